@@ -44,24 +44,30 @@ using enum E_MSG_ID;
 
 namespace {
 
+constexpr int64_t captain = 500, own = 501;     // the accounts of the team's members
+constexpr int captainsPlace = 1, ownPlace = 2;  // their places (cMemPos) in the battle's room
+constexpr uint8_t firstGoneStatus = 5;          // from this status on, a member is out of the battle
+constexpr const char* addressWithoutPort = "nowhere";
+
 // The messages of the battle server that the client has passed to the battle, since the test cleared the list.
 std::vector<E_MSG_ID> receivedByLogic;
 
-struct Logic : BridgeListener<X2LBridge> {
-  Logic() : BridgeListener{Handlers<OnRecv>()} {}
+struct LogicCoreNode : BridgeListener<X2LBridge> {
+  LogicCoreNode() : BridgeListener{Handlers<OnRecv>()} {}
   static bool OnRecv(const MLEvent_OnRecvUdpSyncData& evt) {
     receivedByLogic.push_back(evt.msg_id);
     return true;
   }
 };
 
-// The whole client with a lobby server and a battle server, but without a world.
+// The whole client with a lobby server and a battle server, but without a world. A room or a match has a number
+// ("seed") by which the test recognises it.
 struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
   LobbyServer lobby;
   std::unique_ptr<BattleServer> battle = std::make_unique<BattleServer>();
   bool isSilent = false;      // the battle server sends no signs of life
-  int64_t nextKeepAlive = 0;  // when it sends the next, monotonic ns
+  int64_t nextKeepAlive = 0;  // when it sends the next sign of life, monotonic ns
 
   TeamBattle() {
     Clock::Set(&clock);
@@ -70,7 +76,8 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
     LoadSampleGame();
     RegisterScenes();
-    LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Logic>(); };  // takes the place of the world
+    // Takes the place of the world.
+    LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<LogicCoreNode>(); };
     lobby.On(E_MSG_ID_UPDATE_WEAPON_SLOT, [](LobbyClient&, const TMsgReqUpdateWeaponSlot&) {});  // sent by each battle
     lobby.On(E_MSG_ID_RES_DOWNLOAD, [](LobbyClient& client, const TMsgReqResDownload&) {  // sent before each login
       client.SendReply(E_MSG_ID_RES_DOWNLOAD, Make<TMsgResResDownload>());
@@ -80,7 +87,7 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     BootWithoutLogin([this] { RunFrame(); });
     RunFrame();
     RecordFailures();
-    Login_Module::Uin = 501;
+    Login_Module::Uin = own;
     receivedByLogic.clear();
     CGameBoot::Instance()->EnterToLobby();
     NetWorkMgr::Instance()->ConnectedToServer();
@@ -123,32 +130,44 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     }
     return ids;
   }
-  // Sends a message of the battle server.
   template <class Record>
-  void SendReply(E_MSG_ID id, const Ref<Record>& record) {
+  void SendFromBattleServer(E_MSG_ID id, const Ref<Record>& record) {
     battle->Send(battle->Client(), id, record->Encoded());
     RunSeconds(0.2);
   }
 
   // The lobby server calls the player to a battle.
-  void StartMatch(const std::string& host = "127.0.0.1:") {
-    const auto push = Make<TNotifyPvpMatchStart>();
-    push->lRoomID = 31;
-    push->sPvpUrl = host + std::to_string(battle ? battle->Port() : 9);
-    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_PUSH_PVP_MATCH_START, *push));
+  void StartMatch() {
+    constexpr int unusedPort = 9;
+    StartMatchAt("127.0.0.1:" + std::to_string(battle ? battle->Port() : unusedPort));
+  }
+  void StartMatchAt(const std::string& address) {
+    const auto start = Make<TNotifyPvpMatchStart>();
+    start->lRoomID = 31;
+    start->sPvpUrl = address;
+    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_PUSH_PVP_MATCH_START, *start));
     const Ref before = Battle_Module::GetModule().match;
     ASSERT_TRUE(RunUntil([&] { return Battle_Module::GetModule().match != before; }));
   }
-  // A battle's room with the members 500 and 501, who is this player. The seed tells the test which room it is.
   static Ref<TMsgResPVPEnterRoom> MakeBattleRoom(int seed) {
     auto room = Make<TMsgResPVPEnterRoom>();
     room->Seed = seed;
-    for (int64_t uin : {500, 501}) {
+    for (const auto& [uin, place] : {std::pair(captain, captainsPlace), {own, ownPlace}}) {
       room->PVPRoomMemInfo.push_back(Make<TOnePVPRoomMemInfo>());
       room->PVPRoomMemInfo.back()->lMemGid = uin;
-      room->PVPRoomMemInfo.back()->cMemPos = uint8_t(uin - 499);
+      room->PVPRoomMemInfo.back()->cMemPos = uint8_t(place);
     }
     return room;
+  }
+  static Ref<TNotifyPVPKickOff> MakeKickOff(int place) {  // the member at this place is out of the battle
+    const auto notice = Make<TNotifyPVPKickOff>();
+    notice->MemPos = uint8_t(place);
+    return notice;
+  }
+  static Ref<TMsgResPVPEnterRoom> MakeRefusal() {  // of the request to enter the battle's room
+    const auto refusal = Make<TMsgResPVPEnterRoom>();
+    refusal->iRet = 1;
+    return refusal;
   }
   static Ref<TMsgResGetMemberInfoBatch> MakeProfiles(std::initializer_list<int64_t> members) {
     auto profiles = Make<TMsgResGetMemberInfoBatch>();
@@ -158,24 +177,45 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     }
     return profiles;
   }
-  // Up to the request for the members' profiles.
+  void SendProfiles() {  // of both members, from the lobby server
+    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *MakeProfiles({captain, own})));
+  }
+  void SendFrame(int number) {
+    const auto frames = Make<TNotifySync>();
+    frames->OneGroupFrameData = {Make<TOneGroupFrameData>()};
+    frames->OneGroupFrameData[0]->FrameID = number;
+    SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_SYNC, frames);
+  }
+  void WaitForConnection() { RunSeconds(2.2); }  // after 2 s, the client looks if it is connected, and enters the room
+  // A new match, up to the request for the members' profiles.
   void EnterRoom(int seed) {
     StartMatch();
-    RunSeconds(2.2);
+    WaitForConnection();
     ASSERT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
     lobby.TakeUnhandled();
-    SendReply(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(seed));
+    SendFromBattleServer(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(seed));
     WaitForProfilesRequest();
   }
   void WaitForProfilesRequest() {  // skips older requests
     const auto isBatch = [](const auto& request) { return request->iMsgID == int(E_MSG_ID_GET_MEMBER_INFO_BATCH); };
     ASSERT_TRUE(RunUntil([&] { return std::ranges::any_of(lobby.TakeUnhandled(), isBatch); }));
   }
-  void EnterBattle() {
-    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *MakeProfiles({500, 501})));
+  void WaitForScene() {
+    ASSERT_TRUE(RunUntil([] { return !CGameBoot::Instance()->IsSwitching(); }));
+  }
+  void EnterBattle() {  // the profiles come, and the battle loads
+    SendProfiles();
     ASSERT_TRUE(RunUntil([&] { return Battle_Module::IsTeamMode(); }));
-    ASSERT_TRUE(RunUntil([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+    WaitForScene();
     RunSeconds(0.2);
+  }
+  void EnterTown() {
+    CGameBoot::Instance()->EnterToLobby();
+    WaitForScene();
+  }
+  static bool IsQuestionShown() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); }
+  void PressOk() {
+    Hand([this] { RunFrame(); }).Press("确定");
   }
 };
 
@@ -183,40 +223,37 @@ INSTANTIATE_TEST_SUITE_P(ThreadModes, TeamBattle, testing::Values(eDemoThreadMod
 
 TEST_P(TeamBattle, LeadsFromTheMatchToTheEndOfTheBattle) {
   EnterRoom(-7);
-  SendReply(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(8));  // a second reply changes nothing
+  SendFromBattleServer(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(8));  // a second reply changes nothing
   EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, -7);
   EXPECT_THAT(lobby.TakeUnhandled(), IsEmpty());
-  EXPECT_EQ(Battle_Module::GetModule().GetMemPos(), 2);
-  EXPECT_EQ(Battle_Module::GetModule().GetCaptainUin(), 500);
+  EXPECT_EQ(Battle_Module::GetModule().GetMemPos(), ownPlace);
+  EXPECT_EQ(Battle_Module::GetModule().GetCaptainUin(), captain);
   EnterBattle();
   EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_POP_LOADING_PROGRESS));
   EXPECT_THAT(lobby.TakeUnhandled(), IsEmpty());  // the start of a battle without a team isn't reported
 
-  // The report of 100 % is repeated until the start.
+  // The report of 100 % is repeated every 2 s until the start.
   Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
   RunSeconds(4.2);
   EXPECT_EQ(TakeSent().size(), 3u);
+  // When all devices have loaded the battle (StartFlag), the client reports that it is ready.
   const auto loaded = Make<TNotifyPopLoadingProgress>();
-  SendReply(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, loaded);
+  SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, loaded);
   EXPECT_THAT(TakeSent(), IsEmpty());
   loaded->StartFlag = 1;
-  SendReply(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, loaded);
+  SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, loaded);
   EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_READY));
-  // Before the start, it isn't passed to the battle.
-  SendReply(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, Make<TNotifyPVPPlayerStatus>());
-  for (int twice = 0; twice < 2; ++twice) SendReply(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
-  SendReply(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, Make<TNotifyPVPPlayerStatus>());
+  // The battle gets each member's status, but only after the start, which counts once.
+  SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, Make<TNotifyPVPPlayerStatus>());
+  for (int twice = 0; twice < 2; ++twice) SendFromBattleServer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, Make<TNotifyPVPPlayerStatus>());
   EXPECT_THAT(std::exchange(receivedByLogic, {}),
               ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS));
   RunSeconds(5);
-  EXPECT_EQ(TakeSent().size(), 1u);
+  EXPECT_EQ(TakeSent().size(), 1u);  // the next report of 100 % was already due; no more follow
 
-  for (const int frame : {0, 0, 12, 12, 13}) {
-    const auto push = Make<TNotifySync>();
-    push->OneGroupFrameData = {Make<TOneGroupFrameData>()};
-    push->OneGroupFrameData[0]->FrameID = frame;
-    SendReply(E_MSG_UDP_ID_NOTIFY_SYNC, push);
-  }
+  // Frames of the server, and an input of the player.
+  for (const int frame : {0, 0, 12, 12, 13}) SendFrame(frame);
   EXPECT_EQ(std::exchange(receivedByLogic, {}).size(), 4u);  // frame 12 counts once, and frame 0 each time
   const auto input = Make<TFrameOnePlayerInput>();
   input->FrameID = 14;
@@ -226,35 +263,30 @@ TEST_P(TeamBattle, LeadsFromTheMatchToTheEndOfTheBattle) {
   const auto sync = Make<TMsgReqSync>();
   sync->ReadFrom(battle->Client().received[0].record);
   EXPECT_EQ(sync->iFrameID, 14);
-  EXPECT_EQ(sync->MemPos, 2);
+  EXPECT_EQ(sync->MemPos, ownPlace);
   TakeSent();
 
+  // The end.
   Battle_Module::GetModule().SendGameOver(true);
   RunSeconds(0.2);
   EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_FINISH));
-  SendReply(E_MSG_UDP_ID_PVP_FINISH, Make<TMsgResFinishPVP>());
+  SendFromBattleServer(E_MSG_UDP_ID_PVP_FINISH, Make<TMsgResFinishPVP>());
   EXPECT_TRUE(battle->Client().isClosed);
   EXPECT_FALSE(GameUdpClient::Get());
-  CGameBoot::Instance()->EnterToLobby();
-  ASSERT_TRUE(RunUntil([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+  EnterTown();
   EXPECT_FALSE(Battle_Module::IsTeamMode());
   EXPECT_FALSE(BattleContext::Get().room);
 }
 
-// Its frame numbers start at 0 again, too.
+// Its frames have the same numbers as those of the first battle.
 TEST_P(TeamBattle, AcceptsAllFramesOfTheSecondBattle) {
   for (int match = 1; match <= 2; ++match) {
     battle = std::make_unique<BattleServer>();
     EnterRoom(match);
     EnterBattle();
-    SendReply(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+    SendFromBattleServer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
     receivedByLogic.clear();
-    for (const int frame : {0, 1, 2}) {
-      const auto push = Make<TNotifySync>();
-      push->OneGroupFrameData = {Make<TOneGroupFrameData>()};
-      push->OneGroupFrameData[0]->FrameID = frame;
-      SendReply(E_MSG_UDP_ID_NOTIFY_SYNC, push);
-    }
+    for (const int frame : {0, 1, 2}) SendFrame(frame);
     EXPECT_EQ(receivedByLogic.size(), 3u);
   }
 }
@@ -262,42 +294,35 @@ TEST_P(TeamBattle, AcceptsAllFramesOfTheSecondBattle) {
 // Otherwise the member would still be in the battle on devices that load it later.
 TEST_P(TeamBattle, AppliesAKickOffBeforeTheStartWhenTheBattleStarts) {
   EnterRoom(1);
-  const auto putOut = [&](int place) {
-    const auto notice = Make<TNotifyPVPKickOff>();
-    notice->MemPos = uint8_t(place);
-    SendReply(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice);
-  };
-  putOut(1);
+  SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, MakeKickOff(captainsPlace));
   EnterBattle();
-  const auto gone = Make<TNotifyPVPPlayerStatus>();
-  gone->MemPos = 1, gone->Status = 5;  // 5: out of the battle
-  SendReply(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, gone);
+  const auto gone = Make<TNotifyPVPPlayerStatus>();  // this status means the same
+  gone->MemPos = captainsPlace, gone->Status = firstGoneStatus;
+  SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, gone);
   EXPECT_THAT(receivedByLogic, IsEmpty());
-  SendReply(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  SendFromBattleServer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
   EXPECT_THAT(receivedByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF,
                                            E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
-  CGameBoot::Instance()->EnterToLobby();
-  ASSERT_TRUE(RunUntil([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+  EnterTown();
 
   battle = std::make_unique<BattleServer>();
   EnterRoom(2);
   EnterBattle();
-  putOut(2);  // this player
-  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
+  SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, MakeKickOff(ownPlace));
+  EXPECT_TRUE(IsQuestionShown());
 }
 
 // The client has confirmed the message, so the battle server doesn't repeat it.
 TEST_P(TeamBattle, AppliesAKickOffThatComesInTheTownsLastFrame) {
   EnterRoom(1);
-  lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *MakeProfiles({500, 501})));
+  SendProfiles();
   ASSERT_TRUE(RunUntil([] { return Battle_Module::GetModule().match->stage == TeamMatch::Stage::LoadingScene; }));
-  const auto notice = Make<TNotifyPVPKickOff>();
-  notice->MemPos = 1;
+  const auto notice = MakeKickOff(captainsPlace);
   X2MBridge::Post(NMEvent_UDPPacket{.msgID = int(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF), .msgBody = notice});
   Engine::RunFrame();
   EXPECT_FALSE(X2MBridge::IsValid());  // the town has ended
   ASSERT_TRUE(RunUntil([] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
-  SendReply(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  SendFromBattleServer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
   EXPECT_THAT(receivedByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
 }
 
@@ -306,15 +331,15 @@ TEST_P(TeamBattle, EntersTheRoomAgainWhenTheReplyComesWhileARunEnds) {
   // isLeftInHandler: the player leaves the run in an event handler, as in the pause window.
   for (const bool isLeftInHandler : {false, true}) {
     CGameBoot::Instance()->EnterToBattle();  // without a team
-    ASSERT_TRUE(RunUntil([] { return !CGameBoot::Instance()->IsSwitching(); }));
+    WaitForScene();
     StartMatch();
-    RunSeconds(2.2);
+    WaitForConnection();
     ASSERT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
     if (isLeftInHandler) DoOnMainCore(LeaveBattle);
     X2MBridge::Post(NMEvent_UDPPacket{.msgID = int(E_MSG_UDP_ID_PVP_ENTER_ROOM), .msgBody = MakeBattleRoom(1)});
     if (!isLeftInHandler) LeaveBattle();
     ASSERT_TRUE(RunUntil([] { return CGameBoot::IsLobbyState() && !CGameBoot::Instance()->IsSwitching(); }));
-    RunSeconds(5.2);
+    RunSeconds(5.2);  // 3 s until the client connects again, and 2 s until it enters the room
     EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
   }
 }
@@ -327,45 +352,45 @@ TEST_P(TeamBattle, ForgetsAMatchThatNeverStarted) {
 
   // A run without a team isn't affected either.
   CGameBoot::Instance()->EnterToBattle();
-  ASSERT_TRUE(RunUntil([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+  WaitForScene();
   EXPECT_FALSE(BattleContext::Get().room);
   EXPECT_EQ(BattleContext::Get().TeamCount(), 1);
-  std::vector<Ref<TCSPackage>> told;
-  ASSERT_TRUE(RunUntil([&] { return !(told = lobby.TakeUnhandled()).empty(); }));
-  EXPECT_EQ(told[0]->iMsgID, int(E_MSG_ID_SINGLE_PLAY_START));
+  std::vector<Ref<TCSPackage>> reports;  // to the lobby server
+  ASSERT_TRUE(RunUntil([&] { return !(reports = lobby.TakeUnhandled()).empty(); }));
+  EXPECT_EQ(reports[0]->iMsgID, int(E_MSG_ID_SINGLE_PLAY_START));
 
   battleStatus.stage = 2, battleStatus.layer = 3;
-  battleStatus.aliveTime = (FP(957) / 10).raw;
+  battleStatus.aliveTime = (FP(957) / 10).raw;  // 95.7 s, of which the report has the whole seconds
   Battle_Module::GetModule().SendGameOver(false);
-  ASSERT_TRUE(RunUntil([&] { return !(told = lobby.TakeUnhandled()).empty(); }));
+  ASSERT_TRUE(RunUntil([&] { return !(reports = lobby.TakeUnhandled()).empty(); }));
   const auto report = Make<TMsgReqSinglePlayFinish>();
-  report->ReadFrom({reinterpret_cast<const char*>(told[0]->vecMsgBody.data()), told[0]->vecMsgBody.size()});
+  report->ReadFrom({reinterpret_cast<const char*>(reports[0]->vecMsgBody.data()), reports[0]->vecMsgBody.size()});
   EXPECT_EQ(report->GetString(), "\tiMapID: 0\n\tiChapterID: 2\n\tiSectionID: 3\n\tbWin: F\n\tlBattleTime: 95\n");
 }
 
 // Without one of the profiles, this device would compute another battle than the others.
 TEST_P(TeamBattle, StartsOnlyWithTheProfilesOfAllMembers) {
   EnterRoom(1);
-  const auto refusal = MakeProfiles({500, 501});
+  constexpr int64_t stranger = 502;
+  const auto refusal = MakeProfiles({captain, own});
   refusal->iRet = 1;
-  const Ref<TMsgResGetMemberInfoBatch> none;  // no reply at all
-  for (const auto& answer : {refusal, MakeProfiles({501, 502}), none}) {
-    if (answer)
-      lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *answer));
+  const Ref<TMsgResGetMemberInfoBatch> noReply;
+  for (const auto& reply : {refusal, MakeProfiles({own, stranger}), noReply}) {
+    if (reply)
+      lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *reply));
     else
-      RunSeconds(15.1);
+      RunSeconds(15.1);  // until the request is overdue
     ASSERT_TRUE(RunUntil([] { return !ProtoController::IsPending(E_MSG_ID_GET_MEMBER_INFO_BATCH); }));
     ASSERT_TRUE(Battle_Module::GetModule().match->stage == TeamMatch::Stage::RequestingProfiles);
     RunSeconds(3);
-    WaitForProfilesRequest();  // the client asks again
+    WaitForProfilesRequest();  // after 3 s, the client tries again
   }
   EnterBattle();
-  CGameBoot::Instance()->EnterToLobby();
-  ASSERT_TRUE(RunUntil([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+  EnterTown();
 
   battle = std::make_unique<BattleServer>();
   EnterRoom(2);
-  RunSeconds(30.5);
+  RunSeconds(30.5);  // it gives up after 30 s
   EXPECT_TRUE(battle->Client().isClosed);
   EXPECT_FALSE(CGameBoot::IsBattleState());
 }
@@ -373,159 +398,153 @@ TEST_P(TeamBattle, StartsOnlyWithTheProfilesOfAllMembers) {
 TEST_P(TeamBattle, LeavesTheMatchWhenTheLobbyCannotBeReached) {
   EnterRoom(1);
   lobby.Close();
-  RunSeconds(33);
+  RunSeconds(33);  // longer than the 30 s that a match waits for the members' profiles
   EXPECT_TRUE(battle->Client().isClosed);
 }
 
 // Before the battle has loaded.
 TEST_P(TeamBattle, EntersTheRoomAgainWhenItsConnectionIsLostOrThePlayerIsOut) {
   const auto isOver = [] { return Battle_Module::GetModule().match->stage == TeamMatch::Stage::Over; };
-  const auto notice = Make<TNotifyPVPKickOff>();
-  notice->MemPos = 2;
-  const std::function<void()> ways[] = {[&] { isSilent = true, RunSeconds(9), isSilent = false; },
-                                        [&] { battle->SendControl(battle->Client(), eRUDP_SC_FIN2); },
-                                        [&] { SendReply(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice); }};
-  for (const auto& strike : ways) {
+  const auto fallSilent = [&] { isSilent = true, RunSeconds(9), isSilent = false; };  // 8 s count as a lost connection
+  const auto closeConnection = [&] { battle->SendControl(battle->Client(), eRUDP_SC_FIN2); };
+  const auto putPlayerOut = [&] { SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, MakeKickOff(ownPlace)); };
+  for (const auto& cause : std::initializer_list<std::function<void()>>{fallSilent, closeConnection, putPlayerOut}) {
     EnterRoom(1);
-    strike();
-    RunSeconds(2.2);
+    cause();
+    WaitForConnection();
     EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
-    const auto refusal = Make<TMsgResPVPEnterRoom>();
-    refusal->iRet = 1;
-    SendReply(E_MSG_UDP_ID_PVP_ENTER_ROOM, refusal);
+    SendFromBattleServer(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeRefusal());
     EXPECT_TRUE(isOver());
     battle = std::make_unique<BattleServer>();
   }
+  // The server may also let the player in again.
   EnterRoom(2);
-  SendReply(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice);
-  RunSeconds(2.2);
-  SendReply(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(2));  // the server lets the player in again
-  for (int earlier = 0; earlier < 3; ++earlier)
-    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *MakeProfiles({500, 501})));
+  putPlayerOut();
+  WaitForConnection();
+  SendFromBattleServer(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(2));
+  for (int earlierRequest = 0; earlierRequest < 3; ++earlierRequest) SendProfiles();
   EnterBattle();
-  SendReply(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  SendFromBattleServer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
   EXPECT_THAT(receivedByLogic,
               ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START));  // the old notification doesn't apply any more
 }
 
 TEST_P(TeamBattle, TellsThePlayerWhenTheConnectionIsLostWhileTheBattleLoads) {
-  const auto notice = Make<TNotifyPVPKickOff>();
-  notice->MemPos = 2;
-  for (const bool isPutOut : {false, true}) {
+  for (const bool isPutOut : {false, true}) {  // false: the server closes the connection
     EnterRoom(1);
     TeamMatch& match = *Battle_Module::GetModule().match;
-    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *MakeProfiles({500, 501})));
+    SendProfiles();
     ASSERT_TRUE(RunUntil([&] { return match.stage == TeamMatch::Stage::LoadingScene; }));
-    isPutOut ? match.OnKickOff(notice) : battle->SendControl(battle->Client(), eRUDP_SC_FIN2);
+    isPutOut ? match.OnKickOff(MakeKickOff(ownPlace)) : battle->SendControl(battle->Client(), eRUDP_SC_FIN2);
     ASSERT_TRUE(RunUntil([&] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
     RunSeconds(0.2);
-    EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
-    CGameBoot::Instance()->EnterToLobby();
-    ASSERT_TRUE(RunUntil([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+    EXPECT_TRUE(IsQuestionShown());
+    EnterTown();
     battle = std::make_unique<BattleServer>();
   }
 }
 
 // Otherwise the client would wait for a battle, and ignore changes of the player's room in the lobby.
 TEST_P(TeamBattle, GivesUpWhenTheServersAddressIsInvalid) {
-  StartMatch("nowhere");
+  StartMatchAt(addressWithoutPort);
   EXPECT_TRUE(Battle_Module::GetModule().match->stage == TeamMatch::Stage::Over);
 }
 
 TEST_P(TeamBattle, LeavesTheMatchWhenTheRoomIsRefused) {
   StartMatch();
-  RunSeconds(2.2);
-  const auto refusal = Make<TMsgResPVPEnterRoom>();
-  refusal->iRet = 1;
-  SendReply(E_MSG_UDP_ID_PVP_ENTER_ROOM, refusal);
+  WaitForConnection();
+  SendFromBattleServer(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeRefusal());
   EXPECT_TRUE(battle->Client().isClosed);
+  // The server's silence doesn't count as a lost battle any more.
   battle = nullptr;
   RunSeconds(10);
-  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));  // there is no battle
+  EXPECT_FALSE(IsQuestionShown());
 }
 
 TEST_P(TeamBattle, DoesNotReportTheProgressOfTheLastBattleInTheNextRoom) {
   EnterRoom(1);
   EnterBattle();
   Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
-  CGameBoot::Instance()->EnterToLobby();
-  ASSERT_TRUE(RunUntil([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+  EnterTown();
   battle = std::make_unique<BattleServer>();
   EnterRoom(2);
   RunSeconds(5);
   EXPECT_THAT(TakeSent(), IsEmpty());
 }
 
-// In each stage of the match: neither messages nor silence of its server have an effect.
+// Neither messages nor the silence of its server have an effect, in whichever stage the player has left the match.
 TEST_P(TeamBattle, IgnoresTheBattleServerAfterThePlayerHasLeft) {
-  const auto finish = [&] { ASSERT_TRUE(RunUntil([&] { return !CGameBoot::Instance()->IsSwitching(); })); };
-  const auto isQuiet = [&] {
-    finish();
+  const auto expectNoQuestion = [&] {
+    WaitForScene();
     battle = nullptr;
     RunSeconds(10);
-    EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
+    EXPECT_FALSE(IsQuestionShown());
     battle = std::make_unique<BattleServer>();
   };
+  // While the client connects.
   StartMatch();
   RunSeconds(1);
   CGameBoot::Instance()->EnterToBattle();  // without a team
-  isQuiet();
+  expectNoQuestion();
+  // While it waits for the members' profiles.
   for (const auto leave : {&CGameBoot::EnterToLobby, &CGameBoot::EnterToBattle}) {
     EnterRoom(1);
     ((*CGameBoot::Instance()).*leave)({});
-    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *MakeProfiles({500, 501})));
-    isQuiet();
+    SendProfiles();
+    expectNoQuestion();
   }
+  // While the other devices load the battle.
   EnterRoom(3);
   EnterBattle();
   CGameBoot::Instance()->EnterToLobby();
-  isQuiet();
+  expectNoQuestion();
+  // During the battle.
   EnterRoom(4);
   EnterBattle();
-  SendReply(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  SendFromBattleServer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
   Login_Module::GetModule().LogOut();
   ASSERT_TRUE(RunUntil([] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Login); }));
-  Hand([this] { RunFrame(); }).Press("确定");  // closes the message about the log-out
-  isQuiet();
+  PressOk();  // closes the message about the log-out
+  expectNoQuestion();
 }
 
 TEST_P(TeamBattle, AsksThePlayerWhenTheBattleServerCannotBeReached) {
   battle = nullptr;
-  StartMatch("nowhere");  // an address without a port
+  StartMatchAt(addressWithoutPort);
   EXPECT_EQ(Battle_Module::GetModule().match->udpConnectTimes, 0);
   StartMatch();
-  const auto asks = [] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); };
+  // The sixth attempt begins after 10 s.
   RunSeconds(9);
-  EXPECT_FALSE(asks());
+  EXPECT_FALSE(IsQuestionShown());
   RunSeconds(2);
-  EXPECT_TRUE(asks());
+  EXPECT_TRUE(IsQuestionShown());
   EXPECT_EQ(Battle_Module::GetModule().match->udpConnectTimes, 6);
-  Hand([this] { RunFrame(); }).Press("确定");
+  PressOk();
   EXPECT_EQ(Battle_Module::GetModule().match->udpConnectTimes, 1);
   RunSeconds(11);
-  EXPECT_TRUE(asks());
+  EXPECT_TRUE(IsQuestionShown());
   battle = std::make_unique<BattleServer>();
   StartMatch();  // the next match closes the question
-  EXPECT_FALSE(asks());
-  RunSeconds(2.2);
+  EXPECT_FALSE(IsQuestionShown());
+  WaitForConnection();
   EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
 }
 
 // The connection works, but the server doesn't reply to the request for the room.
 TEST_P(TeamBattle, ConnectsAgainAndThenAsksThePlayerWhenTheRoomGetsNoReply) {
   StartMatch();
-  RunSeconds(2.2);
+  WaitForConnection();
   EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
-  RunSeconds(5.2);
+  RunSeconds(5.2);  // 3 s without a reply, and 2 s to connect again
   EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
   EXPECT_EQ(battle->peers.size(), 2u);  // the second request comes on a new connection
-  RunSeconds(20);
-  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
+  RunSeconds(20);                       // four more times; then the player is asked
+  EXPECT_TRUE(IsQuestionShown());
   TakeSent();
-  Hand([this] { RunFrame(); }).Press("确定");
+  PressOk();
   RunSeconds(0.2);
   EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
-  SendReply(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(3));
+  SendFromBattleServer(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(3));
   ASSERT_TRUE(Battle_Module::GetModule().match->room);
   EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, 3);
 }
@@ -533,19 +552,17 @@ TEST_P(TeamBattle, ConnectsAgainAndThenAsksThePlayerWhenTheRoomGetsNoReply) {
 // Messages of the last match's server may be handled late.
 TEST_P(TeamBattle, IgnoresMessagesOfAnEarlierMatchsServer) {
   StartMatch();
-  const auto notice = Make<TNotifyPVPKickOff>();
-  notice->MemPos = 1;
-  RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice);
+  RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, MakeKickOff(captainsPlace));
   RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(1));
   EXPECT_FALSE(Battle_Module::GetModule().match->room);
-  RunSeconds(2.2);
+  WaitForConnection();
   EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
-  SendReply(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(2));
+  SendFromBattleServer(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(2));
   ASSERT_TRUE(Battle_Module::GetModule().match->room);
   EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, 2);
   WaitForProfilesRequest();
   EnterBattle();
-  SendReply(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  SendFromBattleServer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
   EXPECT_THAT(receivedByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START));  // without the old notification
 }
 
@@ -553,63 +570,60 @@ TEST_P(TeamBattle, IgnoresMessagesOfAnEarlierMatchsServer) {
 // repeated.
 TEST_P(TeamBattle, KeepsAKickOffWhenItEntersTheRoomAgain) {
   StartMatch();
-  RunSeconds(5.2);
+  RunSeconds(5.2);  // after 2 s, the client has requested the room, and after 3 more it connects again
   RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(1));
   EXPECT_FALSE(Battle_Module::GetModule().match->room);
-  const auto notice = Make<TNotifyPVPKickOff>();
-  notice->MemPos = 1;
-  RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice);
-  RunSeconds(2.2);
-  SendReply(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(1));
+  RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, MakeKickOff(captainsPlace));
+  WaitForConnection();
+  SendFromBattleServer(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(1));
   WaitForProfilesRequest();
   EnterBattle();
-  SendReply(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  SendFromBattleServer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
   EXPECT_THAT(receivedByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
 }
 
 // The same team may play two matches, and its profiles may change in between.
 TEST_P(TeamBattle, IgnoresTheProfilesThatAnEarlierMatchRequested) {
-  const auto answer = [&](int round) {
-    const auto profiles = MakeProfiles({500, 501});
+  // The profiles have a number by which the test recognises them.
+  const auto sendProfiles = [&](int round) {
+    const auto profiles = MakeProfiles({captain, own});
     profiles->vecMemberInfo[0]->aGameData = {Make<TGameData>()};
     profiles->vecMemberInfo[0]->aGameData[0]->iRound = round;
     lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *profiles));
   };
-  const auto round = [] {
+  const auto receivedRound = [] {  // 0: none have come
     const auto& profiles = Battle_Module::GetModule().match->profiles;
     return profiles ? profiles->vecMemberInfo[0]->aGameData[0]->iRound : 0;
   };
   EnterRoom(1);
   battle = std::make_unique<BattleServer>();
   EnterRoom(2);
-  answer(1), answer(2);
-  ASSERT_TRUE(RunUntil([&] { return round() != 0; }));
-  EXPECT_EQ(round(), 2);
+  sendProfiles(1), sendProfiles(2);
+  ASSERT_TRUE(RunUntil([&] { return receivedRound() != 0; }));
+  EXPECT_EQ(receivedRound(), 2);
   ASSERT_TRUE(RunUntil([&] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
-  CGameBoot::Instance()->EnterToLobby();
-  ASSERT_TRUE(RunUntil([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+  EnterTown();
 
   // A lost reply doesn't keep the client waiting until it gives up the match.
   for (int seed : {3, 4}) {
     battle = std::make_unique<BattleServer>();
     EnterRoom(seed);
-    RunSeconds(9.2);
+    RunSeconds(9.2);  // twice this is longer than the 15 s until the first request is overdue
   }
-  answer(4);
-  EXPECT_TRUE(RunUntil([&] { return round() == 4; }));
+  sendProfiles(4);
+  EXPECT_TRUE(RunUntil([&] { return receivedRound() == 4; }));
   ASSERT_TRUE(RunUntil([&] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
-  CGameBoot::Instance()->EnterToLobby();
-  ASSERT_TRUE(RunUntil([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+  EnterTown();
 
-  // Neither do replies on an earlier connection to the lobby server.
+  // Nor does a reply that is lost with an earlier connection to the lobby server.
   battle = std::make_unique<BattleServer>();
   EnterRoom(5);
   lobby.DisconnectAll();
   ASSERT_TRUE(RunUntil([&] { return lobby.connectionCount == 2 && NetWorkMgr::IsConnected(); }));
   battle = std::make_unique<BattleServer>();
   EnterRoom(6);
-  answer(6);
-  EXPECT_TRUE(RunUntil([&] { return round() == 6; }));
+  sendProfiles(6);
+  EXPECT_TRUE(RunUntil([&] { return receivedRound() == 6; }));
 }
 
 }  // namespace

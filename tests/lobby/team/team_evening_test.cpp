@@ -1,10 +1,9 @@
 // Random plays of two friends: they invite each other, accept, leave, start battles, log out and lose their
-// connections. At the end, the client has to have the same state as its server. Each number is one play, always the
-// same:
+// connections. At the end, the client has to have the same state as its server. Only the player has a client: the test
+// sends his friend's requests itself. Each number is one play, which is the same in each run:
 //   TEAM_EVENINGS=1-100 build/debug/tests/test_lobby --gtest_filter=TeamEvening.*
 #include <gmock/gmock.h>
 
-#include <numeric>
 #include <random>
 #include <thread>
 
@@ -27,7 +26,8 @@ using enum PanelType;
 
 namespace {
 
-constexpr int64_t ming = 99;
+constexpr int64_t ming = 99;  // the friend's account
+constexpr int hero = 1001;
 
 class RandomPlay : public LobbyTest {
  public:
@@ -35,40 +35,41 @@ class RandomPlay : public LobbyTest {
     SaveLocalData::DeleteKey("dorn_vok_account_number");  // forgets the account of the last play
     TownLogin{}.Run(server, hand, [this] { RunFrame(); });
     own = Login_Module::Uin;
-    for (const int64_t uin : {own, ming}) GiveHero(server.Account(uin), 1001);
+    for (const int64_t uin : {own, ming}) GiveHero(server.Account(uin), hero);
   }
   void TestBody() override {}
 
   void Play(int steps) {
+    constexpr std::array pauses{0., 0.1, 0.5, 3., 8.};  // s
     for (; steps > 0; --steps) {
       DoRandomAction();
-      RunSeconds(std::array{0., 0.1, 0.5, 3., 8.}[std::size_t(RandomBelow(5))]);
+      RunSeconds(pauses[std::size_t(RandomBelow(int(pauses.size())))]);
     }
-    story += "it gets quiet\n";
+    story += "nothing more happens\n";
     if (server.dropsReplies) ToggleDroppedReplies();  // stops losing them
     for (int i = 0; i < 9; ++i) {
       RunSeconds(i == 0 ? 40 : 10);  // by then, the client has noticed lost replies
-      if (IsOpen(WindowID_CommonPopPanel)) hand.Press("确定");
+      if (IsOpen(WindowID_CommonPopPanel)) hand.Press(ok);
       if (CGameBoot::IsBattleState()) LeaveBattle();
     }
   }
   std::string Difference() {  // between the server's state and the client's; empty: none
-    const Ref<TMatchRoomInfo> known = TeamRoomOf(server, own), believed = Rooms().myRoomInfo;
+    const Ref<TMatchRoomInfo> serversRoom = TeamRoomOf(server, own), clientsRoom = Rooms().myRoomInfo;
     const auto describe = [](const TMatchRoomInfo* room) -> std::string {
       if (!room) return "no room";
       const auto isMing = [](const auto& member) { return member->lMemGid == ming; };
       return Format("room {0}", room->lRoomID) +
              (std::ranges::any_of(room->vecMemInfo, isMing) ? " with a friend" : "");
     };
-    const std::string truth = describe(known.Get()), belief = describe(believed.Get());
-    if (truth != belief) return truth + ", and he believes in " + belief;
-    const bool isSeen = WorldMgr::Get()->GetPlayerByUin(ming) != nullptr;
-    if (isSeen != truth.ends_with("friend")) return truth + ", and the town shows something else";
-    if (IsOpen(WindowID_MyRoomTip) != bool(known)) return truth + ", and the windows show something else";
+    const std::string expected = describe(serversRoom.Get()), actual = describe(clientsRoom.Get());
+    if (actual != expected) return expected + ", and the client has " + actual;
+    const bool isFriendInTown = WorldMgr::Get()->GetPlayerByUin(ming) != nullptr;
+    if (isFriendInTown != expected.ends_with("friend")) return expected + ", and the town shows something else";
+    if (IsOpen(WindowID_MyRoomTip) != bool(serversRoom)) return expected + ", and the windows show something else";
     const auto match = Battle_Module::GetModule().match;
     return match && match->stage != TeamMatch::Stage::Over ? "a match goes on" : "";
   }
-  std::string story;
+  std::string story;  // what has happened, one line for each action
 
  private:
   static TeamUp_Module& Rooms() { return TeamUp_Module::GetModule(); }
@@ -78,39 +79,41 @@ class RandomPlay : public LobbyTest {
   void DoRandomAction() {
     const auto& invitations = Rooms().GetModuleData().InviteFriendPVPNotifyList;
     const bool isInTown = CGameBoot::IsLobbyState() && !CGameBoot::Instance()->IsSwitching();
-    const bool leads = isInTown && Rooms().IsCaptain_ForSelf();
-    const Ref<TMatchRoomInfo> his = TeamRoomOf(server, ming), mine = TeamRoomOf(server, own);
+    const bool isCaptain = isInTown && Rooms().IsCaptain_ForSelf();
+    const Ref<TMatchRoomInfo> friendsRoom = TeamRoomOf(server, ming), ownRoom = TeamRoomOf(server, own);
     const struct {
-      const char* what;
-      int weight;  // weight of the random draw; 0: not possible now
+      const char* name;
+      int weight;  // an action with weight 2 is drawn twice as often as one with weight 1; 0: not possible now
       std::function<void()> act;
-    } habits[] = {
-        {"accepts", invitations.empty() ? 0 : 15, [&] { Rooms().SendAcceptJoinRoomReq(true, ming); }},
-        {"refuses", invitations.empty() ? 0 : 1, [&] { Rooms().SendAcceptJoinRoomReq(false, ming); }},
-        {"makes a room", isInTown && !Rooms().IsInTeam() ? 2 : 0,
-         [] { Rooms().SendMatchAddTempTeamReq(TeamUp_Module::OPENSTATUS_PUB); }},
-        {"leaves", isInTown, [&] { Rooms().SendCancelTempTeamReq(own); }},
-        {"puts his friend out", leads, [] { Rooms().SendCancelTempTeamReq(ming); }},
-        {"sets out with him", leads, [] { Rooms().SendPvpMatchStartReq(); }},
-        {"sets out alone", isInTown, [] { Rooms().StartSoloRun(); }},
-        {"comes home", CGameBoot::IsBattleState() ? 4 : 0, LeaveBattle},
-        {"loses his link", 1, [this] { server.DisconnectAll(); }},
-        {"hears answers, or no more", server.dropsReplies ? 4 : 1, [this] { ToggleDroppedReplies(); }},
-        {"logs out and in", RandomBelow(3) == 0, [this] { LogInAgain(); }},
-        {"is invited", 3, [&] { his ? InviteToRoom(server, ming, own) : Invite(); }},
-        {"is invited into another room", 1, [this] { Invite(); }},
-        {"his friend comes", mine ? 2 : 0, [&] { SendAsFriend(E_MSG_ID_ACCEPT_JOIN_ROOM, MakeAcceptRequest(*mine)); }},
-        {"his friend leaves", bool(his),
-         [this] { SendAsFriend(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, MakeRemoveRequest()); }},
-        {"his friend sets out", bool(his),
-         [this] { SendAsFriend(E_MSG_ID_PVP_MATCH_START, Make<TMsgReqPvpMatchStart>()); }}};
-    std::vector<int> chances;
-    for (const auto& habit : habits) chances.push_back(habit.weight);
-    int drawn = RandomBelow(std::accumulate(chances.begin(), chances.end(), 0));
-    for (const auto& habit : habits) {
-      if ((drawn -= habit.weight) >= 0) continue;
-      story += std::string(habit.what) + '\n';
-      return habit.act();
+    } actions[] = {{"accepts", invitations.empty() ? 0 : 15, [&] { Rooms().SendAcceptJoinRoomReq(true, ming); }},
+                   {"refuses", invitations.empty() ? 0 : 1, [&] { Rooms().SendAcceptJoinRoomReq(false, ming); }},
+                   {"creates a room", isInTown && !Rooms().IsInTeam() ? 2 : 0,
+                    [] { Rooms().SendMatchAddTempTeamReq(TeamUp_Module::OPENSTATUS_PUB); }},
+                   {"leaves his room", isInTown, [&] { Rooms().SendCancelTempTeamReq(own); }},
+                   {"removes his friend", isCaptain, [] { Rooms().SendCancelTempTeamReq(ming); }},
+                   {"starts the team's battle", isCaptain, [] { Rooms().SendPvpMatchStartReq(); }},
+                   {"starts a run alone", isInTown, [] { Rooms().StartSoloRun(); }},
+                   {"leaves the battle", CGameBoot::IsBattleState() ? 4 : 0, LeaveBattle},
+                   {"loses his connection", 1, [this] { server.DisconnectAll(); }},
+                   {"gets no replies any more, or gets them again", server.dropsReplies ? 4 : 1,
+                    [this] { ToggleDroppedReplies(); }},
+                   {"logs out and in", RandomBelow(3) == 0, [this] { LogInAgain(); }},
+                   {"is invited", 3, [&] { friendsRoom ? InviteToRoom(server, ming, own) : InviteToNewRoom(); }},
+                   {"is invited into another room", 1, [this] { InviteToNewRoom(); }},
+                   {"his friend joins him", ownRoom ? 2 : 0,
+                    [&] { SendAsFriend(E_MSG_ID_ACCEPT_JOIN_ROOM, MakeAcceptRequest(*ownRoom)); }},
+                   {"his friend leaves", bool(friendsRoom),
+                    [this] { SendAsFriend(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, MakeRemoveRequest()); }},
+                   {"his friend starts the team's battle", bool(friendsRoom),
+                    [this] { SendAsFriend(E_MSG_ID_PVP_MATCH_START, Make<TMsgReqPvpMatchStart>()); }}};
+    int totalWeight = 0;
+    for (const auto& action : actions) totalWeight += action.weight;
+    int drawn = RandomBelow(totalWeight);
+    for (const auto& action : actions) {
+      drawn -= action.weight;
+      if (drawn >= 0) continue;
+      story += std::string(action.name) + '\n';
+      return action.act();
     }
   }
 
@@ -122,11 +125,11 @@ class RandomPlay : public LobbyTest {
     server.dropsReplies = false;
     Login_Module::GetModule().LogOut();
     RunSeconds(3);
-    hand.Press("确定");
-    hand.Press("登录");
+    hand.Press(ok);
+    hand.Press("登录");  // log in
     while (!Login_Control::IsLogined || CGameBoot::Instance()->IsSwitching()) RunFrame();
   }
-  void Invite() {
+  void InviteToNewRoom() {
     CreateTeamRoom(server, ming);
     InviteToRoom(server, ming, own);
   }
@@ -144,20 +147,21 @@ class RandomPlay : public LobbyTest {
     return request;
   }
   void SendAsFriend(E_MSG_ID id, const Ref<TarsStruct>& request) {
-    const auto complaints = server.clientErrors;  // ignores complaints that the friend hasn't logged in
-    TcpSocket link;
-    std::atomic<bool> isThere = false;
-    link.Connect({"127.0.0.1"}, server.port, [&](const SocketFailure*) { isThere = true; });
-    while (!isThere) std::this_thread::yield();
-    const int64_t player = Login_Module::Uin.exchange(ming);
-    link.Write(MsgEncoder::encodeNetMsg(MsgEncoder::encodeRequest(*request, id)));
+    const auto errorsBefore = server.clientErrors;  // the server also complains that the friend hasn't logged in
+    TcpSocket connection;
+    std::atomic<bool> isConnected = false;
+    connection.Connect({"127.0.0.1"}, server.port, [&](const SocketFailure*) { isConnected = true; });
+    while (!isConnected) std::this_thread::yield();
+    const int64_t player = Login_Module::Uin.exchange(ming);  // the encoder writes this number into the message
+    connection.Write(MsgEncoder::encodeNetMsg(MsgEncoder::encodeRequest(*request, id)));
     Login_Module::Uin = player;
     for (int i = 0; i < 20; ++i) server.Poll(), std::this_thread::sleep_for(std::chrono::microseconds(100));
-    server.clientErrors = complaints;
+    server.clientErrors = errorsBefore;
   }
 
+  static constexpr const char* ok = "确定";
   std::mt19937 random;
-  int64_t own = 0;
+  int64_t own = 0;  // the player's account
 };
 
 }  // namespace
@@ -166,8 +170,8 @@ TEST(TeamEvening, EndsWithTheSameStateOnTheClientAndTheServer) {
   int first = 1, last = 3;
   if (const char* const wanted = std::getenv("TEAM_EVENINGS")) std::sscanf(wanted, "%d-%d", &first, &last);
   for (int number = first; number <= last; ++number) {
-    RandomPlay evening(number);
-    evening.Play(60);
-    EXPECT_EQ(evening.Difference(), "") << "evening " << number << "\n" << evening.story;
+    RandomPlay play(number);
+    play.Play(60);
+    EXPECT_EQ(play.Difference(), "") << "play " << number << "\n" << play.story;
   }
 }
