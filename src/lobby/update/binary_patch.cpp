@@ -20,27 +20,28 @@
 namespace {
 
 constexpr int blockSize = 1 << 20;  // bytes that are read at a time
-// A zip archive ends with a record of 22 bytes that begins with "PK\5\6", and then its comment. The last two bytes of
-// the record are the comment's length.
+
+// A zip archive ends with a record of 22 bytes that begins with "PK\5\6". The last two bytes of the record are the
+// length of the archive's comment, which follows.
 constexpr int endRecordSize = 22, commentLengthOffset = 20;
 constexpr int maxCommentSize = 65'535;
 
 int64_t SizeOf(const std::string& path) { return int64_t(std::filesystem::file_size(path)); }
 
-// The package's comment, which may be empty. Nothing if the file has no such record. The comment itself may contain
-// "PK\5\6", so its length has to fit, too.
+// Returns the package's comment, which may be empty, or nullopt if the file has no such record. The comment itself may
+// contain "PK\5\6". So a record only counts if the length in it leads to the end of the file.
 std::optional<std::string> FindComment(std::istream& package, int64_t size) {
   std::string end(std::size_t(std::min<int64_t>(size, endRecordSize + maxCommentSize)), '\0');
   package.seekg(size - int64_t(end.size()));
   if (!package.read(end.data(), std::streamsize(end.size()))) throw Failure("cannot read the package");
-  for (std::size_t at = end.size(); (at = end.rfind("PK\5\6", at)) != end.npos; --at) {
-    const std::size_t comment = at + endRecordSize;
-    if (comment <= end.size()) {
-      const auto digit = [&](int place) { return std::size_t(uint8_t(end[at + std::size_t(place)])); };
-      if (comment + digit(commentLengthOffset) + 256 * digit(commentLengthOffset + 1) == end.size())
-        return end.substr(comment);
+  for (std::size_t record = end.size(); (record = end.rfind("PK\5\6", record)) != end.npos; --record) {
+    const std::size_t commentStart = record + endRecordSize;
+    if (commentStart <= end.size()) {
+      const auto byteAt = [&](int offset) { return std::size_t(uint8_t(end[record + std::size_t(offset)])); };
+      const std::size_t commentLength = byteAt(commentLengthOffset) + 256 * byteAt(commentLengthOffset + 1);
+      if (commentStart + commentLength == end.size()) return end.substr(commentStart);
     }
-    if (at == 0) break;
+    if (record == 0) break;
   }
   return std::nullopt;
 }
@@ -52,14 +53,16 @@ class PackageWithoutMark {
       : comment(BinaryPatchUtility::GetComment(path)),
         stream(path, std::ios::binary),
         size(SizeOf(path) - (comment ? int64_t(comment->size()) : 0)) {}
-  // Returns how many bytes it has read: less than `count` at the end. hasLength: the last two bytes read 0, because
-  // they are the comment's length.
-  int Read(int64_t start, char* bytes, int count, bool hasLength) {
+  // Returns how many bytes it has read: less than `count` at the end. clearsLength: the last two bytes of the package,
+  // which are the comment's length, read 0.
+  int Read(int64_t start, char* bytes, int count, bool clearsLength) {
     count = int(std::clamp<int64_t>(size - start, 0, count));
     if (count == 0) return 0;
     stream.seekg(start);
     if (!stream.read(bytes, count)) throw Failure("cannot read the package");
-    for (int64_t at = std::max(size - 2, start); hasLength && at < start + count; ++at) bytes[at - start] = 0;
+    if (!clearsLength) return count;
+    for (int64_t position = std::max(size - 2, start); position < start + count; ++position)
+      bytes[position - start] = 0;
     return count;
   }
   std::string ReadAll() {
@@ -76,9 +79,10 @@ class PackageWithoutMark {
 };
 
 // The numbers of a patch have 8 bytes, the lowest first. The highest bit is the sign, and the others are the magnitude.
+constexpr int numberSize = 8;
 int64_t ToNumber(const char* bytes) {
   uint64_t number = 0;
-  for (int i = 7; i >= 0; --i) number = number << 8 | uint8_t(bytes[i]);
+  for (int i = numberSize - 1; i >= 0; --i) number = number << 8 | uint8_t(bytes[i]);
   const int64_t magnitude = int64_t(number & ~(uint64_t(1) << 63));
   return number >> 63 ? -magnitude : magnitude;
 }
@@ -86,7 +90,7 @@ int64_t ToNumber(const char* bytes) {
 std::string ToBytes(int64_t number) {
   uint64_t bits = number < 0 ? uint64_t(1) << 63 | uint64_t(-number) : uint64_t(number);
   std::string bytes;
-  for (int i = 0; i < 8; ++i, bits >>= 8) bytes += char(bits);
+  for (int i = 0; i < numberSize; ++i, bits >>= 8) bytes += char(bits);
   return bytes;
 }
 
@@ -97,90 +101,97 @@ struct CommonPart {
   std::size_t OldEnd() const { return oldStart + length; }
 };
 
-// Finds these parts, in the order of the new package: looks for blocks of the old package anywhere in the new one, and
-// extends them to both sides. The first part is always empty, at the beginning of both packages.
+// Returns these parts, in the order of the new package. Looks for blocks of the old package anywhere in the new one,
+// and extends each match to both sides. The first part is always empty, at the beginning of both packages.
 std::vector<CommonPart> FindCommonParts(std::string_view before, std::string_view after) {
-  constexpr std::size_t block = 32;
-  // A part ends at its best place: where the number of equal bytes, less that of different ones, is highest. The search
-  // for this place stops when the number has fallen by 64.
-  constexpr int patience = 64;
-  std::unordered_map<std::string_view, std::size_t> blocks;
-  for (std::size_t at = 0; at + block <= before.size(); at += block) blocks.try_emplace(before.substr(at, block), at);
+  constexpr std::size_t matchSize = 32;  // bytes of a block
+  // A part ends where its score is highest: the number of equal bytes, less that of different ones. The search for this
+  // end stops when the score has fallen by 64.
+  constexpr int maxLoss = 64;
+  std::unordered_map<std::string_view, std::size_t> oldBlocks;  // the start of each block of the old package
+  for (std::size_t start = 0; start + matchSize <= before.size(); start += matchSize)
+    oldBlocks.try_emplace(before.substr(start, matchSize), start);
 
-  std::vector<CommonPart> all{{0, 0, 0}};
-  for (std::size_t at = 0; at + block <= after.size();) {
-    const auto found = blocks.find(after.substr(at, block));
-    if (found == blocks.end()) {
-      ++at;
+  std::vector<CommonPart> parts{{0, 0, 0}};
+  for (std::size_t position = 0; position + matchSize <= after.size();) {
+    const auto match = oldBlocks.find(after.substr(position, matchSize));
+    if (match == oldBlocks.end()) {
+      ++position;
       continue;
     }
-    CommonPart next{at, found->second, 0};
-    while (next.start > all.back().End() && next.oldStart > 0 && after[next.start - 1] == before[next.oldStart - 1])
-      --next.start, --next.oldStart;
-    const std::size_t most = std::min(after.size() - next.start, before.size() - next.oldStart);
-    int same = 0, best = 0;
-    for (std::size_t i = 0; i < most && same > best - patience; ++i) {
-      same += after[next.start + i] == before[next.oldStart + i] ? 1 : -1;
-      if (same > best) best = same, next.length = i + 1;
+    CommonPart part{position, match->second, 0};
+    // Extends the part to the left, at most to the end of the last one.
+    while (part.start > parts.back().End() && part.oldStart > 0 && after[part.start - 1] == before[part.oldStart - 1])
+      --part.start, --part.oldStart;
+    // And to the right.
+    const std::size_t maxLength = std::min(after.size() - part.start, before.size() - part.oldStart);
+    int score = 0, highestScore = 0;
+    for (std::size_t i = 0; i < maxLength && score > highestScore - maxLoss; ++i) {
+      score += after[part.start + i] == before[part.oldStart + i] ? 1 : -1;
+      if (score > highestScore) highestScore = score, part.length = i + 1;
     }
-    all.push_back(next);
-    at = next.End();
+    parts.push_back(part);
+    position = part.End();
   }
-  return all;
+  return parts;
 }
 
 }  // namespace
 
 // --- the patch
-// Its format is BSDIFF40: a header of 32 bytes, and three blocks, each packed with bzip2.
+// Its format is BSDIFF40: a header, and three blocks, each packed with bzip2.
+//   header:  "BSDIFF40", and three numbers: the packed lengths of `control` and `diff`, and the new package's length
 //   control: steps of three numbers (a, b, c)
 //   diff:    each step takes a bytes of the old package, and adds the next a bytes of this block to them
 //   extra:   then the next b bytes of this block follow
 // After each step, c bytes of the old package are skipped. If c is below 0, it goes back.
 
 void BinaryPatchUtility::Apply(const std::string& input, const std::string& patch, const std::string& output) {
-  constexpr int64_t largest = std::numeric_limits<int>::max();
-  constexpr int headerSize = 32;
+  constexpr int64_t maxSize = std::numeric_limits<int>::max();
+  constexpr int headerSize = 4 * numberSize;
   const auto check = [](bool isSound) {
     if (!isSound) throw Failure("Corrupt patch.");
   };
   _compositeSize = 0;
-  std::ofstream result(output, std::ios::binary);  // first: clears an older file, which could pass for the result
+  // Opened before anything can fail: this clears an older file, which could be mistaken for the result.
+  std::ofstream result(output, std::ios::binary);
   char header[headerSize] = {};
   std::ifstream(patch, std::ios::binary).read(header, headerSize);
-  const int64_t controlLength = ToNumber(header + 8), diffLength = ToNumber(header + 16),
-                newSize = ToNumber(header + 24);
+  const int64_t controlLength = ToNumber(header + numberSize), diffLength = ToNumber(header + 2 * numberSize),
+                newSize = ToNumber(header + 3 * numberSize);
   check(std::string_view(header, 8) == "BSDIFF40");
-  for (const int64_t length : {controlLength, diffLength, newSize}) check(length >= 0 && length <= largest);
+  for (const int64_t length : {controlLength, diffLength, newSize}) check(length >= 0 && length <= maxSize);
 
   Bzip2Reader control(patch, headerSize), diff(patch, headerSize + controlLength),
       extra(patch, headerSize + controlLength + diffLength);
   PackageWithoutMark old(input);
   std::string newData(blockSize, '\0'), oldData(blockSize, '\0');
   int64_t newPosition = 0, oldPosition = 0;
-  const auto copy = [&](int64_t length, const auto& read) {
+  // Appends so many bytes to the new package. `fill` puts the next `count` of them into newData.
+  const auto append = [&](int64_t length, const auto& fill) {
     check(length >= 0 && length <= newSize - newPosition);
     for (int count; length > 0; length -= count) {
       count = int(std::min<int64_t>(length, blockSize));
-      read(count);
+      fill(count);
       if (!result.write(newData.data(), count)) throw Failure("cannot write " + output);
       newPosition += count;
       _compositeSize = int(newPosition);
     }
   };
   while (newPosition < newSize) {
-    char step[24];
+    char step[3 * numberSize];
     control.Read(step, sizeof step);
-    copy(ToNumber(step), [&](int count) {
+    append(ToNumber(step), [&](int count) {
       diff.Read(newData.data(), count);
       // Past the end of the old package, the bytes of the diff block stay as they are.
-      const int there = old.Read(oldPosition, oldData.data(), count, old.comment.has_value());
-      for (int i = 0; i < there; ++i) newData[std::size_t(i)] = char(newData[std::size_t(i)] + oldData[std::size_t(i)]);
+      const int oldCount = old.Read(oldPosition, oldData.data(), count, old.comment.has_value());
+      for (int i = 0; i < oldCount; ++i)
+        newData[std::size_t(i)] = char(newData[std::size_t(i)] + oldData[std::size_t(i)]);
       oldPosition += count;
     });
-    copy(ToNumber(step + 8), [&](int count) { extra.Read(newData.data(), count); });
-    const int64_t skipped = ToNumber(step + 16);
-    check(skipped >= -oldPosition && skipped <= largest);
+    append(ToNumber(step + numberSize), [&](int count) { extra.Read(newData.data(), count); });
+    const int64_t skipped = ToNumber(step + 2 * numberSize);
+    check(skipped >= -oldPosition && skipped <= maxSize);
     oldPosition += skipped;
   }
   result.close();
@@ -192,14 +203,15 @@ void BinaryPatchUtility::Create(const std::string& oldPackage, const std::string
                                 const std::string& patch) {
   const std::string before = PackageWithoutMark(oldPackage).ReadAll(), after = PackageWithoutMark(newPackage).ReadAll();
   std::vector<CommonPart> common = FindCommonParts(before, after);
-  common.push_back({after.size(), common.back().OldEnd(), 0});
+  common.push_back({after.size(), common.back().OldEnd(), 0});  // an empty part, for the bytes behind the last one
   std::string control, diff, extra;
   for (std::size_t i = 0; i + 1 < common.size(); ++i) {
     const CommonPart &part = common[i], &next = common[i + 1];
-    for (std::size_t at = 0; at < part.length; ++at) diff += char(after[part.start + at] - before[part.oldStart + at]);
-    extra.append(after, part.End(), next.start - part.End());
-    control += ToBytes(int64_t(part.length)) + ToBytes(int64_t(next.start - part.End())) +
-               ToBytes(int64_t(next.oldStart) - int64_t(part.OldEnd()));
+    for (std::size_t j = 0; j < part.length; ++j) diff += char(after[part.start + j] - before[part.oldStart + j]);
+    const std::size_t extraLength = next.start - part.End();
+    extra.append(after, part.End(), extraLength);
+    const int64_t skipped = int64_t(next.oldStart) - int64_t(part.OldEnd());
+    control += ToBytes(int64_t(part.length)) + ToBytes(int64_t(extraLength)) + ToBytes(skipped);
   }
   control = PackBzip2(std::move(control)), diff = PackBzip2(std::move(diff)), extra = PackBzip2(std::move(extra));
   const std::string header =
@@ -209,8 +221,9 @@ void BinaryPatchUtility::Create(const std::string& oldPackage, const std::string
 
 void BsPatch::Patch(const std::vector<std::string>& args) {
   if (args.size() < 3) return Console::Write(ConsoleLevel::Error, "Patch args is NULL");
+  const std::string &oldFile = args[0], &newFile = args[1], &patch = args[2];
   try {
-    BinaryPatchUtility::Apply(args[0], args[2], args[1]);  // old file, patch, new file
+    BinaryPatchUtility::Apply(oldFile, patch, newFile);
   } catch (const std::exception& failure) { Diagnostic::Error("{0}", failure.what()); }
 }
 
@@ -236,8 +249,8 @@ void BinaryPatchUtility::SetComment(const std::string& package, const std::optio
   const auto before = FindComment(stream, size);
   if (!before) return Diagnostic::Error("SetComment Error, EOCD Not Found");
   const int64_t start = size - int64_t(before->size());
-  stream.seekp(start - 2);
-  stream << char(text.size()) << char(text.size() >> 8) << text;
+  stream.seekp(start - 2);                                        // to the comment's length
+  stream << char(text.size()) << char(text.size() >> 8) << text;  // the lower byte first
   stream.close();
   if (!stream) return Diagnostic::Error("SetComment Error, Stream Cann't Write");
   std::filesystem::resize_file(package, std::uintmax_t(start) + text.size());
@@ -245,14 +258,13 @@ void BinaryPatchUtility::SetComment(const std::string& package, const std::optio
 
 void BinaryPatchUtility::ResetComment(const std::string& localPackagePath, const std::string& uncommentPath,
                                       const std::string& fullPath) {
-  // Without a mark the package is still moved: its check sum is the same.
-  const auto report = [](const auto& action) {
+  const auto tryTo = [](const auto& action) {
     try {
       action();
     } catch (const std::exception& failure) { Diagnostic::Error("{0}", failure.what()); }
   };
-  report([&] { SetComment(uncommentPath, GetComment(localPackagePath)); });
-  report([&] { FileUtils::Move(uncommentPath, fullPath); });
+  tryTo([&] { SetComment(uncommentPath, GetComment(localPackagePath)); });
+  tryTo([&] { FileUtils::Move(uncommentPath, fullPath); });  // also without the mark, which the check sum leaves out
 }
 
 // --- check sums, and threads
@@ -262,18 +274,19 @@ uint32_t BsdiffDelegate::delegate_GetModifiedCRC(const std::string& path) {
   PackageWithoutMark package(path);
   std::string block(blockSize, '\0');
   uint32_t crc = 0;
-  int64_t at = 0;
-  for (int count; (count = package.Read(at, block.data(), blockSize, true)) > 0; at += count)
+  int64_t position = 0;
+  constexpr bool clearsLength = true;  // also in a file that is no package
+  for (int count; (count = package.Read(position, block.data(), blockSize, clearsLength)) > 0; position += count)
     crc = Crc32(std::string_view(block.data(), std::size_t(count)), crc);
   return crc;
 }
 
 uint32_t BsdiffDelegate::delegate_Patch(const Paths& pathList) {
   BsPatch::Patch(pathList);
-  return delegate_GetModifiedCRC(pathList.at(1));
+  const std::string& newPackage = pathList.at(1);
+  return delegate_GetModifiedCRC(newPackage);
 }
 
-// Always calls `result`. If the work fails, for example since a file can't be read, the check sum is 0.
 static void RunInThread(std::function<uint32_t()> work, BsdiffDelegate::Result result) {
   std::thread([work = std::move(work), result = std::move(result)] {
     SetThreadName("Patch");

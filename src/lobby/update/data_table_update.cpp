@@ -40,16 +40,16 @@ void DataTableUpdateManager::CheckDataTableUpdate(UpdateCallback onComplete, Upd
 void DataTableUpdateManager::send_B_FILE_Req() { SendRequest(&DataTableUpdateManager::parse_B_FILE_Download_Rsp); }
 
 void DataTableUpdateManager::SendRequest(ReplyHandler then) {
-  constexpr int china = 0, high = 1;
+  constexpr int china = 0, highQuality = 1;
   const auto request = Make<TMsgReqResDownload>();
   request->eLang = china;
-  request->eDeviceQuality = high;
+  request->eDeviceQuality = highQuality;
   ProtoController::SendRequest(E_MSG_ID_RES_DOWNLOAD, request, this, then, OnRefusal::PassReply);
 }
 
 void DataTableUpdateManager::parse_B_FILE_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {
-  // Without a reply, UpdateController asks the player whether to try again. Without a callback, nobody waits any more.
-  if (!rsp || !OnGotMsgRsp) return;
+  if (!rsp) return;          // UpdateController asks the player whether to try again
+  if (!OnGotMsgRsp) return;  // the update has been cancelled, or a reply has come already
   const auto found = FindUpdate(*rsp);
   CallAndClear(OnGotMsgRsp, found.has_value());
   if (found) return StartUpdate(*found);
@@ -57,8 +57,8 @@ void DataTableUpdateManager::parse_B_FILE_Download_Rsp(const TMsgReqResDownload&
   CallAndClear(OnComplete, false);
 }
 
-// The first tables in the reply that the device doesn't have. Reads the check sums of the others, too, so that a
-// damaged reply throws.
+// Returns the first tables in the reply that the device doesn't have. Reads all check sums, also behind these tables,
+// so that a damaged reply throws.
 std::optional<DataTableUpdateManager::Update> DataTableUpdateManager::FindUpdate(const TMsgResResDownload& rsp) {
   std::optional<Update> found;
   for (const auto& file : rsp.vecResFileData) {
@@ -92,12 +92,13 @@ void DataTableUpdateManager::StartUpdate(Update found) {
 }
 
 void DataTableUpdateManager::StartDownload() {
+  constexpr int byFileSize = -1;  // a large file gets more threads
   DownloadUpdate(
       download,
       {.fileURL = update.url,
        .destPath = ArchivePath(),
        .totalSize = update.size,
-       .max_thread_count = -1,
+       .max_thread_count = byFileSize,
        .verifyCRC = update.archiveCRC},
       [this](int size) {
         GameUpdatePanel::SetProgressInfo(STATE::UNZIP, size, size);
@@ -106,7 +107,7 @@ void DataTableUpdateManager::StartDownload() {
       [this](const std::string& why) { OnDownloaded(why); });
 }
 
-// Unzip() blocks the main thread. So it runs in a later frame, when the player can already see the new state.
+// Unzip() blocks the main thread. So it runs in a later frame, when the player can already see that files are unpacked.
 void DataTableUpdateManager::Install() {
   installTween = &Tween::Start(this)
                       .Wait(0)
@@ -125,24 +126,24 @@ std::string DataTableUpdateManager::Unzip() {
       why = space.MissingSpaceText(size);
       throw Failure("no room for the new data");
     }
-    const TemporaryFolder beside(FrameApplication::StoragePath() + "ClientDataTable/new");
-    FileUtils::ExtractZipFile(ArchivePath(), beside.path.string());
+    const TemporaryFolder unpacked(FrameApplication::StoragePath() + "ClientDataTable/new");
+    FileUtils::ExtractZipFile(ArchivePath(), unpacked.path.string());
     fs::remove(ArchivePath());
-    const fs::path blob = beside.path / fs::path(FrameApplication::DATATABLE_FILE_PATH()).filename();
+    const fs::path blob = unpacked.path / fs::path(FrameApplication::DATATABLE_FILE_PATH()).filename();
     if (FileUtils::getCRC(blob.string()) != update.blobCRC) throw Failure("the new data are not what they should be");
     fs::rename(blob, FrameApplication::DATATABLE_FILE_PATH());
   } catch (const std::exception& failure) {
     Diagnostic::Error("{0}", failure.what());
     std::error_code ignored;
-    fs::remove(ArchivePath(), ignored);  // it may be damaged, and the next download may need the space
+    fs::remove(ArchivePath(), ignored);  // it may be damaged, and the next one may need the space
     return why;
   }
   GameUpdatePanel::SetProgressInfo(STATE::RELOAD);
   return "";
 }
 
-// Not while the player is in the game. The battle reads the tables, and all devices of a team need the same. After the
-// log-out, the next check loads the new ones.
+// False while the player is in the game: the battle reads the tables, and all devices of a team need the same ones.
+// After the log-out, the next check loads the new ones.
 static bool CanReload() {
   const CGameBoot& boot = *CGameBoot::Instance();
   return !boot.Launcher() && !boot.IsSwitching();
@@ -151,23 +152,24 @@ static bool CanReload() {
 void DataTableUpdateManager::CheckAgain() { SendRequest(&DataTableUpdateManager::OnCheckedAgain); }
 
 void DataTableUpdateManager::OnCheckedAgain(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {
-  if (!rsp || (rsp->iRet != 0 && rsp->iRet != E_SVR_RET_RES_FILE_NOT_FOUND))
-    return OnDownloaded(CommonText(eText_updateFailTips));
+  const bool hasList = rsp && (rsp->iRet == 0 || rsp->iRet == E_SVR_RET_RES_FILE_NOT_FOUND);  // not found: an empty one
+  if (!hasList) return OnDownloaded(CommonText(eText_updateFailTips));
   if (const auto found = FindUpdate(*rsp)) return StartUpdate(*found);
   if (isReloadPending && CanReload()) Reload();
 }
 
 void DataTableUpdateManager::OnDownloaded(const std::string& failure) {
+  const bool hasNewTables = failure.empty();
   _B_FILE_CRC = 0;
-  if (!failure.empty()) Diagnostic::Error("DataTable Download failed");
-  isReloadPending |= failure.empty();
+  if (!hasNewTables) Diagnostic::Error("DataTable Download failed");
+  isReloadPending |= hasNewTables;
   if (CanReload()) {
-    if (failure.empty())
+    if (hasNewTables)
       Reload();
     else
       questionId = App_Panel::Instance().ShowCommonPopPanel("", failure, [this] { CheckAgain(); });
   }
-  CallAndClear(OnComplete, failure.empty());
+  CallAndClear(OnComplete, hasNewTables);
 }
 
 // Loads the new tables, and everything that the client has read from the old ones at its start.

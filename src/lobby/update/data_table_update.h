@@ -1,6 +1,6 @@
-// Updates the game's tables before the login: asks the lobby server for the check sum of the current ones, and
-// downloads these if the device has others. They replace the old tables only after they have been downloaded completely
-// and checked. Main thread.
+// Updates the game's tables before the login: asks the lobby server for the check sum of the current tables, and
+// downloads them if the device has others. The new tables replace the old ones only after they have been downloaded
+// completely and checked. All tables are in one file, the "B_FILE". Main thread.
 #pragma once
 
 #include <cstdint>
@@ -15,17 +15,17 @@ struct TMsgResResDownload;
 
 class DataTableUpdateManager : public UpdateManager<DataTableUpdateManager> {
  public:
-  // onGotMsgRsp(true): there is an update. onComplete(true): it has been downloaded.
+  // onGotMsgRsp: the server has replied; true: there is an update. onComplete(true): it has been downloaded.
   void CheckDataTableUpdate(UpdateCallback onComplete, UpdateCallback onGotMsgRsp,
                             std::function<void()> onStartDownload = {});
   void send_B_FILE_Req();
-  // Asks the server again: after a failed download, because it may have withdrawn these tables since, or if the request
-  // was lost with its connection.
+  // Requests the check sum once more: after a failed download, because the server may have replaced these tables since,
+  // or if the request was lost with its connection.
   void CheckAgain();
 
   uint32_t B_FILE_CRC();                                     // check sum of the tables on this device
   static uint32_t getResourcesCRC(const std::string& path);  // of a file in the application; 0: there is none
-  bool CheckDataTableCRC(uint32_t crc) { return crc != B_FILE_CRC(); }  // true: these tables are others
+  bool CheckDataTableCRC(uint32_t crc) { return crc != B_FILE_CRC(); }  // true: the device has other tables
 
  private:
   struct Update {
@@ -47,7 +47,8 @@ class DataTableUpdateManager : public UpdateManager<DataTableUpdateManager> {
   void Reload();
 
   uint32_t _B_FILE_CRC = 0;  // 0: not computed yet
-  // New tables are in place, but the player was already in the game. The next check finds nothing new, and loads them.
+  // The new tables have been saved, but the client still uses the old ones: the player was already in the game. The
+  // next check finds no newer ones, and loads these.
   bool isReloadPending = false;
   Update update;
   std::string unzipError;

@@ -34,10 +34,13 @@ void GameUpdatePanel::OnInitialize() {
 void GameUpdatePanel::OnOpen() {
   UpdateController::GetModule().startDataTableUpdate();
   ShowTexts();
-  // The number before the function is the delay, and the one behind it the interval, both in seconds.
+  struct Timing {
+    double delay, interval;  // s
+  };
+  constexpr Timing progress{0.1, 0.5}, heartbeat{10, 20};
   CallLater(
-      "ShowProgress", 0.1, [this] { ShowProgress(); }, 0.5);
-  CallLater("SendHeartBeat", 10, HeartbeatMgr::SendIfConnected, 20);
+      "ShowProgress", progress.delay, [this] { ShowProgress(); }, progress.interval);
+  CallLater("SendHeartBeat", heartbeat.delay, HeartbeatMgr::SendIfConnected, heartbeat.interval);
 }
 
 void GameUpdatePanel::OnClose() {
@@ -59,7 +62,7 @@ void GameUpdatePanel::ShowTexts() {
   SetShowProgress(State != STATE::NONE);
 }
 
-// "5MB/20MB", or "0.1MB/5.0MB". Downloads of up to 10 MB have decimals, and begin with 0.1.
+// "5MB/20MB", or "0.1MB/5.0MB". Downloads of up to 10 MB have decimals. The first number is at least 0.1.
 std::string GameUpdatePanel::DownloadInfo() {
   constexpr float MiB = 1024 * 1024;
   const float downloaded = std::max(float(DownloadedBytes) / MiB, 0.1f), total = float(TotalBytes) / MiB;
@@ -77,7 +80,7 @@ void GameUpdatePanel::ShowProgress() {
   ShowTexts();
   loadingProgress->SetValue(TotalBytes < 1 ? 0 : float(DownloadedBytes) / float(TotalBytes));
   constexpr const char* dots[] = {"   ", ".  ", ".. ", "..."};
-  const std::string tick = dots[timesCount++ % 4];
+  const std::string tick = dots[timesCount++ % int(std::size(dots))];
   switch (State) {
     case STATE::NONE: TipsText->text = tick; break;
     case STATE::DOWNLAOD: TipsText->text = CommonText(eText_updating) + " " + DownloadInfo() + tick; break;
@@ -86,7 +89,7 @@ void GameUpdatePanel::ShowProgress() {
     case STATE::SETUP: TipsText->text = CommonText(eText_installing) + tick; break;
     case STATE::UNZIP: TipsText->text = CommonText(eText_decompressioning) + tick; break;
     case STATE::RELOAD: TipsText->text = CommonText(eText_loading1) + tick; break;
-    case STATE::REINIT: break;  // leaves TipsStr
+    case STATE::REINIT: break;  // the text stays as ShowTexts() has set it
   }
   netWork_Speed->text = SpeedInfo();
 }

@@ -1,4 +1,5 @@
-// The window that shows the progress of updates. The updates report to its static functions, whether or not it is open.
+// The window that shows the progress of updates. When it opens, it starts the first update. The updates report to the
+// window's static functions, whether or not it is open.
 #pragma once
 
 #include <string>
@@ -26,7 +27,7 @@ class GameUpdatePanel : public CPanelBase {
   void OnInitialize() override;
   void OnOpen() override;
   void OnClose() override;
-  void SetHide();  // hides the texts and the bar
+  void SetHide();  // hides the texts and the progress bar
   void SetShowProgress(bool show) { loadingProgress->GetNode().SetActive(show); }
   void ShowProgress();
   void ShowTexts();
@@ -35,7 +36,7 @@ class GameUpdatePanel : public CPanelBase {
 
   Child<ProgressLabelEvent> loadingProgress{this, "loadingProgress"};
   Child<Text> TipsText{this, "TipsText"}, netWork_Speed{this, "netWork_Speed"};
-  int timesCount = 0;  // calls of ShowProgress(): each one moves the dots on
+  int timesCount = 0;  // calls of ShowProgress(): each one changes the number of dots behind the text
 
   static inline STATE State = STATE::NONE;
   static inline int DownloadedBytes = 0, TotalBytes = 0, Net_Speed = -1;

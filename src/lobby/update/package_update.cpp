@@ -48,10 +48,10 @@ void PackageDownloader::StartDownload() {
     Services::phone->OpenURL(package.sUpdateURL);
     return onInstall();
   }
-  if (FileUtils::Exists(_fullPackagePath)) return InstallIfValid(false);
+  if (FileUtils::Exists(_fullPackagePath)) return InstallIfValid(PackageOrigin::EarlierRun);
   if (!FileUtils::Exists(_fullPackagePathUncomment)) return DownloadFullPackage();
-  ResetComment();
-  InstallIfValid(false);
+  ResetComment();  // the earlier run ended before this
+  InstallIfValid(PackageOrigin::EarlierRun);
 }
 
 void PackageDownloader::DownloadFullPackage() {
@@ -64,7 +64,7 @@ void PackageDownloader::DownloadFullPackage() {
       [this](int size) {
         downloadedBytes = size;
         ResetComment();
-        InstallIfValid(true);
+        InstallIfValid(PackageOrigin::JustDownloaded);
       },
       onFailed);
 }
@@ -78,14 +78,13 @@ bool PackageDownloader::CheckCompositePackageCRC(uint32_t compositeCrc) const {
   return compositeCrc == ParseCRC(package.sClientPkgCRC);
 }
 
-// A package that an earlier run has left may be damaged. Then it is downloaded again.
-void PackageDownloader::InstallIfValid(bool isFresh) {
+void PackageDownloader::InstallIfValid(PackageOrigin origin) {
   Show(STATE::CHECK_CRC);
-  BsdiffDelegate::delegate_GetModifiedCRCInThread(_fullPackagePath, [self = Weak(this), isFresh](uint32_t crc) {
+  BsdiffDelegate::delegate_GetModifiedCRCInThread(_fullPackagePath, [self = Weak(this), origin](uint32_t crc) {
     if (!self) return;
     if (self->CheckCompositePackageCRC(crc)) return self->Setup();
     std::filesystem::remove(self->_fullPackagePath);
-    if (!isFresh) return self->DownloadFullPackage();
+    if (origin == PackageOrigin::EarlierRun) return self->DownloadFullPackage();
     Diagnostic::Error("the new package is damaged: {0}", FormatCRC(crc));
     self->onFailed(CommonText(eText_updateFailTips));
   });
@@ -168,8 +167,9 @@ void PackageUpdateManager::parse_Pkg_Download_Rsp(const GameClient::TPkgVerConfi
   DelegateFun::RebackEnableReconnect();
   _pkgVersionConfig = rsp;
   switch (rsp.iUpdateFlag) {
-    case E_CLIENT_VERSION_UPDATE_TYPE_OPTION: return ShowUpdateDialog(true);
-    case E_CLIENT_VERSION_UPDATE_TYPE_FORCE: return ShowUpdateDialog(false);
+    case E_CLIENT_VERSION_UPDATE_TYPE_OPTION:
+    case E_CLIENT_VERSION_UPDATE_TYPE_FORCE:
+      return ShowUpdateDialog(rsp.iUpdateFlag == E_CLIENT_VERSION_UPDATE_TYPE_OPTION);
     case E_CLIENT_VERSION_UPDATE_TYPE_NO: PackageDownloader::Clear(); break;
     default: Diagnostic::Error("PackageUpdateManager: ParsePackageUpdate error");
   }
@@ -184,15 +184,16 @@ bool PackageUpdateManager::CheckPackageCRC(const std::string& forceVersion) cons
 // --- the questions to the player
 
 // The dialog always has a button to cancel. If the player can't play without the update, it opens the dialog again.
-void PackageUpdateManager::ShowUpdateDialog(bool showCancel) {
+void PackageUpdateManager::ShowUpdateDialog(bool isOptional) {
   std::string content = _pkgVersionConfig.sPkgUpdateInfo;
   if (const int size = _pkgVersionConfig.iClientPkgSize; size != 0)
     content += "\r\n" + CommonText(eText_total) + Format("{0:F1}MB", float(size) / 1024 / 1024);
   questionId = App_Panel::Instance().ShowCommonPopPanel(
       CommonText(eText_newVersion), content, [this] { StartUpdate(); },
-      [this, showCancel] { showCancel ? SkipUpdate() : ShowUpdateDialog(false); });
+      [this, isOptional] { isOptional ? SkipUpdate() : ShowUpdateDialog(isOptional); });
 }
 
+// Offers to try again. If the player doesn't want to, the first question opens once more.
 void PackageUpdateManager::ShowErrorDialog(const std::string& why) {
   GameUpdatePanel::SetProgressInfo(GameUpdatePanel::STATE::NONE);
   questionId = App_Panel::Instance().ShowCommonPopPanel(
@@ -202,14 +203,14 @@ void PackageUpdateManager::ShowErrorDialog(const std::string& why) {
 
 void PackageUpdateManager::StartUpdate() {
   CallAndClear(OnStartDownload);
-  const auto fail = [this](const std::string& why) { ShowErrorDialog(why); };
+  const auto onInstall = [this] { CallAndClear(OnComplete, true); };
+  const auto onFailed = [this](const std::string& why) { ShowErrorDialog(why); };
   try {
-    Downloader = Make<PackageDownloader>(
-        _pkgVersionConfig, [this] { CallAndClear(OnComplete, true); }, fail);
+    Downloader = Make<PackageDownloader>(_pkgVersionConfig, onInstall, onFailed);
     Downloader->StartDownload();
   } catch (const std::exception& failure) {
     Diagnostic::Error("{0}", failure.what());
-    fail(CommonText(eText_updateFailTips));
+    onFailed(CommonText(eText_updateFailTips));
   }
 }
 

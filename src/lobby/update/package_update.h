@@ -1,6 +1,6 @@
 // Replaces the application by a newer version: asks the player, downloads the package, gives it the mark of the
-// installed one (see binary_patch.h), and passes it to the phone's installer. The installer only gets packages that
-// have the check sum from the server. Nothing starts this update yet. Main thread.
+// installed one (the store that it comes from; see binary_patch.h), and passes it to the phone's installer. The
+// installer only gets packages that have the check sum from the server. Nothing starts this update yet. Main thread.
 #pragma once
 
 #include <functional>
@@ -13,31 +13,32 @@
 // Downloads and installs one package. Continues with the files that an earlier run has left in its folder.
 class PackageDownloader : public Object {
  public:
-  using InstalledCallback = std::function<void()>;                     // the phone's installer has been started
+  using InstalledCallback = std::function<void()>;                     // the installer or the store's page has opened
   using FailedCallback = std::function<void(const std::string& why)>;  // why: the error's text for the player
   PackageDownloader(const GameClient::TPkgVerConfigRsp& package, InstalledCallback onInstall, FailedCallback onFailed);
 
   void StartDownload();
   void DownloadFullPackage();
-  static void Clear();  // deletes the folder
+  static void Clear();  // deletes the folder with the downloaded files
 
   // --- nothing here calls these
-  // Another way to the new package: builds it from the installed one and from the patch in the folder. If the installed
-  // one has another check sum than this, or if the patch doesn't fit, the whole package is downloaded.
+  // Another way to the new package: builds it from the installed package and from the patch in the folder. If the
+  // installed package has another check sum than `crc`, or if the patch doesn't fit, the whole package is downloaded.
   void CheckLocalPackageCRC(const std::string& crc);
   float GetPatchProgress() const;  // 0 to 1
 
  private:
   using STATE = GameUpdatePanel::STATE;
-  // True if there is no package, but the address of a store's page. Then the page opens.
+  // True if the server has no package, but the address of a store's page. Then the page opens.
   bool IsWebPage() const;
-  void ResetComment();  // adds the mark
-  // Installs the package if its check sum is right. Otherwise downloads it again, unless it has just been downloaded
-  // (isFresh).
-  void InstallIfValid(bool isFresh);
+  void ResetComment();  // gives the downloaded package the mark of the installed one
+  // Installs the package if its check sum is right. Otherwise a package of an earlier run is downloaded again, and one
+  // that has just been downloaded is an error.
+  enum class PackageOrigin { EarlierRun, JustDownloaded };
+  void InstallIfValid(PackageOrigin origin);
   bool CheckCompositePackageCRC(uint32_t compositeCrc) const;
   void Setup();
-  void CRCCheckThread(uint32_t crc);
+  void CRCCheckThread(uint32_t crc);  // for CheckLocalPackageCRC()
   void Patch();
   void OnPatched(uint32_t crc);
   void Show(STATE state) const;
@@ -48,12 +49,12 @@ class PackageDownloader : public Object {
   // The package with its mark, the package as it was downloaded, and the patch. Empty for a page.
   std::string _fullPackagePath, _fullPackagePathUncomment, _incrementPackagePath;
   Ref<HttpDownloadService> download;
-  int downloadedBytes = 0;  // bytes; 0 until the download has ended
+  int downloadedBytes = 0;  // 0 until the download has ended
 };
 
 class PackageUpdateManager : public UpdateManager<PackageUpdateManager> {
  public:
-  // onGetMssage: called when the server has replied.
+  // onGetMssage: the server has replied. onComplete(true): the installer has been started.
   void CheckPackageUpdate(UpdateCallback onComplete, UpdateCallback onGetMssage,
                           std::function<void()> onStartDownload = {});
   void send_PKG_DOWNLOAD_Req();
@@ -65,15 +66,15 @@ class PackageUpdateManager : public UpdateManager<PackageUpdateManager> {
   // --- nothing here calls these
   void parse_Pkg_Download_Rsp(const GameClient::TPkgVerConfigRsp& rsp);
   const std::string& NewPackageVersion() const { return _pkgVersionConfig.sNewestCltVersion; }
-  // True if the version number in the text isn't below the application's, so that the application has to be replaced.
+  // Compares versions, and no CRC. True if the application has to be replaced: its version is at most forceVersion.
   bool CheckPackageCRC(const std::string& forceVersion) const;
 
  private:
   void ClearData() override;
-  void ShowUpdateDialog(bool showCancel);  // false: the player can't play without the update
+  void ShowUpdateDialog(bool isOptional);  // false: the player can't play without the update
   void ShowErrorDialog(const std::string& why);
   void StartUpdate();
-  void SkipUpdate() { CallAndClear(OnComplete, false); }
+  void SkipUpdate() { CallAndClear(OnComplete, false); }  // false: nothing was updated
 
   GameClient::TPkgVerConfigRsp _pkgVersionConfig;
   Ref<PackageDownloader> Downloader;

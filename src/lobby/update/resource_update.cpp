@@ -36,7 +36,7 @@ std::string ResourceUpdateManager::CONFIG_FILE_PATH() { return FrameApplication:
 void ResourceUpdateManager::clearConfigFile() { FileUtils::Delete(CONFIG_FILE_PATH()); }
 uint32_t ResourceUpdateManager::GetLocalConfigFileCrc() { return FileUtils::getCRC(CONFIG_FILE_PATH()); }
 
-// Without a readable list the server sends a new one.
+// If the list of packs can't be read, the server sends a new one.
 void ResourceUpdateManager::OnCreate() {
   try {
     _config.Load(CONFIG_FILE_PATH());
@@ -58,11 +58,11 @@ void ResourceUpdateManager::CheckResourceUpdate(UpdateCallback onComplete, Updat
 }
 
 void ResourceUpdateManager::send_RES_DOWNLOAD_Req() {
-  constexpr int china = 0, high = 1;
+  constexpr int china = 0, highQuality = 1;
   DelegateFun::TempEnableReconnect();
   const auto request = Make<TMsgReqResDownload>();
   request->eLang = china;
-  request->eDeviceQuality = high;
+  request->eDeviceQuality = highQuality;
   const auto list = Make<TBFileData>();  // the list of packs that this device has
   list->sFileName = "ResUpdate.cfg";
   list->sCRC = LowerCase(FormatCRC(_config.GetConfigCrc()));
@@ -73,8 +73,8 @@ void ResourceUpdateManager::send_RES_DOWNLOAD_Req() {
 
 void ResourceUpdateManager::parse_Res_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {
   constexpr int listOfPacks = 6;  // a type of files
-  // Without a reply, UpdateController asks the player whether to try again. Without a callback, nobody waits any more.
-  if (!rsp || !OnGotMsgRsp) return;
+  if (!rsp) return;               // UpdateController asks the player whether to try again
+  if (!OnGotMsgRsp) return;       // the update has been cancelled, or a reply has come already
   CallAndClear(OnGotMsgRsp, true);
   DelegateFun::RebackEnableReconnect();
   if (rsp->iRet != 0) return UpdateComplete(false);
@@ -91,8 +91,9 @@ void ResourceUpdateManager::parse_Res_Download_Rsp(const TMsgReqResDownload&, co
 }
 
 int ResourceUpdateManager::InstalledVersion() const {
-  const int packed = QVAssetPool::Instance().ResourceVersion;
-  return packed > 0 ? std::max(packed, QVAssetPool::DownloadedVersion()) : 0;
+  const int versionInPackage =
+      QVAssetPool::Instance().ResourceVersion;  // of the bundles that came with the application
+  return versionInPackage > 0 ? std::max(versionInPackage, QVAssetPool::DownloadedVersion()) : 0;
 }
 
 void ResourceUpdateManager::CheckUpdate() {
@@ -104,8 +105,8 @@ void ResourceUpdateManager::CheckUpdate() {
   StartUpdate();
 }
 
-bool ResourceUpdateManager::CheckResourceCRC(const std::string& forced) const {
-  for (const std::string_view entry : Split(forced, ',')) {
+bool ResourceUpdateManager::CheckResourceCRC(const std::string& requiredVersions) const {
+  for (const std::string_view entry : Split(requiredVersions, ',')) {
     const auto parts = Split(entry, ':');
     if (parts.size() != 2 || ParseInt(parts[0]) != _versionNumber) continue;
     const int installed = InstalledVersion();
@@ -115,13 +116,15 @@ bool ResourceUpdateManager::CheckResourceCRC(const std::string& forced) const {
 }
 
 void ResourceUpdateManager::ShowTips() {
+  // "5MB", "0.5MB" or "0.05MB".
+  constexpr int KiB = 1024, MiB = 1024 * KiB;
   const int size = _config.GetDownloadSize(_versionNumber);
-  const float MiB = float(size) / 1024 / 1024;
-  const std::string text =
-      size > 1'048'576 ? Format("{0}MB", int(MiB)) : Format(size > 102'400 ? "{0:F1}MB" : "{0:F2}MB", MiB);
+  const float sizeInMiB = float(size) / MiB;
+  const std::string sizeText =
+      size > MiB ? Format("{0}MB", int(sizeInMiB)) : Format(size > 100 * KiB ? "{0:F1}MB" : "{0:F2}MB", sizeInMiB);
   questionId = App_Panel::Instance().ShowCommonPopPanel(
       CommonText(_config.FindIncConfig(_versionNumber) ? eText_incrementUpdate : eText_resourceUpdate),
-      Format(CommonText(eText_newResTips), text), [this] { StartUpdate(); });
+      Format(CommonText(eText_newResTips), sizeText), [this] { StartUpdate(); });
 }
 
 // --- the download
@@ -142,10 +145,11 @@ void ResourceUpdateManager::OnFailed(const std::string& why) {
 }
 
 void ResourceUpdateManager::Download(const std::string& url, const std::string& path, int size, uint32_t crc,
-                                     std::function<void()> then) {
+                                     std::function<void()> onDownloaded) {
   DownloadUpdate(
       download, {.fileURL = url, .destPath = path, .totalSize = size, .verifyCRC = crc},
-      [this, then = std::move(then)](int) { RunStep(then); }, [this](const std::string& why) { OnFailed(why); });
+      [this, onDownloaded = std::move(onDownloaded)](int) { RunStep(onDownloaded); },
+      [this](const std::string& why) { OnFailed(why); });
 }
 
 void ResourceUpdateManager::StartUpdate() {
@@ -153,59 +157,71 @@ void ResourceUpdateManager::StartUpdate() {
   if (!full) return UpdateComplete(false);
   CallAndClear(OnStartDownload);
   RunStep([this, full = *full] {
-    const IncConfig* const changes = _config.FindIncConfig(_versionNumber);
-    const std::string& crc = changes ? changes->Crc : full.FullResourceCrc;
-    const Pack pack{bool(changes), changes ? changes->Url : full.FullResourceUrl, DownloadFolder() + crc + ".zip",
-                    ParseCRC(crc), changes ? changes->Size : full.FullResourceSize};
-    if (pack.crc == 0) throw Failure("a pack without a check sum: " + pack.url);  // a pack may contain code
-    if (FileUtils::getCRC(pack.path) == pack.crc) return Install(pack);           // downloaded already
+    const IncConfig* const increment = _config.FindIncConfig(_versionNumber);
+    const std::string& crc = increment ? increment->Crc : full.FullResourceCrc;
+    const Pack pack{.isIncrement = bool(increment),
+                    .url = increment ? increment->Url : full.FullResourceUrl,
+                    .path = DownloadFolder() + crc + ".zip",
+                    .crc = ParseCRC(crc),
+                    .size = increment ? increment->Size : full.FullResourceSize};
+    // A pack may contain code, so it is never installed unchecked.
+    if (pack.crc == 0) throw Failure("a pack without a check sum: " + pack.url);
+    const bool isDownloaded = FileUtils::getCRC(pack.path) == pack.crc;  // by an earlier attempt
+    if (isDownloaded) return Install(pack);
     Download(pack.url, pack.path, pack.size, pack.crc, [=, this] { Install(pack); });
   });
 }
 
 // --- the installation
 
-// Unzip() blocks the main thread. So it runs in a later frame, when the player can already see the new state.
+// Unzip() blocks the main thread. So it runs in a later frame, when the player can already see that files are unpacked.
 void ResourceUpdateManager::Install(const Pack& pack) {
   GameUpdatePanel::SetProgressInfo(STATE::UNZIP, pack.size, pack.size);
   installTween = &Tween::Start(this).Wait(0).Call([=, this] { RunStep([=, this] { Unzip(pack); }); }).Unscaled();
 }
 
-// If `fresh` can't be moved, `target` stays as it was.
-static void ReplaceFolder(const fs::path& target, const fs::path& fresh, const fs::path& old) {
-  fs::rename(target, old);
+// Moves newFolder to `target`, and the old folder there to `backup`. If newFolder can't be moved, `target` stays as it
+// was.
+static void ReplaceFolder(const fs::path& target, const fs::path& newFolder, const fs::path& backup) {
+  fs::rename(target, backup);
   std::error_code error;
-  fs::rename(fresh, target, error);
+  fs::rename(newFolder, target, error);
   if (!error) return;
-  fs::rename(old, target);
-  throw fs::filesystem_error("cannot replace the bundles", fresh, target, error);
+  fs::rename(backup, target);
+  throw fs::filesystem_error("cannot replace the bundles", newFolder, target, error);
 }
 
 // Unpacks the pack into another folder first, so that a damaged pack leaves the installed bundles alone. The version
 // number is deleted first and written last: if the client ends in between, the next check updates again.
 void ResourceUpdateManager::Unzip(const Pack& pack) {
   const fs::path target = BundleFolder();
-  const TemporaryFolder beside(target.string() + ".new");
-  const fs::path fresh = beside.path / "new";
-  fs::create_directories(fresh);
-  FileUtils::ExtractZipFile(pack.path, fresh.string());
-  bool needsRestart = fs::remove(fresh / "restart");  // a marker, not a bundle
-  const std::string code = (fresh / GameEnvironment::Instance().assemblyFile).string();
-  if (const auto bytes = FileUtils::getDataFromFile(code)) {
-    FileUtil::FsWriteAllText(GameEnvironment::AssemblyPath(), *bytes);  // not moved: it may be another disk
-    fs::remove(code);
+  const TemporaryFolder temporary(target.string() + ".new");
+  const fs::path unpacked = temporary.path / "new";
+  fs::create_directories(unpacked);
+  FileUtils::ExtractZipFile(pack.path, unpacked.string());
+
+  // The game has to restart if the pack has a file with the name "restart", or new code.
+  bool needsRestart = fs::remove(unpacked / "restart");
+  const std::string codeFile = (unpacked / GameEnvironment::Instance().assemblyFile).string();
+  if (const auto code = FileUtils::getDataFromFile(codeFile)) {
+    FileUtil::FsWriteAllText(GameEnvironment::AssemblyPath(), *code);  // not moved: it may be another disk
+    fs::remove(codeFile);
     needsRestart = true;
   }
+
+  // Moves the bundles to their place.
   fs::create_directories(target);
   fs::remove(QVAssetPool::VersionFile());
   if (pack.isIncrement)
-    FileUtils::MoveAll(fresh.string(), target.string());
+    FileUtils::MoveAll(unpacked.string(), target.string());
   else
-    ReplaceFolder(target, fresh, beside.path / "old");
+    ReplaceFolder(target, unpacked, temporary.path / "old");
   const std::string removals = (target / "remove.txt").string();  // the bundles that the new version no longer has
   FileUtils::removeFileList(removals, target.string());
   fs::remove(removals);
   FileUtil::FsWriteAllText(QVAssetPool::VersionFile(), std::to_string(NewResourceVersion));
+
+  // Loads the new bundles, now or after a restart.
   GameUpdatePanel::SetProgressInfo(STATE::RELOAD);
   if (!needsRestart) {
     installTween = &Tween::Start(this).Wait(0.2).Call([this] { Reload(); }).Unscaled();
@@ -221,6 +237,7 @@ void ResourceUpdateManager::Unzip(const Pack& pack) {
                                                         restart, [this] { UpdateComplete(true); });
 }
 
+// Closes all bundles, so that the new ones are opened from now on.
 void ResourceUpdateManager::Reload() {
   if (AssetService* const service = Services::GetService<AssetService>()) {
     service->UnloadAssetBundleManager();

@@ -12,20 +12,20 @@ namespace {
 
 bool IsBlank(char sign) { return sign == ' ' || (sign >= '\t' && sign <= '\r'); }
 bool IsDigit(char sign) { return sign >= '0' && sign <= '9'; }
-bool IsWord(char sign) {
+bool IsWordCharacter(char sign) {
   return IsDigit(sign) || sign == '_' || (sign >= 'a' && sign <= 'z') || (sign >= 'A' && sign <= 'Z');
 }
 bool IsLineBreak(char sign) { return sign == '\n' || sign == '\r' || sign == '|'; }  // between two lines
 
-// Reads a section from its "[" on. As soon as something isn't as expected, Fits() is false, and the functions read
+// Reads a section from its "[" on. As soon as the text isn't as expected, IsValid() is false, and the functions read
 // nothing more.
 class SectionReader {
  public:
-  SectionReader(std::string_view text, std::size_t start) : text(text), at(start) {}
+  SectionReader(std::string_view text, std::size_t start) : text(text), position(start) {}
 
   SectionReader& Expect(std::string_view what) {
-    isValid = isValid && text.substr(at).starts_with(what);
-    at += isValid ? what.size() : 0;
+    isValid = isValid && text.substr(position).starts_with(what);
+    position += isValid ? what.size() : 0;
     return *this;
   }
   SectionReader& SkipBlanks() {
@@ -35,51 +35,51 @@ class SectionReader {
   std::string_view ReadNumber() { return TakeOneOrMore(IsDigit); }
   std::string_view ReadNumber(std::string_view key) { return ReadKey(key).ReadNumber(); }  // the value of "key = 12"
   std::string_view ReadCheckSum(std::string_view key) {
-    const std::string_view digits = ReadKey(key).TakeOneOrMore(IsWord);
-    isValid = isValid && digits.size() == 8;
+    const std::string_view digits = ReadKey(key).TakeOneOrMore(IsWordCharacter);
+    isValid = isValid && digits.size() == 8;  // 32 bits in hexadecimal digits
     return digits;
   }
   // The rest of the line. "|" separates lines, too, but may also be part of an address: so the address ends before the
   // next line's key.
   std::string_view ReadUrl(std::string_view key, std::string_view nextKey) {
     ReadKey(key);
-    const std::size_t next = isValid ? text.find(nextKey, at) : text.npos;
-    isValid = next != text.npos && next > at && IsLineBreak(text[next - 1]);
+    const std::size_t next = isValid ? text.find(nextKey, position) : text.npos;
+    isValid = next != text.npos && next > position && IsLineBreak(text[next - 1]);
     if (!isValid) return {};
-    const std::string_view address = text.substr(at, next - 1 - at);
+    const std::string_view address = text.substr(position, next - 1 - position);
     isValid = address.starts_with("http") && address.size() > 4 && address.find('\n') == address.npos;
-    at = next - 1;
+    position = next - 1;
     return Trim(address);
   }
 
   bool IsValid() const { return isValid; }
-  std::size_t End() const { return at; }
+  std::size_t End() const { return position; }  // of what has been read
 
  private:
   // Reads the line break and "key =".
   SectionReader& ReadKey(std::string_view key) {
-    const std::size_t before = at;
-    SkipBlanks();
-    if (at < text.size() && text[at] == '|')
-      ++at;
+    const std::size_t start = position;
+    SkipBlanks();  // also skips line breaks, but not "|"
+    if (position < text.size() && text[position] == '|')
+      ++position;
     else
-      isValid = isValid && at > before && IsLineBreak(text[at - 1]);
+      isValid = isValid && position > start && IsLineBreak(text[position - 1]);
     return Expect(key).SkipBlanks().Expect("=").SkipBlanks();
   }
-  // All signs of this kind that follow. TakeOneOrMore() wants at least one.
-  std::string_view TakeWhile(bool (*belongs)(char)) {
-    const std::size_t start = at;
-    while (isValid && at < text.size() && belongs(text[at])) ++at;
-    return text.substr(start, at - start);
+  // Reads all characters of one kind that follow. TakeOneOrMore() expects at least one.
+  std::string_view TakeWhile(bool (*isOfKind)(char)) {
+    const std::size_t start = position;
+    while (isValid && position < text.size() && isOfKind(text[position])) ++position;
+    return text.substr(start, position - start);
   }
-  std::string_view TakeOneOrMore(bool (*belongs)(char)) {
-    const std::string_view taken = TakeWhile(belongs);
+  std::string_view TakeOneOrMore(bool (*isOfKind)(char)) {
+    const std::string_view taken = TakeWhile(isOfKind);
     isValid = isValid && !taken.empty();
     return taken;
   }
 
   std::string_view text;
-  std::size_t at;
+  std::size_t position;  // of the next character
   bool isValid = true;
 };
 
@@ -89,21 +89,21 @@ int ToInt(std::string_view digits) {
   return *number;
 }
 
-// Reads all sections of one kind. `read` returns false at a section of another kind.
+// Reads all sections of one kind. `read` returns false if the section is of another kind, or isn't complete.
 template <class Config, class Read>
 void ReadSections(std::string_view text, std::vector<Config>& configs, const Read& read) {
-  for (std::size_t at = 0; (at = text.find('[', at)) != text.npos;) {
-    SectionReader section(text, at);
+  for (std::size_t start = 0; (start = text.find('[', start)) != text.npos;) {
+    SectionReader section(text, start);
     section.Expect("[");
-    at = read(section, configs) ? section.End() : at + 1;
+    start = read(section, configs) ? section.End() : start + 1;
   }
 }
 
-// Reads the last three lines of a section: address, check sum and size. The records of all kinds begin with three
-// numbers, and have these three fields after them.
+// Reads the last three lines of a section: address, check sum and size. Then adds the record. The records of all kinds
+// have the same form: three numbers, which the caller has read, and these three fields.
 template <class Config>
-bool Add(std::vector<Config>& configs, std::string_view first, std::string_view second, std::string_view third,
-         SectionReader& section, const std::string& kind) {
+bool ReadPackAndAdd(std::vector<Config>& configs, std::string_view first, std::string_view second,
+                    std::string_view third, SectionReader& section, const std::string& kind) {
   const auto url = section.ReadUrl(kind + "ResPkgUrl", kind + "ResPkgCRC");
   const auto crc = section.ReadCheckSum(kind + "ResPkgCRC");
   const auto size = section.ReadNumber(kind + "ResPkgSize");
@@ -116,7 +116,7 @@ bool ReadFull(SectionReader& section, std::vector<FullConfig>& configs) {
   const auto version = section.ReadNumber();
   section.SkipBlanks().Expect("]");
   const auto min = section.ReadNumber("ResPkgMinVer"), max = section.ReadNumber("ResPkgMaxVer");
-  return Add(configs, version, min, max, section, "Full");
+  return ReadPackAndAdd(configs, version, min, max, section, "Full");
 }
 
 bool ReadInc(SectionReader& section, std::vector<IncConfig>& configs) {
@@ -124,19 +124,19 @@ bool ReadInc(SectionReader& section, std::vector<IncConfig>& configs) {
   const auto to = section.SkipBlanks().Expect("-").ReadNumber();
   section.SkipBlanks().Expect("]");
   const auto version = section.ReadNumber("BaseGameVer");
-  return Add(configs, version, from, to, section, "Inc");
+  return ReadPackAndAdd(configs, version, from, to, section, "Inc");
 }
 
 bool ReadSub(SectionReader& section, std::vector<SubConfig>& configs) {
   const auto subVersion = section.ReadNumber();
   section.SkipBlanks().Expect("]");
   const auto version = section.ReadNumber("BaseGameVer"), index = section.ReadNumber("Index");
-  return Add(configs, version, subVersion, index, section, "Sub");
+  return ReadPackAndAdd(configs, version, subVersion, index, section, "Sub");
 }
 
-template <class Config, class Fits>
-const Config* FindFirst(const std::vector<Config>& configs, const Fits& fits) {
-  const auto found = std::ranges::find_if(configs, fits);
+template <class Config, class Condition>
+const Config* FindFirst(const std::vector<Config>& configs, const Condition& condition) {
+  const auto found = std::ranges::find_if(configs, condition);
   return found == configs.end() ? nullptr : &*found;
 }
 
@@ -155,7 +155,7 @@ void ResourceUpdateConfigNew::Parse(std::string text) {
     if (fullConfigList.empty()) return;
     ReadSections(_text, IncConfigList, ReadInc);
     ReadSections(_text, SubConfigList, ReadSub);
-  } catch (const Failure& failure) { Diagnostic::Error("{0}", failure.what()); }  // what has been read so far holds
+  } catch (const Failure& failure) { Diagnostic::Error("{0}", failure.what()); }  // keeps the sections before this one
 }
 
 uint32_t ResourceUpdateConfigNew::GetConfigCrc() const {
@@ -177,7 +177,7 @@ const SubConfig* ResourceUpdateConfigNew::FindSubConfig(int gameVersion, int ind
 }
 
 int ResourceUpdateConfigNew::GetDownloadSize(int gameVersion) const {
-  if (const IncConfig* const changes = FindIncConfig(gameVersion)) return changes->Size;
+  if (const IncConfig* const increment = FindIncConfig(gameVersion)) return increment->Size;
   const FullConfig* const full = FindFullConfig(gameVersion);
   return full ? full->FullResourceSize : 0;
 }

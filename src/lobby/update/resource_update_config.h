@@ -1,5 +1,5 @@
-// Reads the text file "ResUpdate.cfg": the list of resource packs for each version of the game. It has three kinds of
-// sections, in any order; other lines are ignored.
+// Reads the text file "ResUpdate.cfg": the list of resource packs, which are zip archives with bundles, for each
+// version of the game. It has three kinds of sections, in any order. Other lines are ignored.
 //   [1000]                        a full pack, for version 1000 of the game
 //   ResPkgMinVer = 100000001
 //   ResPkgMaxVer = 100000005      the version of its bundles
@@ -11,7 +11,7 @@
 //   BaseGameVer = 1000            the version of the game
 //   IncResPkgUrl, IncResPkgCRC and IncResPkgSize, as above
 //
-//   [5]                           a part of a pack
+//   [5]                           a part of a pack, which nothing downloads yet
 //   BaseGameVer = 1000
 //   Index = 2
 //   SubResPkgUrl, SubResPkgCRC and SubResPkgSize, as above
@@ -21,17 +21,18 @@
 #include <string>
 #include <vector>
 
-struct FullConfig {
-  int BaseGameVersion = 0, MinVersion = 1'000'001, MaxVersion = 1'000'001;  // MaxVersion: of the bundles in the pack
-  std::string FullResourceUrl, FullResourceCrc;                             // the check sum in hexadecimal digits
-  int FullResourceSize = 0;                                                 // bytes
+struct FullConfig {                                    // a full pack
+  int BaseGameVersion = 0;                             // the version of the game: 1000
+  int MinVersion = 1'000'001, MaxVersion = 1'000'001;  // MaxVersion: of the bundles in the pack
+  std::string FullResourceUrl, FullResourceCrc;        // the check sum in hexadecimal digits
+  int FullResourceSize = 0;                            // bytes
 };
-struct IncConfig {
+struct IncConfig {  // an increment
   int BaseGameVersion = 0, VersionFrom = 0, VersionTo = 0;
   std::string Url, Crc;
   int Size = 0;
 };
-struct SubConfig {
+struct SubConfig {  // a part of a pack
   int BaseGameVersion = 0, SubVersion = 0, nSubResIndex = 0;
   std::string Url, Crc;
   int Size = 0;
@@ -41,11 +42,12 @@ class ResourceUpdateConfigNew {
  public:
   void Load(const std::string& path);  // a missing file changes nothing
   void Save(const std::string& path) const;
-  void Parse(std::string text);  // without a full pack, all lists stay empty
+  void Parse(std::string text);  // if the text has no full pack, all lists stay empty
   void Clear() { *this = {}; }
-  uint32_t GetConfigCrc() const;  // of the whole text, with "?" for all signs outside ASCII; 0: no text
+  // The check sum of the text, in which "?" replaces all characters outside ASCII. 0: no text.
+  uint32_t GetConfigCrc() const;
 
-  // The first pack for this version of the game, or null.
+  // These return the first pack for this version of the game, or null.
   const FullConfig* FindFullConfig(int gameVersion) const;
   const IncConfig* FindIncConfig(int gameVersion) const;
   int GetDownloadSize(int gameVersion) const;  // bytes

@@ -14,9 +14,10 @@
 void UpdateController::startDataTableUpdate() {
   if (UpdateConfig::skipDataTableUpdate) {
     isRunning = true;
-    return RunLater(1, [this] { gotoLoginStage(); });
+    constexpr double pause = 1;  // s
+    return RunLater(pause, [this] { gotoLoginStage(); });
   }
-  Start({5, &UpdateController::startDataTableUpdate, [this] {
+  Start({.replyTimeout = 5, .restart = &UpdateController::startDataTableUpdate, .sendRequest = [this] {
            DataTableUpdateManager::GetModule().CheckDataTableUpdate([this](bool) { gotoLoginStage(); },
                                                                     [this](bool) { OnReply(); });
          }});
@@ -24,7 +25,7 @@ void UpdateController::startDataTableUpdate() {
 
 void UpdateController::startResUpdate() {
   if (UpdateConfig::skipResourceUpdate()) return gotoLoginStage();
-  Start({5, &UpdateController::startResUpdate, [this] {
+  Start({.replyTimeout = 5, .restart = &UpdateController::startResUpdate, .sendRequest = [this] {
            CheckVersion::CheckResourceUpdate([this](bool) { gotoLoginStage(); }, [this](bool) { OnReply(); },
                                              Build::versionNumber());
          }});
@@ -32,7 +33,7 @@ void UpdateController::startResUpdate() {
 
 void UpdateController::startPkgUpdate() {
   if (UpdateConfig::skipAllUpdate()) return gotoLoginStage();
-  Start({8, &UpdateController::startPkgUpdate, [this] {
+  Start({.replyTimeout = 8, .restart = &UpdateController::startPkgUpdate, .sendRequest = [this] {
            CheckVersion::CheckPackageUpdate([this](bool) { gotoLoginStage(); }, [this](bool) { OnReply(); });
          }});
 }
@@ -58,14 +59,14 @@ void UpdateController::RunLater(double seconds, std::function<void()> action) {
 void UpdateController::WaitForReply() {
   RunLater(step.replyTimeout, [this] {
     CloseConnection();
-    const auto again = [this] { std::invoke(step.start, this); };
+    const auto tryAgain = [this] { std::invoke(step.restart, this); };  // with both buttons
     questionId = App_Panel::Instance().ShowCommonPopPanel(CommonText(ECommonText::eText_EquipTips),
-                                                          CommonText(ECommonText::eText_1700128), again, again);
+                                                          CommonText(ECommonText::eText_1700128), tryAgain, tryAgain);
   });
 }
 
-// The request may have been lost with the old connection, so it is sent again. Nothing else starts again:
-// NetworkStateHandler has to go on counting the errors of this step.
+// The client is connected again. The request may have been lost with the old connection, so it is sent again. The step
+// doesn't start from the beginning: NetworkStateHandler has to go on counting this step's connection errors.
 void UpdateController::NotifyConnectSuc() {
   WaitForReply();
   step.sendRequest();
@@ -104,8 +105,7 @@ bool DelegateFun::IsReConnect() {
 // --- the end
 
 void UpdateController::gotoLoginStage() {
-  // First: closing the window calls End(), which would take back the question about a failed update.
-  isRunning = false;
+  isRunning = false;  // so that End(), which is called when the window closes, leaves an open question alone
   CloseConnection();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Login);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);

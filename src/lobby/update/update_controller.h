@@ -1,5 +1,5 @@
-// Leads from the client's start to the login window: updates the game's tables first, and asks the player if no server
-// replies. It starts with the update window, and ends with it. Main thread.
+// Leads from the client's start to the login window: updates the game's tables first. If no server replies, it asks the
+// player to try again. It starts when the update window opens, and ends when that window closes. Main thread.
 #pragma once
 
 #include <functional>
@@ -10,7 +10,7 @@
 #include "platform/engine/tween.h"
 
 // Starts the updates of bundles and of the application. onGetMssage: the server has replied. onComplete: the update has
-// ended.
+// ended; true: there is something new.
 struct CheckVersion {
   using Callback = std::function<void(bool)>;
   static void CheckResourceUpdate(Callback onComplete, Callback onGetMssage, int versionNumber);
@@ -19,10 +19,11 @@ struct CheckVersion {
 
 // Used by these two updates.
 struct DelegateFun {
-  static void TempEnableReconnect();    // a lost connection comes back by itself from now on
-  static void RebackEnableReconnect();  // sets it back to what it was before
-  static void LoginOutResUpdate() {}    // a download of bundles begins
-  static void LoginOutPkgUpdate() {}    // a download of the application begins
+  static void TempEnableReconnect();    // from now on, the client reconnects by itself after a lost connection
+  static void RebackEnableReconnect();  // sets this back to what it was before
+  // Called when a download of bundles or of the application begins. They do nothing.
+  static void LoginOutResUpdate() {}
+  static void LoginOutPkgUpdate() {}
 
   // --- nothing here calls these
   static bool CheckUpdateAble() { return true; }
@@ -35,7 +36,8 @@ struct DelegateFun {
 
 class UpdateController : public Module<UpdateController>, public IReconnection {
  public:
-  // Starts a step, or starts it again. The client only takes the first one: nothing starts the others yet.
+  // Each of these starts a step, or starts it again. The client only takes the first step: nothing starts the others
+  // yet.
   void startDataTableUpdate();
   void startResUpdate();
   void startPkgUpdate();
@@ -44,9 +46,9 @@ class UpdateController : public Module<UpdateController>, public IReconnection {
 
  private:
   struct Step {
-    double replyTimeout;                // s, until the player is asked whether to try again
-    void (UpdateController::*start)();  // if he wants to
-    std::function<void()> sendRequest;  // sends the request
+    double replyTimeout;                  // s, until the player is asked whether to try again
+    void (UpdateController::*restart)();  // called if the player tries again
+    std::function<void()> sendRequest;
   };
   void ClearData() override;
   void NotifyConnectSuc() override;
@@ -54,10 +56,10 @@ class UpdateController : public Module<UpdateController>, public IReconnection {
   void WaitForReply();
   void OnReply();
   void CloseConnection();
-  void RunLater(double seconds, std::function<void()> action);  // replaces the action that waits
+  void RunLater(double seconds, std::function<void()> action);  // replaces the last action if it still waits
 
   bool isRunning = false;  // a step has been started, and the login window isn't open yet
   Step step{};
-  Weak<Tween> timer;
-  int questionId = 0;  // for App_Panel::TakeBack(); 0: none
+  Weak<Tween> timer;   // of RunLater()
+  int questionId = 0;  // for App_Panel::RemoveQuestion(); 0: none
 };

@@ -1,5 +1,5 @@
-// What the updates of tables, bundles and packages have in common: their callbacks, the download, and the question to
-// the player. A log-out doesn't stop them. Main thread.
+// The base class of the updates of tables, bundles and packages, with their callbacks, the download, and the question
+// to the player. A log-out doesn't stop an update. Main thread.
 #pragma once
 
 #include <functional>
@@ -21,10 +21,10 @@ void CallAndClear(std::function<void(Values...)>& callback, Values... values) {
   if (const auto call = std::exchange(callback, {})) call(values...);
 }
 
-// Starts a download, and ends the one that `download` held. The update window shows the progress. `fail` gets the
-// error's text for the player.
-void DownloadUpdate(Ref<HttpDownloadService>& download, DownloadRequest order, std::function<void(int size)> then,
-                    std::function<void(const std::string& why)> fail);
+// Starts a download, and puts it into `download`; an earlier download there ends. The update window shows the progress.
+// size: bytes. why: the error's text for the player.
+void DownloadUpdate(Ref<HttpDownloadService>& download, DownloadRequest order,
+                    std::function<void(int size)> onDownloaded, std::function<void(const std::string& why)> onFailed);
 
 template <class T>
 class UpdateManager : public Module<T> {
@@ -35,7 +35,7 @@ class UpdateManager : public Module<T> {
   }
 
  protected:
-  // title: for the update window.
+  // title: of the update window.
   void Begin(ECommonText title, UpdateCallback onComplete, UpdateCallback onGotMsgRsp,
              std::function<void()> onStartDownload) {
     GameUpdatePanel::SeTitleInfo(CommonText(title), CommonText(ECommonText::eText_updating));

@@ -13,11 +13,11 @@ class UseItem_Module : public Module<UseItem_Module> {
     int UseType = 0;  // 0: a seed, 1: an egg. Set it before the window opens
   };
   struct UseKind {
-    int aboveId, lastId;             // offers items with ids above the first, up to the second
+    int firstId, lastId;             // the ids of the items that the window offers
     const char *title, *buttonText;  // the texts of the window and its button
     void (*onChosen)(int item);
   };
-  const UseKind* CurrentUse();  // null: UseType is unknown
+  const UseKind* CurrentUse();  // for UseType; null: that is unknown
 
   struct UsableItem {
     int id;

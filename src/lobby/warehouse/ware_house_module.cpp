@@ -51,8 +51,8 @@ void WareHouse_Module::RefreshIfStale() {
   if (GetModuleData().isStale && !ProtoController::IsPending(E_MSG_ID_STORE_QUERY)) SendStoreQueryReq();
 }
 void WareHouse_Module::SendStoreUpReq() {
-  if (GetModuleData().mayHaveUpgraded)
-    return RefreshIfStale();  // or he might pay for a level whose price he hasn't seen
+  // If the level has risen unnoticed, the player would pay for a level whose price he hasn't seen.
+  if (GetModuleData().mayHaveUpgraded) return RefreshIfStale();
   ProtoController::SendUnlessPending(E_MSG_ID_STORE_UP, Make<TMsgReqStoreUp>(), this, &WareHouse_Module::OnUpgraded);
 }
 
@@ -105,18 +105,20 @@ void WareHouse_Module::OnExtracted(const TMsgReqStoreExtract&, const Ref<TMsgRsp
   if (reply) CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_StoreExtract);
 }
 
-void WareHouse_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
+// The notification has the new count of each item that has changed. 0: none is left.
+void WareHouse_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& notification) {
   if (const auto& query = GetModuleData().msgRspStoreQuery) {
     auto& items = query->stItemList->vItemList;
-    for (const auto& type : news->astChangeTypeList) {
+    for (const auto& type : notification->astChangeTypeList) {
       if (type->usType != NotifyType_Store) continue;
       for (const auto& change : type->astChangeItemlist) {
         const auto found = std::ranges::find(items, change->iID, [](const auto& item) { return item->iItemID; });
-        if (change->iCurCnt < 1) {
-          if (found != items.end()) items.erase(found);
-        } else if (found != items.end()) {
+        const bool isListed = found != items.end(), isGone = change->iCurCnt < 1;
+        if (isListed && isGone) {
+          items.erase(found);
+        } else if (isListed) {
           (*found)->uItemCount = change->iCurCnt;
-        } else {
+        } else if (!isGone) {
           const auto item = Make<TItemParam>();
           item->iItemID = change->iID;
           item->uItemCount = change->iCurCnt;

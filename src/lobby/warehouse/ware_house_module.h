@@ -12,11 +12,11 @@ class WareHouse_Module : public Module<WareHouse_Module> {
  public:
   struct ModuleData {
     Ref<TMsgRspStoreQuery> msgRspStoreQuery;  // the last list, kept up to date. Null: none has come since the login
-    int StoreLevel = 1;
-    bool mayHaveUpgraded =
-        true;              // StoreLevel may be too low: no list has come yet, or the reply to an upgrade was lost
-    bool isStale = false;  // the server has refused the last list
-    int UsedCapacity = 0;  // how many items it holds
+    int StoreLevel = 1;                       // of the warehouse; each level has more room
+    // StoreLevel may be too low: no list has come yet, or the reply to an upgrade was lost.
+    bool mayHaveUpgraded = true;
+    bool isStale = false;  // the server has refused the last request for the list
+    int UsedCapacity = 0;  // how many items the warehouse holds
     const Records<TItemParam>& GetAllItem() const;
     int GetItemCount(int id) const;
 
@@ -29,7 +29,7 @@ class WareHouse_Module : public Module<WareHouse_Module> {
 
   void Refresh() { SendStoreQueryReq(); }
   void SendStoreQueryReq();
-  void RefreshIfStale();  // requests the list again if the last one was refused
+  void RefreshIfStale();  // requests the list again if the last request was refused
   void SendStoreUpReq();  // buys the next level
 
   // --- nothing here calls these
@@ -42,6 +42,6 @@ class WareHouse_Module : public Module<WareHouse_Module> {
   void OnUpgraded(const TMsgReqStoreUp&, const Ref<TMsgRspStoreUp>& reply);
   void OnDeleted(const TMsgReqStoreDelete&, const Ref<TMsgRspStoreDelete>& reply);
   void OnExtracted(const TMsgReqStoreExtract&, const Ref<TMsgRspStoreExtract>& reply);
-  void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news);
-  void ResetCapacity();
+  void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& notification);
+  void ResetCapacity();  // counts how much is used
 };

@@ -15,7 +15,8 @@
 #include "ui/widgets/ui_helpers.h"
 #include "view/marl_game_view_mgr.h"
 
-static constexpr const char* categories[] = {"", "农作物", "材料", "工具"};  // by iWarehouseSort
+static constexpr const char* categories[] = {"", "农作物", "材料",
+                                             "工具"};  // by iWarehouseSort: crops, materials, tools
 static constexpr std::size_t cellsPerRow = 6;
 
 // --- an item's details
@@ -36,10 +37,10 @@ void WareHouse_OpateItem::Init(const TItem& item) {
 void WareHouse_Expansion::Reset(int level) {
   const auto& table = CDTMgr::Instance().DT_Warehouse;
   const int next = level + 1;
-  const bool grows = next <= table.MaxLevel;
-  Btn_Expansion->GetNode().SetActive(grows);
-  CostList->SetActive(grows);
-  if (!grows) {
+  const bool hasNext = next <= table.MaxLevel;
+  Btn_Expansion->GetNode().SetActive(hasNext);
+  CostList->SetActive(hasNext);
+  if (!hasNext) {
     Text_Capacity->text = "已达最大容量上限";
     return;
   }
@@ -64,7 +65,7 @@ void WareHouse_Panel::OnInitialize() {
   OpateItem->Btn_OK->onClick = [this] { ShowDetails(nullptr); };
   Expansion->Btn_Expansion->onClick = [this] {
     auto& warehouse = WareHouse_Module::GetModule();
-    const bool isPriceShown = level == warehouse.GetModuleData().StoreLevel;  // false: a new level came in this frame
+    const bool isPriceShown = level == warehouse.GetModuleData().StoreLevel;  // false: the level rose in this frame
     if (isPriceShown && Time::RealNow() >= nextPurchaseTime) warehouse.SendStoreUpReq();
   };
   UseGridLayout(Grid->GetNode(), int(cellsPerRow));
@@ -94,22 +95,24 @@ void WareHouse_Panel::OnOpen() {
 void WareHouse_Panel::OnFill() {
   ResetItems();
   ResetCapacity();
-  const int now = WareHouse_Module::GetModule().GetModuleData().StoreLevel;
+  const int newLevel = WareHouse_Module::GetModule().GetModuleData().StoreLevel;
   constexpr double readingTime = 1;  // s
-  if (std::exchange(level, now) != now) nextPurchaseTime = Time::RealNow() + readingTime;
-  Expansion->Reset(now);
+  const bool hasChanged = std::exchange(level, newLevel) != newLevel;
+  if (hasChanged) nextPurchaseTime = Time::RealNow() + readingTime;
+  Expansion->Reset(level);
 }
 
 void WareHouse_Panel::ResetItems() {
   const auto& data = WareHouse_Module::GetModule().GetModuleData();
   if (!data.msgRspStoreQuery) return;
-  std::vector<WareHouse_Module::ModuleData::StoredItem> entries;
-  const Category* const wanted[] = {nullptr, Toggle_Crop.Get(), Toggle_Material.Get(), Toggle_Func.Get()};
+  std::vector<WareHouse_Module::ModuleData::StoredItem> entries;  // the items of the chosen category
+  const Category* const tabs[] = {nullptr, Toggle_Crop.Get(), Toggle_Material.Get(), Toggle_Func.Get()};
   for (const auto& stored : data.GetSortedItems()) {
     const int sort = stored.item->iWarehouseSort;
-    if (sort >= 1 && sort < int(std::size(wanted)) && wanted[sort]->toggle->isOn) entries.push_back(stored);
+    if (sort >= 1 && sort < int(std::size(tabs)) && tabs[sort]->toggle->isOn) entries.push_back(stored);
   }
-  entries.resize((entries.size() + cellsPerRow - 1) / cellsPerRow * cellsPerRow);  // empty cells fill the last row
+  const std::size_t rows = (entries.size() + cellsPerRow - 1) / cellsPerRow;
+  entries.resize(rows * cellsPerRow);  // empty cells fill the last row
   const auto id = [](const auto& entry) { return entry.item ? entry.item->iID : -1; };
   BoxItem.Fill(entries, id, [this](WareHouse_Item& cell, const auto& entry) {
     cell.Btn->GetNode().SetActive(bool(entry.item));

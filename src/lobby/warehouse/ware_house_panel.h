@@ -7,7 +7,7 @@
 
 struct TItem;
 
-struct WareHouse_Item : Component {  // a cell of the grid. Those at its end may be empty
+struct WareHouse_Item : Component {  // a cell of the grid. The last cells may be empty
   Child<CButtonVok> Btn{this, "item"};
   Child<Image> Icon{this, "item/Icon"}, QualityFrame{this, "item/QualityFrame"};
   Child<Text> Text_Num{this, "item/Text_Num"}, Text_Name{this, "item/Text_Name"};
@@ -40,7 +40,8 @@ class WareHouse_Panel : public CPanelBase {
   void ResetCapacity();
   void ShowDetails(const TItem* item);  // null: hides them
   int level = 1;                        // the warehouse's level, as the window shows it
-  // In Time::Real. A press on "扩建" before this time does nothing: it was meant for the price that was there before.
+  // By Time::RealNow(). Until then, the button for the next level does nothing. Its price has just changed, and the
+  // player may have meant the price before.
   double nextPurchaseTime = 0;
 
   struct Category : Component {

@@ -15,7 +15,6 @@ int WS_Item::OwnedCount(const TItem& item) {
   return int(std::min<uint32_t>(Player_Module::GetModule().GetCoinNumById(item.iID), INT_MAX));
 }
 
-// At the highest level there is nothing to buy: the item shows "∞/∞" in place of its counts.
 bool WS_Item::UpdateSelfWithItemStr(const CellItem& cost, bool isMaxLevel) {
   const auto& [kind, id, count] = cost;
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(id);

@@ -1,4 +1,4 @@
-// One item of a price, with the player's count and the needed one: "15/20".
+// One item of a price, with two counts: how many the player has, and how many the price needs, as in "15/20".
 #pragma once
 
 #include "config/cells.h"
@@ -9,7 +9,8 @@ struct TItem;
 
 class WS_Item : public Component {
  public:
-  bool UpdateSelfWithItemStr(const CellItem& cost, bool isMaxLevel);  // true: he has enough
+  // Returns true if the player has enough. isMaxLevel: there is nothing to buy, so the item shows "∞/∞".
+  bool UpdateSelfWithItemStr(const CellItem& cost, bool isMaxLevel);
   void Init(const TItem& item, int count) { Init(item, OwnedCount(item), count); }
   void Init(const TItem& item, int owned, int count);
   static int OwnedCount(const TItem& item);  // a coin's balance; of all else, how many are in the warehouse

@@ -19,8 +19,8 @@ void HeldWeapons_Module::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, this, &HeldWeapons_Module::ParseMsgChangeNotify);
 }
 
-void HeldWeapons_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
-  for (const auto& type : news->astChangeTypeList) {
+void HeldWeapons_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& notification) {
+  for (const auto& type : notification->astChangeTypeList) {
     if (type->usType != NotifyType_EquipmentAdd) continue;
     for (const auto& change : type->astChangeItemlist) OnGranted(change->iID);
   }
@@ -33,9 +33,9 @@ bool HeldWeapons_Module::Holds(int item) {
 
 void HeldWeapons_Module::OnGranted(int weapon) {
   if (!WeaponData::IsWeapon(weapon)) return Diagnostic::Error("BackPack: {0} is no weapon", weapon);
-  static int last = 0;
+  static int lastNumber = 0;
   auto& grants = GetModuleData().pendingGrants;
-  grants.push_back({weapon, ++last});
+  grants.push_back({weapon, ++lastNumber});
   Give(grants.back());
 }
 
@@ -43,17 +43,20 @@ void HeldWeapons_Module::GivePendingGrants() {
   for (const Grant& grant : std::vector(GetModuleData().pendingGrants)) Give(grant);
 }
 
-// Gives the weapon to the hero if that is possible now. If not, it waits for GivePendingGrants: in a team's run, where
-// DoInSoloWorld does nothing, and in a town until the hero has got his own weapons, which would replace this one.
+// Gives the weapon to the hero if that is possible now. Otherwise it waits for GivePendingGrants(). That is so in a
+// team's run, where DoInSoloWorld() does nothing, and in a new town, until the hero has got his own weapons: these
+// would replace the granted one.
 void HeldWeapons_Module::Give(Grant grant) {
   using SyncState = WeaponPlatform_Module::SyncState;
-  if (!CGameBoot::IsBattleState() && WeaponPlatform_Module::GetModule().GetModuleData().syncState != SyncState::Synced)
-    return;
+  const bool hasOwnWeapons = WeaponPlatform_Module::GetModule().GetModuleData().syncState == SyncState::Synced;
+  if (!CGameBoot::IsBattleState() && !hasOwnWeapons) return;
   DoInSoloWorld([grant] {
     WorldMgr* const world = WorldMgr::Get();
     const Ref<Player> hero(world ? world->EntHost() : nullptr);
     if (!hero || !hero->WeaponComp) return;
-    if (!hero->WeaponComp->OnPickWeapon(grant.weapon, {.createPos = hero->Position(), .playSound = true})) return;
+    const bool isTaken =
+        hero->WeaponComp->OnPickWeapon(grant.weapon, {.createPos = hero->Position(), .playSound = true});
+    if (!isTaken) return;
     DoOnMainCore([grant] {
       std::erase_if(GetModule().GetModuleData().pendingGrants,
                     [&](const Grant& one) { return one.number == grant.number; });

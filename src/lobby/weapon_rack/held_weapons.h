@@ -11,11 +11,12 @@ struct TMsgChangeNotify;
 class HeldWeapons_Module : public Module<HeldWeapons_Module> {
  public:
   struct Grant {
-    int weapon, number;  // the number tells two of a kind apart
+    int weapon;  // the item's id
+    int number;  // each grant has its own, because the player may get the same weapon twice
   };
   struct ModuleData {
-    std::vector<int> held;             // slot by slot, as the battle last sent them
-    std::vector<Grant> pendingGrants;  // that no hero has got yet
+    std::vector<int> held;             // the hero's weapons, slot by slot, as the logic core has last sent them
+    std::vector<Grant> pendingGrants;  // granted, but not yet in a hero's hands
   };
 
   bool Holds(int item);
@@ -24,6 +25,6 @@ class HeldWeapons_Module : public Module<HeldWeapons_Module> {
 
  private:
   void OnCreate() override;
-  void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news);
+  void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& notification);
   void Give(Grant grant);
 };

@@ -45,17 +45,17 @@ void WeaponPlatform_Module::OnWorldDestroyed() {
   TownContext::Publish([](TownContext& town) { town.rack.weapons = {}; });  // the next town requests them
 }
 
-// The hero's weapons that he doesn't take into the run. A team's battle was told his weapons when the match was made.
-// If he has got others since then, they wait for him at home. Alone, he takes all of them.
+// Returns the weapons that the hero doesn't take into the run. Without a team, he takes all of them. In a team, he has
+// those that he had when the match was made. If he has got others since then, they wait for him at home.
 static std::vector<int> WeaponsLeftAtHome() {
   if (!Battle_Module::IsTeamMode()) return {};
-  std::vector<int> list = HeldWeapons_Module::GetModule().GetModuleData().held;
-  const auto* const own = Battle_Module::GetModule().match->OwnMember();
-  for (const auto& taken : own ? own->weapon : Records<TWeapon>()) {
-    const auto found = std::ranges::find(list, taken->iWeaponID);
-    if (found != list.end()) list.erase(found);
+  std::vector<int> leftAtHome = HeldWeapons_Module::GetModule().GetModuleData().held;
+  const auto* const ownMember = Battle_Module::GetModule().match->OwnMember();
+  for (const auto& taken : ownMember ? ownMember->weapon : Records<TWeapon>()) {
+    const auto found = std::ranges::find(leftAtHome, taken->iWeaponID);
+    if (found != leftAtHome.end()) leftAtHome.erase(found);
   }
-  return list;
+  return leftAtHome;
 }
 
 void WeaponPlatform_Module::OnEnterFight() {
@@ -64,7 +64,7 @@ void WeaponPlatform_Module::OnEnterFight() {
   SendUpdateWeaponSlot(WeaponsLeftAtHome());
 }
 
-// Only the server knows what was forged or taken just before the connection was lost.
+// Called after each login: only the server knows what was forged or taken just before the connection was lost.
 void WeaponPlatform_Module::Refresh() {
   ModuleData& data = GetModuleData();
   if (CGameBoot::IsBattleState() && !data.keepsServerList) Report(data.reported.back());  // the weapons left at home
@@ -76,7 +76,7 @@ void WeaponPlatform_Module::Refresh() {
 }
 
 void WeaponPlatform_Module::MarkUnconfirmed() {
-  ++lastReplaceId;  // the result of an earlier Rearm doesn't count any more
+  ++lastReplaceId;  // so that the end of a ReplaceWeapons() that still runs is ignored
   if (!HasServerWeapons()) return;
   GetModuleData().syncState = SyncState::Unconfirmed;
   GetModuleData().keepsServerList = true;
@@ -98,24 +98,26 @@ void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const 
   }
   UpdateWeaponPlatform();
 
-  if (HasServerWeapons())
-    return;  // an earlier reply has armed the hero. He may have changed weapons after this list was made
+  // The hero already has the weapons of an earlier reply, and may have changed them after this list was made.
+  if (HasServerWeapons()) return;
   std::vector<int> list = reply->vecWeaponSlot;
   std::erase(list, 0);
-  if (std::ranges::find(data.reported, list) == data.reported.end()) {
+  const bool wasReported = std::ranges::find(data.reported, list) != data.reported.end();
+  if (!wasReported) {
     // The server has changed the list itself: for a weapon from the rack, or for another device.
     if (!ProtoController::IsPending(E_MSG_ID_UPDATE_WEAPON_SLOT)) data.reported.clear();
     data.reported.insert(data.reported.begin(), list);
   } else if (data.syncState == SyncState::Unconfirmed) {
     return OnWeaponsReplaced(lastReplaceId, true);  // the hero keeps his weapons, which are as new as the list or newer
   } else {
-    list = data.reported.back();  // a new town's hero gets the newest list, also if the server has not heard of it yet
+    list = data.reported.back();  // the hero of a new town gets the newest list, even if its report was lost
   }
   std::erase_if(list, [](int weapon) { return !IsKnownWeapon(weapon); });
   ReplaceWeapons([list](Player& hero) {
     const auto slots = std::size_t(std::max<int64_t>(hero.DataEntity->attribute->WeaponSlotNum.ValueCount(), 0));
-    const auto isOwn = [](const auto& weapon, int id) { return weapon->ID == id; };
-    if (list.empty() || std::ranges::equal(hero.WeaponComp->WeaponList(), list, isOwn)) return;  // he keeps his
+    const auto isSame = [](const auto& weapon, int id) { return weapon->ID == id; };
+    const bool hasTheseWeapons = std::ranges::equal(hero.WeaponComp->WeaponList(), list, isSame);
+    if (list.empty() || hasTheseWeapons) return;  // he keeps his weapons
     hero.WeaponComp->DestroyAllWeapon();
     for (std::size_t i = std::min(list.size(), slots); i-- > 0;) {  // backwards: each new weapon takes the first slot
       hero.WeaponComp->OnPickWeapon(list[i], {.createPos = hero.Position(), .playSound = true});
@@ -127,7 +129,7 @@ void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const 
 // server.
 void WeaponPlatform_Module::ReplaceWeapons(std::function<void(Player& hero)> change) {
   GetModuleData().syncState = SyncState::Changing;
-  DoInSoloWorld([change = std::move(change), number = ++lastReplaceId] {
+  DoInSoloWorld([change = std::move(change), replaceId = ++lastReplaceId] {
     bool isDone = false;
     try {
       WorldMgr* const world = WorldMgr::Get();
@@ -136,16 +138,17 @@ void WeaponPlatform_Module::ReplaceWeapons(std::function<void(Player& hero)> cha
       change(*hero);
       isDone = true;
     } catch (...) { ReportFailure("weapons"); }
-    DoOnMainCore(
-        [=] { GetModule().OnWeaponsReplaced(number, isDone); });  // also after a failure: a run can't begin before
+    // Also after a failure, since no run can begin before this.
+    DoOnMainCore([=] { GetModule().OnWeaponsReplaced(replaceId, isDone); });
   });
 }
 
+// The new hero has taken over the weapons already. An empty change reports them when the logic core is done.
 void WeaponPlatform_Module::OnHeroChange() {
   if (HasServerWeapons()) ReplaceWeapons([](Player&) {});
 }
 
-// True if the hero only carries the weapon that he has begun with. The server need not know it.
+// True if the hero only carries the weapon with which he has begun. The server need not know that one.
 static bool HasOnlyFirstWeapon(const std::vector<int>& list) {
   const auto& hero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole;
   const auto row = hero ? CDTMgr::Instance().DT_Character_Char.GetItemByID(hero->iRoleID) : nullptr;
@@ -153,14 +156,14 @@ static bool HasOnlyFirstWeapon(const std::vector<int>& list) {
          (list[0] == row->iWeaponID || list[0] == CWeaponComp::GetRoleInitWeaponId(hero->iRoleID, hero->nLvl));
 }
 
-void WeaponPlatform_Module::OnWeaponsReplaced(int change, bool isDone) {
-  if (change != lastReplaceId) return;
+void WeaponPlatform_Module::OnWeaponsReplaced(int replaceId, bool isDone) {
+  if (replaceId != lastReplaceId) return;
   if (!isDone) return MarkUnconfirmed();
   ModuleData& data = GetModuleData();
   const auto& list = HeldWeapons_Module::GetModule().GetModuleData().held;
   data.syncState = SyncState::Synced;
   data.keepsServerList = false;
-  // Right after the login, the first weapon alone is not reported before the next change.
+  // Right after the login, a hero who has only his first weapon isn't reported. That happens with the next change.
   if (!std::exchange(data.IsGameStart, false) || !HasOnlyFirstWeapon(list)) Report(list);
   HeldWeapons_Module::GetModule().GivePendingGrants();
 }
@@ -169,13 +172,15 @@ void WeaponPlatform_Module::OnWeaponChangeInLobby(const std::vector<int>& list) 
   if (GetModuleData().syncState == SyncState::Synced) Report(list);
 }
 
-// Sends nothing if the server knows the list or is being told, and nothing while the player takes a weapon from the
-// rack: the server may have added that weapon to its list already, and this list without it would remove it again.
 void WeaponPlatform_Module::Report(const std::vector<int>& list) {
   const auto& reported = GetModuleData().reported;
+  const bool isConfirmed = reported.size() == 1;
   const bool isReported =
-      reported.back() == list && (reported.size() == 1 || ProtoController::IsPending(E_MSG_ID_UPDATE_WEAPON_SLOT));
-  if (!isReported && !ProtoController::IsPending(E_MSG_ID_WEAPON_PLAT_PICK)) SendUpdateWeaponSlot(list);
+      reported.back() == list && (isConfirmed || ProtoController::IsPending(E_MSG_ID_UPDATE_WEAPON_SLOT));
+  // While the player takes a weapon from the rack, the server may have added it to its list already. This list doesn't
+  // have the weapon yet, and would remove it again.
+  const bool isTakingWeapon = ProtoController::IsPending(E_MSG_ID_WEAPON_PLAT_PICK);
+  if (!isReported && !isTakingWeapon) SendUpdateWeaponSlot(list);
 }
 
 void WeaponPlatform_Module::SendUpdateWeaponSlot(const std::vector<int>& list) {
@@ -193,7 +198,8 @@ void WeaponPlatform_Module::OnUpdated(const TMsgReqUpdateWeaponSlot&, const Ref<
   auto& reported = GetModuleData().reported;
   if (reply->iRet != 0) {
     ProtoErrorTip::ShowTips(reply->iRet);
-    if (reported.size() == 2) Report(reported.back());
+    const bool isFirst = reported.size() == 2;  // the confirmed list, and the refused one
+    if (isFirst) Report(reported.back());
   } else if (!ProtoController::IsPending(E_MSG_ID_UPDATE_WEAPON_SLOT)) {
     reported.erase(reported.begin(), reported.end() - 1);  // the last one is confirmed
   }
@@ -215,7 +221,7 @@ bool WeaponPlatform_Module::OnTriggerWeaponPlatformCondition() const {
 }
 
 bool WeaponPlatform_Module::CheckPlatformIsFullOnMerge() {
-  const auto& slots = GetModuleData().WeaponPlatforms;  // forged weapons never go to the third slot
+  const auto& slots = GetModuleData().WeaponPlatforms;  // the server puts no forged weapons on the third slot
   return std::ranges::all_of(std::array{Slot_1, Slot_2, Slot_4, Slot_5}, [&](int slot) { return slots[slot] != 0; });
 }
 
@@ -236,12 +242,12 @@ void WeaponPlatform_Module::SendWeaponPlatPickReq(int slot) {
                                      runCount);
 }
 
-// The hero gets the weapon from the rack. If he had no free slot, the server has chosen the weapon that he gives up for
-// it: that one lies on the rack from now on.
+// The hero gets the weapon from the rack. If he had no free slot, the server has chosen one of his weapons to take its
+// place on the rack.
 void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick&, const Ref<TMsgResWeaponPlatPick>& reply,
-                                     int fightsBefore) {
-  UpdateWeaponPlatform();                // whatever still lies there can be taken again
-  if (!reply) return MarkUnconfirmed();  // the server may have given it to him all the same
+                                     int runsBefore) {
+  UpdateWeaponPlatform();                // the player can take weapons again
+  if (!reply) return MarkUnconfirmed();  // the server may have given him the weapon all the same
   if (!reply->stWeaponPlat) return Diagnostic::Error("【武器台】服务器返回数据异常 stWeaponPlat为null");
   ModuleData& data = GetModuleData();
   const int slot = reply->stWeaponPlat->cID, givenUp = reply->stWeaponPlat->iEquipID;
@@ -254,25 +260,26 @@ void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick&, const Re
 
   // If a run has begun or is loading, the weapon becomes a grant: the hero gets it there or in the next town. That
   // isn't needed if the run leaves the server's list as it is (keepsServerList), as the weapon is on that list.
-  const bool setsOut = CGameBoot::IsBattleState() && !data.keepsServerList;
-  if (fightsBefore != runCount || setsOut) {
+  const bool isRunLoading = CGameBoot::IsBattleState() && !data.keepsServerList;
+  if (runsBefore != runCount || isRunLoading) {
+    // If the player has taken two weapons, the second may have replaced the first, which is on the rack again.
     auto& grants = HeldWeapons_Module::GetModule().GetModuleData().pendingGrants;
-    const auto first = std::ranges::find(grants, givenUp, &HeldWeapons_Module::Grant::weapon);
-    if (first != grants.end()) grants.erase(first);  // he took two: the first lies on the rack again
+    const auto replaced = std::ranges::find(grants, givenUp, &HeldWeapons_Module::Grant::weapon);
+    if (replaced != grants.end()) grants.erase(replaced);
     return HeldWeapons_Module::GetModule().OnGranted(weapon);
   }
   data.reported = {{}};  // the server has changed its list
   UpdateWeaponPlatform();
-  if (!HasServerWeapons()) return;  // the list that is requested will have it
+  if (!HasServerWeapons()) return;  // the hero gets the weapon with the server's next list
   ReplaceWeapons([=](Player& hero) {
-    CWeaponComp& arms = *hero.WeaponComp;
-    arms.TmpResumeWeapon();  // ends a temporary weapon, with which he could take none
-    const auto& list = arms.WeaponList();
+    CWeaponComp& weapons = *hero.WeaponComp;
+    weapons.TmpResumeWeapon();  // ends a temporary weapon, with which he couldn't take another one
+    const auto& list = weapons.WeaponList();
     const auto old = std::ranges::find(list, givenUp, [](const auto& one) { return one->ID; });
     if (old != list.end()) {
-      arms.ChangeWeapon(int(old - list.begin()));
-      arms.DestroyMainWeapon(hero.Position());
+      weapons.ChangeWeapon(int(old - list.begin()));
+      weapons.DestroyMainWeapon(hero.Position());
     }
-    arms.OnPickWeapon(weapon, {.createPos = hero.Position(), .playSound = true});
+    weapons.OnPickWeapon(weapon, {.createPos = hero.Position(), .playSound = true});
   });
 }

@@ -1,6 +1,6 @@
-// The weapons that the hero carries in the town, and the rack where forged weapons wait for him. The lobby server keeps
-// both lists. It hears of each change to the hero's weapons, and each town begins with them as he left the last one. A
-// run takes his weapons off the server's list: he comes home without them.
+// The weapons that the hero carries in the town, and the rack where forged weapons wait for him. The lobby server has a
+// list of both. The client reports each change to the hero's weapons, so in each new town he gets back those that he
+// had in the last one. When a run begins, his weapons are taken off the server's list: he comes home without them.
 #pragma once
 
 #include <array>
@@ -19,7 +19,7 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
   enum class SyncState {
     NoTown,        // there is no town
     AwaitingList,  // the town is new: its hero waits for the server's list
-    Unconfirmed,   // they had, but the server may have given him others since. Its next list decides
+    Unconfirmed,   // they had, but the server may have changed his weapons since. Its next list decides
     Changing,      // the hero is getting other weapons, in several steps
     Synced,        // yes. Each change is reported to the server
   };
@@ -27,13 +27,14 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
   struct ModuleData {
     std::array<int, Slot_Max> WeaponPlatforms{};  // the weapon on each slot of the rack; 0: none
     SyncState syncState = SyncState::NoTown;
-    // The lists of his weapons that were reported to the server, the last one at the end. Only one is left once the
-    // server has confirmed it. The server's list is always one of these, unless the server has changed it itself: then
-    // it replaces the hero's weapons. {{}}: nothing to compare with, so the server's list counts.
+    // The lists of his weapons that were reported to the server, the newest one at the end. When the server has
+    // confirmed the newest list, only that one is left. Since a report may be lost, the server can have any of these
+    // lists. If it has another one, it has changed the list itself, and that list replaces the hero's weapons.
+    // {{}}: nothing was reported, so the server's list counts.
     std::vector<std::vector<int>> reported{{}};
     bool IsGameStart = true;  // until the first town after the login is ready
-    // The server's list may differ from the hero's weapons. So the next run takes nothing off it, and all that the
-    // server has waits for the hero at home, even if he carries some of it in the run.
+    // The server's list may differ from the hero's weapons. So the next run takes nothing off that list: all weapons on
+    // it wait for the hero at home, even if he also has some of them in the run.
     bool keepsServerList = false;
   };
 
@@ -47,7 +48,7 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
   // --- the hero's weapons
   void OnWeaponChangeInLobby(const std::vector<int>& list);  // with the weapon in each of his slots
   void OnHeroChange();                                       // another hero takes them over
-  void MarkUnconfirmed();                                    // the server may have given him others
+  void MarkUnconfirmed();                                    // the server may have changed his weapons
   void Refresh();  // requests both lists, and repeats a report that was lost. In towns and runs
 
   // --- the rack
@@ -61,12 +62,12 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
   // The hero has the server's weapons, or is getting them.
   bool HasServerWeapons() { return GetModuleData().syncState >= SyncState::Changing; }
   void OnInfo(const TMsgReqQueryWeaponInfo& request, const Ref<TMsgResQueryWeaponInfo>& reply);
-  void OnPicked(const TMsgReqQueryWeaponPlatPick& request, const Ref<TMsgResWeaponPlatPick>& reply, int fightsBefore);
+  void OnPicked(const TMsgReqQueryWeaponPlatPick& request, const Ref<TMsgResWeaponPlatPick>& reply, int runsBefore);
   void SendUpdateWeaponSlot(const std::vector<int>& list);
   void OnUpdated(const TMsgReqUpdateWeaponSlot& request, const Ref<TMsgResUpdateWeaponSlot>& reply);
   void ReplaceWeapons(std::function<void(Player& hero)> change);
-  void OnWeaponsReplaced(int change, bool isDone);
+  void OnWeaponsReplaced(int replaceId, bool isDone);
   void Report(const std::vector<int>& list);
-  int lastReplaceId = 0;  // the number of the last Rearm. An older one that ends later is ignored
+  int lastReplaceId = 0;  // the number of the last ReplaceWeapons(). The end of an earlier one is ignored
   int runCount = 0;       // runs into which the hero has taken his weapons
 };
