@@ -15,6 +15,7 @@
 #include "config/tables/items.h"
 #include "config/tables/town.h"
 #include "lobby/bag/backpack_module.h"
+#include "lobby/bag/coins_module.h"
 #include "net/qv_network.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"
@@ -24,7 +25,12 @@
 #include "proto/tars_visitors.h"
 #include "proto/zone.h"
 
+using enum E_MSG_ID;
+
 // --- accounts
+
+LobbyAccount::LobbyAccount(int64_t uin)
+    : uin(uin), balances{{int(CoinType::LumoCoin), 0}, {int(CoinType::LumoBeans), 0}, {int(CoinType::AdTicket), 0}} {}
 
 int LobbyAccount::OwnedCount(int item, EN_NotifyType place) const {
   if (const auto balance = balances.find(item); balance != balances.end()) return balance->second;
@@ -39,43 +45,44 @@ int LobbyAccount::OwnedCount(int item, EN_NotifyType place) const {
 
 int LobbyAccount::FreeStoreSpace() const {
   const auto row = CDTMgr::Instance().DT_Warehouse.GetItemByID(storeLevel);
-  int room = row ? row->iCapacity : 0;
-  for (const auto& [item, count] : store) room -= count;
-  return room;
+  int freeSpace = row ? row->iCapacity : 0;
+  for (const auto& [item, count] : store) freeSpace -= count;
+  return freeSpace;
 }
 
 int LobbyAccount::FreeBagSlots() const {
   constexpr int firstBox = BackPack_Module::shortcutCount;
-  const auto isInBox = [](const auto& place) { return place.first >= firstBox; };
-  return BackPack_Module::Capacity().value_or(0) - firstBox - int(std::ranges::count_if(bag, isInBox));
+  const int boxes = BackPack_Module::Capacity().value_or(0) - firstBox;
+  return boxes - int(std::ranges::count_if(bag, [](const auto& place) { return place.first >= firstBox; }));
 }
 
 namespace {
 
-// Changes what an account owns, and collects these changes for a notification (message 1029).
+// Changes what an account owns, and collects these changes for a notification (E_MSG_ID_CHANGE_NOTIFY). A count below 0
+// takes items away.
 class Changes {
  public:
   explicit Changes(LobbyAccount& account) : account(account) {}
-  void Push(LobbyServer& server) const {
-    if (notice->astChangeTypeList.IsPresent()) server.Push(account.uin, E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, *notice);
+  void Notify(LobbyServer& server) const {
+    if (notification->astChangeTypeList.IsPresent()) server.Push(account.uin, E_MSG_ID_CHANGE_NOTIFY, *notification);
   }
 
-  void Weapon(int id) { AddChange(NotifyType_EquipmentAdd, id, 1, 1); }
-  void Balance(int id, int count) { AddChange(NotifyType_Profile, id, count, account.balances[id] += count); }
-  void Store(int id, int count) {
-    const int left = account.store[id] += count;
-    if (left == 0) account.store.erase(id);
-    AddChange(NotifyType_Store, id, count, left);
+  void AddWeapon(int id) { AddChange(NotifyType_EquipmentAdd, id, 1, 1); }  // the client gives it to the hero
+  void ChangeBalance(int id, int count) { AddChange(NotifyType_Profile, id, count, account.balances[id] += count); }
+  void ChangeStore(int id, int count) {
+    const int newCount = account.store[id] += count;
+    if (newCount == 0) account.store.erase(id);
+    AddChange(NotifyType_Store, id, count, newCount);
   }
-  // Fills up stacks of the same item first, and then new boxes. Tools don't stack. A count below 0 takes items away.
-  void Bag(int id, int count) {
-    constexpr int stack = BackPack_Module::maxStack, firstBox = BackPack_Module::shortcutCount;
+  // Fills up stacks of the same item first, and then new boxes. Tools don't stack.
+  void ChangeBag(int id, int count) {
+    constexpr int maxStack = BackPack_Module::maxStack, firstBox = BackPack_Module::shortcutCount;
     const bool isTool = BackPack_Module::IsTool(id);
     for (auto place = account.bag.begin(); count != 0 && place != account.bag.end();) {
       const Ref slot = place->second;
-      const bool isMeant = slot->iItemID == id && (count < 0 || !isTool);
-      const int change = isMeant ? std::clamp(count, -slot->iItemCount, stack - slot->iItemCount) : 0;
-      if (change != 0) Move(*slot, change), count -= change;
+      const bool canChange = slot->iItemID == id && (count < 0 || !isTool);
+      const int change = canChange ? std::clamp(count, -slot->iItemCount, maxStack - slot->iItemCount) : 0;
+      if (change != 0) ChangeSlot(*slot, change), count -= change;
       place = slot->iItemCount == 0 ? account.bag.erase(place) : std::next(place);
     }
     for (int index = firstBox; count > 0; ++index) {
@@ -83,47 +90,47 @@ class Changes {
       const auto slot = account.bag[index] = Make<TBagSlot>();
       slot->iItemID = id;
       slot->usIndex = index;
-      slot->shWear = 100;
+      slot->shWear = 100;  // of a new tool
       if (isTool) slot->lUniqID = ++account.lastToolId;
-      const int change = isTool ? 1 : std::min(count, stack);
-      Move(*slot, change), count -= change;
+      const int change = isTool ? 1 : std::min(count, maxStack);
+      ChangeSlot(*slot, change), count -= change;
     }
   }
 
  private:
-  void Move(TBagSlot& slot, int change) {
-    slot.iItemCount += change;
-    const auto item = AddChange(NotifyType_Item, slot.iItemID, change, slot.iItemCount);
+  void ChangeSlot(TBagSlot& slot, int count) {
+    slot.iItemCount += count;
+    const auto item = AddChange(NotifyType_Item, slot.iItemID, count, slot.iItemCount);
     item->usIndex = slot.usIndex;
     item->shWear = slot.shWear;
     item->lUniqID = slot.lUniqID;
   }
-  Ref<TChangeItem> AddChange(EN_NotifyType type, int id, int change, int now) {
-    auto& kinds = notice->astChangeTypeList;
-    auto kind = std::ranges::find(kinds, type, [](const auto& known) { return known->usType; });
-    if (kind == kinds.end()) {
-      kind = kinds.insert(kinds.end(), Make<TChangeTypeInfo>());
-      (*kind)->usType = type;
+  // The notification has a list for each type of change.
+  Ref<TChangeItem> AddChange(EN_NotifyType type, int id, int count, int newCount) {
+    auto& lists = notification->astChangeTypeList;
+    auto list = std::ranges::find(lists, type, [](const auto& one) { return one->usType; });
+    if (list == lists.end()) {
+      list = lists.insert(lists.end(), Make<TChangeTypeInfo>());
+      (*list)->usType = type;
     }
     const auto item = Make<TChangeItem>();
     item->iID = id;
-    item->iChangeCnt = change;
-    item->iCurCnt = now;
-    (*kind)->astChangeItemlist.push_back(item);
+    item->iChangeCnt = count;
+    item->iCurCnt = newCount;
+    (*list)->astChangeItemlist.push_back(item);
     return item;
   }
   LobbyAccount& account;
-  const Ref<TMsgChangeNotify> notice = Make<TMsgChangeNotify>();
+  const Ref<TMsgChangeNotify> notification = Make<TMsgChangeNotify>();
 };
 
 }  // namespace
 
 // The error code for an account that has too little of this item.
 static int MissingItemError(const LobbyAccount& account, int item) {
-  constexpr int coins = 2, beans = 10;
-  if (item == coins) return E_SVR_RET_DIAMOND_NOT_ENOUGH;
-  if (item == beans) return E_SVR_RET_LUMO_BEAN_NOT_ENOUGH;
-  return account.balances.contains(item) ? E_SVR_RET_BASIC_DEC_OVER_HOLD_CNT : E_SVR_RET_BAG_ITEM_NOT_ENOUGH;
+  if (item == int(CoinType::LumoCoin)) return E_SVR_RET_DIAMOND_NOT_ENOUGH;
+  if (item == int(CoinType::LumoBeans)) return E_SVR_RET_LUMO_BEAN_NOT_ENOUGH;
+  return account.HasBalance(item) ? E_SVR_RET_BASIC_DEC_OVER_HOLD_CNT : E_SVR_RET_BAG_ITEM_NOT_ENOUGH;
 }
 
 bool LobbyServer::ChangeItems(LobbyAccount& account, const std::vector<Item>& items, EN_NotifyType place) {
@@ -131,30 +138,30 @@ bool LobbyServer::ChangeItems(LobbyAccount& account, const std::vector<Item>& it
 }
 
 int LobbyServer::Pay(LobbyAccount& account, const std::vector<Item>& price, EN_NotifyType place) {
-  std::map<int, int> wanted;
-  for (const Item& item : price) wanted[item.id] -= item.count;
-  for (const auto& [id, count] : wanted) {
-    if (account.OwnedCount(id, place) < count) return MissingItemError(account, id);
+  std::map<int, int> costs;  // by item; below 0: the account gets it
+  for (const Item& item : price) costs[item.id] -= item.count;
+  for (const auto& [id, cost] : costs) {
+    if (account.OwnedCount(id, place) < cost) return MissingItemError(account, id);
   }
   Changes changes(account);
   for (const auto& [id, count] : price) {
-    if (account.balances.contains(id))
-      changes.Balance(id, count);
+    if (account.HasBalance(id))
+      changes.ChangeBalance(id, count);
     else if (place == NotifyType_Store)
-      changes.Store(id, count);
+      changes.ChangeStore(id, count);
     else
-      changes.Bag(id, count);
+      changes.ChangeBag(id, count);
   }
-  changes.Push(*this);
+  changes.Notify(*this);
   return 0;
 }
 
 // The number of new boxes that these items need in the bag, after the present stacks are full.
 static int NewBoxCount(const LobbyAccount& account, int item, int count) {
   if (BackPack_Module::IsTool(item)) return count;
-  constexpr int stack = BackPack_Module::maxStack;
-  for (const auto& [index, slot] : account.bag) count -= slot->iItemID == item ? stack - slot->iItemCount : 0;
-  return (std::max(count, 0) + stack - 1) / stack;
+  constexpr int maxStack = BackPack_Module::maxStack;
+  for (const auto& [index, slot] : account.bag) count -= slot->iItemID == item ? maxStack - slot->iItemCount : 0;
+  return (std::max(count, 0) + maxStack - 1) / maxStack;
 }
 
 int LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items, bool hasWatchedAd) {
@@ -164,30 +171,34 @@ int LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items, boo
   };
   std::map<int, int> sums;
   for (const Item& item : items) sums[item.id] += item.count;
-  int wares = 0, boxes = 0;
+
+  // Does the account have the price, and room for the rest?
+  int storeSpace = 0, bagSlots = 0;  // needed
   for (const auto& [id, count] : sums) {
-    if (account.OwnedCount(id, BackPack_Module::IsWarehouseItem(id) ? NotifyType_Store : NotifyType_Item) + count < 0)
+    const bool isWare = BackPack_Module::IsWarehouseItem(id);
+    if (account.OwnedCount(id, isWare ? NotifyType_Store : NotifyType_Item) + count < 0)
       return MissingItemError(account, id);
-    if (BackPack_Module::IsWarehouseItem(id))
-      wares += count;
-    else if (!account.balances.contains(id) && !isWeapon(id))
-      boxes += NewBoxCount(account, id, count);
+    if (isWare)
+      storeSpace += count;
+    else if (!account.HasBalance(id) && !isWeapon(id))
+      bagSlots += NewBoxCount(account, id, count);
   }
-  if (!hasWatchedAd && wares > std::max(account.FreeStoreSpace(), 0)) return E_SVR_RET_GOODS_LIMIT_MAX;
-  if (!hasWatchedAd && boxes > std::max(account.FreeBagSlots(), 0)) return E_SVR_RET_BAG_ITEM_FULL;
+  if (!hasWatchedAd && storeSpace > std::max(account.FreeStoreSpace(), 0)) return E_SVR_RET_GOODS_LIMIT_MAX;
+  if (!hasWatchedAd && bagSlots > std::max(account.FreeBagSlots(), 0)) return E_SVR_RET_BAG_ITEM_FULL;
+
   Changes changes(account);
   for (const auto& [id, count] : items) {
     if (count == 0) continue;
-    if (account.balances.contains(id))
-      changes.Balance(id, count);
+    if (account.HasBalance(id))
+      changes.ChangeBalance(id, count);
     else if (isWeapon(id))
-      changes.Weapon(id);
+      changes.AddWeapon(id);
     else if (BackPack_Module::IsWarehouseItem(id))
-      changes.Store(id, count);
+      changes.ChangeStore(id, count);
     else
-      changes.Bag(id, count);
+      changes.ChangeBag(id, count);
   }
-  changes.Push(*this);
+  changes.Notify(*this);
   return 0;
 }
 
@@ -209,12 +220,12 @@ LobbyAccount& LobbyServer::Account(int64_t uin) {
   return *account;
 }
 
-void LobbyServer::Push(int64_t uin, E_MSG_ID id, const TarsStruct& news) {
-  if (LobbyClient* const client = Account(uin).client.Get()) client->Push(id, news);
+void LobbyServer::Push(int64_t uin, E_MSG_ID id, const TarsStruct& notification) {
+  if (LobbyClient* const client = Account(uin).client.Get()) client->Push(id, notification);
 }
 
-void LobbyServer::PushToAll(E_MSG_ID id, const TarsStruct& news) {
-  for (const auto& [uin, account] : accounts) Push(uin, id, news);
+void LobbyServer::PushToAll(E_MSG_ID id, const TarsStruct& notification) {
+  for (const auto& [uin, account] : accounts) Push(uin, id, notification);
 }
 
 // --- one client
@@ -235,25 +246,26 @@ LobbyAccount& LobbyClient::Account() {
 }
 
 void LobbyClient::LeaveAccount() {
-  const Ref left = std::exchange(account, nullptr);
-  if (!left || left->client.Get() != this) return;  // another client plays on the account already
-  left->client = {};
-  for (const auto& call : server.leaveCallbacks) call(*left);
+  const Ref oldAccount = std::exchange(account, nullptr);
+  if (!oldAccount || oldAccount->client.Get() != this) return;  // another client plays on the account already
+  oldAccount->client = {};
+  for (const auto& call : server.leaveCallbacks) call(*oldAccount);
 }
 
-void LobbyClient::EnterAccount(const Ref<LobbyAccount>& entered) {
-  if (account != entered) LeaveAccount();
-  account = entered;
+void LobbyClient::EnterAccount(const Ref<LobbyAccount>& newAccount) {
+  if (account != newAccount) LeaveAccount();
+  account = newAccount;
   account->client = this;
   for (const auto& call : server.enterCallbacks) call(*account);
 }
 
 void LobbyClient::SendReply(E_MSG_ID id, const TarsStruct& reply) {
-  const bool damaged = server.damaged.erase(id) > 0;  // then sends bytes that no client can decode
-  Write(damaged ? LobbyServer::EncodeMessage(id, "\x0D\x01") : EncodeMessage(id, reply, E_MSG_TYPE_RESPONSE));
+  const bool isDamaged = server.damaged.erase(id) > 0;
+  const std::string unreadableBody = "\x0D\x01";  // a damaged list
+  Write(isDamaged ? LobbyServer::EncodeMessage(id, unreadableBody) : EncodeMessage(id, reply, E_MSG_TYPE_RESPONSE));
 }
 
-// Whether a sound client could have known that the server refuses the request. It can't know what other players have
+// Whether a correct client would have known that the server refuses the request. It can't know what other players have
 // done meanwhile, which names are taken, or that the price is too high.
 static bool IsClientError(int code) {
   constexpr int codes[] = {E_SVR_RET_FAILED,
@@ -281,19 +293,18 @@ void LobbyClient::Refuse(E_MSG_ID id, int code) {
   SendErrorCode(id, code);
 }
 
-// All replies have the error code in the same field, so any record will do.
 void LobbyClient::SendErrorCode(E_MSG_ID id, int code) {
-  const auto reply = Make<TMsgRspVerificationCode>();
+  const auto reply = Make<TMsgRspVerificationCode>();  // all replies have the error code in the same field
   reply->iRet = code;
   SendReply(id, *reply);
 }
 
-void LobbyClient::Push(E_MSG_ID id, const TarsStruct& news) {
-  const std::string frame = EncodeMessage(id, news, E_MSG_TYPE_NOTIFY);
-  if (isHandlingRequest && server.quirks.notifiesAfterReply && id == E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY)
-    queuedNotifications += frame;
+void LobbyClient::Push(E_MSG_ID id, const TarsStruct& notification) {
+  const std::string message = EncodeMessage(id, notification, E_MSG_TYPE_NOTIFY);
+  if (isHandlingRequest && server.quirks.notifiesAfterReply && id == E_MSG_ID_CHANGE_NOTIFY)
+    queuedNotifications += message;
   else
-    Write(frame);
+    Write(message);
 }
 
 std::string LobbyClient::EncodeMessage(E_MSG_ID id, const TarsStruct& record, E_MSG_TYPE type) const {
@@ -301,7 +312,7 @@ std::string LobbyClient::EncodeMessage(E_MSG_ID id, const TarsStruct& record, E_
   {
     TarsWriter writer(body, server.quirks.sendsEmptyLists);
     record.Visit(writer);
-  }
+  }  // the end of the writer completes the body
   return LobbyServer::EncodeMessage(id, body, type);
 }
 
@@ -309,9 +320,9 @@ void LobbyClient::PushChange(EN_NotifyType kind, const Ref<TChangeItem>& item) {
   const auto type = Make<TChangeTypeInfo>();
   type->usType = kind;
   type->astChangeItemlist = {item};
-  TMsgChangeNotify news;
-  news.astChangeTypeList = {type};
-  Push(E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, news);
+  TMsgChangeNotify notification;
+  notification.astChangeTypeList = {type};
+  Push(E_MSG_ID_CHANGE_NOTIFY, notification);
 }
 
 void LobbyClient::Write(std::string_view bytes) {
@@ -322,33 +333,35 @@ void LobbyClient::Write(std::string_view bytes) {
 }
 
 void LobbyClient::Flush() {
-  const ssize_t size =
-      sendBuffer.empty() ? 0 : send(socket, sendBuffer.data(), sendBuffer.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+  if (sendBuffer.empty()) return;
+  const ssize_t size = send(socket, sendBuffer.data(), sendBuffer.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
   if (size > 0) sendBuffer.erase(0, std::size_t(size));
-  if (size < 0 && errno != EAGAIN && errno != EINTR) isClosing = true, sendBuffer.clear();
+  const bool isBroken = size < 0 && errno != EAGAIN && errno != EINTR;
+  if (isBroken) isClosing = true, sendBuffer.clear();
 }
 
 void LobbyClient::Receive() {
   char bytes[65536];
   for (ssize_t size; (size = recv(socket, bytes, sizeof bytes, MSG_DONTWAIT)) >= 0 || errno == EINTR;) {
     if (size == 0) return void(isClosedByClient = true);
-    if (size < 0) continue;
+    if (size < 0) continue;  // interrupted by a signal
     bytesReceived += size;
     if (!isClosing) receiveBuffer.append(bytes, std::size_t(size));
   }
-  if (errno != EAGAIN) Close();
+  if (errno != EAGAIN) Close();  // the connection is broken
 }
 
-// A frame is its length in 4 bytes, 6 fixed bytes, and the envelope with the request.
+// A message is its whole length in 4 bytes, 6 fixed bytes, and the envelope with the request.
 Ref<TCSPackage> LobbyClient::NextRequest() {
-  constexpr std::size_t head = 10, longest = 1 << 20;
-  if (isClosing || receiveBuffer.size() < head) return nullptr;
+  constexpr std::size_t headSize = 10, maxLength = 1 << 20;  // bytes
+  if (isClosing || receiveBuffer.size() < headSize) return nullptr;
   std::size_t length = 0;
   for (int i = 0; i < 4; ++i) length = length << 8 | uint8_t(receiveBuffer[std::size_t(i)]);
-  if (length < head || length > longest || receiveBuffer.compare(4, 6, "qv\1\0\0\0", 6) != 0) throw Failure("no frame");
+  const bool hasFixedBytes = receiveBuffer.compare(4, 6, "qv\1\0\0\0", 6) == 0;
+  if (length < headSize || length > maxLength || !hasFixedBytes) throw Failure("no frame");
   if (receiveBuffer.size() < length) return nullptr;
   const auto package = Make<TCSPackage>();
-  package->ReadFrom(std::string_view(receiveBuffer).substr(head, length - head));
+  package->ReadFrom(std::string_view(receiveBuffer).substr(headSize, length - headSize));
   receiveBuffer.erase(0, length);
   return package;
 }
@@ -357,27 +370,28 @@ void LobbyClient::Close() { isClosing = true; }
 
 // --- receiving and answering
 
-static int Bind(int& port) {  // 0 becomes the number of a free port
-  const int bound = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+// Creates a socket on a port. If `port` is 0, the system chooses a free one, and `port` gets its number.
+static int Bind(int& port) {
+  const int newSocket = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
   const int yes = 1;  // a second socket may bind the port, as long as the first one doesn't listen
-  setsockopt(bound, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
-  sockaddr_in own{.sin_family = AF_INET, .sin_port = htons(uint16_t(port)), .sin_addr = {htonl(INADDR_LOOPBACK)}};
-  socklen_t size = sizeof own;
-  if (bind(bound, reinterpret_cast<sockaddr*>(&own), size) != 0) throw Failure("no port");
-  getsockname(bound, reinterpret_cast<sockaddr*>(&own), &size);
-  port = ntohs(own.sin_port);
-  return bound;
+  setsockopt(newSocket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+  sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(uint16_t(port)), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof address;
+  if (bind(newSocket, reinterpret_cast<sockaddr*>(&address), size) != 0) throw Failure("no port");
+  getsockname(newSocket, reinterpret_cast<sockaddr*>(&address), &size);
+  port = ntohs(address.sin_port);
+  return newSocket;
 }
 
 // While the server is closed, no other program may get its port. For that, the socket has to be bound to the port by
 // its number. So a first socket finds a free port.
 LobbyServer::LobbyServer() {
-  const int finder = Bind(port);
+  const int portFinder = Bind(port);
   listener = Bind(port);
-  close(finder);
+  close(portFinder);
   Open();
 }
-// Doesn't answer waiting requests: the objects that a test's answers refer to may be gone already.
+// Doesn't answer delayed requests: the objects that a test's answers refer to may be gone already.
 LobbyServer::~LobbyServer() { close(listener); }
 
 void LobbyServer::Open() {
@@ -395,13 +409,17 @@ void LobbyServer::DisconnectAll() {
 }
 
 void LobbyServer::Poll() {
-  for (int next; (next = accept4(listener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC)) >= 0; ++connectionCount) {
+  // --- new connections
+  for (int socket; (socket = accept4(listener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC)) >= 0;
+       ++connectionCount) {
     const int yes = 1;  // otherwise a second reply waits up to 40 ms for the acknowledgement of the first
-    setsockopt(next, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
-    clients.push_back(Make<LobbyClient>(*this, next));
+    setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
+    clients.push_back(Make<LobbyClient>(*this, socket));
     if (closesNewConnections) clients.back()->Close();
   }
   for (const auto& call : std::vector(pollCallbacks)) call();
+
+  // --- requests
   for (const auto& client : std::vector(clients)) {
     try {
       client->Receive();
@@ -413,36 +431,39 @@ void LobbyServer::Poll() {
       client->Close();
     }
   }
-  std::vector<Ref<LobbyClient>> gone;
+
+  // --- closed connections
+  std::vector<Ref<LobbyClient>> closedClients;
   std::erase_if(clients, [&](const Ref<LobbyClient>& client) {
     client->Flush();
-    if (!client->isClosing || !client->sendBuffer.empty()) return false;
-    gone.push_back(client);
-    return true;
+    const bool isClosed = client->isClosing && client->sendBuffer.empty();
+    if (isClosed) closedClients.push_back(client);
+    return isClosed;
   });
-  for (const auto& client : gone) {
+  for (const auto& client : closedClients) {
     HandleDueRequests(*client);
     client->LeaveAccount();
   }
 }
 
-// Answers a request at once, or lets it wait for its time (Manners::takes).
+// Answers a request at once, or delays it (Quirks::maxReplySeconds). Heartbeats (E_MSG_ID_HELLO) have no delay.
 void LobbyServer::ReceiveRequest(LobbyClient& client, const Ref<TCSPackage>& package) {
   if (ignoresRequests) return;
   const auto id = E_MSG_ID(package->iMsgID);
-  const bool isAtOnce = quirks.maxReplySeconds == 0 && client.delayedRequests.empty();
-  if (isAtOnce || id == E_MSG_ID::E_MSG_ID_HELLO) return HandleRequest(client, package);
-  const double takes = quirks.maxReplySeconds * std::uniform_real_distribution(0.5, 1.0)(delayRandom);
-  int64_t& due = client.lastDueNs[featureNumbers[id]];
-  due = std::max(quirks.reordersReplies ? 0 : due, Clock::Get().MonotonicNs() + int64_t(takes * 1e9));
-  client.delayedRequests.emplace(due, package);
+  const bool hasNoDelay = quirks.maxReplySeconds == 0 && client.delayedRequests.empty();
+  if (hasNoDelay || id == E_MSG_ID_HELLO) return HandleRequest(client, package);
+  const double delay = quirks.maxReplySeconds * std::uniform_real_distribution(0.5, 1.0)(delayRandom);
+  int64_t& dueNs = client.lastDueNs[featureNumbers[id]];
+  const int64_t earliestNs = quirks.reordersReplies ? 0 : dueNs;  // usually, a feature answers in order
+  dueNs = std::max(earliestNs, Clock::Get().MonotonicNs() + int64_t(delay * 1e9));
+  client.delayedRequests.emplace(dueNs, package);
 }
 
-// Requests of a closed connection are all answered at once: they still count, even if the reply can't arrive.
+// If the connection is closing, this answers all delayed requests at once: they still count, though no reply arrives.
 void LobbyServer::HandleDueRequests(LobbyClient& client) {
-  auto& waiting = client.delayedRequests;
-  while (!waiting.empty() && (client.isClosing || waiting.begin()->first <= Clock::Get().MonotonicNs()))
-    HandleRequest(client, waiting.extract(waiting.begin()).mapped());
+  auto& requests = client.delayedRequests;
+  while (!requests.empty() && (client.isClosing || requests.begin()->first <= Clock::Get().MonotonicNs()))
+    HandleRequest(client, requests.extract(requests.begin()).mapped());
 }
 
 void LobbyServer::HandleRequest(LobbyClient& client, const Ref<TCSPackage>& package) {
@@ -451,32 +472,33 @@ void LobbyServer::HandleRequest(LobbyClient& client, const Ref<TCSPackage>& pack
   CheckSender(client, *package);
   if (ignored.erase(id) > 0) return;
   if (const auto refusal = refusalCodes.extract(id)) return client.SendErrorCode(id, refusal.mapped());
-  const auto answer = handlers.find(id);
-  if (answer == handlers.end()) return unhandledRequests.push_back(package);
+  const auto handler = handlers.find(id);
+  if (handler == handlers.end()) return unhandledRequests.push_back(package);
   client.isHandlingRequest = true;
   try {
-    answer->second(client, {reinterpret_cast<const char*>(package->vecMsgBody.data()), package->vecMsgBody.size()});
+    handler->second(client, {reinterpret_cast<const char*>(package->vecMsgBody.data()), package->vecMsgBody.size()});
   } catch (...) { ReportFailure((std::string("lobby server ") + NameOf(id)).c_str()); }
   client.isHandlingRequest = false;
   client.Write(std::exchange(client.queuedNotifications, {}));
 }
 
-// Complains about a request that doesn't name its sender correctly, or comes before the player has entered the game.
+// Notes a request that doesn't name its sender correctly, or comes before the player has entered the game.
 void LobbyServer::CheckSender(const LobbyClient& client, const TCSPackage& package) {
-  using enum E_MSG_ID;
   constexpr E_MSG_ID beforeEntry[] = {E_MSG_ID_HELLO,         E_MSG_ID_RES_DOWNLOAD,     E_MSG_ID_QUERY_ZONE_LIST,
                                       E_MSG_ID_SYS_NOTICES,   E_MSG_ID_REGISTRY_BY_NAME, E_MSG_ID_REGISTRY_BY_TOURIST,
                                       E_MSG_ID_LOGIN_BY_NAME, E_MSG_ID_LOGIN_BY_PHONE,   E_MSG_ID_ENTER_GAME};
   const auto id = E_MSG_ID(package.iMsgID);
   if (std::ranges::find(beforeEntry, id) != std::end(beforeEntry)) return;
-  constexpr int zone = 1;
-  const LobbyAccount* const account = client.account ? &*client.account : &Account(package.uUin);
-  const char* const fault = !client.account && (account->uin == 0 || !account->openId.empty())   ? "before the game"
-                            : package.uUin != account->uin || package.sOpenID != account->openId ? "somebody else"
-                            : package.iZoneID != (account->openId.empty() ? 0 : zone)            ? "another zone"
-                            : package.eOpenPlatType != E_OPEN_PLAT_TYPE_TRAVIK                   ? "another platform"
-                                                                                                 : nullptr;
-  if (fault) clientErrors.push_back(Format("{0} from {1}", NameOf(id), fault));
+  const auto complain = [&](const char* sender) { clientErrors.push_back(Format("{0} from {1}", NameOf(id), sender)); };
+
+  // Small tests play without a registration and a login. Their requests name the account, and no zone.
+  const LobbyAccount& account = client.account ? *client.account : Account(package.uUin);
+  const bool isRegistered = !account.openId.empty();
+  const int zone = isRegistered ? 1 : 0;
+  if (!client.account && (account.uin == 0 || isRegistered)) return complain("before the game");
+  if (package.uUin != account.uin || package.sOpenID != account.openId) return complain("somebody else");
+  if (package.iZoneID != zone) return complain("another zone");
+  if (package.eOpenPlatType != E_OPEN_PLAT_TYPE_TRAVIK) return complain("another platform");
 }
 
 void LobbyServer::CheckRequestType(E_MSG_ID id, const std::type_info& type) {
@@ -490,19 +512,23 @@ void LobbyServer::PollUntilIdle() {
   for (Poll(); !IsIdle() && steady_clock::now() < end; Poll()) std::this_thread::yield();
 }
 
-bool LobbyServer::IsIdle(int port, int64_t sent, int64_t received) const {
-  const auto client = std::ranges::find(clients, port, [](const Ref<LobbyClient>& one) { return one->port; });
-  return client != clients.end() && (*client)->bytesReceived == sent && (*client)->bytesSent == received;
+const LobbyClient* LobbyServer::FindClient(int clientPort) const {
+  const auto client = std::ranges::find(clients, clientPort, [](const Ref<LobbyClient>& one) { return one->port; });
+  return client == clients.end() ? nullptr : client->Get();
+}
+
+bool LobbyServer::IsIdle(int clientPort, int64_t sentByClient, int64_t receivedByClient) const {
+  const LobbyClient* const client = FindClient(clientPort);
+  return client && client->bytesReceived == sentByClient && client->bytesSent == receivedByClient;
 }
 
 bool LobbyServer::IsIdle() const {
   const QVNetwork* const network = QVNetwork::Instance();
   const Ref connection = network ? network->Connection() : nullptr;
   if (!connection || connection->Port != port) return true;
-  const auto client =
-      std::ranges::find(clients, connection->LocalPort(), [](const Ref<LobbyClient>& one) { return one->port; });
-  return client == clients.end() ? connection->IsIdle(-1, -1)
-                                 : connection->IsIdle((*client)->bytesReceived, (*client)->bytesSent);
+  const LobbyClient* const client = FindClient(connection->LocalPort());
+  if (!client) return connection->IsIdle(-1, -1);  // not accepted yet, or closed
+  return connection->IsIdle(client->bytesReceived, client->bytesSent);
 }
 
 // --- for tests of the connection itself
@@ -527,7 +553,7 @@ std::string LobbyServer::AddLengthPrefix(const std::string& envelope) {
 
 // --- the features
 
-// Declares List...() for each feature that has requests, and then calls them all.
+// Declares Register...() for each feature that has requests. RegisterFeatures() calls them all.
 #define FEATURE(name) void Register##name(LobbyServer& server);
 #define WINDOWS(name)
 #define ANSWERS(name) FEATURE(name)
