@@ -14,28 +14,29 @@ using enum E_MSG_ID;
 Ref<TMsgRspQueryMuseum> MuseumOf(LobbyAccount& account) {
   auto& museum = account.GetData<Ref<TMsgRspQueryMuseum>>();
   if (!museum) museum = Make<TMsgRspQueryMuseum>();
-  auto& all = museum->vAchiInfoList;
+  auto& achievements = museum->vAchiInfoList;
   for (const TMuseum& row : CDTMgr::Instance().DT_Museum.GetAllMuseum()) {
-    if (std::ranges::count(all, row.iID, [](const auto& info) { return info->iAchiID; }) > 0) continue;
-    all.push_back(Make<TAchiInfo>());
-    all.back()->iAchiID = row.iID;
+    if (std::ranges::count(achievements, row.iID, [](const auto& info) { return info->iAchiID; }) > 0) continue;
+    achievements.push_back(Make<TAchiInfo>());
+    achievements.back()->iAchiID = row.iID;
   }
   return museum;
 }
 
 namespace {
 
-// Returns 0, or an error code. given: receives the list for the reply.
-int Give(LobbyClient& client, std::string_view reward, Ref<TItemListParam>& given, bool hasWatchedAd = false) {
+// Gives a reward, doubled for an ad. Returns 0, or an error code. listForReply: receives what the player gets.
+int GiveReward(LobbyClient& client, std::string_view reward, Ref<TItemListParam>& listForReply,
+               bool hasWatchedAd = false) {
   const int times = hasWatchedAd ? 2 : 1;
-  given = Make<TItemListParam>();
+  listForReply = Make<TItemListParam>();
   std::vector<LobbyServer::Item> items;
   for (const auto& [type, id, count] : RewardsOf(reward)) {
     const auto item = Make<TItemParam>();
     item->iItemType = type;
     item->iItemID = id;
     item->uItemCount = count * times;
-    given->vItemList.push_back(item);
+    listForReply->vItemList.push_back(item);
     items.push_back({id, count * times});
   }
   return client.server.Give(client.Account(), items, hasWatchedAd);
@@ -45,9 +46,9 @@ void OnQuery(LobbyClient& client, const TMsgReqQueryMuseum&) {
   client.SendReply(E_MSG_ID_QUERY_MUSEUM, MuseumOf(client.Account()));
 }
 
-// The new progress of an achievement. Times keep the shortest one, and records the highest value. All other kinds add
-// up. Except for times, the progress ends at the required value.
-int Progress(const TMuseum& row, int before, int value) {
+// The new progress of an achievement after a report of `value`. For won runs it is the shortest time, and for records
+// the highest value. All other kinds add up. Except for times, the progress ends at the required value.
+int NewProgress(const TMuseum& row, int before, int value) {
   if (row.iType == EN_ACHI_TYPE_TIME_PASS) return before == 0 ? value : std::min(before, value);
   const bool isRecord = row.iType == EN_ACHI_TYPE_USE_WEAPON_COUNT || row.iType == EN_ACHI_TYPE_PASS_CUSTOMS ||
                         row.iType == EN_ACHI_TYPE_GAME_COUNT_GOLD;
@@ -56,12 +57,14 @@ int Progress(const TMuseum& row, int before, int value) {
 
 void OnReport(LobbyClient& client, const TMsgReqReportAchi& request) {
   const auto reply = Make<TMsgRspReportAchi>();
-  reply->vUpdateList.SetPresent(true);
+  reply->vUpdateList.SetPresent(true);  // sent even if it is empty
   for (const auto& info : MuseumOf(client.Account())->vAchiInfoList) {
     const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(info->iAchiID);
-    if (!row || row->iType != request.iAchiType || info->iGetTime > 0) continue;
-    const int before = std::exchange(info->iProgress, Progress(*row, info->iProgress, request.iFinishValue));
-    if (info->iProgress == before) continue;
+    const bool isClaimed = info->iGetTime > 0;
+    if (!row || row->iType != request.iAchiType || isClaimed) continue;
+    const int progress = NewProgress(*row, info->iProgress, request.iFinishValue);
+    if (progress == info->iProgress) continue;
+    info->iProgress = progress;
     const auto update = Make<TAchiUpdate>();
     update->iAchiID = info->iAchiID;
     update->iProgress = info->iProgress;
@@ -70,15 +73,16 @@ void OnReport(LobbyClient& client, const TMsgReqReportAchi& request) {
   client.SendReply(E_MSG_ID_REPORT_ACHI, reply);
 }
 
+// The player claims an achievement that he has reached, and gets its reward and honour.
 void OnActivate(LobbyClient& client, const TMsgReqActivateAchi& request) {
   const auto museum = MuseumOf(client.Account());
-  const auto& all = museum->vAchiInfoList;
-  const auto found = std::ranges::find(all, request.iAchiID, [](const auto& info) { return info->iAchiID; });
-  if (found == all.end() || !AchievementStruct(*found).CanGet)
+  const auto& achievements = museum->vAchiInfoList;
+  const auto found = std::ranges::find(achievements, request.iAchiID, [](const auto& info) { return info->iAchiID; });
+  if (found == achievements.end() || !AchievementStruct(*found).CanGet)
     return client.Refuse(E_MSG_ID_ACTIVATE_ACHI, E_SVR_RET_FAILED);
   const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(request.iAchiID);
   const auto reply = Make<TMsgRspActivateAchi>();
-  if (const int refusal = Give(client, row->sReward, reply->stItemList))
+  if (const int refusal = GiveReward(client, row->sReward, reply->stItemList))
     return client.Refuse(E_MSG_ID_ACTIVATE_ACHI, refusal);
   (*found)->iGetTime = int(GlobalTimer::GetGlobalTimeStamp());
   museum->iCurrHonor += row->iHonorValue;
@@ -87,6 +91,7 @@ void OnActivate(LobbyClient& client, const TMsgReqActivateAchi& request) {
   client.SendReply(E_MSG_ID_ACTIVATE_ACHI, reply);
 }
 
+// The player unlocks the next cup. He needs enough honour for it, and keeps the honour.
 void OnActivateCup(LobbyClient& client, const TMsgReqActivateCup& request) {
   const auto museum = MuseumOf(client.Account());
   const auto row = CDTMgr::Instance().DT_Cup.GetItemByID(request.iCupID);
@@ -102,7 +107,8 @@ void OnActivateCup(LobbyClient& client, const TMsgReqActivateCup& request) {
   client.SendReply(E_MSG_ID_ACTIVATE_CUP, reply);
 }
 
-void OnClaimAward(LobbyClient& client, const TMsgReqGetHonorAward& request) {
+// The player claims a reward for his honour.
+void OnClaimHonorAward(LobbyClient& client, const TMsgReqGetHonorAward& request) {
   const auto museum = MuseumOf(client.Account());
   auto& claimed = museum->vHonorGetList;
   const auto row = CDTMgr::Instance().DT_HonorValue.GetItemByID(request.iID);
@@ -111,32 +117,31 @@ void OnClaimAward(LobbyClient& client, const TMsgReqGetHonorAward& request) {
   if (museum->iCurrHonor < row->iHonorValue)
     return client.Refuse(E_MSG_ID_GET_HONOR_AWARD, E_SVR_RET_NOT_REACH_CONDITION);
   const auto reply = Make<TMsgRspGetHonorAward>();
-  if (const int refusal = Give(client, row->sReward, reply->stItemList, request.bAdDouble))
+  if (const int refusal = GiveReward(client, row->sReward, reply->stItemList, request.bAdDouble))
     return client.Refuse(E_MSG_ID_GET_HONOR_AWARD, refusal);
   claimed.push_back(request.iID);
   reply->iID = request.iID;
   client.SendReply(E_MSG_ID_GET_HONOR_AWARD, reply);
 }
 
-// Puts an achievement on one of the show places. If it was on another one, that place becomes empty.
+// Puts an achievement into a place of the showcase. If it was in another place, that one becomes empty.
 void OnShow(LobbyClient& client, const TMsgReqChangeShowAchi& request) {
-  constexpr int places = Achievement_Module::showcaseSize;
   const auto museum = MuseumOf(client.Account());
-  const bool isOwn = std::ranges::any_of(
+  const bool isClaimed = std::ranges::any_of(
       museum->vAchiInfoList, [&](const auto& info) { return info->iAchiID == request.iAchiID && info->iGetTime > 0; });
-  if (!isOwn || request.iPos < 1 || request.iPos > places)
+  if (!isClaimed || request.iPos < 1 || request.iPos > Achievement_Module::showcaseSize)
     return client.Refuse(E_MSG_ID_CHANGE_SHOW_ACHI, E_SVR_RET_FAILED);
-  auto& shown = museum->vShowAchiID;
-  for (int place = int(shown.size()) + 1; place <= places; ++place) {
-    shown.push_back(Make<TShowAchi>());
-    shown.back()->iPos = place;
+  auto& showcase = museum->vShowAchiID;
+  for (int number = int(showcase.size()) + 1; number <= Achievement_Module::showcaseSize; ++number) {
+    showcase.push_back(Make<TShowAchi>());
+    showcase.back()->iPos = number;
   }
-  for (const auto& place : shown) {
+  for (const auto& place : showcase) {
     if (place->iAchiID == request.iAchiID) place->iAchiID = 0;
     if (place->iPos == request.iPos) place->iAchiID = request.iAchiID;
   }
   const auto reply = Make<TMsgRspChangeShowAchi>();
-  reply->vShowAchiID = shown;
+  reply->vShowAchiID = showcase;
   client.SendReply(E_MSG_ID_CHANGE_SHOW_ACHI, reply);
 }
 
@@ -147,6 +152,6 @@ void RegisterAchievement(LobbyServer& server) {
   server.On(E_MSG_ID_REPORT_ACHI, OnReport);
   server.On(E_MSG_ID_ACTIVATE_ACHI, OnActivate);
   server.On(E_MSG_ID_ACTIVATE_CUP, OnActivateCup);
-  server.On(E_MSG_ID_GET_HONOR_AWARD, OnClaimAward);
+  server.On(E_MSG_ID_GET_HONOR_AWARD, OnClaimHonorAward);
   server.On(E_MSG_ID_CHANGE_SHOW_ACHI, OnShow);
 }

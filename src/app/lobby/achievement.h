@@ -1,7 +1,7 @@
-// Achievements of an account: their progress, the cups, and those that the player puts on show.
+// The museum of an account: its achievements, its cups, and the achievements in its showcase.
 #pragma once
 
 #include "app/lobby/lobby_server.h"
 #include "proto/museum.h"
 
-Ref<TMsgRspQueryMuseum> MuseumOf(LobbyAccount& account);
+Ref<TMsgRspQueryMuseum> MuseumOf(LobbyAccount& account);  // the account's own record: changes stay

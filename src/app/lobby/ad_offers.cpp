@@ -6,23 +6,23 @@ using enum E_MSG_ID;
 
 namespace {
 
-struct Ads {
-  int64_t day = 0;
-  std::vector<int> watched;  // by the kind of offer
+struct Ads {                // of one account
+  int64_t day = 0;          // of these counts
+  std::vector<int> counts;  // by ShowTypeEnum, the kind of offer
 };
 
-std::vector<int>& WatchedAds(LobbyClient& client) {
+std::vector<int>& AdsWatchedToday(LobbyClient& client) {
+  constexpr std::size_t kindCount = 7;  // the kinds of ShowTypeEnum
   Ads& ads = client.Account().GetData<Ads>();
-  constexpr std::size_t kinds = 7;  // of offers
   const int64_t today = LobbyServer::Today();
-  if (ads.watched.empty() || ads.day != today) ads = {today, std::vector<int>(kinds)};
-  return ads.watched;
+  if (ads.counts.empty() || ads.day != today) ads = {.day = today, .counts = std::vector<int>(kindCount)};
+  return ads.counts;
 }
 
 template <class Reply>
 void ReplyWithCounts(LobbyClient& client, E_MSG_ID id) {
   const auto reply = Make<Reply>();
-  reply->vecCnt = WatchedAds(client);
+  reply->vecCnt = AdsWatchedToday(client);
   client.SendReply(id, reply);
 }
 
@@ -31,10 +31,10 @@ void OnQuery(LobbyClient& client, const TMsgReqQueryCnt&) {
 }
 
 void OnWatched(LobbyClient& client, const TMsgReqCostCnt& request) {
-  auto& watched = WatchedAds(client);
-  if (request.iType < 0 || std::size_t(request.iType) >= watched.size())
+  auto& counts = AdsWatchedToday(client);
+  if (request.iType < 0 || std::size_t(request.iType) >= counts.size())
     return client.Refuse(E_MSG_ID_CNT_COST, E_SVR_RET_ERR_INVALIDPARAM);
-  ++watched[std::size_t(request.iType)];
+  ++counts[std::size_t(request.iType)];
   ReplyWithCounts<TMsgResCostCnt>(client, E_MSG_ID_CNT_COST);
 }
 

@@ -23,12 +23,13 @@ struct Battles {  // of the server
   std::vector<std::unique_ptr<BattleRoom>> rooms;
   std::map<int64_t, std::unique_ptr<UdpRelay>> relays;  // by account: its connection to its last battle
   // By account: the bags and tasks of all members of its last battle, as they were at the start. All members have to
-  // get the same reply, or their battles would differ. But a bag may change before the last one requests it.
+  // get the same reply, or their battles would differ. But a bag may change before the last member requests this.
   std::map<int64_t, Ref<TMsgResGetMemberInfoBatch>> memberInfo;
   UdpRelay::Conditions conditions;  // of new links
-  int seed = 0;                     // of the last room
+  int lastSeed = 0;
 };
 
+// The client tells which weapons the player's hero carries. He has them in the next battle, too.
 void OnSetWeapon(LobbyClient& client, const TMsgReqSetWeapon& request) {
   client.Account().GetData<CarriedWeapons>().weapons = request.vecWeapon;
   client.SendReply(E_MSG_ID_SET_WEAPON, Make<TMsgResSetWeapon>());
@@ -51,10 +52,10 @@ Ref<TMsgResGetMemberInfoBatch> CreateMemberInfo(LobbyServer& server, const TMsgR
 }
 
 void OnMemberInfo(LobbyClient& client, const TMsgReqGetMemberInfoBatch& request) {
-  const auto& brought = client.server.GetData<Battles>().memberInfo;
-  const auto known = brought.find(client.Account().uin);
+  const auto& memberInfo = client.server.GetData<Battles>().memberInfo;
+  const auto atStart = memberInfo.find(client.Account().uin);
   client.SendReply(E_MSG_ID_GET_MEMBER_INFO_BATCH,
-                   known == brought.end() ? CreateMemberInfo(client.server, request) : known->second);
+                   atStart == memberInfo.end() ? CreateMemberInfo(client.server, request) : atStart->second);
 }
 
 // Updates the hero, his level, cups and weapons: the player may have changed them after he entered the lobby's room.
@@ -73,17 +74,19 @@ void UpdateMember(TOnePVPRoomMemInfo& member, LobbyAccount& account) {
 
 BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room) {
   Battles& battles = lobby.GetData<Battles>();
-  const auto info = BattleRoom::CreateRoomInfo(room, ++battles.seed);
-  const auto brought = Make<TMsgResGetMemberInfoBatch>();
+  const auto info = BattleRoom::CreateRoomInfo(room, ++battles.lastSeed);
+  const auto memberInfo = Make<TMsgResGetMemberInfoBatch>();
   TMsgReqGetMemberInfoBatch members;
   for (const auto& member : info->PVPRoomMemInfo) {
     LobbyAccount& account = lobby.Account(member->lMemGid);
     UpdateMember(*member, account);
     members.vecUinList.push_back(account.uin);
-    battles.memberInfo[account.uin] = brought;
+    battles.memberInfo[account.uin] = memberInfo;
   }
-  brought->ReadFrom(CreateMemberInfo(lobby, members)->Encoded());  // a deep copy: the bags go on changing
+  memberInfo->ReadFrom(CreateMemberInfo(lobby, members)->Encoded());  // a deep copy: the bags go on changing
   BattleRoom& battle = *battles.rooms.emplace_back(std::make_unique<BattleRoom>(info));
+
+  // Each member gets the address of his own link to the battle server.
   const auto start = Make<TNotifyPvpMatchStart>();
   start->lRoomID = room.lRoomID;
   start->iMapID = room.iMapID;
@@ -98,10 +101,10 @@ BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room) {
   return battle;
 }
 
-void SetBattleSeed(LobbyServer& lobby, uint64_t seed) { lobby.GetData<Battles>().seed = int(seed % (1u << 30)); }
+void SetBattleSeed(LobbyServer& lobby, uint64_t seed) { lobby.GetData<Battles>().lastSeed = int(seed % (1u << 30)); }
 
-void SetNetworkConditions(LobbyServer& lobby, const UdpRelay::Conditions& way) {
-  lobby.GetData<Battles>().conditions = way;
+void SetNetworkConditions(LobbyServer& lobby, const UdpRelay::Conditions& conditions) {
+  lobby.GetData<Battles>().conditions = conditions;
 }
 
 UdpRelay& RelayOf(LobbyServer& lobby, int64_t uin) {
@@ -120,12 +123,12 @@ void RegisterBattles(LobbyServer& server) {
   server.On(E_MSG_ID_SET_WEAPON, OnSetWeapon);
   server.On(E_MSG_ID_GET_MEMBER_INFO_BATCH, OnMemberInfo);
   server.OnPoll([&battles = server.GetData<Battles>()] {
-    const auto stepLinks = [&] {
+    const auto pollLinks = [&] {
       for (const auto& [uin, link] : battles.relays) link->Poll(Clock::Get().MonotonicNs());
     };
-    stepLinks();
+    pollLinks();  // messages to the battle servers
     for (const auto& room : battles.rooms) room->Poll();
-    stepLinks();
+    pollLinks();  // their replies
     std::erase_if(battles.rooms, [](const auto& room) { return room->IsOver(); });
   });
 }

@@ -18,15 +18,15 @@ struct Bounties {  // of one account
 }  // namespace
 
 const Records<TUserTaskInfo>& BountiesOf(LobbyAccount& account) {
-  constexpr int bounty = 2;  // a task type
+  constexpr int bountyType = 2;  // a TTaskInfo::iTaskType
   Bounties& bounties = account.GetData<Bounties>();
   const int64_t today = LobbyServer::Today();
   if (std::exchange(bounties.day, today) != today) {
     bounties.tasks.clear();
     for (const TTaskInfo& row : DataTableMgr::Instance().GetAllTaskInfo()) {
-      if (row.iTaskType != bounty) continue;
+      if (row.iTaskType != bountyType) continue;
       bounties.tasks.push_back(CreateTask(row.iTaskId));
-      bounties.tasks.back()->bTaskState = E_TASK_STATE_PROGRESS;
+      bounties.tasks.back()->bTaskState = E_TASK_STATE_PROGRESS;  // the player doesn't have to accept bounties
     }
   }
   for (const auto& task : bounties.tasks) UpdateDeliveries(account, *task);

@@ -3,4 +3,4 @@
 
 #include "app/lobby/tasks.h"
 
-const Records<TUserTaskInfo>& BountiesOf(LobbyAccount& account);
+const Records<TUserTaskInfo>& BountiesOf(LobbyAccount& account);  // of today, with their present progress

@@ -6,6 +6,7 @@
 #include "app/lobby/login.h"
 #include "app/lobby/mail.h"
 #include "app/lobby/sign_in.h"
+#include "lobby/bag/coins_module.h"
 #include "lobby/global_timer.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "platform/text.h"
@@ -33,11 +34,12 @@ void OnQuerySteps(LobbyClient& client, const TQueryNewbieStepReq&) {
 }
 
 void OnNick(LobbyClient& client, const TModifyNickReq& request) {
-  constexpr std::size_t longest = 12;  // characters
+  constexpr std::size_t maxLength = 12;  // characters
   const std::u16string nick = ToUtf16(request.sNewNick);
-  if (nick.size() > longest) return client.Refuse(E_MSG_ID_MODIFY_NICK, E_SVR_RET_NICK_TOO_LONG);
-  const auto isControl = [](char16_t sign) { return sign < 0x20 || (sign >= 0x7F && sign < 0xA0); };  // a line break
-  if (std::ranges::any_of(nick, isControl)) return client.Refuse(E_MSG_ID_MODIFY_NICK, E_SVR_RET_ERR_INVALIDPARAM);
+  if (nick.size() > maxLength) return client.Refuse(E_MSG_ID_MODIFY_NICK, E_SVR_RET_NICK_TOO_LONG);
+  const auto isControl = [](char16_t sign) { return sign < 0x20 || (sign >= 0x7F && sign < 0xA0); };
+  if (std::ranges::any_of(nick, isControl))  // such as a line break
+    return client.Refuse(E_MSG_ID_MODIFY_NICK, E_SVR_RET_ERR_INVALIDPARAM);
   const LobbyAccount& account = client.Account();
   for (const auto& [name, uin] : client.server.GetData<AccountNames>().uins) {
     if (uin != account.uin && client.server.Account(uin).nick == request.sNewNick)
@@ -59,11 +61,11 @@ void OnReport(LobbyClient&, const TMsgReqReportNewPlayer&) {}  // only for stati
 
 // Gives a new player some coins, items in his warehouse, and a mail with a present.
 void Welcome(LobbyServer& server, LobbyAccount& account) {
-  constexpr int coins = 2, seed = 1001, egg = 60001, hay = 21002, timber = 30202, bread = 30101;
+  constexpr int coins = int(CoinType::LumoCoin), seed = 1001, egg = 60001, hay = 21002, timber = 30202, bread = 30101;
   server.ChangeItems(account, {{coins, 100}, {seed, 1}, {egg, 1}, {hay, 1}, {timber, 5}}, NotifyType_Store);
   const auto mail = Make<TMailData>();
-  mail->sTitle = "欢迎";
-  mail->sContent = "祝你旅途愉快！";
+  mail->sTitle = "欢迎";              // welcome
+  mail->sContent = "祝你旅途愉快！";  // have a good journey
   mail->iMailType = E_MAIL_TYPE_SYS_MAIL;
   mail->iExpireTime = int(GlobalTimer::GetGlobalTimeStamp()) + 7 * 24 * 60 * 60;
   mail->vecAccessoryData = {Make<TItemInfo>()};
@@ -85,8 +87,9 @@ void OnFirstHero(LobbyClient& client, const TMsgReqSelectRoleNewBie& request) {
 }  // namespace
 
 void SkipFirstSteps(LobbyAccount& account) {
-  account.GetData<FirstSteps>().done = {1, 1, 1};
-  if (HeroOf(account) == 0) GiveHero(account, 1101);  // without a hero, he could not play a team's battle
+  constexpr int hero = 1101;
+  account.GetData<FirstSteps>().done = {1, 1, 1};     // the intro, the first hero, and the tutorial
+  if (HeroOf(account) == 0) GiveHero(account, hero);  // the player needs one for the battles of a team
   ClaimTodaysSignIn(account);
 }
 

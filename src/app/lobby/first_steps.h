@@ -6,6 +6,6 @@
 #include "app/lobby/lobby_server.h"
 
 struct FirstSteps {           // of one account
-  std::array<int, 3> done{};  // by kind of tutorial: the last finished step
+  std::array<int, 3> done{};  // by NewbieType: 1 if the player has done this step, otherwise 0
 };
 void SkipFirstSteps(LobbyAccount& account);  // makes it the account of an experienced player

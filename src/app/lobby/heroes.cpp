@@ -11,10 +11,10 @@ using enum E_MSG_ID;
 
 namespace {
 
-struct Heroes {
+struct Heroes {  // of one account
   Records<TCliRoleInfo> owned;
-  int current = 0;  // 0: none yet
-  Ref<TCliRoleInfo> Find(int hero) const {
+  int current = 0;                          // the chosen hero; 0: none yet
+  Ref<TCliRoleInfo> Find(int hero) const {  // null: the account doesn't have this hero
     const auto found = std::ranges::find(owned, hero, &TCliRoleInfo::iRoleID);
     return found == owned.end() ? nullptr : *found;
   }
@@ -36,12 +36,12 @@ bool HasHero(LobbyAccount& account, int hero) { return bool(account.GetData<Hero
 
 Ref<TCliRoleInfo> GiveHero(LobbyAccount& account, int hero) {
   Heroes& heroes = account.GetData<Heroes>();
-  if (const auto known = heroes.Find(hero)) return known;
-  const auto given = Make<TCliRoleInfo>();
-  given->iRoleID = hero;
-  heroes.owned.push_back(given);
+  if (const auto owned = heroes.Find(hero)) return owned;
+  const auto newHero = Make<TCliRoleInfo>();
+  newHero->iRoleID = hero;
+  heroes.owned.push_back(newHero);
   if (heroes.current == 0) heroes.current = hero;
-  return given;
+  return newHero;
 }
 
 static void OnAll(LobbyClient& client, const TMsgReqGetAllRole&) {
@@ -67,12 +67,14 @@ static void OnSelect(LobbyClient& client, const TMsgReqSelectRole& request) {
 static void OnUnlock(LobbyClient& client, const TMsgReqUnlockRole& request) {
   const auto refuse = [&](int code) { client.Refuse(E_MSG_ID_UNLOCK_ROLE, code); };
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(request.iRoleID);
-  if (!row || row->iTypeID != 1) return refuse(E_SVR_RET_ROLE_CONF_NOT_FOUND);  // 1: a hero, and no monster
+  constexpr int heroType = 1;  // a TCharacter_Char::iTypeID. Others are monsters and people
+  if (!row || row->iTypeID != heroType) return refuse(E_SVR_RET_ROLE_CONF_NOT_FOUND);
   if (GetHeroes(client).Find(request.iRoleID)) return refuse(E_SVR_RET_ROLE_EXIST);
-  constexpr int forAnItem = 1;                           // the kind of condition that costs items
+  constexpr int costsItems = 1;                          // a kind of condition
   const auto condition = CellNumbers(row->sCondi, ';');  // "kind;item;count"
-  if (condition.size() != 3 || condition[0] != forAnItem) return refuse(E_SVR_RET_NOT_REACH_CONDITION);
-  if (const int refusal = client.server.Pay(client.Account(), {{condition[1], -condition[2]}})) return refuse(refusal);
+  if (condition.size() != 3 || condition[0] != costsItems) return refuse(E_SVR_RET_NOT_REACH_CONDITION);
+  const LobbyServer::Item price{.id = condition[1], .count = -condition[2]};
+  if (const int refusal = client.server.Pay(client.Account(), {price})) return refuse(refusal);
   const auto hero = GiveHero(client.Account(), request.iRoleID);
   GetHeroes(client).current = hero->iRoleID;
   ReplyWithHero<TMsgResUnlockRole>(client, E_MSG_ID_UNLOCK_ROLE, hero);
@@ -83,19 +85,19 @@ static void OnUpgrade(LobbyClient& client, const TMsgReqUpgradeRole& request) {
   const auto refuse = [&](int code) { client.Refuse(E_MSG_ID_UPGRADE_ROLE, code); };
   const auto hero = GetHeroes(client).Find(request.iRoleID);
   if (!hero) return refuse(E_SVR_RET_ROLE_NOT_FOUND);
-  const int level = hero->nLvl + request.iUpgradeLvl;
-  if (request.iUpgradeLvl < 1 || level > RoleEditing_Module::ROLE_MAX_LEVEL)
+  const int newLevel = hero->nLvl + request.iUpgradeLvl;
+  if (request.iUpgradeLvl < 1 || newLevel > RoleEditing_Module::ROLE_MAX_LEVEL)
     return refuse(E_SVR_RET_MAX_ROLE_LVL_LIMIT);
-  std::vector<LobbyServer::Item> costs;
+  std::vector<LobbyServer::Item> price;  // of all these levels
   const auto& tables = CDTMgr::Instance();
-  for (int step = hero->nLvl + 1; step <= level; ++step) {
-    const int strengthening = tables.DT_Character_Char.GetStrengthenID(hero->iRoleID, step);
-    const auto row = tables.DT_Character_Strength.GetItemByID(strengthening);
+  for (int level = hero->nLvl + 1; level <= newLevel; ++level) {
+    const int rowId = tables.DT_Character_Char.GetStrengthenID(hero->iRoleID, level);
+    const auto row = tables.DT_Character_Strength.GetItemByID(rowId);
     if (!row) return refuse(E_SVR_RET_STRENGTHEN_CFG_ERR);
-    std::ranges::copy(LobbyServer::ParsePrice(row->sUpClassGold), std::back_inserter(costs));
+    std::ranges::copy(LobbyServer::ParsePrice(row->sUpClassGold), std::back_inserter(price));
   }
-  if (const int refusal = client.server.Pay(client.Account(), costs, NotifyType_Store)) return refuse(refusal);
-  hero->nLvl = int16_t(level);
+  if (const int refusal = client.server.Pay(client.Account(), price, NotifyType_Store)) return refuse(refusal);
+  hero->nLvl = int16_t(newLevel);
   ReplyWithHero<TMsgResUpgradeRole>(client, E_MSG_ID_UPGRADE_ROLE, hero);
 }
 

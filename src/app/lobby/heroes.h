@@ -6,4 +6,5 @@
 
 int HeroOf(LobbyAccount& account);  // the chosen hero; 0: the account has none yet
 bool HasHero(LobbyAccount& account, int hero);
-Ref<TCliRoleInfo> GiveHero(LobbyAccount& account, int hero);  // returns an owned one as it is; the first is chosen
+// Returns the hero, also if the account has him already. Its first hero becomes the chosen one.
+Ref<TCliRoleInfo> GiveHero(LobbyAccount& account, int hero);

@@ -4,6 +4,7 @@
 
 #include "app/lobby/first_steps.h"
 #include "core/time/time_util.h"
+#include "lobby/bag/coins_module.h"
 #include "platform/failure.h"
 #include "platform/text.h"
 #include "proto/account.h"
@@ -28,6 +29,7 @@ Ref<TTokenInfo> TokenOf(const LobbyAccount& account) {
   return token;
 }
 
+// Makes an account with the next number.
 Identity& Register(LobbyServer& server, const std::string& name, const std::string& password) {
   AccountNames& names = server.GetData<AccountNames>();
   LobbyAccount& account = server.Account(names.uins[name] = ++names.lastUin);
@@ -53,9 +55,9 @@ void OnRegister(LobbyClient& client, const TMsgRegistryByName& request) {
 }
 
 void OnRegisterGuest(LobbyClient& client, const TMsgRegistryByTourist&) {
-  const int64_t next = client.server.GetData<AccountNames>().lastUin + 1;
+  const int64_t uin = client.server.GetData<AccountNames>().lastUin + 1;  // that Register() will choose
   ReplyWithIdentity(client, E_MSG_ID_REGISTRY_BY_TOURIST,
-                    Register(client.server, Format("guest{0}", next), Format("pass{0}", next)));
+                    Register(client.server, Format("guest{0}", uin), Format("pass{0}", uin)));
 }
 
 void LogIn(LobbyClient& client, E_MSG_ID id, const std::string& name, const std::string& password) {
@@ -79,24 +81,32 @@ void OnLoginByPhone(LobbyClient& client, const TMsgReqLoginByPhone& request) {
   LogIn(client, E_MSG_ID_LOGIN_BY_PHONE, request.sPhoneNumber, request.sPasswd);
 }
 
-// If another client plays on the account already, it is disconnected. The exception is a late request of an old
-// connection: the other client has connected later, and was the last to log in or enter. Then the request is ignored.
+// The account that the login gave this token for. Null: there is none.
+LobbyAccount* FindAccount(LobbyServer& server, const Ref<TTokenInfo>& token) {
+  if (!token) return nullptr;
+  for (const auto& [name, uin] : server.GetData<AccountNames>().uins) {
+    if (TokenOf(server.Account(uin))->sAccessToken == token->sAccessToken) return &server.Account(uin);
+  }
+  return nullptr;
+}
+
 void OnEnterGame(LobbyClient& client, const TMsgReqEnterGame& request) {
-  const auto& uins = client.server.GetData<AccountNames>().uins;
-  const auto known = std::ranges::find_if(uins, [&](const auto& one) {
-    return request.stTokenInfo &&
-           TokenOf(client.server.Account(one.second))->sAccessToken == request.stTokenInfo->sAccessToken;
-  });
-  if (known == uins.end()) return client.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_TOKEN_EXPIRE);
-  LobbyAccount& account = client.server.Account(known->second);
+  LobbyAccount* const found = FindAccount(client.server, request.stTokenInfo);
+  if (!found) return client.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_TOKEN_EXPIRE);
+  LobbyAccount& account = *found;
   Identity& identity = account.GetData<Identity>();
+
+  // Another client that plays on the account is disconnected. The exception is a late request of an old connection: the
+  // other client has connected later, and was the last to log in or enter. Then the request is ignored.
   if (LobbyClient* const other = account.client.Get(); other && other != &client) {
-    if (client.ConnectedBefore(*other) && identity.lastClient.Get() != &client) return;
+    const bool isLateRequest = client.ConnectedBefore(*other) && identity.lastClient.Get() != &client;
+    if (isLateRequest) return;
     other->Push(E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
     other->Close();
   }
   client.EnterAccount(Ref(&account));
   identity.lastClient = &client;
+
   const auto reply = Make<TMsgResEnterGame>();
   reply->lSvrTime = Now();
   reply->lRegistryTM = identity.registeredTime;
@@ -104,15 +114,16 @@ void OnEnterGame(LobbyClient& client, const TMsgReqEnterGame& request) {
   reply->vCurrFinishedStep.assign(steps.begin(), steps.end());
   reply->stBasicInfo = Make<TBasic>();
   reply->stBasicInfo->sName = account.nick;
-  reply->stBasicInfo->uDiamonds = account.OwnedCount(2);  // LumoCoin
-  reply->stBasicInfo->uBean = account.OwnedCount(10);     // LumoBean
+  reply->stBasicInfo->uDiamonds = account.OwnedCount(int(CoinType::LumoCoin));
+  reply->stBasicInfo->uBean = account.OwnedCount(int(CoinType::LumoBeans));
   const auto tickets = Make<TBasicProp>();
-  tickets->iID = 12;  // AdTicket
-  tickets->iNum = account.OwnedCount(12);
+  tickets->iID = int(CoinType::AdTicket);
+  tickets->iNum = account.OwnedCount(tickets->iID);
   reply->stBasicInfo->vecBasicProp = {tickets};
   client.SendReply(E_MSG_ID_ENTER_GAME, reply);
 }
 
+// The heartbeat. The client measures the time until the reply.
 void OnHello(LobbyClient& client, const TMsgReqHello& request) {
   const auto reply = Make<TMsgResHello>();
   reply->iSeq = request.iSeq;
@@ -123,11 +134,11 @@ void OnHello(LobbyClient& client, const TMsgReqHello& request) {
 
 void OnZones(LobbyClient& client, const TMsgReqQueryZoneList&) {
   const auto reply = Make<TMsgResQueryZoneList>();
-  reply->iNewestZone = 1;
+  reply->iNewestZone = 1;  // the only one
   client.SendReply(E_MSG_ID_QUERY_ZONE_LIST, reply);
 }
 
-void OnNotices(LobbyClient& client, const TMsgReqSysNotices&) {  // nothing is new
+void OnNotices(LobbyClient& client, const TMsgReqSysNotices&) {  // there are none
   client.SendReply(E_MSG_ID_SYS_NOTICES, Make<TMsgResSysNotices>());
 }
 

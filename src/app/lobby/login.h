@@ -3,8 +3,8 @@
 
 #include "app/lobby/lobby_server.h"
 
-struct AccountNames {                   // of all accounts
-  std::map<std::string, int64_t> uins;  // the account's number, by the name for the login
-  int64_t lastUin = 100'000;            // the last number that was given to an account
+struct AccountNames {                   // of the server
+  std::map<std::string, int64_t> uins;  // the numbers of the registered accounts, by the name for the login
+  int64_t lastUin = 100'000;            // the last number that an account got
 };
 LobbyAccount& AccountOf(LobbyServer& server, const std::string& name);  // throws a Failure if there is none

@@ -4,6 +4,7 @@
 
 #include "config/tables.h"
 #include "config/tables/items.h"
+#include "lobby/bag/coins_module.h"
 #include "proto/shop.h"
 
 using enum E_MSG_ID;
@@ -12,30 +13,29 @@ namespace {
 
 struct Shelves {  // of one account
   Ref<TMsgResHHZStore> store;
-  std::size_t offeredCount = 0;  // the number of goods that he has shown so far
+  std::size_t offeredCount = 0;  // goods that he has offered so far
 };
 
-// Shows the next three goods of the table, from its start again after the last one.
+// Offers the next three goods of the table. After the last one, the first one comes again.
 void Restock(Shelves& shelves) {
-  constexpr std::size_t places = 3;
+  constexpr std::size_t offerCount = 3;
   std::vector<int> goods;
   for (const TSaleItem& row : CDTMgr::Instance().DT_SaleItem.GetAllData()) {
     if (row.iSaleType == EN_SALE_TYPE_HHZ) goods.push_back(row.iID);
   }
   shelves.store->vecSaleID.clear();
-  for (std::size_t i = 0; i < places && !goods.empty(); ++i) {
+  for (std::size_t i = 0; i < offerCount && !goods.empty(); ++i) {
     shelves.store->vecSaleID.push_back(goods[shelves.offeredCount++ % goods.size()]);
   }
 }
 
 Shelves& GetShelves(LobbyClient& client) {
-  constexpr int coins = 2;
   Shelves& shelves = client.Account().GetData<Shelves>();
   if (shelves.store) return shelves;
   shelves.store = Make<TMsgResHHZStore>();
   shelves.store->shFreeCnt = 1;
-  shelves.store->iNextRefreshCost = 20;  // coins
-  shelves.store->iCoinID = coins;
+  shelves.store->iNextRefreshCost = 20;
+  shelves.store->iCoinID = int(CoinType::LumoCoin);
   Restock(shelves);
   return shelves;
 }
@@ -44,6 +44,7 @@ void OnStore(LobbyClient& client, const TMsgReqHHZStore&) {
   client.SendReply(E_MSG_ID_HHZ_STORE, GetShelves(client).store);
 }
 
+// New goods are free once, and for an ad. Otherwise they cost coins.
 void OnRestock(LobbyClient& client, const TMsgReqHHZStoreRefresh& request) {
   Shelves& shelves = GetShelves(client);
   TMsgResHHZStore& store = *shelves.store;
@@ -67,7 +68,8 @@ bool MerchantOffers(LobbyClient& client, int sale) {
 }
 
 void TakeFromMerchant(LobbyClient& client, int sale) {
-  std::ranges::replace(GetShelves(client).store->vecSaleID, sale, 0);
+  constexpr int emptyPlace = 0;
+  std::ranges::replace(GetShelves(client).store->vecSaleID, sale, emptyPlace);
 }
 
 void RegisterMerchant(LobbyServer& server) {

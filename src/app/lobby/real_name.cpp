@@ -7,7 +7,7 @@ using enum E_MSG_ID;
 namespace {
 
 struct AgeCheck {  // of one account
-  int status = 0;  // 0: not checked yet
+  int status = 0;  // an EN_AUTH_TYPE; 0: not checked yet
 };
 
 void OnVerify(LobbyClient& client, const TMsgReqAntiAuthentication& request) {
@@ -25,10 +25,11 @@ void OnQueryRealName(LobbyClient& client, const TMsgReqQueryRealNameAuth&) {
 }  // namespace
 
 void EndPlayTime(LobbyServer& server) {
-  const auto notice = Make<TMsgNotifyAnti>();
-  notice->iType = RealName_Module::MustStop;
-  notice->iTips = 10003;  // the row of Global with the text
-  server.PushToAll(E_MSG_ID_PUSH_MSG_ANTI, *notice);
+  constexpr int playTimeIsOver = 10003;  // the row of Global with the text
+  const auto notification = Make<TMsgNotifyAnti>();
+  notification->iType = RealName_Module::MustStop;
+  notification->iTips = playTimeIsOver;
+  server.PushToAll(E_MSG_ID_PUSH_MSG_ANTI, *notification);
 }
 
 void RegisterRealName(LobbyServer& server) {

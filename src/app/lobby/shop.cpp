@@ -7,6 +7,7 @@
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
+#include "lobby/bag/coins_module.h"
 #include "proto/counts.h"
 #include "proto/shop.h"
 
@@ -14,10 +15,10 @@ using enum E_MSG_ID;
 
 namespace {
 
-struct Purchases {            // of an account
+struct Purchases {            // of one account, and one day
   std::map<int, int> bought;  // counts by offer
-  int64_t day = 0;            // of these counts
-  int adRefreshesLeft = 3;    // how often the player can still renew the offers of the ad shop today
+  int64_t day = 0;
+  int adRefreshesLeft = 3;  // how often the player can still renew the offers of the ad shop
 };
 Purchases& GetPurchases(LobbyClient& client) {
   auto& purchases = client.Account().GetData<Purchases>();
@@ -26,10 +27,10 @@ Purchases& GetPurchases(LobbyClient& client) {
   return purchases;
 }
 
-// How often the player has bought this today. A hero that he owns counts as sold out.
+// How often the player has bought this offer today. A hero that he owns counts as sold out.
 int BoughtToday(LobbyClient& client, const TSaleItem& row) {
-  const bool isKnown = row.iItemType == E_SERVER_ITEM_TYPE_ROLE && HasHero(client.Account(), row.iItemId);
-  return isKnown ? row.iLimitBuyNum : GetPurchases(client).bought[row.iID];
+  const bool isOwnedHero = row.iItemType == E_SERVER_ITEM_TYPE_ROLE && HasHero(client.Account(), row.iItemId);
+  return isOwnedHero ? row.iLimitBuyNum : GetPurchases(client).bought[row.iID];
 }
 
 Ref<TSaleItemInfo> CreateSaleInfo(const TSaleItem& row, int bought) {
@@ -54,7 +55,8 @@ Ref<TSaleItemInfo> CreateSaleInfo(const TSaleItem& row, int bought) {
 static void OnList(LobbyClient& client, const TMsgReqQuerySaleItemList& request) {
   Purchases& purchases = GetPurchases(client);
   const auto rows = CDTMgr::Instance().DT_SaleItem.GetAllData();
-  if (request.eSaleType == EN_SALE_TYPE_AD && request.iRefreshFlag == 1) {
+  const bool renewsAdShop = request.eSaleType == EN_SALE_TYPE_AD && request.iRefreshFlag == 1;
+  if (renewsAdShop) {  // the player can buy the same offers again
     if (purchases.adRefreshesLeft < 1) return client.Refuse(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_SALE_INVALID);
     --purchases.adRefreshesLeft;
     for (const TSaleItem& row : rows) {
@@ -67,7 +69,8 @@ static void OnList(LobbyClient& client, const TMsgReqQuerySaleItemList& request)
   reply->iADFreshCnt = purchases.adRefreshesLeft;
   reply->vSaleItemList = std::vector<Ref<TSaleItemList>>();
   for (const TSaleItem& row : rows) {
-    if (row.iSaleType == 0 || (request.eSaleType != EN_SALE_TYPE_ALL && row.iSaleType != request.eSaleType)) continue;
+    const bool isRequested = request.eSaleType == EN_SALE_TYPE_ALL || row.iSaleType == request.eSaleType;
+    if (row.iSaleType == 0 || !isRequested) continue;  // 0: in no shop
     auto& lists = reply->vSaleItemList;
     auto list = std::ranges::find(lists, row.iSaleType, &TSaleItemList::eSaleType);
     if (list == lists.end()) {
@@ -79,25 +82,28 @@ static void OnList(LobbyClient& client, const TMsgReqQuerySaleItemList& request)
   client.SendReply(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
 }
 
-// If the price is 0, the player has watched an ad for it: in the ad shop, or at the merchant (bAdFree).
+// If the price is 0, the player has watched an ad instead: in the ad shop, or at the merchant (bAdFree).
 static void OnBuy(LobbyClient& client, const TMsgReqBuySaleItem& request) {
   const auto refuse = [&](int code) { client.Refuse(E_MSG_ID_BUY_SALE_ITEM, code); };
   const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(request.iSaleId);
   if (!row) return refuse(E_SVR_RET_SALE_CONF_NOT_FOUND);
   const int bought = BoughtToday(client, *row);
-  constexpr int most = 9999;  // at once, or the products below may overflow
+  constexpr int maxTimes = 9999;  // in one purchase. With more, the products below might overflow
   const int times = request.iBuyNum;
-  if (times < 1 || times > most || (row->iLimitBuyNum > 0 && times > row->iLimitBuyNum - bought))
-    return refuse(E_SVR_RET_SALE_INVALID);
-  const bool isMerchants = row->iSaleType == EN_SALE_TYPE_HHZ;
-  if (isMerchants && !MerchantOffers(client, row->iID)) return refuse(E_SVR_RET_SALE_INVALID);
+  const bool isOverLimit = row->iLimitBuyNum > 0 && times > row->iLimitBuyNum - bought;
+  if (times < 1 || times > maxTimes || isOverLimit) return refuse(E_SVR_RET_SALE_INVALID);
+  const bool isFromMerchant = row->iSaleType == EN_SALE_TYPE_HHZ;
+  if (isFromMerchant && !MerchantOffers(client, row->iID)) return refuse(E_SVR_RET_SALE_INVALID);
+
   const bool isHero = row->iItemType == E_SERVER_ITEM_TYPE_ROLE;
-  const int price = isMerchants && request.bAdFree ? 0 : row->iSaleMoney * times;
+  const int price = isFromMerchant && request.bAdFree ? 0 : row->iSaleMoney * times;
   std::vector<LobbyServer::Item> trade{{row->iPriceType, -price}};
   if (!isHero) trade.push_back({row->iItemId, row->iItemNum * times});
-  if (const int refusal = client.server.Give(client.Account(), trade, price == 0)) return refuse(refusal);
+  const bool hasWatchedAd = price == 0;
+  if (const int refusal = client.server.Give(client.Account(), trade, hasWatchedAd)) return refuse(refusal);
   if (isHero) GiveHero(client.Account(), row->iItemId);
-  if (isMerchants) TakeFromMerchant(client, row->iID);
+  if (isFromMerchant) TakeFromMerchant(client, row->iID);
+
   const auto item = Make<TItemInfo>();
   item->iItemId = row->iItemId;
   item->iItemCount = row->iItemNum * times;
@@ -111,8 +117,9 @@ static void OnBuy(LobbyClient& client, const TMsgReqBuySaleItem& request) {
 }
 
 static void OnAdWatched(LobbyClient& client, const TMsgReqWatchAD&) {
-  constexpr int ticket = 12, perAd = 2008;  // perAd: the row of Global with the number of tickets
-  client.server.ChangeItems(client.Account(), {{ticket, CDTMgr::Instance().DT_Global.Number(perAd).value_or(0)}});
+  constexpr int ticketsPerAd = 2008;  // a row of Global
+  const int tickets = CDTMgr::Instance().DT_Global.Number(ticketsPerAd).value_or(0);
+  client.server.ChangeItems(client.Account(), {{int(CoinType::AdTicket), tickets}});
   client.SendReply(E_MSG_ID_WATCH_AD, Make<TMsgResWatchAD>());
 }
 

@@ -11,9 +11,9 @@ using enum E_MSG_ID;
 
 namespace {
 
-struct SignIns {
-  int claimedDays = 0;       // claimed so far
-  int64_t lastClaimDay = 0;  // the day of the last claim
+struct SignIns {  // of one account
+  int claimedDays = 0;
+  int64_t lastClaimDay = 0;
 };
 
 template <class Reply>
@@ -29,7 +29,7 @@ void OnState(LobbyClient& client, const TMsgReqSignPanel&) {
   ReplyWithState<TMsgResSignPanel>(client, E_MSG_ID_SIGN_PANEL);
 }
 
-void GiveAndNotify(LobbyClient& client, int hero) {
+void GiveHeroAndNotify(LobbyClient& client, int hero) {
   GiveHero(client.Account(), hero);
   const auto item = Make<TChangeItem>();
   item->iID = hero;
@@ -42,18 +42,18 @@ void OnClaim(LobbyClient& client, const TMsgReqGetSignAward&) {
   const auto row = CDT_Activity_SignSevenDay::Instance().GetSignDataByDay(signIns.claimedDays + 1);
   if (signIns.lastClaimDay == LobbyServer::Today() || !row)
     return client.Refuse(E_MSG_ID_GET_SIGN_AWARD, E_SVR_RET_ERR_INVALIDPARAM);
-  std::vector<LobbyServer::Item> award;
+  std::vector<LobbyServer::Item> items;
   std::vector<int> heroes;
   for (const auto& [kind, id, count] : CellItems(row->sAward)) {
     if (kind == E_SERVER_ITEM_TYPE_ROLE)
       heroes.push_back(id);
     else
-      award.push_back({id, count});
+      items.push_back({id, count});
   }
-  if (const int refusal = client.server.Give(client.Account(), award))
+  if (const int refusal = client.server.Give(client.Account(), items))
     return client.Refuse(E_MSG_ID_GET_SIGN_AWARD, refusal);
-  for (const int hero : heroes) GiveAndNotify(client, hero);
-  signIns = {signIns.claimedDays + 1, LobbyServer::Today()};
+  for (const int hero : heroes) GiveHeroAndNotify(client, hero);
+  signIns = {.claimedDays = signIns.claimedDays + 1, .lastClaimDay = LobbyServer::Today()};
   ReplyWithState<TMsgResGetSignAward>(client, E_MSG_ID_GET_SIGN_AWARD);
 }
 

@@ -3,4 +3,5 @@
 
 #include "app/lobby/lobby_server.h"
 
-void ClaimTodaysSignIn(LobbyAccount& account);  // without a reward. Keeps the window from opening in the town
+// Marks today's reward as claimed, without giving it. So the window doesn't open by itself in the town.
+void ClaimTodaysSignIn(LobbyAccount& account);

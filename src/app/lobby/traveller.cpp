@@ -12,10 +12,13 @@ using enum E_MSG_ID;
 
 namespace {
 
+constexpr uint8_t inTown = 0, onTour = 1;         // values of TTumeimeiInfo::Status
+constexpr uint8_t notClaimed = 0, isClaimed = 1;  // values of TTumeimeiInfo::AwardStatus, for the daily present
+
 struct Traveller {  // of one account
   Ref<TTumeimeiInfo> tour;
-  std::size_t animals = 0;  // the number that she has brought so far
-  int64_t day = 0;          // of the client's last query
+  std::size_t animalCount = 0;  // the animals that she has brought so far
+  int64_t lastQueryDay = 0;
 };
 
 int64_t Now() { return TimeUtil::GetTimestampByDataTime(DateTime::Now()); }
@@ -28,10 +31,11 @@ Ref<TItemInfo> CreateItem(int id, int count) {
   return item;
 }
 
-int Give(LobbyClient& client, const Records<TItemInfo>& items, bool hasWatchedAd = false) {
-  std::vector<LobbyServer::Item> given;
-  for (const auto& item : items) given.push_back({item->iItemId, item->iItemCount});
-  return client.server.Give(client.Account(), given, hasWatchedAd);
+// Returns 0, or an error code.
+int GiveItems(LobbyClient& client, const Records<TItemInfo>& records, bool hasWatchedAd = false) {
+  std::vector<LobbyServer::Item> items;
+  for (const auto& record : records) items.push_back({record->iItemId, record->iItemCount});
+  return client.server.Give(client.Account(), items, hasWatchedAd);
 }
 
 Traveller& GetTraveller(LobbyClient& client) {
@@ -43,11 +47,11 @@ Traveller& GetTraveller(LobbyClient& client) {
   return traveller;
 }
 
-// Takes the next animal of the table.
+// The next animal of the table comes with her. After the last one, the first one comes again.
 void BringAnimal(Traveller& traveller) {
   const auto events = DataTableMgr::Instance().GetAllAnimalTasks();
   if (events.empty()) return;
-  const TAnimalTask& event = events[traveller.animals++ % events.size()];
+  const TAnimalTask& event = events[traveller.animalCount++ % events.size()];
   traveller.tour->iZoonID = event.iNpcID;
   traveller.tour->iEventID = event.iEventID;
 }
@@ -55,12 +59,12 @@ void BringAnimal(Traveller& traveller) {
 void OnTour(LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
   Traveller& traveller = GetTraveller(client);
   TTumeimeiInfo& tour = *traveller.tour;
-  if (tour.Status != 0 && Now() >= tour.uComeBackTM) {
-    tour.Status = 0;
+  if (tour.Status != inTown && Now() >= tour.uComeBackTM) {
+    tour.Status = inTown;
     BringAnimal(traveller);
   }
-  // On a new day, there is a new present.
-  if (std::exchange(traveller.day, LobbyServer::Today()) != LobbyServer::Today()) tour.AwardStatus = 0;
+  const int64_t today = LobbyServer::Today();
+  if (std::exchange(traveller.lastQueryDay, today) != today) tour.AwardStatus = notClaimed;
   tour.uLastRefreshTM = Now();
   const auto reply = Make<TMsgResGetTumeimeiNpcInfo>();
   reply->stTumeimeiInfo = Ref(&tour);
@@ -68,46 +72,46 @@ void OnTour(LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
 }
 
 void OnDispatch(LobbyClient& client, const TMsgReqDispatchTour& request) {
-  constexpr int length = 60;  // s
+  constexpr int tourSeconds = 60;
   TTumeimeiInfo& tour = *GetTraveller(client).tour;
-  if (tour.Status != 0) return client.Refuse(E_MSG_ID_DISPATCH_TOUR, E_SVR_RET_FAILED);
+  if (tour.Status != inTown) return client.Refuse(E_MSG_ID_DISPATCH_TOUR, E_SVR_RET_FAILED);
   if (!client.server.ChangeItems(client.Account(), {{request.iCostItemID, -request.iCostItemCnt}}))
     return client.Refuse(E_MSG_ID_DISPATCH_TOUR, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
-  tour.Status = 1;
-  tour.iZoonID = 0;
+  tour.Status = onTour;
+  tour.iZoonID = 0;  // the last animal leaves
   tour.uTourTM = Now();
-  tour.uComeBackTM = Now() + length;
+  tour.uComeBackTM = Now() + tourSeconds;
   const auto reply = Make<TMsgResDispatchTour>();
   reply->stTumeimeiInfo = Ref(&tour);
   client.SendReply(E_MSG_ID_DISPATCH_TOUR, reply);
 }
 
+// The player chooses one of the two rewards that the animal offers.
 void OnAnimalEvent(LobbyClient& client, const TMsgReqDoAnimalEvent& request) {
   TTumeimeiInfo& tour = *GetTraveller(client).tour;
   const auto row = CDTMgr::Instance().DT_AnimalTask.GetItemByEventID(request.iEventID);
-  const std::string_view effects[] = {row ? row->sOpEffects1 : "", row ? row->sOpEffects2 : ""};
-  const std::size_t choice = request.Opt - std::size_t(1);
-  if (tour.iZoonID == 0 || tour.iEventID != request.iEventID || choice >= std::size(effects) ||
-      effects[choice].empty()) {
-    return client.Refuse(E_MSG_ID_DO_ANIMAL_EVENT, E_SVR_RET_FAILED);
-  }
+  std::string_view chosenReward;  // a cell
+  if (row && request.Opt == 1) chosenReward = row->sOpEffects1;
+  if (row && request.Opt == 2) chosenReward = row->sOpEffects2;
+  const bool isHere = tour.iZoonID != 0 && tour.iEventID == request.iEventID;
+  if (!isHere || chosenReward.empty()) return client.Refuse(E_MSG_ID_DO_ANIMAL_EVENT, E_SVR_RET_FAILED);
   const auto reply = Make<TMsgResDoAnimalEvent>();
-  for (const CellItem& award : CellItems(effects[choice]))
-    reply->vecRewards.push_back(CreateItem(award.id, award.count));
-  if (const int refusal = Give(client, reply->vecRewards)) return client.Refuse(E_MSG_ID_DO_ANIMAL_EVENT, refusal);
+  for (const CellItem& award : CellItems(chosenReward)) reply->vecRewards.push_back(CreateItem(award.id, award.count));
+  if (const int refusal = GiveItems(client, reply->vecRewards)) return client.Refuse(E_MSG_ID_DO_ANIMAL_EVENT, refusal);
   tour.iZoonID = 0;
   client.SendReply(E_MSG_ID_DO_ANIMAL_EVENT, reply);
 }
 
 void OnDayAward(LobbyClient& client, const TMsgReqGetNpcDayAward& request) {
   TTumeimeiInfo& tour = *GetTraveller(client).tour;
-  if (tour.AwardStatus != 0) return client.Refuse(E_MSG_ID_GET_NPC_DAY_AWARD, E_SVR_RET_FAILED);
+  if (tour.AwardStatus == isClaimed) return client.Refuse(E_MSG_ID_GET_NPC_DAY_AWARD, E_SVR_RET_FAILED);
   const auto reply = Make<TMsgResGetNpcDayAward>();
+  const int times = request.bAdDouble ? 2 : 1;
   for (const auto& item : tour.vecDayAward)
-    reply->vecRewards.push_back(CreateItem(item->iItemId, item->iItemCount * (request.bAdDouble ? 2 : 1)));
-  if (const int refusal = Give(client, reply->vecRewards, request.bAdDouble))
+    reply->vecRewards.push_back(CreateItem(item->iItemId, item->iItemCount * times));
+  if (const int refusal = GiveItems(client, reply->vecRewards, request.bAdDouble))
     return client.Refuse(E_MSG_ID_GET_NPC_DAY_AWARD, refusal);
-  tour.AwardStatus = 1;
+  tour.AwardStatus = isClaimed;
   client.SendReply(E_MSG_ID_GET_NPC_DAY_AWARD, reply);
 }
 

@@ -18,18 +18,18 @@ static void OnQuery(LobbyClient& client, const TMsgReqResDownload&) {
 void RegisterUpdate(LobbyServer& server) { server.On(E_MSG_ID_RES_DOWNLOAD, OnQuery); }
 
 static std::string CheckSum(const std::string& bytes) {
-  char text[9];
+  char text[9];  // 8 digits, and the end
   std::snprintf(text, sizeof text, "%08x", Crc32(bytes));
   return text;
 }
 
 void PublishTables(LobbyServer& lobby, WebServer& web, const std::string& data) {
-  constexpr const char* page = "/all_table_data.zip";
+  constexpr const char* path = "/all_table_data.zip";
   const std::string archive = MakeZip({{"data.bytes", data, {}}});
-  web.Put(page, {{.bytes = archive}});
+  web.Put(path, {{.bytes = archive}});
   const auto file = Make<TResFileData>();
   file->eResType = E_RES_PKG_TYPE_CONF;
-  file->sUrl = web.Url(page);
+  file->sUrl = web.Url(path);
   file->iFileSize = int(archive.size());
   file->sZipCRC = CheckSum(archive);
   file->sCRC = CheckSum(data);

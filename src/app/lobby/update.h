@@ -9,9 +9,9 @@
 class LobbyServer;
 class WebServer;
 
-struct CurrentFiles {
+struct CurrentFiles {  // of the server
   Records<TResFileData> all;
 };
 
-// Makes these tables the newest ones, and puts them on the web server.
+// Makes these tables the newest ones, and puts them on the web server. data: the bytes of the file with all tables.
 void PublishTables(LobbyServer& lobby, WebServer& web, const std::string& data);
