@@ -1,4 +1,4 @@
-// An account's bag. Its first six places are the shortcut bar, the others are boxes.
+// An account's bag. Its first six slots are the shortcut bar, the others are boxes.
 #include <algorithm>
 #include <utility>
 
@@ -12,7 +12,7 @@ using enum E_MSG_ID;
 
 namespace {
 
-constexpr int stack = BackPack_Module::maxStack, firstBox = BackPack_Module::shortcutCount;
+constexpr int maxStack = BackPack_Module::maxStack, firstBox = BackPack_Module::shortcutCount;
 using Bag = std::map<int, Ref<TBagSlot>>;
 
 int Capacity() { return BackPack_Module::Capacity().value_or(0); }
@@ -28,23 +28,24 @@ void NotifyChange(LobbyClient& client, const TBagSlot& slot, int change) {
   client.PushChange(NotifyType_Item, item);
 }
 
-// The place for new items: a stack with room for all of them, or else the first free place. Food, seeds and materials
-// (sort types below 4) may get a place on the shortcut bar. Tools, weapon parts and others only get a box. Null: the
-// bag is full.
+// The slot for new items: a stack with room for all of them, or else the first free slot. Food, seeds and materials may
+// come onto the shortcut bar. Tools, weapon parts and others only get a box. Null: the bag is full.
 Ref<TBagSlot> SlotFor(LobbyAccount& account, const TMsgReqGetItem& item, const TItem& row) {
+  constexpr int firstSortTypeForBoxes = 4;
   Bag& bag = account.bag;
   const bool isTool = BackPack_Module::IsTool(item.iItemID);
   for (const auto& [index, slot] : bag) {
-    if (!isTool && slot->iItemID == item.iItemID && slot->iItemCount + item.iItemCount <= stack) return slot;
+    if (!isTool && slot->iItemID == item.iItemID && slot->iItemCount + item.iItemCount <= maxStack) return slot;
   }
-  int index = row.iItemSortType < 4 ? 0 : firstBox;
+  int index = row.iItemSortType < firstSortTypeForBoxes ? 0 : firstBox;
   while (bag.contains(index)) ++index;
   if (index >= Capacity()) return nullptr;
   const auto slot = bag[index] = Make<TBagSlot>();
   slot->iItemID = item.iItemID;
   slot->usIndex = index;
   slot->shWear = item.shWear;
-  slot->lUniqID = item.lUniqID != 0 || !isTool ? item.lUniqID : ++account.lastToolId;
+  const bool needsNumber = isTool && item.lUniqID == 0;
+  slot->lUniqID = needsNumber ? ++account.lastToolId : item.lUniqID;
   return slot;
 }
 
@@ -56,12 +57,12 @@ void OnList(LobbyClient& client, const TMsgReqBagList&) {
   client.SendReply(E_MSG_ID_GET_BAG_LIST, reply);
 }
 
-void Change(LobbyClient& client, TBagSlot& slot, int count) {
+void ChangeCount(LobbyClient& client, TBagSlot& slot, int count) {
   slot.iItemCount += count;
   NotifyChange(client, slot, count);
 }
 
-// One item comes into the bag, or leaves it (a count below 0).
+// Items of one kind come into the bag, or leave the slot that the request names (a count below 0).
 void OnChange(LobbyClient& client, const TMsgReqGetItem& request) {
   Bag& bag = client.Account().bag;
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(request.iItemID);
@@ -69,15 +70,15 @@ void OnChange(LobbyClient& client, const TMsgReqGetItem& request) {
   Ref<TBagSlot> slot;
   if (request.iItemCount > 0) {
     slot = SlotFor(client.Account(), request, *row);
-  } else if (const auto found = bag.find(request.usIndex); found != bag.end()) {
-    const bool isMeant = found->second->iItemID == request.iItemID && found->second->lUniqID == request.lUniqID;
-    if (isMeant && found->second->iItemCount + request.iItemCount >= 0) slot = found->second;
+    if (!slot) return client.Refuse(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_BAG_ITEM_FULL);
+  } else {
+    const auto found = bag.find(request.usIndex);
+    if (found != bag.end()) slot = found->second;
+    const bool hasItems = slot && slot->iItemID == request.iItemID && slot->lUniqID == request.lUniqID &&
+                          slot->iItemCount + request.iItemCount >= 0;
+    if (!hasItems) return client.Refuse(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_BAG_POS_NOT_FOUND);
   }
-  if (!slot) {
-    return client.Refuse(E_MSG_ID_CHANGE_ITEM_NUM,
-                         request.iItemCount > 0 ? E_SVR_RET_BAG_ITEM_FULL : E_SVR_RET_BAG_POS_NOT_FOUND);
-  }
-  Change(client, *slot, request.iItemCount);
+  ChangeCount(client, *slot, request.iItemCount);
   const auto reply = Make<TMsgRspGetItem>();
   reply->iItemID = slot->iItemID;
   reply->iItemCount = request.iItemCount;
@@ -88,25 +89,26 @@ void OnChange(LobbyClient& client, const TMsgReqGetItem& request) {
   client.SendReply(E_MSG_ID_CHANGE_ITEM_NUM, reply);
 }
 
+// Exchanges the content of two slots. Both may be empty.
 void OnSwap(LobbyClient& client, const TMsgReqSwapBagItem& request) {
   Bag& bag = client.Account().bag;
   const int first = request.usIndex1, second = request.usIndex2;
   const auto exists = [](int index) { return index >= 0 && index < Capacity(); };
   if (!exists(first) || !exists(second)) return client.Refuse(E_MSG_ID_BAG_SWAP, E_SVR_RET_BAG_POS_ERROR);
-  auto one = bag.extract(first), other = bag.extract(second);
-  const auto put = [&](auto& from, int index) {
-    const auto slot = from ? from.mapped() : Make<TBagSlot>();
+  auto ofFirst = bag.extract(first), ofSecond = bag.extract(second);
+  const auto putInto = [&](int index, auto& content) {
+    const auto slot = content ? content.mapped() : Make<TBagSlot>();  // the reply also has a record for an empty slot
     slot->usIndex = index;
-    if (from) bag[index] = slot;
+    if (content) bag[index] = slot;
     return slot;
   };
   const auto reply = Make<TMsgRspSwapBagItem>();
-  reply->stSolt1 = put(other, first);
-  reply->stSolt2 = put(one, second);
+  reply->stSolt1 = putInto(first, ofSecond);
+  reply->stSolt2 = putInto(second, ofFirst);
   client.SendReply(E_MSG_ID_BAG_SWAP, reply);
 }
 
-// Leaves the shortcut bar alone. Sorts the boxes by item id, and puts equal items together.
+// Sorts the boxes by item id, and puts equal items together. The shortcut bar stays as it is.
 void OnTidy(LobbyClient& client, const TMsgReqTidyBag&) {
   Bag& bag = client.Account().bag;
   std::vector<Ref<TBagSlot>> boxes;
@@ -116,10 +118,11 @@ void OnTidy(LobbyClient& client, const TMsgReqTidyBag&) {
   std::ranges::stable_sort(boxes, {}, [](const auto& slot) { return slot->iItemID; });
   int index = firstBox;
   for (const auto& slot : boxes) {
-    const auto last = bag.find(index - 1);
-    if (last != bag.end() && last->first >= firstBox && last->second->iItemID == slot->iItemID && slot->lUniqID == 0) {
-      const int moved = std::min(stack - last->second->iItemCount, slot->iItemCount);
-      last->second->iItemCount += moved;
+    const Ref<TBagSlot> last = index > firstBox ? bag.at(index - 1) : nullptr;
+    const bool isStackable = slot->lUniqID == 0;
+    if (last && last->iItemID == slot->iItemID && isStackable) {
+      const int moved = std::min(maxStack - last->iItemCount, slot->iItemCount);
+      last->iItemCount += moved;
       slot->iItemCount -= moved;
       if (slot->iItemCount == 0) continue;
     }
@@ -138,17 +141,14 @@ void OnBatchChange(LobbyClient& client, const TMsgReqBatchChangeItemNum& request
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item->iItemID);
     if (!row || item->iItemCount == 0) continue;
     const bool isWare = BackPack_Module::IsWarehouseItem(row->iID);
-    if (item->iItemCount > 0 && !isWare && !client.Account().balances.contains(row->iID)) {
-      const bool isNewTool = BackPack_Module::IsTool(row->iID) && item->lUniqID == 0;
-      const auto slot = isNewTool ? nullptr : SlotFor(client.Account(), *item, *row);
-      if (slot)
-        Change(client, *slot, item->iItemCount);
-      else  // a place for each new tool; without room, behind the last box
-        client.server.ChangeItems(client.Account(), {{row->iID, item->iItemCount}});
-      continue;
-    }
-    client.server.ChangeItems(client.Account(), {{row->iID, item->iItemCount}},
-                              isWare ? NotifyType_Store : NotifyType_Item);
+    const bool isNewInBag = item->iItemCount > 0 && !isWare && !client.Account().HasBalance(row->iID);
+    const bool isNewTool = BackPack_Module::IsTool(row->iID) && item->lUniqID == 0;
+    const auto slot = isNewInBag && !isNewTool ? SlotFor(client.Account(), *item, *row) : nullptr;
+    if (slot)
+      ChangeCount(client, *slot, item->iItemCount);
+    else  // new tools get a box each. If the bag is full, items come behind its last box, so that none is lost
+      client.server.ChangeItems(client.Account(), {{row->iID, item->iItemCount}},
+                                isWare ? NotifyType_Store : NotifyType_Item);
   }
   const auto reply = Make<TMsgResBatchChangeItemNum>();
   client.SendReply(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, reply);

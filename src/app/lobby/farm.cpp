@@ -1,4 +1,3 @@
-// An account's farm. Crops grow by the clock, also while the player is away.
 #include "app/lobby/farm.h"
 
 #include <algorithm>
@@ -16,44 +15,46 @@ using enum E_MSG_ID;
 
 namespace {
 
-struct Soil {
+struct Soil {                 // a plot
   int plant = 0;              // the seed's item id; 0: nothing grows here
   std::size_t stage = 0;      // finished stages of growth
   int64_t nextStageTime = 0;  // when the next one is finished, in Unix seconds
   bool isFertilised = false;
-  int growthPercent = 0;  // %: the trophies' effect on the growth, as it was when the seed was sown
+  int growthPercent = 0;  // how much faster it grows, thanks to the trophies that the player had when he sowed it
 };
 
-struct Farm {
-  int unlockedCount = 3;  // plots
+struct Farm {  // of one account
+  int unlockedCount = 3;
   std::array<Soil, Farm_Module::MaxSoildNum> soils;
-  // id: from 1 on. Null: locked, or there is none.
+  // id: from 1 on. Returns null for a locked plot, or if there is none.
   Soil* Find(int id) { return id >= 1 && id <= unlockedCount ? &soils[std::size_t(id - 1)] : nullptr; }
 };
 Farm& GetFarm(LobbyClient& client) { return client.Account().GetData<Farm>(); }
 
 int64_t Now() { return DateTime::UtcNow().ticks / DateTime::ticksPerSecond; }
 
-struct Crop {  // the table's row for a plot's plant
+// How a plot's plant grows, from the tables.
+struct Crop {
   explicit Crop(const Soil& soil) : row(CDTMgr::Instance().DT_FarmItem.GetItemByID(soil.plant)) {
     if (row) stages = CDTMgr::SpliteStrToInt(row->sGrowStage, ';'), times = CDTMgr::SpliteStrToInt(row->sGrowTime, ';');
   }
-  Row<TFarmItem> row;
-  std::vector<int> stages, times;  // from cells like "1;2;3": the plant's status after each stage, and its length in s
+  Row<TFarmItem> row;       // null: the tables don't have this plant
+  std::vector<int> stages;  // an EN_PLANT_STATUS after each stage, from a cell like "1;2;3"
+  std::vector<int> times;   // s: the length of each stage
   bool IsRipe(const Soil& soil) const { return soil.plant != 0 && soil.stage >= stages.size(); }
-  int SecondsToStage(std::size_t stage, const Soil& soil) const {
+  int StageSeconds(std::size_t stage, const Soil& soil) const {
     return times[stage] * 100 / (100 + soil.growthPercent);
   }
 };
 
 int TrophyGrowthPercent(LobbyAccount& account) {
-  int faster = 0;
+  int percent = 0;
   for (const auto& trophy : MuseumOf(account)->vCupList) {
     const auto row = CDTMgr::Instance().DT_Cup.GetItemByID(trophy->iCupID);
-    const GoodData gain = row ? CDT_Goods_Goods::GetGoodData(row->sValue) : GoodData();
-    if (gain.goodType == "GrowSpeed%") faster += int(gain.value / 100);  // 100 are 1 %
+    const GoodData bonus = row ? CDT_Goods_Goods::GetGoodData(row->sValue) : GoodData();
+    if (bonus.goodType == "GrowSpeed%") percent += int(bonus.value / 100);  // 100 are 1 %
   }
-  return faster;
+  return percent;
 }
 
 // Brings a plot up to date. Newer tables may lack its crop, or have fewer stages.
@@ -63,7 +64,7 @@ void Grow(Soil& soil) {
   if (crop.stages.empty()) return void(soil = {});
   soil.stage = std::min(soil.stage, crop.stages.size());
   while (!crop.IsRipe(soil) && soil.nextStageTime <= Now()) {
-    if (++soil.stage < crop.times.size()) soil.nextStageTime += crop.SecondsToStage(soil.stage, soil);
+    if (++soil.stage < crop.times.size()) soil.nextStageTime += crop.StageSeconds(soil.stage, soil);
   }
 }
 
@@ -107,13 +108,13 @@ void OnPlant(LobbyClient& client, const TMsgReqFarming& request) {
   Soil* const soil = GetFarm(client).Find(request.iSoilID);
   if (!soil) return client.Refuse(E_MSG_ID_FARMING, E_SVR_RET_FARM_SOIL_LOCK);
   if (soil->plant != 0) return client.Refuse(E_MSG_ID_FARMING, E_SVR_RET_FARM_SOIL_USEING);
-  const Soil planted{.plant = request.iPlantID, .growthPercent = TrophyGrowthPercent(client.Account())};
-  const Crop crop(planted);
+  const Soil newSoil{.plant = request.iPlantID, .growthPercent = TrophyGrowthPercent(client.Account())};
+  const Crop crop(newSoil);
   if (crop.times.empty()) return client.Refuse(E_MSG_ID_FARMING, E_SVR_RET_ERR_INVALIDPARAM);
   if (!client.server.ChangeItems(client.Account(), {{request.iPlantID, -1}}, NotifyType_Store))
     return client.Refuse(E_MSG_ID_FARMING, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
-  *soil = planted;
-  soil->nextStageTime = Now() + crop.SecondsToStage(0, planted);
+  *soil = newSoil;
+  soil->nextStageTime = Now() + crop.StageSeconds(0, newSoil);
   ReplyWithSoil<TMsgRspFarming>(client, E_MSG_ID_FARMING, request.iSoilID);
 }
 

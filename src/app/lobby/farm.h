@@ -1,6 +1,7 @@
+// An account's farm. Crops grow by the clock, also while the player is away.
 #pragma once
 
 #include "app/lobby/lobby_server.h"
 #include "proto/farm.h"
 
-Ref<TMsgRspQueryFarmInfo> FarmOf(LobbyAccount& account);  // as it stands now
+Ref<TMsgRspQueryFarmInfo> FarmOf(LobbyAccount& account);  // also lets the crops grow until now

@@ -15,7 +15,7 @@ Ref<TSimpleProfile> ProfileOf(LobbyServer& server, int64_t uin) {
   const LobbyAccount& account = server.Account(uin);
   const auto profile = Make<TSimpleProfile>();
   profile->uUin = uin;
-  profile->iZoneID = 1;
+  profile->iZoneID = 1;  // the only one
   profile->sNickName = account.nick;
   profile->iState = account.client ? 1 : 0;
   return profile;
@@ -24,8 +24,10 @@ Ref<TSimpleProfile> ProfileOf(LobbyServer& server, int64_t uin) {
 namespace {
 
 using Accounts = std::vector<int64_t>;  // their numbers
-struct Friends {                        // of one account
-  Accounts all, applicants;
+
+struct Friends {  // of one account
+  Accounts all;
+  Accounts applicants;                                 // players who want to become friends
   std::map<int64_t, Records<TMsgCont>> conversations;  // by friend
   std::map<int64_t, int64_t> unread;                   // by friend: the time of the last unread message
 };
@@ -61,11 +63,11 @@ void OnApplicants(LobbyClient& client, const TMsgReqGetApplyList&) {
 }
 
 void OnFind(LobbyClient& client, const TMsgReqFindUserByUin& request) {
-  const int64_t found = RequestedAccount(client, request);
-  if (found == 0) return client.Refuse(E_MSG_ID_FIND_USER_BY_UIN, E_SVR_RET_FRIEND_NOT_FOUND);
+  const int64_t uin = RequestedAccount(client, request);
+  if (uin == 0) return client.Refuse(E_MSG_ID_FIND_USER_BY_UIN, E_SVR_RET_FRIEND_NOT_FOUND);
   const auto reply = Make<TMsgResFindUserByUin>();
-  reply->stSimpleProfile = ProfileOf(client.server, found);
-  reply->relationship = Has(GetFriends(client).all, found);
+  reply->stSimpleProfile = ProfileOf(client.server, uin);
+  reply->relationship = Has(GetFriends(client).all, uin);
   client.SendReply(E_MSG_ID_FIND_USER_BY_UIN, reply);
 }
 
@@ -94,10 +96,10 @@ void OnRefuse(LobbyClient& client, const TMsgReqRefuseForFriend& request) {
 }
 
 void OnDelete(LobbyClient& client, const TMsgReqDeleteFriend& request) {
-  const int64_t former = RequestedAccount(client, request);
-  if (std::erase(GetFriends(client).all, former) == 0)
+  const int64_t formerFriend = RequestedAccount(client, request);
+  if (std::erase(GetFriends(client).all, formerFriend) == 0)
     return client.Refuse(E_MSG_ID_DELETE_FRIEND, E_SVR_RET_FRIEND_NOT_FOUND);
-  std::erase(FriendsOf(client.server, former).all, client.Account().uin);
+  std::erase(FriendsOf(client.server, formerFriend).all, client.Account().uin);
   client.SendReply(E_MSG_ID_DELETE_FRIEND, Make<TMsgResDeleteFriend>());
 }
 
@@ -115,10 +117,10 @@ void OnVisit(LobbyClient& client, const TMsgReqVisitFriend& request) {
 // --- messages
 
 void OnMessage(LobbyClient& client, const TMsgReqSendMsg& request) {
-  constexpr std::size_t longest = 50;  // characters
+  constexpr std::size_t maxLength = 50;  // characters
   if (!Has(GetFriends(client).all, request.uin))
     return client.Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_FRIEND_NOT_FOUND);
-  if (ToUtf16(request.sCont).size() > longest) return client.Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_MSG_TOO_LONG);
+  if (ToUtf16(request.sCont).size() > maxLength) return client.Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_MSG_TOO_LONG);
   SendFriendMessage(client.server, client.Account().uin, request.uin, request.sCont);
   const auto reply = Make<TMsgResSendMsg>();
   reply->uin = request.uin;
@@ -127,17 +129,18 @@ void OnMessage(LobbyClient& client, const TMsgReqSendMsg& request) {
   client.SendReply(E_MSG_ID_SEND_FRIEND_MSG, reply);
 }
 
-// iGetNo messages, without the newest iStartNo ones: the client reads a conversation page by page, from its end.
+// The client reads a conversation page by page, from its end: iGetNo messages before the newest iStartNo ones.
 void OnConversation(LobbyClient& client, const TMsgReqGetMsg& request) {
-  const auto& all = GetFriends(client).conversations[request.uin];
+  const auto& messages = GetFriends(client).conversations[request.uin];
   const auto reply = Make<TMsgResGetMsg>();
-  const int end = int(all.size()) - std::max(request.iStartNo, 0);
-  for (int i = std::max(end - request.iGetNo, 0); i < end; ++i) reply->vstMsgCont.push_back(all[std::size_t(i)]);
+  const int end = int(messages.size()) - std::max(request.iStartNo, 0);
+  for (int i = std::max(end - request.iGetNo, 0); i < end; ++i) reply->vstMsgCont.push_back(messages[std::size_t(i)]);
   reply->uin = request.uin;
-  reply->iAllNum = int(all.size());
+  reply->iAllNum = int(messages.size());
   client.SendReply(E_MSG_ID_GET_FRIEND_MSG, reply);
 }
 
+// Whether the conversation has unread messages. The client shows a red dot for them.
 void OnUnread(LobbyClient& client, const TMsgReqGetMsgRedPoint& request) {
   const auto reply = Make<TMsgResGetMsgRedPoint>();
   const auto& unread = GetFriends(client).unread;
@@ -157,10 +160,10 @@ void OnHasRead(LobbyClient& client, const TMsgReqDelMsgRedPoint& request) {
 }  // namespace
 
 void MakeFriends(LobbyServer& server, int64_t one, int64_t other) {
-  for (const auto& [self, friendly] : {std::pair(one, other), {other, one}}) {
-    Friends& friends = FriendsOf(server, self);
-    std::erase(friends.applicants, friendly);  // both may have applied
-    if (!Has(friends.all, friendly)) friends.all.push_back(friendly);
+  for (const auto& [player, newFriend] : {std::pair(one, other), {other, one}}) {
+    Friends& friends = FriendsOf(server, player);
+    std::erase(friends.applicants, newFriend);  // both may have applied
+    if (!Has(friends.all, newFriend)) friends.all.push_back(newFriend);
   }
 }
 

@@ -1,4 +1,4 @@
-// Friends: lists, applications, visits and messages. Tests use these functions to play a friend without a client.
+// Friends: lists, applications, visits and messages. With these functions, tests play a friend who has no client.
 #pragma once
 
 #include "app/lobby/lobby_server.h"

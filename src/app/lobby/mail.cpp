@@ -17,7 +17,7 @@ static bool IsExpired(const TMailData& mail) {
   return mail.iExpireTime > 0 && mail.iExpireTime <= GlobalTimer::GetGlobalTimeStamp();
 }
 
-static Ref<TMailData> Find(LobbyClient& client, int id) {
+static Ref<TMailData> Find(LobbyClient& client, int id) {  // null: there is none
   const auto& mails = client.Account().GetData<Mails>().all;
   const auto found = std::ranges::find(mails, id, [](const auto& mail) { return mail->iMailId; });
   return found == mails.end() ? nullptr : *found;
@@ -56,8 +56,8 @@ static bool CanBeClaimed(const TMailData& mail) {
   return !mail.vecAccessoryData.empty() && mail.iStatus != E_MAIL_STATUS_AWARD;
 }
 
-// Gives the items of all these mails, or of none: after an answer, the client counts all of them as claimed. Returns 0,
-// or an error code.
+// Gives the items of all these mails, or of none: after a reply, the client counts all of them as claimed. rewards:
+// receives the list for the reply. Returns 0, or an error code.
 static int Claim(LobbyClient& client, const Records<TMailData>& mails, Records<TItemInfo>& rewards) {
   std::vector<LobbyServer::Item> items;
   for (const auto& mail : mails) {

@@ -4,7 +4,7 @@
 #include "app/lobby/lobby_server.h"
 #include "proto/mail.h"
 
-struct Mails {
+struct Mails {             // of one account
   Records<TMailData> all;  // the newest is the last
   int lastId = 0;
 };

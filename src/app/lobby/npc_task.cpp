@@ -11,18 +11,17 @@
 
 using enum E_MSG_ID;
 
-// At first, the gardener is at level 0 with the player, and all others are at level 1.
 People& PeopleOf(LobbyAccount& account) {
-  constexpr int gardener = 2004;
   People& people = account.GetData<People>();
   if (people.npcs.empty()) {
-    for (const int id : {2001, 2002, 2003, 2004, 2005, 2006}) {  // the people of the town
+    constexpr int townsPeople[] = {2001, 2002, 2003, 2004, 2005, 2006}, gardener = 2004, firstTasks[] = {3, 4, 5, 6};
+    for (const int id : townsPeople) {
       const auto person = Make<TBaseNpcInfo>();
       person->iNpcID = id;
-      person->iLvl = id == gardener ? 0 : 1;
+      person->iLvl = id == gardener ? 0 : 1;  // the level of the friendship. The gardener doesn't know the player yet
       people.npcs.push_back(person);
     }
-    for (const int task : {3, 4, 5, 6}) people.tasks.push_back(CreateTask(task));
+    for (const int task : firstTasks) people.tasks.push_back(CreateTask(task));
   }
   for (const auto& task : people.tasks) UpdateDeliveries(account, *task);
   return people;
@@ -49,7 +48,7 @@ void OnPerson(LobbyClient& client, const TMsgReqQueryNpcBaseInfo& request) {
   client.SendReply(E_MSG_ID_QUERY_NPC_BASE_INFO, reply);
 }
 
-TUserTaskInfo* FindTask(LobbyClient& client, int id, E_TASK_STATE state) {
+TUserTaskInfo* FindTask(LobbyClient& client, int id, E_TASK_STATE state) {  // null: there is none in this state
   for (const auto& task : PeopleOf(client).tasks) {
     if (task->iTaskId == id && task->bTaskState == state) return task.Get();
   }
@@ -71,6 +70,7 @@ void OnAccept(LobbyClient& client, const TMsgReqAcceptTask& request) {
   client.SendReply(E_MSG_ID_ACCEPT_TASK, reply);
 }
 
+// The player has done something that counts for tasks and bounties, such as a kill.
 void OnProgress(LobbyClient& client, const TMsgReqReportTaskProgress& request) {
   for (const auto& task : PeopleOf(client).tasks)
     AdvanceTask(*task, request.iEventID, request.iDisireId, request.iValue);
@@ -96,12 +96,12 @@ void OnRunEnd(LobbyClient& client, const TMsgReqSinglePlayFinish& request) {
 
 // Adds a person who doesn't know the player yet. Only the testers' panel requests that.
 void OnAddNpc(LobbyClient& client, const TMsgReqAddNpc& request) {
-  auto& known = PeopleOf(client).npcs;
+  auto& npcs = PeopleOf(client).npcs;
   const auto row = CDTMgr::Instance().DT_NPC.GetItemByID(request.iNpcID);
-  if (!row || std::ranges::any_of(known, [&](const auto& one) { return one->iNpcID == request.iNpcID; }))
-    return client.Refuse(E_MSG_ID_ADD_NPC, E_SVR_RET_UNKNOW_NPC);
-  known.push_back(Make<TBaseNpcInfo>());
-  known.back()->iNpcID = request.iNpcID;
+  const bool isKnown = std::ranges::any_of(npcs, [&](const auto& npc) { return npc->iNpcID == request.iNpcID; });
+  if (!row || isKnown) return client.Refuse(E_MSG_ID_ADD_NPC, E_SVR_RET_UNKNOW_NPC);
+  npcs.push_back(Make<TBaseNpcInfo>());
+  npcs.back()->iNpcID = request.iNpcID;
   const auto reply = Make<TMsgResAddNpc>();
   reply->iNpcID = request.iNpcID;
   client.SendReply(E_MSG_ID_ADD_NPC, reply);
@@ -109,6 +109,7 @@ void OnAddNpc(LobbyClient& client, const TMsgReqAddNpc& request) {
 
 // --- gifts
 
+// Tells the client how much the person likes the player now. The details are an encoded record within the notification.
 void NotifyFavour(LobbyClient& client, const TBaseNpcInfo& person, int levelBefore) {
   const auto change = Make<TNotifyNpcFavorChanage>();
   change->iNpcID = person.iNpcID;
@@ -124,32 +125,33 @@ void NotifyFavour(LobbyClient& client, const TBaseNpcInfo& person, int levelBefo
   client.PushChange(NotifyTYPE_Npc_Lvl, item);
 }
 
+// The player gives a person items. Each item brings favour, and with enough favour the person reaches the next level.
 void OnGift(LobbyClient& client, const TMsgReqUseItem& request) {
-  constexpr int worth = 10;  // favour for each item
-  const auto& known = PeopleOf(client).npcs;
-  const auto person = std::ranges::find(known, request.iNpcID, [](const auto& one) { return one->iNpcID; });
-  if (person == known.end() || request.iItemCnt < 1) return client.Refuse(E_MSG_ID_USE_ITEM, E_SVR_RET_FAILED);
-  TBaseNpcInfo& his = **person;
-  if (!CDTMgr::Instance().DT_NPCLevel.GetItemByNpcIDAndLv(his.iNpcID, his.iLvl + 1))
-    return client.Refuse(E_MSG_ID_USE_ITEM, E_SVR_RET_FAVOR_REACH_MAX);
+  constexpr int favourPerItem = 10;
+  const auto& npcs = PeopleOf(client).npcs;
+  const auto found = std::ranges::find(npcs, request.iNpcID, [](const auto& npc) { return npc->iNpcID; });
+  if (found == npcs.end() || request.iItemCnt < 1) return client.Refuse(E_MSG_ID_USE_ITEM, E_SVR_RET_FAILED);
+  TBaseNpcInfo& person = **found;
+  const auto nextLevel = [&] {
+    return CDTMgr::Instance().DT_NPCLevel.GetItemByNpcIDAndLv(person.iNpcID, person.iLvl + 1);
+  };
+  if (!nextLevel()) return client.Refuse(E_MSG_ID_USE_ITEM, E_SVR_RET_FAVOR_REACH_MAX);
   if (!client.server.ChangeItems(client.Account(), {{request.iItemId, -request.iItemCnt}}))
     return client.Refuse(E_MSG_ID_USE_ITEM, E_SVR_RET_FAILED);
-  const int before = his.iLvl;
-  his.iFavor += worth * request.iItemCnt;
-  for (;;) {
-    const auto next = CDTMgr::Instance().DT_NPCLevel.GetItemByNpcIDAndLv(his.iNpcID, his.iLvl + 1);
-    if (!next || next->iFavor < 1 || his.iFavor < next->iFavor) break;
-    his.iFavor -= next->iFavor;
-    ++his.iLvl;
+  const int levelBefore = person.iLvl;
+  person.iFavor += favourPerItem * request.iItemCnt;
+  for (auto next = nextLevel(); next && next->iFavor >= 1 && person.iFavor >= next->iFavor; next = nextLevel()) {
+    person.iFavor -= next->iFavor;  // the price of the level
+    ++person.iLvl;
   }
   const auto reply = Make<TMsgResUseItem>();
   reply->iItemId = request.iItemId;
   reply->iItemCnt = request.iItemCnt;
-  reply->iNpcID = his.iNpcID;
-  reply->iFavor = his.iFavor;
-  reply->iLvl = his.iLvl;
+  reply->iNpcID = person.iNpcID;
+  reply->iFavor = person.iFavor;
+  reply->iLvl = person.iLvl;
   client.SendReply(E_MSG_ID_USE_ITEM, reply);
-  NotifyFavour(client, his, before);
+  NotifyFavour(client, person, levelBefore);
 }
 
 void OnClaimAward(LobbyClient& client, const TMsgReqGetTaskInfo& request) {

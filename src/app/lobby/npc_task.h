@@ -9,4 +9,4 @@ struct People {  // of one account
   Records<TBaseNpcInfo> npcs;
   Records<TUserTaskInfo> tasks;
 };
-People& PeopleOf(LobbyAccount& account);
+People& PeopleOf(LobbyAccount& account);  // with the present progress of the tasks

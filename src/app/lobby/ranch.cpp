@@ -15,7 +15,7 @@ using enum E_MSG_ID;
 
 namespace {
 
-constexpr int dung = 204, fodderItem = 21002;
+constexpr int dungItem = 204, fodderItem = 21002;
 
 int64_t Now() { return TimeUtil::GetTimestampByDataTime(DateTime::Now()); }
 
@@ -27,7 +27,7 @@ void BeginToGrow(Ranch::Animal& animal, const TPastureItem& row, int64_t now) {
   animal.nextStageTime = now + times.at(std::size_t(animal.stage));
 }
 
-// A hungry animal takes its meal from the fodder store, if there is enough.
+// A hungry animal takes its meal from the fodder store, if there is enough. now: the time of the meal.
 void Eat(Ranch& ranch, Ranch::Animal& animal, int64_t now) {
   const auto row = CDTMgr::Instance().DT_PastureItem.GetItemByID(animal.kind);
   if (!row || animal.hasEaten) return;
@@ -62,14 +62,14 @@ Ranch::Animal* Find(Ranch& ranch, int slot) {
 }
 
 Ref<TAnimalSlot> CreateAnimalInfo(const Ranch::Animal& animal) {
-  const auto told = Make<TAnimalSlot>();
-  told->iSlotID = animal.slot;
-  told->iAnimalID = animal.kind;
-  told->iAnimalStatus = animal.stage;
-  told->bIsAte = animal.hasEaten;
-  const bool grows = animal.hasEaten && animal.stage != EN_ANIMAL_STATUS_GROWN;
-  told->uiNextStageTime = told->uiNeedRefreshTime = grows ? animal.nextStageTime - Now() : 0;
-  return told;
+  const auto info = Make<TAnimalSlot>();
+  info->iSlotID = animal.slot;
+  info->iAnimalID = animal.kind;
+  info->iAnimalStatus = animal.stage;
+  info->bIsAte = animal.hasEaten;
+  const bool isGrowing = animal.hasEaten && animal.stage != EN_ANIMAL_STATUS_GROWN;
+  info->uiNextStageTime = info->uiNeedRefreshTime = isGrowing ? animal.nextStageTime - Now() : 0;
+  return info;
 }
 
 // --- requests
@@ -119,24 +119,25 @@ void OnGraze(LobbyClient& client, const TMsgReqPastureGraze& request) {
   client.SendReply(E_MSG_ID_PASTURE_GRAZE, reply);
 }
 
-void OnFodder(LobbyClient& client, const TMsgReqPastureAddFodder& request) {
+// Moves fodder from the warehouse into the fodder store, at most as much as it has room for.
+void OnAddFodder(LobbyClient& client, const TMsgReqPastureAddFodder& request) {
   constexpr int roomForFodder = 2004;  // a row of Global
   Ranch& ranch = GetRanch(client);
-  const int room = CDTMgr::Instance().DT_Global.Number(roomForFodder).value_or(0) - ranch.fodder;
+  const int freeSpace = CDTMgr::Instance().DT_Global.Number(roomForFodder).value_or(0) - ranch.fodder;
   if (request.iNum < 1) return client.Refuse(E_MSG_ID_PASTURE_ADD_FODDER, E_SVR_RET_ERR_INVALIDPARAM);
-  if (room < 1) return client.Refuse(E_MSG_ID_PASTURE_ADD_FODDER, E_SVR_RET_MAX_GRASS);
-  const int taken = std::min(request.iNum, room);
-  if (!client.server.ChangeItems(client.Account(), {{fodderItem, -taken}}, NotifyType_Store))
+  if (freeSpace < 1) return client.Refuse(E_MSG_ID_PASTURE_ADD_FODDER, E_SVR_RET_MAX_GRASS);
+  const int count = std::min(request.iNum, freeSpace);
+  if (!client.server.ChangeItems(client.Account(), {{fodderItem, -count}}, NotifyType_Store))
     return client.Refuse(E_MSG_ID_PASTURE_ADD_FODDER, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
-  ranch.fodder += taken;
+  ranch.fodder += count;
   Grow(ranch);
   const auto reply = Make<TMsgResPastureAddFodder>();
   reply->iFodderNum = ranch.fodder;
   client.SendReply(E_MSG_ID_PASTURE_ADD_FODDER, reply);
 }
 
-// The player feeds an animal with an item that it likes. It isn't hungry any more, and reaches the next stage earlier:
-// sFeedEffect lists the items, and the seconds that each saves.
+// The player feeds an animal with an item that it likes. The animal isn't hungry any more, and reaches the next stage
+// earlier: sFeedEffect lists the items, and the seconds that each of them saves.
 void OnFeed(LobbyClient& client, const TMsgReqPastureFeed& request) {
   Ranch& ranch = GetRanch(client);
   Ranch::Animal* const animal = Find(ranch, request.iSlotID);
@@ -155,10 +156,10 @@ void OnFeed(LobbyClient& client, const TMsgReqPastureFeed& request) {
   client.SendReply(E_MSG_ID_PASTURE_FEED, reply);
 }
 
-void OnPickUp(LobbyClient& client, const TMsgReqPasturePickupShit&) {
+void OnPickUpDung(LobbyClient& client, const TMsgReqPasturePickupShit&) {
   Ranch& ranch = GetRanch(client);
   if (ranch.droppings < 1) return client.Refuse(E_MSG_ID_PASTURE_PICKUP_SHIT, E_SVR_RET_ERR_INVALIDPARAM);
-  if (const int refusal = client.server.Give(client.Account(), {{dung, 1}}))
+  if (const int refusal = client.server.Give(client.Account(), {{dungItem, 1}}))
     return client.Refuse(E_MSG_ID_PASTURE_PICKUP_SHIT, refusal);
   --ranch.droppings;
   const auto reply = Make<TMsgResPasturePickupShit>();
@@ -166,6 +167,7 @@ void OnPickUp(LobbyClient& client, const TMsgReqPasturePickupShit&) {
   client.SendReply(E_MSG_ID_PASTURE_PICKUP_SHIT, reply);
 }
 
+// The player gets what a grown animal gives, and the animal is gone.
 void OnReap(LobbyClient& client, const TMsgReqPastureReap& request) {
   Ranch& ranch = GetRanch(client);
   const Ranch::Animal* const animal = Find(ranch, request.iSlotID);
@@ -196,9 +198,9 @@ void AddDungAtMidnight(LobbyServer& server) {
   for (const int64_t owner : ranches.owners) {
     Ranch& ranch = server.Account(owner).GetData<Ranch>();
     ranch.droppings += int(ranch.animals.size());
-    const auto news = Make<TMsgZeroTimeNotify>();
-    news->iShitNum = ranch.droppings;
-    server.Push(owner, E_MSG_ID_ZERO_TIME_NOTIFY, *news);
+    const auto notification = Make<TMsgZeroTimeNotify>();
+    notification->iShitNum = ranch.droppings;
+    server.Push(owner, E_MSG_ID_ZERO_TIME_NOTIFY, *notification);
   }
 }
 
@@ -221,9 +223,9 @@ void RegisterRanch(LobbyServer& server) {
   server.On(E_MSG_ID_PASTURE_QUERY_ONE, OnQueryOne);
   server.On(E_MSG_ID_PASTURE_UP, OnUpgrade);
   server.On(E_MSG_ID_PASTURE_GRAZE, OnGraze);
-  server.On(E_MSG_ID_PASTURE_ADD_FODDER, OnFodder);
+  server.On(E_MSG_ID_PASTURE_ADD_FODDER, OnAddFodder);
   server.On(E_MSG_ID_PASTURE_FEED, OnFeed);
-  server.On(E_MSG_ID_PASTURE_PICKUP_SHIT, OnPickUp);
+  server.On(E_MSG_ID_PASTURE_PICKUP_SHIT, OnPickUpDung);
   server.On(E_MSG_ID_PASTURE_REAP, OnReap);
   server.OnPlayerEnter(
       [&server](const LobbyAccount& account) { server.GetData<Ranches>().owners.insert(account.uin); });

@@ -15,15 +15,15 @@ Ref<TUserTaskInfo> CreateTask(int id) {
   task->sTaskName = row->sTaskName;
   task->sTaskDesc = row->sTaskDesc;
   task->Quality = uint8_t(row->iQuality);
-  for (const TTaskDesire& wanted : DataTableMgr::Instance().GetAllTaskDesire()) {
-    if (wanted.iTaskId != id) continue;
+  for (const TTaskDesire& desireRow : DataTableMgr::Instance().GetAllTaskDesire()) {
+    if (desireRow.iTaskId != id) continue;
     const auto desire = Make<TSimpleDesire>();
-    desire->iDesireId = wanted.iID;
-    desire->sDesireName = wanted.sDesireDesc;
-    desire->iDesireNum = wanted.iDesireValue;
-    desire->iItemId = wanted.iItemId;
-    desire->iCommonId = wanted.iCommonId;
-    desire->sJumpTo = wanted.sJumpTo;
+    desire->iDesireId = desireRow.iID;
+    desire->sDesireName = desireRow.sDesireDesc;
+    desire->iDesireNum = desireRow.iDesireValue;
+    desire->iItemId = desireRow.iItemId;
+    desire->iCommonId = desireRow.iCommonId;
+    desire->sJumpTo = desireRow.sJumpTo;
     task->vecDesire.push_back(desire);
   }
   for (const TTaskAward& award : DataTableMgr::Instance().GetAllTaskAward()) {
@@ -50,45 +50,47 @@ static bool IsVictim(const TSimpleDesire& desire, int victim) {
   return row && CDTMgr::SpliteStrToInt(row->sConditions, '&').back() == victim;
 }
 
-void AdvanceTask(TUserTaskInfo& task, int kind, int desire, int victim) {
+void AdvanceTask(TUserTaskInfo& task, int targetType, int desireId, int victim) {
   if (task.bTaskState != E_TASK_STATE_PROGRESS) return;
-  for (const auto& wanted : task.vecDesire) {
-    const bool isMeant = wanted->iCommonId == kind && (desire == 0 || wanted->iDesireId == desire);
-    const bool isDone = wanted->iCurrentNum >= wanted->iDesireNum;
-    if (!isMeant || isDone || (kind == E_TASK_TARGET_KILL && !IsVictim(*wanted, victim))) continue;
-    ++wanted->iCurrentNum;
+  for (const auto& desire : task.vecDesire) {
+    const bool isMeant = desire->iCommonId == targetType && (desireId == 0 || desire->iDesireId == desireId);
+    const bool isDone = desire->iCurrentNum >= desire->iDesireNum;
+    if (!isMeant || isDone || (targetType == E_TASK_TARGET_KILL && !IsVictim(*desire, victim))) continue;
+    ++desire->iCurrentNum;
   }
   UpdateState(task);
 }
 
 void UpdateDeliveries(const LobbyAccount& account, TUserTaskInfo& task) {
   if (task.bTaskState == E_TASK_STATE_ALREADY) return;  // the reward is claimed, and the items are delivered
-  for (const auto& one : task.vecDesire) {
-    if (one->iCommonId != E_TASK_TARGET_COST) continue;
-    const int owned = account.OwnedCount(one->iItemId) + account.OwnedCount(one->iItemId, NotifyType_Store);
-    one->iCurrentNum = std::min(owned, one->iDesireNum);
+  for (const auto& desire : task.vecDesire) {
+    if (desire->iCommonId != E_TASK_TARGET_COST) continue;
+    const int owned = account.OwnedCount(desire->iItemId) + account.OwnedCount(desire->iItemId, NotifyType_Store);
+    desire->iCurrentNum = std::min(owned, desire->iDesireNum);
   }
   UpdateState(task);
 }
 
-int ClaimTask(LobbyClient& client, TUserTaskInfo& task, Records<TItemInfo>& given, bool hasWatchedAd) {
+int ClaimTask(LobbyClient& client, TUserTaskInfo& task, Records<TItemInfo>& rewards, bool hasWatchedAd) {
   LobbyAccount& account = client.Account();
   UpdateDeliveries(account, task);
   if (task.bTaskState != E_TASK_STATE_FINISHED) return E_SVR_RET_FAILED;
   const bool isInRun = account.GetData<SoloRun>().isActive;
+
+  // The items that the player delivers come from the bag, and the rest of them from the warehouse.
   std::vector<LobbyServer::Item> fromBag, trade;
-  for (const auto& one : task.vecDesire) {
-    if (one->iCommonId != E_TASK_TARGET_COST) continue;
-    const int inBag = std::min(account.OwnedCount(one->iItemId), one->iDesireNum);
-    fromBag.push_back({one->iItemId, -inBag});
-    trade.push_back({one->iItemId, inBag - one->iDesireNum});  // the rest comes from the warehouse
+  for (const auto& desire : task.vecDesire) {
+    if (desire->iCommonId != E_TASK_TARGET_COST) continue;
+    const int countInBag = std::min(account.OwnedCount(desire->iItemId), desire->iDesireNum);
+    fromBag.push_back({desire->iItemId, -countInBag});
+    trade.push_back({desire->iItemId, countInBag - desire->iDesireNum});
   }
   for (const auto& award : task.vecAwardInfo) {
     const auto item = Make<TItemInfo>();
     item->ReadFrom(award->Encoded());
     item->iItemCount *= hasWatchedAd ? 2 : 1;
     if (!isInRun) trade.push_back({item->iItemId, item->iItemCount});
-    given.push_back(item);
+    rewards.push_back(item);
   }
   if (const int refusal = client.server.Give(account, trade, hasWatchedAd)) return refusal;
   if (!fromBag.empty()) client.server.ChangeItems(account, fromBag);

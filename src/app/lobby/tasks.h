@@ -7,17 +7,18 @@
 #include "proto/task.h"
 
 struct SoloRun {  // of one account
-  // The player is in a run. Ends when the client requests his weapons for the town: the message about the run's end may
-  // get lost.
+  // The player is in a run without a team. This ends when the client requests his weapons for the town: the message
+  // about the run's end may get lost.
   bool isActive = false;
 };
 
 Ref<TUserTaskInfo> CreateTask(int id);  // a new one, from the tables
-// Counts one event for the task's desires. kind: an E_TASK_TARGET_…. desire: the id of a single one; 0: all of this
-// kind. victim: the monster, for kills.
-void AdvanceTask(TUserTaskInfo& task, int kind, int desire = 0, int victim = 0);
+// Counts one event for the task's desires. targetType: an E_TASK_TARGET_TYPE. desire: the id of a single desire; 0: all
+// of this type. victim: the monster, for kills.
+void AdvanceTask(TUserTaskInfo& task, int targetType, int desire = 0, int victim = 0);
 // For desires to deliver items: their progress is the number of items that the player owns.
 void UpdateDeliveries(const LobbyAccount& account, TUserTaskInfo& task);
-// Takes the items that were to be delivered, and gives the reward, doubled for an ad. In a run alone, the reward lies
-// on the ground instead, and the client reports what the hero picks up. Returns 0, or an error code.
-int ClaimTask(LobbyClient& client, TUserTaskInfo& task, Records<TItemInfo>& given, bool hasWatchedAd = false);
+// Takes the items that were to be delivered, and gives the reward, doubled for an ad. In a run without a team, the
+// reward lies on the ground instead, and the client reports what the hero picks up. rewards: receives the list for the
+// reply. Returns 0, or an error code.
+int ClaimTask(LobbyClient& client, TUserTaskInfo& task, Records<TItemInfo>& rewards, bool hasWatchedAd = false);

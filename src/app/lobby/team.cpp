@@ -6,14 +6,16 @@
 #include "app/lobby/friend.h"
 #include "app/lobby/heroes.h"
 #include "lobby/global_timer.h"
+#include "lobby/team/team_up_module.h"
 #include "platform/clock.h"
 
 using enum E_MSG_ID;
 
 namespace {
 
-constexpr int roomLifetimeSeconds = 30 * 60;  // s, until a room is dismissed
-constexpr std::size_t maxMembers = 4;         // players in a room
+constexpr int roomLifetimeSeconds = 30 * 60;  // after that, a room is dismissed
+constexpr std::size_t maxMembers = 4;
+
 struct Room {
   Ref<TMatchRoomInfo> info;
   int64_t endTime = 0;  // Unix seconds
@@ -21,9 +23,9 @@ struct Room {
 struct Rooms {  // of all accounts
   std::vector<Room> all;
   int64_t lastId = 0;
-  std::map<int64_t, int64_t> disconnectedSince;  // by account: when it lost its connection, ns. It may be back by now
+  std::map<int64_t, int64_t> disconnectedSince;  // ns, by account. The player may be back by now
 };
-enum Change { Joined = 1, Left };  // as TMsgNotifyPVPMatchTempTeam::bChangeType names them
+enum Change { Joined = 1, Left };  // values of TMsgNotifyPVPMatchTempTeam::bChangeType
 
 // Also dismisses the rooms whose time is over.
 std::vector<Room>& AllRooms(LobbyServer& server) {
@@ -58,6 +60,7 @@ Ref<TMatchRoomMemInfo> CreateMember(LobbyAccount& account) {
   return member;
 }
 
+// Tells the other members that somebody has joined or left.
 void NotifyMembers(LobbyServer& server, const TMatchRoomInfo& room, Change change,
                    const Ref<TMatchRoomMemInfo>& member) {
   const auto push = Make<TMsgNotifyPVPMatchTempTeam>();
@@ -89,22 +92,23 @@ void Leave(LobbyServer& server, int64_t uin) {
   NotifyMembers(server, info, Left, member);
 }
 
-// Removes members who have been away for two minutes. Otherwise, a player who has closed the game keeps his place.
+// Removes members who have been away for two minutes. Otherwise, a player who has closed the game would keep his place.
 void RemoveDisconnected(LobbyServer& server) {
-  constexpr int64_t patience = 120'000'000'000;  // ns
-  std::erase_if(server.GetData<Rooms>().disconnectedSince, [&](const auto& one) {
-    if (Clock::Get().MonotonicNs() - one.second < patience) return false;
-    if (!server.Account(one.first).client) Leave(server, one.first);
+  constexpr int64_t timeoutNs = 120'000'000'000;
+  std::erase_if(server.GetData<Rooms>().disconnectedSince, [&](const auto& entry) {
+    const auto& [uin, sinceNs] = entry;
+    if (Clock::Get().MonotonicNs() - sinceNs < timeoutNs) return false;
+    if (!server.Account(uin).client) Leave(server, uin);
     return true;
   });
 }
 
-// Returns 0, or an error code.
+// Moves the player into this room; null: the room is gone. Returns 0, or an error code.
 int Enter(LobbyClient& client, Room* room) {
   if (!room) return E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST;
   const Ref<TMatchRoomMemInfo> member = CreateMember(client.Account());
   const Ref<TMatchRoomInfo> info = room->info;
-  if (FindRoomOf(client.server, member->lMemGid) == room) return 0;
+  if (FindRoomOf(client.server, member->lMemGid) == room) return 0;  // he is in it already
   if (info->vecMemInfo.size() >= maxMembers) return E_SVR_RET_PVP_MATCH_ROOM_FULL;
   Leave(client.server, member->lMemGid);
   info->vecMemInfo.push_back(member);
@@ -113,7 +117,7 @@ int Enter(LobbyClient& client, Room* room) {
 }
 
 template <class Reply>
-void ReplyWithRoom(LobbyClient& client, E_MSG_ID id) {  // with the room that the player is in
+void ReplyWithOwnRoom(LobbyClient& client, E_MSG_ID id) {
   const Room* const room = FindRoomOf(client.server, client.Account().uin);
   if (!room) return client.Refuse(id, E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST);
   const auto reply = Make<Reply>();
@@ -122,7 +126,7 @@ void ReplyWithRoom(LobbyClient& client, E_MSG_ID id) {  // with the room that th
   client.SendReply(id, reply);
 }
 
-// Whether the account is the captain: returns 0, or an error code.
+// Returns 0 if the account is the captain of the room, otherwise an error code. room: null if it is in none.
 int CheckCaptain(const Room* room, int64_t uin) {
   if (!room) return E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST;
   return room->info->lRoomOwner == uin ? 0 : int(E_SVR_RET_PVP_MATCH_NOT_LEADER);
@@ -136,25 +140,25 @@ void OnCreateRoom(LobbyClient& client, const TMsgReqPvpMatchAddTempTeam& request
   room->iMatchType = request.iMatchType;
   room->iMapID = request.iMapID;
   room->iOpenStatus = request.iOpenStatus;
-  ReplyWithRoom<TMsgResPvpMatchAddTempTeam>(client, E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM);
+  ReplyWithOwnRoom<TMsgResPvpMatchAddTempTeam>(client, E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM);
 }
 
 void OnEnter(LobbyClient& client, const TMsgReqPvpMatchEnterTempTeam& request) {
   if (const int refusal = Enter(client, FindRoom(client.server, request.lRoomID)))
     return client.Refuse(E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM, refusal);
-  ReplyWithRoom<TMsgResPvpMatchEnterTempTeam>(client, E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM);
+  ReplyWithOwnRoom<TMsgResPvpMatchEnterTempTeam>(client, E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM);
 }
 
-// The player leaves the room, or the captain removes another member. That member gets a notification.
+// The player leaves the room, or the captain removes another member, who gets a notification.
 void OnRemove(LobbyClient& client, const TMsgReqCancelPVPMatchTempTeam& request) {
   const int64_t own = client.Account().uin;
+  const bool isLeaving = request.lKickGid == own;
   const Room* const room = FindRoomOf(client.server, own);
   const int refusal = CheckCaptain(room, own);
-  if (!room || (refusal != 0 && request.lKickGid != own))
-    return client.Refuse(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, refusal);
+  if (!room || (refusal != 0 && !isLeaving)) return client.Refuse(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, refusal);
   const auto member = FindMember(*room->info, request.lKickGid);
-  const bool isThere = member != room->info->vecMemInfo.end();
-  if (isThere && request.lKickGid != own) {
+  const bool isMember = member != room->info->vecMemInfo.end();  // false: he has left meanwhile
+  if (isMember && !isLeaving) {
     const auto push = Make<TMsgNotifyPVPMatchTempTeam>();
     push->bChangeType = Left;
     push->stRoomMemInfo = *member;
@@ -164,18 +168,18 @@ void OnRemove(LobbyClient& client, const TMsgReqCancelPVPMatchTempTeam& request)
   reply->lGID = own;
   reply->lKickGid = request.lKickGid;
   reply->lRoomId = room->info->lRoomID;
-  if (isThere) Leave(client.server, request.lKickGid);
+  if (isMember) Leave(client.server, request.lKickGid);
   client.SendReply(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, reply);
 }
 
-void OnCurrent(LobbyClient& client, const TMsgReqQueryCurrentRoom&) {
+void OnQueryOwnRoom(LobbyClient& client, const TMsgReqQueryCurrentRoom&) {
   const auto reply = Make<TMsgResQueryCurrentRoom>();
   if (const Room* const room = FindRoomOf(client.server, client.Account().uin)) reply->stMatchRoomInfo = room->info;
   client.SendReply(E_MSG_ID_QUERY_CURRENT_ROOM, reply);
 }
 
 void OnReEnter(LobbyClient& client, const TMsgReqReAddTempTeam&) {
-  ReplyWithRoom<TMsgResReAddTempTeam>(client, E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM);
+  ReplyWithOwnRoom<TMsgResReAddTempTeam>(client, E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM);
 }
 
 // --- finding a room
@@ -192,7 +196,8 @@ void OnList(LobbyClient& client, const TMsgReqPvpMatchQueryRoomList& request) {
   const auto reply = Make<TMsgResPvpMatchQueryRoomList>();
   reply->lRoomID = request.lRoomID;
   for (const Room& room : AllRooms(client.server)) {
-    if (room.info->iOpenStatus == 0 && int(reply->vecMatchRoomInfoList.size()) < request.iQueryNum)
+    if (room.info->iOpenStatus == TeamUp_Module::OPENSTATUS_PUB &&
+        int(reply->vecMatchRoomInfoList.size()) < request.iQueryNum)
       reply->vecMatchRoomInfoList.push_back(room.info);
   }
   client.SendReply(E_MSG_ID_PVP_MATCH_QUERY_ROOM_LIST, reply);
@@ -225,9 +230,10 @@ void OnInvite(LobbyClient& client, const TMsgReqInviteFriendPVP& request) {
   client.SendReply(E_MSG_ID_INVITE_FRIEND_PVP, Make<TMsgResInviteFriendPVP>());
 }
 
-void OnAccept(LobbyClient& client, const TMsgReqAcceptJoinRoom& request) {
-  const bool refuses = request.Action != 0;
-  if (const int refusal = refuses ? 0 : Enter(client, FindRoom(client.server, request.lRoomID)))
+// The player accepts or declines an invitation. The player who invited him gets a notification.
+void OnAnswerInvitation(LobbyClient& client, const TMsgReqAcceptJoinRoom& request) {
+  const bool declines = request.Action != 0;
+  if (const int refusal = declines ? 0 : Enter(client, FindRoom(client.server, request.lRoomID)))
     return client.Refuse(E_MSG_ID_ACCEPT_JOIN_ROOM, refusal);
   const auto push = Make<TNotifyAcceptJoinRoom>();
   push->lRoomID = request.lRoomID;
@@ -235,8 +241,8 @@ void OnAccept(LobbyClient& client, const TMsgReqAcceptJoinRoom& request) {
   push->stBeInviteProfile = ProfileOf(client.server, client.Account().uin);
   if (client.server.HasAccount(request.lInviteUID))
     client.server.Push(request.lInviteUID, E_MSG_ID_NOTIFY_ACCEPT_JOIN_ROOM, *push);
-  if (refuses) return client.SendReply(E_MSG_ID_ACCEPT_JOIN_ROOM, Make<TMsgResAcceptJoinRoom>());
-  ReplyWithRoom<TMsgResAcceptJoinRoom>(client, E_MSG_ID_ACCEPT_JOIN_ROOM);
+  if (declines) return client.SendReply(E_MSG_ID_ACCEPT_JOIN_ROOM, Make<TMsgResAcceptJoinRoom>());
+  ReplyWithOwnRoom<TMsgResAcceptJoinRoom>(client, E_MSG_ID_ACCEPT_JOIN_ROOM);
 }
 
 // --- into battle
@@ -290,13 +296,13 @@ void RegisterTeam(LobbyServer& server) {
   server.On(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM, OnCreateRoom);
   server.On(E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM, OnEnter);
   server.On(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, OnRemove);
-  server.On(E_MSG_ID_QUERY_CURRENT_ROOM, OnCurrent);
+  server.On(E_MSG_ID_QUERY_CURRENT_ROOM, OnQueryOwnRoom);
   server.On(E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM, OnReEnter);
   server.On(E_MSG_ID_PVP_MATCH_FIND_ROOM, OnFind);
   server.On(E_MSG_ID_PVP_MATCH_QUERY_ROOM_LIST, OnList);
   server.On(E_MSG_ID_SET_ROOM_STATUS, OnSetStatus);
   server.On(E_MSG_ID_INVITE_FRIEND_PVP, OnInvite);
-  server.On(E_MSG_ID_ACCEPT_JOIN_ROOM, OnAccept);
+  server.On(E_MSG_ID_ACCEPT_JOIN_ROOM, OnAnswerInvitation);
   server.On(E_MSG_ID_PVP_MATCH_START, OnStart);
   server.OnPlayerLeave([&server](LobbyAccount& account) {
     server.GetData<Rooms>().disconnectedSince[account.uin] = Clock::Get().MonotonicNs();

@@ -1,4 +1,4 @@
-// An account's warehouse. Each level has more room.
+// An account's warehouse. The player can raise its level, which makes it larger.
 #include "app/lobby/lobby_server.h"
 #include "config/tables.h"
 #include "config/tables/town.h"

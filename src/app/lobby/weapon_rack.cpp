@@ -7,7 +7,7 @@
 
 using enum E_MSG_ID;
 
-// The place in the middle (3) stays free.
+// The place in the middle, 3, gets no new weapons.
 int TownWeapons::FreeRackPlace() const {
   for (const int place : {1, 2, 4, 5}) {
     if (rack[std::size_t(place)] == 0) return place;
@@ -25,8 +25,8 @@ static void OnCarriedWeapons(LobbyClient& client, const TMsgReqUpdateWeaponSlot&
   client.SendReply(E_MSG_ID_UPDATE_WEAPON_SLOT, reply);
 }
 
-static void OnWeapons(LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
-  client.Account().GetData<SoloRun>().isActive = false;
+static void OnQuery(LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
+  client.Account().GetData<SoloRun>().isActive = false;  // the client asks this in the town
   const auto reply = Make<TMsgResQueryWeaponInfo>();
   reply->vecWeaponSlot = GetTownWeapons(client).carried;
   for (std::size_t place = 1; place < GetTownWeapons(client).rack.size(); ++place) {
@@ -37,18 +37,18 @@ static void OnWeapons(LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
   client.SendReply(E_MSG_ID_QUERY_WEAPON_INFO, reply);
 }
 
-// The hero takes a weapon from the rack. If he carries two already, the first one takes its place there.
+// The hero takes a weapon from the rack. If he carries two already, the first of them takes its place there.
 static void OnPick(LobbyClient& client, const TMsgReqQueryWeaponPlatPick& request) {
-  constexpr std::size_t most = 2;  // weapons that he carries
-  auto& [bar, rack] = GetTownWeapons(client);
+  constexpr std::size_t maxCarried = 2;
+  auto& [carried, rack] = GetTownWeapons(client);
   const auto place = std::size_t(request.iID);
   if (place >= rack.size() || rack[place] == 0)
     return client.Refuse(E_MSG_ID_WEAPON_PLAT_PICK, E_SVR_RET_ERR_INVALIDPARAM);
   const int weapon = std::exchange(rack[place], 0);
-  if (bar.size() < most)
-    bar.insert(bar.begin(), weapon);
+  if (carried.size() < maxCarried)
+    carried.insert(carried.begin(), weapon);
   else
-    rack[place] = std::exchange(bar[0], weapon);
+    rack[place] = std::exchange(carried[0], weapon);
   const auto reply = Make<TMsgResWeaponPlatPick>();
   reply->stWeaponPlat = Make<TWeaponPlat>();
   reply->stWeaponPlat->cID = uint8_t(place);
@@ -58,6 +58,6 @@ static void OnPick(LobbyClient& client, const TMsgReqQueryWeaponPlatPick& reques
 
 void RegisterWeaponRack(LobbyServer& server) {
   server.On(E_MSG_ID_UPDATE_WEAPON_SLOT, OnCarriedWeapons);
-  server.On(E_MSG_ID_QUERY_WEAPON_INFO, OnWeapons);
+  server.On(E_MSG_ID_QUERY_WEAPON_INFO, OnQuery);
   server.On(E_MSG_ID_WEAPON_PLAT_PICK, OnPick);
 }

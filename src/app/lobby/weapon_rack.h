@@ -6,7 +6,7 @@
 #include "app/lobby/lobby_server.h"
 
 struct TownWeapons {          // of one account
-  std::vector<int> carried;   // that the hero carries, without empty slots
-  std::array<int, 6> rack{};  // places 1 to 5; 0: empty
-  int FreeRackPlace() const;  // on the rack, for a new weapon of the smithy; 0: none
+  std::vector<int> carried;   // without empty slots
+  std::array<int, 6> rack{};  // by place, 1 to 5; 0: the place is empty
+  int FreeRackPlace() const;  // for a new weapon of the smithy; 0: none
 };

@@ -12,14 +12,15 @@ using enum E_MSG_ID;
 
 namespace {
 
-struct Workshops {
+struct Workshops {  // of one account
   struct Workshop {
     int level = 0;
     std::vector<int64_t> unlocked;  // formulas, by the item that they make
   };
-  std::array<Workshop, E_WORKSHOP_TYPE_MAX> all;
+  std::array<Workshop, E_WORKSHOP_TYPE_MAX> all;  // by type: tools, the smithy, and the kitchen
 };
 
+// Null: there is no workshop of this type.
 Workshops::Workshop* FindWorkshop(LobbyClient& client, int type) {
   auto& all = client.Account().GetData<Workshops>().all;
   return type >= 0 && type < E_WORKSHOP_TYPE_MAX ? &all[std::size_t(type)] : nullptr;
@@ -51,10 +52,11 @@ void OnUpgrade(LobbyClient& client, const TMsgReqWorkshopUpLevel& request) {
   client.SendReply(E_MSG_ID_WORKSHOP_UP_LEVEL, reply);
 }
 
-// Whether a workshop of this level has the formula. sMakeCondition is "0;1|2002;2", for example: workshop 0 has it from
-// level 1 on. The second entry is about a person's favour, which only the client checks.
+// Whether a workshop of this level has the formula. sMakeCondition is "0;1|2002;2", for example: the workshop of type 0
+// has it from level 1 on. The second entry is about a person's favour, which only the client checks.
 bool IsOffered(const TFormula& formula, int type, int level) {
-  return std::ranges::any_of(CellEntries(formula.sMakeCondition, 2),
+  constexpr std::size_t numbersPerEntry = 2;
+  return std::ranges::any_of(CellEntries(formula.sMakeCondition, numbersPerEntry),
                              [=](const auto& condition) { return condition[0] == type && condition[1] <= level; });
 }
 
@@ -65,13 +67,14 @@ void OnMake(LobbyClient& client, const TMsgReqWorkshopMerger& request) {
   const auto formula = CDT_Formula::Instance().GetItemByID(request.iItemID);
   if (!shop || !formula || !IsOffered(*formula, request.shType, shop->level))
     return client.Refuse(E_MSG_ID_WORKSHOP_MERGER, E_SVR_RET_ERR_INVALIDPARAM);
-  const bool isKnown = std::ranges::find(shop->unlocked, request.iItemID) != shop->unlocked.end();
-  const bool isBought = isKnown && request.shType == E_ITEM_USE_TYPE_SMITHY;
+  const bool isUnlocked = std::ranges::find(shop->unlocked, request.iItemID) != shop->unlocked.end();
+  const bool isSmithy = request.shType == E_ITEM_USE_TYPE_SMITHY;
+  const bool buysWeapon = isUnlocked && isSmithy;
   TownWeapons& weapons = client.Account().GetData<TownWeapons>();
   const int place = weapons.FreeRackPlace();
-  if (isBought && place == 0) return client.Refuse(E_MSG_ID_WORKSHOP_MERGER, E_SVR_RET_WEAPON_PLAT_IS_FULL);
-  auto trade = LobbyServer::ParsePrice(isBought ? formula->sWeaponPrices : formula->sMakeFormula);
-  if (request.shType != E_ITEM_USE_TYPE_SMITHY) trade.push_back({request.iItemID, 1});
+  if (buysWeapon && place == 0) return client.Refuse(E_MSG_ID_WORKSHOP_MERGER, E_SVR_RET_WEAPON_PLAT_IS_FULL);
+  auto trade = LobbyServer::ParsePrice(buysWeapon ? formula->sWeaponPrices : formula->sMakeFormula);
+  if (!isSmithy) trade.push_back({request.iItemID, 1});
   if (const int refusal = client.server.Give(client.Account(), trade))
     return client.Refuse(E_MSG_ID_WORKSHOP_MERGER, refusal);
 
@@ -79,8 +82,8 @@ void OnMake(LobbyClient& client, const TMsgReqWorkshopMerger& request) {
   reply->shType = request.shType;
   reply->iItemID = request.iItemID;
   reply->stWeapon = Make<TWeaponPlat>();
-  if (!isKnown) shop->unlocked.push_back(request.iItemID);
-  if (isBought) {
+  if (!isUnlocked) shop->unlocked.push_back(request.iItemID);
+  if (buysWeapon) {
     weapons.rack[std::size_t(place)] = request.iItemID;
     reply->stWeapon->cID = uint8_t(place);
     reply->stWeapon->iEquipID = request.iItemID;
