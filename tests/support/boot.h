@@ -1,5 +1,5 @@
-// Starts the client for a test without a login: it closes the first window, that of the updates, before that sends
-// requests. frame: runs a frame.
+// Starts the client for a test without a login. The first window looks for updates of the data; this closes the window
+// before it sends requests.
 #pragma once
 
 #include "core/config/update_config.h"
@@ -7,11 +7,11 @@
 #include "ui/framework/app_panel.h"
 #include "ui/framework/control.h"
 
-template <class Frame>
-void BootWithoutLogin(const Frame& frame) {
+template <class RunFrame>
+void BootWithoutLogin(const RunFrame& runFrame) {
   Scenes::Load("Boot");
   UpdateConfig::skipDataTableUpdate = true;
-  frame();
+  runFrame();
   UpdateConfig::skipDataTableUpdate = false;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
   CControlBase::RemoveCache("DataTableUpdate_Control");  // otherwise its objects end later, while a test counts objects

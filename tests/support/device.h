@@ -11,11 +11,11 @@
 #include "proto/weapon.h"
 #include "support/level_run.h"
 
-using Inputs = std::array<Ref<TPlayerInputData>, 4>;  // of all heroes; null: the input came too late
+using Inputs = std::array<Ref<TPlayerInputData>, 4>;  // by hero; null: the input came too late
 
 class Device {
  public:
-  // own: the index of this player's hero.
+  // own: the index of this player's hero. heroes: how many there are in the team.
   explicit Device(std::size_t own, std::size_t heroes = 2, const std::string& map = DefaultMap(), int seed = 5)
       : run([&] { CreateTeam(own, heroes, map, seed); }), own(own), heroes(heroes) {
     run.Step(3);  // creates the heroes; the server sends no frames before
@@ -27,26 +27,29 @@ class Device {
   Inputs MakeFightInputs(int tick) {
     Inputs inputs;
     for (std::size_t i = 0; i < 2; ++i) {
-      Player& hero = Hero(i);
+      Player &hero = Hero(i), &teammate = Hero(1 - i);
+      // Where the hero goes: to his dead teammate, else to a monster, else to the portal, else down to the next room.
+      constexpr int portalType = 10501;
       const BaseEntity* goal = nullptr;
-      FP reach = 1;
-      for (auto* const portal : run.World().GetEntities<CRoomObjGoodEntity10501>(10501)) goal = portal;
+      FP stopDistance = 1;
+      for (auto* const portal : run.World().GetEntities<CRoomObjGoodEntity10501>(portalType)) goal = portal;
       for (auto* const monster : run.World().GetMonsters()) {
-        if (!monster->IsDead()) goal = monster, reach = 2;
+        if (!monster->IsDead()) goal = monster, stopDistance = 2;
       }
-      if (Hero(1 - i).IsDead()) goal = &Hero(1 - i);
+      if (teammate.IsDead()) goal = &teammate;
       const TSVector way = goal ? goal->Position() - hero.Position() : TSVector{0, 0, -5};
+
       const auto input = Make<TPlayerInputData>();
       input->playerInputAction = Make<TPlayerInputAction>();
       if (!hero.IsDead()) {
-        const TSVector2 stick = way.Length() > reach ? TSVector2{way.x, way.z}.Normalized() : TSVector2();
+        const TSVector2 stick = way.Length() > stopDistance ? TSVector2{way.x, way.z}.Normalized() : TSVector2();
         input->playerInputAction->inputDirX = (stick.x * 1000).Floor();
         input->playerInputAction->inputDirY = (stick.y * 1000).Floor();
         input->playerInputAction->isInputFire = tick % 3 == 0;
         input->playerInputAction->touchState = uint8_t(InputUIEventType::PressDown);
-        input->playerInputAction->skillId = tick % 30 == 0 ? 1 + tick / 30 % 2 : 0;
+        input->playerInputAction->skillId = tick % 30 == 0 ? 1 + tick / 30 % 2 : 0;  // the buttons 1 and 2 in turn
       }
-      CBattleData& data = hero.BattleData();  // what he has picked up since the last input
+      CBattleData& data = hero.BattleData();  // the items and attributes that he has got since the last input
       input->oprateItems = data.PopOprateItem();
       input->oprateAttrs = data.PopOprateProperty();
       inputs[i] = input;
@@ -54,20 +57,23 @@ class Device {
     return inputs;
   }
 
-  // Runs a frame in which both heroes are healed first. Hero 1 dies once, in frame 250.
+  // Heals both heroes, and then runs a frame. Hero 1 dies once, in frame 250.
   uint64_t RunHealedFrame(int tick, const Inputs& inputs) {
+    constexpr int deathTick = 250;
     for (std::size_t i = 0; i < 2; ++i) {
       if (!Hero(i).IsDead()) Hero(i).SetHPValue(Hero(i).HPMaxValue());
     }
-    if (tick == 250) run.Kill(Hero(1));
+    if (tick == deathTick) run.Kill(Hero(1));
     return RunFrame(tick, inputs);
   }
 
-  // Runs a frame in which both heroes walk about, learn spells, press random buttons, and get bread and potions.
+  // Runs a frame in which both heroes walk about, learn spells, press random buttons, and get bread and apples. All
+  // devices draw the same random numbers, as these only depend on the tick.
   uint64_t RunRandomFrame(int tick) {
-    auto draw = [state = uint32_t(tick) * 2654435761u](uint32_t below) mutable {
+    constexpr int firstSpell = 2101, bread = 30101;  // the next id is an apple, which heals at once
+    auto randomBelow = [state = uint32_t(tick) * 2654435761u](uint32_t limit) mutable {
       state = state * 1664525 + 1013904223;
-      return int((state >> 16) % below);
+      return int((state >> 16) % limit);
     };
     Inputs inputs;
     for (std::size_t i = 0; i < 2; ++i) {
@@ -75,24 +81,25 @@ class Device {
         Hero(i).DataEntity->ExcuteAttributes("HPMax%", 1000000);
         Hero(i).SetHPValue(Hero(i).HPMaxValue() / 2);
       }
-      if (tick % 40 == 20) Hero(i).AddPassiveSkill(2101 + tick / 40);  // another spell each time
-      if (tick % 20 == 0) walkDirections[i] = {draw(2001) - 1000, draw(2001) - 1000};
+      if (tick % 40 == 20) Hero(i).AddPassiveSkill(firstSpell + tick / 40);  // another spell each time
+      if (tick % 20 == 0) walkDirections[i] = {randomBelow(2001) - 1000, randomBelow(2001) - 1000};
       if (tick % 10 == 0) {
-        const auto drop =
-            BattleDropObject::CreateDropObj(PropType::eItem, 30101 + draw(2), {.from = EDropItemFrom::eMonsterDead});
+        const auto drop = BattleDropObject::CreateDropObj(PropType::eItem, bread + randomBelow(2),
+                                                          {.from = EDropItemFrom::eMonsterDead});
         run.World().BattleDrop(Hero(i).Position(), {drop}, 1);
       }
       inputs[i] = Make<TPlayerInputData>();
       inputs[i]->playerInputAction = Make<TPlayerInputAction>();
       inputs[i]->playerInputAction->inputDirX = walkDirections[i].first;
       inputs[i]->playerInputAction->inputDirY = walkDirections[i].second;
-      inputs[i]->playerInputAction->isInputFire = draw(3) == 0;
-      inputs[i]->playerInputAction->skillId = uint8_t(draw(3) == 0 ? 1 : draw(6));
+      inputs[i]->playerInputAction->isInputFire = randomBelow(3) == 0;
+      inputs[i]->playerInputAction->skillId = uint8_t(randomBelow(3) == 0 ? 1 : randomBelow(6));
     }
     return RunFrame(tick, inputs);
   }
 
-  uint64_t RunFrame(int tick, const Inputs& inputs) {  // returns the hash of the battle
+  // Returns the hash of the battle after the frame.
+  uint64_t RunFrame(int tick, const Inputs& inputs) {
     ReceiveInputs(tick, inputs);
     run.Step();
     run.ClearEvents();
@@ -117,17 +124,22 @@ class Device {
   LevelRun run;
 
  private:
-  // The account of a hero. LevelRun plays on account 7.
-  static int64_t UinOf(std::size_t index, std::size_t own) { return index == own ? 7 : 10 + int64_t(index); }
+  // The account of a hero. own: the index of this player's hero.
+  static int64_t UinOf(std::size_t index, std::size_t own) {
+    return index == own ? LevelRun::uin : 10 + int64_t(index);
+  }
 
   static std::string DefaultMap() {  // the map of LevelRun, with monsters that fight
     std::string map = LevelRun::drawing;
-    for (const auto& [dummy, monster] : {std::pair("119999 119999", "101106 101104"), {"150999", "150006"}}) {
-      map.replace(map.find(dummy), std::string_view(dummy).size(), monster);
+    const std::pair<const char*, const char*> replacements[] = {{"119999 119999", "101106 101104"},  // dummies
+                                                                {"150999", "150006"}};               // the idol
+    for (const auto& [harmless, monsters] : replacements) {
+      map.replace(map.find(harmless), std::string_view(harmless).size(), monsters);
     }
     return map;
   }
   static void CreateTeam(std::size_t own, std::size_t heroes, const std::string& map, int seed) {
+    constexpr int firstHero = 1001, secondHero = 1101, gun = 80001, blade = 90001;
     Assets::AddFile(LevelRun::mapA, WriteLevelMap(map));
     const auto room = Make<TMsgResPVPEnterRoom>();
     room->Seed = seed;
@@ -136,10 +148,10 @@ class Device {
       member->lMemGid = UinOf(i, own);
       member->cMemPos = uint8_t(i + 1);
       member->stPlayingInfo = Make<TPVPPlayingInfo>();
-      member->stPlayingInfo->iPlayerID = i == 1 ? 1101 : 1001;
+      member->stPlayingInfo->iPlayerID = i == 1 ? secondHero : firstHero;
       member->stPlayingInfo->nLvl = 1;
       member->weapon = {Make<TWeapon>()};
-      member->weapon[0]->iWeaponID = i == 1 ? 90001 : 80001;
+      member->weapon[0]->iWeaponID = i == 1 ? blade : gun;
       room->PVPRoomMemInfo.push_back(member);
     }
     BattleContext::Publish([&](BattleContext& run) { run.isTeamBattle = true, run.room = room; });

@@ -15,8 +15,8 @@
 #include "support/level_run.h"
 
 struct GreatHall : testing::Test {
-  static constexpr int dummy = 119999;  // a monster in a corner that does nothing, so that the hall is never cleared
-  // battle/level/map_writer.h explains the format.
+  static constexpr int dummy = LevelRun::dummy;  // stands in a corner, so that the hall is never cleared
+  // battle/level/map_writer.h explains the format. # is a wall, = a door, o a rock, and d the dummy.
   static constexpr const char* drawing = R"(
 # 10000
 = 10502
@@ -62,7 +62,7 @@ map
   GreatHall() : run([] { Assets::AddFile(LevelRun::mapA, WriteLevelMap(drawing)); }) {
     run.EnterHall();
     run.Hero().SetPosition(Hall().GetRoomCenterWorldPos());
-    run.Hero().DataEntity->ExcuteAttributes("HPMax%", 1000000);
+    run.Hero().DataEntity->ExcuteAttributes("HPMax%", 1000000);  // survives any hit until HealAndStep() heals him
   }
   static std::vector<int> Bosses() {  // of the sample game
     std::vector<int> ids;
@@ -81,7 +81,7 @@ map
     std::erase_if(monsters, [&](const auto& other) { return other.Get() == &boss || other->IDType == dummy; });
     return monsters;
   }
-  void HealAndStep(int frames = 1) {
+  void HealAndStep(int frames = 1) {  // heals the hero before each frame
     for (; frames > 0; --frames) {
       run.Hero().SetHPValue(run.Hero().HPMaxValue());
       run.Step();
@@ -91,20 +91,23 @@ map
   void RunInCircle(int frames = 1) {
     constexpr FP radius = 4.5_fp;
     for (; frames > 0; --frames) {
-      const TSVector out = run.Hero().Position() - Hall().GetRoomCenterWorldPos(), back = out * (radius - out.Length());
-      run.stick = TSVector2{out.z + back.x, back.z - out.x}.Normalized();
+      const TSVector fromMiddle = run.Hero().Position() - Hall().GetRoomCenterWorldPos();
+      const TSVector2 alongCircle{fromMiddle.z, -fromMiddle.x};
+      const TSVector toCircle = fromMiddle * (radius - fromMiddle.Length());  // brings him back if he has left it
+      run.stick = TSVector2{alongCircle.x + toCircle.x, toCircle.z + alongCircle.y}.Normalized();
       HealAndStep();
     }
     run.stick = {};
   }
-  // Of these ids, the monsters that fight in halls. A boss is listed once for each of his skills, and others with "".
+  // Returns the monsters among these ids that fight in halls, with a skill: a boss once for each of his skills, and
+  // others with "".
   std::vector<std::pair<int, std::string>> FindFighters(const std::vector<int>& ids) {
-    struct Access : AIBehaviorTree_boss {
+    struct Access : AIBehaviorTree_boss {  // makes this protected function callable
       using AIBehaviorTree_boss::CreateAIRoot;
     };
     // Skills that their boss never uses. Their bullets never end, and tests would wait for them for minutes.
-    const std::set<std::string_view> unused = {"15001102", "15001103", "15001104"};
-    std::vector<std::pair<int, std::string>> subjects;
+    const std::set<std::string_view> unusedSkills = {"15001102", "15001103", "15001104"};
+    std::vector<std::pair<int, std::string>> fighters;
     for (const int id : ids) {
       const ERoomObjType type = CMapMgr::GetGoodType(id);
       if (type == ERoomObjType::NeutralTrap || type == ERoomObjType::Assist) continue;
@@ -112,18 +115,18 @@ map
       const auto monster = Add(id, Hall().GetRoomCenterWorldPos());
       if (auto* const boss = dynamic_cast<AIBehaviorTree_boss*>(monster->BehaviorTree.Get())) {
         for (const auto& [skill, node] : (boss->*&Access::CreateAIRoot)()) {
-          if (!unused.contains(skill)) subjects.emplace_back(id, skill);
+          if (!unusedSkills.contains(skill)) fighters.emplace_back(id, skill);
         }
       } else {
-        subjects.emplace_back(id, "");
+        fighters.emplace_back(id, "");
       }
       monster->DisposeAll();
     }
-    return subjects;
+    return fighters;
   }
   // From now on, the boss only uses this skill, with pauses.
   static void UseOnlySkill(const std::string& skill, const MonsterEntity& boss) {
-    struct Access : AIBehaviorTree_boss {
+    struct Access : AIBehaviorTree_boss {  // as above
       using AIBehaviorTree_boss::GetBossSkill;
     };
     auto& tree = dynamic_cast<AIBehaviorTree_boss&>(*boss.BehaviorTree);

@@ -1,5 +1,5 @@
-// Runs the battle in a small level. Step() runs a logic frame. In place of the main core, which shows the battle, there
-// is a stand-in that records the events and answers them.
+// Runs the battle in a small level. Step() runs logic frames. The main core, which shows the battle, is replaced by a
+// stand-in: it records the events, and replies as the views would.
 #pragma once
 
 #include <functional>
@@ -27,10 +27,15 @@
 
 class LevelRun {
  public:
-  // Both levels of the run have this map, with three rooms in a row: the start, a hall with two waves of dummies, and a
-  // room with an idol.
+  static constexpr int64_t uin = 7;     // the player's account
+  static constexpr int dummy = 119999;  // a monster with 50 HP that does nothing
+
+  // The maps of the run's two levels. Both are this drawing, with three rooms in a row: the start, a hall with two
+  // waves of dummies, and a room with an idol. battle/level/map_writer.h explains the format. Signs on the map:
+  //   #  a wall                        d  a dummy of the first wave, and another one of the second wave
+  //   =  a door                        D  a dummy of the second wave
+  //   f  a tile of the floor           I  the idol, a boss that does nothing
   static constexpr const char *mapA = "Map/Cfg/eChapter/Main1/OldRoad", *mapB = "Map/Cfg/eChapter/Main1/Ruins";
-  // battle/level/map_writer.h explains the format.
   static constexpr const char* drawing = R"(
 # 10000
 = 10502
@@ -82,13 +87,15 @@ map
     Clock::Set(&clock);
     LoadSampleGame();
     for (const char* const map : {mapA, mapB}) Assets::AddFile(map, WriteLevelMap(drawing));
-    BattleContext::Publish([](BattleContext& run) { run.scene = ESceneState::Battle, run.uin = 7; });
+    BattleContext::Publish([](BattleContext& run) { run.scene = ESceneState::Battle, run.uin = uin; });
     if (prepare) prepare();
     ConfigMgr::Get().CallDestroy();  // an earlier test may have read other maps
     ConfigMgr::Get().CallAwake();
     FrameSyncMgr::battleSeed = 17;
     core->AttachNode(X2MBridge::InitStaticInstance());
-    for (int key = 1; key < 200; ++key) X2MBridge::Instance()->AttachListener(eFakeEventIdDefs(key), mainCore.Get());
+    constexpr int eventKeys = 200;  // all events have lower keys
+    for (int key = 1; key < eventKeys; ++key)
+      X2MBridge::Instance()->AttachListener(eFakeEventIdDefs(key), mainCore.Get());
     GameMgr::Instance()->CallAwake();
     GameMgr::Instance()->CallStart();
   }
@@ -114,53 +121,62 @@ map
   WorldMgr& World() { return *WorldMgr::Get(); }
   Player& Hero() { return *World().EntHost(); }
 
-  TSVector2 stick;                             // the hero's direction; (0, 0): he stands
-  int replyInterval = 1;                       // frames until the main core answers; larger: a slow device
-  void Step(int frames = 1, int button = 0) {  // button: pressed in the first of these frames; 0: none
+  TSVector2 stick;        // the hero's direction; (0, 0): he stands
+  int replyInterval = 1;  // frames between the main core's replies. With more, the device seems slow
+  // Runs logic frames. button: the skill button that the player presses in the first of them; 0: none.
+  void Step(int frames = 1, int button = 0) {
+    constexpr int64_t frameNs = 66'000'000;
     for (; frames > 0; --frames) {
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.inputDir = stick, .skillId = std::exchange(button, 0)});
-      clock.AdvanceNs(66'000'000);
+      clock.AdvanceNs(frameNs);
       GameMgr::Get()->CallUpdate();
       if (++steps % replyInterval == 0) {
-        for (const auto& answer : std::exchange(mainCore->replies, {})) answer();
+        for (const auto& reply : std::exchange(mainCore->replies, {})) reply();
       }
       core->SwapEventQueues();
       core->UpdateEvents();
     }
   }
   void AdvanceClockMs(int ms) { clock.AdvanceNs(int64_t(ms) * 1'000'000); }  // no frame runs meanwhile
+  // Runs frames until the test is true. Returns false if that takes more than `maxFrames`.
   template <class Test>
-  bool StepUntil(Test test, int most = 400) {  // false: still not after `most` frames
-    while (!test() && most-- > 0) Step();
+  bool StepUntil(Test test, int maxFrames = 400) {
+    while (!test() && maxFrames-- > 0) Step();
     return test();
   }
-  void EnterHall() {  // and waits until the monsters are there
-    Step(2);
-    stick = {0, -1};
-    StepUntil([&] { return Map().CurRoomIndex == 1; });
+  // The hero walks into the hall, until the monsters of the first wave are there.
+  void EnterHall() {
+    constexpr int hall = 1;
+    Step(2);          // creates the hero
+    stick = {0, -1};  // the hall lies below the start
+    StepUntil([&] { return Map().CurRoomIndex == hall; });
     Step(10);
     stick = {};
   }
-  static void Kill(Entity& entity) { entity.BeHit({.num = 999999}); }
+  static void Kill(Entity& entity) {
+    constexpr int moreThanAnyLife = 999999;
+    entity.BeHit({.num = moreThanAnyLife});
+  }
 
-  void ClearEvents() {  // frees the recorded events, so that long runs don't take more and more memory
+  // Frees the recorded events, so that long runs don't take more and more memory.
+  void ClearEvents() {
     mainCore->events.clear();
     sceneDeletionList.DeleteAll();
   }
-  // The events of this type since the last call.
+  // The events of this type that the main core has got since the last call.
   template <class T>
   std::vector<T> Take() {
-    std::vector<T> found;
+    std::vector<T> taken;
     std::erase_if(mainCore->events, [&](const auto& event) {
-      const bool isIt = event->EventKey() == T::Key;
-      if (isIt) found.push_back(event->template As<T>());
-      return isIt;
+      const bool matches = event->EventKey() == T::Key;
+      if (matches) taken.push_back(event->template As<T>());
+      return matches;
     });
-    return found;
+    return taken;
   }
 
  private:
-  // The stand-in for the main core.
+  // The stand-in for the main core. It gives each new entity a view.
   struct MainCore : Object, IGEventListener {
     std::vector<Ref<BaseEvent>> events;
     std::vector<std::function<void()>> replies;  // that Step() sends
@@ -179,7 +195,7 @@ map
       return Make<BaseEntityView>();
     }
   };
-  int steps = 0;
+  int steps = 0;  // frames so far
   ManualClock clock{0};
   const Ref<ObjLogicNode> core = Make<ObjLogicNode>();
   const Ref<MainCore> mainCore = Make<MainCore>();

@@ -22,9 +22,10 @@ class EachTest : public testing::EmptyTestEventListener {
     ResetLoggedErrors();  // damaged cells are only logged once
     BattleContext::Publish([](BattleContext& run) { run = {}; });
     LocalRandom::Seed(1);  // so that a test always does the same
-    constexpr const char* rewards = "run_rewards";
-    if (!SaveLocalData::HasKey(rewards)) return;
-    SaveLocalData::DeleteKey(rewards);  // of the player in the test before
+    // The rewards that the player of the test before has not received yet.
+    constexpr const char* pendingRewards = "run_rewards";
+    if (!SaveLocalData::HasKey(pendingRewards)) return;
+    SaveLocalData::DeleteKey(pendingRewards);
     SaveLocalData::Save();
   }
   void OnTestEnd(const testing::TestInfo&) override {
@@ -48,7 +49,7 @@ int main(int count, char** arguments) {
   RecordFailures();
   testing::UnitTest::GetInstance()->listeners().Append(new EachTest);
   const int result = RUN_ALL_TESTS();
-  std::error_code inUse;
-  std::filesystem::remove_all(data, inUse);
+  std::error_code ignored;  // a file may still be in use
+  std::filesystem::remove_all(data, ignored);
   return result;
 }

@@ -15,8 +15,9 @@ struct MonsterHall : testing::Test {
   TSVector place;  // where Add(id) puts a monster
 
   explicit MonsterHall(TSVector place = {4, 0, -13}) : place(place) {
+    constexpr TSVector corner{8, 0, -18};  // out of the way
     run.EnterHall();
-    for (const auto& dummy : Hall().GetCurRoomMonsters()) dummy->SetPosition({8, 0, -18});
+    for (const auto& dummy : Hall().GetCurRoomMonsters()) dummy->SetPosition(corner);
   }
   CRoomInstance& Hall() { return *run.Map().GetRoomInsts()[1]; }
   Ref<MonsterEntity> Add(int id) { return Add(id, place); }
@@ -29,24 +30,27 @@ struct MonsterHall : testing::Test {
       run.Step();
     }
   }
-  // Runs until the monster has fired `count` bullets of this kind, and returns them; fewer if it takes more frames.
-  std::vector<Ref<BulletBaseEntity>> WaitForShots(const Entity& self, int kind, std::size_t count, int frames = 400) {
+  // Runs until the monster has fired `count` bullets of this type, and returns them. If that takes more than
+  // `maxFrames`, it returns those that were fired by then.
+  std::vector<Ref<BulletBaseEntity>> WaitForShots(const Entity& shooter, int bulletType, std::size_t count,
+                                                  int maxFrames = 400) {
     std::vector<Ref<BulletBaseEntity>> shots;
-    std::set<int> known;
-    for (; frames > 0 && shots.size() < count; --frames) {
+    std::set<int> seenIds;
+    for (int frame = 0; frame < maxFrames && shots.size() < count; ++frame) {
       HealAndStep();
       for (const auto& bullet : run.World().BulletList) {
-        if (bullet->IDType != kind || bullet->EntityOwn.Get() != &self || !known.insert(bullet->ID).second) continue;
-        if (shots.size() < count) shots.push_back(bullet);
+        if (bullet->IDType != bulletType || bullet->EntityOwn.Get() != &shooter) continue;
+        const bool isNew = seenIds.insert(bullet->ID).second;
+        if (isNew && shots.size() < count) shots.push_back(bullet);
       }
     }
     return shots;
   }
   void Clear() {  // removes the bullets, and all monsters but the dummies
     for (const auto& monster : Hall().GetCurRoomMonsters()) {
-      if (monster->IDType != 119999) monster->DisposeAll();
+      if (monster->IDType != LevelRun::dummy) monster->DisposeAll();
     }
-    for (const auto& left : std::vector(run.World().BulletList)) left->DisposeAll();
+    for (const auto& bullet : std::vector(run.World().BulletList)) bullet->DisposeAll();
     run.Step(2);
   }
 };

@@ -1,5 +1,10 @@
-// Records what the client does, in its order: "sends TMsgReqReadMail", "opens Mail", "tip ...", "news ...", and
-// requests to services. With RecordPosts(), also the events that it posts to other cores. Tests compare these lines.
+// Records what the client does, in its order, as lines that tests compare:
+//   sends TMsgReqReadMail      a request to the lobby server
+//   opens Mail, closes Mail    a window
+//   tip ...                    a floating tip that the player reads
+//   news ...                   a notification within the client, with its value
+//   posts MLEvent_PropPick     an event to another core, after a call of RecordPosts()
+// There are also lines for calls of the device's services (lobby/services/service_log.h).
 #pragma once
 
 #include "lobby/services/service_log.h"
@@ -33,17 +38,18 @@ class Recorder : public Object {
   static std::vector<std::string> Take() { return ServiceLog::Take(); }  // the lines since the last call
 
  private:
-  void OnNotification(const Notification& news) {
-    std::string body;
-    if (news.Body.Is<int>()) body = Format(" {0}", news.Body.As<int>());
-    if (news.Body.Is<FP>()) body = Format(" {0}", news.Body.As<FP>());
-    if (news.Body.Is<std::string>()) body = " " + news.Body.As<std::string>();
-    ServiceLog::Add("news " + news.Name + body);
+  void OnNotification(const Notification& notification) {
+    const auto& body = notification.Body;
+    std::string value;
+    if (body.Is<int>()) value = Format(" {0}", body.As<int>());
+    if (body.Is<FP>()) value = Format(" {0}", body.As<FP>());
+    if (body.Is<std::string>()) value = " " + body.As<std::string>();
+    ServiceLog::Add("news " + notification.Name + value);
   }
   void OnOpen(PanelType id, const App_Panel::WindowIds&) { ServiceLog::Add("opens " + Name(id)); }
   void OnClose(PanelType id, const App_Panel::WindowIds&) { ServiceLog::Add("closes " + Name(id)); }
   void OnTip(const std::string& text) { ServiceLog::Add("tip " + text); }
-  static std::string Name(PanelType id) {
+  static std::string Name(PanelType id) {  // such as "Mail" for WindowID_Mail
     static const std::map<PanelType, std::string> names = {
 #define WINDOW(id, name, ...) {PanelType::WindowID_##name, #name},
 #define POPUP WINDOW

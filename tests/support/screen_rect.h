@@ -1,6 +1,6 @@
 // Checks the layout of windows. Tests don't draw anything, so otherwise nobody would notice widgets that cover each
 // other or lie outside of the screen:
-//   ExpectAllFit(window, window.Below<BackPack_Item>());
+//   ExpectAllFit(window, window.GetAllBelow<BackPack_Item>());
 // For a list that is longer than its window, use ExpectNoOverlap.
 #pragma once
 
@@ -12,46 +12,52 @@
 #include "platform/engine/widgets.h"
 
 struct ScreenRect {
+  static constexpr float tolerance = 0.5f;              // smaller overlaps don't count
   Vector2 min, max;                                     // the lower left corner, and the upper right one
   Vector2 OverlapSize(const ScreenRect& other) const {  // the size of the common part; below 0: there is none
     return {std::min(max.x, other.max.x) - std::max(min.x, other.min.x),
             std::min(max.y, other.max.y) - std::max(min.y, other.min.y)};
   }
-  bool Overlaps(const ScreenRect& other) const { return OverlapSize(other).x > 0.5f && OverlapSize(other).y > 0.5f; }
+  bool Overlaps(const ScreenRect& other) const {
+    return OverlapSize(other).x > tolerance && OverlapSize(other).y > tolerance;
+  }
   bool IsInside(const ScreenRect& frame) const {
-    const Vector2 missing = max - min - OverlapSize(frame);
-    return missing.x < 0.5f && missing.y < 0.5f;
+    const Vector2 outside = max - min - OverlapSize(frame);
+    return outside.x < tolerance && outside.y < tolerance;
   }
 };
 
-inline ScreenRect ScreenRectOf(const Node& thing) {  // on the screen
-  const Transform seen = thing.WorldTransform();
-  const Rectangle& place = thing.Require<Rectangle>();
-  const Vector2 size = place.Size(), lower = size * place.pivot * -1;
-  const Vector3 one = seen * Vector3{lower.x, lower.y, 0};
-  const Vector3 other = seen * Vector3{lower.x + size.x, lower.y + size.y, 0};
-  return {{std::min(one.x, other.x), std::min(one.y, other.y)}, {std::max(one.x, other.x), std::max(one.y, other.y)}};
+inline ScreenRect ScreenRectOf(const Node& widget) {
+  const Transform transform = widget.WorldTransform();
+  const Rectangle& rectangle = widget.Require<Rectangle>();
+  const Vector2 size = rectangle.Size(), lower = size * rectangle.pivot * -1;
+  // Two opposite corners. If the widget is mirrored, the first may be the upper or the right one.
+  const Vector3 first = transform * Vector3{lower.x, lower.y, 0};
+  const Vector3 second = transform * Vector3{lower.x + size.x, lower.y + size.y, 0};
+  return {{std::min(first.x, second.x), std::min(first.y, second.y)},
+          {std::max(first.x, second.x), std::max(first.y, second.y)}};
 }
 
-template <class Thing>
-void ExpectNoOverlap(const std::vector<Thing*>& things) {  // no thing covers another
-  EXPECT_GT(things.size(), 1u);
-  for (std::size_t i = 0; i < things.size(); ++i) {
+// Expects at least two widgets, and that none covers another.
+template <class T>
+void ExpectNoOverlap(const std::vector<T*>& widgets) {
+  EXPECT_GT(widgets.size(), 1u);
+  for (std::size_t i = 0; i < widgets.size(); ++i) {
     for (std::size_t other = 0; other < i; ++other) {
-      EXPECT_FALSE(ScreenRectOf(things[i]->GetNode()).Overlaps(ScreenRectOf(things[other]->GetNode())))
-          << things[i]->GetNode().name << " " << i << " lies on " << other;
+      EXPECT_FALSE(ScreenRectOf(widgets[i]->GetNode()).Overlaps(ScreenRectOf(widgets[other]->GetNode())))
+          << widgets[i]->GetNode().name << " " << i << " lies on " << other;
     }
   }
 }
 
-// No thing covers another, and all lie in the window.
-template <class Thing>
-void ExpectAllFit(const Node& window, const std::vector<Thing*>& things) {
-  ExpectNoOverlap(things);
-  for (const Thing* const thing : things) {
-    const ScreenRect place = ScreenRectOf(thing->GetNode());
-    EXPECT_TRUE(place.IsInside(ScreenRectOf(window)))
-        << thing->GetNode().name << " lies outside, from " << place.min.x << ", " << place.min.y << " to "
-        << place.max.x << ", " << place.max.y;
+// The same, and that all of them lie in the window.
+template <class T>
+void ExpectAllFit(const Node& window, const std::vector<T*>& widgets) {
+  ExpectNoOverlap(widgets);
+  for (const T* const widget : widgets) {
+    const ScreenRect rect = ScreenRectOf(widget->GetNode());
+    EXPECT_TRUE(rect.IsInside(ScreenRectOf(window)))
+        << widget->GetNode().name << " lies outside, from " << rect.min.x << ", " << rect.min.y << " to " << rect.max.x
+        << ", " << rect.max.y;
   }
 }

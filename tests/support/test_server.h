@@ -9,7 +9,7 @@
 #include <future>
 #include <string>
 
-// Opens a port. listens false: connections to it are refused.
+// Opens a port. type: SOCK_STREAM for TCP, SOCK_DGRAM for UDP. listens: false: the port refuses connections.
 struct TestServer {
   explicit TestServer(int type = SOCK_STREAM, bool listens = true) : listener(socket(AF_INET, type, 0)) {
     sockaddr_in address{};
@@ -25,16 +25,19 @@ struct TestServer {
   int listener, port;
 };
 
-// Takes a connection, reads until `until` was received, sends the answer, and returns the request.
-inline std::future<std::string> ServeOnce(const TestServer& peer, std::string answer, std::string until) {
-  return std::async(std::launch::async, [&peer, answer, until] {
-    const int client = accept(peer.listener, nullptr, nullptr);
+// Takes a connection in another thread, and receives a request that ends with `end`. Then sends the reply, and returns
+// the request.
+inline std::future<std::string> ServeOnce(const TestServer& server, std::string reply, std::string end) {
+  return std::async(std::launch::async, [&server, reply, end] {
+    const int client = accept(server.listener, nullptr, nullptr);
     std::string request;
-    char block[4096];
-    for (ssize_t n; request.find(until) == std::string::npos && (n = recv(client, block, sizeof block, 0)) > 0;) {
-      request.append(block, std::size_t(n));
+    char bytes[4096];
+    while (request.find(end) == std::string::npos) {
+      const ssize_t size = recv(client, bytes, sizeof bytes, 0);
+      if (size <= 0) break;  // the client has closed the connection
+      request.append(bytes, std::size_t(size));
     }
-    send(client, answer.data(), answer.size(), MSG_NOSIGNAL);
+    send(client, reply.data(), reply.size(), MSG_NOSIGNAL);
     close(client);
     return request;
   });

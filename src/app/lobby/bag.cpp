@@ -31,13 +31,13 @@ void NotifyChange(LobbyClient& client, const TBagSlot& slot, int change) {
 // The slot for new items: a stack with room for all of them, or else the first free slot. Food, seeds and materials may
 // come onto the shortcut bar. Tools, weapon parts and others only get a box. Null: the bag is full.
 Ref<TBagSlot> SlotFor(LobbyAccount& account, const TMsgReqGetItem& item, const TItem& row) {
-  constexpr int firstSortTypeForBoxes = 4;
   Bag& bag = account.bag;
   const bool isTool = BackPack_Module::IsTool(item.iItemID);
   for (const auto& [index, slot] : bag) {
     if (!isTool && slot->iItemID == item.iItemID && slot->iItemCount + item.iItemCount <= maxStack) return slot;
   }
-  int index = row.iItemSortType < firstSortTypeForBoxes ? 0 : firstBox;
+  const bool fitsShortcutBar = row.iItemSortType < 4;
+  int index = fitsShortcutBar ? 0 : firstBox;
   while (bag.contains(index)) ++index;
   if (index >= Capacity()) return nullptr;
   const auto slot = bag[index] = Make<TBagSlot>();
