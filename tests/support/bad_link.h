@@ -1,5 +1,6 @@
-// A bad connection between the client and its lobby server: replies are late, or the link dies and nobody is told. On a
-// real device, the system closes a dead link after 10 s. Here, this class does it, by the game's clock:
+// A bad connection between the client and its lobby server: replies are late, or the link dies without a notice to
+// either side. On a real device, the system closes a dead link after 10 s. Here, this class does it, by the game's
+// clock:
 //   BadLink link{server};
 //   LobbyPlayer player{link.port, 0, [this] { link.PollUntilIdle(); }};
 //   link.delay = 20;  // s
@@ -32,7 +33,7 @@ class BadLink {
   ~BadLink() { close(listener); }
   BadLink(const BadLink&) = delete;
 
-  double delay = 0;                    // s, of the replies that come from now on
+  double delay = 0;                    // s, for replies that the server sends from now on
   bool heartbeatsBypassDelay = false;  // replies to heartbeats arrive at once, before delayed ones
   int port;
 
@@ -72,43 +73,46 @@ class BadLink {
       if (diedAt) setsockopt(client, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
       close(client), close(server);
     }
-    const int client, server, port;
-    int64_t diedAt = 0;  // ns; 0: it works
+    const int client, server;  // the two sockets
+    const int port;            // the client's
+    int64_t diedAt = 0;        // ns; 0: the link works
     struct Reply {
-      int64_t due;
-      std::string frame;
+      int64_t dueNs;
+      std::string message;
     };
-    std::string received;       // from the server; the last reply may be incomplete
+    std::string received;       // from the server; the last message may be incomplete
     std::deque<Reply> replies;  // that wait until they are due
-    int64_t fromClient = 0, toClient = 0, fromServer = 0, toServer = 0;  // bytes
-    bool hasEnded = false;
+    int64_t fromClient = 0, toClient = 0, fromServer = 0, toServer = 0;  // bytes so far
+    bool hasEnded = false;                                               // one of the sides has closed its connection
   };
 
   void Poll() {
     for (int client; (client = accept(listener, nullptr, nullptr)) >= 0;) {
-      const int there = socket(AF_INET, SOCK_STREAM, 0);
+      const int toServer = socket(AF_INET, SOCK_STREAM, 0);
       sockaddr_in target = LocalAddress(server.port);
-      const bool isThere = connect(there, Address(target), sizeof target) == 0;
-      relays.push_back(std::make_unique<Relay>(client, there));
-      relays.back()->hasEnded = !isThere;
+      const bool isConnected = connect(toServer, Address(target), sizeof target) == 0;
+      relays.push_back(std::make_unique<Relay>(client, toServer));
+      relays.back()->hasEnded = !isConnected;
     }
     for (const auto& relay : relays) ForwardRequests(*relay);
     server.Poll();
     for (const auto& relay : relays) ForwardReplies(*relay);
     std::erase_if(relays, [](const auto& relay) {
-      return relay->hasEnded || (relay->diedAt && Now() - relay->diedAt > 10 * second);
+      const bool isLongDead = relay->diedAt && Now() - relay->diedAt > 10 * second;
+      return relay->hasEnded || isLongDead;
     });
   }
 
-  template <class Take>
-  static void Receive(Relay& relay, int from, int64_t& count, Take take) {
+  // Calls `handle` with all bytes that have arrived. count: the bytes from this socket so far.
+  template <class Handle>
+  static void Receive(Relay& relay, int from, int64_t& count, Handle handle) {
     char bytes[65536];
     ssize_t size;
     while ((size = recv(from, bytes, sizeof bytes, MSG_DONTWAIT)) > 0) {
       count += size;
-      take(std::string_view(bytes, std::size_t(size)));
+      handle(std::string_view(bytes, std::size_t(size)));
     }
-    if (size == 0 || errno != EAGAIN) relay.hasEnded = !relay.diedAt;  // after its death, nobody notices the end
+    if (size == 0 || errno != EAGAIN) relay.hasEnded = !relay.diedAt;  // a dead link doesn't tell the other side
   }
   static void Send(int to, std::string_view bytes, int64_t& count) {
     if (send(to, bytes.data(), bytes.size(), MSG_NOSIGNAL) == ssize_t(bytes.size())) count += int64_t(bytes.size());
@@ -122,19 +126,24 @@ class BadLink {
 
   void ForwardReplies(Relay& relay) {
     Receive(relay, relay.server, relay.fromServer, [&](std::string_view bytes) { relay.received += bytes; });
+
+    // Takes whole messages out of the bytes. Each begins with its length in 4 bytes.
     for (std::size_t length; relay.received.size() >= 4; relay.received.erase(0, length)) {
       length = 0;
       for (int i = 0; i < 4; ++i) length = length << 8 | uint8_t(relay.received[std::size_t(i)]);
       if (relay.received.size() < length) break;
-      const std::string frame = relay.received.substr(0, length);
-      const int64_t due = Now() + int64_t(delay * second);
-      if (heartbeatsBypassDelay && MsgDecoder::IdOf(frame.substr(4)) == E_MSG_ID::E_MSG_ID_HELLO)
-        relay.replies.push_front({0, frame});
-      else
-        relay.replies.push_back({std::max(due, relay.replies.empty() ? 0 : relay.replies.back().due), frame});
+      const std::string message = relay.received.substr(0, length);
+      const bool bypassesDelay =
+          heartbeatsBypassDelay && MsgDecoder::IdOf(message.substr(4)) == E_MSG_ID::E_MSG_ID_HELLO;
+      const int64_t lastDueNs = relay.replies.empty() ? 0 : relay.replies.back().dueNs;
+      if (bypassesDelay)
+        relay.replies.push_front({0, message});
+      else  // the replies keep their order, also after `delay` was shortened
+        relay.replies.push_back({std::max(Now() + int64_t(delay * second), lastDueNs), message});
     }
-    for (; !relay.replies.empty() && relay.replies.front().due <= Now(); relay.replies.pop_front()) {
-      if (!relay.diedAt) Send(relay.client, relay.replies.front().frame, relay.toClient);
+
+    for (; !relay.replies.empty() && relay.replies.front().dueNs <= Now(); relay.replies.pop_front()) {
+      if (!relay.diedAt) Send(relay.client, relay.replies.front().message, relay.toClient);
     }
   }
 
@@ -142,11 +151,12 @@ class BadLink {
     const QVNetwork* const network = QVNetwork::Instance();
     const Ref connection = network ? network->Connection() : nullptr;
     if (!connection || connection->Port != port) return true;
-    const auto relay = std::ranges::find(relays, connection->LocalPort(), [](const auto& one) { return one->port; });
-    if (relay == relays.end()) return connection->IsIdle(-1, -1);
-    const Relay& one = **relay;
-    return connection->IsIdle(one.fromClient, one.toClient) &&
-           (one.diedAt || server.IsIdle(PortOf(one.server, getsockname), one.toServer, one.fromServer));
+    const auto found =
+        std::ranges::find(relays, connection->LocalPort(), [](const auto& relay) { return relay->port; });
+    if (found == relays.end()) return connection->IsIdle(-1, -1);  // not accepted yet, or closed
+    const Relay& relay = **found;
+    return connection->IsIdle(relay.fromClient, relay.toClient) &&
+           (relay.diedAt || server.IsIdle(PortOf(relay.server, getsockname), relay.toServer, relay.fromServer));
   }
 
   LobbyServer& server;

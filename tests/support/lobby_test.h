@@ -1,8 +1,8 @@
 // Tests of the whole client, from its start on, with a lobby server that has all features:
 //   struct MailTest : LobbyTest {};
-//   TEST_F(MailTest, AMailStaysUntilTheServerHasDeletedIt) {
-//     server.Refuse(E_MSG_ID_DEL_MAIL, E_SVR_RET_MAIL_NOT_READ);
-//     hand.Press("删除", "欢迎");
+//   TEST_F(MailTest, KeepsAMailUntilTheServerHasDeletedIt) {
+//     server.RefuseNext(E_MSG_ID_DEL_MAIL, E_SVR_RET_MAIL_NOT_READ);
+//     hand.Press("删除", "欢迎");  // the button "delete", in the line "welcome"
 //     ...
 // Each frame waits until all messages have arrived. So the results don't depend on the speed of the machine.
 #pragma once
@@ -28,24 +28,28 @@
 #include "support/config.h"
 #include "support/failures.h"
 
-// A client whose player is logged in to the account `uin`. 0: the client has just started, and will show the login
-// window. settle: waits until all messages have arrived.
+// A client, and the player who uses it. Only one can exist at a time in a process.
 class LobbyPlayer {
  public:
-  LobbyPlayer(int port, int64_t uin, std::function<void()> settle, eDemoThreadMode threads = eDemoThreadMode::LMN)
-      : waitUntilIdle(std::move(settle)) {
+  // uin: the account that the player plays on, without a login. 0: the client has just started, and will show the login
+  // window. waitUntilIdle: has to wait until all messages have arrived; called in each frame.
+  LobbyPlayer(int port, int64_t uin, std::function<void()> waitUntilIdle,
+              eDemoThreadMode threads = eDemoThreadMode::LMN)
+      : waitUntilIdle(std::move(waitUntilIdle)) {
     Clock::Set(&clock);
-    Console::sink = [](ConsoleLevel, const std::string&) {};
+    Console::sink = [](ConsoleLevel, const std::string&) {};  // prints nothing
     SceneLauncher::SelectThreadMode = threads;
     FrameGameConfig::releaseSvr = FrameGameConfig::testSvr = {"127.0.0.1", port};
     LoadSampleGame();
     RegisterScenes();
-    if (uin != 0)
-      BootWithoutLogin([this] { RunFrame(); });
-    else
+    const bool showsLogin = uin == 0;
+    if (showsLogin)
       Scenes::Load("Boot"), RunFrame();
-    RecordFailures();
-    if (uin == 0) return;
+    else
+      BootWithoutLogin([this] { RunFrame(); });
+    RecordFailures();  // again: the client's log has replaced the tests' handler
+    if (showsLogin) return;
+
     RunFrame();
     Login_Module::Uin = uin;
     NetWorkMgr::Instance()->ConnectedToServer();
@@ -91,10 +95,11 @@ LobbyServer::Quirks RandomQuirks(Random& random) {
           .maxReplySeconds = random() % 2 * 4.0};
 }
 
+// The player plays on account 77, or on another one. uin 0: the test begins with the login window.
 class LobbyTest : public testing::Test {
  protected:
   explicit LobbyTest(int64_t uin = 77) : player(server.port, uin, [this] { server.PollUntilIdle(); }) {
-    ClaimTodaysSignIn(server.Account(uin));  // otherwise the sign-in's window opens in the town
+    ClaimTodaysSignIn(server.Account(uin));  // otherwise the window with the daily reward opens in the town
   }
   ~LobbyTest() override { EXPECT_THAT(server.clientErrors, testing::ElementsAre()); }
   void RunFrame(double seconds = 0.016) { player.RunFrame(seconds); }
@@ -102,11 +107,11 @@ class LobbyTest : public testing::Test {
     for (; count > 0; --count) RunFrame();
   }
   void RunSeconds(double seconds) { player.RunSeconds(seconds); }
-  // The server carries out the request that `press` sends, but the connection breaks before the reply. Then the client
-  // connects again.
-  void LoseReplyTo(const std::function<void()>& press) {
+  // The server carries out the request that `sendRequest` sends, but the connection breaks before the reply. Then the
+  // client connects again.
+  void LoseReplyTo(const std::function<void()>& sendRequest) {
     server.dropsReplies = true;
-    press();
+    sendRequest();
     RunSeconds(0.5);
     server.dropsReplies = false;
     server.DisconnectAll();

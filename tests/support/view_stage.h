@@ -53,9 +53,10 @@ class ViewStage : protected EngineRun {
     return entity;
   }
   Ref<Player> AddOwnHero(TSVector position = {}) {
+    constexpr int heroType = 1001;
     const auto hero = Make<Player>();
     hero->IsSelf = true;
-    AddEntity(hero, ETypeEntity::Hero, 1001, position);
+    AddEntity(hero, ETypeEntity::Hero, heroType, position);
     return hero;
   }
   void AddEntity(const Ref<BaseEntity>& entity, ETypeEntity type, int idType, TSVector position = {}) {
@@ -66,10 +67,10 @@ class ViewStage : protected EngineRun {
     viewStates[entity->ID] = {.ID = entity->ID, .position = position, .rotation = Rotation::identity};
     PublishViewStates();
     views.BindView(entity);
-    for (int i = 0; i < 3 && !views.FindView(entity->ID); ++i) RunFrame(0);
+    for (int frame = 0; frame < 3 && !views.FindView(entity->ID); ++frame) RunFrame(0);
   }
-  void RunBattleFrame(
-      double seconds) {  // a rendered frame in which the time of the battle goes on; with RunFrame() it stands still
+  // Runs a rendered frame in which the time of the battle goes on. With RunFrame(), that time stands still.
+  void RunBattleFrame(double seconds) {
     battleStatus.aliveTime += FP::FromFloat(float(seconds)).raw;
     RunFrame(seconds);
   }
@@ -77,13 +78,14 @@ class ViewStage : protected EngineRun {
   View* FindView(const BaseEntity& entity) {
     return dynamic_cast<View*>(views.FindView(entity.ID));
   }
-  void RemoveEntity(const BaseEntity& entity) {  // removes the entity and its view
+  void RemoveEntity(const BaseEntity& entity) {  // and its view
     viewStates.erase(entity.ID);
     PublishViewStates();
     if (BaseEntityView* const view = views.FindView(entity.ID)) view->UnbindView();
     views.UnBindViewByID(entity.ID);
   }
-  void PublishViewStates() {  // passes `viewStates` on to the views, as the logic core does after each frame
+  // Passes `viewStates` on to the views, as the logic core does after each frame.
+  void PublishViewStates() {
     const auto table = Make<ViewStateTable>();
     for (const auto& [id, entity] : viewStates) table->all.push_back(entity);
     ViewStateTable::newest.Set(table);
