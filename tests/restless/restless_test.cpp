@@ -1,6 +1,7 @@
 // A player who presses, drags and types at random, in the town and in battles, while the lobby server has random
-// faults. There must be no failure, and he must always be able to get back into the town. Each number is the seed of
-// another player, who does the same in every run. RESTLESS_MINUTES is the shortest time, by the game's clock:
+// faults. There must be no failure, and he must always be able to get back into the town. Each player has a number,
+// which is the seed of his random numbers. So he does the same in every run. To test ten players for an hour each, by
+// the game's clock:
 //   RESTLESS_PLAYERS=1-10 RESTLESS_MINUTES=60 build/debug/tests/test_restless
 #include <gtest/gtest.h>
 #include <malloc.h>
@@ -43,7 +44,7 @@ class RestlessPlayer {
     LocalRandom::Seed(uint64_t(number));
     errors.clear();  // also those from the end of the player before
     Console::sink = [](ConsoleLevel level, const std::string& text) {
-      if (level == ConsoleLevel::Error) errors.push_back(text.substr(text.find("]: ") + 3));
+      if (level == ConsoleLevel::Error) errors.push_back(text.substr(text.find("]: ") + 3));  // without the time
     };
     FrameSyncMgr::pilot = [this](PlayerInput& input) {
       pilot.UpdateStats();
@@ -56,6 +57,7 @@ class RestlessPlayer {
     Input::axes.clear();
   }
 
+  // Does random things, while the server's faults come and go.
   void Play(int steps) {
     fightsMonsters = RandomBelow(2);
     for (; steps > 0; --steps) {
@@ -63,10 +65,12 @@ class RestlessPlayer {
       TryAction(&RestlessPlayer::DoRandomAction);
     }
   }
+  // Returns false if the player can't get back into the town.
   bool ReturnHome() {
+    constexpr int maxSteps = 1500;
     EndServerFaults();
     fightsMonsters = true;
-    for (int steps = 0; steps < 1500; ++steps) {
+    for (int step = 0; step < maxSteps; ++step) {
       if (IsHome()) return true;
       TryAction(&RestlessPlayer::TryToGoHome);
     }
@@ -74,35 +78,36 @@ class RestlessPlayer {
   }
   double Minutes() const { return double(player.clock.MonotonicNs()) / 60e9; }  // since the player began
   std::string DescribeScreen() const {
-    std::string all = Format("after {0}, he reads", lastAction);
-    for (const std::string& text : hand.ReadScreen()) all += " " + text;
-    return all;
+    std::string description = Format("after {0}, he reads", lastAction);
+    for (const std::string& text : hand.ReadScreen()) description += " " + text;
+    return description;
   }
 
  private:
-  int RandomBelow(int below) { return int(random() % unsigned(below)); }
-  template <class Things>
-  auto& RandomElement(Things& things) {
-    if (std::empty(things)) throw Failure("nothing of the kind");
-    return *std::next(std::begin(things), RandomBelow(int(std::size(things))));
+  int RandomBelow(int limit) { return int(random() % unsigned(limit)); }
+  template <class List>
+  auto& RandomElement(List& list) {  // throws a Failure if the list is empty
+    if (std::empty(list)) throw Failure("nothing of the kind");
+    return *std::next(std::begin(list), RandomBelow(int(std::size(list))));
   }
-  template <class... Kinds>
-  std::vector<Weak<Node>> FindVisible() {
-    std::vector<Weak<Node>> seen;
+  // The active nodes that have one of these components.
+  template <class... Components>
+  std::vector<Weak<Node>> FindActive() {
+    std::vector<Weak<Node>> nodes;
     for (const auto& root : Node::Roots()) {
-      const auto take = [&](const auto& things) {
-        for (const auto* const thing : things) seen.emplace_back(&thing->GetNode());
+      const auto addNodesOf = [&](const auto& components) {
+        for (const auto* const component : components) nodes.emplace_back(&component->GetNode());
       };
-      if (root->IsActive()) (take(root->GetAllBelow<Kinds>()), ...);
+      if (root->IsActive()) (addNodesOf(root->GetAllBelow<Components>()), ...);
     }
-    return seen;
+    return nodes;
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindhwoShowing(window); }
 
   // --- time
 
-  void PollServer() {
-    if (!isSlow || !NetWorkMgr::IsConnected() || ++frames % 20 == 0) server.PollUntilIdle();
+  void PollServer() {  // a slow server only replies in each 20th frame
+    if (!isSlow || !NetWorkMgr::IsConnected() || ++slowFrames % 20 == 0) server.PollUntilIdle();
   }
   void RunFrame(double seconds = 0.033) { player.RunFrame(seconds); }
   void RunFrames(int frames) {
@@ -111,10 +116,11 @@ class RestlessPlayer {
 
   // --- actions
 
-  void TryAction(void (RestlessPlayer::*act)()) {
+  using Action = void (RestlessPlayer::*)();
+  void TryAction(Action action) {
     try {
-      (this->*act)();
-    } catch (const Failure&) {  // there is no such thing, or a window covers it
+      (this->*action)();
+    } catch (const Failure&) {  // there is nothing to press, or a window covers it
       Input::PointerUp();
       Input::axes.clear();
       RunFrame();
@@ -137,67 +143,72 @@ class RestlessPlayer {
 
   void DoRandomAction() {
     static constexpr struct {
-      int weight;
-      void (RestlessPlayer::*act)();
-    } habits[] = {{41, &RestlessPlayer::Press},         {15, &RestlessPlayer::PressText},
+      int percent;
+      Action action;
+    } habits[] = {{41, &RestlessPlayer::Press},         {15, &RestlessPlayer::PressSomeText},
                   {5, &RestlessPlayer::Type},           {7, &RestlessPlayer::Drag},
                   {5, &RestlessPlayer::Walk},           {15, &RestlessPlayer::UseSomething},
                   {9, &RestlessPlayer::WaitSomeFrames}, {3, &RestlessPlayer::WaitSomeSeconds}};
     if (IsOpen(WindowID_Login) && RandomBelow(4) == 0) return LogIn();
     int choice = RandomBelow(100);
     for (const auto& habit : habits) {
-      if ((choice -= habit.weight) < 0) return (this->*habit.act)();
+      choice -= habit.percent;
+      if (choice < 0) return (this->*habit.action)();
     }
   }
   void Press() {
-    auto things = FindVisible<Button, CButtonVok, Toggle, SkillBtn, BackPack_Item>();
-    for (int looks = 0; looks < 12; ++looks) {
-      Node& thing = *RandomElement(things);
-      if (Input::IsCovered(thing, {})) continue;
-      SetLastAction("pressing", thing);
-      if (RandomBelow(10) == 0) return RandomBelow(2) ? hand.Hold(thing, RandomBelow(40)) : PressTwice(thing);
-      return PressRepeatedly(thing);
+    auto buttons = FindActive<Button, CButtonVok, Toggle, SkillBtn, BackPack_Item>();
+    for (int attempt = 0; attempt < 12; ++attempt) {  // until one isn't covered by a window
+      Node& button = *RandomElement(buttons);
+      if (Input::IsCovered(button, {})) continue;
+      SetLastAction("pressing", button);
+      if (RandomBelow(10) == 0) return RandomBelow(2) ? hand.Hold(button, RandomBelow(40)) : PressTwiceAtOnce(button);
+      return PressImpatiently(button);
     }
   }
-  void PressRepeatedly(Node& thing) {  // again, as an impatient player does
-    const Weak<Node> same(&thing);
-    hand.Press(thing);
+  void PressImpatiently(Node& node) {  // sometimes again, if nothing seems to happen
+    const Weak<Node> button(&node);    // null as soon as it is gone
+    hand.Press(node);
     for (const int frames : {9, 21}) {
       if (RandomBelow(4) != 0) return;
       RunFrames(frames);
-      if (!same || !same->IsActive() || Input::IsCovered(*same, {})) return;
-      hand.Press(*same);
+      if (!button || !button->IsActive() || Input::IsCovered(*button, {})) return;
+      hand.Press(*button);
     }
   }
-  void PressTwice(Node& thing) {  // within one frame
-    const Weak<Node> same(&thing);
-    for (int i = 0; i < 2 && same; ++i) Input::PointerDown(*same), Input::PointerUp();
+  void PressTwiceAtOnce(Node& node) {  // within one frame
+    const Weak<Node> button(&node);    // null as soon as it is gone
+    for (int i = 0; i < 2 && button; ++i) Input::PointerDown(*button), Input::PointerUp();
     RunFrames(4);
   }
-  void PressText() {
+  void PressText(const std::string& text) {
+    lastAction = "pressing " + text;
+    hand.Press(text);
+  }
+  void PressSomeText() {
     const auto texts = hand.ReadScreen();
-    lastAction = "pressing " + RandomElement(texts);
-    hand.Press(lastAction.substr(9));
+    PressText(RandomElement(texts));
   }
   void Type() {
-    static const std::string odd[] = {"",     "0",      "-1",       "2147483647",         "99999999999999",
-                                      "<b>x", "{0}{9}", "晨风",     "player_1",           "' OR 1",
-                                      "\n",   "&help",  "😀😀😀😀😀😀😀😀", std::string(300, 'x')};
-    auto fields = FindVisible<InputField>();
+    static const std::string oddTexts[] = {"",     "0",      "-1",       "2147483647",         "99999999999999",
+                                           "<b>x", "{0}{9}", "晨风",     "player_1",           "' OR 1",
+                                           "\n",   "&help",  "😀😀😀😀😀😀😀😀", std::string(300, 'x')};
+    auto fields = FindActive<InputField>();
     const Weak<Node> field = RandomElement(fields);
-    const std::string& text = RandomElement(odd);
+    const std::string& text = RandomElement(oddTexts);
     SetLastAction("typing " + text.substr(0, 20) + " into", *field);
     hand.Press(*field);
-    InputField& typed = field->Require<InputField>();
-    if (!typed.IsSelected()) return;
-    typed.Set("");
-    typed.Insert(text);
-    typed.Deselect(RandomBelow(2));
+    InputField& input = field->Require<InputField>();
+    if (!input.IsSelected()) return;
+    input.Set("");
+    input.Insert(text);
+    const bool pressesEnter = RandomBelow(2);
+    input.Deselect(pressesEnter);
     RunFrame();
   }
   void Drag() {
-    auto things = FindVisible<Image>();
-    const Weak<Node> from = RandomElement(things), to = RandomElement(things);
+    auto images = FindActive<Image>();
+    const Weak<Node> from = RandomElement(images), to = RandomElement(images);
     if (Input::IsCovered(*from, {})) return;
     SetLastAction("dragging", *from);
     hand.PutFinger(*from);
@@ -213,60 +224,63 @@ class RestlessPlayer {
     hand.PressContextButton();
   }
   void UseSomething() {
-    std::map<std::string, std::vector<Weak<Node>>> kinds;  // by name: otherwise he would mostly choose walls and plots
-    for (const auto& view : FindVisible<BaseEntityView>()) kinds[view->name].push_back(view);
-    Node& thing = *RandomElement(RandomElement(kinds).second);
-    SetLastAction("using", thing);
-    hand.Use(thing);
+    // First chooses a name, and then a view with this name. Otherwise he would mostly use walls and plots.
+    std::map<std::string, std::vector<Weak<Node>>> viewsByName;
+    for (const auto& view : FindActive<BaseEntityView>()) viewsByName[view->name].push_back(view);
+    Node& view = *RandomElement(RandomElement(viewsByName).second);
+    SetLastAction("using", view);
+    hand.Use(view);
   }
   void WaitSomeFrames() { RunFrames(RandomBelow(40)); }
   void WaitSomeSeconds() { player.RunSeconds(RandomBelow(20)); }
   void LogIn() {
     const std::string name = "player_" + std::to_string(RandomBelow(3));
     lastAction = "signing in as " + name;
-    hand.Type("账号", name);
-    hand.Type("密码", "password");
-    if (RandomBelow(2)) hand.Press("注册");
+    hand.Type("账号", name);                 // account
+    hand.Type("密码", "password");           // password
+    if (RandomBelow(2)) hand.Press("注册");  // register
     RunFrames(5);
-    hand.Press("登录");
+    hand.Press("登录");  // log in
     RunFrames(20);
   }
-  void SetLastAction(const std::string& action, const Node& thing) {
-    lastAction.clear();
-    for (const Node* at = &thing; at; at = at->Parent()) lastAction = "/" + at->name + lastAction;
-    lastAction = action + " " + lastAction;
+  void SetLastAction(const std::string& action, const Node& target) {
+    std::string path;
+    for (const Node* node = &target; node; node = node->Parent()) path = "/" + node->name + path;
+    lastAction = action + " " + path;
   }
 
   // --- the way back
 
+  // Whether he is in the town, and can walk there.
   bool IsHome() {
     const Weak<BaseEntityView> hero(MarlGameViewMgr::Get().OwnHeroView());
     if (!CGameBoot::IsLobbyState() || CGameBoot::Instance()->IsSwitching() || !hero || !IsOpen(WindowID_Lobby))
       return false;
-    for (const float way : {1.f, -1.f}) {  // the hero can walk to the right or to the left
-      const Vector3 from = hero->GetNode().WorldTransform().position;
-      Input::axes["Horizontal"] = way;
+    for (const float direction : {1.f, -1.f}) {  // to the right, or else to the left
+      const Vector3 start = hero->GetNode().WorldTransform().position;
+      Input::axes["Horizontal"] = direction;
       RunFrames(15);
       Input::axes.clear();
       RunFrame();
       if (!hero) return false;
-      if ((hero->GetNode().WorldTransform().position - from).Length() > 0.3f) return true;
+      if ((hero->GetNode().WorldTransform().position - start).Length() > 0.3f) return true;
     }
     return false;
   }
   void TryToGoHome() {
+    // Close, back, OK, cancel, claim, continue, skip, give up, leave, continue the game, later, enter the game, and
+    // random: the button that finds a name for a new player.
     static constexpr std::string_view waysOut[] = {"关闭", "返回", "确定",     "取消", "领取",     "继续", "跳过",
                                                    "放弃", "退出", "继续游戏", "稍后", "进入游戏", "随机"};
     if (RandomBelow(2)) return DoRandomAction();
     if (CGameBoot::IsBattleState() && RandomBelow(3) == 0) {
       lastAction = "going home";
-      if (!IsOpen(WindowID_Pause)) hand.Press("暂停");
-      return hand.Press("返回大厅");
+      if (!IsOpen(WindowID_Pause)) hand.Press("暂停");  // pause
+      return hand.Press("返回大厅");                    // back to the town
     }
     auto texts = hand.ReadScreen();
     std::erase_if(texts, [](const std::string& text) { return std::ranges::find(waysOut, text) == std::end(waysOut); });
-    lastAction = "pressing " + RandomElement(texts);
-    hand.Press(lastAction.substr(9));
+    PressText(RandomElement(texts));
   }
 
   // --- the lobby server
@@ -283,17 +297,20 @@ class RestlessPlayer {
     SendFriendMessage(server, someFriend, account.uin, "<b>{0}");
   }
   void CauseServerFault() {
-    const auto someRequests = [this](int oneOf, const auto& spoil) {
-      for (int id = 1; id < 20'000; ++id) {
-        const bool isAnswered =
+    // Calls `fail` for some of the requests that have a reply: on average, for one in `oneIn`.
+    const auto forSomeRequests = [this](int oneIn, const auto& fail) {
+      constexpr int idLimit = 20'000;
+      for (int id = 1; id < idLimit; ++id) {
+        const bool hasReply =
             ProtobufMsgID::ClientRecordType(E_MSG_ID(id)) && ProtobufMsgID::ServerRecordType(E_MSG_ID(id));
-        if (isAnswered && RandomBelow(oneOf) == 0) spoil(E_MSG_ID(id));
+        if (hasReply && RandomBelow(oneIn) == 0) fail(E_MSG_ID(id));
       }
     };
+    const auto randomErrorCode = [this] { return 1 + RandomBelow(60); };
     isServerFine = false;
     switch (RandomBelow(8)) {
-      case 0: return someRequests(4, [this](E_MSG_ID id) { server.RefuseNext(id, 1 + RandomBelow(60)); });
-      case 1: return someRequests(6, [this](E_MSG_ID id) { server.DamageNextReply(id); });
+      case 0: return forSomeRequests(4, [&](E_MSG_ID id) { server.RefuseNext(id, randomErrorCode()); });
+      case 1: return forSomeRequests(6, [this](E_MSG_ID id) { server.DamageNextReply(id); });
       case 2: server.ignoresRequests = true; return;
       case 3: return server.DisconnectAll();
       case 4: return server.Close();
@@ -308,33 +325,34 @@ class RestlessPlayer {
     server.Open();
   }
 
-  static inline std::vector<std::string> errors;
+  static inline std::vector<std::string> errors;  // that the client has logged since the last action
   std::mt19937 random;
   LobbyServer server;
   bool isServerFine = true, isSlow = false, fightsMonsters = false;
-  int frames = 0;
+  int slowFrames = 0;  // frames with a slow server so far
   LobbyPlayer player;
   Hand hand{[this] { RunFrame(); }};
   Pilot pilot{[](const std::string&) {}};
-  std::string lastAction;  // action, for messages
+  std::string lastAction;  // for the messages of failed tests, such as "pressing 登录"
   std::set<std::string> reportedFaults;
 };
 
 TEST(Restless, LeadsBackIntoTheTownAfterRandomInputAndFaults) {
   int first = 1, last = 1;
-  double minutes = 0;
+  double minutes = 0;  // for each player
   const char* const players = std::getenv("RESTLESS_PLAYERS");
-  if (players && std::sscanf(players, "%d-%d", &first, &last) == 1) last = first;
-  if (const char* const asked = std::getenv("RESTLESS_MINUTES")) minutes = std::atof(asked);
+  if (players && std::sscanf(players, "%d-%d", &first, &last) == 1) last = first;  // a single number
+  if (const char* const setting = std::getenv("RESTLESS_MINUTES")) minutes = std::atof(setting);
+
   for (int number = first; number <= last; ++number) {
     SCOPED_TRACE("player " + std::to_string(number));
     RestlessPlayer player(number);
-    std::size_t bytes = 0;  // in use after the first round. Always 0 under the sanitizers
+    std::size_t bytesAfterFirstRound = 0;  // of memory in use. Always 0 under the sanitizers
     for (int round = 0; round < 3 || player.Minutes() < minutes; ++round) {
       player.Play(200);
       ASSERT_TRUE(player.ReturnHome()) << player.DescribeScreen();
-      if (round == 0) bytes = mallinfo2().uordblks;
-      ASSERT_LE(mallinfo2().uordblks, 2 * bytes) << "something grows without an end";
+      if (round == 0) bytesAfterFirstRound = mallinfo2().uordblks;
+      ASSERT_LE(mallinfo2().uordblks, 2 * bytesAfterFirstRound) << "something grows without an end";
     }
   }
 }
