@@ -5,6 +5,7 @@
 
 #include <thread>
 
+#include "lobby/bag/coins_module.h"
 #include "net/proto_controller.h"
 #include "platform/text.h"
 #include "proto/account.h"
@@ -17,43 +18,70 @@
 using enum E_MSG_ID;
 using testing::Contains;
 using testing::ElementsAre;
+using testing::ElementsAreArray;
 
 namespace {
 
-// A part of the client that sends requests. The server's reply is the number of requests so far.
+constexpr int coins = int(CoinType::LumoCoin), bread = 30101, apple = 30102;
+
+// A line for a changed item of a notification.
+struct Counts {
+  int change, now;
+};
+std::string Changed(EN_NotifyType place, int item, Counts counts) {
+  return Format("place {0}, item {1}: {2} more, now {3}", int(place), item, counts.change, counts.now);
+}
+std::string CoinsChanged(Counts counts) { return Changed(NotifyType_Profile, coins, counts); }
+
+// A part of the client that sends requests, and keeps a line for each reply and each notification: "3" for the reply to
+// the third request that the server has handled, and "none" if no readable reply comes.
 struct Requester : Object {
   Requester() { ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &Requester::OnChange); }
   void SendRequest() {
     ProtoController::SendRequest(E_MSG_ID_DEL_MAIL, Make<TMsgReqDelMail>(), this, &Requester::OnReply);
   }
-  void OnReply(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& answer) {
-    received.push_back(answer ? std::to_string(answer->iMailId) : "none");
+  void OnReply(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& reply) {
+    received.push_back(reply ? std::to_string(reply->iMailId) : "none");
   }
-  void OnChange(const Ref<TMsgChangeNotify>& change) {
-    const auto& kinds = change->astChangeTypeList;
-    if (kinds.empty()) received.push_back(kinds.IsPresent() ? "an empty list" : "no list");
-    for (const auto& kind : kinds) {
-      for (const auto& item : kind->astChangeItemlist)
-        received.push_back(Format("{0}: {1} {2} {3}", kind->usType, item->iID, item->iChangeCnt, item->iCurCnt));
+  void OnChange(const Ref<TMsgChangeNotify>& notification) {
+    const auto& lists = notification->astChangeTypeList;
+    if (lists.empty()) received.push_back(lists.IsPresent() ? "an empty list" : "no list");
+    for (const auto& list : lists) {
+      for (const auto& item : list->astChangeItemlist) {
+        received.push_back(
+            Changed(EN_NotifyType(list->usType), item->iID, {.change = item->iChangeCnt, .now = item->iCurCnt}));
+      }
     }
   }
   std::vector<std::string> received;
 };
 
+// The server's side: the reply is the number of the account's requests so far.
 struct RequestCounter {
   int count = 0;
 };
-void OnRequest(LobbyClient& client, const TMsgReqDelMail&) {
-  const auto answer = Make<TMsgResDelMail>();
-  answer->iMailId = ++client.Account().GetData<RequestCounter>().count;
-  client.SendReply(E_MSG_ID_DEL_MAIL, answer);
+void CountRequest(LobbyClient& client, const TMsgReqDelMail&) {
+  const auto reply = Make<TMsgResDelMail>();
+  reply->iMailId = ++client.Account().GetData<RequestCounter>().count;
+  client.SendReply(E_MSG_ID_DEL_MAIL, reply);
+}
+// The same, and the account gets a coin for the request.
+void GiveCoin(LobbyClient& client, const TMsgReqDelMail& request) {
+  client.server.ChangeItems(client.Account(), {{coins, 1}});
+  CountRequest(client, request);
 }
 
 struct LobbyServerTest : LobbyTest {
-  LobbyServerTest() { server.On(E_MSG_ID_DEL_MAIL, OnRequest); }
+  static constexpr int64_t uin = 77, otherUin = 78;  // the player's account, and another one
+
+  LobbyServerTest() { server.On(E_MSG_ID_DEL_MAIL, CountRequest); }
   std::vector<std::string> ReceiveAll() {
-    for (int i = 0; i < 5; ++i) RunFrame();
+    RunFrames(5);
     return std::exchange(requester->received, {});
+  }
+  void EnterAccount() {  // the first request does that, since these tests have no login
+    requester->SendRequest();
+    EXPECT_THAT(ReceiveAll(), ElementsAre("1"));
   }
   const Ref<Requester> requester = Make<Requester>();
 };
@@ -61,164 +89,211 @@ struct LobbyServerTest : LobbyTest {
 }  // namespace
 
 TEST_F(LobbyServerTest, ChangesAllItemsOfARequestOrNone) {
-  constexpr int coins = 2, wood = 30101, stone = 30102;
-  requester->SendRequest();  // he is there
-  ReceiveAll();
-  LobbyAccount& account = server.Account(77);
-  EXPECT_TRUE(server.ChangeItems(account, {{coins, 50}, {wood, 3}, {wood, 4}}));
-  EXPECT_FALSE(server.ChangeItems(account, {{coins, -20}, {wood, -8}}));
-  EXPECT_TRUE(server.ChangeItems(account, {{coins, -20}, {wood, -7}, {stone, 1}}));
-  EXPECT_TRUE(server.ChangeItems(account, {{wood, 2}}, NotifyType_Store));
-  EXPECT_THAT(ReceiveAll(), ElementsAre("2: 2 50 50", "3: 30101 3 3", "3: 30101 4 7", "2: 2 -20 30", "3: 30101 -7 0",
-                                        "3: 30102 1 1", "14: 30101 2 2"));
-  EXPECT_EQ(account.OwnedCount(wood), 0);
-  EXPECT_EQ(account.OwnedCount(wood, NotifyType_Store), 2);
+  EnterAccount();
+  LobbyAccount& account = server.Account(uin);
+  EXPECT_TRUE(server.ChangeItems(account, {{coins, 50}, {bread, 3}, {bread, 4}}));
+  EXPECT_FALSE(server.ChangeItems(account, {{coins, -20}, {bread, -8}}));  // the account has only 7
+  EXPECT_TRUE(server.ChangeItems(account, {{coins, -20}, {bread, -7}, {apple, 1}}));
+  EXPECT_TRUE(server.ChangeItems(account, {{bread, 2}}, NotifyType_Store));
+  const std::string expected[] = {CoinsChanged({.change = 50, .now = 50}),  // the first call
+                                  Changed(NotifyType_Item, bread, {.change = 3, .now = 3}),
+                                  Changed(NotifyType_Item, bread, {.change = 4, .now = 7}),
+                                  CoinsChanged({.change = -20, .now = 30}),  // the third call
+                                  Changed(NotifyType_Item, bread, {.change = -7, .now = 0}),
+                                  Changed(NotifyType_Item, apple, {.change = 1, .now = 1}),
+                                  Changed(NotifyType_Store, bread, {.change = 2, .now = 2})};  // the last call
+  EXPECT_THAT(ReceiveAll(), ElementsAreArray(expected));
+  EXPECT_EQ(account.OwnedCount(bread), 0);
+  EXPECT_EQ(account.OwnedCount(bread, NotifyType_Store), 2);
 }
 
-TEST_F(LobbyServerTest, ComplainsAboutARequestInAnotherPlayersName) {
-  requester->SendRequest();
-  ReceiveAll();
+TEST_F(LobbyServerTest, NotesARequestInAnotherPlayersName) {
+  EnterAccount();
   EXPECT_THAT(server.clientErrors, ElementsAre());
-  Login_Module::Uin = 78;
+  Login_Module::Uin = otherUin;
   requester->SendRequest();
   ReceiveAll();
-  Login_Module::Uin = 77;
+  Login_Module::Uin = uin;
   EXPECT_THAT(std::exchange(server.clientErrors, {}), ElementsAre("E_MSG_ID_DEL_MAIL from somebody else"));
 }
 
-TEST_F(LobbyServerTest, HasTheFaultsThatATestAsksFor) {
-  int comes = 0, goes = 0;
-  server.OnPlayerEnter([&](LobbyAccount&) { ++comes; });
-  server.OnPlayerLeave([&](LobbyAccount&) { ++goes; });
-  server.RefuseNext(E_MSG_ID_DEL_MAIL, E_SVR_RET_MAIL_NOT_READ);
+TEST_F(LobbyServerTest, TellsWhenAPlayerEntersAndLeaves) {
+  int enterCount = 0, leaveCount = 0;
+  server.OnPlayerEnter([&](LobbyAccount&) { ++enterCount; });
+  server.OnPlayerLeave([&](LobbyAccount&) { ++leaveCount; });
+  EnterAccount();
+  EXPECT_EQ(enterCount, 1);
+  EXPECT_EQ(leaveCount, 0);
+
+  server.DisconnectAll();
+  RunSeconds(3);  // the client connects again
+  EXPECT_EQ(leaveCount, 1);
+  requester->SendRequest();
+  EXPECT_THAT(ReceiveAll(), ElementsAre("2"));
+  EXPECT_EQ(enterCount, 2);
+
+  // A client that enters another account leaves the first one.
+  LobbyAccount &account = server.Account(uin), &other = server.Account(otherUin);
+  account.client->EnterAccount(Ref(&other));
+  EXPECT_EQ(leaveCount, 2);
+  EXPECT_FALSE(account.client);
+  other.client->EnterAccount(Ref(&account));  // otherwise later requests would come in another player's name
+}
+
+TEST_F(LobbyServerTest, RefusesDamagesAndIgnoresRequestsIfATestWantsIt) {
+  server.RefuseNext(E_MSG_ID_DEL_MAIL, E_SVR_RET_MAIL_NOT_READ);  // the refused request isn't counted
   requester->SendRequest(), requester->SendRequest();
-  EXPECT_THAT(ReceiveAll(), ElementsAre("none", "1"));  // the refused request isn't counted
-  server.DamageNextReply(E_MSG_ID_DEL_MAIL);            // the request is counted, but its reply can't be read
+  EXPECT_THAT(ReceiveAll(), ElementsAre("none", "1"));
+
+  server.DamageNextReply(E_MSG_ID_DEL_MAIL);  // the request is counted as the second, but its reply can't be read
   requester->SendRequest();
   EXPECT_THAT(ReceiveAll(), ElementsAre("none"));
+
   server.ignoresRequests = true;  // the request is neither counted nor answered
   requester->SendRequest();
   EXPECT_THAT(ReceiveAll(), ElementsAre());
   server.ignoresRequests = false;
   server.DisconnectAll();  // ends the wait for that reply
   EXPECT_THAT(ReceiveAll(), ElementsAre("none"));
+
   requester->SendRequest();
   EXPECT_THAT(ReceiveAll(), ElementsAre("3"));
-  EXPECT_EQ(comes, 2);  // once before the lost connection, and once after it
-  EXPECT_EQ(goes, 1);
-  LobbyAccount& first = server.Account(77);
-  first.client->EnterAccount(Ref(&server.Account(78)));  // logging in to another account leaves the first one
-  EXPECT_EQ(goes, 2);
-  EXPECT_FALSE(first.client);
-  server.Account(78).client->EnterAccount(Ref(&first));
-
-  server.Close();  // for a minute
-  RunSeconds(60);
-  ASSERT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
-  server.Open();
-  server.closesNewConnections = true;  // accepts connections again, but closes each at once
-  hand.Press("确定");
-  RunSeconds(1);
-  ASSERT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
-  server.closesNewConnections = false;
-  hand.Press("确定");
-  requester->SendRequest();
-  EXPECT_THAT(ReceiveAll(), ElementsAre("4"));
-  TakeFailures();
+  TakeFailures();  // the faults may have caused some
 }
 
-// See LobbyServer::Quirks.
-TEST_F(LobbyServerTest, OrdersAndDelaysItsMessagesAsATestAsksFor) {
-  constexpr int coins = 2;
+TEST_F(LobbyServerTest, RefusesConnectionsUntilItIsOpenedAgain) {
+  const auto asksToRetry = [] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); };
+  constexpr const char* retry = "确定";  // the button "OK"
+  EnterAccount();
+  server.Close();
+  RunSeconds(60);
+  ASSERT_TRUE(asksToRetry());
+
+  server.Open();
+  server.closesNewConnections = true;
+  hand.Press(retry);
+  RunSeconds(1);
+  ASSERT_TRUE(asksToRetry());
+
+  server.closesNewConnections = false;
+  hand.Press(retry);
   requester->SendRequest();
-  ReceiveAll();
-  server.On(E_MSG_ID_DEL_MAIL, [](LobbyClient& client, const TMsgReqDelMail& request) {
-    client.server.ChangeItems(client.Account(), {{coins, 1}});
-    OnRequest(client, request);
-  });
+  EXPECT_THAT(ReceiveAll(), ElementsAre("2"));
+  TakeFailures();  // the lost connections may have caused some
+}
+
+// --- LobbyServer::Quirks
+
+TEST_F(LobbyServerTest, NotifiesOfChangesBeforeOrAfterTheReply) {
+  EnterAccount();
+  server.On(E_MSG_ID_DEL_MAIL, GiveCoin);
   requester->SendRequest(), requester->SendRequest();
-  EXPECT_THAT(ReceiveAll(), ElementsAre("2: 2 1 1", "2", "2: 2 1 2", "3"));
+  EXPECT_THAT(ReceiveAll(), ElementsAre(CoinsChanged({.change = 1, .now = 1}), "2",  //
+                                        CoinsChanged({.change = 1, .now = 2}), "3"));
   server.quirks.notifiesAfterReply = true;
   requester->SendRequest(), requester->SendRequest();
-  EXPECT_THAT(ReceiveAll(), ElementsAre("4", "2: 2 1 3", "5", "2: 2 1 4"));
+  EXPECT_THAT(ReceiveAll(), ElementsAre("4", CoinsChanged({.change = 1, .now = 3}),  //
+                                        "5", CoinsChanged({.change = 1, .now = 4})));
+}
 
-  const auto tell = [&](std::optional<bool> emptyLists) {
-    server.quirks = {.sendsEmptyLists = emptyLists};
-    const auto news = Make<TMsgChangeNotify>();
-    server.Push(77, E_MSG_ID_CHANGE_NOTIFY, *news);
-    news->astChangeTypeList = std::initializer_list<Ref<TChangeTypeInfo>>{};
-    server.Push(77, E_MSG_ID_CHANGE_NOTIFY, *news);
+TEST_F(LobbyServerTest, SendsAllEmptyListsOrNone) {
+  EnterAccount();
+  // Sends a notification without a list, and another one with an empty list.
+  const auto sendBoth = [&](std::optional<bool> sendsEmptyLists) {
+    server.quirks = {.sendsEmptyLists = sendsEmptyLists};
+    TMsgChangeNotify notification;
+    server.Push(uin, E_MSG_ID_CHANGE_NOTIFY, notification);
+    notification.astChangeTypeList = std::initializer_list<Ref<TChangeTypeInfo>>{};
+    server.Push(uin, E_MSG_ID_CHANGE_NOTIFY, notification);
     return ReceiveAll();
   };
-  EXPECT_THAT(tell({}), ElementsAre("no list", "an empty list"));
-  EXPECT_THAT(tell(true), ElementsAre("an empty list", "an empty list"));
-  EXPECT_THAT(tell(false), ElementsAre("no list", "no list"));
+  EXPECT_THAT(sendBoth(std::nullopt), ElementsAre("no list", "an empty list"));
+  EXPECT_THAT(sendBoth(true), ElementsAre("an empty list", "an empty list"));
+  EXPECT_THAT(sendBoth(false), ElementsAre("no list", "no list"));
+}
 
-  server.quirks = {.notifiesAfterReply = true, .maxReplySeconds = 20};
+TEST_F(LobbyServerTest, HandlesADelayedRequestEvenIfTheConnectionIsLost) {
+  EnterAccount();
+  server.On(E_MSG_ID_DEL_MAIL, GiveCoin);
+  server.quirks = {.notifiesAfterReply = true, .maxReplySeconds = 20};  // so the reply takes from 10 to 20 s
   requester->SendRequest();
   RunSeconds(9);
   EXPECT_THAT(ReceiveAll(), ElementsAre());
   EXPECT_TRUE(ProtoController::HasPendingRequests());
   RunSeconds(12);
-  EXPECT_THAT(ReceiveAll(), ElementsAre("6", "2: 2 1 5"));
+  EXPECT_THAT(ReceiveAll(), ElementsAre("2", CoinsChanged({.change = 1, .now = 1})));
+
   requester->SendRequest();
   ReceiveAll();
-  server.DisconnectAll();  // the request is still carried out
+  server.DisconnectAll();
   EXPECT_THAT(ReceiveAll(), Contains("none"));
-  EXPECT_EQ(server.Account(77).OwnedCount(coins), 6);
+  EXPECT_EQ(server.Account(uin).OwnedCount(coins), 2);
 }
 
-// Each line has the frame in which a message came. The connection is lost once.
+// --- without the fixture
+
+// Sends requests and notifications from several threads, and loses the connection once. Each line has the frame in
+// which the client got a message.
 TEST(LobbyServerScript, RepliesInTheSameFramesInAllThreadModes) {
   const auto play = [](eDemoThreadMode threads) {
+    constexpr int64_t uin = 77;
     LobbyServer server;
-    server.On(E_MSG_ID_DEL_MAIL, OnRequest);
+    server.On(E_MSG_ID_DEL_MAIL, CountRequest);
     LobbyPlayer player(
-        server.port, 77, [&] { server.PollUntilIdle(); }, threads);
+        server.port, uin, [&] { server.PollUntilIdle(); }, threads);
     player.EnterTown();
-    const auto asker = Make<Requester>();
+    const auto requester = Make<Requester>();
     std::string lines;
     for (int frame = 0; frame < 60; ++frame) {
-      if (frame % 7 == 0) asker->SendRequest(), asker->SendRequest();
+      if (frame % 7 == 0) requester->SendRequest(), requester->SendRequest();
       if (frame % 10 == 5) std::thread([] { ProtoController::sendMsg(E_MSG_ID_HELLO, Make<TMsgReqHello>()); }).join();
       if (frame == 22) server.DisconnectAll();
-      if (frame == 40) server.ChangeItems(server.Account(77), {{2, frame}});
+      if (frame == 40) server.ChangeItems(server.Account(uin), {{coins, 40}});
       player.RunFrame();
-      for (const auto& heard : std::exchange(asker->received, {})) lines += Format("{0} {1}\n", frame, heard);
+      for (const auto& line : std::exchange(requester->received, {})) lines += Format("{0} {1}\n", frame, line);
     }
     return lines;
   };
   const std::string lines = play(eDemoThreadMode::LMN);
   EXPECT_GT(std::ranges::count(lines, '\n'), 15) << lines;
-  for (int round = 0; round < 10; ++round) ASSERT_EQ(play(eDemoThreadMode(round % 3)), lines) << round;
+  constexpr int threadModes = 3;
+  for (int round = 0; round < 10; ++round) ASSERT_EQ(play(eDemoThreadMode(round % threadModes)), lines) << round;
 }
 
 // Each client is a process of its own. One is killed, and comes back later.
 TEST(LobbyServerProcesses, AreServedAtTheSameTimeAndKeepTheirAccounts) {
+  constexpr int64_t firstUin = 500, secondUin = 501;
   LobbyServer server;
-  server.On(E_MSG_ID_DEL_MAIL, OnRequest);
-  const auto start = [&](int64_t uin) {
+  server.On(E_MSG_ID_DEL_MAIL, CountRequest);
+  const auto startClient = [&](int64_t uin) {  // sends a request in each frame, until it is killed
     const pid_t process = fork();
     if (process != 0) return process;
     LobbyPlayer player(server.port, uin, SleepBriefly);
-    const auto asker = Make<Requester>();
-    for (;;) asker->SendRequest(), player.RunFrame();
+    const auto requester = Make<Requester>();
+    for (;;) requester->SendRequest(), player.RunFrame();
   };
-  const auto asked = [&](int64_t uin) { return server.Account(uin).GetData<RequestCounter>().count; };
-  const auto until = [&](int64_t uin, int times) {
-    return WaitFor([&] { return server.Poll(), asked(uin) >= times; }, [] {});
-  };
-  const auto stop = [](pid_t process) {
-    kill(process, SIGKILL);
+  const auto kill = [](pid_t process) {
+    ::kill(process, SIGKILL);
     waitpid(process, nullptr, 0);
   };
-  const pid_t first = start(500), second = start(501);
-  EXPECT_TRUE(until(500, 10) && until(501, 10));
-  stop(first);
-  const int before = (server.Poll(), asked(500));
-  EXPECT_TRUE(until(501, asked(501) + 10));
-  EXPECT_EQ(asked(500), before);
-  const pid_t again = start(500);
-  EXPECT_TRUE(until(500, before + 10));
-  stop(second), stop(again);
+  const auto requestsOf = [&](int64_t uin) { return server.Account(uin).GetData<RequestCounter>().count; };
+  const auto waitForRequests = [&](int64_t uin, int count) {
+    const auto haveCome = [&] {
+      server.Poll();
+      return requestsOf(uin) >= count;
+    };
+    return WaitFor(haveCome, [] {});
+  };
+
+  const pid_t first = startClient(firstUin), second = startClient(secondUin);
+  EXPECT_TRUE(waitForRequests(firstUin, 10) && waitForRequests(secondUin, 10));
+  kill(first);
+  server.Poll();  // handles the last requests of the killed client
+  const int before = requestsOf(firstUin);
+  EXPECT_TRUE(waitForRequests(secondUin, requestsOf(secondUin) + 10));
+  EXPECT_EQ(requestsOf(firstUin), before);
+
+  const pid_t firstAgain = startClient(firstUin);
+  EXPECT_TRUE(waitForRequests(firstUin, before + 10));  // goes on with the count of the account
+  kill(second), kill(firstAgain);
 }
