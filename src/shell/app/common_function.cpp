@@ -15,6 +15,7 @@
 #include "core/config/frame_config.h"
 #include "core/time/time_util.h"
 #include "platform/failure.h"
+#include "proto/enums.h"
 #include "shell/events/effects.h"
 #include "shell/post.h"
 
@@ -22,15 +23,23 @@ using enum ECommonText;
 
 // --- what a player enters
 
-static bool IsDigit(char sign) { return sign >= '0' && sign <= '9'; }
+static bool IsDigit(char character) { return character >= '0' && character <= '9'; }
 
-static int Number(std::string_view text, std::size_t start, std::size_t length) {
-  return ParseInt(text.substr(start, length)).value_or(0);
+struct Birthday {
+  int year, month, day;
+};
+
+// "110105 19491231 002X" belongs to a person who was born on 31 December 1949.
+static Birthday ReadBirthday(std::string_view idNumber) {
+  const auto number = [&](std::size_t start, std::size_t length) {
+    return ParseInt(idNumber.substr(start, length)).value_or(0);
+  };
+  return {.year = number(6, 4), .month = number(10, 2), .day = number(12, 2)};
 }
 
-static bool IsDate(int year, int month, int day) {
+static bool IsDate(const Birthday& birthday) {
   try {
-    DateTime::Of(year, month, day);
+    DateTime::Of(birthday.year, birthday.month, birthday.day);
     return true;
   } catch (const Failure&) { return false; }
 }
@@ -39,40 +48,45 @@ bool CommonFunction::IsIdNumbValid(std::string_view idNumber) {
   // The first two digits of each region, with an "x" between two regions.
   static constexpr std::string_view regions =
       "11x22x35x44x53x12x23x36x45x54x13x31x37x46x61x14x32x41x50x62x15x33x42x51x63x21x34x43x52x64x65x71x81x82x91";
-  static constexpr int weights[] = {7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2};
   const std::string_view id = Trim(idNumber);
   if (id.size() != 18 || !std::ranges::all_of(id.substr(0, 17), IsDigit) || id[0] == '0') return false;
   if (regions.find(id.substr(0, 2)) == regions.npos) return false;
-  if (!IsDate(Number(id, 6, 4), Number(id, 10, 2), Number(id, 12, 2))) return false;
+  if (!IsDate(ReadBirthday(id))) return false;
+
+  // The check digit comes from the weighted sum of the other 17 digits.
+  static constexpr int weights[] = {7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2};
   int sum = 0;
   for (std::size_t i = 0; i < 17; ++i) sum += weights[i] * (id[i] - '0');
-  return "10x98765432"[sum % 11] == (id[17] == 'X' ? 'x' : id[17]);  // the check digit
+  const char checkDigit = "10x98765432"[sum % 11];
+  return checkDigit == (id[17] == 'X' ? 'x' : id[17]);
 }
 
 int CommonFunction::IsIDNumberAdult(std::string_view validIdNumber, DateTime today) {
-  const std::string_view id = Trim(validIdNumber);
+  const Birthday born = ReadBirthday(Trim(validIdNumber));
   const DateTime::Parts now = today.GetParts();
-  const int days =
-      (now.year - Number(id, 6, 4)) * 365 + (now.month - Number(id, 10, 2)) * 30 + now.day - Number(id, 12, 2);
-  return days > 18 * 365 ? 1 : days > 16 * 365 ? 2 : days > 8 * 365 ? 4 : 5;
+  const int days = (now.year - born.year) * 365 + (now.month - born.month) * 30 + now.day - born.day;
+  const auto isOver = [&](int years) { return days > years * 365; };
+  return isOver(18) ? EN_AUTH_ADULTS : isOver(16) ? EN_AUTH_MINORS : isOver(8) ? EN_AUTH_CHILDREN : EN_AUTH_INFANCY;
 }
 
 bool CommonFunction::IsInputAccountValid(std::string_view account) {
   static const locale_t allLanguages = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);  // the device may have another one
-  const auto isWord = [](char16_t sign) {
-    return sign == '_' || (allLanguages ? iswalnum_l(sign, allLanguages) : iswalnum(sign)) != 0;
+  const auto isAllowed = [](char16_t character) {
+    return character == '_' || (allLanguages ? iswalnum_l(character, allLanguages) : iswalnum(character)) != 0;
   };
-  const std::u16string signs = ToUtf16(account);
-  return signs.size() >= 6 && signs.size() <= 18 && CheckIsEnch(signs[0]) && std::ranges::all_of(signs, isWord);
+  const std::u16string characters = ToUtf16(account);
+  const bool hasRightLength = characters.size() >= 6 && characters.size() <= 18;
+  return hasRightLength && CheckIsEnch(characters[0]) && std::ranges::all_of(characters, isAllowed);
 }
 
 // --- numbers and texts
 
 std::string CommonFunction::GetUnitStr(int64_t number) {
   struct Unit {
-    int64_t from, size;
-    const char* sign;
-    ECommonText text;  // in place of the sign, in China
+    int64_t minimum;  // smaller numbers get a smaller unit
+    int64_t size;
+    const char* letter;       // outside China
+    ECommonText chineseName;  // in China
   };
   static constexpr Unit chinese[] = {{10'000'000'000'000, 1'000'000'000'000, "", eText_1701008},
                                      {1'000'000'000, 100'000'000, "", eText_1701007},
@@ -83,12 +97,14 @@ std::string CommonFunction::GetUnitStr(int64_t number) {
                                     {1'000, 1'000, "K", {}}};
   if (Build::IsChinaVer) {
     for (const Unit& unit : chinese) {
-      if (number >= unit.from) return std::to_string(number / unit.size) + CommonText(unit.text);
+      if (number >= unit.minimum) return std::to_string(number / unit.size) + CommonText(unit.chineseName);
     }
+    return std::to_string(number);
   }
   for (const Unit& unit : others) {
-    if (!Build::IsChinaVer && number >= unit.from)
-      return Format("{0:F2}{1}", float(number / (unit.size / 100)) / 100, unit.sign);
+    if (number < unit.minimum) continue;
+    const int64_t hundredths = number / (unit.size / 100);  // rounds down: 1999 is 1.99K
+    return Format("{0:F2}{1}", float(hundredths) / 100, unit.letter);
   }
   return std::to_string(number);
 }
@@ -96,21 +112,25 @@ std::string CommonFunction::GetUnitStr(int64_t number) {
 int64_t CommonFunction::GetTimestamp() { return TimeUtil::GetLocationTimeStamp(); }
 
 int CommonFunction::GetStringLen(std::string_view text) {
-  int halves = 0;
-  for (const char16_t sign : ToUtf16(text)) halves += sign > 127 || sign == '?' ? 2 : 1;
-  return halves / 2;
+  int latinWidths = 0;
+  for (const char16_t character : ToUtf16(text)) {
+    const bool isWide = character > 127 || character == '?';
+    latinWidths += isWide ? 2 : 1;
+  }
+  return latinWidths / 2;
 }
 
 std::string CommonFunction::SplitStrToLines(std::string_view text, int charsPerLine) {
-  const std::u16string signs = ToUtf16(text);
+  const std::u16string characters = ToUtf16(text);
   const std::size_t length = std::size_t(std::max(charsPerLine, 1));
-  const auto isSecondHalf = [&](std::size_t i) { return i < signs.size() && (signs[i] & 0xFC00) == 0xDC00; };
+  // In UTF-16, some characters, such as emojis, have two halves. A line break must not cut them.
+  const auto isSecondHalf = [&](std::size_t i) { return i < characters.size() && (characters[i] & 0xFC00) == 0xDC00; };
   std::u16string lines;
-  for (std::size_t start = 0, end = 0; start < signs.size(); start = end) {
-    end = std::min(start + length, signs.size());
-    if (isSecondHalf(end)) ++end;  // some characters, such as emojis, have two halves. Don't cut them
+  for (std::size_t start = 0, end = 0; start < characters.size(); start = end) {
+    end = std::min(start + length, characters.size());
+    if (isSecondHalf(end)) ++end;
     if (start > 0) lines += u'\n';
-    lines.append(signs, start, end - start);
+    lines.append(characters, start, end - start);
   }
   return ToUtf8(lines);
 }
@@ -118,7 +138,7 @@ std::string CommonFunction::SplitStrToLines(std::string_view text, int charsPerL
 TDropItem CommonFunction::ParseDropItemOne(std::string_view text) {
   const std::vector<int> parts = CDTMgr::SpliteStrToInt(text, ';');
   if (parts.size() < 2) throw Failure("a drop needs a type and an id: " + std::string(text));
-  return {parts[0], parts[1], parts.size() > 2 ? parts[2] : 1};
+  return {.iType = parts[0], .iID = parts[1], .iCount = parts.size() > 2 ? parts[2] : 1};
 }
 
 std::vector<TDropItem> CommonFunction::ParseDropItemList(std::string_view text) {
@@ -143,10 +163,15 @@ std::string CommonFunction::PackUIClick(std::string_view panelName, std::string_
 
 // --- the game's data
 
-bool CommonFunction::IsBuffCanRemove(const TBuff_alone& buff) { return buff.iBuffNewType != 3; }
-bool CommonFunction::IsBuffNegative(const TBuff_alone& buff) { return buff.iBuffNewType == 2; }
+// Values of iBuffNewType. The battle has an enum for them, which this folder can't include.
+constexpr int negativeBuff = 2, lastingBuff = 3;
+bool CommonFunction::IsBuffCanRemove(const TBuff_alone& buff) { return buff.iBuffNewType != lastingBuff; }
+bool CommonFunction::IsBuffNegative(const TBuff_alone& buff) { return buff.iBuffNewType == negativeBuff; }
 
-int CommonFunction::GetPassBuffID() { return CDTMgr::Instance().DT_Config_Config.GetValue<int>(3004); }
+int CommonFunction::GetPassBuffID() {
+  constexpr int passBuffRow = 3004;
+  return CDTMgr::Instance().DT_Config_Config.GetValue<int>(passBuffRow);
+}
 
 bool CommonFunction::IsActiveSkill(int skillId) {
   const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skillId);

@@ -23,8 +23,8 @@ class CommonFunction {
   // The number of a Chinese identity card, such as "11010519491231002X": 6 digits for the region, the birthday, 3 more
   // digits, and a check digit, which may be X.
   static bool IsIdNumbValid(std::string_view idNumber);
-  // The age of the card's owner, as an EN_AUTH_TYPE. 1: over 18 years; 2: over 16; 4: over 8; 5: younger. A month
-  // counts as 30 days. `today` is the server's date, since the player can change that of the device.
+  // The age of the card's owner, as an EN_AUTH_TYPE. A month counts as 30 days. `today` is the server's date, since the
+  // player can change that of the device.
   static int IsIDNumberAdult(std::string_view validIdNumber, DateTime today);
   // A Latin letter, and then 5 to 17 letters of any language, digits or "_".
   static bool IsInputAccountValid(std::string_view account);
@@ -47,8 +47,8 @@ class CommonFunction {
   static std::string GetMapSpritePathById(int themeId, int typeId);
 
   // --- the battle's logic
-  static void PlayEffectByID(int fxID, TSVector pos, Rotation rot = Rotation::identity,
-                             FP scale = 0);  // 0: the effect's own
+  // scale 0: the effect's own size.
+  static void PlayEffectByID(int fxID, TSVector pos, Rotation rot = Rotation::identity, FP scale = 0);
 
   // --- nothing here calls these
   static int GetCurRoomID(int stage, int level) { return 100000 + stage * 1000 + level; }

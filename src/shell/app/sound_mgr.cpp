@@ -61,15 +61,18 @@ void CSoundMgr::MPlaySound(int soundId, Vector3 position) {
   const auto type = SoundType(row->iType);
   const auto& voices = m_SoundGroupDict[type];
   if (voices.empty()) return Diagnostic::Error("ID = {0} 的音效类型：{1} 不存在", soundId, row->iType);
-  const auto isFree = [](const SoundGroup* one) { return !one->IsWaitPlaySound && !one->AudioSource->IsPlaying(); };
-  const auto free = std::ranges::find_if(voices, isFree);
-  SoundGroup& voice = free != voices.end() ? **free : *voices.front();
+  const auto isFree = [](const SoundGroup* group) {
+    return !group->IsWaitPlaySound && !group->AudioSource->IsPlaying();
+  };
+  const auto freeVoice = std::ranges::find_if(voices, isFree);
+  SoundGroup& voice = freeVoice != voices.end() ? **freeVoice : *voices.front();
   if (voice.Mute) return;
   if (type == SoundType::Music) {
     const auto volume = ParseFloat(row->sVolumn);
     if (!volume) return Diagnostic::Error("sound {0} has no volume: {1}", soundId, row->sVolumn);
-    voice.target = *volume;
-    FadeIn(voice, false);
+    voice.musicVolume = *volume;
+    constexpr double newMusicSilence = 2;
+    FadeIn(voice, newMusicSilence);
   }
   voice.requestedSoundId = soundId;
   voice.IsWaitPlaySound = true;
@@ -127,23 +130,27 @@ void CSoundMgr::MPauseMusic() {
 
 void CSoundMgr::MResumeMusic() {
   const auto& voices = m_SoundGroupDict[SoundType::Music];
-  const auto music = std::ranges::find_if(voices, [](const SoundGroup* one) { return bool(one->AudioSource->Clip()); });
+  const auto hasClip = [](const SoundGroup* voice) { return bool(voice->AudioSource->Clip()); };
+  const auto music = std::ranges::find_if(voices, hasClip);
   if (music == voices.end()) return;
-  FadeIn(**music, true);
+  constexpr double noSilence = 0;
+  FadeIn(**music, noSilence);
   (*music)->AudioSource->UnPause();
 }
 
-void CSoundMgr::FadeIn(const SoundGroup& music, bool resume) {
+void CSoundMgr::FadeIn(const SoundGroup& music, double silence) {
   if (m_Coroutine) m_Coroutine->Stop();
-  m_Coroutine = Run(VolumeSlowlyIncrease(music.AudioSource, music.target, resume));
+  m_Coroutine = Run(VolumeSlowlyIncrease(music.AudioSource, music.musicVolume, silence));
 }
 
-// New music begins after 2 s of silence, and paused music goes on at once.
-Routine CSoundMgr::VolumeSlowlyIncrease(Weak<AudioSource> source, float target, bool resume) {
+// The full volume is reached 4 s after the silence.
+Routine CSoundMgr::VolumeSlowlyIncrease(Weak<AudioSource> source, float fullVolume, double silence) {
+  constexpr int steps = 20;
+  constexpr double secondsPerStep = 0.2;
   source->volume = 0;
-  if (!resume) co_await Seconds(2);
-  for (const float step = target / 20; source->volume < target;) {
-    source->volume = std::min(source->volume + step, target);
-    co_await Seconds(0.2);
+  if (silence > 0) co_await Seconds(silence);
+  while (source->volume < fullVolume) {
+    source->volume = std::min(source->volume + fullVolume / steps, fullVolume);
+    co_await Seconds(secondsPerStep);
   }
 }

@@ -27,14 +27,14 @@ struct SoundGroup {  // a voice
   int requestedSoundId = 0;      // the last sound that it got
   bool IsWaitPlaySound = false;  // true: that sound is still being loaded
   int CurSoundId = 0;            // the sound that it plays
-  float target = 0;              // the volume of its music after fading in
+  float musicVolume = 0;         // the volume of its music after fading in
 };
 
 class CSoundMgr : public Component {
  public:
   static CSoundMgr& Instance() { return *m_Instance; }
 
-  // Any thread. The sound begins a moment later.
+  // Any thread. The sound begins a moment later. L: for the logic core, M: for the main core.
   static void LPlaySound(int soundId, TSVector position = {});
 
   // Main thread.
@@ -59,8 +59,8 @@ class CSoundMgr : public Component {
   void Awake() override { m_Instance = this; }
   void Start() override;
   static void OnLoaded(SoundGroup& voice, int soundId, const std::string& path, const Ref<AudioClip>& clip);
-  void FadeIn(const SoundGroup& music, bool resume);
-  static Routine VolumeSlowlyIncrease(Weak<AudioSource> source, float target, bool resume);
+  void FadeIn(const SoundGroup& music, double silence);  // silence: s before the music can be heard
+  static Routine VolumeSlowlyIncrease(Weak<AudioSource> source, float fullVolume, double silence);
 
   static inline Weak<CSoundMgr> m_Instance;
   std::map<SoundType, std::vector<SoundGroup*>> m_SoundGroupDict;
