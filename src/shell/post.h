@@ -25,7 +25,7 @@ enum class OptStatusEnum;
 enum class PanelType;
 enum class ShowTypeEnum;
 
-// For tests and tools: called with each event that is posted, on the thread that posts it. Null: nobody looks.
+// For tests and tools: called with each event that is posted, on the thread that posts it. May be null.
 inline std::atomic<void (*)(const BaseEvent& event)> onPosted = nullptr;
 
 template <class Bridge>
@@ -60,7 +60,8 @@ class X2LBridge : public BridgeTo<X2LBridge> {  // to the logic core
 
 class X2MBridge : public BridgeTo<X2MBridge> {  // to the main core
  public:
-  static void Send_LMEvent_MapItemShowName(int entID, bool bShow, bool bSelfOprate);  // posts only if bSelfOprate
+  // bSelfOprate: this device's player has done it. If not, nothing is posted.
+  static void Send_LMEvent_MapItemShowName(int entID, bool bShow, bool bSelfOprate);
   static void Send_LMEvent_PlayerDead(int entID, bool bDead, bool allDead);
   static void Send_LMEvent_BattleGuide(EBattleGuideStep guideStep, int subStep, bool forceUpdate = false);
   static void Send_LMEvent_MPValueChange(Ref<PlayerView> view, int CurrentMP, int MpMax, int ChangeValue);
@@ -76,6 +77,7 @@ class X2MBridge : public BridgeTo<X2MBridge> {  // to the main core
   static void Send_MLEvent_SetPanelShow(PanelType panelType, bool bShow);
   static void Send_L2M_PlayerPosDelta(int entityID, TSVector posDt, bool bAnim);
   static void SendL2MAppearAchievement(EN_ACHI_TYPE type, int finishValue);
+  // Offers something to the player for watching an ad. The callbacks get his answer, each on its own core.
   static void SendL2MShowAdPopPanel(ShowTypeEnum showType, int itemId, int itemCount,
                                     std::function<void(OptStatusEnum)> onAdPopOptStatusCallBackInLogic,
                                     std::function<void(OptStatusEnum)> onAdPopOptStatusCallBackInMain = {});

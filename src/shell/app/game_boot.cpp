@@ -26,21 +26,21 @@ uint64_t lastTask = 0;
 }  // namespace
 
 uint64_t CGameBoot::AddTaskInMainThread(Action task) {
-  const std::lock_guard hold(taskLock);
+  const std::lock_guard guard(taskLock);
   tasks.push_back({++lastTask, std::move(task)});
   return lastTask;
 }
 
 void CGameBoot::RemoveTaskInMainThread(uint64_t task) {
   std::vector<Task> removed;  // destroyed after the lock is free: a task's values may add or remove tasks when they end
-  const std::lock_guard hold(taskLock);
+  const std::lock_guard guard(taskLock);
   removed = ExtractIf(tasks, [&](const Task& waiting) { return waiting.id == task; });
 }
 
 bool CGameBoot::IsInMainThead() { return ThreadId() == ID_MainThread; }
 
 static std::vector<Task> TakeTasks() {
-  const std::lock_guard hold(taskLock);
+  const std::lock_guard guard(taskLock);
   return std::exchange(tasks, {});
 }
 

@@ -34,10 +34,10 @@ struct LMEvent_OnGameOver : EventKey<EventId::L2M_OnGameOver> {
   int Golds = 0, KillMonster = 0;
   std::vector<PropData> Items;
   std::vector<WeaponViewData> weapons;
-  std::vector<PropData> OutBPItems;
+  std::vector<PropData> OutBPItems;  // the items that the player brings home
   WeaponViewData curWeapon;
   bool ShowOverPanel = true;
-  FP CoinAddPercent;  // the bonus to the beans that he gets; 0.2: 20 % more
+  FP CoinAddPercent;  // the bonus to the beans that the player gets; 0.2: 20 % more
 };
 struct LMEvent_PropPick : EventKey<EventId::L2M_PropPickUp> { int64_t PlayerUin = 0; PropData propData; };
 struct LMEvent_OnBattleInited : EventKey<EventId::L2M_OnBattleInited> {};
@@ -50,8 +50,11 @@ struct MLEvent_ExitLobby : EventKey<EventId::M2L_GameQuitLobby> {};
 struct MLEvent_InputUpdate : EventKey<EventId::M2L_InputUpdate> { PlayerInput Input; };
 struct MLEvent_AddSkill : EventKey<EventId::M2L_AddSkill> { int skillID = 0; };
 struct MLEvent_AddBuff : EventKey<EventId::M2L_AddBuff> { int buffID = 0; };
-struct MLEvent_ChangeAttribute : EventKey<EventId::M2L_ChangeAttribute> { std::string strAttr; };
-struct MLEvent_RewardItem : EventKey<EventId::M2L_RewardItem> { TSVector pos; std::vector<std::string> dropStr; };
+struct MLEvent_ChangeAttribute : EventKey<EventId::M2L_ChangeAttribute> { std::string strAttr; };  // "HPMax + 10"
+struct MLEvent_RewardItem : EventKey<EventId::M2L_RewardItem> {
+  TSVector pos;
+  std::vector<std::string> dropStr;  // each is type;id;count;weight, as in battle/level/drop_chances.h
+};
 struct LMEvent_Game_Pause : EventKey<EventId::M2L_GamePause> { bool bPause = false; };  // nothing posts it
 struct MLEvent_Game_Quit : EventKey<EventId::M2L_GameQuit> {};
 struct MLEvent_CreateEntity : EventKey<EventId::M2L_CreateEntity> {
@@ -63,17 +66,22 @@ struct MLEvent_CreateEntity : EventKey<EventId::M2L_CreateEntity> {
   EventArg ObjToEntityExt;  // a person's second TownPath
   bool walksIn = false;     // the animal comes in through the town's gate
 };
+// The player has another hero, or his hero has a new level.
 struct MLEvent_ChangeRoleInfo : EventKey<EventId::M2L_ChangeRoleInfo> { bool ChangeID = false, LevelUp = false; };
-struct MLEvent_EntityBirth : EventKey<EventId::M2L_EntityBirth> {
-  bool isHost = false, needCreate = false;
-  int entityID = 0;
+struct MLEvent_EntityBirth : EventKey<EventId::M2L_EntityBirth> {  // a hero comes into the town, or leaves it
+  bool isHost = false;      // the hero of this device's player; false: that of a friend
+  bool needCreate = false;  // nothing reads it
+  int entityID = 0;         // the hero's config id, for a friend's
   TSVector startPos;
-  int64_t uin = 0;
-  bool isShow = false;
+  int64_t uin = 0;      // the player's id
+  bool isShow = false;  // true: comes; false: leaves
 };
 struct MLEvent_PropPick : EventKey<EventId::M2L_PropPickUp> { int64_t PlayerUin = 0; PropData propData; };
 struct MLEvent_PropDiscard : EventKey<EventId::M2L_PropDiscard> { int64_t PlayerUin = 0; PropData propData; };
-struct MLEvent_AddFoodBuff : EventKey<EventId::M2L_AddFoodBuff> { int foodID = 0, propID = 0, localPosInt = 0; };
+struct MLEvent_AddFoodBuff : EventKey<EventId::M2L_AddFoodBuff> {  // the player eats an item of his bag
+  int foodID = 0, propID = 0;  // both are the item's id
+  int localPosInt = 0;         // its slot in the bag
+};
 struct MLEvent_PropCreate : EventKey<EventId::M2L_PropCreate> { std::vector<PropData> PropDataList; };
 struct MLEvent_AloneRevive : EventKey<EventId::M2L_AloneRevive> {
   static constexpr int revive = 1, endRun = 2;

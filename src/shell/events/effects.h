@@ -7,7 +7,7 @@
 #include "battle/forward.h"
 #include "shell/events/event.h"
 
-enum class CameraShakeType { Crit, BridgeDown, FirstDrop, EquipDrop, Doudong };
+enum class CameraShakeType { Crit, BridgeDown, FirstDrop, EquipDrop, Doudong };  // Doudong: pinyin for "to shake"
 enum class ConsoleColor { Black, Blue = 9, Green, Red = 12, Yellow = 14, White };
 
 // clang-format off
@@ -52,13 +52,18 @@ struct LMEvent_MapChangeTheme : EventKey<EventId::L2M_MapChangeTheme> { int them
 // For debugging. Nothing posts these two.
 struct LMEvent_DrawRay : EventKey<EventId::L2M_DrawRay> { TSVector start, dir; FP duration; ConsoleColor color{}; };
 struct LMEvent_DrawLine : EventKey<EventId::L2M_DrawLine> { TSVector start, end; FP duration; ConsoleColor color{}; };
-struct LMEvent_CamFocusEntity : EventKey<EventId::L2M_CamFocusEntity> { Ref<BaseEntity> Target; FP SpeedFactor; };
+struct LMEvent_CamFocusEntity : EventKey<EventId::L2M_CamFocusEntity> {
+  Ref<BaseEntity> Target;
+  FP SpeedFactor;  // below 1: the camera moves more slowly to its new target
+};
 struct LMEvent_CamZoomEntity : EventKey<EventId::L2M_CamZoomEntity> {
   Ref<BaseEntity> Target;
-  FP FocusSpeedFactor, ZoomVal, ZoomDuration, TimeScale;
-  std::function<void()> OnZoomFinishAct;
+  FP FocusSpeedFactor;       // like SpeedFactor
+  FP ZoomVal, ZoomDuration;  // the camera moves forward: units; s
+  FP TimeScale;              // below 1: the game is slower from now on
+  std::function<void()> OnZoomFinishAct;  // called when LMEvent_CamFinishZoomEntity ends the zoom
 };
-struct LMEvent_CamFinishZoomEntity : EventKey<EventId::L2M_CamFinishZoomEntity> { FP TimeScale; };
+struct LMEvent_CamFinishZoomEntity : EventKey<EventId::L2M_CamFinishZoomEntity> { FP TimeScale; };  // 1: normal speed
 struct LMEvent_Warning : EventKey<EventId::Earlywarning> {
   Ref<BaseEntityView> awrning;  // of a monster's attack
   bool isTrue = false;          // true: it opens; false: it closes

@@ -1,4 +1,5 @@
 // Events about what the screen shows of a hero: his bars, buttons and weapons. And about the life bar of a boss.
+// "Cumulate" in the names is the charge of a weapon, and "Transfor" its change to another form.
 #pragma once
 
 #include <string>
@@ -26,7 +27,7 @@ struct LMEvent_ChangeTransforWeaponView : EventKey<EventId::L2M_ChangeTransforWe
   bool IsShowTransforBtn = false;
 };
 struct LMEvent_ChangeWeaponCostMpView : EventKey<EventId::L2M_ChangeWeaponCostMpView> { WeaponViewData weaponData; };
-struct LMEvent_ChangeWeaponPart : EventKey<EventId::L2M_ChangeWeaponPart> { int weaponPrat = 0; };
+struct LMEvent_ChangeWeaponPart : EventKey<EventId::L2M_ChangeWeaponPart> { int weaponPrat = 0; };  // the part's id
 struct LMEvent_UpdateExpAdd : EventKey<EventId::L2M_ExpAdd> {
   Ref<EntityView> View;
   FP originValue, curValue;           // experience, before and now
@@ -38,12 +39,14 @@ struct LMEvent_OnBuffAdd : EventKey<EventId::L2M_OnBuffAdd> { Ref<EntityView> Vi
 struct LMEvent_OnBuffRemove : EventKey<EventId::L2M_OnBuffRemove> { Ref<EntityView> View; int buffID = 0, Level = 0; };
 struct LMEvent_Battle_GetGold : EventKey<EventId::L2M_Battle_GetGold> {
   Ref<PlayerView> playerView;
-  FP GoldAdd, GoldTotal, changeValue;  // the first and the last are equal
+  FP GoldAdd, GoldTotal;
+  FP changeValue;  // the same as GoldAdd
   bool IsSelf = false;
 };
 struct LMEvent_EnityMaxHpChange : EventKey<EventId::L2M_MaxHpChange> {
   Ref<EntityView> View;
-  int64_t BeforeNum = 0, AfterNum = 0, CurNum = 0;
+  int64_t BeforeNum = 0, AfterNum = 0;  // the highest life, before and after the change
+  int64_t CurNum = 0;                   // the life itself
 };
 struct LMEvent_SkillBtnChangeState : EventKey<EventId::L2M_SkillBtnChangeState> { SkillBtnState state{}; };
 struct LMEvent_PlayerRevive : EventKey<EventId::L2M_PlayerRevive> {
@@ -80,21 +83,23 @@ struct LMEvent_CumulateStateChange : EventKey<EventId::L2M_CumulateStateChange> 
 };
 struct LMEvent_CumulateNumChange : EventKey<EventId::L2M_CumulateNumChange> {
   Ref<EntityView> View;
-  int GridNum = 0, MaxGridNum = 0;
+  int GridNum = 0, MaxGridNum = 0;  // steps of the charge that are done; all steps
   bool IsShow = false;
 };
 struct LMEvent_CumulateWeaponChange : EventKey<EventId::L2M_CumulateWeaponChange> { Ref<EntityView> View; };
 struct LMEvent_ShowBossHP : EventKey<EventId::L2M_ShowBossHP> {
   int64_t CurHP = 0, MaxHP = 0;
-  bool SetShow = false;
+  bool SetShow = false;  // true: the bar appears; false: it goes
   int EntityID = 0;
 };
 struct LMEvent_BossHPChange : EventKey<EventId::L2M_BossHPChange> {
   int64_t HPChange = 0, MaxHPChange = 0, CurHP = 0, MaxHP = 0;
 };
-// CurTime of the cooldown has passed already.
-struct LMEvent_SkillCDStart : EventKey<EventId::L2M_SkillCDStart> { float CDTime = 0, CurTime = 0; };  // s
-struct LMEvent_SkillStart : EventKey<EventId::L2M_SkillStart> { float Time = 0; };  // s
+struct LMEvent_SkillCDStart : EventKey<EventId::L2M_SkillCDStart> {
+  float CDTime = 0;   // s: the whole cooldown
+  float CurTime = 0;  // s of it that have passed already
+};
+struct LMEvent_SkillStart : EventKey<EventId::L2M_SkillStart> { float Time = 0; };  // s for which the skill works
 struct LMEvent_SkillPlayAni : EventKey<EventId::L2M_SkillPlayAni> { std::string Ani; };  // nothing posts it
 struct LMEvent_OnBuffShowTip : EventKey<EventId::L2M_BuffShowTip> {
   Ref<PlayerView> View;

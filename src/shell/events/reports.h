@@ -22,9 +22,10 @@ struct LMEvent_ReportKill : EventKey<EventId::L2M_ReportKill> {
 };
 struct LMEvent_WeaponsChanged : EventKey<EventId::L2M_WeaponsChanged> {  // the own hero's, without those from a skill
   std::vector<Ref<TWeapon>> weapons;  // for the next run. The one in his hand comes last
-  std::vector<int> slotWeapons;               // the ids of all, slot by slot
+  std::vector<int> slotWeapons;       // the ids of all, slot by slot
 };
-struct LMEvent_ContextTarget : EventKey<EventId::L2M_ContextTarget> {  // the own hero's context button is for this object
-  int entityID = 0, configID = 0;                                    // 0: for none
+// The object that the own hero's context button is for.
+struct LMEvent_ContextTarget : EventKey<EventId::L2M_ContextTarget> {
+  int entityID = 0, configID = 0;  // 0: there is none
 };
 // clang-format on

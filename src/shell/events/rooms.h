@@ -1,4 +1,5 @@
-// Events about the rooms of a map, the names above objects, and the buttons to use them.
+// Events about the rooms of a map, the names above objects, and the buttons to use them. "Oprate" in the names: to
+// operate, which is what the context button does with an object.
 #pragma once
 
 #include <string>
@@ -37,8 +38,8 @@ struct LMEvent_MapRelationData : EventKey<EventId::L2M_MapRelationData> {
   int startX = 0, startY = 0, lengthX = 0, lengthY = 0;  // the part of the map that has rooms
 };
 struct LMEvent_MiniMapState : EventKey<EventId::L2M_MiniMapState> {
-  std::vector<std::string> hadBeenNames;
-  std::string CurName;
+  std::vector<std::string> hadBeenNames;  // the rooms where the player has been
+  std::string CurName;                    // the room where he is
 };
 struct LMEvent_RoomStateChange : EventKey<EventId::L2M_RoomStateChange> { ERoomState roomState{}; };
 struct LMEvent_GotoNextMap : EventKey<EventId::L2M_GotoNextMap> { std::string MapName, MapTitle = "地图名字"; };
@@ -48,12 +49,14 @@ struct LMEvent_OnPlalyerOprate : EventKey<EventId::L2M_OnPlayerOprate> {
   int IndexOprate = 0;  // 1 or 2: the first or the second press, if an object needs two
   int64_t PlayerUin = 0;
 };
-struct LMEvent_OnTransmitData : EventKey<EventId::L2M_OnTransmitData> { int EntityID = 0; };
+struct LMEvent_OnTransmitData : EventKey<EventId::L2M_OnTransmitData> { int EntityID = 0; };  // a field has changed
 
 // --- to the logic core, X2LBridge
+// The player has chosen in the window that an object has opened.
 struct MLEvent_DisableOprate : EventKey<EventId::M2L_DisableOprate> { int nEntityID = 0; };
-struct MLEvent_TransmitData : EventKey<EventId::M2L_TransmitData> {
-  int EntityID = 0, IDFind = 0;
-  EventArg ObjToEntity;  // new data for it, such as a TSoilInfo for a field
+struct MLEvent_TransmitData : EventKey<EventId::M2L_TransmitData> {  // the server has new data for a field
+  int EntityID = 0;      // nothing sets or reads it
+  int IDFind = 0;        // the field's number
+  EventArg ObjToEntity;  // a TSoilInfo
 };
 // clang-format on

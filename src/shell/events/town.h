@@ -1,4 +1,5 @@
-// Events about the people, animals, shops and workshops of the town.
+// Events about the people, animals, shops and workshops of the town. In the names, an EcoMonster is an
+// animal that the player can tame ("Docile"), DiQo is the merchant, and Tumeimei the traveller.
 #pragma once
 
 #include <optional>
@@ -32,7 +33,7 @@ struct LMEvent_NPCHintStateChange : EventKey<EventId::L2M_NPCHintStateChange> {
 };
 struct LMEvent_NPCShowTalk : EventKey<EventId::L2M_NPCShowTalk> { int EntityID = 0; };
 struct LMEvent_DiQoShopOrInfoRefresh : EventKey<EventId::L2M_DiQoShopRefresh> {
-  int EntityID = 0;
+  int EntityID = 0;  // nothing reads these two
   bool IsShopReFresh = false;
 };
 struct LMEvent_DailyBoxOpen : EventKey<EventId::L2M_DailyBoxOpen> {};
@@ -48,7 +49,7 @@ struct LMEvent_OnWorkShopPlayAniFinish : EventKey<EventId::L2M_OnWorkShopPlayAni
 };
 struct LMEvent_ChangeEcoMonsterUI : EventKey<EventId::L2M_ChangeEcoMonsterUI> {
   Ref<BaseEntityView> view;
-  int iOprate = 0;
+  int iOprate = 0;     // an AIBehaviorTree_EcoMonster::HeadLabel: which label over the animal
   bool bShow = false;
 };
 struct LMEvent_OnWorkShopMakAniFinish : EventKey<EventId::L2M_OnWorkShopMakAniFinish> { E_WORKSHOP_TYPE ShType{}; };
@@ -63,7 +64,7 @@ struct LMEvent_OnCreateWeapon2Platform : EventKey<EventId::L2M_CreateWeapon2Plat
 struct LMEvent_EcoMonster_Feed : EventKey<EventId::M2L_EcoMonster_Feed> { Ref<Entity> monster; int feedID = 0; };
 struct LMEvent_EcoMonster_Docile : EventKey<EventId::M2L_EcoMonster_Docile> {
   Ref<Entity> monster;
-  bool GotoBeg = false;
+  bool GotoBeg = false;  // true: its egg goes into the player's bag; false: the egg drops to the ground
 };
 struct MLEvent_UserTaskInfoUpdate : EventKey<EventId::M2L_UserTaskInfoUpdate> {
   int NPCID = 0;

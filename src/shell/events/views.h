@@ -126,12 +126,15 @@ struct LMEvent_BodyAddElem : EventKey<EventId::L2M_BodyAddElem> {
   Ref<EntityView> view;
   GameBattleElementEnum elemType{};
 };
-struct L2M_PlayerPosDelta : EventKey<EventId::L2M_PlayerPosDelta> {
+struct L2M_PlayerPosDelta : EventKey<EventId::L2M_PlayerPosDelta> {  // answers the M2L_PlayerPosDelta below
   int entityID = 0;
-  TSVector posDelta;
+  TSVector posDelta;  // the step that the hero can make; 0: a wall stops him
   bool bPlayAnim = false;
 };
-struct LMEvent_GoodBreakStateChange : EventKey<EventId::L2M_GoodBreakStateChange> { int curBlood = 0, entityID = 0; };
+struct LMEvent_GoodBreakStateChange : EventKey<EventId::L2M_GoodBreakStateChange> {  // a tool has hit a tree or an ore
+  int curBlood = 0;  // its life after the blow
+  int entityID = 0;
+};
 struct LMEvent_BodyChangeShader : EventKey<EventId::L2M_BodyChangeShader> {
   BodyShaderType ShaderType{};
   int entityID = 0;
@@ -150,10 +153,10 @@ struct LMEvent_UnBindViewCustom : EventKey<EventId::L2M_UnBindViewCustom> {
 };
 struct LMEvent_AddFollowEntity : EventKey<EventId::L2M_AddFollowEntity> { Ref<BaseEntityView> ViewFollow, ViewRoot; };
 struct LMEvent_LeaveFollowEntity : EventKey<EventId::L2M_LeaveFollowEntity> { Ref<BaseEntityView> ViewFollow; };
-struct LMEvent_SetLinePevSize : EventKey<EventId::L2M_SetLinePevSize> {
+struct LMEvent_SetLinePevSize : EventKey<EventId::L2M_SetLinePevSize> {  // of an effect that is a line
   Ref<BaseEntityView> View;
-  TSVector2 size;
-  std::string path;
+  TSVector2 size;    // length and width
+  std::string path;  // of the line's node in the effect
 };
 struct LMEvent_PreloadBullets : EventKey<EventId::L2M_PreloadBullets> { std::vector<int> BulletIDs; };
 struct LMEvent_UnUseBullets : EventKey<EventId::L2M_UnUseBullets> { std::vector<int> BulletIDs; };
@@ -170,9 +173,9 @@ struct LMEvent_AnimatorOnBind : EventKey<EventId::M2L_AnimatorOnBind> {
   Ref<MarlAnimatorView> View;
 };
 struct MLEvent_SetAniObjOver : EventKey<EventId::M2L_SetAniObjOver> { Ref<Entity> EntSelf; };  // nothing posts it
-struct M2L_PlayerPosDelta : EventKey<EventId::M2L_PlayerPosDelta> {
+struct M2L_PlayerPosDelta : EventKey<EventId::M2L_PlayerPosDelta> {  // the view asks how far the own hero can go
   int entityID = 0;
-  TSVector pos, posDelta;
+  TSVector pos, posDelta;  // where the player sees him; the step that he wants to make
   bool bPlayAnim = false;
 };
 // clang-format on

@@ -22,7 +22,15 @@ enum class OptStatusEnum {
   ShowADSuccess,  // watched the ad
   NormalOpt       // chose the way without an ad
 };
-enum class ShowTypeEnum { Fram, Pasture, DIQIFreeRefresh, DIQIFreeBuy, Item, SKill, SignDaily };  // what he can get
+enum class ShowTypeEnum {  // what the player can get
+  Fram,                    // the harvest of a farm's field ("Fram": farm)
+  Pasture,                 // what an animal of the ranch gives
+  DIQIFreeRefresh,         // new goods at the merchant's
+  DIQIFreeBuy,             // one of the merchant's goods
+  Item,                    // an item of a battle
+  SKill,                   // a skill of a battle
+  SignDaily                // the daily award
+};
 
 // clang-format off
 namespace EventId {
@@ -33,7 +41,8 @@ inline constexpr eFakeEventIdDefs L2M_ShowChooseSkill{72}, L2M_WeaponPartErrTip{
 }  // namespace EventId
 
 // --- to the main core, X2MBridge
-// A hero has reached a new level. If he is the hero of this device, the player chooses a skill.
+// A hero has reached a new level. If he is the hero of this device, the player chooses a skill. curLevel is one higher
+// than the level that was reached.
 struct LMEvent_ShowChoose : EventKey<EventId::L2M_ShowChooseSkill> { FP curLevel; bool IsSelf = false; };
 struct LMEvent_WeaponPartErr : EventKey<EventId::L2M_WeaponPartErrTip> { std::string errTip; };
 struct LMEvent_OnIntenify : EventKey<EventId::L2M_Intensify> {  // nothing posts it

@@ -9,9 +9,9 @@
 
 #include "shell/nodes/bridges.h"
 
-struct EventHandler {  // an event and the function that handles it
+struct EventHandler {  // the key of an event, and the function that handles it
   eFakeEventIdDefs key;
-  bool (*handle)(IGEventListener& node, BaseEvent& event);
+  bool (*handle)(IGEventListener& node, BaseEvent& event);  // true: the listeners after this node don't get the event
 };
 using EventHandlers = std::span<const EventHandler>;
 
@@ -19,11 +19,11 @@ template <class Bridge>
 class BridgeListener : public ObjLogicNode, public IGEventListener {
  public:
   BridgeListener(std::initializer_list<EventHandlers> lists) {
-    for (const EventHandlers& list : lists) rows.insert(rows.end(), list.begin(), list.end());
+    for (const EventHandlers& list : lists) handlers.insert(handlers.end(), list.begin(), list.end());
   }
   bool HandleEvent(BaseEvent& inEvent) override {
-    for (const EventHandler& row : rows) {
-      if (row.key == inEvent.EventKey()) return row.handle(*this, inEvent);
+    for (const EventHandler& handler : handlers) {
+      if (handler.key == inEvent.EventKey()) return handler.handle(*this, inEvent);
     }
     return false;
   }
@@ -31,22 +31,24 @@ class BridgeListener : public ObjLogicNode, public IGEventListener {
  protected:
   void OnAttached(IGLogicNode&) override {
     const auto bridge = Bridge::Instance();
-    for (const EventHandler& row : rows) {
-      if (bridge) bridge->AttachListener(row.key, this);
+    for (const EventHandler& handler : handlers) {
+      if (bridge) bridge->AttachListener(handler.key, this);
     }
   }
   void OnDetached(IGLogicNode&) override {
     const auto bridge = Bridge::Instance();
-    for (const EventHandler& row : rows) {
-      if (bridge) bridge->DetachListener(row.key, this);
+    for (const EventHandler& handler : handlers) {
+      if (bridge) bridge->DetachListener(handler.key, this);
     }
   }
 
  private:
-  std::vector<EventHandler> rows;
+  std::vector<EventHandler> handlers;
 };
 
-// True if the event goes no further.
+// --- how Handlers() makes the table of a list of functions
+
+// Calls the function. True: it has returned true, so the event goes no further.
 template <class Call>
 bool IsConsumedBy(const Call& call) {
   if constexpr (std::is_void_v<decltype(call())>)
@@ -54,13 +56,14 @@ bool IsConsumedBy(const Call& call) {
   else
     return call();
 }
-template <auto handler, class Answer, class T>
-constexpr EventHandler MakeHandler(Answer (*)(const T&)) {
+// T is the event's struct. The type of the function's parameter tells it, and so the event's key.
+template <auto handler, class Result, class T>
+constexpr EventHandler MakeHandler(Result (*)(const T&)) {
   return {T::Key,
           [](IGEventListener&, BaseEvent& event) { return IsConsumedBy([&] { return handler(event.As<T>()); }); }};
 }
-template <auto handler, class Answer, class Node, class T>
-constexpr EventHandler MakeHandler(Answer (Node::*)(const T&)) {
+template <auto handler, class Result, class Node, class T>  // the same for a member function
+constexpr EventHandler MakeHandler(Result (Node::*)(const T&)) {
   return {T::Key, [](IGEventListener& node, BaseEvent& event) {
             return IsConsumedBy([&] { return (static_cast<Node&>(node).*handler)(event.As<T>()); });
           }};

@@ -17,17 +17,18 @@ bool BridgeNode::SendEventAsync(Ref<BaseEvent> inEvt, bool inCachUpWhenInactive)
   return true;
 }
 
-// SendEventAsync() adds an event under the same lock. So the event is either seen here, or its poster sees isWaiting.
-void BridgeNode::WaitForEvent(std::chrono::milliseconds most) {
-  std::unique_lock hold = LockEvents();
+// No event is missed: SendEventAsync() adds events under the same lock. Either HasEvents() is true here, or the thread
+// that posts the event sees isWaiting, and wakes this one.
+void BridgeNode::WaitForEvent(std::chrono::milliseconds timeout) {
+  std::unique_lock eventLock = LockEvents();
   isWaiting = true;
-  if (!isWoken && !HasEvents()) wake.wait_for(hold, most);
+  if (!isWoken && !HasEvents()) wake.wait_for(eventLock, timeout);
   isWaiting = isWoken = false;
 }
 
 void BridgeNode::WakeUp() {
   {
-    const std::unique_lock hold = LockEvents();
+    const std::unique_lock eventLock = LockEvents();
     isWoken = true;
   }
   wake.notify_one();
@@ -79,7 +80,7 @@ void BridgeTo<Bridge>::ShutdownStaticInstance() {
 }
 template <class Bridge>
 void BridgeTo<Bridge>::Send(Ref<BaseEvent> event) {
-  if (const auto tell = onPosted.load(std::memory_order_relaxed)) tell(*event);
+  if (const auto observe = onPosted.load(std::memory_order_relaxed)) observe(*event);
   if (const auto bridge = Instance()) bridge->SendEventAsync(std::move(event));
 }
 template class BridgeTo<X2LBridge>;

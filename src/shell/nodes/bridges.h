@@ -14,8 +14,8 @@ class BridgeNode : public ObjLogicNode {
   bool SendEventAsync(Ref<BaseEvent> inEvt, bool inCachUpWhenInactive = false) override;
   bool SendEventSync(Ref<BaseEvent> inEvt) override;  // always fails: it would run listeners on the wrong thread
 
-  // The core's thread sleeps here until an event is posted or WakeUp() is called, but no longer than `most`.
-  void WaitForEvent(std::chrono::milliseconds most);
+  // The core's thread sleeps here until an event is posted, WakeUp() is called, or the timeout is over.
+  void WaitForEvent(std::chrono::milliseconds timeout);
   void WakeUp();  // any thread
 
   // --- nothing here calls these

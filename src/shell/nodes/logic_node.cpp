@@ -9,13 +9,13 @@ namespace {
 
 // Sub-nodes and listeners are sorted: the highest priority first, and equal ones in the order in which they were
 // attached.
-template <class List, class Priority>
-std::size_t FirstIndex(int priority, const List& list, Priority of) {
-  return std::ranges::lower_bound(list, priority, std::greater(), of) - list.begin();
+template <class List, class GetPriority>
+std::size_t FirstIndexWithPriority(int priority, const List& list, GetPriority getPriority) {
+  return std::ranges::lower_bound(list, priority, std::greater(), getPriority) - list.begin();
 }
-template <class List, class Priority>
-auto InsertPlace(int priority, List& list, Priority of) {
-  return std::ranges::upper_bound(list, priority, std::greater(), of);
+template <class List, class GetPriority>
+auto InsertPlace(int priority, List& list, GetPriority getPriority) {
+  return std::ranges::upper_bound(list, priority, std::greater(), getPriority);
 }
 int NodePriority(const Ref<IGLogicNode>& node) { return node->LogicNodePriority; }
 
@@ -42,15 +42,15 @@ void IGLogicNode::MarkUpToRoot(bool IGLogicNode::*needsUpdate) {
 
 // --- structure
 
-void IGLogicNode::Call(void (IGLogicNode::*hook)(IGLogicNode&), IGLogicNode& changedParent) {
+void IGLogicNode::CallHook(void (IGLogicNode::*hook)(IGLogicNode&), IGLogicNode& newOrFormerParent) {
   try {
-    (this->*hook)(changedParent);
+    (this->*hook)(newOrFormerParent);
   } catch (...) { ReportFailure(ClassName(typeid(*this)).c_str()); }
 }
 
 std::size_t IGLogicNode::FindSubNode(const IGLogicNode* node) const {
   const int priority = node->LogicNodePriority;
-  for (std::size_t i = FirstIndex(priority, subNodes, NodePriority); i < subNodes.size(); ++i) {
+  for (std::size_t i = FirstIndexWithPriority(priority, subNodes, NodePriority); i < subNodes.size(); ++i) {
     if (NodePriority(subNodes[i]) != priority) break;
     if (subNodes[i].Get() == node) return i;
   }
@@ -81,16 +81,15 @@ bool IGLogicNode::AttachNodeSync(Ref<IGLogicNode> node) {
   if (node->NodeName) namedNodes[node->NodeName] = node.Get();
   if (node->nodesNeedUpdate) MarkUpToRoot(&IGLogicNode::nodesNeedUpdate);
   if (node->listenersNeedUpdate) MarkUpToRoot(&IGLogicNode::listenersNeedUpdate);
-  node->Call(&IGLogicNode::OnAttached, *this);
+  node->CallHook(&IGLogicNode::OnAttached, *this);
   return true;
 }
 
 bool IGLogicNode::DetachNode(IGLogicNode* inLogicNode) {
   if (!inLogicNode) return Report("DetachNode", "inLogicNode is null"), false;
   if (!nodeTreeLocked) return DetachNodeSync(inLogicNode);
-  if (const std::size_t index = FindSubNode(inLogicNode); index < subNodes.size()) {
-    inLogicNode->status = AttachableStatus::Detaching;
-  }
+  const bool isSubNode = FindSubNode(inLogicNode) < subNodes.size();
+  if (isSubNode) inLogicNode->status = AttachableStatus::Detaching;
   MarkUpToRoot(&IGLogicNode::nodesNeedUpdate);
   nodeOperations.push_back({NodeOperation::Detach, Ref<IGLogicNode>(inLogicNode)});
   return true;
@@ -99,7 +98,7 @@ bool IGLogicNode::DetachNode(IGLogicNode* inLogicNode) {
 bool IGLogicNode::DetachNodeSync(IGLogicNode* node) {
   const std::size_t index = FindSubNode(node);
   if (index == subNodes.size()) return false;
-  const Ref<IGLogicNode> hold = subNodes[index];
+  const Ref<IGLogicNode> keepsAlive = subNodes[index];
   subNodes.erase(subNodes.begin() + index);
   node->OnRemovedFrom(*this);
   return true;
@@ -125,8 +124,8 @@ void IGLogicNode::OnRemovedFrom(IGLogicNode& formerParent) {
   if (NodeName) formerParent.namedNodes.erase(NodeName);
   status = AttachableStatus::Detached;
   DropEvents();
-  Call(&IGLogicNode::OnPreDetach, formerParent);
-  Call(&IGLogicNode::OnDetached, formerParent);
+  CallHook(&IGLogicNode::OnPreDetach, formerParent);
+  CallHook(&IGLogicNode::OnDetached, formerParent);
   parent = nullptr;
 }
 
@@ -150,7 +149,7 @@ void IGLogicNode::UpdateLogicTree() {
         case NodeOperation::DetachAll: DetachAllSubNodesSync(); break;
       }
     }
-    for (const auto& node : subNodes) nodesNeedUpdate |= node->nodesNeedUpdate;  // an inactive one keeps its changes
+    for (const auto& node : subNodes) nodesNeedUpdate |= node->nodesNeedUpdate;  // inactive nodes keep their changes
   }
   nodeTreeLocked = false;
 }
@@ -175,7 +174,7 @@ bool IGLogicNode::AttachListener(eFakeEventIdDefs inEventKey, IGEventListener* i
   if (!listenerTreeLocked) return AttachListenerSync(inEventKey, inListener);
   if (!inListener) return Report("_AttachListenerAsync", "inLogicNode is null"), false;
   MarkUpToRoot(&IGLogicNode::listenersNeedUpdate);
-  listenerOperations.push_back({inListener, true, inEventKey});
+  listenerOperations.push_back({inListener, ListenerOperation::Attach, inEventKey});
   inListener->ListenerStatus = AttachableStatus::Attaching;
   return true;
 }
@@ -208,7 +207,7 @@ bool IGLogicNode::DetachListener(eFakeEventIdDefs inEventKey, IGEventListener* i
   for (const ListenerEntry& entry : found->second) {
     if (entry.priority != priority || entry.listener.Get() != inListener) continue;
     inListener->ListenerStatus = AttachableStatus::Detaching;
-    listenerOperations.push_back({inListener, false, inEventKey});
+    listenerOperations.push_back({inListener, ListenerOperation::Detach, inEventKey});
     return true;
   }
   return false;
@@ -235,7 +234,7 @@ void IGLogicNode::UpdateListenerTree() {
   for (const auto& node : subNodes) node->UpdateListenerTree();
   for (const ListenerOperation& operation : std::exchange(listenerOperations, {})) {
     if (IGEventListener* listener = operation.listener.Get()) {
-      if (operation.add)
+      if (operation.kind == ListenerOperation::Attach)
         AttachListenerSync(operation.key, listener);
       else
         DetachListenerSync(operation.key, listener);
@@ -259,17 +258,17 @@ void IGLogicNode::GC() {
 // longer.
 std::unique_lock<std::mutex> IGLogicNode::LockEvents() {
   if (!ThreadSafeLock) return {};
-  std::unique_lock hold(lock, std::defer_lock);
+  std::unique_lock eventLock(lock, std::defer_lock);
   for (int tries = 0; tries < 200; ++tries) {
-    if (hold.try_lock()) return hold;
+    if (eventLock.try_lock()) return eventLock;
   }
-  hold.lock();
-  return hold;
+  eventLock.lock();
+  return eventLock;
 }
 
 bool IGLogicNode::SendEventAsync(Ref<BaseEvent> inEvt, bool inCachUpWhenInactive) {
   if (!inEvt) return false;
-  const auto hold = LockEvents();
+  const auto eventLock = LockEvents();
   if (status != AttachableStatus::Attached) return inEvt->TryToRecycle(), false;
   if (!IsNodeActive && !inCachUpWhenInactive) return false;
   queuedEvents.push_back(std::move(inEvt));
@@ -289,7 +288,7 @@ bool IGLogicNode::SendEventSync(Ref<BaseEvent> inEvt) {
 void IGLogicNode::SwapEventQueues() {
   if (!IsNodeActive) return;
   if (hasEvents) {  // without the lock: an event that is posted in this moment waits for the next loop
-    const auto hold = LockEvents();
+    const auto eventLock = LockEvents();
     std::swap(queuedEvents, currentEvents);
     hasEvents = !queuedEvents.empty() || !currentEvents.empty();
   }
@@ -351,7 +350,7 @@ bool IGLogicNode::TriggerEvent(BaseEvent& event) {
 
 // Takes all queued events out of the node, in the order in which they were posted.
 std::vector<Ref<BaseEvent>> IGLogicNode::TakeEvents() {
-  const auto hold = LockEvents();
+  const auto eventLock = LockEvents();
   std::vector<Ref<BaseEvent>> events = std::exchange(currentEvents, {});
   std::erase(events, nullptr);  // the place of an event that has been dispatched
   events.insert(events.end(), queuedEvents.begin(), queuedEvents.end());

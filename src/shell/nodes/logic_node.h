@@ -22,6 +22,7 @@ class IGEventListener {
   virtual ~IGEventListener() = default;
   virtual bool HandleEvent(BaseEvent& inEvent) = 0;        // true: no other listener gets the event
   virtual int GetPriority(eFakeEventIdDefs) { return 0; }  // the highest is called first. May not change
+  // Of the last change. A listener may be attached for several events, but has a single status.
   AttachableStatus ListenerStatus = AttachableStatus::Detached;
 };
 
@@ -53,8 +54,8 @@ class IGLogicNode {
   // Passes the event to the listeners, and then to the sub-nodes, until a listener returns true.
   virtual bool DispatchAnEvent(BaseEvent& inEvent);
   bool HasEvents() const { return hasEvents; }  // any thread: some are queued or being handled
-  void HandleOrDropEvents(
-      eFakeEventIdDefs key);  // handles the queued events with this key at once, and drops all others
+  // Handles the queued events with this key at once, and drops all others.
+  void HandleOrDropEvents(eFakeEventIdDefs key);
 
   // --- the steps of a loop, in this order. The core calls them on the root
   void UpdateLogicTree();
@@ -90,7 +91,7 @@ class IGLogicNode {
   };
   struct ListenerOperation {
     Weak<IGEventListener> listener;
-    bool add;
+    enum Kind { Attach, Detach } kind;
     eFakeEventIdDefs key;
   };
   struct ListenerEntry {
@@ -100,7 +101,7 @@ class IGLogicNode {
   void Report(const char* operation, const std::string& text) const;
   void ReportNoListener(const char* operation, eFakeEventIdDefs key, const IGEventListener& listener) const;
   void MarkUpToRoot(bool IGLogicNode::*needsUpdate);
-  void Call(void (IGLogicNode::*hook)(IGLogicNode&), IGLogicNode& changedParent);
+  void CallHook(void (IGLogicNode::*hook)(IGLogicNode&), IGLogicNode& newOrFormerParent);
   std::size_t FindSubNode(const IGLogicNode* node) const;
   bool AttachNodeSync(Ref<IGLogicNode> node);
   bool DetachNodeSync(IGLogicNode* node);
