@@ -23,13 +23,14 @@ void App_Panel::DestroyUI() {
 
 // --- open and close
 
-// The window of the battle closes those of the town. WindowID_Main would close those of the battle, but nothing here
-// opens it: they close with their scene. Rewards wait until the player is in the town, and rewards from the town's
-// people also wait for each other.
 void App_Panel::ShowWindow(PanelType id) {
   if (id == PanelType::WindowID_Invaild) return;
-  if (id == PanelType::WindowID_Main) CloseGameIn();
+  // A battle closes the windows of the town. WindowID_Main would do the opposite, but nothing here opens it: the
+  // windows of a battle close with their scene.
   if (id == PanelType::WindowID_Battle) CloseGameOut();
+  if (id == PanelType::WindowID_Main) CloseGameIn();
+
+  // Rewards wait until the player is back in the town. There, those from the town's people also wait for each other.
   if (GamePanelList::IsTownReward(id) && CGameBootState::IsBattleState()) return deferredRewards.push_back(id);
   if (GamePanelList::NeedCache(id)) {
     mCacheQueue.push_back(id);
@@ -44,19 +45,19 @@ void App_Panel::CloseWindow(PanelType id) {
   AddCloseWindow(id);
 }
 
-// Calls a step of opening or closing a window, and reports its exception. The window then counts as opened or closed
-// all the same: the lists of windows have to stay right, and other windows may wait for this one. className: null if
-// the id has no window; then nothing is called.
-static void TryCall(const char* className, const std::function<void()>& call) {
+// Opens or closes a window, and reports its exception. The window then counts as opened or closed all the same: the
+// lists of windows have to stay right, and other windows may wait for this one. className: null if the id has no
+// window; then nothing is called.
+static void TryStep(const char* className, const std::function<void()>& step) {
   if (!className) return;
   try {
-    call();
+    step();
   } catch (...) { ReportFailure(className); }
 }
 
 void App_Panel::ShowWindowPanel(PanelType id) {
   const char* const className = GamePanelList::Row(id).ClassName;
-  TryCall(className, [&] { CreateControl(className); });
+  TryStep(className, [&] { CreateControl(className); });
   AddOpenWindow(id);
 }
 
@@ -81,7 +82,7 @@ void App_Panel::AddOpenWindow(PanelType id) {
   OnInGameWindowOpen(id, mAllList);
 }
 
-static bool RemoveOne(App_Panel::WindowIds& ids, PanelType id) {
+static bool RemoveFirst(App_Panel::WindowIds& ids, PanelType id) {
   const auto found = std::ranges::find(ids, id);
   if (found == ids.end()) return false;
   ids.erase(found);
@@ -90,8 +91,10 @@ static bool RemoveOne(App_Panel::WindowIds& ids, PanelType id) {
 
 void App_Panel::CloseWindowPanel(PanelType id) {
   const auto& row = GamePanelList::Row(id);
-  TryCall(row.ClassName, [&] { CUIFrame::Instance().DeleteControl(row.ClassName); });
-  if (row.UseRange != Range::eOther && RemoveOne(mAllList, id)) OnInGameWindowClose(id, mAllList);
+  TryStep(row.ClassName, [&] { CUIFrame::Instance().DeleteControl(row.ClassName); });
+  if (row.UseRange != Range::eOther && RemoveFirst(mAllList, id)) OnInGameWindowClose(id, mAllList);
+
+  // If it was a reward that others wait for, the next one opens.
   if (mCacheQueue.empty() || mCacheQueue.front() != id) return;
   mCacheQueue.pop_front();
   if (!mCacheQueue.empty()) ShowWindowPanel(mCacheQueue.front());  // ShowWindow() would queue it again
@@ -99,8 +102,8 @@ void App_Panel::CloseWindowPanel(PanelType id) {
 
 void App_Panel::AddCloseWindow(PanelType id) {
   const Range range = GamePanelList::Row(id).UseRange;
-  if (range == Range::eLobby) RemoveOne(mOutGameList, id);
-  if (range == Range::eBattle) RemoveOne(mInGameList, id);
+  if (range == Range::eLobby) RemoveFirst(mOutGameList, id);
+  if (range == Range::eBattle) RemoveFirst(mInGameList, id);
 }
 
 bool App_Panel::IsWindowOpened(PanelType id) const {
@@ -127,10 +130,11 @@ void App_Panel::CloseAll(WindowIds& ids) {
 void App_Panel::CloseGameOut() { CloseAll(mOutGameList); }
 void App_Panel::CloseGameIn() { CloseAll(mInGameList); }
 
-// Keeps the rewards that the player has not seen for his next time in the town. He sees the first one already.
-static void DeferRewards(std::deque<PanelType>& rewards, App_Panel::WindowIds& giftsForTown) {
-  if (!rewards.empty()) giftsForTown.insert(giftsForTown.end(), std::next(rewards.begin()), rewards.end());
-  rewards.clear();
+// Moves the rewards that the player has not seen yet from the queue to those for his next time in the town. The first
+// one in the queue is on the screen, so he has seen it.
+static void DeferRewards(std::deque<PanelType>& queue, App_Panel::WindowIds& deferredRewards) {
+  if (!queue.empty()) deferredRewards.insert(deferredRewards.end(), std::next(queue.begin()), queue.end());
+  queue.clear();
 }
 
 void App_Panel::TempCloseAllWindow() {
@@ -164,7 +168,7 @@ void App_Panel::CloseSceneWindows() {
 
 void App_Panel::ShowTownWindows() {
   ShowWindow(PanelType::WindowID_Lobby);
-  for (const PanelType gift : std::exchange(deferredRewards, {})) ShowWindow(gift);
+  for (const PanelType reward : std::exchange(deferredRewards, {})) ShowWindow(reward);
 }
 
 void App_Panel::OnLogout() {
@@ -203,25 +207,28 @@ void App_Panel::OpenBeforeCurrency() {
 }
 
 void App_Panel::ShowMask(bool show) {
-  const int before = mMaskCount;
+  const int oldCount = mMaskCount;
   mMaskCount += show ? 1 : -1;
-  if (before == 0 && mMaskCount == 1) ShowWindow(PanelType::WindowID_Mask);
-  if (before == 1 && mMaskCount == 0) CloseWindow(PanelType::WindowID_Mask);
+  if (oldCount == 0 && mMaskCount == 1) ShowWindow(PanelType::WindowID_Mask);
+  if (oldCount == 1 && mMaskCount == 0) CloseWindow(PanelType::WindowID_Mask);
 }
 
 // --- the objects of closed windows
 
 void App_Panel::Init() {
-  // Every 26 s, also while the game is paused.
-  if (!purgeTween) purgeTween = &Tween::Start(this).Wait(26).Call([this] { OnUpdate(); }).Loops(-1).Unscaled();
+  if (purgeTween) return;
+  constexpr double interval = 26;  // s, also while the game is paused
+  constexpr int forEver = -1;
+  purgeTween = &Tween::Start(this).Wait(interval).Call([this] { OnUpdate(); }).Loops(forEver).Unscaled();
 }
 
-// Destroys the nodes of the first closed window that was opened long ago.
+// Destroys the nodes of a closed window that was opened long ago. Only one window at a time, so that no frame takes
+// long.
 void App_Panel::OnUpdate() {
-  constexpr double keepsFor = 100;  // s
+  constexpr double keptFor = 100;  // s
   for (const auto& [name, cached] : CControlBase::mCacheUIPanel) {
-    if (CUIFrame::Instance().GetControl(name) || Time::RealNow() - cached.lasttime <= keepsFor) continue;
-    return CControlBase::RemoveCache(std::string(name));  // one each time, so that no frame takes long
+    const bool isOpen = CUIFrame::Instance().GetControl(name);
+    if (!isOpen && Time::RealNow() - cached.lasttime > keptFor) return CControlBase::RemoveCache(name);
   }
 }
 

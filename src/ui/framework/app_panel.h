@@ -24,14 +24,14 @@ class App_Panel : public Singleton<App_Panel> {
   void ShowWindow(PanelType id);  // an open window stays as it is, and gets OnShowAgain()
   void CloseWindow(PanelType id);
   bool IsWindowOpened(PanelType id) const;
-  bool IsWindhwoShowing(PanelType id) const;  // it is open, and its topmost node is active
+  bool IsWindhwoShowing(PanelType id) const;  // open, and not hidden
 
-  // --- questions to the player. They are shown one after the other. Each call returns the question's number. Only
-  // ShowPopPanelConst() shows the title.
+  // --- questions to the player. They are shown one after the other. Each call returns the question's number, for the
+  // functions below. Only ShowPopPanelConst() shows the title.
   int ShowCommonPopPanel(std::string title, std::string content, std::function<void()> ok,
                          std::function<void()> cancel = {});
-  // These two are taken back at the end of the scene. props: the price that the player is asked to pay ("Const" stands
-  // for "cost").
+  // Like the one above, but these two disappear at the end of the scene. props: the price that the player is asked to
+  // pay ("Const" stands for "cost").
   int ShowSceneQuestion(std::string title, std::string content, std::function<void()> ok,
                         std::function<void()> cancel = {});
   int ShowPopPanelConst(std::string title, std::vector<PropData> props, std::function<void()> ok,
@@ -41,7 +41,7 @@ class App_Panel : public Singleton<App_Panel> {
   void RemoveSceneQuestions();                 // all questions that end with the scene
 
   void ShowFriendInvite();  // the bar with friends and tasks; if it is shown, it is filled again
-  void CloseLoading();      // as soon as the loading window has been shown long enough
+  void CloseLoading();      // closes the loading window, as soon as it has been shown long enough
   static inline void (*onCloseLoading)() = nullptr;  // called by CloseLoading(): the camera jumps to its target
   void HideLoadingUI();                              // does nothing, since nothing sets mLoadingUI
 
@@ -49,9 +49,9 @@ class App_Panel : public Singleton<App_Panel> {
   void CloseSceneWindows();   // before the scene changes, and at a logout
   void ShowTownWindows();     // opens the town's window, and the rewards that the player has not seen yet
   void OnLogout();            // after a logout: also destroys closed windows, with what he typed there
-  void CloseGameOut();        // the windows of the town
-  void CloseGameIn();         // the windows of the battle
-  void TempCloseAllWindow();  // all visible ones, except questions and windows of the client
+  void CloseGameOut();        // closes the windows of the town
+  void CloseGameIn();         // closes the windows of the battle
+  void TempCloseAllWindow();  // closes all visible windows, except questions and windows of the client
 
   // --- the steps of ShowWindow() and CloseWindow()
   void ShowWindowPanel(PanelType id);

@@ -3,7 +3,7 @@
 #include "shell/nodes/bridges.h"
 
 void BattleListener::Subscribe(Subscription subscription) {
-  OnDisable();
+  OnDisable();  // OnEnable() attaches all keys again, with the new one
   keys.insert(subscription.key);
   subscriptions.push_back(std::move(subscription));
   if (GetNode().IsActiveInScene()) OnEnable();
@@ -17,15 +17,16 @@ void BattleListener::OnEnable() {
 }
 
 void BattleListener::OnDisable() {
-  const auto left = std::exchange(bridge, nullptr);
+  const auto oldBridge = std::exchange(bridge, nullptr);
   for (const auto key : keys) {
-    if (left) left->DetachListener(key, this);
+    if (oldBridge) oldBridge->DetachListener(key, this);
   }
 }
 
 bool BattleListener::HandleEvent(BaseEvent& event) {
-  for (const Subscription& one : std::vector(subscriptions)) {
-    if (one.key == event.EventKey()) one.call(event);
+  const auto current = subscriptions;  // a copy: a handler may subscribe to more events
+  for (const Subscription& subscription : current) {
+    if (subscription.key == event.EventKey()) subscription.call(event);
   }
   return false;
 }

@@ -12,21 +12,25 @@ std::vector<std::string> CControlBase::GetNotifyStr() const {
   return names;
 }
 
-void CControlBase::Notify(const Notification& news) {
-  OnControlNotify(news);
-  if (news.Name == PUB_LANGUAGE_UPDATE) SwitchLanguage();
+void CControlBase::Notify(const Notification& notification) {
+  OnControlNotify(notification);
+  if (notification.Name == PUB_LANGUAGE_UPDATE) SwitchLanguage();
+}
+
+static void MoveToFront(Node& window) {
+  window.SetSiblingIndex(std::size_t(-1));  // the last child is in front
 }
 
 void CControlBase::OnInit() {
   OnRegisterBefore();
   WindowCacheData& cached = mCacheUIPanel[ControlerName];
   cached.lasttime = Time::RealNow();
-  if (cached.obj) {
+  if (cached.obj) {  // left from an earlier opening
     ViewObj = cached.obj;
     ViewObj->SetActive(true);
-    ViewObj->SetSiblingIndex(std::size_t(-1));  // in front of the other windows
+    MoveToFront(*ViewObj);
   } else {
-    cached.panel = {};  // the nodes don't exist yet, or were destroyed
+    cached.panel = {};
     const Node* const model = ResourceMgr::LoadGameObj("Prefab/UI/" + window.UI_Prefab_Path);
     if (!model) return;
     ViewObj = cached.obj = &model->Clone(GetParent(ControlerName));
@@ -34,10 +38,11 @@ void CControlBase::OnInit() {
   }
   // Questions stay in front: a late reply may open this window while the player reads one.
   for (const auto& [name, other] : mCacheUIPanel) {
-    if (other.panel && other.panel->bOpen && other.panel->staysInFront) other.obj->SetSiblingIndex(std::size_t(-1));
+    if (other.panel && other.panel->bOpen && other.panel->staysInFront) MoveToFront(*other.obj);
   }
+  // The panel may close its window in OnInitialize(), which ctrl() calls, or in OnOpen().
   const auto isOpen = [this] { return CUIFrame::Instance().GetControl(ControlerName) == this; };
-  if (ctrl() && isOpen()) OnCreateEvery();  // the panel may close its window in OnInitialize()
+  if (ctrl() && isOpen()) OnCreateEvery();
   if (isOpen()) SwitchLanguage();
 }
 
@@ -72,11 +77,11 @@ void CControlBase::OnCreateEvery() {
 void CControlBase::OnDeleteAfter() {
   if (CPanelBase* const panel = ctrl()) panel->Close();
 }
-void CControlBase::OnControlNotify(const Notification& news) {
+void CControlBase::OnControlNotify(const Notification& notification) {
   CPanelBase* const panel = ctrl();
   if (!panel) return;
   panel->FillLater();
-  panel->OnControlNotify(news);
+  panel->OnControlNotify(notification);
 }
 void CControlBase::SwitchLanguage() {
   if (CPanelBase* const panel = ctrl()) panel->SwitchLanguage();

@@ -1,5 +1,6 @@
-// A control stands for one window from its opening to its closing. The nodes of the window outlive it: mCacheUIPanel
-// keeps them for the next opening. Most windows use CControlBase itself, with a row that windows.h describes.
+// A control stands for one window from its opening to its closing. The nodes of the window, with its panel, outlive the
+// control: mCacheUIPanel keeps them for the next opening. Most windows use CControlBase itself, with a row that
+// windows.h describes.
 #pragma once
 
 #include <map>
@@ -28,11 +29,12 @@ class CControlBase : public Object {
   Weak<Node> ViewObj;  // the window's topmost object
 
   virtual std::vector<std::string> GetNotifyStr() const;
-  void Notify(const Notification& news);  // passes the notification on to the panel
-  void OnInit();                          // builds the window, or shows it again
-  void OnDispose();                       // hides the window
-  void OnShowAgain();                     // ShowWindow() was called for the open window
-  CPanelBase* ctrl();                     // the panel, initialised if it wasn't yet. Null: the template is missing
+  void Notify(const Notification& notification);  // passes the notification on to the panel
+  void OnInit();                                  // builds the window, or shows it again
+  void OnDispose();                               // hides the window
+  void OnShowAgain();                             // ShowWindow() was called for the open window
+  // The window's panel, in spite of the name. The first call initialises it. Null: the template is missing.
+  CPanelBase* ctrl();
 
   static Node* GetParent(std::string_view controlName);   // the node that a new window is put on
   static void RemoveCache(std::string_view controlName);  // destroys the window's nodes
@@ -44,11 +46,13 @@ class CControlBase : public Object {
   EventArg GetEvent(std::string_view eventName) { return ctrl() ? ctrl()->OnGetEvent(eventName) : EventArg(); }
 
  protected:
-  virtual void OnRegisterBefore() {}  // first of all
-  virtual void OnCreateOnce() {}      // after the nodes were built. They are kept for later openings
+  // --- the steps of OnInit()
+  virtual void OnRegisterBefore() {}  // before all others
+  virtual void OnCreateOnce() {}      // only if the nodes had to be built
   virtual void OnCreateEvery();       // at each opening: opens the panel
-  virtual void OnDeleteAfter();       // closes the panel
-  virtual void OnControlNotify(const Notification& news);
+  // --- others
+  virtual void OnDeleteAfter();  // at the closing: closes the panel
+  virtual void OnControlNotify(const Notification& notification);
   virtual void SwitchLanguage();
 
  private:

@@ -14,10 +14,10 @@ concept NotificationRecord = std::is_class_v<T> && !std::convertible_to<T, Event
 
 // The content of a notification: an argument of an event, an enum, a record or a list.
 //   CUIFrame::SendNotification(N::Mail::AddCheckMail, std::vector{3, 7});
-//   news.Body.As<std::vector<int>>()  // throws if the body has another type
+//   notification.Body.As<std::vector<int>>()  // throws if the body has another type
 class NotificationBody : public EventArg {
   template <class T>
-  struct Value : Object {
+  struct Value : Object {  // a record or a list: an EventArg can hold it only as an object
     explicit Value(T content) : content(std::move(content)) {}
     const T content;
   };

@@ -38,24 +38,23 @@ class CPanelBase : public Component {
   virtual void OnInitialize() {}                // once: sets what the buttons do
   virtual void OnSetParams(const EventArg&) {}  // only SetParams() calls this
   virtual void OnOpen() {}                      // each time, before OnFill()
-  // Shows the data of the modules. Runs once at the end of a frame in which the window was opened, was asked for again
-  // or received a notification, also the one of a new language. Does not touch what the player types, chooses or
-  // scrolls.
+  // Shows the data of the modules. Runs once at the end of a frame in which the window was opened, ShowWindow() was
+  // called for the open window, or a notification came, also that of a new language. So an override must not change
+  // what the player types, chooses or scrolls.
   virtual void OnFill() {}
   virtual void OnShowAgain() {}                         // ShowWindow() was called while the window is open
   virtual void OnClose() {}                             // the window is hidden already: no routine can start
   virtual void OnControlNotify(const Notification&) {}  // what OnFill() can't show
-  virtual EventArg OnGetEvent(std::string_view /*eventName*/) {
-    return {};
-  }                                 // only CControlBase::GetEvent() calls this
-  virtual void SwitchLanguage() {}  // after each opening, and when the language changes
+  virtual void SwitchLanguage() {}                      // after each opening, and when the language changes
+  // Only CControlBase::GetEvent() calls this.
+  virtual EventArg OnGetEvent(std::string_view /*eventName*/) { return {}; }
   bool CatchesPointer(Vector2) override { return !letsPointerThrough; }
   // Wraps a callback, so that it does nothing after the window was closed, even if it is open again.
   std::function<void()> WhileOpen(std::function<void()> action);
 
   bool bInitSize = true;            // the window gets the size of the screen
-  bool letsPointerThrough = false;  // beside its buttons, the player can press what is behind the window
-  bool staysInFront = false;        // also of windows that open later, since it asks the player something
+  bool letsPointerThrough = false;  // true: beside its buttons, the player can press what is behind the window
+  bool staysInFront = false;        // true: also in front of windows that open later. For questions to the player
 
  private:
   friend class CControlBase;

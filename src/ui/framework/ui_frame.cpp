@@ -15,14 +15,14 @@ void CUIFrame::SendNotification(std::string name, NotificationBody body) {
   Instance().NotifyObservers({std::move(name), std::move(body)});
 }
 
-void CUIFrame::NotifyObservers(const Notification& news) {
-  onNotification(news);
-  const auto found = observers.find(news.Name);
+void CUIFrame::NotifyObservers(const Notification& notification) {
+  onNotification(notification);
+  const auto found = observers.find(notification.Name);
   if (found == observers.end()) return;
   for (const auto& control : std::vector(found->second)) {
     try {
-      control->Notify(news);
-    } catch (...) { ReportFailure((control->ControlerName + " " + news.Name).c_str()); }
+      control->Notify(notification);
+    } catch (...) { ReportFailure((control->ControlerName + " " + notification.Name).c_str()); }
   }
 }
 
@@ -49,7 +49,7 @@ Ref<CControlBase> CUIFrame::DeleteControl(std::string_view name) {
   if (found == controls.end()) return nullptr;
   const Ref<CControlBase> control = found->second;
   controls.erase(found);
-  for (auto& [news, listeners] : observers) std::erase(listeners, control);
+  for (auto& [notificationName, listeners] : observers) std::erase(listeners, control);
   TryCall(*control, &CControlBase::OnDispose);
   return control;
 }

@@ -19,7 +19,7 @@ class CUIFrame : public Singleton<CUIFrame> {
   void CreateControl(Ref<CControlBase> control);  // opens the window, unless it is open already
   CControlBase* GetControl(std::string_view name) const;
   Ref<CControlBase> DeleteControl(std::string_view name);  // closes the window. Null: it was not open
-  void NotifyObservers(const Notification& news);
+  void NotifyObservers(const Notification& notification);
 
   HandlerList<const Notification&> onNotification;  // all notifications, for listeners that are no windows
 

@@ -14,8 +14,10 @@ std::span<const GamePanelList::WindowData> GamePanelList::windowClass() {
 #undef POPUP
 #undef WINDOW
   };
-  constexpr auto isAlone = [](const WindowData& row) { return std::ranges::count(rows, row.id, &WindowData::id) == 1; };
-  static_assert(std::ranges::all_of(rows, isAlone), "window_table.inc has a number twice");
+  constexpr auto hasOwnId = [](const WindowData& row) {
+    return std::ranges::count(rows, row.id, &WindowData::id) == 1;
+  };
+  static_assert(std::ranges::all_of(rows, hasOwnId), "window_table.inc has a number twice");
   return rows;
 }
 

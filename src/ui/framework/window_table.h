@@ -21,7 +21,9 @@ enum class LayerType {
 };
 
 struct GamePanelList {
-  enum EPanelUseRange { eLobby, eBattle, eBoth, eOther };  // the scenes of a window. eOther: not in App_Panel's lists
+  // The scenes in which a window is used. App_Panel keeps no list of eOther: these are tools and hints, which open and
+  // close beside the windows of the scene.
+  enum EPanelUseRange { eLobby, eBattle, eBoth, eOther };
   struct WindowData {
     PanelType id;
     const char* ClassName;  // of its control; null: events may name the id, but it has no window
@@ -37,9 +39,10 @@ struct GamePanelList {
   // From the first row that names the control; eRoot: there is none.
   static LayerType GetWindowLayerType(std::string_view className);
 
-  // Rewards from the town's people. They are shown one at a time: the others wait in App_Panel::mCacheQueue.
+  // Rewards from the town's people. The player sees one at a time, and the others wait in App_Panel::mCacheQueue.
   static bool NeedCache(PanelType id);
-  static bool IsTownReward(PanelType id);  // rewards of the town. During a battle, they wait
+  // All rewards of the town, also those above. If one comes during a battle, the player sees it later, in the town.
+  static bool IsTownReward(PanelType id);
 
   // --- nothing here calls these
   static bool GetWindowPop(std::string_view className);

@@ -3,7 +3,7 @@
 #include "platform/failure.h"
 #include "ui/framework/window_table.h"
 
-static std::map<std::string, WindowClass, std::less<>> classes;
+static std::map<std::string, WindowClass, std::less<>> classes;  // by the names of their controls
 
 const WindowClass* Windows::Find(std::string_view control) {
   const auto found = classes.find(control);
@@ -13,18 +13,18 @@ const WindowClass* Windows::Find(std::string_view control) {
 // A second client in the same process adds the same windows again.
 void Windows::Add(WindowClass window, void (*build)(Node& root)) {
   if (!GamePanelList::HasControl(window.ClassName)) throw Failure("no window has the control " + window.ClassName);
-  WindowClass& known = classes.emplace(window.ClassName, window).first->second;
-  if (known.UI_Prefab_Path != window.UI_Prefab_Path) throw Failure("two windows are called " + window.ClassName);
-  known = window;
+  WindowClass& stored = classes.emplace(window.ClassName, window).first->second;
+  if (stored.UI_Prefab_Path != window.UI_Prefab_Path) throw Failure("two windows are called " + window.ClassName);
+  stored = window;
   Assets::AddTemplate("Prefab/UI/" + window.UI_Prefab_Path, build);
 }
 
 // The panel sits on a child, so that it can be moved and scaled within the window.
 Node& Windows::MakeOffset(Node& root) {
-  Rectangle& whole = root.Require<Rectangle>();
-  whole.anchorMin = {0, 0};
-  whole.anchorMax = {1, 1};
-  whole.sizeDelta = {0, 0};
+  Rectangle& wholeScreen = root.Require<Rectangle>();
+  wholeScreen.anchorMin = {0, 0};
+  wholeScreen.anchorMax = {1, 1};
+  wholeScreen.sizeDelta = {0, 0};
   Node& offset = Node::Create("offset", &root);
   offset.Add<Rectangle>();
   return offset;

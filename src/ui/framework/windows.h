@@ -12,13 +12,13 @@
 
 class Windows {
  public:
-  // control: its name in the window table. path: of the window's template, below "Prefab/UI/". notifies: the
-  // notifications that the window receives. Control: a class of its own, for a window with special steps.
+  // control: the name in the window table. path: the window's template, below "Prefab/UI/". notifications: the names of
+  // those that the window receives. Control: a class derived from CControlBase, for a window with special steps.
   template <class Panel, class Control = CControlBase>
-  void Add(const char* control, const char* path, std::initializer_list<const char*> notifies = {}) {
+  void Add(const char* control, const char* path, std::initializer_list<const char*> notifications = {}) {
     const auto build = [](Node& root) { MakeOffset(root).Add<Panel>(); };
     const auto make = [](const WindowClass& window) { return Ref<CControlBase>(Make<Control>(window)); };
-    Add({control, path, {notifies.begin(), notifies.end()}, make}, build);
+    Add({control, path, {notifications.begin(), notifications.end()}, make}, build);
   }
   static const WindowClass* Find(std::string_view control);  // null: no such window
 

@@ -64,8 +64,8 @@ void Loading_Panel::Update() {
   if (WaitClose && CheckCanClose()) ClosePanel();
 }
 
-void Loading_Panel::OnControlNotify(const Notification& news) {
-  if (news.Name != N::Mode_Loading::CloseLoading) return;
+void Loading_Panel::OnControlNotify(const Notification& notification) {
+  if (notification.Name != N::Mode_Loading::CloseLoading) return;
   if (CheckCanClose())
     ClosePanel();
   else

@@ -14,7 +14,7 @@ class Loading_Panel : public CPanelBase {
   void OnInitialize() override;
   void OnOpen() override;
   void OnShowAgain() override;  // the next change of scene begins already: the time starts again
-  void OnControlNotify(const Notification& news) override;
+  void OnControlNotify(const Notification& notification) override;
   void Update() override;
   void RandBg();
   void RandTip();

@@ -14,8 +14,8 @@ void StageTitle_Panel::OnGotoNextMap(const LMEvent_GotoNextMap& map) {
   txtStageNum->text = map.MapName;
 }
 
-void StageTitle_Panel::OnControlNotify(const Notification& news) {
-  if (news.Name != N::Mode_Loading::CloseLoadingActually) return;
+void StageTitle_Panel::OnControlNotify(const Notification& notification) {
+  if (notification.Name != N::Mode_Loading::CloseLoadingActually) return;
   constexpr int gong = 20022;
   CSoundMgr::Instance().MPlaySound(gong);
   transPanel->SetActive(true);

@@ -8,7 +8,7 @@ struct LMEvent_GotoNextMap;
 class StageTitle_Panel : public CPanelBase {
   void OnInitialize() override;
   void OnOpen() override { transPanel->SetActive(false); }
-  void OnControlNotify(const Notification& news) override;
+  void OnControlNotify(const Notification& notification) override;
   void OnGotoNextMap(const LMEvent_GotoNextMap& map);
   Child<Node> transPanel{this, "transPanel"};
   Child<Text> txtStageName{this, "transPanel/txtStageName"}, txtStageNum{this, "transPanel/txtStageNum"};
