@@ -3,7 +3,7 @@
 #include <algorithm>
 
 DynamicAtlas::DynamicAtlas(int width, int height, std::string name, DynamicPack::FreeRectChoiceHeuristic method)
-    : method(method), rectsPack(width, height, false) {
+    : method(method), rectsPack(width, height, DynamicPack::WithoutRotations) {
   texture->path = std::move(name);
   texture->width = width;
   texture->height = height;
@@ -12,13 +12,15 @@ DynamicAtlas::DynamicAtlas(int width, int height, std::string name, DynamicPack:
 
 bool DynamicAtlas::Insert(const Texture& source) {
   const PackedRect place = rectsPack.Insert(source.width, source.height, method);
-  if (place.height == 0) return false;
+  const bool hasRoom = place.height > 0;
+  if (!hasRoom) return false;
   names.push_back(source.path);
   isApplied = false;
   if (source.pixels.empty()) return true;  // without pixels, it only takes up its place
   for (int row = 0; row < source.height; ++row) {
-    const auto from = source.pixels.begin() + std::ptrdiff_t(row) * source.width;
-    std::copy_n(from, source.width, texture->pixels.begin() + std::ptrdiff_t(place.y + row) * texture->width + place.x);
+    const auto sourceRow = source.pixels.begin() + std::ptrdiff_t(row) * source.width;
+    const auto atlasRow = texture->pixels.begin() + std::ptrdiff_t(place.y + row) * texture->width;
+    std::copy_n(sourceRow, source.width, atlasRow + place.x);
   }
   return true;
 }

@@ -16,7 +16,8 @@ class DynamicAtlas {
     Ref<Sprite> GetSprite(Vector2 pivot = {0.5f, 0.5f}) const;
   };
 
-  DynamicAtlas(int size, std::string name) : DynamicAtlas(size, size, std::move(name), {}) {}
+  DynamicAtlas(int size, std::string name)
+      : DynamicAtlas(size, size, std::move(name), DynamicPack::RectBestShortSideFit) {}
   DynamicAtlas(int width, int height, std::string name, DynamicPack::FreeRectChoiceHeuristic method);
   bool Insert(const Texture& source);                    // false: there is no room for it
   void Apply() { isApplied = true; }                     // only a mark: Insert() has copied the pixels
@@ -28,7 +29,7 @@ class DynamicAtlas {
   PackedRect Rect() const { return {0, 0, texture->width, texture->height}; }
   DynamicPack::FreeRectChoiceHeuristic Method() const { return method; }
   float Occupancy() const { return rectsPack.Occupancy(); }
-  std::size_t Lenght() const { return names.size(); }
+  std::size_t Lenght() const { return names.size(); }  // how many textures were inserted
 
   // --- nothing here calls these
   bool IsApplied() const { return isApplied; }
@@ -38,5 +39,5 @@ class DynamicAtlas {
   bool isApplied = false;
   DynamicPack::FreeRectChoiceHeuristic method;
   DynamicPack rectsPack;
-  std::vector<std::string> names;
+  std::vector<std::string> names;  // of the inserted textures, in the order of rectsPack.UsedRectangles()
 };

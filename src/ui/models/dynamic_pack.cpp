@@ -39,10 +39,10 @@ DynamicPack::Choice DynamicPack::ScoreRect(int width, int height, FreeRectChoice
   const auto consider = [&](const PackedRect& free, int w, int h) {
     if (w <= 0 || h <= 0 || w > free.width || h > free.height) return;
     const PackedRect place{free.x, free.y, w, h};
-    const auto [less, more] = std::minmax({free.width - w, free.height - h});
-    Choice choice{place, less, more};
-    if (method == RectBestLongSideFit) choice = {place, more, less};
-    if (method == RectBestAreaFit) choice = {place, free.width * free.height - w * h, less};
+    const auto [smallerRest, largerRest] = std::minmax({free.width - w, free.height - h});
+    Choice choice{place, smallerRest, largerRest};  // RectBestShortSideFit
+    if (method == RectBestLongSideFit) choice = {place, largerRest, smallerRest};
+    if (method == RectBestAreaFit) choice = {place, free.width * free.height - w * h, smallerRest};
     if (method == RectBottomLeftRule) choice = {place, place.Top(), free.x};
     if (method == RectContactPointRule) choice = {place, -ContactPointScoreNode(place), 0};
     if (std::tie(choice.score1, choice.score2) < std::tie(best.score1, best.score2)) best = choice;
@@ -80,16 +80,17 @@ std::vector<PackedRect> DynamicPack::Insert(std::vector<Size>& sizes, FreeRectCh
 }
 
 void DynamicPack::PlaceRect(const PackedRect& place) {
-  // SplitFreeNode() appends the pieces of a split rectangle. They don't overlap the new one, so the loop ends before
-  // them.
-  std::size_t left = freeRectangles.size();
-  for (std::size_t i = 0; i < left;) {
-    if (!SplitFreeNode(PackedRect(freeRectangles[i]), place)) {
+  // Replaces each free rectangle that overlaps the new one by its pieces. SplitFreeNode() appends them to the list.
+  // They don't overlap the new one, so the loop ends before them.
+  std::size_t piecesBegin = freeRectangles.size();
+  for (std::size_t i = 0; i < piecesBegin;) {
+    const PackedRect free = freeRectangles[i];  // a copy, since the list grows
+    if (!SplitFreeNode(free, place)) {
       ++i;
       continue;
     }
     freeRectangles.erase(freeRectangles.begin() + std::ptrdiff_t(i));
-    --left;
+    --piecesBegin;
   }
   PruneFreeList();
   usedRectangles.push_back(place);
@@ -107,32 +108,32 @@ bool DynamicPack::SplitFreeNode(const PackedRect& free, const PackedRect& used) 
   return true;
 }
 
-static bool IsContainedIn(const PackedRect& a, const PackedRect& b) {
-  return a.x >= b.x && a.y >= b.y && a.Right() <= b.Right() && a.Top() <= b.Top();
+static bool IsContainedIn(const PackedRect& inner, const PackedRect& outer) {
+  return inner.x >= outer.x && inner.y >= outer.y && inner.Right() <= outer.Right() && inner.Top() <= outer.Top();
 }
 
 void DynamicPack::PruneFreeList() {
   auto& all = freeRectangles;
-  const auto at = [&](std::size_t index) { return all.begin() + std::ptrdiff_t(index); };
+  const auto erase = [&](std::size_t index) { all.erase(all.begin() + std::ptrdiff_t(index)); };
   for (std::size_t i = 0; i < all.size();) {
-    bool isInside = false;
-    for (std::size_t j = i + 1; j < all.size() && !isInside;) {
-      isInside = IsContainedIn(all[i], all[j]);
-      if (!isInside && IsContainedIn(all[j], all[i]))
-        all.erase(at(j));
+    bool isInsideAnother = false;
+    for (std::size_t j = i + 1; j < all.size() && !isInsideAnother;) {
+      isInsideAnother = IsContainedIn(all[i], all[j]);
+      if (!isInsideAnother && IsContainedIn(all[j], all[i]))
+        erase(j);
       else
         ++j;
     }
-    if (isInside)
-      all.erase(at(i));
+    if (isInsideAnother)
+      erase(i);
     else
       ++i;
   }
 }
 
 float DynamicPack::Occupancy() const {
-  int64_t used = 0;
-  for (const PackedRect& place : usedRectangles) used += int64_t(place.width) * place.height;
-  const int64_t whole = int64_t(binWidth) * binHeight;
-  return whole > 0 ? float(double(used) / double(whole)) : 0;
+  int64_t usedArea = 0;
+  for (const PackedRect& place : usedRectangles) usedArea += int64_t(place.width) * place.height;
+  const int64_t wholeArea = int64_t(binWidth) * binHeight;
+  return wholeArea > 0 ? float(double(usedArea) / double(wholeArea)) : 0;
 }

@@ -27,10 +27,11 @@ class DynamicPack {
     int width, height;
   };
 
+  static constexpr bool WithoutRotations = false;  // Insert() never swaps width and height
   DynamicPack(int width, int height, bool rotations = true) { Init(width, height, rotations); }
   void Init(int width, int height, bool rotations = true);                   // removes all rectangles
   PackedRect Insert(int width, int height, FreeRectChoiceHeuristic method);  // height 0: it doesn't fit
-  // Inserts as many as fit, always the one that fits best, and removes these from `sizes`.
+  // Inserts the size that fits best, again and again until no other fits. Removes the inserted ones from `sizes`.
   std::vector<PackedRect> Insert(std::vector<Size>& sizes, FreeRectChoiceHeuristic method);
   float Occupancy() const;  // the used part of the area, from 0 to 1
   const std::vector<PackedRect>& UsedRectangles() const { return usedRectangles; }

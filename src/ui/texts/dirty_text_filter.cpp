@@ -11,9 +11,11 @@ void DirtyTextFilter::Init() {
   constexpr const char* path = "DirtyText/DirtyTextFilter";
   dirtyTextList.clear();
   const auto text = Assets::ReadBytes(path);
-  if (!std::exchange(isMissingLogged, !text) && !text) Diagnostic::Error("LoadRes error path: {0}", path);
+  const bool isMissing = !text;
+  if (isMissing && !isMissingLogged) Diagnostic::Error("LoadRes error path: {0}", path);
+  isMissingLogged = isMissing;
   for (const std::string& line : CDTMgr::SpliteStrToString(text.value_or(""), '\n')) {
-    const std::size_t begin = line.find_first_not_of('\r');
+    const std::size_t begin = line.find_first_not_of('\r');  // the file may have the line ends of Windows
     if (begin != line.npos) dirtyTextList.push_back(line.substr(begin, line.find_last_not_of('\r') + 1 - begin));
   }
 }
@@ -22,10 +24,11 @@ std::string DirtyTextFilter::FilterText(std::string sIn, bool& hasDirtyText) {
   if (dirtyTextList.empty()) Init();
   hasDirtyText = false;
   for (const std::string& word : dirtyTextList) {
-    for (std::size_t at = 0; (at = sIn.find(word, at)) != sIn.npos;) {
-      const std::string stars = GetReplaceText(int(ToUtf16(word).size()));
-      sIn.replace(at, word.size(), stars);
-      at += stars.size();
+    const std::string stars = GetReplaceText(int(ToUtf16(word).size()));
+    std::size_t position = 0;
+    while ((position = sIn.find(word, position)) != sIn.npos) {
+      sIn.replace(position, word.size(), stars);
+      position += stars.size();
       hasDirtyText = true;
     }
   }

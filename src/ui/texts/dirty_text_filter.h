@@ -14,6 +14,6 @@ class DirtyTextFilter {
 
  private:
   static inline std::vector<std::string> dirtyTextList;
-  static inline bool isMissingLogged =
-      false;  // the list is missing, and this was logged: once, not with each typed character
+  // True: the list is missing, and this was logged. Otherwise, each typed character would log it again.
+  static inline bool isMissingLogged = false;
 };

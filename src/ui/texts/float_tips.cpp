@@ -30,7 +30,8 @@ void FloatTipsCtrl::Init(std::string value1, std::string value2, float newTime) 
 
 void FloatTipsCtrl::Update() {
   time += Time::Delta();
-  if (bPlayMiss || (time < tipTime && !ForceEndOnce)) return;
+  const bool isOver = time >= tipTime || ForceEndOnce;
+  if (bPlayMiss || !isOver) return;
   bPlayMiss = true;
   ani->Play("TipsOne_Miss_N");
   FloatTipsManager::Instance()->OnTipMissing(*this);
@@ -64,7 +65,7 @@ void FloatTipsManager::ShowTip(const TipsData& tip, float time) {
   _curTip = pool->DeQueue<FloatTipsCtrl>();
   ++visibleCount;
   _curTip->GetNode().SetParent(&GetNode());
-  _curTip->GetNode().SetSiblingIndex(std::size_t(-1));
+  _curTip->GetNode().SetSiblingIndex(std::size_t(-1));  // as the last child, in front of the others
   _curTip->Init(tip.value1, tip.value2, time);
 }
 

@@ -52,12 +52,16 @@ void TextData::Change() {
   SetSlideProgress(0);
 }
 
-void TextData::SetSlideProgress(double share) const {
-  const auto at = [&](double y) { return Vector2{m_constPosX, float(y * m_verticalGap)}; };
-  const double way = std::sin(share * std::numbers::pi / 2);  // of the old text: fast first, then slower
-  Current().GetNode().Require<Rectangle>().SetAnchoredPosition(at(1 - share));
-  // At the end, the old text moves above the new one, and waits for the next step.
-  Other().GetNode().Require<Rectangle>().SetAnchoredPosition(at(share < 1 ? -way : 1));
+void TextData::SetSlideProgress(double progress) const {
+  // y: 1 is above the place of the digit, 0 the place itself, and -1 below.
+  const auto moveTo = [&](const Text& text, double y) {
+    text.GetNode().Require<Rectangle>().SetAnchoredPosition({m_constPosX, float(y * m_verticalGap)});
+  };
+  moveTo(Current(), 1 - progress);
+  if (progress < 1)
+    moveTo(Other(), -std::sin(progress * std::numbers::pi / 2));  // fast first, then slower
+  else
+    moveTo(Other(), 1);  // waits above for the next step
 }
 
 void TextData::Update(double seconds) {
@@ -78,11 +82,12 @@ void JumpingDigits::Init(Node& parent, Text& textPref, const JumpingStyle& style
   textPref.color = style.textColor;
   textPref.alignment = TextAnchor::MiddleCenter;
   interval = style.interval;
-  for (int i = 0; i < count; ++i) {
-    const int fromLeft = count - i;
-    cells.emplace_back(parent, textPref, Format("Text{0}", i), style.textHorizontalGap * float(fromLeft),
-                       style.textVerticalGap, style.minRollingTime * float(slowerToTheLeft ? fromLeft : 1),
-                       std::ldexp(style.minDuration, slowerToTheLeft ? i : 0));
+  for (int i = 0; i < count; ++i) {  // i: from the right, beginning with 0
+    const int fromLeft = count - i;  // beginning with 1
+    const float x = style.textHorizontalGap * float(fromLeft);
+    const float minRollTime = style.minRollingTime * float(slowerToTheLeft ? fromLeft : 1);
+    const float duration = std::ldexp(style.minDuration, slowerToTheLeft ? i : 0);  // doubles with each digit
+    cells.emplace_back(parent, textPref, Format("Text{0}", i), x, style.textVerticalGap, minRollTime, duration);
   }
 }
 
@@ -104,18 +109,23 @@ void JumpingDigits::Update(double seconds) {
   if (digits.empty()) return;
   for (; started < cells.size() && sinceStart >= double(started) * interval; ++started) {
     TextData& cell = cells[started];
-    if (started < digits.size())
-      cell.Start(*(digits.rbegin() + std::ptrdiff_t(started)) - '0', started + 1 < digits.size(),
-                 started == 0 ? unitsFormat : "{0}");
-    else
+    if (started >= digits.size()) {  // the number has no such digit
       cell.Reset();
+      continue;
+    }
+    const int digit = digits[digits.size() - 1 - started] - '0';
+    const bool isFirstOfNumber = started + 1 == digits.size(), isUnits = started == 0;
+    cell.Start(digit, !isFirstOfNumber, isUnits ? unitsFormat : "{0}");
   }
   sinceStart += seconds;
 }
 
 // --- a number
 
-void JumpingNumberTextCtrl::Init() { m_numTextList.Init(parent->GetNode(), *textPref, *this, FIGURES_COUNT, true); }
+void JumpingNumberTextCtrl::Init() {
+  constexpr bool slowerToTheLeft = true;
+  m_numTextList.Init(parent->GetNode(), *textPref, *this, FIGURES_COUNT, slowerToTheLeft);
+}
 void JumpingNumberTextCtrl::Update() { m_numTextList.Update(Time::Delta()); }
 
 void JumpingNumberTextCtrl::CopyFrom(const Component& original) {
@@ -127,9 +137,10 @@ void JumpingNumberTextCtrl::CopyFrom(const Component& original) {
 // --- hours, minutes and seconds
 
 void JumpingDateTextCtrl::Init() {
-  hours.Init(parent_hour->GetNode(), *textPref, *this, 3, false);
-  minutes.Init(parent_minute->GetNode(), *textPref, *this, 2, false);
-  seconds.Init(parent_second->GetNode(), *textPref, *this, 2, false);
+  constexpr bool slowerToTheLeft = false;
+  hours.Init(parent_hour->GetNode(), *textPref, *this, 3, slowerToTheLeft);
+  minutes.Init(parent_minute->GetNode(), *textPref, *this, 2, slowerToTheLeft);
+  seconds.Init(parent_second->GetNode(), *textPref, *this, 2, slowerToTheLeft);
 }
 
 void JumpingDateTextCtrl::StartAnimation(DateTime time) {

@@ -22,15 +22,16 @@ class TextData {
   Text& Current() const { return flag ? *text_upper : *text_normal; }  // slides in, or is at rest
   Text& Other() const { return flag ? *text_normal : *text_upper; }    // slides out, or waits above
   void Change();                                                       // the next digit starts to slide in
-  void SetSlideProgress(double share) const;                           // of the way: 0 is the start, 1 the end
+  void SetSlideProgress(double progress) const;                        // 0: the digit starts to slide; 1: at rest
 
   Weak<Text> text_normal, text_upper;
   const float m_constPosX, m_verticalGap;  // places, in units of the layout
   const float m_minRollTime, m_duration;   // s; m_duration is that of one step
   std::string m_format;
   int curNum = 0, m_target = 0;
-  bool flag = false, isMoving = false;
-  double elapsed = 0;          // s of the present step
+  bool flag = false;           // true: text_upper is the current text; false: text_normal
+  bool isMoving = false;       // a digit slides in
+  double elapsed = 0;          // s since it began to slide
   double rollSecondsLeft = 0;  // s left in which the digit doesn't stop at its target
 };
 

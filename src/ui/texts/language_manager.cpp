@@ -38,7 +38,7 @@ std::string_view LanguageManager::getLanguagePrefix() {
 }
 
 std::span<const LanguageManager::Language> LanguageManager::languagedic() {
-  static constexpr Language inChina[] = {{"CN_s", "简体中文"}};
+  static constexpr Language inChina[] = {{"CN_s", "简体中文"}};  // simplified Chinese
   static constexpr Language elsewhere[] = {
       {"EN", "English"}, {"ID", "Bahasa Indonesia"}, {"PT_BR", "Português"}, {"ES_ES", "Español"}};
   return Build::IsChinaVer ? std::span<const Language>(inChina) : elsewhere;
@@ -64,7 +64,7 @@ std::string LanguageManager::GetSkillContent(int skillId) const {
 std::string LanguageManager::GetSecond(int seconds) const {
   constexpr std::string_view placeholder = "%s1";
   std::string text = CommonText(ECommonText::eText_1700073);
-  if (const auto at = text.find(placeholder); at != text.npos)
-    text.replace(at, placeholder.size(), std::to_string(seconds));
+  if (const auto position = text.find(placeholder); position != text.npos)
+    text.replace(position, placeholder.size(), std::to_string(seconds));
   return text;
 }

@@ -7,19 +7,22 @@ std::vector<UIVertex> GradientText3Colors::ModifyMesh(const std::vector<UIVertex
   std::vector<UIVertex> modified;
   modified.reserve(triangles.size() * 2);
   for (std::size_t k = 0; k + 6 <= triangles.size(); k += 6) {
-    const UIVertex *const sign = &triangles[k], &topLeft = sign[0], &topRight = sign[1], &bottomRight = sign[2],
-                          &bottomLeft = sign[4];
-    const auto middle = [&](const UIVertex& a, const UIVertex& b) {
-      UIVertex between = sign[0];
-      between.position = (a.position + b.position) * 0.5f;
-      between.uv0 = (a.uv0 + b.uv0) * 0.5f;
+    const UIVertex &topLeft = triangles[k], &topRight = triangles[k + 1], &bottomRight = triangles[k + 2],
+                   &bottomLeft = triangles[k + 4];
+    const auto middle = [](const UIVertex& top, const UIVertex& bottom) {
+      UIVertex between = top;
+      between.position = (top.position + bottom.position) * 0.5f;
+      between.uv0 = (top.uv0 + bottom.uv0) * 0.5f;
       return between;
     };
-    const UIVertex left = middle(bottomLeft, sign[5]), right = middle(bottomRight, topRight);
+    const UIVertex left = middle(topLeft, bottomLeft), right = middle(topRight, bottomRight);
+    // clang-format off
     const std::pair<const UIVertex&, const Color&> corners[] = {
-        {topLeft, topColor},        {topRight, topColor},       {right, centerColor},      {right, centerColor},
-        {left, centerColor},        {topLeft, topColor},        {left, centerColor},       {right, centerColor},
-        {bottomRight, bottomColor}, {bottomRight, bottomColor}, {bottomLeft, bottomColor}, {left, centerColor}};
+        {topLeft, topColor}, {topRight, topColor}, {right, centerColor},  // the upper half
+        {right, centerColor}, {left, centerColor}, {topLeft, topColor},
+        {left, centerColor}, {right, centerColor}, {bottomRight, bottomColor},  // the lower half
+        {bottomRight, bottomColor}, {bottomLeft, bottomColor}, {left, centerColor}};
+    // clang-format on
     for (const auto& [corner, color] : corners) modified.emplace_back(corner).color = color;
   }
   return modified;
