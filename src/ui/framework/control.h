@@ -19,7 +19,7 @@ struct WindowClass {
 struct WindowCacheData {
   Weak<Node> obj;          // the window's topmost node
   Weak<CPanelBase> panel;  // null until it has been initialised
-  double lasttime = 0;     // s, by Time::Real: when the window was last opened
+  double lasttime = 0;     // s, by Time::RealNow(): when the window was last opened
 };
 
 class CControlBase : public Object {

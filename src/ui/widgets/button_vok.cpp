@@ -5,7 +5,7 @@
 #include "net/qv_network.h"
 #include "platform/engine/input.h"
 
-static const char* NameOf(CButtonVok::ButtonType type) {
+static const char* ClipNameOf(CButtonVok::ButtonType type) {
   switch (type) {
     case CButtonVok::ButtonCtrl_Down20: return "ButtonCtrl_Down20";
     case CButtonVok::ButtonCtrl_Down15: return "ButtonCtrl_Down15";
@@ -34,7 +34,7 @@ void CButtonVok::AddClip() {
   _ButtonAni->SetController(nullptr);
   const auto shared = ResourceMgr::LoadRes<AnimationController>("Animation/OperationUI/button/ButtonPlayCtrl");
   if (!shared) return;
-  const std::string type = NameOf(mType), clips = "Animation/OperationUI/Button/" + type;
+  const std::string type = ClipNameOf(mType), clips = "Animation/OperationUI/Button/" + type;
   const Ref<AnimationController> controller = shared->CreateCopy();
   controller->path = "ButtonPlayCtrlRunTime_" + type;
   controller->clips["ButtonCtrl_Scale_Down"] = ResourceMgr::LoadRes<AnimationClip>(clips + "_Down");
@@ -98,8 +98,8 @@ void CButtonVok::PlayDown() {
   if (!_ButtonAni) return;
   if (_bEnable)
     _ButtonAni->Play("ButtonCtrl_Down");
-  else if (const auto tell = onDisable)
-    tell();
+  else if (const auto callback = onDisable)
+    callback();
 }
 
 void CButtonVok::PlayUp() {
@@ -110,7 +110,7 @@ void CButtonVok::PlayUp() {
 
 bool CButtonVok::OnPointerDown(const PointerEvent&) {
   _bPressDown = true;
-  if (const auto tell = onDown) tell();
+  if (const auto callback = onDown) callback();
   PlayDown();
   DoColorTransition(pressedColor);
   return true;
@@ -127,13 +127,12 @@ void CButtonVok::OnPointerExit(const PointerEvent&) {
 }
 
 void CButtonVok::OnPointerUp(const PointerEvent& event) {
-  if (_bPressEnter && _bPressDown) {
-    PlayUp();
-    if (_bEnable && !event.isDragging && onClick) {
-      Run(StartClick([this, click = onClick, position = event.position] {
-        if (!Input::IsCovered(GetNode(), position)) click();  // something may have opened over the button
-      }));
-    }
+  const bool isOverButton = _bPressEnter && _bPressDown;
+  if (isOverButton) PlayUp();
+  if (isOverButton && _bEnable && !event.isDragging && onClick) {
+    Run(StartClick([this, click = onClick, position = event.position] {
+      if (!Input::IsCovered(GetNode(), position)) click();  // something may have opened over the button
+    }));
   }
   DoColorTransition({});
   _bPressDown = false;

@@ -9,7 +9,7 @@ enum class ECommonText : int32_t;
 
 class CButtonVok : public Component {
  public:
-  // The animation of a press.
+  // The animation of a press. The values are named like its clips.
   enum ButtonType {
     ButtonCtrl_Scale,
     ButtonCtrl_Down20 = 11,
@@ -52,12 +52,13 @@ class CButtonVok : public Component {
   bool OnPointerClick(const PointerEvent&) override { return true; }  // true: what is around the button gets no click
   void CopyFrom(const Component& original) override;
 
-  bool _bPressDown = false, _bPressEnter = false;  // pressed; the finger is over the button
+  bool _bPressDown = false;   // the finger was put on the button, and hasn't been lifted yet
+  bool _bPressEnter = false;  // the finger is over the button now
   bool _bEnable = true;
 
  private:
-  void AddClip();
-  Routine StartClick(std::function<void()> click);
+  void AddClip();                                   // loads the animation for mType
+  Routine StartClick(std::function<void()> click);  // calls it after two rendered frames
 
   bool _bWaitNet = false;
   Weak<Animator> _ButtonAni;

@@ -51,9 +51,9 @@ bool CLongPressBtn::OnPointerDown(const PointerEvent& event) {
 void CLongPressBtn::OnPointerUp(const PointerEvent& event) {
   CButtonVok::OnPointerUp(event);
   const bool wasLong = Time::Now() - pressDownTime > longPressTime;
-  const auto tell = onLongPressUp;
+  const auto callback = onLongPressUp;  // a copy, since the callback may replace itself
   ResetPress();
-  if (wasLong && !event.isDragging && tell) tell();
+  if (wasLong && !event.isDragging && callback) callback();
 }
 
 void CLongPressBtn::Update() {
@@ -61,8 +61,8 @@ void CLongPressBtn::Update() {
   timer += Time::Delta();
   if (timer <= longPressTime || !onLongPressing) return;
   isDispatch = true;
-  const auto tell = onLongPressing;
-  tell();
+  const auto callback = onLongPressing;
+  callback();
 }
 
 void CLongPressBtn::CopyFrom(const Component& original) {

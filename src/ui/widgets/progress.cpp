@@ -12,7 +12,7 @@ void ProgressEvent::Awake() {
   OnAwake();
 }
 
-// Measures the full bar, once. SetValue() may come before Awake(), so it calls this, too.
+// Measures the full bar, once. SetValue() may be called before Awake(), so both call this.
 void ProgressEvent::InitFill() {
   if (std::exchange(isMeasured, true)) return;
   const Vector2 size = fill->Size();
@@ -22,11 +22,11 @@ void ProgressEvent::InitFill() {
 
 // A template may give the fill no width. Then the full bar is as large as the node around it.
 void ProgressEvent::RefreshSize() {
-  const Node* const around = fill->GetNode().Parent();
-  const Rectangle* const place = around ? around->Get<Rectangle>() : nullptr;
-  if (width != 0 || !place) return;
-  width = place->Size().x;
-  height = place->Size().y;
+  const Node* const parent = fill->GetNode().Parent();
+  const Rectangle* const parentPlace = parent ? parent->Get<Rectangle>() : nullptr;
+  if (width != 0 || !parentPlace) return;
+  width = parentPlace->Size().x;
+  height = parentPlace->Size().y;
 }
 
 void ProgressEvent::UpdateFill() {
@@ -36,7 +36,7 @@ void ProgressEvent::UpdateFill() {
 }
 
 void ProgressEvent::SetValue(float share) {
-  value = share > 0 ? std::min(share, 1.f) : 0;
+  value = share > 0 ? std::min(share, 1.f) : 0;  // 0 also if the share isn't a number
   UpdateFill();
   if (slider) slider->Set(value);
 }
@@ -46,7 +46,7 @@ void ProgressEvent::SetValue(float share) {
 void ProgressLabelEvent::SetCurrent(int count) {
   current = count;
   UpdateValue();
-  if (const auto tell = OnValueChanged) tell(current, max);
+  if (const auto callback = OnValueChanged) callback(current, max);
 }
 
 void ProgressLabelEvent::SetCurrentCount(int count) {
@@ -69,30 +69,34 @@ void ProgressLabelEvent::UpdateValue() {
 void ProgressLabelEvent::PlayTextScale(float scale, float time) {
   Node& node = text->GetNode();
   const auto get = [&node] { return node.local.scale; };
-  const auto set = [&node](Vector3 now) { node.local.scale = now; };
+  const auto set = [&node](Vector3 value) { node.local.scale = value; };
   Tween::Start(text.Get()).Unscaled().To<Vector3>(get, Vector3{1, 1, 1} * scale, time, set);
 }
 
 Weak<Tween> ProgressLabelEvent::PlayCount(int after, float alltime) {
-  constexpr float pulse = 0.15f, slowest = 0.15f;  // s
-  const float count = float(std::abs(int64_t(after) - current));
-  const float step = std::clamp(count > 0 ? alltime / count : alltime, 0.f, slowest);
-  PlayTextScale(1.4f, pulse);
+  const float steps = float(std::abs(int64_t(after) - current));
+  constexpr float longestStep = 0.15f;  // s
+  const float secondsPerStep = std::clamp(steps > 0 ? alltime / steps : alltime, 0.f, longestStep);
+
+  // The text is larger while it counts. It shrinks with the last step.
+  constexpr float largerText = 1.4f, normalText = 1, scaleTime = 0.15f;
+  PlayTextScale(largerText, scaleTime);
   const auto get = [this] { return float(current); };
-  const auto set = [this](float now) { SetCurrent(int(std::lround(now))); };
+  const auto set = [this](float count) { SetCurrent(int(std::lround(count))); };
   if (running) running->Kill();
-  running = &Tween::Start(this).Unscaled().To<float>(get, float(after), step * count, set);
+  running = &Tween::Start(this).Unscaled().To<float>(get, float(after), secondsPerStep * steps, set);
   return &Tween::Start(this)
               .Unscaled()
-              .Wait(std::max(step * (count - 1), 0.f))
-              .Call([this] { PlayTextScale(1, pulse); })
-              .Wait(pulse + step);
+              .Wait(std::max(secondsPerStep * (steps - 1), 0.f))
+              .Call([this] { PlayTextScale(normalText, scaleTime); })
+              .Wait(scaleTime + secondsPerStep);
 }
 
 void ProgressLabelEvent::PlayPercent(float after, float time) {
   if (running) running->Kill();
-  running = &Tween::Start(this).Unscaled().To<float>([this] { return Value(); }, after, time,
-                                                     [this](float now) { SetValue(now); });
+  const auto get = [this] { return Value(); };
+  const auto set = [this](float share) { SetValue(share); };
+  running = &Tween::Start(this).Unscaled().To<float>(get, after, time, set);
 }
 
 // --- ProgressTransfer
@@ -147,21 +151,25 @@ void Control::KillSequence() {
 void Control::NotifyStep(Step step) {
   mTransfer.islevelup = step == Step::LevelUp;
   mTransfer.isend = step == Step::End;
-  if (const auto tell = updatecallback) tell(mTransfer);
+  if (const auto callback = updatecallback) callback(mTransfer);
 }
 
-// Prepares a sequence: for each level that becomes full, a sweep to its end and a step to the next level; then a sweep
-// to the final value. What goes beyond the last level is lost.
+// Prepares the whole animation: for each level that becomes full, a sweep to its end and a step to the next level; then
+// a sweep to the final value. What goes beyond the last level is lost.
 Weak<Tween> Control::Play(float add) {
-  float rest = currentaddvalue = add * 100 + (currentaddvalue - mTransfer.changevalue), value = mTransfer.currentvalue;
+  const float notShownYet = currentaddvalue - mTransfer.changevalue;  // by the last Play()
+  currentaddvalue = add * 100 + notShownYet;
   mTransfer.clear();
   KillSequence();
   Tween& sequence = Tween::Start(this);
   seq = &sequence;
+
+  float value = mTransfer.currentvalue;  // where the next sweep begins
+  float rest = currentaddvalue;          // what the next sweeps still have to add
   const auto sweepTo = [&](float end, float max) {
     const auto get = [this] { return mTransfer.currentvalue; };
-    const auto set = [this](float now) {
-      mTransfer.SetValue(now);
+    const auto set = [this](float shown) {
+      mTransfer.SetValue(shown);
       NotifyStep(Step::Filling);
     };
     sequence.To<float>(get, end, max > 0 ? (end - value) / max * progresstime : 0, set);
@@ -169,8 +177,8 @@ Weak<Tween> Control::Play(float add) {
   for (int level = mTransfer.currentlevel;; ++level) {
     const float max = MaxOf(mTransfer.levellist, level);
     const bool isTop = level >= topLevel, isFull = isTop || value + rest >= max;
-    // The sequence ends in this level.
-    if (!isFull || isTop || max <= 0 || MaxOf(mTransfer.levellist, level + 1) <= 0) {
+    const bool hasNextLevel = !isTop && max > 0 && MaxOf(mTransfer.levellist, level + 1) > 0;
+    if (!isFull || !hasNextLevel) {  // the animation ends in this level
       const float end = !isFull ? value + rest : max > 0 ? max : value;
       currentaddvalue -= rest - (end - value);
       sweepTo(end, max);

@@ -38,8 +38,8 @@ class ProgressLabelEvent : public ProgressEvent {
   void SetText(std::string value) { text->text = std::move(value); }
 
   // --- nothing here calls these
-  void SetCurrentCount(int count);  // changes the counter, and not the bar. Below 0, nothing changes
-  void SetMax(int count);           // below 1, nothing changes
+  void SetCurrentCount(int count);  // changes the counter, and not the bar. Ignores a count below 0
+  void SetMax(int count);           // ignores a count below 1
   // Counts up or down to the number `after`, in alltime seconds or less, while the text is larger. The returned tween
   // ends when the text has its normal size again.
   Weak<Tween> PlayCount(int after, float alltime);
@@ -91,7 +91,7 @@ class ProgressAnimationControl : public Object {
   enum class Step { Filling, LevelUp, End };
   void NotifyStep(Step step);
 
-  static constexpr int topLevel = 10;  // Play() always fills its bar
+  static constexpr int topLevel = 10;  // in this level, each Play() fills the bar to its end
   ProgressTransfer mTransfer;
   float currentaddvalue = 0;  // what the last Play() adds in all
   Weak<Tween> seq;

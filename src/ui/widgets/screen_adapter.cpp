@@ -13,8 +13,8 @@ void TransformExtension::AnchorToCorners(Rectangle& transform) {
 }
 
 SpecialScreenAdapter::SpecialScreenType SpecialScreenAdapter::GetScreenTypeOf(std::string_view deviceModel) {
-  const auto is = [&](const char* model) { return deviceModel.find(model) != deviceModel.npos; };
-  return is("iPhone10,3") || is("iPhone10,6") ? iPhone_X : Normal;
+  const auto isModel = [&](const char* model) { return deviceModel.find(model) != deviceModel.npos; };
+  return isModel("iPhone10,3") || isModel("iPhone10,6") ? iPhone_X : Normal;
 }
 
 SpecialScreenAdapter::SpecialScreenType SpecialScreenAdapter::GetScreenTypeFromSystem() {
@@ -42,11 +42,14 @@ void SpecialScreenAdapter::SetScreenType(SpecialScreenType type) {
 }
 
 void SafeAreaRootAdapter::ProcessSpecialScreen(SpecialScreenType type, SafeArea area) {
+  // The canvas around this node fits the layout to the screen's height while the phone has a notch.
   CanvasScaler* scaler = nullptr;
   for (const Node* node = &GetNode(); node && !scaler; node = node->Parent()) scaler = node->Get<CanvasScaler>();
+  constexpr float byHeight = 1;
   const bool wasSetUp = std::exchange(isSetUp, type != Normal);
-  if (scaler && isSetUp && !wasSetUp) _matchWidthOrHeight = std::exchange(scaler->matchWidthOrHeight, 1.f);
+  if (scaler && isSetUp && !wasSetUp) _matchWidthOrHeight = std::exchange(scaler->matchWidthOrHeight, byHeight);
   if (scaler && !isSetUp && wasSetUp) scaler->matchWidthOrHeight = _matchWidthOrHeight;
+
   Rectangle& place = GetNode().Require<Rectangle>();
   const SafeArea margins = isSetUp ? area : SafeArea();
   place.SetOffsets({float(margins.left), 0}, {-float(margins.right), 0});

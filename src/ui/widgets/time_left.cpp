@@ -5,22 +5,23 @@
 
 #include "platform/engine/engine.h"
 
-void CountdownText::CountDownTo(double newEnd, Words newWords, std::function<void()> newOver) {
+void CountdownText::CountDownTo(double newEnd, MakeText newMakeText, std::function<void()> newOnEnd) {
   if (std::exchange(end, newEnd) != newEnd) isOver = false;
-  words = std::move(newWords);
-  over = std::move(newOver);
+  makeText = std::move(newMakeText);
+  onEnd = std::move(newOnEnd);
   Show();
 }
 
 void CountdownText::Show() {
-  left = int(std::ceil(std::clamp(end - Time::RealNow(), 0.0, 1e9)));
-  text->text = words(left);
+  constexpr double longest = 1e9;  // s; more wouldn't fit into an int
+  shownSeconds = int(std::ceil(std::clamp(end - Time::RealNow(), 0.0, longest)));
+  text->text = makeText(shownSeconds);
 }
 
 void CountdownText::Update() {
   if (isOver) return;
-  if (end - Time::RealNow() <= left - 1) Show();
+  if (end - Time::RealNow() <= shownSeconds - 1) Show();
   if (end > Time::RealNow()) return;
   isOver = true;
-  if (const auto tell = over) tell();
+  if (const auto callback = onEnd) callback();
 }

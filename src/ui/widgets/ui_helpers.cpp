@@ -10,15 +10,16 @@
 #include "platform/text.h"
 #include "ui/widgets/button_vok.h"
 
-void SetImageGray(Image& image, bool gray, Ref<Material> otherwise) {
-  image.material = gray ? CButtonVok::GrayMaterial() : std::move(otherwise);
+void SetImageGray(Image& image, bool gray, Ref<Material> normalMaterial) {
+  image.material = gray ? CButtonVok::GrayMaterial() : std::move(normalMaterial);
 }
 
 void UseGridLayout(Node& list, int columns) {
   LayoutGroup& group = list.Require<LayoutGroup>();
   group.axis = LayoutAxis::Grid;
+  constexpr int defaultColumns = 10;
   if (columns > 0) group.columns = columns;
-  if (group.columns == 0) group.columns = 10;
+  if (group.columns == 0) group.columns = defaultColumns;
   list.Add<ContentSizeFitter>();
 }
 
@@ -87,21 +88,21 @@ bool MaskFiltersUI::CatchesPointer(Vector2) { return !Input::isPressOrRelease; }
 void MaskFiltersUI::OnEnable() { Input::onPress.Add({this, &MaskFiltersUI::OnPress}); }
 void MaskFiltersUI::OnDisable() { Input::onPress.Remove({this, &MaskFiltersUI::OnPress}); }
 void MaskFiltersUI::OnPress(Vector2 position) {
-  if (const auto tell = CallBack) tell(position);
+  if (const auto callback = CallBack) callback(position);
 }
 
 // --- CInputField_Control
 
 bool CInputField_Control::OnPointerDown(const PointerEvent& event) {
-  const bool taken = InputField::OnPointerDown(event);
+  const bool isConsumed = InputField::OnPointerDown(event);
   Invoke(OnPointerDownCallback);
-  return taken;
+  return isConsumed;
 }
 
 bool CInputField_Control::OnPointerClick(const PointerEvent& event) {
-  const bool taken = InputField::OnPointerClick(event);
+  const bool isConsumed = InputField::OnPointerClick(event);
   Invoke(OnPointerClickCallback);
-  return taken;
+  return isConsumed;
 }
 
 // --- ShowFPS
@@ -122,6 +123,7 @@ void ShowFPS::Update() {
   if (!b_showIt) return;
   const std::string rates =
       Format("FPS:{0:f1},Max:{1} / 逻辑FPS:{2:f1}", f_Fps, Engine::targetFrameRate, FrameSyncMgr::LogicFPSReal.load());
-  Overlay::labels.push_back({rates, {0, 10}, 24, {1, 0, 0}});
-  Overlay::labels.push_back({Format("Ping:{0:f1}", GameUdpClient::GetPing()), {0, 40}, 22, {0, 1, 0}});
+  constexpr Color red{1, 0, 0}, green{0, 1, 0};
+  Overlay::labels.push_back({rates, {0, 10}, 24, red});
+  Overlay::labels.push_back({Format("Ping:{0:f1}", GameUdpClient::GetPing()), {0, 40}, 22, green});
 }

@@ -8,7 +8,7 @@
 #include "platform/engine/widgets.h"
 #include "shell/app/layers.h"
 
-void SetImageGray(Image& image, bool gray, Ref<Material> otherwise);  // otherwise: the material if it isn't grey
+void SetImageGray(Image& image, bool gray, Ref<Material> normalMaterial);  // gray false: sets the normal material
 // Puts the children of a list side by side, in rows that are centred as a whole. columns 0: as many as the template
 // has, or 10 if it has none; 10 fit on each screen.
 void UseGridLayout(Node& list, int columns = 0);
@@ -47,8 +47,8 @@ class UIModelMgr : public Component {
   std::set<const void*> windowsWithModels;  // the windows with figures
 };
 
-// Reports where a press begins, anywhere on the screen. Such a press goes through to what is behind the mask, which
-// catches everything else that the pointer does.
+// Reports where a press begins, anywhere on the screen. The press also reaches the button behind the mask. The mask
+// catches everything else that the pointer does, such as a move.
 class MaskFiltersUI : public Component {
  public:
   std::function<void(Vector2)> CallBack;  // also for a press on something in front of the mask
@@ -78,7 +78,7 @@ class CInputField_Control : public InputField {
   void OnDeselect() override { Invoke(OnDeselectCallback); }
   bool OnPointerDown(const PointerEvent& event) override;
   bool OnPointerClick(const PointerEvent& event) override;
-  static void Invoke(const std::function<void()> callback) {  // a copy: it may set another one
+  static void Invoke(const std::function<void()> callback) {  // a copy, since the callback may replace itself
     if (callback) callback();
   }
 };
@@ -92,7 +92,7 @@ class ShowFPS : public Component {
   void Start() override;
   void Update() override;
   static constexpr double f_UpdateInterval = 0.5;  // s
-  double f_LastInterval = 0;                       // s, by Time::Real: the last measurement
+  double f_LastInterval = 0;                       // s, by Time::RealNow(): the last measurement
   int i_Frames = 0;                                // since then
   float f_Fps = 0;
 };

@@ -11,10 +11,10 @@
 // waits for the lobby server.
 class Mask_Panel : public CPanelBase {
   void OnOpen() override {
-    constexpr double patience = 15;  // s; the end of the ad may never be reported
-    Run(After(patience, [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Mask); }));
+    constexpr double longestWait = 15;  // s; the end of the ad may never be reported
+    Run(After(longestWait, [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Mask); }));
   }
-  Child<Text> words{this, "own:words", "请稍候"};
+  Child<Text> words{this, "own:words", "请稍候"};  // "please wait"
 };
 
 void RegisterCommonWindows(Windows& windows) {

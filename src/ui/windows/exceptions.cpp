@@ -19,10 +19,10 @@ std::string Log_Module::GetLastErr() {
 }
 
 void Log_Module::SaveAllException2Local() {
-  const std::string line(57, '-'), path = FrameApplication::DataPath() + "/ExceptionLog.txt";
+  const std::string separator(57, '-');
   std::string text;
-  for (const std::string& stack : GetModuleData().ErrStacks) text += stack + "\n" + line + "\n";
-  FileUtil::FsWriteAllText(path, text);
+  for (const std::string& stack : GetModuleData().ErrStacks) text += stack + "\n" + separator + "\n";
+  FileUtil::FsWriteAllText(FrameApplication::DataPath() + "/ExceptionLog.txt", text);
 }
 
 void Log_Panel::OnInitialize() {

@@ -10,25 +10,25 @@
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 
-static std::vector<std::string_view> List(std::string_view text) {
+static std::vector<std::string_view> SplitCell(std::string_view text) {
   return text.empty() ? std::vector<std::string_view>() : Split(text, '|');
 }
 
 void Loading_Panel::OnInitialize() {
   const auto config = CDTMgr::Instance().DT_Global.GetItemByID(configID);
   if (!config) return;
-  TipList = List(config->sParam1);
-  BgList = List(config->sParam3);
-  const auto times = List(config->sParam2);
+  TipList = SplitCell(config->sParam1);
+  BgList = SplitCell(config->sParam3);
+  const auto times = SplitCell(config->sParam2);
   if (times.empty()) return;
-  const auto interval = ParseFloat(times[0]), shortest = times.size() > 1 ? ParseFloat(times[1]) : std::nullopt;
-  if (!interval || !shortest) return Diagnostic::Error("[Loading_Panel] sParam2 配置错误");
-  ChangeTipInterval = *interval;
-  MinShowTime = *shortest;
+  const auto tipInterval = ParseFloat(times[0]), minShowTime = times.size() > 1 ? ParseFloat(times[1]) : std::nullopt;
+  if (!tipInterval || !minShowTime) return Diagnostic::Error("[Loading_Panel] sParam2 配置错误");
+  ChangeTipInterval = *tipInterval;
+  MinShowTime = *minShowTime;
 }
 
 void Loading_Panel::OnOpen() {
-  OnShowAgain();
+  OnShowAgain();  // starts the time
   RandBg();
   RandTip();
 }

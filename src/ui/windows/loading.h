@@ -13,20 +13,21 @@ class Loading_Panel : public CPanelBase {
  private:
   void OnInitialize() override;
   void OnOpen() override;
-  void OnShowAgain() override;  // the next change of scene begins already: the time starts again
+  void OnShowAgain() override;  // starts the time again: the next change of scene has begun already
   void OnControlNotify(const Notification& notification) override;
   void Update() override;
-  void RandBg();
-  void RandTip();
+  void RandBg();   // shows a random picture
+  void RandTip();  // shows a random tip
   void ClosePanel();
   bool CheckCanClose() const { return MinShowTime <= mShowTime; }
 
   Child<Text> TxtTips{this, "TxtTips"};
   Child<Image> ImgBg{this, "ImgBg"};
   std::vector<std::string_view> TipList, BgList;
-  float ChangeTipInterval = 0;          // s; 0: the tip never changes
-  float MinShowTime = 0;                // s
-  double mPastTime = 0, mShowTime = 0;  // s since the last tip; since the window opened
-  int LastRandIndex = -1;               // of the tip; -1: none so far
-  bool WaitClose = false;               // the scene is ready: the window closes when its time is over
+  float ChangeTipInterval = 0;  // s; 0: the tip never changes
+  float MinShowTime = 0;        // s
+  double mPastTime = 0;         // s since the last change of the tip
+  double mShowTime = 0;         // s since the window opened
+  int LastRandIndex = -1;       // of the tip; -1: none so far
+  bool WaitClose = false;       // true: the scene is ready, and the window closes when MinShowTime is over
 };

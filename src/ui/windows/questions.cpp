@@ -8,19 +8,19 @@
 #include "ui/framework/app_panel.h"
 
 int QuestionQueue::Add(Question question) {
-  static int last = 0;
-  question.number = ++last;
+  static int lastNumber = 0;  // of all queues
+  question.number = ++lastNumber;
   questions.push_back(std::move(question));
   App_Panel::Instance().ShowWindow(window);
-  return last;
+  return lastNumber;
 }
 
-// The first question is on the screen: OnClose() removes it with its window.
 void QuestionQueue::Remove(int number) {
   const auto found = std::ranges::find(questions, number, &Question::number);
   if (found == questions.end()) return;
-  if (found == questions.begin() && App_Panel::Instance().IsWindowOpened(window))
-    App_Panel::Instance().CloseWindow(window);
+  const bool isOnScreen = found == questions.begin() && App_Panel::Instance().IsWindowOpened(window);
+  if (isOnScreen)
+    App_Panel::Instance().CloseWindow(window);  // OnClose() removes the question
   else
     questions.erase(found);
 }
@@ -41,10 +41,10 @@ const Question& QuestionQueue::Current() const {
   return questions.empty() ? none : questions.front();
 }
 
-void QuestionQueue::Answer(bool ok) {
-  const auto action = ok ? Current().okcallback : Current().cancelcallback;
-  App_Panel::Instance().CloseWindow(window);  // first, since the action may ask another question
-  if (action) action();
+void QuestionQueue::Answer(Choice choice) {
+  const auto callback = choice == Ok ? Current().okcallback : Current().cancelcallback;
+  App_Panel::Instance().CloseWindow(window);  // first, since the callback may ask another question
+  if (callback) callback();
 }
 
 void QuestionQueue::OnClose() {
@@ -55,8 +55,8 @@ void QuestionQueue::OnClose() {
 // --- the windows
 
 void QuestionPanel::OnInitialize() {
-  Button_Sure->onClick = [this] { GetQueue().Answer(true); };
-  Button_Close->onClick = [this] { GetQueue().Answer(false); };
+  Button_Sure->onClick = [this] { GetQueue().Answer(QuestionQueue::Ok); };
+  Button_Close->onClick = [this] { GetQueue().Answer(QuestionQueue::Cancel); };
 }
 
 void QuestionPanel::SwitchLanguage() {
@@ -64,24 +64,35 @@ void QuestionPanel::SwitchLanguage() {
   Button_Close->SetText(ECommonText::eText_cancel);
 }
 
-// --- asking
+// --- the functions of App_Panel that ask the player
 
 int App_Panel::ShowCommonPopPanel(std::string title, std::string content, std::function<void()> ok,
                                   std::function<void()> cancel) {
   QuestionQueue& questions = CommonPopPanel_Module::GetModule().GetModuleData();
-  return questions.Add({std::move(title), std::move(content), {}, std::move(ok), std::move(cancel)});
+  return questions.Add({.title = std::move(title),
+                        .content = std::move(content),
+                        .okcallback = std::move(ok),
+                        .cancelcallback = std::move(cancel)});
 }
 
 int App_Panel::ShowSceneQuestion(std::string title, std::string content, std::function<void()> ok,
                                  std::function<void()> cancel) {
   QuestionQueue& questions = CommonPopPanel_Module::GetModule().GetModuleData();
-  return questions.Add({std::move(title), std::move(content), {}, std::move(ok), std::move(cancel), true});
+  return questions.Add({.title = std::move(title),
+                        .content = std::move(content),
+                        .okcallback = std::move(ok),
+                        .cancelcallback = std::move(cancel),
+                        .endsWithScene = true});
 }
 
 int App_Panel::ShowPopPanelConst(std::string title, std::vector<PropData> props, std::function<void()> ok,
                                  std::function<void()> cancel) {
   QuestionQueue& questions = PopPanelCost_Module::GetModule().GetModuleData();
-  return questions.Add({std::move(title), {}, std::move(props), std::move(ok), std::move(cancel), true});
+  return questions.Add({.title = std::move(title),
+                        .props = std::move(props),
+                        .okcallback = std::move(ok),
+                        .cancelcallback = std::move(cancel),
+                        .endsWithScene = true});
 }
 
 int ShowPriceQuestion(std::string title, std::string_view price, std::function<void()> ok,

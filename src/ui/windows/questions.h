@@ -30,9 +30,10 @@ class QuestionQueue {
   bool IsPending(int number) const;
 
   // --- for the window that shows them
+  enum Choice { Ok, Cancel };
   const Question& Current() const;  // an empty one if the window was opened without a question
-  void Answer(bool ok);
-  void OnClose();  // also removes the question, whoever closes the window; then shows the next one
+  void Answer(Choice choice);       // closes the window, and calls the question's callback
+  void OnClose();                   // removes the question, also if it has no answer, and shows the next one
 
  private:
   PanelType window;
@@ -65,7 +66,7 @@ class QuestionPanel : public CPanelBase {
   void OnInitBefore() override { staysInFront = true; }
   void OnInitialize() override;
   void SwitchLanguage() override;
-  void OnShowAgain() override { OnOpen(); }  // a logout may have removed the question that the window shows
+  void OnShowAgain() override { OnOpen(); }  // shows the new question, if a logout has removed the old one
   void OnClose() override { GetQueue().OnClose(); }
 
  private:

@@ -20,5 +20,6 @@ void StageTitle_Panel::OnControlNotify(const Notification& notification) {
   CSoundMgr::Instance().MPlaySound(gong);
   transPanel->SetActive(true);
   if (hideRoutine) hideRoutine->Stop();
-  hideRoutine = Run(After(1, [this] { transPanel->SetActive(false); }));
+  constexpr double shownFor = 1;  // s
+  hideRoutine = Run(After(shownFor, [this] { transPanel->SetActive(false); }));
 }
