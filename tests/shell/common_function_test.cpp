@@ -6,6 +6,7 @@
 #include "lobby/item_tips/item_tips_module.h"
 #include "platform/date_time.h"
 #include "platform/failure.h"
+#include "proto/enums.h"
 #include "support/config.h"
 #include "support/engine.h"
 #include "support/recorder.h"
@@ -14,28 +15,33 @@
 using testing::ElementsAre;
 
 TEST(CommonFunction, ChecksIdentityNumbers) {
-  struct {
-    const char* number;
-    bool valid;
-  } const cases[] = {
-      {"11010519491231002X", true},
-      {"11010519491231002x", true},
-      {" 440524188001010014 ", true},
-      {"110105194912310021", false},
-      {"01010519491231002X", false},
-      {"10010519491231002X", false},
-      {"11010519490230002X", false},
-      {"1101051949123100X", false},
-      {"11010519491231002Y", false},
-      {"1101051949123100-X", false},
-      {"", false},
-  };
-  for (const auto& [number, valid] : cases) EXPECT_EQ(CommonFunction::IsIdNumbValid(number), valid) << number;
+  for (const char* const valid : {"11010519491231002X", "11010519491231002x", " 440524188001010014 "}) {
+    EXPECT_TRUE(CommonFunction::IsIdNumbValid(valid)) << valid;
+  }
+  for (const auto& [wrong, reason] : std::map<std::string, const char*>{{"110105194912310021", "the check digit is X"},
+                                                                        {"11010519491231002Y", "no check digit"},
+                                                                        {"01010519491231002X", "begins with 0"},
+                                                                        {"10010519491231002X", "no region 10"},
+                                                                        {"11010519490230002X", "30 February"},
+                                                                        {"1101051949123100X", "too short"},
+                                                                        {"1101051949123100-X", "not only digits"},
+                                                                        {"", "empty"}}) {
+    EXPECT_FALSE(CommonFunction::IsIdNumbValid(wrong)) << wrong << ": " << reason;
+  }
+}
 
-  const DateTime today = DateTime::Of(2026, 5, 1);  // by months of 30 days
-  for (const auto& [born, bracket] : std::map<const char*, int>{
-           {"20080501", 2}, {"20080430", 1}, {"20100501", 4}, {"20100430", 2}, {"20180430", 4}, {"20180501", 5}}) {
-    EXPECT_EQ(CommonFunction::IsIDNumberAdult(Format("110105{0}0021", born), today), bracket) << born;
+TEST(CommonFunction, TellsTheAgeGroupFromAnIdentityNumber) {
+  const DateTime today = DateTime::Of(2026, 5, 1);
+  const std::pair<const char*, EN_AUTH_TYPE> cases[] = {
+      {"20080430", EN_AUTH_ADULTS},    // since yesterday, older than 18 years
+      {"20080501", EN_AUTH_MINORS},    // exactly 18 years old
+      {"20100430", EN_AUTH_MINORS},    // older than 16 years
+      {"20100501", EN_AUTH_CHILDREN},  // exactly 16 years old
+      {"20180430", EN_AUTH_CHILDREN},  // older than 8 years
+      {"20180501", EN_AUTH_INFANCY},   // exactly 8 years old
+  };
+  for (const auto& [birthday, ageGroup] : cases) {
+    EXPECT_EQ(CommonFunction::IsIDNumberAdult(Format("110105{0}0021", birthday), today), ageGroup) << birthday;
   }
 }
 
@@ -55,47 +61,64 @@ TEST(CommonFunction, ShortensNumbersAndTexts) {
            {-5000, "-5000"}, {999, "999"}, {1234, "1.23K"}, {1999999, "1.99M"}, {1000000000000, "1.00T"}}) {
     EXPECT_EQ(CommonFunction::GetUnitStr(number), text);
   }
-  EXPECT_EQ(CommonFunction::GetStringLen("abcd"), 2);
+  EXPECT_EQ(CommonFunction::GetStringLen("abcd"), 2);  // two Latin letters are as wide as a Chinese character
   EXPECT_EQ(CommonFunction::GetStringLen("a中b"), 2);
-  EXPECT_EQ(CommonFunction::GetStringLen("a?"), 1);
+  EXPECT_EQ(CommonFunction::GetStringLen("a?"), 1);  // 1.5, rounded down: a question mark is wide
   EXPECT_EQ(CommonFunction::SplitStrToLines("0123456789", 4), "0123\n4567\n89");
   EXPECT_EQ(CommonFunction::SplitStrToLines("中文字", 2), "中文\n字");
   EXPECT_EQ(CommonFunction::SplitStrToLines("a😀b😀", 2), "a😀\nb😀");
   EXPECT_EQ(CommonFunction::SplitStrToLines("", 4), "");
 }
 
-TEST(CommonFunction, ReadsDropsAndFindsTheWeaponOfALevel) {
+TEST(CommonFunction, ReadsDropsOfTypeIdAndCount) {
   const auto drops = CommonFunction::ParseDropItemList("1;2001;5|2;3");
   ASSERT_EQ(drops.size(), 2);
   EXPECT_EQ(drops[0].iCount, 5);
-  EXPECT_EQ(drops[1].iID * 10 + drops[1].iCount, 31);
+  EXPECT_EQ(drops[1].iID, 3);
+  EXPECT_EQ(drops[1].iCount, 1);  // if the count is missing
   EXPECT_THROW(CommonFunction::ParseDropItemOne("7"), Failure);
+}
 
-  LoadConfig(
-      "[Character_Char]\niID sStrengthen\n7 1;101|2;102|3;103\n"
-      "[Character_Strengthen]\niID iStrengthenWeaponID\n101 80001\n102 80002\n103 0\n");
-  for (const auto& [level, weapon] : {std::pair{0, 5}, {1, 80001}, {2, 80002}, {3, 80002}}) {
-    EXPECT_EQ(CommonFunction::GetStrengthenWeaponID(7, level, 5), weapon) << level;
+TEST(CommonFunction, FindsTheStartingWeaponOfAHerosLevel) {
+  constexpr int hero = 7, defaultWeapon = 5, firstWeapon = 80001, secondWeapon = 80002;
+  // sStrengthen: the row of each level in the second table. Level 3 has no weapon of its own.
+  LoadConfig(R"(
+[Character_Char]
+iID sStrengthen
+7   1;101|2;102|3;103
+[Character_Strengthen]
+iID iStrengthenWeaponID
+101 80001
+102 80002
+103 0
+)");
+  for (const auto& [level, weapon] :
+       {std::pair{0, defaultWeapon}, {1, firstWeapon}, {2, secondWeapon}, {3, secondWeapon}}) {
+    EXPECT_EQ(CommonFunction::GetStrengthenWeaponID(hero, level, defaultWeapon), weapon) << level;
   }
 }
 
 TEST_F(UiTest, AnOpenItemTipShowsNewContent) {
   RegisterWindows();
   Recorder recorder;
+  constexpr int item = 5;
+  constexpr float offsetX = 1, offsetY = 2, newOffsetX = 3, newOffsetY = 4;
   Node& slot = Node::Create("slot");
-  ItemTips_Module::ShowItemTipInternal(5, &slot, 1, 2, ItemTipType::Item, "more");
+  ItemTips_Module::ShowItemTipInternal(item, &slot, offsetX, offsetY, ItemTipType::Item, "more");
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ItemTip));
-  ItemTips_Module::ShowItemTipCustom(&slot, 3, 4, "name", "content");
+  ItemTips_Module::ShowItemTipCustom(&slot, newOffsetX, newOffsetY, "name", "content");
   EXPECT_THAT(Recorder::Take(), ElementsAre("news Mode_ItemTip_ReOpenUI"));
   const auto& tip = ItemTips_Module::GetModule().GetModuleData();
-  EXPECT_EQ(
-      Format("{0} {1} {2} {3} {4}", tip.itemID, tip.offsetX, tip.customName, tip.customContent, tip.addtionalContent),
-      "5 3 name content more");
+  EXPECT_EQ(tip.offsetX, newOffsetX);
+  EXPECT_EQ(tip.customName, "name");
+  EXPECT_EQ(tip.customContent, "content");
+  EXPECT_EQ(tip.itemID, item);  // the second call keeps this and the additional line
+  EXPECT_EQ(tip.addtionalContent, "more");
 }
 
 TEST(CommonFunction, CalculatesPointsOfBezierCurves) {
   const std::vector<TSVector2> points = {{0, 0}, {4, 8}, {8, 0}};
-  EXPECT_EQ(CommonFunction::Bezier(0.5_fp, points), (TSVector2{4, 4}));
+  EXPECT_EQ(CommonFunction::Bezier(0.5_fp, points), (TSVector2{4, 4}));  // half as high as the point in the middle
   EXPECT_EQ(CommonFunction::Bezier(0, points), points[0]);
   EXPECT_EQ(CommonFunction::Bezier(1, points), points[2]);
 }

@@ -14,27 +14,27 @@
 
 namespace {
 
-class Counter : public ObjLogicNode, public IGEventListener {
+std::atomic<int> buffSum;  // of the ids in all events that the logic core has handled
+
+// The only node in the tests' logic core.
+class BuffCounter : public ObjLogicNode, public IGEventListener {
  public:
-  explicit Counter(std::atomic<int>& count) : count(count) {}
   bool HandleEvent(BaseEvent& event) override {
-    if (count == 0) game = GameMgr::Instance();  // it belongs to the core's thread
-    count += event.As<MLEvent_AddBuff>().buffID;
+    if (buffSum == 0) world = GameMgr::Instance();  // can only be read on the core's thread
+    buffSum += event.As<MLEvent_AddBuff>().buffID;
     return true;
   }
 
-  static inline Weak<GameMgr> game;
+  static inline Weak<GameMgr> world;
 
  private:
   void OnAttached(IGLogicNode&) override { X2LBridge::Instance()->AttachListener(EventId::M2L_AddBuff, this); }
-  std::atomic<int>& count;
 };
-std::atomic<int> handledCount;
 
 struct Cores : testing::Test {
   Cores() {
-    handledCount = 0;
-    LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Counter>(handledCount); };
+    buffSum = 0;
+    LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<BuffCounter>(); };
   }
   ~Cores() override { LLogicCore::MakeBattleNode = nullptr; }
 };
@@ -44,11 +44,12 @@ struct Cores : testing::Test {
 TEST_F(Cores, HandleAllEventsUntilTheirThreadStops) {
   DemoGameThread thread;
   thread.Start(Make<LLogicCore>());
-  EXPECT_TRUE(X2LBridge::IsValid());  // takes posts at once
+  EXPECT_TRUE(X2LBridge::IsValid());  // events can be posted at once
   for (int i = 1; i <= 1000; ++i) X2LBridge::Post(MLEvent_AddBuff{.buffID = 1});
   EXPECT_TRUE(thread.LogicCore()->FinishPass());
-  EXPECT_EQ(handledCount, 1000);
+  EXPECT_EQ(buffSum, 1000);
 
+  // In a pause, the core counts no frames.
   GameMgr::SetPauseGame(true);
   thread.LogicCore()->FinishPass();
   const int64_t frames = LMDataOcean::mLogicThreadFrameCounter;
@@ -58,25 +59,25 @@ TEST_F(Cores, HandleAllEventsUntilTheirThreadStops) {
   thread.LogicCore()->FinishPass();
   EXPECT_GT(LMDataOcean::mLogicThreadFrameCounter, frames);
 
-  EXPECT_TRUE(Counter::game);
+  EXPECT_TRUE(BuffCounter::world);
   thread.Stop();
-  EXPECT_FALSE(Counter::game);  // a world dies with its core
+  EXPECT_FALSE(BuffCounter::world);  // ends with its core
   EXPECT_FALSE(X2LBridge::IsValid());
   EXPECT_FALSE(LLogicCore::Instance());
-  X2LBridge::Post(MLEvent_AddBuff{.buffID = 1});
-  EXPECT_EQ(handledCount, 1000);
+  X2LBridge::Post(MLEvent_AddBuff{.buffID = 1});  // is dropped
+  EXPECT_EQ(buffSum, 1000);
 }
 
 TEST_F(Cores, RunInsideAnotherCoreIfTheyAreItsSubNodes) {
   const auto main = Make<ObjLogicNode>();
   main->AttachNode(Make<NLogicCore>());
   main->AttachNode(Make<LLogicCore>());
-  EXPECT_EQ(main->GetNodeByName(1), LLogicCore::Instance().Get());
+  EXPECT_EQ(main->GetNodeByName(int(ePMGameNodeNameDefs::LLogicCore)), LLogicCore::Instance().Get());
   EXPECT_EQ(main->SubNodes()[0].Get(), NLogicCore::Instance().Get());
   X2LBridge::Post(MLEvent_AddBuff{.buffID = 5});
   main->SwapEventQueues();
   main->UpdateEvents();
-  EXPECT_EQ(handledCount, 5);
+  EXPECT_EQ(buffSum, 5);
   main->DetachNode(NLogicCore::Instance().Get());
   main->DetachNode(LLogicCore::Instance().Get());
   EXPECT_FALSE(X2LBridge::IsValid() || X2NBridge::IsValid());
@@ -87,21 +88,23 @@ TEST_F(Cores, SleepWhileIdleAndStillStopAtOnce) {
   DemoGameThread thread;
   thread.Start(Make<NLogicCore>());
   thread.LogicCore()->FinishPass();
-  auto start = steady_clock::now();
-  const auto before = LMDataOcean::mNetThreadFrameCounter.load();
+  const auto sleepStart = steady_clock::now();
+  const auto oldPasses = LMDataOcean::mNetThreadFrameCounter.load();
   std::this_thread::sleep_for(milliseconds(50));
-  EXPECT_LE(LMDataOcean::mNetThreadFrameCounter - before, 2 + (steady_clock::now() - start) / seconds(1));
-  start = steady_clock::now();
+  // An idle core makes one pass a second. A busy machine may take longer than the 50 ms.
+  const auto passes = LMDataOcean::mNetThreadFrameCounter - oldPasses;
+  EXPECT_LE(passes, 2 + (steady_clock::now() - sleepStart) / seconds(1));
+  const auto stopStart = steady_clock::now();
   thread.Stop();
-  EXPECT_LT(steady_clock::now() - start, milliseconds(500));
+  EXPECT_LT(steady_clock::now() - stopStart, milliseconds(500));  // doesn't sleep to the end of its second
 }
 
 // The player waits for his battle meanwhile, and after a while the client would try another server.
 TEST_F(Cores, WakeUpWhenTheBattleServersNameIsFound) {
-  static std::atomic<bool> found;
-  found = false;
+  static std::atomic<bool> isNameFound;
+  isNameFound = false;
   SocketConnection::Resolve = [](const std::string&) {
-    found.wait(false);
+    isNameFound.wait(false);
     return std::vector<IpAddress>{{"127.0.0.1"}};
   };
   NLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<NBattleLogic>(); };
@@ -110,11 +113,11 @@ TEST_F(Cores, WakeUpWhenTheBattleServersNameIsFound) {
   thread.Start(Make<NLogicCore>());
   X2NBridge::Send_MNEvent_StartUDPConnect("battle.example", server.Port());
   thread.LogicCore()->FinishPass();
-  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // it sleeps by now
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // the core sleeps by now
   const auto start = std::chrono::steady_clock::now();
-  found = true;
-  found.notify_all();
-  while (server.synCount == 0) server.Poll();
+  isNameFound = true;
+  isNameFound.notify_all();
+  while (server.synCount == 0) server.Poll();  // until the client connects
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(500));
   thread.Stop();
   GameUdpClient::RudpDestroy();
@@ -138,28 +141,30 @@ TEST_F(Cores, CountTheTimeThatTheyHaveSlept) {
   Clock::Set(&clock);
   DemoGameThread thread;
   thread.Start(Make<LLogicCore>());
-  for (const int64_t milliseconds : {0, 500, 2500}) {  // of the last one a second counts
+  for (const int64_t milliseconds : {0, 500, 2500}) {
     clock.AdvanceNs(milliseconds * 1'000'000);
     EXPECT_TRUE(thread.LogicCore()->FinishPass());
   }
-  EXPECT_EQ(watch->time, 1.5_fp);
+  EXPECT_EQ(watch->time, 1.5_fp);  // 0.5 s, and 1 s of the 2.5 s: a pass counts no more
   thread.Stop();
   Clock::Set(nullptr);
 }
 
 // A core may stop at any moment. Then it refuses events, and they are destroyed on the thread that has posted them.
 TEST_F(Cores, LetARefusedEventUseTheBridgeWhenItIsDestroyed) {
-  struct Asker {
-    ~Asker() { refused += X2MBridge::IsValid(); }
-    int& refused;
+  struct BridgeUser {
+    ~BridgeUser() { uses += X2MBridge::IsValid(); }
+    int& uses;
   };
-  int refused = 0;
-  const auto bridge = X2MBridge::InitStaticInstance();  // no core has taken it yet
-  X2MBridge::Send_LMEvent_Callback([asker = std::shared_ptr<Asker>(new Asker{refused})] {});
-  EXPECT_EQ(refused, 1);
+  int uses = 0;
+  const auto bridge = X2MBridge::InitStaticInstance();  // attached to no core, so it refuses events
+  X2MBridge::Send_LMEvent_Callback([user = std::shared_ptr<BridgeUser>(new BridgeUser{uses})] {});
+  EXPECT_EQ(uses, 1);
   X2MBridge::ShutdownStaticInstance();
 }
 
+// Demo 1: a number goes back and forth between the cores, and grows by 1 each time. Demo 3: a client steps through the
+// frames of a server, one in each second.
 TEST_F(Cores, PassTheDemonstrationsEventsToEachOther) {
   const auto main = Make<ObjLogicNode>();
   main->AttachNode(Make<LLogicCore>());
@@ -168,25 +173,26 @@ TEST_F(Cores, PassTheDemonstrationsEventsToEachOther) {
   main->AttachNode(Make<LNumAccSys>());
   main->AttachNode(Make<MNumAccSys>());
   main->AttachNode(frames);
-  struct Last : ObjLogicNode, IGEventListener {
+  struct NumberListener : ObjLogicNode, IGEventListener {
     bool HandleEvent(BaseEvent& event) override {
-      return number = event.As<LMEvent_NumAccumForDemo1>().mNumberToAccum, false;
+      lastNumber = event.As<LMEvent_NumAccumForDemo1>().mNumberToAccum;
+      return false;
     }
-    int number = 0;
+    int lastNumber = 0;
   };
-  const auto last = Make<Last>();
-  X2MBridge::Instance()->AttachListener(EventId::NumAccumForDemo1, last.Get());
+  const auto listener = Make<NumberListener>();
+  X2MBridge::Instance()->AttachListener(EventId::NumAccumForDemo1, listener.Get());
   X2LBridge::Post(LMEvent_NumAccumForDemo1{.mNumberToAccum = 1});
   for (int frame : {1, 2, 2}) X2LBridge::Post(LMNEvent_ServerGoOneFrameForDemo3{.mServerFrame = frame});
-  std::vector<int> entered;
-  for (int loop = 0; loop < 6; ++loop) {
+  std::vector<int> clientFrames;
+  for (int loop = 0; loop < 6; ++loop) {  // of 0.5 s each
     main->SwapEventQueues();
     main->UpdateEvents();
     main->OnLogicNodeUpdate(0.5_fp);
-    entered.push_back(frames->ClientFrame());
+    clientFrames.push_back(frames->ClientFrame());
   }
-  EXPECT_EQ(last->number, 6);
-  EXPECT_THAT(entered, testing::ElementsAre(0, 1, 1, 2, 2, 2));
+  EXPECT_EQ(listener->lastNumber, 6);
+  EXPECT_THAT(clientFrames, testing::ElementsAre(0, 1, 1, 2, 2, 2));
   main->DetachAllSubNodes();
   X2MBridge::ShutdownStaticInstance();
 }

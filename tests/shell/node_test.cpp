@@ -20,26 +20,27 @@ constexpr eFakeEventIdDefs key = EventId::M2L_AddBuff;
 std::vector<std::string> callLog;
 std::vector<std::string> TakeCallLog() { return std::exchange(callLog, {}); }
 
+// Logs each event that it gets: "a1" is event 1 at the listener "a".
 class Listener : public Object, public IGEventListener {
  public:
-  explicit Listener(std::string name, int priority = 0, bool handles = false)
-      : name(std::move(name)), priority(priority), handles(handles) {}
+  explicit Listener(std::string name, int priority = 0) : name(std::move(name)), priority(priority) {}
   bool HandleEvent(BaseEvent& event) override {
     callLog.push_back(name + std::to_string(event.As<MLEvent_AddBuff>().buffID));
     if (onEvent) onEvent();
-    return handles;
+    return consumesEvents;
   }
   int GetPriority(eFakeEventIdDefs) override { return priority; }
   void Finish() { End(); }
 
   std::function<void()> onEvent;
+  bool consumesEvents = false;  // true: the listeners behind this one get no event
 
  private:
   std::string name;
   int priority;
-  bool handles;
 };
 
+// Logs "+a" when it is attached, "-a" when it is detached, and "a" for each update.
 class Node : public ObjLogicNode {
  public:
   explicit Node(std::string name, int priority = 0) : name(std::move(name)) { LogicNodePriority = priority; }
@@ -84,7 +85,8 @@ TEST_F(Tree, HandlesAnEventInTheLoopAfterItsPost) {
   const auto listener = Make<Listener>("a");
   node->AttachListener(key, listener.Get());
   listener->onEvent = [&] {
-    if (callLog.size() == 1) Post(2);
+    const bool isFirstEvent = callLog.size() == 1;
+    if (isFirstEvent) Post(2);
   };
   Post(1);
   RunLoop();
@@ -97,7 +99,7 @@ TEST_F(Tree, HandlesAnEventInTheLoopAfterItsPost) {
   EXPECT_FALSE(node->HasEvents());
 }
 
-// A handler may do so, too. The event that it handles isn't handled again.
+// A handler may call HandleOrDropEvents(), too. Its own event isn't handled a second time.
 TEST_F(Tree, FinishesQueuedEventsOfOneKey) {
   const auto listener = Make<Listener>("a");
   node->AttachListener(key, listener.Get());
@@ -114,7 +116,7 @@ TEST_F(Tree, FinishesQueuedEventsOfOneKey) {
 
 TEST_F(Tree, CallsListenersByPriorityUntilOneHandlesTheEvent) {
   const auto low = Make<Listener>("low", -1), first = Make<Listener>("first"), second = Make<Listener>("second"),
-             high = Make<Listener>("high", 5), deaf = Make<Listener>("deaf", -2), below = Make<Listener>("below");
+             high = Make<Listener>("high", 5), below = Make<Listener>("below");
   const auto subNode = Make<ObjLogicNode>();
   node->AttachNode(subNode);
   subNode->AttachListener(key, below.Get());
@@ -122,11 +124,13 @@ TEST_F(Tree, CallsListenersByPriorityUntilOneHandlesTheEvent) {
   PostAndRunLoops(1);
   EXPECT_THAT(TakeCallLog(), ElementsAre("high1", "first1", "second1", "low1", "below1"));
 
-  const auto handles = Make<Listener>("handles", 0, true);
-  node->AttachListener(key, handles.Get());
+  const auto consumer = Make<Listener>("consumer");
+  consumer->consumesEvents = true;
+  node->AttachListener(key, consumer.Get());
   PostAndRunLoops(2);
-  EXPECT_THAT(TakeCallLog(), ElementsAre("high2", "first2", "second2", "handles2"));
+  EXPECT_THAT(TakeCallLog(), ElementsAre("high2", "first2", "second2", "consumer2"));
 
+  // --- attaching twice, and detaching a listener that isn't attached
   EXPECT_FALSE(node->AttachListener(key, first.Get()));
   EXPECT_THAT(TakeFailures(), ElementsAre(testing::HasSubstr("ObjLogicNode._AttachListenerSync: duplicated -> ")));
   EXPECT_TRUE(node->DetachListener(key, first.Get()));
@@ -144,6 +148,7 @@ TEST_F(Tree, GoesOnIfListenersFailOrLeaveDuringADispatch) {
   leaves->onEvent = [&] { node->DetachListener(key, leaves.Get()); };
   last->onEvent = [&] { node->AttachListener(key, late.Get()); };
   PostAndRunLoops(1);
+  // "missed" moves to the place of "leaves", which the dispatch has passed already.
   EXPECT_THAT(TakeCallLog(), ElementsAre("fails1", "leaves1", "last1", "late1"));
   const auto failures = TakeFailures();
   ASSERT_EQ(failures.size(), 1u);
@@ -159,7 +164,7 @@ TEST_F(Tree, SortsSubNodesAndDetachesThemFromTheBottom) {
   EXPECT_THAT(TakeFailures(), ElementsAre(testing::HasSubstr("found duplicated LogicNode")));
   TakeCallLog();
   node->OnLogicNodeUpdate(0);
-  EXPECT_THAT(TakeCallLog(), ElementsAre("d", "b", "e", "a", "c"));
+  EXPECT_THAT(TakeCallLog(), ElementsAre("d", "b", "e", "a", "c"));  // by priority; e is below b
   EXPECT_TRUE(node->DetachNode(c.Get()));
   EXPECT_FALSE(node->DetachNode(c.Get()));
   EXPECT_TRUE(node->DetachAllSubNodes());
@@ -170,7 +175,7 @@ TEST_F(Tree, SortsSubNodesAndDetachesThemFromTheBottom) {
 
 TEST_F(Tree, ChangesItsNodesOnlyInTheLoopAfterADispatch) {
   const auto old = Make<Node>("old"), fresh = Make<Node>("fresh"), later = Make<Node>("later");
-  const auto listener = Make<Listener>("");
+  const auto listener = Make<Listener>("event ");
   root->AttachNode(old);
   node->AttachListener(key, listener.Get());
   listener->onEvent = [&] {
@@ -182,7 +187,7 @@ TEST_F(Tree, ChangesItsNodesOnlyInTheLoopAfterADispatch) {
   RunLoop();
   TakeCallLog();
   RunLoop();
-  EXPECT_THAT(TakeCallLog(), ElementsAre("1"));  // neither is ticked
+  EXPECT_THAT(TakeCallLog(), ElementsAre("event 1"));  // neither node is updated
   RunLoop();
   EXPECT_THAT(TakeCallLog(), ElementsAre("-old", "+fresh", "fresh"));
 
@@ -192,8 +197,7 @@ TEST_F(Tree, ChangesItsNodesOnlyInTheLoopAfterADispatch) {
     node->IsNodeActive = false;
   };
   PostAndRunLoops(2);
-  RunLoop();
-  RunLoop();
+  RunLoop(), RunLoop();
   node->IsNodeActive = true;
   TakeCallLog();
   RunLoop();
@@ -233,34 +237,36 @@ TEST_F(Tree, DetachesANodeOnceIfItAlsoDetachesItself) {
   EXPECT_THAT(TakeCallLog(), ElementsAre("+other", "-other"));
 }
 
-// The scene object of a tree may be destroyed while changes are applied. A node that a listener attaches is such a
-// change: it is applied in the next loop.
-TEST_F(Tree, CanBeTakenApartByAHook) {
+// A scene object may be destroyed while UpdateLogicTree() applies queued changes. Its nodes are then detached in the
+// middle of that.
+TEST_F(Tree, CanBeTakenApartWhileChangesAreApplied) {
   struct Scene : ObjLogicNode {
-    void Finish() { DetachWithSubNodes(); }
+    void TakeApart() { DetachWithSubNodes(); }
   };
-  struct Ender : ObjLogicNode {
-    void OnAttached(IGLogicNode& parent) override { dynamic_cast<Scene&>(*parent.RootNode()).Finish(); }
+  struct SceneDestroyer : ObjLogicNode {
+    void OnAttached(IGLogicNode& parent) override { dynamic_cast<Scene&>(*parent.RootNode()).TakeApart(); }
   };
   root->DetachNode(node.Get());
   root = Make<Scene>();
   root->AttachNode(node);
   root->AttachNode(Make<Node>("other"));
+
+  // A node that is attached during a dispatch is such a queued change. The next loop applies it.
   const auto listener = Make<Listener>("");
   node->AttachListener(key, listener.Get());
-  listener->onEvent = [&] { node->AttachNode(Make<Ender>()); };
+  listener->onEvent = [&] { node->AttachNode(Make<SceneDestroyer>()); };
   PostAndRunLoops(1);
   TakeCallLog();
   RunLoop();
-  EXPECT_THAT(TakeCallLog(), ElementsAre("-other"));  // the other nodes don't record anything
+  EXPECT_THAT(TakeCallLog(), ElementsAre("-other"));  // the only one of these nodes that logs anything
   EXPECT_THAT(root->SubNodes(), IsEmpty());
 }
 
 TEST_F(Tree, GoesOnWithTheOtherNodesIfOneFails) {
   struct Failing : ObjLogicNode {
-    void OnAttached(IGLogicNode&) override { throw Failure("came"); }
-    void OnLogicNodeUpdate(FP) override { throw Failure("stepped"); }
-    void OnDetached(IGLogicNode&) override { throw Failure("left"); }
+    void OnAttached(IGLogicNode&) override { throw Failure("attached"); }
+    void OnLogicNodeUpdate(FP) override { throw Failure("updated"); }
+    void OnDetached(IGLogicNode&) override { throw Failure("detached"); }
   };
   const auto failing = Make<Failing>();
   const auto other = Make<Node>("other");
@@ -271,8 +277,8 @@ TEST_F(Tree, GoesOnWithTheOtherNodesIfOneFails) {
   root->DetachAllSubNodes();
   EXPECT_THAT(TakeCallLog(), ElementsAre("other", "-other"));
   EXPECT_FALSE(failing->ParentNode());
-  EXPECT_THAT(TakeFailures(),
-              ElementsAre(testing::EndsWith(": came"), testing::EndsWith(": stepped"), testing::EndsWith(": left")));
+  EXPECT_THAT(TakeFailures(), ElementsAre(testing::EndsWith(": attached"), testing::EndsWith(": updated"),
+                                          testing::EndsWith(": detached")));
 }
 
 TEST_F(Tree, KeepsEventsWhileInactiveAndRefusesNewOnes) {
@@ -281,25 +287,29 @@ TEST_F(Tree, KeepsEventsWhileInactiveAndRefusesNewOnes) {
   Post(1);
   node->IsNodeActive = false;
   EXPECT_FALSE(node->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{})));
-  EXPECT_TRUE(node->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{.buffID = 2}), true));
-  RunLoop();
-  RunLoop();
+  constexpr bool evenIfInactive = true;
+  const auto laterEvent = FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{.buffID = 2});
+  EXPECT_TRUE(node->SendEventAsync(laterEvent, evenIfInactive));
+  RunLoop(), RunLoop();
   EXPECT_THAT(TakeCallLog(), IsEmpty());
   node->IsNodeActive = true;
-  RunLoop();
-  RunLoop();
+  RunLoop(), RunLoop();
   EXPECT_THAT(TakeCallLog(), ElementsAre("a1", "a2"));
-  EXPECT_FALSE(root->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{})));  // a root takes none
+  // The root is attached to no node, so it takes no events.
+  EXPECT_FALSE(root->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{})));
 }
 
-TEST(Events, CarryTheirDefaults) {
-  EXPECT_EQ(LMEvent_GotoNextMap{}.MapTitle, "地图名字");
+TEST(Events, HaveDefaults) {
+  EXPECT_EQ(LMEvent_GotoNextMap{}.MapTitle, "地图名字");  // "name of the map"
   EXPECT_TRUE(LMEvent_OnGameOver{}.ShowOverPanel);
-  EXPECT_EQ(MLEvent_AloneRevive{}.OptType, 1);
+  EXPECT_EQ(MLEvent_AloneRevive{}.OptType, MLEvent_AloneRevive::revive);
+}
+
+TEST(Events, CanOnlyBeReadAsWhatTheyAre) {
   const auto event = FakeObjPoolMgr::FetchAutoRecycleObj(LMEvent_L2M_CreateNPCView{.NPCID = 7});
   EXPECT_EQ(int(event->EventKey()), 170);
   EXPECT_EQ(event->As<LMEvent_L2M_CreateNPCView>().NPCID, 7);
-  EXPECT_THROW(event->As<MLEvent_M2L_FirstTaskGuide>(), Failure);  // the same key on the other bridge
+  EXPECT_THROW(event->As<MLEvent_M2L_FirstTaskGuide>(), Failure);  // has the same key, but goes to another core
 }
 
 TEST(Bridges, RefuseImmediateDeliveryAndDropEventsWithoutACore) {
@@ -315,7 +325,8 @@ TEST(Bridges, RefuseImmediateDeliveryAndDropEventsWithoutACore) {
   EXPECT_THAT(TakeFailures(), ElementsAre("X2LBridge.SendEventSync: don't Call this func, it's not safe"));
   EXPECT_TRUE(bridge->SendEventSyncOnlyWhenYouKnownWhatYouAreDoing(event));
   EXPECT_THAT(TakeCallLog(), ElementsAre("a3"));
-  X2MBridge::Send_LMEvent_MapItemShowName(1, true, false);
+  constexpr bool show = true, isOwnHero = false;
+  X2MBridge::Send_LMEvent_MapItemShowName(1, show, isOwnHero);  // posts nothing, and needs no core
   X2LBridge::ShutdownStaticInstance();
   EXPECT_FALSE(X2LBridge::IsValid());
 }

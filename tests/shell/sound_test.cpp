@@ -10,6 +10,10 @@ using testing::IsEmpty;
 
 namespace {
 
+// The rows of the table below.
+constexpr int step = 1, door = 2, click = 3, wind = 4, soundOfUnknownType = 5, townMusic = 6, battleMusic = 7,
+              musicWithoutVolume = 8;
+
 struct SoundTest : EngineTest {
   CSoundMgr& sounds = Node::Create("SoundMgr").Add<CSoundMgr>();
   ErrorLog log;
@@ -30,10 +34,13 @@ iID sPath         sVolumn iType
     ResourceMgr::root = &sounds;
     sounds.AudioMixer = Make<AudioMixer>();
     sounds.AudioMixer->AddGroup("Sound/B");
-    sounds.SoundGroups = {{"Music", SoundType::Music}, {"A", SoundType::Sound, 0.5f}, {"B", SoundType::Sound}};
+    sounds.SoundGroups = {{.GroupName = "Music", .SoundType = SoundType::Music},
+                          {.GroupName = "A", .SoundType = SoundType::Sound, .Volume = 0.5f},
+                          {.GroupName = "B", .SoundType = SoundType::Sound}};
     RunFrame(0);
   }
-  AudioSource& VoiceSource(std::size_t index) { return *sounds.SoundGroups[index].AudioSource; }
+  enum Voice { Music, A, B };  // indices in SoundGroups
+  AudioSource& VoiceSource(Voice voice) { return *sounds.SoundGroups[voice].AudioSource; }
   std::vector<std::string> PlayingClips() {  // of all voices, in their order
     std::vector<std::string> playing;
     for (const SoundGroup& voice : sounds.SoundGroups) {
@@ -49,60 +56,65 @@ iID sPath         sVolumn iType
 }  // namespace
 
 TEST_F(SoundTest, TakesAFreeVoiceOfItsTypeOrElseTheFirst) {
-  sounds.MPlaySound(1);
-  sounds.MPlaySound(2, {3, 0, 0});
-  EXPECT_THAT(PlayingClips(), ElementsAre("", "", ""));  // they load first
+  sounds.MPlaySound(step);
+  sounds.MPlaySound(door, {3, 0, 0});
+  EXPECT_THAT(PlayingClips(), ElementsAre("", "", ""));  // both clips are still loading
   RunFrame(0.1);
   EXPECT_THAT(PlayingClips(), ElementsAre("", "Sound/Step", "Sound/Door"));
-  EXPECT_EQ(VoiceSource(1).spatialBlend, 0);
-  EXPECT_EQ(VoiceSource(2).spatialBlend, 0.75f);
-  EXPECT_EQ(VoiceSource(2).GetNode().WorldTransform().position, (Vector3{3, 0, 0}));
-  EXPECT_EQ(VoiceSource(1).volume, 0.5f);
-  EXPECT_TRUE(!VoiceSource(1).output && VoiceSource(2).output);
+  EXPECT_EQ(VoiceSource(A).spatialBlend, 0);  // without a position: equally loud everywhere
+  EXPECT_EQ(VoiceSource(B).spatialBlend, 0.75f);
+  EXPECT_EQ(VoiceSource(B).GetNode().WorldTransform().position, (Vector3{3, 0, 0}));
+  EXPECT_EQ(VoiceSource(A).volume, 0.5f);
+  EXPECT_FALSE(VoiceSource(A).output);  // the mixer has only a group for B
+  EXPECT_TRUE(VoiceSource(B).output);
 
-  sounds.MPlaySound(2);
+  sounds.MPlaySound(door);  // no voice is free, so it replaces the step
   RunFrame(0.1);
   EXPECT_THAT(PlayingClips(), ElementsAre("", "Sound/Door", "Sound/Door"));
-  RunFrame(0.95);
-  EXPECT_THAT(PlayingClips(), ElementsAre("", "Sound/Door", ""));  // the older one is over
-  sounds.MStopSound(1);
+  RunFrame(0.95);  // clips last 1 s
   EXPECT_THAT(PlayingClips(), ElementsAre("", "Sound/Door", ""));
-  sounds.MStopSound(2);
+  sounds.MStopSound(step);  // no voice has this sound any more
+  EXPECT_THAT(PlayingClips(), ElementsAre("", "Sound/Door", ""));
+  sounds.MStopSound(door);
   EXPECT_THAT(PlayingClips(), ElementsAre("", "", ""));
   EXPECT_THAT(log.Take(), IsEmpty());
 }
 
 TEST_F(SoundTest, LogsWhatIsMissingAndKeepsTheVoiceFree) {
-  for (const int id : {0, 3, 4, 5, 8, 99}) sounds.MPlaySound(id);
+  constexpr int noSound = 0, unknownSound = 99;
+  for (const int sound : {noSound, click, wind, soundOfUnknownType, musicWithoutVolume, unknownSound}) {
+    sounds.MPlaySound(sound);
+  }
   RunFrame(0.1);
+  // There is no voice for clicks, whose type is 1. The file of the wind is missing.
   EXPECT_THAT(log.Take(),
               ElementsAre("ID = 3 的音效类型：1 不存在", "ID = 5 的音效类型：7 不存在", "sound 8 has no volume: loud",
                           "ID = 99 的音效不存在", "ID = 4 的音效文件加载失败,Path = Nowhere/Wind"));
-  for (const int id : {6, 1, 2}) sounds.MPlaySound(id);
+  for (const int sound : {townMusic, step, door}) sounds.MPlaySound(sound);
   RunFrame(0.1);
   EXPECT_THAT(PlayingClips(), ElementsAre("Music/Town", "Sound/Step", "Sound/Door"));
 }
 
 TEST_F(SoundTest, StaysSilentWhenStoppedOrMute) {
-  sounds.MPlaySound(1);
-  sounds.MPlaySound(6);
-  sounds.StopSound(SoundType::Sound);  // before it has come
+  sounds.MPlaySound(step);
+  sounds.MPlaySound(townMusic);
+  sounds.StopSound(SoundType::Sound);  // while the clip is still loading
   RunFrame(0.1);
   EXPECT_THAT(PlayingClips(), ElementsAre("Music/Town", "", ""));
-  sounds.MPlaySound(1);
+  sounds.MPlaySound(step);
   sounds.StopSound(SoundType::Sound);
-  sounds.MPlaySound(2);  // on the same voice, before the other one has come
+  sounds.MPlaySound(door);  // on the same voice, while the clip of the step is still loading
   RunFrame(0.1);
   EXPECT_THAT(PlayingClips(), ElementsAre("Music/Town", "Sound/Door", ""));
   sounds.StopSound(SoundType::Sound);
   sounds.SetMute(true);
-  sounds.MPlaySound(1);
+  sounds.MPlaySound(step);
   RunFrame(0.1);
   EXPECT_THAT(PlayingClips(), ElementsAre("Music/Town", "", ""));
-  EXPECT_TRUE(VoiceSource(0).mute);
+  EXPECT_TRUE(VoiceSource(Music).mute);
   sounds.SetMute(SoundType::Sound, false);
-  sounds.MPlaySound(1);
-  sounds.MPlaySound(7);
+  sounds.MPlaySound(step);
+  sounds.MPlaySound(battleMusic);
   RunFrame(0.1);
   EXPECT_THAT(PlayingClips(), ElementsAre("Music/Town", "Sound/Step", ""));
   sounds.StopAllSound();
@@ -110,30 +122,31 @@ TEST_F(SoundTest, StaysSilentWhenStoppedOrMute) {
 }
 
 TEST_F(SoundTest, FadesMusicInToItsOwnVolumeAfterEachPause) {
-  sounds.MPlaySound(6);
-  RunSeconds(1.9);
-  EXPECT_EQ(VoiceSource(0).volume, 0);
-  RunSeconds(2);
-  EXPECT_NEAR(VoiceSource(0).volume, 0.3, 0.1);
+  constexpr float townVolume = 0.6f, battleVolume = 0.4f;  // in the table
+  sounds.MPlaySound(townMusic);
+  RunSeconds(1.9);  // the first 2 s are silent
+  EXPECT_EQ(VoiceSource(Music).volume, 0);
+  RunSeconds(2);  // half of the 4 s until the full volume
+  EXPECT_NEAR(VoiceSource(Music).volume, townVolume / 2, 0.1);
   RunSeconds(3);
-  EXPECT_FLOAT_EQ(VoiceSource(0).volume, 0.6f);
-  const auto pause = [&](double after) {
-    RunSeconds(after);
+  EXPECT_FLOAT_EQ(VoiceSource(Music).volume, townVolume);
+  const auto pauseAfter = [&](double seconds) {
+    RunSeconds(seconds);
     sounds.MPauseMusic();
-    EXPECT_FALSE(VoiceSource(0).IsPlaying());
+    EXPECT_FALSE(VoiceSource(Music).IsPlaying());
     RunSeconds(1);
     sounds.MResumeMusic();
-    EXPECT_TRUE(VoiceSource(0).IsPlaying());
-    EXPECT_LT(VoiceSource(0).volume, 0.1f);
+    EXPECT_TRUE(VoiceSource(Music).IsPlaying());
+    EXPECT_LT(VoiceSource(Music).volume, 0.1f);
   };
-  for (const double after : {0, 1, 0, 2}) pause(after);
+  for (const double seconds : {0, 1, 0, 2}) pauseAfter(seconds);  // also while the music still fades in
   RunSeconds(5.5);
-  EXPECT_FLOAT_EQ(VoiceSource(0).volume, 0.6f);
+  EXPECT_FLOAT_EQ(VoiceSource(Music).volume, townVolume);
 
-  sounds.MPlaySound(6);
-  sounds.MPlaySound(7);  // another scene, before the first one's has come
-  pause(1);              // while it is silent yet
-  EXPECT_EQ(VoiceSource(0).Clip()->path, "Music/Battle");
+  sounds.MPlaySound(townMusic);
+  sounds.MPlaySound(battleMusic);  // another scene, while the first clip is still loading
+  pauseAfter(1);                   // in the 2 silent seconds
+  EXPECT_EQ(VoiceSource(Music).Clip()->path, "Music/Battle");
   RunSeconds(5.5);
-  EXPECT_FLOAT_EQ(VoiceSource(0).volume, 0.4f);
+  EXPECT_FLOAT_EQ(VoiceSource(Music).volume, battleVolume);
 }
