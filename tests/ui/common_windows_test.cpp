@@ -19,6 +19,8 @@ using enum PanelType;
 
 namespace {
 
+constexpr const char *ok = "确定", *cancel = "取消";  // the buttons of questions
+
 std::string callLog;  // what was called since the last TakeCallLog()
 std::string TakeCallLog() { return std::exchange(callLog, ""); }
 std::function<void()> MakeLogger(const char* what) {
@@ -52,7 +54,7 @@ class ButtonTest : public CommonWindowsTest {
 TEST_F(ButtonTest, ClicksTwoFramesAfterTheFingerLeavesTheScreenOverIt) {
   Node& node = button->GetNode();
   Node& beside = Node::Create("beside");
-  const auto put = [&] {
+  const auto putFinger = [&] {
     Input::PointerDown(node);
     RunFrame(0.02);
   };
@@ -60,31 +62,34 @@ TEST_F(ButtonTest, ClicksTwoFramesAfterTheFingerLeavesTheScreenOverIt) {
     Input::PointerMove(&target, {x, 0});
     RunFrame(0.02);
   };
-  const auto lift = [&] {
+  const auto liftFinger = [&] {
     Input::PointerUp();
     RunFrame(0.02);
     RunFrame(0.02);
     EXPECT_EQ(callLog.find("click"), callLog.npos);
     RunFrame(0.02);
   };
-  put();
-  lift();
-  EXPECT_EQ(TakeCallLog(), "down;click;");
-  put();
-  moveTo(beside, 20);
-  lift();
-  EXPECT_EQ(TakeCallLog(), "down;");
-  put();
-  moveTo(beside, 20);
-  moveTo(node, 0);
-  lift();
+  putFinger();
+  liftFinger();
   EXPECT_EQ(TakeCallLog(), "down;click;");
 
-  put();  // no click if the button is hidden under the finger, or between release and click
+  // The finger leaves the button before it is lifted, and then it comes back.
+  putFinger();
+  moveTo(beside, 20);
+  liftFinger();
+  EXPECT_EQ(TakeCallLog(), "down;");
+  putFinger();
+  moveTo(beside, 20);
+  moveTo(node, 0);
+  liftFinger();
+  EXPECT_EQ(TakeCallLog(), "down;click;");
+
+  // The button is hidden for a moment, first under the finger, and then between the lifting and the click.
+  putFinger();
   node.SetActive(false);
   node.SetActive(true);
-  lift();
-  put();
+  liftFinger();
+  putFinger();
   Input::PointerUp();
   RunFrame(0.02);
   node.SetActive(false);
@@ -110,15 +115,20 @@ TEST_F(ButtonTest, ReportsALongPressOnce) {
   button->onClick = nullptr;
   button->onLongPressing = MakeLogger("long");
   button->onLongPressUp = MakeLogger("long up");
-  hand.Hold(button->GetNode(), 2);
+  constexpr int framesOfShortPress = 2, framesOfLongPress = 10;  // of 0.02 s. A press is long after 0.1 s
+  hand.Hold(button->GetNode(), framesOfShortPress);
   EXPECT_EQ(TakeCallLog(), "down;");
-  hand.Hold(button->GetNode(), 10);
+  hand.Hold(button->GetNode(), framesOfLongPress);
   EXPECT_EQ(TakeCallLog(), "down;long;long up;");
+}
 
+TEST_F(ButtonTest, AListenerReportsALongPressInEachFrame) {
+  using enum InputUIEventType;
+  std::vector<InputUIEventType> reports;
   LongPressListener& listener = Node::Create("listener").Add<LongPressListener>();
-  const auto hears = listener.OnLongPress.Subscribe([](auto type) { callLog += std::to_string(int(type)); });
+  const auto subscription = listener.OnLongPress.Subscribe([&](InputUIEventType type) { reports.push_back(type); });
   hand.Hold(listener.GetNode(), 2);
-  EXPECT_EQ(TakeCallLog(), "35554");  // PressDown, LongPress in each frame, PressUp
+  EXPECT_THAT(reports, ElementsAre(PressDown, LongPress, LongPress, LongPress, PressUp));
 }
 
 TEST_F(CommonWindowsTest, ShowsTipsOneAfterTheOther) {
@@ -127,13 +137,14 @@ TEST_F(CommonWindowsTest, ShowsTipsOneAfterTheOther) {
   Scenes::Add("other", [] {});
   Node::Find("PanelTop")->KeepAcrossScenes();
   Scenes::Load("other");
-  RunSeconds(3.5);
-  EXPECT_THAT(hand.ReadScreen(), ElementsAre("poor"));
-  FloatTipsManager::Destroy();  // as a pause does
+  RunSeconds(3.5);                                      // a tip is shown for 3 s, and then takes 0.3 s to vanish
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("poor"));  // the second "full" was ignored
+  FloatTipsManager::Destroy();                          // as a pause does
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("late"));
-  FloatTipsManager::ShowImmediately("now", "and here", 1);
+  constexpr float oneSecond = 1;
+  FloatTipsManager::ShowImmediately("now", "and here", oneSecond);
   FloatTipsManager::Show("last");
-  RunSeconds(0.6);
+  RunSeconds(0.6);  // "late" has vanished
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("and here", "now"));
   RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("last"));
@@ -151,37 +162,42 @@ iID sName
 7   wood
 8   stone
 )");
-  panels.ShowPopPanelConst("build?", {{.Numebr = 2, .IiD = 7}, {.Numebr = 3, .IiD = 8}}, MakeLogger("built"));
-  panels.ShowPopPanelConst("paint?", {{.Numebr = 1, .IiD = 8}}, MakeLogger("painted"), MakeLogger("not painted"));
+  constexpr int wood = 7, stone = 8;
+  panels.ShowPopPanelConst("build?", {{.Numebr = 2, .IiD = wood}, {.Numebr = 3, .IiD = stone}}, MakeLogger("built"));
+  panels.ShowPopPanelConst("paint?", {{.Numebr = 1, .IiD = stone}}, MakeLogger("painted"), MakeLogger("not painted"));
+  // The player has 0 of the 2 pieces of wood, and 0 of the 3 stones.
   EXPECT_THAT(hand.ReadScreen(), testing::IsSupersetOf({"build?", "wood", "0/2", "stone", "0/3"}));
-  hand.Press("确定");
+  hand.Press(ok);
   EXPECT_EQ(TakeCallLog(), "built;");
   EXPECT_THAT(hand.ReadScreen(), testing::IsSupersetOf({"paint?", "stone", "0/1"}));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("wood")));
-  hand.Press("取消");
+  hand.Press(cancel);
   EXPECT_EQ(TakeCallLog(), "not painted;");
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
 }
 
 TEST_F(CommonWindowsTest, TheLoadingWindowClosesAfterItsShortestTimeEvenInAPause) {
+  // Each tip is shown for 2 s, and the window for 3 s at least.
   LoadConfig(R"([Global]
 iID  sParam1      sParam2 sParam3
 2006 "left|right" "2|3"   "loading1"
 )");
   const auto isOpen = [&] { return panels.IsWindowOpened(WindowID_Loading); };
   panels.ShowWindow(WindowID_Loading);
-  const auto first = hand.ReadScreen();
-  EXPECT_THAT(first, ElementsAre(AnyOf("left", "right")));
+  const auto firstTip = hand.ReadScreen();
+  EXPECT_THAT(firstTip, ElementsAre(AnyOf("left", "right")));
   panels.CloseLoading();
   Time::scale = 0;  // the player left a battle from its pause
   RunSeconds(2.5);
-  EXPECT_NE(hand.ReadScreen(), first);
-  panels.ShowWindow(WindowID_Loading);  // the next change of scene
+  EXPECT_NE(hand.ReadScreen(), firstTip);
+  panels.ShowWindow(WindowID_Loading);  // the next change of scene: the 3 s start again
   RunSeconds(2.5);
   panels.CloseLoading();
   EXPECT_TRUE(isOpen());
   RunSeconds(1);
   EXPECT_FALSE(isOpen());
+
+  // If the scene takes longer than 3 s, the window closes as soon as it is ready.
   panels.ShowWindow(WindowID_Loading);
   RunSeconds(3.5);
   EXPECT_TRUE(isOpen());
@@ -197,6 +213,6 @@ TEST_F(CommonWindowsTest, TakesTheLanguageOfTheDeviceAndKeepsChineseForChina) {
   language.ChangeLanguage("PT_BR");
   EXPECT_EQ(language.CurrentLanguage, "Portuguese");
   EXPECT_EQ(LanguageManager::getLanguagePrefix(), "sPT");
-  language.ChangeLanguage("XX");
+  language.ChangeLanguage("XX");  // unknown, so nothing changes
   EXPECT_EQ(language.GetLanguageString(), "PT_BR");
 }

@@ -22,19 +22,22 @@ using enum PanelType;
 
 namespace {
 
-std::string callLog;  // what the windows were told since the last TakeCallLog()
+constexpr const char *ok = "确定", *cancel = "取消";  // the buttons of questions
+constexpr const char *deleteButton = "删除", *noMails = "没有邮件";
+
+std::string callLog;  // what happened to the windows since the last TakeCallLog()
 std::string TakeCallLog() { return std::exchange(callLog, ""); }
 
 struct Mail_Module : Module<Mail_Module> {
   struct ModuleData {
-    std::string title = "没有邮件";
+    std::string title = noMails;
   };
 };
 
 struct Mail_Panel : CPanelBase {
   Child<Text> txtTitle{this, "txtTitle"};
-  Child<Button> btnDelete{this, "btnDelete", "删除"};
-  static inline bool isBroken = false;
+  Child<Button> btnDelete{this, "btnDelete", deleteButton};  // closes the window
+  static inline bool isBroken = false;                       // true: OnOpen() and OnClose() throw
   static void ThrowIfBroken() {
     if (isBroken) throw Failure("broken");
   }
@@ -51,30 +54,45 @@ struct Mail_Panel : CPanelBase {
     callLog += "close;";
     ThrowIfBroken();
   }
-  void OnControlNotify(const Notification& news) override {
-    if (news.Name == N::Mail::delMail) txtTitle->text = news.Body.As<std::string>();
-    if (news.Name == N::Mail::ReadMail) App_Panel::Instance().CloseWindow(WindowID_Friend);
-    callLog += "mail " + news.Name + ";";
+  void OnControlNotify(const Notification& notification) override {
+    if (notification.Name == N::Mail::delMail) txtTitle->text = notification.Body.As<std::string>();
+    if (notification.Name == N::Mail::ReadMail) App_Panel::Instance().CloseWindow(WindowID_Friend);
+    callLog += "mail " + notification.Name + ";";
   }
 };
 
+// Shows how often it was filled.
 struct Filled_Panel : CPanelBase {
   Child<Text> times{this, "times"};
   static inline int fillCount = 0;
   void OnFill() override { times->text = std::to_string(++fillCount); }
 };
 
+// Logs events of the battle.
 struct Hearing_Panel : CPanelBase {
   void OnInitialize() override { GetNode().Add<BattleListener>().Subscribe(this, &Hearing_Panel::OnTip); }
   void OnTip(const LMEvent_FloatTip& tip) { callLog += tip.TipContent + ";"; }
 };
 
-// A window that shows only its id.
+// A window that shows only its name. When the window of friends closes, it closes the window of mails, too.
+std::string NameOf(PanelType id) {
+  switch (id) {
+    case WindowID_Friend: return "friends";
+    case WindowID_Battle: return "battle";
+    case WindowID_Pause: return "pause";
+    case WindowID_NpcAwardPanel: return "award";
+    case WindowID_NpcKnowPanel: return "acquaintance";
+    case WindowID_NpcFavorUpPanel: return "favour";
+    default: throw Failure("this window has no name");
+  }
+}
 template <PanelType id>
 struct Plain_Panel : CPanelBase {
   Child<Text> name{this, "name"};
-  void OnOpen() override { name->text = std::to_string(int(id)); }
-  void OnControlNotify(const Notification& news) override { callLog += name->text + " " + news.Name + ";"; }
+  void OnOpen() override { name->text = NameOf(id); }
+  void OnControlNotify(const Notification& notification) override {
+    callLog += name->text + " " + notification.Name + ";";
+  }
   void OnClose() override {
     if (id == WindowID_Friend) App_Panel::Instance().CloseWindow(WindowID_Mail);
   }
@@ -117,18 +135,18 @@ class WindowsTest : public UiTest {
 
 TEST_F(WindowsTest, AWindowIsOpenedPressedAndClosed) {
   panels.ShowWindow(WindowID_Mail);
-  EXPECT_THAT(hand.ReadScreen(), ElementsAre("删除", "没有邮件"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre(deleteButton, noMails));
   const Weak<Node> window = Node::Find("UIRoot")->Children().front().Get();
-  hand.Press("删除");
+  hand.Press(deleteButton);
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_Mail));
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
   EXPECT_EQ(TakeCallLog(), "initialize;close;");
 
   panels.ShowWindow(WindowID_Friend);
-  panels.ShowWindow(WindowID_Mail);
+  panels.ShowWindow(WindowID_Mail);  // not initialised again
   panels.ShowWindow(WindowID_Mail);
   EXPECT_EQ(TakeCallLog(), "again;");
-  EXPECT_EQ(Node::Find("UIRoot")->Children().back().Get(), window.Get());  // the same, in front
+  EXPECT_EQ(Node::Find("UIRoot")->Children().back().Get(), window.Get());  // the same node, now in front
   EXPECT_TRUE(panels.IsWindhwoShowing(WindowID_Mail));
   window->SetActive(false);
   EXPECT_FALSE(panels.IsWindhwoShowing(WindowID_Mail));
@@ -137,7 +155,7 @@ TEST_F(WindowsTest, AWindowIsOpenedPressedAndClosed) {
   window->Destroy();  // by mistake: only the window manager should do this
   panels.CloseWindow(WindowID_Mail);
   panels.ShowWindow(WindowID_Mail);
-  EXPECT_THAT(hand.ReadScreen(), Contains("删除"));
+  EXPECT_THAT(hand.ReadScreen(), Contains(deleteButton));
   EXPECT_THAT(TakeCallLog(), HasSubstr("initialize;"));
 }
 
@@ -149,7 +167,7 @@ TEST_F(WindowsTest, AWindowThatClosesBeforeItOpensStaysClosed) {
 TEST_F(WindowsTest, AWindowThatFailsLeavesTheOthersAlone) {
   panels.ShowWindow(WindowID_FriendVisit);
   panels.ShowWindow(WindowID_Mail);
-  panels.ShowWindow(WindowID_Battle);
+  panels.ShowWindow(WindowID_Battle);  // closes the other two
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_FriendVisit) || panels.IsWindowOpened(WindowID_Mail));
   EXPECT_THAT(TakeFailures(), ElementsAre("FriendVisit_Control: cannot open", "FriendVisit_Control: cannot close"));
 }
@@ -159,12 +177,13 @@ TEST_F(WindowsTest, ANotificationReachesTheWindowsThatWereOpenWhenItWasSent) {
   panels.ShowWindow(WindowID_Mail);
   TakeCallLog();
   CUIFrame::SendNotification(N::Mail::ReadMail);
-  EXPECT_EQ(TakeCallLog(), "121 ReadMail;close;mail ReadMail;");  // the window of friends closes that of the mails
+  // The window of mails closes that of friends, which closes the window of mails.
+  EXPECT_EQ(TakeCallLog(), "friends ReadMail;close;mail ReadMail;");
   CUIFrame::SendNotification(N::Mail::ReadMail);
   EXPECT_EQ(TakeCallLog(), "");
 
   panels.ShowWindow(WindowID_Mail);
-  CUIFrame::SendNotification(N::Mail::delMail, 7);
+  CUIFrame::SendNotification(N::Mail::delMail, 7);  // the window expects a text
   EXPECT_THAT(TakeFailures(), ElementsAre(HasSubstr("Mail_Control DelMail: ")));
   CUIFrame::SendNotification(N::Mail::delMail, "gone");
   CUIFrame::SendNotification(PUB_NOTIFICATION);
@@ -173,16 +192,18 @@ TEST_F(WindowsTest, ANotificationReachesTheWindowsThatWereOpenWhenItWasSent) {
 }
 
 TEST_F(WindowsTest, FillsAWindowOnceAFrameHoweverManyNotificationsCome) {
-  const auto change = [&] {
-    panels.ShowWindow(WindowID_TopUp);  // or asks for it again
+  const auto notifyAndRead = [&] {
+    panels.ShowWindow(WindowID_TopUp);
     CUIFrame::SendNotification(N::Mail::ReadMail);
     CUIFrame::SendNotification(PUB_LANGUAGE_UPDATE);
     CUIFrame::SendNotification(N::Mail::delMail);  // the window doesn't want this one
     return hand.ReadScreen();
   };
-  EXPECT_THAT(change(), IsEmpty());
+  EXPECT_THAT(notifyAndRead(), IsEmpty());  // is filled at the end of the frame
   RunFrame(0.02);
-  EXPECT_THAT(change(), ElementsAre("1"));
+  EXPECT_THAT(notifyAndRead(), ElementsAre("1"));
+
+  // A hidden window is filled when it is shown again.
   const Weak<Node> window = CUIFrame::Instance().GetControl("TopUp_Control")->ViewObj;
   window->SetActive(false);
   RunFrame(0.02);
@@ -199,30 +220,30 @@ TEST_F(WindowsTest, FillsAWindowOnceAFrameHoweverManyNotificationsCome) {
 // Templates may have fields that are always as large as their text.
 TEST_F(WindowsTest, AFieldThatFitsItsTextAlsoFitsTheNextText) {
   Assets::FindTemplate("Prefab/UI/Shop/TopUp_Panel")->Child("offset/times").Add<ContentSizeFitter>();
-  for (const char* const read : {"1", "1000", "7"}) {
-    Filled_Panel::fillCount = std::stoi(read) - 1;
+  for (const int count : {1, 1000, 7}) {
+    Filled_Panel::fillCount = count - 1;
     panels.ShowWindow(WindowID_TopUp);
     RunFrame(0.02);
-    const Text& times = hand.Find(read).Require<Text>();
-    EXPECT_EQ(times.GetNode().Require<Rectangle>().Size().x, times.PreferredWidth()) << read;
+    const Text& times = hand.Find(std::to_string(count)).Require<Text>();
+    EXPECT_EQ(times.GetNode().Require<Rectangle>().Size().x, times.PreferredWidth()) << count;
   }
 }
 
 TEST_F(WindowsTest, AWindowReceivesEventsOfTheBattleOnlyWhileItIsOpen) {
   const auto core = Make<ObjLogicNode>();
   core->AttachNode(X2MBridge::InitStaticInstance());
-  const auto tell = [&](const char* tip) {
+  const auto post = [&](const char* tip) {
     X2MBridge::Post(LMEvent_FloatTip{.TipContent = tip});
     core->SwapEventQueues();
     core->UpdateEvents();
   };
-  tell("early");
+  post("early");
   panels.ShowWindow(WindowID_StageTitle);
-  tell("now");
+  post("now");
   panels.CloseWindow(WindowID_StageTitle);
-  tell("late");
+  post("late");
   panels.ShowWindow(WindowID_StageTitle);
-  tell("again");
+  post("again");
   EXPECT_EQ(TakeCallLog(), "now;again;");
   X2MBridge::ShutdownStaticInstance();
 }
@@ -238,23 +259,25 @@ TEST_F(WindowsTest, ABattleAndTheTownCloseEachOthersWindows) {
   panels.ShowCommonPopPanel("", "continue?", {});
   panels.ShowWindow(WindowID_Battle);
   panels.ShowWindow(WindowID_Pause);
-  EXPECT_THAT(hand.ReadScreen(), ElementsAre("continue?", "取消", "确定", "22", "4"));
-  panels.ShowWindow(WindowID_Main);
-  EXPECT_THAT(hand.ReadScreen(), ElementsAre("continue?", "取消", "确定", "4"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("continue?", cancel, ok, "pause", "battle"));
+  panels.ShowWindow(
+      WindowID_Main);  // closes the windows of the battle, except WindowID_Battle: that is for both scenes
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("continue?", cancel, ok, "battle"));
 
+  // The next reward opens when the first one closes.
   panels.ShowWindow(WindowID_NpcKnowPanel);
   panels.ShowWindow(WindowID_NpcAwardPanel);
   panels.CloseWindow(WindowID_NpcKnowPanel);
-  EXPECT_THAT(hand.ReadScreen(), Contains("142"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("award"));
 }
 
 TEST_F(WindowsTest, AWindowThatFailsKeepsNoOtherFromOpeningOrClosing) {
   Mail_Panel::isBroken = true;
   panels.ShowWindow(WindowID_Mail);
   panels.ShowWindow(WindowID_NpcAwardPanel);
-  EXPECT_THAT(hand.ReadScreen(), ElementsAre("142", "删除", "没有邮件"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("award", deleteButton, noMails));
   panels.ShowWindow(WindowID_Battle);
-  EXPECT_THAT(hand.ReadScreen(), ElementsAre("4"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("battle"));
   EXPECT_THAT(TakeFailures(), ElementsAre("Mail_Control: broken", "Mail_Control: broken"));
   Mail_Panel::isBroken = false;
 }
@@ -265,8 +288,9 @@ TEST_F(WindowsTest, DestroysAWindowThatStaysClosed) {
   panels.ShowWindow(WindowID_Mail);
   panels.ShowWindow(WindowID_Friend);
   panels.CloseWindow(WindowID_Mail);
-  Time::scale = 0;
+  Time::scale = 0;  // also in a pause
   RunFrame(0);
+  // The window manager looks every 26 s. A closed window is kept for 100 s.
   for (int i = 0; i < 3; ++i) RunFrame(27);
   EXPECT_TRUE(exists("Mail_Panel(Clone)"));
   for (int i = 0; i < 2; ++i) RunFrame(27);
@@ -278,32 +302,32 @@ TEST_F(WindowsTest, DestroysAWindowThatStaysClosed) {
 }
 
 TEST_F(WindowsTest, EachQuestionGetsItsOwnAnswer) {
-  const auto ask = [&](const char* what) {
+  const auto ask = [&](const char* question) {
     return panels.ShowCommonPopPanel(
-        "", what, [what] { callLog += std::string(what) + " yes;"; },
-        [what] { callLog += std::string(what) + " no;"; });
+        "", question, [question] { callLog += std::string(question) + " yes;"; },
+        [question] { callLog += std::string(question) + " no;"; });
   };
   ask("lobby lost?");
   const int second = ask("battle lost?"), third = ask("update?");
   ask("kicked out?");
   EXPECT_THAT(hand.ReadScreen(), Contains("lobby lost?"));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("battle lost?")));
-  hand.Press("确定");
+  hand.Press(ok);
   EXPECT_THAT(hand.ReadScreen(), Contains("battle lost?"));
   panels.RemoveQuestion(third);
-  panels.RemoveQuestion(second);
+  panels.RemoveQuestion(second);  // is on the screen
   EXPECT_THAT(hand.ReadScreen(), Contains("kicked out?"));
-  hand.Press("取消");
+  hand.Press(cancel);
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_CommonPopPanel));
   EXPECT_EQ(TakeCallLog(), "lobby lost? yes;kicked out? no;");
   ask("logged out?");
-  ModuleBase::ClearAllData();
+  ModuleBase::ClearAllData();  // a logout, which removes the question
   ask("new here?");
   EXPECT_THAT(hand.ReadScreen(), Contains("new here?"));
-  hand.Press("确定");
+  hand.Press(ok);
   EXPECT_EQ(TakeCallLog(), "new here? yes;");
   panels.ShowWindow(WindowID_CommonPopPanel);  // without a question
-  hand.Press("确定");
+  hand.Press(ok);
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_CommonPopPanel));
 }
 
@@ -311,34 +335,36 @@ TEST_F(WindowsTest, AQuestionStaysInFrontOfWindowsThatOpenLater) {
   panels.ShowPopPanelConst("build?", {}, [] { callLog += "built;"; });
   panels.ShowWindow(WindowID_Mail);
   TakeCallLog();
-  hand.Press("确定");
+  hand.Press(ok);
   EXPECT_EQ(TakeCallLog(), "built;");
 }
 
 TEST_F(WindowsTest, ATestCanOnlyPressWhatThePlayerCanReadAndReach) {
   panels.ShowWindow(WindowID_Mail);
+  // 领取: "take". The window has the button "delete" and the text "no mails".
   EXPECT_THAT([&] { hand.Press("领取"); }, ThrowsMessage<Failure>("nothing reads 领取, only: 删除 没有邮件"));
   panels.ShowCommonPopPanel("", "continue?", {});
-  EXPECT_THAT([&] { hand.Press("删除"); },
+  EXPECT_THAT([&] { hand.Press(deleteButton); },
               ThrowsMessage<Failure>(AllOf(HasSubstr("lies behind CommonPopPanel_Panel"), HasSubstr(" continue?"))));
-  hand.Press("取消");
+  hand.Press(cancel);
   Node& hint = Node::Create("hint", Node::Find("UIRoot"));  // destroyed while the finger is still on it
   Node::Create("text", &hint).Add<Text>().text = "touch me";
   hint.Add<RaycastImage>();
   hint.Add<Button>().onClick = [&] { hint.Destroy(); };
-  EXPECT_THAT([&] { hand.Press("删除"); }, ThrowsMessage<Failure>(HasSubstr("lies behind hint: touch me")));
-  hand.Press("删除");
+  EXPECT_THAT([&] { hand.Press(deleteButton); }, ThrowsMessage<Failure>(HasSubstr("lies behind hint: touch me")));
+  hand.Press(deleteButton);  // the first press has destroyed the hint
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_Mail));
 
   Node& form = Node::Create("form", Node::Find("UIRoot"));
-  for (const char* const name : {"账号", "密码"}) {
+  constexpr const char *account = "账号", *password = "密码";
+  for (const char* const name : {account, password}) {
     Node::Create("label", &form).Add<Text>().text = name;
     Node::Create(name, &form).Add<InputField>();
   }
-  hand.Type("密码", "secret");
-  hand.Type("账号", "me");
-  EXPECT_EQ(form.Child("账号").Require<InputField>().text, "me");
-  EXPECT_EQ(form.Child("密码").Require<InputField>().text, "secret");
+  hand.Type(password, "secret");
+  hand.Type(account, "me");
+  EXPECT_EQ(form.Child(account).Require<InputField>().text, "me");
+  EXPECT_EQ(form.Child(password).Require<InputField>().text, "secret");
 }
 
 TEST_F(WindowsTest, ReportsAWindowWithoutAClass) {
@@ -346,9 +372,9 @@ TEST_F(WindowsTest, ReportsAWindowWithoutAClass) {
   panels.ShowWindow(WindowID_Shop);
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_Shop));
   panels.CloseWindow(WindowID_Shop);
-  panels.CloseWindow(WindowID_Logging);  // is not open
-  EXPECT_THAT(log.Take(), ElementsAre("找不到指定Control脚本：Shop_Control"));
-  EXPECT_THROW(panels.ShowWindow(WindowID_VideoPlay), Failure);
+  panels.CloseWindow(WindowID_Logging);                                         // is not open
+  EXPECT_THAT(log.Take(), ElementsAre("找不到指定Control脚本：Shop_Control"));  // "can't find the control"
+  EXPECT_THROW(panels.ShowWindow(WindowID_VideoPlay), Failure);                 // isn't in the window table
 }
 
 TEST(GamePanelList, FindsRowsByIdAndByControl) {
