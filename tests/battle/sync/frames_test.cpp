@@ -24,6 +24,7 @@ namespace {
 Ref<TFrameOnePlayerInput> MakeInput(int64_t player, int stickX) {  // stickX: in thousandths
   const auto input = Make<TFrameOnePlayerInput>();
   input->PlayerId = player;
+  input->IsMiss = false;
   input->PlayerInput = Make<TPlayerInputData>();
   const auto action = Make<TPlayerInputAction>();
   action->inputDirX = stickX;
