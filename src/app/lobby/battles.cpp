@@ -29,7 +29,7 @@ struct Battles {  // of the server
   int lastSeed = 0;
 };
 
-// The client tells which weapons the player's hero carries. He has them in the next battle, too.
+// The client tells which weapons the player's hero carries. The team's next battle begins with them.
 void OnSetWeapon(LobbyClient& client, const TMsgReqSetWeapon& request) {
   client.Account().GetData<CarriedWeapons>().weapons = request.vecWeapon;
   client.SendReply(E_MSG_ID_SET_WEAPON, Make<TMsgResSetWeapon>());

@@ -13,9 +13,9 @@ struct SoloRun {  // of one account
 };
 
 Ref<TUserTaskInfo> CreateTask(int id);  // a new one, from the tables
-// Counts one event for the task's desires. targetType: an E_TASK_TARGET_TYPE. desire: the id of a single desire; 0: all
-// of this type. victim: the monster, for kills.
-void AdvanceTask(TUserTaskInfo& task, int targetType, int desire = 0, int victim = 0);
+// Counts one event for the task's desires. targetType: an E_TASK_TARGET_TYPE. desireId: a single desire; 0: all of this
+// type. victim: the monster, for kills.
+void AdvanceTask(TUserTaskInfo& task, int targetType, int desireId = 0, int victim = 0);
 // For desires to deliver items: their progress is the number of items that the player owns.
 void UpdateDeliveries(const LobbyAccount& account, TUserTaskInfo& task);
 // Takes the items that were to be delivered, and gives the reward, doubled for an ad. In a run without a team, the

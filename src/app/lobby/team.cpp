@@ -103,7 +103,7 @@ void RemoveDisconnected(LobbyServer& server) {
   });
 }
 
-// Moves the player into this room; null: the room is gone. Returns 0, or an error code.
+// Moves the player into this room. room: null if it doesn't exist. Returns 0, or an error code.
 int Enter(LobbyClient& client, Room* room) {
   if (!room) return E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST;
   const Ref<TMatchRoomMemInfo> member = CreateMember(client.Account());

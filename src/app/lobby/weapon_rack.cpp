@@ -26,7 +26,7 @@ static void OnCarriedWeapons(LobbyClient& client, const TMsgReqUpdateWeaponSlot&
 }
 
 static void OnQuery(LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
-  client.Account().GetData<SoloRun>().isActive = false;  // the client asks this in the town
+  client.Account().GetData<SoloRun>().isActive = false;  // the client sends this request in the town
   const auto reply = Make<TMsgResQueryWeaponInfo>();
   reply->vecWeaponSlot = GetTownWeapons(client).carried;
   for (std::size_t place = 1; place < GetTownWeapons(client).rack.size(); ++place) {
