@@ -1,6 +1,6 @@
 // Writes asset bundles for a test into a folder of its own:
-//   packed.Write("images_itemicon", "Sprite sword_01\n");
-//   packed.UseManifest("Bundle images_itemicon shader_ui\n");
+//   packed.Write("images_itemicon", "Sprite sword_01\n");      // a bundle with one picture
+//   packed.UseManifest("Bundle images_itemicon shader_ui\n");  // this bundle needs the bundle shader_ui
 #pragma once
 
 #include <filesystem>

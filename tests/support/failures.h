@@ -4,6 +4,6 @@
 #include <string>
 #include <vector>
 
-void RecordFailures();  // from now on; otherwise they are printed
-// Those since the last call: "handler: text". A test fails if it leaves some.
+void RecordFailures();  // from now on. Without this call, they are printed
+// The exceptions since the last call, such as "connect: no address". A test fails if it leaves some.
 std::vector<std::string> TakeFailures();

@@ -14,7 +14,7 @@
 class UiTest : public EngineTest {
  protected:
   UiTest() {
-    LoadConfig("");  // no rows; windows look up texts
+    LoadConfig("");  // tables without rows, since windows look up texts
     for (const char* const name : {"UIRoot", "PanelTop"}) Node::Create(name).Add<Rectangle>();
     Windows windows;
     RegisterCommonWindows(windows);
