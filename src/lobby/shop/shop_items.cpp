@@ -10,46 +10,48 @@
 #include "view/marl_game_view_mgr.h"
 
 void ShopItem::ShowBuyConfirm(int saleId) {
-  if (const auto entry = Shop_Module::GetModule().Find(saleId))
-    CUIFrame::SendNotification(N::Mode_Shopping::BuyConfirm, entry);
+  if (const auto sale = Shop_Module::GetModule().Find(saleId))
+    CUIFrame::SendNotification(N::Mode_Shopping::BuyConfirm, sale);
 }
 
-void ShopLimitedItem::InitUI(const TSaleItemInfo& entry) {
-  if (const auto item = CDTMgr::Instance().DT_Item.GetItemByID(entry.iItemId)) {
+void ShopLimitedItem::InitUI(const TSaleItemInfo& sale) {
+  if (const auto item = CDTMgr::Instance().DT_Item.GetItemByID(sale.iItemId)) {
     MarlGameViewMgr::SetQualityFrame(ImgItemIconBG.Get(), item->iQuality);
     ImgItemIcon->sprite = MarlGameViewMgr::GetItemIcon(item->sIcon);
     TxtItemName->text = item->sName;
   }
-  if (const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(entry.iSaleId)) {
+  if (const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(sale.iSaleId)) {
     imgPriceIcon->sprite = MarlGameViewMgr::GetCurrencyIcon(row->iPriceType);
     TxtItemCnt->text = std::to_string(row->iItemNum);
   }
-  TxtItemPrice->text = std::to_string(entry.iSaleMoney);
-  const int left = entry.iLimitBuyNum - entry.iBuyNum;
-  TransSoldout->SetActive(left < 1);
-  TxtBuyBtn->GetNode().SetActive(left > 0);
-  TxtBuyBtn->text = Format("剩余购买次数:{0}", left);
-  BtnBuy->onClick = [id = entry.iSaleId, left] {
-    if (left > 0) ShowBuyConfirm(id);
+  TxtItemPrice->text = std::to_string(sale.iSaleMoney);
+  const int purchasesLeft = sale.iLimitBuyNum - sale.iBuyNum;
+  const bool isSoldOut = purchasesLeft < 1;
+  TransSoldout->SetActive(isSoldOut);
+  TxtBuyBtn->GetNode().SetActive(!isSoldOut);
+  TxtBuyBtn->text = Format("剩余购买次数:{0}", purchasesLeft);  // "Purchases left:3"
+  BtnBuy->onClick = [saleId = sale.iSaleId, isSoldOut] {
+    if (!isSoldOut) ShowBuyConfirm(saleId);
   };
 }
 
-void ShopTopupItem::InitUI(const TSaleItemInfo& entry) {
-  BtnBuy->onClick = [id = entry.iSaleId] { ShowBuyConfirm(id); };
-  const auto item = CDTMgr::Instance().DT_Item.GetItemByID(entry.iItemId);
-  const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(entry.iSaleId);
+void ShopTopupItem::InitUI(const TSaleItemInfo& sale) {
+  BtnBuy->onClick = [saleId = sale.iSaleId] { ShowBuyConfirm(saleId); };
+  const auto item = CDTMgr::Instance().DT_Item.GetItemByID(sale.iItemId);
+  const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(sale.iSaleId);
   if (!item || !row) return;
-  TxtTitle->text = Format("{0}颗卢莫豆", row->iItemNum);
+  constexpr int blue = 3, purple = 4;
+  TxtTitle->text = Format("{0}颗卢莫豆", row->iItemNum);  // "300 Lumo beans"
   TxtLumoCoinCnt->text = std::to_string(row->iSaleMoney);
-  if (item->iQuality == 3) ImgIconBG->sprite = MarlGameViewMgr::GetCommonIcon("shop_bg_beans_01");  // blue
-  if (item->iQuality == 4) ImgIconBG->sprite = MarlGameViewMgr::GetCommonIcon("shop_bg_beans_02");  // purple
+  if (item->iQuality == blue) ImgIconBG->sprite = MarlGameViewMgr::GetCommonIcon("shop_bg_beans_01");
+  if (item->iQuality == purple) ImgIconBG->sprite = MarlGameViewMgr::GetCommonIcon("shop_bg_beans_02");
   ImgIcon->sprite = MarlGameViewMgr::GetItemIcon(row->sPicRes);
 }
 
 void LoadingCover::Show() {
-  constexpr double patience = 10;  // s; the list may never come
+  constexpr double maxWait = 10;  // s. The list may never come
   GetNode().SetActive(true);
-  Run(After(patience, [this] { Hide(); }));
+  Run(After(maxWait, [this] { Hide(); }));
 }
 
 // --- the question
@@ -57,29 +59,36 @@ void LoadingCover::Show() {
 void BuyConfirm::Awake() {
   BtnCancel->onClick = [this] { SetSaleId(0); };
   BtnOK->onClick = [this] {
-    const auto entry = Shop_Module::GetModule().Find(BuySaleId);
-    SetSaleId(0);  // closes the question, and forgets BuySaleId
-    if (!entry && onCannotPay) Diagnostic::Error("[广告商店]购买广告券商品失败 data为空");
-    if (entry && !Shop_Module::GetModule().SendBuySaleItemReq(*entry) && onCannotPay) onCannotPay();
+    const auto sale = Shop_Module::GetModule().Find(BuySaleId);
+    SetSaleId(0);
+    const bool isAdShop = bool(onCannotPay);
+    if (!sale) {
+      if (isAdShop) Diagnostic::Error("[广告商店]购买广告券商品失败 data为空");
+      return;
+    }
+    const bool canPay = Shop_Module::GetModule().SendBuySaleItemReq(*sale);
+    if (!canPay && isAdShop) onCannotPay();
   };
 }
 
 void BuyConfirm::SetSaleId(int saleId) {
   BuySaleId = saleId;
   OnFill();
-  const auto entry = Shop_Module::GetModule().Find(saleId);
-  if (!entry || !countInName || GetNode().IsActive()) return;
-  // The question stays closed if the tables lack the item. Only the top-up window, which sets countInName, reports it.
-  const auto missing = [](bool found) { return found ? "False" : "True"; };
+
+  // The question stays closed if the tables lack the item. Only the top-up window reports this.
+  const bool isTopUp = countInName;
+  const auto sale = Shop_Module::GetModule().Find(saleId);
+  if (!sale || !isTopUp || GetNode().IsActive()) return;
+  const auto isMissing = [](bool isFound) { return isFound ? "False" : "True"; };
   Diagnostic::Error("[TopUp_Panel] cant open confirmpanel=>item=={0}   saleitem={1}",
-                    missing(bool(CDTMgr::Instance().DT_Item.GetItemByID(entry->iItemId))),
-                    missing(bool(CDTMgr::Instance().DT_SaleItem.GetDataById(saleId))));
+                    isMissing(bool(CDTMgr::Instance().DT_Item.GetItemByID(sale->iItemId))),
+                    isMissing(bool(CDTMgr::Instance().DT_SaleItem.GetDataById(saleId))));
 }
 
 void BuyConfirm::OnFill() {
-  const auto entry = Shop_Module::GetModule().Find(BuySaleId);
-  const auto item = entry ? CDTMgr::Instance().DT_Item.GetItemByID(entry->iItemId) : nullptr;
-  const auto row = entry ? CDTMgr::Instance().DT_SaleItem.GetDataById(entry->iSaleId) : nullptr;
+  const auto sale = Shop_Module::GetModule().Find(BuySaleId);
+  const auto item = sale ? CDTMgr::Instance().DT_Item.GetItemByID(sale->iItemId) : nullptr;
+  const auto row = sale ? CDTMgr::Instance().DT_SaleItem.GetDataById(sale->iSaleId) : nullptr;
   GetNode().SetActive(item && row);
   if (!item || !row) return;
   MarlGameViewMgr::SetQualityFrame(ItemIconBG.Get(), item->iQuality);
@@ -87,17 +96,19 @@ void BuyConfirm::OnFill() {
   ItemName->text = countInName ? Format("{0}X{1}", item->sName, row->iItemNum) : std::string(item->sName);
   ItemCount->text = std::to_string(row->iItemNum);
   CoinIcon->sprite = MarlGameViewMgr::GetCurrencyIcon(row->iPriceType);
-  CoinPrice->text = std::to_string(entry->iSaleMoney);
+  CoinPrice->text = std::to_string(sale->iSaleMoney);
 }
 
 // --- the countdown
 
 void ShopLimitedItemsCtrl::OnInitUI() {
   ShopItemsCtrl::OnInitUI();
-  const auto words = [](int seconds) { return Format("刷新倒计时:{0}", TimeUtil::ConvertSecsToTimeStringCN(seconds)); };
+  const auto getText = [](int seconds) {
+    return Format("刷新倒计时:{0}", TimeUtil::ConvertSecsToTimeStringCN(seconds));  // "New goods in:"
+  };
   Shop_Module& shop = Shop_Module::GetModule();
-  TxtCountdown->CountDownTo(shop.GetModuleData().nextGoodsTime, words, [&shop] {
-    const bool isListNew = shop.GetModuleData().nextGoodsTime > Time::RealNow();  // it came just before the end
-    if (!isListNew) shop.SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
+  TxtCountdown->CountDownTo(shop.GetModuleData().nextGoodsTime, getText, [&shop] {
+    const bool hasNewList = shop.GetModuleData().nextGoodsTime > Time::RealNow();  // it came just before the end
+    if (!hasNewList) shop.SendQuerySaleItemListReq(EN_SALE_TYPE_ALL);
   });
 }

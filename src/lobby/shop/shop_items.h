@@ -12,7 +12,7 @@
 // An item in a list of goods. Its button asks the window to show BuyConfirm.
 class ShopItem : public Component {
  public:
-  static void ShowBuyConfirm(int saleId);  // ignored if it isn't for sale any more
+  static void ShowBuyConfirm(int saleId);  // ignored if the item isn't for sale any more
 
  protected:
   Child<CButtonVok> BtnBuy{this, "BtnBuy"};
@@ -21,20 +21,20 @@ class ShopItem : public Component {
 // An item that can be bought a few times a day.
 class ShopLimitedItem : public ShopItem {
  public:
-  void InitUI(const TSaleItemInfo& entry);
+  void InitUI(const TSaleItemInfo& sale);
 
  private:
   Child<Image> ImgItemIconBG{this, "MainPanel/ItemIconBG"}, ImgItemIcon{this, "MainPanel/ItemIconBG/ItemIcon"},
       imgPriceIcon{this, "MainPanel/ItemPrice/CoinItem"};
   Child<Text> TxtItemName{this, "MainPanel/ItemName"}, TxtItemCnt{this, "MainPanel/ItemIconBG/ItemCnt"},
       TxtItemPrice{this, "MainPanel/ItemPrice/Price"}, TxtBuyBtn{this, "BtnBuy/Text"};
-  Child<Node> TransSoldout{this, "Soldout", "售罄"};
+  Child<Node> TransSoldout{this, "Soldout", "售罄"};  // "sold out"
 };
 
 // Beans, which are bought for coins.
 class ShopTopupItem : public ShopItem {
  public:
-  void InitUI(const TSaleItemInfo& entry);
+  void InitUI(const TSaleItemInfo& sale);
 
  private:
   Child<Image> ImgIconBG{this, "MainPanel"}, ImgIcon{this, "MainPanel/ItemIcon"};
@@ -55,7 +55,7 @@ class LoadingCover : public Component {
 // notification BuyConfirm.
 class BuyConfirm : public Component {
  public:
-  bool countInName = false;           // true: "BeansX300"; set by the window that sells beans
+  bool countInName = false;           // the name is like "BeansX300"; set by the window that sells beans
   std::function<void()> onCannotPay;  // set by the ad shop, which then offers an ad for tickets
   void SetSaleId(int saleId);         // 0: closes the question
   void OnFill();                      // closes the question if the item isn't for sale any more
@@ -67,7 +67,7 @@ class BuyConfirm : public Component {
       CoinIcon{this, "Panel/BtnOK/Coin"};
   Child<Text> ItemName{this, "Panel/ItemName"}, ItemCount{this, "Panel/ItemIconBG/ItemCount"},
       CoinPrice{this, "Panel/BtnOK/Text"};
-  Child<Node> words{this, "Panel/BtnOK/own:words", "购买"};
+  Child<Node> words{this, "Panel/BtnOK/own:words", "购买"};  // "buy"
   Child<CButtonVok> BtnOK{this, "Panel/BtnOK"}, BtnCancel{this, "Panel/BtnCancel", "取消"};
   Child<RaycastImage> cover{this, ""};
 };

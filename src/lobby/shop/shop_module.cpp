@@ -49,38 +49,40 @@ Ref<TSaleItemInfo> Shop_Module::Find(int saleId) {
 }
 
 void Shop_Module::Refresh() {
-  SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
+  SendQuerySaleItemListReq(EN_SALE_TYPE_ALL);
   RoleEditing_Module::GetModule().Refresh();  // a purchase may have brought a hero
 }
 
 void Shop_Module::SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFlag) {
   const auto request = Make<TMsgReqQuerySaleItemList>();
   request->eSaleType = saleType;
-  request->iFunctionVersion = 2;  // of the shops
+  request->iFunctionVersion = 2;  // the version of the shops in this client
   request->iRefreshFlag = refreshFlag;
   ProtoController::SendUnlessPending(E_MSG_ID_QUERY_SALE_ITEM_LIST, request, this, &Shop_Module::OnList);
 }
 
-// The moment in so many seconds, by Time::RealNow. At least one second from now, since the open windows request a new
-// list at that moment.
+// The time in so many seconds, by Time::RealNow(). It is at least one second from now: open windows request a new list
+// at this time, and would do so in each frame.
 static double TimeAfter(int seconds) { return Time::RealNow() + std::max(seconds, 1); }
 
-void Shop_Module::OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsgResQuerySaleItemList>& answer) {
+void Shop_Module::OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsgResQuerySaleItemList>& reply) {
   auto& data = GetModuleData();
-  data.isAdShopSeen = IsAdShopSeen() && !(answer && request.iRefreshFlag);  // first: it needs the old nextAdGoodsTime
-  if (!answer) {  // if an open shop waits for the list, it counts down once more, and then requests the list again
-    constexpr int pause = 30;  // s
-    bool isAwaited = false;
-    for (double* const end : {&data.nextGoodsTime, &data.nextAdGoodsTime}) {
-      if (*end > 0 && *end <= Time::RealNow()) *end = TimeAfter(pause), isAwaited = true;
+  data.isAdShopSeen = IsAdShopSeen() && !(reply && request.iRefreshFlag);  // first: it needs the old nextAdGoodsTime
+  if (!reply) {  // if an open shop waits for the list, it counts down once more, and then requests the list again
+    constexpr int retryDelay = 30;  // s
+    bool wasDue = false;
+    for (double* const nextTime : {&data.nextGoodsTime, &data.nextAdGoodsTime}) {
+      if (*nextTime == 0 || *nextTime > Time::RealNow()) continue;
+      *nextTime = TimeAfter(retryDelay);
+      wasDue = true;
     }
-    if (isAwaited) CUIFrame::SendNotification(N::Mode_Shopping::UpdateAll);
+    if (wasDue) CUIFrame::SendNotification(N::Mode_Shopping::UpdateAll);
     return;
   }
-  data.nextGoodsTime = TimeAfter(answer->iChangeDaySec);
-  data.nextAdGoodsTime = TimeAfter(answer->iADStoreCountDown);
-  data.AdFreshShopCnt = answer->iADFreshCnt;
-  for (const auto& list : answer->vSaleItemList) {
+  data.nextGoodsTime = TimeAfter(reply->iChangeDaySec);
+  data.nextAdGoodsTime = TimeAfter(reply->iADStoreCountDown);
+  data.AdFreshShopCnt = reply->iADFreshCnt;
+  for (const auto& list : reply->vSaleItemList) {
     if (list) AddAllSaleItemList(*list);
   }
   CUIFrame::SendNotification(N::Mode_Shopping::UpdateAll);
@@ -90,7 +92,8 @@ void Shop_Module::OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsg
 static bool IsValidSale(const Ref<TSaleItemInfo>& entry) {
   if (!entry) return false;
   const bool isKnown = bool(CDTMgr::Instance().DT_Item.GetItemByID(entry->iItemId));
-  if (isKnown && std::min({entry->iSaleMoney, entry->iLimitBuyNum, entry->iBuyNum}) >= 0) return true;
+  const bool hasValidNumbers = std::min({entry->iSaleMoney, entry->iLimitBuyNum, entry->iBuyNum}) >= 0;
+  if (isKnown && hasValidNumbers) return true;
   Diagnostic::Error("[商店] sale {0}: item {1}, price {2}, {3} of {4} bought", entry->iSaleId, entry->iItemId,
                     entry->iSaleMoney, entry->iBuyNum, entry->iLimitBuyNum);
   return false;
@@ -106,18 +109,18 @@ void Shop_Module::AddAllSaleItemList(const TSaleItemList& list) {
 
 // --- buying
 
-static Ref<TMsgReqBuySaleItem> MakeBuyRequest(int sale, bool isForAd = false) {
+static Ref<TMsgReqBuySaleItem> MakeBuyRequest(int saleId, bool isForAd = false) {
   const auto request = Make<TMsgReqBuySaleItem>();
-  request->iSaleId = sale;
+  request->iSaleId = saleId;
   request->iBuyNum = 1;
   request->bAdFree = isForAd;
   return request;
 }
 
-// What a purchase brings into the bag.
-static PropData PropFromSale(int sale, int item) {
-  const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(sale);
-  return {.Numebr = row ? row->iItemNum : 1, .IiD = item};
+// What the player gets for a purchase. One sale may bring several pieces of the item.
+static PropData PropFromSale(int saleId, int itemId) {
+  const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(saleId);
+  return {.Numebr = row ? row->iItemNum : 1, .IiD = itemId};
 }
 
 int Shop_Module::PurchasesLeft(const TSaleItemInfo& saleInfo) {
@@ -128,7 +131,8 @@ int Shop_Module::PurchasesLeft(const TSaleItemInfo& saleInfo) {
 bool Shop_Module::SendBuySaleItemReq(const TSaleItemInfo& saleInfo) {
   if (const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(saleInfo.iSaleId)) {
     const auto price = uint32_t(saleInfo.iSaleMoney);
-    if (!Player_Module::GetModule().CheckEnoughCoin(CoinType(row->iPriceType), price, true)) return false;
+    constexpr bool showsTip = true;
+    if (!Player_Module::GetModule().CheckEnoughCoin(CoinType(row->iPriceType), price, showsTip)) return false;
   }
   const auto request = MakeBuyRequest(saleInfo.iSaleId);
   if (!ProtoController::IsPending(E_MSG_ID_BUY_SALE_ITEM, *request)) {
@@ -139,10 +143,10 @@ bool Shop_Module::SendBuySaleItemReq(const TSaleItemInfo& saleInfo) {
   return true;
 }
 
-void Shop_Module::OnBoughtForMoney(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
+void Shop_Module::OnBoughtForMoney(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& reply,
                                    const std::vector<Ref<BagLedger::Change>>& changes) {
-  BackPack_Module::GetModule().EndExpecting(changes, bool(answer));
-  OnBought(request, answer);
+  BackPack_Module::GetModule().EndExpecting(changes, bool(reply));
+  OnBought(request, reply);
 }
 
 void Shop_Module::BuyForAd(const TSaleItemInfo& saleInfo) {
@@ -150,11 +154,11 @@ void Shop_Module::BuyForAd(const TSaleItemInfo& saleInfo) {
                                 MakeBuyRequest(saleInfo.iSaleId), this, &Shop_Module::OnBought);
 }
 
-// A reply goes to the oldest request with its message id. So this one may be meant for the merchant's request. Then the
-// reply to this shop's purchase is still to come, and CommonShop_Module gets it.
-void Shop_Module::OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleItem>& answer) {
-  if (answer && answer->iSaleType == EN_SALE_TYPE_HHZ) return CommonShop_Module::GetModule().OnLateReply(answer);
-  if (answer) return ShowPurchase(answer);
+// A reply goes to the oldest request with its message id. So this reply may be meant for a request of
+// CommonShop_Module, which then gets the later reply to this shop's purchase.
+void Shop_Module::OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleItem>& reply) {
+  if (reply && reply->iSaleType == EN_SALE_TYPE_HHZ) return CommonShop_Module::GetModule().OnLateReply(reply);
+  if (reply) return ShowPurchase(reply);
   // The purchase failed. So the tickets that were to be shown with it aren't shown, unless their window is open
   // already.
   if (!App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ShopSuccess)) GetModuleData().BuySuccessItems.clear();
@@ -162,23 +166,23 @@ void Shop_Module::OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleIt
 
 // Plays the sound of a purchase, and gives the player the heroes among the items.
 static void ReceiveItems(const Records<TItemInfo>& items) {
-  constexpr int bought = 10003;
-  CSoundMgr::Instance().MPlaySound(bought);
+  constexpr int purchaseSound = 10003;
+  CSoundMgr::Instance().MPlaySound(purchaseSound);
   for (const auto& item : items) {
     if (item && item->iItemType == E_SERVER_ITEM_TYPE_ROLE) RoleEditing_Module::GetModule().AddRoleInfo(item->iItemId);
   }
 }
 
-void Shop_Module::ShowPurchase(const Ref<TMsgResBuySaleItem>& answer) {
-  ReceiveItems(answer->vecItemInfo);
-  std::ranges::copy_if(answer->vecItemInfo, std::back_inserter(GetModuleData().BuySuccessItems),
+void Shop_Module::ShowPurchase(const Ref<TMsgResBuySaleItem>& reply) {
+  ReceiveItems(reply->vecItemInfo);
+  std::ranges::copy_if(reply->vecItemInfo, std::back_inserter(GetModuleData().BuySuccessItems),
                        &Ref<TItemInfo>::operator bool);
   for (const auto& [saleType, list] : GetModuleData().AllSaleItemList) {
     for (const auto& entry : list) {
-      if (entry->iSaleId == answer->iSaleId) entry->iBuyNum = answer->iBuyNum;  // how often he has bought it by now
+      if (entry->iSaleId == reply->iSaleId) entry->iBuyNum = reply->iBuyNum;  // how often he has bought it by now
     }
   }
-  CUIFrame::SendNotification(N::Mode_Shopping::BuySuccess, answer);
+  CUIFrame::SendNotification(N::Mode_Shopping::BuySuccess, reply);
   App_Panel::Instance().ShowWindow(PanelType::WindowID_ShopSuccess);
 }
 
@@ -188,65 +192,69 @@ void CommonShop_Module::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID_BUY_SALE_ITEM, this, &CommonShop_Module::OnLateReply);
 }
 
-bool CommonShop_Module::IsPurchasePending(int sale) {
-  const auto forMoney = MakeBuyRequest(sale), forAd = MakeBuyRequest(sale, true);
+bool CommonShop_Module::IsPurchasePending(int saleId) {
+  constexpr bool isForAd = true;
+  const auto forMoney = MakeBuyRequest(saleId), forAd = MakeBuyRequest(saleId, isForAd);
   return ProtoController::IsPending(E_MSG_ID_BUY_SALE_ITEM, *forMoney) ||
          Earnings_Module::GetModule().CountPending(E_MSG_ID_BUY_SALE_ITEM, *forAd) > 0;
 }
 
-void CommonShop_Module::SendReqBuySaleItem(int iSaleId, bool isFree) {
-  if (IsPurchasePending(iSaleId)) return;
-  const auto request = MakeBuyRequest(iSaleId, isFree);
-  const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(iSaleId);
-  const PropData item = PropFromSale(iSaleId, row ? row->iItemId : 0);
+void CommonShop_Module::SendReqBuySaleItem(int saleId, bool isFree) {
+  if (IsPurchasePending(saleId)) return;
+  const auto request = MakeBuyRequest(saleId, isFree);
+  const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(saleId);
+  const PropData item = PropFromSale(saleId, row ? row->iItemId : 0);
   if (isFree)
     Earnings_Module::RequestItems({item}, E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBought);
   else
     ProtoController::SendRequest(E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBoughtForMoney,
                                  BackPack_Module::GetModule().ExpectItems({item}));
-  GetModuleData().pendingPurchases[iSaleId] = isFree;
-  NPCTask_Module::RemoveFromStore(iSaleId);  // if the server refuses, the next list brings it back
+  GetModuleData().pendingPurchases[saleId] = isFree;
+  NPCTask_Module::RemoveFromStore(saleId);  // if the server refuses, the next list puts the item back
 }
 
-void CommonShop_Module::OnBoughtForMoney(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
+void CommonShop_Module::OnBoughtForMoney(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& reply,
                                          const std::vector<Ref<BagLedger::Change>>& changes) {
-  BackPack_Module::GetModule().EndExpecting(changes, bool(answer));
-  OnBought(request, answer);
+  BackPack_Module::GetModule().EndExpecting(changes, bool(reply));
+  OnBought(request, reply);
 }
 
 // If the request has ended without this reply, the item is on its shelf again. So ShowPurchase() refreshes the shelves.
-void CommonShop_Module::OnLateReply(const Ref<TMsgResBuySaleItem>& answer) {
-  if (answer->iRet != 0) return;
-  if (GetModuleData().pendingPurchases.contains(answer->iSaleId))
-    ShowPurchase(*answer);
-  else if (answer->iSaleType != EN_SALE_TYPE_HHZ)
-    Shop_Module::GetModule().ShowPurchase(answer);
+void CommonShop_Module::OnLateReply(const Ref<TMsgResBuySaleItem>& reply) {
+  if (reply->iRet != 0) return;
+  if (GetModuleData().pendingPurchases.contains(reply->iSaleId))
+    ShowPurchase(*reply);
+  else if (reply->iSaleType != EN_SALE_TYPE_HHZ)
+    Shop_Module::GetModule().ShowPurchase(reply);
 }
 
 void CommonShop_Module::Refresh() {
   ProtoController::SendRequest(E_MSG_ID_HHZ_STORE, Make<TMsgReqHHZStore>(), this, &CommonShop_Module::OnStore);
 }
-void CommonShop_Module::OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStore>& answer) {
-  if (answer && !ProtoController::IsPending(E_MSG_ID_HHZ_STORE_REFRESH)) NPCTask_Module::GetModule().SetStore(*answer);
+void CommonShop_Module::OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStore>& reply) {
+  if (reply && !ProtoController::IsPending(E_MSG_ID_HHZ_STORE_REFRESH)) NPCTask_Module::GetModule().SetStore(*reply);
 }
 
-// A reply goes to the oldest request with its message id. So this one may be about an earlier purchase, here or in the
-// shop. Then the reply to this request is still to come, and the purchase stays in `pendingPurchases`.
-void CommonShop_Module::OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer) {
-  if (!answer || answer->iSaleId != request.iSaleId)
-    GetModuleData().pendingPurchases[request.iSaleId] = request.bAdFree;
-  if (!answer) return;
-  const int kind = answer->iSaleType;
-  if (kind == EN_SALE_TYPE_HHZ || kind == 0) return ShowPurchase(*answer);  // 0: some servers leave the type out
-  Shop_Module::GetModule().ShowPurchase(answer);
+// A reply goes to the oldest request with its message id. So this reply may be about an earlier purchase, from the
+// merchant or in the shop. Then the reply to this request is still to come, and the purchase stays in
+// `pendingPurchases`.
+void CommonShop_Module::OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& reply) {
+  const bool isForThisRequest = reply && reply->iSaleId == request.iSaleId;
+  if (!isForThisRequest) GetModuleData().pendingPurchases[request.iSaleId] = request.bAdFree;
+  if (!reply) return;
+  constexpr int unknownType = 0;  // some servers leave the type out
+  const bool isFromMerchant = reply->iSaleType == EN_SALE_TYPE_HHZ || reply->iSaleType == unknownType;
+  if (isFromMerchant) return ShowPurchase(*reply);
+  Shop_Module::GetModule().ShowPurchase(reply);
   Refresh();  // if the server has refused this purchase, the item has to come back to its shelf
 }
 
-void CommonShop_Module::ShowPurchase(const TMsgResBuySaleItem& answer) {
-  const auto sale = GetModuleData().pendingPurchases.extract(answer.iSaleId);
-  ReceiveItems(answer.vecItemInfo);
-  Rewards items = RewardsOf(answer.vecItemInfo);
-  if (sale && sale.mapped()) items.push_back(adTickets);
+void CommonShop_Module::ShowPurchase(const TMsgResBuySaleItem& reply) {
+  const auto purchase = GetModuleData().pendingPurchases.extract(reply.iSaleId);
+  const bool wasForAd = purchase && purchase.mapped();
+  ReceiveItems(reply.vecItemInfo);
+  Rewards items = RewardsOf(reply.vecItemInfo);
+  if (wasForAd) items.push_back(adTickets);
   CommonReward_Module::ShowWindow(std::move(items));
   Refresh();
 }
@@ -254,21 +262,21 @@ void CommonShop_Module::ShowPurchase(const TMsgResBuySaleItem& answer) {
 // --- ads
 
 int Shop_Module::WatchAdGetTicketNum() {
-  constexpr int perAd = 2008;  // a row of the global table
-  return CDTMgr::Instance().DT_Global.Number(perAd).value_or(0);
+  constexpr int ticketsPerAdRow = 2008;
+  return CDTMgr::Instance().DT_Global.Number(ticketsPerAdRow).value_or(0);
 }
 
-// Several requests may be pending. Each has a callback of its own for whether the player sees the tickets.
+// Several requests may be pending, so the callback itself has to know whether to open the window.
 void Shop_Module::SendBuyAdTicketByWatchAdReq(bool isPopCommonReward) {
-  const auto then = isPopCommonReward ? &Shop_Module::OnTickets<true> : &Shop_Module::OnTickets<false>;
+  const auto onReply = isPopCommonReward ? &Shop_Module::OnTickets<true> : &Shop_Module::OnTickets<false>;
   Earnings_Module::RequestItems({{.Numebr = WatchAdGetTicketNum(), .IiD = adTickets.ItemId}}, E_MSG_ID_WATCH_AD,
-                                Make<TMsgReqWatchAD>(), this, then, OnRefusal::PassReply);
+                                Make<TMsgReqWatchAD>(), this, onReply, OnRefusal::PassReply);
 }
 
-template <bool show>
-void Shop_Module::OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& answer) {
-  if (!answer || answer->iRet != E_SVR_RET_SUCCESS) return;  // the ad is over: no text for the player
-  if constexpr (show) {
+template <bool isPopCommonReward>
+void Shop_Module::OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& reply) {
+  if (!reply || reply->iRet != E_SVR_RET_SUCCESS) return;  // the player sees no error: he can't do anything about it
+  if constexpr (isPopCommonReward) {
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(adTickets.ItemId);
     if (!row) return Diagnostic::Error("[广告商店]没有得到正确的道具配置 item id: {0}", adTickets.ItemId);
     CommonReward_Module::ShowWindow({{row->iItemType, adTickets.ItemId, WatchAdGetTicketNum()}});
@@ -278,21 +286,22 @@ void Shop_Module::OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& an
 
 void Shop_Module::OnOpenAdShop() {
   ModuleData& data = GetModuleData();
-  // The old goods are out of date, and the window has requested new ones. 0 marks those as seen, too.
+  // If the goods are out of date, the window has requested new ones, and the player will see them at once. The time 0
+  // lets IsAdShopSeen() count them as seen.
   if (data.nextAdGoodsTime <= Time::RealNow()) data.nextAdGoodsTime = 0;
   data.isAdShopSeen = true;
   RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
 }
 
-void Shop_Module::PlaySdkAd(const AdCallbacks& calls) {
-  const auto tell = [=](AdPlayState state) {
-    const auto& action = state == AdPlayState::Suc ? calls.onPlayFinish : calls.onPlayFail;
-    if (action) action();
+void Shop_Module::PlaySdkAd(const AdCallbacks& callbacks) {
+  const auto onAdEnd = [=](AdPlayState result) {
+    const auto& callback = result == AdPlayState::Suc ? callbacks.onPlayFinish : callbacks.onPlayFail;
+    if (callback) callback();
   };
-  RIZeRezeded::ShowAd(tell, QVAdTypeEnum::Reward, AdSituationEnum::Shop, calls.showsTickets);
+  RIZeRezeded::ShowAd(onAdEnd, QVAdTypeEnum::Reward, AdSituationEnum::Shop, callbacks.showsTickets);
 }
 
-// False again as soon as new goods are due, even if their list hasn't come yet.
+// Becomes false again as soon as new goods are due, even if their list hasn't come yet.
 bool Shop_Module::IsAdShopSeen() {
   const ModuleData& data = GetModuleData();
   return data.isAdShopSeen && (data.nextAdGoodsTime == 0 || data.nextAdGoodsTime > Time::RealNow());

@@ -15,7 +15,7 @@ void Shop_Panel::OnInitialize() {
 
 void Shop_Panel::OnOpen() {
   BuyConfirmPanel->SetSaleId(0);
-  Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
+  Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_ALL);
   LoadingPanel->Show();
 }
 
@@ -27,10 +27,10 @@ void Shop_Panel::OnFill() {
   BuyConfirmPanel->OnFill();
 }
 
-void Shop_Panel::OnControlNotify(const Notification& news) {
-  if (news.Name == N::Mode_Shopping::UpdateAll) LoadingPanel->Hide();
-  if (news.Name != N::Mode_Shopping::BuyConfirm) return;
-  if (const auto* const entry = news.Body.Entity<TSaleItemInfo>()) BuyConfirmPanel->SetSaleId(entry->iSaleId);
+void Shop_Panel::OnControlNotify(const Notification& notification) {
+  if (notification.Name == N::Mode_Shopping::UpdateAll) LoadingPanel->Hide();
+  if (notification.Name != N::Mode_Shopping::BuyConfirm) return;
+  if (const auto* const sale = notification.Body.Entity<TSaleItemInfo>()) BuyConfirmPanel->SetSaleId(sale->iSaleId);
 }
 
 // --- the bought items
@@ -41,10 +41,12 @@ void ShopSuccess_Panel::OnInitialize() {
 }
 
 void ShopSuccess_Panel::OnFill() {
-  Records<TItemInfo> known;
-  std::ranges::copy_if(Shop().GetModuleData().BuySuccessItems, std::back_inserter(known),
-                       [](const auto& item) { return bool(CDTMgr::Instance().DT_Item.GetItemByID(item->iItemId)); });
-  copyItem.Fill(known, &TItemInfo::iItemId, &BoughtItem::Show);
+  const auto isKnown = [](const Ref<TItemInfo>& item) {
+    return bool(CDTMgr::Instance().DT_Item.GetItemByID(item->iItemId));
+  };
+  Records<TItemInfo> knownItems;
+  std::ranges::copy_if(Shop().GetModuleData().BuySuccessItems, std::back_inserter(knownItems), isKnown);
+  copyItem.Fill(knownItems, &TItemInfo::iItemId, &BoughtItem::Show);
 }
 
 void BoughtItem::Show(const TItemInfo& item) {

@@ -9,10 +9,11 @@ class Shop_Panel : public CPanelBase {
   void OnInitialize() override;
   void OnOpen() override;
   void OnFill() override;
-  void OnControlNotify(const Notification& news) override;
+  void OnControlNotify(const Notification& notification) override;
 
   Child<CButtonVok> BtnClose{this, "BtnClose", "返回"};
-  Child<Text> TextGold{this, "TextGold"}, TextLumoDou{this, "TextLumoDou"};  // tickets for ads; beans
+  Child<Text> TextGold{this, "TextGold"};        // not gold, but the balance of ad tickets
+  Child<Text> TextLumoDou{this, "TextLumoDou"};  // the balance of beans
   Child<ShopLimitedItemsCtrl> LimitedItemCtrl{this, "LimitedItemCtrl"};
   Child<BuyConfirm> BuyConfirmPanel{this, "BuyConfirmPanel"};
   Child<LoadingCover> LoadingPanel{this, "LoadingPanel"};
