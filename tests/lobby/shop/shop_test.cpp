@@ -25,10 +25,20 @@ namespace {
 
 constexpr int coins = 2, beans = 10, adTicket = 12, bread = 30101, wheat = 30201;
 constexpr int lingling = 1004;  // a hero
-// Rows of DT_SaleItem: goods of the merchant, of the shop, and of the ad shop.
+// Rows of DT_SaleItem: goods of the merchant, of the shop, and of the ad shop. Two loaves of bread cost 20 beans.
 constexpr int wheatOffer = 101, axeOffer = 102, gunOffer = 9003;
 constexpr int breadOffer = 301;
 constexpr int soupOffer = 501, pickaxeOffer = 502, linglingOffer = 503;
+
+// --- texts on the screen
+constexpr const char *buyButton = "购买", *okButton = "确定", *backButton = "返回";
+constexpr const char *breadName = "面包", *wheatName = "小麦", *soupName = "南瓜汤", *pickaxeName = "镐子",
+                     *linglingName = "灵灵", *ticketsName = "礼券";
+// In the ad shop: the page with the goods that are paid with an ad, and the button of each.
+constexpr const char *freeTab = "免费", *claimButton = "领取";
+
+constexpr bool afterAd = true;                      // the player has watched an ad in place of paying
+constexpr const char* adWasShown = "ads ShowAd 1";  // in the ServiceLog
 
 class ShopTest : public LobbyTest {
  protected:
@@ -40,9 +50,9 @@ class ShopTest : public LobbyTest {
     App_Panel::Instance().ShowWindow(window);
     RunSeconds(0.5);
   }
-  void Buy(const char* thing, int left) {
-    hand.Press(Format("剩余购买次数:{0}", left), thing);
-    hand.Press("购买");
+  void Buy(const char* name, int purchasesLeft) {
+    hand.Press(Format("剩余购买次数:{0}", purchasesLeft), name);  // "Purchases left:2"
+    hand.Press(buyButton);
     RunSeconds(0.5);
   }
   LobbyAccount& account = server.Account(77);
@@ -53,35 +63,36 @@ class ShopTest : public LobbyTest {
 
 TEST_F(ShopTest, SellsGoodsOfTheDayUntilNoneIsLeft) {
   Open(PanelType::WindowID_Shop);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"面包", "剩余购买次数:2"}));
-  Buy("面包", 2);  // the player has no beans
-  EXPECT_THAT(hand.ReadScreen(), Contains("卢莫豆不足"));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({breadName, "剩余购买次数:2"}));
+  Buy(breadName, 2);                                       // the player has no beans
+  EXPECT_THAT(hand.ReadScreen(), Contains("卢莫豆不足"));  // "Not enough beans"
   EXPECT_EQ(account.OwnedCount(bread), 0);
   server.ChangeItems(account, {{beans, 100}});
   for (int left = 2; left > 0; --left) {
-    Buy("面包", left);
-    EXPECT_THAT(hand.ReadScreen(), Contains("面包"));
-    hand.Press("确定");  // closes the window with the bought items
+    Buy(breadName, left);
+    EXPECT_THAT(hand.ReadScreen(), Contains(breadName));
+    hand.Press(okButton);  // closes the window with the bought items
     RunSeconds(0.5);
   }
-  EXPECT_EQ(account.OwnedCount(bread), 4);
+  EXPECT_EQ(account.OwnedCount(bread), 2 * 2);
   EXPECT_EQ(Player_Module::GetModule().GetModuleData().LumoBean, 60u);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"60", "售罄"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"60", "售罄"}));  // the beans, and "sold out"
 }
 
 TEST_F(ShopTest, ThePlayerPaysNothingWhenHisBagIsFull) {
   constexpr int axe = 30301, stew = 30103, boxes = 54;
   server.ChangeItems(account, {{axe, boxes}, {beans, 20}});  // each axe takes a box of the bag
   Open(PanelType::WindowID_Shop);
-  Buy("面包", 2);
-  EXPECT_THAT(hand.ReadScreen(), Contains("背包已满"));
+  Buy(breadName, 2);
+  EXPECT_THAT(hand.ReadScreen(), Contains("背包已满"));  // "Your bag is full"
   EXPECT_EQ(account.OwnedCount(beans), 20);
-  shop.SendBuySaleItemReq(*shop.Find(soupOffer));  // for an ad: it comes although the bag is full, since the ad is over
+  // The soup is paid with an ad. The player gets it although his bag is full, since he has watched the ad already.
+  shop.SendBuySaleItemReq(*shop.Find(soupOffer));
   RunSeconds(0.5);
   EXPECT_EQ(account.OwnedCount(stew), 2);
-  hand.Press("确定");
+  hand.Press(okButton);
   server.ChangeItems(account, {{axe, -2}});
-  Buy("面包", 2);
+  Buy(breadName, 2);
   EXPECT_EQ(account.OwnedCount(bread), 2);
   EXPECT_EQ(account.OwnedCount(beans), 0);
 }
@@ -90,11 +101,13 @@ TEST_F(ShopTest, ThePlayerPaysNothingWhenHisBagIsFull) {
 TEST_F(ShopTest, SeedsEggsAndFodderGoIntoTheWarehouse) {
   server.ChangeItems(account, {{beans, 100}});
   Open(PanelType::WindowID_Shop);
-  for (const auto& [thing, left, item] : {std::tuple("小麦种子", 5, 1001), {"鸡蛋", 2, 60001}, {"饲料麦", 5, 21002}}) {
-    Buy(thing, left);
-    hand.Press("确定");
+  constexpr int wheatSeed = 1001, egg = 60001, hay = 21002;
+  for (const auto& [name, purchasesLeft, item] :
+       {std::tuple("小麦种子", 5, wheatSeed), {"鸡蛋", 2, egg}, {"饲料麦", 5, hay}}) {
+    Buy(name, purchasesLeft);
+    hand.Press(okButton);
     RunSeconds(0.5);
-    EXPECT_GT(account.OwnedCount(item, NotifyType_Store), 0) << thing;
+    EXPECT_GT(account.OwnedCount(item, NotifyType_Store), 0) << name;
   }
 }
 
@@ -116,112 +129,111 @@ TEST_F(ShopTest, TakesTheColumnsOfTheTemplateForLargerGoods) {
 }
 
 TEST_F(ShopTest, ShowsAllItemsOfALargePurchaseOnTheScreen) {
-  Records<TItemInfo> all(12);
-  for (auto& one : all) {
-    one = Make<TItemInfo>();
-    one->iItemId = bread;
+  Records<TItemInfo> items(12);
+  for (auto& item : items) {
+    item = Make<TItemInfo>();
+    item->iItemId = bread;
   }
-  shop.GetModuleData().BuySuccessItems = NPCTask_Module::GetModule().GetModuleData().AwardItemList = all;
+  shop.GetModuleData().BuySuccessItems = NPCTask_Module::GetModule().GetModuleData().AwardItemList = items;
   for (const PanelType id : {PanelType::WindowID_ShopSuccess, PanelType::WindowID_NpcAwardPanel}) {
     Open(id);
     const Node& window = *CUIFrame::Instance().GetControl(GamePanelList::Row(id).ClassName)->ViewObj;
     auto names = window.GetAllBelow<Text>();
-    std::erase_if(names, [](const Text* text) { return text->text != "面包"; });
-    EXPECT_EQ(names.size(), all.size());
+    std::erase_if(names, [](const Text* text) { return text->text != breadName; });
+    EXPECT_EQ(names.size(), items.size());
     ExpectAllFit(window, names);
   }
 }
 
 TEST_F(ShopTest, RequestsNewGoodsOnceWhenTheCountdownEnds) {
-  int asked = 0;
+  int requests = 0;
   server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [&](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
     const auto reply = Make<TMsgResQuerySaleItemList>();
     reply->vSaleItemList = std::vector<Ref<TSaleItemList>>();
-    reply->iChangeDaySec = ++asked < 4 ? 3 : 1000;
+    reply->iChangeDaySec = ++requests < 4 ? 3 : 1000;
     client.SendReply(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
   });
-  for (int time = 0; time < 3; ++time) {
+  for (int visit = 0; visit < 3; ++visit) {
     Open(PanelType::WindowID_Shop);
     App_Panel::Instance().CloseWindow(PanelType::WindowID_Shop);
   }
-  RunSeconds(5);
-  EXPECT_EQ(asked, 3);  // while the window is closed, no countdown runs
+  RunSeconds(5);           // longer than the 3 s
+  EXPECT_EQ(requests, 3);  // one for each visit: while the window is closed, no countdown runs
   Open(PanelType::WindowID_Shop);
   RunSeconds(5);
-  EXPECT_EQ(asked, 4);
+  EXPECT_EQ(requests, 4);
 }
 
 TEST_F(ShopTest, RequestsNewGoodsOnceMoreAfterARefusal) {
-  int asked = 0;
+  int requests = 0;  // without the refused one
   server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [&](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
     const auto reply = Make<TMsgResQuerySaleItemList>();
     reply->vSaleItemList = std::vector<Ref<TSaleItemList>>();
-    reply->iChangeDaySec = ++asked < 2 ? 3 : 1000;
+    reply->iChangeDaySec = ++requests < 2 ? 3 : 1000;
     client.SendReply(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
   });
   Open(PanelType::WindowID_Shop);
   server.RefuseNext(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_FAILED);
-  RunSeconds(5);
-  EXPECT_EQ(asked, 2);
-  RunSeconds(32);
-  EXPECT_EQ(asked, 2);
+  RunSeconds(5);  // the countdown of 3 s ends, and the server refuses. That refreshes the shop at once
+  EXPECT_EQ(requests, 2);
+  RunSeconds(32);  // the retry, 30 s after a refusal, isn't needed any more
+  EXPECT_EQ(requests, 2);
 }
 
 TEST_F(ShopTest, HidesItsCoverWhenTheServerDoesNotReply) {
   server.ignoresRequests = true;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Shop);
   RunSeconds(9);
-  EXPECT_ANY_THROW(hand.Press("返回"));
-  RunSeconds(2);
-  hand.Press("返回");
+  EXPECT_ANY_THROW(hand.Press(backButton));  // the cover is in front of the button
+  RunSeconds(2);                             // the cover hides after 10 s
+  hand.Press(backButton);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Shop));
 }
 
 TEST_F(ShopTest, ShowsWhatTheMerchantAndEachAdHaveBrought) {
   CommonShop_Module& merchant = CommonShop_Module::GetModule();
   ServiceLog::Take();
-  merchant.SendReqBuySaleItem(wheatOffer, true);  // after an ad
-  shop.SendBuyAdTicketByWatchAdReq(true);
-  shop.SendBuyAdTicketByWatchAdReq(false);
+  merchant.SendReqBuySaleItem(wheatOffer, afterAd);
+  for (const bool opensWindow : {true, false}) shop.SendBuyAdTicketByWatchAdReq(opensWindow);
   RunSeconds(3);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"礼券", "2"}));
-  hand.Press("返回");
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({ticketsName, "2"}));
+  hand.Press(backButton);
   EXPECT_EQ(Player_Module::GetModule().GetModuleData().AdTicket, 4u);
-  merchant.SendReqBuySaleItem(wheatOffer, false);  // is sold already
+
+  merchant.SendReqBuySaleItem(wheatOffer);  // he has sold it already
   NPCTask_Module::SendReqHHZStoreRefresh(false);
   RunSeconds(0.5);
-  EXPECT_EQ(std::exchange(server.clientErrors, {}).size(), 1u);
-  merchant.SendReqBuySaleItem(wheatOffer, false);  // without coins
+  EXPECT_EQ(std::exchange(server.clientErrors, {}).size(), 1u);  // about the wheat that wasn't for sale
+
+  merchant.SendReqBuySaleItem(wheatOffer);  // the player has no coins
   server.ChangeItems(account, {{coins, 10}});
-  merchant.SendReqBuySaleItem(gunOffer, false);
-  merchant.SendReqBuySaleItem(wheatOffer, false);
+  merchant.SendReqBuySaleItem(gunOffer);
+  merchant.SendReqBuySaleItem(wheatOffer);
   RunSeconds(0.5);
-  EXPECT_EQ(account.OwnedCount(wheat, NotifyType_Store), 10);
+  EXPECT_EQ(account.OwnedCount(wheat, NotifyType_Store), 2 * 5);  // for the ad, and for ten coins
   EXPECT_TRUE(shop.GetModuleData().BuySuccessItems.empty());
 }
 
 TEST_F(ShopTest, ASoldItemLeavesTheMerchantsShelf) {
-  constexpr int sale = wheatOffer;
   const auto shelves = [] { return TownContext::Get().store.value().saleIDs; };
   NPCTask_Module::GetModule().SendReqHHZStore();
   RunSeconds(0.5);
-  EXPECT_THAT(shelves(), Contains(sale));
+  EXPECT_THAT(shelves(), Contains(wheatOffer));
   server.IgnoreNext(E_MSG_ID_HHZ_STORE);  // the next list doesn't come at once
-  CommonShop_Module::GetModule().SendReqBuySaleItem(sale, true);
+  CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer, afterAd);
   RunSeconds(0.5);
-  EXPECT_THAT(shelves(), Not(Contains(sale)));
+  EXPECT_THAT(shelves(), Not(Contains(wheatOffer)));
 }
 
 // A slow server may send a list from before the purchase.
 TEST_F(ShopTest, AnOlderListDoesNotBringASoldItemBackToTheShelf) {
-  constexpr int sale = wheatOffer;
-  const auto& store = [] { return TownContext::Get().store; };
-  ASSERT_THAT(store().value().saleIDs, Contains(sale));
+  const auto store = [] { return TownContext::Get().store; };  // empty: no list has come
+  ASSERT_THAT(store().value().saleIDs, Contains(wheatOffer));
   server.IgnoreNext(E_MSG_ID_BUY_SALE_ITEM);  // the next request gets no reply
-  CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
+  CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer);
   NPCTask_Module::GetModule().SendReqHHZStore();
   RunSeconds(0.5);
-  EXPECT_THAT(store().value().saleIDs, Not(Contains(sale)));
+  EXPECT_THAT(store().value().saleIDs, Not(Contains(wheatOffer)));
   server.IgnoreNext(E_MSG_ID_HHZ_STORE_REFRESH);
   NPCTask_Module::SendReqHHZStoreRefresh(true);
   NPCTask_Module::GetModule().SendReqHHZStore();
@@ -231,39 +243,38 @@ TEST_F(ShopTest, AnOlderListDoesNotBringASoldItemBackToTheShelf) {
 
 // The server doesn't reply, or its refusal can't be read.
 TEST_F(ShopTest, AnItemComesBackToTheShelfWhenItsPurchaseFails) {
-  constexpr int sale = wheatOffer;
   const auto shelves = [] { return TownContext::Get().store.value().saleIDs; };
-  for (void (LobbyServer::*const spoil)(E_MSG_ID) : {&LobbyServer::IgnoreNext, &LobbyServer::DamageNextReply}) {
-    (server.*spoil)(E_MSG_ID_BUY_SALE_ITEM);
-    CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);  // he has no coins
-    EXPECT_THAT(shelves(), Not(Contains(sale)));
-    RunSeconds(20);
-    EXPECT_THAT(shelves(), Contains(sale));
+  for (const auto causeFault : {&LobbyServer::IgnoreNext, &LobbyServer::DamageNextReply}) {
+    (server.*causeFault)(E_MSG_ID_BUY_SALE_ITEM);
+    CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer);  // he has no coins
+    EXPECT_THAT(shelves(), Not(Contains(wheatOffer)));
+    RunSeconds(20);  // after 15 s, the client requests the shelves again
+    EXPECT_THAT(shelves(), Contains(wheatOffer));
   }
 }
 
 TEST_F(ShopTest, APurchaseWithALateReplyIsShownAndLeavesTheShelf) {
-  constexpr int sale = wheatOffer;
   const auto shelves = [] { return TownContext::Get().store.value().saleIDs; };
-  CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);  // he has no coins
+  CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer);  // he has no coins
   RunSeconds(0.5);
   server.ChangeItems(account, {{coins, 100}});
   server.quirks.maxReplySeconds = 60;
-  CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
+  CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer);
   RunFrame();
-  server.quirks.maxReplySeconds = 0;
+  server.quirks.maxReplySeconds = 0;  // for the later requests
   RunSeconds(20);
-  EXPECT_THAT(shelves(), Contains(sale));  // without a reply, it may not have been sold
-  RunSeconds(45);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小麦", "5"}));
-  EXPECT_THAT(shelves(), Not(Contains(sale)));
-  hand.Press("返回");
-  TMsgResBuySaleItem again;
-  again.iSaleType = EN_SALE_TYPE_HHZ;
-  again.iSaleId = sale;
-  server.Write(LobbyServer::EncodeMessage(E_MSG_ID_BUY_SALE_ITEM, again));
-  RunSeconds(0.5);
+  EXPECT_THAT(shelves(), Contains(wheatOffer));  // without a reply, it may not have been sold
+  RunSeconds(45);                                // until the reply has come
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({wheatName, "5"}));
+  EXPECT_THAT(shelves(), Not(Contains(wheatOffer)));
+  hand.Press(backButton);
+
   // The same reply once more shows nothing.
+  TMsgResBuySaleItem sameReply;
+  sameReply.iSaleType = EN_SALE_TYPE_HHZ;
+  sameReply.iSaleId = wheatOffer;
+  server.Write(LobbyServer::EncodeMessage(E_MSG_ID_BUY_SALE_ITEM, sameReply));
+  RunSeconds(0.5);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonReward_Panel));
 }
 
@@ -278,27 +289,28 @@ TEST_F(ShopTest, ShowsTheMerchantsItemWhenALateReplyComesFirst) {
       client.SendReply(E_MSG_ID_BUY_SALE_ITEM, reply);
     }
   });
-  CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer, false);
+  CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer);
   RunSeconds(0.5);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"面包", "小麦"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({breadName, wheatName}));
 }
 
 // Each reply goes to the request after its own.
 TEST_F(ShopTest, ShowsBothPurchasesOfTheSameItemWhenTheRepliesComeLate) {
-  server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient&, const TMsgReqBuySaleItem&) {});
+  server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient&, const TMsgReqBuySaleItem&) {});  // sends no reply
+  // After 16 s, the first two purchases are overdue, and the wheat is for sale again.
   for (const auto& [sale, seconds] : {std::pair(wheatOffer, 1), {axeOffer, 16}, {wheatOffer, 1}}) {
-    CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
+    CommonShop_Module::GetModule().SendReqBuySaleItem(sale);
     RunSeconds(seconds);
   }
   for (const int sale : {wheatOffer, axeOffer, wheatOffer}) {
-    TMsgResBuySaleItem sold;
-    sold.iSaleType = EN_SALE_TYPE_HHZ;
-    sold.iSaleId = sale;
-    sold.vecItemInfo.push_back(Make<TItemInfo>());
-    sold.vecItemInfo[0]->iItemId = wheat;
-    server.Write(LobbyServer::EncodeMessage(E_MSG_ID_BUY_SALE_ITEM, sold));
+    TMsgResBuySaleItem reply;
+    reply.iSaleType = EN_SALE_TYPE_HHZ;
+    reply.iSaleId = sale;
+    reply.vecItemInfo.push_back(Make<TItemInfo>());
+    reply.vecItemInfo[0]->iItemId = wheat;
+    server.Write(LobbyServer::EncodeMessage(E_MSG_ID_BUY_SALE_ITEM, reply));
     RunSeconds(0.5);
-    EXPECT_THAT(hand.ReadScreen(), Contains("小麦"));
+    EXPECT_THAT(hand.ReadScreen(), Contains(wheatName));
     App_Panel::Instance().CloseWindow(PanelType::WindowID_CommonReward_Panel);
   }
 }
@@ -306,13 +318,19 @@ TEST_F(ShopTest, ShowsBothPurchasesOfTheSameItemWhenTheRepliesComeLate) {
 // The shop and the merchant send the same kind of request, so each reply may go to the wrong one. The player gets both
 // items once, whether the replies name their kind of sale or not.
 TEST_F(ShopTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
-  std::map<int, Weak<LobbyClient>> asked;
+  std::map<int, Weak<LobbyClient>> requests;  // the client that sent the last one, by the sale's id
   server.On(E_MSG_ID_BUY_SALE_ITEM,
-            [&](LobbyClient& client, const TMsgReqBuySaleItem& request) { asked[request.iSaleId] = &client; });
+            [&](LobbyClient& client, const TMsgReqBuySaleItem& request) { requests[request.iSaleId] = &client; });
   server.ChangeItems(account, {{adTicket, 80}, {coins, 100}});
   shop.Refresh();
   RunSeconds(0.5);
-  const auto answer = [&](int sale, bool namesType) {
+  const auto buy = [&](int sale) {
+    if (sale == linglingOffer)
+      shop.SendBuySaleItemReq(*shop.Find(linglingOffer));
+    else
+      CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer);
+  };
+  const auto sendReply = [&](int sale, bool namesType) {
     const bool isHero = sale == linglingOffer;
     TMsgResBuySaleItem reply;
     reply.iSaleId = sale;
@@ -320,26 +338,23 @@ TEST_F(ShopTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
     reply.vecItemInfo.push_back(Make<TItemInfo>());
     reply.vecItemInfo[0]->iItemId = isHero ? lingling : wheat;
     reply.vecItemInfo[0]->iItemType = isHero ? E_SERVER_ITEM_TYPE_ROLE : E_SERVER_ITEM_TYPE_BASE_ITEM;
-    asked.at(sale)->SendReply(E_MSG_ID_BUY_SALE_ITEM, reply);
+    requests.at(sale)->SendReply(E_MSG_ID_BUY_SALE_ITEM, reply);
     RunSeconds(0.5);
   };
+  constexpr std::array<int, 2> orders[] = {{wheatOffer, linglingOffer}, {linglingOffer, wheatOffer}};
   for (const bool namesType : {true, false}) {
-    for (const int first : {wheatOffer, linglingOffer}) {
-      for (const int firstToAnswer : {wheatOffer, linglingOffer}) {
-        for (const double late : {0.0, 20.0}) {
+    for (const auto& requestOrder : orders) {
+      for (const auto& replyOrder : orders) {
+        for (const double pause : {0.0, 20.0}) {  // s. After 20 s, the first purchase is overdue
           RoleEditing_Module::GetModule().GetModuleData() = {};
-          for (const int sale : {first, wheatOffer + linglingOffer - first}) {
-            if (sale == linglingOffer)
-              shop.SendBuySaleItemReq(*shop.Find(linglingOffer));
-            else
-              CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer, false);
-            RunSeconds(sale == first ? late : 0.5);
-          }
-          answer(firstToAnswer, namesType);
-          answer(wheatOffer + linglingOffer - firstToAnswer, namesType);
+          buy(requestOrder[0]);
+          RunSeconds(pause);
+          buy(requestOrder[1]);
+          RunSeconds(0.5);
+          for (const int sale : replyOrder) sendReply(sale, namesType);
           const auto texts = hand.ReadScreen();
-          EXPECT_EQ(std::ranges::count(texts, "灵灵"), 1);
-          EXPECT_EQ(std::ranges::count(texts, "小麦"), 1);
+          EXPECT_EQ(std::ranges::count(texts, linglingName), 1);
+          EXPECT_EQ(std::ranges::count(texts, wheatName), 1);
           EXPECT_TRUE(RoleEditing_Module::GetModule().Find(lingling));
           App_Panel::Instance().CloseWindow(PanelType::WindowID_ShopSuccess);
           App_Panel::Instance().CloseWindow(PanelType::WindowID_CommonReward_Panel);
@@ -350,49 +365,52 @@ TEST_F(ShopTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
 }
 
 TEST_F(ShopTest, ARefusedItemComesBackToTheShelfWhenTheShopsReplyFollows) {
-  Weak<LobbyClient> asked;
-  server.On(E_MSG_ID_BUY_SALE_ITEM, [&](LobbyClient& client, const TMsgReqBuySaleItem&) { asked = &client; });
+  Weak<LobbyClient> buyer;
+  server.On(E_MSG_ID_BUY_SALE_ITEM, [&](LobbyClient& client, const TMsgReqBuySaleItem&) { buyer = &client; });
   server.ChangeItems(account, {{beans, 20}});
   shop.Refresh();
   RunSeconds(0.5);
   shop.SendBuySaleItemReq(*shop.Find(breadOffer));
-  CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer, false);
+  CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer);
   RunSeconds(0.5);
-  TMsgResBuySaleItem refused, sold;
-  refused.iRet = E_SVR_RET_FAILED;
-  sold.iSaleType = EN_SALE_TYPE_DAY_SELECTION;
-  asked->SendReply(E_MSG_ID_BUY_SALE_ITEM, refused);
-  asked->SendReply(E_MSG_ID_BUY_SALE_ITEM, sold);
+  TMsgResBuySaleItem merchantsRefusal, shopsReply;
+  merchantsRefusal.iRet = E_SVR_RET_FAILED;
+  shopsReply.iSaleType = EN_SALE_TYPE_DAY_SELECTION;
+  buyer->SendReply(E_MSG_ID_BUY_SALE_ITEM, merchantsRefusal);
+  buyer->SendReply(E_MSG_ID_BUY_SALE_ITEM, shopsReply);
   RunSeconds(1);
   EXPECT_THAT(TownContext::Get().store.value().saleIDs, Contains(wheatOffer));
 }
 
 TEST_F(ShopTest, AListReplacesOnlyTheListOfItsOwnKind) {
-  const auto answer = [&](int saleType, std::vector<int> items) {
+  const auto receiveList = [&](int saleType, std::vector<int> items) {
     server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [=](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
       const auto reply = Make<TMsgResQuerySaleItemList>();
       const auto list = Make<TSaleItemList>();
       list->eSaleType = saleType;
       for (const int item : items) {
-        list->vSaleItemList.push_back(Make<TSaleItemInfo>());
-        list->vSaleItemList.back()->iItemId = item;
-        list->vSaleItemList.back()->iHotSale = list->vSaleItemList.back()->iGroupID = 1;
+        const auto sale = Make<TSaleItemInfo>();
+        sale->iItemId = item;
+        sale->iHotSale = 1;  // a special offer, which CheckAlert() reports
+        sale->iGroupID = int(AdShopGroupType::Gift);
+        list->vSaleItemList.push_back(sale);
       }
       reply->vSaleItemList.push_back(list);
       client.SendReply(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
     });
-    shop.SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
+    shop.SendQuerySaleItemListReq(EN_SALE_TYPE_ALL);
     RunSeconds(0.5);
   };
-  answer(EN_SALE_TYPE_AD, {bread});
-  answer(EN_SALE_TYPE_CHARGE, {beans, 999999});  // there is no such item
-  answer(EN_SALE_TYPE_ALL, {bread});
+  constexpr int unknownItem = 999999;  // not in the tables
+  receiveList(EN_SALE_TYPE_AD, {bread});
+  receiveList(EN_SALE_TYPE_CHARGE, {beans, unknownItem});
+  receiveList(EN_SALE_TYPE_ALL, {bread});  // no list has this type: it is ignored
   EXPECT_EQ(shop.GetSaleItemList(EN_SALE_TYPE_AD).size(), 1u);
   EXPECT_EQ(shop.GetSaleItemList(EN_SALE_TYPE_CHARGE).size(), 1u);
   EXPECT_TRUE(shop.GetSaleItemList(EN_SALE_TYPE_ALL).empty());
   EXPECT_TRUE(shop.CheckAlert(EN_SALE_TYPE_AD));
   EXPECT_FALSE(shop.CheckAlert(EN_SALE_TYPE_CHARGE));
-  answer(EN_SALE_TYPE_AD, {});
+  receiveList(EN_SALE_TYPE_AD, {});
   EXPECT_TRUE(shop.GetSaleItemList(EN_SALE_TYPE_AD).empty());
   EXPECT_FALSE(shop.CheckAlert(EN_SALE_TYPE_AD));
 }
@@ -401,49 +419,50 @@ TEST_F(ShopTest, SellsBeansAfterAConfirmation) {
   Open(PanelType::WindowID_TopUp);
   server.ChangeItems(account, {{coins, 10}});
   RunSeconds(0.5);
-  hand.Press("25", "300颗卢莫豆");
+  hand.Press("25", "300颗卢莫豆");  // 300 beans for 25 coins
   EXPECT_THAT(hand.ReadScreen(), Contains("卢莫豆X300"));
-  hand.Press("购买");
+  hand.Press(buyButton);
   RunSeconds(0.5);
   EXPECT_EQ(account.OwnedCount(beans), 0);  // not enough coins
-  hand.Press("6", "60颗卢莫豆");
-  hand.Press("购买");
+  hand.Press("6", "60颗卢莫豆");            // 60 beans for 6 coins
+  hand.Press(buyButton);
   RunSeconds(0.5);
-  hand.Press("确定");
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"4", "60"}));
+  hand.Press(okButton);
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"4", "60"}));  // coins, beans
 }
 
 TEST_F(ShopTest, TheAdShopSellsForTicketsAndForAds) {
   Open(PanelType::WindowID_AdShop);
+  // The goods are in this order: timber, Lingling, the pickaxe. ReadScreen() begins with the last one.
   const auto texts = hand.ReadScreen();
-  const auto place = [&](const char* thing) { return std::ranges::find(texts, thing) - texts.begin(); };
-  EXPECT_GT(place("木材"), place("灵灵"));  // read from the front to the back: the last one comes first
-  EXPECT_GT(place("灵灵"), place("镐子"));
+  const auto indexOf = [&](const char* name) { return std::ranges::find(texts, name) - texts.begin(); };
+  EXPECT_GT(indexOf("木材"), indexOf(linglingName));
+  EXPECT_GT(indexOf(linglingName), indexOf(pickaxeName));
   constexpr int pickaxe = 30302;
-  for (const char* const tickets : {"2", "4"}) {  // the pickaxe costs 3 tickets
-    hand.Press("镐子");
-    hand.Press("购买");
+  for (const char* const tickets : {"2", "4"}) {  // the pickaxe costs 3 tickets, and an ad brings 2
+    hand.Press(pickaxeName);
+    hand.Press(buyButton);
     RunSeconds(0.5);
-    hand.Press("看广告");
+    hand.Press("看广告");  // "watch an ad"
     RunSeconds(0.5);
     EXPECT_THAT(hand.ReadScreen(), Contains(tickets));
-    hand.Press("返回");  // closes the window with the tickets
+    hand.Press(backButton);  // closes the window with the tickets
   }
-  hand.Press("镐子");
-  hand.Press("购买");
+  hand.Press(pickaxeName);
+  hand.Press(buyButton);
   RunSeconds(0.5);
-  hand.Press("确定");
+  hand.Press(okButton);
   EXPECT_EQ(account.OwnedCount(pickaxe), 1);
 
-  hand.Press("免费");
+  hand.Press(freeTab);
   RunSeconds(0.1);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"免费商城", "南瓜汤", "剩余次数：2"}));
-  hand.Press("领取");
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"免费商城", soupName, "剩余次数：2"}));  // "Free goods", "2 times left"
+  hand.Press(claimButton);
   RunSeconds(0.5);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"南瓜汤", "礼券"}));  // the bought soup, and the tickets for the ad
-  hand.Press("确定");
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"剩余次数：1", "3"}));
-  hand.Press("看广告刷新");
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({soupName, ticketsName}));  // the bought soup, and the tickets for the ad
+  hand.Press(okButton);
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"剩余次数：1", "3"}));  // "1 time left", and the tickets
+  hand.Press("看广告刷新");                                            // "watch an ad for new goods"
   RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"剩余次数：2", "5"}));
 }
@@ -451,12 +470,12 @@ TEST_F(ShopTest, TheAdShopSellsForTicketsAndForAds) {
 TEST_F(ShopTest, AllGoodsOfTheAdShopCanBeScrolledIntoView) {
   Open(PanelType::WindowID_AdShop);
   for (const AdShopGroupType group : {AdShopGroupType::Gift, AdShopGroupType::Free}) {
-    for (int more = 0; more < 30; ++more) {
-      const auto entry = Make<TSaleItemInfo>();
-      entry->iSaleId = pickaxeOffer;
-      entry->iItemId = bread;
-      entry->iGroupID = int(group);
-      shop.GetModuleData().AllSaleItemList[EN_SALE_TYPE_AD].push_back(entry);
+    for (int added = 0; added < 30; ++added) {
+      const auto sale = Make<TSaleItemInfo>();
+      sale->iSaleId = pickaxeOffer;
+      sale->iItemId = bread;
+      sale->iGroupID = int(group);
+      shop.GetModuleData().AllSaleItemList[EN_SALE_TYPE_AD].push_back(sale);
     }
   }
   CUIFrame::SendNotification(N::Mode_Shopping::UpdateAll);
@@ -465,7 +484,7 @@ TEST_F(ShopTest, AllGoodsOfTheAdShopCanBeScrolledIntoView) {
   const auto gifts = window.GetAllBelow<AdShopGiftItem>();
   EXPECT_GT(gifts.size(), 30);
   ExpectAllFit(window, gifts);
-  hand.Press("免费");  // this list was filled while it was hidden
+  hand.Press(freeTab);  // this list was filled while it was hidden
   const auto goods = window.GetAllBelow<AdShopFreeItem>();
   EXPECT_GT(goods.size(), 30);
   ExpectAllFit(window, goods);
@@ -483,10 +502,13 @@ TEST_F(ShopTest, TheAdShopsRedPointComesBackWithTheNextDay) {
     Open(PanelType::WindowID_AdShop);
     App_Panel::Instance().CloseWindow(PanelType::WindowID_AdShop);
     EXPECT_FALSE(isLit());
-    player.clock.AdvanceNs(86400LL * 1'000'000'000);
+    player.clock.AdvanceNs(24 * 3600 * 1'000'000'000LL);
     if (day == 1) {  // also if the server refuses the first list
       server.RefuseNext(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_FAILED);
-      for (int i = 0; i < 2; ++i) shop.Refresh(), RunSeconds(0.5);
+      for (int attempt = 0; attempt < 2; ++attempt) {
+        shop.Refresh();
+        RunSeconds(0.5);
+      }
     }
     EXPECT_TRUE(isLit());
   }
@@ -494,26 +516,28 @@ TEST_F(ShopTest, TheAdShopsRedPointComesBackWithTheNextDay) {
 
 TEST_F(ShopTest, AnAdPaysForAnItemThatHasLeftTheListMeanwhile) {
   Open(PanelType::WindowID_AdShop);
-  hand.Press("免费");
+  hand.Press(freeTab);
   RunSeconds(0.1);
   HeadlessServices::adShowResults.clear();  // the ad doesn't end by itself
-  hand.Press("领取");
+  hand.Press(claimButton);
   shop.GetModuleData().AllSaleItemList.clear();
-  HeadlessServices::adShowResults = {"1", "4", "3"};
-  HeadlessServices::SendAdResult("4");
+  HeadlessServices::adShowResults = {HeadlessServices::adBegins, HeadlessServices::adRewarded,
+                                     HeadlessServices::adClosed};
+  HeadlessServices::SendAdResult(HeadlessServices::adRewarded);
   RunSeconds(1);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"南瓜汤", "礼券"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({soupName, ticketsName}));
 }
 
 TEST_F(ShopTest, AHeroWhoIsForSaleBelongsToThePlayerAtOnce) {
   Open(PanelType::WindowID_AdShop);
   server.ChangeItems(account, {{adTicket, 80}});
   RunSeconds(0.5);
-  hand.Press("灵灵");
-  hand.Press("购买");
+  hand.Press(linglingName);
+  hand.Press(buyButton);
   RunSeconds(0.5);
   EXPECT_TRUE(RoleEditing_Module::GetModule().Find(lingling));
-  shop.SendQuerySaleItemListReq(EN_SALE_TYPE_AD, true);
+  constexpr bool replacesGoods = true;
+  shop.SendQuerySaleItemListReq(EN_SALE_TYPE_AD, replacesGoods);
   RunSeconds(0.5);
   EXPECT_EQ(shop.Find(pickaxeOffer)->iBuyNum, 0);
   EXPECT_EQ(shop.Find(linglingOffer)->iBuyNum, 1);  // the hero counts as bought also after the goods have changed
@@ -531,23 +555,23 @@ TEST_F(ShopTest, ThePlayerGetsHisHeroWhenTheReplyIsUnreadable) {
 
 TEST_F(ShopTest, EachAdPaysForOneItemWhenTheServerIsSlow) {
   Open(PanelType::WindowID_AdShop);
-  hand.Press("免费");
+  hand.Press(freeTab);
   RunSeconds(0.1);
-  std::vector<Weak<LobbyClient>> asked;
+  std::vector<Weak<LobbyClient>> requests;  // by the client that sent them
   server.On(E_MSG_ID_BUY_SALE_ITEM,
-            [&](LobbyClient& client, const TMsgReqBuySaleItem&) { asked.emplace_back(&client); });
+            [&](LobbyClient& client, const TMsgReqBuySaleItem&) { requests.emplace_back(&client); });
   ServiceLog::Take();
   for (const std::size_t ads : {1, 2}) {
     for (int press = 0; press < 3; ++press) {
-      hand.Press("领取");
+      hand.Press(claimButton);
       RunSeconds(1);
     }
-    EXPECT_EQ(std::ranges::count(ServiceLog::Take(), "ads ShowAd 1"), 1);
-    ASSERT_EQ(asked.size(), ads);
-    server.ChangeItems(account, {{adTicket, 1}});  // the window is filled again
+    EXPECT_EQ(std::ranges::count(ServiceLog::Take(), adWasShown), 1);
+    ASSERT_EQ(requests.size(), ads);
+    server.ChangeItems(account, {{adTicket, 1}});  // a change of the balance fills the window again
     RunSeconds(0.5);
-    EXPECT_THAT(hand.ReadScreen(), Contains("剩余次数：1"));
-    asked.back()->SendReply(E_MSG_ID_BUY_SALE_ITEM, TMsgResBuySaleItem());
+    EXPECT_THAT(hand.ReadScreen(), Contains("剩余次数：1"));  // "1 time left"
+    requests.back()->SendReply(E_MSG_ID_BUY_SALE_ITEM, TMsgResBuySaleItem());
     RunSeconds(2);
     App_Panel::Instance().CloseWindow(PanelType::WindowID_ShopSuccess);
   }
@@ -555,12 +579,12 @@ TEST_F(ShopTest, EachAdPaysForOneItemWhenTheServerIsSlow) {
 
 TEST_F(ShopTest, CountsFreeItemsWithoutAConnection) {
   Open(PanelType::WindowID_AdShop);
-  hand.Press("免费");
+  hand.Press(freeTab);
   RunSeconds(0.1);
   ServiceLog::Take();
   server.ignoresRequests = true;
-  for (int press = 0; press < 4; ++press) {  // two are left
-    hand.Press("领取");
+  for (int press = 0; press < 4; ++press) {  // but the player can get the soup only twice
+    hand.Press(claimButton);
     RunSeconds(1);
     server.DisconnectAll();
     RunSeconds(4);
@@ -568,5 +592,5 @@ TEST_F(ShopTest, CountsFreeItemsWithoutAConnection) {
   server.ignoresRequests = false;
   server.DisconnectAll();
   RunSeconds(10);
-  EXPECT_EQ(std::ranges::count(ServiceLog::Take(), "ads ShowAd 1"), 2);
+  EXPECT_EQ(std::ranges::count(ServiceLog::Take(), adWasShown), 2);
 }
