@@ -15,12 +15,13 @@
 #include "ui/widgets/button_vok.h"
 
 using Notifications = N::Mode_Friend;
-
 using TaskNotifications = N::Mode_NPCTask;
 
-static Friend_Module::ModuleData& Friends() { return Friend_Module::GetModule().GetModuleData(); }
-
 namespace {
+
+Friend_Module::ModuleData& Friends() { return Friend_Module::GetModule().GetModuleData(); }
+Records<TUserTaskInfo> Tasks() { return NPCTask_Module::GetModule().AcceptedTasks(); }
+bool IsOnline(const TSimpleProfile& player) { return player.iState != 0; }
 
 struct Friend_Invite_Item : Component {
   Child<Image> Icon{this, "Icon"}, Mask{this, "Icon/Mask"};
@@ -28,10 +29,10 @@ struct Friend_Invite_Item : Component {
   Child<CButtonVok> InviteBtn{this, "InviteBtn", "邀请"};
 
   void Show(const TSimpleProfile& player) {
-    const bool isOnline = player.iState != 0;  // 0: offline
+    const bool isOnline = IsOnline(player);
     constexpr Color white, grey{0.5f, 0.5f, 0.5f}, green{0.1f, 0.8f, 0.4f};
     Name->text = EscapeTags(player.sNickName);
-    Status->text = isOnline ? "在线" : "离线";
+    Status->text = isOnline ? "在线" : "离线";  // "online" : "offline"
     Status->color = isOnline ? green : grey;
     Icon->color = Mask->color = isOnline ? white : grey;
     InviteBtn->GetNode().SetActive(isOnline);
@@ -41,6 +42,9 @@ struct Friend_Invite_Item : Component {
 
 class Friend_Invite_Panel : public CPanelBase {
   Child<Node> Obj_Evocation{this, "Obj_Evocation"};  // the buttons that unfold the lists
+
+  // --- the friends
+  bool showsFriends = false;  // their list is unfolded
   Child<CButtonVok> Btn_openFrientList{this, "Obj_Evocation/Btn_openFrientList", "好友"};
   Child<Node> Obj_FriendList{this, "Obj_FriendList"};
   Child<Text> FriendNumber{this, "Obj_FriendList/FriendNumber"};
@@ -49,67 +53,71 @@ class Friend_Invite_Panel : public CPanelBase {
   Child<ScrollRect> list{this, "Obj_FriendList/own:list"};
   Child<LayoutGroup> Grid{this, "Obj_FriendList/own:list/Grid"};
   ChildList<Friend_Invite_Item> friends{this, "Obj_FriendList/own:list/Grid/Friend_Invite_Item"};
-  bool showsFriends = false;  // the list of friends
+
+  // --- the tasks
+  bool showsTasks = false;  // their list is unfolded
   Child<CButtonVok> Btn_openTask{this, "Obj_Evocation/Btn_openTask", "任务"};
   Child<Image> ImgRedPoint{this, "Obj_Evocation/Btn_openTask/ImgRedPoint"};  // a task is done
   Child<Node> Obj_TaskList{this, "Obj_TaskList"};
   Child<CButtonVok> Btn_closeTaskList{this, "Obj_TaskList/Btn_closeTaskList", "收起"};
   Child<NPCTask_SummaryPanel> TaskPanel{this, "Obj_TaskList/TaskPanel"};
-  bool showsTasks = false;  // the list of tasks is unfolded
 
   void OnInitBefore() override { letsPointerThrough = true; }
   void OnInitialize() override {
-    Btn_openFrientList->onClick = [this] { ShowFriends(true); };
-    Btn_openTask->onClick = [this] { ShowTasks(true); };
-    Btn_closeTaskList->onClick = [this] { ShowTasks(false); };
-    Btn_closeFrientList->onClick = [this] { ShowFriends(false); };
+    Btn_openFrientList->onClick = [this] { UnfoldFriends(); };
+    Btn_closeFrientList->onClick = [this] { FoldAll(); };
+    Btn_openTask->onClick = [this] { UnfoldTasks(); };
+    Btn_closeTaskList->onClick = [this] { FoldAll(); };
     Btn_refreshFrientList->onClick = [] { Friend_Module::GetModule().SendGetFriendListReq(); };
   }
   void OnOpen() override {
-    ShowFriends(false);
+    FoldAll();
     TaskPanel->CountTasks();
-    // In the town, the tasks are unfolded from the start, if there are any and the player isn't in a room.
-    showsTasks = CGameBootState::IsLobbyState() && !Friends().ShowInviteBtn && !Tasks().empty();
+    const bool isInRoom = Friends().ShowInviteBtn;
+    showsTasks = CGameBootState::IsLobbyState() && !isInRoom && !Tasks().empty();
   }
 
-  // Unfolds or folds the list of friends, and folds the list of tasks.
-  void ShowFriends(bool on) {
-    showsFriends = on;
-    showsTasks = false;
+  void FoldAll() {
+    showsFriends = showsTasks = false;
     TaskPanel->CloseDetail();
     FillLater();
   }
-  void ShowTasks(bool on) {
-    if (on && showsTasks) return;  // the player may be reading the details of a task
-    ShowFriends(false);
-    showsTasks = on;
+  void UnfoldFriends() {
+    FoldAll();
+    showsFriends = true;
   }
-  static Records<TUserTaskInfo> Tasks() { return NPCTask_Module::GetModule().AcceptedTasks(); }
+  void UnfoldTasks() {
+    if (showsTasks) return;  // the player may be reading the details of a task
+    FoldAll();
+    showsTasks = true;
+  }
 
-  void OnControlNotify(const Notification& news) override {
-    if (TaskPanel->HandleNotification(news)) ShowTasks(true);
-    if (news.Name == Notifications::Friend_CloseTask) ShowTasks(false);
-    if (news.Name == Notifications::Friend_CloseFriendInvite) {
+  void OnControlNotify(const Notification& notification) override {
+    if (TaskPanel->HandleNotification(notification)) UnfoldTasks();
+    if (notification.Name == Notifications::Friend_CloseTask) FoldAll();
+    if (notification.Name == Notifications::Friend_CloseFriendInvite) {
       Diagnostic::Error("close");  // only a trace in the log, not a failure
       Friends().ShowInviteBtn = showsFriends = false;
     }
-    if (news.Name == N::Mode_TeamUp::JoinRoomSuc) showsFriends = false;
+    if (notification.Name == N::Mode_TeamUp::JoinRoomSuc) showsFriends = false;
   }
 
   void OnFill() override {
-    const auto& all = Friends().friendList;
-    const auto online = std::ranges::count_if(all, [](const auto& one) { return one->iState != 0; });
-    FriendNumber->text = Format("{0}<color=white>/{1}</color>", online, all.size());
-    friends.Fill(all, &TSimpleProfile::uUin, &Friend_Invite_Item::Show);
+    const auto& allFriends = Friends().friendList;
+    const auto onlineCount = std::ranges::count_if(allFriends, [](const auto& player) { return IsOnline(*player); });
+    FriendNumber->text = Format("{0}<color=white>/{1}</color>", onlineCount, allFriends.size());
+    friends.Fill(allFriends, &TSimpleProfile::uUin, &Friend_Invite_Item::Show);
     Obj_FriendList->SetActive(showsFriends);
-    const bool hidesTasks = !showsTasks && !Tasks().empty();
+
     Obj_TaskList->SetActive(showsTasks);
     if (showsTasks) TaskPanel->Fill();
     Btn_closeTaskList->GetNode().SetActive(!TaskPanel->IsDetailShown());  // the details have a button of their own
     ImgRedPoint->GetNode().SetActive(TaskPanel->HasFinishedTask());
-    Btn_openTask->GetNode().SetActive(hidesTasks);
-    Btn_openFrientList->GetNode().SetActive(Friends().ShowInviteBtn);
-    Obj_Evocation->SetActive(!showsFriends && (Friends().ShowInviteBtn || hidesTasks));
+
+    const bool canUnfoldTasks = !showsTasks && !Tasks().empty(), canUnfoldFriends = Friends().ShowInviteBtn;
+    Btn_openTask->GetNode().SetActive(canUnfoldTasks);
+    Btn_openFrientList->GetNode().SetActive(canUnfoldFriends);
+    Obj_Evocation->SetActive(!showsFriends && (canUnfoldFriends || canUnfoldTasks));
   }
 };
 
@@ -117,11 +125,12 @@ class Friend_Invite_Panel : public CPanelBase {
 class FriendHint_Panel : public CPanelBase {
   Child<Text> StrText{this, "StrText"};
   void OnOpen() override {
-    Run(After(2.5, [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendHint); }));
+    constexpr double duration = 2.5;  // s
+    Run(After(duration, [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendHint); }));
   }
-  void OnControlNotify(const Notification& news) override {
-    if (news.Name == Notifications::Friend_HintPnale && news.Body.Is<std::string>())
-      StrText->text = news.Body.As<std::string>();
+  void OnControlNotify(const Notification& notification) override {
+    if (notification.Name == Notifications::Friend_HintPnale && notification.Body.Is<std::string>())
+      StrText->text = notification.Body.As<std::string>();
   }
 };
 

@@ -11,7 +11,7 @@ void TopUp_Panel::OnInitialize() {
 
 void TopUp_Panel::OnOpen() {
   TopupConfirmPanel->SetSaleId(0);
-  Shop_Module::GetModule().SendQuerySaleItemListReq(EN_SALE_TYPE_CHARGE, false);
+  Shop_Module::GetModule().SendQuerySaleItemListReq(EN_SALE_TYPE_CHARGE);
 }
 
 void TopUp_Panel::OnFill() {
@@ -22,9 +22,9 @@ void TopUp_Panel::OnFill() {
   TopupConfirmPanel->OnFill();
 }
 
-void TopUp_Panel::OnControlNotify(const Notification& news) {
-  if (news.Name != N::Mode_Shopping::BuyConfirm) return;
-  if (const auto* const entry = news.Body.Entity<TSaleItemInfo>()) TopupConfirmPanel->SetSaleId(entry->iSaleId);
+void TopUp_Panel::OnControlNotify(const Notification& notification) {
+  if (notification.Name != N::Mode_Shopping::BuyConfirm) return;
+  if (const auto* const sale = notification.Body.Entity<TSaleItemInfo>()) TopupConfirmPanel->SetSaleId(sale->iSaleId);
 }
 
 void RegisterTopUp(Windows& windows) {

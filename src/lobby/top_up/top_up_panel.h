@@ -8,10 +8,10 @@ class TopUp_Panel : public CPanelBase {
   void OnInitialize() override;
   void OnOpen() override;
   void OnFill() override;
-  void OnControlNotify(const Notification& news) override;
+  void OnControlNotify(const Notification& notification) override;
 
   Child<CButtonVok> BtnClose{this, "BtnClose", "返回"};
-  Child<Text> TextGold{this, "TextGold"}, TextLumoDou{this, "TextLumoDou"};  // coins; beans
+  Child<Text> TextGold{this, "TextGold"}, TextLumoDou{this, "TextLumoDou"};  // the balances of coins and of beans
   Child<ShopTopupItemsCtrl> TopupItemCtrl{this, "TopupItemCtrl"};
   Child<BuyConfirm> TopupConfirmPanel{this, "TopupConfirmPanel"};
 };
