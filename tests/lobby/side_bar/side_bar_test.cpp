@@ -17,7 +17,8 @@ using enum E_MSG_ID;
 
 namespace {
 
-constexpr int64_t own = 77, ming = 88, hua = 99;
+constexpr int64_t own = 77, ming = 88, hua = 99;  // accounts: the player, and two friends
+constexpr const char *friendsButton = "好友", *tasksButton = "任务", *foldButton = "收起", *inviteButton = "邀请";
 
 struct SideBarTest : LobbyTest {
   SideBarTest() {
@@ -25,7 +26,8 @@ struct SideBarTest : LobbyTest {
     RunSeconds(5);  // until the loading window has closed
   }
   Ref<TUserTaskInfo> AcceptTask() {
-    const auto task = CreateTask(2);
+    constexpr int taskId = 2;
+    const auto task = CreateTask(taskId);
     task->bTaskState = E_TASK_STATE_PROGRESS;
     server.On(E_MSG_ID_GET_TASK_INFO, [=](LobbyClient& client, const TMsgReqGetTaskInfo&) {
       const auto reply = Make<TMsgResGetTaskInfo>();
@@ -44,11 +46,13 @@ struct SideBarTest : LobbyTest {
 }  // namespace
 
 TEST_F(SideBarTest, CountsFriendsOnlineAndLimitsHowOftenTheyAreInvited) {
-  server.Account(ming).nick = "小明", server.Account(hua).nick = "小华";
+  server.Account(ming).nick = "小明";
+  server.Account(hua).nick = "小华";
   server.On(E_MSG_ID_GET_FRIEND_LIST, [&](LobbyClient& client, const TMsgReqGetFriendList&) {
+    const auto offline = ProfileOf(server, hua), online = ProfileOf(server, ming);
+    online->iState = 2;
     const auto reply = Make<TMsgResGetFriendList>();
-    reply->vecFriendList = {ProfileOf(server, hua), ProfileOf(server, ming)};
-    reply->vecFriendList[1]->iState = 2;  // online, as all but 0
+    reply->vecFriendList = {offline, online};
     client.SendReply(E_MSG_ID_GET_FRIEND_LIST, reply);
   });
   int invitations = 0;
@@ -59,25 +63,25 @@ TEST_F(SideBarTest, CountsFriendsOnlineAndLimitsHowOftenTheyAreInvited) {
   CreateTeamRoom(server, own);
   TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
   RunSeconds(1);
-  hand.Press("好友");
-  hand.Press("刷新");
+  hand.Press(friendsButton);
+  hand.Press("刷新");  // "refresh"
   RunSeconds(0.5);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"1/2", "离线"}));
-  for (const int sent : {1, 1}) {
-    hand.Press("邀请");
-    EXPECT_EQ(invitations, sent);
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"1/2", "离线"}));  // one of two friends is online; "offline"
+  for (int press = 0; press < 2; ++press) {
+    hand.Press(inviteButton);
+    EXPECT_EQ(invitations, 1);
   }
-  RunSeconds(6);
-  hand.Press("邀请");
+  RunSeconds(6);  // the player can invite the same friend again after 5 s
+  hand.Press(inviteButton);
   EXPECT_EQ(invitations, 2);
 }
 
 TEST_F(SideBarTest, UnfoldsForANewTaskAndShowsItsDetails) {
   const auto task = AcceptTask();
   hand.Press(task->sTaskName);
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("收起")));  // the task has to be closed first
-  hand.Press("关闭");
-  hand.Press("收起");
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(foldButton)));  // the player has to close the task first
+  hand.Press("关闭");                                         // "close"
+  hand.Press(foldButton);
   RequestTasks();
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(task->sTaskName)));  // the player has folded the list
 }
@@ -85,25 +89,25 @@ TEST_F(SideBarTest, UnfoldsForANewTaskAndShowsItsDetails) {
 TEST_F(SideBarTest, TheDetailsOfATaskCloseWithTheList) {
   const auto task = AcceptTask();
   hand.Press(task->sTaskName);
-  CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseTask);  // like a person of the town who speaks to the player
+  CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseTask);  // as when a person of the town speaks to the player
   RunSeconds(0.5);
-  hand.Press("任务");
-  EXPECT_THAT(hand.ReadScreen(), Contains("收起"));
+  hand.Press(tasksButton);
+  EXPECT_THAT(hand.ReadScreen(), Contains(foldButton));  // so the list is shown without details
   hand.Press(task->sTaskName);
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite);  // like the start of a run
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite);  // as at the start of a run
   App_Panel::Instance().ShowFriendInvite();
   RunSeconds(0.5);
-  EXPECT_THAT(hand.ReadScreen(), Contains("收起"));
+  EXPECT_THAT(hand.ReadScreen(), Contains(foldButton));
 }
 
 TEST_F(SideBarTest, StaysFoldedInABattle) {
   const auto task = AcceptTask();
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite);
-  CControlBase::RemoveCache("Friend_Invite_Control");
+  CControlBase::RemoveCache("Friend_Invite_Control");  // the battle creates a new bar
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching()) RunFrame();
-  for (int i = 0; i < 2; ++i) RequestTasks();
-  EXPECT_THAT(hand.ReadScreen(), Contains("任务"));
+  for (int request = 0; request < 2; ++request) RequestTasks();
+  EXPECT_THAT(hand.ReadScreen(), Contains(tasksButton));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(task->sTaskName)));
 }
 
@@ -112,19 +116,19 @@ TEST_F(SideBarTest, ThePlayerCanInviteFriendsWhileHisTasksAreUnfolded) {
   CreateTeamRoom(server, own);
   TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
   RunSeconds(1);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({std::string("好友"), task->sTaskName}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({std::string(friendsButton), task->sTaskName}));
 }
 
 TEST_F(SideBarTest, ReportsATaskWhenItIsDoneAndNotWhenItStartsAgain) {
   const auto task = AcceptTask();
-  const auto isTold = [&](E_TASK_STATE state) {
+  const auto isReported = [&](E_TASK_STATE state) {
     task->bTaskState = state;
     RequestTasks();
     const auto texts = hand.ReadScreen();
-    RunSeconds(5);
-    return std::ranges::count(texts, "完成：" + task->sTaskName) > 0;
+    RunSeconds(5);                                                     // until the report has gone
+    return std::ranges::count(texts, "完成：" + task->sTaskName) > 0;  // "Done:"
   };
-  EXPECT_TRUE(isTold(E_TASK_STATE_FINISHED));
-  EXPECT_FALSE(isTold(E_TASK_STATE_PROGRESS));
-  EXPECT_TRUE(isTold(E_TASK_STATE_ALREADY));
+  EXPECT_TRUE(isReported(E_TASK_STATE_FINISHED));
+  EXPECT_FALSE(isReported(E_TASK_STATE_PROGRESS));
+  EXPECT_TRUE(isReported(E_TASK_STATE_ALREADY));
 }
