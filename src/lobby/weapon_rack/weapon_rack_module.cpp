@@ -143,7 +143,7 @@ void WeaponPlatform_Module::ReplaceWeapons(std::function<void(Player& hero)> cha
   });
 }
 
-// The new hero has taken over the weapons already. An empty change reports them when the logic core is done.
+// Changes nothing itself. But when the logic core has finished the change of the hero, his weapons are reported.
 void WeaponPlatform_Module::OnHeroChange() {
   if (HasServerWeapons()) ReplaceWeapons([](Player&) {});
 }

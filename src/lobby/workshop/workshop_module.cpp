@@ -33,14 +33,15 @@ struct Workshop {
   const char* workParameter;  // the parameter of its animator: 1 while it is at work
   int craftSound;
 };
-constexpr Workshop workshops[] = {
+constexpr Workshop workshops[] = {  // by E_WORKSHOP_TYPE: the carpenter's shop, the smithy and the kitchen
     {"道具作坊", BuildingPROP, &LobbySceneMgr::m_buildingTiejiang, "workShopAniExit_wangtiejiang", 20036},
     {"铁匠铺", BuildingSMITHY, &LobbySceneMgr::m_buildingWuqi, "workShopAniExit_wuqizhizaoshang", 20048},
     {"厨房", BuildingKITCHEN, &LobbySceneMgr::m_buildingChuFang, "workShopAniExit_chuniang", 20036}};
 const Workshop* Find(int type) { return type >= 0 && type < E_WORKSHOP_TYPE_MAX ? &workshops[type] : nullptr; }
 
-void SetAtWork(const Workshop& shop, int on) {
-  if (auto* const town = LobbySceneMgr::Instance()) (town->*shop.building)->SetParameter(shop.workParameter, on);
+void SetAtWork(const Workshop& shop, bool isAtWork) {
+  if (auto* const town = LobbySceneMgr::Instance())
+    (town->*shop.building)->SetParameter(shop.workParameter, int(isAtWork));
 }
 
 }  // namespace
@@ -98,19 +99,19 @@ std::vector<MakeCondition> WorkShop_Module::ConditionsOf(const TFormula& formula
 }
 
 eFormulaState WorkShop_Module::StateOf(E_WORKSHOP_TYPE type, int level, const TFormula& formula) {
-  const auto isMissing = [](const MakeCondition& one) { return NPCTask_Module::IsNPC(one.id) && !one.IsMet(); };
-  if (GetWorkShopLv(type) < level || std::ranges::any_of(ConditionsOf(formula), isMissing))
+  const auto lacksFavour = [](const MakeCondition& one) { return NPCTask_Module::IsNPC(one.id) && !one.IsMet(); };
+  if (GetWorkShopLv(type) < level || std::ranges::any_of(ConditionsOf(formula), lacksFavour))
     return eFormulaState::eLocked;
   return IsUnlocked(type, formula.iID) ? eFormulaState::eUnLocked : eFormulaState::eCanUnlock;
 }
 
-// A formula that the player has unlocked stays so while the person of its condition is away. Otherwise the level in the
-// formula's own conditions decides.
+// An unlocked formula stays unlocked, even while the person whose favour it needs is away. For all others, the
+// workshop's level in the formula's conditions decides.
 eFormulaState WorkShop_Module::StateOf(E_WORKSHOP_TYPE type, const TFormula& formula) {
   if (IsUnlocked(type, formula.iID)) return eFormulaState::eUnLocked;
   const auto conditions = ConditionsOf(formula);
-  const auto level = std::ranges::find(conditions, int(type), &MakeCondition::id);
-  return StateOf(type, level == conditions.end() ? 0 : level->level, formula);
+  const auto ownCondition = std::ranges::find(conditions, int(type), &MakeCondition::id);  // about this workshop
+  return StateOf(type, ownCondition == conditions.end() ? 0 : ownCondition->level, formula);
 }
 
 // An unlocked weapon is bought at its own price. Everything else costs the same to unlock and to make.
@@ -161,7 +162,8 @@ void WorkShop_Module::OnUpgraded(const TMsgReqWorkshopUpLevel&, const Ref<TMsgRe
 // --- unlocking a formula, and making its item
 
 void WorkShop_Module::SendWorkshopMergerReq(E_WORKSHOP_TYPE type, int itemID, bool isUnlock) {
-  if (isUnlock && GetModuleData().mayHaveUnlocked) return;  // if it is unlocked by now, he would pay for an item
+  // If the formula is unlocked by now, the same request would buy an item.
+  if (isUnlock && GetModuleData().mayHaveUnlocked) return;
   if (type == E_ITEM_USE_TYPE_SMITHY && !isUnlock && WeaponPlatform_Module::GetModule().CheckPlatformIsFullOnMerge()) {
     return FloatTipsManager::Show("当前武器台已满，请先取走武器台上的武器");
   }
@@ -172,64 +174,68 @@ void WorkShop_Module::SendWorkshopMergerReq(E_WORKSHOP_TYPE type, int itemID, bo
   CUIFrame::SendNotification(N::Mode_WorkShop::WS_GetWorkshopInfo);
 }
 
-// The formula is unlocked at once. The animations take some seconds, and end if the player leaves the town.
+// The reply to SendWorkshopMergerReq(): a formula has been unlocked, or its item was made. The formula is unlocked at
+// once. The animations take some seconds, and end if the player leaves the town.
 void WorkShop_Module::OnMade(const TMsgReqWorkshopMerger&, const Ref<TMsgResWorkshopMerger>& reply) {
   GetModuleData().mayHaveUnlocked = !reply;
   if (!reply) return;
   const auto type = E_WORKSHOP_TYPE(reply->shType);
   const int item = reply->iItemID;
-  const bool isNew = !IsUnlocked(type, item);
-  if (isNew) GetOrCreateInfo(type).vUnlock.push_back(item);
+  const bool isNewFormula = !IsUnlocked(type, item);
+  if (isNewFormula) GetOrCreateInfo(type).vUnlock.push_back(item);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
   const Workshop* const shop = Find(type);
   if (shop) CSoundMgr::Instance().MPlaySound(shop->craftSound);
 
-  const auto arrive = [type, unlocked = isNew ? item : -1] {
-    X2MBridge::Post(LMEvent_OnWorkShopPlayAniFinish{.ShType = type, .ItemId = unlocked});
+  const auto reportArrival = [type, unlockedFormula = isNewFormula ? item : -1] {
+    X2MBridge::Post(LMEvent_OnWorkShopPlayAniFinish{.ShType = type, .ItemId = unlockedFormula});
   };
+  constexpr int craftingTime = 2;  // s, until the item leaves the building
   if (type != E_ITEM_USE_TYPE_SMITHY) {
-    return PlayWorkShopBuildingEff(type, 2, [=] {
+    return PlayWorkShopBuildingEff(type, craftingTime, [=] {
       const BaseEntity* const building = shop ? GetLobbyEntity(shop->object) : nullptr;
-      if (item <= 0 || !building) return arrive();
-      LobbyItemFly(item, building->Position(), arrive);
+      if (item <= 0 || !building) return reportArrival();
+      LobbyItemFly(item, building->Position(), reportArrival);
     });
   }
-  const Ref<TWeaponPlat> weapon = reply->stWeapon;
-  PlayWorkShopBuildingEff(type, 2, [=] {
+  const Ref<TWeaponPlat> weapon = reply->stWeapon;  // the weapon, and its place on the rack
+  PlayWorkShopBuildingEff(type, craftingTime, [=] {
     if (weapon && weapon->iEquipID > 0) {
       DoOnMainCore([=] { WeaponPlatform_Module::GetModule().Add2Platform(weapon->cID, weapon->iEquipID); });
     }
-    arrive();
+    reportArrival();
   });
 }
 
-void WorkShop_Module::OnWorkshopMergerFlyAniFinish(int unlocked) {
-  CUIFrame::SendNotification(N::Mode_WorkShop::WS_WorkshopMerger, unlocked);
+void WorkShop_Module::OnWorkshopMergerFlyAniFinish(int unlockedFormula) {
+  CUIFrame::SendNotification(N::Mode_WorkShop::WS_WorkshopMerger, unlockedFormula);
 }
 
 // --- the building
 
-void WorkShop_Module::PlayWorkShopBuildingEff(E_WORKSHOP_TYPE type, FP delayActTime, std::function<void()> act) {
+void WorkShop_Module::PlayWorkShopBuildingEff(E_WORKSHOP_TYPE type, FP delayActTime, std::function<void()> onEvent) {
   const Workshop* const shop = Find(type);
   const Node* const place = shop ? Node::Find("Entrance/" + std::to_string(shop->object)) : nullptr;
   if (!place) {
-    if (act) DoOnLogicCore(std::move(act));
-    if (CGameBootState::IsLobbyState()) Diagnostic::Error("[配方] 无法得到角色或对应的建筑物 的 entityBase");
-    return;  // no error if the player has begun a run by now
+    if (onEvent) DoOnLogicCore(std::move(onEvent));
+    const bool isInTown = CGameBootState::IsLobbyState();  // false: the player has begun a run by now
+    if (isInTown) Diagnostic::Error("[配方] 无法得到角色或对应的建筑物 的 entityBase");
+    return;
   }
-  SetAtWork(*shop, 1);
+  SetAtWork(*shop, true);
   constexpr int smoke = 6000001;
   const Transform world = place->WorldTransform();
   MarlGameViewMgr::Get().EffPlay(smoke, world.position, world.rotation, 1);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
-  DoOnLogicCore([type, delayActTime, act = std::move(act)] {
+  DoOnLogicCore([type, delayActTime, onEvent = std::move(onEvent)] {
     TimerSystem* const timers = TimerSystem::Get();
-    if (!timers) return;  // the player has left the town
-    timers->AddDelayToTrrgger([=](FP) { X2MBridge::Post(LMEvent_OnWorkShopMakAniFinish{.ShType = type}); }, 1.3_fp);
-    if (act) timers->AddDelayToTrrgger([act](FP) { act(); }, delayActTime);
+    if (!timers) return;             // the player has left the town
+    constexpr FP workTime = 1.3_fp;  // s
+    timers->AddDelayToTrrgger([=](FP) { X2MBridge::Post(LMEvent_OnWorkShopMakAniFinish{.ShType = type}); }, workTime);
+    if (onEvent) timers->AddDelayToTrrgger([onEvent](FP) { onEvent(); }, delayActTime);
   });
 }
 
 void WorkShop_Module::WorkshopAniFinish(E_WORKSHOP_TYPE type) {
-  if (const Workshop* const shop = Find(type)) SetAtWork(*shop, 0);
+  if (const Workshop* const shop = Find(type)) SetAtWork(*shop, false);
 }

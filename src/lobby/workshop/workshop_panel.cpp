@@ -1,5 +1,5 @@
-// The window of a workshop. One page has its level and the next one, with their formulas, and the price of the next
-// one. The other page lists all formulas, which the player can unlock and use.
+// The window of a workshop. One page shows the formulas of its level and of the next level, and the next level's price.
+// The other page lists all formulas, which the player can unlock and use.
 #include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
@@ -68,8 +68,8 @@ struct WS_FormulaItem_Small : Component {
 
 struct WS_LevelSection : WS_Section {
   void Show(E_WORKSHOP_TYPE type, int level) {
-    const bool isThere = bool(CDTMgr::Instance().DT_Workshop.GetItemByID(type, level));
-    const Formulas formulas = isThere ? FormulasOf(type, level) : Formulas();
+    const bool hasLevel = bool(CDTMgr::Instance().DT_Workshop.GetItemByID(type, level));
+    const Formulas formulas = hasLevel ? FormulasOf(type, level) : Formulas();
     GetNode().SetActive(!formulas.empty());
     Items->childAlignment = formulas.size() < 3 ? TextAnchor::UpperCenter : TextAnchor::UpperLeft;
     FormulaItemPrefab.Fill(formulas, &TFormula::iID, &WS_FormulaItem_Small::Show);
@@ -87,8 +87,10 @@ struct WS_LevelPage : Component {
     if (!row) Diagnostic::Error("[WS_LevelPage]找不到对应的配置 type:{0} level:{1}", int(type), level);
     Txt_Title->text = row ? row->sDes : "";
     for (int i = 0; i < int(Obj_Bg.size()); ++i) Obj_Bg[std::size_t(i)].GetNode().SetActive(i == type);
-    const auto priced = next ? next : row;  // at the highest level: its own price, shown as "∞/∞"
-    const bool canPay = ShowCost(UpgradeCostItems, priced ? priced->sUpgradeCost : "", !next);
+    // At the highest level, the items of its own price show "∞/∞".
+    const bool isTopLevel = !next;
+    const auto pricedLevel = isTopLevel ? row : next;
+    const bool canPay = ShowCost(UpgradeCostItems, pricedLevel ? pricedLevel->sUpgradeCost : "", isTopLevel);
     Btn_Upgrade->SetEnable(canPay && !Shops().IsBusy());
     Btn_Upgrade->GetNode().SetActive(bool(next));
     Btn_Upgrade->onClick = [=] { Shops().SendWorkshopUpLevelReq(type, level + 1); };
@@ -181,12 +183,13 @@ void WS_FormulaDetailsPage::UpdateSelfUI(E_WORKSHOP_TYPE type, int id) {
   Txt_ItemDesc->text = WithLineBreaks(std::string(item->sDec));
 
   const eFormulaState state = Shops().StateOf(type, *formula);
-  const bool isLocked = state == eFormulaState::eLocked, isKnown = state == eFormulaState::eUnLocked;
-  const bool canPay = ShowCost(MakeCostItems, Shops().PriceOf(type, *formula), false);
+  const bool isLocked = state == eFormulaState::eLocked, isUnlocked = state == eFormulaState::eUnLocked;
+  constexpr bool isTopLevel = false;  // a formula always has a price
+  const bool canPay = ShowCost(MakeCostItems, Shops().PriceOf(type, *formula), isTopLevel);
   Btn_Make->SetEnable(canPay && !Shops().IsBusy());
   Btn_Make->GetNode().SetActive(!isLocked);
-  Txt_Make->text = Shops().HasOwnPrice(type, *formula) ? "购买" : isKnown ? "制作" : "解锁";
-  Btn_Make->onClick = [=] { Shops().SendWorkshopMergerReq(type, id, !isKnown); };
+  Txt_Make->text = Shops().HasOwnPrice(type, *formula) ? "购买" : isUnlocked ? "制作" : "解锁";  // buy, make, unlock
+  Btn_Make->onClick = [=] { Shops().SendWorkshopMergerReq(type, id, !isUnlocked); };
   Obj_UnlockCondition->SetActive(isLocked);
   if (isLocked) ShowConditions(*formula);
 }
@@ -194,20 +197,20 @@ void WS_FormulaDetailsPage::UpdateSelfUI(E_WORKSHOP_TYPE type, int id) {
 void WS_FormulaDetailsPage::ShowConditions(const TFormula& formula) {
   const auto conditions = Shops().ConditionsOf(formula);
   for (std::size_t i = 0; i < Text_conditions.size(); ++i) {
-    Text &what = Text_conditions[i], &progress = Text_conditions_progress[i];
+    Text &text = Text_conditions[i], &progress = Text_conditions_progress[i];
     const bool isUsed = i < conditions.size() && conditions[i].level >= 1;  // level 0 needs nothing
-    for (Text* const line : {&what, &progress}) line->GetNode().SetActive(isUsed);
+    for (Text* const line : {&text, &progress}) line->GetNode().SetActive(isUsed);
     if (!isUsed) continue;
-    const MakeCondition& one = conditions[i];
-    if (NPCTask_Module::IsNPC(one.id)) {
-      const auto npc = CDTMgr::Instance().DT_NPC.GetItemByID(one.id);
-      what.text = Format("{0}好感度达到{1}级", npc ? npc->sRoleName : std::string_view(), one.level);
+    const MakeCondition& condition = conditions[i];
+    if (NPCTask_Module::IsNPC(condition.id)) {
+      const auto npc = CDTMgr::Instance().DT_NPC.GetItemByID(condition.id);
+      text.text = Format("{0}好感度达到{1}级", npc ? npc->sRoleName : std::string_view(), condition.level);
     } else {
-      what.text = Format("{0}等级达到{1}级", WorkShop_Module::NameOf(E_WORKSHOP_TYPE(one.id)), one.level);
+      text.text = Format("{0}等级达到{1}级", WorkShop_Module::NameOf(E_WORKSHOP_TYPE(condition.id)), condition.level);
     }
-    progress.text = Format("({0}/{1})", one.current, one.level);
+    progress.text = Format("({0}/{1})", condition.current, condition.level);
     constexpr Color met{0.25f, 0.75f, 0.5f}, missing{0.32f, 0.49f, 0.58f};
-    what.color = progress.color = one.IsMet() ? met : missing;
+    text.color = progress.color = condition.IsMet() ? met : missing;
   }
 }
 
@@ -248,11 +251,12 @@ class WorkShop_Panel : public CPanelBase {
     }
     FillLater();
   }
-  void OnControlNotify(const Notification& news) override {
-    if (news.Name == N::Mode_WorkShop::WS_ClickedFormaItem) markedFormula = shownFormula = news.Body.As<int>();
-    // An item has arrived. -1: its formula wasn't new, so the mark stays.
-    if (news.Name == N::Mode_WorkShop::WS_WorkshopMerger && news.Body.As<int>() != -1)
-      markedFormula = news.Body.As<int>();
+  void OnControlNotify(const Notification& notification) override {
+    if (notification.Name == N::Mode_WorkShop::WS_ClickedFormaItem)
+      markedFormula = shownFormula = notification.Body.As<int>();
+    // An item has arrived. -1: its formula was unlocked before, so the mark stays.
+    if (notification.Name == N::Mode_WorkShop::WS_WorkshopMerger && notification.Body.As<int>() != -1)
+      markedFormula = notification.Body.As<int>();
   }
   void OnFill() override {
     Btn_LevelPage->Show(page == Level);
