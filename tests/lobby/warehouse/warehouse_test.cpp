@@ -24,16 +24,26 @@ using testing::Not;
 
 namespace {
 
+// Items.
 enum { coins = 2, beans = 10, seed = 1001, wheat = 30201, timber = 30202, axe = 30301, egg = 60001 };
+constexpr const char *seedName = "小麦种子", *wheatName = "小麦", *timberName = "木材", *eggName = "鸡蛋";
+
+// The buttons that buy the next level and close an item's details, and the tabs of two categories.
+constexpr const char *buyLevel = "扩建", *ok = "确定", *materials = "材料", *tools = "工具";
 
 struct WareHouseTest : LobbyTest {
-  void Open(PanelType window) {
+  void Open(PanelType window) {  // with the server's newest list
     WareHouse_Module::GetModule().SendStoreQueryReq();
     RunFrames();
     App_Panel::Instance().ShowWindow(window);
     RunFrames();
   }
   void AddToStore(int item, int count) { server.ChangeItems(account, {{item, count}}, NotifyType_Store); }
+  void OpenUseWindow(int useType) {  // the choice of a seed or an egg
+    X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = useType});
+    RunFrames();
+  }
+  static constexpr int useSeed = 0, useEgg = 1;
   LobbyAccount& account = server.Account(77);
 };
 
@@ -50,22 +60,25 @@ struct WareHouseAfterLogin : LobbyTest {
 TEST_F(WareHouseTest, ShowsItsItemsAndBuysTheNextLevel) {
   for (const int item : {seed, wheat, timber, axe, egg}) account.store[item] = 3;
   Open(PanelType::WindowID_WareHouse);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"鸡蛋", "小麦种子", "小麦", "15/20", "0/500", "扩展仓库容量到:40"}));
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("木材")));
-  hand.Press("材料");
-  hand.Press("木材");
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"来源：副本", "建造和制作的材料"}));
-  hand.Press("确定");
+  // The crops, 15 items in a warehouse for 20, and the next level: its price of 500 coins, and its room for 40 items.
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({eggName, seedName, wheatName, "15/20", "0/500", "扩展仓库容量到:40"}));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(timberName)));
+  hand.Press(materials);
+  hand.Press(timberName);
+  EXPECT_THAT(hand.ReadScreen(),
+              IsSupersetOf({"来源：副本", "建造和制作的材料"}));  // where timber is from, and its use
+  hand.Press(ok);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("建造和制作的材料")));
 
-  hand.Press("扩建");  // he can't pay
+  hand.Press(buyLevel);  // he can't pay
   EXPECT_THAT(hand.ReadScreen(), Contains("15/20"));
   server.ChangeItems(account, {{coins, 600}});
   AddToStore(wheat, 4);
   RunFrames();
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"19/20", "500/500"}));
-  hand.Press("扩建");
+  hand.Press(buyLevel);
   RunFrames();
+  // The third level costs 1000 coins and 20 timber, and has room for 80 items.
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"19/40", "100/1000", "3/20", "扩展仓库容量到:80"}));
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 100u);
 }
@@ -75,7 +88,7 @@ TEST_F(WareHouseTest, ShowsEachItemOnTheScreen) {
     if (item.iWarehouseSort > 0) account.store[item.iID] = 1;
   }
   Open(PanelType::WindowID_WareHouse);
-  for (const char* const category : {"材料", "工具"}) hand.Press(category);
+  for (const char* const category : {materials, tools}) hand.Press(category);
   RunFrames();
   const Node& window = Node::Find("UIRoot")->GetAllBelow<WareHouse_Panel>().at(0)->GetNode();
   const auto boxes = window.GetAllBelow<WareHouse_Item>();
@@ -84,37 +97,37 @@ TEST_F(WareHouseTest, ShowsEachItemOnTheScreen) {
 }
 
 TEST_F(WareHouseTest, ScrollsALongListAndOpensAPressedItem) {
-  constexpr int kinds = 60;
+  constexpr int itemsPerCategory = 60, firstId = 39000, crops = 1;
   std::string rows = "[Item]\niID iWarehouseSort\n";
-  for (int kind = 0; kind < 2 * kinds; ++kind) {
-    rows += Format("{0} {1}\n", 39000 + kind, 1 + kind / kinds);
-    account.store[39000 + kind] = 1;
+  for (int i = 0; i < 2 * itemsPerCategory; ++i) {  // crops, and then materials
+    rows += Format("{0} {1}\n", firstId + i, crops + i / itemsPerCategory);
+    account.store[firstId + i] = 1;
   }
   AddToSampleGame(rows);
   Open(PanelType::WindowID_WareHouse);
   const Node& window = Node::Find("UIRoot")->GetAllBelow<WareHouse_Panel>().at(0)->GetNode();
   const auto boxes = window.GetAllBelow<WareHouse_Item>();
-  ASSERT_EQ(boxes.size(), kinds);
+  ASSERT_EQ(boxes.size(), itemsPerCategory);
   ExpectNoOverlap(boxes);
-  const auto isSeen = [&](const WareHouse_Item* box) {
+  const auto isVisible = [&](const WareHouse_Item* box) {
     return ScreenRectOf(box->GetNode()).IsInside(ScreenRectOf(window));
   };
-  const auto isOpen = [&] { return !window.GetAllBelow<WareHouse_OpateItem>().empty(); };
+  const auto areDetailsOpen = [&] { return !window.GetAllBelow<WareHouse_OpateItem>().empty(); };
   for (WareHouse_Item* const box : {boxes.front(), boxes.back()}) {
-    EXPECT_TRUE(isSeen(box));
-    Node& thing = box->Btn->GetNode();
-    hand.PutFinger(thing);
+    EXPECT_TRUE(isVisible(box));  // the first box, and later the last one, to which the list has been dragged
+    Node& button = box->Btn->GetNode();
+    hand.PutFinger(button);
     hand.MoveFinger({5, 5});  // a finger is never quite still
     RunFrames(60);
     hand.LiftFinger();
-    EXPECT_TRUE(isOpen());
-    hand.Press("确定");
-    hand.Drag(thing, {0, 1000});
-    EXPECT_FALSE(isOpen());
+    EXPECT_TRUE(areDetailsOpen());
+    hand.Press(ok);
+    hand.Drag(button, {0, 1000});
+    EXPECT_FALSE(areDetailsOpen());
   }
-  const auto isAtItsTop = [&] { return isSeen(window.GetAllBelow<WareHouse_Item>().front()); };
+  const auto isAtItsTop = [&] { return isVisible(window.GetAllBelow<WareHouse_Item>().front()); };
   EXPECT_FALSE(isAtItsTop());
-  hand.Press("材料");
+  hand.Press(materials);
   RunFrames();
   EXPECT_TRUE(isAtItsTop());
   hand.Drag(window.GetAllBelow<WareHouse_Item>().front()->Btn->GetNode(), {0, 1000});
@@ -124,7 +137,7 @@ TEST_F(WareHouseTest, ScrollsALongListAndOpensAPressedItem) {
   EXPECT_TRUE(isAtItsTop());
 }
 
-// The player loses neither crops nor beans. Only what he has watched an ad for comes without room.
+// The player loses neither crops nor beans. Only a reward for an ad comes without room: he can't get it a second time.
 TEST_F(WareHouseTest, TakesNoItemsWithoutRoomUntilTheNextLevel) {
   player.EnterTown();
   account.storeLevel = 2;
@@ -137,37 +150,41 @@ TEST_F(WareHouseTest, TakesNoItemsWithoutRoomUntilTheNextLevel) {
   SendMail(account, mail);
   Shop_Module::GetModule().Refresh();
   Open(PanelType::WindowID_WareHouse);
-  for (const int soil : {1, 2}) {
-    Farm_Module::GetModule().GetModuleData().plotToSow = soil;
+  for (const int plot : {1, 2}) {
+    Farm_Module::GetModule().GetModuleData().plotToSow = plot;
     Farm_Module::SendReqFarming(seed);
   }
-  RunSeconds(110);
+  RunSeconds(110);  // until the wheat is ripe
 
-  const std::function<void()> gifts[] = {
-      [&] {
-        Farm_Module::GetModule().OnContextButton(1);
-        RunFrames();
-        hand.Press("收割");
-      },
-      [] { Shop_Module::GetModule().SendBuySaleItemReq(*Shop_Module::GetModule().Find(304)); },
-      [&] { Mail_Module::GetModule().SendGetMailAccessoryReq(mail->iMailId, mail->iMailType); },
-  };
-  for (const auto& ask : gifts) {
-    ask();
+  const auto harvestFirstPlot = [&] {
+    Farm_Module::GetModule().OnContextButton(1);
     RunFrames();
-    EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"仓库空间不足", "37/40"}));
-    RunSeconds(5);
-    EXPECT_THAT(hand.ReadScreen(), Not(Contains("仓库空间不足")));
+    hand.Press("收割");  // harvest
+  };
+  constexpr int seedsForBeans = 304;  // an offer of the shop
+  const auto buySeeds = [] {
+    Shop_Module::GetModule().SendBuySaleItemReq(*Shop_Module::GetModule().Find(seedsForBeans));
+  };
+  const auto takeFromMail = [&] { Mail_Module::GetModule().SendGetMailAccessoryReq(mail->iMailId, mail->iMailType); };
+  const std::function<void()> requests[] = {harvestFirstPlot, buySeeds, takeFromMail};
+  constexpr const char* noRoom = "仓库空间不足";
+  for (const auto& request : requests) {
+    request();
+    RunFrames();
+    EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({noRoom, "37/40"}));
+    RunSeconds(5);  // until this tip has gone
+    EXPECT_THAT(hand.ReadScreen(), Not(Contains(noRoom)));
   }
   EXPECT_EQ(account.OwnedCount(beans), 5);
-  Farm_Module::SendReqFarmGet(2, true);
+  constexpr bool hasWatchedAd = true;
+  Farm_Module::SendReqFarmGet(2, hasWatchedAd);
   RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), Contains("47/40"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("47/40"));  // 10 wheat
 
-  hand.Press("扩建");
+  hand.Press(buyLevel);
   RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), Contains("27/80"));
-  for (const auto& ask : gifts) ask();
+  EXPECT_THAT(hand.ReadScreen(), Contains("27/80"));  // 20 timber less, which the level costs
+  for (const auto& request : requests) request();
   RunFrames();
   EXPECT_EQ(account.store, (std::map{std::pair(int(seed), 5), {timber, 21}, {wheat, 15}}));
   EXPECT_EQ(account.OwnedCount(beans), 0);
@@ -182,15 +199,15 @@ TEST_F(WareHouseTest, BuysNoLevelBeforeThePlayerHasSeenTheCurrentOne) {
   server.ChangeItems(account, {{coins, 10'000}});
   server.IgnoreNext(E_MSG_ID::E_MSG_ID_STORE_QUERY);  // no reply comes
   Open(PanelType::WindowID_WareHouse);
-  hand.Press("扩建");
+  hand.Press(buyLevel);
   RunFrames();
   EXPECT_EQ(account.storeLevel, 2);
   Open(PanelType::WindowID_WareHouse);
-  hand.Press("扩建");  // in the frame in which the list comes
+  hand.Press(buyLevel);  // in the frame in which the list comes
   RunFrames();
   EXPECT_EQ(account.storeLevel, 2);
   RunSeconds(1);
-  hand.Press("扩建");
+  hand.Press(buyLevel);
   RunFrames();
   EXPECT_EQ(account.storeLevel, 3);
 }
@@ -203,7 +220,7 @@ TEST_F(WareHouseTest, RequestsARefusedListWhenTheButtonIsPressed) {
   WareHouse_Module::GetModule().SendStoreQueryReq();
   RunSeconds(2);
   for (const int level : {1, 2}) {  // the first press only requests the list
-    hand.Press("扩建");
+    hand.Press(buyLevel);
     RunSeconds(2);
     EXPECT_EQ(account.storeLevel, level);
   }
@@ -214,12 +231,12 @@ TEST_F(WareHouseTest, BuysNoLevelWithinASecondAfterTheLastOne) {
   server.ChangeItems(account, {{coins, 10'000}});
   Open(PanelType::WindowID_WareHouse);
   for (int press = 0; press < 3; ++press) {
-    hand.Press("扩建");
+    hand.Press(buyLevel);
     RunFrames();
   }
   EXPECT_EQ(account.storeLevel, 2);
   RunSeconds(1);
-  hand.Press("扩建");
+  hand.Press(buyLevel);
   RunFrames();
   EXPECT_EQ(account.storeLevel, 3);
 }
@@ -235,9 +252,9 @@ TEST_F(WareHouseTest, BuysNoLevelInTheFrameInWhichTheLastOneComes) {
     WareHouse_Module::GetModule().SendStoreQueryReq();
     RunSeconds(2);
     server.quirks.maxReplySeconds = 0.15;
-    hand.Press("扩建");
+    hand.Press(buyLevel);
     RunFrames(frames);
-    hand.Press("扩建");
+    hand.Press(buyLevel);
     server.quirks.maxReplySeconds = 0;
     RunSeconds(1);
     EXPECT_EQ(account.storeLevel, 2);
@@ -245,19 +262,19 @@ TEST_F(WareHouseTest, BuysNoLevelInTheFrameInWhichTheLastOneComes) {
 }
 
 TEST_F(WareHouseAfterLogin, RequestsARefusedListWhenAWindowOpens) {
-  const std::pair<const char*, std::function<void()>> looks[] = {
-      {"小麦", [] { App_Panel::Instance().ShowWindow(PanelType::WindowID_WareHouse); }},
-      {"小麦种子", [] { X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = 0}); }},
+  const std::pair<const char*, std::function<void()>> windows[] = {
+      {wheatName, [] { App_Panel::Instance().ShowWindow(PanelType::WindowID_WareHouse); }},
+      {seedName, [] { X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = 0}); }},
   };
-  for (const auto& [thing, look] : looks) {
+  for (const auto& [expectedItem, open] : windows) {
     WareHouse_Module::GetModule().GetModuleData() = {};
     server.RefuseNext(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
     server.DisconnectAll();  // the client logs in again
     RunSeconds(3);
     EXPECT_THAT(WareHouse_Module::GetModule().GetModuleData().GetAllItem(), ElementsAre());
-    look();
+    open();
     RunFrames();
-    EXPECT_THAT(hand.ReadScreen(), Contains(thing));
+    EXPECT_THAT(hand.ReadScreen(), Contains(expectedItem));
   }
 }
 
@@ -267,7 +284,9 @@ TEST_F(WareHouseAfterLogin, CreditsAnAdsItemOnceThoughTheListWasRefused) {
   server.RefuseNext(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
   server.DisconnectAll();
   RunSeconds(3);
-  LoseReplyTo([] { CommonShop_Module::GetModule().SendReqBuySaleItem(101, true); });
+  constexpr int wheatOffer = 101;  // five wheat
+  constexpr bool isForAd = true;
+  LoseReplyTo([] { CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer, isForAd); });
   RunSeconds(10);
   EXPECT_EQ(AccountOf(server, "player_1").store[wheat], 3 + 5);
 }
@@ -285,9 +304,8 @@ TEST_F(WareHouseTest, ShowsTheSeedsThoughTheListWasLost) {
     lose();
     WareHouse_Module::GetModule().SendStoreQueryReq();
     RunFrames();
-    X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = 0});
-    RunFrames();
-    EXPECT_THAT(hand.ReadScreen(), Contains("小麦种子"));
+    OpenUseWindow(useSeed);
+    EXPECT_THAT(hand.ReadScreen(), Contains(seedName));
     App_Panel::Instance().CloseWindow(PanelType::WindowID_UseItem);
   }
 }
@@ -298,11 +316,9 @@ TEST_F(WareHouseTest, OffersSeedsForAPlotAndEggsForTheRanch) {
   for (const int item : {seed, wheat, egg}) account.store[item] = 3;
   WareHouse_Module::GetModule().SendStoreQueryReq();
   RunFrames();
-  // use: 0 for a seed, 1 for an egg.
-  const auto choose = [&](int use, const char* confirm, const char* item) {
-    X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = use});
-    RunFrames();
-    EXPECT_THAT(hand.ReadScreen(), Not(Contains("小麦")));
+  const auto choose = [&](int useType, const char* confirm, const char* item) {
+    OpenUseWindow(useType);
+    EXPECT_THAT(hand.ReadScreen(), Not(Contains(wheatName)));  // neither a seed nor an egg
     ServiceLog::Take();
     hand.Press(confirm);  // nothing is chosen yet
     EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_UseItem));
@@ -312,15 +328,14 @@ TEST_F(WareHouseTest, OffersSeedsForAPlotAndEggsForTheRanch) {
     return ServiceLog::Take();
   };
   Farm_Module::GetModule().GetModuleData().plotToSow = 1;
-  choose(0, "种植", "小麦种子");
+  choose(useSeed, "种植", seedName);  // sow
   RunFrames();
   EXPECT_EQ(account.OwnedCount(seed, NotifyType_Store), 2);
-  X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = 0});
-  RunFrames();
+  OpenUseWindow(useSeed);
   AddToStore(seed, -2);  // sown by a machine meanwhile
   RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("小麦种子")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(seedName)));
   App_Panel::Instance().CloseWindow(PanelType::WindowID_UseItem);
-  choose(1, "放养", "鸡蛋");
-  EXPECT_THAT(hand.ReadScreen(), Contains("宠物必须在牧场放养！"));
+  choose(useEgg, "放养", eggName);                                   // hatch
+  EXPECT_THAT(hand.ReadScreen(), Contains("宠物必须在牧场放养！"));  // "pets need a ranch"
 }

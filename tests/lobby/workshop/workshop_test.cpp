@@ -37,29 +37,40 @@ using testing::Not;
 
 namespace {
 
-enum {
+enum {  // items
   coins = 2,
+  porridge = 5101,
   wheat = 30201,
   timber = 30202,
   pickaxe = 30302,
   gun = 80001,
   bow = 80004,
-  blade = 90001,
+  blade = 90001,  // the weapon with which the hero begins
   unknown = 99999
 };
+// Names of nodes in the town.
 constexpr const char *carpenter = "50011", *smithy = "50012", *kitchen = "50013";
-constexpr const char *firstPlace = "50031", *secondPlace = "50032";  // of the weapon rack
+constexpr const char *firstPlace = "50031", *secondPlace = "50032";  // on the weapon rack
 
-void Order(Hand& hand, LobbyPlayer& player, const std::string& house, const char* formula, const char* press) {
+// Texts of buttons.
+constexpr const char *buyLevel = "升级", *formulasTab = "配方", *unlock = "解锁", *make = "制作", *buy = "购买",
+                     *startBattle = "开始战斗";
+// Names of items, by which the formulas are found in the window.
+constexpr const char *gunName = "游侠手枪", *bowName = "长弓", *bladeName = "守卫之刃", *pickaxeName = "镐子",
+                     *porridgeName = "麦粥";
+
+// Opens the window of a workshop, chooses a formula, and presses the button unlock, make or buy.
+void Order(Hand& hand, LobbyPlayer& player, const std::string& house, const char* formula, const char* button) {
   hand.Use(*Node::Find("Entrance/" + house));
   player.RunSeconds(0.5);
-  hand.Press("配方");
+  hand.Press(formulasTab);
   player.RunSeconds(0.1);
   hand.Press(formula);
   player.RunSeconds(0.1);
-  hand.Press(press);
+  hand.Press(button);
 }
 
+// After a purchase, the tests wait 2 or 3 s, until the building's work and the item's flight have ended.
 struct WorkshopTest : LobbyTest {
   WorkshopTest() { GoToTown(); }
   void GoToTown() {
@@ -67,9 +78,9 @@ struct WorkshopTest : LobbyTest {
     WorkShop_Module::GetModule().SendGetWorkshopInfoReq();
     WareHouse_Module::GetModule().SendStoreQueryReq();
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
-    RunSeconds(4);
+    RunSeconds(4);  // until the town is visible, and the hero has his weapons
   }
-  void LogInAgain() {  // as after another login
+  void LogInAgain() {  // what the client does at a login
     ModuleBase::ClearPlayerData();
     Login_Module::Uin = account.uin;
     RoleEditing_Module::GetModule().Refresh();
@@ -82,17 +93,19 @@ struct WorkshopTest : LobbyTest {
   void AddToStore(int item, int count) { server.ChangeItems(account, {{item, count}}, NotifyType_Store); }
   void UpgradeHouse(const std::string& house) {
     UseHouse(house);
-    hand.Press("升级");
+    hand.Press(buyLevel);
     RunSeconds(2);
   }
-  void Order(const std::string& house, const char* formula, const char* press) {
-    ::Order(hand, player, house, formula, press);
+  void Order(const std::string& house, const char* formula, const char* button) {
+    ::Order(hand, player, house, formula, button);
   }
-  static std::vector<int> CarriedIDs() {
-    std::vector<int> bar;
-    for (const auto& weapon : WorldMgr::Get()->EntHost()->WeaponComp->WeaponList()) bar.push_back(weapon->ID);
-    return bar;
+  static std::vector<int> CarriedIDs() {  // the hero's weapons
+    std::vector<int> weapons;
+    for (const auto& weapon : WorldMgr::Get()->EntHost()->WeaponComp->WeaponList()) weapons.push_back(weapon->ID);
+    return weapons;
   }
+  std::vector<int> ServersCarriedIDs() { return account.GetData<TownWeapons>().carried; }  // the same for the server
+  // The items that lie in the town: by default weapons, which are on the rack, and with CGameObjFoodEntity4001 others.
   template <class Pickup = CGameObjFoodEntity4002>
   static std::vector<int> DroppedItems() {
     std::vector<int> items;
@@ -109,14 +122,14 @@ struct WorkshopTest : LobbyTest {
 TEST_F(WorkshopTest, BuysALevelAndMakesAnItem) {
   UseHouse(carpenter);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"道具作坊", "露天作坊", "0/50"}));
-  hand.Press("升级");  // he can't pay
+  hand.Press(buyLevel);  // he can't pay
   RunSeconds(1);
   EXPECT_EQ(WorkShop_Module::GetModule().GetWorkShopLv(E_WORKSHOP_TYPE_PROP), 0);
   AddToStore(coins, 60);
   AddToStore(timber, 7);
   RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Contains("60/50"));
-  hand.Press("升级");
+  hand.Press(buyLevel);
   RunSeconds(0.5);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_WorkShopPanel));
   const auto isAtWork = [] {
@@ -126,13 +139,13 @@ TEST_F(WorkshopTest, BuysALevelAndMakesAnItem) {
   RunSeconds(1.5);
   EXPECT_EQ(isAtWork(), 0);
 
-  Order(carpenter, "镐子", "解锁");
+  Order(carpenter, pickaxeName, unlock);
   RunSeconds(2.5);
   EXPECT_THAT(DroppedItems<CGameObjFoodEntity4001>(), Contains(pickaxe));
   RunSeconds(4);
   EXPECT_THAT(DroppedItems<CGameObjFoodEntity4001>(), Not(Contains(pickaxe)));
   EXPECT_EQ(account.OwnedCount(pickaxe), 1);
-  Order(carpenter, "镐子", "制作");
+  Order(carpenter, pickaxeName, make);
   RunSeconds(1);
   EXPECT_EQ(account.OwnedCount(pickaxe), 2);
   EXPECT_EQ(account.OwnedCount(timber, NotifyType_Store), 1);
@@ -148,7 +161,7 @@ TEST_F(WorkshopTest, ShowsEachFormulaWhereItCanBePressed) {
   auto icons = page("Obj_FormulaContent").GetAllBelow<Image>();  // what this level brings, and the next one
   std::erase_if(icons, [](const Image* icon) { return icon->GetNode().name != "Img_Bg"; });
   ExpectNoOverlap(icons);
-  hand.Press("配方");
+  hand.Press(formulasTab);
   RunSeconds(0.1);
   const Node& list = page("Obj_FormulaParent");
   EXPECT_GT(list.Children().size(), 1u);
@@ -157,11 +170,11 @@ TEST_F(WorkshopTest, ShowsEachFormulaWhereItCanBePressed) {
 
 // The player can't take items out of the warehouse, so what the hero uses has to come into the bag.
 TEST_F(WorkshopTest, PutsEachNewItemWhereTheHeroCanUseIt) {
-  constexpr int porridge = 5101, axe = 30301;
+  constexpr int axe = 30301;
   AddToStore(coins, 50);
   AddToStore(wheat, 2);
   UpgradeHouse(kitchen);
-  Order(kitchen, "麦粥", "解锁");
+  Order(kitchen, porridgeName, unlock);
   RunSeconds(1);
   EXPECT_EQ(BackPack_Module::GetModule().GetModuleData().GetItemCount(porridge), 1);
 
@@ -174,7 +187,7 @@ TEST_F(WorkshopTest, PutsEachNewItemWhereTheHeroCanUseIt) {
   tool.Wear = 0;
   BackPack_Module::GetModule().UpdateItemWear(tool);
   RunSeconds(1);
-  EXPECT_EQ(account.OwnedCount(axe), 1);  // each wears by itself
+  EXPECT_EQ(account.OwnedCount(axe), 1);  // only one of the two axes is worn out
   EXPECT_EQ(BackPack_Module::GetModule().GetModuleData().GetItemCount(axe), 1);
 }
 
@@ -182,11 +195,11 @@ TEST_F(WorkshopTest, KeepsAFormulaUnlockedWhenThePlayerLeavesAtOnce) {
   AddToStore(coins, 60);
   AddToStore(wheat, 5);
   UpgradeHouse(kitchen);
-  Order(kitchen, "麦粥", "解锁");
+  Order(kitchen, porridgeName, unlock);
   RunFrame(), RunFrame(), RunFrame();
   player.EnterTown();
   RunSeconds(4);
-  EXPECT_TRUE(WorkShop_Module::GetModule().IsUnlocked(E_ITEM_USE_TYPE_KITCHEN, 5101));
+  EXPECT_TRUE(WorkShop_Module::GetModule().IsUnlocked(E_ITEM_USE_TYPE_KITCHEN, porridge));
 }
 
 // Unlocking costs timber, and buying costs coins, but both are the same request. After the first has unlocked the
@@ -195,30 +208,31 @@ TEST_F(WorkshopTest, BuysNoWeaponWhenThePlayerPressesUnlockAgainAfterALostReply)
   AddToStore(timber, 20);
   AddToStore(coins, 500);
   UpgradeHouse(smithy);
-  const int had = account.OwnedCount(coins);
-  LoseReplyTo([&] { Order(smithy, "游侠手枪", "解锁"); });
-  hand.Press("解锁");  // the window still shows the formula as locked
+  const int coinsBefore = account.OwnedCount(coins);
+  LoseReplyTo([&] { Order(smithy, gunName, unlock); });
+  hand.Press(unlock);  // the window still shows the formula as locked
   RunSeconds(0.5);
-  EXPECT_EQ(account.OwnedCount(coins), had);
+  EXPECT_EQ(account.OwnedCount(coins), coinsBefore);
   WorkShop_Module::GetModule().Refresh();  // as after each login
   RunSeconds(0.5);
-  EXPECT_THAT(hand.ReadScreen(), Contains("购买"));
-  hand.Press("购买");
+  EXPECT_THAT(hand.ReadScreen(), Contains(buy));
+  hand.Press(buy);
   RunSeconds(0.5);
-  EXPECT_LT(account.OwnedCount(coins), had);
+  EXPECT_LT(account.OwnedCount(coins), coinsBefore);
 }
 
 TEST_F(WorkshopTest, ShowsTheMissingConditionsOfALockedFormula) {
   AddToStore(coins, 60);
   UpgradeHouse(smithy);
   UseHouse(smithy);
-  hand.Press("配方");
+  hand.Press(formulasTab);
   RunSeconds(0.1);
-  hand.Press("长弓");
+  hand.Press(bowName);
   RunSeconds(0.1);
+  // The smithy needs level 1, which it has. The gunsmith's favour needs level 2, and has 1.
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"铁匠铺等级达到1级", "(1/1)", "墨家小飞好感度达到2级", "(1/2)"}));
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("解锁")));
-  hand.Press("守卫之刃");
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(unlock)));
+  hand.Press(bladeName);
   RunSeconds(0.1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"铁匠铺等级达到2级", "(1/2)"}));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("墨家小飞好感度达到2级")));
@@ -232,28 +246,29 @@ TEST_F(WorkshopTest, KeepsAFormulaUnlockedWhileItsPersonIsAway) {
   gunsmith->iNpcID = 2006;
   gunsmith->iLvl = 2;
   NPCTask_Module::GetModule().GetModuleData().NpcFavoInfos = {gunsmith};
-  Order(smithy, "长弓", "解锁");
+  Order(smithy, bowName, unlock);
   RunSeconds(3);
-  const int owned = account.OwnedCount(coins);
-  gunsmith->bVanish = true;
-  Order(smithy, "长弓", "购买");
+  const int coinsBefore = account.OwnedCount(coins);
+  gunsmith->bVanish = true;  // he is away
+  Order(smithy, bowName, buy);
   RunSeconds(3);
-  EXPECT_EQ(account.OwnedCount(coins), owned - 60);
+  EXPECT_EQ(account.OwnedCount(coins), coinsBefore - 60);  // the bow's price
 }
 
+// The player can buy guns: he has a smithy, and has unlocked their formula.
 struct RackTest : WorkshopTest {
   RackTest() {
     AddToStore(coins, 1000);
     AddToStore(timber, 50);
     UpgradeHouse(smithy);
-    Order(smithy, "游侠手枪", "解锁");
+    Order(smithy, gunName, unlock);
     RunSeconds(3);
   }
   void BuyGun() {
-    Order(smithy, "游侠手枪", "购买");
+    Order(smithy, gunName, buy);
     RunSeconds(3);
   }
-  static std::vector<int> Rack() {  // by place; 0: empty. New weapons leave the place in the middle free
+  static std::vector<int> Rack() {  // the weapon on each of the five places; 0: empty. Forged weapons leave the third free
     const auto& slots = WeaponPlatform_Module::GetModule().GetModuleData().WeaponPlatforms;
     return {slots.begin() + 1, slots.end()};
   }
@@ -261,7 +276,7 @@ struct RackTest : WorkshopTest {
   double StartRun() {
     double waited = 0;
     for (; CGameBoot::IsLobbyState() && waited < 100; waited += 0.1) {
-      hand.Press("开始战斗");
+      hand.Press(startBattle);
       if (CGameBoot::IsLobbyState()) RunFrame(0.1);
     }
     while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) RunFrame();
@@ -338,7 +353,7 @@ TEST_F(RackTest, IsEmptyDuringAVisitToAFriend) {
 TEST_F(RackTest, TakesAWeaponIntoARunAndLeavesItThere) {
   BuyGun();
   UseHouse(firstPlace);
-  hand.Press("开始战斗");
+  hand.Press(startBattle);
   while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) RunFrame();
   RunSeconds(1);
   EXPECT_THAT(CarriedIDs(), testing::UnorderedElementsAre(gun, blade));
@@ -359,7 +374,7 @@ TEST_F(RackTest, DelaysARunUntilTheTakenWeaponHasCome) {
   BuyGun();
   server.quirks.maxReplySeconds = 6;
   WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(1);
-  hand.Press("开始战斗");
+  hand.Press(startBattle);
   EXPECT_THAT(hand.ReadScreen(), Contains("正在准备，请稍候"));
   StartRun();
   EXPECT_THAT(CarriedIDs(), testing::UnorderedElementsAre(gun, blade));
@@ -405,7 +420,7 @@ TEST_F(RackTest, KeepsTheWeaponAtHomeWhenTheConnectionEndsBeforeARun) {
     RunSeconds(1);
     GoToTown();
     EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
-    EXPECT_EQ(account.GetData<TownWeapons>().carried, CarriedIDs());
+    EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
   }
 }
 
@@ -419,7 +434,7 @@ TEST_F(RackTest, LosesNoWeaponWhenTwoAreTakenRightAfterTheLogin) {
   RunSeconds(1);
   EXPECT_THAT(CarriedIDs(), ElementsAre(bow, blade));
   EXPECT_THAT(Rack(), ElementsAre(0, gun, 0, 0, 0));
-  EXPECT_EQ(account.GetData<TownWeapons>().carried, CarriedIDs());
+  EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
 
 TEST_F(RackTest, RepeatsARefusedReportRightAfterTheLogin) {
@@ -440,7 +455,7 @@ TEST_F(RackTest, KeepsTheWeaponsAtHomeWhenARunStartsBeforeTheyCome) {
   });
   GoToTown();
   ASSERT_THAT(CarriedIDs(), ElementsAre(blade));
-  hand.Press("开始战斗");
+  hand.Press(startBattle);
   while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) RunFrame();
   RunSeconds(1);
   RegisterFeatures(server);
@@ -453,7 +468,7 @@ TEST_F(RackTest, ForgesNoWeaponWhenTheRackIsFull) {
   EXPECT_THAT(Rack(), ElementsAre(gun, gun, 0, gun, gun));
   const int money = account.OwnedCount(coins);
   Recorder recorder;
-  Order(smithy, "游侠手枪", "购买");
+  Order(smithy, gunName, buy);
   RunSeconds(1);
   EXPECT_THAT(Recorder::Take(), Contains("tip 当前武器台已满，请先取走武器台上的武器"));
   EXPECT_EQ(account.OwnedCount(coins), money);
@@ -462,40 +477,37 @@ TEST_F(RackTest, ForgesNoWeaponWhenTheRackIsFull) {
 TEST_F(RackTest, GivesATakenWeaponInTheNextTown) {
   BuyGun();
   BuyGun();
-  const auto askAndLeave = [&](const char* place, void (CGameBoot::*leave)(CGameBoot::Action)) {
-    hand.Use(*Node::Find(std::string("Entrance/") + place));
-    for (int i = 0; i < 4; ++i) RunFrame();
-    (CGameBoot::Instance().Get()->*leave)({});
-    while (CGameBoot::Instance()->IsSwitching()) RunFrame();
-    RunSeconds(4);
-  };
-  askAndLeave(firstPlace, &CGameBoot::EnterToLobby);
+  hand.Use(*Node::Find(std::string("Entrance/") + firstPlace));
+  for (int i = 0; i < 4; ++i) RunFrame();  // the reply is on its way
+  CGameBoot::Instance()->EnterToLobby();
+  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+  RunSeconds(4);
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
   EXPECT_THAT(Rack(), ElementsAre(0, gun, 0, 0, 0));
 }
 
 // The server has forged and given weapons, but the replies were lost.
 TEST_F(RackTest, ShowsTheServersWeaponsAfterALostConnection) {
-  const auto lose = [&](const std::function<void()>& answer) {
+  const auto loseReplyTo = [&](const std::function<void()>& press) {
     server.dropsReplies = true;
-    answer();
+    press();
     server.dropsReplies = false;
     server.DisconnectAll();
     RunSeconds(2);
     WeaponPlatform_Module::GetModule().Refresh();
     RunSeconds(1);
   };
-  lose([&] { Order(smithy, "游侠手枪", "购买"); });
+  loseReplyTo([&] { Order(smithy, gunName, buy); });
   App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
   EXPECT_THAT(DroppedItems(), ElementsAre(gun));
-  lose([&] { UseHouse(firstPlace); });
+  loseReplyTo([&] { UseHouse(firstPlace); });
   EXPECT_THAT(DroppedItems(), IsEmpty());
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
 }
 
 TEST_F(RackTest, GivesTheSecondWeaponThoughItsReplyIsLost) {
   WeaponPlatform_Module& rack = WeaponPlatform_Module::GetModule();
-  for (const bool hasArrived : {true, false}) {
+  for (const bool hasArrived : {true, false}) {  // the second request has reached the server
     account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {0, gun, bow}};
     rack.SendQueryWeaponInfoReq();
     RunSeconds(1);
@@ -511,7 +523,7 @@ TEST_F(RackTest, GivesTheSecondWeaponThoughItsReplyIsLost) {
     RunSeconds(1);
     EXPECT_THAT(CarriedIDs(), ElementsAre(hasArrived ? bow : gun, blade));
     EXPECT_THAT(Rack(), ElementsAre(0, hasArrived ? gun : bow, 0, 0, 0));
-    EXPECT_EQ(account.GetData<TownWeapons>().carried, CarriedIDs());
+    EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
   }
 }
 
@@ -523,9 +535,9 @@ TEST_F(RackTest, KeepsANewWeaponThatTheServersListLacks) {
   WeaponPlatform_Module::GetModule().Refresh();  // as after each login
   RunSeconds(1);
   EXPECT_THAT(CarriedIDs(), ElementsAre(bow, blade));
-  RunSeconds(200);
+  RunSeconds(200);  // long enough for each request to end
   EXPECT_THAT(CarriedIDs(), ElementsAre(bow, blade));
-  EXPECT_EQ(account.GetData<TownWeapons>().carried, CarriedIDs());
+  EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
 
 TEST_F(RackTest, GivesALateWeaponTogetherWithTheOthers) {
@@ -537,7 +549,7 @@ TEST_F(RackTest, GivesALateWeaponTogetherWithTheOthers) {
   player.EnterTown();
   RunSeconds(10);
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, bow));
-  EXPECT_EQ(account.GetData<TownWeapons>().carried, CarriedIDs());
+  EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
 
 TEST_F(RackTest, TakesOverTheChangeOfAnotherDevice) {
@@ -550,23 +562,23 @@ TEST_F(RackTest, TakesOverTheChangeOfAnotherDevice) {
   WeaponPlatform_Module::GetModule().Refresh();  // as after each login
   RunSeconds(1);
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun));
-  EXPECT_EQ(account.GetData<TownWeapons>().carried, CarriedIDs());
+  EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
 
 TEST_F(RackTest, RepeatsARefusedReportOnceAndKeepsTheWeapons) {
-  int heard = 0;
+  int reports = 0;
   server.On(E_MSG_ID_UPDATE_WEAPON_SLOT, [&](LobbyClient& client, const TMsgReqUpdateWeaponSlot&) {
-    ++heard;
+    ++reports;
     client.Refuse(E_MSG_ID_UPDATE_WEAPON_SLOT, E_SVR_RET_DCACHE_SYS_ERROR);
   });
   HeldWeapons_Module::GetModule().OnGranted(bow);
   RunSeconds(20);
-  EXPECT_EQ(heard, 2);
+  EXPECT_EQ(reports, 2);
   EXPECT_THAT(CarriedIDs(), ElementsAre(bow, blade));
   RegisterFeatures(server);
   GoToTown();
   EXPECT_THAT(CarriedIDs(), ElementsAre(bow, blade));
-  EXPECT_EQ(account.GetData<TownWeapons>().carried, CarriedIDs());
+  EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
 
 // For the server, the hero has taken all his weapons into the run.
@@ -580,7 +592,7 @@ TEST_F(RackTest, GivesAWeaponThatComesAfterAShortRun) {
   }
   RunSeconds(30);
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
-  EXPECT_EQ(account.GetData<TownWeapons>().carried, CarriedIDs());
+  EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
 
 // Tries each rendered frame between the town and the run.
@@ -595,16 +607,16 @@ TEST_F(RackTest, GivesAWeaponThatComesWhileARunLoads) {
     RunFrame();
     CGameBoot::Instance()->EnterToBattle();
     for (int i = 0; i < frames; ++i) RunFrame();
-    RunFrame(3);  // here it comes
+    RunFrame(3);  // the reply comes in this frame
     server.quirks.maxReplySeconds = 0;
     while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) RunFrame();
     RunSeconds(1);
-    const bool hasItThere = std::ranges::count(CarriedIDs(), +gun) > 0;
+    const bool hasGunInRun = std::ranges::count(CarriedIDs(), +gun) > 0;
     RunSeconds(3);
     player.EnterTown();
     RunSeconds(2);
-    EXPECT_EQ(std::ranges::count(CarriedIDs(), +gun), hasItThere ? 0 : 1);
-    EXPECT_EQ(account.GetData<TownWeapons>().carried, CarriedIDs());
+    EXPECT_EQ(std::ranges::count(CarriedIDs(), +gun), hasGunInRun ? 0 : 1);  // weapons of a run stay there
+    EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
   }
 }
 
@@ -617,7 +629,7 @@ TEST_F(RackTest, DoublesNoWeaponWhenTwoComeWhileARunLoads) {
   for (const int place : {1, 2}) WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(place);
   RunFrame();
   CGameBoot::Instance()->EnterToBattle();
-  RunFrame(3);  // here they come
+  RunFrame(3);  // both replies come in this frame
   server.quirks.maxReplySeconds = 0;
   while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) RunFrame();
   RunSeconds(1);
@@ -632,27 +644,28 @@ TEST_F(RackTest, GivesTheOldWeaponBackThoughTheReplyIsLost) {
   RunSeconds(1);
   WeaponPlatform_Module& rack = WeaponPlatform_Module::GetModule();
   rack.SendWeaponPlatPickReq(1);
-  RunFrame();  // he has the bow
+  RunFrame();  // the hero has the bow, and the gun lies on the rack
   LoseReplyTo([&] { rack.SendWeaponPlatPickReq(1); });
   rack.Refresh();  // as after each login
   RunSeconds(1);
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
   EXPECT_THAT(Rack(), ElementsAre(bow, 0, 0, 0, 0));
-  EXPECT_EQ(account.GetData<TownWeapons>().carried, CarriedIDs());
+  EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
 
 TEST_F(WorkshopTest, ShowsNothingOfAnotherWorkshopAtAnUnknownLevel) {
   ErrorLog errors;
   UseHouse(carpenter);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
-  const auto grown = Make<TWorkshopInfo>();
-  grown->shType = E_ITEM_USE_TYPE_SMITHY;
-  grown->shLevel = 9;
-  WorkShop_Module::GetModule().GetModuleData().vWorkshopList = {grown};
+  constexpr int unknownLevel = 9;
+  const auto smithyInfo = Make<TWorkshopInfo>();
+  smithyInfo->shType = E_ITEM_USE_TYPE_SMITHY;
+  smithyInfo->shLevel = unknownLevel;
+  WorkShop_Module::GetModule().GetModuleData().vWorkshopList = {smithyInfo};
   UseHouse(smithy);
-  EXPECT_THAT(hand.ReadScreen(), Contains("铁匠铺"));
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("露天作坊")));
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("升级")));
+  EXPECT_THAT(hand.ReadScreen(), Contains("铁匠铺"));         // the smithy
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("露天作坊")));  // the first level of the carpenter's shop
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(buyLevel)));
   EXPECT_THAT(errors.Take(), Contains("[WS_LevelPage]找不到对应的配置 type:1 level:9"));
 }
 
@@ -706,10 +719,10 @@ TEST(RackThreads, GiveTheHeroTheSameWeaponsInEachMode) {
     server.ChangeItems(server.Account(77), {{coins, 1000}, {timber, 50}}, NotifyType_Store);
     hand.Use(*Node::Find(std::string("Entrance/") + smithy));
     player.RunSeconds(0.5);
-    hand.Press("升级");
+    hand.Press(buyLevel);
     player.RunSeconds(2);
-    for (const char* const press : {"解锁", "购买"}) {
-      Order(hand, player, smithy, "游侠手枪", press);
+    for (const char* const button : {unlock, buy}) {
+      Order(hand, player, smithy, gunName, button);
       player.RunSeconds(3);
     }
     hand.Use(*Node::Find(std::string("Entrance/") + firstPlace));
