@@ -108,10 +108,10 @@ void TeamMatch::CheckConnection() {
 // If no reply comes, the client connects again, just as if it hadn't reached the server.
 void TeamMatch::EnterRoom() {
   const auto request = Make<TMsgReqPVPEnterRoom>();
-  request->iCltVersion = 1;
+  request->iCltVersion = 1;  // always
   request->lRoomID = start->lRoomID;
   request->ConnectType = CS_CONNECT_TYPE_NEW;
-  request->iFrameRate = 30;
+  request->iFrameRate = 30;  // always, though a battle has 15 logic frames per second
   X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_PVP_ENTER_ROOM, request);
   hasRequestedRoom = isRoomPending = true;
   RunLater(retrySeconds, &TeamMatch::Connect);

@@ -82,22 +82,25 @@ void WeaponPlatform_Module::MarkUnconfirmed() {
   GetModuleData().keepsServerList = true;
 }
 
+void WeaponPlatform_Module::SetRack(const Records<TWeaponPlat>& places) {
+  auto& rack = GetModuleData().WeaponPlatforms = {};
+  for (const auto& place : places) {
+    if (place->cID == None) continue;
+    if (place->cID >= Slot_Max) {
+      Diagnostic::Error("【武器台】无法识别的类型 type:{0}", place->cID);
+    } else if (place->iEquipID != 0 && IsKnownWeapon(place->iEquipID)) {
+      rack[place->cID] = place->iEquipID;
+    }
+  }
+  UpdateWeaponPlatform();
+}
+
 void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const Ref<TMsgResQueryWeaponInfo>& reply) {
   ModuleData& data = GetModuleData();
   const bool isNewest = !ProtoController::IsPending(E_MSG_ID_QUERY_WEAPON_INFO, request);  // no other list is to come
   if (!reply || !isNewest || data.syncState == SyncState::NoTown) return;
 
-  data.WeaponPlatforms = {};
-  for (const auto& place : reply->vecWeaponPlat) {
-    if (place->cID == None) continue;
-    if (place->cID >= Slot_Max) {
-      Diagnostic::Error("【武器台】无法识别的类型 type:{0}", place->cID);
-    } else if (place->iEquipID != 0 && IsKnownWeapon(place->iEquipID)) {
-      data.WeaponPlatforms[place->cID] = place->iEquipID;
-    }
-  }
-  UpdateWeaponPlatform();
-
+  SetRack(reply->vecWeaponPlat);
   // The hero already has the weapons of an earlier reply, and may have changed them after this list was made.
   if (HasServerWeapons()) return;
   std::vector<int> list = reply->vecWeaponSlot;
@@ -108,11 +111,17 @@ void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const 
     if (!ProtoController::IsPending(E_MSG_ID_UPDATE_WEAPON_SLOT)) data.reported.clear();
     data.reported.insert(data.reported.begin(), list);
   } else if (data.syncState == SyncState::Unconfirmed) {
-    return OnWeaponsReplaced(lastReplaceId, true);  // the hero keeps his weapons, which are as new as the list or newer
+    // The hero keeps his weapons, which are as new as the list or newer. So there is nothing to replace.
+    constexpr bool isDone = true;
+    return OnWeaponsReplaced(lastReplaceId, isDone);
   } else {
     list = data.reported.back();  // the hero of a new town gets the newest list, even if its report was lost
   }
   std::erase_if(list, [](int weapon) { return !IsKnownWeapon(weapon); });
+  ArmHero(list);
+}
+
+void WeaponPlatform_Module::ArmHero(const std::vector<int>& list) {
   ReplaceWeapons([list](Player& hero) {
     const auto slots = std::size_t(std::max<int64_t>(hero.DataEntity->attribute->WeaponSlotNum.ValueCount(), 0));
     const auto isSame = [](const auto& weapon, int id) { return weapon->ID == id; };

@@ -15,13 +15,13 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
  public:
   enum WeaponPlatformSlotType { None, Slot_1, Slot_2, Slot_3, Slot_4, Slot_5, Slot_Max };
 
-  // Do the hero and the server have the same weapons?
+  // Whether the hero in the town has the same weapons as the server's list.
   enum class SyncState {
     NoTown,        // there is no town
-    AwaitingList,  // the town is new: its hero waits for the server's list
-    Unconfirmed,   // they had, but the server may have changed his weapons since. Its next list decides
-    Changing,      // the hero is getting other weapons, in several steps
-    Synced,        // yes. Each change is reported to the server
+    AwaitingList,  // the town is new, and its hero waits for the server's list
+    Unconfirmed,   // he had the same, but the server may have changed its list since. Its next list decides
+    Changing,      // he is getting the server's weapons, in several steps
+    Synced,        // he has the same. Each change of his weapons is reported to the server
   };
 
   struct ModuleData {
@@ -62,12 +62,15 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
   // The hero has the server's weapons, or is getting them.
   bool HasServerWeapons() { return GetModuleData().syncState >= SyncState::Changing; }
   void OnInfo(const TMsgReqQueryWeaponInfo& request, const Ref<TMsgResQueryWeaponInfo>& reply);
+  void SetRack(const Records<TWeaponPlat>& places);
+  void ArmHero(
+      const std::vector<int>& list);  // gives the hero these weapons in place of his own; empty: he keeps his own
   void OnPicked(const TMsgReqQueryWeaponPlatPick& request, const Ref<TMsgResWeaponPlatPick>& reply, int runsBefore);
   void SendUpdateWeaponSlot(const std::vector<int>& list);
   void OnUpdated(const TMsgReqUpdateWeaponSlot& request, const Ref<TMsgResUpdateWeaponSlot>& reply);
-  void ReplaceWeapons(std::function<void(Player& hero)> change);
+  void ReplaceWeapons(std::function<void(Player& hero)> change);  // runs `change` on the logic core
   void OnWeaponsReplaced(int replaceId, bool isDone);
-  void Report(const std::vector<int>& list);
+  void Report(const std::vector<int>& list);  // to the server, unless it knows the list or is about to get it
   int lastReplaceId = 0;  // the number of the last ReplaceWeapons(). The end of an earlier one is ignored
   int runCount = 0;       // runs into which the hero has taken his weapons
 };
