@@ -17,12 +17,14 @@ class BinaryPatch : public testing::Test {
   BinaryPatch() { std::filesystem::create_directories(folder); }
   void Save(const std::string& name, const std::string& bytes) const { FileUtils::SaveFile(folder + name, bytes); }
   std::string Read(const std::string& name) const { return FileUtils::getDataFromFile(folder + name).value_or("none"); }
+  // Returns the check sum of the new package, without its mark.
   uint32_t ApplyPatch(const std::string& oldPackage, const std::string& patch) const {
     Save("old", oldPackage);
     Save("patch", patch);
     return BsdiffDelegate::delegate_Patch({folder + "old", folder + "new", folder + "patch"});
   }
   const std::string folder = Folders::persistent + "/patches/";
+  // The new package begins like the old one.
   const std::string oldPackage = MakeZip({{"code", RandomData(1'150'000, 1), {}}}),
                     newPackage =
                         MakeZip({{"code", RandomData(1'120'000, 1) + RandomData(90'000, 2), {}}, {"more", "x", {}}});
@@ -31,7 +33,8 @@ class BinaryPatch : public testing::Test {
 }  // namespace
 
 TEST_F(BinaryPatch, FitsThePackageOfEachStore) {
-  // The steps take the old package's beginning twice, and go past its end.
+  // Each step: where it starts in the old package, how many bytes it takes from there, and how many new bytes follow
+  // (-1: all that are left). These steps take the old package's beginning twice, and go past its end.
   const std::string patch =
       MakePatch(oldPackage, newPackage,
                 {{0, 1'100'000, 500}, {200, 30, 7}, {int64_t(oldPackage.size()) - 10, 20, 0}, {5, 0, -1}});
@@ -50,29 +53,32 @@ TEST_F(BinaryPatch, IsLittleLargerThanWhatIsNew) {
   const struct {
     const char* name;
     std::string package;
-    std::size_t most;  // bytes of the patch
+    std::size_t maxPatchSize;  // bytes
   } cases[] = {
-      {"the same", oldPackage, 500},
+      {"the same package", oldPackage, 500},
       {"moved and changed", MakeZip({{"code", changed, {}}}), 10'000},
-      {"another one", MakeZip({{"code", RandomData(50'000, 4), {}}}), 52'000},
+      {"another package", MakeZip({{"code", RandomData(50'000, 4), {}}}), 52'000},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
     Save("old", AddChannel(oldPackage, "channel 7"));
     Save("new", AddChannel(one.package, "store"));
     BinaryPatchUtility::Create(folder + "old", folder + "new", folder + "patch");
-    EXPECT_LT(Read("patch").size(), one.most);
+    EXPECT_LT(Read("patch").size(), one.maxPatchSize);
     EXPECT_EQ(ApplyPatch(AddChannel(oldPackage, "channel 12"), Read("patch")), Crc32(one.package));
     EXPECT_TRUE(Read("new") == AddChannel(one.package, "channel 12"));
   }
 }
 
 TEST_F(BinaryPatch, RefusesADamagedPatch) {
-  const std::string sound = MakePatch(oldPackage, newPackage, {{0, 100, -1}});
-  const auto with = [&](std::size_t place, int64_t number) {
-    return std::string(sound).replace(place, 8, EncodeNumber(number));
+  const std::string validPatch = MakePatch(oldPackage, newPackage, {{0, 100, -1}});
+  // The header has three numbers: the lengths of the first two blocks, and the new package's length.
+  constexpr std::size_t controlLength = 8, diffLength = 16, newSize = 24;
+  const auto replaceNumber = [&](std::size_t position, int64_t number) {
+    return std::string(validPatch).replace(position, 8, EncodeNumber(number));
   };
-  const auto steps = [&](int64_t diff, int64_t extra, int64_t skip) {
+  // A patch for a package of 100 bytes, with this step and a second one that adds 50 new bytes.
+  const auto withStep = [&](int64_t diff, int64_t extra, int64_t skip) {
     const std::string control = PackBzip2(EncodeNumber(diff) + EncodeNumber(extra) + EncodeNumber(skip) +
                                           EncodeNumber(0) + EncodeNumber(50) + EncodeNumber(0));
     const std::string bytes = PackBzip2(std::string(100, 'a'));
@@ -84,17 +90,17 @@ TEST_F(BinaryPatch, RefusesADamagedPatch) {
     std::string patch;
   } cases[] = {
       {"none", ""},
-      {"another format", "x" + sound.substr(1)},
-      {"a negative length", with(8, -1)},
-      {"an endless length", with(16, std::numeric_limits<int64_t>::max())},
-      {"an endless package", with(24, int64_t(1) << 40)},
-      {"a damaged block", std::string(sound).replace(40, 4, "xxxx")},
-      {"cut off", sound.substr(0, sound.size() / 2)},
-      {"takes less than nothing", steps(-5, 50, 0)},
-      {"adds less than nothing", steps(50, -5, 0)},
-      {"takes more than there is", steps(101, 0, 0)},
-      {"adds more than there is", steps(60, std::numeric_limits<int64_t>::max(), 0)},
-      {"goes back before the beginning", steps(50, 0, -51)},
+      {"another format", "x" + validPatch.substr(1)},
+      {"a negative length", replaceNumber(controlLength, -1)},
+      {"an endless length", replaceNumber(diffLength, std::numeric_limits<int64_t>::max())},
+      {"an endless package", replaceNumber(newSize, int64_t(1) << 40)},
+      {"a damaged block", std::string(validPatch).replace(40, 4, "xxxx")},
+      {"cut off", validPatch.substr(0, validPatch.size() / 2)},
+      {"takes less than nothing", withStep(-5, 50, 0)},
+      {"adds less than nothing", withStep(50, -5, 0)},
+      {"takes more than there is", withStep(101, 0, 0)},
+      {"adds more than there is", withStep(60, std::numeric_limits<int64_t>::max(), 0)},
+      {"goes back before the beginning", withStep(50, 0, -51)},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
@@ -103,12 +109,12 @@ TEST_F(BinaryPatch, RefusesADamagedPatch) {
     EXPECT_ANY_THROW(BinaryPatchUtility::Apply(folder + "old", folder + "patch", folder + "new"));
     EXPECT_NE(ApplyPatch(oldPackage, one.patch), Crc32(newPackage));  // the check sum shows that it failed
   }
-  EXPECT_NO_THROW(ApplyPatch(oldPackage, steps(50, 0, -50)));
+  EXPECT_NO_THROW(ApplyPatch(oldPackage, withStep(50, 0, -50)));
 }
 
 TEST_F(BinaryPatch, CopiesTheMarkOfTheInstalledPackageToADownloadedOne) {
   Save("old", AddChannel(oldPackage, "channel 7"));
-  for (const char* const mark : {"", "of an earlier try, and longer"}) {
+  for (const char* const mark : {"", "of an earlier attempt, and longer"}) {
     Save("downloaded", AddChannel(newPackage, mark));
     std::filesystem::remove(folder + "full");
     BinaryPatchUtility::ResetComment(folder + "old", folder + "downloaded", folder + "full");
@@ -122,9 +128,10 @@ TEST_F(BinaryPatch, CopiesTheMarkOfTheInstalledPackageToADownloadedOne) {
 }
 
 TEST_F(BinaryPatch, LeavesTheMarkOutOfTheCheckSum) {
-  // The two bytes of the mark's length are in different blocks of 1 MiB.
-  const std::string edge = MakeZip({{"code", "", {}}});
-  const std::string padded = RandomData((1 << 20) + 1 - edge.size(), 3) + edge;
+  // This package has 1 MiB and one byte. It is read in blocks of 1 MiB, so the two bytes of the mark's length are in
+  // different blocks.
+  const std::string smallPackage = MakeZip({{"code", "", {}}});
+  const std::string padded = RandomData((1 << 20) + 1 - smallPackage.size(), 3) + smallPackage;
   const struct {
     const char* name;
     std::string file;
@@ -133,6 +140,7 @@ TEST_F(BinaryPatch, LeavesTheMarkOutOfTheCheckSum) {
       {"unmarked", newPackage, Crc32(newPackage)},
       {"marked", AddChannel(newPackage, std::string(300, 'x')), Crc32(newPackage)},
       {"on two blocks", AddChannel(padded, "mark"), Crc32(padded)},
+      // The last two bytes of any file read 0.
       {"no package", "abcd", Crc32(std::string("ab\0\0", 4))},
       {"one byte", "a", Crc32(std::string(1, '\0'))},
       {"empty", "", 0},

@@ -37,8 +37,9 @@ class PackageUpdate : public LobbyTest {
     version.sClientPkgCRC = crc;
     version.sPkgUpdateInfo = "Now with frogs";
     web.Put("/new.apk", {{.bytes = newPackage}});
-    PackageUpdateManager::Send = [this](const GameClient::TPkgVerConfigReq& asked) {
-      EXPECT_EQ(asked.sCltVersion, Build::versionName);
+    // The server replies at once.
+    PackageUpdateManager::Send = [this](const GameClient::TPkgVerConfigReq& request) {
+      EXPECT_EQ(request.sCltVersion, Build::versionName);
       PackageUpdateManager::GetModule().parse_Pkg_Download_Rsp(version);
     };
   }
@@ -65,16 +66,17 @@ class PackageUpdate : public LobbyTest {
            FileUtils::getDataFromFile(package) == AddChannel(newPackage, "channel 7");
   }
 
-  static inline std::vector<std::string> calls;
+  static constexpr const char *ok = "确定", *cancel = "取消";  // buttons
+  static inline std::vector<std::string> calls;                // of the phone's functions
   WebServer web;
   const std::string installedPackage = AddChannel(MakeZip({{"code", RandomData(50'000, 1), {}}}), "channel 7"),
                     newPackage = MakeZip({{"code", RandomData(60'000, 1), {}}}),
                     crc = ToHex(BigEndian(Crc32(newPackage)));
   const std::string folder = FrameApplication::StoragePath() + "PkgUpgradeCache/",
                     package = folder + ToHex(BigEndian(Crc32(newPackage)), true) + ".apk";
-  GameClient::TPkgVerConfigRsp version;
-  std::vector<bool> results;  // what onComplete got
-  int messageCount = 0;       // calls of onGetMssage
+  GameClient::TPkgVerConfigRsp version;  // the server's reply
+  std::vector<bool> results;             // what onComplete got
+  int messageCount = 0;                  // calls of onGetMssage
 
  private:
   static std::string BigEndian(uint32_t number) {
@@ -87,25 +89,25 @@ class PackageUpdate : public LobbyTest {
 TEST_F(PackageUpdate, InstallsTheNewPackageWithTheOldOnesMark) {
   CheckForUpdate();
   EXPECT_EQ(messageCount, 1);
-  EXPECT_THAT(hand.ReadScreen(), Contains("Now with frogs\r\n更新包大小：0.1MB"));
-  hand.Press("确定");
+  EXPECT_THAT(hand.ReadScreen(), Contains("Now with frogs\r\n更新包大小：0.1MB"));  // the news, and the package's size
+  hand.Press(ok);
   EXPECT_TRUE(WaitUntilInstalled());
   web.TakeRequests();
   CheckForUpdate();
-  hand.Press("确定");
+  hand.Press(ok);
   EXPECT_TRUE(WaitUntilInstalled());
   EXPECT_THAT(web.TakeRequests(), IsEmpty());  // it was in the folder already
 }
 
 TEST_F(PackageUpdate, LetsThePlayerSkipOnlyOptionalUpdates) {
   CheckForUpdate();
-  hand.Press("取消");
+  hand.Press(cancel);
   EXPECT_THAT(results, ElementsAre(false));
   version.iUpdateFlag = E_CLIENT_VERSION_UPDATE_TYPE_FORCE;
   CheckForUpdate();
-  hand.Press("取消");
+  hand.Press(cancel);
   EXPECT_THAT(results, IsEmpty());
-  hand.Press("确定");
+  hand.Press(ok);
   EXPECT_TRUE(WaitUntilInstalled());
   for (const int flag : {int(E_CLIENT_VERSION_UPDATE_TYPE_NO), 9}) {
     version.iUpdateFlag = flag;
@@ -128,18 +130,18 @@ TEST_F(PackageUpdate, InstallsNothingWhenThePackageIsMissingOrDamaged) {
       {"a path for a check sum", [&] { version.sClientPkgCRC = "../../" + crc; }},
       {"a file for a page", [&] { version.iClientPkgSize = 0, version.sUpdateURL = "file:///etc/hostname"; }},
   };
-  const auto sound = version;
+  const auto validVersion = version;
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
-    version = sound;
+    version = validVersion;
     one.damage();
     CheckForUpdate();
-    hand.Press("确定");
+    hand.Press(ok);
     EXPECT_TRUE(
         RunUntil([&] { return testing::Matches(Not(Contains(testing::HasSubstr("frogs"))))(hand.ReadScreen()); }));
-    EXPECT_TRUE(RunUntil([&] { return testing::Matches(Contains("确定"))(hand.ReadScreen()); }));
-    hand.Press("取消");  // not again: the first question follows
-    hand.Press("取消");
+    EXPECT_TRUE(RunUntil([&] { return testing::Matches(Contains(ok))(hand.ReadScreen()); }));
+    hand.Press(cancel);  // doesn't try again: the first question follows
+    hand.Press(cancel);
     EXPECT_THAT(results, ElementsAre(false));
     EXPECT_THAT(calls, IsEmpty());
   }
@@ -162,7 +164,7 @@ TEST_F(PackageUpdate, UsesThePackageOfAnEarlierRunUnlessItIsDamaged) {
     FileUtils::CreateDirectory(folder);
     FileUtils::SaveFile(one.path, one.bytes);
     CheckForUpdate();
-    hand.Press("确定");
+    hand.Press(ok);
     EXPECT_TRUE(WaitUntilInstalled());
     EXPECT_EQ(!web.TakeRequests().empty(), one.isDownloaded);
   }
@@ -171,29 +173,31 @@ TEST_F(PackageUpdate, UsesThePackageOfAnEarlierRunUnlessItIsDamaged) {
 TEST_F(PackageUpdate, AllowsReconnectsUntilTheServerReplies) {
   NetworkStateHandler& connection = *NetWorkMgr::GetNetStateHandler();
   connection.EnableReconnect = false;
-  const auto answer = std::exchange(PackageUpdateManager::Send, nullptr);
-  for (const bool isAnswered : {true, false}) {
+  const auto reply =
+      std::exchange(PackageUpdateManager::Send, nullptr);  // the server doesn't reply until this is called
+  for (const bool hasReply : {true, false}) {              // false: the update is cancelled
     CheckForUpdate();
     CheckForUpdate();  // once more, as after a lost connection
     EXPECT_TRUE(connection.EnableReconnect);
-    isAnswered ? answer({.sCltVersion = Build::versionName}) : PackageUpdateManager::GetModule().Cancel();
+    hasReply ? reply({.sCltVersion = Build::versionName}) : PackageUpdateManager::GetModule().Cancel();
     EXPECT_FALSE(connection.EnableReconnect);
   }
 }
 
 TEST_F(PackageUpdate, PatchesTheInstalledPackageIfThePatchFits) {
+  // The installed package without its mark, which has 9 bytes.
   const std::string old = AddChannel(installedPackage.substr(0, installedPackage.size() - 9), ""),
                     patch = package.substr(0, package.size() - 4) + ".patchFile";
   const struct {
     const char* name;
     std::string patch;
-    uint32_t installed;
+    uint32_t expectedCrc;  // of the installed package
     bool isDownloaded;
   } cases[] = {
       {"patched", MakePatch(old, newPackage, {{0, 40'000, -1}}), Crc32(old), false},
       {"patch of another package", MakePatch(newPackage, newPackage, {{0, 40'000, -1}}), Crc32(old), true},
       {"no patch", "", Crc32(old), true},
-      {"another one is installed", MakePatch(old, newPackage, {{0, 40'000, -1}}), 5, true},
+      {"another package is installed", MakePatch(old, newPackage, {{0, 40'000, -1}}), 5, true},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
@@ -204,7 +208,7 @@ TEST_F(PackageUpdate, PatchesTheInstalledPackageIfThePatchFits) {
     const auto downloader = Make<PackageDownloader>(
         version, [this] { results.push_back(true); }, [](const std::string& why) { ADD_FAILURE() << why; });
     char digits[9];
-    std::snprintf(digits, sizeof digits, "%x", one.installed);
+    std::snprintf(digits, sizeof digits, "%x", one.expectedCrc);
     downloader->CheckLocalPackageCRC(digits);
     EXPECT_TRUE(WaitUntilInstalled());
     EXPECT_EQ(!web.TakeRequests().empty(), one.isDownloaded);
@@ -215,7 +219,7 @@ TEST_F(PackageUpdate, OpensTheStoresPageWhenTheServerHasNoPackage) {
   version.iClientPkgSize = 0;
   CheckForUpdate();
   EXPECT_THAT(hand.ReadScreen(), Contains("Now with frogs"));
-  hand.Press("确定");
+  hand.Press(ok);
   EXPECT_THAT(calls, ElementsAre("phone OpenURL " + version.sUpdateURL));
   EXPECT_THAT(results, ElementsAre(true));
 }

@@ -10,15 +10,16 @@
 
 namespace {
 
+// The three kinds of sections: a full pack for version 1000 of the game, an increment, and a part of a pack.
 const std::string full =
     "[1000 ]\nResPkgMinVer = 1\nResPkgMaxVer=7 \nFullResPkgUrl = http://a/full|2.zip\nFullResPkgCRC=0123abcd\n"
     "FullResPkgSize = 90\n";
-const std::string changes =
+const std::string increment =
     "[ 3 -7 ]\nBaseGameVer = 1000\nIncResPkgUrl = https://a/inc.zip\nIncResPkgCRC=zzzzzzzz\nIncResPkgSize=12\n";
 const std::string part =
     "[5]\nBaseGameVer=1000\nIndex = 2\nSubResPkgUrl=http://a/sub.zip\nSubResPkgCRC=00000001\nSubResPkgSize=4\n";
 
-std::string With(std::string text, const std::string& old, const std::string& replacement) {
+std::string Replace(std::string text, const std::string& old, const std::string& replacement) {
   for (std::size_t at = 0; (at = text.find(old, at)) != text.npos; at += replacement.size())
     text.replace(at, old.size(), replacement);
   return text;
@@ -30,20 +31,20 @@ TEST(ResourceUpdateConfig, ReadsTheSectionsThatAreComplete) {
   const struct {
     const char* name;
     std::string text;
-    std::size_t fulls, incs, subs;
+    std::size_t fulls, incs, subs;  // how many sections of each kind are read
   } cases[] = {
-      {"in any order", "; packs\n" + part + "\n\n" + changes + "[x]\n" + full, 1, 1, 1},
-      {"no full pack", changes + part, 0, 0, 0},
-      {"blank after the bracket", full + With(full + part, "[", "[ "), 1, 0, 0},
-      {"blank after the minus sign", full + With(changes, "-7", "- 7"), 1, 0, 0},
-      {"a short check sum", full + With(changes, "zzzzzzzz", "zzzzzzz"), 1, 0, 0},
-      {"a long check sum", full + With(changes, "zzzzzzzz", "zzzzzzzzz"), 1, 0, 0},
-      {"another scheme", full + With(changes, "https", "file"), 1, 0, 0},
-      {"a line missing", full + With(part, "Index = 2\n", ""), 1, 0, 0},
-      {"cut off", full + changes.substr(0, changes.size() - 3), 1, 0, 0},
-      {"one after the other", full + full + changes + changes, 2, 2, 0},
+      {"in any order", "; packs\n" + part + "\n\n" + increment + "[x]\n" + full, 1, 1, 1},
+      {"no full pack", increment + part, 0, 0, 0},
+      {"blank after the bracket", full + Replace(full + part, "[", "[ "), 1, 0, 0},
+      {"blank after the minus sign", full + Replace(increment, "-7", "- 7"), 1, 0, 0},
+      {"a short check sum", full + Replace(increment, "zzzzzzzz", "zzzzzzz"), 1, 0, 0},
+      {"a long check sum", full + Replace(increment, "zzzzzzzz", "zzzzzzzzz"), 1, 0, 0},
+      {"another scheme", full + Replace(increment, "https", "file"), 1, 0, 0},
+      {"a line missing", full + Replace(part, "Index = 2\n", ""), 1, 0, 0},
+      {"cut off", full + increment.substr(0, increment.size() - 3), 1, 0, 0},
+      {"one after the other", full + full + increment + increment, 2, 2, 0},
       {"a bracket before a section", full + "[[" + part, 1, 0, 1},
-      {"separated by other signs", With(full, "7 \n", "7 |") + part, 1, 0, 1},
+      {"separated by other signs", Replace(full, "7 \n", "7 |") + part, 1, 0, 1},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
@@ -57,7 +58,8 @@ TEST(ResourceUpdateConfig, ReadsTheSectionsThatAreComplete) {
 
 TEST(ResourceUpdateConfig, FindsTheFirstPackOfAVersion) {
   ResourceUpdateConfigNew config;
-  config.Parse(With(full + changes + part + With(full, "=7", "=8") + With(full, "1000", "2000"), "\n", "\r\n"));
+  config.Parse(
+      Replace(full + increment + part + Replace(full, "=7", "=8") + Replace(full, "1000", "2000"), "\n", "\r\n"));
   ASSERT_TRUE(config.FindFullConfig(1000) && config.FindIncConfig(1000) && config.FindSubConfig(1000, 2));
   const FullConfig& pack = *config.FindFullConfig(1000);
   EXPECT_EQ(pack.MinVersion, 1);
@@ -75,7 +77,7 @@ TEST(ResourceUpdateConfig, FindsTheFirstPackOfAVersion) {
 
 TEST(ResourceUpdateConfig, KeepsThePacksBeforeANumberThatIsTooLarge) {
   ResourceUpdateConfigNew config;
-  config.Parse(full + With(full, "90", "99999999999") + full + changes);
+  config.Parse(full + Replace(full, "90", "99999999999") + full + increment);
   EXPECT_EQ(config.fullConfigList.size(), 1u);
   EXPECT_TRUE(config.IncConfigList.empty());
 }
@@ -89,7 +91,7 @@ TEST(ResourceUpdateConfig, ComputesTheCheckSumOfTheTextAsItWasRead) {
   const uint32_t crc = config.GetConfigCrc();
   config.Save(path);
   EXPECT_EQ(FileUtils::getCRC(path), crc);
-  config.Parse(With(full, "\n", "\r\n"));
+  config.Parse(Replace(full, "\n", "\r\n"));
   EXPECT_NE(config.GetConfigCrc(), crc);
   config.Parse("é");
   const uint32_t unknownSign = config.GetConfigCrc();

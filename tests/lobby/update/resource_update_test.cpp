@@ -25,9 +25,13 @@ using testing::Not;
 
 namespace {
 
+// The questions after a failed step, and after a download that the web server refuses or answers wrongly.
 constexpr const char *retryText = "游戏数据更新失败,是否重试？", *noReplyText = "网络请求异常，请重试！",
                      *wrongReplyText = "网络响应异常，请重试！";
 
+constexpr const char *ok = "确定", *cancel = "取消";  // buttons
+
+// Version 5 of the bundles is installed, and the server has version 7.
 class ResourceUpdate : public LobbyTest {
  protected:
   ResourceUpdate() {
@@ -68,7 +72,8 @@ class ResourceUpdate : public LobbyTest {
     web.Put("/" + kind, {{.bytes = archive}});
     web.Put("/list", {{.bytes = list, .type = "text/plain"}});
     const auto file = Make<TResFileData>();
-    file->eResType = 6;  // the list of packs
+    constexpr int listOfPacks = 6;
+    file->eResType = listOfPacks;
     file->sUrl = web.Url("/list");
     file->iFileSize = int(list.size());
     file->sCRC = FormatCRC(Crc32(list));
@@ -77,13 +82,14 @@ class ResourceUpdate : public LobbyTest {
   // An archive whose first file can be unpacked, and the second can't.
   static std::string MakeBrokenArchive() {
     std::string bytes = MakeZip({{"old_bundle", "new", {}}, {"new_bundle", std::string(100, 'n'), {}}});
-    bytes[bytes.find("new_bundle") + 12] ^= 1;
+    bytes[bytes.find("new_bundle") + 12] ^= 1;  // damages this file's content
     return bytes;
   }
   void StartUpdate() {
     results.clear();
+    constexpr int applicationVersion = 100'000'000;  // 1.0
     ResourceUpdateManager::GetModule().CheckResourceUpdate([this](bool changed) { results.push_back(changed); },
-                                                           [](bool) {}, 100'000'000);
+                                                           [](bool) {}, applicationVersion);
   }
   bool RunUntil(const std::function<bool()>& condition) {
     return WaitFor(condition, [this] { SleepBriefly(), RunFrame(); });
@@ -129,10 +135,10 @@ TEST_F(ResourceUpdate, AsksForARestartAfterNewCode) {
   HeadlessServices::onCall = [](std::string call) { calls.push_back(std::move(call)); };
   Offer(7, "inc", {{"AssemblyFile", "code", {}}});
   StartUpdate();
-  EXPECT_TRUE(WaitForText("更新完成,请重启游戏"));
+  EXPECT_TRUE(WaitForText("更新完成,请重启游戏"));  // "the update is complete, please restart"
   EXPECT_EQ(FileUtils::getDataFromFile(GameEnvironment::AssemblyPath()), "code");
   EXPECT_EQ(Read("AssemblyFile"), "none");
-  hand.Press("确定");
+  hand.Press(ok);
   EXPECT_THAT(calls, Contains("phone Restart 0"));
   HeadlessServices::onCall = nullptr;
   FileUtils::Delete(GameEnvironment::AssemblyPath());
@@ -142,7 +148,7 @@ TEST_F(ResourceUpdate, KeepsTheBundlesWhenThereIsNoNewerVersion) {
   const struct {
     const char* name;
     int installed, newest;
-  } cases[] = {{"not known", 0, 7}, {"the same", 7, 7}, {"older", 7, 6}};
+  } cases[] = {{"the installed version is unknown", 0, 7}, {"the same", 7, 7}, {"older", 7, 6}};
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
     QVAssetPool::Instance().ResourceVersion = one.installed;
@@ -174,19 +180,20 @@ TEST_F(ResourceUpdate, KeepsTheOldBundlesAndOffersToTryAgainWhenAPackIsDamaged) 
     StartUpdate();
     EXPECT_TRUE(WaitForText(one.question));
     EXPECT_EQ(Read("old_bundle"), "old");
-    hand.Press("确定");
+    hand.Press(ok);
     EXPECT_TRUE(WaitForText(one.question));
-    hand.Press("取消");
+    hand.Press(cancel);
     EXPECT_THAT(results, ElementsAre(false));
     EXPECT_FALSE(FileUtils::IsExistsDirectory(FrameApplication::StoragePath() + "ResUpdateCache"));
     const std::filesystem::directory_iterator bundles(Folders::persistent + "/AssetBundles");
     EXPECT_EQ(std::distance(begin(bundles), end(bundles)), 1);  // no temporary folder is left
   }
+  // The second attempt succeeds.
   Offer(7, "full", {{"new_bundle", "new", {}}});
   web.Put("/full", {{.status = 404}, {.bytes = archive}});
   StartUpdate();
   EXPECT_TRUE(WaitForText(noReplyText));
-  hand.Press("确定");
+  hand.Press(ok);
   EXPECT_TRUE(WaitForResult(true));
 }
 
@@ -195,8 +202,8 @@ TEST_F(ResourceUpdate, ShowsTheSizeBeforeItDownloads) {
   StartUpdate();
   EXPECT_TRUE(WaitForResult(false));
   ResourceUpdateManager::GetModule().ShowTips();
-  EXPECT_TRUE(WaitForText("需要下载0.00MB的游戏资源,是否继续？"));
-  hand.Press("确定");
+  EXPECT_TRUE(WaitForText("需要下载0.00MB的游戏资源,是否继续？"));  // "download 0.00 MB?"
+  hand.Press(ok);
   EXPECT_TRUE(RunUntil([] { return Read("new_bundle") == "new"; }));
 }
 
@@ -204,6 +211,7 @@ TEST_F(ResourceUpdate, FindsOutWhetherAVersionIsRequired) {
   StartUpdate();
   EXPECT_TRUE(WaitForResult(true));  // version 7 is installed now
   ResourceUpdateManager& manager = ResourceUpdateManager::GetModule();
+  // "1000:8" means that version 1000 of the game needs version 8 of the bundles.
   for (const char* const text : {"", "1000:7", "1001:9", "x,1000:8:1", "1000:none"})
     EXPECT_FALSE(manager.CheckResourceCRC(text)) << text;
   EXPECT_TRUE(manager.CheckResourceCRC("999:1,,1000:8"));
