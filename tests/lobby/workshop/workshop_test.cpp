@@ -120,6 +120,7 @@ struct WorkshopTest : LobbyTest {
 }  // namespace
 
 TEST_F(WorkshopTest, BuysALevelAndMakesAnItem) {
+  // The workshop's name, its level, and the coins for the next level.
   UseHouse(carpenter);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"道具作坊", "露天作坊", "0/50"}));
   hand.Press(buyLevel);  // he can't pay
@@ -136,9 +137,11 @@ TEST_F(WorkshopTest, BuysALevelAndMakesAnItem) {
     return LobbySceneMgr::Instance()->m_buildingTiejiang->GetParameter<int>("workShopAniExit_wangtiejiang");
   };
   EXPECT_EQ(isAtWork(), 1);
-  RunSeconds(1.5);
+  RunSeconds(1.5);  // the building works for 1.3 s
   EXPECT_EQ(isAtWork(), 0);
 
+  // Except in the smithy, unlocking a formula also makes its item. After 2 s, the item lies in front of the building,
+  // and then it flies away.
   Order(carpenter, pickaxeName, unlock);
   RunSeconds(2.5);
   EXPECT_THAT(DroppedItems<CGameObjFoodEntity4001>(), Contains(pickaxe));
@@ -196,7 +199,7 @@ TEST_F(WorkshopTest, KeepsAFormulaUnlockedWhenThePlayerLeavesAtOnce) {
   AddToStore(wheat, 5);
   UpgradeHouse(kitchen);
   Order(kitchen, porridgeName, unlock);
-  RunFrame(), RunFrame(), RunFrame();
+  RunFrame(), RunFrame(), RunFrame();  // the reply has come, but the building still works
   player.EnterTown();
   RunSeconds(4);
   EXPECT_TRUE(WorkShop_Module::GetModule().IsUnlocked(E_ITEM_USE_TYPE_KITCHEN, porridge));
@@ -268,7 +271,8 @@ struct RackTest : WorkshopTest {
     Order(smithy, gunName, buy);
     RunSeconds(3);
   }
-  static std::vector<int> Rack() {  // the weapon on each of the five places; 0: empty. Forged weapons leave the third free
+  // The weapon on each of the rack's five places; 0: empty. Forged weapons leave the third place free.
+  static std::vector<int> Rack() {
     const auto& slots = WeaponPlatform_Module::GetModule().GetModuleData().WeaponPlatforms;
     return {slots.begin() + 1, slots.end()};
   }
@@ -291,7 +295,7 @@ TEST_F(RackTest, KeepsAForgedWeaponUntilTheServerGivesItToTheHero) {
   EXPECT_THAT(DroppedItems(), ElementsAre(gun));
   EXPECT_THAT(CarriedIDs(), ElementsAre(blade));
   server.RefuseNext(E_MSG_ID_WEAPON_PLAT_PICK, E_SVR_RET_FAILED);
-  UseHouse(firstPlace);
+  UseHouse(firstPlace);  // requests the gun, which the server refuses for once
   EXPECT_THAT(DroppedItems(), ElementsAre(gun));
   EXPECT_THAT(CarriedIDs(), ElementsAre(blade));
   UseHouse(firstPlace);
@@ -299,7 +303,7 @@ TEST_F(RackTest, KeepsAForgedWeaponUntilTheServerGivesItToTheHero) {
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
 }
 
-// Otherwise the next report of the hero's weapons would lack it, and the server would remove it.
+// Otherwise the next report of the hero's weapons wouldn't have the gun, and the server would remove it from its list.
 TEST_F(RackTest, ArmsTheHeroThoughTheReplyWasUnreadable) {
   BuyGun();
   server.DamageNextReply(E_MSG_ID_WEAPON_PLAT_PICK);
@@ -314,7 +318,7 @@ TEST_F(RackTest, PutsAnExchangedWeaponOnTheRackOnly) {
   BuyGun();
   UseHouse(firstPlace);
   ASSERT_THAT(CarriedIDs(), ElementsAre(gun, blade));
-  UseHouse(secondPlace);
+  UseHouse(secondPlace);  // the hero has no free slot, so the new gun replaces the old one
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
   EXPECT_THAT(DroppedItems(), ElementsAre(gun));
   EXPECT_THAT(Rack(), ElementsAre(0, gun, 0, 0, 0));
