@@ -52,17 +52,20 @@ struct HudTest : UiTest {
 
 }  // namespace
 
-TEST_F(HudTest, ShowsGoldWeaponAndPriceAsTheLogicTells) {
+TEST_F(HudTest, ShowsTheGoldTheWeaponAndWhatAnAttackCosts) {
   panels.ShowWindow(PanelType::WindowID_Battle);
   CUIFrame::SendNotification(Notifications::BATTLE_GET_GOLD, FP(130));
-  const WeaponViewData bow{.ID = 80001, .MPCost = 3, .IsCheaper = true, .IsMainWeapon = true};
+  constexpr int bowId = 80001;
+  const WeaponViewData bow{.ID = bowId, .MPCost = 3, .IsCheaper = true, .IsMainWeapon = true};
   CUIFrame::SendNotification(Notifications::BATTLE_WEAPON_TYPE_SET, bow);
   EXPECT_THAT(hand.ReadScreen(), Contains("130"));
   EXPECT_THAT(hand.ReadScreen(), Contains("3"));
   const SkillBtn& weapon = (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Weapon];
   EXPECT_TRUE(weapon.ImgIcon->IsEnabled());
-  EXPECT_EQ(weapon.TxtMpCost->color, (Color{0, 1, 0}));
-  CUIFrame::SendNotification(Notifications::BATTLE_WEAPON_TYPE_SET, WeaponViewData());
+  constexpr Color green{0, 1, 0};  // cheaper than for other heroes
+  EXPECT_EQ(weapon.TxtMpCost->color, green);
+  const WeaponViewData noWeapon;
+  CUIFrame::SendNotification(Notifications::BATTLE_WEAPON_TYPE_SET, noWeapon);
   EXPECT_FALSE(weapon.ImgIcon->IsEnabled());
   panels.CloseWindow(PanelType::WindowID_Battle);
   panels.ShowWindow(PanelType::WindowID_Battle);
@@ -72,55 +75,73 @@ TEST_F(HudTest, ShowsGoldWeaponAndPriceAsTheLogicTells) {
 TEST_F(HudTest, KeepsEachPressUntilTheGameReadsIt) {
   SkillBtns& row = Node::Create("row", &screen).Add<SkillBtns>();
   RunFrame(0.02);
+  constexpr int noButton = -1;
   for (const int button : {SkillBtns::Weapon, SkillBtns::Interaction}) hand.Press(row[std::size_t(button)].GetNode());
-  EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Interaction);
+  EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Interaction);  // in the order of the buttons, not of the presses
   EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Weapon);
-  EXPECT_EQ(row.GetSkillIdx(), -1);
+  EXPECT_EQ(row.GetSkillIdx(), noButton);
+
+  // A press of the fire button is long while the finger stays.
   hand.PutFinger(row[SkillBtns::Attack].GetNode());
   RunFrame(0.02);
   EXPECT_TRUE(row.IsLongPress());
   EXPECT_EQ(row.GetTouchState(), int(InputUIEventType::LongPress));
   hand.LiftFinger();
   EXPECT_FALSE(row.IsLongPress());
-  EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Attack);  // also if the finger has left the button
+  EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Attack);  // also after the finger was lifted
+}
 
-  row.StartSkillCD(0, 0.5f);
+TEST_F(HudTest, TheIconOfASkillFillsWhileTheSkillCoolsDown) {
+  SkillBtns& row = Node::Create("row", &screen).Add<SkillBtns>();
+  RunFrame(0.02);
   const Image& icon = *row[SkillBtns::ActiveSkill].ImgIcon;
+  constexpr float cooldown = 1, passed = 0.5f;  // s
+  row.StartSkillCD(cooldown, passed);
   EXPECT_EQ(icon.fillAmount, 0.5f);
-  const auto play = [&](double seconds) {
+  const auto runBattle = [&](double seconds) {
     battleStatus.aliveTime += FP::FromFloat(float(seconds)).raw;
     RunFrame(seconds);
   };
-  play(0.25);
+  runBattle(0.25);
   EXPECT_NEAR(icon.fillAmount, 0.75, 1e-3);
   RunFrame(5);  // in a pause, the battle's clock stands still
   EXPECT_NEAR(icon.fillAmount, 0.75, 1e-3);
-  play(0.5);
+  runBattle(0.5);
   EXPECT_EQ(icon.fillAmount, 1);
+
+  // Lengths of 0: a cooldown lasts 1 s, and a skill is over at once.
+  row.StartSkillCD(0, passed);
+  EXPECT_EQ(icon.fillAmount, 0.5f);
   row.StartSkill(0);
   EXPECT_EQ(icon.fillAmount, 0);
 }
 
-TEST_F(HudTest, ABossBarFollowsTheBossAndOutlivesHimBriefly) {
+TEST_F(HudTest, ABossBarShrinksAfterAHitAndOutlivesTheBossBriefly) {
   BattleBossHP_Panel& bar = Node::Create("bar", &screen).Add<BattleBossHP_Panel>();
-  const Node& seen = bar.GetNode().Child("child");
-  const auto width = [&](const char* name) { return seen.Child(name).Require<Rectangle>().sizeDelta.x; };
+  constexpr int boss = 150001;
+  constexpr bool show = true, hide = false;
+  constexpr const char *firstBar = "BossHP_FG", *secondBar = "BossHP_FGReduce1";  // the second one follows later
+  const Node& visibleParts = bar.GetNode().Child("child");
+  const auto width = [&](const char* name) { return visibleParts.Child(name).Require<Rectangle>().sizeDelta.x; };
   RunFrame(0.02);
-  EXPECT_FALSE(seen.IsActive());
-  bar.OnShowBossHP(true, 150001);
-  bar.OnBossHPChange(50, 100);
-  EXPECT_EQ(width("BossHP_FG"), 50);
-  EXPECT_EQ(width("BossHP_FGReduce1"), 100);
-  for (int i = 0; i < 30; ++i) RunFrame(0.02);
-  EXPECT_EQ(width("BossHP_FGReduce1"), 40);
-  bar.OnShowBossHP(false, 150001);
-  RunFrame(1.9);
-  EXPECT_TRUE(seen.IsActive());
+  EXPECT_FALSE(visibleParts.IsActive());
+  bar.OnShowBossHP(show, boss);
+  bar.OnBossHPChange(50, 100);  // his life, and the highest one. A full bar is 100 units wide
+  EXPECT_EQ(width(firstBar), 50);
+  EXPECT_EQ(width(secondBar), 100);
+  for (int i = 0; i < 30; ++i) RunFrame(0.02);  // it begins to shrink after 0.2 s
+  EXPECT_EQ(width(secondBar), 40);              // in the end, it is 10 units shorter than the first one
+
+  bar.OnShowBossHP(hide, boss);
+  RunFrame(1.9);  // of the 2 s that it stays
+  EXPECT_TRUE(visibleParts.IsActive());
   RunFrame(0.2);
-  EXPECT_FALSE(seen.IsActive());
+  EXPECT_FALSE(visibleParts.IsActive());
 }
 
-// South and west of the start lies a ring, and another room behind its western one.
+// The rooms of the level:
+//   far  west    start
+//        corner  south
 TEST_F(HudTest, TheMapShowsAllRoomsOfARing) {
   const auto room = [](const char* name) {
     const auto made = Make<CRoomRelation>();
@@ -138,17 +159,18 @@ TEST_F(HudTest, TheMapShowsAllRoomsOfARing) {
   place.Add<Rectangle>();
   MiniMapPanel& map = place.Add<MiniMapPanel>();
   map.SetRoomRelation({.RoomRelation = start, .startX = 2, .startY = 0, .lengthX = 3, .lengthY = 2});
-  const auto uncovered = [&] {
+  const auto visibleRooms = [&] {
     std::vector<std::string> names;
     for (const auto* const item : map.GetNode().GetAllBelow<MiniMapRoomItem>()) {
       if (item->GetNode().Child("Img_Room").IsActive()) names.push_back(item->GetNode().name);
     }
     return names;
   };
+  // The player sees the rooms where he has been, and those next to his room.
   map.SetRoomShow("start", {"start"});
-  EXPECT_THAT(uncovered(), UnorderedElementsAre("start", "south", "west"));
+  EXPECT_THAT(visibleRooms(), UnorderedElementsAre("start", "south", "west"));
   map.SetRoomShow("west", {"start", "west"});
-  EXPECT_THAT(uncovered(), UnorderedElementsAre("start", "south", "west", "far"));
+  EXPECT_THAT(visibleRooms(), UnorderedElementsAre("start", "south", "west", "far"));
   EXPECT_TRUE(map.GetNode().Child("Panel_Base/west/Img_e").IsActive());
   RunFrame(0.02);
   EXPECT_EQ(map.GetNode().Child("Panel_Base/start").local.position, (Vector3{50, 25, 0}));
@@ -178,17 +200,20 @@ TEST_F(HudTest, RanksATeamByItsDamage) {
   panels.ShowWindow(PanelType::WindowID_DPS);
   DPS_Moudle& ranking = DPS_Moudle::GetModule();
   auto& members = ranking.GetModuleData().members;
-  members = {{1, 1001, "one"}, {2, 1101, "two"}, {3, 1001, "three"}};
-  const auto best = [&](int64_t uid, int damage) {
+  constexpr int ranger = 1001, guardian = 1101;
+  members = {{.UID = 1, .hero = ranger, .name = "one"},
+             {.UID = 2, .hero = guardian, .name = "two"},
+             {.UID = 3, .hero = ranger, .name = "three"}};
+  const auto bestAfterHit = [&](int64_t uid, int damage) {
     ranking.OnHit(uid, damage);
     return members[0].name;
   };
-  EXPECT_EQ(best(1, 100), "one");
-  EXPECT_EQ(best(3, 100), "one");  // the same damage, but later
-  EXPECT_EQ(best(3, -50), "one");  // healing doesn't count
-  EXPECT_EQ(best(9, 500), "one");  // not in the team
-  EXPECT_EQ(best(3, 1), "three");
-  EXPECT_THAT(hand.ReadScreen(), Contains("201"));
+  EXPECT_EQ(bestAfterHit(1, 100), "one");
+  EXPECT_EQ(bestAfterHit(3, 100), "one");  // the same damage, but later
+  EXPECT_EQ(bestAfterHit(3, -50), "one");  // healing doesn't count
+  EXPECT_EQ(bestAfterHit(9, 500), "one");  // not in the team
+  EXPECT_EQ(bestAfterHit(3, 1), "three");
+  EXPECT_THAT(hand.ReadScreen(), Contains("201"));  // the damage of the whole team
 }
 
 // --- a run's windows
@@ -203,7 +228,7 @@ TEST_F(HudTest, ABargainGivesThePromisedSkill) {
   GameEventNpc_Module::GetModule().GetModuleData() = {.NpcCfg = CDTMgr::Instance().DT_Event_Custom_Demon.GetItemByID(1),
                                                       .EventEntityID = 7};
   panels.ShowWindow(PanelType::WindowID_EventNpc);
-  hand.Press("火焰");
+  hand.Press("火焰");  // "flames": the choice that gives a skill
   onPosted = nullptr;
   EXPECT_THAT(posted, ElementsAre("skill", "done"));
   EXPECT_FALSE(panels.IsWindowOpened(PanelType::WindowID_EventNpc));
@@ -245,28 +270,38 @@ TEST_F(HudTest, ADemonWithoutBargainsOffersNone) {
 
 TEST_F(HudTest, ClosesTheChoiceWhenNoSkillIsLeft) {
   const ErrorLog log;  // there are fewer skills than requested, which is an error
-  SkillSelect_Module::GetModule().QueueChoice(3);
+  constexpr int level = 3;
+  SkillSelect_Module::GetModule().QueueChoice(level);
   EXPECT_TRUE(panels.IsWindowOpened(PanelType::WindowID_ChooseSkill));
   RunFrame(0.02), RunFrame(0.02);
   EXPECT_FALSE(panels.IsWindowOpened(PanelType::WindowID_ChooseSkill));
 }
 
-TEST(SkillSelect, FewSkillsStopInTheMiddle) {
+TEST(SkillSelect, FewSkillsFillAWholeColumnEach) {
   EXPECT_THAT(SkillSelectPanel::FillCells({1, 2, 3, 4, 5, 6, 7, 8, 9}), ElementsAre(1, 2, 3, 4, 5, 6, 7, 8, 9));
-  EXPECT_THAT(SkillSelectPanel::FillCells({1, 2}), ElementsAre(1, 1, 1, 2, 2, 2, 0, 0, 0));
+  EXPECT_THAT(SkillSelectPanel::FillCells({1, 2}), ElementsAre(1, 1, 1, 2, 2, 2, 0, 0, 0));  // 0: no skill
+}
+
+TEST(SkillSelect, EachColumnStopsWithOneCellInTheMiddle) {
+  constexpr double afterTheStop = 3;  // s
+  constexpr float cellDistance = 190;
   for (int column = 0; column < SkillColumns::count; ++column) {
-    EXPECT_EQ(SkillColumns::MiddleCell(column), column);
-    EXPECT_EQ(SkillColumns::Height(column, column, 3), 0);
-    EXPECT_EQ(std::abs(SkillColumns::Height(column, (column + 1) % 3, 3)), 190);
+    const int middleCell = column, otherCell = (column + 1) % SkillColumns::cells;
+    EXPECT_EQ(SkillColumns::MiddleCell(column), middleCell);
+    EXPECT_EQ(SkillColumns::Height(column, middleCell, afterTheStop), 0);
+    EXPECT_EQ(std::abs(SkillColumns::Height(column, otherCell, afterTheStop)), cellDistance);
   }
 }
 
 TEST(StageTrack, TheFlagStopsOnTheStageThatWasReached) {
-  EXPECT_EQ(StageTrack::At(0, 7).passedStages, 0);
-  EXPECT_EQ(StageTrack::At(1, 7).passedStages, 2);
-  EXPECT_EQ(StageTrack::At(9, 7).passedStages, 7);
-  EXPECT_EQ(StageTrack::At(9, 40).passedStages, StageTrack::count);
-  EXPECT_EQ(StageTrack::At(9, 7).FlagPosition({10, 10}), (Vector2{60, 0}));
-  EXPECT_EQ(StageTrack::Chapter(7), 2);
+  constexpr int reachedStage = 7;
+  EXPECT_EQ(StageTrack::At(0, reachedStage).passedStages, 0);
+  EXPECT_EQ(StageTrack::At(1, reachedStage).passedStages, 2);  // after 1 s: the flag needs 0.44 s for each stage
+  EXPECT_EQ(StageTrack::At(9, reachedStage).passedStages, reachedStage);
+  EXPECT_EQ(StageTrack::At(9, 40).passedStages, StageTrack::count);  // there are fewer than 40 stages
+
+  constexpr Vector2 step{10, 10};
+  EXPECT_EQ(StageTrack::At(9, reachedStage).FlagPosition(step), (Vector2{60, 0}));  // 6 steps from the first stage
+  EXPECT_EQ(StageTrack::Chapter(7), 2);  // a chapter has 5 stages, which are its layers
   EXPECT_EQ(StageTrack::Layer(10), 5);
 }

@@ -19,13 +19,18 @@ using testing::ElementsAre;
 namespace {
 
 struct StickTest : UiTest {
-  static inline TSVector2 direction;             // what the battle gets
-  static inline std::vector<int> reportedSteps;  // step and sub-step of the tutorial, for each report
+  static inline TSVector2 direction;  // what the battle gets
+  struct GuideStep {
+    EBattleGuideStep step;
+    int subStep;
+    bool operator==(const GuideStep&) const = default;
+  };
+  static inline std::vector<GuideStep> reportedSteps;  // what the tutorial was told
   static void OnPost(const BaseEvent& event) {
     if (event.EventKey() == MLEvent_InputUpdate::Key) direction = event.As<MLEvent_InputUpdate>().Input.inputDir;
     if (event.EventKey() != LMEvent_BattleGuideStep::Key) return;
     const auto& step = event.As<LMEvent_BattleGuideStep>();
-    reportedSteps.insert(reportedSteps.end(), {int(step.guideStep), step.curSubStep});
+    reportedSteps.push_back({step.guideStep, step.curSubStep});
   }
 
   StickTest() {
@@ -52,41 +57,47 @@ struct StickTest : UiTest {
 
 TEST_F(StickTest, SendsTheDirectionAndHowFarTheStickIsMoved) {
   QVJoyStick& stick = AddStick();
-  stick.SetInitPos({-400, -200, 0});
+  stick.SetInitPos({-400, -200, 0});  // from the middle of the screen, which has 1280 x 720 units
   Node &node = stick.GetNode(), &base = node.Child("offset"), &arrow = base.Child("direction");
-  const auto place = [&] {
+  const auto place = [&] {  // from the lower left corner
     const Vector2 exact = base.Require<Rectangle>().AnchoredPosition();
     return Vector2{std::round(exact.x), std::round(exact.y)};
   };
-  EXPECT_EQ(place(), (Vector2{240, 160}));
+  constexpr Vector2 restingPlace{240, 160};
+  EXPECT_EQ(place(), restingPlace);
+
+  // Without a finger, the player can also use keys.
+  const TSVector2 leftByKey{-1, 0};
   Input::axes["Horizontal"] = -1;
   RunFrame(0.02);
-  EXPECT_EQ(direction, (TSVector2{-1, 0}));
+  EXPECT_EQ(direction, leftByKey);
 
-  Input::PointerDown(node, {200, 150});
+  // The stick moves to the finger. From there, the finger can drag it by 50 units.
+  constexpr Vector2 touch{200, 150};
+  Input::PointerDown(node, touch);
   RunFrame(0.02);
   EXPECT_EQ(direction, TSVector2());
-  EXPECT_EQ(place(), (Vector2{200, 150}));
+  EXPECT_EQ(place(), touch);
   EXPECT_FALSE(arrow.IsActive());
-  Input::PointerMove(&node, {225, 150});  // half of the way
+  Input::PointerMove(&node, {225, 150});  // half of the way to the right
   RunFrame(0.02);
   EXPECT_EQ(direction, (TSVector2{0.5_fp, 0}));
   EXPECT_TRUE(arrow.IsActive());
-  EXPECT_NEAR((arrow.local.rotation * Vector3{0, 1, 0}).x, 1, 1e-4);
-  Input::PointerMove(nullptr, {200, 50});  // beyond the end
+  EXPECT_NEAR((arrow.local.rotation * Vector3{0, 1, 0}).x, 1, 1e-4);  // points to the right
+  Input::PointerMove(nullptr, {200, 50});                             // downwards, beyond the end
   RunFrame(0.02);
   EXPECT_EQ(direction, (TSVector2{0, -1}));
   EXPECT_EQ(base.Child("ImgTouch").local.position, (Vector3{0, -50, 0}));
 
   Input::PointerUp();
   RunFrame(0.02);
-  EXPECT_EQ(direction, (TSVector2{-1, 0}));
-  EXPECT_EQ(place(), (Vector2{240, 160}));
-  Input::PointerDown(node, {200, 150});
+  EXPECT_EQ(direction, leftByKey);
+  EXPECT_EQ(place(), restingPlace);
+  Input::PointerDown(node, touch);
   RunFrame(0.02);
   node.SetActive(false);  // with the finger on it
   RunFrame(0.02);
-  EXPECT_EQ(direction, (TSVector2{-1, 0}));
+  EXPECT_EQ(direction, leftByKey);
 }
 
 TEST_F(StickTest, KeepsItsDirectionWhileAnotherFingerShoots) {
@@ -94,12 +105,13 @@ TEST_F(StickTest, KeepsItsDirectionWhileAnotherFingerShoots) {
   Node& fire = Node::Create("fire", &panel);
   int shots = 0;
   fire.Add<Button>().onClick = [&] { ++shots; };
-  Hand thumb([this] { RunFrame(0.02); }, 1);
+  constexpr int otherFinger = 1;
+  Hand otherHand([this] { RunFrame(0.02); }, otherFinger);
   hand.PutFinger(node, {200, 150});
   hand.MoveFinger({100, 0});
-  thumb.Press(fire);
-  Input::PointerMove(&node, {}, 1);  // the thumb slides onto the stick
-  Input::PointerUp(1);
+  otherHand.Press(fire);
+  Input::PointerMove(&node, {}, otherFinger);  // slides onto the stick
+  Input::PointerUp(otherFinger);
   RunFrame(0.02);
   EXPECT_EQ(shots, 1);
   EXPECT_EQ(direction, (TSVector2{1, 0}));
@@ -115,31 +127,34 @@ TEST_F(StickTest, UsesUnitsOfTheLayoutAndLeavesTheShortcutsFree) {
   bar.Add<LayoutGroup>().axis = LayoutAxis::Horizontal;
   bar.Add<ContentSizeFitter>();  // like the template
   for (int i = 0; i < 2; ++i) Node::Create("Box", &bar).Add<Rectangle>();
-  const ScopedScreenSize screen({2560, 1440});
+  const ScopedScreenSize screen({2560, 1440});  // a unit of the layout has 2 pixels
   Node& node = AddStick().GetNode();
-  Input::PointerDown(node, {400, 300});
+  Input::PointerDown(node, {400, 300});  // pixels
   RunFrame(0.02);
   const Vector2 base = node.Child("offset").Require<Rectangle>().AnchoredPosition();
   EXPECT_NEAR(base.x, 200, 0.01);
   EXPECT_NEAR(base.y, 150, 0.01);
+  // The area of the stick ends to the left of the shortcuts, and below the upper edge of the screen.
   EXPECT_EQ(node.Require<Rectangle>().OffsetMax(), (Vector2{-260, -250}));
   EXPECT_EQ(node.Require<Rectangle>().OffsetMin(), Vector2());
 }
 
 TEST_F(StickTest, ReportsEachTouchToTheTutorial) {
+  using enum EBattleGuideStep;
   Node& node = AddStick().GetNode();
-  const auto touchIn = [&](EBattleGuideStep step, bool isGuided) {
+  const auto touchIn = [&](EBattleGuideStep step, bool isTutorial = true) {
     BattleContext::Publish([&](BattleContext& run) {
       run.guideStep = step;
-      run.isTutorial = isGuided;
+      run.isTutorial = isTutorial;
     });
     Input::PointerDown(node, {200, 150});
     Input::PointerUp();
     RunFrame(0.02);
     return std::exchange(reportedSteps, {});
   };
-  EXPECT_THAT(touchIn(EBattleGuideStep::EGuide_ControlJoyStick, false), ElementsAre());
-  EXPECT_THAT(touchIn(EBattleGuideStep::EGuide_ControlJoyStick, true), ElementsAre(0, 3));
-  EXPECT_THAT(touchIn(EBattleGuideStep::EGuide_Aattack, true), ElementsAre());
-  EXPECT_THAT(touchIn(EBattleGuideStep::EGuide_PickAxe, true), ElementsAre(1000, 2));
+  constexpr bool notInTutorial = false;
+  EXPECT_THAT(touchIn(EGuide_ControlJoyStick, notInTutorial), ElementsAre());
+  EXPECT_THAT(touchIn(EGuide_ControlJoyStick), ElementsAre(GuideStep{EGuide_ControlJoyStick, 3}));
+  EXPECT_THAT(touchIn(EGuide_Aattack), ElementsAre());  // this step doesn't wait for the stick
+  EXPECT_THAT(touchIn(EGuide_PickAxe), ElementsAre(GuideStep{EGuide_PickAxe, 2}));
 }
