@@ -21,14 +21,15 @@ class RoleModelTest : public UiTest {
   void RunSeconds(double seconds) {
     for (; seconds > 0.01; seconds -= 0.02) RunFrame(0.02);
   }
+  // Requests the model of a hero: "a", "b" or "c". It is loaded within 0.1 s. weapon 0: none.
   void Show(const char* name, int weapon = 0) {
     const std::string path = std::string("ModelPrefab/Hero/") + name;
-    const auto onShown = [&, name](Node&) { shown += name; };
+    const auto onShown = [&, name](Node&) { shownModels += name; };
     weapon > 0 ? role.Initialize(path, weapon, onShown) : role.Initialize(path, onShown);
   }
-  std::string TakeShown() { return std::exchange(shown, ""); }
+  std::string TakeShownModels() { return std::exchange(shownModels, ""); }
   RoleModelCtrl& role = Node::Create("role", Node::Find("UIRoot")).Add<RoleModelCtrl>();
-  std::string shown;
+  std::string shownModels;  // in their order, since the last TakeShownModels()
 };
 
 }  // namespace
@@ -36,28 +37,28 @@ class RoleModelTest : public UiTest {
 TEST_F(RoleModelTest, ShowsTheFigureThatWasRequestedLast) {
   Show("a");
   Show("b");
-  EXPECT_EQ(TakeShown(), "");
+  EXPECT_EQ(TakeShownModels(), "");
   RunSeconds(0.1);
-  EXPECT_EQ(TakeShown(), "b");
+  EXPECT_EQ(TakeShownModels(), "b");
   const Weak<Node> b = role.roleModel();
   Show("a");
   RunSeconds(0.1);
-  EXPECT_EQ(TakeShown(), "a");
+  EXPECT_EQ(TakeShownModels(), "a");
   EXPECT_FALSE(b->IsActive());
   Show("c");  // is still loading
   Show("b");
-  EXPECT_EQ(TakeShown(), "b");  // at once: it was only hidden
+  EXPECT_EQ(TakeShownModels(), "b");  // at once: it was only hidden
   RunSeconds(0.1);
-  EXPECT_EQ(TakeShown(), "");
+  EXPECT_EQ(TakeShownModels(), "");
   EXPECT_EQ(role.roleModel(), b.Get());
   Show("c");
-  role.Reset();
+  role.Reset();  // while "c" is still loading
   RunSeconds(0.1);
-  EXPECT_EQ(TakeShown(), "");
+  EXPECT_EQ(TakeShownModels(), "");
   EXPECT_FALSE(b->IsActive());
 }
 
-TEST_F(RoleModelTest, TurnsUnderTheFingerAndCarriesItsWeapon) {
+TEST_F(RoleModelTest, TurnsUnderTheFingerAndHoldsItsWeapon) {
   Node::Create("UIModelMgr").Add<UIModelMgr>();
   role.viewType = ModelViewType::ShowByRenderTexture;
   role.bResetModelEuler = false;
@@ -65,31 +66,32 @@ TEST_F(RoleModelTest, TurnsUnderTheFingerAndCarriesItsWeapon) {
   Node& finger = Node::Create("finger", Node::Find("UIRoot"));
   const auto drags =
       finger.Add<RoleRotation>().DragCallback.Subscribe([&](auto& event) { role.RotateModel(-event.delta.x); });
-  Show("a", 90001);
+  constexpr int sword = 90001;
+  Show("a", sword);
   RunSeconds(0.1);
   const Weak<Node> first = role.roleModel();
   ASSERT_EQ(role.ModelMaskRole()->RightWeapon->Children().size(), 1);
   EXPECT_EQ(role.ModelMaskRole()->RightWeapon->Children()[0]->layer, UIModelMgr::UIModelLayer);
-  const auto heading = [&] {
+  const auto heading = [&] {  // degrees
     const Vector3 ahead = role.roleModel()->Child("rotate").local.rotation * Vector3{0, 0, 1};
     return std::lround(std::atan2(ahead.x, ahead.z) * 180 / M_PI);
   };
-  EXPECT_EQ(heading(), 10);
-  hand.Drag(finger, {-80, 0});
+  EXPECT_EQ(heading(), 10);     // modelEulerAngle
+  hand.Drag(finger, {-80, 0});  // a degree for each pixel
   EXPECT_EQ(heading(), 90);
   Show("b");
   RunSeconds(0.1);
   EXPECT_EQ(heading(), 90);  // the next figure looks the same way
 
   const Weak<Node> second = role.roleModel();
-  role.GetNode().Destroy();  // like the window that is closed for long
+  role.GetNode().Destroy();  // as when its window has been closed for long
   EXPECT_FALSE(first || second);
 }
 
 TEST_F(RoleModelTest, ACallbackMayRequestAnotherFigure) {
   Show("b");
   RunSeconds(0.1);
-  role.Initialize("ModelPrefab/Hero/a", [&](Node&) { Show("b"); });
+  role.Initialize("ModelPrefab/Hero/a", [&](Node&) { Show("b"); });  // as soon as "a" is shown
   RunSeconds(0.1);
   EXPECT_EQ(role.roleModel()->name, "ModelPrefab/Hero/b0");
   role.RotateModel(90);
@@ -102,32 +104,35 @@ TEST_F(RoleModelTest, PlaysItsClipsOneAfterTheOther) {
   RunSeconds(0.1);
   ClipPlayer& body = *role.ModelMaskRole()->AnimatorBodyObj;
   EXPECT_TRUE(body.IsPlaying("Run"));
-  role.SetRoleAnimationQueue({"Victory"});
+  role.SetRoleAnimationQueue({"Victory"});  // a queue needs two clips
   EXPECT_TRUE(body.IsPlaying("Run"));
   role.SetRoleAnimationQueue({"Victory", "Idle"});
   EXPECT_TRUE(body.IsPlaying("Victory"));
-  RunSeconds(1.1);
+  RunSeconds(1.1);  // "Victory" lasts 1 s
   EXPECT_TRUE(body.IsPlaying("Idle"));
 
-  int ended = 0;
-  role.SetModelMoveDelta({0, 0, 2}, 1, [&] { ++ended; });
+  int endCalls = 0;
+  constexpr float moveSeconds = 1;
+  role.SetModelMoveDelta({0, 0, 2}, moveSeconds, [&] { ++endCalls; });
   RunSeconds(1.5);
-  EXPECT_EQ(ended, 1);
+  EXPECT_EQ(endCalls, 1);
   EXPECT_NEAR(role.roleModel()->local.position.z, 2, 0.05);
 
   Show("b");
-  role.SetRoleAnimation("Run");  // is for the new figure, which is still loading
+  role.SetRoleAnimation("Run");  // for the new figure, which is still loading
   EXPECT_TRUE(body.IsPlaying("Idle"));
   RunSeconds(0.1);
   EXPECT_TRUE(role.ModelMaskRole()->AnimatorBodyObj->IsPlaying("Run"));
 }
 
 TEST(DynamicPack, PutsEachRectangleWhereItFitsBest) {
+  // --- a rectangle that fills everything
   DynamicPack pack(256, 256);
   EXPECT_EQ(pack.Insert(256, 256, DynamicPack::RectBestShortSideFit), (PackedRect{0, 0, 256, 256}));
   EXPECT_EQ(pack.Occupancy(), 1);
   EXPECT_EQ(pack.Insert(1, 1, DynamicPack::RectBestShortSideFit).height, 0);
 
+  // --- where each method puts a second rectangle
   pack.Init(128, 128);
   pack.Insert(100, 50, DynamicPack::RectBestShortSideFit);
   EXPECT_THAT(pack.FreeRectangles(), ElementsAre(PackedRect{0, 50, 128, 78}, PackedRect{100, 0, 28, 128}));
@@ -143,11 +148,13 @@ TEST(DynamicPack, PutsEachRectangleWhereItFitsBest) {
     EXPECT_EQ(pack.Insert(20, 70, method), place) << method;
   }
 
-  pack.Init(200, 100, false);
+  // --- a rectangle that only fits if width and height are swapped
+  pack.Init(200, 100, DynamicPack::WithoutRotations);
   EXPECT_EQ(pack.Insert(10, 200, DynamicPack::RectBestAreaFit).height, 0);
   pack.Init(200, 100);
   EXPECT_EQ(pack.Insert(10, 200, DynamicPack::RectBestAreaFit), (PackedRect{0, 0, 200, 10}));
 
+  // --- several at once: two of them fill everything, and the other three stay in the list
   pack.Init(100, 100);
   std::vector<DynamicPack::Size> sizes = {{100, 0}, {50, 50}, {100, 60}, {200, 10}, {100, 40}};
   EXPECT_THAT(pack.Insert(sizes, DynamicPack::RectBestShortSideFit),
@@ -167,13 +174,14 @@ TEST_F(AtlasTest, TheDemonstrationCanBeClickedThrough) {
     source->pixels.resize(std::size_t(source->width * source->height), Color{name[0] == 'r' ? 1.f : 0.f, 0, 0});
     demo.sources.push_back(source);
   }
-  for (const char* const early : {"Show", "Apply", "Add", "ShowNext"}) hand.Press(early);
-  EXPECT_FALSE(demo.Atlas());
+  for (const char* const button : {"Show", "Apply", "Add", "ShowNext"}) hand.Press(button);
+  EXPECT_FALSE(demo.Atlas());  // these do nothing before "Create"
   hand.Press("Create");
   for (int i = 0; i < 4; ++i) hand.Press("Add");
-  EXPECT_EQ(demo.Atlas()->Lenght(), 2);  // there is never room for the third one
-  EXPECT_EQ(demo.Atlas()->GetTexture()->pixels[0].r, 1);
-  EXPECT_EQ(demo.Atlas()->GetTexture()->pixels[8].r, 0);
+  EXPECT_EQ(demo.Atlas()->Lenght(), 2);           // there is no room for the large one
+  constexpr int redPixel = 0, bluePixel = 2 * 4;  // the blue texture is above the red one, in the third row of 4 pixels
+  EXPECT_EQ(demo.Atlas()->GetTexture()->pixels[redPixel].r, 1);
+  EXPECT_EQ(demo.Atlas()->GetTexture()->pixels[bluePixel].r, 0);
   const auto shown = [&] { return demo.GetNode().Child("previewSource").Require<SpriteRenderer>().sprite->path; };
   for (const char* const name : {"red", "blue", "red"}) {
     hand.Press("ShowNext");

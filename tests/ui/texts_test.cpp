@@ -45,13 +45,13 @@ TEST_F(TextsTest, ANumberRollsUpToItsValue) {
   EXPECT_EQ(TextsAtRest(row), "00000");
   number.StartAnimation(407);
   RunSeconds(0.95);
-  EXPECT_NE(TextsAtRest(row), "00407");  // the last digits must roll for a while
+  EXPECT_NE(TextsAtRest(row), "00407");  // the last digits roll for a while, even past their target
   RunSeconds(8);
   EXPECT_EQ(TextsAtRest(row), "00407");
 
   number.StartAnimation(123456);  // too many digits
   RunSeconds(0.5);
-  number.StartAnimation(-5);  // while it rolls
+  number.StartAnimation(-5);  // counts as 0. The digits are still rolling
   RunSeconds(20);
   EXPECT_EQ(TextsAtRest(row), "00000");
   number.StartAnimation(99);
@@ -73,42 +73,47 @@ TEST_F(TextsTest, ATimeRollsInThreeGroups) {
   time.StartAnimation(DateTime::Of(2026, 5, 1, 5, 0, 9));
   RunSeconds(5);
   EXPECT_EQ(shown(), "005:00:09");
-  time.StartAnimation(123, 123, 45);
+  time.StartAnimation(123, 123, 45);  // there are only two digits for the minutes
   RunSeconds(5);
   EXPECT_EQ(shown(), "123:00:45");
 }
 
 TEST_F(TextsTest, AGradientHasThreeBands) {
   auto& gradient = MakeText<GradientText3Colors>();
-  const Color t = gradient.topColor, c = gradient.centerColor, b = gradient.bottomColor;
+  const Color top = gradient.topColor, centre = gradient.centerColor, bottom = gradient.bottomColor;
   const UIVertex topLeft{{0, 2}}, topRight{{1, 2}}, bottomRight{{1, 0}}, bottomLeft{{0, 0}};
-  const std::vector sign{topLeft, topRight, bottomRight, bottomRight, bottomLeft, topLeft};
+  const std::vector character{topLeft, topRight, bottomRight, bottomRight, bottomLeft, topLeft};  // two triangles
   std::vector<Color> colors;
   std::vector<float> heights;
-  for (const UIVertex& corner : gradient.ModifyMesh(sign)) {
+  for (const UIVertex& corner : gradient.ModifyMesh(character)) {
     colors.push_back(corner.color);
     heights.push_back(corner.position.y);
   }
-  EXPECT_THAT(colors, ElementsAre(t, t, c, c, c, t, c, c, b, b, b, c));
-  EXPECT_THAT(heights, ElementsAre(2, 2, 1, 1, 1, 2, 1, 1, 0, 0, 0, 1));
+  // Four triangles: two for the upper half, and two for the lower half.
+  EXPECT_THAT(colors, ElementsAre(top, top, centre, centre, centre, top,  //
+                                  centre, centre, bottom, bottom, bottom, centre));
+  EXPECT_THAT(heights, ElementsAre(2, 2, 1, 1, 1, 2,  //
+                                   1, 1, 0, 0, 0, 1));
   gradient.SetEnabled(false);
-  EXPECT_EQ(gradient.ModifyMesh(sign).size(), 6);
+  EXPECT_EQ(gradient.ModifyMesh(character).size(), character.size());
 }
 
 TEST_F(TextsTest, AVerticalTextRunsDownInColumns) {
   auto& vertical = MakeText<VerticalText>();
   vertical.GetNode().Add<Text>().fontSize = 25;
   std::vector<UIVertex> quads;
-  for (int sign = 0; sign < 5; ++sign) {  // "ab\ncd", side by side
-    const float x = float(sign) * 10;
+  for (int i = 0; i < 5; ++i) {  // "ab\ncd", side by side. The line break counts as a character
+    const float x = float(i) * 10;
     for (const Vector3 corner : {Vector3{x, 10}, {x + 10, 10}, {x + 10, 0}, {x, 0}}) quads.push_back({corner});
   }
-  constexpr int lines[] = {0, 3};
-  vertical.TextVertical(quads, lines, 99);
+  constexpr int lines[] = {0, 3};        // the indices of "a" and "c"
+  constexpr int tooManyCharacters = 99;  // is limited to those in `quads`
+  vertical.TextVertical(quads, lines, tooManyCharacters);
   std::vector<std::pair<float, float>> centres;
   for (std::size_t i = 0; i < quads.size(); i += 4) {
     centres.emplace_back(quads[i].position.x + 5, quads[i].position.y - 5);
   }
-  EXPECT_THAT(centres, ElementsAre(std::pair(88, 38), std::pair(88, 13), std::pair(25, 5), std::pair(63, 38),
-                                   std::pair(63, 13)));
+  // The columns and their characters are 25 units apart. The line break stays where it was.
+  const std::pair a(88, 38), b(88, 13), lineBreak(25, 5), c(63, 38), d(63, 13);
+  EXPECT_THAT(centres, ElementsAre(a, b, lineBreak, c, d));
 }
