@@ -40,13 +40,13 @@ class WidgetsTest : public UiTest {
 TEST_F(WidgetsTest, ACountdownGoesOnWhileItIsHidden) {
   CountdownText& left = Node::Create("left", &screen).Add<CountdownText>();
   const double end = Time::RealNow() + 10;
-  int ends = 0;
-  const auto fill = [&] {
+  int endCalls = 0;
+  const auto start = [&] {
     left.CountDownTo(
-        end, [](int seconds) { return std::to_string(seconds); }, [&] { ++ends; });
+        end, [](int seconds) { return std::to_string(seconds); }, [&] { ++endCalls; });
   };
-  fill();
-  Time::scale = 0;
+  start();
+  Time::scale = 0;  // also in a pause
   RunSeconds(1.5, 0.1);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("9"));
   left.GetNode().SetActive(false);
@@ -56,34 +56,36 @@ TEST_F(WidgetsTest, ACountdownGoesOnWhileItIsHidden) {
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("3"));
   RunSeconds(3, 0.1);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("0"));
-  fill();
+  start();  // the same end isn't reported twice,
   RunSeconds(1, 0.1);
-  EXPECT_EQ(ends, 1);
+  EXPECT_EQ(endCalls, 1);
   left.Stop();
-  fill();  // after Stop(), the same end counts again
+  start();  // except after Stop()
   RunSeconds(1, 0.1);
-  EXPECT_EQ(ends, 2);
+  EXPECT_EQ(endCalls, 2);
 }
 
 TEST_F(WidgetsTest, HidesForbiddenWordsInTheOrderOfTheList) {
   const auto filter = [](const char* list, const char* text) {
     Assets::AddFile("DirtyText/DirtyTextFilter", std::string(list));
     DirtyTextFilter::Init();
-    bool isHit = true;
-    const std::string shown = DirtyTextFilter::FilterText(text, isHit);
-    return shown + (isHit ? " hit" : "");
+    bool hasForbiddenWord = true;
+    const std::string shown = DirtyTextFilter::FilterText(text, hasForbiddenWord);
+    return shown + (hasForbiddenWord ? " hit" : "");
   };
   EXPECT_EQ(filter("abc\r\nbc\r\n", "xabcx"), "x***x hit");
   EXPECT_EQ(filter("bc\nabc", "xabcx"), "xa**x hit");
   EXPECT_EQ(filter("ab", "abab AB"), "**** AB hit");
-  EXPECT_EQ(filter("外挂", "卖外挂吗"), "卖**吗 hit");
+  EXPECT_EQ(filter("外挂", "卖外挂吗"), "卖**吗 hit");  // a star for each character
   EXPECT_EQ(filter("\n\r\n", "fine"), "fine");
+
+  // --- without a list, each text stays as it is. That is logged once
   Assets::ClearAddedFiles();
   const std::string root = Assets::Root();
   Assets::SetRoot("/nowhere");
   ErrorLog log;
-  bool isHit = true;
-  for (const char* const typed : {"a", "ab"}) EXPECT_EQ(DirtyTextFilter::FilterText(typed, isHit), typed);
+  bool hasForbiddenWord = true;
+  for (const char* const typed : {"a", "ab"}) EXPECT_EQ(DirtyTextFilter::FilterText(typed, hasForbiddenWord), typed);
   EXPECT_THAT(log.Take(), ElementsAre("LoadRes error path: DirtyText/DirtyTextFilter"));
   Assets::SetRoot(root);
 }
@@ -91,44 +93,46 @@ TEST_F(WidgetsTest, HidesForbiddenWordsInTheOrderOfTheList) {
 TEST_F(WidgetsTest, UnderAnOpenConfirmationNothingCanBePressed) {
   struct Panel : Component {
     Child<RaycastImage> confirm{this, "confirm"};
-    Child<Button> yes{this, "confirm/yes", "是"}, remove{this, "remove", "删除"};
+    Child<Button> yes{this, "confirm/yes", "yes"}, remove{this, "remove", "delete"};
   };
   Panel& panel = Node::Create("panel", &screen).Add<Panel>();
-  int removed = 0;
+  int deletions = 0;
   panel.remove->onClick = [&] { panel.confirm->GetNode().SetActive(true); };
   panel.yes->onClick = [&] {
-    ++removed;
+    ++deletions;
     panel.confirm->GetNode().SetActive(false);
   };
   panel.confirm->GetNode().SetActive(false);
-  hand.Press("删除");
-  EXPECT_THROW(hand.Press("删除"), Failure);
-  hand.Press("是");
-  hand.Press("删除");
-  EXPECT_EQ(removed, 1);
-  hand.Press("是");
+  hand.Press("delete");
+  EXPECT_THROW(hand.Press("delete"), Failure);  // lies behind the confirmation
+  hand.Press("yes");
+  hand.Press("delete");
+  EXPECT_EQ(deletions, 1);
+  hand.Press("yes");
+
+  // The confirmation opens while the finger is on the other button. Lifting the finger is then no click.
   hand.PutFinger(panel.remove->GetNode());
-  panel.confirm->GetNode().SetActive(true);  // under the finger
-  panel.remove->onClick = [&] { ++removed; };
+  panel.confirm->GetNode().SetActive(true);
+  panel.remove->onClick = [&] { ++deletions; };
   hand.LiftFinger();
-  EXPECT_EQ(removed, 2);
+  EXPECT_EQ(deletions, 2);
 }
 
 TEST_F(WidgetsTest, AButtonDoesNotClickIfSomethingCoversItBeforeTheClick) {
   struct Panel : Component {
-    Child<CButtonVok> sell{this, "sell", "出售"};
+    Child<CButtonVok> sell{this, "sell", "sell"};
     Child<RaycastImage> confirm{this, "confirm"};
   };
   Panel& panel = Node::Create("panel", &screen).Add<Panel>();
   int sold = 0;
   panel.sell->onClick = [&] { ++sold; };
   panel.confirm->GetNode().SetActive(false);
-  for (const bool opens : {false, true}) {
+  for (const bool isCovered : {false, true}) {  // the second press sells nothing
     hand.PutFinger(panel.sell->GetNode());
     Input::PointerUp();
     RunFrame(0.01);
-    panel.confirm->GetNode().SetActive(opens);
-    for (int i = 0; i < 3; ++i) RunFrame(0.01);
+    panel.confirm->GetNode().SetActive(isCovered);
+    for (int i = 0; i < 3; ++i) RunFrame(0.01);  // the click comes two frames after the finger was lifted
     EXPECT_EQ(sold, 1);
   }
 }
@@ -136,32 +140,36 @@ TEST_F(WidgetsTest, AButtonDoesNotClickIfSomethingCoversItBeforeTheClick) {
 TEST_F(WidgetsTest, ATestCanPressTheButtonInALineWithACertainText) {
   struct Item : Component {
     Child<Text> title{this, "head/title"};
-    Child<Button> take{this, "take", "领取"};
+    Child<Button> take{this, "take", "take"};
   };
   struct List : Component {
     ChildList<Item> items{this, "item"};
-    Child<Button> takeAll{this, "takeAll", "领取"};
+    Child<Button> takeAll{this, "takeAll", "take"};
   };
   List& list = Node::Create("list", &screen).Add<List>();
   std::string taken;
-  for (const char* const name : {"木头", "石头", "水"}) {
+  for (const char* const name : {"wood", "stone", "water"}) {
     Item& line = list.items.Add();
     line.title->text = name;
-    line.take->onClick = [&taken, name] { taken += name; };
+    line.take->onClick = [&taken, name] { taken += std::string(name) + ";"; };
   }
-  hand.Press("领取", "木头");
-  hand.Press("领取", "水");
-  EXPECT_EQ(taken, "木头水");
-  list.items[1].take->GetNode().SetActive(false);
+  hand.Press("take", "wood");
+  hand.Press("take", "water");
+  EXPECT_EQ(taken, "wood;water;");
+  Item& stone = list.items[1];
+  stone.take->GetNode().SetActive(false);
   list.takeAll->GetNode().SetActive(false);
-  EXPECT_THROW(hand.Press("领取", "石头"), Failure);  // the buttons of other lines don't count
+  EXPECT_THROW(hand.Press("take", "stone"), Failure);  // the buttons of other lines don't count
 }
 
 TEST(RandomNickNameMgr, TheLastLetterDecidesTheCaseOfTheNext) {
   for (int i = 0; i < 200; ++i) {
     const std::string name = RandomNickNameMgr::GetRandomName(8);
     EXPECT_THAT(name, MatchesRegex("[A-Ya-y]{8}"));
-    for (std::size_t k = 0; k < name.size(); ++k) EXPECT_EQ(name[k] <= 'Z', k == 0 || name[k - 1] % 3 == 0) << name;
+    for (std::size_t k = 0; k < name.size(); ++k) {
+      const bool isUpperCase = name[k] <= 'Z';
+      EXPECT_EQ(isUpperCase, k == 0 || name[k - 1] % 3 == 0) << name;
+    }
   }
 }
 
@@ -171,17 +179,20 @@ TEST_F(WidgetsTest, TheExceptionWindowSavesAllCallStacks) {
   failures.ApplicationOnLogMessageReceived("", "at Shop", Log_Module::LogType::Error);
   EXPECT_THAT(hand.ReadScreen(), Contains("at Town"));
   failures.ShowException("at Farm");
-  hand.Press("保存");
-  hand.Press("返回");
+  constexpr const char *save = "保存", *back = "返回";
+  hand.Press(save);
+  hand.Press(back);
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
   panels.ShowWindow(PanelType::WindowID_Log_Panel);
   EXPECT_THAT(hand.ReadScreen(), Contains("at Farm"));
-  const std::string line(57, '-');
+  // The error "at Shop" is missing, since it is no exception.
+  const std::string separator(57, '-');
   EXPECT_EQ(FileUtil::FsReadAllText(FrameApplication::DataPath() + "/ExceptionLog.txt"),
-            "at Town\n" + line + "\nat Farm\n" + line + "\n");
+            "at Town\n" + separator + "\nat Farm\n" + separator + "\n");
 }
 
 TEST_F(WidgetsTest, EffectsMoveAndVanishByThemselves) {
+  // --- grows to its full size in 1 s
   Node& node = Node::Create("effect");
   node.Add<AutoScale>();
   std::vector<float> sizes;
@@ -191,14 +202,17 @@ TEST_F(WidgetsTest, EffectsMoveAndVanishByThemselves) {
   }
   EXPECT_THAT(sizes, ElementsAre(testing::FloatEq(0.4f), testing::FloatEq(0.8f), 1, 1));
 
+  // --- turns, and reaches its highest speed after 1 s
   AutoRotate& wheel = Node::Create("wheel").Add<AutoRotate>();
   wheel.AxisType = AutoRotate::y;
   wheel.TotalTime = 1;
   wheel.MaxSpeed = 90;
-  RunSeconds(2, 0.5);  // 22.5 + 45 + 45 + 45
+  RunSeconds(2, 0.5);
+  constexpr double degrees = 22.5 + 45 + 45 + 45;  // in the four frames of 0.5 s
   const Vector3 ahead = wheel.GetNode().local.rotation * Vector3{0, 0, 1};
-  EXPECT_NEAR(ahead.x, std::sin(157.5 * M_PI / 180), 1e-4);
+  EXPECT_NEAR(ahead.x, std::sin(degrees * M_PI / 180), 1e-4);
 
+  // --- is hidden after 0.5 s, not counting pauses
   Weak<Node> bullet = &Node::Create("bullet");
   bullet->Add<AutoDeactive>().SetDespawnTime(0.5f);
   Time::scale = 0;
@@ -207,10 +221,12 @@ TEST_F(WidgetsTest, EffectsMoveAndVanishByThemselves) {
   Time::scale = 1;
   RunSeconds(0.6, 0.1);
   EXPECT_FALSE(bullet->IsActive());
+
+  // --- is destroyed 2 s after it was shown. But it is hidden after 0.5 s, and hidden time doesn't count
   bullet->SetActive(true);
   bullet->Add<AutoRelease>();
   RunSeconds(1.9, 0.1);
-  bullet->SetActive(true);  // the time starts again when it is shown
+  bullet->SetActive(true);
   EXPECT_TRUE(bullet);
   RunSeconds(2.2, 0.1);
   bullet->SetActive(true);
@@ -224,14 +240,16 @@ TEST_F(WidgetsTest, AShiningEffectPulsesAndFadesAway) {
   renderer.OwnMaterial().properties["_TintColor"] = Color{1, 0, 0, 1};
   RenderShine& shine = node.Add<RenderShine>();
   const auto alpha = [&] { return std::get<Color>(renderer.sharedMaterial->properties["_TintColor"]).a * 255; };
+  // The opacity rises from 60 to 255 in 1 s.
+  constexpr double highest = 255, halfWay = (60 + highest) / 2;
   RunFrame(0.5);
-  EXPECT_NEAR(alpha(), 157.5, 0.1);
+  EXPECT_NEAR(alpha(), halfWay, 0.1);
   RunFrame(0.5);
-  EXPECT_NEAR(alpha(), 255, 0.1);
+  EXPECT_NEAR(alpha(), highest, 0.1);
   const Weak<Node> effect = &node;
   shine.FadeOut();
   RunFrame(0.5);
-  EXPECT_NEAR(alpha(), 157.5, 0.1);
+  EXPECT_NEAR(alpha(), halfWay, 0.1);
   RunFrame(0.6);
   EXPECT_FALSE(effect);
 }
@@ -241,11 +259,11 @@ TEST_F(WidgetsTest, ATipVanishesWithItsTargetOrAfterItsTime) {
   Node& target = Node::Create("fruit");
   const auto show = [&] {
     Node& tip = Assets::FindTemplate("Prefab/UI/TextTips")->Clone(&screen);
-    tip.Require<TextTips>().SetText(&target, "金币数量不足！");
+    tip.Require<TextTips>().SetText(&target, "too little gold");
   };
   show();
-  RunSeconds(1.9, 0.1);
-  EXPECT_THAT(hand.ReadScreen(), ElementsAre("金币数量不足！"));
+  RunSeconds(1.9, 0.1);  // of the 2 s that a tip is shown
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("too little gold"));
   RunSeconds(0.2, 0.1);
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
   show();
@@ -263,16 +281,18 @@ TEST_F(WidgetsTest, ABackgroundReachesUnderTheNotch) {
   SpecialScreenAdapter::initScreenConfig();
   window.Add<SafeAreaRootAdapter>();
   back.Add<ScreenBgScaler>();
-  const float whole = screen.Require<Rectangle>().Size().x;
-  EXPECT_EQ(inner.Size().x, whole);
+  constexpr float notch = 61;                 // units on each side
+  constexpr float byWidth = 0, byHeight = 1;  // what the size of windows depends on
+  const float screenWidth = screen.Require<Rectangle>().Size().x;
+  EXPECT_EQ(inner.Size().x, screenWidth);
   SpecialScreenAdapter::SetScreenType(SpecialScreenAdapter::GetScreenTypeOf("iPhone10,6"));
-  EXPECT_EQ(inner.Size().x, whole - 122);
-  EXPECT_EQ(outer.Size().x, whole);
-  EXPECT_EQ(screen.Require<CanvasScaler>().matchWidthOrHeight, 1);
+  EXPECT_EQ(inner.Size().x, screenWidth - 2 * notch);
+  EXPECT_EQ(outer.Size().x, screenWidth);
+  EXPECT_EQ(screen.Require<CanvasScaler>().matchWidthOrHeight, byHeight);
   SpecialScreenAdapter::SetScreenType(SpecialScreenAdapter::Normal);
-  EXPECT_EQ(inner.Size().x, whole);
-  EXPECT_EQ(outer.Size().x, whole);
-  EXPECT_EQ(screen.Require<CanvasScaler>().matchWidthOrHeight, 0);
+  EXPECT_EQ(inner.Size().x, screenWidth);
+  EXPECT_EQ(outer.Size().x, screenWidth);
+  EXPECT_EQ(screen.Require<CanvasScaler>().matchWidthOrHeight, byWidth);
 }
 
 TEST_F(WidgetsTest, TheFirstWindowAlsoLeavesTheNotchFree) {
@@ -280,98 +300,108 @@ TEST_F(WidgetsTest, TheFirstWindowAlsoLeavesTheNotchFree) {
     void ProcessSpecialScreen(SpecialScreenType, SafeArea area) override { left = area.left; }
     int left = 0;
   };
-  SpecialScreenAdapter::initConfig(SpecialScreenAdapter::Normal, 5, 5);
-  SpecialScreenAdapter::SetScreenType(SpecialScreenAdapter::Unknow);
-  EXPECT_EQ(Node::Create("first", &screen).Add<Listener>().left, 5);
+  constexpr int notch = 5;
+  SpecialScreenAdapter::initConfig(SpecialScreenAdapter::Normal, notch, notch);
+  SpecialScreenAdapter::SetScreenType(SpecialScreenAdapter::Unknow);  // as at the start of the client
+  EXPECT_EQ(Node::Create("first", &screen).Add<Listener>().left, notch);
   SpecialScreenAdapter::initConfig(SpecialScreenAdapter::Normal, 0, 0);
 }
 
 TEST_F(WidgetsTest, AMaskLetsPressesThroughAndReportsThem) {
   Node& button = Node::Create("button", &screen);
-  int pressed = 0, hidden = 0;
-  button.Add<Button>().onClick = [&] { ++pressed; };
+  int clicks = 0, reports = 0;
+  button.Add<Button>().onClick = [&] { ++clicks; };
   Node& mask = Node::Create("mask", &screen);
-  mask.Add<MaskFiltersUI>().CallBack = [&](Vector2) { ++hidden; };
+  mask.Add<MaskFiltersUI>().CallBack = [&](Vector2) { ++reports; };
   hand.Press(button);
-  EXPECT_EQ(pressed, 1);
-  EXPECT_EQ(hidden, 1);
+  EXPECT_EQ(clicks, 1);
+  EXPECT_EQ(reports, 1);
   Node& tip = Node::Create("tip", &screen);
   hand.Press(tip);  // in front of the mask
-  EXPECT_EQ(hidden, 2);
+  EXPECT_EQ(reports, 2);
   mask.SetActive(false);
   hand.Press(tip);
-  EXPECT_EQ(hidden, 2);
+  EXPECT_EQ(reports, 2);
 }
 
 TEST_F(WidgetsTest, AListHasTheColumnsOfItsWindowOrElseOfItsTemplate) {
-  // Columns of the template (art) and of the window; 0: not set. Without both, a row has 10 cells.
-  const struct { int art, window, seen; } cases[] = {{0, 0, 10}, {1, 0, 1}, {3, 0, 3}, {3, 6, 6}, {0, 1, 1}};
-  for (const auto& [art, window, seen] : cases) {
+  struct Columns {
+    int ofTemplate = 0, ofWindow = 0;  // 0: not set
+    int result;
+  };
+  for (const auto& [ofTemplate, ofWindow, result] : {Columns{.result = 10},  // the default
+                                                     {.ofTemplate = 1, .result = 1},
+                                                     {.ofTemplate = 3, .result = 3},
+                                                     {.ofTemplate = 3, .ofWindow = 6, .result = 6},
+                                                     {.ofWindow = 1, .result = 1}}) {
     Node& list = Node::Create("list", &screen);
     list.Add<Rectangle>();
-    list.Add<LayoutGroup>().columns = art;
+    list.Add<LayoutGroup>().columns = ofTemplate;
     for (int i = 0; i < 12; ++i) Node::Create("cell", &list).Add<Rectangle>();
-    window > 0 ? UseGridLayout(list, window) : UseGridLayout(list);
+    ofWindow > 0 ? UseGridLayout(list, ofWindow) : UseGridLayout(list);
     RunFrame(0);
     const auto isInFirstRow = [&](const auto& cell) {
       return cell->local.position.y == list.Children()[0]->local.position.y;
     };
-    EXPECT_EQ(std::ranges::count_if(list.Children(), isInFirstRow), seen) << art << " " << window;
+    EXPECT_EQ(std::ranges::count_if(list.Children(), isInFirstRow), result) << ofTemplate << " " << ofWindow;
   }
 }
 
 TEST_F(WidgetsTest, ABarCountsUp) {
   ProgressLabelEvent& bar = Node::Create("bar", &screen).Add<ProgressLabelEvent>();
   bar.SetCurrent(15);
-  EXPECT_EQ(bar.Value(), 1);
+  EXPECT_EQ(bar.Value(), 1);  // full
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("15/10"));
-  bar.SetMax(0);
+  bar.SetMax(0);  // is ignored: the highest count stays 10
   bar.SetCurrent(0);
-  std::string heard;
-  bar.OnValueChanged = [&](int now, int) {
-    if (const std::string count = std::to_string(now); !heard.ends_with(count)) heard += count;
+  std::string counts;  // all that were reported, without repetitions
+  bar.OnValueChanged = [&](int current, int) {
+    if (const std::string count = std::to_string(current); !counts.ends_with(count)) counts += count;
   };
   bar.PlayCount(9, 3);  // the next call replaces this one
   RunSeconds(0.01);
-  bar.PlayCount(5, 3);
+  bar.PlayCount(5, 3);  // takes 0.75 s: a step takes no longer than 0.15 s, even if there are 3 s
   RunSeconds(0.7);
-  EXPECT_NE(heard, "");
+  EXPECT_NE(counts, "");
   RunSeconds(0.1);
-  EXPECT_THAT(heard, testing::EndsWith("12345"));
+  EXPECT_THAT(counts, testing::EndsWith("12345"));
   EXPECT_EQ(bar.Value(), 0.5f);
   RunSeconds(1);
-  EXPECT_EQ(screen.Child("bar/Slider/Text").local.scale, (Vector3{1, 1, 1}));
+  EXPECT_EQ(screen.Child("bar/Slider/Text").local.scale, (Vector3{1, 1, 1}));  // the text has shrunk again
   bar.PlayCount(100, 10);
   RunSeconds(0.5);
   bar.PlayCount(10, 0.1f);
-  RunSeconds(11);
+  RunSeconds(11);  // longer than the replaced animation would take
   EXPECT_EQ(bar.Current(), 10);
+}
 
+TEST_F(WidgetsTest, ABarKeepsItsWidthIfItGetsAValueWhileItIsHidden) {
   Node& tab = Node::Create("tab", &screen);
   tab.SetActive(false);
   ProgressEvent& early = Node::Create("early", &tab).Add<ProgressEvent>();
   const Rectangle& fill = early.GetNode().Child("Slider/Fill").Require<Rectangle>();
-  const float whole = fill.Size().x;
+  const float fullWidth = fill.Size().x;
   early.SetValue(0.5f);
   tab.SetActive(true);
   early.SetValue(1);
-  EXPECT_EQ(fill.Size().x, whole);
+  EXPECT_EQ(fill.Size().x, fullWidth);
 }
 
 TEST_F(WidgetsTest, ABarRunsThroughSeveralLevels) {
   const auto bar = Make<ProgressAnimationControl>();
-  std::string heard;
-  float shown = 0;
-  bar->SetUpdate([&](auto& now) {
-    if (now.islevelup) heard += "level " + std::to_string(now.currentlevel) + ";";
-    if (now.isend) heard += Format("{0} of {1};", std::round(now.currentvalue), now.getcurrentmax());
-    shown = now.currentvalue;
+  std::string steps;  // each new level, and the value at the end
+  float shownValue = 0;
+  bar->SetUpdate([&](auto& state) {
+    if (state.islevelup) steps += "level " + std::to_string(state.currentlevel) + ";";
+    if (state.isend) steps += Format("{0} of {1};", std::round(state.currentvalue), state.getcurrentmax());
+    shownValue = state.currentvalue;
   });
   const auto play = [&](float add) {
     bar->Play(add);
     RunSeconds(10, 0.05);
-    return std::exchange(heard, "");
+    return std::exchange(steps, "");
   };
+  // Init() gets the level, the value and what each level needs. The bar shows these values times 100.
   bar->Init(1, 0, {{1, 1.f}, {2, 2.f}, {3, 1.f}});
   EXPECT_EQ(play(1.5f), "level 2;50 of 200;");
   EXPECT_EQ(play(0.1f), "60 of 200;");
@@ -381,19 +411,20 @@ TEST_F(WidgetsTest, ABarRunsThroughSeveralLevels) {
   bar->Init(1, 0, {{1, 1.f}});
   bar->Play(0.4f);
   RunSeconds(0.1);
-  EXPECT_LT(shown, 40);
+  EXPECT_LT(shownValue, 40);
   EXPECT_EQ(play(0.2f), "60 of 100;");  // also adds what was not shown yet
   bar->Init(10, 0, {{9, 1.f}, {10, 1.f}, {11, 1.f}});
-  EXPECT_EQ(play(0.5f), "100 of 100;");
+  EXPECT_EQ(play(0.5f), "100 of 100;");  // level 10 is the last one: its bar is always filled
   bar->Init(7, 0, {});
-  EXPECT_EQ(play(1), "0 of -1;");
+  EXPECT_EQ(play(1), "0 of -1;");  // there is no such level
 }
 
 TEST(CustomCurve, IsWrittenAsACellOfATable) {
   const auto curve = Make<CustomCurve>();
+  // Each key has a time, a value, and the tangents before and after it.
   curve->curve.keys = {{0, 0, 0, 1.236f}, {1, 0.5f, -2, 0}};
   EXPECT_EQ(curve->ToCell(), "0;0;0;1.24|1;0.5;-2;0");
   curve->curve.keys = {{0, 0}, {2, 1}};
   EXPECT_EQ(curve->curve.At(1), 0.5f);
-  EXPECT_EQ(curve->curve.At(3), 1);
+  EXPECT_EQ(curve->curve.At(3), 1);  // after the last key, its value stays
 }
