@@ -1,5 +1,5 @@
-// The behaviour trees of the monsters in a crowded room: how long a frame of them takes, and how long building one
-// does.
+// Behaviour trees: how long those of all monsters in a crowded room take in a logic frame, and how long it takes to
+// build a tree.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -22,21 +22,21 @@ struct Crowd : LevelRun {
     Step(60);
     CRoomInstance& room = *Map().GetCurRoomInstance();
     room.SetRoomState(ERoomState::eFight);
+    constexpr int columns = 7;  // the monsters stand in a square
     const TSVector corner = room.GetRoomCenterWorldPos() - TSVector{3, 0, 3};
-    const auto kinds = Kinds();
+    const auto monsterIds = OrdinaryMonsters();
     for (int i = 0; i < count; ++i) {
-      const int kind = kinds[std::size_t(i) * 7 % kinds.size()];  // of all families
-      monsters.push_back(
-          World().CreateEntity<MonsterEntity>(kind, corner + TSVector{i % 7, 0, i / 7 % 7}, Rotation::identity));
+      const int monsterId = monsterIds[std::size_t(i) * 7 % monsterIds.size()];  // of all families
+      monsters.push_back(World().CreateEntity<MonsterEntity>(
+          monsterId, corner + TSVector{i % columns, 0, i / columns % columns}, Rotation::identity));
     }
   }
-  ~Crowd() { monsters.clear(); }
-  static std::vector<int> Kinds() {  // all ordinary monsters of the sample game
-    std::vector<int> kinds;
+  static std::vector<int> OrdinaryMonsters() {  // the ids of all ordinary monsters in the sample game
+    std::vector<int> monsterIds;
     for (const TCharacter_Char& row : CDTMgr::Instance().DT_Character_Char.GetAllItems()) {
-      if (row.iTypeID == 2) kinds.push_back(row.iID);
+      if (row.iTypeID == int(ETypeEntity::Monster)) monsterIds.push_back(row.iID);
     }
-    return kinds;
+    return monsterIds;
   }
   std::vector<Ref<MonsterEntity>> monsters;
 };
@@ -59,27 +59,28 @@ void TickTrees(benchmark::State& state) {
 }
 BENCHMARK(TickTrees)->UseManualTime()->Iterations(500)->Unit(benchmark::kMicrosecond);
 
-// The counter "slowest" is the time for the slowest kind of monster, in microseconds.
+// The counter "slowest" is the time for the monster whose tree takes longest, in microseconds.
 void BuildTree(benchmark::State& state) {
   using Clock = std::chrono::steady_clock;
   Crowd crowd(1);
-  const auto kinds = Crowd::Kinds();
-  std::vector<double> least(kinds.size(), 1e9);
+  const auto monsterIds = Crowd::OrdinaryMonsters();
+  std::vector<double> shortestTimes(monsterIds.size(), 1e9);
   for (auto _ : state) {
-    for (std::size_t i = 0; i < kinds.size(); ++i) {
+    for (std::size_t i = 0; i < monsterIds.size(); ++i) {
       const auto start = Clock::now();
       {
-        const auto tree = AIBehaviorTree_entity::Create(kinds[i]);
+        const auto tree = AIBehaviorTree_entity::Create(monsterIds[i]);
         tree->Initialize(*crowd.monsters[0]);
         tree->Terminate();
       }
-      least[i] = std::min(least[i], std::chrono::duration<double, std::micro>(Clock::now() - start).count());
+      shortestTimes[i] =
+          std::min(shortestTimes[i], std::chrono::duration<double, std::micro>(Clock::now() - start).count());
       worldDeletionList.DeleteAll();
     }
   }
-  const auto slowest = std::ranges::max_element(least);
+  const auto slowest = std::ranges::max_element(shortestTimes);
   state.counters["slowest"] = *slowest;
-  state.SetLabel("slowest: " + std::to_string(kinds[std::size_t(slowest - least.begin())]));
+  state.SetLabel("slowest: " + std::to_string(monsterIds[std::size_t(slowest - shortestTimes.begin())]));
 }
 BENCHMARK(BuildTree)->Unit(benchmark::kMicrosecond)->Iterations(200);
 

@@ -8,20 +8,20 @@
 namespace {
 
 // All 500 pictures of its bundle are in use. Target: 1 us.
-void KnownPicture(benchmark::State& state) {
+void LoadUsedPicture(benchmark::State& state) {
   const PackedBundles packed;
   std::string lines;
   for (int i = 0; i < 500; ++i) lines += "Sprite icon_" + std::to_string(i) + "\n";
   packed.Write("images_itemicon", lines);
   packed.UseManifest("Bundle images_itemicon\n");
-  std::vector<Ref<Sprite>> shown;
+  std::vector<Ref<Sprite>> pictures;
   for (int i = 0; i < 500; ++i)
-    shown.push_back(ResourceManager::Load<Sprite>("Images/ItemIcon/icon_" + std::to_string(i)));
+    pictures.push_back(ResourceManager::Load<Sprite>("Images/ItemIcon/icon_" + std::to_string(i)));
   const std::string path = "Images/ItemIcon/icon_250";
   for (auto _ : state) benchmark::DoNotOptimize(ResourceManager::Load<Sprite>(path));
-  if (ResourceManager::Load<Sprite>(path) != shown[250]) state.SkipWithError("another picture");
+  if (ResourceManager::Load<Sprite>(path) != pictures[250]) state.SkipWithError("another picture");
   Engine::Quit();
 }
-BENCHMARK(KnownPicture);
+BENCHMARK(LoadUsedPicture);
 
 }  // namespace

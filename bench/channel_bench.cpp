@@ -1,5 +1,5 @@
 // The battle channel on links that lose datagrams, compared with an established library for games on the same links.
-// The benchmark sets the clock: so a minute takes only a moment, and each run gives the same result.
+// The benchmark moves the clock itself. So a minute takes only a moment, and each run gives the same result.
 #include <benchmark/benchmark.h>
 #include <enet/enet.h>
 
@@ -20,47 +20,47 @@ namespace {
 
 constexpr int64_t millisecond = 1'000'000;
 
-constexpr E_MSG_ID asks = E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME, pushes = E_MSG_ID::E_MSG_UDP_ID_NOTIFY_SYNC;
+constexpr E_MSG_ID requestId = E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME, pushId = E_MSG_ID::E_MSG_UDP_ID_NOTIFY_SYNC;
 
 // A client and a server that are connected through a relay. Their messages are numbers.
-class Ours {
+class OurChannel {
  public:
-  using Arrived = std::vector<int>;
-  Ours(double lost) : relay(server.Port(), {.lossRate = lost}) {
+  using Numbers = std::vector<int>;
+  OurChannel(double lost) : relay(server.Port(), {.lossRate = lost}) {
     Clock::Set(&clock);
-    main->AttachNode(X2MBridge::InitStaticInstance());
-    X2MBridge::Instance()->AttachListener(EventId::N2M_UDPPacket, main.Get());
+    mainCore->AttachNode(X2MBridge::InitStaticInstance());
+    X2MBridge::Instance()->AttachListener(EventId::N2M_UDPPacket, mainCore.Get());
     while (!server.HasClient()) {
       GameUdpClient::RUdp()->Stop();
       GameUdpClient::RudpConnect("127.0.0.1", relay.port);
       for (int i = 0; i < 2000 && !server.HasClient(); ++i) Step();
     }
   }
-  ~Ours() {
+  ~OurChannel() {
     GameUdpClient::RudpDestroy();
     X2MBridge::ShutdownStaticInstance();
     Clock::Set(nullptr);
   }
   void ToServer(int number) {
-    const auto ask = Make<TMsgReqFrame>();
-    ask->iBeginFrameID = number;
-    RUdpTarsHandler::sendMsg(asks, ask);
+    const auto request = Make<TMsgReqFrame>();
+    request->iBeginFrameID = number;
+    RUdpTarsHandler::sendMsg(requestId, request);
   }
   void ToClient(int number) {
     const auto push = Make<TNotifySync>();
     push->MaxFrameID = number;
-    server.Send(server.Client(), pushes, push->Encoded());
+    server.Send(server.Client(), pushId, push->Encoded());
   }
-  Arrived AtServer() {
-    Arrived numbers;
+  Numbers AtServer() {
+    Numbers numbers;
     for (const auto& message : std::exchange(server.Client().received, {})) {
-      const auto ask = Make<TMsgReqFrame>();
-      ask->ReadFrom(message.record);
-      numbers.push_back(int(ask->iBeginFrameID));
+      const auto request = Make<TMsgReqFrame>();
+      request->ReadFrom(message.record);
+      numbers.push_back(int(request->iBeginFrameID));
     }
     return numbers;
   }
-  Arrived AtClient() { return std::exchange(main->numbers, {}); }
+  Numbers AtClient() { return std::exchange(mainCore->numbers, {}); }
   void Step() {
     for (int pass = 0; pass < 4; ++pass) {
       GameUdpClient::RUdp()->RunReciveSync();
@@ -68,39 +68,40 @@ class Ours {
     }
     server.Poll();
     relay.Poll(clock.MonotonicNs());
-    main->SwapEventQueues(), main->UpdateEvents();
+    mainCore->SwapEventQueues(), mainCore->UpdateEvents();
     clock.AdvanceNs(millisecond);
   }
 
  private:
-  struct Main : ObjLogicNode, IGEventListener {
+  struct MainCore : ObjLogicNode, IGEventListener {
     bool HandleEvent(BaseEvent& event) override {
       numbers.push_back(int(dynamic_cast<TNotifySync&>(*event.As<NMEvent_UDPPacket>().msgBody).MaxFrameID));
       return true;
     }
-    Arrived numbers;
+    Numbers numbers;
   };
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
   BattleServer server;
-  const Ref<Main> main = Make<Main>();
+  const Ref<MainCore> mainCore = Make<MainCore>();
 
  public:
   UdpRelay relay;
 };
 
-class Theirs {
+// The same with the established library.
+class OtherLibrary {
  public:
-  using Arrived = std::vector<int>;
-  Theirs(double lost) : server(Host(true)), client(Host(false)), relay(server->address.port, {.lossRate = lost}) {
+  using Numbers = std::vector<int>;
+  OtherLibrary(double lost) : server(Host(true)), client(Host(false)), relay(server->address.port, {.lossRate = lost}) {
     ENetAddress address{.host = htonl(INADDR_LOOPBACK), .port = uint16_t(relay.port)};
-    there = enet_host_connect(client, &address, 1, 0);
-    while (there->state != ENET_PEER_STATE_CONNECTED || !back) Step();
+    peerOfClient = enet_host_connect(client, &address, 1, 0);
+    while (peerOfClient->state != ENET_PEER_STATE_CONNECTED || !peerOfServer) Step();
   }
-  ~Theirs() { enet_host_destroy(client), enet_host_destroy(server); }
-  void ToServer(int number) { Send(there, number); }
-  void ToClient(int number) { Send(back, number); }
-  Arrived AtServer() { return std::exchange(atServer, {}); }
-  Arrived AtClient() { return std::exchange(atClient, {}); }
+  ~OtherLibrary() { enet_host_destroy(client), enet_host_destroy(server); }
+  void ToServer(int number) { Send(peerOfClient, number); }
+  void ToClient(int number) { Send(peerOfServer, number); }
+  Numbers AtServer() { return std::exchange(atServer, {}); }
+  Numbers AtClient() { return std::exchange(atClient, {}); }
   void Step() {
     enet_time_set(enet_uint32((now += millisecond) / millisecond));
     Serve(client, atClient);
@@ -120,9 +121,9 @@ class Theirs {
     std::memcpy(record, &number, sizeof number);
     enet_peer_send(peer, 0, enet_packet_create(record, sizeof record, ENET_PACKET_FLAG_RELIABLE));
   }
-  void Serve(ENetHost* host, Arrived& numbers) {
+  void Serve(ENetHost* host, Numbers& numbers) {
     for (ENetEvent event; enet_host_service(host, &event, 0) > 0;) {
-      if (event.type == ENET_EVENT_TYPE_CONNECT && host == server) back = event.peer;
+      if (event.type == ENET_EVENT_TYPE_CONNECT && host == server) peerOfServer = event.peer;
       if (event.type != ENET_EVENT_TYPE_RECEIVE) continue;
       int number;
       std::memcpy(&number, event.packet->data, sizeof number);
@@ -131,28 +132,30 @@ class Theirs {
     }
   }
   ENetHost *const server, *const client;
-  ENetPeer *there = nullptr, *back = nullptr;
-  Arrived atServer, atClient;
-  int64_t now = 0;
+  // The connection, as each end sees it. peerOfServer is null until the client has connected.
+  ENetPeer *peerOfClient = nullptr, *peerOfServer = nullptr;
+  Numbers atServer, atClient;  // not fetched yet
+  int64_t now = 0;             // ns
 
  public:
   UdpRelay relay;
 };
 
+// A link with its load, and the targets.
 struct Row {
-  double lost;
-  int up, down;  // messages a second
-  bool measuresUp;
-  double median, late, kilobytes;  // to reach: ms, ms for 99 %, kB a second
+  double lost;                     // the part of the datagrams that the link loses
+  int up, down;                    // messages a second
+  bool measuresUp;                 // false: the messages to the client are measured
+  double median, late, kilobytes;  // targets: ms for half of the messages, ms for 99 % of them, kB a second
 };
 
 template <class Ends>
 void Measure(benchmark::State& state, const Row& row) {
-  const int seconds = row.up > 100 ? 20 : 120;
+  const int seconds = row.up > 100 ? 20 : 120;  // less time for crowds, which send more messages
   for (auto _ : state) {
     Ends ends(row.lost);
     ends.relay.bytesOnTheWire = 0;
-    std::vector<int> sentUp, sentDown;
+    std::vector<int> sentUp, sentDown;  // the time of each message, in ms
     const std::vector<int>& sent = row.measuresUp ? sentUp : sentDown;
     std::vector<double> delays;
     for (int now = 0; now < (seconds + 1) * 1000; ++now) {  // late messages arrive in the last second
@@ -164,10 +167,10 @@ void Measure(benchmark::State& state, const Row& row) {
       const auto up = ends.AtServer(), down = ends.AtClient();
       for (const int number : row.measuresUp ? up : down) delays.push_back(now - sent[std::size_t(number)]);
     }
-    const std::size_t all = sent.size();
-    delays.resize(all, INFINITY);  // messages that haven't arrived
+    const std::size_t count = sent.size();
+    delays.resize(count, INFINITY);  // messages that haven't arrived
     std::ranges::sort(delays);
-    const double median = delays[all / 2], late = delays[all * 99 / 100];
+    const double median = delays[count / 2], late = delays[count * 99 / 100];
     const double kilobytes = double(ends.relay.bytesOnTheWire) / seconds / 1000;
     state.counters["median"] = median;
     state.counters["late"] = late;
@@ -175,8 +178,8 @@ void Measure(benchmark::State& state, const Row& row) {
     state.SetLabel(median <= row.median && late <= row.late && kilobytes <= row.kilobytes ? "met" : "MISSED");
   }
 }
-void Channel(benchmark::State& state, const Row& row) { Measure<Ours>(state, row); }
-void OtherChannel(benchmark::State& state, const Row& row) { Measure<Theirs>(state, row); }
+void Channel(benchmark::State& state, const Row& row) { Measure<OurChannel>(state, row); }
+void OtherChannel(benchmark::State& state, const Row& row) { Measure<OtherLibrary>(state, row); }
 
 #define ROW(name, ...)                                                                              \
   BENCHMARK_CAPTURE(Channel, name, Row{__VA_ARGS__})->Iterations(1)->Unit(benchmark::kMillisecond); \

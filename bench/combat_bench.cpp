@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int flying = 9900001, standing = 990001;
+constexpr int slowBullet = 9900001, targetMonster = 990001;
 
 struct Fight : LevelRun {
   Fight()
@@ -30,24 +30,25 @@ iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iHurtShapeType  sHurtShapePara
     room.SetRoomState(ERoomState::eFight);
     middle = room.GetRoomCenterWorldPos();
   }
+  // The bullets start half a unit apart, in columns and rows around the middle of the room.
   Ref<BulletBaseEntity> Fire(int column = 0, int row = 0) {
-    const TSVector from{FP(column) / 2 - 2, 0, FP(row) / 2 - 2};
+    const TSVector offset{FP(column) / 2 - 2, 0, FP(row) / 2 - 2};
     return World().BulletCreater().GenerateBullet(
-        {.EntSelf = &Hero(), .BulletID = flying, .pos = middle + from, .faceTarget = false});
+        {.EntSelf = &Hero(), .BulletID = slowBullet, .pos = middle + offset, .faceTarget = false});
   }
   TSVector middle;
 };
 
 void ChangeAttribute(benchmark::State& state) {
-  CAttributeBase set;
+  CAttributeBase attributes;
   int64_t value = 100;
-  for (auto _ : state) benchmark::DoNotOptimize(set.Excute("CritRate%", value = -value));
+  for (auto _ : state) benchmark::DoNotOptimize(attributes.Excute("CritRate%", value = -value));
 }
 BENCHMARK(ChangeAttribute);
 
 void HitByBullet(benchmark::State& state) {
   Fight fight;
-  const auto target = fight.World().CreateEntity<MonsterEntity>(standing, fight.middle, Rotation::identity);
+  const auto target = fight.World().CreateEntity<MonsterEntity>(targetMonster, fight.middle, Rotation::identity);
   auto bullet = fight.Fire();
   int hits = 0;
   for (auto _ : state) {
@@ -62,7 +63,7 @@ void HitByBullet(benchmark::State& state) {
 BENCHMARK(HitByBullet);
 
 // Makes bullets, lets them fly for 30 frames and ends them. The time with 0 bullets is that of the frames alone:
-// subtract it from the time with 100.
+// subtract it offset the time with 100.
 void FlyBullets(benchmark::State& state) {
   Fight fight;
   for (auto _ : state) {

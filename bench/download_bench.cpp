@@ -19,7 +19,7 @@
 namespace {
 
 // Downloads a file, checks it and puts it in its place. Targets: 1 s, and no frame above 5 ms meanwhile.
-void HundredMegabytes(benchmark::State& state) {
+void DownloadHundredMegabytes(benchmark::State& state) {
   using Time = std::chrono::steady_clock;
   Console::sink = [](ConsoleLevel, const std::string&) {};
   LoadSampleGame();
@@ -31,7 +31,7 @@ void HundredMegabytes(benchmark::State& state) {
   const std::string file(100'000'000, 'x');
   web.Put("/file", {{.bytes = file}});
   const uint32_t crc = Crc32(file);
-  double worst = 0;  // ms
+  double longestFrame = 0;  // ms
   for (auto _ : state) {
     bool done = false;
     const auto service = Make<HttpDownloadService>();
@@ -46,14 +46,14 @@ void HundredMegabytes(benchmark::State& state) {
     while (!done) {
       const auto start = Time::now();
       Engine::RunFrame();
-      worst = std::max(worst, std::chrono::duration<double, std::milli>(Time::now() - start).count());
+      longestFrame = std::max(longestFrame, std::chrono::duration<double, std::milli>(Time::now() - start).count());
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
   }
-  state.counters["longest frame, ms"] = worst;
+  state.counters["longest frame, ms"] = longestFrame;
   Engine::Quit();
   Console::sink = nullptr;
 }
-BENCHMARK(HundredMegabytes)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(DownloadHundredMegabytes)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace

@@ -10,13 +10,14 @@ namespace {
 void FarmFrame(benchmark::State& state) {
   LobbyServer server;
   RegisterFeatures(server);
+  constexpr int seed = 1001;
   server.On(E_MSG_ID::E_MSG_ID_QUERY_FARM_INFO, [&](LobbyClient& client, const TMsgReqQueryFarmInfo&) {
     const auto farm = Make<TMsgRspQueryFarmInfo>();
     for (int id = 1; id <= int(state.range()); ++id) {
       const auto soil = Make<TSoilInfo>();
       soil->iSoilID = id;
       soil->iStatus = EN_SOIL_STATUS_USEING;
-      soil->iPlantID = 1001;
+      soil->iPlantID = seed;
       soil->uiNextStageTime = 1'000'000;
       farm->vSoilList.push_back(soil);
     }

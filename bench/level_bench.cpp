@@ -11,6 +11,7 @@
 namespace {
 
 // Twelve rooms of 20 x 14 cells in a map of 4 x 3, each with four layers, obstacles on every tenth cell.
+// object, monster: the ids of what stands there.
 std::string MakeMap(const std::string& object = "13012", const std::string& monster = "13012") {
   constexpr int width = 100, height = 60;
   std::mt19937 random(1);

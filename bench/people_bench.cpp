@@ -26,10 +26,10 @@ class Town {
     LoadSampleGame();
     RegisterScenes();
     Scenes::Load("Boot");
-    Pass(0.1);
+    RunSeconds(0.1);
     CGameBoot::Instance()->EnterToLobby();
-    while (CGameBoot::Instance()->IsSwitching()) Frame(0.0165);
-    Pass(1);
+    while (CGameBoot::Instance()->IsSwitching()) RunFrame(0.0165);
+    RunSeconds(1);
     for (int i = 0; i < 12; ++i) {
       constexpr int trader = 2002;
       const TSVector place = {i * 2 - 12, 0, -14};
@@ -38,40 +38,40 @@ class Town {
       path->points = {place, place + TSVector{0, 0, -4}};
       dynamic_cast<NPCEntity&>(*walker).SetPaths(path.Get(), nullptr);
     }
-    Pass(5);  // until they walk
+    RunSeconds(5);  // until they walk
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
-    Pass(1);
+    RunSeconds(1);
   }
   ~Town() {
     Engine::Quit();
-    BattleContext::Publish([](BattleContext& run) { run = {}; });
+    BattleContext::Publish([](BattleContext& context) { context = {}; });
     Console::sink = nullptr;
     Clock::Set(nullptr);
   }
-  void Frame(double seconds) {
+  void RunFrame(double seconds) {
     clock.AdvanceNs(int64_t(seconds * 1e9));
     Engine::RunFrame();
   }
 
  private:
-  void Pass(double seconds) {
-    for (double passed = 0; passed < seconds; passed += 0.0165) Frame(0.0165), MLogicCore::RunUntilIdle();
+  void RunSeconds(double seconds) {
+    for (double passed = 0; passed < seconds; passed += 0.0165) RunFrame(0.0165), MLogicCore::RunUntilIdle();
   }
   ManualClock clock{0};
 };
 
 // Rendered frames of 1 ms: a logic frame comes only with each 66th. Target: 50 us.
-void TownPicture(benchmark::State& state) {
+void RenderedFrameOfTown(benchmark::State& state) {
   Town town;
-  for (auto _ : state) town.Frame(0.001);
+  for (auto _ : state) town.RunFrame(0.001);
 }
-BENCHMARK(TownPicture)->Unit(benchmark::kMicrosecond);
+BENCHMARK(RenderedFrameOfTown)->Unit(benchmark::kMicrosecond);
 
 // Rendered frames with a logic frame each. Target: 100 us.
-void TownPictureAndLogicFrame(benchmark::State& state) {
+void RenderedAndLogicFrameOfTown(benchmark::State& state) {
   Town town;
-  for (auto _ : state) town.Frame(0.066);
+  for (auto _ : state) town.RunFrame(0.066);
 }
-BENCHMARK(TownPictureAndLogicFrame)->Unit(benchmark::kMicrosecond);
+BENCHMARK(RenderedAndLogicFrameOfTown)->Unit(benchmark::kMicrosecond);
 
 }  // namespace

@@ -20,7 +20,7 @@ struct Room {
         body->SetBox({1, 2, 1});
       else
         body->SetCapsule(1, 0.5_fp);
-      body->SetPosition(Somewhere());
+      body->SetPosition(RandomPlace());
       world.Add(*body);
       (wall ? walls : moving).push_back(body);
     }
@@ -30,13 +30,13 @@ struct Room {
     worldDeletionList.DeleteAll();
   }
 
-  FP Anywhere() { return FP::FromRaw(int64_t(random() % (uint64_t(side) << 32))); }
-  TSVector Somewhere() { return {Anywhere(), 0, Anywhere()}; }
+  FP RandomCoordinate() { return FP::FromRaw(int64_t(random() % (uint64_t(side) << 32))); }
+  TSVector RandomPlace() { return {RandomCoordinate(), 0, RandomCoordinate()}; }
   void Move() {
     ++frame;
     for (std::size_t i = 0; i < moving.size(); ++i) {
-      const FP way = (frame + i) % 40 < 20 ? 0.2_fp : -0.2_fp;
-      moving[i]->SetPosition(moving[i]->Position() + (i % 2 ? TSVector{way, 0, 0} : TSVector{0, 0, way}));
+      const FP distance = (frame + i) % 40 < 20 ? 0.2_fp : -0.2_fp;
+      moving[i]->SetPosition(moving[i]->Position() + (i % 2 ? TSVector{distance, 0, 0} : TSVector{0, 0, distance}));
     }
   }
 
@@ -65,7 +65,7 @@ void Ray(benchmark::State& state) {
   std::vector<Ray> rays(1024);
   for (auto& [from, direction] : rays) {
     const FP heading = int(room.random() % 360);
-    from = room.Somewhere(), direction = {Sin(heading), 0, Cos(heading)};
+    from = room.RandomPlace(), direction = {Sin(heading), 0, Cos(heading)};
   }
   std::size_t i = 0, hits = 0;
   for (auto _ : state) {

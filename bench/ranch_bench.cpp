@@ -30,20 +30,20 @@ class Ranch : ViewStage {
     Node& land = Node::Create("Rangeland");
     land.local.position = {-10.5f, 0, 6};
     land.Add<RL_Lobby_Randland>();
-    for (int i = 0; i < 60; ++i) Show();
+    for (int i = 0; i < 60; ++i) RenderFrame();
   }
   ~Ranch() {
     CGameBootState::SceneState = ESceneState::None;
     ModuleBase::ClearAllData();
   }
-  void Show() { RunFrame(0.0165); }
+  void RenderFrame() { RunFrame(0.0165); }
 };
 
-void RanchPicture(benchmark::State& state) {
+void RenderedFrameOfRanch(benchmark::State& state) {
   Ranch ranch;
-  for (auto _ : state) ranch.Show();
+  for (auto _ : state) ranch.RenderFrame();
   state.counters["animals"] = double(Node::Find("Rangeland")->GetAllBelow<RL_Lobby_Animal>().size());
 }
-BENCHMARK(RanchPicture)->Unit(benchmark::kMicrosecond);
+BENCHMARK(RenderedFrameOfRanch)->Unit(benchmark::kMicrosecond);
 
 }  // namespace

@@ -37,12 +37,12 @@ BENCHMARK(EventPostedDeliveredAndFreed);
 
 // To the logic core on a thread of its own. Target: 500 ms.
 void AMillionEventsToAnotherThread(benchmark::State& state) {
-  struct Heard : Listener {
+  struct ListenerOnLogicCore : Listener {
     void OnAttached(IGLogicNode&) override { X2LBridge::Instance()->AttachListener(EventId::L2M_PlayerDead, this); }
   };
-  static Ref<Heard> heard;
-  heard = Make<Heard>();
-  LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return heard; };
+  static Ref<ListenerOnLogicCore> listener;
+  listener = Make<ListenerOnLogicCore>();
+  LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return listener; };
   DemoGameThread thread;
   thread.Start(Make<LLogicCore>());
   for (auto _ : state) {
@@ -50,8 +50,8 @@ void AMillionEventsToAnotherThread(benchmark::State& state) {
     thread.LogicCore()->FinishPass();
   }
   thread.Stop();
-  if (heard->sum != int64_t(state.iterations()) * 1'000'000) state.SkipWithError("events were lost");
-  heard = nullptr;
+  if (listener->sum != int64_t(state.iterations()) * 1'000'000) state.SkipWithError("events were lost");
+  listener = nullptr;
   LLogicCore::MakeBattleNode = nullptr;
 }
 BENCHMARK(AMillionEventsToAnotherThread)->Unit(benchmark::kMillisecond)->UseRealTime();

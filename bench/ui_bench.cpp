@@ -28,12 +28,12 @@ struct Plain_Panel : CPanelBase {
 struct Screen {
   explicit Screen(std::size_t count) {
     for (const char* const name : {"UIRoot", "PanelTop"}) Node::Create(name).Add<Rectangle>();
-    std::set<std::string_view> known = {"BackPack_Control"};  // the real one is opened below
+    std::set<std::string_view> usedClasses = {"BackPack_Control"};  // the real one is opened below
     Windows windows;
     for (const auto& row : GamePanelList::windowClass()) {
       if (!row.ClassName || GamePanelList::NeedCache(row.id) || ids.size() == count) continue;
-      if (!known.insert(row.ClassName).second) continue;
-      const WindowClass* const real = Windows::Find(row.ClassName);  // known if a client ran before in this process
+      if (!usedClasses.insert(row.ClassName).second) continue;
+      const WindowClass* const real = Windows::Find(row.ClassName);  // not null if a client ran before in this process
       windows.Add<Plain_Panel>(row.ClassName, real ? real->UI_Prefab_Path.c_str() : row.ClassName, {"news"});
       ids.push_back(row.id);
     }
@@ -70,11 +70,11 @@ void FrameWithOpenHud(benchmark::State& state) {
 BENCHMARK(FrameWithOpenHud);
 
 // Target: 2 us.
-void NewsToTwentyWindows(benchmark::State& state) {
+void NotificationToTwentyWindows(benchmark::State& state) {
   const Screen screen(20);
   for (auto _ : state) CUIFrame::SendNotification("news");
 }
-BENCHMARK(NewsToTwentyWindows);
+BENCHMARK(NotificationToTwentyWindows);
 
 // The window has 200 widgets, and has been built before. Target: 100 us.
 void WindowOpenedAndClosed(benchmark::State& state) {
@@ -100,9 +100,9 @@ void BagChangedTwentyTimes(benchmark::State& state) {
     const auto kind = Make<TChangeTypeInfo>();
     kind->usType = NotifyType_Item;
     kind->astChangeItemlist = {item};
-    const auto news = Make<TMsgChangeNotify>();
-    news->astChangeTypeList = {kind};
-    ProtoController::simuRecvMsg(E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, news);
+    const auto changes = Make<TMsgChangeNotify>();
+    changes->astChangeTypeList = {kind};
+    ProtoController::simuRecvMsg(E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, changes);
   };
   BackPack_Module::GetModule();
   for (int slot = 0; slot < 130; ++slot) change(slot, 1);

@@ -25,38 +25,38 @@ class Crowd : ViewStage {
     }
   }
   ~Crowd() { CGameBootState::SceneState = ESceneState::None; }
-  void LogicFrame() {  // all of them move
+  void MoveAll() {  // as a logic frame does
     for (auto& [id, entity] : viewStates) entity.position.x += 0.3_fp;
     PublishViewStates();
   }
-  void Show() { RunFrame(0.0165); }
+  void RenderFrame() { RunFrame(0.0165); }
 };
 
 // Each fourth rendered frame follows a logic frame, in which everybody has moved. Target: 60 us.
 void RenderedFrame(benchmark::State& state) {
   Crowd crowd;
-  crowd.Show();
+  crowd.RenderFrame();
   for (int i = 0; auto _ : state) {
     if (++i % 4 == 0) {
       state.PauseTiming();
-      crowd.LogicFrame();
+      crowd.MoveAll();
       state.ResumeTiming();
     }
-    crowd.Show();
+    crowd.RenderFrame();
   }
 }
 BENCHMARK(RenderedFrame)->Unit(benchmark::kMicrosecond);
 
 // Target: 10 us.
 void PublishedEntities(benchmark::State& state) {
-  ViewPublisher show;
+  ViewPublisher publisher;
   std::vector<Ref<BaseEntity>> entities;
   for (int i = 0; i < 500; ++i) {
     entities.push_back(Make<BaseEntity>());
     entities.back()->ID = i;
-    show.Add(*entities.back());
+    publisher.Add(*entities.back());
   }
-  for (int tick = 0; auto _ : state) show.Publish(++tick);
+  for (int tick = 0; auto _ : state) publisher.Publish(++tick);
 }
 BENCHMARK(PublishedEntities)->Unit(benchmark::kMicrosecond);
 

@@ -35,9 +35,9 @@ class Crowd {
     middle = room.GetRoomCenterWorldPos();
     run.Hero().SetPosition(middle);
     for (int i = 1; i < 4; ++i) {
-      const auto mate = run.World().CreateEntity<Player>(1000 + i, Place(), Rotation::identity);
-      mate->PlayerUinID = 100 + i;
-      mate->InitWeapon();
+      const auto teammate = run.World().CreateEntity<Player>(1000 + i, NextPlace(), Rotation::identity);
+      teammate->PlayerUinID = 100 + i;
+      teammate->InitWeapon();
     }
     run.SetTeamBattle();
   }
@@ -48,7 +48,7 @@ class Crowd {
     run.Step();
     run.ClearEvents();
   }
-  void Hit(std::size_t targets) {  // puts each bullet onto one of the first "targets" monsters
+  void PutBulletsOnto(std::size_t targets) {  // the number of monsters that get all the bullets
     const auto all = run.World().GetMonsters();
     std::size_t i = 0;
     for (const auto& bullet : run.World().BulletList) {
@@ -67,19 +67,19 @@ iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iHurtShapeType  sHurtShapePara
 )");
     Assets::AddFile(LevelRun::mapA, WriteLevelMap(Hall(side * 2 + 8)));
   }
-  TSVector Place() {
-    next = (next + 1) % (side * side);
-    return middle + TSVector{FP(next % side) * 2 - (side - 1), 0, FP(next / side) * 2 - (side - 1)};
+  TSVector NextPlace() {
+    lastPlace = (lastPlace + 1) % (side * side);
+    return middle + TSVector{FP(lastPlace % side) * 2 - (side - 1), 0, FP(lastPlace / side) * 2 - (side - 1)};
   }
   void Refill() {  // so that the fight never ends
-    constexpr int flying = 9900002, hunters[] = {100101, 101103, 101104, 101106, 102101, 105101};
+    constexpr int bullet = 9900002, hunters[] = {100101, 101103, 101104, 101106, 102101, 105101};
     for (Player* const hero : run.World().GetPlayers()) hero->DataEntity->CurrentHP = hero->DataEntity->MaxHP;
     while (Monsters() < monsters) {
-      run.World().CreateEntity<MonsterEntity>(hunters[next % 6], Place(), Rotation::identity);
+      run.World().CreateEntity<MonsterEntity>(hunters[lastPlace % 6], NextPlace(), Rotation::identity);
     }
     while (Bullets() < bullets) {
       run.World().BulletCreater().GenerateBullet(
-          {.EntSelf = &run.Hero(), .BulletID = flying, .pos = Place(), .faceTarget = false});
+          {.EntSelf = &run.Hero(), .BulletID = bullet, .pos = NextPlace(), .faceTarget = false});
     }
   }
   void ReceiveInputs() {
@@ -94,7 +94,7 @@ iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iHurtShapeType  sHurtShapePara
       action->inputDirX = frame / 30 % 2 ? 1000 : -1000;
       action->inputDirY = frame / 45 % 2 ? 500 : -500;
       action->isInputFire = frame % 8 == 0;
-      action->touchState = 3;
+      action->touchState = uint8_t(InputUIEventType::PressDown);
       group->FrameData.push_back(input);
     }
     const auto push = Make<TNotifySync>();
@@ -105,7 +105,7 @@ iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iHurtShapeType  sHurtShapePara
   const int monsters, bullets, side;
   LevelRun run;
   TSVector middle;
-  int next = 0;
+  int lastPlace = 0;
 };
 
 void CrowdedFrame(benchmark::State& state) {
@@ -121,7 +121,7 @@ void BulletsThatHitAtOnce(benchmark::State& state) {
   for (auto _ : state) {
     state.PauseTiming();
     for (int i = 0; i < 5; ++i) crowd.Frame();
-    crowd.Hit(std::size_t(state.range()));
+    crowd.PutBulletsOnto(std::size_t(state.range()));
     state.ResumeTiming();
     crowd.Frame();
   }
@@ -131,15 +131,15 @@ BENCHMARK(BulletsThatHitAtOnce)->Arg(60)->Arg(1)->Unit(benchmark::kMicrosecond);
 // Fails if nearly two hours of a battle need more memory than its first ten minutes.
 void LongBattle(benchmark::State& state) {
   Crowd crowd(60);
-  std::size_t most = 0, mostAtFirst = 0;
+  std::size_t maxMemory = 0, maxMemoryAtFirst = 0;
   int frame = 0;
   for (auto _ : state) {
     crowd.Frame();
-    if (++frame % 100 == 0) most = std::max(most, mallinfo2().uordblks);
-    if (frame == 10'000) mostAtFirst = most;
+    if (++frame % 100 == 0) maxMemory = std::max(maxMemory, mallinfo2().uordblks);
+    if (frame == 10'000) maxMemoryAtFirst = maxMemory;
   }
-  state.counters["MB"] = double(most) / 1e6;
-  if (most > mostAtFirst * 11 / 10) state.SkipWithError("the battle needs more and more memory");
+  state.counters["MB"] = double(maxMemory) / 1e6;
+  if (maxMemory > maxMemoryAtFirst * 11 / 10) state.SkipWithError("the battle needs more and more memory");
 }
 BENCHMARK(LongBattle)->Iterations(100'000)->Unit(benchmark::kMicrosecond);
 

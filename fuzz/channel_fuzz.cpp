@@ -10,10 +10,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, std::size_t size) {
     packet->Text();
   } catch (const Failure&) {}
   MsgDecoder stream;
-  const std::size_t cut = data[0] % size;
+  const std::size_t firstPiece = data[0] % size;
   try {
-    stream.DecoderFromByteArray(bytes.substr(0, cut));
-    stream.DecoderFromByteArray(bytes.substr(cut));
+    stream.DecoderFromByteArray(bytes.substr(0, firstPiece));
+    stream.DecoderFromByteArray(bytes.substr(firstPiece));
   } catch (const Failure&) {}
   for (const std::string& envelope : stream.FetchAllMsgQueue()) MsgDecoder::DecodePackage(envelope);
   return 0;

@@ -9,10 +9,10 @@
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, std::size_t size) {
   try {
     const ConfigBlob blob(std::string(reinterpret_cast<const char*>(data), size));
-    // Each row can be found by its id, and its texts can be read.
+    // Each row can be found by its id, and its texts are UTF-8, which never has the byte 0xFF.
     for (const TGlobal& row : blob.config.reptGlobal) {
-      const bool texts = std::ranges::count(row.sParam1, '\xFF') + std::ranges::count(row.sParam3, '\xFF') == 0;
-      if (!texts || !blob.Find<TGlobal>(row.iID)) std::abort();
+      const bool areTextsValid = std::ranges::count(row.sParam1, '\xFF') + std::ranges::count(row.sParam3, '\xFF') == 0;
+      if (!areTextsValid || !blob.Find<TGlobal>(row.iID)) std::abort();
     }
     blob.UnknownFields(nullptr);
     if (!blob.config.reptGlobal.empty()) blob.UnknownFields(blob.config.reptGlobal.begin());
