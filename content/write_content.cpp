@@ -46,7 +46,8 @@ static void Write(const fs::path& path, const std::string& bytes) {
   if (!(std::ofstream(path, std::ios::binary) << bytes)) throw Failure("cannot write " + path.string());
 }
 
-// A reader of JSON keeps only the last of two members with the same name, so the first would be lost.
+// Throws if an object has two members of the same name. A reader of JSON keeps only the last, so the first would be
+// lost.
 static void RejectDuplicateKeys(const std::string& text) {
   std::vector<std::set<std::string>> names;  // of the objects that are open, the innermost last
   using Event = nlohmann::json::parse_event_t;
@@ -156,13 +157,13 @@ int main(int count, char** arguments) {
   std::set<fs::path> files;  // sorted, so that every build packs the same bytes
   std::istringstream list(ReadFile(arguments[2]));
   for (std::string name; std::getline(list, name);) files.insert(name);
-  std::string config;
+  std::string configBlob;
   ConfigRows rows;
-  EntityClasses things;
-  RegisterRoomObjects(things);
-  const auto exists = [&](int id) {  // whether a map may name this id
+  EntityClasses roomObjects;
+  RegisterRoomObjects(roomObjects);
+  const auto exists = [&](int id) {  // true: a map may name this id
     const bool isFloor = id >= 10100 && id < 10200;
-    return isFloor || things.Has(WorldMgr::GetTypeID(id)) || rows.texts.contains({"Character_Char", id});
+    return isFloor || roomObjects.Has(WorldMgr::GetTypeID(id)) || rows.texts.contains({"Character_Char", id});
   };
   bool failed = false;
   const auto report = [&](const fs::path& name, const std::string& what) {
@@ -176,7 +177,7 @@ int main(int count, char** arguments) {
       std::string text = bytes;
       std::erase(text, '\r');  // of line ends from Windows
       if (folder == "config") {
-        config += WriteConfigBlob(text, &rows, name);
+        configBlob += WriteConfigBlob(text, &rows, name);
       } else if (folder == "skillCfg") {
         PackSkills(text, target / folder);
       } else if (folder == "ColliderCfg") {
@@ -192,14 +193,17 @@ int main(int count, char** arguments) {
       }
     } catch (const std::exception& error) { report(name, error.what()); }
   };
-  for (const bool config : {true, false}) {  // the tables first: maps are checked against them
-    for (const fs::path& name : files) {
-      if ((*name.begin() == "config") == config) pack(name);
-    }
-    if (!config || failed) continue;  // a missing row may be in a file that couldn't be read
+  const auto isTable = [](const fs::path& name) { return *name.begin() == "config"; };
+  for (const fs::path& name : files) {  // the tables first: maps are checked against them
+    if (isTable(name)) pack(name);
+  }
+  if (!failed) {  // otherwise a missing row may be in a file that couldn't be read
     for (const auto& [name, what] : rows.FindMissingRows()) report(name, what);
   }
+  for (const fs::path& name : files) {
+    if (!isTable(name)) pack(name);
+  }
   if (failed) return 1;
-  Write(target / "DataTable/china/data.bytes", config);
+  Write(target / "DataTable/china/data.bytes", configBlob);
   return 0;
 }
