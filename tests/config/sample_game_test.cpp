@@ -45,7 +45,7 @@ class SampleGame : public testing::Test {
 
 TEST_F(SampleGame, HasRowsForEveryTable) {
   const auto check = [](const char* name, const auto& table) {
-    if constexpr (requires { table.GetAllItems().Absent(); }) { EXPECT_FALSE(table.GetAllItems().Absent()) << name; }
+    if constexpr (requires { table.GetAllItems(); }) { EXPECT_FALSE(table.GetAllItems().IsMissing()) << name; }
   };
 #define TABLE(field, type, order) check(#field, tables.field);
 #include "config/table_list.inc"
