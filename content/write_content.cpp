@@ -163,7 +163,7 @@ int main(int count, char** arguments) {
   RegisterRoomObjects(roomObjects);
   const auto exists = [&](int id) {  // true: a map may name this id
     const bool isFloor = id >= 10100 && id < 10200;
-    return isFloor || roomObjects.Has(WorldMgr::GetTypeID(id)) || rows.texts.contains({"Character_Char", id});
+    return isFloor || roomObjects.Has(WorldMgr::GetTypeID(id)) || rows.fileOfRow.contains({"Character_Char", id});
   };
   bool failed = false;
   const auto report = [&](const fs::path& name, const std::string& what) {
@@ -198,7 +198,7 @@ int main(int count, char** arguments) {
     if (isTable(name)) pack(name);
   }
   if (!failed) {  // otherwise a missing row may be in a file that couldn't be read
-    for (const auto& [name, what] : rows.FindMissingRows()) report(name, what);
+    for (const auto& [file, description] : rows.FindMissingRows()) report(file, description);
   }
   for (const fs::path& name : files) {
     if (!isTable(name)) pack(name);

@@ -10,15 +10,16 @@
 static std::mutex lock;
 static std::set<std::string, std::less<>> loggedCells;
 
-void LogErrorOnce(std::string_view cell, const char* what) {
+void LogErrorOnce(std::string_view cell, const char* error) {
   const std::lock_guard hold(lock);
-  if (loggedCells.emplace(cell).second) Diagnostic::Error(what);
+  if (loggedCells.emplace(cell).second) Diagnostic::Error(error);
 }
 void ResetLoggedErrors() {
   const std::lock_guard hold(lock);
   loggedCells.clear();
 }
 
+// Calls `split`, which throws if a value isn't a number.
 template <class T>
 static std::vector<T> SplitOrLog(std::vector<T> (&split)(std::string_view, char), std::string_view cell,
                                  char separator) {
@@ -37,16 +38,16 @@ std::vector<FP> CellDecimals(std::string_view cell, char separator) {
   return SplitOrLog(CDTMgr::SpliteStrToFloat, cell, separator);
 }
 
-std::vector<std::vector<int>> CellEntries(std::string_view cell, std::size_t least, std::size_t most) {
+std::vector<std::vector<int>> CellEntries(std::string_view cell, std::size_t minNumbers, std::size_t maxNumbers) {
   std::vector<std::vector<int>> entries;
   for (const std::string_view text : Split(cell, '|')) {
     auto entry = CellNumbers(text, ';');
-    const bool few = entry.size() < least;
-    if (!few && entry.size() <= most) {
+    const bool isTooShort = entry.size()<minNumbers, isTooLong = entry.size()> maxNumbers;
+    if (!isTooShort && !isTooLong) {
       entries.push_back(std::move(entry));
-    } else if (!entry.empty()) {
-      LogErrorOnce(text, Format("{0} has {1} than {2} numbers in the cell {3}", text, few ? "fewer" : "more",
-                                few ? least : most, cell)
+    } else if (!entry.empty()) {  // empty: the entry is "", or CellNumbers() has logged its error
+      LogErrorOnce(text, Format("{0} has {1} than {2} numbers in the cell {3}", text, isTooShort ? "fewer" : "more",
+                                isTooShort ? minNumbers : maxNumbers, cell)
                              .c_str());
     }
   }

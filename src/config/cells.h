@@ -1,5 +1,6 @@
-// Reads cells of the game's data that have several values, such as "2;30|3;40". Damaged cells and entries are left
-// out, and logged once. CDTMgr has functions that throw instead.
+// Reads cells of the game's data that have several values, such as "2;30|3;40": entries are separated by |, and the
+// numbers of an entry by ;. Damaged cells and entries are left out, and logged once. The functions of CDTMgr, such as
+// SpliteStrToInt(), throw instead.
 #pragma once
 
 #include <cstdint>
@@ -8,23 +9,27 @@
 
 #include "platform/fixed.h"
 
-// Logs an error, unless there was one for this cell before: a bullet reads its cells at each shot.
-void LogErrorOnce(std::string_view cell, const char* what);
-void ResetLoggedErrors();  // forgets these cells; for tests
+// Logs an error about a cell, unless an error about a cell with the same text was logged before. Otherwise the log
+// would fill up: a bullet reads its cells at each shot.
+void LogErrorOnce(std::string_view cell, const char* error);
+void ResetLoggedErrors();  // for tests: the errors can be logged again
 
-// All values of the cell, or none if one of them is damaged.
+// The values of a cell that has a single separator, such as "5001|5002". None, if one of them isn't a number.
 std::vector<int> CellNumbers(std::string_view cell, char separator);
 std::vector<FP> CellDecimals(std::string_view cell, char separator);
 
-// The entries of a cell like "2;30|3;40" that have from `least` to `most` numbers.
-std::vector<std::vector<int>> CellEntries(std::string_view cell, std::size_t least, std::size_t most = SIZE_MAX);
+// The numbers of each entry: {2, 30} and {3, 40} for "2;30|3;40". Leaves out entries that have fewer than `minNumbers`
+// or more than `maxNumbers`.
+std::vector<std::vector<int>> CellEntries(std::string_view cell, std::size_t minNumbers,
+                                          std::size_t maxNumbers = SIZE_MAX);
 
-struct CellItem {
-  int kind, id, count;
+struct CellItem {  // a part of a price or of a reward
+  int kind;        // E_SERVER_ITEM_TYPE, such as 1 for money and 2 for items
+  int id, count;
 };
-std::vector<CellItem> CellItems(std::string_view cell);  // of prices and rewards: "kind;id;count|kind;id;count"
+std::vector<CellItem> CellItems(std::string_view cell);  // "2;30101;5|2;30102;1": kind, id and count
 
-// The first number of a cell; 0 if the cell is empty or damaged.
+// The first number of a cell like "5001|5002"; 0 if the cell is empty or damaged.
 inline int CellNumber(std::string_view cell) {
   const auto numbers = CellNumbers(cell, '|');
   return numbers.empty() ? 0 : numbers[0];

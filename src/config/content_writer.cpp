@@ -12,7 +12,7 @@ using namespace Protobuf;
 
 namespace {
 
-std::vector<std::string> Cells(std::string_view line) {  // without their quotes
+std::vector<std::string> SplitIntoCells(std::string_view line) {  // without their quotes
   std::vector<std::string> cells;
   while (!(line = Trim(line)).empty()) {
     const bool quoted = line[0] == '"';
@@ -24,24 +24,25 @@ std::vector<std::string> Cells(std::string_view line) {  // without their quotes
   return cells;
 }
 
-int WholeNumber(std::string_view column, std::string_view text) {
+int ParseCell(std::string_view column, std::string_view text) {
   const auto number = ParseInt(text);
   if (!number) throw Failure(Format("{0} takes a whole number, not {1}", column, text));
   return *number;
 }
 
-// Columns whose cells name rows of other sheets. A cell has entries such as "2;1101;3|2;1102;1", and each entry has
+// Columns whose cells refer to rows of other sheets. A cell has entries such as "2;1101;3|2;1102;1", and each entry has
 // fields. The separator of the fields is ; or &.
-struct Reference {
-  std::vector<std::string_view> columns, sheets;
-  int field = 0;           // the field of each entry that has the key
-  int lastWithoutRow = 0;  // numbers up to this one may lack a row
-  // Only entries whose first field is one of these name a row. Empty: all do.
+struct ReferenceColumns {
+  std::vector<std::string_view> columns;
+  std::vector<std::string_view> sheets;  // the row has to be in one of them
+  int field = 0;                         // the index of the field that has the row's key: 1 for "2;1101;3"
+  int lastWithoutRow = 0;                // keys up to this one need no row
+  // Only entries whose first field is one of these refer to a row. Empty: all entries do.
   std::vector<std::string_view> kinds = {};
 };
-constexpr int allFields = -1;      // of Reference::field
+constexpr int allFields = -1;      // for `field`: each field is the key of a row
 constexpr int lastCurrencyId = 5;  // ids up to 5: gold, coins, energy, experience
-const Reference references[] = {
+const ReferenceColumns referenceColumns[] = {
     {{"iItemId", "iFruitID", "sWeaponParts"}, {"Item"}},
     {.columns = {"sBreakItem"}, .sheets = {"Item"}, .field = allFields},
     {.columns = {"sCondi"}, .sheets = {"Item"}, .field = 1, .kinds = {"1"}},
@@ -71,9 +72,9 @@ const Reference references[] = {
 // Writes one text, line by line.
 class Writer {
  public:
-  Writer(ConfigRows* known, const std::string& name) : known(known), name(name) {}
+  Writer(ConfigRows* allRows, const std::string& fileName) : allRows(allRows), fileName(fileName) {}
   void WriteLine(std::string_view line) {
-    ++number;
+    ++lineNumber;
     if (line.starts_with('#') || Trim(line).empty()) return;
     if (line.starts_with('[')) {
       const std::size_t end = line.find(']');
@@ -85,7 +86,7 @@ class Writer {
       return;
     }
     if (sheet == configSheets.end()) throw Failure("rows before the first sheet");
-    const std::vector<std::string> cells = Cells(line);
+    const std::vector<std::string> cells = SplitIntoCells(line);
     if (columns.empty()) return ReadColumns(cells);
     if (cells.size() != columns.size()) {
       throw Failure(Format("{0} cells under {1} columns", cells.size(), columns.size()));
@@ -93,38 +94,38 @@ class Writer {
     std::string row;
     for (std::size_t i = 0; i < cells.size(); ++i) WriteCell(row, *columns[i], cells[i]);
     AppendField(blob, std::size_t(sheet - configSheets.begin()) + 1, row);
-    if (!known) return;
+    if (!allRows) return;
     AddRow(cells);
     for (std::size_t i = 0; i < cells.size(); ++i) AddReferences(columns[i]->name, cells[i]);
   }
   std::string blob;
-  int number = 0;  // of the line
+  int lineNumber = 0;
 
  private:
-  void AddRow(const std::vector<std::string>& cells) {  // the row's key
-    if (sheet->name == "PktItem") return;               // all rows with one key are a packet
+  void AddRow(const std::vector<std::string>& cells) {  // throws if the sheet has a row with the same key
+    if (sheet->name == "PktItem") return;               // all rows with the same key are a packet
     const auto key = std::ranges::find_if(
         columns, [&](const ConfigField* column) { return !column->isText && column->offset == sheet->key; });
     if (key == columns.end()) return;
     const int id = ParseInt(cells[std::size_t(key - columns.begin())]).value();
-    const auto [row, isNew] = known->texts.try_emplace({sheet->name, id}, name);
+    const auto [row, isNew] = allRows->fileOfRow.try_emplace({sheet->name, id}, fileName);
     if (!isNew) throw Failure(Format("{0} has a row {1} already, in {2}", sheet->name, id, row->second));
   }
-  void AddReferences(std::string_view column, std::string cell) {  // remembers the rows that the cell names
+  void AddReferences(std::string_view column, std::string cell) {  // remembers the rows that the cell refers to
     const auto reference = std::ranges::find_if(
-        references, [&](const Reference& each) { return std::ranges::count(each.columns, column) > 0; });
-    if (reference == std::end(references)) return;
+        referenceColumns, [&](const ReferenceColumns& one) { return std::ranges::count(one.columns, column) > 0; });
+    if (reference == std::end(referenceColumns)) return;
     std::ranges::replace(cell, '&', ';');
     for (const std::string_view entry : Split(cell, '|')) {
       const auto fields = Split(entry, ';');
-      if (entry.empty() || (!reference->kinds.empty() && std::ranges::count(reference->kinds, fields[0]) == 0))
-        continue;
+      const bool refersToRow = reference->kinds.empty() || std::ranges::count(reference->kinds, fields[0]) > 0;
+      if (entry.empty() || !refersToRow) continue;
       for (int i = 0; i < int(fields.size()); ++i) {
         if (reference->field != allFields && reference->field != i) continue;
-        const int id = WholeNumber(column, fields[std::size_t(i)]);
+        const int id = ParseCell(column, fields[std::size_t(i)]);
         if (id <= reference->lastWithoutRow) continue;
-        known->rowReferences.push_back(
-            {name, Format("line {0}: {1} names {2}", number, column, id), id, reference->sheets});
+        allRows->rowReferences.push_back(
+            {fileName, Format("line {0}: {1} names {2}", lineNumber, column, id), id, reference->sheets});
       }
     }
   }
@@ -141,35 +142,35 @@ class Writer {
     const std::size_t tag = std::size_t(&field - sheet->fields.data()) + 1;
     if (field.isText) return AppendField(row, tag, cell);
     AppendVarint(row, tag << 3 | varint);
-    AppendVarint(row, uint64_t(int64_t(WholeNumber(field.name, cell))));
+    AppendVarint(row, uint64_t(int64_t(ParseCell(field.name, cell))));
   }
 
   std::span<const ConfigSheet>::iterator sheet = configSheets.end();
   std::vector<const ConfigField*> columns;
-  ConfigRows* known;
-  const std::string& name;
+  ConfigRows* allRows;  // null: keys and references aren't checked
+  const std::string& fileName;
 };
 
 }  // namespace
 
 std::vector<ConfigRows::Fault> ConfigRows::FindMissingRows() const {
   std::vector<Fault> faults;
-  for (const RowReference& name : rowReferences) {
-    const auto has = [&](std::string_view sheet) { return texts.contains({sheet, name.id}); };
-    if (std::ranges::any_of(name.sheets, has)) continue;
-    std::string all;
-    for (const std::string_view sheet : name.sheets) (all += all.empty() ? "" : " or ") += sheet;
-    faults.push_back({name.text, Format("{0}, which is no row of {1}", name.cell, all)});
+  for (const RowReference& reference : rowReferences) {
+    const auto hasRow = [&](std::string_view sheet) { return fileOfRow.contains({sheet, reference.id}); };
+    if (std::ranges::any_of(reference.sheets, hasRow)) continue;
+    std::string sheetNames;  // "Item or BoxItem"
+    for (const std::string_view sheet : reference.sheets) (sheetNames += sheetNames.empty() ? "" : " or ") += sheet;
+    faults.push_back({reference.file, Format("{0}, which is no row of {1}", reference.description, sheetNames)});
   }
   return faults;
 }
 
-std::string WriteConfigBlob(std::string_view text, ConfigRows* known, const std::string& name) {
-  Writer writer(known, name);
+std::string WriteConfigBlob(std::string_view text, ConfigRows* allRows, const std::string& fileName) {
+  Writer writer(allRows, fileName);
   for (const std::string_view line : Split(text, '\n')) {
     try {
       writer.WriteLine(line);
-    } catch (const Failure& failure) { throw Failure(Format("line {0}: {1}", writer.number, failure.what())); }
+    } catch (const Failure& failure) { throw Failure(Format("line {0}: {1}", writer.lineNumber, failure.what())); }
   }
   return writer.blob;
 }

@@ -16,26 +16,27 @@
 #include <utility>
 #include <vector>
 
-// The rows of several texts, and the cells that name rows. With it, the writer of a game finds names without a row.
+// Checks a game whose data are in several files: no key may be there twice, and each row that a cell refers to has to
+// exist. Pass the same object to WriteConfigBlob() for each file, and then call FindMissingRows().
 struct ConfigRows {
-  // The text in which each row stands, by its sheet and key. No key may be there twice, since the client would only
-  // find one of the rows.
-  std::map<std::pair<std::string_view, int>, std::string> texts;
+  // The file of each row, by the row's sheet and key.
+  std::map<std::pair<std::string_view, int>, std::string> fileOfRow;
 
   // A cell with the key of a row of another sheet.
   struct RowReference {
-    std::string text, cell;                    // "line 50: iItemId names 5115"
-    int id;                                    // of the named row
-    std::span<const std::string_view> sheets;  // it has to be in one of them
+    std::string file, description;             // "line 50: iItemId names 5115"
+    int id;                                    // the key of the other row
+    std::span<const std::string_view> sheets;  // the other row has to be in one of them
   };
   std::vector<RowReference> rowReferences;
 
   struct Fault {
-    std::string text, what;
+    std::string file, description;
   };
-  std::vector<Fault> FindMissingRows() const;  // names without a row. Call it after all texts
+  std::vector<Fault> FindMissingRows() const;  // the references to rows that don't exist
 };
 
-// Throws a Failure that names the wrong line. `known` gets the rows of this text, and a row that it has already is
-// wrong.
-std::string WriteConfigBlob(std::string_view text, ConfigRows* known = nullptr, const std::string& name = "the text");
+// Returns the blob. Throws a Failure that names the wrong line. `allRows` gets the rows of this text; null: the keys
+// and references aren't checked. `fileName` is for errors.
+std::string WriteConfigBlob(std::string_view text, ConfigRows* allRows = nullptr,
+                            const std::string& fileName = "the text");

@@ -18,32 +18,34 @@ using namespace Protobuf;
 
 namespace {
 
-// A field of a row, and the column of the sheet of texts that it is read from.
+// A field of a row, and the column with its translation, in the sheet of the texts.
 template <class T, class Text>
 struct TranslatedField {
   std::string_view T::*field;
   std::string_view Text::*column;
 };
 
-// A copy of the loaded data, in which Read() replaces the texts of a sheet, and EncodeBlob() makes a config blob of it.
+// A copy of the loaded data. Translate() replaces the texts of one sheet, and EncodeBlob() returns the result as a
+// config blob.
 class Translation {
  public:
   explicit Translation(const TAllGameCfg& loaded) : config(loaded) {}
   TAllGameCfg config;
 
+  // textKey: the field of a row that has the key of its texts. textsName and rowsName are for errors.
   template <class T, class Text>
-  void Read(const char* missingTexts, const char* missingRows, Sheet<T>& rows, const Sheet<Text>& texts,
-            int32_t T::*number, std::initializer_list<TranslatedField<T, Text>> fields) {
-    if (texts.IsMissing()) return Diagnostic::Error("OnLangueChange allGameCfg Error {0}", missingTexts);
-    if (rows.IsMissing()) return Diagnostic::Error("OnLangueChange allGameCfg Error {0}", missingRows);
+  void Translate(const char* textsName, const char* rowsName, Sheet<T>& rows, const Sheet<Text>& texts,
+                 int32_t T::*textKey, std::initializer_list<TranslatedField<T, Text>> fields) {
+    if (texts.IsMissing()) return Diagnostic::Error("OnLangueChange allGameCfg Error {0}", textsName);
+    if (rows.IsMissing()) return Diagnostic::Error("OnLangueChange allGameCfg Error {0}", rowsName);
     const auto translated = std::make_shared<std::vector<T>>(rows.begin(), rows.end());
     for (T& row : *translated) {
-      const auto text = DataTableMgr::Instance().Find<Text>(row.*number);
+      const auto text = DataTableMgr::Instance().Find<Text>(row.*textKey);
       if (!text) continue;
       for (const auto& [field, column] : fields) row.*field = (*text).*column;
     }
     rows = Sheet<T>(translated->data(), translated->size());
-    copies.push_back(translated);
+    translatedRows.push_back(translated);
   }
 
   std::string EncodeBlob() const {
@@ -73,19 +75,19 @@ class Translation {
     }
     return bytes;
   }
-  std::vector<std::shared_ptr<void>> copies;
+  std::vector<std::shared_ptr<void>> translatedRows;  // `config` points to them
 };
 
 }  // namespace
 
 // clang-format off
-// TEXTS names a table (for errors), its sheet, the sheet of its texts, and the field with the key of a row's texts. Each
-// TEXT names a field and its column.
-#define TEXTS(table, sheet, texts, number) {                                                                          \
+// TEXTS translates a sheet: its table (for errors), the sheet, the sheet of its texts without the start "CommonText_",
+// and the field with the key of a row's texts. Each TEXT is a field and, without "sCN_", the column of its translation.
+#define TEXTS(table, sheet, texts, textKey) {                                                                         \
     using Own = T##sheet;                                                                                             \
     using Texts = TCommonText_##texts;                                                                                \
-    data.Read<Own, Texts>(#table " reptCommonText_" #texts, #table " rept" #sheet, data.config.rept##sheet,           \
-                          data.config.reptCommonText_##texts, &Own::number, {
+    data.Translate<Own, Texts>(#table " reptCommonText_" #texts, #table " rept" #sheet, data.config.rept##sheet,      \
+                               data.config.reptCommonText_##texts, &Own::textKey, {
 #define TEXT(field, column) {&Own::field, &Texts::sCN_##column},
 #define END }); }
 
