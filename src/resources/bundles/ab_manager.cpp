@@ -41,10 +41,11 @@ std::string ABManager::GetAndroidAssetRelativePath() {
 std::string ABManager::GetAssetBundleUrl(const std::string& name, bool& external) {
   const std::string packed = BaseDownloadingURL + name, downloaded = EXTERNAL_FOLDER() + name;
   const QVAssetPool& pool = QVAssetPool::Instance();
-  const auto *const newer = pool.GetAssetbundleDesc(name, true), *const own = pool.GetAssetbundleDesc(name, false);
+  const auto* const downloadedDesc = pool.GetAssetbundleDesc(name, true);
+  const auto* const packedDesc = pool.GetAssetbundleDesc(name, false);
   external = false;
-  if (!newer) return packed;
-  const bool isSame = own && own->CRC == newer->CRC;
+  if (!downloadedDesc) return packed;
+  const bool isSame = packedDesc && packedDesc->CRC == downloadedDesc->CRC;
   if (isSame && FileUtils::Exists(packed)) return packed;
   external = FileUtils::Exists(downloaded);
   if (external) return downloaded;
@@ -80,15 +81,15 @@ std::vector<std::string> ABManager::GetAllDepPaths(const std::string& name) {
   return DependenciesOf(external ? m_AssetBundleManifestExternal : m_AssetBundleManifest, name);
 }
 
-// The names of all bundles that need each other; "": there are none
+// " a b" if the bundles a and b need each other; "": no bundles do
 static std::string FindCircularDependencies(const Ref<BundleManifest>& manifest) {
   std::string circle;
-  for (const auto& bundle : manifest->dependencies) {
-    const auto needsIt = [&](const std::string& other) {
-      const auto back = DependenciesOf(manifest, other);
-      return std::ranges::find(back, bundle.first) != back.end();
+  for (const auto& [name, neededBundles] : manifest->dependencies) {
+    const auto needsThisBundle = [&, &name = name](const std::string& needed) {
+      const auto itsDependencies = DependenciesOf(manifest, needed);
+      return std::ranges::find(itsDependencies, name) != itsDependencies.end();
     };
-    if (std::ranges::any_of(bundle.second, needsIt)) circle += " " + bundle.first;
+    if (std::ranges::any_of(neededBundles, needsThisBundle)) circle += " " + name;
   }
   return circle;
 }
@@ -107,7 +108,7 @@ void ABManager::SetManifestFrom(const Ref<BundleRequest>& opened, bool external)
 
 // --- opening at once
 
-// If a loader is opening the file already, this finishes it now.
+// If a loader is opening the file already, waits for it. Otherwise opens the file here.
 Ref<Bundle> ABManager::Open(const std::string& name) {
   const auto loader = mLoaderCache.find(name);
   if (loader != mLoaderCache.end() && loader->second->request) return loader->second->request->Get();
@@ -116,14 +117,14 @@ Ref<Bundle> ABManager::Open(const std::string& name) {
 }
 
 Ref<AssetBundleInfo> ABManager::LoadSync(const std::string& name) {
-  if (const auto known = _loadedAssetBundle.find(name); known != _loadedAssetBundle.end()) return known->second;
+  if (const auto found = _loadedAssetBundle.find(name); found != _loadedAssetBundle.end()) return found->second;
   const auto record = Make<AssetBundleInfo>(name);
   record->_isReady = false;
-  _loadedAssetBundle[name] = record;  // before the others are opened: they may need this one, too
-  for (const std::string& needed : GetAllDepPaths(name)) {
-    // If the other one isn't ready, the two need each other. Only one of them counts the other, or none would ever
-    // close.
-    if (const auto other = LoadSync(needed); other->_isReady) record->AddDependency(other);
+  _loadedAssetBundle[name] = record;  // first, since a needed bundle may need this one, too
+  for (const std::string& neededName : GetAllDepPaths(name)) {
+    // If the needed bundle isn't ready, this call comes from its own LoadSync(): the two bundles need each other. Then
+    // only one of them counts the other as needed. Otherwise neither would ever be unused, and close.
+    if (const auto needed = LoadSync(neededName); needed->_isReady) record->AddDependency(needed);
   }
   record->bundle = Open(name);
   record->_isReady = true;
@@ -152,11 +153,11 @@ Ref<AssetBundleLoader> ABManager::LoadAbAsync(const std::string& name, Callback 
 }
 
 void ABManager::StartNewLoaders() {
-  const Loaders fresh = std::exchange(_nonCompleteLoaderSet, {});
-  if (fresh.empty()) return;
-  for (const auto& loader : fresh) AddOnce(_currentLoadQueue, loader);
+  const Loaders newLoaders = std::exchange(_nonCompleteLoaderSet, {});
+  if (newLoaders.empty()) return;
+  for (const auto& loader : newLoaders) AddOnce(_currentLoadQueue, loader);
   _progress = {.total = int(_currentLoadQueue.size()), .loader = {}};
-  for (const auto& loader : fresh) loader->Start();
+  for (const auto& loader : newLoaders) loader->Start();
 }
 
 // Each frame: completes the bundles whose files are open, starts the new requests, and opens the next files.
@@ -190,8 +191,8 @@ void ABManager::LoadComplete(const Ref<AssetBundleLoader>& loader) {
   }
   if (!_currentLoadQueue.empty() || !_nonCompleteLoaderSet.empty()) return;
   // All requests are complete. From now on, the bundles stay open for at least 5 s.
-  for (const auto& one : std::exchange(_thisTimeLoaderSet, {})) {
-    if (one->bundleInfo) one->bundleInfo->ResetLifeTime();
+  for (const auto& finished : std::exchange(_thisTimeLoaderSet, {})) {
+    if (finished->bundleInfo) finished->bundleInfo->ResetLifeTime();
   }
 }
 
@@ -229,7 +230,9 @@ void ABManager::RemoveAll() {
     if (loader->state != AssetBundleLoader::LoadState::State_Loading) continue;
     const int prority = loader->prority();
     loader->Reset();
-    if (!loader->onComplete.empty()) loader->SetPrority(prority), AddOnce(_nonCompleteLoaderSet, loader);
+    if (loader->onComplete.empty()) continue;
+    loader->SetPrority(prority);
+    AddOnce(_nonCompleteLoaderSet, loader);  // a callback waits for the bundle
   }
 }
 
@@ -238,8 +241,8 @@ Ref<BundleRequest> ABManager::LoadManifestExternal(const std::string& manifestBu
   bool external = false;
   const std::string path = GetAssetBundleUrl(manifestBundle, external);
   if (!external) return nullptr;
-  if (const auto known = _loadedAssetBundle.find(path); known != _loadedAssetBundle.end() && known->second->bundle)
-    known->second->bundle->Unload(true);
+  if (const auto found = _loadedAssetBundle.find(path); found != _loadedAssetBundle.end() && found->second->bundle)
+    found->second->bundle->Unload(true);
   Bundle::UnloadAll(false);
   return BundleRequest::Start(path, 0);
 }

@@ -34,7 +34,7 @@ void QVAssetPool::Load(std::string_view text) {
   const auto version = ParseInt(first.substr(first.find('=') + 1));  // without "=", the whole line
   if (!version) throw Failure("no resource version: " + std::string(first));
   ResourceVersion = *version;
-  NextLine(text);
+  NextLine(text);  // the second line isn't used
   CreateDict(text, _assetDatabaseDict, false);
 }
 
@@ -96,7 +96,7 @@ void QVAssetPool::LoadExternal() {
   _assetDatabaseDictExternal.clear();
   if (DownloadedVersion() <= ResourceVersion) return;
   ReadDescription(ABManager::EXTERNAL_FOLDER(), [this](std::string_view text) {
-    NextLine(text), NextLine(text);
+    NextLine(text), NextLine(text);  // the version, and a line that isn't used
     Database described;
     CreateDict(text, described, true);
     _assetDatabaseDictExternal = std::move(described);
@@ -133,10 +133,11 @@ const QVDescAsset* QVAssetPool::GetAssetDesc(std::string_view name, std::string_
   if (asset.empty() || !GetAssetbundleDesc(name, external)) return nullptr;
   const auto* const bundle = GetAssetbundleDesc(name, false);
   if (!bundle) return nullptr;
-  const QVDescAsset* alike = nullptr;
-  for (const QVDescAsset& one : bundle->Assets) {
-    if (one.AssetName == asset) return &one;
-    if (!alike && one.AssetName.size() == asset.size() && EndsWithIgnoreCase(one.AssetName, asset)) alike = &one;
+  const QVDescAsset* sameIgnoringCase = nullptr;
+  for (const QVDescAsset& desc : bundle->Assets) {
+    if (desc.AssetName == asset) return &desc;
+    const bool isSame = desc.AssetName.size() == asset.size() && EndsWithIgnoreCase(desc.AssetName, asset);
+    if (isSame && !sameIgnoringCase) sameIgnoringCase = &desc;
   }
-  return alike;
+  return sameIgnoringCase;
 }

@@ -111,7 +111,8 @@ int FlagmentManager::getNetworkSpeed() {
 
 // --- the stored table
 
-constexpr int version = 2, fields = 5;  // fields: the numbers that are stored of each fragment
+constexpr int version = 2;
+constexpr int numbersPerFlagment = 5;
 
 bool FlagmentManager::SerializeToFile(const std::string& path, int guid) const {
   std::vector<int> numbers = {version, guid};
@@ -147,21 +148,21 @@ bool FlagmentManager::DeserializeFromFile(const std::string& path, int guid, int
     numbers.push_back(int(number));
   }
   constexpr std::size_t head = 3;  // version, guid and the number of fragments
-  if (bytes.size() % 4 != 0 || numbers.size() <= head || numbers[1] != guid || numbers[2] < 1 ||
-      numbers.size() != head + std::size_t(numbers[2]) * fields)
-    return false;
+  if (bytes.size() % 4 != 0 || numbers.size() <= head) return false;
+  const int storedGuid = numbers[1], count = numbers[2];  // the version, numbers[0], isn't checked
+  if (storedGuid != guid || count < 1 || numbers.size() != head + std::size_t(count) * numbersPerFlagment) return false;
   std::deque<DownFlagment> read;
-  int64_t next = 0;
-  for (std::size_t at = head; at < numbers.size(); at += fields) {
+  int64_t expectedStart = 0;  // each fragment begins where the one before has ended
+  for (std::size_t at = head; at < numbers.size(); at += numbersPerFlagment) {
     const DownFlagment one{numbers[at], numbers[at + 1], numbers[at + 2], numbers[at + 3], numbers[at + 4]};
-    if (one.mFlagmentIndex != int(read.size()) || one.mStartRange != next || one.mFlagmentSizeTotal < 1 ||
-        one.mEndRange != next + one.mFlagmentSizeTotal - 1 || one.mDownloadedCount < 0 ||
+    if (one.mFlagmentIndex != int(read.size()) || one.mStartRange != expectedStart || one.mFlagmentSizeTotal < 1 ||
+        one.mEndRange != expectedStart + one.mFlagmentSizeTotal - 1 || one.mDownloadedCount < 0 ||
         one.mDownloadedCount > one.mFlagmentSizeTotal || one.mEndRange == std::numeric_limits<int>::max())
       return false;
-    next += one.mFlagmentSizeTotal;
+    expectedStart += one.mFlagmentSizeTotal;
     read.push_back(one);
   }
-  if (next != partialFile) return false;
+  if (expectedStart != partialFile) return false;
   const std::lock_guard hold(lock);
   flagList = std::move(read);
   return true;

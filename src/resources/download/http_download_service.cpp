@@ -19,19 +19,20 @@ namespace fs = std::filesystem;
 
 HttpDownloadService::~HttpDownloadService() { Stop(); }
 
-void HttpDownloadService::startDownloadService(DownloadRequest what, DownloadListener whoHears) {
+void HttpDownloadService::startDownloadService(DownloadRequest newRequest, DownloadListener newListener) {
   if (!CGameBoot::IsInMainThead()) {
-    CGameBoot::AddTaskInMainThread([self = Ref(this), what, whoHears] { self->startDownloadService(what, whoHears); });
+    CGameBoot::AddTaskInMainThread(
+        [self = Ref(this), newRequest, newListener] { self->startDownloadService(newRequest, newListener); });
     return;
   }
-  request = std::move(what);
-  listener = std::move(whoHears);
+  request = std::move(newRequest);
+  listener = std::move(newListener);
   Start();
 }
 
 void HttpDownloadService::restartDownloadService(bool forceChangeProxy) {
-  constexpr int triesEach = 2;
-  if (++_retryTimes > triesEach || forceChangeProxy) {
+  constexpr int restartsPerAddress = 2;
+  if (++_retryTimes > restartsPerAddress || forceChangeProxy) {
     _retryTimes = 0;
     ++_proxyIndex;
   }
@@ -55,12 +56,12 @@ void HttpDownloadService::Start() {
   url = urls[_proxyIndex %= urls.size()];
   cfgPath = request.destPath + ".ccfg";
   tempPath = request.destPath + ".ctmp";
-  ID_HASH =
-      int(Crc32(Format("{0} {1}", request.fileURL, request.verifyCRC)));  // a new version may have the same address
+  // With the check sum, since a new version of the file may have the same address.
+  ID_HASH = int(Crc32(Format("{0} {1}", request.fileURL, request.verifyCRC)));
   flagMgr = std::make_unique<FlagmentManager>();
   isTableRemoved = hasFileChanged = false;
   failure = {};
-  thisRun = run;
+  threadGeneration = generation;
   self = this;
   thread = std::thread([this] { ThreadMain(); });
   if (!request.gameObject.WasSet() && CGameBoot::Instance()) request.gameObject = &CGameBoot::Instance()->GetNode();
@@ -70,7 +71,7 @@ void HttpDownloadService::Start() {
 }
 
 void HttpDownloadService::close() {
-  ++run;
+  ++generation;
   if (flagMgr) flagMgr->close();
   if (progressTimer) progressTimer->StopTimer();
   progressTimer = {};
@@ -84,21 +85,21 @@ void HttpDownloadService::Stop() {
 // --- callbacks
 
 // Calls back on the main thread, unless the download was closed meanwhile. isLast: the download has ended.
-void HttpDownloadService::NotifyListener(std::function<void(const DownloadListener&)> news, bool isLast) {
-  CGameBoot::AddTaskInMainThread([self = self, run = thisRun, news = std::move(news), isLast] {
-    if (!self || self->run != run) return;
+void HttpDownloadService::NotifyListener(std::function<void(const DownloadListener&)> notify, bool isLast) {
+  CGameBoot::AddTaskInMainThread([self = self, started = threadGeneration, notify = std::move(notify), isLast] {
+    if (!self || self->generation != started) return;
     if (isLast) self->close();
-    const DownloadListener called = self->listener;  // a copy: the callback may delete the download
-    news(called);
+    const DownloadListener copy = self->listener;  // the callback may delete the download, and its listener
+    notify(copy);
   });
 }
 
 void HttpDownloadService::OnProgress(Timer&, const TKEventArgs&) {
-  if (flagMgr->getTotalSize() == 0) return;  // the server hasn't told it yet
+  if (flagMgr->getTotalSize() == 0) return;  // the server hasn't told the file's size yet
   SaveTable();
-  const DownloadListener called = listener;  // a copy: the callback may delete the download
-  if (called.notifyDownloadProgress)
-    called.notifyDownloadProgress(flagMgr->getDownloadedCount(), flagMgr->getTotalSize(), flagMgr->getNetworkSpeed());
+  const DownloadListener copy = listener;  // the callback may delete the download, and its listener
+  if (copy.notifyDownloadProgress)
+    copy.notifyDownloadProgress(flagMgr->getDownloadedCount(), flagMgr->getTotalSize(), flagMgr->getNetworkSpeed());
 }
 
 void HttpDownloadService::SaveTable() {
@@ -108,6 +109,7 @@ void HttpDownloadService::SaveTable() {
 
 // --- failures. Only the first one is reported: the other threads usually meet the same one
 
+// record: for the log. des: for the player.
 void HttpDownloadService::Fail(const std::string& record, const std::string& des) {
   {
     const std::lock_guard hold(lock);
@@ -156,22 +158,24 @@ class TargetLock {
 }  // namespace
 
 void HttpDownloadService::ThreadMain() {
-  constexpr const char* text = "网络请求异常，请重试！";
+  constexpr const char* textForPlayer = "网络请求异常，请重试！";  // the network request failed, try again
   const TargetLock turn(request.destPath, *flagMgr);
   if (flagMgr->Exit) return;
   try {
     if (createFlagmentManager()) {
       Download();
     } else if (!flagMgr->Exit) {
-      Fail("[ERROR]FlagmentManager is NULL", text);
+      Fail("[ERROR]FlagmentManager is NULL", textForPlayer);
     }
-  } catch (const std::exception& error) { Fail(std::string("[ERROR]HttpDownloadService ") + error.what(), text); }
+  } catch (const std::exception& error) {
+    Fail(std::string("[ERROR]HttpDownloadService ") + error.what(), textForPlayer);
+  }
   if (hasFileChanged) RemoveStateFiles();
   // Reported last, when nothing writes to the files any more: the callback may start the download again.
   if (failure) {
     NotifyListener(
-        [des = *failure](const DownloadListener& hears) {
-          if (hears.notifyDownloadFailed) hears.notifyDownloadFailed(des);
+        [des = *failure](const DownloadListener& to) {
+          if (to.notifyDownloadFailed) to.notifyDownloadFailed(des);
         },
         true);
   }
@@ -180,13 +184,14 @@ void HttpDownloadService::ThreadMain() {
 bool HttpDownloadService::createFlagmentManager() {
   const fs::path folder = fs::path(request.destPath).parent_path();
   if (!folder.empty()) fs::create_directories(folder);
-  std::error_code none;
+  std::error_code ignored;
+  // Goes on with the files of an earlier download, if they fit.
   if (FileUtil::IsExistsFile(tempPath) &&
-      flagMgr->DeserializeFromFile(cfgPath, ID_HASH, int64_t(fs::file_size(tempPath, none))) &&
+      flagMgr->DeserializeFromFile(cfgPath, ID_HASH, int64_t(fs::file_size(tempPath, ignored))) &&
       (request.totalSize < 1 || request.totalSize == flagMgr->getTotalSize()))
     return true;
 
-  // The stored bytes are of no use without their table.
+  // Otherwise starts anew. The stored bytes are of no use without their table.
   fs::remove_all(cfgPath);
   fs::remove_all(tempPath);
   int totalSize = request.totalSize;
@@ -209,16 +214,18 @@ bool HttpDownloadService::createFlagmentManager() {
 
 void HttpDownloadService::Download() {
   const int totalSize = flagMgr->getTotalSize();
-  NotifyListener([downloaded = flagMgr->getDownloadedCount(), totalSize](const DownloadListener& hears) {
-    if (hears.notifyDownloadStart) hears.notifyDownloadStart(downloaded, totalSize, "开始下载");
+  NotifyListener([downloaded = flagMgr->getDownloadedCount(), totalSize](const DownloadListener& to) {
+    if (to.notifyDownloadStart) to.notifyDownloadStart(downloaded, totalSize, "开始下载");
   });
-  constexpr int mostThreads = 8;
+  constexpr int maxThreads = 8;
   const int flagments = flagMgr->getFlagmentCount();
-  const int wanted = request.max_thread_count >= 1 ? request.max_thread_count : std::max(flagments / 3, 1);
+  const int wantedThreads = request.max_thread_count >= 1 ? request.max_thread_count : std::max(flagments / 3, 1);
   const DownloadTask task{url, tempPath, *flagMgr, *this};
   std::vector<std::thread> workers;
   try {
-    for (int i = std::min({wanted, mostThreads, flagments}); i > 1; --i) workers.emplace_back([&] { task.run(); });
+    // One less than the number of threads, since this thread works, too.
+    for (int i = std::min({wantedThreads, maxThreads, flagments}); i > 1; --i)
+      workers.emplace_back([&] { task.run(); });
   } catch (const std::system_error&) {}  // the device allows no more threads: fewer will do
   task.run();
   for (std::thread& worker : workers) worker.join();
@@ -229,18 +236,18 @@ void HttpDownloadService::Download() {
 void HttpDownloadService::RemoveStateFiles() {
   const std::lock_guard hold(lock);
   isTableRemoved = true;
-  std::error_code none;
-  fs::remove(cfgPath, none);
-  fs::remove(tempPath, none);
+  std::error_code ignored;
+  fs::remove(cfgPath, ignored);
+  fs::remove(tempPath, ignored);
 }
 
 void HttpDownloadService::handleDownloadEnd() {
   const uint32_t crc = request.verifyCRC != 0 ? FileUtils::getCRC(tempPath) : 0;
   if (crc != request.verifyCRC) {
-    uint32_t first = 0;
-    const int64_t covered = FileUtils::TryGetCRC(tempPath, first, 0, 1024);
+    uint32_t crcOfStart = 0;
+    const int64_t covered = FileUtils::TryGetCRC(tempPath, crcOfStart, 0, 1024);
     Diagnostic::ReportError("crc_mismatch", Format("[right]={0},[wrong]={1},[{2}]={3}", FormatCRC(request.verifyCRC),
-                                                   FormatCRC(crc), covered, FormatCRC(first)));
+                                                   FormatCRC(crc), covered, FormatCRC(crcOfStart)));
     RemoveStateFiles();
     return Fail(Format("验证CRC失败 verifyCRC:{0}, crc:{1} tempPath:{2}", FormatCRC(request.verifyCRC), FormatCRC(crc),
                        tempPath),
@@ -251,8 +258,8 @@ void HttpDownloadService::handleDownloadEnd() {
   RemoveStateFiles();
   if (error) return Fail(Format("[ERROR]MoveTo:{0} at:{1}", request.destPath, error.message()), error.message());
   NotifyListener(
-      [totalSize = flagMgr->getTotalSize()](const DownloadListener& hears) {
-        if (hears.notifyDownloadEnd) hears.notifyDownloadEnd(totalSize, totalSize, "下载完成");
+      [totalSize = flagMgr->getTotalSize()](const DownloadListener& to) {
+        if (to.notifyDownloadEnd) to.notifyDownloadEnd(totalSize, totalSize, "下载完成");
       },
       true);
 }

@@ -67,7 +67,7 @@ class HttpDownloadService : public Object, private ExceptionListener {
   void notifyMemoryFull(const std::string& des, int64_t usable) override;
   void notifyFlagmentEnd() override { _retryTimes = 0; }
   void notifyFileChanged() override { hasFileChanged = true; }
-  void NotifyListener(std::function<void(const DownloadListener&)> news, bool isLast = false);
+  void NotifyListener(std::function<void(const DownloadListener&)> notify, bool isLast = false);
   void OnProgress(Timer&, const TKEventArgs&);
   void SaveTable();
 
@@ -75,13 +75,14 @@ class HttpDownloadService : public Object, private ExceptionListener {
   DownloadListener listener;
   Weak<HttpDownloadService> self;  // for the thread
   Weak<Timer> progressTimer;
-  int run = 0;                       // the number of this start: callbacks of an earlier one are dropped
+  int generation = 0;                // rises with each start and close(): callbacks of an earlier one are dropped
   std::atomic<int> _retryTimes = 0;  // restarts with this address since the last complete fragment
-  std::size_t _proxyIndex = 0;
+  std::size_t _proxyIndex = 0;       // 0: the file's own address; k: ProxyList[k - 1]
 
   // These belong to one start, and are set before its thread begins.
   std::string cfgPath, tempPath, url;
-  int ID_HASH = 0, thisRun = 0;
+  int ID_HASH = 0;           // identifies the download in the file of the table
+  int threadGeneration = 0;  // the value of `generation` when the thread began
   std::unique_ptr<FlagmentManager> flagMgr;
   std::thread thread;
 

@@ -19,6 +19,7 @@
 
 namespace {
 
+enum HttpStatus { partialContent = 206, notModified = 304, rangeNotSatisfiable = 416 };
 constexpr int blockSize = 262'144;  // bytes that are written at once
 
 struct File {  // each thread opens the file itself, and writes to other places of it
@@ -36,32 +37,32 @@ struct DiskIsFull : Failure {
   using Failure::Failure;
 };
 
-void WriteAt(int file, const char* bytes, int size, int64_t place) {
+void WriteAt(int file, const char* bytes, int size, int64_t offset) {
   while (size > 0) {
-    const ssize_t written = pwrite(file, bytes, std::size_t(size), place);
+    const ssize_t written = pwrite(file, bytes, std::size_t(size), offset);
     if (written < 0 && errno == EINTR) continue;
     if (written < 0 && errno == ENOSPC) throw DiskIsFull("no room");
     if (written <= 0) throw Failure(std::string("cannot write: ") + std::strerror(errno));
     bytes += written;
     size -= int(written);
-    place += written;
+    offset += written;
   }
 }
 
 // The offset in the file at which a reply begins; -1: the reply doesn't tell. A server may ignore the requested range
 // and send the whole file.
-int64_t RangeStartOf(const HttpStream& answer) {
-  if (answer.status != 206) return 0;
+int64_t RangeStartOf(const HttpStream& reply) {
+  if (reply.status != partialContent) return 0;
   constexpr std::string_view unit = "bytes ";
-  if (strncasecmp(answer.contentRange.c_str(), unit.data(), unit.size()) != 0) return -1;
-  const std::string range = answer.contentRange.substr(unit.size());
+  if (strncasecmp(reply.contentRange.c_str(), unit.data(), unit.size()) != 0) return -1;
+  const std::string range = reply.contentRange.substr(unit.size());
   return ParseLong(range.substr(0, range.find('-'))).value_or(-1);
 }
 
 // The size of the whole file; below 1: the reply doesn't tell.
-int64_t TotalOf(const HttpStream& answer) {
-  const int64_t total = HttpDownloader::getTotalSizeInRange(answer.contentRange);
-  return total < 1 && answer.status != 206 ? answer.contentLength : total;
+int64_t TotalOf(const HttpStream& reply) {
+  const int64_t total = HttpDownloader::getTotalSizeInRange(reply.contentRange);
+  return total < 1 && reply.status != partialContent ? reply.contentLength : total;
 }
 
 }  // namespace
@@ -84,23 +85,24 @@ std::unique_ptr<HttpStream> HttpDownloader::ReportError(const char* text) {
 }
 
 std::unique_ptr<HttpStream> HttpDownloader::getNetStream(std::string fileURL, int startRange, int endRange) {
-  constexpr int mostRedirects = 10;
-  for (int redirects = 0; redirects <= mostRedirects; ++redirects) {
-    auto answer = std::make_unique<HttpStream>(fileURL, startRange, endRange, stopped);
-    const int status = answer->status;
+  constexpr int maxRedirects = 10;
+  for (int redirects = 0; redirects <= maxRedirects; ++redirects) {
+    auto reply = std::make_unique<HttpStream>(fileURL, startRange, endRange, stopped);
+    const int status = reply->status;
     if (status == 0) return nullptr;  // no reply. That isn't reported: the caller may try again
     if (status >= 200 && status <= 206) {
       constexpr std::string_view page = "text/html";
-      if (strncasecmp(answer->contentType.c_str(), page.data(), page.size()) != 0) return answer;
+      if (strncasecmp(reply->contentType.c_str(), page.data(), page.size()) != 0) return reply;
       if (listener) listener->notifyWebAuth("网络异常，可能是弹出了页面需要您登录认证，建议您打开浏览器检查状态。");
       return nullptr;
     }
-    if (status == 416 && listener) listener->notifyFileChanged();  // the file is shorter than the requested range
+    if (status == rangeNotSatisfiable && listener)
+      listener->notifyFileChanged();  // the file is shorter than the requested range
     if (status >= 400 && status <= 417) return ReportError("网络请求异常，请重试！");
     if (status >= 500 && status <= 505) return ReportError("发现服务器错误，请重试！");
-    const bool isRedirect = status >= 300 && status <= 308 && status != 304 && !answer->location.empty();
+    const bool isRedirect = status >= 300 && status <= 308 && status != notModified && !reply->location.empty();
     if (!isRedirect) return ReportError("网络未知异常，请重试！");
-    fileURL = answer->location;
+    fileURL = reply->location;
   }
   return ReportError("网络未知异常，请重试！");  // too many redirects: they probably go in a circle
 }
@@ -116,8 +118,8 @@ int64_t HttpDownloader::getTotalSizeInRange(const std::string& rangeStr) {
 }
 
 int HttpDownloader::getTotalSizeInNetStream(const std::string& fileURL) {
-  const auto answer = getNetStream(fileURL, 0, -1);
-  const int64_t total = answer ? TotalOf(*answer) : 0;
+  const auto reply = getNetStream(fileURL, 0, -1);
+  const int64_t total = reply ? TotalOf(*reply) : 0;
   return total >= 1 && total < std::numeric_limits<int>::max() ? int(total) : 0;
 }
 
@@ -145,27 +147,28 @@ bool HttpDownloader::startDownloadFile(const std::string& fileURL, const std::st
 
 void HttpDownloader::Fetch(const std::string& fileURL, int file, DownFlagment& flagment,
                            FlagmentManager& flagmentManager) {
-  const int64_t start = int64_t(flagment.mStartRange) + flagment.mDownloadedCount;
-  const auto answer = getNetStream(fileURL, int(start), flagment.mEndRange);
-  if (!answer) return;
-  if (const int64_t total = TotalOf(*answer); total >= 1 && total != flagmentManager.getTotalSize()) {
+  const int64_t start = int64_t(flagment.mStartRange) + flagment.mDownloadedCount;  // of the missing bytes
+  const auto reply = getNetStream(fileURL, int(start), flagment.mEndRange);
+  if (!reply) return;
+  if (const int64_t total = TotalOf(*reply); total >= 1 && total != flagmentManager.getTotalSize()) {
     if (listener) listener->notifyFileChanged();
     ReportError("网络响应异常，请重试！");
     return;
   }
   std::vector<char> buffer(blockSize);
-  const int64_t sentFrom = RangeStartOf(*answer);
-  if (sentFrom < 0 || sentFrom > start) throw Failure("the answer is another range: " + answer->contentRange);
-  const auto read = [&](int64_t most) {
-    const int size = int(answer->Read(buffer.data(), std::size_t(std::min<int64_t>(most, blockSize))));
+  const int64_t replyStart = RangeStartOf(*reply);
+  if (replyStart < 0 || replyStart > start) throw Failure("the answer is another range: " + reply->contentRange);
+  const auto readBlock = [&](int64_t maxBytes) {  // returns the number of bytes in the buffer; 0 or less: stopped
+    const int size = int(reply->Read(buffer.data(), std::size_t(std::min<int64_t>(maxBytes, blockSize))));
     if (size < 1 && !stopped)
       throw Failure(
-          Format("[startDownloadFile] readSize is {0}, but DownloadedCount is not full! {1}", size, answer->Error()));
+          Format("[startDownloadFile] readSize is {0}, but DownloadedCount is not full! {1}", size, reply->Error()));
     return size;
   };
-  for (int64_t before = start - sentFrom; before > 0 && !stopped;) before -= read(before);
+  // Skips the bytes that the server has sent without being asked for them.
+  for (int64_t unwanted = start - replyStart; unwanted > 0 && !stopped;) unwanted -= readBlock(unwanted);
   while (!stopped && flagment.mDownloadedCount < flagment.mFlagmentSizeTotal) {
-    const int size = read(flagment.mFlagmentSizeTotal - flagment.mDownloadedCount);
+    const int size = readBlock(flagment.mFlagmentSizeTotal - flagment.mDownloadedCount);
     WriteAt(file, buffer.data(), size, int64_t(flagment.mStartRange) + flagment.mDownloadedCount);
     flagmentManager.addDownloadCount(flagment, size);
   }
