@@ -42,21 +42,22 @@ bool IsUtf8(std::string_view text, const char* readable) {
     if (count < block) return true;
   }
   while (at < end) {
-    const auto first = uint8_t(*at);
-    const auto next = [&](int i) { return end - at > i ? uint8_t(at[i]) : uint8_t(0); };
-    const auto follows = [&](int i) { return (next(i) & 0xC0) == 0x80; };
+    const auto first = uint8_t(*at);  // tells the length of the character
+    const auto byte = [&](int i) { return end - at > i ? uint8_t(at[i]) : uint8_t(0); };
+    const auto continues = [&](int i) { return (byte(i) & 0xC0) == 0x80; };
+    // The comparisons of byte 1 exclude characters that are encoded too long, surrogates, and numbers above 0x10FFFF.
     if (first < 0x80) {
       // Skips up to eight ASCII characters at once; near the end of the text only one, by the value here.
       uint64_t eight = 0x8000;
       if (end - at >= 8) std::memcpy(&eight, at, 8);
       at += std::countr_zero(eight & 0x8080808080808080) / 8;
-    } else if (first >= 0xE0 && first < 0xF0 && follows(1) && follows(2) && (first != 0xE0 || next(1) >= 0xA0) &&
-               (first != 0xED || next(1) < 0xA0)) {
+    } else if (first >= 0xE0 && first < 0xF0 && continues(1) && continues(2) && (first != 0xE0 || byte(1) >= 0xA0) &&
+               (first != 0xED || byte(1) < 0xA0)) {
       at += 3;
-    } else if (first >= 0xC2 && first < 0xE0 && follows(1)) {
+    } else if (first >= 0xC2 && first < 0xE0 && continues(1)) {
       at += 2;
-    } else if (first >= 0xF0 && first < 0xF5 && follows(1) && follows(2) && follows(3) &&
-               (first != 0xF0 || next(1) >= 0x90) && (first != 0xF4 || next(1) < 0x90)) {
+    } else if (first >= 0xF0 && first < 0xF5 && continues(1) && continues(2) && continues(3) &&
+               (first != 0xF0 || byte(1) >= 0x90) && (first != 0xF4 || byte(1) < 0x90)) {
       at += 4;
     } else {
       return false;
@@ -87,7 +88,7 @@ static void ForEachRow(
 }
 
 // The text, or a repaired copy if it isn't UTF-8.
-static std::string_view Text(std::string_view text, const char* readable, std::pmr::memory_resource& memory) {
+static std::string_view ValidText(std::string_view text, const char* readable, std::pmr::memory_resource& memory) {
   if (IsUtf8(text, readable)) return text;
   const std::string repaired = ToUtf8(ToUtf16(text));
   char* const kept = static_cast<char*>(memory.allocate(repaired.size(), 1));
@@ -107,7 +108,7 @@ static void ReadRow(std::string_view source, const char* readable, const ConfigS
     const ConfigField& field = sheet.fields[tag - 1];
     if (field.isText) {
       if ((key & 7) != lengthDelimited) ThrowDamaged("a text field that holds none");
-      TextAt(row, field) = Text(bytes.ReadBytes(bytes.ReadVarint()), readable, memory);
+      TextAt(row, field) = ValidText(bytes.ReadBytes(bytes.ReadVarint()), readable, memory);
     } else {
       switch (key & 7) {
         case varint: IntAt(row, field) = int32_t(bytes.ReadVarint()); break;
@@ -121,32 +122,32 @@ static void ReadRow(std::string_view source, const char* readable, const ConfigS
 
 ConfigBlob::ConfigBlob(std::string source) : bytes(std::move(source)), indexes(configSheets.size()) {
   std::vector<std::size_t> counts(configSheets.size());
-  std::size_t needed = 0;
+  std::size_t neededMemory = 0;
   ForEachRow(bytes, [&](std::size_t sheet, std::string_view row) {
-    ++counts[sheet], needed += configSheets[sheet].size + sizeof(IndexEntry);
+    ++counts[sheet], neededMemory += configSheets[sheet].size + sizeof(IndexEntry);
     for (std::size_t i = 0; i < row.size(); i += 64) __builtin_prefetch(row.data() + i + 1024);  // the next rows
   });
   // An empty row has two bytes in the blob and some hundred in memory, so a damaged blob could take all memory. Real
   // data stay far below this limit. The 16 MB are for small samples, which leave most columns out.
-  if (needed > 4 * bytes.size() + (16 << 20)) ThrowDamaged("more rows than its size explains");
+  if (neededMemory > 4 * bytes.size() + (16 << 20)) ThrowDamaged("more rows than its size explains");
 
-  std::vector<char*> next(configSheets.size());
+  std::vector<char*> nextRow(configSheets.size());
   for (std::size_t i = 0; i < counts.size(); ++i) {
     if (counts[i] == 0) continue;
     const std::size_t size = counts[i] * configSheets[i].size;
-    next[i] = static_cast<char*>(memory.allocate(size, alignof(std::string_view)));
-    std::memset(next[i], 0, size);
+    nextRow[i] = static_cast<char*>(memory.allocate(size, alignof(std::string_view)));
+    std::memset(nextRow[i], 0, size);
     // Each Sheet is a pointer and a count, whatever its rows are. So `config` can be filled like an array.
-    const Sheet<char> list(next[i], counts[i]);
+    const Sheet<char> list(nextRow[i], counts[i]);
     static_assert(sizeof(Sheet<char>) == sizeof(Sheet<TItem>) && sizeof(TAllGameCfg) % sizeof(Sheet<char>) == 0);
     std::memcpy(reinterpret_cast<char*>(&config) + i * sizeof list, &list, sizeof list);
   }
   ForEachRow(bytes, [&](std::size_t sheet, std::string_view row) {
-    ReadRow(row, bytes.data() + bytes.size(), configSheets[sheet], next[sheet], memory);
-    next[sheet] += configSheets[sheet].size;
+    ReadRow(row, bytes.data() + bytes.size(), configSheets[sheet], nextRow[sheet], memory);
+    nextRow[sheet] += configSheets[sheet].size;
   });
   for (std::size_t i = 0; i < counts.size(); ++i) {
-    if (counts[i] > 0) MakeIndex(int(i), next[i] - counts[i] * configSheets[i].size, counts[i]);
+    if (counts[i] > 0) MakeIndex(int(i), nextRow[i] - counts[i] * configSheets[i].size, counts[i]);
   }
 }
 

@@ -28,16 +28,17 @@ FP CurveGroup::Curve::Sample(FP t) const {
   const FP location = LocatePoint(t);
   if (location < 0) return points.front().value;
   if (location >= FP(int(points.size()) - 1)) return points.back().value;
-  const Point &i = points[std::size_t(location.Floor())], &j = points[std::size_t(location.Floor()) + 1];
+  const auto index = std::size_t(location.Floor());
+  const Point &i = points[index], &j = points[index + 1];  // the keys before and after the time
   if (Abs(i.slope) >= maxSlope || Abs(j.slope) >= maxSlope) return i.value;
 
   // Blends four lines with the weights of a Bezier curve: the tangents of both keys, and two lines with slopes in
   // between.
   const FP u = (t - i.time) / (j.time - i.time), w = 1 - u;
   const FP tangentI = (t - i.time) * i.slope + i.value, tangentJ = (t - j.time) * j.slope + j.value;
-  const FP a = (t - i.time) * ((i.slope * 2.3_fpf + j.slope * 1) / 3.3_fpf) + i.value;
-  const FP b = (t - j.time) * ((i.slope * 1 + j.slope * 2.3_fpf) / 3.3_fpf) + j.value;
-  return tangentI * w * w * w + a * w * w * u * 3 + b * w * u * u * 3 + tangentJ * u * u * u;
+  const FP lineI = (t - i.time) * ((i.slope * 2.3_fpf + j.slope * 1) / 3.3_fpf) + i.value;
+  const FP lineJ = (t - j.time) * ((i.slope * 1 + j.slope * 2.3_fpf) / 3.3_fpf) + j.value;
+  return tangentI * w * w * w + lineI * w * w * u * 3 + lineJ * w * u * u * 3 + tangentJ * u * u * u;
 }
 
 std::vector<FP> CurveGroup::SampleCurves(FP time) const {

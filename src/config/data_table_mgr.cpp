@@ -45,9 +45,9 @@ DataTableMgr& DataTableMgr::Instance() {
 void DataTableMgr::Publish(std::string bytes) {
   // Blobs are never freed, since others may keep rows forever. So a blob that was loaded before is used again.
   static auto& loaded = *new std::vector<const ConfigBlob*>;
-  const auto known = std::ranges::find_if(loaded, [&](const ConfigBlob* old) { return old->HasSameBytes(bytes); });
-  if (known != loaded.end()) {
-    blob = *known;
+  const auto sameBlob = std::ranges::find_if(loaded, [&](const ConfigBlob* old) { return old->HasSameBytes(bytes); });
+  if (sameBlob != loaded.end()) {
+    blob = *sameBlob;
     return;
   }
   loaded.push_back(new ConfigBlob(std::move(bytes)));

@@ -19,7 +19,7 @@ int Neutral_FeedParams::GetCatchPRbyFeedID(int feedID) const {
 Neutral_FeedParams CreatureFeeding::GetMonsterParams(std::string_view cell) {
   Neutral_FeedParams params;
   for (const auto& numbers : CellEntries(cell, 4)) {
-    if (numbers.size() > 4) continue;
+    if (numbers.size() > 4) continue;  // without an error in the log, unlike the limit of CellEntries()
     params.parameters.push_back(
         {.feedID = numbers[1], .feedType = numbers[0], .feedCount = numbers[2], .catchPR = numbers[3]});
   }

@@ -6,14 +6,14 @@
 #include "config/cells.h"
 #include "core/log/diagnostic.h"
 
-static std::atomic<CDT_Formula*> formulas;  // null before the first call of Instance()
+static std::atomic<CDT_Formula*> createdInstance;  // null before the first call of Instance()
 
 CDT_Formula& CDT_Formula::Instance() {
-  static CDT_Formula& instance = *(formulas = new CDT_Formula);
+  static CDT_Formula& instance = *(createdInstance = new CDT_Formula);
   return instance;
 }
 void CDT_Formula::ResetIfCreated() {
-  if (CDT_Formula* const made = formulas) made->Reset();
+  if (CDT_Formula* const instance = createdInstance) instance->Reset();
 }
 void CDT_Formula::Reset() {
   m_formulaDic.clear();
@@ -64,14 +64,14 @@ int CDT_FarmItem::GetIndexByState(const TFarmItem& item, int state) {
   Diagnostic::Error("【GetNameByState 】error :{0}", state);
   return -1;
 }
-static std::string At(const std::vector<std::string>& pieces, int index) {
+static std::string PieceOrEmpty(const std::vector<std::string>& pieces, int index) {
   return index >= 0 && std::size_t(index) < pieces.size() ? pieces[std::size_t(index)] : "";
 }
 std::string CDT_FarmItem::GetNameByState(const TFarmItem& item, int state) {
-  return At(CDTMgr::SpliteStrToString(item.sName, ';'), GetIndexByState(item, state));
+  return PieceOrEmpty(CDTMgr::SpliteStrToString(item.sName, ';'), GetIndexByState(item, state));
 }
 std::string CDT_FarmItem::GetIconByState(const TFarmItem& item, int state) {
-  return At(CDTMgr::SpliteStrToString(item.sIcon, ';'), GetIndexByState(item, state));
+  return PieceOrEmpty(CDTMgr::SpliteStrToString(item.sIcon, ';'), GetIndexByState(item, state));
 }
 bool CDT_PastureItem::GetIndexByAnimalID(int characterId, int& index) const {
   const auto row = First([&](const auto& row) {

@@ -25,23 +25,24 @@ void AssetBundleManager::Release(const std::string& bundleName) {
 }
 
 Ref<AssetBundleLoadAssetOperation> AssetBundleManager::LoadAssetAsync(const std::string& bundleName,
-                                                                      const std::string& assetName, LoadFunction take) {
+                                                                      const std::string& assetName,
+                                                                      LoadFunction loadAsset) {
   ABManager* const manager = ABManager::Instance();
   if (!manager) return nullptr;
   const auto operation = Make<AssetBundleLoadAssetOperation>();
   manager->LoadAbAsync(bundleName, [=](const Ref<AssetBundleInfo>& loaded) {
     Retain(bundleName);
     for (const std::string& needed : ABManager::GetAllDepPaths(bundleName)) Retain(needed);
-    if (loaded->bundle && !assetName.empty()) operation->Asset = take(*loaded->bundle, assetName);
+    if (loaded->bundle && !assetName.empty()) operation->Asset = loadAsset(*loaded->bundle, assetName);
     operation->IsDone = true;
   });
   return operation;
 }
 
 Ref<Asset> AssetBundleManager::LoadAssetSync(const std::string& bundleName, const std::string& assetName,
-                                             LoadFunction take) {
+                                             LoadFunction loadAsset) {
   const Ref<Bundle> bundle = LoadAndGetAbSync(bundleName);
-  return bundle ? take(*bundle, assetName) : nullptr;
+  return bundle ? loadAsset(*bundle, assetName) : nullptr;
 }
 
 Ref<Bundle> AssetBundleManager::LoadAndGetAbSync(const std::string& bundleName) {

@@ -19,10 +19,10 @@ class AssetBundleManager {
     return bundle.Load<T>(assetName);
   }
 
-  // Null: there is no ABManager. An empty asset name only opens the bundle. `take` is LoadAs<T>: it loads the asset.
+  // Null: there is no ABManager. An empty asset name only opens the bundle. `loadAsset` is LoadAs<T>.
   static Ref<AssetBundleLoadAssetOperation> LoadAssetAsync(const std::string& bundleName, const std::string& assetName,
-                                                           LoadFunction take);
-  static Ref<Asset> LoadAssetSync(const std::string& bundleName, const std::string& assetName, LoadFunction take);
+                                                           LoadFunction loadAsset);
+  static Ref<Asset> LoadAssetSync(const std::string& bundleName, const std::string& assetName, LoadFunction loadAsset);
   static Ref<Bundle> LoadAndGetAbSync(const std::string& bundleName);  // counts as a load only if it is the first one
 
   // Assets that are in use stay.

@@ -152,7 +152,7 @@ class AssetBundleLoadRequest : public AssetLoadRequest {
   void End(const std::string& result) {
     _isDone = true;
     isPending = false;
-    if (const auto told = std::exchange(callback, nullptr)) told(result);
+    if (const auto waiting = std::exchange(callback, nullptr)) waiting(result);
   }
   AssetBundleLoadCallback callback;
   static inline ObjectPool<AssetBundleLoadRequest> pool;

@@ -39,10 +39,10 @@ bool AssetService::CheckNames(const std::string& bundlePath, const std::string& 
 Ref<LoadedAsset> AssetService::GetOrAddRecord(const std::string& bundlePath, const std::string& assetName,
                                               bool cacheable) {
   LoadedAssetContainer& assets = _BundleAssetContainerDict[bundlePath];
-  const Ref<LoadedAsset> known = assets.GetLoaedAsset(assetName);
-  if (!known) return assets.NewLoaedAsset(bundlePath, assetName, cacheable);
-  known->Reset();
-  return known;
+  const Ref<LoadedAsset> existing = assets.GetLoaedAsset(assetName);
+  if (!existing) return assets.NewLoaedAsset(bundlePath, assetName, cacheable);
+  existing->Reset();
+  return existing;
 }
 
 Ref<LoadedAsset> AssetService::GetLoadedAsset(const std::string& bundlePath, const std::string& assetName) {
@@ -96,7 +96,7 @@ void AssetService::ExcDelayCallback() {
 
 // Gives each free channel the next request, and starts to load it.
 void AssetService::ConcurrencyLoadAsset() {
-  const auto take = [](std::deque<Request>& waiting, Request& channel) {
+  const auto takeNext = [](std::deque<Request>& waiting, Request& channel) {
     if (channel || waiting.empty()) return;
     channel = waiting.front();
     waiting.pop_front();
@@ -104,8 +104,8 @@ void AssetService::ConcurrencyLoadAsset() {
   FinishLoads();
   for (std::size_t i = 0; i < _channelConcurrency.size(); ++i) {
     Request& channel = _channelConcurrency[i];
-    if (_loadConcurrency) take(_LoadingQueue, channel);
-    if (i < _lowPriorityChannelNumber) take(_lowPriorityLoadingLst, channel);
+    if (_loadConcurrency) takeNext(_LoadingQueue, channel);
+    if (i < _lowPriorityChannelNumber) takeNext(_lowPriorityLoadingLst, channel);
     if (!channel || channel->mLoadOperation) continue;
     channel->RequestLoad();
     if (!channel->mLoadOperation) std::exchange(channel, nullptr)->OnLoadFailed();
@@ -133,15 +133,15 @@ void AssetService::loadLevel(const std::string& bundlePath, const std::string& s
 }
 
 Routine AssetService::PrapareLevelload() {
-  const auto areThere = [this] { return !FinishLoads(); };
-  co_await Until(areThere);
+  const auto areLoaded = [this] { return !FinishLoads(); };
+  co_await Until(areLoaded);
 }
 
-// --- letting go
+// --- unloading
 
 void AssetService::UnloadAssetBundle(const std::string& bundlePath) {
-  const auto isOfIt = [&](const Request& request) { return request && request->AssetBundlePath == bundlePath; };
-  if (std::ranges::any_of(_LoadingQueue, isOfIt) || std::ranges::any_of(_channelConcurrency, isOfIt))
+  const auto isOfBundle = [&](const Request& request) { return request && request->AssetBundlePath == bundlePath; };
+  if (std::ranges::any_of(_LoadingQueue, isOfBundle) || std::ranges::any_of(_channelConcurrency, isOfBundle))
     return Diagnostic::Error(" assetbundle{0} in loading can not unload ", bundlePath);
   AssetBundleManager::UnloadAssetBundle(bundlePath);
 }
