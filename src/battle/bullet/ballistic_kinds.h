@@ -95,7 +95,7 @@ class CBulletMoveMgr : public Object {
     TSVector start, delta;             // from the bullet's place up to the first body that stops it
     std::vector<BulletTrigData> hits;  // the nearest first
     TSVector reflectDir;               // the direction after a bounce off a wall; zero: no bounce
-    bool blocked = false;              // there is a wall
+    bool blocked = false;              // a wall, a box or a shield is in the way
     // The bullet flies through targets that it hits critically. So each hit decides whether it moves on.
     bool movesPerHit = false;
   };
@@ -104,7 +104,7 @@ class CBulletMoveMgr : public Object {
   enum class HitResult { Continue, Reverse, Stop };
   struct Obstacle {
     BaseEntity* body = nullptr;  // null: nothing that the bullet hits
-    bool blocks = false;         // true: a wall; false: a target
+    bool blocks = false;         // true: a wall, a box or a shield; false: a target
   };
   uint32_t FilterMask() const;  // the layers that the rays can hit
   Obstacle TrigTestOne(const CustomTSRaycastHit& hit) const;

@@ -82,7 +82,7 @@ class BulletAirplaneBomb : public BulletRangeBomb {
   virtual BulletArea Area() const;                          // FxID 0: no areas
   virtual int FxNum() const { return 9; }                   // the number of areas
   virtual bool IsRandomSubBullets() const { return true; }  // false: all areas are in the middle
-  virtual FP BulletRadius() const { return 8; }             // how far the areas are from the middle, along x and z
+  virtual FP BulletRadius() const { return 8; }             // the areas are up to so far from the middle, along x and z
   virtual FP MinSubBulletDist() const { return 2; }         // between a new area and at least one of the others
 
   // The bomb climbs from upPos, and comes down at downPos. It does nothing before this call. atTop() turns it over when

@@ -55,7 +55,8 @@ void CBulletMoveMgr::TraceOwner() {
   if (owner) mBullet->TraceTargetList.push_back(owner);
 }
 
-// Counts the way until the bullet turns back to its owner: after a bounce off a wall, or after its own range.
+// Counts the way until the bullet turns back to its owner: LeftReboundDist after a bounce off a wall, or ReturnLeftDist
+// from its start.
 void CBulletMoveMgr::TickReturn(FP flown) {
   if (IsRebounding && (LeftReboundDist -= flown) < 0) {
     IsRebounding = false;

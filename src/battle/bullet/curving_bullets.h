@@ -26,7 +26,7 @@ class Bullet11002101 : public BulletBaseEntity {
 
  private:
   BezierCurve curve;
-  FP m_CurRang = 10;           // how far aside the middle of the curve can be
+  FP m_CurRang = 10;           // the control point is up to so far aside; the curve, half as far
   FP m_Timer;                  // when it was fired, in world time
   FP m_MaxMoveTime;            // s on the curve; 0: the bullet has left it
   TSVector m_MoveDir;          // after the curve

@@ -6,7 +6,6 @@
 #include "battle/bullet/bullet_data.h"
 #include "battle/entity/entity.h"
 #include "battle/objects/boxes.h"
-#include "battle/skill/area_effects.h"
 #include "battle/world/frame_time.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/world_mgr.h"
@@ -178,7 +177,7 @@ void CBulletMoveMgr::ForgetLeftTargets(const Step& step) {
 }
 
 // Returns whether the step counts for the bullet's range. It doesn't if a wall ends or turns the flight, or if the
-// bullet needed a critical hit to fly on.
+// bullet has ended because a hit wasn't critical.
 bool CBulletMoveMgr::ApplyHits(Step& step) {
   for (const BulletTrigData& hit : step.hits) {
     const HitResult result = OnHit(hit, step);

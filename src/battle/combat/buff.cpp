@@ -74,7 +74,7 @@ void CBuffEffect::BeginBuff() {
     } else {
       _EntSelf->DataEntity->SetDizzyTime(Now());
       BeginStun();
-      isShown = _EntSelf->DataEntity->attribute->DizzyImmune.ValueCount() <= 0;  // false: the stun has failed
+      isShown = _EntSelf->DataEntity->attribute->DizzyImmune.ValueCount() <= 0;  // false: immune
     }
   }
   if (isShown) {

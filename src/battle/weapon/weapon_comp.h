@@ -36,7 +36,7 @@ struct WeaponPick {
 // - CurData(): the main weapon, which is in his hand. Null: his hand is empty
 // - HandWeaponData(): his bare hands. They are a melee weapon, too
 // - GetCurWeaponData(): the main weapon. If there is none: his bare hands, or null until he uses them
-// - GetCurNearAttackData(): what he strikes with: his bare hands, also if he has a weapon but lacks the energy for it
+// - GetCurNearAttackData(): what he strikes with: in hand mode his bare hands, and otherwise GetCurWeaponData()
 // - WeaponList(): all that he carries, with the main weapon
 // - SecondWeaponDatas: the secondary weapon. Some weapons bring it while he carries them, but doesn't hold them
 class CWeaponComp : public BaseComponent, public WeaponSlots {
