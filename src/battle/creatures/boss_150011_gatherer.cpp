@@ -232,7 +232,7 @@ struct AIBehavior_move15001105 : AIBehavior_routine {
   Shards& bullets;  // the tree owns and fills this
 };
 
-// --- the boss. Its skills have ids with which the config could choose them, but it only uses the first
+// --- the boss. It only uses its first skill, whatever the config says: see Build()
 
 struct AIBehaviorTree_150011 : AIBehaviorTree_boss {
   Skills CreateAIRoot() override {

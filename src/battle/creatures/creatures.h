@@ -13,13 +13,13 @@
 // Many names in these sources come from two headers. ai/trees/monster_tree.h has what trees are made of, such as
 // Attack(), Approach() and Wander(). ai/engine/pattern.h has what a pattern does with its monster, such as
 // EquipWeapon(), Shoot() and AtEnd(). "playAttackWhenAniEnd = false" means that the clip of an attack fires no weapon,
-// since the tree makes the bullets itself. A RandomOf() with a single entry always runs that one.
+// since the tree makes the bullets itself.
 //
 // Some patterns end with a co_await NextFrame() that nothing needs. This frame is part of a monster's timing.
 //
 // Units, where nothing else is said: seconds, metres, degrees.
 //
-// A logic frame has 66 ms, so there are about 15 in a second: MoveSpd / 15 is a bullet's way in a frame.
+// A logic frame has 66 ms, so there are about 15 in a second: MoveSpd / framesPerSecond is a bullet's way in a frame.
 #pragma once
 
 #include "battle/ai/engine/behavior_tree.h"

@@ -94,7 +94,7 @@ void Entity::BeHit(const HpChange& hit) {
 int Entity::ApplyDefence(int damage) {
   const BattleContext& context = BattleContext::Get();
   const bool hero = TypeEntity == ETypeEntity::Hero;
-  if (hero && (context.mHeroDamageReduct || IsInvincible)) damage = 0;  // in the tutorial, or he has just revived
+  if (hero && (context.mHeroDamageReduct || IsInvincible)) damage = 0;  // the tutorial, the debug tool, or a revival
   if (IsMonster() && context.mMonsterDamageReduct) damage = 0;
   if (!hero && context.mHackAttack) damage = 999999;       // the debug tool: each hit kills
   if (TypeEntity == ETypeEntity::NeutralTrap) damage = 1;  // the HP of a trap are the number of hits that it stands

@@ -13,7 +13,7 @@ void AIBehaviorTree::FrameTick(FP deltaTime) {
   if (const BehaviorNode root = _root) root->Tick(deltaTime);  // the tick may replace _root
 }
 
-// So a monster that appears during a fight stands still for a second. If its fight begins more than 2 s after its
+// A monster that appears during a fight stands still for a second. If its fight begins more than 2 s after its
 // creation, it acts at once.
 void AIBehaviorTree::SetRoot(BehaviorNode root) {
   if (TimerSystem* const timers = TimerSystem::Get()) {

@@ -83,8 +83,8 @@ AIBehavior_ani::AIBehavior_ani(::Entity& entity, std::string aniClipName, FP per
 
 void AIBehavior_ani::Initialize() {
   _shouldSuccess = false;
-  const Ref<AIBehavior_ani> self(
-      this);  // the clip may go on after the tree has ended, and then still calls the functions below
+  // The clip may go on after the tree has ended, and then it still calls the functions below.
+  const Ref<AIBehavior_ani> self(this);
   AniMachine().PlayAni({.aniClipName = _aniClipName,
                         .isResume = true,
                         .canAbort = true,

@@ -98,8 +98,8 @@ class AIBehavior_move : public AIBehavior_entity {
 
   // --- later. The delays are in seconds
   void LaterIfAlive(FP delay, std::function<void()> action);  // even if the run has ended by then
-  // Not if the run was cut short by then, or another run has begun. But also if the run has ended by itself, or the
-  // monster has died.
+  // Not if the run was cut short by then, or another run has begun. But if the run has ended by itself, the action also
+  // comes when the monster has died since.
   void LaterInRun(FP delay, std::function<void()> action);
 
   // --- walking. A pattern moves its monster as a stick moves a hero: StartWalk() once, and then Walk() in each frame
