@@ -34,8 +34,8 @@ class Entity : public BaseEntity, public IAttackable {
 
   // --- components
   Ref<AnimatorComp> AnimComp;
-  Ref<::PassiveSkillComp> PassiveSkillComp;  // nothing uses it: the game's passive skills are in SkillAgent
-  Ref<::BuffComp> BuffComp;                  // nothing uses it: the game's buffs are in the controller CBuffMgr
+  Ref<::PassiveSkillComp> PassiveSkillComp;  // always empty: the game's passive skills are in SkillAgent
+  Ref<::BuffComp> BuffComp;                  // always empty: the game's buffs are in the controller CBuffMgr
 
   // --- components of heroes. null: another entity
   Ref<::MoveComp> MoveComp;

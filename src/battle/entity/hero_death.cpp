@@ -66,7 +66,7 @@ void Player::DeadToSendGameOver() {
 }
 
 LMEvent_OnGameOver Player::BuildGameOverEvent(bool showOverPanel) {
-  // In a team, `this` is the hero who died last. The result is always that of the own hero.
+  // If a team has lost, `this` is the hero who died last. The result is that of the own hero in any case.
   Player* const ownHero = mWorldMgr->EntHost();
   Player& host = ownHero ? *ownHero : *this;
   const CBattleData run = host.BattleData().WithUnconfirmedItems();
