@@ -127,6 +127,7 @@ TEST_F(ButtonTest, AListenerReportsALongPressInEachFrame) {
   std::vector<InputUIEventType> reports;
   LongPressListener& listener = Node::Create("listener").Add<LongPressListener>();
   const auto subscription = listener.OnLongPress.Subscribe([&](InputUIEventType type) { reports.push_back(type); });
+  RunFrame(0.02);  // the engine's first frame takes no time
   hand.Hold(listener.GetNode(), 2);
   EXPECT_THAT(reports, ElementsAre(PressDown, LongPress, LongPress, LongPress, PressUp));
 }
