@@ -1,5 +1,4 @@
-// Puts people and heroes into the town. NPCTask_Module calls this for the people whom the server lists. A finished task
-// can bring one more.
+// Puts people and heroes into the town.
 #pragma once
 
 #include <vector>
@@ -9,6 +8,7 @@
 
 struct MLEvent_EntityBirth;
 
-void CreateLobbyNPC(const std::vector<Ref<TBaseNpcInfo>>& people);  // people who are there already stay as they are
-void EntityBirthShow(MLEvent_EntityBirth birth);                    // shows a hero at the gate, or hides him
-void CreateSubmitNPC(const Ref<TUserTaskInfo>& task);               // creates the person who takes the finished task
+// Creates the people whom the server lists. Those who are in the town already stay as they are.
+void CreateLobbyNPC(const std::vector<Ref<TBaseNpcInfo>>& people);
+void CreateSubmitNPC(const Ref<TUserTaskInfo>& task);  // creates the person to whom the player hands in a finished task
+void EntityBirthShow(MLEvent_EntityBirth birth);       // shows a hero at the gate, or hides him

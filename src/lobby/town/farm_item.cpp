@@ -24,18 +24,18 @@ void CGameObjFoodFarmItem::Init(const TItem& item, Vector3 from, Vector3 to) {
 }
 
 void CGameObjFoodFarmItem::Update() {
-  Transform place = GetNode().WorldTransform();
+  Transform transform = GetNode().WorldTransform();
   delayTime -= Time::Delta();
   if (delayTime >= 0) {
-    Bounce(place.position);
+    Bounce(transform.position);
   } else {
-    Absorbing(place.position);
+    Absorbing(transform.position);
   }
-  GetNode().SetWorldTransform(place);
-  if (place.position == targetPos) GetNode().Destroy();
+  GetNode().SetWorldTransform(transform);
+  if (transform.position == targetPos) GetNode().Destroy();
 }
 
-// Two hops, the second one lower. The steps are per rendered frame.
+// Two hops, the second one lower: up for 0.2 s, down for 0.2 s, and again. The steps are per rendered frame.
 void CGameObjFoodFarmItem::Bounce(Vector3& position) const {
   const float rise = delayTime >= 0.6 ? 0.15f : delayTime >= 0.4 ? -0.15f : delayTime >= 0.2 ? 0.05f : -0.05f;
   position = position + Vector3{0, rise, 0} + dir * 0.05f;
@@ -43,26 +43,30 @@ void CGameObjFoodFarmItem::Bounce(Vector3& position) const {
 
 // The piece hops, hangs in the air, and then flies to the warehouse, faster and faster.
 void CGameObjFoodFarmItem::Absorbing(Vector3& position) {
-  constexpr float flyTime = 0.12f, flyDelayTime = 0.4f, flySpeed = 0.3f, arrives = 0.5f;
+  constexpr float hopTime = 0.12f, flightDelay = 0.4f;  // s, by flightTime
+  constexpr float hopHeight = 1.7f, flightSpeed = 0.3f, arrivalDistance = 0.5f;
+  constexpr int hopCurve = 100021;
   flightTime += LogicFrameDeltaFP.ToFloat();
-  if (flightTime < flyTime) {
-    const FP height = CDTMgr::Instance().DT_Curve_Curve.GetCurve(100021).SampleFP(FP::FromFloat(flightTime / flyTime));
-    position.y = height.ToFloat() * 1.7f;
-  } else if (flightTime > flyDelayTime) {
-    const Vector3 way = targetPos - position;
-    position = position + way.Normalized() * std::min((flightTime - flyDelayTime) * 2.5f * flySpeed, 1.0f);
-    if ((targetPos - position).Length() <= arrives) position = targetPos;
+  if (flightTime < hopTime) {
+    const CurveGroup& curve = CDTMgr::Instance().DT_Curve_Curve.GetCurve(hopCurve);
+    position.y = curve.SampleFP(FP::FromFloat(flightTime / hopTime)).ToFloat() * hopHeight;
+  } else if (flightTime > flightDelay) {
+    const Vector3 toTarget = targetPos - position;
+    const float step = std::min((flightTime - flightDelay) * 2.5f * flightSpeed, 1.0f);
+    position = position + toTarget.Normalized() * step;
+    if ((targetPos - position).Length() <= arrivalDistance) position = targetPos;
   }
 }
 
 void PlayFlyToWarehouse(Vector3 from, int item, int pieces) {
-  constexpr int most = 30;
+  constexpr int maxPieces = 30;
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item);
   if (!row) return Diagnostic::Error("CGameObjFoodView4001 Data == null");
   const Node* const warehouse = Node::Find("Entrance/" + std::to_string(CangKu));
   Node& root = *MarlGameViewMgr::Get().UIRoot_Common();
   const int flying = int(root.GetAllBelow<CGameObjFoodFarmItem>().size());
-  for (int i = 0; warehouse && i < std::min(pieces, most - flying); ++i) {
+  if (!warehouse) return;
+  for (int i = 0; i < std::min(pieces, maxPieces - flying); ++i) {
     Node& piece = ResourceMgr::LoadGameObj("Prefab/Food/farmPlant")->Clone(&root);
     piece.Require<CGameObjFoodFarmItem>().Init(*row, from, warehouse->WorldTransform().position);
   }

@@ -1,5 +1,5 @@
-// Harvested crops fly from their plot into the town's warehouse: one picture for each piece. They are only seen: the
-// server has put the harvest into the warehouse already.
+// Harvested crops fly from their plot into the town's warehouse, and so do the items of the ranch: one picture for each
+// piece. This is only an animation: the server has put the items into the warehouse already.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -16,11 +16,11 @@ class CGameObjFoodFarmItem : public Component {
   void Bounce(Vector3& position) const;  // while delayTime lasts
   void Absorbing(Vector3& position);     // afterwards: the flight to targetPos
   Child<SpriteRenderer> sprite{this, "meshparent/sprite"};
-  ChildArray<Node> Effects{this, "effectparent/quality", 5};
-  Vector3 targetPos;       // the warehouse
-  Vector3 dir;             // away from the plot, while the piece bounces
-  double delayTime = 0.8;  // s until the piece stops bouncing
-  float flightTime = 0;    // s, but each rendered frame counts as a logic frame of 66 ms
+  ChildArray<Node> Effects{this, "effectparent/quality", 5};  // a glow for each quality
+  Vector3 targetPos;                                          // the warehouse
+  Vector3 dir;                                                // a random direction, in which the piece bounces
+  double delayTime = 0.8;                                     // s until the piece stops bouncing
+  float flightTime = 0;  // s, but each rendered frame counts as a logic frame of 66 ms
 };
 
 void PlayFlyToWarehouse(Vector3 from, int item, int pieces);  // at most 30 pieces are in the air at once

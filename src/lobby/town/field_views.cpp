@@ -16,9 +16,10 @@ static int SoilOf(const BaseEntity& entity) { return dynamic_cast<const FieldEnt
 static const Farm_Module::Plot* PlotOf(const BaseEntity& entity) {
   return Farm_Module::GetModule().GetModuleData().FindPlot(SoilOf(entity));
 }
-// Null: nothing grows there, or the tables don't know the crop.
+// null: nothing grows there, or the tables don't know the crop.
 static Row<TFarmItem> CropOf(const Farm_Module::Plot* plot) {
-  return plot && plot->soil->iPlantID != 0 ? CDTMgr::Instance().DT_FarmItem.GetItemByID(plot->soil->iPlantID) : nullptr;
+  const bool hasCrop = plot && plot->soil->iPlantID != 0;
+  return hasCrop ? CDTMgr::Instance().DT_FarmItem.GetItemByID(plot->soil->iPlantID) : nullptr;
 }
 
 // --- the land
@@ -32,7 +33,7 @@ void CLobbyObjView50100::BindView(Ref<BaseEntity> entity) {
 void CLobbyObjView50100::SetState() {
   const auto* const plot = PlotOf(*BaseEntSelf);
   int status = plot ? plot->soil->iStatus : EN_SOIL_STATUS_LOCK;
-  if (status == EN_SOIL_STATUS_GROWN) status = EN_SOIL_STATUS_USEING;
+  if (status == EN_SOIL_STATUS_GROWN) status = EN_SOIL_STATUS_USEING;  // the ground looks the same
   for (int i = 0; i < int(std::size(statusNodes)); ++i) statusNodes[i]->SetActive(i == status);
   ResetName();
 }
@@ -44,17 +45,20 @@ std::string CLobbyObjView50100::GetShowName() const {
     return plot->IsGrowing() ? stage + TimeUtil::ConvertSecsToTime(plot->SecondsLeft()) : stage;
   }
   switch (plot ? plot->soil->iStatus : EN_SOIL_STATUS_LOCK) {
-    case EN_SOIL_STATUS_HUAFEI:  // without a crop. The game has the same text for both
-    case EN_SOIL_STATUS_CAN_UNLOCK: return "可扩建";
-    case EN_SOIL_STATUS_DEFAULT: return "可种植";
-    default: return "农田";
+    case EN_SOIL_STATUS_HUAFEI:                       // fertilised, without a crop. The game has the same text for both
+    case EN_SOIL_STATUS_CAN_UNLOCK: return "可扩建";  // "can be bought"
+    case EN_SOIL_STATUS_DEFAULT: return "可种植";     // "can be planted"
+    default: return "农田";                           // "field"
   }
 }
 
 void CLobbyObjView50100::Update() {
   const auto* const plot = BaseEntSelf ? PlotOf(*BaseEntSelf) : nullptr;
   if (!plot) return;
-  if (IsNameShown() && std::exchange(shownSeconds, plot->SecondsLeft()) != plot->SecondsLeft()) ResetName();
+  if (IsNameShown()) {
+    const int secondsBefore = std::exchange(shownSeconds, plot->SecondsLeft());
+    if (shownSeconds != secondsBefore) ResetName();
+  }
   Farm_Module::GetModule().RefreshIfDue(plot->soil->iSoilID);
 }
 
@@ -62,7 +66,8 @@ void CLobbyObjView50100::OnShowName(const LMEvent_MapItemShowName& event) {
   CPlayerOprateViewBase::OnShowName(event);
   if (event.entityID != EntID) return;
   ResetName();
-  Farm_Module::GetModule().SetNearbyPlot(event.bShow ? SoilOf(*BaseEntSelf) : -1);
+  constexpr int noPlot = -1;
+  Farm_Module::GetModule().SetNearbyPlot(event.bShow ? SoilOf(*BaseEntSelf) : noPlot);
 }
 
 bool CLobbyObjView50100::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
@@ -73,8 +78,8 @@ bool CLobbyObjView50100::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   return true;
 }
 
-bool CLobbyObjView50100::OnTransmitData(const LMEvent_OnTransmitData& news) {
-  if (news.EntityID != EntID) return false;
+bool CLobbyObjView50100::OnTransmitData(const LMEvent_OnTransmitData& event) {
+  if (event.EntityID != EntID) return false;
   SetState();
   return true;
 }

@@ -14,12 +14,12 @@ class CLobbyObjView50100 : public CPlayerOprateViewBase {  // the land
   void Update() override;
   void OnShowName(const LMEvent_MapItemShowName& event) override;
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
-  bool OnTransmitData(const LMEvent_OnTransmitData& news) override;
+  bool OnTransmitData(const LMEvent_OnTransmitData& event) override;
   void SetState();
-  // By EN_SOIL_STATUS, from EN_SOIL_STATUS_DEFAULT to EN_SOIL_STATUS_LOCK ("unlock").
+  // The look of the ground for each EN_SOIL_STATUS. "huafei" is fertilised, and "unlock" the look of a locked plot.
   Child<Node> statusNodes[6] = {{this, "child/default"}, {this, "child/dry"},       {this, "child/using"},
                                 {this, "child/huafei"},  {this, "child/canunlock"}, {this, "child/unlock"}};
-  int shownSeconds = 0;  // s, in the name that the player sees
+  int shownSeconds = 0;  // the time to the next stage in the name that the player sees
 };
 
 class CLobbyObjView50150 : public ObjectView {  // the crop on the land

@@ -24,22 +24,21 @@
 #include "ui/texts/float_tips.h"
 #include "view/entity_templates.h"
 
-// --- what a press does: the last column of battle/town/houses.inc
+// --- what a press of the player's button does at each house: the last column of battle/town/houses.inc
 
 namespace {
 
 void Open(PanelType window) { App_Panel::Instance().ShowWindow(window); }
-void Open(PanelType window, QVTrackUITypeEnum click) {
-  VUDEVIzorazo::TrackUIClick(click);
+void Open(PanelType window, QVTrackUITypeEnum trackedClick) {
+  VUDEVIzorazo::TrackUIClick(trackedClick);
   Open(window);
 }
 
 void OpenNothing() {}
-// In a team, its captain starts the battle here, and the others see a tip.
 void OpenPortal() {
   TeamUp_Module& team = TeamUp_Module::GetModule();
   if (!team.IsInTeam()) return Open(PanelType::WindowID_FuBenEntrance, QVTrackUITypeEnum::Battle);
-  team.SendPvpMatchStartReq();
+  team.SendPvpMatchStartReq();  // starts the team's battle. Members who aren't the captain see a tip
 }
 void OpenRanch() {
   VUDEVIzorazo::TrackUIClick(QVTrackUITypeEnum::Rangeland);
@@ -53,9 +52,9 @@ void OpenHeroes() {
 void OpenWarehouse() { Open(PanelType::WindowID_WareHouse, QVTrackUITypeEnum::WareHouse); }
 void OpenTrophies() { Open(PanelType::WindowID_TrophyPanel, QVTrackUITypeEnum::Trophy); }
 void OpenAchievements() { Open(PanelType::WindowID_AchievementPanel, QVTrackUITypeEnum::Achievement); }
-void OpenWorkshop(E_WORKSHOP_TYPE shop, QVTrackUITypeEnum click) {
-  VUDEVIzorazo::TrackUIClick(click);
-  WorkShop_Module::OpenWorkShopPanel(shop);
+void OpenWorkshop(E_WORKSHOP_TYPE workshop, QVTrackUITypeEnum trackedClick) {
+  VUDEVIzorazo::TrackUIClick(trackedClick);
+  WorkShop_Module::OpenWorkShopPanel(workshop);
 }
 void OpenPropWorkshop() { OpenWorkshop(E_WORKSHOP_TYPE_PROP, QVTrackUITypeEnum::WorkShopProp); }
 void OpenSmithy() { OpenWorkshop(E_ITEM_USE_TYPE_SMITHY, QVTrackUITypeEnum::WorkShopWeapon); }
@@ -65,7 +64,9 @@ void TakeFromRack() {
   WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(slot);
 }
 void OpenBounties() {
-  if (!NpcRewardTask_Module::GetModule().CheckOpen()) return FloatTipsManager::Show("与旅行者的好感度达到一级后开放");
+  if (!NpcRewardTask_Module::GetModule().CheckOpen()) {
+    return FloatTipsManager::Show("与旅行者的好感度达到一级后开放");  // "Opens when the traveller likes you (level 1)"
+  }
   Open(PanelType::WindowID_NpcRewardTaskPanel, QVTrackUITypeEnum::RewardTask);
 }
 
@@ -80,7 +81,7 @@ constexpr HouseRow houseRows[] = {
 #include "battle/town/houses.inc"
 #undef OBJECT
 };
-// Each id that has a CLobbyObjViewBase has a row.
+// RegisterTownViews() gives a CLobbyObjViewBase only to ids that have a row.
 const HouseRow& FindHouseRow(const BaseEntity& entity) {
   return *std::ranges::find(houseRows, entity.IDType, &HouseRow::id);
 }
@@ -90,11 +91,11 @@ const HouseRow& FindHouseRow(const BaseEntity& entity) {
 // --- names and presses
 
 void CLobbyObjViewBase::BindView(Ref<BaseEntity> entity) {
-  const HouseRow& look = FindHouseRow(*entity);
+  const HouseRow& row = FindHouseRow(*entity);
   CPlayerOprateViewBase::BindView(std::move(entity));
   if (!mNameCtrl) return;
-  mNameCtrl->offsetX = look.offsetX;
-  mNameCtrl->offsetY = look.offsetY;
+  mNameCtrl->offsetX = row.offsetX;
+  mNameCtrl->offsetY = row.offsetY;
 }
 
 std::string CLobbyObjViewBase::GetShowName() const { return BaseEntSelf ? FindHouseRow(*BaseEntSelf).name : ""; }
@@ -105,16 +106,16 @@ bool CLobbyObjViewBase::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   return true;
 }
 
-void CLobbyObjView50014::SetNameShow(bool show) {
-  if (show) ResetName();
-  CLobbyObjViewBase::SetNameShow(show);
+void CLobbyObjView50014::SetNameShow(bool isShown) {
+  if (isShown) ResetName();  // the animals may have eaten since the last time
+  CLobbyObjViewBase::SetNameShow(isShown);
 }
 
 std::string CLobbyObjView50014::GetShowName() const {
-  constexpr int roomForFodder = 2004;  // sParam1 of this row
-  const auto most = CDTMgr::Instance().DT_Global.GetItemByID(roomForFodder);
+  constexpr int storeSizeRow = 2004;
+  const auto storeSize = CDTMgr::Instance().DT_Global.GetItemByID(storeSizeRow);
   return Format("麦子数量：{0}/{1}", Rangeland_Module::GetModule().GetModuleData().iFodderNum,
-                most ? most->sParam1 : std::string_view());
+                storeSize ? storeSize->sParam1 : std::string_view());  // "Fodder: 3/99"
 }
 
 // --- the daily award
@@ -131,6 +132,7 @@ bool CLobbyObjView50250::HandleEvent(BaseEvent& event) {
 }
 
 void RegisterTownViews() {
+  // --- objects: the templates' folder, and the first and the last id
   constexpr const char* town = "Prefab/Lobby/";
   RegisterViews<CLobbyObjViewBase>(town, 50000, 50013);  // the portal and the houses
   RegisterView<CLobbyObjView50014>(town, 50014);         // the feed store
@@ -142,9 +144,13 @@ void RegisterTownViews() {
   RegisterViews<BaseEntityView>(town, 50019, 50030);     // scenery that nobody can use
   RegisterViews<CLobbyObjViewBase>(town, 50031, 50035);  // places of the weapon rack
   RegisterViews<BaseEntityView>(town, 50200, 50203);     // the edges of the town
+
+  // --- people and animals
   RegisterDefaultView<NPCView, HasCharacter>("Prefab/Npc/");
-  RegisterView<NPCView2005>("Prefab/Npc/NpcNode_", 2005);           // the merchant
-  RegisterViews<NPCAnimalView>("Prefab/Npc/NpcNode_", 3001, 3999);  // animals
+  RegisterView<NPCView2005>("Prefab/Npc/NpcNode_", 2005);  // the merchant
+  RegisterViews<NPCAnimalView>("Prefab/Npc/NpcNode_", 3001, 3999);
+
+  // --- labels, and the pieces that fly into the warehouse
   Assets::AddTemplate<NpcHintView>("ModelPrefab/Task/NpcHint");
   Assets::AddTemplate<CGameObjFoodFarmItem>("Prefab/Food/farmPlant");
   RegisterWidget<CRoomObjNpcView>("Prefab/Map/Goods/Event_NpcName");

@@ -1,5 +1,5 @@
-// The views of the town's houses, boards and racks: their names, and what a press does. battle/town/houses.inc has a
-// row for each of them, but none for the box with the daily award.
+// The views of the town's houses, boards and racks: their names, and what happens if the player presses his button
+// there. battle/town/houses.inc has a row for each, but none for the box with the daily award.
 #pragma once
 
 #include "platform/engine/animator.h"
@@ -16,7 +16,7 @@ class CLobbyObjViewBase : public CPlayerOprateViewBase {
 
 class CLobbyObjView50014 : public CLobbyObjViewBase {  // the feed store. Its name tells how much fodder there is
  public:
-  void SetNameShow(bool show) override;
+  void SetNameShow(bool isShown) override;
   std::string GetShowName() const override;
 };
 
@@ -24,7 +24,7 @@ class CLobbyObjView50250 : public CPlayerOprateViewBase {  // the box with the d
  public:
   void BindView(Ref<BaseEntity> entity) override;
   bool HandleEvent(BaseEvent& event) override;
-  std::string GetShowName() const override { return "每日奖励"; }
+  std::string GetShowName() const override { return "每日奖励"; }  // "daily award"
 
  private:
   Child<Animator> animation{this, "box"};

@@ -18,7 +18,7 @@
 void Lobby_Panel::OnInitialize() {
   letsPointerThrough = true;
   JoyPos->anchorMin = JoyPos->anchorMax = {0, 0};
-  JoyPos->SetAnchoredPosition({200, 160});
+  JoyPos->SetAnchoredPosition({200, 160});  // from the lower left corner
   const auto opens = [](PanelType window) { return [window] { App_Panel::Instance().ShowWindow(window); }; };
   btnStart->onClick = [] { TeamUp_Module::GetModule().StartSoloRun(); };
   BackPack_Btn->onClick = opens(PanelType::WindowID_BackPack);
@@ -27,20 +27,22 @@ void Lobby_Panel::OnInitialize() {
     open();
   };
   Mail_Btn->onClick = [this, open = opens(PanelType::WindowID_Mail)] {
-    constexpr double listArrives = 0.15;  // s: by then, the reply is usually here
+    constexpr double delay = 0.15;  // s. By then, the newest list has usually come
     Mail_Module::GetModule().SendGetMailListReq();
-    if (!openMailRoutine || !openMailRoutine->IsRunning()) openMailRoutine = Run(After(listArrives, open));
+    const bool isOpening = openMailRoutine && openMailRoutine->IsRunning();
+    if (!isOpening) openMailRoutine = Run(After(delay, open));
   };
   AdShop_Btn->onClick = opens(PanelType::WindowID_AdShop);
   SignIn_SevenDay_Btn->onClick = opens(PanelType::WindowID_SignIn_SevenDay);
   BtnAddLumoDou->onClick = opens(PanelType::WindowID_TopUp);
+  // "Watch ads to get tickets"
   BtnAddGold->onClick = [] { FloatTipsManager::Show(CommonText(ECommonText::eText_3000004)); };
 }
 
 void Lobby_Panel::OnOpen() {
   joyStick->SetInitPos(JoyPos->GetNode().WorldTransform().position);
   Run(Mail_Module::GetModule().RefreshPeriodically());
-  offersSignIn = true;
+  opensSignIn = true;
   SignIn_SevenDayModule::GetModule().ReqGetSevenDaySignInInfo();
 }
 
@@ -49,21 +51,23 @@ void Lobby_Panel::OnFill() {
   TextGold->text = std::to_string(balances.AdTicket);
   TextLumoDou->text = std::to_string(balances.LumoBean);
   Shortcut->Fill();
-  const bool hasGift = Shop_Module::GetModule().CheckAlert(EN_SALE_TYPE_AD);
-  Img_AdShopRedNode->GetNode().SetActive(hasGift);
+  Img_AdShopRedNode->GetNode().SetActive(Shop_Module::GetModule().CheckAlert(EN_SALE_TYPE_AD));
   Mail_Rednode->GetNode().SetActive(Mail_Module::GetModule().GetModuleData().bHasAvailableReward);
   SignIn_SevenDayModule& signIn = SignIn_SevenDayModule::GetModule();
   SignIn->SetActive(signIn.CheckOpen());
   SignIn_SevenDay_Btn_RedNode->GetNode().SetActive(signIn.CheckRedNode());
 }
 
-void Lobby_Panel::OnControlNotify(const Notification& news) {
-  if (news.Name == N::Mode_NPCTask::Mode_CreateSubmitNPC) {
-    if (auto* const task = news.Body.Entity<TUserTaskInfo>()) CreateSubmitNPC(Ref(task));
-  } else if (news.Name == N::Mode_SignIn::SevenDay_RefreshLobbyPanel) {
-    if (std::exchange(offersSignIn, false)) Run(After(0.5, [] { SignIn_SevenDayModule::GetModule().LoginAutoPop(); }));
-  } else if (news.Name == N::Mode_Role::ShowBirth) {
-    EntityBirthShow(news.Body.As<MLEvent_EntityBirth>());
+void Lobby_Panel::OnControlNotify(const Notification& notification) {
+  if (notification.Name == N::Mode_NPCTask::Mode_CreateSubmitNPC) {
+    if (auto* const task = notification.Body.Entity<TUserTaskInfo>()) CreateSubmitNPC(Ref(task));
+  } else if (notification.Name == N::Mode_SignIn::SevenDay_RefreshLobbyPanel) {
+    constexpr double delay = 0.5;  // s
+    if (std::exchange(opensSignIn, false)) {
+      Run(After(delay, [] { SignIn_SevenDayModule::GetModule().LoginAutoPop(); }));
+    }
+  } else if (notification.Name == N::Mode_Role::ShowBirth) {
+    EntityBirthShow(notification.Body.As<MLEvent_EntityBirth>());
   }
 }
 

@@ -13,7 +13,7 @@ class Lobby_Panel : public CPanelBase {
  private:
   void OnInitialize() override;
   void OnOpen() override;
-  void OnControlNotify(const Notification& news) override;
+  void OnControlNotify(const Notification& notification) override;
   void OnFill() override;
 
   Child<QVJoyStick> joyStick{this, "joyStick"};
@@ -24,13 +24,15 @@ class Lobby_Panel : public CPanelBase {
       Mail_Btn{this, "Mail_Btn", "邮件"}, Shop_Btn{this, "Shop_Btn", "商店"},
       AdShop_Btn{this, "AdShop_Btn", "广告商店"}, SignIn_SevenDay_Btn{this, "SignIn/SignIn_SevenDay_Btn", "七日签到"},
       BtnAddGold{this, "BtnAddGold", "+"}, BtnAddLumoDou{this, "BtnAddLumoDou", "+"};
-  Child<Node> SignIn{this, "SignIn"};  // hidden after the seventh day
-  // Set when this window opens: the sign-in window then opens by itself, once, if the server's next reply has a reward.
-  bool offersSignIn = false;
-  Child<Image> SignIn_SevenDay_Btn_RedNode{this, "SignIn/SignIn_SevenDay_Btn/RedNode"};
-  Child<NPCTips> Tips{this, "NPCTips"};  // arrows to people who are off the screen
-  Child<Image> Mail_Rednode{this, "Mail_Btn/Mail_Rednode"};
-  Ref<RunningRoutine> openMailRoutine;  // runs between the press on Mail_Btn and the opening of the window
-  Child<Image> Img_AdShopRedNode{this, "AdShop_Btn/Img_AdShopRedNode"};      // the shop has something free
+  Child<NPCTips> Tips{this, "NPCTips"};                                      // arrows to people who are off the screen
   Child<Text> TextGold{this, "TextGold"}, TextLumoDou{this, "TextLumoDou"};  // ad tickets (not gold), and beans
+
+  // --- red dots: a reward of the sign-in, unread mails, a special offer in the ad shop
+  Child<Image> SignIn_SevenDay_Btn_RedNode{this, "SignIn/SignIn_SevenDay_Btn/RedNode"};
+  Child<Image> Mail_Rednode{this, "Mail_Btn/Mail_Rednode"};
+  Child<Image> Img_AdShopRedNode{this, "AdShop_Btn/Img_AdShopRedNode"};
+
+  Child<Node> SignIn{this, "SignIn"};   // with SignIn_SevenDay_Btn. Hidden when all seven days are claimed
+  bool opensSignIn = false;             // when its state comes, the sign-in opens by itself if a reward can be claimed
+  Ref<RunningRoutine> openMailRoutine;  // runs between the press on Mail_Btn and the opening of the window
 };

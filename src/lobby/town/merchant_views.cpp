@@ -22,23 +22,23 @@
 #include "view/marl_game_view_mgr.h"
 #include "view/to_scene.h"
 
-static constexpr const char* tipsPath = "Prefab/UI/NPC/Event_NPC_Tips";
-static constexpr const char* weaponPath = "Prefab/Food/aliment_item_name_2";
+static constexpr const char *tipsPath = "Prefab/UI/NPC/Event_NPC_Tips",
+                            *weaponLabelPath = "Prefab/Food/aliment_item_name_2";
 
-// How much the merchant likes the player. Empty: the server hasn't listed him.
-static std::optional<int> KnownMerchantLevel() {
-  constexpr int merchant = 2005;
+// How much the merchant likes the player. Empty: the server hasn't listed the merchant.
+static std::optional<int> FindMerchantLevel() {
+  constexpr int merchantID = 2005;
   const auto& npcs = BattleContext::Get().npcs;
-  const auto him = std::ranges::find(npcs, merchant, [](const auto& npc) { return npc->iNpcID; });
-  if (him == npcs.end()) return {};
-  return (*him)->iLvl;
+  const auto merchant = std::ranges::find(npcs, merchantID, [](const auto& npc) { return npc->iNpcID; });
+  if (merchant == npcs.end()) return {};
+  return (*merchant)->iLvl;
 }
-static int MerchantLevel() { return KnownMerchantLevel().value_or(0); }
+static int MerchantLevel() { return FindMerchantLevel().value_or(0); }
 
 // The merchant's first level at which this number of shelves is open; 0: none.
-static int LevelForShelves(std::size_t shelves) {
+static int LevelForShelves(std::size_t shelfCount) {
   for (const TNPC2005& row : CDTMgr::Instance().DT_NPC2005.GetAllData()) {
-    if (row.iGoodsNum >= int(shelves)) return row.iLvl;
+    if (row.iGoodsNum >= int(shelfCount)) return row.iLvl;
   }
   return 0;
 }
@@ -48,7 +48,7 @@ static int LevelForShelves(std::size_t shelves) {
 void CLobbyObjViewDiQi::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(std::move(entity));
   offerLabel = AddLabel<CLobbyObjEventNPCTips>(tipsPath);
-  if (offerLabel) offerLabel->Init(*this, AddLabel<CLobbyObjEventWeaponInfo>(weaponPath));
+  if (offerLabel) offerLabel->Init(*this, AddLabel<CLobbyObjEventWeaponInfo>(weaponLabelPath));
   CreateTips();
   if (mTips) mTips->offsetY = 50;
   Listen({LMEvent_MapItemShowName::Key, LMEvent_OnPlalyerOprate::Key, LMEvent_DiQoShopOrInfoRefresh::Key});
@@ -75,16 +75,18 @@ void CLobbyObjViewDiQi::OnShowName(const LMEvent_MapItemShowName& event) {
   SetTipsShow(false);
 }
 
-// Shows the offer, or the merchant's level that opens this shelf. From here on, a first press asks again.
-void CLobbyObjViewDiQi::SetNameShow(bool show) {
+// Shows the offer, or the merchant's level that opens this shelf.
+void CLobbyObjViewDiQi::SetNameShow(bool isShown) {
   saleToConfirm = 0;
   if (!offerLabel) return;
   offerLabel->Show(false);
   const int level = MerchantLevel();
-  if (!show || level <= 0) return;
+  if (!isShown || level <= 0) return;
   const auto row = CDTMgr::Instance().DT_NPC2005.GetDataByLevel(level);
-  if (!row || row->iGoodsNum <= int(ShelfIndex())) return offerLabel->ShowUnlock(LevelForShelves(ShelfIndex() + 1));
-  offerLabel->ShowGoods(SaleId(), ShelfIndex() == 0 && TownContext::Get().CanPlayAd(ShowTypeEnum::DIQIFreeBuy));
+  const bool isOpen = row && row->iGoodsNum > int(ShelfIndex());
+  if (!isOpen) return offerLabel->ShowUnlock(LevelForShelves(ShelfIndex() + 1));
+  const bool isFreeForAd = ShelfIndex() == 0 && TownContext::Get().CanPlayAd(ShowTypeEnum::DIQIFreeBuy);
+  offerLabel->ShowGoods(SaleId(), isFreeForAd);
 }
 
 void CLobbyObjViewDiQi::ResetTips() {
@@ -95,8 +97,8 @@ void CLobbyObjViewDiQi::ResetTips() {
 bool CLobbyObjViewDiQi::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID) return false;
   if (TownContext::Get().isVisitingFriend || SaleId() == 0) return true;
-  if (const int sale = std::exchange(saleToConfirm, 0)) {
-    CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
+  if (const int confirmedSale = std::exchange(saleToConfirm, 0)) {
+    CommonShop_Module::GetModule().SendReqBuySaleItem(confirmedSale);
     return true;
   }
   saleToConfirm = SaleId();
@@ -107,16 +109,24 @@ bool CLobbyObjViewDiQi::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
 }
 
 void CLobbyObjViewDiQi::OnShopOrInfoRefresh() {
+  // --- the lock
   if (!lockObj) {
     const Node* const place = Node::Find("Entrance/" + std::to_string(BaseEntSelf->IDType));
     if (place && !place->Children().empty()) lockObj = place->Children()[0].Get();
   }
-  const auto level = KnownMerchantLevel();
+  const auto level = FindMerchantLevel();
   if (lockObj) lockObj->SetActive(level && *level < LevelForShelves(ShelfIndex() + 1));
+
+  // --- the question
+  const bool isQuestionOutdated = saleToConfirm != 0 && saleToConfirm != SaleId();
+  if (isQuestionOutdated) {  // the player sees the new offer instead
+    SetTipsShow(false);
+    SetNameShow(true);
+  }
+
+  // --- the item on the shelf
   const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(SaleId());
   const int item = sale ? sale->iItemId : 0;
-  // The player was asked about an offer that has gone: he sees the new one instead.
-  if (saleToConfirm != 0 && saleToConfirm != SaleId()) SetTipsShow(false), SetNameShow(true);
   if (std::exchange(shownItem, item) == item) return;
   std::optional<PropData> prop;
   if (item != 0) prop = PropData{.Numebr = 1, .IiD = item};
@@ -134,7 +144,7 @@ void NPCView2005::BindView(Ref<BaseEntity> entity) {
   Listen({LMEvent_DiQoShopOrInfoRefresh::Key});
 }
 
-static std::optional<TownContext::Store::Refresh> RefreshPrice() {
+static std::optional<TownContext::Store::Refresh> GetRefreshPrice() {  // of new goods on all shelves
   const auto& store = TownContext::Get().store;
   return store ? std::optional(store->refresh) : std::nullopt;
 }
@@ -142,7 +152,7 @@ static std::optional<TownContext::Store::Refresh> RefreshPrice() {
 // If the price has changed, the player has to see the new one before he pays.
 bool NPCView2005::HandleEvent(BaseEvent& event) {
   if (event.EventKey() != LMEvent_DiQoShopOrInfoRefresh::Key) return NPCView::HandleEvent(event);
-  if (!shownPrice || shownPrice == RefreshPrice()) return false;
+  if (!shownPrice || shownPrice == GetRefreshPrice()) return false;
   shownPrice.reset();
   if (mNPCTips) mNPCTips->Show(false);
   SetNameShow(true);
@@ -155,14 +165,16 @@ void NPCView2005::OnShowName(const LMEvent_MapItemShowName& event) {
   if (mNPCTips) mNPCTips->Show(false);
 }
 
-// A task comes before the shop, unless it is in progress or has been paid.
 bool NPCView2005::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
-  const bool result = NPCView::OnPlayerOprate(press);
+  const bool isHandled = NPCView::OnPlayerOprate(press);  // opens the window of the merchant's task, if there is one
   const bool hasTask = task && task->bTaskState != E_TASK_STATE_PROGRESS && task->bTaskState != E_TASK_STATE_ALREADY;
-  if (!CGameBoot::IsLobbyState() || MerchantLevel() <= 0 || hasTask) return result;
-  if (const auto read = std::exchange(shownPrice, {}); read && read == RefreshPrice()) {
-    NPCTask_Module::SendReqHHZStoreRefresh(false);
-  } else if (mNPCTips && (shownPrice = RefreshPrice())) {
+  if (!CGameBoot::IsLobbyState() || MerchantLevel() <= 0 || hasTask) return isHandled;
+
+  const auto confirmedPrice = std::exchange(shownPrice, {});
+  if (confirmedPrice && confirmedPrice == GetRefreshPrice()) {
+    constexpr bool hasWatchedAd = false;
+    NPCTask_Module::SendReqHHZStoreRefresh(hasWatchedAd);
+  } else if (mNPCTips && (shownPrice = GetRefreshPrice())) {
     mNPCTips->ShowRefeshInfo(shownPrice->cost, shownPrice->freeCount);
     SetNameShow(false);
   }

@@ -11,8 +11,8 @@ class CLobbyObjViewDiQi : public CPlayerOprateViewBase {  // a shelf
  public:
   void BindView(Ref<BaseEntity> entity) override;
   bool HandleEvent(BaseEvent& event) override;
-  std::string GetTips() const override { return "确认购买？"; }
-  void SetNameShow(bool show) override;
+  std::string GetTips() const override { return "确认购买？"; }  // "Do you want to buy it?"
+  void SetNameShow(bool isShown) override;
 
  private:
   void OnShowName(const LMEvent_MapItemShowName& event) override;
@@ -22,7 +22,7 @@ class CLobbyObjViewDiQi : public CPlayerOprateViewBase {  // a shelf
   std::size_t ShelfIndex() const;  // among the shelves, from 0 on
   int SaleId() const;              // the id of the shelf's offer in DT_SaleItem; 0: nothing is for sale
   Weak<CLobbyObjEventNPCTips> offerLabel;
-  Weak<Node> lockObj;     // the lock on the shelf
+  Weak<Node> lockObj;     // shown until the merchant likes the player enough for this shelf
   int shownItem = 0;      // the item that lies on the shelf; 0: none
   int saleToConfirm = 0;  // the offer that the next press buys; 0: the next press asks first
 };

@@ -11,63 +11,66 @@
 #include "ui/widgets/ui_helpers.h"
 #include "view/base_entity_view.h"
 
-// --- task
+// --- the mark of a task
 
 void NpcHintView::SetNpcID(int npcID) {
   const auto row = CDTMgr::Instance().DT_NPC.GetItemByID(npcID);
-  // "0|2000|0": x, y and z in thousandths
-  const auto offset = row ? CellNumbers(row->sHintOffset, '|') : std::vector<int>();
+  const auto offset =
+      row ? CellNumbers(row->sHintOffset, '|') : std::vector<int>();  // "0|2000|0": x|y|z in thousandths
   if (offset.size() < 3) return;
   UpOffset = {float(offset[0]) / 1000, float(offset[1]) / 1000, float(offset[2]) / 1000};
 }
 
 void NpcHintView::SetHintState(int state) {
   if (state < 1 || std::size_t(state) > ViewArr.size()) return;
-  for (std::size_t i = 0; i < ViewArr.size(); ++i) ViewArr[i].SetActive(i + 1 == std::size_t(state));
+  const auto stateIndex = std::size_t(state) - 1;  // without None
+  for (std::size_t i = 0; i < ViewArr.size(); ++i) ViewArr[i].SetActive(i == stateIndex);
 }
 
 void NpcHintView::LateUpdate() {
   if (!Target) return;
-  const Transform body = Target->WorldTransform();
-  const Vector3 place = body.position + body.rotation * UpOffset;
+  const Transform person = Target->WorldTransform();
+  const Vector3 position = person.position + person.rotation * UpOffset;
   const Camera* const camera = Camera::Find("MainCamera");
-  const Vector3 way = camera ? camera->GetNode().WorldTransform().position - place : Vector3();
-  GetNode().SetWorldTransform({place, Quaternion::Facing({way.x, 0, way.z}), GetNode().WorldTransform().scale});
+  const Vector3 toCamera = camera ? camera->GetNode().WorldTransform().position - position : Vector3();
+  const auto rotation = Quaternion::Facing({toCamera.x, 0, toCamera.z});
+  GetNode().SetWorldTransform({position, rotation, GetNode().WorldTransform().scale});
 }
 
-void NPCHPSlider::SetHintImage(const std::string& path, bool gray) {
+void NPCHPSlider::SetHintImage(const std::string& path, bool isGray) {
   const auto sprite = ResourceManager::Load<Sprite>(path);
   if (!sprite) return;
   HintImg->sprite = sprite;
   HintImg->SetNativeSize();
-  SetImageGray(*HintImg, gray, defaultMat);
+  SetImageGray(*HintImg, isGray, defaultMat);
 }
 
-Vector3 NPCHPSlider::GetUpOffset() const {  // a little behind the person
-  return HpSlider::GetUpOffset() + Target->WorldTransform().rotation * Vector3{0, 0, -0.4f};
+Vector3 NPCHPSlider::GetUpOffset() const {
+  constexpr Vector3 behindPerson{0, 0, -0.4f};
+  return HpSlider::GetUpOffset() + Target->WorldTransform().rotation * behindPerson;
 }
 
 // --- name
 
 void CRoomObjNpcView::Init(const std::string& name, BaseEntityView& view) {
+  constexpr float margins = 20;
   CRoomObjEventName::Init(name, view);
-  FitBackground(*Image_BG, Text_Name->PreferredWidth(), 20);
+  FitBackground(*Image_BG, Text_Name->PreferredWidth(), margins);
   SetData(view.BaseEntSelf ? view.BaseEntSelf->IDType : 0);  // LMEvent_NPCInfoChange brings level and favour
 }
 
 // --- speech
 
 void CRoomNpcEventTips::Say(const std::string& line, BaseEntityView& view) {
-  constexpr int oneLine = 12;  // characters that fit into the bubble
-  constexpr float margins = 30, longest = 280;
+  constexpr float margins = 30, maxWidth = 280;
   Init(line, view, noPrice);
-  isScrolling = CommonFunction::GetStringLen(line) > oneLine;
-  const float width = Text_Name->PreferredWidth();
-  Rectangle& ground = Image_BG->GetNode().Require<Rectangle>();
-  ground.SetSize({isScrolling ? longest : width + margins, ground.Size().y});
-  // A long line begins at the left end of the bubble, and LateUpdate() moves it on.
+  isScrolling = CommonFunction::GetStringLen(line) > maxCharacters;
+  const float textWidth = Text_Name->PreferredWidth();
+  Rectangle& background = Image_BG->GetNode().Require<Rectangle>();
+  background.SetSize({isScrolling ? maxWidth : textWidth + margins, background.Size().y});
+  // A long line begins at the left end of the bubble, and LateUpdate() moves it to the left.
   Text_Name->GetNode().local.position.x =
-      isScrolling ? width / 2 - float(Text_Name->fontSize * oneLine) / 2 + margins : 0;
+      isScrolling ? textWidth / 2 - float(Text_Name->fontSize * maxCharacters) / 2 + margins : 0;
 }
 
 void CRoomNpcEventTips::LateUpdate() {

@@ -34,11 +34,15 @@ std::string NPCView::LabelPath() const {
 void NPCView::BindView(Ref<BaseEntity> entity) {
   OnBaseBindView(entity);
   OnEntityBindView();
+
+  // --- the model
   const int id = entity->IDType;
-  const auto figure = CDTMgr::Instance().DT_Character_Char.GetItemByID(id);
-  const float scale = figure ? ParseFloat(figure->sBodyScale).value_or(1) : 1;
+  const auto character = CDTMgr::Instance().DT_Character_Char.GetItemByID(id);
+  const float scale = character ? ParseFloat(character->sBodyScale).value_or(1) : 1;
   if (!MakeModel(Format("ModelPrefab/Npc/{0}_01", id), scale, "NPCView")) return;
   NotifyBound();
+
+  // --- the labels: task, name, speech bubble. All are hidden at first
   if (Node* const mark = AddObject("ModelPrefab/Task/NpcHint", *MarlGameViewMgr::Get().EffectPoolRoot())) {
     NPCHint = mark->Get<NpcHintView>();
   }
@@ -48,10 +52,11 @@ void NPCView::BindView(Ref<BaseEntity> entity) {
     NPCHint->GetNode().SetActive(false);
   }
   mNameCtrl = AddLabel<CRoomObjEventName>(LabelPath());
-  if (mNameCtrl) mNameCtrl->Init(figure ? std::string(figure->sName) : "", *this);
+  if (mNameCtrl) mNameCtrl->Init(character ? std::string(character->sName) : "", *this);
   SetNameShow(false);
   mTips = AddLabel<CRoomNpcEventTips>("Prefab/Map/Goods/Event_NpcTips");
   if (mTips) mTips->GetNode().SetActive(false);
+
   Listen({LMEvent_MapItemShowName::Key, LMEvent_OnPlalyerOprate::Key, LMEvent_NPCShowTalk::Key,
           LMEvent_NPCHintStateChange::Key, LMEvent_NPCInfoChange::Key});
 }
@@ -63,9 +68,9 @@ void NPCView::UnbindView() {
   EntityView::UnbindView();
 }
 
-void NPCView::SetActive(bool active) {
-  EntityView::SetActive(active);
-  if (!active) HideTip();
+void NPCView::SetActive(bool isActive) {
+  EntityView::SetActive(isActive);
+  if (!isActive) HideTip();
 }
 
 bool NPCView::HandleEvent(BaseEvent& event) {
@@ -90,8 +95,8 @@ bool NPCView::HandleEvent(BaseEvent& event) {
 
 // --- name and task
 
-void NPCView::SetNameShow(bool show) {
-  if (mNameCtrl) mNameCtrl->GetNode().SetActive(show);
+void NPCView::SetNameShow(bool isShown) {
+  if (mNameCtrl) mNameCtrl->GetNode().SetActive(isShown);
 }
 
 void NPCView::OnShowName(const LMEvent_MapItemShowName& event) { SetNameShow(event.entityID == EntID && event.bShow); }
@@ -104,25 +109,26 @@ void NPCView::OnHint(const LMEvent_NPCHintStateChange& event) {
 }
 
 void NPCView::OnInfo(const LMEvent_NPCInfoChange& event) {
-  auto* const plate = dynamic_cast<CRoomObjNpcView*>(mNameCtrl.Get());
-  if (plate && event.Info) plate->SetData(event.Info->iNpcID, event.Info->iLvl, event.Info->iFavor);
+  auto* const label = dynamic_cast<CRoomObjNpcView*>(mNameCtrl.Get());  // null: see LabelPath()
+  if (label && event.Info) label->SetData(event.Info->iNpcID, event.Info->iLvl, event.Info->iFavor);
 }
 
 // --- what a person calls out
 
 // 1 s for a line that fits into the speech bubble. A longer line needs more time, because it scrolls.
-float NPCView::GetTipShowTime(int signs) {
-  constexpr int oneLine = 12;
-  constexpr float signTime = 0.44f;  // s
-  if (signs <= oneLine) return 1;
-  return std::max(1.0f, std::ceil(float(signs - oneLine) * signTime) + signTime);
+float NPCView::GetTipShowTime(int characterCount) {
+  constexpr float timePerCharacter = 0.44f;  // s
+  const int hiddenCharacters = characterCount - CRoomNpcEventTips::maxCharacters;
+  if (hiddenCharacters <= 0) return 1;
+  return std::max(1.0f, std::ceil(float(hiddenCharacters) * timePerCharacter) + timePerCharacter);
 }
 
-int NPCView::ChooseLine(std::string_view lines, int roll) {
-  int sum = 0;
-  for (const auto& line : CellEntries(lines, 2)) {
-    sum += line[1] / 100;  // weights are in 10000
-    if (sum > roll) return line[0];
+int NPCView::ChooseLine(std::string_view cell, int roll) {
+  int percentSoFar = 0;
+  for (const auto& entry : CellEntries(cell, 2)) {
+    const int lineId = entry[0], weight = entry[1];
+    percentSoFar += weight / 100;  // a weight of 10000 is 100 %
+    if (percentSoFar > roll) return lineId;
   }
   return 0;
 }
@@ -130,8 +136,8 @@ int NPCView::ChooseLine(std::string_view lines, int roll) {
 void NPCView::OnShowTalk() {
   const auto& tables = CDTMgr::Instance();
   const auto row = tables.DT_NPC.GetItemByID(BaseEntSelf->IDType);
-  const int chosen = row ? ChooseLine(row->sDialogue, CGameBoot::Randoms().Next(0, 100)) : 0;  // 0: says nothing
-  const auto line = chosen != 0 ? tables.DT_NPCDialog.GetItemByID(chosen) : nullptr;
+  const int lineId = row ? ChooseLine(row->sDialogue, CGameBoot::Randoms().Next(0, 100)) : 0;
+  const auto line = lineId != 0 ? tables.DT_NPCDialog.GetItemByID(lineId) : nullptr;
   isTalking = true;
   if (!line || !mTips) return HideTip();
   const std::string text(line->sContent);
@@ -147,22 +153,27 @@ void NPCView::HideTip() {
   if (std::exchange(isTalking, false)) X2LBridge::Post(MLEvent_NpcTalkEnd{.NpcID = EntID});
 }
 
-// --- a press
+// --- the player talks to the person
 
-// Opens the task's talk. In a team's battle, only the player whose task it is can talk to this person.
 bool NPCView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
-  if (CGameBoot::IsBattleState()) {
-    const auto* const npc = dynamic_cast<const NPCEntity*>(BaseEntSelf.Get());
-    if (npc && Battle_Module::IsTeamMode() && npc->OwnerPlayerID >= 0) {
-      if (!IsOwnHero(press.PlayerUin)) return true;
-      if (press.PlayerUin != npc->OwnerPlayerID) {
-        FloatTipsManager::Show("不可操作");
-        return false;
-      }
+  return CGameBoot::IsBattleState() ? TalkInBattle(press.PlayerUin) : TalkInTown();
+}
+
+// In a team, only the player whose task it is can talk to this person.
+bool NPCView::TalkInBattle(int64_t playerUin) {
+  const auto* const npc = dynamic_cast<const NPCEntity*>(BaseEntSelf.Get());
+  if (npc && Battle_Module::IsTeamMode() && npc->OwnerPlayerID >= 0) {
+    if (!IsOwnHero(playerUin)) return true;
+    if (playerUin != npc->OwnerPlayerID) {
+      FloatTipsManager::Show("不可操作");  // "You can't do this"
+      return false;
     }
-    if (task) OpenTask();
-    return true;
   }
+  if (task) OpenTask();
+  return true;
+}
+
+bool NPCView::TalkInTown() {
   if (!task) return false;
   static const std::map<int, QVTrackUITypeEnum> clicks = {
       {2001, QVTrackUITypeEnum::Tumeimei}, {2002, QVTrackUITypeEnum::Pangda}, {2003, QVTrackUITypeEnum::Razeze},
@@ -172,7 +183,7 @@ bool NPCView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   }
   task = NPCTask_Module::GetModule().GetTaskByID(task->iTaskId);  // its newest state
   if (!task) return false;
-  if (task->bTaskState == E_TASK_STATE_PROGRESS) FloatTipsManager::Show("任务进行中");
+  if (task->bTaskState == E_TASK_STATE_PROGRESS) FloatTipsManager::Show("任务进行中");  // "The task is in progress"
   if (task->bTaskState == E_TASK_STATE_INITIALIZE || task->bTaskState == E_TASK_STATE_FINISHED) OpenTask();
   return false;
 }

@@ -18,26 +18,28 @@ class NPCView : public EntityView, public ViewResources {
   void BindView(Ref<BaseEntity> entity) override;
   void UnbindView() override;
   bool HandleEvent(BaseEvent& event) override;
-  void SetActive(bool active) override;
-  static float GetTipShowTime(int signs);  // s, for a line with so many characters
-  // Picks a line of DT_NPCDialog from "id;weight|id;weight", such as "101;5000|102;3000": with a roll from 0 to 99, the
-  // first line has 50 % and the second one 30 %. Otherwise 0: the person says nothing.
-  static int ChooseLine(std::string_view lines, int roll);
+  void SetActive(bool isActive) override;
+  static float GetTipShowTime(int characterCount);  // how long a line is shown, in s
+  // Picks a line for a roll from 0 to 99, and returns its id in DT_NPCDialog; 0: the person says nothing. The cell is
+  // "id;weight|id;weight". With "101;5000|102;3000", line 101 has 50 %, line 102 has 30 %, and 20 % are silence.
+  static int ChooseLine(std::string_view cell, int roll);
 
  protected:
   virtual std::string LabelPath() const;
   virtual void OnShowName(const LMEvent_MapItemShowName& event);
-  // The player has pressed the context button.
+  // The player has pressed the context button at this person. True: no other view gets the event.
   virtual bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press);
-  void SetNameShow(bool show);
+  void SetNameShow(bool isShown);
   void OpenTask() const;
   Ref<TUserTaskInfo> task;  // this person's task for the player; null: none
 
  private:
-  void InitSlider() override {}
-  void OnHint(const LMEvent_NPCHintStateChange& event);
-  void OnInfo(const LMEvent_NPCInfoChange& event);
-  void OnShowTalk();  // the person calls out a random line
+  bool TalkInBattle(int64_t playerUin);  // the steps of OnPlayerOprate()
+  bool TalkInTown();
+  void InitSlider() override {}                          // people have no health bar
+  void OnHint(const LMEvent_NPCHintStateChange& event);  // the state of the person's task has changed
+  void OnInfo(const LMEvent_NPCInfoChange& event);       // the person likes the player more or less than before
+  void OnShowTalk();                                     // the person calls out a random line
   void HideTip();
   Weak<NpcHintView> NPCHint;
   Weak<CRoomObjEventName> mNameCtrl;

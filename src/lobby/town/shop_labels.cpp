@@ -10,7 +10,7 @@
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
-static constexpr const char* watchAd = "<color=#F6F074>   看视频</color>";
+static constexpr const char* watchAd = "<color=#F6F074>   看视频</color>";  // "watch a video", in place of a price
 
 // --- a weapon
 
@@ -19,7 +19,7 @@ void CLobbyObjEventWeaponInfo::Init(int weapon, BaseEntityView& view, int price,
   const auto& tables = CDTMgr::Instance();
   const auto item = tables.DT_Item.GetItemByID(weapon);
   Text_Name->text = item ? MarlGameViewMgr::ItemNameFormat(item->sName, item->iQuality) : "";
-  const auto show = [&](const auto& row, int accuracy) {  // the tables of guns and of blades have different rows
+  const auto showValues = [&](const auto& row, int accuracy) {  // the tables of guns and of blades have different rows
     Text_Atk->text = row ? std::to_string(row->iAttack) : "";
     Text_Energy->text = row ? std::to_string(row->iAttackCost) : "";
     Text_Crit->text = row ? Format("{0}%", row->iCrit / 100) : "";
@@ -27,9 +27,10 @@ void CLobbyObjEventWeaponInfo::Init(int weapon, BaseEntityView& view, int price,
   };
   if (WeaponData::GetTypeByID(weapon) == WeaponType::Gun) {
     const auto gun = tables.DT_Weapon_Remote.GetItemByID(weapon);
-    show(gun, gun ? gun->iAccuracy : 0);
+    showValues(gun, gun ? gun->iAccuracy : 0);
   } else {
-    show(tables.DT_Weapon_Near.GetItemByID(weapon), 0);
+    constexpr int noAccuracy = 0;
+    showValues(tables.DT_Weapon_Near.GetItemByID(weapon), noAccuracy);
   }
   Text_Price->text = isFreeForAd ? watchAd : std::to_string(price);
   GoldIcon->SetActive(!isFreeForAd);
@@ -37,14 +38,14 @@ void CLobbyObjEventWeaponInfo::Init(int weapon, BaseEntityView& view, int price,
 
 // --- everything else
 
-void CLobbyObjEventNPCTips::Init(BaseEntityView& view, CLobbyObjEventWeaponInfo* weaponTips) {
+void CLobbyObjEventNPCTips::Init(BaseEntityView& view, CLobbyObjEventWeaponInfo* weaponLabel) {
   objShow = &view;
-  WeaponTips = weaponTips;
+  WeaponTips = weaponLabel;
   Show(false);
 }
 
-void CLobbyObjEventNPCTips::Show(bool show) {
-  GetNode().SetActive(show);
+void CLobbyObjEventNPCTips::Show(bool isShown) {
+  GetNode().SetActive(isShown);
   if (WeaponTips) WeaponTips->GetNode().SetActive(false);
 }
 
@@ -66,32 +67,34 @@ void CLobbyObjEventNPCTips::Fill(const std::string& title, const std::string& pr
   GetNode().RequestLayout();  // the widths have changed
 }
 
-bool CLobbyObjEventNPCTips::ShowGoods(int sale, bool isFreeForAd) {
+bool CLobbyObjEventNPCTips::ShowGoods(int saleId, bool isFreeForAd) {
   const auto& tables = CDTMgr::Instance();
-  const auto offer = sale > 0 ? tables.DT_SaleItem.GetDataById(sale) : nullptr;
+  const auto offer = saleId > 0 ? tables.DT_SaleItem.GetDataById(saleId) : nullptr;
   const auto item = offer ? tables.DT_Item.GetItemByID(offer->iItemId) : nullptr;
   if (!item) {
-    Fill("已售完", "", None);
+    Fill("已售完", "", None);  // "sold out"
     return false;
   }
-  if (item->iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT && WeaponTips) {
+  const bool isWeapon = item->iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT;
+  if (isWeapon && WeaponTips) {
     Show(false);
     WeaponTips->GetNode().SetActive(true);
     WeaponTips->Init(offer->iItemId, *objShow, offer->iSaleMoney, isFreeForAd);
     return true;
   }
   const std::string name = Format("{0}x{1}", item->sName, offer->iItemNum);
-  Fill(MarlGameViewMgr::ItemNameFormat(name, item->iQuality), isFreeForAd ? watchAd : std::to_string(offer->iSaleMoney),
-       isFreeForAd ? None : Gold, item->sDec);
+  const std::string price = isFreeForAd ? watchAd : std::to_string(offer->iSaleMoney);
+  Fill(MarlGameViewMgr::ItemNameFormat(name, item->iQuality), price, isFreeForAd ? None : Gold, item->sDec);
   return true;
 }
 
 void CLobbyObjEventNPCTips::ShowUnlock(int level) {
-  Fill("蒂奇", "解锁", Heart);
+  Fill("蒂奇", "解锁", Heart);  // the merchant's name, "unlocks at", a heart and the level
   Text_level->text = std::to_string(level);
 }
 
 void CLobbyObjEventNPCTips::ShowRefeshInfo(int cost, int freeRefreshes) {
-  if (freeRefreshes > 0) return Fill("确定刷新？", Format("免费{0}", freeRefreshes), None);
-  Fill("确定刷新？", std::to_string(cost), Gold);
+  constexpr const char* question = "确定刷新？";                                         // "New goods?"
+  if (freeRefreshes > 0) return Fill(question, Format("免费{0}", freeRefreshes), None);  // "2 times for free"
+  Fill(question, std::to_string(cost), Gold);
 }

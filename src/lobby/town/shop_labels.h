@@ -9,28 +9,30 @@ struct TSaleItem;
 
 class CLobbyObjEventWeaponInfo : public ObjectLabel {  // the values and the price of a weapon for sale
  public:
-  CLobbyObjEventWeaponInfo() : ObjectLabel(50) {}
+  CLobbyObjEventWeaponInfo() : ObjectLabel(offsetAbove) {}
   void Init(int weapon, BaseEntityView& view, int price, bool isFreeForAd);
 
  private:
+  static constexpr float offsetAbove = 50;
   Child<Rectangle> rect{this, "rect"};
   Child<Text> Text_Name{this, "rect/Text_Name"}, Text_Atk{this, "rect/Text_Atk"}, Text_Energy{this, "rect/Text_Energy"},
       Text_Crit{this, "rect/Text_Crit"}, Text_Offset{this, "rect/Text_Offset"}, Text_Price{this, "rect/Text_Price"};
   Child<Node> GoldIcon{this, "rect/GoldIcon"};
 };
 
-// The label for everything but weapons. For a weapon, it shows `weaponTips` in its place.
+// The label for everything but weapons. For a weapon, it hides and shows `weaponLabel` in its place.
 class CLobbyObjEventNPCTips : public ObjectLabel {
  public:
   CLobbyObjEventNPCTips() : ObjectLabel(0) {}
-  void Init(BaseEntityView& view, CLobbyObjEventWeaponInfo* weaponTips);
-  bool ShowGoods(int sale, bool isFreeForAd);        // an offer of DT_SaleItem; false: the label says "sold out"
-  void ShowUnlock(int level);                        // the merchant's level that opens the shelf
-  void ShowRefeshInfo(int cost, int freeRefreshes);  // the cost counts if no free refresh is left
-  void Show(bool show);                              // always hides the weapon's label
+  void Init(BaseEntityView& view, CLobbyObjEventWeaponInfo* weaponLabel);  // weaponLabel: null for the merchant
+  bool ShowGoods(int saleId, bool isFreeForAd);  // an offer of DT_SaleItem; false: the label says "sold out"
+  void ShowUnlock(int level);                    // the merchant's level that opens the shelf
+  // Asks whether the player wants new goods on all shelves. The cost counts if no free refresh is left.
+  void ShowRefeshInfo(int cost, int freeRefreshes);
+  void Show(bool isShown);  // hides the weapon's label in any case
 
  private:
-  enum Icon { None, Gold, Heart };
+  enum Icon { None, Gold, Heart };  // behind the price
   void Fill(const std::string& title, const std::string& price, Icon icon, std::string_view description = {});
   Child<Node> Tips01{this, "Tips01"}, Image_Gold{this, "Tips01/Image_Gold"}, Image_Xin{this, "Tips01/Image_Xin"};
   Child<Rectangle> rect01{this, "Tips01"}, rect02{this, "Tips01/Description"};

@@ -12,7 +12,7 @@
 namespace {
 
 struct Place {
-  const char* name;
+  const char* name;  // the id of an entity
   float x, z;
 };
 
@@ -30,33 +30,37 @@ constexpr Place entrances[] = {{"50000", 0, 1},    {"50001", 30, -9},   {"50002"
 // The four walls around the town.
 constexpr Place edges[] = {{"50200", -38, 0}, {"50201", 38, 0}, {"50202", 0, -38}, {"50203", 0, 38}};
 
+constexpr int firstPlotID = 50100;  // of the nodes that mark the farm's plots
+
 Node& AddNode(Node& parent, const std::string& name, float x = 0, float z = 0) {
   Node& node = Node::Create(name, &parent);
   node.local.position = {x, 0, z};
   return node;
 }
 
-// A person appears at (x, z), and patrols between there and a point `length` to the right. 3001 stands for all animals:
-// they appear at its place, but patrol where the traveller (2001) does.
+// A person appears at (x, z), and patrols between this place and a point that is patrolLength to the right of it.
+constexpr int traveller = 2001;
+constexpr int allAnimals = 3001;  // all animals appear at the place of this id, but patrol where the traveller does
 struct Person {
   int id;
-  float x, z, length;
+  float x, z, patrolLength;
 };
-constexpr Person people[] = {{2001, -2, -12, 6},  {2002, -14, -14, 8}, {2003, -26, -12, 4}, {2004, 14, 1, 6},
-                             {2005, -19, -10, 4}, {2006, 12, -12, 8},  {3001, 4, -20, 4}};
+constexpr Person people[] = {{traveller, -2, -12, 6}, {2002, -14, -14, 8}, {2003, -26, -12, 4},    {2004, 14, 1, 6},
+                             {2005, -19, -10, 4},     {2006, 12, -12, 8},  {allAnimals, 4, -20, 4}};
 
 void BuildNpcPlaces() {
   Node& root = Node::Create("NPCPos");
   for (const Person& person : people) {
     AddNode(root, Format("pos{0}", person.id), person.x, person.z);
     Node& path = AddNode(root, Format("posList{0}", person.id), person.x, person.z);
-    for (const float step : {0.0f, 0.5f, 1.0f}) AddNode(path, "point", person.length * step, 0);
+    for (const float fraction : {0.0f, 0.5f, 1.0f}) AddNode(path, "point", person.patrolLength * fraction, 0);
   }
-  for (const int id : {2001, 3001}) {  // the traveller; all animals, which share one way
-    Node& wayOut = AddNode(root, Format("outPosList{0}", id));
-    for (const float z : {-17.0f, -24.0f, -34.0f}) AddNode(wayOut, "point", 0, z);
+  constexpr float exitZ = -34;
+  for (const int id : {traveller, allAnimals}) {  // nobody else leaves the town
+    Node& pathOut = AddNode(root, Format("outPosList{0}", id));
+    for (const float z : {-17.0f, -24.0f, exitZ}) AddNode(pathOut, "point", 0, z);
   }
-  AddNode(root, "exit", 0, -34);
+  AddNode(root, "exit", 0, exitZ);
 }
 
 }  // namespace
@@ -65,46 +69,49 @@ void BuildTownScene() {
   Node::Create("LobbySceneMgr").Add<LobbySceneMgr>();
   Node& houses = Node::Create("Entrance");
   for (const Place& place : entrances) AddNode(houses, place.name, place.x, place.z);
-  // The locks on the merchant's shelves. Their views show them until he likes the player enough.
+  // The locks on the merchant's shelves. The shelves' views show them until the merchant likes the player enough.
   for (const char* const shelf : {"50015", "50016", "50017"})
     Node::Create("lock", &houses.Child(shelf)).SetActive(false);
-  Node& rim = Node::Create("MapEdges");
-  for (const Place& place : edges) AddNode(rim, place.name, place.x, place.z);
-  Node& lands = Node::Create("Lands");
-  // The farm's plots, 6 in a row.
-  for (int i = 0; i < 18; ++i) AddNode(lands, std::to_string(50100 + i), float(18 + i % 6 * 3), float(4 + i / 6 * 3));
-  AddNode(Node::Create("LobbyObj"), "BirthStartPos", 5, -8);
+  Node& walls = Node::Create("MapEdges");
+  for (const Place& place : edges) AddNode(walls, place.name, place.x, place.z);
+  Node& plots = Node::Create("Lands");
+  constexpr int plotCount = 18, plotsPerRow = 6, distance = 3;
+  for (int i = 0; i < plotCount; ++i) {
+    const int column = i % plotsPerRow, row = i / plotsPerRow;
+    AddNode(plots, std::to_string(firstPlotID + i), float(18 + column * distance), float(4 + row * distance));
+  }
+  AddNode(Node::Create("LobbyObj"), "BirthStartPos", 5, -8);  // where heroes appear
   Node::Create("DailyAwardBox").local.position = {12, 0, -2};
   Node& museum = Node::Create("Museum");
   AddNode(museum, "gonggaopai", 22, 19).Add<Achi_Lobby_gonggaopai>();  // the board with achievements
   AddNode(museum, "jiangbei", 13, 19).Add<Achi_Lobby_jiangbei>();      // the stand with the trophy
-  // The ranch's animals graze to the left of this place.
-  Node& ranch = Node::Create("Rangeland");
+  Node& ranch = Node::Create("Rangeland");                             // the animals graze to the left of this place
   ranch.local.position = {-10.5f, 0, 6};
   ranch.Add<RL_Lobby_Randland>();
   AddNode(ranch, "sign", 1, 0).Add<RL_Lobby_Level>();
   BuildNpcPlaces();
 }
 
-const Node* FindPlotNode(int soil) { return Node::Find(Format("Lands/{0}", 50099 + soil)); }
+const Node* FindPlotNode(int soil) { return Node::Find(Format("Lands/{0}", firstPlotID + soil - 1)); }
 
-void CreateTownEntity(ETypeEntity kind, int id, const Node& place, Ref<Object> data, Ref<Object> more, bool walksIn) {
-  const Transform world = place.WorldTransform();
-  MLEvent_CreateEntity made{.pos = ToBattle(world.position), .quaternion = ToBattle(world.rotation)};
-  made.EntityType = kind;
-  made.EntityID = id;
-  made.ObjToEntity = std::move(data);
-  made.ObjToEntityExt = std::move(more);
-  made.walksIn = walksIn;
-  X2LBridge::Post(std::move(made));
+void CreateTownEntity(ETypeEntity kind, int id, const Node& place, Ref<Object> data, Ref<Object> pathOut,
+                      bool walksIn) {
+  const Transform transform = place.WorldTransform();
+  MLEvent_CreateEntity event{.pos = ToBattle(transform.position), .quaternion = ToBattle(transform.rotation)};
+  event.EntityType = kind;
+  event.EntityID = id;
+  event.ObjToEntity = std::move(data);
+  event.ObjToEntityExt = std::move(pathOut);
+  event.walksIn = walksIn;
+  X2LBridge::Post(std::move(event));
 }
 
-// The path whose points are the children of this node. Null: there is no such node.
+// The path whose points are the children of this node. null: there is no such node.
 static Ref<TownPath> FindTownPath(const std::string& name) {
-  const Node* const places = Node::Find("NPCPos/" + name);
-  if (!places) return nullptr;
+  const Node* const pathNode = Node::Find("NPCPos/" + name);
+  if (!pathNode) return nullptr;
   const auto path = Make<TownPath>();
-  for (const auto& place : places->Children()) path->points.push_back(ToBattle(place->WorldTransform().position));
+  for (const auto& point : pathNode->Children()) path->points.push_back(ToBattle(point->WorldTransform().position));
   return path;
 }
 
@@ -115,12 +122,12 @@ Ref<TownPath> GetPosPathList(int npc) {
 Ref<TownPath> GetOutDoorPathList(int npc) { return FindTownPath(Format("outPosList{0}", npc)); }
 
 void SendCreateLobbyEntity() {
-  const auto send = [](const char* root, int first, int last) {
-    for (int id = first; id <= last; ++id) {
-      if (const Node* const place = Node::Find(root + std::to_string(id)))
+  const auto create = [](const char* parent, int firstID, int lastID) {
+    for (int id = firstID; id <= lastID; ++id) {
+      if (const Node* const place = Node::Find(parent + std::to_string(id)))
         CreateTownEntity(ETypeEntity::LobbyObj, id, *place);
     }
   };
-  send("Entrance/", 50000, 50035);
-  send("MapEdges/", 50200, 50203);
+  create("Entrance/", 50000, 50035);
+  create("MapEdges/", 50200, 50203);
 }

@@ -8,7 +8,7 @@
 class LobbySceneMgr : public Component {
  public:
   static LobbySceneMgr* Instance() { return _instance.WasSet() ? _instance.Get() : nullptr; }
-  // The three workshops. Each plays a clip while it makes something.
+  // The three workshops, for tools, weapons and food. Each plays a clip while it makes something.
   Child<Animator> m_buildingTiejiang{this, "buildingTiejiang"}, m_buildingWuqi{this, "buildingWuqi"},
       m_buildingChuFang{this, "buildingChuFang"};
 
@@ -21,12 +21,13 @@ void BuildTownScene();
 void RegisterTownViews();            // registers the views of everything that stands or walks about in the town
 const Node* FindPlotNode(int soil);  // the place of a farm plot, by its number from 1 on; null: the scene has none
 
-// Posts MLEvent_CreateEntity, which creates an entity of the town at this place. For a person, `data` is the TownPath
-// of his patrol and `more` the one out of the town; for a farm plot, `data` is its TSoilInfo. `walksIn` is for animals:
-// they come in through the gate.
+// Posts MLEvent_CreateEntity, which creates an entity of the town at this place.
+// - data: for a person, the TownPath of his patrol; for a farm plot, its TSoilInfo
+// - pathOut: the TownPath on which a person leaves the town
+// - walksIn: an animal comes in through the gate. Otherwise, it stands at its place from the start
 enum class ETypeEntity;
 void CreateTownEntity(ETypeEntity kind, int id, const Node& place, Ref<Object> data = nullptr,
-                      Ref<Object> more = nullptr, bool walksIn = false);
+                      Ref<Object> pathOut = nullptr, bool walksIn = false);
 
 void SendCreateLobbyEntity();  // creates all houses, shelves, racks and edges of the town
 
