@@ -65,7 +65,7 @@ void TakeFromRack() {
 }
 void OpenBounties() {
   if (!NpcRewardTask_Module::GetModule().CheckOpen()) {
-    return FloatTipsManager::Show("与旅行者的好感度达到一级后开放");  // "Opens when the traveller likes you (level 1)"
+    return FloatTipsManager::Show("与旅行者的好感度达到一级后开放");  // "Opens when its keeper likes you"
   }
   Open(PanelType::WindowID_NpcRewardTaskPanel, QVTrackUITypeEnum::RewardTask);
 }

@@ -51,6 +51,9 @@ using testing::Not;
 
 namespace {
 
+constexpr int traveller = 2001, trader = 2002, musi = 2004, merchant = 2005;  // people
+constexpr TSVector farFromAll{0, 0, -25};                                     // where the hero stands at nothing
+
 struct TownTest : testing::Test {
   ManualClock clock{0};
   Ref<Recorder> recorder;  // records windows, tips and messages
@@ -62,7 +65,7 @@ struct TownTest : testing::Test {
     LoadSampleGame();
     RegisterScenes();
     BootWithoutLogin([this] { RunFrames(); });
-    Node::Find("NetWorkMgr")->Destroy();  // the tests answer in the server's place
+    Node::Find("NetWorkMgr")->Destroy();  // the tests reply in the server's place
     Node& network = Node::Create("network");
     network.KeepAcrossScenes();
     network.Add<QVNetwork>();
@@ -93,14 +96,16 @@ struct TownTest : testing::Test {
   }
   void EnterTown() {
     EnterScene(&CGameBoot::EnterToLobby);
-    App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);  // what a press opens would cover its buttons
+    // The windows that the tests open would cover the context button of the town's window. See PressContextButton().
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);
     CControlBase::RemoveCache("Lobby_Control");
   }
 
   static WorldMgr& World() { return *WorldMgr::Get(); }
   static Player& Hero() { return *World().EntHost(); }
-  void MoveHeroTo(TSVector place) {  // with a last step, which makes things in reach react
+  void MoveHeroTo(TSVector place) {
     Hero().SetPosition(place + TSVector{0.2_fp, 0, 0});
+    // He walks the last step, since things in reach only react to a hero who moves.
     InputMono& controls = *Node::Find("GameManager")->Get<InputMono>();
     controls.Enable = false;
     controls.SetJoyDir({-1, 0});
@@ -112,9 +117,9 @@ struct TownTest : testing::Test {
     MoveHeroTo(thing.Position() - TSVector{0, 0, distance});
   }
   void PressContextButton() {
-    const Weak<SkillBtns>& shown = MarlGameViewMgr::Get().SkillButtons;  // where the town's window is open
-    SkillBtns& row = shown ? *shown : Node::Create("buttons").Add<SkillBtns>();
-    Input::PointerDown(row[SkillBtns::Interaction].GetNode());
+    const Weak<SkillBtns>& townButtons = MarlGameViewMgr::Get().SkillButtons;  // null: the town's window is closed
+    SkillBtns& buttons = townButtons ? *townButtons : Node::Create("buttons").Add<SkillBtns>();
+    Input::PointerDown(buttons[SkillBtns::Interaction].GetNode());
     Input::PointerUp();
     RunFrames(6);
   }
@@ -131,20 +136,24 @@ struct TownTest : testing::Test {
     RunFrames(6);
     return GetNpc(id);
   }
-  void ReceiveFirstTask() {
-    const auto tasks = Make<TMsgResGetTaskInfo>();
-    tasks->vecTaskData = {CreateTask(1)};
+  void ReceiveTasks(const Records<TUserTaskInfo>& tasks) {
+    const auto reply = Make<TMsgResGetTaskInfo>();
+    reply->vecTaskData = tasks;
     NPCTask_Module::GetModule().SendReqGetTaskInfo();
-    EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
+    EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, reply));
     RunFrames(6);
+  }
+  void ReceiveFirstTask() {  // of a new player, from the traveller
+    constexpr int firstTask = 1;
+    ReceiveTasks({CreateTask(firstTask)});
   }
 };
 
 TEST_F(TownTest, ShowsEachHousesNameAndOpensItsWindowAtAPress) {
   struct House {
     int id;
-    const char *name, *opens;
-    FP distance = 1.6_fp;
+    const char *name, *result;  // the label; what the recorder notes
+    FP distance = 1.6_fp;       // from the house's centre to the hero, who stands before its wall
   };
   const House houses[] = {{50000, "传送门", "opens FuBenEntrance"},
                           {50003, "牧场", "opens RangelandPanel"},
@@ -156,6 +165,7 @@ TEST_F(TownTest, ShowsEachHousesNameAndOpensItsWindowAtAPress) {
                           {50011, "道具作坊", "opens WorkShopPanel", 1.8_fp},
                           {50012, "铁匠铺", "opens WorkShopPanel", 1.8_fp},
                           {50013, "厨房", "opens WorkShopPanel", 1.8_fp},
+                          // The board with the bounties. The tip says that it opens when its keeper likes the player.
                           {50018, "悬赏公告", "tip 与旅行者的好感度达到一级后开放"}};
   for (const House& house : houses) {
     SCOPED_TRACE(house.name);
@@ -165,20 +175,21 @@ TEST_F(TownTest, ShowsEachHousesNameAndOpensItsWindowAtAPress) {
     EXPECT_EQ(VisibleLabel(), house.name);
     Recorder::Take();
     PressContextButton();
-    EXPECT_THAT(Recorder::Take(), Contains(house.opens));
-    EXPECT_EQ(VisibleLabel(), "");  // until he moves
+    EXPECT_THAT(Recorder::Take(), Contains(house.result));
+    EXPECT_EQ(VisibleLabel(), "");  // until the hero moves
   }
-  MoveHeroTo({0, 0, -25});
+  MoveHeroTo(farFromAll);
   EXPECT_EQ(VisibleLabel(), "");
 }
 
 TEST_F(TownTest, UsesNothingDuringAVisitToAFriend) {
-  const BaseEntity& board = *GetLobbyEntity(50004);
+  constexpr int friendsBoard = 50004;
+  const BaseEntity& board = *GetLobbyEntity(friendsBoard);
   MoveHeroBefore(board);
   TownContext::Publish([](TownContext& town) { town.isVisitingFriend = true; });
   RunFrames(3);
   Recorder::Take();
-  PressContextButton();  // he already had the button
+  PressContextButton();  // the button still shows the board's action
   MoveHeroBefore(board);
   PressContextButton();
   EXPECT_THAT(Recorder::Take(), Not(Contains("opens Friend")));
@@ -190,41 +201,42 @@ TEST_F(TownTest, UsesNothingDuringAVisitToAFriend) {
 }
 
 TEST_F(TownTest, PeopleWalkAboutAndStopForTheHero) {
-  NPCEntity& trader = *AddNpc(2002);
-  EXPECT_EQ(AddNpc(2002), &trader);  // a second creation does nothing
-  const TSVector start = trader.Position();
+  NPCEntity& person = *AddNpc(trader);
+  EXPECT_EQ(AddNpc(trader), &person);  // a second creation does nothing
+  const TSVector start = person.Position();
   FP farthest;
   for (int second = 0; second < 10; ++second) {
     RunSeconds(1);
-    farthest = Max(farthest, trader.Position().DistanceTo(start));
+    farthest = Max(farthest, person.Position().DistanceTo(start));
   }
   EXPECT_GT(farthest, 3);
-  MoveHeroBefore(trader, 1.2_fp);
-  EXPECT_EQ(VisibleLabel(), "胖哒");
-  const TSVector stop = trader.Position();
+  MoveHeroBefore(person, 1.2_fp);
+  EXPECT_EQ(VisibleLabel(), "胖哒");  // the trader's name
+  const TSVector stopPosition = person.Position();
   RunSeconds(3);
-  EXPECT_LT(trader.Position().DistanceTo(stop), 0.5_fp);
-  PressContextButton();  // he has no task: nothing opens
+  EXPECT_LT(person.Position().DistanceTo(stopPosition), 0.5_fp);
+  PressContextButton();  // the trader has no task: nothing opens
   EXPECT_EQ(VisibleLabel(), "");
   RunSeconds(3);
-  EXPECT_LT(trader.Position().DistanceTo(stop), 0.5_fp);
-  MoveHeroTo({0, 0, -25});
-  for (int second = 0; second < 15 && trader.Position().DistanceTo(stop) <= 1; ++second) RunSeconds(1);
-  EXPECT_GT(trader.Position().DistanceTo(stop), 1);
-  trader.EnableMove(false);  // as while the window of his talk is open
-  const TSVector talk = trader.Position();
+  EXPECT_LT(person.Position().DistanceTo(stopPosition), 0.5_fp);
+  MoveHeroTo(farFromAll);
+  for (int second = 0; second < 15 && person.Position().DistanceTo(stopPosition) <= 1; ++second) RunSeconds(1);
+  EXPECT_GT(person.Position().DistanceTo(stopPosition), 1);
+  person.EnableMove(false);  // as while the window with his task is open
+  const TSVector talkPosition = person.Position();
   RunSeconds(3);
-  EXPECT_LT(trader.Position().DistanceTo(talk), 0.5_fp);
+  EXPECT_LT(person.Position().DistanceTo(talkPosition), 0.5_fp);
 }
 
 TEST_F(TownTest, CreatesAnAnimalWithAnyId) {
-  CreateTownEntity(ETypeEntity::NPCAnimal, 3020, Node::Create("place"));
+  constexpr int animal = 3020;  // ids from 3001 to 3999 are animals
+  CreateTownEntity(ETypeEntity::NPCAnimal, animal, Node::Create("place"));
   RunFrames(3);
-  EXPECT_TRUE(dynamic_cast<NPCAnimalEntity*>(GetNpc(3020)));
+  EXPECT_TRUE(dynamic_cast<NPCAnimalEntity*>(GetNpc(animal)));
 }
 
 TEST_F(TownTest, DetachesPeopleFromAllTheirEventsWhenTheyAreDisposed) {
-  constexpr int traveller = 2001, hen = 3001;
+  constexpr int hen = 3001;
   CreateTownEntity(ETypeEntity::NPCAnimal, hen, Node::Create("place"));
   AddNpc(traveller);
   for (const int id : {traveller, hen}) {
@@ -238,71 +250,73 @@ TEST_F(TownTest, DetachesPeopleFromAllTheirEventsWhenTheyAreDisposed) {
 
 TEST_F(TownTest, FreesAPersonWhoTouchedTheHeroWhenThePlayerChangesHisHero) {
   static constexpr int ranger = 1001, warden = 1101;
-  NPCEntity& trader = *AddNpc(2002);
+  NPCEntity& person = *AddNpc(trader);
   RunSeconds(3);
-  for (int moment = 0; moment < 6; ++moment) {
-    SCOPED_TRACE(moment);
-    for (int step = 30; step > 0 && trader.IsEnableMove; --step) {  // until he just touches him
-      Hero().SetPosition(trader.Position() - TSVector{0, 0, FP(step) / 10});
+  for (int delay = 0; delay < 6; ++delay) {  // between the touch and the change, in frames
+    SCOPED_TRACE(delay);
+    for (int tenths = 30; tenths > 0 && person.IsEnableMove; --tenths) {  // the hero comes nearer, until they touch
+      Hero().SetPosition(person.Position() - TSVector{0, 0, FP(tenths) / 10});
       RunFrames(3);
     }
-    ASSERT_FALSE(trader.IsEnableMove);
-    clock.AdvanceNs(moment * 11'000'000);
-    RunFrames(moment);
+    ASSERT_FALSE(person.IsEnableMove);
+    clock.AdvanceNs(delay * 11'000'000);
+    RunFrames(delay);
     BattleContext::Publish([](BattleContext& run) { run.iRoleID = Hero().IDType == ranger ? warden : ranger; });
     DoOnLogicCore([] { World().OnChangeHero(); });
     RunFrames(6);
-    MoveHeroTo({0, 0, -25});
-    EXPECT_TRUE(trader.IsEnableMove);
-    trader.EnableMove(true);
+    MoveHeroTo(farFromAll);
+    EXPECT_TRUE(person.IsEnableMove);
+    person.EnableMove(true);
   }
 }
 
-// The way out leads over the nearer end of the patrol, even if the person was walking to the other end.
+// On his way out, a person passes the nearer end of his patrol, even if he was walking to the other end.
 TEST_F(TownTest, LeavesTheTownFromTheNearerEndOfThePatrol) {
-  NPCEntity& trader = *AddNpc(2002);
-  const TSVector start = trader.Position();
-  trader.PatrolPosList = {start + TSVector{-9, 0, 0}, start + TSVector{-6, 0, 0}, start + TSVector{-3, 0, 0}, start};
-  trader.OutDoorPosList = {start + TSVector{3, 0, 0}};
-  trader.SetMoveState(NpcMoveState::Patrol);
+  NPCEntity& person = *AddNpc(trader);
+  const TSVector start = person.Position();
+  person.PatrolPosList = {start + TSVector{-9, 0, 0}, start + TSVector{-6, 0, 0}, start + TSVector{-3, 0, 0}, start};
+  person.OutDoorPosList = {start + TSVector{3, 0, 0}};
+  person.SetMoveState(NpcMoveState::Patrol);
   RunFrames(6);
-  trader.SetMoveState(NpcMoveState::OutDoor);
+  person.SetMoveState(NpcMoveState::OutDoor);
   RunSeconds(1);
-  EXPECT_GT(trader.Position().x, start.x);
+  EXPECT_GT(person.Position().x, start.x);
 }
 
-// A speaker who is hidden no longer counts: he could never end his line.
 TEST_F(TownTest, LetsOnePersonSpeakAtATime) {
-  NPCEntity &trader = *AddNpc(2002), &traveller = *AddNpc(2001);
+  AddNpc(trader);
+  NPCEntity& hiddenSpeaker = *AddNpc(traveller);
   std::set<int> speakers;
   for (int second = 0; second < 40; ++second) {
     RunSeconds(1);
     if (const NPCEntity* const speaker = TalkingNpc()) speakers.insert(speaker->IDType);
   }
-  EXPECT_THAT(speakers, Contains(trader.IDType));
-  BeginTalk(traveller);
-  EXPECT_EQ(TalkingNpc(), &traveller);
-  traveller.SetActive(false);
-  EXPECT_FALSE(TalkingNpc());
-  EXPECT_EQ(traveller.GoLogic->Layer(), CLayerMgr::Hide);  // nobody walks into a hidden person
+  EXPECT_THAT(speakers, Contains(trader));
+
+  BeginTalk(hiddenSpeaker);
+  EXPECT_EQ(TalkingNpc(), &hiddenSpeaker);
+  hiddenSpeaker.SetActive(false);
+  EXPECT_FALSE(TalkingNpc());  // otherwise nobody could speak any more: the end of a hidden person's line never comes
+  EXPECT_EQ(hiddenSpeaker.GoLogic->Layer(), CLayerMgr::Hide);  // nobody walks into a hidden person
 }
 
 TEST_F(TownTest, CreatesThePeopleAndTasksThatTheServerLists) {
   const auto people = Make<TMsgResQueryAllNpcBaseInfo>();
-  for (const int id : {2004, 2001}) {
-    people->vecBaseNpcInfo.push_back(Make<TBaseNpcInfo>());
-    people->vecBaseNpcInfo.back()->iNpcID = id;
-    people->vecBaseNpcInfo.back()->bVanish = id == 2004;
+  for (const int id : {musi, traveller}) {
+    const auto person = Make<TBaseNpcInfo>();
+    person->iNpcID = id;
+    person->bVanish = id == musi;
+    people->vecBaseNpcInfo.push_back(person);
   }
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, people));
+  constexpr int travellersTask = 2;
   const auto tasks = Make<TMsgResGetTaskInfo>();
-  tasks->vecTaskData = {CreateTask(2)};
+  tasks->vecTaskData = {CreateTask(travellersTask)};
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
   RunFrames(6);
-  EXPECT_FALSE(GetNpc(2004));
-  ASSERT_TRUE(GetNpc(2001));
-  const NPCEntity& traveller = *GetNpc(2001);
-  MoveHeroBefore(traveller, 1.2_fp);
+  EXPECT_FALSE(GetNpc(musi));  // bVanish: not in the town
+  ASSERT_TRUE(GetNpc(traveller));
+  MoveHeroBefore(*GetNpc(traveller), 1.2_fp);
   Recorder::Take();
   PressContextButton();
   EXPECT_THAT(Recorder::Take(), Contains("opens NpcTaskPanel"));
@@ -310,194 +324,192 @@ TEST_F(TownTest, CreatesThePeopleAndTasksThatTheServerLists) {
 
 // A person can take the finished task of somebody else, and then still offers his own.
 TEST_F(TownTest, ShowsTheNextTaskWhenOneIsOver) {
-  constexpr int gunsmiths = 4, traders = 3, trader = 2002;
-  const NPCEntity& npc = *AddNpc(trader);
-  const auto tasks = Make<TMsgResGetTaskInfo>();
-  for (const int id : {gunsmiths, traders}) {
-    tasks->vecTaskData.push_back(CreateTask(id));
-    tasks->vecTaskData.back()->bTaskState = uint8_t(id == gunsmiths ? E_TASK_STATE_ALREADY : E_TASK_STATE_INITIALIZE);
-  }
-  NPCTask_Module::GetModule().SendReqGetTaskInfo();
-  EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
+  const NPCEntity& person = *AddNpc(trader);
+  constexpr int gunsmithsTask = 4, tradersTask = 3;
+  const auto finished = CreateTask(gunsmithsTask), offered = CreateTask(tradersTask);
+  finished->bTaskState = E_TASK_STATE_ALREADY;
+  offered->bTaskState = E_TASK_STATE_INITIALIZE;
+  ReceiveTasks({finished, offered});
+  X2LBridge::Post(MLEvent_TaskStateToCurNPC{.NPCID = trader, .TaskInfo = finished});
   RunFrames(6);
-  X2LBridge::Post(MLEvent_TaskStateToCurNPC{.NPCID = trader, .TaskInfo = tasks->vecTaskData[0]});
-  RunFrames(6);
-  EXPECT_EQ(npc.TaskInfo->iTaskId, traders);
+  EXPECT_EQ(person.TaskInfo->iTaskId, tradersTask);
 }
 
 TEST_F(TownTest, SkipsATaskThatTheTablesDoNotKnow) {
-  constexpr int gone = 999, traders = 3, trader = 2002;
-  const NPCEntity& npc = *AddNpc(trader);
-  const auto tasks = Make<TMsgResGetTaskInfo>();
-  tasks->vecTaskData = {CreateTask(traders), CreateTask(traders)};
-  tasks->vecTaskData[0]->iTaskId = gone;
-  NPCTask_Module::GetModule().SendReqGetTaskInfo();
-  EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
-  RunFrames(6);
-  ASSERT_TRUE(npc.TaskInfo);
-  EXPECT_EQ(npc.TaskInfo->iTaskId, traders);
+  const NPCEntity& person = *AddNpc(trader);
+  constexpr int unknownTask = 999, tradersTask = 3;
+  const auto unknown = CreateTask(tradersTask), known = CreateTask(tradersTask);
+  unknown->iTaskId = unknownTask;
+  ReceiveTasks({unknown, known});
+  ASSERT_TRUE(person.TaskInfo);
+  EXPECT_EQ(person.TaskInfo->iTaskId, tradersTask);
 }
 
 // The camera leads a new player to the person with his first task. From then on, the person stays visible.
 TEST_F(TownTest, HidesThePersonWithTheFirstTaskUntilTheCameraShowsHim) {
-  const NPCEntity& traveller = *AddNpc(2001);
+  const NPCEntity& person = *AddNpc(traveller);
   ReceiveFirstTask();
   TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = false; });
   RunFrames(6);
-  EXPECT_FALSE(traveller.IsActive);
-  X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});
+  EXPECT_FALSE(person.IsActive);
+  X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});  // the camera goes to the person
   RunSeconds(5);
-  EXPECT_TRUE(traveller.IsActive);
+  EXPECT_TRUE(person.IsActive);
   ReceiveFirstTask();
-  EXPECT_TRUE(traveller.IsActive);
+  EXPECT_TRUE(person.IsActive);
 }
 
 // After a run, the client still has the task list, and shows the town before the server has listed its people.
 TEST_F(TownTest, ShowsThePersonWithTheFirstTaskAgainAfterARun) {
-  AddNpc(2001);
+  AddNpc(traveller);
   ReceiveFirstTask();
   EnterScene(&CGameBoot::EnterToBattle);
   CGameBoot::Instance()->EnterToLobby([] { App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby); });
   while (CGameBoot::Instance()->IsSwitching()) RunFrames();
   RunSeconds(2);
   ReceiveFirstTask();  // this reply comes before the person
-  const NPCEntity& traveller = *AddNpc(2001);
+  const NPCEntity& person = *AddNpc(traveller);
   ReceiveFirstTask();
   RunSeconds(5);
-  EXPECT_TRUE(traveller.IsActive);
+  EXPECT_TRUE(person.IsActive);
 }
 
 TEST_F(TownTest, ShowsTheTravellerInARunEvenIfSheIsOnTour) {
   TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = true; });
   EnterScene(&CGameBoot::EnterToBattle);
-  CreateTownEntity(ETypeEntity::NPC, 2001, Node::Create("place"));
+  CreateTownEntity(ETypeEntity::NPC, traveller, Node::Create("place"));
   RunSeconds(1);
-  EXPECT_TRUE(GetNpc(2001)->IsActive);
+  EXPECT_TRUE(GetNpc(traveller)->IsActive);
 }
 
 TEST_F(TownTest, ShowsAPictureOfTheWishInAHealthBar) {
   NPCHPSlider& bar = Node::Create("bar", MarlGameViewMgr::Get().UIRoot_Common()).Add<NPCHPSlider>();
   bar.SetTarget(Node::Create("person"), false);
   const Image& hint = bar.GetNode().Child("HintImg").Require<Image>();
-  const auto usual = hint.material;
-  bar.SetHintImage("Images/Npc/bread", true);
-  EXPECT_EQ(hint.sprite->path, "Images/Npc/bread");
-  EXPECT_NE(hint.material, usual);
-  bar.SetHintImage("Images/Npc/bread", false);
-  EXPECT_EQ(hint.material, usual);
+  const auto defaultMaterial = hint.material;
+  constexpr const char* bread = "Images/Npc/bread";
+  constexpr bool isGray = true;
+  bar.SetHintImage(bread, isGray);
+  EXPECT_EQ(hint.sprite->path, bread);
+  EXPECT_NE(hint.material, defaultMaterial);
+  bar.SetHintImage(bread, !isGray);
+  EXPECT_EQ(hint.material, defaultMaterial);
   RunFrames();
   EXPECT_NE(bar.GetNode().local.position.x, 0);  // it follows the person
 }
 
 TEST_F(TownTest, HidesTheTravellerFromHerGiftUntilTheServerBringsHerBack) {
-  NPCEntity* traveller = AddNpc(2001);
+  NPCEntity* person = AddNpc(traveller);
   TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = false; });
-  MoveHeroBefore(*traveller, 1.2_fp);
-  EXPECT_EQ(VisibleLabel(), "兔美美");
+  MoveHeroBefore(*person, 1.2_fp);
+  EXPECT_EQ(VisibleLabel(), "兔美美");  // the traveller's name
   TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = true; });
-  X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = 2001});  // even before she has started her patrol
+  X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = traveller});  // even before she has started her patrol
   RunFrames(3);
   EXPECT_EQ(VisibleLabel(), "");  // the player can't talk to her
   RunSeconds(30);
-  EXPECT_FALSE(traveller->IsActive);
+  EXPECT_FALSE(person->IsActive);
   EnterTown();  // in a newly built town, she is still away
-  traveller = AddNpc(2001);
+  person = AddNpc(traveller);
   RunSeconds(4);
-  EXPECT_FALSE(traveller->IsActive);
+  EXPECT_FALSE(person->IsActive);
   TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = false; });
-  X2LBridge::Post(MLEvent_NpcComeBackFromTour{.EntityID = 2001});
+  X2LBridge::Post(MLEvent_NpcComeBackFromTour{.EntityID = traveller});
   RunSeconds(1);
-  EXPECT_TRUE(traveller->IsActive);
+  EXPECT_TRUE(person->IsActive);
   RunSeconds(20);
-  EXPECT_EQ(traveller->GetMoveState(), NpcMoveState::Patrol);
+  EXPECT_EQ(person->GetMoveState(), NpcMoveState::Patrol);
 }
 
 TEST_F(TownTest, SellsFromAShelfAtTheSecondPress) {
-  const auto merchant = Make<TBaseNpcInfo>();
-  merchant->iNpcID = 2005;
-  merchant->iLvl = 1;
+  constexpr int secondShelf = 50016, thirdShelf = 50017;
+  constexpr int offer1 = 9001, offer2 = 9002, offer3 = 9003, nothing = 0;  // rows of DT_SaleItem
+  const auto person = Make<TBaseNpcInfo>();
+  person->iNpcID = merchant;
+  person->iLvl = 1;  // two shelves are open
   const auto people = Make<TMsgResQueryAllNpcBaseInfo>();
-  people->vecBaseNpcInfo = {merchant};
+  people->vecBaseNpcInfo = {person};
   ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, people);
   const auto store = Make<TMsgResHHZStore>();  // HHZ: the merchant
-  store->vecSaleID = {9001, 9002, 9003};
+  store->vecSaleID = {offer1, offer2, offer3};
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_HHZ_STORE, store));
   RunFrames(6);
-  const auto presses = [&](int shelf) {
-    MoveHeroTo({0, 0, -25});
+  const auto countPurchasesOfTwoPresses = [&](int shelf) {
+    MoveHeroTo(farFromAll);
     MoveHeroBefore(*GetLobbyEntity(shelf));
     Recorder::Take();
     PressContextButton();
     PressContextButton();
-    const auto done = Recorder::Take();
+    const auto events = Recorder::Take();
     ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_BUY_SALE_ITEM, Make<TMsgResBuySaleItem>());
     ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_HHZ_STORE, store);  // the same offers again
-    return std::ranges::count(done, "sends TMsgReqBuySaleItem");
+    return std::ranges::count(events, "sends TMsgReqBuySaleItem");
   };
-  EXPECT_EQ(presses(50016), 1);
-  EXPECT_EQ(presses(50017), 0);  // still locked at the merchant's level 1
-  MoveHeroTo({0, 0, -25});
-  MoveHeroBefore(*GetLobbyEntity(50016));
+  EXPECT_EQ(countPurchasesOfTwoPresses(secondShelf), 1);
+  EXPECT_EQ(countPurchasesOfTwoPresses(thirdShelf), 0);  // still locked
+  MoveHeroTo(farFromAll);
+  MoveHeroBefore(*GetLobbyEntity(secondShelf));
   PressContextButton();
-  MoveHeroTo({0, 0, -25});  // when he comes back, the first press asks again
-  EXPECT_EQ(presses(50016), 1);
+  MoveHeroTo(farFromAll);  // when the hero comes back, the first press asks again
+  EXPECT_EQ(countPurchasesOfTwoPresses(secondShelf), 1);
 
-  const auto restock = [&](int sale) {
-    store->vecSaleID = {9001, sale, 9002};
+  const auto restockSecondShelf = [&](int sale) {
+    store->vecSaleID = {offer1, sale, offer2};
     NPCTask_Module::GetModule().SendReqHHZStore();
     EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_HHZ_STORE, store));
     RunFrames(6);
   };
-  MoveHeroTo({0, 0, -25});
-  MoveHeroBefore(*GetLobbyEntity(50016));
+  MoveHeroTo(farFromAll);
+  MoveHeroBefore(*GetLobbyEntity(secondShelf));
   PressContextButton();
-  restock(9003);
+  restockSecondShelf(offer3);
   Recorder::Take();
-  PressContextButton();  // he was asked about the old offer: now he is asked about the new one
+  PressContextButton();  // asks about the new offer, since the player has only seen the question about the old one
   EXPECT_THAT(Recorder::Take(), Not(Contains("sends TMsgReqBuySaleItem")));
   PressContextButton();
   EXPECT_THAT(Recorder::Take(), Contains("sends TMsgReqBuySaleItem"));
 
-  MoveHeroTo({0, 0, -25});
-  MoveHeroBefore(*GetLobbyEntity(50016));
+  MoveHeroTo(farFromAll);
+  MoveHeroBefore(*GetLobbyEntity(secondShelf));
   PressContextButton();
-  restock(0);
+  restockSecondShelf(nothing);
   PressContextButton();
-  EXPECT_FALSE(
-      dynamic_cast<CLobbyObjEntity50015&>(*GetLobbyEntity(50016)).HeroInReach());  // the hero gets no button here
+  const auto& shelf = dynamic_cast<const CLobbyObjEntity50015&>(*GetLobbyEntity(secondShelf));
+  EXPECT_FALSE(shelf.HeroInReach());  // the hero gets no button here
 }
 
 TEST_F(TownTest, RemovesTheDailyAwardBoxOnceItIsOpened) {
-  const auto count = [&] { return World().GetEntities<CLobbyObjEntity50250>().size(); };
-  const auto tell = [](int status) {  // of the award. 0: not taken yet
-    const auto tour = Make<TMsgResGetTumeimeiNpcInfo>();
-    tour->stTumeimeiInfo = Make<TTumeimeiInfo>();
-    tour->stTumeimeiInfo->AwardStatus = uint8_t(status);
-    tour->stTumeimeiInfo->vecDayAward = {Make<TItemInfo>()};
+  const auto countBoxes = [&] { return World().GetEntities<CLobbyObjEntity50250>().size(); };
+  enum AwardStatus : uint8_t { notTaken, taken };
+  const auto receiveStatus = [](AwardStatus status) {
+    const auto reply = Make<TMsgResGetTumeimeiNpcInfo>();
+    reply->stTumeimeiInfo = Make<TTumeimeiInfo>();
+    reply->stTumeimeiInfo->AwardStatus = status;
+    reply->stTumeimeiInfo->vecDayAward = {Make<TItemInfo>()};
     NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
-    EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour));
+    EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, reply));
   };
-  tell(0);
+  receiveStatus(notTaken);
   RunFrames(6);
-  ASSERT_EQ(count(), 1u);
+  ASSERT_EQ(countBoxes(), 1u);
   MoveHeroBefore(*World().GetEntities<CLobbyObjEntity50250>()[0], 1.2_fp);
-  EXPECT_EQ(VisibleLabel(), "每日奖励");
+  EXPECT_EQ(VisibleLabel(), "每日奖励");  // "daily award"
   PressContextButton();
   AdPopMoudle::GetModule().AnswerOffer(OptStatusEnum::NormalOpt);
   RunFrames(3);
   const auto award = Make<TMsgResGetNpcDayAward>();
   award->vecRewards = {Make<TItemInfo>()};
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_NPC_DAY_AWARD, award));
-  RunSeconds(1);
-  EXPECT_EQ(count(), 1u);
+  RunSeconds(1);  // the box still opens
+  EXPECT_EQ(countBoxes(), 1u);
   RunSeconds(2);
-  EXPECT_EQ(count(), 0u);
-  tell(0);  // the next day
+  EXPECT_EQ(countBoxes(), 0u);
+  receiveStatus(notTaken);  // the next day
   RunFrames(6);
-  EXPECT_EQ(count(), 1u);
-  tell(1);  // the answer that brought the award was lost
+  EXPECT_EQ(countBoxes(), 1u);
+  receiveStatus(taken);  // the reply with the award was lost
   RunSeconds(3);
-  EXPECT_EQ(count(), 0u);
+  EXPECT_EQ(countBoxes(), 0u);
 }
 
 TEST_F(TownTest, StartsARunWithTheWeaponsFromTheTown) {
@@ -508,20 +520,20 @@ TEST_F(TownTest, StartsARunWithTheWeaponsFromTheTown) {
   TeamUp_Module::GetModule().StartSoloRun();
   while (CGameBoot::Instance()->IsSwitching()) RunFrames();
   RunSeconds(2);
-  std::set<int> carried;
-  for (const auto& weapon : Hero().WeaponComp->WeaponList()) carried.insert(weapon->ID);
-  EXPECT_THAT(carried, testing::ElementsAre(rifle, blade));
+  std::set<int> weapons;
+  for (const auto& weapon : Hero().WeaponComp->WeaponList()) weapons.insert(weapon->ID);
+  EXPECT_THAT(weapons, testing::ElementsAre(rifle, blade));
   EXPECT_EQ(Hero().WeaponComp->GetMainWeaponID(), blade);
 }
 
 TEST_F(TownTest, HasNoMoreEntitiesAfterManyRuns) {
-  const auto count = [&] { return std::pair(World().EntitiesByID().size(), Node::Roots().size()); };
-  const auto first = count();
+  const auto countAll = [&] { return std::pair(World().EntitiesByID().size(), Node::Roots().size()); };
+  const auto countBefore = countAll();
   for (int run = 0; run < 20; ++run) {
     EnterScene(&CGameBoot::EnterToBattle);
     EnterTown();
   }
-  EXPECT_EQ(count(), first);
+  EXPECT_EQ(countAll(), countBefore);
   EXPECT_THAT(TakeFailures(), testing::IsEmpty());
 }
 
