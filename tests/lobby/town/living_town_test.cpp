@@ -45,14 +45,28 @@
 
 namespace {
 
-// The hero walks along the street south of the houses until he is below the thing.
+constexpr int coins = 2, beans = 10, tickets = 12, bread = 30101, timber = 30202;
+constexpr int traveller = 2001, trader = 2002, merchant = 2005, gunsmith = 2006;  // people
+enum TravellerStatus : uint8_t { inTown, onTour };                                // in TTumeimeiInfo
+constexpr int friendsBoard = 50004, awardBox = CLobbyObjEntity50250::Type;
+constexpr int firstShelf = CLobbyObjEntity50015::FirstID;                    // of the merchant
+constexpr int timberTask = 3, sleepTask = 4, messageTask = 5, cageTask = 6;  // one of the trader, three of the gunsmith
+constexpr int noLine = 0;       // for FinishTalk(): the person had nothing to say
+constexpr bool afterAd = true;  // the player has watched an ad in place of paying
+
+// --- texts on the screen
+constexpr const char *backButton = "返回", *claimButton = "领取", *watchAdButton = "观看广告";
+constexpr const char* traderName = "胖哒";
+constexpr const char *refreshQuestion = "确定刷新？", *oneFreeRefresh = "免费1";  // of the merchant
+
+// The hero walks along the street south of the houses until he is below the thing or person with this id.
 const Node& WalkUpTo(Hand& hand, int id) {
-  const Node& thing = MarlGameViewMgr::Get().FindViewByConfigID(id)->GetNode();
+  const Node& target = MarlGameViewMgr::Get().FindViewByConfigID(id)->GetNode();
   const Vector3 hero = MarlGameViewMgr::Get().OwnHeroView()->GetNode().WorldTransform().position;
-  constexpr float street = -8.5f;
-  hand.WalkTo({hero.x, 0, street});
-  hand.WalkTo({thing.WorldTransform().position.x, 0, street});
-  return thing;
+  constexpr float streetZ = -8.5f;
+  hand.WalkTo({hero.x, 0, streetZ});
+  hand.WalkTo({target.WorldTransform().position.x, 0, streetZ});
+  return target;
 }
 void UseInTown(Hand& hand, int id) { hand.Use(WalkUpTo(hand, id)); }
 
@@ -62,7 +76,7 @@ struct LivingTown : LobbyTest {
     player.EnterTown();
     RunSeconds(4);
   }
-  void OpenWindow() {
+  void OpenTownWindow() {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
     RunSeconds(2);  // the loading window covers all until then
   }
@@ -77,15 +91,16 @@ struct LivingTown : LobbyTest {
     UseInTown(hand, id);
     RunSeconds(0.5);
   }
-  static int GetHintState(int npc) {  // the NPCHintState that the mark over this person shows; 0: no mark
-    const Vector3 place = MarlGameViewMgr::Get().FindViewByConfigID(npc)->GetNode().WorldTransform().position;
+  static NPCHintState GetHintState(int npc) {  // what the mark over this person shows
+    const Vector3 person = MarlGameViewMgr::Get().FindViewByConfigID(npc)->GetNode().WorldTransform().position;
     for (const NpcHintView* const mark : MarlGameViewMgr::Get().EffectPoolRoot()->GetAllBelow<NpcHintView>()) {
-      const Vector3 way = mark->GetNode().WorldTransform().position - place;
-      if (Vector3{way.x, 0, way.z}.Length() > 0.5f) continue;
-      const auto& pictures = mark->GetNode().Children();
-      return 1 + int(std::ranges::find_if(pictures, &Node::IsActive) - pictures.begin());
+      const Vector3 toMark = mark->GetNode().WorldTransform().position - person;
+      const bool isOverPerson = Vector3{toMark.x, 0, toMark.z}.Length() <= 0.5f;
+      if (!isOverPerson) continue;
+      const auto& pictures = mark->GetNode().Children();  // one for each state but None
+      return NPCHintState(1 + std::ranges::find_if(pictures, &Node::IsActive) - pictures.begin());
     }
-    return 0;
+    return NPCHintState::None;
   }
   void UseUpAdsForGoods() {  // from now on, no ad pays for the merchant's new goods
     while (TownContext::Get().CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) {
@@ -93,27 +108,28 @@ struct LivingTown : LobbyTest {
       RunSeconds(0.2);
     }
   }
-  int OwnedCount(int item) { return server.Account(77).OwnedCount(item); }
-  int StoredCount(int item) { return server.Account(77).OwnedCount(item, NotifyType_Store); }
+  void WaitForTomorrow() { player.clock.AdvanceNs(24 * 3600 * 1'000'000'000LL); }
+  int OwnedCount(int item) { return account.OwnedCount(item); }
+  int StoredCount(int item) { return account.OwnedCount(item, NotifyType_Store); }  // in the warehouse
+  static std::size_t CountAwardBoxes() { return WorldMgr::Get()->GetEntities<CLobbyObjEntity50250>().size(); }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
-  static constexpr int bread = 30101, gunsmith = 2006;
+  LobbyAccount& account = server.Account(77);
 };
 
 }  // namespace
 
 TEST_F(LivingTown, HasItsPeopleAwardBoxAndStoreAfterEachRun) {
   for (int run = 0; run < 2; ++run) {
-    for (const int npc : {2001, 2002, 2003, 2004, 2005, 2006}) EXPECT_TRUE(IsInTown(npc)) << npc;
-    EXPECT_EQ(WorldMgr::Get()->GetEntities<CLobbyObjEntity50250>().size(), 1u);  // the award box
+    for (int person = 2001; person <= 2006; ++person) EXPECT_TRUE(IsInTown(person)) << person;
+    EXPECT_EQ(CountAwardBoxes(), 1u);
     EXPECT_TRUE(TownContext::Get().store);
     VisitBattle();
   }
 }
 
-// With the nodes below these ones.
 static std::size_t CountNodes(const std::vector<Ref<Node>>& nodes) {
   std::size_t count = nodes.size();
-  for (const auto& node : nodes) count += CountNodes(node->Children());
+  for (const auto& node : nodes) count += CountNodes(node->Children());  // also those below
   return count;
 }
 
@@ -121,76 +137,74 @@ TEST_F(LivingTown, HasNoMoreNodesAfterManyRuns) {
   FrameSyncMgr::battleSeed = 17;  // the same monsters in each run: pools keep the nodes that a monster needs
   VisitBattle();
   VisitBattle();
-  const std::size_t before = CountNodes(Node::Roots());
-  for (int i = 0; i < 18; ++i) VisitBattle();
-  EXPECT_EQ(CountNodes(Node::Roots()), before);
+  const std::size_t countBefore = CountNodes(Node::Roots());
+  for (int run = 0; run < 18; ++run) VisitBattle();
+  EXPECT_EQ(CountNodes(Node::Roots()), countBefore);
   FrameSyncMgr::battleSeed = {};
 }
 
 TEST_F(LivingTown, SendsTheTravellerAwayForAGiftUntilTheServersTime) {
-  constexpr int traveller = 2001;
   NPCTask_Module::SendDispatchTour(bread, 1);  // the player has no bread: the server refuses
   RunSeconds(1);
   EXPECT_FALSE(*TownContext::Get().isTravellerOnTour);
-  server.ChangeItems(server.Account(77), {{bread, 1}});
+  server.ChangeItems(account, {{bread, 1}});
   NPCTask_Module::SendDispatchTour(bread, 1);
-  RunSeconds(40);
+  RunSeconds(40);  // she needs some time to walk to the gate
   EXPECT_FALSE(IsInTown(traveller));
   GoToTown();
   EXPECT_FALSE(IsInTown(traveller));
-  RunSeconds(60);
+  RunSeconds(60);  // the server lets her come back a minute after her departure
   EXPECT_TRUE(IsInTown(traveller));
 }
 
 TEST_F(LivingTown, SendsTheTravellerAwayAfterAQueryAndIgnoresHerTimerAfterALogOut) {
-  constexpr int traveller = 2001;
-  const auto tour = Make<TMsgResGetTumeimeiNpcInfo>();  // Tumeimei: the traveller
+  const auto tour = Make<TMsgResGetTumeimeiNpcInfo>();
   tour->stTumeimeiInfo = Make<TTumeimeiInfo>();
-  tour->stTumeimeiInfo->Status = 1;
+  tour->stTumeimeiInfo->Status = onTour;
   tour->stTumeimeiInfo->uComeBackTM = GlobalTimer::GetGlobalTimeStamp() + 60;
-  int asked = 0;
+  int queries = 0;
   server.On(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, [&](LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
-    ++asked;
+    ++queries;
     client.SendReply(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour);
   });
   NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
   RunSeconds(0.5);
-  EXPECT_TRUE(IsInTown(traveller));  // on her way
+  EXPECT_TRUE(IsInTown(traveller));  // she is still on her way to the gate
   RunSeconds(30);
   EXPECT_FALSE(IsInTown(traveller));
-  ModuleBase::ClearPlayerData();
+  ModuleBase::ClearPlayerData();  // as a log-out does
   Login_Module::Uin = 77;
-  tour->stTumeimeiInfo->Status = 0;
+  tour->stTumeimeiInfo->Status = inTown;
   NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
-  asked = 0;
+  queries = 0;
   RunSeconds(60);
-  EXPECT_EQ(asked, 1);
+  EXPECT_EQ(queries, 1);  // this one, and none when the old timer ends
 }
 
-// The timer's own clock is a minute ahead of the server's here.
 TEST_F(LivingTown, CountsTheTimeUntilTheTravellersReturnByTheServersClock) {
   const auto tour = Make<TMsgResGetTumeimeiNpcInfo>();
   tour->stTumeimeiInfo = Make<TTumeimeiInfo>();
-  tour->stTumeimeiInfo->Status = 1;
+  tour->stTumeimeiInfo->Status = onTour;
   server.On(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, [&](LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
     client.SendReply(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour);
   });
+  // The timer has taken the time before. So its own clock is now a minute ahead of the server's.
   player.clock.SetWallClock(DateTime::UtcNow().ticks - 60 * DateTime::ticksPerSecond);
   tour->stTumeimeiInfo->uComeBackTM = GlobalTimer::GetGlobalTimeStamp() + 5;
   NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
   RunSeconds(1);
-  tour->stTumeimeiInfo->Status = 0;
-  server.RefuseNext(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_FAILED);  // once
+  tour->stTumeimeiInfo->Status = inTown;
+  server.RefuseNext(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_FAILED);  // the query at her return
   RunSeconds(10);
   EXPECT_TRUE(*TownContext::Get().isTravellerOnTour);
-  RunSeconds(10);
+  RunSeconds(10);  // the client has asked once more
   EXPECT_FALSE(*TownContext::Get().isTravellerOnTour);
 }
 
 TEST_F(LivingTown, ShowsOneTipWhileTheServerKeepsRefusingToTellOfTheTraveller) {
   const auto tour = Make<TMsgResGetTumeimeiNpcInfo>();
   tour->stTumeimeiInfo = Make<TTumeimeiInfo>();
-  tour->stTumeimeiInfo->Status = 1;
+  tour->stTumeimeiInfo->Status = onTour;
   int tips = 0;
   server.On(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, [&](LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
     if (TownContext::Get().isTravellerOnTour == true)
@@ -199,19 +213,20 @@ TEST_F(LivingTown, ShowsOneTipWhileTheServerKeepsRefusingToTellOfTheTraveller) {
   });
   NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
   bool wasShown = false;
-  for (int i = 0; i < 200; ++i) {
+  for (int look = 0; look < 200; ++look) {
     RunSeconds(0.2);
-    const bool isShown = testing::Matches(testing::Contains("操作失败,请重试"))(hand.ReadScreen());
-    tips += !std::exchange(wasShown, isShown) && isShown;
+    const bool isShown = std::ranges::count(hand.ReadScreen(), "操作失败,请重试") > 0;  // "Failed, try again"
+    const bool isNewTip = !std::exchange(wasShown, isShown) && isShown;
+    tips += isNewTip;
   }
   EXPECT_EQ(tips, 1);
-  EXPECT_GT(std::exchange(server.clientErrors, {}).size(), 2u);
+  EXPECT_GT(std::exchange(server.clientErrors, {}).size(), 2u);  // there were more refusals than tips
 }
 
 TEST_F(LivingTown, LetsANewHeroWalkInThroughTheGate) {
   Player& hero = *WorldMgr::Get()->EntHost();
   const TSVector gate = ToBattle(Node::Find("LobbyObj/BirthStartPos")->WorldTransform().position);
-  OpenWindow();
+  OpenTownWindow();
   CUIFrame::SendNotification(N::Mode_Role::ShowBirth, MLEvent_EntityBirth{.isHost = true, .isShow = true});
   RunSeconds(0.3);
   EXPECT_LT(hero.Position().DistanceTo(gate), 2);
@@ -220,134 +235,131 @@ TEST_F(LivingTown, LetsANewHeroWalkInThroughTheGate) {
 }
 
 TEST_F(LivingTown, ShowsTheTalkButtonAgainWhenTheWindowReopens) {
-  OpenWindow();
-  const auto shown = [] { return (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Interaction].State; };
-  const NPCEntity& trader = *GetNpc(2002);
-  WorldMgr::Get()->EntHost()->SetPosition(trader.Position() + TSVector{1, 0, 0});
+  OpenTownWindow();
+  const auto buttonState = [] { return (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Interaction].State; };
+  WorldMgr::Get()->EntHost()->SetPosition(GetNpc(trader)->Position() + TSVector{1, 0, 0});
   WorldMgr::Get()->EntHost()->MoveComp->InvokePlayerMove();
   RunSeconds(0.3);
-  EXPECT_EQ(shown(), SkillBtnState::eTalk);
+  EXPECT_EQ(buttonState(), SkillBtnState::eTalk);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);
   RunSeconds(0.3);
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
   RunSeconds(0.3);
-  EXPECT_EQ(shown(), SkillBtnState::eTalk);
+  EXPECT_EQ(buttonState(), SkillBtnState::eTalk);
 }
 
 TEST_F(LivingTown, OpensTheMailsOnceAfterTwoPresses) {
-  OpenWindow();
-  hand.Press("邮件");
-  hand.Press("邮件");
-  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Mail));
+  OpenTownWindow();
+  for (int press = 0; press < 2; ++press) hand.Press("邮件");  // "mails"
+  EXPECT_FALSE(IsOpen(PanelType::WindowID_Mail));
   RunSeconds(0.5);
-  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Mail));
+  EXPECT_TRUE(IsOpen(PanelType::WindowID_Mail));
 }
 
 TEST_F(LivingTown, PaysARefusedAwardAtTheNextTalk) {
-  constexpr int task = 3, trader = 2002, timber = 30202;
-  const auto state = [] { return NPCTask_Module::GetModule().GetTaskByID(task)->bTaskState; };
+  const auto state = [] { return NPCTask_Module::GetModule().GetTaskByID(timberTask)->bTaskState; };
   const auto talk = [&](const char* line) {
-    NPCTask_Module::SetCurNpcID(trader, NPCTask_Module::GetModule().GetTaskByID(task));
+    NPCTask_Module::SetCurNpcID(trader, NPCTask_Module::GetModule().GetTaskByID(timberTask));
     App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcTaskPanel);
     RunSeconds(0.3);
     EXPECT_THAT(hand.ReadScreen(), testing::Contains(line));
-    hand.Press("继续");
+    hand.Press("继续");  // "continue"
     RunSeconds(1);
   };
+  // "My shelves need repair, can you bring me five pieces of timber?", "Just enough! Take this bread."
   constexpr const char *wish = "我的货架要修，能带五份木材来吗？", *thanks = "正好够用！这些面包你拿着。";
-  OpenWindow();
-  EXPECT_EQ(GetHintState(trader), 1);
+  OpenTownWindow();
+  EXPECT_EQ(GetHintState(trader), NPCHintState::NotReceive);
   talk(wish);
-  EXPECT_EQ(state(), 1);
-  EXPECT_EQ(GetHintState(trader), 0);
-  EXPECT_THAT(hand.ReadScreen(), testing::Contains("五份木材"));  // in the task list at the side
-  server.ChangeItems(server.Account(77), {{timber, 5}});
+  EXPECT_EQ(state(), E_TASK_STATE_PROGRESS);
+  EXPECT_EQ(GetHintState(trader), NPCHintState::None);
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains("五份木材"));  // "Five pieces of timber", in the list at the side
+  server.ChangeItems(account, {{timber, 5}});
   RunSeconds(0.5);
-  EXPECT_EQ(state(), 2);
-  EXPECT_EQ(GetHintState(trader), 3);
+  EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
+  EXPECT_EQ(GetHintState(trader), NPCHintState::FinishNotCommit);
   server.RefuseNext(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, E_SVR_RET_BAG_ITEM_FULL);
   talk(thanks);
-  EXPECT_EQ(state(), 2);
+  EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
   EXPECT_TRUE(IsInTown(trader));
   talk(thanks);
-  EXPECT_EQ(state(), 3);
-  EXPECT_EQ(server.Account(77).OwnedCount(bread), 3);
-  EXPECT_EQ(server.Account(77).OwnedCount(timber), 0);
-  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_NpcAwardPanel));
+  EXPECT_EQ(state(), E_TASK_STATE_ALREADY);
+  EXPECT_EQ(OwnedCount(bread), 3);
+  EXPECT_EQ(OwnedCount(timber), 0);
+  EXPECT_TRUE(IsOpen(PanelType::WindowID_NpcAwardPanel));
 }
 
-// The replies take 3 s, and the player talks again meanwhile. The last talk ends after the reply to the first one.
+// The replies take up to 3 s, and the player talks again meanwhile. His last talk ends after the first reply.
 TEST_F(LivingTown, AcceptsAndPaysATaskOnceWhenThePlayerTalksSeveralTimes) {
-  constexpr int task = 3, trader = 2002, timber = 30202;
   NPCTask_Module& people = NPCTask_Module::GetModule();
-  OpenWindow();
-  server.ChangeItems(server.Account(77), {{timber, 10}});
+  OpenTownWindow();
+  server.ChangeItems(account, {{timber, 10}});
   server.quirks.maxReplySeconds = 3;
   for (const int state : {E_TASK_STATE_FINISHED, E_TASK_STATE_ALREADY}) {
-    for (const double lasts : {0, 1, 4}) {
-      NPCTask_Module::SetCurNpcID(trader, people.GetTaskByID(task));
-      RunSeconds(lasts);
-      people.FinishTalk(0);
+    for (const double talkSeconds : {0, 1, 4}) {
+      NPCTask_Module::SetCurNpcID(trader, people.GetTaskByID(timberTask));
+      RunSeconds(talkSeconds);
+      people.FinishTalk(noLine);
     }
     RunSeconds(10);
-    EXPECT_EQ(people.GetTaskByID(task)->bTaskState, state);
+    EXPECT_EQ(people.GetTaskByID(timberTask)->bTaskState, state);
   }
-  EXPECT_EQ(server.Account(77).OwnedCount(bread), 3);
-  EXPECT_EQ(server.Account(77).OwnedCount(timber), 5);
+  EXPECT_EQ(OwnedCount(bread), 3);
+  EXPECT_EQ(OwnedCount(timber), 5);
 }
 
 // In a run, the award of a task lies before the hero, who picks it up.
 TEST_F(LivingTown, DropsTheAwardOfATaskOnceInARun) {
-  constexpr int task = 5;
-  const char* const data = FrameApplication::DATATABLE_FILE_PATH_LOCAL;
-  // A new row for the task: without iNpcSubmitID, it is handed in where the player is.
+  const char* const tables = FrameApplication::DATATABLE_FILE_PATH_LOCAL;
+  // A new row for messageTask (5) of the gunsmith (2006). It has no iNpcSubmitID: the player can hand in the task where
+  // he is.
   const std::string rows = "[TaskInfo]\niID iTaskId iNpcID\n5 5 2006\n";
-  Assets::AddFile(data, WriteConfigBlob(rows) + *Assets::ReadBytes(data));
+  Assets::AddFile(tables, WriteConfigBlob(rows) + *Assets::ReadBytes(tables));
   DataTableMgr::Instance().Init(false);
   CDTMgr::Instance().Reset();
   NPCTask_Module& people = NPCTask_Module::GetModule();
   BackPack_Module::GetModule().SendPropAllDataReq();
   const auto talk = [&] {
-    NPCTask_Module::SetCurNpcID(gunsmith, people.GetTaskByID(task));
-    people.FinishTalk(0);
+    NPCTask_Module::SetCurNpcID(gunsmith, people.GetTaskByID(messageTask));
+    people.FinishTalk(noLine);
     RunSeconds(1);
   };
   talk();
-  NPCTask_Module::SendReqReportTaskProgress(E_TASK_TARGET_DIALOG, 0, 0);
+  constexpr int anyDesire = 0, noValue = 0;
+  NPCTask_Module::SendReqReportTaskProgress(E_TASK_TARGET_DIALOG, anyDesire, noValue);
   RunSeconds(0.5);
-  ASSERT_EQ(people.GetTaskByID(task)->bTaskState, E_TASK_STATE_FINISHED);
+  ASSERT_EQ(people.GetTaskByID(messageTask)->bTaskState, E_TASK_STATE_FINISHED);
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching()) RunFrame();
   RunSeconds(1);
   server.DisconnectAll();
-  RunSeconds(3);
+  RunSeconds(3);  // the client connects again
   ErrorLog errors;
   talk();
   EXPECT_THAT(errors.Take(), testing::IsEmpty());
-  EXPECT_EQ(people.GetTaskByID(task)->bTaskState, E_TASK_STATE_ALREADY);
-  EXPECT_EQ(OwnedCount(bread), 0);
+  EXPECT_EQ(people.GetTaskByID(messageTask)->bTaskState, E_TASK_STATE_ALREADY);
+  EXPECT_EQ(OwnedCount(bread), 0);  // the bread lies before the hero
   Player& hero = *WorldMgr::Get()->EntHost();
   hero.MoveComp->InvokePlayerMove();
-  hero.contextButton.Press();
+  hero.contextButton.Press();  // picks it up
   RunSeconds(1);
   EXPECT_EQ(OwnedCount(bread), 1);
 }
 
 // In a team's battle, the person would stop on this device only, and the battles would differ.
 TEST_F(LivingTown, StopsAPersonDuringATalkExceptInATeamsBattle) {
-  constexpr int trader = 2002;
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching()) RunFrame();
   RunSeconds(1);
   WorldMgr& world = *WorldMgr::Get();
   world.CreateEntityByTypeID(trader, ETypeEntity::NPC, world.EntHost()->Position(), Rotation::identity);
-  for (const bool team : {false, true}) {
-    BattleContext::Publish([team](BattleContext& run) { run.isTeamBattle = team; });
+  for (const bool isTeam : {false, true}) {
+    BattleContext::Publish([isTeam](BattleContext& run) { run.isTeamBattle = isTeam; });
     BattleContext::Begin();
     NPCTask_Module::SetCurNpcID(trader, nullptr);
     App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcTaskPanel);
     RunSeconds(0.3);
-    EXPECT_EQ(GetNpc(trader)->IsEnableMove, team);
+    EXPECT_EQ(GetNpc(trader)->IsEnableMove, isTeam);
     App_Panel::Instance().CloseWindow(PanelType::WindowID_NpcTaskPanel);
     RunSeconds(0.3);
     EXPECT_TRUE(GetNpc(trader)->IsEnableMove);
@@ -357,345 +369,354 @@ TEST_F(LivingTown, StopsAPersonDuringATalkExceptInATeamsBattle) {
 // The window opens with the first award. Those that come while it is open are shown together in the next one.
 TEST_F(LivingTown, ShowsEachOfSeveralAwards) {
   constexpr int apple = 30102, stew = 30103;
-  server.On(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, [](LobbyClient& client, const TMsgReqGetTaskInfo& request) {
+  const std::map<int, int> awards = {{sleepTask, bread}, {messageTask, apple}, {cageTask, stew}};
+  server.On(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, [&](LobbyClient& client, const TMsgReqGetTaskInfo& request) {
     const auto reply = Make<TMsgResDrawTaskAward>();
     reply->vecRewards = {Make<TItemInfo>()};
-    reply->vecRewards[0]->iItemId = std::array{bread, apple, stew}[std::size_t(request.iTaskId - 4)];
+    reply->vecRewards[0]->iItemId = awards.at(request.iTaskId);
     client.SendReply(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, reply);
   });
-  OpenWindow();
-  for (const int id : {4, 5, 6}) {
+  OpenTownWindow();
+  for (const int id : {sleepTask, messageTask, cageTask}) {
     const auto task = Make<TUserTaskInfo>();
     task->iTaskId = id;
     task->bTaskState = E_TASK_STATE_FINISHED;
     NPCTask_Module::SetCurNpcID(gunsmith, task);
-    NPCTask_Module::GetModule().FinishTalk(0);
+    NPCTask_Module::GetModule().FinishTalk(noLine);
   }
   RunSeconds(1);
-  EXPECT_THAT(hand.ReadScreen(), testing::Contains("面包"));
-  hand.Press("返回");
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains("面包"));  // "bread"
+  hand.Press(backButton);
   RunSeconds(0.5);
-  EXPECT_THAT(hand.ReadScreen(), testing::IsSupersetOf({"苹果", "南瓜汤"}));
-  hand.Press("返回");
+  EXPECT_THAT(hand.ReadScreen(), testing::IsSupersetOf({"苹果", "南瓜汤"}));  // "apple", "pumpkin soup"
+  hand.Press(backButton);
   RunSeconds(0.5);
   EXPECT_FALSE(IsOpen(PanelType::WindowID_NpcAwardPanel));
 }
 
 // The server has put the award into the bag already, so it must not lie in the run, too.
 TEST_F(LivingTown, ShowsAnAwardAfterTheRunIfItCameDuringTheRun) {
-  Weak<LobbyClient> asked;
+  Weak<LobbyClient> requester;
   server.On(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD,
-            [&](LobbyClient& client, const TMsgReqGetTaskInfo&) { asked = &client; });
-  const auto task = CreateTask(4);
+            [&](LobbyClient& client, const TMsgReqGetTaskInfo&) { requester = &client; });
+  const auto task = CreateTask(sleepTask);
   task->bTaskState = E_TASK_STATE_FINISHED;
   NPCTask_Module::SetCurNpcID(gunsmith, task);
-  NPCTask_Module::GetModule().FinishTalk(0);
+  NPCTask_Module::GetModule().FinishTalk(noLine);
   RunSeconds(0.5);
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching()) RunFrame();
   const auto reply = Make<TMsgResDrawTaskAward>();
   reply->vecRewards = {Make<TItemInfo>()};
   reply->vecRewards[0]->iItemId = bread;
-  asked->SendReply(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, reply);
+  requester->SendReply(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, reply);
   RunSeconds(1);
   EXPECT_FALSE(IsOpen(PanelType::WindowID_NpcAwardPanel));
   GoToTown();
   EXPECT_THAT(hand.ReadScreen(), testing::Contains("面包"));
 }
 
-// One of them is unknown to the tables, as if the server were newer.
 TEST_F(LivingTown, ListsTasksInTheServersOrderWithAllGoals) {
+  constexpr int unknownTask = 9999;  // not in the tables, as if the server were newer
   const auto tasks = Make<TMsgResGetTaskInfo>();
-  for (const auto& [id, name] : {std::pair(4, "First"), {9999, "Second"}, {3, "Third"}}) {
-    tasks->vecTaskData.push_back(Make<TUserTaskInfo>());
-    tasks->vecTaskData.back()->iTaskId = id;
-    tasks->vecTaskData.back()->sTaskName = name;
-    tasks->vecTaskData.back()->bTaskState = E_TASK_STATE_PROGRESS;
+  for (const auto& [id, name] : {std::pair(sleepTask, "First"), {unknownTask, "Second"}, {timberTask, "Third"}}) {
+    const auto task = Make<TUserTaskInfo>();
+    task->iTaskId = id;
+    task->sTaskName = name;
+    task->bTaskState = E_TASK_STATE_PROGRESS;
+    tasks->vecTaskData.push_back(task);
   }
-  for (const char* const goal : {"One", "Two", "Three", "Four", "Five"}) {
-    tasks->vecTaskData[0]->vecDesire.push_back(Make<TSimpleDesire>());
-    tasks->vecTaskData[0]->vecDesire.back()->sDesireName = goal;
+  for (const char* const name : {"One", "Two", "Three", "Four", "Five"}) {
+    const auto goal = Make<TSimpleDesire>();
+    goal->sDesireName = name;
+    tasks->vecTaskData[0]->vecDesire.push_back(goal);
   }
   server.On(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, [=](LobbyClient& client, const TMsgReqGetTaskInfo&) {
     client.SendReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks);
   });
-  OpenWindow();
+  OpenTownWindow();
   NPCTask_Module::GetModule().SendReqGetTaskInfo();
   RunSeconds(0.5);
-  std::string all;
-  for (const std::string& text : hand.ReadScreen()) all = text + all;  // ReadScreen() begins with the last text
-  for (const char* const goal : {"One", "Five"}) EXPECT_THAT(all, testing::HasSubstr(goal));
-  EXPECT_LT(all.find("First"), all.find("Second"));
-  EXPECT_LT(all.find("Second"), all.find("Third"));
+  std::string screen;
+  for (const std::string& text : hand.ReadScreen()) screen = text + screen;  // ReadScreen() begins with the last text
+  for (const char* const goal : {"One", "Five"}) EXPECT_THAT(screen, testing::HasSubstr(goal));
+  EXPECT_LT(screen.find("First"), screen.find("Second"));
+  EXPECT_LT(screen.find("Second"), screen.find("Third"));
 }
 
 TEST_F(LivingTown, PaysTheDailyAwardOnceAndDoublesItForAnAd) {
-  constexpr int box = CLobbyObjEntity50250::Type;
-  const auto boxes = [] { return WorldMgr::Get()->GetEntities<CLobbyObjEntity50250>().size(); };
-  OpenWindow();
-  Use(box);
-  hand.Press("返回");  // the player takes nothing yet
+  OpenTownWindow();
+  Use(awardBox);
+  hand.Press(backButton);  // the player takes nothing yet
   RunSeconds(1);
-  ASSERT_EQ(boxes(), 1u);
-  Use(box);
-  hand.Press("领取");
+  ASSERT_EQ(CountAwardBoxes(), 1u);
+  Use(awardBox);
+  hand.Press(claimButton);
   RunSeconds(0.5);
   EXPECT_EQ(OwnedCount(bread), 2);
-  hand.Press("返回");
+  hand.Press(backButton);
   RunSeconds(3);
-  EXPECT_EQ(boxes(), 0u);
+  EXPECT_EQ(CountAwardBoxes(), 0u);
   GoToTown();
-  EXPECT_EQ(boxes(), 0u);
+  EXPECT_EQ(CountAwardBoxes(), 0u);
 
-  player.clock.AdvanceNs(86400LL * 1'000'000'000);
-  ClaimTodaysSignIn(server.Account(77));
+  WaitForTomorrow();
+  ClaimTodaysSignIn(account);
   GoToTown();
-  OpenWindow();
-  Use(box);
-  hand.Press("观看广告");
+  OpenTownWindow();
+  Use(awardBox);
+  hand.Press(watchAdButton);
   RunSeconds(0.5);
-  EXPECT_EQ(OwnedCount(bread), 2 + 4);
+  EXPECT_EQ(OwnedCount(bread), 2 + 2 * 2);
 }
 
 TEST_F(LivingTown, BringsNewBountiesAndAnotherAwardBoxAtMidnight) {
-  const auto boxes = [] { return WorldMgr::Get()->GetEntities<CLobbyObjEntity50250>().size(); };
   NpcRewardTask_Module& board = NpcRewardTask_Module::GetModule();
-  BountiesOf(server.Account(77))[0]->bTaskState = E_TASK_STATE_ALREADY;
+  BountiesOf(account)[0]->bTaskState = E_TASK_STATE_ALREADY;
   board.Refresh();
-  NPCTask_Module::SendNpcDaliyAward(false);
+  NPCTask_Module::SendNpcDaliyAward(!afterAd);
   RunSeconds(4);
   EXPECT_EQ(board.GetTaskInfoBySlot(1)->ProgressType, TaskStateType::AlreadyGetReward);
-  EXPECT_EQ(boxes(), 0u);
-  player.clock.AdvanceNs(86400LL * 1'000'000'000);
+  EXPECT_EQ(CountAwardBoxes(), 0u);
+  WaitForTomorrow();
   RunSeconds(4);
   EXPECT_EQ(board.GetTaskInfoBySlot(1)->ProgressType, TaskStateType::IsDoingTask);
-  EXPECT_EQ(boxes(), 1u);
+  EXPECT_EQ(CountAwardBoxes(), 1u);
 }
 
 TEST_F(LivingTown, SellsTheMerchantsGoodsAndRefreshesThem) {
-  constexpr int first = CLobbyObjEntity50015::FirstID, merchant = 2005, beans = 10, coins = 2;
-  const auto sales = [] { return TownContext::Get().store->saleIDs; };
-  server.ChangeItems(server.Account(77), {{beans, 1000}, {coins, 1000}});
-  OpenWindow();
-  const auto offers = sales();
-  const int items[] = {CDTMgr::Instance().DT_SaleItem.GetDataById(offers[0])->iItemId,
-                       CDTMgr::Instance().DT_SaleItem.GetDataById(offers[1])->iItemId};
-  const int owned[] = {StoredCount(items[0]), StoredCount(items[1])};
-  const std::string description(CDTMgr::Instance().DT_Item.GetItemByID(items[1])->sDec);
-  hand.WalkTo(WalkUpTo(hand, first + 1).WorldTransform().position);
+  const auto sales = [] { return TownContext::Get().store->saleIDs; };  // by shelf; 0: sold
+  const auto itemOn = [&](int shelf) {
+    return CDTMgr::Instance().DT_SaleItem.GetDataById(sales()[std::size_t(shelf)])->iItemId;
+  };
+  server.ChangeItems(account, {{beans, 1000}, {coins, 1000}});
+  OpenTownWindow();
+
+  // --- the second shelf: two presses
+  const auto firstGoods = sales();
+  const int adItem = itemOn(0), paidItem = itemOn(1);
+  const int adItemsBefore = StoredCount(adItem), paidItemsBefore = StoredCount(paidItem);
+  const std::string description(CDTMgr::Instance().DT_Item.GetItemByID(paidItem)->sDec);
+  hand.WalkTo(WalkUpTo(hand, firstShelf + 1).WorldTransform().position);
   EXPECT_THAT(hand.ReadScreen(), testing::Contains(description));
   hand.PressContextButton();
   RunSeconds(0.5);
-  EXPECT_EQ(sales(), offers);  // the first press only asks
+  EXPECT_EQ(sales(), firstGoods);  // the first press only asks
   hand.PressContextButton();
   RunSeconds(0.5);
-  EXPECT_GT(StoredCount(items[1]) + OwnedCount(items[1]), owned[1]);
+  EXPECT_GT(StoredCount(paidItem) + OwnedCount(paidItem), paidItemsBefore);
   EXPECT_EQ(sales()[1], 0);
-  hand.Press("返回");
-  const int64_t money = OwnedCount(coins);
-  Use(first);
-  hand.Press("观看广告");
-  RunSeconds(1.5);
-  EXPECT_GT(StoredCount(items[0]), owned[0]);
-  EXPECT_EQ(OwnedCount(coins), money);
-  EXPECT_EQ(sales()[0], 0);
-  hand.Press("返回");
+  hand.Press(backButton);
 
+  // --- the first shelf: free for an ad
+  const int64_t coinsBefore = OwnedCount(coins);
+  Use(firstShelf);
+  hand.Press(watchAdButton);
+  RunSeconds(1.5);
+  EXPECT_GT(StoredCount(adItem), adItemsBefore);
+  EXPECT_EQ(OwnedCount(coins), coinsBefore);
+  EXPECT_EQ(sales()[0], 0);
+  hand.Press(backButton);
+
+  // --- new goods: once for free, then for an ad
   Use(merchant);
-  EXPECT_THAT(hand.ReadScreen(), testing::Contains("免费1"));  // no ad is offered while a refresh is free
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains(oneFreeRefresh));  // no ad is offered while a refresh is free
   hand.PressContextButton();
   RunSeconds(0.5);
   EXPECT_NE(sales()[0], 0);
-  const auto second = sales();
+  const auto secondGoods = sales();
   Use(merchant);
-  hand.Press("观看广告");
+  hand.Press(watchAdButton);
   RunSeconds(1.5);
-  EXPECT_NE(sales(), second);
-  hand.Press("返回");
+  EXPECT_NE(sales(), secondGoods);
+  hand.Press(backButton);
 
+  // --- without ads: for coins
   UseUpAdsForGoods();
-  const auto before = sales();
+  const auto thirdGoods = sales();
   Use(merchant);
-  EXPECT_EQ(sales(), before);
-  EXPECT_THAT(hand.ReadScreen(), testing::Contains("确定刷新？"));
+  EXPECT_EQ(sales(), thirdGoods);
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains(refreshQuestion));
   hand.PressContextButton();
   RunSeconds(0.5);
-  EXPECT_NE(sales(), before);
+  EXPECT_NE(sales(), thirdGoods);
 }
 
 TEST_F(LivingTown, ShowsNoPriceForNewGoodsUntilALostRefreshIsKnown) {
-  constexpr int merchant = 2005, coins = 2;
-  server.ChangeItems(server.Account(77), {{coins, 1000}});
-  OpenWindow();
+  server.ChangeItems(account, {{coins, 1000}});
+  OpenTownWindow();
   UseUpAdsForGoods();
   Use(merchant);
-  const auto goods = [] { return WorldMgr::Get()->GetEntities<CGameObjFoodEntity4001>().size(); };
-  EXPECT_EQ(goods(), 3u);
+  const auto countGoods = [] { return WorldMgr::Get()->GetEntities<CGameObjFoodEntity4001>().size(); };
+  EXPECT_EQ(countGoods(), 3u);
   LoseReplyTo([&] { hand.PressContextButton(); });
-  EXPECT_EQ(goods(), 0u);
+  EXPECT_EQ(countGoods(), 0u);  // the client doesn't know what is on the shelves
   Use(merchant);
-  EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains("确定刷新？")));
+  EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(refreshQuestion)));
   NPCTask_Module::SendReqQueryTaskInfo();  // as after each login
   RunSeconds(1);
   Use(merchant);
-  EXPECT_THAT(hand.ReadScreen(), testing::Contains("确定刷新？"));
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains(refreshQuestion));
 }
 
 TEST_F(LivingTown, AsksAgainWhenThePriceOfNewGoodsHasChanged) {
-  constexpr int merchant = 2005, coins = 2;
-  server.ChangeItems(server.Account(77), {{coins, 1000}});
-  OpenWindow();
+  server.ChangeItems(account, {{coins, 1000}});
+  OpenTownWindow();
   UseUpAdsForGoods();
   Use(merchant);
-  EXPECT_THAT(hand.ReadScreen(), testing::Contains("免费1"));
-  NPCTask_Module::SendReqHHZStoreRefresh(false);  // the free one
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains(oneFreeRefresh));
+  NPCTask_Module::SendReqHHZStoreRefresh(!afterAd);  // uses up the free refresh
   RunSeconds(0.5);
-  EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains("免费1")));
+  EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(oneFreeRefresh)));
   hand.PressContextButton();
   RunSeconds(0.5);
   EXPECT_EQ(OwnedCount(coins), 1000);
-  EXPECT_THAT(hand.ReadScreen(), testing::Contains("20"));
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains("20"));  // the price
   hand.PressContextButton();
   RunSeconds(0.5);
-  EXPECT_EQ(OwnedCount(coins), 980);
+  EXPECT_EQ(OwnedCount(coins), 1000 - 20);
 }
 
-// The replies take 6 s. A player who sees no effect walks up to the thing and presses again.
+// The replies take up to 6 s. A player who sees no effect presses again.
 TEST_F(LivingTown, OffersNothingAgainWhileItsRequestIsPending) {
-  constexpr int shelf = CLobbyObjEntity50015::FirstID, box = CLobbyObjEntity50250::Type, coins = 2;
-  server.ChangeItems(server.Account(77), {{coins, 1000}});
-  OpenWindow();
+  server.ChangeItems(account, {{coins, 1000}});
+  OpenTownWindow();
   const int price = CDTMgr::Instance().DT_SaleItem.GetDataById(TownContext::Get().store->saleIDs[0])->iSaleMoney;
   server.quirks = {.notifiesAfterReply = true, .sendsEmptyLists = false, .maxReplySeconds = 6};
-  Use(shelf);
-  hand.Press(std::to_string(price));
+  Use(firstShelf);
+  hand.Press(std::to_string(price));  // pays, in place of watching an ad
   RunSeconds(0.5);
-  Use(shelf);
-  EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains("观看广告")));
+  Use(firstShelf);
+  EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(watchAdButton)));
   RunSeconds(10);
   EXPECT_EQ(OwnedCount(coins), 1000 - price);
-  hand.Press("返回");
-  for (const char* const way : {"领取", "观看广告"}) {
-    Use(box);
-    hand.Press(way);
+  hand.Press(backButton);
+  for (const char* const button : {claimButton, watchAdButton}) {
+    Use(awardBox);
+    hand.Press(button);
   }
   RunSeconds(10);
-  EXPECT_EQ(OwnedCount(bread), 2);
+  EXPECT_EQ(OwnedCount(bread), 2);  // once, and without doubling
 }
 
 TEST_F(LivingTown, UsesNobodyAndNothingDuringAVisitToAFriend) {
-  constexpr int friends = 50004, merchant = 2005, ming = 88;
-  const int all[] = {friends, merchant, CLobbyObjEntity50015::FirstID, CLobbyObjEntity50250::Type};
+  constexpr int ming = 88;  // an account
+  const int targets[] = {friendsBoard, merchant, firstShelf, awardBox};
   server.Account(ming).nick = "小明";
   MakeFriends(server, 77, ming);
   Friend_Module::GetModule().SendGetFriendListReq();
-  OpenWindow();
+  OpenTownWindow();
   for (int visit = 0; visit < 2; ++visit) {
-    Use(friends);
-    hand.Press("拜访", "小明");
-    hand.Press("确定");
+    Use(friendsBoard);
+    hand.Press("拜访", "小明");  // "visit", in ming's line
+    hand.Press("确定");          // "ok"
     RunSeconds(1);
-    for (const int id : all) EXPECT_THROW(Use(id), Failure) << id;
-    hand.Press("返回");
+    for (const int id : targets) EXPECT_THROW(Use(id), Failure) << id;
+    hand.Press(backButton);
     RunSeconds(1);
   }
-  for (const int id : all) {
+  for (const int id : targets) {
     Use(id);
-    App_Panel::Instance().CloseWindow(id == friends ? PanelType::WindowID_Friend : PanelType::WindowID_AdPop);
+    App_Panel::Instance().CloseWindow(id == friendsBoard ? PanelType::WindowID_Friend : PanelType::WindowID_AdPop);
     RunSeconds(0.5);
   }
 }
 
 // The player buys the offer that he was asked about, or nothing.
 TEST_F(LivingTown, SellsNothingIfTheOfferHasChangedMeanwhile) {
-  constexpr int first = CLobbyObjEntity50015::FirstID, beans = 10, coins = 2, tickets = 12;
-  server.ChangeItems(server.Account(77), {{beans, 1000}, {coins, 1000}});
-  OpenWindow();
+  server.ChangeItems(account, {{beans, 1000}, {coins, 1000}});
+  OpenTownWindow();
   const auto offers = [] { return TownContext::Get().store->saleIDs; };
-  const int money = OwnedCount(coins), owned = OwnedCount(tickets);
-  Use(first);
-  const int offered = offers()[0];
-  const int price = CDTMgr::Instance().DT_SaleItem.GetDataById(offered)->iSaleMoney;
+  const int coinsBefore = OwnedCount(coins), ticketsBefore = OwnedCount(tickets);
+  Use(firstShelf);
+  const int shownOffer = offers()[0];
+  const int price = CDTMgr::Instance().DT_SaleItem.GetDataById(shownOffer)->iSaleMoney;
   EXPECT_THAT(hand.ReadScreen(), testing::Contains(std::to_string(price)));
-  while (std::ranges::count(offers(), offered) > 0) NPCTask_Module::SendReqHHZStoreRefresh(true), RunSeconds(0.5);
+  while (std::ranges::count(offers(), shownOffer) > 0) {
+    NPCTask_Module::SendReqHHZStoreRefresh(afterAd);
+    RunSeconds(0.5);
+  }
   EXPECT_THAT(hand.ReadScreen(), testing::Contains(std::to_string(price)));
   hand.Press(std::to_string(price));
   RunSeconds(0.5);
-  EXPECT_EQ(OwnedCount(coins), money);
+  EXPECT_EQ(OwnedCount(coins), coinsBefore);
 
-  Use(first);
-  HeadlessServices::adShowResults = {"1"};  // the ad runs until SendAdResult("4")
-  hand.Press("观看广告");
-  CommonShop_Module::GetModule().SendReqBuySaleItem(offers()[0], false);
+  // If the item is sold during the ad, the player still gets the ad's tickets.
+  Use(firstShelf);
+  using Ads = HeadlessServices;
+  Ads::adShowResults = {Ads::adBegins};  // the ad doesn't end by itself
+  hand.Press(watchAdButton);
+  CommonShop_Module::GetModule().SendReqBuySaleItem(offers()[0]);
   RunSeconds(0.5);
-  HeadlessServices::adShowResults = {"1", "4", "3"};
-  HeadlessServices::SendAdResult("4");
+  Ads::adShowResults = {Ads::adBegins, Ads::adRewarded, Ads::adClosed};
+  Ads::SendAdResult(Ads::adRewarded);
   RunSeconds(0.5);
-  EXPECT_GT(OwnedCount(tickets), owned);
+  EXPECT_GT(OwnedCount(tickets), ticketsBefore);
 }
 
 TEST_F(LivingTown, BringsAnAnimalWithTheTravellerUntilItsEventIsDone) {
   constexpr int hen = 3001, fox = 3005;
-  const auto tour = [&] {
-    server.ChangeItems(server.Account(77), {{bread, 1}});
+  const auto sendTravellerAway = [&] {  // and waits until she is back
+    server.ChangeItems(account, {{bread, 1}});
     NPCTask_Module::SendDispatchTour(bread, 1);
     RunSeconds(90);
   };
-  OpenWindow();
-  tour();
+  OpenTownWindow();
+  sendTravellerAway();
   ASSERT_TRUE(IsInTown(hen));
   Use(hen);
-  hand.Press("它盯着你的背包。");
-  hand.Press("它啄完麦粒，留下了一点东西。");
+  hand.Press("它盯着你的背包。");              // "It stares at your bag."
+  hand.Press("它啄完麦粒，留下了一点东西。");  // "It has eaten the wheat, and left something behind."
   RunSeconds(0.5);
   EXPECT_EQ(OwnedCount(bread), 1);
-  hand.Press("返回");
+  hand.Press(backButton);
   RunSeconds(60);
   EXPECT_FALSE(GetNpc(hen));
-  tour();
+  sendTravellerAway();
   EXPECT_TRUE(IsInTown(fox));
-  tour();
+  sendTravellerAway();
   EXPECT_TRUE(IsInTown(hen));  // the same animal can come again
 }
 
 TEST_F(LivingTown, PointsAnArrowToAPersonWithATaskOffTheScreen) {
-  OpenWindow();
-  EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains("胖哒")));
+  OpenTownWindow();
+  EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(traderName)));
   hand.WalkTo({30, 0, -8.5f});
-  EXPECT_THAT(hand.ReadScreen(), testing::Contains("胖哒"));
-  Use(2002);
-  hand.Press("离开");
-  EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains("胖哒")));
-  const auto points = [](float x, float z) { return NPCTips::GetArrowState({x, 0, z}); };
-  EXPECT_EQ(points(-10, -3), NPCTips::Right);
-  EXPECT_EQ(points(-2, -8), NPCTips::Up);
-  EXPECT_EQ(points(3, 3), NPCTips::Left);
-  EXPECT_EQ(points(0, 1), NPCTips::Down);
-  EXPECT_EQ(points(0, 0), NPCTips::None);
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains(traderName));
+  Use(trader);
+  hand.Press("离开");  // "leave"
+  EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(traderName)));
+
+  const auto arrowFor = [](float x, float z) { return NPCTips::GetArrowState({x, 0, z}); };
+  EXPECT_EQ(arrowFor(-10, -3), NPCTips::Right);
+  EXPECT_EQ(arrowFor(-2, -8), NPCTips::Up);
+  EXPECT_EQ(arrowFor(3, 3), NPCTips::Left);
+  EXPECT_EQ(arrowFor(0, 1), NPCTips::Down);
+  EXPECT_EQ(arrowFor(0, 0), NPCTips::None);
 }
 
 TEST_F(LivingTown, HidesTheArrowWhenTheTaskIsNoLongerFinished) {
-  constexpr int delivery = 3, timber = 30202, needed = 5;
-  OpenWindow();
-  for (const bool isAnotherOneThere : {false, true}) {  // another task, of another person
-    auto& tasks = PeopleOf(server.Account(77)).tasks = {CreateTask(delivery)};
+  constexpr int neededTimber = 5;
+  OpenTownWindow();
+  for (const bool hasOtherTask : {false, true}) {
+    auto& tasks = PeopleOf(account).tasks = {CreateTask(timberTask)};
     tasks[0]->bTaskState = E_TASK_STATE_PROGRESS;
-    if (isAnotherOneThere) tasks.push_back(CreateTask(4));
-    server.ChangeItems(server.Account(77), {{timber, needed}});
+    if (hasOtherTask) tasks.push_back(CreateTask(sleepTask));
+    server.ChangeItems(account, {{timber, neededTimber}});
     NPCTask_Module::SendReqQueryTaskInfo();
     RunSeconds(0.5);
     hand.WalkTo({30, 0, -8.5f});
-    EXPECT_THAT(hand.ReadScreen(), testing::Contains("胖哒"));
-    server.ChangeItems(server.Account(77), {{timber, -needed}});  // the player has used the timber for something else
+    EXPECT_THAT(hand.ReadScreen(), testing::Contains(traderName));
+    server.ChangeItems(account, {{timber, -neededTimber}});  // the player has used the timber for something else
     RunSeconds(0.5);
     hand.WalkTo({28, 0, -8.5f});
-    EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains("胖哒")));
+    EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(traderName)));
   }
 }
 
 // With the logic core and the network on the main thread, or on threads of their own.
 TEST(TownThreads, MakeNoDifferenceToWhatAPlayerSees) {
-  std::set<std::string> ends;
+  std::set<std::string> ends;  // the texts on the screen and the hero's position, without duplicates
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     LobbyServer server;
     RegisterFeatures(server);
@@ -706,17 +727,17 @@ TEST(TownThreads, MakeNoDifferenceToWhatAPlayerSees) {
     player.EnterTown();
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
     player.RunSeconds(6);
-    UseInTown(hand, CLobbyObjEntity50250::Type);
+    UseInTown(hand, awardBox);
     player.RunSeconds(0.5);
-    hand.Press("领取");
+    hand.Press(claimButton);
     player.RunSeconds(0.5);
-    hand.Press("返回");
-    UseInTown(hand, 50004);
+    hand.Press(backButton);
+    UseInTown(hand, friendsBoard);
     player.RunSeconds(0.5);
-    std::string end;
-    for (const std::string& text : hand.ReadScreen()) end += text + '\n';
-    const Vector3 place = MarlGameViewMgr::Get().OwnHeroView()->GetNode().WorldTransform().position;
-    ends.insert(end + Format("{0} {1}", place.x, place.z));
+    std::string screen;
+    for (const std::string& text : hand.ReadScreen()) screen += text + '\n';
+    const Vector3 hero = MarlGameViewMgr::Get().OwnHeroView()->GetNode().WorldTransform().position;
+    ends.insert(screen + Format("{0} {1}", hero.x, hero.z));
   }
   EXPECT_EQ(ends.size(), 1u) << *ends.begin() << "\n---\n" << *ends.rbegin();
 }
