@@ -20,6 +20,8 @@ namespace {
 
 using namespace std::literals;
 
+// In the bytes of these tests, \x2A begins a row of Global, followed by the row's length. In the row, \x08 begins iID,
+// and \x12 begins sParam1.
 TEST(ConfigBlob, ReadsNumbersInAllTheirEncodings) {
   const ConfigBlob one("\x2A\x05\x08\x17\x12\x01\x31"s);
   ASSERT_EQ(one.config.reptGlobal.size(), 1u);
@@ -165,11 +167,11 @@ TEST(ContentWriter, SaysWhichLineIsWrong) {
       {"1 2\n", "line 1: rows before the first sheet"},
       {"[Global]\niID\n2\n", "line 3: Global has a row 2 already, in earlier.txt"},
   };
-  ConfigRows known;
-  WriteConfigBlob("[Global]\niID\n1\n2\n[PktItem]\niID\n1\n1\n", &known, "earlier.txt");
+  ConfigRows earlierRows;
+  WriteConfigBlob("[Global]\niID\n1\n2\n[PktItem]\niID\n1\n1\n", &earlierRows, "earlier.txt");
   for (const auto& [text, error] : cases) {
     try {
-      WriteConfigBlob(text, &known);
+      WriteConfigBlob(text, &earlierRows);
       ADD_FAILURE() << text;
     } catch (const Failure& failure) { EXPECT_STREQ(failure.what(), error); }
   }
@@ -210,11 +212,11 @@ iID  iTaskId  sConditions
 iID  sConditions
 1    2009
 )";
-  ConfigRows known;
-  WriteConfigBlob(rows, &known, "rows.txt");
-  WriteConfigBlob("[Weapon_Remote]\niWeaponID\n80001\n", &known, "later.txt");
+  ConfigRows allRows;
+  WriteConfigBlob(rows, &allRows, "rows.txt");
+  WriteConfigBlob("[Weapon_Remote]\niWeaponID\n80001\n", &allRows, "later.txt");
   std::vector<std::string> faults;
-  for (const auto& [text, what] : known.FindMissingRows()) faults.push_back(text + " " + what);
+  for (const auto& [file, description] : allRows.FindMissingRows()) faults.push_back(file + " " + description);
   const std::string prize = "Item or Character_Char or Skill_skill or BoxItem";
   EXPECT_THAT(faults, testing::ElementsAre(
                           "rows.txt line 3: sWeaponParts names 1103, which is no row of Item",

@@ -33,17 +33,17 @@ TEST(CurveGroup, HoldsItsValueOutsideOfItsKeysAndOnSteps) {
 TEST(CurveGroup, InsertsAKeyByItsTime) {
   for (const auto& [time, index] : {std::pair(0.1_fp, 0), {0.4_fp, 1}, {0.9_fp, 2}}) {
     auto curve = MakeCurve({{0.2_fp, 0, 0}, {0.6_fp, 0, 0}});
-    EXPECT_EQ(curve.AddPoint(time, 5, 0, false), index);
+    EXPECT_EQ(curve.AddPoint(time, 5, 0, /*addDirectly=*/false), index);
     EXPECT_EQ(curve.points[std::size_t(index)].value, 5);
   }
   auto curve = MakeCurve({{0.2_fp, 0, 0}, {0.6_fp, 0, 0}});
-  EXPECT_EQ(curve.AddPoint(0, 5, 0, true), 0);
+  EXPECT_EQ(curve.AddPoint(0, 5, 0, /*addDirectly=*/true), 0);
   EXPECT_EQ(curve.points.back().value, 5);
 }
 
 TEST(CurveGroup, SamplesOneValueForEachCurve) {
   CurveGroup group({"x", "y", "z"});
-  for (int i = 0; i < 3; ++i) group.Curves()[std::size_t(i)].AddPoint(0, i * 90, 0, true);
+  for (int i = 0; i < 3; ++i) group.Curves()[std::size_t(i)].AddPoint(0, i * 90, 0, /*addDirectly=*/true);
   EXPECT_EQ(group.SampleVector3(0.5_fp), (TSVector{0, 90, 180}));
   EXPECT_EQ(group.SampleEulerAngle(0.5_fp), Rotation::Euler(0, 90, 180));
 }

@@ -24,6 +24,8 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
+constexpr const char* damagedBlob = "\x2A\x7F";  // a row that is said to have 127 bytes, and has none
+
 class Loading : public testing::Test {
  protected:
   void SetUp() override {
@@ -42,27 +44,27 @@ class Loading : public testing::Test {
 };
 
 TEST_F(Loading, ADownloadReplacesThePackedDataAndOldRowsStayValid) {
-  const Row<TGlobal> held = Data().Find<TGlobal>(1);
+  const Row<TGlobal> oldRow = Data().Find<TGlobal>(1);
   WriteDownload(WriteConfigBlob("[Global]\niID sParam1\n1 downloaded\n"));
   Data().Init(true);
   EXPECT_EQ(Data().Find<TGlobal>(1)->sParam1, "downloaded");
-  EXPECT_EQ(held->sParam1, "packed");
+  EXPECT_EQ(oldRow->sParam1, "packed");
   EXPECT_THAT(log.Take(), IsEmpty());
 }
 
 TEST_F(Loading, ALanguageChangeReplacesTheTextsAndOldRowsKeepTheirs) {
   LoadConfig("[Item]\niID sName iQuality\n1 old -3\n2 alone 4\n[CommonText_Item]\niID sCN_Name\n1 new\n");
-  const Row<TItem> held = Data().Find<TItem>(1);
+  const Row<TItem> oldRow = Data().Find<TItem>(1);
   OnLangueChange();
   EXPECT_EQ(Data().Find<TItem>(1)->sName, "new");
   EXPECT_EQ(Data().Find<TItem>(1)->iQuality, -3);
   EXPECT_EQ(Data().Find<TItem>(2)->sName, "alone");
-  EXPECT_EQ(held->sName, "old");
+  EXPECT_EQ(oldRow->sName, "old");
   EXPECT_THAT(log.Take(), testing::Contains("OnLangueChange allGameCfg Error CDT_Equip reptCommonText_Equip"));
 }
 
 TEST_F(Loading, UsesThePackedDataWhenTheDownloadIsDamaged) {
-  WriteDownload("\x2A\x7F");
+  WriteDownload(damagedBlob);
   Data().Init(true);
   EXPECT_EQ(Data().Find<TGlobal>(1)->sParam1, "packed");
   EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("DataTableMgr Init path error:damaged data")));
@@ -74,7 +76,7 @@ TEST_F(Loading, UsesThePackedDataWhenTheDownloadIsDamaged) {
 }
 
 TEST_F(Loading, HasNoDataWhenThePackedCopyIsDamaged) {
-  Assets::AddFile("DataTable/china/data", "\x2A\x7F");
+  Assets::AddFile("DataTable/china/data", damagedBlob);
   Data().Init(false);
   EXPECT_THAT(log.Take(),
               ElementsAre(HasSubstr("DataTableMgr Init path error:"), "DataTableMgr Init path error : inner path"));

@@ -165,27 +165,30 @@ iTheme  iMonsterSetID  sMonsterlist
 2       7              5001;40|5002;40
 1       2001           two;100|5001;100
 )");
-  const auto& pits = Tables().DT_Stage_Monster;
+  constexpr int pit = 7, pitForTwoPlayers = 2001, onePlayer = 1, twoPlayers = 2;
+  const auto drawMonster = [](int pitId, int theme, int players) {
+    return Tables().DT_Stage_Monster.GetMonsterIdByPitId(pitId, theme, players);
+  };
   RandomMgr random;
   for (uint64_t seed = 1; seed < 200; ++seed) {
     random.SetSeed(seed);
     const int roll = random.Range(0, 100);
     const uint64_t after = random.Seed();
     random.SetSeed(seed);
-    EXPECT_EQ(pits.GetMonsterIdByPitId(7, 1, 1), roll <= 30 ? 5001 : 5002) << roll;
+    EXPECT_EQ(drawMonster(pit, 1, onePlayer), roll <= 30 ? 5001 : 5002) << roll;
     EXPECT_EQ(random.Seed(), after);
     random.SetSeed(seed);
-    EXPECT_EQ(pits.GetMonsterIdByPitId(7, 2, 1), roll <= 40 ? 5001 : roll <= 80 ? 5002 : 0) << roll;
+    EXPECT_EQ(drawMonster(pit, 2, onePlayer), roll <= 40 ? 5001 : roll <= 80 ? 5002 : 0) << roll;
   }
   random.SetSeed(1);
-  EXPECT_EQ(pits.GetMonsterIdByPitId(2001, 1, 1), 0);
-  EXPECT_EQ(random.Seed(), 1u);
-  EXPECT_EQ(pits.GetMonsterIdByPitId(2001, 1, 2), 5001);
+  EXPECT_EQ(drawMonster(pitForTwoPlayers, 1, onePlayer), 0);
+  EXPECT_EQ(random.Seed(), 1u);  // no random draw
+  EXPECT_EQ(drawMonster(pitForTwoPlayers, 1, twoPlayers), 5001);
 
   ErrorLog log;
   random.SetSeed(1);
-  EXPECT_EQ(pits.GetMonsterIdByPitId(7, 3, 1), 0);
-  EXPECT_NE(random.Seed(), 1u);
+  EXPECT_EQ(drawMonster(pit, 3, onePlayer), 0);  // theme 3 has no monsters for the pit
+  EXPECT_NE(random.Seed(), 1u);                  // but there is a random draw
   EXPECT_THAT(log.Take(), ElementsAre("找不到对应怪物 PitId:7,themeID:3"));
 }
 

@@ -44,6 +44,9 @@ using Ids = std::set<int>;
 
 constexpr int pressedDown = int(InputUIEventType::PressDown);  // for PlayerInput::touchState
 
+// Buttons for Step(), where 0 means none. The first one opens boxes and talks to people.
+constexpr int contextButton = SkillComp::Interaction + 1, heroSkillButton = SkillComp::ActiveSkill + 1;
+
 const DataTableMgr& Data() { return DataTableMgr::Instance(); }
 
 // The number at `field` of each entry: those of "2;30101;1|2;30102;1" at 1 are the items.
@@ -82,21 +85,21 @@ struct ScriptedHero : MonsterHall {
     enum { brute = 105101, spitter = 101104, chaser = 101106 };
     if (weapon != 0) EquipWeapon(weapon);
     std::vector<int64_t> seen;
-    const int most = int(Hero().HPMaxValue());
-    Hero().SetHPValue(most * 3 / 4);
+    const int maxLife = int(Hero().HPMaxValue());
+    Hero().SetHPValue(maxLife * 3 / 4);
     for (int frame = 0; frame < 300; ++frame) {
       const bool fights = frame < 240;
       if (fights && frame % 60 == 0) AddMonster(brute, {0, 0, 3});
       if (fights && frame % 20 == 0) AddMonster(chaser, {-2, 0, 1}), AddMonster(spitter, {3, 0, 2});
-      if (frame == 80) Hero().BeHit({.num = int(Hero().HPValue()) - most / 5});
-      if (frame >= 160 && frame % 10 == 0) Hero().ChangeHP(-most);  // heals him
+      if (frame == 80) Hero().BeHit({.num = int(Hero().HPValue()) - maxLife / 5});
+      if (frame >= 160 && frame % 10 == 0) Hero().ChangeHP(-maxLife);  // heals him
       if (!fights && frame % 10 == 0) KillMonsters();
       const bool fires = frame % 80 < 40;
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
           {.isInputFire = fires && frame % 8 == 0, .isLongPress = fires, .touchState = fires ? pressedDown : 0});
       run.stick = {frame > 40 ? 0 : frame % 20 < 10 ? 1 : -1, 0};
       if (frame >= 160 && fights) run.World().TrigBulletHurt(*run.World().GetMonsters()[0], Hero(), {});
-      SeededStep(frame, frame % 60 == 10 ? 2 : 0);
+      SeededStep(frame, frame % 60 == 10 ? heroSkillButton : 0);
       RecordState(seen);
     }
     return seen;
@@ -137,10 +140,9 @@ bool SkillHasEffect(int skill) {
 
 // True if the weapon harms a monster in front of the hero, or saves him from death.
 bool WeaponHasEffect(int weapon) {
-  constexpr int dummy = 119999;
   ScriptedHero life;
   life.EquipWeapon(weapon);
-  const auto victim = life.Add(dummy, life.middle + TSVector{0, 0, 1});
+  const auto victim = life.Add(LevelRun::dummy, life.middle + TSVector{0, 0, 1});
   const int64_t whole = victim->HPValue();
   for (int frame = 0; frame < 400; ++frame) {
     const bool fires = frame % 200 < 150;  // long enough to charge any weapon
@@ -155,17 +157,18 @@ bool WeaponHasEffect(int weapon) {
 
 // A fight against a monster that stands still. The hero has endless energy, and no critical hits.
 struct Duel : ScriptedHero {
-  explicit Duel(TSVector from) : place(middle + from), victim(Add(119999, place)) {
+  explicit Duel(TSVector from) : place(middle + from), victim(Add(LevelRun::dummy, place)) {
     victim->DataEntity->ExcuteAttributes("HPMax%", 10000000);
     Hero().DataEntity->ExcuteAttributes("CritRate%", -1000000);
   }
-  // Returns the life that the monster loses. The hero releases the trigger for a frame after each `held` frames.
-  int64_t MeasureDamage(int frames, int held) {
+  // Returns the life that the monster loses. The hero releases the trigger for a frame after each `heldFrames` frames.
+  int64_t MeasureDamage(int frames, int heldFrames) {
     int64_t lost = 0;
     for (int frame = 0; frame < frames; ++frame) {
-      const int beat = frame % (held + 1);
-      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-          {.isInputFire = beat == 0, .isLongPress = beat < held, .touchState = beat < held ? pressedDown : 0});
+      const int beat = frame % (heldFrames + 1);
+      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = beat == 0,
+                                                       .isLongPress = beat < heldFrames,
+                                                       .touchState = beat < heldFrames ? pressedDown : 0});
       Hero().DataEntity->CurrentMP = Hero().DataEntity->MpMax;
       victim->SetHPValue(victim->HPMaxValue());
       victim->SetPosition(place);
@@ -187,11 +190,11 @@ bool PartHasEffect(int part) {
   const auto fits = [part](const TItem& weapon) { return IdsIn(weapon.sWeaponParts, 0).contains(part); };
   const auto items = Data().GetAllItem();
   const int weapon = std::ranges::find_if(items, fits)->iID;
-  const auto live = [&](bool has) {
+  const auto live = [&](bool withPart) {
     ScriptedHero life;
     life.EquipWeapon(weapon);
     const auto drop = BattleDropObject::CreateDropObj(PropType::eItem, part, {.uin = life.Hero().PlayerUinID});
-    if (has) life.run.World().BattleDrop(life.middle, {drop}, 1);
+    if (withPart) life.run.World().BattleDrop(life.middle, {drop}, 1);
     for (int frame = 0; frame < 300; ++frame) life.SeededStep(frame);
     EXPECT_THAT(life.run.Take<LMEvent_PropPick>(), testing::IsEmpty()) << part;
     return life.PlayScript(0);
@@ -216,7 +219,7 @@ bool NpcHelps(int personAndLevel) {
     life.run.Step();
     life.run.stick = {};
     life.run.Step();
-    life.run.Step(2, 1);
+    life.run.Step(2, contextButton);
   }
   std::set<int> answers;
   for (const auto& answer : life.run.Take<LMEvent_SkillBtnPressTick>()) answers.insert(answer.errorCode);
@@ -249,7 +252,7 @@ bool HeroSkillWorks(int hero) {
     const auto& skills = run.Hero().SkillComp->SkillList;
     return !skills.empty() && skills[0]->state == SkillState::STARTED;
   };
-  run.Step(2, 2);
+  run.Step(2, heroSkillButton);
   const bool hasSteps = casts();  // a skill without steps has ended by now
   const auto calls = [&] { return !run.World().GetEntities<AssistCalledEntity>().empty(); };
   bool called = false, helped = false;
@@ -397,11 +400,11 @@ TEST(Promises, TheSkillNumbnessStunsAgainAndAgain) {
   const auto victim = life.Add(brute, life.middle + TSVector{0, 0, 3});
   int stuns = 0;
   for (int frame = 0; frame < 1200; ++frame) {
-    const bool was = victim->IsDizzy();
+    const bool wasStunned = victim->IsDizzy();
     victim->SetHPValue(victim->HPMaxValue());
     if (frame % 5 == 0) life.run.World().TrigBulletHurt(life.Hero(), *victim, {});
     life.HealAndStep();
-    stuns += !was && victim->IsDizzy();
+    stuns += !wasStunned && victim->IsDizzy();
   }
   EXPECT_GT(stuns, 2);
 }
@@ -409,7 +412,7 @@ TEST(Promises, TheSkillNumbnessStunsAgainAndAgain) {
 // The skill says "攻击速度+30%" (attack speed). That holds for each weapon, also if the hero learns the skill later.
 TEST(Promises, AttackSpeedAddsDamageWithEachWeapon) {
   constexpr int faster = 2007, pistol = 80001, rifle = 80002, bow = 80004, laser = 80005, blade = 90001, ember = 90012;
-  enum { Never, Before, InHand };
+  enum { Never, Before, InHand };  // when he learns the skill: before he gets the weapon, or with it in his hand
   const struct {
     int weapon;
     std::vector<int> heldFrames;  // frames for which he holds the trigger; the best of them counts
@@ -417,20 +420,20 @@ TEST(Promises, AttackSpeedAddsDamageWithEachWeapon) {
   for (const auto& one : weapons) {
     const int weapon = one.weapon;
     const auto harm = [&](int learns) {
-      int64_t most = 0;
+      int64_t maxHarm = 0;
       for (const int held : one.heldFrames) {
         Duel duel({0, 0, weapon < blade ? 3 : 1});
         if (learns == Before) duel.Hero().AddPassiveSkill(faster);
         duel.EquipWeapon(weapon);
         if (learns == InHand) duel.Hero().AddPassiveSkill(faster);
-        most = std::max(most, duel.MeasureDamage(300, held));
+        maxHarm = std::max(maxHarm, duel.MeasureDamage(300, held));
       }
-      return double(most);
+      return double(maxHarm);
     };
-    const double usual = harm(Never);
+    const double usualHarm = harm(Never);
     for (const int learns : {Before, InHand}) {
-      const double more = harm(learns) / usual;
-      EXPECT_TRUE(more > 1.15 && more < 1.45) << weapon << " " << learns << ": " << more;
+      const double factor = harm(learns) / usualHarm;  // about 1.3
+      EXPECT_TRUE(factor > 1.15 && factor < 1.45) << weapon << " " << learns << ": " << factor;
     }
   }
 }
@@ -454,7 +457,7 @@ TEST(Promises, TalentsMakeADifference) {
   EXPECT_GT(differs(steadfast, blow), 3);
   const auto cast = [](ScriptedHero& life) {
     life.Hero().SetHPValue(life.Hero().HPMaxValue() / 2);
-    for (int frame = 0; frame < 60; ++frame) life.SeededStep(frame, frame == 0 ? 2 : 0);
+    for (int frame = 0; frame < 60; ++frame) life.SeededStep(frame, frame == 0 ? heroSkillButton : 0);
     return life.Hero().HPValue();
   };
   EXPECT_GE(differs(converting, cast), 10);
@@ -497,7 +500,8 @@ TEST(Promises, StarsOfTheAstrolabeWaitForTheLastShot) {
   ScriptedHero life;
   for (MonsterEntity* const monster : life.run.World().GetMonsters()) monster->DisposeAll();
   life.EquipWeapon(astrolabe);
-  const auto left = [&](int frames) {
+  // Fires once, and returns how many stars there are after these frames.
+  const auto starsAfterShot = [&](int frames) {
     for (int frame = 0; frame < frames; ++frame) {
       const bool fires = frame == 0;
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = fires, .touchState = fires ? pressedDown : 0});
@@ -505,7 +509,7 @@ TEST(Promises, StarsOfTheAstrolabeWaitForTheLastShot) {
     }
     return std::ranges::count_if(life.run.World().BulletList, [](const auto& one) { return one->IDType == star; });
   };
-  EXPECT_EQ(left(80), 2);
-  EXPECT_EQ(left(80), 4);
-  EXPECT_EQ(left(80), 0);
+  EXPECT_EQ(starsAfterShot(80), 2);
+  EXPECT_EQ(starsAfterShot(80), 4);
+  EXPECT_EQ(starsAfterShot(80), 0);
 }

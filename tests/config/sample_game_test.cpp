@@ -229,44 +229,44 @@ TEST_F(SampleGame, HasASourceAndAUseForEachItem) {
   const DataTableMgr& data = DataTableMgr::Instance();
   constexpr const char *workshops[] = {"道具作坊", "铁匠铺", "厨房"}, *ranch = "牧场", *runs = "副本";
   constexpr int dung = 204, firstOfThePastures = 210001;
-  std::map<std::string_view, std::set<int>> from{{ranch, {dung}}};     // the items of each place
-  std::set<int> wanted;                                                // items that something is made of or fed with
-  const auto take = [](std::string_view cell, std::set<int>& items) {  // adds the items of "2;30101;1|2;30102;1"
+  std::map<std::string_view, std::set<int>> itemsFrom{{ranch, {dung}}};  // the items of each place
+  std::set<int> wanted;                                                  // items that something is made of or fed with
+  const auto addItems = [](std::string_view cell, std::set<int>& items) {  // adds the items of "2;30101;1|2;30102;1"
     for (const std::string& entry : CDTMgr::SpliteStrToString(cell, '|')) {
       const auto numbers = CDTMgr::SpliteStrToInt(entry, ';');
       if (numbers.size() > 1) items.insert(numbers[1]);
     }
   };
   for (const auto& sale : data.GetAllSaleItem()) {
-    if (sale.iSaleType != 0) from["商店"].insert(sale.iItemId);
+    if (sale.iSaleType != 0) itemsFrom["商店"].insert(sale.iItemId);
   }
   for (const auto& formula : data.GetAllFormula()) {
-    from[workshops[CDTMgr::SpliteStrToInt(formula.sMakeCondition.substr(0, 1), ';').at(0)]].insert(formula.iID);
-    take(formula.sMakeFormula, wanted);
+    itemsFrom[workshops[CDTMgr::SpliteStrToInt(formula.sMakeCondition.substr(0, 1), ';').at(0)]].insert(formula.iID);
+    addItems(formula.sMakeFormula, wanted);
   }
-  for (const auto& award : data.GetAllTaskAward()) from["任务"].insert(award.iItemId);
+  for (const auto& award : data.GetAllTaskAward()) itemsFrom["任务"].insert(award.iItemId);
   for (const auto& wish : data.GetAllTaskDesire()) wanted.insert(wish.iItemId);
-  for (const auto& crop : data.GetAllFarmItem()) from["农场"].insert(crop.iFruitID);
+  for (const auto& crop : data.GetAllFarmItem()) itemsFrom["农场"].insert(crop.iFruitID);
   std::set<int> caught;
   for (const auto& animal : data.GetAllPastureItem()) {
-    from[ranch].insert(animal.iFruitID);
-    take(animal.sFeedCost, wanted);
+    itemsFrom[ranch].insert(animal.iFruitID);
+    addItems(animal.sFeedCost, wanted);
     if (CDTMgr::SpliteStrToInt(animal.sMonsterID, ';').at(0) >= firstOfThePastures) caught.insert(animal.iID);
   }
   for (const auto& monster : data.GetAllSoldier_soldier()) {
-    for (const auto drops : {monster.sDropList, monster.sDropList1}) take(drops, from[runs]);
+    for (const auto drops : {monster.sDropList, monster.sDropList1}) addItems(drops, itemsFrom[runs]);
   }
-  for (const auto& thing : data.GetAllGoods_Goods()) {
-    for (const auto drops : {thing.sDropItem, thing.sDropItemMid}) take(drops, from[runs]);
+  for (const auto& box : data.GetAllGoods_Goods()) {
+    for (const auto drops : {box.sDropItem, box.sDropItemMid}) addItems(drops, itemsFrom[runs]);
   }
   for (const TItem& item : tables.DT_Item.GetAllItems()) {
-    if (caught.contains(item.iUseItemID)) from[runs].insert(item.iID);
-    if (!item.sWeaponParts.empty()) from[runs].insert(CDTMgr::SpliteStrToInt(item.sWeaponParts, ';').at(0));
+    if (caught.contains(item.iUseItemID)) itemsFrom[runs].insert(item.iID);
+    if (!item.sWeaponParts.empty()) itemsFrom[runs].insert(CDTMgr::SpliteStrToInt(item.sWeaponParts, ';').at(0));
   }
   for (const TItem& item : tables.DT_Item.GetAllItems()) {
     constexpr int thing = 2, weapon = 3;  // iItemType
     if (item.iItemType != thing && (item.iItemType != weapon || item.sOrigin.empty())) continue;
-    EXPECT_TRUE(from[item.sOrigin].contains(item.iID)) << item.sName << " is not from " << item.sOrigin;
+    EXPECT_TRUE(itemsFrom[item.sOrigin].contains(item.iID)) << item.sName << " is not from " << item.sOrigin;
     EXPECT_FALSE(item.sIcon.empty()) << item.sName;
     EXPECT_TRUE(item.iItemType == weapon || item.iUseType != 0 || !item.sValues.empty() || wanted.contains(item.iID))
         << item.sName << " is good for nothing";
@@ -312,8 +312,8 @@ TEST_F(SampleGame, HasStarsThatAddAtLeastTwoPercent) {
     for (const auto& [star, step] : tables.DT_Character_Char.GetAllStrengthen(hero.iID)) {
       const auto change =
           CDT_Goods_Goods::GetGoodData(tables.DT_Character_Strength.GetItemByID(step)->sStrengthenAttribute);
-      const int has = change.goodType == "Attack" ? hero.iAttack : hero.iHP + hero.iShield;
-      EXPECT_GE(change.value * 50, has) << hero.iID << " " << star;
+      const int base = change.goodType == "Attack" ? hero.iAttack : hero.iHP + hero.iShield;
+      EXPECT_GE(change.value * 50, base) << hero.iID << " " << star;
     }
   }
 }

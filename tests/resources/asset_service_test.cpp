@@ -19,7 +19,7 @@ class AssetServiceTest : public EngineTest {
  protected:
   // The owner of a callback. It records its name, the asset and the bundle of each call.
   struct Requester : Object {
-    Requester(std::vector<std::string>& heard, std::string name) : received(heard), name(std::move(name)) {}
+    Requester(std::vector<std::string>& received, std::string name) : received(received), name(std::move(name)) {}
     void OnLoaded(const Ref<Sprite>& asset, const std::string& bundle) {
       received.push_back(name + " " + (asset ? asset->path : "none") + " " + bundle);
     }
@@ -36,7 +36,7 @@ class AssetServiceTest : public EngineTest {
   }
   ~AssetServiceTest() override { LoadedAssetContainer::ClearAssetCache(); }
   static bool IsOpen(const std::string& name) { return bool(ABManager::Instance()->GetBundleInfo(name)); }
-  AssetLoadCallback<Sprite> MakeCallback(const Ref<Requester>& asker) { return {asker.Get(), &Requester::OnLoaded}; }
+  AssetLoadCallback<Sprite> MakeCallback(const Ref<Requester>& owner) { return {owner.Get(), &Requester::OnLoaded}; }
   Ref<LoadedAsset> Load(int sprite, bool cacheable = true) {
     return service.LoadAsset<Sprite>(icons, "s" + std::to_string(sprite), MakeCallback(a), cacheable);
   }
@@ -112,15 +112,15 @@ TEST_F(AssetServiceTest, LoadsSixteenAssetsAtATimeAndTwoInTheBackground) {
   service.LoadConcurrency(false);
   for (int i = 0; i < 20; ++i) Load(i);
   for (int i = 20; i < 25; ++i) service.LoadAssetBackground<Sprite>(icons, "s" + std::to_string(i), MakeCallback(b));
-  Load(24);  // is in the background until now
+  Load(24);  // was requested in the background: moves to the other requests
   for (int i = 0; i < 30; ++i) RunFrame(0);
-  EXPECT_EQ(received.size(), 4u);
+  EXPECT_EQ(received.size(), 4u);  // 20 to 23: LoadConcurrency(false) stops all but background loads
   received.clear();
   service.LoadConcurrency(true);
   while (received.empty()) RunFrame(0);
   EXPECT_EQ(received.size(), 16u);
   FinishLoading();
-  EXPECT_EQ(received.size(), 22u);
+  EXPECT_EQ(received.size(), 22u);  // 0 to 19, and both callbacks of 24
 }
 
 TEST_F(AssetServiceTest, KeepsTheAssetsThatWereUsedLast) {
@@ -212,11 +212,12 @@ TEST_F(AssetServiceTest, OpensABundleAgainThatOtherCodeHasClosed) {
 }
 
 TEST_F(AssetServiceTest, OpensBundlesWithoutAssetsAndLoadsScenes) {
-  std::vector<std::string> ends;
-  const auto tell = [&](const std::string& end) { ends.push_back(end); };
-  const auto opened = service.LoadAssetBundle("shader_ui", tell), missing = service.LoadAssetBundle("none", tell);
+  std::vector<std::string> results;
+  const auto addResult = [&](const std::string& result) { results.push_back(result); };
+  const auto opened = service.LoadAssetBundle("shader_ui", addResult);
+  const auto missing = service.LoadAssetBundle("none", addResult);
   FinishLoading();
-  EXPECT_THAT(ends, ElementsAre("shader_ui", "Error"));
+  EXPECT_THAT(results, ElementsAre("shader_ui", "Error"));
   EXPECT_TRUE(opened->AB && !missing->AB);
   service.UnloadAssetBundle("shader_ui");
   EXPECT_FALSE(IsOpen("shader_ui"));

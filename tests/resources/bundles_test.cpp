@@ -132,14 +132,14 @@ TEST_F(BundlesTest, CompletesARequestOnceWhenTheBundleIsUsedOrClosedMeanwhile) {
 }
 
 TEST_F(BundlesTest, OpensABundleAgainThatWasClosedBeforeItsCallbacks) {
-  const auto need = [] { ResourceManager::Load<Sprite>("Images/ItemIcon/shield"); };
+  const auto useBundle = [] { ResourceManager::Load<Sprite>("Images/ItemIcon/shield"); };
   const struct {
     const char* name;
     std::function<void()> close;
   } cases[] = {
       {"a needed bundle", [] { Manager().RemoveBundle("shader_common"); }},
-      {"itself", [&] { need(), Manager().RemoveBundle("images_itemicon"); }},
-      {"itself, and it is used again", [&] { need(), Manager().RemoveBundle("images_itemicon"), need(); }},
+      {"itself", [&] { useBundle(), Manager().RemoveBundle("images_itemicon"); }},
+      {"itself, and it is used again", [&] { useBundle(), Manager().RemoveBundle("images_itemicon"), useBundle(); }},
   };
   for (const auto& one : cases) {
     for (int frames = 0; frames < 5; ++frames) {
@@ -241,9 +241,9 @@ TEST(QVEncUtil, RestoresFilesOfThePackingTool) {
 TEST(CollectionPool, ReturnsAnEmptyCollectionThatKeepsItsMemory) {
   auto names = ListPool<std::string>::Get();
   names.resize(100);
-  const auto* const room = names.data();
+  const auto* const memory = names.data();
   ListPool<std::string>::Release(std::move(names));
   names = ListPool<std::string>::Get();
   EXPECT_TRUE(names.empty());
-  EXPECT_EQ(names.data(), room);
+  EXPECT_EQ(names.data(), memory);
 }

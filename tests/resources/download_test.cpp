@@ -20,6 +20,7 @@ using testing::Not;
 
 namespace {
 
+// What the player reads after a failure. Most of these texts ask him to try again.
 constexpr const char *badRequest = "网络请求异常，请重试！", *badServer = "发现服务器错误，请重试！",
                      *unknownError = "网络未知异常，请重试！", *tooManyErrors = "网络多次异常，请重试！",
                      *badReply = "网络响应异常，请重试！";
@@ -55,22 +56,22 @@ class DownloadTest : public LobbyTest {
     SleepBriefly();
     RunFrame(0.05);
   }
-  // Leaves the files of an incomplete download, as if the client had been killed: 300 000 bytes have arrived.
+  // Leaves the files of an incomplete download, as if the client had been killed after 300 000 bytes.
   void LeaveHalfDownload() {
     web.Put("/file", {{.bytes = file, .closesAfterBytes = 300'000}, {.neverReplies = true}});
-    const int known = std::exchange(order.totalSize, int(file.size()));
+    const int orderedSize = std::exchange(order.totalSize, int(file.size()));
     order.max_thread_count = 1;
     reportedBytes = 0;
     StartDownload();
     while (reportedBytes < 300'000) SleepAndRunFrame();
     service = nullptr;
-    order.totalSize = known;
+    order.totalSize = orderedSize;
     web.TakeRequests();
     web.Put("/file", {{.bytes = file}});
   }
-  void PatchTable(std::streamoff place, int number) {  // changes a number in the stored table
+  void PatchTable(std::streamoff offset, int number) {  // changes a number in the stored table
     std::fstream table(target + ".ccfg", std::ios::in | std::ios::out | std::ios::binary);
-    table.seekp(place);
+    table.seekp(offset);
     table.write(reinterpret_cast<const char*>(&number), 4);
   }
   std::string ReadTarget() const { return FileUtils::getDataFromFile(target).value_or("none"); }
@@ -126,12 +127,12 @@ TEST_F(DownloadTest, EndsWithTheCompleteFileOrOneFailure) {
     SCOPED_TRACE(one.name);
     FileUtils::SaveFile(target, "the old one");
     web.Put("/file", one.replies);
-    const auto patience = HttpStream::dataTimeout;
+    const auto usualTimeout = HttpStream::dataTimeout;
     if (one.replies.front().neverReplies) HttpStream::dataTimeout = std::chrono::milliseconds(100);
-    const std::string end = Download();
-    HttpStream::dataTimeout = patience;
-    EXPECT_EQ(end, one.result);
-    EXPECT_TRUE(ReadTarget() == (end == "done" ? file : "the old one"));
+    const std::string result = Download();
+    HttpStream::dataTimeout = usualTimeout;
+    EXPECT_EQ(result, one.result);
+    EXPECT_TRUE(ReadTarget() == (result == "done" ? file : "the old one"));
     web.Put("/file", {{.bytes = file}});  // the next download succeeds, whatever files the first one has left
     EXPECT_EQ(Download(), "done");
     EXPECT_TRUE(ReadTarget() == file);
@@ -149,20 +150,21 @@ TEST_F(DownloadTest, GoesOnWhereAnEarlierDownloadStopped) {
 }
 
 TEST_F(DownloadTest, StartsAnewWhenTheStoredFilesAreDamagedOrOutdated) {
+  // Offsets in the table of the number of fragments, and of three numbers of the first fragment.
   constexpr std::streamoff count = 8, size = 16, start = 20, downloaded = 28;
   const struct {
     const char* name;
     std::function<void()> damage;
   } cases[] = {
-      {"no fragments", [&] { PatchTable(count, 0); }},
-      {"too many", [&] { PatchTable(count, 1 << 30); }},
-      {"more than there is", [&] { PatchTable(downloaded, 600'000); }},
-      {"less than nothing", [&] { PatchTable(downloaded, -5); }},
-      {"a gap", [&] { PatchTable(start, 7); }},
-      {"another length", [&] { PatchTable(size, 524'289); }},
+      {"a table without fragments", [&] { PatchTable(count, 0); }},
+      {"a count of fragments that doesn't fit the table's length", [&] { PatchTable(count, 1 << 30); }},
+      {"more downloaded bytes than the fragment has", [&] { PatchTable(downloaded, 600'000); }},
+      {"a negative number of downloaded bytes", [&] { PatchTable(downloaded, -5); }},
+      {"a gap before the first fragment", [&] { PatchTable(start, 7); }},
+      {"a fragment whose length doesn't fit its end", [&] { PatchTable(size, 524'289); }},
       {"half a table", [&] { std::filesystem::resize_file(target + ".ccfg", 40); }},
-      {"a longer file", [&] { std::filesystem::resize_file(target + ".ctmp", 2'000'000); }},
-      {"no file", [&] { std::filesystem::remove(target + ".ctmp"); }},
+      {"a partial file that is too long", [&] { std::filesystem::resize_file(target + ".ctmp", 2'000'000); }},
+      {"no partial file", [&] { std::filesystem::remove(target + ".ctmp"); }},
       {"no table", [&] { std::filesystem::remove(target + ".ccfg"); }},
       {"of another version at the same address", [&] { order.verifyCRC = Crc32(file); }},
       {"of another size", [&] { order.totalSize = int((file += "!").size()), web.Put("/file", {{.bytes = file}}); }},
@@ -192,7 +194,7 @@ TEST_F(DownloadTest, StartsAnewWhenTheStoredFilesAreDamagedOrOutdated) {
 TEST_F(DownloadTest, TellsThePlayerHowMuchSpaceIsMissing) {
   web.Put("/file", {{.bytes = file}});
   Native::GetAvailableSize = [](const std::string&) { return int64_t(100'000); };
-  EXPECT_EQ(Download(), "存储空间不足,请清理2M以上，然后重试！");
+  EXPECT_EQ(Download(), "存储空间不足,请清理2M以上，然后重试！");  // "free at least 2 MB"
   Native::GetAvailableSize = FreeDiskSpace;
   std::filesystem::create_directories(target + "/in the way");
   EXPECT_NE(Download(), "done");
@@ -207,14 +209,14 @@ TEST_F(DownloadTest, ReportsADiskThatFillsUpDuringTheDownload) {
     void notifyMemoryFull(const std::string& des, int64_t) override { errors.push_back(des); }
     void notifyFlagmentEnd() override {}
     void notifyFileChanged() override {}
-  } hears;
+  } listener;
   web.Put("/file", {{.bytes = file}});
   Native::GetAvailableSize = [](const std::string&) { return int64_t(0); };
   FlagmentManager flagments;
   flagments.Divide(int(file.size()), int(file.size()));
-  HttpDownloader downloader(&hears, flagments.Exit);
+  HttpDownloader downloader(&listener, flagments.Exit);
   EXPECT_FALSE(downloader.startDownloadFile(order.fileURL, "/dev/full", *flagments.fetchNextFlagment(), flagments));
-  EXPECT_THAT(hears.errors, ElementsAre("存储空间不足,请清理2M以上，然后重试！"));
+  EXPECT_THAT(listener.errors, ElementsAre("存储空间不足,请清理2M以上，然后重试！"));  // "free at least 2 MB"
 }
 
 TEST_F(DownloadTest, WaitsForAnotherDownloadWithTheSameTarget) {
@@ -234,16 +236,17 @@ TEST_F(DownloadTest, WaitsForAnotherDownloadWithTheSameTarget) {
 }
 
 TEST_F(DownloadTest, UsesAProxyWhenForcedOrAfterThreeRestarts) {
-  HttpDownloadService::ProxyList = {web.Url("/proxy").substr(7)};
-  const std::string host = web.Url("").substr(7);
+  const auto withoutScheme = [](const std::string& url) { return url.substr(std::string("http://").size()); };
+  HttpDownloadService::ProxyList = {withoutScheme(web.Url("/proxy"))};
+  const std::string host = withoutScheme(web.Url(""));
   web.Put("/proxy/" + host + "/file", {{.bytes = file}});
-  const auto again = [&](bool forceChangeProxy) {
+  const auto restart = [&](bool forceChangeProxy) {
     service->restartDownloadService(forceChangeProxy);
     while (results.empty()) SleepAndRunFrame();
     return std::exchange(results, {}).front();
   };
   EXPECT_EQ(Download(), badRequest);
-  EXPECT_EQ(again(true), "done");
+  EXPECT_EQ(restart(true), "done");
   EXPECT_TRUE(ReadTarget() == file);
 
   // Without force, the third restart in a row uses the proxy. A fragment that was completed starts the count anew.
@@ -251,10 +254,10 @@ TEST_F(DownloadTest, UsesAProxyWhenForcedOrAfterThreeRestarts) {
   order.totalSize = int(file.size());
   web.Put("/file", {{.status = 404}});
   EXPECT_EQ(Download(), badRequest);
-  EXPECT_EQ(again(false), badRequest);
+  EXPECT_EQ(restart(false), badRequest);
   web.Put("/file", {{.bytes = file}, {.status = 404}});
-  for (int tries = 0; tries < 3; ++tries) EXPECT_EQ(again(false), badRequest);
-  EXPECT_EQ(again(false), "done");
+  for (int tries = 0; tries < 3; ++tries) EXPECT_EQ(restart(false), badRequest);
+  EXPECT_EQ(restart(false), "done");
   HttpDownloadService::ProxyList.clear();
 }
 
