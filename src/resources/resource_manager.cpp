@@ -3,10 +3,10 @@
 #include <algorithm>
 
 bool ResourceManager::ShouldLoadByAb(std::string_view path) {
-  static constexpr std::string_view begins[] = {"uipanel",   "atlas",  "resource",           "effect", "images",
-                                                "materials", "shader", "animatorcontroller", "sound"};
+  static constexpr std::string_view bundledFolders[] = {"uipanel",   "atlas",  "resource",           "effect", "images",
+                                                        "materials", "shader", "animatorcontroller", "sound"};
   const std::string lower = LowerCase(path);
-  return std::ranges::any_of(begins, [&](auto begin) { return lower.starts_with(begin); });
+  return std::ranges::any_of(bundledFolders, [&](auto folder) { return lower.starts_with(folder); });
 }
 
 std::string ResourceManager::GetAbName(std::string_view path, std::string& assetName) {
@@ -15,9 +15,9 @@ std::string ResourceManager::GetAbName(std::string_view path, std::string& asset
   if (slash == path.npos) return "";
   std::string bundle = LowerCase(path.substr(0, slash));
   std::ranges::replace(bundle, '/', '_');
-  const bool hasItsOwn =
+  const bool hasOwnBundle =
       bundle.starts_with("atlas") || assetName.ends_with("UIPanel") || assetName.ends_with("UIPanel2");
-  return hasItsOwn ? bundle + "_" + LowerCase(assetName) : bundle;
+  return hasOwnBundle ? bundle + "_" + LowerCase(assetName) : bundle;
 }
 
 Ref<AssetBundleInfo> ResourceManager::LoadBundleOf(std::string_view path, std::string& assetName) {

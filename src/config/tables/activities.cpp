@@ -22,10 +22,13 @@ static Row<T> RowAt(Sheet<T> rows, int index) {
 void CDT_GrowFund::Reset() {
   fundAwardsDic.clear(), freeAwardsDic.clear(), Tab_MinLevel.clear();
   for (const auto& row : GetAllItems()) {
-    row.iLevel != 0 ? fundAwardsDic.try_emplace(row.iLevel, ParseAwards(row.sAward))
-                    : freeAwardsDic.try_emplace(row.iTab, ParseAwards(row.sAward));
-    const auto [entry, fresh] = Tab_MinLevel.try_emplace(row.iTab, row.iLevel);
-    entry->second = std::max(entry->second, row.iLevel);
+    if (row.iLevel != 0) {
+      fundAwardsDic.try_emplace(row.iLevel, ParseAwards(row.sAward));
+    } else {
+      freeAwardsDic.try_emplace(row.iTab, ParseAwards(row.sAward));
+    }
+    int& highestLevel = Tab_MinLevel.try_emplace(row.iTab, row.iLevel).first->second;
+    highestLevel = std::max(highestLevel, row.iLevel);
   }
 }
 Row<TActivity_GrowFund> CDT_GrowFund::GetItemByLevel(int level) const {

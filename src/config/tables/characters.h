@@ -31,10 +31,11 @@ struct CDT_Mode_Intensify_Power : CDataTableBase {  // nothing here uses it
 // mechanical: some attributes change the damage to them and from them.
 struct CDT_Character_Char : ConfigTable<TCharacter_Char> {
   CDT_Character_Char() : ConfigTable("CDT_Character_Char GetItemByID Error ") {}
+  static constexpr int heroType = 1;  // iTypeID
   // A new player chooses one of two heroes. This is the other one, whom GetAllHeros() leaves out; 0: none.
   static inline std::atomic<int> RemovedRoleID = 0;
   auto GetAllHeros() const {
-    return All([](const auto& row) { return row.iTypeID == 1 && row.iID != RemovedRoleID; });
+    return All([](const auto& row) { return row.iTypeID == heroType && row.iID != RemovedRoleID; });
   }
   // The cell sStrengthen, "2;501|5;502": at level 2, the hero gets row 501 of CDT_Character_Strengthen.
   std::map<int, int> GetAllStrengthen(int roleID) const;

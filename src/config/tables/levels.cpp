@@ -84,7 +84,8 @@ int CDT_Stage_Level_StageChapter::GetAllStageMaxLevel(int chapterId) {
 }
 std::string CDT_Stage_Level_StageChapter::GetChapterFullName(int stageid) const {
   constexpr auto chapter = ECommonText::eText_EquipHero;  // despite its name, the word for "chapter"
-  return Format("{0}{1}.{2}", CommonText(chapter), stageid, CommonText(ECommonText(stageid + 1100100)));
+  constexpr int chapterNames = 1100100;                   // the name of chapter k is common text 1100100 + k
+  return Format("{0}{1}.{2}", CommonText(chapter), stageid, CommonText(ECommonText(chapterNames + stageid)));
 }
 std::vector<std::string> CDT_Stage_Level_StageChapter::GetStageLevelAttributes(int stage, int layer) const {
   return CDTMgr::Instance().DT_Stage_Level_ChapterMgr.GetStageLevel_Attributes(stage, layer);
@@ -107,15 +108,16 @@ int CDT_Stage_Multi_Mode_Level::GetMaxLayer(int activityid) {
   const auto row = CDTMgr::Instance().DT_Stage_Multi_Mode.GetItemByID(activityid);
   if (!row) return 0;
   ActivityData mode{activityid, 0, std::string(row->sStageLevel)};
-  while (mode.maxLayer < 999 && GetItemByID(mode.GetID(mode.maxLayer + 1))) ++mode.maxLayer;
+  constexpr int highestLayer = 999;  // ids have three digits
+  while (mode.maxLayer < highestLayer && GetItemByID(mode.GetID(mode.maxLayer + 1))) ++mode.maxLayer;
   return (mList[activityid] = mode).maxLayer;
 }
 
 void CDT_Multi_Mode_DropSkill::Reset() {
   _hero_RandomPoolMax.clear();
   for (const auto& row : GetAllItems()) {
-    const auto [entry, fresh] = _hero_RandomPoolMax.try_emplace(row.iCharID, row.iRandomPool);
-    entry->second = std::max(entry->second, row.iRandomPool);
+    int& maxPool = _hero_RandomPoolMax.try_emplace(row.iCharID, row.iRandomPool).first->second;
+    maxPool = std::max(maxPool, row.iRandomPool);
   }
 }
 

@@ -103,8 +103,8 @@ Sheet<THonorValue> CDT_HonorValue::GetAllItems() const { return LogIfMissing(Con
 void CDT_NPCLevel::Reset() {
   npcMaxLevel.clear();
   for (const auto& row : GetAllItems()) {
-    const auto [entry, fresh] = npcMaxLevel.try_emplace(row.iNPCID, row.iLvl);
-    entry->second = std::max(entry->second, row.iLvl);
+    int& maxLevel = npcMaxLevel.try_emplace(row.iNPCID, row.iLvl).first->second;
+    maxLevel = std::max(maxLevel, row.iLvl);
   }
 }
 Row<TNPCLevel> CDT_NPCLevel::GetItemByNpcIDAndLv(int npcID, int lv) const {
