@@ -130,7 +130,7 @@ iID  iExp
   EXPECT_EQ(Tables().DT_Character_Skin.GetDataByHeroID(1001)->iID, 31);
   EXPECT_EQ(Tables().DT_Character_Level.GetMaxLevel(), 2);
   EXPECT_EQ(Tables().DT_Character_Level.GetExp(9), 300);
-  EXPECT_EQ(Tables().DT_Character_Level.GetExp(2), 1);
+  EXPECT_EQ(Tables().DT_Character_Level.GetExp(2), 1);  // level 2 has no row
 }
 
 TEST(Skills, OfAStageAreListedOncePerIcon) {
@@ -149,7 +149,7 @@ iID  iSkillID  iSkillIcon
 3    14        6
 )");
   EXPECT_THAT(Tables().DT_Skill_Slotin.GetSkillsByStage(3), ElementsAre(11, 14, 99, 99));
-  EXPECT_FALSE(Tables().DT_Skill_Skill.GetItemByID(1));
+  EXPECT_FALSE(Tables().DT_Skill_Skill.GetItemByID(1));  // skills are found by iSkillID, not by iID
   for (int id = 1000030; id < 1000038; ++id)
     EXPECT_EQ(CDT_Skill_Slotin::IsWeaponSkillID(id), id == 1000031 || id == 1000032 || id == 1000033 || id == 1000036);
 }
@@ -206,11 +206,11 @@ TEST(ChapterBoxes, OpenWhenTheirLayerIsPassed) {
   const std::string boxes = "[Box_ChapterBox]\niID iChapter iLayer sReward\n";
   LoadConfig(boxes + "1 100 1 2;7;x||3;8;9;1\n2 200 2 \"\"\n3 305 3 \"\"\n5 500 5 \"\"\n");
   auto& table = Tables().DT_Box_ChapterBox;
-  EXPECT_EQ(table.GetOpenCount(99, 0), 0);
-  EXPECT_EQ(table.GetOpenCount(250, 1), 1);
+  EXPECT_EQ(table.GetOpenCount(99, 0), 0);   // the first box needs layer 100
+  EXPECT_EQ(table.GetOpenCount(250, 1), 1);  // two boxes, of which one is open already
   EXPECT_EQ(table.GetOpenCount(600, 1), 2);  // box 4 is missing, which ends the list
   EXPECT_THAT(Ids(table.GetCurrentList()), ElementsAre(1, 2, 3));
-  EXPECT_EQ(table.GetNextStage(2), 5);
+  EXPECT_EQ(table.GetNextStage(2), 5);  // the last two digits of layer 305, which box 3 needs
   EXPECT_EQ(table.GetNextLayer(3), 0);
   EXPECT_EQ(table.GetNextLevel(2), 200);
   EXPECT_EQ(table.GetNextLevel(4), INT_MAX);

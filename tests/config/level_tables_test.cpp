@@ -98,7 +98,7 @@ iID    sMakeCondition
     for (const auto& row : *formulas.GetFormulas(kind, level)) found.push_back(row->iID);
     return found;
   };
-  EXPECT_THAT(ids(FormulaFactoryType::Weapon, 3), ElementsAre(85000, 85000));
+  EXPECT_THAT(ids(FormulaFactoryType::Weapon, 3), ElementsAre(85000, 85000));  // its condition is there twice
   EXPECT_THAT(ids(FormulaFactoryType::WorkShop, 2), ElementsAre(39999));
   EXPECT_THAT(ids(FormulaFactoryType::Kitchen, 1), ElementsAre(5500));
   EXPECT_THAT(ids(FormulaFactoryType::Kitchen, 2), IsEmpty());
@@ -196,9 +196,9 @@ TEST(Modes, CountTheirLayersUpToTheFirstGap) {
   const std::string modes = "[Stage_Multi_Mode]\niID sStageLevel\n11 M\n12 N\n[Stage_Multi_Mode_Level]\nsRoomID\n";
   LoadConfig(modes + "M001\nM002\nM003\nM005\nn001\n");
   auto& levels = Tables().DT_Stage_Multi_Mode_Level;
-  EXPECT_EQ(levels.GetMaxLayer(11), 3);
-  EXPECT_EQ(levels.GetMaxLayer(12), 0);
-  EXPECT_EQ(levels.GetMaxLayer(13), 0);
+  EXPECT_EQ(levels.GetMaxLayer(11), 3);  // M004 is missing
+  EXPECT_EQ(levels.GetMaxLayer(12), 0);  // N001 is missing: n001 isn't the same
+  EXPECT_EQ(levels.GetMaxLayer(13), 0);  // there is no such mode
   LoadConfig(modes + "M001\n");
   EXPECT_EQ(levels.GetMaxLayer(11), 3);  // kept for the session
   EXPECT_EQ((ActivityData{11, 0, "M"}.GetID(1234)), "M1234");

@@ -88,7 +88,7 @@ struct ScriptedHero : MonsterHall {
     const int maxLife = int(Hero().HPMaxValue());
     Hero().SetHPValue(maxLife * 3 / 4);
     for (int frame = 0; frame < 300; ++frame) {
-      const bool fights = frame < 240;
+      const bool fights = frame < 240;  // afterwards, the monsters die
       if (fights && frame % 60 == 0) AddMonster(brute, {0, 0, 3});
       if (fights && frame % 20 == 0) AddMonster(chaser, {-2, 0, 1}), AddMonster(spitter, {3, 0, 2});
       if (frame == 80) Hero().BeHit({.num = int(Hero().HPValue()) - maxLife / 5});

@@ -228,6 +228,7 @@ TEST_F(SampleGame, HasEachSoundThatARowNames) {
 TEST_F(SampleGame, HasASourceAndAUseForEachItem) {
   const DataTableMgr& data = DataTableMgr::Instance();
   constexpr const char *workshops[] = {"道具作坊", "铁匠铺", "厨房"}, *ranch = "牧场", *runs = "副本";
+  // In English: the workshop, the smithy and the kitchen; the ranch; runs. Below: the shop, tasks and the fields.
   constexpr int dung = 204, firstOfThePastures = 210001;
   std::map<std::string_view, std::set<int>> itemsFrom{{ranch, {dung}}};  // the items of each place
   std::set<int> wanted;                                                  // items that something is made of or fed with

@@ -134,7 +134,7 @@ TEST_F(AssetServiceTest, KeepsTheAssetsThatWereUsedLast) {
   Load(0);
   RunFrame(1);
   const Ref<Asset> shown(pictures[2].Get());
-  Load(50);
+  Load(50);  // the 46th asset: the cache drops the oldest ones, from s1 on, until it has 40
   FinishLoading();
   EXPECT_TRUE(pictures[0]);
   EXPECT_FALSE(pictures[1]);

@@ -50,6 +50,7 @@ TEST_F(BundlesTest, OpensTheNeededBundlesWithAPicture) {
   EXPECT_FALSE(ResourceManager::Load<Material>("Images/ItemIcon/sword_01"));
   EXPECT_FALSE(ResourceManager::Load<Sprite>("Images/ItemIcon/Sword_01"));
   EXPECT_FALSE(ResourceManager::Load<Sprite>("Images/Missing/sword_01"));
+  // shader_ui needs shader_common directly, and images_itemicon indirectly.
   EXPECT_EQ(Manager().GetBundleInfo("shader_common")->refCount, 2);
   EXPECT_THAT(Manager().GetBundleInfo("shader_ui")->depChildren, ElementsAre("images_itemicon"));
 }
@@ -79,7 +80,7 @@ TEST_F(BundlesTest, ClosesABundleFiveSecondsAfterItsLastUse) {
   sword = nullptr;
   RunFrame(4.9);
   unload();
-  EXPECT_TRUE(IsOpen("images_itemicon"));
+  EXPECT_TRUE(IsOpen("images_itemicon"));  // 4.9 s after the shield was loaded
   RunFrame(0.2);
   unload();
   EXPECT_FALSE(IsOpen("images_itemicon") || IsOpen("shader_ui") || IsOpen("shader_common"));

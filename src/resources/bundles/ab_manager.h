@@ -29,7 +29,7 @@ class ABManager : public Component {
   static std::string GetAssetBundleUrl(const std::string& name, bool& external);
   static std::string GetAbPath(const std::string& name, bool& external);
   static std::string GetInPkgAssetBundlePath(const std::string& name) { return FilesRootPath + name; }
-  // The names of all bundles that a bundle needs, in the order of opening.
+  // The names of all bundles that a bundle needs, directly or not, in the order of opening.
   static std::vector<std::string> GetAllDepPaths(const std::string& name);
   static void HandleBundleMissLogic(const std::string& name);
   static std::string GetAndroidAssetRelativePath();

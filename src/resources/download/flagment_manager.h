@@ -1,5 +1,6 @@
-// The table of a file that is being downloaded in fragments: how much of each has arrived, and which are being worked
-// on. It is stored beside the file, so that the next start of the client can go on from there. Any thread.
+// The table of a file that is being downloaded in fragments ("Flagments" in the names): how much of each has arrived,
+// and which are being worked on. It is stored beside the file, so that the next start of the client can go on from
+// there. Any thread.
 #pragma once
 
 #include <atomic>
@@ -35,9 +36,10 @@ class FlagmentManager {
   int getTotalSize() const;
   int getNetworkSpeed();  // KiB/s, measured once a second
 
-  // The file has little-endian 32-bit numbers: a version, `guid`, which stands for the download, the number of
-  // fragments, and the first five fields of each. Reading fails, and changes nothing, if the table is of another
-  // download, contradicts itself, or doesn't fit the length of the partial file.
+  // Writes and reads the table. It has little-endian 32-bit numbers: a version, `guid`, which stands for the download,
+  // the number of fragments, and the first five fields of each. `partialFile` is the length of the partial file.
+  // Reading fails, and changes nothing, if the table is of another download, contradicts itself, or doesn't fit the
+  // length of the partial file.
   bool SerializeToFile(const std::string& path, int guid) const;
   bool DeserializeFromFile(const std::string& path, int guid, int64_t partialFile);
 

@@ -1,11 +1,11 @@
-// Downloads a file with several threads. The bytes that have arrived are stored beside the target in ".ctmp", and the
-// table of its fragments in ".ccfg". So the next download with the same address and check sum goes on from there. The
-// target is only replaced when the file is complete and its check sum is right. There is one object for each download,
-// and without it the download ends:
+// Downloads a file with several threads, each of which loads a fragment ("Flagment") at a time. The bytes that have
+// arrived are stored beside the target in ".ctmp", and the table of its fragments in ".ccfg". So the next download with
+// the same address and check sum goes on from there. The target is only replaced when the file is complete and its
+// check sum is right. There is one object for each download, and without it the download ends:
 //   download = Make<HttpDownloadService>();
 //   download->startDownloadService({.fileURL = url, .destPath = path, .verifyCRC = crc},
 //                                  {.notifyDownloadEnd = [=](int, int, const std::string&) { Unzip(path); },
-//                                   .notifyDownloadFailed = [=](const std::string& why) { Ask(why); }});
+//                                   .notifyDownloadFailed = [=](const std::string& why) { ShowMessage(why); }});
 // Main thread.
 #pragma once
 
