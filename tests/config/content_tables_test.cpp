@@ -316,6 +316,7 @@ iID  iEventID  iRate
   for (uint64_t seed = 1; seed < 300; ++seed) {
     random.SetSeed(seed);
     const int first = random.Range(0, 100), second = random.Range(0, 100);
+    // Each row of object 10703 has a rate of 30. The second row also wins below 60, the sum of both rates.
     const int expected = first < 30 ? 21 : second < 60 ? 23 : 0;
     Row<TEvent_Custom_Turn> row;
     const int taken = CountDraws(seed, [&] { row = Tables().DT_Event_Custom_Turn.FindItemByMapEntityID(10703); });
@@ -346,6 +347,7 @@ iID  iEventID  iPoolID  sRate
     EXPECT_EQ(&rows, &table.RandOneBeanFromPool(1, 1));
   }
   EXPECT_EQ(CountDraws(1, [&] { EXPECT_THAT(table.RandOneBeanFromPool(0, 1), IsEmpty()); }), 0);
+  // No row has a rate for four players. So only the pools of the two booths are drawn.
   EXPECT_EQ(CountDraws(1, [&] { EXPECT_THAT(table.RandOneBeanFromPool(2, 4), IsEmpty()); }), 2);
 }
 
@@ -394,9 +396,9 @@ iID  iChapter  iHeroID  iLevel
     const auto row = Tables().DT_Event_Body.GetCfgByLevelAndHeroID(level, hero, chapter);
     return row ? row->iID : 0;
   };
-  EXPECT_EQ(found(3, 5, 2), 3);
-  EXPECT_EQ(found(9, 5, 2), 2);
-  EXPECT_EQ(found(9, 7, 1), 3);
+  EXPECT_EQ(found(3, 5, 2), 3);  // chapter 2 has no rows, so those of chapter 1 count
+  EXPECT_EQ(found(9, 5, 2), 2);  // no row has level 9: the first one with the highest level
+  EXPECT_EQ(found(9, 7, 1), 3);  // the only row for all heroes
   EXPECT_EQ(found(3, 5, 3), 0);  // chapter 3 has rows, for another hero
   for (const int chapter : {0, -1}) EXPECT_EQ(found(3, 5, chapter), 0);
 }

@@ -165,6 +165,7 @@ iTheme  iMonsterSetID  sMonsterlist
 2       7              5001;40|5002;40
 1       2001           two;100|5001;100
 )");
+  // The thousands digit of a pit's id is the number of players that it needs.
   constexpr int pit = 7, pitForTwoPlayers = 2001, onePlayer = 1, twoPlayers = 2;
   const auto drawMonster = [](int pitId, int theme, int players) {
     return Tables().DT_Stage_Monster.GetMonsterIdByPitId(pitId, theme, players);

@@ -54,7 +54,7 @@ struct CDT_Event_Custom_Task : ConfigTable<TEvent_Custom_Task> {
 
 struct CDT_Event_Custom_Turn : ConfigTable<TEvent_Custom_Turn> {
   CDT_Event_Custom_Turn() : ConfigTable("CDT_Event_Custom_Turn GetItemByID Error ") {}
-  Row<TEvent_Custom_Turn> FindItemByMapEntityID(int mapEntityID) const;  // a random draw of the rows for this object
+  Row<TEvent_Custom_Turn> FindItemByMapEntityID(int mapEntityID) const;  // draws one of the rows for this object
 };
 
 enum class NPCEventID {  // iNpcId of the person who stands in a room as object 10721 to 10726
