@@ -271,6 +271,7 @@ TEST(Funds, AreReadAgainAfterALoad) {
   EXPECT_THAT(table.Tab_MinLevel, ElementsAre(std::pair(1, 20), std::pair(2, 30)));
   for (const auto& [level, tab] : {std::pair(25, 1), {30, 2}, {5, 1}}) EXPECT_EQ(table.GetTabByLevel(level), tab);
   EXPECT_THAT(table.GetAllAawrdList(10), ElementsAre(0, 10, 0));
+  // Of the four awards of level 10, those without exactly three numbers are left out.
   ASSERT_EQ(table.fundAwardsDic.at(10).size(), 2u);
   const TItemInfo& award = *table.fundAwardsDic.at(10)[1];
   EXPECT_THAT((std::vector{award.iItemType, award.iItemId, award.iItemCount}), ElementsAre(7, 8, 9));

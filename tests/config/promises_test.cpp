@@ -204,6 +204,7 @@ bool PartHasEffect(int part) {
 
 // True if a person gives the hero something in a run. 20013 is person 2001 at level 3 of his favour.
 bool NpcHelps(int personAndLevel) {
+  // Person 2001 stands in rooms as object 10721, and so on. stranger: see RoomEventObject::NotFriends.
   constexpr int firstObject = 10721, firstPerson = 2001, stranger = 2;
   ScriptedHero life;
   life.EquipWeapon(80001);

@@ -175,6 +175,7 @@ TEST_F(SampleGame, HasAllThatSkillsAndLevelsName) {
     for (const TWeapon_Near& blade : tables.DT_Weapon_Near.GetAllItems()) weapons.push_back(blade.iWeaponID);
     for (const int weapon : weapons) EXPECT_TRUE(tables.DT_Npc2002Reward.GetItemByID(event.iNpcLev, weapon)) << weapon;
   }
+  // Sounds and curves that the program uses by their ids.
   for (const int sound : {10001, 10002, 10003, 20021, 20023, 20026, 20027, 20028, 20030, 20031, 20033, 20034, 20035,
                           20045, 20046, 20049, 20050})
     EXPECT_TRUE(tables.DT_Sound_Sound.GetItemByID(sound)) << sound;

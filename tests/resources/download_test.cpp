@@ -144,6 +144,7 @@ TEST_F(DownloadTest, GoesOnWhereAnEarlierDownloadStopped) {
   LeaveHalfDownload();
   EXPECT_EQ(Download(), "done");
   EXPECT_EQ(startedWithBytes, 300'000);
+  // The first of the three fragments has 524,288 bytes, and is requested without the bytes that have arrived.
   EXPECT_THAT(web.TakeRequests(), AllOf(Contains("/file 300000-524287"), Contains("/file 1048576-1299999"),
                                         Not(Contains("/file 0-524287"))));
   EXPECT_TRUE(ReadTarget() == file);
@@ -196,7 +197,7 @@ TEST_F(DownloadTest, TellsThePlayerHowMuchSpaceIsMissing) {
   Native::GetAvailableSize = [](const std::string&) { return int64_t(100'000); };
   EXPECT_EQ(Download(), "存储空间不足,请清理2M以上，然后重试！");  // "free at least 2 MB"
   Native::GetAvailableSize = FreeDiskSpace;
-  std::filesystem::create_directories(target + "/in the way");
+  std::filesystem::create_directories(target + "/in the way");  // a folder with the target's name
   EXPECT_NE(Download(), "done");
   EXPECT_TRUE(std::filesystem::exists(target + "/in the way"));
 }
