@@ -105,8 +105,8 @@ TEST(MapFile, DrawsTheMonstersOfItsPitsCellByCell) {
 }
 
 TEST(MapFile, LeavesOutRoomsItCannotPlace) {
-  const std::string upperLeft = RoomName("a", 0, 0, 2), lowerRight = RoomName("b", 2, 1, 2),
-                    withRemark = RoomName("c", 2, 1, 2) + "_copy";
+  const std::string upperLeft = RoomName("a", 0, 0, 2), withRemark = RoomName("c", 2, 1, 2) + "_copy";
+  const std::string lowerRight = "b_1_2_2_2_1_0_0_0_0";  // 2 x 2 cells, in column 2 and row 1
   const struct {
     std::string name;
     const char* layer;
@@ -201,7 +201,6 @@ TEST(MapFile, GivesOneErrorAndNoMapWhenItIsDamaged) {
   const auto mapWithRoom = [](const std::string& name, const std::string& rows) {
     return Map(floors + objects + Group(name, Layer("obstacle", rows)));
   };
-  constexpr int endless = std::numeric_limits<int>::max();
   const std::pair<std::string, const char*> cases[] = {
       {"", "damaged XML"},
       {"<map width=\"4\" height=\"3\"", "damaged XML"},
@@ -215,7 +214,7 @@ TEST(MapFile, GivesOneErrorAndNoMapWhenItIsDamaged) {
       {Map(floors + "<layer name=\"b\"/>"), "without its name or its data"},
       {mapWithRoom(RoomName("a", 2, 0, 3), empty), "outside of it"},
       {mapWithRoom(RoomName("a", -1, 0, 3), empty), "outside of it"},
-      {mapWithRoom(RoomName("a", endless, 0, endless), empty), "outside of it"},
+      {mapWithRoom("a_0_2147483647_3_2147483647_0_0_0_0_0", empty), "outside of it"},  // only too wide, not too high
       {mapWithRoom(RoomName("a", 0, 0, 3), "0,0,0"), "too few rows"},
   };
   ErrorLog log;
