@@ -56,9 +56,9 @@ void CRoomObjGoodEntityBreakBase::OnButtonChanged(Player& player, bool gets) {
 void CRoomObjGoodEntityBreakBase::OnButtonPress(Player& player) {
   const int obstacle = player.IsCanHitBreak();  // 0: none
   if (obstacle == 0) return player.FellDown();
-  X2MBridge::Send_LMEvent_SkillBtnPressTick(obstacle, ID,
-                                            player.IsSelf);  // the view tells the player, such as "no axe"
-  ReleaseButton();                                           // at his next step, the hero gets the button again
+  // The view tells the player what the obstacle is, such as "no axe".
+  X2MBridge::Send_LMEvent_SkillBtnPressTick(obstacle, ID, player.IsSelf);
+  ReleaseButton();  // at his next step, the hero gets the button again
 }
 
 bool CRoomObjGoodEntityBreakBase::BeHit(Player& player) {

@@ -14,8 +14,8 @@ class CRoomObjGoodEntityBreakBase : public CRoomObjGoodEntityBase, public Intera
   bool IsToDeadBody = false;      // felled or mined
 
   void OnPlayerMove(Player& player);
-  bool BeHit(
-      Player& player);  // a blow. False: it doesn't count, since the hero is out of reach, or another one is first
+  // A blow. False: it doesn't count, since the hero is out of reach, another one is first, or nothing is left to hit.
+  bool BeHit(Player& player);
   void CallAwake() override;
   void CallStart() override;
   void OnDispose() override;

@@ -35,7 +35,7 @@ class EffectEntity : public BaseEntity {
     Enemies = 1,
     Friends = 2,
     OnlyCaller = 4,  // whatever the other bits are
-    Bullets = 16     // enemy bullets in the area are removed. Without other bits, a body hurts nobody
+    Bullets = 16     // a circle or a sector removes enemy bullets. Without other bits, a body hurts nobody
   };
 
   // --- place

@@ -60,12 +60,8 @@ class KillDecreaseActiveCD : public KillSpell {
 // Makes the hero invincible again and again. The player sees a warning before, and the protection blinks before it
 // ends.
 class LoopInvincible : public CPassiveSpell {
-  enum ArgIndex : std::size_t {
-    interval,
-    warningTime,
-    protectionTime,
-    blinkingTime
-  };  // s. interval: from start to start
+  // In seconds. The interval is that from one warning to the next.
+  enum ArgIndex : std::size_t { interval, warningTime, protectionTime, blinkingTime };
 
  protected:
   void OnLoad() override {

@@ -17,8 +17,8 @@ struct CSkillUtil {
   static void AddAttrsToList(std::string_view cell, std::vector<GoodData>& list);
   static std::string EffectPath(int fxID);  // empty: the table has no such effect
 
-  // Show an effect for as long as its row says. Null: the table has no such effect.
-  static Ref<EffectEntity> CreateEffect(int fxID, Entity& entity,
-                                        TSVector scale = TSVector::one);      // follows the entity
-  static Ref<EffectEntity> CreateStationaryEffect(int fxID, Entity& entity);  // stays where the entity is now
+  // Show an effect for as long as its row says. Null: the table has no such effect. The first one follows the entity,
+  // and the second one stays where the entity is now.
+  static Ref<EffectEntity> CreateEffect(int fxID, Entity& entity, TSVector scale = TSVector::one);
+  static Ref<EffectEntity> CreateStationaryEffect(int fxID, Entity& entity);
 };
