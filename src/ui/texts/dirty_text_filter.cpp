@@ -24,9 +24,9 @@ std::string DirtyTextFilter::FilterText(std::string sIn, bool& hasDirtyText) {
   if (dirtyTextList.empty()) Init();
   hasDirtyText = false;
   for (const std::string& word : dirtyTextList) {
-    const std::string stars = GetReplaceText(int(ToUtf16(word).size()));
     std::size_t position = 0;
     while ((position = sIn.find(word, position)) != sIn.npos) {
+      const std::string stars = GetReplaceText(int(ToUtf16(word).size()));
       sIn.replace(position, word.size(), stars);
       position += stars.size();
       hasDirtyText = true;
