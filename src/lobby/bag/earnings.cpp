@@ -26,7 +26,7 @@ bool Earnings_Module::IsServerFailure(int code) {
 
 static constexpr int64_t unknownCount = -1;  // in place of the count of an item whose list is stale
 
-// True if the last list that would show this item was refused or lost.
+// True if the list that would show this item is stale: the last request for it was refused or, for the bag, lost.
 static bool IsListStale(int item) {
   if (Player_Module::IsCoin(item)) return false;
   return BackPack_Module::GetModule().GetModuleData().isStale ||

@@ -48,8 +48,8 @@ void NPCTask_Module::OnTour(const TMsgReqGetTumeimeiNpcInfo&, const Ref<TMsgResG
   if (reply->stTumeimeiInfo) SetTour(reply->stTumeimeiInfo);
 }
 
-// Takes over the traveller's state from a reply. The town then shows her, her animal and the box with her award as this
-// state says.
+// Takes over the traveller's new state. The town then shows her, her animal and the box with her award as this state
+// says.
 void NPCTask_Module::SetTour(Ref<TTumeimeiInfo> tour) {
   auto& data = GetModuleData();
   const Ref<TTumeimeiInfo> oldTour = std::exchange(data.TumeimeiInfo, tour);

@@ -63,8 +63,8 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
   bool HasServerWeapons() { return GetModuleData().syncState >= SyncState::Changing; }
   void OnInfo(const TMsgReqQueryWeaponInfo& request, const Ref<TMsgResQueryWeaponInfo>& reply);
   void SetRack(const Records<TWeaponPlat>& places);
-  void ArmHero(
-      const std::vector<int>& list);  // gives the hero these weapons in place of his own; empty: he keeps his own
+  // Gives the hero these weapons in place of his own. Empty: he keeps his own.
+  void ArmHero(const std::vector<int>& list);
   void OnPicked(const TMsgReqQueryWeaponPlatPick& request, const Ref<TMsgResWeaponPlatPick>& reply, int runsBefore);
   void SendUpdateWeaponSlot(const std::vector<int>& list);
   void OnUpdated(const TMsgReqUpdateWeaponSlot& request, const Ref<TMsgResUpdateWeaponSlot>& reply);

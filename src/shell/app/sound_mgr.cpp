@@ -143,7 +143,7 @@ void CSoundMgr::FadeIn(const SoundGroup& music, double silence) {
   m_Coroutine = Run(VolumeSlowlyIncrease(music.AudioSource, music.musicVolume, silence));
 }
 
-// The full volume is reached 4 s after the silence.
+// The full volume is reached about 4 s after the silence.
 Routine CSoundMgr::VolumeSlowlyIncrease(Weak<AudioSource> source, float fullVolume, double silence) {
   constexpr int steps = 20;
   constexpr double secondsPerStep = 0.2;
