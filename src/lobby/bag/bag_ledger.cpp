@@ -56,11 +56,14 @@ void BagLedger::OnBagChanged(const std::vector<PropData>& bag) {
   for (const auto& [item, removed] : removedCounts) {
     if (removed > 0) {
       int& balance = balances[item];
-      balance = std::min(balance, std::max(balance - removed, -OutgoingCount(item)));
+      const int lowest = -OutgoingCount(item);
+      balance = std::min(balance, std::max(balance - removed, lowest));
     } else if (removed < 0 && !IsBrokenTool(item)) {
+      const int added = -removed;
       const ItemKey incomingItem(item.first, 0);  // see ItemKey
       int& balance = balances[incomingItem];
-      balance = std::max(balance, std::min(balance - removed, IncomingCount(incomingItem)));
+      const int highest = IncomingCount(incomingItem);
+      balance = std::max(balance, std::min(balance + added, highest));
     }
   }
   lastBag = std::move(newBag);
