@@ -62,7 +62,9 @@ void RL_Lobby_AnimalManager::UpdateNearest(const BaseEntityView& hero) {
 
 // The hero stays at the same animal until he leaves it, even if another one comes closer.
 void RL_Lobby_AnimalManager::CheckNearestAnimal(Vector3 heroPosition) {
-  if (nearestAnimal && (nearestAnimal->GetNode().WorldTransform().position - heroPosition).Length() <= reach) return;
+  const bool isStillThere =
+      nearestAnimal && (nearestAnimal->GetNode().WorldTransform().position - heroPosition).Length() <= reach;
+  if (isStillThere) return;
   const auto nearest = FindNearest(animals, heroPosition, reach);
   SetNearestAnimal(nearest == animals.end() ? nullptr : nearest->Get());
 }
@@ -159,7 +161,7 @@ void RL_Lobby_AnimalManager::OnPastureReap(const TMsgResPastureReap& reaped) {
 
 namespace {
 
-class BianBianState : public Component {
+class BianBianState : public Component {  // "bian bian" is a dropping
   Child<Text> Txt_Name{this, "NormalState/Image/Txt_Name"};
   void Awake() override {
     if (const auto item = CDTMgr::Instance().DT_Item.GetItemByID(dungItem)) Txt_Name->text = item->sName;

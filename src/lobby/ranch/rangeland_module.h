@@ -25,7 +25,7 @@ class Rangeland_Module : public Module<Rangeland_Module> {
   };
   struct Pasture {
     int usLevel = 1;
-    Records<TAnimalSlot> vAnimal;
+    Records<TAnimalSlot> vAnimal;                   // each has a slot of its own: iSlotID
     std::map<int, Growth> growths;                  // by slot. Hungry and grown animals don't grow, and aren't listed
     std::set<int> reaping;                          // slots of animals that are being reaped. A refresh clears the set
     int usShitNum = 0;                              // droppings

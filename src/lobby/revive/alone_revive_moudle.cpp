@@ -70,13 +70,13 @@ void AloneRevive_Moudle::WatchAd() {
   });
 }
 
-void AloneRevive_Moudle::SendReqRebirth(ReviveType way) {
+void AloneRevive_Moudle::SendReqRebirth(ReviveType type) {
   ModuleData& data = GetModuleData();
-  data.CurReviceType = way;
-  if (way == ReviveType::LumoCoin) data.coinsBefore = GetBalance();
+  data.CurReviceType = type;
+  if (type == ReviveType::LumoCoin) data.coinsBefore = GetBalance();
   data.waitEnd = Time::RealNow() + maxWait;
   const auto request = data.pendingRequest = Make<TMsgReqRebirth>();
-  request->iRebirthWay = int(way);
+  request->iRebirthWay = int(type);
   ProtoController::SendRequest(E_MSG_ID::E_MSG_ID_REBIRTH, request, this, &AloneRevive_Moudle::OnResRebirth,
                                OnRefusal::PassReply);
 }

@@ -27,7 +27,7 @@ class AloneRevive_Moudle : public Module<AloneRevive_Moudle> {
  private:
   bool IsWaiting();   // for a reply, at most 10 s
   bool CanRequest();  // a revival
-  void SendReqRebirth(ReviveType way);
+  void SendReqRebirth(ReviveType type);
   void OnResRebirth(const TMsgReqRebirth&, const Ref<TMsgResRebirth>& reply);
   void Revive();
 };

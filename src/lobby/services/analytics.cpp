@@ -141,9 +141,9 @@ void VUDEVIzorazo::TrackRoleUse(int hero) {
   Track("Role_use", {{"Role_type", row ? std::string(row->sName) : std::to_string(hero)}});
 }
 
-void VUDEVIzorazo::TrackRevive(ReviveType way) {
+void VUDEVIzorazo::TrackRevive(ReviveType type) {
   constexpr const char* names[] = {"看广告复活", "卢莫豆复活", "队友救助"};  // see ReviveType
-  Track("resurrection", {{"resurrection_type", names[int(way)]}});
+  Track("resurrection", {{"resurrection_type", names[int(type)]}});
 }
 
 void VUDEVIzorazo::TrackDeath(const std::string& hero) { Track("death", {{"death_type", hero}}); }

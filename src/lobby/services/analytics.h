@@ -34,7 +34,7 @@ enum class ReviveType { Ad, LumoCoin, TeamMate };
 enum class QVAdTypeEnum;
 enum class EBattleGuideStep;
 
-class VUDEVIzorazo : public Component {
+class VUDEVIzorazo : public Component {  // the analytics, and the access to the ad plugin
  public:
   static VUDEVIzorazo* Instance() { return instance.Get(); }
   QVChannel Channel = QVChannel::eDefault;  // of the build
@@ -65,7 +65,7 @@ class VUDEVIzorazo : public Component {
   static void TrackGuide(EBattleGuideStep step);
   static void TrackUIClick(QVTrackUITypeEnum target);
   static void TrackRoleUse(int hero);
-  static void TrackRevive(ReviveType way);
+  static void TrackRevive(ReviveType type);
   static void TrackDeath(const std::string& hero);
 
   // --- at the end of a run: its result, the hero's weapon, and each item that the player has brought home

@@ -35,15 +35,15 @@ const Records<TSaleItemInfo>& Shop_Module::GetSaleItemList(EN_SALE_TYPE saleType
 
 Records<TSaleItemInfo> Shop_Module::AdShopGoods(AdShopGroupType group) {
   Records<TSaleItemInfo> goods = GetSaleItemList(EN_SALE_TYPE_AD);
-  std::erase_if(goods, [&](const auto& entry) { return entry->iGroupID != int(group); });
-  std::ranges::stable_sort(goods, std::greater(), [](const auto& entry) { return entry->iHotSale; });
+  std::erase_if(goods, [&](const auto& sale) { return sale->iGroupID != int(group); });
+  std::ranges::stable_sort(goods, std::greater(), [](const auto& sale) { return sale->iHotSale; });
   return goods;
 }
 
 Ref<TSaleItemInfo> Shop_Module::Find(int saleId) {
   for (const auto& [saleType, list] : GetModuleData().AllSaleItemList) {
-    const auto entry = std::ranges::find(list, saleId, &TSaleItemInfo::iSaleId);
-    if (entry != list.end()) return *entry;
+    const auto sale = std::ranges::find(list, saleId, &TSaleItemInfo::iSaleId);
+    if (sale != list.end()) return *sale;
   }
   return nullptr;
 }
@@ -62,7 +62,7 @@ void Shop_Module::SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFl
 }
 
 // The time in so many seconds, by Time::RealNow(). It is at least one second from now: open windows request a new list
-// at this time, and would do so in each frame.
+// at this time, and would otherwise do so in each frame.
 static double TimeAfter(int seconds) { return Time::RealNow() + std::max(seconds, 1); }
 
 void Shop_Module::OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsgResQuerySaleItemList>& reply) {
@@ -89,22 +89,22 @@ void Shop_Module::OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsg
 }
 
 // False if the tables lack the item, or a number is below 0.
-static bool IsValidSale(const Ref<TSaleItemInfo>& entry) {
-  if (!entry) return false;
-  const bool isKnown = bool(CDTMgr::Instance().DT_Item.GetItemByID(entry->iItemId));
-  const bool hasValidNumbers = std::min({entry->iSaleMoney, entry->iLimitBuyNum, entry->iBuyNum}) >= 0;
+static bool IsValidSale(const Ref<TSaleItemInfo>& sale) {
+  if (!sale) return false;
+  const bool isKnown = bool(CDTMgr::Instance().DT_Item.GetItemByID(sale->iItemId));
+  const bool hasValidNumbers = std::min({sale->iSaleMoney, sale->iLimitBuyNum, sale->iBuyNum}) >= 0;
   if (isKnown && hasValidNumbers) return true;
-  Diagnostic::Error("[商店] sale {0}: item {1}, price {2}, {3} of {4} bought", entry->iSaleId, entry->iItemId,
-                    entry->iSaleMoney, entry->iBuyNum, entry->iLimitBuyNum);
+  Diagnostic::Error("[商店] sale {0}: item {1}, price {2}, {3} of {4} bought", sale->iSaleId, sale->iItemId,
+                    sale->iSaleMoney, sale->iBuyNum, sale->iLimitBuyNum);
   return false;
 }
 
 void Shop_Module::AddAllSaleItemList(const TSaleItemList& list) {
   auto& data = GetModuleData();
   if (list.eSaleType <= EN_SALE_TYPE_ALL || list.eSaleType > EN_SALE_TYPE_MYSTICAL) return;
-  auto& entries = data.AllSaleItemList[list.eSaleType] = list.vSaleItemList;
-  std::erase_if(entries, [](const auto& entry) { return !IsValidSale(entry); });
-  for (const auto& entry : entries) data.SaleIdToSaleType.emplace(entry->iSaleId, list.eSaleType);
+  auto& sales = data.AllSaleItemList[list.eSaleType] = list.vSaleItemList;
+  std::erase_if(sales, [](const auto& sale) { return !IsValidSale(sale); });
+  for (const auto& sale : sales) data.SaleIdToSaleType.emplace(sale->iSaleId, list.eSaleType);
 }
 
 // --- buying
@@ -178,8 +178,8 @@ void Shop_Module::ShowPurchase(const Ref<TMsgResBuySaleItem>& reply) {
   std::ranges::copy_if(reply->vecItemInfo, std::back_inserter(GetModuleData().BuySuccessItems),
                        &Ref<TItemInfo>::operator bool);
   for (const auto& [saleType, list] : GetModuleData().AllSaleItemList) {
-    for (const auto& entry : list) {
-      if (entry->iSaleId == reply->iSaleId) entry->iBuyNum = reply->iBuyNum;  // how often he has bought it by now
+    for (const auto& sale : list) {
+      if (sale->iSaleId == reply->iSaleId) sale->iBuyNum = reply->iBuyNum;  // how often he has bought it by now
     }
   }
   CUIFrame::SendNotification(N::Mode_Shopping::BuySuccess, reply);
@@ -309,6 +309,5 @@ bool Shop_Module::IsAdShopSeen() {
 
 bool Shop_Module::CheckAlert(EN_SALE_TYPE saleType) {
   return saleType == EN_SALE_TYPE_AD && !IsAdShopSeen() &&
-         std::ranges::any_of(GetSaleItemList(saleType),
-                             [](const auto& entry) { return CheckAdAleryBySaleInfo(*entry); });
+         std::ranges::any_of(GetSaleItemList(saleType), [](const auto& sale) { return CheckAdAleryBySaleInfo(*sale); });
 }

@@ -16,7 +16,7 @@ class CLobbyObjView50100 : public CPlayerOprateViewBase {  // the land
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
   bool OnTransmitData(const LMEvent_OnTransmitData& event) override;
   void SetState();
-  // The look of the ground for each EN_SOIL_STATUS. "huafei" is fertilised, and "unlock" the look of a locked plot.
+  // The ground for each EN_SOIL_STATUS up to EN_SOIL_STATUS_LOCK. "huafei" is fertilised, and "unlock" a locked plot.
   Child<Node> statusNodes[6] = {{this, "child/default"}, {this, "child/dry"},       {this, "child/using"},
                                 {this, "child/huafei"},  {this, "child/canunlock"}, {this, "child/unlock"}};
   int shownSeconds = 0;  // the time to the next stage in the name that the player sees

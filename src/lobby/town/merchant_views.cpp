@@ -165,6 +165,7 @@ void NPCView2005::OnShowName(const LMEvent_MapItemShowName& event) {
   if (mNPCTips) mNPCTips->Show(false);
 }
 
+// A task comes before the shop, unless it is in progress or has been paid.
 bool NPCView2005::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   const bool isHandled = NPCView::OnPlayerOprate(press);  // opens the window of the merchant's task, if there is one
   const bool hasTask = task && task->bTaskState != E_TASK_STATE_PROGRESS && task->bTaskState != E_TASK_STATE_ALREADY;

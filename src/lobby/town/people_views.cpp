@@ -162,12 +162,11 @@ bool NPCView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
 // In a team, only the player whose task it is can talk to this person.
 bool NPCView::TalkInBattle(int64_t playerUin) {
   const auto* const npc = dynamic_cast<const NPCEntity*>(BaseEntSelf.Get());
-  if (npc && Battle_Module::IsTeamMode() && npc->OwnerPlayerID >= 0) {
-    if (!IsOwnHero(playerUin)) return true;
-    if (playerUin != npc->OwnerPlayerID) {
-      FloatTipsManager::Show("不可操作");  // "You can't do this"
-      return false;
-    }
+  const bool hasOwner = npc && Battle_Module::IsTeamMode() && npc->OwnerPlayerID >= 0;
+  if (hasOwner && !IsOwnHero(playerUin)) return true;  // the press of another player
+  if (hasOwner && playerUin != npc->OwnerPlayerID) {
+    FloatTipsManager::Show("不可操作");  // "You can't do this"
+    return false;
   }
   if (task) OpenTask();
   return true;
