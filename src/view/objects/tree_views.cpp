@@ -48,10 +48,13 @@ bool CRoomObjGoodViewBreakBase::OnToolHit(const LMEvent_GoodBreakStateChange& ev
 }
 
 void CRoomObjGoodViewBreakBase::OnPressReply(int code) {
-  constexpr int cannotBeTaken = 3;  // all other codes are the id of the tool that the hero needs
-  if (code == cannotBeTaken) return Say("无法采集");
+  enum { NeedsAxe = 1, CannotBeTaken = 3, NeedsPickaxe = 4 };  // other codes are the id of the tool that is needed
+  constexpr const char* needs = "我可能需要一把{0}才行！";     // "I may need a …!"
+  if (code == NeedsAxe) return Say(Format(needs, "斧头"));
+  if (code == NeedsPickaxe) return Say(Format(needs, "稿子"));
+  if (code == CannotBeTaken) return Say("无法采集");
   const auto tool = CDTMgr::Instance().DT_Item.GetItemByID(code);
-  if (tool) Say(Format("我可能需要一把{0}才行！", tool->sName));  // "I may need a …!"
+  if (tool) Say(Format(needs, tool->sName));
 }
 
 // --- a tree
