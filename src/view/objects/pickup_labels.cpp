@@ -83,6 +83,8 @@ void CGameObjItemName::Init(const CGameObjFoodEntity4001& pickup, BaseEntityView
     Text_Name->text = WithPrice(WithCount(colored(name), count), price);
   else
     Text_Name->text = colored(WeaponData::IsWeapon(item.iID) ? name : Format("{0}x{1}", name, count));
+  Vector3& position = child->local.position;
+  position = {0, position.y, 0};  // centered above the pickup, wherever the template has it
   ShowStats(item);
 }
 

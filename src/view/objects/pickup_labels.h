@@ -19,6 +19,7 @@ class CGameObjItemName : public ObjectLabel {
 
  private:
   void ShowStats(const TItem& item);  // the values of a weapon or of its part
+  Child<Node> child{this, "child"};   // the parent of everything that the label shows
   Child<Image> Image_BG{this, "child/Image_BG"};
   Child<Text> Text_Name{this, "child/Text_Name"}, Text_Des{this, "child/Text_Des"};
   Child<Node> WeaponInfoPanel{this, "child/WeaponInfoPanel"}, WeaponPartInfoPanel{this, "child/WeaponPartInfoPanel"};
