@@ -113,7 +113,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   //   queued   waits in `queued` until it can be sent, which is mostly at once
   //   pending  has been sent, and waits in `pending` for its reply
   //   overdue  the same, but no reply has come for 15 s. The owner has been refreshed
-  //   ended    is in neither list, and its callback has been called
+  //   ended    is in neither list. Its callback has been called, except after a log-out
   struct TrackedRequest : Object {
     TrackedRequest(E_MSG_ID id, Ref<TarsStruct> request, ::Handler<> refresh)
         : id(id), request(std::move(request)), refresh(refresh) {}

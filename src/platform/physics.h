@@ -51,7 +51,7 @@ class Body : public Object {
 
  private:
   friend Physics;
-  // The bounding box in whole numbers, for quick tests. 65536 is a unit of length.
+  // The bounding box in whole numbers, for quick tests. 65536 stands for 1 in an FP.
   struct Bounds {
     Bounds(TSVector min, TSVector max);
     bool Overlaps(const Bounds& other) const;
@@ -97,9 +97,8 @@ class Physics {
 
   // Returns all bodies that the ray hits, the nearest first. At the same distance, the older one comes first.
   //  - The direction has length 1. Bit n of `layers` stands for layer n.
-  //  - A ray that starts inside a body hits it at distance 0, with the normal of the nearest surface. For a box, that
-  //  is
-  //    the nearest of the sides through which the ray could have entered.
+  //  - A ray that starts inside a body hits it at distance 0, with the normal of the nearest surface. Of a box, only
+  //    the sides count through which the ray could have entered.
   //  - A ray that starts on a surface hits only if it leads into the body, not away from it or along the surface.
   std::vector<RayHit> CastRay(TSVector from, TSVector direction, FP length, uint32_t layers,
                               const Body* except = nullptr) const;
