@@ -260,8 +260,8 @@ TEST_F(WindowsTest, ABattleAndTheTownCloseEachOthersWindows) {
   panels.ShowWindow(WindowID_Battle);
   panels.ShowWindow(WindowID_Pause);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("continue?", cancel, ok, "pause", "battle"));
-  panels.ShowWindow(
-      WindowID_Main);  // closes the windows of the battle, except WindowID_Battle: that is for both scenes
+  // Closes the windows of the battle, except WindowID_Battle: that is for both scenes.
+  panels.ShowWindow(WindowID_Main);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("continue?", cancel, ok, "battle"));
 
   // The next reward opens when the first one closes.

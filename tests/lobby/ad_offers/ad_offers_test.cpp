@@ -116,23 +116,23 @@ TEST_F(AdsTest, AllowsAllAdsOfTheNextDayAtMidnight) {
 TEST_F(AdsTest, ShowsNoAdForSomethingThatThePlayerHasJustPaidFor) {
   RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);  // RIZeRezeded: the ads
   RunFrames();
-  // Takes the merchant's offer of new goods, and returns whether an ad is shown.
+  // Takes the merchant's offer of new goods, and returns how many ads are shown.
   const int price = TownContext::Get().store.value().refresh.cost;
   const auto pressInOffer = [&](const std::string& button) {
     X2MBridge::Post(LMEvent_ShowAdPopPanel{.ShowType = DIQIFreeRefresh, .Count = price});
     RunFrames();
     ServiceLog::Take();
     hand.Press(button);
-    return std::ranges::count(ServiceLog::Take(), "ads ShowAd 1") > 0;  // 1: HeadlessServices::rewardedAd
+    return std::ranges::count(ServiceLog::Take(), "ads ShowAd 1");  // 1: HeadlessServices::rewardedAd
   };
   const Recorder recorder;
   server.quirks.maxReplySeconds = 3;
   pressInOffer(std::to_string(price));
-  EXPECT_FALSE(pressInOffer(watchAd));
+  EXPECT_EQ(pressInOffer(watchAd), 0);
   ads.Refresh();  // other requests are sent meanwhile
   EXPECT_THAT(Recorder::Take(), testing::Contains("sends TMsgReqQueryCnt"));
   player.RunSeconds(5);  // the replies arrive
-  EXPECT_TRUE(pressInOffer(watchAd));
+  EXPECT_EQ(pressInOffer(watchAd), 1);
   player.RunSeconds(10);  // the client gets the replies for the ad, too
 }
 

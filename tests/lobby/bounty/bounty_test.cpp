@@ -153,8 +153,7 @@ TEST_F(BountyTest, ClaimsARewardOnceWhenThePlayerPressesSeveralTimes) {
     ServiceLog::Take();
     for (const char* const button : {firstButton, claimRewardTwice, claimReward}) Press(button);
     EXPECT_EQ(std::exchange(claims, 0), 1);
-    const bool hasShownAd = std::ranges::count(ServiceLog::Take(), "ads ShowAd 1") == 1;
-    EXPECT_EQ(hasShownAd, firstButton == claimRewardTwice);
+    EXPECT_EQ(std::ranges::count(ServiceLog::Take(), "ads ShowAd 1"), firstButton == claimRewardTwice ? 1 : 0);
     TMsgResDrawDayTaskAward refusal;
     refusal.iRet = E_SVR_RET_FAILED;
     client->SendReply(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, refusal);
