@@ -42,7 +42,8 @@ std::vector<std::vector<int>> CellEntries(std::string_view cell, std::size_t min
   std::vector<std::vector<int>> entries;
   for (const std::string_view text : Split(cell, '|')) {
     auto entry = CellNumbers(text, ';');
-    const bool isTooShort = entry.size()<minNumbers, isTooLong = entry.size()> maxNumbers;
+    const bool isTooShort = entry.size() < minNumbers;
+    const bool isTooLong = entry.size() > maxNumbers;
     if (!isTooShort && !isTooLong) {
       entries.push_back(std::move(entry));
     } else if (!entry.empty()) {  // empty: the entry is "", or CellNumbers() has logged its error

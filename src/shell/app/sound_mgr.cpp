@@ -71,7 +71,7 @@ void CSoundMgr::MPlaySound(int soundId, Vector3 position) {
     const auto volume = ParseFloat(row->sVolumn);
     if (!volume) return Diagnostic::Error("sound {0} has no volume: {1}", soundId, row->sVolumn);
     voice.musicVolume = *volume;
-    constexpr double newMusicSilence = 2;
+    constexpr double newMusicSilence = 2;  // s
     FadeIn(voice, newMusicSilence);
   }
   voice.requestedSoundId = soundId;
