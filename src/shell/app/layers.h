@@ -1,5 +1,5 @@
-// The layers of physical bodies. Which bodies stop each other depends on their layers. The game's data have the pairs
-// by these numbers (content/CollisionCfg), so the numbers can't change.
+// The layers of physical bodies. Which bodies stop each other depends on their layers. The game's collision file
+// has the pairs by these numbers, so the numbers can't change.
 #pragma once
 
 #include <array>
@@ -18,7 +18,7 @@ struct CLayerMgr {
       BulletResist = 23,        // a boss's shield: stops even bullets that fly through their targets
       BattleHits = 22,          // the areas in which a skill hits
       Entity2Stone = 20,        // things that a skill leaves on the floor
-      Hide = 24;                // dead heroes, open doors, disabled bullets: they stop nothing
+      Hide = 24;                // dead heroes, open doors, disabled bullets: they stop no bodies
   // Nothing here has these layers.
   static constexpr int Map = 9, Foods = 10, Bullet2Map = 13, Fly = 14, Waters = 16, PlayerAbsorb = 17,
                        PlayerAbsorbImme = 18, Entity2MapOutWall = 19, Entity2Water = 21;

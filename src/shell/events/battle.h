@@ -69,9 +69,9 @@ struct MLEvent_CreateEntity : EventKey<EventId::M2L_CreateEntity> {
 // The player has another hero, or his hero has a new level.
 struct MLEvent_ChangeRoleInfo : EventKey<EventId::M2L_ChangeRoleInfo> { bool ChangeID = false, LevelUp = false; };
 struct MLEvent_EntityBirth : EventKey<EventId::M2L_EntityBirth> {  // a hero comes into the town, or leaves it
-  bool isHost = false;      // the hero of this device's player; false: that of a friend
+  bool isHost = false;      // the hero of this device's player; false: that of a team member
   bool needCreate = false;  // nothing reads it
-  int entityID = 0;         // the hero's config id, for a friend's
+  int entityID = 0;         // the hero's config id, if isHost is false
   TSVector startPos;
   int64_t uin = 0;      // the player's id
   bool isShow = false;  // true: comes; false: leaves

@@ -42,7 +42,7 @@ inline constexpr eFakeEventIdDefs L2M_ShowChooseSkill{72}, L2M_WeaponPartErrTip{
 
 // --- to the main core, X2MBridge
 // A hero has reached a new level. If he is the hero of this device, the player chooses a skill. curLevel is one higher
-// than the level that was reached.
+// than the hero's level.
 struct LMEvent_ShowChoose : EventKey<EventId::L2M_ShowChooseSkill> { FP curLevel; bool IsSelf = false; };
 struct LMEvent_WeaponPartErr : EventKey<EventId::L2M_WeaponPartErrTip> { std::string errTip; };
 struct LMEvent_OnIntenify : EventKey<EventId::L2M_Intensify> {  // nothing posts it
