@@ -75,6 +75,7 @@ void OnDispatch(LobbyClient& client, const TMsgReqDispatchTour& request) {
   constexpr int tourSeconds = 60;
   TTumeimeiInfo& tour = *GetTraveller(client).tour;
   if (tour.Status != inTown) return client.Refuse(E_MSG_ID_DISPATCH_TOUR, E_SVR_RET_FAILED);
+  if (request.iCostItemCnt < 1) return client.Refuse(E_MSG_ID_DISPATCH_TOUR, E_SVR_RET_ERR_INVALIDPARAM);
   if (!client.server.ChangeItems(client.Account(), {{request.iCostItemID, -request.iCostItemCnt}}))
     return client.Refuse(E_MSG_ID_DISPATCH_TOUR, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
   tour.Status = onTour;

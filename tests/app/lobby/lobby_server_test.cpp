@@ -10,6 +10,7 @@
 #include "platform/text.h"
 #include "proto/account.h"
 #include "proto/mail.h"
+#include "proto/npc.h"
 #include "proto/zone.h"
 #include "support/lobby_test.h"
 #include "support/wait_for.h"
@@ -42,6 +43,9 @@ struct Requester : Object {
   }
   void OnReply(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& reply) {
     received.push_back(reply ? std::to_string(reply->iMailId) : "none");
+  }
+  void OnTour(const TMsgReqDispatchTour&, const Ref<TMsgResDispatchTour>& reply) {
+    received.push_back(reply ? "on tour" : "none");
   }
   void OnChange(const Ref<TMsgChangeNotify>& notification) {
     const auto& lists = notification->astChangeTypeList;
@@ -105,6 +109,16 @@ TEST_F(LobbyServerTest, ChangesAllItemsOfARequestOrNone) {
   EXPECT_THAT(ReceiveAll(), ElementsAreArray(expected));
   EXPECT_EQ(account.OwnedCount(bread), 0);
   EXPECT_EQ(account.OwnedCount(bread, NotifyType_Store), 2);
+}
+
+TEST_F(LobbyServerTest, RefusesAGiftOfFewerThanOneItem) {
+  EnterAccount();
+  const auto request = Make<TMsgReqDispatchTour>();
+  request->iCostItemID = bread;
+  request->iCostItemCnt = -5;  // would give the player five
+  ProtoController::SendRequest(E_MSG_ID_DISPATCH_TOUR, request, requester.Get(), &Requester::OnTour);
+  EXPECT_THAT(ReceiveAll(), ElementsAre("none"));
+  EXPECT_EQ(server.Account(uin).OwnedCount(bread), 0);
 }
 
 TEST_F(LobbyServerTest, NotesARequestInAnotherPlayersName) {
