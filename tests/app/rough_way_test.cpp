@@ -118,7 +118,7 @@ class RoughWay {
     client.reset();
     fs::remove_all(data);
     fs::rename(copy, data);
-    clock.SetWallClock(now);
+    clock.SetWallClock(now);  // the next start comes right after the kill
     if (!std::exchange(hasNewData, true)) AddToSampleGame(newRows);
   }
 

@@ -507,7 +507,7 @@ TEST_F(PredictionTest, AFriendRunsAsLongAsHisViewMoves) {
 // --- binding and revival
 
 // The logic sends no events about an entity, not even its end, before it knows that the view is bound.
-TEST_F(PredictionTest, TheLogicLearnsThatAViewIsBoundAlsoWhenItsModelIsMissing) {
+TEST_F(PredictionTest, TheLogicLearnsThatAViewIsBoundAlsoWhenItsModelHasNoMask) {
   struct BindListener : Object, IGEventListener {
     bool HandleEvent(BaseEvent& event) override {
       bound = event.As<MLEvent_EntityOnBind>().Entity;

@@ -164,7 +164,8 @@ void OnHarvest(LobbyClient& client, const TMsgReqFarmGet& request) {
   const auto reply = Make<TMsgRspFarmGet>();
   reply->iFruitID = crop->iFruitID;
   reply->iGetNum = crop->iFruitNum * (request.bDouble ? 2 : 1);
-  const int refusal = client.server.Give(client.Account(), {{reply->iFruitID, reply->iGetNum}}, request.bDouble);
+  const bool hasWatchedAd = request.bDouble;
+  const int refusal = client.server.Give(client.Account(), {{reply->iFruitID, reply->iGetNum}}, hasWatchedAd);
   if (refusal != 0) return client.Refuse(E_MSG_ID_FARM_GET, refusal);
   *soil = {};
   reply->stSoilInfo = CreateSoilInfo(farm, request.iSoilID);

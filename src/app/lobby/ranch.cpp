@@ -178,7 +178,8 @@ void OnReap(LobbyClient& client, const TMsgReqPastureReap& request) {
   reply->iSlotID = request.iSlotID;
   reply->iItemID = row->iFruitID;
   reply->iCount = row->iFruitNum * (request.bDouble ? 2 : 1);
-  const int refusal = client.server.Give(client.Account(), {{reply->iItemID, reply->iCount}}, request.bDouble);
+  const bool hasWatchedAd = request.bDouble;
+  const int refusal = client.server.Give(client.Account(), {{reply->iItemID, reply->iCount}}, hasWatchedAd);
   if (refusal != 0) return client.Refuse(E_MSG_ID_PASTURE_REAP, refusal);
   std::erase_if(ranch.animals, [&](const Ranch::Animal& one) { return one.slot == request.iSlotID; });
   client.SendReply(E_MSG_ID_PASTURE_REAP, reply);

@@ -21,7 +21,7 @@ class CBulletMoveMgr : public Object {
     eStraight,       // straight on; its collider finds the targets
     eRaycast,        // also straight on, but rays find the targets, and it can turn to a target
     eParabola,       // in an arc to a target
-    eLaser = 4,      // a beam from its owner
+    eLaser = 4,      // a beam from its owner. 3 doesn't exist
     eWave,           // swings to the left and to the right as it flies
     eTracking,       // to an enemy, around the obstacles of the room. Without an enemy: like eRaycast
     eTrackTargetPos  // to the point of BulletBaseEntity::SetEndPos()
@@ -30,7 +30,7 @@ class CBulletMoveMgr : public Object {
   // null: there is no such curve. Then an error is logged, and the bullet ends.
   static const CurveGroup* FindCurveOrEnd(BulletBaseEntity& bullet, int curveID);
   void Init(BulletBaseEntity& bullet);
-  void TickUpdate(int kind);
+  void TickUpdate(int kind);  // a Ballistic, from the bullet's row
   void _UpdateMoveDir();
   static TSVector _GetMoveDir(FP angle) { return {Sin(angle), 0, Cos(angle)}; }
   void TickMove(FP distance);

@@ -167,7 +167,7 @@ const CAttributeBase* BulletBaseEntity::OwnerAttribute() const {
 void BulletBaseEntity::FrameTick() {
   BaseEntity::FrameTick();
   _MoveMgr->TickUpdate(WeaponCfg->iBallistic);
-  OnUpdateMove();
+  OnUpdateMove();  // ends the bullet after its time or range
   OnTick();
   _DataMgr->CheckIntervalIfEnable();
   TickDeadDelay();

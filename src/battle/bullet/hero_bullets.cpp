@@ -263,7 +263,7 @@ class Bullet1010801 : public BulletBaseEntity {
     if (!data || data->mElemType == GameBattleElementEnum::eNone) return;
     const auto around = mWorldMgr->GetRoundMonstersByPos(Position(), data->mBombRadius, nullptr);
     for (const auto& target : around) {
-      if (!target->CanBeHatred || target->IsInCumulateState) continue;
+      if (!target->CanBeHatred || target->IsInCumulateState) continue;  // a charging monster only gets the buffs
       if (target->AnimComp) target->AnimComp->ForceState("Hitted");
       mWorldMgr->SendHit_Skill(target.Get(), -GetHurtValue(*target));
     }

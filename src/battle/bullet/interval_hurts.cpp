@@ -157,7 +157,7 @@ void BulletIntervalHurt::OnCustomCollisionStay(const CustomTSCollision& col) {
 
 void BulletEndRotateHurt::OnHitDelay() {
   BulletBaseEntity::OnHitDelay();
-  RotateStarted = true;
+  RotateStarted = true;  // nothing rotates: the bullet begins to hurt
 }
 
 void BulletEndRotateHurt::OnTick() {

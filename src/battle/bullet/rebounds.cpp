@@ -60,7 +60,8 @@ void BulletBaseEntity::MoveReverse() {
 
 void BulletBaseEntity::OnReboundWall(TSVector reflectDir) {
   if (WeaponCfg->iHitWallEffectID != 0) {
-    CBulletShowMgr::PlayEffect(WeaponCfg->iHitWallEffectID, Position(), transform->GetRotation(), 0);
+    constexpr int ownScale = 0;  // the scale of the effect's row
+    CBulletShowMgr::PlayEffect(WeaponCfg->iHitWallEffectID, Position(), transform->GetRotation(), ownScale);
   }
   _MoveMgr->_Angle = MathUtils::getAngle(reflectDir);
   _MoveMgr->_UpdateMoveDir();

@@ -90,7 +90,7 @@ void CEntityData::InitAttribute() {
   if (IsHero(EntSelf)) {
     recoveShield = std::make_unique<RecoveShield>();
     const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(EntityID);
-    const auto numbers = CellNumbers(row ? row->sShieldRecovery : "", '|');
+    const auto numbers = CellNumbers(row ? row->sShieldRecovery : "", '|');  // for their units, see RecoveShield
     if (numbers.size() == 3) {
       recoveShield->cfg_OutTimeBattle = numbers[0];
       recoveShield->cfg_RecoveSpace = numbers[1];

@@ -9,6 +9,7 @@
 #include "battle/world/config_mgr.h"
 
 // The clips by their numbers in the files of AnimCfg. The animation states have the same names.
+// Clips with Foward… and Back… are played by a hero who walks forwards or backwards. Cumulate: a charge.
 enum class EAnimDefine {
   Raw,
   Idle,

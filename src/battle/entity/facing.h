@@ -45,7 +45,7 @@ class AttackControl : public Object {
 
  private:
   FP RotateAngle = 270;             // the wanted angle
-  TSVector Direction = {0, 0, -1};  // the direction of the wanted angle
+  TSVector Direction = {0, 0, -1};  // the direction of the last RotateHero()
   FP updateangley;                  // the angle of the body
   bool bCanRotateP = true;
 };

@@ -36,7 +36,7 @@ class CMapMgr : public IMgr {
   std::string MapName;                             // such as "OldRoad"
   int CurMapIndex = 0;                             // the level, from 1; 0: before the first map
   bool IsTutorialFinished = false;                 // the player has finished it: a normal map is next
-  int ThemeID = 1;                                 // how this map looks, and what monsters its pits have
+  int ThemeID = 1;                                 // how this map looks
   int MapWidth() const { return map.MapWidth(); }  // cells
   int MapHeight() const { return map.MapHeight(); }
   int CurRoomIndex = 0;  // the room that a hero has entered last. Only GetRoomFight() sets it

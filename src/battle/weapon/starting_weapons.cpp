@@ -85,6 +85,7 @@ void CWeaponComp::OnChangeHero(int oldHeroLevel, int oldHeroID, std::vector<Ref<
   if (replaced != oldWeapons.end() || hasFreeSlot) {
     const int id = EntSelf->RowWeapon();
     const int stronger = WeaponNormal::GetStrengthWeapon(id);
+    // If his row's weapon has no stronger form, this is the first weapon that he has.
     const auto found = std::ranges::find_if(WeaponList(), [&](const auto& weapon) {
       return stronger == 0 || weapon->FirstFormID() == id || weapon->FirstFormID() == stronger;
     });

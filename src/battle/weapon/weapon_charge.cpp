@@ -177,6 +177,7 @@ void CWeaponComp::OnCumulateFull(FP) {
 
 void CWeaponComp::OnCumulateWeaponChange() { X2MBridge::Post(LMEvent_CumulateWeaponChange{.View = EntSelf->EntView}); }
 
+// Xuli: the charge of the weapon. The extra parameter of its row is the id of the effect.
 void CWeaponComp::CreateXuliEffect(WeaponData& weapon) {
   const auto id = ParseInt(weapon.GetExtraParam());
   if (!id) return;

@@ -10,8 +10,8 @@ LNumAccSys::LNumAccSys()
     : BridgeListener{Handlers<&LNumAccSys::OnNumAccumForDemo1, &LNumAccSys::OnNumAccumForDemo2>()} {}
 
 void LNumAccSys::OnAttached(IGLogicNode& parent) {
-  BridgeListener::OnAttached(parent);
-  AttachListener(EventId::NumAccumForDemo2, this);
+  BridgeListener::OnAttached(parent);               // hears the events that come through the bridge
+  AttachListener(EventId::NumAccumForDemo2, this);  // hears the ones that this node sends to itself
 }
 
 void LNumAccSys::OnDetached(IGLogicNode& parent) {

@@ -76,7 +76,8 @@ float CGameUpdater::DeltaTime() { return float(Time::Delta()); }
 float CGameUpdater::DeltaFixedTime() { return float(Time::UnscaledDelta()); }
 float CGameUpdater::unscaleAliveTime() { return float(Time::UnscaledNow()); }
 
-// Checks for a pause before each list, since a handler may begin one.
+// Only the lists with FixedTime in their names also run during a pause. The others check for it one by one, since a
+// handler may begin a pause.
 void CGameUpdater::Update() {
   constexpr double fixedStep = 0.02;  // s
   for (sinceFixedUpdate += Time::Delta(); sinceFixedUpdate >= fixedStep; sinceFixedUpdate -= fixedStep) {

@@ -83,7 +83,7 @@ void Mail_Module::SendGetMailAccessoryReq(int mailID, int mailType) {
   const auto request = Make<TMsgReqGetMailAccessory>();
   request->iMailId = mailID;
   request->iMailType = mailType;
-  GetModuleData().MailAlreayHandAwardList.insert(mailID);
+  GetModuleData().MailAlreayHandAwardList.insert(mailID);  // the claims that are pending
   ProtoController::SendUnlessPending(E_MSG_ID_GET_MAILACCESSORY, request, this, &Mail_Module::OnClaimed);
 }
 

@@ -64,8 +64,8 @@ class NpcTask_Panel : public CPanelBase {  // the talk
     return CellNumbers(cell, '|');
   }
 
-  // Shows the next line, or ends the talk. If the person has nothing to say, the first press ends it, with the same
-  // result for the task.
+  // Shows the next line, or ends the talk. If the person has no lines, the first press ends it. For a person who is
+  // involved in the task, the end of the talk then also accepts or completes it.
   void Next() {
     if (++CurPlayIndex < lineIds.size()) return FillLater();
     App_Panel::Instance().CloseWindow(PanelType::WindowID_NpcTaskPanel);

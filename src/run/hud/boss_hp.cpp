@@ -16,7 +16,7 @@ void BattleBossHP_Panel::OnShowBossHP(bool bShow, int bossID) {
   constexpr float markTravel = 430;  // the mark's way from an empty bar to a full one
   constexpr double hideDelay = 2;    // s
   const auto soldier = CDTMgr::Instance().DT_Soldier_Soldier.GetItemByID(bossID);
-  if (soldier && soldier->iHpDropPer >= 1) {
+  if (soldier && soldier->iHpDropPer >= 1) {  // the percentage of HP at which the boss begins to rage
     Image_CrazyMark->SetAnchoredPosition({float(soldier->iHpDropPer) * markTravel / 100, 0});
   }
   if (!bShow) {

@@ -44,6 +44,7 @@ void EcoMonsterUICtrl::SetUI(int iOprate, bool bShow) {
   constexpr float answerTime = 1.5f, walkingTime = 3;  // s that a line stays visible
   switch (iOprate) {
     case TamedLine: return ShowRandomTalk(FeedingSucTalks, bShow, answerTime);
+    // After this food, the animal isn't tamed yet.
     case FedLine: return ShowRandomTalk(FeedingFailTalks, bShow, answerTime);
     case WalkingLine: return ShowRandomTalk(WalkingTalks, bShow, walkingTime);
     case NameLabel:

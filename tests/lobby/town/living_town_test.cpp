@@ -394,7 +394,7 @@ TEST_F(LivingTown, ShowsEachOfSeveralAwards) {
   EXPECT_FALSE(IsOpen(PanelType::WindowID_NpcAwardPanel));
 }
 
-// The server has put the award into the bag already, so it must not lie in the run, too.
+// The server has put the award into the bag already. Only its window waits until the player is in the town again.
 TEST_F(LivingTown, ShowsAnAwardAfterTheRunIfItCameDuringTheRun) {
   Weak<LobbyClient> requester;
   server.On(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD,
