@@ -33,10 +33,10 @@ class CMapMgr : public IMgr {
 
   static inline std::optional<std::string> onlyMap;  // the run has only this map. For trying out a map; empty: all
   static std::string GetMapPath(std::string_view map, int stage = 1);
-  std::string MapName;                             // such as "OldRoad"
-  int CurMapIndex = 0;                             // the level, from 1; 0: before the first map
-  bool IsTutorialFinished = false;                 // the player has finished it: a normal map is next
-  int ThemeID = 1;                                 // how this map looks
+  std::string MapName;              // such as "OldRoad"
+  int CurMapIndex = 0;              // the level, from 1; 0: before the first map
+  bool IsTutorialFinished = false;  // the player has finished it: a normal map is next
+  int ThemeID = 1;  // how this map looks, and which monsters may stand in its pits (see CDT_Stage_Monster)
   int MapWidth() const { return map.MapWidth(); }  // cells
   int MapHeight() const { return map.MapHeight(); }
   int CurRoomIndex = 0;  // the room that a hero has entered last. Only GetRoomFight() sets it
