@@ -119,6 +119,7 @@ TEST_F(LobbyServerTest, RefusesAGiftOfFewerThanOneItem) {
   ProtoController::SendRequest(E_MSG_ID_DISPATCH_TOUR, request, requester.Get(), &Requester::OnTour);
   EXPECT_THAT(ReceiveAll(), ElementsAre("none"));
   EXPECT_EQ(server.Account(uin).OwnedCount(bread), 0);
+  EXPECT_THAT(std::exchange(server.clientErrors, {}), ElementsAre("E_MSG_ID_DISPATCH_TOUR refused: 16"));
 }
 
 TEST_F(LobbyServerTest, NotesARequestInAnotherPlayersName) {
