@@ -30,8 +30,8 @@ int ParseCell(std::string_view column, std::string_view text) {
   return *number;
 }
 
-// Columns whose cells refer to rows of other sheets. A cell has entries such as "2;1101;3|2;1102;1", and each entry has
-// fields. The separator of the fields is ; or &.
+// Columns whose cells refer to rows, of the same sheet or of others. A cell has entries such as "2;1101;3|2;1102;1",
+// and each entry has fields. The separator of the fields is ; or &.
 struct ReferenceColumns {
   std::vector<std::string_view> columns;
   std::vector<std::string_view> sheets;  // the row has to be in one of them

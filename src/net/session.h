@@ -1,4 +1,4 @@
-// The player's account, and the state of the login. Login_Module writes both.
+// The player's account, and the state of the login. The code in lobby/login writes both.
 #pragma once
 
 #include <atomic>

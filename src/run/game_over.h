@@ -10,7 +10,7 @@
 #include "ui/widgets/button_vok.h"
 #include "view/role_model_ctrl.h"
 
-// The icon of an item or a weapon that the player brings home.
+// The icon of an item that the player brings home, or of a weapon that his hero has carried in the run.
 struct GameOverIcon : Component {
   Child<Image> itemIconBG{this, ""}, itemIcon{this, "Icon"};
   Child<Text> txtCount{this, "Icon/Text"};

@@ -87,7 +87,7 @@ class BulletSubLaser : public BulletBaseEntity {
 
   std::vector<std::function<void()>> mCacheFuncList;  // calls of ShowSize() that wait for the view
   std::vector<Ref<BaseEntity>> TrigRetlist;           // the targets inside
-  std::map<int, FP> TrigTimeDic;                      // by their ID: when each was hurt last
+  std::map<int, FP> TrigTimeDic;                      // by their ID: when each was hurt last, or first touched
   bool mHidden = false;                               // the beam doesn't need this segment now
   bool hideLaser = true;                              // it isn't visible yet, because its view isn't there
 };

@@ -187,7 +187,8 @@ struct AIBehavior_move15000404_Attack : AIBehavior_move {  // skill 04, second h
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
-// Skill 05, first half: turns to its target, and charges up to 2 m beyond the place where that stood at first.
+// Skill 05, first half: turns to its target, and charges that way. It goes up to 2 m farther than the target was
+// away before the turn.
 struct AIBehavior_move15000405_Impact : AIBehavior_impact {
   static constexpr int chargeSpeedPercent = 500;  // of its own speed
   explicit AIBehavior_move15000405_Impact(::Entity& entity) : AIBehavior_impact(entity, chargeSpeedPercent) {

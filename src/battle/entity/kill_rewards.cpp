@@ -37,7 +37,8 @@ void Player::OnBeKill(const std::string&, int, const EventArgs& args) {
   const int64_t healing = DataEntity->attribute->KillVampireResult;
   if (isOwnKill && healing > 0) ChangeHP(-healing);
 
-  // --- tasks. In a team, the captain's device reports the kills of all heroes for the captain's tasks
+  // --- tasks. In a team, the captain's device reports all kills for his tasks, whoever the killer is, as long as his
+  // hero lives
   const BattleContext& context = BattleContext::Get();
   const int victimID = victim ? victim->IDType : 0;
   if (context.InBattle() && context.isTeamBattle) {

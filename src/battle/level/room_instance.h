@@ -19,10 +19,11 @@ enum class ERoomState {
 
 class CRoomInstance : public Object {
  public:
-  int index = 0;                     // in CMapMgr::GetRoomInsts(). Its monsters have it as RoomIndex
-  int TotalLayer = 0, CurLayer = 0;  // waves of monsters: all, and the current one, from 1
-  bool Hidden = false;               // the heroes fight in another room
-  TSVector Offset;                   // the place of the map's first cell in the world
+  int index = 0;  // in CMapMgr::GetRoomInsts(). Its monsters have it as RoomIndex
+  // Waves of monsters: all, and the current one, from 1. CurLayer 0: none has come yet; TotalLayer + 1: all are over.
+  int TotalLayer = 0, CurLayer = 0;
+  bool Hidden = false;  // the heroes fight in another room
+  TSVector Offset;      // the place of the map's first cell in the world
   ERoomState RoomState() const { return state; }
   void SetRoomState(ERoomState value);
   // Its monsters wait for the next visit. Windows aren't told: they only show the state of the current room.

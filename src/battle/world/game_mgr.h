@@ -69,7 +69,7 @@ class GameMgr : public Object {
   Weak<InputMono> GetInputMono() const;
 
  private:
-  void PublishStatus() const;  // updates battleStatus
+  void PublishStatus() const;  // updates battleStatus, and what the main core learns of the entities
   std::unique_ptr<BaseMgrContainer> MgrContainer;
   std::vector<Ref<IMgr>> mMgrs;  // those of MgrContainer
   Ref<WorldMgr> worldMgr;

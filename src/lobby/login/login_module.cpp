@@ -93,8 +93,8 @@ void Login_Module::Connect() {
 }
 
 // Sends a login or a registration. Replies don't say which account they are about, so each connection is used for one
-// account only. If the player presses again for the same account while a reply is pending, nothing is sent. For another
-// account, the client closes the connection and begins a new one.
+// account only. If the player presses again with the same name and password while a reply is pending, nothing is sent.
+// With another name or password, the client closes the connection and begins a new one.
 template <class Request, class Reply>
 void Login_Module::SendAccountReq(E_MSG_ID id, const Ref<Request>& request,
                                   void (Login_Module::*onReply)(const Request&, const Ref<Reply>&)) {

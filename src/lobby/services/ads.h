@@ -43,8 +43,8 @@ class RIZeRezeded {  // the rewarded ads
   // Then the player sees a tip, and may try again. On devices without ads, the callback gets Suc at once. showsTickets:
   // opens a window with the tickets. Otherwise the caller shows them, together with his own reward.
   static bool ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituationEnum situation, bool showsTickets = false);
-  // Calls `claim`, which requests something that can be had for an ad. The next ad waits until the server has replied.
-  // Otherwise the player might watch it for something that he already gets.
+  // Calls `claim`, which requests something that can be had for an ad. ShowAd() refuses the next ad until the server
+  // has replied, but for 15 s at most. Otherwise the player might watch it for something that he already gets.
   static void ClaimReward(const std::function<void()>& claim);
   static void ObtainAd(QVAdTypeEnum adType, const std::string& sAdID);
   static void ReleaseAd(QVAdTypeEnum adType);

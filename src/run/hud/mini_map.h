@@ -32,8 +32,9 @@ class MiniMapRoomItem : public Component {
 
 class MiniMapPanel : public Component {
  public:
-  void SetRoomRelation(const LMEvent_MapRelationData& level);                                  // a new level has begun
-  void SetRoomShow(const std::string& curName, const std::vector<std::string>& hadBeenNames);  // the hero's; visited
+  void SetRoomRelation(const LMEvent_MapRelationData& level);  // a new level has begun
+  // curName: the room of the hero. hadBeenNames: the rooms that he has visited.
+  void SetRoomShow(const std::string& curName, const std::vector<std::string>& hadBeenNames);
   void ShowMapeName(const std::string& name);
   static void OnMapChangeThemeID(int themeID);  // changes the pictures of the sky, not those of the map
 

@@ -58,7 +58,7 @@ constexpr int ringed = 9900020;      // a ring with four members
 // Damaged rows.
 constexpr int badShape = 9900010, badCurve = 9900012, badSpeed = 9900013, badAttributes = 9900018;
 constexpr int endless = 9900014;    // makes three bullets of its own row
-constexpr int countless = 9900015;  // makes 2000000000 bullets
+constexpr int countless = 9900015;  // asks for 2000000000 bullets
 
 constexpr int staff = 88001;  // a weapon
 constexpr int deadEffect = 8100002, groundEffect = 4000244;

@@ -95,8 +95,8 @@ class MonsterTree : public AIBehaviorTree_entity {
   // --- nodes: warnings, clips and weapons
   // Marks a strip on the floor in front of the monster, where it is about to strike.
   BehaviorNode MarkStrip(StripMark mark) { return Leaf<AIBehavior_move110010Warning>(mark); }
-  // After this clip, the animation returns to its state from before. The node ends when this share of the clip is over;
-  // 0: at once.
+  // After this clip, the history state follows: "Run" if the monster walks, else "Idle". The node ends when this share
+  // of the clip is over; 0: as the clip begins.
   BehaviorNode PlayClipOnce(std::string clip, FP share = 0) { return Leaf<AIBehavior_ani>(std::move(clip), share); }
   // Plays the clips of an attack. At the end of the wind-up, the weapon in the monster's hand fires, if EquipWeapon()
   // or an earlier Shoot() has given it one. It doesn't fire after DontShootAtClipEnd(), or once a pattern has made
