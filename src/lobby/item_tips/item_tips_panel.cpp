@@ -71,10 +71,11 @@ std::optional<Tip> DescribeRow(Row<T> row, const char* recordName, const char* i
   return std::nullopt;
 }
 
+constexpr const char* noTextForTips = "";
+
 std::optional<Tip> ItemTips_Panel::Describe() const {
   const auto& tables = CDTMgr::Instance();
   const int id = Data().itemID;
-  constexpr const char* noTextForTips = "";
   switch (Data().mType) {
     case ItemTipType::Skill:
       return DescribeRow(tables.DT_Skill_Skill.GetItemByID(id), "mSkillBean", "skillID",
