@@ -8,6 +8,7 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
 #include "battle/level/drop_spread.h"
+#include "battle/level/object_ids.h"
 #include "battle/level/room_instance.h"
 #include "battle/level/way_finding.h"
 #include "battle/objects/boxes.h"
@@ -33,8 +34,6 @@ namespace {
 // Values of PlayerInput::skillId. The weapon button takes the other weapon in the hand.
 constexpr int noButton = 0, contextButton = SkillBtns::Interaction, skillButton = SkillBtns::ActiveSkill,
               weaponButton = SkillBtns::Weapon;
-
-constexpr int cageID = 10900, portalID = 10501;  // types of entities
 
 void SetStick(PlayerInput& input, TSVector direction) {
   input.inputDir = TSVector2{direction.x, direction.z}.Normalized();
@@ -96,7 +95,7 @@ MonsterEntity* NearestMonster(const CRoomInstance& room, TSVector position) {
 }
 
 CRoomObjGoodEntity10501* FindPortal() {  // null: it has not opened yet
-  for (CRoomObjGoodEntity10501* const portal : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10501>(portalID))
+  for (CRoomObjGoodEntity10501* const portal : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10501>(ObjectIds::portal))
     return portal;
   return nullptr;
 }
@@ -352,7 +351,7 @@ static std::string NameOf(int typeID) {
                                                    {10705, "the gong"},
                                                    {10709, "the shop"},
                                                    {10800, "a gift"},
-                                                   {cageID, "a cage"},
+                                                   {ObjectIds::cage, "a cage"},
                                                    {10901, "a trap"},
                                                    {13011, "a crate"},
                                                    {13012, "a crate that somebody sits in"}};
@@ -369,7 +368,7 @@ bool Pilot::UseThings(Player& hero, const CRoomInstance& room, PlayerInput& inpu
     const bool isUsable = treeOrOre || dynamic_cast<const RoomEventObject*>(entity.Get());
     if (isUsable && !isDone) things.push_back(entity);
   }
-  for (CRoomObjGoodEntity10900* const cage : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10900>(cageID)) {
+  for (CRoomObjGoodEntity10900* const cage : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10900>(ObjectIds::cage)) {
     if (room.IsPosInRoom(cage->Position())) things.push_back(Ref<BaseEntity>(cage));
   }
   const BaseEntity* const thing = ChooseThing(things, hero.Position());
