@@ -34,7 +34,7 @@ class BattleRoom {
     bool ready = false;                            // after that: it waits for the first frame
     bool hasLeft = false;                          // has left the battle, or was removed from it
     std::deque<Ref<TFrameOnePlayerInput>> inputs;  // received, and in no frame yet
-    int framesWithBacklog = 0;                     // in a row after which inputs were left
+    int framesWithBacklog = 0;                     // in a row after which inputs were still queued
   };
   void HandleMessage(BattleServer::Peer& peer, const BattleServer::Message& message);
   void EnterRoom(BattleServer::Peer& peer);
@@ -57,6 +57,6 @@ class BattleRoom {
   BattleServer server;
   std::vector<Ref<TOneGroupFrameData>> frames;  // all that were sent; the index is the frame's number
   bool allLoaded = false, started = false;      // the members have been told so
-  const int64_t openedNs;                       // ns of the clock, as below
+  const int64_t openedNs;                       // when the room was opened, in ns of the clock
   int64_t lastFrameNs = 0, lastKeepAliveNs = 0;
 };

@@ -59,7 +59,6 @@ int BattleServer::Port() const {
 }
 
 void BattleServer::Poll() {
-  // Receive all datagrams that have come.
   constexpr bool toServer = true;
   char bytes[9000];  // more than any datagram has
   sockaddr_in from{};

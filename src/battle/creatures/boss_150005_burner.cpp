@@ -305,7 +305,7 @@ struct AIBehavior_move15000505 : AIBehavior_routine {
   static constexpr int stripEffect = 4000257;
   static constexpr FP fullSize = 2;
   ReusableEffect warningEffect;  // the strip
-  FP zSize;                      // the strip's length, times its own. From fullSize on, it doesn't grow
+  FP zSize;                      // the strip's scale along z. It grows up to fullSize
 };
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)

@@ -117,8 +117,8 @@ void CGameObjFoodBaseEntity::Absorbing(Player& player) {
   }
   if (mAbsorbTime <= flyDelayTime) return;
 
-  // Then it flies to the hero, ever faster. Its angle is no direction, but that between both places as seen from the
-  // world's origin: it only makes the pickup turn.
+  // Then it flies to the hero, ever faster, and turns. AngleTo() gets positions here, not directions, so the angle
+  // itself means nothing.
   if (bFlyRotate) transform->SetRotation(Rotation::Euler(0, hero.AngleTo(here), 0));
   const TSVector toHero = hero - here;
   TSVector step = toHero.Normalized() * (mAbsorbTime - flyDelayTime) * 2.5_fp * flySpeed;
