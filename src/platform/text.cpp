@@ -46,7 +46,6 @@ std::string PadWithZeros(std::string number, std::size_t digits) {
 template <class T>
 std::optional<T> Parse(std::string_view text) {
   text = Trim(text);
-  if (text.starts_with('+') && text.size() > 1 && text[1] != '-') text.remove_prefix(1);  // from_chars takes no plus
   T value{};
   if constexpr (std::is_floating_point_v<T>) {  // libc++ 16 has no from_chars for these types
     static const locale_t independent = newlocale(LC_ALL_MASK, "C", nullptr);  // of the device's language
@@ -61,6 +60,8 @@ std::optional<T> Parse(std::string_view text) {
     }
     if (errno == ERANGE || end != number.c_str() + number.size()) return {};
   } else {
+    const bool hasPlus = text.starts_with('+') && !text.starts_with("+-");
+    if (hasPlus) text.remove_prefix(1);  // from_chars takes no plus
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     if (error != std::errc() || end != text.data() + text.size()) return {};
   }

@@ -34,9 +34,10 @@ TEST(Text, ParsesANumberOnlyIfTheWholeTextIsOne) {
   EXPECT_EQ(ParseLong("2147483648"), 2147483648);
   EXPECT_EQ(ParseFloat("1.5"), 1.5f);
   EXPECT_EQ(ParseBool(" TRUE"), true);
-  for (const char* wrong : {"", "+", "+-1", "1 2", "0x1", "1.5", "2147483648"}) EXPECT_FALSE(ParseInt(wrong)) << wrong;
+  for (const char* wrong : {"", "+", "+-1", "++1", "1 2", "0x1", "1.5", "2147483648"})
+    EXPECT_FALSE(ParseInt(wrong)) << wrong;
   EXPECT_EQ(ParseFloat("1e-50"), 0.0f);  // too small for a float
-  for (const char* wrong : {"1,5", "1.5f", ".", "nan", "inf", "1e50", "0x1", "+ 1"})
+  for (const char* wrong : {"1,5", "1.5f", ".", "nan", "inf", "1e50", "0x1", "+ 1", "++5", "+-5"})
     EXPECT_FALSE(ParseFloat(wrong)) << wrong;
   EXPECT_FALSE(ParseBool("yes"));
   EXPECT_EQ(ParseFP("0.1"), 0.1_fpf);
