@@ -63,7 +63,7 @@ void HitByBullet(benchmark::State& state) {
 BENCHMARK(HitByBullet);
 
 // Makes bullets, lets them fly for 30 frames and ends them. The time with 0 bullets is that of the frames alone:
-// subtract it offset the time with 100.
+// subtract it from the time with 100.
 void FlyBullets(benchmark::State& state) {
   Fight fight;
   for (auto _ : state) {

@@ -82,7 +82,8 @@ void BattleServer::Poll() {
   }
 }
 
-// --- packets to clients. They are written without the client's own code, so that tests notice mistakes in it
+// --- packets to clients. They are written without the client's own code, so that tests notice mistakes in it. Only the
+// numbers of the kinds of packets come from there
 
 std::string BattleServer::Number(uint64_t value, int size) {
   std::string bytes(std::size_t(size), '\0');

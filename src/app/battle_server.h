@@ -1,6 +1,6 @@
 // The connections of a battle server on this machine: handshake, acknowledgements and repeated packets. The formats are
 // in net/rudp_packets.h, the rules of a battle in battle_room.h. The server has no thread: Poll() does all the work.
-// A Link imitates a bad network. It can lose, double and delay datagrams in both directions.
+// A SimulatedLink imitates a bad network. It can lose, double and delay datagrams in both directions.
 #pragma once
 
 #include <netinet/in.h>

@@ -26,7 +26,7 @@ struct BulletArea {
   std::vector<int> BuffIDs;                      // given to enemies inside, in place of damage
   int DebuffID = 0;                              // given with its hits; 0: none
   std::shared_ptr<IntervalCheckData> CheckData;  // how often the area acts; null: once
-  bool AutoRelease = false;                      // nothing reads it
+  bool AutoRelease = false;                      // only tests read it
   std::optional<FP> radius;  // none: the radius of the effect's row, which bonuses for explosions don't change
 };
 

@@ -69,7 +69,7 @@ static EffectArgs ShieldEffect(Entity& entity, Row<TFx_fx> fx, int duration = 0)
           .caller = &entity,
           .AutoDeletLogic = duration,
           .followTarget = true,
-          .autoRelease = duration > 0,  // nothing reads it
+          .autoRelease = duration > 0,  // only tests read it
           .fxID = fx->iFxID};
 }
 

@@ -232,8 +232,10 @@ class Bullet14000601 : public BulletBaseEntity {
   std::size_t moveIndex = 0;    // the last corner that it has reached
   TSVector lightPos;            // where the light is
   Ref<PureEffectEntity> markEff;
-  FP startTime;                                // s, of the world
-  bool isTriHurt = false, isExploded = false;  // it has hurt the target; only its explosion is still shown
+  FP startTime;            // s, of the world
+  bool isTriHurt = false;  // the light has hurt the target
+  // The light has exploded. If that was at a wall, it can still hurt the target until a second after its start.
+  bool isExploded = false;
 };
 
 // --- patterns: the steps that only these trees have

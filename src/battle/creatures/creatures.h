@@ -5,7 +5,7 @@
 //     all.bullets.Add<Bullet15000601>(spinningRingWeapon);
 //     all.trees.Add<AIBehaviorTree_150006>(150006);
 //   }
-// creatures.inc has a line for each source. A boss's source has the English name of the boss in the sample game.
+// creatures.inc has a line for each, except for the unused boss_150012.cpp. The other bosses' sources have their names.
 //
 // Numbers in names are config ids: AIBehaviorTree_150006 drives monster 150006, AIBehavior_move15000601 is its skill
 // 01, and Bullet15000601 is the bullet of weapon 15000601.

@@ -63,7 +63,7 @@ struct CRoomTmxInfo {
   ERoomType RoomType = ERoomType::eRoomStart;
   int RoomWidth = 0, RoomHeight = 0;   // cells, walls included
   int RoomStartX = 0, RoomStartY = 0;  // column and row of the upper left corner, in the map
-  int Corridor_E = 0, Corridor_S = 0, Corridor_W = 0, Corridor_N = 0;  // cells up to the next room on this side
+  int Corridor_E = 0, Corridor_S = 0, Corridor_W = 0, Corridor_N = 0;  // cells up to the next room. 0: no door there
 
   int CenterX() const { return RoomStartX + RoomWidth / 2; }
   int CenterY() const { return RoomStartY + RoomHeight / 2; }

@@ -73,7 +73,7 @@ void CRoomObjGoodEntityTrapBase::FrameTick() {
   if (IsDisposed()) return;
   if (_bTrapEnable) {
     for (const auto& player : std::vector(listPlayers)) {
-      // A hero may have left the trap without a step: a fight in another room has fetched him.
+      // A hero may have left the trap without a call of OnPlayerMove(): by the charge of an active skill.
       if (!player->GetIsDead() && IsOnTrap(*player)) ApplyEffect(*player);
     }
   }

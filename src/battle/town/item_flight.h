@@ -1,4 +1,4 @@
-// Items in the town that the player sees, and that no hero can take.
+// Items that lie or fly in the town: what a workshop has made.
 #pragma once
 
 #include <functional>

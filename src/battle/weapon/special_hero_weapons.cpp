@@ -30,7 +30,7 @@ Rotation Heading(TSVector direction, FP degreesToRight = 0) {
   return Rotation::Euler(0, MathUtils::getAngle(direction.Normalized()) + degreesToRight, 0);
 }
 
-// The middle of the hero's room. If he is in none: where he stands.
+// The middle of the room that a hero of the team has entered last. If this hero isn't in it: where he stands.
 TSVector MiddleOfRoom(const Player& player) {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   return room && room->IsPosInRoom(player.Position()) ? room->GetRoomCenterWorldPos() : player.Position();

@@ -140,7 +140,7 @@ void CWeaponComp::AttackFx(WeaponData& weapon, const SwingHit& swingHit) {
   area.Height = size->height * scale;
   area.Radius = size->radius * scale;
   area.Angle = size->angle;
-  hit->skillShape = SkillShape::CreateSkillShape(area).value_or(SkillShape());  // unknown type: a mere point
+  hit->skillShape = SkillShape::CreateSkillShape(area).value_or(SkillShape());  // a capsule or an unknown type: a point
   hit->hittedFxID = striking.GetHittedFxID();
   if (!IsInHandMode()) {
     hit->CritDebuffID = weapon.GetCritDebuffID();

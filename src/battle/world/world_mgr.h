@@ -50,7 +50,7 @@ struct EffectArgs {
   int AutoDeletLogic = 0;             // ms until the effect ends. 0: something else has to end it
   TSVector effScale = TSVector::one;  // of the asset
   bool followTarget = false;          // the effect moves with the caller
-  bool autoRelease = false;           // nothing reads it
+  bool autoRelease = false;           // only tests read it
 
   // --- what it does to entities
   int hittedFxID = 0;  // the effect on entities that are hurt. 0: the usual one

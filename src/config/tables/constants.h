@@ -26,7 +26,7 @@ struct CDT_Global : ConfigTable<TGlobal> {
 struct CDT_Config_Config : ConfigTable<TConfig_config> {
   CDT_Config_Config() : ConfigTable("CDT_Config_Config GetItemByID Error ") {}
   template <class T>
-  T GetValue(int id) const;  // T: int or float. 0 if there is no row; throws if the value isn't a number
+  T GetValue(int id) const;  // T: int or float. 0: no row. Throws if the value isn't a T, such as 0.5 for an int
 
   // --- nothing here calls these
   static int GetDemonMin();

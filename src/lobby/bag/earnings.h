@@ -1,10 +1,10 @@
 // Items that the player has earned and the lobby server may not have credited to his account yet: the reward of a run,
 // or what an ad pays for. Each is requested until the server has credited or refused it, through lost connections and
 // log-outs, and it is credited only once. Rewards of runs are also stored on this device, as the system may end the
-// client at any time.
+// client at any time. When the client starts again, it gives up a reward that it has already requested ten times.
 //
 // A feature calls RequestItems() in place of ProtoController::SendRequest(), and tells which items it will get:
-//   Earnings_Module::RequestItems({tickets}, E_MSG_ID_WATCH_AD, request, this, &Shop_Module::OnTickets);
+//   Earnings_Module::RequestItems({item}, E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBought);
 //
 // How it works: an earning is requested alone, while no other request could change the player's items. Before the
 // request, this module notes how many of the items he owns. If the reply is lost, the client logs in again and gets new
@@ -60,7 +60,7 @@ class Earnings_Module : public Module<Earnings_Module> {
     std::set<BagLedger::ItemKey> toolsBefore;  // all tools that have been in the bag so far
     std::vector<Ref<BagLedger::Change>> bagChanges;  // the items that will come into the bag
 
-    bool hasCausedLogin = false;  // the client has logged in again to check this earning
+    bool hasCausedLogin = false;  // the client has logged in again to check this. Reset when another earning is added
   };
   template <class Request, class Reply>
   struct TypedEarning : Earning {

@@ -23,7 +23,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   static int64_t ServerTime();            // Unix seconds; before the login by the device's clock
   static DateTime GetFixedDateTimeNow();  // the same as a date, in the game's time zone
 
-  static inline bool bFirstLogin = true;        // the announcement hasn't been shown since the client was started
+  static inline bool bFirstLogin = true;        // the announcement hasn't opened by itself since the client's start
   static inline bool bToggleAgree = false;      // the player has accepted the terms of use
   static inline bool mFirstRequestZone = true;  // the list of zones hasn't come yet
   static inline bool EnableRealname = true;     // players have to prove their real name. Nothing reads it yet

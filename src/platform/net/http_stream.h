@@ -16,7 +16,7 @@ class HttpStream {
   HttpStream(const std::string& url, int64_t firstByte, int64_t lastByte, const std::atomic<bool>& stopped);
   ~HttpStream();
 
-  int status = 0;                         // such as 200 or 404; 0: no reply came
+  int status = 0;                         // such as 200 or 404; 0: an error came before the first byte of content
   std::string contentType, contentRange;  // the headers; empty: the server didn't send them
   std::string location;                   // the complete URL to which a redirect leads; empty: this isn't a redirect
   int64_t contentLength = -1;             // bytes in this reply; -1: unknown

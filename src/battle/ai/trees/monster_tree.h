@@ -65,7 +65,7 @@ class MonsterTree : public AIBehaviorTree_entity {
   BehaviorNode RunStraightMs(int min, int max) { return Util::GetMove100106(*Entity, min, max); }
   BehaviorNode WalkAndSprintBriefly() { return Util::GetMove5049(*Entity); }      // for 1.5 s, and for 0.5 s
   BehaviorNode WalkBrieflyAndSprint() { return Util::GetMove10510501(*Entity); }  // for 0.5 s, and for 2.5 s
-  // Rushes the way it faces, until it runs into something. 100 percent: as fast as it walks.
+  // Rushes the way it faces for 1.2 s, or until it runs into a wall or a rock. 100 percent: as fast as it walks.
   BehaviorNode RushAheadAtPercent(int speed) { return Util::GetImpact(*Entity, speed); }
   // Dashes past its target and then at it, and nobody sees it on the way. Fails without a target.
   BehaviorNode DashUnseen(const ThreePointDash& dash);
