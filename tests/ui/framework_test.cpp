@@ -74,7 +74,6 @@ struct Hearing_Panel : CPanelBase {
   void OnTip(const LMEvent_FloatTip& tip) { callLog += tip.TipContent + ";"; }
 };
 
-// A window that shows only its name. When the window of friends closes, it closes the window of mails, too.
 std::string NameOf(PanelType id) {
   switch (id) {
     case WindowID_Friend: return "friends";
@@ -86,6 +85,7 @@ std::string NameOf(PanelType id) {
     default: throw Failure("this window has no name");
   }
 }
+// A window that shows only its name. When the window of friends closes, it closes the window of mails, too.
 template <PanelType id>
 struct Plain_Panel : CPanelBase {
   Child<Text> name{this, "name"};

@@ -25,10 +25,10 @@ namespace {
 
 constexpr int coins = int(CoinType::LumoCoin), bread = 30101, apple = 30102;
 
-// A line for a changed item of a notification.
 struct Counts {
   int change, now;
 };
+// A line for a changed item of a notification.
 std::string Changed(EN_NotifyType place, int item, Counts counts) {
   return Format("place {0}, item {1}: {2} more, now {3}", int(place), item, counts.change, counts.now);
 }

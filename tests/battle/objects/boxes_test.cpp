@@ -235,7 +235,7 @@ TEST_F(Traps, SpikesComeOutByTurnsAndHurtOnlyTheFirstHeroOnThem) {
   EXPECT_EQ(CountHits(Hero(), 20), 2);  // one each second
   EXPECT_TRUE(Hero().GetBuffByID(slowed));
   EXPECT_EQ(LostHP(*mate), 0);
-  Hero().SetPosition(middle);  // as if a fight had fetched him: the trap notices no step
+  Hero().SetPosition(middle);  // as by a charge: the trap isn't told that he has moved
   EXPECT_EQ(CountHits(*mate, 28), 1);
   EXPECT_TRUE(HasGoneIn());
 }

@@ -209,7 +209,7 @@ void ChooseInput(WorldMgr& world, BattleRandom& chance, PlayerInput& input) {
   input.isInputFire = chance.Below(3) == 0;
   input.touchState = int(InputUIEventType::PressDown);
   input.isLongPress = chance.Below(20) == 0;
-  if (chance.Below(3) == 0) input.skillId = 1 + chance.Below(6);  // any action button
+  if (chance.Below(3) == 0) input.skillId = 1 + chance.Below(6);  // 6 is no button, and counts as the active skill
 }
 
 // Plays the battle on the device of one player. Sends the hash of each frame at the end, and the number of heroes.

@@ -260,7 +260,7 @@ TEST_F(BountyTest, GivesAGiftToThePersonAtTheHero) {
 }
 
 TEST_F(BountyTest, ListsATaskInProgressInTheSideBar) {
-  constexpr int killForGunsmith = 4, lastLineOfOffer = 11;  // content/config/tasks.txt
+  constexpr int killForGunsmith = 4, lastLineOfOffer = 12;  // content/config/tasks.txt
   constexpr const char *title = "安静的夜晚", *inProgress = "进行中", *close = "关闭";
   NPCTask_Module& people = NPCTask_Module::GetModule();
   NPCTask_Module::SetCurNpcID(gunsmith, people.GetTaskByID(killForGunsmith));

@@ -332,7 +332,7 @@ TEST_F(WareHouseTest, OffersSeedsForAPlotAndEggsForTheRanch) {
   RunFrames();
   EXPECT_EQ(account.OwnedCount(seed, NotifyType_Store), 2);
   OpenUseWindow(useSeed);
-  AddToStore(seed, -2);  // sown by a machine meanwhile
+  AddToStore(seed, -2);  // another device has sown them meanwhile
   RunFrames();
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(seedName)));
   App_Panel::Instance().CloseWindow(PanelType::WindowID_UseItem);
