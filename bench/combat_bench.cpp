@@ -69,7 +69,7 @@ void FlyBullets(benchmark::State& state) {
   for (auto _ : state) {
     for (int i = 0; i < state.range(); ++i) fight.Fire(i % 10, i / 10);
     fight.Step(30);
-    for (const auto& bullet : fight.World().BulletList) bullet->SetIsDeleate(true);
+    for (const auto& bullet : fight.World().BulletList) bullet->RemoveFromWorld();
     fight.Step();
   }
 }

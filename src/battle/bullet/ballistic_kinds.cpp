@@ -20,7 +20,7 @@ const CurveGroup* CBulletMoveMgr::FindCurveOrEnd(BulletBaseEntity& bullet, int c
     return &CDTMgr::Instance().DT_Curve_Curve.GetCurve(curveID);
   } catch (const Failure& failure) {
     Diagnostic::Error("[CBulletMoveMgr] bullet {0} cannot fly: {1}", bullet.IDType, failure.what());
-    bullet.SetIsDeleate(true);
+    bullet.RemoveFromWorld();
     return nullptr;
   }
 }
@@ -128,7 +128,7 @@ void CBulletMoveMgr::TickWave() {
 void CBulletMoveMgr::TickTracking() {
   if (!TrackingDestTarget.WasSet()) return TickRaycast();
   Entity* const target = TrackingDestTarget.Get();
-  if (IsDeadOrRemoved(target)) return mBullet->SetIsDeleate(true);
+  if (IsDeadOrRemoved(target)) return mBullet->RemoveFromWorld();
   const TSVector targetPlace = target->Position();
   dir = FindDirectionTo(targetPlace);
   _Angle = MathUtils::getAngle(dir);

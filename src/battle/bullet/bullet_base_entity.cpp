@@ -44,7 +44,7 @@ void BulletBaseEntity::CallAwake() {
   WeaponCfg = RowOf(IDType);
   if (WeaponCfg->iWeaponID == 0) {
     Diagnostic::Error("BulletBaseEntity init config error :{0}", IDType);
-    SetIsDeleate(true);
+    RemoveFromWorld();
   }
   liveTime = FP::FromFloat(float(WeaponCfg->iAliveTime) / 1000);  // not FP(…) / 1000, which rounds differently
   aliveTime = 0;
@@ -64,9 +64,9 @@ bool BulletBaseEntity::OnBeforePhysics(int id) {
   WeaponCfg = RowOf(IDType);
   if (WeaponCfg->iWeaponID != 0 && WeaponCfg->iBallistic != CBulletMoveMgr::eRaycast) return true;
   GoLogic = Make<LogicGo>(id);  // without a collider: its rays find the targets
-  GoLogic->BindEntity(*this);
-  GoLogic->AddComponent(transform);
-  GoLogic->SetLayer(CLayerMgr::Bullet);
+  Body()->BindEntity(*this);
+  Body()->AddComponent(transform);
+  Body()->SetLayer(CLayerMgr::Bullet);
   return false;
 }
 
@@ -81,11 +81,11 @@ void BulletBaseEntity::OnBindPhysics(int id) {
     case box: OnCreatePhxBox(id, size); break;
     default: BaseEntity::OnBindPhysics(id);  // a capsule of a fixed size
   }
-  GoLogic->SetLayer(CLayerMgr::Bullet);
+  Body()->SetLayer(CLayerMgr::Bullet);
 }
 
 void BulletBaseEntity::SetColliderEnable(bool enable) {
-  if (GoLogic) GoLogic->SetLayer(enable ? CLayerMgr::Bullet : CLayerMgr::Hide);
+  if (Body()) Body()->SetLayer(enable ? CLayerMgr::Bullet : CLayerMgr::Hide);
 }
 
 void BulletBaseEntity::OnSetScale(FP scale) {
@@ -143,7 +143,7 @@ Ref<BulletBaseEntity> BulletBaseEntity::CreateBullet(int bulletID, TSVector star
 }
 
 Ref<BulletBaseEntity> BulletBaseEntity::FireForOwner(int weaponID, TSVector pos, Rotation rot) {
-  if (!EntityOwn || EntityOwn->IsDeleate() || EntityOwn->IsDisposed()) return nullptr;
+  if (!EntityOwn || EntityOwn->IsRemoved()) return nullptr;
   const auto weapon = Make<WpObj_Base>();  // only for this shot: the owner keeps the weapon in his hand
   weapon->EntSelf = EntityOwn.Get();
   weapon->DataMgr().Init(weaponID);
@@ -181,7 +181,7 @@ void BulletBaseEntity::OnMove() {
 void BulletBaseEntity::OnUpdateMove() {
   aliveTime += LogicFrameDeltaFP;
   if (enableProtectTime && ProtectTime > 0) IsInProtecting = aliveTime <= ProtectTime;
-  if (IsDeleate() || IsDisposed() || IsCached) return;  // it has ended already
+  if (IsRemoved() || IsCached) return;  // it has ended already
   if (enableAliveTime && liveTime > 0 && aliveTime >= liveTime) {
     OverAct();
     End(BulletEnd::Time);
@@ -209,7 +209,7 @@ void BulletBaseEntity::SetEndPos(TSVector endPos) {
 // --- the end
 
 void BulletBaseEntity::ReachWall(bool showDeadEff, Disposal disposal) {
-  if (IsDeleate() || IsInProtecting) return;
+  if (IsRemoved() || IsInProtecting) return;
   const bool waits = _DataMgr->DeadDelay > 0;
   if (!waits) return EndAtWall(showDeadEff, disposal);
   if (std::exchange(DelayEntered, true)) return;
@@ -217,7 +217,7 @@ void BulletBaseEntity::ReachWall(bool showDeadEff, Disposal disposal) {
   _DataMgr->DeadDelayLeftTime = _DataMgr->DeadDelay;
   DisposeLogicGo();  // removes the collider: the bullet touches nothing more
   DeadDelayCb = [this, showDeadEff, disposal] {
-    if (!IsDeleate() && !IsInProtecting) EndAtWall(showDeadEff, disposal);
+    if (!IsRemoved() && !IsInProtecting) EndAtWall(showDeadEff, disposal);
   };
   OnHitDelay();
 }
@@ -236,7 +236,7 @@ void BulletBaseEntity::EndAtWall(bool showDeadEff, Disposal disposal) {
 }
 
 void BulletBaseEntity::TickDeadDelay() {
-  if (!DelayEntered || IsDeleate()) return;
+  if (!DelayEntered || IsRemoved()) return;
   FP& left = _DataMgr->DeadDelayLeftTime;
   if (left < 0) return;
   left -= LogicFrameDeltaFP;
@@ -247,18 +247,18 @@ void BulletBaseEntity::TickDeadDelay() {
 void BulletBaseEntity::OnHitDelay() { X2MBridge::Send_LMEvent_BulletHitDelay(BaseEntView); }
 
 void BulletBaseEntity::MarkDel() {
-  if (!IsDeleate()) SetIsDeleate(true);
+  if (!IsRemoved()) RemoveFromWorld();
   MoveSpd = 0;
 }
 
 void BulletBaseEntity::End(BulletEnd why) {
-  if (IsDeleate()) return;
+  if (IsRemoved()) return;
   EndedBy = why;
-  SetIsDeleate(true);
+  RemoveFromWorld();
 }
 
 void BulletBaseEntity::OverDis() {
-  if (IsDeleate()) return;
+  if (IsRemoved()) return;
   OverAct();
   _OnOverDis();
   End(BulletEnd::Range);

@@ -126,7 +126,7 @@ class BulletBaseEntity : public BaseEntity {
   // These three only mark it, without sound and effect.
   void End(BulletEnd why);  // a second call is ignored
   void MarkDel();           // it also stops
-  void OnOver() { SetIsDeleate(true); }
+  void OnOver() { RemoveFromWorld(); }
   // These two only show the effect of its end.
   void ShowDeadEff();
   void ShowDeadEff(TSVector pos);

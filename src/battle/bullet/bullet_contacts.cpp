@@ -16,13 +16,13 @@ void BulletBaseEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
 }
 
 // A hidden collider still reports its contacts.
-bool BulletBaseEntity::CanCollide() const { return enableCol && (!GoLogic || GoLogic->Layer() != CLayerMgr::Hide); }
+bool BulletBaseEntity::CanCollide() const { return enableCol && (!Body() || Body()->Layer() != CLayerMgr::Hide); }
 
 // False: the contact isn't reported to listeners.
 bool BulletBaseEntity::HandleCollision(const CustomTSCollision& col) {
   const Ref<BaseEntity> other(col.Entity());
   if (!other || other.Get() == this) return true;
-  const int layer = other->GoLogic ? other->GoLogic->Layer() : 0;
+  const int layer = other->Body() ? other->Body()->Layer() : 0;
   const bool isWall = layer == CLayerMgr::MapOutWall || layer == CLayerMgr::Stone;
   if (isWall && ThroughWall()) return false;
 
@@ -61,8 +61,8 @@ bool BulletBaseEntity::ShowsItsEnd() const { return EntityOwn && EntityOwn->Type
 
 bool BulletBaseEntity::CheckHitWall(BaseEntity* entity) {
   if (!entity || !HitWall()) return false;
-  const int ownLayer = GoLogic ? GoLogic->Layer() : CLayerMgr::Bullet,
-            otherLayer = entity->GoLogic ? entity->GoLogic->Layer() : 0;
+  const int ownLayer = Body() ? Body()->Layer() : CLayerMgr::Bullet,
+            otherLayer = entity->Body() ? entity->Body()->Layer() : 0;
   const bool stops = entity->ForceResistBullet || CustomLayerCollisionMatrix::StopEachOther(ownLayer, otherLayer);
   return stops && !WorldMgr::IsSameTeam(EntityOwn.Get(), entity);
 }

@@ -69,7 +69,7 @@ class BroadBullet : public BulletBaseEntity {  // has a body of its own size, wh
     if (!OnBeforePhysics(id)) return;
     constexpr int length = 3;
     OnCreatePhxCapsule(id, length, FP(Radius()) / 1000);
-    GoLogic->SetLayer(CLayerMgr::Bullet);
+    Body()->SetLayer(CLayerMgr::Bullet);
   }
 };
 class Bullet2000320 : public BroadBullet {
@@ -115,7 +115,7 @@ class Bullet10210900 : public BulletBaseEntity {  // weaves around its line. It 
     straightpos = Position();
   }
   void OnTick() override {
-    if (!curve || IsDeleate()) return;
+    if (!curve || IsRemoved()) return;
     const FP now = mTimerSys->AliveTime();
     if (now - starttime > onetime) starttime += onetime;
     CBulletMoveMgr& mover = MoveMgr();

@@ -43,7 +43,7 @@ void BulletJumpBase::OverDis() {
 
 void BulletJumpBase::OnCustomCollisionEnter(const CustomTSCollision& col) {
   BulletBaseEntity::OnCustomCollisionEnter(col);
-  if (IsDeleate() || IsDisposed() || !col.gameObject || col.gameObject->Layer() != CLayerMgr::MapOutWall) return;
+  if (IsRemoved() || !col.gameObject || col.gameObject->Layer() != CLayerMgr::MapOutWall) return;
   if (!NeedReboundWall()) return OverJump();
   SetDir(ExcuteReboundWallRedLine(*transform));
   RefreshDir();

@@ -71,7 +71,7 @@ void BulletHurtShape::FrameTick() {
 
 void BulletHurtShape::OnDispose() {
   BulletBaseEntity::OnDispose();
-  if (const auto effect = std::exchange(mEffectEntity, nullptr)) effect->SetIsDeleate(true);
+  if (const auto effect = std::exchange(mEffectEntity, nullptr)) effect->RemoveFromWorld();
 }
 
 void BulletHurtShape::ReleaseRefs() {
@@ -130,7 +130,7 @@ bool BulletHurtPath::TriHurtEntity(Entity& entity) {
 void BulletIntervalHurt::OnBindPhysics(int id) {
   if (!OnBeforePhysics(id)) return;
   OnCreatePhxBox(id, {2.4_fpf, 0.8_fpf, 6});
-  GoLogic->SetLayer(CLayerMgr::Bullet);
+  Body()->SetLayer(CLayerMgr::Bullet);
 }
 
 void BulletIntervalHurt::CallAwake() {

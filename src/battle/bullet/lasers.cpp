@@ -20,7 +20,7 @@
 
 Ref<BulletSubLaser> BulletLaser::FetchSubLaser(int bulletID, TSVector startPos, Rotation rot, Entity* entOwn) {
   for (const auto& segment : mSubBullets) {
-    if (segment->IsInUse || segment->IsDeleate()) continue;
+    if (segment->IsInUse || segment->IsRemoved()) continue;
     segment->mParent = this;
     segment->SetPosition(startPos);
     segment->transform->SetRotation(rot);
@@ -29,8 +29,8 @@ Ref<BulletSubLaser> BulletLaser::FetchSubLaser(int bulletID, TSVector startPos, 
   const auto made = CreateBullet(bulletID, startPos, rot, entOwn);
   const Ref<BulletSubLaser> segment(dynamic_cast<BulletSubLaser*>(made.Get()));
   if (!segment) {  // the beam ends, too. Otherwise this error would come in each frame
-    made->SetIsDeleate(true);
-    SetIsDeleate(true);
+    made->RemoveFromWorld();
+    RemoveFromWorld();
     throw Failure("bullet " + std::to_string(bulletID) + " is no laser segment");
   }
   segment->SetActive(false);
@@ -47,7 +47,7 @@ void BulletLaser::OnCache() {
 }
 void BulletLaser::RemoveUnUsed() {
   for (const auto& segment : mSubBullets) {
-    if (!segment->IsInUse) segment->SetIsDeleate(true);
+    if (!segment->IsInUse) segment->RemoveFromWorld();
   }
 }
 // Segments that the beam doesn't need in this frame stay hidden until it needs them again.
@@ -67,7 +67,7 @@ void BulletLaser::FrameTick() {
 
 void BulletLaser::CallDestroy() {
   BulletBaseEntity::CallDestroy();
-  for (const auto& segment : std::exchange(mSubBullets, {})) segment->SetIsDeleate(true);
+  for (const auto& segment : std::exchange(mSubBullets, {})) segment->RemoveFromWorld();
 }
 void BulletLaser::ReleaseRefs() {
   mSubBullets.clear();
@@ -77,7 +77,7 @@ void BulletLaser::ReleaseRefs() {
 void BulletSubLaser::OnBindPhysics(int id) {
   OnBeforePhysics(id);
   CreateKinematicBox(id, TSVector::one);
-  GoLogic->SetLayer(CLayerMgr::Bullet);
+  Body()->SetLayer(CLayerMgr::Bullet);
 }
 
 void BulletSubLaser::AttrSet(Ref<CBulletAtkData> atkData) {
@@ -91,7 +91,7 @@ void BulletSubLaser::AttrSet(Ref<CBulletAtkData> atkData) {
 void BulletSubLaser::SetSize(FP width, FP length) {
   height = length;
   width *= scaleFactor;
-  if (auto* const box = GoLogic ? GoLogic->GetComponent<CustomTSBoxCollider>() : nullptr) {
+  if (auto* const box = Body() ? Body()->GetComponent<CustomTSBoxCollider>() : nullptr) {
     box->SetSize({width, 1, length});
   }
   if (mParent && mParent->IsContinus()) SetPosition(Position() + transform->Forward().Normalized() * (length / 2));
@@ -208,7 +208,7 @@ void CBulletMoveMgr::ResetLaser() {
 std::optional<FP> CBulletMoveMgr::LaserLength(const CustomTSRaycastHit& hit) const {
   BaseEntity* const body = hit.gameObject->Entity();
   const int layer = hit.gameObject->Layer();
-  const int ownLayer = mBullet->GoLogic ? mBullet->GoLogic->Layer() : CLayerMgr::Bullet;
+  const int ownLayer = mBullet->Body() ? mBullet->Body()->Layer() : CLayerMgr::Bullet;
   const bool layersStop = CustomLayerCollisionMatrix::StopEachOther(ownLayer, layer);
   const auto lengthIf = [&](bool stops) { return stops ? std::optional(hit.distance) : std::nullopt; };
 
@@ -242,7 +242,7 @@ CBulletMoveMgr::LaserStep CBulletMoveMgr::TrigTestLaser(TSVector start, TSVector
 }
 
 void CBulletMoveMgr::TickLaser() {
-  if (mBullet->needDel || mBullet->IsDeleate()) return;
+  if (mBullet->needDel || mBullet->IsRemoved()) return;
   ResetLaser();
   auto* const laser = dynamic_cast<BulletLaser*>(mBullet);
   if (!laser) return;  // it only stays at its owner
@@ -297,5 +297,5 @@ void CBulletMoveMgr::TickLaser() {
   }
   laser->HideUnUsed();
   laser->UpdateHurt();
-  if (!laser->IsContinus()) mBullet->SetIsDeleate(true);
+  if (!laser->IsContinus()) mBullet->RemoveFromWorld();
 }

@@ -67,7 +67,7 @@ void BulletCircleAround::OnAwaked() {
     const Ref<BulletSubCircleAround> member(dynamic_cast<BulletSubCircleAround*>(made.Get()));
     if (!member) {
       Diagnostic::Error("bullet {0} cannot be one of the ring {1}", WeaponCfg->iSubBulletID, IDType);
-      return made->SetIsDeleate(true);
+      return made->RemoveFromWorld();
     }
     mSubBullets.push_back(member);
   }
@@ -85,7 +85,7 @@ bool BulletCircleAround::RotateRing() {
   RotatedAngle += RotateSpeed() * LogicFrameDeltaFP;
   bool hasMembers = false;
   for (std::size_t i = 0; i < mSubBullets.size(); ++i) {
-    if (mSubBullets[i]->IsDeleate() || mSubBullets[i]->IsDisposed()) continue;
+    if (mSubBullets[i]->IsRemoved()) continue;
     mSubBullets[i]->SetPosition(GetStartPosByIndex(int(i)));
     hasMembers = true;
   }

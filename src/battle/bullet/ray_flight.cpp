@@ -36,7 +36,7 @@ CBulletMoveMgr::Obstacle CBulletMoveMgr::TrigTestOne(const CustomTSRaycastHit& h
   const int layer = hit.gameObject->Layer();
   if (layer == CLayerMgr::BulletResist) return {body, HitWall};  // the shield of a boss
   if (!HitWall) return nothing;
-  const int bulletLayer = mBullet->GoLogic ? mBullet->GoLogic->Layer() : CLayerMgr::Bullet;
+  const int bulletLayer = mBullet->Body() ? mBullet->Body()->Layer() : CLayerMgr::Bullet;
   const bool isWall = layer == CLayerMgr::MapOutWall || layer == CLayerMgr::Stone;
   const bool stops = (isWall && CustomLayerCollisionMatrix::StopEachOther(bulletLayer, layer)) ||
                      (body->ForceResistBullet && !isFriend);
@@ -44,9 +44,9 @@ CBulletMoveMgr::Obstacle CBulletMoveMgr::TrigTestOne(const CustomTSRaycastHit& h
 }
 
 FP CBulletMoveMgr::ClampToNextBody(FP distance) const {
-  if (!mBullet->GoLogic || mBullet->IsInProtecting) return distance;
+  if (!mBullet->Body() || mBullet->IsInProtecting) return distance;
   // A step that is hardly longer than the bullet is wide can't jump over a body.
-  const auto* const capsule = mBullet->GoLogic->GetComponent<CustomTSCapsuleCollider>();
+  const auto* const capsule = mBullet->Body()->GetComponent<CustomTSCapsuleCollider>();
   const FP safeDistance = capsule ? capsule->Radius() * 2.2_fp : 1.1_fp;
   if (distance <= safeDistance) return distance;
   const auto hits = WorldMgr::Get()->PhysicsMgr().RaycastAll(mBullet->Position(), _VecMove.Normalized(), distance,
@@ -69,8 +69,8 @@ CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
   if (mBullet->IsInProtecting) return step;
   const TSVector direction = originDelta.Normalized();
   TSVector rayStart = mBullet->Position();
-  if (mBullet->GoLogic) {
-    if (const auto* const capsule = mBullet->GoLogic->GetComponent<CustomTSCapsuleCollider>()) {
+  if (mBullet->Body()) {
+    if (const auto* const capsule = mBullet->Body()->GetComponent<CustomTSCapsuleCollider>()) {
       rayStart += capsule->ScaledCenter() + direction * capsule->Radius();  // the front of the bullet
     }
   }
@@ -142,7 +142,7 @@ void CBulletMoveMgr::CheckThroughWall() {
 // --- flight by rays
 
 void CBulletMoveMgr::TickRaycast() {
-  if (mBullet->needDel || mBullet->IsDeleate()) return;
+  if (mBullet->needDel || mBullet->IsRemoved()) return;
   TickTraceTarget();
   _CastCurDis = _FrameDist();
   TickReturn(_CastCurDis);
@@ -279,5 +279,5 @@ void CBulletMoveMgr::TickTraceTarget() {
 
   // A bullet that comes back ends at its owner.
   if (!isInAir) delta.y = 0;
-  if (&target == owner && delta.Length() < 1) mBullet->SetIsDeleate(true);
+  if (&target == owner && delta.Length() < 1) mBullet->RemoveFromWorld();
 }

@@ -8,7 +8,7 @@
 void BulletBox::OnBindPhysics(int id) {
   if (!OnBeforePhysics(id)) return;
   OnCreatePhxBox(id, BodySize(), BodyCenter());
-  GoLogic->SetLayer(CLayerMgr::Bullet);
+  Body()->SetLayer(CLayerMgr::Bullet);
 }
 
 void Bullet11000601::CallStart() {
@@ -52,5 +52,5 @@ void Bullet11001001::OnCustomCollisionStay(const CustomTSCollision& col) {
 
 void Bullet13002401::OnBindPhysics(int id) {
   OnCreatePhxBox(id, {4, 2, 4});  // width, height, length
-  GoLogic->SetLayer(CLayerMgr::Bullet);
+  Body()->SetLayer(CLayerMgr::Bullet);
 }

@@ -70,7 +70,7 @@ void BulletPellet::CallAwake() {
 // Makes a bullet of the parent's row at the parent's place.
 static void FireChild(const BulletBaseEntity& parent, FP heading) {
   Entity* const owner = parent.EntityOwn.Get();
-  if (!owner || owner->IsDeleate() || owner->IsDisposed()) return;
+  if (!owner || owner->IsRemoved()) return;
   WorldMgr::Get()->BulletCreater().GenerateBullet({.EntSelf = owner,
                                                    .WeaponData = parent.WeaponData,
                                                    .BulletID = parent.WeaponCfg->iSubBulletID,
@@ -116,12 +116,12 @@ void BulletMoveSeparate::CreateOneSubBullet() {
   if (LimitSubBulletNum < 0 || Index < LimitSubBulletNum) {
     GenerateSubBullet(Index++);
   } else if (DestroyOnCreateAllSubBullet()) {
-    SetIsDeleate(true);
+    RemoveFromWorld();
   }
 }
 
 void BulletMoveSeparate::GenerateSubBullet(int index) {
-  if (IsDeleate() || IsDisposed() || !EntityOwn) return;
+  if (IsRemoved() || !EntityOwn) return;
   const FP ahead = EntityOwn->transform->GetAngle();
   const int side = index % 2 == 1 ? 1 : -1;
   switch (AngleType()) {

@@ -9,7 +9,7 @@
 
 void Bullet11002201::OnBindPhysics(int id) {
   OnCreatePhxBox(id, {2, 4, 0.2_fp});  // width, height, length
-  GoLogic->SetLayer(CLayerMgr::Stone);
+  Body()->SetLayer(CLayerMgr::Stone);
 }
 
 void Bullet11002201::OnInitialize() {
@@ -23,7 +23,7 @@ void Bullet11002201::FrameTick() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (IsDisposed() || !room) return;
   for (Player* const player : mWorldMgr->GetPlayers()) {
-    if (player->IsDeleate() || player->IsDisposed() || player->Position().DistanceTo(Position()) > m_Distance) continue;
+    if (player->IsRemoved() || player->Position().DistanceTo(Position()) > m_Distance) continue;
     const bool isFirstHero = !std::exchange(startPush, true);
     if (isFirstHero) offset = player->Position() - Position();
     const TSVector place = Position() + offset;

@@ -53,7 +53,7 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
   }
 
   Entity* const source = record.source.Get();
-  LogicGo* const sourceGo = source ? source->GoLogic.Get() : nullptr;
+  LogicGo* const sourceGo = source ? source->Body() : nullptr;
   const auto giveDebuffs = [&] {  // called last, because a target that the hit has killed gets none
     for (const auto& debuff : record.debuffs)
       WorldMgr::Get()->SendBuff(self, debuff.entity.Get(), debuff.buffId, debuff.args);

@@ -41,7 +41,7 @@ class Bullet11001901 : public BulletBaseEntity {  // the shock when 110019 lands
     const TSVector scale = EntityOwn ? EntityOwn->transform->Scale() : TSVector::one;
     const FP height = scale.y, radius = scale.x;
     OnCreatePhxCapsule(id, height, radius);
-    GoLogic->SetLayer(CLayerMgr::Bullet);
+    Body()->SetLayer(CLayerMgr::Bullet);
   }
 };
 
@@ -133,7 +133,7 @@ class Bullet11003001 : public BulletBaseEntity {  // a strike of 110030: a pilla
     constexpr FP height = 9;
     if (!OnBeforePhysics(id)) return;
     OnCreatePhxCapsule(id, height, AoeRadius());
-    GoLogic->SetLayer(CLayerMgr::Bullet);
+    Body()->SetLayer(CLayerMgr::Bullet);
   }
 };
 
@@ -143,7 +143,7 @@ class Bullet11003101 : public BulletBox {  // a strike of 110031. It hurts 0.75 
     constexpr FP delay = 0.75_fp;
     TimerSystem::Get()->AddDelayToTrrgger(
         [self = Ref(this), id](FP) {
-          if (!self->IsDeleate() && !self->IsDisposed()) self->BulletBox::OnBindPhysics(id);
+          if (!self->IsRemoved()) self->BulletBox::OnBindPhysics(id);
         },
         delay);
   }
@@ -244,7 +244,7 @@ struct AIBehavior_move11001901 : AIBehavior_move100101 {
     ShowSizedFor1500Ms(shockEff, position, m_EntitySize / 2);
   }
   void Grow() {  // for good: unlike SetSize, this isn't taken back at the run's end
-    if (auto* const box = Entity->GoLogic->GetComponent<CustomTSBoxCollider>()) {
+    if (auto* const box = Entity->Body()->GetComponent<CustomTSBoxCollider>()) {
       if (firstSize == TSVector::zero) firstSize = box->Size();
       box->SetSize(firstSize * m_EntitySize);
     }
@@ -455,7 +455,7 @@ struct AIBehaviorTree_110018 : MonsterTree {
     const auto explosion = weapon->CreateBulletOneToWorldTs(Entity->Position(), Entity->transform->GetRotation());
     if (!explosion) return;
     explosion->SetScale(size);
-    auto* const box = explosion->GoLogic ? explosion->GoLogic->GetComponent<CustomTSBoxCollider>() : nullptr;
+    auto* const box = explosion->Body() ? explosion->Body()->GetComponent<CustomTSBoxCollider>() : nullptr;
     if (box) box->SetSize(TSVector::one * size);
   }
   Ref<AIBehavior_move110018> pattern;

@@ -69,7 +69,7 @@ class Bullet12000501 : public BulletBaseEntity {
 class Bullet12000701 : public BulletBaseEntity {  // a box around the rolling 120007 that hurts heroes, until that dies
  public:
   void SetColliderSize(FP size) {
-    if (auto* const box = GoLogic ? GoLogic->GetComponent<CustomTSBoxCollider>() : nullptr) {
+    if (auto* const box = Body() ? Body()->GetComponent<CustomTSBoxCollider>() : nullptr) {
       box->SetSize(TSVector::one * size);
     }
   }
@@ -88,7 +88,7 @@ class Bullet12000701 : public BulletBaseEntity {  // a box around the rolling 12
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
     OnCreatePhxBox(id, TSVector::one * 1.8_fp);
-    GoLogic->SetLayer(CLayerMgr::Bullet);
+    Body()->SetLayer(CLayerMgr::Bullet);
   }
 };
 
@@ -135,7 +135,7 @@ class Bullet12001302 : public Bullet11001001 {  // the pool where 120013 was kil
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
     OnCreatePhxCapsule(id, 1.5_fp, 1.5_fp);
-    GoLogic->SetLayer(CLayerMgr::Bullet);
+    Body()->SetLayer(CLayerMgr::Bullet);
   }
 };
 

@@ -50,7 +50,7 @@ class Bullet12001701 : public BulletBaseEntity {
       constexpr FP untilExplosion = 3;
       mTimerSys->AddDelayToTrrgger([self = Ref(this)](FP) { self->Burst(); }, untilExplosion);
     }
-    if (IsDeleate()) DisposeAll();
+    if (IsRemoved()) DisposeAll();
   }
   void OnDispose() override {
     BulletBaseEntity::OnDispose();
@@ -76,7 +76,7 @@ class Bullet12001701 : public BulletBaseEntity {
   }
   void Burst() {
     constexpr int explosionWeapon = 12001702;
-    if (IsDeleate() || IsDisposed()) return;
+    if (IsRemoved()) return;
     End(BulletEnd::Time);
     FireForOwner(explosionWeapon, Position(), transform->GetRotation());
   }
@@ -176,7 +176,7 @@ class Bullet12002302 : public BulletBaseEntity {
   }
   void OnTick() override {
     BulletBaseEntity::OnTick();
-    if (IsDeleate() || mWorldMgr->CurTime() <= startTime + 0.8_fp) return;
+    if (IsRemoved() || mWorldMgr->CurTime() <= startTime + 0.8_fp) return;
     startTime = mWorldMgr->CurTime();
     constexpr int weaknessBuff = 9532;
     for (Player* const player : mWorldMgr->GetPlayers()) {

@@ -53,7 +53,7 @@ class Bullet13001301 : public BulletBaseEntity {
   }
   void OnTick() override {
     BulletBaseEntity::OnTick();
-    if (IsDeadOrRemoved(EntityOwn.Get())) return SetIsDeleate(true);
+    if (IsDeadOrRemoved(EntityOwn.Get())) return RemoveFromWorld();
     TrihurtDetect();
     SetPosition(EntityOwn->Position());
   }

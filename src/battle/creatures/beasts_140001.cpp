@@ -43,7 +43,7 @@ class Bullet14000201 : public BulletBaseEntity {  // one of a fan that waits to 
 class Bullet14000301 : public BulletBaseEntity {  // flies the way of "direction", which its weapon sets
   void OnTick() override {
     BulletBaseEntity::OnTick();
-    if (!EntityOwn) return SetIsDeleate(true);
+    if (!EntityOwn) return RemoveFromWorld();
     SetDir(MathUtils::getAngle(direction));
     RefreshDir();
   }
@@ -55,7 +55,7 @@ class Bullet14000301 : public BulletBaseEntity {  // flies the way of "direction
 class Bullet14000401 : public Bullet11000201 {
   void OnTick() override {
     Bullet11000201::OnTick();
-    if (IsDeleate()) return;
+    if (IsRemoved()) return;
     constexpr FP agePerFrame = 0.02_fpf, lifetime = 0.5_fp;  // 26 frames
     TimeMin += agePerFrame;
     if (TimeMin < lifetime) return;
@@ -68,7 +68,7 @@ class Bullet14000401 : public Bullet11000201 {
   }
   void BulletMagneticField() {
     constexpr int fieldBullet = 14000402;
-    if (!EntityOwn || EntityOwn->IsDeleate() || EntityOwn->IsDisposed()) return;
+    if (!EntityOwn || EntityOwn->IsRemoved()) return;
     const auto field = mWorldMgr->BulletCreater().GenerateBullet(
         {.EntSelf = EntityOwn.Get(), .WeaponData = WeaponData, .BulletID = fieldBullet, .pos = Position(), .rota = 1});
     if (field && field->DataMgr().RunningAtkData) field->DataMgr().RunningAtkData->SetAttack(0);
@@ -93,7 +93,7 @@ class Bullet14000501 : public BulletBaseEntity {
     if (!OnBeforePhysics(id)) return;
     const FP radius = AoeRadius(), height = radius;
     OnCreatePhxCapsule(id, height, radius);
-    GoLogic->SetLayer(CLayerMgr::Bullet);
+    Body()->SetLayer(CLayerMgr::Bullet);
   }
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
@@ -118,7 +118,7 @@ class Bullet14000501 : public BulletBaseEntity {
 class Bullet14000901 : public BulletBaseEntity {  // leaves another bullet where it ends
   void OnExplode() override {
     constexpr int nextWeapon = 14000902;
-    if (IsDeleate()) FireForOwner(nextWeapon, Position(), transform->GetRotation());
+    if (IsRemoved()) FireForOwner(nextWeapon, Position(), transform->GetRotation());
   }
 };
 
@@ -145,7 +145,7 @@ class Bullet14000601 : public BulletBaseEntity {
   }
   void CallStart() override {
     BulletBaseEntity::CallStart();
-    if (!EntityOwn) return SetIsDeleate(true);
+    if (!EntityOwn) return RemoveFromWorld();
     const TSVector owner = EntityOwn->Position();
     GeneratePaths(owner);
     startTime = mWorldMgr->CurTime();
@@ -181,7 +181,7 @@ class Bullet14000601 : public BulletBaseEntity {
 
   void OnTick() override {
     BulletBaseEntity::OnTick();
-    if (IsDeleate() || paths.empty()) return;
+    if (IsRemoved() || paths.empty()) return;
     Moving();
     if (mWorldMgr->CurTime() < startTime + 1) TriHurt();
   }

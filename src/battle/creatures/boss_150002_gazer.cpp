@@ -77,7 +77,7 @@ class Bullet15000204 : public BulletBaseEntity {  // one of the fan of skill 04
     if (!OnBeforePhysics(id)) return;
     constexpr FP length = 3, radius = 0.3_fp;
     OnCreatePhxCapsule(id, length, radius);
-    GoLogic->SetLayer(CLayerMgr::Bullet);
+    Body()->SetLayer(CLayerMgr::Bullet);
   }
 };
 

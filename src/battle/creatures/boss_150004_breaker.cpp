@@ -40,7 +40,7 @@ class Bullet15000403 : public BulletBaseEntity {  // the strike of skill 03
     if (!OnBeforePhysics(id)) return;
     constexpr FP length = 3, radius = 3;
     OnCreatePhxCapsule(id, length, radius);
-    GoLogic->SetLayer(CLayerMgr::Bullet);
+    Body()->SetLayer(CLayerMgr::Bullet);
   }
 };
 

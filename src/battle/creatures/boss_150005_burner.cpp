@@ -49,7 +49,7 @@ class Bullet15000501 : public BulletBaseEntity {  // a strike of skill 01. It hu
     if (IsDeadOrRemoved(this)) return;
     constexpr FP length = 2, radius = 2;
     OnCreatePhxCapsule(id, length, radius);
-    GoLogic->SetLayer(CLayerMgr::Bullet);
+    Body()->SetLayer(CLayerMgr::Bullet);
   }
 };
 
@@ -68,7 +68,7 @@ class Bullet15000502 : public BulletBaseEntity {
     if (!OnBeforePhysics(id)) return;
     constexpr TSVector size{11, 6, 1}, center{0, 3, 1};
     OnCreatePhxBox(id, size, center);
-    GoLogic->SetLayer(CLayerMgr::Hide);
+    Body()->SetLayer(CLayerMgr::Hide);
   }
   void OnCustomCollisionStay(const CustomTSCollision& col) override {
     const Ref<Entity> hero(col.EntityAs<Entity>());

@@ -95,7 +95,7 @@ class Bullet1500070402 : public BulletBaseEntity {
   void OnMove() override {}
   void OnTick() override {
     BulletBaseEntity::OnTick();
-    if (IsDeadOrRemoved(EntityOwn.Get())) return SetIsDeleate(true);
+    if (IsDeadOrRemoved(EntityOwn.Get())) return RemoveFromWorld();
     constexpr FP sinkingSpeed = 3;  // m a second
     if (!isEnable) return SetPosition(Position() - TSVector::up * (sinkingSpeed * LogicFrameDeltaFP));
     for (Player* const player : mWorldMgr->GetPlayers()) {
@@ -270,7 +270,7 @@ class EntityComp15000705 : public EntityComp, public IAttackable {
   void OnBindPhysics(int id) override {
     constexpr TSVector size{3.5_fp, 2, 2}, center{0, 0.5_fp, 0};
     OnCreatePhxBox(id, size, center);
-    GoLogic->SetLayer(CLayerMgr::BulletResist);
+    Body()->SetLayer(CLayerMgr::BulletResist);
   }
   // The shield is shown 0.2 s after SetActive(true). It is hidden at once, and its view moves away 0.2 s later.
   void SetActive(bool bActive) override {

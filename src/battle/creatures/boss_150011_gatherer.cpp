@@ -192,7 +192,7 @@ class EntityComp15001105 : public EntityComp, public IAttackable {
   void OnBindPhysics(int id) override {
     constexpr FP length = 5, radius = 5;
     OnCreatePhxCapsule(id, length, radius);
-    GoLogic->SetLayer(CLayerMgr::Stone);
+    Body()->SetLayer(CLayerMgr::Stone);
   }
   void BeHit(GameBattleActType, const BattleCommand& data) override {
     const auto* const record = std::get_if<CAttackData>(&data);

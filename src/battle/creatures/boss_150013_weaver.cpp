@@ -41,7 +41,7 @@ class Bullet1500130302 : public BulletBaseEntity {  // a strike of skill 03: a p
     if (!OnBeforePhysics(id)) return;
     constexpr FP height = 9;
     OnCreatePhxCapsule(id, height, AoeRadius());
-    GoLogic->SetLayer(CLayerMgr::Bullet);
+    Body()->SetLayer(CLayerMgr::Bullet);
   }
 };
 

@@ -199,8 +199,8 @@ void AIBehaviorTree_EcoMonster::DropAfterFeed() {  // leaves an item for the her
   const auto& row = Self().m_SoldierData;
   if (!row) return;
   const int64_t receiver = HeroInReach() ? HeroInReach()->PlayerUinID : 0;  // 0: anybody
-  const auto drops = BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(row->sFeedDropList, '|'), Rolls::Once,
-                                                      EDropItemFrom::eDefault, receiver);
+  const auto drops = BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(row->sFeedDropList, '|'),
+                                                      DropRule::AtMostOne, EDropItemFrom::eDefault, receiver);
   WorldMgr::Get()->BattleDrop(Entity->Position(), drops, dropRadius);
 }
 

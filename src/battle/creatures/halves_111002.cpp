@@ -112,12 +112,12 @@ class AIBehaviorTree_divide : public MonsterTree {
   void DoCombineAction() {  // puts the whole monster in the place of both halves
     isDoingCombineAction = false;
     if (IsDeadOrRemoved(combinePartner.Get())) return;
-    combinePartner->SetIsDeleate(true);
+    combinePartner->RemoveFromWorld();
     const auto whole =
         WorldMgr::Get()->CreateEntity<MonsterEntity>(parentID, combinePos, Entity->transform->GetRotation());
     CMapMgr::Get()->PutOnFreeCell(*whole);
     whole->DispatchEvent(EntityEvent::Combine, 0);
-    Entity->SetIsDeleate(true);
+    Entity->RemoveFromWorld();
     LeaveEffectForMs(1000, CSkillUtil::EffectPath(combineEffect));
   }
 

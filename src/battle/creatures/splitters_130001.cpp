@@ -212,7 +212,7 @@ class AIBehaviorTree_combine : public MonsterTree {
     const Rotation rotation = Entity->transform->GetRotation();
     const bool isLastDivide = split == Split::ForGood;
     Self().DivideManager->Divide(isLastDivide, {{half, first, rotation}, {half, second, rotation}});
-    Entity->SetIsDeleate(true);
+    Entity->RemoveFromWorld();
     Flash();
     return true;
   }

@@ -115,7 +115,7 @@ void AIEntity::BindBody(int id, FP defaultRadius, int layer) {
     constexpr int defaultLength = 3;
     OnCreatePhxCapsule(id, defaultLength, defaultRadius);
   }
-  if (GoLogic) GoLogic->SetLayer(layer);
+  if (Body()) Body()->SetLayer(layer);
 }
 
 // --- monsters

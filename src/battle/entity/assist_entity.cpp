@@ -31,7 +31,7 @@ void AssistEntity::OnEnterNewRoom(const std::string&, int, const EventArgs& args
   if (!CallerEntity || args.empty()) return;
   const auto* const player = args[0].Entity<Player>();
   const bool isOwnHero = player && player->ID == CallerEntity->ID;
-  const bool hasBody = GoLogic && GoLogic->IsInWorld();  // a dead helper has none, and stays behind
+  const bool hasBody = Body() && Body()->IsInWorld();  // a dead helper has none, and stays behind
   if (isOwnHero && hasBody) SetPosition(CallerEntity->Position());
 }
 
@@ -53,7 +53,7 @@ void AssistCalledEntity::Leave(int fxID) {
   constexpr FP duration = 0.8_fp;  // s
   mTimerSys->AddDelayToTrrgger(
       [self = Ref(this), effect](FP) {
-        if (!self->IsDisposed()) self->SetIsDeleate(true);
+        if (!self->IsDisposed()) self->RemoveFromWorld();
         self->DisposeEffect(effect.Get());
       },
       duration);

@@ -50,7 +50,7 @@ Entity* FindMonsterInRange(WorldMgr& world, Entity& entSelf, Range range, Walls 
   Entity* best = nullptr;
   FP bestDistance = range.max;
   const auto consider = [&](Entity& other) {
-    if (other.IsDead() || !other.GoLogic || other.GoLogic->Layer() != CLayerMgr::Monster) return;
+    if (other.IsDead() || !other.Body() || other.Body()->Layer() != CLayerMgr::Monster) return;
     const TSVector delta = other.Position() - entSelf.Position();
     if (delta.IsLongerThan(bestDistance)) return;
     const FP distance = delta.Length();

@@ -296,9 +296,9 @@ bool Entity::GetMoving() {
 }
 
 FP Entity::GetRadius() const {
-  if (!GoLogic) return 0;
-  if (const auto* const capsule = GoLogic->GetComponent<CustomTSCapsuleCollider>()) return capsule->Radius();
-  if (const auto* const box = GoLogic->GetComponent<CustomTSBoxCollider>()) return box->Size().z / 2;
+  if (!Body()) return 0;
+  if (const auto* const capsule = Body()->GetComponent<CustomTSCapsuleCollider>()) return capsule->Radius();
+  if (const auto* const box = Body()->GetComponent<CustomTSBoxCollider>()) return box->Size().z / 2;
   return 0;
 }
 

@@ -74,5 +74,5 @@ void Entity::DisposeEffectList(const std::vector<Ref<EffectEntity>>& effs) {
   for (const auto& eff : effs) DisposeEffect(eff.Get());
 }
 void Entity::DisposeEffect(EffectEntity* eff) {
-  if (eff) eff->SetIsDeleate(true);
+  if (eff) eff->RemoveFromWorld();
 }

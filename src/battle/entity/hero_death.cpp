@@ -29,7 +29,7 @@ void Player::OnDead() {
     RegisterComp(ReviveComp = Make<CReviveComp>());
     ReviveComp->CallStart();
   }
-  if (GoLogic) GoLogic->SetLayer(CLayerMgr::Hide);
+  if (Body()) Body()->SetLayer(CLayerMgr::Hide);
   constexpr bool isDead = true;
   X2MBridge::Send_LMEvent_PlayerDead(ID, isDead, mWorldMgr->AllPlayerIsDead());
   if (Data_table) CSoundMgr::LPlaySound(Data_table->iDeadSoundID);
@@ -40,13 +40,13 @@ void Player::OnDead() {
   }
 
   // --- without a team
-  if (!IsSelf) return SetIsDeleate(true);  // a second hero, whom the debug tool has made
+  if (!IsSelf) return RemoveFromWorld();  // a second hero, whom the debug tool has made
   if (m_ReviveCount >= 1) {
     X2MBridge::Send_MLEvent_SetPanelShow(PanelType::WindowID_AloneRevive, true);
     DelaySendGameOver = 0;  // if the player gives up, the result comes at once
     return;
   }
-  mTimerSys->AddDelayToTrrgger([self = Ref<Player>(this)](FP) { self->SetIsDeleate(true); }, DelaySendGameOver);
+  mTimerSys->AddDelayToTrrgger([self = Ref<Player>(this)](FP) { self->RemoveFromWorld(); }, DelaySendGameOver);
   DeadToSendGameOver();
 }
 
@@ -85,9 +85,9 @@ LMEvent_OnGameOver Player::BuildGameOverEvent(bool showOverPanel) {
 }
 
 void Player::ReviveWithHP(int64_t hp) {
-  if (GoLogic) GoLogic->SetLayer(CLayerMgr::Player);
+  if (Body()) Body()->SetLayer(CLayerMgr::Player);
   SetIsDead(false);
-  SetIsDeleate(false);
+  CancelRemoval();
   SetHPValue(hp);
   AnimComp->ForceState("Idle");
   WeaponComp->RestartWeapons();

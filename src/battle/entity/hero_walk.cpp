@@ -84,7 +84,7 @@ void MoveComp::Walk() {
   if (moved != TSVector::zero) {  // at a wall, the hero keeps his target
     player.SetAttackTarget(world.FindTargetInRange(player, player.WeaponComp->GetAttackRangeByCurWeapon()));
   }
-  if (player.GoLogic) {
+  if (player.Body()) {
     transform->SetPosition(transform->Position() + moved);
     if (moved != TSVector::zero) player.DispatchEvent(EntityEvent::PosBy, 0, {moved, player.Position()});
 

@@ -25,15 +25,15 @@ void AIEntity::OnDead() {
 const std::vector<Ref<BattleDropObject>>& AIEntity::dropItemList() {
   if (std::exchange(areDropsDrawn, true)) return _dropItemList;
   if (!m_SoldierData) return _dropItemList;
-  const auto add = [&](std::string_view cell, Rolls rolls) {
+  const auto add = [&](std::string_view cell, DropRule rule) {
     if (cell.empty()) return;
     const auto drops =
-        BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(cell, '|'), rolls, EDropItemFrom::eMonsterDead);
+        BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(cell, '|'), rule, EDropItemFrom::eMonsterDead);
     _dropItemList.insert(_dropItemList.end(), drops.begin(), drops.end());
   };
   constexpr int firstListOnly = 0, secondListOnly = 1;  // another number: both lists
-  if (m_SoldierData->iRandomType != secondListOnly) add(m_SoldierData->sDropList, Rolls::ForEach);
-  if (m_SoldierData->iRandomType != firstListOnly) add(m_SoldierData->sDropList1, Rolls::Once);
+  if (m_SoldierData->iRandomType != secondListOnly) add(m_SoldierData->sDropList, DropRule::EachByItsChance);
+  if (m_SoldierData->iRandomType != firstListOnly) add(m_SoldierData->sDropList1, DropRule::AtMostOne);
   std::erase_if(_dropItemList, [](const auto& drop) { return !drop || drop->ItemCount == 0; });
   return _dropItemList;
 }

@@ -51,7 +51,7 @@ void Player::OnBindPhysics(int id) {
   } else {
     Entity::OnBindPhysics(id);
   }
-  GoLogic->SetLayer(CLayerMgr::Player);
+  Body()->SetLayer(CLayerMgr::Player);
 }
 
 void Player::CallAwake() {

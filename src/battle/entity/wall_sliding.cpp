@@ -17,7 +17,7 @@ bool LetsPass(const CustomTSRaycastHit& hit, TSVector pos, TSVector dir) {
 
 TSVector MoveUtil::GetMoveDelta(BaseEntity& ent, TSVector pos, TSVector originDelta, uint32_t mask, bool moveVertical,
                                 bool slipping) {
-  const CustomTSCollider* const collider = ent.GoLogic ? ent.GoLogic->Collider() : nullptr;
+  const CustomTSCollider* const collider = ent.Body() ? ent.Body()->Collider() : nullptr;
   if (!collider) return originDelta;
   const FP length = originDelta.Length();
   const TSVector dir = originDelta.Normalized();
@@ -32,7 +32,7 @@ TSVector MoveUtil::GetMoveDelta(BaseEntity& ent, TSVector pos, TSVector originDe
   if (ent.Position().y < 1) origin.y = 0;  // an entity on the ground looks along the floor
   std::optional<CustomTSRaycastHit> obstacle;
   for (const auto& hit : WorldMgr::Get()->PhysicsMgr().RaycastAll(origin, dir, front + length, mask, &ent)) {
-    if (!CustomLayerCollisionMatrix::StopEachOther(ent.GoLogic->Layer(), hit.gameObject->Layer())) continue;
+    if (!CustomLayerCollisionMatrix::StopEachOther(ent.Body()->Layer(), hit.gameObject->Layer())) continue;
     if (LetsPass(hit, pos, dir)) continue;
     obstacle = hit;
     break;  // the others are farther away

@@ -124,12 +124,12 @@ std::vector<std::string> BattleDropObject::UsableEntries(std::string_view cell) 
   return entries;
 }
 
-std::vector<Ref<BattleDropObject>> BattleDropObject::CreateDropObjs(const std::vector<std::string>& strs, Rolls rolls,
+std::vector<Ref<BattleDropObject>> BattleDropObject::CreateDropObjs(const std::vector<std::string>& strs, DropRule rule,
                                                                     EDropItemFrom from, int64_t uin) {
   if (!HasEntries(strs)) return {};
   RandomMgr& random = RandomMgr::Get();
-  const int roll = random.Range(0, 10000);  // also drawn for ForEach, which doesn't use it
-  if (rolls == Rolls::ForEach) {
+  const int roll = random.Range(0, 10000);  // also drawn for EachByItsChance, which doesn't use it
+  if (rule == DropRule::EachByItsChance) {
     // With <=, an entry of weight 0 still drops once in 10,000.
     return Create(strs, from, uin,
                   [&](int weight) { return random.Range(0, 10000) <= weight ? Choice::eTake : Choice::eSkip; });
@@ -149,13 +149,13 @@ std::vector<Ref<BattleDropObject>> BattleDropObject::CreateDropObjsSure(const st
 
 std::vector<Ref<BattleDropObject>> DrawBoxContent(const TBoxItem& box) {
   constexpr int onlyFirstList = 0, onlySecondList = 1;  // iRandomType. Other values: both lists
-  const auto draw = [](std::string_view cell, Rolls rolls) {
-    return BattleDropObject::CreateDropObjs(BattleDropObject::UsableEntries(cell), rolls, EDropItemFrom::eBox);
+  const auto draw = [](std::string_view cell, DropRule rule) {
+    return BattleDropObject::CreateDropObjs(BattleDropObject::UsableEntries(cell), rule, EDropItemFrom::eBox);
   };
   std::vector<Ref<BattleDropObject>> goods;
-  if (box.iRandomType != onlySecondList) goods = draw(box.sItemId, Rolls::ForEach);
+  if (box.iRandomType != onlySecondList) goods = draw(box.sItemId, DropRule::EachByItsChance);
   if (box.iRandomType != onlyFirstList) {
-    const auto one = draw(box.sItemId1, Rolls::Once);
+    const auto one = draw(box.sItemId1, DropRule::AtMostOne);
     goods.insert(goods.end(), one.begin(), one.end());
   }
   return goods;

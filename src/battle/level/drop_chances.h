@@ -62,9 +62,9 @@ struct DropDetails {
 };
 
 // How CreateDropObjs uses the weights of the entries, which are out of 10,000.
-enum class Rolls {
-  Once,    // at most one entry drops
-  ForEach  // each entry has its own chance: none may drop, or all of them
+enum class DropRule {
+  AtMostOne,       // one random draw chooses an entry, or none
+  EachByItsChance  // one random draw for each entry: none may drop, or all of them
 };
 
 class BattleDropObject : public Object {
@@ -83,7 +83,7 @@ class BattleDropObject : public Object {
   // The entries of a cell that can be read, and whose item, skill or box exists. Boxes and stalls leave out the others,
   // so that no player pays for nothing.
   static std::vector<std::string> UsableEntries(std::string_view cell);
-  static std::vector<Ref<BattleDropObject>> CreateDropObjs(const std::vector<std::string>& strs, Rolls rolls,
+  static std::vector<Ref<BattleDropObject>> CreateDropObjs(const std::vector<std::string>& strs, DropRule rule,
                                                            EDropItemFrom from = EDropItemFrom::eDefault,
                                                            int64_t uin = 0);
 

@@ -33,7 +33,7 @@ bool RoomFight::AreDoorsFree(const CRoomInstance& room) {
   };
   for (const auto& door : room.doorList) {
     for (Player* const player : WorldMgr::Get()->GetPlayers()) {
-      if (door->GoLogic && player->GoLogic && doTouch(*door->GoLogic->Collider(), *player->GoLogic->Collider()))
+      if (door->Body() && player->Body() && doTouch(*door->Body()->Collider(), *player->Body()->Collider()))
         return false;
     }
   }

@@ -32,7 +32,7 @@ void CMapMgr::OnPlayerMove(Player& player) {
 // Tests a place in the back of the entity, so that no door closes on its back.
 bool CMapMgr::GetEntityEnteredRoom(const BaseEntity& entity, int index) const {
   TSVector toBack = -entity.transform->Forward() * 0.2_fp;
-  const auto* const body = entity.GoLogic ? entity.GoLogic->GetComponent<CustomTSCapsuleCollider>() : nullptr;
+  const auto* const body = entity.Body() ? entity.Body()->GetComponent<CustomTSCapsuleCollider>() : nullptr;
   if (body) toBack = toBack * body->Radius();
   return GetEntityRoomIndex(entity.Position() + toBack) == index;
 }
@@ -61,7 +61,7 @@ void CMapMgr::OnEnterRoom(Player& player) {
 }
 
 void CMapMgr::ForceSetEntityInRoom(BaseEntity& entity, TSVector targetPos, int targetRoomIndex) {
-  if (entity.GoLogic) entity.SetPosition(targetPos);
+  if (entity.Body()) entity.SetPosition(targetPos);
   auto* const player = dynamic_cast<Player*>(&entity);
   if (!player) return;
   if (player->IsSelf) MarkRoomVisited(GetRoomInstByPos(player->Position()));

@@ -27,7 +27,7 @@ void CRoomObjGoodEntity10300::CallAwake() {
 void CRoomObjGoodEntity10300::OnBindPhysics(int id) {
   CRoomObjGoodEntityBase::OnBindPhysics(id);
   CreateKinematicBox(id, {1, DefaultHeight, 1});
-  GoLogic->SetLayer(CLayerMgr::Stone);
+  Body()->SetLayer(CLayerMgr::Stone);
 }
 
 bool CRoomObjGoodEntity10300::TakeHits(int amount) {
@@ -46,7 +46,7 @@ void CRoomObjGoodEntity10300::OnCustomCollisionEnter(const CustomTSCollision& co
   const bool isHit = (area && area->EnableHurt) || dynamic_cast<BulletBaseEntity*>(other);
   if (!isHit) return;
   if (!TakeHits(1)) return;
-  SetIsDeleate(true);
+  RemoveFromWorld();
   DropItems();
   if (DropMonster()) OnDropMonster();
 }
@@ -58,7 +58,7 @@ void CRoomObjGoodEntity10300::BeHitted(int amount) {
   TimerSystem::Get()->AddDelayToTrrgger(
       [self = Ref(this)](FP) {
         self->SetIsDead(true);
-        self->SetIsDeleate(true);
+        self->RemoveFromWorld();
       },
       removeDelay);
 }
@@ -66,7 +66,7 @@ void CRoomObjGoodEntity10300::BeHitted(int amount) {
 void CRoomObjGoodEntity10300::DropItems() {
   if (!good_cfg || good_cfg->sDropItemMid.empty()) return;
   const auto goods =
-      BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(good_cfg->sDropItemMid, '|'), Rolls::Once);
+      BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(good_cfg->sDropItemMid, '|'), DropRule::AtMostOne);
   constexpr int radius = 2;
   if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, radius);
 }

@@ -15,7 +15,7 @@
 
 void NeutralTrapEntity::OnBindPhysics(int id) {
   AIEntity::OnBindPhysics(id);
-  GoLogic->SetLayer(CLayerMgr::Monster);
+  Body()->SetLayer(CLayerMgr::Monster);
   Diagnostic::Log("Creaete NeutralTrap ID = {0}", IDType);
 }
 

@@ -81,7 +81,7 @@ void CRoomObjGoodEntityTrapBase::FrameTick() {
   if (!bNeedSwitch || now - _switchTime <= turn) return;
   _switchTime = now;
   _bTrapEnable = !_bTrapEnable;
-  OnAddCacheFuncList([this, trap = _bTrapEnable] {  // now, or when it has its view
+  OnceViewIsBound([this, trap = _bTrapEnable] {
     X2MBridge::Post(LMEvent_Map_ChangeTrapState{.Entity = Ref<BaseEntity>(this), .bTrap = trap});
   });
 }
@@ -101,7 +101,7 @@ void CRoomObjGoodEntityTrapBase::ApplyEffect(Player& player) {
   if (player.IsInvisible) return;
   // A hero who is immune to the buff's element, such as fire, isn't hurt. But the interval begins again for all heroes.
   if (TryStartCooldown(timeAttack, _AttackSpace) && !mWorldMgr->CheckImmuneElem(&player, buffID)) {
-    player.BeHit({.src = GoLogic.Get(), .num = attack});
+    player.BeHit({.src = Body(), .num = attack});
   }
   GiveBuff(player);
 }

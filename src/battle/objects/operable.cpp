@@ -84,7 +84,7 @@ void ShowName(BaseEntity& thing, const Player& hero, LMEvent_MapItemShowName nam
   if (!hero.IsSelf) return;
   name.entityID = thing.ID;
   if (!name.bShow) return X2MBridge::Post(std::move(name));
-  thing.OnAddCacheFuncList([&thing, name] {  // now, or when it has its view
+  thing.OnceViewIsBound([&thing, name] {
     WorldMgr* const world = WorldMgr::Get();
     const Player* const host = world ? world->EntHost() : nullptr;
     if (host && host->OptTarget.Get() == &thing) X2MBridge::Post(name);

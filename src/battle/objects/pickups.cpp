@@ -133,10 +133,10 @@ void CGameObjFoodBaseEntity::Absorbing(Player& player) {
 }
 
 void CGameObjFoodBaseEntity::AbsorbEnd(Player& player, TSVector side) {
-  const auto* const body = player.GoLogic ? player.GoLogic->GetComponent<CustomTSCapsuleCollider>() : nullptr;
+  const auto* const body = player.Body() ? player.Body()->GetComponent<CustomTSCapsuleCollider>() : nullptr;
   const FP radius = body ? body->Radius() : FP();
   player.PlayEffect(FXID_GET_AWARDS, player.Position() + side * radius, player.transform->GetRotation());
-  SetIsDeleate(true);
+  RemoveFromWorld();
 }
 
 void CGameObjFoodEntity2001::GiveTo(Player& player) { player.BattleData().PickGold(data.As<int>()); }
@@ -396,7 +396,7 @@ void CGameObjFoodEntity7001::SetCanAbsorbing(Player& player) {
   const DropList goods = DrawBoxContent(*Box_Data);
   if (goods.empty() && SalePrice() > 0) return;  // nobody pays for an empty box; the next press draws again
   TakePayment(player);
-  SetIsDeleate(true);
+  RemoveFromWorld();
   ReleaseButton();
   constexpr int radius = 2;
   WorldMgr::Get()->BattleDrop(Position(), goods, radius);

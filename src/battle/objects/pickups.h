@@ -131,8 +131,8 @@ class InteractivePickup : public CGameObjFoodBaseEntity, public Interactable {
 
 class CGameObjFoodEntity4001 : public InteractivePickup {  // an item
  public:
-  // False: the item is only shown, as on the shelves of a shop. Then it isn't ticked either, so SetIsDeleate() removes
-  // it only after this was set again.
+  // False: the item is only shown, as on the shelves of a shop. Then it isn't ticked either, so RemoveFromWorld()
+  // removes it only after this was set again.
   bool CanOperate = true;
   Row<TItem> Item_Data;
   Ref<DropItemData> dropData;
@@ -205,7 +205,7 @@ class CGameObjFoodEntity7001 : public InteractivePickup {  // a box. A press ope
 
  protected:
   void ApplyData() override;
-  bool IsAvailable() const override { return !IsDeleate() && Box_Data; }
+  bool IsAvailable() const override { return !IsRemoved() && Box_Data; }
   int ContentID() const override { return dropData->BoxID; }
   int& SalePrice() override { return dropData->SalePrice; }
   FP Reach() const override { return 1.5_fp; }

@@ -31,5 +31,5 @@ void CRoomObjGoodEntity10800::TriggerOprate(Player&) {
   constexpr int radius = 4;
   const DropList goods = DrawBoxContent(*boxItem);
   if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, radius);
-  SetIsDeleate(true);
+  RemoveFromWorld();
 }

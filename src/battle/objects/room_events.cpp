@@ -73,7 +73,7 @@ void RoomEventObject::OnBindPhysics(int id) { CreateBody(id, {1.2_fp, 5, 1.2_fp}
 
 void RoomEventObject::CreateBody(int id, TSVector size, TSVector center) {
   OnCreatePhxBox(id, size, center);
-  GoLogic->SetLayer(CLayerMgr::Stone);
+  Body()->SetLayer(CLayerMgr::Stone);
 }
 
 void RoomEventObject::OnDispose() {
@@ -178,7 +178,7 @@ void CRoomObjGoodEntity10703::CreateRewardItem() {
     // An entry with its weight and its price. With a weight of 10,000, it drops for certain.
     const std::string goods = Format("{0};10000;{1}", drawn->goods, event_Custom_Turn->iPrices);
     remaining.erase(drawn);
-    const auto advertised = PutOnBooth(booth++, BattleDropObject::CreateDropObjs({goods}, Rolls::Once));
+    const auto advertised = PutOnBooth(booth++, BattleDropObject::CreateDropObjs({goods}, DropRule::AtMostOne));
     if (auto* const pickup = dynamic_cast<CGameObjFoodEntity6001*>(advertised.Get())) pickup->CanLookAd = true;
   }
 }
@@ -222,7 +222,8 @@ DropList CRoomObjGoodEntity10703::DrawAward(const Player& hero) const {
     sum += award.weight;
     if (RandomMgr::Get().Range(0, 10000) >= sum) continue;
     const std::string certain = award.goods + ";10000";  // with this weight, it drops in any case
-    return BattleDropObject::CreateDropObjs({certain}, Rolls::ForEach, EDropItemFrom::eDefault, hero.PlayerUinID);
+    return BattleDropObject::CreateDropObjs({certain}, DropRule::EachByItsChance, EDropItemFrom::eDefault,
+                                            hero.PlayerUinID);
   }
   return {};
 }
@@ -276,10 +277,11 @@ RoomEventObject::AfterPress CRoomObjGoodEntity10705::OnSecondPress(Player& hero)
 
 // A room was won. Heroes fight in one room at a time, so it is the room of the challenge.
 void CRoomObjGoodEntity10705::OnPassRoom(const std::string&, int, const EventArgs&) {
-  if (!bUsed || IsDeleate()) return;
+  if (!bUsed || IsRemoved()) return;
   const auto entries = ReadGoods(event_Custom_Task->sVictoryRewards);
-  const auto goods = BattleDropObject::CreateDropObjs(entries, Rolls::ForEach, EDropItemFrom::eDefault, challenger);
+  const auto goods =
+      BattleDropObject::CreateDropObjs(entries, DropRule::EachByItsChance, EDropItemFrom::eDefault, challenger);
   constexpr int radius = 1;
   if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, radius);
-  SetIsDeleate(true);
+  RemoveFromWorld();
 }

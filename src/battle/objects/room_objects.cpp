@@ -55,5 +55,5 @@ void CRoomObjGoodEntityBase::OnBindPhysics(int) {
 
 void CRoomObjGoodEntity10702::OnBindPhysics(int id) {
   OnCreatePhxBox(id, {0.8_fp, 3, 0.8_fp});
-  GoLogic->SetLayer(CLayerMgr::Stone);
+  Body()->SetLayer(CLayerMgr::Stone);
 }

@@ -35,7 +35,7 @@ bool MechanismEntity::IsNear(const BaseEntity& entity, FP range) const {
   return entity.Position().DistanceTo(Position()) < range;
 }
 
-void MechanismEntity::Hurt(Entity& target, int damage) { target.BeHit({.src = GoLogic.Get(), .num = damage}); }
+void MechanismEntity::Hurt(Entity& target, int damage) { target.BeHit({.src = Body(), .num = damage}); }
 
 void MechanismEntity::HurtHeroes(FP range, int damage, int buff) {
   for (Player* const player : mWorldMgr->GetPlayers()) {

@@ -29,7 +29,7 @@ void CRoomObjGoodEntity10721::CallStart() {
     Diagnostic::Error("{0} GetPreviewItemID error id:eType{1},level:{2}",
                       IDType < 10725 ? "CRoomObjGoodEntity10722" : "CRoomObjGoodEntity10725", IDType, NpcLevel);
   }
-  OnAddCacheFuncList([this] {  // now, or when it has its view
+  OnceViewIsBound([this] {
     X2MBridge::Post(LMEvent_L2M_CreateNPCView{.NPCID = IDType, .EntityID = ID, .giftIcon = Item_Preview_Icon});
   });
   RoomEventObject::CallStart();
@@ -60,13 +60,13 @@ bool CRoomObjGoodEntity10721::HasOffer() const {
 
 DropList CRoomObjGoodEntity10721::Reward(const Player& hero) const {
   if (CfgEventCustom->sNpcReward.empty()) return {};
-  return BattleDropObject::CreateDropObjs(ReadGoods(CfgEventCustom->sNpcReward), Rolls::Once, EDropItemFrom::eDefault,
-                                          hero.PlayerUinID);
+  return BattleDropObject::CreateDropObjs(ReadGoods(CfgEventCustom->sNpcReward), DropRule::AtMostOne,
+                                          EDropItemFrom::eDefault, hero.PlayerUinID);
 }
 
 RoomEventObject::AfterPress CRoomObjGoodEntity10721::OnSecondPress(Player& hero) {
   Drop(Position(), Reward(hero));
-  SetIsDeleate(true);
+  RemoveFromWorld();
   return AfterPress::UsedUp;
 }
 
@@ -83,7 +83,7 @@ RoomEventObject::AfterPress CRoomObjGoodEntity10722::OnSecondPress(Player& hero)
   const bool isLent = weapon != -1 && arms.IsWeasponReplacing();  // a skill will take this weapon back
   const auto entries = row && !isLent ? ReadGoods(row->sReward) : std::vector<std::string>();
   const auto goods = entries.empty() ? DropList()
-                                     : BattleDropObject::CreateDropObjs(entries, Rolls::ForEach,
+                                     : BattleDropObject::CreateDropObjs(entries, DropRule::EachByItsChance,
                                                                         EDropItemFrom::eDefault, hero.PlayerUinID);
   if (goods.empty()) {
     SendPressReply(hero, NoWeapon);

@@ -66,7 +66,8 @@ void CRoomObjGoodEntity10701::CallAwake() {
   for (std::size_t i = 0; i < event_Custom_Angels.size(); ++i) {
     const auto entries = ReadGoods(event_Custom_Angels[i]->sDropList);
     if (entries.empty()) continue;
-    const auto advertised = PutOnBooth(i, BattleDropObject::CreateDropObjs(entries, Rolls::Once, EDropItemFrom::eSale));
+    const auto advertised =
+        PutOnBooth(i, BattleDropObject::CreateDropObjs(entries, DropRule::AtMostOne, EDropItemFrom::eSale));
     if (auto* const pickup = dynamic_cast<CGameObjFoodEntity4001*>(advertised.Get())) pickup->CanLookAd = true;
   }
 }

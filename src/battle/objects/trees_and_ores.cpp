@@ -39,7 +39,7 @@ void CRoomObjGoodEntityBreakBase::OnDispose() {
 void CRoomObjGoodEntityBreakBase::OnBindPhysics(int id) {
   CRoomObjGoodEntityBase::OnBindPhysics(id);
   CreateKinematicBox(id, {1, DefaultHeight, 1});
-  GoLogic->SetLayer(CLayerMgr::Stone);
+  Body()->SetLayer(CLayerMgr::Stone);
 }
 
 void CRoomObjGoodEntityBreakBase::OnPlayerMove(Player& player) {
@@ -72,12 +72,12 @@ bool CRoomObjGoodEntityBreakBase::BeHit(Player& player) {
     X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, hideHints);
   }
   if (CurBlood > 0) {
-    if (good_cfg) Drop(good_cfg->sDropItemMid, Rolls::Once, player);
+    if (good_cfg) Drop(good_cfg->sDropItemMid, DropRule::AtMostOne, player);
   } else {
     IsToDeadBody = true;
     CurBlood = 0;
     ReleaseButton();
-    if (good_cfg) Drop(good_cfg->sDropItem, Rolls::ForEach, player);
+    if (good_cfg) Drop(good_cfg->sDropItem, DropRule::EachByItsChance, player);
     OnDead();
     ListenToPlayerMoves({this, &CRoomObjGoodEntityBreakBase::OnPlayerMove}, false);
   }
@@ -85,9 +85,9 @@ bool CRoomObjGoodEntityBreakBase::BeHit(Player& player) {
   return true;
 }
 
-void CRoomObjGoodEntityBreakBase::Drop(std::string_view goods, Rolls rolls, const Player& player) {
+void CRoomObjGoodEntityBreakBase::Drop(std::string_view goods, DropRule rule, const Player& player) {
   if (goods.empty()) return;
-  const auto drops = BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(goods, '|'), rolls,
+  const auto drops = BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(goods, '|'), rule,
                                                       EDropItemFrom::eDefault, player.PlayerUinID);
   constexpr int radius = 2;
   if (!drops.empty()) WorldMgr::Get()->BattleDrop(Position(), drops, radius);

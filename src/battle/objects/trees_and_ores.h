@@ -4,7 +4,7 @@
 #include "battle/entity/context_button.h"
 #include "battle/objects/room_objects.h"
 
-enum class Rolls;
+enum class DropRule;
 
 class CRoomObjGoodEntityBreakBase : public CRoomObjGoodEntityBase, public Interactable {
  public:
@@ -29,12 +29,12 @@ class CRoomObjGoodEntityBreakBase : public CRoomObjGoodEntityBase, public Intera
   void OnButtonPress(Player& player) override;
 
  private:
-  void Drop(std::string_view goods, Rolls rolls, const Player& player);
+  void Drop(std::string_view goods, DropRule rule, const Player& player);
 };
 
 class CRoomObjGoodEntity10303 : public CRoomObjGoodEntityBreakBase {};  // a tree. A felled one stays there
 
 class CRoomObjGoodEntity10304 : public CRoomObjGoodEntityBreakBase {  // an ore. Nothing is left of a mined one
  protected:
-  void OnDead() override { SetIsDeleate(true); }
+  void OnDead() override { RemoveFromWorld(); }
 };

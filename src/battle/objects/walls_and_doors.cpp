@@ -11,7 +11,7 @@ static constexpr FP height = 5;  // of most bodies here
 
 void CRoomObjGoodEntity10000::OnBindPhysics(int id) {
   CreateKinematicBox(id, {1, height, 1});
-  GoLogic->SetLayer(CLayerMgr::MapOutWall);
+  Body()->SetLayer(CLayerMgr::MapOutWall);
 }
 void CRoomObjGoodEntity10000::OnBeforeBindView() { RandWallSpriteIndex = RandomMgr::Get().Range(0, 3); }
 
@@ -23,7 +23,7 @@ void CRoomObjGoodEntity10001::OnBindPhysics(int id) {
   } else {
     CreateKinematicBox(id, {length, height, 1}, {middle, 0, 0});
   }
-  GoLogic->SetLayer(CLayerMgr::MapOutWall);
+  Body()->SetLayer(CLayerMgr::MapOutWall);
 }
 
 TSVector CRoomObjGoodEntity10001::GetOtherPos() const {
@@ -34,7 +34,7 @@ TSVector CRoomObjGoodEntity10001::GetOtherPos() const {
 void CRoomObjGoodEntity10200::OnBindPhysics(int id) {
   const int side = (IDType - 10200) % 10 + 1;
   CreateKinematicBox(id, {side, height, side}, {0, 0, side / 2});  // a large rock reaches from its place toward +z
-  GoLogic->SetLayer(CLayerMgr::Stone);
+  Body()->SetLayer(CLayerMgr::Stone);
 }
 
 void CRoomObjGoodEntity10500::OnBindPhysics(int id) {
@@ -43,13 +43,13 @@ void CRoomObjGoodEntity10500::OnBindPhysics(int id) {
     case ObjectIds::doorAlongZ: CreateKinematicBox(id, {1, height, 5}, {0, 0, 2}); break;
     default: CreateKinematicBox(id, {1, 8, 1});
   }
-  GoLogic->SetLayer(CLayerMgr::Hide);  // open: nothing stops at the door
+  Body()->SetLayer(CLayerMgr::Hide);  // open: nothing stops at the door
 }
 
 void CRoomObjGoodEntity10500::SetDoorState(EDoorState state) {
   DoorState = state;
   const bool isClosed = state == EDoorState::eClose;
   ForceResistBullet = isClosed;
-  GoLogic->SetLayer(isClosed ? CLayerMgr::Stone : CLayerMgr::Hide);
-  OnAddCacheFuncList([this, state] { X2MBridge::Post(LMEvent_SetDoorState{.entity = Ref(this), .DoorState = state}); });
+  Body()->SetLayer(isClosed ? CLayerMgr::Stone : CLayerMgr::Hide);
+  OnceViewIsBound([this, state] { X2MBridge::Post(LMEvent_SetDoorState{.entity = Ref(this), .DoorState = state}); });
 }

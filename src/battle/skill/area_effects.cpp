@@ -68,7 +68,7 @@ void EffectEntity::OnBindPhysics(int id) {
   } else {
     OnCreatePhxBox(id, size, center);
   }
-  GoLogic->SetLayer(CLayerMgr::BattleHits);
+  Body()->SetLayer(CLayerMgr::BattleHits);
 }
 
 void EffectEntity::CallAwake() {
@@ -88,9 +88,9 @@ void EffectEntity::FrameTick() {
   UpdateFollowTarget();
   if (AutoDeleteLogic) {
     _autoDeleteDT -= LogicFrameDelta;
-    if (_autoDeleteDT <= 0) SetIsDeleate(true);
+    if (_autoDeleteDT <= 0) RemoveFromWorld();
   }
-  if (IsDeleate() || (IntervalData && !IntervalData->Enable)) return;
+  if (IsRemoved() || (IntervalData && !IntervalData->Enable)) return;
   const bool isDue = NextTrigTime >= 0 && mTimerSys->AliveTime() >= NextTrigTime;
   if (isDue) TrigEffects();
 }
@@ -118,7 +118,7 @@ void EffectEntity::ReleaseRefs() {
 // --- hits, buffs and bullets
 
 void EffectEntity::TrigEffects() {
-  if (IsDeleate()) return;
+  if (IsRemoved()) return;
   CheckTargets();
   if (TargetMask & Bullets) CheckResistBullets();
   for (const auto& target : Reversed(TargetEntList)) Buffs ? TrigBuff(*target) : TrigHurt(*target);
@@ -152,7 +152,7 @@ void EffectEntity::CheckResistBullets() {
     const TSVector bulletPosition{bullet->Position().x, position.y, bullet->Position().z};
     const bool isEnemy = !WorldMgr::IsSameTeam(bullet->EntityOwn.Get(), Caller.Get());
     if (isEnemy && CheckDist(bulletPosition, position) && bullet->WeaponCfg->iCanBeResist >= 1) {
-      bullet->SetIsDeleate(true);
+      bullet->RemoveFromWorld();
     }
   }
 }
@@ -176,7 +176,7 @@ bool EffectEntity::HandleContact(BaseEntity* other, int layer) {
       bullet->WeaponData = nullptr;
       bullet->MoveReverse();
     } else if (bullet->WeaponCfg->iCanBeResist > 0) {
-      bullet->SetIsDeleate(true);
+      bullet->RemoveFromWorld();
     }
   }
   const bool onlyStopsBullets = TargetMask == Bullets;
@@ -192,9 +192,9 @@ bool EffectEntity::HandleContact(BaseEntity* other, int layer) {
                                  .isUnarmed = FxID == punchFx,
                                  .isMelee = IsFromWeapon});
     }
-    if (!ThroughEntity) SetIsDeleate(true);
+    if (!ThroughEntity) RemoveFromWorld();
   } else if (!EnableThroughWall && layer == CLayerMgr::MapOutWall) {
-    SetIsDeleate(true);
+    RemoveFromWorld();
   }
   return true;
 }

@@ -49,7 +49,7 @@ void SkillHitAction::OnStart(Entity& caller, Skill*, FP) {
 }
 
 void SkillHitAction::OnStop(Entity&, Skill*, FP) {
-  if (const auto area = std::exchange(mEffEnt, nullptr)) area->SetIsDeleate(true);
+  if (const auto area = std::exchange(mEffEnt, nullptr)) area->RemoveFromWorld();
 }
 
 // --- bullets from the sky
@@ -123,7 +123,7 @@ void ChargeAction::OnStart(Entity& caller, Skill*, FP) {
 
 TweenState ChargeAction::OnUpdate(Entity& caller, Skill*, FP time) {
   if (!CanAct(caller)) return TweenState::STOPED;  // he won't go on after a revival
-  if (!caller.GoLogic || Duration <= 0) return TweenState::STARTED;
+  if (!caller.Body() || Duration <= 0) return TweenState::STARTED;
   const TSVector step = orignalPos + originDir * GetCurrnetDistance(time) - caller.Position();
   constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
   caller.SetPosition(caller.Position() + MoveUtil::GetMoveDelta(caller, caller.Position(), step, walls));

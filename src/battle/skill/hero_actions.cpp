@@ -30,7 +30,7 @@ void JumpAction::OnStart(Entity& caller, Skill*, FP) {
 
 TweenState JumpAction::OnUpdate(Entity& caller, Skill*, FP time) {
   if (!CanAct(caller)) return TweenState::STOPED;  // he won't go on after a revival
-  if (!caller.GoLogic || Duration <= 0) return TweenState::STARTED;
+  if (!caller.Body() || Duration <= 0) return TweenState::STARTED;
   caller.SelfMoveBy(TSVector{originDir.x, 0, originDir.z} * GetCurrnetDistance(time),
                     {.throughEntity = true, .slipping = false});
   if (caller.MoveComp) caller.MoveComp->InvokePlayerMove();
@@ -125,7 +125,7 @@ void PlayEffectAction::OnStart(Entity& caller, Skill*, FP) {
 }
 
 void PlayEffectAction::OnStop(Entity&, Skill*, FP) {
-  if (const auto effect = std::exchange(effectEntity, nullptr)) effect->SetIsDeleate(true);
+  if (const auto effect = std::exchange(effectEntity, nullptr)) effect->RemoveFromWorld();
 }
 
 PlayModelAction::PlayModelAction(const ActionRecord& record) : SkillAction(record) {

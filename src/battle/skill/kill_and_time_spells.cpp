@@ -40,7 +40,7 @@ class KillRateRecover : public KillSpell {
     const CEntityData& heroData = *_EntSrc->DataEntity;
     const auto* const heal = heroData.KillRateRecData.FilterDataOne(heroData.GetHPPercent());
     if (!heal || RandomMgr::Get().Range(FP(0), FP(1)) >= heal->Rate) return;
-    _EntSrc->BeHitAdd({.src = _EntSrc->GoLogic.Get(), .num = heal->Num});
+    _EntSrc->BeHitAdd({.src = _EntSrc->Body(), .num = heal->Num});
   }
 };
 

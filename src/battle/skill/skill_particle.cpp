@@ -82,7 +82,7 @@ void SkillParticle::OnStop(Entity& caller, Skill* skill, FP time) {
   for (const auto& action : actions) {
     if (action->IsRunning()) action->StopAction(caller, skill, time);
   }
-  if (const auto effect = std::exchange(effectEntity, nullptr)) effect->SetIsDeleate(true);
+  if (const auto effect = std::exchange(effectEntity, nullptr)) effect->RemoveFromWorld();
   WorldMgr::Get()->UnRegisterSystem(*this);
 }
 

@@ -26,7 +26,7 @@ void SkillGoodBase::Init(Entity& owner, CPassiveSpell& spell) {
 
 void SkillGoodBase::OnBindPhysics(int id) {
   BaseEntity::OnBindPhysics(id);
-  GoLogic->SetLayer(CLayerMgr::Entity2Stone);
+  Body()->SetLayer(CLayerMgr::Entity2Stone);
 }
 
 void SkillGoodBase::OnCustomCollisionEnter(const CustomTSCollision& col) {
@@ -44,7 +44,7 @@ void SkillGoodBase::OnCustomCollisionExit(const CustomTSCollision& col) {
 void SkillGoodBase::FrameTick() {
   const Ref<SkillGoodBase> keep(this);
   BaseEntity::FrameTick();
-  if (IsDeleate()) return;
+  if (IsRemoved()) return;
   const bool isTimeOver = mTimerSys->AliveTime() - starttime > time;
   if (isTimeOver && !ShowEff) return DisposeAll();
   // Entities that have died or left cause no call of OnCustomCollisionExit().

@@ -61,10 +61,10 @@ void Add(StateHasher& hash, const CWeaponComp& weapons) {
 
 void BaseEntity::AddTo(StateHasher& hash) const {
   const Rotation rotation = transform->GetRotation();
-  hash(int(TypeEntity), IDType, IsDead(), IsDeleate());
+  hash(int(TypeEntity), IDType, IsDead(), IsRemoved());
   hash(Position());
   hash(rotation.x.raw, rotation.y.raw, rotation.z.raw, rotation.w.raw);
-  if (GoLogic) hash(GoLogic->Layer(), GoLogic->IsInWorld());
+  if (Body()) hash(Body()->Layer(), Body()->IsInWorld());
 }
 
 void Entity::AddTo(StateHasher& hash) const {

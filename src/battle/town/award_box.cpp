@@ -11,7 +11,7 @@
 
 void CLobbyObjEntity50250::OnBindPhysics(int id) {
   OnCreatePhxBox(id, {1, 3, 1});
-  GoLogic->SetLayer(CLayerMgr::Stone);
+  Body()->SetLayer(CLayerMgr::Stone);
 }
 
 void CLobbyObjEntity50250::TriggerOprate(Player& player) {

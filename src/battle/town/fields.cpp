@@ -32,7 +32,7 @@ void CLobbyObjEntity50100::OnBindPhysics(int id) { OnCreatePhxBox(id, {0.6_fp, 3
 
 // The land that the player can buy next is an obstacle. The hero can walk over all other land.
 void CLobbyObjEntity50100::OnSoilChanged() {
-  GoLogic->SetLayer(soil->iStatus == EN_SOIL_STATUS_CAN_UNLOCK ? CLayerMgr::Stone : CLayerMgr::Hide);
+  Body()->SetLayer(soil->iStatus == EN_SOIL_STATUS_CAN_UNLOCK ? CLayerMgr::Stone : CLayerMgr::Hide);
   bEnableOprate = soil->iStatus != EN_SOIL_STATUS_LOCK;
 }
 

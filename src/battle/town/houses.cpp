@@ -50,7 +50,7 @@ void CLobbyObjEntityBase::OnBindPhysics(int id) {
   bEnableOprate = row.operable;
   if (row.size == TSVector::zero) return;
   OnCreatePhxBox(id, row.size);
-  GoLogic->SetLayer(CLayerMgr::Stone);
+  Body()->SetLayer(CLayerMgr::Stone);
 }
 
 void CLobbyObjEntityBase::TriggerOprate(Player& player) {

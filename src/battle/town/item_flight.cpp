@@ -54,5 +54,5 @@ void FlyItem(const CGameObjFoodEntity4001& item, TSVector worldPos, FP flyTime) 
 
 void RemoveShownItem(CGameObjFoodEntity4001& item) {
   item.CanOperate = true;  // otherwise the item isn't ticked, and its tick removes it
-  item.SetIsDeleate(true);
+  item.RemoveFromWorld();
 }

@@ -90,13 +90,13 @@ void NPCEntity::SetActive(bool bActive) {
   isHere = bActive;
   if (!bActive) ReleaseButton();
   AIEntity::SetActive(bActive);
-  if (GoLogic) GoLogic->SetLayer(bActive ? CLayerMgr::Stone : CLayerMgr::Hide);
+  if (Body()) Body()->SetLayer(bActive ? CLayerMgr::Stone : CLayerMgr::Hide);
   UpdateState();
 }
 
 void NPCEntity::FlashIn() { SetFlashShow(true, 1.5_fp); }
 void NPCEntity::FlashOut() {
-  SetFlashShow(false, 0.7_fp, [self = Ref<NPCEntity>(this)] { self->SetIsDeleate(true); });
+  SetFlashShow(false, 0.7_fp, [self = Ref<NPCEntity>(this)] { self->RemoveFromWorld(); });
 }
 
 void NPCEntity::Remove() {
@@ -306,7 +306,7 @@ void NPCEntity::SetHintState(NPCHintState state) {
 }
 
 void NPCEntity::UpdateState() {
-  if (!mViewBinded) return OnAddCacheFuncList([this] { UpdateState(); });
+  if (!mViewBinded) return OnceViewIsBound([this] { UpdateState(); });
   X2MBridge::Post(LMEvent_NPCHintStateChange{.EntityID = ID,
                                              .HintState = isHere ? HintState : NPCHintState::None,
                                              .TaskInfo = BattleContext::Get().InBattle() ? BattleInTask : TaskInfo});
@@ -343,7 +343,7 @@ bool NPCEntity::HandleEvent(BaseEvent& inEvent) {
     case M2L_NpcInfoUpdate: {
       const auto& event = inEvent.As<MLEvent_NpcInfoUpdate>();
       if (event.NpcID != IDType) return false;
-      OnAddCacheFuncList(
+      OnceViewIsBound(
           [this, info = event.Info] { X2MBridge::Post(LMEvent_NPCInfoChange{.EntityID = ID, .Info = info}); });
       return true;
     }

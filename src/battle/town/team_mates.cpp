@@ -51,7 +51,7 @@ void WorldPlayers::EntityBirth(bool isHost, int entityID, TSVector startPos, int
     const Ref<Player> player(isHost ? EntHost() : GetPlayerByUin(uin));
     if (!player) return;
     if (!isHost) player->PlayerUinID = nobody;  // the friend may come back while his old hero still vanishes
-    return player->SetFlashShow(false, 0.7_fp, [player] { player->SetIsDeleate(true); });
+    return player->SetFlashShow(false, 0.7_fp, [player] { player->RemoveFromWorld(); });
   }
   const bool isHereAlready = !isHost && std::ranges::find(places, uin) != places.end();
   if (isHereAlready) return;

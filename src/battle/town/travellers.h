@@ -25,6 +25,6 @@ class NPCAnimalEntity : public NPCEntity {
 
  protected:
   void OnStartAI() override {}  // animals neither walk about nor call out
-  void OnOutdoorFinish() override { SetIsDeleate(true); }
+  void OnOutdoorFinish() override { RemoveFromWorld(); }
   void OnOutdoorBackFinish() override { SetMoveState(NpcMoveState::Stay); }
 };

@@ -179,8 +179,8 @@ class HeroWeapon81105 : public HeroWeaponRemote {
     for (const auto& bullet : std::exchange(CreatedBullets, {})) {
       const auto* const ring = dynamic_cast<BulletCircleAround*>(bullet.Get());
       if (!ring) continue;
-      for (const auto& member : ring->Members()) member->SetIsDeleate(true);
-      bullet->SetIsDeleate(true);
+      for (const auto& member : ring->Members()) member->RemoveFromWorld();
+      bullet->RemoveFromWorld();
     }
   }
 };
@@ -255,7 +255,7 @@ class HeroWeapon81004 : public HeroWeaponRemote {  // breaks the nearest box if 
     const auto boxes =
         WorldMgr::Get()->GetRoundDestructibleBoxByPos(player->Position(), CurData->GetAttackRange(), nullptr);
     if (boxes.empty()) return HeroWeaponRemote::OnAttack();
-    boxes[0]->SetIsDeleate(true);
+    boxes[0]->RemoveFromWorld();
   }
 };
 

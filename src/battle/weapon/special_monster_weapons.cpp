@@ -91,7 +91,7 @@ class WpObj_10110207 : public WpObj_Leap {  // a leap, and then a fan of three
 void FireLater(WpObj_Base& weapon, int frames, std::function<void()> fire) {
   TimerSystem::Get()->AddDelayToTrrgger(
       [weapon = Ref(&weapon), owner = Ref(weapon.EntSelf), fire = std::move(fire)](FP) {
-        if (!owner->IsDeleate() && !owner->IsDisposed()) fire();
+        if (!owner->IsRemoved()) fire();
       },
       LogicFrameDeltaFP * frames);
 }

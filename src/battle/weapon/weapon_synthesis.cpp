@@ -92,7 +92,7 @@ void CWeaponComp::OnSythesisWeapon() {
   OnMainWeaponChanged(ReplaceAll(std::move(left)));
   OnSecondaryWeaponChanged();
   player.BattleData().OnPickWeapon(formula->targetWeaponId);
-  drop->SetIsDeleate(true);
+  drop->RemoveFromWorld();
   X2MBridge::Post(
       LMEvent_SendNotification{.notifyString = N::BattleUI::BATTLE_UI_SYNTHESIS_SUCCESS, .body = Ref<Player>(&player)});
 }

@@ -69,7 +69,7 @@ void BaseEntity::Dispose() {
 
 void BaseEntity::DisposeCustom() {
   if (std::exchange(isViewReleased, true)) return;
-  OnAddCacheFuncList([this] {
+  OnceViewIsBound([this] {
     X2MBridge::Post(LMEvent_UnBindView{.EntityID = ID, .TypeEntity = TypeEntity, .BaseEntView = BaseEntView});
     ClearView();
   });
@@ -178,7 +178,7 @@ void BaseEntity::TrigFuncList() {
   }
 }
 
-void BaseEntity::OnAddCacheFuncList(std::function<void()> action) {
+void BaseEntity::OnceViewIsBound(std::function<void()> action) {
   if (mViewBinded) {
     action();
   } else {
@@ -188,20 +188,19 @@ void BaseEntity::OnAddCacheFuncList(std::function<void()> action) {
 
 void BaseEntity::SetActive(bool bActive) {
   IsActive = bActive;
-  OnAddCacheFuncList(
-      [this, bActive] { X2MBridge::Post(LMEvent_ViewSetActive{.View = BaseEntView, .Active = bActive}); });
+  OnceViewIsBound([this, bActive] { X2MBridge::Post(LMEvent_ViewSetActive{.View = BaseEntView, .Active = bActive}); });
 }
 
 void BaseEntity::SetScale(FP scale) {
   OnSetScaleBefore(scale);
-  OnAddCacheFuncList([this, scale] {
+  OnceViewIsBound([this, scale] {
     X2MBridge::Post(LMEvent_ViewSetScale{.View = BaseEntView, .Scale = scale});
     OnSetScale(scale);
   });
 }
 
 void BaseEntity::SetScale(TSVector scale) {
-  OnAddCacheFuncList([this, scale] {
+  OnceViewIsBound([this, scale] {
     X2MBridge::Post(LMEvent_ViewSetScale{.View = BaseEntView, .ScaleVec = scale, .useVector = true});
     OnSetScaleVec(scale);
   });
@@ -232,7 +231,7 @@ void BaseEntity::AddFollowEntity(BaseEntity& follower) {
   timers->AddDelayToTrrgger(
       [host = Ref<BaseEntity>(this), follower = Ref<BaseEntity>(&follower)](FP) {
         const auto found = std::ranges::find(host->FollowEntities, follower);
-        if (host->IsDeleate() || found == host->FollowEntities.end()) return;  // ends with its host, or was removed
+        if (host->IsRemoved() || found == host->FollowEntities.end()) return;  // ends with its host, or was removed
         host->FollowEntities.erase(found);
         follower->DisposeAll();
       },

@@ -25,7 +25,7 @@ class BaseEntity : public Object, public IRollbackAble {
   FP RotateSpd = 2;  // tenths of the remaining turn that the view makes in each rendered frame
   FP MoveSpd = 5;    // units per second
   Ref<CustomTSTransform> transform;
-  Ref<LogicGo> GoLogic;             // the body. null: nothing touches the entity
+  Ref<LogicGo> GoLogic;             // see Body()
   Ref<BaseEntityView> BaseEntView;  // null before the main core has bound a view, and after the end
   bool IsActive = true;             // false: the view is switched off
   bool ForceResistBullet = false;   // bullets of other sides end on this entity
@@ -36,10 +36,11 @@ class BaseEntity : public Object, public IRollbackAble {
 
   bool IsDead() const { return isDead; }
   void SetIsDead(bool value) { isDead = value; }
-  bool IsDeleate() const { return stage != Stage::Active; }  // "deleted": marked for its end, or disposed
-  // true: the entity disposes itself at the end of its next tick. false: takes that back, as for a revived hero.
-  void SetIsDeleate(bool value);
+  void RemoveFromWorld() { SetIsDeleate(true); }  // the entity disposes itself at the end of its next tick
+  void CancelRemoval() { SetIsDeleate(false); }   // before that tick, as for a revived hero
+  bool IsRemoved() const { return IsDeleate(); }  // RemoveFromWorld() was called, or the entity is disposed
   bool IsDisposed() const { return stage == Stage::Disposed; }
+  LogicGo* Body() const { return GoLogic.Get(); }  // in the physics. null: nothing touches the entity
   bool IsMonster() const { return TypeEntity == ETypeEntity::Monster || TypeEntity == ETypeEntity::Boss; }
   TSVector Position() const;
   void SetPosition(TSVector position);          // at once, also into walls
@@ -86,8 +87,13 @@ class BaseEntity : public Object, public IRollbackAble {
   // it, and heroes don't aim at it. Bullets that reach it still hit it.
   void SetHide(bool bHide, bool andBody = true);
   bool IsHidden() const { return hidden; }
-  void SyncViewPos();                                     // the view jumps to the entity instead of moving there
-  void OnAddCacheFuncList(std::function<void()> action);  // calls the action now, or as soon as a view is bound
+  void SyncViewPos();                                  // the view jumps to the entity instead of moving there
+  void OnceViewIsBound(std::function<void()> action);  // calls the action now, or as soon as a view is bound
+
+  // --- names that came with the game. This code calls RemoveFromWorld(), IsRemoved() and OnceViewIsBound() instead
+  bool IsDeleate() const { return stage != Stage::Active; }
+  void SetIsDeleate(bool value);
+  void OnAddCacheFuncList(std::function<void()> action) { OnceViewIsBound(std::move(action)); }
 
   // --- followers, such as an arrow that sticks in a monster. EndWithHost and DelayDisposeTime say when they end.
   void AddFollowEntity(BaseEntity& follower);
@@ -127,7 +133,7 @@ class BaseEntity : public Object, public IRollbackAble {
  private:
   void TrigFuncList();  // a view is bound: calls the actions that have waited for it
 
-  enum class Stage { Active, Removing, Disposed } stage = Stage::Active;  // Removing: marked by SetIsDeleate()
+  enum class Stage { Active, Removing, Disposed } stage = Stage::Active;  // Removing: see RemoveFromWorld()
   bool isDead = false;
   bool isViewReleased = false;  // DisposeCustom() was called
   bool hidden = false;
@@ -137,7 +143,7 @@ class BaseEntity : public Object, public IRollbackAble {
 };
 
 // True: the entity must not act any more. It is null, dead, marked for its end or disposed.
-inline bool IsDeadOrRemoved(const BaseEntity* entity) { return !entity || entity->IsDead() || entity->IsDeleate(); }
+inline bool IsDeadOrRemoved(const BaseEntity* entity) { return !entity || entity->IsDead() || entity->IsRemoved(); }
 
 // --- nothing here calls these
 bool IsFaceFront(const BaseEntity* entity, const BaseEntity* target);  // false if either is null

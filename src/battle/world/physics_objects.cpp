@@ -178,7 +178,7 @@ void LogicGo::OnContact(Body& own, Body& other, Contact contact) {
 std::vector<CustomTSRaycastHit> CustomPhysicsWorldManager::RaycastAll(TSVector origin, TSVector direction,
                                                                       FP maxDistance, uint32_t layerMask,
                                                                       const BaseEntity* ignore) const {
-  const LogicGo* const ignoredGo = ignore ? ignore->GoLogic.Get() : nullptr;
+  const LogicGo* const ignoredGo = ignore ? ignore->Body() : nullptr;
   const Body* const ignoredBody = ignoredGo ? ignoredGo->body.Get() : nullptr;
   std::vector<CustomTSRaycastHit> hits;
   for (const RayHit& hit : physics.CastRay(origin, direction, maxDistance, layerMask, ignoredBody)) {

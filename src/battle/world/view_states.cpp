@@ -76,7 +76,7 @@ void ViewPublisher::Add(BaseEntity& entity) {
 void ViewPublisher::Publish(int tick) {
   if (!std::exchange(isChanged, false) && tick == publishedTick && queuedEvents.empty()) return;
   publishedTick = tick;
-  const auto hasEnded = [](const auto& entity) { return entity->IsDeleate(); };
+  const auto hasEnded = [](const auto& entity) { return entity->IsRemoved(); };
   const auto table = Make<Table>();
   for (const auto& entity : entities) {
     if (!hasEnded(entity)) entity->FillViewState(table->all.emplace_back());

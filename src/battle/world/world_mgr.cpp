@@ -221,7 +221,7 @@ void WorldMgr::RemoveEffect(BaseEntity* effect) {
   if (!effect) return;
   effect->DisposeLogicGo();
   if (!effect->IsDisposed()) RemoveEntity(*effect);
-  effect->SetIsDeleate(true);
+  effect->RemoveFromWorld();
 }
 
 void WorldMgr::EffectCache(EffectEntity* effect) { RemoveEffect(effect); }

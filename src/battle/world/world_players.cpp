@@ -162,7 +162,7 @@ void WorldPlayers::OnKickOffPlayer(const TNotifyPVPKickOff& rsp) {
 }
 
 void WorldPlayers::TestCreateTeam(int playerCnt) {
-  for (Player* const player : GetPlayers()) player->SetIsDeleate(true);
+  for (Player* const player : GetPlayers()) player->RemoveFromWorld();
   if (playerCnt > MAX_TEAM_MEM_NUM) return Diagnostic::Error("[WorldMgr] TestCreateTeam 角色数量超过最大值");
   for (int i = 0; i < playerCnt; ++i) {
     const TSVector place = PlacesFor(battlePlaces, std::size_t(playerCnt))[std::size_t(i)];
@@ -186,7 +186,7 @@ bool WorldPlayers::IsLastLifePlayer(Player& player) {
 bool WorldPlayers::AllPlayerIsDead() {
   const auto players = GetPlayers();
   return std::ranges::all_of(players.begin(), players.end(),
-                             [](const Player* player) { return player->IsDead() || player->IsDeleate(); });
+                             [](const Player* player) { return player->IsDead() || player->IsRemoved(); });
 }
 
 Player* WorldPlayers::GetPlayerByUin(int64_t uin) {

@@ -75,7 +75,7 @@ std::vector<Ref<BaseEntity>> WorldQueries::GetRoundDestructibleBoxByPos(TSVector
 bool WorldQueries::CheckHasObstacle(Entity& entSelf, Entity& entTarget) {
   const TSVector way = entTarget.Position() - entSelf.Position(), direction = way.Normalized();
   TSVector origin = entSelf.Position();
-  const auto* const capsule = entSelf.GoLogic ? entSelf.GoLogic->GetComponent<CustomTSCapsuleCollider>() : nullptr;
+  const auto* const capsule = entSelf.Body() ? entSelf.Body()->GetComponent<CustomTSCapsuleCollider>() : nullptr;
   if (capsule) origin = origin + capsule->ScaledCenter() + direction * capsule->Radius();  // the surface of the body
   constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
   const auto hits = World().PhysicsMgr().RaycastAll(origin, direction, way.Length(), walls, &entSelf);

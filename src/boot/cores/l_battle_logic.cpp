@@ -122,7 +122,8 @@ static void OnChangeAttribute(const MLEvent_ChangeAttribute& evt) {
 }
 
 static std::vector<Ref<BattleDropObject>> CreateReward(const MLEvent_RewardItem& evt) {
-  return BattleDropObject::CreateDropObjs(evt.dropStr, Rolls::ForEach, EDropItemFrom::eDefault, Host().PlayerUinID);
+  return BattleDropObject::CreateDropObjs(evt.dropStr, DropRule::EachByItsChance, EDropItemFrom::eDefault,
+                                          Host().PlayerUinID);
 }
 
 // In a team's battle, only the device of the rewarded player gets this event. So the reward travels with his next

@@ -94,7 +94,7 @@ TEST_F(Beasts110001Test, ASwellerGrowsWithEachQuarterOfItsHpThatIsLost) {
   LevelRun::Kill(*monster);
   const auto explosions = WaitForShots(*monster, explosion, 2, 5);
   ASSERT_EQ(explosions.size(), 1u);
-  const auto* const body = explosions[0]->GoLogic->GetComponent<CustomTSBoxCollider>();
+  const auto* const body = explosions[0]->Body()->GetComponent<CustomTSBoxCollider>();
   ASSERT_TRUE(body);
   EXPECT_EQ(body->Size().x, 2.5_fp);
 }
@@ -102,7 +102,7 @@ TEST_F(Beasts110001Test, ASwellerGrowsWithEachQuarterOfItsHpThatIsLost) {
 TEST_F(Beasts110001Test, AStomperGrowsAtEachLandingUpToThreeTimesItsSize) {
   constexpr int stomper = 110019, shock = 11001901;  // a shock comes at each landing
   const auto monster = Add(stomper);
-  const auto* const body = monster->GoLogic->GetComponent<CustomTSBoxCollider>();
+  const auto* const body = monster->Body()->GetComponent<CustomTSBoxCollider>();
   ASSERT_TRUE(body);
   const FP firstSize = body->Size().x;
   for (const FP factor : {1.5_fp, 2_fp, 2.5_fp, 3_fp, 3_fp}) {
@@ -134,12 +134,12 @@ TEST_F(Beasts110001Test, ABiterHangsOnToAHeroForFiveSeconds) {
   run.Hero().SetPosition({3, 0, -15});
   HealAndStep(30);
   EXPECT_NEAR(monster->Position().DistanceTo(run.Hero().Position()).ToFloat(), 1.22, 0.02);
-  EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Bullet);  // so heroes don't aim at it
+  EXPECT_EQ(monster->Body()->Layer(), CLayerMgr::Bullet);  // so heroes don't aim at it
 
   // After 80 frames, which are 5.3 s, it has dropped off where it can stand.
   HealAndStep(50);
   EXPECT_FALSE(isHanging());
-  EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Monster);
+  EXPECT_EQ(monster->Body()->Layer(), CLayerMgr::Monster);
   EXPECT_TRUE(Hall().IsFree(monster->Position()));
 }
 

@@ -204,7 +204,7 @@ TEST_F(Beasts120001Test, SomeMonstersFireOnceMoreWhenTheyAreKilledButNotWhenThey
 TEST_F(Beasts120001Test, AThrownBallHopsThreeTimesAndBurstsIntoFourBullets) {
   constexpr int hopballer = 120031, ball = 12003101, splinter = 12003102;
   const auto thrown = FireOnce(*Add(hopballer, {2, 0, -18}), ball);
-  thrown->GoLogic->SetLayer(CLayerMgr::Hide);  // walls don't stop it: the hall is too short
+  thrown->Body()->SetLayer(CLayerMgr::Hide);  // walls don't stop it: the hall is too short
   int landings = 0;
   FP highest;
   while (!thrown->IsDisposed()) {

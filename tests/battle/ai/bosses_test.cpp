@@ -102,11 +102,11 @@ TEST_F(BossesTest, MonstersLeapOutOfTheBoss) {
   // It is hidden until it leaps.
   HealAndStep();
   EXPECT_FALSE(monster->IsActive);
-  EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Hide);
+  EXPECT_EQ(monster->Body()->Layer(), CLayerMgr::Hide);
 
   ASSERT_TRUE(run.StepUntil([&] { return monster->Position().y > 1; }));
   EXPECT_TRUE(monster->IsActive);
-  EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Monster);
+  EXPECT_EQ(monster->Body()->Layer(), CLayerMgr::Monster);
 
   ASSERT_TRUE(run.StepUntil([&] { return monster->Position().y == 0; }));
   EXPECT_TRUE(Hall().IsFree(monster->Position()));
@@ -260,8 +260,8 @@ TEST_F(BossesTest, ABossIsHardToHitInAnInvisibleDashAlsoAfterASlam) {
 
     UseOnlySkill(std::to_string(dash), *boss);
     ASSERT_TRUE(run.StepUntil([&] { return !boss->IsActive; }));
-    for (; !boss->IsActive; HealAndStep()) ASSERT_EQ(boss->GoLogic->Layer(), CLayerMgr::Bullet);  // hard to hit
-    EXPECT_EQ(boss->GoLogic->Layer(), CLayerMgr::Monster);
+    for (; !boss->IsActive; HealAndStep()) ASSERT_EQ(boss->Body()->Layer(), CLayerMgr::Bullet);  // hard to hit
+    EXPECT_EQ(boss->Body()->Layer(), CLayerMgr::Monster);
     RemoveBoss(*boss);
   }
 }
@@ -503,7 +503,7 @@ TEST_F(BossesTest, AShieldIsHeldBeforeTheBossForThreeSeconds) {
   EXPECT_FALSE(isHeld());
   boss->DisposeAll();
   HealAndStep(2);
-  EXPECT_FALSE(shield->GoLogic && shield->GoLogic->IsInWorld());
+  EXPECT_FALSE(shield->Body() && shield->Body()->IsInWorld());
 }
 
 // --- boss 150008

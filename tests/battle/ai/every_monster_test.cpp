@@ -181,7 +181,7 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
         continue;
       }
       expect(subject.hasActed || idle.contains(id) || quietSkills.contains(skill), "does nothing any more");
-      expect(self.IsActive && self.GoLogic->Layer() == CLayerMgr::Monster, "is hidden");
+      expect(self.IsActive && self.Body()->Layer() == CLayerMgr::Monster, "is hidden");
       expect(self.Position().y == subject.height, "is in the air");
       expect(Hall().IsFree(self.Position()), "stands in a rock");
       expect(self.transform->Scale() == TSVector::one, "has another size");

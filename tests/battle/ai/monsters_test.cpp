@@ -164,9 +164,9 @@ TEST_F(MonstersTest, APatternTakesBackAllItsChangesWhateverEndsIt) {
     const auto pattern = Make<ChangeEverything>(*monster);
     const auto whatPatternsChange = [&] {
       const AniFSMState& running = *monster->AnimComp->AniFSMMachine->GetState("Run");
-      return std::tuple(monster->IsActive, monster->Position().y, monster->GoLogic->Layer(),
-                        monster->transform->Scale(), monster->DataEntity->GetSpeed(), running.Speed(),
-                        running.AniClipName, monster->EnableHittedAni, monster->ableToMoveVertical);
+      return std::tuple(monster->IsActive, monster->Position().y, monster->Body()->Layer(), monster->transform->Scale(),
+                        monster->DataEntity->GetSpeed(), running.Speed(), running.AniClipName, monster->EnableHittedAni,
+                        monster->ableToMoveVertical);
     };
     run.Step(2);
     const auto before = whatPatternsChange();
@@ -295,12 +295,12 @@ TEST_F(MonstersTest, AMonsterIsEasyToHitAgainAfterTwoDashesInARow) {
     EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::RUNNING; }
   };
   const auto monster = Add(dummyId);
-  monster->GoLogic->SetLayer(CLayerMgr::Bullet);  // hard to hit, from the first dash
+  monster->Body()->SetLayer(CLayerMgr::Bullet);  // hard to hit, from the first dash
   const auto dash = Make<Dash>(*monster);
   monster->BehaviorTree->ReplaceRoot(dash);
   ASSERT_TRUE(run.StepUntil([&] { return dash->State() == EAIBehaviorState::RUNNING; }));
   dash->Abort();
-  EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Monster);
+  EXPECT_EQ(monster->Body()->Layer(), CLayerMgr::Monster);
 }
 
 TEST_F(MonstersTest, AMonsterShowsItsWindUpBeforeEachLeap) {
@@ -546,9 +546,9 @@ TEST_F(MonstersTest, BulletsOfABossHurtOnlyHeroesAndFlyThroughMonsters) {
     const auto health = [&] { return living ? living->HPValue() + living->DataEntity->CurrentShield : 0; };
     const int64_t before = health();
     const auto bullet = shooter->Weapon->BulletCreater().CreateBulletOne({0, 0, 1});
-    bullet->OnCustomCollisionEnter({.gameObject = body.GoLogic.Get()});
+    bullet->OnCustomCollisionEnter({.gameObject = body.Body()});
     EXPECT_EQ(health() < before, isHurt);
-    EXPECT_EQ(bullet->IsDeleate(), endsBullet);
+    EXPECT_EQ(bullet->IsRemoved(), endsBullet);
     bullet->DisposeAll();
   }
 }
@@ -726,7 +726,7 @@ TEST_F(MonstersTest, ADashPassesItsThreePointsAndEndsAtTheTarget) {
   constexpr FP nearEnough = 3.3_fp;  // at this speed, a point counts as reached at 3.2 units
   EXPECT_THAT(nearest, testing::Each(testing::Lt(nearEnough)));
   EXPECT_LT(Distance(*monster, run.Hero()), nearEnough);
-  EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Monster);
+  EXPECT_EQ(monster->Body()->Layer(), CLayerMgr::Monster);
 }
 
 TEST_F(MonstersTest, ASquareOfBulletsTurnsAroundItsMiddle) {

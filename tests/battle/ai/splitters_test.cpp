@@ -103,7 +103,7 @@ TEST_F(SplittersTest, ABallBurstsIntoARingOfNineBulletsOrIntoThreeRingsWhenItsTi
     ball->EnableMoving(false);
     std::set<int> members;  // of the rings
     for (int frame = 0; frame <= framesUntilRemoval; ++frame) {
-      if (frame == framesUntilRemoval) ball->SetIsDeleate(true);
+      if (frame == framesUntilRemoval) ball->RemoveFromWorld();
       HealAndStep();
       for (const auto& bullet : run.World().BulletList) {
         if (bullet == ball) continue;

@@ -220,9 +220,9 @@ TEST_F(BulletsTest, StaysWhereItHasHitIfItsRowHasADelay) {
   ASSERT_TRUE(run.StepUntil([&] { return bullet->DelayEntered; }, 30));
   const TSVector place = bullet->Position();
   run.Step(6);
-  EXPECT_FALSE(bullet->IsDeleate());
+  EXPECT_FALSE(bullet->IsRemoved());
   run.Step();  // 0.5 s are eight frames, and the first was that of the hit
-  EXPECT_TRUE(bullet->IsDeleate());
+  EXPECT_TRUE(bullet->IsRemoved());
   EXPECT_EQ(bullet->Position(), place);
 }
 
@@ -362,10 +362,10 @@ TEST_F(BulletsTest, HurtsTargetsInALaserAndEndsAtTheWall) {
     EXPECT_GT(LostHP(*enemy), 0);
     const auto& segments = dynamic_cast<BulletLaser&>(*beam).GetSubBullets();
     ASSERT_FALSE(segments.empty());
-    const FP length = segments[0]->GoLogic->GetComponent<CustomTSBoxCollider>()->Size().z;
+    const FP length = segments[0]->Body()->GetComponent<CustomTSBoxCollider>()->Size().z;
     constexpr float range = 15;
     EXPECT_NEAR(length.ToFloat(), std::min(DistanceToWall(heading).ToFloat(), range), 0.1);
-    beam->SetIsDeleate(true);
+    beam->RemoveFromWorld();
     run.Step(3);
     EXPECT_THAT(Bullets(), IsEmpty());
   }
@@ -377,7 +377,7 @@ TEST_F(BulletsTest, DrawsAScaledBeamAsWideAsItHurts) {
   run.Step(4);
   const auto& segments = dynamic_cast<BulletLaser&>(*beam).GetSubBullets();
   ASSERT_FALSE(segments.empty());
-  const FP width = segments[0]->GoLogic->GetComponent<CustomTSBoxCollider>()->Size().x;
+  const FP width = segments[0]->Body()->GetComponent<CustomTSBoxCollider>()->Size().x;
   const auto updates = run.Take<LMEvent_LaserViewUpdate>();
   ASSERT_GT(updates.size(), 1u);  // the first one when its view is bound, and then one in each frame
   for (const LMEvent_LaserViewUpdate& update : updates) EXPECT_EQ(update.width, width);
@@ -391,7 +391,7 @@ TEST_F(BulletsTest, HidesTheSegmentsThatALaserDoesNotNeed) {
     std::size_t count = 0;
     for (const auto& segment : dynamic_cast<BulletLaser&>(*beam).GetSubBullets()) {
       EXPECT_EQ(segment->IsActive, segment->IsInUse);
-      EXPECT_EQ(segment->GoLogic->Layer() == CLayerMgr::Hide, !segment->IsInUse);
+      EXPECT_EQ(segment->Body()->Layer() == CLayerMgr::Hide, !segment->IsInUse);
       count += segment->IsInUse;
     }
     return count;
@@ -703,7 +703,7 @@ TEST_F(MadeBulletsTest, TakesAHeroAlongWithAWalkingWallUnlessARockIsThere) {
   EXPECT_EQ(Hero().Position(), middle + (TSVector{1, 0, -1}));  // still 1 unit before it
 
   const auto rock = AddTarget({2, 0, -1});
-  rock->GoLogic->SetLayer(CLayerMgr::Stone);
+  rock->Body()->SetLayer(CLayerMgr::Stone);
   wall->SetPosition(middle + TSVector{2, 0, 0});  // would put the hero into the rock
   run.Step();
   EXPECT_EQ(Hero().Position(), middle + (TSVector{1, 0, -1}));
@@ -782,7 +782,7 @@ TEST_F(MadeBulletsTest, ExplodesAnAirBombWhereItComesDown) {
   EXPECT_EQ(timesAtTop, 1);
   EXPECT_GT(bomb->Position().y, 29);  // the top is at 30, and the bomb has begun to come down
   run.Take<LMEvent_BindEffView>();
-  ASSERT_TRUE(run.StepUntil([&] { return bomb->IsDeleate(); }, 45));  // down by 0.99 units in each frame
+  ASSERT_TRUE(run.StepUntil([&] { return bomb->IsRemoved(); }, 45));  // down by 0.99 units in each frame
   EXPECT_EQ(bomb->Position(), enemy->Position());
   run.Step(2);
   EXPECT_GT(LostHP(*enemy), 0);

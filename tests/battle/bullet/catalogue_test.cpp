@@ -92,7 +92,7 @@ struct CatalogueTest : ArenaTest {
 
     // No body is left in the physics.
     for (const auto& bullet : std::exchange(seenBullets, {})) {
-      EXPECT_FALSE(!bullet->AttachedToTarget && bullet->GoLogic && bullet->GoLogic->IsInWorld()) << bullet->IDType;
+      EXPECT_FALSE(!bullet->AttachedToTarget && bullet->Body() && bullet->Body()->IsInWorld()) << bullet->IDType;
     }
 
     // No view is left.

@@ -232,7 +232,7 @@ TEST_F(WeaponBulletsTest, HopsTwiceAndIgnoresItsRange) {
   EXPECT_NEAR(highestIn(17), 1, 0.05);
   bullet->CallOverDis();
   EXPECT_NEAR(highestIn(3), 0, 0.001);
-  EXPECT_FALSE(bullet->IsDeleate());
+  EXPECT_FALSE(bullet->IsRemoved());
 }
 
 TEST_F(WeaponBulletsTest, CarriesTwoOrbsAroundAnOrb) {

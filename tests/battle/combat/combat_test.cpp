@@ -423,7 +423,7 @@ TEST_F(CombatTest, ScriptsOfBuffsChangeTheirOwner) {
 
   GiveBuff(hero, killingSpree);
   const FP end = hero.GetBuffByID(killingSpree)->EndTime();
-  enemy->BeHit({.src = hero.GoLogic.Get(), .num = 400000});  // kills
+  enemy->BeHit({.src = hero.Body(), .num = 400000});  // kills
   EXPECT_EQ(hero.GetBuffByID(killingSpree)->EndTime() - end, FP(1) / 2);
 }
 

@@ -42,10 +42,10 @@ class LivingEntity : public testing::Test {
     return run.World().CreateEntity<MonsterEntity>(id, position, Rotation::identity);
   }
   void Hit(Entity& target, int damage, FP pushSpeed = 0) {  // by the hero. Units a second
-    target.BeHit({.src = run.Hero().GoLogic.Get(), .num = damage, .backRatio = pushSpeed, .bNeedFight = false});
+    target.BeHit({.src = run.Hero().Body(), .num = damage, .backRatio = pushSpeed, .bNeedFight = false});
   }
   void HitIfTheRoomFights(Entity& target, int damage) {  // the room doesn't fight
-    target.BeHit({.src = run.Hero().GoLogic.Get(), .num = damage, .bNeedFight = true});
+    target.BeHit({.src = run.Hero().Body(), .num = damage, .bNeedFight = true});
   }
   std::vector<int> TakeShownNumbers() {  // the numbers over the heads since the last call
     run.Step();
@@ -285,12 +285,12 @@ TEST_F(LivingEntity, AViewLearnsWhatHappenedBeforeItWasBound) {
 TEST_F(LivingEntity, AMonsterReturnsToItsLayerAfterItWasHiddenTwice) {
   const auto monster = AddMonster();
   monster->SetHide(false);
-  EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Monster);
+  EXPECT_EQ(monster->Body()->Layer(), CLayerMgr::Monster);
   monster->SetHide(true);
   monster->SetHide(true);
-  EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Hide);
+  EXPECT_EQ(monster->Body()->Layer(), CLayerMgr::Hide);
   monster->SetHide(false);
-  EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Monster);
+  EXPECT_EQ(monster->Body()->Layer(), CLayerMgr::Monster);
 }
 
 // --- endings
@@ -304,7 +304,7 @@ TEST_F(LivingEntity, FollowersEndOnceWithTheirEntity) {
   survivor->EndWithHost = false;
   run.Take<LMEvent_UnBindView>();
   run.Take<LMEvent_AniStop>();
-  a->SetIsDeleate(true);
+  a->RemoveFromWorld();
   run.Step(40);  // more than the 2 s after which followers end
   EXPECT_TRUE(a->IsDisposed() && b->IsDisposed());
   EXPECT_FALSE(survivor->IsDisposed());

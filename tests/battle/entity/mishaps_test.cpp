@@ -64,7 +64,7 @@ struct Mishaps : testing::TestWithParam<unsigned> {
   void DisturbMonster(Entity& monster) {
     constexpr int lureEffect = 4000001;
     switch (RandomBelow(6)) {
-      case 0: return monster.SetIsDeleate(true);
+      case 0: return monster.RemoveFromWorld();
       case 1: return monster.Disappear();
       case 2: return monster.OnKillSelf();
       case 3: return run.Kill(monster);
@@ -81,7 +81,7 @@ struct Mishaps : testing::TestWithParam<unsigned> {
     switch (RandomBelow(16)) {
       case 0:
         return one.BeHit(
-            {.src = other.GoLogic.Get(), .num = RandomBelow(60), .backRatio = SmallRandom(), .bNeedFight = false});
+            {.src = other.Body(), .num = RandomBelow(60), .backRatio = SmallRandom(), .bNeedFight = false});
       case 1: return void(one.SetHitted(nullptr));
       case 2: return one.AddBuff(firstBuff + RandomBelow(buffCount));
       case 3: return one.RemoveAllBuffs();

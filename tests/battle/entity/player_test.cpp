@@ -279,7 +279,7 @@ TEST_F(HeroTest, AHeroGetsHpAndEnergyForHitsAndKills) {
   const auto gainOfHit = [&](BaseEntity& attacker, int damage) {
     hero.DataEntity->CurrentMP = 10;
     hero.SetHPValue(10);
-    monster->BeHit({.src = attacker.GoLogic.Get(), .num = damage, .bNeedFight = false});
+    monster->BeHit({.src = attacker.Body(), .num = damage, .bNeedFight = false});
     return Gain{.hp = hero.HPValue() - 10, .energy = hero.DataEntity->CurrentMP - 10};
   };
   EXPECT_EQ(gainOfHit(hero, 1), (Gain{.hp = 2, .energy = 3}));
@@ -394,7 +394,7 @@ TEST_F(HeroTest, AKillIsReportedForTheRunningTasksThatWantKills) {
     }
   });
   const auto monster = AddMonster(inFirstRoom);
-  monster->BeHit({.src = run.Hero().GoLogic.Get(), .num = 99, .bNeedFight = false});
+  monster->BeHit({.src = run.Hero().Body(), .num = 99, .bNeedFight = false});
   run.Step();
   const auto reports = run.Take<LMEvent_ReportKill>();
   ASSERT_THAT(reports, SizeIs(1));
@@ -555,7 +555,7 @@ TEST_F(HeroTest, AHeroIsRevivedByAFriendWhoStaysBesideHim) {
   run.Kill(*mate);
   mate->DataEntity->ExcuteAttributes("HPMax + 20");  // a skill that he chose arrives after his death
   StepInTeam(60);
-  EXPECT_FALSE(mate->IsDeleate());
+  EXPECT_FALSE(mate->IsRemoved());
   EXPECT_NE(hero.GetSkillBtnState(), SkillBtnState::eTalk);  // the button changes when the hero moves
   WalkInTeam({0, 1});
   ASSERT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);

@@ -66,7 +66,7 @@ TEST_F(Drops, ListsAreRolledForOnceOrForEachEntry) {
   std::vector<EGameObjFoodType> kinds;
   // The entry without a count is skipped: rolls below 3000 are gold, and all others are experience.
   const std::vector<std::string> alternatives = {"1;0;10;3000", "1;0;0;5000", "2;5;5;7000"};
-  const auto drawOne = [&] { kinds = Kinds(BattleDropObject::CreateDropObjs(alternatives, Rolls::Once)); };
+  const auto drawOne = [&] { kinds = Kinds(BattleDropObject::CreateDropObjs(alternatives, DropRule::AtMostOne)); };
   EXPECT_EQ(WithFirstRoll(2999, drawOne), 1);
   EXPECT_THAT(kinds, ElementsAre(eGold));
   EXPECT_EQ(WithFirstRoll(3000, drawOne), 1);
@@ -75,7 +75,9 @@ TEST_F(Drops, ListsAreRolledForOnceOrForEachEntry) {
   // Weights of 9999 are certain, and -1 is impossible. There is a draw for each entry with a count, and one before
   // them.
   const std::vector<std::string> independent = {"1;0;10;9999", "1;0;0;9999", "2;5;5;-1", "2;3;5;9999"};
-  const auto drawEach = [&] { kinds = Kinds(BattleDropObject::CreateDropObjs(independent, Rolls::ForEach)); };
+  const auto drawEach = [&] {
+    kinds = Kinds(BattleDropObject::CreateDropObjs(independent, DropRule::EachByItsChance));
+  };
   EXPECT_EQ(WithFirstRoll(5, drawEach), 4);
   EXPECT_THAT(kinds, ElementsAre(eGold, eMg));
 }
@@ -89,7 +91,7 @@ TEST_F(Drops, NothingDropsWhenTheListIsDamaged) {
       {{"x;8;5;10000"}, "[BattleDropObject] CreateDropObj error:8 type:0"},      // a type that is no number
   };
   for (const auto& [entries, error] : cases) {
-    EXPECT_THAT(BattleDropObject::CreateDropObjs(entries, Rolls::ForEach), IsEmpty());
+    EXPECT_THAT(BattleDropObject::CreateDropObjs(entries, DropRule::EachByItsChance), IsEmpty());
     EXPECT_THAT(log.Take(), ElementsAre(error));
     EXPECT_THAT(BattleDropObject::CreateDropObjsSure(entries), IsEmpty());
     EXPECT_THAT(log.Take(), ElementsAre(error));

@@ -111,13 +111,13 @@ void PlayMap(LevelRun& run) {
   const auto rooms = map.GetRoomInsts();
   const Ref<CRoomInstance> start = rooms[Start], hall = rooms[Hall], lair = rooms[Lair];
   ASSERT_THAT(hall->doorList, SizeIs(2));
-  for (const auto& door : hall->doorList) EXPECT_EQ(door->GoLogic->Layer(), CLayerMgr::Stone);  // closed
+  for (const auto& door : hall->doorList) EXPECT_EQ(door->Body()->Layer(), CLayerMgr::Stone);  // closed
   EXPECT_TRUE(start->Hidden && lair->Hidden && !hall->Hidden);
-  EXPECT_EQ(lair->GetBossEntity()->GoLogic->Layer(), CLayerMgr::Hide);  // no hero aims at him
+  EXPECT_EQ(lair->GetBossEntity()->Body()->Layer(), CLayerMgr::Hide);  // no hero aims at him
   const auto walls = run.World().GetEntities<CRoomObjGoodEntity10000>(ObjectIds::wallBlock);
   EXPECT_FALSE(walls.empty());
   for (const auto* const wall : walls)
-    EXPECT_EQ(wall->GoLogic->Layer(), CLayerMgr::MapOutWall);  // nobody leaves the map
+    EXPECT_EQ(wall->Body()->Layer(), CLayerMgr::MapOutWall);  // nobody leaves the map
 
   // The first wave has one monster, and the second one has two. Then the doors open.
   run.Step();
@@ -132,8 +132,8 @@ void PlayMap(LevelRun& run) {
   run.Step(100);  // until their gold has flown to the hero
   EXPECT_GT(run.Hero().BattleData().GetGold(), gold);
   EXPECT_FALSE(lair->Hidden);
-  EXPECT_NE(lair->GetBossEntity()->GoLogic->Layer(), CLayerMgr::Hide);
-  EXPECT_EQ(hall->doorList[0]->GoLogic->Layer(), CLayerMgr::Hide);  // open
+  EXPECT_NE(lair->GetBossEntity()->Body()->Layer(), CLayerMgr::Hide);
+  EXPECT_EQ(hall->doorList[0]->Body()->Layer(), CLayerMgr::Hide);  // open
 
   // On to the boss, who is shown for 5 s.
   run.stick = {0, -1};
@@ -520,7 +520,7 @@ TEST(LevelRun, AHelperComesAlongIntoTheNextFight) {
   run.stick = {0, -1};
   ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == Hall; }));
   EXPECT_TRUE(start->Hidden);
-  EXPECT_EQ(helper->GoLogic->Layer(), CLayerMgr::Player);  // he isn't hidden with his room
+  EXPECT_EQ(helper->Body()->Layer(), CLayerMgr::Player);  // he isn't hidden with his room
   EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsPosInRoom(helper->Position()));
 }
 

@@ -80,7 +80,7 @@ struct Boxes : RoomObjects {
     const auto box = room.AddMonsterToRoom(id, cell);
     Fire(shot)->SetPosition(box->Position());
     run.Step();
-    return box->IsDeleate() || box->IsDisposed();
+    return box->IsRemoved();
   }
   void MoveHeroInto(const CRoomInstance& room) {
     Hero().SetPosition(room.GetRoomCenterWorldPos());

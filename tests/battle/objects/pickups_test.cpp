@@ -78,7 +78,7 @@ TEST_F(Pickups, GoldGlidesHopsAndFliesToTheHero) {
   run.Step(5);
   EXPECT_EQ(gold->Position(), (TSVector{end.x, height, end.z}));
   std::vector<float> steps;
-  while (!gold->IsDeleate() && steps.size() < 9) {
+  while (!gold->IsRemoved() && steps.size() < 9) {
     const TSVector before = gold->Position();
     run.Step();
     steps.push_back(gold->Position().DistanceTo(before).ToFloat());
@@ -254,7 +254,7 @@ TEST_F(Pickups, OthersCanTakeAnItemWhenItsOwnerHasLeft) {
   item->SetEndPosition(run.Hero().Position());
   run.Step(40);
   ASSERT_TRUE(item->IsOnItsWayTo(*mate));
-  mate->SetIsDeleate(true);
+  mate->RemoveFromWorld();
   run.Step(2);
   WiggleHero();
   EXPECT_EQ(run.Hero().OptTarget.Get(), item.Get());
@@ -427,7 +427,7 @@ TEST_F(Operable, AnObjectForgetsAHeroWhoLeavesTheBattle) {
   WiggleHero();
   run.Step(1, SkillBtns::Interaction);
   const Ref<Player> hero(&run.Hero());
-  hero->SetIsDeleate(true);
+  hero->RemoveFromWorld();
   run.Step(2);
   EXPECT_FALSE(stall->HeroInReach());
 }

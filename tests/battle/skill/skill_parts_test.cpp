@@ -194,7 +194,7 @@ TEST_F(SkillPartsTest, RemovesEnemyBulletsInAnArea) {
         {.EntSelf = &shooter, .BulletID = 10110401, .pos = place + offset, .faceTarget = false});
     const auto area = run.World().CreateEffect(
         {.pos = place, .size = size, .caller = &Hero(), .shapeType = shapeType, .targetMask = EffectEntity::Bullets});
-    const bool isAlive = !bullet->IsDeleate();
+    const bool isAlive = !bullet->IsRemoved();
     area->DisposeAll();
     bullet->DisposeAll();
     return isAlive;
@@ -283,10 +283,10 @@ iWeaponID  sDistance  sSpeed  iAttack  iCanBeRebound  iCanBeResist
   };
   const auto bullet = hitBullet(turnsBack);
   EXPECT_EQ(bullet->EntityOwn.Get(), &Hero());
-  EXPECT_FALSE(bullet->IsDeleate());
+  EXPECT_FALSE(bullet->IsRemoved());
   run.Step(2);
   EXPECT_LT(bullet->moveDir.z, 0);  // it flew along +z
-  EXPECT_TRUE(hitBullet(isRemoved)->IsDeleate());
+  EXPECT_TRUE(hitBullet(isRemoved)->IsRemoved());
   LoadSampleGame();
 }
 

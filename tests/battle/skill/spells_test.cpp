@@ -329,7 +329,7 @@ TEST_F(SpellsTest, KillsHealTheHeroAndShortenTheCooldown) {
   ofSomebodyElse->BeHit({.num = deadly});
   EXPECT_EQ(Hero().HPValue(), hpBefore);
   EXPECT_EQ(cooldown(), cooldownBefore);
-  own->BeHit({.src = Hero().GoLogic.Get(), .num = deadly});
+  own->BeHit({.src = Hero().Body(), .num = deadly});
   EXPECT_EQ(Hero().HPValue(), hpBefore + 50);
   EXPECT_EQ(cooldown(), cooldownBefore - 0.5_fp);
 }

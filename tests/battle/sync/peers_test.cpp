@@ -237,7 +237,7 @@ TEST(Peers, TheHashChangesWithTheStateOfAHeroOrRoom) {
       {"state", [&] { hero.AnimComp->ForceState("Run"); }},
       {"weapon", [&] { hero.WeaponComp->OnPickWeapon(otherWeapon); }},
       {"skill", [&] { hero.SkillAgent->AddSkillInternal(spell); }},
-      {"body", [&] { hero.GoLogic->SetLayer(0); }},
+      {"body", [&] { hero.Body()->SetLayer(0); }},
       {"room", [&] { run.Map().GetRoomInsts().back()->SetRoomState(ERoomState::ePassed); }}};
   for (const auto& [what, change] : changes) {
     const uint64_t before = StateHash(run.World());

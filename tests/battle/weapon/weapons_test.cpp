@@ -686,7 +686,7 @@ TEST_F(WeaponsTest, ASynthesisUsesUpTheWeaponOnTheGround) {
   Weapons().OnSythesisWeapon();
   EXPECT_THAT(CarriedIDs(), ElementsAre(composed));
   EXPECT_EQ(Weapons().GetMainWeaponID(), composed);
-  EXPECT_TRUE(dropped[0]->IsDeleate());
+  EXPECT_TRUE(dropped[0]->IsRemoved());
 
   Pick(rifle);
   Weapons().ChangeWeapon();
@@ -795,7 +795,7 @@ TEST_F(WeaponsTest, AHeldTriggerAlsoFiresTheNextWeapon) {
     // The bow only charges, until the trigger is released.
     EXPECT_EQ(Hero().AnimComp->AniFSMMachine->IsCumulating(), next == bow);
     EXPECT_EQ(LostHP(*enemy) > 0, next != bow) << next;
-    enemy->SetIsDeleate(true);
+    enemy->RemoveFromWorld();
   }
 }
 

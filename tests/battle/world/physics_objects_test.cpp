@@ -40,12 +40,12 @@ struct PhysicsObjectsTest : testing::Test {
   Thing& Add(int id, TSVector position, Ref<CustomTSCollider> collider = Make<CustomTSBoxCollider>()) {
     const auto thing = Make<Thing>();
     thing->GoLogic = Make<LogicGo>(id);
-    thing->GoLogic->BindEntity(*thing);
-    thing->GoLogic->AddComponent(thing->transform);
-    thing->GoLogic->AddComponent(Make<CustomTSRigidBody>());
-    thing->GoLogic->AddComponent(collider);
-    thing->GoLogic->AddBody(*world);
-    thing->GoLogic->SetLayer(id);
+    thing->Body()->BindEntity(*thing);
+    thing->Body()->AddComponent(thing->transform);
+    thing->Body()->AddComponent(Make<CustomTSRigidBody>());
+    thing->Body()->AddComponent(collider);
+    thing->Body()->AddBody(*world);
+    thing->Body()->SetLayer(id);
     thing->SetPosition(position);
     things.push_back(thing);
     return *thing;
@@ -79,9 +79,9 @@ TEST_F(PhysicsObjectsTest, TellsEntitiesWhatTheyTouchUntilTheirBodyIsRemoved) {
 TEST_F(PhysicsObjectsTest, MovesTheNewBodyWhenTheOldOneHasBeenFreed) {
   Thing& thing = Add(1, {});
   thing.GoLogic = Make<LogicGo>(2);
-  thing.GoLogic->AddComponent(thing.transform);
-  thing.GoLogic->AddComponent(Make<CustomTSBoxCollider>());
-  thing.GoLogic->AddBody(*world);
+  thing.Body()->AddComponent(thing.transform);
+  thing.Body()->AddComponent(Make<CustomTSBoxCollider>());
+  thing.Body()->AddBody(*world);
   worldDeletionList.DeleteAll();  // frees the first body
   thing.SetPosition({0, 0, 5});
   EXPECT_THAT(HitIDs({0, 0, 3}), ElementsAre(2));

@@ -169,7 +169,7 @@ TEST_F(NearbyTest, AimsAtTheNearestMonsterAndOfTwoAtTheWeakerOne) {
   right->SetHPValue(left->HPValue() - 1);
   EXPECT_EQ(world.FindTargetInRange(hero, 5), right.Get());
   EXPECT_EQ(world.FindTargetInRange(hero, 2), nullptr);
-  right->GoLogic->SetLayer(CLayerMgr::Hide);
+  right->Body()->SetLayer(CLayerMgr::Hide);
   EXPECT_EQ(world.FindTargetInRange(hero, 5), left.Get());
   EXPECT_EQ(world.FindTargetInRangeBySameType(*left, 0, 9), far.Get());  // a monster looks for monsters
 }

@@ -297,7 +297,7 @@ TEST_F(TownTest, LetsOnePersonSpeakAtATime) {
   EXPECT_EQ(TalkingNpc(), &hiddenSpeaker);
   hiddenSpeaker.SetActive(false);
   EXPECT_FALSE(TalkingNpc());  // otherwise nobody could speak any more: the end of a hidden person's line never comes
-  EXPECT_EQ(hiddenSpeaker.GoLogic->Layer(), CLayerMgr::Hide);  // nobody walks into a hidden person
+  EXPECT_EQ(hiddenSpeaker.Body()->Layer(), CLayerMgr::Hide);  // nobody walks into a hidden person
 }
 
 TEST_F(TownTest, CreatesThePeopleAndTasksThatTheServerLists) {

@@ -112,11 +112,11 @@ void AIBehavior_move::MakeHardToHit() { SetLayer(CLayerMgr::Bullet); }
 void AIBehavior_move::MakeEasyToHit() { SetLayer(CLayerMgr::Monster); }
 
 void AIBehavior_move::SetLayer(int layer) {
-  if (!Entity->GoLogic) return;
+  if (!Entity->Body()) return;
   // The current layer of a monster isn't always its own: another pattern may have set it.
-  const int ownLayer = Entity->IsMonster() ? int(CLayerMgr::Monster) : Entity->GoLogic->Layer();
-  AtEnd("layer", [this, ownLayer] { Entity->GoLogic->SetLayer(ownLayer); });
-  Entity->GoLogic->SetLayer(layer);
+  const int ownLayer = Entity->IsMonster() ? int(CLayerMgr::Monster) : Entity->Body()->Layer();
+  AtEnd("layer", [this, ownLayer] { Entity->Body()->SetLayer(ownLayer); });
+  Entity->Body()->SetLayer(layer);
 }
 
 void AIBehavior_move::SetSize(FP factor) {

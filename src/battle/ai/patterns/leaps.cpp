@@ -331,9 +331,9 @@ Routine AIBehavior_move_FlyAndFallAttack::Run() {
   m_MoveData.direction = m_MoveData._moveDirection = TSVector::up;
   m_MoveData.angle = 90;
   StartWalk();
-  if (Entity->GoLogic) {  // MakeHardToHit() isn't enough: it ends with the run
-    Entity->GoLogic->SetLayer(CLayerMgr::Bullet);
-    AtEnd("layer", [this] { IsAlive() ? MakeEasyToHitLater(1.5_fp) : Entity->GoLogic->SetLayer(CLayerMgr::Monster); });
+  if (Entity->Body()) {  // MakeHardToHit() isn't enough: it ends with the run
+    Entity->Body()->SetLayer(CLayerMgr::Bullet);
+    AtEnd("layer", [this] { IsAlive() ? MakeEasyToHitLater(1.5_fp) : Entity->Body()->SetLayer(CLayerMgr::Monster); });
   }
 
   // Rises, with its face to its target.
@@ -369,7 +369,7 @@ Routine AIBehavior_move_FlyAndFallAttack::Run() {
 void AIBehavior_move_FlyAndFallAttack::MakeEasyToHitLater(FP delay) {
   LaterIfAlive(delay, [this] {
     constexpr FP untilNextTest = 0.1_fp;
-    Entity->IsActive ? Entity->GoLogic->SetLayer(CLayerMgr::Monster) : MakeEasyToHitLater(untilNextTest);
+    Entity->IsActive ? Entity->Body()->SetLayer(CLayerMgr::Monster) : MakeEasyToHitLater(untilNextTest);
   });
 }
 

@@ -196,7 +196,7 @@ Ref<BulletBaseEntity> AIBehvaior_move13001501::ShootFirst() {
 // args: place and rotation for the new bullet, how often the old one has split before, and its owner.
 void AIBehvaior_move13001501::OnDivideBullet(const std::string&, int, const EventArgs& args) {
   if (bulletCount >= maxBulletCount || args.size() < 4 || args[3].Entity<::Entity>() != Entity) return;
-  if (Entity->IsDeleate() || Entity->IsDisposed()) return;
+  if (Entity->IsRemoved()) return;
   const auto bullet = ShootFrom(args[0].As<TSVector>(), args[1].As<Rotation>());
   if (auto* const child = dynamic_cast<BulletDivide*>(bullet.Get())) child->Count = args[2].As<FP>() + 1;
   m_Timmer = 0;
