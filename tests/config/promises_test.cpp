@@ -224,7 +224,7 @@ bool NpcHelps(int personAndLevel) {
   }
   std::set<int> answers;
   for (const auto& answer : life.run.Take<LMEvent_SkillBtnPressTick>()) answers.insert(answer.errorCode);
-  life.run.Step(60);
+  life.run.Step(3.9s);
   bool gives = false;
   for (const auto& bound : life.run.Take<LMEvent_BindView>()) gives |= bound.Entity->TypeEntity == ETypeEntity::Foods;
   return gives && !answers.contains(stranger);
@@ -234,7 +234,7 @@ bool NpcHelps(int personAndLevel) {
 bool MonsterHurts(int monster) {
   ScriptedHero life;
   life.Add(monster, life.middle + TSVector{0, 0, 3});
-  life.run.Step(600);
+  life.run.Step(39.6s);
   return life.Hero().HPValue() < life.Hero().HPMaxValue();
 }
 
@@ -463,7 +463,7 @@ TEST(Promises, TalentsMakeADifference) {
   };
   EXPECT_GE(differs(converting, cast), 10);
   const auto strengthInTheNextRoom = [](ScriptedHero& life) {
-    life.run.Step(450);
+    life.run.Step(29.7s);
     return life.Hero().DataEntity->GetAttack(0);
   };
   EXPECT_GE(differs(excited, strengthInTheNextRoom), 10);

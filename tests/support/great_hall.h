@@ -81,6 +81,7 @@ map
     std::erase_if(monsters, [&](const auto& other) { return other.Get() == &boss || other->IDType == dummy; });
     return monsters;
   }
+  void HealAndStep(Duration time) { HealAndStep(FramesOf(time)); }
   void HealAndStep(int frames = 1) {  // heals the hero before each frame
     for (; frames > 0; --frames) {
       run.Hero().SetHPValue(run.Hero().HPMaxValue());
@@ -88,6 +89,7 @@ map
     }
   }
   // The hero runs in a circle around the middle, as players do.
+  void RunInCircle(Duration time) { RunInCircle(FramesOf(time)); }
   void RunInCircle(int frames = 1) {
     constexpr FP radius = 4.5_fp;
     for (; frames > 0; --frames) {

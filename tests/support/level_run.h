@@ -2,6 +2,8 @@
 // stand-in: it records the events, and replies as the views would.
 #pragma once
 
+#include <chrono>
+#include <cmath>
 #include <functional>
 #include <string>
 #include <vector>
@@ -24,6 +26,14 @@
 #include "support/config.h"
 #include "view/creatures/creature_views.h"
 #include "view/hero/player_view.h"
+
+using namespace std::chrono_literals;
+using Duration = std::chrono::duration<double>;
+// The number of logic frames that take at least this time: Step(500ms) runs 8 frames of 66 ms.
+inline int FramesOf(Duration time) {
+  constexpr double frame = 0.066, roundingError = 1e-6;
+  return int(std::ceil(time.count() / frame - roundingError));
+}
 
 class LevelRun {
  public:
@@ -124,6 +134,7 @@ map
   TSVector2 stick;        // the hero's direction; (0, 0): he stands
   int replyInterval = 1;  // frames between the main core's replies. With more, the device seems slow
   // Runs logic frames. button: the skill button that the player presses in the first of them; 0: none.
+  void Step(Duration time, int button = 0) { Step(FramesOf(time), button); }
   void Step(int frames = 1, int button = 0) {
     constexpr int64_t frameNs = 66'000'000;
     for (; frames > 0; --frames) {
@@ -138,7 +149,11 @@ map
     }
   }
   void AdvanceClockMs(int ms) { clock.AdvanceNs(int64_t(ms) * 1'000'000); }  // no frame runs meanwhile
-  // Runs frames until the test is true. Returns false if that takes more than `maxFrames`.
+  // Runs frames until the test is true. Returns false if that takes longer than the given time or number of frames.
+  template <class Test>
+  bool StepUntil(Test test, Duration maxTime) {
+    return StepUntil(test, FramesOf(maxTime));
+  }
   template <class Test>
   bool StepUntil(Test test, int maxFrames = 400) {
     while (!test() && maxFrames-- > 0) Step();
@@ -150,7 +165,7 @@ map
     Step(2);          // creates the hero
     stick = {0, -1};  // the hall lies below the start
     StepUntil([&] { return Map().CurRoomIndex == hall; });
-    Step(10);
+    Step(600ms);
     stick = {};
   }
   static void Kill(Entity& entity) {

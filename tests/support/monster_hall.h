@@ -24,6 +24,7 @@ struct MonsterHall : testing::Test {
   Ref<MonsterEntity> Add(int id, TSVector position) {
     return run.World().CreateEntity<MonsterEntity>(id, position, Rotation::identity);
   }
+  void HealAndStep(Duration time) { HealAndStep(FramesOf(time)); }
   void HealAndStep(int frames = 1) {  // heals the hero in each of them
     for (; frames > 0; --frames) {
       run.Hero().SetHPValue(run.Hero().HPMaxValue());

@@ -72,7 +72,7 @@ TEST_F(Beasts110001Test, DriftingBulletsSoonTurnAndFlyAtAQuarterOfTheirSpeed) {
 TEST_F(Beasts110001Test, ASwellerGrowsWithEachQuarterOfItsHpThatIsLost) {
   constexpr int sweller = 110018, explosion = 11001802;
   const auto monster = Add(sweller);
-  HealAndStep(30);  // it rests for its first second
+  HealAndStep(1.95s);  // it rests for its first second
   const struct {
     int lostPercent;
     FP size;  // times its first size
@@ -108,7 +108,7 @@ TEST_F(Beasts110001Test, AStomperGrowsAtEachLandingUpToThreeTimesItsSize) {
   for (const FP factor : {1.5_fp, 2_fp, 2.5_fp, 3_fp, 3_fp}) {
     ASSERT_EQ(WaitForShots(*monster, shock, 1).size(), 1u);
     EXPECT_EQ(body->Size().x, firstSize * factor);
-    HealAndStep(10);  // the shock is over then
+    HealAndStep(600ms);  // the shock is over then
   }
 }
 
@@ -117,7 +117,7 @@ TEST_F(Beasts110001Test, ASlasherDashesBehindItsBlade) {
   const auto monster = Add(slasher);
   ASSERT_EQ(WaitForShots(*monster, blade, 1).size(), 1u);
   const TSVector start = monster->Position();
-  HealAndStep(8);  // the dash takes half a second
+  HealAndStep(500ms);  // the dash takes half a second
   EXPECT_GT(monster->Position().DistanceTo(start), 1);
 }
 
@@ -132,12 +132,12 @@ TEST_F(Beasts110001Test, ABiterHangsOnToAHeroForFiveSeconds) {
 
   // It goes with the hero, at his side: 1.2 units away and 0.25 above the ground.
   run.Hero().SetPosition({3, 0, -15});
-  HealAndStep(30);
+  HealAndStep(1.95s);
   EXPECT_NEAR(monster->Position().DistanceTo(run.Hero().Position()).ToFloat(), 1.22, 0.02);
   EXPECT_EQ(monster->Body()->Layer(), CLayerMgr::Bullet);  // so heroes don't aim at it
 
   // After 80 frames, which are 5.3 s, it has dropped off where it can stand.
-  HealAndStep(50);
+  HealAndStep(3.3s);
   EXPECT_FALSE(isHanging());
   EXPECT_EQ(monster->Body()->Layer(), CLayerMgr::Monster);
   EXPECT_TRUE(Hall().IsFree(monster->Position()));
@@ -148,7 +148,7 @@ TEST_F(Beasts110001Test, ABiterLetsGoOfAHeroWhenItIsStunned) {
   HealAndStep(2);
   monster->DispatchEvent(EntityEvent::FollowTarget, 0, {Ref<BaseEntity>(&run.Hero())});  // it has bitten him
   monster->DataEntity->UpdateDizzy(1);
-  HealAndStep(10);
+  HealAndStep(600ms);
   monster->DataEntity->UpdateDizzy(-1);
   HealAndStep(3);
   EXPECT_EQ(monster->Position().y, 0);  // it doesn't hang on to him
@@ -165,9 +165,9 @@ TEST_F(Beasts110001Test, ATrapLiesUnderTheHeroAndHurtsAfterItsWarning) {
   EXPECT_NEAR((TSVector{fromHero.x, 0, fromHero.z}.Length()).ToFloat(), 0, 0.01);
 
   const int64_t healthy = run.Hero().HPValue();
-  run.Step(8);  // 0.53 s. The warning takes 0.6 s
+  run.Step(500ms);  // 0.53 s. The warning takes 0.6 s
   EXPECT_EQ(run.Hero().HPValue(), healthy);
-  run.Step(8);
+  run.Step(500ms);
   EXPECT_LT(run.Hero().HPValue(), healthy);
 }
 
@@ -176,7 +176,7 @@ TEST_F(GreatHall, ATrapStaysWhenTheHeroIsFarFromItsMonster) {
   run.Hero().SetPosition(run.Hero().Position() - TSVector{5, 0, 0});
   const auto& bullets = run.World().BulletList;
   ASSERT_TRUE(run.StepUntil([&] { return !bullets.empty(); }));
-  HealAndStep(20);
+  HealAndStep(1.3s);
   EXPECT_FALSE(bullets.empty());
 }
 

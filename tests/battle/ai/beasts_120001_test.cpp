@@ -114,7 +114,7 @@ TEST_F(Beasts120001Test, FormationsFlySlowlyEnoughToDodge) {
     const auto shots = WaitForShots(*monster, formation, 1);
     ASSERT_EQ(shots.size(), 1u);
     const TSVector start = shots[0]->Position();
-    HealAndStep(15);  // a second
+    HealAndStep(950ms);
     const FP flown = shots[0]->Position().DistanceTo(start);
     EXPECT_TRUE(flown > 2 && flown < 5) << formation << " " << flown.ToFloat();
     monster->DisposeAll();
@@ -131,7 +131,7 @@ TEST_F(Beasts120001Test, ABoulderRollsAndGrowsAndBeginsAgainAfterAStun) {
   // It grows by a tenth each second, up to 1.5 times its size.
   ASSERT_TRUE(run.StepUntil([&] { return size() > 1; }));
   EXPECT_NEAR((monster->DataEntity->GetSpeed() / ownSpeed).ToFloat(), 2.2, 0.001);
-  HealAndStep(100);
+  HealAndStep(6.6s);
   EXPECT_NEAR(size().ToFloat(), 1.5, 0.001);
 
   // A stun ends the roll, and takes away the bullet around the ball.
@@ -172,10 +172,10 @@ TEST_F(Beasts120001Test, ASleeperSleepsUntilAHeroComesNear) {
   constexpr int sleeper = 120002, strike = 12000201;
   run.Hero().SetPosition({5, 0, -3});
   const auto monster = Add(sleeper);
-  HealAndStep(40);
+  HealAndStep(2.6s);
   EXPECT_EQ(State(*monster), "Continuous");  // asleep
   const TSVector bed = monster->Position();
-  HealAndStep(100);
+  HealAndStep(6.6s);
   EXPECT_EQ(monster->Position(), bed);
   run.Hero().SetPosition({5, 0, -13});
   EXPECT_EQ(WaitForShots(*monster, strike, 1).size(), 1u);
@@ -239,7 +239,7 @@ TEST_F(Beasts120001Test, BulletsHurtAHeroInTheirRange) {
   const auto monster = Add(120021, {5, 0, -19});
   monster->BehaviorTree = nullptr;
   monster->AttackCtrl->RotateHero(FP(0));
-  HealAndStep(20);  // it has turned by then
+  HealAndStep(1.3s);  // it has turned by then
   for (const auto& [kind, heroOffset, hits] : cases) {
     SCOPED_TRACE(std::to_string(kind) + " " + std::to_string(hits));
     run.Hero().SetPosition(monster->Position() + heroOffset);
@@ -257,11 +257,11 @@ TEST_F(Beasts120001Test, BulletsHurtAHeroInTheirRange) {
 TEST_F(Beasts120001Test, AnOrbLiesStillForTwoSecondsAndThenHuntsTheHero) {
   constexpr int layer = 120005, orb = 12000501;
   const auto laid = FireOnce(*Add(layer, {2, 0, -18}), orb);
-  HealAndStep(29);  // 1.9 s
+  HealAndStep(1.9s);
   EXPECT_EQ(laid->Position(), laid->posBorn);
   const TSVector hero = run.Hero().Position();
-  EXPECT_TRUE(run.StepUntil([&] { return laid->Position().DistanceTo(hero) < 0.5_fp; }, 40));
-  HealAndStep(20);
+  EXPECT_TRUE(run.StepUntil([&] { return laid->Position().DistanceTo(hero) < 0.5_fp; }, 2.6s));
+  HealAndStep(1.3s);
   EXPECT_EQ(laid->DataMgr().hittedTime, 2);  // hits: one a second
 }
 
@@ -326,7 +326,7 @@ TEST_F(Beasts120001Test, SomeMonstersMoveWhileTheirBulletHurts) {
     const auto monster = Add(id);
     ASSERT_EQ(WaitForShots(*monster, bullet, 1).size(), 1u);
     const TSVector start = monster->Position();
-    HealAndStep(8);
+    HealAndStep(500ms);
     EXPECT_GT(monster->Position().DistanceTo(start), 1) << id;
     Clear();
   }

@@ -133,7 +133,7 @@ TEST_F(Beasts130007Test, SummonersReplaceDeadMonstersAndTheirMonstersDieWithThem
       }
     }
     LevelRun::Kill(*summoner);
-    HealAndStep(20);
+    HealAndStep(1.3s);
     EXPECT_THAT(Living(called), SizeIs(0));
   }
 }
@@ -143,7 +143,7 @@ TEST_F(Beasts130007Test, AHealerHealsOthersThreeTimesByOneHp) {
   Add(healer);
   const auto friendly = Add(stump, {7, 0, -17});
   friendly->SetHPValue(10);
-  HealAndStep(110);  // longer than the three times take
+  HealAndStep(7.2s);  // longer than the three times take
   EXPECT_EQ(friendly->HPValue(), 13);
 }
 
@@ -156,11 +156,11 @@ TEST_F(Beasts130007Test, ABombLeavesAFieldWhenItsTimeIsUpAndAnotherOneWhereItEnd
   const auto countFields = [&] {
     return std::ranges::count(run.World().BulletList, field, [](const auto& bullet) { return bullet->IDType; });
   };
-  HealAndStep(25);
+  HealAndStep(1.6s);
   EXPECT_EQ(countFields(), 0);
   HealAndStep(1);  // its time is 26 frames
   EXPECT_EQ(countFields(), 1);
-  HealAndStep(10);
+  HealAndStep(600ms);
   EXPECT_EQ(countFields(), 2);
   EXPECT_TRUE(bomb->IsDisposed());
 }
@@ -172,13 +172,13 @@ TEST_F(Beasts130007Test, AStrikeHurtsOnlyAHeroWhoIsThereAtItsMoment) {
   const auto hurtsHeroWhoComesAfter = [&](int frames) {
     const TSVector place{6, 0, -16};
     run.Hero().SetPosition({5, 0, -13});
-    run.Step(20);  // the strike before has ended by then
+    run.Step(1.3s);  // the strike before has ended by then
     const auto health = [&] { return run.Hero().HPValue() + run.Hero().DataEntity->CurrentShield; };
     const int64_t healthy = health();
     FireOnce(*monster, strikeWeapon)->SetPosition(place);
     run.Step(frames);
     run.Hero().SetPosition(place);
-    run.Step(10);
+    run.Step(600ms);
     return health() < healthy;
   };
   // It hurts in a single frame, 0.3 s after it has appeared. That is the fifth one.
@@ -216,7 +216,7 @@ TEST_F(Beasts130007Test, ACornererShootsOutOfBothWallsAtTheCornerThatIsNearestTo
       EXPECT_EQ(start, CMapMgr::GetWorldPosition(shotsFrom[i++]));
     }
     monster->DisposeAll();
-    HealAndStep(60);  // its bullets are gone by then
+    HealAndStep(3.9s);  // its bullets are gone by then
   }
 }
 

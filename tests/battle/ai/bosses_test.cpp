@@ -40,7 +40,7 @@ struct BossesTest : GreatHall {
   static void StopActing(MonsterEntity& boss) { boss.BehaviorTree->SetRoot(nullptr); }
   void RemoveBoss(MonsterEntity& boss) {
     boss.DisposeAll();
-    HealAndStep(60);  // its bullets are gone by then
+    HealAndStep(3.9s);  // its bullets are gone by then
   }
 
   std::vector<Ref<BulletBaseEntity>> Bullets(int id) const {
@@ -139,11 +139,11 @@ struct StandsTest : BossesTest {
 TEST_F(StandsTest, StandsFireTogetherAndDie) {
   ErrorLog errors;
   const auto stands = Stands();
-  HealAndStep(17);  // they aim for 1.2 s
+  HealAndStep(1.1s);  // they aim for 1.2 s
   EXPECT_TRUE(Bullets(beamOfStand).empty());
 
   const TSVector aimedAt = run.Hero().Position();
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(beamOfStand).empty(); }, 10));
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(beamOfStand).empty(); }, 600ms));
   EXPECT_EQ(Bullets(beamOfStand).size(), 8u);
   for (const auto& beam : Bullets(beamOfStand)) {
     const TSVector toHero = (aimedAt - beam->EntityOwn->Position()).Normalized();
@@ -154,7 +154,7 @@ TEST_F(StandsTest, StandsFireTogetherAndDie) {
   const auto areAllDead = [&] {
     return std::ranges::all_of(stands, [](const auto& stand) { return stand->IsDead(); });
   };
-  EXPECT_TRUE(run.StepUntil(areAllDead, 9));
+  EXPECT_TRUE(run.StepUntil(areAllDead, 550ms));
   EXPECT_THAT(errors.Take(), IsEmpty());  // the stands have no drops, and that is no error
 }
 
@@ -181,7 +181,7 @@ TEST_F(BossesTest, TheBulletsOfAFanWaitAndThenFlyOneByOne) {
   ASSERT_TRUE(run.StepUntil([&] { return countFlying() > 0; }));
   EXPECT_EQ(countFlying(), 1);
   EXPECT_GE(Bullets(fan).size(), 20u);  // of 36. The others have ended at a wall
-  HealAndStep(10);                      // one more flies every 0.13 s
+  HealAndStep(600ms);                   // one more flies every 0.13 s
   EXPECT_THAT(countFlying(), AllOf(Ge(3), Le(6)));
 }
 
@@ -389,7 +389,7 @@ TEST_F(BossesTest, OrbsWaitBesideTheBossAndThenFlyAway) {
   EXPECT_EQ(Bullets(firstSwarm).size(), 8u);
   const auto orb = Bullets(firstSwarm)[0];
   const TSVector place = orb->Position();
-  HealAndStep(28);
+  HealAndStep(1.8s);
   EXPECT_EQ(orb->Position(), place);
   HealAndStep(5);  // the orb flies 2 s after it was made
   EXPECT_GT(orb->Position().DistanceTo(boss->Position()), place.DistanceTo(boss->Position()) + 0.4_fp);
@@ -406,7 +406,7 @@ TEST_F(BossesTest, AHeroCanWalkAwayFromAPull) {
 
   run.stick = {-1, 0};
   const TSVector place = run.Hero().Position();
-  HealAndStep(15);
+  HealAndStep(950ms);
   EXPECT_GT(run.Hero().Position().DistanceTo(place), 2);
   EXPECT_THAT(CountNewBullets(secondBlast, 20), SizeIs(1));  // 2 s after the first one
 }
@@ -484,7 +484,7 @@ TEST_F(BossesTest, ATriangleHurtsAHeroWhoCrossesItsEdge) {
   EXPECT_TRUE(isHurtAt({0, 0, 4}));   // and in again
 
   EXPECT_EQ(CountNewBullets(spear, 80), std::vector(3, 3));  // three waves of three spears
-  HealAndStep(10);
+  HealAndStep(600ms);
   EXPECT_TRUE(Bullets(triangle).empty());
 }
 
@@ -497,9 +497,9 @@ TEST_F(BossesTest, AShieldIsHeldBeforeTheBossForThreeSeconds) {
   HealAndStep();
   EXPECT_FALSE(isHeld());
   ASSERT_TRUE(run.StepUntil(isHeld));
-  HealAndStep(40);  // 2.6 s
+  HealAndStep(2.6s);
   EXPECT_TRUE(isHeld());
-  HealAndStep(10);
+  HealAndStep(600ms);
   EXPECT_FALSE(isHeld());
   boss->DisposeAll();
   HealAndStep(2);
@@ -587,7 +587,7 @@ TEST_F(BallTest, ABallAlsoBurstsIntoMinesRightInFrontOfTheBoss) {
     run.Hero().SetPosition(boss->Position() + boss->transform->Forward());
     return !Bullets(fallingMine).empty();
   }));
-  HealAndStep(30);
+  HealAndStep(1.95s);
   std::set<FP> places;
   for (const auto& one : Bullets(fallingMine)) places.insert(one->Position().x);
   EXPECT_GT(places.size(), 20u);  // they have scattered
@@ -600,9 +600,9 @@ TEST_F(BossesTest, BulletsOfARingTurnToTheRightAndBackToTheLeft) {
   const auto ring = Bullets(rings);
   ASSERT_EQ(ring.size(), 8u);
   const FP heading = ring[0]->transform->GetAngle();
-  HealAndStep(9);  // a turn comes every half second
+  HealAndStep(550ms);  // a turn comes every half second
   EXPECT_EQ((ring[0]->transform->GetAngle() - heading + 360) % 360, 90);
-  HealAndStep(8);
+  HealAndStep(500ms);
   EXPECT_EQ(ring[0]->transform->GetAngle(), heading);
 }
 
@@ -629,7 +629,7 @@ TEST_F(BossesTest, ABombAndTheBulletsThatFollowAHeroHurtHim) {
       if (other->IDType != id) other->DisposeAll();
     }
     run.Hero().SetHPValue(run.Hero().HPMaxValue());
-    EXPECT_TRUE(run.StepUntil([&] { return IsHeroHurt(); }, 50)) << id;
+    EXPECT_TRUE(run.StepUntil([&] { return IsHeroHurt(); }, 3.3s)) << id;
     RemoveBoss(*boss);
   }
 }
@@ -805,11 +805,11 @@ TEST_F(BossesTest, AHeroCanWalkAwayFromWhereABossHasLanded) {
         ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 0; }));
         ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y == 0; }));
         run.stick = direction;
-        HealAndStep(8);
+        HealAndStep(500ms);
         run.stick = {};
         farthest = Max(farthest, run.Hero().Position().DistanceTo(place));
         boss->DisposeAll();
-        HealAndStep(30);  // the bullets are gone by then
+        HealAndStep(1.95s);  // the bullets are gone by then
       }
       EXPECT_GT(farthest, 2) << skill;
     }
@@ -824,10 +824,10 @@ TEST_F(BossesTest, ABossStillCallsMonstersAfterAStun) {
       const auto boss = AddBossWith(skill);
       HealAndStep(stunFrame);
       boss->DataEntity->UpdateDizzy(1);
-      HealAndStep(15);
+      HealAndStep(950ms);
       for (const auto& monster : SummonedBy(*boss)) monster->DisposeAll();  // those who came before the stun
       boss->DataEntity->UpdateDizzy(-1);
-      EXPECT_TRUE(run.StepUntil([&] { return !SummonedBy(*boss).empty(); }, 100)) << skill << " at " << stunFrame;
+      EXPECT_TRUE(run.StepUntil([&] { return !SummonedBy(*boss).empty(); }, 6.6s)) << skill << " at " << stunFrame;
       for (const auto& monster : SummonedBy(*boss)) monster->DisposeAll();
       boss->DisposeAll();
     }
@@ -858,7 +858,7 @@ TEST_F(BossesTest, ALongFightLeavesNoEntitiesBehind) {
     }
     EXPECT_LE(fewest[2], fewest[1] + 1) << id;
     boss->DisposeAll();
-    HealAndStep(200);
+    HealAndStep(13.2s);
   }
 }
 

@@ -19,7 +19,7 @@ struct EcoMonsters : testing::Test {
   LevelRun run;
   EcoMonsters() {
     Neutral_Module::ReadCreatures();
-    run.Step(20);
+    run.Step(1.3s);
   }
   CRoomInstance& Room() { return *run.Map().GetCurRoomInstance(); }
   Ref<MonsterEntity> Add(int id, TSVector fromHero = {1, 0, 0}) {
@@ -46,7 +46,7 @@ TEST_F(EcoMonsters, AnAnimalIsTamedOnlyByTheFoodThatItLikes) {
   const auto wild = Add(piglet, {2, 0, 0});
   wild->Feed(wheat);  // it eats, and leaves an item
   EXPECT_FALSE(wild->IsCanDocile());
-  run.Step(60);  // longer than a tamed animal takes to vanish
+  run.Step(3.9s);  // longer than a tamed animal takes to vanish
   EXPECT_FALSE(wild->IsDisposed());
 
   const auto tamed = Add(hen);
@@ -54,14 +54,14 @@ TEST_F(EcoMonsters, AnAnimalIsTamedOnlyByTheFoodThatItLikes) {
   EXPECT_TRUE(tamed->IsCanDocile());
   tamed->Feed(wheat);  // more food or a net doesn't bring more eggs
   tamed->CatchByGun();
-  EXPECT_TRUE(run.StepUntil([&] { return tamed->IsDisposed(); }, 40));
+  EXPECT_TRUE(run.StepUntil([&] { return tamed->IsDisposed(); }, 2.6s));
   EXPECT_THAT(DroppedItems(), ElementsAre(eggOfHen));
 }
 
 TEST_F(EcoMonsters, AnAnimalFightsBackUntilItIsCaughtOrDead) {
   for (const bool isCaught : {true, false}) {
     const auto animal = Add(lamb, {3, 0, 0});
-    run.Step(60);
+    run.Step(3.9s);
     EXPECT_EQ(Room().GetCurRoomMonsterCount(), 0) << "nobody hostile";
 
     StrikeByHero(*animal);
@@ -71,8 +71,8 @@ TEST_F(EcoMonsters, AnAnimalFightsBackUntilItIsCaughtOrDead) {
     EXPECT_EQ(Room().RoomState(), ERoomState::eFight);
 
     isCaught ? animal->CatchByGun() : LevelRun::Kill(*animal);
-    EXPECT_TRUE(run.StepUntil([&] { return Room().RoomState() == ERoomState::ePassed; }, 30)) << isCaught;
-    run.Step(60);  // the animal is gone by then
+    EXPECT_TRUE(run.StepUntil([&] { return Room().RoomState() == ERoomState::ePassed; }, 1.95s)) << isCaught;
+    run.Step(3.9s);  // the animal is gone by then
   }
 }
 

@@ -169,7 +169,7 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
     for (const Subject& subject : subjects) {
       if (!IsDeadOrRemoved(subject.self.Get())) subject.self->DataEntity->UpdateDizzy(1);
     }
-    HealAndStep(160);                                        // the bullets are gone by then
+    HealAndStep(10.5s);                                      // the bullets are gone by then
     std::map<std::string, std::vector<std::string>> faults;  // each fault with the interruptions that lead to it
     for (const Subject& subject : subjects) {
       const MonsterEntity& self = *subject.self;
@@ -329,7 +329,7 @@ TEST(Fights, AreTheSameAsInTheList) {
     FightHall hall;
     const TSVector middle = hall.Hall().GetRoomCenterWorldPos();
     hall.run.Hero().SetPosition(middle + TSVector{0, 0, 4.5_fp});
-    hall.RunInCircle(10);
+    hall.RunInCircle(600ms);
     const auto monster = hall.Add(id, middle);
     if (!skill.empty()) GreatHall::UseOnlySkill(skill, *monster);
     StateHasher hash;

@@ -48,7 +48,7 @@ struct MonstersTest : MonsterHall {
 TEST_F(MonstersTest, ANewMonsterStandsStillForASecond) {
   const auto chaser = Add(chaserId);
   const TSVector start = chaser->Position();
-  run.Step(18);  // 1.2 s: the second, and the frames in which its tree begins
+  run.Step(1.15s);  // 1.2 s: the second, and the frames in which its tree begins
   EXPECT_EQ(chaser->Position(), start);
   run.Step(6);
   EXPECT_NE(chaser->Position(), start);
@@ -101,19 +101,19 @@ TEST_F(MonstersTest, ALeapingMonsterLandsWhenItIsStunnedOrLosesItsTarget) {
   leaper->DispatchEvent(EntityEvent::BeDizzy, 0, {true});  // a stun begins
   EXPECT_EQ(leaper->Position().y, 0);
   leaper->BehaviorTree->SetIsUpdate(true);  // ignored while the monster is stunned
-  run.Step(100);
+  run.Step(6.6s);
   EXPECT_EQ(leaper->Position().y, 0);
   leaper->DispatchEvent(EntityEvent::BeDizzy, 0, {false});  // the stun ends
   ASSERT_TRUE(run.StepUntil(isInTheAir));
 
   const auto chaser = Add(chaserId), spitter = Add(spitterId);
-  run.Step(40);
+  run.Step(2.6s);
   LevelRun::Kill(*chaser);
   run.Hero().SetIsDead(true);  // nobody is left to fight
-  run.Step(200);
+  run.Step(13.2s);
   EXPECT_EQ(leaper->Position().y, 0);
   LevelRun::Kill(*spitter);
-  run.Step(100);
+  run.Step(6.6s);
   // Dead monsters are removed, whether they die before the hero or after him.
   EXPECT_TRUE(chaser->IsDisposed() && spitter->IsDisposed());
 }
@@ -243,7 +243,7 @@ TEST_F(MonstersTest, OnlyForActingTimeStopsWhileAllMonstersStandStill) {
     const auto routine = Make<TestRoutine>(*monster);
     routine->byActingTime = byActingTime;
     routine->Tick(frame);
-    run.Step(10);  // 0.66 s, in which the pattern isn't ticked
+    run.Step(600ms);  // 0.66 s, in which the pattern isn't ticked
     int ticks = 2;
     for (; routine->Tick(frame) == EAIBehaviorState::RUNNING; ++ticks) run.Step();
     EXPECT_EQ(ticks, byActingTime ? 5 : 2);  // five ticks are 0.33 s
@@ -266,7 +266,7 @@ TEST_F(MonstersTest, AMonsterShowsNoAttackWithoutATarget) {
   run.Hero().SetInvisible();
   for (const int id : {110021, 130007}) {
     const auto monster = Add(id);
-    EXPECT_FALSE(run.StepUntil([&] { return State(*monster) == "AttackPrev"; }, 100)) << id;
+    EXPECT_FALSE(run.StepUntil([&] { return State(*monster) == "AttackPrev"; }, 6.6s)) << id;
     monster->DisposeAll();
   }
 }
@@ -329,7 +329,7 @@ TEST_F(MonstersTest, ABossUsesTheSameFlashesEachTimeItVanishes) {
         for (EffectEntity* const effect : run.World().GetEntities<PureEffectEntity>()) flashes.insert(effect);
         return vanishedCount == 4;
       },
-      20000));
+      1320s));
   EXPECT_LE(flashes.size(), 3u);
 }
 
@@ -342,10 +342,10 @@ TEST_F(MonstersTest, AMonsterWandersOnBesideAWallAndWhereNoWayLeads) {
   stroller->BehaviorTree->ReplaceRoot(stroll);
   ASSERT_TRUE(run.StepUntil([&] { return stroll->State() == EAIBehaviorState::RUNNING; }));
   const TSVector start = stroller->Position();
-  run.Step(10);
+  run.Step(600ms);
   EXPECT_NE(stroller->Position(), start);
   stroller->SetPosition({1.6_fp, 0, -16});  // beside a wall. It turns away from the wall
-  run.Step(10);
+  run.Step(600ms);
   EXPECT_EQ(stroll->State(), EAIBehaviorState::RUNNING);
 }
 
@@ -369,14 +369,14 @@ TEST_F(MonstersTest, AChaseStopsBeforeATargetUnlessARockIsBetweenThem) {
 
 TEST_F(MonstersTest, AMonsterStaysAtALureUntilTheLureEnds) {
   const auto chaser = Add(chaserId);
-  run.Step(30);  // it chases the hero
+  run.Step(1.95s);  // it chases the hero
   const TSVector lure{8, 0, -12};
   constexpr int noEffect = 0;
   run.Hero().IsInvisible = true;  // without a target, the monster faces the way that it walks
   chaser->SetHatred(lure, noEffect);
   chaser->SetHatred(lure, noEffect);  // a second lure must not take the first one for the monster's own tree
   ASSERT_TRUE(run.StepUntil([&] { return chaser->Position().DistanceTo(lure) < 1.5_fp; }));
-  run.Step(30);
+  run.Step(1.95s);
   EXPECT_LT(chaser->Position().DistanceTo(lure), 1.5_fp);
   chaser->CancelHatred();
   run.Hero().IsInvisible = false;
@@ -386,7 +386,7 @@ TEST_F(MonstersTest, AMonsterStaysAtALureUntilTheLureEnds) {
 TEST_F(MonstersTest, AMonsterFiresItsLastRingWhenItDiesAtALure) {
   constexpr int ringerId = 140011, lastRing = 14001103;  // a ring of ten bullets
   const auto ringer = Add(ringerId);
-  HealAndStep(20);
+  HealAndStep(1.3s);
   constexpr int noEffect = 0;
   ringer->SetHatred({8, 0, -12}, noEffect);
   LevelRun::Kill(*ringer);
@@ -417,7 +417,7 @@ TEST_F(MonstersTest, ABossChoosesItsSkillsByItsHp) {
   EXPECT_EQ(healthy.at(spinningRing) % 12, 0);  // the ring has twelve bullets
 
   boss->SetHPValue(boss->HPMaxValue() / 4);
-  run.Step(150);  // the current cycle ends first
+  run.Step(9.9s);  // the current cycle ends first
   const auto weak = countBullets(1500);
   EXPECT_TRUE(weak.contains(wallA) && weak.contains(ringAroundHero));
   // A wall has five bullets of one kind and four of the other. The last wall may not be complete.
@@ -489,7 +489,7 @@ TEST_F(MonstersTest, ARingOfBulletsWidensSpinsAndDriftsToTheHero) {
   ASSERT_TRUE(run.StepUntil([&] { return run.World().CurTime() > start + 0.5_fp; }));
   const TSVector before = fromCenter();
   EXPECT_NEAR(before.Length().ToFloat(), 1.5, 0.02);
-  run.Step(9);
+  run.Step(550ms);
   EXPECT_NEAR(fromCenter().Dot(before).ToFloat(), 0, 0.01);  // a quarter turn
   EXPECT_NEAR(fromCenter().Length().ToFloat(), before.Length().ToFloat(), 0.001);
 
@@ -520,7 +520,7 @@ TEST_F(MonstersTest, ABossFiresARingAroundTheHero) {
         }
         return headings.size() == 12 && farthest > 5.2_fp;
       },
-      4000));
+      264s));
   std::set<int> ring;
   for (const auto& [bullet, heading] : headings) ring.insert(heading);
   EXPECT_THAT(ring, ElementsAre(0, 30, 60, 90, 120, 150, 180, 210, 240, 270, 300, 330));
@@ -603,10 +603,10 @@ TEST_F(MonstersTest, AMonsterFallsToTheGroundWhenItDiesInALeap) {
 
   constexpr int vanishingBoss = 150006;  // it is high above the room while it has vanished
   const auto boss = Add(vanishingBoss);
-  ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 50; }, 4000));
+  ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 50; }, 264s));
   EXPECT_FALSE(boss->IsActive);
   LevelRun::Kill(*boss);
-  run.Step(10);
+  run.Step(600ms);
   EXPECT_EQ(boss->Position().y, 0);
   EXPECT_TRUE(boss->IsActive);
 }
@@ -653,7 +653,7 @@ TEST_F(MonstersTest, AMonsterLandsBesideItsTargetAfterAFlight) {
   for (const auto& [leaf, height, distance] : cases) {
     SCOPED_TRACE(ClassName(typeid(*leaf)));
     monster->SetPosition({3, 0, -17});
-    run.Step(20);  // after a flight, a monster may still be hard to hit
+    run.Step(1.3s);  // after a flight, a monster may still be hard to hit
     FP highest;
     int frames = 0;
     while (leaf->Tick(frame) == EAIBehaviorState::RUNNING && ++frames < 200) {
@@ -705,7 +705,7 @@ TEST_F(MonstersTest, AMonsterTumblesOutOfTheBossThatHasSplitItOff) {
   EXPECT_GT(part->Position().x, 4);  // straight ahead of the boss
   EXPECT_NEAR(part->Position().z.ToFloat(), -16, 0.01);
   EXPECT_EQ(part->transform->GetRotation(), boss->transform->GetRotation());
-  run.Step(30);
+  run.Step(1.95s);
   EXPECT_EQ(part->Position().y, 0);  // it fights now, and doesn't jump again
 }
 

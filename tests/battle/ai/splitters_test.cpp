@@ -49,7 +49,7 @@ TEST_F(SplittersTest, MonstersSplitIntoHalvesThatBecomeOneAgainUntilTheWholeMons
     ASSERT_TRUE(WaitForCount(whole, 1, 120));
     HealAndStep();
     EXPECT_THAT(Living(half), IsEmpty());
-    HealAndStep(60);
+    HealAndStep(3.9s);
     const auto united = Living(whole);
     ASSERT_THAT(united, SizeIs(1));
     EXPECT_TRUE(united[0]->IsActive);  // it can be seen
@@ -58,7 +58,7 @@ TEST_F(SplittersTest, MonstersSplitIntoHalvesThatBecomeOneAgainUntilTheWholeMons
     LevelRun::Kill(*united[0]);
     HealAndStep(2);
     EXPECT_THAT(Living(half), SizeIs(2));
-    HealAndStep(150);
+    HealAndStep(9.9s);
     EXPECT_THAT(Living(half), SizeIs(2));
     EXPECT_EQ(Hall().RoomState(), ERoomState::eFight);
     for (const auto& each : Living(half)) LevelRun::Kill(*each);
@@ -83,7 +83,7 @@ TEST_F(SplittersTest, AHalfFightsAloneWhenTheOtherHalfIsDead) {
   LevelRun::Kill(*Living(halfling)[1]);
   const auto survivor = Living(halfling)[0];
   const TSVector start = survivor->Position();
-  HealAndStep(120);
+  HealAndStep(7.9s);
   EXPECT_THAT(Living(doublet), IsEmpty());
   EXPECT_GT(survivor->Position().DistanceTo(start), 0.5_fp);  // it wanders, and doesn't wait for the other half
 }
@@ -139,7 +139,7 @@ TEST_F(SplittersTest, ASteeredArcEndsAtTheTarget) {
 TEST_F(SplittersTest, ARunByAWayThatIsSearchedOnceEndsAtTheTarget) {
   const auto runner = Add(stump, middle - TSVector{7, 0, 5});
   runner->BehaviorTree->SetRoot(Sequence({Make<AIbehavior_move11000101>(*runner), PauseMs(60'000)}));
-  HealAndStep(150);
+  HealAndStep(9.9s);
   EXPECT_LE(runner->Position().DistanceTo(run.Hero().Position()), 1.5_fp);
 }
 
@@ -152,7 +152,7 @@ TEST_F(SplittersTest, AMonsterStaysOutOfARockWhenItIsKnockedAgainstIt) {
   constexpr FP stopWithin = 1;
   runner->BehaviorTree->SetRoot(Make<AIBehavior_nearTarget>(*runner, stopWithin, EntityTargetType::AttackTarget));
   runner->DataEntity->accelerateFactor = 0;  // it only plans its way
-  HealAndStep(30);
+  HealAndStep(1.95s);
   runner->SelfMoveBy({0.2_fp, 0, -0.4_fp});  // into the rock
   EXPECT_TRUE(Hall().IsFree(runner->Position()));
 }
@@ -173,13 +173,13 @@ TEST_F(TrapsTest, AnAwakeTrapClosesAClearedRoomUntilItIsDestroyed) {
 
   const auto trap = AddTrap(lurker, middle);
   run.Hero().SetPosition(middle + TSVector{0, 0, 3});  // he wakes it
-  HealAndStep(40);
+  HealAndStep(2.6s);
   EXPECT_TRUE(trap->StopTheDoor);
   EXPECT_EQ(Hall().RoomState(), ERoomState::eFight);
   EXPECT_TRUE(Hall().IsInsideWalls(run.Hero().Position()));
 
   trap->ExcuteDead(nullptr);
-  HealAndStep(40);
+  HealAndStep(2.6s);
   EXPECT_EQ(Hall().RoomState(), ERoomState::ePassed);
 }
 
@@ -208,7 +208,7 @@ TEST_F(TrapsTest, TrapsGoOffWhenAHitDestroysThem) {
 TEST_F(TrapsTest, ASpongeGrowsToTwiceItsSizeWhenItIsHurt) {
   constexpr int sponge = 10905;
   const auto trap = AddTrap(sponge, middle);
-  HealAndStep(50);
+  HealAndStep(3.3s);
   EXPECT_EQ(trap->transform->Scale(), TSVector::one);
   trap->SetHPValue(trap->HPValue() - 1);
   HealAndStep(2);
@@ -236,12 +236,12 @@ TEST_F(HelpersTest, AHelperComesBackToItsHeroAndHurtsAMonsterThatIsNear) {
     RemoveMonsters();
     run.Hero().SetPosition(middle + TSVector{6, 0, 5});
     const auto helper = AddHelper(id, middle - TSVector{5, 0, 5});
-    HealAndStep(150);
+    HealAndStep(9.9s);
     EXPECT_LT(helper->Position().DistanceTo(run.Hero().Position()), 2);
 
     const auto target = AddTarget(helper->Position() + TSVector{-3, 0, 0});
     const int64_t healthy = target->HPValue();
-    HealAndStep(120);
+    HealAndStep(7.9s);
     EXPECT_LT(target->HPValue(), healthy);
     helper->DisposeAll();
   }

@@ -148,11 +148,11 @@ struct BulletsTest : ArenaTest {
 TEST_F(BulletsTest, HurtsATargetOnceAndEndsThere) {
   const auto enemy = AddTarget({0, 0, 3});
   const auto bullet = Fire(plain);
-  ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 30));
+  ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 1.95s));
   const int64_t lost = LostHP(*enemy);
   EXPECT_GT(lost, 0);
   EXPECT_EQ(CountDeadEffects(), 0u);  // a hero's bullet ends at its target without this effect
-  run.Step(10);
+  run.Step(600ms);
   EXPECT_EQ(LostHP(*enemy), lost);
 }
 
@@ -161,7 +161,7 @@ TEST_F(BulletsTest, HitsTargetsThatAFastBulletCouldJumpOver) {
   for (int tenths = 10; tenths < 23; ++tenths) {  // the bullet flies 2.6 units in a frame, and could miss any place
     first->SetPosition(middle + TSVector{0, 0, FP(tenths) / 10});
     Fire(fast);
-    run.Step(8);
+    run.Step(500ms);
     EXPECT_GT(LostHP(*first), 0) << tenths;
     EXPECT_GT(LostHP(*second), 0) << tenths;
     Heal(*first);
@@ -194,7 +194,7 @@ TEST_F(BulletsTest, PassesOpenDoorsButNotClosedDoors) {
       const TSVector start = door.Position() + TSVector{0, 0, 3};
       const auto bullet = Fire(id, 180);  // toward -z, where the door is
       bullet->SetPosition({start.x, bullet->Position().y, start.z});
-      run.Step(12);  // the slower bullet flies 8 units
+      run.Step(750ms);  // the slower bullet flies 8 units
       const bool passed = bullet->Position().z < door.Position().z - 1;
       EXPECT_EQ(passed, state == EDoorState::eOpen) << id;
       if (!bullet->IsDisposed()) bullet->DisposeAll();
@@ -204,20 +204,20 @@ TEST_F(BulletsTest, PassesOpenDoorsButNotClosedDoors) {
 
 TEST_F(BulletsTest, ShowsItsEndOnceWhenItsTimeIsUp) {
   const auto bullet = Fire(slow);
-  ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 10));  // 0.3 s are 5 frames
+  ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 600ms));  // 0.3 s are 5 frames
   run.Step(3);
   EXPECT_EQ(CountDeadEffects(), 1u);
 }
 
 TEST_F(BulletsTest, EndsFarOutsideOfTheMapWithoutARange) {
   const auto bullet = Fire(stray);
-  EXPECT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 60));  // after 500 units, which are 38 frames
+  EXPECT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 3.9s));  // after 500 units, which are 38 frames
 }
 
 TEST_F(BulletsTest, StaysWhereItHasHitIfItsRowHasADelay) {
   const auto enemy = AddTarget({0, 0, 3});
   const auto bullet = Fire(delayed);
-  ASSERT_TRUE(run.StepUntil([&] { return bullet->DelayEntered; }, 30));
+  ASSERT_TRUE(run.StepUntil([&] { return bullet->DelayEntered; }, 1.95s));
   const TSVector place = bullet->Position();
   run.Step(6);
   EXPECT_FALSE(bullet->IsRemoved());
@@ -261,14 +261,14 @@ TEST_F(BulletsTest, FliesThroughTargetsThatItHitsCritically) {
 TEST_F(BulletsTest, BouncesOffAWallAsOftenAsItMay) {
   ChangeAttribute(Hero(), "ReboundWall", 1);
   const auto bullet = Fire(bouncing, 20);
-  ASSERT_TRUE(run.StepUntil([&] { return bullet->DataMgr()._ReboundWallCnt == 1; }, 60));
+  ASSERT_TRUE(run.StepUntil([&] { return bullet->DataMgr()._ReboundWallCnt == 1; }, 3.9s));
   const TSVector direction = bullet->moveDir;
   EXPECT_NEAR(std::abs(direction.x.ToFloat()), Sin(20).ToFloat(), 0.001);  // only the sign of x or z has changed
   EXPECT_NEAR(std::abs(direction.z.ToFloat()), Cos(20).ToFloat(), 0.001);
   EXPECT_FALSE(direction.x > 0 && direction.z > 0);
   run.Step();
   EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsPosInRoom(bullet->Position()));
-  ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 60));
+  ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 3.9s));
   EXPECT_EQ(CountDeadEffects(), 1u);
 }
 
@@ -279,7 +279,7 @@ TEST_F(BulletsTest, FliesInAnArcAndInWaves) {
     highest = Max(highest, arc->Position().y);
     return arc->IsDisposed();
   };
-  ASSERT_TRUE(run.StepUntil(hasLanded, 30));
+  ASSERT_TRUE(run.StepUntil(hasLanded, 1.95s));
   EXPECT_NEAR(highest.ToFloat(), 4, 0.3);
   // Without a target, an arc is 7 units long, and the bullet lands after 90 % of it. It flies 0.66 units in a frame.
   EXPECT_NEAR((arc->Position().z - middle.z).ToFloat(), 7 * 0.9, 0.67);
@@ -300,13 +300,13 @@ TEST_F(BulletsTest, TurnsToItsTargetAfterADelay) {
   bullet->OriginTraceTarget = enemy;
   run.Step(4);                                // less than 0.3 s
   EXPECT_EQ(bullet->Position().x, middle.x);  // straight on
-  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*enemy) > 0; }, 30));
+  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*enemy) > 0; }, 1.95s));
 }
 
 TEST_F(BulletsTest, FliesToTheNearestEnemyOnTheWaysOfTheRoom) {
   const auto near = AddTarget({3, 0, 3}), far = AddTarget({-3, 0, -4});
   Fire(hunting, 180);  // at first away from the near one
-  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*near) > 0; }, 40));
+  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*near) > 0; }, 2.6s));
   EXPECT_THAT(Bullets(), IsEmpty());
   EXPECT_EQ(LostHP(*far), 0);
 }
@@ -317,7 +317,7 @@ TEST_F(BulletsTest, HurtsATargetOnceIfItFoundNobodyToHunt) {
   const auto bullet = Fire(hunting);
   ASSERT_FALSE(bullet->MoveMgr().HasDestTarget());
   const auto enemy = AddTarget({0, 0, 2});  // comes too late to be hunted, but is in the way
-  run.Step(15);
+  run.Step(950ms);
   const int64_t lost = LostHP(*enemy);
   Heal(*enemy);
   Fire(ray);  // hurts once
@@ -344,7 +344,7 @@ TEST_F(BulletsTest, HurtsTwoNeighboursOnceEachOnItsWayThroughThem) {
   const auto lostBy = [&](int id) {
     Heal(*near), Heal(*far);
     Fire(id);
-    run.Step(30);
+    run.Step(1.95s);
     return std::pair(LostHP(*near), LostHP(*far));
   };
   EXPECT_EQ(lostBy(slowRay), lostBy(ray));  // the slow bullet is inside of them for several frames
@@ -435,11 +435,11 @@ TEST_F(BulletsTest, HurtsWithALaserAtTheWeaponsAttackSpeed) {
 TEST_F(BulletsTest, SparesTheHitTargetInAnExplosion) {
   const auto hit = AddTarget({0, 0, 2}), beside = AddTarget({2, 0, 2}), away = AddTarget({-3, 0, -3});
   Fire(plain);
-  run.Step(10);
+  run.Step(600ms);
   const int64_t oneHit = LostHP(*hit);
   Heal(*hit);
   Fire(rangeBomb);
-  run.Step(10);
+  run.Step(600ms);
   EXPECT_NEAR(double(LostHP(*hit)), double(oneHit), double(oneHit));  // at most a critical hit, but not two hits
   EXPECT_GT(LostHP(*beside), 0);
   EXPECT_EQ(LostHP(*away), 0);
@@ -458,8 +458,8 @@ TEST_F(BulletsTest, ScalesExplosionsByTheBonusesOfAStaff) {
 TEST_F(BulletsTest, ExplodesAStickingBombWhenItsTargetDies) {
   const auto host = AddTarget({0, 0, 2});
   const auto bomb = Fire(stickyBomb);
-  ASSERT_TRUE(run.StepUntil([&] { return bomb->AttachedToTarget; }, 20));
-  run.Step(20);  // less than 3 s, after which it would explode on a living target
+  ASSERT_TRUE(run.StepUntil([&] { return bomb->AttachedToTarget; }, 1.3s));
+  run.Step(1.3s);  // less than 3 s, after which it would explode on a living target
   EXPECT_FALSE(bomb->IsDisposed());
   run.Take<LMEvent_BindEffView>();
   LevelRun::Kill(*host);
@@ -472,7 +472,7 @@ TEST_F(BulletsTest, LeavesTheAreaOfABombOnTheGround) {
   AddTarget({0, 0, 2});
   Fire(groundBomb)->SetPosition(middle + TSVector{0, 1, 0});
   run.Take<LMEvent_BindEffView>();
-  run.StepUntil([&] { return Bullets().empty(); }, 40);
+  run.StepUntil([&] { return Bullets().empty(); }, 2.6s);
   const auto areas = run.Take<LMEvent_BindEffView>();
   ASSERT_THAT(areas, SizeIs(1));
   EXPECT_EQ(areas[0].Entity->Position().y, 0);
@@ -483,7 +483,7 @@ struct EndingsTest : BulletsTest {
   void FireAllKinds() {
     const auto host = AddTarget({0, 0, 2});
     const auto sticky = Fire(stickyBomb);
-    ASSERT_TRUE(run.StepUntil([&] { return sticky->AttachedToTarget; }, 20));
+    ASSERT_TRUE(run.StepUntil([&] { return sticky->AttachedToTarget; }, 1.3s));
     for (const int id : {plain, delayed, ray, bouncing, lobbed, wave, homing, hunting, laser, groundBomb, rangeBomb,
                          stickyBomb, pellet, timeBomb}) {
       Fire(id, 90);
@@ -554,7 +554,7 @@ TEST_F(BulletsTest, TracksSplitsAndPulls) {
 
   const auto splits = Make<EventCount>(Hero(), EntityEvent::DivideBullet);
   const auto divider = fly({0, 0, -2}, static_cast<BulletDivide*>(nullptr));
-  run.Step(45);  // 3 s; the bullet splits each half second, but only three times
+  run.Step(2.95s);  // 3 s; the bullet splits each half second, but only three times
   EXPECT_EQ(splits->count, 3);
   EXPECT_EQ(divider->transform->GetAngle().Round(), 330);  // each split turns it 10 degrees to the left
 
@@ -613,7 +613,7 @@ TEST_F(MadeBulletsTest, HurtsAHeroInTwoAreasOnceASecondByEach) {
   for (const auto& monster : {first, second}) FireAs<Bullet11001001>(still, *monster);
   const auto firstHits = Make<EventCount>(*first, EntityEvent::HitTarget),
              secondHits = Make<EventCount>(*second, EntityEvent::HitTarget);
-  run.Step(40);  // 2.6 s
+  run.Step(2.6s);
   EXPECT_THAT((std::array{firstHits->count, secondHits->count}), Each(testing::AllOf(testing::Ge(2), testing::Le(3))));
   first->DisposeAll(), second->DisposeAll();
   run.Step(2);
@@ -661,7 +661,7 @@ TEST_F(MadeBulletsTest, ReachesTheTargetInAnArcAndInACurve) {
     highest = Max(highest, arc->Position().y);
     return arc->Position().y == 0.2_fp;  // where it lies then
   };
-  ASSERT_TRUE(run.StepUntil(hasLanded, 120));
+  ASSERT_TRUE(run.StepUntil(hasLanded, 7.9s));
   EXPECT_NEAR(highest.ToFloat(), 5, 0.05);
   EXPECT_NEAR((arc->Position().z - goal.z).ToFloat(), 0, 0.4);
 
@@ -669,7 +669,7 @@ TEST_F(MadeBulletsTest, ReachesTheTargetInAnArcAndInACurve) {
   const auto curving = FireAs<Bullet11002101>(ghostly, Hero());
   run.Step(4);
   EXPECT_EQ(curving->Position().y, 1);  // the height of these curves
-  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*target) > 0; }, 60));
+  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*target) > 0; }, 3.9s));
 }
 
 TEST_F(MadeBulletsTest, WeavesAroundItsHeadingAndSplitsToBothSides) {
@@ -689,7 +689,7 @@ TEST_F(MadeBulletsTest, WeavesAroundItsHeadingAndSplitsToBothSides) {
 
   const auto splits = Make<EventCount>(Hero(), EntityEvent::DivideBullet);
   const auto splitting = FireAs<BulletDivideAside>(still, Hero());
-  run.Step(40);
+  run.Step(2.6s);
   EXPECT_EQ(splits->count, 6);  // three splits of two bullets
   EXPECT_EQ(splitting->transform->GetAngle(), 0);
 }
@@ -746,10 +746,10 @@ TEST_F(MadeBulletsTest, CarriesAnAreaAlongThatGivesABuff) {
   };
   const auto away = AddTarget({3, 0, 3});
   const auto carrier = FireAs<Carrier>(still, Hero());
-  run.Step(10);
+  run.Step(600ms);
   EXPECT_FALSE(away->GetBuffByID(buff));
   carrier->SetPosition(away->Position());
-  run.Step(10);
+  run.Step(600ms);
   EXPECT_TRUE(away->GetBuffByID(buff));
   carrier->DisposeAll();
   run.Step(3);
@@ -759,16 +759,16 @@ TEST_F(MadeBulletsTest, CarriesAnAreaAlongThatGivesABuff) {
 TEST_F(MadeBulletsTest, HurtsAtIntervalsByTouchAndAroundItsHit) {
   const auto owner = AddTarget({0, 0, 6}), enemy = AddTarget({0, 0, 3});
   const auto bullet = FireAs<BulletIntervalHurt>(still, *owner);  // touches the hero, and hurts him once a second
-  run.Step(14);                                                   // 0.9 s
+  run.Step(900ms);
   EXPECT_EQ(bullet->DataMgr().hittedTime, 0);
-  run.Step(20);  // 2.2 s
+  run.Step(1.3s);
   EXPECT_EQ(bullet->DataMgr().hittedTime, 2);
 
   const auto bomb = FireAs<BulletEndRotateHurt>(delayed, Hero());
   bomb->DataMgr().DeadDelay = 3;
-  ASSERT_TRUE(run.StepUntil([&] { return bomb->DelayEntered; }, 30));  // it has hit the enemy
+  ASSERT_TRUE(run.StepUntil([&] { return bomb->DelayEntered; }, 1.95s));  // it has hit the enemy
   Heal(*enemy);
-  run.Step(20);  // it hurts again after 1 s
+  run.Step(1.3s);  // it hurts again after 1 s
   EXPECT_GT(LostHP(*enemy), 0);
 }
 
@@ -778,11 +778,11 @@ TEST_F(MadeBulletsTest, ExplodesAnAirBombWhereItComesDown) {
   int timesAtTop = 0;
   bomb->BindFirePos(middle, enemy->Position(), [&] { ++timesAtTop; });
   bomb->enableOverDistance = false;
-  run.Step(46);  // up by 0.66 units in each frame
+  run.Step(3s);  // up by 0.66 units in each frame
   EXPECT_EQ(timesAtTop, 1);
   EXPECT_GT(bomb->Position().y, 29);  // the top is at 30, and the bomb has begun to come down
   run.Take<LMEvent_BindEffView>();
-  ASSERT_TRUE(run.StepUntil([&] { return bomb->IsRemoved(); }, 45));  // down by 0.99 units in each frame
+  ASSERT_TRUE(run.StepUntil([&] { return bomb->IsRemoved(); }, 2.95s));  // down by 0.99 units in each frame
   EXPECT_EQ(bomb->Position(), enemy->Position());
   run.Step(2);
   EXPECT_GT(LostHP(*enemy), 0);
@@ -794,7 +794,7 @@ TEST_F(MadeBulletsTest, CirclesAroundTheHeroUntilItIsReleased) {
   bullet->SetData(0, &Hero(), 90);
   run.Step(3);
   EXPECT_EQ(bullet->Position(), middle + (TSVector{0, 0.3_fpf, 3}));  // waits 3 units in front of him
-  run.Step(8);
+  run.Step(500ms);
   EXPECT_NEAR(bullet->Position().DistanceTo(middle).ToFloat(), 3, 0.05);
   EXPECT_GT(bullet->Position().x, middle.x + 1);  // has begun to circle
   bullet->StartTrace(nullptr);
@@ -850,7 +850,7 @@ TEST_F(BulletsTest, StopsRepeatedActionsWhenItEnds) {
   const auto count = [&](BulletBaseEntity&) { ++secondCalls; };
   bullet->DataMgr().AddIntervalActionData({.mCheckInterval = 0.1_fp, .mTickMaxTimes = 5, .mAction = endBullet});
   bullet->DataMgr().AddIntervalActionData({.mCheckInterval = 0.1_fp, .mTickMaxTimes = 5, .mAction = count});
-  run.Step(10);
+  run.Step(600ms);
   EXPECT_EQ(firstCalls, 1);
   EXPECT_EQ(secondCalls, 0);
 }
@@ -882,7 +882,7 @@ TEST_F(BulletsTest, LogsDamagedRowsOnceAndEnds) {
     EXPECT_THAT(Bullets(), IsEmpty());
   }
 
-  run.Step(40);
+  run.Step(2.6s);
   Fire(badCurve)->DisposeAll();
   EXPECT_THAT(log.Take(), testing::ElementsAre(testing::StartsWith("[CBulletMoveMgr] bullet 9900012 cannot fly")));
 }

@@ -144,7 +144,7 @@ TEST_F(CatalogueTest, LeavesNothingBehindWhenABulletEnds) {
       Heal(Hero());
     }
   }
-  run.Step(200);  // 13 s: nothing may appear later, either
+  run.Step(13.2s);  // 13 s: nothing may appear later, either
   EXPECT_THAT(Bullets(), IsEmpty());
   EXPECT_THAT(run.World().GetEntities<EffectEntity>(), IsEmpty());
 }

@@ -131,9 +131,9 @@ TEST_F(WeaponBulletsTest, WidensARingWhileTheHeroHoldsTheTrigger) {
 TEST_F(WeaponBulletsTest, FliesFromEnemyToEnemyAndEndsAtTheFourth) {
   const auto first = AddTarget({0, 0, 2}), second = AddTarget({-2, 0, -1});
   const auto bullet = Fire(piercing);
-  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*second) > 0; }, 60));
+  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*second) > 0; }, 3.9s));
   EXPECT_GT(LostHP(*first), 0);
-  EXPECT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 200));
+  EXPECT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 13.2s));
 }
 
 TEST_F(WeaponBulletsTest, SplitsAtItsAnglesAndDistances) {
@@ -146,7 +146,7 @@ TEST_F(WeaponBulletsTest, SplitsAtItsAnglesAndDistances) {
   const auto childrenOf = [&](int id) {
     Children children;
     const auto parent = Fire(id);
-    run.StepUntil([&] { return parent->IsDisposed(); }, 60);
+    run.StepUntil([&] { return parent->IsDisposed(); }, 3.9s);
     for (const auto& child : Bullets()) {  // they stay where they were made
       children.push_back({child->transform->GetAngle().Round() % 360, (child->Position() - middle).Length().Round()});
       child->DisposeAll();
@@ -168,7 +168,7 @@ TEST_F(WeaponBulletsTest, ComesBackToItsOwnerThroughATarget) {
       farthest = Max(farthest, (bullet->Position() - middle).Length());
       return bullet->IsDisposed();
     };
-    ASSERT_TRUE(run.StepUntil(isBack, 80));
+    ASSERT_TRUE(run.StepUntil(isBack, 5.25s));
     EXPECT_GT(farthest, 5);
     EXPECT_LT((bullet->Position() - middle).Length(), 2);
     EXPECT_EQ(Hero().WeaponHolded, id == boomerang);  // the other one isn't the weapon itself
@@ -194,7 +194,7 @@ TEST_F(WeaponBulletsTest, HurtsEnemiesIfAHeroFiresTheBulletOfABoss) {
     // The spinning one turns to the right, and reaches 1.5 units.
     const auto enemy = AddTarget(id == spinning ? TSVector{2, 0, 0} : TSVector{0, 0, 3});
     Fire(id);
-    EXPECT_TRUE(run.StepUntil([&] { return LostHP(*enemy) > 0; }, 60)) << id;
+    EXPECT_TRUE(run.StepUntil([&] { return LostHP(*enemy) > 0; }, 3.9s)) << id;
     enemy->DisposeAll();
   }
 }
@@ -239,7 +239,7 @@ TEST_F(WeaponBulletsTest, CarriesTwoOrbsAroundAnOrb) {
   const auto middleOrb = Fire(orb);
   const auto orbs = Bullets();
   ASSERT_EQ(orbs.size(), 3u);
-  run.Step(52);
+  run.Step(3.4s);
   const TSVector first = orbs[1]->Position() - middleOrb->Position(),
                  second = orbs[2]->Position() - middleOrb->Position();
   constexpr int angle = 7 * 51;  // 7 degrees in each frame after the first
@@ -255,7 +255,7 @@ TEST_F(WeaponBulletsTest, HurtsEnemiesAfterItsHeroHasLeft) {
   mate->InitWeapon();
   run.Step();
   mate->DisposeAll();
-  run.Step(160);  // by now, the removed player has released his weapons
+  run.Step(10.5s);  // by now, the removed player has released his weapons
   for (const int id : {hurtsAgain, splitsInTwo, ringOfBullets}) {
     run.World().BulletCreater().GenerateBullet({.EntSelf = mate.Get(), .BulletID = id, .pos = middle});
   }

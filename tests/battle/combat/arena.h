@@ -24,7 +24,7 @@ iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP     iQuality 
 990001  Target  2        2         10010101   0       5        300000  1         1           1|1|1|1|1|1|1|1|1|1  0
 )" + std::string(rows));
         }) {
-    run.Step(60);  // 4 s: the hero has appeared, and can move
+    run.Step(3.9s);  // the hero has appeared, and can move
     CRoomInstance& room = *run.Map().GetCurRoomInstance();
     room.SetRoomState(ERoomState::eFight);
     middle = room.GetRoomCenterWorldPos();

@@ -273,12 +273,12 @@ TEST_F(CombatTest, HpChangeWithTheirMaximum) {
 
 TEST_F(CombatTest, ABuffRepeatsItsEffectsUntilItsTimeIsUp) {
   GiveBuff(*enemy, bleeding);
-  run.Step(60);  // 4 s
+  run.Step(3.9s);
   EXPECT_EQ(LostHP(*enemy), 3 * 50);
   EXPECT_EQ(enemy->GetBuffByID(bleeding), nullptr);
 
   GiveBuff(*enemy, curse);
-  run.Step(20);
+  run.Step(1.3s);
   EXPECT_EQ(LostHP(*enemy), 3 * 50 + 300);
 }
 
@@ -287,11 +287,11 @@ TEST_F(CombatTest, EachHitOfABuffLowersItsLevel) {
   for (int i = 0; i < 3; ++i) GiveBuff(*enemy, poison);
   EXPECT_EQ(enemy->GetBuffByID(poison)->Level(), 3);
   EXPECT_EQ(Attributes(*enemy).AttackValue.Value(), attack + 10);  // the same at each level
-  run.Step(17);                                                    // 1.1 s: both of its effects have hit
+  run.Step(1.1s);                                                  // 1.1 s: both of its effects have hit
   EXPECT_EQ(LostHP(*enemy), 5 + 7);
   ASSERT_NE(enemy->GetBuffByID(poison), nullptr);
   EXPECT_EQ(enemy->GetBuffByID(poison)->Level(), 1);
-  run.Step(40);
+  run.Step(2.6s);
   EXPECT_EQ(LostHP(*enemy), 5 + 7 + 5);  // the third hit ends the buff
   EXPECT_EQ(enemy->GetBuffByID(poison), nullptr);
   EXPECT_EQ(Attributes(*enemy).AttackValue.Value(), attack);
@@ -299,9 +299,9 @@ TEST_F(CombatTest, EachHitOfABuffLowersItsLevel) {
   // A buff that kills its owner takes its attack back only once.
   for (int i = 0; i < 3; ++i) GiveBuff(*enemy, poison);
   enemy->DataEntity->CurrentHP = 3;
-  run.Step(17);
+  run.Step(1.1s);
   EXPECT_TRUE(enemy->IsDead());
-  run.Step(60);
+  run.Step(3.9s);
   EXPECT_EQ(Attributes(*enemy).AttackValue.Value(), attack);
 }
 
@@ -319,14 +319,14 @@ TEST_F(CombatTest, ABuffAtItsHighestLevelGivesTheNextOne) {
 TEST_F(CombatTest, AMonsterStaysStunnedUntilTheLastStunEnds) {
   CEntityData& own = *enemy->DataEntity;
   GiveBuff(*enemy, stun);
-  run.Step(8);  // half a second
+  run.Step(500ms);
   GiveBuff(*enemy, stun);
   GiveBuff(*enemy, failedStun);
   EXPECT_EQ(own.DizzyCount, 2);
   EXPECT_EQ(LostHP(*enemy), 3);  // the failed one hurts nevertheless
-  run.Step(9);
+  run.Step(550ms);
   EXPECT_EQ(own.DizzyCount, 1);
-  run.Step(10);
+  run.Step(600ms);
   EXPECT_EQ(own.DizzyCount, 0);
 
   own.attribute->Excute("DizzyImmune", 1);
@@ -334,7 +334,7 @@ TEST_F(CombatTest, AMonsterStaysStunnedUntilTheLastStunEnds) {
   EXPECT_EQ(own.DizzyCount, 0);
   own.attribute->Excute("DizzyImmune", -1);
   own.UpdateDizzy(1);  // a stun without a buff, which nothing ends: not even the buff that couldn't stun
-  run.Step(20);
+  run.Step(1.3s);
   EXPECT_EQ(own.DizzyCount, 1);
 }
 
@@ -353,7 +353,7 @@ TEST_F(CombatTest, AMonsterFallsWhenAStunningHitKillsIt) {
   enemy->SetHPValue(1);
   ChangeAttribute(Hero(), "HitRate%", 10000);
   Fire(stunShot);
-  ASSERT_TRUE(run.StepUntil([&] { return enemy->IsDead(); }, 30));
+  ASSERT_TRUE(run.StepUntil([&] { return enemy->IsDead(); }, 1.95s));
   run.Step(3);
   EXPECT_EQ(enemy->AnimComp->AniFSMMachine->CurStateName(), "Dead");  // and not "Dizzy"
 }
@@ -363,7 +363,7 @@ TEST_F(CombatTest, AHeroKeepsTheHpOfABuffThatHasEnded) {
   hero.SetHPValue(hero.HPMaxValue() - 50);
   const int shield = hero.DataEntity->CurrentShield;
   GiveBuff(hero, candy);  // as a buff and not as food, it heals only once
-  run.Step(10);
+  run.Step(600ms);
   EXPECT_EQ(hero.GetBuffByID(candy), nullptr);
   EXPECT_EQ(LostHP(hero), 50 - 5);
   EXPECT_EQ(hero.DataEntity->CurrentShield, shield);
@@ -472,7 +472,7 @@ TEST_F(CombatTest, TheExperienceOfAFightCountsWhenTheRoomIsPassed) {
   EXPECT_EQ(own.Exp, 1);
   EXPECT_EQ(own.MaxLevel, maxLevel + 2);
 
-  run.Step(20);  // the windows for the choice of talents open after 1 s
+  run.Step(1.3s);  // the windows for the choice of talents open after 1 s
   EXPECT_EQ(run.Take<LMEvent_UpdateExpAdd>().size(), 3u);
   const auto choices = run.Take<LMEvent_ShowChoose>();
   ASSERT_EQ(choices.size(), 2u);

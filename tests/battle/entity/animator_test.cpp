@@ -111,7 +111,7 @@ TEST_F(AnimatorTest, AWindUpFiresNothingIfTheViewGetsAnotherModel) {
   monster->Action_OnAttack = [&] { ++attacks; };
   Machine().ForceState("AttackPrev");
   monster->SetAniObjOver();
-  run.Step(30);
+  run.Step(1.95s);
   EXPECT_EQ(attacks, 0);
 }
 
@@ -147,7 +147,7 @@ TEST_F(AnimatorTest, ARawClipReportsWhetherItEndedOrWasLeftEarly) {
   run.Step(3);
   play("second", "Hitted");                    // 0.3 s
   EXPECT_FALSE(Machine().ChangeState("Run"));  // canAbort is false
-  run.Step(8);
+  run.Step(500ms);
   EXPECT_THAT(reports, ElementsAre("first begins", "first breaks off", "second begins", "second ends"));
   EXPECT_EQ(Machine().CurStateName(), "Idle");
 }
@@ -156,9 +156,9 @@ TEST_F(AnimatorTest, ARawClipCanStartWhenAnotherOneEnds) {
   bool ended = false;
   const auto second = [&] { Machine().PlayAni({.aniClipName = "Dead", .end = [&] { ended = true; }}); };
   Machine().PlayAni({.aniClipName = "Hitted", .isResume = true, .end = second});
-  run.Step(15);  // the first clip takes 0.3 s, the second one 0.8 s
+  run.Step(950ms);  // the first clip takes 0.3 s, the second one 0.8 s
   EXPECT_EQ(Machine().CurStateName(), "RAW");
-  run.Step(10);
+  run.Step(600ms);
   EXPECT_TRUE(ended);
 }
 

@@ -36,7 +36,7 @@ constexpr int oneSecond = 16, threeSeconds = 46, fiveSeconds = 76;
 
 class LivingEntity : public testing::Test {
  protected:
-  LivingEntity() { run.Step(60); }  // the hero has appeared
+  LivingEntity() { run.Step(3.9s); }  // the hero has appeared
 
   Ref<MonsterEntity> AddMonster(int id = dummy, TSVector position = {6, 0, -5}) {
     return run.World().CreateEntity<MonsterEntity>(id, position, Rotation::identity);
@@ -72,7 +72,7 @@ TEST_F(LivingEntity, AHeroWalksAwayFromAMonsterThatAppearsOnHim) {
     run.Hero().SetPosition(monster->Position() + TSVector{0.6_fp, 0, 0});  // inside of its body
     run.Step();
     run.stick = direction;
-    run.Step(10);
+    run.Step(600ms);
     EXPECT_GT(run.Hero().Position().DistanceTo(monster->Position()), 1);
   }
 }
@@ -179,7 +179,7 @@ TEST_F(LivingEntity, AGuidedMoveEndsOneStepBeforeItsGoal) {
   const TSVector start = monster->Position();
   int arrivals = 0;
   monster->GuideMove({0, 0, 2}, 10 * LogicFrameDeltaFP, [&] { ++arrivals; });  // ten steps of 0.2
-  run.Step(12);
+  run.Step(750ms);
   EXPECT_NEAR((monster->Position() - start).z.ToFloat(), 1.8, 0.001);
   EXPECT_EQ(arrivals, 1);
 }
@@ -189,7 +189,7 @@ TEST_F(LivingEntity, AHeroAppearsAfterASecondEvenIfHeDiesMeanwhile) {
   hero.SetFlashShow(true, 1);
   EXPECT_FALSE(hero.AllowMove() || hero.IsActive);
   hero.MarkDead();
-  run.Step(22);  // 1.2 s, and a few frames
+  run.Step(1.4s);  // 1.2 s, and a few frames
   EXPECT_TRUE(hero.AllowMove() && hero.IsActive);
 }
 
@@ -305,7 +305,7 @@ TEST_F(LivingEntity, FollowersEndOnceWithTheirEntity) {
   run.Take<LMEvent_UnBindView>();
   run.Take<LMEvent_AniStop>();
   a->RemoveFromWorld();
-  run.Step(40);  // more than the 2 s after which followers end
+  run.Step(2.6s);  // more than the 2 s after which followers end
   EXPECT_TRUE(a->IsDisposed() && b->IsDisposed());
   EXPECT_FALSE(survivor->IsDisposed());
   EXPECT_THAT(run.Take<LMEvent_UnBindView>(), SizeIs(2));
@@ -384,7 +384,7 @@ TEST_F(LivingEntity, ABossDiesInASceneOfFiveSeconds) {
   EXPECT_TRUE(run.World().PauseAction());
   run.Step();
   EXPECT_FALSE(run.World().PauseAction());
-  ASSERT_TRUE(run.StepUntil([&] { return boss->IsDisposed(); }, 60));
+  ASSERT_TRUE(run.StepUntil([&] { return boss->IsDisposed(); }, 3.9s));
 }
 
 // Monsters that he has summoned stand still, too. Heroes can't evade, so nothing hurts them.
@@ -396,7 +396,7 @@ TEST_F(LivingEntity, NobodyWalksOrIsHurtWhileABossDies) {
   Hit(*boss, 999);
   const TSVector place = walker->Position();
   const int64_t hp = run.Hero().HPValue();
-  run.Step(10);
+  run.Step(600ms);
   run.World().SendHit_Skill(&run.Hero(), -700);
   EXPECT_EQ(walker->Position(), place);
   EXPECT_EQ(run.Hero().HPValue(), hp);
@@ -447,7 +447,7 @@ TEST_F(LivingEntity, AShieldOfABossStaysAheadOfHimAndHealsHimByTheDamageOfEachHi
                                                      {.owner = boss.Get()});
   BaseEntity& shield = *made;
   shield.SetActive(false);
-  run.Step(8);  // the boss has lowered it
+  run.Step(500ms);  // the boss has lowered it
   shield.SetActive(true);
   run.Step(3);
   EXPECT_EQ(shield.Position(), TSVector());  // raising it takes 0.2 s

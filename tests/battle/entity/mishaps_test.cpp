@@ -13,7 +13,7 @@
 namespace {
 
 struct Mishaps : testing::TestWithParam<unsigned> {
-  Mishaps() { run.Step(60); }  // the hero has appeared
+  Mishaps() { run.Step(3.9s); }  // the hero has appeared
 
   int RandomBelow(int count) { return int(chance() % unsigned(count)); }
   template <class T, std::size_t count>

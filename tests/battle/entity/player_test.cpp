@@ -48,7 +48,7 @@ constexpr TSVector inFirstRoom = {6, 0, -5};
 
 class HeroTest : public testing::Test {
  protected:
-  HeroTest() { run.Step(60); }  // the hero has appeared
+  HeroTest() { run.Step(3.9s); }  // the hero has appeared
 
   Ref<MonsterEntity> AddMonster(TSVector position) {
     return run.World().CreateEntity<MonsterEntity>(dummy, position, Rotation::identity);
@@ -296,10 +296,10 @@ TEST_F(HeroTest, AHeroEatsOnlyOutsideOfFights) {
   hero.FoodBuffComp->AddFoodBuff(bread, bread, breadPlace);  // heals 50 HP
   hero.FoodBuffComp->AddFoodBuff(stew, stew, stewPlace);     // gives 10 attack for 30 s
   EXPECT_EQ(attack(), attackBefore + 10);
-  run.Step(440);  // 29 s
+  run.Step(29s);
   EXPECT_EQ(hero.HPValue(), 150);
   hero.FoodBuffComp->AddFoodBuff(stew, stew, stewPlace);  // changes nothing while the first stew still works
-  run.Step(17);
+  run.Step(1.1s);
   EXPECT_EQ(attack(), attackBefore);
   EXPECT_THAT(run.Take<LMEvent_ChangeBagItem>(), SizeIs(3));  // three pieces of food have left the bag
 
@@ -406,7 +406,7 @@ TEST_F(HeroTest, AKillIsReportedForTheRunningTasksThatWantKills) {
 
 TEST_F(HeroTest, TheViewShowsTheRealPlaceForThreeSecondsAfterTheLevelHasMovedTheHero) {
   run.Hero().ForceSelfViewFollowEnt();
-  run.Step(45);  // 2.97 s
+  run.Step(2.95s);
   EXPECT_TRUE(run.Hero().IsViewMustFollowEnt());
   run.Step();
   EXPECT_FALSE(run.Hero().IsViewMustFollowEnt());
@@ -493,10 +493,10 @@ TEST_F(HeroTest, AHeroWhoDiesDuringADashLiesWhereHeDied) {
   hero.SkillComp->ChangeActiveSkill(dash);
   const TSVector start = hero.Position();
   run.Step(1, SkillBtns::ActiveSkill);
-  ASSERT_TRUE(run.StepUntil([&] { return hero.Position() != start; }, 40));
+  ASSERT_TRUE(run.StepUntil([&] { return hero.Position() != start; }, 2.6s));
   run.Kill(hero);
   const TSVector grave = hero.Position();
-  run.Step(30);
+  run.Step(1.95s);
   EXPECT_EQ(hero.Position(), grave);
 }
 
@@ -513,7 +513,7 @@ TEST_F(HeroTest, AHeroWithoutATeamCanBeRevivedOnce) {
   hero->Input.inputDir = {1, 0};
   hero->MoveComp->FrameTick();  // as if a buff had just killed him in this frame
   EXPECT_EQ(hero->Position(), grave);
-  run.Step(80);
+  run.Step(5.25s);
   EXPECT_EQ(hero->Position(), grave);
   EXPECT_EQ(State(*hero), "Dead");
   const auto windows = run.Take<LMEvent_L2M_SetPanelShow>();
@@ -527,16 +527,16 @@ TEST_F(HeroTest, AHeroWithoutATeamCanBeRevivedOnce) {
   run.stick = {};
   EXPECT_EQ(hero->HPValue(), hero->HPMaxValue());
   EXPECT_TRUE(hero->IsInvincible);
-  run.Step(46);
+  run.Step(3s);
   EXPECT_FALSE(hero->IsInvincible);
   EXPECT_EQ(State(*hero), "Idle");
 
   // --- his second death: after 3.5 s, the run is lost, and he is removed
   run.Kill(*hero);
-  run.Step(53);
+  run.Step(3.45s);
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), IsEmpty());
   run.Take<LMEvent_UnBindView>();
-  run.Step(20);
+  run.Step(1.3s);
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), SizeIs(1));
   const auto unbound = run.Take<LMEvent_UnBindView>();
   EXPECT_EQ(std::ranges::count(unbound, hero->ID, &LMEvent_UnBindView::EntityID), 1);

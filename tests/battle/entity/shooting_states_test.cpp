@@ -35,7 +35,7 @@ class Attacks {
           BattleContext::Publish([&](BattleContext& run) { run.weapons = {carried}; });
           if (prepare) prepare();
         }) {
-    run.Step(60);  // the hero has appeared
+    run.Step(3.9s);  // the hero has appeared
   }
 
   void Step(char fire) {
@@ -80,7 +80,7 @@ TEST(AttackStates, AGunShootsAfterEachCooldownAlsoAtAWall) {
   EXPECT_THAT(gun.ShotFrames("p........"), ElementsAre(1));
   EXPECT_THAT(gun.ShotFrames("phhhhhhhhhhhh........"), ElementsAre(1, 6, 11));
   gun.run.stick = {0, 1};
-  gun.run.Step(30);  // he walks up to the wall
+  gun.run.Step(1.95s);  // he walks up to the wall
   const TSVector wall = gun.run.Hero().Position();
   EXPECT_THAT(gun.ShotFrames("phhhhhhhhhhhh........"), ElementsAre(1, 6, 11));
   EXPECT_EQ(gun.run.Hero().Position(), wall);
@@ -155,7 +155,7 @@ TEST(AttackStates, AHeroWhoSlidesAlongAWallShowsTheClipOfHisRealDirection) {
   Attacks gun(pistol);
   Player& hero = gun.run.Hero();
   gun.run.stick = {0, 1};
-  gun.run.Step(30);  // he walks up to the wall
+  gun.run.Step(1.95s);  // he walks up to the wall
   const auto target = gun.run.World().CreateEntity<MonsterEntity>(dummy, hero.Position() + TSVector{2.5_fp, 0, -3}, {});
   target->DataEntity->CurrentHP = 1'000'000;  // his shots don't kill it
   gun.run.stick = {0.3_fp, 1};
@@ -224,7 +224,7 @@ TEST(AttackStates, ASwingEndsWhenItsHeroLeavesOrTakesAnotherWeapon) {
     for (const char fire : std::string_view("p...")) sword.Step(fire);
     ASSERT_EQ(countSwings(), 1u);
     leaves ? hero.DisposeAll() : hero.WeaponComp->ChangeWeapon(1);
-    sword.run.Step(20);
+    sword.run.Step(1.3s);
     EXPECT_EQ(countSwings(), 0u);
   }
 }

@@ -93,12 +93,12 @@ void PlayMap(LevelRun& run) {
   };
   run.Hero().MoveSpd = 5;
   run.stick = {0, -1};
-  run.Step(50);  // 3.3 s: the hero appears, and doesn't walk yet
+  run.Step(3.3s);  // 3.3 s: the hero appears, and doesn't walk yet
   EXPECT_EQ(run.Hero().Position(), (TSVector{5, 0, -5}));
   EXPECT_EQ(run.Hero().transform->GetAngle(), 180);
 
   // Into the hall, whose doors close behind him.
-  run.Step(23);
+  run.Step(1.5s);
   EXPECT_EQ(map.CurRoomIndex, Start);
   TakeSounds(run), TakeRoomStates(run);
   run.Step();
@@ -129,7 +129,7 @@ void PlayMap(LevelRun& run) {
   const FP gold = run.Hero().BattleData().GetGold();
   for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
   ASSERT_TRUE(run.StepUntil([&] { return hall->RoomState() == ERoomState::ePassed; }));
-  run.Step(100);  // until their gold has flown to the hero
+  run.Step(6.6s);  // until their gold has flown to the hero
   EXPECT_GT(run.Hero().BattleData().GetGold(), gold);
   EXPECT_FALSE(lair->Hidden);
   EXPECT_NE(lair->GetBossEntity()->Body()->Layer(), CLayerMgr::Hide);
@@ -137,13 +137,13 @@ void PlayMap(LevelRun& run) {
 
   // On to the boss, who is shown for 5 s.
   run.stick = {0, -1};
-  run.Step(32);
+  run.Step(2.1s);
   EXPECT_EQ(map.CurRoomIndex, Hall);
   run.Step();
   isAt(-23.81);
   ASSERT_EQ(map.CurRoomIndex, Lair);
   EXPECT_TRUE(run.World().PauseAction());
-  run.Step(74);
+  run.Step(4.85s);
   EXPECT_TRUE(run.World().PauseAction());
   run.stick = {};
   run.Step();
@@ -151,7 +151,7 @@ void PlayMap(LevelRun& run) {
 
   // His end is shown for 5 s. After 3 s, the portal opens.
   run.Kill(*lair->GetBossEntity());
-  run.Step(45);
+  run.Step(2.95s);
   EXPECT_EQ(lair->RoomState(), ERoomState::eFight);
   run.Step();
   EXPECT_EQ(lair->RoomState(), ERoomState::ePassed);
@@ -162,7 +162,7 @@ void PlayMap(LevelRun& run) {
 
   // The hero walks to the portal, until he gets its button at a distance of 2.5 m.
   run.stick = {0, -1};
-  run.Step(29);  // the scene isn't over yet, so he stands still
+  run.Step(1.9s);  // the scene isn't over yet, so he stands still
   isAt(-23.81);
   run.Step(3);
   EXPECT_NE(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
@@ -209,7 +209,7 @@ TEST(LevelRun, ABossLeavesThePoseOfHisEntranceWhenHisFightBegins) {
   };
   run.stick = {0, -1};
   ASSERT_TRUE(run.StepUntil([&] { return run.World().PauseAction(); }));
-  run.Step(10);
+  run.Step(600ms);
   EXPECT_EQ(currentClip(), "Skill06");  // the pose
   ASSERT_TRUE(run.StepUntil([&] { return !run.World().PauseAction(); }));
   run.Step();
@@ -234,7 +234,7 @@ TEST(LevelRun, ARunGoesFromMapToMapAndIsWon) {
   // The hero uses the portal. 0.7 s later, everything but him is replaced, also a monster that belongs to no room.
   run.World().CreateEntity<MonsterEntity>(dummy, {5, 0, -14}, Rotation::identity);
   run.Take<LMEvent_ShowLoading>();
-  run.Step(10, SkillBtns::Interaction);
+  run.Step(600ms, SkillBtns::Interaction);
   EXPECT_THAT(run.Take<LMEvent_ShowLoading>(), IsEmpty());
   std::vector<Ref<BaseEntity>> old;
   run.World().ForEachEntity([&](BaseEntity& entity) {
@@ -252,7 +252,7 @@ TEST(LevelRun, ARunGoesFromMapToMapAndIsWon) {
   map.CurMapIndex = CDTMgr::Instance().DT_Stage_Level_Chapter1.Max_Level;
   run.Take<LMEvent_ShowLoading>();
   run.Take<LMEvent_OnGameOver>();
-  run.Step(10, SkillBtns::Interaction);
+  run.Step(600ms, SkillBtns::Interaction);
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), IsEmpty());
   run.Step();
   const auto over = run.Take<LMEvent_OnGameOver>();
@@ -284,13 +284,13 @@ TEST(LevelRun, TheTutorialGuidesANewPlayerThroughItsMap) {
     run.Step(2);
     for (const auto& monster : room->GetCurRoomMonsters()) run.Kill(*monster);
     EXPECT_TRUE(run.StepUntil([&] { return room->CurLayer > wave; }));
-    run.Step(30);  // the next step is shown up to 1.5 s later
+    run.Step(1.95s);  // the next step is shown up to 1.5 s later
   };
   constexpr TSVector inFightRoom{9, 0, -50}, inLastRoom{50, 0, -50};
   const std::string tutorialMap = run.Map().MapName;
-  run.Step(15);
+  run.Step(950ms);
   EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_ControlJoyStick, 1)));
-  run.Step(50);
+  run.Step(3.3s);
   EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_ControlJoyStick, 2)));
   enter(inFightRoom);
   std::vector<bool> forced;  // only once, since the battle waits for the player at each forced step
@@ -307,7 +307,7 @@ TEST(LevelRun, TheTutorialGuidesANewPlayerThroughItsMap) {
   EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_Finish, 2)));
   ASSERT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
   BattleContext::Publish([](BattleContext& context) { context.guideStep = EGuide_Finish; });  // as the main core does
-  run.Step(12, SkillBtns::Interaction);
+  run.Step(750ms, SkillBtns::Interaction);
   EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_Finish, 3)));
   EXPECT_NE(run.Map().MapName, tutorialMap);
   EXPECT_EQ(run.Map().CurMapIndex, 2);
@@ -329,12 +329,12 @@ TEST(LevelRun, ThePortalAlsoOpensInALairWithoutItsBoss) {
   for (const int replacement : {0, dummy}) {
     SCOPED_TRACE(replacement);
     LevelRun run([&] { ReplaceInFirstMap(idol, replacement); });
-    run.Step(60);  // 4 s: the hero has appeared, and can move
+    run.Step(3.9s);  // the hero has appeared, and can move
     run.Hero().SetPosition({5, 0, -25});
     run.stick = {0, -1};
     ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == Lair; }));
     for (const auto& monster : run.Map().GetCurRoomInstance()->GetCurRoomMonsters()) run.Kill(*monster);
-    run.Step(60);
+    run.Step(3.9s);
     run.stick = {};
     EXPECT_THAT(run.World().GetEntities<CRoomObjGoodEntity10501>(ObjectIds::portal), SizeIs(1));
   }
@@ -342,7 +342,7 @@ TEST(LevelRun, ThePortalAlsoOpensInALairWithoutItsBoss) {
 
 TEST(LevelRun, AWeaponMovesAsideWhereThePortalOpens) {
   LevelRun run;
-  run.Step(60);
+  run.Step(3.9s);
   const Ref<CRoomInstance> lair = run.Map().GetRoomInsts()[Lair];
   const Ref<MonsterEntity> boss(lair->GetBossEntity());
   const TSVector middle = lair->GetRoomCenterWorldPos();
@@ -351,7 +351,7 @@ TEST(LevelRun, AWeaponMovesAsideWhereThePortalOpens) {
   run.Map().GetRoomFight().Begin(*lair, run.Hero().Position());
   run.Kill(*boss);
   ASSERT_TRUE(run.StepUntil([&] { return lair->RoomState() == ERoomState::ePassed; }));
-  run.Step(40);                                                  // until everybody may move again
+  run.Step(2.6s);                                                // until everybody may move again
   const auto getButtonHolderAt = [&](const BaseEntity& thing) {  // what the hero's button is for when he stands there
     run.Hero().SetPosition(thing.Position());
     run.stick = {1, 0};
@@ -367,13 +367,13 @@ TEST(LevelRun, AWeaponMovesAsideWhereThePortalOpens) {
 
 TEST(LevelRun, TheCameraReturnsToAHeroWhoDiesDuringABossesEntrance) {
   LevelRun run;
-  run.Step(60);
+  run.Step(3.9s);
   run.Hero().SetPosition({5, 0, -25});
   run.stick = {0, -1};
   run.Step();
   ASSERT_TRUE(run.World().PauseAction());
   run.Kill(run.Hero());
-  run.Step(70);  // the camera returns after 4 s
+  run.Step(4.6s);  // the camera returns after 4 s
   std::vector<BaseEntity*> targets;
   for (const auto& event : run.Take<LMEvent_CamFocusEntity>()) targets.push_back(event.Target.Get());
   EXPECT_THAT(targets, ElementsAre(run.Map().GetRoomInsts()[Lair]->GetBossEntity(), &run.Hero()));
@@ -382,10 +382,10 @@ TEST(LevelRun, TheCameraReturnsToAHeroWhoDiesDuringABossesEntrance) {
 
 TEST(LevelRun, ADamagedMapIsAnEmptyLevel) {
   LevelRun run([] { Assets::AddFile(LevelRun::mapB, Assets::ReadBytes(LevelRun::mapB)->substr(0, 5000)); });
-  run.Step(60);
+  run.Step(3.9s);
   ErrorLog log;
   run.Map().GotoNextMap();
-  run.Step(12);
+  run.Step(750ms);
   EXPECT_THAT(log.Take(), SizeIs(1));
   EXPECT_THAT(run.Map().GetRoomInsts(), IsEmpty());
   EXPECT_EQ(run.World().GetMonsters().size(), 0u);
@@ -394,7 +394,7 @@ TEST(LevelRun, ADamagedMapIsAnEmptyLevel) {
   EXPECT_FALSE(loading.back().bShow);
   run.stick = {1, 0};
   run.World().CreateEntity<MonsterEntity>(100101, {8, 0, -8}, Rotation::identity);
-  run.Step(100);
+  run.Step(6.6s);
   EXPECT_EQ(run.Hero().CurRoomIndex, 0);
   EXPECT_THAT(log.Take(), IsEmpty());  // neither the hero nor the monster needs a room
 }
@@ -482,9 +482,9 @@ TEST(LevelRun, TheLastRoomMapIsKeptWhenAFileHasNone) {
     text.replace(text.find(roomMap), roomMap.size(), "\"");
     Assets::AddFile(LevelRun::mapB, text);
   });
-  run.Step(60);
+  run.Step(3.9s);
   run.Map().GotoNextMap();
-  run.Step(12);
+  run.Step(750ms);
   std::vector<std::pair<int, int>> sizes;
   for (const auto& event : run.Take<LMEvent_MapRelationData>()) sizes.push_back({event.lengthX, event.lengthY});
   EXPECT_THAT(sizes, ElementsAre(std::pair(1, 3), std::pair(1, 3)));
@@ -513,7 +513,7 @@ TEST(LevelRun, InTheTownTheHeroStandsBesideTheGivenPlace) {
 
 TEST(LevelRun, AHelperComesAlongIntoTheNextFight) {
   LevelRun run;
-  run.Step(60);
+  run.Step(3.9s);
   const Ref<CRoomInstance> start(run.Map().GetCurRoomInstance());
   const auto helper = run.World().CreateEntity<AssistCalledEntity>(dummy, {5, 0, -5}, Rotation::identity, &run.Hero());
   start->entities.push_back(helper);
@@ -528,7 +528,7 @@ TEST(LevelRun, TheWholePartyIsShutInForAFight) {
   constexpr TSVector inDoorway{7, 0, -12}, inStartRoom{5, 0, -5};
   LevelRun run;
   CMapMgr& map = run.Map();
-  run.Step(60);
+  run.Step(3.9s);
   const auto log = Make<MapEventLog>(map);
   const auto mate = run.World().CreateEntity<Player>(heroID, inDoorway, Rotation::identity);
   mate->InitWeapon();
@@ -545,13 +545,13 @@ TEST(LevelRun, TheWholePartyIsShutInForAFight) {
 
 TEST(LevelRun, TheWholePartyComesToTheNextMap) {
   LevelRun run;
-  run.Step(60);
+  run.Step(3.9s);
   const auto fallen = run.World().CreateEntity<Player>(heroID, {7, 0, -4}, Rotation::identity);
   fallen->InitWeapon();
   fallen->SetHPValue(0);
   fallen->SetIsDead(true);
   run.Map().GotoNextMap();
-  run.Step(11);  // 0.7 s
+  run.Step(700ms);
   EXPECT_EQ(run.Map().CurMapIndex, 2);
   EXPECT_EQ(run.Hero().Position(), (TSVector{2, 0, -5}));  // they look down, so this is to the right of the middle
   EXPECT_EQ(fallen->Position(), (TSVector{4, 0, -5}));

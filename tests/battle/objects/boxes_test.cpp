@@ -72,7 +72,7 @@ struct Boxes : RoomObjects {
     for (const auto& monster : room->GetCurRoomMonsters()) run.Kill(*monster);
     room->CurLayer = room->TotalLayer;  // no further wave follows
     room->SetRoomState(ERoomState::ePassed);
-    run.Step(60);  // until the monsters are gone
+    run.Step(3.9s);  // until the monsters are gone
     return room;
   }
   // Shoots at a new box on this map cell. False: it doesn't break.
@@ -98,12 +98,12 @@ TEST_F(Boxes, ABoxBreaksOnTheThirdHitAndDropsItsGoodsOnce) {
     for (const int hitsLeft : {2, 1}) {
       if (bullet == piercingRay) break;  // a single one is enough: it stays in the box, and hits it in each frame
       Fire(bullet);
-      run.Step(10);
+      run.Step(600ms);
       ASSERT_EQ(box->blood, hitsLeft);
     }
     Fire(bullet);
-    EXPECT_TRUE(run.StepUntil([&] { return box->IsDisposed(); }, 10));
-    run.Step(60);  // until the gold is with the hero
+    EXPECT_TRUE(run.StepUntil([&] { return box->IsDisposed(); }, 600ms));
+    run.Step(3.9s);  // until the gold is with the hero
     EXPECT_EQ(Gold(), before + 10);
   }
 }
@@ -160,7 +160,7 @@ TEST_F(Boxes, AMonsterOutOfABoxClosesTheDoorsOfAClearedRoom) {
   EXPECT_TRUE(hall->IsFree(monsters[0]->Position()));
   run.Step(5);
   run.Kill(*monsters[0]);
-  EXPECT_TRUE(run.StepUntil([&] { return hall->RoomState() == ERoomState::ePassed; }, 60));
+  EXPECT_TRUE(run.StepUntil([&] { return hall->RoomState() == ERoomState::ePassed; }, 3.9s));
 }
 
 // A shot may break the box when the heroes fight in the next room already.
@@ -268,7 +268,7 @@ TEST_F(Traps, ATrapWithAnUnknownBuffLogsOneError) {
   EXPECT_THAT(errors.Take(), SizeIs(1));
   run.Step();
   StepOn(Hero(), *trap);
-  run.Step(10);
+  run.Step(600ms);
   EXPECT_THAT(errors.Take(), IsEmpty());
 }
 
@@ -281,7 +281,7 @@ TEST_F(NeutralTraps, ABossFiresWhenAHeroHitsHisTrap) {
   run.World().CreateEntityByTypeID(bossTrap, ETypeEntity::EntityComp, middle + TSVector{0, 0, 8}, Rotation::identity,
                                    {.owner = boss.Get()});
   Fire(shot);
-  run.Step(10);
+  run.Step(600ms);
   EXPECT_EQ(calls->count, 1);
 }
 
@@ -296,10 +296,10 @@ TEST_F(NeutralTraps, DoorsStayClosedWhileATrapIsAwake) {
   EXPECT_EQ(run.World().FindTargetThroughWalls(Hero(), range), trap.Get());
 
   run.Kill(*AddTarget({0, 0, -3}));
-  run.Step(40);
+  run.Step(2.6s);
   EXPECT_EQ(room.RoomState(), ERoomState::eFight);
   Fire(shot);
-  run.Step(10);
+  run.Step(600ms);
   EXPECT_EQ(trap->HPValue(), 1);  // each hit takes 1 HP, however hard it is
   run.World().CreateEffect({.pos = middle,
                             .size = {0, 0, 4},
@@ -310,9 +310,9 @@ TEST_F(NeutralTraps, DoorsStayClosedWhileATrapIsAwake) {
   run.Step(3);
   EXPECT_TRUE(trap->IsDisposed());
   EXPECT_EQ(room.RoomState(), ERoomState::eFight);
-  run.Step(32);  // 2 s after its end, the doors open
+  run.Step(2.1s);  // 2 s after its end, the doors open
   EXPECT_EQ(room.RoomState(), ERoomState::ePassed);
-  run.Step(40);
+  run.Step(2.6s);
   EXPECT_EQ(Gold(), 10);  // what the trap drops
 }
 

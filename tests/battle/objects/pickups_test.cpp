@@ -27,7 +27,7 @@ constexpr int64_t stranger = 99;                             // an account whose
 
 class Pickups : public testing::Test {
  protected:
-  Pickups() { run.Step(60); }  // 4 s: the hero has appeared, and can move
+  Pickups() { run.Step(3.9s); }  // 4 s: the hero has appeared, and can move
 
   template <class T>
   Ref<T> AddPickup(EGameObjFoodType type, TSVector position, EventArg data) {
@@ -67,7 +67,7 @@ TEST_F(Pickups, GoldGlidesHopsAndFliesToTheHero) {
   const auto gold = AddPickup<CGameObjFoodBaseEntity>(EGameObjFoodType::eGold, start, 5);
   gold->SetEndPosition(end);
   // It glides for 1.2 s, which are 19 frames. In the last of them, it lands and hops.
-  run.Step(18);
+  run.Step(1.15s);
   EXPECT_LT(gold->Position().x, end.x);
   EXPECT_FALSE(gold->playerObj);
   run.Step();
@@ -190,26 +190,26 @@ TEST_F(Pickups, LootWaitsForAHeroWhoCannotHaveItNow) {
   const int ownWeapon = arms.GetMainWeaponID();
   AddPickup<CGameObjFoodEntity4002>(EGameObjFoodType::eWeapon, hero.Position(), MakeLoot(gun));
   arms.TmpReplaceWeapon(lentGun);
-  run.Step(60);
+  run.Step(3.9s);
   arms.TmpResumeWeapon();
   EXPECT_EQ(arms.GetMainWeaponID(), ownWeapon);
-  run.Step(30);
+  run.Step(1.95s);
   EXPECT_EQ(arms.GetMainWeaponID(), gun);
 
   AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, hero.Position(), MakeLoot(barrel));
   arms.TmpReplaceWeapon(lentGun);
-  run.Step(60);
+  run.Step(3.9s);
   arms.TmpResumeWeapon();
-  run.Step(30);
+  run.Step(1.95s);
   EXPECT_EQ(arms.CurData()->Part->PartId, barrel);
 
   // Gold, while he is invisible.
   hero.SetInvisible();
   AddPickup<CGameObjFoodEntity2001>(EGameObjFoodType::eGold, hero.Position(), 5);
-  run.Step(60);
+  run.Step(3.9s);
   EXPECT_EQ(Gold(), 0);
   hero.ResumeVisible();
-  run.Step(30);
+  run.Step(1.95s);
   EXPECT_EQ(Gold(), 5);
 }
 
@@ -252,7 +252,7 @@ TEST_F(Pickups, OthersCanTakeAnItemWhenItsOwnerHasLeft) {
   const auto item = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(),
                                                       MakeOwnedBread(mate->PlayerUinID));
   item->SetEndPosition(run.Hero().Position());
-  run.Step(40);
+  run.Step(2.6s);
   ASSERT_TRUE(item->IsOnItsWayTo(*mate));
   mate->RemoveFromWorld();
   run.Step(2);
@@ -314,7 +314,7 @@ TEST_F(Pickups, ABoxOpensOnce) {
   ASSERT_EQ(run.Hero().OptTarget.Get(), box.Get());
   run.Step(1, SkillBtns::Interaction);
   box->SetOprate(run.Hero());  // a second press in the same frame
-  run.Step(200);               // until the gold is with the hero
+  run.Step(13.2s);             // until the gold is with the hero
   EXPECT_TRUE(box->IsDisposed());
   EXPECT_EQ(Gold(), 20);
 }
@@ -418,7 +418,7 @@ TEST_F(Operable, AHeroKeepsTheButtonBetweenTwoPresses) {
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eTalk);
   EXPECT_EQ(stall->OprateTimes, 0);
   run.stick = {0, -1};
-  run.Step(10);  // out of reach
+  run.Step(600ms);  // out of reach
   EXPECT_FALSE(stall->HeroInReach());
   EXPECT_EQ(stall->OprateTimes, 0);
 }

@@ -87,7 +87,7 @@ struct RoomEvents : ArenaTest {
     Hero().BattleData().baseNpcInfos.push_back(info);
   }
   std::vector<Ref<CGameObjFoodEntity4001>> WaitForDrops() {  // also items that the hero has taken since
-    run.Step(60);
+    run.Step(3.9s);
     std::vector<Ref<CGameObjFoodEntity4001>> items;
     for (const auto& bound : run.Take<LMEvent_BindView>()) {
       auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(bound.Entity.Get());
@@ -265,7 +265,7 @@ TEST_F(RoomEvents, AChallengeShutsTheHeroInUntilItIsWon) {
   for (const auto& monster : monsters) EXPECT_TRUE(Room().IsFree(monster->Position()));
   EXPECT_TRUE(Room().IsFree(Hero().Position()));
   for (const auto& monster : monsters) run.Kill(*monster);
-  EXPECT_TRUE(run.StepUntil([&] { return Room().RoomState() == ERoomState::ePassed; }, 60));
+  EXPECT_TRUE(run.StepUntil([&] { return Room().RoomState() == ERoomState::ePassed; }, 3.9s));
   run.Step(2);
   EXPECT_TRUE(gong->IsDisposed());
 }
@@ -298,7 +298,7 @@ TEST_F(RoomEvents, ARewardBoxDropsItsContentOnce) {
   const int before = Gold();
   Press(3);
   EXPECT_TRUE(box->IsDisposed());
-  run.Step(60);  // until the gold is with the hero
+  run.Step(3.9s);  // until the gold is with the hero
   EXPECT_GE(Gold(), before + 20);
 }
 
@@ -373,7 +373,7 @@ TEST_F(Guests, AGunsmithSellsNoSecondPartWhileTheFirstIsOnItsWay) {
   Press(4);
   EXPECT_THAT(TakePressReplies(), ElementsAre(NoWeapon, Modified, PartIsInstalled));
   EXPECT_EQ(Gold(), 100 - price);
-  run.Step(60);
+  run.Step(3.9s);
   EXPECT_TRUE(arms.CurData()->Part->IsInstall);
 }
 
@@ -411,11 +411,11 @@ TEST_F(Cages, ACageOpensOnceWhenTheRoomIsCleared) {
   }
   // The person comes out 1 s after the player's "yes", and the cage disappears 0.8 s later.
   ConfirmRelease(*cage);
-  run.Step(8);
+  run.Step(500ms);
   ConfirmRelease(*cage);
-  run.Step(10);
+  run.Step(600ms);
   EXPECT_EQ(CountPeople(), 1);
-  run.Step(30);
+  run.Step(1.95s);
   EXPECT_EQ(CountPeople(), 1);
   EXPECT_TRUE(cage->IsDisposed());
 }
@@ -435,7 +435,7 @@ TEST_F(Cages, InATeamACageWaitsForTheFrameThatAllDevicesGet) {
   other->NpcID = 2002;
   run.SetTeamBattle();
   ConfirmRelease(*cage);
-  run.Step(40);
+  run.Step(2.6s);
   run.SetTeamBattle(false);
   EXPECT_EQ(std::pair(CountPeople(), bool(cage->bEnableOprate)), std::pair(0, true));  // nothing has happened yet
 

@@ -84,7 +84,7 @@ TEST_F(Mechanisms, SpikesStrikeOnceInEachTurnAndThenMove) {
   EXPECT_EQ(LostHPWithin(26), 0);  // with the steps before, this is nearly 2 s
   EXPECT_EQ(LostHPWithin(60), 2);
   EXPECT_EQ(places(), firstPlaces);
-  run.Step(90);  // until the next turn
+  run.Step(5.9s);  // until the next turn
   EXPECT_NE(places(), firstPlaces);
 }
 
@@ -102,7 +102,7 @@ TEST_F(Mechanisms, AHeroOnTwoBurningTilesIsHurtOnceASecond) {
   for (std::size_t i = 2; i < tiles.size(); ++i) tiles[i]->SetPosition({});
   MoveHeroTo(tiles[0]->Position() + TSVector{0.2_fp, 0, 0});
   EXPECT_EQ(LostHPWithin(33), 2);  // 2.2 s
-  run.Step(20);                    // until the tiles are off
+  run.Step(1.3s);                  // until the tiles are off
   Hero().SetPosition(middle + TSVector{0, 0, 40});
   EXPECT_EQ(LostHPWithin(200), 0);
 }
@@ -121,7 +121,7 @@ TEST_F(Mechanisms, QuicksandPullsHeroesAndHurtsAllInItsMiddle) {
   // When the quicksand disappears, the hero stands still.
   System().OnEnterNewMap();
   const TSVector place = Hero().Position();
-  run.Step(10);
+  run.Step(600ms);
   EXPECT_EQ(Hero().Position(), place);
 }
 
@@ -154,7 +154,7 @@ TEST_F(Mechanisms, ALightningPlateWarnsThenStrikesAndThenHasACircle) {
 TEST_F(Mechanisms, HazardsEndWithTheirMap) {
   const Ref<MechanismEntity> spike = Put(EMechanismType::EHill)[0];
   run.Map().GotoNextMap();
-  run.Step(20);
+  run.Step(1.3s);
   EXPECT_TRUE(spike->IsDisposed());
   EXPECT_THAT(System().m_MechanismRoomDic, IsEmpty());
 }

@@ -55,7 +55,7 @@ struct Resources : ArenaTest {
   bool Strike(const CRoomObjGoodEntityBreakBase& target) {  // false: the target gets no blow
     const int before = target.CurBlood;
     run.Step(1, SkillBtns::Interaction);
-    return run.StepUntil([&] { return target.CurBlood < before; }, 60);
+    return run.StepUntil([&] { return target.CurBlood < before; }, 3.9s);
   }
   std::vector<int> RemainingWear() {
     std::vector<int> wears;
@@ -80,7 +80,7 @@ TEST_F(Resources, ATreeIsFelledWithTheLeastValuableAxe) {
   EXPECT_THAT(RemainingWear(), ElementsAre(20, 80, 5));
   EXPECT_TRUE(Strike(*oak));
   EXPECT_THAT(RemainingWear(), ElementsAre(20, 70, 5));
-  run.Step(60);  // until the gold is with the hero
+  run.Step(3.9s);  // until the gold is with the hero
   EXPECT_EQ(Hero().BattleData().GetGold().Floor(), before + 1 + 1 + 50);
 
   StepForward();
@@ -133,7 +133,7 @@ TEST_F(Resources, ABlowOnlyCountsForTheHeroWhoHasTheButton) {
   oak->ReleaseButton();
   bush->OnPlayerMove(Hero());
   ASSERT_EQ(Hero().OptTarget, bush);
-  run.Step(60);
+  run.Step(3.9s);
   EXPECT_EQ(std::pair(oak->CurBlood, bush->CurBlood), std::pair(3, 2));
   EXPECT_THAT(RemainingWear(), ElementsAre(50));
 

@@ -50,27 +50,27 @@ TEST_F(HeroActionsTest, RestoresTheHeroHoweverTheSkillEnds) {
     const char* what;
     std::function<void()> end;
   } cases[] = {
-      {"by time", [&] { run.Step(20); }},
+      {"by time", [&] { run.Step(1.3s); }},
       {"by another skill", [&] { Hero().SkillComp->ChangeActiveSkill(otherSkill); }},
       {"by a reset, which starts it again",
        [&] {
          Hero().SkillComp->SkillList[0]->ResetSkill();
          run.Step(1);
          EXPECT_EQ(HeldWeapon(), skillWeapon);
-         run.Step(20);
+         run.Step(1.3s);
        }},
       {"by the next map",
        [&] {
          run.Map().GotoNextMap(false);
          EXPECT_TRUE(run.StepUntil([&] { return run.Map().CurMapIndex == 2; }));
-         run.Step(60);
+         run.Step(3.9s);
        }},
       {"by the hero's death",
        [&] {
          LevelRun::Kill(Hero());
          EXPECT_EQ(HeldWeapon(), ownWeapon);
          const TSVector place = Hero().Position();
-         run.Step(20);
+         run.Step(1.3s);
          EXPECT_EQ(Hero().Position(), place);
          EXPECT_EQ(AnimationState(), "Dead");
        }},
@@ -140,7 +140,7 @@ TEST_F(HeroActionsTest, PlaysAClipAgainAfterARevival) {
   run.Step(5);
   EXPECT_EQ(AnimationState(), "Skill01");
   LevelRun::Kill(Hero());
-  run.Step(20);
+  run.Step(1.3s);
   Hero().OnRevive();
   Heal(Hero());
   run.Step(5);
@@ -262,7 +262,7 @@ TEST_F(HeroActionsTest, LetsTheHeroAttackAgainAfterAClip) {
         clip->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
         stepWithAttack();
       }
-      run.Step(10);  // until his last bullets have landed
+      run.Step(600ms);  // until his last bullets have landed
       Heal(*target);
       for (int frame = 0; frame < 80 && LostHP(*target) == 0; ++frame) stepWithAttack();
       EXPECT_GT(LostHP(*target), 0) << weapon << " after " << waitFrames << " frames: " << AnimationState();
@@ -310,10 +310,10 @@ TEST_F(SummonTest, CallsHelpersToTheNearestMonstersUntilTheSkillEnds) {
   run.Step(5);
   EXPECT_EQ(HelperPositions().size(), helperCount);  // they leave 0.8 s later
   summon->StartAction(Hero(), nullptr, 1);           // the new helpers stay when the old ones leave
-  run.Step(10);
+  run.Step(600ms);
   EXPECT_EQ(HelperPositions().size(), helperCount);
   summon->StopAction(Hero(), nullptr, 1);
-  run.Step(60);
+  run.Step(3.9s);
   EXPECT_THAT(HelperPositions(), IsEmpty());
   EXPECT_EQ(run.World().GetEntities<PureEffectEntity>().size(), effectsBefore);
 }
@@ -335,7 +335,7 @@ TEST_F(SummonTest, CallsHelpersAroundAHeroWhoIsOutsideOfTheRoom) {
   EXPECT_NEAR((places[1] - place).z.ToFloat(), -1, 0.001);
 
   summon->StopAction(Hero(), nullptr, 1);
-  run.Step(20);
+  run.Step(1.3s);
   EXPECT_THAT(HelperPositions(), IsEmpty());
   constexpr int departureFx = 7000008;
   for (const auto* effect : run.World().GetEntities<PureEffectEntity>()) EXPECT_NE(effect->FxID, departureFx);

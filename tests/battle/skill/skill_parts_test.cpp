@@ -418,7 +418,7 @@ iID  iSkillID  sArgs
     EXPECT_TRUE(Dummy().HasBuff(buff));
     EXPECT_FALSE(Hero().HasBuff(buff));
   }
-  run.StepUntil([&] { return hidden->IsDisposed(); }, 8);
+  run.StepUntil([&] { return hidden->IsDisposed(); }, 500ms);
   EXPECT_TRUE(hidden->IsDisposed());
   EXPECT_TRUE(otherHidden->IsDisposed());
   EXPECT_FALSE(shown->IsDisposed());  // this one stays until the spell ends
@@ -640,7 +640,7 @@ TEST_F(SkillPartsTest, AddsAndEndsBuffsThatAreConfiguredInCode) {
   buffs.CreateBuff("Invincible", protection);
   buffs.CreateBuff("IntervalAddBuff", addsBuffs);
   EXPECT_EQ(Hero().DataEntity->InvincibleCount, protections + 1);
-  run.Step(45);  // 2.97 s of 3 s
+  run.Step(2.95s);  // 2.97 s of 3 s
   EXPECT_TRUE(buffs.GetBuffByID(protection));
   run.Step(3);
   EXPECT_FALSE(buffs.GetBuffByID(protection));
@@ -652,7 +652,7 @@ TEST_F(SkillPartsTest, AddsAndEndsBuffsThatAreConfiguredInCode) {
   EXPECT_EQ(Hero().DataEntity->DizzyCount, 0);
 
   log.Take();
-  run.Step(30);  // 5.1 s after its start: each 5 s, it adds the buff 3, which the sample game doesn't have
+  run.Step(1.95s);  // 5.1 s after its start: each 5 s, it adds the buff 3, which the sample game doesn't have
   EXPECT_THAT(log.Take(), Contains("add buff error for buffID :3"));
   EXPECT_TRUE(buffs.GetBuffByID(addsBuffs));
   buffs.RemoveBuff(addsBuffs);

@@ -56,7 +56,7 @@ TEST_F(SkillsTest, RunsTheSkillOfTheFileWhenItsButtonIsPressed) {
   EXPECT_THAT(run.Take<LMEvent_SkillStart>(), IsEmpty());
   EXPECT_THAT(run.Take<LMEvent_SkillCDStart>(), IsEmpty());
 
-  run.Step(30);
+  run.Step(1.95s);
   const auto cooldowns = run.Take<LMEvent_SkillCDStart>();
   ASSERT_EQ(cooldowns.size(), 1u);
   EXPECT_EQ(cooldowns[0].CDTime, 8 - 1);  // without the time for which the skill has run
@@ -71,7 +71,7 @@ TEST_F(SkillsTest, RunsTheSkillOfTheFileWhenItsButtonIsPressed) {
   Dummy().DataEntity->CurrentHP = healthy;
   run.Step(1, SkillBtns::ActiveSkill);
   EXPECT_EQ(run.Take<LMEvent_SkillStart>().size(), 1u);
-  run.Step(8);
+  run.Step(500ms);
   EXPECT_LT(Dummy().HPValue(), healthy);  // the skill's bullet has reached the dummy
 }
 
@@ -122,14 +122,14 @@ TEST_F(SkillsTest, StartsTheActionsOfASkillAtTheirTimes) {
   EXPECT_GT((hero.Position() - start).Dot(ahead), 3.9_fp);
 
   // Then come three bullets, one each 0.15 s. They have a long way.
-  run.Step(9);
+  run.Step(550ms);
   int bullets = 0;
   for (const auto& event : run.Take<LMEvent_BindView>()) bullets += event.Entity->TypeEntity == ETypeEntity::Bullet;
   EXPECT_EQ(bullets, 3);
   Dummy().DataEntity->CurrentHP = healthy;
   run.Step(2);
   EXPECT_EQ(ActiveSkill().state, SkillState::STOPED);
-  run.Step(12);
+  run.Step(750ms);
   EXPECT_LT(Dummy().HPValue(), healthy);
 }
 
@@ -175,7 +175,7 @@ TEST_F(SkillsTest, LeavesAHeroOnTheGroundWhoDiesDuringHisSkill) {
   run.Step(1, SkillBtns::ActiveSkill);
   run.Step(2);
   LevelRun::Kill(run.Hero());
-  ASSERT_TRUE(run.StepUntil([&] { return ActiveSkill().state == SkillState::STOPED; }, 30));
+  ASSERT_TRUE(run.StepUntil([&] { return ActiveSkill().state == SkillState::STOPED; }, 1.95s));
   EXPECT_EQ(run.Hero().AnimComp->AniFSMMachine->CurStateName(), "Dead");
 }
 
@@ -189,7 +189,7 @@ TEST_F(SkillsTest, StopsAChargeWhenTheHeroIsStunned) {
   const TSVector placeOfStun = hero.Position();
   EXPECT_NE(placeOfStun, start);
   hero.DataEntity->UpdateDizzy(1);  // he is stunned
-  ASSERT_TRUE(run.StepUntil([&] { return ActiveSkill().state == SkillState::STOPED; }, 30));
+  ASSERT_TRUE(run.StepUntil([&] { return ActiveSkill().state == SkillState::STOPED; }, 1.95s));
   EXPECT_EQ(hero.AnimComp->AniFSMMachine->CurStateName(), "Dizzy");
   hero.DataEntity->UpdateDizzy(-1);
   run.Step(2);
@@ -263,7 +263,7 @@ TEST_F(SkillsTest, HurtsTheEnemiesInTheShapeOfAnArea) {
 
 TEST_F(SkillsTest, RemovesEffectsWhenTheirTimeIsOver) {
   const auto effect = run.World().CreateEffect<PureEffectEntity>({.caller = &run.Hero(), .AutoDeletLogic = 3000});
-  run.Step(46);  // 3.04 s. The next frame removes it
+  run.Step(3s);  // 3.04 s. The next frame removes it
   EXPECT_FALSE(effect->IsDisposed());
   run.Step(1);
   EXPECT_TRUE(effect->IsDisposed());
@@ -275,7 +275,7 @@ TEST_F(SkillsTest, HidesEffectsThatCanBePlayedAgain) {
   effect->SetActive(false);
   constexpr int oneSecond = 1000;  // ms
   effect->PlayEffect({5, 0, -15}, oneSecond);
-  run.Step(14);
+  run.Step(900ms);
   EXPECT_TRUE(effect->IsActive);
   run.Step(4);
   EXPECT_FALSE(effect->IsActive);
@@ -284,7 +284,7 @@ TEST_F(SkillsTest, HidesEffectsThatCanBePlayedAgain) {
   effect->PlayFollowTarget(&run.Hero(), {0, 2, 0}, 1);  // above him, for 1 s
   run.Step(2);
   EXPECT_EQ(effect->Position(), run.Hero().Position() + TSVector::up * 2);
-  run.Step(15);
+  run.Step(950ms);
   EXPECT_FALSE(effect->IsActive);
 }
 

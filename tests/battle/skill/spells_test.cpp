@@ -98,11 +98,11 @@ TEST_F(SpellsTest, RestoresTheHeroWhenHisSkillsAreRemoved) {
   }
   for (int skill = firstSkill; skill <= lastSkill; ++skill) Hero().RemovePassiveSkill(skill);
   run.stick = {};
-  run.Step(60);  // until the buffs are over
+  run.Step(3.9s);  // until the buffs are over
   EXPECT_EQ(GetAllThatSpellsChange(), before);
   EXPECT_THAT(Trail(), IsEmpty());
   for (int skill = firstSkill; skill <= lastSkill; ++skill) Learn(skill);  // the battle ends with all of them
-  run.Step(30);
+  run.Step(1.95s);
 }
 
 TEST_F(SpellsTest, LightningHurtsEachMonsterOnceThoughItsHitsAreCritical) {
@@ -149,7 +149,7 @@ TEST_F(SpellsTest, TheTrailLastsUntilTheFightIsWon) {
   Hero().SetPosition(middle - TSVector{2.5_fp, 0, 0});
   Learn(leavesTrail);
   run.stick = {1, 0};
-  run.Step(20);
+  run.Step(1.3s);
   ASSERT_GE(Trail().size(), 2u);
   const TSVector onTheTrail = Trail()[1]->Position() - middle;
   EXPECT_TRUE(AddTarget(onTheTrail)->GetBuffByID(slowed));
@@ -158,7 +158,7 @@ TEST_F(SpellsTest, TheTrailLastsUntilTheFightIsWon) {
   run.Map().DispatchEvent(QVMapEvent::PassRoom, 0, {room.CurLayer});
   EXPECT_THAT(Trail(), IsEmpty());
   run.stick = {-1, 0};
-  run.Step(20);
+  run.Step(1.3s);
   EXPECT_THAT(Trail(), IsEmpty());
 }
 
@@ -179,7 +179,7 @@ TEST_F(SpellsTest, TheEffectOfALostShieldLayerEnds) {
   EXPECT_EQ(Hero().DataEntity->CurOverShieldNum, 1);
   Hero().BeHit({.num = 20});
   EXPECT_GT(countEffects(), before);
-  run.Step(40);
+  run.Step(2.6s);
   EXPECT_EQ(countEffects(), before);
 }
 
@@ -232,13 +232,13 @@ TEST_F(BombSpell, BombsHaveTheSpeedOfTheirSpellAndHurtByPercent) {
   ASSERT_TRUE(thrown);
   run.Step();
   EXPECT_EQ(thrown->MoveSpd, 9);
-  run.Step(15);
+  run.Step(950ms);
   EXPECT_GE(LostHP(*target), target->HPMaxValue() / 20);  // 5 %
   EXPECT_TRUE(target->HasBuff(slowed));
 
   LevelRun::Kill(Hero());
   Heal(*target);
-  run.Step(200);  // 13 s. A living hero throws each 6 s
+  run.Step(13.2s);  // 13 s. A living hero throws each 6 s
   EXPECT_EQ(LostHP(*target), 0);
 }
 
@@ -300,17 +300,17 @@ TEST_F(SpellsTest, AFullChargeOpensAShieldAgainstBullets) {
     Heal(Hero());
     run.World().BulletCreater().GenerateBullet(
         {.EntSelf = shooter.Get(), .BulletID = monsterBullet, .pos = middle + TSVector{0, 1, 2.5_fp}, .rota = 180});
-    run.Step(12);
+    run.Step(750ms);
     return LostHP(Hero()) > 0 || Hero().DataEntity->CurrentShield < Hero().DataEntity->GetMaxShield();
   };
   Learn(chargedShield);
-  run.Step(60);
+  run.Step(3.9s);
   EXPECT_FALSE(hasShield());  // his sword has no charge
   Hero().WeaponComp->OnPickWeapon(bow);
   for (int charge = 0; charge < 2; ++charge) {
-    ASSERT_TRUE(run.StepUntil(hasShield, 60));
+    ASSERT_TRUE(run.StepUntil(hasShield, 3.9s));
     EXPECT_FALSE(isHurtByBullet());
-    EXPECT_TRUE(run.StepUntil([&] { return !hasShield(); }, 30));
+    EXPECT_TRUE(run.StepUntil([&] { return !hasShield(); }, 1.95s));
   }
   EXPECT_TRUE(isHurtByBullet());
 }
@@ -447,7 +447,7 @@ TEST_F(ChangedSpells, LogsOneErrorForAWrongArgumentAndDoesNothing) {
     ErrorLog log;
     Learn(skill);
     run.stick = {1, 0};
-    run.Step(40);
+    run.Step(2.6s);
     run.World().TrigBulletHurt(Hero(), *target, {});
     Hero().DispatchEvent(EntityEvent::ShieldBreak, 0);
     EXPECT_THAT(log.Take(), SizeIs(1)) << skill;
@@ -458,7 +458,7 @@ TEST_F(ChangedSpells, ThrowsBombsWithoutABuff) {
   const auto target = AddTarget({0, 0, 3});
   ErrorLog log;
   Learn(bombsWithoutBuff);
-  EXPECT_TRUE(run.StepUntil([&] { return LostHP(*target) > 0; }, 60));
+  EXPECT_TRUE(run.StepUntil([&] { return LostHP(*target) > 0; }, 3.9s));
   EXPECT_THAT(log.Take(), IsEmpty());
 }
 

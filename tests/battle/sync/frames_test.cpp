@@ -253,7 +253,7 @@ TEST_F(FrameClock, StopsABattleAloneWhileNothingIsRendered) {
 
 // Otherwise the hero would stop at each slow rendered frame, and shoot the arrow that he is still drawing.
 TEST_F(FrameClock, KeepsTheControlsHeldDuringASlowRenderedFrame) {
-  run.Step(60);
+  run.Step(3.9s);
   Player& hero = run.Hero();
   const FP start = hero.Position().x;
   GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.inputDir = {1, 0},

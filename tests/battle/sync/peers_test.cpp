@@ -228,7 +228,7 @@ TEST(Peers, TwoDevicesAgreeWithEachObjectOfRooms) {
 TEST(Peers, TheHashChangesWithTheStateOfAHeroOrRoom) {
   constexpr int buffWithoutAttributes = 5003, otherWeapon = 80002, spell = 2106;
   LevelRun run;
-  run.Step(60);
+  run.Step(3.9s);
   Player& hero = run.Hero();
   const std::pair<const char*, std::function<void()>> changes[] = {
       {"attribute", [&] { hero.DataEntity->ExcuteAttributes("CritRate%", 100); }},

@@ -125,7 +125,7 @@ TEST_F(WeaponObjectsTest, LeapsEndOnTheGroundInsideTheRoom) {
     const auto& attack = monster->Weapon->DataMgr().ActionData;
     const auto leapForHalfASecond = [&] {
       attack.Act_FightStart();
-      run.Step(8);  // 0.5 s: the leap lasts from 0.4 to 0.6 s
+      run.Step(500ms);  // 0.5 s: the leap lasts from 0.4 to 0.6 s
     };
     leapForHalfASecond();
     EXPECT_GT(monster->Position().y, 0.5_fp);
@@ -134,7 +134,7 @@ TEST_F(WeaponObjectsTest, LeapsEndOnTheGroundInsideTheRoom) {
     EXPECT_NEAR((monster->Position().z - middle.z).ToFloat(), -2 + 4, 0.01);  // a leap of 4 m
 
     attack.Act_FightStart();  // less than 4 m are left before the wall
-    run.Step(12);
+    run.Step(750ms);
     const CRoomInstance& room = *run.Map().GetCurRoomInstance();
     EXPECT_TRUE(room.IsInsideWalls(monster->Position(), 0.75_fp));
     EXPECT_EQ(monster->Position().y, 0);

@@ -115,11 +115,11 @@ TEST_F(HeroWeaponsTest, BeamsJoinTheBulletsThatStick) {
   for (const FP towardsTarget : {315, 45}) {  // the left one and the right one
     TurnHero(towardsTarget);
     Attack();
-    run.Step(15);
+    run.Step(950ms);
   }
   EXPECT_GT(LostHP(*right), 0);
   EXPECT_EQ(LostHP(*between), 0);
-  run.Step(45);  // the beam comes 3 s after the second bullet
+  run.Step(2.95s);  // the beam comes 3 s after the second bullet
   EXPECT_GT(LostHP(*between), 0);
 }
 
@@ -144,7 +144,7 @@ TEST_F(HeroWeaponsTest, StuckBulletsDisappearWhenTheFightIsWon) {
   TurnHero(towardsWall);
   Attack();
   const auto single = Bullets().back();
-  run.Step(60);
+  run.Step(3.9s);
   EXPECT_TRUE(single->AttachedToTarget);
   EXPECT_FALSE(single->IsDisposed());
 
@@ -155,7 +155,7 @@ TEST_F(HeroWeaponsTest, StuckBulletsDisappearWhenTheFightIsWon) {
   TurnHero(towardsWall);
   Attack();
   const auto first = Bullets().back();
-  run.Step(60);
+  run.Step(3.9s);
   EXPECT_TRUE(first->AttachedToTarget);
   EXPECT_FALSE(first->IsDisposed());
 }
@@ -187,7 +187,7 @@ TEST_F(HeroWeaponsTest, EachFullChargeIsShownOnce) {
       }
     }
     EXPECT_THAT(effects, SizeIs(charge));
-    run.Step(40);  // the effect ends after 2 s
+    run.Step(2.6s);  // the effect ends after 2 s
     EXPECT_THAT(Effects(), IsEmpty());
   }
 }
@@ -205,13 +205,13 @@ TEST_F(HeroWeaponsTest, SomeGunsLimitGatherOrMixTheirBullets) {
   Pick(gatherer);
   for (int i = 0; i < 2; ++i) {  // two gather with each shot
     Attack();
-    run.Step(20);
+    run.Step(1.3s);
     EXPECT_EQ(LostHP(*enemy), 0);
   }
   EXPECT_THAT(Bullets(), SizeIs(4));  // as many as a full charge has steps
   Hero().SetAttackTarget(enemy.Get());
   Attack();  // sends them to the target
-  run.Step(20);
+  run.Step(1.3s);
   EXPECT_GT(LostHP(*enemy), 0);
 
   RemoveBullets();
@@ -242,15 +242,15 @@ TEST_F(HeroWeaponsTest, BombsFallAcrossTheRoomAndThenTheWeaponRests) {
   EXPECT_TRUE(Weapons().CurData()->HeroWeapon->AttackCondition());
   const auto enemy = AddTarget({2, 0, 2});
   Attack();
-  run.Step(17);  // the last of three bombs begins to fall after 1 s
+  run.Step(1.1s);  // the last of three bombs begins to fall after 1 s
   std::vector<FP> places;
   for (const auto& bullet : Bullets()) places.push_back(bullet->Position().x - middle.x);
   EXPECT_THAT(places, ElementsAre(-8, 0, 8));
-  run.Step(32);  // all bombs have come down
+  run.Step(2.1s);  // all bombs have come down
   EXPECT_THAT(Bullets(), IsEmpty());
   EXPECT_GT(LostHP(*enemy), 0);
   EXPECT_FALSE(Weapons().CurData()->HeroWeapon->AttackCondition());
-  run.Step(43);  // 6 s since the shot
+  run.Step(2.8s);  // 6 s since the shot
   EXPECT_TRUE(Weapons().CurData()->HeroWeapon->AttackCondition());
 }
 
@@ -264,7 +264,7 @@ TEST_F(HeroWeaponsTest, AHeroLosesTheWeaponThatHeThrowsAsABomb) {
   run.Step(5);
   EXPECT_EQ(Weapons().GetMainWeaponID(), pistol);
   EXPECT_THAT(Weapons().WeaponList(), SizeIs(1));
-  run.Step(90);  // it climbs, and then comes down in the middle of the room
+  run.Step(5.9s);  // it climbs, and then comes down in the middle of the room
   EXPECT_GT(LostHP(*enemy), 0);
   EXPECT_THAT(Bullets(), IsEmpty());
 }
@@ -308,7 +308,7 @@ TEST_F(HeroWeaponsTest, ARingGunFiresAgainWhenNoBulletOfItsRingIsLeft) {
 TEST_F(HeroWeaponsTest, CirclingBulletsEndWithTheirWeapon) {
   Pick(gatherer);
   Attack();
-  run.Step(20);
+  run.Step(1.3s);
   EXPECT_THAT(Bullets(), SizeIs(2));
   Weapons().DestroyAllWeapon();
   run.Step(2);
@@ -317,7 +317,7 @@ TEST_F(HeroWeaponsTest, CirclingBulletsEndWithTheirWeapon) {
     Pick(ringGun);
     HoldTrigger(heldFrames);
     Weapons().DestroyAllWeapon();
-    run.Step(10);
+    run.Step(600ms);
     EXPECT_THAT(Bullets(), IsEmpty()) << heldFrames;
   }
 }
@@ -331,7 +331,7 @@ TEST_F(HeroWeaponsTest, ACharmDisappearsWhenItSavesTheHerosLife) {
   EXPECT_FALSE(Hero().IsDead());
   EXPECT_TRUE(Hero().GetBuffByID(speedBuff));
   EXPECT_THAT(Weapons().WeaponList(), IsEmpty());
-  run.Step(40);  // the last effect ends after 2 s
+  run.Step(2.6s);  // the last effect ends after 2 s
   EXPECT_THAT(Effects(), IsEmpty());
 }
 
@@ -401,17 +401,17 @@ TEST_F(HeroWeaponsTest, AHelperLeavesAfter17SecondsAndTheWeaponRests) {
   Pick(lamp);
   HoldTrigger(10);
   EXPECT_EQ(CountHelpers(), 1u);
-  run.Step(230);  // 15 s
+  run.Step(15.15s);
   EXPECT_EQ(CountHelpers(), 1u);
-  run.Step(60);  // 19 s. To leave takes the helper 0.8 s
+  run.Step(3.9s);  // 19 s. To leave takes the helper 0.8 s
   EXPECT_EQ(CountHelpers(), 0u);
   HoldTrigger(10);
   EXPECT_EQ(CountHelpers(), 0u) << "the weapon rests for 5 s";
-  run.Step(50);
+  run.Step(3.3s);
   HoldTrigger(10);
   EXPECT_EQ(CountHelpers(), 1u);
   Weapons().DestroyAllWeapon();
-  run.Step(15);
+  run.Step(950ms);
   EXPECT_EQ(CountHelpers(), 0u);
   EXPECT_THAT(Effects(), IsEmpty());
 }
@@ -427,7 +427,7 @@ TEST_F(HeroWeaponsTest, AHelperLeavesWithALentWeaponAndWithTheHero) {
     HoldTrigger(10);
     EXPECT_EQ(CountHelpers(), 1u);
     end();
-    run.Step(15);
+    run.Step(950ms);
     EXPECT_EQ(CountHelpers(), 0u);
     EXPECT_THAT(Effects(), IsEmpty());
   }

@@ -257,7 +257,7 @@ TEST_F(WeaponsTest, TheWeaponThatIsPickedUpBecomesTheMainOne) {
 TEST_F(WeaponsTest, TheFirstGunsHitAlongAWall) {
   Hero().SetPosition(middle + TSVector{1.1_fp, 0, 0});  // from here his steps bring him close to the wall
   run.stick = {1, 0};
-  run.Step(30);
+  run.Step(1.95s);
   run.stick = {};
   const auto ahead = AddTarget(Hero().Position() - middle + TSVector{0, 0, 3});
   constexpr int shotgun = 80003;
@@ -276,7 +276,7 @@ TEST_F(WeaponsTest, ABladeHitsAnEnemyRightInFrontOfTheHero) {
     HoldTrigger(4);
     EXPECT_GT(LostHP(*enemy), 0);
     enemy->DisposeAll();
-    run.Step(20);  // the strike ends
+    run.Step(1.3s);  // the strike ends
   }
 }
 
@@ -556,7 +556,7 @@ TEST_F(WeaponsTest, ALongerChargeMakesTheShotStronger) {
     RemoveBullets();
     PressOnceAndHold(frames);
     EXPECT_THAT(Bullets(), IsEmpty());
-    run.Step(10);  // the trigger is free: the shot leaves
+    run.Step(600ms);  // the trigger is free: the shot leaves
     return Bullets().at(0)->DataMgr().RunningAtkData->GetAttack();
   };
   const int64_t uncharged = attackAfterCharge(2);
@@ -579,7 +579,7 @@ TEST_F(WeaponsTest, AFullChargeFiresASpecialBullet) {
 TEST_F(WeaponsTest, ASkillChargesInTheChargeTimeOfTheWeapon) {
   const auto full = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
   Weapons().SetSpellCharge(Pick(charger), true);  // three steps of half a second
-  run.Step(22);                                   // a little less than 1.5 s
+  run.Step(1.4s);                                 // a little less than 1.5 s
   EXPECT_EQ(full->count, 0);
   run.Step(3);
   EXPECT_EQ(full->count, 1);
@@ -657,7 +657,7 @@ TEST_F(WeaponsTest, ShotsCoolDownAndCostEnergy) {
 
   releaseShot();
   Hero().DataEntity->CurrentMP = 0;
-  run.Step(10);
+  run.Step(600ms);
   EXPECT_THAT(Bullets(), SizeIs(2));
   EXPECT_THAT(Weapons().ShootFuncList, IsEmpty());  // a shot without energy is forgotten
 }
@@ -669,9 +669,9 @@ TEST_F(WeaponsTest, ASynthesisUsesUpTheWeaponOnTheGround) {
   const auto drop = BattleDropObject::CreateDropObj(PropType::eWeapon, rifle);
   const auto dropped = run.World().PlaceGoods(middle + TSVector{0, 0, 1}, {drop});
   ASSERT_THAT(dropped, SizeIs(1));
-  run.Step(20);
+  run.Step(1.3s);
   run.stick = {0, 1};
-  run.StepUntil([&] { return Weapons().OfferedFormula != nullptr; }, 30);
+  run.StepUntil([&] { return Weapons().OfferedFormula != nullptr; }, 1.95s);
   run.stick = {};
   ASSERT_NE(Weapons().OfferedFormula, nullptr);
   const auto formula = Weapons().OfferedFormula;
@@ -729,7 +729,7 @@ TEST_F(WeaponsTest, AHeroShootsFromAfarAndStrikesNearbyEnemies) {
   WeaponNormal& gun = Pick(pistol);  // each shot costs 1 energy
   const int64_t energy = Hero().DataEntity->CurrentMP;
   HoldTrigger(60);
-  run.Step(20);
+  run.Step(1.3s);
   const int64_t shots = energy - Hero().DataEntity->CurrentMP;
   const FP mostShots = 60 * LogicFrameDeltaFP / Weapons().GetCD(&gun);
   EXPECT_GE(shots, (mostShots / 2).Floor());

@@ -31,7 +31,7 @@ constexpr int firstHero = 1001, defaultHero = 1101;  // config ids
 constexpr int64_t ownAccount = 7;                    // that of LevelRun
 
 struct WorldTest : testing::Test {
-  WorldTest() { run.Step(60); }
+  WorldTest() { run.Step(3.9s); }
   Ref<MonsterEntity> Add(TSVector position) {
     return world.CreateEntity<MonsterEntity>(dummy, position, Rotation::identity);
   }
@@ -402,7 +402,7 @@ TEST_F(TownEntryTest, GivesThePlaceOfAFriendWhoHasLeftToTheNextOne) {
   FriendLeaves(8);
   FriendWalksIn(8);  // comes back while his old hero still fades
   FriendLeaves(8);
-  run.Step(20);
+  run.Step(1.3s);
   EXPECT_FALSE(world.GetPlayerByUin(8));
   FriendWalksIn(10);
   run.Step(walkFrames);
@@ -412,7 +412,7 @@ TEST_F(TownEntryTest, GivesThePlaceOfAFriendWhoHasLeftToTheNextOne) {
 TEST_F(TownEntryTest, KeepsThePlacesOfFriendsWhenThePlayerChangesHisHero) {
   for (int change = 0; change < 4; ++change) OwnHeroWalksIn();  // as many times as there are places
   for (const int64_t account : {8, 9, 10}) FriendWalksIn(account);
-  run.Step(90);
+  run.Step(5.9s);
   std::vector<FP> places{run.Hero().Position().x};
   for (const int64_t account : {8, 9, 10}) places.push_back(world.GetPlayerByUin(account)->Position().x);
   std::ranges::sort(places);
