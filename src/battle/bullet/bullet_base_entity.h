@@ -33,6 +33,33 @@ struct BulletArea {
 // Why a bullet ends. Removed: other code disposed it.
 enum class BulletEnd { Removed, Hit, Range, Time, Map, Battle };
 
+// Special bullets override the steps of a bullet's life. They come in this order:
+//
+//   OnBindPhysics     Makes the bullet's body. Its owner, weapon and place are known already. An override that makes
+//                     another body calls OnBeforePhysics() first.
+//   OnAwaked          Comes at once after that. The row's life time and range are set. ThroughEntity and ProtectTime
+//                     aren't: the row's values replace what this step sets.
+//   OnInitialize      The weapon, skill or bullet that fires this bullet has called Initialize().
+//   OnAttrSet         The same code has called AttrSet(), which gives the bullet its attack. Before, it hurts nobody.
+//   CallStart         Comes before the next round of ticks. The row's speed replaces an earlier MoveSpd. If a hero or a
+//                     monster has fired the bullet in his own tick, its first tick comes even before this.
+//
+// In each logic frame:
+//
+//   OnCustomCollisionEnter, -Stay and -Exit: the bullet's body touches something. They come before all ticks.
+//   FrameTick         Moves the bullet, mostly by OnMove(). Then it calls OnUpdateMove(), which ends the bullet after
+//                     its life time or range, and OnTick(), which only special bullets use.
+//
+// At the end:
+//
+//   OnHitDelay        The bullet has hit a wall or a target, and stays there for a while if its row says so.
+//   OnReachWall       The bullet has hit, and this wait is over.
+//   SetIsDeleate      Marks the bullet for its end, for whatever reason. The next FrameTick() disposes it, but also
+//                     calls OnTick() once more. DisposeAll() disposes it at once.
+//   OnAttachToTarget  The bullet sticks in its target or in a wall if its row says so. Then it gets no more ticks, and
+//                     the next steps come later.
+//   OnDispose         The bullet has ended. This calls OnExplode() once, unless the map or the battle ends.
+//   ReleaseRefs       Comes 10 s later, or when the battle ends. The bullet drops its references to other objects.
 class BulletBaseEntity : public BaseEntity {
  public:
   BulletBaseEntity();
@@ -80,7 +107,7 @@ class BulletBaseEntity : public BaseEntity {
   // --- what ends it
   bool ThroughEntity = false;              // the bullet flies through all living targets
   bool CritThrough = false;                // it flies through targets that it hits critically, and ends on others
-  bool enableCol = true;                   // false: it ignores what it touches
+  bool enableCol = true;                   // false: it ignores what its body touches. Rays still find targets
   bool WallHitted = false;                 // a wall or a target has stopped it once
   bool IsReachWall = false;                // it has shown its end there. So its explosion doesn't show it again
   bool AttachedToTarget = false;           // it sticks in its target or in a wall
@@ -143,12 +170,12 @@ class BulletBaseEntity : public BaseEntity {
   const BulletBlastRangeAddData& CheckBlastRangeAdd();
   int GetBlastAttackAdd() const;  // the owner's bonus for the damage of explosions, in HP
 
-  // --- hooks: its life
-  virtual void OnAwaked() {}                          // the bullet has its row and its place
-  virtual void OnInitialize() {}                      // later: the creator has set it up, except for its attack
-  virtual void AttrSet(Ref<CBulletAtkData> atkData);  // last: the bullet gets its attack. Before, it hurts nobody
+  // --- hooks: its life. For their order see above
+  virtual void OnAwaked() {}
+  virtual void OnInitialize() {}
+  virtual void AttrSet(Ref<CBulletAtkData> atkData);  // the bullet gets its attack
   virtual void OnAttrSet() {}
-  virtual void _OnSetPara() {}
+  virtual void _OnSetPara() {}  // by SetParas(), which nothing calls
   virtual void OnTick() {}
   virtual void OnWeaponBeThrow() {}  // the hero throws the weapon of this bullet away
   virtual void OnWeaponPickUp() {}
@@ -207,7 +234,8 @@ class BulletBaseEntity : public BaseEntity {
   // Fires a bullet of another weapon for the owner, from any place. null: no owner, or he has been removed. A dying
   // owner still fires.
   Ref<BulletBaseEntity> FireForOwner(int weaponID, TSVector pos, Rotation rot);
-  bool OnBeforePhysics(int id);                  // false: no collider, since the bullet flies by rays or has no row
+  // Reads the row. False: the bullet gets no collider, since its rays find the targets, or since it has no row.
+  bool OnBeforePhysics(int id);
   FP StaffBlastRangeAdd() const;                 // the bonus for explosions of a staff; 0.2: 20 %
   const CAttributeBase* OwnerAttribute() const;  // null: no owner
   void OnSetScale(FP scale) override;
