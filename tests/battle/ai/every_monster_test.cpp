@@ -5,6 +5,7 @@
 #include <fstream>
 #include <map>
 #include <set>
+#include <typeindex>
 
 #include "battle/ai/engine/behavior_tree.h"
 #include "battle/bullet/bullet_base_entity.h"
@@ -84,14 +85,6 @@ class EveryMonster : public GreatHall, public testing::WithParamInterface<Family
   }
   std::vector<std::pair<int, std::string>> FindFighters() { return GreatHall::FindFighters(GetParam().ids); }
 };
-
-TEST_P(EveryMonster, HasABehaviourTreeOfItsOwn) {
-  for (const int id : GetParam().ids) {
-    const auto monster = Add(id, 0);
-    EXPECT_THAT(ClassName(typeid(*monster->BehaviorTree)), testing::EndsWith("AIBehaviorTree_" + std::to_string(id)));
-    monster->DisposeAll();
-  }
-}
 
 struct Interruption {
   const char* name;  // the frame follows it in the list of faults
@@ -318,13 +311,29 @@ INSTANTIATE_TEST_SUITE_P(Of, EveryBoss, testing::ValuesIn(Bosses()),
 INSTANTIATE_TEST_SUITE_P(Of, EveryMonster, testing::ValuesIn(families),
                          [](const auto& info) { return std::string(info.param.name); });
 
+struct FightHall : GreatHall {  // for tests that build a hall themselves
+  void TestBody() override {}
+};
+
+TEST(BehaviourTrees, BelongToOneMonsterEach) {
+  FightHall hall;
+  std::map<std::type_index, int> owners{{typeid(AIBehaviorTree_entity), 0}};  // 0: this tree does nothing
+  for (const Family& family : families) {
+    for (const int id : family.ids) {
+      const auto monster = hall.Add(id, hall.Hall().GetRoomCenterWorldPos());
+      const AIBehaviorTree_entity* const tree = monster->BehaviorTree.Get();
+      ASSERT_TRUE(tree) << id;
+      const auto [owner, isNew] = owners.emplace(typeid(*tree), id);
+      EXPECT_TRUE(isNew) << id << " has the tree of " << owner->second << ", " << ClassName(typeid(*tree));
+      monster->DisposeAll();
+    }
+  }
+}
+
 // Compares a hash of a fight with each monster with the list in fights.txt. All devices of a team have to compute the
 // same fight, so a monster may only fight differently if that is meant. Then $FIGHTS=new writes the list again, and its
 // diff shows which monsters have changed.
 TEST(Fights, AreTheSameAsInTheList) {
-  struct FightHall : GreatHall {
-    void TestBody() override {}
-  };
   const auto hashFight = [](int id, const std::string& skill) {
     FightHall hall;
     const TSVector middle = hall.Hall().GetRoomCenterWorldPos();
