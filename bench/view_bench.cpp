@@ -21,7 +21,7 @@ class Crowd : ViewStage {
     for (int i = 0; i < 400; ++i) AddEntity(ETypeEntity::Bullet, 80001001, {i % 20, 0, i / 20});
     for (int i = 0; i < 50; ++i) {
       const auto label = views.ObjCache().Get("Prefab/Map/Goods/Event_Name");
-      label->GetNode().Require<CRoomObjEventName>().Init("name", *views.FindView(viewStates.rbegin()->first - i));
+      label->GetNode().Require<ObjectNameLabel>().Init("name", *views.FindView(viewStates.rbegin()->first - i));
     }
   }
   ~Crowd() { CGameBootState::SceneState = ESceneState::None; }

@@ -73,7 +73,7 @@ class WindowAnswerer : public Object, public IGEventListener {
       if (panel.PanelType == PanelType::WindowID_AloneRevive) isDead = panel.Show;
     } else if (event.EventKey() == LMEvent_OnPlalyerOprate::Key) {  // the hero uses a thing in a room
       const auto* const view = MarlGameViewMgr::Get().FindView(event.As<LMEvent_OnPlalyerOprate>().nEntityID);
-      const bool isCage = dynamic_cast<const CRoomObjGoodView10900*>(view);
+      const bool isCage = dynamic_cast<const PrisonerCageView*>(view);
       isAtCage |= isCage;
     }
     return false;

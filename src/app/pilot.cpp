@@ -94,9 +94,8 @@ MonsterEntity* NearestMonster(const CRoomInstance& room, TSVector position) {
   return nearest;
 }
 
-CRoomObjGoodEntity10501* FindPortal() {  // null: it has not opened yet
-  for (CRoomObjGoodEntity10501* const portal : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10501>(ObjectIds::portal))
-    return portal;
+NextMapPortal* FindPortal() {  // null: it has not opened yet
+  for (NextMapPortal* const portal : WorldMgr::Get()->GetEntities<NextMapPortal>(ObjectIds::portal)) return portal;
   return nullptr;
 }
 
@@ -133,7 +132,7 @@ void Pilot::Play(PlayerInput& input) {
 
 // A charm is a weapon without an attack. It also works on the hero's back, so he takes his other weapon in his hand.
 void Pilot::KeepCharmOnBack(const Player& hero, PlayerInput& input) const {
-  const auto isCharm = [](const Ref<WeaponNormal>& weapon) { return weapon && weapon->GetAttackValue() == 0; };
+  const auto isCharm = [](const Ref<CarriedWeapon>& weapon) { return weapon && weapon->GetAttackValue() == 0; };
   if (std::ranges::none_of(hero.WeaponComp->WeaponList(), isCharm)) return;
   if (!isCharm(hero.WeaponComp->CurData())) {
     if (input.skillId == weaponButton) input.skillId = noButton;  // he would take the charm in his hand
@@ -224,7 +223,7 @@ void Pilot::Fight(Player& hero, CRoomInstance& room, PlayerInput& input) {
     BreakThings(hero, room, input);
     return;
   }
-  const Ref<WeaponNormal> weapon = hero.WeaponComp->GetCurWeaponData();
+  const Ref<CarriedWeapon> weapon = hero.WeaponComp->GetCurWeaponData();
   const TSVector toTarget = target->Position() - hero.Position();
   const FP distance = target->Position().DistanceTo(hero.Position());
   const FP reach = hero.WeaponComp->GetAttackRangeByCurWeapon();  // of his fists if the weapon lacks energy
@@ -257,7 +256,7 @@ void Pilot::ChooseFightButton(const Player& hero, const MonsterEntity& target, P
     input.skillId = skillButton;
   } else if (frames % 30 == 0) {
     // He puts a weapon away when its energy is used up, and takes it again when half of the energy is back.
-    const Ref<WeaponNormal> weapon = hero.WeaponComp->GetCurWeaponData();
+    const Ref<CarriedWeapon> weapon = hero.WeaponComp->GetCurWeaponData();
     const bool needsEnergy = weapon && weapon->GetMPCost() > 0;
     const bool hasEnergyAgain = hero.DataEntity->CurrentMP * 2 > hero.DataEntity->MpMax;
     if (needsEnergy ? !hero.WeaponComp->CheckMP(weapon.Get()) : hasEnergyAgain) input.skillId = weaponButton;
@@ -268,7 +267,7 @@ void Pilot::ChooseFightButton(const Player& hero, const MonsterEntity& target, P
 // bare hands only go on after a new press.
 void Pilot::Attack(const Player& hero, PlayerInput& input) const {
   constexpr int pauseFrames = 4;
-  const Ref<WeaponNormal> weapon = hero.WeaponComp->GetCurWeaponData();
+  const Ref<CarriedWeapon> weapon = hero.WeaponComp->GetCurWeaponData();
   const bool isCharged = weapon && weapon->IsCumulateWeapon();
   const int holdFrames = isCharged ? 20 : 40;
   const int frame = frames % (holdFrames + pauseFrames);  // since the last press
@@ -280,10 +279,10 @@ void Pilot::Attack(const Player& hero, PlayerInput& input) const {
 
 // He leaves what is offered for an ad (nothing shows ads here), and what he can't pay. With a weapon in his hand, he
 // also leaves weapons that he has had before.
-bool Pilot::Wants(Player& hero, CGameObjFoodBaseEntity& item) const {
+bool Pilot::Wants(Player& hero, PickupBase& item) const {
   constexpr int noWeapon = -1, canPay = 0;
   auto* const offer = dynamic_cast<InteractivePickup*>(&item);
-  const auto* const weapon = dynamic_cast<const CGameObjFoodEntity4002*>(&item);
+  const auto* const weapon = dynamic_cast<const WeaponPickup*>(&item);
   const bool isArmed = hero.WeaponComp->GetMainWeaponID() != noWeapon;
   if (isArmed && weapon && weapon->Item_Data && knownWeapons.contains(weapon->Item_Data->iID)) return false;
   return offer && !offer->CanLookAd && offer->IsCanAbsorbing(hero) == canPay && !finishedThings.contains(item.ID);
@@ -294,7 +293,7 @@ bool Pilot::PressContextButton(Player& hero, PlayerInput& input) {
   const SkillBtnState state = hero.GetSkillBtnState();
   if (!hero.OptTarget || state == SkillBtnState::eNull || frames % 5 != 0) return false;
   if (state == SkillBtnState::ePick) {
-    auto* const item = dynamic_cast<CGameObjFoodBaseEntity*>(hero.OptTarget.Get());
+    auto* const item = dynamic_cast<PickupBase*>(hero.OptTarget.Get());
     if (!item || !Wants(hero, *item)) return false;
     finishedThings.insert(item->ID);
   }
@@ -328,7 +327,7 @@ bool Pilot::PickUpItems(Player& hero, const CRoomInstance& room, PlayerInput& in
   constexpr int maxFramesPerItem = 600;
   if (hero.GetSkillBtnState() == SkillBtnState::ePick && PressContextButton(hero, input)) return true;
   for (const auto& food : WorldMgr::Get()->MonsterDropMgr()->GetAllDropFoods()) {
-    auto* const item = dynamic_cast<CGameObjFoodBaseEntity*>(food.Get());
+    auto* const item = dynamic_cast<PickupBase*>(food.Get());
     if (!item || IsDeadOrRemoved(item) || !Wants(hero, *item)) continue;
     if (!room.IsPosInRoom(item->Position()) || !KeepsTrying(*item, maxFramesPerItem)) continue;
     WalkTo(hero, item->Position(), input);
@@ -363,12 +362,12 @@ static std::string NameOf(int typeID) {
 bool Pilot::UseThings(Player& hero, const CRoomInstance& room, PlayerInput& input) {
   std::vector<Ref<BaseEntity>> things;
   for (const auto& entity : room.entities) {
-    const auto* const treeOrOre = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(entity.Get());
+    const auto* const treeOrOre = dynamic_cast<const TreeOrOre*>(entity.Get());
     const bool isDone = treeOrOre && treeOrOre->IsToDeadBody;  // it is felled or mined
     const bool isUsable = treeOrOre || dynamic_cast<const RoomEventObject*>(entity.Get());
     if (isUsable && !isDone) things.push_back(entity);
   }
-  for (CRoomObjGoodEntity10900* const cage : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10900>(ObjectIds::cage)) {
+  for (PrisonerCage* const cage : WorldMgr::Get()->GetEntities<PrisonerCage>(ObjectIds::cage)) {
     if (room.IsPosInRoom(cage->Position())) things.push_back(Ref<BaseEntity>(cage));
   }
   const BaseEntity* const thing = ChooseThing(things, hero.Position());
@@ -382,7 +381,7 @@ bool Pilot::UseThings(Player& hero, const CRoomInstance& room, PlayerInput& inpu
   if (frames % 15 != 0) return true;  // a blow at a tree takes about a second
   input.skillId = contextButton;
   currentThingFrames = 0;
-  const bool isTreeOrOre = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(thing);
+  const bool isTreeOrOre = dynamic_cast<const TreeOrOre*>(thing);
   const int presses = ++pressCounts[thing->ID];
   if (presses == 1) reportLine(Format("{0} {1}", isTreeOrOre ? "fells" : "tries", NameOf(thing->IDType)));
   // A tree or an ore needs a press for each blow. Of other things, the first press shows the offer, and the second one
@@ -417,7 +416,7 @@ bool Pilot::BreakThings(const Player& hero, const CRoomInstance& room, PlayerInp
 // Goes to the portal and enters it. Without a portal, he goes on to the next room.
 void Pilot::Travel(Player& hero, CRoomInstance& room, PlayerInput& input) {
   const CMapMgr& map = *CMapMgr::Get();
-  const CRoomObjGoodEntity10501* const portal = FindPortal();
+  const NextMapPortal* const portal = FindPortal();
   if (!portal) {
     constexpr const CRoomInstance* anyNewRoom = nullptr;
     return WalkThroughDoor(hero, room, NextRoom(map, room, anyNewRoom, visitedRooms), input);

@@ -40,7 +40,7 @@ class Pilot {
   template <class Things>
   const BaseEntity* ChooseThing(const Things& things, TSVector heroPosition) const;
   bool KeepsTrying(const BaseEntity& thing, int maxFrames);
-  bool Wants(Player& hero, CGameObjFoodBaseEntity& item) const;
+  bool Wants(Player& hero, PickupBase& item) const;
   bool PressContextButton(Player& hero, PlayerInput& input);
 
   std::function<void(const std::string&)> reportLine;  // receives lines for people, such as "room cleared"

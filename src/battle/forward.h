@@ -78,25 +78,25 @@ struct IntervalCheckData;
 class CWeaponComp;
 class HeroWeapon;
 class WeaponData;
-class WeaponNormal;
-class WpObj_Base;
-struct WeaponComPoseFormula;
+class CarriedWeapon;
+class MonsterWeapon;
+struct WeaponFormula;
 struct WeaponShot;
 
 // bullet
 class BulletBaseEntity;
-class CBulletAtkData;
-class CBulletCreater;
-class CBulletDataMgr;
-class CBulletMoveMgr;
-class CBulletShowMgr;
+class BulletAttack;
+class BulletFactory;
+class BulletState;
+class BulletMover;
+class BulletEffects;
 
 // objects
-class CGameObjFoodBaseEntity;
-class CPlayerOprateEntityBase;
-class CRoomObjGoodEntityBase;
-class CRoomObjGoodEntityBreakBase;
-class MechanismEntity;
+class PickupBase;
+class UsableObject;
+class BreakableObject;
+class TreeOrOre;
+class ThemeHazard;
 class NeutralTrapEntity;
 
 // ai
@@ -106,7 +106,7 @@ class CallManager;
 class DivideManager;
 
 // town
-class CLobbyObjEntityBase;
+class TownFixture;
 class NPCEntity;
 
 // sync

@@ -14,7 +14,7 @@ void RegisterBulletViews();      // view/bullets
 void RegisterCreatureViews();    // view/creatures
 void RegisterObjectViews();      // view/objects
 
-// One class for a range of ids: RegisterViews<CRoomObjGoodView10300>("Prefab/Map/Goods/", 10300, 10303).
+// One class for a range of ids: RegisterViews<BreakableBoxView>("Prefab/Map/Goods/", 10300, 10303).
 template <class View>
 void RegisterViews(const std::string& prefix, int first, int last) {
   for (int id = first; id <= last; ++id) Assets::AddTemplate<View>(prefix + std::to_string(id));

@@ -196,11 +196,11 @@ void MarlGameViewMgr::ReturnEffectsToPool() {
 // --- the floor
 
 void MarlGameViewMgr::CreateFloorTile(int id, Vector3 position) {
-  const Node* const original = ResourceMgr::LoadGameObj("Prefab/Map/Goods/10100");  // a CRoomObjGoodView10100
+  const Node* const original = ResourceMgr::LoadGameObj("Prefab/Map/Goods/10100");  // a FloorTileView
   if (!original) return;
   Node& tile = original->Clone(mMapRoot.Get());
   tile.SetWorldTransform({position});
-  auto& view = tile.Require<CRoomObjGoodView10100>();
+  auto& view = tile.Require<FloorTileView>();
   view.SetID(id);
   FloorTiles.push_back(&view);
 }

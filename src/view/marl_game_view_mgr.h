@@ -22,7 +22,7 @@
 
 class CamFollowTarget;
 class CamZoomTarget;
-class CRoomObjGoodView10100;
+class FloorTileView;
 class Image;
 class SkillBtns;
 struct LMEvent_EntityPlayEff;
@@ -169,7 +169,7 @@ class MarlGameViewMgr : public Object {
   std::map<int, SceneObject> ViewDic;      // by the id of the entity
   std::map<int, SceneObject> mEffViewDic;  // the same for area effects
   std::set<int> loadingEffects;            // the ids of area effects whose templates are being loaded
-  std::vector<Weak<CRoomObjGoodView10100>> FloorTiles;
+  std::vector<Weak<FloorTileView>> FloorTiles;
   int ownHeroID = -1;  // the own hero; -1: there was none yet
   Weak<CamFollowTarget> CamFollow;
   Weak<CamZoomTarget> CamZoom;

@@ -238,8 +238,8 @@ struct ViewChecker : Component {
     const MarlGameViewMgr& views = MarlGameViewMgr::Get();
     int names = 0;
     for (const ObjectLabel* const label : MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<ObjectLabel>()) {
-      const bool isName = !dynamic_cast<const CRoomObjEventPreview*>(label) &&
-                          !dynamic_cast<const CRoomObjEventTips*>(label) &&
+      const bool isName = !dynamic_cast<const OfferPictureLabel*>(label) &&
+                          !dynamic_cast<const ObjectTipsLabel*>(label) &&
                           !dynamic_cast<const EcoMonsterUICtrl*>(label);  // an animal's label is always visible
       names += isName;
     }
@@ -253,10 +253,10 @@ struct ViewChecker : Component {
         if (part.IsActive() != shown) faults.insert(Format("{0} of {1}", part.name, id));
       };
       expect(entity->IsActive, node);
-      if (const auto* const door = dynamic_cast<const CRoomObjGoodEntity10500*>(entity.Get())) {
+      if (const auto* const door = dynamic_cast<const RoomDoor*>(entity.Get())) {
         expect(door->DoorState == EDoorState::eOpen, node.Child("OpenParent"));
         expect(door->DoorState == EDoorState::eClose, node.Child("CloseParent"));
-      } else if (const auto* const tree = dynamic_cast<const CRoomObjGoodEntity10303*>(entity.Get())) {
+      } else if (const auto* const tree = dynamic_cast<const FellableTree*>(entity.Get())) {
         expect(!tree->IsToDeadBody, node.Child("child/ObjTree"));
         expect(tree->IsToDeadBody, node.Child("child/ObjTree_Dead"));
       }

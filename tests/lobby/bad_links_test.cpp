@@ -270,7 +270,7 @@ class RandomPlay {
   static int CountOnGround(int item) {
     int count = 0;
     WorldMgr::Get()->ForEachEntity([&](const BaseEntity& entity) {
-      const auto* const pickup = dynamic_cast<const CGameObjFoodEntity4001*>(&entity);
+      const auto* const pickup = dynamic_cast<const ItemPickup*>(&entity);
       if (!pickup || !pickup->CanOperate || !pickup->dropData) return;  // not an item, or one that is only shown
       if (pickup->dropData->ItemId == item) count += pickup->dropData->ItemCout;
     });

@@ -334,7 +334,7 @@ TEST(KnownNumbers, AreThoseOfStoredFiles) {
                                     {ObjectIds::doorAlongX, 10502},
                                     {ObjectIds::water, 10600},
                                     {ObjectIds::cage, 10900}});
-  ExpectNumbers("objects of the town", {{CLobbyObjEntity50015::FirstID, 50015}, {CLobbyObjEntity50250::Type, 50250}});
+  ExpectNumbers("objects of the town", {{MerchantShelf::FirstID, 50015}, {DailyAwardChest::Type, 50250}});
   ExpectNumbers("colliders", {{CostomColliderType::Box, 0}, {CostomColliderType::Capsule, 1}});
   ExpectNumbers("layers of bodies", {{CLayerMgr::Player, 8},
                                      {CLayerMgr::Monster, 25},
@@ -377,13 +377,13 @@ TEST(KnownNumbers, AreThoseOfTheTables) {
   ExpectNumbers("drops that go into no bag", {{NoItem::Gold, 1}, {NoItem::Mana, 3}, {NoItem::Experience, 5}});
   ExpectNumbers(
       "coins", {{CoinType::GoldCoin, 1}, {CoinType::LumoCoin, 2}, {CoinType::LumoBeans, 10}, {CoinType::AdTicket, 12}});
-  ExpectNumbers("themes of rooms", {{EMechanismType::EHill, 2},
-                                    {EMechanismType::EDesert, 4},
-                                    {EMechanismType::EEarthCore, 5},
-                                    {EMechanismType::EIce, 6},
-                                    {EMechanismType::EOcean, 7},
-                                    {EMechanismType::EBiohazard, 9},
-                                    {EMechanismType::EMagic, 10}});
+  ExpectNumbers("themes of rooms", {{HazardTheme::EHill, 2},
+                                    {HazardTheme::EDesert, 4},
+                                    {HazardTheme::EEarthCore, 5},
+                                    {HazardTheme::EIce, 6},
+                                    {HazardTheme::EOcean, 7},
+                                    {HazardTheme::EBiohazard, 9},
+                                    {HazardTheme::EMagic, 10}});
   ExpectNumbers("elements", {{GameBattleElementEnum::eNone, 0},
                              {GameBattleElementEnum::eThunder, 1},
                              {GameBattleElementEnum::eFire, 2},

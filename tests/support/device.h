@@ -32,7 +32,7 @@ class Device {
       constexpr int portalType = 10501;
       const BaseEntity* goal = nullptr;
       FP stopDistance = 1;
-      for (auto* const portal : run.World().GetEntities<CRoomObjGoodEntity10501>(portalType)) goal = portal;
+      for (auto* const portal : run.World().GetEntities<NextMapPortal>(portalType)) goal = portal;
       for (auto* const monster : run.World().GetMonsters()) {
         if (!monster->IsDead()) goal = monster, stopDistance = 2;
       }

@@ -104,8 +104,8 @@ map
   // Returns the monsters among these ids that fight in halls, with a skill: a boss once for each of his skills, and
   // others with "".
   std::vector<std::pair<int, std::string>> FindFighters(const std::vector<int>& ids) {
-    struct Access : AIBehaviorTree_boss {  // makes this protected function callable
-      using AIBehaviorTree_boss::CreateAIRoot;
+    struct Access : BossTree {  // makes this protected function callable
+      using BossTree::CreateAIRoot;
     };
     // Skills that their boss never uses. Their bullets never end, and tests would wait for them for minutes.
     const std::set<std::string_view> unusedSkills = {"15001102", "15001103", "15001104"};
@@ -115,7 +115,7 @@ map
       if (type == ERoomObjType::NeutralTrap || type == ERoomObjType::Assist) continue;
       if (!CDTMgr::Instance().DT_Character_Char.GetItemByID(id)) continue;
       const auto monster = Add(id, Hall().GetRoomCenterWorldPos());
-      if (auto* const boss = dynamic_cast<AIBehaviorTree_boss*>(monster->BehaviorTree.Get())) {
+      if (auto* const boss = dynamic_cast<BossTree*>(monster->BehaviorTree.Get())) {
         for (const auto& [skill, node] : (boss->*&Access::CreateAIRoot)()) {
           if (!unusedSkills.contains(skill)) fighters.emplace_back(id, skill);
         }
@@ -128,10 +128,10 @@ map
   }
   // From now on, the boss only uses this skill, with pauses.
   static void UseOnlySkill(const std::string& skill, const MonsterEntity& boss) {
-    struct Access : AIBehaviorTree_boss {  // as above
-      using AIBehaviorTree_boss::GetBossSkill;
+    struct Access : BossTree {  // as above
+      using BossTree::GetBossSkill;
     };
-    auto& tree = dynamic_cast<AIBehaviorTree_boss&>(*boss.BehaviorTree);
+    auto& tree = dynamic_cast<BossTree&>(*boss.BehaviorTree);
     const BehaviorNode node = (tree.*&Access::GetBossSkill)(skill);
     ASSERT_TRUE(node) << skill;
     tree.SetRoot(Sequence({node, PauseMs(300)}));

@@ -138,8 +138,8 @@ TEST_F(BulletViewsTest, ViewsShowSmokeWhileTheirBombSticksToAnEntity) {
 // --- beams
 
 TEST_F(BulletViewsTest, ViewsGetTheLengthAndThicknessOfTheirBeam) {
-  const auto addBeam = [&](int id, float thickness, float length) -> BulletSubLaserView& {
-    auto& view = *FindView<BulletSubLaserView>(*AddBullet(id));
+  const auto addBeam = [&](int id, float thickness, float length) -> LaserSegmentView& {
+    auto& view = *FindView<LaserSegmentView>(*AddBullet(id));
     view.SetSize(thickness, length);
     return view;
   };
@@ -295,7 +295,7 @@ TEST_F(BulletViewsTest, BeamsAndLinesOfEffectsGetTheirLength) {
 TEST_F(BulletViewsTest, TheLastDropsOfASprayStayForASecond) {
   constexpr int spray = 4000164;
   const auto area = AddArea("Effect/Prefab/4000164", spray);
-  const Weak<EffectView4000164> view = &FindOnly<EffectView4000164>();
+  const Weak<DropSprayView> view = &FindOnly<DropSprayView>();
   const auto& drops = view->GetNode().Child("spray").Require<ParticleSystem>();
   EXPECT_EQ(drops.emissionRate, 30);
   view->UnbindView();
@@ -312,7 +312,7 @@ TEST_F(BulletViewsTest, TheLastDropsOfASprayStayForASecond) {
 TEST_F(BulletViewsTest, TheWardensShieldFlashesForASecondWhenItIsHit) {
   constexpr int shieldOfWarden = 15000705;
   const auto shield = AddEntity(ETypeEntity::EntityComp, shieldOfWarden);
-  auto& view = *FindView<EntityCompView15000705>(*shield);
+  auto& view = *FindView<WardenShieldView>(*shield);
   const Node& flash = view.GetNode().Child("hitEff");
   EXPECT_FALSE(flash.IsActive());
   view.OnHit();

@@ -11,12 +11,10 @@ using testing::AnyOf;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-using enum AIBehaviorTree_EcoMonster::HeadLabel;
+using enum PastureAnimalTree::HeadLabel;
 
 struct EcoMonsterViews : ViewTest {
-  static void ShowLabel(EcoMonsterView& view, AIBehaviorTree_EcoMonster::HeadLabel label) {
-    view.SetUICtrl(label, true);
-  }
+  static void ShowLabel(EcoMonsterView& view, PastureAnimalTree::HeadLabel label) { view.SetUICtrl(label, true); }
   const Ref<MonsterEntity> lamb = AddEntity<MonsterEntity>(ETypeEntity::Monster, 210001);
   const Hand hand{[this] { RunFrame(0.016); }};
 };

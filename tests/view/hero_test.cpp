@@ -541,7 +541,7 @@ TEST_F(PredictionTest, TheRevivalOfAFriendReplacesHisBar) {
     std::vector<std::string> parts;
     if (view.GetHpSlider()->GetNode().IsActive()) parts.push_back("bar");
     if (!screen.GetAllBelow<HeroReviveSlider>().empty()) parts.push_back("progress");
-    if (!screen.GetAllBelow<CRoomObjEventName>().empty()) parts.push_back("name");
+    if (!screen.GetAllBelow<ObjectNameLabel>().empty()) parts.push_back("name");
     if (!view.GetNode().GetAllBelow<ParticleSystem>().empty()) parts.push_back("effect");
     return parts;
   };

@@ -72,11 +72,11 @@ struct ObjectsTest : ViewTest, Bridges {
     int count = 1, price = 0;
     bool isFreeForAd = false;
   };
-  Ref<CGameObjFoodEntity4001> DropItem(int id) { return DropItem(id, {}); }
-  Ref<CGameObjFoodEntity4001> DropItem(int id, Offer offer) {
+  Ref<ItemPickup> DropItem(int id) { return DropItem(id, {}); }
+  Ref<ItemPickup> DropItem(int id, Offer offer) {
     const auto data = Make<DropItemData>();
     data->ItemId = id, data->ItemCout = offer.count, data->SalePrice = offer.price;
-    const auto item = Make<CGameObjFoodEntity4001>();
+    const auto item = Make<ItemPickup>();
     item->SetData(data);
     item->CanLookAd = offer.isFreeForAd;
     AddEntity(item, ETypeEntity::Foods, itemPickup);
@@ -122,16 +122,14 @@ TEST_F(ObjectsTest, LabelsChangeTheirWidthWithEachText) {
     std::function<void(const Node& label, int price)> show;
   } labels[] = {
       {"Prefab/Map/Goods/Event_Tips", "Text_Name",
-       [&](const Node& label, int price) { label.Require<CRoomObjEventTips>().Init(std::to_string(price), view, 0); }},
+       [&](const Node& label, int price) { label.Require<ObjectTipsLabel>().Init(std::to_string(price), view, 0); }},
       {"Prefab/UI/NPC/Event_NPC_Tips", "Tips01/Text_02",
        [&](const Node& label, int price) {
-         label.Require<CLobbyObjEventNPCTips>().Init(view, nullptr);
-         label.Require<CLobbyObjEventNPCTips>().ShowRefeshInfo(price, freeRefreshes);
+         label.Require<ShopOfferLabel>().Init(view, nullptr);
+         label.Require<ShopOfferLabel>().ShowRefeshInfo(price, freeRefreshes);
        }},
       {"Prefab/Food/aliment_item_name_2", "rect/Text_Price",
-       [&](const Node& label, int price) {
-         label.Require<CLobbyObjEventWeaponInfo>().Init(pistol, view, price, isFreeForAd);
-       }},
+       [&](const Node& label, int price) { label.Require<WeaponOfferLabel>().Init(pistol, view, price, isFreeForAd); }},
   };
   for (const auto& [path, textPath, show] : labels) {
     Assets::FindTemplate(path)->Child(textPath).Add<ContentSizeFitter>();
@@ -150,7 +148,7 @@ TEST_F(ObjectsTest, ALabelKeepsItsLeftEdgeWhenItsWidthChanges) {
   Node& original = *Assets::FindTemplate("Prefab/UI/NPC/Event_NPC_Tips");
   original.Add<LayoutGroup>();
   const Node& label = original.Clone(views.UIRoot_Common());
-  CLobbyObjEventNPCTips& tips = label.Require<CLobbyObjEventNPCTips>();
+  ShopOfferLabel& tips = label.Require<ShopOfferLabel>();
   tips.Init(*FindView(*DropItem(bread)), nullptr);
   for (const int price : {1, 1000, 7}) {
     constexpr int freeRefreshes = 0;
@@ -165,8 +163,7 @@ TEST_F(ObjectsTest, ALabelKeepsItsLeftEdgeWhenItsWidthChanges) {
 // The length of a wall is part of its id. Walls with an odd id lie along z, and others along x.
 TEST_F(ObjectsTest, WallsHaveABlockForEachUnitOfTheirLength) {
   constexpr int length8AlongZ = 10007, length10AlongX = 10010;
-  const auto alongZ = AddObject<CRoomObjGoodEntity10001>(length8AlongZ, {2, 0, 2}),
-             alongX = AddObject<CRoomObjGoodEntity10001>(length10AlongX);
+  const auto alongZ = AddObject<WallRow>(length8AlongZ, {2, 0, 2}), alongX = AddObject<WallRow>(length10AlongX);
   const auto blocks = [&](const BaseEntity& wall) { return NodeOf(wall).Child("child").Children(); };
   ASSERT_EQ(blocks(*alongZ).size(), 8);
   EXPECT_EQ(blocks(*alongZ).back()->WorldTransform().position, (Vector3{2, 0, 9}));
@@ -191,7 +188,7 @@ TEST_F(ObjectsTest, BoxesAndTilesGetThePicturesOfTheMapsTheme) {
   constexpr int tileBetweenCells = 10101, tileOfAllThemes = 10104, tileOfTheme = 10105;
   for (const int id : {tileBetweenCells, tileOfAllThemes, tileOfTheme}) views.CreateFloorTile(id, {1, 0, 0});
   std::vector<std::string> floor;
-  for (const auto* const tile : Node::Find("MapRoot")->GetAllBelow<CRoomObjGoodView10100>()) {
+  for (const auto* const tile : Node::Find("MapRoot")->GetAllBelow<FloorTileView>()) {
     const Node& picture = tile->GetNode().Child("child/good");
     const bool isAside = picture.WorldTransform().position.x > 1;
     floor.push_back(picture.Require<SpriteRenderer>().sprite->path + (isAside ? " aside" : ""));
@@ -199,14 +196,14 @@ TEST_F(ObjectsTest, BoxesAndTilesGetThePicturesOfTheMapsTheme) {
   EXPECT_THAT(floor, ElementsAre("Images/Map0101/Theme/3/10101 aside", "Images/Map0101/Base/10104",
                                  "Images/Map0101/Theme/3/10105"));
   views.RemoveFloorTiles();
-  EXPECT_THAT(Node::Find("MapRoot")->GetAllBelow<CRoomObjGoodView10100>(), IsEmpty());
+  EXPECT_THAT(Node::Find("MapRoot")->GetAllBelow<FloorTileView>(), IsEmpty());
 }
 
 // --- objects that the logic changes
 
 TEST_F(ObjectsTest, DoorsOpenAndCloseWhenTheLogicTellsThem) {
   constexpr int door = 10500, wideDoor = 10502;
-  const auto wide = AddObject<CRoomObjGoodEntity10500>(wideDoor), narrow = AddObject<CRoomObjGoodEntity10500>(door);
+  const auto wide = AddObject<RoomDoor>(wideDoor), narrow = AddObject<RoomDoor>(door);
   const auto isOpen = [&](const BaseEntity& entity) {
     EXPECT_NE(IsShown(entity, "OpenParent"), IsShown(entity, "CloseParent"));
     return IsShown(entity, "OpenParent");
@@ -220,7 +217,7 @@ TEST_F(ObjectsTest, DoorsOpenAndCloseWhenTheLogicTellsThem) {
 }
 
 TEST_F(ObjectsTest, TreesShakeWithEachBlowAndFallWithTheLast) {
-  const auto tree = AddObject<CRoomObjGoodEntity10303>(plainTree);
+  const auto tree = AddObject<FellableTree>(plainTree);
   const auto& animator = NodeOf(*tree).Child("child").Require<Animator>();
   const auto hitTree = [&](int blowsLeft) {
     PostToViews(LMEvent_GoodBreakStateChange{.curBlood = blowsLeft, .entityID = tree->ID});
@@ -234,7 +231,7 @@ TEST_F(ObjectsTest, TreesShakeWithEachBlowAndFallWithTheLast) {
 }
 
 TEST_F(ObjectsTest, TreesTellTheOwnPlayerWhichToolHeNeeds) {
-  const auto tree = AddObject<CRoomObjGoodEntity10303>(plainTree);
+  const auto tree = AddObject<FellableTree>(plainTree);
   PostToViews(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = axe, .IsSelf = false});
   EXPECT_THAT(TipTexts(), IsEmpty());  // another player has pressed
   PostToViews(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = axe, .IsSelf = true});
@@ -245,8 +242,8 @@ TEST_F(ObjectsTest, TreesTellTheOwnPlayerWhichToolHeNeeds) {
 TEST_F(ObjectsTest, EffectsOfMechanismsEndAfterTheirDurationInBattleTime) {
   constexpr const char *ironBlock = "JiGuan_TieKuai", *warning = "circle_Pev";  // nodes with effects
   constexpr bool active = true;
-  const auto trap = AddEntity<MechanismEntityDesert>(ETypeEntity::Mechanism, int(EMechanismType::EDesert));
-  auto& view = *FindView<MechanismEntityView>(*trap);
+  const auto trap = AddEntity<QuicksandHazard>(ETypeEntity::Mechanism, int(HazardTheme::EDesert));
+  auto& view = *FindView<ThemeHazardView>(*trap);
   const auto visibleEffects = [&] {
     std::vector<std::string> effects;
     for (const char* const effect : {ironBlock, warning}) {
@@ -295,7 +292,7 @@ TEST_F(ObjectsTest, OnlyLabelsOfWeaponsShowValues) {
   const auto valuesOf = [&](int id) {
     const auto item = DropItem(id);
     ShowName(*item);
-    const Node& label = views.UIRoot_Common()->GetAllBelow<CGameObjItemName>()[0]->GetNode();
+    const Node& label = views.UIRoot_Common()->GetAllBelow<ItemPickupLabel>()[0]->GetNode();
     const Node& panel = label.Child("child/WeaponInfoPanel");
     std::vector<std::string> values;
     for (const Text* const text : panel.GetAllBelow<Text>()) values.push_back(text->text);
@@ -314,7 +311,7 @@ TEST_F(ObjectsTest, WeaponsMoveUpAndDownAboveTheirStand) {
   const auto dropWeapon = [&] {
     const auto data = Make<DropItemData>();
     data->ItemId = weaponWithSmallModel;
-    const auto weapon = Make<CGameObjFoodEntity4002>();
+    const auto weapon = Make<WeaponPickup>();
     weapon->SetData(data);
     AddEntity(weapon, ETypeEntity::Foods, weaponPickup);
     return weapon;
@@ -344,12 +341,12 @@ TEST_F(ObjectsTest, WeaponsMoveUpAndDownAboveTheirStand) {
 TEST_F(ObjectsTest, BoxesOpenUnlessTheHeroLacksTheGold) {
   Node::Create("SoundMgr").Add<CSoundMgr>();  // a box creaks
   constexpr int woodenBox = 1;
-  const auto gift = Make<CRoomObjGoodEntity10800>();
+  const auto gift = Make<RewardBox>();
   gift->boxItem = CDTMgr::Instance().DT_BoxItem.GetItemByID(woodenBox);
   AddEntity(gift, ETypeEntity::Goods, giftBox);
   const auto data = Make<DropBoxData>();
   data->BoxID = woodenBox, data->SalePrice = 30;
-  const auto boxForSale = Make<CGameObjFoodEntity7001>();
+  const auto boxForSale = Make<BoxPickup>();
   boxForSale->SetData(data);
   AddEntity(boxForSale, ETypeEntity::Foods, boxPickup);
   const auto isOpen = [&](const BaseEntity& box) {
@@ -382,7 +379,7 @@ TEST_F(ObjectsTest, CagesOpenWhenThePlayerHasConfirmed) {
   };
   const auto logic = Make<Logic>();
   X2LBridge::Instance()->AttachListener(MLEvent_ReleaseNPC::Key, logic.Get());
-  const auto cage = AddObject<CRoomObjGoodEntity10900>(plainCage);
+  const auto cage = AddObject<PrisonerCage>(plainCage);
   PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = ownPlayer});
   EXPECT_TRUE(IsShown(*cage, "meshparent") && !IsShown(*cage, "effectparent"));
   Hand hand([&] { RunFrame(0.02); });
@@ -398,7 +395,7 @@ TEST_F(ObjectsTest, CagesOpenWhenThePlayerHasConfirmed) {
 TEST_F(ObjectsTest, OnlyTheOwnerOfACageIsAskedInATeam) {
   views.IsTeam = true;
   AddHeroOfOwnPlayer();
-  const auto cage = AddObject<CRoomObjGoodEntity10900>(plainCage);
+  const auto cage = AddObject<PrisonerCage>(plainCage);
   Hand hand([&] { RunFrame(0.02); });
   // What the own player sees after a press of one of the two.
   const auto press = [&](int64_t owner, int64_t presser) -> std::string {
@@ -430,9 +427,8 @@ TEST_F(ObjectsTest, OnlyTheOwnerOfACageIsAskedInATeam) {
 TEST_F(ObjectsTest, PeopleShowAPictureOfTheirOfferWhileNeitherTheirNameNorTheirWordsAreVisible) {
   constexpr const char *nameOfSalesman = "蒂奇", *crispSweetApples = "苹果，又脆又甜的苹果！";
   AddHeroOfOwnPlayer();
-  const auto person = AddObject<CRoomObjGoodEntity10725>(salesman),
-             other = AddObject<CRoomObjGoodEntity10725>(salesman);
-  const auto countPictures = [&] { return views.UIRoot_Common()->GetAllBelow<CRoomObjEventPreview>().size(); };
+  const auto person = AddObject<GoodsSeller>(salesman), other = AddObject<GoodsSeller>(salesman);
+  const auto countPictures = [&] { return views.UIRoot_Common()->GetAllBelow<OfferPictureLabel>().size(); };
   const auto hideName = [&] { PostToViews(LMEvent_MapItemShowName{.entityID = person->ID}); };
   const auto postPress = [&](LMEvent_OnPlalyerOprate event) {
     event.nEntityID = person->ID;
@@ -453,7 +449,7 @@ TEST_F(ObjectsTest, PeopleShowAPictureOfTheirOfferWhileNeitherTheirNameNorTheirW
   // A press shows the person's words, but only to the player who has pressed.
   hideName();
   postPress({.bShow = true, .IndexOprate = 1, .PlayerUin = friendOfPlayer});
-  EXPECT_THAT(views.UIRoot_Common()->GetAllBelow<CRoomObjEventTips>(), IsEmpty());
+  EXPECT_THAT(views.UIRoot_Common()->GetAllBelow<ObjectTipsLabel>(), IsEmpty());
   postPress({.bShow = true, .IndexOprate = 1, .PlayerUin = ownPlayer});
   EXPECT_THAT(LabelTexts(), testing::Contains(crispSweetApples));
   EXPECT_EQ(countPictures(), 1);
@@ -474,7 +470,7 @@ TEST_F(ObjectsTest, PeopleShowAPictureOfTheirOfferWhileNeitherTheirNameNorTheirW
 }
 
 TEST_F(ObjectsTest, PeopleCallOutEveryTenSeconds) {
-  const auto person = AddObject<CRoomObjGoodEntity10725>(salesman);
+  const auto person = AddObject<GoodsSeller>(salesman);
   const auto& body = *NodeOf(*person).GetAllBelow<ClipPlayer>()[0];
   RunFrame(10.1);
   EXPECT_TRUE(body.IsPlaying("Skill01"));
@@ -484,7 +480,7 @@ TEST_F(ObjectsTest, PeopleCallOutEveryTenSeconds) {
 
 TEST_F(ObjectsTest, WheelsTurnWhenTheHeroHasPaid) {
   constexpr int wheelRow = 2;
-  const auto wheel = Make<CRoomObjGoodEntity10703>();
+  const auto wheel = Make<RandomEvent>();
   wheel->event_Custom_Turn = CDTMgr::Instance().DT_Event_Custom_Turn.GetItemByID(wheelRow);
   AddEntity(wheel, ETypeEntity::Goods, turnEvent);
   const Node& model = *NodeOf(*wheel).Child("child").Children()[0];

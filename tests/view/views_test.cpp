@@ -247,12 +247,11 @@ TEST_F(ViewsTest, ViewsDissolveOnceAndAreWholeForTheNextEntity) {
 static void FillWithData(BaseEntity& entity) {
   constexpr int anyBox = 1, wheel = 2, anyOre = 10304, pistol = 80001, anySkill = 2001;  // rows of the tables
   const auto& tables = CDTMgr::Instance();
-  if (auto* const gift = dynamic_cast<CRoomObjGoodEntity10800*>(&entity))
-    gift->boxItem = tables.DT_BoxItem.GetItemByID(anyBox);
-  if (auto* const event = dynamic_cast<CRoomObjGoodEntity10703*>(&entity)) {
+  if (auto* const gift = dynamic_cast<RewardBox*>(&entity)) gift->boxItem = tables.DT_BoxItem.GetItemByID(anyBox);
+  if (auto* const event = dynamic_cast<RandomEvent*>(&entity)) {
     event->event_Custom_Turn = tables.DT_Event_Custom_Turn.GetItemByID(wheel);
   }
-  if (auto* const ore = dynamic_cast<CRoomObjGoodEntity10304*>(&entity)) {
+  if (auto* const ore = dynamic_cast<MineableOre*>(&entity)) {
     ore->good_cfg = tables.DT_Goods_Goods.GetItemByID(anyOre);
   }
   const auto item = Make<DropItemData>();
@@ -261,9 +260,9 @@ static void FillWithData(BaseEntity& entity) {
   skill->SkillID = anySkill;
   const auto box = Make<DropBoxData>();
   box->BoxID = anyBox;
-  if (auto* const pickup = dynamic_cast<CGameObjFoodEntity4001*>(&entity)) pickup->SetData(item);
-  if (auto* const pickup = dynamic_cast<CGameObjFoodEntity6001*>(&entity)) pickup->SetData(skill);
-  if (auto* const pickup = dynamic_cast<CGameObjFoodEntity7001*>(&entity)) pickup->SetData(box);
+  if (auto* const pickup = dynamic_cast<ItemPickup*>(&entity)) pickup->SetData(item);
+  if (auto* const pickup = dynamic_cast<SkillPickup*>(&entity)) pickup->SetData(skill);
+  if (auto* const pickup = dynamic_cast<BoxPickup*>(&entity)) pickup->SetData(box);
 }
 
 template <class View>
@@ -295,12 +294,12 @@ TEST_F(ViewsTest, ViewsExistForEachEntityOfTheGameAndLeaveNothingBehind) {
     bool (*isExpected)(const BaseEntityView&);
   } kinds[] = {{ETypeEntity::Goods, RegisterRoomObjects,
                 [](const BaseEntityView& view) { return ClassName(typeid(view)).starts_with("CRoomObjGoodView"); }},
-               {ETypeEntity::Foods, RegisterPickups, IsView<CGameObjFoodBaseView>},
+               {ETypeEntity::Foods, RegisterPickups, IsView<PickupBaseView>},
                {ETypeEntity::EntityComp, RegisterBossParts, IsView<EntityCompView>},
                {ETypeEntity::Bullet, RegisterBullets, [](const BaseEntityView& view) {
-                  const bool isBeam = dynamic_cast<const BulletSubLaser*>(view.BaseEntSelf.Get());
-                  return IsView<BulletSubLaserView>(view) == isBeam &&
-                         (IsView<BulletBaseView>(view) || IsView<BulletSplitView>(view));
+                  const bool isBeam = dynamic_cast<const LaserSegment*>(view.BaseEntSelf.Get());
+                  return IsView<LaserSegmentView>(view) == isBeam &&
+                         (IsView<BulletBaseView>(view) || IsView<OrbSatelliteView>(view));
                 }}};
   for (const auto& [type, registerClasses, isExpected] : kinds) {
     EntityClasses classes;
@@ -325,9 +324,9 @@ TEST_F(ViewsTest, ViewsExistForEachEntityOfTheGameAndLeaveNothingBehind) {
     else
       showTwice(ETypeEntity::Monster, row.iID, Make<MonsterEntity>, IsView<MonsterView>);
   }
-  for (const auto type : {EMechanismType::EHill, EMechanismType::EDesert, EMechanismType::EEarthCore,
-                          EMechanismType::EIce, EMechanismType::EOcean, EMechanismType::EBiohazard}) {
-    showTwice(ETypeEntity::Mechanism, int(type), Make<MechanismEntity>, IsView<MechanismEntityView>);
+  for (const auto type : {HazardTheme::EHill, HazardTheme::EDesert, HazardTheme::EEarthCore, HazardTheme::EIce,
+                          HazardTheme::EOcean, HazardTheme::EBiohazard}) {
+    showTwice(ETypeEntity::Mechanism, int(type), Make<ThemeHazard>, IsView<ThemeHazardView>);
   }
   EXPECT_THAT(log.Take(), IsEmpty());
 }

@@ -13,9 +13,9 @@
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 
-FP CBulletMoveMgr::_FrameDist() const { return mBullet->MoveSpd * LogicFrameDeltaFP; }
+FP BulletMover::_FrameDist() const { return mBullet->MoveSpd * LogicFrameDeltaFP; }
 
-const CurveGroup* CBulletMoveMgr::FindCurveOrEnd(BulletBaseEntity& bullet, int curveID) {
+const CurveGroup* BulletMover::FindCurveOrEnd(BulletBaseEntity& bullet, int curveID) {
   try {
     return &CDTMgr::Instance().DT_Curve_Curve.GetCurve(curveID);
   } catch (const Failure& failure) {
@@ -25,7 +25,7 @@ const CurveGroup* CBulletMoveMgr::FindCurveOrEnd(BulletBaseEntity& bullet, int c
   }
 }
 
-void CBulletMoveMgr::Init(BulletBaseEntity& bullet) {
+void BulletMover::Init(BulletBaseEntity& bullet) {
   mBullet = &bullet;
   const TWeapon_weapon& row = *bullet.WeaponCfg;
   CurDis = 0;
@@ -51,16 +51,16 @@ void CBulletMoveMgr::Init(BulletBaseEntity& bullet) {
   }
 }
 
-void CBulletMoveMgr::SetTargetEntity(Entity* entity) {
+void BulletMover::SetTargetEntity(Entity* entity) {
   if (!entity) return;
   _Targ = entity;
   _PosTarget = entity->Position();
   _PosBeginToEnd = Max(_PosTarget.DistanceTo(_PosStart), 0.01_fpf);
 }
 
-bool CBulletMoveMgr::TracksByRays() const { return mBullet->WeaponCfg->iBallistic == eTracking && !HasDestTarget(); }
+bool BulletMover::TracksByRays() const { return mBullet->WeaponCfg->iBallistic == eTracking && !HasDestTarget(); }
 
-void CBulletMoveMgr::TickUpdate(int kind) {
+void BulletMover::TickUpdate(int kind) {
   switch (kind) {
     case eStraight: return TickStraight();
     case eRaycast: return TickRaycast();
@@ -73,7 +73,7 @@ void CBulletMoveMgr::TickUpdate(int kind) {
   }
 }
 
-void CBulletMoveMgr::_UpdateMoveDir() {
+void BulletMover::_UpdateMoveDir() {
   // Most bullets fly straight on, so sine and cosine are computed only after a turn.
   const bool turned = _Angle != computedAngle;
   if (turned) {
@@ -90,20 +90,20 @@ void CBulletMoveMgr::_UpdateMoveDir() {
   mBullet->moveDir = _MoveDir;
 }
 
-void CBulletMoveMgr::TickMove(FP distance) {
+void BulletMover::TickMove(FP distance) {
   _VecMove = {_DeltaX, DestY, _DeltaY};
   distance = ClampToNextBody(distance);
   mBullet->SetPosition(mBullet->Position() + _VecMove * distance);
   CurDis += distance;
 }
 
-void CBulletMoveMgr::TickStraight() {
+void BulletMover::TickStraight() {
   if (mBullet->IsLaserSegment()) return;  // the beam moves it
   mBullet->CallMove();
   if (mBullet->enableOverDistance && CurDis >= Dist() && !mBullet->IgnoreDistanceDestroy) mBullet->CallOverDis();
 }
 
-void CBulletMoveMgr::TickPara() {
+void BulletMover::TickPara() {
   if (!_ParaCurve) return;
   _UpdateMoveDir();
   const FP step = _FrameDist();
@@ -116,7 +116,7 @@ void CBulletMoveMgr::TickPara() {
   if (flownShare >= landsAt) mBullet->ReachWallAndDispose();
 }
 
-void CBulletMoveMgr::TickWave() {
+void BulletMover::TickWave() {
   mBullet->CallMove();
   const FP stepRight = swingsRight ? _FrameDist() : -_FrameDist();
   mBullet->SetPosition(mBullet->Position() + mBullet->transform->Right() * stepRight * WaveFactor);
@@ -125,7 +125,7 @@ void CBulletMoveMgr::TickWave() {
   if (CurDis >= Dist() && !mBullet->IgnoreDistanceDestroy) mBullet->CallOverDis();
 }
 
-void CBulletMoveMgr::TickTracking() {
+void BulletMover::TickTracking() {
   if (!TrackingDestTarget.WasSet()) return TickRaycast();
   Entity* const target = TrackingDestTarget.Get();
   if (IsDeadOrRemoved(target)) return mBullet->RemoveFromWorld();
@@ -142,7 +142,7 @@ void CBulletMoveMgr::TickTracking() {
 }
 
 // The bullet flies from cell to cell of the room, around the obstacles. If there is no path, straight to the target.
-TSVector CBulletMoveMgr::FindDirectionTo(TSVector target) {
+TSVector BulletMover::FindDirectionTo(TSVector target) {
   CMapMgr& map = *CMapMgr::Get();
   const CRoomInstance* const room = map.GetCurRoomInstance();
   const TSVector place = mBullet->Position(), straight = target - place;
@@ -161,7 +161,7 @@ TSVector CBulletMoveMgr::FindDirectionTo(TSVector target) {
   return {nextCell.x - cell.x, 0, cell.y - nextCell.y};  // the rows of cells go toward -z
 }
 
-void CBulletMoveMgr::TickTrackTargetPos() {
+void BulletMover::TickTrackTargetPos() {
   if (!mBullet->EndPosSeted) return;
   const TSVector place = mBullet->Position(), end = mBullet->EndPos;
   // These bullets come from above. They have arrived when they are near the point, or hardly higher.

@@ -10,12 +10,13 @@
 #include "config/curve_group.h"
 
 // A target, a wall or a thing that the bullet reaches in a frame.
-struct BulletTrigData {
+struct BulletContact {
   Ref<BaseEntity> HitTarget;
   TSVector MoveDelta;  // the bullet's way in this frame. With CritThrough: only up to this body
 };
+using BulletTrigData = BulletContact;  // its name in the game
 
-class CBulletMoveMgr : public Object {
+class BulletMover : public Object {
  public:
   enum Ballistic {
     eStraight,       // straight on; its collider finds the targets
@@ -92,10 +93,10 @@ class CBulletMoveMgr : public Object {
 
   // What the rays have found on the bullet's way in this frame.
   struct Step {
-    TSVector start, delta;             // from the bullet's place up to the first body that stops it
-    std::vector<BulletTrigData> hits;  // the nearest first
-    TSVector reflectDir;               // the direction after a bounce off a wall; zero: no bounce
-    bool blocked = false;              // a wall, a box or a shield is in the way
+    TSVector start, delta;            // from the bullet's place up to the first body that stops it
+    std::vector<BulletContact> hits;  // the nearest first
+    TSVector reflectDir;              // the direction after a bounce off a wall; zero: no bounce
+    bool blocked = false;             // a wall, a box or a shield is in the way
     // The bullet flies through targets that it hits critically. So each hit decides whether it moves on.
     bool movesPerHit = false;
   };
@@ -115,8 +116,8 @@ class CBulletMoveMgr : public Object {
   void ForgetLeftTargets(const Step& step);
   bool ApplyHits(Step& step);
   void MoveIfPerHit(const Step& step, TSVector delta);
-  HitResult OnHit(const BulletTrigData& hit, Step& step);
-  HitResult OnHitEnemy(IAttackable& target, const BulletTrigData& hit, const Step& step);
+  HitResult OnHit(const BulletContact& hit, Step& step);
+  HitResult OnHitEnemy(IAttackable& target, const BulletContact& hit, const Step& step);
   HitResult OnHitWall(TSVector delta, const Step& step);
   void TickTraceTarget();
 
@@ -149,3 +150,4 @@ class CBulletMoveMgr : public Object {
   std::vector<Vector2Int> path;           // eTracking: the next cells of the room
   TSVector dir;                           // eTracking: toward the next cell, or the enemy
 };
+using CBulletMoveMgr = BulletMover;  // its name in the game

@@ -14,18 +14,18 @@
 #include "shell/events/views.h"
 #include "shell/post.h"
 
-void BulletRangeBomb::OnAttrSet() {
+void ExplodingBullet::OnAttrSet() {
   const auto& blast = CheckBlastRangeAdd();
   HitEffectScale = (blast.IsAddRange ? blast.AddFactor : FP(0)) + StaffBlastRangeAdd();
   ShowMgr().HitEffectScale = HitEffectScale;
 }
 
-void BulletRangeBomb::OnExplode() {
+void ExplodingBullet::OnExplode() {
   if (!IsReachWall && playDeadEff()) ShowDeadEff();
   TrigEffect();
 }
 
-void BulletRangeBomb::TrigEffect() {
+void ExplodingBullet::TrigEffect() {
   FinalRadius = HitEffectScale > 0 ? Radius() * HitEffectScale : Radius();
   const int extraHurt = GetBlastAttackAdd();
   for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), FinalRadius, EndTarget.Get())) {
@@ -45,34 +45,34 @@ static std::shared_ptr<IntervalCheckData> Every(FP interval) {
   return std::make_shared<IntervalCheckData>(IntervalCheckData{.Enable = true, .Interval = interval});
 }
 
-BulletArea BulletEndRangeBomb::Area() const {
+BulletArea AreaLeavingBullet::Area() const {
   return {.FxID = 4000162, .BuffIDs = {burnBuff}, .CheckData = Every(0.1_fpf), .radius = 5};
 }
-void BulletEndRangeBomb::OnExplode() {
+void AreaLeavingBullet::OnExplode() {
   if (!std::exchange(mBombed, true)) AddEffect(Area(), {Position().x, 0, Position().z});
 }
 
-BulletArea BulletDelayBomb::Area() const { return {.FxID = 4000229, .BuffIDs = {shockBuff}, .CheckData = Every(1)}; }
-void BulletDelayBomb::OnHitDelay() {
+BulletArea AreaAtHitBullet::Area() const { return {.FxID = 4000229, .BuffIDs = {shockBuff}, .CheckData = Every(1)}; }
+void AreaAtHitBullet::OnHitDelay() {
   BulletBaseEntity::OnHitDelay();
   if (!std::exchange(mBombed, true)) AddEffect(Area(), Position());
 }
 
-void BulletDelayBombHostDead::OnAttachToTarget(BaseEntity& host) {
+void StickingBomb::OnAttachToTarget(BaseEntity& host) {
   host.DelayDisposeTime = HostDelayDisposeTime();
   EntHost = Ref<Entity>(dynamic_cast<Entity*>(&host));
   if (EntHost) EndWithHost = false;
   AttachedToTarget = true;
-  CMapMgr::Get()->AddEvent(EntityEvent::BeKill, {this, &BulletDelayBombHostDead::OnBeKill});
+  CMapMgr::Get()->AddEvent(EntityEvent::BeKill, {this, &StickingBomb::OnBeKill});
   CMapMgr::Get()->CacheBullet(*this);  // it may stay longer than its target, but ends with the map
 }
 
-void BulletDelayBombHostDead::OnBeKill(const std::string&, int, const EventArgs& args) {
+void StickingBomb::OnBeKill(const std::string&, int, const EventArgs& args) {
   const auto* const killed = args.size() >= 2 ? args[0].Entity<Entity>() : nullptr;
   if (killed && EntHost && killed->ID == EntHost->ID) OnHostDead(*Ref(EntHost));
 }
 
-void BulletDelayBombHostDead::OnHostDead(Entity& host) {
+void StickingBomb::OnHostDead(Entity& host) {
   if (LeaveGround()) {
     host.RemoveFollowEntity(*this);
     X2MBridge::Post(LMEvent_LeaveFollowEntity{.ViewFollow = BaseEntView});
@@ -84,30 +84,28 @@ void BulletDelayBombHostDead::OnHostDead(Entity& host) {
   mTimerSys->AddDelayToTrrgger([self = Ref(this)](FP) { self->DisposeAll(); }, 0);
 }
 
-void BulletDelayBombHostDead::TrigEffect() {
+void StickingBomb::TrigEffect() {
   if (std::exchange(mBombed, true)) return;
   OnBombEffectBefore();
   AddEffect(Area(), Position());
 }
 
-void BulletDelayBombHostDead::OnExplode() {
+void StickingBomb::OnExplode() {
   if (DisposeBomb()) TrigEffect();
 }
 
-void BulletDelayBombHostDead::CallDestroy() {
-  if (CMapMgr* const map = CMapMgr::Get()) {
-    map->RemoveEvent(EntityEvent::BeKill, {this, &BulletDelayBombHostDead::OnBeKill});
-  }
-  BulletDelayBomb::CallDestroy();
+void StickingBomb::CallDestroy() {
+  if (CMapMgr* const map = CMapMgr::Get()) { map->RemoveEvent(EntityEvent::BeKill, {this, &StickingBomb::OnBeKill}); }
+  AreaAtHitBullet::CallDestroy();
 }
 
-void BulletDelayBombHostDead::ReleaseRefs() {
+void StickingBomb::ReleaseRefs() {
   EntHost = nullptr;
-  BulletDelayBomb::ReleaseRefs();
+  AreaAtHitBullet::ReleaseRefs();
 }
 
-void BulletMagnetic::FrameTick() {
-  BulletDelayBomb::FrameTick();
+void MagneticBullet::FrameTick() {
+  AreaAtHitBullet::FrameTick();
   const bool hasHit = mBombed;
   if (!hasHit || IsDisposed()) return;
   for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), Radius(), nullptr)) {
@@ -115,12 +113,12 @@ void BulletMagnetic::FrameTick() {
   }
 }
 
-void BulletMagnetic::OnExplode() {
+void MagneticBullet::OnExplode() {
   if (!IsReachWall) ShowDeadEff();
   TrigEffect();
 }
 
-void BulletMagnetic::TrigEffect() {
+void MagneticBullet::TrigEffect() {
   for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), Radius(), EndTarget.Get())) {
     if (!WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) TrigHurt(*target);
   }
@@ -128,11 +126,11 @@ void BulletMagnetic::TrigEffect() {
 
 // --- bombs from the air
 
-BulletArea BulletAirplaneBomb::Area() const {
+BulletArea BombFromTheSky::Area() const {
   return {.FxID = 8100006, .BuffIDs = {burnBuff}, .CheckData = Every(0.1_fpf), .radius = 5};
 }
 
-void BulletAirplaneBomb::BindFirePos(TSVector upPos, TSVector downPos, std::function<void()> atTop) {
+void BombFromTheSky::BindFirePos(TSVector upPos, TSVector downPos, std::function<void()> atTop) {
   UpPos = upPos;
   DownPos = downPos;
   SetPosition(upPos);
@@ -141,20 +139,20 @@ void BulletAirplaneBomb::BindFirePos(TSVector upPos, TSVector downPos, std::func
   onBulletMaxPosY = std::move(atTop);
 }
 
-void BulletAirplaneBomb::CallStart() {
-  BulletRangeBomb::CallStart();
+void BombFromTheSky::CallStart() {
+  ExplodingBullet::CallStart();
   moveDir = {};
 }
 
-void BulletAirplaneBomb::FrameTick() {
+void BombFromTheSky::FrameTick() {
   const Ref<BulletBaseEntity> keep(this);
-  BulletRangeBomb::FrameTick();
+  ExplodingBullet::FrameTick();
   if (IsDisposed()) return;
   if (climbs) Climb();
   if (falls) Fall();
 }
 
-void BulletAirplaneBomb::Climb() {
+void BombFromTheSky::Climb() {
   const FP top = DownPos.y + bulletMaxAniPosY();
   SetPosition({UpPos.x, Position().y + UpSpeed() * LogicFrameDeltaFP, UpPos.z});
   if (Position().y < top) return;
@@ -165,7 +163,7 @@ void BulletAirplaneBomb::Climb() {
   falls = true;
 }
 
-void BulletAirplaneBomb::Fall() {
+void BombFromTheSky::Fall() {
   SetPosition({DownPos.x, Position().y - DownSpeed() * LogicFrameDeltaFP, DownPos.z});
   if (Position().y > DownPos.y) return;
   SetPosition(DownPos);
@@ -173,7 +171,7 @@ void BulletAirplaneBomb::Fall() {
   Explode();
 }
 
-void BulletAirplaneBomb::Explode() {
+void BombFromTheSky::Explode() {
   SetActive(false);
   transform->SetRotation(cacheQuaternion);
   const auto places =
@@ -187,7 +185,7 @@ void BulletAirplaneBomb::Explode() {
   OverAct();
 }
 
-std::vector<TSVector> BulletAirplaneBomb::GetRandomStartPos(TSVector startPos) const {
+std::vector<TSVector> BombFromTheSky::GetRandomStartPos(TSVector startPos) const {
   std::vector<TSVector> places;
   const FP radius = BulletRadius();
   int tries = 0;  // for the next place
@@ -206,7 +204,7 @@ std::vector<TSVector> BulletAirplaneBomb::GetRandomStartPos(TSVector startPos) c
   return places;
 }
 
-void BulletAirplaneBomb::ReleaseRefs() {
+void BombFromTheSky::ReleaseRefs() {
   onBulletMaxPosY = {};
-  BulletRangeBomb::ReleaseRefs();
+  ExplodingBullet::ReleaseRefs();
 }

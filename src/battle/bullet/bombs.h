@@ -6,7 +6,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/world/event_mgr.h"
 
-class BulletRangeBomb : public BulletBaseEntity {  // hurts the monsters and traps around its end, but no heroes
+class ExplodingBullet : public BulletBaseEntity {  // hurts the monsters and traps around its end, but no heroes
  public:
   virtual bool HurtByBuff() const { return false; }   // true: the bomb gives a buff in place of damage
   virtual int RangeDebuffID() const { return 9501; }  // this buff
@@ -22,8 +22,9 @@ class BulletRangeBomb : public BulletBaseEntity {  // hurts the monsters and tra
   // the explosion smaller.
   FP HitEffectScale;
 };
+using BulletRangeBomb = ExplodingBullet;  // its name in the game
 
-class BulletEndRangeBomb : public BulletBaseEntity {  // leaves an area on the ground where it ends
+class AreaLeavingBullet : public BulletBaseEntity {  // leaves an area on the ground where it ends
  public:
   virtual BulletArea Area() const;
   void OnExplode() override;
@@ -31,8 +32,9 @@ class BulletEndRangeBomb : public BulletBaseEntity {  // leaves an area on the g
  protected:
   bool mBombed = false;
 };
+using BulletEndRangeBomb = AreaLeavingBullet;  // its name in the game
 
-class BulletDelayBomb : public BulletBaseEntity {  // leaves its area when the wait after its hit begins
+class AreaAtHitBullet : public BulletBaseEntity {  // leaves its area when the wait after its hit begins
  public:
   virtual BulletArea Area() const;
   void OnHitDelay() override;
@@ -40,8 +42,9 @@ class BulletDelayBomb : public BulletBaseEntity {  // leaves its area when the w
  protected:
   bool mBombed = false;
 };
+using BulletDelayBomb = AreaAtHitBullet;  // its name in the game
 
-class BulletDelayBombHostDead : public BulletDelayBomb {  // sticks to its target until the target is killed
+class StickingBomb : public AreaAtHitBullet {  // sticks to its target until the target is killed
  public:
   virtual bool LeaveGround() const { return true; }      // true: then it drops off; false: it goes off
   virtual FP HostDelayDisposeTime() const { return 0; }  // s until it ends on a target that lives; 0: it stays
@@ -62,8 +65,9 @@ class BulletDelayBombHostDead : public BulletDelayBomb {  // sticks to its targe
  private:
   void OnBeKill(const std::string& eventString, int nType, const EventArgs& args);
 };
+using BulletDelayBombHostDead = StickingBomb;  // its name in the game
 
-class BulletMagnetic : public BulletDelayBomb {  // pulls monsters towards it while it waits after the hit
+class MagneticBullet : public AreaAtHitBullet {  // pulls monsters towards it while it waits after the hit
  public:
   virtual FP MagneticFactor() const { return 5; }
   virtual FP Radius() const { return 3; }
@@ -71,10 +75,11 @@ class BulletMagnetic : public BulletDelayBomb {  // pulls monsters towards it wh
   void FrameTick() override;
   void OnExplode() override;
 };
+using BulletMagnetic = MagneticBullet;  // its name in the game
 
 // Climbs out of sight and comes down somewhere else. There it hurts the monsters around it, and leaves areas on the
 // ground.
-class BulletAirplaneBomb : public BulletRangeBomb {
+class BombFromTheSky : public ExplodingBullet {
  public:
   virtual FP bulletMaxAniPosY() const { return 30; }  // how high it climbs above the place where it comes down
   virtual FP UpSpeed() const { return 10; }
@@ -103,3 +108,4 @@ class BulletAirplaneBomb : public BulletRangeBomb {
   std::function<void()> onBulletMaxPosY;
   Rotation cacheQuaternion;  // the rotation before atTop(). The explosion has it again
 };
+using BulletAirplaneBomb = BombFromTheSky;  // its name in the game

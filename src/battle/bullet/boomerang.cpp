@@ -6,49 +6,49 @@
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/entity/entity.h"
 
-void BulletMoveReturn::OnInitialize() {
+void ReturningBullet::OnInitialize() {
   MoveMgr().ReturnLeftDist = InitDis();
   MoveMgr().IsWaitingReturn = true;
 }
 
-void BulletMoveReturn::OnReturn() {
+void ReturningBullet::OnReturn() {
   TraceTargetList.clear();
   TraceTarget = nullptr;
   MoveReverse();
 }
 
-void BulletMoveReturn::OnDispose() {
+void ReturningBullet::OnDispose() {
   MoveMgr().IsWaitingReturn = false;
   BulletBaseEntity::OnDispose();
 }
 
-void BulletBoomerang::OnInitialize() {
+void BoomerangBullet::OnInitialize() {
   MoveMgr().ReturnLeftDist = InitDis();
   MoveMgr().IsWaitingReturn = true;
   thrower = EntityOwn;
   if (thrower) thrower->AddNeedReturnBullet(IDType);
 }
 
-void BulletBoomerang::OnReboundWall(TSVector reflectDir) {
+void BoomerangBullet::OnReboundWall(TSVector reflectDir) {
   BulletBaseEntity::OnReboundWall(reflectDir);
   MoveMgr().IsWaitingReturn = false;
   MoveMgr().LeftReboundDist = ReboundAfterDis();
   MoveMgr().IsRebounding = true;
 }
 
-void BulletBoomerang::MoveReturn() {
+void BoomerangBullet::MoveReturn() {
   const Weak<Entity> owner = std::exchange(thrower, {});
   if (owner && SetHold()) owner->RemoveNeedReturnBullet(IDType);
 }
 
-void BulletBoomerang::Dispose() {
+void BoomerangBullet::Dispose() {
   MoveReturn();
   BulletBaseEntity::Dispose();
 }
 
 // --- the way back
 
-void CBulletMoveMgr::TraceOwner() {
+void BulletMover::TraceOwner() {
   Entity* const owner = mBullet->EntityOwn.Get();
   mBullet->TraceTarget = owner;
   mBullet->TraceTargetList.clear();
@@ -57,7 +57,7 @@ void CBulletMoveMgr::TraceOwner() {
 
 // Counts the way until the bullet turns back to its owner: LeftReboundDist after a bounce off a wall, or ReturnLeftDist
 // from its start.
-void CBulletMoveMgr::TickReturn(FP flown) {
+void BulletMover::TickReturn(FP flown) {
   if (IsRebounding && (LeftReboundDist -= flown) < 0) {
     IsRebounding = false;
     TraceOwner();

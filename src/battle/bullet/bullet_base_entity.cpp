@@ -30,7 +30,7 @@ static Row<TWeapon_weapon> RowOf(int id) {
 }
 
 BulletBaseEntity::BulletBaseEntity()
-    : _MoveMgr(Make<CBulletMoveMgr>()), _DataMgr(Make<CBulletDataMgr>()), _ShowMgr(Make<CBulletShowMgr>()) {
+    : _MoveMgr(Make<BulletMover>()), _DataMgr(Make<BulletState>()), _ShowMgr(Make<BulletEffects>()) {
   TypeEntity = ETypeEntity::Bullet;
   _DataMgr->Init(*this);
   _ShowMgr->Init(*this);
@@ -62,7 +62,7 @@ void BulletBaseEntity::CallAwake() {
 
 bool BulletBaseEntity::OnBeforePhysics(int id) {
   WeaponCfg = RowOf(IDType);
-  if (WeaponCfg->iWeaponID != 0 && WeaponCfg->iBallistic != CBulletMoveMgr::eRaycast) return true;
+  if (WeaponCfg->iWeaponID != 0 && WeaponCfg->iBallistic != BulletMover::eRaycast) return true;
   GoLogic = Make<LogicGo>(id);  // without a collider: its rays find the targets
   Body()->BindEntity(*this);
   Body()->AddComponent(transform);
@@ -102,7 +102,7 @@ void BulletBaseEntity::Initialize(bool bShow) {
 
 bool BulletBaseEntity::GetInit() const { return _DataMgr->GetInit(); }
 
-void BulletBaseEntity::AttrSet(Ref<CBulletAtkData> atkData) {
+void BulletBaseEntity::AttrSet(Ref<BulletAttack> atkData) {
   _DataMgr->InitAtkData(std::move(atkData), WeaponCfg->sAttributes);
   _DataMgr->RefreshAttr();
   OnAttrSet();
@@ -125,9 +125,9 @@ Ref<BulletBaseEntity> BulletBaseEntity::CreateBullet(int bulletID, TSVector star
   const bool isOwnerHero = dynamic_cast<Player*>(owner);
   // The bullet of a hero's skill has no weapon. Then the new bullet gets no attack, and hurts nobody.
   if (!isOwnerHero || WeaponData) {
-    CBulletAtkData::Args shot{.entity = owner, .bulletid = bulletID, .hitEffectID = child->HitEffect()};
+    BulletAttack::Args shot{.entity = owner, .bulletid = bulletID, .hitEffectID = child->HitEffect()};
     if (isOwnerHero) shot.critFac = WeaponData->GetCritFac();
-    const auto attack = Make<CBulletAtkData>(shot);
+    const auto attack = Make<BulletAttack>(shot);
     if (isOwnerHero) {
       attack->SetBackRatio(WeaponData->GetBackRatio() + child->KnockBack());
       attack->CritDebuffID = WeaponData->GetCritDebuffID();
@@ -144,7 +144,7 @@ Ref<BulletBaseEntity> BulletBaseEntity::CreateBullet(int bulletID, TSVector star
 
 Ref<BulletBaseEntity> BulletBaseEntity::FireForOwner(int weaponID, TSVector pos, Rotation rot) {
   if (!EntityOwn || EntityOwn->IsRemoved()) return nullptr;
-  const auto weapon = Make<WpObj_Base>();  // only for this shot: the owner keeps the weapon in his hand
+  const auto weapon = Make<MonsterWeapon>();  // only for this shot: the owner keeps the weapon in his hand
   weapon->EntSelf = EntityOwn.Get();
   weapon->DataMgr().Init(weaponID);
   return weapon->BulletCreater().CreateBulletOneToWorldTs(pos, rot);
@@ -348,7 +348,7 @@ int BulletBaseEntity::ChildCount(int least) const {
 
 bool BulletBaseEntity::CanBlast() const { return WeaponCfg->iBlast > 0; }
 
-const BulletBlastRangeAddData& BulletBaseEntity::CheckBlastRangeAdd() {
+const BlastSizeBonus& BulletBaseEntity::CheckBlastRangeAdd() {
   const CAttributeBase* const owner = OwnerAttribute();
   const FP add = owner && CanBlast() ? owner->BlastRangeAddPercent.Value() : FP(0);
   return BlastRangeAddData = {.IsAddRange = add > 0, .AddFactor = 1 + Max(add, 0)};

@@ -13,11 +13,12 @@
 struct TWeapon_weapon;
 
 // The owner's bonus for the size of explosions.
-struct BulletBlastRangeAddData {
+struct BlastSizeBonus {
   bool IsAddRange = false;  // there is a bonus
   FP AddFactor;             // multiplies the size; 1: no bonus
   void Reset() { *this = {}; }
 };
+using BulletBlastRangeAddData = BlastSizeBonus;  // its name in the game
 
 // An area effect that a bullet leaves, such as a fire on the ground.
 struct BulletArea {
@@ -82,15 +83,15 @@ class BulletBaseEntity : public BaseEntity {
   bool IsCached = false;        // it has ended and only sticks in its target or a wall
 
  private:
-  Ref<CBulletMoveMgr> _MoveMgr;
-  Ref<CBulletDataMgr> _DataMgr;
+  Ref<BulletMover> _MoveMgr;
+  Ref<BulletState> _DataMgr;
 
  public:
   Ref<Entity> EntityOwn;         // the shooter. A bullet that was thrown back belongs to the thrower, or to nobody
   Ref<::WeaponData> WeaponData;  // null: fired by a skill, a monster or a trap, or thrown back
-  CBulletMoveMgr& MoveMgr() { return *_MoveMgr.Get(); }
-  CBulletDataMgr& DataMgr() const { return *_DataMgr.Get(); }
-  CBulletShowMgr& ShowMgr() { return *_ShowMgr.Get(); }
+  BulletMover& MoveMgr() { return *_MoveMgr.Get(); }
+  BulletState& DataMgr() const { return *_DataMgr.Get(); }
+  BulletEffects& ShowMgr() { return *_ShowMgr.Get(); }
   GameBattleElementEnum ElemType = GameBattleElementEnum::eNone;
 
   // --- flight
@@ -124,7 +125,7 @@ class BulletBaseEntity : public BaseEntity {
   int CritThroughTimes = 0;                       // critical hits in a row; nothing reads it
   std::vector<FP> _ArgArr;
   bool PassesShields = false;  // things that stop only bullets don't stop this one
-  BulletBlastRangeAddData BlastRangeAddData;
+  BlastSizeBonus BlastRangeAddData;
 
   void Initialize(bool bShow);  // the creator calls it; bShow: with the effect at the muzzle
   void SetDir(FP angle);        // degrees; holds from RefreshDir() or the next step on
@@ -167,13 +168,13 @@ class BulletBaseEntity : public BaseEntity {
   // How many bullets this bullet makes. 0 if the row has fewer than "least". Also 0, with an error in the log, if the
   // row is damaged: the bullets would make each other without end, or there are more than 1000.
   int ChildCount(int least = 1) const;
-  const BulletBlastRangeAddData& CheckBlastRangeAdd();
+  const BlastSizeBonus& CheckBlastRangeAdd();
   int GetBlastAttackAdd() const;  // the owner's bonus for the damage of explosions, in HP
 
   // --- hooks: its life. For their order see above
   virtual void OnAwaked() {}
   virtual void OnInitialize() {}
-  virtual void AttrSet(Ref<CBulletAtkData> atkData);  // the bullet gets its attack
+  virtual void AttrSet(Ref<BulletAttack> atkData);  // the bullet gets its attack
   virtual void OnAttrSet() {}
   virtual void _OnSetPara() {}  // by SetParas(), which nothing calls
   virtual void OnTick() {}
@@ -248,7 +249,7 @@ class BulletBaseEntity : public BaseEntity {
   bool HandleCollision(const CustomTSCollision& col);
   bool ShowsItsEnd() const;
   bool mExploded = false;
-  Ref<CBulletShowMgr> _ShowMgr;
+  Ref<BulletEffects> _ShowMgr;
 };
 
 // --- nothing here uses this

@@ -3,7 +3,7 @@
 
 #include "battle/world/hit.h"
 
-class CBulletCreater {
+class BulletFactory {
  public:
   struct Args {
     Entity* EntSelf = nullptr;
@@ -18,3 +18,4 @@ class CBulletCreater {
   };
   Ref<BulletBaseEntity> GenerateBullet(const Args& args);
 };
+using CBulletCreater = BulletFactory;  // its name in the game

@@ -19,7 +19,7 @@
 
 // --- the attack
 
-CBulletAtkData::CBulletAtkData(const Args& args)
+BulletAttack::BulletAttack(const Args& args)
     : m_Entity(args.entity), CritFac(args.critFac), ExtraHurt(args.extraHurt), HitEffectID(args.hitEffectID) {
   Entity* const shooter = args.entity;
   const int character = shooter && shooter->Data_table ? shooter->Data_table->iID : 0;
@@ -27,7 +27,7 @@ CBulletAtkData::CBulletAtkData(const Args& args)
   attribute = withBonuses ? shooter->DataEntity->attribute->Snapshot(character) : Make<CAttributeBase>(character);
   if (!shooter) return;
   auto* const player = dynamic_cast<Player*>(shooter);
-  const Ref<WeaponNormal> weapon = CWeaponComp::CurWeaponOf(shooter);  // null: not a player, or he has none
+  const Ref<CarriedWeapon> weapon = CWeaponComp::CurWeaponOf(shooter);  // null: not a player, or he has none
 
   if (args.clear) {
     ExtraHurt = HitEffectID = 0;
@@ -51,11 +51,11 @@ CBulletAtkData::CBulletAtkData(const Args& args)
   _attackValue = attack.Ceil();
 }
 
-CAttackData CBulletAtkData::GetAttackStruct() const {
+CAttackData BulletAttack::GetAttackStruct() const {
   return {.attack_Before = -_attackValue, .type = EAttackType::Normal, .attackRatio = _attackPercent};
 }
 
-void CBulletAtkData::AddDebuffsToTarget(Entity& target) const {
+void BulletAttack::AddDebuffsToTarget(Entity& target) const {
   for (const auto* const list : {&mDebuffList, &mExtraDebuffList}) {
     for (const int id : std::vector<int>(*list)) {
       WorldMgr::Get()->SendBuff(&target, m_Entity.Get(), id, {mThunderRatio});
@@ -65,7 +65,7 @@ void CBulletAtkData::AddDebuffsToTarget(Entity& target) const {
 
 // --- counts and repeated actions
 
-void CBulletDataMgr::InitByID(int id, int deadDelay) {
+void BulletState::InitByID(int id, int deadDelay) {
   _BulletID = id;
   _BInit = true;
   _EntThroughCnt = 0;
@@ -73,7 +73,7 @@ void CBulletDataMgr::InitByID(int id, int deadDelay) {
   DeadDelayLeftTime = -1;
 }
 
-void CBulletDataMgr::InitAtkData(Ref<CBulletAtkData> data, std::string_view sAttr) {
+void BulletState::InitAtkData(Ref<BulletAttack> data, std::string_view sAttr) {
   RunningAtkData = std::move(data);
   if (sAttr.empty()) return;
   const auto copy = Make<CAttributeBase>();  // other bullets share the attributes, and mustn't change
@@ -86,17 +86,17 @@ void CBulletDataMgr::InitAtkData(Ref<CBulletAtkData> data, std::string_view sAtt
   }
 }
 
-void CBulletDataMgr::RefreshAttr() {
+void BulletState::RefreshAttr() {
   _ReboundWallCnt = _ArrowEjectCnt = 0;
   _ReboundWallCntMax = int(RunningAtkData->attribute->ReboundWall.Count());
   _ArrowEjectCntMax = int(RunningAtkData->attribute->ArrowEject.Value());
 }
 
-void CBulletDataMgr::AddIntervalActionData(CBulletIntervalData data) {
+void BulletState::AddIntervalActionData(CBulletIntervalData data) {
   mIntervalDataList.push_back(std::make_shared<CBulletIntervalData>(std::move(data)));
 }
 
-void CBulletDataMgr::CheckIntervalIfEnable() {
+void BulletState::CheckIntervalIfEnable() {
   const auto actions = mIntervalDataList;  // an action may end the bullet, which empties the list
   for (const auto& action : actions) {
     if (!action->mEnable || mIntervalDataList.empty()) continue;
@@ -109,20 +109,20 @@ void CBulletDataMgr::CheckIntervalIfEnable() {
   }
 }
 
-void CBulletDataMgr::OnDataDispose() {
+void BulletState::OnDataDispose() {
   mIntervalDataList.clear();
   hittedTime = 0;
 }
 
 // --- effects
 
-void CBulletShowMgr::CheckBulletEffCreate() {
+void BulletEffects::CheckBulletEffCreate() {
   if (mBullet->DataMgr().mShowCreateEff) BulletEffCreate();
 }
 
-void CBulletShowMgr::BulletEffCreate() { ShowCreateEffect(mBullet->transform->Forward() * 0.5_fpf); }
+void BulletEffects::BulletEffCreate() { ShowCreateEffect(mBullet->transform->Forward() * 0.5_fpf); }
 
-void CBulletShowMgr::ShowCreateEffect(TSVector offset) {
+void BulletEffects::ShowCreateEffect(TSVector offset) {
   const std::string_view effect = mBullet->WeaponCfg->sCreatePath;
   if (effect.empty() || mBullet->IsLaserBeam()) return;
   const bool isAsLongAsRange = effect == "8001";
@@ -132,19 +132,19 @@ void CBulletShowMgr::ShowCreateEffect(TSVector offset) {
                                         .ExtraParam = isAsLongAsRange ? mBullet->DistanceRange : FP(0)});
 }
 
-void CBulletShowMgr::BulletDeadEffCreate() {
+void BulletEffects::BulletDeadEffCreate() {
   const auto& row = mBullet->WeaponCfg;
   if (row->iDeadEffectID < 1) return;
   BulletDeadEffCreate(row, row->iDeadEffectID, mBullet->Position(), mBullet->transform->GetRotation(), HitEffectScale);
 }
 
-void CBulletShowMgr::BulletDeadEffCreate(Row<TWeapon_weapon> row, int fxId, TSVector pos, Rotation rot, FP scale) {
+void BulletEffects::BulletDeadEffCreate(Row<TWeapon_weapon> row, int fxId, TSVector pos, Rotation rot, FP scale) {
   PlayEffect(fxId, pos, rot, scale);
   if (row && row->iDeadEffecCameraShakeType >= 0) {
     X2MBridge::Post(LMEvent_PlayCameraShake{.ShakeType = CameraShakeType(row->iDeadEffecCameraShakeType)});
   }
 }
 
-void CBulletShowMgr::PlayEffect(int fxId, TSVector pos, Rotation rot, FP scale) {
+void BulletEffects::PlayEffect(int fxId, TSVector pos, Rotation rot, FP scale) {
   CommonFunction::PlayEffectByID(fxId, pos, rot, scale);
 }

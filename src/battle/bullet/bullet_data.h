@@ -12,7 +12,7 @@ struct ElemBombData;
 
 // The attack of a bullet. The attack value, the chances of critical hits and the debuffs are the shooter's at the shot.
 // The damage formulas read his other bonuses only when the bullet hits.
-class CBulletAtkData : public Object {
+class BulletAttack : public Object {
  public:
   struct Args {
     Entity* entity = nullptr;
@@ -23,7 +23,7 @@ class CBulletAtkData : public Object {
     int extraHurt = 0, hitEffectID = 0;
     bool isSkill = false;  // a hero's skill: its attack is that of the bullet's row, plus extraHurt
   };
-  explicit CBulletAtkData(const Args& args);
+  explicit BulletAttack(const Args& args);
 
   Ref<CAttributeBase> attribute;  // shared with other bullets of the shooter: copy it before a change
   Ref<Entity> m_Entity;           // the shooter
@@ -59,6 +59,7 @@ class CBulletAtkData : public Object {
   FP mThunderRatio = 1;   // the argument of the debuffs, which multiplies the effects of some of them
   std::vector<int> mDebuffList, mExtraDebuffList;  // buffs for hit targets: of the shooter, and of this bullet
 };
+using CBulletAtkData = BulletAttack;  // its name in the game
 
 // An action that a bullet repeats. Only tests add one, by AddIntervalActionData().
 struct CBulletIntervalData {
@@ -69,16 +70,16 @@ struct CBulletIntervalData {
   std::function<void(BulletBaseEntity&)> mAction;
 };
 
-class CBulletDataMgr : public Object {
+class BulletState : public Object {
  public:
   void Init(BulletBaseEntity& bullet) { mBullet = &bullet; }
   void InitByID(int id, int deadDelay);  // ms
   // sAttr: changes of the attributes for this bullet alone, "ReboundWall + 2".
-  void InitAtkData(Ref<CBulletAtkData> data, std::string_view sAttr);
+  void InitAtkData(Ref<BulletAttack> data, std::string_view sAttr);
   void RefreshAttr();  // reads the limits below from the attack. Makes a random draw if it has ArrowEject
 
-  Ref<CBulletAtkData> RunningAtkData;  // null: the bullet has no attack yet
-  CAttackData TargHitData;             // of the last hit
+  Ref<BulletAttack> RunningAtkData;  // null: the bullet has no attack yet
+  CAttackData TargHitData;           // of the last hit
   int _BulletID = 0;
   int _ReboundWallCnt = 0, _ReboundWallCntMax = 0;  // bounces off walls: so far, and allowed
   int _ArrowEjectCnt = 0, _ArrowEjectCntMax = 0;    // the same of leaps from one enemy to the next. Nothing counts them
@@ -104,9 +105,10 @@ class CBulletDataMgr : public Object {
   BulletBaseEntity* mBullet = nullptr;  // owns this
   std::vector<std::shared_ptr<CBulletIntervalData>> mIntervalDataList;
 };
+using CBulletDataMgr = BulletState;  // its name in the game
 
 // Shows the effects of a bullet.
-class CBulletShowMgr : public Object {
+class BulletEffects : public Object {
  public:
   void Init(BulletBaseEntity& bullet) { mBullet = &bullet; }
   FP HitEffectScale;  // 0: the effects keep their size
@@ -121,3 +123,4 @@ class CBulletShowMgr : public Object {
  private:
   BulletBaseEntity* mBullet = nullptr;
 };
+using CBulletShowMgr = BulletEffects;  // its name in the game

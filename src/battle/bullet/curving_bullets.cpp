@@ -24,7 +24,7 @@ TSVector BezierCurve::GetPointFromBezierCurve(FP t) const {
   return {point.x, 1, point.y};
 }
 
-void Bullet11002101::OnInitialize() {
+void CurvingBullet::OnInitialize() {
   BulletBaseEntity::OnInitialize();
   const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
   const TSVector start = Position(), end = target ? target->Position() : start + transform->Forward() * 10;
@@ -36,7 +36,7 @@ void Bullet11002101::OnInitialize() {
   m_MoveReverse = false;
 }
 
-void Bullet11002101::FrameTick() {
+void CurvingBullet::FrameTick() {
   if (!m_MoveReverse && !IsDisposed()) {
     const FP passed = mWorldMgr->CurTime() - m_Timer;
     if (m_MaxMoveTime > passed) {
@@ -56,16 +56,16 @@ void Bullet11002101::FrameTick() {
   BulletBaseEntity::FrameTick();
 }
 
-void Bullet11002101::OnMove() {
+void CurvingBullet::OnMove() {
   if (m_MoveReverse) BulletBaseEntity::OnMove();
 }
 
-void Bullet11002101::MoveReverse() {
+void CurvingBullet::MoveReverse() {
   BulletBaseEntity::MoveReverse();
   m_MoveReverse = true;
 }
 
-void Bullet15000303::OnAwaked() {
+void WeavingBullet::OnAwaked() {
   BulletBaseEntity::OnAwaked();
   if (!EntityOwn || !EntityOwn->AttackTarget()) return Diagnostic::Error("Bullet15000303=>atktarget is null");
   MoveCurve = true;
@@ -75,7 +75,7 @@ void Bullet15000303::OnAwaked() {
   targetAngle = rotPositive * offsetAngle();
 }
 
-void Bullet15000303::OnTick() {
+void WeavingBullet::OnTick() {
   BulletBaseEntity::OnTick();
   if (!enableToMove || !MoveCurve) {
     if (IsDeadOrRemoved(EntityOwn.Get())) DisposeAll();
@@ -91,12 +91,12 @@ void Bullet15000303::OnTick() {
   Rotate(curAngle + actualAngle);
 }
 
-void Bullet15000303::Rotate(FP angle) {
+void WeavingBullet::Rotate(FP angle) {
   SetDir(angle);
   transform->SetRotation(Rotation::Euler(0, angle, 0));
 }
 
-void Bullet15000303::MoveReverse() {
+void WeavingBullet::MoveReverse() {
   MoveCurve = false;
   curAngle += 180;
   Rotate(curAngle + actualAngle);

@@ -17,7 +17,7 @@ struct BezierCurve {
 };
 
 // Flies along a curve to the place where its owner's target was, and straight on from there.
-class Bullet11002101 : public BulletBaseEntity {
+class CurvingBullet : public BulletBaseEntity {
  public:
   void OnInitialize() override;
   void FrameTick() override;
@@ -32,8 +32,9 @@ class Bullet11002101 : public BulletBaseEntity {
   TSVector m_MoveDir;          // after the curve
   bool m_MoveReverse = false;  // it was thrown back, and flies like any bullet
 };
+using Bullet11002101 = CurvingBullet;  // its name in the game
 
-class Bullet15000303 : public BulletBaseEntity {  // weaves around its first heading
+class WeavingBullet : public BulletBaseEntity {  // weaves around its first heading
  public:
   int rotPositive = 0;  // the creator sets it. 1: first to the left; -1: first to the right; 0: straight on
   virtual FP offsetAngle() const { return 70; }  // degrees to each side
@@ -48,3 +49,4 @@ class Bullet15000303 : public BulletBaseEntity {  // weaves around its first hea
   FP curAngle, targetAngle;  // degrees from it: now, and where the bullet turns to the other side
   bool MoveCurve = true;     // false: it was thrown back, and flies straight on
 };
+using Bullet15000303 = WeavingBullet;  // its name in the game

@@ -8,18 +8,18 @@
 #include "battle/weapon/monster_weapon.h"
 #include "platform/failure.h"
 
-using PolygonBullets = std::vector<Ref<BulletPolygonForm>>;
+using PolygonBullets = std::vector<Ref<FormationBullet>>;
 
-PolygonBullets BulletPolygonForm::CreatePolygonFormBullets(Entity& creator, int weaponID, TSVector pos, Rotation rot) {
+PolygonBullets FormationBullet::CreatePolygonFormBullets(Entity& creator, int weaponID, TSVector pos, Rotation rot) {
   creator.InitWeapon(weaponID);
   const auto requirePolygonForm = [](const Ref<BulletBaseEntity>& made) {
-    const Ref<BulletPolygonForm> bullet(dynamic_cast<BulletPolygonForm*>(made.Get()));
+    const Ref<FormationBullet> bullet(dynamic_cast<FormationBullet*>(made.Get()));
     if (!bullet && made) made->DisposeAll();
     if (!bullet) throw Failure("create polygonform bullet null");
     return bullet;
   };
   if (!creator.Weapon) throw Failure("create polygonform bullet null");
-  CWeaponBulletCreater& weapon = creator.Weapon->BulletCreater();
+  MonsterVolleys& weapon = creator.Weapon->BulletCreater();
   const auto center = requirePolygonForm(weapon.CreateBulletOneToWorldTs(pos, rot));
   center->SetAsCenter();
   PolygonBullets all{center};
@@ -32,39 +32,39 @@ PolygonBullets BulletPolygonForm::CreatePolygonFormBullets(Entity& creator, int 
   return all;
 }
 
-void BulletPolygonForm::SetAsCenter() {
+void FormationBullet::SetAsCenter() {
   isCenter = true;
   SetVerticePos();
   if (!ShowCenterBullet()) HideCenter();
 }
 
-void BulletPolygonForm::SetCenterBullet(int index, BulletPolygonForm& center) {
+void FormationBullet::SetCenterBullet(int index, FormationBullet& center) {
   Index = index;
   centerBullet = Ref(&center);
   center.members.push_back(this);
   SetPos();
 }
 
-TSVector BulletPolygonForm::CenterPos() const {
+TSVector FormationBullet::CenterPos() const {
   return isCenter ? Position() : centerBullet ? centerBullet->Position() : TSVector();
 }
-FP BulletPolygonForm::CenterAngle() const {
+FP FormationBullet::CenterAngle() const {
   return isCenter ? transform->GetAngle() : centerBullet ? centerBullet->transform->GetAngle() : FP(0);
 }
 
-void BulletPolygonForm::CallAwake() {
+void FormationBullet::CallAwake() {
   BulletBaseEntity::CallAwake();
   angleInterval = 360 / std::max(VerticeCnt(), 1);  // whole degrees, so the last edge may be longer
   MoveSpd *= 0.1_fpf;                               // only until CallStart(), which sets the row's speed
 }
 
-void BulletPolygonForm::CallStart() {
+void FormationBullet::CallStart() {
   BulletBaseEntity::CallStart();
   centermoveSpd = MoveSpd;
 }
 
-void BulletPolygonForm::FrameTick() {
-  const Ref<BulletPolygonForm> keep(this);
+void FormationBullet::FrameTick() {
+  const Ref<FormationBullet> keep(this);
   BulletBaseEntity::FrameTick();
   if (IsDisposed()) return;
   if (!isCenter) return MoveAsNormal();
@@ -72,29 +72,29 @@ void BulletPolygonForm::FrameTick() {
   MoveAsCenterOne();
 }
 
-void BulletPolygonForm::MoveAsCenterOne() {
+void FormationBullet::MoveAsCenterOne() {
   MoveSpd = centermoveSpd;  // a hit stops only the centre, but the others have to fly on
   SetVerticePos();
 }
 
 // --- places
 
-const std::vector<TSVector>& BulletPolygonForm::GetVerticePos() {
+const std::vector<TSVector>& FormationBullet::GetVerticePos() {
   if (isCenter && verticesPos.empty()) SetVerticePos();
   return verticesPos;
 }
 
-void BulletPolygonForm::SetVerticePos() {
+void FormationBullet::SetVerticePos() {
   verticesPos.resize(std::size_t(VerticeCnt()));
   FP angle = CenterAngle();
   for (TSVector& vertex : verticesPos) {
-    vertex = Position() + CBulletMoveMgr::_GetMoveDir(angle) * dis_Center2Vertex();
+    vertex = Position() + BulletMover::_GetMoveDir(angle) * dis_Center2Vertex();
     angle += angleInterval;
   }
 }
 
 // Puts the bullet on a corner, or on the edge that begins there.
-void BulletPolygonForm::SetPos() {
+void FormationBullet::SetPos() {
   if (isCenter || !centerBullet) return;
   const auto& vertices = centerBullet->GetVerticePos();
   const int placesOnEdge = BulletCntOnSegment() + 1, placeOnEdge = Index % placesOnEdge;
@@ -106,30 +106,30 @@ void BulletPolygonForm::SetPos() {
   SetPosition({(from.x + ratio * to.x) / (1 + ratio), 0, (from.z + ratio * to.z) / (1 + ratio)});
 }
 
-void BulletPolygonForm::Rotate(FP angle) {
+void FormationBullet::Rotate(FP angle) {
   MoveMgr()._Angle = angle;
   RotateSelf(angle);
 }
-void BulletPolygonForm::RotateSelf(FP angle) { transform->SetRotation(Rotation::Euler(0, angle, 0)); }
+void FormationBullet::RotateSelf(FP angle) { transform->SetRotation(Rotation::Euler(0, angle, 0)); }
 
 // --- the end
 
-bool BulletPolygonForm::HasLiveMembers() const {
+bool FormationBullet::HasLiveMembers() const {
   return std::ranges::any_of(members, [](const auto& member) { return member && !member->IsDisposed(); });
 }
 
-void BulletPolygonForm::HideCenter() {
+void FormationBullet::HideCenter() {
   if (!std::exchange(enableCol, false)) return;
   SetActive(false);
 }
 
 // The centre ends with the last of the others. If it hits before, it is only hidden.
-void BulletPolygonForm::DisposeAll() {
+void FormationBullet::DisposeAll() {
   if (isCenter && !IsEndedByMap() && HasLiveMembers()) return HideCenter();
   BulletBaseEntity::DisposeAll();
 }
 
-void BulletPolygonForm::ReleaseRefs() {
+void FormationBullet::ReleaseRefs() {
   centerBullet = nullptr;
   members.clear();
   BulletBaseEntity::ReleaseRefs();
@@ -137,21 +137,21 @@ void BulletPolygonForm::ReleaseRefs() {
 
 // --- turning
 
-void BulletSpinningForm::CallAwake() {
-  BulletPolygonForm::CallAwake();
+void SpinningFormationBullet::CallAwake() {
+  FormationBullet::CallAwake();
   enableAliveTime = enableOverDistance = false;
   curAngle = transform->GetAngle();
 }
 
-void BulletSpinningForm::OnTick() {
-  BulletPolygonForm::OnTick();
+void SpinningFormationBullet::OnTick() {
+  FormationBullet::OnTick();
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   // A bullet that was made behind a wall isn't stopped by it.
   if (room && !room->IsPosInRoomForHide(Position())) End(BulletEnd::Range);
 }
 
-void BulletSpinningForm::MoveAsCenterOne() {
-  BulletPolygonForm::MoveAsCenterOne();
+void SpinningFormationBullet::MoveAsCenterOne() {
+  FormationBullet::MoveAsCenterOne();
   constexpr int degreesPerFrame = 5;
   curAngle = (curAngle + degreesPerFrame) % 360;
   RotateSelf(curAngle);

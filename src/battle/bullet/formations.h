@@ -5,12 +5,12 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 
-class BulletPolygonForm : public BulletBaseEntity {
+class FormationBullet : public BulletBaseEntity {
  public:
   // Creates a formation. The result begins with the centre. Throws Failure if the weapon's bullet isn't a
-  // BulletPolygonForm.
-  static std::vector<Ref<BulletPolygonForm>> CreatePolygonFormBullets(Entity& creator, int weaponID, TSVector pos,
-                                                                      Rotation rot);
+  // FormationBullet.
+  static std::vector<Ref<FormationBullet>> CreatePolygonFormBullets(Entity& creator, int weaponID, TSVector pos,
+                                                                    Rotation rot);
 
   virtual FP dis_Center2Vertex() const { return 1; }      // from the centre to each corner
   virtual bool ShowCenterBullet() const { return true; }  // false: the centre is invisible and touches nothing
@@ -20,7 +20,7 @@ class BulletPolygonForm : public BulletBaseEntity {
   virtual void MoveAsNormal() { SetPos(); }               // each frame, for the others
 
   void SetAsCenter();
-  void SetCenterBullet(int index, BulletPolygonForm& center);  // joins it at this place, see Index
+  void SetCenterBullet(int index, FormationBullet& center);  // joins it at this place, see Index
   TSVector CenterPos() const;
   FP CenterAngle() const;
   const std::vector<TSVector>& GetVerticePos();
@@ -45,11 +45,12 @@ class BulletPolygonForm : public BulletBaseEntity {
   FP angleInterval;  // degrees between two corners
   FP centermoveSpd;  // the speed of the row
   std::vector<TSVector> verticesPos;
-  Ref<BulletPolygonForm> centerBullet;
-  std::vector<Weak<BulletPolygonForm>> members;
+  Ref<FormationBullet> centerBullet;
+  std::vector<Weak<FormationBullet>> members;
 };
+using BulletPolygonForm = FormationBullet;  // its name in the game
 
-class BulletSpinningForm : public BulletPolygonForm {  // turns as it flies. No time or range ends it
+class SpinningFormationBullet : public FormationBullet {  // turns as it flies. No time or range ends it
  public:
   void CallAwake() override;
   void OnTick() override;
@@ -58,3 +59,4 @@ class BulletSpinningForm : public BulletPolygonForm {  // turns as it flies. No 
  private:
   FP curAngle;  // kept here because the mover turns the bullet back to its heading in each frame
 };
+using BulletSpinningForm = SpinningFormationBullet;  // its name in the game

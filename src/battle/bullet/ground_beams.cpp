@@ -10,31 +10,29 @@
 #include "battle/world/world_mgr.h"
 #include "core/log/diagnostic.h"
 
-FP BulletGroundBeam::PitchTo(FP distance) const {
-  return distance > 0 ? 180 * Atan(LaunchHeight() / distance) / pi : FP(90);
-}
+FP GroundBeam::PitchTo(FP distance) const { return distance > 0 ? 180 * Atan(LaunchHeight() / distance) / pi : FP(90); }
 
-TSVector BulletGroundBeam::GroundPoint(FP yaw, FP distance, FP lift) const {
+TSVector GroundBeam::GroundPoint(FP yaw, FP distance, FP lift) const {
   return Position() + TSVector{Sin(yaw) * distance, lift, Cos(yaw) * distance};
 }
 
-void BulletGroundBeam::SetAngles(FP pitch, FP yaw) {
+void GroundBeam::SetAngles(FP pitch, FP yaw) {
   eulerAngle = {pitch, yaw, 0};
   transform->SetRotation(Rotation::Euler(pitch, yaw, 0));
 }
 
-Ref<PureEffectEntity> BulletGroundBeam::CreateEffect(std::string path) {
+Ref<PureEffectEntity> GroundBeam::CreateEffect(std::string path) {
   return mWorldMgr->CreateEffect<PureEffectEntity>({.effPath = std::move(path), .caller = EntityOwn.Get()});
 }
 
-void BulletGroundBeam::PlaceEffects(TSVector end, FP beforeWall) {
+void GroundBeam::PlaceEffects(TSVector end, FP beforeWall) {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (!room) return;
   const auto [x, y] = room->GetRoomXY(end);
   const bool isOutside = x < 1 || x > room->RoomWidth() - 1 || y < 1 || y > room->RoomHeight() - 1;
   if (isOutside) {
     if (GetSubBullets().empty()) return;
-    const BulletSubLaser& segment = *GetSubBullets()[0];  // its position is the middle of the beam
+    const LaserSegment& segment = *GetSubBullets()[0];  // its position is the middle of the beam
     end = segment.Position() + segment.transform->Forward() * (segment.height / 2 - beforeWall);
   }
   if (sparkEffect) sparkEffect->SetPosition(end);
@@ -43,8 +41,8 @@ void BulletGroundBeam::PlaceEffects(TSVector end, FP beforeWall) {
   if (!markEffect->IsActive) markEffect->SetActive(true);
 }
 
-void BulletGroundBeam::OnDispose() {
-  BulletLaser::OnDispose();
+void GroundBeam::OnDispose() {
+  LaserBeam::OnDispose();
   if (const auto spark = std::exchange(sparkEffect, nullptr)) spark->DisposeAll();
   const auto mark = std::exchange(markEffect, nullptr);
   if (!mark) return;
@@ -53,18 +51,18 @@ void BulletGroundBeam::OnDispose() {
   mTimerSys->AddDelayToTrrgger([mark](FP) { mark->DisposeAll(); }, markSeconds);
 }
 
-void BulletGroundBeam::ReleaseRefs() {
+void GroundBeam::ReleaseRefs() {
   sparkEffect = markEffect = nullptr;
-  BulletLaser::ReleaseRefs();
+  LaserBeam::ReleaseRefs();
 }
 
-void BulletRunningBeam::LoadEffect() {
+void RunningBeam::LoadEffect() {
   sparkEffect = CreateEffect("Prefab/Monster/Bullet/Boss_150002_01_Boom");
   markEffect = CreateEffect("Prefab/Monster/Bullet/Boss_150002_01_Crack");
 }
 
-void BulletRunningBeam::OnAwaked() {
-  BulletGroundBeam::OnAwaked();
+void RunningBeam::OnAwaked() {
+  GroundBeam::OnAwaked();
   LoadEffect();
   const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
   if (!target) return Diagnostic::Error("Bullet15000201=>atktarget is null");
@@ -76,8 +74,8 @@ void BulletRunningBeam::OnAwaked() {
   deltaAngle = (startAngle - targetAngle) / Max(liveTime, LogicFrameDeltaFP);
 }
 
-void BulletRunningBeam::OnTick() {
-  BulletGroundBeam::OnTick();
+void RunningBeam::OnTick() {
+  GroundBeam::OnTick();
   const FP yaw = transform->GetAngle();
   curAngle -= deltaAngle * LogicFrameDeltaFP;
   if (curAngle <= targetAngle) return;
@@ -87,8 +85,8 @@ void BulletRunningBeam::OnTick() {
   if (sparkEffect && markEffect) PlaceEffects(end, 0.2_fpf);
 }
 
-void BulletSweepingBeam::OnAwaked() {
-  BulletGroundBeam::OnAwaked();
+void SweepingBeam::OnAwaked() {
+  GroundBeam::OnAwaked();
   const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
   if (!target) return Diagnostic::Error("Bullet{0}=>atktarget is null", IDType);
   midAngle = transform->GetAngle();
@@ -99,8 +97,8 @@ void BulletSweepingBeam::OnAwaked() {
   deltaAngle = sweep.offsetAngle * 2 / Max(liveTime, LogicFrameDeltaFP);
 }
 
-void BulletSweepingBeam::OnTick() {
-  BulletGroundBeam::OnTick();
+void SweepingBeam::OnTick() {
+  GroundBeam::OnTick();
   angle += deltaAngle * LogicFrameDeltaFP;
   if (angle >= midAngle + sweep.offsetAngle) return;
   SetAngles(targetAngle, angle);

@@ -6,7 +6,7 @@
 #include "battle/bullet/lasers.h"
 
 // A beam that meets the ground at a chosen distance, with its effects there.
-class BulletGroundBeam : public BulletLaser {
+class GroundBeam : public LaserBeam {
  public:
   bool enableToRotate() const override { return true; }
   int MaxReachWallCnt() const override { return 1; }
@@ -25,8 +25,9 @@ class BulletGroundBeam : public BulletLaser {
   Ref<PureEffectEntity> CreateEffect(std::string path);
   Ref<PureEffectEntity> sparkEffect, markEffect;  // the mark stays on the ground 1.5 s longer than the beam
 };
+using BulletGroundBeam = GroundBeam;  // its name in the game
 
-class BulletRunningBeam : public BulletGroundBeam {  // runs over the ground from its owner to just behind his target
+class RunningBeam : public GroundBeam {  // runs over the ground from its owner to just behind his target
  public:
   TSVector offset() const override { return {0, 0, 1}; }
   FP LaunchHeight() const override { return 2.5_fp; }
@@ -38,9 +39,10 @@ class BulletRunningBeam : public BulletGroundBeam {  // runs over the ground fro
   FP startAngle = 60, curAngle, targetAngle;  // pitches: at the start, now, and at the end
   FP deltaAngle;                              // degrees a second
 };
+using BulletRunningBeam = RunningBeam;  // its name in the game
 
 // Sweeps from one side to the other in front of its owner. It meets the ground beyond his target.
-class BulletSweepingBeam : public BulletGroundBeam {
+class SweepingBeam : public GroundBeam {
  public:
   void OnAwaked() override;
   void OnTick() override;
@@ -51,7 +53,7 @@ class BulletSweepingBeam : public BulletGroundBeam {
     FP behindTarget;  // how far behind the target the beam meets the ground
     FP beforeWall;    // if a wall is in the way: how far before it the effects are
   };
-  explicit BulletSweepingBeam(const Sweep& sweep) : sweep(sweep) {}
+  explicit SweepingBeam(const Sweep& sweep) : sweep(sweep) {}
 
  private:
   const Sweep sweep;
@@ -60,3 +62,4 @@ class BulletSweepingBeam : public BulletGroundBeam {
   FP targetAngle;      // the pitch
   FP distance;         // from the owner to where the beam meets the ground
 };
+using BulletSweepingBeam = SweepingBeam;  // its name in the game

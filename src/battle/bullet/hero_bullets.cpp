@@ -36,7 +36,8 @@
 
 namespace {
 
-class Bullet1090001 : public BulletLaser {  // a single straight piece, which keeps its first direction
+// in the game: Bullet1090001
+class LanternBeam : public LaserBeam {  // a single straight piece, which keeps its first direction
   int MaxReachWallCnt() const override { return 1; }
   int MaxSubBulletCnt() const override { return 1; }
   bool CustomRotate() const override { return true; }
@@ -44,7 +45,7 @@ class Bullet1090001 : public BulletLaser {  // a single straight piece, which ke
 };
 
 // Hurts more from nearby, and gives more debuffs: three times within 1 unit, twice within 2 units.
-class Bullet1090301 : public BulletBaseEntity {
+class PointBlankBlast : public BulletBaseEntity {  // in the game: Bullet1090301
   void HurtOnCollision(IAttackable& target, const CustomTSCollision& col) override {
     const auto shape = CellNumbers(WeaponCfg->sHurtShapeParam, '|');  // width, height, radius in thousandths
     const FP ownRadius = WeaponCfg->iHurtShapeType != 0 && shape.size() >= 3 ? FP(shape[2]) / 1000 : FP(0);
@@ -72,13 +73,13 @@ class BroadBullet : public BulletBaseEntity {  // has a body of its own size, wh
     Body()->SetLayer(CLayerMgr::Bullet);
   }
 };
-class Bullet2000320 : public BroadBullet {
+class BroadWallPiercingBullet : public BroadBullet {  // in the game: Bullet2000320
   int Radius() const override { return 1200; }
   bool HitWall() const override { return false; }
 };
 
 // Slows down until the end of its life. A random speed decides by how much, but the bullet starts with its row's speed.
-class Bullet1010011 : public BulletBaseEntity {
+class DeceleratingBullet : public BulletBaseEntity {  // in the game: Bullet1010011
   static constexpr FP EndSpeed = 1;
   static constexpr FP DecelerateStartTime = 0.5_fp;  // s after its start
   FP DecelerateValue;                                // how much slower it gets in a second
@@ -97,19 +98,20 @@ class Bullet1010011 : public BulletBaseEntity {
   }
 };
 
-class Bullet10210101 : public BulletJumpBase {
+class LowHoppingBullet : public HoppingBullet {  // in the game: Bullet10210101
   FP MAX_Y() const override { return 1; }
   bool NeedReboundWall() const override { return false; }
 };
 
-class Bullet10210900 : public BulletBaseEntity {  // weaves around its line. It is faster along z than along x
+// in the game: Bullet10210900
+class SwayingBullet : public BulletBaseEntity {  // weaves around its line. It is faster along z than along x
   static constexpr int weaveCurve = 100011;
   static constexpr FP onetime = 1;       // s until the curve begins again
   static constexpr FP movedis = 0.6_fp;  // the curve's values are multiplied by it
   const CurveGroup* curve = nullptr;
   FP starttime;          // of the curve
   TSVector straightpos;  // where the bullet would be without weaving
-  void OnAwaked() override { curve = CBulletMoveMgr::FindCurveOrEnd(*this, weaveCurve); }
+  void OnAwaked() override { curve = BulletMover::FindCurveOrEnd(*this, weaveCurve); }
   void OnInitialize() override {
     starttime = mTimerSys->AliveTime();
     straightpos = Position();
@@ -118,7 +120,7 @@ class Bullet10210900 : public BulletBaseEntity {  // weaves around its line. It 
     if (!curve || IsRemoved()) return;
     const FP now = mTimerSys->AliveTime();
     if (now - starttime > onetime) starttime += onetime;
-    CBulletMoveMgr& mover = MoveMgr();
+    BulletMover& mover = MoveMgr();
     const FP aside = movedis * curve->SampleFP((now - starttime) / onetime), step = mover._FrameDist();
     straightpos += TSVector{mover._DeltaX, 0, mover._DeltaY * 1.23_fp} * step;
     SetPosition(straightpos + TSVector{-mover._DeltaY, 0, mover._DeltaX} * aside);
@@ -127,29 +129,32 @@ class Bullet10210900 : public BulletBaseEntity {  // weaves around its line. It 
   }
 };
 
-class Bullet2000001 : public BulletTracker {  // turns to an enemy near its owner, and not to the owner's target
+// in the game: Bullet2000001
+class EnemySeekingBullet : public HomingBullet {  // turns to an enemy near its owner, and not to the owner's target
   FP mChangeDirInterval() const override { return 0.1_fp; }
   void CallStart() override {
-    BulletTracker::CallStart();
+    HomingBullet::CallStart();
     target = EntityOwn ? mWorldMgr->FindTargetThroughWalls(*EntityOwn, EntityOwn->GetScoutRange()) : nullptr;
   }
 };
 
 // --- lasers and their segments
 
-class Bullet1010113 : public BulletSubLaser {  // hurts a target only after the first interval
+// in the game: Bullet1010113
+class LateHurtingLaserSegment : public LaserSegment {  // hurts a target only after the first interval
   bool isTrihurtImmediately() const override { return false; }
 };
-class Bullet1010114 : public BulletSubLaser {  // a thin beam
+// in the game: Bullet1010114
+class ThinLaserSegment : public LaserSegment {  // a thin beam
   void CallAwake() override {
-    BulletSubLaser::CallAwake();
+    LaserSegment::CallAwake();
     SetScale(TSVector{0.3_fp, 0.3_fp, 0.8_fp});
   }
 };
-class Bullet1010116 : public BulletSubLaser {
+class MonsterLaserSegment : public LaserSegment {       // in the game: Bullet1010116
   FP DefaultHitInterval() const override { return 3; }  // s
 };
-class ShortLaser : public BulletLaser {  // ends at the first wall
+class ShortLaser : public LaserBeam {  // ends at the first wall
   int MaxReachWallCnt() const override { return 1; }
 };
 class LaserFlash : public ShortLaser {  // is there for a single frame
@@ -158,28 +163,31 @@ class LaserFlash : public ShortLaser {  // is there for a single frame
 class OwnAngleLaserFlash : public LaserFlash {  // keeps the rotation that it was made with
   bool CustomRotate() const override { return true; }
 };
-class Bullet200032501 : public BulletSubLaser {  // a random debuff for critical hits, drawn for each segment
-  void AttrSet(Ref<CBulletAtkData> atkData) override {
+// in the game: Bullet200032501
+class RandomDebuffLaserSegment : public LaserSegment {  // a random debuff for critical hits, drawn for each segment
+  void AttrSet(Ref<BulletAttack> atkData) override {
     constexpr int debuffs[] = {9512, 9513, 9002};
-    BulletSubLaser::AttrSet(atkData);
+    LaserSegment::AttrSet(atkData);
     if (atkData) atkData->CritDebuffID = debuffs[RandomMgr::Get().Range(0, 3)];
   }
 };
 
 // --- bombs
 
-class Bullet1010013 : public BulletDelayBombHostDead {  // leaves its area when it ends
+// in the game: Bullet1010013
+class LightningRod : public StickingBomb {  // leaves its area when it ends
   BulletArea Area() const override { return AreaOf(4000240); }
   bool DisposeBomb() const override { return true; }
 
  protected:
   BulletArea AreaOf(int fxID) const {
-    BulletArea area = BulletDelayBombHostDead::Area();
+    BulletArea area = StickingBomb::Area();
     area.FxID = fxID;
     return area;
   }
 };
-class Bullet1010014 : public Bullet1010013 {  // goes off after 3 s on its target, or when the target dies
+// in the game: Bullet1010014
+class StickyTimeBomb : public LightningRod {  // goes off after 3 s on its target, or when the target dies
   BulletArea Area() const override {
     BulletArea area = AreaOf(4000241);
     area.CheckData = nullptr;  // acts once
@@ -191,7 +199,8 @@ class Bullet1010014 : public Bullet1010013 {  // goes off after 3 s on its targe
     if (EntHost) SetPosition(EntHost->Position());
   }
 };
-class Bullet1010021 : public BulletRangeBomb {  // has no collider, and goes off when its time is up
+// in the game: Bullet1010021
+class TimeBomb : public ExplodingBullet {  // has no collider, and goes off when its time is up
   void OnBindPhysics(int) override {}
 };
 // A thrown weapon. Its thrower has it back in his hand when all weapons that he has thrown have ended.
@@ -210,46 +219,48 @@ class ThrownWeapon : public Kind {
     if (owner) owner->RemoveNeedReturnBullet(Kind::IDType);
   }
 };
-class Bullet1010022 : public ThrownWeapon<BulletRangeBomb> {
+class ExplodingThrownWeapon : public ThrownWeapon<ExplodingBullet> {  // in the game: Bullet1010022
   void OnDispose() override {
     ThrownWeapon::OnDispose();
     MoveReturn();
   }
 };
-class BuffBomb : public BulletRangeBomb {  // gives RangeDebuffID() in place of damage
+class BuffBomb : public ExplodingBullet {  // gives RangeDebuffID() in place of damage
   bool HurtByBuff() const override { return true; }
 };
-class Bullet2000039 : public BuffBomb {
+class BuffBombForHitTargetToo : public BuffBomb {  // in the game: Bullet2000039
   int RangeDebuffID() const override { return 9517; }
   void TrigEffect() override {
     BuffBomb::TrigEffect();  // leaves out the target that the bullet has hit
     if (EndTarget) mWorldMgr->SendBuff(EndTarget.Get(), RangeDebuffID());
   }
 };
-class Bullet2000352 : public BuffBomb {
+class BuffBombForTargetsAround : public BuffBomb {  // in the game: Bullet2000352
   int RangeDebuffID() const override { return 70013; }
 };
-class Bullet2000335 : public BulletEndRangeBomb {  // its area is gone at once
+// in the game: Bullet2000335
+class BriefAreaBomb : public AreaLeavingBullet {  // its area is gone at once
   BulletArea Area() const override {
-    BulletArea area = BulletEndRangeBomb::Area();
+    BulletArea area = AreaLeavingBullet::Area();
     area.BuffIDs = {70016};
     area.AutoDeleteTime = 100;  // ms
     area.AutoRelease = true;
     return area;
   }
 };
-class Bullet2001101 : public BulletEndRangeBomb {  // leaves its area when it sticks to a target, or else at its end
+// in the game: Bullet2001101
+class StickingAreaBomb : public AreaLeavingBullet {  // leaves its area when it sticks to a target, or else at its end
   BulletArea Area() const override {
     return {.FxID = 4000180, .AutoDeleteTime = 1000, .BuffIDs = {9504}, .radius = AoeRadius()};
   }
   void OnAttachToTarget(BaseEntity& host) override {
-    BulletEndRangeBomb::OnAttachToTarget(host);
+    AreaLeavingBullet::OnAttachToTarget(host);
     OnExplode();
   }
 };
 // A bomb of an element, thrown by a passive skill. Each monster around it loses a share of its own maximum HP. A boss
 // loses a share of the shooter's maximum HP.
-class Bullet1010801 : public BulletBaseEntity {
+class ElementBomb : public BulletBaseEntity {  // in the game: Bullet1010801
   void CallStart() override {
     BulletBaseEntity::CallStart();
     if (const auto data = DataMgr().BombData) MoveSpd = data->mSpeed;
@@ -277,15 +288,18 @@ class Bullet1010801 : public BulletBaseEntity {
     }
   }
 };
-class Bullet2000052 : public BulletAirplaneBomb {  // hurts monsters within 30 units
+// in the game: Bullet2000052
+class LastShotBomb : public BombFromTheSky {  // hurts monsters within 30 units
   FP Radius() const override { return 30; }
 };
-class Bullet2000053 : public BulletAirplaneBomb {  // only explodes, and leaves no area
+// in the game: Bullet2000053
+class SignalGunBomb : public BombFromTheSky {  // only explodes, and leaves no area
   BulletArea Area() const override { return {}; }
   int FxNum() const override { return 1; }
   bool IsRandomSubBullets() const override { return false; }
 };
-class Bullet2000355 : public BulletHurtPath {  // hurts the room's monsters
+// in the game: Bullet2000355
+class CritPathBullet : public HurtingPathBullet {  // hurts the room's monsters
   FP HurtRange() const override { return 2; }
   FP HurtInterval() const override { return 1; }
   TSVector GetDirection() const override { return transform->Forward(); }
@@ -298,22 +312,22 @@ class Bullet2000355 : public BulletHurtPath {  // hurts the room's monsters
     }
   }
 };
-class DebuffShape : public BulletHurtShape {  // hits enemies each half second, and its hits give DebuffID()
+class DebuffShape : public AreaCarryingBullet {  // hits enemies each half second, and its hits give DebuffID()
   FP CustomHurtInterval() const override { return 0.5_fp; }
   std::vector<int> BuffIDs() const override { return {}; }
   int GetTargetMask() const override { return EffectEntity::Enemies; }
 };
-class Bullet2000350 : public DebuffShape {
+class DebuffAreaBulletA : public DebuffShape {  // in the game: Bullet2000350
   int FxID() const override { return 7000003; }
   int DebuffID() const override { return 70014; }
 };
-class Bullet2000351 : public DebuffShape {
+class DebuffAreaBulletB : public DebuffShape {  // in the game: Bullet2000351
   int FxID() const override { return 7000005; }
   int DebuffID() const override { return 70015; }
 };
 
 // A ring around the hero. It grows while he holds the trigger and has energy, and shrinks otherwise.
-class Bullet2001105 : public BulletCircleAround {
+class MoonRing : public CirclingRing {
   FP m_initRadius, m_maxRadius, m_curRadius;
   FP m_lerpAmount;  // each call of Radius() changes the radius by this share of what is missing
   FP m_rotateSpd = 360;
@@ -322,7 +336,7 @@ class Bullet2001105 : public BulletCircleAround {
   FP Radius() override {
     const Player* const player = Hero();
     if (!player) return 0;
-    const Ref<WeaponNormal> weapon = CWeaponComp::CurWeaponOf(player);
+    const Ref<CarriedWeapon> weapon = CWeaponComp::CurWeaponOf(player);
     const bool grows = weapon && player->WeaponComp->IsMainWeapon(weapon.Get()) && player->Input.isLongPress &&
                        player->DataEntity->GetCurrentMPValue() > 0;
     if (!grows) m_rotateSpd = 120;  // from now on, also when it grows again
@@ -330,7 +344,7 @@ class Bullet2001105 : public BulletCircleAround {
     return m_curRadius = Clamp(m_curRadius, m_initRadius, m_maxRadius);
   }
   void OnAwaked() override {
-    BulletCircleAround::OnAwaked();
+    CirclingRing::OnAwaked();
     if (!Hero()) return;
     int init = 0, max = 0;  // thousandths of a unit
     int duration = 0;       // the larger, the more slowly the ring grows
@@ -350,12 +364,13 @@ class Bullet2001105 : public BulletCircleAround {
     if (IsDeadOrRemoved(EntityOwn.Get())) DisposeAll();
   }
   void OnWeaponBeThrow() override {
-    BulletCircleAround::OnWeaponBeThrow();
+    CirclingRing::OnWeaponBeThrow();
     DisposeAll();
   }
 };
 
-class Bullet2001106 : public BulletSubCircleAround {  // ends when its owner dies or throws the weapon away
+// in the game: Bullet2001106
+class MoonRingMember : public CirclingRingMember {  // ends when its owner dies or throws the weapon away
   bool HitWall() const override { return false; }
   void OnTick() override {
     if (IsDeadOrRemoved(EntityOwn.Get())) DisposeAll();
@@ -365,27 +380,31 @@ class Bullet2001106 : public BulletSubCircleAround {  // ends when its owner die
 
 // --- bullets that turn, or split
 
-class Bullet2000051 : public BulletThroughTrace {  // flies from one target to the next without a curve
+// in the game: Bullet2000051
+class ChainingBullet : public PiercingHomingBullet {  // flies from one target to the next without a curve
   bool IsIgnoreHasAttackTarget() const override { return true; }
   FP TotalAngle() const override { return 360; }  // without a curve, nothing uses it
   bool IsOpenInCurveAni() const override { return false; }
 };
-class Bullet2000328 : public BulletMoveReturn {  // turns round after 10 units
+// in the game: Bullet2000328
+class ReturningShot : public ReturningBullet {  // turns round after 10 units
   FP InitDis() const override { return 10; }
 };
-class Bullet2000336 : public ThrownWeapon<BulletMoveSeparate> {
+class EmittingThrownWeapon : public ThrownWeapon<BulletEmitter> {  // in the game: Bullet2000336
   void Dispose() override {
     MoveReturn();
     ThrownWeapon::Dispose();
   }
 };
-class Bullet2000337 : public BulletMoveSeparate {  // after each 5 units, makes several bullets at once
+// in the game: Bullet2000337
+class BurstEmitter : public BulletEmitter {  // after each 5 units, makes several bullets at once
   FP Interval() const override { return 0; }
   FP DeltaAngle() const override { return 120; }
   FP IntervalDis() const override { return 5; }
   FP EmitBulletNeedTime() const override { return 0.3_fp; }
 };
-class Bullet16000102 : public BulletMoveSeparate {  // makes several bullets at once, only at its start
+// in the game: Bullet16000102
+class StartBurstEmitter : public BulletEmitter {  // makes several bullets at once, only at its start
   FP Interval() const override { return 0; }
   FP DeltaAngle() const override { return 72; }
   FP EmitBulletNeedTime() const override { return 99; }  // s
@@ -393,10 +412,10 @@ class Bullet16000102 : public BulletMoveSeparate {  // makes several bullets at 
 
 // --- bombs that leave an area on the ground. It gives its buffs each second, for 2 s
 
-class GroundBomb : public BulletEndRangeBomb {
+class GroundBomb : public AreaLeavingBullet {
  protected:
   BulletArea AreaWith(int fxID, std::vector<int> buffs) const {
-    BulletArea area = BulletEndRangeBomb::Area();
+    BulletArea area = AreaLeavingBullet::Area();
     area.FxID = fxID;
     area.AutoDeleteTime = 2000;  // ms
     area.BuffIDs = std::move(buffs);
@@ -404,13 +423,13 @@ class GroundBomb : public BulletEndRangeBomb {
     return area;
   }
 };
-class Bullet101002301 : public GroundBomb {
+class GroundBombA : public GroundBomb {  // in the game: Bullet101002301
   BulletArea Area() const override { return AreaWith(4000244, {9518, 9520}); }
 };
-class Bullet101002302 : public GroundBomb {
+class GroundBombB : public GroundBomb {  // in the game: Bullet101002302
   BulletArea Area() const override { return AreaWith(4000245, {9517}); }
 };
-class Bullet2000037 : public GroundBomb {
+class GroundBombC : public GroundBomb {  // in the game: Bullet2000037
   BulletArea Area() const override { return AreaWith(6000012, {9518, 9520}); }
 };
 
@@ -419,74 +438,74 @@ class Bullet2000037 : public GroundBomb {
 void RegisterWeaponBullets(EntityClasses& classes) {
   classes.Add<BroadBullet>(10000000, 10000001);
   classes.Add<BulletBaseEntity>(1010008);
-  classes.Add<Bullet1010011>(1010011);
-  classes.Add<BulletMagnetic>(1010012);
-  classes.Add<Bullet1010013>(1010013);
-  classes.Add<Bullet1010014>(1010014);
-  classes.Add<BulletThroughTrace>(1010016);
-  classes.Add<BulletEndRotateHurt>(1010017);
-  classes.Add<BulletLinkThunder>(1010018);
-  classes.Add<BulletCircleAround>(1010019);
-  classes.Add<BulletSubCircleAround>(101001901);
-  classes.Add<Bullet1010021>(1010021);
-  classes.Add<Bullet1010022>(1010022);
-  classes.Add<BulletAroundCumulate>(1010028);
-  classes.Add<Bullet101002301>(101002301);
-  classes.Add<Bullet101002302>(101002302);
-  classes.Add<BulletPellet>(1010104);
-  classes.Add<BulletSubLaser>(1010105);
-  classes.Add<BulletLaser>(1010106);
-  classes.Add<BulletSubLaser>(1010107, 1010112);
-  classes.Add<Bullet1010113>(1010113);
-  classes.Add<Bullet1010114>(1010114);
-  classes.Add<Bullet1010116>(1010116);
-  classes.Add<BulletSubLaser>(1010117, 1010118);
+  classes.Add<DeceleratingBullet>(1010011);
+  classes.Add<MagneticBullet>(1010012);
+  classes.Add<LightningRod>(1010013);
+  classes.Add<StickyTimeBomb>(1010014);
+  classes.Add<PiercingHomingBullet>(1010016);
+  classes.Add<SawBullet>(1010017);
+  classes.Add<LightningBullet>(1010018);
+  classes.Add<CirclingRing>(1010019);
+  classes.Add<CirclingRingMember>(101001901);
+  classes.Add<TimeBomb>(1010021);
+  classes.Add<ExplodingThrownWeapon>(1010022);
+  classes.Add<GatheringBullet>(1010028);
+  classes.Add<GroundBombA>(101002301);
+  classes.Add<GroundBombB>(101002302);
+  classes.Add<FanAtStartBullet>(1010104);
+  classes.Add<LaserSegment>(1010105);
+  classes.Add<LaserBeam>(1010106);
+  classes.Add<LaserSegment>(1010107, 1010112);
+  classes.Add<LateHurtingLaserSegment>(1010113);
+  classes.Add<ThinLaserSegment>(1010114);
+  classes.Add<MonsterLaserSegment>(1010116);
+  classes.Add<LaserSegment>(1010117, 1010118);
   classes.Add<ShortLaser>(1010205);
-  classes.Add<Bullet1010801>(1010801);
+  classes.Add<ElementBomb>(1010801);
   classes.Add<LaserFlash>(1030119);
-  classes.Add<BulletSubLaser>(103011901);
-  classes.Add<Bullet1090001>(1090001);
-  classes.Add<Bullet1090101>(1090101);
-  classes.Add<Bullet1090101>(1090201);
-  classes.Add<Bullet1090301>(1090301);
-  classes.Add<Bullet1090301>(1090501);
-  classes.Add<Bullet2000001>(2000001);
+  classes.Add<LaserSegment>(103011901);
+  classes.Add<LanternBeam>(1090001);
+  classes.Add<DamageZone>(1090101);
+  classes.Add<DamageZone>(1090201);
+  classes.Add<PointBlankBlast>(1090301);
+  classes.Add<PointBlankBlast>(1090501);
+  classes.Add<EnemySeekingBullet>(2000001);
   for (const int id : {2000019, 2000033, 200003401, 2000038, 200020901, 2000211, 2000212, 2000353}) {
-    classes.Add<BulletRangeBomb>(id);
+    classes.Add<ExplodingBullet>(id);
   }
-  classes.Add<BulletPellet>(2000035, 2000036);
-  classes.Add<Bullet2000037>(2000037);
-  classes.Add<Bullet2000039>(2000039);
+  classes.Add<FanAtStartBullet>(2000035, 2000036);
+  classes.Add<GroundBombC>(2000037);
+  classes.Add<BuffBombForHitTargetToo>(2000039);
   for (const int id : {2000044, 200032301, 200032303, 200032305, 200032308}) classes.Add<OwnAngleLaserFlash>(id);
   for (const int id : {2000213, 2000332}) classes.Add<LaserFlash>(id);
   classes.Add<ShortLaser>(2000324, 2000325);
   for (const int id : {2000045, 200021301, 200032302, 200032304, 200032306, 200032309, 200032401, 200033201}) {
-    classes.Add<BulletSubLaser>(id);
+    classes.Add<LaserSegment>(id);
   }
-  classes.Add<Bullet200032501>(200032501);
-  classes.Add<BulletHurtShape>(2000316);
-  classes.Add<Bullet2000320>(2000320);
-  classes.Add<BulletEndRangeBomb>(2000327);
-  classes.Add<Bullet2000335>(2000335);
-  classes.Add<Bullet2000352>(2000352);
-  classes.Add<Bullet2001101>(2001101);
-  classes.Add<Bullet2000001>(2001103);
-  for (const int id : {2000008, 2000031, 2000338, 2000339}) classes.Add<BulletSeparateY>(id);
-  classes.Add<BulletBoomerang>(2000021);
-  classes.Add<Bullet2000051>(2000051);
-  classes.Add<Bullet2000052>(2000052);
-  classes.Add<Bullet2000053>(2000053);
-  classes.Add<Bullet2000328>(2000328);
-  classes.Add<Bullet2000336>(2000336);
-  classes.Add<Bullet2000337>(2000337);
-  classes.Add<Bullet2000350>(2000350);
-  classes.Add<Bullet2000351>(2000351);
-  classes.Add<Bullet2000355>(2000355);
-  classes.Add<Bullet2001105>(2001105);
-  classes.Add<Bullet2001106>(2001106);
-  classes.Add<Bullet10210101>(10210101);
-  classes.Add<Bullet10210900>(10210900);
-  classes.Add<BulletRasengan>(10210901);
-  classes.Add<BulletSubRasengan>(10210902);
-  classes.Add<Bullet16000102>(16000102);
+  classes.Add<RandomDebuffLaserSegment>(200032501);
+  classes.Add<AreaCarryingBullet>(2000316);
+  classes.Add<BroadWallPiercingBullet>(2000320);
+  classes.Add<AreaLeavingBullet>(2000327);
+  classes.Add<BriefAreaBomb>(2000335);
+  classes.Add<BuffBombForTargetsAround>(2000352);
+  classes.Add<StickingAreaBomb>(2001101);
+  classes.Add<EnemySeekingBullet>(2001103);
+  for (const int id : {2000008, 2000031, 2000338, 2000339}) classes.Add<ForkingBullet>(id);
+  classes.Add<BoomerangBullet>(2000021);
+  classes.Add<ChainingBullet>(2000051);
+  classes.Add<LastShotBomb>(2000052);
+  classes.Add<SignalGunBomb>(2000053);
+  classes.Add<ReturningShot>(2000328);
+  classes.Add<EmittingThrownWeapon>(2000336);
+  classes.Add<BurstEmitter>(2000337);
+  classes.Add<DebuffAreaBulletA>(2000350);
+  classes.Add<DebuffAreaBulletB>(2000351);
+  classes.Add<CritPathBullet>(2000355);
+  classes.Add<MoonRing>(2001105);
+  classes.Add<MoonRingMember>(2001106);
+  classes.Add<LowHoppingBullet>(10210101);
+  classes.Add<SwayingBullet>(10210900);
+  classes.Add<OrbWithSatellites>(10210901);
+  classes.Add<OrbSatellite>(10210902);
+  classes.Add<StartBurstEmitter>(16000102);
 }

@@ -5,18 +5,18 @@
 #include "battle/world/math_utils.h"
 #include "battle/world/world_mgr.h"
 
-void BulletTracker::CallStart() {
+void HomingBullet::CallStart() {
   BulletBaseEntity::CallStart();
   launchTime = mWorldMgr->CurTime() - mChangeDirInterval();
   target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
   ableToTrack = true;
 }
 
-void BulletTracker::Rotate(FP angle) { transform->SetRotation(Rotation::Euler(0, angle, 0)); }
+void HomingBullet::Rotate(FP angle) { transform->SetRotation(Rotation::Euler(0, angle, 0)); }
 
 // Headings that are at most 90 degrees apart need a single turn. Otherwise it turns by 90 degrees, the shorter way
 // round.
-FP BulletTracker::QuarterTurn(FP from, FP to) {
+FP HomingBullet::QuarterTurn(FP from, FP to) {
   const FP difference = Abs(to - from), otherWayRound = 360 - difference;
   if (difference <= 90 || otherWayRound <= 90) return to;
   const bool turnsRight = (to > from) == (difference <= otherWayRound);
@@ -24,7 +24,7 @@ FP BulletTracker::QuarterTurn(FP from, FP to) {
   return angle > 360 ? angle % 360 : angle < 0 ? angle + 360 : angle;
 }
 
-void BulletTracker::OnTick() {
+void HomingBullet::OnTick() {
   if (!target || !ableToTrack) return;
   const TSVector toTarget = target->Position() - Position();
   if (launchTime + mChangeDirInterval() < mWorldMgr->CurTime()) {

@@ -3,7 +3,7 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 
-class BulletTracker : public BulletBaseEntity {  // turns to its owner's target, by at most 90 degrees at a time
+class HomingBullet : public BulletBaseEntity {  // turns to its owner's target, by at most 90 degrees at a time
  public:
   virtual FP mChangeDirInterval() const { return 0.2_fpf; }  // s between two turns
   virtual FP mStopTrackDistance() const { return 3; }        // nearer than this, it flies straight on
@@ -18,3 +18,4 @@ class BulletTracker : public BulletBaseEntity {  // turns to its owner's target,
   bool ableToTrack = false;
   Weak<Entity> target;
 };
+using BulletTracker = HomingBullet;  // its name in the game

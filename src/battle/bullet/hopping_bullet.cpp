@@ -6,15 +6,15 @@
 #include "config/curve_group.h"
 #include "shell/app/layers.h"
 
-void BulletJumpBase::OnAwaked() {
+void HoppingBullet::OnAwaked() {
   constexpr int hopCurve = 100006;
-  jumpCurve = CBulletMoveMgr::FindCurveOrEnd(*this, hopCurve);
+  jumpCurve = BulletMover::FindCurveOrEnd(*this, hopCurve);
   canJump = jumpCurve;
   jumpStartTime = mTimerSys->AliveTime();
   SetColliderEnable(true);
 }
 
-void BulletJumpBase::OnTick() {
+void HoppingBullet::OnTick() {
   if (!canJump) return;
   const FP time = Min(mTimerSys->AliveTime() - jumpStartTime, 1);  // a hop takes 1 s
   SetPosition({Position().x, originY + jumpCurve->SampleFP(time) * MAX_Y(), Position().z});
@@ -24,12 +24,12 @@ void BulletJumpBase::OnTick() {
   OverJump();
 }
 
-void BulletJumpBase::OnUpdateMove() {
+void HoppingBullet::OnUpdateMove() {
   posBorn = Position();  // the limit of its range is measured from there. So it never ends the bullet
   BulletBaseEntity::OnUpdateMove();
 }
 
-void BulletJumpBase::OverDis() {
+void HoppingBullet::OverDis() {
   if (NUM_JUMP() < 1) {
     OverJump();
     return _OnOverDis();
@@ -41,7 +41,7 @@ void BulletJumpBase::OverDis() {
   originY = Position().y;
 }
 
-void BulletJumpBase::OnCustomCollisionEnter(const CustomTSCollision& col) {
+void HoppingBullet::OnCustomCollisionEnter(const CustomTSCollision& col) {
   BulletBaseEntity::OnCustomCollisionEnter(col);
   if (IsRemoved() || !col.gameObject || col.gameObject->Layer() != CLayerMgr::MapOutWall) return;
   if (!NeedReboundWall()) return OverJump();

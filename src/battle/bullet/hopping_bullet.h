@@ -6,7 +6,7 @@
 class CurveGroup;
 
 // Hops along its way: at its start, and again when it has flown its range, which doesn't end it.
-class BulletJumpBase : public BulletBaseEntity {
+class HoppingBullet : public BulletBaseEntity {
  public:
   virtual int NUM_JUMP() const { return 2; }             // hops
   virtual FP MAX_Y() const { return 3; }                 // the height of a hop: its curve is multiplied by it
@@ -24,6 +24,7 @@ class BulletJumpBase : public BulletBaseEntity {
   int jumpCount = 0, reboundCount = 0;
   FP originY, jumpStartTime;  // of the hop
 };
+using BulletJumpBase = HoppingBullet;  // its name in the game
 
 // The heading after a bounce off a wall. All walls count as facing along x, whichever face the bullet has hit. That is
 // meant: another heading would change the battle, and all devices of a team have to compute the same.

@@ -18,23 +18,23 @@
 
 // --- an area that flies along
 
-int BulletHurtShape::GetTargetMask() const { return EffectEntity::Friends; }
+int AreaCarryingBullet::GetTargetMask() const { return EffectEntity::Friends; }
 
-std::shared_ptr<IntervalCheckData> BulletHurtShape::HurtInterval() const {
+std::shared_ptr<IntervalCheckData> AreaCarryingBullet::HurtInterval() const {
   auto data = std::make_shared<IntervalCheckData>(IntervalCheckData{.Enable = true, .Interval = 0.1_fpf});
   const auto* const player = dynamic_cast<const Player*>(EntityOwn.Get());
   if (!player) return data;
   data->Interval = CustomHurtInterval();
   if (data->Interval != 0) return data;
   const CAttributeBase* const attribute = OwnerAttribute();
-  const Ref<WeaponNormal> weapon = CWeaponComp::CurWeaponOf(player);
+  const Ref<CarriedWeapon> weapon = CWeaponComp::CurWeaponOf(player);
   const FP hitsPerSecond = (attribute ? attribute->AttackSpeedPercent.Value() : FP(0)) +
                            (weapon ? player->WeaponComp->GetAttackSpeed(weapon.Get()) : FP(0));
   data->Interval = 1 / (hitsPerSecond > 0 ? hitsPerSecond : FP(1));
   return data;
 }
 
-void BulletHurtShape::OnInitialize() {
+void AreaCarryingBullet::OnInitialize() {
   BulletBaseEntity::OnInitialize();
   const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID());
   if (!fx) return Diagnostic::Error("bullet {0} has no effect {1}", IDType, FxID());
@@ -62,34 +62,34 @@ void BulletHurtShape::OnInitialize() {
   mEffectEntity->RotateSpd = EntityOwn->RotateSpd;
 }
 
-void BulletHurtShape::FrameTick() {
+void AreaCarryingBullet::FrameTick() {
   BulletBaseEntity::FrameTick();
   if (!mEffectEntity) return;
   mEffectEntity->SetPosition(Position());
   mEffectEntity->transform->SetRotation(transform->GetRotation());
 }
 
-void BulletHurtShape::OnDispose() {
+void AreaCarryingBullet::OnDispose() {
   BulletBaseEntity::OnDispose();
   if (const auto effect = std::exchange(mEffectEntity, nullptr)) effect->RemoveFromWorld();
 }
 
-void BulletHurtShape::ReleaseRefs() {
+void AreaCarryingBullet::ReleaseRefs() {
   mEffectEntity = nullptr;
   BulletBaseEntity::ReleaseRefs();
 }
 
 // --- a path
 
-TSVector BulletHurtPath::GetDirection() const { return (EntityOwn ? *EntityOwn->transform : *transform).Forward(); }
+TSVector HurtingPathBullet::GetDirection() const { return (EntityOwn ? *EntityOwn->transform : *transform).Forward(); }
 
-FP BulletHurtPath::GetMaxRange() const {
+FP HurtingPathBullet::GetMaxRange() const {
   constexpr int behindTarget = 3, withoutTarget = 10;
   const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
   return target ? EntityOwn->Position().DistanceTo(target->Position()) + behindTarget : FP(withoutTarget);
 }
 
-void BulletHurtPath::CallAwake() {
+void HurtingPathBullet::CallAwake() {
   BulletBaseEntity::CallAwake();
   enableOverDistance = false;
   OriginPos = EndPos = Position();
@@ -100,7 +100,7 @@ void BulletHurtPath::CallAwake() {
   MoveSpd = Speed();
 }
 
-void BulletHurtPath::OnTick() {
+void HurtingPathBullet::OnTick() {
   BulletBaseEntity::OnTick();
   if (bIsOutOfRange) {
     MoveSpd = 0;
@@ -113,11 +113,11 @@ void BulletHurtPath::OnTick() {
   if (mWorldMgr->CurTime() > StartTime + HurtInterval()) TrigHurts();
 }
 
-void BulletHurtPath::TrigHurts() {
+void HurtingPathBullet::TrigHurts() {
   for (Player* const player : mWorldMgr->GetPlayers()) TriHurtEntity(*player);
 }
 
-bool BulletHurtPath::TriHurtEntity(Entity& entity) {
+bool HurtingPathBullet::TriHurtEntity(Entity& entity) {
   if (Distance_PointToSegmentInRange(entity.Position(), OriginPos, EndPos) >= HurtRange()) return false;
   StartTime = mWorldMgr->CurTime();  // the next interval begins
   TrigHurt(entity);
@@ -127,24 +127,24 @@ bool BulletHurtPath::TriHurtEntity(Entity& entity) {
 // --- a target that touches it, after each interval
 
 // Its box has a fixed size, whatever its row says.
-void BulletIntervalHurt::OnBindPhysics(int id) {
+void OneTargetIntervalBullet::OnBindPhysics(int id) {
   if (!OnBeforePhysics(id)) return;
   OnCreatePhxBox(id, {2.4_fpf, 0.8_fpf, 6});
   Body()->SetLayer(CLayerMgr::Bullet);
 }
 
-void BulletIntervalHurt::CallAwake() {
+void OneTargetIntervalBullet::CallAwake() {
   BulletBaseEntity::CallAwake();
   startTime = attackTime = mWorldMgr->CurTime();
   enable = enableCol = false;
 }
 
-void BulletIntervalHurt::OnTick() {
+void OneTargetIntervalBullet::OnTick() {
   BulletBaseEntity::OnTick();
   if (!enable && mWorldMgr->CurTime() > startTime + enableTime) enable = enableCol = true;
 }
 
-void BulletIntervalHurt::OnCustomCollisionStay(const CustomTSCollision& col) {
+void OneTargetIntervalBullet::OnCustomCollisionStay(const CustomTSCollision& col) {
   const Ref<Entity> target(col.EntityAs<Entity>());
   if (!enableCol || !target || target == EntityOwn || WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) return;
   const FP now = mWorldMgr->CurTime();
@@ -155,12 +155,12 @@ void BulletIntervalHurt::OnCustomCollisionStay(const CustomTSCollision& col) {
 
 // --- around where it hit
 
-void BulletEndRotateHurt::OnHitDelay() {
+void SawBullet::OnHitDelay() {
   BulletBaseEntity::OnHitDelay();
   RotateStarted = true;  // nothing rotates: the bullet begins to hurt
 }
 
-void BulletEndRotateHurt::OnTick() {
+void SawBullet::OnTick() {
   BulletBaseEntity::OnTick();
   if (!RotateStarted || !EntityOwn) return;
   mPastTime += LogicFrameDeltaFP;
@@ -173,17 +173,17 @@ void BulletEndRotateHurt::OnTick() {
 
 // --- all that stay in it
 
-void Bullet1090101::OnInitialize() {
+void DamageZone::OnInitialize() {
   m_AtkRate = CellDecimal(WeaponCfg->sAttackSpeed);
   m_AtkEntList.clear();
 }
 
-void Bullet1090101::HurtOnCollision(IAttackable& target, const CustomTSCollision& col) {
+void DamageZone::HurtOnCollision(IAttackable& target, const CustomTSCollision& col) {
   m_AtkEntList[col.Entity()->ID] = mWorldMgr->CurTime();
   TrigHurt(target);
 }
 
-void Bullet1090101::OnCustomCollisionStay(const CustomTSCollision& col) {
+void DamageZone::OnCustomCollisionStay(const CustomTSCollision& col) {
   const Ref<BaseEntity> entity(col.Entity());
   auto* const target = dynamic_cast<IAttackable*>(entity.Get());
   if (!enableCol || !target) return;
@@ -195,11 +195,11 @@ void Bullet1090101::OnCustomCollisionStay(const CustomTSCollision& col) {
   if (auto* const living = dynamic_cast<Entity*>(entity.Get())) EndOrFlyThrough(*living);
 }
 
-void Bullet1090101::OnCustomCollisionExit(const CustomTSCollision& col) {
+void DamageZone::OnCustomCollisionExit(const CustomTSCollision& col) {
   if (const BaseEntity* const entity = col.Entity()) m_AtkEntList.erase(entity->ID);
 }
 
-void Bullet1090101::TrigHurt(IAttackable& target, int extraHurt) {
+void DamageZone::TrigHurt(IAttackable& target, int extraHurt) {
   if (WeaponCfg->iAttack >= 1) return BulletBaseEntity::TrigHurt(target, extraHurt);
   auto* const living = dynamic_cast<Entity*>(&target);
   mWorldMgr->SendBuff(living, EntityOwn.Get(), WeaponCfg->iDebuffID, GetBuffArgs());

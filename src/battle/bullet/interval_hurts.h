@@ -9,7 +9,7 @@
 
 struct IntervalCheckData;
 
-class BulletHurtShape : public BulletBaseEntity {  // carries an area effect along, which hurts
+class AreaCarryingBullet : public BulletBaseEntity {  // carries an area effect along, which hurts
  public:
   virtual int FxID() const { return 4000164; }  // the effect, whose row also has the area's shape
   virtual std::vector<int> BuffIDs() const { return {9503}; }
@@ -29,8 +29,9 @@ class BulletHurtShape : public BulletBaseEntity {  // carries an area effect alo
   std::shared_ptr<IntervalCheckData> HurtInterval() const;
   Ref<EffectEntity> mEffectEntity;
 };
+using BulletHurtShape = AreaCarryingBullet;  // its name in the game
 
-class BulletHurtPath : public BulletBaseEntity {  // hurts everywhere on the way that it has flown
+class HurtingPathBullet : public BulletBaseEntity {  // hurts everywhere on the way that it has flown
  public:
   virtual FP Speed() const { return 10; }
   virtual FP HurtRange() const { return 1; }           // on both sides of the way
@@ -54,8 +55,9 @@ class BulletHurtPath : public BulletBaseEntity {  // hurts everywhere on the way
   TSVector Direction;
   bool bIsOutOfRange = false;  // it has stopped
 };
+using BulletHurtPath = HurtingPathBullet;  // its name in the game
 
-class BulletIntervalHurt : public BulletBaseEntity {  // after each interval, hurts a single target that touches it
+class OneTargetIntervalBullet : public BulletBaseEntity {  // after each interval, hurts a single target that touches it
  public:
   FP enableTime;                                   // s before it hurts
   virtual FP attackInterval() const { return 1; }  // s
@@ -72,8 +74,9 @@ class BulletIntervalHurt : public BulletBaseEntity {  // after each interval, hu
   FP startTime, attackTime;  // when it was made, and when it hurt last
   bool enable = false;       // it hurts
 };
+using BulletIntervalHurt = OneTargetIntervalBullet;  // its name in the game
 
-class BulletEndRotateHurt : public BulletBaseEntity {  // hurts the monsters around it while it waits after its hit
+class SawBullet : public BulletBaseEntity {  // hurts the monsters around it while it waits after its hit
  public:
   virtual FP Radius() const { return 2; }
   virtual FP HurtInterval() const { return 1; }  // s
@@ -84,11 +87,12 @@ class BulletEndRotateHurt : public BulletBaseEntity {  // hurts the monsters aro
   bool RotateStarted = false;  // it has hit
   FP mPastTime;                // s since it hurt last
 };
+using BulletEndRotateHurt = SawBullet;  // its name in the game
 
 // Hurts all that stay in it, again and again. If its row has no attack, it gives its debuff instead.
-class Bullet1090101 : public BulletBaseEntity {
+class DamageZone : public BulletBaseEntity {
  public:
-  Bullet1090101() { PassesShields = true; }
+  DamageZone() { PassesShields = true; }
   void OnInitialize() override;
   void OnCustomCollisionStay(const CustomTSCollision& col) override;
   void OnCustomCollisionExit(const CustomTSCollision& col) override;
@@ -101,3 +105,4 @@ class Bullet1090101 : public BulletBaseEntity {
   FP m_AtkRate;                    // s between two hurts
   std::map<int, FP> m_AtkEntList;  // the targets inside, by ID: when each was hurt last
 };
+using Bullet1090101 = DamageZone;  // its name in the game

@@ -18,7 +18,7 @@
 
 // --- the beam and its segments
 
-Ref<BulletSubLaser> BulletLaser::FetchSubLaser(int bulletID, TSVector startPos, Rotation rot, Entity* entOwn) {
+Ref<LaserSegment> LaserBeam::FetchSubLaser(int bulletID, TSVector startPos, Rotation rot, Entity* entOwn) {
   for (const auto& segment : mSubBullets) {
     if (segment->IsInUse || segment->IsRemoved()) continue;
     segment->mParent = this;
@@ -27,7 +27,7 @@ Ref<BulletSubLaser> BulletLaser::FetchSubLaser(int bulletID, TSVector startPos, 
     return segment;
   }
   const auto made = CreateBullet(bulletID, startPos, rot, entOwn);
-  const Ref<BulletSubLaser> segment(dynamic_cast<BulletSubLaser*>(made.Get()));
+  const Ref<LaserSegment> segment(dynamic_cast<LaserSegment*>(made.Get()));
   if (!segment) {  // the beam ends, too. Otherwise this error would come in each frame
     made->RemoveFromWorld();
     RemoveFromWorld();
@@ -39,48 +39,48 @@ Ref<BulletSubLaser> BulletLaser::FetchSubLaser(int bulletID, TSVector startPos, 
   return segment;
 }
 
-void BulletLaser::AddSubLaser(Ref<BulletSubLaser> segment) {
+void LaserBeam::AddSubLaser(Ref<LaserSegment> segment) {
   if (std::ranges::find(mSubBullets, segment) == mSubBullets.end()) mSubBullets.push_back(std::move(segment));
 }
-void BulletLaser::OnCache() {
+void LaserBeam::OnCache() {
   for (const auto& segment : mSubBullets) segment->IsInUse = false;
 }
-void BulletLaser::RemoveUnUsed() {
+void LaserBeam::RemoveUnUsed() {
   for (const auto& segment : mSubBullets) {
     if (!segment->IsInUse) segment->RemoveFromWorld();
   }
 }
 // Segments that the beam doesn't need in this frame stay hidden until it needs them again.
-void BulletLaser::HideUnUsed() {
+void LaserBeam::HideUnUsed() {
   for (const auto& segment : mSubBullets) segment->SetHidden(!segment->IsInUse);
 }
-void BulletLaser::UpdateHurt() {
+void LaserBeam::UpdateHurt() {
   const auto segments = mSubBullets;
   for (std::size_t i = segments.size(); i-- > 0;) {
     if (segments[i]->IsInUse) segments[i]->UpdateHurt();
   }
 }
-void BulletLaser::FrameTick() {
+void LaserBeam::FrameTick() {
   if (offsetAngle != 0) transform->Rotate({0, std::exchange(offsetAngle, 0), 0});  // once
   BulletBaseEntity::FrameTick();
 }
 
-void BulletLaser::CallDestroy() {
+void LaserBeam::CallDestroy() {
   BulletBaseEntity::CallDestroy();
   for (const auto& segment : std::exchange(mSubBullets, {})) segment->RemoveFromWorld();
 }
-void BulletLaser::ReleaseRefs() {
+void LaserBeam::ReleaseRefs() {
   mSubBullets.clear();
   BulletBaseEntity::ReleaseRefs();
 }
 
-void BulletSubLaser::OnBindPhysics(int id) {
+void LaserSegment::OnBindPhysics(int id) {
   OnBeforePhysics(id);
   CreateKinematicBox(id, TSVector::one);
   Body()->SetLayer(CLayerMgr::Bullet);
 }
 
-void BulletSubLaser::AttrSet(Ref<CBulletAtkData> atkData) {
+void LaserSegment::AttrSet(Ref<BulletAttack> atkData) {
   BulletBaseEntity::AttrSet(atkData);
   const CAttributeBase* const owner = OwnerAttribute();
   if (!owner) return;
@@ -88,7 +88,7 @@ void BulletSubLaser::AttrSet(Ref<CBulletAtkData> atkData) {
   atkData->AddAttack(int32_t(owner->LaserAttackAddValue.Value()));
 }
 
-void BulletSubLaser::SetSize(FP width, FP length) {
+void LaserSegment::SetSize(FP width, FP length) {
   height = length;
   width *= scaleFactor;
   if (auto* const box = Body() ? Body()->GetComponent<CustomTSBoxCollider>() : nullptr) {
@@ -98,7 +98,7 @@ void BulletSubLaser::SetSize(FP width, FP length) {
   ShowSize(width, length);
 }
 
-void BulletSubLaser::ShowSize(FP width, FP length) {
+void LaserSegment::ShowSize(FP width, FP length) {
   if (!mViewBinded) {
     mCacheFuncList.push_back([this, width, length] { ShowSize(width, length); });
     return;
@@ -107,14 +107,14 @@ void BulletSubLaser::ShowSize(FP width, FP length) {
   ShowDeadEff(Position() + transform->Forward() * (length / 2));
 }
 
-void BulletSubLaser::SetHidden(bool hide) {
+void LaserSegment::SetHidden(bool hide) {
   if (hide == mHidden) return;
   mHidden = hide;
   SetHide(hide);
   TrigRetlist.clear();
 }
 
-void BulletSubLaser::FrameTick() {
+void LaserSegment::FrameTick() {
   BulletBaseEntity::FrameTick();
   if (hideLaser && mViewBinded) {
     SetActive(!mHidden);
@@ -122,25 +122,25 @@ void BulletSubLaser::FrameTick() {
   }
 }
 
-void BulletSubLaser::OnBindView() {
+void LaserSegment::OnBindView() {
   BulletBaseEntity::OnBindView();
   for (const auto& action : std::exchange(mCacheFuncList, {})) action();
 }
 
 // The view fades out before it is removed.
-void BulletSubLaser::DisposeCustom() {
+void LaserSegment::DisposeCustom() {
   if (!mViewBinded) return BulletBaseEntity::DisposeCustom();
   X2MBridge::Post(LMEvent_UnBindViewCustom{.View = BaseEntView, .Entity = Ref<BaseEntity>(this)});
   ClearView();
 }
 
-void BulletSubLaser::ReleaseRefs() {
+void LaserSegment::ReleaseRefs() {
   TrigRetlist.clear();
   mCacheFuncList.clear();
   BulletBaseEntity::ReleaseRefs();
 }
 
-BaseEntity* BulletSubLaser::FindEnemy(const CustomTSCollision& col) const {
+BaseEntity* LaserSegment::FindEnemy(const CustomTSCollision& col) const {
   BaseEntity* const other = col.Entity();
   if (mHidden || !other || other == EntityOwn.Get() || !dynamic_cast<IAttackable*>(other)) return nullptr;
   auto* const living = dynamic_cast<Entity*>(other);
@@ -148,23 +148,23 @@ BaseEntity* BulletSubLaser::FindEnemy(const CustomTSCollision& col) const {
   return isFriend ? nullptr : other;
 }
 
-void BulletSubLaser::OnCustomCollisionEnter(const CustomTSCollision& col) {
+void LaserSegment::OnCustomCollisionEnter(const CustomTSCollision& col) {
   UpdateTrigRet(FindEnemy(col));
   DispatchCollision(EntityEvent::Entity_OnCustomCollisionEnter, col);
 }
-void BulletSubLaser::OnCustomCollisionStay(const CustomTSCollision& col) { UpdateTrigRet(FindEnemy(col)); }
-void BulletSubLaser::OnCustomCollisionExit(const CustomTSCollision& col) {
+void LaserSegment::OnCustomCollisionStay(const CustomTSCollision& col) { UpdateTrigRet(FindEnemy(col)); }
+void LaserSegment::OnCustomCollisionExit(const CustomTSCollision& col) {
   std::erase(TrigRetlist, Ref<BaseEntity>(FindEnemy(col)));
 }
 
-void BulletSubLaser::UpdateTrigRet(BaseEntity* entity) {
+void LaserSegment::UpdateTrigRet(BaseEntity* entity) {
   const Ref<BaseEntity> target(entity);
   if (IsDeadOrRemoved(entity) || std::ranges::find(TrigRetlist, target) != TrigRetlist.end()) return;
   TrigRetlist.push_back(target);
   IntervalTrigHurt(*entity);
 }
 
-void BulletSubLaser::UpdateHurt() {
+void LaserSegment::UpdateHurt() {
   const auto inside = TrigRetlist;
   for (std::size_t i = inside.size(); i-- > 0;) {
     if (!IsDeadOrRemoved(inside[i].Get())) IntervalTrigHurt(*inside[i]);
@@ -172,8 +172,8 @@ void BulletSubLaser::UpdateHurt() {
 }
 
 // Hurts the target if its interval has passed.
-void BulletSubLaser::IntervalTrigHurt(BaseEntity& entity) {
-  const Ref<WeaponNormal> weapon = CWeaponComp::CurWeaponOf(EntityOwn.Get());  // only heroes have one
+void LaserSegment::IntervalTrigHurt(BaseEntity& entity) {
+  const Ref<CarriedWeapon> weapon = CWeaponComp::CurWeaponOf(EntityOwn.Get());  // only heroes have one
   mCheckHitInterval = weapon ? 1 / (weapon->FinalSpeed != 0 ? weapon->FinalSpeed : FP(1)) : DefaultHitInterval();
   const FP now = mTimerSys->AliveTime();
   const auto [lastHurt, isFirstTime] = TrigTimeDic.try_emplace(entity.ID, now);
@@ -185,13 +185,13 @@ void BulletSubLaser::IntervalTrigHurt(BaseEntity& entity) {
 
 // --- the way of a beam
 
-void CBulletMoveMgr::ResetLaser() {
+void BulletMover::ResetLaser() {
   const Entity* const owner = mBullet->EntityOwn.Get();
   if (!owner) return;
   const TSVector muzzle = owner->GetBulletCreatePos(owner->Position(), 0);
   const CustomTSTransform& ownerPlace = *owner->transform;
   mBullet->SetPosition(muzzle);
-  auto* const laser = dynamic_cast<BulletLaser*>(mBullet);
+  auto* const laser = dynamic_cast<LaserBeam*>(mBullet);
   if (!laser) return mBullet->transform->SetRotation(ownerPlace.GetRotation());
   ReachWallTimes = 0;
   laser->OnCache();
@@ -205,7 +205,7 @@ void CBulletMoveMgr::ResetLaser() {
 }
 
 // The length of the beam if this body stops it. None: the beam goes on through the body.
-std::optional<FP> CBulletMoveMgr::LaserLength(const CustomTSRaycastHit& hit) const {
+std::optional<FP> BulletMover::LaserLength(const CustomTSRaycastHit& hit) const {
   BaseEntity* const body = hit.gameObject->Entity();
   const int layer = hit.gameObject->Layer();
   const int ownLayer = mBullet->Body() ? mBullet->Body()->Layer() : CLayerMgr::Bullet;
@@ -225,26 +225,26 @@ std::optional<FP> CBulletMoveMgr::LaserLength(const CustomTSRaycastHit& hit) con
   return lengthIf(layersStop && !mBullet->ThroughEntity);
 }
 
-CBulletMoveMgr::LaserStep CBulletMoveMgr::TrigTestLaser(TSVector start, TSVector segment) {
+BulletMover::LaserStep BulletMover::TrigTestLaser(TSVector start, TSVector segment) {
   const TSVector direction = segment.Normalized();
   LaserStep step{segment, direction};
   FP nearest = segment.Length();
-  CRoomObjGoodEntity10300* box = nullptr;
+  BreakableBox* box = nullptr;
   for (const auto& hit : WorldMgr::Get()->PhysicsMgr().RaycastAll(start, direction, nearest, FilterMask(), mBullet)) {
     const auto length = LaserLength(hit);
     if (!length || (step.blocked && *length >= nearest)) continue;
     nearest = *length;
     step = {direction * nearest, direction.ReflectedAt(hit.normal), true};
-    box = dynamic_cast<CRoomObjGoodEntity10300*>(hit.gameObject->Entity());
+    box = dynamic_cast<BreakableBox*>(hit.gameObject->Entity());
   }
   if (box) box->BeHitted(1);
   return step;
 }
 
-void CBulletMoveMgr::TickLaser() {
+void BulletMover::TickLaser() {
   if (mBullet->needDel || mBullet->IsRemoved()) return;
   ResetLaser();
-  auto* const laser = dynamic_cast<BulletLaser*>(mBullet);
+  auto* const laser = dynamic_cast<LaserBeam*>(mBullet);
   if (!laser) return;  // it only stays at its owner
 
   // Where the beam begins, and its direction

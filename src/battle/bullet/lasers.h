@@ -6,9 +6,9 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 
-class BulletSubLaser;
+class LaserSegment;
 
-class BulletLaser : public BulletBaseEntity {
+class LaserBeam : public BulletBaseEntity {
  public:
   TSVector eulerAngle;  // its direction in degrees, if enableToRotate()
   FP offsetAngle;       // degrees; it turns by this once, in the next frame
@@ -24,12 +24,12 @@ class BulletLaser : public BulletBaseEntity {
   virtual bool enableToRotate() const { return false; }  // true: it points along eulerAngle
   virtual bool CustomRotate() const { return false; }    // true: it keeps the rotation that it was made with
   // A segment that the beam doesn't use yet in this frame, or a new one.
-  virtual Ref<BulletSubLaser> FetchSubLaser(int bulletID, TSVector startPos, Rotation rot, Entity* entOwn);
+  virtual Ref<LaserSegment> FetchSubLaser(int bulletID, TSVector startPos, Rotation rot, Entity* entOwn);
 
-  void AddSubLaser(Ref<BulletSubLaser> segment);
+  void AddSubLaser(Ref<LaserSegment> segment);
   void OnCache();     // before each frame's segments: none is in use
   void HideUnUsed();  // after them
-  const std::vector<Ref<BulletSubLaser>>& GetSubBullets() const { return mSubBullets; }
+  const std::vector<Ref<LaserSegment>>& GetSubBullets() const { return mSubBullets; }
   void UpdateHurt();  // hurts the targets in the beam whose interval has passed
 
   bool HitWall() const override { return false; }
@@ -47,14 +47,15 @@ class BulletLaser : public BulletBaseEntity {
   void OnSetScaleBefore(FP scale) override { sizeFactor = scale; }
 
  private:
-  std::vector<Ref<BulletSubLaser>> mSubBullets;
+  std::vector<Ref<LaserSegment>> mSubBullets;
   FP sizeFactor = 1;
 };
+using BulletLaser = LaserBeam;  // its name in the game
 
-class BulletSubLaser : public BulletBaseEntity {
+class LaserSegment : public BulletBaseEntity {
  public:
   bool IsInUse = true;  // part of the beam in this frame
-  Weak<BulletLaser> mParent;
+  Weak<LaserBeam> mParent;
   FP height;  // its length
 
   virtual bool isTrihurtImmediately() const { return true; }  // false: a target is hurt only after the first interval
@@ -70,7 +71,7 @@ class BulletSubLaser : public BulletBaseEntity {
   void OnCustomCollisionEnter(const CustomTSCollision& col) override;
   void OnCustomCollisionStay(const CustomTSCollision& col) override;
   void OnCustomCollisionExit(const CustomTSCollision& col) override;
-  void AttrSet(Ref<CBulletAtkData> atkData) override;
+  void AttrSet(Ref<BulletAttack> atkData) override;
   void FrameTick() override;
   void OnBindView() override;
   void DisposeCustom() override;
@@ -91,6 +92,7 @@ class BulletSubLaser : public BulletBaseEntity {
   bool mHidden = false;                               // the beam doesn't need this segment now
   bool hideLaser = true;                              // it isn't visible yet, because its view isn't there
 };
+using BulletSubLaser = LaserSegment;  // its name in the game
 
 // --- nothing here uses this
 class BulletLineLaser : public BulletBaseEntity {};

@@ -4,16 +4,16 @@
 #include "battle/world/frame_time.h"
 #include "battle/world/world_mgr.h"
 
-void BulletLinkThunder::OnAwaked() { Radius = AoeRadius(); }
+void LightningBullet::OnAwaked() { Radius = AoeRadius(); }
 
-void BulletLinkThunder::OnTick() {
+void LightningBullet::OnTick() {
   TimePast += LogicFrameDeltaFP;
   if (TimePast < HitInterval()) return;
   TimePast -= HitInterval();
   CheckHurt();
 }
 
-void BulletLinkThunder::CheckHurt() {
+void LightningBullet::CheckHurt() {
   const bool hurts = HurtIndex++ % RealHurtInterval() == 0;
   if (!EntityOwn) return;
   auto targets = mWorldMgr->GetRoundMonstersByPos(Position(), Radius, nullptr);

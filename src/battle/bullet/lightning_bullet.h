@@ -3,7 +3,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 
 // Strikes the nearest enemies with lightning as it flies. Only some of the strikes hurt.
-class BulletLinkThunder : public BulletBaseEntity {
+class LightningBullet : public BulletBaseEntity {
  public:
   virtual int LinkFxID() const { return 4000231; }    // the effect of a flash
   virtual FP HitInterval() const { return 0.1_fpf; }  // s between two strikes; each is visible for as long
@@ -19,3 +19,4 @@ class BulletLinkThunder : public BulletBaseEntity {
   FP TimePast;        // s since the last strike
   int HurtIndex = 0;  // strikes so far
 };
+using BulletLinkThunder = LightningBullet;  // its name in the game

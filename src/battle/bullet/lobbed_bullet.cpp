@@ -4,12 +4,12 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 
-void Bullet11002001::OnBindPhysics(int id) {
+void LobbedBullet::OnBindPhysics(int id) {
   BulletBaseEntity::OnBindPhysics(id);
   Aim();
 }
 
-void Bullet11002001::Aim() {
+void LobbedBullet::Aim() {
   const TSVector start = Position();
   const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
   const TSVector end = target ? target->Position() : start;
@@ -22,7 +22,7 @@ void Bullet11002001::Aim() {
   if (start.y == 0) SetPosition({start.x, 0.1_fp, start.z});
 }
 
-void Bullet11002001::ComputerAB(TSVector2 point1, TSVector2 point2) {
+void LobbedBullet::ComputerAB(TSVector2 point1, TSVector2 point2) {
   const auto [x1, y1] = point1;
   const auto [x2, y2] = point2;
   const FP divisor = x1 * x2 * (x1 - x2);
@@ -30,7 +30,7 @@ void Bullet11002001::ComputerAB(TSVector2 point1, TSVector2 point2) {
   m_B = divisor == 0 ? FP(0) : (y2 * x1 * x1 - y1 * x2 * x2) / divisor;
 }
 
-void Bullet11002001::FrameTick() {
+void LobbedBullet::FrameTick() {
   const Ref<BulletBaseEntity> keep(this);
   if (m_AllowMove) {
     const TSVector next = Position() + m_Dir * MoveSpd / 15;  // about a frame's way: a logic frame has 66 ms
@@ -44,14 +44,14 @@ void Bullet11002001::FrameTick() {
   BaseEntity::FrameTick();
 }
 
-void Bullet11002001::Land() {
+void LobbedBullet::Land() {
   m_AllowMove = false;
   SetPosition({Position().x, m_StopY, Position().z});
   m_LiveTime = mWorldMgr->CurTime() + liveTime;
   OnLanded();
 }
 
-void Bullet11002001::OnLanded() {
+void LobbedBullet::OnLanded() {
   constexpr int puddle = 11002002;  // this bullet stays there, and hurts by touch
   if (FireForOwner(puddle, Position(), transform->GetRotation())) End(BulletEnd::Hit);
 }

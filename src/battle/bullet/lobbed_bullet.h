@@ -3,7 +3,7 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 
-class Bullet11002001 : public BulletBaseEntity {
+class LobbedBullet : public BulletBaseEntity {
  public:
   virtual FP m_ParabolaVertex() const { return 5; }  // the height of the arc
   void FrameTick() override;                         // the row's life time begins when the bullet has landed
@@ -25,3 +25,4 @@ class Bullet11002001 : public BulletBaseEntity {
   FP m_StopY = 0.2_fp;      // its height after that
   FP m_LiveTime;            // when it ends, in world time
 };
+using Bullet11002001 = LobbedBullet;  // its name in the game

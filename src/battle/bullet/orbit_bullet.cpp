@@ -15,22 +15,22 @@
 static constexpr FP parentMoveSpd = 0.4_fp;  // units a frame
 static constexpr int degreesPerFrame = 6;    // of the bullets that circle around the parent
 
-void Bullet12001101::SetParentBullet(Ref<BulletBaseEntity> parent) {
+void OrbitingBullet::SetParentBullet(Ref<BulletBaseEntity> parent) {
   parentBullet = std::move(parent);
   if (!parentBullet) return;
   parentPos = parentBullet->Position();
-  parentDir = CBulletMoveMgr::_GetMoveDir(parentBullet->transform->GetAngle());
+  parentDir = BulletMover::_GetMoveDir(parentBullet->transform->GetAngle());
 }
 
-void Bullet12001101::CallStart() {
+void OrbitingBullet::CallStart() {
   BulletBaseEntity::CallStart();
   enableOverDistance = false;
   MoveSpd = parentMoveSpd;
   angle = transform->GetAngle();
-  dir = CBulletMoveMgr::_GetMoveDir(angle);
+  dir = BulletMover::_GetMoveDir(angle);
 }
 
-void Bullet12001101::OnTick() {
+void OrbitingBullet::OnTick() {
   BulletBaseEntity::OnTick();
   if (isParent) {
     SetPosition(Position() + dir * MoveSpd);
@@ -48,14 +48,14 @@ void Bullet12001101::OnTick() {
   SetPosition(parentPos + turned);
 }
 
-void Bullet12001101::ReleaseRefs() {
+void OrbitingBullet::ReleaseRefs() {
   parentBullet = nullptr;
   BulletBaseEntity::ReleaseRefs();
 }
 
 // --- rings
 
-void BulletCircleAround::OnAwaked() {
+void CirclingRing::OnAwaked() {
   BulletBaseEntity::OnAwaked();
   const int count = ChildCount();
   if (count == 0) return;
@@ -64,7 +64,7 @@ void BulletCircleAround::OnAwaked() {
     const TSVector place = GetStartPosByIndex(i);
     const auto made =
         CreateBullet(WeaponCfg->iSubBulletID, place, Rotation::Euler(0, GetSubAngle(place), 0), EntityOwn.Get());
-    const Ref<BulletSubCircleAround> member(dynamic_cast<BulletSubCircleAround*>(made.Get()));
+    const Ref<CirclingRingMember> member(dynamic_cast<CirclingRingMember*>(made.Get()));
     if (!member) {
       Diagnostic::Error("bullet {0} cannot be one of the ring {1}", WeaponCfg->iSubBulletID, IDType);
       return made->RemoveFromWorld();
@@ -73,15 +73,15 @@ void BulletCircleAround::OnAwaked() {
   }
 }
 
-TSVector BulletCircleAround::GetStartPosByIndex(int index) {
+TSVector CirclingRing::GetStartPosByIndex(int index) {
   const FP angle = RotatedAngle + AngleDelta * index;  // from +x toward +z
   const TSVector center = CenterPos();
   return TSVector{center.x + Radius() * Cos(angle), 1, center.z + Radius() * Sin(angle)};
 }
 
-FP BulletCircleAround::GetSubAngle(TSVector position) const { return MathUtils::getAngle(position - CenterPos()) + 90; }
+FP CirclingRing::GetSubAngle(TSVector position) const { return MathUtils::getAngle(position - CenterPos()) + 90; }
 
-bool BulletCircleAround::RotateRing() {
+bool CirclingRing::RotateRing() {
   RotatedAngle += RotateSpeed() * LogicFrameDeltaFP;
   bool hasMembers = false;
   for (std::size_t i = 0; i < mSubBullets.size(); ++i) {
@@ -92,24 +92,24 @@ bool BulletCircleAround::RotateRing() {
   return hasMembers;
 }
 
-void BulletCircleAround::OnTick() {
+void CirclingRing::OnTick() {
   BulletBaseEntity::OnTick();
   if (!RotateRing()) DisposeAll();
 }
 
-void BulletCircleAround::OnWeaponBeThrow() {
+void CirclingRing::OnWeaponBeThrow() {
   const auto members = mSubBullets;
   for (const auto& member : members) member->OnWeaponBeThrow();
 }
 
-void BulletCircleAround::ReleaseRefs() {
+void CirclingRing::ReleaseRefs() {
   mSubBullets.clear();
   BulletBaseEntity::ReleaseRefs();
 }
 
 // --- shots that gather
 
-void BulletAroundCumulate::SetData(int index, Entity* followEntity, FP deltaAngle) {
+void GatheringBullet::SetData(int index, Entity* followEntity, FP deltaAngle) {
   Index = index;
   FollowEntity = Ref(followEntity);
   CustomMove = true;
@@ -122,7 +122,7 @@ void BulletAroundCumulate::SetData(int index, Entity* followEntity, FP deltaAngl
   TraceTargetList.clear();
 }
 
-void BulletAroundCumulate::StartTrace(Entity* target) {
+void GatheringBullet::StartTrace(Entity* target) {
   IsInProtecting = false;
   CustomMove = false;
   IgnoreDistanceDestroy = DistanceRange < 0;  // its range counts from here
@@ -142,15 +142,15 @@ void BulletAroundCumulate::StartTrace(Entity* target) {
 }
 
 // Without the weapon, nothing would release a shot that still circles.
-void BulletAroundCumulate::OnWeaponBeThrow() {
+void GatheringBullet::OnWeaponBeThrow() {
   if (CustomMove) DisposeAll();
 }
 
-void BulletAroundCumulate::OnMove() {
+void GatheringBullet::OnMove() {
   if (!CustomMove) BulletBaseEntity::OnMove();
 }
 
-void BulletAroundCumulate::OnTick() {
+void GatheringBullet::OnTick() {
   BulletBaseEntity::OnTick();
   if (PastTime <= InitTime()) {
     PastTime += LogicFrameDeltaFP;
@@ -164,16 +164,16 @@ void BulletAroundCumulate::OnTick() {
   if (LaunchOver) CurAngle += AroundAnglePerSec() * LogicFrameDeltaFP;
 }
 
-void BulletAroundCumulate::ReleaseRefs() {
+void GatheringBullet::ReleaseRefs() {
   FollowEntity = nullptr;
   BulletBaseEntity::ReleaseRefs();
 }
 
 // --- orbs
 
-RasenganData BulletRasengan::Config() const { return ConfigMgr::GetRasenganCfgByID(IDType); }
+OrbSatelliteData OrbWithSatellites::Config() const { return ConfigMgr::GetRasenganCfgByID(IDType); }
 
-void BulletRasengan::OnInitialize() {
+void OrbWithSatellites::OnInitialize() {
   mCfg = Config();
   radiusMin = FP(mCfg.radiusMin) / 1000;
   radiusMax = FP(mCfg.radiusMax) / 1000;
@@ -186,16 +186,16 @@ void BulletRasengan::OnInitialize() {
                                                       {.owner = EntityOwn.Get(), .weaponData = WeaponData});
     const Ref<BulletBaseEntity> orb(&dynamic_cast<BulletBaseEntity&>(*made));
     orb->Initialize(true);
-    orb->AttrSet(Make<CBulletAtkData>(CBulletAtkData::Args{.entity = EntityOwn.Get(), .bulletid = mCfg.subBulletID}));
+    orb->AttrSet(Make<BulletAttack>(BulletAttack::Args{.entity = EntityOwn.Get(), .bulletid = mCfg.subBulletID}));
     _subBullets.push_back(orb);
   }
   _tick2Max = mTimerSys->AliveTime() + time2Max;
   SetColliderEnable(mCfg.enableCollider);
 }
 
-void BulletRasengan::OnTick() { Spiral(); }
+void OrbWithSatellites::OnTick() { Spiral(); }
 
-void BulletRasengan::Spiral() {
+void OrbWithSatellites::Spiral() {
   if (_subBullets.empty()) return;
   const FP timeLeft = _tick2Max - mTimerSys->AliveTime();
   _curRadius = timeLeft > 0 ? radiusMax + (radiusMin - radiusMax) * timeLeft / time2Max : Max(_curRadius, radiusMax);
@@ -210,18 +210,18 @@ void BulletRasengan::Spiral() {
   _curSpiralDegree = (_curSpiralDegree + FP(mCfg.angular) / 1000) % 360;
 }
 
-void BulletRasengan::OnDispose() {
+void OrbWithSatellites::OnDispose() {
   _subBullets.clear();
   BulletBaseEntity::OnDispose();
 }
 
-void BulletRasengan::ReleaseRefs() {
+void OrbWithSatellites::ReleaseRefs() {
   _subBullets.clear();
   BulletBaseEntity::ReleaseRefs();
 }
 
 // Radii in thousandths of a unit, and the turn in thousandths of a degree for each frame.
-RasenganData ConfigMgr::GetRasenganCfgByID(int bulletID) {
+OrbSatelliteData ConfigMgr::GetRasenganCfgByID(int bulletID) {
   if (bulletID != 10210901) return {};
   return {.subBulletID = 10210902, .numSubBullet = 2, .angular = 7000, .radiusMin = 1000, .radiusMax = 1000};
 }

@@ -7,7 +7,7 @@
 #include "battle/world/config_mgr.h"
 
 // Circles around a parent bullet. If that has gone, around the place where it would be now.
-class Bullet12001101 : public BulletBaseEntity {
+class OrbitingBullet : public BulletBaseEntity {
  public:
   // The creator sets these. Without SetParentBullet(), it also has to set parentPos and parentDir.
   bool isParent = false;          // this bullet is in the middle, and flies straight on
@@ -25,13 +25,15 @@ class Bullet12001101 : public BulletBaseEntity {
   FP angle;      // degrees; it begins with the heading
   TSVector dir;  // of a parent
 };
+using Bullet12001101 = OrbitingBullet;  // its name in the game
 
-class BulletSubCircleAround : public BulletBaseEntity {  // a member of a ring. The ring moves it
+class CirclingRingMember : public BulletBaseEntity {  // a member of a ring. The ring moves it
  public:
   void OnMove() override {}
 };
+using BulletSubCircleAround = CirclingRingMember;  // its name in the game
 
-class BulletCircleAround : public BulletBaseEntity {  // a ring of bullets that turns as it flies. It ends with the last
+class CirclingRing : public BulletBaseEntity {  // a ring of bullets that turns as it flies. It ends with the last
  public:
   virtual FP Radius() { return 3; }               // may grow with each call. GetStartPosByIndex() calls it twice
   virtual FP RotateSpeed() const { return 180; }  // degrees a second
@@ -43,19 +45,20 @@ class BulletCircleAround : public BulletBaseEntity {  // a ring of bullets that 
   void OnAwaked() override;
   void OnTick() override;
   void ReleaseRefs() override;
-  const std::vector<Ref<BulletSubCircleAround>>& Members() const { return mSubBullets; }  // also those that have ended
+  const std::vector<Ref<CirclingRingMember>>& Members() const { return mSubBullets; }  // also those that have ended
 
  protected:
   bool RotateRing();  // false: all members have ended
 
  private:
-  std::vector<Ref<BulletSubCircleAround>> mSubBullets;
+  std::vector<Ref<CirclingRingMember>> mSubBullets;
   FP AngleDelta;    // degrees between two members
   FP RotatedAngle;  // how far the ring has turned, in degrees
 };
+using BulletCircleAround = CirclingRing;  // its name in the game
 
 // Circles around the hero until he has gathered enough of these shots. His next attack releases them.
-class BulletAroundCumulate : public BulletBaseEntity {
+class GatheringBullet : public BulletBaseEntity {
  public:
   // Nothing reads these: the number among the gathered shots, and the degrees between two of them.
   int Index = 0;
@@ -79,8 +82,9 @@ class BulletAroundCumulate : public BulletBaseEntity {
   FP CurAngle;              // the heading from the hero to the bullet
   FP PastTime;              // s since it was made, up to InitTime()
 };
+using BulletAroundCumulate = GatheringBullet;  // its name in the game
 
-class BulletRasengan : public BulletBaseEntity {  // an orb with smaller orbs around it, which don't end with it
+class OrbWithSatellites : public BulletBaseEntity {  // an orb with smaller orbs around it, which don't end with it
  public:
   void OnInitialize() override;
   void OnTick() override;
@@ -89,14 +93,16 @@ class BulletRasengan : public BulletBaseEntity {  // an orb with smaller orbs ar
   void ReleaseRefs() override;
 
  protected:
-  virtual RasenganData Config() const;
+  virtual OrbSatelliteData Config() const;
 
  private:
-  RasenganData mCfg;
+  OrbSatelliteData mCfg;
   FP radiusMin, radiusMax, _curRadius;  // the smaller orbs move outward, from radiusMin to radiusMax
   FP time2Max, _tick2Max;               // s that they take, and when they are there
   FP _curSpiralDegree;                  // how far they have turned
   std::vector<Ref<BulletBaseEntity>> _subBullets;
 };
+using BulletRasengan = OrbWithSatellites;  // its name in the game
 
-class BulletSubRasengan : public BulletBaseEntity {};
+class OrbSatellite : public BulletBaseEntity {};
+using BulletSubRasengan = OrbSatellite;  // its name in the game

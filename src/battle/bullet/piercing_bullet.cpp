@@ -7,7 +7,7 @@
 #include "battle/world/frame_time.h"
 #include "battle/world/world_mgr.h"
 
-void BulletThroughTrace::OnThroughEntity(Entity&) {
+void PiercingHomingBullet::OnThroughEntity(Entity&) {
   TraceTarget = nullptr;
   EndTarget = nullptr;
   if (++ThroughedTimes > MaxTraceTime()) return CallReachWall();
@@ -20,12 +20,12 @@ void BulletThroughTrace::OnThroughEntity(Entity&) {
   ChooseTarget();
 }
 
-void BulletThroughTrace::Reset() {
+void PiercingHomingBullet::Reset() {
   InCurveState = false;
   CurvePastTime = 0;
 }
 
-void BulletThroughTrace::OnTick() {
+void PiercingHomingBullet::OnTick() {
   if (!IsOpenInCurveAni() || !InCurveState) return;
   CurvePastTime += LogicFrameDeltaFP;
   const FP angle = AngleStart + TotalAngle() * CurvePastTime / 2 * 3;  // the whole curve takes 2/3 s
@@ -40,7 +40,7 @@ void BulletThroughTrace::OnTick() {
   ChooseTarget();
 }
 
-void BulletThroughTrace::ChooseTarget() {
+void PiercingHomingBullet::ChooseTarget() {
   const auto around = mWorldMgr->GetRoundMonstersByPos(Position(), RangeRadius, nullptr);
   if (around.empty()) {
     TraceTarget = nullptr;
@@ -59,7 +59,7 @@ void BulletThroughTrace::ChooseTarget() {
   TraceTargetList.push_back(*chosen);
 }
 
-void BulletThroughTrace::ReleaseRefs() {
+void PiercingHomingBullet::ReleaseRefs() {
   RecorderAttackEntities.clear();
   BulletBaseEntity::ReleaseRefs();
 }

@@ -3,7 +3,7 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 
-class BulletThroughTrace : public BulletBaseEntity {
+class PiercingHomingBullet : public BulletBaseEntity {
  public:
   virtual int MaxTraceTime() const { return 3; }          // it flies through this many targets; the next one stops it
   virtual bool IsOpenInCurveAni() const { return true; }  // true: it flies a curve before it turns to the next target
@@ -24,3 +24,4 @@ class BulletThroughTrace : public BulletBaseEntity {
   int ThroughedTimes = 0;                            // targets that it has flown through
   std::vector<Weak<Entity>> RecorderAttackEntities;  // targets that it has chosen
 };
+using BulletThroughTrace = PiercingHomingBullet;  // its name in the game

@@ -16,7 +16,7 @@ static constexpr FP offTheWall = 0.05_fpf;  // how far a bullet that bounces is 
 
 // --- what the rays of a step find
 
-uint32_t CBulletMoveMgr::FilterMask() const {
+uint32_t BulletMover::FilterMask() const {
   uint32_t mask = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone, CLayerMgr::Hide, CLayerMgr::BulletResist);
   const Entity* const owner = mBullet->EntityOwn.Get();
   if (!owner || owner->TypeEntity == ETypeEntity::Hero) mask |= LayerMask(CLayerMgr::Monster);
@@ -26,13 +26,13 @@ uint32_t CBulletMoveMgr::FilterMask() const {
 }
 
 // Whether the bullet hits the body that a ray has found: a target, a box, a wall or a shield.
-CBulletMoveMgr::Obstacle CBulletMoveMgr::TrigTestOne(const CustomTSRaycastHit& hit) const {
+BulletMover::Obstacle BulletMover::TrigTestOne(const CustomTSRaycastHit& hit) const {
   constexpr Obstacle nothing;
   BaseEntity* const body = hit.gameObject->Entity();
   if (!body) return nothing;
   const bool isFriend = WorldMgr::IsSameTeam(mBullet->EntityOwn.Get(), body);
   if (dynamic_cast<Entity*>(body) && !isFriend) return {body, false};
-  if (dynamic_cast<CRoomObjGoodEntity10300*>(body)) return {body, true};  // a box
+  if (dynamic_cast<BreakableBox*>(body)) return {body, true};  // a box
   const int layer = hit.gameObject->Layer();
   if (layer == CLayerMgr::BulletResist) return {body, HitWall};  // the shield of a boss
   if (!HitWall) return nothing;
@@ -43,7 +43,7 @@ CBulletMoveMgr::Obstacle CBulletMoveMgr::TrigTestOne(const CustomTSRaycastHit& h
   return stops ? Obstacle{body, true} : nothing;
 }
 
-FP CBulletMoveMgr::ClampToNextBody(FP distance) const {
+FP BulletMover::ClampToNextBody(FP distance) const {
   if (!mBullet->Body() || mBullet->IsInProtecting) return distance;
   // A step that is hardly longer than the bullet is wide can't jump over a body.
   const auto* const capsule = mBullet->Body()->GetComponent<CustomTSCapsuleCollider>();
@@ -62,7 +62,7 @@ FP CBulletMoveMgr::ClampToNextBody(FP distance) const {
 }
 
 // Casts the rays of a step. The nearest body ends the step, unless the bullet can fly through it.
-CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
+BulletMover::Step BulletMover::TrigTest(TSVector originDelta) {
   Step step{.start = mBullet->Position(),
             .delta = originDelta,
             .movesPerHit = mBullet->CritThrough && !mBullet->ThroughEntity};
@@ -104,9 +104,9 @@ CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
     mBullet->EndTargetNotEntity = body;
   }
   if (nearestBody) step.hits.push_back({Ref<BaseEntity>(nearestBody), step.delta});
-  std::ranges::stable_sort(step.hits, {}, [](const BulletTrigData& hit) { return hit.MoveDelta.Length(); });
+  std::ranges::stable_sort(step.hits, {}, [](const BulletContact& hit) { return hit.MoveDelta.Length(); });
 
-  const CBulletDataMgr& data = mBullet->DataMgr();
+  const BulletState& data = mBullet->DataMgr();
   const bool canBounce = mBullet->WeaponCfg->iReboundWall >= 1 && data._ReboundWallCnt < data._ReboundWallCntMax;
   if (wallHit && canBounce) {
     const TSVector moved = step.delta.Normalized();  // zero if the bullet is already at the wall
@@ -116,7 +116,7 @@ CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
 }
 
 // Calls OnThroughEntity() for the targets that the bullet has left since the last frame.
-void CBulletMoveMgr::CheckThroughWall() {
+void BulletMover::CheckThroughWall() {
   const auto inside = std::exchange(tmpThroughCheckList, {});  // in this frame
   const auto contains = [](const auto& list, const Ref<Entity>& target) {
     return std::ranges::find(list, target) != list.end();
@@ -141,7 +141,7 @@ void CBulletMoveMgr::CheckThroughWall() {
 
 // --- flight by rays
 
-void CBulletMoveMgr::TickRaycast() {
+void BulletMover::TickRaycast() {
   if (mBullet->needDel || mBullet->IsRemoved()) return;
   TickTraceTarget();
   _CastCurDis = _FrameDist();
@@ -168,18 +168,18 @@ void CBulletMoveMgr::TickRaycast() {
 }
 
 // The bullet may hurt a target again after it has left it.
-void CBulletMoveMgr::ForgetLeftTargets(const Step& step) {
+void BulletMover::ForgetLeftTargets(const Step& step) {
   std::erase_if(hurtTargets, [&](const Weak<Entity>& target) {
     const auto isTarget = [&](const auto& body) { return body.Get() == target.Get(); };
-    return std::ranges::none_of(step.hits, isTarget, &BulletTrigData::HitTarget) &&
+    return std::ranges::none_of(step.hits, isTarget, &BulletContact::HitTarget) &&
            std::ranges::none_of(throughCheckList, isTarget);
   });
 }
 
 // Returns whether the step counts for the bullet's range. It doesn't if a wall ends or turns the flight, or if the
 // bullet has ended because a hit wasn't critical.
-bool CBulletMoveMgr::ApplyHits(Step& step) {
-  for (const BulletTrigData& hit : step.hits) {
+bool BulletMover::ApplyHits(Step& step) {
+  for (const BulletContact& hit : step.hits) {
     const HitResult result = OnHit(hit, step);
     if (result != HitResult::Continue) return result == HitResult::Reverse;
   }
@@ -195,14 +195,14 @@ bool CBulletMoveMgr::ApplyHits(Step& step) {
 }
 
 // Moves a bullet that flies only through critically hit targets. Other bullets have made their whole step already.
-void CBulletMoveMgr::MoveIfPerHit(const Step& step, TSVector delta) {
+void BulletMover::MoveIfPerHit(const Step& step, TSVector delta) {
   if (step.movesPerHit) mBullet->SetPosition(step.start + delta);
 }
 
-CBulletMoveMgr::HitResult CBulletMoveMgr::OnHit(const BulletTrigData& hit, Step& step) {
+BulletMover::HitResult BulletMover::OnHit(const BulletContact& hit, Step& step) {
   BaseEntity& body = *hit.HitTarget;
   if (auto* const target = dynamic_cast<IAttackable*>(&body)) return OnHitEnemy(*target, hit, step);
-  if (auto* const box = dynamic_cast<CRoomObjGoodEntity10300*>(&body)) {
+  if (auto* const box = dynamic_cast<BreakableBox*>(&body)) {
     box->BeHitted(1);
     return HitResult::Continue;
   }
@@ -211,9 +211,9 @@ CBulletMoveMgr::HitResult CBulletMoveMgr::OnHit(const BulletTrigData& hit, Step&
 
 // Hurts a living target once. The same bullet can hurt it again after it has left it and has hit another target, or
 // when it comes back to its owner. Other things, such as the shield of a boss, are hurt in each frame.
-CBulletMoveMgr::HitResult CBulletMoveMgr::OnHitEnemy(IAttackable& target, const BulletTrigData& hit, const Step& step) {
+BulletMover::HitResult BulletMover::OnHitEnemy(IAttackable& target, const BulletContact& hit, const Step& step) {
   const Ref<Entity> living(dynamic_cast<Entity*>(hit.HitTarget.Get()));
-  CBulletDataMgr& data = mBullet->DataMgr();
+  BulletState& data = mBullet->DataMgr();
   const auto attack = data.RunningAtkData;  // null: the bullet hurts nobody
   bool endsHere = false;
   if (attack) {
@@ -240,7 +240,7 @@ CBulletMoveMgr::HitResult CBulletMoveMgr::OnHitEnemy(IAttackable& target, const 
   return endsHere ? HitResult::Stop : HitResult::Continue;
 }
 
-CBulletMoveMgr::HitResult CBulletMoveMgr::OnHitWall(TSVector delta, const Step& step) {
+BulletMover::HitResult BulletMover::OnHitWall(TSVector delta, const Step& step) {
   if (!step.blocked) return HitResult::Continue;
   MoveIfPerHit(step, delta);
   if (step.reflectDir != TSVector::zero) mBullet->SetPosition(mBullet->Position() + step.reflectDir * offTheWall);
@@ -248,7 +248,7 @@ CBulletMoveMgr::HitResult CBulletMoveMgr::OnHitWall(TSVector delta, const Step& 
   return HitResult::Stop;
 }
 
-void CBulletMoveMgr::TickTraceTarget() {
+void BulletMover::TickTraceTarget() {
   auto& targets = mBullet->TraceTargetList;
   Entity* const owner = mBullet->EntityOwn.Get();
 

@@ -10,7 +10,7 @@
 
 // The direction after a bounce off the wall at this place. If it leads out of the room, the bullet bounces as if it had
 // hit another side of the wall.
-TSVector CBulletMoveMgr::Reflect(const CustomTSRaycastHit& wall, TSVector direction, TSVector place) const {
+TSVector BulletMover::Reflect(const CustomTSRaycastHit& wall, TSVector direction, TSVector place) const {
   TSVector reflected = direction.ReflectedAt(wall.normal);
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (!mBullet->EntityOwn || !room || !room->IsPosInRoom(mBullet->EntityOwn->Position())) return reflected;
@@ -26,7 +26,7 @@ TSVector CBulletMoveMgr::Reflect(const CustomTSRaycastHit& wall, TSVector direct
 
 // An enemy's shield throws the bullet back. From then on, the bullet belongs to the enemy. If the bullet's row doesn't
 // allow that, the shield may stop the bullet.
-CBulletMoveMgr::HitResult CBulletMoveMgr::OnHitShield(const BaseEntity& shield, TSVector delta, Step& step) {
+BulletMover::HitResult BulletMover::OnHitShield(const BaseEntity& shield, TSVector delta, Step& step) {
   const auto* const area = dynamic_cast<const EffectEntity*>(&shield);
   const auto* const bullet = dynamic_cast<const BulletBaseEntity*>(&shield);
   const Ref<Entity> enemy = area ? area->Caller : bullet ? bullet->EntityOwn : nullptr;
@@ -43,9 +43,9 @@ CBulletMoveMgr::HitResult CBulletMoveMgr::OnHitShield(const BaseEntity& shield, 
   return HitResult::Reverse;
 }
 
-void CBulletMoveMgr::CallReachWall() {
+void BulletMover::CallReachWall() {
   if (mBullet->IsInProtecting) return;
-  CBulletDataMgr& data = mBullet->DataMgr();
+  BulletState& data = mBullet->DataMgr();
   if (data._ReboundWallCnt < data._ReboundWallCntMax) {
     ++data._ReboundWallCnt;
   } else {
@@ -61,7 +61,7 @@ void BulletBaseEntity::MoveReverse() {
 void BulletBaseEntity::OnReboundWall(TSVector reflectDir) {
   if (WeaponCfg->iHitWallEffectID != 0) {
     constexpr int ownScale = 0;  // the scale of the effect's row
-    CBulletShowMgr::PlayEffect(WeaponCfg->iHitWallEffectID, Position(), transform->GetRotation(), ownScale);
+    BulletEffects::PlayEffect(WeaponCfg->iHitWallEffectID, Position(), transform->GetRotation(), ownScale);
   }
   _MoveMgr->_Angle = MathUtils::getAngle(reflectDir);
   _MoveMgr->_UpdateMoveDir();

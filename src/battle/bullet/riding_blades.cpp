@@ -5,37 +5,37 @@
 #include "battle/world/world_mgr.h"
 #include "shell/app/layers.h"
 
-void BulletBox::OnBindPhysics(int id) {
+void BoxShapedBullet::OnBindPhysics(int id) {
   if (!OnBeforePhysics(id)) return;
   OnCreatePhxBox(id, BodySize(), BodyCenter());
   Body()->SetLayer(CLayerMgr::Bullet);
 }
 
-void Bullet11000601::CallStart() {
+void RidingBlade::CallStart() {
   BulletBaseEntity::CallStart();
   MoveSpd *= 2;
 }
 
-void Bullet11000601::FollowOwner() {
+void RidingBlade::FollowOwner() {
   if (!EntityOwn) return;
   const CustomTSTransform& owner = *EntityOwn->transform;
   SetPosition(owner.Position() + owner.Forward() * offset());
   if (TurnsWithOwner()) transform->SetRotation(owner.GetRotation());
 }
 
-void Bullet11000601::OnTick() {
+void RidingBlade::OnTick() {
   BulletBaseEntity::OnTick();
   if (!isExistAfterDead() && IsDeadOrRemoved(EntityOwn.Get())) return DisposeAll();
   if (isFollowOwner()) FollowOwner();
 }
 
-void Bullet12000401::OnBindPhysics(int id) {
-  Bullet11000601::OnBindPhysics(id);
+void ChargeBlade::OnBindPhysics(int id) {
+  RidingBlade::OnBindPhysics(id);
   if (isFollowOwner()) FollowOwner();
 }
 
 // Hurts a target only if the last hit by this blade, and also the last one by its owner, are triHurtInterval ago.
-void Bullet11001001::OnCustomCollisionStay(const CustomTSCollision& col) {
+void BreathStream::OnCustomCollisionStay(const CustomTSCollision& col) {
   const Ref<Entity> target(col.EntityAs<Entity>());
   if (!target || !EntityOwn || target == EntityOwn || WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) return;
   const FP now = mWorldMgr->CurTime();
@@ -50,7 +50,7 @@ void Bullet11001001::OnCustomCollisionStay(const CustomTSCollision& col) {
   EntityOwn->DispatchEvent(EntityEvent::HitTarget, 0, {Ref<BaseEntity>(target)});
 }
 
-void Bullet13002401::OnBindPhysics(int id) {
+void WideBoxBullet::OnBindPhysics(int id) {
   OnCreatePhxBox(id, {4, 2, 4});  // width, height, length
   Body()->SetLayer(CLayerMgr::Bullet);
 }

@@ -5,14 +5,15 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 
-class BulletBox : public BulletBaseEntity {  // has a box of its own size, whatever its row says
+class BoxShapedBullet : public BulletBaseEntity {  // has a box of its own size, whatever its row says
  protected:
   virtual TSVector BodySize() const = 0;  // width, height and length
   virtual TSVector BodyCenter() const { return {}; }
   void OnBindPhysics(int id) override;
 };
+using BulletBox = BoxShapedBullet;  // its name in the game
 
-class Bullet11000601 : public BulletBox {  // a blade in front of its owner, which ends with him
+class RidingBlade : public BoxShapedBullet {  // a blade in front of its owner, which ends with him
  public:
   virtual FP offset() const { return 1; }  // its distance from him
   virtual bool isFollowOwner() const { return true; }
@@ -25,8 +26,9 @@ class Bullet11000601 : public BulletBox {  // a blade in front of its owner, whi
   TSVector BodySize() const override { return {3.5_fp, 0.4_fp, 0.5_fp}; }
   void FollowOwner();
 };
+using Bullet11000601 = RidingBlade;  // its name in the game
 
-class Bullet12000401 : public Bullet11000601 {
+class ChargeBlade : public RidingBlade {
  public:
   FP offset() const override { return 2.75_fp; }
   void CallStart() override { BulletBaseEntity::CallStart(); }  // without the double speed
@@ -35,8 +37,9 @@ class Bullet12000401 : public Bullet11000601 {
   TSVector BodySize() const override { return {2, 0.4_fp, 0.5_fp}; }
   void OnBindPhysics(int id) override;
 };
+using Bullet12000401 = ChargeBlade;  // its name in the game
 
-class Bullet11001001 : public Bullet12000401 {  // hurts each target that stays in it about once a second
+class BreathStream : public ChargeBlade {  // hurts each target that stays in it about once a second
  public:
   FP offset() const override { return 4.5_fp; }
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}
@@ -50,8 +53,9 @@ class Bullet11001001 : public Bullet12000401 {  // hurts each target that stays 
  private:
   std::map<int, FP> hurtTimes;  // by target: the last hit by this blade, apart from those by the owner's other blades
 };
+using Bullet11001001 = BreathStream;  // its name in the game
 
-class Bullet15000102 : public Bullet11000601 {  // doesn't turn with its owner
+class UnturningBlade : public RidingBlade {  // doesn't turn with its owner
  public:
   FP offset() const override { return 1.4_fpf; }
   bool TurnsWithOwner() const override { return false; }
@@ -60,8 +64,10 @@ class Bullet15000102 : public Bullet11000601 {  // doesn't turn with its owner
  protected:
   TSVector BodySize() const override { return {2, 0.4_fp, 0.4_fp}; }
 };
+using Bullet15000102 = UnturningBlade;  // its name in the game
 
-class Bullet13002401 : public BulletBaseEntity {  // a wide box that flies on its own
+class WideBoxBullet : public BulletBaseEntity {  // a wide box that flies on its own
  protected:
   void OnBindPhysics(int id) override;
 };
+using Bullet13002401 = WideBoxBullet;  // its name in the game

@@ -11,9 +11,9 @@
 #include "config/tables/bullets.h"
 #include "core/log/diagnostic.h"
 
-void BulletDivide::OnInitialize() { timmer = WorldMgr::Get()->CurTime() + Divide(); }
+void DividingBullet::OnInitialize() { timmer = WorldMgr::Get()->CurTime() + Divide(); }
 
-void BulletDivide::FrameTick() {
+void DividingBullet::FrameTick() {
   BulletBaseEntity::FrameTick();
   if (IsDisposed() || timmer > mWorldMgr->CurTime() || Count >= MaxCount()) return;
   Split();
@@ -22,35 +22,35 @@ void BulletDivide::FrameTick() {
   MoveMgr().Init(*this);
 }
 
-void BulletDivide::Split() {
+void DividingBullet::Split() {
   transform->Rotate({0, offsetAngle, 0});
   RequestSplit();
   transform->Rotate({0, offsetAngle * -2, 0});
 }
 
-void BulletDivide::RequestSplit() {
+void DividingBullet::RequestSplit() {
   if (!EntityOwn) return;
   EntityOwn->DispatchEvent(EntityEvent::DivideBullet, 0, {Position(), transform->GetRotation(), Count, EntityOwn});
 }
 
-void BulletDivideAside::OnInitialize() {
-  BulletDivide::OnInitialize();
+void SidewaysDividingBullet::OnInitialize() {
+  DividingBullet::OnInitialize();
   offsetAngle = 30;
 }
 
-void BulletDivideAside::CallStart() {
-  BulletDivide::CallStart();
+void SidewaysDividingBullet::CallStart() {
+  DividingBullet::CallStart();
   MoveSpd *= 2;
 }
 
-void BulletDivideAside::Split() {
-  BulletDivide::Split();
+void SidewaysDividingBullet::Split() {
+  DividingBullet::Split();
   RequestSplit();
   transform->Rotate({0, offsetAngle, 0});
 }
 
 // The fan begins 10 degrees to the left, with 10 degrees between two bullets. So only a fan of three is symmetrical.
-void BulletPellet::CallAwake() {
+void FanAtStartBullet::CallAwake() {
   BulletBaseEntity::CallAwake();
   const int count = ChildCount(), middle = (count + 1) / 2 - 1;
   const Entity* const owner = EntityOwn.Get();
@@ -80,7 +80,7 @@ static void FireChild(const BulletBaseEntity& parent, FP heading) {
                                                    .faceTarget = false});
 }
 
-void BulletMoveSeparate::CallAwake() {
+void BulletEmitter::CallAwake() {
   BulletBaseEntity::CallAwake();
   TimePast = 0;
   LimitSubBulletNum = ChildCount(-1);  // keeps -1
@@ -88,7 +88,7 @@ void BulletMoveSeparate::CallAwake() {
   m_emitBulletTimePast = 0;
 }
 
-void BulletMoveSeparate::FrameTick() {
+void BulletEmitter::FrameTick() {
   const Ref<BulletBaseEntity> keep(this);
   BulletBaseEntity::FrameTick();
   const bool pauses = m_nextTargetDis > MoveMgr().CurDis;
@@ -103,7 +103,7 @@ void BulletMoveSeparate::FrameTick() {
   if (m_emitBulletTimePast >= EmitBulletNeedTime()) m_nextTargetDis = MoveMgr().CurDis + IntervalDis();
 }
 
-void BulletMoveSeparate::CreateSubBulletsByTime() {
+void BulletEmitter::CreateSubBulletsByTime() {
   if (IsEmitAllSubBulletAtSameTime()) {
     for (int i = std::max(LimitSubBulletNum, 1); i > 0; --i) CreateOneSubBullet();
   } else if (TimePast >= Interval()) {
@@ -112,7 +112,7 @@ void BulletMoveSeparate::CreateSubBulletsByTime() {
   }
 }
 
-void BulletMoveSeparate::CreateOneSubBullet() {
+void BulletEmitter::CreateOneSubBullet() {
   if (LimitSubBulletNum < 0 || Index < LimitSubBulletNum) {
     GenerateSubBullet(Index++);
   } else if (DestroyOnCreateAllSubBullet()) {
@@ -120,7 +120,7 @@ void BulletMoveSeparate::CreateOneSubBullet() {
   }
 }
 
-void BulletMoveSeparate::GenerateSubBullet(int index) {
+void BulletEmitter::GenerateSubBullet(int index) {
   if (IsRemoved() || !EntityOwn) return;
   const FP ahead = EntityOwn->transform->GetAngle();
   const int side = index % 2 == 1 ? 1 : -1;
@@ -130,7 +130,7 @@ void BulletMoveSeparate::GenerateSubBullet(int index) {
   }
 }
 
-void BulletSeparateY::OnAwaked() {
+void ForkingBullet::OnAwaked() {
   SubBulletNum = ChildCount();
   const bool isDamagedRow = SubBulletNum != WeaponCfg->iSubBulletNum;  // see ChildCount()
   if (SubBulletNum != 2 && !isDamagedRow) {
@@ -139,12 +139,12 @@ void BulletSeparateY::OnAwaked() {
   }
 }
 
-void BulletSeparateY::OnReachWall(bool showDeadEff) {
+void ForkingBullet::OnReachWall(bool showDeadEff) {
   const bool isAtTarget = !showDeadEff;  // a wall ends the bullet with sound and effect
   if (isAtTarget) Separate();
 }
 
-void BulletSeparateY::Separate() {
+void ForkingBullet::Separate() {
   if (std::exchange(mSeparated, true)) return;
   const FP ahead = transform->GetAngle();
   for (int i = 0; i < SubBulletNum; ++i) FireChild(*this, i == 0 ? ahead - Angle() : ahead + Angle());

@@ -4,7 +4,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 
 // Splits again and again: its owner hears the event DivideBullet and makes a second bullet. This bullet flies on.
-class BulletDivide : public BulletBaseEntity {
+class DividingBullet : public BulletBaseEntity {
  public:
   virtual FP MaxCount() const { return 3; }      // splits
   virtual FP Divide() const { return 0.5_fpf; }  // s between two splits
@@ -18,8 +18,9 @@ class BulletDivide : public BulletBaseEntity {
   void RequestSplit();  // for a bullet at this place, with the present heading
   FP timmer = 0.5_fpf;  // when it splits next
 };
+using BulletDivide = DividingBullet;  // its name in the game
 
-class BulletDivideAside : public BulletDivide {  // makes a bullet to each side, and flies straight on
+class SidewaysDividingBullet : public DividingBullet {  // makes a bullet to each side, and flies straight on
  public:
   void OnInitialize() override;
   void CallStart() override;
@@ -27,20 +28,22 @@ class BulletDivideAside : public BulletDivide {  // makes a bullet to each side,
  protected:
   void Split() override;
 };
+using BulletDivideAside = SidewaysDividingBullet;  // its name in the game
 
-class BulletPellet : public BulletBaseEntity {  // makes a fan of bullets at its start
+class FanAtStartBullet : public BulletBaseEntity {  // makes a fan of bullets at its start
  public:
   void CallAwake() override;
 };
+using BulletPellet = FanAtStartBullet;  // its name in the game
 
-// Where the bullets of a BulletMoveSeparate go.
+// Where the bullets of a BulletEmitter go.
 enum class MoveSeparateAngleType {
   RotateAverage = 1,  // each one DeltaAngle() further round
   DoubleAverage       // to the left and to the right in turn
 };
 
 // Makes bullets on its way: for EmitBulletNeedTime(), then not until it has flown IntervalDis(), and so on.
-class BulletMoveSeparate : public BulletBaseEntity {
+class BulletEmitter : public BulletBaseEntity {
  public:
   virtual FP Interval() const { return 0.02_fpf; }                    // s between two bullets; 0: all of them at once
   virtual FP DeltaAngle() const { return 30; }                        // degrees from one bullet to the next
@@ -62,9 +65,10 @@ class BulletMoveSeparate : public BulletBaseEntity {
   FP m_emitBulletTimePast;     // s since the last pause
   FP TimePast;                 // s since the last bullet
 };
+using BulletMoveSeparate = BulletEmitter;  // its name in the game
 
 // Becomes two bullets at the end of its range, or when a hero hits a target with it, but not at a wall.
-class BulletSeparateY : public BulletBaseEntity {
+class ForkingBullet : public BulletBaseEntity {
  public:
   virtual FP Angle() const { return 45; }  // degrees to each side
   void OnAwaked() override;
@@ -76,3 +80,4 @@ class BulletSeparateY : public BulletBaseEntity {
   int SubBulletNum = 0;
   bool mSeparated = false;
 };
+using BulletSeparateY = ForkingBullet;  // its name in the game

@@ -9,15 +9,15 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables/bullets.h"
 
-FP Bullet12000301::Radius() const { return AoeRadius(); }
+FP InstantExplosion::Radius() const { return AoeRadius(); }
 
-void Bullet12000301::CallStart() {
-  BulletRangeBomb::CallStart();
+void InstantExplosion::CallStart() {
+  ExplodingBullet::CallStart();
   enableCol = false;
   TrigEffectInStart();
 }
 
-void Bullet12000301::TrigEffectInStart() {
+void InstantExplosion::TrigEffectInStart() {
   if (bTriggered || !EntityOwn) return;
   const FP radius = Radius();
   const auto strikeIfNear = [&](Entity* entity) {
@@ -38,29 +38,29 @@ void Bullet12000301::TrigEffectInStart() {
   }
 }
 
-void Bullet12000301::OnTick() {
-  BulletRangeBomb::OnTick();
+void InstantExplosion::OnTick() {
+  ExplodingBullet::OnTick();
   if (bTriggered) End(BulletEnd::Hit);
 }
 
-FP Bullet11000201::Radius() const { return AoeRadius(); }
+FP StrikingBomb::Radius() const { return AoeRadius(); }
 
-void Bullet11000201::CallStart() {
-  BulletRangeBomb::CallStart();
+void StrikingBomb::CallStart() {
+  ExplodingBullet::CallStart();
   Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
   const bool hasHurt = DataMgr().hittedTime > 0;  // it may have touched somebody already
   if (target && !hasHurt && target->Position().DistanceTo(Position()) < Radius()) TrigHurt(*target);
 }
 
-FP Bullet12000101::Radius() const { return AoeRadius(); }
+FP LandingShock::Radius() const { return AoeRadius(); }
 
-void Bullet12000101::CallStart() {
-  BulletRangeBomb::CallStart();
+void LandingShock::CallStart() {
+  ExplodingBullet::CallStart();
   enableCol = false;
 }
 
-void Bullet12000101::OnTick() {
-  BulletRangeBomb::OnTick();
+void LandingShock::OnTick() {
+  ExplodingBullet::OnTick();
   const bool hasStruck = std::exchange(isTrig, true);
   if (hasStruck) return;
   const TSVector ground{Position().x, 0, Position().z};

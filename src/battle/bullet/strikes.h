@@ -5,7 +5,7 @@
 
 // Strikes at its start, and doesn't explode at its end. Of the heroes around it, it only hurts its owner's target. It
 // also hurts monsters on the other side, and boxes.
-class Bullet12000301 : public BulletRangeBomb {
+class InstantExplosion : public ExplodingBullet {
  public:
   FP Radius() const override;
   void CallStart() override;
@@ -17,20 +17,23 @@ class Bullet12000301 : public BulletRangeBomb {
  private:
   bool bTriggered = false;  // it has hit something, and ends in its next tick
 };
+using Bullet12000301 = InstantExplosion;  // its name in the game
 
-class Bullet11000201 : public BulletRangeBomb {  // at its start, hurts its owner's target if that is near; then a bomb
+class StrikingBomb : public ExplodingBullet {  // at its start, hurts its owner's target if that is near; then a bomb
  public:
   FP Radius() const override;
   void CallStart() override;
 };
+using Bullet11000201 = StrikingBomb;  // its name in the game
 
-class Bullet15000302 : public Bullet11000201 {  // hurts only this target: it has no explosion
+class SlamStrike : public StrikingBomb {  // hurts only this target: it has no explosion
  public:
   void TrigEffect() override {}
 };
+using Bullet15000302 = SlamStrike;  // its name in the game
 
 // Hurts all heroes around it in its first frame. It touches nothing. At its end it explodes like any bomb.
-class Bullet12000101 : public BulletRangeBomb {
+class LandingShock : public ExplodingBullet {
  public:
   FP Radius() const override;
   void CallStart() override;
@@ -42,3 +45,4 @@ class Bullet12000101 : public BulletRangeBomb {
  private:
   bool isTrig = false;
 };
+using Bullet12000101 = LandingShock;  // its name in the game

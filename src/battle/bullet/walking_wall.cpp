@@ -7,17 +7,17 @@
 #include "battle/world/world_mgr.h"
 #include "shell/app/layers.h"
 
-void Bullet11002201::OnBindPhysics(int id) {
+void WalkingWall::OnBindPhysics(int id) {
   OnCreatePhxBox(id, {2, 4, 0.2_fp});  // width, height, length
   Body()->SetLayer(CLayerMgr::Stone);
 }
 
-void Bullet11002201::OnInitialize() {
+void WalkingWall::OnInitialize() {
   BulletBaseEntity::OnInitialize();
   startPush = false;
 }
 
-void Bullet11002201::FrameTick() {
+void WalkingWall::FrameTick() {
   BulletBaseEntity::FrameTick();
   constexpr uint32_t solid = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();

@@ -3,9 +3,9 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 
-class Bullet11002201 : public BulletBaseEntity {
+class WalkingWall : public BulletBaseEntity {
  public:
-  Bullet11002201() { PassesShields = true; }
+  WalkingWall() { PassesShields = true; }
   void OnInitialize() override;
   void FrameTick() override;
   void OnMove() override {}
@@ -18,3 +18,4 @@ class Bullet11002201 : public BulletBaseEntity {
   TSVector offset;         // from the wall to the first hero when it met him. All heroes are put there
   bool startPush = false;  // it has met a hero
 };
+using Bullet11002201 = WalkingWall;  // its name in the game

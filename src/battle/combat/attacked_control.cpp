@@ -63,7 +63,7 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
     return giveDebuffs();  // also those of a bullet that misses
   }
 
-  const Ref<CBulletAtkData> snapshot = bullet ? bullet->DataMgr().RunningAtkData : nullptr;
+  const Ref<BulletAttack> snapshot = bullet ? bullet->DataMgr().RunningAtkData : nullptr;
   const bool isDamage = int(value) < 0;  // only the low 32 bits count: see ComputeBulletDamage()
   if (isDamage) {
     if (bullet && record.bulletdata->weaponCfg) {

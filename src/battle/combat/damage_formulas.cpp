@@ -72,7 +72,7 @@ FP Draw() { return RandomMgr::Get().Range(FP(0), FP(1)); }  // compared with a c
 BulletBaseEntity* BulletOf(const CAttackData& record) {
   return record.bulletdata ? record.bulletdata->bulletObj.Get() : nullptr;
 }
-CBulletAtkData* SnapshotOf(const CAttackData& record) {
+BulletAttack* SnapshotOf(const CAttackData& record) {
   BulletBaseEntity* const bullet = BulletOf(record);
   return bullet ? bullet->DataMgr().RunningAtkData.Get() : nullptr;
 }
@@ -170,7 +170,7 @@ static FP ApplyCrit(const CEntityData& victim, CAttackData& record, FP hpChange)
   const CEntityData& attacker = *source->DataEntity;
   const CAttributeBase& bonuses = *attacker.attribute;
   BulletBaseEntity* const bullet = BulletOf(record);
-  const Ref<CBulletAtkData> snapshot(SnapshotOf(record));
+  const Ref<BulletAttack> snapshot(SnapshotOf(record));
   const bool isShot = record.sourcetype == EAttackSource::eBullet && snapshot;  // the chances are those at the shot
   const FP superChance = isShot ? snapshot->CritSuperRate : bonuses.CritSuperRate.Value();
   if (Draw() < superChance) {
@@ -201,7 +201,7 @@ static FP ApplyCrit(const CEntityData& victim, CAttackData& record, FP hpChange)
 
 // The change of a hit's damage by the detours of its bullet: -0.3 for one, and 0.7 × 0.7 - 1 for two of the same kind.
 static FP DetourDamageChange(const BulletBaseEntity& bullet, const CAttributeBase& bonuses) {
-  const CBulletDataMgr& data = bullet.DataMgr();
+  const BulletState& data = bullet.DataMgr();
   const std::pair<int, FP> changes[] = {{data._ArrowEjectCnt, bonuses.BulletEjectCeofPercent.Value()},
                                         {data._ReboundWallCnt, bonuses.BulletReboundCeofPercent.Value()},
                                         {data._EntThroughCnt, bonuses.BulletThroughCeofPercent.Value()}};

@@ -10,19 +10,20 @@ namespace {
 
 // --- patterns: steps that only one tree has
 
-struct AIBehavior_move1009 : AIBehavior_sprint {  // backs off for a second, and then sprints for 0.7 s
-  explicit AIBehavior_move1009(::Entity& entity)
-      : AIBehavior_sprint(entity, {.sprintStart = 1,
-                                   .sprintEnd = 1.7_fp,
-                                   .moveRatio = 3,
-                                   .walkStickLength = 2,
-                                   .away = true,
-                                   .walkClip = "Skill"}) {}
+// in the game: AIBehavior_move1009
+struct FencerBackOffAndSprint : WalkThenSprint {  // backs off for a second, and then sprints for 0.7 s
+  explicit FencerBackOffAndSprint(::Entity& entity)
+      : WalkThenSprint(entity, {.sprintStart = 1,
+                                .sprintEnd = 1.7_fp,
+                                .moveRatio = 3,
+                                .walkStickLength = 2,
+                                .away = true,
+                                .walkClip = "Skill"}) {}
 };
 
 // Runs to the place where its target stands at the start. It stops early if it comes within 1.5 m of the target.
-struct AIBehavior_move1034 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct BouncerRunToPlaceOfTarget : MonsterRoutine {  // in the game: AIBehavior_move1034
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     const ::Entity* const target = Target();
     if (!target) co_return;
@@ -45,56 +46,66 @@ struct AIBehavior_move1034 : AIBehavior_routine {
 // --- behaviour trees: what each monster does
 // Approach(5) walks until the target is 5 m away.
 
-struct AIBehaviorTree_100100 : MonsterTree {  // does nothing
+// in the game: AIBehaviorTree_100100
+struct DummyTree : MonsterTree {  // does nothing
   BehaviorNode Build() override { return PauseMs(100); }
 };
 
-struct AIBehaviorTree_100101 : MonsterTree {  // comes near, takes aim and leaps onto its target
+// in the game: AIBehaviorTree_100101
+struct HopperTree : MonsterTree {  // comes near, takes aim and leaps onto its target
   BehaviorNode Build() override {
     return Sequence({Approach(5), TakeAim(5), LeapOntoTargetWithin(100), PauseMs(1000)});
   }
 };
 
-struct AIBehaviorTree_100102 : MonsterTree {  // charges faster and faster, then stops in front of its target
+// in the game: AIBehaviorTree_100102
+struct SprinterTree : MonsterTree {  // charges faster and faster, then stops in front of its target
   BehaviorNode Build() override {
     return Sequence(
         {ChaseFasterAndFaster({.stopWithin = 2, .restSeconds = 1, .extraClipSpeed = 1.3_fp}), PauseMs(500, 800)});
   }
 };
 
-struct AIBehaviorTree_101102 : MonsterTree {  // runs four times to where its target stands, and rests
+// in the game: AIBehaviorTree_101102
+struct BouncerTree : MonsterTree {  // runs four times to where its target stands, and rests
   BehaviorNode Build() override {
-    return CondiSequence{{TargetPresent(), Alive()}, {Repeat(4, RunToPlaceOfTarget()), PauseSeconds(0.5_fp, 0.8_fp)}};
+    return ConditionalSequence{{TargetPresent(), Alive()},
+                               {Repeat(4, RunToPlaceOfTarget()), PauseSeconds(0.5_fp, 0.8_fp)}};
   }
-  BehaviorNode RunToPlaceOfTarget() { return Leaf<AIBehavior_move1034>(); }
+  BehaviorNode RunToPlaceOfTarget() { return Leaf<BouncerRunToPlaceOfTarget>(); }
 };
 
-struct AIBehaviorTree_101103 : MonsterTree {  // shoots from where it stands
+// in the game: AIBehaviorTree_101103
+struct TurretTree : MonsterTree {  // shoots from where it stands
   BehaviorNode Build() override {
     return Sequence({PauseSeconds(0.2_fp, 0.4_fp), Shoot(), PauseSeconds(0.1_fp, 0.3_fp)});
   }
 };
 
-struct AIBehaviorTree_101104 : MonsterTree {  // wanders, or shoots at its target, which is twice as likely
+// in the game: AIBehaviorTree_101104
+struct SpitterTree : MonsterTree {  // wanders, or shoots at its target, which is twice as likely
   BehaviorNode Build() override {
     return RandomOf(
-        {{20, WanderStraightMs(500, 700)}, {40, CondiSequence{{TargetPresent()}, {Shoot(), PauseMs(600, 800)}}}});
+        {{20, WanderStraightMs(500, 700)}, {40, ConditionalSequence{{TargetPresent()}, {Shoot(), PauseMs(600, 800)}}}});
   }
 };
 
-struct AIBehaviorTree_101106 : MonsterTree {  // chases its target for ever
-  BehaviorNode Build() override { return CondiSequence{{Alive()}, {Chase()}}; }
+// in the game: AIBehaviorTree_101106
+struct ChaserTree : MonsterTree {  // chases its target for ever
+  BehaviorNode Build() override { return ConditionalSequence{{Alive()}, {Chase()}}; }
 };
 
-struct AIBehaviorTree_101107 : MonsterTree {  // leaps about the room and strikes where it lands
+// in the game: AIBehaviorTree_101107
+struct JumperTree : MonsterTree {  // leaps about the room and strikes where it lands
   BehaviorNode Build() override { return Sequence({PauseMs(500, 1000), LeapToFreePlace(), PauseSecondsWithDraw(1)}); }
 };
 
-struct AIBehaviorTree_101407 : MonsterTree {  // sprints at its target every 8 s
+// in the game: AIBehaviorTree_101407
+struct RacerTree : MonsterTree {  // sprints at its target every 8 s
   BehaviorNode Build() override {
     const auto maySprint = [this] { return mCDSkill3 <= 0; };
     const auto startCooldown = [this] { mCDSkill3 = 8; };
-    return CondiSequence{{maySprint}, {Callback(startCooldown), Skill3()}};
+    return ConditionalSequence{{maySprint}, {Callback(startCooldown), Skill3()}};
   }
   void FrameTick(FP deltaTime) override {
     MonsterTree::FrameTick(deltaTime);
@@ -103,40 +114,45 @@ struct AIBehaviorTree_101407 : MonsterTree {  // sprints at its target every 8 s
 
  private:
   BehaviorNode Skill3() {  // the sprint. It only pauses if it stands right at its target
-    return Selector({CondiSequence{{AwayFromTarget()}, {TurnToTarget(), WalkAndSprintBriefly()}}, PauseMs(500, 1000)});
+    return Selector(
+        {ConditionalSequence{{AwayFromTarget()}, {TurnToTarget(), WalkAndSprintBriefly()}}, PauseMs(500, 1000)});
   }
   FP mCDSkill3;  // s until it may sprint again
 };
 
-struct AIBehaviorTree_102101 : MonsterTree {  // shoots, waits and runs up to its target
+// in the game: AIBehaviorTree_102101
+struct GunnerTree : MonsterTree {  // shoots, waits and runs up to its target
   BehaviorNode Build() override {
-    return CondiSequence{{AliveWithTarget()}, {Shoot(), PauseMs(400, 700), PauseMs(1000, 1500), ChaseUntilNear()}};
+    return ConditionalSequence{{AliveWithTarget()},
+                               {Shoot(), PauseMs(400, 700), PauseMs(1000, 1500), ChaseUntilNear()}};
   }
 
  protected:
   BehaviorNode ChaseUntilNear() {
     constexpr int min = 500, max = 1500;  // ms. A time between them is drawn, but it doesn't limit the chase
-    return Sequence({Leaf<AIBehavior_move1018>(min, max), PauseMs(200, 400)});
+    return Sequence({Leaf<ChaseUntilBesideTarget>(min, max), PauseMs(200, 400)});
   }
 };
 
-struct AIBehaviorTree_102109 : AIBehaviorTree_102101 {  // the same, with a shorter rest after the shot
+// in the game: AIBehaviorTree_102109
+struct SniperTree : GunnerTree {  // the same, with a shorter rest after the shot
   BehaviorNode Build() override {
-    return CondiSequence{{AliveWithTarget()}, {Shoot(), PauseMs(1000, 1500), ChaseUntilNear()}};
+    return ConditionalSequence{{AliveWithTarget()}, {Shoot(), PauseMs(1000, 1500), ChaseUntilNear()}};
   }
 };
 
-struct AIBehaviorTree_103101 : MonsterTree {  // backs off and sprints, shoots, then runs at its target
+// in the game: AIBehaviorTree_103101
+struct FencerTree : MonsterTree {  // backs off and sprints, shoots, then runs at its target
   BehaviorNode Build() override {
     constexpr int gun = 10110201;
-    return Selector(
-        {CondiSequence{{[this] { return LandAndCheckTarget(); }},
-                       {BackOffAndSprint(), GetActionAttack(gun, TurnFirst), PauseMs(300), RunStraightMs(1800, 2500)}},
-         Sequence({PauseMs(300, 600), WanderStraightMs(800, 1000)})});
+    return Selector({ConditionalSequence{{[this] { return LandAndCheckTarget(); }},
+                                         {BackOffAndSprint(), GetActionAttack(gun, TurnFirst), PauseMs(300),
+                                          RunStraightMs(1800, 2500)}},
+                     Sequence({PauseMs(300, 600), WanderStraightMs(800, 1000)})});
   }
 
  private:
-  BehaviorNode BackOffAndSprint() { return Leaf<AIBehavior_move1009>(); }
+  BehaviorNode BackOffAndSprint() { return Leaf<FencerBackOffAndSprint>(); }
   bool LandAndCheckTarget() const {  // also puts the monster on the ground
     const TSVector position = Entity->Position();
     Entity->SetPosition({position.x, 0, position.z});
@@ -144,21 +160,24 @@ struct AIBehaviorTree_103101 : MonsterTree {  // backs off and sprints, shoots, 
   }
 };
 
-struct AIBehaviorTree_103102 : MonsterTree {  // chases its target for ever
+// in the game: AIBehaviorTree_103102
+struct PursuerTree : MonsterTree {  // chases its target for ever
   BehaviorNode Build() override { return Chase(); }
 };
 
-struct AIBehaviorTree_105101 : MonsterTree {  // sprints, winds up for a second, and dashes straight ahead
+// in the game: AIBehaviorTree_105101
+struct BruiserTree : MonsterTree {  // sprints, winds up for a second, and dashes straight ahead
   BehaviorNode Build() override {
     return Selector(
-        {CondiSequence{{AwayFromTarget()},
-                       {WalkBrieflyAndSprint(), CondiSequence{{TargetPresent()}, {TurnToTarget()}},
-                        PlayClipOnce("AttackPrev"), PauseMs(1000), RushAheadAtPercent(2500), PauseMs(1500)}},
+        {ConditionalSequence{{AwayFromTarget()},
+                             {WalkBrieflyAndSprint(), ConditionalSequence{{TargetPresent()}, {TurnToTarget()}},
+                              PlayClipOnce("AttackPrev"), PauseMs(1000), RushAheadAtPercent(2500), PauseMs(1500)}},
          Sequence({PauseMs(300, 600), WalkBrieflyAndSprint()})});
   }
 };
 
-struct AIBehaviorTree_105105 : MonsterTree {  // chases its target for about two seconds, or leaps onto it
+// in the game: AIBehaviorTree_105105
+struct SlowPouncerTree : MonsterTree {  // chases its target for about two seconds, or leaps onto it
   BehaviorNode Build() override {
     const auto endClip = [this] { AniMachine().ResumeHistory(); };
     return RandomOf(
@@ -170,19 +189,19 @@ struct AIBehaviorTree_105105 : MonsterTree {  // chases its target for about two
 }  // namespace
 
 void RegisterBeasts100100(const CreatureClasses& all) {
-  all.trees.Add<AIBehaviorTree_100100>(100100);
-  all.trees.Add<AIBehaviorTree_100101>(100101);
-  all.trees.Add<AIBehaviorTree_100102>(100102);
-  all.trees.Add<AIBehaviorTree_101102>(101102);
-  all.trees.Add<AIBehaviorTree_101103>(101103);
-  all.trees.Add<AIBehaviorTree_101104>(101104);
-  all.trees.Add<AIBehaviorTree_101106>(101106);
-  all.trees.Add<AIBehaviorTree_101107>(101107);
-  all.trees.Add<AIBehaviorTree_101407>(101407);
-  all.trees.Add<AIBehaviorTree_102101>(102101);
-  all.trees.Add<AIBehaviorTree_102109>(102109);
-  all.trees.Add<AIBehaviorTree_103101>(103101);
-  all.trees.Add<AIBehaviorTree_103102>(103102);
-  all.trees.Add<AIBehaviorTree_105101>(105101);
-  all.trees.Add<AIBehaviorTree_105105>(105105);
+  all.trees.Add<DummyTree>(100100);
+  all.trees.Add<HopperTree>(100101);
+  all.trees.Add<SprinterTree>(100102);
+  all.trees.Add<BouncerTree>(101102);
+  all.trees.Add<TurretTree>(101103);
+  all.trees.Add<SpitterTree>(101104);
+  all.trees.Add<ChaserTree>(101106);
+  all.trees.Add<JumperTree>(101107);
+  all.trees.Add<RacerTree>(101407);
+  all.trees.Add<GunnerTree>(102101);
+  all.trees.Add<SniperTree>(102109);
+  all.trees.Add<FencerTree>(103101);
+  all.trees.Add<PursuerTree>(103102);
+  all.trees.Add<BruiserTree>(105101);
+  all.trees.Add<SlowPouncerTree>(105105);
 }

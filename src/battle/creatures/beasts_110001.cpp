@@ -25,16 +25,18 @@ namespace {
 
 // --- bullets
 
-class Bullet11000101 : public BulletBox {  // a blow, 1 m wide
+// in the game: Bullet11000101
+class BumperBlow : public BoxShapedBullet {  // a blow, 1 m wide
   TSVector BodySize() const override { return {1, 2, 1}; }
 };
 
-class Bullet11000602 : public Bullet11000601 {  // a long and narrow blade
+// in the game: Bullet11000602
+class SlasherSwing : public RidingBlade {  // a long and narrow blade
   TSVector BodySize() const override { return {0.5_fp, 0.4_fp, 3}; }
 };
 
 // A bullet that flies straight on for 0.5 to 1 s, and then drifts off slowly in a random direction.
-class Bullet11000701 : public BulletBaseEntity {
+class DriftingBullet : public BulletBaseEntity {  // in the game: Bullet11000701
  public:
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
@@ -55,7 +57,8 @@ class Bullet11000701 : public BulletBaseEntity {
   bool isDecelerated = false;
 };
 
-class Bullet11000901 : public BulletBaseEntity {  // circles around its owner until it hits somebody
+// in the game: Bullet11000901
+class RingJugglerCirclingBullet : public BulletBaseEntity {  // circles around its owner until it hits somebody
  public:
   bool HitWall() const override { return false; }
   void CallStart() override {
@@ -76,24 +79,28 @@ class Bullet11000901 : public BulletBaseEntity {  // circles around its owner un
   FP curAngle;  // heading from its owner to the bullet, in degrees
 };
 
-class Bullet11001002 : public Bullet11001001 {  // the second breath of 110010. It stays where the monster breathed it
+// in the game: Bullet11001002
+class BreatherSecondBreath
+    : public BreathStream {  // the second breath of 110010. It stays where the monster breathed it
  public:
   FP offset() const override { return 4; }
   bool isFollowOwner() const override { return false; }
   void CallAwake() override {
-    Bullet11001001::CallAwake();
+    BreathStream::CallAwake();
     FollowOwner();  // once, so that it begins in front of the monster
   }
 };
 
-class Bullet11001302 : public Bullet12000301 {         // the explosion where 110013 is killed
+// in the game: Bullet11001302
+class PopperExplosion : public InstantExplosion {      // the explosion where 110013 is killed
   bool playDeadEff() const override { return false; }  // the monster's tree shows a flash instead
 };
 
-class Bullet11001501 : public BulletBox {  // a blow of 0.2 s, whatever its row says
+// in the game: Bullet11001501
+class LungingChaserBlow : public BoxShapedBullet {  // a blow of 0.2 s, whatever its row says
  public:
   void CallAwake() override {
-    BulletBox::CallAwake();
+    BoxShapedBullet::CallAwake();
     liveTime = 0.2_fp;  // s
   }
 
@@ -101,28 +108,31 @@ class Bullet11001501 : public BulletBox {  // a blow of 0.2 s, whatever its row 
   TSVector BodySize() const override { return {3, 1, 1.5_fp}; }
 };
 
-class Bullet11001601 : public BulletBox {  // a thrust
+// in the game: Bullet11001601
+class ThrusterThrust : public BoxShapedBullet {  // a thrust
   TSVector BodySize() const override { return {1.5_fp, 1.5_fp, 5}; }
 };
 
 // --- patterns: the steps that only these trees have
 
-struct AIBehavior_move110001 : TimedMove {  // strikes a blow, and rests for a second
-  explicit AIBehavior_move110001(::Entity& entity) : TimedMove(entity, 1) {}
+// in the game: AIBehavior_move110001
+struct BumperStrike : ActAndWait {  // strikes a blow, and rests for a second
+  explicit BumperStrike(::Entity& entity) : ActAndWait(entity, 1) {}
   void Initialize() override {
     constexpr int blowWeapon = 11000101;
-    TimedMove::Initialize();
+    ActAndWait::Initialize();
     AniMachine().ForceState("Skill");
     EquipWeapon(blowWeapon);
     Shoot(Ahead(1.5_fp));
   }
 };
 
-struct AIBehavior_move110006_Dash : AIBehavior_impact {  // dashes with a blade ahead, until it is beside its target
-  explicit AIBehavior_move110006_Dash(::Entity& entity) : AIBehavior_impact(entity, speedPercent) {}
+// in the game: AIBehavior_move110006_Dash
+struct SlasherDashBehindBlade : RushAhead {  // dashes with a blade ahead, until it is beside its target
+  explicit SlasherDashBehindBlade(::Entity& entity) : RushAhead(entity, speedPercent) {}
   void Initialize() override {
     constexpr int bladeWeapon = 11000601;
-    AIBehavior_impact::Initialize();
+    RushAhead::Initialize();
     attackTarget = Entity->AttackTarget();
     EquipWeapon(bladeWeapon);
     DisposeAtEnd(Shoot());
@@ -130,16 +140,17 @@ struct AIBehavior_move110006_Dash : AIBehavior_impact {  // dashes with a blade 
   EAIBehaviorState FrameTick(FP deltaTime) override {
     if (IsDeadOrRemoved(attackTarget.Get()) || attackTarget->Position().DistanceTo(Entity->Position()) < 1.2_fp)
       return SUCCESS;
-    return AIBehavior_impact::FrameTick(deltaTime);
+    return RushAhead::FrameTick(deltaTime);
   }
   FP rushDuration() const override { return 0.5_fp; }
   static constexpr int speedPercent = 300;
   Weak<::Entity> attackTarget;
 };
 
-struct AIBehavior_move110006_MeleeAtk : AIBehavior_routine {  // swings its blade twice
-  explicit AIBehavior_move110006_MeleeAtk(::Entity& entity)
-      : AIBehavior_routine(entity), attackEff(entity, "Prefab/Monster/Bullet/Monster_110006") {}
+// in the game: AIBehavior_move110006_MeleeAtk
+struct SlasherSwingTwice : MonsterRoutine {  // swings its blade twice
+  explicit SlasherSwingTwice(::Entity& entity)
+      : MonsterRoutine(entity), attackEff(entity, "Prefab/Monster/Bullet/Monster_110006") {}
   Routine Run() override {
     constexpr int swingWeapon = 11000602;
     constexpr FP secondsApart = 0.7_fp;
@@ -165,11 +176,11 @@ struct AIBehavior_move110006_MeleeAtk : AIBehavior_routine {  // swings its blad
 
 // A burst of ten shots. Each goes up to 30 degrees to the monster's left, except for the smallest angles, which go to
 // the right.
-struct AIBehavior_move110007 : AIBehavior_MultiAttack {
-  explicit AIBehavior_move110007(::Entity& entity)
-      : AIBehavior_MultiAttack(entity, {.shots = 10, .secondsApart = 0.15_fp, .weapon = 11000701}) {}
+struct DrifterFireBurst : ShootSeveralTimes {  // in the game: AIBehavior_move110007
+  explicit DrifterFireBurst(::Entity& entity)
+      : ShootSeveralTimes(entity, {.shots = 10, .secondsApart = 0.15_fp, .weapon = 11000701}) {}
   void Initialize() override {
-    AIBehavior_MultiAttack::Initialize();
+    ShootSeveralTimes::Initialize();
     PlayAttackAnimation();
   }
   void CreateBullet() override {
@@ -181,11 +192,11 @@ struct AIBehavior_move110007 : AIBehavior_MultiAttack {
 };
 
 // Lays a trap under its target, along the way that the hero runs. The trap hurts after 0.6 s.
-struct AIBehavior_move11000801 : AIBehavior_move {
-  using AIBehavior_move::AIBehavior_move;
+struct TrapperLayTrap : MonsterPattern {  // in the game: AIBehavior_move11000801
+  using MonsterPattern::MonsterPattern;
   void Initialize() override {
     constexpr int trapWeapon = 11000801;
-    AIBehavior_move::Initialize();
+    MonsterPattern::Initialize();
     PlayAttackAnimation();
     const ::Entity* const target = Entity->AttackTarget();
     if (!target) return;
@@ -197,7 +208,7 @@ struct AIBehavior_move11000801 : AIBehavior_move {
     bullet->SetPosition(target->Position() + TSVector{0, 0.2_fp, 0});
     bullet->SetDir(angle);
     bullet->transform->SetRotation(Rotation::Euler(0, angle, 0));
-    if (auto* const trap = dynamic_cast<BulletIntervalHurt*>(bullet.Get())) trap->enableTime = 0.6_fp;
+    if (auto* const trap = dynamic_cast<OneTargetIntervalBullet*>(bullet.Get())) trap->enableTime = 0.6_fp;
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
   // The heading of the player's stick, or the opposite one if the stick doesn't point toward +z: the trap lies along
@@ -212,11 +223,11 @@ struct AIBehavior_move11000801 : AIBehavior_move {
 };
 
 // Surrounds itself with a ring of eight circling bullets, and chases its target until all of them have hit something.
-struct AIBehavior_move11000901 : AIBehavior_move120003 {
-  explicit AIBehavior_move11000901(::Entity& entity) : AIBehavior_move120003(entity, distanceToTarget) {}
+struct RingJugglerChaseInRing : WaitForTargetAndWalkThere {  // in the game: AIBehavior_move11000901
+  explicit RingJugglerChaseInRing(::Entity& entity) : WaitForTargetAndWalkThere(entity, distanceToTarget) {}
   void Initialize() override {
     constexpr int circlingWeapon = 11000901;
-    AIBehavior_move120003::Initialize();
+    WaitForTargetAndWalkThere::Initialize();
     EquipWeapon(circlingWeapon);
     bullets.clear();
     constexpr int count = 8, degreesApart = 360 / count;
@@ -224,15 +235,16 @@ struct AIBehavior_move11000901 : AIBehavior_move120003 {
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
     if (std::ranges::all_of(bullets, [](const auto& bullet) { return IsDeadOrRemoved(bullet.Get()); })) return SUCCESS;
-    AIBehavior_move120003::FrameTick(deltaTime);
+    WaitForTargetAndWalkThere::FrameTick(deltaTime);
     return RUNNING;
   }
   static constexpr FP distanceToTarget = 3;
   std::vector<Ref<BulletBaseEntity>> bullets;
 };
 
-struct AIBehavior_move110011 : AIBehavior_aimedShots {  // three shots at once, each up to 20 degrees aside
-  explicit AIBehavior_move110011(::Entity& entity) : AIBehavior_aimedShots(entity, sprayWeapon) {}
+// in the game: AIBehavior_move110011
+struct SprayerFireThreeShots : TurnThenFire {  // three shots at once, each up to 20 degrees aside
+  explicit SprayerFireThreeShots(::Entity& entity) : TurnThenFire(entity, sprayWeapon) {}
   void Fire() override {
     constexpr TSVector muzzle{0, 0.25_fp, 0.5_fp};
     for (int i = 0; i < 3; ++i) Shoot(muzzle, RandomMgr::Get().Range(-20_fp, 20_fp));
@@ -240,8 +252,9 @@ struct AIBehavior_move110011 : AIBehavior_aimedShots {  // three shots at once, 
   static constexpr int sprayWeapon = 11001101;
 };
 
-struct AIBehavior_move110014 : AIBehavior_routine {  // winds up for half a second, and fires a fan of three shots
-  using AIBehavior_routine::AIBehavior_routine;
+// in the game: AIBehavior_move110014
+struct WaverFireFan : MonsterRoutine {  // winds up for half a second, and fires a fan of three shots
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr int fanWeapon = 11001401;
     constexpr TSVector muzzle{-0.2_fp, 0, 0.6_fp};
@@ -253,20 +266,20 @@ struct AIBehavior_move110014 : AIBehavior_routine {  // winds up for half a seco
 };
 
 // Runs at its target for 0.9 s, up to 1.5 m in front of it, and then strikes.
-struct AIBehavior_move110015 : AIBehavior_move_ImpactFollowed {
-  explicit AIBehavior_move110015(::Entity& entity)
-      : AIBehavior_move_ImpactFollowed(entity, speedFactor, seconds),
+struct LungingChaserRunAndStrike : RunAfterTargetAndStrike {  // in the game: AIBehavior_move110015
+  explicit LungingChaserRunAndStrike(::Entity& entity)
+      : RunAfterTargetAndStrike(entity, speedFactor, seconds),
         dashEff(entity, "Prefab/Monster/Bullet/Monster_110015") {}
   void Initialize() override {
     constexpr int blowWeapon = 11001501;
-    AIBehavior_move_ImpactFollowed::Initialize();
+    RunAfterTargetAndStrike::Initialize();
     EquipWeapon(blowWeapon);
     AniMachine().PlayAni({.aniClipName = "Skill02", .canAbort = true});
     ShowDash();
     AtEnd("dash", [this] { dashEff.Hide(); });
   }
   void Moving() override {
-    AIBehavior_move_ImpactFollowed::Moving();
+    RunAfterTargetAndStrike::Moving();
     ShowDash();
   }
   void ShowDash() { dashEff.Show(Entity->Position(), Entity->transform->GetRotation()); }
@@ -276,8 +289,9 @@ struct AIBehavior_move110015 : AIBehavior_move_ImpactFollowed {
   ReusableEffect dashEff;
 };
 
-struct AIBehavior_move110016 : AIBehavior_routine {  // a thrust at the end of its clip
-  using AIBehavior_routine::AIBehavior_routine;
+// in the game: AIBehavior_move110016
+struct ThrusterThrustAhead : MonsterRoutine {  // a thrust at the end of its clip
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr int thrustWeapon = 11001601;
     EquipWeapon(thrustWeapon);
@@ -290,11 +304,12 @@ struct AIBehavior_move110016 : AIBehavior_routine {  // a thrust at the end of i
 // --- behaviour trees: what each monster does
 // Approach(8) walks until the target is 8 m away. Wander(3) wanders for 3 s.
 
-struct AIBehaviorTree_110001 : MonsterTree {  // walks up and strikes
+// in the game: AIBehaviorTree_110001
+struct BumperTree : MonsterTree {  // walks up and strikes
   BehaviorNode Build() override {
-    return Sequence({CondiSequence{{Alive()}, {Approach(2)}}, TurnToTarget(), Strike()});
+    return Sequence({ConditionalSequence{{Alive()}, {Approach(2)}}, TurnToTarget(), Strike()});
   }
-  BehaviorNode Strike() { return Leaf<AIBehavior_move110001>(); }
+  BehaviorNode Strike() { return Leaf<BumperStrike>(); }
 };
 
 // Wanders for two seconds. Then it attacks AttacksPerCycle() times, if a hero is in its scout range. A monster that
@@ -303,9 +318,10 @@ class SplitOffTree : public MonsterTree {
  protected:
   BehaviorNode Build() override {
     constexpr int jumpWeapon = 12000101;  // isn't fired: the jump has no strike
-    return Sequence({PauseMs(100),
-                     Selector({CondiSequence{{JustSplitOff()}, {EquipWeapon(jumpWeapon), JumpOut(), EquipRowWeapon()}},
-                               Sequence(WanderAndAttack())})});
+    return Sequence(
+        {PauseMs(100),
+         Selector({ConditionalSequence{{JustSplitOff()}, {EquipWeapon(jumpWeapon), JumpOut(), EquipRowWeapon()}},
+                   Sequence(WanderAndAttack())})});
   }
   virtual int AttacksPerCycle() const = 0;
   virtual BehaviorNode OneAttack() { return Attack({TurnToTarget(), ShootAhead()}); }
@@ -321,7 +337,8 @@ class SplitOffTree : public MonsterTree {
   }
 };
 
-struct AIBehaviorTree_110002 : SplitOffTree {  // attacks once, with a fan of three shots
+// in the game: AIBehaviorTree_110002
+struct HurlerTree : SplitOffTree {  // attacks once, with a fan of three shots
   BehaviorNode Build() override {
     constexpr int fanWeapon = 11000201;
     Entity->InitWeapon(fanWeapon);
@@ -338,51 +355,59 @@ struct AIBehaviorTree_110002 : SplitOffTree {  // attacks once, with a fan of th
   }
 };
 
-struct AIBehaviorTree_110003 : SplitOffTree {  // attacks twice
+// in the game: AIBehaviorTree_110003
+struct JabberTree : SplitOffTree {  // attacks twice
   int AttacksPerCycle() const override { return 2; }
 };
 
-struct AIBehaviorTree_110004 : SplitOffTree {  // attacks three times
+// in the game: AIBehaviorTree_110004
+struct HitterTree : SplitOffTree {  // attacks three times
   int AttacksPerCycle() const override { return 3; }
 };
 
-struct AIBehaviorTree_110005 : MonsterTree {  // does nothing
+// in the game: AIBehaviorTree_110005
+struct StumpTree : MonsterTree {  // does nothing
   BehaviorNode Build() override { return PauseMs(100); }
 };
 
-struct AIBehaviorTree_110006 : MonsterTree {  // dashes at its target, and swings twice
+// in the game: AIBehaviorTree_110006
+struct SlasherTree : MonsterTree {  // dashes at its target, and swings twice
   BehaviorNode Build() override {
-    return Selector({Attack({CondiSequence{{TargetPresent()}, {Approach(5), TurnToTarget()}}, PauseMs(300),
+    return Selector({Attack({ConditionalSequence{{TargetPresent()}, {Approach(5), TurnToTarget()}}, PauseMs(300),
                              DashBehindBlade(), PauseMs(150), SwingTwice(), PauseMs(500), Wander(0.5_fp),
                              ChangeAniState("Idle"), PauseMs(1000, 2000)}),
                      Sequence({Wander(3), PauseMs(1000)})});
   }
-  BehaviorNode DashBehindBlade() { return Leaf<AIBehavior_move110006_Dash>(); }
-  BehaviorNode SwingTwice() { return Leaf<AIBehavior_move110006_MeleeAtk>(); }
+  BehaviorNode DashBehindBlade() { return Leaf<SlasherDashBehindBlade>(); }
+  BehaviorNode SwingTwice() { return Leaf<SlasherSwingTwice>(); }
 };
 
-struct AIBehaviorTree_110007 : MonsterTree {  // fires bursts of bullets that drift about
+// in the game: AIBehaviorTree_110007
+struct DrifterTree : MonsterTree {  // fires bursts of bullets that drift about
   BehaviorNode Build() override { return AttackOrPatrol({FireBurst(), PauseMs(1000), Wander(3), PauseMs(500)}); }
-  BehaviorNode FireBurst() { return Leaf<AIBehavior_move110007>(); }
+  BehaviorNode FireBurst() { return Leaf<DrifterFireBurst>(); }
 };
 
-struct AIBehaviorTree_110008 : MonsterTree {  // lays traps
+// in the game: AIBehaviorTree_110008
+struct TrapperTree : MonsterTree {  // lays traps
   BehaviorNode Build() override {
     return AttackOrPatrol({TurnToTarget(), LayTrapUnderTarget(), PauseMs(1000), Wander(3), PauseMs(300)});
   }
-  BehaviorNode LayTrapUnderTarget() { return Leaf<AIBehavior_move11000801>(); }
+  BehaviorNode LayTrapUnderTarget() { return Leaf<TrapperLayTrap>(); }
 };
 
-struct AIBehaviorTree_110009 : MonsterTree {  // surrounds itself with bullets, and chases its target
+// in the game: AIBehaviorTree_110009
+struct RingJugglerTree : MonsterTree {  // surrounds itself with bullets, and chases its target
   BehaviorNode Build() override {
     return Selector({JumpOutIfSplitOff(),
                      Attack({ShowAttackForASecond(), ChaseAmidRingOfBullets(), PauseMs(1000), Wander(3), PauseMs(500)}),
                      Patrol()});
   }
-  BehaviorNode ChaseAmidRingOfBullets() { return Leaf<AIBehavior_move11000901>(); }
+  BehaviorNode ChaseAmidRingOfBullets() { return Leaf<RingJugglerChaseInRing>(); }
 };
 
-struct AIBehaviorTree_110010 : MonsterTree {  // comes near, marks a strip on the floor, and breathes along it twice
+// in the game: AIBehaviorTree_110010
+struct BreatherTree : MonsterTree {  // comes near, marks a strip on the floor, and breathes along it twice
   BehaviorNode Build() override {
     constexpr int firstBreathWeapon = 11001001, secondBreathWeapon = 11001002;
     return Selector({JumpOutIfSplitOff(),
@@ -399,15 +424,17 @@ struct AIBehaviorTree_110010 : MonsterTree {  // comes near, marks a strip on th
   }
 };
 
-struct AIBehaviorTree_110011 : MonsterTree {  // fires three shots at once, each up to 20 degrees aside
+// in the game: AIBehaviorTree_110011
+struct SprayerTree : MonsterTree {  // fires three shots at once, each up to 20 degrees aside
   BehaviorNode Build() override {
     return Selector(
         {JumpOutIfSplitOff(), Attack({SprayThreeShots(), PauseMs(1000), Wander(2), PauseMs(1000)}), Patrol()});
   }
-  BehaviorNode SprayThreeShots() { return Leaf<AIBehavior_move110011>(); }
+  BehaviorNode SprayThreeShots() { return Leaf<SprayerFireThreeShots>(); }
 };
 
-struct AIBehaviorTree_110012 : MonsterTree {  // walks up, winds up and strikes
+// in the game: AIBehaviorTree_110012
+struct PuncherTree : MonsterTree {  // walks up, winds up and strikes
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {Approach(1.8_fp), TurnToTarget(),
@@ -416,7 +443,8 @@ struct AIBehaviorTree_110012 : MonsterTree {  // walks up, winds up and strikes
   }
 };
 
-struct AIBehaviorTree_110013 : MonsterTree {  // strikes like 110012, but faster. It explodes when it is killed
+// in the game: AIBehaviorTree_110013
+struct PopperTree : MonsterTree {  // strikes like 110012, but faster. It explodes when it is killed
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {Approach(1.8_fp), TurnToTarget(),
@@ -430,39 +458,44 @@ struct AIBehaviorTree_110013 : MonsterTree {  // strikes like 110012, but faster
   }
 };
 
-struct AIBehaviorTree_110014 : MonsterTree {  // comes near, and fires three fans of three shots
+// in the game: AIBehaviorTree_110014
+struct WaverTree : MonsterTree {  // comes near, and fires three fans of three shots
   BehaviorNode Build() override {
     return AttackOrPatrol({Approach(8), TurnToTarget(), FireFan(), PauseMs(500), TurnToTarget(), FireFan(),
                            PauseMs(500), TurnToTarget(), FireFan(), PauseMs(1000), Wander(3), PauseMs(1000)});
   }
-  BehaviorNode FireFan() { return Leaf<AIBehavior_move110014>(); }
+  BehaviorNode FireFan() { return Leaf<WaverFireFan>(); }
 };
 
-struct AIBehaviorTree_110015 : MonsterTree {  // comes near, runs at its target, and strikes
+// in the game: AIBehaviorTree_110015
+struct LungingChaserTree : MonsterTree {  // comes near, runs at its target, and strikes
   BehaviorNode Build() override {
     return AttackOrPatrol({Approach(6), TurnToTarget(), RunAtTargetAndStrike(), PauseMs(1000), Wander(2)});
   }
-  BehaviorNode RunAtTargetAndStrike() { return Leaf<AIBehavior_move110015>(); }
+  BehaviorNode RunAtTargetAndStrike() { return Leaf<LungingChaserRunAndStrike>(); }
 };
 
-struct AIBehaviorTree_110016 : MonsterTree {  // comes near, marks a strip on the floor, and thrusts along it
+// in the game: AIBehaviorTree_110016
+struct ThrusterTree : MonsterTree {  // comes near, marks a strip on the floor, and thrusts along it
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {Approach(5), TurnToTarget(),
          MarkStrip({.seconds = 0.25_fp, .length = 5, .width = 2.5_fp, .ahead = 0.25_fp, .grows = true}), Thrust(),
          PauseMs(1000), Wander(2)});
   }
-  BehaviorNode Thrust() { return Leaf<AIBehavior_move110016>(); }
+  BehaviorNode Thrust() { return Leaf<ThrusterThrustAhead>(); }
 };
 
-struct AIBehaviorTree_11001 : MonsterTree {  // wanders, or shoots at its target, which is twice as likely
+// in the game: AIBehaviorTree_11001
+struct StrollerTree : MonsterTree {  // wanders, or shoots at its target, which is twice as likely
   BehaviorNode Build() override {
-    return RandomOf(
-        {{20, WanderStraightMs(1000, 3000)}, {40, CondiSequence{{TargetPresent()}, {Shoot(), PauseMs(600, 2000)}}}});
+    return RandomOf({{20, WanderStraightMs(1000, 3000)},
+                     {40, ConditionalSequence{{TargetPresent()}, {Shoot(), PauseMs(600, 2000)}}}});
   }
 };
 
-struct AIBehaviorTree_11002 : MonsterTree {  // wanders or rests, and never attacks
+// in the game: AIBehaviorTree_11002
+struct IdlerTree : MonsterTree {  // wanders or rests, and never attacks
   BehaviorNode Build() override {
     return RandomOf(
         {{20, WanderStraightMs(1000, 3000)}, {40, Sequence({PauseMs(500, 1000), PauseSecondsWithDraw(1)})}});
@@ -472,37 +505,37 @@ struct AIBehaviorTree_11002 : MonsterTree {  // wanders or rests, and never atta
 }  // namespace
 
 void RegisterBeasts110001(const CreatureClasses& all) {
-  all.bullets.Add<Bullet11000101>(11000101);
-  all.bullets.Add<Bullet11000201>(11000201);
-  all.bullets.Add<Bullet11000601>(11000601);
-  all.bullets.Add<Bullet11000602>(11000602);
-  all.bullets.Add<Bullet11000701>(11000701);
-  all.bullets.Add<BulletIntervalHurt>(11000801);
-  all.bullets.Add<Bullet11000901>(11000901);
-  all.bullets.Add<Bullet11001001>(11001001);
-  all.bullets.Add<Bullet11001002>(11001002);
-  all.bullets.Add<Bullet11000601>(11001201);
-  all.bullets.Add<Bullet11000601>(11001301);
-  all.bullets.Add<Bullet11001302>(11001302);
-  all.bullets.Add<Bullet11001501>(11001501);
-  all.bullets.Add<Bullet11001601>(11001601);
-  all.bullets.Add<Bullet11000701>(11001801);
-  all.trees.Add<AIBehaviorTree_110001>(110001);
-  all.trees.Add<AIBehaviorTree_110002>(110002);
-  all.trees.Add<AIBehaviorTree_110003>(110003);
-  all.trees.Add<AIBehaviorTree_110004>(110004);
-  all.trees.Add<AIBehaviorTree_110005>(110005);
-  all.trees.Add<AIBehaviorTree_110006>(110006);
-  all.trees.Add<AIBehaviorTree_110007>(110007);
-  all.trees.Add<AIBehaviorTree_110008>(110008);
-  all.trees.Add<AIBehaviorTree_110009>(110009);
-  all.trees.Add<AIBehaviorTree_110010>(110010);
-  all.trees.Add<AIBehaviorTree_110011>(110011);
-  all.trees.Add<AIBehaviorTree_110012>(110012);
-  all.trees.Add<AIBehaviorTree_110013>(110013);
-  all.trees.Add<AIBehaviorTree_110014>(110014);
-  all.trees.Add<AIBehaviorTree_110015>(110015);
-  all.trees.Add<AIBehaviorTree_110016>(110016);
-  all.trees.Add<AIBehaviorTree_11001>(11001);
-  all.trees.Add<AIBehaviorTree_11002>(11002);
+  all.bullets.Add<BumperBlow>(11000101);
+  all.bullets.Add<StrikingBomb>(11000201);
+  all.bullets.Add<RidingBlade>(11000601);
+  all.bullets.Add<SlasherSwing>(11000602);
+  all.bullets.Add<DriftingBullet>(11000701);
+  all.bullets.Add<OneTargetIntervalBullet>(11000801);
+  all.bullets.Add<RingJugglerCirclingBullet>(11000901);
+  all.bullets.Add<BreathStream>(11001001);
+  all.bullets.Add<BreatherSecondBreath>(11001002);
+  all.bullets.Add<RidingBlade>(11001201);
+  all.bullets.Add<RidingBlade>(11001301);
+  all.bullets.Add<PopperExplosion>(11001302);
+  all.bullets.Add<LungingChaserBlow>(11001501);
+  all.bullets.Add<ThrusterThrust>(11001601);
+  all.bullets.Add<DriftingBullet>(11001801);
+  all.trees.Add<BumperTree>(110001);
+  all.trees.Add<HurlerTree>(110002);
+  all.trees.Add<JabberTree>(110003);
+  all.trees.Add<HitterTree>(110004);
+  all.trees.Add<StumpTree>(110005);
+  all.trees.Add<SlasherTree>(110006);
+  all.trees.Add<DrifterTree>(110007);
+  all.trees.Add<TrapperTree>(110008);
+  all.trees.Add<RingJugglerTree>(110009);
+  all.trees.Add<BreatherTree>(110010);
+  all.trees.Add<SprayerTree>(110011);
+  all.trees.Add<PuncherTree>(110012);
+  all.trees.Add<PopperTree>(110013);
+  all.trees.Add<WaverTree>(110014);
+  all.trees.Add<LungingChaserTree>(110015);
+  all.trees.Add<ThrusterTree>(110016);
+  all.trees.Add<StrollerTree>(11001);
+  all.trees.Add<IdlerTree>(11002);
 }

@@ -36,7 +36,8 @@ namespace {
 
 // --- bullets
 
-class Bullet11001901 : public BulletBaseEntity {  // the shock when 110019 lands. The monster's scale is its radius
+// in the game: Bullet11001901
+class StomperShock : public BulletBaseEntity {  // the shock when 110019 lands. The monster's scale is its radius
   void OnBindPhysics(int id) override {
     const TSVector scale = EntityOwn ? EntityOwn->transform->Scale() : TSVector::one;
     const FP height = scale.y, radius = scale.x;
@@ -45,12 +46,14 @@ class Bullet11001901 : public BulletBaseEntity {  // the shock when 110019 lands
   }
 };
 
-class Bullet11002002 : public Bullet1090101 {  // the puddle of 110020. Shields stop it
+// in the game: Bullet11002002
+class LobberPuddle : public DamageZone {  // the puddle of 110020. Shields stop it
  public:
-  Bullet11002002() { PassesShields = false; }
+  LobberPuddle() { PassesShields = false; }
 };
 
-class Bullet11002301 : public BulletLaser {  // a beam that turns around its owner like a hand of a clock
+// in the game: Bullet11002301
+class BeamSpinnerBeam : public LaserBeam {  // a beam that turns around its owner like a hand of a clock
  public:
   int MaxReachWallCnt() const override { return 1; }
   int MaxSubBulletCnt() const override { return 1; }
@@ -59,23 +62,25 @@ class Bullet11002301 : public BulletLaser {  // a beam that turns around its own
   void FrameTick() override {
     constexpr FP degreesPerFrame = 3;
     transform->Rotate({0, degreesPerFrame, 0});
-    BulletLaser::FrameTick();
+    LaserBeam::FrameTick();
     if (IsDeadOrRemoved(EntityOwn.Get())) OnOver();
   }
 };
 
-class Bullet11002401 : public BulletBox {  // the blow of 110024, 5 m deep
+// in the game: Bullet11002401
+class ChopperBlow : public BoxShapedBullet {  // the blow of 110024, 5 m deep
   TSVector BodySize() const override { return {1.5_fp, 0.4_fp, 5}; }
 };
 
-class Bullet11002501 : public BulletBox {  // a bite of 0.2 s. An event tells the monster which hero it has caught
+// in the game: Bullet11002501
+class BiterJaws : public BoxShapedBullet {  // a bite of 0.2 s. An event tells the monster which hero it has caught
  public:
   void CallStart() override {
-    BulletBox::CallStart();
+    BoxShapedBullet::CallStart();
     liveTime = 0.2_fp;  // s
   }
   void TrigHurt(IAttackable& target, int extraHurt) override {
-    BulletBox::TrigHurt(target, extraHurt);
+    BoxShapedBullet::TrigHurt(target, extraHurt);
     auto* const player = dynamic_cast<Player*>(&target);
     if (player && !IsDeadOrRemoved(EntityOwn.Get())) {
       EntityOwn->DispatchEvent(EntityEvent::FollowTarget, 0, {Ref<BaseEntity>(player)});
@@ -87,19 +92,21 @@ class Bullet11002501 : public BulletBox {  // a bite of 0.2 s. An event tells th
   TSVector BodyCenter() const override { return TSVector::up; }
 };
 
-class Bullet11002801 : public BulletLaser {  // a low beam of two segments at most: it can be thrown back once
+// in the game: Bullet11002801
+class BeamerBeam : public LaserBeam {  // a low beam of two segments at most: it can be thrown back once
  public:
   int MaxSubBulletCnt() const override { return 2; }
   FP LaunchHeight() const override { return 0.5_fp; }
 };
 
-class Bullet11002901 : public BulletBaseEntity {  // never fired: 110029 only drops hot spots. Touches nobody
+// in the game: Bullet11002901
+class FloorBurnerUnusedBullet : public BulletBaseEntity {  // never fired: 110029 only drops hot spots. Touches nobody
   void OnBindPhysics(int) override {}
 };
 
 // A hot spot that 110029 drops, 2 m wide. It hurts each hero who stands in it every two seconds, for the first time two
 // seconds after it was made.
-class Bullet11002902 : public BulletBaseEntity {
+class FloorBurnerHotSpot : public BulletBaseEntity {  // in the game: Bullet11002902
  public:
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
@@ -128,7 +135,8 @@ class Bullet11002902 : public BulletBaseEntity {
   std::map<int, FP> hurtTimes;  // by a hero's ID: when he was last hurt. At first startTime
 };
 
-class Bullet11003001 : public BulletBaseEntity {  // a strike of 110030: a pillar, 9 m high
+// in the game: Bullet11003001
+class StrikeCallerPillar : public BulletBaseEntity {  // a strike of 110030: a pillar, 9 m high
   void OnBindPhysics(int id) override {
     constexpr FP height = 9;
     if (!OnBeforePhysics(id)) return;
@@ -137,13 +145,14 @@ class Bullet11003001 : public BulletBaseEntity {  // a strike of 110030: a pilla
   }
 };
 
-class Bullet11003101 : public BulletBox {  // a strike of 110031. It hurts 0.75 s after it appears
+// in the game: Bullet11003101
+class WhelpBlow : public BoxShapedBullet {  // a strike of 110031. It hurts 0.75 s after it appears
   TSVector BodySize() const override { return {2, 1, 8.75_fp}; }
   void OnBindPhysics(int id) override {
     constexpr FP delay = 0.75_fp;
     TimerSystem::Get()->AddDelayToTrrgger(
         [self = Ref(this), id](FP) {
-          if (!self->IsRemoved()) self->BulletBox::OnBindPhysics(id);
+          if (!self->IsRemoved()) self->BoxShapedBullet::OnBindPhysics(id);
         },
         delay);
   }
@@ -151,9 +160,9 @@ class Bullet11003101 : public BulletBox {  // a strike of 110031. It hurts 0.75 
 
 // --- patterns: the steps that only these trees have
 
-struct AIBehavior_move110017 : AIBehavior_move_MultipleBullets {  // three shots side by side that fan out
-  explicit AIBehavior_move110017(::Entity& entity)
-      : AIBehavior_move_MultipleBullets(entity, {.bullets = 3, .weapon = 11001701}) {}
+// in the game: AIBehavior_move110017
+struct LoaderFireThreeShots : FireVolley {  // three shots side by side that fan out
+  explicit LoaderFireThreeShots(::Entity& entity) : FireVolley(entity, {.bullets = 3, .weapon = 11001701}) {}
   bool bLaunchAfterAllCreated() const override { return false; }
   bool bCreateBulletsPerFrame() const override { return true; }
   BulletOffset GetBulletOffsetByIndex(int index) override {
@@ -169,9 +178,9 @@ void ShowSizedFor1500Ms(ReusableEffect& mark, TSVector position, FP size) {  // 
 
 // Grows as it loses HP, by half its first size with each quarter. It fires bursts at the nearest hero, nearly all of
 // whose bullets fly to the monster's left. It never ends by itself.
-struct AIBehavior_move110018 : AIBehavior_routine {
-  AIBehavior_move110018(::Entity& entity, FP attackRange)
-      : AIBehavior_routine(entity), m_AttackRange(attackRange), growthEff(entity, growthEffect) {}
+struct SwellerGrowAndFire : MonsterRoutine {  // in the game: AIBehavior_move110018
+  SwellerGrowAndFire(::Entity& entity, FP attackRange)
+      : MonsterRoutine(entity), m_AttackRange(attackRange), growthEff(entity, growthEffect) {}
   Routine Run() override {
     constexpr int driftingWeapon = 11001801;
     EquipWeapon(driftingWeapon);
@@ -218,19 +227,17 @@ struct AIBehavior_move110018 : AIBehavior_routine {
 };
 
 // Leaps, and grows at each landing, up to three times its size.
-struct AIBehavior_move11001901 : AIBehavior_move100101 {
-  explicit AIBehavior_move11001901(::Entity& entity)
-      : AIBehavior_move100101(entity, findRange, longestLeap),
-        growthEff(entity, growthEffect),
-        shockEff(entity, shockEffect) {}
+struct StomperLeapAndGrow : LeapAndStrike {  // in the game: AIBehavior_move11001901
+  explicit StomperLeapAndGrow(::Entity& entity)
+      : LeapAndStrike(entity, findRange, longestLeap), growthEff(entity, growthEffect), shockEff(entity, shockEffect) {}
   void Initialize() override {
     hasWarned = false;
-    AIBehavior_move100101::Initialize();
+    LeapAndStrike::Initialize();
     PlayAttackAnimation();
   }
   void ShowWarning() override {
     hasWarned = true;
-    AIBehavior_move100101::ShowWarning();
+    LeapAndStrike::ShowWarning();
     if (PureEffectEntity* const mark = mWarning.Effect()) mark->SetScale(TSVector::one * (m_EntitySize / 3));
   }
   void OnEndIfAlive() override {
@@ -261,13 +268,14 @@ struct AIBehavior_move11001901 : AIBehavior_move100101 {
   ReusableEffect growthEff, shockEff;
 };
 
-struct AIBehavior_move110023 : AIBehavior_move {  // fires four beams that turn around it
-  using AIBehavior_move::AIBehavior_move;
+// in the game: AIBehavior_move110023
+struct BeamSpinnerFireFourBeams : MonsterPattern {  // fires four beams that turn around it
+  using MonsterPattern::MonsterPattern;
   void Initialize() override {
-    AIBehavior_move::Initialize();
+    MonsterPattern::Initialize();
     for (const int angle : {30, 120, 210, 300}) {
       const auto bullet = Shoot();
-      if (auto* const beam = dynamic_cast<BulletLaser*>(bullet.Get())) beam->offsetAngle = angle;
+      if (auto* const beam = dynamic_cast<LaserBeam*>(bullet.Get())) beam->offsetAngle = angle;
     }
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
@@ -279,14 +287,15 @@ struct Blow {
   FP reach;           // m from the monster to the blow's middle
   FP clipsPerSecond;  // speed of the attack's clip
 };
-struct AIBehavior_move110024 : TimedMove {  // winds up and strikes. If it is interrupted, it strikes at once
-  explicit AIBehavior_move110024(::Entity& entity, const Blow& blow = {.weapon = 11002401,
-                                                                       .windUpSeconds = 0.75_fp,
-                                                                       .reach = 1.1_fp,
-                                                                       .clipsPerSecond = 1.25_fp})
-      : TimedMove(entity, blow.windUpSeconds), blow(blow) {}
+// in the game: AIBehavior_move110024
+struct ChopperStrike : ActAndWait {  // winds up and strikes. If it is interrupted, it strikes at once
+  explicit ChopperStrike(::Entity& entity, const Blow& blow = {.weapon = 11002401,
+                                                               .windUpSeconds = 0.75_fp,
+                                                               .reach = 1.1_fp,
+                                                               .clipsPerSecond = 1.25_fp})
+      : ActAndWait(entity, blow.windUpSeconds), blow(blow) {}
   void Initialize() override {
-    TimedMove::Initialize();
+    ActAndWait::Initialize();
     PlayAttackAnimation({.windUpSpeed = blow.clipsPerSecond, .endSpeed = blow.clipsPerSecond});
   }
   void OnEndIfAlive() override {
@@ -296,18 +305,20 @@ struct AIBehavior_move110024 : TimedMove {  // winds up and strikes. If it is in
   const Blow blow;
 };
 
-struct AIBehavior_move110025 : AIBehavior_move110024 {  // bites: the same, and it keeps facing its target
-  explicit AIBehavior_move110025(::Entity& entity)
-      : AIBehavior_move110024(
-            entity, {.weapon = 11002501, .windUpSeconds = 0.25_fp, .reach = 0.25_fp, .clipsPerSecond = 1.5_fp}) {}
+// in the game: AIBehavior_move110025
+struct BiterBite : ChopperStrike {  // bites: the same, and it keeps facing its target
+  explicit BiterBite(::Entity& entity)
+      : ChopperStrike(entity,
+                      {.weapon = 11002501, .windUpSeconds = 0.25_fp, .reach = 0.25_fp, .clipsPerSecond = 1.5_fp}) {}
   EAIBehaviorState FrameTick(FP deltaTime) override {
     TurnTo(Entity->AttackTarget());
-    return AIBehavior_move110024::FrameTick(deltaTime);
+    return ChopperStrike::FrameTick(deltaTime);
   }
 };
 
-struct ClingToHero : AIBehavior_routine {  // hangs on to the hero whom it has bitten, for five seconds
-  using AIBehavior_routine::AIBehavior_routine;
+// in the game: ClingToHero
+struct BiterClingToHero : MonsterRoutine {  // hangs on to the hero whom it has bitten, for five seconds
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     MakeHardToHit();
     LeaveGround();
@@ -332,17 +343,17 @@ struct ClingToHero : AIBehavior_routine {  // hangs on to the hero whom it has b
 };
 
 // A wide fan of eight bullets that start together, from 90 degrees to the left to 67.5 degrees to the right.
-struct AIBehavior_move110026 : AIBehavior_move_MultipleBullets {
-  explicit AIBehavior_move110026(::Entity& entity)
-      : AIBehavior_move_MultipleBullets(entity, {.bullets = 8, .weapon = 11002601}) {}
+struct RingerFireWideFan : FireVolley {  // in the game: AIBehavior_move110026
+  explicit RingerFireWideFan(::Entity& entity) : FireVolley(entity, {.bullets = 8, .weapon = 11002601}) {}
   bool bCreateBulletsPerFrame() const override { return true; }
   BulletOffset GetBulletOffsetByIndex(int index) override {
     return {.offset = {0, 0.5_fp, 1}, .angle = 22.5_fp * (index - 4)};
   }
 };
 
-struct AIBehavior_move110027 : AIBehavior_routine {  // shoots twice, and keeps facing its target
-  using AIBehavior_routine::AIBehavior_routine;
+// in the game: AIBehavior_move110027
+struct SpouterShootTwice : MonsterRoutine {  // shoots twice, and keeps facing its target
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr int weapon = 11002701;
     attackTarget = Entity->AttackTarget();
@@ -359,16 +370,16 @@ struct AIBehavior_move110027 : AIBehavior_routine {  // shoots twice, and keeps 
 };
 
 // Wanders, and leaves a hot spot on its way every half second. It stops when it bumps into a hero or a wall.
-struct AIBehavior_move110029 : AIBehavior_randomMove {
-  using AIBehavior_randomMove::AIBehavior_randomMove;
+struct FloorBurnerWander : WanderAboutRoom {  // in the game: AIBehavior_move110029
+  using WanderAboutRoom::WanderAboutRoom;
   void Initialize() override {
-    AIBehavior_randomMove::Initialize();
+    WanderAboutRoom::Initialize();
     DropHotSpot();
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
     m_Timmer += deltaTime;
     if (m_Timmer >= 0.5_fp) DropHotSpot(Ahead(0.6_fp));
-    return AIBehavior_randomMove::FrameTick(deltaTime);
+    return WanderAboutRoom::FrameTick(deltaTime);
   }
   void DropHotSpot(TSVector offset = {}) {
     constexpr int hotSpotWeapon = 11002902;
@@ -377,17 +388,18 @@ struct AIBehavior_move110029 : AIBehavior_randomMove {
     Shoot(offset);
   }
   void EventCollision(const std::string& eventString, int nType, const EventArgs& args) override {
-    AIBehavior_randomMove::EventCollision(eventString, nType, args);  // walls
+    WanderAboutRoom::EventCollision(eventString, nType, args);  // walls
     const auto* const other = args.empty() ? nullptr : args[0].Entity<LogicGo>();
     if (other && other->Layer() == CLayerMgr::Player) isCollide = true;
   }
   FP m_Timmer;  // s since the last hot spot
 };
 
-struct AIBehavior_move110030 : AIBehavior_routine {  // marks five places around its target, and strikes a second later
-  explicit AIBehavior_move110030(::Entity& entity)
-      : AIBehavior_routine(entity),
-        m_WarningEffect(5, ReusableEffect(entity, strikeMarkEffect, AoeRange(strikeWeapon))) {}
+// in the game: AIBehavior_move110030
+struct StrikeCallerStrikeFivePlaces
+    : MonsterRoutine {  // marks five places around its target, and strikes a second later
+  explicit StrikeCallerStrikeFivePlaces(::Entity& entity)
+      : MonsterRoutine(entity), m_WarningEffect(5, ReusableEffect(entity, strikeMarkEffect, AoeRange(strikeWeapon))) {}
   Routine Run() override {
     const ::Entity* const target = Entity->AttackTarget();
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
@@ -408,8 +420,9 @@ struct AIBehavior_move110030 : AIBehavior_routine {  // marks five places around
   std::vector<ReusableEffect> m_WarningEffect;
 };
 
-struct AIBehavior_move11003101 : AIBehavior_move110010Warning {  // marks a strip on the floor, and strikes along it
-  using AIBehavior_move110010Warning::AIBehavior_move110010Warning;
+// in the game: AIBehavior_move11003101
+struct WhelpMarkAndStrikeStrip : MarkStripAhead {  // marks a strip on the floor, and strikes along it
+  using MarkStripAhead::MarkStripAhead;
   Routine Run() override {
     co_await ShowWarning();
     warningEff.Hide();
@@ -423,7 +436,8 @@ struct AIBehavior_move11003101 : AIBehavior_move110010Warning {  // marks a stri
 // --- behaviour trees: what each monster does
 // Approach(8) walks until the target is 8 m away. Wander(3) wanders for 3 s.
 
-struct AIBehaviorTree_110017 : MonsterTree {  // charges up with its face to its target, and fires three shots at once
+// in the game: AIBehaviorTree_110017
+struct LoaderTree : MonsterTree {  // charges up with its face to its target, and fires three shots at once
   BehaviorNode Build() override {
     return AttackOrPatrol({PlayClip("Attack2"), ShowCharge(), KeepFacingTarget(1.25_fp), FireThreeShots(),
                            PauseMs(1000), Wander(3), PauseMs(500)});
@@ -433,14 +447,14 @@ struct AIBehaviorTree_110017 : MonsterTree {  // charges up with its face to its
     const auto charge = std::make_shared<ReusableEffect>(*Entity, chargeEffect);
     return Callback([=, this] { charge->ShowForMs(1250, Entity->Position()); });
   }
-  BehaviorNode FireThreeShots() { return Leaf<AIBehavior_move110017>(); }
+  BehaviorNode FireThreeShots() { return Leaf<LoaderFireThreeShots>(); }
 };
 
 // Stands there, and fires bursts of shots. The fewer HP it has, the larger it is, and so is its explosion when it is
 // killed.
-struct AIBehaviorTree_110018 : MonsterTree {
+struct SwellerTree : MonsterTree {  // in the game: AIBehaviorTree_110018
   BehaviorNode Build() override {
-    pattern = Leaf<AIBehavior_move110018>(RowAttackRange());
+    pattern = Leaf<SwellerGrowAndFire>(RowAttackRange());
     return pattern;
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
@@ -458,18 +472,20 @@ struct AIBehaviorTree_110018 : MonsterTree {
     auto* const box = explosion->Body() ? explosion->Body()->GetComponent<CustomTSBoxCollider>() : nullptr;
     if (box) box->SetSize(TSVector::one * size);
   }
-  Ref<AIBehavior_move110018> pattern;
+  Ref<SwellerGrowAndFire> pattern;
 };
 
-struct AIBehaviorTree_110019 : MonsterTree {  // leaps at its target, and is larger after each leap
+// in the game: AIBehaviorTree_110019
+struct StomperTree : MonsterTree {  // leaps at its target, and is larger after each leap
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Selector({Attack({Approach(5), LeapAndGrow(), PauseMs(1000)}), Wander(5)});
   }
-  BehaviorNode LeapAndGrow() { return Leaf<AIBehavior_move11001901>(); }
+  BehaviorNode LeapAndGrow() { return Leaf<StomperLeapAndGrow>(); }
 };
 
-struct AIBehaviorTree_110020 : MonsterTree {  // lobs a bullet that leaves a puddle
+// in the game: AIBehaviorTree_110020
+struct LobberTree : MonsterTree {  // lobs a bullet that leaves a puddle
   BehaviorNode Build() override {
     constexpr int lobWeapon = 11002001;
     Entity->InitWeapon(RowWeapon());
@@ -477,7 +493,8 @@ struct AIBehaviorTree_110020 : MonsterTree {  // lobs a bullet that leaves a pud
   }
 };
 
-struct AIBehaviorTree_110021 : MonsterTree {  // fires six shots that curve to its target
+// in the game: AIBehaviorTree_110021
+struct CurverTree : MonsterTree {  // fires six shots that curve to its target
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({FireSixShots(), PauseMs(500)}), Wander(2.3_fp), PauseMs(400)});
@@ -485,49 +502,52 @@ struct AIBehaviorTree_110021 : MonsterTree {  // fires six shots that curve to i
   BehaviorNode FireSixShots() {
     constexpr int shots = 6;
     constexpr FP secondsApart = 0.5_fp;
-    return Leaf<AIBehavior_move110021>(shots, secondsApart);
+    return Leaf<TurnBeforeEachShot>(shots, secondsApart);
   }
 };
 
-struct AIBehaviorTree_110022 : MonsterTree {  // dashes with a wall ahead, which pushes heroes along
+// in the game: AIBehaviorTree_110022
+struct PusherTree : MonsterTree {  // dashes with a wall ahead, which pushes heroes along
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({Approach(8), DashBehindWall(), PauseMs(500)}), Wander(1.2_fp), PauseMs(400)});
   }
   BehaviorNode DashBehindWall() {
     constexpr int speedPercent = 200;
-    return Leaf<AIBehavior_move110022>(speedPercent);
+    return Leaf<RushWithBulletAhead>(speedPercent);
   }
 };
 
-struct AIBehaviorTree_110023 : MonsterTree {  // comes near, and stands for five seconds amid four turning beams
+// in the game: AIBehaviorTree_110023
+struct BeamSpinnerTree : MonsterTree {  // comes near, and stands for five seconds amid four turning beams
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence(
         {Attack({Approach(8), TurnToTarget(), FireFourBeams(), PauseMs(5000)}), Wander(2.5_fp), PauseMs(500)});
   }
-  BehaviorNode FireFourBeams() { return Leaf<AIBehavior_move110023>(); }
+  BehaviorNode FireFourBeams() { return Leaf<BeamSpinnerFireFourBeams>(); }
 };
 
-struct AIBehaviorTree_110024 : MonsterTree {  // walks up and strikes
+// in the game: AIBehaviorTree_110024
+struct ChopperTree : MonsterTree {  // walks up and strikes
   BehaviorNode Build() override {
-    return Sequence({CondiSequence{{Alive()}, {Approach(2.5_fp)}}, TurnToTarget(), Strike(), PauseMs(1200)});
+    return Sequence({ConditionalSequence{{Alive()}, {Approach(2.5_fp)}}, TurnToTarget(), Strike(), PauseMs(1200)});
   }
-  BehaviorNode Strike() { return Leaf<AIBehavior_move110024>(); }
+  BehaviorNode Strike() { return Leaf<ChopperStrike>(); }
 };
 
-struct AIBehaviorTree_110025 : MonsterTree {  // bites, and hangs on to the hero for up to five seconds
+// in the game: AIBehaviorTree_110025
+struct BiterTree : MonsterTree {  // bites, and hangs on to the hero for up to five seconds
   BehaviorNode Build() override {
-    clingToHero = Leaf<ClingToHero>();
-    return Selector({CondiSequence{{[this] { return clingToHero->HasCaught(); }}, {clingToHero}},
-                     Sequence({CondiSequence{{Alive()}, {Wander(2.5_fp), Approach(1.85_fp)}}, TurnToTarget(), Bite(),
-                               PauseMs(1000)})});
+    clingToHero = Leaf<BiterClingToHero>();
+    return Selector({ConditionalSequence{{[this] { return clingToHero->HasCaught(); }}, {clingToHero}},
+                     Sequence({ConditionalSequence{{Alive()}, {Wander(2.5_fp), Approach(1.85_fp)}}, TurnToTarget(),
+                               Bite(), PauseMs(1000)})});
   }
-  BehaviorNode Bite() { return Leaf<AIBehavior_move110025>(); }
+  BehaviorNode Bite() { return Leaf<BiterBite>(); }
   EntityEventHandles DicEntityEventNHandle() override {
     auto handles = MonsterTree::DicEntityEventNHandle();
-    handles.emplace_back(EntityEvent::FollowTarget,
-                         EventHandle(this, &AIBehaviorTree_110025::OnEntityEvent_FollowTarget));
+    handles.emplace_back(EntityEvent::FollowTarget, EventHandle(this, &BiterTree::OnEntityEvent_FollowTarget));
     return handles;
   }
   // The bite has caught a hero: args[0]. The tree begins anew, with clingToHero.
@@ -537,10 +557,11 @@ struct AIBehaviorTree_110025 : MonsterTree {  // bites, and hangs on to the hero
     Abort();
     clingToHero->Catch(*player);
   }
-  Ref<ClingToHero> clingToHero;
+  Ref<BiterClingToHero> clingToHero;
 };
 
-struct AIBehaviorTree_110026 : MonsterTree {  // fires three wide fans of eight bullets
+// in the game: AIBehaviorTree_110026
+struct RingerTree : MonsterTree {  // fires three wide fans of eight bullets
   BehaviorNode Build() override {
     constexpr AttackClipSpeeds fast{.windUpSpeed = 1.3_fp, .endSpeed = 1.4_fp};
     DontShootAtClipEnd();
@@ -548,10 +569,11 @@ struct AIBehaviorTree_110026 : MonsterTree {  // fires three wide fans of eight 
         {Repeat(3, Sequence({TurnToTarget(), PlayAttackClips(fast), PauseMs(500), FireWideFan(), PauseMs(700)})),
          PauseMs(2000)});
   }
-  BehaviorNode FireWideFan() { return Leaf<AIBehavior_move110026>(); }
+  BehaviorNode FireWideFan() { return Leaf<RingerFireWideFan>(); }
 };
 
-struct AIBehaviorTree_110027 : MonsterTree {  // comes near, and fires two shots
+// in the game: AIBehaviorTree_110027
+struct SpouterTree : MonsterTree {  // comes near, and fires two shots
   BehaviorNode Build() override {
     DontShootAtClipEnd();
     return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)});
@@ -559,10 +581,11 @@ struct AIBehaviorTree_110027 : MonsterTree {  // comes near, and fires two shots
   BehaviorNode GetAttackMove() override {
     return Sequence({Approach(12), TurnToTarget(), PlayClip("Attack1"), PauseMs(700), ShootTwice()});
   }
-  BehaviorNode ShootTwice() { return Leaf<AIBehavior_move110027>(); }
+  BehaviorNode ShootTwice() { return Leaf<SpouterShootTwice>(); }
 };
 
-struct AIBehaviorTree_110028 : MonsterTree {  // comes near, and fires a beam that a wall throws back
+// in the game: AIBehaviorTree_110028
+struct BeamerTree : MonsterTree {  // comes near, and fires a beam that a wall throws back
   BehaviorNode Build() override { return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
     return Sequence({Approach(12), PlayClipOnce("AttackPrev"), KeepFacingTarget(0.4_fp), PauseMs(250),
@@ -570,23 +593,26 @@ struct AIBehaviorTree_110028 : MonsterTree {  // comes near, and fires a beam th
   }
 };
 
-struct AIBehaviorTree_110029 : MonsterTree {  // wanders about, and the floor burns behind it
+// in the game: AIBehaviorTree_110029
+struct FloorBurnerTree : MonsterTree {  // wanders about, and the floor burns behind it
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return WanderAndBurnFloor(10);
   }
-  BehaviorNode WanderAndBurnFloor(FP seconds) { return Leaf<AIBehavior_move110029>(seconds); }
+  BehaviorNode WanderAndBurnFloor(FP seconds) { return Leaf<FloorBurnerWander>(seconds); }
 };
 
-struct AIBehaviorTree_110030 : MonsterTree {  // stands there, and strikes five marked places around its target
+// in the game: AIBehaviorTree_110030
+struct StrikeCallerTree : MonsterTree {  // stands there, and strikes five marked places around its target
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({MarkAndStrikeFivePlaces(), PauseMs(500)}), PauseMs(2500)});
   }
-  BehaviorNode MarkAndStrikeFivePlaces() { return Leaf<AIBehavior_move110030>(); }
+  BehaviorNode MarkAndStrikeFivePlaces() { return Leaf<StrikeCallerStrikeFivePlaces>(); }
 };
 
-struct AIBehaviorTree_110031 : MonsterTree {  // stands there, marks a strip on the floor, and strikes along it
+// in the game: AIBehaviorTree_110031
+struct WhelpTree : MonsterTree {  // stands there, marks a strip on the floor, and strikes along it
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     DontShootAtClipEnd();
@@ -596,39 +622,39 @@ struct AIBehaviorTree_110031 : MonsterTree {  // stands there, marks a strip on 
                  PauseMs(500)}),
          PauseMs(2500)});
   }
-  BehaviorNode MarkAndStrikeStrip(StripMark mark) { return Leaf<AIBehavior_move11003101>(mark); }
+  BehaviorNode MarkAndStrikeStrip(StripMark mark) { return Leaf<WhelpMarkAndStrikeStrip>(mark); }
 };
 
 }  // namespace
 
 void RegisterBeasts110017(const CreatureClasses& all) {
   all.bullets.Add<BulletBaseEntity>(11001701);
-  all.bullets.Add<Bullet11001901>(11001901);
-  all.bullets.Add<Bullet11002001>(11002001);
-  all.bullets.Add<Bullet11002002>(11002002);
-  all.bullets.Add<Bullet11002101>(11002101);
-  all.bullets.Add<Bullet11002201>(11002201);
-  all.bullets.Add<Bullet11002301>(11002301);
-  all.bullets.Add<Bullet11002401>(11002401);
-  all.bullets.Add<Bullet11002501>(11002501);
-  all.bullets.Add<Bullet11002801>(11002801);
-  all.bullets.Add<Bullet11002901>(11002901);
-  all.bullets.Add<Bullet11002902>(11002902);
-  all.bullets.Add<Bullet11003001>(11003001);
-  all.bullets.Add<Bullet11003101>(11003101);
-  all.trees.Add<AIBehaviorTree_110017>(110017);
-  all.trees.Add<AIBehaviorTree_110018>(110018);
-  all.trees.Add<AIBehaviorTree_110019>(110019);
-  all.trees.Add<AIBehaviorTree_110020>(110020);
-  all.trees.Add<AIBehaviorTree_110021>(110021);
-  all.trees.Add<AIBehaviorTree_110022>(110022);
-  all.trees.Add<AIBehaviorTree_110023>(110023);
-  all.trees.Add<AIBehaviorTree_110024>(110024);
-  all.trees.Add<AIBehaviorTree_110025>(110025);
-  all.trees.Add<AIBehaviorTree_110026>(110026);
-  all.trees.Add<AIBehaviorTree_110027>(110027);
-  all.trees.Add<AIBehaviorTree_110028>(110028);
-  all.trees.Add<AIBehaviorTree_110029>(110029);
-  all.trees.Add<AIBehaviorTree_110030>(110030);
-  all.trees.Add<AIBehaviorTree_110031>(110031);
+  all.bullets.Add<StomperShock>(11001901);
+  all.bullets.Add<LobbedBullet>(11002001);
+  all.bullets.Add<LobberPuddle>(11002002);
+  all.bullets.Add<CurvingBullet>(11002101);
+  all.bullets.Add<WalkingWall>(11002201);
+  all.bullets.Add<BeamSpinnerBeam>(11002301);
+  all.bullets.Add<ChopperBlow>(11002401);
+  all.bullets.Add<BiterJaws>(11002501);
+  all.bullets.Add<BeamerBeam>(11002801);
+  all.bullets.Add<FloorBurnerUnusedBullet>(11002901);
+  all.bullets.Add<FloorBurnerHotSpot>(11002902);
+  all.bullets.Add<StrikeCallerPillar>(11003001);
+  all.bullets.Add<WhelpBlow>(11003101);
+  all.trees.Add<LoaderTree>(110017);
+  all.trees.Add<SwellerTree>(110018);
+  all.trees.Add<StomperTree>(110019);
+  all.trees.Add<LobberTree>(110020);
+  all.trees.Add<CurverTree>(110021);
+  all.trees.Add<PusherTree>(110022);
+  all.trees.Add<BeamSpinnerTree>(110023);
+  all.trees.Add<ChopperTree>(110024);
+  all.trees.Add<BiterTree>(110025);
+  all.trees.Add<RingerTree>(110026);
+  all.trees.Add<SpouterTree>(110027);
+  all.trees.Add<BeamerTree>(110028);
+  all.trees.Add<FloorBurnerTree>(110029);
+  all.trees.Add<StrikeCallerTree>(110030);
+  all.trees.Add<WhelpTree>(110031);
 }

@@ -30,7 +30,7 @@ namespace {
 
 // Lies still for two seconds, and then hunts the hero who was its owner's target when it was made. It hurts an enemy
 // who touches it, once a second.
-class Bullet12000501 : public BulletBaseEntity {
+class MineLayerMine : public BulletBaseEntity {  // in the game: Bullet12000501
  public:
   bool HitWall() const override { return false; }
   void CallAwake() override {
@@ -66,7 +66,8 @@ class Bullet12000501 : public BulletBaseEntity {
   Weak<Entity> attackTarget;
 };
 
-class Bullet12000701 : public BulletBaseEntity {  // a box around the rolling 120007 that hurts heroes, until that dies
+// in the game: Bullet12000701
+class BoulderHurtBox : public BulletBaseEntity {  // a box around the rolling 120007 that hurts heroes, until that dies
  public:
   void SetColliderSize(FP size) {
     if (auto* const box = Body() ? Body()->GetComponent<CustomTSBoxCollider>() : nullptr) {
@@ -92,19 +93,20 @@ class Bullet12000701 : public BulletBaseEntity {  // a box around the rolling 12
   }
 };
 
-class Bullet12000801 : public Bullet15000303 {  // weaves less far to the sides, and faster
+// in the game: Bullet12000801
+class FannerWeavingBullet : public WeavingBullet {  // weaves less far to the sides, and faster
  public:
   FP offsetAngle() const override { return 45; }
   FP deltaAngle() const override { return 6; }
   void OnAwaked() override {
     rotPositive = 1;  // first to the left
-    Bullet15000303::OnAwaked();
+    WeavingBullet::OnAwaked();
   }
 };
 
 // Explodes where it ends. The blast hurts all heroes near it, even if a hero has thrown the bullet back, and all
 // monsters that are enemies of its owner.
-class Bullet12000901 : public BulletBaseEntity {
+class FanBursterBullet : public BulletBaseEntity {  // in the game: Bullet12000901
   void OnExplode() override {
     constexpr FP radius = 2, ownSize = 0;
     constexpr int blastEffect = 4000247;
@@ -115,15 +117,17 @@ class Bullet12000901 : public BulletBaseEntity {
     for (Player* const player : mWorldMgr->GetPlayers()) {
       if (player->Position().DistanceTo(Position()) < radius) TrigHurt(*player);
     }
-    CBulletShowMgr::PlayEffect(blastEffect, Position(), Rotation::identity, ownSize);
+    BulletEffects::PlayEffect(blastEffect, Position(), Rotation::identity, ownSize);
   }
 };
 
-class Bullet12001201 : public Bullet11000601 {  // a blade that reaches farther ahead
+// in the game: Bullet12001201
+class HeavySlasherBlade : public RidingBlade {  // a blade that reaches farther ahead
   TSVector BodySize() const override { return {3.5_fp, 0.4_fp, 3}; }
 };
 
-class Bullet12001302 : public Bullet11001001 {  // the pool where 120013 was killed. It hurts about once a second
+// in the game: Bullet12001302
+class PoolSpouterPool : public BreathStream {  // the pool where 120013 was killed. It hurts about once a second
  public:
   void OnAwaked() override {
     BulletBaseEntity::OnAwaked();
@@ -141,9 +145,10 @@ class Bullet12001302 : public Bullet11001001 {  // the pool where 120013 was kil
 
 // --- patterns: the steps that only these trees have
 
-struct AIBehavior_move120001 : AIBehavior_FixedParabola {  // jumps at its target, and hurts all heroes near the landing
-  explicit AIBehavior_move120001(::Entity& entity)
-      : AIBehavior_FixedParabola(entity, speed, landingWeapon),
+// in the game: AIBehavior_move120001
+struct TimidJumperJump : JumpAlongCurve {  // jumps at its target, and hurts all heroes near the landing
+  explicit TimidJumperJump(::Entity& entity)
+      : JumpAlongCurve(entity, speed, landingWeapon),
         mAtkEff(entity, "Prefab/Monster/Bullet/Monster_120001", AoeRange(landingWeapon) * 0.75_fp) {}
   void OnEndIfAlive() override {
     EquipWeapon(landingWeapon);
@@ -157,8 +162,8 @@ struct AIBehavior_move120001 : AIBehavior_FixedParabola {  // jumps at its targe
 };
 
 // Runs for 0.8 s, straight away from the place where its target stands at the start.
-struct AIBehavior_move120001_Back : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct TimidJumperRunAway : MonsterRoutine {  // in the game: AIBehavior_move120001_Back
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     const Weak<::Entity> target(Entity->AttackTarget());
     if (!target) co_return;
@@ -172,12 +177,13 @@ struct AIBehavior_move120001_Back : AIBehavior_routine {
   }
 };
 
-struct AIBehavior_move12000501 : AIBehavior_move {  // lays up to three bullets around itself, but none outside the room
-  using AIBehavior_move::AIBehavior_move;
+// in the game: AIBehavior_move12000501
+struct MineLayerLayMines : MonsterPattern {  // lays up to three bullets around itself, but none outside the room
+  using MonsterPattern::MonsterPattern;
   void Initialize() override {
     constexpr int hunterWeapon = 12000501;
     constexpr TSVector wallMargin{2, 0, 2};
-    AIBehavior_move::Initialize();
+    MonsterPattern::Initialize();
     PlayAttackAnimation();
     EquipWeapon(hunterWeapon);
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
@@ -190,8 +196,9 @@ struct AIBehavior_move12000501 : AIBehavior_move {  // lays up to three bullets 
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
-struct AIBehavior_move120006 : AIBehavior_routine {  // fires five shots in a row, and keeps facing its target
-  using AIBehavior_routine::AIBehavior_routine;
+// in the game: AIBehavior_move120006
+struct RepeaterShootFiveTimes : MonsterRoutine {  // fires five shots in a row, and keeps facing its target
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr int weapon = 12000601, shots = 5;
     constexpr FP secondsApart = 0.35_fp;
@@ -210,11 +217,11 @@ struct AIBehavior_move120006 : AIBehavior_routine {  // fires five shots in a ro
 
 // Rolls straight ahead, bounces off walls and rocks, and grows by a tenth each second, up to one and a half times its
 // size. It never stops by itself.
-struct AIBehavior_move12000701 : AIBehavior_move {
-  explicit AIBehavior_move12000701(::Entity& entity) : AIBehavior_move(entity), rollSpd(entity.MoveSpd * 10) {}
+struct BoulderRoll : MonsterPattern {  // in the game: AIBehavior_move12000701
+  explicit BoulderRoll(::Entity& entity) : MonsterPattern(entity), rollSpd(entity.MoveSpd * 10) {}
   void Initialize() override {
     constexpr int rollingWeapon = 12000701;
-    AIBehavior_move::Initialize();
+    MonsterPattern::Initialize();
     const ::Entity* const target = Entity->AttackTarget();
     const TSVector toTarget = target ? target->Position() - Entity->Position() : TSVector::zero;
     dir = TSVector{toTarget.x, 0, toTarget.z}.Normalized();
@@ -227,7 +234,7 @@ struct AIBehavior_move12000701 : AIBehavior_move {
     SetSpeedFactor(2.2_fp);
     curEuler = Entity->transform->GetRotation().EulerAngles();
     AtEnd("roll", [this] { Entity->transform->SetRotation(Rotation::Euler(0, TurnControl().GetCurrentAngle(), 0)); });
-    bullet = Ref<Bullet12000701>(dynamic_cast<Bullet12000701*>(DisposeAtEnd(Shoot()).Get()));
+    bullet = Ref<BoulderHurtBox>(dynamic_cast<BoulderHurtBox*>(DisposeAtEnd(Shoot()).Get()));
   }
   EAIBehaviorState FrameTick(FP) override {
     if (dir == TSVector::zero) return SUCCESS;
@@ -259,11 +266,12 @@ struct AIBehavior_move12000701 : AIBehavior_move {
   FP growTime;       // when it last grew, or began to roll
   TSVector dir;      // where it rolls. Zero: it had no target, and the run ends
   TSVector curEuler;
-  Ref<Bullet12000701> bullet;
+  Ref<BoulderHurtBox> bullet;
 };
 
-struct AIBehavior_move120009 : AIBehavior_aimedShots {  // a fan of three bullets
-  explicit AIBehavior_move120009(::Entity& entity) : AIBehavior_aimedShots(entity, fanWeapon) {}
+// in the game: AIBehavior_move120009
+struct FanBursterFireFan : TurnThenFire {  // a fan of three bullets
+  explicit FanBursterFireFan(::Entity& entity) : TurnThenFire(entity, fanWeapon) {}
   void Fire() override {
     constexpr TSVector muzzle{0, 0.25_fp, 0.5_fp};
     for (const int angle : {-15, 0, 15}) Shoot(muzzle, angle);
@@ -272,8 +280,8 @@ struct AIBehavior_move120009 : AIBehavior_aimedShots {  // a fan of three bullet
 };
 
 // A square of bullets that turns while it flies. It has a bullet at each corner, and two on each edge.
-struct AIBehavior_move120010 : AIBehavior_move120011 {
-  explicit AIBehavior_move120010(::Entity& entity) : AIBehavior_move120011(entity, edgeLength) {}
+struct SquarerFireSquare : ShootCirclingSquare {  // in the game: AIBehavior_move120010
+  explicit SquarerFireSquare(::Entity& entity) : ShootCirclingSquare(entity, edgeLength) {}
   void GenerateBullets() override {
     constexpr int squareWeapon = 12001001;
     EquipWeapon(squareWeapon);
@@ -287,24 +295,25 @@ struct AIBehavior_move120010 : AIBehavior_move120011 {
   static constexpr FP edgeLength = 6;
 };
 
-struct AIBehavior_move120012 : AIBehavior_move110012 {  // winds up, and strikes a metre ahead
-  explicit AIBehavior_move120012(::Entity& entity)
-      : AIBehavior_move110012(entity,
-                              {.weapon = 12001201, .windUpSeconds = 0.55_fp, .clipsPerSecond = 1, .flashAhead = 0.5_fp},
-                              "Prefab/Monster/Bullet/Monster_120012") {}
+// in the game: AIBehavior_move120012
+struct HeavySlasherStrike : WindUpThenStrike {  // winds up, and strikes a metre ahead
+  explicit HeavySlasherStrike(::Entity& entity)
+      : WindUpThenStrike(entity,
+                         {.weapon = 12001201, .windUpSeconds = 0.55_fp, .clipsPerSecond = 1, .flashAhead = 0.5_fp},
+                         "Prefab/Monster/Bullet/Monster_120012") {}
   FP effPlayInterval() const override { return 0.2_fp; }
   void CreateBullet() override { Shoot(Ahead(1)); }
 };
 
-struct AIBehavior_move120013 : AIBehavior_MultiAttack {  // several shots, which start two metres ahead
-  using AIBehavior_MultiAttack::AIBehavior_MultiAttack;
+// in the game: AIBehavior_move120013
+struct ShootSeriesFromAhead : ShootSeveralTimes {  // several shots, which start two metres ahead
+  using ShootSeveralTimes::ShootSeveralTimes;
   void CreateBullet() override { Shoot(Ahead(2)); }
 };
 
 // Seven bullets that appear in an arc ahead, from its middle outward, and then all fly straight ahead.
-struct AIBehavior_move120014 : AIBehavior_move_MultipleBullets {
-  explicit AIBehavior_move120014(::Entity& entity)
-      : AIBehavior_move_MultipleBullets(entity, {.bullets = 7, .weapon = 12001401}) {}
+struct ArcherFireArc : FireVolley {  // in the game: AIBehavior_move120014
+  explicit ArcherFireArc(::Entity& entity) : FireVolley(entity, {.bullets = 7, .weapon = 12001401}) {}
   BulletOffset GetBulletOffsetByIndex(int index) override {
     constexpr FP radius = 2.8_fp;
     if (index == 0) return {.offset = Ahead(radius), .angle = 0};
@@ -315,9 +324,9 @@ struct AIBehavior_move120014 : AIBehavior_move_MultipleBullets {
 };
 
 // Ten bullets one after the other. Their starting point swings to the left, and then to the right.
-struct AIBehavior_move120016 : AIBehavior_move_MultipleBullets {
-  explicit AIBehavior_move120016(::Entity& entity)
-      : AIBehavior_move_MultipleBullets(entity, {.bullets = 10, .weapon = 12001601, .secondsApart = 0.2_fp}) {}
+struct SwingingWeaverFireTenShots : FireVolley {  // in the game: AIBehavior_move120016
+  explicit SwingingWeaverFireTenShots(::Entity& entity)
+      : FireVolley(entity, {.bullets = 10, .weapon = 12001601, .secondsApart = 0.2_fp}) {}
   bool bLaunchAfterAllCreated() const override { return false; }
   BulletOffset GetBulletOffsetByIndex(int index) override {
     constexpr FP farthestAside = 5.5_fp;
@@ -331,17 +340,18 @@ struct AIBehavior_move120016 : AIBehavior_move_MultipleBullets {
 // --- behaviour trees: what each monster does
 // Approach(8) walks until the target is 8 m away. Wander(3) wanders for 3 s.
 
-struct AIBehaviorTree_120001 : MonsterTree {  // jumps at its target, and then runs away from it
+// in the game: AIBehaviorTree_120001
+struct TimidJumperTree : MonsterTree {  // jumps at its target, and then runs away from it
   BehaviorNode Build() override {
     return Attack({PauseMs(500), LeaveRoomEdge({.ifWithin = 2.4_fp, .stopAt = 3.5_fp}), JumpAtTarget(), PauseMs(200),
                    RunAway(), ChangeAniState("Idle")});
   }
-  BehaviorNode JumpAtTarget() { return Leaf<AIBehavior_move120001>(); }
-  BehaviorNode RunAway() { return Leaf<AIBehavior_move120001_Back>(); }
+  BehaviorNode JumpAtTarget() { return Leaf<TimidJumperJump>(); }
+  BehaviorNode RunAway() { return Leaf<TimidJumperRunAway>(); }
 };
 
 // Sleeps until a hero comes near or hits it. Then it attacks as long as a hero is near, and for ever once it was hit.
-struct AIBehaviorTree_120002 : MonsterTree {
+struct SleeperTree : MonsterTree {  // in the game: AIBehaviorTree_120002
   BehaviorNode Build() override {
     constexpr int sleepEffect = 4000228;
     sleepEff.emplace(*Entity, sleepEffect);
@@ -353,7 +363,7 @@ struct AIBehaviorTree_120002 : MonsterTree {
   }
   void FallAsleepInASecond() {  // the steps above only run during a fight, and it also sleeps before
     TimerSystem::Get()->AddDelayToTrrgger(
-        [self = Weak<AIBehaviorTree_120002>(this)](FP) {
+        [self = Weak<SleeperTree>(this)](FP) {
           if (self && !self->InAbnormalState()) self->Sleep();
         },
         1);
@@ -376,17 +386,17 @@ struct AIBehaviorTree_120002 : MonsterTree {
 
 // Runs at a hero who comes near, and explodes beside him. It also explodes when it is killed. If boss 150001 has split
 // it off, it first jumps out of the boss.
-struct AIBehaviorTree_120003 : MonsterTree {
+struct FirebrandTree : MonsterTree {  // in the game: AIBehaviorTree_120003
   BehaviorNode Build() override {
     constexpr int jumpWeapon = 12000101;  // isn't fired: the jump has no strike
     Entity->ChangeWeapon(RowWeapon());
-    return Selector({CondiSequence{{JustSplitOff()}, {EquipWeapon(jumpWeapon), JumpOut(), EquipRowWeapon()}},
+    return Selector({ConditionalSequence{{JustSplitOff()}, {EquipWeapon(jumpWeapon), JumpOut(), EquipRowWeapon()}},
                      Sequence({PauseMs(100), WaitForHeroAndRunAtHim(), Callback([this] { Explode(); }),
                                Callback([this] { Entity->OnKillSelf(); })})});
   }
   BehaviorNode WaitForHeroAndRunAtHim() {
     constexpr FP stopWithin = 2;
-    return Leaf<AIBehavior_move120003>(stopWithin);
+    return Leaf<WaitForTargetAndWalkThere>(stopWithin);
   }
   // OnKillSelf() doesn't cause this event, so no monster explodes twice.
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override { Explode(); }
@@ -397,18 +407,19 @@ struct AIBehaviorTree_120003 : MonsterTree {
   }
 };
 
-struct AIBehaviorTree_120004 : MonsterTree {  // dashes with a blade ahead of it
-  struct Dash : AIBehavior_impact {
-    using AIBehavior_impact::AIBehavior_impact;
+// in the game: AIBehaviorTree_120004
+struct DasherTree : MonsterTree {  // dashes with a blade ahead of it
+  struct Dash : RushAhead {
+    using RushAhead::RushAhead;
     void Initialize() override {
-      AIBehavior_impact::Initialize();
+      RushAhead::Initialize();
       DisposeAtEnd(Shoot(Ahead(2)));
     }
   };
   BehaviorNode Build() override {
     Entity->ChangeWeapon(RowWeapon());
-    return Sequence({CondiSequence{{TargetPresent()}, {TurnToTarget()}}, PauseMs(300), DashBehindBlade(), PauseMs(300),
-                     Wander(0.5_fp), ChangeAniState("Idle"), PauseMs(1000, 2000)});
+    return Sequence({ConditionalSequence{{TargetPresent()}, {TurnToTarget()}}, PauseMs(300), DashBehindBlade(),
+                     PauseMs(300), Wander(0.5_fp), ChangeAniState("Idle"), PauseMs(1000, 2000)});
   }
   BehaviorNode DashBehindBlade() {
     constexpr int speedPercent = 145;
@@ -416,7 +427,7 @@ struct AIBehaviorTree_120004 : MonsterTree {  // dashes with a blade ahead of it
   }
   EntityEventHandles DicEntityEventNHandle() override {
     auto handles = MonsterTree::DicEntityEventNHandle();
-    handles.emplace_back(EntityEvent::HitTarget, EventHandle(this, &AIBehaviorTree_120004::OnEntityEvent_HittTarget));
+    handles.emplace_back(EntityEvent::HitTarget, EventHandle(this, &DasherTree::OnEntityEvent_HittTarget));
     return handles;
   }
   void OnEntityEvent_HittTarget(const std::string&, int, const EventArgs& args) {  // the blade has hit args[0]
@@ -426,31 +437,35 @@ struct AIBehaviorTree_120004 : MonsterTree {  // dashes with a blade ahead of it
   }
 };
 
-struct AIBehaviorTree_120005 : MonsterTree {  // lays three bullets around itself, which soon hunt its target
+// in the game: AIBehaviorTree_120005
+struct MineLayerTree : MonsterTree {  // lays three bullets around itself, which soon hunt its target
   BehaviorNode Build() override { return AttackOrPatrol({LayHunters(), PauseMs(400), Wander(4), PauseMs(300)}); }
-  BehaviorNode LayHunters() { return Leaf<AIBehavior_move12000501>(); }
+  BehaviorNode LayHunters() { return Leaf<MineLayerLayMines>(); }
 };
 
-struct AIBehaviorTree_120006 : MonsterTree {  // fires five shots in a row
+// in the game: AIBehaviorTree_120006
+struct RepeaterTree : MonsterTree {  // fires five shots in a row
   BehaviorNode Build() override {
     constexpr AttackClipSpeeds fast{.windUpSpeed = 2.2_fp, .endSpeed = 2.2_fp};
     DontShootAtClipEnd();
     return AttackOrPatrol(
         {PlayAttackClips(fast), PauseMs(300), ShootFiveTimes(), PauseMs(400), Wander(3), PauseMs(300)});
   }
-  BehaviorNode ShootFiveTimes() { return Leaf<AIBehavior_move120006>(); }
+  BehaviorNode ShootFiveTimes() { return Leaf<RepeaterShootFiveTimes>(); }
 };
 
-struct AIBehaviorTree_120007 : MonsterTree {  // a ball that rolls for the rest of its life
+// in the game: AIBehaviorTree_120007
+struct BoulderTree : MonsterTree {  // a ball that rolls for the rest of its life
   BehaviorNode Build() override {
     constexpr TSVector rollingHeight{0, 0.7_fp, 0};
     Entity->SetPosition(Entity->Position() + rollingHeight);
     return AttackOrPatrol({TurnToTarget(), RollForever()});
   }
-  BehaviorNode RollForever() { return Leaf<AIBehavior_move12000701>(); }
+  BehaviorNode RollForever() { return Leaf<BoulderRoll>(); }
 };
 
-struct AIBehaviorTree_120008 : MonsterTree {  // fires a fan of three weaving bullets
+// in the game: AIBehaviorTree_120008
+struct FannerTree : MonsterTree {  // fires a fan of three weaving bullets
   BehaviorNode Build() override {
     return Selector({JumpOutIfSplitOff(),
                      Attack({ShootThreeWayFan({.weapon = 12000801, .degreesApart = 20, .windUpSeconds = 1}),
@@ -459,107 +474,114 @@ struct AIBehaviorTree_120008 : MonsterTree {  // fires a fan of three weaving bu
   }
 };
 
-struct AIBehaviorTree_120009 : MonsterTree {  // fires a fan of three bullets that explode
+// in the game: AIBehaviorTree_120009
+struct FanBursterTree : MonsterTree {  // fires a fan of three bullets that explode
   BehaviorNode Build() override {
     return Selector({JumpOutIfSplitOff(), Attack({FireFan(), PauseMs(1000), Wander(3), PauseMs(1000)}), Patrol()});
   }
-  BehaviorNode FireFan() { return Leaf<AIBehavior_move120009>(); }
+  BehaviorNode FireFan() { return Leaf<FanBursterFireFan>(); }
 };
 
-struct AIBehaviorTree_120010 : MonsterTree {  // sends out a large turning square
+// in the game: AIBehaviorTree_120010
+struct SquarerTree : MonsterTree {  // sends out a large turning square
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {TurnToTarget(), ShowAttackForASecond(), FireLargeSquare(), PauseMs(1000), Wander(3), PauseMs(1000)});
   }
-  BehaviorNode FireLargeSquare() { return Leaf<AIBehavior_move120010>(); }
+  BehaviorNode FireLargeSquare() { return Leaf<SquarerFireSquare>(); }
 };
 
-struct AIBehaviorTree_120011 : MonsterTree {  // comes near, and sends out a turning square of bullets
+// in the game: AIBehaviorTree_120011
+struct SquareJugglerTree : MonsterTree {  // comes near, and sends out a turning square of bullets
   BehaviorNode Build() override {
     return AttackOrPatrol({Approach(12), TurnToTarget(), FireSquare(), PauseMs(1500), Wander(3), PauseMs(1000)});
   }
   BehaviorNode FireSquare() {
     constexpr FP edgeLength = 4;
-    return Leaf<AIBehavior_move120011>(edgeLength);
+    return Leaf<ShootCirclingSquare>(edgeLength);
   }
 };
 
-struct AIBehaviorTree_120012 : MonsterTree {  // walks up, winds up and strikes
+// in the game: AIBehaviorTree_120012
+struct HeavySlasherTree : MonsterTree {  // walks up, winds up and strikes
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {Approach(2.3_fp), TurnToTarget(), WindUpAndStrikeAhead(), PauseMs(1000), Wander(3), PauseMs(1000)});
   }
-  BehaviorNode WindUpAndStrikeAhead() { return Leaf<AIBehavior_move120012>(); }
+  BehaviorNode WindUpAndStrikeAhead() { return Leaf<HeavySlasherStrike>(); }
 };
 
-struct AIBehaviorTree_120013 : MonsterTree {  // fires four shots in a row. It leaves a pool where it is killed
+// in the game: AIBehaviorTree_120013
+struct PoolSpouterTree : MonsterTree {  // fires four shots in a row. It leaves a pool where it is killed
   BehaviorNode Build() override {
     DontShootAtClipEnd();
     return AttackOrPatrol({Approach(12), TurnToTarget(), PlayAttackClips(), PauseMs(600),
                            ShootSeries({.shots = 4, .secondsApart = 0.3_fp, .weapon = 12001301, .followTarget = true}),
                            PauseMs(1500), Wander(3), PauseMs(1000)});
   }
-  BehaviorNode ShootSeries(ShotSeries series) { return Leaf<AIBehavior_move120013>(series); }
+  BehaviorNode ShootSeries(ShotSeries series) { return Leaf<ShootSeriesFromAhead>(series); }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
     constexpr int poolWeapon = 12001302;
     if (auto* const weapon = EquipWeaponNow(poolWeapon)) weapon->CreateBulletOne({0, 0.1_fp, 0});
   }
 };
 
-struct AIBehaviorTree_120014 : MonsterTree {  // makes an arc of seven bullets, and lets them fly together
+// in the game: AIBehaviorTree_120014
+struct ArcherTree : MonsterTree {  // makes an arc of seven bullets, and lets them fly together
   BehaviorNode Build() override {
     return AttackOrPatrol({PlayClip("Attack2"), KeepFacingTarget(0.3_fp), FireArc(), PauseMs(1000), Wander(2)});
   }
-  BehaviorNode FireArc() { return Leaf<AIBehavior_move120014>(); }
+  BehaviorNode FireArc() { return Leaf<ArcherFireArc>(); }
 };
 
-struct AIBehaviorTree_120015 : MonsterTree {  // fires two quick shots
+// in the game: AIBehaviorTree_120015
+struct TwinTree : MonsterTree {  // fires two quick shots
   BehaviorNode Build() override {
     return AttackOrPatrol({PlayClip("Attack1"), KeepFacingTarget(0.5_fp),
                            ShootSeries({.shots = 2, .secondsApart = 0.25_fp, .weapon = 12001501, .followTarget = true}),
                            PauseMs(1000), Wander(2)});
   }
-  BehaviorNode ShootSeries(ShotSeries series) { return Leaf<AIBehavior_move120013>(series); }
+  BehaviorNode ShootSeries(ShotSeries series) { return Leaf<ShootSeriesFromAhead>(series); }
 };
 
 // Fires ten shots that swing from side to side, and keeps facing its target for the first second.
-struct AIBehaviorTree_120016 : MonsterTree {
+struct SwingingWeaverTree : MonsterTree {  // in the game: AIBehaviorTree_120016
   BehaviorNode Build() override {
     return AttackOrPatrol({PlayClip("Attack2"),
                            Together({KeepFacingTarget(1), Sequence({PauseMs(100), FireSwingingShots()})}),
                            PauseMs(1000), Wander(2)});
   }
-  BehaviorNode FireSwingingShots() { return Leaf<AIBehavior_move120016>(); }
+  BehaviorNode FireSwingingShots() { return Leaf<SwingingWeaverFireTenShots>(); }
 };
 
 }  // namespace
 
 void RegisterBeasts120001(const CreatureClasses& all) {
-  all.bullets.Add<Bullet12000101>(12000101);
-  all.bullets.Add<Bullet12000301>(12000301);
-  all.bullets.Add<Bullet12000401>(12000401);
-  all.bullets.Add<Bullet12000501>(12000501);
-  all.bullets.Add<Bullet12000701>(12000701);
-  all.bullets.Add<Bullet12000801>(12000801);
-  all.bullets.Add<Bullet12000901>(12000901);
-  all.bullets.Add<Bullet12001101>(12001001);
-  all.bullets.Add<Bullet12001101>(12001101);
-  all.bullets.Add<Bullet12001201>(12001201);
-  all.bullets.Add<Bullet12001302>(12001302);
-  all.trees.Add<AIBehaviorTree_120001>(120001);
-  all.trees.Add<AIBehaviorTree_120002>(120002);
-  all.trees.Add<AIBehaviorTree_120003>(120003);
-  all.trees.Add<AIBehaviorTree_120004>(120004);
-  all.trees.Add<AIBehaviorTree_120005>(120005);
-  all.trees.Add<AIBehaviorTree_120006>(120006);
-  all.trees.Add<AIBehaviorTree_120007>(120007);
-  all.trees.Add<AIBehaviorTree_120008>(120008);
-  all.trees.Add<AIBehaviorTree_120009>(120009);
-  all.trees.Add<AIBehaviorTree_120010>(120010);
-  all.trees.Add<AIBehaviorTree_120011>(120011);
-  all.trees.Add<AIBehaviorTree_120012>(120012);
-  all.trees.Add<AIBehaviorTree_120013>(120013);
-  all.trees.Add<AIBehaviorTree_120014>(120014);
-  all.trees.Add<AIBehaviorTree_120015>(120015);
-  all.trees.Add<AIBehaviorTree_120016>(120016);
+  all.bullets.Add<LandingShock>(12000101);
+  all.bullets.Add<InstantExplosion>(12000301);
+  all.bullets.Add<ChargeBlade>(12000401);
+  all.bullets.Add<MineLayerMine>(12000501);
+  all.bullets.Add<BoulderHurtBox>(12000701);
+  all.bullets.Add<FannerWeavingBullet>(12000801);
+  all.bullets.Add<FanBursterBullet>(12000901);
+  all.bullets.Add<OrbitingBullet>(12001001);
+  all.bullets.Add<OrbitingBullet>(12001101);
+  all.bullets.Add<HeavySlasherBlade>(12001201);
+  all.bullets.Add<PoolSpouterPool>(12001302);
+  all.trees.Add<TimidJumperTree>(120001);
+  all.trees.Add<SleeperTree>(120002);
+  all.trees.Add<FirebrandTree>(120003);
+  all.trees.Add<DasherTree>(120004);
+  all.trees.Add<MineLayerTree>(120005);
+  all.trees.Add<RepeaterTree>(120006);
+  all.trees.Add<BoulderTree>(120007);
+  all.trees.Add<FannerTree>(120008);
+  all.trees.Add<FanBursterTree>(120009);
+  all.trees.Add<SquarerTree>(120010);
+  all.trees.Add<SquareJugglerTree>(120011);
+  all.trees.Add<HeavySlasherTree>(120012);
+  all.trees.Add<PoolSpouterTree>(120013);
+  all.trees.Add<ArcherTree>(120014);
+  all.trees.Add<TwinTree>(120015);
+  all.trees.Add<SwingingWeaverTree>(120016);
 }

@@ -40,7 +40,7 @@ namespace {
 // --- bullets
 
 // A bomb of 120017. It falls to the floor, where a mark appears, and explodes three seconds later.
-class Bullet12001701 : public BulletBaseEntity {
+class BomberBomb : public BulletBaseEntity {  // in the game: Bullet12001701
  public:
   void FrameTick() override {
     const Ref<BulletBaseEntity> keep(this);
@@ -86,9 +86,9 @@ class Bullet12001701 : public BulletBaseEntity {
 
 // A homing bullet. If its next turn is overdue as well, it turns twice in the same frame, by up to 60 degrees the
 // second time.
-class Bullet12001801 : public BulletTracker {
+class PitcherHomingBullet : public HomingBullet {  // in the game: Bullet12001801
   void OnTick() override {
-    BulletTracker::OnTick();
+    HomingBullet::OnTick();
     if (!target || !ableToTrack) return;
     const TSVector toTarget = target->Position() - Position();
     const bool isSecondTurnDue = launchTime + mChangeDirInterval() < mWorldMgr->CurTime();
@@ -103,21 +103,22 @@ class Bullet12001801 : public BulletTracker {
   }
 };
 
-class Bullet12002002 : public BulletLaser {  // a low beam for two seconds. Walls don't reflect it
+// in the game: Bullet12002002
+class SentryBeam : public LaserBeam {  // a low beam for two seconds. Walls don't reflect it
  public:
   int MaxReachWallCnt() const override { return 1; }
   int MaxSubBulletCnt() const override { return 1; }
   bool CustomRotate() const override { return true; }
   FP LaunchHeight() const override { return 0.5_fp; }
   void OnInitialize() override {
-    BulletLaser::OnInitialize();
+    LaserBeam::OnInitialize();
     liveTime = 2;  // s
   }
 };
 
 // The cloud around 120021. It moves with its owner for eight seconds. A hero who comes near is hurt once, and then gets
 // the debuff of its row in each frame in which he is near.
-class Bullet12002101 : public BulletBaseEntity {
+class ReekerCloud : public BulletBaseEntity {  // in the game: Bullet12002101
  public:
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
@@ -163,14 +164,14 @@ class ScaledStrike : public Strike {
 
 // The pool that 120023 leaves. It hurts and weakens the heroes in it every 0.8 s. Only a hero's own steps count as
 // entering or leaving: a hero who is pushed out of the pool is still hurt.
-class Bullet12002302 : public BulletBaseEntity {
+class LeaperPool : public BulletBaseEntity {  // in the game: Bullet12002302
  public:
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
     startTime = mWorldMgr->CurTime();
     for (Player* const player : mWorldMgr->GetPlayers()) {
       OnPlayerMove(*player);
-      if (player->MoveComp) player->MoveComp->AddActionPlayerMove({this, &Bullet12002302::OnPlayerMove});
+      if (player->MoveComp) player->MoveComp->AddActionPlayerMove({this, &LeaperPool::OnPlayerMove});
     }
     SetScale(1.33_fp);
   }
@@ -188,7 +189,7 @@ class Bullet12002302 : public BulletBaseEntity {
   void OnDispose() override {
     BulletBaseEntity::OnDispose();
     for (Player* const player : mWorldMgr->GetPlayers()) {
-      if (player->MoveComp) player->MoveComp->RemoveActionPlayerMove({this, &Bullet12002302::OnPlayerMove});
+      if (player->MoveComp) player->MoveComp->RemoveActionPlayerMove({this, &LeaperPool::OnPlayerMove});
     }
   }
 
@@ -208,24 +209,26 @@ class Bullet12002302 : public BulletBaseEntity {
   std::set<int> inside;  // IDs of heroes
 };
 
-class Bullet12002401 : public BulletSpinningForm {  // a large spinning triangle of bullets
+// in the game: Bullet12002401
+class TriangleSpinnerTriangle : public SpinningFormationBullet {  // a large spinning triangle of bullets
   FP dis_Center2Vertex() const override { return 4; }
   int BulletCntOnSegment() const override { return 2; }
   bool ShowCenterBullet() const override { return false; }
 };
 
-class Bullet12002501 : public BulletRunningBeam {  // a low and thin beam that runs over the floor for 0.8 s
+// in the game: Bullet12002501
+class ScorcherBeam : public RunningBeam {  // a low and thin beam that runs over the floor for 0.8 s
   FP LaunchHeight() const override { return 1.5_fp; }
   FP Width() const override { return 0.3_fpf; }
   void LoadEffect() override {}
   void OnAwaked() override {
     liveTime = 0.8_fp;  // s
-    BulletRunningBeam::OnAwaked();
+    RunningBeam::OnAwaked();
   }
 };
 
 // A hot line on the floor. It grows ahead, and hurts each hero on it once a second, also after it has stopped growing.
-class Bullet12002502 : public BulletHurtPath {
+class ScorcherHotLine : public HurtingPathBullet {  // in the game: Bullet12002502
   FP HurtRange() const override { return 1.2_fp; }
   FP HurtInterval() const override { return 0; }  // TrigHurts() keeps an interval for each hero
   bool HurtsAfterStop() const override { return true; }
@@ -238,9 +241,9 @@ class Bullet12002502 : public BulletHurtPath {
   std::map<int, FP> hurtTimes;  // by a hero's ID: when he was last hurt
 };
 
-class Bullet12002701 : public BulletRunningBeam {  // a beam that stays on the place where its owner's target stood
+class PoisonerBeam : public RunningBeam {  // a beam that stays on the place where its owner's target stood
   void OnAwaked() override {
-    BulletGroundBeam::OnAwaked();  // not that of BulletRunningBeam, which would let it run
+    GroundBeam::OnAwaked();  // not that of RunningBeam, which would let it run
     LoadEffect();
     const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
     if (!target) return Diagnostic::Error("Bullet12002701=>atktarget is null");
@@ -250,14 +253,14 @@ class Bullet12002701 : public BulletRunningBeam {  // a beam that stays on the p
   }
   void OnTick() override {
     constexpr FP beforeWall = 0.2_fpf;
-    BulletGroundBeam::OnTick();
+    GroundBeam::OnTick();
     PlaceEffects(end, beforeWall);
   }
   TSVector end;  // where the beam meets the floor
 };
 
 // A disc of poison that widens to 5 m during its life. It hurts the heroes in it once a second.
-class Bullet12002702 : public BulletBaseEntity {
+class PoisonerPoison : public BulletBaseEntity {  // in the game: Bullet12002702
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
     enableOverDistance = false;
@@ -282,7 +285,7 @@ class Bullet12002702 : public BulletBaseEntity {
 };
 
 // Hops three times along its way. Where it ends, four bullets fly off in a cross.
-class Bullet12003101 : public BulletBaseEntity {
+class HopballerBall : public BulletBaseEntity {  // in the game: Bullet12003101
  public:
   void FrameTick() override {
     const Ref<BulletBaseEntity> keep(this);
@@ -325,8 +328,8 @@ class Bullet12003101 : public BulletBaseEntity {
 // --- patterns: the steps that only these trees have
 
 // Rises to 5 m, flies over its target and up to 5 m beyond, drops a row of three bombs every 2 m, and comes down.
-struct AIBehvaior_move12001701 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct BomberBombFromAbove : MonsterRoutine {  // in the game: AIBehvaior_move12001701
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr int bombWeapon = 12001701;
     EquipWeapon(bombWeapon);
@@ -372,8 +375,8 @@ struct AIBehvaior_move12001701 : AIBehavior_routine {
 };
 
 // Fires a bullet that makes two more on its way every half second. The run lasts as long as that first bullet.
-struct AIBehavior_move120019 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct BulletSplitterFire : MonsterRoutine {  // in the game: AIBehavior_move120019
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr int firstWeapon = 12001901;
     m_Fire = false;
@@ -405,8 +408,9 @@ struct AIBehavior_move120019 : AIBehavior_routine {
   Ref<BulletBaseEntity> m_Bullet;
 };
 
-struct AIBehavior_move120020 : AIBehavior_routine {  // fires four aimed shots, and then a beam
-  using AIBehavior_routine::AIBehavior_routine;
+// in the game: AIBehavior_move120020
+struct SentryFireFourShotsAndBeam : MonsterRoutine {  // fires four aimed shots, and then a beam
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr int shotWeapon = 12002001, beamWeapon = 12002002;
     constexpr TSVector muzzle{0, 1.6_fp, 1.4_fp};
@@ -425,10 +429,10 @@ struct AIBehavior_move120020 : AIBehavior_routine {  // fires four aimed shots, 
 };
 
 // Surrounds itself with a cloud that weakens heroes, and follows its target for eight seconds.
-struct AIBehavior_move120021 : AIBehavior_nearTarget {
-  using AIBehavior_nearTarget::AIBehavior_nearTarget;
+struct ReekerFollowTargetInCloud : WalkUpToTarget {  // in the game: AIBehavior_move120021
+  using WalkUpToTarget::WalkUpToTarget;
   void Initialize() override {
-    AIBehavior_nearTarget::Initialize();
+    WalkUpToTarget::Initialize();
     m_Timmer = 0;
     AniMachine().ChangeState("Skill02");
     Shoot();  // the cloud
@@ -456,8 +460,9 @@ struct AIBehavior_move120021 : AIBehavior_nearTarget {
   FP m_Timmer;  // s since its start
 };
 
-struct AIBehavior_move120022 : AIBehavior_move_FlyAndFallAttack {  // strikes where it comes down
-  using AIBehavior_move_FlyAndFallAttack::AIBehavior_move_FlyAndFallAttack;
+// in the game: AIBehavior_move120022
+struct FallerFallOnTarget : RiseAndDive {  // strikes where it comes down
+  using RiseAndDive::RiseAndDive;
   void OnEndIfAlive() override {
     constexpr int landingWeapon = 12002201;
     EquipWeapon(landingWeapon);
@@ -465,21 +470,22 @@ struct AIBehavior_move120022 : AIBehavior_move_FlyAndFallAttack {  // strikes wh
   }
 };
 
-struct AIBehavior_move120024 : AIBehavior_move {  // sends out a spinning triangle
-  using AIBehavior_move::AIBehavior_move;
+// in the game: AIBehavior_move120024
+struct TriangleSpinnerFireTriangle : MonsterPattern {  // sends out a spinning triangle
+  using MonsterPattern::MonsterPattern;
   void Initialize() override {
     constexpr int triangleWeapon = 12002401;
-    AIBehavior_move::Initialize();
+    MonsterPattern::Initialize();
     const CustomTSTransform& at = *Entity->transform;
     const TSVector center = at.Position() + at.Forward() + TSVector::up * 0.5_fp;
-    BulletPolygonForm::CreatePolygonFormBullets(*Entity, triangleWeapon, center, at.GetRotation());
+    FormationBullet::CreatePolygonFormBullets(*Entity, triangleWeapon, center, at.GetRotation());
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
 // A beam at its target, and 0.2 s later poison at the beam's end. It stands there for a second.
-struct AIBehavior_move120027 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct PoisonerFireBeamAndPoison : MonsterRoutine {  // in the game: AIBehavior_move120027
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr int beamWeapon = 12002701, poisonWeapon = 12002702;
     const ::Entity* const target = Entity->AttackTarget();
@@ -495,11 +501,12 @@ struct AIBehavior_move120027 : AIBehavior_routine {
   }
 };
 
-struct AIBehavior_move120030 : AIBehavior_impact {  // charges at its target, and stops halfway
-  using AIBehavior_impact::AIBehavior_impact;
+// in the game: AIBehavior_move120030
+struct RammerChargeHalfway : RushAhead {  // charges at its target, and stops halfway
+  using RushAhead::RushAhead;
   void Initialize() override {
     m_SetStartPosition = false;
-    AIBehavior_impact::Initialize();
+    RushAhead::Initialize();
     const ::Entity* const target = Entity->AttackTarget();
     if (!target) return;
     m_StartPosition = Entity->Position();
@@ -507,7 +514,7 @@ struct AIBehavior_move120030 : AIBehavior_impact {  // charges at its target, an
     m_SetStartPosition = true;
   }
   bool CheckEnd() override {
-    if (AIBehavior_impact::CheckEnd()) return true;
+    if (RushAhead::CheckEnd()) return true;
     return m_SetStartPosition && m_StartPosition.DistanceTo(Entity->Position()) * 2 >= m_StopDistance;
   }
   FP m_StopDistance;  // to its target at first. It stops after half of this
@@ -518,15 +525,17 @@ struct AIBehavior_move120030 : AIBehavior_impact {  // charges at its target, an
 // --- behaviour trees: what each monster does
 // Approach(8) walks until the target is 8 m away. Wander(3) wanders for 3 s.
 
-struct AIBehaviorTree_120017 : MonsterTree {  // flies over its target, and drops rows of bombs
+// in the game: AIBehaviorTree_120017
+struct BomberTree : MonsterTree {  // flies over its target, and drops rows of bombs
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({BombTargetFromAbove(), PauseMs(500)}), Wander(1.8_fp), PauseMs(400)});
   }
-  BehaviorNode BombTargetFromAbove() { return Leaf<AIBehvaior_move12001701>(); }
+  BehaviorNode BombTargetFromAbove() { return Leaf<BomberBombFromAbove>(); }
 };
 
-struct AIBehaviorTree_120018 : MonsterTree {  // fires two homing shots, and wanders for a moment
+// in the game: AIBehaviorTree_120018
+struct PitcherTree : MonsterTree {  // fires two homing shots, and wanders for a moment
   BehaviorNode Build() override {
     constexpr int homingWeapon = 12001801;
     Entity->InitWeapon(RowWeapon());
@@ -535,42 +544,46 @@ struct AIBehaviorTree_120018 : MonsterTree {  // fires two homing shots, and wan
   }
 };
 
-struct AIBehaviorTree_120019 : MonsterTree {  // comes near, and fires a bullet that makes others on its way
+// in the game: AIBehaviorTree_120019
+struct BulletSplitterTree : MonsterTree {  // comes near, and fires a bullet that makes others on its way
   BehaviorNode Build() override {
     return Sequence(
         {Attack({Approach(RowAttackRange()), FireMultiplyingBullet(), PauseMs(500)}), Wander(5), PauseMs(500)});
   }
-  BehaviorNode FireMultiplyingBullet() { return Leaf<AIBehavior_move120019>(); }
+  BehaviorNode FireMultiplyingBullet() { return Leaf<BulletSplitterFire>(); }
 };
 
-struct AIBehaviorTree_120020 : MonsterTree {  // stands there, and fires four shots and a beam
+// in the game: AIBehaviorTree_120020
+struct SentryTree : MonsterTree {  // stands there, and fires four shots and a beam
   BehaviorNode Build() override { return Attack({FireFourShotsAndBeam(), PauseMs(500)}); }
-  BehaviorNode FireFourShotsAndBeam() { return Leaf<AIBehavior_move120020>(); }
+  BehaviorNode FireFourShotsAndBeam() { return Leaf<SentryFireFourShotsAndBeam>(); }
 };
 
-struct AIBehaviorTree_120021 : MonsterTree {  // follows its target for eight seconds, in a cloud that weakens heroes
+// in the game: AIBehaviorTree_120021
+struct ReekerTree : MonsterTree {  // follows its target for eight seconds, in a cloud that weakens heroes
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({FollowTargetInCloud()}), PauseMs(2000)});
   }
   BehaviorNode FollowTargetInCloud() {
     constexpr FP distance = 2;
-    return Leaf<AIBehavior_move120021>(distance);
+    return Leaf<ReekerFollowTargetInCloud>(distance);
   }
 };
 
-struct AIBehaviorTree_120022 : MonsterTree {  // falls on its target from high up
+// in the game: AIBehaviorTree_120022
+struct FallerTree : MonsterTree {  // falls on its target from high up
   BehaviorNode Build() override {
     return AttackOrPatrol({Approach(10), TurnToTarget(), FlyUpAndFall(), PauseMs(1000), Wander(3), PauseMs(1000)});
   }
   BehaviorNode FlyUpAndFall() {
     constexpr FP upSpeed = 2, height = 8;  // times its own speed; m
-    return Leaf<AIBehavior_move120022>(upSpeed, height, "Run");
+    return Leaf<FallerFallOnTarget>(upSpeed, height, "Run");
   }
 };
 
 // Jumps three times: 2 m short of its target, 1 m beyond it, and onto it. It leaves a pool where it is killed.
-struct AIBehaviorTree_120023 : MonsterTree {
+struct LeaperTree : MonsterTree {  // in the game: AIBehaviorTree_120023
   BehaviorNode Build() override {
     DontShootAtClipEnd();
     return AttackOrPatrol({PauseMs(2000), GetAttackMove(), PauseMs(2000), WanderWithFasterClip(2)});
@@ -580,11 +593,11 @@ struct AIBehaviorTree_120023 : MonsterTree {
                      PauseMs(500), TurnToTarget(), JumpBeyondTarget(0)});
   }
   BehaviorNode JumpBeyondTarget(FP beyond) { return JumpOntoTarget({.speed = 8, .beyondTarget = beyond}); }
-  struct Stroll : AIBehavior_randomMove {
-    using AIBehavior_randomMove::AIBehavior_randomMove;
+  struct Stroll : WanderAboutRoom {
+    using WanderAboutRoom::WanderAboutRoom;
     void Initialize() override {
       SetClipSpeed("Run", 1.5_fp);
-      AIBehavior_randomMove::Initialize();
+      WanderAboutRoom::Initialize();
     }
   };
   BehaviorNode WanderWithFasterClip(FP seconds) { return Leaf<Stroll>(seconds); }
@@ -598,16 +611,18 @@ struct AIBehaviorTree_120023 : MonsterTree {
   }
 };
 
-struct AIBehaviorTree_120024 : MonsterTree {  // sends out two spinning triangles of bullets
+// in the game: AIBehaviorTree_120024
+struct TriangleSpinnerTree : MonsterTree {  // sends out two spinning triangles of bullets
   BehaviorNode Build() override {
     DontShootAtClipEnd();
     return AttackOrPatrol({PauseMs(2000), TurnToTarget(), ChangeAniState("AttackPrev"), PauseMs(500), FireTriangle(),
                            PauseMs(800), FireTriangle(), PauseMs(2000)});
   }
-  BehaviorNode FireTriangle() { return Leaf<AIBehavior_move120024>(); }
+  BehaviorNode FireTriangle() { return Leaf<TriangleSpinnerFireTriangle>(); }
 };
 
-struct AIBehaviorTree_120025 : MonsterTree {  // comes near, fires a beam, and leaves a hot line on the floor
+// in the game: AIBehaviorTree_120025
+struct ScorcherTree : MonsterTree {  // comes near, fires a beam, and leaves a hot line on the floor
   BehaviorNode Build() override { return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
     return Sequence({Approach(12), TurnToTarget(), PlayClip("Skill03"), PauseMs(300), ShootBeamAndBurnFloor(),
@@ -616,7 +631,7 @@ struct AIBehaviorTree_120025 : MonsterTree {  // comes near, fires a beam, and l
 };
 
 // Comes near, and fires three figures of bullets: an arrowhead, half a circle and a line.
-struct AIBehaviorTree_120026 : MonsterTree {
+struct DrummerTree : MonsterTree {  // in the game: AIBehaviorTree_120026
   BehaviorNode Build() override { return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
     ++AttackCount;  // boss 150011 reads this: if he calls a 120026, it leaves at once
@@ -627,15 +642,17 @@ struct AIBehaviorTree_120026 : MonsterTree {
   BehaviorNode PlayShotClip() { return PlayClip("Skill01", 1.5_fp); }
 };
 
-struct AIBehaviorTree_120027 : MonsterTree {  // comes near, fires a beam at its target, and leaves poison there
+// in the game: AIBehaviorTree_120027
+struct PoisonerTree : MonsterTree {  // comes near, fires a beam at its target, and leaves poison there
   BehaviorNode Build() override { return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
     return Sequence({Approach(12), TurnToTarget(), PlayClip("Skill03"), PauseMs(500), FireBeamAndLeavePoison()});
   }
-  BehaviorNode FireBeamAndLeavePoison() { return Leaf<AIBehavior_move120027>(); }
+  BehaviorNode FireBeamAndLeavePoison() { return Leaf<PoisonerFireBeamAndPoison>(); }
 };
 
-struct AIBehaviorTree_120028 : MonsterTree {  // comes near, vanishes, and dashes past its target and at it
+// in the game: AIBehaviorTree_120028
+struct PhantomTree : MonsterTree {  // comes near, vanishes, and dashes past its target and at it
   BehaviorNode Build() override { return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
     return Sequence({Approach(12), PlayClipOnce("AttackPrev"), PauseMs(500),
@@ -643,14 +660,16 @@ struct AIBehaviorTree_120028 : MonsterTree {  // comes near, vanishes, and dashe
   }
 };
 
-struct AIBehaviorTree_120029 : MonsterTree {  // fires fans of five
+// in the game: AIBehaviorTree_120029
+struct FanbearerTree : MonsterTree {  // fires fans of five
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({TurnToTarget(), ShootFan(5), PauseMs(500)}), Wander(2), PauseMs(500)});
   }
 };
 
-struct AIBehaviorTree_120030 : MonsterTree {  // charges halfway to its target, and fires a ring of 24 bullets
+// in the game: AIBehaviorTree_120030
+struct RammerTree : MonsterTree {  // charges halfway to its target, and fires a ring of 24 bullets
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     DontShootAtClipEnd();
@@ -661,11 +680,12 @@ struct AIBehaviorTree_120030 : MonsterTree {  // charges halfway to its target, 
   }
   BehaviorNode ChargeHalfway() {
     constexpr int speedPercent = 200;
-    return Leaf<AIBehavior_move120030>(speedPercent);
+    return Leaf<RammerChargeHalfway>(speedPercent);
   }
 };
 
-struct AIBehaviorTree_120031 : MonsterTree {  // throws three balls that hop, and then burst into four bullets each
+// in the game: AIBehaviorTree_120031
+struct HopballerTree : MonsterTree {  // throws three balls that hop, and then burst into four bullets each
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     DontShootAtClipEnd();
@@ -682,35 +702,35 @@ struct AIBehaviorTree_120031 : MonsterTree {  // throws three balls that hop, an
 }  // namespace
 
 void RegisterBeasts120017(const CreatureClasses& all) {
-  all.bullets.Add<Bullet12001701>(12001701);
-  all.bullets.Add<Bullet12001801>(12001801);
-  all.bullets.Add<Bullet11002101>(12001902);
-  all.bullets.Add<Bullet12002002>(12002002);
-  all.bullets.Add<Bullet12002101>(12002101);
-  all.bullets.Add<ScaledStrike<Bullet15000302, 40>>(12002201);
-  all.bullets.Add<ScaledStrike<Bullet12000101, 100>>(12002301);
-  all.bullets.Add<Bullet12002302>(12002302);
-  all.bullets.Add<Bullet12002401>(12002401);
-  all.bullets.Add<Bullet12002501>(12002501);
-  all.bullets.Add<Bullet12002502>(12002502);
-  all.bullets.Add<Bullet12002701>(12002701);
-  all.bullets.Add<Bullet12002702>(12002702);
-  all.bullets.Add<Bullet15000102>(12002801);
-  all.bullets.Add<ScaledStrike<Bullet12000101, 36>>(12002802);
-  all.bullets.Add<Bullet12003101>(12003101);
-  all.trees.Add<AIBehaviorTree_120017>(120017);
-  all.trees.Add<AIBehaviorTree_120018>(120018);
-  all.trees.Add<AIBehaviorTree_120019>(120019);
-  all.trees.Add<AIBehaviorTree_120020>(120020);
-  all.trees.Add<AIBehaviorTree_120021>(120021);
-  all.trees.Add<AIBehaviorTree_120022>(120022);
-  all.trees.Add<AIBehaviorTree_120023>(120023);
-  all.trees.Add<AIBehaviorTree_120024>(120024);
-  all.trees.Add<AIBehaviorTree_120025>(120025);
-  all.trees.Add<AIBehaviorTree_120026>(120026);
-  all.trees.Add<AIBehaviorTree_120027>(120027);
-  all.trees.Add<AIBehaviorTree_120028>(120028);
-  all.trees.Add<AIBehaviorTree_120029>(120029);
-  all.trees.Add<AIBehaviorTree_120030>(120030);
-  all.trees.Add<AIBehaviorTree_120031>(120031);
+  all.bullets.Add<BomberBomb>(12001701);
+  all.bullets.Add<PitcherHomingBullet>(12001801);
+  all.bullets.Add<CurvingBullet>(12001902);
+  all.bullets.Add<SentryBeam>(12002002);
+  all.bullets.Add<ReekerCloud>(12002101);
+  all.bullets.Add<ScaledStrike<SlamStrike, 40>>(12002201);
+  all.bullets.Add<ScaledStrike<LandingShock, 100>>(12002301);
+  all.bullets.Add<LeaperPool>(12002302);
+  all.bullets.Add<TriangleSpinnerTriangle>(12002401);
+  all.bullets.Add<ScorcherBeam>(12002501);
+  all.bullets.Add<ScorcherHotLine>(12002502);
+  all.bullets.Add<PoisonerBeam>(12002701);
+  all.bullets.Add<PoisonerPoison>(12002702);
+  all.bullets.Add<UnturningBlade>(12002801);
+  all.bullets.Add<ScaledStrike<LandingShock, 36>>(12002802);
+  all.bullets.Add<HopballerBall>(12003101);
+  all.trees.Add<BomberTree>(120017);
+  all.trees.Add<PitcherTree>(120018);
+  all.trees.Add<BulletSplitterTree>(120019);
+  all.trees.Add<SentryTree>(120020);
+  all.trees.Add<ReekerTree>(120021);
+  all.trees.Add<FallerTree>(120022);
+  all.trees.Add<LeaperTree>(120023);
+  all.trees.Add<TriangleSpinnerTree>(120024);
+  all.trees.Add<ScorcherTree>(120025);
+  all.trees.Add<DrummerTree>(120026);
+  all.trees.Add<PoisonerTree>(120027);
+  all.trees.Add<PhantomTree>(120028);
+  all.trees.Add<FanbearerTree>(120029);
+  all.trees.Add<RammerTree>(120030);
+  all.trees.Add<HopballerTree>(120031);
 }

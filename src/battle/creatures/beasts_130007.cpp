@@ -20,7 +20,8 @@ namespace {
 
 // --- bullets
 
-class Bullet13001001 : public BulletBaseEntity {  // bursts into six bullets that fly to all sides
+// in the game: Bullet13001001
+class BurstingBullet : public BulletBaseEntity {  // bursts into six bullets that fly to all sides
   void OnExplode() override {
     constexpr int splinterWeapon = 13001002;
     constexpr Rotation about60DegreesApart[] = {{0, 0, 0, 1}, {0, 0.5_fp, 0, 0.9_fp},  {0, 0.9_fp, 0, 0.5_fp},
@@ -29,7 +30,8 @@ class Bullet13001001 : public BulletBaseEntity {  // bursts into six bullets tha
   }
 };
 
-class Bullet13001002 : public BulletBaseEntity {  // one of the six: it flies 3 m in an arc, and hurts nobody for 0.4 s
+// in the game: Bullet13001002
+class BursterSplinter : public BulletBaseEntity {  // one of the six: it flies 3 m in an arc, and hurts nobody for 0.4 s
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
     enableCol = false;
@@ -45,7 +47,7 @@ class Bullet13001002 : public BulletBaseEntity {  // one of the six: it flies 3 
 };
 
 // Moves with the charging 130013, and hurts each hero within 2.5 m every 0.6 s.
-class Bullet13001301 : public BulletBaseEntity {
+class ChargerAura : public BulletBaseEntity {  // in the game: Bullet13001301
   void OnBindPhysics(int) override {}
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
@@ -78,8 +80,8 @@ class Bullet13001301 : public BulletBaseEntity {
 
 // A fan of shots, one a frame, from its middle outward. It has a single shot while the monster is unhurt, and another
 // one for every 10 % of its HP that the monster has lost.
-struct AIBehavior_move130007 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct AvengerFan : MonsterRoutine {  // in the game: AIBehavior_move130007
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr int fanWeapon = 13000701, degreesApart = 5;
     EquipWeapon(fanWeapon);
@@ -102,8 +104,9 @@ struct AIBehavior_move130007 : AIBehavior_routine {
   Weak<::Entity> atkTarget;
 };
 
-struct AIBehavior_move13000801 : AIBehavior_FixedParabola {  // jumps at its target, and fires where it lands
-  using AIBehavior_FixedParabola::AIBehavior_FixedParabola;
+// in the game: AIBehavior_move13000801
+struct PouncerJump : JumpAlongCurve {  // jumps at its target, and fires where it lands
+  using JumpAlongCurve::JumpAlongCurve;
   void OnEndIfAlive() override {
     constexpr int landingWeapon = 13000801;
     EquipWeapon(landingWeapon);
@@ -111,8 +114,9 @@ struct AIBehavior_move13000801 : AIBehavior_FixedParabola {  // jumps at its tar
   }
 };
 
-struct AIBehavior_move13000802 : AIBehavior_routine {  // winds up, and fires a ring of ten shots
-  using AIBehavior_routine::AIBehavior_routine;
+// in the game: AIBehavior_move13000802
+struct PouncerRing : MonsterRoutine {  // winds up, and fires a ring of ten shots
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr int ringWeapon = 13000802, shots = 10;
     EquipWeapon(ringWeapon);
@@ -122,26 +126,28 @@ struct AIBehavior_move13000802 : AIBehavior_routine {  // winds up, and fires a 
   }
 };
 
-struct AIBehavior_move130010 : AIBehavior_aimedShots {  // a single shot
-  explicit AIBehavior_move130010(::Entity& entity) : AIBehavior_aimedShots(entity, burstWeapon) {}
+// in the game: AIBehavior_move130010
+struct BursterShot : TurnThenFire {  // a single shot
+  explicit BursterShot(::Entity& entity) : TurnThenFire(entity, burstWeapon) {}
   void Fire() override { Shoot({0, 0.25_fp, 0.5_fp}); }
   static constexpr int burstWeapon = 13001001;
 };
 
-struct AIBehavior_move13001101 : AIBehavior_MultiAttack {  // 16 shots one after the other, once around the monster
-  explicit AIBehavior_move13001101(::Entity& entity)
-      : AIBehavior_MultiAttack(entity, {.shots = 16, .secondsApart = 0, .weapon = 13001101}) {}
+// in the game: AIBehavior_move13001101
+struct BlinkerRing : ShootSeveralTimes {  // 16 shots one after the other, once around the monster
+  explicit BlinkerRing(::Entity& entity)
+      : ShootSeveralTimes(entity, {.shots = 16, .secondsApart = 0, .weapon = 13001101}) {}
   void Initialize() override {
-    AIBehavior_MultiAttack::Initialize();
+    ShootSeveralTimes::Initialize();
     PlayAttackAnimation();
   }
   void CreateBullet() override { Shoot({}, 22.5_fp * curAttackCnt); }
 };
 
 // Vanishes in a flash for two seconds, and comes back somewhere else in the room.
-struct AIBehavior_move13001102 : AIBehavior_routine {
-  explicit AIBehavior_move13001102(::Entity& entity)
-      : AIBehavior_routine(entity), hiddenEff(entity, "Prefab/Monster/Bullet/BOSS_150006_04") {}
+struct BlinkerVanish : MonsterRoutine {  // in the game: AIBehavior_move13001102
+  explicit BlinkerVanish(::Entity& entity)
+      : MonsterRoutine(entity), hiddenEff(entity, "Prefab/Monster/Bullet/BOSS_150006_04") {}
   Routine Run() override {
     Flash();
     Hide();
@@ -157,13 +163,13 @@ struct AIBehavior_move13001102 : AIBehavior_routine {
 };
 
 // A bullet that flies ahead, and eight others that circle it in the shape of a pinwheel.
-struct AIBehavior_move130012 : AIBehavior_move120011 {
-  explicit AIBehavior_move130012(::Entity& entity) : AIBehavior_move120011(entity, squareSize) {}
+struct PinwheelVolley : ShootCirclingSquare {  // in the game: AIBehavior_move130012
+  explicit PinwheelVolley(::Entity& entity) : ShootCirclingSquare(entity, squareSize) {}
   void GenerateBullets() override {
     constexpr int pinwheelWeapon = 13001201;
     EquipWeapon(pinwheelWeapon);
     const auto first = Shoot();
-    if (auto* const middle = dynamic_cast<Bullet12001101*>(first.Get())) middle->isParent = true;
+    if (auto* const middle = dynamic_cast<OrbitingBullet*>(first.Get())) middle->isParent = true;
     for (const TSVector corner : Corners()) ShootCircling(corner);
     constexpr FP s = squareSize, h = s / 2;
     for (const TSVector wing : {TSVector{-s, 0, h}, {h, 0, s}, {s, 0, -h}, {-h, 0, -s}}) ShootCircling(wing);
@@ -172,8 +178,9 @@ struct AIBehavior_move130012 : AIBehavior_move120011 {
   static constexpr FP squareSize = 2.5_fp;
 };
 
-struct AIBehavior_move130013 : AIBehavior_routine {  // runs at its target for 1.1 s, and hurts the heroes near it
-  using AIBehavior_routine::AIBehavior_routine;
+// in the game: AIBehavior_move130013
+struct ChargerRun : MonsterRoutine {  // runs at its target for 1.1 s, and hurts the heroes near it
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr int auraWeapon = 13001301;
     constexpr FP seconds = 1.1_fp, speedFactor = 1.3_fp;
@@ -199,28 +206,31 @@ struct AIBehavior_move130013 : AIBehavior_routine {  // runs at its target for 1
 // --- behaviour trees: what each monster does
 // Approach(8) walks until the target is 8 m away. Wander(3) wanders for 3 s.
 
-struct AIBehaviorTree_130007 : MonsterTree {  // fires fans of shots. The fewer HP it has, the wider they are
+// in the game: AIBehaviorTree_130007
+struct AvengerTree : MonsterTree {  // fires fans of shots. The fewer HP it has, the wider they are
   BehaviorNode Build() override { return AttackOrPatrol({FireFanByLostHP(), PauseMs(400), Wander(3), PauseMs(300)}); }
-  BehaviorNode FireFanByLostHP() { return Leaf<AIBehavior_move130007>(); }
+  BehaviorNode FireFanByLostHP() { return Leaf<AvengerFan>(); }
 };
 
-struct AIBehaviorTree_130008 : MonsterTree {  // jumps at its target, and fires ten shots to all sides
+// in the game: AIBehaviorTree_130008
+struct PouncerTree : MonsterTree {  // jumps at its target, and fires ten shots to all sides
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {JumpAtTargetAndFire(), ShowFlash(), PauseMs(250), FireRing(), PauseMs(1000, 1500), Wander(2)});
   }
   BehaviorNode JumpAtTargetAndFire() {
     constexpr FP speed = 7;
-    return Leaf<AIBehavior_move13000801>(speed);
+    return Leaf<PouncerJump>(speed);
   }
   BehaviorNode ShowFlash() {
     const auto flash = std::make_shared<ReusableEffect>(*Entity, "Prefab/Monster/Bullet/Monster_120001");
     return Callback([=, this] { flash->ShowForMs(500, Entity->Position() + Entity->transform->Forward() * 0.5_fp); });
   }
-  BehaviorNode FireRing() { return Leaf<AIBehavior_move13000802>(); }
+  BehaviorNode FireRing() { return Leaf<PouncerRing>(); }
 };
 
-struct AIBehaviorTree_130009 : MonsterTree {  // fires a fan of three shots
+// in the game: AIBehaviorTree_130009
+struct TridentTree : MonsterTree {  // fires a fan of three shots
   BehaviorNode Build() override {
     return Selector({JumpOutIfSplitOff(),
                      Attack({ShootThreeWayFan({.weapon = 13000901, .degreesApart = 15, .windUpSeconds = 1}),
@@ -229,40 +239,43 @@ struct AIBehaviorTree_130009 : MonsterTree {  // fires a fan of three shots
   }
 };
 
-struct AIBehaviorTree_130010 : MonsterTree {  // fires a shot that bursts into six
+// in the game: AIBehaviorTree_130010
+struct BursterTree : MonsterTree {  // fires a shot that bursts into six
   BehaviorNode Build() override {
     return Selector(
         {JumpOutIfSplitOff(),
          Attack({TurnToTarget(), ShowAttackForASecond(), FireBurstingShot(), PauseMs(1000), Wander(3), PauseMs(1000)}),
          Patrol()});
   }
-  BehaviorNode FireBurstingShot() { return Leaf<AIBehavior_move130010>(); }
+  BehaviorNode FireBurstingShot() { return Leaf<BursterShot>(); }
 };
 
 // Comes near, and fires a ring of 16 shots. Then it vanishes for two seconds, and fires another ring somewhere else.
-struct AIBehaviorTree_130011 : MonsterTree {
+struct BlinkerTree : MonsterTree {  // in the game: AIBehaviorTree_130011
   BehaviorNode Build() override {
     return AttackOrPatrol({Approach(12), TurnToTarget(), FireRing(), PauseMs(300), VanishAndComeBackElsewhere(),
                            FireRing(), PauseMs(2500), Wander(3), PauseMs(100)});
   }
-  BehaviorNode FireRing() { return Leaf<AIBehavior_move13001101>(); }
-  BehaviorNode VanishAndComeBackElsewhere() { return Leaf<AIBehavior_move13001102>(); }
+  BehaviorNode FireRing() { return Leaf<BlinkerRing>(); }
+  BehaviorNode VanishAndComeBackElsewhere() { return Leaf<BlinkerVanish>(); }
 };
 
-struct AIBehaviorTree_130012 : MonsterTree {  // comes near, and sends out a pinwheel of bullets
+// in the game: AIBehaviorTree_130012
+struct PinwheelTree : MonsterTree {  // comes near, and sends out a pinwheel of bullets
   BehaviorNode Build() override {
     return AttackOrPatrol({Approach(12), TurnToTarget(), FirePinwheel(), PauseMs(1500), Wander(3), PauseMs(1000)});
   }
-  BehaviorNode FirePinwheel() { return Leaf<AIBehavior_move130012>(); }
+  BehaviorNode FirePinwheel() { return Leaf<PinwheelVolley>(); }
 };
 
-struct AIBehaviorTree_130013 : MonsterTree {  // charges three times, and then stands there dizzy for three seconds
+// in the game: AIBehaviorTree_130013
+struct ChargerTree : MonsterTree {  // charges three times, and then stands there dizzy for three seconds
   BehaviorNode Build() override {
     return AttackOrPatrol({TurnToTarget(), Approach(8), PauseMs(250),
                            Repeat(3, Sequence({PlayClip("Atk1Begin"), PauseMs(150), Charge(), PauseMs(300)})),
                            ShowDizziness(), PauseMs(3000)});
   }
-  BehaviorNode Charge() { return Leaf<AIBehavior_move130013>(); }
+  BehaviorNode Charge() { return Leaf<ChargerRun>(); }
   BehaviorNode ShowDizziness() {
     constexpr int dizzyEffect = 4000258;
     const auto dizzyEff = std::make_shared<ReusableEffect>(*Entity, dizzyEffect);
@@ -274,15 +287,15 @@ struct AIBehaviorTree_130013 : MonsterTree {  // charges three times, and then s
 
 void RegisterBeasts130007(const CreatureClasses& all) {
   all.bullets.Add<BulletBaseEntity>(13000901);
-  all.bullets.Add<Bullet13001001>(13001001);
-  all.bullets.Add<Bullet13001002>(13001002);
-  all.bullets.Add<Bullet12001101>(13001201);
-  all.bullets.Add<Bullet13001301>(13001301);
-  all.trees.Add<AIBehaviorTree_130007>(130007);
-  all.trees.Add<AIBehaviorTree_130008>(130008);
-  all.trees.Add<AIBehaviorTree_130009>(130009);
-  all.trees.Add<AIBehaviorTree_130010>(130010);
-  all.trees.Add<AIBehaviorTree_130011>(130011);
-  all.trees.Add<AIBehaviorTree_130012>(130012);
-  all.trees.Add<AIBehaviorTree_130013>(130013);
+  all.bullets.Add<BurstingBullet>(13001001);
+  all.bullets.Add<BursterSplinter>(13001002);
+  all.bullets.Add<OrbitingBullet>(13001201);
+  all.bullets.Add<ChargerAura>(13001301);
+  all.trees.Add<AvengerTree>(130007);
+  all.trees.Add<PouncerTree>(130008);
+  all.trees.Add<TridentTree>(130009);
+  all.trees.Add<BursterTree>(130010);
+  all.trees.Add<BlinkerTree>(130011);
+  all.trees.Add<PinwheelTree>(130012);
+  all.trees.Add<ChargerTree>(130013);
 }

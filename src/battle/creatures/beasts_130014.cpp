@@ -34,7 +34,7 @@ void RemoveDead(Monsters& monsters) {  // removes the dead ones from the list
 
 // An orb of 130017. It circles around its owner until CanAtk is set, or for ten seconds. Then it hunts its owner's
 // target.
-class Bullet13001701 : public BulletTracker {
+class JugglerOrb : public HomingBullet {  // in the game: Bullet13001701
  public:
   bool CanAtk = false;  // it may hunt
 
@@ -42,7 +42,7 @@ class Bullet13001701 : public BulletTracker {
   static constexpr FP height = 1.5_fp;
   TSVector Center() const { return {EntityOwn->Position().x, height, EntityOwn->Position().z}; }
   void OnInitialize() override {
-    BulletTracker::OnInitialize();
+    HomingBullet::OnInitialize();
     constexpr FP fastest = 10, slowest = 5;  // degrees a frame
     const bool turnsLeft = RandomMgr::Get().Range(-fastest, fastest) < 0;
     roteteSpeedY = turnsLeft ? RandomMgr::Get().Range(-fastest, -slowest) : RandomMgr::Get().Range(slowest, fastest);
@@ -52,7 +52,7 @@ class Bullet13001701 : public BulletTracker {
   }
   void FrameTick() override {
     const Ref<BulletBaseEntity> keep(this);
-    BulletTracker::FrameTick();
+    HomingBullet::FrameTick();
     if (CanAtk || IsDisposed()) return;
     CanAtk = mWorldMgr->CurTime() >= m_Timmer || IsDeadOrRemoved(EntityOwn.Get());
     if (EntityOwn) WaitAttack();
@@ -64,43 +64,48 @@ class Bullet13001701 : public BulletTracker {
     oldPos = next - Center();
   }
   void OnMove() override {
-    if (CanAtk) BulletTracker::OnMove();
+    if (CanAtk) HomingBullet::OnMove();
   }
   void OnTick() override {
-    if (CanAtk) BulletTracker::OnTick();
+    if (CanAtk) HomingBullet::OnTick();
   }
   FP roteteSpeedY;  // degrees a frame. Below 0: to the left
   FP m_Timmer;      // the world time at which it attacks by itself
   TSVector oldPos;  // as seen from its owner
 };
 
-class Bullet13001801 : public BulletDivideAside {  // splits every 0.7 s
+// in the game: Bullet13001801
+class ShattererBullet : public SidewaysDividingBullet {  // splits every 0.7 s
   FP Divide() const override { return 0.7_fp; }
 };
 
-class Bullet13001901 : public Bullet12000401 {  // the blade in front of the running 130019
+// in the game: Bullet13001901
+class LancerBlade : public ChargeBlade {  // the blade in front of the running 130019
  public:
   bool isTrigHurt = false;  // it has hit somebody, so the run may end
 
  private:
   FP offset() const override { return 2.25_fp; }
   void TrigHurt(IAttackable& target, int extraHurt) override {
-    Bullet12000401::TrigHurt(target, extraHurt);
+    ChargeBlade::TrigHurt(target, extraHurt);
     isTrigHurt = true;
   }
 };
 
-class Bullet13001902 : public Bullet11000601 {  // the strike of 130019
+// in the game: Bullet13001902
+class LancerStrike : public RidingBlade {  // the strike of 130019
   TSVector BodySize() const override { return {3.5_fp, 0.4_fp, 3}; }
 };
 
-class Bullet13002001 : public BulletSpinningForm {  // a spinning pentagon of bullets
+// in the game: Bullet13002001
+class GeometerPentagon : public SpinningFormationBullet {  // a spinning pentagon of bullets
   FP dis_Center2Vertex() const override { return 4; }
   int VerticeCnt() const override { return 5; }
   int BulletCntOnSegment() const override { return 2; }
   bool ShowCenterBullet() const override { return false; }
 };
-class Bullet13002002 : public Bullet13002001 {  // a triangle
+// in the game: Bullet13002002
+class GeometerTriangle : public GeometerPentagon {  // a triangle
   int VerticeCnt() const override { return 3; }
 };
 
@@ -109,10 +114,9 @@ class Bullet13002002 : public Bullet13002001 {  // a triangle
 enum class Side { Left, Right };
 
 // Eight shots one after the other, all straight ahead. Their starting point swings out to one side and back again.
-struct AIBehavior_move130014 : AIBehavior_move_MultipleBullets {
-  AIBehavior_move130014(::Entity& entity, Side side)
-      : AIBehavior_move_MultipleBullets(entity, {.bullets = 8, .weapon = 12001401, .secondsApart = 0.2_fp}),
-        side(side) {}
+struct HarpistRow : FireVolley {  // in the game: AIBehavior_move130014
+  HarpistRow(::Entity& entity, Side side)
+      : FireVolley(entity, {.bullets = 8, .weapon = 12001401, .secondsApart = 0.2_fp}), side(side) {}
   bool bLaunchAfterAllCreated() const override { return false; }
   BulletOffset GetBulletOffsetByIndex(int index) override {
     constexpr FP farthestAside = 4;
@@ -123,8 +127,9 @@ struct AIBehavior_move130014 : AIBehavior_move_MultipleBullets {
   const Side side;
 };
 
-struct AIBehavior_move130016 : AIBehavior_routine {  // five fans of six shots. It aims for about 1.6 s before each
-  using AIBehavior_routine::AIBehavior_routine;
+// in the game: AIBehavior_move130016
+struct MarksmanFans : MonsterRoutine {  // five fans of six shots. It aims for about 1.6 s before each
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     TurnToIfStanding(Target());
     for (int fans = 0; fans < 5; ++fans) {
@@ -141,8 +146,8 @@ struct AIBehavior_move130016 : AIBehavior_routine {  // five fans of six shots. 
 };
 
 // Makes eight orbs that circle it, and then releases them one by one.
-struct AIBehavior_move130017 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct JugglerAct : MonsterRoutine {  // in the game: AIBehavior_move130017
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     AtEnd("orbs", [this] {  // if it is interrupted, it releases the others at once
       while (!m_bullets.empty()) ReleaseOrb();
@@ -161,27 +166,27 @@ struct AIBehavior_move130017 : AIBehavior_routine {
     AniMachine().ChangeState("Skill01");
     const int distance = RandomMgr::Get().Range(2, 5);
     const auto bullet = Shoot(Ahead(distance));
-    if (auto* const orb = dynamic_cast<Bullet13001701*>(bullet.Get())) m_bullets.push_back(orb);
+    if (auto* const orb = dynamic_cast<JugglerOrb*>(bullet.Get())) m_bullets.push_back(orb);
   }
   void ReleaseOrb() {
     if (const auto& oldest = m_bullets.front()) oldest->CanAtk = true;
     m_bullets.erase(m_bullets.begin());
   }
-  std::vector<Weak<Bullet13001701>> m_bullets;
+  std::vector<Weak<JugglerOrb>> m_bullets;
 };
 
-struct AIBehavior_move130018 : AIBehvaior_move13001501 {  // one bullet splits again and again, until there were 27
-  explicit AIBehavior_move130018(::Entity& entity)
-      : AIBehvaior_move13001501(entity, {.weapon = 13001801, .maxBullets = 27}) {}
+// in the game: AIBehavior_move130018
+struct ShattererShot : FireBulletThatSplits {  // one bullet splits again and again, until there were 27
+  explicit ShattererShot(::Entity& entity) : FireBulletThatSplits(entity, {.weapon = 13001801, .maxBullets = 27}) {}
   Ref<BulletBaseEntity> ShootFirst() override { return Shoot({0, 1.6_fp, 1.4_fp}); }
 };
 
 // Runs at its target with a blade ahead, until the blade hits somebody or 1.2 s are over.
-struct AIBehavior_move130019 : AIBehavior_move_ImpactFollowed {
-  explicit AIBehavior_move130019(::Entity& entity) : AIBehavior_move_ImpactFollowed(entity, speedFactor, seconds) {}
+struct LancerRun : RunAfterTargetAndStrike {  // in the game: AIBehavior_move130019
+  explicit LancerRun(::Entity& entity) : RunAfterTargetAndStrike(entity, speedFactor, seconds) {}
   void Initialize() override {
     constexpr int bladeWeapon = 13001901;
-    AIBehavior_move_ImpactFollowed::Initialize();
+    RunAfterTargetAndStrike::Initialize();
     EquipWeapon(bladeWeapon);
     dashBullet = DisposeAtEnd(Shoot(Ahead(1.25_fp)));
     AniMachine().PlayAni({.aniClipName = "Continuous", .canAbort = true});
@@ -190,9 +195,9 @@ struct AIBehavior_move130019 : AIBehavior_move_ImpactFollowed {
     });
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
-    const auto* const blade = dynamic_cast<const Bullet13001901*>(dashBullet.Get());
+    const auto* const blade = dynamic_cast<const LancerBlade*>(dashBullet.Get());
     if (blade && blade->isTrigHurt) isAborted = true;  // if the blade ended on a rock, the run goes on
-    return AIBehavior_move_ImpactFollowed::FrameTick(deltaTime);
+    return RunAfterTargetAndStrike::FrameTick(deltaTime);
   }
   void Attack() override { PlayAttackAnimation({.windUpSpeed = 1.5_fp}); }
   static constexpr FP speedFactor = 1.2_fp, seconds = 1.2_fp;
@@ -200,9 +205,9 @@ struct AIBehavior_move130019 : AIBehavior_move_ImpactFollowed {
 };
 
 // Heals the other monsters within 12 m, three times by 1 HP. Monsters that come into the room meanwhile aren't healed.
-struct AIBehavior_move130021 : AIBehavior_routine {
-  explicit AIBehavior_move130021(::Entity& entity)
-      : AIBehavior_routine(entity), doRecoverEff(entity, "Prefab/Monster/Bullet/Monster_130021") {}
+struct HealerPulses : MonsterRoutine {  // in the game: AIBehavior_move130021
+  explicit HealerPulses(::Entity& entity)
+      : MonsterRoutine(entity), doRecoverEff(entity, "Prefab/Monster/Bullet/Monster_130021") {}
   Routine Run() override {
     Monsters monsters;
     if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
@@ -242,12 +247,11 @@ struct AIBehavior_move130021 : AIBehavior_routine {
 };
 
 // Calls a monster 131022 to a place 3 m from its target, unless five of them live already.
-struct AIBehavior_move130022 : AIBehavior_move {
-  AIBehavior_move130022(::Entity& entity, Monsters& calledMonsters)
-      : AIBehavior_move(entity), StandMonsters(calledMonsters) {}
+struct BeckonerCall : MonsterPattern {  // in the game: AIBehavior_move130022
+  BeckonerCall(::Entity& entity, Monsters& calledMonsters) : MonsterPattern(entity), StandMonsters(calledMonsters) {}
   void Initialize() override {
     constexpr int standingShooter = 131022;
-    AIBehavior_move::Initialize();
+    MonsterPattern::Initialize();
     RemoveDead(StandMonsters);
     const ::Entity* const target = Entity->AttackTarget();
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
@@ -269,8 +273,8 @@ struct AIBehavior_move130022 : AIBehavior_move {
 };
 
 // Two shots at its target out of the walls beside the corner that is nearest to the target, one from each wall.
-struct AIBehavior_move130024 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct AmbusherWallShots : MonsterRoutine {  // in the game: AIBehavior_move130024
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     AniMachine().ForceState("Skill01");
     co_await ForActingTime(1);
@@ -296,15 +300,16 @@ struct AIBehavior_move130024 : AIBehavior_routine {
   }
 };
 
-struct AIBehavior_move131022 : AIBehavior_move110028 {  // a single shot
-  explicit AIBehavior_move131022(::Entity& entity)
-      : AIBehavior_move110028(entity, {.weapon = 13000901, .ahead = 0.5_fp}) {}
+// in the game: AIBehavior_move131022
+struct RecruitShot : ShootWithoutTurning {  // a single shot
+  explicit RecruitShot(::Entity& entity) : ShootWithoutTurning(entity, {.weapon = 13000901, .ahead = 0.5_fp}) {}
 };
 
 // --- behaviour trees: what each monster does
 // Approach(8) walks until the target is 8 m away. Wander(3) wanders for 3 s.
 
-struct AIBehaviorTree_130014 : MonsterTree {  // fires two rows of shots, one on each side, half a second apart
+// in the game: AIBehaviorTree_130014
+struct HarpistTree : MonsterTree {  // fires two rows of shots, one on each side, half a second apart
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {PlayClip("Attack1"), KeepFacingTarget(0.7_fp), GetAIBhaviorShoot(), PauseMs(1000), Wander(2)});
@@ -312,10 +317,11 @@ struct AIBehaviorTree_130014 : MonsterTree {  // fires two rows of shots, one on
   BehaviorNode GetAIBhaviorShoot() {
     return Sequence({PauseMs(150), Together({FireRow(Side::Right), Sequence({PauseMs(500), FireRow(Side::Left)})})});
   }
-  BehaviorNode FireRow(Side side) { return Leaf<AIBehavior_move130014>(side); }
+  BehaviorNode FireRow(Side side) { return Leaf<HarpistRow>(side); }
 };
 
-struct AIBehaviorTree_130015 : MonsterTree {  // fires a bullet that splits, until there were eight
+// in the game: AIBehaviorTree_130015
+struct ForkerTree : MonsterTree {  // fires a bullet that splits, until there were eight
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence(
@@ -323,39 +329,44 @@ struct AIBehaviorTree_130015 : MonsterTree {  // fires a bullet that splits, unt
   }
 };
 
-struct AIBehaviorTree_130016 : MonsterTree {  // fires five fans of six shots
+// in the game: AIBehaviorTree_130016
+struct MarksmanTree : MonsterTree {  // fires five fans of six shots
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({FireFiveFans(), PauseMs(500)}), Wander(1.4_fp), PauseMs(400)});
   }
-  BehaviorNode FireFiveFans() { return Leaf<AIBehavior_move130016>(); }
+  BehaviorNode FireFiveFans() { return Leaf<MarksmanFans>(); }
 };
 
-struct AIBehaviorTree_130017 : MonsterTree {  // surrounds itself with eight orbs, and sends them after its target
+// in the game: AIBehaviorTree_130017
+struct JugglerTree : MonsterTree {  // surrounds itself with eight orbs, and sends them after its target
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({MakeAndReleaseOrbs()}), Wander(2.5_fp)});
   }
-  BehaviorNode MakeAndReleaseOrbs() { return Leaf<AIBehavior_move130017>(); }
+  BehaviorNode MakeAndReleaseOrbs() { return Leaf<JugglerAct>(); }
 };
 
-struct AIBehaviorTree_130018 : MonsterTree {  // fires a bullet that splits again and again, until there were 27
+// in the game: AIBehaviorTree_130018
+struct ShattererTree : MonsterTree {  // fires a bullet that splits again and again, until there were 27
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({FireSplittingBullet(), PauseMs(500)}), Wander(2), PauseMs(400)});
   }
-  BehaviorNode FireSplittingBullet() { return Leaf<AIBehavior_move130018>(); }
+  BehaviorNode FireSplittingBullet() { return Leaf<ShattererShot>(); }
 };
 
-struct AIBehaviorTree_130019 : MonsterTree {  // comes near, runs at its target with a blade ahead, and strikes
+// in the game: AIBehaviorTree_130019
+struct LancerTree : MonsterTree {  // comes near, runs at its target with a blade ahead, and strikes
   BehaviorNode Build() override {
     return AttackOrPatrol({Approach(9), TurnToTarget(), RunAtTargetBehindBlade(), PauseMs(600),
                            ShootOnce({.weapon = 13001902, .ahead = 2.5_fp}), PauseMs(2000)});
   }
-  BehaviorNode RunAtTargetBehindBlade() { return Leaf<AIBehavior_move130019>(); }
+  BehaviorNode RunAtTargetBehindBlade() { return Leaf<LancerRun>(); }
 };
 
-struct AIBehaviorTree_130020 : MonsterTree {  // sends out a spinning pentagon of bullets, and then a triangle
+// in the game: AIBehaviorTree_130020
+struct GeometerTree : MonsterTree {  // sends out a spinning pentagon of bullets, and then a triangle
   BehaviorNode Build() override {
     constexpr AttackClipSpeeds fast{.windUpSpeed = 1.5_fp, .endSpeed = 1.5_fp};
     constexpr int pentagonWeapon = 13002001, triangleWeapon = 13002002;
@@ -366,12 +377,13 @@ struct AIBehaviorTree_130020 : MonsterTree {  // sends out a spinning pentagon o
   }
 };
 
-struct AIBehaviorTree_130021 : MonsterTree {  // heals the other monsters near it, and wanders
+// in the game: AIBehaviorTree_130021
+struct HealerTree : MonsterTree {  // heals the other monsters near it, and wanders
   BehaviorNode Build() override {
     DontShootAtClipEnd();
     return AttackOrPatrol({PauseMs(1000), HealOthersThreeTimes(), PauseMs(1000), Wander(2)});
   }
-  BehaviorNode HealOthersThreeTimes() { return Leaf<AIBehavior_move130021>(); }
+  BehaviorNode HealOthersThreeTimes() { return Leaf<HealerPulses>(); }
 };
 
 struct SummonerTree : MonsterTree {  // the monsters that it has called die with it
@@ -386,22 +398,24 @@ struct SummonerTree : MonsterTree {  // the monsters that it has called die with
   Monsters calledMonsters;
 };
 
-struct AIBehaviorTree_130022 : SummonerTree {  // stands there, and calls up to five monsters to its target
+// in the game: AIBehaviorTree_130022
+struct BeckonerTree : SummonerTree {  // stands there, and calls up to five monsters to its target
   BehaviorNode Build() override { return Selector({Attack({PauseMs(1000), CallMonsterToTarget()}), PauseMs(1000)}); }
-  BehaviorNode CallMonsterToTarget() { return Leaf<AIBehavior_move130022>(calledMonsters); }
+  BehaviorNode CallMonsterToTarget() { return Leaf<BeckonerCall>(calledMonsters); }
 };
 
-struct AIBehaviorTree_131022 : MonsterTree {  // the monster that 130022 calls: it stands there and shoots
+// in the game: AIBehaviorTree_131022
+struct RecruitTree : MonsterTree {  // the monster that 130022 calls: it stands there and shoots
   BehaviorNode Build() override {
     return Selector(
         {Attack({PauseMs(1100), TurnToTarget(), PlayClip("Attack"), PauseMs(400), FireShot()}), PauseMs(1000)});
   }
-  BehaviorNode FireShot() { return Leaf<AIBehavior_move131022>(); }
+  BehaviorNode FireShot() { return Leaf<RecruitShot>(); }
 };
 
 // Stands there, and calls monsters 110031 into the room, one or two at a time. It stops while more than four of them
 // live.
-struct AIBehaviorTree_130023 : SummonerTree {
+struct BroodMotherTree : SummonerTree {  // in the game: AIBehaviorTree_130023
   BehaviorNode Build() override {
     for (int i = 0; i < 2; ++i) appearEffects.emplace_back(*Entity, arrivalEffect);
     return Sequence({Attack({TurnToTarget(), Callback([this] { Summon(); }), PauseMs(500)}), PauseMs(2500)});
@@ -425,35 +439,36 @@ struct AIBehaviorTree_130023 : SummonerTree {
   std::vector<ReusableEffect> appearEffects;
 };
 
-struct AIBehaviorTree_130024 : MonsterTree {  // stands there, and shoots at its target out of the walls
+// in the game: AIBehaviorTree_130024
+struct AmbusherTree : MonsterTree {  // stands there, and shoots at its target out of the walls
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({TurnToTarget(), ShootOutOfWalls(), PauseMs(500)}), PauseMs(2000)});
   }
-  BehaviorNode ShootOutOfWalls() { return Leaf<AIBehavior_move130024>(); }
+  BehaviorNode ShootOutOfWalls() { return Leaf<AmbusherWallShots>(); }
 };
 
 }  // namespace
 
 void RegisterBeasts130014(const CreatureClasses& all) {
-  all.bullets.Add<BulletDivide>(13001501);
-  all.bullets.Add<Bullet13001701>(13001701);
-  all.bullets.Add<Bullet13001801>(13001801);
-  all.bullets.Add<Bullet13001901>(13001901);
-  all.bullets.Add<Bullet13001902>(13001902);
-  all.bullets.Add<Bullet13002001>(13002001);
-  all.bullets.Add<Bullet13002002>(13002002);
-  all.bullets.Add<Bullet13002401>(13002401);
-  all.trees.Add<AIBehaviorTree_130014>(130014);
-  all.trees.Add<AIBehaviorTree_130015>(130015);
-  all.trees.Add<AIBehaviorTree_130016>(130016);
-  all.trees.Add<AIBehaviorTree_130017>(130017);
-  all.trees.Add<AIBehaviorTree_130018>(130018);
-  all.trees.Add<AIBehaviorTree_130019>(130019);
-  all.trees.Add<AIBehaviorTree_130020>(130020);
-  all.trees.Add<AIBehaviorTree_130021>(130021);
-  all.trees.Add<AIBehaviorTree_130022>(130022);
-  all.trees.Add<AIBehaviorTree_130023>(130023);
-  all.trees.Add<AIBehaviorTree_130024>(130024);
-  all.trees.Add<AIBehaviorTree_131022>(131022);
+  all.bullets.Add<DividingBullet>(13001501);
+  all.bullets.Add<JugglerOrb>(13001701);
+  all.bullets.Add<ShattererBullet>(13001801);
+  all.bullets.Add<LancerBlade>(13001901);
+  all.bullets.Add<LancerStrike>(13001902);
+  all.bullets.Add<GeometerPentagon>(13002001);
+  all.bullets.Add<GeometerTriangle>(13002002);
+  all.bullets.Add<WideBoxBullet>(13002401);
+  all.trees.Add<HarpistTree>(130014);
+  all.trees.Add<ForkerTree>(130015);
+  all.trees.Add<MarksmanTree>(130016);
+  all.trees.Add<JugglerTree>(130017);
+  all.trees.Add<ShattererTree>(130018);
+  all.trees.Add<LancerTree>(130019);
+  all.trees.Add<GeometerTree>(130020);
+  all.trees.Add<HealerTree>(130021);
+  all.trees.Add<BeckonerTree>(130022);
+  all.trees.Add<BroodMotherTree>(130023);
+  all.trees.Add<AmbusherTree>(130024);
+  all.trees.Add<RecruitTree>(131022);
 }

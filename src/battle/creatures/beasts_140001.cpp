@@ -33,14 +33,16 @@ namespace {
 
 // --- bullets
 
-class Bullet14000201 : public BulletBaseEntity {  // one of a fan that waits to fly. It vanishes if its monster is gone
+// in the game: Bullet14000201
+class FletcherArrow : public BulletBaseEntity {  // one of a fan that waits to fly. It vanishes if its monster is gone
   void OnTick() override {
     BulletBaseEntity::OnTick();
     if (!enableToMove && IsDeadOrRemoved(EntityOwn.Get())) DisposeAll();
   }
 };
 
-class Bullet14000301 : public BulletBaseEntity {  // flies the way of "direction", which its weapon sets
+// in the game: Bullet14000301
+class RadiatorBullet : public BulletBaseEntity {  // flies the way of "direction", which its weapon sets
   void OnTick() override {
     BulletBaseEntity::OnTick();
     if (!EntityOwn) return RemoveFromWorld();
@@ -52,9 +54,9 @@ class Bullet14000301 : public BulletBaseEntity {  // flies the way of "direction
 
 // Leaves a magnetic field (14000402) where it ends. If it ends because its time is up, it leaves two: OnTick makes one
 // of them.
-class Bullet14000401 : public Bullet11000201 {
+class SapperCharge : public StrikingBomb {  // in the game: Bullet14000401
   void OnTick() override {
-    Bullet11000201::OnTick();
+    StrikingBomb::OnTick();
     if (IsRemoved()) return;
     constexpr FP agePerFrame = 0.02_fpf, lifetime = 0.5_fp;  // 26 frames
     TimeMin += agePerFrame;
@@ -63,7 +65,7 @@ class Bullet14000401 : public Bullet11000201 {
     BulletMagneticField();
   }
   void OnExplode() override {
-    Bullet11000201::OnExplode();
+    StrikingBomb::OnExplode();
     BulletMagneticField();
   }
   void BulletMagneticField() {
@@ -76,10 +78,11 @@ class Bullet14000401 : public Bullet11000201 {
   FP TimeMin;  // its age, in a unit of its own
 };
 
-class Bullet14000402 : public Bullet11000201 {  // the magnetic field. It has no attack of its own
+// in the game: Bullet14000402
+class SapperMagneticField : public StrikingBomb {  // the magnetic field. It has no attack of its own
   bool HitWall() const override { return false; }
   void OnTick() override {
-    Bullet11000201::OnTick();
+    StrikingBomb::OnTick();
     constexpr FP agePerFrame = 0.02_fpf, lifetime = 4;  // 201 frames
     TimeMin += agePerFrame;
     if (TimeMin >= lifetime) End(BulletEnd::Time);
@@ -88,7 +91,7 @@ class Bullet14000402 : public Bullet11000201 {  // the magnetic field. It has no
 };
 
 // A strike of 140005. 0.3 s after it appears, it hurts one of the heroes in it.
-class Bullet14000501 : public BulletBaseEntity {
+class BombardierShell : public BulletBaseEntity {  // in the game: Bullet14000501
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
     const FP radius = AoeRadius(), height = radius;
@@ -115,7 +118,8 @@ class Bullet14000501 : public BulletBaseEntity {
   bool enable = false;  // the only frame in which it hurts has come
 };
 
-class Bullet14000901 : public BulletBaseEntity {  // leaves another bullet where it ends
+// in the game: Bullet14000901
+class WhirlerBullet : public BulletBaseEntity {  // leaves another bullet where it ends
   void OnExplode() override {
     constexpr int nextWeapon = 14000902;
     if (IsRemoved()) FireForOwner(nextWeapon, Position(), transform->GetRotation());
@@ -124,7 +128,7 @@ class Bullet14000901 : public BulletBaseEntity {  // leaves another bullet where
 
 // A light of 140006 that runs zigzag over the floor. In its first second, it hurts the target once if the target is
 // near its way so far.
-class Bullet14000601 : public BulletBaseEntity {
+class LamplighterLight : public BulletBaseEntity {  // in the game: Bullet14000601
  public:
   // Set right after the bullet was made.
   Weak<Entity> targetEnt;
@@ -240,8 +244,9 @@ class Bullet14000601 : public BulletBaseEntity {
 
 // --- patterns: the steps that only these trees have
 
-struct AIBehavior_move140001 : AIBehavior_routine {  // five shots. It keeps facing its target
-  using AIBehavior_routine::AIBehavior_routine;
+// in the game: AIBehavior_move140001
+struct StalkerShots : MonsterRoutine {  // five shots. It keeps facing its target
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     for (int shot = 0; shot < 5; ++shot) {
       if (shot > 0) co_await For(0.2_fp, [this] { TurnToIfStanding(Target()); });
@@ -252,8 +257,8 @@ struct AIBehavior_move140001 : AIBehavior_routine {  // five shots. It keeps fac
 
 // Makes a fan of 18 bullets in two rows, which then fly off together. It turns to its target first, for a second at
 // most.
-struct AIBehavior_move140002 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct FletcherFan : MonsterRoutine {  // in the game: AIBehavior_move140002
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(Entity->RowWeapon());
     TurnToIfStanding(Target());
@@ -283,9 +288,10 @@ struct AIBehavior_move140002 : AIBehavior_routine {
 constexpr int markedStrikeWeapon = 14000501;
 using Places = std::array<TSVector, 3>;
 
-struct AIBehavior_move14000501_Warning : AIBehavior_routine {  // marks the three places for a second
-  AIBehavior_move14000501_Warning(::Entity& entity, const Places& pos)
-      : AIBehavior_routine(entity),
+// in the game: AIBehavior_move14000501_Warning
+struct BombardierMarks : MonsterRoutine {  // marks the three places for a second
+  BombardierMarks(::Entity& entity, const Places& pos)
+      : MonsterRoutine(entity),
         pos(pos),
         warningEffs(pos.size(), ReusableEffect(entity, strikeMarkEffect, AoeRange(markedStrikeWeapon, 1.5f))) {}
   Routine Run() override {
@@ -300,10 +306,11 @@ struct AIBehavior_move14000501_Warning : AIBehavior_routine {  // marks the thre
   std::vector<ReusableEffect> warningEffs;
 };
 
-struct AIBehavior_move14000501_Attack : AIBehavior_move {  // strikes at the three places
-  AIBehavior_move14000501_Attack(::Entity& entity, const Places& pos) : AIBehavior_move(entity), pos(pos) {}
+// in the game: AIBehavior_move14000501_Attack
+struct BombardierStrikes : MonsterPattern {  // strikes at the three places
+  BombardierStrikes(::Entity& entity, const Places& pos) : MonsterPattern(entity), pos(pos) {}
   void Initialize() override {
-    AIBehavior_move::Initialize();
+    MonsterPattern::Initialize();
     EquipWeapon(markedStrikeWeapon);
     for (const TSVector place : pos) {
       if (const auto bullet = Shoot()) bullet->SetPosition(place + TSVector{0, 0.15_fp, 0});
@@ -315,21 +322,22 @@ struct AIBehavior_move14000501_Attack : AIBehavior_move {  // strikes at the thr
 
 // --- patterns of 140006 to 140010
 
-struct AIBehavior_move140006 : AIBehavior_move {  // sends out six lights to all sides, one of them to its target
-  explicit AIBehavior_move140006(::Entity& entity)
-      : AIBehavior_move(entity),
+// in the game: AIBehavior_move140006
+struct LamplighterLights : MonsterPattern {  // sends out six lights to all sides, one of them to its target
+  explicit LamplighterLights(::Entity& entity)
+      : MonsterPattern(entity),
         sparkEffs(lightCount, ReusableEffect(entity, "Prefab/Monster/Bullet/Monster_140006_00")),
         explodeEffs(lightCount, ReusableEffect(entity, "Prefab/Monster/Bullet/Monster_140006_02")) {}
   void Initialize() override {
     constexpr int lightWeapon = 14000601;
-    AIBehavior_move::Initialize();
+    MonsterPattern::Initialize();
     EquipWeapon(lightWeapon);
     ::Entity* const target = Entity->AttackTarget();
     if (!target) return;
     const FP toTarget = MathUtils::getAngle((target->Position() - Entity->Position()).Normalized());
     for (std::size_t i = 0; i < lightCount; ++i) {
       const auto made = Shoot();
-      auto* const light = dynamic_cast<Bullet14000601*>(made.Get());
+      auto* const light = dynamic_cast<LamplighterLight*>(made.Get());
       if (!light) continue;
       light->targetEnt = target;
       light->isHeadToTarget = i == 0;
@@ -344,8 +352,8 @@ struct AIBehavior_move140006 : AIBehavior_move {  // sends out six lights to all
 };
 
 // Makes a spiral of eleven bullets around itself, one a frame. Then they fly outward together.
-struct AIBehavior_move140007 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct CoilerSpiral : MonsterRoutine {  // in the game: AIBehavior_move140007
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr int spiralWeapon = 14000701;
     EquipWeapon(spiralWeapon);
@@ -362,34 +370,35 @@ struct AIBehavior_move140007 : AIBehavior_routine {
   }
 };
 
-struct AIBehavior_move140007Dash : AIBehavior_impact {  // dashes to endPos, with a glow ahead
-  explicit AIBehavior_move140007Dash(::Entity& entity)
-      : AIBehavior_impact(entity, speedPercent), dashEff(entity, "Prefab/Monster/Bullet/Monster_120004") {}
+// in the game: AIBehavior_move140007Dash
+struct CoilerDash : RushAhead {  // dashes to endPos, with a glow ahead
+  explicit CoilerDash(::Entity& entity)
+      : RushAhead(entity, speedPercent), dashEff(entity, "Prefab/Monster/Bullet/Monster_120004") {}
   FP rushDuration() const override { return 1; }
   void Initialize() override {
     constexpr int dashWeapon = 14000702;
-    AIBehavior_impact::Initialize();
+    RushAhead::Initialize();
     EquipWeapon(dashWeapon);
     ShowGlow();
     AtEnd("glow", [this] { dashEff.Hide(); });
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
     ShowGlow();
-    return AIBehavior_impact::FrameTick(deltaTime);
+    return RushAhead::FrameTick(deltaTime);
   }
   void ShowGlow() {
     const CustomTSTransform& at = *Entity->transform;
     dashEff.Show(at.Position() + at.Forward(), at.GetRotation());
   }
-  bool CheckEnd() override { return Entity->Position().DistanceTo(endPos) < 0.6_fp || AIBehavior_impact::CheckEnd(); }
+  bool CheckEnd() override { return Entity->Position().DistanceTo(endPos) < 0.6_fp || RushAhead::CheckEnd(); }
   static constexpr int speedPercent = 250;
   TSVector endPos;  // set before each run
   ReusableEffect dashEff;
 };
 
 // Crosses of four bullets, one a frame. Each is turned a little further, by 60 degrees in all.
-struct AIBehavior_move140008 : AIBehavior_routine {
-  AIBehavior_move140008(::Entity& entity, int crosses) : AIBehavior_routine(entity), crosses(crosses) {}
+struct CrosserCrosses : MonsterRoutine {  // in the game: AIBehavior_move140008
+  CrosserCrosses(::Entity& entity, int crosses) : MonsterRoutine(entity), crosses(crosses) {}
   Routine Run() override {
     constexpr int crossWeapon = 12001601;
     EquipWeapon(crossWeapon);
@@ -403,8 +412,9 @@ struct AIBehavior_move140008 : AIBehavior_routine {
   const int crosses;
 };
 
-struct AIBehavior_move140009 : AIBehavior_routine {  // ten waves to three sides, each turned a little further
-  using AIBehavior_routine::AIBehavior_routine;
+// in the game: AIBehavior_move140009
+struct WhirlerWaves : MonsterRoutine {  // ten waves to three sides, each turned a little further
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr int waveWeapon = 14000901;
     EquipWeapon(waveWeapon);
@@ -420,8 +430,8 @@ struct AIBehavior_move140009 : AIBehavior_routine {  // ten waves to three sides
 };
 
 // Leaps onto its target, and strikes when it lands. Unlike its base, it doesn't strike if it is interrupted.
-struct AIBehavior_move14001001 : AIBehavior_move100101 {
-  explicit AIBehavior_move14001001(::Entity& entity) : AIBehavior_move100101(entity, findRange) {}
+struct RingmasterLeap : LeapAndStrike {  // in the game: AIBehavior_move14001001
+  explicit RingmasterLeap(::Entity& entity) : LeapAndStrike(entity, findRange) {}
   Routine Run() override {
     constexpr int landingWeapon = 14001001;
     Aim();
@@ -438,8 +448,9 @@ struct AIBehavior_move14001001 : AIBehavior_move100101 {
   static constexpr FP findRange = 99;
 };
 
-struct AIBehavior_move14001003 : AIBehavior_routine {  // eight shots, each up to 20 degrees aside
-  using AIBehavior_routine::AIBehavior_routine;
+// in the game: AIBehavior_move14001003
+struct RingmasterBurst : MonsterRoutine {  // eight shots, each up to 20 degrees aside
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr int burstWeapon = 14001003;
     constexpr TSVector muzzle{0, 1.6_fp, 1.4_fp};
@@ -458,20 +469,21 @@ struct AIBehavior_move14001003 : AIBehavior_routine {  // eight shots, each up t
 // Approach(8) walks until the target is 8 m away. Wander(3) wanders for 3 s.
 
 // Stands there until a hero comes near or hits it. Then it fires five homing shots, and wanders.
-struct AIBehaviorTree_140001 : MonsterTree {
+struct StalkerTree : MonsterTree {  // in the game: AIBehaviorTree_140001
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Attack({TurnToTarget(), PlayAttackClips(), PauseMs(400), ShootFiveTimes(), PauseMs(500), Wander(2.5_fp)});
   }
-  BehaviorNode ShootFiveTimes() { return Leaf<AIBehavior_move140001>(); }
+  BehaviorNode ShootFiveTimes() { return Leaf<StalkerShots>(); }
 };
 
-struct AIBehaviorTree_140002 : MonsterTree {  // makes a fan of 18 bullets, which fly off together
+// in the game: AIBehaviorTree_140002
+struct FletcherTree : MonsterTree {  // makes a fan of 18 bullets, which fly off together
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({MakeAndReleaseFan(), PauseMs(500)}), Wander(1.4_fp), PauseMs(400)});
   }
-  BehaviorNode MakeAndReleaseFan() { return Leaf<AIBehavior_move140002>(); }
+  BehaviorNode MakeAndReleaseFan() { return Leaf<FletcherFan>(); }
 };
 
 // The base of 140003 and 140004. Both wander, and fire a shot if a hero is in scout range. Unlike other monsters, a hit
@@ -482,29 +494,30 @@ struct WanderingTree : MonsterTree {
   }
 };
 
-struct AIBehaviorTree_140003 : WanderingTree {
+struct RadiatorTree : WanderingTree {  // in the game: AIBehaviorTree_140003
   BehaviorNode Build() override {
     return Sequence({Wander(2), Attack({TurnToTarget(), ShootAhead(), PauseSecondsWithDraw(1.7_fpf)}), PauseMs(500)});
   }
 };
 
-struct AIBehaviorTree_140004 : WanderingTree {
+struct SapperTree : WanderingTree {  // in the game: AIBehaviorTree_140004
   BehaviorNode Build() override {
-    return Sequence({Wander(2),
-                     CondiSequence{{Provoked(), TargetPresent()}, {TurnToTarget(), ShootAhead(), PauseMs(600, 800)}},
-                     PauseMs(500)});
+    return Sequence(
+        {Wander(2),
+         ConditionalSequence{{Provoked(), TargetPresent()}, {TurnToTarget(), ShootAhead(), PauseMs(600, 800)}},
+         PauseMs(500)});
   }
 };
 
 // Strikes three marked places: one at its target's distance straight ahead, and one on each side of that.
-struct AIBehaviorTree_140005 : MonsterTree {
+struct BombardierTree : MonsterTree {  // in the game: AIBehaviorTree_140005
   BehaviorNode Build() override {
     warning_radius = AoeRange(markedStrikeWeapon);
     return AttackOrPatrol({TurnToTarget(), Callback([this] { return GetBulletsPos(); }), MarkPlaces(), StrikePlaces(),
                            PauseMs(400), Wander(4), PauseMs(300)});
   }
-  BehaviorNode MarkPlaces() { return Leaf<AIBehavior_move14000501_Warning>(pos); }
-  BehaviorNode StrikePlaces() { return Leaf<AIBehavior_move14000501_Attack>(pos); }
+  BehaviorNode MarkPlaces() { return Leaf<BombardierMarks>(pos); }
+  BehaviorNode StrikePlaces() { return Leaf<BombardierStrikes>(pos); }
   bool GetBulletsPos() {  // sets pos. False: there is no target
     const ::Entity* const target = Entity->AttackTarget();
     if (!target) return false;
@@ -537,18 +550,19 @@ struct AIBehaviorTree_140005 : MonsterTree {
   FP warning_radius;  // of a strike
 };
 
-struct AIBehaviorTree_140006 : MonsterTree {  // sends out six lights that run zigzag over the floor
+// in the game: AIBehaviorTree_140006
+struct LamplighterTree : MonsterTree {  // sends out six lights that run zigzag over the floor
   BehaviorNode Build() override {
     DontShootAtClipEnd();
     return AttackOrPatrol({PlayAttackClips(), PauseMs(1000), SendOutLights(), PauseMs(1000), Wander(2), PauseMs(1000)});
   }
-  BehaviorNode SendOutLights() { return Leaf<AIBehavior_move140006>(); }
+  BehaviorNode SendOutLights() { return Leaf<LamplighterLights>(); }
 };
 
 // Fires a spiral of bullets, dashes through its target, and fires another spiral.
-struct AIBehaviorTree_140007 : MonsterTree {
+struct CoilerTree : MonsterTree {  // in the game: AIBehaviorTree_140007
   BehaviorNode Build() override {
-    const auto dash = Leaf<AIBehavior_move140007Dash>();
+    const auto dash = Leaf<CoilerDash>();
     const auto aimBeyondTarget = [=, this] {
       const ::Entity* const target = Entity->AttackTarget();
       if (!target) return false;
@@ -559,59 +573,62 @@ struct AIBehaviorTree_140007 : MonsterTree {
     return AttackOrPatrol({Approach(12), TurnToTarget(), FireSpiral(), Callback(aimBeyondTarget), TurnToTarget(), dash,
                            TurnToTarget(), FireSpiral(), PauseMs(200), PauseMs(2500), Wander(3), PauseMs(100)});
   }
-  BehaviorNode FireSpiral() { return Leaf<AIBehavior_move140007>(); }
+  BehaviorNode FireSpiral() { return Leaf<CoilerSpiral>(); }
 };
 
-struct AIBehaviorTree_140008 : MonsterTree {  // fires three series of crosses: six, four and three of them
+// in the game: AIBehaviorTree_140008
+struct CrosserTree : MonsterTree {  // fires three series of crosses: six, four and three of them
   BehaviorNode Build() override {
     return AttackOrPatrol({PlayClip("Attack2"), TurnToTarget(), FireCrosses(6), PauseMs(400), FireCrosses(4),
                            PauseMs(400), FireCrosses(3), PauseMs(1000), Wander(2)});
   }
-  BehaviorNode FireCrosses(int count) { return Leaf<AIBehavior_move140008>(count); }
+  BehaviorNode FireCrosses(int count) { return Leaf<CrosserCrosses>(count); }
 };
 
-struct AIBehaviorTree_140009 : MonsterTree {  // fires ten waves of three shots, each turned a little further
+// in the game: AIBehaviorTree_140009
+struct WhirlerTree : MonsterTree {  // fires ten waves of three shots, each turned a little further
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({FireTenWaves(), PauseMs(500)}), Wander(2.3_fp), PauseMs(400)});
   }
-  BehaviorNode FireTenWaves() { return Leaf<AIBehavior_move140009>(); }
+  BehaviorNode FireTenWaves() { return Leaf<WhirlerWaves>(); }
 };
 
-struct AIBehaviorTree_140010 : MonsterTree {  // leaps at its target, and fires three rings and a burst
+// in the game: AIBehaviorTree_140010
+struct RingmasterTree : MonsterTree {  // leaps at its target, and fires three rings and a burst
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({TurnToTarget(), LeapOntoTarget(), PauseMs(500), FireRing(15), PauseMs(500), FireRing(25),
                              PauseMs(500), FireRing(15), PauseMs(500), FireBurst()}),
                      Wander(2), PauseMs(400)});
   }
-  BehaviorNode LeapOntoTarget() { return Leaf<AIBehavior_move14001001>(); }
+  BehaviorNode LeapOntoTarget() { return Leaf<RingmasterLeap>(); }
   BehaviorNode FireRing(int bullets) {
     const auto showClip = [this] { AniMachine().ChangeState("Skill01"); };
     return ShootRing({.weapon = 14001002, .bullets = bullets, .showClip = showClip});
   }
-  BehaviorNode FireBurst() { return Leaf<AIBehavior_move14001003>(); }
+  BehaviorNode FireBurst() { return Leaf<RingmasterBurst>(); }
 };
 
 }  // namespace
 
 void RegisterBeasts140001(const CreatureClasses& all) {
-  all.bullets.Add<BulletTracker>(14000101);
-  all.bullets.Add<Bullet14000201>(14000201);
-  all.bullets.Add<Bullet14000301>(14000301);
-  all.bullets.Add<Bullet14000401>(14000401);
-  all.bullets.Add<Bullet14000402>(14000402);
-  all.bullets.Add<Bullet14000501>(14000501);
-  all.bullets.Add<Bullet14000601>(14000601);
-  all.bullets.Add<Bullet14000901>(14000901);
-  all.trees.Add<AIBehaviorTree_140001>(140001);
-  all.trees.Add<AIBehaviorTree_140002>(140002);
-  all.trees.Add<AIBehaviorTree_140003>(140003);
-  all.trees.Add<AIBehaviorTree_140004>(140004);
-  all.trees.Add<AIBehaviorTree_140005>(140005);
-  all.trees.Add<AIBehaviorTree_140006>(140006);
-  all.trees.Add<AIBehaviorTree_140007>(140007);
-  all.trees.Add<AIBehaviorTree_140008>(140008);
-  all.trees.Add<AIBehaviorTree_140009>(140009);
-  all.trees.Add<AIBehaviorTree_140010>(140010);
+  all.bullets.Add<HomingBullet>(14000101);
+  all.bullets.Add<FletcherArrow>(14000201);
+  all.bullets.Add<RadiatorBullet>(14000301);
+  all.bullets.Add<SapperCharge>(14000401);
+  all.bullets.Add<SapperMagneticField>(14000402);
+  all.bullets.Add<BombardierShell>(14000501);
+  all.bullets.Add<LamplighterLight>(14000601);
+  all.bullets.Add<WhirlerBullet>(14000901);
+  all.trees.Add<StalkerTree>(140001);
+  all.trees.Add<FletcherTree>(140002);
+  all.trees.Add<RadiatorTree>(140003);
+  all.trees.Add<SapperTree>(140004);
+  all.trees.Add<BombardierTree>(140005);
+  all.trees.Add<LamplighterTree>(140006);
+  all.trees.Add<CoilerTree>(140007);
+  all.trees.Add<CrosserTree>(140008);
+  all.trees.Add<WhirlerTree>(140009);
+  all.trees.Add<RingmasterTree>(140010);
 }

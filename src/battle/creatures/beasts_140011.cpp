@@ -15,17 +15,19 @@ namespace {
 
 // --- bullets
 
-class Bullet14001101 : public BulletSpinningForm {  // a spinning pentagon of bullets, with one in its middle
+// in the game: Bullet14001101
+class StamperSmallPentagon : public SpinningFormationBullet {  // a spinning pentagon of bullets, with one in its middle
   FP dis_Center2Vertex() const override { return 2; }
   int VerticeCnt() const override { return 5; }
 };
-class Bullet14001102 : public Bullet14001101 {  // a larger pentagon without a bullet in its middle
+// in the game: Bullet14001102
+class StamperLargePentagon : public StamperSmallPentagon {  // a larger pentagon without a bullet in its middle
   FP dis_Center2Vertex() const override { return 4; }
   bool ShowCenterBullet() const override { return false; }
 };
 
 // Flies straight away from its monster for 5 m, then in one to five random arcs, and straight on in the end.
-class Bullet14001201 : public BulletBaseEntity {
+class SerpentBullet : public BulletBaseEntity {  // in the game: Bullet14001201
   void OnInitialize() override {
     m_Center = EntityOwn ? EntityOwn->Position() : Position();
     const int parts = RandomMgr::Get().Range(2, 7);
@@ -65,15 +67,14 @@ class Bullet14001201 : public BulletBaseEntity {
 // --- patterns: the steps that only these trees have
 
 // The last act of 140011 when it is killed: a ring of ten bullets. Then its tree does nothing more.
-struct AIBehavior_move140011_Dead : AIBehavior_move_MultipleBullets {
-  explicit AIBehavior_move140011_Dead(::Entity& entity)
-      : AIBehavior_move_MultipleBullets(entity, {.bullets = 10, .weapon = 14001103}) {}
+struct StamperLastRing : FireVolley {  // in the game: AIBehavior_move140011_Dead
+  explicit StamperLastRing(::Entity& entity) : FireVolley(entity, {.bullets = 10, .weapon = 14001103}) {}
   void Initialize() override {
     startAngle = (Entity->transform->GetAngle() + 180) % 360;
-    AIBehavior_move_MultipleBullets::Initialize();
+    FireVolley::Initialize();
   }
   void Terminate() override {
-    AIBehavior_move_MultipleBullets::Terminate();
+    FireVolley::Terminate();
     const auto* const self = dynamic_cast<AIEntity*>(Entity);
     if (const auto tree = self ? self->BehaviorTree : nullptr) tree->ReplaceRoot(nullptr);
   }
@@ -89,7 +90,7 @@ struct AIBehavior_move140011_Dead : AIBehavior_move_MultipleBullets {
 // Approach(8) walks until the target is 8 m away. Wander(3) wanders for 3 s.
 
 // Jumps at its target, and sends out two spinning pentagons. When it is killed, it fires a ring of ten bullets.
-struct AIBehaviorTree_140011 : MonsterTree {
+struct StamperTree : MonsterTree {  // in the game: AIBehaviorTree_140011
   BehaviorNode Build() override {
     constexpr AttackClipSpeeds fast{.windUpSpeed = 1.5_fp, .endSpeed = 1.5_fp};
     constexpr int smallPentagonWeapon = 14001101, largePentagonWeapon = 14001102;
@@ -104,10 +105,11 @@ struct AIBehaviorTree_140011 : MonsterTree {
     AniMachine().PlayAni({.aniClipName = "Skill", .speed = 0.8_fp, .canAbort = true});
     SetDeathRoot(FireLastRing());
   }
-  BehaviorNode FireLastRing() { return Leaf<AIBehavior_move140011_Dead>(); }
+  BehaviorNode FireLastRing() { return Leaf<StamperLastRing>(); }
 };
 
-struct AIBehaviorTree_140012 : MonsterTree {  // comes near, and fires rings of six bullets that wind outward
+// in the game: AIBehaviorTree_140012
+struct SerpentTree : MonsterTree {  // comes near, and fires rings of six bullets that wind outward
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     DontShootAtClipEnd();
@@ -121,7 +123,7 @@ struct AIBehaviorTree_140012 : MonsterTree {  // comes near, and fires rings of 
 
 // Attacks like 120025, 120026 or 120028, by chance, and wanders. "Figures" are shapes of bullets: an arrowhead, half a
 // circle and a line. FireAimedFigures turns to its target before each of them.
-struct AIBehaviorTree_140013 : MonsterTree {
+struct ChangelingTree : MonsterTree {  // in the game: AIBehaviorTree_140013
   BehaviorNode Build() override { return AttackOrPatrol({PauseMs(500), GetAttackMove(), Wander(3)}); }
   BehaviorNode GetAttackMove() override {
     ++AttackCount;  // only boss 150011 reads this, and he doesn't call this monster
@@ -150,10 +152,10 @@ struct AIBehaviorTree_140013 : MonsterTree {
 }  // namespace
 
 void RegisterBeasts140011(const CreatureClasses& all) {
-  all.bullets.Add<Bullet14001101>(14001101);
-  all.bullets.Add<Bullet14001102>(14001102);
-  all.bullets.Add<Bullet14001201>(14001201);
-  all.trees.Add<AIBehaviorTree_140011>(140011);
-  all.trees.Add<AIBehaviorTree_140012>(140012);
-  all.trees.Add<AIBehaviorTree_140013>(140013);
+  all.bullets.Add<StamperSmallPentagon>(14001101);
+  all.bullets.Add<StamperLargePentagon>(14001102);
+  all.bullets.Add<SerpentBullet>(14001201);
+  all.trees.Add<StamperTree>(140011);
+  all.trees.Add<SerpentTree>(140012);
+  all.trees.Add<ChangelingTree>(140013);
 }

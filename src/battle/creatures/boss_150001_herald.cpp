@@ -43,9 +43,9 @@ constexpr int dashEndWeapon = 1500010202;  // strikes where the dash ends
 
 // Shows a player that a stand aims at him: a line grows from the stand to its target, and then follows the target. It
 // goes on until the stand's tree is aborted.
-struct AIBehavior_move151001_Aiming : AIBehavior_routine {
-  explicit AIBehavior_move151001_Aiming(::Entity& entity)
-      : AIBehavior_routine(entity),
+struct LookoutAim : MonsterRoutine {  // in the game: AIBehavior_move151001_Aiming
+  explicit LookoutAim(::Entity& entity)
+      : MonsterRoutine(entity),
         preLineEff(entity, "Prefab/Monster/Pev/Line_Pev"),
         preCirEff(entity, "Prefab/Monster/Pev/Point_Pev") {}
   Routine Run() override {
@@ -72,10 +72,11 @@ struct AIBehavior_move151001_Aiming : AIBehavior_routine {
   ReusableEffect preLineEff, preCirEff;  // the line, and a circle on the target
 };
 
-struct AIBehavior_move151001_Shoot : AIBehavior_move {  // a stand's shot
-  using AIBehavior_move::AIBehavior_move;
+// in the game: AIBehavior_move151001_Shoot
+struct LookoutFireBeam : MonsterPattern {  // a stand's shot
+  using MonsterPattern::MonsterPattern;
   void Initialize() override {
-    AIBehavior_move::Initialize();
+    MonsterPattern::Initialize();
     EquipWeapon(standBeamWeapon);
   }
   EAIBehaviorState FrameTick(FP) override {
@@ -86,8 +87,8 @@ struct AIBehavior_move151001_Shoot : AIBehavior_move {  // a stand's shot
 
 // A stand aims until its boss calls StartShoot(). Then it fires a beam at the place where its target stands, and
 // vanishes.
-struct AIBehaviorTree_151001 : MonsterTree {
-  TSVector targetPos;  // the beam ends there. Set right before the shot
+struct LookoutTree : MonsterTree {  // in the game: AIBehaviorTree_151001
+  TSVector targetPos;               // the beam ends there. Set right before the shot
 
   void StartShoot(bool withExplosion) {  // withExplosion: at the beam's end
     if (std::exchange(startShoot, true)) return;
@@ -102,12 +103,12 @@ struct AIBehaviorTree_151001 : MonsterTree {
  private:
   BehaviorNode Build() override {
     const auto isAiming = [this] { return !startShoot; };
-    return Selector({CondiSequence{{isAiming}, {ShowAim()}},
+    return Selector({ConditionalSequence{{isAiming}, {ShowAim()}},
                      Sequence({Callback([this] { return ChooseEndOfBeam(); }), PauseMs(250), FireBeam(),
                                Callback([this] { ShowExplosion(); }), PauseMs(250), Callback([this] { Vanish(); })})});
   }
-  BehaviorNode ShowAim() { return Leaf<AIBehavior_move151001_Aiming>(); }
-  BehaviorNode FireBeam() { return Leaf<AIBehavior_move151001_Shoot>(); }
+  BehaviorNode ShowAim() { return Leaf<LookoutAim>(); }
+  BehaviorNode FireBeam() { return Leaf<LookoutFireBeam>(); }
   bool ChooseEndOfBeam() {  // false: there is no target, and the stand tries again
     const ::Entity* const target = Entity->AttackTarget();
     if (target) targetPos = target->Position();
@@ -120,38 +121,40 @@ struct AIBehaviorTree_151001 : MonsterTree {
   bool startShoot = false, showsExplosion = false;
 };
 
-AIBehaviorTree_151001* TreeOfStand(const Entity* entity) {  // null: the entity isn't a stand
+LookoutTree* TreeOfStand(const Entity* entity) {  // null: the entity isn't a stand
   const auto* const stand = dynamic_cast<const AIEntity*>(entity);
-  return stand ? dynamic_cast<AIBehaviorTree_151001*>(stand->BehaviorTree.Get()) : nullptr;
+  return stand ? dynamic_cast<LookoutTree*>(stand->BehaviorTree.Get()) : nullptr;
 }
 
 // --- bullets
 
-class Bullet15000104 : public BulletSweepingBeam {  // the boss's own beam
+// in the game: Bullet15000104
+class HeraldSweepingBeam : public SweepingBeam {  // the boss's own beam
  public:
-  Bullet15000104() : BulletSweepingBeam({.offsetAngle = 30, .behindTarget = 4, .beforeWall = 0}) {}
+  HeraldSweepingBeam() : SweepingBeam({.offsetAngle = 30, .behindTarget = 4, .beforeWall = 0}) {}
   FP Width() const override { return 0.3_fpf; }
   TSVector offset() const override { return {0, 0, 0.3_fp}; }
   FP LaunchHeight() const override { return 2.2_fpf; }
   void OnAwaked() override {
     sparkEffect = CreateEffect("Prefab/Monster/Bullet/Boss_150001_04_SheXianBoom");
-    BulletSweepingBeam::OnAwaked();
+    SweepingBeam::OnAwaked();
   }
 };
 
-class Bullet15000105 : public BulletGroundBeam {  // a stand's beam. It ends on the floor where the stand has aimed
+// in the game: Bullet15000105
+class LookoutBeam : public GroundBeam {  // a stand's beam. It ends on the floor where the stand has aimed
  public:
   FP Width() const override { return 0.6_fp; }
   FP LaunchHeight() const override { return 1.5_fp; }
   void OnAwaked() override {
-    BulletGroundBeam::OnAwaked();
+    GroundBeam::OnAwaked();
     const auto* const tree = TreeOfStand(EntityOwn.Get());
     if (!tree) return;
     const TSVector way = tree->targetPos - EntityOwn->Position();
     SetAngles(PitchTo(way.Length()), MathUtils::getAngle(way));
   }
   void OnTick() override {
-    BulletGroundBeam::OnTick();
+    GroundBeam::OnTick();
     SetAngles(eulerAngle.x, eulerAngle.y);  // keeps its direction
   }
 };
@@ -165,8 +168,8 @@ bool IsInner(const CRoomInstance& room, TSVector place, int margin) {
 }
 
 // Skill 01: four monsters leap out of the boss, one after the other. Fewer come if there are many already.
-struct AIBehavior_move15000101 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct HeraldLetMonstersOut : MonsterRoutine {  // in the game: AIBehavior_move15000101
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr int monsters = 4;
     constexpr FP secondsApart = 1;
@@ -198,9 +201,10 @@ struct AIBehavior_move15000101 : AIBehavior_routine {
   }
 };
 
-struct AIBehavior_move15000102_Warning : AIBehavior_routine {  // skill 02: a glow warns of the dash
-  explicit AIBehavior_move15000102_Warning(::Entity& entity)
-      : AIBehavior_routine(entity), chargeEff(entity, "Prefab/Monster/Bullet/Boss_150001_02_Xl") {}
+// in the game: AIBehavior_move15000102_Warning
+struct HeraldWarnOfDash : MonsterRoutine {  // skill 02: a glow warns of the dash
+  explicit HeraldWarnOfDash(::Entity& entity)
+      : MonsterRoutine(entity), chargeEff(entity, "Prefab/Monster/Bullet/Boss_150001_02_Xl") {}
   Routine Run() override {
     chargeEff.Show(Entity->Position() + TSVector::up);
     AtEnd("charge", [this] { chargeEff.Hide(); });
@@ -212,9 +216,8 @@ struct AIBehavior_move15000102_Warning : AIBehavior_routine {  // skill 02: a gl
 };
 
 // Skill 04: turns to its target for 0.8 s, and fires its sweeping beam. It stays until the beam has ended.
-struct AIBehavior_move15000104 : AIBehavior_routine {
-  explicit AIBehavior_move15000104(::Entity& entity)
-      : AIBehavior_routine(entity), beamSeconds(BulletLifetime(beamWeapon)) {}
+struct HeraldAimAndSweep : MonsterRoutine {  // in the game: AIBehavior_move15000104
+  explicit HeraldAimAndSweep(::Entity& entity) : MonsterRoutine(entity), beamSeconds(BulletLifetime(beamWeapon)) {}
   Routine Run() override {
     EquipWeapon(beamWeapon);
     AniMachine().ChangeState("Skill04");
@@ -230,9 +233,9 @@ struct AIBehavior_move15000104 : AIBehavior_routine {
 
 // Skill 05: eight stands appear in a ring around the boss, one after the other. None comes where the ring leads out of
 // the room. All are told to fire 1.2 s after the last one has come, or at once if the boss is interrupted.
-struct AIBehavior_move15000105 : AIBehavior_routine {
-  explicit AIBehavior_move15000105(::Entity& entity)
-      : AIBehavior_routine(entity), genEffs(standCount, ReusableEffect(entity, arrivalEffect)) {}
+struct HeraldSetUpLookouts : MonsterRoutine {  // in the game: AIBehavior_move15000105
+  explicit HeraldSetUpLookouts(::Entity& entity)
+      : MonsterRoutine(entity), genEffs(standCount, ReusableEffect(entity, arrivalEffect)) {}
   Routine Run() override {
     std::erase_if(standMonsters, [](const auto& stand) { return IsDeadOrRemoved(stand.Get()); });
     AniMachine().ChangeState("Skill03");
@@ -274,14 +277,14 @@ struct AIBehavior_move15000105 : AIBehavior_routine {
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct AIBehaviorTree_150001 : AIBehaviorTree_cycleBoss {
+struct HeraldTree : CyclingBossTree {  // in the game: AIBehaviorTree_150001
   Skills CreateAIRoot() override {
     const auto dash =
-        Leaf<AIBehavior_move15000102_Dash>(ThreePointDash{.speed = 6,
-                                                          .carriedWeapon = dashWeapon,
-                                                          .strikeWeapon = dashEndWeapon,
-                                                          .trail = "Prefab/Monster/Bullet/Boss_150001_02_Canying"});
-    AI_GenerateStand = Leaf<AIBehavior_move15000105>();
+        Leaf<DashAlongThreePoints>(ThreePointDash{.speed = 6,
+                                                  .carriedWeapon = dashWeapon,
+                                                  .strikeWeapon = dashEndWeapon,
+                                                  .trail = "Prefab/Monster/Bullet/Boss_150001_02_Canying"});
+    AI_GenerateStand = Leaf<HeraldSetUpLookouts>();
     return {
         {"15000101", Sequence({LeaveRoomEdge({.ifWithin = 1, .stopAt = 4}), TurnToTarget(), LetMonstersOut()})},
         // Planned twice: without a target, the first plan makes the skill fail. The second aims anew after the warning.
@@ -290,26 +293,26 @@ struct AIBehaviorTree_150001 : AIBehaviorTree_cycleBoss {
         {"15000105", AI_GenerateStand},
     };
   }
-  BehaviorNode LetMonstersOut() { return Leaf<AIBehavior_move15000101>(); }
-  BehaviorNode WarnOfDash() { return Leaf<AIBehavior_move15000102_Warning>(); }
-  BehaviorNode AimAndSweepBeam() { return Leaf<AIBehavior_move15000104>(); }
+  BehaviorNode LetMonstersOut() { return Leaf<HeraldLetMonstersOut>(); }
+  BehaviorNode WarnOfDash() { return Leaf<HeraldWarnOfDash>(); }
+  BehaviorNode AimAndSweepBeam() { return Leaf<HeraldAimAndSweep>(); }
 
   void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) override {
     // The config may name a skill 03, which doesn't exist. The boss goes on at once; for other unknown ids, it pauses.
-    if (id != "15000103") AIBehaviorTree_cycleBoss::AddStep(cycle, id, seconds);
+    if (id != "15000103") CyclingBossTree::AddStep(cycle, id, seconds);
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override { AI_GenerateStand->Dismiss(); }
 
-  Ref<AIBehavior_move15000105> AI_GenerateStand;  // skill 05. Its stands vanish when the boss dies
+  Ref<HeraldSetUpLookouts> AI_GenerateStand;  // skill 05. Its stands vanish when the boss dies
 };
 
 }  // namespace
 
 void RegisterBoss150001(const CreatureClasses& all) {
-  all.bullets.Add<Bullet15000102>(15000102);  // the boss doesn't fire this one
-  all.bullets.Add<Bullet15000104>(beamWeapon);
-  all.bullets.Add<Bullet15000105>(standBeamWeapon);
-  all.bullets.Add<Bullet15000302>(dashEndWeapon);
-  all.trees.Add<AIBehaviorTree_150001>(150001);
-  all.trees.Add<AIBehaviorTree_151001>(standMonster);
+  all.bullets.Add<UnturningBlade>(15000102);  // the boss doesn't fire this one
+  all.bullets.Add<HeraldSweepingBeam>(beamWeapon);
+  all.bullets.Add<LookoutBeam>(standBeamWeapon);
+  all.bullets.Add<SlamStrike>(dashEndWeapon);
+  all.trees.Add<HeraldTree>(150001);
+  all.trees.Add<LookoutTree>(standMonster);
 }

@@ -29,37 +29,38 @@ constexpr int fanWeapon = 15000204;
 
 // --- bullets
 
-class Bullet15000202 : public BulletSweepingBeam {  // skill 02
+// in the game: Bullet15000202
+class GazerSweepingBeam : public SweepingBeam {  // skill 02
  public:
-  Bullet15000202() : BulletSweepingBeam({.offsetAngle = 45, .behindTarget = 6, .beforeWall = 0.2_fpf}) {}
+  GazerSweepingBeam() : SweepingBeam({.offsetAngle = 45, .behindTarget = 6, .beforeWall = 0.2_fpf}) {}
   TSVector offset() const override { return {0, 0, 0.7_fp}; }
   FP LaunchHeight() const override { return 2.8_fp; }
   void OnAwaked() override {
     sparkEffect = CreateEffect("Prefab/Monster/Bullet/Boss_150002_02_Boom");
     markEffect = CreateEffect("Prefab/Monster/Bullet/Boss_150002_02_Crack");
-    BulletSweepingBeam::OnAwaked();
+    SweepingBeam::OnAwaked();
   }
 };
 
 // Skill 03: a beam that stays on the place where the boss's target stood. When it ends, a blast there hurts the target
 // if that is within 3 m.
-class Bullet15000203 : public BulletGroundBeam {
+class GazerBlastingBeam : public GroundBeam {  // in the game: Bullet15000203
  public:
   int MaxSubBulletCnt() const override { return 99; }  // the most segments of the beam
   FP LaunchHeight() const override { return 2.5_fp; }
   void CallStart() override {
-    BulletGroundBeam::CallStart();
+    GroundBeam::CallStart();
     const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
     if (!target) return;
     distance = EntityOwn->Position().DistanceTo(target->Position());
     SetAngles(PitchTo(distance), EntityOwn->transform->GetAngle());
   }
   void OnTick() override {
-    BulletGroundBeam::OnTick();
+    GroundBeam::OnTick();
     SetAngles(eulerAngle.x, eulerAngle.y);  // keeps its direction
   }
   void OnExplode() override {
-    BulletGroundBeam::OnExplode();
+    GroundBeam::OnExplode();
     if (IsDeadOrRemoved(EntityOwn.Get())) return;
     const TSVector end = GroundPoint(transform->GetAngle(), distance, 0.1_fp);
     constexpr FP blastRadius = 3;
@@ -72,7 +73,8 @@ class Bullet15000203 : public BulletGroundBeam {
   FP distance;  // along the ground, from the boss to the place
 };
 
-class Bullet15000204 : public BulletBaseEntity {  // one of the fan of skill 04
+// in the game: Bullet15000204
+class GazerFanBullet : public BulletBaseEntity {  // one of the fan of skill 04
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
     constexpr FP length = 3, radius = 0.3_fp;
@@ -83,16 +85,17 @@ class Bullet15000204 : public BulletBaseEntity {  // one of the fan of skill 04
 
 // --- skills
 
-struct AIBehavior_move15000201 : AIBehavior_move15000202 {  // skill 01
-  explicit AIBehavior_move15000201(::Entity& entity) : AIBehavior_move15000202(entity, runningBeamWeapon) {}
+// in the game: AIBehavior_move15000201
+struct GazerRunBeamToTarget : FireAndWaitForBullet {  // skill 01
+  explicit GazerRunBeamToTarget(::Entity& entity) : FireAndWaitForBullet(entity, runningBeamWeapon) {}
   void OnTurned() override { startAtkTime = Now(); }
   void Attack() override { DisposeAtEnd(Shoot({0, 0, 10})); }  // the beam moves back to the boss at once
 };
 
 // Skill 03: three beams. Before each, the boss aims for half a second and then stands still for a second, in which its
 // target can get away.
-struct AIBehavior_move15000203 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct GazerFireBlastingBeams : MonsterRoutine {  // in the game: AIBehavior_move15000203
+  using MonsterRoutine::MonsterRoutine;
   bool CanContinue() override { return Target(); }
   Routine Run() override {
     EquipWeapon(blastingBeamWeapon);
@@ -115,8 +118,8 @@ struct AIBehavior_move15000203 : AIBehavior_routine {
 
 // Skill 04: makes a fan of bullets in front of the boss, one a frame, and then releases them one by one. The fan has
 // three rows across the way to the target.
-struct AIBehavior_move15000204 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct GazerReleaseFan : MonsterRoutine {  // in the game: AIBehavior_move15000204
+  using MonsterRoutine::MonsterRoutine;
   static constexpr int rows = 3, columns = 12;
   using Fan = std::array<Ref<BulletBaseEntity>, rows * columns>;  // in the order of their release
   Routine Run() override {
@@ -160,7 +163,7 @@ struct AIBehavior_move15000204 : AIBehavior_routine {
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct AIBehaviorTree_150002 : AIBehaviorTree_cycleBoss {
+struct GazerTree : CyclingBossTree {  // in the game: AIBehaviorTree_150002
   Skills CreateAIRoot() override {
     return {{"15000201", RunBeamToTarget()},
             {"15000202", SweepBeam()},
@@ -168,18 +171,18 @@ struct AIBehaviorTree_150002 : AIBehaviorTree_cycleBoss {
             {"15000204", ReleaseFanOneByOne()},
             {"15000205", SummonAround({.count = 2, .secondsApart = 0.2_fp})}};
   }
-  BehaviorNode RunBeamToTarget() { return Leaf<AIBehavior_move15000201>(); }
-  BehaviorNode SweepBeam() { return Leaf<AIBehavior_move15000202>(sweepingBeamWeapon); }
-  BehaviorNode FireThreeBlastingBeams() { return Leaf<AIBehavior_move15000203>(); }
-  BehaviorNode ReleaseFanOneByOne() { return Leaf<AIBehavior_move15000204>(); }
+  BehaviorNode RunBeamToTarget() { return Leaf<GazerRunBeamToTarget>(); }
+  BehaviorNode SweepBeam() { return Leaf<FireAndWaitForBullet>(sweepingBeamWeapon); }
+  BehaviorNode FireThreeBlastingBeams() { return Leaf<GazerFireBlastingBeams>(); }
+  BehaviorNode ReleaseFanOneByOne() { return Leaf<GazerReleaseFan>(); }
 };
 
 }  // namespace
 
 void RegisterBoss150002(const CreatureClasses& all) {
-  all.bullets.Add<BulletRunningBeam>(runningBeamWeapon);
-  all.bullets.Add<Bullet15000202>(sweepingBeamWeapon);
-  all.bullets.Add<Bullet15000203>(blastingBeamWeapon);
-  all.bullets.Add<Bullet15000204>(fanWeapon);
-  all.trees.Add<AIBehaviorTree_150002>(150002);
+  all.bullets.Add<RunningBeam>(runningBeamWeapon);
+  all.bullets.Add<GazerSweepingBeam>(sweepingBeamWeapon);
+  all.bullets.Add<GazerBlastingBeam>(blastingBeamWeapon);
+  all.bullets.Add<GazerFanBullet>(fanWeapon);
+  all.trees.Add<GazerTree>(150002);
 }

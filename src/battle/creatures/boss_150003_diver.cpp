@@ -41,12 +41,12 @@ constexpr int strikeWeapon = 15000305;
 // --- bullets
 
 // Skill 01: the fire ahead of the boss. Every 0.85 s, it hurts one of the heroes in it.
-class Bullet15000301 : public Bullet15000102 {
+class DiverFire : public UnturningBlade {  // in the game: Bullet15000301
   FP offset() const override { return 5; }
   TSVector BodySize() const override { return {3, 3, 7.5_fp}; }
   void OnTick() override {
     duration += LogicFrameDeltaFP;
-    Bullet15000102::OnTick();
+    UnturningBlade::OnTick();
   }
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}
   void OnCustomCollisionStay(const CustomTSCollision& col) override {
@@ -58,7 +58,8 @@ class Bullet15000301 : public Bullet15000102 {
   FP duration;  // s since the last hurt
 };
 
-class Bullet1500030401 : public Bullet15000102 {  // rides ahead of the dash of skill 04, and hurts heroes in the way
+// in the game: Bullet1500030401
+class DiverDashBlade : public UnturningBlade {  // rides ahead of the dash of skill 04, and hurts heroes in the way
   bool HitWall() const override { return false; }
   FP offset() const override { return 2; }
   TSVector BodySize() const override { return {3, 0.4_fp, 0.4_fp}; }
@@ -67,9 +68,8 @@ class Bullet1500030401 : public Bullet15000102 {  // rides ahead of the dash of 
 // --- skills
 
 // Skill 01: turns to its target for half a second, and breathes fire.
-struct AIBehavior_move15000301 : AIBehavior_routine {
-  explicit AIBehavior_move15000301(::Entity& entity)
-      : AIBehavior_routine(entity), fireSeconds(BulletLifetime(fireWeapon)) {}
+struct DiverBreatheFire : MonsterRoutine {  // in the game: AIBehavior_move15000301
+  explicit DiverBreatheFire(::Entity& entity) : MonsterRoutine(entity), fireSeconds(BulletLifetime(fireWeapon)) {}
   Routine Run() override {
     EquipWeapon(fireWeapon);
     AniMachine().ChangeState("Skill01");
@@ -84,13 +84,13 @@ struct AIBehavior_move15000301 : AIBehavior_routine {
 };
 
 // Skill 02: rises to a height of 10 m, and slams down beside its target.
-struct AIBehavior_move15000302 : AIBehavior_move_FlyAndFallAttack {
-  explicit AIBehavior_move15000302(::Entity& entity)
-      : AIBehavior_move_FlyAndFallAttack(entity, riseSpeed, height, "Skill02"),
+struct DiverFlyUpAndSlam : RiseAndDive {  // in the game: AIBehavior_move15000302
+  explicit DiverFlyUpAndSlam(::Entity& entity)
+      : RiseAndDive(entity, riseSpeed, height, "Skill02"),
         size(AoeRange(slamWeapon, slamEffectRadius)),
         bulletEff(entity, "Prefab/Monster/Bullet/Boss_150003_02") {}
   void Initialize() override {
-    AIBehavior_move_FlyAndFallAttack::Initialize();
+    RiseAndDive::Initialize();
     SetClipSpeed("Run", 3);
     AniMachine().ChangeState("Run");
   }
@@ -108,8 +108,8 @@ struct AIBehavior_move15000302 : AIBehavior_move_FlyAndFallAttack {
 
 // Skill 03: three walls of ten bullets across the way to its target, one after the other. A wall is invisible until it
 // is complete, and flies half a second later. The bullets of the second wall weave to the other side first.
-struct AIBehavior_move15000303 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct DiverShootWeavingWalls : MonsterRoutine {  // in the game: AIBehavior_move15000303
+  using MonsterRoutine::MonsterRoutine;
   bool CanContinue() override { return Target(); }
   Routine Run() override {
     EquipWeapon(wallWeapon);
@@ -147,7 +147,7 @@ struct AIBehavior_move15000303 : AIBehavior_routine {
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!room || !room->IsPosInRoom(place, {1.5_fp, 0, 1.5_fp})) return nullptr;
     const auto bullet = ShootAimed({aside, 0, ahead});
-    if (auto* const weaving = dynamic_cast<Bullet15000303*>(bullet.Get())) {
+    if (auto* const weaving = dynamic_cast<WeavingBullet*>(bullet.Get())) {
       weaving->rotPositive = firstSide == Left ? 1 : -1;
     }
     HoldBullet(bullet, {.visible = false});
@@ -156,11 +156,10 @@ struct AIBehavior_move15000303 : AIBehavior_routine {
 };
 
 // Skill 04, first half: dashes towards its target. The boss is invisible after 0.1 s, and appears again at the end.
-struct AIBehavior_move15000304_Dash : AIBehavior_impact {
-  explicit AIBehavior_move15000304_Dash(::Entity& entity)
-      : AIBehavior_impact(entity, dashSpeedPercent), finishEff(entity, dashEndEffect) {}
+struct DiverDashUnseen : RushAhead {  // in the game: AIBehavior_move15000304_Dash
+  explicit DiverDashUnseen(::Entity& entity) : RushAhead(entity, dashSpeedPercent), finishEff(entity, dashEndEffect) {}
   void Initialize() override {
-    AIBehavior_impact::Initialize();
+    RushAhead::Initialize();
     EquipWeapon(dashWeapon);
     DisposeAtEnd(Shoot());
     MakeHardToHit();
@@ -195,8 +194,8 @@ struct AIBehavior_move15000304_Dash : AIBehavior_impact {
 };
 
 // Skill 04, second half: a row of bullets side by side, one a frame, from the middle outward.
-struct AIBehavior_move15000304_Shoot : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct DiverShootRow : MonsterRoutine {  // in the game: AIBehavior_move15000304_Shoot
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(rowWeapon);
     AniMachine().ChangeState("Skill03");
@@ -210,9 +209,9 @@ struct AIBehavior_move15000304_Shoot : AIBehavior_routine {
 };
 
 // Skill 05: marks five places around its target, and strikes them 0.6 s later, one a frame.
-struct AIBehavior_move15000305 : AIBehavior_routine {
-  AIBehavior_move15000305(::Entity& entity, const FP& timeOfChoice)
-      : AIBehavior_routine(entity),
+struct DiverStrikeMarkedPlaces : MonsterRoutine {  // in the game: AIBehavior_move15000305
+  DiverStrikeMarkedPlaces(::Entity& entity, const FP& timeOfChoice)
+      : MonsterRoutine(entity),
         timeOfChoice(timeOfChoice),
         attackTime(BulletLifetime(strikeWeapon) + 0.5_fp),
         radius(AoeRange(strikeWeapon)),
@@ -293,7 +292,7 @@ struct AIBehavior_move15000305 : AIBehavior_routine {
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct AIBehaviorTree_150003 : AIBehaviorTree_cycleBoss {
+struct DiverTree : CyclingBossTree {  // in the game: AIBehaviorTree_150003
   Skills CreateAIRoot() override {
     return {{"15000301", Sequence({Approach(7.5_fp), BreatheFire()})},
             {"15000302", FlyUpAndSlam()},
@@ -302,16 +301,16 @@ struct AIBehaviorTree_150003 : AIBehaviorTree_cycleBoss {
                                    PauseMs(100), ShootRow()})},
             {"15000305", MarkAndStrikeFivePlaces()}};
   }
-  BehaviorNode BreatheFire() { return Leaf<AIBehavior_move15000301>(); }
-  BehaviorNode FlyUpAndSlam() { return Leaf<AIBehavior_move15000302>(); }
-  BehaviorNode ShootThreeWeavingWalls() { return Leaf<AIBehavior_move15000303>(); }
-  BehaviorNode DashUnseenAtTarget() { return Leaf<AIBehavior_move15000304_Dash>(); }
-  BehaviorNode ShootRow() { return Leaf<AIBehavior_move15000304_Shoot>(); }
-  BehaviorNode MarkAndStrikeFivePlaces() { return Leaf<AIBehavior_move15000305>(timeOfChoice); }
+  BehaviorNode BreatheFire() { return Leaf<DiverBreatheFire>(); }
+  BehaviorNode FlyUpAndSlam() { return Leaf<DiverFlyUpAndSlam>(); }
+  BehaviorNode ShootThreeWeavingWalls() { return Leaf<DiverShootWeavingWalls>(); }
+  BehaviorNode DashUnseenAtTarget() { return Leaf<DiverDashUnseen>(); }
+  BehaviorNode ShootRow() { return Leaf<DiverShootRow>(); }
+  BehaviorNode MarkAndStrikeFivePlaces() { return Leaf<DiverStrikeMarkedPlaces>(timeOfChoice); }
 
   void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) override {
     timeOfChoice = WorldMgr::Get()->CurTime();
-    AIBehaviorTree_cycleBoss::AddStep(cycle, id, seconds);
+    CyclingBossTree::AddStep(cycle, id, seconds);
   }
   FP timeOfChoice;  // of its current skills, in world time
 };
@@ -319,11 +318,11 @@ struct AIBehaviorTree_150003 : AIBehaviorTree_cycleBoss {
 }  // namespace
 
 void RegisterBoss150003(const CreatureClasses& all) {
-  all.bullets.Add<Bullet15000301>(fireWeapon);
-  all.bullets.Add<Bullet15000302>(slamWeapon);
-  all.bullets.Add<Bullet15000303>(wallWeapon);
-  all.bullets.Add<Bullet1500030401>(dashWeapon);
+  all.bullets.Add<DiverFire>(fireWeapon);
+  all.bullets.Add<SlamStrike>(slamWeapon);
+  all.bullets.Add<WeavingBullet>(wallWeapon);
+  all.bullets.Add<DiverDashBlade>(dashWeapon);
   all.bullets.Add<BulletBaseEntity>(rowWeapon);
-  all.bullets.Add<Bullet15000302>(strikeWeapon);
-  all.trees.Add<AIBehaviorTree_150003>(150003);
+  all.bullets.Add<SlamStrike>(strikeWeapon);
+  all.trees.Add<DiverTree>(150003);
 }

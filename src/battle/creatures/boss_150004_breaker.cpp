@@ -34,7 +34,8 @@ constexpr int chargeEndWeapon = 1500040502;  // shoots where the charge ends
 
 // --- bullets
 
-class Bullet15000403 : public BulletBaseEntity {  // the strike of skill 03
+// in the game: Bullet15000403
+class BreakerStrike : public BulletBaseEntity {  // the strike of skill 03
   bool HitWall() const override { return false; }
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
@@ -45,7 +46,7 @@ class Bullet15000403 : public BulletBaseEntity {  // the strike of skill 03
 };
 
 // Skill 04: three shocks around the place of the landing, each farther out. The ground between them is safe.
-class Bullet15000404 : public BulletBaseEntity {
+class BreakerShocks : public BulletBaseEntity {  // in the game: Bullet15000404
   struct Shock {
     FP time;                // s after the landing
     FP minRange, maxRange;  // it hurts heroes between these distances
@@ -73,15 +74,17 @@ class Bullet15000404 : public BulletBaseEntity {
   std::size_t bulletCnt = 0;  // shocks so far
 };
 
-class Bullet1500040501 : public Bullet12000401 {  // rides ahead of the charge of skill 05
+// in the game: Bullet1500040501
+class BreakerChargeBlade : public ChargeBlade {  // rides ahead of the charge of skill 05
   FP offset() const override { return 2.25_fp; }
   TSVector BodySize() const override { return {3, 0.8_fp, 0.8_fp}; }
 };
 
 // --- skills
 
-struct AIBehavior_move15000402 : AIBehavior_routine {  // skill 02: ten rings of six, each turned 16 degrees further
-  using AIBehavior_routine::AIBehavior_routine;
+// in the game: AIBehavior_move15000402
+struct BreakerShootTurningRings : MonsterRoutine {  // skill 02: ten rings of six, each turned 16 degrees further
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(ringWeapon);
     for (int ring = 0; ring < 10; ++ring) {
@@ -93,9 +96,9 @@ struct AIBehavior_move15000402 : AIBehavior_routine {  // skill 02: ten rings of
 };
 
 // Skill 03: marks the place where its target stands, and strikes there a second later.
-struct AIBehavior_move15000403 : AIBehavior_routine {
-  explicit AIBehavior_move15000403(::Entity& entity)
-      : AIBehavior_routine(entity), warningEff(entity, strikeMarkEffect, 3 / strikeMarkRadius) {}
+struct BreakerStrikeMarkedPlace : MonsterRoutine {  // in the game: AIBehavior_move15000403
+  explicit BreakerStrikeMarkedPlace(::Entity& entity)
+      : MonsterRoutine(entity), warningEff(entity, strikeMarkEffect, 3 / strikeMarkRadius) {}
   Routine Run() override {
     EquipWeapon(strikeWeapon);
     const ::Entity* const target = Target();
@@ -112,9 +115,9 @@ struct AIBehavior_move15000403 : AIBehavior_routine {
 
 // Skill 04, first half: leaps onto the place where its target stood when the skill began. A mark shows the place. The
 // landing hits each hero within 5 m.
-struct AIBehavior_move15000404_Rising : AIBehavior_routine {
-  explicit AIBehavior_move15000404_Rising(::Entity& entity)
-      : AIBehavior_routine(entity), warningEff(entity, strikeMarkEffect, hitRadius / strikeMarkRadius) {}
+struct BreakerLeapOntoTarget : MonsterRoutine {  // in the game: AIBehavior_move15000404_Rising
+  explicit BreakerLeapOntoTarget(::Entity& entity)
+      : MonsterRoutine(entity), warningEff(entity, strikeMarkEffect, hitRadius / strikeMarkRadius) {}
   Routine Run() override {
     const ::Entity* const target = Target();
     if (!target) co_return;
@@ -177,10 +180,11 @@ struct AIBehavior_move15000404_Rising : AIBehavior_routine {
   TSVector targetPos;  // where it lands
 };
 
-struct AIBehavior_move15000404_Attack : AIBehavior_move {  // skill 04, second half: the shocks
-  using AIBehavior_move::AIBehavior_move;
+// in the game: AIBehavior_move15000404_Attack
+struct BreakerSendOutShocks : MonsterPattern {  // skill 04, second half: the shocks
+  using MonsterPattern::MonsterPattern;
   void Initialize() override {
-    AIBehavior_move::Initialize();
+    MonsterPattern::Initialize();
     EquipWeapon(shockWeapon);
     Shoot();
   }
@@ -189,16 +193,16 @@ struct AIBehavior_move15000404_Attack : AIBehavior_move {  // skill 04, second h
 
 // Skill 05, first half: turns to its target, and charges that way. It goes up to 2 m farther than the target was
 // away before the turn.
-struct AIBehavior_move15000405_Impact : AIBehavior_impact {
+struct BreakerChargeAtTarget : RushAhead {        // in the game: AIBehavior_move15000405_Impact
   static constexpr int chargeSpeedPercent = 500;  // of its own speed
-  explicit AIBehavior_move15000405_Impact(::Entity& entity) : AIBehavior_impact(entity, chargeSpeedPercent) {
+  explicit BreakerChargeAtTarget(::Entity& entity) : RushAhead(entity, chargeSpeedPercent) {
     isStartMoveFirst = false;  // it turns before it sets out
   }
   void Initialize() override {
     target = Target();
     originPos = Entity->Position();
     if (target) targetDis = target->Position().DistanceTo(originPos) + 2;
-    AIBehavior_impact::Initialize();
+    RushAhead::Initialize();
     if (!target) return;
     EquipWeapon(chargeWeapon);
     DisposeAtEnd(Shoot());
@@ -206,7 +210,7 @@ struct AIBehavior_move15000405_Impact : AIBehavior_impact {
     AniMachine().ChangeState("Skill02");
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
-    if (isRotateFinish) return AIBehavior_impact::FrameTick(deltaTime);
+    if (isRotateFinish) return RushAhead::FrameTick(deltaTime);
     if (!target) return SUCCESS;
     Rotate(target.Get());
     if (!isRotateFinish) return RUNNING;
@@ -235,10 +239,10 @@ struct AIBehavior_move15000405_Impact : AIBehavior_impact {
 };
 
 // Skill 05, second half: a shot. The skill ends at once, and the shot comes 0.4 s later.
-struct AIBehavior_move15000405_Attack : AIBehavior_move {
-  using AIBehavior_move::AIBehavior_move;
+struct BreakerShootAhead : MonsterPattern {  // in the game: AIBehavior_move15000405_Attack
+  using MonsterPattern::MonsterPattern;
   void Initialize() override {
-    AIBehavior_move::Initialize();
+    MonsterPattern::Initialize();
     EquipWeapon(chargeEndWeapon);
     AniMachine().ChangeState("Skill03");
     LaterIfAlive(0.4_fp, [this] { Shoot({0, 0, 2}); });
@@ -248,7 +252,7 @@ struct AIBehavior_move15000405_Attack : AIBehavior_move {
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct AIBehaviorTree_150004 : AIBehaviorTree_cycleBoss {
+struct BreakerTree : CyclingBossTree {  // in the game: AIBehaviorTree_150004
   Skills CreateAIRoot() override {
     return {{"15000401", SummonAround({.count = 4,
                                        .secondsApart = 0.2_fp,
@@ -259,25 +263,25 @@ struct AIBehaviorTree_150004 : AIBehaviorTree_cycleBoss {
             {"15000404", Sequence({LeapOntoTarget(), SendOutShocks(), PauseMs(1000)})},
             {"15000405", Sequence({TurnToTarget(), PauseMs(250), ChargeAtTarget(), ShootAhead()})}};
   }
-  BehaviorNode ShootTurningRings() { return Leaf<AIBehavior_move15000402>(); }
-  BehaviorNode MarkAndStrikeTarget() { return Leaf<AIBehavior_move15000403>(); }
-  BehaviorNode LeapOntoTarget() { return Leaf<AIBehavior_move15000404_Rising>(); }
-  BehaviorNode SendOutShocks() { return Leaf<AIBehavior_move15000404_Attack>(); }
-  BehaviorNode ChargeAtTarget() { return Leaf<AIBehavior_move15000405_Impact>(); }
-  BehaviorNode ShootAhead() { return Leaf<AIBehavior_move15000405_Attack>(); }
+  BehaviorNode ShootTurningRings() { return Leaf<BreakerShootTurningRings>(); }
+  BehaviorNode MarkAndStrikeTarget() { return Leaf<BreakerStrikeMarkedPlace>(); }
+  BehaviorNode LeapOntoTarget() { return Leaf<BreakerLeapOntoTarget>(); }
+  BehaviorNode SendOutShocks() { return Leaf<BreakerSendOutShocks>(); }
+  BehaviorNode ChargeAtTarget() { return Leaf<BreakerChargeAtTarget>(); }
+  BehaviorNode ShootAhead() { return Leaf<BreakerShootAhead>(); }
 
   // Where the config names an unknown skill, this boss wanders for the seconds given there. Others stand for half a
   // second.
   void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) override {
-    AIBehaviorTree_boss::AddStep(cycle, id, seconds);
+    BossTree::AddStep(cycle, id, seconds);
   }
 };
 
 }  // namespace
 
 void RegisterBoss150004(const CreatureClasses& all) {
-  all.bullets.Add<Bullet15000403>(strikeWeapon);
-  all.bullets.Add<Bullet15000404>(shockWeapon);
-  all.bullets.Add<Bullet1500040501>(chargeWeapon);
-  all.trees.Add<AIBehaviorTree_150004>(150004);
+  all.bullets.Add<BreakerStrike>(strikeWeapon);
+  all.bullets.Add<BreakerShocks>(shockWeapon);
+  all.bullets.Add<BreakerChargeBlade>(chargeWeapon);
+  all.trees.Add<BreakerTree>(150004);
 }

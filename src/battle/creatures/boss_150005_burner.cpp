@@ -40,7 +40,8 @@ constexpr int secondBlastWeapon = 1500050503;
 
 // --- bullets
 
-class Bullet15000501 : public BulletBaseEntity {  // a strike of skill 01. It hurts nobody in its first second
+// in the game: Bullet15000501
+class BurnerStrike : public BulletBaseEntity {  // a strike of skill 01. It hurts nobody in its first second
   void OnBindPhysics(int id) override {
     constexpr FP delay = 1;
     TimerSystem::Get()->AddDelayToTrrgger([self = Ref(this), id](FP) { self->AddBody(id); }, delay);
@@ -55,9 +56,9 @@ class Bullet15000501 : public BulletBaseEntity {  // a strike of skill 01. It hu
 
 // Skill 02: a wall of fire, which stops bullets. It hurts a hero when he has stood in it for two seconds, and again
 // every two seconds.
-class Bullet15000502 : public BulletBaseEntity {
+class BurnerFireWall : public BulletBaseEntity {  // in the game: Bullet15000502
  public:
-  Bullet15000502() { PassesShields = true; }
+  BurnerFireWall() { PassesShields = true; }
 
  private:
   void OnInitialize() override {
@@ -88,7 +89,7 @@ class Bullet15000502 : public BulletBaseEntity {
 };
 
 // Skill 04: an orb that waits, and then drifts. It lives for ten seconds, whatever its row says.
-class Orb : public BulletAgainstHeroes {
+class BurnerOrb : public BulletAgainstHeroes {  // in the game: Orb
  public:
   void OnInitialize() override {
     BulletAgainstHeroes::OnInitialize();
@@ -105,9 +106,10 @@ class Orb : public BulletAgainstHeroes {
   FP waitTime;                        // the world time at which it begins to drift
 };
 
-class Bullet1500050401 : public Orb {  // the first swarm drifts away from the boss
+// in the game: Bullet1500050401
+class BurnerOutwardOrb : public BurnerOrb {  // the first swarm drifts away from the boss
   void OnInitialize() override {
-    Orb::OnInitialize();
+    BurnerOrb::OnInitialize();
     waitTime = mWorldMgr->CurTime() + 2;
   }
   TSVector Step() const override {
@@ -117,9 +119,9 @@ class Bullet1500050401 : public Orb {  // the first swarm drifts away from the b
 };
 
 // The second swarm: each orb drifts straight on over a random cell at most one away from the boss's target.
-class Bullet1500050402 : public Orb {
+class BurnerInwardOrb : public BurnerOrb {  // in the game: Bullet1500050402
   void OnInitialize() override {
-    Orb::OnInitialize();
+    BurnerOrb::OnInitialize();
     waitTime = mWorldMgr->CurTime() + RandomMgr::Get().Range(1, 3);
     constexpr int speed = 5;  // m a second
     step = (ChooseAimPoint() - Position()).Normalized() * speed / framesPerSecond;
@@ -138,14 +140,16 @@ class Bullet1500050402 : public Orb {
   TSVector step;  // in a frame
 };
 
-class Bullet1500050501 : public BulletBaseEntity {  // the picture of the pull. It hurts nobody
+// in the game: Bullet1500050501
+class BurnerPull : public BulletBaseEntity {  // the picture of the pull. It hurts nobody
   void OnBindPhysics(int) override {}
   void OnMove() override {}
 };
 
-class Bullet1500050502 : public Bullet12000401 {  // the first blast along the strip ahead of the boss
+// in the game: Bullet1500050502
+class BurnerFirstBlast : public ChargeBlade {  // the first blast along the strip ahead of the boss
  public:
-  Bullet1500050502() { PassesShields = true; }
+  BurnerFirstBlast() { PassesShields = true; }
 
  private:
   FP offset() const override { return 6; }
@@ -153,7 +157,8 @@ class Bullet1500050502 : public Bullet12000401 {  // the first blast along the s
   void OnMove() override {}
 };
 
-class Bullet1500050503 : public Bullet11001001 {  // the second blast. It hurts the heroes in it again and again
+// in the game: Bullet1500050503
+class BurnerLastingBlast : public BreathStream {  // the second blast. It hurts the heroes in it again and again
   FP offset() const override { return 6; }
   TSVector BodySize() const override { return {2, 1, 10}; }
   void OnMove() override {}
@@ -162,11 +167,11 @@ class Bullet1500050503 : public Bullet11001001 {  // the second blast. It hurts 
 // --- skills
 
 // Skill 01: six strikes, each where its target stood a frame before. The boss turns to its target before each.
-struct AIBehavior_move15000501 : AIBehavior_move {
-  explicit AIBehavior_move15000501(::Entity& entity)
-      : AIBehavior_move(entity), radiusRatio(StrikeMarkSize(strikeWeapon)) {}
+struct BurnerStrikeTargetSixTimes : MonsterPattern {  // in the game: AIBehavior_move15000501
+  explicit BurnerStrikeTargetSixTimes(::Entity& entity)
+      : MonsterPattern(entity), radiusRatio(StrikeMarkSize(strikeWeapon)) {}
   void Initialize() override {
-    AIBehavior_move::Initialize();
+    MonsterPattern::Initialize();
     curBulletCount = 0;
     nextStrikePos.reset();
     PlayState("Skill01");
@@ -205,8 +210,9 @@ struct AIBehavior_move15000501 : AIBehavior_move {
   std::optional<TSVector> nextStrikePos;     // the place to strike in the next frame. None: it has to aim first
 };
 
-struct AIBehavior_move15000502 : AIBehavior_routine {  // skill 02: a wall of fire, 6 m ahead
-  using AIBehavior_routine::AIBehavior_routine;
+// in the game: AIBehavior_move15000502
+struct BurnerRaiseFireWall : MonsterRoutine {  // skill 02: a wall of fire, 6 m ahead
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     PlayState("Skill02");
     EquipWeapon(fireWallWeapon);
@@ -217,8 +223,8 @@ struct AIBehavior_move15000502 : AIBehavior_routine {  // skill 02: a wall of fi
 };
 
 // Skill 04: eight orbs in an arc before the boss, and three seconds later twelve more along the walls.
-struct AIBehavior_move15000504 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct BurnerReleaseOrbs : MonsterRoutine {  // in the game: AIBehavior_move15000504
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     PlayState("Skill01");
     const ::Entity* const target = Target();
@@ -248,8 +254,8 @@ struct AIBehavior_move15000504 : AIBehavior_routine {
 };
 
 // Skill 05: pulls its target to itself, marks the strip ahead, and fires two blasts along the strip.
-struct AIBehavior_move15000505 : AIBehavior_routine {
-  explicit AIBehavior_move15000505(::Entity& entity) : AIBehavior_routine(entity), warningEffect(entity, stripEffect) {}
+struct BurnerPullTargetAndBlast : MonsterRoutine {  // in the game: AIBehavior_move15000505
+  explicit BurnerPullTargetAndBlast(::Entity& entity) : MonsterRoutine(entity), warningEffect(entity, stripEffect) {}
   bool CanContinue() override { return Target(); }
   void EachFrame() override {  // the strip grows
     if (zSize < fullSize) SetStripLength(zSize + 0.2_fp);
@@ -310,7 +316,7 @@ struct AIBehavior_move15000505 : AIBehavior_routine {
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct AIBehaviorTree_150005 : AIBehaviorTree_phaseBoss {
+struct BurnerTree : PhasedBossTree {  // in the game: AIBehaviorTree_150005
   Skills CreateAIRoot() override {
     return {{"15000501", StrikeTargetSixTimes()},
             {"15000502", RaiseFireWall()},
@@ -319,21 +325,21 @@ struct AIBehaviorTree_150005 : AIBehaviorTree_phaseBoss {
             {"15000504", ReleaseOrbs()},
             {"15000505", PullTargetAndBlast()}};
   }
-  BehaviorNode StrikeTargetSixTimes() { return Leaf<AIBehavior_move15000501>(); }
-  BehaviorNode RaiseFireWall() { return Leaf<AIBehavior_move15000502>(); }
-  BehaviorNode ReleaseOrbs() { return Leaf<AIBehavior_move15000504>(); }
-  BehaviorNode PullTargetAndBlast() { return Leaf<AIBehavior_move15000505>(); }
+  BehaviorNode StrikeTargetSixTimes() { return Leaf<BurnerStrikeTargetSixTimes>(); }
+  BehaviorNode RaiseFireWall() { return Leaf<BurnerRaiseFireWall>(); }
+  BehaviorNode ReleaseOrbs() { return Leaf<BurnerReleaseOrbs>(); }
+  BehaviorNode PullTargetAndBlast() { return Leaf<BurnerPullTargetAndBlast>(); }
 };
 
 }  // namespace
 
 void RegisterBoss150005(const CreatureClasses& all) {
-  all.bullets.Add<Bullet15000501>(strikeWeapon);
-  all.bullets.Add<Bullet15000502>(fireWallWeapon);
-  all.bullets.Add<Bullet1500050401>(firstSwarmWeapon);
-  all.bullets.Add<Bullet1500050402>(secondSwarmWeapon);
-  all.bullets.Add<Bullet1500050501>(pullWeapon);
-  all.bullets.Add<Bullet1500050502>(firstBlastWeapon);
-  all.bullets.Add<Bullet1500050503>(secondBlastWeapon);
-  all.trees.Add<AIBehaviorTree_150005>(150005);
+  all.bullets.Add<BurnerStrike>(strikeWeapon);
+  all.bullets.Add<BurnerFireWall>(fireWallWeapon);
+  all.bullets.Add<BurnerOutwardOrb>(firstSwarmWeapon);
+  all.bullets.Add<BurnerInwardOrb>(secondSwarmWeapon);
+  all.bullets.Add<BurnerPull>(pullWeapon);
+  all.bullets.Add<BurnerFirstBlast>(firstBlastWeapon);
+  all.bullets.Add<BurnerLastingBlast>(secondBlastWeapon);
+  all.trees.Add<BurnerTree>(150005);
 }

@@ -32,7 +32,7 @@ constexpr int targetRingWeapon = 15000605;
 
 // Skill 01: one bullet of the ring. It moves out to 1.5 m from the boss, circles there for a second, and then goes on
 // circling while the ring's middle drifts to the target and the ring widens.
-class Bullet15000601 : public BulletAgainstHeroes {
+class ConjurerSpinningBullet : public BulletAgainstHeroes {  // in the game: Bullet15000601
  public:
   void OnInitialize() override {
     BulletAgainstHeroes::OnInitialize();
@@ -87,7 +87,9 @@ class Bullet15000601 : public BulletAgainstHeroes {
   TSVector drift;                      // the middle's way in a frame. Zero: there was no target yet
 };
 
-class Bullet15000602 : public BulletBaseEntity {  // skill 02: flies up to 30 degrees aside of where it was aimed
+// in the game: Bullet15000602
+class ConjurerScatteredBullet
+    : public BulletBaseEntity {  // skill 02: flies up to 30 degrees aside of where it was aimed
  public:
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
@@ -100,7 +102,8 @@ class Bullet15000602 : public BulletBaseEntity {  // skill 02: flies up to 30 de
   }
 };
 
-class Bullet1500060301 : public BulletAgainstHeroes {  // one bullet of the wall of skill 03
+// in the game: Bullet1500060301
+class ConjurerWallBullet : public BulletAgainstHeroes {  // one bullet of the wall of skill 03
  public:
   void OnInitialize() override {
     BulletAgainstHeroes::OnInitialize();
@@ -111,7 +114,7 @@ class Bullet1500060301 : public BulletAgainstHeroes {  // one bullet of the wall
 
 // Skill 05: one bullet of the ring. It is made in the middle, jumps 5 m outward, and flies on outward when it is
 // released.
-class Bullet15000605 : public BulletAgainstHeroes {
+class ConjurerRingBullet : public BulletAgainstHeroes {  // in the game: Bullet15000605
  public:
   int Idx = -1;  // its place in the ring, from 0 to 11. -1: not set yet, and it stays in the middle
 
@@ -148,8 +151,8 @@ class Bullet15000605 : public BulletAgainstHeroes {
 // --- skills
 
 // Skill 01: makes the ring of twelve bullets at once.
-struct AIBehavior_move15000601 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct ConjurerSendSpinningRing : MonsterRoutine {  // in the game: AIBehavior_move15000601
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(spinningRingWeapon);
     PlayState("Skill01");
@@ -160,8 +163,8 @@ struct AIBehavior_move15000601 : AIBehavior_routine {
 };
 
 // Skill 03: a wall of nine bullets across the way to its target.
-struct AIBehavior_move15000603 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct ConjurerShootWall : MonsterRoutine {  // in the game: AIBehavior_move15000603
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     PlayState("Skill03");
     for (;; co_await NextFrame()) {  // aims for 1.3 s at least
@@ -182,9 +185,10 @@ struct AIBehavior_move15000603 : AIBehavior_routine {
   }
 };
 
-struct AIBehavior_move15000604 : AIBehavior_vanish {  // skill 04
-  explicit AIBehavior_move15000604(::Entity& entity)
-      : AIBehavior_vanish(entity, ReusableEffect(entity, "Prefab/Monster/Bullet/BOSS_150006_04")) {}
+// in the game: AIBehavior_move15000604
+struct ConjurerVanishAndComeBack : VanishAndReturn {  // skill 04
+  explicit ConjurerVanishAndComeBack(::Entity& entity)
+      : VanishAndReturn(entity, ReusableEffect(entity, "Prefab/Monster/Bullet/BOSS_150006_04")) {}
   Routine Run() override {
     Vanish();
     co_await For(2);
@@ -193,8 +197,8 @@ struct AIBehavior_move15000604 : AIBehavior_vanish {  // skill 04
 };
 
 // Skill 05: twelve bullets appear one by one in a ring around the place where its target stood. Then all fly outward.
-struct AIBehavior_move15000605 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct ConjurerSurroundTarget : MonsterRoutine {  // in the game: AIBehavior_move15000605
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(targetRingWeapon);
     const ::Entity* const target = Target();
@@ -204,7 +208,7 @@ struct AIBehavior_move15000605 : AIBehavior_routine {
     for (int place = last; place >= 0; --place) {
       if (place < last) co_await For(0.1_fp);
       const auto made = ShootFrom(targetPos, Rotation::identity);
-      if (auto* const bullet = dynamic_cast<Bullet15000605*>(made.Get())) bullet->Idx = place;
+      if (auto* const bullet = dynamic_cast<ConjurerRingBullet*>(made.Get())) bullet->Idx = place;
       HoldBullet(made);
     }
     co_await NextFrame();
@@ -214,7 +218,7 @@ struct AIBehavior_move15000605 : AIBehavior_routine {
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct AIBehaviorTree_150006 : AIBehaviorTree_phaseBoss {
+struct ConjurerTree : PhasedBossTree {  // in the game: AIBehaviorTree_150006
   Skills CreateAIRoot() override {
     return {{"15000601", SendSpinningRingToTarget()},
             {"15000602", ShootScattered({.weapon = scatterWeapon, .shots = 8})},
@@ -222,19 +226,19 @@ struct AIBehaviorTree_150006 : AIBehaviorTree_phaseBoss {
             {"15000604", VanishAndComeBack()},
             {"15000605", ShootRingAroundTarget()}};
   }
-  BehaviorNode SendSpinningRingToTarget() { return Leaf<AIBehavior_move15000601>(); }
-  BehaviorNode ShootScattered(QuickShots shots) { return Leaf<AIBehavior_move15000602>(shots); }
-  BehaviorNode ShootWall() { return Leaf<AIBehavior_move15000603>(); }
-  BehaviorNode VanishAndComeBack() { return Leaf<AIBehavior_move15000604>(); }
-  BehaviorNode ShootRingAroundTarget() { return Leaf<AIBehavior_move15000605>(); }
+  BehaviorNode SendSpinningRingToTarget() { return Leaf<ConjurerSendSpinningRing>(); }
+  BehaviorNode ShootScattered(QuickShots shots) { return Leaf<ShootQuickly>(shots); }
+  BehaviorNode ShootWall() { return Leaf<ConjurerShootWall>(); }
+  BehaviorNode VanishAndComeBack() { return Leaf<ConjurerVanishAndComeBack>(); }
+  BehaviorNode ShootRingAroundTarget() { return Leaf<ConjurerSurroundTarget>(); }
 };
 
 }  // namespace
 
 void RegisterBoss150006(const CreatureClasses& all) {
-  all.bullets.Add<Bullet15000601>(spinningRingWeapon);
-  all.bullets.Add<Bullet15000602>(scatterWeapon);
-  all.bullets.Add<Bullet1500060301>(wallWeapons[0], wallWeapons[1]);
-  all.bullets.Add<Bullet15000605>(targetRingWeapon);
-  all.trees.Add<AIBehaviorTree_150006>(150006);
+  all.bullets.Add<ConjurerSpinningBullet>(spinningRingWeapon);
+  all.bullets.Add<ConjurerScatteredBullet>(scatterWeapon);
+  all.bullets.Add<ConjurerWallBullet>(wallWeapons[0], wallWeapons[1]);
+  all.bullets.Add<ConjurerRingBullet>(targetRingWeapon);
+  all.trees.Add<ConjurerTree>(150006);
 }

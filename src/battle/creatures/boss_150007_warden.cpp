@@ -44,12 +44,13 @@ constexpr FP shieldDistance = 3;  // from the boss
 
 // --- bullets
 
-class Bullet15000701 : public BulletBaseEntity {  // skill 01
+// in the game: Bullet15000701
+class WardenFarShot : public BulletBaseEntity {  // skill 01
   bool HitWall() const override { return false; }
 };
 
 // The strike of skill 03, and a spear of skill 04: it hurts the heroes near it once, 0.3 s after it has appeared.
-class Bullet1500070401 : public BulletBaseEntity {
+class WardenStrike : public BulletBaseEntity {  // in the game: Bullet1500070401
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
     startTime = mWorldMgr->CurTime();
@@ -73,7 +74,7 @@ class Bullet1500070401 : public BulletBaseEntity {
 
 // Skill 04: a triangle around the boss's target. It hurts each hero who crosses its border, in either direction, and
 // ends with the boss.
-class Bullet1500070402 : public BulletBaseEntity {
+class WardenTriangle : public BulletBaseEntity {  // in the game: Bullet1500070402
  public:
   bool isEnable = true;                                                      // false: it sinks, and hurts nobody
   const std::array<TSVector2, 3>& GetTriangles() const { return Triangle; }  // its corners
@@ -123,10 +124,10 @@ class Bullet1500070402 : public BulletBaseEntity {
 // --- skills
 
 // Skill 01: two bullets fly at its target, from random places on a circle around the target.
-struct AIBehavior_move15000701 : AIBehavior_move {
-  using AIBehavior_move::AIBehavior_move;
+struct WardenShootFromFarAway : MonsterPattern {  // in the game: AIBehavior_move15000701
+  using MonsterPattern::MonsterPattern;
   void Initialize() override {
-    AIBehavior_move::Initialize();
+    MonsterPattern::Initialize();
     const ::Entity* const target = Target();
     if (!target) return;
     EquipWeapon(farShotWeapon);
@@ -143,9 +144,9 @@ struct AIBehavior_move15000701 : AIBehavior_move {
 };
 
 // Skill 03, first half: marks a place, and strikes there. The strike comes at once if the boss is interrupted.
-struct AIBehavior_move1500070301 : AIBehavior_routine {
-  explicit AIBehavior_move1500070301(::Entity& entity)
-      : AIBehavior_routine(entity),
+struct WardenStrikeMarkedPlace : MonsterRoutine {  // in the game: AIBehavior_move1500070301
+  explicit WardenStrikeMarkedPlace(::Entity& entity)
+      : MonsterRoutine(entity),
         WarningEff(entity, strikeMarkEffect, StrikeMarkSize(strikeWeapon)),
         risingEff(entity, "Prefab/Monster/Bullet/Boss_150007_03_01"),
         fallingEff(entity, "Prefab/Monster/Bullet/Boss_150007_03_02") {}
@@ -170,8 +171,8 @@ struct AIBehavior_move1500070301 : AIBehavior_routine {
 
 // Skill 03, second half: three crosses of four bullets, one after the other, all from one place and in the same
 // directions.
-struct AIBehavior_move1500070302 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct WardenShootCrosses : MonsterRoutine {  // in the game: AIBehavior_move1500070302
+  using MonsterRoutine::MonsterRoutine;
   TSVector targetPos;  // the tree sets it before each run
 
   Routine Run() override {
@@ -187,18 +188,17 @@ struct AIBehavior_move1500070302 : AIBehavior_routine {
 };
 
 // Skill 04: shuts its target into a triangle. Three waves of three marked spears fall inside.
-struct AIBehavior_move15000704 : AIBehavior_move {
-  explicit AIBehavior_move15000704(::Entity& entity)
-      : AIBehavior_move(entity),
-        WarningEffs(3, ReusableEffect(entity, strikeMarkEffect, StrikeMarkSize(spearWeapon))) {}
+struct WardenShutTargetIntoTriangle : MonsterPattern {  // in the game: AIBehavior_move15000704
+  explicit WardenShutTargetIntoTriangle(::Entity& entity)
+      : MonsterPattern(entity), WarningEffs(3, ReusableEffect(entity, strikeMarkEffect, StrikeMarkSize(spearWeapon))) {}
   void Initialize() override {
-    AIBehavior_move::Initialize();
+    MonsterPattern::Initialize();
     isShowWarning = false;
     startTime = createSpearTime = Now();
     curSpearCnt = 0;
     EquipWeapon(triangleWeapon);
     const auto triangle = DisposeAtEnd(ShootFrom({}, Rotation::identity));  // it moves to the target by itself
-    mainBullet = dynamic_cast<Bullet1500070402*>(triangle.Get());
+    mainBullet = dynamic_cast<WardenTriangle*>(triangle.Get());
     EquipWeapon(spearWeapon);
     AtEnd("marks", [this] { HideMarks(); });
   }
@@ -243,7 +243,7 @@ struct AIBehavior_move15000704 : AIBehavior_move {
   static constexpr FP createSpearInterval = 0.95_fp;  // s from a wave to the next marks
   static constexpr FP warningInterval = 0.4_fp;       // s from the marks to their spears
   static constexpr int maxSpearCnt = 3;               // waves
-  Weak<Bullet1500070402> mainBullet;                  // the triangle
+  Weak<WardenTriangle> mainBullet;                    // the triangle
   std::vector<ReusableEffect> WarningEffs;            // one for each spear of a wave
   std::array<TSVector, 3> spearPos;
   FP startTime, createSpearTime;  // world time: of the skill's start, and of the last wave
@@ -253,7 +253,7 @@ struct AIBehavior_move15000704 : AIBehavior_move {
 
 // Skill 05: the shield ahead of the boss. Bullets end on it, and each hit heals the boss. One shield lasts for the
 // whole life of its boss, and is shown and hidden.
-class EntityComp15000705 : public EntityComp, public IAttackable {
+class WardenShield : public EntityComp, public IAttackable {  // in the game: EntityComp15000705
   void CallAwake() override {
     EntityComp::CallAwake();
     HPToRecover = 0;
@@ -317,7 +317,7 @@ class EntityComp15000705 : public EntityComp, public IAttackable {
     const auto* const record = std::get_if<CAttackData>(&data);
     if (!record) return;
     HPToRecover = -record->attack_Before;
-    X2MBridge::Post(LMEvent_Boss150007Shield{.View = BaseEntView});
+    X2MBridge::Post(LMEvent_WardenShieldHit{.View = BaseEntView});
     RecoverBossHP();
   }
   void RecoverBossHP() {
@@ -342,8 +342,8 @@ class EntityComp15000705 : public EntityComp, public IAttackable {
 };
 
 // Skill 05: holds the shield up for three seconds, and keeps facing its target.
-struct AIBehavior_move15000705 : AIBehavior_routine {
-  explicit AIBehavior_move15000705(::Entity& entity) : AIBehavior_routine(entity) {
+struct WardenHoldUpShield : MonsterRoutine {  // in the game: AIBehavior_move15000705
+  explicit WardenHoldUpShield(::Entity& entity) : MonsterRoutine(entity) {
     const CustomTSTransform& self = *entity.transform;
     const TSVector place = self.Position() + self.Forward() * shieldDistance;
     const auto part = worldMgr->CreateEntityByTypeID(shieldPart, ETypeEntity::EntityComp, place, self.GetRotation(),
@@ -370,10 +370,10 @@ struct AIBehavior_move15000705 : AIBehavior_routine {
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct AIBehaviorTree_150007 : AIBehaviorTree_phaseBoss {
+struct WardenTree : PhasedBossTree {  // in the game: AIBehaviorTree_150007
   Skills CreateAIRoot() override {
-    const auto strike = Leaf<AIBehavior_move1500070301>();
-    const auto crosses = Leaf<AIBehavior_move1500070302>();
+    const auto strike = Leaf<WardenStrikeMarkedPlace>();
+    const auto crosses = Leaf<WardenShootCrosses>();
     // Both happen where the target stands at the start of the skill. Without a target, at the boss's own place.
     const auto choosePlace = [this, strike = strike.Get(), crosses = crosses.Get()] {
       const TSVector place = (Entity->AttackTarget() ? Entity->AttackTarget() : Entity)->Position();
@@ -391,18 +391,18 @@ struct AIBehaviorTree_150007 : AIBehaviorTree_phaseBoss {
             {"15000705",
              Sequence({PlayClip("Attack4"), PauseMs(500), HoldUpShield(), PauseMs(750), ChangeAniState("Idle")})}};
   }
-  BehaviorNode ShootFromOutside() { return Leaf<AIBehavior_move15000701>(); }
-  BehaviorNode ShutTargetIntoTriangle() { return Leaf<AIBehavior_move15000704>(); }
-  BehaviorNode HoldUpShield() { return Leaf<AIBehavior_move15000705>(); }
+  BehaviorNode ShootFromOutside() { return Leaf<WardenShootFromFarAway>(); }
+  BehaviorNode ShutTargetIntoTriangle() { return Leaf<WardenShutTargetIntoTriangle>(); }
+  BehaviorNode HoldUpShield() { return Leaf<WardenHoldUpShield>(); }
 };
 
 }  // namespace
 
 void RegisterBoss150007(const CreatureClasses& all) {
-  all.bullets.Add<Bullet15000701>(farShotWeapon);
-  all.bullets.Add<Bullet1500070401>(strikeWeapon);
-  all.bullets.Add<Bullet1500070401>(spearWeapon);
-  all.bullets.Add<Bullet1500070402>(triangleWeapon);
-  all.parts.Add<EntityComp15000705>(shieldPart);
-  all.trees.Add<AIBehaviorTree_150007>(150007);
+  all.bullets.Add<WardenFarShot>(farShotWeapon);
+  all.bullets.Add<WardenStrike>(strikeWeapon);
+  all.bullets.Add<WardenStrike>(spearWeapon);
+  all.bullets.Add<WardenTriangle>(triangleWeapon);
+  all.parts.Add<WardenShield>(shieldPart);
+  all.trees.Add<WardenTree>(150007);
 }

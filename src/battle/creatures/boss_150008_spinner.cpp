@@ -31,7 +31,7 @@ constexpr int carrierWeapon = 15000805;
 // --- bullets
 
 // Skill 01: circles around the place where the boss stood, farther and farther out.
-class Bullet15000801 : public BulletBaseEntity {
+class SpinnerSpiralingBullet : public BulletBaseEntity {  // in the game: Bullet15000801
  public:
   bool RotateDir = true;  // to the right, else to the left. Set right after the bullet was made
 
@@ -57,17 +57,17 @@ class Bullet15000801 : public BulletBaseEntity {
 };
 
 // Skill 04: splits sooner and wider apart than others.
-class Bullet15000804 : public BulletDivide {
-  FP Divide() const override { return 0.35_fp; }  // s between two splits
+class SpinnerSplittingBullet : public DividingBullet {  // in the game: Bullet15000804
+  FP Divide() const override { return 0.35_fp; }        // s between two splits
   void OnInitialize() override {
-    BulletDivide::OnInitialize();
+    DividingBullet::OnInitialize();
     offsetAngle = 20;  // degrees
   }
 };
 
 // Skill 05: an invisible bullet that carries the vanished boss. It flies from one random place of the room to the next.
 // When its time is over, an event tells the boss where it has ended.
-class Bullet15000805 : public BulletBaseEntity {
+class SpinnerCarrier : public BulletBaseEntity {  // in the game: Bullet15000805
   void OnBindPhysics(int) override {}
   void OnMove() override {}
   void OnInitialize() override {
@@ -97,8 +97,9 @@ class Bullet15000805 : public BulletBaseEntity {
 
 // --- skills
 
-struct AIBehavior_move15000801 : AIBehavior_routine {  // skill 01: three rings of eight, about half a second apart
-  using AIBehavior_routine::AIBehavior_routine;
+// in the game: AIBehavior_move15000801
+struct SpinnerShootSpiralingRings : MonsterRoutine {  // skill 01: three rings of eight, about half a second apart
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(spiralWeapon);
     TurnToIfStanding(Target());
@@ -108,16 +109,16 @@ struct AIBehavior_move15000801 : AIBehavior_routine {  // skill 01: three rings 
       for (int frame = 0; frame < 8; ++frame) co_await NextFrame();  // half a second
       for (int i = 0; i < 8; ++i) {
         const auto made = ShootAimed(TSVector::up, 45 * i);
-        if (auto* const bullet = dynamic_cast<Bullet15000801*>(made.Get())) bullet->RotateDir = toTheRight;
+        if (auto* const bullet = dynamic_cast<SpinnerSpiralingBullet*>(made.Get())) bullet->RotateDir = toTheRight;
       }
     }
     co_await NextFrame();
   }
 };
 
-struct AIBehavior_move15000803 : AIBehavior_move15000602 {  // skill 03
-  explicit AIBehavior_move15000803(::Entity& entity)
-      : AIBehavior_move15000602(entity, {.weapon = scatterWeapon, .shots = 24}) {}
+// in the game: AIBehavior_move15000803
+struct SpinnerShootScattered : ShootQuickly {  // skill 03
+  explicit SpinnerShootScattered(::Entity& entity) : ShootQuickly(entity, {.weapon = scatterWeapon, .shots = 24}) {}
   void Fire() override {
     const int angle = RandomMgr::Get().Range(-45, 45);
     ShootAimed(TSVector::up, angle);
@@ -125,22 +126,21 @@ struct AIBehavior_move15000803 : AIBehavior_move15000602 {  // skill 03
 };
 
 // Skill 04: one bullet splits until there were eight. The skill ends when the last of them is made.
-struct AIBehavior_move15000804 : AIBehvaior_move13001501 {
-  explicit AIBehavior_move15000804(::Entity& entity)
-      : AIBehvaior_move13001501(entity, {.weapon = splittingWeapon, .maxBullets = 8}) {}
+struct SpinnerShootSplittingBullet : FireBulletThatSplits {  // in the game: AIBehavior_move15000804
+  explicit SpinnerShootSplittingBullet(::Entity& entity)
+      : FireBulletThatSplits(entity, {.weapon = splittingWeapon, .maxBullets = 8}) {}
   EAIBehaviorState FrameTick(FP deltaTime) override {
-    return bulletCount == maxBulletCount ? SUCCESS : AIBehvaior_move13001501::FrameTick(deltaTime);
+    return bulletCount == maxBulletCount ? SUCCESS : FireBulletThatSplits::FrameTick(deltaTime);
   }
 };
 
 // Skill 05: vanishes, and comes back at the place where the bullet that carries the boss has ended.
-struct AIBehavior_move15000805 : AIBehavior_vanish {
+struct SpinnerVanishAndFlyAbout : VanishAndReturn {  // in the game: AIBehavior_move15000805
   static constexpr int vanishEffect = 4000344;
-  explicit AIBehavior_move15000805(::Entity& entity)
-      : AIBehavior_vanish(entity, ReusableEffect(entity, vanishEffect)) {}
+  explicit SpinnerVanishAndFlyAbout(::Entity& entity) : VanishAndReturn(entity, ReusableEffect(entity, vanishEffect)) {}
   EntityEventHandles DicEntityEventNHandle() override {
-    auto all = AIBehavior_vanish::DicEntityEventNHandle();
-    all.emplace_back(EntityEvent::BulletDestory, EventHandle{this, &AIBehavior_move15000805::OnBulletDestroy});
+    auto all = VanishAndReturn::DicEntityEventNHandle();
+    all.emplace_back(EntityEvent::BulletDestory, EventHandle{this, &SpinnerVanishAndFlyAbout::OnBulletDestroy});
     return all;
   }
   Routine Run() override {
@@ -171,7 +171,7 @@ struct AIBehavior_move15000805 : AIBehavior_vanish {
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct AIBehaviorTree_150008 : AIBehaviorTree_phaseBoss {
+struct SpinnerTree : PhasedBossTree {  // in the game: AIBehaviorTree_150008
   Skills CreateAIRoot() override {
     return {{"15000801", ShootThreeSpiralingRings()},
             {"15000802", SummonAlongWalls({.kinds = {110018, 110019, 110020, 120015, 120016, 130017, 130018, 140009}})},
@@ -179,17 +179,17 @@ struct AIBehaviorTree_150008 : AIBehaviorTree_phaseBoss {
             {"15000804", ShootBulletThatSplits()},
             {"15000805", VanishAndFlyAbout()}};
   }
-  BehaviorNode ShootThreeSpiralingRings() { return Leaf<AIBehavior_move15000801>(); }
-  BehaviorNode ShootScattered() { return Leaf<AIBehavior_move15000803>(); }
-  BehaviorNode ShootBulletThatSplits() { return Leaf<AIBehavior_move15000804>(); }
-  BehaviorNode VanishAndFlyAbout() { return Leaf<AIBehavior_move15000805>(); }
+  BehaviorNode ShootThreeSpiralingRings() { return Leaf<SpinnerShootSpiralingRings>(); }
+  BehaviorNode ShootScattered() { return Leaf<SpinnerShootScattered>(); }
+  BehaviorNode ShootBulletThatSplits() { return Leaf<SpinnerShootSplittingBullet>(); }
+  BehaviorNode VanishAndFlyAbout() { return Leaf<SpinnerVanishAndFlyAbout>(); }
 };
 
 }  // namespace
 
 void RegisterBoss150008(const CreatureClasses& all) {
-  all.bullets.Add<Bullet15000801>(spiralWeapon);
-  all.bullets.Add<Bullet15000804>(splittingWeapon);
-  all.bullets.Add<Bullet15000805>(carrierWeapon);
-  all.trees.Add<AIBehaviorTree_150008>(150008);
+  all.bullets.Add<SpinnerSpiralingBullet>(spiralWeapon);
+  all.bullets.Add<SpinnerSplittingBullet>(splittingWeapon);
+  all.bullets.Add<SpinnerCarrier>(carrierWeapon);
+  all.trees.Add<SpinnerTree>(150008);
 }

@@ -38,7 +38,8 @@ constexpr int zigzagWeapon = 15000906;
 
 // --- bullets
 
-class Bullet1500090401 : public Bullet11002001 {  // skill 04: the ball. It hurts nobody itself
+// in the game: Bullet1500090401
+class ShowererBall : public LobbedBullet {  // skill 04: the ball. It hurts nobody itself
  public:
   static constexpr FP peak = 8;  // m above the ground
   FP m_ParabolaVertex() const override { return peak; }
@@ -52,7 +53,7 @@ class Bullet1500090401 : public Bullet11002001 {  // skill 04: the ball. It hurt
 
 // Skill 04: comes out of the ball, sinks to the floor, and lies there. Four seconds after it was made, the mine itself
 // takes its place.
-class Bullet1500090402 : public BulletBaseEntity {
+class ShowererFallingMine : public BulletBaseEntity {  // in the game: Bullet1500090402
   void OnBindPhysics(int) override {}
   void OnMove() override {}
   void OnInitialize() override {
@@ -77,7 +78,7 @@ class Bullet1500090402 : public BulletBaseEntity {
 };
 
 // Skill 06: turns by 90 degrees every half second, to the right and to the left in turn.
-class Bullet15000906 : public BulletBaseEntity {
+class ShowererZigzagBullet : public BulletBaseEntity {  // in the game: Bullet15000906
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
     m_Timmer = mWorldMgr->CurTime() + m_TimeRate;
@@ -97,18 +98,20 @@ class Bullet15000906 : public BulletBaseEntity {
   FP m_Timmer;                              // the world time of the next turn
 };
 
-class Bullet15000905 : public BulletDivideAside {  // skill 05: splits every 0.7 s
+// in the game: Bullet15000905
+class ShowererSplittingBullet : public SidewaysDividingBullet {  // skill 05: splits every 0.7 s
   FP Divide() const override { return 0.7_fp; }
 };
 
 // --- skills
 
-struct AIBehavior_move15000901 : AIBehavior_move110021 {  // skill 01
+// in the game: AIBehavior_move15000901
+struct ShowererShootCurvingBullets : TurnBeforeEachShot {  // skill 01
   static constexpr int shots = 12;
   static constexpr FP secondsApart = 0.2_fp;
-  explicit AIBehavior_move15000901(::Entity& entity) : AIBehavior_move110021(entity, shots, secondsApart) {}
+  explicit ShowererShootCurvingBullets(::Entity& entity) : TurnBeforeEachShot(entity, shots, secondsApart) {}
   void Initialize() override {
-    AIBehavior_move110021::Initialize();
+    TurnBeforeEachShot::Initialize();
     AniMachine().ChangeState("Skill02");
   }
   void CreateBullet() override {
@@ -118,8 +121,8 @@ struct AIBehavior_move15000901 : AIBehavior_move110021 {  // skill 01
 };
 
 // Skill 03: a monster at each corner of a square around the room's middle, unless there are many in the room already.
-struct AIBehavior_move15000903 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct ShowererSummonAtCorners : MonsterRoutine {  // in the game: AIBehavior_move15000903
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     AniMachine().ChangeState("Skill01");
     TurnTo(Target());
@@ -136,13 +139,13 @@ struct AIBehavior_move15000903 : AIBehavior_routine {
 };
 
 // Skill 04: lobs a ball, and walks about until the ball begins to fall. There it bursts into mines.
-struct AIBehavior_move15000904 : AIBehavior_randomMove {
-  static constexpr int untilBallFalls = 0;  // in place of the seconds of the walk, which nothing reads here
+struct ShowererThrowBallOfMines : WanderAboutRoom {  // in the game: AIBehavior_move15000904
+  static constexpr int untilBallFalls = 0;           // in place of the seconds of the walk, which nothing reads here
   static constexpr int ballBurstEffect = 4000333;
-  explicit AIBehavior_move15000904(::Entity& entity)
-      : AIBehavior_randomMove(entity, untilBallFalls), burstEffect(entity, ballBurstEffect) {}
+  explicit ShowererThrowBallOfMines(::Entity& entity)
+      : WanderAboutRoom(entity, untilBallFalls), burstEffect(entity, ballBurstEffect) {}
   void Initialize() override {
-    AIBehavior_randomMove::Initialize();
+    WanderAboutRoom::Initialize();
     TurnTo(Target());
     m_FireBigBullet = false;
     m_BigBulletY = 0;
@@ -160,7 +163,7 @@ struct AIBehavior_move15000904 : AIBehavior_randomMove {
       const FP height = m_BigBullet->Position().y;
       const bool isFalling = height < std::exchange(m_BigBulletY, height);
       if (hasLanded || isFalling) {
-        Burst(hasLanded ? Bullet1500090401::peak : height);
+        Burst(hasLanded ? ShowererBall::peak : height);
         return SUCCESS;
       }
     }
@@ -191,9 +194,9 @@ struct AIBehavior_move15000904 : AIBehavior_randomMove {
 
 // Skill 05: two bullets at once. They and their parts split until there were 54. The skill lasts until the next split
 // is overdue by half a second.
-struct AIBehavior_move15000905 : AIBehvaior_move13001501 {
-  explicit AIBehavior_move15000905(::Entity& entity)
-      : AIBehvaior_move13001501(entity, {.weapon = splittingWeapon, .maxBullets = 54}) {}
+struct ShowererShootSplittingPair : FireBulletThatSplits {  // in the game: AIBehavior_move15000905
+  explicit ShowererShootSplittingPair(::Entity& entity)
+      : FireBulletThatSplits(entity, {.weapon = splittingWeapon, .maxBullets = 54}) {}
   EAIBehaviorState FrameTick(FP deltaTime) override {
     constexpr FP windUpSeconds = 0.75_fp;
     m_Timmer += deltaTime;
@@ -202,7 +205,7 @@ struct AIBehavior_move15000905 : AIBehvaior_move13001501 {
     EquipWeapon(weaponID);
     for (const FP aside : {-1.2_fp, 1.2_fp}) {
       const auto bullet = Shoot({aside, 1.6_fp, 1.4_fp});
-      if (const auto* const first = dynamic_cast<const BulletDivide*>(bullet.Get())) {
+      if (const auto* const first = dynamic_cast<const DividingBullet*>(bullet.Get())) {
         m_DivideMaxTime = first->Divide() + 0.5_fp;
       }
       ++bulletCount;
@@ -213,9 +216,10 @@ struct AIBehavior_move15000905 : AIBehvaior_move13001501 {
   }
 };
 
-struct AIBehavior_move15000906 : AIBehavior_move14001002 {  // skill 06: three rings of eight
-  explicit AIBehavior_move15000906(::Entity& entity)
-      : AIBehavior_move14001002(entity, {.weapon = zigzagWeapon, .bullets = 8}) {}
+// in the game: AIBehavior_move15000906
+struct ShowererShootZigzagRings : TurnAndFireRing {  // skill 06: three rings of eight
+  explicit ShowererShootZigzagRings(::Entity& entity)
+      : TurnAndFireRing(entity, {.weapon = zigzagWeapon, .bullets = 8}) {}
   Routine Run() override {
     TurnTo(Entity->AttackTarget());
     EquipWeapon(mWeaponId);
@@ -231,7 +235,7 @@ struct AIBehavior_move15000906 : AIBehavior_move14001002 {  // skill 06: three r
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct AIBehaviorTree_150009 : AIBehaviorTree_phaseBoss {
+struct ShowererTree : PhasedBossTree {  // in the game: AIBehaviorTree_150009
   Skills CreateAIRoot() override {
     return {{"15000901", ShootCurvingBullets()},
             {"15000902", SummonAlongWalls({.kinds = {110021, 110023, 120019, 120020, 130017, 130018, 140010}})},
@@ -240,20 +244,20 @@ struct AIBehaviorTree_150009 : AIBehaviorTree_phaseBoss {
             {"15000905", ShootTwoBulletsThatSplit()},
             {"15000906", ShootThreeZigzagRings()}};
   }
-  BehaviorNode ShootCurvingBullets() { return Leaf<AIBehavior_move15000901>(); }
-  BehaviorNode SummonAtCornersOfSquare() { return Leaf<AIBehavior_move15000903>(); }
-  BehaviorNode ThrowBallOfMines() { return Leaf<AIBehavior_move15000904>(); }
-  BehaviorNode ShootTwoBulletsThatSplit() { return Leaf<AIBehavior_move15000905>(); }
-  BehaviorNode ShootThreeZigzagRings() { return Leaf<AIBehavior_move15000906>(); }
+  BehaviorNode ShootCurvingBullets() { return Leaf<ShowererShootCurvingBullets>(); }
+  BehaviorNode SummonAtCornersOfSquare() { return Leaf<ShowererSummonAtCorners>(); }
+  BehaviorNode ThrowBallOfMines() { return Leaf<ShowererThrowBallOfMines>(); }
+  BehaviorNode ShootTwoBulletsThatSplit() { return Leaf<ShowererShootSplittingPair>(); }
+  BehaviorNode ShootThreeZigzagRings() { return Leaf<ShowererShootZigzagRings>(); }
 };
 
 }  // namespace
 
 void RegisterBoss150009(const CreatureClasses& all) {
-  all.bullets.Add<Bullet11002101>(curvingWeapon);
-  all.bullets.Add<Bullet1500090401>(ballWeapon);
-  all.bullets.Add<Bullet1500090402>(fallingMineWeapon);
-  all.bullets.Add<Bullet15000905>(splittingWeapon);
-  all.bullets.Add<Bullet15000906>(zigzagWeapon);
-  all.trees.Add<AIBehaviorTree_150009>(150009);
+  all.bullets.Add<CurvingBullet>(curvingWeapon);
+  all.bullets.Add<ShowererBall>(ballWeapon);
+  all.bullets.Add<ShowererFallingMine>(fallingMineWeapon);
+  all.bullets.Add<ShowererSplittingBullet>(splittingWeapon);
+  all.bullets.Add<ShowererZigzagBullet>(zigzagWeapon);
+  all.trees.Add<ShowererTree>(150009);
 }

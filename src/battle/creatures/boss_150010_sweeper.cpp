@@ -37,9 +37,10 @@ constexpr int shockWeapon = 15001005;
 
 // --- bullets
 
-class Bullet15001001 : public Bullet11002201 {  // the wall of skill 01. It pushes heroes, but blocks no way
+// in the game: Bullet15001001
+class SweeperWall : public WalkingWall {  // the wall of skill 01. It pushes heroes, but blocks no way
  public:
-  Bullet15001001() { PassesShields = false; }
+  SweeperWall() { PassesShields = false; }
 
  private:
   void OnBindPhysics(int id) override { OnCreatePhxBox(id, {2, 4, 2.5_fp}); }
@@ -47,23 +48,23 @@ class Bullet15001001 : public Bullet11002201 {  // the wall of skill 01. It push
 
 // Skill 03: the bomb, which tips over while it flies. Where it bursts, two rings of bullets follow: the first ones
 // curve to the boss's target, the others are homing.
-class Bullet1500100301 : public BulletRangeBomb {
+class SweeperBomb : public ExplodingBullet {  // in the game: Bullet1500100301
   void CallStart() override {
-    BulletRangeBomb::CallStart();
+    ExplodingBullet::CallStart();
     if (EntityOwn) euler = EntityOwn->transform->GetRotation().EulerAngles();
     euler.x = -45;  // its tip points up
     transform->SetRotation(Rotation::Euler(euler.x, euler.y, euler.z));
   }
   void FrameTick() override {
     const Ref<BulletBaseEntity> keep(this);  // this frame may end the bullet
-    BulletRangeBomb::FrameTick();
+    ExplodingBullet::FrameTick();
     if (IsDeadOrRemoved(this)) return;
     constexpr int degreesPerSecond = 60;
     if (euler.x < 75) euler.x += degreesPerSecond * LogicFrameDeltaFP;
     transform->SetRotation(Rotation::Euler(euler.x, euler.y, euler.z));
   }
   void OnExplode() override {
-    BulletRangeBomb::OnExplode();
+    ExplodingBullet::OnExplode();
     MakeRingLater({.weapon = curvingWeapon, .count = 8}, 0.5_fp);
     MakeRingLater({.weapon = homingWeapon, .count = 5}, 1.4_fp);
   }
@@ -85,7 +86,7 @@ class Bullet1500100301 : public BulletRangeBomb {
 
 // Skill 05: three shocks, 0.65 s apart. The first hurts the heroes within 4 m, the second those from 4 to 8 m, and the
 // third those from 8 to 12 m.
-class Bullet15001005 : public BulletBaseEntity {
+class SweeperShocks : public BulletBaseEntity {  // in the game: Bullet15001005
   void OnBindPhysics(int) override {}
   void CallStart() override {
     BulletBaseEntity::CallStart();
@@ -113,19 +114,20 @@ class Bullet15001005 : public BulletBaseEntity {
 // --- skills
 
 // Skill 01: dashes with its wall ahead.
-struct AIBehavior_move15001001 : AIBehavior_move110022 {
-  static constexpr int dashSpeedPercent = 200;  // of its own speed
-  explicit AIBehavior_move15001001(::Entity& entity) : AIBehavior_move110022(entity, dashSpeedPercent) {}
+struct SweeperDashWithWall : RushWithBulletAhead {  // in the game: AIBehavior_move15001001
+  static constexpr int dashSpeedPercent = 200;      // of its own speed
+  explicit SweeperDashWithWall(::Entity& entity) : RushWithBulletAhead(entity, dashSpeedPercent) {}
   void Initialize() override {
-    AIBehavior_move110022::Initialize();
+    RushWithBulletAhead::Initialize();
     EquipWeapon(wallWeapon);
   }
   FP BulletForward() const override { return 2; }
   bool playRunAnim() const override { return false; }
 };
 
-struct AIBehavior_move15001003 : AIBehavior_routine {  // skill 03: throws the bomb
-  using AIBehavior_routine::AIBehavior_routine;
+// in the game: AIBehavior_move15001003
+struct SweeperThrowBomb : MonsterRoutine {  // skill 03: throws the bomb
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     Entity->playAttackWhenAniEnd = false;  // the end of an attack's clip fires nothing
     SetClipSpeed("Skill01", 1);
@@ -136,11 +138,12 @@ struct AIBehavior_move15001003 : AIBehavior_routine {  // skill 03: throws the b
   }
 };
 
-struct AIBehavior_move15001004 : AIBehvaior_move13001501 {  // skill 04: one bullet splits until there were eight
-  explicit AIBehavior_move15001004(::Entity& entity)
-      : AIBehvaior_move13001501(entity, {.weapon = splittingWeapon, .maxBullets = 8}) {}
+// in the game: AIBehavior_move15001004
+struct SweeperShootSplittingBullet : FireBulletThatSplits {  // skill 04: one bullet splits until there were eight
+  explicit SweeperShootSplittingBullet(::Entity& entity)
+      : FireBulletThatSplits(entity, {.weapon = splittingWeapon, .maxBullets = 8}) {}
   void Initialize() override {
-    AIBehvaior_move13001501::Initialize();
+    FireBulletThatSplits::Initialize();
     SetClipSpeed("Skill03", 1);
     AniMachine().ChangeState("Skill03");
   }
@@ -148,11 +151,11 @@ struct AIBehavior_move15001004 : AIBehvaior_move13001501 {  // skill 04: one bul
 };
 
 // Skill 05: the leap, and its shocks at the end.
-struct AIBehavior_move15001005 : AIBehavior_FixedParabola {
-  static constexpr int leapSpeed = 8;  // m a second
-  explicit AIBehavior_move15001005(::Entity& entity) : AIBehavior_FixedParabola(entity, leapSpeed) {}
+struct SweeperLeapWithShocks : JumpAlongCurve {  // in the game: AIBehavior_move15001005
+  static constexpr int leapSpeed = 8;            // m a second
+  explicit SweeperLeapWithShocks(::Entity& entity) : JumpAlongCurve(entity, leapSpeed) {}
   void StartParabola() override {
-    AIBehavior_FixedParabola::StartParabola();
+    JumpAlongCurve::StartParabola();
     SetClip("Skill02", "Call");
     SetClipSpeed("Skill02", distance > 0 ? 5 / distance : 0.5_fp);  // the longer the leap, the slower
     AniMachine().ForceState("Skill02");
@@ -166,7 +169,7 @@ struct AIBehavior_move15001005 : AIBehavior_FixedParabola {
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct AIBehaviorTree_150010 : AIBehaviorTree_phaseBoss {
+struct SweeperTree : PhasedBossTree {  // in the game: AIBehaviorTree_150010
   Skills CreateAIRoot() override {
     return {
         {"15001001",
@@ -180,20 +183,20 @@ struct AIBehaviorTree_150010 : AIBehaviorTree_phaseBoss {
         {"15001004", Sequence({TurnToTarget(), ShootBulletThatSplits()})},
         {"15001005", Sequence({LeapAtTargetWithShocks(), PauseMs(250), ChangeAniState("Idle")})}};
   }
-  BehaviorNode DashWithWallAhead() { return Leaf<AIBehavior_move15001001>(); }
-  BehaviorNode ThrowBomb() { return Leaf<AIBehavior_move15001003>(); }
-  BehaviorNode ShootBulletThatSplits() { return Leaf<AIBehavior_move15001004>(); }
-  BehaviorNode LeapAtTargetWithShocks() { return Leaf<AIBehavior_move15001005>(); }
+  BehaviorNode DashWithWallAhead() { return Leaf<SweeperDashWithWall>(); }
+  BehaviorNode ThrowBomb() { return Leaf<SweeperThrowBomb>(); }
+  BehaviorNode ShootBulletThatSplits() { return Leaf<SweeperShootSplittingBullet>(); }
+  BehaviorNode LeapAtTargetWithShocks() { return Leaf<SweeperLeapWithShocks>(); }
 };
 
 }  // namespace
 
 void RegisterBoss150010(const CreatureClasses& all) {
-  all.bullets.Add<Bullet15001001>(wallWeapon);
-  all.bullets.Add<Bullet1500100301>(bombWeapon);
-  all.bullets.Add<Bullet11002101>(curvingWeapon);
-  all.bullets.Add<BulletTracker>(homingWeapon);
-  all.bullets.Add<BulletDivide>(splittingWeapon);
-  all.bullets.Add<Bullet15001005>(shockWeapon);
-  all.trees.Add<AIBehaviorTree_150010>(150010);
+  all.bullets.Add<SweeperWall>(wallWeapon);
+  all.bullets.Add<SweeperBomb>(bombWeapon);
+  all.bullets.Add<CurvingBullet>(curvingWeapon);
+  all.bullets.Add<HomingBullet>(homingWeapon);
+  all.bullets.Add<DividingBullet>(splittingWeapon);
+  all.bullets.Add<SweeperShocks>(shockWeapon);
+  all.trees.Add<SweeperTree>(150010);
 }

@@ -38,19 +38,19 @@ constexpr int orbPart = 15001105;
 // --- bullets
 
 // Skill 04: a level beam. It begins 10 degrees beside the boss's target, and turns by a degree a second.
-class Bullet15001104 : public BulletLaser {
+class GathererSwingingBeam : public LaserBeam {  // in the game: Bullet15001104
   bool enableToRotate() const override { return true; }
   TSVector offset() const override { return {0, 0, 0.7_fp}; }
   FP LaunchHeight() const override { return 2.5_fp; }
   void CallAwake() override {
-    BulletLaser::CallAwake();
+    LaserBeam::CallAwake();
     const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
     const TSVector from = EntityOwn ? EntityOwn->Position() : Position();
     Point(MathUtils::getAngle((target ? target->Position() : TSVector()) - from) - 10);
     targetAngle = eulerAngle.y + 90;
   }
   void OnTick() override {
-    BulletLaser::OnTick();
+    LaserBeam::OnTick();
     constexpr int degreesPerSecond = 1;
     if (eulerAngle.y < targetAngle) Point(eulerAngle.y + degreesPerSecond * LogicFrameDeltaFP);
   }
@@ -62,7 +62,7 @@ class Bullet15001104 : public BulletLaser {
 };
 
 // Skill 05: a shard, which circles around the orb until it is launched at the boss's target.
-class Bullet1500110503 : public BulletBaseEntity {
+class GathererShard : public BulletBaseEntity {  // in the game: Bullet1500110503
  public:
   void Launch() {
     isRotating = false;
@@ -96,19 +96,19 @@ class Bullet1500110503 : public BulletBaseEntity {
   TSVector launchDir{1, 0, 0};  // without a target, it flies along +x
   bool isRotating = true;       // it hasn't been launched
 };
-using Shards = std::vector<Weak<Bullet1500110503>>;
+using Shards = std::vector<Weak<GathererShard>>;
 
 // --- skills
 
 // Skill 01: eight bullets appear one by one at random places around the boss, and fly off together. The marks on the
 // floor show their places only if the boss faces +z: unlike the bullets, the marks don't turn with the boss.
-struct AIBehavior_move15001101 : AIBehavior_move_MultipleBullets {
-  explicit AIBehavior_move15001101(::Entity& entity)
-      : AIBehavior_move_MultipleBullets(entity, {.bullets = 8, .weapon = gatheringWeapon, .secondsApart = 0.8_fp}),
+struct GathererGatherBullets : FireVolley {  // in the game: AIBehavior_move15001101
+  explicit GathererGatherBullets(::Entity& entity)
+      : FireVolley(entity, {.bullets = 8, .weapon = gatheringWeapon, .secondsApart = 0.8_fp}),
         WarnEff(entity, strikeMarkEffect) {}
   void Initialize() override {
     InitBulletPos();
-    AIBehavior_move_MultipleBullets::Initialize();
+    FireVolley::Initialize();
   }
   void InitBulletPos() {
     constexpr FP MinRadius = 3, maxRadius = 9;
@@ -123,7 +123,7 @@ struct AIBehavior_move15001101 : AIBehavior_move_MultipleBullets {
   void CreateBulletOne(int index) override {
     const TSVector place = Entity->Position() + BulletsPosOffset[std::size_t(index)];
     WarnEff.ShowForMs(500, place + TSVector::up * 0.1_fp);
-    AIBehavior_move_MultipleBullets::CreateBulletOne(index);
+    FireVolley::CreateBulletOne(index);
   }
   BulletOffset GetBulletOffsetByIndex(int index) override { return {BulletsPosOffset[std::size_t(index)], 0}; }
 
@@ -132,10 +132,10 @@ struct AIBehavior_move15001101 : AIBehavior_move_MultipleBullets {
 };
 
 // Calls guests: monsters that leave when their trees have built more than maxAttacks attacks (AttackCount).
-struct GuestSummon : AIBehavior_move {
-  GuestSummon(::Entity& entity, int maxAttacks) : AIBehavior_move(entity), maxAttacks(maxAttacks) {}
+struct GathererSummonGuests : MonsterPattern {  // in the game: GuestSummon
+  GathererSummonGuests(::Entity& entity, int maxAttacks) : MonsterPattern(entity), maxAttacks(maxAttacks) {}
   void Initialize() override {
-    AIBehavior_move::Initialize();
+    MonsterPattern::Initialize();
     std::erase_if(guests, [](const auto& guest) { return IsDeadOrRemoved(guest.Get()); });
     if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) SummonGuests(*room);
   }
@@ -144,7 +144,7 @@ struct GuestSummon : AIBehavior_move {
   void AddGuest(int id, TSVector place) {
     const auto guest = SummonMonster(*Entity, id, place);
     guests.push_back(guest);
-    guest->BehaviorTree->AddActionPlayerAICallBack({this, &GuestSummon::DismissGuests});
+    guest->BehaviorTree->AddActionPlayerAICallBack({this, &GathererSummonGuests::DismissGuests});
   }
   void DismissGuests() {  // after each tick of a guest
     for (const auto& guest : std::vector(guests)) {
@@ -156,8 +156,9 @@ struct GuestSummon : AIBehavior_move {
   std::vector<Weak<MonsterEntity>> guests;
 };
 
-struct AIBehavior_move15001102 : GuestSummon {  // skill 02: another boss
-  explicit AIBehavior_move15001102(::Entity& entity) : GuestSummon(entity, 1) {}
+// in the game: AIBehavior_move15001102
+struct GathererSummonBoss : GathererSummonGuests {  // skill 02: another boss
+  explicit GathererSummonBoss(::Entity& entity) : GathererSummonGuests(entity, 1) {}
   void SummonGuests(const CRoomInstance& room) override {
     static constexpr int SpawnID[] = {150014, 150013, 150012};
     const int id = SpawnID[RandomMgr::Get().Range(0, 3)];
@@ -165,8 +166,9 @@ struct AIBehavior_move15001102 : GuestSummon {  // skill 02: another boss
   }
 };
 
-struct AIBehavior_move15001103 : GuestSummon {  // skill 03: monsters 120025 to 120028, one in each corner
-  explicit AIBehavior_move15001103(::Entity& entity) : GuestSummon(entity, 0) {}
+// in the game: AIBehavior_move15001103
+struct GathererSummonIntoCorners : GathererSummonGuests {  // skill 03: monsters 120025 to 120028, one in each corner
+  explicit GathererSummonIntoCorners(::Entity& entity) : GathererSummonGuests(entity, 0) {}
   void SummonGuests(const CRoomInstance& room) override {
     constexpr int toEdge = 4;  // cells
     int id = 120025;
@@ -177,10 +179,11 @@ struct AIBehavior_move15001103 : GuestSummon {  // skill 03: monsters 120025 to 
   }
 };
 
-struct AIBehavior_move15001104 : AIBehavior_move {  // skill 04
-  using AIBehavior_move::AIBehavior_move;
+// in the game: AIBehavior_move15001104
+struct GathererFireBeam : MonsterPattern {  // skill 04
+  using MonsterPattern::MonsterPattern;
   void Initialize() override {
-    AIBehavior_move::Initialize();
+    MonsterPattern::Initialize();
     EquipWeapon(beamWeapon);
     ShootAimed();
   }
@@ -188,7 +191,7 @@ struct AIBehavior_move15001104 : AIBehavior_move {  // skill 04
 };
 
 // Skill 05: the orb. Each hit of a hero adds a shard.
-class EntityComp15001105 : public EntityComp, public IAttackable {
+class GathererOrb : public EntityComp, public IAttackable {  // in the game: EntityComp15001105
   void OnBindPhysics(int id) override {
     constexpr FP length = 5, radius = 5;
     OnCreatePhxCapsule(id, length, radius);
@@ -203,8 +206,8 @@ class EntityComp15001105 : public EntityComp, public IAttackable {
 
 // Skill 05: the boss vanishes, and the orb appears in the middle of the room. When the skill ends, the shards fly at
 // the boss's target.
-struct AIBehavior_move15001105 : AIBehavior_routine {
-  AIBehavior_move15001105(::Entity& entity, Shards& bullets) : AIBehavior_routine(entity), bullets(bullets) {}
+struct GathererHideInOrb : MonsterRoutine {  // in the game: AIBehavior_move15001105
+  GathererHideInOrb(::Entity& entity, Shards& bullets) : MonsterRoutine(entity), bullets(bullets) {}
   Routine Run() override {
     bullets.clear();
     EquipWeapon(shardWeapon);  // with it, the tree makes the shards
@@ -234,7 +237,7 @@ struct AIBehavior_move15001105 : AIBehavior_routine {
 
 // --- the boss. It only uses its first skill, whatever the config says: see Build()
 
-struct AIBehaviorTree_150011 : AIBehaviorTree_boss {
+struct GathererTree : BossTree {  // in the game: AIBehaviorTree_150011
   Skills CreateAIRoot() override {
     return {{"15001101", GatherBulletsAround()},
             {"15001102", SummonAnotherBoss()},
@@ -242,27 +245,27 @@ struct AIBehaviorTree_150011 : AIBehaviorTree_boss {
             {"15001104", SwingBeam()},
             {"15001105", HideInOrb()}};
   }
-  BehaviorNode GatherBulletsAround() { return Leaf<AIBehavior_move15001101>(); }
-  BehaviorNode SummonAnotherBoss() { return Leaf<AIBehavior_move15001102>(); }
-  BehaviorNode SummonIntoCorners() { return Leaf<AIBehavior_move15001103>(); }
-  BehaviorNode SwingBeam() { return Leaf<AIBehavior_move15001104>(); }
-  BehaviorNode HideInOrb() { return Leaf<AIBehavior_move15001105>(bullets1500110503); }
+  BehaviorNode GatherBulletsAround() { return Leaf<GathererGatherBullets>(); }
+  BehaviorNode SummonAnotherBoss() { return Leaf<GathererSummonBoss>(); }
+  BehaviorNode SummonIntoCorners() { return Leaf<GathererSummonIntoCorners>(); }
+  BehaviorNode SwingBeam() { return Leaf<GathererFireBeam>(); }
+  BehaviorNode HideInOrb() { return Leaf<GathererHideInOrb>(bullets1500110503); }
 
   BehaviorNode Build() override {
-    AIBehaviorTree_boss::Build();
+    BossTree::Build();
     Entity->playAttackWhenAniEnd = false;                        // the end of an attack's clip fires nothing
     return Sequence({PauseMs(2500), GetBossSkill("15001101")});  // whatever the config's phases say
   }
   EntityEventHandles DicEntityEventNHandle() override {
-    auto handles = AIBehaviorTree_boss::DicEntityEventNHandle();
-    handles.emplace_back(EntityEvent::Create150011Bullet, EventHandle(this, &AIBehaviorTree_150011::CreateBullet));
+    auto handles = BossTree::DicEntityEventNHandle();
+    handles.emplace_back(EntityEvent::Create150011Bullet, EventHandle(this, &GathererTree::CreateBullet));
     return handles;
   }
   void CreateBullet(const std::string&, int, const EventArgs&) {  // a hero has hit the orb
     constexpr std::size_t maxShards = 11;
     if (bullets1500110503.size() >= maxShards || !Entity->Weapon) return;
     const auto bullet = Entity->Weapon->BulletCreater().CreateBulletOne({0, 0.5_fp, 0});
-    if (auto* const shard = dynamic_cast<Bullet1500110503*>(bullet.Get())) bullets1500110503.push_back(shard);
+    if (auto* const shard = dynamic_cast<GathererShard*>(bullet.Get())) bullets1500110503.push_back(shard);
   }
   Shards bullets1500110503;
 };
@@ -270,8 +273,8 @@ struct AIBehaviorTree_150011 : AIBehaviorTree_boss {
 }  // namespace
 
 void RegisterBoss150011(const CreatureClasses& all) {
-  all.bullets.Add<Bullet15001104>(beamWeapon);
-  all.bullets.Add<Bullet1500110503>(shardWeapon);
-  all.parts.Add<EntityComp15001105>(orbPart);
-  all.trees.Add<AIBehaviorTree_150011>(150011);
+  all.bullets.Add<GathererSwingingBeam>(beamWeapon);
+  all.bullets.Add<GathererShard>(shardWeapon);
+  all.parts.Add<GathererOrb>(orbPart);
+  all.trees.Add<GathererTree>(150011);
 }

@@ -7,31 +7,31 @@
 
 using enum EAIBehaviorState;
 
-void AIBehavior_move15001201::Initialize() {
-  AIBehavior_move::Initialize();
+void StrikeRandomPlaces::Initialize() {
+  MonsterPattern::Initialize();
   markedCount = mCurAtkCnt = 0;
   AtEnd("marks", [this] {
     for (auto& data : mAtkDatas) data.warnEff.Hide();
   });
 }
 
-EAIBehaviorState AIBehavior_move15001201::FrameTick(FP) {
+EAIBehaviorState StrikeRandomPlaces::FrameTick(FP) {
   const bool isMarkDue = markedCount == 0 || IsExpire(mAtkDatas[markedCount - 1].activeTime, strikes.secondsApart);
   if (markedCount < mAtkDatas.size() && isMarkDue) {
-    AtkData15001201& next = mAtkDatas[markedCount++];
+    MarkedPlace& next = mAtkDatas[markedCount++];
     next.atkPos = RandomPos();
     next.activeTime = Now();
     next.warnEff.Show(next.atkPos + TSVector{0, 0.25_fp, 0});
   }
   for (; mCurAtkCnt < markedCount && IsExpire(mAtkDatas[mCurAtkCnt].activeTime, strikes.secondsMarked); ++mCurAtkCnt) {
-    AtkData15001201& due = mAtkDatas[mCurAtkCnt];
+    MarkedPlace& due = mAtkDatas[mCurAtkCnt];
     due.warnEff.Hide();
     ShootFrom(due.atkPos, Rotation::identity);
   }
   return mCurAtkCnt < mAtkDatas.size() ? RUNNING : SUCCESS;
 }
 
-TSVector AIBehavior_move15001201::RandomPos() const {
+TSVector StrikeRandomPlaces::RandomPos() const {
   constexpr int redraws = 16;  // while the place is outside the room or near its edge. The last draw holds in any case
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   TSVector place;
@@ -44,9 +44,9 @@ TSVector AIBehavior_move15001201::RandomPos() const {
   return place;
 }
 
-bool AIBehavior_move15001205::CanContinue() { return !IsDeadOrRemoved(mTarget.Get()); }
+bool StrikeWhereTargetWas::CanContinue() { return !IsDeadOrRemoved(mTarget.Get()); }
 
-Routine AIBehavior_move15001205::Run() {
+Routine StrikeWhereTargetWas::Run() {
   constexpr int strikeWeapon = 15000305;  // of boss 150003, too
   EquipWeapon(strikeWeapon);
   mTarget = Target();

@@ -14,19 +14,19 @@ struct MarkedStrikes {
 };
 // Marks random places around the boss, one after the other, and strikes each a moment later with the weapon in its
 // hand.
-class AIBehavior_move15001201 : public AIBehavior_move {
+class StrikeRandomPlaces : public MonsterPattern {
  public:
-  AIBehavior_move15001201(::Entity& entity, MarkedStrikes strikes)
-      : AIBehavior_move(entity),
+  StrikeRandomPlaces(::Entity& entity, MarkedStrikes strikes)
+      : MonsterPattern(entity),
         strikes(strikes),
-        mAtkDatas(std::size_t(strikes.count), AtkData15001201{ReusableEffect(entity, strikeMarkEffect), {}, {}}) {}
+        mAtkDatas(std::size_t(strikes.count), MarkedPlace{ReusableEffect(entity, strikeMarkEffect), {}, {}}) {}
 
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
  private:
-  struct AtkData15001201 {
+  struct MarkedPlace {  // in the game: AtkData15001201
     ReusableEffect warnEff;
     TSVector atkPos;
     FP activeTime;  // the world time at which the mark appeared
@@ -34,19 +34,20 @@ class AIBehavior_move15001201 : public AIBehavior_move {
   TSVector RandomPos() const;
 
   const MarkedStrikes strikes;
-  std::vector<AtkData15001201> mAtkDatas;  // one for each place
-  std::size_t markedCount = 0;             // places that were marked
-  std::size_t mCurAtkCnt = 0;              // places that were struck
+  std::vector<MarkedPlace> mAtkDatas;  // one for each place
+  std::size_t markedCount = 0;         // places that were marked
+  std::size_t mCurAtkCnt = 0;          // places that were struck
 };
+using AIBehavior_move15001201 = StrikeRandomPlaces;  // its name in the game
 
 struct FollowingStrikes {
   int count;
   FP secondsApart;  // also before the first strike
 };
 // Strikes several times, each time at the place where its target stood at the strike before.
-class AIBehavior_move15001205 : public AIBehavior_routine {
+class StrikeWhereTargetWas : public MonsterRoutine {
  public:
-  AIBehavior_move15001205(::Entity& entity, FollowingStrikes strikes) : AIBehavior_routine(entity), strikes(strikes) {}
+  StrikeWhereTargetWas(::Entity& entity, FollowingStrikes strikes) : MonsterRoutine(entity), strikes(strikes) {}
 
  protected:
   bool CanContinue() override;
@@ -56,3 +57,4 @@ class AIBehavior_move15001205 : public AIBehavior_routine {
   const FollowingStrikes strikes;
   Weak<::Entity> mTarget;
 };
+using AIBehavior_move15001205 = StrikeWhereTargetWas;  // its name in the game

@@ -36,7 +36,8 @@ constexpr int satelliteWeapon = 1500130502;  // the others
 
 // --- bullets
 
-class Bullet1500130302 : public BulletBaseEntity {  // a strike of skill 03: a pillar
+// in the game: Bullet1500130302
+class WeaverPillar : public BulletBaseEntity {  // a strike of skill 03: a pillar
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
     constexpr FP height = 9;
@@ -47,7 +48,7 @@ class Bullet1500130302 : public BulletBaseEntity {  // a strike of skill 03: a p
 
 // Skill 04: flies away from the boss in arcs to the left and right. After something has thrown it back, it flies
 // straight.
-class Bullet1500130401 : public BulletBaseEntity {
+class WeaverWeavingBullet : public BulletBaseEntity {  // in the game: Bullet1500130401
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
     const TSVector away = EntityOwn ? Position() - EntityOwn->Position() : TSVector();
@@ -97,7 +98,7 @@ class Bullet1500130401 : public BulletBaseEntity {
 
 // Skill 05: a satellite. It circles around another bullet (Parent), farther and farther out. When the other bullet has
 // ended, the satellite goes on around its last place.
-class Bullet1500130502 : public BulletBaseEntity {
+class WeaverSatellite : public BulletBaseEntity {  // in the game: Bullet1500130502
  public:
   // Set right after the bullet was made.
   Weak<BulletBaseEntity> Parent;
@@ -133,8 +134,8 @@ class Bullet1500130502 : public BulletBaseEntity {
 
 // Skill 01: four shots at its target, from places beside two corners of the room. Some of these places are outside the
 // room.
-struct AIBehavior_move15001301 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
+struct WeaverShootFromCorners : MonsterRoutine {  // in the game: AIBehavior_move15001301
+  using MonsterRoutine::MonsterRoutine;
   bool CanContinue() override { return Target(); }
   Routine Run() override {
     EquipWeapon(cornerWeapon);
@@ -175,10 +176,10 @@ struct AIBehavior_move15001301 : AIBehavior_routine {
 
 // Skill 03: two fans of bullets, and then five strikes, a second apart. Each is marked where its target stands, and
 // comes 0.8 s later.
-struct AIBehavior_move15001303 : AIBehavior_move120029 {
+struct WeaverShootFansAndPillars : FireFanAtTarget {  // in the game: AIBehavior_move15001303
   static constexpr int bulletsOfFan = 12;
-  explicit AIBehavior_move15001303(::Entity& entity)
-      : AIBehavior_move120029(entity, bulletsOfFan),
+  explicit WeaverShootFansAndPillars(::Entity& entity)
+      : FireFanAtTarget(entity, bulletsOfFan),
         // A mark of this size is larger than its strike.
         m_WarningEffect(5, ReusableEffect(entity, strikeMarkEffect, AoeRange(strikeWeapon))) {}
   Routine Run() override {
@@ -210,8 +211,9 @@ struct AIBehavior_move15001303 : AIBehavior_move120029 {
   std::vector<ReusableEffect> m_WarningEffect;  // a mark for each strike
 };
 
-struct AIBehavior_move15001304 : AIBehavior_move120029 {  // skill 04
-  using AIBehavior_move120029::AIBehavior_move120029;
+// in the game: AIBehavior_move15001304
+struct WeaverShootWeavingFan : FireFanAtTarget {  // skill 04
+  using FireFanAtTarget::FireFanAtTarget;
   Routine Run() override {
     TurnTo(Target());
     EquipWeapon(weavingWeapon);
@@ -221,10 +223,11 @@ struct AIBehavior_move15001304 : AIBehavior_move120029 {  // skill 04
   }
 };
 
-struct AIBehavior_move15001305 : AIBehavior_move {  // skill 05: three bullets, each with three satellites
-  using AIBehavior_move::AIBehavior_move;
+// in the game: AIBehavior_move15001305
+struct WeaverShootWithSatellites : MonsterPattern {  // skill 05: three bullets, each with three satellites
+  using MonsterPattern::MonsterPattern;
   void Initialize() override {
-    AIBehavior_move::Initialize();
+    MonsterPattern::Initialize();
     const ::Entity* const target = Target();
     if (!target) return;
     TurnTo(target);
@@ -244,7 +247,7 @@ struct AIBehavior_move15001305 : AIBehavior_move {  // skill 05: three bullets, 
     EquipWeapon(satelliteWeapon);
     for (int i = 0; i < 3; ++i) {
       const auto bullet = ShootFrom(pos, rot);
-      auto* const satellite = dynamic_cast<Bullet1500130502*>(bullet.Get());
+      auto* const satellite = dynamic_cast<WeaverSatellite*>(bullet.Get());
       if (!satellite) continue;
       satellite->Parent = parent;
       satellite->Index = i;
@@ -255,7 +258,7 @@ struct AIBehavior_move15001305 : AIBehavior_move {  // skill 05: three bullets, 
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct AIBehaviorTree_150013 : AIBehaviorTree_phaseBoss {
+struct WeaverTree : PhasedBossTree {  // in the game: AIBehaviorTree_150013
   Skills CreateAIRoot() override {
     return {{"15001301", ShootFromTwoCorners()},
             {"15001302",
@@ -264,18 +267,18 @@ struct AIBehaviorTree_150013 : AIBehaviorTree_phaseBoss {
             {"15001304", ShootWeavingFan(10)},
             {"15001305", ShootBulletsWithSatellites()}};
   }
-  BehaviorNode ShootFromTwoCorners() { return Leaf<AIBehavior_move15001301>(); }
-  BehaviorNode ShootFansAndStrikeMarkedPlaces() { return Leaf<AIBehavior_move15001303>(); }
-  BehaviorNode ShootWeavingFan(int bullets) { return Leaf<AIBehavior_move15001304>(bullets); }
-  BehaviorNode ShootBulletsWithSatellites() { return Leaf<AIBehavior_move15001305>(); }
+  BehaviorNode ShootFromTwoCorners() { return Leaf<WeaverShootFromCorners>(); }
+  BehaviorNode ShootFansAndStrikeMarkedPlaces() { return Leaf<WeaverShootFansAndPillars>(); }
+  BehaviorNode ShootWeavingFan(int bullets) { return Leaf<WeaverShootWeavingFan>(bullets); }
+  BehaviorNode ShootBulletsWithSatellites() { return Leaf<WeaverShootWithSatellites>(); }
 };
 
 }  // namespace
 
 void RegisterBoss150013(const CreatureClasses& all) {
-  all.bullets.Add<Bullet13002401>(cornerWeapon);
-  all.bullets.Add<Bullet1500130302>(strikeWeapon);
-  all.bullets.Add<Bullet1500130401>(weavingWeapon);
-  all.bullets.Add<Bullet1500130502>(satelliteWeapon);
-  all.trees.Add<AIBehaviorTree_150013>(150013);
+  all.bullets.Add<WideBoxBullet>(cornerWeapon);
+  all.bullets.Add<WeaverPillar>(strikeWeapon);
+  all.bullets.Add<WeaverWeavingBullet>(weavingWeapon);
+  all.bullets.Add<WeaverSatellite>(satelliteWeapon);
+  all.trees.Add<WeaverTree>(150013);
 }

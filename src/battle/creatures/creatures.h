@@ -2,13 +2,13 @@
 // of this folder has a boss or a family of monsters: their bullets, the patterns that only they have, and at the end
 // the trees, which read like a description of the monsters. Then a function registers these classes by id:
 //   void RegisterBoss150006(const CreatureClasses& all) {
-//     all.bullets.Add<Bullet15000601>(spinningRingWeapon);
-//     all.trees.Add<AIBehaviorTree_150006>(150006);
+//     all.bullets.Add<ConjurerSpinningBullet>(spinningRingWeapon);
+//     all.trees.Add<ConjurerTree>(150006);
 //   }
 // creatures.inc has a line for each, except for the unused boss_150012.cpp. The other bosses' sources have their names.
 //
-// Numbers in names are config ids: AIBehaviorTree_150006 drives monster 150006, AIBehavior_move15000601 is its skill
-// 01, and Bullet15000601 is the bullet of weapon 15000601.
+// Numbers in names are config ids: ConjurerTree drives monster 150006, ConjurerSendSpinningRing is its skill
+// 01, and ConjurerSpinningBullet is the bullet of weapon 15000601.
 //
 // Many names in these sources come from two headers. ai/trees/monster_tree.h has what trees are made of, such as
 // Attack(), Approach() and Wander(). ai/engine/pattern.h has what a pattern does with its monster, such as

@@ -24,7 +24,7 @@
 #include "shell/events/town.h"
 #include "shell/post.h"
 
-void AIBehaviorTree_EcoMonster::Initialize(::Entity& entity) {
+void PastureAnimalTree::Initialize(::Entity& entity) {
   MonsterTree::Initialize(entity);
   InitEgg();
   docileEff = WorldMgr::Get()->CreateEffect<PureEffectEntity>(
@@ -33,7 +33,7 @@ void AIBehaviorTree_EcoMonster::Initialize(::Entity& entity) {
 }
 
 // Finds the egg: the item that is used for this kind of pasture animal.
-void AIBehaviorTree_EcoMonster::InitEgg() {
+void PastureAnimalTree::InitEgg() {
   const CDTMgr& tables = CDTMgr::Instance();
   int animal = 0;
   if (!tables.DT_PastureItem.GetIndexByAnimalID(Entity->IDType, animal))
@@ -46,20 +46,20 @@ void AIBehaviorTree_EcoMonster::InitEgg() {
   Diagnostic::Error("[AIBehaviorTree_EcoMonster]道具配置错误:{0}", animal);
 }
 
-void AIBehaviorTree_EcoMonster::Terminate() {
+void PastureAnimalTree::Terminate() {
   ReleaseButton();
   if (const auto effect = std::exchange(docileEff, nullptr)) effect->DisposeAll();
   MonsterTree::Terminate();
 }
 
-void AIBehaviorTree_EcoMonster::Deactivate() {
+void PastureAnimalTree::Deactivate() {
   ReleaseButton();
   MonsterTree::Deactivate();
 }
 
 // --- what it does
 
-BehaviorNode AIBehaviorTree_EcoMonster::Build() {
+BehaviorNode PastureAnimalTree::Build() {
   BehaviorNodes branches{EatFood()};
   if (idlesNearHero) branches.push_back(StandBesideHero());
   branches.push_back(WanderAndTalk());
@@ -67,42 +67,42 @@ BehaviorNode AIBehaviorTree_EcoMonster::Build() {
   return Selector(std::move(branches));
 }
 
-BehaviorNode AIBehaviorTree_EcoMonster::EatFood() {
+BehaviorNode PastureAnimalTree::EatFood() {
   const auto hasFood = [this] { return isFeeding && !isCanDocile; };
-  return CondiSequence{{hasFood}, {PlayClip(FeedAnim), PauseMs(3400), Callback([this] { isFeeding = false; })}};
+  return ConditionalSequence{{hasFood}, {PlayClip(FeedAnim), PauseMs(3400), Callback([this] { isFeeding = false; })}};
 }
 
-BehaviorNode AIBehaviorTree_EcoMonster::StandBesideHero() {
+BehaviorNode PastureAnimalTree::StandBesideHero() {
   const auto isFree = [this] { return !isInAttackState && !isCanDocile; };
   const auto isHeroNear = [this] { return isPlayerNear; };
-  return CondiSequence{{isFree, isHeroNear}, {PauseMs(5000, 10000), Callback([this] { Chat(); })}};
+  return ConditionalSequence{{isFree, isHeroNear}, {PauseMs(5000, 10000), Callback([this] { Chat(); })}};
 }
 
-BehaviorNode AIBehaviorTree_EcoMonster::WanderAndTalk() {
+BehaviorNode PastureAnimalTree::WanderAndTalk() {
   const auto isFree = [this] { return !isInAttackState && !isCanDocile; };
   const auto mayWander = [this] { return !idlesNearHero || !isPlayerNear; };
-  return CondiSequence{
+  return ConditionalSequence{
       {isFree, mayWander},
       {Wander(4), Together({PauseMs(5000, 10000), Sequence({PauseMs(1500, 5000), Callback([this] { Chat(); })})})}};
 }
 
-BehaviorNode AIBehaviorTree_EcoMonster::FightBack() {
-  return CondiSequence{{[this] { return IsHostile(); }},
-                       {Approach(2.5_fp), TurnToTarget(), PlayClip("Skill05"), PauseMs(200),
-                        Callback([this] { Strike(); }), PauseMs(600)}};
+BehaviorNode PastureAnimalTree::FightBack() {
+  return ConditionalSequence{{[this] { return IsHostile(); }},
+                             {Approach(2.5_fp), TurnToTarget(), PlayClip("Skill05"), PauseMs(200),
+                              Callback([this] { Strike(); }), PauseMs(600)}};
 }
 
-void AIBehaviorTree_EcoMonster::Strike() {
+void PastureAnimalTree::Strike() {
   constexpr int blowWeapon = 11000101;
   if (auto* const weapon = EquipWeaponNow(blowWeapon)) weapon->CreateBulletOne(Ahead(1.9_fp));
 }
 
-void AIBehaviorTree_EcoMonster::Chat() {  // it says something, and in one of three cases it also moves
+void PastureAnimalTree::Chat() {  // it says something, and in one of three cases it also moves
   Talk(WalkingLine);
   if (WorldMgr::Get()->CurTick % 3 == 0) AniMachine().PlayAni({.aniClipName = "Skill01", .canAbort = true});
 }
 
-void AIBehaviorTree_EcoMonster::FrameTick(FP deltaTime) {
+void PastureAnimalTree::FrameTick(FP deltaTime) {
   if (!isCanDocile && !Entity->IsDead()) {
     MonsterTree::FrameTick(deltaTime);
     if (IsDeadOrRemoved(Entity)) return;
@@ -119,7 +119,7 @@ void AIBehaviorTree_EcoMonster::FrameTick(FP deltaTime) {
 // --- its fight
 
 // It fights from the first hit on, for as long as a hero is near. True: it fights.
-bool AIBehaviorTree_EcoMonster::ChangeToAttackState() {
+bool PastureAnimalTree::ChangeToAttackState() {
   constexpr FP sight = 10;
   bIsUnderAtk = bIsUnderAtk && WorldMgr::Get()->FindTargetThroughWalls(*Entity, sight);
   if (bIsUnderAtk == isInAttackState) return isInAttackState;
@@ -130,7 +130,7 @@ bool AIBehaviorTree_EcoMonster::ChangeToAttackState() {
   return isInAttackState;
 }
 
-void AIBehaviorTree_EcoMonster::OnEntityEvent_Hitted(const std::string&, int, const EventArgs& args) {
+void PastureAnimalTree::OnEntityEvent_Hitted(const std::string&, int, const EventArgs& args) {
   const auto* const hero = args.empty() ? nullptr : args[0].Entity<Player>();
   CMapMgr& map = *CMapMgr::Get();
   CRoomInstance* const room = map.GetRoomInstByPos(Entity->Position());
@@ -141,7 +141,7 @@ void AIBehaviorTree_EcoMonster::OnEntityEvent_Hitted(const std::string&, int, co
 }
 
 // Tells the room that one fighter less is there, as if the animal had been killed. The last one ends the fight.
-void AIBehaviorTree_EcoMonster::LeaveFight() {
+void PastureAnimalTree::LeaveFight() {
   CRoomInstance* const room = CMapMgr::Get()->GetRoomFight().ActiveRoom();
   if (room && room->index == Self().RoomIndex) room->OnMonsterDead();
 }
@@ -150,7 +150,7 @@ void AIBehaviorTree_EcoMonster::LeaveFight() {
 
 // Finds out which hero is near, for his button. During a fight nothing changes: a hero who was near when the fight
 // began may still catch the animal.
-void AIBehaviorTree_EcoMonster::LookForHeroes() {
+void PastureAnimalTree::LookForHeroes() {
   constexpr FP reach = 3;
   if (isInAttackState) return;
   for (Player* const player : WorldMgr::Get()->GetPlayers()) UpdateHeroInReach(*player, reach);
@@ -159,11 +159,11 @@ void AIBehaviorTree_EcoMonster::LookForHeroes() {
 }
 
 // In practice always eNull: an animal that was won is tamed in the same call, and then serves no hero any more.
-SkillBtnState AIBehaviorTree_EcoMonster::ButtonState() const {
+SkillBtnState PastureAnimalTree::ButtonState() const {
   return isCanDocile ? SkillBtnState::eDocile : SkillBtnState::eNull;
 }
 
-void AIBehaviorTree_EcoMonster::OnButtonChanged(Player& hero, bool gets) {
+void PastureAnimalTree::OnButtonChanged(Player& hero, bool gets) {
   if (!hero.IsSelf) return;
   SetEcoMonsterUI(NameLabel, gets);
   const auto& animals = CDTMgr::Instance().DT_PastureItem;
@@ -172,11 +172,9 @@ void AIBehaviorTree_EcoMonster::OnButtonChanged(Player& hero, bool gets) {
     CSoundMgr::LPlaySound(animals.GetItemByID(animal)->iNearSoundId);
 }
 
-void AIBehaviorTree_EcoMonster::OnButtonPress(Player&) {
-  X2LBridge::Send_MLEvent_EcoMonsterDocile(Ref(Entity), EggIntoBag);
-}
+void PastureAnimalTree::OnButtonPress(Player&) { X2LBridge::Send_MLEvent_EcoMonsterDocile(Ref(Entity), EggIntoBag); }
 
-void AIBehaviorTree_EcoMonster::SetEcoMonsterUI(HeadLabel label, bool bShow) {
+void PastureAnimalTree::SetEcoMonsterUI(HeadLabel label, bool bShow) {
   X2MBridge::Post(LMEvent_ChangeEcoMonsterUI{.view = Entity->BaseEntView, .iOprate = label, .bShow = bShow});
 }
 
@@ -184,7 +182,7 @@ void AIBehaviorTree_EcoMonster::SetEcoMonsterUI(HeadLabel label, bool bShow) {
 
 static constexpr int dropRadius = 1;  // m, around the animal
 
-void AIBehaviorTree_EcoMonster::Feed(int feedID) {
+void PastureAnimalTree::Feed(int feedID) {
   if (isCanDocile || Entity->IsDead()) return;
   const auto foods = CreatureFeeding::CatchCondis.find(Entity->IDType);
   const int percent = foods == CreatureFeeding::CatchCondis.end() ? 0 : foods->second.GetCatchPRbyFeedID(feedID);
@@ -195,7 +193,7 @@ void AIBehaviorTree_EcoMonster::Feed(int feedID) {
   DropAfterFeed();
 }
 
-void AIBehaviorTree_EcoMonster::DropAfterFeed() {  // leaves an item for the hero beside it
+void PastureAnimalTree::DropAfterFeed() {  // leaves an item for the hero beside it
   const auto& row = Self().m_SoldierData;
   if (!row) return;
   const int64_t receiver = HeroInReach() ? HeroInReach()->PlayerUinID : 0;  // 0: anybody
@@ -204,13 +202,13 @@ void AIBehaviorTree_EcoMonster::DropAfterFeed() {  // leaves an item for the her
   WorldMgr::Get()->BattleDrop(Entity->Position(), drops, dropRadius);
 }
 
-void AIBehaviorTree_EcoMonster::CatchByGun() {
+void PastureAnimalTree::CatchByGun() {
   if (isCanDocile || Entity->IsDead()) return;
   isCanDocile = true;
   Docile(EggOnGround);
 }
 
-void AIBehaviorTree_EcoMonster::Docile(bool GetIntoBag) {
+void PastureAnimalTree::Docile(bool GetIntoBag) {
   if (!isCanDocile || !std::exchange(canFeed, false)) return;
   Talk(TamedLine);
   Abort();
@@ -238,15 +236,15 @@ void AIBehaviorTree_EcoMonster::Docile(bool GetIntoBag) {
   later(untilRemoved, [this] { Entity->Disappear(); });
 }
 
-void AIBehaviorTree_EcoMonster::DropEgg() {
+void PastureAnimalTree::DropEgg() {
   const auto egg = BattleDropObject::CreateItem(eggID, {.from = EDropItemFrom::eMonsterDead});
   if (egg) WorldMgr::Get()->BattleDrop(Entity->Position(), {egg}, dropRadius);
 }
 
 // --- the functions of a monster that only concern pasture animals
 
-static AIBehaviorTree_EcoMonster* TreeOf(const MonsterEntity& monster) {  // null: another monster
-  return dynamic_cast<AIBehaviorTree_EcoMonster*>(monster.BehaviorTree.Get());
+static PastureAnimalTree* TreeOf(const MonsterEntity& monster) {  // null: another monster
+  return dynamic_cast<PastureAnimalTree*>(monster.BehaviorTree.Get());
 }
 
 bool MonsterEntity::IsEcoMonster() const { return TreeOf(*this); }
@@ -268,27 +266,32 @@ void MonsterEntity::CatchByGun() {
 }
 
 void MonsterEntity::Talk() {
-  if (IsEcoMonster()) TreeOf(*this)->Talk(AIBehaviorTree_EcoMonster::WalkingLine);
+  if (IsEcoMonster()) TreeOf(*this)->Talk(PastureAnimalTree::WalkingLine);
 }
 
 // --- the kinds
 
 namespace {
 
-struct AIBehaviorTree_210002 : AIBehaviorTree_EcoMonster {};  // also wanders while a hero is near
+// in the game: AIBehaviorTree_210002
+struct RestlessAnimalTree : PastureAnimalTree {};  // also wanders while a hero is near
 
-struct AIBehaviorTree_210001 : AIBehaviorTree_EcoMonster {  // stands still while a hero is near
-  AIBehaviorTree_210001() { idlesNearHero = true; }
+// in the game: AIBehaviorTree_210001
+struct CalmAnimalTree : PastureAnimalTree {  // stands still while a hero is near
+  CalmAnimalTree() { idlesNearHero = true; }
 };
 
-struct AIBehaviorTree_210004 : AIBehaviorTree_210001 {  // the same, but its model has the two clips the other way round
-  AIBehaviorTree_210004() { std::swap(FeedAnim, DocileAnim); }
+// in the game: AIBehaviorTree_210004
+struct CalmAnimalWithSwappedClipsTree
+    : CalmAnimalTree {  // the same, but its model has the two clips the other way round
+  CalmAnimalWithSwappedClipsTree() { std::swap(FeedAnim, DocileAnim); }
 };
 
 }  // namespace
 
 void RegisterEcoMonsters(const CreatureClasses& all) {
-  for (const int id : {210002, 210003}) all.trees.Add<AIBehaviorTree_210002>(id);
-  for (const int id : {210001, 211001}) all.trees.Add<AIBehaviorTree_210001>(id);
-  for (const int id : {210004, 210005, 210006, 211004, 211005, 211006}) all.trees.Add<AIBehaviorTree_210004>(id);
+  for (const int id : {210002, 210003}) all.trees.Add<RestlessAnimalTree>(id);
+  for (const int id : {210001, 211001}) all.trees.Add<CalmAnimalTree>(id);
+  for (const int id : {210004, 210005, 210006, 211004, 211005, 211006})
+    all.trees.Add<CalmAnimalWithSwappedClipsTree>(id);
 }

@@ -7,7 +7,7 @@
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/entity/context_button.h"
 
-class AIBehaviorTree_EcoMonster : public MonsterTree, public Interactable {
+class PastureAnimalTree : public MonsterTree, public Interactable {
  public:
   // What is shown above its head. A "Line" is a sentence that it says; FedLine is for food that hasn't tamed it.
   enum HeadLabel { TamedLine, FedLine, NameLabel, WalkingLine };
@@ -67,3 +67,4 @@ class AIBehaviorTree_EcoMonster : public MonsterTree, public Interactable {
   FP scale = 1;
   Ref<PureEffectEntity> docileEff;  // the flash when it is tamed
 };
+using AIBehaviorTree_EcoMonster = PastureAnimalTree;  // its name in the game

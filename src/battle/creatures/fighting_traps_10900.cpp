@@ -21,8 +21,8 @@ namespace {
 // Looks for the nearest hero in the room. It succeeds while the trap has a target, and fails in the frame in which it
 // finds one. The first target wakes the trap: if the room's fight was won already, it begins again, and lasts until the
 // trap is destroyed.
-struct AIBehavior_move1090401 : AIBehavior_move {
-  explicit AIBehavior_move1090401(::Entity& entity) : AIBehavior_move(entity), m_FindRange(entity.GetScoutRange()) {}
+struct LurkerTrapFindHero : MonsterPattern {  // in the game: AIBehavior_move1090401
+  explicit LurkerTrapFindHero(::Entity& entity) : MonsterPattern(entity), m_FindRange(entity.GetScoutRange()) {}
   EAIBehaviorState FrameTick(FP) override {
     if (!IsDeadOrRemoved(Entity->AttackTarget())) return SUCCESS;
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
@@ -41,8 +41,9 @@ struct AIBehavior_move1090401 : AIBehavior_move {
   const FP m_FindRange;  // m
 };
 
-struct AIBehavior_move10905 : AIBehavior_move {  // grows to twice its size when it is hurt for the first time
-  explicit AIBehavior_move10905(::Entity& entity) : AIBehavior_move(entity), m_OldHP(entity.HPValue()) {}
+// in the game: AIBehavior_move10905
+struct SpongeTrapGrowth : MonsterPattern {  // grows to twice its size when it is hurt for the first time
+  explicit SpongeTrapGrowth(::Entity& entity) : MonsterPattern(entity), m_OldHP(entity.HPValue()) {}
   EAIBehaviorState FrameTick(FP) override {
     if (Entity->HPValue() == m_OldHP || std::exchange(isBig, true)) return RUNNING;
     const TSVector size = TSVector::one * 2;
@@ -74,51 +75,57 @@ struct TrapTree : MonsterTree {  // waits, and goes off when it is destroyed, bu
     if (!isMapEnding && Entity->Weapon) OnDestroyed(Entity->Weapon->BulletCreater());
     MonsterTree::Terminate();
   }
-  virtual void OnDestroyed(CWeaponBulletCreater&) {}
+  virtual void OnDestroyed(MonsterVolleys&) {}
 };
 
-struct AIBehaviorTree_10900 : TrapTree {  // fires four beams in a cross when it is destroyed
-  void OnDestroyed(CWeaponBulletCreater& weapon) override {
+// in the game: AIBehaviorTree_10900
+struct LanternTrapTree : TrapTree {  // fires four beams in a cross when it is destroyed
+  void OnDestroyed(MonsterVolleys& weapon) override {
     for (const int angle : {0, 90, 180, 270}) {
-      if (auto* const beam = dynamic_cast<BulletLaser*>(weapon.CreateBulletOne().Get())) beam->offsetAngle = angle;
+      if (auto* const beam = dynamic_cast<LaserBeam*>(weapon.CreateBulletOne().Get())) beam->offsetAngle = angle;
     }
   }
 };
 
-struct AIBehaviorTree_10901 : TrapTree {  // fires a bullet of its weapon when a hit destroys it
-  void OnDestroyed(CWeaponBulletCreater& weapon) override {
+// in the game: AIBehaviorTree_10901
+struct ShootingTrapTree : TrapTree {  // fires a bullet of its weapon when a hit destroys it
+  void OnDestroyed(MonsterVolleys& weapon) override {
     const bool isByHit = Entity->HPValue() == 0;
     if (isByHit) weapon.CreateBulletOne();
   }
 };
-struct AIBehaviorTree_10902 : AIBehaviorTree_10901 {};  // these differ only by their rows
-struct AIBehaviorTree_10903 : AIBehaviorTree_10901 {};
+// in the game: AIBehaviorTree_10902
+struct PuffballTrapTree : ShootingTrapTree {};  // these differ only by their rows
+// in the game: AIBehaviorTree_10903
+struct MineTrapTree : ShootingTrapTree {};
 
-struct AIBehaviorTree_10904 : TrapTree {  // wakes up when a hero comes near, walks up to him, and strikes
+// in the game: AIBehaviorTree_10904
+struct LurkerTrapTree : TrapTree {  // wakes up when a hero comes near, walks up to him, and strikes
   BehaviorNode Act() override {
     return Selector(
         {Sequence({FindTarget(), Approach(2), TurnToTarget(), Callback([this] { Strike(); }), PauseMs(2000)}),
          PauseMs(1000)});
   }
-  BehaviorNode FindTarget() { return Leaf<AIBehavior_move1090401>(); }
+  BehaviorNode FindTarget() { return Leaf<LurkerTrapFindHero>(); }
   void Strike() {
     AniMachine().ChangeState("Skill01");
     if (Entity->Weapon) Entity->Weapon->BulletCreater().CreateBulletOne(TSVector::forward);
   }
 };
 
-struct AIBehaviorTree_10905 : AIBehaviorTree_10901 {  // grows when it is hurt, and fires when it is destroyed
+// in the game: AIBehaviorTree_10905
+struct SpongeTrapTree : ShootingTrapTree {  // grows when it is hurt, and fires when it is destroyed
   BehaviorNode Act() override { return GrowWhenHurt(); }
-  BehaviorNode GrowWhenHurt() { return Leaf<AIBehavior_move10905>(); }
+  BehaviorNode GrowWhenHurt() { return Leaf<SpongeTrapGrowth>(); }
 };
 
 }  // namespace
 
 void RegisterFightingTraps10900(const CreatureClasses& all) {
-  all.trees.Add<AIBehaviorTree_10900>(10900);
-  all.trees.Add<AIBehaviorTree_10901>(10901);
-  all.trees.Add<AIBehaviorTree_10902>(10902);
-  all.trees.Add<AIBehaviorTree_10903>(10903);
-  all.trees.Add<AIBehaviorTree_10904>(10904);
-  all.trees.Add<AIBehaviorTree_10905>(10905);
+  all.trees.Add<LanternTrapTree>(10900);
+  all.trees.Add<ShootingTrapTree>(10901);
+  all.trees.Add<PuffballTrapTree>(10902);
+  all.trees.Add<MineTrapTree>(10903);
+  all.trees.Add<LurkerTrapTree>(10904);
+  all.trees.Add<SpongeTrapTree>(10905);
 }

@@ -18,8 +18,9 @@ constexpr int combineEffect = 4000166;  // the flash when two halves become one
 
 // --- patterns: the steps that only these trees have
 
-struct AIBehavior_move111002_combine : AIBehavior_routine {  // walks straight to the place where two halves meet
-  using AIBehavior_routine::AIBehavior_routine;
+// in the game: AIBehavior_move111002_combine
+struct WalkToMeetingPlace : MonsterRoutine {  // walks straight to the place where two halves meet
+  using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     startTime = Now();
     const TSVector toMeeting = (CombinePos - Entity->Position()).Normalized();
@@ -39,23 +40,20 @@ struct AIBehavior_move111002_combine : AIBehavior_routine {  // walks straight t
   FP startTime;               // s, of the world
 };
 
-struct AIBehavior_move111004_combine : AIBehavior_move111002_combine {  // for 0.8 s at most
-  explicit AIBehavior_move111004_combine(::Entity& entity) : AIBehavior_move111002_combine(entity) {
-    CombinePos = entity.Position();
-  }
+// in the game: AIBehavior_move111004_combine
+struct HalfWalkToPartner : WalkToMeetingPlace {  // for 0.8 s at most
+  explicit HalfWalkToPartner(::Entity& entity) : WalkToMeetingPlace(entity) { CombinePos = entity.Position(); }
   bool CheckEnd() const override { return IsNear(0.4_fp) || IsExpire(startTime, 0.8_fp); }
 };
 
 // A leap at its target that takes two seconds. Meanwhile the monster is hard to hit (see MakeHardToHit).
-struct AIBehavior_move120001_Attack : AIBehavior_move100101 {
-  explicit AIBehavior_move120001_Attack(::Entity& entity) : AIBehavior_move100101(entity, findRange, longestLeap) {
-    alltime = 2;
-  }
+struct OffshootLeap : LeapAndStrike {  // in the game: AIBehavior_move120001_Attack
+  explicit OffshootLeap(::Entity& entity) : LeapAndStrike(entity, findRange, longestLeap) { alltime = 2; }
   void Initialize() override {
     AniMachine().ChangeState("Skill");
     SetExtraClipSpeed("AttackPrev", -0.4_fp);
     MakeHardToHit();
-    AIBehavior_move100101::Initialize();
+    LeapAndStrike::Initialize();
   }
   static constexpr FP findRange = 99, longestLeap = 7;
 };
@@ -67,22 +65,22 @@ struct AIBehavior_move120001_Attack : AIBehavior_move100101 {
 // Combine), and walks to the middle between them, while the partner waits where it is. The half that is ready first
 // removes both, and the whole monster appears. Without a partner, a half wanders for two seconds and attacks "attacks"
 // times.
-class AIBehaviorTree_divide : public MonsterTree {
+class HalfTree : public MonsterTree {  // in the game: AIBehaviorTree_divide
  protected:
-  explicit AIBehaviorTree_divide(int attacks) : attacks(attacks) {}
+  explicit HalfTree(int attacks) : attacks(attacks) {}
   BehaviorNode Build() override {
     combinePos = Entity->Position();
-    behavior_combine = Leaf<AIBehavior_move111004_combine>();
+    behavior_combine = Leaf<HalfWalkToPartner>();
     const auto hasPartner = [this] { return isAbleToCombine && !IsDeadOrRemoved(combinePartner.Get()); };
-    return Attack({Selector(
-        {CondiSequence{{hasPartner},
-                       {Callback([this] { Combine(); }), behavior_combine, Callback([this] { DoCombineAction(); })}},
-         Fight()})});
+    return Attack({Selector({ConditionalSequence{{hasPartner},
+                                                 {Callback([this] { Combine(); }), behavior_combine,
+                                                  Callback([this] { DoCombineAction(); })}},
+                             Fight()})});
   }
   EntityEventHandles DicEntityEventNHandle() override {
     auto all = MonsterTree::DicEntityEventNHandle();
-    all.emplace_back(EntityEvent::Divide, EventHandle(this, &AIBehaviorTree_divide::OnEntityEvent_Divide));
-    all.emplace_back(EntityEvent::Combine, EventHandle(this, &AIBehaviorTree_divide::OnEntityEvent_Combine));
+    all.emplace_back(EntityEvent::Divide, EventHandle(this, &HalfTree::OnEntityEvent_Divide));
+    all.emplace_back(EntityEvent::Combine, EventHandle(this, &HalfTree::OnEntityEvent_Combine));
     return all;
   }
 
@@ -126,36 +124,40 @@ class AIBehaviorTree_divide : public MonsterTree {
   bool isAbleToCombine = false, isDoingCombineAction = false;  // it knows its partner; one of the two has begun
   Weak<::Entity> combinePartner;
   TSVector combinePos;  // where the whole will appear
-  Ref<AIBehavior_move111004_combine> behavior_combine;
+  Ref<HalfWalkToPartner> behavior_combine;
 };
 
-struct AIBehaviorTree_111002 : AIBehaviorTree_divide {  // attacks once after each wander
-  AIBehaviorTree_111002() : AIBehaviorTree_divide(1) {}
+// in the game: AIBehaviorTree_111002
+struct OneAttackHalfTree : HalfTree {  // attacks once after each wander
+  OneAttackHalfTree() : HalfTree(1) {}
 };
-struct AIBehaviorTree_111003 : AIBehaviorTree_divide {  // twice
-  AIBehaviorTree_111003() : AIBehaviorTree_divide(2) {}
+// in the game: AIBehaviorTree_111003
+struct TwoAttacksHalfTree : HalfTree {  // twice
+  TwoAttacksHalfTree() : HalfTree(2) {}
 };
-struct AIBehaviorTree_111004 : AIBehaviorTree_divide {  // three times
-  AIBehaviorTree_111004() : AIBehaviorTree_divide(3) {}
+// in the game: AIBehaviorTree_111004
+struct ThreeAttacksHalfTree : HalfTree {  // three times
+  ThreeAttacksHalfTree() : HalfTree(3) {}
 };
 
 // Wanders, and attacks once if a hero is near or has hit it. If a boss had split it off, it would begin with a leap at
 // its target, but no boss does so today.
-struct AIBehaviorTree_112002 : MonsterTree {
+struct OffshootTree : MonsterTree {  // in the game: AIBehaviorTree_112002
   BehaviorNode Build() override {
     mAtkEff.emplace(*Entity, "Prefab/Monster/Bullet/Monster_120001");
     const auto isOrdinary = [this] { return Self().ActionMode == 0; };
     const auto isSplitOff = [this] { return Self().ActionMode == 1; };
-    return Sequence({PauseMs(100), Selector({CondiSequence{{isOrdinary}, {Fight()}},
-                                             CondiSequence{{isSplitOff}, {Selector({LeapOnce(), Fight()})}}})});
+    return Sequence({PauseMs(100), Selector({ConditionalSequence{{isOrdinary}, {Fight()}},
+                                             ConditionalSequence{{isSplitOff}, {Selector({LeapOnce(), Fight()})}}})});
   }
   BehaviorNode Fight() { return Sequence({Wander(2), Attack({TurnToTarget(), ShootAhead()})}); }
   BehaviorNode LeapOnce() {
     constexpr int leapWeapon = 12000101;
     const auto hasNotLeapt = [this] { return !hasJumpOut; };
-    return CondiSequence{{hasNotLeapt}, {EquipWeapon(leapWeapon), LeapAtTarget(), Callback([this] { EndLeap(); })}};
+    return ConditionalSequence{{hasNotLeapt},
+                               {EquipWeapon(leapWeapon), LeapAtTarget(), Callback([this] { EndLeap(); })}};
   }
-  BehaviorNode LeapAtTarget() { return Leaf<AIBehavior_move120001_Attack>(); }
+  BehaviorNode LeapAtTarget() { return Leaf<OffshootLeap>(); }
   void EndLeap() {
     Entity->ChangeWeapon(RowWeapon());
     hasJumpOut = true;
@@ -168,8 +170,8 @@ struct AIBehaviorTree_112002 : MonsterTree {
 }  // namespace
 
 void RegisterHalves111002(const CreatureClasses& all) {
-  all.trees.Add<AIBehaviorTree_111002>(111002);
-  all.trees.Add<AIBehaviorTree_111003>(111003);
-  all.trees.Add<AIBehaviorTree_111004>(111004);
-  all.trees.Add<AIBehaviorTree_112002>(112002);
+  all.trees.Add<OneAttackHalfTree>(111002);
+  all.trees.Add<TwoAttacksHalfTree>(111003);
+  all.trees.Add<ThreeAttacksHalfTree>(111004);
+  all.trees.Add<OffshootTree>(112002);
 }

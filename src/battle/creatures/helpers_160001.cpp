@@ -9,10 +9,10 @@
 namespace {
 
 // Thrusts with a lance, and rests.
-struct AIBehavior_move16000201 : TimedMove {
-  using TimedMove::TimedMove;
+struct PikemanThrust : ActAndWait {  // in the game: AIBehavior_move16000201
+  using ActAndWait::ActAndWait;
   void Initialize() override {
-    TimedMove::Initialize();
+    ActAndWait::Initialize();
     AniMachine().ChangeAni("Skill", "ChanggunAttack1");
     AniMachine().ForceState("Skill");
     constexpr int lance = 2000356;
@@ -27,36 +27,38 @@ struct HelperTree : MonsterTree {
     Entity->ChangeWeapon(RowWeapon());
     const auto hasNoTarget = [this] { return !HasTarget(); };
     return Selector(
-        {CondiSequence{{hasNoTarget}, {Sequence({FollowHero(), ChangeAniState("Idle"), PauseMs(1000, 2000)})}},
-         CondiSequence{{TargetPresent()}, Fight()}});
+        {ConditionalSequence{{hasNoTarget}, {Sequence({FollowHero(), ChangeAniState("Idle"), PauseMs(1000, 2000)})}},
+         ConditionalSequence{{TargetPresent()}, Fight()}});
   }
   BehaviorNode FollowHero() {
     constexpr FP distance = 1.8_fp;
-    return Leaf<AIBehavior_nearTarget>(distance, EntityTargetType::CallerTarget);
+    return Leaf<WalkUpToTarget>(distance, EntityTargetType::CallerTarget);
   }
   virtual BehaviorNodes Fight() = 0;
 };
 
-struct AIBehaviorTree_160001 : HelperTree {  // shoots, and steps about
+// in the game: AIBehaviorTree_160001
+struct ShootingHelperTree : HelperTree {  // shoots, and steps about
   BehaviorNodes Fight() override { return {TurnToTarget(), Shoot(), StepAbout(1)}; }
   BehaviorNode StepAbout(FP seconds) { return Leaf<Stroll>(seconds); }
-  struct Stroll : AIBehavior_randomMove {
-    using AIBehavior_randomMove::AIBehavior_randomMove;
+  struct Stroll : WanderAboutRoom {
+    using WanderAboutRoom::WanderAboutRoom;
     void Initialize() override {
       curRoom = nullptr;  // the base class would go on in the room of the first stroll, but helpers change rooms
-      AIBehavior_randomMove::Initialize();
+      WanderAboutRoom::Initialize();
     }
   };
 };
 
-struct AIBehaviorTree_160002 : HelperTree {  // closes in and thrusts
+// in the game: AIBehaviorTree_160002
+struct PikemanTree : HelperTree {  // closes in and thrusts
   BehaviorNodes Fight() override { return {TurnToTarget(), Approach(2), ThrustAndRest(2)}; }
-  BehaviorNode ThrustAndRest(FP seconds) { return Leaf<AIBehavior_move16000201>(seconds); }
+  BehaviorNode ThrustAndRest(FP seconds) { return Leaf<PikemanThrust>(seconds); }
 };
 
 }  // namespace
 
 void RegisterHelpers160001(const CreatureClasses& all) {
-  all.trees.Add<AIBehaviorTree_160001>(160001);
-  all.trees.Add<AIBehaviorTree_160002>(160002);
+  all.trees.Add<ShootingHelperTree>(160001);
+  all.trees.Add<PikemanTree>(160002);
 }

@@ -30,27 +30,29 @@ constexpr int halfWithOneAttack = 111002, halfWithTwoAttacks = 111003, halfWithT
 // --- bullets
 
 // If it ends without a hit, it explodes. The explosion hurts its owner's target if that is near, and nobody else.
-class Bullet13000101 : public BulletRangeBomb {
+class TwinsBomb : public ExplodingBullet {  // in the game: Bullet13000101
   void TrigEffect() override {
     Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
     if (target && DataMgr().hittedTime == 0 && target->Position().DistanceTo(Position()) < Radius()) TrigHurt(*target);
   }
 };
 
-class Bullet13000401 : public Bullet13000101 {  // the same, and it tumbles
+// in the game: Bullet13000401
+class TumblerBomb : public TwinsBomb {  // the same, and it tumbles
   void OnAwaked() override {
-    Bullet13000101::OnAwaked();
+    TwinsBomb::OnAwaked();
     initAngles = transform->GetRotation().EulerAngles();
   }
   void OnTick() override {
-    Bullet13000101::OnTick();
+    TwinsBomb::OnTick();
     initAngles.x = (initAngles.x + RotateSpd) % 360;
     transform->SetRotation(Rotation::Euler(initAngles.x, initAngles.y, initAngles.z));
   }
   TSVector initAngles;  // degrees
 };
 
-class Bullet13000602 : public BulletBaseEntity {  // circles around the place where the ball (13000601) burst
+// in the game: Bullet13000602
+class DuoRingBullet : public BulletBaseEntity {  // circles around the place where the ball (13000601) burst
   void OnTick() override {
     BulletBaseEntity::OnTick();
     constexpr int degreesPerFrame = 10;
@@ -71,7 +73,7 @@ class Bullet13000602 : public BulletBaseEntity {  // circles around the place wh
 
 // A ball that bursts into a ring of nine bullets where it ends. If it ends because its time is up, OnTick makes
 // more than this one ring.
-class Bullet13000601 : public BulletBaseEntity {
+class DuoBall : public BulletBaseEntity {  // in the game: Bullet13000601
   void OnTick() override {
     BulletBaseEntity::OnTick();
     constexpr FP agePerFrame = 0.02_fpf, lifetime = 0.8_fpf;  // about 40 frames
@@ -107,10 +109,10 @@ class Bullet13000601 : public BulletBaseEntity {
 
 // --- patterns: the steps that only these trees have
 
-struct AIBehavior_move130002 : AIBehavior_routine {  // walks up to a hero in scout range, and attacks once
-  explicit AIBehavior_move130002(::Entity& entity)
-      : AIBehavior_routine(entity),
-        behavior_moveToTarget(Make<AIBehavior_nearTarget>(entity, entity.GetAttackRange())) {}
+// in the game: AIBehavior_move130002
+struct SplitterWalkAndAttack : MonsterRoutine {  // walks up to a hero in scout range, and attacks once
+  explicit SplitterWalkAndAttack(::Entity& entity)
+      : MonsterRoutine(entity), behavior_moveToTarget(Make<WalkUpToTarget>(entity, entity.GetAttackRange())) {}
   Routine Run() override {
     co_await WalkIntoRange();
     Entity->WeaponAttack();
@@ -127,13 +129,14 @@ struct AIBehavior_move130002 : AIBehavior_routine {  // walks up to a hero in sc
   }
   void WalkUp() { isInAtkRange = !target || behavior_moveToTarget->Tick(LogicFrameDeltaFP) == SUCCESS; }
   void AbortChildren() override { behavior_moveToTarget->Abort(); }
-  const Ref<AIBehavior_nearTarget> behavior_moveToTarget;
+  const Ref<WalkUpToTarget> behavior_moveToTarget;
   Weak<::Entity> target;  // the hero who was in scout range at the start. Null: it attacks where it stands
   bool isInAtkRange = false;
 };
 
-struct AIBehavior_move130004 : AIBehavior_move130002 {  // walks up and turns, without an attack
-  using AIBehavior_move130002::AIBehavior_move130002;
+// in the game: AIBehavior_move130004
+struct SplitterWalkAndTurn : SplitterWalkAndAttack {  // walks up and turns, without an attack
+  using SplitterWalkAndAttack::SplitterWalkAndAttack;
   FP maxRotateTime() const override { return 0; }  // TurnToTarget() doesn't wait until it has turned
   Routine Run() override {
     co_await WalkIntoRange();
@@ -142,8 +145,9 @@ struct AIBehavior_move130004 : AIBehavior_move130002 {  // walks up and turns, w
   }
 };
 
-struct AIBehavior_move130001 : AIBehavior_move130004 {  // walks up, turns, and attacks three times
-  using AIBehavior_move130004::AIBehavior_move130004;
+// in the game: AIBehavior_move130001
+struct SplitterWalkAndAttackThrice : SplitterWalkAndTurn {  // walks up, turns, and attacks three times
+  using SplitterWalkAndTurn::SplitterWalkAndTurn;
   Routine Run() override {
     co_await WalkIntoRange();
     co_await TurnToTarget();
@@ -153,7 +157,7 @@ struct AIBehavior_move130001 : AIBehavior_move130004 {  // walks up, turns, and 
     }
   }
 };
-using AIBehavior_move130003 = AIBehavior_move130001;
+using AIBehavior_move130003 = SplitterWalkAndAttackThrice;
 
 // --- behaviour trees: what each monster does
 // Wander(3) wanders for 3 s.
@@ -161,7 +165,7 @@ using AIBehavior_move130003 = AIBehavior_move130001;
 // A monster that comes with its room splits at once, before a player sees it. A monster that two halves have become
 // stays whole until it is killed, and then splits for the last time.
 
-class AIBehaviorTree_combine : public MonsterTree {
+class SplitterTree : public MonsterTree {  // in the game: AIBehaviorTree_combine
  public:
   void FrameTick(FP deltaTime) override {
     MonsterTree::FrameTick(deltaTime);
@@ -171,7 +175,7 @@ class AIBehaviorTree_combine : public MonsterTree {
   }
 
  protected:
-  explicit AIBehaviorTree_combine(int half) : half(half) {}
+  explicit SplitterTree(int half) : half(half) {}
   BehaviorNode Build() override {
     Entity->ChangeWeapon(RowWeapon());
     Entity->SetHide(true);
@@ -180,7 +184,7 @@ class AIBehaviorTree_combine : public MonsterTree {
   virtual BehaviorNode GetActionOne() = 0;
   EntityEventHandles DicEntityEventNHandle() override {
     auto all = MonsterTree::DicEntityEventNHandle();
-    all.emplace_back(EntityEvent::Combine, EventHandle(this, &AIBehaviorTree_combine::OnEntityEvent_Combine));
+    all.emplace_back(EntityEvent::Combine, EventHandle(this, &SplitterTree::OnEntityEvent_Combine));
     return all;
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
@@ -234,55 +238,59 @@ class AIBehaviorTree_combine : public MonsterTree {
   bool isGoingToDivide = true;  // until its first frame
 };
 
-struct AIBehaviorTree_130001 : AIBehaviorTree_combine {  // wanders, comes near, and attacks three times
-  AIBehaviorTree_130001() : AIBehaviorTree_combine(halfWithOneAttack) {}
+// in the game: AIBehaviorTree_130001
+struct TwinsTree : SplitterTree {  // wanders, comes near, and attacks three times
+  TwinsTree() : SplitterTree(halfWithOneAttack) {}
   BehaviorNode GetActionOne() override {
     return Sequence({Wander(1.4_fp), PauseMs(200), Wander(1.4_fp), WalkUpAndAttackThreeTimes(), PauseMs(300),
                      ChangeAniState("Idle"), PauseMs(200, 400)});
   }
-  BehaviorNode WalkUpAndAttackThreeTimes() { return Leaf<AIBehavior_move130001>(); }
+  BehaviorNode WalkUpAndAttackThreeTimes() { return Leaf<SplitterWalkAndAttackThrice>(); }
 };
 
-struct AIBehaviorTree_130002 : AIBehaviorTree_combine {  // wanders, comes near, and attacks once
-  AIBehaviorTree_130002() : AIBehaviorTree_combine(halfWithTwoAttacks) {}
+// in the game: AIBehaviorTree_130002
+struct PairTree : SplitterTree {  // wanders, comes near, and attacks once
+  PairTree() : SplitterTree(halfWithTwoAttacks) {}
   BehaviorNode GetActionOne() override {
     return Sequence({Wander(2), WalkUpAndAttack(), ChangeAniState("Idle"), PauseMs(600)});
   }
-  BehaviorNode WalkUpAndAttack() { return Leaf<AIBehavior_move130002>(); }
+  BehaviorNode WalkUpAndAttack() { return Leaf<SplitterWalkAndAttack>(); }
 };
 
-struct AIBehaviorTree_130003 : AIBehaviorTree_combine {  // wanders, comes near, and attacks three times
-  AIBehaviorTree_130003() : AIBehaviorTree_combine(halfWithThreeAttacks) {}
+// in the game: AIBehaviorTree_130003
+struct MatesTree : SplitterTree {  // wanders, comes near, and attacks three times
+  MatesTree() : SplitterTree(halfWithThreeAttacks) {}
   BehaviorNode GetActionOne() override {
     return Sequence({Wander(2), WalkUpAndAttackThreeTimes(), ChangeAniState("Idle"), PauseMs(600, 800)});
   }
   BehaviorNode WalkUpAndAttackThreeTimes() { return Leaf<AIBehavior_move130003>(); }
 };
 
-struct AIBehaviorTree_130004 : AIBehaviorTree_combine {  // wanders, comes near, leaps aside, and strikes there
-  AIBehaviorTree_130004() : AIBehaviorTree_combine(halfWithOneAttack) {}
+// in the game: AIBehaviorTree_130004
+struct TumblerTree : SplitterTree {  // wanders, comes near, leaps aside, and strikes there
+  TumblerTree() : SplitterTree(halfWithOneAttack) {}
   BehaviorNode GetActionOne() override {
     return Sequence(
         {Wander(2), WalkUpAndTurn(), LeapToFreePlace(), ChangeAniState("Idle"), PauseMs(1000), PauseMs(200, 300)});
   }
-  BehaviorNode WalkUpAndTurn() { return Leaf<AIBehavior_move130004>(); }
+  BehaviorNode WalkUpAndTurn() { return Leaf<SplitterWalkAndTurn>(); }
 };
 
 // The base of 130005 and 130006, which wander and shoot. They only attack while a hero is in scout range: unlike other
 // monsters, a hit doesn't provoke them.
-class AIBehaviorTree_shooter : public AIBehaviorTree_combine {
+class ShootingSplitterTree : public SplitterTree {  // in the game: AIBehaviorTree_shooter
  protected:
-  using AIBehaviorTree_combine::AIBehaviorTree_combine;
+  using SplitterTree::SplitterTree;
   BehaviorNode WanderAndAttack(FP wanderSeconds, BehaviorNodes attack) {
     const auto isHeroNear = [this] {
       return bool(WorldMgr::Get()->FindTargetThroughWalls(*Entity, Entity->GetScoutRange()));
     };
-    return Sequence({Wander(wanderSeconds), CondiSequence{{isHeroNear}, std::move(attack)}});
+    return Sequence({Wander(wanderSeconds), ConditionalSequence{{isHeroNear}, std::move(attack)}});
   }
 };
 
-struct AIBehaviorTree_130005 : AIBehaviorTree_shooter {
-  AIBehaviorTree_130005() : AIBehaviorTree_shooter(halfWithOneAttack) {}
+struct ComradesTree : ShootingSplitterTree {  // in the game: AIBehaviorTree_130005
+  ComradesTree() : ShootingSplitterTree(halfWithOneAttack) {}
   BehaviorNode GetActionOne() override {
     const BehaviorNode beginAnew = Condi([] { return false; });
     const BehaviorNode neverComes = PauseSecondsWithDraw(0.7_fp);
@@ -290,23 +298,23 @@ struct AIBehaviorTree_130005 : AIBehaviorTree_shooter {
   }
 };
 
-struct AIBehaviorTree_130006 : AIBehaviorTree_shooter {
-  AIBehaviorTree_130006() : AIBehaviorTree_shooter(halfWithTwoAttacks) {}
+struct DuoTree : ShootingSplitterTree {  // in the game: AIBehaviorTree_130006
+  DuoTree() : ShootingSplitterTree(halfWithTwoAttacks) {}
   BehaviorNode GetActionOne() override { return WanderAndAttack(3, {TurnToTarget(), ShootAhead()}); }
 };
 
 }  // namespace
 
 void RegisterSplitters130001(const CreatureClasses& all) {
-  all.bullets.Add<Bullet13000101>(13000101);
-  all.bullets.Add<Bullet13000401>(13000401);
-  all.bullets.Add<Bullet11000201>(13000501);
-  all.bullets.Add<Bullet13000601>(13000601);
-  all.bullets.Add<Bullet13000602>(13000602, 13000603);
-  all.trees.Add<AIBehaviorTree_130001>(130001);
-  all.trees.Add<AIBehaviorTree_130002>(130002);
-  all.trees.Add<AIBehaviorTree_130003>(130003);
-  all.trees.Add<AIBehaviorTree_130004>(130004);
-  all.trees.Add<AIBehaviorTree_130005>(130005);
-  all.trees.Add<AIBehaviorTree_130006>(130006);
+  all.bullets.Add<TwinsBomb>(13000101);
+  all.bullets.Add<TumblerBomb>(13000401);
+  all.bullets.Add<StrikingBomb>(13000501);
+  all.bullets.Add<DuoBall>(13000601);
+  all.bullets.Add<DuoRingBullet>(13000602, 13000603);
+  all.trees.Add<TwinsTree>(130001);
+  all.trees.Add<PairTree>(130002);
+  all.trees.Add<MatesTree>(130003);
+  all.trees.Add<TumblerTree>(130004);
+  all.trees.Add<ComradesTree>(130005);
+  all.trees.Add<DuoTree>(130006);
 }

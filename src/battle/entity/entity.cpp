@@ -221,7 +221,7 @@ void Entity::InitWeapon(int weaponID) {
     Weapon->UnLoad();
     Weapon->DataMgr().SetAttackSpeed(0);  // takes back what the old weapon has added to the attack speed
   }
-  Weapon = WpObj_Base::CreateWeapon(weaponID);
+  Weapon = MonsterWeapon::CreateWeapon(weaponID);
   if (Weapon) Weapon->Initialize(*this, weaponID);
 }
 void Entity::ChangeWeapon(int weaponID) { InitWeapon(weaponID); }

@@ -49,7 +49,7 @@ class Entity : public BaseEntity, public IAttackable {
   Row<TCharacter_Char> Data_table;  // null: the table lacks this entity's id
   int RowWeapon() const;            // the id of the weapon in Data_table. 0: none
   Ref<CSkillAgent> SkillAgent;      // passive skills, and the ids of active ones
-  Ref<WpObj_Base> Weapon;           // of all but heroes, whose weapons are in WeaponComp
+  Ref<MonsterWeapon> Weapon;        // of all but heroes, whose weapons are in WeaponComp
   Ref<CWalkCtrl> WalkCtrl;          // null: a hero, who walks by MoveComp
   Ref<AttackControl> AttackCtrl;    // where the entity faces
   int64_t HPValue() const;

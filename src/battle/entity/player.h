@@ -132,9 +132,9 @@ class Player : public Entity {
   void ReviveWithHP(int64_t hp);
   void ShowRevived();
 
-  std::unique_ptr<CBattleData> _BattleData;     // null before the first BattleData()
-  PropData curFellTool;                         // the tool that IsCanHitBreak() has chosen last. Id 0: none yet
-  Ref<CRoomObjGoodEntityBreakBase> fellTarget;  // the tree or ore of the stroke that runs. null: none runs
+  std::unique_ptr<CBattleData> _BattleData;  // null before the first BattleData()
+  PropData curFellTool;                      // the tool that IsCanHitBreak() has chosen last. Id 0: none yet
+  Ref<TreeOrOre> fellTarget;                 // the tree or ore of the stroke that runs. null: none runs
   bool isSelfViewCanFollowEnt = true;
   FP timeMustFollow;          // ms that are left of ForceSelfViewFollowEnt()
   bool isPrevAttack = false;  // he attacks, and his weapon hasn't been told to stop

@@ -22,7 +22,7 @@ class HeroState : public AniFSMState {
  protected:
   Player& Hero() const { return static_cast<Player&>(EntSelf); }
   CWeaponComp& WpComp() const { return *EntSelf.WeaponComp; }
-  Ref<WeaponNormal> CurWeapon() const { return WpComp().GetCurWeaponData(); }
+  Ref<CarriedWeapon> CurWeapon() const { return WpComp().GetCurWeaponData(); }
 };
 
 // Shoots as long as fire is held: the first shot comes at once, the second one when the clip has run once, and then one

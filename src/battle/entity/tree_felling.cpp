@@ -21,7 +21,7 @@ static constexpr int axe = 1, pickaxe = 2;  // use types of items
 
 int Player::IsCanHitBreak() {
   constexpr int possible = 0, impossible = 3;
-  const auto* const target = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(OptTarget.Get());
+  const auto* const target = dynamic_cast<const TreeOrOre*>(OptTarget.Get());
   if (!IsCanFell() || !target) return impossible;
   const auto& toolIDs = target->FellItemList;
   if (toolIDs.empty()) return possible;  // the strokes still wear the tool that he has used last
@@ -53,7 +53,7 @@ int Player::IsCanHitBreak() {
 }
 
 void Player::FellDown() {
-  const Ref<CRoomObjGoodEntityBreakBase> target(dynamic_cast<CRoomObjGoodEntityBreakBase*>(OptTarget.Get()));
+  const Ref<TreeOrOre> target(dynamic_cast<TreeOrOre*>(OptTarget.Get()));
   if (!target) return;
   AttackCtrl->RotateHero(target.Get());
   transform->SetRotation(Rotation::Euler(0, AttackCtrl->GetHeroRotate(), 0));
@@ -69,7 +69,7 @@ void Player::FellDown() {
 void Player::FellDownToBeak() {
   const auto target = std::exchange(fellTarget, nullptr);
   if (!target || !target->BeHit(*this)) return;
-  const bool isTree = dynamic_cast<const CRoomObjGoodEntity10303*>(target.Get());
+  const bool isTree = dynamic_cast<const FellableTree*>(target.Get());
   if (IsSelf && isTree) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_CHOP_TREE_COUNT, 1);
 
   // --- the stroke wears the tool

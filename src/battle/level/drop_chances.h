@@ -30,7 +30,7 @@ enum class PropType {  // of an entry
 namespace NoItem {
 enum { Gold = 1, Mana = 3, Experience = 5 };
 }
-// Where an item comes from. This decides to which hero it flies, see CGameObjFoodEntity4001::FliesTo.
+// Where an item comes from. This decides to which hero it flies, see ItemPickup::FliesTo.
 enum class EDropItemFrom { eDefault, eSale, eBox, eMonsterDead };
 
 // True: the item goes to the warehouse after the run. A tool that the player has brought along has a uid, and goes back
@@ -75,7 +75,7 @@ class BattleDropObject : public Object {
   EGameObjFoodType DropType;
   EventArg DropData;  // a count, or one of the records above
   int ItemCount = 0;
-  bool ItemCanOperate = true;  // false: an item that is only shown. See CGameObjFoodEntity4001::CanOperate
+  bool ItemCanOperate = true;  // false: an item that is only shown. See ItemPickup::CanOperate
 
   // Null: buffs and unknown types can't drop.
   static Ref<BattleDropObject> CreateDropObj(PropType nType, int nId, const DropDetails& details = {});

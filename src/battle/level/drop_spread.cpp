@@ -36,18 +36,16 @@ void GoodBaseCtrl::FrameTick() {
 Ref<BaseEntity> GoodBaseCtrl::CreateGood(const BattleDropObject& dropObj, TSVector dropPos, Landing landing) {
   const Ref<BaseEntity> entity = WorldMgr::Get()->CreateEntityByTypeID(
       int(dropObj.DropType), ETypeEntity::Foods, dropPos, Rotation::identity, {.content = dropObj.DropData});
-  auto* const pickup = dynamic_cast<CGameObjFoodBaseEntity*>(entity.Get());
+  auto* const pickup = dynamic_cast<PickupBase*>(entity.Get());
   if (!pickup) return entity;
   if (const int sound = pickup->DropSound()) CSoundMgr::LPlaySound(sound);
   const bool fliesOut = landing == Landing::FliesOut;
   if (fliesOut) {
     pickup->SetEndPosition(GetRandomEndPosition());
   } else {
-    pickup->stage = CGameObjFoodBaseEntity::Stage::Placed;
+    pickup->stage = PickupBase::Stage::Placed;
   }
-  if (auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(pickup)) {
-    item->CanOperate = fliesOut || dropObj.ItemCanOperate;
-  }
+  if (auto* const item = dynamic_cast<ItemPickup*>(pickup)) { item->CanOperate = fliesOut || dropObj.ItemCanOperate; }
   if (CDropBaseManager* const manager = DropBaseManager()) manager->AddDropEntity(entity);
   return entity;
 }

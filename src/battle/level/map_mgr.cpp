@@ -82,7 +82,7 @@ bool CMapMgr::CreateMap() {
     constexpr FP appearDelay = 3;  // s
     WorldMgr& world = *WorldMgr::Get();
     for (Player* const player : world.GetPlayers()) player->SetFlashShow(true, appearDelay);
-    if (auto* const mechanisms = world.GetSystem<MechanismSystem>()) mechanisms->OnEnterNewMap();
+    if (auto* const mechanisms = world.GetSystem<HazardSystem>()) mechanisms->OnEnterNewMap();
   }
   return isRead;
 }
@@ -165,7 +165,7 @@ void CMapMgr::HideEntities(bool bHide) {
   const CRoomInstance* const current = GetCurRoomInstance();
   if (!current) return;
   const auto isInside = [&](const BaseEntity& entity) {  // a long wall has two ends
-    const auto* const wall = dynamic_cast<const CRoomObjGoodEntity10001*>(&entity);
+    const auto* const wall = dynamic_cast<const WallRow*>(&entity);
     return current->IsPosInRoomForHide(entity.Position()) || (wall && current->IsPosInRoomForHide(wall->GetOtherPos()));
   };
   for (const auto& entity : baseEntitys) {

@@ -70,7 +70,7 @@ bool CMapMgr::IsLiquidByPos(int x, int y) const {
 
 Ref<BaseEntity> CMapMgr::CreateLiquid(int id, int x, int y) {
   const auto entity = CreateOneGoods(id, x, y);
-  if (auto* const liquid = dynamic_cast<CRoomObjGoodEntity10600*>(entity.Get())) liquid->spriteID = GetLiquidID(x, y);
+  if (auto* const liquid = dynamic_cast<LiquidCell*>(entity.Get())) liquid->spriteID = GetLiquidID(x, y);
   return entity;
 }
 

@@ -62,7 +62,7 @@ int CoveredLength(int id) {
   constexpr int wideDoor = 5;
   if (id == ObjectIds::wallBlock || id == ObjectIds::door) return 1;
   if (CMapMgr::IsDoor(id)) return wideDoor;
-  return id % 2 != 0 ? id - 9999 : id - 10000;  // as CRoomObjGoodEntity10001::Length()
+  return id % 2 != 0 ? id - 9999 : id - 10000;  // as WallRow::Length()
 }
 bool GoesUp(int id) { return CMapMgr::IsDoor(id) ? id == ObjectIds::doorAlongZ : id % 2 != 0; }
 

@@ -15,7 +15,7 @@ constexpr IdRange holes{10115, 10126};  // floor tiles. Nothing is created on th
 constexpr int water = 10600;
 
 // --- walls and doors
-constexpr IdRange walls{10000, 10099};  // a block, and rows of blocks. See CRoomObjGoodEntity10001
+constexpr IdRange walls{10000, 10099};  // a block, and rows of blocks. See WallRow
 constexpr int wallBlock = 10000;
 constexpr int door = 10500;                            // one cell
 constexpr int doorAlongX = 10502, doorAlongZ = 10503;  // five cells

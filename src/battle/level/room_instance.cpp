@@ -44,7 +44,7 @@ bool CRoomInstance::CreateOneLayerMap(const std::string& sName) {
       const int id = layer->GetMapedID(x, y);
       if (id <= 0) continue;
       const auto entity = map.CreateOneGoods(ThemedID(id, map.ThemeID), StartX() + x, StartY() + y);
-      if (auto* const door = dynamic_cast<CRoomObjGoodEntity10500*>(entity.Get())) {
+      if (auto* const door = dynamic_cast<RoomDoor*>(entity.Get())) {
         door->pos = {x, y};
         doorList.push_back(Ref(door));
       } else if (entity) {
@@ -125,10 +125,10 @@ std::vector<Ref<Player>> CRoomInstance::GetCurRoomPlayers() const {
   return players;
 }
 
-std::vector<Ref<CRoomObjGoodEntity10300>> CRoomInstance::BoxesWithin(FP range, TSVector pos) const {
-  std::vector<Ref<CRoomObjGoodEntity10300>> boxes;
+std::vector<Ref<BreakableBox>> CRoomInstance::BoxesWithin(FP range, TSVector pos) const {
+  std::vector<Ref<BreakableBox>> boxes;
   for (const auto& entity : entities) {
-    const Ref box(dynamic_cast<CRoomObjGoodEntity10300*>(entity.Get()));
+    const Ref box(dynamic_cast<BreakableBox*>(entity.Get()));
     if (box && !IsDeadOrRemoved(box.Get()) && box->Position().DistanceTo(pos) < range) boxes.push_back(box);
   }
   return boxes;

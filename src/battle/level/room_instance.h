@@ -8,8 +8,8 @@
 #include "battle/level/map_mgr.h"
 #include "battle/level/vector2_int.h"
 
-class CRoomObjGoodEntity10300;
-class CRoomObjGoodEntity10500;
+class BreakableBox;
+class RoomDoor;
 enum class ERoomState {
   eUnknow,  // not built yet
   eInited,  // no fight yet
@@ -41,7 +41,7 @@ class CRoomInstance : public Object {
   // True: when the room is cleared, a portal to the next map opens here. The room's type counts, too: if the tables
   // lack the boss of a newer map, the heroes still have to get on.
   bool IsExitRoom() const { return IsBossRoom() || RoomType() == ERoomType::eBoss; }
-  std::vector<Ref<CRoomObjGoodEntity10500>> doorList;
+  std::vector<Ref<RoomDoor>> doorList;
   std::vector<Ref<BaseEntity>> entities;  // the other objects, and monsters
 
   // --- its waves (room_fight.cpp)
@@ -67,7 +67,7 @@ class CRoomInstance : public Object {
   MonsterEntity* GetBossEntity() const;                        // also a dead one; null: the room never had one
   int GetCurRoomMonsterCount() const;                          // alive and hostile
   std::vector<Ref<MonsterEntity>> GetCurRoomMonsters() const;  // alive
-  std::vector<Ref<CRoomObjGoodEntity10300>> BoxesWithin(FP range, TSVector pos) const;  // unbroken ones
+  std::vector<Ref<BreakableBox>> BoxesWithin(FP range, TSVector pos) const;  // unbroken ones
 
   // --- places (room_cells.cpp). Room cells are counted from the upper left corner of the room, map cells from that of
   // the map.

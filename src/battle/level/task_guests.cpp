@@ -104,7 +104,7 @@ Ref<BaseEntity> CMapMgr::CreateCage(const NpcSpawnInfo& info) {
   constexpr int distanceFromMiddle = 3;  // cells
   const Vector2Int cell = room->RandomPosCenterVec(distanceFromMiddle);
   const auto entity = CreateGood(ObjectIds::cage, room->StartX() + cell.x, room->StartY() + cell.y);
-  if (auto* const cage = dynamic_cast<CRoomObjGoodEntity10900*>(entity.Get())) {
+  if (auto* const cage = dynamic_cast<PrisonerCage*>(entity.Get())) {
     cage->NpcID = info.ID;
     cage->OwnerPlayerID = info.OwnerPlayerID;
     cage->BattleInTask = info.TaskInfo;

@@ -19,18 +19,18 @@
 #include "shell/app/layers.h"
 #include "shell/app/sound_mgr.h"
 
-void CRoomObjGoodEntity10300::CallAwake() {
-  CRoomObjGoodEntityBase::CallAwake();
+void BreakableBox::CallAwake() {
+  BreakableObject::CallAwake();
   if (good_cfg) blood = std::max(good_cfg->iBlood, 1);
 }
 
-void CRoomObjGoodEntity10300::OnBindPhysics(int id) {
-  CRoomObjGoodEntityBase::OnBindPhysics(id);
+void BreakableBox::OnBindPhysics(int id) {
+  BreakableObject::OnBindPhysics(id);
   CreateKinematicBox(id, {1, DefaultHeight, 1});
   Body()->SetLayer(CLayerMgr::Stone);
 }
 
-bool CRoomObjGoodEntity10300::TakeHits(int amount) {
+bool BreakableBox::TakeHits(int amount) {
   constexpr int breakSound = 20021;
   if (isBroken) return false;
   blood -= amount;
@@ -40,7 +40,7 @@ bool CRoomObjGoodEntity10300::TakeHits(int amount) {
   return true;
 }
 
-void CRoomObjGoodEntity10300::OnCustomCollisionEnter(const CustomTSCollision& col) {
+void BreakableBox::OnCustomCollisionEnter(const CustomTSCollision& col) {
   BaseEntity* const other = col.Entity();
   const auto* const area = dynamic_cast<EffectEntity*>(other);
   const bool isHit = (area && area->EnableHurt) || dynamic_cast<BulletBaseEntity*>(other);
@@ -51,7 +51,7 @@ void CRoomObjGoodEntity10300::OnCustomCollisionEnter(const CustomTSCollision& co
   if (DropMonster()) OnDropMonster();
 }
 
-void CRoomObjGoodEntity10300::BeHitted(int amount) {
+void BreakableBox::BeHitted(int amount) {
   constexpr FP removeDelay = LogicFrameDeltaFP * 3;
   if (!TakeHits(amount)) return;
   DropItems();
@@ -63,7 +63,7 @@ void CRoomObjGoodEntity10300::BeHitted(int amount) {
       removeDelay);
 }
 
-void CRoomObjGoodEntity10300::DropItems() {
+void BreakableBox::DropItems() {
   if (!good_cfg || good_cfg->sDropItemMid.empty()) return;
   const auto goods =
       BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(good_cfg->sDropItemMid, '|'), DropRule::AtMostOne);
@@ -73,7 +73,7 @@ void CRoomObjGoodEntity10300::DropItems() {
 
 // Reads entries such as "100101;1;6000|101104;1;2000": monster, count, weight out of 10,000. At most one monster comes
 // out, whatever the count says.
-bool CRoomObjGoodEntity10300::DropMonster() {
+bool BreakableBox::DropMonster() {
   if (!good_cfg || good_cfg->sDropMonster.empty()) return false;
   const int roll = RandomMgr::Get().Range(0, 10000);
   int lowest = 0;  // of the rolls for which the next entry is chosen
@@ -95,7 +95,7 @@ bool CRoomObjGoodEntity10300::DropMonster() {
   return false;
 }
 
-void CRoomObjGoodEntity10300::OnDropMonster() {
+void BreakableBox::OnDropMonster() {
   CMapMgr& map = *CMapMgr::Get();
   if (CRoomInstance* const room = map.GetEntityRoomInstance(this)) map.GetRoomFight().BeginAgain(*room, Position());
 }

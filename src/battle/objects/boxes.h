@@ -3,7 +3,7 @@
 
 #include "battle/objects/room_objects.h"
 
-class CRoomObjGoodEntity10300 : public CRoomObjGoodEntityBase {
+class BreakableBox : public BreakableObject {
  public:
   int blood = 3;  // hits until the box breaks
 
@@ -22,3 +22,4 @@ class CRoomObjGoodEntity10300 : public CRoomObjGoodEntityBase {
   void OnDropMonster();  // if the room was cleared, its doors close again
   bool isBroken = false;
 };
+using CRoomObjGoodEntity10300 = BreakableBox;  // its name in the game

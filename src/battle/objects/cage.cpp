@@ -29,14 +29,14 @@ static void SpawnFreedNpc(int id, TSVector place, Rotation rotation, int64_t own
   X2LBridge::Post(MLEvent_M2L_BattleUpdateNPCTaskInfo{.PlyerUID = owner, .NPCID = id, .TaskInfo = task});
 }
 
-void CRoomObjGoodEntity10900::OnBindPhysics(int id) { CreateBody(id, {1.8_fp, 5, 1.8_fp}, {}); }
+void PrisonerCage::OnBindPhysics(int id) { CreateBody(id, {1.8_fp, 5, 1.8_fp}, {}); }
 
-bool CRoomObjGoodEntity10900::HandleEvent(BaseEvent& inEvent) {
+bool PrisonerCage::HandleEvent(BaseEvent& inEvent) {
   if (inEvent.EventKey() == EventId::M2L_ReleaseNPC) return OnReleaseNPC(inEvent.As<MLEvent_ReleaseNPC>());
   return RoomEventObject::HandleEvent(inEvent);
 }
 
-void CRoomObjGoodEntity10900::TriggerOprate(Player& hero) {
+void PrisonerCage::TriggerOprate(Player& hero) {
   const CRoomInstance* const room = CMapMgr::Get()->GetRoomInstByPos(Position());
   const ERoomState state = room ? room->RoomState() : ERoomState::ePassed;
   const bool areMonstersLeft = state == ERoomState::eFight || (state != ERoomState::ePassed && room->IsMonstRoom());
@@ -45,7 +45,7 @@ void CRoomObjGoodEntity10900::TriggerOprate(Player& hero) {
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = hero.PlayerUinID});
 }
 
-bool CRoomObjGoodEntity10900::OnReleaseNPC(const MLEvent_ReleaseNPC& event) {
+bool PrisonerCage::OnReleaseNPC(const MLEvent_ReleaseNPC& event) {
   if (event.ID != ID) return false;
   if (IsDisposed() || std::exchange(isConfirmed, true)) return true;  // the player may have been asked twice
   Diagnostic::Error("释放npc");  // "releases the person". Nothing is wrong, though the log has this as an error
@@ -53,9 +53,9 @@ bool CRoomObjGoodEntity10900::OnReleaseNPC(const MLEvent_ReleaseNPC& event) {
   return true;
 }
 
-void CRoomObjGoodEntity10900::ReleaseNPC() {
+void PrisonerCage::ReleaseNPC() {
   bEnableOprate = false;
-  const Ref<CRoomObjGoodEntity10900> self(this);
+  const Ref<PrisonerCage> self(this);
   TimerSystem::Get()->AddDelayToTrrgger(
       [self](FP) {
         if (self->IsDisposed()) return;  // the heroes have gone on to the next map
@@ -72,8 +72,8 @@ void CRoomObjGoodEntity10900::ReleaseNPC() {
 
 // Only this device knows of the player's answer. So both changes of the world are sent with his input, and happen on
 // all devices in the same frame. Until then, the cage can be used as before.
-void CRoomObjGoodEntity10900::ReleaseInTeam() {
-  const auto later = [self = Ref<CRoomObjGoodEntity10900>(this)](FP delay, auto queue) {
+void PrisonerCage::ReleaseInTeam() {
+  const auto later = [self = Ref<PrisonerCage>(this)](FP delay, auto queue) {
     TimerSystem::Get()->AddDelayToTrrgger(
         [self, queue](FP) {
           Player* const host = WorldMgr::Get()->EntHost();
@@ -96,7 +96,7 @@ void OperateEntity(const TOprateEntites& operation) {
   const auto meters = [](int thousandths) { return FP(thousandths) / 1000; };
   const TSVector place{meters(operation.iPosX), meters(operation.iPosY), meters(operation.iPosZ)};
   // A cage has another entity id on each device. So an operation doesn't name it, but the person in it.
-  for (CRoomObjGoodEntity10900* const cage : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10900>(ObjectIds::cage)) {
+  for (PrisonerCage* const cage : WorldMgr::Get()->GetEntities<PrisonerCage>(ObjectIds::cage)) {
     if (!comes && isCage) {
       if (cage->IsEmpty) cage->DisposeAll();
     } else if (comes && operation.iTypeID == cage->NpcID && !std::exchange(cage->IsEmpty, true)) {

@@ -7,7 +7,7 @@ struct MLEvent_ReleaseNPC;
 struct TOprateEntites;
 struct TUserTaskInfo;
 
-class CRoomObjGoodEntity10900 : public RoomEventObject {
+class PrisonerCage : public RoomEventObject {
  public:
   int NpcID = 0;                    // config id of the person
   int64_t OwnerPlayerID = 0;        // the account of the player whose task it is; -1: the player is alone
@@ -28,6 +28,7 @@ class CRoomObjGoodEntity10900 : public RoomEventObject {
   void ReleaseInTeam();
   bool isConfirmed = false;  // the player of this device has said yes
 };
+using CRoomObjGoodEntity10900 = PrisonerCage;  // its name in the game
 
 // In a team, such changes come with a player's input, so that they happen on all devices in the same frame: a person
 // comes out of his cage, a person leaves, or the empty cages disappear.

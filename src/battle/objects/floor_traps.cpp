@@ -16,7 +16,7 @@
 
 // The trap has no body, so this only reads its row. If the row is missing, or has times that can't be read, this is
 // logged as an error, and the trap does nothing.
-void CRoomObjGoodEntityTrapBase::OnBindPhysics(int) {
+void FloorSpikes::OnBindPhysics(int) {
   const auto row = CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType);
   bool isReadable = bool(row);
   const auto seconds = [&](std::string_view cell) {
@@ -40,35 +40,35 @@ void CRoomObjGoodEntityTrapBase::OnBindPhysics(int) {
   _bTrapEnable = bNeedSwitch = false;
 }
 
-void CRoomObjGoodEntityTrapBase::CallStart() {
+void FloorSpikes::CallStart() {
   BaseEntity::CallStart();
-  ListenToPlayerMoves({this, &CRoomObjGoodEntityTrapBase::OnPlayerMove}, true);
+  ListenToPlayerMoves({this, &FloorSpikes::OnPlayerMove}, true);
 }
 
-void CRoomObjGoodEntityTrapBase::OnDispose() {
+void FloorSpikes::OnDispose() {
   BaseEntity::OnDispose();
-  ListenToPlayerMoves({this, &CRoomObjGoodEntityTrapBase::OnPlayerMove}, false);
+  ListenToPlayerMoves({this, &FloorSpikes::OnPlayerMove}, false);
   listPlayers.clear();
 }
 
-void CRoomObjGoodEntityTrapBase::ReleaseRefs() {
+void FloorSpikes::ReleaseRefs() {
   listPlayers.clear();
   BaseEntity::ReleaseRefs();
 }
 
-bool CRoomObjGoodEntityTrapBase::IsOnTrap(const Player& player) const {
+bool FloorSpikes::IsOnTrap(const Player& player) const {
   constexpr FP radius = 0.6_fp;
   return player.Position().DistanceTo(Position()) < radius;
 }
 
-void CRoomObjGoodEntityTrapBase::OnPlayerMove(Player& player) {
+void FloorSpikes::OnPlayerMove(Player& player) {
   const Ref<Player> hero(&player);
   const bool isListed = std::ranges::find(listPlayers, hero) != listPlayers.end();
   if (!isListed && IsOnTrap(player)) listPlayers.push_back(hero);
   if (isListed && !IsOnTrap(player)) std::erase(listPlayers, hero);
 }
 
-void CRoomObjGoodEntityTrapBase::FrameTick() {
+void FloorSpikes::FrameTick() {
   BaseEntity::FrameTick();
   if (IsDisposed()) return;
   if (_bTrapEnable) {
@@ -86,18 +86,18 @@ void CRoomObjGoodEntityTrapBase::FrameTick() {
   });
 }
 
-bool CRoomObjGoodEntityTrapBase::TryStartCooldown(FP& last, FP interval) const {
+bool FloorSpikes::TryStartCooldown(FP& last, FP interval) const {
   const FP now = TimerSystem::Get()->AliveTime();
   if (now - last <= interval) return false;
   last = now;
   return true;
 }
 
-void CRoomObjGoodEntityTrapBase::GiveBuff(Player& player) {
+void FloorSpikes::GiveBuff(Player& player) {
   if (TryStartCooldown(timeBuffAdd, _BuffAddSpace) && buffID > 0) player.AddBuff(buffID);
 }
 
-void CRoomObjGoodEntityTrapBase::ApplyEffect(Player& player) {
+void FloorSpikes::ApplyEffect(Player& player) {
   if (player.IsInvisible) return;
   // A hero who is immune to the buff's element, such as fire, isn't hurt. But the interval begins again for all heroes.
   if (TryStartCooldown(timeAttack, _AttackSpace) && !mWorldMgr->CheckImmuneElem(&player, buffID)) {
@@ -106,9 +106,9 @@ void CRoomObjGoodEntityTrapBase::ApplyEffect(Player& player) {
   GiveBuff(player);
 }
 
-void CRoomObjGoodEntity10406::CallAwake() {
-  CRoomObjGoodEntityTrapBase::CallAwake();
+void MudPatch::CallAwake() {
+  FloorSpikes::CallAwake();
   bNeedSwitch = false;
 }
 
-void CRoomObjGoodEntity10406::ApplyEffect(Player& player) { GiveBuff(player); }
+void MudPatch::ApplyEffect(Player& player) { GiveBuff(player); }

@@ -7,7 +7,7 @@
 
 #include "battle/world/base_entity.h"
 
-class CRoomObjGoodEntityTrapBase : public BaseEntity {  // spikes: they hurt, and give a buff
+class FloorSpikes : public BaseEntity {  // spikes: they hurt, and give a buff
  public:
   void OnPlayerMove(Player& player);
   void CallStart() override;
@@ -40,16 +40,19 @@ class CRoomObjGoodEntityTrapBase : public BaseEntity {  // spikes: they hurt, an
   FP _switchTime;
   std::vector<Ref<Player>> listPlayers;  // on the trap, in the order in which they stepped on it
 };
+using CRoomObjGoodEntityTrapBase = FloorSpikes;  // its name in the game
 
-class CRoomObjGoodEntity10406 : public CRoomObjGoodEntityTrapBase {  // mud: always there, and only gives its buff
+class MudPatch : public FloorSpikes {  // mud: always there, and only gives its buff
  public:
   void CallAwake() override;
 
  protected:
   void ApplyEffect(Player& player) override;
 };
+using CRoomObjGoodEntity10406 = MudPatch;  // its name in the game
 
-class CRoomObjGoodEntity10405 : public BaseEntity {  // only looks like a trap
+class TrapOrnament : public BaseEntity {  // only looks like a trap
  protected:
   void OnBindPhysics(int) override {}
 };
+using CRoomObjGoodEntity10405 = TrapOrnament;  // its name in the game

@@ -17,7 +17,7 @@ namespace {
 // pickups have to move alike. So a pickup that ends must not cost the next one its tick.
 class PickupSystem : public EntitySystem {
   int GetTickOrder(const BaseEntity& entity) const override {
-    return dynamic_cast<const CGameObjFoodBaseEntity*>(&entity) ? entity.IDType : notHandled;
+    return dynamic_cast<const PickupBase*>(&entity) ? entity.IDType : notHandled;
   }
 };
 
@@ -51,7 +51,11 @@ class RoomObjectSystem : public EntitySystem {
 }  // namespace
 
 std::vector<Ref<ISystem>> CreateLevelSystems() {
-  return {Make<RoomObjectSystem>(objects), Make<PickupSystem>(),          Make<KindSystem<SkillGoodBase>>(),
-          Make<RoomObjectSystem>(events),  Make<KindSystem<NPCEntity>>(), Make<KindSystem<NeutralTrapEntity>>(),
-          Make<MechanismSystem>()};
+  return {Make<RoomObjectSystem>(objects),
+          Make<PickupSystem>(),
+          Make<KindSystem<SkillGoodBase>>(),
+          Make<RoomObjectSystem>(events),
+          Make<KindSystem<NPCEntity>>(),
+          Make<KindSystem<NeutralTrapEntity>>(),
+          Make<HazardSystem>()};
 }

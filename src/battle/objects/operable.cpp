@@ -11,31 +11,31 @@
 static constexpr eFakeEventIdDefs eventKeys[] = {EventId::M2L_DisableOprate, EventId::M2L_TransmitData,
                                                  EventId::M2L_ReleaseNPC};
 
-CPlayerOprateEntityBase::CPlayerOprateEntityBase() = default;
-CPlayerOprateEntityBase::~CPlayerOprateEntityBase() = default;
+UsableObject::UsableObject() = default;
+UsableObject::~UsableObject() = default;
 
-void CPlayerOprateEntityBase::CallAwake() {
+void UsableObject::CallAwake() {
   BaseEntity::CallAwake();
   if (const auto bridge = X2LBridge::Instance()) {
     for (const auto key : eventKeys) bridge->AttachListener(key, this);
   }
 }
 
-void CPlayerOprateEntityBase::CallStart() {
+void UsableObject::CallStart() {
   BaseEntity::CallStart();
-  ListenToPlayerMoves({this, &CPlayerOprateEntityBase::OnPlayerMove}, true);
+  ListenToPlayerMoves({this, &UsableObject::OnPlayerMove}, true);
 }
 
-void CPlayerOprateEntityBase::OnDispose() {
+void UsableObject::OnDispose() {
   BaseEntity::OnDispose();
-  ListenToPlayerMoves({this, &CPlayerOprateEntityBase::OnPlayerMove}, false);
+  ListenToPlayerMoves({this, &UsableObject::OnPlayerMove}, false);
   if (const auto bridge = X2LBridge::Instance(); bridge && ListenerStatus != AttachableStatus::Detached) {
     for (const auto key : eventKeys) bridge->DetachListener(key, this);
   }
   ReleaseButton();
 }
 
-bool CPlayerOprateEntityBase::HandleEvent(BaseEvent& inEvent) {
+bool UsableObject::HandleEvent(BaseEvent& inEvent) {
   switch (inEvent.EventKey()) {
     case EventId::M2L_TransmitData: return OnTransmitData(inEvent.As<MLEvent_TransmitData>());
     case EventId::M2L_DisableOprate: return OnDisableOprate(inEvent.As<MLEvent_DisableOprate>());
@@ -43,15 +43,15 @@ bool CPlayerOprateEntityBase::HandleEvent(BaseEvent& inEvent) {
   }
 }
 
-void CPlayerOprateEntityBase::OnPlayerMove(Player& player) {
+void UsableObject::OnPlayerMove(Player& player) {
   UpdateHeroInReach(player, !IsDisposed() && bEnableOprate ? GetOprateDistance() : 0);
   // The player reads the tips, but his hero has walked away, or another hero uses the object.
   if (HeroInReach() != &player && tipViewers.contains(player.ID)) ShowTips(player, false);
 }
 
-SkillBtnState CPlayerOprateEntityBase::ButtonState() const { return SkillBtnState::eTalk; }
+SkillBtnState UsableObject::ButtonState() const { return SkillBtnState::eTalk; }
 
-void CPlayerOprateEntityBase::OnButtonChanged(Player& player, bool gets) {
+void UsableObject::OnButtonChanged(Player& player, bool gets) {
   OprateTimes = 0;
   if (gets) OnOprateStart();
   LMEvent_MapItemShowName name{.bShow = gets, .Name = gets ? "商店" : ""};  // "shop". Views show names of their own
@@ -60,7 +60,7 @@ void CPlayerOprateEntityBase::OnButtonChanged(Player& player, bool gets) {
   if (!gets) ShowTips(player, false);
 }
 
-void CPlayerOprateEntityBase::ShowTips(const Player& player, bool show) {
+void UsableObject::ShowTips(const Player& player, bool show) {
   if (show) {
     tipViewers.insert(player.ID);
   } else {
@@ -69,12 +69,12 @@ void CPlayerOprateEntityBase::ShowTips(const Player& player, bool show) {
   SendShowTips(player.PlayerUinID, show);
 }
 
-void CPlayerOprateEntityBase::OnButtonPress(Player& player) {
+void UsableObject::OnButtonPress(Player& player) {
   TriggerOprate(player);
   if (SetNullOnOprate) ReleaseButton();  // at his next step, the hero gets the button again
 }
 
-void CPlayerOprateEntityBase::SetHideNameBetweenPresses() {
+void UsableObject::SetHideNameBetweenPresses() {
   const bool isAfterPress = OprateTimes == 1 || OprateTimes == 2;
   if (!isAfterPress) return ReleaseButton();
   if (HeroInReach()) X2MBridge::Send_LMEvent_MapItemShowName(ID, false, HeroInReach()->IsSelf);

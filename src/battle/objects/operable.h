@@ -14,10 +14,10 @@ struct LMEvent_MapItemShowName;
 struct MLEvent_DisableOprate;
 struct MLEvent_TransmitData;
 
-class CPlayerOprateEntityBase : public BaseEntity, public Interactable, public IGEventListener {
+class UsableObject : public BaseEntity, public Interactable, public IGEventListener {
  public:
-  CPlayerOprateEntityBase();
-  ~CPlayerOprateEntityBase() override;
+  UsableObject();
+  ~UsableObject() override;
 
   std::atomic<bool> bEnableOprate = true;  // false: no hero can use the object. Views on the main core read this, too
   int OprateTimes = 0;  // presses so far, if the object takes two. 0 again when the hero loses the button
@@ -58,6 +58,7 @@ class CPlayerOprateEntityBase : public BaseEntity, public Interactable, public I
  private:
   std::set<int> tipViewers;  // ids of the heroes who see the tips
 };
+using CPlayerOprateEntityBase = UsableObject;  // its name in the game
 
 // Shows or hides the name of a thing, when a hero gets or loses the button for it. Only the player of this device sees
 // names. If the thing has no view yet, the name is shown as soon as it has one and the hero still has the button.

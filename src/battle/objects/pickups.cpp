@@ -26,48 +26,48 @@
 #include "shell/post.h"
 
 void RegisterPickups(EntityClasses& classes) {
-  classes.Add<CGameObjFoodEntity2001>(2001);  // gold
-  classes.Add<CGameObjFoodEntity3001>(3001);  // experience
-  classes.Add<CGameObjFoodEntity4001>(4001);  // an item
-  classes.Add<CGameObjFoodEntity4002>(4002);  // a weapon
-  classes.Add<CGameObjFoodEntity5001>(5001);  // energy
-  classes.Add<CGameObjFoodEntity6001>(6001);  // a passive skill
-  classes.Add<CGameObjFoodEntity7001>(7001);  // a box
+  classes.Add<GoldPickup>(2001);        // gold
+  classes.Add<ExperiencePickup>(3001);  // experience
+  classes.Add<ItemPickup>(4001);        // an item
+  classes.Add<WeaponPickup>(4002);      // a weapon
+  classes.Add<EnergyPickup>(5001);      // energy
+  classes.Add<SkillPickup>(6001);       // a passive skill
+  classes.Add<BoxPickup>(7001);         // a box
 }
 
 static FP Now() { return TimerSystem::Get()->AliveTime(); }
 
 static bool IsWeaponID(int id) { return WeaponData::GetTypeByID(id) != WeaponType::None; }
 
-CGameObjFoodBaseEntity::CGameObjFoodBaseEntity() = default;
-CGameObjFoodBaseEntity::~CGameObjFoodBaseEntity() = default;
+PickupBase::PickupBase() = default;
+PickupBase::~PickupBase() = default;
 
-void CGameObjFoodBaseEntity::SetData(EventArg d) {
+void PickupBase::SetData(EventArg d) {
   data = std::move(d);
   ApplyData();
 }
 
-void CGameObjFoodBaseEntity::CallStart() {
+void PickupBase::CallStart() {
   BaseEntity::CallStart();
   if (stage == Stage::Gliding) {
     stageStart = Now();
     startPos = {Position().x, 0, Position().z};
     SetPosition(startPos);
   }
-  ListenToPlayerMoves({this, &CGameObjFoodBaseEntity::OnPlayerMove}, true);
+  ListenToPlayerMoves({this, &PickupBase::OnPlayerMove}, true);
 }
 
-void CGameObjFoodBaseEntity::OnDispose() {
+void PickupBase::OnDispose() {
   BaseEntity::OnDispose();
-  ListenToPlayerMoves({this, &CGameObjFoodBaseEntity::OnPlayerMove}, false);
+  ListenToPlayerMoves({this, &PickupBase::OnPlayerMove}, false);
 }
 
-void CGameObjFoodBaseEntity::ReleaseRefs() {
+void PickupBase::ReleaseRefs() {
   playerObj = nullptr;
   BaseEntity::ReleaseRefs();
 }
 
-void CGameObjFoodBaseEntity::FrameTick() {
+void PickupBase::FrameTick() {
   BaseEntity::FrameTick();
   if (IsDisposed()) return;
   if (stage == Stage::Gliding) Glide();
@@ -80,7 +80,7 @@ void CGameObjFoodBaseEntity::FrameTick() {
 }
 
 // Moves the pickup along the floor, from where it fell to EndPosition.
-void CGameObjFoodBaseEntity::Glide() {
+void PickupBase::Glide() {
   constexpr FP glideTime = 1.2_fpf;  // s
   const TSVector toEnd{EndPosition.x - startPos.x, 0, EndPosition.z - startPos.z};
   const FP share = (Now() - stageStart) / glideTime;
@@ -95,16 +95,14 @@ void CGameObjFoodBaseEntity::Glide() {
 
 // The hero of this device gets the pickup as it lands, wherever he is. His later steps call this, too, when he has it
 // already.
-void CGameObjFoodBaseEntity::CheckAutoAbsorb(Player& player, bool hasJustLanded) {
+void PickupBase::CheckAutoAbsorb(Player& player, bool hasJustLanded) {
   if (!IsSelfPick() || !player.IsSelf) return;
   if (hasJustLanded || (stage == Stage::Landed && Now() - stageStart > 0.5_fp)) playerObj = Ref<Player>(&player);
 }
 
-bool CGameObjFoodBaseEntity::CanGiveTo(const Player& player) const {
-  return !player.GetIsDead() && !player.IsInvisible;
-}
+bool PickupBase::CanGiveTo(const Player& player) const { return !player.GetIsDead() && !player.IsInvisible; }
 
-void CGameObjFoodBaseEntity::Absorbing(Player& player) {
+void PickupBase::Absorbing(Player& player) {
   mAbsorbTime += LogicFrameDeltaFP;
   const TSVector here = Position(), hero = player.Position();
 
@@ -132,21 +130,21 @@ void CGameObjFoodBaseEntity::Absorbing(Player& player) {
   AbsorbEnd(player, -toHero.Normalized());
 }
 
-void CGameObjFoodBaseEntity::AbsorbEnd(Player& player, TSVector side) {
+void PickupBase::AbsorbEnd(Player& player, TSVector side) {
   const auto* const body = player.Body() ? player.Body()->GetComponent<CustomTSCapsuleCollider>() : nullptr;
   const FP radius = body ? body->Radius() : FP();
   player.PlayEffect(FXID_GET_AWARDS, player.Position() + side * radius, player.transform->GetRotation());
   RemoveFromWorld();
 }
 
-void CGameObjFoodEntity2001::GiveTo(Player& player) { player.BattleData().PickGold(data.As<int>()); }
-void CGameObjFoodEntity3001::GiveTo(Player& player) { player.BattleData().PickExp(data.As<int>()); }
-void CGameObjFoodEntity5001::GiveTo(Player& player) { player.BattleData().PickMp(data.As<int>()); }
+void GoldPickup::GiveTo(Player& player) { player.BattleData().PickGold(data.As<int>()); }
+void ExperiencePickup::GiveTo(Player& player) { player.BattleData().PickExp(data.As<int>()); }
+void EnergyPickup::GiveTo(Player& player) { player.BattleData().PickMp(data.As<int>()); }
 
 // --- pickups that are offered
 
 void InteractivePickup::CallStart() {
-  CGameObjFoodBaseEntity::CallStart();
+  PickupBase::CallStart();
   flyTime = 0.3_fpf;
   flyDelayTime = 0.5_fpf;
   flySpeed = 0.6_fpf;
@@ -154,7 +152,7 @@ void InteractivePickup::CallStart() {
 }
 
 void InteractivePickup::OnDispose() {
-  CGameObjFoodBaseEntity::OnDispose();
+  PickupBase::OnDispose();
   ReleaseButton();
 }
 
@@ -218,26 +216,26 @@ void InteractivePickup::OfferAd(Player& player) {
 static constexpr const char* synthesisChanged = N::BattleUI::BATTLE_UI_SYNTHESIS_CHANGE_STATE;
 static constexpr int potion = 7;  // an iItemSortType: changes an attribute of the hero, such as his HP
 
-void CGameObjFoodEntity4001::ApplyData() {
+void ItemPickup::ApplyData() {
   dropData = Ref(data.Entity<DropItemData>());
   Item_Data = CDTMgr::Instance().DT_Item.GetItemByID(dropData->ItemId);
   if (!Item_Data) Diagnostic::Error("CGameObjFoodEntity4001 ApplyData item cfg error:{0}", dropData->ItemId);
 }
 
-void CGameObjFoodEntity4001::FrameTick() {
-  if (CanOperate) CGameObjFoodBaseEntity::FrameTick();
+void ItemPickup::FrameTick() {
+  if (CanOperate) PickupBase::FrameTick();
 }
 
-bool CGameObjFoodEntity4001::IsWeapon() const { return IsWeaponID(dropData->ItemId); }
+bool ItemPickup::IsWeapon() const { return IsWeaponID(dropData->ItemId); }
 
-bool CGameObjFoodEntity4001::IsUsedOnPickup() const {
+bool ItemPickup::IsUsedOnPickup() const {
   return Item_Data->iItemSortType == potion || WeaponData::IsWeaponPart(dropData->ItemId) || IsWeapon();
 }
 
 // An item out of a box or a monster flies to the hero of this device. In a team, each player gets one in this way, and
 // the other devices learn of it from his next input. A weapon, a part or a potion can't wait for that: in a team it
 // goes to the hero who presses his button. An item with an owner flies to him alone.
-bool CGameObjFoodEntity4001::FliesTo(const Player& player) const {
+bool ItemPickup::FliesTo(const Player& player) const {
   const EDropItemFrom from = dropData->DropFrom;
   const bool isFound = (from == EDropItemFrom::eBox || from == EDropItemFrom::eMonsterDead) &&
                        !(BattleContext::Get().isTeamBattle && IsUsedOnPickup());
@@ -245,18 +243,18 @@ bool CGameObjFoodEntity4001::FliesTo(const Player& player) const {
   return (isFound && player.IsSelf) || isOwned;
 }
 
-void CGameObjFoodEntity4001::CheckAutoAbsorb(Player& player, bool) {
+void ItemPickup::CheckAutoAbsorb(Player& player, bool) {
   if (playerObj || !Item_Data || !FliesTo(player)) return;
   ReleaseButton();
   playerObj = Ref<Player>(&player);
 }
 
-bool CGameObjFoodEntity4001::IsOnItsWayTo(const Player& player) const {
+bool ItemPickup::IsOnItsWayTo(const Player& player) const {
   return playerObj ? playerObj.Get() == &player : stage == Stage::Gliding && Item_Data && FliesTo(player);
 }
 
 // In a team, nobody can take an item that will fly to one of the heroes.
-bool CGameObjFoodEntity4001::IsAvailable() const {
+bool ItemPickup::IsAvailable() const {
   if (!CanOperate || playerObj || !Item_Data) return false;
   if (!BattleContext::Get().isTeamBattle) return true;
   const auto players = WorldMgr::Get()->GetPlayers();
@@ -264,7 +262,7 @@ bool CGameObjFoodEntity4001::IsAvailable() const {
                               [&](const Player* player) { return IsOnItsWayTo(*player); });
 }
 
-bool CGameObjFoodEntity4001::CanGiveTo(const Player& player) const {
+bool ItemPickup::CanGiveTo(const Player& player) const {
   const auto& arms = player.WeaponComp;
   if (!InteractivePickup::CanGiveTo(player) || !arms) return false;
   const bool isPart = WeaponData::IsWeaponPart(dropData->ItemId);
@@ -274,7 +272,7 @@ bool CGameObjFoodEntity4001::CanGiveTo(const Player& player) const {
   return !isPart || arms->CheckCurWeaponInstallCond(dropData->ItemId) == WeaponPartErr::Succ;
 }
 
-bool CGameObjFoodEntity4001::IsUsableBy(Player& player) {
+bool ItemPickup::IsUsableBy(Player& player) {
   if (!WeaponData::IsWeaponPart(dropData->ItemId) || !player.WeaponComp) return true;
   const WeaponPartErr result = player.WeaponComp->CheckCurWeaponInstallCond(dropData->ItemId);
   if (result == WeaponPartErr::Succ) return true;
@@ -286,7 +284,7 @@ bool CGameObjFoodEntity4001::IsUsableBy(Player& player) {
   return false;
 }
 
-void CGameObjFoodEntity4001::GiveTo(Player& player) {
+void ItemPickup::GiveTo(Player& player) {
   const DropItemData& drop = *dropData;
   if (!Item_Data) return;
   if (Item_Data->iItemSortType == potion) {
@@ -309,27 +307,27 @@ void CGameObjFoodEntity4001::GiveTo(Player& player) {
   }
 }
 
-void CGameObjFoodEntity4001::GiveWeaponTo(Player& player, TSVector place) {
+void ItemPickup::GiveWeaponTo(Player& player, TSVector place) {
   player.WeaponComp->OnPickWeapon(
       dropData->ItemId,
       {.createPos = place, .randomPartPos = dropData->SalePrice > 0, .pickOnMap = true, .playSound = true});
 }
 
-void CGameObjFoodEntity4002::OnButtonPress(Player& player) {
+void WeaponPickup::OnButtonPress(Player& player) {
   const bool isRefused = player.WeaponComp->IsWeasponReplacing();
-  if (isRefused) return CGameObjFoodEntity4001::OnButtonPress(player);  // tells the player why
+  if (isRefused) return ItemPickup::OnButtonPress(player);  // tells the player why
   if (HasPickCondition && !(PickCondition && PickCondition(*this))) return;
-  if (!BindReplacePickAction) return CGameObjFoodEntity4001::OnButtonPress(player);
+  if (!BindReplacePickAction) return ItemPickup::OnButtonPress(player);
   CanOperate = false;
   ReleaseButton();
   BindReplacePickAction(*this);
 }
 
-void CGameObjFoodEntity4002::GiveWeaponTo(Player& player, TSVector place) {
-  CGameObjFoodEntity4001::GiveWeaponTo(player, ChangeCreatePos2PlayerPos ? player.Position() : place);
+void WeaponPickup::GiveWeaponTo(Player& player, TSVector place) {
+  ItemPickup::GiveWeaponTo(player, ChangeCreatePos2PlayerPos ? player.Position() : place);
 }
 
-bool CGameObjFoodEntity4001::IsTutorialTarget() const {
+bool ItemPickup::IsTutorialTarget() const {
   constexpr int firstAxe = 30101;
   const BattleContext& run = BattleContext::Get();
   return run.isTutorial && dropData->ItemId == firstAxe && run.guideStep == EBattleGuideStep::EGuide_PickAxe;
@@ -338,7 +336,7 @@ bool CGameObjFoodEntity4001::IsTutorialTarget() const {
 // The sub-steps of the tutorial's EGuide_PickAxe: "take the axe", and "now you can fell trees".
 static constexpr int tellToTakeAxe = 3, tellToFellTrees = 4;
 
-void CGameObjFoodEntity4001::OnButtonGained(Player& player) {
+void ItemPickup::OnButtonGained(Player& player) {
   // As long as the hero's button is for a weapon, the player sees to what it and his own weapon can be combined.
   if (Item_Data->iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT && dropData->DropFrom != EDropItemFrom::eSale &&
       player.WeaponComp) {
@@ -353,13 +351,13 @@ void CGameObjFoodEntity4001::OnButtonGained(Player& player) {
   }
 }
 
-void CGameObjFoodEntity4001::OnButtonLost(Player& player) {
+void ItemPickup::OnButtonLost(Player& player) {
   if (player.WeaponComp) player.WeaponComp->OfferedFormula = nullptr;
   if (Item_Data->iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT && player.IsSelf)
     X2MBridge::Post(LMEvent_SendNotification{.notifyString = synthesisChanged});
 }
 
-void CGameObjFoodEntity4001::OnPressAccepted(Player& player) {
+void ItemPickup::OnPressAccepted(Player& player) {
   if (IsTutorialTarget()) {
     X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, tellToFellTrees);
     ++sendGuideEvtCount;
@@ -367,31 +365,31 @@ void CGameObjFoodEntity4001::OnPressAccepted(Player& player) {
   X2MBridge::Send_LMEvent_MapItemShowName(ID, true, player.IsSelf);  // the name stays until the item is with him
 }
 
-void CGameObjFoodEntity4001::ShowAd(std::function<void(OptStatusEnum)> onAnswer) {
+void ItemPickup::ShowAd(std::function<void(OptStatusEnum)> onAnswer) {
   X2MBridge::SendL2MShowAdPopPanel(ShowTypeEnum::Item, dropData->ItemId, dropData->ItemCout, std::move(onAnswer));
 }
 
 // --- skills
 
-void CGameObjFoodEntity6001::ApplyData() {
+void SkillPickup::ApplyData() {
   dropData = Ref(data.Entity<DropSkillData>());
   Skill_Data = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(dropData->SkillID);
 }
 
-void CGameObjFoodEntity6001::GiveTo(Player& player) { player.BattleData().PickSkill(dropData->SkillID, true); }
+void SkillPickup::GiveTo(Player& player) { player.BattleData().PickSkill(dropData->SkillID, true); }
 
-void CGameObjFoodEntity6001::ShowAd(std::function<void(OptStatusEnum)> onAnswer) {
+void SkillPickup::ShowAd(std::function<void(OptStatusEnum)> onAnswer) {
   X2MBridge::SendL2MShowAdPopPanel(ShowTypeEnum::SKill, dropData->SkillID, dropData->SkillCout, std::move(onAnswer));
 }
 
 // --- boxes
 
-void CGameObjFoodEntity7001::ApplyData() {
+void BoxPickup::ApplyData() {
   dropData = Ref(data.Entity<DropBoxData>());
   Box_Data = CDTMgr::Instance().DT_BoxItem.GetItemByID(dropData->BoxID);
 }
 
-void CGameObjFoodEntity7001::SetCanAbsorbing(Player& player) {
+void BoxPickup::SetCanAbsorbing(Player& player) {
   if (HeroInReach() != &player || !IsAvailable()) return;
   const DropList goods = DrawBoxContent(*Box_Data);
   if (goods.empty() && SalePrice() > 0) return;  // nobody pays for an empty box; the next press draws again

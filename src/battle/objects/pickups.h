@@ -17,10 +17,10 @@ struct TBoxItem;
 struct TItem;
 struct TSkill_skill;
 
-class CGameObjFoodBaseEntity : public BaseEntity {
+class PickupBase : public BaseEntity {
  public:
-  CGameObjFoodBaseEntity();
-  ~CGameObjFoodBaseEntity() override;
+  PickupBase();
+  ~PickupBase() override;
 
   enum class Stage {
     Gliding,  // from where it fell to EndPosition
@@ -73,30 +73,34 @@ class CGameObjFoodBaseEntity : public BaseEntity {
   FP stageStart;      // s: when the glide began, and later when the pickup landed
   TSVector startPos;  // of the glide
 };
+using CGameObjFoodBaseEntity = PickupBase;  // its name in the game
 
-class CGameObjFoodEntity2001 : public CGameObjFoodBaseEntity {  // gold
+class GoldPickup : public PickupBase {  // gold
  public:
   bool IsSelfPick() const override { return true; }
   int DropSound() const override { return 20026; }
   void GiveTo(Player& player) override;
 };
+using CGameObjFoodEntity2001 = GoldPickup;  // its name in the game
 
-class CGameObjFoodEntity3001 : public CGameObjFoodBaseEntity {  // experience
+class ExperiencePickup : public PickupBase {  // experience
  public:
   bool IsSelfPick() const override { return true; }
   int DropSound() const override { return 20028; }
   void GiveTo(Player& player) override;
 };
+using CGameObjFoodEntity3001 = ExperiencePickup;  // its name in the game
 
-class CGameObjFoodEntity5001 : public CGameObjFoodBaseEntity {  // energy
+class EnergyPickup : public PickupBase {  // energy
  public:
   bool IsSelfPick() const override { return true; }
   int DropSound() const override { return 20027; }
   void GiveTo(Player& player) override;
 };
+using CGameObjFoodEntity5001 = EnergyPickup;  // its name in the game
 
 // A pickup that a hero within reach can take with his context button. He pays with the gold of this run.
-class InteractivePickup : public CGameObjFoodBaseEntity, public Interactable {
+class InteractivePickup : public PickupBase, public Interactable {
  public:
   bool CanLookAd = false;  // true: free for a player who watches an ad. Not in a team
   bool IsSelfPick() const override { return false; }
@@ -129,7 +133,7 @@ class InteractivePickup : public CGameObjFoodBaseEntity, public Interactable {
   void OfferAd(Player& player);
 };
 
-class CGameObjFoodEntity4001 : public InteractivePickup {  // an item
+class ItemPickup : public InteractivePickup {  // an item
  public:
   // False: the item is only shown, as on the shelves of a shop. Then it isn't ticked either, so RemoveFromWorld()
   // removes it only after this was set again.
@@ -164,14 +168,15 @@ class CGameObjFoodEntity4001 : public InteractivePickup {  // an item
   bool IsTutorialTarget() const;             // the tutorial waits for the player to take this item
   int sendGuideEvtCount = 0;                 // steps of the tutorial that this item has shown
 };
+using CGameObjFoodEntity4001 = ItemPickup;  // its name in the game
 
-class CGameObjFoodEntity4002 : public CGameObjFoodEntity4001 {  // a weapon
+class WeaponPickup : public ItemPickup {  // a weapon
  public:
-  bool HasPickCondition = false;                               // a press asks PickCondition first
-  std::function<bool(CGameObjFoodEntity4002&)> PickCondition;  // false: the press does nothing
+  bool HasPickCondition = false;                     // a press asks PickCondition first
+  std::function<bool(WeaponPickup&)> PickCondition;  // false: the press does nothing
   // If set, a press calls this function, and the hero doesn't get the weapon. Nobody can press again before CanOperate
   // is set.
-  std::function<void(CGameObjFoodEntity4002&)> BindReplacePickAction;
+  std::function<void(WeaponPickup&)> BindReplacePickAction;
 
   // --- nothing sets this
   bool ChangeCreatePos2PlayerPos = false;  // the weapon that the hero gives up falls where he stands
@@ -180,8 +185,9 @@ class CGameObjFoodEntity4002 : public CGameObjFoodEntity4001 {  // a weapon
   void OnButtonPress(Player& player) override;
   void GiveWeaponTo(Player& player, TSVector place) override;
 };
+using CGameObjFoodEntity4002 = WeaponPickup;  // its name in the game
 
-class CGameObjFoodEntity6001 : public InteractivePickup {  // a passive skill
+class SkillPickup : public InteractivePickup {  // a passive skill
  public:
   Row<TSkill_skill> Skill_Data;
   Ref<DropSkillData> dropData;
@@ -194,8 +200,9 @@ class CGameObjFoodEntity6001 : public InteractivePickup {  // a passive skill
   int& SalePrice() override { return dropData->SalePrice; }
   void ShowAd(std::function<void(OptStatusEnum)> onAnswer) override;
 };
+using CGameObjFoodEntity6001 = SkillPickup;  // its name in the game
 
-class CGameObjFoodEntity7001 : public InteractivePickup {  // a box. A press opens it, and its goods fly out
+class BoxPickup : public InteractivePickup {  // a box. A press opens it, and its goods fly out
  public:
   Row<TBoxItem> Box_Data;
   Ref<DropBoxData> dropData;
@@ -210,3 +217,4 @@ class CGameObjFoodEntity7001 : public InteractivePickup {  // a box. A press ope
   int& SalePrice() override { return dropData->SalePrice; }
   FP Reach() const override { return 1.5_fp; }
 };
+using CGameObjFoodEntity7001 = BoxPickup;  // its name in the game

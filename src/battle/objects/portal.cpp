@@ -11,9 +11,9 @@
 #include "shell/events/windows.h"
 #include "shell/post.h"
 
-SkillBtnState CRoomObjGoodEntity10501::ButtonState() const { return SkillBtnState::ePortal; }
+SkillBtnState NextMapPortal::ButtonState() const { return SkillBtnState::ePortal; }
 
-void CRoomObjGoodEntity10501::OnButtonPress(Player& player) {
+void NextMapPortal::OnButtonPress(Player& player) {
   const BattleContext& run = BattleContext::Get();
   if (run.isTutorial && run.guideStep == EBattleGuideStep::EGuide_Finish) {
     constexpr int endTutorial = 3;
@@ -24,7 +24,7 @@ void CRoomObjGoodEntity10501::OnButtonPress(Player& player) {
   ReleaseButton();
 }
 
-void CRoomObjGoodEntity10501::OnTranslate(Player& player) {
+void NextMapPortal::OnTranslate(Player& player) {
   if (HeroInReach() != &player) return;
   bEnableOprate = false;  // a second press would skip a map
   CMapMgr::Get()->GotoNextMap();

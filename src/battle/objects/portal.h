@@ -3,7 +3,7 @@
 #include "battle/objects/operable.h"
 
 // The portal to the next map. It opens when the room of a boss is cleared. If a hero uses it, all heroes go on.
-class CRoomObjGoodEntity10501 : public CPlayerOprateEntityBase {
+class NextMapPortal : public UsableObject {
  public:
   void OnTranslate(Player& player);  // all heroes go on, if this one is in reach
 
@@ -12,5 +12,6 @@ class CRoomObjGoodEntity10501 : public CPlayerOprateEntityBase {
   void OnButtonChanged(Player&, bool) override {}  // the portal has no name to show
   void OnButtonPress(Player& player) override;
 };
+using CRoomObjGoodEntity10501 = NextMapPortal;  // its name in the game
 
 void OpenPortal(CRoomInstance& room);  // in the middle of the room, unless it has one

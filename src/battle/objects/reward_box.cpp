@@ -11,7 +11,7 @@
 #include "shell/events/rooms.h"
 #include "shell/post.h"
 
-void CRoomObjGoodEntity10800::CallAwake() {
+void RewardBox::CallAwake() {
   RoomEventObject::CallAwake();
   const auto row = CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType);
   const std::string cell(row ? row->sDropItem : "");  // such as "1": the id of a box. More after a '|' isn't used
@@ -23,7 +23,7 @@ void CRoomObjGoodEntity10800::CallAwake() {
   Diagnostic::Error("CRoomObjGoodEntity10800 boxItem cfg error:{0}", *box);
 }
 
-void CRoomObjGoodEntity10800::TriggerOprate(Player&) {
+void RewardBox::TriggerOprate(Player&) {
   if (!bEnableOprate) return;
   ReleaseButton();
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID});  // the view plays the opening

@@ -5,7 +5,7 @@
 struct TBoxItem;
 
 // A box with a reward. A press opens it: its goods fly out, and the box disappears.
-class CRoomObjGoodEntity10800 : public RoomEventObject {
+class RewardBox : public RoomEventObject {
  public:
   Row<TBoxItem> boxItem;  // its content. null: the tables have no such box, and nobody can open it
   void CallAwake() override;
@@ -14,3 +14,4 @@ class CRoomObjGoodEntity10800 : public RoomEventObject {
  protected:
   void SendShowTips(int64_t, bool) override {}  // sends nothing: the view plays the opening at any such event
 };
+using CRoomObjGoodEntity10800 = RewardBox;  // its name in the game

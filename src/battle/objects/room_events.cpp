@@ -77,13 +77,13 @@ void RoomEventObject::CreateBody(int id, TSVector size, TSVector center) {
 }
 
 void RoomEventObject::OnDispose() {
-  CPlayerOprateEntityBase::OnDispose();
+  UsableObject::OnDispose();
   for (const auto& booth : std::exchange(boothList, {})) booth->DisposeAll();
 }
 
 void RoomEventObject::ReleaseRefs() {
   boothList.clear();
-  CPlayerOprateEntityBase::ReleaseRefs();
+  UsableObject::ReleaseRefs();
 }
 
 TSVector RoomEventObject::NearestFreeInRoom(TSVector place) const {
@@ -121,19 +121,19 @@ bool GivesAttributes(int event) { return event == Well || event == Shrine; }  //
 
 }  // namespace
 
-int CRoomObjGoodEntity10703::DrawEvent() const { return RandomMgr::Get().Range(Booths, Weapons + 1); }
+int RandomEvent::DrawEvent() const { return RandomMgr::Get().Range(Booths, Weapons + 1); }
 
-int CRoomObjGoodEntity10704::DrawEvent() const {
+int WellShrineOrParcel::DrawEvent() const {
   const int roll = RandomMgr::Get().Range(0, 100);  // about a third for each
   return roll <= 32 ? Well : roll <= 66 ? Shrine : Parcel;
 }
 
-void CRoomObjGoodEntity10703::OnBindPhysics(int id) {
+void RandomEvent::OnBindPhysics(int id) {
   RoomEventObject::OnBindPhysics(id);
   event_Custom_Turn = CDTMgr::Instance().DT_Event_Custom_Turn.FindItemByMapEntityID(DrawEvent());
 }
 
-void CRoomObjGoodEntity10703::CallAwake() {
+void RandomEvent::CallAwake() {
   RoomEventObject::CallAwake();
   if (!event_Custom_Turn) {
     bEnableOprate = false;
@@ -154,7 +154,7 @@ void CRoomObjGoodEntity10703::CallAwake() {
 
 // Reads entries such as "2;30101;1;5000": type, id, count, weight out of 10,000. Only entries for booths may have more
 // fields, which don't count.
-void CRoomObjGoodEntity10703::ReadAwards() {
+void RandomEvent::ReadAwards() {
   const TEvent_Custom_Turn& row = *event_Custom_Turn;
   const auto entries = ReadGoods(row.sAwards);
   for (const auto& entry : entries) {
@@ -169,7 +169,7 @@ void CRoomObjGoodEntity10703::ReadAwards() {
 }
 
 // Lays a different award on each booth. If there are fewer awards than booths, the last booths stay empty.
-void CRoomObjGoodEntity10703::CreateRewardItem() {
+void RandomEvent::CreateRewardItem() {
   auto remaining = awards;
   for (std::size_t booth = 0; booth < boothList.size() && !remaining.empty();) {
     const auto drawn = std::ranges::find_if(
@@ -179,11 +179,11 @@ void CRoomObjGoodEntity10703::CreateRewardItem() {
     const std::string goods = Format("{0};10000;{1}", drawn->goods, event_Custom_Turn->iPrices);
     remaining.erase(drawn);
     const auto advertised = PutOnBooth(booth++, BattleDropObject::CreateDropObjs({goods}, DropRule::AtMostOne));
-    if (auto* const pickup = dynamic_cast<CGameObjFoodEntity6001*>(advertised.Get())) pickup->CanLookAd = true;
+    if (auto* const pickup = dynamic_cast<SkillPickup*>(advertised.Get())) pickup->CanLookAd = true;
   }
 }
 
-RoomEventObject::AfterPress CRoomObjGoodEntity10703::OnSecondPress(Player& hero) {
+RoomEventObject::AfterPress RandomEvent::OnSecondPress(Player& hero) {
   const TEvent_Custom_Turn& row = *event_Custom_Turn;
   const int event = row.iMapEntityID;
   if (event == Booths) return AfterPress::LosesButton;  // each thing on them is sold on its own
@@ -216,7 +216,7 @@ RoomEventObject::AfterPress CRoomObjGoodEntity10703::OnSecondPress(Player& hero)
 }
 
 // At most one award. Each one draws a new number against the sum of the weights so far.
-DropList CRoomObjGoodEntity10703::DrawAward(const Player& hero) const {
+DropList RandomEvent::DrawAward(const Player& hero) const {
   int sum = 0;
   for (const Award& award : awards) {
     sum += award.weight;
@@ -230,25 +230,25 @@ DropList CRoomObjGoodEntity10703::DrawAward(const Player& hero) const {
 
 // --- the challenge
 
-void CRoomObjGoodEntity10705::OnBindPhysics(int id) {
+void MonsterChallenge::OnBindPhysics(int id) {
   RoomEventObject::OnBindPhysics(id);
   event_Custom_Task = CDTMgr::Instance().DT_Event_Custom_Task.RandomItem();
   bEnableOprate = event_Custom_Task && !ReadGoods(event_Custom_Task->sVictoryRewards).empty();
 }
 
-void CRoomObjGoodEntity10705::CallStart() {
+void MonsterChallenge::CallStart() {
   RoomEventObject::CallStart();
-  CMapMgr::Get()->AddEvent(QVMapEvent::PassRoom, {this, &CRoomObjGoodEntity10705::OnPassRoom});
+  CMapMgr::Get()->AddEvent(QVMapEvent::PassRoom, {this, &MonsterChallenge::OnPassRoom});
 }
 
-void CRoomObjGoodEntity10705::OnDispose() {
+void MonsterChallenge::OnDispose() {
   RoomEventObject::OnDispose();
   if (CMapMgr* const map = CMapMgr::Get()) {
-    map->RemoveEvent(QVMapEvent::PassRoom, {this, &CRoomObjGoodEntity10705::OnPassRoom});
+    map->RemoveEvent(QVMapEvent::PassRoom, {this, &MonsterChallenge::OnPassRoom});
   }
 }
 
-RoomEventObject::AfterPress CRoomObjGoodEntity10705::OnSecondPress(Player& hero) {
+RoomEventObject::AfterPress MonsterChallenge::OnSecondPress(Player& hero) {
   CMapMgr& map = *CMapMgr::Get();
   CRoomInstance* const room = map.GetEntityRoomInstance(this);
   if (!room) return AfterPress::LosesButton;
@@ -276,7 +276,7 @@ RoomEventObject::AfterPress CRoomObjGoodEntity10705::OnSecondPress(Player& hero)
 }
 
 // A room was won. Heroes fight in one room at a time, so it is the room of the challenge.
-void CRoomObjGoodEntity10705::OnPassRoom(const std::string&, int, const EventArgs&) {
+void MonsterChallenge::OnPassRoom(const std::string&, int, const EventArgs&) {
   if (!bUsed || IsRemoved()) return;
   const auto entries = ReadGoods(event_Custom_Task->sVictoryRewards);
   const auto goods =

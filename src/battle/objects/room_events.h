@@ -12,7 +12,7 @@
 struct TEvent_Custom_Task;
 struct TEvent_Custom_Turn;
 
-class RoomEventObject : public CPlayerOprateEntityBase {
+class RoomEventObject : public UsableObject {
  public:
   // What the player reads after a press. Only people of the town have others than NotEnoughGold.
   enum PressReply {
@@ -58,7 +58,7 @@ class RoomEventObject : public CPlayerOprateEntityBase {
 };
 
 // A turn event: becomes booths, a wheel or weapons for sale by chance.
-class CRoomObjGoodEntity10703 : public RoomEventObject {
+class RandomEvent : public RoomEventObject {
  public:
   Row<TEvent_Custom_Turn> event_Custom_Turn;  // null: no row was drawn, and nobody can use the object
   void CallAwake() override;
@@ -78,14 +78,16 @@ class CRoomObjGoodEntity10703 : public RoomEventObject {
   DropList DrawAward(const Player& hero) const;
   std::vector<Award> awards;
 };
+using CRoomObjGoodEntity10703 = RandomEvent;  // its name in the game
 
-class CRoomObjGoodEntity10704 : public CRoomObjGoodEntity10703 {  // becomes a well, a shrine or a parcel
+class WellShrineOrParcel : public RandomEvent {  // becomes a well, a shrine or a parcel
  protected:
   int DrawEvent() const override;
 };
+using CRoomObjGoodEntity10704 = WellShrineOrParcel;  // its name in the game
 
 // A challenge. A hero who accepts it is shut in with monsters.
-class CRoomObjGoodEntity10705 : public RoomEventObject {
+class MonsterChallenge : public RoomEventObject {
  public:
   Row<TEvent_Custom_Task> event_Custom_Task;
   void CallStart() override;
@@ -100,3 +102,4 @@ class CRoomObjGoodEntity10705 : public RoomEventObject {
   bool bUsed = false;      // the fight has begun
   int64_t challenger = 0;  // the account of the player who gets the reward
 };
+using CRoomObjGoodEntity10705 = MonsterChallenge;  // its name in the game

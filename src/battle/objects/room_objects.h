@@ -8,7 +8,7 @@
 
 struct TGoods_Goods;
 
-class CRoomObjGoodEntityBase : public BaseEntity {  // a box, a tree or an ore
+class BreakableObject : public BaseEntity {  // a box, a tree or an ore
  public:
   Row<TGoods_Goods> good_cfg;             // how much it withstands, and what it drops; null: the table lacks its id
   static constexpr FP DefaultHeight = 5;  // of the bodies
@@ -16,16 +16,19 @@ class CRoomObjGoodEntityBase : public BaseEntity {  // a box, a tree or an ore
  protected:
   void OnBindPhysics(int id) override;  // reads good_cfg; derived classes call this first, and add a body
 };
+using CRoomObjGoodEntityBase = BreakableObject;  // its name in the game
 
-class CRoomObjGoodEntity10600 : public BaseEntity {  // a liquid
+class LiquidCell : public BaseEntity {  // a liquid
  public:
   int spriteID = 0;  // the picture that fits the liquid in the cells around it
 
  protected:
   void OnBindPhysics(int) override {}
 };
+using CRoomObjGoodEntity10600 = LiquidCell;  // its name in the game
 
-class CRoomObjGoodEntity10702 : public BaseEntity {  // a booth, on which an event lays its goods
+class SalesBooth : public BaseEntity {  // a booth, on which an event lays its goods
  protected:
   void OnBindPhysics(int id) override;
 };
+using CRoomObjGoodEntity10702 = SalesBooth;  // its name in the game

@@ -11,19 +11,19 @@
 
 namespace {
 
-Ref<MechanismEntity> CreateMechanismEntity(EMechanismType type, TSVector position) {
+Ref<ThemeHazard> CreateMechanismEntity(HazardTheme type, TSVector position) {
   WorldMgr& world = *WorldMgr::Get();
-  const auto create = [&]<class T>() -> Ref<MechanismEntity> {
+  const auto create = [&]<class T>() -> Ref<ThemeHazard> {
     return world.CreateEntity<T>(int(type), position, Rotation::identity);
   };
   switch (type) {
-    case EMechanismType::EHill: return create.operator()<MechanismEntityHill>();
-    case EMechanismType::EDesert: return create.operator()<MechanismEntityDesert>();
-    case EMechanismType::EEarthCore: return create.operator()<MechanismEntityEarthCore>();
-    case EMechanismType::EOcean: return create.operator()<MechanismEntityOcean>();
-    case EMechanismType::EBiohazard: return create.operator()<MechanismEntityBio>();
-    case EMechanismType::EMagic: return create.operator()<MechanismEntityMagic>();
-    case EMechanismType::EIce: break;
+    case HazardTheme::EHill: return create.operator()<HazardSpikes>();
+    case HazardTheme::EDesert: return create.operator()<QuicksandHazard>();
+    case HazardTheme::EEarthCore: return create.operator()<BurningTile>();
+    case HazardTheme::EOcean: return create.operator()<SharkHazard>();
+    case HazardTheme::EBiohazard: return create.operator()<BiohazardTile>();
+    case HazardTheme::EMagic: return create.operator()<LightningPlate>();
+    case HazardTheme::EIce: break;
   }
   return nullptr;
 }
@@ -41,16 +41,16 @@ std::vector<int> Lattice(int size) {
   return places;
 }
 
-std::vector<TSVector> PlacesOf(EMechanismType type, const CRoomInstance& room) {
+std::vector<TSVector> PlacesOf(HazardTheme type, const CRoomInstance& room) {
   // All at (0, 0, 0) for now. ResetMechanismsPos() scatters them when they are switched on.
   const auto scattered = [&](int perThousandCells) {
     return std::vector<TSVector>(std::size_t(room.RoomWidth() * room.RoomHeight() * perThousandCells / 1000));
   };
   switch (type) {
-    case EMechanismType::EHill:
-    case EMechanismType::EEarthCore: return scattered(80);
-    case EMechanismType::EBiohazard: return scattered(75);
-    case EMechanismType::EMagic: break;
+    case HazardTheme::EHill:
+    case HazardTheme::EEarthCore: return scattered(80);
+    case HazardTheme::EBiohazard: return scattered(75);
+    case HazardTheme::EMagic: break;
     default: return {room.GetRoomCenterWorldPos()};
   }
   std::vector<TSVector> places;
@@ -67,28 +67,28 @@ FP Now() { return WorldMgr::Get()->CurTime(); }
 
 // --- the turns of a room
 
-MechanismRoomMgrHelper::MechanismRoomMgrHelper(Ref<CRoomInstance> room, FP AliveTime, FP Interval)
+HazardTurns::HazardTurns(Ref<CRoomInstance> room, FP AliveTime, FP Interval)
     : RoomInst(std::move(room)), AliveTime(AliveTime), Interval(Interval) {}
 
-Ref<MechanismRoomMgrHelper> MechanismRoomMgrHelper::Create(EMechanismType type, const Ref<CRoomInstance>& room) {
+Ref<HazardTurns> HazardTurns::Create(HazardTheme type, const Ref<CRoomInstance>& room) {
   switch (type) {
     // The numbers: s of a turn, and s between two turns.
-    case EMechanismType::EHill: return Make<MechanismEarthCoreRoomMgrHelper>(room, 3, 8);
-    case EMechanismType::EEarthCore:
-    case EMechanismType::EBiohazard: return Make<MechanismEarthCoreRoomMgrHelper>(room, 3, 9);
-    default: return Make<MechanismDesertRoomMgrHelper>(room);
+    case HazardTheme::EHill: return Make<ScatteredHazardTurns>(room, 3, 8);
+    case HazardTheme::EEarthCore:
+    case HazardTheme::EBiohazard: return Make<ScatteredHazardTurns>(room, 3, 9);
+    default: return Make<SteadyHazardTurns>(room);
   }
 }
 
-void MechanismRoomMgrHelper::SetActive(bool active) {
+void HazardTurns::SetActive(bool active) {
   if (std::exchange(bIsActive, active) != active) pendingSwitch = active;
 }
 
-void MechanismRoomMgrHelper::SetAllOn(const MechanismList& mechanisms, bool on) {
+void HazardTurns::SetAllOn(const MechanismList& mechanisms, bool on) {
   for (const auto& mechanism : mechanisms) mechanism->SetOn(on);
 }
 
-void MechanismRoomMgrHelper::FrameTick(const MechanismList& mechanisms) {
+void HazardTurns::FrameTick(const MechanismList& mechanisms) {
   if (mechanisms.empty()) return;
   if (pendingSwitch) SetAllOn(mechanisms, *std::exchange(pendingSwitch, std::nullopt));
   const FP now = Now();
@@ -109,8 +109,8 @@ void MechanismRoomMgrHelper::FrameTick(const MechanismList& mechanisms) {
   }
 }
 
-void MechanismDesertRoomMgrHelper::FrameTick(const MechanismList& mechanisms) {
-  MechanismRoomMgrHelper::FrameTick(mechanisms);
+void SteadyHazardTurns::FrameTick(const MechanismList& mechanisms) {
+  HazardTurns::FrameTick(mechanisms);
   const ERoomState state = RoomInst->RoomState();
   if (std::exchange(roomState, state) == state) return;
   for (const auto& mechanism : mechanisms) mechanism->IsTrapEnabled = state == ERoomState::eFight;
@@ -124,8 +124,8 @@ static CRoomGrid GridOf(const Ref<CRoomInstance>& room) {
   return finding.GetRoomGrid();
 }
 
-MechanismEarthCoreRoomMgrHelper::MechanismEarthCoreRoomMgrHelper(Ref<CRoomInstance> room, FP AliveTime, FP Interval)
-    : MechanismRoomMgrHelper(std::move(room), AliveTime, Interval), roomGrid(GridOf(RoomInst)) {
+ScatteredHazardTurns::ScatteredHazardTurns(Ref<CRoomInstance> room, FP AliveTime, FP Interval)
+    : HazardTurns(std::move(room), AliveTime, Interval), roomGrid(GridOf(RoomInst)) {
   constexpr int side = 3;  // of a block, in cells
   const int width = RoomInst->RoomWidth(), height = RoomInst->RoomHeight();
   for (int y = 0; y < height; y += side) {
@@ -136,7 +136,7 @@ MechanismEarthCoreRoomMgrHelper::MechanismEarthCoreRoomMgrHelper(Ref<CRoomInstan
 }
 
 // Draws cells of the block until one is free. After too many draws, this is the last cell, free or not.
-Vector2Int MechanismEarthCoreRoomMgrHelper::RoomGridArea::GetSelectGridIdx(const CRoomGrid& grid) {
+Vector2Int ScatteredHazardTurns::RoomGridArea::GetSelectGridIdx(const CRoomGrid& grid) {
   Vector2Int cell;
   const auto draw = [&] {
     cell.x = StartIdxX + RandomMgr::Get().Range(0, 1000) % SizeX;
@@ -151,14 +151,14 @@ Vector2Int MechanismEarthCoreRoomMgrHelper::RoomGridArea::GetSelectGridIdx(const
   return cell;
 }
 
-TSVector MechanismEarthCoreRoomMgrHelper::GetSingleMechanismEntityPos(int area) {
+TSVector ScatteredHazardTurns::GetSingleMechanismEntityPos(int area) {
   const Vector2Int cell = gridAreas[std::size_t(area)].GetSelectGridIdx(roomGrid);
   return CMapMgr::GetWorldPosition(cell.x + RoomInst->StartX(), cell.y + RoomInst->StartY());
 }
 
 // Spreads the hazards evenly over the room. If there are more hazards than blocks, all blocks get the same number of
 // them. Otherwise all quarters of the room do. The hazards that are left over get blocks by chance.
-void MechanismEarthCoreRoomMgrHelper::ResetMechanismsPos(const MechanismList& mechanisms) {
+void ScatteredHazardTurns::ResetMechanismsPos(const MechanismList& mechanisms) {
   for (RoomGridArea& area : gridAreas) area.selectedGrids.clear();
   const int count = int(mechanisms.size()), areas = int(gridAreas.size());
   const bool hasForEachArea = count > areas;
@@ -177,28 +177,28 @@ void MechanismEarthCoreRoomMgrHelper::ResetMechanismsPos(const MechanismList& me
   }
 }
 
-void MechanismEarthCoreRoomMgrHelper::AddPlayerHurtData(const Player& player, bool inRange) {
+void ScatteredHazardTurns::AddPlayerHurtData(const Player& player, bool inRange) {
   const auto found = PlayerTriggerDic.find(player.ID);
   if (found != PlayerTriggerDic.end()) found->second.InRangeCnt += inRange ? 1 : -1;
 }
 
 // When the tiles are switched, they forget the heroes on them. So their numbers begin at 0 again here, too.
-void MechanismEarthCoreRoomMgrHelper::SetAllOn(const MechanismList& mechanisms, bool on) {
-  MechanismRoomMgrHelper::SetAllOn(mechanisms, on);
+void ScatteredHazardTurns::SetAllOn(const MechanismList& mechanisms, bool on) {
+  HazardTurns::SetAllOn(mechanisms, on);
   for (auto& [player, data] : PlayerTriggerDic) data.InRangeCnt = 0;
 }
 
-void MechanismEarthCoreRoomMgrHelper::FrameTick(const MechanismList& mechanisms) {
+void ScatteredHazardTurns::FrameTick(const MechanismList& mechanisms) {
   if (!std::exchange(isHelperSet, true)) {
     for (const auto& mechanism : mechanisms) {
-      if (auto* const tile = dynamic_cast<MechanismEntityEarthCore*>(mechanism.Get())) tile->RoomMgrHelper = this;
+      if (auto* const tile = dynamic_cast<BurningTile*>(mechanism.Get())) tile->RoomMgrHelper = this;
     }
   }
-  MechanismRoomMgrHelper::FrameTick(mechanisms);
+  HazardTurns::FrameTick(mechanisms);
   if (IsRunning()) TriggerPlayersHurt();
 }
 
-void MechanismEarthCoreRoomMgrHelper::TriggerPlayersHurt() {
+void ScatteredHazardTurns::TriggerPlayersHurt() {
   constexpr FP damageInterval = 1;  // s
   constexpr int damage = 1, burningBuff = 9419;
   WorldMgr& world = *WorldMgr::Get();
@@ -215,38 +215,37 @@ void MechanismEarthCoreRoomMgrHelper::TriggerPlayersHurt() {
 
 // --- the manager of a room
 
-bool CMechanismRoomMgr::IsAllowToCreateMechanism(ERoomType room, int theme) {
-  switch (EMechanismType(theme)) {
-    case EMechanismType::EHill:
-    case EMechanismType::EDesert:
-    case EMechanismType::EEarthCore:
-    case EMechanismType::EOcean:
-    case EMechanismType::EBiohazard: return room == ERoomType::eMonster || room == ERoomType::eBoss;
-    case EMechanismType::EMagic: return room == ERoomType::eMonster;
+bool RoomHazards::IsAllowToCreateMechanism(ERoomType room, int theme) {
+  switch (HazardTheme(theme)) {
+    case HazardTheme::EHill:
+    case HazardTheme::EDesert:
+    case HazardTheme::EEarthCore:
+    case HazardTheme::EOcean:
+    case HazardTheme::EBiohazard: return room == ERoomType::eMonster || room == ERoomType::eBoss;
+    case HazardTheme::EMagic: return room == ERoomType::eMonster;
     default: return false;
   }
 }
 
-Ref<CMechanismRoomMgr> CMechanismRoomMgr::CreateMechanismRoomMgr(const Ref<CRoomInstance>& room, int theme) {
+Ref<RoomHazards> RoomHazards::CreateMechanismRoomMgr(const Ref<CRoomInstance>& room, int theme) {
   if (!room || !IsAllowToCreateMechanism(room->RoomType(), theme)) return nullptr;
-  return Make<CMechanismRoomMgr>(room);
+  return Make<RoomHazards>(room);
 }
 
-CMechanismRoomMgr::CMechanismRoomMgr(Ref<CRoomInstance> room, EMechanismType type)
-    : m_RoomInst(std::move(room)), type(type) {}
+RoomHazards::RoomHazards(Ref<CRoomInstance> room, HazardTheme type) : m_RoomInst(std::move(room)), type(type) {}
 
-void CMechanismRoomMgr::AddPlayerMove() {
+void RoomHazards::AddPlayerMove() {
   for (const Player* const player : WorldMgr::Get()->GetPlayers()) m_PlayerInRangeFlagDic[player->ID] = false;
-  ListenToPlayerMoves({this, &CMechanismRoomMgr::OnPlayerMove}, true);
+  ListenToPlayerMoves({this, &RoomHazards::OnPlayerMove}, true);
 }
 
-void CMechanismRoomMgr::OnPlayerMove(Player& player) {
+void RoomHazards::OnPlayerMove(Player& player) {
   constexpr FP c_ActiveRange = 25;  // m
   m_PlayerInRangeFlagDic[player.ID] = player.Position().DistanceTo(m_RoomInst->GetRoomCenterWorldPos()) < c_ActiveRange;
 }
 
-void CMechanismRoomMgr::CreateMechanisms() {
-  m_mechanismMgrHeler = MechanismRoomMgrHelper::Create(type, m_RoomInst);
+void RoomHazards::CreateMechanisms() {
+  m_mechanismMgrHeler = HazardTurns::Create(type, m_RoomInst);
   if (IsAllowToCreateMechanism(m_RoomInst->RoomType(), int(type))) {
     for (const TSVector place : PlacesOf(type, *m_RoomInst))
       m_MechanismLst.push_back(CreateMechanismEntity(type, place));
@@ -254,7 +253,7 @@ void CMechanismRoomMgr::CreateMechanisms() {
   m_mechanismMgrHeler->SetActive(false);  // no hero counts as near before his next step
 }
 
-void CMechanismRoomMgr::FrameTick() {
+void RoomHazards::FrameTick() {
   if (!m_mechanismMgrHeler) CreateMechanisms();
   if (m_PlayerInRangeFlagDic.empty()) AddPlayerMove();
   const auto isNear = [&](const Player* player) { return m_PlayerInRangeFlagDic[player->ID]; };
@@ -263,19 +262,19 @@ void CMechanismRoomMgr::FrameTick() {
   m_mechanismMgrHeler->FrameTick(m_MechanismLst);
 }
 
-void CMechanismRoomMgr::OnDispose() {
+void RoomHazards::OnDispose() {
   for (const auto& mechanism : std::exchange(m_MechanismLst, {})) mechanism->DisposeAll();
   m_mechanismMgrHeler = nullptr;
-  ListenToPlayerMoves({this, &CMechanismRoomMgr::OnPlayerMove}, false);
+  ListenToPlayerMoves({this, &RoomHazards::OnPlayerMove}, false);
 }
 
 // --- all rooms
 
-void MechanismSystem::OnEnterNewMap() {
+void HazardSystem::OnEnterNewMap() {
   for (const auto& [room, manager] : std::exchange(m_MechanismRoomDic, {})) manager->OnDispose();
 }
-void MechanismSystem::CallDestroy() { OnEnterNewMap(); }
+void HazardSystem::CallDestroy() { OnEnterNewMap(); }
 
-void MechanismSystem::FrameTick() {
+void HazardSystem::FrameTick() {
   for (const auto& [room, manager] : m_MechanismRoomDic) manager->FrameTick();
 }

@@ -1,9 +1,9 @@
 // Which hazards a room has, where they stand, and when they are on ("Mechanism", in names). No level has any yet. To
-// give some to a room, put a CMechanismRoomMgr for it into MechanismSystem::m_MechanismRoomDic.
+// give some to a room, put a RoomHazards for it into HazardSystem::m_MechanismRoomDic.
 //
-//   MechanismSystem          ticks a CMechanismRoomMgr for each room
-//   CMechanismRoomMgr        creates the hazards of a room, and notices whether a hero is near
-//   MechanismRoomMgrHelper   switches these hazards on and off by turns
+//   HazardSystem          ticks a RoomHazards for each room
+//   RoomHazards        creates the hazards of a room, and notices whether a hero is near
+//   HazardTurns   switches these hazards on and off by turns
 #pragma once
 
 #include <map>
@@ -15,13 +15,13 @@
 #include "battle/objects/theme_hazards.h"
 #include "battle/world/life_cycle.h"
 
-using MechanismList = std::vector<Ref<MechanismEntity>>;
+using MechanismList = std::vector<Ref<ThemeHazard>>;
 
 // Switches a room's hazards on and off by turns, and ticks them while a hero is near.
-class MechanismRoomMgrHelper : public Object {
+class HazardTurns : public Object {
  public:
-  explicit MechanismRoomMgrHelper(Ref<CRoomInstance> room, FP AliveTime = -1, FP Interval = -1);
-  static Ref<MechanismRoomMgrHelper> Create(EMechanismType type, const Ref<CRoomInstance>& room);
+  explicit HazardTurns(Ref<CRoomInstance> room, FP AliveTime = -1, FP Interval = -1);
+  static Ref<HazardTurns> Create(HazardTheme type, const Ref<CRoomInstance>& room);
   virtual void FrameTick(const MechanismList& mechanisms);
   void SetActive(bool active);  // false: no hero is near. The turns go on, but all hazards are off
 
@@ -38,22 +38,24 @@ class MechanismRoomMgrHelper : public Object {
   bool bIsActive = true;               // a hero is near
   std::optional<bool> pendingSwitch;   // the next tick switches all hazards on or off; empty: it doesn't
 };
+using MechanismRoomMgrHelper = HazardTurns;  // its name in the game
 
 // For quicksand, sharks and lightning plates. They are always on, but don't strike after the room's fight.
-class MechanismDesertRoomMgrHelper : public MechanismRoomMgrHelper {
+class SteadyHazardTurns : public HazardTurns {
  public:
-  using MechanismRoomMgrHelper::MechanismRoomMgrHelper;
+  using HazardTurns::HazardTurns;
   void FrameTick(const MechanismList& mechanisms) override;
 
  private:
   ERoomState roomState = ERoomState::eInited;
 };
+using MechanismDesertRoomMgrHelper = SteadyHazardTurns;  // its name in the game
 
 // For spikes and burning tiles. Puts them on other cells at each turn. The tiles only report the heroes on them, and
 // this class hurts each hero once a second, however many tiles he touches.
-class MechanismEarthCoreRoomMgrHelper : public MechanismRoomMgrHelper {
+class ScatteredHazardTurns : public HazardTurns {
  public:
-  MechanismEarthCoreRoomMgrHelper(Ref<CRoomInstance> room, FP AliveTime, FP Interval);
+  ScatteredHazardTurns(Ref<CRoomInstance> room, FP AliveTime, FP Interval);
   void AddPlayerHurtData(const Player& player, bool inRange);  // he has stepped on a tile, or off it
   void FrameTick(const MechanismList& mechanisms) override;
 
@@ -79,19 +81,20 @@ class MechanismEarthCoreRoomMgrHelper : public MechanismRoomMgrHelper {
   std::map<int, PlayerInRangeTriggerData> PlayerTriggerDic;  // by the heroes' ids
   bool isHelperSet = false;                                  // the tiles know this object
 };
+using MechanismEarthCoreRoomMgrHelper = ScatteredHazardTurns;  // its name in the game
 
-class CMechanismRoomMgr : public Object {
+class RoomHazards : public Object {
  public:
-  // Whether rooms of this type have hazards in a theme. The themes with hazards are the values of EMechanismType.
+  // Whether rooms of this type have hazards in a theme. The themes with hazards are the values of HazardTheme.
   static bool IsAllowToCreateMechanism(ERoomType room, int theme);
-  explicit CMechanismRoomMgr(Ref<CRoomInstance> room, EMechanismType type = EMechanismType::EHill);
+  explicit RoomHazards(Ref<CRoomInstance> room, HazardTheme type = HazardTheme::EHill);
   void FrameTick();
   void OnDispose();
   const MechanismList& Mechanisms() const { return m_MechanismLst; }
 
   // --- nothing here calls these
   // Null: rooms of this type have no hazards in this theme. All themes get spikes.
-  static Ref<CMechanismRoomMgr> CreateMechanismRoomMgr(const Ref<CRoomInstance>& room, int theme);
+  static Ref<RoomHazards> CreateMechanismRoomMgr(const Ref<CRoomInstance>& room, int theme);
 
  private:
   void AddPlayerMove();
@@ -99,18 +102,20 @@ class CMechanismRoomMgr : public Object {
   void CreateMechanisms();
 
   const Ref<CRoomInstance> m_RoomInst;
-  const EMechanismType type;
+  const HazardTheme type;
   MechanismList m_MechanismLst;
-  Ref<MechanismRoomMgrHelper> m_mechanismMgrHeler;  // "Heler" for helper; null: before the first tick
-  std::map<int, bool> m_PlayerInRangeFlagDic;       // by the ids of the heroes: true if the hero is near
-  bool bIsMechanismActive = false;                  // a hero is near
+  Ref<HazardTurns> m_mechanismMgrHeler;        // "Heler" for helper; null: before the first tick
+  std::map<int, bool> m_PlayerInRangeFlagDic;  // by the ids of the heroes: true if the hero is near
+  bool bIsMechanismActive = false;             // a hero is near
 };
+using CMechanismRoomMgr = RoomHazards;  // its name in the game
 
-class MechanismSystem : public ISystem {
+class HazardSystem : public ISystem {
  public:
-  std::map<int, Ref<CMechanismRoomMgr>> m_MechanismRoomDic;  // by any number, such as the room's index
-  void OnEnterNewMap();                                      // removes all hazards
-  bool TryAddEntity(BaseEntity& entity) override { return dynamic_cast<MechanismEntity*>(&entity); }
+  std::map<int, Ref<RoomHazards>> m_MechanismRoomDic;  // by any number, such as the room's index
+  void OnEnterNewMap();                                // removes all hazards
+  bool TryAddEntity(BaseEntity& entity) override { return dynamic_cast<ThemeHazard*>(&entity); }
   void FrameTick() override;
   void CallDestroy() override;
 };
+using MechanismSystem = HazardSystem;  // its name in the game

@@ -13,31 +13,31 @@
 static constexpr std::string_view WarnEffPath = "circle_Pev";
 static constexpr int strikeBuff = 9523, noBuff = 0;  // of spikes and lightning plates
 
-void MechanismEntity::CallStart() {
+void ThemeHazard::CallStart() {
   BaseEntity::CallStart();
-  ListenToPlayerMoves({this, &MechanismEntity::OnPlayerMove}, true);
+  ListenToPlayerMoves({this, &ThemeHazard::OnPlayerMove}, true);
 }
 
-void MechanismEntity::OnDispose() {
+void ThemeHazard::OnDispose() {
   BaseEntity::OnDispose();
-  ListenToPlayerMoves({this, &MechanismEntity::OnPlayerMove}, false);
+  ListenToPlayerMoves({this, &ThemeHazard::OnPlayerMove}, false);
 }
 
-void MechanismEntity::OnSetScale(FP scale) { transform->SetScale(TSVector::one * scale); }
+void ThemeHazard::OnSetScale(FP scale) { transform->SetScale(TSVector::one * scale); }
 
-void MechanismEntity::SetOn(bool on) {
+void ThemeHazard::SetOn(bool on) {
   isOn = on;
   SetActive(on);
   OnSwitched();
 }
 
-bool MechanismEntity::IsNear(const BaseEntity& entity, FP range) const {
+bool ThemeHazard::IsNear(const BaseEntity& entity, FP range) const {
   return entity.Position().DistanceTo(Position()) < range;
 }
 
-void MechanismEntity::Hurt(Entity& target, int damage) { target.BeHit({.src = Body(), .num = damage}); }
+void ThemeHazard::Hurt(Entity& target, int damage) { target.BeHit({.src = Body(), .num = damage}); }
 
-void MechanismEntity::HurtHeroes(FP range, int damage, int buff) {
+void ThemeHazard::HurtHeroes(FP range, int damage, int buff) {
   for (Player* const player : mWorldMgr->GetPlayers()) {
     if (player->IsDead() || !IsNear(*player, range)) continue;
     Hurt(*player, damage);
@@ -45,7 +45,7 @@ void MechanismEntity::HurtHeroes(FP range, int damage, int buff) {
   }
 }
 
-void MechanismEntity::PlayEffect(std::string_view path, bool active, FP duration) {
+void ThemeHazard::PlayEffect(std::string_view path, bool active, FP duration) {
   X2MBridge::Post(LMEvent_PlayMechanismEffect{
       .Ent = Ref(this), .path = std::string(path), .bActive = active, .duration = duration});
 }
@@ -63,48 +63,48 @@ static void ReleaseHero(Player& player) {
   player.MoveComp->SetEnablePlayRunAnim(true);
 }
 
-void MechanismEntityDesert::CallStart() {
-  MechanismEntity::CallStart();
+void QuicksandHazard::CallStart() {
+  ThemeHazard::CallStart();
   constexpr FP ScaleRadiusRate = 0.4_fp;  // the picture's scale for each m of the radius
   SetScale(OutRange * ScaleRadiusRate);
 }
 
-void MechanismEntityDesert::OnDispose() {
-  MechanismEntity::OnDispose();
+void QuicksandHazard::OnDispose() {
+  ThemeHazard::OnDispose();
   ReleaseAll();
 }
 
-void MechanismEntityDesert::OnSwitched() {
+void QuicksandHazard::OnSwitched() {
   if (!IsOn()) ReleaseAll();
 }
 
-bool MechanismEntityDesert::Holds(const Player& player) const {
+bool QuicksandHazard::Holds(const Player& player) const {
   const auto found = mPlayerRangeDic.find(player.ID);
   return found != mPlayerRangeDic.end() && found->second.inOutRange;
 }
 
-void MechanismEntityDesert::ReleaseAll() {
+void QuicksandHazard::ReleaseAll() {
   for (Player* const player : mWorldMgr->GetPlayers()) {
     if (Holds(*player)) ReleaseHero(*player);
   }
 }
 
-void MechanismEntityDesert::OnPlayerMove(Player& player) {
+void QuicksandHazard::OnPlayerMove(Player& player) {
   const PlayerRangeData now{.inOutRange = IsNear(player, OutRange), .inInRange = IsNear(player, InRange)};
   const PlayerRangeData before = std::exchange(mPlayerRangeDic[player.ID], now);
   if (before.inOutRange && !now.inOutRange) ReleaseHero(player);
   if (!before.inInRange && now.inInRange) TriggerTrap();
 }
 
-void MechanismEntityDesert::TriggerTrap() {
+void QuicksandHazard::TriggerTrap() {
   if (std::exchange(bTriggerTrap, true)) return;
   TriggerTrapTime = mWorldMgr->CurTime();
   PlayEffect(mAtkEffPath(), true, 1.5_fp);
   PlayEffect(WarnEffPath, true, 0.6_fp);
 }
 
-void MechanismEntityDesert::FrameTick() {
-  MechanismEntity::FrameTick();
+void QuicksandHazard::FrameTick() {
+  ThemeHazard::FrameTick();
   for (Player* const player : mWorldMgr->GetPlayers()) {
     if (!Holds(*player) || !player->MoveComp) continue;
     player->MoveComp->SetSpdAndDirTemporarily(GetSinkVec(*player));
@@ -114,13 +114,13 @@ void MechanismEntityDesert::FrameTick() {
   if (bTriggerTrap && IsTrapEnabled && mWorldMgr->CurTime() > TriggerTrapTime + TrapAtkDelay) Attack();
 }
 
-TSVector2 MechanismEntityDesert::GetSinkVec(const Player& player) const {
+TSVector2 QuicksandHazard::GetSinkVec(const Player& player) const {
   constexpr FP SinkSpeed = 4;
   const TSVector toMiddle = Position() - player.Position();
   return TSVector2{toMiddle.x, toMiddle.z}.Normalized() * SinkSpeed + Steering(player).Normalized() * player.MoveSpd;
 }
 
-void MechanismEntityDesert::Attack() {
+void QuicksandHazard::Attack() {
   bTriggerTrap = false;
   for (Player* const player : mWorldMgr->GetPlayers()) {
     if (IsNear(*player, InRange)) TriHurt(*player);
@@ -130,15 +130,15 @@ void MechanismEntityDesert::Attack() {
   }
 }
 
-void MechanismEntityDesert::TriHurt(Entity& target) {
+void QuicksandHazard::TriHurt(Entity& target) {
   constexpr int damage = 4;
   Hurt(target, damage);
 }
 
 // --- the shark
 
-void MechanismEntityOcean::TriHurt(Entity& target) {
-  MechanismEntityDesert::TriHurt(target);
+void SharkHazard::TriHurt(Entity& target) {
+  QuicksandHazard::TriHurt(target);
   const auto* const player = dynamic_cast<const Player*>(&target);
   if (!player) return;
   const TSVector2 steering = Steering(*player);
@@ -146,17 +146,17 @@ void MechanismEntityOcean::TriHurt(Entity& target) {
   popingPlayerLst.insert({player->ID, {direction, mWorldMgr->CurTime()}});
 }
 
-TSVector2 MechanismEntityOcean::GetSinkVec(const Player& player) const {
+TSVector2 SharkHazard::GetSinkVec(const Player& player) const {
   constexpr FP popOutSpeed = 16;
   const auto thrown = popingPlayerLst.find(player.ID);
-  if (thrown == popingPlayerLst.end()) return MechanismEntityDesert::GetSinkVec(player);
+  if (thrown == popingPlayerLst.end()) return QuicksandHazard::GetSinkVec(player);
   return thrown->second.PopOutVec.Normalized() * popOutSpeed;
 }
 
 // A bitten hero flies until he is out of the shark's reach, but for no more than half a second: a rock may stop him.
-void MechanismEntityOcean::FrameTick() {
+void SharkHazard::FrameTick() {
   constexpr FP maxFlight = 0.5_fp;
-  MechanismEntityDesert::FrameTick();
+  QuicksandHazard::FrameTick();
   const FP now = mWorldMgr->CurTime();
   for (Player* const player : mWorldMgr->GetPlayers()) {
     const auto thrown = popingPlayerLst.find(player->ID);
@@ -165,8 +165,8 @@ void MechanismEntityOcean::FrameTick() {
   }
 }
 
-void MechanismEntityOcean::OnSwitched() {
-  MechanismEntityDesert::OnSwitched();
+void SharkHazard::OnSwitched() {
+  QuicksandHazard::OnSwitched();
   popingPlayerLst.clear();
 }
 
@@ -174,13 +174,13 @@ void MechanismEntityOcean::OnSwitched() {
 
 static constexpr FP lenOfSide = 0.6_fp;  // half of it, in fact: the tile reaches so far to each side
 
-void MechanismEntityEarthCore::CallAwake() {
-  MechanismEntity::CallAwake();
+void BurningTile::CallAwake() {
+  ThemeHazard::CallAwake();
   constexpr FP scaleRadiusRate = 0.9_fp;
   SetScale(lenOfSide * scaleRadiusRate);
 }
 
-void MechanismEntityEarthCore::OnPlayerMove(Player& player) {
+void BurningTile::OnPlayerMove(Player& player) {
   if (!IsOn()) return;
   const TSVector fromMiddle = player.Position() - Position();
   const bool isOnTile = Abs(fromMiddle.x) < lenOfSide && Abs(fromMiddle.z) < lenOfSide;
@@ -195,13 +195,13 @@ void MechanismEntityEarthCore::OnPlayerMove(Player& player) {
 
 // --- spikes
 
-void MechanismEntityHill::OnSwitched() {
+void HazardSpikes::OnSwitched() {
   triggerTime = mWorldMgr->CurTime();
   bIsAtkFinish = !IsOn();
 }
 
-void MechanismEntityHill::FrameTick() {
-  MechanismEntity::FrameTick();
+void HazardSpikes::FrameTick() {
+  ThemeHazard::FrameTick();
   constexpr FP WarnInterval = 2, trapRange = 0.8_fp;  // s, m
   constexpr int damage = 2;
   if (bIsAtkFinish || mWorldMgr->CurTime() <= triggerTime + WarnInterval) return;
@@ -213,14 +213,14 @@ void MechanismEntityHill::FrameTick() {
 
 static constexpr FP triggerRadius = 2, warnInterval = 1.5_fp;  // m, s
 
-void MechanismEntityMagic::OnPlayerMove(Player& player) {
+void LightningPlate::OnPlayerMove(Player& player) {
   if (isTriggered || !IsTrapEnabled || !IsNear(player, triggerRadius)) return;
   SetWarn(true);
   isTriggered = true;
   lastTriggerTime = mWorldMgr->CurTime();
 }
 
-void MechanismEntityMagic::SetWarn(bool on) {
+void LightningPlate::SetWarn(bool on) {
   constexpr int strikeDamage = 2;
   constexpr std::string_view strikeEffect = "JiGuan_DianJi";
   isWarning = on;
@@ -229,7 +229,7 @@ void MechanismEntityMagic::SetWarn(bool on) {
   PlayEffect(strikeEffect, true, 0.5_fp);
 }
 
-void MechanismEntityMagic::SetLightningCircle(bool on) {
+void LightningPlate::SetLightningCircle(bool on) {
   constexpr std::string_view circleEffect = "JiGuan_DianQuan";
   constexpr FP untilHidden = -1;
   isLightningCircle = on;
@@ -237,8 +237,8 @@ void MechanismEntityMagic::SetLightningCircle(bool on) {
   if (on) lightningCirHurtTime = mWorldMgr->CurTime();
 }
 
-void MechanismEntityMagic::FrameTick() {
-  MechanismEntity::FrameTick();
+void LightningPlate::FrameTick() {
+  ThemeHazard::FrameTick();
   if (!isTriggered) return;
   constexpr FP circleBegins = warnInterval + 0.4_fp, circleEnds = circleBegins + 2;  // s after the warning began
   const FP now = mWorldMgr->CurTime(), passed = now - lastTriggerTime;

@@ -9,10 +9,10 @@
 
 #include "battle/world/base_entity.h"
 
-class MechanismEarthCoreRoomMgrHelper;
+class ScatteredHazardTurns;
 
 // Each value is also the id of the level's theme, and the config id of the hazard.
-enum class EMechanismType {
+enum class HazardTheme {
   EHill = 2,       // spikes
   EDesert = 4,     // quicksand
   EEarthCore = 5,  // burning tiles
@@ -21,10 +21,11 @@ enum class EMechanismType {
   EBiohazard = 9,  // burning tiles
   EMagic = 10      // lightning plates
 };
+using EMechanismType = HazardTheme;  // its name in the game
 
-class MechanismEntity : public BaseEntity {
+class ThemeHazard : public BaseEntity {
  public:
-  MechanismEntity() { TypeEntity = ETypeEntity::Mechanism; }
+  ThemeHazard() { TypeEntity = ETypeEntity::Mechanism; }
   bool IsTrapEnabled = true;  // for quicksand, sharks and plates. False after the room's fight: they don't strike
   void SetOn(bool on);        // counts at once, even if there is no view yet
   virtual void OnPlayerMove(Player&) {}
@@ -45,10 +46,11 @@ class MechanismEntity : public BaseEntity {
  private:
   bool isOn = true;
 };
+using MechanismEntity = ThemeHazard;  // its name in the game
 
 // Quicksand: pulls heroes to its middle. A second after a hero gets there, everybody in the middle is hurt, also
 // monsters.
-class MechanismEntityDesert : public MechanismEntity {
+class QuicksandHazard : public ThemeHazard {
  public:
   void OnPlayerMove(Player& player) override;
   void CallStart() override;
@@ -73,8 +75,9 @@ class MechanismEntityDesert : public MechanismEntity {
   bool bTriggerTrap = false;                       // a hero has come to the middle, and a strike follows
   FP TriggerTrapTime;                              // s: when he came there
 };
+using MechanismEntityDesert = QuicksandHazard;  // its name in the game
 
-class MechanismEntityOcean : public MechanismEntityDesert {  // a shark: like quicksand, but throws heroes out
+class SharkHazard : public QuicksandHazard {  // a shark: like quicksand, but throws heroes out
  public:
   void FrameTick() override;
 
@@ -91,10 +94,11 @@ class MechanismEntityOcean : public MechanismEntityDesert {  // a shark: like qu
   };
   std::map<int, PlayerPopOutData> popingPlayerLst;  // by the heroes' ids
 };
+using MechanismEntityOcean = SharkHazard;  // its name in the game
 
-class MechanismEntityEarthCore : public MechanismEntity {  // a burning tile. RoomMgrHelper hurts the heroes on it
+class BurningTile : public ThemeHazard {  // a burning tile. RoomMgrHelper hurts the heroes on it
  public:
-  Weak<MechanismEarthCoreRoomMgrHelper> RoomMgrHelper;
+  Weak<ScatteredHazardTurns> RoomMgrHelper;
   void OnPlayerMove(Player& player) override;
   void CallAwake() override;
 
@@ -104,9 +108,11 @@ class MechanismEntityEarthCore : public MechanismEntity {  // a burning tile. Ro
  private:
   std::set<int> heroesOnTile;  // heroes' ids
 };
-class MechanismEntityBio : public MechanismEntityEarthCore {};
+using MechanismEntityEarthCore = BurningTile;  // its name in the game
+class BiohazardTile : public BurningTile {};
+using MechanismEntityBio = BiohazardTile;  // its name in the game
 
-class MechanismEntityHill : public MechanismEntity {  // spikes. They strike once, 2 s after they are switched on
+class HazardSpikes : public ThemeHazard {  // spikes. They strike once, 2 s after they are switched on
  public:
   void FrameTick() override;
 
@@ -117,10 +123,11 @@ class MechanismEntityHill : public MechanismEntity {  // spikes. They strike onc
   FP triggerTime;             // s: when they were switched on
   bool bIsAtkFinish = false;  // they have struck, or are off
 };
+using MechanismEntityHill = HazardSpikes;  // its name in the game
 
 // A lightning plate. When a hero comes near, the plate first warns him. It strikes 1.5 s later, and then has a circle
 // of lightning for 2 s.
-class MechanismEntityMagic : public MechanismEntity {
+class LightningPlate : public ThemeHazard {
  public:
   void OnPlayerMove(Player& player) override;
   void FrameTick() override;
@@ -132,3 +139,4 @@ class MechanismEntityMagic : public MechanismEntity {
   FP lightningCirHurtTime;  // s: when the circle last hurt
   bool isTriggered = false, isWarning = false, isLightningCircle = false;
 };
+using MechanismEntityMagic = LightningPlate;  // its name in the game

@@ -20,7 +20,7 @@ static void Drop(TSVector place, const DropList& goods, int radius = 1) {  // ra
 
 // --- a gift
 
-void CRoomObjGoodEntity10721::CallStart() {
+void GiftGiver::CallStart() {
   ResetNpcInfo(WorldMgr::Get()->EntHost());
   if (CfgEventCustom) {
     if (HasOffer()) Item_Preview_Icon = CfgEventCustom->sPreviewIcon;
@@ -35,9 +35,9 @@ void CRoomObjGoodEntity10721::CallStart() {
   RoomEventObject::CallStart();
 }
 
-void CRoomObjGoodEntity10721::AddOfferToName(LMEvent_MapItemShowName& name) const { name.offer = CfgEventCustom; }
+void GiftGiver::AddOfferToName(LMEvent_MapItemShowName& name) const { name.offer = CfgEventCustom; }
 
-void CRoomObjGoodEntity10721::ResetNpcInfo(Player* hero) {
+void GiftGiver::ResetNpcInfo(Player* hero) {
   if (!hero) return;
   NpcLevel = hero->BattleData().GetNpcFavoLevelById(NpcEventID());
   KnowThisNpc = NpcLevel != 0;
@@ -45,26 +45,26 @@ void CRoomObjGoodEntity10721::ResetNpcInfo(Player* hero) {
   CfgEventCustom = CDTMgr::Instance().DT_Event_Custom.GetItemByID(NpcEventID(), NpcLevel);
 }
 
-void CRoomObjGoodEntity10721::OnOprateStart() { ResetNpcInfo(HeroInReach()); }
+void GiftGiver::OnOprateStart() { ResetNpcInfo(HeroInReach()); }
 
-RoomEventObject::AfterPress CRoomObjGoodEntity10721::OnFirstPress(Player& hero) {
+RoomEventObject::AfterPress GiftGiver::OnFirstPress(Player& hero) {
   if (KnowThisNpc && HasOffer()) return AfterPress::OfferShown;
   SendPressReply(hero, NotFriends);
   return AfterPress::LosesButton;
 }
 
 // The row of a person who exchanges weapons or sells parts may have no goods.
-bool CRoomObjGoodEntity10721::HasOffer() const {
+bool GiftGiver::HasOffer() const {
   return CfgEventCustom && (CfgEventCustom->sNpcReward.empty() || !ReadGoods(CfgEventCustom->sNpcReward).empty());
 }
 
-DropList CRoomObjGoodEntity10721::Reward(const Player& hero) const {
+DropList GiftGiver::Reward(const Player& hero) const {
   if (CfgEventCustom->sNpcReward.empty()) return {};
   return BattleDropObject::CreateDropObjs(ReadGoods(CfgEventCustom->sNpcReward), DropRule::AtMostOne,
                                           EDropItemFrom::eDefault, hero.PlayerUinID);
 }
 
-RoomEventObject::AfterPress CRoomObjGoodEntity10721::OnSecondPress(Player& hero) {
+RoomEventObject::AfterPress GiftGiver::OnSecondPress(Player& hero) {
   Drop(Position(), Reward(hero));
   RemoveFromWorld();
   return AfterPress::UsedUp;
@@ -72,7 +72,7 @@ RoomEventObject::AfterPress CRoomObjGoodEntity10721::OnSecondPress(Player& hero)
 
 // --- a trade
 
-RoomEventObject::AfterPress CRoomObjGoodEntity10722::OnSecondPress(Player& hero) {
+RoomEventObject::AfterPress WeaponExchanger::OnSecondPress(Player& hero) {
   CWeaponComp& arms = *hero.WeaponComp;
   const int weapon = arms.GetMainWeaponID();  // -1: none
   const auto row = CDTMgr::Instance().DT_Npc2002Reward.GetItemByID(NpcLevel, weapon);
@@ -97,8 +97,8 @@ RoomEventObject::AfterPress CRoomObjGoodEntity10722::OnSecondPress(Player& hero)
 
 // --- a sale
 
-void CRoomObjGoodEntity10725::OnOprateStart() {
-  CRoomObjGoodEntity10721::OnOprateStart();
+void GoodsSeller::OnOprateStart() {
+  GiftGiver::OnOprateStart();
   if (!CfgEventCustom) return;
   for (const auto& fields : CellEntries(CfgEventCustom->sPrices, 2)) {  // such as "1;10|2;15": map, gold
     if (fields[0] != CMapMgr::Get()->CurMapIndex) continue;
@@ -107,22 +107,22 @@ void CRoomObjGoodEntity10725::OnOprateStart() {
   }
 }
 
-void CRoomObjGoodEntity10725::AddOfferToName(LMEvent_MapItemShowName& name) const {
-  CRoomObjGoodEntity10721::AddOfferToName(name);
+void GoodsSeller::AddOfferToName(LMEvent_MapItemShowName& name) const {
+  GiftGiver::AddOfferToName(name);
   name.price = CostMoney;
 }
 
-bool CRoomObjGoodEntity10725::CanPay(Player& hero) const {
+bool GoodsSeller::CanPay(Player& hero) const {
   if (hero.BattleData().GetGold() > CostMoney) return true;  // the hero has to keep at least one coin
   SendPressReply(hero, NotEnoughGold);
   return false;
 }
 
-void CRoomObjGoodEntity10725::TakePayment(Player& hero) const {
+void GoodsSeller::TakePayment(Player& hero) const {
   if (CostMoney > 0) hero.BattleData().AddGold(-CostMoney);
 }
 
-RoomEventObject::AfterPress CRoomObjGoodEntity10725::OnSecondPress(Player& hero) {
+RoomEventObject::AfterPress GoodsSeller::OnSecondPress(Player& hero) {
   if (!CanPay(hero)) return AfterPress::KeepsButton;
   const auto goods = Reward(hero);
   if (goods.empty()) return AfterPress::KeepsButton;  // nothing was drawn, and the hero pays nothing
@@ -135,7 +135,7 @@ RoomEventObject::AfterPress CRoomObjGoodEntity10725::OnSecondPress(Player& hero)
 
 // --- a modification
 
-RoomEventObject::AfterPress CRoomObjGoodEntity10726::OnSecondPress(Player& hero) {
+RoomEventObject::AfterPress WeaponPartSeller::OnSecondPress(Player& hero) {
   const auto refuse = [&](PressReply reason) {
     SendPressReply(hero, reason);
     return AfterPress::KeepsButton;
@@ -155,7 +155,7 @@ RoomEventObject::AfterPress CRoomObjGoodEntity10726::OnSecondPress(Player& hero)
     default: return AfterPress::KeepsButton;
   }
   // Another part that he has bought may still be flying to him.
-  for (const auto* const item : WorldMgr::Get()->GetEntities<CGameObjFoodEntity4001>()) {
+  for (const auto* const item : WorldMgr::Get()->GetEntities<ItemPickup>()) {
     const bool isPartForWeapon = arms.CheckCurWeaponInstallCond(item->dropData->ItemId) == WeaponPartErr::Succ;
     if (isPartForWeapon && item->IsOnItsWayTo(hero)) return refuse(PartIsInstalled);
   }

@@ -6,7 +6,7 @@
 
 struct TEvent_Custom;
 
-class CRoomObjGoodEntity10721 : public RoomEventObject {  // gives something away, and disappears
+class GiftGiver : public RoomEventObject {  // gives something away, and disappears
  public:
   Row<TEvent_Custom> CfgEventCustom;   // the offer to the hero who has the button; null: none
   std::string_view Item_Preview_Icon;  // of the offer to this device's player; empty: none
@@ -27,13 +27,15 @@ class CRoomObjGoodEntity10721 : public RoomEventObject {  // gives something awa
  private:
   void ResetNpcInfo(Player* hero);
 };
+using CRoomObjGoodEntity10721 = GiftGiver;  // its name in the game
 
-class CRoomObjGoodEntity10722 : public CRoomObjGoodEntity10721 {  // exchanges the hero's weapon for another one
+class WeaponExchanger : public GiftGiver {  // exchanges the hero's weapon for another one
  protected:
   AfterPress OnSecondPress(Player& hero) override;
 };
+using CRoomObjGoodEntity10722 = WeaponExchanger;  // its name in the game
 
-class CRoomObjGoodEntity10725 : public CRoomObjGoodEntity10721 {  // sells goods, as often as a hero can pay
+class GoodsSeller : public GiftGiver {  // sells goods, as often as a hero can pay
  public:
   void OnOprateStart() override;
 
@@ -47,8 +49,10 @@ class CRoomObjGoodEntity10725 : public CRoomObjGoodEntity10721 {  // sells goods
   int CostMoney = 0;    // gold, on this map
   int dropedCount = 0;  // sales so far
 };
+using CRoomObjGoodEntity10725 = GoodsSeller;  // its name in the game
 
-class CRoomObjGoodEntity10726 : public CRoomObjGoodEntity10725 {  // sells a part for the hero's weapon
+class WeaponPartSeller : public GoodsSeller {  // sells a part for the hero's weapon
  protected:
   AfterPress OnSecondPress(Player& hero) override;
 };
+using CRoomObjGoodEntity10726 = WeaponPartSeller;  // its name in the game

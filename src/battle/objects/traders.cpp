@@ -18,7 +18,7 @@
 
 // --- the merchant
 
-void CRoomObjGoodEntity10700::CallAwake() {
+void RoomMerchant::CallAwake() {
   RoomEventObject::CallAwake();
   const auto& table = CDTMgr::Instance().DT_Event_Custom_Demon;
   // Range leaves out its upper end: if the table has several merchants, the last one never comes.
@@ -28,12 +28,12 @@ void CRoomObjGoodEntity10700::CallAwake() {
 
 // In a team, only this device knows that its player has chosen. On the others, his hero still has the merchant's
 // button. So he also has it here, but a press opens no window any more.
-bool CRoomObjGoodEntity10700::OnDisableOprate(const MLEvent_DisableOprate& event) {
+bool RoomMerchant::OnDisableOprate(const MLEvent_DisableOprate& event) {
   if (!BattleContext::Get().isTeamBattle || event.nEntityID != ID) return RoomEventObject::OnDisableOprate(event);
   return isDoneForPlayer = true;
 }
 
-void CRoomObjGoodEntity10700::TriggerOprate(Player& hero) {
+void RoomMerchant::TriggerOprate(Player& hero) {
   ReleaseButton();
   if (isDoneForPlayer) return;  // also if a friend's hero presses now
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = hero.PlayerUinID});
@@ -41,12 +41,12 @@ void CRoomObjGoodEntity10700::TriggerOprate(Player& hero) {
 
 // --- booths
 
-void CRoomObjGoodEntity10701::OnBindPhysics(int id) {
+void BoothSale::OnBindPhysics(int id) {
   CreateBody(id, {1.5_fp, 5, 1.5_fp}, {});
   good_goods = CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType);
 }
 
-void CRoomObjGoodEntity10701::CallAwake() {
+void BoothSale::CallAwake() {
   RoomEventObject::CallAwake();
   const int players = std::max(1, int(WorldMgr::Get()->GetPlayers().size()));
   constexpr int maxCount = 20;  // more would not fit into any room
@@ -68,13 +68,13 @@ void CRoomObjGoodEntity10701::CallAwake() {
     if (entries.empty()) continue;
     const auto advertised =
         PutOnBooth(i, BattleDropObject::CreateDropObjs(entries, DropRule::AtMostOne, EDropItemFrom::eSale));
-    if (auto* const pickup = dynamic_cast<CGameObjFoodEntity4001*>(advertised.Get())) pickup->CanLookAd = true;
+    if (auto* const pickup = dynamic_cast<ItemPickup*>(advertised.Get())) pickup->CanLookAd = true;
   }
 }
 
 // Reads entries such as "0;3;10000": players, booths, weight out of 10,000. An entry counts for all parties, except for
 // those with this number of players. So 0 excludes nobody.
-int CRoomObjGoodEntity10701::RandomBoothCount(int playerCount) const {
+int BoothSale::RandomBoothCount(int playerCount) const {
   if (!good_goods) {
     Diagnostic::Error("RandomBoothCount error ! good_goods == null");
     return 0;
@@ -92,7 +92,7 @@ int CRoomObjGoodEntity10701::RandomBoothCount(int playerCount) const {
   return 1;
 }
 
-void CRoomObjGoodEntity10701::TriggerOprate(Player& hero) {
+void BoothSale::TriggerOprate(Player& hero) {
   ReleaseButton();
   ShowTips(hero, true);
 }

@@ -6,7 +6,7 @@
 struct TEvent_Custom_Angel;
 struct TEvent_Custom_Demon;
 
-class CRoomObjGoodEntity10700 : public RoomEventObject {  // a merchant. A press opens the window with his offers
+class RoomMerchant : public RoomEventObject {  // a merchant. A press opens the window with his offers
  public:
   Row<TEvent_Custom_Demon> NpcCfg;  // which merchant he is, and what he offers; null: the table is empty
   void CallAwake() override;
@@ -19,9 +19,10 @@ class CRoomObjGoodEntity10700 : public RoomEventObject {  // a merchant. A press
  private:
   bool isDoneForPlayer = false;  // only in a team: the player of this device has chosen an offer
 };
+using CRoomObjGoodEntity10700 = RoomMerchant;  // its name in the game
 
 // Sets up booths with things for sale. A press only shows a text.
-class CRoomObjGoodEntity10701 : public RoomEventObject {
+class BoothSale : public RoomEventObject {
  public:
   std::vector<Row<TEvent_Custom_Angel>> event_Custom_Angels;  // by booth
   void CallAwake() override;
@@ -34,3 +35,4 @@ class CRoomObjGoodEntity10701 : public RoomEventObject {
   int RandomBoothCount(int playerCount) const;
   Row<TGoods_Goods> good_goods;
 };
+using CRoomObjGoodEntity10701 = BoothSale;  // its name in the game

@@ -16,8 +16,8 @@
 #include "shell/events/views.h"
 #include "shell/post.h"
 
-void CRoomObjGoodEntityBreakBase::CallAwake() {
-  CRoomObjGoodEntityBase::CallAwake();
+void TreeOrOre::CallAwake() {
+  BreakableObject::CallAwake();
   if (!good_cfg) return;
   constexpr int pickaxe = 2;
   CurBlood = std::max(good_cfg->iBlood, 1);
@@ -25,35 +25,35 @@ void CRoomObjGoodEntityBreakBase::CallAwake() {
   FellItemList = CellNumbers(good_cfg->sBreakItem, ';');
 }
 
-void CRoomObjGoodEntityBreakBase::CallStart() {
-  CRoomObjGoodEntityBase::CallStart();
-  ListenToPlayerMoves({this, &CRoomObjGoodEntityBreakBase::OnPlayerMove}, true);
+void TreeOrOre::CallStart() {
+  BreakableObject::CallStart();
+  ListenToPlayerMoves({this, &TreeOrOre::OnPlayerMove}, true);
 }
 
-void CRoomObjGoodEntityBreakBase::OnDispose() {
-  CRoomObjGoodEntityBase::OnDispose();
-  ListenToPlayerMoves({this, &CRoomObjGoodEntityBreakBase::OnPlayerMove}, false);
+void TreeOrOre::OnDispose() {
+  BreakableObject::OnDispose();
+  ListenToPlayerMoves({this, &TreeOrOre::OnPlayerMove}, false);
   ReleaseButton();
 }
 
-void CRoomObjGoodEntityBreakBase::OnBindPhysics(int id) {
-  CRoomObjGoodEntityBase::OnBindPhysics(id);
+void TreeOrOre::OnBindPhysics(int id) {
+  BreakableObject::OnBindPhysics(id);
   CreateKinematicBox(id, {1, DefaultHeight, 1});
   Body()->SetLayer(CLayerMgr::Stone);
 }
 
-void CRoomObjGoodEntityBreakBase::OnPlayerMove(Player& player) {
+void TreeOrOre::OnPlayerMove(Player& player) {
   constexpr FP reach = 2.5_fp;
   UpdateHeroInReach(player, !IsToDeadBody && !IsDisposed() ? reach : 0);
 }
 
-SkillBtnState CRoomObjGoodEntityBreakBase::ButtonState() const { return SkillBtnState::eFell; }
+SkillBtnState TreeOrOre::ButtonState() const { return SkillBtnState::eFell; }
 
-void CRoomObjGoodEntityBreakBase::OnButtonChanged(Player& player, bool gets) {
+void TreeOrOre::OnButtonChanged(Player& player, bool gets) {
   ShowName(*this, player, {.bShow = gets, .Name = std::string(good_cfg ? good_cfg->sNotes : "")});
 }
 
-void CRoomObjGoodEntityBreakBase::OnButtonPress(Player& player) {
+void TreeOrOre::OnButtonPress(Player& player) {
   const int obstacle = player.IsCanHitBreak();  // 0: none
   if (obstacle == 0) return player.FellDown();
   // The view tells the player what the obstacle is, such as "no axe".
@@ -61,9 +61,9 @@ void CRoomObjGoodEntityBreakBase::OnButtonPress(Player& player) {
   ReleaseButton();  // at his next step, the hero gets the button again
 }
 
-bool CRoomObjGoodEntityBreakBase::BeHit(Player& player) {
+bool TreeOrOre::BeHit(Player& player) {
   if (IsToDeadBody || HeroInReach() != &player) return false;
-  const Ref<CRoomObjGoodEntityBreakBase> keep(this);
+  const Ref<TreeOrOre> keep(this);
   --CurBlood;
   const BattleContext& run = BattleContext::Get();
   const bool isFirstBlow = good_cfg && good_cfg->iBlood == CurBlood + 1;
@@ -79,13 +79,13 @@ bool CRoomObjGoodEntityBreakBase::BeHit(Player& player) {
     ReleaseButton();
     if (good_cfg) Drop(good_cfg->sDropItem, DropRule::EachByItsChance, player);
     OnDead();
-    ListenToPlayerMoves({this, &CRoomObjGoodEntityBreakBase::OnPlayerMove}, false);
+    ListenToPlayerMoves({this, &TreeOrOre::OnPlayerMove}, false);
   }
   X2MBridge::Post(LMEvent_GoodBreakStateChange{.curBlood = CurBlood, .entityID = ID});
   return true;
 }
 
-void CRoomObjGoodEntityBreakBase::Drop(std::string_view goods, DropRule rule, const Player& player) {
+void TreeOrOre::Drop(std::string_view goods, DropRule rule, const Player& player) {
   if (goods.empty()) return;
   const auto drops = BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(goods, '|'), rule,
                                                       EDropItemFrom::eDefault, player.PlayerUinID);

@@ -6,7 +6,7 @@
 
 enum class DropRule;
 
-class CRoomObjGoodEntityBreakBase : public CRoomObjGoodEntityBase, public Interactable {
+class TreeOrOre : public BreakableObject, public Interactable {
  public:
   int FellItemType = 0;           // the kind of tool. 1: an axe; others: a pickaxe
   std::vector<int> FellItemList;  // item ids of the tools that work here; empty: no tool is needed
@@ -31,10 +31,13 @@ class CRoomObjGoodEntityBreakBase : public CRoomObjGoodEntityBase, public Intera
  private:
   void Drop(std::string_view goods, DropRule rule, const Player& player);
 };
+using CRoomObjGoodEntityBreakBase = TreeOrOre;  // its name in the game
 
-class CRoomObjGoodEntity10303 : public CRoomObjGoodEntityBreakBase {};  // a tree. A felled one stays there
+class FellableTree : public TreeOrOre {};      // a tree. A felled one stays there
+using CRoomObjGoodEntity10303 = FellableTree;  // its name in the game
 
-class CRoomObjGoodEntity10304 : public CRoomObjGoodEntityBreakBase {  // an ore. Nothing is left of a mined one
+class MineableOre : public TreeOrOre {  // an ore. Nothing is left of a mined one
  protected:
   void OnDead() override { RemoveFromWorld(); }
 };
+using CRoomObjGoodEntity10304 = MineableOre;  // its name in the game

@@ -9,13 +9,13 @@
 
 static constexpr FP height = 5;  // of most bodies here
 
-void CRoomObjGoodEntity10000::OnBindPhysics(int id) {
+void WallBlock::OnBindPhysics(int id) {
   CreateKinematicBox(id, {1, height, 1});
   Body()->SetLayer(CLayerMgr::MapOutWall);
 }
-void CRoomObjGoodEntity10000::OnBeforeBindView() { RandWallSpriteIndex = RandomMgr::Get().Range(0, 3); }
+void WallBlock::OnBeforeBindView() { RandWallSpriteIndex = RandomMgr::Get().Range(0, 3); }
 
-void CRoomObjGoodEntity10001::OnBindPhysics(int id) {
+void WallRow::OnBindPhysics(int id) {
   const int length = Length();
   const FP middle = FP(length / 2) - 0.5_fp;  // from the first cell
   if (IsAlongZ()) {
@@ -26,18 +26,18 @@ void CRoomObjGoodEntity10001::OnBindPhysics(int id) {
   Body()->SetLayer(CLayerMgr::MapOutWall);
 }
 
-TSVector CRoomObjGoodEntity10001::GetOtherPos() const {
+TSVector WallRow::GetOtherPos() const {
   const TSVector start = Position();
   return IsAlongZ() ? TSVector{start.x, 0, start.z + Length()} : TSVector{start.x + Length(), 0, start.z};
 }
 
-void CRoomObjGoodEntity10200::OnBindPhysics(int id) {
+void RockObstacle::OnBindPhysics(int id) {
   const int side = (IDType - 10200) % 10 + 1;
   CreateKinematicBox(id, {side, height, side}, {0, 0, side / 2});  // a large rock reaches from its place toward +z
   Body()->SetLayer(CLayerMgr::Stone);
 }
 
-void CRoomObjGoodEntity10500::OnBindPhysics(int id) {
+void RoomDoor::OnBindPhysics(int id) {
   switch (IDType) {
     case ObjectIds::doorAlongX: CreateKinematicBox(id, {5, height, 1}, {2, 0, 0}); break;
     case ObjectIds::doorAlongZ: CreateKinematicBox(id, {1, height, 5}, {0, 0, 2}); break;
@@ -46,7 +46,7 @@ void CRoomObjGoodEntity10500::OnBindPhysics(int id) {
   Body()->SetLayer(CLayerMgr::Hide);  // open: nothing stops at the door
 }
 
-void CRoomObjGoodEntity10500::SetDoorState(EDoorState state) {
+void RoomDoor::SetDoorState(EDoorState state) {
   DoorState = state;
   const bool isClosed = state == EDoorState::eClose;
   ForceResistBullet = isClosed;

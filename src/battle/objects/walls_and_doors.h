@@ -5,7 +5,7 @@
 #include "battle/level/vector2_int.h"
 #include "battle/world/base_entity.h"
 
-class CRoomObjGoodEntity10000 : public BaseEntity {  // a block of the outer wall
+class WallBlock : public BaseEntity {  // a block of the outer wall
  public:
   int RandWallSpriteIndex = 0;  // which of three pictures it has: 0 to 2
 
@@ -13,10 +13,11 @@ class CRoomObjGoodEntity10000 : public BaseEntity {  // a block of the outer wal
   void OnBindPhysics(int id) override;
   void OnBeforeBindView() override;
 };
+using CRoomObjGoodEntity10000 = WallBlock;  // its name in the game
 
 // A row of wall blocks, from the entity's cell on to the right (x) or upwards (z). The id tells the direction and the
 // length: 10001 has 2 cells along z, 10002 has 2 cells along x, 10003 and 10004 have 4 cells, and so on.
-class CRoomObjGoodEntity10001 : public CRoomObjGoodEntity10000 {
+class WallRow : public WallBlock {
  public:
   TSVector GetOtherPos() const;  // the first cell behind the row
   bool IsAlongZ() const { return IDType % 2 != 0; }
@@ -25,14 +26,16 @@ class CRoomObjGoodEntity10001 : public CRoomObjGoodEntity10000 {
  protected:
   void OnBindPhysics(int id) override;
 };
+using CRoomObjGoodEntity10001 = WallRow;  // its name in the game
 
 // A square rock. The last digit of the id tells the length of its sides: 10200 has 1 cell, 10203 has 4 x 4 cells.
-class CRoomObjGoodEntity10200 : public BaseEntity {
+class RockObstacle : public BaseEntity {
  protected:
   void OnBindPhysics(int id) override;
 };
+using CRoomObjGoodEntity10200 = RockObstacle;  // its name in the game
 
-class CRoomObjGoodEntity10500 : public BaseEntity {  // a door. 10502 has 5 cells along x, and 10503 has 5 along z
+class RoomDoor : public BaseEntity {  // a door. 10502 has 5 cells along x, and 10503 has 5 along z
  public:
   Vector2Int pos;  // the cell of the room in which the door begins
   EDoorState DoorState = EDoorState::eOpen;
@@ -41,3 +44,4 @@ class CRoomObjGoodEntity10500 : public BaseEntity {  // a door. 10502 has 5 cell
  protected:
   void OnBindPhysics(int id) override;
 };
+using CRoomObjGoodEntity10500 = RoomDoor;  // its name in the game

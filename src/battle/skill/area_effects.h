@@ -8,7 +8,7 @@
 #include "battle/world/base_entity.h"
 
 class CRoomInstance;
-class CRoomObjGoodEntity10300;
+class BreakableBox;
 struct TFx_fx;
 
 // How often an area acts on the entities in it.
@@ -69,7 +69,7 @@ class EffectEntity : public BaseEntity {
 
   // --- found by the last search
   std::vector<Ref<Entity>> TargetEntList, ExtraHurtTargetList;
-  std::vector<Ref<CRoomObjGoodEntity10300>> ExTargetEntList;  // boxes. Only areas of heroes break them
+  std::vector<Ref<BreakableBox>> ExTargetEntList;  // boxes. Only areas of heroes break them
 
   void SetAutoDeletTime(FP dt) { _autoDeleteTime = _autoDeleteDT = dt; }  // ms
   void UpdateFollowTarget();

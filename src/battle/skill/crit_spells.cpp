@@ -74,7 +74,7 @@ class CritBulletPath : public CritSpell {
     const auto bullet = WorldMgr::Get()->BulletCreater().GenerateBullet(
         {.EntSelf = _EntSrc, .BulletID = Integer(bulletID), .pos = place, .rota = angle});
     bullet->SetPosition(place);
-    if (auto* const path = dynamic_cast<BulletHurtPath*>(bullet.Get())) {
+    if (auto* const path = dynamic_cast<HurtingPathBullet*>(bullet.Get())) {
       path->SetDir(place - center);
       path->SetMaxRange(Integer(range));
     }

@@ -51,7 +51,7 @@ void MonsterEntity::OnSetHatred(TSVector targetPos, int effID) {
   if (effID > 0) HatredEff = CSkillUtil::CreateEffect(effID, *this);
   if (!BehaviorTree) return;
   constexpr int nearDistance = 1;
-  const auto walk = Make<AIBehavior_FindPathToPosition>(*this, nearDistance, targetPos);
+  const auto walk = Make<WalkToPlace>(*this, nearDistance, targetPos);
   BehaviorTree->ReplaceRoot(Sequence({walk, PauseMs(10000)}));
 }
 

@@ -9,20 +9,20 @@
 #include "shell/events/town.h"
 #include "shell/post.h"
 
-void CLobbyObjEntity50250::OnBindPhysics(int id) {
+void DailyAwardChest::OnBindPhysics(int id) {
   OnCreatePhxBox(id, {1, 3, 1});
   Body()->SetLayer(CLayerMgr::Stone);
 }
 
-void CLobbyObjEntity50250::TriggerOprate(Player& player) {
+void DailyAwardChest::TriggerOprate(Player& player) {
   SetHideName();
   OfferAd(player, *this, {.ShowType = ShowTypeEnum::SignDaily});
 }
 
-void CLobbyObjEntity50250::Open() {
+void DailyAwardChest::Open() {
   const WorldMgr* const world = WorldMgr::Get();
   if (!world) return;
-  for (CLobbyObjEntity50250* const box : world->GetEntities<CLobbyObjEntity50250>()) {
+  for (DailyAwardChest* const box : world->GetEntities<DailyAwardChest>()) {
     const bool wasOpen = std::exchange(box->isOpen, true);
     if (wasOpen) continue;
     box->bEnableOprate = false;
@@ -30,7 +30,7 @@ void CLobbyObjEntity50250::Open() {
     X2MBridge::Post(LMEvent_DailyBoxOpen{});
     constexpr FP shownTime = 1.5_fp;  // s
     world->Timers()->AddDelayToTrrgger(
-        [box = Ref<CLobbyObjEntity50250>(box)](FP) {
+        [box = Ref<DailyAwardChest>(box)](FP) {
           if (!box->IsDisposed()) box->DisposeAll();
         },
         shownTime);

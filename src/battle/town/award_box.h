@@ -4,7 +4,7 @@
 
 // The box with the award of the day. A press offers to double the award for an ad. When the server has given the award,
 // the main core calls Open(): the lid opens, and the box vanishes.
-class CLobbyObjEntity50250 : public CPlayerOprateEntityBase {
+class DailyAwardChest : public UsableObject {
  public:
   static constexpr int Type = 50250;
   static void Open();  // does nothing if the town has no box now. Logic core
@@ -18,3 +18,4 @@ class CLobbyObjEntity50250 : public CPlayerOprateEntityBase {
  private:
   bool isOpen = false;
 };
+using CLobbyObjEntity50250 = DailyAwardChest;  // its name in the game

@@ -28,19 +28,19 @@ bool FieldEntity::OnTransmitData(const MLEvent_TransmitData& event) {
   return false;  // not handled: the event is for the land and for the crop
 }
 
-void CLobbyObjEntity50100::OnBindPhysics(int id) { OnCreatePhxBox(id, {0.6_fp, 3, 0.6_fp}); }
+void FarmLand::OnBindPhysics(int id) { OnCreatePhxBox(id, {0.6_fp, 3, 0.6_fp}); }
 
 // The land that the player can buy next is an obstacle. The hero can walk over all other land.
-void CLobbyObjEntity50100::OnSoilChanged() {
+void FarmLand::OnSoilChanged() {
   Body()->SetLayer(soil->iStatus == EN_SOIL_STATUS_CAN_UNLOCK ? CLayerMgr::Stone : CLayerMgr::Hide);
   bEnableOprate = soil->iStatus != EN_SOIL_STATUS_LOCK;
 }
 
-SkillBtnState CLobbyObjEntity50100::ButtonState() const {
+SkillBtnState FarmLand::ButtonState() const {
   return soil->iStatus == EN_SOIL_STATUS_GROWN ? SkillBtnState::ePick : SkillBtnState::eTalk;
 }
 
-void CLobbyObjEntity50100::TriggerOprate(Player& player) {
+void FarmLand::TriggerOprate(Player& player) {
   SetHideName();
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = player.PlayerUinID});
 }

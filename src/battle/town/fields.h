@@ -5,7 +5,7 @@
 #include "battle/objects/operable.h"
 #include "proto/forward.h"
 
-class FieldEntity : public CPlayerOprateEntityBase {
+class FieldEntity : public UsableObject {
  public:
   ~FieldEntity() override;
   int SoilID = 0;  // of the plot. Never changes, so the view on the main core may read it
@@ -17,7 +17,7 @@ class FieldEntity : public CPlayerOprateEntityBase {
   Ref<TSoilInfo> soil;  // the plot's state, from the server's last message
 };
 
-class CLobbyObjEntity50100 : public FieldEntity {  // the land
+class FarmLand : public FieldEntity {  // the land
  public:
   static constexpr int Type = 50100;
   FP GetOprateDistance() const override { return 1.5_fp; }
@@ -28,9 +28,11 @@ class CLobbyObjEntity50100 : public FieldEntity {  // the land
   void OnSoilChanged() override;
   SkillBtnState ButtonState() const override;
 };
+using CLobbyObjEntity50100 = FarmLand;  // its name in the game
 
-class CLobbyObjEntity50150 : public FieldEntity {  // the crop
+class FarmCrop : public FieldEntity {  // the crop
  public:
   static constexpr int Type = 50150;
   FP GetOprateDistance() const override { return 0; }
 };
+using CLobbyObjEntity50150 = FarmCrop;  // its name in the game

@@ -33,18 +33,18 @@ constexpr TownObject rows[] = {
 void RegisterTownObjects(EntityClasses& classes) {
   const auto isIn = [](int id, int first, int last) { return id >= first && id <= last; };
   for (const TownObject& row : rows) {
-    const bool isShelf = isIn(row.id, CLobbyObjEntity50015::FirstID, CLobbyObjEntity50015::LastID);
-    const bool isRack = isIn(row.id, CLobbyObjEntity50031::FirstID, CLobbyObjEntity50031::LastID);
-    if (!isShelf && !isRack) classes.AddStatic<CLobbyObjEntityBase>(row.id);
+    const bool isShelf = isIn(row.id, MerchantShelf::FirstID, MerchantShelf::LastID);
+    const bool isRack = isIn(row.id, WeaponRackPlace::FirstID, WeaponRackPlace::LastID);
+    if (!isShelf && !isRack) classes.AddStatic<TownFixture>(row.id);
   }
-  classes.AddStatic<CLobbyObjEntity50015>(CLobbyObjEntity50015::FirstID, CLobbyObjEntity50015::LastID);
-  classes.AddStatic<CLobbyObjEntity50031>(CLobbyObjEntity50031::FirstID, CLobbyObjEntity50031::LastID);
-  classes.AddStatic<CLobbyObjEntity50100>(CLobbyObjEntity50100::Type);
-  classes.AddStatic<CLobbyObjEntity50150>(CLobbyObjEntity50150::Type);
-  classes.AddStatic<CLobbyObjEntity50250>(CLobbyObjEntity50250::Type);
+  classes.AddStatic<MerchantShelf>(MerchantShelf::FirstID, MerchantShelf::LastID);
+  classes.AddStatic<WeaponRackPlace>(WeaponRackPlace::FirstID, WeaponRackPlace::LastID);
+  classes.AddStatic<FarmLand>(FarmLand::Type);
+  classes.AddStatic<FarmCrop>(FarmCrop::Type);
+  classes.AddStatic<DailyAwardChest>(DailyAwardChest::Type);
 }
 
-void CLobbyObjEntityBase::OnBindPhysics(int id) {
+void TownFixture::OnBindPhysics(int id) {
   const TownObject& row = *std::ranges::find(rows, IDType, &TownObject::id);
   reach = row.reach;
   bEnableOprate = row.operable;
@@ -53,20 +53,20 @@ void CLobbyObjEntityBase::OnBindPhysics(int id) {
   Body()->SetLayer(CLayerMgr::Stone);
 }
 
-void CLobbyObjEntityBase::TriggerOprate(Player& player) {
+void TownFixture::TriggerOprate(Player& player) {
   SetHideName();
   ReportPress(player);
 }
 
-void CLobbyObjEntityBase::ReportPress(const Player& player) const {
+void TownFixture::ReportPress(const Player& player) const {
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = player.PlayerUinID});
 }
 
-CLobbyObjEntityBase* GetLobbyEntity(int id) {
+TownFixture* GetLobbyEntity(int id) {
   const WorldMgr* const world = WorldMgr::Get();
   if (!world) return nullptr;
   for (const auto& [runtimeID, entity] : world->EntitiesByID()) {
-    auto* const object = entity->IDType == id ? dynamic_cast<CLobbyObjEntityBase*>(entity.Get()) : nullptr;
+    auto* const object = entity->IDType == id ? dynamic_cast<TownFixture*>(entity.Get()) : nullptr;
     if (object) return object;
   }
   return nullptr;

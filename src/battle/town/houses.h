@@ -15,7 +15,7 @@ enum CLobbyObjEntityType {  // ids for GetLobbyEntity()
   WeaponPlatform_5
 };
 
-class CLobbyObjEntityBase : public CPlayerOprateEntityBase {
+class TownFixture : public UsableObject {
  public:
   FP GetOprateDistance() const override { return reach; }
   void TriggerOprate(Player& player) override;
@@ -27,8 +27,9 @@ class CLobbyObjEntityBase : public CPlayerOprateEntityBase {
  private:
   FP reach;  // 0: nobody can use the object
 };
+using CLobbyObjEntityBase = TownFixture;  // its name in the game
 
-CLobbyObjEntityBase* GetLobbyEntity(int id);  // null: this world doesn't have the object
+TownFixture* GetLobbyEntity(int id);  // null: this world doesn't have the object
 
 class EntityClasses;
 void RegisterTownObjects(EntityClasses& classes);

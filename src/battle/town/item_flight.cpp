@@ -21,9 +21,9 @@ void LobbyItemFly(int itemId, TSVector workshopPos, std::function<void()> onEnd)
   const auto drop = BattleDropObject::CreateItem(itemId, {.uin = BattleContext::Get().uin});
   drop->ItemCanOperate = !flies;
   constexpr TSVector toItsFront{0, 0, -3};
-  std::vector<Weak<CGameObjFoodEntity4001>> items;
+  std::vector<Weak<ItemPickup>> items;
   for (const auto& dropped : WorldMgr::Get()->LobbyDrop(workshopPos + toItsFront, {drop})) {
-    if (auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(dropped.Get())) items.push_back(item);
+    if (auto* const item = dynamic_cast<ItemPickup*>(dropped.Get())) items.push_back(item);
   }
 
   constexpr FP restTime = 1, flyTime = 2;  // s
@@ -46,13 +46,13 @@ void LobbyItemFly(int itemId, TSVector workshopPos, std::function<void()> onEnd)
       restTime);
 }
 
-void FlyItem(const CGameObjFoodEntity4001& item, TSVector worldPos, FP flyTime) {
+void FlyItem(const ItemPickup& item, TSVector worldPos, FP flyTime) {
   if (!item.Item_Data || !item.BaseEntView) return;
   X2MBridge::Post(
       LMEvent_MoveLobbyObj{.View = item.BaseEntView, .TargetWorldPos = worldPos, .FlyTime = flyTime.ToFloat()});
 }
 
-void RemoveShownItem(CGameObjFoodEntity4001& item) {
+void RemoveShownItem(ItemPickup& item) {
   item.CanOperate = true;  // otherwise the item isn't ticked, and its tick removes it
   item.RemoveFromWorld();
 }

@@ -30,13 +30,13 @@ static bool CanTrade(const BattleContext& run) {
          std::ranges::any_of(run.npcs, [](const auto& npc) { return npc->iNpcID == merchantID && npc->iLvl > 0; });
 }
 
-void NPCEntity2005::OnButtonChanged(Player& player, bool gets) {
+void TownMerchant::OnButtonChanged(Player& player, bool gets) {
   const bool showsShop = gets && BattleContext::Get().InTown();
   ShowName(*this, player, {.bShow = gets, .Name = showsShop ? "商店" : ""});  // "shop"
   shownPrice.reset();
 }
 
-void NPCEntity2005::TriggerOprate(Player& player) {
+void TownMerchant::TriggerOprate(Player& player) {
   const TownContext& town = TownContext::Get();
   const auto price = town.store && CanTrade(BattleContext::Get()) ? std::optional(town.store->refresh) : std::nullopt;
   const bool showsPrice = price && shownPrice != price;  // with the first press, and again if the price has changed
@@ -55,13 +55,13 @@ void NPCEntity2005::TriggerOprate(Player& player) {
 
 // --- the shelves
 
-CLobbyObjEntity50015::CLobbyObjEntity50015() = default;
-CLobbyObjEntity50015::~CLobbyObjEntity50015() = default;
+MerchantShelf::MerchantShelf() = default;
+MerchantShelf::~MerchantShelf() = default;
 
-SkillBtnState CLobbyObjEntity50015::ButtonState() const { return SkillBtnState::eTalk; }
-bool CLobbyObjEntity50015::WantsButton() const { return TownContext::Get().store.has_value(); }
+SkillBtnState MerchantShelf::ButtonState() const { return SkillBtnState::eTalk; }
+bool MerchantShelf::WantsButton() const { return TownContext::Get().store.has_value(); }
 
-int CLobbyObjEntity50015::GetSaleID() const {
+int MerchantShelf::GetSaleID() const {
   const auto& npcs = BattleContext::Get().npcs;
   const auto& store = TownContext::Get().store;
   const auto merchant = std::ranges::find(npcs, merchantID, [](const auto& npc) { return npc->iNpcID; });
@@ -73,9 +73,9 @@ int CLobbyObjEntity50015::GetSaleID() const {
   return hasGoods ? std::max(store->saleIDs[std::size_t(shelf)], 0) : 0;
 }
 
-void CLobbyObjEntity50015::OnOprateStart() { askedSaleID = 0; }
+void MerchantShelf::OnOprateStart() { askedSaleID = 0; }
 
-void CLobbyObjEntity50015::TriggerOprate(Player& player) {
+void MerchantShelf::TriggerOprate(Player& player) {
   const int saleID = GetSaleID();
   const bool asks = saleID != 0 && askedSaleID != saleID;  // with the first press, and again if the goods have changed
   askedSaleID = saleID;
@@ -91,13 +91,13 @@ void CLobbyObjEntity50015::TriggerOprate(Player& player) {
   ReportPress(player);
 }
 
-void CLobbyObjEntity50015::ShowProp(const PropData* prop, TSVector place) {
+void MerchantShelf::ShowProp(const PropData* prop, TSVector place) {
   if (const auto old = std::exchange(shown, nullptr); old && !old->IsDisposed()) RemoveShownItem(*old);
   if (!prop || IsDisposed()) return;
   const auto drop = BattleDropObject::CreateItem(
       prop->IiD, {.count = prop->Numebr, .wear = prop->Wear, .uin = BattleContext::Get().uin});
   const auto item = mWorldMgr->CreateEntityByTypeID(int(EGameObjFoodType::eItem), ETypeEntity::Foods, place,
                                                     Rotation::identity, {.content = drop->DropData});
-  shown = Ref(&dynamic_cast<CGameObjFoodEntity4001&>(*item));
+  shown = Ref(&dynamic_cast<ItemPickup&>(*item));
   shown->CanOperate = false;
 }

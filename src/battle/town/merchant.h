@@ -5,12 +5,12 @@
 #include "battle/town/people.h"
 #include "battle/town/town_context.h"
 
-class CGameObjFoodEntity4001;
+class ItemPickup;
 struct PropData;
 
 // The merchant. For a price, he puts new goods on his shelves: the first press shows the price, and the second one
 // pays. If that isn't free and ads are left for today, the first press offers an ad instead.
-class NPCEntity2005 : public NPCEntity {
+class TownMerchant : public NPCEntity {
  public:
   void TriggerOprate(Player& player) override;
 
@@ -20,13 +20,14 @@ class NPCEntity2005 : public NPCEntity {
  private:
   std::optional<TownContext::Store::Refresh> shownPrice;  // by the first press. Empty: none yet
 };
+using NPCEntity2005 = TownMerchant;  // its name in the game
 
 // A shelf with something for sale. The first press asks whether to buy, and the second one buys. The goods on the first
 // shelf are free after an ad, as long as ads are left for today.
-class CLobbyObjEntity50015 : public CLobbyObjEntityBase {
+class MerchantShelf : public TownFixture {
  public:
-  CLobbyObjEntity50015();
-  ~CLobbyObjEntity50015() override;
+  MerchantShelf();
+  ~MerchantShelf() override;
   static constexpr int FirstID = 50015, LastID = 50017;
   void TriggerOprate(Player& player) override;
   void ShowProp(const PropData* prop, TSVector place);  // puts the goods on the shelf. Null: empties the shelf
@@ -37,7 +38,8 @@ class CLobbyObjEntity50015 : public CLobbyObjEntityBase {
   void OnOprateStart() override;
 
  private:
-  int GetSaleID() const;              // an id of DT_SaleItem. 0: nothing is for sale here
-  int askedSaleID = 0;                // the first press has asked whether to buy this. 0: not asked
-  Ref<CGameObjFoodEntity4001> shown;  // the goods that the player sees
+  int GetSaleID() const;  // an id of DT_SaleItem. 0: nothing is for sale here
+  int askedSaleID = 0;    // the first press has asked whether to buy this. 0: not asked
+  Ref<ItemPickup> shown;  // the goods that the player sees
 };
+using CLobbyObjEntity50015 = MerchantShelf;  // its name in the game

@@ -384,6 +384,6 @@ NPCEntity* GetNpc(int id) {
 }
 
 void RegisterPeople(EntityClasses& classes) {
-  classes.Add<NPCEntity2001>(2001);  // the traveller
-  classes.Add<NPCEntity2005>(2005);  // the merchant
+  classes.Add<TownTraveller>(2001);  // the traveller
+  classes.Add<TownMerchant>(2005);   // the merchant
 }

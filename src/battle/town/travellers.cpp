@@ -19,7 +19,7 @@ static bool IsSentAway(BaseEvent& event, const NPCEntity& npc) {
 
 // --- the traveller
 
-void NPCEntity2001::FrameTick() {
+void TownTraveller::FrameTick() {
   const auto isOnTour = TownContext::Get().isTravellerOnTour;
   if (isOnTour && isOnTour != wasOnTour && BattleContext::Get().InTown()) {
     const auto before = std::exchange(wasOnTour, isOnTour);
@@ -31,7 +31,7 @@ void NPCEntity2001::FrameTick() {
   NPCEntity::FrameTick();
 }
 
-void NPCEntity2001::HideAtOnce() {
+void TownTraveller::HideAtOnce() {
   if (GetMoveState() == NpcMoveState::OutDoor) return;  // she is just leaving
   constexpr TSVector farOutside = {500, 0, 500};
   SetMoveState(NpcMoveState::Stay);
@@ -39,7 +39,7 @@ void NPCEntity2001::HideAtOnce() {
   SetPosition(farOutside);
 }
 
-bool NPCEntity2001::HandleEvent(BaseEvent& inEvent) {
+bool TownTraveller::HandleEvent(BaseEvent& inEvent) {
   if (!IsSentAway(inEvent, *this)) return NPCEntity::HandleEvent(inEvent);
   SetMoveState(NpcMoveState::OutDoor);
   SetHintState(NPCHintState::None);

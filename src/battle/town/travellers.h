@@ -6,7 +6,7 @@
 #include "battle/town/people.h"
 
 // The traveller. A gift of the player sends her on a tour. The server tells when she is back.
-class NPCEntity2001 : public NPCEntity {
+class TownTraveller : public NPCEntity {
  public:
   void FrameTick() override;
   bool HandleEvent(BaseEvent& inEvent) override;
@@ -15,6 +15,7 @@ class NPCEntity2001 : public NPCEntity {
   void HideAtOnce();
   std::optional<bool> wasOnTour;  // TownContext::isTravellerOnTour at the last tick. Empty: not known then
 };
+using NPCEntity2001 = TownTraveller;  // its name in the game
 
 // An animal that has come home with the traveller. It leaves the town when the server removes it from her record.
 class NPCAnimalEntity : public NPCEntity {

@@ -13,14 +13,14 @@
 
 namespace {
 
-class TownBehavior : public AIBehavior_move {
+class TownBehavior : public MonsterPattern {
  public:
   explicit TownBehavior(::Entity& entity, FP talkInterval = 0)
-      : AIBehavior_move(entity), npc(dynamic_cast<NPCEntity&>(entity)), talkInterval(talkInterval) {}
+      : MonsterPattern(entity), npc(dynamic_cast<NPCEntity&>(entity)), talkInterval(talkInterval) {}
 
  protected:
   void Initialize() override {
-    AIBehavior_move::Initialize();
+    MonsterPattern::Initialize();
     nextTalkTime = Now() + talkInterval;
   }
   // The hero who stands near this person and can talk to him. Null: none.
@@ -130,7 +130,7 @@ class AIBehavior_MoveWorldPath : public TownBehavior {
 
   void Terminate() override {
     if (std::exchange(isRunning, false)) StopRun();
-    AIBehavior_move::Terminate();
+    MonsterPattern::Terminate();
   }
 
   AIBehaviorTree_Npc::Path path;

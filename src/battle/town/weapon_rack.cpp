@@ -9,26 +9,26 @@
 #include "shell/events/windows.h"
 #include "shell/post.h"
 
-CLobbyObjEntity50031::CLobbyObjEntity50031() = default;
-CLobbyObjEntity50031::~CLobbyObjEntity50031() = default;
+WeaponRackPlace::WeaponRackPlace() = default;
+WeaponRackPlace::~WeaponRackPlace() = default;
 
-void CLobbyObjEntity50031::ShowAll() {
+void WeaponRackPlace::ShowAll() {
   for (int id = FirstID; id <= LastID; ++id) {
-    if (auto* const place = dynamic_cast<CLobbyObjEntity50031*>(GetLobbyEntity(id))) place->Show();
+    if (auto* const place = dynamic_cast<WeaponRackPlace*>(GetLobbyEntity(id))) place->Show();
   }
 }
 
-void CLobbyObjEntity50031::CallStart() {
-  CLobbyObjEntityBase::CallStart();
+void WeaponRackPlace::CallStart() {
+  TownFixture::CallStart();
   Show();
 }
 
-int CLobbyObjEntity50031::Weapon() const {
+int WeaponRackPlace::Weapon() const {
   const TownContext& town = TownContext::Get();
   return town.isVisitingFriend ? 0 : town.rack.weapons[std::size_t(IDType - FirstID)];
 }
 
-void CLobbyObjEntity50031::Show() {
+void WeaponRackPlace::Show() {
   constexpr int middle = WeaponPlatform_3;
   if (IDType == middle) UpdateOperateEnable(!TownContext::Get().rack.isOpen);  // see TriggerOprate()
   const int weapon = Weapon();
@@ -41,15 +41,15 @@ void CLobbyObjEntity50031::Show() {
   if (weapon == 0) return;
   const auto drop = BattleDropObject::CreateDropObj(PropType::eWeapon, weapon, {.from = EDropItemFrom::eSale});
   for (const auto& dropped : mWorldMgr->LobbyDrop(Position(), {drop})) {
-    shown = Ref(dynamic_cast<CGameObjFoodEntity4002*>(dropped.Get()));
+    shown = Ref(dynamic_cast<WeaponPickup*>(dropped.Get()));
   }
   if (!shown) return;
   shown->HasPickCondition = true;
-  shown->PickCondition = [this](CGameObjFoodEntity4002&) { return CanTake(); };
-  shown->BindReplacePickAction = [this](CGameObjFoodEntity4002&) { ReportPress(*mWorldMgr->EntHost()); };
+  shown->PickCondition = [this](WeaponPickup&) { return CanTake(); };
+  shown->BindReplacePickAction = [this](WeaponPickup&) { ReportPress(*mWorldMgr->EntHost()); };
 }
 
-bool CLobbyObjEntity50031::CanTake() const {
+bool WeaponRackPlace::CanTake() const {
   const char* obstacle = nullptr;
   if (!TownContext::Get().rack.isOpen) {
     obstacle = "需要武器锻造台达到一级";  // "needs a smithy of level 1"

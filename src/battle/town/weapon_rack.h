@@ -2,14 +2,14 @@
 
 #include "battle/town/houses.h"
 
-class CGameObjFoodEntity4002;
+class WeaponPickup;
 
 // One of the five places of the rack on which forged weapons wait for the hero. TownContext::rack has the weapons. The
 // hero uses the weapon itself, and gets it when the server agrees.
-class CLobbyObjEntity50031 : public CLobbyObjEntityBase {
+class WeaponRackPlace : public TownFixture {
  public:
-  CLobbyObjEntity50031();
-  ~CLobbyObjEntity50031() override;
+  WeaponRackPlace();
+  ~WeaponRackPlace() override;
   static constexpr int FirstID = 50031, LastID = 50035;
   static void ShowAll();  // after a change of TownContext::rack. Logic core
 
@@ -21,6 +21,7 @@ class CLobbyObjEntity50031 : public CLobbyObjEntityBase {
  private:
   int Weapon() const;  // the item id of the weapon on this place. 0: none
   void Show();
-  bool CanTake() const;               // false: also tells the player why not
-  Ref<CGameObjFoodEntity4002> shown;  // the weapon that the player sees
+  bool CanTake() const;     // false: also tells the player why not
+  Ref<WeaponPickup> shown;  // the weapon that the player sees
 };
+using CLobbyObjEntity50031 = WeaponRackPlace;  // its name in the game

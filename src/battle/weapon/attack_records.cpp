@@ -40,7 +40,7 @@ void PhaseData::FillFxData(PhaseData& data, std::string_view s) {
   }
 }
 
-void RemoteAttackExtraData_CumulateAttack::Parse(std::string_view sParam) {
+void ChargeByShootingData::Parse(std::string_view sParam) {
   const auto numbers = CellNumbers(sParam, '|');
   if (numbers.size() < 3) {
     Diagnostic::Error("[RemoteAttackExtraData_CumulateAttack] Parse sParam is Empty");

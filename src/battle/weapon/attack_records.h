@@ -27,13 +27,14 @@ struct PhaseData {
 };
 
 // For guns that charge by shooting (WeaponRemoteAttackType::CummulateBulletAttack).
-struct RemoteAttackExtraData_CumulateAttack {
+struct ChargeByShootingData {
   int BulletNumOnce = 0;  // bullets of an ordinary shot
   int GridNum = 0;        // the full charge: it starts at 1, and each ordinary shot adds 1
   int FullBulletID = 0;   // the single bullet of the shot with a full charge
 
   void Parse(std::string_view sParam);  // "1|3|9900002": the three members in their order
 };
+using RemoteAttackExtraData_CumulateAttack = ChargeByShootingData;  // its name in the game
 
 // Bullets that a melee weapon throws when it is swung: a fan around the hero's front.
 struct ExtraBulletData {

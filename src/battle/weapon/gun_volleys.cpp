@@ -30,7 +30,7 @@ Rotation Heading(FP angle) { return Rotation::Euler(0, angle, 0); }
 }  // namespace
 
 // The action also runs if the hero has lost the weapon by then, but not in another map.
-void HeroWeaponRemote::Later(FP delay, std::function<void()> action) {
+void HeroGun::Later(FP delay, std::function<void()> action) {
   TimerSystem::Get()->AddDelayToTrrgger(
       [this, weapon = Ref<WeaponData>(CurData), map = CMapMgr::Get()->CurMapIndex, action = std::move(action)](FP) {
         if (player && CMapMgr::Get()->CurMapIndex == map) action();
@@ -38,20 +38,20 @@ void HeroWeaponRemote::Later(FP delay, std::function<void()> action) {
       delay);
 }
 
-void HeroWeaponRemote::OnPickUp() {
+void HeroGun::OnPickUp() {
   for (std::size_t i = 0; i < CreatedBullets.size(); ++i) CreatedBullets[i]->OnWeaponPickUp();
 }
 
-void HeroWeaponRemote::OnThrow() {
+void HeroGun::OnThrow() {
   HeroWeapon::OnThrow();
   for (std::size_t i = 0; i < CreatedBullets.size(); ++i) CreatedBullets[i]->OnWeaponBeThrow();
 }
 
-void HeroWeaponRemote::OnChange() {
+void HeroGun::OnChange() {
   if (CurData->GetPickWeaponAttack()) Attack();
 }
 
-void HeroWeaponRemote::OnAttack() {
+void HeroGun::OnAttack() {
   CWeaponComp& comp = *player->WeaponComp;
   switch (CurData->GetRemoteAttackType()) {
     case WeaponRemoteAttackType::Bullet:
@@ -88,14 +88,14 @@ void HeroWeaponRemote::OnAttack() {
   }
 }
 
-ShotOrigin HeroWeaponRemote::GetShotOrigin() const {
+ShotOrigin HeroGun::GetShotOrigin() const {
   const CustomTSTransform& transform = *player->transform;
   return {transform.Right(), transform.Up(), transform.Forward(), transform.Position()};
 }
 
-FP HeroWeaponRemote::GetStartAngle(int bulletNum) const { return FirstFanAngle(bulletNum, CurSeparateAngle); }
+FP HeroGun::GetStartAngle(int bulletNum) const { return FirstFanAngle(bulletNum, CurSeparateAngle); }
 
-FP HeroWeaponRemote::GetAngleOffset(int index) const {
+FP HeroGun::GetAngleOffset(int index) const {
   const auto& attribute = *player->DataEntity->attribute;
   const FP reduction = CurData->GetDecRandAngleByTime(player->LastCumulatedTime);  // a charge makes him aim better
   const auto bullet = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(CurData->GetBulletID(index));
@@ -106,7 +106,7 @@ FP HeroWeaponRemote::GetAngleOffset(int index) const {
   return RandomMgr::Get().Range(-spread, spread);
 }
 
-void HeroWeaponRemote::CreateBullets(int bulletNum) {
+void HeroGun::CreateBullets(int bulletNum) {
   const ShotOrigin origin = GetShotOrigin();
   const auto& attribute = *player->DataEntity->attribute;
   int count = bulletNum;
@@ -144,14 +144,14 @@ void HeroWeaponRemote::CreateBullets(int bulletNum) {
   player->LastCumulatedTime = 0;  // the charge is spent: bullets that leave later have no bonus from it
 }
 
-void HeroWeaponRemote::CreateBulletOne(const ShotOrigin& origin, const FanBullet& bullet) {
+void HeroGun::CreateBulletOne(const ShotOrigin& origin, const FanBullet& bullet) {
   const FP spread = GetAngleOffset(0);  // each bullet has the spread of the weapon's first one
   const FP angle = MathUtils::getAngle(origin.forward) + bullet.startAngle + CurSeparateAngle * bullet.index + spread;
   CreateBullet(origin,
                {.rot = Heading(angle), .index = bullet.index, .showEff = bullet.showEff, .onCreate = bullet.onCreate});
 }
 
-Ref<BulletBaseEntity> HeroWeaponRemote::Shoot(const ShotOrigin& origin, const Bullet& bullet) {
+Ref<BulletBaseEntity> HeroGun::Shoot(const ShotOrigin& origin, const Bullet& bullet) {
   auto made = WorldMgr::Get()->WeaponCreateBullet({.weapon = *CurData,
                                                    .player = *player,
                                                    .rot = bullet.rot,
@@ -166,7 +166,7 @@ Ref<BulletBaseEntity> HeroWeaponRemote::Shoot(const ShotOrigin& origin, const Bu
   return made;
 }
 
-void HeroWeaponRemote::CreateBullet(const ShotOrigin& origin, const Bullet& bullet) {
+void HeroGun::CreateBullet(const ShotOrigin& origin, const Bullet& bullet) {
   if (player->IsContinusAttackState) return;
   Shoot(origin, bullet);
   if (!CurData->EnableContinue()) return;
@@ -176,17 +176,17 @@ void HeroWeaponRemote::CreateBullet(const ShotOrigin& origin, const Bullet& bull
   }
 }
 
-Ref<BulletBaseEntity> HeroWeaponRemote::CreateBullet(const Bullet& bullet) {
+Ref<BulletBaseEntity> HeroGun::CreateBullet(const Bullet& bullet) {
   return player->IsContinusAttackState ? nullptr : Shoot(GetShotOrigin(), bullet);
 }
 
-void HeroWeaponRemote::CheckRecordBullet(BulletBaseEntity& bullet) {
+void HeroGun::CheckRecordBullet(BulletBaseEntity& bullet) {
   if (RecordBullets()) CreatedBullets.push_back(Ref<BulletBaseEntity>(&bullet));
 }
 
 // --- the types of attack
 
-void HeroWeaponRemote::PlayCastEffect() { player->PlayEffectAhead(CurData->GetMagicCastFxID(), 0.5_fp); }
+void HeroGun::PlayCastEffect() { player->PlayEffectAhead(CurData->GetMagicCastFxID(), 0.5_fp); }
 
 int GetMulTargetHurt(std::string_view sMultipleTargetAttact, int targetNum) {
   for (const auto& entry : CellEntries(sMultipleTargetAttact, 2)) {
@@ -197,7 +197,7 @@ int GetMulTargetHurt(std::string_view sMultipleTargetAttact, int targetNum) {
 }
 
 // Hits the nearest enemies at once.
-void HeroWeaponRemote::AttackMagic() {
+void HeroGun::AttackMagic() {
   PlayCastEffect();
   WorldMgr& world = *WorldMgr::Get();
   const auto targets = EnemiesInRange();
@@ -208,7 +208,7 @@ void HeroWeaponRemote::AttackMagic() {
 }
 
 // Each shot adds 1 to the charge. With a full charge, one special bullet leaves instead, and the charge starts again.
-void HeroWeaponRemote::AttackCumulate() {
+void HeroGun::AttackCumulate() {
   const auto data = CurData->AtkData_CumulateAttack;
   if (!data) return;
   CWeaponComp& comp = *player->WeaponComp;
@@ -226,7 +226,7 @@ void HeroWeaponRemote::AttackCumulate() {
 }
 
 // A fan of different bullets. The weapon's row lists their ids: "9900001|9900002".
-void HeroWeaponRemote::AttackListedBullets() {
+void HeroGun::AttackListedBullets() {
   LastAtkBulletNum = CurData->BulletsPerShot();
   const auto ids = CellNumbers(CurData->GetAttackExtraParam(), '|');
   const FP step = SeparateAngle(), firstAngle = FirstFanAngle(LastAtkBulletNum, step);
@@ -240,7 +240,7 @@ void HeroWeaponRemote::AttackListedBullets() {
 }
 
 // Bullets in all directions.
-void HeroWeaponRemote::AttackRing() {
+void HeroGun::AttackRing() {
   const int count = CurData->BulletsPerShot() + int(player->DataEntity->attribute->Bullet_Continue.ValueCount());
   if (count <= 0) return;                                // a step of 360 degrees / 0 would be no number
   const FP step = FP::FromFloat(360.0f / float(count));  // a float: FP(360) / count would differ in the last bits
@@ -251,7 +251,7 @@ void HeroWeaponRemote::AttackRing() {
 
 // Bullets fly down from one point in the sky to places around the nearest enemy. Without an enemy, they come down as
 // far ahead as the weapon reaches.
-void HeroWeaponRemote::AttackCallBullets() {
+void HeroGun::AttackCallBullets() {
   const int count = CurData->BulletsPerShot();
   const FP range = CurData->GetAttackRange();
   const auto enemies = EnemiesInRange();
@@ -273,7 +273,7 @@ void HeroWeaponRemote::AttackCallBullets() {
   }
 }
 
-void HeroWeaponRemote::UpdateCallBulletTargetPos(TSVector center, int count) {
+void HeroGun::UpdateCallBulletTargetPos(TSVector center, int count) {
   constexpr int distance = 3;  // m from the centre, in a random direction
   BulletTargetPosList.clear();
   RandomMgr& random = RandomMgr::Get();
@@ -287,13 +287,13 @@ void HeroWeaponRemote::UpdateCallBulletTargetPos(TSVector center, int count) {
 }
 
 // The effect ends after 2 s.
-void HeroWeaponRemote::ShowEffect(int fxID, TSVector at) {
+void HeroGun::ShowEffect(int fxID, TSVector at) {
   WorldMgr::Get()->CreateEffect<PureEffectEntity>(
       {.pos = at, .effPath = CSkillUtil::EffectPath(fxID), .caller = player.Get(), .AutoDeletLogic = 2000});
 }
 
-std::vector<Ref<Entity>> HeroWeaponRemote::EnemiesInRange() const {
+std::vector<Ref<Entity>> HeroGun::EnemiesInRange() const {
   return WorldMgr::Get()->GetRoundMonstersByPos(player->Position(), CurData->GetAttackRange(), nullptr);
 }
 
-int HeroWeaponRemote::FirstBulletHitEffect() const { return BulletCfg ? BulletCfg->iHittedEffectID : 0; }
+int HeroGun::FirstBulletHitEffect() const { return BulletCfg ? BulletCfg->iHittedEffectID : 0; }

@@ -44,6 +44,6 @@ Ref<HeroWeapon> CreateHeroWeapon(int weaponID) {
     return list;
   }();
   if (Ref<HeroWeapon> own = classes.Make(weaponID)) return own;
-  if (WeaponData::GetTypeByID(weaponID) == WeaponType::Gun) return Make<HeroWeaponRemote>();
-  return Make<HeroWeaponNear>();
+  if (WeaponData::GetTypeByID(weaponID) == WeaponType::Gun) return Make<HeroGun>();
+  return Make<MeleeWeapon>();
 }

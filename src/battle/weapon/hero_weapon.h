@@ -53,10 +53,11 @@ class HeroWeapon : public Object {
   std::vector<GoodData> addAttrs;  // what the current charge has changed
 };
 
-class HeroWeaponNear : public HeroWeapon {};  // a melee weapon. CWeaponComp swings it (weapon_swings.cpp)
+class MeleeWeapon : public HeroWeapon {};  // a melee weapon. CWeaponComp swings it (weapon_swings.cpp)
+using HeroWeaponNear = MeleeWeapon;        // its name in the game
 
 // A gun. The attack type of its row says what it does with a shot (gun_volleys.cpp).
-class HeroWeaponRemote : public HeroWeapon {
+class HeroGun : public HeroWeapon {
  public:
   virtual FP SeparateAngle() const { return 15; }       // degrees between the bullets of a fan
   virtual bool RecordBullets() const { return false; }  // whether CreatedBullets is used
@@ -116,6 +117,7 @@ class HeroWeaponRemote : public HeroWeapon {
   void AttackCallBullets();
   void UpdateCallBulletTargetPos(TSVector center, int count);
 };
+using HeroWeaponRemote = HeroGun;  // its name in the game
 
 // The damage to each target of an attack that hits so many at once. "3;50|1;100": 50 to each of three or more targets,
 // 100 to each of one or two. 0: the weapon's own attack counts.

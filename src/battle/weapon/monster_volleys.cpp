@@ -10,27 +10,27 @@
 #include "config/tables/bullets.h"
 #include "platform/text.h"
 
-FP CWeaponBulletCreater::GetRectifiedAngle(FP spread) const {
+FP MonsterVolleys::GetRectifiedAngle(FP spread) const {
   const FP accuracy = Min(mWp->EntSelf->DataEntity->attribute->AccuracyAddPercent.Value(), 1);
   return accuracy > 0 ? Max(spread - spread * accuracy, 0) : spread;
 }
 
-FP CWeaponBulletCreater::DrawSpread() const {
+FP MonsterVolleys::DrawSpread() const {
   const auto& row = mWp->DataMgr().WeapCfg;
   const FP spread = GetRectifiedAngle(row ? ParseFP(row->sRandomAngle) : FP(0));
   return RandomMgr::Get().Range(-spread, spread);
 }
 
-void CWeaponBulletCreater::Aim(const Ref<BulletBaseEntity>& bullet) const { bullet->SetEntTarg(mWp->EntTarget.Get()); }
+void MonsterVolleys::Aim(const Ref<BulletBaseEntity>& bullet) const { bullet->SetEntTarg(mWp->EntTarget.Get()); }
 
-Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOne(TSVector offset, FP angle) {
+Ref<BulletBaseEntity> MonsterVolleys::CreateBulletOne(TSVector offset, FP angle) {
   const CustomTSTransform& owner = *mWp->EntSelf->transform;
   const TSVector worldOffset =
       owner.Forward().Normalized() * offset.z + owner.Right().Normalized() * offset.x + TSVector{0, offset.y, 0};
   return CreateBulletOneToWorldTs(owner.Position() + worldOffset, Rotation::Euler(0, owner.GetAngle() + angle, 0));
 }
 
-Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOneToWorldTs(TSVector pos, Rotation rot) {
+Ref<BulletBaseEntity> MonsterVolleys::CreateBulletOneToWorldTs(TSVector pos, Rotation rot) {
   const int id = mWp->DataMgr().BulletID;
   const auto made = WorldMgr::Get()->CreateEntityByTypeID(id, ETypeEntity::Bullet, pos, rot, {.owner = mWp->EntSelf});
   const Ref<BulletBaseEntity> bullet(dynamic_cast<BulletBaseEntity*>(made.Get()));  // as each entity of this type is
@@ -43,14 +43,14 @@ Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOneToWorldTs(TSVector po
   return bullet;
 }
 
-void CWeaponBulletCreater::SetAttackData(BulletBaseEntity& bullet) const {
+void MonsterVolleys::SetAttackData(BulletBaseEntity& bullet) const {
   const auto snapshot =
-      Make<CBulletAtkData>(CBulletAtkData::Args{.entity = mWp->EntSelf, .bulletid = mWp->DataMgr().BulletID});
+      Make<BulletAttack>(BulletAttack::Args{.entity = mWp->EntSelf, .bulletid = mWp->DataMgr().BulletID});
   snapshot->SetBackRatio(bullet.KnockBack());
   bullet.AttrSet(snapshot);
 }
 
-Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOneInternal(TSVector offset, FP angle) {
+Ref<BulletBaseEntity> MonsterVolleys::CreateBulletOneInternal(TSVector offset, FP angle) {
   const auto bullet = CreateBulletOne(offset, angle + DrawSpread());
   // CreateBulletOne() has done this already. But it draws random numbers, so the battle would go on differently without
   // the second call.
@@ -59,7 +59,7 @@ Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOneInternal(TSVector off
   return bullet;
 }
 
-void CWeaponBulletCreater::CreateBullets() {
+void MonsterVolleys::CreateBullets() {
   const CAttributeBase& attribute = *mWp->EntSelf->DataEntity->attribute;
   BatchCreateBullets(attribute.Bullet_Forward.Value(), 0);
   BatchCreateBullets(attribute.Bullet_Backward.Value(), 180);
@@ -67,7 +67,7 @@ void CWeaponBulletCreater::CreateBullets() {
   CreateLRBullets(attribute.Bullet_Side.Value());
 }
 
-void CWeaponBulletCreater::BatchCreateBullets(int64_t count, FP angle) {
+void MonsterVolleys::BatchCreateBullets(int64_t count, FP angle) {
   const FP spread = DrawSpread();
   const FP spacing = count == 2 ? 0.5_fpf : 0.2_fpf;  // m between neighbours
   const FP width = spacing * (count - 1);
@@ -75,7 +75,7 @@ void CWeaponBulletCreater::BatchCreateBullets(int64_t count, FP angle) {
 }
 
 // The bullets share the angle between the owner's heading and his side. The right fan mirrors the left one.
-void CWeaponBulletCreater::CreateSideBullets(int64_t count) {
+void MonsterVolleys::CreateSideBullets(int64_t count) {
   const FP spread = DrawSpread();  // drawn even if there are no bullets
   if (count <= 0) return;
   const FP step = FP(90) / (count + 1);
@@ -83,7 +83,7 @@ void CWeaponBulletCreater::CreateSideBullets(int64_t count) {
   for (int64_t i = 1; i <= count; ++i) Aim(CreateBulletOne({}, step * i - spread));
 }
 
-void CWeaponBulletCreater::CreateLRBullets(int64_t count) {
+void MonsterVolleys::CreateLRBullets(int64_t count) {
   const FP spread = DrawSpread();
   const FP spacing = 0.7_fpf;  // m between neighbours
   const FP width = spacing * (count - 1);

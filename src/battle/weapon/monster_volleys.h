@@ -5,9 +5,9 @@
 #include "battle/forward.h"
 #include "platform/fixed.h"
 
-class CWeaponBulletCreater {
+class MonsterVolleys {
  public:
-  explicit CWeaponBulletCreater(WpObj_Base& weapon) : mWp(&weapon) {}
+  explicit MonsterVolleys(MonsterWeapon& weapon) : mWp(&weapon) {}
 
   // A volley: the owner's attributes say how many bullets each of the next three functions makes.
   void CreateBullets();
@@ -26,5 +26,6 @@ class CWeaponBulletCreater {
   FP DrawSpread() const;                                // a random angle within the spread of the weapon's row
   void SetAttackData(BulletBaseEntity& bullet) const;   // the bullet hurts as the owner's attributes are now
   void Aim(const Ref<BulletBaseEntity>& bullet) const;  // gives the bullet the weapon's target
-  WpObj_Base* const mWp;                                // owns this
+  MonsterWeapon* const mWp;                             // owns this
 };
+using CWeaponBulletCreater = MonsterVolleys;  // its name in the game

@@ -10,19 +10,20 @@
 #include "platform/handler.h"
 
 // The moments of an attack, as the clips of the weapon's owner reach them.
-struct CWeaponEventActionData {
+struct AttackMoments {
   HandlerList<> Act_FightStart;     // the wind-up begins
   HandlerList<> Act_FightStartEnd;  // the wind-up has ended, after the shot, if there is one
 
   // --- nothing here raises these
   HandlerList<> Act_FightEndEnd;  // the last clip of the attack has ended
-  HandlerList<> Act_FightEnd;     // the attack is over: by CWeaponAtkMgr
+  HandlerList<> Act_FightEnd;     // the attack is over: by MonsterWeaponAttack
 };
+using CWeaponEventActionData = AttackMoments;  // its name in the game
 
 // A weapon's row and settings, and its ties to its owner.
-class CWeaponDataMgr {
+class MonsterWeaponData {
  public:
-  explicit CWeaponDataMgr(WpObj_Base& weapon) : mWp(&weapon) {}
+  explicit MonsterWeaponData(MonsterWeapon& weapon) : mWp(&weapon) {}
   void Init(int wpID);
   void OnInit();
   void DeInit();
@@ -31,25 +32,26 @@ class CWeaponDataMgr {
   void SetAttackSpeed(FP speed);
   bool IsBelongToHero() const;
 
-  bool IsInit = false;               // the weapon is loaded: see WpObj_Base::Load
+  bool IsInit = false;               // the weapon is loaded: see MonsterWeapon::Load
   bool BDizzyRemove = true;          // a stun of the owner unloads the weapon; false for heroes
   bool BShowCreateBulletEff = true;  // a flash at the muzzle. Nothing here clears it
   Row<TWeapon_weapon> WeapCfg;       // null: the id is unknown
   int BulletID = 0;                  // the weapon's own id
   FP AttackSpeed;                    // see SetAttackSpeed
-  CWeaponEventActionData ActionData;
+  AttackMoments ActionData;
 
   // --- nothing here uses this
   int CurvSize = 1;
 
  private:
-  WpObj_Base* const mWp;  // owns this
+  MonsterWeapon* const mWp;  // owns this
 };
+using CWeaponDataMgr = MonsterWeaponData;  // its name in the game
 
 // Fires a weapon's plain volley.
-class CWeaponAtkMgr {
+class MonsterWeaponAttack {
  public:
-  explicit CWeaponAtkMgr(WpObj_Base& weapon) : mWp(&weapon) {}
+  explicit MonsterWeaponAttack(MonsterWeapon& weapon) : mWp(&weapon) {}
   void OnAtkBase();
 
   // --- nothing here calls these. Act_FightEnd is raised once both the last clip and the rest of the attack have ended
@@ -61,20 +63,21 @@ class CWeaponAtkMgr {
 
  private:
   bool atkEnd = true;
-  WpObj_Base* const mWp;  // owns this
+  MonsterWeapon* const mWp;  // owns this
 };
+using CWeaponAtkMgr = MonsterWeaponAttack;  // its name in the game
 
 // A weapon. Its plain attack is a volley whose rows and fans depend on the owner's bullet attributes.
-class WpObj_Base : public Object {
+class MonsterWeapon : public Object {
  public:
-  WpObj_Base();
-  ~WpObj_Base() override;
-  static Ref<WpObj_Base> CreateWeapon(int weaponID);  // null for the id 0
+  MonsterWeapon();
+  ~MonsterWeapon() override;
+  static Ref<MonsterWeapon> CreateWeapon(int weaponID);  // null for the id 0
 
   Entity* EntSelf = nullptr;  // owns this
   Weak<Entity> EntTarget;     // the target of the bullets; null: they have none
-  CWeaponDataMgr& DataMgr() { return _DataMgr; }
-  CWeaponBulletCreater& BulletCreater() { return _BulletCreater; }
+  MonsterWeaponData& DataMgr() { return _DataMgr; }
+  MonsterVolleys& BulletCreater() { return _BulletCreater; }
 
   void Initialize(Entity& entity, int wpID);
   // A loaded weapon reacts to its owner: for example, by a dash during the wind-up. An unloaded weapon only fires, and
@@ -87,7 +90,7 @@ class WpObj_Base : public Object {
   void OnDizzy(const std::string& eventString, int nType, const EventArgs& args);
 
   // --- nothing here calls these
-  CWeaponAtkMgr& AtkMgr() { return _AtkMgr; }
+  MonsterWeaponAttack& AtkMgr() { return _AtkMgr; }
 
  protected:
   virtual void OnInitialize() {}
@@ -96,13 +99,14 @@ class WpObj_Base : public Object {
   virtual void OnUnLoad() {}
 
  private:
-  CWeaponBulletCreater _BulletCreater{*this};
-  CWeaponAtkMgr _AtkMgr{*this};
-  CWeaponDataMgr _DataMgr{*this};
+  MonsterVolleys _BulletCreater{*this};
+  MonsterWeaponAttack _AtkMgr{*this};
+  MonsterWeaponData _DataMgr{*this};
 };
+using WpObj_Base = MonsterWeapon;  // its name in the game
 
 // The weapon's owner dashes forward during the wind-up.
-class WpObj_SprintBase : public WpObj_Base {
+class DashingWeapon : public MonsterWeapon {
  public:
   FP distance = 2;          // m
   FP delaytime = 0.4_fpf;   // s, from the start of the wind-up to the dash
@@ -126,5 +130,6 @@ class WpObj_SprintBase : public WpObj_Base {
   TSVector startpos, endpos;
   TimerSystem* mTimerSys = nullptr;
 };
+using WpObj_SprintBase = DashingWeapon;  // its name in the game
 
-void RegisterWeaponObjects(Classes<WpObj_Base>& classes);  // the ids with a class of their own
+void RegisterWeaponObjects(Classes<MonsterWeapon>& classes);  // the ids with a class of their own

@@ -60,7 +60,8 @@ class ShownEffect {
 
 // --- guns that keep track of their bullets
 
-class HeroWeapon80021 : public HeroWeaponRemote {  // waits while four of its bullets fly
+// in the game: HeroWeapon80021
+class SteadyRifle : public HeroGun {  // waits while four of its bullets fly
   bool RecordBullets() const override { return true; }
   bool AttackCondition() override {
     constexpr std::size_t limit = 4;
@@ -70,7 +71,7 @@ class HeroWeapon80021 : public HeroWeaponRemote {  // waits while four of its bu
   void OnAttack() override {
     if (!AttackCondition()) return;  // OnChange() attacks without this check
     CreatedBullets.clear();
-    HeroWeaponRemote::OnAttack();
+    HeroGun::OnAttack();
     // Delayed bullets of the same shot don't count.
     flyingBullets.insert(flyingBullets.end(), CreatedBullets.begin(), CreatedBullets.end());
   }
@@ -79,14 +80,14 @@ class HeroWeapon80021 : public HeroWeaponRemote {  // waits while four of its bu
 
 // Its bullets gather around the hero. Once there are as many as a full charge has steps, the next shot sends them to
 // his target.
-class HeroWeapon80028 : public HeroWeaponRemote {
+class Astrolabe : public HeroGun {  // in the game: HeroWeapon80028
   bool RecordBullets() const override { return true; }
   void OnAttack() override {
     const auto isLeft = [](const auto& bullet) { return !IsDeadOrRemoved(bullet.Get()); };
     const bool gathersMore = std::ranges::count_if(CreatedBullets, isLeft) < CurData->GetCumulateGridNum();
-    if (gathersMore) return HeroWeaponRemote::OnAttack();  // which calls AttackCustom()
+    if (gathersMore) return HeroGun::OnAttack();  // which calls AttackCustom()
     for (const auto& bullet : std::exchange(CreatedBullets, {})) {
-      auto* const gathered = dynamic_cast<BulletAroundCumulate*>(bullet.Get());
+      auto* const gathered = dynamic_cast<GatheringBullet*>(bullet.Get());
       if (gathered && isLeft(bullet)) gathered->StartTrace(player->AttackTarget());
     }
   }
@@ -94,7 +95,7 @@ class HeroWeapon80028 : public HeroWeaponRemote {
     const FP degreesApart = FP::FromFloat(360.0f / float(CurData->GetCumulateGridNum()));
     for (int left = CurData->BulletsPerShot(); left > 0; --left) {
       const auto bullet = CreateBullet({.rot = Heading(player->transform->Forward())});
-      auto* const gathered = dynamic_cast<BulletAroundCumulate*>(bullet.Get());
+      auto* const gathered = dynamic_cast<GatheringBullet*>(bullet.Get());
       if (gathered) gathered->SetData(int(CreatedBullets.size()), player.Get(), degreesApart);
     }
   }
@@ -102,7 +103,7 @@ class HeroWeapon80028 : public HeroWeaponRemote {
 
 // Its bullets stick to walls and enemies. 3 s after the second bullet, beams join all that have stuck, and hurt the
 // enemies between them.
-class HeroWeapon80013 : public HeroWeaponRemote {
+class LightningRodGun : public HeroGun {  // in the game: HeroWeapon80013
   static constexpr int TimingBulletNum = 2;
   static constexpr FP BombDelay = 3;  // s
   int CreatedBulletNum = 0;           // since the last beams
@@ -111,9 +112,9 @@ class HeroWeapon80013 : public HeroWeaponRemote {
 
   bool RecordBullets() const override { return true; }
   void OnInitialize() override {
-    HeroWeaponRemote::OnInitialize();
-    CMapMgr::Get()->AddEvent(QVMapEvent::PassRoom, {this, &HeroWeapon80013::OnPassRoom});
-    TimerSystem::Get()->AddToUpdater({this, &HeroWeapon80013::OnTick});
+    HeroGun::OnInitialize();
+    CMapMgr::Get()->AddEvent(QVMapEvent::PassRoom, {this, &LightningRodGun::OnPassRoom});
+    TimerSystem::Get()->AddToUpdater({this, &LightningRodGun::OnTick});
   }
   void OnPassRoom(const std::string&, int, const EventArgs&) {  // the fight in a room is won
     for (const auto& bullet : std::exchange(CreatedBullets, {})) {
@@ -129,7 +130,7 @@ class HeroWeapon80013 : public HeroWeaponRemote {
   }
   void OnAttack() override {
     std::erase_if(CreatedBullets, [](const auto& bullet) { return bullet->IsDisposed(); });
-    HeroWeaponRemote::OnAttack();
+    HeroGun::OnAttack();
     CreatedBulletNum += LastAtkBulletNum;
     if (TimingStarted || CreatedBulletNum < TimingBulletNum) return;
     TimingPast = 0;
@@ -158,26 +159,26 @@ class HeroWeapon80013 : public HeroWeaponRemote {
 };
 
 // A ring of bullets that circles the hero. The weapon fires a new one only when no bullet of the ring is left.
-class HeroWeapon81105 : public HeroWeaponRemote {
+class MoonRingWeapon : public HeroGun {  // in the game: HeroWeapon81105
   bool RecordBullets() const override { return true; }
   void OnPickUp() override {
-    HeroWeaponRemote::OnPickUp();
+    HeroGun::OnPickUp();
     Attack();
   }
   void OnAttack() override {
     const auto isLeft = [](const auto& member) { return !IsDeadOrRemoved(member.Get()); };
     for (const auto& bullet : CreatedBullets) {
-      const auto* const ring = dynamic_cast<BulletCircleAround*>(bullet.Get());
+      const auto* const ring = dynamic_cast<CirclingRing*>(bullet.Get());
       if (ring && std::ranges::any_of(ring->Members(), isLeft)) return;
     }
     EndRing();
-    HeroWeaponRemote::OnAttack();
+    HeroGun::OnAttack();
   }
   void OnGotoNextMap() override { EndRing(); }
   void OnRoleDead() override { EndRing(); }
   void EndRing() {
     for (const auto& bullet : std::exchange(CreatedBullets, {})) {
-      const auto* const ring = dynamic_cast<BulletCircleAround*>(bullet.Get());
+      const auto* const ring = dynamic_cast<CirclingRing*>(bullet.Get());
       if (!ring) continue;
       for (const auto& member : ring->Members()) member->RemoveFromWorld();
       bullet->RemoveFromWorld();
@@ -187,10 +188,11 @@ class HeroWeapon81105 : public HeroWeaponRemote {
 
 // --- guns that aim in their own way
 
-class HeroWeapon80009 : public HeroWeaponRemote {  // the bullets of its fan follow the enemies in turn
+// in the game: HeroWeapon80009
+class HornetNest : public HeroGun {  // the bullets of its fan follow the enemies in turn
   void OnAttack() override {
     const auto targets = EnemiesInRange();
-    if (targets.empty()) return HeroWeaponRemote::OnAttack();
+    if (targets.empty()) return HeroGun::OnAttack();
     int count = CurData->BulletsPerShot();
     if (CurData->EnableSeparate()) count += int(player->DataEntity->attribute->Bullet_ForSide.ValueCount());
     const ShotOrigin origin = GetShotOrigin();
@@ -209,7 +211,8 @@ class HeroWeapon80009 : public HeroWeaponRemote {  // the bullets of its fan fol
   }
 };
 
-class HeroWeapon83022 : public HeroWeaponRemote {  // a bullet for each of the nearest enemies
+// in the game: HeroWeapon83022
+class MarksmanRifle : public HeroGun {  // a bullet for each of the nearest enemies
   void OnAttack() override {
     const auto shoot = [this](TSVector direction) { CreateBullet({.rot = Heading(direction, GetAngleOffset(0))}); };
     const auto targets = EnemiesInRange();
@@ -220,7 +223,8 @@ class HeroWeapon83022 : public HeroWeaponRemote {  // a bullet for each of the n
   }
 };
 
-class HeroWeapon81002 : public HeroWeaponRemote {  // its bullet passes through the bodies that it hits
+// in the game: HeroWeapon81002
+class PiercingGun : public HeroGun {  // its bullet passes through the bodies that it hits
   virtual bool CanThrough() const { return true; }
   void OnAttack() override {
     const auto pass = [through = CanThrough()](BulletBaseEntity& bullet) { bullet.ThroughEntity = through; };
@@ -228,17 +232,19 @@ class HeroWeapon81002 : public HeroWeaponRemote {  // its bullet passes through 
   }
 };
 
-class HeroWeapon80016 : public HeroWeapon81002 {  // the same, but only after a charge of two steps
+// in the game: HeroWeapon80016
+class ChargedPiercingGun : public PiercingGun {  // the same, but only after a charge of two steps
   bool CanThrough() const override {
     constexpr int ThroughMinGrid = 2;  // steps of the charge
     return CurData->GetCurCumulateGrid(player->LastCumulatedTime) >= ThroughMinGrid;
   }
 };
 
+// in the game: HeroWeaponRemoteMeanwhile
 template <int bulletCount>
-class HeroWeaponRemoteMeanwhile : public HeroWeaponRemote {  // fires different bullets at once, side by side
+class MultiBarrelGun : public HeroGun {  // fires different bullets at once, side by side
   void OnInitialize() override {
-    HeroWeaponRemote::OnInitialize();
+    HeroGun::OnInitialize();
     InitBullets();
   }
   void OnAttack() override {
@@ -248,13 +254,14 @@ class HeroWeaponRemoteMeanwhile : public HeroWeaponRemote {  // fires different 
   }
 };
 
-class HeroWeapon81004 : public HeroWeaponRemote {  // breaks the nearest box if there is no enemy
+// in the game: HeroWeapon81004
+class BoxBreakingGun : public HeroGun {  // breaks the nearest box if there is no enemy
   void OnAttack() override {
-    if (!EnemiesInRange().empty()) return HeroWeaponRemote::OnAttack();
+    if (!EnemiesInRange().empty()) return HeroGun::OnAttack();
     PlayCastEffect();
     const auto boxes =
         WorldMgr::Get()->GetRoundDestructibleBoxByPos(player->Position(), CurData->GetAttackRange(), nullptr);
-    if (boxes.empty()) return HeroWeaponRemote::OnAttack();
+    if (boxes.empty()) return HeroGun::OnAttack();
     boxes[0]->RemoveFromWorld();
   }
 };
@@ -262,11 +269,11 @@ class HeroWeapon81004 : public HeroWeaponRemote {  // breaks the nearest box if 
 // --- guns that fire from above
 
 // The hero throws the weapon itself into the air, and loses it. It comes down in the middle of the room as a bomb.
-class HeroWeapon80056 : public HeroWeaponRemote {
+class LastShotGun : public HeroGun {  // in the game: HeroWeapon80056
   void OnAttack() override {
     const TSVector upPos = player->Position(), downPos = MiddleOfRoom(*player);
     const auto throwWeapon = [=, this](BulletBaseEntity& bullet) {
-      auto* const bomb = dynamic_cast<BulletAirplaneBomb*>(&bullet);
+      auto* const bomb = dynamic_cast<BombFromTheSky*>(&bullet);
       if (!bomb) return;
       const auto turnUpsideDown = [bomb] { bomb->transform->Rotate({0, 0, 180}); };
       bomb->BindFirePos(upPos, downPos, turnUpsideDown);
@@ -278,7 +285,7 @@ class HeroWeapon80056 : public HeroWeaponRemote {
 };
 
 // Three bombs fall across the middle of the room, one after the other. The weapon can fire again 6 s after the shot.
-class HeroWeapon80062 : public HeroWeaponRemote {
+class SignalGun : public HeroGun {  // in the game: HeroWeapon80062
   static constexpr int subBulletNum = 3;
   static constexpr int FxId = 8100008;           // where a bomb will fall
   static constexpr int FxId_Fire = 8100009;      // above the hero at the shot
@@ -303,7 +310,7 @@ class HeroWeapon80062 : public HeroWeaponRemote {
     if (firedBombs >= subBulletNum) return;
     const auto nextPlace = [=, this] { return first + TSVector{bulletOffset * firedBombs, 0, 0}; };
     const auto letFall = [=, this](BulletBaseEntity& bullet) {
-      auto* const bomb = dynamic_cast<BulletAirplaneBomb*>(&bullet);
+      auto* const bomb = dynamic_cast<BombFromTheSky*>(&bullet);
       if (!bomb) return;
       if (firedBombs >= subBulletNum) return bomb->DisposeAll();  // a repetition for which no place is left
       const TSVector ground = nextPlace();
@@ -318,16 +325,17 @@ class HeroWeapon80062 : public HeroWeaponRemote {
 
 // --- weapons that help their hero
 
-class HeroWeapon80025 : public HeroWeaponRemote {  // a charm: it never fires, but gives itself for the hero's life
+// in the game: HeroWeapon80025
+class Amulet : public HeroGun {  // a charm: it never fires, but gives itself for the hero's life
   ShownEffect carriedEffect;
   void OnPickUp() override {
-    HeroWeaponRemote::OnPickUp();
+    HeroGun::OnPickUp();
     const auto effects = CurData->GetPickExFx();
     const auto id = effects.empty() ? std::nullopt : ParseInt(effects[0]);
     if (id) carriedEffect.Show(player->CreatePureEffectByID(*id, player->transform->GetRotation(), {}));
   }
   void OnThrow() override {
-    HeroWeaponRemote::OnThrow();
+    HeroGun::OnThrow();
     carriedEffect.Hide();
   }
   void OnAttack() override {}
@@ -341,19 +349,19 @@ class HeroWeapon80025 : public HeroWeaponRemote {  // a charm: it never fires, b
 };
 
 // Its charge costs energy each second, and hurts enemies nearby.
-class HeroWeapon90012 : public HeroWeaponNear {
-  ShownEffect chargeEffect;  // an area that hurts
-  FP TimePast;               // s since the last payment
+class EmberBlade : public MeleeWeapon {  // in the game: HeroWeapon90012
+  ShownEffect chargeEffect;              // an area that hurts
+  FP TimePast;                           // s since the last payment
   void OnActiveCumulate() override {
-    HeroWeaponNear::OnActiveCumulate();
+    MeleeWeapon::OnActiveCumulate();
     if (!chargeEffect) chargeEffect.Show(player->CreatePhysicEffectByID(CurData->GetLongPressXuliFxId()));
   }
   void OnDisableCumulate() override {
-    HeroWeaponNear::OnDisableCumulate();
+    MeleeWeapon::OnDisableCumulate();
     chargeEffect.Hide();
   }
   void OnThrow() override {  // for a hero who leaves the battle: his charge doesn't end by itself
-    HeroWeaponNear::OnThrow();
+    MeleeWeapon::OnThrow();
     chargeEffect.Hide();
   }
   void FrameTick() override {
@@ -367,7 +375,7 @@ class HeroWeapon90012 : public HeroWeaponNear {
 
 // When the player releases a full charge, it strikes every monster of the room. For that, the hero's largest HP fall by
 // his current HP less 1, and the weapon becomes the weapon 90014.
-class HeroWeapon90013 : public HeroWeaponNear {
+class InfinityGlove : public MeleeWeapon {  // in the game: HeroWeapon90013
   ShownEffect chargeEffect;
   FP TimePast;                // s of the charge
   FP m_executeSkillTime = 6;  // s of a full charge
@@ -375,12 +383,12 @@ class HeroWeapon90013 : public HeroWeaponNear {
   bool hasExcuteSeckill = false;  // it has struck
 
   void OnInitialize() override {
-    HeroWeaponNear::OnInitialize();
+    MeleeWeapon::OnInitialize();
     m_executeSkillTime = CurData->GetCumulateEachTime() * CurData->GetCumulateGridNum();
   }
   void OnAttack() override {}
   void OnActiveCumulate() override {
-    HeroWeaponNear::OnActiveCumulate();
+    MeleeWeapon::OnActiveCumulate();
     isChargeHeld = true;
   }
   void FrameTick() override {
@@ -392,7 +400,7 @@ class HeroWeapon90013 : public HeroWeaponNear {
     }
   }
   void OnDisableCumulate() override {
-    HeroWeaponNear::OnDisableCumulate();
+    MeleeWeapon::OnDisableCumulate();
     isChargeHeld = false;
     CWeaponComp& comp = *player->WeaponComp;
     // A charge may also end because the hero dies, or changes weapons.
@@ -402,7 +410,7 @@ class HeroWeapon90013 : public HeroWeaponNear {
     if (strikes) ExcuteSkill();
   }
   void OnThrow() override {
-    HeroWeaponNear::OnThrow();
+    MeleeWeapon::OnThrow();
     StopCharge();
   }
   bool IsFullyCharged() const { return TimePast > 0 && TimePast >= m_executeSkillTime; }
@@ -431,7 +439,7 @@ class HeroWeapon90013 : public HeroWeaponNear {
 
 // If the weapon is ready, an attack calls a helper instead of swinging. If the hero has too little energy for that, he
 // doesn't swing, either. The helper stays for 17 s. After another 5 s the weapon is ready again.
-class HeroWeapon90015 : public HeroWeaponNear {
+class SummoningBanner : public MeleeWeapon {         // in the game: HeroWeapon90015
   static constexpr int m_charId = 160001;            // the helper
   static constexpr int m_activeFxId = 4000262;       // on the helper
   static constexpr int m_disableFxId = 4000263;      // on the helper when he leaves
@@ -475,7 +483,7 @@ class HeroWeapon90015 : public HeroWeaponNear {
     cooldownLeft = Max(cooldownLeft - LogicFrameDeltaFP, 0);
   }
   void OnThrow() override {
-    HeroWeaponNear::OnThrow();
+    MeleeWeapon::OnThrow();
     readyEffect.Hide();
     DismissHelper();
     cooldownLeft = 0;
@@ -485,24 +493,24 @@ class HeroWeapon90015 : public HeroWeaponNear {
 }  // namespace
 
 void RegisterHeroWeapons(Classes<HeroWeapon>& classes) {
-  classes.Add<HeroWeaponRemote>(80004);  // does no more than other guns
-  classes.Add<HeroWeapon80009>(80009);
-  classes.Add<HeroWeapon80013>(80013);
-  classes.Add<HeroWeapon80016>(80016);
-  classes.Add<HeroWeapon80021>(80021);
-  classes.Add<HeroWeapon80025>(80025);
-  classes.Add<HeroWeapon80028>(80028);
-  classes.Add<HeroWeaponRemoteMeanwhile<2>>(80034);
-  classes.Add<HeroWeaponRemoteMeanwhile<3>>(80035);
-  classes.Add<HeroWeaponRemoteMeanwhile<4>>(80036);
-  classes.Add<HeroWeapon80056>(80056);
-  classes.Add<HeroWeapon80062>(80062);
-  classes.Add<HeroWeapon81002>(81002);
-  classes.Add<HeroWeapon81004>(81004);
-  classes.Add<HeroWeapon81105>(81105);
-  classes.Add<HeroWeaponRemoteMeanwhile<2>>(83017);
-  classes.Add<HeroWeapon83022>(83022);
-  classes.Add<HeroWeapon90012>(90012);
-  classes.Add<HeroWeapon90013>(90013);
-  classes.Add<HeroWeapon90015>(90015);
+  classes.Add<HeroGun>(80004);  // does no more than other guns
+  classes.Add<HornetNest>(80009);
+  classes.Add<LightningRodGun>(80013);
+  classes.Add<ChargedPiercingGun>(80016);
+  classes.Add<SteadyRifle>(80021);
+  classes.Add<Amulet>(80025);
+  classes.Add<Astrolabe>(80028);
+  classes.Add<MultiBarrelGun<2>>(80034);
+  classes.Add<MultiBarrelGun<3>>(80035);
+  classes.Add<MultiBarrelGun<4>>(80036);
+  classes.Add<LastShotGun>(80056);
+  classes.Add<SignalGun>(80062);
+  classes.Add<PiercingGun>(81002);
+  classes.Add<BoxBreakingGun>(81004);
+  classes.Add<MoonRingWeapon>(81105);
+  classes.Add<MultiBarrelGun<2>>(83017);
+  classes.Add<MarksmanRifle>(83022);
+  classes.Add<EmberBlade>(90012);
+  classes.Add<InfinityGlove>(90013);
+  classes.Add<SummoningBanner>(90015);
 }

@@ -18,37 +18,39 @@ namespace {
 // Several bullets at once. The angles are in tenths of a degree: the first bullet's, to the right of the owner's
 // heading, and the one between neighbours.
 template <int bulletCount, int firstAngle = 0, int step = 0>
-class WpObj_Fan : public WpObj_Base {
+class FanWeapon : public MonsterWeapon {  // in the game: WpObj_Fan
   void OnAttack() override {
     for (int i = 0; i < bulletCount; ++i) BulletCreater().CreateBulletOneInternal({}, FP(firstAngle + step * i) / 10);
   }
 };
-using SingleShot = WpObj_Fan<1>;
-using NarrowFan = WpObj_Fan<3, -200, 200>;
-using WideFan = WpObj_Fan<3, -450, 450>;
-using Star = WpObj_Fan<5, 0, 720>;  // to all sides
-using Ring = WpObj_Fan<16, -225, 225>;
+using SingleShot = FanWeapon<1>;
+using NarrowFan = FanWeapon<3, -200, 200>;
+using WideFan = FanWeapon<3, -450, 450>;
+using Star = FanWeapon<5, 0, 720>;  // to all sides
+using Ring = FanWeapon<16, -225, 225>;
 
-class WpObj_12000301 : public WpObj_Base {  // a bullet straight ahead, without spread and target
+// in the game: WpObj_12000301
+class ExactShot : public MonsterWeapon {  // a bullet straight ahead, without spread and target
   void OnAttack() override { BulletCreater().CreateBulletOne(); }
 };
 
 // --- leaps
 
-class WpObj_Leap : public WpObj_SprintBase {  // its owner jumps forward over obstacles, and then fires a volley
+// in the game: WpObj_Leap
+class LeapingWeapon : public DashingWeapon {  // its owner jumps forward over obstacles, and then fires a volley
  public:
-  WpObj_Leap() {
+  LeapingWeapon() {
     distance = 4;
     updatetime = 0.2_fpf;
   }
 
  protected:
   void OnUnLoad() override {  // by a stun, for example
-    WpObj_SprintBase::OnUnLoad();
+    DashingWeapon::OnUnLoad();
     Land();
   }
   void OnAttackStartEnd() override {
-    WpObj_SprintBase::OnAttackStartEnd();
+    DashingWeapon::OnAttackStartEnd();
     Land();
   }
   // The leap is shortened by half a metre at a time until it ends inside the room.
@@ -78,7 +80,8 @@ class WpObj_Leap : public WpObj_SprintBase {  // its owner jumps forward over ob
   bool inAir = false;
 };
 
-class WpObj_10110207 : public WpObj_Leap {  // a leap, and then a fan of three
+// in the game: WpObj_10110207
+class LeapAndFan : public LeapingWeapon {  // a leap, and then a fan of three
   void OnAttack() override {
     for (const int angle : {-45, 0, 45}) BulletCreater().CreateBulletOneInternal({}, angle);
   }
@@ -88,7 +91,7 @@ class WpObj_10110207 : public WpObj_Leap {  // a leap, and then a fan of three
 
 // Fires in so many frames, also if the owner has another weapon by then, or is dying. An owner who has been removed no
 // longer fires.
-void FireLater(WpObj_Base& weapon, int frames, std::function<void()> fire) {
+void FireLater(MonsterWeapon& weapon, int frames, std::function<void()> fire) {
   TimerSystem::Get()->AddDelayToTrrgger(
       [weapon = Ref(&weapon), owner = Ref(weapon.EntSelf), fire = std::move(fire)](FP) {
         if (!owner->IsRemoved()) fire();
@@ -97,7 +100,7 @@ void FireLater(WpObj_Base& weapon, int frames, std::function<void()> fire) {
 }
 
 // A ring of bullets around the owner, one in each frame. They fly away from the owner, whose death stops the rest.
-class WpObj_14000301 : public WpObj_Base {
+class SpiralVolley : public MonsterWeapon {  // in the game: WpObj_14000301
   void OnAttack() override {
     constexpr int bulletCount = 36, degreesApart = 15;  // one and a half times around
     constexpr int radius = 2;                           // m
@@ -113,7 +116,8 @@ class WpObj_14000301 : public WpObj_Base {
   }
 };
 
-class WpObj_14000401 : public WpObj_Base {  // four bullets, one in each frame, in random directions
+// in the game: WpObj_14000401
+class ScatteredBurst : public MonsterWeapon {  // four bullets, one in each frame, in random directions
   void OnAttack() override {
     for (int i = 0; i < 4; ++i) {
       const FP angle = RandomMgr::Get().Range(-22.5_fp, 22.5_fp);
@@ -124,18 +128,18 @@ class WpObj_14000401 : public WpObj_Base {  // four bullets, one in each frame, 
 
 }  // namespace
 
-void RegisterWeaponObjects(Classes<WpObj_Base>& classes) {
+void RegisterWeaponObjects(Classes<MonsterWeapon>& classes) {
   for (const int id : {130003, 130006}) classes.Add<SingleShot>(id);
-  classes.Add<WpObj_10110207>(10110207);
+  classes.Add<LeapAndFan>(10110207);
   classes.Add<WideFan>(10110401);
   classes.Add<Star>(10110701);
-  classes.Add<WpObj_Leap>(10210701);
-  classes.Add<WpObj_Base>(10210901);  // fires a plain volley
-  classes.Add<WpObj_SprintBase>(10610501);
+  classes.Add<LeapingWeapon>(10210701);
+  classes.Add<MonsterWeapon>(10210901);  // fires a plain volley
+  classes.Add<DashingWeapon>(10610501);
   for (const int id : {11000201, 11000301, 11000401, 13000501}) classes.Add<NarrowFan>(id);
-  classes.Add<WpObj_12000301>(12000301);
+  classes.Add<ExactShot>(12000301);
   classes.Add<Ring>(13000201);
   classes.Add<Star>(13000401);
-  classes.Add<WpObj_14000301>(14000301);
-  classes.Add<WpObj_14000401>(14000401);
+  classes.Add<SpiralVolley>(14000301);
+  classes.Add<ScatteredBurst>(14000401);
 }

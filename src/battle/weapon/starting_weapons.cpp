@@ -40,7 +40,7 @@ void Player::InitWeapon() {
   }
   for (const auto& record : weapons) {
     if (!record || record->iWeaponID <= 0) continue;
-    WeaponNormal* const weapon = WeaponComp->OnPickWeapon(record->iWeaponID);
+    CarriedWeapon* const weapon = WeaponComp->OnPickWeapon(record->iWeaponID);
     if (weapon && record->iAccesoryID > 0) weapon->InstallWeaponPart(record->iAccesoryID);  // its part
   }
 
@@ -61,7 +61,7 @@ int CWeaponComp::GetRoleInitWeaponId(int charId, int lv) {
   for (const auto& entry : CellEntries(levels ? levels->sParam1 : std::string_view(), 2)) {
     const int heroID = entry[0], level = entry[1];  // -1: he never gets the stronger form
     if (heroID != charId) continue;
-    const int stronger = WeaponNormal::GetStrengthWeapon(hero->iWeaponID);
+    const int stronger = CarriedWeapon::GetStrengthWeapon(hero->iWeaponID);
     return lv >= level && level != -1 && stronger > 0 ? stronger : hero->iWeaponID;
   }
   return hero->iWeaponID;
@@ -69,7 +69,7 @@ int CWeaponComp::GetRoleInitWeaponId(int charId, int lv) {
 
 // The player has chosen another hero, who takes over the weapons of the old one. Only the weapon that the old hero
 // started with is replaced: by the one that the new hero started with.
-void CWeaponComp::OnChangeHero(int oldHeroLevel, int oldHeroID, std::vector<Ref<WeaponNormal>> oldWeapons) {
+void CWeaponComp::OnChangeHero(int oldHeroLevel, int oldHeroID, std::vector<Ref<CarriedWeapon>> oldWeapons) {
   if (oldWeapons.empty()) return;
   const int oldStartWeapon = GetRoleInitWeaponId(oldHeroID, oldHeroLevel);
   if (oldStartWeapon == -1) return;
@@ -80,11 +80,11 @@ void CWeaponComp::OnChangeHero(int oldHeroLevel, int oldHeroID, std::vector<Ref<
   });
 
   // The new hero started with the weapon of his row, or with its stronger form.
-  Ref<WeaponNormal> startWeapon;
+  Ref<CarriedWeapon> startWeapon;
   const bool hasFreeSlot = SlotCount() >= int(oldWeapons.size()) + 1;
   if (replaced != oldWeapons.end() || hasFreeSlot) {
     const int id = EntSelf->RowWeapon();
-    const int stronger = WeaponNormal::GetStrengthWeapon(id);
+    const int stronger = CarriedWeapon::GetStrengthWeapon(id);
     // If his row's weapon has no stronger form, this is the first weapon that he has.
     const auto found = std::ranges::find_if(WeaponList(), [&](const auto& weapon) {
       return stronger == 0 || weapon->FirstFormID() == id || weapon->FirstFormID() == stronger;
@@ -101,7 +101,7 @@ void CWeaponComp::OnChangeHero(int oldHeroLevel, int oldHeroID, std::vector<Ref<
     if (!*weapon) continue;
     // Others with the same ID aren't replaced: the old hero may have bought them.
     const bool isReplaced = startWeapon && weapon == replaced;
-    const WeaponNormal& taken = isReplaced ? *startWeapon : **weapon;
+    const CarriedWeapon& taken = isReplaced ? *startWeapon : **weapon;
     // The start weapon becomes the main one. If it replaces none, the new hero doesn't get it, and the last of the
     // others becomes the main one.
     const bool isMain = startWeapon ? isReplaced : taken.IsMainWeapon;
@@ -111,7 +111,7 @@ void CWeaponComp::OnChangeHero(int oldHeroLevel, int oldHeroID, std::vector<Ref<
   // Each weapon that he picks up gets into his hand, so the main weapon comes last.
   DestroyAllWeapon();
   const auto pick = [this](const Wanted& weapon) {
-    WeaponNormal* const fresh = OnPickWeapon(weapon.id, {.createPos = EntSelf->Position(), .playSound = true});
+    CarriedWeapon* const fresh = OnPickWeapon(weapon.id, {.createPos = EntSelf->Position(), .playSound = true});
     if (!fresh) return;
     fresh->IsInherited = !weapon.isStartWeapon;
     if (weapon.part != 0) fresh->InstallWeaponPart(weapon.part);

@@ -30,7 +30,7 @@
 void CWeaponComp::FrameTick() {
   BaseComponent::FrameTick();
   if (HandWeaponData()) TickWeaponData(*HandWeaponData());
-  const auto tick = [this](const Ref<WeaponNormal> weapon) {  // a copy: a shot may take the weapon from the hero
+  const auto tick = [this](const Ref<CarriedWeapon> weapon) {  // a copy: a shot may take the weapon from the hero
     if (!weapon) return;
     TickWeaponData(*weapon);
     TickCumulateBullet(*weapon);
@@ -125,7 +125,7 @@ void CWeaponComp::ForceAnim(const char* state) { EntSelf->AnimComp->ForceState(s
 
 // False if the main weapon or a secondary one that shoots along hasn't attacked.
 bool CWeaponComp::Attack() {
-  const Ref<WeaponNormal> weapon(CurData());
+  const Ref<CarriedWeapon> weapon(CurData());
   if (weapon && !weapon->IsInvisibleWeapon()) EntSelf->ResumeVisible();
   bool allAttacked = AttackByWeaponData(weapon.Get(), WeaponGroupType::MainWeapon);
   for (const auto& secondary : std::vector(SecondWeaponDatas)) {
@@ -141,7 +141,7 @@ bool CWeaponComp::Attack() {
 
 // Chooses between the weapon and the bare hands, and attacks. The hero uses his bare hands ("hand mode") if he has no
 // weapon or too little energy for a shot, and against enemies who are too near to shoot at.
-bool CWeaponComp::AttackByWeaponData(WeaponNormal* weapon, WeaponGroupType group) {
+bool CWeaponComp::AttackByWeaponData(CarriedWeapon* weapon, WeaponGroupType group) {
   if (EntSelf->IsDead() || !EntSelf->AllowMove() || !EntSelf->AllowAttack) return false;
   if (group == WeaponGroupType::SecondaryWeapon) return weapon->WpType == WeaponType::Gun && Shooting(*weapon);
 
@@ -203,7 +203,7 @@ bool CWeaponComp::StartCharge(WeaponData& weapon) {
 
 // Starts the clip in which a gun shoots, or the charge before it. A secondary weapon has no clip: true means that its
 // shot can be queued.
-bool CWeaponComp::Shooting(WeaponNormal& weapon) {
+bool CWeaponComp::Shooting(CarriedWeapon& weapon) {
   const AnimatorComp& anim = *EntSelf->AnimComp;
   const bool isBoomerangOut =
       weapon.GetRemoteAttackType() == WeaponRemoteAttackType::Boomerang && !EntSelf->WeaponHolded;
@@ -310,11 +310,11 @@ Ref<BulletBaseEntity> CWeaponComp::CreateBulletByID(int bulletID, FP critFac, TS
       {.owner = EntSelf, .weaponData = Ref<WeaponData>(weaponData), .faceTarget = faceTarget});
   const Ref<BulletBaseEntity> bullet(dynamic_cast<BulletBaseEntity*>(made.Get()));  // as each entity of this type is
   bullet->Initialize(true);
-  bullet->AttrSet(Make<CBulletAtkData>(CBulletAtkData::Args{.entity = EntSelf,
-                                                            .bulletid = bulletID,
-                                                            .critFac = critFac,
-                                                            .hitEffectID = bullet->HitEffect(),
-                                                            .isSkill = isSkill}));
+  bullet->AttrSet(Make<BulletAttack>(BulletAttack::Args{.entity = EntSelf,
+                                                        .bulletid = bulletID,
+                                                        .critFac = critFac,
+                                                        .hitEffectID = bullet->HitEffect(),
+                                                        .isSkill = isSkill}));
   return bullet;
 }
 

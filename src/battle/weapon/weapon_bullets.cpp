@@ -79,11 +79,11 @@ Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(const WeaponShot& shot) {
   }
 
   // What the bullet's hits do is fixed now, whatever happens to the hero later.
-  const auto snapshot = Make<CBulletAtkData>(CBulletAtkData::Args{.entity = &player,
-                                                                  .bulletid = bulletID,
-                                                                  .critFac = critFac,
-                                                                  .extraHurt = wpData.GetAttackAddByTime(charged),
-                                                                  .hitEffectID = shot.hitEffectID});
+  const auto snapshot = Make<BulletAttack>(BulletAttack::Args{.entity = &player,
+                                                              .bulletid = bulletID,
+                                                              .critFac = critFac,
+                                                              .extraHurt = wpData.GetAttackAddByTime(charged),
+                                                              .hitEffectID = shot.hitEffectID});
   snapshot->SetBackRatio(knockBack);
   snapshot->CritDebuffID = wpData.GetCritDebuffID();
   snapshot->SrcWeaponType = WeaponType::Gun;

@@ -1,5 +1,5 @@
-// The getters of WeaponData and WeaponNormal that return one cell of the weapon's row. They have a source of their own,
-// so that a new column of the table compiles only this one.
+// The getters of WeaponData and CarriedWeapon that return one cell of the weapon's row. They have a source of their
+// own, so that a new column of the table compiles only this one.
 #include "battle/weapon/weapon_normal.h"
 #include "config/tables/weapons.h"
 
@@ -135,9 +135,9 @@ std::string_view WeaponData::EitherText(std::string_view TWeapon_Remote::*gun,
   return NearCfg ? NearCfg.Get()->*melee : GunText(gun);
 }
 
-int WeaponNormal::GetTransforSuperiorWeapon() const {
+int CarriedWeapon::GetTransforSuperiorWeapon() const {
   return EitherCell(&TWeapon_Remote::iTransforSuperiorWeapon, &TWeapon_Near::iTransforSuperiorWeapon);
 }
-int WeaponNormal::GetTransforNextWeapon() const {
+int CarriedWeapon::GetTransforNextWeapon() const {
   return EitherCell(&TWeapon_Remote::iTransforNextWeapon, &TWeapon_Near::iTransforNextWeapon);
 }

@@ -27,12 +27,12 @@ bool CWeaponComp::CheckWeaponLocked() {
   return IsWeasponReplacing();
 }
 
-WeaponNormal* CWeaponComp::OnPickWeapon(int id, const WeaponPick& how) {
+CarriedWeapon* CWeaponComp::OnPickWeapon(int id, const WeaponPick& how) {
   if (CheckWeaponLocked()) return nullptr;
   if (how.playSound) CSoundMgr::LPlaySound(changeSound);
   SetHandMode(false);  // he holds the new weapon, even if he has no energy for it
   Player& player = GetPlayer();
-  const Change change = Add(Make<WeaponNormal>(id, player), SlotCount());
+  const Change change = Add(Make<CarriedWeapon>(id, player), SlotCount());
   const auto& [old, fresh] = change;
   const bool lostItsSlot = old && std::ranges::find(WeaponList(), old) == WeaponList().end();  // all were full
   if (lostItsSlot) {
@@ -50,15 +50,15 @@ WeaponNormal* CWeaponComp::OnPickWeapon(int id, const WeaponPick& how) {
   return fresh.Get();
 }
 
-void CWeaponComp::NotifyLost(WeaponNormal& weapon) { weapon.HeroWeapon->WeaponThrow(); }
+void CWeaponComp::NotifyLost(CarriedWeapon& weapon) { weapon.HeroWeapon->WeaponThrow(); }
 
-void CWeaponComp::OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool randomPos) {
+void CWeaponComp::OnThrowWeapon(CarriedWeapon& old, TSVector createPos, bool randomPos) {
   old.IsBeThrow = true;
   NotifyLost(old);
   ThrowPartByWeapon(old, createPos, randomPos);
 }
 
-void CWeaponComp::ThrowPartByWeapon(WeaponNormal& weapon, TSVector createPos, bool randomPos) {
+void CWeaponComp::ThrowPartByWeapon(CarriedWeapon& weapon, TSVector createPos, bool randomPos) {
   const int part = weapon.Part->PartId;
   if (!weapon.IsMainWeapon || part == 0) return;
   if (InstallWeaponPart(&weapon, noPart) != WeaponPartErr::Succ) return;
@@ -105,7 +105,7 @@ void CWeaponComp::OnSelected(const Change& change) {
 bool CWeaponComp::Replace2NewWeapon(int oldUID, int newID) {
   const auto slot = std::ranges::find(WeaponList(), oldUID, [](const auto& weapon) { return weapon->UID; });
   if (slot == WeaponList().end()) return false;
-  const auto old = *slot, fresh = Make<WeaponNormal>(newID, GetPlayer());
+  const auto old = *slot, fresh = Make<CarriedWeapon>(newID, GetPlayer());
   fresh->IsInherited = old->IsInherited;
   NotifyLost(*old);
   const int part = old->Part->PartId;  // moves to the new weapon
@@ -128,7 +128,7 @@ void CWeaponComp::ChangeTransforWeaponNext() {
 // Does nothing if the hero has no weapon to set aside, or a lent one already.
 void CWeaponComp::TmpReplaceWeapon(int newWeaponID) {
   if (IsWeasponReplacing() || std::size_t(CurIndex()) >= WeaponList().size()) return;
-  OnMainWeaponChanged(Lend(Make<WeaponNormal>(newWeaponID, GetPlayer())));
+  OnMainWeaponChanged(Lend(Make<CarriedWeapon>(newWeaponID, GetPlayer())));
 }
 
 void CWeaponComp::TmpResumeWeapon() {
@@ -139,7 +139,7 @@ void CWeaponComp::TmpResumeWeapon() {
   if (!hasAnotherInHand) OnMainWeaponChanged(change);
 }
 
-void CWeaponComp::Deactivate(WeaponNormal& weapon) {
+void CWeaponComp::Deactivate(CarriedWeapon& weapon) {
   // The charge ends with its weapon, also if it was only about to begin, and gives no bonus to the next weapon.
   AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
   if (machine.IsCumulating() || machine.IsPreparing()) machine.ForceState("Idle");
@@ -172,7 +172,7 @@ void CWeaponComp::Deactivate(WeaponNormal& weapon) {
 // --- what follows a change
 
 // Gives the hero's states the clips of the weapon. Without a weapon, he stands and runs with empty hands.
-void CWeaponComp::ChangeAnims(const WeaponNormal* weapon) {
+void CWeaponComp::ChangeAnims(const CarriedWeapon* weapon) {
   static const std::vector<std::string_view> gun = {"Idle",           "Run",         "AttackPrev",   "FowardAttackPrev",
                                                     "BackAttackPrev", "Prepare",     "Cumulate",     "FowardPrepare",
                                                     "FowardCumulate", "BackPrepare", "BackCumulate", "AttackEnd",
@@ -203,8 +203,8 @@ void CWeaponComp::ChangeAnims(const WeaponNormal* weapon) {
 }
 
 void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
-  WeaponNormal* const weapon = change.now.Get();
-  WeaponNormal* const old = change.before.Get();
+  CarriedWeapon* const weapon = change.now.Get();
+  CarriedWeapon* const old = change.before.Get();
   ExitAttack(old);
   if (old && old != weapon) Deactivate(*old);  // before the new one gives its buff: both may have the same part
   // A weapon that stays in his hand already gives the buff of its part. A second buff would add to it.
@@ -239,15 +239,15 @@ void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
 // Weapons that the hero carries, but doesn't hold, may bring a secondary weapon. He has only that of the first slot
 // with such a weapon: SecondWeaponDatas is a list, but never has more than one entry.
 void CWeaponComp::OnSecondaryWeaponChanged(bool pickOnMap) {
-  Ref<WeaponNormal> secondary;
+  Ref<CarriedWeapon> secondary;
   for (std::size_t slot = 0; slot < WeaponList().size() && !secondary; ++slot) {
     const auto& carried = WeaponList()[slot];
     if (int(slot) == CurIndex() || carried->GetSecondWeaponId() == 0) continue;
     auto& brought = weaponRelationMap[carried->ID];  // null: `carried` brings it for the first time
-    if (!brought) brought = Make<WeaponNormal>(carried->GetSecondWeaponId(), GetPlayer());
+    if (!brought) brought = Make<CarriedWeapon>(carried->GetSecondWeaponId(), GetPlayer());
     secondary = brought;
   }
-  const Ref<WeaponNormal> old = SecondWeaponDatas.empty() ? nullptr : SecondWeaponDatas[0];
+  const Ref<CarriedWeapon> old = SecondWeaponDatas.empty() ? nullptr : SecondWeaponDatas[0];
   if (old && old != secondary) Deactivate(*old);
   SendChangeView(old.Get(), secondary.Get(), WeaponGroupType::SecondaryWeapon);
   OnWeaponChanged(secondary.Get(), pickOnMap);
@@ -257,14 +257,14 @@ void CWeaponComp::OnSecondaryWeaponChanged(bool pickOnMap) {
 
 // `weapon` is in his hand now, and so it no longer brings its secondary weapon. When he puts it away again, it brings a
 // new one.
-void CWeaponComp::ClearSecondaryWeapon(WeaponNormal* weapon) {
+void CWeaponComp::ClearSecondaryWeapon(CarriedWeapon* weapon) {
   const auto entry = weapon ? weaponRelationMap.find(weapon->ID) : weaponRelationMap.end();
   if (entry == weaponRelationMap.end()) return;
   RemoveColliderAI(*entry->second);
   weaponRelationMap.erase(entry);
 }
 
-void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
+void CWeaponComp::OnWeaponChanged(CarriedWeapon* weapon, bool pickOnMap) {
   if (!weapon) return;
   if (EntSelf->IsSelf && weapon->IsMainWeapon) {
     OnceViewExists([this, show = weapon->IsTransforWeapon] {
@@ -288,7 +288,7 @@ void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
     const int fullGrids = firesSingly && pickOnMap ? weapon->GetCumulateGridNum() : 0;
     if (!isBarShown) SetCumulateBulletUIShow(*weapon, true, fullGrids);
   } else if (type == WeaponRemoteAttackType::CummulateBulletAttack) {
-    weapon->AtkData_CumulateAttack = std::make_shared<RemoteAttackExtraData_CumulateAttack>();
+    weapon->AtkData_CumulateAttack = std::make_shared<ChargeByShootingData>();
     weapon->AtkData_CumulateAttack->Parse(weapon->GetAttackExtraParam());
     SetCumulateInfoByCumulateAttack(*weapon, 1);
   } else {
@@ -304,7 +304,7 @@ void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
 
 // Gives the hero the weapon's passive skills. SkillList has only those that he didn't know before: they go with the
 // weapon.
-void CWeaponComp::RefreshSkills(WeaponNormal& weapon) {
+void CWeaponComp::RefreshSkills(CarriedWeapon& weapon) {
   const auto knows = [&](int skill) { return EntSelf->SkillAgent->GetSkillByID(skill) != nullptr; };
   for (const int skill : weapon.GetAddSkills()) {
     if (knows(skill)) continue;
@@ -317,7 +317,7 @@ void CWeaponComp::KeepSkill(int skill) {
   for (const auto& weapon : WeaponsInUse()) std::erase(weapon->SkillList, skill);
 }
 
-void CWeaponComp::RemoveSkills(WeaponNormal& weapon) {
+void CWeaponComp::RemoveSkills(CarriedWeapon& weapon) {
   const auto skills = std::exchange(weapon.SkillList, {});
   for (std::size_t i = skills.size(); i-- > 0;) EntSelf->RemovePassiveSkill(skills[i]);
 }

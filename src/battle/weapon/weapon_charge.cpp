@@ -128,7 +128,7 @@ void CWeaponComp::SetCumulateInfoByCumulateAttack(WeaponData& weapon, int cumula
 }
 
 void CWeaponComp::OnCumulateInfoChange(WeaponData& weapon, int maxGridNum) {
-  SendChangeCostMpView(dynamic_cast<WeaponNormal*>(&weapon));
+  SendChangeCostMpView(dynamic_cast<CarriedWeapon*>(&weapon));
   X2MBridge::Post(LMEvent_CumulateNumChange{
       .View = EntSelf->EntView, .GridNum = weapon.CumulateVal, .MaxGridNum = maxGridNum, .IsShow = true});
 }

@@ -47,7 +47,7 @@ void CWeaponComp::CallDestroy() {
 
 void CWeaponComp::InitHandData() {
   if (fists) return;
-  fists = Make<WeaponNormal>(HandWeaponID, GetPlayer());
+  fists = Make<CarriedWeapon>(HandWeaponID, GetPlayer());
   SetFxData(*fists);
   if (fists->mFxBean) HandNearData = std::make_shared<EffectShapeData>(*fists->mFxBean);
 }
@@ -55,14 +55,14 @@ void CWeaponComp::InitHandData() {
 Player& CWeaponComp::GetPlayer() const { return dynamic_cast<Player&>(*mEntity); }
 int CWeaponComp::SlotCount() const { return int(EntSelf->DataEntity->attribute->WeaponSlotNum.ValueCount()); }
 
-Ref<WeaponNormal> CWeaponComp::CurWeaponOf(const Entity* entity) {
+Ref<CarriedWeapon> CWeaponComp::CurWeaponOf(const Entity* entity) {
   const bool isHero = entity && entity->TypeEntity == ETypeEntity::Hero && entity->WeaponComp;
   return isHero ? entity->WeaponComp->GetCurWeaponData() : nullptr;
 }
 
 std::vector<Ref<TWeapon>> CWeaponComp::GetWeapons() const {
   std::vector<Ref<TWeapon>> records;
-  const auto add = [&](const WeaponNormal& weapon) {
+  const auto add = [&](const CarriedWeapon& weapon) {
     const auto record = Make<TWeapon>();
     record->iWeaponID = weapon.ID;
     record->iAccesoryID = weapon.Part->PartId;
@@ -85,7 +85,7 @@ void CWeaponComp::OnRoleDead() {
   for (const auto& weapon : std::vector(WeaponList())) weapon->HeroWeapon->OnRoleDead();
 }
 
-std::vector<Ref<WeaponNormal>> CWeaponComp::WeaponsInUse() const {
+std::vector<Ref<CarriedWeapon>> CWeaponComp::WeaponsInUse() const {
   auto weapons = SecondWeaponDatas;
   for (const auto& weapon : {HandWeaponData(), CurData()}) {
     if (weapon) weapons.push_back(weapon);
@@ -130,7 +130,7 @@ void CWeaponComp::ReportWeapons() const {
   X2MBridge::Post(LMEvent_WeaponsChanged{.weapons = GetWeapons(), .slotWeapons = std::move(slotWeapons)});
 }
 
-WeaponViewData CWeaponComp::GetViewState(const WeaponNormal* weapon) const {
+WeaponViewData CWeaponComp::GetViewState(const CarriedWeapon* weapon) const {
   if (!weapon) return {};
   const int cost = weapon->GetShowMpCost();
   return {.ID = weapon->ID,
@@ -141,7 +141,7 @@ WeaponViewData CWeaponComp::GetViewState(const WeaponNormal* weapon) const {
           .HasSecondWeapon = weapon->IsSecondWeapon()};
 }
 
-void CWeaponComp::SendChangeView(WeaponNormal* old, WeaponNormal* weapon, WeaponGroupType group) {
+void CWeaponComp::SendChangeView(CarriedWeapon* old, CarriedWeapon* weapon, WeaponGroupType group) {
   OnceViewExists([this, old = GetViewState(old), weapon = GetViewState(weapon), group] {
     X2MBridge::Post(LMEvent_ChangeWeaponView{.View = EntSelf->EntView,
                                              .IsSelf = EntSelf->IsSelf,
@@ -151,15 +151,15 @@ void CWeaponComp::SendChangeView(WeaponNormal* old, WeaponNormal* weapon, Weapon
   });
 }
 
-void CWeaponComp::SendChangeCostMpView(const WeaponNormal* weaponData) {
+void CWeaponComp::SendChangeCostMpView(const CarriedWeapon* weaponData) {
   if (!weaponData || !EntSelf->IsSelf) return;
   X2MBridge::Post(LMEvent_ChangeWeaponCostMpView{.weaponData = GetViewState(weaponData)});
 }
 
-void CWeaponComp::RemoveColliderAI(WeaponNormal& weapon) {
+void CWeaponComp::RemoveColliderAI(CarriedWeapon& weapon) {
   EntSelf->DisposeEffectList(std::exchange(weapon.ColliderEffect, {}));
 }
-void CWeaponComp::CreateColliderAI(WeaponNormal& weapon) {
+void CWeaponComp::CreateColliderAI(CarriedWeapon& weapon) {
   RemoveColliderAI(weapon);
   if (weapon.GetAttackAIType() != WeaponAttackAIType::AttackAI_Auto_Collider) return;
   const std::string effects = weapon.GetWeaponAIExtraParamsByType(WeaponAttackAIType::AttackAI_Auto_Collider);
@@ -171,7 +171,7 @@ void CWeaponComp::CreateColliderAI(WeaponNormal& weapon) {
   }
 }
 
-void CWeaponComp::PlayActiveDisableWeaponEff(const WeaponNormal* weapon, Use use) {
+void CWeaponComp::PlayActiveDisableWeaponEff(const CarriedWeapon* weapon, Use use) {
   if (!weapon) return;
   const bool isActive = use == Use::Begins;
   const int effect = isActive ? weapon->GetActiveEffFxId() : weapon->GetDisableEffFxId();

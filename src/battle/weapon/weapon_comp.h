@@ -1,5 +1,5 @@
 // A hero's weapon component: changes of weapons and what follows from them, attacks, and charges. WeaponSlots knows
-// which weapon is in which slot. Monsters and traps have a WpObj_Base instead (monster_weapon.h).
+// which weapon is in which slot. Monsters and traps have a MonsterWeapon instead (monster_weapon.h).
 #pragma once
 
 #include <functional>
@@ -43,10 +43,10 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
  public:
   static constexpr int HandWeaponID = 90006;  // the bare hands
 
-  std::vector<Ref<WeaponNormal>> SecondWeaponDatas;  // never more than one entry. It has no slot
-  std::vector<std::function<void()>> ShootFuncList;  // queued shots of all his weapons: see TickShootList
+  std::vector<Ref<CarriedWeapon>> SecondWeaponDatas;  // never more than one entry. It has no slot
+  std::vector<std::function<void()>> ShootFuncList;   // queued shots of all his weapons: see TickShootList
   // A recipe that he can carry out with the weapon on the ground before him. Null: none
-  std::shared_ptr<const WeaponComPoseFormula> OfferedFormula;
+  std::shared_ptr<const WeaponFormula> OfferedFormula;
 
   void CallAwake() override;
   void CallDestroy() override;
@@ -54,8 +54,8 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void InitHandData();  // makes his bare hands
 
   // --- which weapon: see above
-  Ref<WeaponNormal> GetCurNearAttackData() const { return IsInHandMode() ? HandWeaponData() : GetCurWeaponData(); }
-  static Ref<WeaponNormal> CurWeaponOf(const Entity* entity);  // GetCurWeaponData() of a hero; null for all others
+  Ref<CarriedWeapon> GetCurNearAttackData() const { return IsInHandMode() ? HandWeaponData() : GetCurWeaponData(); }
+  static Ref<CarriedWeapon> CurWeaponOf(const Entity* entity);  // GetCurWeaponData() of a hero; null for all others
   int GetMainWeaponID() const { return CurData() ? CurData()->ID : -1; }
   bool IsMainWeapon(const WeaponData* weaponData) const {
     return weaponData && CurData() && weaponData->UID == CurData()->UID;
@@ -63,11 +63,11 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   // The server's records of what he owns. The main weapon comes last.
   std::vector<Ref<TWeapon>> GetWeapons() const;
   void ReportWeapons() const;  // tells the main core what the player's own hero carries
-  WeaponViewData GetViewState(const WeaponNormal* weapon) const;  // what the views know of a weapon
+  WeaponViewData GetViewState(const CarriedWeapon* weapon) const;  // what the views know of a weapon
 
   // --- changes (weapon_changes.cpp). While a skill has lent him a weapon, he can't pick up, switch or combine any
-  WeaponNormal* OnPickWeapon(int id, const WeaponPick& how = {});  // the new main weapon; null: he has a lent one
-  enum class AfterLoss { EmptyHand, NextWeapon };                  // NextWeapon: he takes that of the first slot
+  CarriedWeapon* OnPickWeapon(int id, const WeaponPick& how = {});  // the new main weapon; null: he has a lent one
+  enum class AfterLoss { EmptyHand, NextWeapon };                   // NextWeapon: he takes that of the first slot
   // The weapon is gone, and its part drops near createPos.
   void DestroyMainWeapon(TSVector createPos, AfterLoss then = AfterLoss::EmptyHand);
   void DestroyAllWeapon();                        // nothing drops
@@ -92,20 +92,20 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   // --- weapons at the start (starting_weapons.cpp)
   static int GetRoleInitWeaponId(int charId, int lv);  // -1: no such hero
   // The player has chosen another hero, who takes over the weapons of the old one.
-  void OnChangeHero(int oldHeroLevel, int oldHeroID, std::vector<Ref<WeaponNormal>> oldWeapons);
+  void OnChangeHero(int oldHeroLevel, int oldHeroID, std::vector<Ref<CarriedWeapon>> oldWeapons);
 
   // --- parts (weapon_parts.cpp). The partId may be noPart. Succ: done, or possible
-  static WeaponPartErr CheckInstallWeaponPartCond(const WeaponNormal* weaponData, int partId);
+  static WeaponPartErr CheckInstallWeaponPartCond(const CarriedWeapon* weaponData, int partId);
   WeaponPartErr CheckCurWeaponInstallCond(int partId) const {
     return CheckInstallWeaponPartCond(CurData().Get(), partId);
   }
-  WeaponPartErr InstallWeaponPart(WeaponNormal* weaponData, int partId);
+  WeaponPartErr InstallWeaponPart(CarriedWeapon* weaponData, int partId);
   WeaponPartErr OnPickWeaponPart(int partId);  // onto the main weapon
   int GetRandomWeaponPart();                   // that fits the main weapon; 0: none
 
   // --- synthesis: one new weapon from several (weapon_synthesis.cpp)
   // A recipe for the weapon on the ground and those that he carries. Null: none
-  std::shared_ptr<const WeaponComPoseFormula> GetWeaponComPoseFormulas(int weaponId) const;
+  std::shared_ptr<const WeaponFormula> GetWeaponComPoseFormulas(int weaponId) const;
   void OnSythesisWeapon();  // by OfferedFormula
 
   // --- attack (weapon_attack.cpp). The hero's tick calls OnLongPress(), and then Attack() or ExitAttack()
@@ -142,7 +142,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void SetCumulateBulletUIShow(const WeaponData& weapon, bool show, int fullGrids = 0);
   // A skill of his charges by itself, in the weapon's charge time. A full charge raises "CumulateFull".
   void SetSpellCharge(const WeaponData& weapon, bool on);
-  void SendChangeCostMpView(const WeaponNormal* weaponData);          // shows what an attack costs now
+  void SendChangeCostMpView(const CarriedWeapon* weaponData);         // shows what an attack costs now
   void SendChangeWeaponScale(const WeaponData& weapon, float scale);  // shows a melee weapon larger; 1: as it is
 
   // --- nothing here calls this
@@ -157,24 +157,24 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void OnSelected(const Change& change);                                   // another slot, or another weapon in it
   void OnMainWeaponChanged(const Change& change, bool pickOnMap = false);  // another weapon in his hand, or none
   void OnSecondaryWeaponChanged(bool pickOnMap = false);                   // another secondary weapon, or none
-  void OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap);              // what the new weapon brings in both cases
-  void OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool randomPos);         // it made room for a new one
-  void ThrowPartByWeapon(WeaponNormal& weapon, TSVector createPos, bool randomPos);  // only of the main weapon
-  void Deactivate(WeaponNormal& weapon);  // ends all that it does while in use; he may still carry it
+  void OnWeaponChanged(CarriedWeapon* weapon, bool pickOnMap);             // what the new weapon brings in both cases
+  void OnThrowWeapon(CarriedWeapon& old, TSVector createPos, bool randomPos);         // it made room for a new one
+  void ThrowPartByWeapon(CarriedWeapon& weapon, TSVector createPos, bool randomPos);  // only of the main weapon
+  void Deactivate(CarriedWeapon& weapon);  // ends all that it does while in use; he may still carry it
   // He no longer carries the weapon: it ends its helpers and effects.
-  static void NotifyLost(WeaponNormal& weapon);
-  void ChangeAnims(const WeaponNormal* weapon);     // his clips with this weapon; null: with none
-  void ClearSecondaryWeapon(WeaponNormal* weapon);  // forgets the secondary weapon that this one has brought
-  void SendChangeView(WeaponNormal* old, WeaponNormal* weapon, WeaponGroupType group);
+  static void NotifyLost(CarriedWeapon& weapon);
+  void ChangeAnims(const CarriedWeapon* weapon);     // his clips with this weapon; null: with none
+  void ClearSecondaryWeapon(CarriedWeapon* weapon);  // forgets the secondary weapon that this one has brought
+  void SendChangeView(CarriedWeapon* old, CarriedWeapon* weapon, WeaponGroupType group);
   bool CheckWeaponLocked();  // true: a skill has lent him a weapon. Then it also tells the player so
-  void RefreshSkills(WeaponNormal& weapon);
-  void RemoveSkills(WeaponNormal& weapon);
-  std::vector<Ref<WeaponNormal>> WeaponsInUse() const;  // in his hand, his bare hands, and the secondary one
-  void CreateColliderAI(WeaponNormal& weapon);          // the areas around him that hurt, of AttackAI_Auto_Collider
-  void RemoveColliderAI(WeaponNormal& weapon);
+  void RefreshSkills(CarriedWeapon& weapon);
+  void RemoveSkills(CarriedWeapon& weapon);
+  std::vector<Ref<CarriedWeapon>> WeaponsInUse() const;  // in his hand, his bare hands, and the secondary one
+  void CreateColliderAI(CarriedWeapon& weapon);          // the areas around him that hurt, of AttackAI_Auto_Collider
+  void RemoveColliderAI(CarriedWeapon& weapon);
   enum class Use { Begins, Ends };
-  void PlayActiveDisableWeaponEff(const WeaponNormal* weapon, Use use);  // the weapon's effect for that, if it has one
-  void SetFxData(WeaponData& weapon);                                    // reads the effects of its swings
+  void PlayActiveDisableWeaponEff(const CarriedWeapon* weapon, Use use);  // the weapon's effect for that, if it has one
+  void SetFxData(WeaponData& weapon);                                     // reads the effects of its swings
 
   // --- each logic frame
   void TickWeaponData(WeaponData& weapon);          // its swing, and its cooldown
@@ -188,8 +188,8 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   // - a melee weapon: NearAttack(), and then AttackSword()
   // - bare hands: AttackNoneWeapon(), and then AttackSword()
   // AttackSword() starts a combo by AttackPhase(), or a single swing by AttackNonePhase().
-  bool AttackByWeaponData(WeaponNormal* weapon, WeaponGroupType group);
-  bool Shooting(WeaponNormal& weapon);
+  bool AttackByWeaponData(CarriedWeapon* weapon, WeaponGroupType group);
+  bool Shooting(CarriedWeapon& weapon);
   bool NearAttack(WeaponData& weapon);
   bool AttackNoneWeapon();
   void AttackNoMP(WeaponData& weapon);   // AttackNoneWeapon(), since he lacks the energy for the weapon
@@ -230,7 +230,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   std::vector<EffectShapeData> NearData;  // shapes of the main melee weapon's effects; empty: HandNearData
   std::shared_ptr<EffectShapeData> NearCumulateAtkData;  // of its charged swing; null: like others
   std::shared_ptr<EffectShapeData> HandNearData;         // of the bare hands
-  std::map<int, Ref<WeaponNormal>> weaponRelationMap;    // secondary weapons, by the ID of the one that brings them
+  std::map<int, Ref<CarriedWeapon>> weaponRelationMap;   // secondary weapons, by the ID of the one that brings them
   FP animSpeedBonus;                    // what the weapon in his hand adds to the speed of his attack clips
   int NearAttackFireBulletCounter = 0;  // swings since the last one that threw bullets
   bool isSpellCharging = false;         // see SetSpellCharge

@@ -26,7 +26,7 @@ enum class WeaponRemoteAttackType {
   CustomBullets,                    // a fan of different bullets
   CumulateBulletNotAttack_OnceOne,  // stores shots, and fires a single one at a time
   CenterSeparateBullet,             // a ring of bullets, in all directions
-  CenterAroundCumulate,             // the weapon's class decides: HeroWeaponRemote::AttackCustom
+  CenterAroundCumulate,             // the weapon's class decides: HeroGun::AttackCustom
   SpecialAction,                    // makes the hero invisible
   CallBullet                        // bullets fall from the sky around the nearest enemy
 };
@@ -89,9 +89,9 @@ class WeaponData : public Object {
   std::vector<SwingFx> MoreFxBean;
   std::vector<WeaponBindSkillAct> skillData;  // the hits of the current swing
   // of its charge: weapon_charge.cpp
-  int CumulateVal = 0;    // stored bullets, shots or steps, by its attack type
-  FP CumulateBulletTime;  // since the last shot was stored
-  std::shared_ptr<RemoteAttackExtraData_CumulateAttack> AtkData_CumulateAttack;  // null: of another attack type
+  int CumulateVal = 0;                                           // stored bullets, shots or steps, by its attack type
+  FP CumulateBulletTime;                                         // since the last shot was stored
+  std::shared_ptr<ChargeByShootingData> AtkData_CumulateAttack;  // null: of another attack type
   bool mXuliInited = false;           // the effect of a charge was made, or its row is missing
   Ref<PureEffectEntity> mXuliEffect;  // at the muzzle
   Ref<EffectEntity> CumulateFullEffect;

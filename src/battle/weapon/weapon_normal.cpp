@@ -4,14 +4,14 @@
 #include "config/tables/items.h"
 #include "config/tables/weapons.h"
 
-WeaponNormal::WeaponNormal(int id, Player& owner)
+CarriedWeapon::CarriedWeapon(int id, Player& owner)
     : WeaponData(id, owner), Part(Make<WeaponParts>()), IsTransforWeapon(GetTransforSuperiorWeapon() > 0) {
   Part->BelongWp = this;
 }
 
-WeaponNormal::~WeaponNormal() { Part->BelongWp = nullptr; }
+CarriedWeapon::~CarriedWeapon() { Part->BelongWp = nullptr; }
 
-int WeaponNormal::GetStrengthWeapon(int id) {
+int CarriedWeapon::GetStrengthWeapon(int id) {
   switch (GetTypeByID(id)) {
     case WeaponType::Gun: {
       const auto row = DataTableMgr::Instance().Find<TWeapon_Remote>(id);

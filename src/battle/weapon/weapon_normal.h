@@ -8,10 +8,10 @@
 
 enum class WeaponGroupType { None, MainWeapon, SecondaryWeapon };
 
-class WeaponNormal : public WeaponData {
+class CarriedWeapon : public WeaponData {
  public:
-  WeaponNormal(int id, Player& owner);
-  ~WeaponNormal() override;
+  CarriedWeapon(int id, Player& owner);
+  ~CarriedWeapon() override;
 
   bool IsMainWeapon = false;
   // The hero has taken it over from the hero whom he replaced. So it isn't the weapon that he started with, even if it
@@ -39,3 +39,4 @@ class WeaponNormal : public WeaponData {
   // --- nothing here calls these
   static bool HasStrengthWeapon(int id) { return GetStrengthWeapon(id) > 0; }
 };
+using WeaponNormal = CarriedWeapon;  // its name in the game

@@ -85,33 +85,33 @@ WeaponPartErr WeaponParts::UninstallWeaponAttr() {
   return result;
 }
 
-// --- WeaponNormal: a weapon
+// --- CarriedWeapon: a weapon
 
-WeaponPartErr WeaponNormal::CheckWeaponPartInstallCond(int partId) const {
+WeaponPartErr CarriedWeapon::CheckWeaponPartInstallCond(int partId) const {
   if (partId < 0) return WeaponPartErr::Succ;  // changes nothing
   if (partId == noPart) return Part->IsInstall ? WeaponPartErr::Succ : WeaponPartErr::PartNoExist;
   return Part->IsInstall ? WeaponPartErr::PartIsExist : Part->CheckInstallPartIsMatching(partId);
 }
 
-WeaponPartErr WeaponNormal::InstallWeaponPart(int partId) {
+WeaponPartErr CarriedWeapon::InstallWeaponPart(int partId) {
   if (partId < 0) return WeaponPartErr::Succ;  // changes nothing
   return partId == noPart ? Part->UninstallPart() : Part->InstallPart(partId);
 }
 
-void WeaponNormal::OnWeaponBeMainUse() {
+void CarriedWeapon::OnWeaponBeMainUse() {
   if (Part->IsInstall) Part->InstallWeaponAttr();
 }
-void WeaponNormal::OnWeaponNoMainUse() {
+void CarriedWeapon::OnWeaponNoMainUse() {
   if (Part->IsInstall) Part->UninstallWeaponAttr();
 }
 
 // --- CWeaponComp: the main weapon
 
-WeaponPartErr CWeaponComp::CheckInstallWeaponPartCond(const WeaponNormal* weaponData, int partId) {
+WeaponPartErr CWeaponComp::CheckInstallWeaponPartCond(const CarriedWeapon* weaponData, int partId) {
   return weaponData ? weaponData->CheckWeaponPartInstallCond(partId) : WeaponPartErr::WeaponNoExist;
 }
 
-WeaponPartErr CWeaponComp::InstallWeaponPart(WeaponNormal* weaponData, int partId) {
+WeaponPartErr CWeaponComp::InstallWeaponPart(CarriedWeapon* weaponData, int partId) {
   if (!weaponData) return WeaponPartErr::WeaponNoExist;
   const WeaponPartErr result = weaponData->InstallWeaponPart(partId);
   if (result != WeaponPartErr::Succ) return result;

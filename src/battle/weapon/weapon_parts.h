@@ -22,11 +22,11 @@ constexpr int noPart = 0;  // as the part to install: removes the one that the w
 // A weapon's slot for one part. The hero has the part's buff while the weapon is the main one.
 class WeaponParts : public Object {
  public:
-  bool IsInstall = false;            // there is a part
-  int PartId = 0;                    // 0: none
-  WeaponNormal* BelongWp = nullptr;  // owns the slot; null once it is gone
-  Row<TItem> ItemConfig;             // of the part
-  Row<TBuff_alone> BuffConfig;       // null: the part has no buff
+  bool IsInstall = false;             // there is a part
+  int PartId = 0;                     // 0: none
+  CarriedWeapon* BelongWp = nullptr;  // owns the slot; null once it is gone
+  Row<TItem> ItemConfig;              // of the part
+  Row<TBuff_alone> BuffConfig;        // null: the part has no buff
   ItemQuality Quality = ItemQuality::None;
 
   WeaponPartErr CheckInstallPartIsMatching(int partId) const;

@@ -6,7 +6,7 @@
 
 #include "battle/forward.h"
 
-class WeaponNormal;
+class CarriedWeapon;
 
 // A weapon may be:
 // - carried: it has a slot;
@@ -16,7 +16,7 @@ class WeaponNormal;
 class WeaponSlots {
  public:
   static constexpr int initialSlotCount = 2;
-  using Weapon = Ref<WeaponNormal>;
+  using Weapon = Ref<CarriedWeapon>;
   struct Change {
     Weapon before, now;  // the main weapon; null: none
   };

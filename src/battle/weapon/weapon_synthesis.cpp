@@ -12,16 +12,16 @@
 #include "shell/events/windows.h"
 #include "shell/post.h"
 
-bool WeaponComPoseFormula::Contains(int id) const { return std::ranges::find(weaponId, id) != weaponId.end(); }
+bool WeaponFormula::Contains(int id) const { return std::ranges::find(weaponId, id) != weaponId.end(); }
 
-bool WeaponComPoseFormula::CanComPose(const std::vector<int>& weapons) const {
+bool WeaponFormula::CanComPose(const std::vector<int>& weapons) const {
   for (std::size_t i = 0; i < weaponId.size(); ++i) {
     if (std::ranges::count(weapons, weaponId[i]) < needNum[i]) return false;
   }
   return true;
 }
 
-using Formulas = std::vector<std::shared_ptr<const WeaponComPoseFormula>>;
+using Formulas = std::vector<std::shared_ptr<const WeaponFormula>>;
 
 // A weapon's recipe is in its row of the item table: "0;88001;2|0;88002;1", type;weapon;number.
 static Formulas ReadFormulas() {
@@ -29,7 +29,7 @@ static Formulas ReadFormulas() {
   Formulas formulas;
   for (const auto& row : DataTableMgr::Instance().GetAllItem()) {
     if (row.iItemType != weaponItem || row.sComPoseFormula.empty() || row.sComPoseFormula == "0;0;0") continue;  // none
-    const auto formula = std::make_shared<WeaponComPoseFormula>();
+    const auto formula = std::make_shared<WeaponFormula>();
     for (const auto& [kind, id, count] : CellItems(row.sComPoseFormula)) {
       formula->type.push_back(kind);
       formula->weaponId.push_back(id);
@@ -50,7 +50,7 @@ static const Formulas& AllFormulas() {
   return formulas;
 }
 
-std::shared_ptr<const WeaponComPoseFormula> CWeaponComp::GetWeaponComPoseFormulas(int weaponId) const {
+std::shared_ptr<const WeaponFormula> CWeaponComp::GetWeaponComPoseFormulas(int weaponId) const {
   std::vector<int> weapons{weaponId};
   for (const auto& weapon : WeaponList()) weapons.push_back(weapon->ID);
   for (const auto& formula : AllFormulas()) {
@@ -64,13 +64,13 @@ void CWeaponComp::OnSythesisWeapon() {
   const auto formula = OfferedFormula;
   if (!formula || CheckWeaponLocked()) return;
   Player& player = GetPlayer();
-  const Ref<CGameObjFoodEntity4002> drop(dynamic_cast<CGameObjFoodEntity4002*>(player.OptTarget.Get()));
+  const Ref<WeaponPickup> drop(dynamic_cast<WeaponPickup*>(player.OptTarget.Get()));
   if (IsDeadOrRemoved(drop.Get()) || !drop->dropData) return;  // he may have picked it up already
   // All materials are found first, and then taken. The weapon on the ground has to be one of them.
-  const auto ground = Make<WeaponNormal>(drop->dropData->ItemId, player);
+  const auto ground = Make<CarriedWeapon>(drop->dropData->ItemId, player);
   auto left = WeaponList();
   left.insert(left.begin(), ground);
-  std::vector<Ref<WeaponNormal>> used;
+  std::vector<Ref<CarriedWeapon>> used;
   for (std::size_t i = 0; i < formula->weaponId.size(); ++i) {
     const bool isOptional = formula->needNum[i] == 0;  // one weapon is used if he has it
     for (int missing = std::max(formula->needNum[i], 1); missing > 0; --missing) {
@@ -88,7 +88,7 @@ void CWeaponComp::OnSythesisWeapon() {
     player.BattleData().RemoveItemInternal(weapon->ID, 1, 0);  // one piece, with the UID 0
     NotifyLost(*weapon);
   }
-  left.insert(left.begin(), Make<WeaponNormal>(formula->targetWeaponId, player));
+  left.insert(left.begin(), Make<CarriedWeapon>(formula->targetWeaponId, player));
   OnMainWeaponChanged(ReplaceAll(std::move(left)));
   OnSecondaryWeaponChanged();
   player.BattleData().OnPickWeapon(formula->targetWeaponId);

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-struct WeaponComPoseFormula {
+struct WeaponFormula {
   // These have an entry for each material: a weapon, and how many of it are needed. Nothing here looks at the type.
   std::vector<int> type, weaponId, needNum;
   int targetWeaponId = 0;  // the new weapon
@@ -11,3 +11,4 @@ struct WeaponComPoseFormula {
   bool Contains(int weaponId) const;                       // as a material
   bool CanComPose(const std::vector<int>& weapons) const;  // these IDs are enough
 };
+using WeaponComPoseFormula = WeaponFormula;  // its name in the game

@@ -33,13 +33,14 @@ struct CustomColliderData {
 };
 
 // A bullet with other bullets that circle around it.
-struct RasenganData {
+struct OrbSatelliteData {
   int subBulletID = 0, numSubBullet = 0;  // the circling ones
   int angular = 0;                        // by how much they turn in a frame, in thousandths of a degree
   int radiusMin = 0, radiusMax = 0;       // of the circle, in thousandths of a unit
   int time2Max = 0;                       // ms in which the circle grows from radiusMin to radiusMax
   bool enableCollider = false;            // the bullet in the middle hits, too
 };
+using RasenganData = OrbSatelliteData;  // its name in the game
 
 class ConfigMgr : public IMgr {
  public:
@@ -64,7 +65,7 @@ class ConfigMgr : public IMgr {
   // The data of these records is in the code that uses them, and not in files. Unknown ids get a record with defaults.
   static PassiveSkillCfg GetPassiveSkillCfgByID(int skillID);
   static BuffEffectCfgBase GetBuffCfgByID(int buffID);
-  static RasenganData GetRasenganCfgByID(int bulletID);
+  static OrbSatelliteData GetRasenganCfgByID(int bulletID);
 
   // --- nothing here calls these
   static std::vector<FP> GetAniSpeedByEntityID(int) {  // the same for every figure

@@ -96,7 +96,7 @@ Ref<BaseEntity> WorldMgr::CreateEntityByTypeID(int entID, ETypeEntity entityType
   if (entityType == ETypeEntity::Goods) entity->ClassID = GetTypeID(entID);
   Place(*entity, position, rot);
   entity->TypeEntity = entityType;
-  if (auto* const pickup = dynamic_cast<CGameObjFoodBaseEntity*>(entity.Get())) pickup->SetData(args.content);
+  if (auto* const pickup = dynamic_cast<PickupBase*>(entity.Get())) pickup->SetData(args.content);
 
   // --- its components, body and view
   entity->BindComps();

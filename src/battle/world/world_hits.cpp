@@ -123,8 +123,8 @@ void WorldHits::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHu
   bullet->Initialize(false);  // shows no effect
 
   // --- what the weapon in the hero's hand adds
-  CBulletAtkData::Args attackArgs{.entity = &Caller, .bulletid = bullet->IDType, .noneWeaponMode = args.isUnarmed};
-  if (const Ref<WeaponNormal> weapon = CWeaponComp::CurWeaponOf(player)) {
+  BulletAttack::Args attackArgs{.entity = &Caller, .bulletid = bullet->IDType, .noneWeaponMode = args.isUnarmed};
+  if (const Ref<CarriedWeapon> weapon = CWeaponComp::CurWeaponOf(player)) {
     attackArgs.critFac = weapon->GetCritFac();
     if (!args.isUnarmed && args.knocksBack) {
       const FP ofBullet = FP(ParseInt(bullet->WeaponCfg->sBackRatio).value_or(0)) / 1000;
@@ -137,7 +137,7 @@ void WorldHits::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHu
   }
 
   // --- the attack
-  const auto attack = Make<CBulletAtkData>(attackArgs);
+  const auto attack = Make<BulletAttack>(attackArgs);
   attack->AddAttackRatio(args.damageFactor);
   attack->CritDebuffID = args.critDebuffID;
   if (args.DebuffID >= 1) attack->AddDebuff(args.DebuffID);

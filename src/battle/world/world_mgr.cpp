@@ -49,7 +49,7 @@ void ReportProgress(int percent) {  // to the battle server of a team
 
 WorldMgr::WorldMgr()
     : physicsMgr(Make<CustomPhysicsWorldManager>(ConfigMgr::Get().GetCollisionCfg())),
-      _BulletCreater(std::make_unique<CBulletCreater>()),
+      _BulletCreater(std::make_unique<BulletFactory>()),
       _monsterDropMgr(Make<CMonsterDropManager>()),
       _lobbyDropMgr(Make<CLobbyDropManager>()) {}
 WorldMgr::~WorldMgr() = default;

@@ -101,7 +101,7 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   ViewPublisher ViewUpdates;    // what the main core learns of the entities
 
   CustomPhysicsWorldManager& PhysicsMgr() { return *physicsMgr.Get(); }
-  CBulletCreater& BulletCreater() { return *_BulletCreater; }
+  BulletFactory& BulletCreater() { return *_BulletCreater; }
   CMonsterDropManager* MonsterDropMgr() { return _monsterDropMgr.Get(); }
   CLobbyDropManager* LobbyDropMgr() { return _lobbyDropMgr.Get(); }
 
@@ -219,7 +219,7 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   std::vector<Ref<ISystem>> mSystemList;
   Ref<TimerSystem> timers;  // in mSystemList
   Ref<CustomPhysicsWorldManager> physicsMgr;
-  std::unique_ptr<CBulletCreater> _BulletCreater;
+  std::unique_ptr<BulletFactory> _BulletCreater;
   Ref<CMonsterDropManager> _monsterDropMgr;
   Ref<CLobbyDropManager> _lobbyDropMgr;
 };

@@ -64,7 +64,7 @@ std::vector<Ref<Entity>> WorldQueries::GetRoundMonstersByPos(TSVector pos, FP ra
 std::vector<Ref<BaseEntity>> WorldQueries::GetRoundDestructibleBoxByPos(TSVector pos, FP range, BaseEntity* exceptEnt) {
   std::vector<Ref<BaseEntity>> found;
   World().ForEachEntity([&](BaseEntity& other) {
-    const bool isBox = dynamic_cast<CRoomObjGoodEntity10300*>(&other);
+    const bool isBox = dynamic_cast<BreakableBox*>(&other);
     if (!isBox || IsDeadOrRemoved(&other) || &other == exceptEnt) return;
     if (other.Position().DistanceTo(pos) < range) found.push_back(Ref(&other));
   });

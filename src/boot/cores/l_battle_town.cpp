@@ -55,7 +55,7 @@ static void OnUserTaskInfoUpdate(const MLEvent_UserTaskInfoUpdate& evt) {
 }
 
 static bool OnPropShopCreate(const MLEvent_PropShopCreate& evt) {
-  auto* const shelf = dynamic_cast<CLobbyObjEntity50015*>(World().GetEntityByID(evt.OwnerId));
+  auto* const shelf = dynamic_cast<MerchantShelf*>(World().GetEntityByID(evt.OwnerId));
   if (shelf) shelf->ShowProp(evt.propData ? &*evt.propData : nullptr, evt.Position);
   return true;
 }

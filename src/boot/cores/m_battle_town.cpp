@@ -133,7 +133,7 @@ static bool OnChangeEcoMonsterUI(const LMEvent_ChangeEcoMonsterUI& evt) {
 // --- items that the workshops have made
 
 static bool LobbyObjFly(const LMEvent_MoveLobbyObj& evt) {
-  auto* const view = dynamic_cast<CGameObjFoodView4001*>(evt.View.Get());
+  auto* const view = dynamic_cast<ItemPickupView*>(evt.View.Get());
   if (!view || !view->StillExists()) return true;
   view->UpdateSelf = view->UpdateRotation = view->UpdateScale = false;  // it no longer follows its entity
   Node& node = view->GetNode();

@@ -74,7 +74,7 @@ static bool OnCreateFloorTile(const LMEvent_CreateFloorTile& evt) {
 static void OnRemoveFloorTile(const LMEvent_RemoveFloorTile&) { Views().RemoveFloorTiles(); }
 
 static bool OnPlayMechanismEffect(const LMEvent_PlayMechanismEffect& evt) {
-  auto* const view = evt.Ent ? dynamic_cast<MechanismEntityView*>(Views().FindView(evt.Ent->ID)) : nullptr;
+  auto* const view = evt.Ent ? dynamic_cast<ThemeHazardView*>(Views().FindView(evt.Ent->ID)) : nullptr;
   if (view) view->PlayEffect(evt.path, evt.bActive, evt.duration.ToFloat());
   return true;
 }
@@ -132,13 +132,12 @@ static void OnLeaveFollowEntity(const LMEvent_LeaveFollowEntity& evt) {
 // --- beams, bullets and shields
 
 static void OnLaserViewUpdate(const LMEvent_LaserViewUpdate& evt) {
-  if (auto* const view = AliveAs<BulletSubLaserView>(evt.View))
-    view->SetSize(evt.width.ToFloat(), evt.height.ToFloat());
+  if (auto* const view = AliveAs<LaserSegmentView>(evt.View)) view->SetSize(evt.width.ToFloat(), evt.height.ToFloat());
 }
 
 // Nothing posts this event.
 static void OnLaserViewScaleUpdate(const LMEvent_LaserViewScaleUpdate& evt) {
-  if (auto* const view = AliveAs<BulletSubLaserView>(evt.View)) view->SetScale(evt.scale.ToFloat());
+  if (auto* const view = AliveAs<LaserSegmentView>(evt.View)) view->SetScale(evt.scale.ToFloat());
 }
 
 static void OnBulletHitDelay(const LMEvent_BulletHitDelay& evt) {
@@ -150,8 +149,8 @@ static void OnResetTrailRenderer(const LMEvent_ResetTrailRenderer& evt) {
 }
 
 // The shield of a boss was hit.
-static bool OnBoss150007Shield(const LMEvent_Boss150007Shield& evt) {
-  if (auto* const view = AliveAs<EntityCompView15000705>(evt.View)) view->OnHit();
+static bool OnBoss150007Shield(const LMEvent_WardenShieldHit& evt) {
+  if (auto* const view = AliveAs<WardenShieldView>(evt.View)) view->OnHit();
   return true;
 }
 

@@ -214,8 +214,8 @@ void Farm_Module::Show(int soil) {
   const Node* const place = info ? FindPlotNode(soil) : nullptr;
   if (!place) return;
   data.spawnedPlots.insert(soil);
-  CreateTownEntity(ETypeEntity::LobbyObj, CLobbyObjEntity50100::Type, *place, info);  // the ground
-  CreateTownEntity(ETypeEntity::LobbyObj, CLobbyObjEntity50150::Type, *place, info);  // the crop
+  CreateTownEntity(ETypeEntity::LobbyObj, FarmLand::Type, *place, info);  // the ground
+  CreateTownEntity(ETypeEntity::LobbyObj, FarmCrop::Type, *place, info);  // the crop
 }
 
 // --- the player at a plot

@@ -77,7 +77,7 @@ void NPCTask_Module::SetTour(Ref<TTumeimeiInfo> tour) {
   if (hasAward)
     CreateDailyAwardBox();
   else if (std::exchange(data.isDailyAwardBoxCreated, false))
-    DoInSoloWorld(CLobbyObjEntity50250::Open);  // the box opens and disappears
+    DoInSoloWorld(DailyAwardChest::Open);  // the box opens and disappears
 }
 
 // For changes that the server has made without sending the new state.
@@ -115,7 +115,7 @@ void NPCTask_Module::OnDispatched(const TMsgReqDispatchTour&, const Ref<TMsgResD
 void NPCTask_Module::CreateDailyAwardBox() {
   const Node* const place = Node::Find("DailyAwardBox");
   if (!place || std::exchange(GetModuleData().isDailyAwardBoxCreated, true)) return;
-  CreateTownEntity(ETypeEntity::LobbyObj, CLobbyObjEntity50250::Type, *place);
+  CreateTownEntity(ETypeEntity::LobbyObj, DailyAwardChest::Type, *place);
 }
 
 void NPCTask_Module::SendNpcDaliyAward(bool doubled) {

@@ -14,7 +14,7 @@
 #include "platform/local_random.h"
 #include "view/marl_game_view_mgr.h"
 
-void CGameObjFoodFarmItem::Init(const TItem& item, Vector3 from, Vector3 to) {
+void HarvestFlight::Init(const TItem& item, Vector3 from, Vector3 to) {
   for (std::size_t i = 0; i < Effects.size(); ++i) Effects[i].SetActive(item.iQuality == int(i) + 1);
   sprite->sprite = MarlGameViewMgr::GetItemIcon(item.sIcon);
   targetPos = to;
@@ -23,7 +23,7 @@ void CGameObjFoodFarmItem::Init(const TItem& item, Vector3 from, Vector3 to) {
   dir = Vector3{x, 0, LocalRandom::NextFloat(-1.0f, 1.0f)}.Normalized();
 }
 
-void CGameObjFoodFarmItem::Update() {
+void HarvestFlight::Update() {
   Transform transform = GetNode().WorldTransform();
   delayTime -= Time::Delta();
   if (delayTime >= 0) {
@@ -36,13 +36,13 @@ void CGameObjFoodFarmItem::Update() {
 }
 
 // Two hops, the second one lower: up for 0.2 s, down for 0.2 s, and again. The steps are per rendered frame.
-void CGameObjFoodFarmItem::Bounce(Vector3& position) const {
+void HarvestFlight::Bounce(Vector3& position) const {
   const float rise = delayTime >= 0.6 ? 0.15f : delayTime >= 0.4 ? -0.15f : delayTime >= 0.2 ? 0.05f : -0.05f;
   position = position + Vector3{0, rise, 0} + dir * 0.05f;
 }
 
 // The piece hops, hangs in the air, and then flies to the warehouse, faster and faster.
-void CGameObjFoodFarmItem::Absorbing(Vector3& position) {
+void HarvestFlight::Absorbing(Vector3& position) {
   constexpr float hopTime = 0.12f, flightDelay = 0.4f;  // s, by flightTime
   constexpr float hopHeight = 1.7f, flightSpeed = 0.3f, arrivalDistance = 0.5f;
   constexpr int hopCurve = 100021;
@@ -64,10 +64,10 @@ void PlayFlyToWarehouse(Vector3 from, int item, int pieces) {
   if (!row) return Diagnostic::Error("CGameObjFoodView4001 Data == null");
   const Node* const warehouse = Node::Find("Entrance/" + std::to_string(CangKu));
   Node& root = *MarlGameViewMgr::Get().UIRoot_Common();
-  const int flying = int(root.GetAllBelow<CGameObjFoodFarmItem>().size());
+  const int flying = int(root.GetAllBelow<HarvestFlight>().size());
   if (!warehouse) return;
   for (int i = 0; i < std::min(pieces, maxPieces - flying); ++i) {
     Node& piece = ResourceMgr::LoadGameObj("Prefab/Food/farmPlant")->Clone(&root);
-    piece.Require<CGameObjFoodFarmItem>().Init(*row, from, warehouse->WorldTransform().position);
+    piece.Require<HarvestFlight>().Init(*row, from, warehouse->WorldTransform().position);
   }
 }

@@ -7,7 +7,7 @@
 
 struct TItem;
 
-class CGameObjFoodFarmItem : public Component {
+class HarvestFlight : public Component {
  public:
   void Init(const TItem& item, Vector3 from, Vector3 to);
 
@@ -22,5 +22,6 @@ class CGameObjFoodFarmItem : public Component {
   double delayTime = 0.8;                                     // s until the piece stops bouncing
   float flightTime = 0;  // s, but each rendered frame counts as a logic frame of 66 ms
 };
+using CGameObjFoodFarmItem = HarvestFlight;  // its name in the game
 
 void PlayFlyToWarehouse(Vector3 from, int item, int pieces);  // at most 30 pieces are in the air at once

@@ -24,13 +24,13 @@ static Row<TFarmItem> CropOf(const Farm_Module::Plot* plot) {
 
 // --- the land
 
-void CLobbyObjView50100::BindView(Ref<BaseEntity> entity) {
-  CPlayerOprateViewBase::BindView(std::move(entity));
+void FarmLandView::BindView(Ref<BaseEntity> entity) {
+  UsableObjectView::BindView(std::move(entity));
   SetState();
   if (mNameCtrl) mNameCtrl->offsetY = 80;
 }
 
-void CLobbyObjView50100::SetState() {
+void FarmLandView::SetState() {
   const auto* const plot = PlotOf(*BaseEntSelf);
   int status = plot ? plot->soil->iStatus : EN_SOIL_STATUS_LOCK;
   if (status == EN_SOIL_STATUS_GROWN) status = EN_SOIL_STATUS_USEING;  // the ground looks the same
@@ -38,7 +38,7 @@ void CLobbyObjView50100::SetState() {
   ResetName();
 }
 
-std::string CLobbyObjView50100::GetShowName() const {
+std::string FarmLandView::GetShowName() const {
   const auto* const plot = BaseEntSelf ? PlotOf(*BaseEntSelf) : nullptr;
   if (const auto crop = CropOf(plot)) {
     const std::string stage = CDT_FarmItem::GetNameByState(*crop, plot->soil->iPlantStatus) + " ";
@@ -52,7 +52,7 @@ std::string CLobbyObjView50100::GetShowName() const {
   }
 }
 
-void CLobbyObjView50100::Update() {
+void FarmLandView::Update() {
   const auto* const plot = BaseEntSelf ? PlotOf(*BaseEntSelf) : nullptr;
   if (!plot) return;
   if (IsNameShown()) {
@@ -62,15 +62,15 @@ void CLobbyObjView50100::Update() {
   Farm_Module::GetModule().RefreshIfDue(plot->soil->iSoilID);
 }
 
-void CLobbyObjView50100::OnShowName(const LMEvent_MapItemShowName& event) {
-  CPlayerOprateViewBase::OnShowName(event);
+void FarmLandView::OnShowName(const LMEvent_MapItemShowName& event) {
+  UsableObjectView::OnShowName(event);
   if (event.entityID != EntID) return;
   ResetName();
   constexpr int noPlot = -1;
   Farm_Module::GetModule().SetNearbyPlot(event.bShow ? SoilOf(*BaseEntSelf) : noPlot);
 }
 
-bool CLobbyObjView50100::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
+bool FarmLandView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID) return false;
   if (TownContext::Get().isVisitingFriend) return true;
   Farm_Module::GetModule().OnContextButton(SoilOf(*BaseEntSelf));
@@ -78,7 +78,7 @@ bool CLobbyObjView50100::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   return true;
 }
 
-bool CLobbyObjView50100::OnTransmitData(const LMEvent_OnTransmitData& event) {
+bool FarmLandView::OnTransmitData(const LMEvent_OnTransmitData& event) {
   if (event.EntityID != EntID) return false;
   SetState();
   return true;
@@ -86,20 +86,20 @@ bool CLobbyObjView50100::OnTransmitData(const LMEvent_OnTransmitData& event) {
 
 // --- the crop
 
-void CLobbyObjView50150::BindView(Ref<BaseEntity> entity) {
+void FarmCropView::BindView(Ref<BaseEntity> entity) {
   ObjectView::BindView(std::move(entity));
   Listen({LMEvent_OnTransmitData::Key});
   SetState();
 }
 
-bool CLobbyObjView50150::HandleEvent(BaseEvent& event) {
+bool FarmCropView::HandleEvent(BaseEvent& event) {
   if (event.EventKey() != LMEvent_OnTransmitData::Key) return ObjectView::HandleEvent(event);
   if (event.As<LMEvent_OnTransmitData>().EntityID != EntID) return false;
   SetState();
   return true;
 }
 
-void CLobbyObjView50150::SetState() {
+void FarmCropView::SetState() {
   const auto* const plot = PlotOf(*BaseEntSelf);
   const auto crop = CropOf(plot);
   view->SetActive(bool(crop));

@@ -5,7 +5,7 @@
 #include "platform/engine/renderer.h"
 #include "view/objects/operable_view.h"
 
-class CLobbyObjView50100 : public CPlayerOprateViewBase {  // the land
+class FarmLandView : public UsableObjectView {  // the land
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override;
@@ -21,8 +21,9 @@ class CLobbyObjView50100 : public CPlayerOprateViewBase {  // the land
                                 {this, "child/huafei"},  {this, "child/canunlock"}, {this, "child/unlock"}};
   int shownSeconds = 0;  // the time to the next stage in the name that the player sees
 };
+using CLobbyObjView50100 = FarmLandView;  // its name in the game
 
-class CLobbyObjView50150 : public ObjectView {  // the crop on the land
+class FarmCropView : public ObjectView {  // the crop on the land
  public:
   void BindView(Ref<BaseEntity> entity) override;
   bool HandleEvent(BaseEvent& event) override;
@@ -32,3 +33,4 @@ class CLobbyObjView50150 : public ObjectView {  // the crop on the land
   Child<Node> view{this, "child/view"};
   ChildArray<SpriteRenderer> icons{this, "child/view/icon", 6};
 };
+using CLobbyObjView50150 = FarmCropView;  // its name in the game

@@ -81,7 +81,7 @@ constexpr HouseRow houseRows[] = {
 #include "battle/town/houses.inc"
 #undef OBJECT
 };
-// RegisterTownViews() gives a CLobbyObjViewBase only to ids that have a row.
+// RegisterTownViews() gives a TownFixtureView only to ids that have a row.
 const HouseRow& FindHouseRow(const BaseEntity& entity) {
   return *std::ranges::find(houseRows, entity.IDType, &HouseRow::id);
 }
@@ -90,28 +90,28 @@ const HouseRow& FindHouseRow(const BaseEntity& entity) {
 
 // --- names and presses
 
-void CLobbyObjViewBase::BindView(Ref<BaseEntity> entity) {
+void TownFixtureView::BindView(Ref<BaseEntity> entity) {
   const HouseRow& row = FindHouseRow(*entity);
-  CPlayerOprateViewBase::BindView(std::move(entity));
+  UsableObjectView::BindView(std::move(entity));
   if (!mNameCtrl) return;
   mNameCtrl->offsetX = row.offsetX;
   mNameCtrl->offsetY = row.offsetY;
 }
 
-std::string CLobbyObjViewBase::GetShowName() const { return BaseEntSelf ? FindHouseRow(*BaseEntSelf).name : ""; }
+std::string TownFixtureView::GetShowName() const { return BaseEntSelf ? FindHouseRow(*BaseEntSelf).name : ""; }
 
-bool CLobbyObjViewBase::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
+bool TownFixtureView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID) return false;
   if (!TownContext::Get().isVisitingFriend) FindHouseRow(*BaseEntSelf).open();
   return true;
 }
 
-void CLobbyObjView50014::SetNameShow(bool isShown) {
+void FeedStoreView::SetNameShow(bool isShown) {
   if (isShown) ResetName();  // the animals may have eaten since the last time
-  CLobbyObjViewBase::SetNameShow(isShown);
+  TownFixtureView::SetNameShow(isShown);
 }
 
-std::string CLobbyObjView50014::GetShowName() const {
+std::string FeedStoreView::GetShowName() const {
   constexpr int storeSizeRow = 2004;
   const auto storeSize = CDTMgr::Instance().DT_Global.GetItemByID(storeSizeRow);
   return Format("麦子数量：{0}/{1}", Rangeland_Module::GetModule().GetModuleData().iFodderNum,
@@ -120,13 +120,13 @@ std::string CLobbyObjView50014::GetShowName() const {
 
 // --- the daily award
 
-void CLobbyObjView50250::BindView(Ref<BaseEntity> entity) {
-  CPlayerOprateViewBase::BindView(std::move(entity));
+void DailyAwardChestView::BindView(Ref<BaseEntity> entity) {
+  UsableObjectView::BindView(std::move(entity));
   Listen({LMEvent_DailyBoxOpen::Key});
 }
 
-bool CLobbyObjView50250::HandleEvent(BaseEvent& event) {
-  if (event.EventKey() != LMEvent_DailyBoxOpen::Key) return CPlayerOprateViewBase::HandleEvent(event);
+bool DailyAwardChestView::HandleEvent(BaseEvent& event) {
+  if (event.EventKey() != LMEvent_DailyBoxOpen::Key) return UsableObjectView::HandleEvent(event);
   animation->Play("Open");
   return true;
 }
@@ -134,27 +134,27 @@ bool CLobbyObjView50250::HandleEvent(BaseEvent& event) {
 void RegisterTownViews() {
   // --- objects: the templates' folder, and the first and the last id
   constexpr const char* town = "Prefab/Lobby/";
-  RegisterViews<CLobbyObjViewBase>(town, 50000, 50013);  // the portal and the houses
-  RegisterView<CLobbyObjView50014>(town, 50014);         // the feed store
-  RegisterViews<CLobbyObjViewDiQi>(town, 50015, 50017);  // the merchant's shelves
-  RegisterView<CLobbyObjViewBase>(town, 50018);          // the board with the bounties
-  RegisterView<CLobbyObjView50100>(town, 50100);         // a plot of the farm
-  RegisterView<CLobbyObjView50150>(town, 50150);         // a plot's crop
-  RegisterView<CLobbyObjView50250>(town, 50250);         // the box with the daily award
+  RegisterViews<TownFixtureView>(town, 50000, 50013);    // the portal and the houses
+  RegisterView<FeedStoreView>(town, 50014);              // the feed store
+  RegisterViews<MerchantShelfView>(town, 50015, 50017);  // the merchant's shelves
+  RegisterView<TownFixtureView>(town, 50018);            // the board with the bounties
+  RegisterView<FarmLandView>(town, 50100);               // a plot of the farm
+  RegisterView<FarmCropView>(town, 50150);               // a plot's crop
+  RegisterView<DailyAwardChestView>(town, 50250);        // the box with the daily award
   RegisterViews<BaseEntityView>(town, 50019, 50030);     // scenery that nobody can use
-  RegisterViews<CLobbyObjViewBase>(town, 50031, 50035);  // places of the weapon rack
+  RegisterViews<TownFixtureView>(town, 50031, 50035);    // places of the weapon rack
   RegisterViews<BaseEntityView>(town, 50200, 50203);     // the edges of the town
 
   // --- people and animals
   RegisterDefaultView<NPCView, HasCharacter>("Prefab/Npc/");
-  RegisterView<NPCView2005>("Prefab/Npc/NpcNode_", 2005);  // the merchant
+  RegisterView<TownMerchantView>("Prefab/Npc/NpcNode_", 2005);  // the merchant
   RegisterViews<NPCAnimalView>("Prefab/Npc/NpcNode_", 3001, 3999);
 
   // --- labels, and the pieces that fly into the warehouse
   Assets::AddTemplate<NpcHintView>("ModelPrefab/Task/NpcHint");
-  Assets::AddTemplate<CGameObjFoodFarmItem>("Prefab/Food/farmPlant");
-  RegisterWidget<CRoomObjNpcView>("Prefab/Map/Goods/Event_NpcName");
-  RegisterWidget<CRoomNpcEventTips>("Prefab/Map/Goods/Event_NpcTips");
-  RegisterWidget<CLobbyObjEventNPCTips>("Prefab/UI/NPC/Event_NPC_Tips");
-  RegisterWidget<CLobbyObjEventWeaponInfo>("Prefab/Food/aliment_item_name_2");
+  Assets::AddTemplate<HarvestFlight>("Prefab/Food/farmPlant");
+  RegisterWidget<PersonNameLabel>("Prefab/Map/Goods/Event_NpcName");
+  RegisterWidget<SpeechBubble>("Prefab/Map/Goods/Event_NpcTips");
+  RegisterWidget<ShopOfferLabel>("Prefab/UI/NPC/Event_NPC_Tips");
+  RegisterWidget<WeaponOfferLabel>("Prefab/Food/aliment_item_name_2");
 }

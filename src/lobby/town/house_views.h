@@ -5,7 +5,7 @@
 #include "platform/engine/animator.h"
 #include "view/objects/operable_view.h"
 
-class CLobbyObjViewBase : public CPlayerOprateViewBase {
+class TownFixtureView : public UsableObjectView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override;
@@ -13,14 +13,16 @@ class CLobbyObjViewBase : public CPlayerOprateViewBase {
  protected:
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
 };
+using CLobbyObjViewBase = TownFixtureView;  // its name in the game
 
-class CLobbyObjView50014 : public CLobbyObjViewBase {  // the feed store. Its name tells how much fodder there is
+class FeedStoreView : public TownFixtureView {  // the feed store. Its name tells how much fodder there is
  public:
   void SetNameShow(bool isShown) override;
   std::string GetShowName() const override;
 };
+using CLobbyObjView50014 = FeedStoreView;  // its name in the game
 
-class CLobbyObjView50250 : public CPlayerOprateViewBase {  // the box with the daily award
+class DailyAwardChestView : public UsableObjectView {  // the box with the daily award
  public:
   void BindView(Ref<BaseEntity> entity) override;
   bool HandleEvent(BaseEvent& event) override;
@@ -29,3 +31,4 @@ class CLobbyObjView50250 : public CPlayerOprateViewBase {  // the box with the d
  private:
   Child<Animator> animation{this, "box"};
 };
+using CLobbyObjView50250 = DailyAwardChestView;  // its name in the game

@@ -45,38 +45,36 @@ static int LevelForShelves(std::size_t shelfCount) {
 
 // --- shelves
 
-void CLobbyObjViewDiQi::BindView(Ref<BaseEntity> entity) {
+void MerchantShelfView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(std::move(entity));
-  offerLabel = AddLabel<CLobbyObjEventNPCTips>(tipsPath);
-  if (offerLabel) offerLabel->Init(*this, AddLabel<CLobbyObjEventWeaponInfo>(weaponLabelPath));
+  offerLabel = AddLabel<ShopOfferLabel>(tipsPath);
+  if (offerLabel) offerLabel->Init(*this, AddLabel<WeaponOfferLabel>(weaponLabelPath));
   CreateTips();
   if (mTips) mTips->offsetY = 50;
   Listen({LMEvent_MapItemShowName::Key, LMEvent_OnPlalyerOprate::Key, LMEvent_DiQoShopOrInfoRefresh::Key});
   OnShopOrInfoRefresh();
 }
 
-bool CLobbyObjViewDiQi::HandleEvent(BaseEvent& event) {
-  if (event.EventKey() != LMEvent_DiQoShopOrInfoRefresh::Key) return CPlayerOprateViewBase::HandleEvent(event);
+bool MerchantShelfView::HandleEvent(BaseEvent& event) {
+  if (event.EventKey() != LMEvent_DiQoShopOrInfoRefresh::Key) return UsableObjectView::HandleEvent(event);
   OnShopOrInfoRefresh();
   return false;
 }
 
-std::size_t CLobbyObjViewDiQi::ShelfIndex() const {
-  return std::size_t(BaseEntSelf->IDType - CLobbyObjEntity50015::FirstID);
-}
+std::size_t MerchantShelfView::ShelfIndex() const { return std::size_t(BaseEntSelf->IDType - MerchantShelf::FirstID); }
 
-int CLobbyObjViewDiQi::SaleId() const {
+int MerchantShelfView::SaleId() const {
   const auto& store = TownContext::Get().store;
   return store && ShelfIndex() < store->saleIDs.size() ? std::max(store->saleIDs[ShelfIndex()], 0) : 0;
 }
 
-void CLobbyObjViewDiQi::OnShowName(const LMEvent_MapItemShowName& event) {
+void MerchantShelfView::OnShowName(const LMEvent_MapItemShowName& event) {
   SetNameShow(event.entityID == EntID && event.bShow);
   SetTipsShow(false);
 }
 
 // Shows the offer, or the merchant's level that opens this shelf.
-void CLobbyObjViewDiQi::SetNameShow(bool isShown) {
+void MerchantShelfView::SetNameShow(bool isShown) {
   saleToConfirm = 0;
   if (!offerLabel) return;
   offerLabel->Show(false);
@@ -89,12 +87,12 @@ void CLobbyObjViewDiQi::SetNameShow(bool isShown) {
   offerLabel->ShowGoods(SaleId(), isFreeForAd);
 }
 
-void CLobbyObjViewDiQi::ResetTips() {
+void MerchantShelfView::ResetTips() {
   const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(SaleId());
-  if (mTips) mTips->Init(GetTips(), *this, sale ? sale->iSaleMoney : CRoomObjEventTips::noPrice);
+  if (mTips) mTips->Init(GetTips(), *this, sale ? sale->iSaleMoney : ObjectTipsLabel::noPrice);
 }
 
-bool CLobbyObjViewDiQi::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
+bool MerchantShelfView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID) return false;
   if (TownContext::Get().isVisitingFriend || SaleId() == 0) return true;
   if (const int confirmedSale = std::exchange(saleToConfirm, 0)) {
@@ -108,7 +106,7 @@ bool CLobbyObjViewDiQi::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   return true;
 }
 
-void CLobbyObjViewDiQi::OnShopOrInfoRefresh() {
+void MerchantShelfView::OnShopOrInfoRefresh() {
   // --- the lock
   if (!lockObj) {
     const Node* const place = Node::Find("Entrance/" + std::to_string(BaseEntSelf->IDType));
@@ -135,9 +133,9 @@ void CLobbyObjViewDiQi::OnShopOrInfoRefresh() {
 
 // --- the merchant
 
-void NPCView2005::BindView(Ref<BaseEntity> entity) {
+void TownMerchantView::BindView(Ref<BaseEntity> entity) {
   NPCView::BindView(std::move(entity));
-  mNPCTips = AddLabel<CLobbyObjEventNPCTips>(tipsPath);
+  mNPCTips = AddLabel<ShopOfferLabel>(tipsPath);
   if (!mNPCTips) return;
   mNPCTips->Init(*this, nullptr);
   mNPCTips->offsetY = 100;
@@ -150,7 +148,7 @@ static std::optional<TownContext::Store::Refresh> GetRefreshPrice() {  // of new
 }
 
 // If the price has changed, the player has to see the new one before he pays.
-bool NPCView2005::HandleEvent(BaseEvent& event) {
+bool TownMerchantView::HandleEvent(BaseEvent& event) {
   if (event.EventKey() != LMEvent_DiQoShopOrInfoRefresh::Key) return NPCView::HandleEvent(event);
   if (!shownPrice || shownPrice == GetRefreshPrice()) return false;
   shownPrice.reset();
@@ -159,14 +157,14 @@ bool NPCView2005::HandleEvent(BaseEvent& event) {
   return false;
 }
 
-void NPCView2005::OnShowName(const LMEvent_MapItemShowName& event) {
+void TownMerchantView::OnShowName(const LMEvent_MapItemShowName& event) {
   NPCView::OnShowName(event);
   shownPrice.reset();
   if (mNPCTips) mNPCTips->Show(false);
 }
 
 // A task comes before the shop, unless it is in progress or has been paid.
-bool NPCView2005::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
+bool TownMerchantView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   const bool isHandled = NPCView::OnPlayerOprate(press);  // opens the window of the merchant's task, if there is one
   const bool hasTask = task && task->bTaskState != E_TASK_STATE_PROGRESS && task->bTaskState != E_TASK_STATE_ALREADY;
   if (!CGameBoot::IsLobbyState() || MerchantLevel() <= 0 || hasTask) return isHandled;

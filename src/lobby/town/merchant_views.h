@@ -7,7 +7,7 @@
 #include "lobby/town/shop_labels.h"
 #include "view/objects/operable_view.h"
 
-class CLobbyObjViewDiQi : public CPlayerOprateViewBase {  // a shelf
+class MerchantShelfView : public UsableObjectView {  // a shelf
  public:
   void BindView(Ref<BaseEntity> entity) override;
   bool HandleEvent(BaseEvent& event) override;
@@ -21,13 +21,14 @@ class CLobbyObjViewDiQi : public CPlayerOprateViewBase {  // a shelf
   void OnShopOrInfoRefresh();
   std::size_t ShelfIndex() const;  // among the shelves, from 0 on
   int SaleId() const;              // the id of the shelf's offer in DT_SaleItem; 0: nothing is for sale
-  Weak<CLobbyObjEventNPCTips> offerLabel;
+  Weak<ShopOfferLabel> offerLabel;
   Weak<Node> lockObj;     // shown until the merchant likes the player enough for this shelf
   int shownItem = 0;      // the item that lies on the shelf; 0: none
   int saleToConfirm = 0;  // the offer that the next press buys; 0: the next press asks first
 };
+using CLobbyObjViewDiQi = MerchantShelfView;  // its name in the game
 
-class NPCView2005 : public NPCView {  // the merchant. He sells new goods for his shelves
+class TownMerchantView : public NPCView {  // the merchant. He sells new goods for his shelves
  public:
   void BindView(Ref<BaseEntity> entity) override;
   bool HandleEvent(BaseEvent& event) override;
@@ -35,7 +36,8 @@ class NPCView2005 : public NPCView {  // the merchant. He sells new goods for hi
  private:
   void OnShowName(const LMEvent_MapItemShowName& event) override;
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
-  Weak<CLobbyObjEventNPCTips> mNPCTips;
+  Weak<ShopOfferLabel> mNPCTips;
   // The price of new goods that the player sees: the next press pays it. Empty: the next press shows the price first.
   std::optional<TownContext::Store::Refresh> shownPrice;
 };
+using NPCView2005 = TownMerchantView;  // its name in the game

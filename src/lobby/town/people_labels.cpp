@@ -52,16 +52,16 @@ Vector3 NPCHPSlider::GetUpOffset() const {
 
 // --- name
 
-void CRoomObjNpcView::Init(const std::string& name, BaseEntityView& view) {
+void PersonNameLabel::Init(const std::string& name, BaseEntityView& view) {
   constexpr float margins = 20;
-  CRoomObjEventName::Init(name, view);
+  ObjectNameLabel::Init(name, view);
   FitBackground(*Image_BG, Text_Name->PreferredWidth(), margins);
   SetData(view.BaseEntSelf ? view.BaseEntSelf->IDType : 0);  // LMEvent_NPCInfoChange brings level and favour
 }
 
 // --- speech
 
-void CRoomNpcEventTips::Say(const std::string& line, BaseEntityView& view) {
+void SpeechBubble::Say(const std::string& line, BaseEntityView& view) {
   constexpr float margins = 30, maxWidth = 280;
   Init(line, view, noPrice);
   isScrolling = CommonFunction::GetStringLen(line) > maxCharacters;
@@ -73,8 +73,8 @@ void CRoomNpcEventTips::Say(const std::string& line, BaseEntityView& view) {
       isScrolling ? textWidth / 2 - float(Text_Name->fontSize * maxCharacters) / 2 + margins : 0;
 }
 
-void CRoomNpcEventTips::LateUpdate() {
+void SpeechBubble::LateUpdate() {
   constexpr float speed = 50;  // units of the screen per second
-  CRoomObjEventTips::LateUpdate();
+  ObjectTipsLabel::LateUpdate();
   if (isScrolling) Text_Name->GetNode().local.position.x -= speed * float(Time::Delta());
 }

@@ -31,7 +31,7 @@ class NPCHPSlider : public HpSlider {
   Ref<Material> defaultMat;
 };
 
-class CRoomObjNpcView : public CRoomObjEventName {  // a person's name, level and favour
+class PersonNameLabel : public ObjectNameLabel {  // a person's name, level and favour
  public:
   void Init(const std::string& name, BaseEntityView& view) override;
   // How much the person likes the player: a level, and the favour that counts towards the next level.
@@ -40,8 +40,9 @@ class CRoomObjNpcView : public CRoomObjEventName {  // a person's name, level an
  private:
   Child<FavourBar> bar{this, ""};
 };
+using CRoomObjNpcView = PersonNameLabel;  // its name in the game
 
-class CRoomNpcEventTips : public CRoomObjEventTips {  // a speech bubble. A long line scrolls through it
+class SpeechBubble : public ObjectTipsLabel {  // a speech bubble. A long line scrolls through it
  public:
   static constexpr int maxCharacters = 12;  // that fit into the bubble without scrolling
   void Say(const std::string& line, BaseEntityView& view);
@@ -50,3 +51,4 @@ class CRoomNpcEventTips : public CRoomObjEventTips {  // a speech bubble. A long
   void LateUpdate() override;
   bool isScrolling = false;
 };
+using CRoomNpcEventTips = SpeechBubble;  // its name in the game

@@ -51,10 +51,10 @@ void NPCView::BindView(Ref<BaseEntity> entity) {
     NPCHint->SetNpcID(id);
     NPCHint->GetNode().SetActive(false);
   }
-  mNameCtrl = AddLabel<CRoomObjEventName>(LabelPath());
+  mNameCtrl = AddLabel<ObjectNameLabel>(LabelPath());
   if (mNameCtrl) mNameCtrl->Init(character ? std::string(character->sName) : "", *this);
   SetNameShow(false);
-  mTips = AddLabel<CRoomNpcEventTips>("Prefab/Map/Goods/Event_NpcTips");
+  mTips = AddLabel<SpeechBubble>("Prefab/Map/Goods/Event_NpcTips");
   if (mTips) mTips->GetNode().SetActive(false);
 
   Listen({LMEvent_MapItemShowName::Key, LMEvent_OnPlalyerOprate::Key, LMEvent_NPCShowTalk::Key,
@@ -109,7 +109,7 @@ void NPCView::OnHint(const LMEvent_NPCHintStateChange& event) {
 }
 
 void NPCView::OnInfo(const LMEvent_NPCInfoChange& event) {
-  auto* const label = dynamic_cast<CRoomObjNpcView*>(mNameCtrl.Get());  // null: see LabelPath()
+  auto* const label = dynamic_cast<PersonNameLabel*>(mNameCtrl.Get());  // null: see LabelPath()
   if (label && event.Info) label->SetData(event.Info->iNpcID, event.Info->iLvl, event.Info->iFavor);
 }
 
@@ -118,7 +118,7 @@ void NPCView::OnInfo(const LMEvent_NPCInfoChange& event) {
 // 1 s for a line that fits into the speech bubble. A longer line needs more time, because it scrolls.
 float NPCView::GetTipShowTime(int characterCount) {
   constexpr float timePerCharacter = 0.44f;  // s
-  const int hiddenCharacters = characterCount - CRoomNpcEventTips::maxCharacters;
+  const int hiddenCharacters = characterCount - SpeechBubble::maxCharacters;
   if (hiddenCharacters <= 0) return 1;
   return std::max(1.0f, std::ceil(float(hiddenCharacters) * timePerCharacter) + timePerCharacter);
 }

@@ -42,8 +42,8 @@ class NPCView : public EntityView, public ViewResources {
   void OnShowTalk();                                     // the person calls out a random line
   void HideTip();
   Weak<NpcHintView> NPCHint;
-  Weak<CRoomObjEventName> mNameCtrl;
-  Weak<CRoomNpcEventTips> mTips;
+  Weak<ObjectNameLabel> mNameCtrl;
+  Weak<SpeechBubble> mTips;
   bool isTalking = false;  // from OnShowTalk() to HideTip(). Others can't speak meanwhile
 };
 

@@ -14,7 +14,7 @@ static constexpr const char* watchAd = "<color=#F6F074>   看视频</color>";  /
 
 // --- a weapon
 
-void CLobbyObjEventWeaponInfo::Init(int weapon, BaseEntityView& view, int price, bool isFreeForAd) {
+void WeaponOfferLabel::Init(int weapon, BaseEntityView& view, int price, bool isFreeForAd) {
   objShow = &view;
   const auto& tables = CDTMgr::Instance();
   const auto item = tables.DT_Item.GetItemByID(weapon);
@@ -38,19 +38,18 @@ void CLobbyObjEventWeaponInfo::Init(int weapon, BaseEntityView& view, int price,
 
 // --- everything else
 
-void CLobbyObjEventNPCTips::Init(BaseEntityView& view, CLobbyObjEventWeaponInfo* weaponLabel) {
+void ShopOfferLabel::Init(BaseEntityView& view, WeaponOfferLabel* weaponLabel) {
   objShow = &view;
   WeaponTips = weaponLabel;
   Show(false);
 }
 
-void CLobbyObjEventNPCTips::Show(bool isShown) {
+void ShopOfferLabel::Show(bool isShown) {
   GetNode().SetActive(isShown);
   if (WeaponTips) WeaponTips->GetNode().SetActive(false);
 }
 
-void CLobbyObjEventNPCTips::Fill(const std::string& title, const std::string& price, Icon icon,
-                                 std::string_view description) {
+void ShopOfferLabel::Fill(const std::string& title, const std::string& price, Icon icon, std::string_view description) {
   constexpr float margins = 60, iconWidth = 40;
   Text_01->text = title;
   Text_02->text = price;
@@ -67,7 +66,7 @@ void CLobbyObjEventNPCTips::Fill(const std::string& title, const std::string& pr
   GetNode().RequestLayout();  // the widths have changed
 }
 
-bool CLobbyObjEventNPCTips::ShowGoods(int saleId, bool isFreeForAd) {
+bool ShopOfferLabel::ShowGoods(int saleId, bool isFreeForAd) {
   const auto& tables = CDTMgr::Instance();
   const auto offer = saleId > 0 ? tables.DT_SaleItem.GetDataById(saleId) : nullptr;
   const auto item = offer ? tables.DT_Item.GetItemByID(offer->iItemId) : nullptr;
@@ -88,12 +87,12 @@ bool CLobbyObjEventNPCTips::ShowGoods(int saleId, bool isFreeForAd) {
   return true;
 }
 
-void CLobbyObjEventNPCTips::ShowUnlock(int level) {
+void ShopOfferLabel::ShowUnlock(int level) {
   Fill("蒂奇", "解锁", Heart);  // the merchant's name, "unlocks at", a heart and the level
   Text_level->text = std::to_string(level);
 }
 
-void CLobbyObjEventNPCTips::ShowRefeshInfo(int cost, int freeRefreshes) {
+void ShopOfferLabel::ShowRefeshInfo(int cost, int freeRefreshes) {
   constexpr const char* question = "确定刷新？";                                         // "New goods?"
   if (freeRefreshes > 0) return Fill(question, Format("免费{0}", freeRefreshes), None);  // "2 times for free"
   Fill(question, std::to_string(cost), Gold);

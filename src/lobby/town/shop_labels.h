@@ -7,9 +7,9 @@
 struct TItem;
 struct TSaleItem;
 
-class CLobbyObjEventWeaponInfo : public ObjectLabel {  // the values and the price of a weapon for sale
+class WeaponOfferLabel : public ObjectLabel {  // the values and the price of a weapon for sale
  public:
-  CLobbyObjEventWeaponInfo() : ObjectLabel(offsetAbove) {}
+  WeaponOfferLabel() : ObjectLabel(offsetAbove) {}
   void Init(int weapon, BaseEntityView& view, int price, bool isFreeForAd);
 
  private:
@@ -19,12 +19,13 @@ class CLobbyObjEventWeaponInfo : public ObjectLabel {  // the values and the pri
       Text_Crit{this, "rect/Text_Crit"}, Text_Offset{this, "rect/Text_Offset"}, Text_Price{this, "rect/Text_Price"};
   Child<Node> GoldIcon{this, "rect/GoldIcon"};
 };
+using CLobbyObjEventWeaponInfo = WeaponOfferLabel;  // its name in the game
 
 // The label for everything but weapons. For a weapon, it hides and shows `weaponLabel` in its place.
-class CLobbyObjEventNPCTips : public ObjectLabel {
+class ShopOfferLabel : public ObjectLabel {
  public:
-  CLobbyObjEventNPCTips() : ObjectLabel(0) {}
-  void Init(BaseEntityView& view, CLobbyObjEventWeaponInfo* weaponLabel);  // weaponLabel: null for the merchant
+  ShopOfferLabel() : ObjectLabel(0) {}
+  void Init(BaseEntityView& view, WeaponOfferLabel* weaponLabel);  // weaponLabel: null for the merchant
   bool ShowGoods(int saleId, bool isFreeForAd);  // an offer of DT_SaleItem; false: the label says "sold out"
   void ShowUnlock(int level);                    // the merchant's level that opens the shelf
   // Asks whether the player wants new goods on all shelves. The cost counts if no free refresh is left.
@@ -38,5 +39,6 @@ class CLobbyObjEventNPCTips : public ObjectLabel {
   Child<Rectangle> rect01{this, "Tips01"}, rect02{this, "Tips01/Description"};
   Child<Text> Text_01{this, "Tips01/Text_01"}, Text_02{this, "Tips01/Text_02"}, Text_level{this, "Tips01/Text_level"},
       Text_03{this, "Tips01/Description/Text_03"};
-  Weak<CLobbyObjEventWeaponInfo> WeaponTips;
+  Weak<WeaponOfferLabel> WeaponTips;
 };
+using CLobbyObjEventNPCTips = ShopOfferLabel;  // its name in the game

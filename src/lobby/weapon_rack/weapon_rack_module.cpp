@@ -222,7 +222,7 @@ void WeaponPlatform_Module::UpdateWeaponPlatform() {
                       town.rack.weapons.begin());
     town.rack.isOpen = OnTriggerWeaponPlatformCondition();
   });
-  DoOnLogicCore(&CLobbyObjEntity50031::ShowAll);
+  DoOnLogicCore(&WeaponRackPlace::ShowAll);
 }
 
 bool WeaponPlatform_Module::OnTriggerWeaponPlatformCondition() const {

@@ -72,7 +72,7 @@ struct LMEvent_PlayCameraShake : EventKey<EventId::L2M_PlayCameraShake> { Camera
 struct LMEvent_L2M_PlaySound : EventKey<EventId::L2M_PlaySound> { int SoundId = 0; TSVector Position; };
 struct LMEvent_L2M_StopSound : EventKey<EventId::L2M_StopSound> { int SoundId = 0; };
 struct LMEvent_PlayMechanismEffect : EventKey<EventId::L2M_PlayMechanismEffect> {
-  Ref<MechanismEntity> Ent;
+  Ref<ThemeHazard> Ent;
   std::string path;
   bool bActive = false;
   FP duration;  // s

@@ -9,7 +9,7 @@
 #include "shell/events/event.h"
 #include "shell/events/weapon_view_data.h"
 
-class CRoomObjGoodEntity10500;
+class RoomDoor;
 class IAnimatorView;
 class MarlAnimatorView;
 enum class EAttackType;
@@ -56,7 +56,7 @@ struct LMEvent_EnityBeHit : EventKey<EventId::L2M_EntityBeHit> {
   int64_t PlayerUin = 0;  // the player whose damage this is; 0: nobody's
 };
 struct LMEvent_SetDoorState : EventKey<EventId::L2M_SetDoorState> {
-  Ref<CRoomObjGoodEntity10500> entity;
+  Ref<RoomDoor> entity;
   EDoorState DoorState{};
 };
 struct LMEvent_BindEffView : EventKey<EventId::L2M_BindEffView> {
@@ -161,7 +161,8 @@ struct LMEvent_SetLinePevSize : EventKey<EventId::L2M_SetLinePevSize> {  // of a
 struct LMEvent_PreloadBullets : EventKey<EventId::L2M_PreloadBullets> { std::vector<int> BulletIDs; };
 struct LMEvent_UnUseBullets : EventKey<EventId::L2M_UnUseBullets> { std::vector<int> BulletIDs; };
 struct LMEvent_BulletHitDelay : EventKey<EventId::L2M_BulletHitDelay> { Ref<BaseEntityView> View; };
-struct LMEvent_Boss150007Shield : EventKey<EventId::L2M_Boss150007Shield> { Ref<BaseEntityView> View; };
+struct LMEvent_WardenShieldHit : EventKey<EventId::L2M_Boss150007Shield> { Ref<BaseEntityView> View; };
+using LMEvent_Boss150007Shield = LMEvent_WardenShieldHit;  // its name in the game
 struct LMEvent_StartInvisible : EventKey<EventId::L2M_StartInvisible> { Ref<EntityView> View; };
 struct LMEvent_ResumeVisible : EventKey<EventId::L2M_ResumeVisible> { Ref<EntityView> View; };
 struct LMEvent_SyncPos : EventKey<EventId::L2M_SyncPos> { Ref<BaseEntityView> View; };

@@ -66,25 +66,25 @@ void BulletBaseView::Fly(const EntityViewState& state) {
 
 // --- views that change when their bullet sticks to an entity
 
-void BulletView2000000::BindView(Ref<BaseEntity> entity) {
+void StickingBulletView::BindView(Ref<BaseEntity> entity) {
   BulletBaseView::BindView(std::move(entity));
   if (auto* const timer = RootHide->Get<AutoDeactive>()) timer->Destroy();
   RootHide->SetActive(true);
 }
 
-void BulletView2000000::OnAttachToEntity() {
+void StickingBulletView::OnAttachToEntity() {
   if (AutoDeactiveTime > 0)
     RootHide->Add<AutoDeactive>().SetDespawnTime(AutoDeactiveTime);
   else
     RootHide->SetActive(false);
 }
 
-void BulletView1010014::OnAttachToEntity() {
-  BulletView2000000::OnAttachToEntity();
+void StickyTimeBombView::OnAttachToEntity() {
+  StickingBulletView::OnAttachToEntity();
   constexpr int smoke = 4000243;  // effect
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(smoke);
   if (!row || ReadyEffect) return;
-  const auto receive = [view = Weak<BulletView1010014>(this), id = EntID](Weak<PoolLease> effect) {
+  const auto receive = [view = Weak<StickyTimeBombView>(this), id = EntID](Weak<PoolLease> effect) {
     if (!effect) return;
     const bool isWanted = view && view->EntID == id && !view->ReadyEffect;  // the bomb may have exploded meanwhile
     if (!isWanted) return void(ViewPool::ReturnToPool(effect->GetNode()));
@@ -120,7 +120,7 @@ void BulletBaseView::MoveAndSpin(Vector3 step, Vector3 axis) {
   GetNode().SetWorldTransform(world);
 }
 
-void BulletViewMoveFac::Fly(const EntityViewState& state) {
+void ThrownBladeView::Fly(const EntityViewState& state) {
   const Vector3 gap = GapTo(state);
   const float share = gap.Length() < negligibleGap ? 1 : closingShare;
   const bool isAtHeightOfBullet = gap.y == 0;
@@ -128,7 +128,7 @@ void BulletViewMoveFac::Fly(const EntityViewState& state) {
 }
 
 // Only a gap that can't be seen is closed slowly.
-void BulletViewSyncFac::Fly(const EntityViewState& state) {
+void HeroRingView::Fly(const EntityViewState& state) {
   const Vector3 gap = GapTo(state);
   const float share = gap.Length() > negligibleGap ? 1 : 0.7f;
   Transform world = GetNode().WorldTransform();
@@ -136,14 +136,14 @@ void BulletViewSyncFac::Fly(const EntityViewState& state) {
   GetNode().SetWorldTransform(world);
 }
 
-void BulletView11000201::Fly(const EntityViewState& state) { MoveAndSpin(GlideStep(state, GapTo(state)), {1, 0, 0}); }
+void TumblingBombView::Fly(const EntityViewState& state) { MoveAndSpin(GlideStep(state, GapTo(state)), {1, 0, 0}); }
 
-void BulletSplitView::BindView(Ref<BaseEntity> entity) {
+void OrbSatelliteView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(std::move(entity));
   if (Node* const model = MakeModel(*child, BaseEntSelf->IDType)) model->local = {};
 }
 
-void BulletSplitView::Update() {
+void OrbSatelliteView::Update() {
   const EntityViewState* const state = UpdateSelf ? EntityState() : nullptr;
   if (!state) return;
   if (state->moveSpd == 0) return SyncView();
@@ -173,15 +173,15 @@ void RegisterBulletViews() {
 
   constexpr int stickyBomb = 1010014, thrownBlade = 2000021, returningShot = 2000328;
   constexpr int saw = 1010017;  // goes on sawing where it has hit
-  RegisterView<BulletView1010014>(bullets, stickyBomb);
-  for (const int id : {2000000, 2000010, saw}) RegisterView<BulletView2000000>(bullets, id);
-  RegisterView<BulletView2000328>(bullets, returningShot);
-  RegisterView<BulletViewMoveFac>(bullets, thrownBlade);
+  RegisterView<StickyTimeBombView>(bullets, stickyBomb);
+  for (const int id : {2000000, 2000010, saw}) RegisterView<StickingBulletView>(bullets, id);
+  RegisterView<ReturningShotView>(bullets, returningShot);
+  RegisterView<ThrownBladeView>(bullets, thrownBlade);
   constexpr int bombsOfMonsters[] = {11000201, 13000501}, ringsAroundHeroes[] = {101001901, 2001105, 2001106};
-  for (const int id : bombsOfMonsters) RegisterView<BulletView11000201>(bullets, id);
-  for (const int id : ringsAroundHeroes) RegisterView<BulletViewSyncFac>(bullets, id);
+  for (const int id : bombsOfMonsters) RegisterView<TumblingBombView>(bullets, id);
+  for (const int id : ringsAroundHeroes) RegisterView<HeroRingView>(bullets, id);
   Assets::AddTemplate(bullets + "10210902", [](Node& root) {  // a ball that circles around a bigger one
-    root.Add<BulletSplitView>();
+    root.Add<OrbSatelliteView>();
     root.Child("HostPos").local.position = {0.5f, 0, 0};
   });
   Assets::AddTemplate("Meshs/", [](Node& root) {

@@ -29,48 +29,54 @@ class BulletBaseView : public BaseEntityView {
 
 // --- views that change when their bullet sticks to an entity
 
-class BulletView2000000 : public BulletBaseView {  // its part RootHide is only visible during the flight
+class StickingBulletView : public BulletBaseView {  // its part RootHide is only visible during the flight
  public:
   float AutoDeactiveTime = 0;  // s that RootHide stays visible after the bullet has stuck to an entity
   void BindView(Ref<BaseEntity> entity) override;
   void OnAttachToEntity() override;
   Child<Node> RootHide{this, "RootHide"};
 };
+using BulletView2000000 = StickingBulletView;  // its name in the game
 
-class BulletView1010014 : public BulletView2000000 {  // a bomb that sticks to an entity, and smokes until it explodes
+class StickyTimeBombView : public StickingBulletView {  // a bomb that sticks to an entity, and smokes until it explodes
  public:
   void OnAttachToEntity() override;
 
  private:
   Weak<PoolLease> ReadyEffect;  // the smoke
 };
+using BulletView1010014 = StickyTimeBombView;  // its name in the game
 
 // --- views that follow their bullet in another way
 
-class BulletView2000328
-    : public BulletBaseView {  // a shot that returns. It always points in the direction of its flight
+// A shot that returns. It always points in the direction of its flight.
+class ReturningShotView : public BulletBaseView {
  public:
-  BulletView2000328() {
+  ReturningShotView() {
     RotateByPos = true;
     RotFac = 1;
   }
 };
+using BulletView2000328 = ReturningShotView;  // its name in the game
 
-class BulletViewMoveFac : public BulletBaseView {  // a thrown blade that spins
+class ThrownBladeView : public BulletBaseView {  // a thrown blade that spins
   void Fly(const EntityViewState& state) override;
 };
+using BulletViewMoveFac = ThrownBladeView;  // its name in the game
 
-class BulletViewSyncFac : public BulletBaseView {  // a ring around a hero, exactly at the place of its bullet
+class HeroRingView : public BulletBaseView {  // a ring around a hero, exactly at the place of its bullet
   void Fly(const EntityViewState& state) override;
 };
+using BulletViewSyncFac = HeroRingView;  // its name in the game
 
-class BulletView11000201 : public BulletBaseView {  // a bomb that tumbles during its flight
+class TumblingBombView : public BulletBaseView {  // a bomb that tumbles during its flight
   void Fly(const EntityViewState& state) override;
 };
+using BulletView11000201 = TumblingBombView;  // its name in the game
 
 // One of two balls that circle around a bigger one. While the view isn't at the height of its bullet, it circles around
 // HostPos instead. These views don't return to a pool.
-class BulletSplitView : public BaseEntityView {
+class OrbSatelliteView : public BaseEntityView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
@@ -78,5 +84,6 @@ class BulletSplitView : public BaseEntityView {
   void Update() override;
   Child<Node> child{this, "child"}, HostPos{this, "HostPos"};
 };
+using BulletSplitView = OrbSatelliteView;  // its name in the game
 
 void RegisterLaserViews();  // laser_views.cpp

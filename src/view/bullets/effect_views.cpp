@@ -61,19 +61,19 @@ void EffectView::Update() {
 
 // --- sprays, lines, trails and particles
 
-void EffectView4000164::BindView(Ref<BaseEntity> entity) {
+void DropSprayView::BindView(Ref<BaseEntity> entity) {
   EffectView::BindView(std::move(entity));
   spray->emissionRate = 30;  // drops a second
 }
 
-void EffectView4000164::UnbindView() {
+void DropSprayView::UnbindView() {
   spray->emissionRate = 0;
   CallLater("fade", DecreaseTime, [this] {
     if (!ViewPool::ReturnToPool(GetNode())) EffectView::UnbindView();
   });
 }
 
-void EffectView4000164::OnCache() {
+void DropSprayView::OnCache() {
   CancelCalls("fade");
   EffectView::OnCache();
 }
@@ -125,7 +125,7 @@ void RegisterEffectTemplates() {
   });
   Assets::AddTemplate<ParticleSystem>("Effect/Held/");               // effects that the views of heroes and bombs end
   Assets::AddTemplate<ParticleSystem>("Effect/Prefab/Main/");        // effects in windows, which end them
-  Assets::AddTemplate<EffectView4000164>("Effect/Prefab/4000164");   // drops
+  Assets::AddTemplate<DropSprayView>("Effect/Prefab/4000164");       // drops
   Assets::AddTemplate<EffectViewLinkLine>("Effect/Prefab/4000231");  // lightning
   Assets::AddTemplate("Effect/Prefab/Monster/Pev/", BuildWarning);
   Assets::AddTemplate<EffectViewTrailRenderer>("Effect/Prefab/Monster/Bullet/Boss_150001_02_Canying");

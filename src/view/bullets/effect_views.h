@@ -23,9 +23,9 @@ class EffectView : public BaseEntityView {
 };
 
 // The drops that a bullet sprays on its way. The last drops stay visible for DecreaseTime after the effect has ended.
-class EffectView4000164 : public EffectView {
+class DropSprayView : public EffectView {
  public:
-  EffectView4000164() { AutoDelView = true; }
+  DropSprayView() { AutoDelView = true; }
   void BindView(Ref<BaseEntity> entity) override;
   void UnbindView() override;
   void OnCache() override;
@@ -34,6 +34,7 @@ class EffectView4000164 : public EffectView {
  private:
   Child<ParticleSystem> spray{this, "spray"};
 };
+using EffectView4000164 = DropSprayView;  // its name in the game
 
 class EffectViewLinkLine : public EffectView {  // a line between two targets, such as a flash of lightning
  public:

@@ -7,7 +7,7 @@
 #include "view/entity_templates.h"
 #include "view/to_scene.h"
 
-const BulletSubLaserView::Look BulletSubLaserView::looks[] = {
+const LaserSegmentView::Look LaserSegmentView::looks[] = {
     {.id = 1010111, .ScaleFac = 1.6f},
     {.id = 200032401, .TweenScaleMin = 2, .TweenScaleMax = 3, .ScaleFac = 1.8f},
     {.id = 200032501, .TweenScaleMin = 4, .TweenScaleMax = 5, .ScaleFac = 3.4f},
@@ -20,12 +20,12 @@ const BulletSubLaserView::Look BulletSubLaserView::looks[] = {
     {.id = 200032309, .TweenScaleMax = 1, .widthScalesHeight = true},
     {}};  // id 0: all other beams
 
-void BulletSubLaserView::Awake() {
+void LaserSegmentView::Awake() {
   initRoot = TransLaserRoot->local;
   initMesh = TransLaser->GetNode().local;
 }
 
-void BulletSubLaserView::BindView(Ref<BaseEntity> entity) {
+void LaserSegmentView::BindView(Ref<BaseEntity> entity) {
   const auto fits = [&](const Look& candidate) { return candidate.id == entity->IDType || candidate.id == 0; };
   look = std::ranges::find_if(looks, fits);
   BulletBaseView::BindView(std::move(entity));
@@ -34,13 +34,13 @@ void BulletSubLaserView::BindView(Ref<BaseEntity> entity) {
   UpdateSize();
 }
 
-void BulletSubLaserView::UnbindView() {
+void LaserSegmentView::UnbindView() {
   if (!GetNode().IsActiveInScene()) return BulletBaseView::UnbindView();  // a hidden view gets no frames for its end
   isInEndState = true;
   timePast = 0;
 }
 
-void BulletSubLaserView::OnCache() {
+void LaserSegmentView::OnCache() {
   BulletBaseView::OnCache();
   width = height = timePast = 0;
   IsAdding = false;
@@ -50,27 +50,27 @@ void BulletSubLaserView::OnCache() {
 
 // --- its size
 
-void BulletSubLaserView::SetSize(float newWidth, float newHeight) {
+void LaserSegmentView::SetSize(float newWidth, float newHeight) {
   if (!BaseEntSelf) return;  // the view is in its pool again, and the event came too late
   width = newWidth;
   height = newHeight;
   UpdateSize();
 }
 
-Vector3& BulletSubLaserView::MeshScale() const { return TransLaser->GetNode().local.scale; }
+Vector3& LaserSegmentView::MeshScale() const { return TransLaser->GetNode().local.scale; }
 
-void BulletSubLaserView::UpdateSize() {
+void LaserSegmentView::UpdateSize() {
   TransLaserRoot->local.position = CreateRoot->local.position = {0, 0, initRoot.position.z - height / 2};
   TransLaserRoot->local.scale = {width, width, 1};
   UpdateLaserHeight(height / look->ScaleFac);
 }
 
-void BulletSubLaserView::UpdateLaserHeight(float meshScale) {
+void LaserSegmentView::UpdateLaserHeight(float meshScale) {
   Vector3& scale = MeshScale();
   (look->liesAlongZ ? scale.z : scale.x) = meshScale;
 }
 
-void BulletSubLaserView::UpdateLaserWidth() {
+void LaserSegmentView::UpdateLaserWidth() {
   Vector3& scale = MeshScale();
   (look->liesAlongZ ? scale.x : scale.z) = curScale;
   scale.y = curScale;
@@ -78,7 +78,7 @@ void BulletSubLaserView::UpdateLaserWidth() {
 
 // --- in each rendered frame
 
-void BulletSubLaserView::Update() {
+void LaserSegmentView::Update() {
   if (isInEndState) return Fade();
   const EntityViewState* const state = EntityState();
   if (!state) return;
@@ -92,7 +92,7 @@ void BulletSubLaserView::Update() {
 
 // The beam gets thinner and thicker by turns, faster and faster until it turns round. So it may go a bit beyond its
 // limits.
-void BulletSubLaserView::Pulse() {
+void LaserSegmentView::Pulse() {
   constexpr float TweenScaleContinueTime = 0.1f;  // s, until the speed doesn't grow any more
   timePast += float(Time::Delta());
   const float step = std::min(timePast / TweenScaleContinueTime, 1.f) * (look->TweenScaleMax - look->TweenScaleMin);
@@ -105,7 +105,7 @@ void BulletSubLaserView::Pulse() {
 }
 
 // Makes the beam thinner, faster and faster, and then returns the view to its pool.
-void BulletSubLaserView::Fade() {
+void LaserSegmentView::Fade() {
   timePast += float(Time::Delta());
   curScale -= timePast / look->TweenScaleEndTime * look->TweenScaleMax;
   if (curScale < 0) return BulletBaseView::UnbindView();
@@ -123,29 +123,29 @@ void GrowingLaserView::UpdateSize() {
 }
 
 void GrowingLaserView::UpdateLaserWidth() {
-  BulletSubLaserView::UpdateLaserWidth();
+  LaserSegmentView::UpdateLaserWidth();
   if (look->widthScalesHeight) MeshScale().y = width * look->ScaleFac;
 }
 
 void GrowingLaserView::Update() {
-  if (isInEndState) return BulletSubLaserView::Update();
+  if (isInEndState) return LaserSegmentView::Update();
   PastTime += float(Time::Delta());
   UpdateSize();
 }
 
 void GrowingLaserView::OnCache() {
   if (look && look->growsEachTime) PastTime = 0;
-  BulletSubLaserView::OnCache();
+  LaserSegmentView::OnCache();
 }
 
 // --- the class of each beam's view
 
 void RegisterLaserViews() {
   const std::string bullets = "Prefab/Bullet/";
-  RegisterView<BulletSubLaserView>(bullets, 1010105);
-  RegisterViews<BulletSubLaserView>(bullets, 1010107, 1010114);
-  RegisterViews<BulletSubLaserView>(bullets, 1010116, 1010118);
-  for (const int id : {200021301, 200032401, 200032501, 200033201}) RegisterView<BulletSubLaserView>(bullets, id);
+  RegisterView<LaserSegmentView>(bullets, 1010105);
+  RegisterViews<LaserSegmentView>(bullets, 1010107, 1010114);
+  RegisterViews<LaserSegmentView>(bullets, 1010116, 1010118);
+  for (const int id : {200021301, 200032401, 200032501, 200033201}) RegisterView<LaserSegmentView>(bullets, id);
   for (const int id : {103011901, 2000045, 200032302, 200032304, 200032306, 200032309}) {
     RegisterView<GrowingLaserView>(bullets, id);
   }

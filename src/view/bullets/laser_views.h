@@ -1,4 +1,4 @@
-// The views of laser beams (BulletSubLaser). The logic sets a beam's length, which is called height here, and its
+// The views of laser beams (LaserSegment). The logic sets a beam's length, which is called height here, and its
 // thickness, which is called width. Some beams pulse, others grow to their length once. All of them get thinner before
 // they disappear.
 #pragma once
@@ -6,7 +6,7 @@
 #include "platform/engine/renderer.h"
 #include "view/bullets/bullet_views.h"
 
-class BulletSubLaserView : public BulletBaseView {
+class LaserSegmentView : public BulletBaseView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
   void UnbindView() override;  // gets thinner first, and then returns to its pool
@@ -48,8 +48,9 @@ class BulletSubLaserView : public BulletBaseView {
   float timePast = 0;                          // s, in this half of the pulse, or since the beam began to end
   bool IsAdding = false;                       // the pulse gets thicker
 };
+using BulletSubLaserView = LaserSegmentView;  // its name in the game
 
-class GrowingLaserView : public BulletSubLaserView {  // grows to its length in 0.02 s, and stays where it began
+class GrowingLaserView : public LaserSegmentView {  // grows to its length in 0.02 s, and stays where it began
  public:
   void OnCache() override;
 

@@ -67,7 +67,7 @@ void NeutralTrapView::BindView(Ref<BaseEntity> entity) {
   NotifyBound();
 }
 
-void EntityCompView15000705::OnHit() {
+void WardenShieldView::OnHit() {
   constexpr double duration = 1;  // s
   Node& flash = hitEff->GetNode();
   flash.SetActive(false);  // a flash that is still running starts again
@@ -94,5 +94,5 @@ void RegisterCreatureViews() {
   RegisterDefaultView<NeutralTrapView, HasCharacter>("Prefab/NeutralTrap/");
   RegisterDefaultView<EntityCompView>("Prefab/Comp/");
   constexpr int shieldOfWarden = 15000705;
-  RegisterView<EntityCompView15000705>("Prefab/Comp/EntityComp", shieldOfWarden);
+  RegisterView<WardenShieldView>("Prefab/Comp/EntityComp", shieldOfWarden);
 }

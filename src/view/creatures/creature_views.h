@@ -38,7 +38,7 @@ class NeutralTrapView : public EntityView {
 class EntityCompView : public BaseEntityView {};  // a part of a boss
 
 // The shield that the boss 150007, a warden, holds in front of him.
-class EntityCompView15000705 : public EntityCompView {
+class WardenShieldView : public EntityCompView {
  public:
   void OnHit();  // the shield flashes for 1 s
 
@@ -46,3 +46,4 @@ class EntityCompView15000705 : public EntityCompView {
   void Awake() override { hitEff->GetNode().SetActive(false); }
   Child<ParticleSystem> hitEff{this, "hitEff"};  // the flash
 };
+using EntityCompView15000705 = WardenShieldView;  // its name in the game

@@ -40,7 +40,7 @@ void EcoMonsterUICtrl::Init(BaseEntityView& view, int creature) {
 }
 
 void EcoMonsterUICtrl::SetUI(int iOprate, bool bShow) {
-  using enum AIBehaviorTree_EcoMonster::HeadLabel;
+  using enum PastureAnimalTree::HeadLabel;
   constexpr float answerTime = 1.5f, walkingTime = 3;  // s that a line stays visible
   switch (iOprate) {
     case TamedLine: return ShowRandomTalk(FeedingSucTalks, bShow, answerTime);

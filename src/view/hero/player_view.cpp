@@ -84,7 +84,7 @@ void PlayerView::CreateName() {
   if (!label) return Diagnostic::Error("PlayerView load Prefab error:{0}", path);
   label->GetNode().SetParent(Views().UIRoot_Common());
   label->GetNode().local = {};
-  mNameCtrl = &label->GetNode().Require<CRoomObjEventName>();
+  mNameCtrl = &label->GetNode().Require<ObjectNameLabel>();
   mNameCtrl->Init("复活", *this);  // "revive"
   SetNameShow(false);
 }

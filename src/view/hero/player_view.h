@@ -10,7 +10,7 @@
 #include "shell/nodes/logic_node.h"
 #include "view/entity_view.h"
 
-class CRoomObjEventName;
+class ObjectNameLabel;
 class EventArg;
 class HeroHpSlider;
 class HeroReviveSlider;
@@ -60,10 +60,10 @@ class PlayerView : public EntityView, public IGEventListener {
   void UpdateRunAnimation(const EntityViewState& state, float distance);
 
   Weak<HeroReviveSlider> mHeroReviveSld;
-  Weak<CRoomObjEventName> mNameCtrl;  // the label "revive", for a friend who is near while this hero is dead
-  EffectHandle ReviveEffect;          // while a friend revives him
-  bool isDead = false;                // he may be revived
-  TSVector PreviewPos;                // see above
+  Weak<ObjectNameLabel> mNameCtrl;  // the label "revive", for a friend who is near while this hero is dead
+  EffectHandle ReviveEffect;        // while a friend revives him
+  bool isDead = false;              // he may be revived
+  TSVector PreviewPos;              // see above
 
   // --- only in a team
   TSVector inputDir;        // of the stick, for the next rendered frame

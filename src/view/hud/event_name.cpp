@@ -4,13 +4,13 @@
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
-void CRoomObjEventName::Init(const std::string& name, BaseEntityView& view) {
+void ObjectNameLabel::Init(const std::string& name, BaseEntityView& view) {
   objShow = &view;
   Text_Name->text = name;
   FitBackground(*Image_BG, Text_Name->PreferredWidth());
 }
 
-void CRoomObjEventTips::Init(const std::string& text, BaseEntityView& view, int price) {
+void ObjectTipsLabel::Init(const std::string& text, BaseEntityView& view, int price) {
   objShow = &view;
   Text_Name->text = text;
   float width = Text_Name->PreferredWidth();
@@ -26,7 +26,7 @@ void CRoomObjEventTips::Init(const std::string& text, BaseEntityView& view, int 
   GetNode().RequestLayout();
 }
 
-void CRoomObjEventPreview::Init(std::string_view icon, BaseEntityView& view) {
+void OfferPictureLabel::Init(std::string_view icon, BaseEntityView& view) {
   objShow = &view;
   Image_Icon->sprite = MarlGameViewMgr::GetItemIcon(icon);
 }

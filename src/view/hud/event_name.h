@@ -7,19 +7,20 @@
 
 #include "view/hud/object_label.h"
 
-class CRoomObjEventName : public ObjectLabel {
+class ObjectNameLabel : public ObjectLabel {
  public:
-  CRoomObjEventName() : ObjectLabel(100) {}
+  ObjectNameLabel() : ObjectLabel(100) {}
   virtual void Init(const std::string& name, BaseEntityView& view);
 
  protected:
   Child<Image> Image_BG{this, "Image_BG"};
   Child<Text> Text_Name{this, "Text_Name"};
 };
+using CRoomObjEventName = ObjectNameLabel;  // its name in the game
 
-class CRoomObjEventTips : public ObjectLabel {
+class ObjectTipsLabel : public ObjectLabel {
  public:
-  CRoomObjEventTips() : ObjectLabel(100) {}
+  ObjectTipsLabel() : ObjectLabel(100) {}
   static constexpr int noPrice = -1;
   virtual void Init(const std::string& text, BaseEntityView& view, int price);  // price: or noPrice
 
@@ -29,12 +30,14 @@ class CRoomObjEventTips : public ObjectLabel {
   Child<Node> Image_Gold{this, "Image_Gold"};  // the coin beside the price, which battles don't show
   Child<Text> Text_GoldNum{this, "Text_GoldNum"};
 };
+using CRoomObjEventTips = ObjectTipsLabel;  // its name in the game
 
-class CRoomObjEventPreview : public ObjectLabel {
+class OfferPictureLabel : public ObjectLabel {
  public:
-  CRoomObjEventPreview() : ObjectLabel(110) {}
+  OfferPictureLabel() : ObjectLabel(110) {}
   void Init(std::string_view icon, BaseEntityView& view);
 
  private:
   Child<Image> Image_BG{this, "Image_BG"}, Image_Icon{this, "Image_Icon"};
 };
+using CRoomObjEventPreview = OfferPictureLabel;  // its name in the game

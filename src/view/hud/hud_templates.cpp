@@ -11,7 +11,7 @@ void RegisterHudTemplates() {
   RegisterWidget<HeroHpSlider>("Prefab/UI/HeroHpSlider");
   RegisterWidget<HeroReviveSlider>("Prefab/UI/HeroReviveSlider");
   RegisterWidget<HpChangeText>("Prefab/UI/HpChangeText");
-  RegisterWidget<CRoomObjEventName>("Prefab/Map/Goods/Event_Name");
-  RegisterWidget<CRoomObjEventTips>("Prefab/Map/Goods/Event_Tips");
-  RegisterWidget<CRoomObjEventPreview>("Prefab/Map/Goods/Event_Rwd_Preview");
+  RegisterWidget<ObjectNameLabel>("Prefab/Map/Goods/Event_Name");
+  RegisterWidget<ObjectTipsLabel>("Prefab/Map/Goods/Event_Tips");
+  RegisterWidget<OfferPictureLabel>("Prefab/Map/Goods/Event_Rwd_Preview");
 }

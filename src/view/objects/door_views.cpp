@@ -7,20 +7,20 @@
 
 // --- doors
 
-void CRoomObjGoodView10500::BindView(Ref<BaseEntity> entity) {
+void RoomDoorView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(std::move(entity));
   Listen({LMEvent_SetDoorState::Key});
   OnShow();
 }
 
-void CRoomObjGoodView10500::OnShow() {
+void RoomDoorView::OnShow() {
   const int theme = MarlGameViewMgr::Get().ThemeID;
   AddObject(Format("Prefab/Map/Door/{0}/DoorOpen", theme), *ObjOpen);
   AddObject(Format("Prefab/Map/Door/{0}/DoorClose", theme), *ObjClose);
   CloseParent->SetActive(false);
 }
 
-void CRoomObjGoodView10500::Widen(Vector3 stepToNextCell) {
+void RoomDoorView::Widen(Vector3 stepToNextCell) {
   constexpr int width = 5;  // cells
   for (const auto& [model, parent] :
        {std::pair(ObjOpen.Get(), OpenParent.Get()), {ObjClose.Get(), CloseParent.Get()}}) {
@@ -32,35 +32,35 @@ void CRoomObjGoodView10500::Widen(Vector3 stepToNextCell) {
   }
 }
 
-bool CRoomObjGoodView10500::HandleEvent(BaseEvent& event) {
+bool RoomDoorView::HandleEvent(BaseEvent& event) {
   return event.EventKey() == LMEvent_SetDoorState::Key && SetDoorState(event.As<LMEvent_SetDoorState>());
 }
 
-bool CRoomObjGoodView10500::SetDoorState(const LMEvent_SetDoorState& event) {
+bool RoomDoorView::SetDoorState(const LMEvent_SetDoorState& event) {
   if (!event.entity || event.entity->ID != EntID) return false;
   OpenParent->SetActive(event.DoorState == EDoorState::eOpen);
   CloseParent->SetActive(event.DoorState == EDoorState::eClose);
   return true;
 }
 
-void CRoomObjGoodView10502::BindView(Ref<BaseEntity> entity) {
-  CRoomObjGoodView10500::BindView(std::move(entity));
+void WideDoorAlongXView::BindView(Ref<BaseEntity> entity) {
+  RoomDoorView::BindView(std::move(entity));
   Widen({1, 0, 0});
 }
 
-void CRoomObjGoodView10503::BindView(Ref<BaseEntity> entity) {
-  CRoomObjGoodView10500::BindView(std::move(entity));
+void WideDoorAlongZView::BindView(Ref<BaseEntity> entity) {
+  RoomDoorView::BindView(std::move(entity));
   Widen({0, 0, 1});
 }
 
 // --- traps
 
-void CRoomObjGoodView10400::BindView(Ref<BaseEntity> entity) {
+void FloorSpikesView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(std::move(entity));
   Listen({LMEvent_Map_ChangeTrapState::Key});
 }
 
-bool CRoomObjGoodView10400::HandleEvent(BaseEvent& event) {
+bool FloorSpikesView::HandleEvent(BaseEvent& event) {
   if (event.EventKey() != LMEvent_Map_ChangeTrapState::Key) return false;
   const auto& change = event.As<LMEvent_Map_ChangeTrapState>();
   if (!change.Entity || change.Entity->ID != EntID) return false;

@@ -6,7 +6,7 @@
 
 struct LMEvent_SetDoorState;
 
-class CRoomObjGoodView10500 : public ObjectView {  // a door, one cell wide
+class RoomDoorView : public ObjectView {  // a door, one cell wide
  public:
   void BindView(Ref<BaseEntity> entity) override;
   bool HandleEvent(BaseEvent& event) override;
@@ -20,16 +20,19 @@ class CRoomObjGoodView10500 : public ObjectView {  // a door, one cell wide
   Child<Node> OpenParent{this, "OpenParent"}, CloseParent{this, "CloseParent"};  // what is shown in each state
   Child<Node> ObjOpen{this, "OpenParent/ObjOpen"}, ObjClose{this, "CloseParent/ObjClose"};
 };
-class CRoomObjGoodView10502 : public CRoomObjGoodView10500 {  // a wide door, along x
+using CRoomObjGoodView10500 = RoomDoorView;       // its name in the game
+class WideDoorAlongXView : public RoomDoorView {  // a wide door, along x
  public:
   void BindView(Ref<BaseEntity> entity) override;
 };
-class CRoomObjGoodView10503 : public CRoomObjGoodView10500 {  // a wide door, along z
+using CRoomObjGoodView10502 = WideDoorAlongXView;  // its name in the game
+class WideDoorAlongZView : public RoomDoorView {   // a wide door, along z
  public:
   void BindView(Ref<BaseEntity> entity) override;
 };
+using CRoomObjGoodView10503 = WideDoorAlongZView;  // its name in the game
 
-class CRoomObjGoodView10400 : public ObjectView {  // a trap whose spikes come and go
+class FloorSpikesView : public ObjectView {  // a trap whose spikes come and go
  public:
   void BindView(Ref<BaseEntity> entity) override;
   bool HandleEvent(BaseEvent& event) override;
@@ -37,6 +40,8 @@ class CRoomObjGoodView10400 : public ObjectView {  // a trap whose spikes come a
  private:
   Child<Node> TrapObj{this, "child/Trap"};
 };
-class CRoomObjGoodView10406 : public BaseEntityView {  // a trap that is always visible
+using CRoomObjGoodView10400 = FloorSpikesView;  // its name in the game
+class MudPatchView : public BaseEntityView {    // a trap that is always visible
   Child<Node> TrapObj{this, "child/Trap"};
 };
+using CRoomObjGoodView10406 = MudPatchView;  // its name in the game

@@ -11,14 +11,14 @@
 
 // --- the merchant
 
-void CRoomObjGoodView10700::BindView(Ref<BaseEntity> entity) {
-  CPlayerOprateViewBase::BindView(entity);
-  const auto* const merchant = dynamic_cast<const CRoomObjGoodEntity10700*>(entity.Get());
+void RoomMerchantView::BindView(Ref<BaseEntity> entity) {
+  UsableObjectView::BindView(entity);
+  const auto* const merchant = dynamic_cast<const RoomMerchant*>(entity.Get());
   if (merchant && merchant->NpcCfg) AddModel(merchant->NpcCfg->sEventModel);
 }
 
-bool CRoomObjGoodView10700::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
-  const auto* const merchant = dynamic_cast<const CRoomObjGoodEntity10700*>(BaseEntSelf.Get());
+bool RoomMerchantView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
+  const auto* const merchant = dynamic_cast<const RoomMerchant*>(BaseEntSelf.Get());
   if (press.nEntityID != EntID || !merchant) return false;
   auto& data = GameEventNpc_Module::GetModule().GetModuleData();
   if (data.bargainedWith == EntID) return true;  // a friend has pressed, but this player has made his bargain already
@@ -30,7 +30,7 @@ bool CRoomObjGoodView10700::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
 // --- events that answer a press
 
 void RoomEventView::OnShowName(const LMEvent_MapItemShowName& event) {
-  CPlayerOprateViewBase::OnShowName(event);
+  UsableObjectView::OnShowName(event);
   if (event.entityID == EntID && event.bShow) SetTipsShow(false);
 }
 
@@ -42,22 +42,22 @@ bool RoomEventView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
 
 // --- booths
 
-void CRoomObjGoodView10701::BindView(Ref<BaseEntity> entity) {
-  CPlayerOprateViewBase::BindView(std::move(entity));
+void BoothSaleView::BindView(Ref<BaseEntity> entity) {
+  UsableObjectView::BindView(std::move(entity));
   CreateTips();
 }
 
 // The description of one of the sales, by chance. Randoms().Next() excludes its upper bound, so the last one of several
 // sales is never described.
-std::string CRoomObjGoodView10701::GetTips() const {
-  const auto* const booths = dynamic_cast<const CRoomObjGoodEntity10701*>(BaseEntSelf.Get());
+std::string BoothSaleView::GetTips() const {
+  const auto* const booths = dynamic_cast<const BoothSale*>(BaseEntSelf.Get());
   if (!booths || booths->event_Custom_Angels.empty()) return {};
   const auto& sales = booths->event_Custom_Angels;
   const auto index = std::size_t(CGameBoot::Randoms().Next(0, int(sales.size()) - 1));
   return std::string(sales[index]->sDesc);
 }
 
-bool CRoomObjGoodView10701::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
+bool BoothSaleView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID && IsNameShown()) SetTipsShow(false);
   return RoomEventView::OnPlayerOprate(press);
 }
@@ -69,10 +69,10 @@ enum TurnEvent { Booths = 10703, Wheel, Weapons, Well, Shrine, Parcel };  // iMa
 constexpr const char* parcelAtRest = "Skill01";                           // a clip
 }  // namespace
 
-void CRoomObjGoodView10703::BindView(Ref<BaseEntity> entity) {
-  const auto* const event = dynamic_cast<const CRoomObjGoodEntity10703*>(entity.Get());
+void RandomEventView::BindView(Ref<BaseEntity> entity) {
+  const auto* const event = dynamic_cast<const RandomEvent*>(entity.Get());
   if (event) event_Custom_Turn = event->event_Custom_Turn;  // before the base's BindView(), which shows the name
-  CPlayerOprateViewBase::BindView(std::move(entity));
+  UsableObjectView::BindView(std::move(entity));
   CreateTips();
   Listen({LMEvent_SkillBtnPressTick::Key});
   if (!event_Custom_Turn) return;
@@ -90,35 +90,35 @@ void CRoomObjGoodView10703::BindView(Ref<BaseEntity> entity) {
   PlayClip(parcelAtRest);
 }
 
-std::string CRoomObjGoodView10703::GetShowName() const {
+std::string RandomEventView::GetShowName() const {
   return event_Custom_Turn ? std::string(event_Custom_Turn->sTitle) : "";
 }
 
-std::string CRoomObjGoodView10703::GetTips() const {
+std::string RandomEventView::GetTips() const {
   if (!event_Custom_Turn) return {};
   const TEvent_Custom_Turn& row = *event_Custom_Turn;
   const bool isFree = row.iMapEntityID == Booths || row.iPrices < 1;
   return isFree ? std::string(row.sDes) : Format("{0} <color=#FFB600FF>{1}</color>", row.sDes, row.iPrices);
 }
 
-void CRoomObjGoodView10703::OnPressReply(int code) {
+void RandomEventView::OnPressReply(int code) {
   if (code == RoomEventObject::NotEnoughGold) Say("金币数量不足！");  // "not enough gold!"
 }
 
-bool CRoomObjGoodView10703::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
+bool RandomEventView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   constexpr int payingPress = 2;  // the first press only shows the price
   if (press.nEntityID == EntID && press.IndexOprate == payingPress) OnTriggerReward();
   return RoomEventView::OnPlayerOprate(press);
 }
 
-void CRoomObjGoodView10703::OnTriggerReward() {
+void RandomEventView::OnTriggerReward() {
   const int event = event_Custom_Turn ? event_Custom_Turn->iMapEntityID : Booths;
   if (!animation || event == Booths) return;
   event == Well ? PlayWell() : PlayAni(event);
 }
 
 // The later steps are delayed calls and not a routine, because routines end when a fight hides the room.
-void CRoomObjGoodView10703::PlayWell() {
+void RandomEventView::PlayWell() {
   constexpr double duration = 2;  // s
   ShowEffect(true);
   CallLater("rest", duration, [this] {
@@ -128,7 +128,7 @@ void CRoomObjGoodView10703::PlayWell() {
   });
 }
 
-void CRoomObjGoodView10703::PlayAni(int event) {
+void RandomEventView::PlayAni(int event) {
   const double length = PlayClip(event == Wheel || event == Parcel ? "Skill02" : "Skill01");
   double effectDelay = 0;  // s
   if (event == Shrine) {
@@ -143,25 +143,25 @@ void CRoomObjGoodView10703::PlayAni(int event) {
   });
 }
 
-double CRoomObjGoodView10703::PlayClip(const char* clip) {
+double RandomEventView::PlayClip(const char* clip) {
   const auto* const state = animation ? animation->Find(clip) : nullptr;
   if (!state) return 0;
   animation->Play(clip);
   return state->Length();
 }
 
-void CRoomObjGoodView10703::ShowEffect(bool show) {
+void RandomEventView::ShowEffect(bool show) {
   if (effect) effect->SetActive(show);
 }
 
 // --- a challenge
 
-void CRoomObjGoodView10705::BindView(Ref<BaseEntity> entity) {
-  const auto* const event = dynamic_cast<const CRoomObjGoodEntity10705*>(entity.Get());
+void MonsterChallengeView::BindView(Ref<BaseEntity> entity) {
+  const auto* const event = dynamic_cast<const MonsterChallenge*>(entity.Get());
   const auto task = event ? event->event_Custom_Task : nullptr;
   const auto texts = Split(task ? task->sDesc : "", '|');  // "name|answer to a press"
   if (texts.size() > 1) sName = texts[0], sTips = texts[1];
-  CPlayerOprateViewBase::BindView(std::move(entity));
+  UsableObjectView::BindView(std::move(entity));
   CreateTips();
   if (task) AddModel(task->sEventModel);
 }

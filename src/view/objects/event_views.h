@@ -8,7 +8,7 @@
 struct TEvent_Custom_Turn;
 
 // A merchant. If one hero of a team presses the button, his window opens on all devices.
-class CRoomObjGoodView10700 : public CPlayerOprateViewBase {
+class RoomMerchantView : public UsableObjectView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override { return "商人"; }  // "merchant"
@@ -16,16 +16,17 @@ class CRoomObjGoodView10700 : public CPlayerOprateViewBase {
  private:
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
 };
+using CRoomObjGoodView10700 = RoomMerchantView;  // its name in the game
 
 // Events that answer the first press with a text. It disappears when the hero leaves, or when the event's name is shown
 // again.
-class RoomEventView : public CPlayerOprateViewBase {
+class RoomEventView : public UsableObjectView {
  protected:
   void OnShowName(const LMEvent_MapItemShowName& event) override;
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
 };
 
-class CRoomObjGoodView10701 : public RoomEventView {  // the sale at some booths
+class BoothSaleView : public RoomEventView {  // the sale at some booths
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override { return "购买物品"; }  // "buy things"
@@ -34,9 +35,10 @@ class CRoomObjGoodView10701 : public RoomEventView {  // the sale at some booths
  private:
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
 };
+using CRoomObjGoodView10701 = BoothSaleView;  // its name in the game
 
 // The wheel, the well and others, see TurnEvent. The first press shows the price, the second one pays.
-class CRoomObjGoodView10703 : public RoomEventView {
+class RandomEventView : public RoomEventView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override;
@@ -55,8 +57,9 @@ class CRoomObjGoodView10703 : public RoomEventView {
   Weak<ClipPlayer> animation;                 // of the model
   Weak<Node> effect;                          // part of the model, which is visible while it gives something
 };
+using CRoomObjGoodView10703 = RandomEventView;  // its name in the game
 
-class CRoomObjGoodView10705 : public RoomEventView {  // a gong, which calls monsters to a fight
+class MonsterChallengeView : public RoomEventView {  // a gong, which calls monsters to a fight
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override { return sName; }
@@ -65,3 +68,4 @@ class CRoomObjGoodView10705 : public RoomEventView {  // a gong, which calls mon
  private:
   std::string sName, sTips;
 };
+using CRoomObjGoodView10705 = MonsterChallengeView;  // its name in the game

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-void MechanismEntityView::PlayEffect(const std::string& path, bool active, float duration) {
+void ThemeHazardView::PlayEffect(const std::string& path, bool active, float duration) {
   Node* const effect = GetNode().FindChild(path);
   if (!effect) return;
   effect->SetActive(active);
@@ -15,13 +15,13 @@ void MechanismEntityView::PlayEffect(const std::string& path, bool active, float
   playEffectDatas.insert(firstThatEndsLater, {effect, duration});
 }
 
-void MechanismEntityView::CountDown() {
+void ThemeHazardView::CountDown() {
   const float elapsed = watch.LapSeconds();
   for (PlayEffectData& running : playEffectDatas) running.TimeLeft -= elapsed;
 }
 
 // Ends at most one effect in a frame.
-void MechanismEntityView::Update() {
+void ThemeHazardView::Update() {
   BaseEntityView::Update();
   CountDown();
   if (playEffectDatas.empty() || playEffectDatas.front().TimeLeft >= 0) return;
@@ -29,12 +29,12 @@ void MechanismEntityView::Update() {
   playEffectDatas.erase(playEffectDatas.begin());
 }
 
-void MechanismEarthCoreView::OnEnable() {
+void BurningTileView::OnEnable() {
   constexpr double delay = 0.1;  // s
   CallLater("ShowEff", delay, [this] { EffObj->SetActive(true); });
 }
 
-void MechanismEarthCoreView::OnDisable() {
+void BurningTileView::OnDisable() {
   CancelCalls("ShowEff");
   if (EffObj) EffObj->SetActive(false);
 }

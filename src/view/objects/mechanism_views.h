@@ -8,7 +8,7 @@
 #include "view/base_entity_view.h"
 #include "view/battle_watch.h"
 
-class MechanismEntityView : public BaseEntityView {
+class ThemeHazardView : public BaseEntityView {
  public:
   // Switches an effect on or off. path: the name of its node. duration: s, after which it is switched off again; 0 or
   // below: it stays. A second call for a running effect doesn't prolong it.
@@ -26,10 +26,12 @@ class MechanismEntityView : public BaseEntityView {
   std::vector<PlayEffectData> playEffectDatas;  // running effects that end by themselves. The first one ends next
   BattleStopwatch watch;
 };
+using MechanismEntityView = ThemeHazardView;  // its name in the game
 
-class MechanismEarthCoreView : public MechanismEntityView {  // a tile whose effect appears 0.1 s after the tile
+class BurningTileView : public ThemeHazardView {  // a tile whose effect appears 0.1 s after the tile
   void Awake() override { EffObj->SetActive(false); }
   void OnEnable() override;
   void OnDisable() override;
   Child<Node> EffObj{this, "EffObj"};
 };
+using MechanismEarthCoreView = BurningTileView;  // its name in the game

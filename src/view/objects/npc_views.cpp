@@ -25,30 +25,30 @@
 // --- people
 
 static int NpcEventID(const BaseEntity* entity) {
-  const auto* const person = dynamic_cast<const CRoomObjGoodEntity10721*>(entity);
+  const auto* const person = dynamic_cast<const GiftGiver*>(entity);
   return person ? person->NpcEventID() : 0;
 }
 
-void CRoomObjGoodView10721::BindView(Ref<BaseEntity> entity) {
-  CPlayerOprateViewBase::BindView(entity);
+void TownspersonView::BindView(Ref<BaseEntity> entity) {
+  UsableObjectView::BindView(entity);
   CreateTips();
   Listen({LMEvent_SkillBtnPressTick::Key, LMEvent_L2M_CreateNPCView::Key});
   const auto figure = CDTMgr::Instance().DT_Character_Char.GetItemByID(NpcEventID(entity.Get()));
   if (figure && AddModel(figure->sModelID)) YellLater();
 }
 
-std::string CRoomObjGoodView10721::GetShowName() const {
+std::string TownspersonView::GetShowName() const {
   const auto row = CDTMgr::Instance().DT_NPC.GetItemByID(NpcEventID(BaseEntSelf.Get()));
   return row ? std::string(row->sRoleName) : "";
 }
 
 // A delayed call and not a routine, which would end when a fight hides his room.
-void CRoomObjGoodView10721::YellLater() {
+void TownspersonView::YellLater() {
   constexpr double pause = 10;  // s
   CallLater("yell", pause, [this] { Yell(); });
 }
 
-void CRoomObjGoodView10721::Yell() {
+void TownspersonView::Yell() {
   const auto bodies = GetNode().GetAllBelow<ClipPlayer>(true);
   if (bodies.empty()) {
     Diagnostic::Error("没有动画组件{0}", GetNode().name);
@@ -67,7 +67,7 @@ void CRoomObjGoodView10721::Yell() {
 // One of the lines of the person's offer, by chance. sDialogID lists them with their weights: "21;5000|22;5000". For
 // each line, a new number from 0 to 9999 is drawn. The first line whose number is below the sum of the weights so far
 // is taken.
-std::string CRoomObjGoodView10721::GetTips() const {
+std::string TownspersonView::GetTips() const {
   if (!event_Custom) return {};
   int dialogID = 0, sum = 0;
   for (const auto& entry : CellEntries(event_Custom->sDialogID, 2)) {
@@ -82,18 +82,18 @@ std::string CRoomObjGoodView10721::GetTips() const {
   return row ? std::string(row->sContent) : "";
 }
 
-void CRoomObjGoodView10721::ResetTips() {
+void TownspersonView::ResetTips() {
   if (mTips) mTips->Init(GetTips(), *this, price);
 }
 
-bool CRoomObjGoodView10721::HandleEvent(BaseEvent& event) {
-  if (event.EventKey() != LMEvent_L2M_CreateNPCView::Key) return CPlayerOprateViewBase::HandleEvent(event);
+bool TownspersonView::HandleEvent(BaseEvent& event) {
+  if (event.EventKey() != LMEvent_L2M_CreateNPCView::Key) return UsableObjectView::HandleEvent(event);
   CreatePreview(event.As<LMEvent_L2M_CreateNPCView>());
   return false;  // the event may be for another person
 }
 
-void CRoomObjGoodView10721::OnShowName(const LMEvent_MapItemShowName& event) {
-  CPlayerOprateViewBase::OnShowName(event);
+void TownspersonView::OnShowName(const LMEvent_MapItemShowName& event) {
+  UsableObjectView::OnShowName(event);
   if (event.entityID != EntID || !event.bShow) return;
   event_Custom = event.offer;
   price = event.price;
@@ -101,7 +101,7 @@ void CRoomObjGoodView10721::OnShowName(const LMEvent_MapItemShowName& event) {
   SetTipsShow(false);
 }
 
-bool CRoomObjGoodView10721::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
+bool TownspersonView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   constexpr int secondPress = 2;  // with it, the hero takes what the person offers
   if (press.nEntityID != EntID) return false;
   if (press.IndexOprate == secondPress) SetPreviewShow(false);
@@ -109,7 +109,7 @@ bool CRoomObjGoodView10721::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
   return true;
 }
 
-void CRoomObjGoodView10721::OnPressReply(int code) {
+void TownspersonView::OnPressReply(int code) {
   switch (code) {
     case RoomEventObject::NotEnoughGold: return Say("你的金币呢？");          // "where is your gold?"
     case RoomEventObject::NotFriends: return Say("小伙伴未结识！");           // "we aren't friends yet!"
@@ -123,61 +123,61 @@ void CRoomObjGoodView10721::OnPressReply(int code) {
 
 // --- the picture of his offer
 
-void CRoomObjGoodView10721::CreatePreview(const LMEvent_L2M_CreateNPCView& event) {
+void TownspersonView::CreatePreview(const LMEvent_L2M_CreateNPCView& event) {
   if (event.EntityID != EntID || RewardPreview) return;
-  RewardPreview = AddLabel<CRoomObjEventPreview>("Prefab/Map/Goods/Event_Rwd_Preview");
+  RewardPreview = AddLabel<OfferPictureLabel>("Prefab/Map/Goods/Event_Rwd_Preview");
   if (!RewardPreview) return;
   RewardPreview->Init(event.giftIcon, *this);
   SetPreviewShow(!IsNameShown() && !AreTipsShown());
 }
 
-void CRoomObjGoodView10721::SetNameShow(bool show) {
-  CPlayerOprateViewBase::SetNameShow(show);
+void TownspersonView::SetNameShow(bool show) {
+  UsableObjectView::SetNameShow(show);
   SetPreviewShow(!show && !AreTipsShown());
 }
 
-void CRoomObjGoodView10721::SetTipsShow(bool show) {
-  CPlayerOprateViewBase::SetTipsShow(show);
+void TownspersonView::SetTipsShow(bool show) {
+  UsableObjectView::SetTipsShow(show);
   SetPreviewShow(!show && !IsNameShown());
 }
 
-void CRoomObjGoodView10721::SetPreviewShow(bool show) {
+void TownspersonView::SetPreviewShow(bool show) {
   if (!RewardPreview) return;
-  const auto* const person = dynamic_cast<const CPlayerOprateEntityBase*>(BaseEntSelf.Get());
+  const auto* const person = dynamic_cast<const UsableObject*>(BaseEntSelf.Get());
   const bool hasOffer = person && person->bEnableOprate;
   RewardPreview->GetNode().SetActive(show && hasOffer && GetNode().IsActive());
 }
 
 // A fight in another room hides this person. The picture isn't part of the room, so it has to be hidden, too.
-void CRoomObjGoodView10721::SetActive(bool active) {
-  CPlayerOprateViewBase::SetActive(active);
+void TownspersonView::SetActive(bool active) {
+  UsableObjectView::SetActive(active);
   SetPreviewShow(!IsNameShown() && !AreTipsShown());
 }
 
 // --- a box
 
 static Row<TBoxItem> ContentOf(const BaseEntity* entity) {
-  const auto* const box = dynamic_cast<const CRoomObjGoodEntity10800*>(entity);
+  const auto* const box = dynamic_cast<const RewardBox*>(entity);
   return box ? box->boxItem : nullptr;
 }
 
-void CRoomObjGoodView10800::BindView(Ref<BaseEntity> entity) {
+void RewardBoxView::BindView(Ref<BaseEntity> entity) {
   const auto content = ContentOf(entity.Get());
   if (!content) {
     BaseEntityView::BindView(std::move(entity));
     return Diagnostic::Error("[CRoomObjGoodView10800] boxItem == null");
   }
-  CPlayerOprateViewBase::BindView(std::move(entity));
+  UsableObjectView::BindView(std::move(entity));
   Animat = LidOf(AddObject(std::string(content->sBoxModel), *meshparent));
   GetNode().local.rotation = {};
 }
 
-std::string CRoomObjGoodView10800::GetShowName() const {
+std::string RewardBoxView::GetShowName() const {
   const auto content = ContentOf(BaseEntSelf.Get());
   return content ? std::string(content->sDesc) : "";
 }
 
-bool CRoomObjGoodView10800::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
+bool RewardBoxView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   constexpr int openingSound = 20029;
   if (press.nEntityID != EntID) return false;
   if (Animat) {
@@ -189,16 +189,16 @@ bool CRoomObjGoodView10800::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
 
 // --- a cage
 
-void CRoomObjGoodView10900::BindView(Ref<BaseEntity> entity) {
-  CPlayerOprateViewBase::BindView(std::move(entity));
+void PrisonerCageView::BindView(Ref<BaseEntity> entity) {
+  UsableObjectView::BindView(std::move(entity));
   meshparent->SetActive(true);
   effectparent->SetActive(false);
 }
 
 // In a team, a cage may belong to one player. Then only he may open it, and only his device shows the question.
-bool CRoomObjGoodView10900::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
+bool PrisonerCageView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID) return false;
-  const auto* const cage = dynamic_cast<const CRoomObjGoodEntity10900*>(BaseEntSelf.Get());
+  const auto* const cage = dynamic_cast<const PrisonerCage*>(BaseEntSelf.Get());
   const bool hasOwner = cage && MarlGameViewMgr::Get().IsTeam && cage->OwnerPlayerID >= 0;
   if (hasOwner && !IsOwnHero(press.PlayerUin)) return false;
   if (hasOwner && press.PlayerUin != cage->OwnerPlayerID) {
@@ -210,21 +210,21 @@ bool CRoomObjGoodView10900::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
 }
 
 // Closes the question if another player has opened the cage meanwhile.
-void CRoomObjGoodView10900::OnDestroy() {
+void PrisonerCageView::OnDestroy() {
   App_Panel::Instance().RemoveQuestion(question);
-  CPlayerOprateViewBase::OnDestroy();
+  UsableObjectView::OnDestroy();
 }
 
-void CRoomObjGoodView10900::PopConfirmBreakPanel() {
+void PrisonerCageView::PopConfirmBreakPanel() {
   App_Panel& panels = App_Panel::Instance();
   panels.RemoveQuestion(question);
   question =
-      panels.ShowSceneQuestion("", CommonText(ECommonText::eText_2200000), [cage = Weak<CRoomObjGoodView10900>(this)] {
+      panels.ShowSceneQuestion("", CommonText(ECommonText::eText_2200000), [cage = Weak<PrisonerCageView>(this)] {
         if (cage) cage->Release();
       });
 }
 
-void CRoomObjGoodView10900::Release() {
+void PrisonerCageView::Release() {
   X2LBridge::Post(MLEvent_ReleaseNPC{.ID = EntID});
   effectparent->SetActive(true);
   constexpr double delay = 1;  // s

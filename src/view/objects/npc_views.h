@@ -11,7 +11,7 @@ struct TEvent_Custom;
 
 // A person. A picture above him shows what he offers, as long as he has it. The picture is hidden while the
 // person's name or his words are visible.
-class CRoomObjGoodView10721 : public CPlayerOprateViewBase {
+class TownspersonView : public UsableObjectView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
   bool HandleEvent(BaseEvent& event) override;
@@ -32,11 +32,12 @@ class CRoomObjGoodView10721 : public CPlayerOprateViewBase {
   void Yell();       // plays the clip of a loud call
 
   Row<TEvent_Custom> event_Custom;  // his offer to the own hero; null: unknown, until the hero comes near
-  int price = CRoomObjEventTips::noPrice;
-  Weak<CRoomObjEventPreview> RewardPreview;
+  int price = ObjectTipsLabel::noPrice;
+  Weak<OfferPictureLabel> RewardPreview;
 };
+using CRoomObjGoodView10721 = TownspersonView;  // its name in the game
 
-class CRoomObjGoodView10800 : public CPlayerOprateViewBase {  // the gift box
+class RewardBoxView : public UsableObjectView {  // the gift box
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override;
@@ -46,8 +47,9 @@ class CRoomObjGoodView10800 : public CPlayerOprateViewBase {  // the gift box
   Child<Node> meshparent{this, "meshparent"};
   Weak<Animator> Animat;
 };
+using CRoomObjGoodView10800 = RewardBoxView;  // its name in the game
 
-class CRoomObjGoodView10900 : public CPlayerOprateViewBase {  // a cage, which disappears 1 s after it was opened
+class PrisonerCageView : public UsableObjectView {  // a cage, which disappears 1 s after it was opened
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override { return "牢笼"; }  // "cage"
@@ -60,3 +62,4 @@ class CRoomObjGoodView10900 : public CPlayerOprateViewBase {  // a cage, which d
   Child<Node> effectparent{this, "effectparent"}, meshparent{this, "meshparent"};
   int question = 0;  // the id of the window with that question, for App_Panel::RemoveQuestion()
 };
+using CRoomObjGoodView10900 = PrisonerCageView;  // its name in the game

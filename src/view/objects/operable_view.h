@@ -8,7 +8,7 @@
 struct LMEvent_OnPlalyerOprate;
 struct LMEvent_OnTransmitData;
 
-class CPlayerOprateViewBase : public ObjectView {
+class UsableObjectView : public ObjectView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
   bool HandleEvent(BaseEvent& event) override;
@@ -30,10 +30,12 @@ class CPlayerOprateViewBase : public ObjectView {
   void ShowTipsIfOwnPress(const LMEvent_OnPlalyerOprate& press);  // does nothing if another hero has pressed
   Node* AddModel(std::string_view path);                          // null: the path is empty, or has no template
 
-  Weak<CRoomObjEventTips> mTips;
+  Weak<ObjectTipsLabel> mTips;
 
  private:
   Child<Node> child{this, "child"};
 };
+using CPlayerOprateViewBase = UsableObjectView;  // its name in the game
 
-class CRoomObjGoodView10501 : public CPlayerOprateViewBase {};  // the portal to the next map
+class NextMapPortalView : public UsableObjectView {};  // the portal to the next map
+using CRoomObjGoodView10501 = NextMapPortalView;       // its name in the game

@@ -71,7 +71,7 @@ std::optional<Stats> PartStats(const TItem& part) {
 
 }  // namespace
 
-void CGameObjItemName::Init(const CGameObjFoodEntity4001& pickup, BaseEntityView& view) {
+void ItemPickupLabel::Init(const ItemPickup& pickup, BaseEntityView& view) {
   objShow = &view;
   const TItem& item = *pickup.Item_Data;
   const int count = pickup.dropData->ItemCout, price = pickup.dropData->SalePrice;
@@ -88,7 +88,7 @@ void CGameObjItemName::Init(const CGameObjFoodEntity4001& pickup, BaseEntityView
   ShowStats(item);
 }
 
-void CGameObjItemName::ShowStats(const TItem& item) {
+void ItemPickupLabel::ShowStats(const TItem& item) {
   enum { GivesStats, HasText };  // iWeaponPartsType. Parts of other types show nothing here
   const bool isPart = WeaponData::IsWeaponPart(item.iID);
   std::optional<Stats> stats;
@@ -110,7 +110,7 @@ void CGameObjItemName::ShowStats(const TItem& item) {
 
 // --- skills and boxes
 
-void CGameObjSkillName::Init(const CGameObjFoodEntity6001& pickup, BaseEntityView& view) {
+void SkillPickupLabel::Init(const SkillPickup& pickup, BaseEntityView& view) {
   objShow = &view;
   const std::string name(pickup.Skill_Data->sSkillName), counted = WithCount(name, pickup.dropData->SkillCout);
   const int price = pickup.dropData->SalePrice;
@@ -122,7 +122,7 @@ void CGameObjSkillName::Init(const CGameObjFoodEntity6001& pickup, BaseEntityVie
   FitBackground(*Image_BG, std::max(Text_Des->PreferredWidth(), Text_Name->PreferredWidth()));
 }
 
-void CGameObjBoxName::Init(const CGameObjFoodEntity7001& pickup, BaseEntityView& view) {
+void BoxPickupLabel::Init(const BoxPickup& pickup, BaseEntityView& view) {
   objShow = &view;
   const std::string name(pickup.Box_Data->sDesc);
   const int price = pickup.dropData->SalePrice;

@@ -4,15 +4,15 @@
 #include "battle/forward.h"
 #include "view/hud/object_label.h"
 
-class CGameObjFoodEntity4001;
-class CGameObjFoodEntity6001;
-class CGameObjFoodEntity7001;
+class ItemPickup;
+class SkillPickup;
+class BoxPickup;
 struct TItem;
 
-class CGameObjItemName : public ObjectLabel {
+class ItemPickupLabel : public ObjectLabel {
  public:
-  CGameObjItemName() : ObjectLabel(60) {}
-  void Init(const CGameObjFoodEntity4001& pickup, BaseEntityView& view);
+  ItemPickupLabel() : ObjectLabel(60) {}
+  void Init(const ItemPickup& pickup, BaseEntityView& view);
 
   // --- nothing here calls these
   void SetNameColor(float r, float g, float b, float a) { Text_Name->color = {r, g, b, a}; }
@@ -27,23 +27,26 @@ class CGameObjItemName : public ObjectLabel {
       energyValue{this, "child/WeaponInfoPanel/energyValue"}, critValue{this, "child/WeaponInfoPanel/critValue"},
       offsetValue{this, "child/WeaponInfoPanel/offsetValue"}, partDesc{this, "child/WeaponPartInfoPanel/partDesc"};
 };
+using CGameObjItemName = ItemPickupLabel;  // its name in the game
 
-class CGameObjSkillName : public ObjectLabel {
+class SkillPickupLabel : public ObjectLabel {
  public:
-  CGameObjSkillName() : ObjectLabel(60) {}
-  void Init(const CGameObjFoodEntity6001& pickup, BaseEntityView& view);
+  SkillPickupLabel() : ObjectLabel(60) {}
+  void Init(const SkillPickup& pickup, BaseEntityView& view);
 
  private:
   Child<Image> Image_BG{this, "child/Image_BG"};
   Child<Text> Text_Name{this, "child/Text_Name"}, Text_Des{this, "child/Text_Des"};
 };
+using CGameObjSkillName = SkillPickupLabel;  // its name in the game
 
-class CGameObjBoxName : public ObjectLabel {
+class BoxPickupLabel : public ObjectLabel {
  public:
-  CGameObjBoxName() : ObjectLabel(60) {}
-  void Init(const CGameObjFoodEntity7001& pickup, BaseEntityView& view);
+  BoxPickupLabel() : ObjectLabel(60) {}
+  void Init(const BoxPickup& pickup, BaseEntityView& view);
 
  private:
   Child<Image> Image_BG{this, "child/Image_BG"};
   Child<Text> Text_Name{this, "child/Text_Name"};
 };
+using CGameObjBoxName = BoxPickupLabel;  // its name in the game

@@ -19,7 +19,7 @@
 #include "view/objects/pickup_labels.h"
 #include "view/to_scene.h"
 
-void CGameObjFoodBaseView::Update() {
+void PickupBaseView::Update() {
   const EntityViewState* const state = BaseEntSelf ? EntityState() : nullptr;
   if (!state) return;
   constexpr float speed = 55;  // with 55 rendered frames a second or fewer, the view is always at its entity
@@ -36,7 +36,7 @@ void InteractivePickupView::ListenToPresses() {
 }
 
 void InteractivePickupView::SetNameShow(bool show) {
-  CGameObjFoodBaseView::SetNameShow(show);
+  PickupBaseView::SetNameShow(show);
   EffectShow(show);
 }
 
@@ -46,27 +46,27 @@ void InteractivePickupView::OnPressReply(int code) {
 
 // --- an item
 
-void CGameObjFoodView4001::BindView(Ref<BaseEntity> entity) {
+void ItemPickupView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(entity);
-  const auto& pickup = dynamic_cast<const CGameObjFoodEntity4001&>(*entity);
+  const auto& pickup = dynamic_cast<const ItemPickup&>(*entity);
   if (!pickup.Item_Data) return Diagnostic::Error("CGameObjFoodView4001 Data == null");
   SetQualityEffShow(std::clamp(pickup.Item_Data->iQuality, 0, int(QualityEffList.size())));
   sprite->sprite = MarlGameViewMgr::GetItemIcon(pickup.Item_Data->sIcon);
   sprite->GetNode().SetActive(true);
   modelParent->SetActive(false);
   GetNode().local.rotation = {};
-  CreateName<CGameObjItemName>("Prefab/Food/aliment_item_name", pickup);
+  CreateName<ItemPickupLabel>("Prefab/Food/aliment_item_name", pickup);
 }
 
-void CGameObjFoodView4001::SetQualityEffShow(int quality) {
+void ItemPickupView::SetQualityEffShow(int quality) {
   for (std::size_t i = 0; i < QualityEffList.size(); ++i) QualityEffList[i].SetActive(quality == int(i) + 1);
 }
 
 // --- a weapon
 
-void CGameObjFoodView4002::BindView(Ref<BaseEntity> entity) {
-  CGameObjFoodView4001::BindView(entity);
-  const auto& pickup = dynamic_cast<const CGameObjFoodEntity4001&>(*entity);
+void WeaponPickupView::BindView(Ref<BaseEntity> entity) {
+  ItemPickupView::BindView(entity);
+  const auto& pickup = dynamic_cast<const ItemPickup&>(*entity);
   if (!pickup.Item_Data) return;
   sprite->GetNode().SetActive(false);
   modelParent->SetActive(true);
@@ -97,7 +97,7 @@ static std::string DropModelPath(const Row<WeaponRow>& weapon) {
   return {};
 }
 
-void CGameObjFoodView4002::MakeWeapon(int id) {
+void WeaponPickupView::MakeWeapon(int id) {
   constexpr int smallModels[] = {80005, 82013, 82015, 83018, 83019, 83028};  // weapons that need a larger scale
   const auto& tables = CDTMgr::Instance();
   const std::string path = WeaponData::GetTypeByID(id) == WeaponType::Gun
@@ -114,18 +114,18 @@ void CGameObjFoodView4002::MakeWeapon(int id) {
   model->local = {position, Quaternion::Euler(0, -90, 65), {scale, scale, scale}};
 }
 
-void CGameObjFoodView4002::MakeStand() {
+void WeaponPickupView::MakeStand() {
   const Node* const original = ResourceMgr::LoadGameObj("ModelPrefab/Weapon/WeaponStand");
   if (original) original->Clone(modelParent.Get()).local = {{}, Quaternion::Euler(-90, 0, 0), {0.7f, 0.7f, 0.7f}};
 }
 
-void CGameObjFoodView4002::OnCache() {
+void WeaponPickupView::OnCache() {
   CancelCalls("show weapon");
   GameCommonFuns::DestroyChildren(modelParent.Get());
-  CGameObjFoodView4001::OnCache();
+  ItemPickupView::OnCache();
 }
 
-void CGameObjFoodView4002::Update() {
+void WeaponPickupView::Update() {
   if (model) {
     constexpr float speed = 0.7f;  // units a second
     float& height = model->local.position.z;
@@ -135,32 +135,32 @@ void CGameObjFoodView4002::Update() {
       isUp = false;
     height += (isUp ? speed : -speed) * float(Time::Delta());
   }
-  CGameObjFoodView4001::Update();
+  ItemPickupView::Update();
 }
 
 // --- a skill
 
-void CGameObjFoodView6001::BindView(Ref<BaseEntity> entity) {
+void SkillPickupView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(entity);
-  const auto& pickup = dynamic_cast<const CGameObjFoodEntity6001&>(*entity);
+  const auto& pickup = dynamic_cast<const SkillPickup&>(*entity);
   if (!pickup.Skill_Data) return Diagnostic::Error("CGameObjFoodView6001 Data == null");
   sprite->sprite = MarlGameViewMgr::GetSkillIcon(pickup.Skill_Data->iSkillIcon);
   GetNode().local.rotation = {};
-  CreateName<CGameObjSkillName>("Prefab/Food/skill_item_name", pickup);
+  CreateName<SkillPickupLabel>("Prefab/Food/skill_item_name", pickup);
 }
 
 // --- a box
 
-void CGameObjFoodView7001::BindView(Ref<BaseEntity> entity) {
+void BoxPickupView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(entity);
-  const auto& pickup = dynamic_cast<const CGameObjFoodEntity7001&>(*entity);
+  const auto& pickup = dynamic_cast<const BoxPickup&>(*entity);
   if (!pickup.Box_Data) return Diagnostic::Error("CGameObjFoodView7001 Data == null");
   Animat = LidOf(AddObject(std::string(pickup.Box_Data->sBoxModel), *meshparent));
   GetNode().local.rotation = {};
-  CreateName<CGameObjBoxName>("Prefab/Food/box_item_name", pickup);
+  CreateName<BoxPickupLabel>("Prefab/Food/box_item_name", pickup);
 }
 
-void CGameObjFoodView7001::OnPressReply(int code) {
+void BoxPickupView::OnPressReply(int code) {
   // The logic sends no other code, so this never happens: the box disappears without being opened.
   if (code != notEnoughGold && Animat) Animat->Play("open");
   InteractivePickupView::OnPressReply(code);
@@ -168,7 +168,7 @@ void CGameObjFoodView7001::OnPressReply(int code) {
 
 // --- objects that spells make
 
-void CSkillGoodsView1077::BindView(Ref<BaseEntity> entity) {
+void SpellTrailView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(entity);
   const auto* const good = dynamic_cast<const SkillGoodBase*>(entity.Get());
   if (!good || !good->ShowEff) return;

@@ -8,13 +8,14 @@
 #include "platform/engine/renderer.h"
 #include "view/objects/object_view.h"
 
-class CGameObjFoodBaseView : public ObjectView {  // gold, experience and energy
+class PickupBaseView : public ObjectView {  // gold, experience and energy
  protected:
   void Update() override;
 };
+using CGameObjFoodBaseView = PickupBaseView;  // its name in the game
 
 // The pickups that a hero takes by pressing the button.
-class InteractivePickupView : public CGameObjFoodBaseView {
+class InteractivePickupView : public PickupBaseView {
  public:
   InteractivePickupView() { AutoDeleteView = true; }
   void SetNameShow(bool show) override;
@@ -37,7 +38,7 @@ class InteractivePickupView : public CGameObjFoodBaseView {
   Child<Node> effectparent{this, "effectparent"};
 };
 
-class CGameObjFoodView4001 : public InteractivePickupView {  // an item
+class ItemPickupView : public InteractivePickupView {  // an item
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
@@ -50,8 +51,9 @@ class CGameObjFoodView4001 : public InteractivePickupView {  // an item
  private:
   ChildArray<Node> QualityEffList{this, "effectparent/quality", 5};  // a glow for each quality
 };
+using CGameObjFoodView4001 = ItemPickupView;  // its name in the game
 
-class CGameObjFoodView4002 : public CGameObjFoodView4001 {  // a weapon, which bobs up and down
+class WeaponPickupView : public ItemPickupView {  // a weapon, which bobs up and down
  public:
   void BindView(Ref<BaseEntity> entity) override;
   void OnCache() override;
@@ -64,16 +66,18 @@ class CGameObjFoodView4002 : public CGameObjFoodView4001 {  // a weapon, which b
   float floated_High = 0, floated_Low = 0;  // the limits of the model's height (z, since its parent lies on its back)
   bool isUp = false;                        // the model is rising
 };
+using CGameObjFoodView4002 = WeaponPickupView;  // its name in the game
 
-class CGameObjFoodView6001 : public InteractivePickupView {  // a skill
+class SkillPickupView : public InteractivePickupView {  // a skill
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
  private:
   Child<SpriteRenderer> sprite{this, "meshparent/sprite"};
 };
+using CGameObjFoodView6001 = SkillPickupView;  // its name in the game
 
-class CGameObjFoodView7001 : public InteractivePickupView {  // a box
+class BoxPickupView : public InteractivePickupView {  // a box
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
@@ -82,8 +86,10 @@ class CGameObjFoodView7001 : public InteractivePickupView {  // a box
   Child<Node> meshparent{this, "meshparent"};
   Weak<Animator> Animat;
 };
+using CGameObjFoodView7001 = BoxPickupView;  // its name in the game
 
-class CSkillGoodsView1077 : public BaseEntityView {  // an object that a spell has made, with an effect of its own
+class SpellTrailView : public BaseEntityView {  // an object that a spell has made, with an effect of its own
  public:
   void BindView(Ref<BaseEntity> entity) override;
 };
+using CSkillGoodsView1077 = SpellTrailView;  // its name in the game

@@ -17,15 +17,15 @@ static void SetThemeTexture(MeshRenderer& box, int id) {
 
 // --- walls
 
-void CRoomObjGoodView10000::BindView(Ref<BaseEntity> entity) {
+void WallBlockView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(entity);
   constexpr int firstPicture = 10000;
-  const auto* const wall = dynamic_cast<const CRoomObjGoodEntity10000*>(entity.Get());
+  const auto* const wall = dynamic_cast<const WallBlock*>(entity.Get());
   SetThemeTexture(*box, firstPicture + (wall ? wall->RandWallSpriteIndex : 0));
 }
 
-void CRoomObjGoodView10000::AddBlocks(Vector3 stepToNextBlock) {
-  const auto* const wall = dynamic_cast<const CRoomObjGoodEntity10001*>(BaseEntSelf.Get());
+void WallBlockView::AddBlocks(Vector3 stepToNextBlock) {
+  const auto* const wall = dynamic_cast<const WallRow*>(BaseEntSelf.Get());
   const int length = wall ? wall->Length() : 1;
   Transform world = box->GetNode().WorldTransform();
   for (int i = 1; i < length; ++i) {
@@ -34,29 +34,29 @@ void CRoomObjGoodView10000::AddBlocks(Vector3 stepToNextBlock) {
   }
 }
 
-void CRoomObjGoodView10001::BindView(Ref<BaseEntity> entity) {
-  CRoomObjGoodView10000::BindView(std::move(entity));
+void WallAlongZView::BindView(Ref<BaseEntity> entity) {
+  WallBlockView::BindView(std::move(entity));
   AddBlocks({0, 0, 1});
 }
 
-void CRoomObjGoodView10002::BindView(Ref<BaseEntity> entity) {
-  CRoomObjGoodView10000::BindView(std::move(entity));
+void WallAlongXView::BindView(Ref<BaseEntity> entity) {
+  WallBlockView::BindView(std::move(entity));
   AddBlocks({1, 0, 0});
 }
 
 // --- obstacles and boxes
 
-void CRoomObjGoodView10200::BindView(Ref<BaseEntity> entity) {
+void RockObstacleView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(entity);
   SetThemeTexture(*box, entity->IDType);
 }
 
-void CRoomObjGoodView10300::BindView(Ref<BaseEntity> entity) {
+void BreakableBoxView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(std::move(entity));
   DoGood();
 }
 
-void CRoomObjGoodView10300::DoGood() {
+void BreakableBoxView::DoGood() {
   constexpr int plainBox = 10300;
   const int id = BaseEntSelf->IDType;
   const bool looksPlain = id >= 10320 && id <= 10329;
@@ -67,7 +67,7 @@ void CRoomObjGoodView10300::DoGood() {
 
 static bool IsSameInAllThemes(int tile) { return tile >= 10102 && tile <= 10109 && tile != 10105 && tile != 10106; }
 
-void CRoomObjGoodView10100::SetID(int id) {
+void FloorTileView::SetID(int id) {
   constexpr int betweenCells = 10101;  // a tile that lies half a cell aside
   const std::string path = IsSameInAllThemes(id) ? CommonPath(std::to_string(id)) : ThemedPath(id);
   const auto sprite = ResourceManager::Load<Sprite>(path);
@@ -77,9 +77,9 @@ void CRoomObjGoodView10100::SetID(int id) {
   if (id == betweenCells) position = position + Vector3{0.5f, 0, 0.5f};
 }
 
-void CRoomObjGoodView10600::BindView(Ref<BaseEntity> entity) {
+void LiquidCellView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(entity);
-  const int shape = dynamic_cast<const CRoomObjGoodEntity10600&>(*entity).spriteID;
+  const int shape = dynamic_cast<const LiquidCell&>(*entity).spriteID;
   if (const auto sprite = ResourceManager::Load<Sprite>(CommonPath("liquid_" + std::to_string(shape)))) {
     good->sprite = sprite;
   }

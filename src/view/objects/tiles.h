@@ -6,9 +6,9 @@
 #include "platform/engine/renderer.h"
 #include "view/base_entity_view.h"
 
-class CRoomObjGoodView10000 : public BaseEntityView {  // a block of the outer wall
+class WallBlockView : public BaseEntityView {  // a block of the outer wall
  public:
-  CRoomObjGoodView10000() { UpdateSelf = false; }
+  WallBlockView() { UpdateSelf = false; }
   void BindView(Ref<BaseEntity> entity) override;
 
  protected:
@@ -16,25 +16,29 @@ class CRoomObjGoodView10000 : public BaseEntityView {  // a block of the outer w
   Child<Node> child{this, "child"};
   Child<MeshRenderer> box{this, "child/box"};
 };
-class CRoomObjGoodView10001 : public CRoomObjGoodView10000 {  // several blocks, along z
+using CRoomObjGoodView10000 = WallBlockView;   // its name in the game
+class WallAlongZView : public WallBlockView {  // several blocks, along z
  public:
   void BindView(Ref<BaseEntity> entity) override;
 };
-class CRoomObjGoodView10002 : public CRoomObjGoodView10000 {  // several blocks, along x
+using CRoomObjGoodView10001 = WallAlongZView;  // its name in the game
+class WallAlongXView : public WallBlockView {  // several blocks, along x
  public:
-  CRoomObjGoodView10002() { UpdateSelf = true; }
+  WallAlongXView() { UpdateSelf = true; }
   void BindView(Ref<BaseEntity> entity) override;
 };
+using CRoomObjGoodView10002 = WallAlongXView;  // its name in the game
 
-class CRoomObjGoodView10200 : public BaseEntityView {  // an obstacle
+class RockObstacleView : public BaseEntityView {  // an obstacle
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
  private:
   Child<MeshRenderer> box{this, "child/box"};
 };
+using CRoomObjGoodView10200 = RockObstacleView;  // its name in the game
 
-class CRoomObjGoodView10300 : public BaseEntityView {  // a box
+class BreakableBoxView : public BaseEntityView {  // a box
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
@@ -44,26 +48,32 @@ class CRoomObjGoodView10300 : public BaseEntityView {  // a box
  private:
   Child<MeshRenderer> box{this, "child/box"};
 };
+using CRoomObjGoodView10300 = BreakableBoxView;  // its name in the game
 // A box that only one theme has. Its template has the right picture already.
-class CRoomObjGoodView13011 : public CRoomObjGoodView10300 {
+class ThemedBoxView : public BreakableBoxView {
   void DoGood() override {}
 };
+using CRoomObjGoodView13011 = ThemedBoxView;  // its name in the game
 
-class CRoomObjGoodView10100 : public BaseEntityView {  // a tile of the floor, which has no entity in the battle
+class FloorTileView : public BaseEntityView {  // a tile of the floor, which has no entity in the battle
  public:
   void SetID(int id);  // of the tile's picture
 
  private:
   Child<SpriteRenderer> good{this, "child/good"};
 };
+using CRoomObjGoodView10100 = FloorTileView;  // its name in the game
 
-class CRoomObjGoodView10600 : public BaseEntityView {  // a cell of a liquid, whose picture fits the cells around it
+class LiquidCellView : public BaseEntityView {  // a cell of a liquid, whose picture fits the cells around it
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
  private:
   Child<SpriteRenderer> good{this, "child/good"};
 };
+using CRoomObjGoodView10600 = LiquidCellView;  // its name in the game
 
-class CRoomObjGoodView10702 : public BaseEntityView {};  // a booth
-class CRoomObjGoodView10405 : public BaseEntityView {};  // an ornament
+class SalesBoothView : public BaseEntityView {};    // a booth
+using CRoomObjGoodView10702 = SalesBoothView;       // its name in the game
+class TrapOrnamentView : public BaseEntityView {};  // an ornament
+using CRoomObjGoodView10405 = TrapOrnamentView;     // its name in the game

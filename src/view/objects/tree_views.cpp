@@ -9,32 +9,32 @@
 #include "shell/events/views.h"
 #include "view/marl_game_view_mgr.h"
 
-void CRoomObjBreakName::Init(const std::string& name, BaseEntityView& view) {
+void TreeOrOreLabel::Init(const std::string& name, BaseEntityView& view) {
   objShow = &view;
   Text_Name->text = name;
 }
 
 // --- trees and ores
 
-void CRoomObjGoodViewBreakBase::BindView(Ref<BaseEntity> entity) {
+void TreeOrOreView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(entity);
   Listen({LMEvent_GoodBreakStateChange::Key, LMEvent_MapItemShowName::Key, LMEvent_SkillBtnPressTick::Key});
   _ani_Drop->SetController(ResourceMgr::LoadRes<AnimationController>("animator/FellGoodCtrl"));
   _ani_Drop->SetEnabled(false);
-  auto* const label = AddLabel<CRoomObjBreakName>("Prefab/Map/Goods/Fell_Name");
+  auto* const label = AddLabel<TreeOrOreLabel>("Prefab/Map/Goods/Fell_Name");
   if (!label) return Diagnostic::Error("{0} has no name label", entity->IDType);
-  const auto* const resource = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(entity.Get());
+  const auto* const resource = dynamic_cast<const TreeOrOre*>(entity.Get());
   if (resource && resource->good_cfg) label->Init(std::string(resource->good_cfg->sNotes), *this);
   mNameCtrl = label;
   SetNameShow(false);
 }
 
-bool CRoomObjGoodViewBreakBase::HandleEvent(BaseEvent& event) {
+bool TreeOrOreView::HandleEvent(BaseEvent& event) {
   if (event.EventKey() == LMEvent_GoodBreakStateChange::Key) return OnToolHit(event.As<LMEvent_GoodBreakStateChange>());
   return ObjectView::HandleEvent(event);
 }
 
-bool CRoomObjGoodViewBreakBase::OnToolHit(const LMEvent_GoodBreakStateChange& event) {
+bool TreeOrOreView::OnToolHit(const LMEvent_GoodBreakStateChange& event) {
   if (event.entityID != EntID) return false;
   const bool isLastBlow = event.curBlood < 1;
   if (isLastBlow) {
@@ -47,7 +47,7 @@ bool CRoomObjGoodViewBreakBase::OnToolHit(const LMEvent_GoodBreakStateChange& ev
   return true;
 }
 
-void CRoomObjGoodViewBreakBase::OnPressReply(int code) {
+void TreeOrOreView::OnPressReply(int code) {
   enum { NeedsAxe = 1, CannotBeTaken = 3, NeedsPickaxe = 4 };  // other codes are the id of the tool that is needed
   constexpr const char* needs = "我可能需要一把{0}才行！";     // "I may need a …!"
   if (code == NeedsAxe) return Say(Format(needs, "斧头"));
@@ -59,36 +59,36 @@ void CRoomObjGoodViewBreakBase::OnPressReply(int code) {
 
 // --- a tree
 
-void CRoomObjGoodView10303::BindView(Ref<BaseEntity> entity) {
-  CRoomObjGoodViewBreakBase::BindView(std::move(entity));
+void FellableTreeView::BindView(Ref<BaseEntity> entity) {
+  TreeOrOreView::BindView(std::move(entity));
   OnSetShow(true);
 }
 
-void CRoomObjGoodView10303::OnSetShow(bool isIntact) {
+void FellableTreeView::OnSetShow(bool isIntact) {
   ObjTree->SetActive(isIntact);
   ObjTree_Dead->SetActive(!isIntact);
 }
 
-void CRoomObjGoodView10303::OnBeHited() {
+void FellableTreeView::OnBeHited() {
   MarlGameViewMgr::Get().EffPlayByPath("Effect/Prefab/Map/Goods/TreeHitted", GetNode().WorldTransform().position);
 }
 
-void CRoomObjGoodView10303::OnDead() {
+void FellableTreeView::OnDead() {
   OnSetShow(false);
   MarlGameViewMgr::Get().EffPlayByPath("Effect/Prefab/Map/Goods/TreeDead", GetNode().WorldTransform().position);
 }
 
 // --- an ore
 
-void CRoomObjGoodView10304::BindView(Ref<BaseEntity> entity) {
-  CRoomObjGoodViewBreakBase::BindView(entity);
-  const auto* const ore = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(entity.Get());
+void MineableOreView::BindView(Ref<BaseEntity> entity) {
+  TreeOrOreView::BindView(entity);
+  const auto* const ore = dynamic_cast<const TreeOrOre*>(entity.Get());
   if (!ore || !ore->good_cfg) return Diagnostic::Error("CRoomObjGoodView10304 error");
   AddObject(std::string(ore->good_cfg->sModelPath), *Obj);
   OnSetShow(true);
 }
 
-void CRoomObjGoodView10304::OnSetShow(bool isIntact) {
+void MineableOreView::OnSetShow(bool isIntact) {
   Obj->SetActive(isIntact);
   Obj_Dead->SetActive(!isIntact);
 }
@@ -99,12 +99,12 @@ static void PlayEffectAt(const Node& node, int effect) {
   MarlGameViewMgr::Get().EffPlay(effect, world.position, world.rotation, ownScale);
 }
 
-void CRoomObjGoodView10304::OnBeHited() {
+void MineableOreView::OnBeHited() {
   constexpr int hitEffect = 4000215;
   PlayEffectAt(GetNode(), hitEffect);
 }
 
-void CRoomObjGoodView10304::OnDead() {
+void MineableOreView::OnDead() {
   constexpr int breakEffect = 4000216;
   OnSetShow(false);
   PlayEffectAt(GetNode(), breakEffect);

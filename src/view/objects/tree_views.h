@@ -7,16 +7,17 @@
 
 struct LMEvent_GoodBreakStateChange;
 
-class CRoomObjBreakName : public ObjectLabel {  // the name above it
+class TreeOrOreLabel : public ObjectLabel {  // the name above it
  public:
-  CRoomObjBreakName() : ObjectLabel(40) {}
+  TreeOrOreLabel() : ObjectLabel(40) {}
   void Init(const std::string& name, BaseEntityView& view);
 
  private:
   Child<Text> Text_Name{this, "Text_Name"};
 };
+using CRoomObjBreakName = TreeOrOreLabel;  // its name in the game
 
-class CRoomObjGoodViewBreakBase : public ObjectView {  // a tree or an ore
+class TreeOrOreView : public ObjectView {  // a tree or an ore
  public:
   void BindView(Ref<BaseEntity> entity) override;
   bool HandleEvent(BaseEvent& event) override;
@@ -30,8 +31,9 @@ class CRoomObjGoodViewBreakBase : public ObjectView {  // a tree or an ore
   bool OnToolHit(const LMEvent_GoodBreakStateChange& event);
   Child<Animator> _ani_Drop{this, "child"};  // shakes with each blow
 };
+using CRoomObjGoodViewBreakBase = TreeOrOreView;  // its name in the game
 
-class CRoomObjGoodView10303 : public CRoomObjGoodViewBreakBase {  // a tree
+class FellableTreeView : public TreeOrOreView {  // a tree
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
@@ -41,8 +43,9 @@ class CRoomObjGoodView10303 : public CRoomObjGoodViewBreakBase {  // a tree
   void OnSetShow(bool isIntact);
   Child<Node> ObjTree{this, "child/ObjTree"}, ObjTree_Dead{this, "child/ObjTree_Dead"};
 };
+using CRoomObjGoodView10303 = FellableTreeView;  // its name in the game
 
-class CRoomObjGoodView10304 : public CRoomObjGoodViewBreakBase {  // an ore
+class MineableOreView : public TreeOrOreView {  // an ore
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
@@ -52,3 +55,4 @@ class CRoomObjGoodView10304 : public CRoomObjGoodViewBreakBase {  // an ore
   void OnSetShow(bool isIntact);
   Child<Node> Obj{this, "child/Obj"}, Obj_Dead{this, "child/Obj_Dead"};
 };
+using CRoomObjGoodView10304 = MineableOreView;  // its name in the game

@@ -74,9 +74,9 @@ TEST_F(BehaviorTest, ASequenceTakesAFrameForEachChildAndASelectorDoesNot) {
 
 TEST_F(BehaviorTest, ASequenceWithConditionsTestsOneInEachFrameBeforeItsChildren) {
   constexpr std::nullptr_t holdsAlways = nullptr;
-  EXPECT_EQ(Run(CondiSequence{{holdsAlways, [] { return true; }}, {MakeLeaf("a", "s")}}, 3), "rrs");
+  EXPECT_EQ(Run(ConditionalSequence{{holdsAlways, [] { return true; }}, {MakeLeaf("a", "s")}}, 3), "rrs");
   TakeCalls();
-  EXPECT_EQ(Run(CondiSequence{{holdsAlways, [] { return false; }}, {MakeLeaf("a", "s")}}, 2), "rf");
+  EXPECT_EQ(Run(ConditionalSequence{{holdsAlways, [] { return false; }}, {MakeLeaf("a", "s")}}, 2), "rf");
   EXPECT_THAT(TakeCalls(), ElementsAre());  // the child hasn't started
 }
 

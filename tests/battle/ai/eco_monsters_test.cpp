@@ -34,7 +34,7 @@ struct EcoMonsters : testing::Test {
   std::vector<int> DroppedItems() {  // on the ground
     std::vector<int> items;
     run.World().ForEachEntity([&](BaseEntity& entity) {
-      const auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(&entity);
+      const auto* const item = dynamic_cast<ItemPickup*>(&entity);
       if (item && !IsDeadOrRemoved(item)) items.push_back(item->dropData->ItemId);
     });
     return items;

@@ -217,7 +217,7 @@ TEST_P(EveryMonster, ShootsAtARunningHeroHalfAsOftenAtLeast) {
   }
 }
 
-bool IsGoods(const BaseEntity& entity) { return dynamic_cast<const CGameObjFoodBaseEntity*>(&entity); }
+bool IsGoods(const BaseEntity& entity) { return dynamic_cast<const PickupBase*>(&entity); }
 
 // The monsters die at other frames of their attacks. Each has to be visible and on the ground, to be reported as dead
 // once, and to leave goods.

@@ -119,10 +119,10 @@ TEST_F(MonstersTest, ALeapingMonsterLandsWhenItIsStunnedOrLosesItsTarget) {
 }
 
 // Makes all the changes to its monster that a pattern can make. OnEndIfAlive() counts as a strike.
-struct ChangeEverything : AIBehavior_move {
-  using AIBehavior_move::AIBehavior_move;
+struct ChangeEverything : MonsterPattern {
+  using MonsterPattern::MonsterPattern;
   void Initialize() override {
-    AIBehavior_move::Initialize();
+    MonsterPattern::Initialize();
     Hide();
     LeaveGround();
     Entity->SetPosition(Entity->Position() + TSVector::up * 3);
@@ -186,11 +186,11 @@ TEST_F(MonstersTest, APatternTakesBackAllItsChangesWhateverEndsIt) {
 }
 
 TEST_F(MonstersTest, ARoutineRunsUntilItEndsThrowsOrIsAborted) {
-  struct TestRoutine : AIBehavior_routine {
-    using AIBehavior_routine::AIBehavior_routine;
+  struct TestRoutine : MonsterRoutine {
+    using MonsterRoutine::MonsterRoutine;
     void Initialize() override {
       if (scenario == "fails to start") throw Failure("no start");
-      AIBehavior_routine::Initialize();
+      MonsterRoutine::Initialize();
     }
     Routine Run() override {
       log += 'A';
@@ -233,8 +233,8 @@ TEST_F(MonstersTest, ARoutineRunsUntilItEndsThrowsOrIsAborted) {
 }
 
 TEST_F(MonstersTest, OnlyForActingTimeStopsWhileAllMonstersStandStill) {
-  struct TestRoutine : AIBehavior_routine {
-    using AIBehavior_routine::AIBehavior_routine;
+  struct TestRoutine : MonsterRoutine {
+    using MonsterRoutine::MonsterRoutine;
     Routine Run() override { co_await (byActingTime ? ForActingTime(0.3_fp) : For(0.3_fp)); }
     bool byActingTime = false;
   };
@@ -252,8 +252,8 @@ TEST_F(MonstersTest, OnlyForActingTimeStopsWhileAllMonstersStandStill) {
 
 // g++ 12 destroys a temporary closure in a co_await twice.
 TEST_F(MonstersTest, ForRefusesATemporaryClosureThatOwnsSomething) {
-  struct TestRoutine : AIBehavior_routine {
-    using AIBehavior_routine::For;
+  struct TestRoutine : MonsterRoutine {
+    using MonsterRoutine::For;
   };
   const auto isTaken = []<class Closure>(const Closure&) {
     return requires(const TestRoutine& routine, Closure meanwhile) { routine.For(1, std::move(meanwhile)); };
@@ -289,8 +289,8 @@ TEST_F(MonstersTest, ANodeGetsNoEventsWhenItsTreeHasEnded) {
 }
 
 TEST_F(MonstersTest, AMonsterIsEasyToHitAgainAfterTwoDashesInARow) {
-  struct Dash : AIBehavior_move {
-    using AIBehavior_move::AIBehavior_move;
+  struct Dash : MonsterPattern {
+    using MonsterPattern::MonsterPattern;
     void Initialize() override { MakeHardToHit(); }
     EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::RUNNING; }
   };
@@ -338,7 +338,7 @@ TEST_F(MonstersTest, AMonsterWandersOnBesideAWallAndWhereNoWayLeads) {
   run.Map().WayFinding().Init(nullptr);  // finds no ways from now on
   const auto stroller = Add(dummyId, {5, 0, -16});
   constexpr FP seconds = 3;
-  const auto stroll = Make<AIBehavior_randomMove>(*stroller, seconds);
+  const auto stroll = Make<WanderAboutRoom>(*stroller, seconds);
   stroller->BehaviorTree->ReplaceRoot(stroll);
   ASSERT_TRUE(run.StepUntil([&] { return stroll->State() == EAIBehaviorState::RUNNING; }));
   const TSVector start = stroller->Position();
@@ -355,7 +355,7 @@ TEST_F(MonstersTest, AChaseStopsBeforeATargetUnlessARockIsBetweenThem) {
   const auto hunter = Add(dummyId, twoUnitsAway);
   const auto stopsAtOnce = [&](TSVector rockPlace) {
     const auto rock = run.World().CreateEntityByTypeID(rockId, ETypeEntity::Goods, rockPlace, Rotation::identity);
-    const auto chase = Make<AIBehavior_move1022>(*hunter, FastChase{.stopWithin = 3});
+    const auto chase = Make<ChaseEverFaster>(*hunter, FastChase{.stopWithin = 3});
     hunter->SetPosition(twoUnitsAway);
     chase->Tick(frame);
     const bool hasStopped = chase->Tick(frame) == EAIBehaviorState::SUCCESS;
@@ -425,7 +425,7 @@ TEST_F(MonstersTest, ABossChoosesItsSkillsByItsHp) {
 }
 
 TEST_F(MonstersTest, ABossPlaysOneSequenceOfItsPhaseInEachCycle) {
-  struct TestBoss : AIBehaviorTree_cycleBoss {
+  struct TestBoss : CyclingBossTree {
     Skills CreateAIRoot() override {  // each skill only writes down its id
       Skills skills;
       for (const char* const id : {"15000601", "15000602", "15000603", "15000604", "15000605"}) {
@@ -459,11 +459,11 @@ TEST_F(MonstersTest, ABossPlaysOneSequenceOfItsPhaseInEachCycle) {
 }
 
 TEST_F(MonstersTest, LogsAnErrorWhenABossHasNoNodeForASkill) {
-  struct Forgetful : AIBehaviorTree_phaseBoss {
+  struct Forgetful : PhasedBossTree {
     Skills CreateAIRoot() override {  // without 15000604, which the config names
       return {{"15000601", PauseMs(1)}, {"15000602", PauseMs(1)}, {"15000603", PauseMs(1)}, {"15000605", PauseMs(1)}};
     }
-    using AIBehaviorTree_phaseBoss::GetBossSkill;
+    using PhasedBossTree::GetBossSkill;
   };
   const auto boss = Add(conjurer);
   const auto tree = Make<Forgetful>();
@@ -562,7 +562,7 @@ TEST_F(MonstersTest, AMonsterSummonsNoMoreThanItsQuotaAllows) {
     }
     return chasers;
   };
-  const auto call = Make<AIBehavior_call>(
+  const auto call = Make<SummonByQuota>(
       *summoner,
       CallData{.IDCall = chaserId, .maxNumAlive = 2, .maxNumCall = 5, .perNumCall = 2, .calPosiCall = [](int index) {
                  return TSVector2{4 + index, -14};
@@ -577,7 +577,7 @@ TEST_F(MonstersTest, AMonsterSummonsNoMoreThanItsQuotaAllows) {
   constexpr int kindWithoutQuota = 1;
   EXPECT_TRUE(summoner->CallManager->GetCanCall(kindWithoutQuota));
   constexpr int parts = 2;
-  Make<AIBehavior_divide>(*summoner, chaserId, parts)->Tick(frame);  // no quota limits a split
+  Make<SplitIntoSeveral>(*summoner, chaserId, parts)->Tick(frame);  // no quota limits a split
   EXPECT_EQ(livingChasers().size(), 2u);
   summoner->SetIsDead(true);
   EXPECT_EQ(call->Tick(frame), EAIBehaviorState::FAIL);
@@ -621,8 +621,8 @@ TEST_F(MonstersTest, AMonsterFiresNothingWithoutAWeapon) {
 
 // Patterns don't have to call EquipWeapon().
 TEST_F(MonstersTest, AMonsterShootsWithTheWeaponOfItsRowWhenItsHandIsEmpty) {
-  struct Shot : AIBehavior_routine {
-    using AIBehavior_routine::AIBehavior_routine;
+  struct Shot : MonsterRoutine {
+    using MonsterRoutine::MonsterRoutine;
     Routine Run() override {
       Shoot({0, 0, 1});
       co_await For(1);
@@ -648,8 +648,7 @@ TEST_F(MonstersTest, AMonsterLandsBesideItsTargetAfterAFlight) {
     BehaviorNode leaf;
     double height;    // the highest place of the flight
     double distance;  // from the target to where it lands
-  } cases[] = {{Make<AIBehavior_FixedParabola>(*monster, 6), 3, 0.5},
-               {Make<AIBehavior_move_FlyAndFallAttack>(*monster, 2, 4, "Run"), 4, 1.6}};
+  } cases[] = {{Make<JumpAlongCurve>(*monster, 6), 3, 0.5}, {Make<RiseAndDive>(*monster, 2, 4, "Run"), 4, 1.6}};
   for (const auto& [leaf, height, distance] : cases) {
     SCOPED_TRACE(ClassName(typeid(*leaf)));
     monster->SetPosition({3, 0, -17});
@@ -713,7 +712,7 @@ TEST_F(MonstersTest, ADashPassesItsThreePointsAndEndsAtTheTarget) {
   const auto monster = Add(spitterId, {2, 0, -18});
   monster->BehaviorTree = nullptr;
   run.Hero().SetPosition({6, 0, -13});
-  const auto dash = Make<AIBehavior_move15000102_Dash>(
+  const auto dash = Make<DashAlongThreePoints>(
       *monster, ThreePointDash{.speed = 6, .carriedWeapon = 15000602, .strikeWeapon = 15000602, .trail = "trail"});
   const TSVector replacedByTheTarget;
   dash->targetPos = {TSVector{6, 0, -18}, TSVector{2, 0, -13}, replacedByTheTarget};
@@ -747,9 +746,8 @@ TEST_F(MonstersTest, ASquareOfBulletsTurnsAroundItsMiddle) {
 }
 
 TEST_F(MonstersTest, APatternTakesItsTimeAndFiresInItsFrames) {
-  struct Volley : AIBehavior_move_MultipleBullets {
-    explicit Volley(::Entity& entity)
-        : AIBehavior_move_MultipleBullets(entity, {.bullets = 3, .secondsApart = 0.2_fp}) {}
+  struct Volley : FireVolley {
+    explicit Volley(::Entity& entity) : FireVolley(entity, {.bullets = 3, .secondsApart = 0.2_fp}) {}
     BulletOffset GetBulletOffsetByIndex(int index) override { return {{index, 0, 1}, 0}; }
   };
   const auto monster = Add(dummyId, {5, 0, -16});
@@ -764,27 +762,26 @@ TEST_F(MonstersTest, APatternTakesItsTimeAndFiresInItsFrames) {
     int ticks;               // of a run. A second has 15
     std::vector<int> shots;  // the ticks in which bullets come
   } cases[] = {
-      {Make<AIBehavior_impact>(*monster, 10), 20, {}},
-      {Make<AIBehavior_aim>(*monster, 0.5_fp), 8, {}},
-      {Make<AIBehavior_keepRotateToEntity>(*monster, 0.5_fp), 9, {}},
-      {Make<AIBehavior_EarlyWarning>(*monster, std::vector<Ref<EffectEntity>>(), true), 5, {}},
-      {Make<AIBehavior_move130005>(*monster, marks), 5, {}},
-      {Make<AIBehavior_MultiAttack>(*monster, ShotSeries{.shots = 3, .secondsApart = 0.5_fp, .followTarget = true}),
+      {Make<RushAhead>(*monster, 10), 20, {}},
+      {Make<AimAtTarget>(*monster, 0.5_fp), 8, {}},
+      {Make<KeepTurnedToTarget>(*monster, 0.5_fp), 9, {}},
+      {Make<OpenOrCloseMarkers>(*monster, std::vector<Ref<EffectEntity>>(), true), 5, {}},
+      {Make<MarkThreePlaces>(*monster, marks), 5, {}},
+      {Make<ShootSeveralTimes>(*monster, ShotSeries{.shots = 3, .secondsApart = 0.5_fp, .followTarget = true}),
        19,
        {2, 10, 18}},
       {Make<Volley>(*monster), 10, {1, 5, 9}},
-      {Make<AIBehavior_move12000801>(*monster,
-                                     ThreeWayFan{.weapon = 12000801, .degreesApart = 20, .windUpSeconds = 0.3_fp}),
+      {Make<FireThreeWayFan>(*monster, ThreeWayFan{.weapon = 12000801, .degreesApart = 20, .windUpSeconds = 0.3_fp}),
        6,
        {6}},
-      {Make<AIBehavior_move120010_Anim>(*monster), 17, {}},
-      {Make<AIBehavior_move14001002>(*monster, BulletRing{.weapon = 15000602, .bullets = 16}), 8, {8}},
-      {Make<AIBehavior_move15001201>(
-           *monster, MarkedStrikes{.count = 3, .range = 5, .secondsApart = 0.2_fp, .secondsMarked = 0.5_fp}),
+      {Make<ShowAttackOnly>(*monster), 17, {}},
+      {Make<TurnAndFireRing>(*monster, BulletRing{.weapon = 15000602, .bullets = 16}), 8, {8}},
+      {Make<StrikeRandomPlaces>(*monster,
+                                MarkedStrikes{.count = 3, .range = 5, .secondsApart = 0.2_fp, .secondsMarked = 0.5_fp}),
        17,
        {9, 13, 17}},
-      {Make<AIBehavior_move15001205>(*monster, FollowingStrikes{.count = 3, .secondsApart = 0.2_fp}), 14, {5, 9, 13}},
-      {Make<AIbehavior_BoosStatus>(*monster, "100;1500061"), 5, {}}};
+      {Make<StrikeWhereTargetWas>(*monster, FollowingStrikes{.count = 3, .secondsApart = 0.2_fp}), 14, {5, 9, 13}},
+      {Make<DrawBossSkills>(*monster, "100;1500061"), 5, {}}};
   for (const auto& [leaf, ticks, shots] : cases) {
     SCOPED_TRACE(ClassName(typeid(*leaf)));
     const auto speeds = [&] {

@@ -125,7 +125,7 @@ constexpr int stump = 110005;
 // No monster of the game uses the patterns of the next two tests.
 TEST_F(SplittersTest, ASteeredArcEndsAtTheTarget) {
   const auto jumper = Add(stump, middle);
-  jumper->BehaviorTree->SetRoot(Sequence({Make<AIBehavior_Parabola>(*jumper, 12, 2, 45, 60), PauseMs(60'000)}));
+  jumper->BehaviorTree->SetRoot(Sequence({Make<FlyToTarget>(*jumper, 12, 2, 45, 60), PauseMs(60'000)}));
   FP highest;
   for (int frame = 0; frame < 150; ++frame) {
     HealAndStep();
@@ -138,7 +138,7 @@ TEST_F(SplittersTest, ASteeredArcEndsAtTheTarget) {
 
 TEST_F(SplittersTest, ARunByAWayThatIsSearchedOnceEndsAtTheTarget) {
   const auto runner = Add(stump, middle - TSVector{7, 0, 5});
-  runner->BehaviorTree->SetRoot(Sequence({Make<AIbehavior_move11000101>(*runner), PauseMs(60'000)}));
+  runner->BehaviorTree->SetRoot(Sequence({Make<ChaseByOnePath>(*runner), PauseMs(60'000)}));
   HealAndStep(9.9s);
   EXPECT_LE(runner->Position().DistanceTo(run.Hero().Position()), 1.5_fp);
 }
@@ -150,7 +150,7 @@ TEST_F(SplittersTest, AMonsterStaysOutOfARockWhenItIsKnockedAgainstIt) {
   run.Hero().SetPosition(rock + TSVector{-1, 0, -4});
   const auto runner = Add(stump, rock + TSVector{-0.55_fp, 0, 0.9_fp});
   constexpr FP stopWithin = 1;
-  runner->BehaviorTree->SetRoot(Make<AIBehavior_nearTarget>(*runner, stopWithin, EntityTargetType::AttackTarget));
+  runner->BehaviorTree->SetRoot(Make<WalkUpToTarget>(*runner, stopWithin, EntityTargetType::AttackTarget));
   runner->DataEntity->accelerateFactor = 0;  // it only plans its way
   HealAndStep(1.95s);
   runner->SelfMoveBy({0.2_fp, 0, -0.4_fp});  // into the rock

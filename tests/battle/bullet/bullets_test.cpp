@@ -64,7 +64,7 @@ constexpr int staff = 88001;  // a weapon
 constexpr int deadEffect = 8100002, groundEffect = 4000244;
 constexpr int alwaysCritical = 20000, neverCritical = -100'0000;  // changes of "CritRate%"
 
-// iBallistic: a CBulletMoveMgr::Ballistic. iSpecialAttribute: 2 is through walls, 4 through targets, and 6 both.
+// iBallistic: a BulletMover::Ballistic. iSpecialAttribute: 2 is through walls, 4 through targets, and 6 both.
 constexpr const char* rows = R"(
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iAliveTime  iDeadDelay  iDeadEffectID  iHurtShapeType  sHurtShapeParam  iSpecialAttribute
@@ -186,7 +186,7 @@ TEST_F(BulletsTest, StopsANarrowBulletAtTheCornerOfARock) {
 TEST_F(BulletsTest, PassesOpenDoorsButNotClosedDoors) {
   const auto& doors = run.Map().GetCurRoomInstance()->doorList;
   ASSERT_FALSE(doors.empty());
-  CRoomObjGoodEntity10500& door = *doors[0];
+  RoomDoor& door = *doors[0];
   for (const int id : {plain, ray}) {
     for (const EDoorState state : {EDoorState::eOpen, EDoorState::eClose}) {
       door.SetDoorState(state);
@@ -360,7 +360,7 @@ TEST_F(BulletsTest, HurtsTargetsInALaserAndEndsAtTheWall) {
     const auto beam = Fire(laser, heading);
     run.Step(3);
     EXPECT_GT(LostHP(*enemy), 0);
-    const auto& segments = dynamic_cast<BulletLaser&>(*beam).GetSubBullets();
+    const auto& segments = dynamic_cast<LaserBeam&>(*beam).GetSubBullets();
     ASSERT_FALSE(segments.empty());
     const FP length = segments[0]->Body()->GetComponent<CustomTSBoxCollider>()->Size().z;
     constexpr float range = 15;
@@ -375,7 +375,7 @@ TEST_F(BulletsTest, DrawsAScaledBeamAsWideAsItHurts) {
   const auto beam = Fire(laser);
   beam->SetScale(FP(2));
   run.Step(4);
-  const auto& segments = dynamic_cast<BulletLaser&>(*beam).GetSubBullets();
+  const auto& segments = dynamic_cast<LaserBeam&>(*beam).GetSubBullets();
   ASSERT_FALSE(segments.empty());
   const FP width = segments[0]->Body()->GetComponent<CustomTSBoxCollider>()->Size().x;
   const auto updates = run.Take<LMEvent_LaserViewUpdate>();
@@ -389,7 +389,7 @@ TEST_F(BulletsTest, HidesTheSegmentsThatALaserDoesNotNeed) {
   const auto beam = Fire(laser, 20);
   const auto countVisible = [&] {
     std::size_t count = 0;
-    for (const auto& segment : dynamic_cast<BulletLaser&>(*beam).GetSubBullets()) {
+    for (const auto& segment : dynamic_cast<LaserBeam&>(*beam).GetSubBullets()) {
       EXPECT_EQ(segment->IsActive, segment->IsInUse);
       EXPECT_EQ(segment->Body()->Layer() == CLayerMgr::Hide, !segment->IsInUse);
       count += segment->IsInUse;
@@ -543,7 +543,7 @@ TEST_F(BulletsTest, TracksSplitsAndPulls) {
   };
   const auto behind = AddTarget({0, 0, -3.5_fp});
   Hero().SetAttackTarget(behind.Get());
-  const auto tracker = fly({0, 0, 3}, static_cast<BulletTracker*>(nullptr));
+  const auto tracker = fly({0, 0, 3}, static_cast<HomingBullet*>(nullptr));
   std::vector<int> headings;
   for (int i = 0; i < 10; ++i) {
     run.Step();
@@ -553,13 +553,13 @@ TEST_F(BulletsTest, TracksSplitsAndPulls) {
   EXPECT_THAT(headings, testing::ElementsAre(0, 90, 180, 182));  // turns by 90 degrees at most
 
   const auto splits = Make<EventCount>(Hero(), EntityEvent::DivideBullet);
-  const auto divider = fly({0, 0, -2}, static_cast<BulletDivide*>(nullptr));
+  const auto divider = fly({0, 0, -2}, static_cast<DividingBullet*>(nullptr));
   run.Step(2.95s);  // 3 s; the bullet splits each half second, but only three times
   EXPECT_EQ(splits->count, 3);
   EXPECT_EQ(divider->transform->GetAngle().Round(), 330);  // each split turns it 10 degrees to the left
 
   const auto pulled = AddTarget({2, 0, 0});
-  const auto magnet = fly({0, 0, 0}, static_cast<BulletMagnetic*>(nullptr));
+  const auto magnet = fly({0, 0, 0}, static_cast<MagneticBullet*>(nullptr));
   magnet->OnHitDelay();  // as if it had hit: it pulls now
   run.Step(3);
   EXPECT_LT(pulled->Position().x, middle.x + 2);
@@ -571,13 +571,13 @@ struct MadeBulletsTest : BulletsTest {
     const auto bullet = run.World().CreateEntity<T>(id, middle + from, Rotation::identity, &owner);
     run.World().BulletList.push_back(bullet);
     bullet->Initialize(false);
-    bullet->AttrSet(Make<CBulletAtkData>(CBulletAtkData::Args{.entity = &owner, .bulletid = id}));
+    bullet->AttrSet(Make<BulletAttack>(BulletAttack::Args{.entity = &owner, .bulletid = id}));
     return bullet;
   }
 };
 
 TEST_F(MadeBulletsTest, KeepsAFormationUntilItsLastBulletEnds) {
-  struct Square : BulletPolygonForm {  // four corners, with a bullet between two of them
+  struct Square : FormationBullet {  // four corners, with a bullet between two of them
     bool ShowCenterBullet() const override { return false; }
     int VerticeCnt() const override { return 4; }
     int BulletCntOnSegment() const override { return 1; }
@@ -610,7 +610,7 @@ TEST_F(MadeBulletsTest, KeepsAFormationUntilItsLastBulletEnds) {
 TEST_F(MadeBulletsTest, HurtsAHeroInTwoAreasOnceASecondByEach) {
   // Two monsters at the same place. They look at the hero, so their blades reach him.
   const auto first = AddTarget({4, 0, 0}), second = AddTarget({4, 0, 0});
-  for (const auto& monster : {first, second}) FireAs<Bullet11001001>(still, *monster);
+  for (const auto& monster : {first, second}) FireAs<BreathStream>(still, *monster);
   const auto firstHits = Make<EventCount>(*first, EntityEvent::HitTarget),
              secondHits = Make<EventCount>(*second, EntityEvent::HitTarget);
   run.Step(2.6s);
@@ -634,7 +634,7 @@ TEST_F(MadeBulletsTest, FiresForADyingOwnerButNotForARemovedOwner) {
 
 TEST_F(MadeBulletsTest, ExplodesAtItsStart) {
   const auto near = AddTarget({0, 0, 2}), far = AddTarget({0, 0, 5});
-  FireAs<Bullet12000301>(still, Hero());  // reaches 3 units
+  FireAs<InstantExplosion>(still, Hero());  // reaches 3 units
   run.Step(4);
   EXPECT_GT(LostHP(*near), 0);
   EXPECT_EQ(LostHP(*far), 0);
@@ -644,7 +644,7 @@ TEST_F(MadeBulletsTest, ExplodesAtItsStart) {
 TEST_F(MadeBulletsTest, HurtsOnlyTheTargetOfItsOwner) {
   const auto target = AddTarget({0, 0, 2.5_fp}), beside = AddTarget({2.5_fp, 0, 0});
   Hero().SetAttackTarget(target.Get());
-  FireAs<Bullet15000302>(still, Hero());
+  FireAs<SlamStrike>(still, Hero());
   run.Step(2);
   EXPECT_GT(LostHP(*target), 0);
   EXPECT_EQ(LostHP(*beside), 0);
@@ -653,7 +653,7 @@ TEST_F(MadeBulletsTest, HurtsOnlyTheTargetOfItsOwner) {
 TEST_F(MadeBulletsTest, ReachesTheTargetInAnArcAndInACurve) {
   const auto target = AddTarget({0, 0, 6});
   Hero().SetAttackTarget(target.Get());
-  const auto arc = FireAs<Bullet11002001>(slow, Hero());
+  const auto arc = FireAs<LobbedBullet>(slow, Hero());
   const TSVector goal = target->Position();
   target->SetPosition(middle + TSVector{3, 0, 3});  // out of its way
   FP highest;
@@ -666,7 +666,7 @@ TEST_F(MadeBulletsTest, ReachesTheTargetInAnArcAndInACurve) {
   EXPECT_NEAR((arc->Position().z - goal.z).ToFloat(), 0, 0.4);
 
   Heal(*target);
-  const auto curving = FireAs<Bullet11002101>(ghostly, Hero());
+  const auto curving = FireAs<CurvingBullet>(ghostly, Hero());
   run.Step(4);
   EXPECT_EQ(curving->Position().y, 1);  // the height of these curves
   ASSERT_TRUE(run.StepUntil([&] { return LostHP(*target) > 0; }, 3.9s));
@@ -675,7 +675,7 @@ TEST_F(MadeBulletsTest, ReachesTheTargetInAnArcAndInACurve) {
 TEST_F(MadeBulletsTest, WeavesAroundItsHeadingAndSplitsToBothSides) {
   const auto target = AddTarget({0, 0, 4});
   Hero().SetAttackTarget(target.Get());
-  const auto weaving = FireAs<Bullet15000303>(still, Hero());
+  const auto weaving = FireAs<WeavingBullet>(still, Hero());
   weaving->rotPositive = 1;
   std::vector<int> headings;  // below 0: to the left
   for (int i = 0; i < 60; ++i) {
@@ -688,14 +688,14 @@ TEST_F(MadeBulletsTest, WeavesAroundItsHeadingAndSplitsToBothSides) {
   EXPECT_GE(std::ranges::max(headings), 0);
 
   const auto splits = Make<EventCount>(Hero(), EntityEvent::DivideBullet);
-  const auto splitting = FireAs<BulletDivideAside>(still, Hero());
+  const auto splitting = FireAs<SidewaysDividingBullet>(still, Hero());
   run.Step(2.6s);
   EXPECT_EQ(splits->count, 6);  // three splits of two bullets
   EXPECT_EQ(splitting->transform->GetAngle(), 0);
 }
 
 TEST_F(MadeBulletsTest, TakesAHeroAlongWithAWalkingWallUnlessARockIsThere) {
-  const auto wall = FireAs<Bullet11002201>(still, *AddTarget({0, 0, 4}));
+  const auto wall = FireAs<WalkingWall>(still, *AddTarget({0, 0, 4}));
   Hero().SetPosition(middle + TSVector{0, 0, -1});  // 1 unit before the wall
   run.Step(2);
   wall->SetPosition(middle + TSVector{1, 0, 0});
@@ -710,7 +710,7 @@ TEST_F(MadeBulletsTest, TakesAHeroAlongWithAWalkingWallUnlessARockIsThere) {
 
   wall->DisposeAll();
   Hero().SetPosition(middle);
-  const auto wallOnHero = FireAs<Bullet11002201>(still, *AddTarget({0, 0, 4}));  // he stands inside this wall
+  const auto wallOnHero = FireAs<WalkingWall>(still, *AddTarget({0, 0, 4}));  // he stands inside this wall
   run.Step(2);
   wallOnHero->SetPosition(middle + TSVector{0, 0, 1});
   run.Step();
@@ -722,7 +722,7 @@ TEST_F(MadeBulletsTest, HurtsTargetsNearItsPathAtIntervals) {
   const auto countHits = [&](FP aside) {  // of a hero at this distance from the path, in 40 frames
     owner->transform->SetRotation(Rotation::identity);
     Hero().SetPosition(middle + TSVector{aside, 0, 1});
-    const auto path = FireAs<BulletHurtPath>(ghostly, *owner);
+    const auto path = FireAs<HurtingPathBullet>(ghostly, *owner);
     path->SetMaxRange(99);
     int count = 0;
     for (int i = 0; i < 40; ++i) {
@@ -739,7 +739,7 @@ TEST_F(MadeBulletsTest, HurtsTargetsNearItsPathAtIntervals) {
 
 TEST_F(MadeBulletsTest, CarriesAnAreaAlongThatGivesABuff) {
   constexpr int buff = 5003;
-  struct Carrier : BulletHurtShape {
+  struct Carrier : AreaCarryingBullet {
     int FxID() const override { return groundEffect; }  // its area has a radius of 2 units
     std::vector<int> BuffIDs() const override { return {buff}; }
     int GetTargetMask() const override { return EffectEntity::Enemies; }
@@ -758,13 +758,13 @@ TEST_F(MadeBulletsTest, CarriesAnAreaAlongThatGivesABuff) {
 
 TEST_F(MadeBulletsTest, HurtsAtIntervalsByTouchAndAroundItsHit) {
   const auto owner = AddTarget({0, 0, 6}), enemy = AddTarget({0, 0, 3});
-  const auto bullet = FireAs<BulletIntervalHurt>(still, *owner);  // touches the hero, and hurts him once a second
+  const auto bullet = FireAs<OneTargetIntervalBullet>(still, *owner);  // touches the hero, and hurts him once a second
   run.Step(900ms);
   EXPECT_EQ(bullet->DataMgr().hittedTime, 0);
   run.Step(1.3s);
   EXPECT_EQ(bullet->DataMgr().hittedTime, 2);
 
-  const auto bomb = FireAs<BulletEndRotateHurt>(delayed, Hero());
+  const auto bomb = FireAs<SawBullet>(delayed, Hero());
   bomb->DataMgr().DeadDelay = 3;
   ASSERT_TRUE(run.StepUntil([&] { return bomb->DelayEntered; }, 1.95s));  // it has hit the enemy
   Heal(*enemy);
@@ -774,7 +774,7 @@ TEST_F(MadeBulletsTest, HurtsAtIntervalsByTouchAndAroundItsHit) {
 
 TEST_F(MadeBulletsTest, ExplodesAnAirBombWhereItComesDown) {
   const auto enemy = AddTarget({0, 0, 3}), away = AddTarget({0, 0, -3});
-  const auto bomb = FireAs<BulletAirplaneBomb>(ringMember, Hero());
+  const auto bomb = FireAs<BombFromTheSky>(ringMember, Hero());
   int timesAtTop = 0;
   bomb->BindFirePos(middle, enemy->Position(), [&] { ++timesAtTop; });
   bomb->enableOverDistance = false;
@@ -790,7 +790,7 @@ TEST_F(MadeBulletsTest, ExplodesAnAirBombWhereItComesDown) {
 }
 
 TEST_F(MadeBulletsTest, CirclesAroundTheHeroUntilItIsReleased) {
-  const auto bullet = FireAs<BulletAroundCumulate>(ghostly, Hero());
+  const auto bullet = FireAs<GatheringBullet>(ghostly, Hero());
   bullet->SetData(0, &Hero(), 90);
   run.Step(3);
   EXPECT_EQ(bullet->Position(), middle + (TSVector{0, 0.3_fpf, 3}));  // waits 3 units in front of him
@@ -803,7 +803,7 @@ TEST_F(MadeBulletsTest, CirclesAroundTheHeroUntilItIsReleased) {
 }
 
 TEST_F(BulletsTest, TurnsARingAndEndsItWithItsLastMember) {
-  const auto ring = run.World().CreateEntity<BulletCircleAround>(ringed, middle, Rotation::identity, &Hero());
+  const auto ring = run.World().CreateEntity<CirclingRing>(ringed, middle, Rotation::identity, &Hero());
   run.World().BulletList.push_back(ring);
   const auto members = Bullets();
   ASSERT_THAT(members, SizeIs(5));  // four members, and at last the ring itself
@@ -829,13 +829,13 @@ TEST_F(BulletsTest, KeepsTheShootersAttackAsItWasAtTheShot) {
   heros.Excute("Attack", -heros.AttackValue.Value());
   const FP weaponAttack = Hero().WeaponComp->GetCurWeaponData()->GetAttackValue();
   constexpr int rowAttack = 10, extraHurt = 2;
-  const CBulletAtkData::Args shot{.entity = &Hero(), .bulletid = plain, .extraHurt = extraHurt};
-  const auto attack = Make<CBulletAtkData>(shot);
+  const BulletAttack::Args shot{.entity = &Hero(), .bulletid = plain, .extraHurt = extraHurt};
+  const auto attack = Make<BulletAttack>(shot);
   EXPECT_EQ(attack->GetAttack(),
             ((weaponAttack + rowAttack + extraHurt) * (1 + heros.AttackValuePercent.Value())).Ceil());
   auto skill = shot;
   skill.isSkill = true;
-  EXPECT_EQ(Make<CBulletAtkData>(skill)->GetAttack(), rowAttack + extraHurt);
+  EXPECT_EQ(Make<BulletAttack>(skill)->GetAttack(), rowAttack + extraHurt);
   heros.Excute("Attack%", 5000);  // after the shot
   EXPECT_EQ(attack->attribute->AttackValuePercent.ValueLong(), 3000);
 }
@@ -877,7 +877,7 @@ TEST_F(BulletsTest, LogsDamagedRowsOnceAndEnds) {
               testing::ElementsAre("bullet 9900018 changes an unknown attribute: Atack + 5", "error get goods:HP +x"));
 
   for (const int id : {endless, countless}) {
-    run.World().CreateEntity<BulletPellet>(id, middle, Rotation::identity, &Hero())->DisposeAll();
+    run.World().CreateEntity<FanAtStartBullet>(id, middle, Rotation::identity, &Hero())->DisposeAll();
     EXPECT_THAT(log.Take(), testing::Contains(testing::HasSubstr("cannot make")));
     EXPECT_THAT(Bullets(), IsEmpty());
   }

@@ -95,7 +95,7 @@ TEST_F(WeaponBulletsTest, HurtsATargetAgainWhileItStaysInside) {
 TEST_F(WeaponBulletsTest, TurnsALaserOnceByItsOffsetAngle) {
   const auto ahead = AddTarget({0, 0, 2}), aside = AddTarget({2, 0, 0});
   const auto beam = Fire(laser);
-  dynamic_cast<BulletLaser&>(*beam).offsetAngle = 90;
+  dynamic_cast<LaserBeam&>(*beam).offsetAngle = 90;
   run.Step(5);
   EXPECT_EQ(LostHP(*ahead), 0);
   EXPECT_GT(LostHP(*aside), 0);

@@ -143,7 +143,7 @@ TEST_F(CombatTest, DamageDependsOnTheAttributesOfBothSides) {
 
 TEST_F(CombatTest, ABulletHurtsLessAfterLeapsAndMoreFromNearby) {
   PreventCrits();
-  const auto nothing = [](CBulletDataMgr&) {};
+  const auto nothing = [](BulletState&) {};
   const auto hitWith100Attack = [&](int bulletID, auto prepare) {  // returns the HP that the enemy loses
     Heal(*enemy);
     const auto bullet = Fire(bulletID);
@@ -155,7 +155,7 @@ TEST_F(CombatTest, ABulletHurtsLessAfterLeapsAndMoreFromNearby) {
   };
   EXPECT_EQ(hitWith100Attack(shot, nothing), 100);
 
-  const auto leapt = [](int times) { return [times](CBulletDataMgr& data) { data._ArrowEjectCnt = times; }; };
+  const auto leapt = [](int times) { return [times](BulletState& data) { data._ArrowEjectCnt = times; }; };
   ChangeAttribute(Hero(), "BulletEjectCeof%", 1000);  // with the -30 % that all have, 20 % less damage after each leap
   EXPECT_EQ(hitWith100Attack(shot, leapt(1)), 79);    // 20 % is a little more than 0.2
   EXPECT_EQ(hitWith100Attack(shot, leapt(3)), 51);    // 100 × 0.8 × 0.8 × 0.8

@@ -315,7 +315,7 @@ TEST_F(LivingEntity, FollowersEndOnceWithTheirEntity) {
 
 TEST_F(LivingEntity, ADashEndsWhenItsMonsterIsDisposed) {
   const auto monster = AddMonster();
-  const auto dash = Make<WpObj_SprintBase>();
+  const auto dash = Make<DashingWeapon>();
   monster->Weapon = dash;
   dash->delaytime = 0;
   dash->updatetime = 1;  // s

@@ -200,7 +200,7 @@ TEST_F(HeroTest, APickedItemIsSentToTheMainCore) {
   item->ItemId = bread, item->ItemCout = 2;
   const auto made = run.World().CreateEntityByTypeID(int(EGameObjFoodType::eItem), ETypeEntity::Foods, {},
                                                      Rotation::identity, {.content = item});
-  dynamic_cast<CGameObjFoodBaseEntity&>(*made).GiveTo(run.Hero());
+  dynamic_cast<PickupBase&>(*made).GiveTo(run.Hero());
   run.Step();
   const auto picked = run.Take<LMEvent_PropPick>();
   ASSERT_THAT(picked, SizeIs(1));

@@ -114,7 +114,7 @@ void PlayMap(LevelRun& run) {
   for (const auto& door : hall->doorList) EXPECT_EQ(door->Body()->Layer(), CLayerMgr::Stone);  // closed
   EXPECT_TRUE(start->Hidden && lair->Hidden && !hall->Hidden);
   EXPECT_EQ(lair->GetBossEntity()->Body()->Layer(), CLayerMgr::Hide);  // no hero aims at him
-  const auto walls = run.World().GetEntities<CRoomObjGoodEntity10000>(ObjectIds::wallBlock);
+  const auto walls = run.World().GetEntities<WallBlock>(ObjectIds::wallBlock);
   EXPECT_FALSE(walls.empty());
   for (const auto* const wall : walls)
     EXPECT_EQ(wall->Body()->Layer(), CLayerMgr::MapOutWall);  // nobody leaves the map
@@ -156,7 +156,7 @@ void PlayMap(LevelRun& run) {
   run.Step();
   EXPECT_EQ(lair->RoomState(), ERoomState::ePassed);
   EXPECT_THAT(log->events, ElementsAre("EnterNewRoom", "PassRoom 3", "EnterBossRoom", "EnterNewRoom", "PassRoom 2"));
-  const auto portals = run.World().GetEntities<CRoomObjGoodEntity10501>(ObjectIds::portal);
+  const auto portals = run.World().GetEntities<NextMapPortal>(ObjectIds::portal);
   ASSERT_EQ(portals.size(), 1u);
   EXPECT_EQ(portals[0]->Position(), (TSVector{5, 0, -27}));
 
@@ -225,7 +225,7 @@ TEST(LevelRun, ARunGoesFromMapToMapAndIsWon) {
   // Each wall block has one of three pictures, by chance. The seed of the battle decides which.
   std::vector<int> wallPictures;
   for (const auto& event : run.Take<LMEvent_BindView>()) {
-    if (const auto* const wall = dynamic_cast<CRoomObjGoodEntity10000*>(event.Entity.Get()))
+    if (const auto* const wall = dynamic_cast<WallBlock*>(event.Entity.Get()))
       wallPictures.push_back(wall->RandWallSpriteIndex);
   }
   ASSERT_THAT(wallPictures, SizeIs(84));
@@ -336,7 +336,7 @@ TEST(LevelRun, ThePortalAlsoOpensInALairWithoutItsBoss) {
     for (const auto& monster : run.Map().GetCurRoomInstance()->GetCurRoomMonsters()) run.Kill(*monster);
     run.Step(3.9s);
     run.stick = {};
-    EXPECT_THAT(run.World().GetEntities<CRoomObjGoodEntity10501>(ObjectIds::portal), SizeIs(1));
+    EXPECT_THAT(run.World().GetEntities<NextMapPortal>(ObjectIds::portal), SizeIs(1));
   }
 }
 
@@ -359,7 +359,7 @@ TEST(LevelRun, AWeaponMovesAsideWhereThePortalOpens) {
     run.stick = {};
     return run.Hero().OptTarget.Get();
   };
-  const BaseEntity* const portal = run.World().GetEntities<CRoomObjGoodEntity10501>(ObjectIds::portal)[0];
+  const BaseEntity* const portal = run.World().GetEntities<NextMapPortal>(ObjectIds::portal)[0];
   EXPECT_EQ(getButtonHolderAt(*portal), portal);
   ASSERT_THAT(weapon, SizeIs(1));
   EXPECT_EQ(getButtonHolderAt(*weapon[0]), weapon[0].Get());
@@ -469,8 +469,7 @@ TEST(LevelRun, WaterLooksDifferentAtItsShore) {
   });
   std::vector<int> sprites;
   for (const int id : {ObjectIds::water, otherLiquid}) {
-    for (const auto* const liquid : run.World().GetEntities<CRoomObjGoodEntity10600>(id))
-      sprites.push_back(liquid->spriteID);
+    for (const auto* const liquid : run.World().GetEntities<LiquidCell>(id)) sprites.push_back(liquid->spriteID);
   }
   EXPECT_THAT(sprites, ElementsAre(leftShore, plainWater, plainWater));  // other liquids count as land
 }

@@ -66,7 +66,7 @@ struct RoomObjects : ArenaTest {
 
 // The hero stands in the start room, where a fight is on. The next rooms are the hall and the lair of a boss.
 struct Boxes : RoomObjects {
-  Ref<CRoomObjGoodEntity10300> Put(int id) { return RoomObjects::Put<CRoomObjGoodEntity10300>(id, {0, 0, 3}); }
+  Ref<BreakableBox> Put(int id) { return RoomObjects::Put<BreakableBox>(id, {0, 0, 3}); }
   Ref<CRoomInstance> ClearRoom(int index) {
     const Ref<CRoomInstance> room = run.Map().GetRoomInsts()[std::size_t(index)];
     for (const auto& monster : room->GetCurRoomMonsters()) run.Kill(*monster);
@@ -222,7 +222,7 @@ struct Traps : RoomObjects {
 
 // They stay in for 2 s and out for 3 s.
 TEST_F(Traps, SpikesComeOutByTurnsAndHurtOnlyTheFirstHeroOnThem) {
-  const auto trap = Put<CRoomObjGoodEntityTrapBase>(spikes, {0, 0, 2});
+  const auto trap = Put<FloorSpikes>(spikes, {0, 0, 2});
   const auto mate = run.World().CreateEntity<Player>(heroID, middle, Rotation::identity);
   mate->InitWeapon();
   run.Step(2);               // until the trap has a view
@@ -242,7 +242,7 @@ TEST_F(Traps, SpikesComeOutByTurnsAndHurtOnlyTheFirstHeroOnThem) {
 
 TEST_F(Traps, MudSlowsHeroesWithoutHurtingThemAlsoInvisibleOnes) {
   Hero().IsInvisible = true;
-  const auto trap = Put<CRoomObjGoodEntityTrapBase>(mud, {0, 0, 2});
+  const auto trap = Put<FloorSpikes>(mud, {0, 0, 2});
   run.Step();
   StepOn(Hero(), *trap);
   EXPECT_EQ(CountHits(Hero(), 100), 0);
@@ -252,7 +252,7 @@ TEST_F(Traps, MudSlowsHeroesWithoutHurtingThemAlsoInvisibleOnes) {
 
 TEST_F(Traps, ATrapWithoutReadableTimesLogsOneErrorAndDoesNothing) {
   ErrorLog errors;
-  const auto trap = Put<CRoomObjGoodEntityTrapBase>(misspelt, {0, 0, 2});
+  const auto trap = Put<FloorSpikes>(misspelt, {0, 0, 2});
   run.Step();
   StepOn(Hero(), *trap);
   EXPECT_EQ(CountHits(Hero(), 100), 0);
@@ -260,7 +260,7 @@ TEST_F(Traps, ATrapWithoutReadableTimesLogsOneErrorAndDoesNothing) {
 }
 
 TEST_F(Traps, ATrapWithAnUnknownBuffLogsOneError) {
-  struct Curse : CRoomObjGoodEntityTrapBase {
+  struct Curse : FloorSpikes {
     Curse() { ClassID = spikes; }  // so that it is ticked
   };
   ErrorLog errors;

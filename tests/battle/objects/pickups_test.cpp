@@ -64,7 +64,7 @@ class Pickups : public testing::Test {
 
 TEST_F(Pickups, GoldGlidesHopsAndFliesToTheHero) {
   const TSVector start{2, 0, -2}, end{4, 0, -2};
-  const auto gold = AddPickup<CGameObjFoodBaseEntity>(EGameObjFoodType::eGold, start, 5);
+  const auto gold = AddPickup<PickupBase>(EGameObjFoodType::eGold, start, 5);
   gold->SetEndPosition(end);
   // It glides for 1.2 s, which are 19 frames. In the last of them, it lands and hops.
   run.Step(1.15s);
@@ -94,8 +94,8 @@ TEST_F(Pickups, GoldGlidesHopsAndFliesToTheHero) {
 
 // A pickup that is taken disappears from the list that is just ticked.
 TEST_F(Pickups, SeveralPickupsReachTheHeroInTheSameFrame) {
-  std::vector<Ref<CGameObjFoodBaseEntity>> gold;
-  for (int i = 0; i < 3; ++i) gold.push_back(AddPickup<CGameObjFoodBaseEntity>(EGameObjFoodType::eGold, {2, 0, -2}, 5));
+  std::vector<Ref<PickupBase>> gold;
+  for (int i = 0; i < 3; ++i) gold.push_back(AddPickup<PickupBase>(EGameObjFoodType::eGold, {2, 0, -2}, 5));
   ASSERT_TRUE(run.StepUntil([&] { return gold[0]->IsDisposed(); }));
   EXPECT_TRUE(gold[1]->IsDisposed());
   EXPECT_TRUE(gold[2]->IsDisposed());
@@ -107,7 +107,7 @@ TEST_F(Pickups, GoldThatFallsOutsideOfARoomStaysThere) {
   ErrorLog log;
   run.World().BattleDrop(corridor, BattleDropObject::CreateDropObjsSure({"1;0;5;0"}), 2);
   run.Step();
-  const auto gold = run.World().GetEntities<CGameObjFoodEntity2001>();
+  const auto gold = run.World().GetEntities<GoldPickup>();
   ASSERT_EQ(gold.size(), 1u);
   EXPECT_EQ(gold[0]->EndPosition, corridor);
   EXPECT_EQ(RandomMgr::Get().Seed(), seed);  // no random number was drawn
@@ -115,8 +115,8 @@ TEST_F(Pickups, GoldThatFallsOutsideOfARoomStaysThere) {
 }
 
 TEST_F(Pickups, AnItemIsSoldForTheGoldOfTheRun) {
-  const auto item = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), MakeBread(300));
-  item->stage = CGameObjFoodBaseEntity::Stage::Placed;
+  const auto item = AddPickup<ItemPickup>(EGameObjFoodType::eItem, run.Hero().Position(), MakeBread(300));
+  item->stage = PickupBase::Stage::Placed;
   run.Step(2);
   WiggleHero();
   ASSERT_EQ(run.Hero().OptTarget.Get(), item.Get());
@@ -142,8 +142,8 @@ TEST_F(Pickups, AnItemIsSoldForTheGoldOfTheRun) {
 
 TEST_F(Pickups, TheNameOfAnItemIsShownWhenItHasAView) {
   run.replyInterval = 1000;  // no view comes for now
-  const auto item = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), MakeBread(300));
-  item->stage = CGameObjFoodBaseEntity::Stage::Placed;
+  const auto item = AddPickup<ItemPickup>(EGameObjFoodType::eItem, run.Hero().Position(), MakeBread(300));
+  item->stage = PickupBase::Stage::Placed;
   run.Step(2);
   WiggleHero();
   EXPECT_EQ(run.Hero().OptTarget.Get(), item.Get());
@@ -159,8 +159,8 @@ TEST_F(Pickups, AHeroLearnsASkillByTakingIt) {
   constexpr int skillID = 2110;
   const auto skill = Make<DropSkillData>();
   skill->SkillID = skillID;
-  const auto pickup = AddPickup<CGameObjFoodEntity6001>(EGameObjFoodType::eSkill, run.Hero().Position(), skill);
-  pickup->stage = CGameObjFoodBaseEntity::Stage::Placed;
+  const auto pickup = AddPickup<SkillPickup>(EGameObjFoodType::eSkill, run.Hero().Position(), skill);
+  pickup->stage = PickupBase::Stage::Placed;
   run.Step(2);
   WiggleHero();
   EXPECT_FALSE(run.Hero().SkillAgent->GetSkillByID(skillID));
@@ -172,7 +172,7 @@ TEST_F(Pickups, AHeroLearnsASkillByTakingIt) {
 // Otherwise each device of the team would give them to another hero.
 TEST_F(Pickups, InATeamWeaponsDoNotFlyToAHero) {
   const auto fliesToHero = [&](EGameObjFoodType type, int id) {
-    const auto pickup = AddPickup<CGameObjFoodEntity4001>(type, run.Hero().Position(), MakeLoot(id));
+    const auto pickup = AddPickup<ItemPickup>(type, run.Hero().Position(), MakeLoot(id));
     pickup->CheckAutoAbsorb(run.Hero(), true);
     return bool(pickup->playerObj);
   };
@@ -188,7 +188,7 @@ TEST_F(Pickups, LootWaitsForAHeroWhoCannotHaveItNow) {
 
   // A weapon, and a part for it, while a skill lends him another weapon.
   const int ownWeapon = arms.GetMainWeaponID();
-  AddPickup<CGameObjFoodEntity4002>(EGameObjFoodType::eWeapon, hero.Position(), MakeLoot(gun));
+  AddPickup<WeaponPickup>(EGameObjFoodType::eWeapon, hero.Position(), MakeLoot(gun));
   arms.TmpReplaceWeapon(lentGun);
   run.Step(3.9s);
   arms.TmpResumeWeapon();
@@ -196,7 +196,7 @@ TEST_F(Pickups, LootWaitsForAHeroWhoCannotHaveItNow) {
   run.Step(1.95s);
   EXPECT_EQ(arms.GetMainWeaponID(), gun);
 
-  AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, hero.Position(), MakeLoot(barrel));
+  AddPickup<ItemPickup>(EGameObjFoodType::eItem, hero.Position(), MakeLoot(barrel));
   arms.TmpReplaceWeapon(lentGun);
   run.Step(3.9s);
   arms.TmpResumeWeapon();
@@ -205,7 +205,7 @@ TEST_F(Pickups, LootWaitsForAHeroWhoCannotHaveItNow) {
 
   // Gold, while he is invisible.
   hero.SetInvisible();
-  AddPickup<CGameObjFoodEntity2001>(EGameObjFoodType::eGold, hero.Position(), 5);
+  AddPickup<GoldPickup>(EGameObjFoodType::eGold, hero.Position(), 5);
   run.Step(3.9s);
   EXPECT_EQ(Gold(), 0);
   hero.ResumeVisible();
@@ -219,7 +219,7 @@ TEST_F(Pickups, EachPotionOfAStackHeals) {
   hero.SetHPValue(100);
   const auto apples = MakeLoot(apple);
   apples->ItemCout = count;
-  AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, hero.Position(), apples)->GiveTo(hero);
+  AddPickup<ItemPickup>(EGameObjFoodType::eItem, hero.Position(), apples)->GiveTo(hero);
   EXPECT_EQ(hero.HPValue(), 100 + count * healing);
 }
 
@@ -235,7 +235,7 @@ TEST_F(Pickups, InATeamNobodyCanTakeAnItemThatFliesToAnotherHero) {
                {fromBox, false},  // each player gets one
                {MakeOwnedBread(stranger), true}};
   for (const auto& [data, isAvailable] : cases) {
-    const auto item = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, mate->Position(), data);
+    const auto item = AddPickup<ItemPickup>(EGameObjFoodType::eItem, mate->Position(), data);
     run.Step(2);
     run.SetTeamBattle();
     mate->MoveComp->InvokePlayerMove();
@@ -249,8 +249,8 @@ TEST_F(Pickups, OthersCanTakeAnItemWhenItsOwnerHasLeft) {
   const auto mate = run.World().CreateEntity<Player>(heroID, {6, 0, -5}, Rotation::identity);
   mate->PlayerUinID = 8;
   mate->SetInvisible();  // so that he can't have the item yet
-  const auto item = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(),
-                                                      MakeOwnedBread(mate->PlayerUinID));
+  const auto item =
+      AddPickup<ItemPickup>(EGameObjFoodType::eItem, run.Hero().Position(), MakeOwnedBread(mate->PlayerUinID));
   item->SetEndPosition(run.Hero().Position());
   run.Step(2.6s);
   ASSERT_TRUE(item->IsOnItsWayTo(*mate));
@@ -260,7 +260,7 @@ TEST_F(Pickups, OthersCanTakeAnItemWhenItsOwnerHasLeft) {
   EXPECT_EQ(run.Hero().OptTarget.Get(), item.Get());
 }
 
-struct Heart : CGameObjFoodBaseEntity {
+struct Heart : PickupBase {
   bool IsSelfPick() const override { return true; }
   void GiveTo(Player& player) override { player.BattleData().PickAttribute("HPRecover", 20); }
 };
@@ -286,7 +286,7 @@ TEST_F(Pickups, InATeamAPickupIsSentAlongWithTheHerosInput) {
 }
 
 TEST_F(Pickups, AnItemIsFreeAfterAnAd) {
-  const auto item = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), MakeBread(300));
+  const auto item = AddPickup<ItemPickup>(EGameObjFoodType::eItem, run.Hero().Position(), MakeBread(300));
   item->CanLookAd = true;
   run.Step(2);
   WiggleHero();
@@ -307,8 +307,8 @@ TEST_F(Pickups, AnItemIsFreeAfterAnAd) {
 TEST_F(Pickups, ABoxOpensOnce) {
   const auto data = Make<DropBoxData>();
   data->BoxID = 1;  // has 20 gold
-  const auto box = AddPickup<CGameObjFoodEntity7001>(EGameObjFoodType::eBox, run.Hero().Position(), data);
-  box->stage = CGameObjFoodBaseEntity::Stage::Placed;
+  const auto box = AddPickup<BoxPickup>(EGameObjFoodType::eBox, run.Hero().Position(), data);
+  box->stage = PickupBase::Stage::Placed;
   run.Step(2);
   WiggleHero();
   ASSERT_EQ(run.Hero().OptTarget.Get(), box.Get());
@@ -326,8 +326,8 @@ TEST_F(Pickups, TheNearestThingHasTheHerosButton) {
   hero.SetPosition({2, 0, -2});
   // An item at (5, -6), a portal at (6, -6), and a dead friend at (6, -5).
   const auto portal = run.Map().CreateOneGoods(ObjectIds::portal, 6, 6);
-  const auto item = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, {5, 0, -6}, MakeBread(1));
-  item->stage = CGameObjFoodBaseEntity::Stage::Placed;
+  const auto item = AddPickup<ItemPickup>(EGameObjFoodType::eItem, {5, 0, -6}, MakeBread(1));
+  item->stage = PickupBase::Stage::Placed;
   const auto mate = run.World().CreateEntity<Player>(heroID, {6, 0, -5}, Rotation::identity);
   run.Step(2);
   run.SetTeamBattle();
@@ -367,8 +367,8 @@ TEST_F(Pickups, AnEmptyBoxCostsNothing) {
   constexpr int unknownBox = 99;
   const auto data = Make<DropBoxData>();
   data->BoxID = unknownBox, data->SalePrice = 10;
-  const auto box = AddPickup<CGameObjFoodEntity7001>(EGameObjFoodType::eBox, run.Hero().Position(), data);
-  box->stage = CGameObjFoodBaseEntity::Stage::Placed;
+  const auto box = AddPickup<BoxPickup>(EGameObjFoodType::eBox, run.Hero().Position(), data);
+  box->stage = PickupBase::Stage::Placed;
   run.Hero().BattleData().AddGold(10);
   run.Step(2);
   WiggleHero();
@@ -390,7 +390,7 @@ TEST_F(Pickups, AnEmptyBoxCostsNothing) {
 
 // --- objects of a room that a hero uses
 
-struct Stall : CPlayerOprateEntityBase {  // takes two presses
+struct Stall : UsableObject {  // takes two presses
   void SetHideName() override { SetHideNameBetweenPresses(); }
   void TriggerOprate(Player&) override {
     ++OprateTimes;

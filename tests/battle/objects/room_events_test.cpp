@@ -55,11 +55,10 @@ struct RoomEvents : ArenaTest {
     return Ref(dynamic_cast<T*>(object.Get()));
   }
   // Puts a turn event there, again and again until it has become this one by chance.
-  Ref<CRoomObjGoodEntity10703> PutTurnEvent(int event) {
+  Ref<RandomEvent> PutTurnEvent(int event) {
     constexpr int becomesBoothsWheelOrWeapons = 10709, becomesWellShrineOrParcel = 10704;
     for (;;) {
-      const auto object =
-          Put<CRoomObjGoodEntity10703>(event < well ? becomesBoothsWheelOrWeapons : becomesWellShrineOrParcel);
+      const auto object = Put<RandomEvent>(event < well ? becomesBoothsWheelOrWeapons : becomesWellShrineOrParcel);
       if (object->event_Custom_Turn->iMapEntityID == event) return object;
       object->DisposeAll();
     }
@@ -83,14 +82,14 @@ struct RoomEvents : ArenaTest {
   int Gold() { return Hero().BattleData().GetGold().Floor(); }
   void Befriend(int person, int level = 1) {  // person: the id of his room object
     const auto info = Make<TBaseNpcInfo>();
-    info->iNpcID = person - 10721 + 2001, info->iLvl = level;  // as CRoomObjGoodEntity10721::NpcEventID()
+    info->iNpcID = person - 10721 + 2001, info->iLvl = level;  // as GiftGiver::NpcEventID()
     Hero().BattleData().baseNpcInfos.push_back(info);
   }
-  std::vector<Ref<CGameObjFoodEntity4001>> WaitForDrops() {  // also items that the hero has taken since
+  std::vector<Ref<ItemPickup>> WaitForDrops() {  // also items that the hero has taken since
     run.Step(3.9s);
-    std::vector<Ref<CGameObjFoodEntity4001>> items;
+    std::vector<Ref<ItemPickup>> items;
     for (const auto& bound : run.Take<LMEvent_BindView>()) {
-      auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(bound.Entity.Get());
+      auto* const item = dynamic_cast<ItemPickup*>(bound.Entity.Get());
       if (item) items.push_back(Ref(item));
     }
     return items;
@@ -129,7 +128,7 @@ TEST_F(RoomEvents, EachBoothHasAnotherThing) {
 // This is logged once, when the object is created.
 TEST_F(RoomEvents, AnEventWithDamagedDataCostsNothing) {
   static TEvent_Custom_Turn row;
-  struct Damaged : CRoomObjGoodEntity10703 {
+  struct Damaged : RandomEvent {
     Damaged() { ClassID = booths; }  // so that it is ticked
     void OnBindPhysics(int id) override {
       RoomEventObject::OnBindPhysics(id);
@@ -255,7 +254,7 @@ TEST_F(RoomEvents, EachPlayerSeesTheTipsUntilHisHeroLeaves) {
 
 TEST_F(RoomEvents, AChallengeShutsTheHeroInUntilItIsWon) {
   Room().SetRoomState(ERoomState::ePassed);
-  const auto gong = Put<CRoomObjGoodEntity10705>(challenge);
+  const auto gong = Put<MonsterChallenge>(challenge);
   Press();
   EXPECT_THAT(Room().GetCurRoomMonsters(), IsEmpty());
   Press();
@@ -272,7 +271,7 @@ TEST_F(RoomEvents, AChallengeShutsTheHeroInUntilItIsWon) {
 
 TEST_F(RoomEvents, AHeroWhoAcceptsAChallengeFromTheDoorwayIsMovedIntoTheRoom) {
   Room().SetRoomState(ERoomState::ePassed);
-  const auto gong = Put<CRoomObjGoodEntity10705>(challenge, {0, 0, -3});
+  const auto gong = Put<MonsterChallenge>(challenge, {0, 0, -3});
   Hero().SetPosition(middle - TSVector{0, 0, 5});
   for (int press = 0; press < 2; ++press) gong->TriggerOprate(Hero());
   EXPECT_EQ(Room().RoomState(), ERoomState::eFight);
@@ -282,7 +281,7 @@ TEST_F(RoomEvents, AHeroWhoAcceptsAChallengeFromTheDoorwayIsMovedIntoTheRoom) {
 TEST_F(RoomEvents, AChallengeCannotBeginDuringAFightInAnotherRoom) {
   const Ref<CRoomInstance> start(&Room()), hall = run.Map().GetRoomInsts()[1];
   start->SetRoomState(ERoomState::ePassed);
-  const auto gong = Put<CRoomObjGoodEntity10705>(challenge);
+  const auto gong = Put<MonsterChallenge>(challenge);
   Press();
   ASSERT_EQ(Hero().OptTarget, gong);
   // A friend has walked into the hall. This hero is fetched there between his two presses.
@@ -379,15 +378,15 @@ TEST_F(Guests, AGunsmithSellsNoSecondPartWhileTheFirstIsOnItsWay) {
 
 struct Cages : RoomEvents {
   static constexpr int prisoner = 2001;
-  Ref<CRoomObjGoodEntity10900> PutCage() {
+  Ref<PrisonerCage> PutCage() {
     const auto object =
         run.World().CreateEntityByTypeID(ObjectIds::cage, ETypeEntity::Goods, middle + TSVector{0, 0, 2}, {});
-    const Ref cage(dynamic_cast<CRoomObjGoodEntity10900*>(object.Get()));
+    const Ref cage(dynamic_cast<PrisonerCage*>(object.Get()));
     cage->NpcID = prisoner;
     run.Step();
     return cage;
   }
-  void ConfirmRelease(CRoomObjGoodEntity10900& cage) {  // as the window that asks the player
+  void ConfirmRelease(PrisonerCage& cage) {  // as the window that asks the player
     EXPECT_TRUE(cage.HandleEvent(*Make<EventOf<MLEvent_ReleaseNPC>>(MLEvent_ReleaseNPC{.ID = cage.ID})));
   }
   int CountPeople() {

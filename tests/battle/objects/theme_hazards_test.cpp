@@ -30,9 +30,9 @@ struct Mechanisms : ArenaTest {
     for (MonsterEntity* const monster : run.World().GetMonsters()) monster->DisposeAll();
     hall->SetRoomState(ERoomState::eFight);
   }
-  MechanismSystem& System() { return *run.World().GetSystem<MechanismSystem>(); }
-  const MechanismList& Put(EMechanismType type) {  // into the hall
-    const auto manager = System().m_MechanismRoomDic[1] = Make<CMechanismRoomMgr>(hall, type);
+  HazardSystem& System() { return *run.World().GetSystem<HazardSystem>(); }
+  const MechanismList& Put(HazardTheme type) {  // into the hall
+    const auto manager = System().m_MechanismRoomDic[1] = Make<RoomHazards>(hall, type);
     run.Step();
     MoveHeroTo(middle);
     run.Step();  // the hero is near, so the hazards are on
@@ -60,18 +60,18 @@ TEST_F(Mechanisms, OnlyRoomsWithFightsHaveHazardsAndOnlyInSomeThemes) {
   const auto roomsWithHazards = [](int theme) {
     std::vector<ERoomType> rooms;
     for (const ERoomType room : {eRoomStart, eMonster, eRoomEnd, eBoss, eEvent, eShopping}) {
-      if (CMechanismRoomMgr::IsAllowToCreateMechanism(room, theme)) rooms.push_back(room);
+      if (RoomHazards::IsAllowToCreateMechanism(room, theme)) rooms.push_back(room);
     }
     return rooms;
   };
   for (const int theme : {2, 4, 5, 7, 9}) EXPECT_THAT(roomsWithHazards(theme), ElementsAre(eMonster, eBoss)) << theme;
-  EXPECT_THAT(roomsWithHazards(int(EMechanismType::EMagic)), ElementsAre(eMonster));
+  EXPECT_THAT(roomsWithHazards(int(HazardTheme::EMagic)), ElementsAre(eMonster));
   for (const int theme : {1, 6, 8}) EXPECT_THAT(roomsWithHazards(theme), IsEmpty()) << theme;
 }
 
 // A turn lasts for 3 s, and the pause for 8 s. Spikes strike 2 s after the turn has begun.
 TEST_F(Mechanisms, SpikesStrikeOnceInEachTurnAndThenMove) {
-  const auto& spikes = Put(EMechanismType::EHill);
+  const auto& spikes = Put(HazardTheme::EHill);
   ASSERT_THAT(spikes, SizeIs(6));  // 8 for each 100 cells
   const auto places = [&] {
     std::vector<TSVector> all;
@@ -89,7 +89,7 @@ TEST_F(Mechanisms, SpikesStrikeOnceInEachTurnAndThenMove) {
 }
 
 TEST_F(Mechanisms, HazardsAreOffWhileNobodyIsNear) {
-  const auto& spikes = Put(EMechanismType::EHill);
+  const auto& spikes = Put(HazardTheme::EHill);
   MoveHeroTo(middle + TSVector{0, 0, 60});
   run.Step(2);
   Hero().SetPosition(spikes[0]->Position());  // without a step, so he doesn't count as near
@@ -97,7 +97,7 @@ TEST_F(Mechanisms, HazardsAreOffWhileNobodyIsNear) {
 }
 
 TEST_F(Mechanisms, AHeroOnTwoBurningTilesIsHurtOnceASecond) {
-  const auto& tiles = Put(EMechanismType::EEarthCore);
+  const auto& tiles = Put(HazardTheme::EEarthCore);
   tiles[1]->SetPosition(tiles[0]->Position() + TSVector{0.5_fp, 0, 0});
   for (std::size_t i = 2; i < tiles.size(); ++i) tiles[i]->SetPosition({});
   MoveHeroTo(tiles[0]->Position() + TSVector{0.2_fp, 0, 0});
@@ -109,7 +109,7 @@ TEST_F(Mechanisms, AHeroOnTwoBurningTilesIsHurtOnceASecond) {
 
 TEST_F(Mechanisms, QuicksandPullsHeroesAndHurtsAllInItsMiddle) {
   constexpr int64_t damage = 4;
-  Put(EMechanismType::EDesert);
+  Put(HazardTheme::EDesert);
   const auto monsterInMiddle = AddTarget({-1, 0, 0}), monsterOutside = AddTarget({0, 0, -3});
   Heal(*monsterInMiddle), Heal(*monsterOutside);
   MoveHeroTo(middle + TSVector{3, 0, 0});
@@ -126,7 +126,7 @@ TEST_F(Mechanisms, QuicksandPullsHeroesAndHurtsAllInItsMiddle) {
 }
 
 TEST_F(Mechanisms, ASharkThrowsAHeroOutAndPullsHimInAgain) {
-  Put(EMechanismType::EOcean);
+  Put(HazardTheme::EOcean);
   MoveHeroTo(middle + TSVector{1, 0, 0});
   FP farthest = 0;
   for (int i = 0; i < 60; ++i) {
@@ -139,7 +139,7 @@ TEST_F(Mechanisms, ASharkThrowsAHeroOutAndPullsHimInAgain) {
 
 TEST_F(Mechanisms, ALightningPlateWarnsThenStrikesAndThenHasACircle) {
   hall->SetRoomState(ERoomState::ePassed);
-  const auto& plates = Put(EMechanismType::EMagic);
+  const auto& plates = Put(HazardTheme::EMagic);
   ASSERT_THAT(plates, SizeIs(1));
   MoveHeroTo(plates[0]->Position());
   EXPECT_EQ(LostHPWithin(60), 0);  // not after the room's fight
@@ -152,7 +152,7 @@ TEST_F(Mechanisms, ALightningPlateWarnsThenStrikesAndThenHasACircle) {
 }
 
 TEST_F(Mechanisms, HazardsEndWithTheirMap) {
-  const Ref<MechanismEntity> spike = Put(EMechanismType::EHill)[0];
+  const Ref<ThemeHazard> spike = Put(HazardTheme::EHill)[0];
   run.Map().GotoNextMap();
   run.Step(1.3s);
   EXPECT_TRUE(spike->IsDisposed());

@@ -38,10 +38,10 @@ iGoodID  sNotes  iBlood  sBreakItemType  sBreakItem               sDropItem     
 
 struct Resources : ArenaTest {
   Resources() : ArenaTest(rows) {}
-  Ref<CRoomObjGoodEntityBreakBase> Put(int id, TSVector from) {
+  Ref<TreeOrOre> Put(int id, TSVector from) {
     CRoomInstance& room = *run.Map().GetCurRoomInstance();
     const auto object = room.AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + from));
-    return Ref(dynamic_cast<CRoomObjGoodEntityBreakBase*>(object.Get()));
+    return Ref(dynamic_cast<TreeOrOre*>(object.Get()));
   }
   void GiveTool(int id, int16_t wear) {  // wear: how much the tool can still be used
     Hero().BattleData().AddItem({.Numebr = 1, .IiD = id, .Wear = wear, .UID = id}, true);
@@ -52,7 +52,7 @@ struct Resources : ArenaTest {
     run.stick = {};
     run.Step();
   }
-  bool Strike(const CRoomObjGoodEntityBreakBase& target) {  // false: the target gets no blow
+  bool Strike(const TreeOrOre& target) {  // false: the target gets no blow
     const int before = target.CurBlood;
     run.Step(1, SkillBtns::Interaction);
     return run.StepUntil([&] { return target.CurBlood < before; }, 3.9s);

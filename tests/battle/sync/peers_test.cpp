@@ -129,8 +129,7 @@ struct RoomOfThings {
     for (MonsterEntity* const monster : world.GetMonsters()) monster->DisposeAll();
     hall->CurLayer = hall->TotalLayer;  // no further wave of monsters comes
     hall->SetRoomState(ERoomState::ePassed);
-    world.GetSystem<MechanismSystem>()->m_MechanismRoomDic[1] =
-        Make<CMechanismRoomMgr>(hall, EMechanismType::EEarthCore);
+    world.GetSystem<HazardSystem>()->m_MechanismRoomDic[1] = Make<RoomHazards>(hall, HazardTheme::EEarthCore);
     for (std::size_t i = 0; i < 2; ++i) PrepareHero(device.Hero(i));
   }
 
@@ -159,7 +158,7 @@ struct RoomOfThings {
     if (id == cageID) {
       constexpr int prisoner = 2002;
       thing = device.run.Map().CreateGood(id, cell.x, cell.y);
-      dynamic_cast<CRoomObjGoodEntity10900&>(*thing).NpcID = prisoner;
+      dynamic_cast<PrisonerCage&>(*thing).NpcID = prisoner;
     } else {
       thing = hall->AddMonsterToRoom(id, cell);
     }
@@ -185,7 +184,7 @@ struct RoomOfThings {
       const bool pressesContextButton = (tick + int(i) * 5) % 10 == 5;  // the heroes take turns
       action.skillId = pressesContextButton ? 1 : 0;
     }
-    auto* const cage = dynamic_cast<CRoomObjGoodEntity10900*>(thing.Get());
+    auto* const cage = dynamic_cast<PrisonerCage*>(thing.Get());
     if (cage && !device.run.Take<LMEvent_OnPlalyerOprate>().empty()) {
       cage->HandleEvent(*Make<EventOf<MLEvent_ReleaseNPC>>(MLEvent_ReleaseNPC{.ID = cage->ID}));
     }

@@ -60,8 +60,8 @@ struct HeroWeaponsTest : ArenaTest {
     for (MonsterEntity* const other : run.World().GetMonsters()) other->DisposeAll();  // in the next room
   }
   CWeaponComp& Weapons() { return *Hero().WeaponComp; }
-  WeaponNormal& Pick(int id) {
-    WeaponNormal& weapon = *Weapons().OnPickWeapon(id, {.createPos = middle});
+  CarriedWeapon& Pick(int id) {
+    CarriedWeapon& weapon = *Weapons().OnPickWeapon(id, {.createPos = middle});
     Hero().DataEntity->CurrentMP = Hero().DataEntity->MpMax;
     return weapon;
   }
@@ -223,7 +223,7 @@ TEST_F(HeroWeaponsTest, SomeGunsLimitGatherOrMixTheirBullets) {
 }
 
 TEST_F(HeroWeaponsTest, AShotThatCannotLeaveCostsNothing) {
-  WeaponNormal& weapon = Pick(limited);
+  CarriedWeapon& weapon = Pick(limited);
   for (int i = 0; i < 3; ++i) Attack();  // one more bullet may fly
   const int64_t energy = Hero().DataEntity->CurrentMP;
   const auto queueShot = [&] { Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&weapon)}); };

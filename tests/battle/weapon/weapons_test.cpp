@@ -135,7 +135,7 @@ iID   iBuffID  iOverType  sOverTypeData  iBuffNewType  sAttributes              
 struct WeaponsTest : ArenaTest {
   WeaponsTest() : ArenaTest(rows) { Weapons().DestroyAllWeapon(); }
   CWeaponComp& Weapons() { return *Hero().WeaponComp; }
-  WeaponNormal& Pick(int id, bool onMap = false) {
+  CarriedWeapon& Pick(int id, bool onMap = false) {
     return *Weapons().OnPickWeapon(id, {.createPos = middle, .pickOnMap = onMap});
   }
   std::vector<int> CarriedIDs() {
@@ -564,7 +564,7 @@ TEST_F(WeaponsTest, ALongerChargeMakesTheShotStronger) {
 }
 
 TEST_F(WeaponsTest, AFullChargeFiresASpecialBullet) {
-  WeaponNormal& weapon = Pick(charger);
+  CarriedWeapon& weapon = Pick(charger);
   EXPECT_EQ(weapon.CumulateVal, 1);
   std::vector<int> charges;
   for (int i = 0; i < 3; ++i) {
@@ -597,7 +597,7 @@ TEST_F(WeaponsTest, AGaugeFromTheGroundBeginsFull) {
 }
 
 TEST_F(WeaponsTest, AChargeGivesAttackForEachStepUntilItIsFull) {
-  const WeaponNormal& weapon = Pick(axe);  // three steps of half a second, with 10 attack for each
+  const CarriedWeapon& weapon = Pick(axe);  // three steps of half a second, with 10 attack for each
   EXPECT_EQ(weapon.GetAttackAddByTime(1.2_fpf), 24);
   EXPECT_EQ(weapon.GetAttackAddByTime(3), 30);
   EXPECT_EQ(weapon.GetAttackAddByTime(-1), 0);
@@ -606,10 +606,10 @@ TEST_F(WeaponsTest, AChargeGivesAttackForEachStepUntilItIsFull) {
 }
 
 TEST_F(WeaponsTest, ReadsBulletsAndVectorsFromTheRows) {
-  const WeaponNormal& weapon = Pick(axe);
+  const CarriedWeapon& weapon = Pick(axe);
   EXPECT_EQ(weapon.GetBulletID(5), 0);
   EXPECT_EQ(weapon.GetCumulateClipLen("AttackEnd"), 0);  // only guns have this clip
-  EXPECT_THAT(Make<WeaponNormal>(composed, Hero())->GetBulletIDs(),
+  EXPECT_THAT(Make<CarriedWeapon>(composed, Hero())->GetBulletIDs(),
               UnorderedElementsAre(9900001, 9900002));  // its row wants five, but has only two
   EXPECT_EQ(PhaseData::ParseVector("100|0|-250"), (TSVector{FP(1) / 10, 0, -FP(1) / 4}));
   EXPECT_EQ(PhaseData::ParseVector("100|0"), TSVector());
@@ -627,7 +627,7 @@ TEST(WeaponDataTest, TheIdTellsTheKindOfAWeapon) {
 }
 
 TEST_F(WeaponsTest, EachThirdSwingThrowsBullets) {
-  WeaponNormal& weapon = Pick(axe);
+  CarriedWeapon& weapon = Pick(axe);
   std::vector<std::size_t> flying;
   for (int i = 0; i < 3; ++i) {
     EXPECT_TRUE(Weapons().AttackSword(&weapon, true));
@@ -638,7 +638,7 @@ TEST_F(WeaponsTest, EachThirdSwingThrowsBullets) {
 }
 
 TEST_F(WeaponsTest, ShotsCoolDownAndCostEnergy) {
-  WeaponNormal& weapon = Pick(rifle);
+  CarriedWeapon& weapon = Pick(rifle);
   const FP cooldown = Weapons().GetCD(&weapon);
   EXPECT_EQ(cooldown, 1 / (2 + Attributes(Hero()).AttackSpeedPercent.Value()));
   const auto releaseShot = [&] {  // as the hero's shooting state does it
@@ -704,7 +704,7 @@ TEST_F(WeaponsTest, EachWeaponOfTheSampleGameKills) {
     run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::eFight);  // the death of the last enemy ended the fight
     Hero().DataEntity->CurrentMP = Hero().DataEntity->MpMax;
     Weapons().DestroyAllWeapon();
-    WeaponNormal& weapon = Pick(id);
+    CarriedWeapon& weapon = Pick(id);
     const auto enemy = AddTarget({0, 0, weapon.WpType == WeaponType::Gun ? 3 : 1});
     enemy->DataEntity->CurrentHP = 50;
     for (int i = 0; i < 20 && !enemy->IsDead(); ++i) {
@@ -726,7 +726,7 @@ TEST_F(WeaponsTest, AnUnknownWeaponIsLoggedAndFiresNothing) {
 
 TEST_F(WeaponsTest, AHeroShootsFromAfarAndStrikesNearbyEnemies) {
   const auto enemy = AddTarget({0, 0, 3});
-  WeaponNormal& gun = Pick(pistol);  // each shot costs 1 energy
+  CarriedWeapon& gun = Pick(pistol);  // each shot costs 1 energy
   const int64_t energy = Hero().DataEntity->CurrentMP;
   HoldTrigger(60);
   run.Step(1.3s);
@@ -855,7 +855,7 @@ TEST_F(WeaponsTest, WeaponsRestWhileTheHeroIsInThePortal) {
 
 TEST_F(WeaponsTest, MonstersDashDuringTheWindUpUnlessTheyWereStunned) {
   const auto enemy = AddTarget({0, 0, -2});
-  const auto weapon = Make<WpObj_SprintBase>();
+  const auto weapon = Make<DashingWeapon>();
   weapon->Initialize(*enemy, shot);
   const auto distanceAfter = [&](int frames) {  // of a wind-up
     enemy->SetPosition(middle);

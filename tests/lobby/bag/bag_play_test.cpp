@@ -98,7 +98,7 @@ struct BagPlay : LobbyTest {
   static std::vector<const DropItemData*> DroppedItems() {
     std::vector<const DropItemData*> drops;
     WorldMgr::Get()->ForEachEntity([&](const BaseEntity& entity) {
-      const auto* const item = dynamic_cast<const CGameObjFoodEntity4001*>(&entity);
+      const auto* const item = dynamic_cast<const ItemPickup*>(&entity);
       if (item && item->dropData) drops.push_back(item->dropData.Get());
     });
     return drops;

@@ -92,7 +92,7 @@ TEST_F(PasturePlay, FeedsAndCatchesWildAnimals) {
   EXPECT_TRUE(RunUntil([&] { return tameHen->IsDisposed(); }));
   EXPECT_EQ(server.Account(77).bag.at(wheatSlot)->iItemCount, 5 - 1);
   WorldMgr::Get()->ForEachEntity([&](const BaseEntity& entity) {
-    const bool isItemOnTheGround = dynamic_cast<const CGameObjFoodEntity4001*>(&entity);
+    const bool isItemOnTheGround = dynamic_cast<const ItemPickup*>(&entity);
     if (isItemOnTheGround) GoTo(entity);
   });
   EXPECT_TRUE(RunUntil([&] {

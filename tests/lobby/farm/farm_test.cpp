@@ -66,8 +66,7 @@ struct FarmTest : LobbyTest {
   int Status(int soil) { return FarmOf(account)->vSoilList[std::size_t(soil - 1)]->iStatus; }
   int StoredCount(int item) const { return account.OwnedCount(item, NotifyType_Store); }
   static std::string VisibleLabel() {  // the name label that the player sees; empty: none
-    for (const CRoomObjEventName* const label :
-         MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<CRoomObjEventName>()) {
+    for (const ObjectNameLabel* const label : MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<ObjectNameLabel>()) {
       if (label->GetNode().IsActive()) return label->GetNode().Child("Text_Name").Require<Text>().text;
     }
     return "";
@@ -80,7 +79,7 @@ struct FarmTest : LobbyTest {
     return views;
   }
   static std::string ShownGround(int soil) {
-    for (const CLobbyObjView50100* const view : FindViews<CLobbyObjView50100>()) {
+    for (const FarmLandView* const view : FindViews<FarmLandView>()) {
       if (dynamic_cast<const FieldEntity&>(*view->BaseEntSelf).SoilID != soil) continue;
       for (const auto& ground : view->GetNode().Child("child").Children()) {
         if (ground->IsActive()) return ground->name;
@@ -89,7 +88,7 @@ struct FarmTest : LobbyTest {
     return "";
   }
   static std::size_t CountFlyingItems() {
-    return MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<CGameObjFoodFarmItem>().size();
+    return MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<HarvestFlight>().size();
   }
   LobbyAccount& account = server.Account(77);
 };
@@ -294,8 +293,8 @@ TEST_F(FarmTest, CreatesOneLandAndOneCropPerPlot) {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
     Farm_Module::SendReqQueryFarmInfo();
     RunSeconds(0.3);
-    EXPECT_EQ(FindViews<CLobbyObjView50100>().size(), std::size_t(Farm_Module::MaxSoildNum));  // the ground
-    EXPECT_EQ(FindViews<CLobbyObjView50150>().size(), std::size_t(Farm_Module::MaxSoildNum));  // the crops
+    EXPECT_EQ(FindViews<FarmLandView>().size(), std::size_t(Farm_Module::MaxSoildNum));  // the ground
+    EXPECT_EQ(FindViews<FarmCropView>().size(), std::size_t(Farm_Module::MaxSoildNum));  // the crops
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching()) RunFrame();
     RunSeconds(1);

@@ -48,8 +48,8 @@ namespace {
 constexpr int coins = 2, beans = 10, tickets = 12, bread = 30101, timber = 30202;
 constexpr int traveller = 2001, trader = 2002, merchant = 2005, gunsmith = 2006;  // people
 enum TravellerStatus : uint8_t { inTown, onTour };                                // in TTumeimeiInfo
-constexpr int friendsBoard = 50004, awardBox = CLobbyObjEntity50250::Type;
-constexpr int firstShelf = CLobbyObjEntity50015::FirstID;                    // of the merchant
+constexpr int friendsBoard = 50004, awardBox = DailyAwardChest::Type;
+constexpr int firstShelf = MerchantShelf::FirstID;                           // of the merchant
 constexpr int timberTask = 3, sleepTask = 4, messageTask = 5, cageTask = 6;  // one of the trader, three of the gunsmith
 constexpr int noLine = 0;       // for FinishTalk(): the person had nothing to say
 constexpr bool afterAd = true;  // the player has watched an ad in place of paying
@@ -111,7 +111,7 @@ struct LivingTown : LobbyTest {
   void WaitForTomorrow() { player.clock.AdvanceNs(24 * 3600 * 1'000'000'000LL); }
   int OwnedCount(int item) { return account.OwnedCount(item); }
   int StoredCount(int item) { return account.OwnedCount(item, NotifyType_Store); }  // in the warehouse
-  static std::size_t CountAwardBoxes() { return WorldMgr::Get()->GetEntities<CLobbyObjEntity50250>().size(); }
+  static std::size_t CountAwardBoxes() { return WorldMgr::Get()->GetEntities<DailyAwardChest>().size(); }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   LobbyAccount& account = server.Account(77);
 };
@@ -547,7 +547,7 @@ TEST_F(LivingTown, ShowsNoPriceForNewGoodsUntilALostRefreshIsKnown) {
   OpenTownWindow();
   UseUpAdsForGoods();
   Use(merchant);
-  const auto countGoods = [] { return WorldMgr::Get()->GetEntities<CGameObjFoodEntity4001>().size(); };
+  const auto countGoods = [] { return WorldMgr::Get()->GetEntities<ItemPickup>().size(); };
   EXPECT_EQ(countGoods(), 3u);
   LoseReplyTo([&] { hand.PressContextButton(); });
   EXPECT_EQ(countGoods(), 0u);  // the client doesn't know what is on the shelves

@@ -124,8 +124,7 @@ struct TownTest : testing::Test {
     RunFrames(6);
   }
   static std::string VisibleLabel() {  // the name label that the player sees; empty: none
-    for (const CRoomObjEventName* const label :
-         MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<CRoomObjEventName>()) {
+    for (const ObjectNameLabel* const label : MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<ObjectNameLabel>()) {
       if (label->GetNode().IsActive()) return label->GetNode().Child("Text_Name").Require<Text>().text;
     }
     return "";
@@ -474,12 +473,12 @@ TEST_F(TownTest, SellsFromAShelfAtTheSecondPress) {
   PressContextButton();
   restockSecondShelf(nothing);
   PressContextButton();
-  const auto& shelf = dynamic_cast<const CLobbyObjEntity50015&>(*GetLobbyEntity(secondShelf));
+  const auto& shelf = dynamic_cast<const MerchantShelf&>(*GetLobbyEntity(secondShelf));
   EXPECT_FALSE(shelf.HeroInReach());  // the hero gets no button here
 }
 
 TEST_F(TownTest, RemovesTheDailyAwardBoxOnceItIsOpened) {
-  const auto countBoxes = [&] { return World().GetEntities<CLobbyObjEntity50250>().size(); };
+  const auto countBoxes = [&] { return World().GetEntities<DailyAwardChest>().size(); };
   enum AwardStatus : uint8_t { notTaken, taken };
   const auto receiveStatus = [](AwardStatus status) {
     const auto reply = Make<TMsgResGetTumeimeiNpcInfo>();
@@ -492,7 +491,7 @@ TEST_F(TownTest, RemovesTheDailyAwardBoxOnceItIsOpened) {
   receiveStatus(notTaken);
   RunFrames(6);
   ASSERT_EQ(countBoxes(), 1u);
-  MoveHeroBefore(*World().GetEntities<CLobbyObjEntity50250>()[0], 1.2_fp);
+  MoveHeroBefore(*World().GetEntities<DailyAwardChest>()[0], 1.2_fp);
   EXPECT_EQ(VisibleLabel(), "每日奖励");  // "daily award"
   PressContextButton();
   AdPopMoudle::GetModule().AnswerOffer(OptStatusEnum::NormalOpt);

@@ -105,8 +105,8 @@ struct WorkshopTest : LobbyTest {
     return weapons;
   }
   std::vector<int> ServersCarriedIDs() { return account.GetData<TownWeapons>().carried; }  // the same for the server
-  // The items that lie in the town: by default weapons, which are on the rack, and with CGameObjFoodEntity4001 others.
-  template <class Pickup = CGameObjFoodEntity4002>
+  // The items that lie in the town: by default weapons, which are on the rack, and with ItemPickup others.
+  template <class Pickup = WeaponPickup>
   static std::vector<int> DroppedItems() {
     std::vector<int> items;
     for (const auto* const item : WorldMgr::Get()->GetEntities<Pickup>()) {
@@ -144,9 +144,9 @@ TEST_F(WorkshopTest, BuysALevelAndMakesAnItem) {
   // and then it flies away.
   Order(carpenter, pickaxeName, unlock);
   RunSeconds(2.5);
-  EXPECT_THAT(DroppedItems<CGameObjFoodEntity4001>(), Contains(pickaxe));
+  EXPECT_THAT(DroppedItems<ItemPickup>(), Contains(pickaxe));
   RunSeconds(4);
-  EXPECT_THAT(DroppedItems<CGameObjFoodEntity4001>(), Not(Contains(pickaxe)));
+  EXPECT_THAT(DroppedItems<ItemPickup>(), Not(Contains(pickaxe)));
   EXPECT_EQ(account.OwnedCount(pickaxe), 1);
   Order(carpenter, pickaxeName, make);
   RunSeconds(1);

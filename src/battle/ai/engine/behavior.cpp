@@ -83,7 +83,7 @@ void AIBehavior_condiSequence::AddCondi(BehaviorNode condition) {
   _listChild.insert(_listChild.begin() + conditionCount++, std::move(condition));
 }
 
-CondiSequence::operator BehaviorNode() const {
+ConditionalSequence::operator BehaviorNode() const {
   const auto sequence = Make<AIBehavior_condiSequence>(children);
   for (const auto& condition : conditions) sequence->AddCondi(Condi(condition));
   return sequence;

@@ -4,7 +4,7 @@
 // A tree is written as one expression, with the children of each node in braces. This monster attacks if it sees a
 // hero, and else it waits for 0.3 to 0.6 s:
 //   Selector({
-//     CondiSequence{{[this] { return ChangeToAttackState(); }}, {Leaf<AIBehavior_impact>(300), PauseMs(1000)}},
+//     ConditionalSequence{{[this] { return ChangeToAttackState(); }}, {Leaf<RushAhead>(300), PauseMs(1000)}},
 //     PauseMs(300, 600),
 //   })
 // Some nodes draw random numbers while they are built, and all devices have to draw them in the same order. C++
@@ -303,11 +303,12 @@ class AIBehavior_wait : public AIBehavior_base {
 
 inline BehaviorNode Sequence(BehaviorNodes children) { return Make<AIBehavior_sequence>(std::move(children)); }
 inline BehaviorNode Selector(BehaviorNodes children) { return Make<AIBehavior_selector>(std::move(children)); }
-struct CondiSequence {  // a struct, since the arguments of a function could be built in the wrong order
+struct ConditionalSequence {  // a struct, since the arguments of a function could be built in the wrong order
   std::vector<std::function<bool()>> conditions;
   BehaviorNodes children;
   operator BehaviorNode() const;
 };
+using CondiSequence = ConditionalSequence;  // its name in the game
 // Runs all children at once, until the first of them ends: Race({PauseMs(2000), Leaf<...>()}) sets a time limit.
 inline BehaviorNode Race(BehaviorNodes children) {
   return Make<AIBehavior_parallel>(EAIBehaviorParallelType::ONE, EAIBehaviorParallelType::ONE, std::move(children));

@@ -154,7 +154,7 @@ BehaviorNode AIBehaviorTree_entity::ChangeAniState(const char* state) {
   return Callback([this, state] { AniMachine().ChangeState(state); });
 }
 
-BehaviorNode AIBehaviorTree_entity::GetActionRotateToEntity() { return Leaf<AIBehavior_rotateToEntity>(); }
+BehaviorNode AIBehaviorTree_entity::GetActionRotateToEntity() { return Leaf<TurnOnceToTarget>(); }
 BehaviorNode AIBehaviorTree_entity::GetActionAttack(int attackId, bool rotate) {
   return Leaf<AIBehavior_attack>(attackId, rotate);
 }

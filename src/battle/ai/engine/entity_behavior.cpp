@@ -78,13 +78,13 @@ EAIBehaviorState AIBehavior_attack::FrameTick(FP) {
   return RUNNING;
 }
 
-AIBehavior_ani::AIBehavior_ani(::Entity& entity, std::string aniClipName, FP percent)
+PlayOneClip::PlayOneClip(::Entity& entity, std::string aniClipName, FP percent)
     : AIBehavior_entity(entity), _aniClipName(std::move(aniClipName)), _percent(Clamp(percent, 0, 1)) {}
 
-void AIBehavior_ani::Initialize() {
+void PlayOneClip::Initialize() {
   _shouldSuccess = false;
   // The clip may go on after the tree has ended, and then it still calls the functions below.
-  const Ref<AIBehavior_ani> self(this);
+  const Ref<PlayOneClip> self(this);
   AniMachine().PlayAni({.aniClipName = _aniClipName,
                         .isResume = true,
                         .canAbort = true,
@@ -102,4 +102,4 @@ void AIBehavior_ani::Initialize() {
   if (AniMachine().CurStateName() != "RAW") _shouldSuccess = true;
 }
 
-EAIBehaviorState AIBehavior_ani::FrameTick(FP) { return _shouldSuccess ? SUCCESS : RUNNING; }
+EAIBehaviorState PlayOneClip::FrameTick(FP) { return _shouldSuccess ? SUCCESS : RUNNING; }

@@ -66,10 +66,10 @@ class AIBehavior_attack : public AIBehavior_entity {
 
 // Plays a clip. After the clip, the animation returns to its state from before. The node doesn't wait for that: it
 // succeeds after a share of the clip, or when something interrupts the clip.
-class AIBehavior_ani : public AIBehavior_entity {
+class PlayOneClip : public AIBehavior_entity {
  public:
   // percent: the share of the clip, from 0 (the node succeeds as the clip begins) to 1 (at its end)
-  AIBehavior_ani(::Entity& entity, std::string aniClipName, FP percent = 0);
+  PlayOneClip(::Entity& entity, std::string aniClipName, FP percent = 0);
 
  protected:
   void Initialize() override;
@@ -80,3 +80,4 @@ class AIBehavior_ani : public AIBehavior_entity {
   const FP _percent;
   bool _shouldSuccess = false;
 };
+using AIBehavior_ani = PlayOneClip;  // its name in the game

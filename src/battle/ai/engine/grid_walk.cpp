@@ -14,41 +14,39 @@ using enum EAIBehaviorState;
 
 // --- cell by cell
 
-void AIBehavior_gridWalk::Initialize() {
-  AIBehavior_move::Initialize();
+void WalkByCells::Initialize() {
+  MonsterPattern::Initialize();
   StartWalk();
 }
 
-void AIBehavior_gridWalk::Terminate() {
+void WalkByCells::Terminate() {
   path.clear();
-  AIBehavior_move::Terminate();
+  MonsterPattern::Terminate();
 }
 
-std::vector<Vector2Int> AIBehavior_gridWalk::FindPath(TSVector from, TSVector goal) const {
+std::vector<Vector2Int> WalkByCells::FindPath(TSVector from, TSVector goal) const {
   CMapMgr& map = *CMapMgr::Get();
   if (!map.GetCurRoomInstance()) return {};  // the town has no rooms
   return map.WayFinding().FindingPath(from, goal);
 }
 
-TSVector AIBehavior_gridWalk::CellCenter(Vector2Int cell) {
-  return CMapMgr::Get()->GetWorldPositionInRoom(cell.x, cell.y);
-}
+TSVector WalkByCells::CellCenter(Vector2Int cell) { return CMapMgr::Get()->GetWorldPositionInRoom(cell.x, cell.y); }
 
-void AIBehavior_gridWalk::SetDirToCell(Vector2Int from, Vector2Int to) {
+void WalkByCells::SetDirToCell(Vector2Int from, Vector2Int to) {
   if (from != to) dir = {to.x - from.x, 0, from.y - to.y};  // row numbers grow towards -z
 }
 
-void AIBehavior_gridWalk::WalkAlongDir() {
+void WalkByCells::WalkAlongDir() {
   SetHeading(dir.Normalized());
   Walk();
 }
 
-void AIBehavior_gridWalk::OnNoPath(TSVector goal) {
+void WalkByCells::OnNoPath(TSVector goal) {
   nextpos = goal;
   dir = nextpos - Entity->Position();
 }
 
-void AIBehavior_gridWalk::Moving(TSVector goal, bool searchIfNoPath) {
+void WalkByCells::Moving(TSVector goal, bool searchIfNoPath) {
   const TSVector position = Entity->Position();
   if (path.empty() && searchIfNoPath) path = FindPath(position, goal);
   if (!path.empty()) {
@@ -74,19 +72,19 @@ void AIBehavior_gridWalk::Moving(TSVector goal, bool searchIfNoPath) {
 
 // --- to a target, to a place
 
-AIBehavior_nearTarget::AIBehavior_nearTarget(::Entity& entity, FP nearDistance, EntityTargetType type)
-    : AIBehavior_gridWalk(entity), nearDistance(Max(nearDistance, 1.8_fp)) {
+WalkUpToTarget::WalkUpToTarget(::Entity& entity, FP nearDistance, EntityTargetType type)
+    : WalkByCells(entity), nearDistance(Max(nearDistance, 1.8_fp)) {
   targetType = type;
 }
 
-EAIBehaviorState AIBehavior_nearTarget::FrameTick(FP) {
+EAIBehaviorState WalkUpToTarget::FrameTick(FP) {
   const ::Entity* const target = Target();
   if (!target || Entity->Position().DistanceTo(target->Position()) <= nearDistance) return SUCCESS;
   Moving(target->Position());
   return RUNNING;
 }
 
-void AIBehavior_nearTarget::SetBlockedState() {
+void WalkUpToTarget::SetBlockedState() {
   const ::Entity* const target = Target();
   if (!target) return;
   const TSVector position = Entity->Position();
@@ -100,18 +98,18 @@ void AIBehavior_nearTarget::SetBlockedState() {
   if (path.empty()) OnNoPath(target->Position());
 }
 
-EAIBehaviorState AIBehavior_FindPathToPosition::FrameTick(FP) {
+EAIBehaviorState WalkToPlace::FrameTick(FP) {
   if (Entity->Position().DistanceTo(targetPos) <= nearDistance) return SUCCESS;
   Moving(targetPos);
   return RUNNING;
 }
 
-void AIBehavior_givenPosition::Initialize() {
-  AIBehavior_gridWalk::Initialize();
+void WalkToPlaceByOnePath::Initialize() {
+  WalkByCells::Initialize();
   path = FindPath(Entity->Position(), targetPosition);
 }
 
-EAIBehaviorState AIBehavior_givenPosition::FrameTick(FP) {
+EAIBehaviorState WalkToPlaceByOnePath::FrameTick(FP) {
   const TSVector position = Entity->Position();
   if (position.DistanceTo(targetPosition) <= nearDistance) return SUCCESS;
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
@@ -207,7 +205,7 @@ void AIBehaviorTree_entity::OnEntityEvent_MoveIsBlocked(const std::string&, int,
   // Finds the leaf that runs. Composites other than sequences and selectors return their first child, which may not
   // run.
   while (const auto* const composite = dynamic_cast<AIBehavior_composite*>(node)) node = composite->CurChild();
-  if (auto* const walk = dynamic_cast<AIBehavior_nearTarget*>(node)) {
+  if (auto* const walk = dynamic_cast<WalkUpToTarget*>(node)) {
     walk->SetBlockedState();
     lastSetBlockedTime = now;
   }

@@ -8,9 +8,9 @@
 
 // The base of these walks. In each cell on its way, the monster searches the rest of the way again, since its goal may
 // have moved.
-class AIBehavior_gridWalk : public AIBehavior_move {
+class WalkByCells : public MonsterPattern {
  public:
-  using AIBehavior_move::AIBehavior_move;
+  using MonsterPattern::MonsterPattern;
 
  protected:
   void Initialize() override;
@@ -28,12 +28,13 @@ class AIBehavior_gridWalk : public AIBehavior_move {
   TSVector nextpos;              // the place that the monster walks to now
   TSVector dir;                  // the direction of the walk, of any length
 };
+using AIBehavior_gridWalk = WalkByCells;  // its name in the game
 
 // Walks up to the target.
-class AIBehavior_nearTarget : public AIBehavior_gridWalk {
+class WalkUpToTarget : public WalkByCells {
  public:
   // nearDistance: units from the target at which the monster stops, at least 1.8
-  AIBehavior_nearTarget(::Entity& entity, FP nearDistance, EntityTargetType type = EntityTargetType::AttackTarget);
+  WalkUpToTarget(::Entity& entity, FP nearDistance, EntityTargetType type = EntityTargetType::AttackTarget);
   // Frees a monster that is stuck: puts it half a unit before the middle of the next cell on its way. Without a way, it
   // only searches one.
   void SetBlockedState();
@@ -42,12 +43,13 @@ class AIBehavior_nearTarget : public AIBehavior_gridWalk {
   EAIBehaviorState FrameTick(FP deltaTime) override;
   const FP nearDistance;
 };
+using AIBehavior_nearTarget = WalkUpToTarget;  // its name in the game
 
 // Walks to a place that doesn't move.
-class AIBehavior_FindPathToPosition : public AIBehavior_gridWalk {
+class WalkToPlace : public WalkByCells {
  public:
-  AIBehavior_FindPathToPosition(::Entity& entity, FP nearDistance, TSVector targetPos)
-      : AIBehavior_gridWalk(entity), nearDistance(nearDistance), targetPos(targetPos) {}
+  WalkToPlace(::Entity& entity, FP nearDistance, TSVector targetPos)
+      : WalkByCells(entity), nearDistance(nearDistance), targetPos(targetPos) {}
 
  protected:
   EAIBehaviorState FrameTick(FP deltaTime) override;
@@ -57,12 +59,13 @@ class AIBehavior_FindPathToPosition : public AIBehavior_gridWalk {
   const FP nearDistance;
   const TSVector targetPos;
 };
+using AIBehavior_FindPathToPosition = WalkToPlace;  // its name in the game
 
 // The same, but searches the way only once, at the start. No monster uses this.
-class AIBehavior_givenPosition : public AIBehavior_gridWalk {
+class WalkToPlaceByOnePath : public WalkByCells {
  public:
-  AIBehavior_givenPosition(::Entity& entity, TSVector targetPos, FP nearDistance)
-      : AIBehavior_gridWalk(entity), nearDistance(nearDistance), targetPosition(targetPos) {}
+  WalkToPlaceByOnePath(::Entity& entity, TSVector targetPos, FP nearDistance)
+      : WalkByCells(entity), nearDistance(nearDistance), targetPosition(targetPos) {}
 
  protected:
   void Initialize() override;
@@ -72,6 +75,7 @@ class AIBehavior_givenPosition : public AIBehavior_gridWalk {
   const FP nearDistance;
   const TSVector targetPosition;
 };
+using AIBehavior_givenPosition = WalkToPlaceByOnePath;  // its name in the game
 
 // A search on any grid. Monsters use CWayFinding instead, which knows the rooms.
 class AStar {

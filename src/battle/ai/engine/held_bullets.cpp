@@ -3,7 +3,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/entity.h"
 
-void AIBehavior_move::HoldBullet(const Ref<BulletBaseEntity>& bullet, HoldOptions options) {
+void MonsterPattern::HoldBullet(const Ref<BulletBaseEntity>& bullet, HoldOptions options) {
   if (!bullet) return;
   if (options.still) bullet->EnableMoving(false);
   if (!options.visible) bullet->SetActive(false);
@@ -14,7 +14,7 @@ void AIBehavior_move::HoldBullet(const Ref<BulletBaseEntity>& bullet, HoldOption
   });
 }
 
-void AIBehavior_move::ReleaseBullets() {
+void MonsterPattern::ReleaseBullets() {
   for (const auto& bullet : std::exchange(heldBullets, {})) {
     if (IsDeadOrRemoved(bullet.Get())) continue;
     bullet->EnableMoving(true);
@@ -22,7 +22,7 @@ void AIBehavior_move::ReleaseBullets() {
   }
 }
 
-Ref<BulletBaseEntity> AIBehavior_move::DisposeAtEnd(Ref<BulletBaseEntity> bullet) {
+Ref<BulletBaseEntity> MonsterPattern::DisposeAtEnd(Ref<BulletBaseEntity> bullet) {
   if (bullet) AtEnd("bullet " + std::to_string(bullet->ID), [bullet] { bullet->DisposeAll(); });
   return bullet;
 }

@@ -23,44 +23,44 @@
 
 using enum EAIBehaviorState;
 
-AIBehavior_move::AIBehavior_move(::Entity& entity) : AIBehavior_entity(entity), worldMgr(WorldMgr::Get()) {
+MonsterPattern::MonsterPattern(::Entity& entity) : AIBehavior_entity(entity), worldMgr(WorldMgr::Get()) {
   m_MoveData.name = "MoveJoy";
   m_MoveData.action = "Run";
 }
 
-void AIBehavior_move::Initialize() {
+void MonsterPattern::Initialize() {
   isRotateFinish = false;
   startRotateTime = Now();
   weaponOfRun = nullptr;
   ++runNumber;
 }
 
-void AIBehavior_move::Terminate() {
+void MonsterPattern::Terminate() {
   if (Entity->ableToMoveVertical) Land();
   if (IsAlive()) OnEndIfAlive();
 }
 
-void AIBehavior_move::OnEntityEvent_BeDizzy(const std::string&, int, const EventArgs& args) {
+void MonsterPattern::OnEntityEvent_BeDizzy(const std::string&, int, const EventArgs& args) {
   const bool isStunned = !args.empty() && args[0].Is<bool>() && args[0].As<bool>();
   // This also stops a walk that this pattern hasn't started.
   if (isStunned && Entity->WalkCtrl) Entity->WalkCtrl->OnMoveEnd(m_MoveData);
 }
 
-FP AIBehavior_move::Now() const { return worldMgr->CurTime(); }
+FP MonsterPattern::Now() const { return worldMgr->CurTime(); }
 
-void AIBehavior_move::Rotate(::Entity* target) {
+void MonsterPattern::Rotate(::Entity* target) {
   TurnToIfStanding(target);
   if (TurnControl().RotateOver() || IsExpire(startRotateTime, maxRotateTime())) isRotateFinish = true;
 }
 
 // --- what a run changes
 
-void AIBehavior_move::AtEnd(std::string name, std::function<void()> undo) {
+void MonsterPattern::AtEnd(std::string name, std::function<void()> undo) {
   if (std::ranges::find(changes, name, &Change::name) != changes.end()) return;
   changes.push_back({std::move(name), std::move(undo)});
 }
 
-void AIBehavior_move::UndoChanges() {
+void MonsterPattern::UndoChanges() {
   // At the end of a whole run, State() is the result already.
   const bool isCutShort = State() == RUNNING;
   if (isCutShort) ++runNumber;  // for LaterInRun()
@@ -71,16 +71,16 @@ void AIBehavior_move::UndoChanges() {
   }
 }
 
-void AIBehavior_move::StartWalk() {
+void MonsterPattern::StartWalk() {
   Entity->WalkCtrl->AIMoveStart(m_MoveData, true);
   AtEnd("walk", [this] { StopWalk(); });
 }
-void AIBehavior_move::StartWalkWithoutClip() {
+void MonsterPattern::StartWalkWithoutClip() {
   Entity->WalkCtrl->AIMoveStart(m_MoveData, false);
   AtEnd("walk", [this] { StopWalk(); });
 }
 
-void AIBehavior_move::SetSpeedFactor(FP factor) {
+void MonsterPattern::SetSpeedFactor(FP factor) {
   const auto set = [this](FP value) {
     Entity->DataEntity->accelerateFactor = value;
     Entity->MoveSpd = Entity->DataEntity->GetSpeed();
@@ -88,9 +88,9 @@ void AIBehavior_move::SetSpeedFactor(FP factor) {
   set(factor);
   AtEnd("speed", [set] { set(1); });
 }
-void AIBehavior_move::ChangeSpeed(FP factor) { SetSpeedFactor(Clamp(factor, 0.1_fp, 999)); }
+void MonsterPattern::ChangeSpeed(FP factor) { SetSpeedFactor(Clamp(factor, 0.1_fp, 999)); }
 
-void AIBehavior_move::Hide() {
+void MonsterPattern::Hide() {
   Entity->SetHide(true);
   AtEnd("hidden", [this] {
     Entity->SetHide(false);
@@ -98,20 +98,20 @@ void AIBehavior_move::Hide() {
   });
 }
 
-void AIBehavior_move::LeaveGround() {
+void MonsterPattern::LeaveGround() {
   Entity->ableToMoveVertical = true;
   AtEnd("in the air", [this] { Land(); });
 }
 
-void AIBehavior_move::Land() {
+void MonsterPattern::Land() {
   Entity->ableToMoveVertical = false;
   CMapMgr::Get()->PutOnFreeCell(*Entity);
 }
 
-void AIBehavior_move::MakeHardToHit() { SetLayer(CLayerMgr::Bullet); }
-void AIBehavior_move::MakeEasyToHit() { SetLayer(CLayerMgr::Monster); }
+void MonsterPattern::MakeHardToHit() { SetLayer(CLayerMgr::Bullet); }
+void MonsterPattern::MakeEasyToHit() { SetLayer(CLayerMgr::Monster); }
 
-void AIBehavior_move::SetLayer(int layer) {
+void MonsterPattern::SetLayer(int layer) {
   if (!Entity->Body()) return;
   // The current layer of a monster isn't always its own: another pattern may have set it.
   const int ownLayer = Entity->IsMonster() ? int(CLayerMgr::Monster) : Entity->Body()->Layer();
@@ -119,7 +119,7 @@ void AIBehavior_move::SetLayer(int layer) {
   Entity->Body()->SetLayer(layer);
 }
 
-void AIBehavior_move::SetSize(FP factor) {
+void MonsterPattern::SetSize(FP factor) {
   const auto set = [this](FP value) {
     Entity->transform->SetScale(TSVector::one * value);
     TeleportTo(Entity->Position());  // this tells the view the new size
@@ -128,7 +128,7 @@ void AIBehavior_move::SetSize(FP factor) {
   AtEnd("size", [set] { set(1); });
 }
 
-void AIBehavior_move::SetClip(const char* state, std::string clip) {
+void MonsterPattern::SetClip(const char* state, std::string clip) {
   const AniFSMState* const ani = AniMachine().GetState(state);
   if (!ani) return;
   AtEnd(std::string("clip of ") + state,
@@ -136,14 +136,14 @@ void AIBehavior_move::SetClip(const char* state, std::string clip) {
   AniMachine().ChangeAni(state, std::move(clip));
 }
 
-void AIBehavior_move::SetClipSpeed(const char* state, FP runsPerSecond) {
+void MonsterPattern::SetClipSpeed(const char* state, FP runsPerSecond) {
   AniMachine().SetAniSpeed(state, runsPerSecond);
   AtEnd(std::string("speed of ") + state, [this, state] {
     if (AniFSMState* const ani = AniMachine().GetState(state)) ani->ResetSpeedAdjust();
   });
 }
 
-void AIBehavior_move::SetExtraClipSpeed(const char* state, FP extra) {
+void MonsterPattern::SetExtraClipSpeed(const char* state, FP extra) {
   const auto set = [this, state](FP value) {
     AniMachine().ChangeStateSpeedAdd(state, value - extraClipSpeed);  // adds to what the state has
     extraClipSpeed = value;
@@ -152,19 +152,19 @@ void AIBehavior_move::SetExtraClipSpeed(const char* state, FP extra) {
   AtEnd("extra speed", [set] { set(0); });
 }
 
-void AIBehavior_move::DisableTurning() {
+void MonsterPattern::DisableTurning() {
   TurnControl().SetCanRotate(false);
   AtEnd("turning", [this] { TurnControl().SetCanRotate(true); });
 }
 
-void AIBehavior_move::DisableFlinching() {
+void MonsterPattern::DisableFlinching() {
   AtEnd("flinching", [this, before = Entity->EnableHittedAni] { Entity->EnableHittedAni = before; });
   Entity->EnableHittedAni = false;
 }
 
 // --- later
 
-void AIBehavior_move::LaterIfAlive(FP delay, std::function<void()> action) {
+void MonsterPattern::LaterIfAlive(FP delay, std::function<void()> action) {
   TimerSystem::Get()->AddDelayToTrrgger(
       [self = Ref(this), owner = Ref<::Entity>(Entity), action = std::move(action)](FP) {
         if (self->IsAlive()) action();
@@ -172,7 +172,7 @@ void AIBehavior_move::LaterIfAlive(FP delay, std::function<void()> action) {
       delay);
 }
 
-void AIBehavior_move::LaterInRun(FP delay, std::function<void()> action) {
+void MonsterPattern::LaterInRun(FP delay, std::function<void()> action) {
   TimerSystem::Get()->AddDelayToTrrgger(
       [self = Ref(this), owner = Ref<::Entity>(Entity), inRun = runNumber, action = std::move(action)](FP) {
         if (inRun == self->runNumber && !owner->IsDisposed()) action();
@@ -182,16 +182,16 @@ void AIBehavior_move::LaterInRun(FP delay, std::function<void()> action) {
 
 // --- walks and places
 
-void AIBehavior_move::SetHeading(TSVector direction) {
+void MonsterPattern::SetHeading(TSVector direction) {
   m_MoveData.angle = MathUtils::getAngle(direction);
   m_MoveData.direction = direction;
   TurnTo(m_MoveData.angle);
 }
 
-void AIBehavior_move::Walk() { Entity->WalkCtrl->AIMoving(m_MoveData, true); }
-void AIBehavior_move::StopWalk() { Entity->WalkCtrl->AIMoveEnd(m_MoveData); }
+void MonsterPattern::Walk() { Entity->WalkCtrl->AIMoving(m_MoveData, true); }
+void MonsterPattern::StopWalk() { Entity->WalkCtrl->AIMoveEnd(m_MoveData); }
 
-void AIBehavior_move::TeleportTo(TSVector position) {
+void MonsterPattern::TeleportTo(TSVector position) {
   Entity->SetPosition(position);
   X2MBridge::Post(LMEvent_ForceToUpdateViewTransform{.View = Entity->BaseEntView,
                                                      .position = position,
@@ -201,16 +201,16 @@ void AIBehavior_move::TeleportTo(TSVector position) {
 
 // --- effects and attacks
 
-Ref<PureEffectEntity> AIBehavior_move::LoadEffect(const std::string& path) {
+Ref<PureEffectEntity> MonsterPattern::LoadEffect(const std::string& path) {
   const auto effect = worldMgr->CreateEffect<PureEffectEntity>({.effPath = path, .caller = Entity});
   if (!effect) return nullptr;
   effect->SetActive(false);
   Entity->DispatchEvent(EntityEvent::RegEffect, 0, {effect});
   return effect;
 }
-Ref<PureEffectEntity> AIBehavior_move::LoadEffect(int effectId) { return LoadEffect(CSkillUtil::EffectPath(effectId)); }
+Ref<PureEffectEntity> MonsterPattern::LoadEffect(int effectId) { return LoadEffect(CSkillUtil::EffectPath(effectId)); }
 
-void AIBehavior_move::ShowEffect(int effectId) {
+void MonsterPattern::ShowEffect(int effectId) {
   const auto effect = LoadEffect(effectId);
   if (!effect) return;
   effect->SetPosition(Entity->Position());
@@ -218,45 +218,45 @@ void AIBehavior_move::ShowEffect(int effectId) {
   effect->SetActive(true);
 }
 
-void AIBehavior_move::PlayAttackAnimation(AttackClipSpeeds speeds) {
+void MonsterPattern::PlayAttackAnimation(AttackClipSpeeds speeds) {
   Entity->playAttackWhenAniEnd = false;  // the end of the clip fires nothing
   AniMachine().SetAniSpeed("AttackPrev", speeds.windUpSpeed);
   AniMachine().SetAniSpeed("AttackEnd", speeds.endSpeed);
   AniMachine().ChangeState("AttackPrev");
 }
 
-void AIBehavior_move::PlayState(const char* state) {
+void MonsterPattern::PlayState(const char* state) {
   AniMachine().ChangeAni(state, state);
   AniMachine().ForceState(state);
 }
 
-void AIBehavior_move::EquipWeapon(int id) {
+void MonsterPattern::EquipWeapon(int id) {
   Entity->ChangeWeapon(id);
   weaponOfRun = Entity->Weapon;
 }
 
-CWeaponBulletCreater* AIBehavior_move::BulletCreater() {
+MonsterVolleys* MonsterPattern::BulletCreater() {
   if (!weaponOfRun && !Entity->Weapon) Entity->ChangeWeapon(Entity->RowWeapon());
-  WpObj_Base* const weapon = weaponOfRun ? weaponOfRun.Get() : Entity->Weapon.Get();
+  MonsterWeapon* const weapon = weaponOfRun ? weaponOfRun.Get() : Entity->Weapon.Get();
   return weapon ? &weapon->BulletCreater() : nullptr;
 }
 
-Ref<BulletBaseEntity> AIBehavior_move::Shoot(TSVector offset, FP angle) {
+Ref<BulletBaseEntity> MonsterPattern::Shoot(TSVector offset, FP angle) {
   auto* const weapon = BulletCreater();
   return weapon ? weapon->CreateBulletOne(offset, angle) : nullptr;
 }
-Ref<BulletBaseEntity> AIBehavior_move::ShootAimed(TSVector offset, FP angle) {
+Ref<BulletBaseEntity> MonsterPattern::ShootAimed(TSVector offset, FP angle) {
   auto* const weapon = BulletCreater();
   return weapon ? weapon->CreateBulletOneInternal(offset, angle) : nullptr;
 }
-Ref<BulletBaseEntity> AIBehavior_move::ShootFrom(TSVector position, Rotation rotation) {
+Ref<BulletBaseEntity> MonsterPattern::ShootFrom(TSVector position, Rotation rotation) {
   auto* const weapon = BulletCreater();
   return weapon ? weapon->CreateBulletOneToWorldTs(position, rotation) : nullptr;
 }
 
 // --- patterns that are routines
 
-Wait AIBehavior_routine::For(FP seconds, std::function<void()> meanwhile) const {
+Wait MonsterRoutine::For(FP seconds, std::function<void()> meanwhile) const {
   const FP end = Now() + seconds;
   if (meanwhile) meanwhile();
   return {[this, end, meanwhile = std::move(meanwhile)] {
@@ -264,11 +264,11 @@ Wait AIBehavior_routine::For(FP seconds, std::function<void()> meanwhile) const 
     return Now() > end;
   }};
 }
-Wait AIBehavior_routine::ForActingTime(FP seconds) const {
+Wait MonsterRoutine::ForActingTime(FP seconds) const {
   return {[this, end = actingTime + seconds] { return actingTime >= end; }};
 }
 
-Wait AIBehavior_routine::TurnToTarget() {
+Wait MonsterRoutine::TurnToTarget() {
   isRotateFinish = false;
   Rotate();
   return {[this] {
@@ -278,14 +278,14 @@ Wait AIBehavior_routine::TurnToTarget() {
   }};
 }
 
-void AIBehavior_routine::Initialize() {
-  AIBehavior_move::Initialize();
+void MonsterRoutine::Initialize() {
+  MonsterPattern::Initialize();
   actingTime = 0;
   routine.emplace(Run());
   ResumeRoutine();
 }
 
-EAIBehaviorState AIBehavior_routine::FrameTick(FP deltaTime) {
+EAIBehaviorState MonsterRoutine::FrameTick(FP deltaTime) {
   actingTime += deltaTime;
   if (!routine) return SUCCESS;  // the Initialize of a subclass threw before it called the one above
   EachFrame();
@@ -296,7 +296,7 @@ EAIBehaviorState AIBehavior_routine::FrameTick(FP deltaTime) {
   return routine->IsOver() ? SUCCESS : RUNNING;
 }
 
-void AIBehavior_routine::ResumeRoutine() {
+void MonsterRoutine::ResumeRoutine() {
   lastResumeTime = Now();
   routine->Resume();
 }

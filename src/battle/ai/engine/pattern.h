@@ -6,9 +6,9 @@
 //
 // A pattern that does several things one after the other is written as a routine. This one marks the place where the
 // monster's target stands, and strikes there a moment later:
-//   struct AIBehavior_move15000403 : AIBehavior_routine {
-//     explicit AIBehavior_move15000403(::Entity& entity)
-//         : AIBehavior_routine(entity), mark(entity, strikeMarkEffect) {}
+//   struct BreakerStrikeMarkedPlace : MonsterRoutine {
+//     explicit BreakerStrikeMarkedPlace(::Entity& entity)
+//         : MonsterRoutine(entity), mark(entity, strikeMarkEffect) {}
 //     Routine Run() override {
 //       const ::Entity* const target = Target();  // may be gone after a wait
 //       if (!target) co_return;
@@ -33,7 +33,7 @@
 #include "platform/engine/routine.h"
 #include "shell/events/player_input.h"
 
-class CWeaponBulletCreater;
+class MonsterVolleys;
 
 struct HoldOptions {  // how a bullet waits until it may fly
   bool still = true, visible = true;
@@ -45,9 +45,9 @@ struct AttackClipSpeeds {  // runs a second
   FP windUpSpeed = 1, endSpeed = 1;
 };
 
-class AIBehavior_move : public AIBehavior_entity {
+class MonsterPattern : public AIBehavior_entity {
  public:
-  explicit AIBehavior_move(::Entity& entity);
+  explicit MonsterPattern(::Entity& entity);
 
  protected:
   void Initialize() override;
@@ -140,24 +140,25 @@ class AIBehavior_move : public AIBehavior_entity {
   void ShowEffect(int effectId);  // at the monster's place
 
  private:
-  void SetLayer(int layer);               // of the monster's body, for this run
-  CWeaponBulletCreater* BulletCreater();  // makes the bullets of the weapon. Null: there is no weapon
+  void SetLayer(int layer);         // of the monster's body, for this run
+  MonsterVolleys* BulletCreater();  // makes the bullets of the weapon. Null: there is no weapon
   struct Change {
     std::string name;
     std::function<void()> undo;
   };
   std::vector<Change> changes;  // of this run, see AtEnd()
   std::vector<Ref<BulletBaseEntity>> heldBullets;
-  Ref<WpObj_Base> weaponOfRun;  // null: EquipWeapon() was not called, and the weapon in the hand shoots
-  FP extraClipSpeed;            // what SetExtraClipSpeed() has added
-  int runNumber = 0;            // changes when a run begins, and when one is cut short
+  Ref<MonsterWeapon> weaponOfRun;  // null: EquipWeapon() was not called, and the weapon in the hand shoots
+  FP extraClipSpeed;               // what SetExtraClipSpeed() has added
+  int runNumber = 0;               // changes when a run begins, and when one is cut short
 };
+using AIBehavior_move = MonsterPattern;  // its name in the game
 
 // A pattern that is written as a routine. The pattern succeeds when the routine has ended. Each run begins a new
 // routine. If a run is cut short, its routine never goes on.
-class AIBehavior_routine : public AIBehavior_move {
+class MonsterRoutine : public MonsterPattern {
  public:
-  using AIBehavior_move::AIBehavior_move;
+  using MonsterPattern::MonsterPattern;
 
  protected:
   // Some routines end with a bare co_await NextFrame(). So the tree goes on a frame later, which is part of the
@@ -189,3 +190,4 @@ class AIBehavior_routine : public AIBehavior_move {
   FP lastResumeTime;  // s, of the world: when the routine was last resumed
   FP actingTime;
 };
+using AIBehavior_routine = MonsterRoutine;  // its name in the game

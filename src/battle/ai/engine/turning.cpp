@@ -5,12 +5,12 @@
 
 using enum EAIBehaviorState;
 
-void AIBehavior_aim::Initialize() {
-  AIBehavior_move::Initialize();
+void AimAtTarget::Initialize() {
+  MonsterPattern::Initialize();
   _tickAimed = 0;
 }
 
-EAIBehaviorState AIBehavior_aim::FrameTick(FP deltaTime) {
+EAIBehaviorState AimAtTarget::FrameTick(FP deltaTime) {
   _tickAimed += deltaTime;
   const ::Entity* const target = Entity->AttackTarget();
   if (!target || _tickAimed >= _timeAim) return SUCCESS;
@@ -18,13 +18,13 @@ EAIBehaviorState AIBehavior_aim::FrameTick(FP deltaTime) {
   return RUNNING;
 }
 
-void AIBehavior_rotateAngle::Initialize() { TurnTo(_angle); }
-void AIBehavior_rotateToEntity::Initialize() { TurnTo(Target()); }
-void AIBehavior_rotateToPosi::Initialize() { TurnTo(_posi); }
+void TurnToHeading::Initialize() { TurnTo(_angle); }
+void TurnOnceToTarget::Initialize() { TurnTo(Target()); }
+void TurnToPlace::Initialize() { TurnTo(_posi); }
 
-void AIBehavior_keepRotateToEntity::Initialize() { statrTime = WorldMgr::Get()->CurTime(); }
+void KeepTurnedToTarget::Initialize() { statrTime = WorldMgr::Get()->CurTime(); }
 
-EAIBehaviorState AIBehavior_keepRotateToEntity::FrameTick(FP) {
+EAIBehaviorState KeepTurnedToTarget::FrameTick(FP) {
   const ::Entity* const target = Entity->AttackTarget();
   if (statrTime + keepTime <= WorldMgr::Get()->CurTime() || !target) return SUCCESS;
   TurnTo(target);

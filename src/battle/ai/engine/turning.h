@@ -4,9 +4,9 @@
 #include "battle/ai/engine/pattern.h"
 
 // Keeps the entity turned to its target for some seconds, or until it has no target.
-class AIBehavior_aim : public AIBehavior_move {
+class AimAtTarget : public MonsterPattern {
  public:
-  AIBehavior_aim(::Entity& entity, FP timeAim) : AIBehavior_move(entity), _timeAim(timeAim) {}
+  AimAtTarget(::Entity& entity, FP timeAim) : MonsterPattern(entity), _timeAim(timeAim) {}
 
  protected:
   void Initialize() override;
@@ -16,52 +16,57 @@ class AIBehavior_aim : public AIBehavior_move {
   const FP _timeAim;  // s
   FP _tickAimed;      // s of this run
 };
+using AIBehavior_aim = AimAtTarget;  // its name in the game
 
 // Ends when the entity has turned. The subclasses begin the turn in Initialize().
-class AIBehavior_rotate : public AIBehavior_entity {
+class TurnOnce : public AIBehavior_entity {
  protected:
   using AIBehavior_entity::AIBehavior_entity;
   EAIBehaviorState FrameTick(FP) override {
     return HasTurned() ? EAIBehaviorState::SUCCESS : EAIBehaviorState::RUNNING;
   }
 };
+using AIBehavior_rotate = TurnOnce;  // its name in the game
 
-class AIBehavior_rotateAngle : public AIBehavior_rotate {  // no monster uses this
+class TurnToHeading : public TurnOnce {  // no monster uses this
  public:
-  AIBehavior_rotateAngle(::Entity& entity, FP angle)  // a heading in degrees: 0 to +z, 90 to +x
-      : AIBehavior_rotate(entity), _angle(angle) {}
+  TurnToHeading(::Entity& entity, FP angle)  // a heading in degrees: 0 to +z, 90 to +x
+      : TurnOnce(entity), _angle(angle) {}
 
  private:
   void Initialize() override;
   const FP _angle;
 };
+using AIBehavior_rotateAngle = TurnToHeading;  // its name in the game
 
 // Turns to where the target stands at the start, and doesn't follow the target.
-class AIBehavior_rotateToEntity : public AIBehavior_rotate {
+class TurnOnceToTarget : public TurnOnce {
  public:
-  explicit AIBehavior_rotateToEntity(::Entity& entity, EntityTargetType type = EntityTargetType::AttackTarget)
-      : AIBehavior_rotate(entity) {
+  explicit TurnOnceToTarget(::Entity& entity, EntityTargetType type = EntityTargetType::AttackTarget)
+      : TurnOnce(entity) {
     targetType = type;
   }
 
  private:
   void Initialize() override;
 };
+using AIBehavior_rotateToEntity = TurnOnceToTarget;  // its name in the game
 
-class AIBehavior_rotateToPosi : public AIBehavior_rotate {  // no monster uses this
+class TurnToPlace : public TurnOnce {  // no monster uses this
  public:
-  AIBehavior_rotateToPosi(::Entity& entity, TSVector posi) : AIBehavior_rotate(entity), _posi(posi) {}
+  TurnToPlace(::Entity& entity, TSVector posi) : TurnOnce(entity), _posi(posi) {}
 
  private:
   void Initialize() override;
   const TSVector _posi;
 };
+using AIBehavior_rotateToPosi = TurnToPlace;  // its name in the game
 
-// The same as AIBehavior_aim, but its time also goes on while all monsters have to stand still, as when a boss is
+// The same as AimAtTarget, but its time also goes on while all monsters have to stand still, as when a boss is
 // introduced.
-class AIBehavior_keepRotateToEntity : public AIBehavior_entity {
+class KeepTurnedToTarget : public AIBehavior_entity {
  public:
-  AIBehavior_keepRotateToEntity(::Entity& entity, FP keepTime) : AIBehavior_entity(entity), keepTime(keepTime) {}
+  KeepTurnedToTarget(::Entity& entity, FP keepTime) : AIBehavior_entity(entity), keepTime(keepTime) {}
 
  protected:
   void Initialize() override;
@@ -71,3 +76,4 @@ class AIBehavior_keepRotateToEntity : public AIBehavior_entity {
   const FP keepTime;  // s
   FP statrTime;       // s, of the world
 };
+using AIBehavior_keepRotateToEntity = KeepTurnedToTarget;  // its name in the game

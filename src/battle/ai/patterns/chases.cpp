@@ -33,8 +33,8 @@ TSVector2 DirectionTo(const Entity& self, const Entity& target, TSVector2 offset
 
 // --- runs
 
-void AIBehavior_move100106::Initialize() {
-  AIBehavior_move::Initialize();
+void RunStraightAtTarget::Initialize() {
+  MonsterPattern::Initialize();
   SetHatred();
   const ::Entity* const target = Entity->AttackTarget();
   if (!target) return;
@@ -42,7 +42,7 @@ void AIBehavior_move100106::Initialize() {
   StartWalk();
 }
 
-EAIBehaviorState AIBehavior_move100106::FrameTick(FP) {
+EAIBehaviorState RunStraightAtTarget::FrameTick(FP) {
   const ::Entity* const target = Entity->AttackTarget();
   if (!target) return SUCCESS;
   SetHeading(Ground(DirectionTo(*Entity, *target)));
@@ -50,22 +50,22 @@ EAIBehaviorState AIBehavior_move100106::FrameTick(FP) {
   return RUNNING;
 }
 
-void AIBehavior_move1052::Initialize() {
-  AIBehavior_move::Initialize();
+void WalkForEver::Initialize() {
+  MonsterPattern::Initialize();
   StartWalk();
 }
 
 // --- sprints
 
-void AIBehavior_sprint::SetRunClip(const char* clip, FP extraSpeed) {
+void WalkThenSprint::SetRunClip(const char* clip, FP extraSpeed) {
   if (!plan.walkClip) return;
   SetClip("Run", clip);
   SetExtraClipSpeed("Run", extraSpeed);
 }
 
-bool AIBehavior_sprint::CanContinue() { return Entity->AttackTarget() && LogicTime() - starttime < plan.sprintEnd; }
+bool WalkThenSprint::CanContinue() { return Entity->AttackTarget() && LogicTime() - starttime < plan.sprintEnd; }
 
-Routine AIBehavior_sprint::Run() {
+Routine WalkThenSprint::Run() {
   starttime = LogicTime();
   const ::Entity* const target = Entity->AttackTarget();
   if (!target) co_return;
@@ -91,8 +91,8 @@ Routine AIBehavior_sprint::Run() {
 
 // --- chases
 
-void AIBehavior_chase::StartChase(FP secondsBetweenSearches) {
-  AIBehavior_move::Initialize();
+void ChaseAroundObstacles::StartChase(FP secondsBetweenSearches) {
+  MonsterPattern::Initialize();
   findDelay = secondsBetweenSearches;
   Find();
   findTime = LogicTime();
@@ -100,7 +100,7 @@ void AIBehavior_chase::StartChase(FP secondsBetweenSearches) {
   StartWalk();
 }
 
-void AIBehavior_chase::Find() {
+void ChaseAroundObstacles::Find() {
   const ::Entity* const target = Target();
   if (!target) return;
   path = FindPath(Entity->Position(), target->Position());
@@ -109,18 +109,18 @@ void AIBehavior_chase::Find() {
   UpdateDirection();
 }
 
-void AIBehavior_chase::UpdateFindPath() {
+void ChaseAroundObstacles::UpdateFindPath() {
   if (LogicTime() - findTime <= findDelay) return;
   findTime = LogicTime();
   Find();
 }
 
-void AIBehavior_chase::UpdateDirection() {
+void ChaseAroundObstacles::UpdateDirection() {
   const TSVector position = Entity->Position();
   SetHeading(TSVector{nextpos.x - position.x, 0, nextpos.z - position.z}.Normalized());
 }
 
-void AIBehavior_chase::UpdateMoveData() {
+void ChaseAroundObstacles::UpdateMoveData() {
   const ::Entity* const target = Target();
   if (!target) return;
   nextpos = path.empty() ? target->Position() : CellCenter(path.front());
@@ -131,17 +131,17 @@ void AIBehavior_chase::UpdateMoveData() {
   UpdateDirection();
 }
 
-AIBehavior_move1011::AIBehavior_move1011(::Entity& entity, int minMs, int maxMs)
-    : AIBehavior_chase(entity, {.reachDistance = 0.2_fp, .turnAtOnce = true}) {
+ChaseForTime::ChaseForTime(::Entity& entity, int minMs, int maxMs)
+    : ChaseAroundObstacles(entity, {.reachDistance = 0.2_fp, .turnAtOnce = true}) {
   if (minMs >= 1) updatetime = FP(RandomMgr::Get().Range(minMs, maxMs == 0 ? minMs : maxMs)) / 1000;
 }
 
-void AIBehavior_move1011::Initialize() {
+void ChaseForTime::Initialize() {
   StartChase(RandomMgr::Get().Range(0.5_fp, 0.7_fp));
   starttime = findTime;
 }
 
-EAIBehaviorState AIBehavior_move1011::FrameTick(FP) {
+EAIBehaviorState ChaseForTime::FrameTick(FP) {
   if (updatetime >= 0 && LogicTime() - starttime >= updatetime) return SUCCESS;
   UpdateFindPath();
   UpdateMoveData();
@@ -149,29 +149,29 @@ EAIBehaviorState AIBehavior_move1011::FrameTick(FP) {
   return RUNNING;
 }
 
-AIBehavior_move1018::AIBehavior_move1018(::Entity& entity, int minMs, int maxMs)
-    : AIBehavior_chase(entity, {.reachDistance = 0.2_fp, .turnAtOnce = true}), nMin(minMs), nMax(maxMs) {
+ChaseUntilBesideTarget::ChaseUntilBesideTarget(::Entity& entity, int minMs, int maxMs)
+    : ChaseAroundObstacles(entity, {.reachDistance = 0.2_fp, .turnAtOnce = true}), nMin(minMs), nMax(maxMs) {
   DrawUnusedTime();
 }
 
 // Nothing reads this time. But without the draw, all later random numbers of the battle would be others.
-void AIBehavior_move1018::DrawUnusedTime() const {
+void ChaseUntilBesideTarget::DrawUnusedTime() const {
   if (nMin >= 1) RandomMgr::Get().Range(FP(nMin) / 1000, FP(nMax) / 1000);
 }
 
-void AIBehavior_move1018::Initialize() {
+void ChaseUntilBesideTarget::Initialize() {
   StartChase(0.4_fp);
   DrawUnusedTime();
 }
 
-EAIBehaviorState AIBehavior_move1018::FrameTick(FP) {
+EAIBehaviorState ChaseUntilBesideTarget::FrameTick(FP) {
   UpdateFindPath();  // the monster only turns when this searches the way again
   Walk();
   const ::Entity* const target = Target();
   return !target || Entity->Position().DistanceTo(target->Position()) <= 1.5_fp ? SUCCESS : RUNNING;
 }
 
-void AIBehavior_move1022::Initialize() {
+void ChaseEverFaster::Initialize() {
   bNear = false;
   movetime = 0;
   neardelaytime = chase.restSeconds;
@@ -179,12 +179,12 @@ void AIBehavior_move1022::Initialize() {
   StartChase(RandomMgr::Get().Range(0.5_fp, 0.7_fp));
 }
 
-void AIBehavior_move1022::UpdateDirection() {
-  AIBehavior_chase::UpdateDirection();
+void ChaseEverFaster::UpdateDirection() {
+  ChaseAroundObstacles::UpdateDirection();
   m_MoveData._moveDirection = m_MoveData.direction;
 }
 
-EAIBehaviorState AIBehavior_move1022::FrameTick(FP deltaTime) {
+EAIBehaviorState ChaseEverFaster::FrameTick(FP deltaTime) {
   if (bNear) {
     neardelaytime -= deltaTime;
     return neardelaytime <= 0 ? SUCCESS : RUNNING;
@@ -203,7 +203,7 @@ EAIBehaviorState AIBehavior_move1022::FrameTick(FP deltaTime) {
   return RUNNING;
 }
 
-bool AIBehavior_move1022::IsNear() const {
+bool ChaseEverFaster::IsNear() const {
   const ::Entity* const target = Target();
   if (!target) return false;
   const TSVector position = Entity->Position(), way = target->Position() - position;
@@ -215,13 +215,13 @@ bool AIBehavior_move1022::IsNear() const {
   return firstLayer != CLayerMgr::Stone && firstLayer != CLayerMgr::Waters;
 }
 
-void AIBehavior_move1022::AIMoveEnd() {
+void ChaseEverFaster::AIMoveEnd() {
   SetExtraClipSpeed("Run", 0);
   StopWalk();
 }
 
-void AIbehavior_move11000101::Initialize() {
-  AIBehavior_move::Initialize();
+void ChaseByOnePath::Initialize() {
+  MonsterPattern::Initialize();
   AniMachine().ForceState("Run");
   // Nothing reads these numbers. But without the draws, all later ones of the battle would be others.
   if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
@@ -235,7 +235,7 @@ void AIbehavior_move11000101::Initialize() {
   StartWalk();
 }
 
-EAIBehaviorState AIbehavior_move11000101::FrameTick(FP) {
+EAIBehaviorState ChaseByOnePath::FrameTick(FP) {
   const ::Entity* const target = Target();
   if (!target || Entity->Position().DistanceTo(target->Position()) <= 1.5_fp) return SUCCESS;
   UpdateDir(*target);
@@ -243,7 +243,7 @@ EAIBehaviorState AIbehavior_move11000101::FrameTick(FP) {
   return RUNNING;
 }
 
-void AIbehavior_move11000101::UpdateDir(const ::Entity& target) {
+void ChaseByOnePath::UpdateDir(const ::Entity& target) {
   if (path.empty()) return OnNoPath(target.Position());
   const Vector2Int here = CMapMgr::Get()->GetCurRoomInstance()->GetRoomXY(Entity->Position()), next = path.front();
   nextpos = CellCenter(next);
@@ -251,22 +251,22 @@ void AIbehavior_move11000101::UpdateDir(const ::Entity& target) {
   if (here == next) path.erase(path.begin());
 }
 
-void AIBehavior_approach::Initialize() {
-  AIBehavior_move::Initialize();
+void ArriveAtOnce::Initialize() {
+  MonsterPattern::Initialize();
   _isArrive = false;
 }
 
-EAIBehaviorState AIBehavior_approach::FrameTick(FP) {
+EAIBehaviorState ArriveAtOnce::FrameTick(FP) {
   if (!Target()) return SUCCESS;
   return std::exchange(_isArrive, true) ? RUNNING : OnArrive();
 }
 
-void AIBehavior_move120003::Initialize() {
-  AIBehavior_move::Initialize();
+void WaitForTargetAndWalkThere::Initialize() {
+  MonsterPattern::Initialize();
   _bActiveChasingState = false;
 }
 
-EAIBehaviorState AIBehavior_move120003::FrameTick(FP deltaTime) {
+EAIBehaviorState WaitForTargetAndWalkThere::FrameTick(FP deltaTime) {
   if (_bActiveChasingState) return behavior_moveToTarget->Tick(deltaTime);
   _bActiveChasingState = worldMgr->FindTargetThroughWalls(*Entity, Entity->GetScoutRange());
   return RUNNING;

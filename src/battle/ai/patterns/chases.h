@@ -6,9 +6,9 @@
 #include "battle/ai/engine/grid_walk.h"
 
 // Runs straight at its target, and never ends by itself. GetMove100106() adds a time limit.
-class AIBehavior_move100106 : public AIBehavior_move {
+class RunStraightAtTarget : public MonsterPattern {
  public:
-  using AIBehavior_move::AIBehavior_move;
+  using MonsterPattern::MonsterPattern;
 
  protected:
   void Initialize() override;
@@ -17,19 +17,21 @@ class AIBehavior_move100106 : public AIBehavior_move {
   // --- nothing here overrides this
   virtual void SetHatred() {}  // called at each start, to choose another target
 };
+using AIBehavior_move100106 = RunStraightAtTarget;  // its name in the game
 
 // Starts a walk, and never ends by itself. No monster uses this: a subclass would have to set the direction.
-class AIBehavior_move1052 : public AIBehavior_move {
+class WalkForEver : public MonsterPattern {
  public:
-  using AIBehavior_move::AIBehavior_move;
+  using MonsterPattern::MonsterPattern;
 
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::RUNNING; }
 };
+using AIBehavior_move1052 = WalkForEver;  // its name in the game
 
 // Walks towards its target or away from it, at its own speed. Then it sprints the way it faces.
-class AIBehavior_sprint : public AIBehavior_routine {
+class WalkThenSprint : public MonsterRoutine {
  protected:
   struct Plan {
     FP sprintStart;                  // s of the run
@@ -39,7 +41,7 @@ class AIBehavior_sprint : public AIBehavior_routine {
     bool away = false;               // it walks backwards, with its face to the target
     const char* walkClip = nullptr;  // of the state "Run" during the walk. Null: the animation stays as it is
   };
-  AIBehavior_sprint(::Entity& entity, const Plan& plan) : AIBehavior_routine(entity), plan(plan) {}
+  WalkThenSprint(::Entity& entity, const Plan& plan) : MonsterRoutine(entity), plan(plan) {}
   Routine Run() override;
   bool CanContinue() override;
 
@@ -49,26 +51,29 @@ class AIBehavior_sprint : public AIBehavior_routine {
   const Plan plan;
   FP starttime;  // s, of the timer system
 };
+using AIBehavior_sprint = WalkThenSprint;  // its name in the game
 
-struct AIBehavior_move5049 : AIBehavior_sprint {  // walks for 1.5 s, and sprints for half a second
-  explicit AIBehavior_move5049(::Entity& entity)
-      : AIBehavior_sprint(entity, {.sprintStart = 1.5_fp, .sprintEnd = 2, .moveRatio = 5, .walkStickLength = 0.1_fp}) {}
+struct LongWalkThenSprint : WalkThenSprint {  // walks for 1.5 s, and sprints for half a second
+  explicit LongWalkThenSprint(::Entity& entity)
+      : WalkThenSprint(entity, {.sprintStart = 1.5_fp, .sprintEnd = 2, .moveRatio = 5, .walkStickLength = 0.1_fp}) {}
 };
+using AIBehavior_move5049 = LongWalkThenSprint;  // its name in the game
 
-struct AIBehavior_move10510501 : AIBehavior_sprint {  // walks for half a second, and sprints for 2.5 s
-  explicit AIBehavior_move10510501(::Entity& entity)
-      : AIBehavior_sprint(
+struct ShortWalkThenSprint : WalkThenSprint {  // walks for half a second, and sprints for 2.5 s
+  explicit ShortWalkThenSprint(::Entity& entity)
+      : WalkThenSprint(
             entity, {.sprintStart = 0.5_fp, .sprintEnd = 3, .moveRatio = 2, .walkStickLength = 2, .walkClip = "Run"}) {}
 };
+using AIBehavior_move10510501 = ShortWalkThenSprint;  // its name in the game
 
 // The base of the chases: follows the target around obstacles, and searches the way again at intervals.
-class AIBehavior_chase : public AIBehavior_gridWalk {
+class ChaseAroundObstacles : public WalkByCells {
  protected:
   struct CellChange {
     FP reachDistance;  // a cell counts as reached when its middle is nearer than this
     bool turnAtOnce;   // turns to the next cell in the same frame. False: a frame later
   };
-  AIBehavior_chase(::Entity& entity, CellChange cellChange) : AIBehavior_gridWalk(entity), cellChange(cellChange) {}
+  ChaseAroundObstacles(::Entity& entity, CellChange cellChange) : WalkByCells(entity), cellChange(cellChange) {}
   void StartChase(FP secondsBetweenSearches);  // searches the way, and starts the walk
   void UpdateFindPath();                       // searches the way again if it is time
   void UpdateMoveData();                       // heads for the next cell, or without a way straight for the target
@@ -80,11 +85,12 @@ class AIBehavior_chase : public AIBehavior_gridWalk {
   const CellChange cellChange;
   FP findDelay;  // s between two searches
 };
+using AIBehavior_chase = ChaseAroundObstacles;  // its name in the game
 
 // Chases its target for a time. The time is drawn in the constructor, so it is the same in each run.
-class AIBehavior_move1011 : public AIBehavior_chase {
+class ChaseForTime : public ChaseAroundObstacles {
  public:
-  AIBehavior_move1011(::Entity& entity, int minMs, int maxMs);  // minMs 0: for ever. maxMs 0: exactly minMs
+  ChaseForTime(::Entity& entity, int minMs, int maxMs);  // minMs 0: for ever. maxMs 0: exactly minMs
 
  protected:
   void Initialize() override;
@@ -94,12 +100,13 @@ class AIBehavior_move1011 : public AIBehavior_chase {
   FP updatetime = -1;  // s that the chase lasts; -1: for ever
   FP starttime;        // s, of the timer system
 };
+using AIBehavior_move1011 = ChaseForTime;  // its name in the game
 
 // Chases its target until it is within 1.5 units.
-class AIBehavior_move1018 : public AIBehavior_chase {
+class ChaseUntilBesideTarget : public ChaseAroundObstacles {
  public:
   // The times don't limit the chase. A time between them is drawn, but nothing reads it.
-  AIBehavior_move1018(::Entity& entity, int minMs, int maxMs);
+  ChaseUntilBesideTarget(::Entity& entity, int minMs, int maxMs);
 
  protected:
   void Initialize() override;
@@ -109,6 +116,7 @@ class AIBehavior_move1018 : public AIBehavior_chase {
   void DrawUnusedTime() const;
   const int nMin, nMax;
 };
+using AIBehavior_move1018 = ChaseUntilBesideTarget;  // its name in the game
 
 struct FastChase {
   FP stopWithin;          // units from the target
@@ -117,10 +125,10 @@ struct FastChase {
 };
 // Chases its target faster and faster, until the target is near, with no rock or water between them. Then the monster
 // stands there for a while.
-class AIBehavior_move1022 : public AIBehavior_chase {
+class ChaseEverFaster : public ChaseAroundObstacles {
  public:
-  AIBehavior_move1022(::Entity& entity, FastChase chase)
-      : AIBehavior_chase(entity, {.reachDistance = 0.5_fp, .turnAtOnce = false}), chase(chase) {}
+  ChaseEverFaster(::Entity& entity, FastChase chase)
+      : ChaseAroundObstacles(entity, {.reachDistance = 0.5_fp, .turnAtOnce = false}), chase(chase) {}
 
  protected:
   void Initialize() override;
@@ -136,12 +144,13 @@ class AIBehavior_move1022 : public AIBehavior_chase {
   FP neardelaytime;    // s left of the rest
   bool bNear = false;  // it has arrived, and rests
 };
+using AIBehavior_move1022 = ChaseEverFaster;  // its name in the game
 
 // Runs to its target by a way that is searched only once, at the start. At the end of this way, the monster runs
 // straight at its target. No monster uses this.
-class AIbehavior_move11000101 : public AIBehavior_gridWalk {
+class ChaseByOnePath : public WalkByCells {
  public:
-  using AIBehavior_gridWalk::AIBehavior_gridWalk;
+  using WalkByCells::WalkByCells;
 
  protected:
   void Initialize() override;
@@ -150,11 +159,12 @@ class AIbehavior_move11000101 : public AIBehavior_gridWalk {
  private:
   void UpdateDir(const ::Entity& target);  // sets dir
 };
+using AIbehavior_move11000101 = ChaseByOnePath;  // its name in the game
 
 // Doesn't walk, but calls OnArrive() in its first frame. No monster uses this.
-class AIBehavior_approach : public AIBehavior_move {
+class ArriveAtOnce : public MonsterPattern {
  public:
-  using AIBehavior_move::AIBehavior_move;
+  using MonsterPattern::MonsterPattern;
 
  protected:
   void Initialize() override;
@@ -162,12 +172,13 @@ class AIBehavior_approach : public AIBehavior_move {
   virtual EAIBehaviorState OnArrive() { return EAIBehaviorState::SUCCESS; }
   bool _isArrive = false;  // OnArrive() was called
 };
+using AIBehavior_approach = ArriveAtOnce;  // its name in the game
 
 // Waits until a target is in scout range, also behind rocks, and then walks up to it.
-class AIBehavior_move120003 : public AIBehavior_move {
+class WaitForTargetAndWalkThere : public MonsterPattern {
  public:
-  AIBehavior_move120003(::Entity& entity, FP distance)
-      : AIBehavior_move(entity), behavior_moveToTarget(Make<AIBehavior_nearTarget>(entity, distance)) {}
+  WaitForTargetAndWalkThere(::Entity& entity, FP distance)
+      : MonsterPattern(entity), behavior_moveToTarget(Make<WalkUpToTarget>(entity, distance)) {}
 
  protected:
   void Initialize() override;
@@ -175,6 +186,7 @@ class AIBehavior_move120003 : public AIBehavior_move {
   void AbortChildren() override { behavior_moveToTarget->Abort(); }
 
  private:
-  const Ref<AIBehavior_nearTarget> behavior_moveToTarget;
+  const Ref<WalkUpToTarget> behavior_moveToTarget;
   bool _bActiveChasingState = false;  // it has found a target, and walks
 };
+using AIBehavior_move120003 = WaitForTargetAndWalkThere;  // its name in the game

@@ -21,10 +21,10 @@ using enum EAIBehaviorState;
 
 // --- dash
 
-void AIBehavior_impact::SetRushDirection() { rushDir = Entity->transform->Forward(); }
+void RushAhead::SetRushDirection() { rushDir = Entity->transform->Forward(); }
 
-void AIBehavior_impact::Initialize() {
-  AIBehavior_move::Initialize();
+void RushAhead::Initialize() {
+  MonsterPattern::Initialize();
   SetRushDirection();
   rushStop = false;
   startTime = Now();
@@ -32,7 +32,7 @@ void AIBehavior_impact::Initialize() {
   if (!CheckEnd()) StartRush();
 }
 
-void AIBehavior_impact::StartRush() {
+void RushAhead::StartRush() {
   if (playRunAnim()) {
     SetClipSpeed("Run", 3);
     AniMachine().ChangeState("Run");
@@ -42,23 +42,23 @@ void AIBehavior_impact::StartRush() {
   MakeEasyToHit();  // after a dive, it would still be hard to hit for 1.5 s
 }
 
-void AIBehavior_impact::AIMoveStart() {
+void RushAhead::AIMoveStart() {
   UpdateMoveData();
   playRunAnim() ? StartWalk() : StartWalkWithoutClip();
 }
 
-void AIBehavior_impact::UpdateMoveData() {
+void RushAhead::UpdateMoveData() {
   SetHeading(rushDir.Normalized());
   m_MoveData._moveDirection = m_MoveData.direction;
 }
 
-EAIBehaviorState AIBehavior_impact::MoveNormal() {
+EAIBehaviorState RushAhead::MoveNormal() {
   UpdateMoveData();
   Walk();
   return RUNNING;
 }
 
-void AIBehavior_impact::BorderFixing() {
+void RushAhead::BorderFixing() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (!room) return;
   TSVector position = Entity->Position();
@@ -70,34 +70,34 @@ void AIBehavior_impact::BorderFixing() {
   if (nearestX != x || nearestY != y) Entity->SetPosition(position);
 }
 
-EAIBehaviorState AIBehavior_impact::FrameTick(FP) { return CheckEnd() || rushStop ? SUCCESS : MoveNormal(); }
+EAIBehaviorState RushAhead::FrameTick(FP) { return CheckEnd() || rushStop ? SUCCESS : MoveNormal(); }
 
-bool AIBehavior_impact::CheckEnd() { return IsCloseToBound() || Now() > endTime || !Entity->AttackTarget(); }
+bool RushAhead::CheckEnd() { return IsCloseToBound() || Now() > endTime || !Entity->AttackTarget(); }
 
-bool AIBehavior_impact::IsCloseToBound() {
+bool RushAhead::IsCloseToBound() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   const TSVector ahead = Entity->Position() + Entity->transform->Forward() * 2;
   return room && !room->IsInsideWalls(ahead);
 }
 
-AIBehavior_entity::EntityEventHandles AIBehavior_impact::DicEntityEventNHandle() {
-  auto handles = AIBehavior_move::DicEntityEventNHandle();
-  handles.emplace_back(EntityEvent::Entity_OnCustomCollisionEnter, EventHandle(this, &AIBehavior_impact::OnCollision));
+AIBehavior_entity::EntityEventHandles RushAhead::DicEntityEventNHandle() {
+  auto handles = MonsterPattern::DicEntityEventNHandle();
+  handles.emplace_back(EntityEvent::Entity_OnCustomCollisionEnter, EventHandle(this, &RushAhead::OnCollision));
   return handles;
 }
 
-void AIBehavior_impact::OnCollision(const std::string&, int, const EventArgs& args) {
+void RushAhead::OnCollision(const std::string&, int, const EventArgs& args) {
   const auto* const other = args.empty() ? nullptr : args[0].Entity<LogicGo>();
   if (other && (other->Layer() == CLayerMgr::MapOutWall || other->Layer() == CLayerMgr::Stone)) rushStop = true;
 }
 
-void AIBehavior_move110022::Initialize() {
-  AIBehavior_impact::Initialize();
+void RushWithBulletAhead::Initialize() {
+  RushAhead::Initialize();
   TurnTo(Entity->AttackTarget());
   m_SetDir = false;
 }
 
-EAIBehaviorState AIBehavior_move110022::FrameTick(FP) {
+EAIBehaviorState RushWithBulletAhead::FrameTick(FP) {
   if (!HasTurned()) return RUNNING;
   if (!std::exchange(m_SetDir, true)) {
     SetRushDirection();
@@ -116,8 +116,8 @@ EAIBehaviorState AIBehavior_move110022::FrameTick(FP) {
 
 // --- dash along three points
 
-void AIBehavior_move15000102_Dash::Initialize() {
-  AIBehavior_move::Initialize();
+void DashAlongThreePoints::Initialize() {
+  MonsterPattern::Initialize();
   isMoving = isOnTargetPos = false;
   if (dash.carriedWeapon >= 1) EquipWeapon(dash.carriedWeapon);
   targetPosIndex = 0;
@@ -134,17 +134,17 @@ void AIBehavior_move15000102_Dash::Initialize() {
   AtEnd("trail", [this] { canying_Eff.Hide(); });
 }
 
-void AIBehavior_move15000102_Dash::ShowTrail() { canying_Eff.Show(Entity->Position() + TSVector{0, 0.1_fp, 0}); }
+void DashAlongThreePoints::ShowTrail() { canying_Eff.Show(Entity->Position() + TSVector{0, 0.1_fp, 0}); }
 
 // Begins a new trail. Without this call, the trail would begin at the end of the last dash.
-void AIBehavior_move15000102_Dash::ResetTrailRenderer() {
+void DashAlongThreePoints::ResetTrailRenderer() {
   PureEffectEntity* const trail = canying_Eff.Effect();
   if (!trail || !trail->BaseEntView) return;
   trail->SyncViewPos();
   X2MBridge::Post(LMEvent_ResetTrailRenderer{.View = trail->BaseEntView});
 }
 
-void AIBehavior_move15000102_Dash::ChangeDirection() {
+void DashAlongThreePoints::ChangeDirection() {
   constexpr std::size_t last = 2;
   const ::Entity* const target = targetPosIndex == last ? Entity->AttackTarget() : nullptr;
   if (target) targetPos[last] = target->Position();  // else it keeps the planned place
@@ -153,7 +153,7 @@ void AIBehavior_move15000102_Dash::ChangeDirection() {
   ChangeSpeed(dash.speed);
 }
 
-EAIBehaviorState AIBehavior_move15000102_Dash::FrameTick(FP) {
+EAIBehaviorState DashAlongThreePoints::FrameTick(FP) {
   if (!isMoving) {
     if (!IsExpire(startTime, startDelay())) return RUNNING;
     StartWalk();
@@ -178,31 +178,31 @@ EAIBehaviorState AIBehavior_move15000102_Dash::FrameTick(FP) {
   return SUCCESS;
 }
 
-void AIBehavior_move15000102_Dash::ReStart() {
+void DashAlongThreePoints::ReStart() {
   ChangeDirection();
   isOnTargetPos = false;
   StartWalk();
 }
 
-void AIBehavior_move15000102_Dash::End() {
+void DashAlongThreePoints::End() {
   StopWalk();
   if (dash.strikeWeapon < 1) return;
   EquipWeapon(dash.strikeWeapon);
   Shoot();
 }
 
-void AIBehavior_move120028::Initialize() {
-  AIBehavior_move15000102_Dash::Initialize();
+void DashInvisibly::Initialize() {
+  DashAlongThreePoints::Initialize();
   maxTime = 3;
   Vanish();
 }
 
-void AIBehavior_move120028::ReStart() {
-  AIBehavior_move15000102_Dash::ReStart();
+void DashInvisibly::ReStart() {
+  DashAlongThreePoints::ReStart();
   Vanish();
 }
 
-void AIBehavior_move120028::Vanish() {
+void DashInvisibly::Vanish() {
   Hide();
   LaterInRun(0.05_fp, [this] {
     moveEff.ShowForMs(400, Entity->Position(), Entity->transform->GetRotation());
@@ -267,7 +267,7 @@ std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity) {
   return std::array{first, second, third};
 }
 
-BehaviorNode AIBehavior_move15000102_Dash::PlanPath() {
+BehaviorNode DashAlongThreePoints::PlanPath() {
   return Callback([this] {
     const auto path = GetDashPath(*Entity);
     if (path) targetPos = *path;
@@ -277,8 +277,8 @@ BehaviorNode AIBehavior_move15000102_Dash::PlanPath() {
 
 // --- run after a target
 
-void AIBehavior_move_ImpactFollowed::Initialize() {
-  AIBehavior_move::Initialize();
+void RunAfterTargetAndStrike::Initialize() {
+  MonsterPattern::Initialize();
   attackTarget = Entity->AttackTarget();
   startTime = Now();
   isAborted = false;
@@ -286,7 +286,7 @@ void AIBehavior_move_ImpactFollowed::Initialize() {
   SetSpeedFactor(dashSpd);
 }
 
-EAIBehaviorState AIBehavior_move_ImpactFollowed::FrameTick(FP) {
+EAIBehaviorState RunAfterTargetAndStrike::FrameTick(FP) {
   if (IsDeadOrRemoved(attackTarget.Get())) return SUCCESS;
   if (Entity->Position().DistanceTo(attackTarget->Position()) > StopDistance()) {
     StartWalkWithoutClip();
@@ -299,7 +299,7 @@ EAIBehaviorState AIBehavior_move_ImpactFollowed::FrameTick(FP) {
   return SUCCESS;
 }
 
-void AIBehavior_move_ImpactFollowed::Moving() {
+void RunAfterTargetAndStrike::Moving() {
   SetHeading((attackTarget->Position() - Entity->Position()).Normalized());
   Walk();
 }

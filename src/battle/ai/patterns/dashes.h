@@ -10,10 +10,10 @@
 
 // Rushes straight ahead until its time is over, the edge of the room is near, its target is gone, or it runs into a
 // wall or a rock.
-class AIBehavior_impact : public AIBehavior_move {
+class RushAhead : public MonsterPattern {
  public:
-  AIBehavior_impact(::Entity& entity, int speedPercent)  // 100: as fast as it walks
-      : AIBehavior_move(entity), speedPercent(speedPercent) {}
+  RushAhead(::Entity& entity, int speedPercent)  // 100: as fast as it walks
+      : MonsterPattern(entity), speedPercent(speedPercent) {}
 
  protected:
   void Initialize() override;
@@ -41,11 +41,12 @@ class AIBehavior_impact : public AIBehavior_move {
  private:
   void OnCollision(const std::string& eventString, int nType, const EventArgs& args);
 };
+using AIBehavior_impact = RushAhead;  // its name in the game
 
 // Turns to its target, and then rushes with a bullet in front of the monster, which hurts heroes in the way.
-class AIBehavior_move110022 : public AIBehavior_impact {
+class RushWithBulletAhead : public RushAhead {
  public:
-  using AIBehavior_impact::AIBehavior_impact;
+  using RushAhead::RushAhead;
 
  protected:
   void Initialize() override;
@@ -56,6 +57,7 @@ class AIBehavior_move110022 : public AIBehavior_impact {
   Ref<BulletBaseEntity> m_BaseEntity;  // the bullet
   bool m_SetDir = false;               // the monster has turned, and the bullet is there
 };
+using AIBehavior_move110022 = RushWithBulletAhead;  // its name in the game
 
 struct ThreePointDash {
   FP speed;                // times the monster's own
@@ -65,10 +67,10 @@ struct ThreePointDash {
 };
 // Dashes to three points one after the other, and strikes at the end. The last point is where its target stands by
 // then. During the dash, the monster is hard to hit (see MakeHardToHit).
-class AIBehavior_move15000102_Dash : public AIBehavior_move {
+class DashAlongThreePoints : public MonsterPattern {
  public:
-  AIBehavior_move15000102_Dash(::Entity& entity, const ThreePointDash& dash)
-      : AIBehavior_move(entity), dash(dash), canying_Eff(entity, dash.trail) {}
+  DashAlongThreePoints(::Entity& entity, const ThreePointDash& dash)
+      : MonsterPattern(entity), dash(dash), canying_Eff(entity, dash.trail) {}
   std::array<TSVector, 3> targetPos;  // the three points. They have to be set before each run
   BehaviorNode PlanPath();            // makes a node that sets targetPos by GetDashPath(). Fails without a target
 
@@ -94,12 +96,13 @@ class AIBehavior_move15000102_Dash : public AIBehavior_move {
   bool isMoving = false;           // startDelay() is over
   bool isOnTargetPos = false;      // the monster rests at a point for a moment
 };
+using AIBehavior_move15000102_Dash = DashAlongThreePoints;  // its name in the game
 
 // The same dash, but the monster is invisible. At the start and at each stop, a flash shows where the monster is.
-class AIBehavior_move120028 : public AIBehavior_move15000102_Dash {
+class DashInvisibly : public DashAlongThreePoints {
  public:
-  AIBehavior_move120028(::Entity& entity, const ThreePointDash& dash)
-      : AIBehavior_move15000102_Dash(entity, dash), moveEff(entity, "Prefab/Monster/Bullet/Monster_120028") {}
+  DashInvisibly(::Entity& entity, const ThreePointDash& dash)
+      : DashAlongThreePoints(entity, dash), moveEff(entity, "Prefab/Monster/Bullet/Monster_120028") {}
 
  protected:
   void Initialize() override;
@@ -110,6 +113,7 @@ class AIBehavior_move120028 : public AIBehavior_move15000102_Dash {
   void Vanish();
   ReusableEffect moveEff;
 };
+using AIBehavior_move120028 = DashInvisibly;  // its name in the game
 
 // Plans the three points of these dashes. The first part of the way leads past the target, 30 to 89 degrees beside it.
 // The second part crosses the line between the monster and its target, and the third part ends at the target. Each
@@ -118,10 +122,10 @@ std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity);
 
 // Runs after its target for a time, and then strikes. While the monster is beside its target, it stands still. The
 // target is chosen at the start.
-class AIBehavior_move_ImpactFollowed : public AIBehavior_move {
+class RunAfterTargetAndStrike : public MonsterPattern {
  public:
-  AIBehavior_move_ImpactFollowed(::Entity& entity, FP speedFactor, FP seconds)
-      : AIBehavior_move(entity), dashSpd(speedFactor), dashDuration(seconds) {}
+  RunAfterTargetAndStrike(::Entity& entity, FP speedFactor, FP seconds)
+      : MonsterPattern(entity), dashSpd(speedFactor), dashDuration(seconds) {}
 
  protected:
   void Initialize() override;
@@ -136,3 +140,4 @@ class AIBehavior_move_ImpactFollowed : public AIBehavior_move {
   FP startTime;            // s, of the world
   bool isAborted = false;  // subclasses set this, to strike in this frame
 };
+using AIBehavior_move_ImpactFollowed = RunAfterTargetAndStrike;  // its name in the game

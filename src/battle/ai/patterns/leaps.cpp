@@ -19,12 +19,12 @@ static constexpr TSVector aboveGround{0, 0.1_fp, 0};  // for effects on the floo
 
 // --- arcs
 
-void AIBehavior_leap::Initialize() {
+void LeapAlongArc::Initialize() {
   startpos = Entity->Position();
-  AIBehavior_routine::Initialize();
+  MonsterRoutine::Initialize();
 }
 
-bool AIBehavior_leap::Fly(FP seconds) {
+bool LeapAlongArc::Fly(FP seconds) {
   if (!Entity->ableToMoveVertical) LeaveGround();
   if (seconds >= alltime) {
     Land();
@@ -36,7 +36,7 @@ bool AIBehavior_leap::Fly(FP seconds) {
   return false;
 }
 
-void AIBehavior_leap::AimAtFreeSpot() {
+void LeapAlongArc::AimAtFreeSpot() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (!room) return;
   TSVector spot;
@@ -45,14 +45,14 @@ void AIBehavior_leap::AimAtFreeSpot() {
   leapOffset = {spot.x - startpos.x, 0, spot.z - startpos.z};
 }
 
-Routine AIBehavior_move100101::Run() {
+Routine LeapAndStrike::Run() {
   Aim();
   const FP start = Now() + leapDelay;
   for (; Now() < start; co_await NextFrame()) ShowWarning();
   while (!Fly(Now() - start)) co_await NextFrame();
 }
 
-void AIBehavior_move100101::Aim() {
+void LeapAndStrike::Aim() {
   AtEnd("warning", [this] { mWarning.Hide(); });
   const ::Entity* const target = Target();
   if (!target) return;  // leaps the same way as the last time
@@ -67,22 +67,20 @@ void AIBehavior_move100101::Aim() {
   disOffset = toTarget.Normalized() * 0.5_fp;
 }
 
-void AIBehavior_move100101::ShowWarning() {
-  mWarning.Show(startpos + leapOffset + TSVector{0, 0.05_fp, 0} + disOffset);
-}
+void LeapAndStrike::ShowWarning() { mWarning.Show(startpos + leapOffset + TSVector{0, 0.05_fp, 0} + disOffset); }
 
-void AIBehavior_move100101::OnEndIfAlive() {
+void LeapAndStrike::OnEndIfAlive() {
   if (Entity->Data_table) EquipWeapon(Entity->RowWeapon());
   AniMachine().ChangeState("AttackPrev");
   if (Entity->Weapon) Entity->WeaponAttack();
 }
 
-void AIBehavior_move105105::Initialize() {
+void LeapSlowlyAndStrike::Initialize() {
   SetExtraClipSpeed("Skill", -0.4_fp);
-  AIBehavior_move100101::Initialize();
+  LeapAndStrike::Initialize();
 }
 
-Routine AIBehavior_move101103::Run() {
+Routine LeapToFreeCell::Run() {
   constexpr FP delaytime = 0.3_fp;  // s before the leap, in which it turns
   AimAtFreeSpot();
   AniMachine().ChangeState("Skill");
@@ -100,13 +98,13 @@ Routine AIBehavior_move101103::Run() {
 
 // --- jumps along a curve
 
-AIBehavior_FixedParabola::AIBehavior_FixedParabola(::Entity& entity, FP speed, int strikeBullet)
-    : AIBehavior_routine(entity),
+JumpAlongCurve::JumpAlongCurve(::Entity& entity, FP speed, int strikeBullet)
+    : MonsterRoutine(entity),
       parabolaSpd(speed),
       maxDistance(entity.GetScoutRange()),
       mWarning(entity, strikeMarkEffect, AoeRange(strikeBullet, 1.5f)) {}
 
-Routine AIBehavior_FixedParabola::Run() {
+Routine JumpAlongCurve::Run() {
   target = Entity->AttackTarget();
   endPos = Entity->Position();  // where a strike comes if it never takes off
   if (!CanContinue()) co_return;
@@ -115,9 +113,9 @@ Routine AIBehavior_FixedParabola::Run() {
   co_await FlyUntilLanded();
 }
 
-bool AIBehavior_FixedParabola::CanContinue() { return !IsDeadOrRemoved(target.Get()); }
+bool JumpAlongCurve::CanContinue() { return !IsDeadOrRemoved(target.Get()); }
 
-void AIBehavior_FixedParabola::TakeOff() {
+void JumpAlongCurve::TakeOff() {
   beginPos = Entity->Position() + TSVector{0, startHeight, 0};
   InitTotalDistance();
   constexpr FP maxHeight = 6;  // of the curve's control point
@@ -131,18 +129,18 @@ void AIBehavior_FixedParabola::TakeOff() {
   StartParabola();
 }
 
-void AIBehavior_FixedParabola::InitTotalDistance() {
+void JumpAlongCurve::InitTotalDistance() {
   distance = Min(beginPos.DistanceTo(target->Position()), maxDistance);
   if (distance > 1) distance -= 0.5_fp;
 }
 
-void AIBehavior_FixedParabola::StartParabola() {
+void JumpAlongCurve::StartParabola() {
   mWarning.Show({endPos.x, 0.1_fp, endPos.z});
   AtEnd("warning", [this] { mWarning.Hide(); });
   startTime = Now();
 }
 
-Wait AIBehavior_FixedParabola::FlyUntilLanded() {
+Wait JumpAlongCurve::FlyUntilLanded() {
   return {[this] {
     const FP seconds = Now() - startTime;
     const bool isNearGround = Entity->Position().y < 0.5_fp;
@@ -154,7 +152,7 @@ Wait AIBehavior_FixedParabola::FlyUntilLanded() {
   }};
 }
 
-void AIBehavior_FixedParabola::Fly() {
+void JumpAlongCurve::Fly() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (room && !room->IsInsideWalls(Entity->Position(), 0.8_fp)) isCloseToBound = true;
   if (isCloseToBound) {
@@ -167,35 +165,34 @@ void AIBehavior_FixedParabola::Fly() {
   Entity->SetPosition(beginPos * (rest * rest) + bezierControlPos * (t * 2 * rest) + endPos * (t * t));
 }
 
-void AIBehavior_move120023::Rotate(::Entity* other) {
-  AIBehavior_FixedParabola::Rotate(other);
+void JumpAndStrike::Rotate(::Entity* other) {
+  JumpAlongCurve::Rotate(other);
   AniMachine().ChangeState("Run");
 }
 
-void AIBehavior_move120023::InitTotalDistance() {
+void JumpAndStrike::InitTotalDistance() {
   distance = Min(Entity->Position().DistanceTo(target->Position()) + distanceOffset, maxDistance);
   if (distance > 0) SetClipSpeed("Run", 1.5_fp / distance);
 }
 
 static constexpr int landingStrike = 12002301;  // a weapon
 
-void AIBehavior_move120023::OnEndIfAlive() {
+void JumpAndStrike::OnEndIfAlive() {
   EquipWeapon(landingStrike);
   ShootFrom(endPos, Rotation::identity);
   AniMachine().ChangeState("Idle");
 }
 
-void AIBehavior_move140011_Jump::OnEndIfAlive() {
+void JumpShortAndStrike::OnEndIfAlive() {
   EquipWeapon(landingStrike);
   ShootFrom(endPos, Rotation::identity);
 }
 
-AIBehavior_move_DivideFrom150001::AIBehavior_move_DivideFrom150001(::Entity& entity)
-    : AIBehavior_FixedParabola(entity, 1.6_fp), landingEff(entity, 4000185) {
+JumpOutOfBoss::JumpOutOfBoss(::Entity& entity) : JumpAlongCurve(entity, 1.6_fp), landingEff(entity, 4000185) {
   startHeight = 1.3_fpf;
 }
 
-Routine AIBehavior_move_DivideFrom150001::Run() {
+Routine JumpOutOfBoss::Run() {
   target = Entity->AttackTarget();
   Entity->SetHide(false);
   // Takes over the boss's direction.
@@ -216,21 +213,21 @@ Routine AIBehavior_move_DivideFrom150001::Run() {
   co_await FlyUntilLanded();
 }
 
-void AIBehavior_move_DivideFrom150001::EachFrame() {
+void JumpOutOfBoss::EachFrame() {
   constexpr FP degreesPerFrame = 15;
   curEuler.x = (curEuler.x + degreesPerFrame) % 360;
   Entity->transform->SetRotation(Rotation::Euler(curEuler.x, curEuler.y, curEuler.z));
 }
 
-void AIBehavior_move_DivideFrom150001::OnEndIfAlive() {
+void JumpOutOfBoss::OnEndIfAlive() {
   if (target) landingEff.ShowForMs(1500, Entity->Position() + aboveGround);
 }
 
 // --- a steered arc
 
-AIBehavior_Parabola::AIBehavior_Parabola(::Entity& entity, FP maxRange, FP speed, int riseAngle, int fallAngle,
-                                         FP startHeight, int landingEffect)
-    : AIBehavior_move(entity),
+FlyToTarget::FlyToTarget(::Entity& entity, FP maxRange, FP speed, int riseAngle, int fallAngle, FP startHeight,
+                         int landingEffect)
+    : MonsterPattern(entity),
       maxRange(maxRange),
       speed(speed),
       startHeight(startHeight),
@@ -239,8 +236,8 @@ AIBehavior_Parabola::AIBehavior_Parabola(::Entity& entity, FP maxRange, FP speed
       mWarning(entity, strikeMarkEffect),
       landingEff(entity, landingEffect) {}
 
-void AIBehavior_Parabola::Initialize() {
-  AIBehavior_move::Initialize();
+void FlyToTarget::Initialize() {
+  MonsterPattern::Initialize();
   target = Entity->AttackTarget();
   if (!target) return;
   InitTotalDistance();
@@ -256,16 +253,16 @@ void AIBehavior_Parabola::Initialize() {
   bEnableBoundCheck = !IsInRoom(startPos + Entity->transform->Forward().Normalized() * totalDistance, 0.75_fp);
 }
 
-void AIBehavior_Parabola::InitTotalDistance() {
+void FlyToTarget::InitTotalDistance() {
   totalDistance = Min(Entity->Position().DistanceTo(target->Position()), maxRange);
 }
 
-bool AIBehavior_Parabola::IsInRoom(TSVector position, FP margin) const {
+bool FlyToTarget::IsInRoom(TSVector position, FP margin) const {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   return !room || room->IsInsideWalls(position, margin);
 }
 
-EAIBehaviorState AIBehavior_Parabola::FrameTick(FP) {
+EAIBehaviorState FlyToTarget::FrameTick(FP) {
   if (IsDeadOrRemoved(target.Get())) return SUCCESS;
   if (!isRotateFinish) {
     Rotate(target.Get());
@@ -280,12 +277,12 @@ EAIBehaviorState AIBehavior_Parabola::FrameTick(FP) {
   return RUNNING;
 }
 
-void AIBehavior_Parabola::CheckBound() {
+void FlyToTarget::CheckBound() {
   bIsCloseToBound = !IsInRoom(Entity->Position(), 0.8_fp);
   if (!bIsCloseToBound) validPos = Entity->Position();
 }
 
-void AIBehavior_Parabola::Rising() {
+void FlyToTarget::Rising() {
   const TSVector position = Entity->Position();
   constexpr FP nearlyLevel = 2;  // degrees
   isRising = Abs(startAngle) > nearlyLevel;
@@ -297,7 +294,7 @@ void AIBehavior_Parabola::Rising() {
   Fly(startAngle, TSVector::up);
 }
 
-bool AIBehavior_Parabola::Falling() {
+bool FlyToTarget::Falling() {
   const TSVector position = Entity->Position();
   const FP half = totalDistance / 2, way = startPos.DistanceTo({position.x, 0, position.z});
   const bool isAboveTarget = half <= 0 || Abs(way - totalDistance) < 0.7_fp;
@@ -307,7 +304,7 @@ bool AIBehavior_Parabola::Falling() {
   return height < 0 || Abs(height) < speed * 0.2_fp;
 }
 
-void AIBehavior_Parabola::Fly(FP pitch, TSVector atEdge) {
+void FlyToTarget::Fly(FP pitch, TSVector atEdge) {
   if (bIsCloseToBound && !std::exchange(bFixedPos, true)) Entity->SetPosition(validPos);
   const TSVector way =
       bIsCloseToBound ? atEdge : Rotation::Euler(pitch, Entity->transform->GetAngle(), 0) * TSVector::forward;
@@ -317,13 +314,13 @@ void AIBehavior_Parabola::Fly(FP pitch, TSVector atEdge) {
   Entity->WalkCtrl->AIMoving(m_MoveData, false);
 }
 
-void AIBehavior_Parabola::OnEndIfAlive() {
+void FlyToTarget::OnEndIfAlive() {
   if (target) landingEff.ShowForMs(1500, Entity->Position() + aboveGround);
 }
 
 // --- a dive
 
-Routine AIBehavior_move_FlyAndFallAttack::Run() {
+Routine RiseAndDive::Run() {
   constexpr int strike = 15000302;
   EquipWeapon(strike);
   LeaveGround();
@@ -366,14 +363,14 @@ Routine AIBehavior_move_FlyAndFallAttack::Run() {
   Land();
 }
 
-void AIBehavior_move_FlyAndFallAttack::MakeEasyToHitLater(FP delay) {
+void RiseAndDive::MakeEasyToHitLater(FP delay) {
   LaterIfAlive(delay, [this] {
     constexpr FP untilNextTest = 0.1_fp;
     Entity->IsActive ? Entity->Body()->SetLayer(CLayerMgr::Monster) : MakeEasyToHitLater(untilNextTest);
   });
 }
 
-void AIBehavior_move_FlyAndFallAttack::StartDive() {
+void RiseAndDive::StartDive() {
   const TSVector position = Entity->Position(), ground{position.x, 0, position.z};
   const ::Entity* const target = Entity->AttackTarget();
   constexpr FP besideTarget = 1.25_fp;  // units

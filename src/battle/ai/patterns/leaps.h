@@ -7,12 +7,12 @@
 #include "battle/ai/engine/pattern.h"
 
 // The base of the leaps along an arc. The subclass sets leapOffset.
-class AIBehavior_leap : public AIBehavior_routine {
+class LeapAlongArc : public MonsterRoutine {
  protected:
   struct Arc {
     FP height, seconds;
   };
-  AIBehavior_leap(::Entity& entity, Arc arc) : AIBehavior_routine(entity), g(arc.height), alltime(arc.seconds) {}
+  LeapAlongArc(::Entity& entity, Arc arc) : MonsterRoutine(entity), g(arc.height), alltime(arc.seconds) {}
   void Initialize() override;
   bool Fly(FP seconds);  // flies for a frame. seconds: since it took off. Returns true when it has landed
   void AimAtFreeSpot();  // sets leapOffset: to a random free place, if possible within 5 cells
@@ -22,13 +22,14 @@ class AIBehavior_leap : public AIBehavior_routine {
   TSVector startpos;    // where the run began
   TSVector leapOffset;  // from startpos to where it lands
 };
+using AIBehavior_leap = LeapAlongArc;  // its name in the game
 
 // Leaps onto its target, and strikes where it lands. A mark on the floor shows the place before.
-class AIBehavior_move100101 : public AIBehavior_leap {
+class LeapAndStrike : public LeapAlongArc {
  public:
   // findRange: if the target is farther away, the monster leaps to a free place instead. longestLeap: along each axis.
-  AIBehavior_move100101(::Entity& entity, FP findRange, FP longestLeap = 8)
-      : AIBehavior_leap(entity, {.height = 3, .seconds = 0.8_fp}),
+  LeapAndStrike(::Entity& entity, FP findRange, FP longestLeap = 8)
+      : LeapAlongArc(entity, {.height = 3, .seconds = 0.8_fp}),
         findrange(findRange),
         maxJumpRange(longestLeap),
         mWarning(entity, strikeMarkEffect) {}
@@ -44,31 +45,34 @@ class AIBehavior_move100101 : public AIBehavior_leap {
   TSVector disOffset;  // from where it lands to the mark: half a unit towards the target
   ReusableEffect mWarning;
 };
+using AIBehavior_move100101 = LeapAndStrike;  // its name in the game
 
-class AIBehavior_move105105 : public AIBehavior_move100101 {  // the same leap, slower
+class LeapSlowlyAndStrike : public LeapAndStrike {  // the same leap, slower
  public:
-  AIBehavior_move105105(::Entity& entity, FP findRange) : AIBehavior_move100101(entity, findRange) { alltime = 1; }
+  LeapSlowlyAndStrike(::Entity& entity, FP findRange) : LeapAndStrike(entity, findRange) { alltime = 1; }
 
  protected:
   void Initialize() override;
 };
+using AIBehavior_move105105 = LeapSlowlyAndStrike;  // its name in the game
 
 // Leaps to a random free place nearby, and strikes there.
-class AIBehavior_move101103 : public AIBehavior_leap {
+class LeapToFreeCell : public LeapAlongArc {
  public:
-  explicit AIBehavior_move101103(::Entity& entity) : AIBehavior_leap(entity, {.height = 6, .seconds = 1}) {}
+  explicit LeapToFreeCell(::Entity& entity) : LeapAlongArc(entity, {.height = 6, .seconds = 1}) {}
 
  private:
   Routine Run() override;
 };
+using AIBehavior_move101103 = LeapToFreeCell;  // its name in the game
 
 // Turns to its target, and jumps to half a unit in front of it, but not farther than its scout range. A mark on the
 // floor shows the place before. At the edge of the room, the monster stops and sinks to the ground.
-class AIBehavior_FixedParabola : public AIBehavior_routine {
+class JumpAlongCurve : public MonsterRoutine {
  public:
   // speed: units a second, along a straight line from the start to the curve's control point. The flight takes the time
   // for this line. strikeBullet: the area in which this bullet hurts sets the size of the mark.
-  explicit AIBehavior_FixedParabola(::Entity& entity, FP speed, int strikeBullet = 1500050501);
+  explicit JumpAlongCurve(::Entity& entity, FP speed, int strikeBullet = 1500050501);
 
  protected:
   Routine Run() override;
@@ -88,16 +92,17 @@ class AIBehavior_FixedParabola : public AIBehavior_routine {
   Weak<::Entity> target;
   ReusableEffect mWarning;
 };
+using AIBehavior_FixedParabola = JumpAlongCurve;  // its name in the game
 
 struct JumpToTarget {
-  FP speed;             // about units a second, see AIBehavior_FixedParabola
+  FP speed;             // about units a second, see JumpAlongCurve
   FP beyondTarget = 0;  // units. Below 0: it lands in front of its target
 };
 // Jumps onto its target, and strikes there. The longer the jump, the slower it plays the clip "Run".
-class AIBehavior_move120023 : public AIBehavior_FixedParabola {
+class JumpAndStrike : public JumpAlongCurve {
  public:
-  AIBehavior_move120023(::Entity& entity, JumpToTarget jump)
-      : AIBehavior_FixedParabola(entity, jump.speed), distanceOffset(jump.beyondTarget) {}
+  JumpAndStrike(::Entity& entity, JumpToTarget jump)
+      : JumpAlongCurve(entity, jump.speed), distanceOffset(jump.beyondTarget) {}
 
  protected:
   void Rotate(::Entity* target) override;
@@ -107,21 +112,23 @@ class AIBehavior_move120023 : public AIBehavior_FixedParabola {
  private:
   const FP distanceOffset;
 };
+using AIBehavior_move120023 = JumpAndStrike;  // its name in the game
 
 // Jumps to half a unit in front of its target, with the same strike. No monster uses this.
-class AIBehavior_move140011_Jump : public AIBehavior_FixedParabola {
+class JumpShortAndStrike : public JumpAlongCurve {
  public:
-  using AIBehavior_FixedParabola::AIBehavior_FixedParabola;
+  using JumpAlongCurve::JumpAlongCurve;
 
  protected:
   void OnEndIfAlive() override;
 };
+using AIBehavior_move140011_Jump = JumpShortAndStrike;  // its name in the game
 
 // The entrance of a monster that a boss has split off. The monster was hidden until now. It appears at the boss, and
 // tumbles away in the direction in which the boss faces.
-class AIBehavior_move_DivideFrom150001 : public AIBehavior_FixedParabola {
+class JumpOutOfBoss : public JumpAlongCurve {
  public:
-  explicit AIBehavior_move_DivideFrom150001(::Entity& entity);
+  explicit JumpOutOfBoss(::Entity& entity);
 
  private:
   Routine Run() override;
@@ -130,15 +137,16 @@ class AIBehavior_move_DivideFrom150001 : public AIBehavior_FixedParabola {
   ReusableEffect landingEff;
   TSVector curEuler, startEuler;  // degrees. startEuler: before the spin, and after it
 };
+using AIBehavior_move_DivideFrom150001 = JumpOutOfBoss;  // its name in the game
 
 // Turns to its target and flies there: steeply up at first, level in the middle, and then down. A mark shows where it
 // will land. At the edge of the room, the monster flies straight up or down. No monster uses this.
-class AIBehavior_Parabola : public AIBehavior_move {
+class FlyToTarget : public MonsterPattern {
  public:
   // maxRange: the longest flight. speed: times the monster's own. riseAngle, fallAngle: degrees, where the flight is
   // steepest. landingEffect: an id; 0: none.
-  AIBehavior_Parabola(::Entity& entity, FP maxRange, FP speed, int riseAngle, int fallAngle, FP startHeight = 0,
-                      int landingEffect = 0);
+  FlyToTarget(::Entity& entity, FP maxRange, FP speed, int riseAngle, int fallAngle, FP startHeight = 0,
+              int landingEffect = 0);
 
  protected:
   void Initialize() override;
@@ -169,14 +177,15 @@ class AIBehavior_Parabola : public AIBehavior_move {
   bool bFixedPos = false;          // it was put back to validPos
   ReusableEffect mWarning, landingEff;
 };
+using AIBehavior_Parabola = FlyToTarget;  // its name in the game
 
 // Rises, hovers for a second, and dives to a place beside its target. The monster is hard to hit (see MakeHardToHit)
 // until 1.5 s after the run.
-class AIBehavior_move_FlyAndFallAttack : public AIBehavior_routine {
+class RiseAndDive : public MonsterRoutine {
  public:
   // riseSpeed: times the monster's own. hoverHeight: units. diveState: of the animation.
-  AIBehavior_move_FlyAndFallAttack(::Entity& entity, FP riseSpeed, FP hoverHeight, const char* diveState)
-      : AIBehavior_routine(entity), riseSpeed(riseSpeed), hoverHeight(hoverHeight), diveState(diveState) {}
+  RiseAndDive(::Entity& entity, FP riseSpeed, FP hoverHeight, const char* diveState)
+      : MonsterRoutine(entity), riseSpeed(riseSpeed), hoverHeight(hoverHeight), diveState(diveState) {}
 
  protected:
   Routine Run() override;
@@ -188,3 +197,4 @@ class AIBehavior_move_FlyAndFallAttack : public AIBehavior_routine {
   const FP riseSpeed, hoverHeight;
   const char* const diveState;  // begins half a second before the dive
 };
+using AIBehavior_move_FlyAndFallAttack = RiseAndDive;  // its name in the game

@@ -12,43 +12,43 @@
 
 struct AIBehaviorUtility {
   static BehaviorNode GetMove100101(Entity& entity, FP findRange) {  // leaps onto its target
-    return Make<AIBehavior_move100101>(entity, findRange);
+    return Make<LeapAndStrike>(entity, findRange);
   }
   static BehaviorNode GetMove100102(Entity& entity, int minMs, int maxMs) {  // walks in one random direction
-    return Make<AIBehavior_move100102>(entity, minMs, maxMs);
+    return Make<WalkInRandomDirection>(entity, minMs, maxMs);
   }
   static BehaviorNode GetMove100106(Entity& entity, int minMs, int maxMs) {  // runs straight at its target
-    return Race({PauseMs(minMs, maxMs), Make<AIBehavior_move100106>(entity)});
+    return Race({PauseMs(minMs, maxMs), Make<RunStraightAtTarget>(entity)});
   }
   // Leaps to a free place nearby.
-  static BehaviorNode GetMove101103(Entity& entity) { return Make<AIBehavior_move101103>(entity); }
+  static BehaviorNode GetMove101103(Entity& entity) { return Make<LeapToFreeCell>(entity); }
   // Chases its target. minMs 0: for ever. maxMs 0: exactly minMs.
   static BehaviorNode GetMove1011(Entity& entity, int minMs = 0, int maxMs = 0) {
-    return Make<AIBehavior_move1011>(entity, minMs, maxMs);
+    return Make<ChaseForTime>(entity, minMs, maxMs);
   }
   // Chases its target faster and faster, and then stands there.
-  static BehaviorNode GetMove1022(Entity& entity, FastChase chase) { return Make<AIBehavior_move1022>(entity, chase); }
+  static BehaviorNode GetMove1022(Entity& entity, FastChase chase) { return Make<ChaseEverFaster>(entity, chase); }
   static BehaviorNode GetMove105105(Entity& entity, FP findRange) {  // leaps onto its target, slower
-    return Make<AIBehavior_move105105>(entity, findRange);
+    return Make<LeapSlowlyAndStrike>(entity, findRange);
   }
   // Both walk towards the target, and then sprint.
-  static BehaviorNode GetMove5049(Entity& entity) { return Make<AIBehavior_move5049>(entity); }
-  static BehaviorNode GetMove10510501(Entity& entity) { return Make<AIBehavior_move10510501>(entity); }
+  static BehaviorNode GetMove5049(Entity& entity) { return Make<LongWalkThenSprint>(entity); }
+  static BehaviorNode GetMove10510501(Entity& entity) { return Make<ShortWalkThenSprint>(entity); }
 
   // Keeps turned to its target.
-  static BehaviorNode GetAim(Entity& entity, FP seconds) { return Make<AIBehavior_aim>(entity, seconds); }
+  static BehaviorNode GetAim(Entity& entity, FP seconds) { return Make<AimAtTarget>(entity, seconds); }
   static BehaviorNode GetImpact(Entity& entity, int speedPercent) {  // rushes straight ahead
-    return Make<AIBehavior_impact>(entity, speedPercent);
+    return Make<RushAhead>(entity, speedPercent);
   }
 
   // --- nothing here calls these
   static BehaviorNode GetNearTarget(Entity& entity, FP nearDistance) {  // walks up to its target
-    return Make<AIBehavior_nearTarget>(entity, nearDistance);
+    return Make<WalkUpToTarget>(entity, nearDistance);
   }
   static BehaviorNode GetMove1018(Entity& entity, int minMs, int maxMs) {  // chases its target until it is there
-    return Race({PauseMs(minMs, maxMs), Make<AIBehavior_move1018>(entity, minMs, maxMs)});
+    return Race({PauseMs(minMs, maxMs), Make<ChaseUntilBesideTarget>(entity, minMs, maxMs)});
   }
-  static BehaviorNode GetMove1052(Entity& entity) { return Make<AIBehavior_move1052>(entity); }
-  static BehaviorNode GetApproach(Entity& entity) { return Make<AIBehavior_approach>(entity); }
-  static BehaviorNode GetRoundLaser(Entity& entity) { return Make<AIBehavior_RoundLaser>(entity); }
+  static BehaviorNode GetMove1052(Entity& entity) { return Make<WalkForEver>(entity); }
+  static BehaviorNode GetApproach(Entity& entity) { return Make<ArriveAtOnce>(entity); }
+  static BehaviorNode GetRoundLaser(Entity& entity) { return Make<TurnWithBeam>(entity); }
 };

@@ -8,7 +8,7 @@
 
 using enum EAIBehaviorState;
 
-Routine AIBehvaior_Move110021::Run() {
+Routine TurnAndShootLater::Run() {
   TurnTo(Entity->AttackTarget());
   while (!HasTurned()) co_await NextFrame();
   PlayAttackAnimation();
@@ -18,7 +18,7 @@ Routine AIBehvaior_Move110021::Run() {
   });
 }
 
-Routine AIBehavior_move110021::Run() {
+Routine TurnBeforeEachShot::Run() {
   if (!CanContinue()) co_return;
   TurnToIfStanding(Target());
   PlayAttackAnimation();
@@ -32,18 +32,18 @@ Routine AIBehavior_move110021::Run() {
   co_await NextFrame();
 }
 
-void AIBehavior_move110028::Initialize() {
-  AIBehavior_move::Initialize();
+void ShootWithoutTurning::Initialize() {
+  MonsterPattern::Initialize();
   EquipWeapon(shot.weapon);
   Shoot({0, 0, shot.ahead});
 }
 
-AIBehavior_move110012::AIBehavior_move110012(::Entity& entity, WindUpStrike strike, std::string flashPath)
-    : AIBehavior_routine(entity), strike(strike), attackEff(entity, std::move(flashPath)) {
+WindUpThenStrike::WindUpThenStrike(::Entity& entity, WindUpStrike strike, std::string flashPath)
+    : MonsterRoutine(entity), strike(strike), attackEff(entity, std::move(flashPath)) {
   entity.playAttackWhenAniEnd = false;  // the end of an attack's clip fires nothing: this pattern makes the bullet
 }
 
-Routine AIBehavior_move110012::Run() {
+Routine WindUpThenStrike::Run() {
   EquipWeapon(strike.weapon);
   PlayAttackAnimation({.windUpSpeed = strike.clipsPerSecond, .endSpeed = strike.clipsPerSecond});
   co_await For(strike.windUpSeconds, [this] { TurnTo(Entity->AttackTarget()); });
@@ -54,12 +54,12 @@ Routine AIBehavior_move110012::Run() {
   });
 }
 
-Routine AIBehavior_move120010_Anim::Run() {
+Routine ShowAttackOnly::Run() {
   PlayAttackAnimation();
   co_await For(1);
 }
 
-Routine AIBehavior_aimedShots::Run() {
+Routine TurnThenFire::Run() {
   EquipWeapon(weapon);
   co_await TurnToTarget();
   Fire();
@@ -67,14 +67,14 @@ Routine AIBehavior_aimedShots::Run() {
 
 // --- figures
 
-std::array<TSVector, 4> AIBehavior_move120011::Corners() const {
+std::array<TSVector, 4> ShootCirclingSquare::Corners() const {
   const FP half = sizeOfSquare / 2;
   return {{{-half, 0, half}, {half, 0, half}, {half, 0, -half}, {-half, 0, -half}}};
 }
 
-void AIBehavior_move120011::ShootCircling(TSVector offset) {
+void ShootCirclingSquare::ShootCircling(TSVector offset) {
   const auto made = Shoot();
-  auto* const bullet = dynamic_cast<Bullet12001101*>(made.Get());
+  auto* const bullet = dynamic_cast<OrbitingBullet*>(made.Get());
   if (!bullet) return;
   const FP angle = Entity->transform->GetAngle();
   bullet->originPos = offset;
@@ -83,19 +83,19 @@ void AIBehavior_move120011::ShootCircling(TSVector offset) {
   bullet->SetPosition(Entity->Position() + offset);
 }
 
-void AIBehavior_move120011::Initialize() {
-  AIBehavior_move::Initialize();
+void ShootCirclingSquare::Initialize() {
+  MonsterPattern::Initialize();
   GenerateBullets();
 }
 
-void AIBehavior_move120011::GenerateBullets() {
+void ShootCirclingSquare::GenerateBullets() {
   constexpr int circlingBullet = 12001101;
   EquipWeapon(circlingBullet);
   const auto parent = Shoot();
-  if (auto* const middle = dynamic_cast<Bullet12001101*>(parent.Get())) middle->isParent = true;
+  if (auto* const middle = dynamic_cast<OrbitingBullet*>(parent.Get())) middle->isParent = true;
   for (const TSVector corner : Corners()) {
     const auto made = Shoot();
-    auto* const child = dynamic_cast<Bullet12001101*>(made.Get());
+    auto* const child = dynamic_cast<OrbitingBullet*>(made.Get());
     if (!child) continue;
     child->SetParentBullet(parent);
     child->originPos = corner;
@@ -103,7 +103,7 @@ void AIBehavior_move120011::GenerateBullets() {
   PlayAttackAnimation();
 }
 
-Routine AIBehavior_move12000801::Run() {
+Routine FireThreeWayFan::Run() {
   EquipWeapon(fan.weapon);
   for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
   PlayAttackAnimation();
@@ -111,14 +111,14 @@ Routine AIBehavior_move12000801::Run() {
   for (int i = -1; i <= 1; ++i) Shoot({0, 0, 1}, fan.degreesApart * i);
 }
 
-Routine AIBehavior_move120029::Run() {
+Routine FireFanAtTarget::Run() {
   TurnTo(Entity->AttackTarget());
   PlayAttackAnimation();
   while (!HasTurned()) co_await NextFrame();
   FireFan();
 }
 
-void AIBehavior_move120029::FireFan() {
+void FireFanAtTarget::FireFan() {
   constexpr int step = 15;  // degrees between two bullets
   const auto fire = [this](int angle) { Shoot({Sin(angle), 1, Cos(angle)}, angle); };
   if (m_BulletCount % 2 != 0) {
@@ -132,7 +132,7 @@ void AIBehavior_move120029::FireFan() {
   }
 }
 
-Routine AIBehavior_move120025::Run() {
+Routine FireBeamAndBurnFloor::Run() {
   constexpr int beam = 12002501, hotLine = 12002502;
   EquipWeapon(beam);
   Shoot({0, 0, -0.5_fp});
@@ -141,7 +141,7 @@ Routine AIBehavior_move120025::Run() {
   co_await For(1);
 }
 
-Routine AIBehavior_move14001002::Run() {
+Routine TurnAndFireRing::Run() {
   TurnTo(Entity->AttackTarget());
   EquipWeapon(mWeaponId);
   if (m_PlayAni) m_PlayAni();
@@ -150,7 +150,7 @@ Routine AIBehavior_move14001002::Run() {
   FireRing();
 }
 
-void AIBehavior_move14001002::FireRing() {
+void TurnAndFireRing::FireRing() {
   constexpr TSVector offset{0, 1, 1};  // of the first bullet: a unit up and ahead
   for (int i = 0; i < m_BulletCount; ++i) {
     const int angle = i * (360 / m_BulletCount);  // whole degrees: the ring may have a gap
@@ -160,13 +160,13 @@ void AIBehavior_move14001002::FireRing() {
 
 // --- splitting bullets
 
-AIBehavior_entity::EntityEventHandles AIBehvaior_move13001501::DicEntityEventNHandle() {
+AIBehavior_entity::EntityEventHandles FireBulletThatSplits::DicEntityEventNHandle() {
   // The stun that the base class listens to would only stop a walk, and this pattern has none.
-  return {{EntityEvent::DivideBullet, {this, &AIBehvaior_move13001501::OnDivideBullet}}};
+  return {{EntityEvent::DivideBullet, {this, &FireBulletThatSplits::OnDivideBullet}}};
 }
 
-void AIBehvaior_move13001501::Initialize() {
-  AIBehavior_move::Initialize();
+void FireBulletThatSplits::Initialize() {
+  MonsterPattern::Initialize();
   TurnTo(Entity->AttackTarget());
   EquipWeapon(weaponID);
   HasAtk = false;
@@ -175,13 +175,13 @@ void AIBehvaior_move13001501::Initialize() {
   PlayAttackAnimation();
 }
 
-EAIBehaviorState AIBehvaior_move13001501::FrameTick(FP deltaTime) {
+EAIBehaviorState FireBulletThatSplits::FrameTick(FP deltaTime) {
   m_Timmer += deltaTime;
   if (m_Timmer > m_DivideMaxTime) return SUCCESS;
   if (HasAtk || !HasTurned()) return RUNNING;
   PlayAttackAnimation();
   const auto bullet = ShootFirst();
-  if (const auto* const first = dynamic_cast<const BulletDivide*>(bullet.Get())) {
+  if (const auto* const first = dynamic_cast<const DividingBullet*>(bullet.Get())) {
     m_DivideMaxTime = first->Divide() + 0.5_fp;
   }
   HasAtk = true;
@@ -189,22 +189,22 @@ EAIBehaviorState AIBehvaior_move13001501::FrameTick(FP deltaTime) {
   return RUNNING;
 }
 
-Ref<BulletBaseEntity> AIBehvaior_move13001501::ShootFirst() {
+Ref<BulletBaseEntity> FireBulletThatSplits::ShootFirst() {
   return ShootFrom(Entity->Position() + bulletOffset(), Entity->transform->GetRotation());
 }
 
 // args: place and rotation for the new bullet, how often the old one has split before, and its owner.
-void AIBehvaior_move13001501::OnDivideBullet(const std::string&, int, const EventArgs& args) {
+void FireBulletThatSplits::OnDivideBullet(const std::string&, int, const EventArgs& args) {
   if (bulletCount >= maxBulletCount || args.size() < 4 || args[3].Entity<::Entity>() != Entity) return;
   if (Entity->IsRemoved()) return;
   const auto bullet = ShootFrom(args[0].As<TSVector>(), args[1].As<Rotation>());
-  if (auto* const child = dynamic_cast<BulletDivide*>(bullet.Get())) child->Count = args[2].As<FP>() + 1;
+  if (auto* const child = dynamic_cast<DividingBullet*>(bullet.Get())) child->Count = args[2].As<FP>() + 1;
   m_Timmer = 0;
   ++bulletCount;
 }
 
-void AIBehavior_move130020::Initialize() {
-  AIBehavior_move::Initialize();
+void FireFormation::Initialize() {
+  MonsterPattern::Initialize();
   const CustomTSTransform& at = *Entity->transform;
-  BulletPolygonForm::CreatePolygonFormBullets(*Entity, weaponID, at.Position() + at.Forward() * 2, at.GetRotation());
+  FormationBullet::CreatePolygonFormBullets(*Entity, weaponID, at.Position() + at.Forward() * 2, at.GetRotation());
 }

@@ -9,21 +9,22 @@
 #include "battle/entity/entity.h"
 
 // Turns to its target, and shoots once. The shot comes 0.3 s after the run has ended. Not to be confused with
-// AIBehavior_move110021 below.
-class AIBehvaior_Move110021 : public AIBehavior_routine {
+// TurnBeforeEachShot below.
+class TurnAndShootLater : public MonsterRoutine {
  public:
-  AIBehvaior_Move110021(::Entity& entity, int weaponID) : AIBehavior_routine(entity), m_WeaponID(weaponID) {}
+  TurnAndShootLater(::Entity& entity, int weaponID) : MonsterRoutine(entity), m_WeaponID(weaponID) {}
 
  private:
   Routine Run() override;
   const int m_WeaponID;
 };
+using AIBehvaior_Move110021 = TurnAndShootLater;  // its name in the game
 
 // Shoots several times, and turns to its target before each shot.
-class AIBehavior_move110021 : public AIBehavior_routine {
+class TurnBeforeEachShot : public MonsterRoutine {
  public:
-  AIBehavior_move110021(::Entity& entity, int shots, FP secondsApart)
-      : AIBehavior_routine(entity), shotCount(shots), m_WareTimeRate(secondsApart) {}
+  TurnBeforeEachShot(::Entity& entity, int shots, FP secondsApart)
+      : MonsterRoutine(entity), shotCount(shots), m_WareTimeRate(secondsApart) {}
 
  protected:
   Routine Run() override;
@@ -34,15 +35,16 @@ class AIBehavior_move110021 : public AIBehavior_routine {
   const int shotCount;
   const FP m_WareTimeRate;  // s between two shots, at least
 };
+using AIBehavior_move110021 = TurnBeforeEachShot;  // its name in the game
 
 struct SingleShot {
   int weapon;
   FP ahead = 0;  // units from the monster to where the bullet begins
 };
 // Shoots once, without turning.
-class AIBehavior_move110028 : public AIBehavior_move {
+class ShootWithoutTurning : public MonsterPattern {
  public:
-  AIBehavior_move110028(::Entity& entity, SingleShot shot) : AIBehavior_move(entity), shot(shot) {}
+  ShootWithoutTurning(::Entity& entity, SingleShot shot) : MonsterPattern(entity), shot(shot) {}
 
  protected:
   void Initialize() override;
@@ -51,6 +53,7 @@ class AIBehavior_move110028 : public AIBehavior_move {
  private:
   const SingleShot shot;
 };
+using AIBehavior_move110028 = ShootWithoutTurning;  // its name in the game
 
 struct WindUpStrike {
   int weapon;
@@ -59,10 +62,10 @@ struct WindUpStrike {
   FP flashAhead;      // units from the monster to the flash
 };
 // Winds up while it faces its target, and then fires one bullet. A flash in front of the monster follows.
-class AIBehavior_move110012 : public AIBehavior_routine {
+class WindUpThenStrike : public MonsterRoutine {
  public:
-  AIBehavior_move110012(::Entity& entity, WindUpStrike strike,
-                        std::string flashPath = "Prefab/Monster/Bullet/Monster_110012");
+  WindUpThenStrike(::Entity& entity, WindUpStrike strike,
+                   std::string flashPath = "Prefab/Monster/Bullet/Monster_110012");
 
  protected:
   Routine Run() override;
@@ -73,20 +76,22 @@ class AIBehavior_move110012 : public AIBehavior_routine {
   const WindUpStrike strike;
   ReusableEffect attackEff;
 };
+using AIBehavior_move110012 = WindUpThenStrike;  // its name in the game
 
 // Only shows an attack, for a second. Trees use it before patterns that make bullets without a clip.
-class AIBehavior_move120010_Anim : public AIBehavior_routine {
+class ShowAttackOnly : public MonsterRoutine {
  public:
-  using AIBehavior_routine::AIBehavior_routine;
+  using MonsterRoutine::MonsterRoutine;
 
  private:
   Routine Run() override;
 };
+using AIBehavior_move120010_Anim = ShowAttackOnly;  // its name in the game
 
 // The base of patterns that take a weapon, turn to their target, and fire.
-class AIBehavior_aimedShots : public AIBehavior_routine {
+class TurnThenFire : public MonsterRoutine {
  public:
-  AIBehavior_aimedShots(::Entity& entity, int weapon) : AIBehavior_routine(entity), weapon(weapon) {}
+  TurnThenFire(::Entity& entity, int weapon) : MonsterRoutine(entity), weapon(weapon) {}
 
  protected:
   Routine Run() override;
@@ -95,11 +100,12 @@ class AIBehavior_aimedShots : public AIBehavior_routine {
  private:
   const int weapon;
 };
+using AIBehavior_aimedShots = TurnThenFire;  // its name in the game
 
 // Fires a bullet with four others that circle around it. They begin at the corners of a square.
-class AIBehavior_move120011 : public AIBehavior_move {
+class ShootCirclingSquare : public MonsterPattern {
  public:
-  AIBehavior_move120011(::Entity& entity, FP sizeOfSquare) : AIBehavior_move(entity), sizeOfSquare(sizeOfSquare) {
+  ShootCirclingSquare(::Entity& entity, FP sizeOfSquare) : MonsterPattern(entity), sizeOfSquare(sizeOfSquare) {
     entity.playAttackWhenAniEnd = false;  // the end of an attack's clip fires nothing: this pattern makes the bullets
   }
 
@@ -114,6 +120,7 @@ class AIBehavior_move120011 : public AIBehavior_move {
 
   const FP sizeOfSquare;  // length of a side
 };
+using AIBehavior_move120011 = ShootCirclingSquare;  // its name in the game
 
 struct ThreeWayFan {
   int weapon;
@@ -121,19 +128,20 @@ struct ThreeWayFan {
   FP windUpSeconds;  // from the turn to the shots
 };
 // Turns to its target, winds up, and fires a fan of three bullets.
-class AIBehavior_move12000801 : public AIBehavior_routine {
+class FireThreeWayFan : public MonsterRoutine {
  public:
-  AIBehavior_move12000801(::Entity& entity, ThreeWayFan fan) : AIBehavior_routine(entity), fan(fan) {}
+  FireThreeWayFan(::Entity& entity, ThreeWayFan fan) : MonsterRoutine(entity), fan(fan) {}
 
  private:
   Routine Run() override;
   const ThreeWayFan fan;
 };
+using AIBehavior_move12000801 = FireThreeWayFan;  // its name in the game
 
 // Turns to its target, and fires a fan with the weapon in its hand.
-class AIBehavior_move120029 : public AIBehavior_routine {
+class FireFanAtTarget : public MonsterRoutine {
  public:
-  AIBehavior_move120029(::Entity& entity, int bulletCount) : AIBehavior_routine(entity), m_BulletCount(bulletCount) {}
+  FireFanAtTarget(::Entity& entity, int bulletCount) : MonsterRoutine(entity), m_BulletCount(bulletCount) {}
 
  protected:
   Routine Run() override;
@@ -141,15 +149,17 @@ class AIBehavior_move120029 : public AIBehavior_routine {
 
   const int m_BulletCount;
 };
+using AIBehavior_move120029 = FireFanAtTarget;  // its name in the game
 
 // Fires a beam that runs ahead over the floor and leaves a hot line, and stands there for a second.
-class AIBehavior_move120025 : public AIBehavior_routine {
+class FireBeamAndBurnFloor : public MonsterRoutine {
  public:
-  using AIBehavior_routine::AIBehavior_routine;
+  using MonsterRoutine::MonsterRoutine;
 
  private:
   Routine Run() override;
 };
+using AIBehavior_move120025 = FireBeamAndBurnFloor;  // its name in the game
 
 struct BulletRing {
   int weapon;
@@ -157,10 +167,10 @@ struct BulletRing {
   std::function<void()> showClip = {};  // called before the shots. Empty: no clip
 };
 // Turns to its target, and fires a ring of bullets.
-class AIBehavior_move14001002 : public AIBehavior_routine {
+class TurnAndFireRing : public MonsterRoutine {
  public:
-  AIBehavior_move14001002(::Entity& entity, BulletRing ring)
-      : AIBehavior_routine(entity),
+  TurnAndFireRing(::Entity& entity, BulletRing ring)
+      : MonsterRoutine(entity),
         m_BulletCount(ring.bullets),
         mWeaponId(ring.weapon),
         m_PlayAni(std::move(ring.showClip)) {}
@@ -172,6 +182,7 @@ class AIBehavior_move14001002 : public AIBehavior_routine {
   const int m_BulletCount, mWeaponId;
   const std::function<void()> m_PlayAni;
 };
+using AIBehavior_move14001002 = TurnAndFireRing;  // its name in the game
 
 struct SplittingBullet {
   int weapon;
@@ -179,10 +190,10 @@ struct SplittingBullet {
 };
 // Fires a bullet that splits on its way, as the new bullets do, too. A bullet that splits raises an event on the
 // monster, and this pattern makes the new bullet, even if its run has ended.
-class AIBehvaior_move13001501 : public AIBehavior_move {
+class FireBulletThatSplits : public MonsterPattern {
  public:
-  AIBehvaior_move13001501(::Entity& entity, SplittingBullet bullet)
-      : AIBehavior_move(entity), weaponID(bullet.weapon), maxBulletCount(bullet.maxBullets) {}
+  FireBulletThatSplits(::Entity& entity, SplittingBullet bullet)
+      : MonsterPattern(entity), weaponID(bullet.weapon), maxBulletCount(bullet.maxBullets) {}
 
  protected:
   void Initialize() override;
@@ -198,11 +209,12 @@ class AIBehvaior_move13001501 : public AIBehavior_move {
   FP m_Timmer;             // s since the run began, or since the last new bullet
   FP m_DivideMaxTime = 1;  // s. The run ends when no new bullet has come for so long
 };
+using AIBehvaior_move13001501 = FireBulletThatSplits;  // its name in the game
 
 // Fires the bullets of a weapon as a formation: a polygon that flies as a whole.
-class AIBehavior_move130020 : public AIBehavior_move {
+class FireFormation : public MonsterPattern {
  public:
-  AIBehavior_move130020(::Entity& entity, int weaponid) : AIBehavior_move(entity), weaponID(weaponid) {}
+  FireFormation(::Entity& entity, int weaponid) : MonsterPattern(entity), weaponID(weaponid) {}
 
  protected:
   void Initialize() override;
@@ -211,3 +223,4 @@ class AIBehavior_move130020 : public AIBehavior_move {
  private:
   const int weaponID;
 };
+using AIBehavior_move130020 = FireFormation;  // its name in the game

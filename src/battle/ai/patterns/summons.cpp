@@ -89,24 +89,24 @@ TSVector DivideManager::DividePos(const ::Entity& entity) {
   return room ? room->RandomItemSide(entity) : entity.Position();
 }
 
-AIBehavior_call::AIBehavior_call(::Entity& entity, CallData quota) : AIBehavior_entity(entity) {
+SummonByQuota::SummonByQuota(::Entity& entity, CallData quota) : AIBehavior_entity(entity) {
   if (!GetCallManager()) return;
   uid = quota.UID = GetCallManager()->ApplyUIDCalldata();
   GetCallManager()->RegisterCalldata(std::move(quota));
 }
 
-CallManager* AIBehavior_call::GetCallManager() const {
+CallManager* SummonByQuota::GetCallManager() const {
   const auto* const self = dynamic_cast<AIEntity*>(Entity);
   return self ? self->CallManager.Get() : nullptr;
 }
 
-EAIBehaviorState AIBehavior_call::FrameTick(FP) {
+EAIBehaviorState SummonByQuota::FrameTick(FP) {
   if (Entity->IsDead()) return EAIBehaviorState::FAIL;
   if (GetCallManager()) GetCallManager()->Call(uid);
   return EAIBehaviorState::SUCCESS;
 }
 
-EAIBehaviorState AIBehavior_divide::FrameTick(FP) {
+EAIBehaviorState SplitIntoSeveral::FrameTick(FP) {
   const auto* const self = dynamic_cast<AIEntity*>(Entity);
   if (!self || !self->DivideManager) return EAIBehaviorState::SUCCESS;
   std::vector<DivideManager::DivideData> parts;
@@ -120,18 +120,18 @@ EAIBehaviorState AIBehavior_divide::FrameTick(FP) {
 
 // --- monsters around a boss
 
-AIBehavior_move15000205::AIBehavior_move15000205(::Entity& entity, const SummonsAround& summons)
-    : AIBehavior_routine(entity),
+SummonAroundBoss::SummonAroundBoss(::Entity& entity, const SummonsAround& summons)
+    : MonsterRoutine(entity),
       summons(summons),
       spawnEffs(std::size_t(summons.count), ReusableEffect(entity, arrivalEffect)) {}
 
-bool AIBehavior_move15000205::CanContinue() {
+bool SummonAroundBoss::CanContinue() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   constexpr int maxMonsters = 4;  // with the boss
   return room && room->GetCurRoomMonsterCount() <= maxMonsters;
 }
 
-Routine AIBehavior_move15000205::Run() {
+Routine SummonAroundBoss::Run() {
   if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) SetSpawnPos(*room);
   AniMachine().ChangeState("Skill01");
   co_await For(summons.delaySeconds);
@@ -147,7 +147,7 @@ Routine AIBehavior_move15000205::Run() {
 // Draws a place within the square for each monster. Then the place is moved along its longer axis, so that it is 4
 // units away from the boss there. Where a wall is near, the boss stands at the edge of the square: no monster comes to
 // that side.
-void AIBehavior_move15000205::SetSpawnPos(const CRoomInstance& room) {
+void SummonAroundBoss::SetSpawnPos(const CRoomInstance& room) {
   constexpr FP distance = 4;
   const Vector2Int cell = room.GetRoomXY(Entity->Position());
   const FP spread = summons.spread, margin = spread + 2;
@@ -165,7 +165,7 @@ void AIBehavior_move15000205::SetSpawnPos(const CRoomInstance& room) {
 
 // --- monsters along the walls
 
-Routine AIBehavior_move15000802::Run() {
+Routine SummonBesideWalls::Run() {
   TurnTo(Target());
   while (!HasTurned()) co_await NextFrame();
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();

@@ -64,9 +64,9 @@ class DivideManager : public Object {
 };
 
 // Summons once a run, as the quota allows. No monster uses this.
-class AIBehavior_call : public AIBehavior_entity {
+class SummonByQuota : public AIBehavior_entity {
  public:
-  AIBehavior_call(::Entity& entity, CallData quota);
+  SummonByQuota(::Entity& entity, CallData quota);
 
  protected:
   EAIBehaviorState FrameTick(FP deltaTime) override;
@@ -75,11 +75,12 @@ class AIBehavior_call : public AIBehavior_entity {
   CallManager* GetCallManager() const;
   int64_t uid = 0;  // of the quota
 };
+using AIBehavior_call = SummonByQuota;  // its name in the game
 
 // Splits its entity into several monsters of one kind. No monster uses this.
-class AIBehavior_divide : public AIBehavior_entity {
+class SplitIntoSeveral : public AIBehavior_entity {
  public:
-  AIBehavior_divide(::Entity& entity, int idDivide, int numDivide)
+  SplitIntoSeveral(::Entity& entity, int idDivide, int numDivide)
       : AIBehavior_entity(entity), _idDivide(idDivide), _numDivide(numDivide) {}
 
  protected:
@@ -88,6 +89,7 @@ class AIBehavior_divide : public AIBehavior_entity {
  private:
   const int _idDivide, _numDivide;
 };
+using AIBehavior_divide = SplitIntoSeveral;  // its name in the game
 
 // --- skills of bosses
 
@@ -99,9 +101,9 @@ struct SummonsAround {
   FP spread = 4;                                           // half the side of the square
 };
 // Calls monsters one after the other, to random places in a square around the boss.
-class AIBehavior_move15000205 : public AIBehavior_routine {
+class SummonAroundBoss : public MonsterRoutine {
  public:
-  AIBehavior_move15000205(::Entity& entity, const SummonsAround& summons);
+  SummonAroundBoss(::Entity& entity, const SummonsAround& summons);
 
  private:
   Routine Run() override;
@@ -112,16 +114,17 @@ class AIBehavior_move15000205 : public AIBehavior_routine {
   std::vector<ReusableEffect> spawnEffs;
   std::vector<TSVector> spawnPos;
 };
+using AIBehavior_move15000205 = SummonAroundBoss;  // its name in the game
 
 struct SummonsAlongWalls {
   std::vector<int> kinds;  // config ids, to draw from
   FP markSize = 2;         // times the effect's own size
 };
 // Marks four places along the walls, and calls a monster to each a moment later.
-class AIBehavior_move15000802 : public AIBehavior_routine {
+class SummonBesideWalls : public MonsterRoutine {
  public:
-  AIBehavior_move15000802(::Entity& entity, SummonsAlongWalls summons)
-      : AIBehavior_routine(entity),
+  SummonBesideWalls(::Entity& entity, SummonsAlongWalls summons)
+      : MonsterRoutine(entity),
         kinds(std::move(summons.kinds)),
         warningEffects(4, ReusableEffect(entity, arrivalEffect, summons.markSize)) {}
 
@@ -130,6 +133,7 @@ class AIBehavior_move15000802 : public AIBehavior_routine {
   const std::vector<int> kinds;
   std::vector<ReusableEffect> warningEffects;
 };
+using AIBehavior_move15000802 = SummonBesideWalls;  // its name in the game
 
 // A random place near the walls of the room, 2 cells from them at least.
 TSVector RandomPosition(const CRoomInstance& room);

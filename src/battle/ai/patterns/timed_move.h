@@ -4,9 +4,9 @@
 
 #include "battle/ai/engine/pattern.h"
 
-class TimedMove : public AIBehavior_routine {
+class ActAndWait : public MonsterRoutine {
  public:
-  TimedMove(::Entity& entity, FP seconds) : AIBehavior_routine(entity), fTimeMax(seconds) {}
+  ActAndWait(::Entity& entity, FP seconds) : MonsterRoutine(entity), fTimeMax(seconds) {}
 
  protected:
   Routine Run() override { co_await ForActingTime(fTimeMax); }
@@ -14,3 +14,4 @@ class TimedMove : public AIBehavior_routine {
  private:
   const FP fTimeMax;  // s
 };
+using TimedMove = ActAndWait;  // its name in the game

@@ -2,7 +2,7 @@
 
 #include "battle/entity/entity.h"
 
-void AIBehavior_vanish::Vanish() {
+void VanishAndReturn::Vanish() {
   isAway = true;
   // If the run is cut short meanwhile, the monster appears where it has vanished.
   AtEnd("away", [this, start = Entity->Position()] {
@@ -17,13 +17,13 @@ void AIBehavior_vanish::Vanish() {
   Flash(vanishFlash, false);
 }
 
-void AIBehavior_vanish::ComeBack(TSVector position) {
+void VanishAndReturn::ComeBack(TSVector position) {
   TeleportTo(position);
   isAway = false;
   Flash(returnFlash, true);
 }
 
-void AIBehavior_vanish::Flash(ReusableEffect& flash, bool isVisibleThen) {
+void VanishAndReturn::Flash(ReusableEffect& flash, bool isVisibleThen) {
   flash.ShowForMs(1250, Entity->Position());
   LaterInRun(untilCovered, [this, isVisibleThen] { Entity->SetActive(isVisibleThen); });
 }

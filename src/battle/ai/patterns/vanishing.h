@@ -4,10 +4,10 @@
 #include "battle/ai/engine/pattern.h"
 
 // Vanishes and comes back, each time in a flash. The subclass decides when and where.
-class AIBehavior_vanish : public AIBehavior_routine {
+class VanishAndReturn : public MonsterRoutine {
  protected:
-  AIBehavior_vanish(::Entity& entity, const ReusableEffect& flash)
-      : AIBehavior_routine(entity), vanishFlash(flash), returnFlash(flash) {}
+  VanishAndReturn(::Entity& entity, const ReusableEffect& flash)
+      : MonsterRoutine(entity), vanishFlash(flash), returnFlash(flash) {}
   // Both begin with a flash. When the flash covers the monster, the monster is hidden or shown.
   static constexpr FP untilCovered = 0.28_fp;  // s
   void Vanish();
@@ -18,3 +18,4 @@ class AIBehavior_vanish : public AIBehavior_routine {
   ReusableEffect vanishFlash, returnFlash;
   bool isAway = false;  // ComeBack() wasn't called yet
 };
+using AIBehavior_vanish = VanishAndReturn;  // its name in the game

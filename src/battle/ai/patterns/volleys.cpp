@@ -9,7 +9,7 @@
 
 // --- volley
 
-Routine AIBehavior_move_MultipleBullets::Run() {
+Routine FireVolley::Run() {
   if (volley.weapon != weaponInHand) EquipWeapon(volley.weapon);
   for (int i = 0; i < volley.bullets; ++i) {
     if (i > 0 && !bCreateBulletsPerFrame()) co_await For(volley.secondsApart);
@@ -19,7 +19,7 @@ Routine AIBehavior_move_MultipleBullets::Run() {
   ReleaseBullets();
 }
 
-void AIBehavior_move_MultipleBullets::CreateBulletOne(int index) {
+void FireVolley::CreateBulletOne(int index) {
   const auto [offset, angle] = GetBulletOffsetByIndex(index);
   const auto bullet = Shoot(offset, angle);
   if (bLaunchAfterAllCreated() || !bVisibleDuringCreating()) {
@@ -29,7 +29,7 @@ void AIBehavior_move_MultipleBullets::CreateBulletOne(int index) {
 
 // --- several shots
 
-Routine AIBehavior_MultiAttack::Run() {
+Routine ShootSeveralTimes::Run() {
   const Weak<::Entity> target(Entity->AttackTarget());
   const auto follow = [this, target] {
     if (series.followTarget) TurnTo(target.Get());
@@ -45,7 +45,7 @@ Routine AIBehavior_MultiAttack::Run() {
 
 // --- beam
 
-Routine AIBehavior_RoundLaser::Run() {
+Routine TurnWithBeam::Run() {
   constexpr FP warningSeconds = 1.2_fp, totalSeconds = 7.5_fp;
   constexpr FP degreesPerFrame = 1;
   co_await ForActingTime(warningSeconds);
@@ -59,7 +59,7 @@ Routine AIBehavior_RoundLaser::Run() {
 
 // --- a burst
 
-Routine AIBehavior_move15000602::Run() {
+Routine ShootQuickly::Run() {
   EquipWeapon(burst.weapon);
   TurnTo(Target());
   PlayState("Skill02");
@@ -73,10 +73,10 @@ Routine AIBehavior_move15000602::Run() {
 
 // --- one shot
 
-AIBehavior_move15000202::AIBehavior_move15000202(::Entity& entity, int weapon)
-    : AIBehavior_routine(entity), weapon(weapon), attackTime(BulletLifetime(weapon)) {}
+FireAndWaitForBullet::FireAndWaitForBullet(::Entity& entity, int weapon)
+    : MonsterRoutine(entity), weapon(weapon), attackTime(BulletLifetime(weapon)) {}
 
-Routine AIBehavior_move15000202::Run() {
+Routine FireAndWaitForBullet::Run() {
   EquipWeapon(weapon);
   for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
   OnTurned();
@@ -86,9 +86,9 @@ Routine AIBehavior_move15000202::Run() {
   while (!IsExpire(startAtkTime, attackTime)) co_await NextFrame();
 }
 
-void AIBehavior_move15000202::OnTurned() { AniMachine().ChangeState("Skill02"); }
+void FireAndWaitForBullet::OnTurned() { AniMachine().ChangeState("Skill02"); }
 
-void AIBehavior_move15000202::Attack() {
+void FireAndWaitForBullet::Attack() {
   ShootAimed();
   startAtkTime = Now();
 }

@@ -11,10 +11,10 @@ struct BulletVolley {
   FP secondsApart = 0;  // 0: one bullet in each frame
 };
 // Makes its bullets one after the other, and then lets them fly together. The subclass says where each bullet begins.
-class AIBehavior_move_MultipleBullets : public AIBehavior_routine {
+class FireVolley : public MonsterRoutine {
  public:
-  AIBehavior_move_MultipleBullets(::Entity& entity, BulletVolley volley)
-      : AIBehavior_routine(entity), totalBulletCnt(volley.bullets), volley(volley) {}
+  FireVolley(::Entity& entity, BulletVolley volley)
+      : MonsterRoutine(entity), totalBulletCnt(volley.bullets), volley(volley) {}
 
  protected:
   struct BulletOffset {
@@ -32,6 +32,7 @@ class AIBehavior_move_MultipleBullets : public AIBehavior_routine {
  private:
   const BulletVolley volley;
 };
+using AIBehavior_move_MultipleBullets = FireVolley;  // its name in the game
 
 struct ShotSeries {
   int shots;
@@ -40,9 +41,9 @@ struct ShotSeries {
   bool followTarget = false;  // the monster also turns to its target between the shots
 };
 // Turns to its target, and then shoots several times.
-class AIBehavior_MultiAttack : public AIBehavior_routine {
+class ShootSeveralTimes : public MonsterRoutine {
  public:
-  AIBehavior_MultiAttack(::Entity& entity, ShotSeries series) : AIBehavior_routine(entity), series(series) {}
+  ShootSeveralTimes(::Entity& entity, ShotSeries series) : MonsterRoutine(entity), series(series) {}
 
  protected:
   Routine Run() override;
@@ -53,15 +54,16 @@ class AIBehavior_MultiAttack : public AIBehavior_routine {
  private:
   const ShotSeries series;
 };
+using AIBehavior_MultiAttack = ShootSeveralTimes;  // its name in the game
 
 struct QuickShots {
   int weapon;
   int shots;
 };
 // Turns to where its target stands, and then shoots every 0.2 s.
-class AIBehavior_move15000602 : public AIBehavior_routine {
+class ShootQuickly : public MonsterRoutine {
  public:
-  AIBehavior_move15000602(::Entity& entity, QuickShots burst) : AIBehavior_routine(entity), burst(burst) {}
+  ShootQuickly(::Entity& entity, QuickShots burst) : MonsterRoutine(entity), burst(burst) {}
 
  protected:
   Routine Run() override;
@@ -70,23 +72,24 @@ class AIBehavior_move15000602 : public AIBehavior_routine {
  private:
   const QuickShots burst;
 };
+using AIBehavior_move15000602 = ShootQuickly;  // its name in the game
 
 // Stands still for a moment as a warning. Then it fires a beam, and turns slowly to the right with the beam. No monster
 // uses this.
-class AIBehavior_RoundLaser : public AIBehavior_routine {
+class TurnWithBeam : public MonsterRoutine {
  public:
-  using AIBehavior_routine::AIBehavior_routine;
+  using MonsterRoutine::MonsterRoutine;
 
  private:
   Routine Run() override;
 };
+using AIBehavior_RoundLaser = TurnWithBeam;  // its name in the game
 
 // --- figures
 
-class AIBehavior_move12002601 : public AIBehavior_move_MultipleBullets {  // an arrowhead that flies ahead
+class FireArrowhead : public FireVolley {  // an arrowhead that flies ahead
  public:
-  explicit AIBehavior_move12002601(::Entity& entity)
-      : AIBehavior_move_MultipleBullets(entity, {.bullets = 7, .weapon = 12002601}) {}
+  explicit FireArrowhead(::Entity& entity) : FireVolley(entity, {.bullets = 7, .weapon = 12002601}) {}
 
  protected:
   BulletOffset GetBulletOffsetByIndex(int index) override {
@@ -96,12 +99,12 @@ class AIBehavior_move12002601 : public AIBehavior_move_MultipleBullets {  // an 
     return {{step * (isLeft ? -pair : pair), 0, length - step * pair}, 0};
   }
 };
+using AIBehavior_move12002601 = FireArrowhead;  // its name in the game
 
 // Half a circle in front of the monster. Each bullet flies outward.
-class AIBehavior_move12002602 : public AIBehavior_move_MultipleBullets {
+class FireHalfCircle : public FireVolley {
  public:
-  explicit AIBehavior_move12002602(::Entity& entity)
-      : AIBehavior_move_MultipleBullets(entity, {.bullets = 7, .weapon = 12002601}) {}
+  explicit FireHalfCircle(::Entity& entity) : FireVolley(entity, {.bullets = 7, .weapon = 12002601}) {}
 
  protected:
   BulletOffset GetBulletOffsetByIndex(int index) override {
@@ -110,14 +113,13 @@ class AIBehavior_move12002602 : public AIBehavior_move_MultipleBullets {
     return {{Sin(angle) * radius, 0, Cos(angle) * radius + 1.5_fp}, angle};
   }
 };
+using AIBehavior_move12002602 = FireHalfCircle;  // its name in the game
 
 // A line across the monster's way. Its bullets are made from left to right, and fly ahead together.
-class AIBehavior_move12002603 : public AIBehavior_move_MultipleBullets {
+class FireLineAcross : public FireVolley {
  public:
-  AIBehavior_move12002603(::Entity& entity, FP length)
-      : AIBehavior_move_MultipleBullets(entity, {.bullets = 5, .weapon = 12002601}),
-        Length(length),
-        DistanceInterval((length - 1) / 5) {}
+  FireLineAcross(::Entity& entity, FP length)
+      : FireVolley(entity, {.bullets = 5, .weapon = 12002601}), Length(length), DistanceInterval((length - 1) / 5) {}
 
  protected:
   BulletOffset GetBulletOffsetByIndex(int index) override {
@@ -127,11 +129,12 @@ class AIBehavior_move12002603 : public AIBehavior_move_MultipleBullets {
  private:
   const FP Length, DistanceInterval;
 };
+using AIBehavior_move12002603 = FireLineAcross;  // its name in the game
 
 // Turns to its target, fires once, and runs for as long as the bullet lives.
-class AIBehavior_move15000202 : public AIBehavior_routine {
+class FireAndWaitForBullet : public MonsterRoutine {
  public:
-  AIBehavior_move15000202(::Entity& entity, int weapon);
+  FireAndWaitForBullet(::Entity& entity, int weapon);
 
  protected:
   Routine Run() override;
@@ -144,6 +147,7 @@ class AIBehavior_move15000202 : public AIBehavior_routine {
   const int weapon;
   const FP attackTime;  // s that the bullet lives
 };
+using AIBehavior_move15000202 = FireAndWaitForBullet;  // its name in the game
 
 // --- helpers
 

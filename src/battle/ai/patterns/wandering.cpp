@@ -21,8 +21,8 @@ TSVector2 RandomDirection(FP bound) {
 
 // --- about the room
 
-void AIBehavior_randomMove::Initialize() {
-  AIBehavior_move::Initialize();
+void WanderAboutRoom::Initialize() {
+  MonsterPattern::Initialize();
   isCollide = walksToCenter = isPathSearched = false;
   path.clear();
   endTime = Now() + moveDuration;
@@ -34,7 +34,7 @@ void AIBehavior_randomMove::Initialize() {
   StartWalk();
 }
 
-void AIBehavior_randomMove::UpdateMoveData() {
+void WanderAboutRoom::UpdateMoveData() {
   const Vector2Int cell = curRoom->GetRoomXY(Entity->Position());
   // Returns the cell at the end of the leg on one axis, at least 4 cells from the walls.
   const auto endCell = [](int from, int length, bool isBackward, int size) {
@@ -49,7 +49,7 @@ void AIBehavior_randomMove::UpdateMoveData() {
   walksToCenter = false;
 }
 
-EAIBehaviorState AIBehavior_randomMove::FrameTick(FP) {
+EAIBehaviorState WanderAboutRoom::FrameTick(FP) {
   if (CheckEnd()) return SUCCESS;
   const TSVector position = Entity->Position();
   if (position.DistanceTo(targetPosition) <= 0.8_fp) {
@@ -68,38 +68,37 @@ EAIBehaviorState AIBehavior_randomMove::FrameTick(FP) {
   return RUNNING;
 }
 
-void AIBehavior_randomMove::OnNoPath(TSVector goal) {
+void WanderAboutRoom::OnNoPath(TSVector goal) {
   // Without a target, a walking monster keeps its direction, even if the leg ends somewhere else.
   const bool isWalking = dir != TSVector::zero;
-  if (Target() || !isWalking) AIBehavior_gridWalk::OnNoPath(goal);
+  if (Target() || !isWalking) WalkByCells::OnNoPath(goal);
 }
 
-AIBehavior_entity::EntityEventHandles AIBehavior_randomMove::DicEntityEventNHandle() {
-  auto handles = AIBehavior_gridWalk::DicEntityEventNHandle();
-  handles.emplace_back(EntityEvent::Entity_OnCustomCollisionEnter,
-                       EventHandle(this, &AIBehavior_randomMove::EventCollision));
+AIBehavior_entity::EntityEventHandles WanderAboutRoom::DicEntityEventNHandle() {
+  auto handles = WalkByCells::DicEntityEventNHandle();
+  handles.emplace_back(EntityEvent::Entity_OnCustomCollisionEnter, EventHandle(this, &WanderAboutRoom::EventCollision));
   return handles;
 }
 
-void AIBehavior_randomMove::EventCollision(const std::string&, int, const EventArgs& args) {
+void WanderAboutRoom::EventCollision(const std::string&, int, const EventArgs& args) {
   const auto* const other = args.empty() ? nullptr : args[0].Entity<LogicGo>();
   if (!other || (other->Layer() != CLayerMgr::MapOutWall && other->Layer() != CLayerMgr::Stone)) return;
   isCollide = isCollide || IsAhead(*other);
 }
 
 // A monster that only grazes a wall beside its way walks on.
-bool AIBehavior_randomMove::IsAhead(const LogicGo& body) const {
+bool WanderAboutRoom::IsAhead(const LogicGo& body) const {
   const auto hits = worldMgr->PhysicsMgr().RaycastAll(Entity->Position(), m_MoveData.direction.Normalized(),
                                                       Entity->GetRadius() + 1, 1u << body.Layer(), Entity);
   return std::ranges::any_of(hits, [&](const auto& hit) { return hit.gameObject.Get() == &body; });
 }
 
-AIBehavior_move100102::AIBehavior_move100102(::Entity& entity, int minMs, int maxMs)
-    : AIBehavior_routine(entity),
+WalkInRandomDirection::WalkInRandomDirection(::Entity& entity, int minMs, int maxMs)
+    : MonsterRoutine(entity),
       Move_NextDurationTimeMin(FP(maxMs == -1 ? minMs : std::min(minMs, maxMs)) / 1000),
       Move_NextDurationTimeMax(FP(std::max(minMs, maxMs)) / 1000) {}
 
-Routine AIBehavior_move100102::Run() {
+Routine WalkInRandomDirection::Run() {
   const FP endTime = Now() + RandomMgr::Get().Range(Move_NextDurationTimeMin, Move_NextDurationTimeMax);
   const TSVector2 direction = RandomDirection(1).Normalized();
   const auto isAttacking = [this] { return TurnControl().GetAttacking(); };
@@ -116,13 +115,13 @@ Routine AIBehavior_move100102::Run() {
 
 // --- away from the edge
 
-bool AIBehavior_move15000101_move::IsNearEdge(FP distance) const {
+bool WalkAwayFromEdge::IsNearEdge(FP distance) const {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   // IsInsideWalls() adds up to 1.5 units itself.
   return room && !room->IsInsideWalls(Entity->Position(), distance - 1.5_fp);
 }
 
-Routine AIBehavior_move15000101_move::Run() {
+Routine WalkAwayFromEdge::Run() {
   if (!IsNearEdge(distances.ifWithin)) co_return;
   const CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
   const TSVector center = CMapMgr::Get()->GetWorldPositionInRoom(room.RoomWidth() / 2, room.RoomHeight() / 2);

@@ -8,9 +8,9 @@ TSVector2 RandomDirection(FP bound);
 
 // Wanders about its room for a time, or until it runs into a wall or a rock. Each leg of the way leads 3 to 6 cells
 // along both axes.
-class AIBehavior_randomMove : public AIBehavior_gridWalk {
+class WanderAboutRoom : public WalkByCells {
  public:
-  AIBehavior_randomMove(::Entity& entity, FP duration) : AIBehavior_gridWalk(entity), moveDuration(duration) {}
+  WanderAboutRoom(::Entity& entity, FP duration) : WalkByCells(entity), moveDuration(duration) {}
 
  protected:
   void Initialize() override;
@@ -33,29 +33,31 @@ class AIBehavior_randomMove : public AIBehavior_gridWalk {
   bool walksToCenter = false;   // it came too near to the edge of the room, and this leg leads back
   bool isPathSearched = false;  // this run has begun a search. When the path is at its end, later legs go without one
 };
+using AIBehavior_randomMove = WanderAboutRoom;  // its name in the game
 
 // Walks in one random direction for a random time. While the clip of an attack plays, the monster stands still.
-class AIBehavior_move100102 : public AIBehavior_routine {
+class WalkInRandomDirection : public MonsterRoutine {
  public:
-  AIBehavior_move100102(::Entity& entity, int minMs, int maxMs);  // maxMs -1: always minMs
+  WalkInRandomDirection(::Entity& entity, int minMs, int maxMs);  // maxMs -1: always minMs
 
  private:
   Routine Run() override;
   const FP Move_NextDurationTimeMin, Move_NextDurationTimeMax;  // s
 };
+using AIBehavior_move100102 = WalkInRandomDirection;  // its name in the game
 
 struct EdgeDistances {  // units from the edge of the room
   FP ifWithin;          // the monster only walks if it is nearer to the edge than this
   FP stopAt;
 };
 // If the monster stands near the edge of the room, it walks towards the middle, for a second at most.
-class AIBehavior_move15000101_move : public AIBehavior_routine {
+class WalkAwayFromEdge : public MonsterRoutine {
  public:
-  AIBehavior_move15000101_move(::Entity& entity, EdgeDistances distances)
-      : AIBehavior_routine(entity), distances(distances) {}
+  WalkAwayFromEdge(::Entity& entity, EdgeDistances distances) : MonsterRoutine(entity), distances(distances) {}
 
  private:
   Routine Run() override;
   bool IsNearEdge(FP distance) const;
   const EdgeDistances distances;
 };
+using AIBehavior_move15000101_move = WalkAwayFromEdge;  // its name in the game

@@ -9,15 +9,15 @@
 #include "shell/events/effects.h"
 #include "shell/post.h"
 
-void AIBehavior_EarlyWarning::Initialize() {
-  TimedMove::Initialize();
+void OpenOrCloseMarkers::Initialize() {
+  ActAndWait::Initialize();
   for (const auto& marker : AWarning) {
     if (marker) X2MBridge::Post(LMEvent_Warning{.awrning = marker->BaseEntView, .isTrue = isTrue});
   }
 }
 
-void AIBehavior_move130005::Initialize() {
-  TimedMove::Initialize();
+void MarkThreePlaces::Initialize() {
+  ActAndWait::Initialize();
   const ::Entity* const target = Target();
   if (!target) return;
   const TSVector here = Entity->Position(), way = target->Position() - here;
@@ -32,12 +32,12 @@ void AIBehavior_move130005::Initialize() {
   }
 }
 
-Routine AIBehavior_move110010Warning::Run() {
+Routine MarkStripAhead::Run() {
   co_await ShowWarning();
   warningEff.Hide();
 }
 
-Wait AIBehavior_move110010Warning::ShowWarning() {
+Wait MarkStripAhead::ShowWarning() {
   warningEff.Hide();
   const CustomTSTransform& at = *Entity->transform;
   warningEff.Show(at.Position() + at.Forward() * mark.ahead + TSVector{0, 0.2_fp, 0}, at.GetRotation());

@@ -1,13 +1,13 @@
-// Patterns that mark on the floor where a strike will come. Monsters only use AIBehavior_move110010Warning.
+// Patterns that mark on the floor where a strike will come. Monsters only use MarkStripAhead.
 #pragma once
 
 #include "battle/ai/patterns/timed_move.h"
 
 // Opens or closes markers on the floor, and waits so that the players see them.
-class AIBehavior_EarlyWarning : public TimedMove {
+class OpenOrCloseMarkers : public ActAndWait {
  public:
-  AIBehavior_EarlyWarning(::Entity& entity, std::vector<Ref<EffectEntity>> markers, bool open, FP seconds = 0.3_fp)
-      : TimedMove(entity, seconds), AWarning(std::move(markers)), isTrue(open) {}
+  OpenOrCloseMarkers(::Entity& entity, std::vector<Ref<EffectEntity>> markers, bool open, FP seconds = 0.3_fp)
+      : ActAndWait(entity, seconds), AWarning(std::move(markers)), isTrue(open) {}
 
  protected:
   void Initialize() override;
@@ -17,27 +17,30 @@ class AIBehavior_EarlyWarning : public TimedMove {
  private:
   const bool isTrue;  // opens the markers. False: closes them
 };
-class AIBehaviorTree_warning : public AIBehavior_EarlyWarning {  // the same for one marker. This is no tree
+using AIBehavior_EarlyWarning = OpenOrCloseMarkers;    // its name in the game
+class OpenOrCloseMarker : public OpenOrCloseMarkers {  // the same for one marker. This is no tree
  public:
-  AIBehaviorTree_warning(::Entity& entity, Ref<EffectEntity> marker, bool open, float seconds)
-      : AIBehavior_EarlyWarning(entity, {std::move(marker)}, open, FP::FromFloat(seconds)) {}
+  OpenOrCloseMarker(::Entity& entity, Ref<EffectEntity> marker, bool open, float seconds)
+      : OpenOrCloseMarkers(entity, {std::move(marker)}, open, FP::FromFloat(seconds)) {}
 };
+using AIBehaviorTree_warning = OpenOrCloseMarker;  // its name in the game
 
 // Puts three markers where the monster could strike. The first marker is at its target, or as far on the way there as
 // the attack reaches. The others are at the target's distance, 20 degrees to the left and to the right.
-class AIBehavior_move130005 : public AIBehavior_EarlyWarning {
+class MarkThreePlaces : public OpenOrCloseMarkers {
  public:
-  AIBehavior_move130005(::Entity& entity, std::vector<Ref<EffectEntity>> markers)
-      : AIBehavior_EarlyWarning(entity, std::move(markers), true) {}
+  MarkThreePlaces(::Entity& entity, std::vector<Ref<EffectEntity>> markers)
+      : OpenOrCloseMarkers(entity, std::move(markers), true) {}
 
  protected:
   void Initialize() override;
 };
-class AIBehavior_move110002 : public AIBehavior_move130005 {  // only the first of these markers
+using AIBehavior_move130005 = MarkThreePlaces;  // its name in the game
+class MarkOnePlace : public MarkThreePlaces {   // only the first of these markers
  public:
-  AIBehavior_move110002(::Entity& entity, Ref<EffectEntity> marker)
-      : AIBehavior_move130005(entity, {std::move(marker)}) {}
+  MarkOnePlace(::Entity& entity, Ref<EffectEntity> marker) : MarkThreePlaces(entity, {std::move(marker)}) {}
 };
+using AIBehavior_move110002 = MarkOnePlace;  // its name in the game
 
 struct StripMark {
   FP seconds;
@@ -47,10 +50,10 @@ struct StripMark {
 };
 // Marks a strip on the floor in front of the monster, where it is about to strike. If the run is cut short, the mark
 // stays until the next warning.
-class AIBehavior_move110010Warning : public AIBehavior_routine {
+class MarkStripAhead : public MonsterRoutine {
  public:
-  AIBehavior_move110010Warning(::Entity& entity, StripMark mark)
-      : AIBehavior_routine(entity), mark(mark), warningEff(entity, "Prefab/Monster/Pev/Line_Pev") {}
+  MarkStripAhead(::Entity& entity, StripMark mark)
+      : MonsterRoutine(entity), mark(mark), warningEff(entity, "Prefab/Monster/Pev/Line_Pev") {}
 
  protected:
   Routine Run() override;
@@ -59,3 +62,4 @@ class AIBehavior_move110010Warning : public AIBehavior_routine {
   const StripMark mark;
   ReusableEffect warningEff;
 };
+using AIBehavior_move110010Warning = MarkStripAhead;  // its name in the game

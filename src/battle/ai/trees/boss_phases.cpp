@@ -74,7 +74,7 @@ std::vector<BossPhase> BossPhase::Read(int characterId, std::string_view cell) {
   return phases;
 }
 
-BossPhase::Steps AIebehavior_BoosSkill::BoosSkillStatus(int64_t hp, const std::vector<BossPhase>& phases) {
+BossPhase::Steps BossSkillDraw::BoosSkillStatus(int64_t hp, const std::vector<BossPhase>& phases) {
   const BossPhase* phase = phases.empty() ? nullptr : &phases[0];
   for (const BossPhase& later : phases) {
     if (later.thresholdPercent >= hp) phase = &later;
@@ -91,27 +91,27 @@ BossPhase::Steps AIebehavior_BoosSkill::BoosSkillStatus(int64_t hp, const std::v
   return phase->sequences[0].steps;
 }
 
-int64_t AIebehavior_BoosSkill::Percent(const ::Entity& boss) {
+int64_t BossSkillDraw::Percent(const ::Entity& boss) {
   return boss.HPValue() * 100 / std::max<int64_t>(boss.HPMaxValue(), 1);
 }
 
-AIbehavior_BoosStatus::AIbehavior_BoosStatus(::Entity& entity, std::string_view boosSkill)
-    : TimedMove(entity, 0.3_fp),
+DrawBossSkills::DrawBossSkills(::Entity& entity, std::string_view boosSkill)
+    : ActAndWait(entity, 0.3_fp),
       phases(BossPhase::Read(entity.IDType, boosSkill)),
-      hp(AIebehavior_BoosSkill::Percent(entity)) {}
+      hp(BossSkillDraw::Percent(entity)) {}
 
-void AIbehavior_BoosStatus::Initialize() {
-  TimedMove::Initialize();
-  _SkillList = AIebehavior_BoosSkill::BoosSkillStatus(hp, phases);
+void DrawBossSkills::Initialize() {
+  ActAndWait::Initialize();
+  _SkillList = BossSkillDraw::BoosSkillStatus(hp, phases);
 }
 
-BehaviorNode AIBehaviorTree_boss::Build() {
+BehaviorNode BossTree::Build() {
   behaviorsDict = CreateAIRoot();
   phases = BossPhase::Read(Entity->IDType);
   return nullptr;
 }
 
-BehaviorNode AIBehaviorTree_boss::GetBossSkill(std::string_view id) {
+BehaviorNode BossTree::GetBossSkill(std::string_view id) {
   for (const auto& [skillId, node] : behaviorsDict) {
     if (skillId == id) return node;
   }
@@ -121,24 +121,24 @@ BehaviorNode AIBehaviorTree_boss::GetBossSkill(std::string_view id) {
 
 // --- all phases
 
-BehaviorNode AIBehaviorTree_boss::CreateBossAIBehaviorTree() {
+BehaviorNode BossTree::CreateBossAIBehaviorTree() {
   if (phases.empty()) return KeepFacingTarget(1);
   const auto root = Make<AIBehavior_selector>();
   for (std::size_t i = 0; i < phases.size(); ++i) {
     const int threshold = phases[i].thresholdPercent;
     const int nextThreshold = i + 1 < phases.size() ? phases[i + 1].thresholdPercent : 0;
-    root->AddChild(CondiSequence{{[=, this] { return IsHpBetween(nextThreshold, threshold); }},
-                                 {BuildGroup(phases[i]), Callback([this] { radio = 0; })}});
+    root->AddChild(ConditionalSequence{{[=, this] { return IsHpBetween(nextThreshold, threshold); }},
+                                       {BuildGroup(phases[i]), Callback([this] { radio = 0; })}});
   }
   return root;
 }
 
-bool AIBehaviorTree_boss::IsHpBetween(int above, int upTo) const {
+bool BossTree::IsHpBetween(int above, int upTo) const {
   const int64_t hp100 = int64_t(Entity->HPValue()) * 100, maxHp = Entity->HPMaxValue();
   return hp100 > above * maxHp && hp100 <= upTo * maxHp;
 }
 
-BehaviorNode AIBehaviorTree_boss::BuildGroup(const BossPhase& phase) {
+BehaviorNode BossTree::BuildGroup(const BossPhase& phase) {
   if (phase.sequences.empty()) return KeepFacingTarget(1);
   // Each sequence gets a range of numbers as long as its weight. The factor makes it unlikely to draw 0, which counts
   // as not drawn.
@@ -167,39 +167,39 @@ BehaviorNode AIBehaviorTree_boss::BuildGroup(const BossPhase& phase) {
   return group;
 }
 
-BehaviorNode AIBehaviorTree_boss::PauseAfterSkill(const BossPhase&, int seconds) { return KeepFacingTarget(seconds); }
+BehaviorNode BossTree::PauseAfterSkill(const BossPhase&, int seconds) { return KeepFacingTarget(seconds); }
 
 // --- one cycle
 
-BehaviorNode AIBehaviorTree_boss::JudgeBoosSkill() {
+BehaviorNode BossTree::JudgeBoosSkill() {
   Diagnostic::Error("当前方法执行次数  JudgeBoosSkill.count +  1 :");  // no error: a trace of each call
   const auto cycle = Make<AIBehavior_sequence>();
-  const int64_t hp = AIebehavior_BoosSkill::Percent(*Entity);
-  for (const auto& [id, seconds] : AIebehavior_BoosSkill::BoosSkillStatus(hp, phases)) AddStep(*cycle, id, seconds);
+  const int64_t hp = BossSkillDraw::Percent(*Entity);
+  for (const auto& [id, seconds] : BossSkillDraw::BoosSkillStatus(hp, phases)) AddStep(*cycle, id, seconds);
   return cycle;
 }
 
-void AIBehaviorTree_boss::AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) {
+void BossTree::AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) {
   cycle.AddChild(Wander(seconds));
   if (auto skill = GetBossSkill(id)) cycle.AddChild(std::move(skill));
 }
 
-BehaviorNode AIBehaviorTree_cycleBoss::Build() {
-  AIBehaviorTree_boss::Build();
+BehaviorNode CyclingBossTree::Build() {
+  BossTree::Build();
   rootSequence = Make<AIBehavior_sequence>(
       BehaviorNodes{WanderStraightMs(800, 1000), cycle = JudgeBoosSkill(), Callback([this] { RebuildCycle(); })});
-  return CondiSequence{{[this] { return ChangeToAttackState(); }}, {rootSequence}};
+  return ConditionalSequence{{[this] { return ChangeToAttackState(); }}, {rootSequence}};
 }
 
-void AIBehaviorTree_cycleBoss::AddStep(AIBehavior_sequence& steps, std::string_view id, int seconds) {
-  if (GetBossSkill(id)) return AIBehaviorTree_boss::AddStep(steps, id, seconds);
+void CyclingBossTree::AddStep(AIBehavior_sequence& steps, std::string_view id, int seconds) {
+  if (GetBossSkill(id)) return BossTree::AddStep(steps, id, seconds);
   steps.AddChild(PauseMs(500));
 }
 
 // In its first run, the root plays the wander, the cycle and this callback. The callback removes the old cycle, adds a
 // new one behind itself, and the run ends. In later runs, the root plays the wander, this callback, and then the new
 // cycle.
-void AIBehaviorTree_cycleBoss::RebuildCycle() {
+void CyclingBossTree::RebuildCycle() {
   rootSequence->RemoveChild(cycle);
   cycle = JudgeBoosSkill();
   rootSequence->AddChild(cycle);
@@ -207,12 +207,12 @@ void AIBehaviorTree_cycleBoss::RebuildCycle() {
 
 // --- a fixed set of skills
 
-BehaviorNode AIBehaviorTree_phaseBoss::Build() {
-  AIBehaviorTree_boss::Build();
+BehaviorNode PhasedBossTree::Build() {
+  BossTree::Build();
   return CreateBossAIBehaviorTree();
 }
 
-BehaviorNode AIBehaviorTree_phaseBoss::PauseAfterSkill(const BossPhase& phase, int seconds) {
+BehaviorNode PhasedBossTree::PauseAfterSkill(const BossPhase& phase, int seconds) {
   if (phase.iCanWalk == 1) return Wander(seconds);
-  return phase.iCanWalk == 0 ? AIBehaviorTree_boss::PauseAfterSkill(phase, seconds) : nullptr;
+  return phase.iCanWalk == 0 ? BossTree::PauseAfterSkill(phase, seconds) : nullptr;
 }

@@ -22,7 +22,7 @@ struct BossPhase {
     int weight = 0;
   };
   int thresholdPercent = 0;  // of the HP. The phase begins here, and ends at the threshold of the next phase
-  // What an AIBehaviorTree_phaseBoss does in the pauses. 1: walks; 0: keeps facing its target; others: there are no
+  // What an PhasedBossTree does in the pauses. 1: walks; 0: keeps facing its target; others: there are no
   // pauses.
   int iCanWalk = 0;
   std::vector<SkillSequence> sequences;
@@ -32,18 +32,19 @@ struct BossPhase {
   static std::vector<BossPhase> Read(int characterId, std::string_view cell);
 };
 
-struct AIebehavior_BoosSkill {  // "Boos" in names is a boss
+struct BossSkillDraw {  // "Boos" in names is a boss
   // Draws a sequence of the phase for these HP, in percent. The weights are percents here. If their sum is below 100,
   // the first sequence also gets the rest.
   static BossPhase::Steps BoosSkillStatus(int64_t hp, const std::vector<BossPhase>& phases);
   static int64_t Percent(const ::Entity& boss);  // of the boss's HP, rounded down
 };
+using AIebehavior_BoosSkill = BossSkillDraw;  // its name in the game
 
 // Draws a sequence into SkillList() at each start, and ends 0.3 s later. The phase depends on the boss's HP when this
 // node was made. No boss uses this.
-class AIbehavior_BoosStatus : public TimedMove {
+class DrawBossSkills : public ActAndWait {
  public:
-  AIbehavior_BoosStatus(::Entity& entity, std::string_view boosSkill);
+  DrawBossSkills(::Entity& entity, std::string_view boosSkill);
   const BossPhase::Steps& SkillList() const { return _SkillList; }
 
  protected:
@@ -54,10 +55,11 @@ class AIbehavior_BoosStatus : public TimedMove {
   const int64_t hp;
   BossPhase::Steps _SkillList;
 };
+using AIbehavior_BoosStatus = DrawBossSkills;  // its name in the game
 
 // The base of these trees. A subclass uses CreateBossAIBehaviorTree() or JudgeBoosSkill(). Both draw sequences, but
 // they draw other random numbers, so one can't replace the other.
-class AIBehaviorTree_boss : public MonsterTree {
+class BossTree : public MonsterTree {
  protected:
   // The nodes of the skills, by their ids. If a skill is in several sequences, they share its node.
   using Skills = std::vector<std::pair<std::string_view, BehaviorNode>>;
@@ -82,16 +84,18 @@ class AIBehaviorTree_boss : public MonsterTree {
   std::vector<BossPhase> phases;
   int64_t radio = 0;  // the random number that chooses the current sequence; 0: not drawn yet
 };
+using AIBehaviorTree_boss = BossTree;  // its name in the game
 
 // A boss with one tree for all phases. What it does between the skills depends on the phase, see iCanWalk.
-class AIBehaviorTree_phaseBoss : public AIBehaviorTree_boss {
+class PhasedBossTree : public BossTree {
  protected:
   BehaviorNode Build() override;
   BehaviorNode PauseAfterSkill(const BossPhase& phase, int seconds) override;
 };
+using AIBehaviorTree_phaseBoss = PhasedBossTree;  // its name in the game
 
 // A boss that wanders for a moment, and then plays a new node of JudgeBoosSkill(), again and again.
-class AIBehaviorTree_cycleBoss : public AIBehaviorTree_boss {
+class CyclingBossTree : public BossTree {
  protected:
   BehaviorNode Build() override;
   // An id without a skill adds a pause of 0.5 s.
@@ -102,3 +106,4 @@ class AIBehaviorTree_cycleBoss : public AIBehaviorTree_boss {
   Ref<AIBehavior_sequence> rootSequence;  // the wander, the cycle, and RebuildCycle()
   BehaviorNode cycle;                     // from JudgeBoosSkill()
 };
+using AIBehaviorTree_cycleBoss = CyclingBossTree;  // its name in the game

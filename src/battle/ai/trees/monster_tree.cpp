@@ -18,7 +18,7 @@ FP MonsterTree::RowAttackRange() const {
 }
 
 BehaviorNode MonsterTree::DashUnseen(const ThreePointDash& plan) {
-  const auto dash = Leaf<AIBehavior_move120028>(plan);
+  const auto dash = Leaf<DashInvisibly>(plan);
   return Sequence({dash->PlanPath(), dash});
 }
 
@@ -37,7 +37,7 @@ BehaviorNode MonsterTree::EquipWeapon(int weapon) {
   return Callback([this, weapon] { Entity->ChangeWeapon(weapon); });
 }
 
-CWeaponBulletCreater* MonsterTree::EquipWeaponNow(int weapon) {
+MonsterVolleys* MonsterTree::EquipWeaponNow(int weapon) {
   Entity->ChangeWeapon(weapon);
   return Entity->Weapon ? &Entity->Weapon->BulletCreater() : nullptr;
 }
@@ -48,5 +48,5 @@ void MonsterTree::LeaveEffectForMs(int ms, const std::string& path, TSVector pla
 }
 
 BehaviorNode MonsterTree::JumpOut() {
-  return Sequence({Leaf<AIBehavior_move_DivideFrom150001>(), Callback([this] { hasJumpOut = true; })});
+  return Sequence({Leaf<JumpOutOfBoss>(), Callback([this] { hasJumpOut = true; })});
 }

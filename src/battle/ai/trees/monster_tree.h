@@ -1,7 +1,7 @@
 // The base class for the behaviour trees of monsters and bosses. It has the conditions and nodes that many of them
 // need. A typical tree is
 //   return AttackOrPatrol({Approach(8), Shoot(), PauseMs(1500), Wander(3), PauseMs(1000)});
-// Patterns that a single monster has are written as Leaf<AIBehavior_move120011>(4). Times are seconds, unless a name
+// Patterns that a single monster has are written as Leaf<ShootCirclingSquare>(4). Times are seconds, unless a name
 // says "Ms", distances are units, and weapons are ids.
 #pragma once
 
@@ -14,7 +14,7 @@
 #include "battle/ai/patterns/warnings.h"
 #include "battle/entity/ai_entity.h"
 
-class CWeaponBulletCreater;
+class MonsterVolleys;
 
 class MonsterTree : public AIBehaviorTree_entity {
  protected:
@@ -48,15 +48,15 @@ class MonsterTree : public AIBehaviorTree_entity {
 
   // --- nodes: turning and walking
   BehaviorNode TurnToTarget() { return GetActionRotateToEntity(); }  // to where the target stands at the start
-  BehaviorNode KeepFacingTarget(FP seconds) { return Leaf<AIBehavior_keepRotateToEntity>(seconds); }
+  BehaviorNode KeepFacingTarget(FP seconds) { return Leaf<KeepTurnedToTarget>(seconds); }
   // The same, but its time stands still while all monsters have to, as when a boss is introduced.
   BehaviorNode TakeAim(FP seconds) { return Util::GetAim(*Entity, seconds); }
-  BehaviorNode Approach(FP distance) { return Leaf<AIBehavior_nearTarget>(distance); }  // walks up to its target
-  BehaviorNode Wander(FP seconds) { return Leaf<AIBehavior_randomMove>(seconds); }
+  BehaviorNode Approach(FP distance) { return Leaf<WalkUpToTarget>(distance); }  // walks up to its target
+  BehaviorNode Wander(FP seconds) { return Leaf<WanderAboutRoom>(seconds); }
   // In one random direction.
   BehaviorNode WanderStraightMs(int min, int max) { return Util::GetMove100102(*Entity, min, max); }
   // If the monster stands near the edge of the room, it walks towards the middle.
-  BehaviorNode LeaveRoomEdge(EdgeDistances distances) { return Leaf<AIBehavior_move15000101_move>(distances); }
+  BehaviorNode LeaveRoomEdge(EdgeDistances distances) { return Leaf<WalkAwayFromEdge>(distances); }
 
   // --- nodes: runs, dashes and leaps at its target
   BehaviorNode Chase() { return Util::GetMove1011(*Entity); }  // for ever
@@ -72,39 +72,39 @@ class MonsterTree : public AIBehaviorTree_entity {
   // Leaps onto its target, and strikes there. If the target is farther away, the monster leaps to a free place.
   BehaviorNode LeapOntoTargetWithin(FP distance) { return Util::GetMove100101(*Entity, distance); }
   BehaviorNode LeapSlowlyOntoTargetWithin(FP distance) { return Util::GetMove105105(*Entity, distance); }
-  BehaviorNode LeapToFreePlace() { return Util::GetMove101103(*Entity); }                       // and strikes there
-  BehaviorNode JumpOntoTarget(JumpToTarget jump) { return Leaf<AIBehavior_move120023>(jump); }  // and strikes there
+  BehaviorNode LeapToFreePlace() { return Util::GetMove101103(*Entity); }               // and strikes there
+  BehaviorNode JumpOntoTarget(JumpToTarget jump) { return Leaf<JumpAndStrike>(jump); }  // and strikes there
 
   // --- nodes: shots. Those in the first group turn to the target before they shoot
-  BehaviorNode Shoot() { return GetActionAttack(RowWeapon(), TurnFirst); }               // with the weapon of its row
-  BehaviorNode TurnAndShoot(int weapon) { return Leaf<AIBehvaior_Move110021>(weapon); }  // shoots 0.3 s after its end
-  BehaviorNode WindUpAndStrike(WindUpStrike strike) { return Leaf<AIBehavior_move110012>(strike); }
-  BehaviorNode ShootFan(int bullets) { return Leaf<AIBehavior_move120029>(bullets); }  // with the weapon in its hand
-  BehaviorNode ShootThreeWayFan(ThreeWayFan fan) { return Leaf<AIBehavior_move12000801>(fan); }
-  BehaviorNode ShootRing(BulletRing ring) { return Leaf<AIBehavior_move14001002>(std::move(ring)); }
-  BehaviorNode ShootSplittingBullet(SplittingBullet bullet) { return Leaf<AIBehvaior_move13001501>(bullet); }
+  BehaviorNode Shoot() { return GetActionAttack(RowWeapon(), TurnFirst); }           // with the weapon of its row
+  BehaviorNode TurnAndShoot(int weapon) { return Leaf<TurnAndShootLater>(weapon); }  // shoots 0.3 s after its end
+  BehaviorNode WindUpAndStrike(WindUpStrike strike) { return Leaf<WindUpThenStrike>(strike); }
+  BehaviorNode ShootFan(int bullets) { return Leaf<FireFanAtTarget>(bullets); }  // with the weapon in its hand
+  BehaviorNode ShootThreeWayFan(ThreeWayFan fan) { return Leaf<FireThreeWayFan>(fan); }
+  BehaviorNode ShootRing(BulletRing ring) { return Leaf<TurnAndFireRing>(std::move(ring)); }
+  BehaviorNode ShootSplittingBullet(SplittingBullet bullet) { return Leaf<FireBulletThatSplits>(bullet); }
 
   BehaviorNode ShootAhead() { return GetActionAttack(RowWeapon(), WithoutTurn); }  // like Shoot()
-  BehaviorNode ShootOnce(SingleShot shot) { return Leaf<AIBehavior_move110028>(shot); }
-  BehaviorNode ShootFormation(int weapon) { return Leaf<AIBehavior_move130020>(weapon); }    // a polygon of bullets
-  BehaviorNode ShootArrowhead() { return Leaf<AIBehavior_move12002601>(); }                  // of seven bullets
-  BehaviorNode ShootHalfCircle() { return Leaf<AIBehavior_move12002602>(); }                 // of seven bullets
-  BehaviorNode ShootLineAcross(FP length) { return Leaf<AIBehavior_move12002603>(length); }  // of five bullets
-  BehaviorNode ShootBeamAndBurnFloor() { return Leaf<AIBehavior_move120025>(); }
+  BehaviorNode ShootOnce(SingleShot shot) { return Leaf<ShootWithoutTurning>(shot); }
+  BehaviorNode ShootFormation(int weapon) { return Leaf<FireFormation>(weapon); }   // a polygon of bullets
+  BehaviorNode ShootArrowhead() { return Leaf<FireArrowhead>(); }                   // of seven bullets
+  BehaviorNode ShootHalfCircle() { return Leaf<FireHalfCircle>(); }                 // of seven bullets
+  BehaviorNode ShootLineAcross(FP length) { return Leaf<FireLineAcross>(length); }  // of five bullets
+  BehaviorNode ShootBeamAndBurnFloor() { return Leaf<FireBeamAndBurnFloor>(); }
 
   // --- nodes: warnings, clips and weapons
   // Marks a strip on the floor in front of the monster, where it is about to strike.
-  BehaviorNode MarkStrip(StripMark mark) { return Leaf<AIBehavior_move110010Warning>(mark); }
+  BehaviorNode MarkStrip(StripMark mark) { return Leaf<MarkStripAhead>(mark); }
   // After this clip, the history state follows: "Run" if the monster walks, else "Idle". The node ends when this share
   // of the clip is over; 0: as the clip begins.
-  BehaviorNode PlayClipOnce(std::string clip, FP share = 0) { return Leaf<AIBehavior_ani>(std::move(clip), share); }
+  BehaviorNode PlayClipOnce(std::string clip, FP share = 0) { return Leaf<PlayOneClip>(std::move(clip), share); }
   // Plays the clips of an attack. At the end of the wind-up, the weapon in the monster's hand fires, if EquipWeapon()
   // or an earlier Shoot() has given it one. It doesn't fire after DontShootAtClipEnd(), or once a pattern has made
   // bullets itself.
   BehaviorNode PlayAttackClips(AttackClipSpeeds speeds = {});
   void PlayAttackClipsNow(AttackClipSpeeds speeds = {});  // does at once what the node of PlayAttackClips() does
-  BehaviorNode ShowAttackForASecond() { return Leaf<AIBehavior_move120010_Anim>(); }  // the same clips, without a shot
-  BehaviorNode EquipWeapon(int weapon);                                               // takes a weapon into its hand
+  BehaviorNode ShowAttackForASecond() { return Leaf<ShowAttackOnly>(); }  // the same clips, without a shot
+  BehaviorNode EquipWeapon(int weapon);                                   // takes a weapon into its hand
   BehaviorNode EquipRowWeapon() { return EquipWeapon(RowWeapon()); }
   // For Build(): the clips of attacks don't fire the weapon, since the steps of the tree make the bullets.
   void DontShootAtClipEnd() { Entity->playAttackWhenAniEnd = false; }
@@ -114,17 +114,17 @@ class MonsterTree : public AIBehaviorTree_entity {
   static BehaviorNode PauseSecondsWithDraw(FP seconds) { return PauseSeconds(seconds, seconds); }
 
   // --- nodes: other monsters come. Nobody comes while the room is full
-  BehaviorNode SummonAround(const SummonsAround& summons) { return Leaf<AIBehavior_move15000205>(summons); }
-  BehaviorNode SummonAlongWalls(SummonsAlongWalls summons) { return Leaf<AIBehavior_move15000802>(std::move(summons)); }
+  BehaviorNode SummonAround(const SummonsAround& summons) { return Leaf<SummonAroundBoss>(summons); }
+  BehaviorNode SummonAlongWalls(SummonsAlongWalls summons) { return Leaf<SummonBesideWalls>(std::move(summons)); }
 
   // --- for the last act of a monster that is about to die
-  CWeaponBulletCreater* EquipWeaponNow(int weapon);  // takes the weapon, and returns what fires it. Null: the id is 0
+  MonsterVolleys* EquipWeaponNow(int weapon);  // takes the weapon, and returns what fires it. Null: the id is 0
   // The effect stays when the monster is gone.
   void LeaveEffectForMs(int ms, const std::string& path) { LeaveEffectForMs(ms, path, Entity->Position()); }
   void LeaveEffectForMs(int ms, const std::string& path, TSVector place);
 
   // --- whole trees
-  BehaviorNode Attack(BehaviorNodes steps) { return CondiSequence{{Provoked()}, std::move(steps)}; }
+  BehaviorNode Attack(BehaviorNodes steps) { return ConditionalSequence{{Provoked()}, std::move(steps)}; }
   BehaviorNode Patrol() { return Sequence({Wander(3.5_fp), PauseMs(1000)}); }
   BehaviorNode AttackOrPatrol(BehaviorNodes steps) { return Selector({Attack(std::move(steps)), Patrol()}); }
 
@@ -134,7 +134,7 @@ class MonsterTree : public AIBehaviorTree_entity {
   }
   BehaviorNode JumpOut();
   // The first child of the root's selector. No boss splits off the monsters that have it, but a boss could.
-  BehaviorNode JumpOutIfSplitOff() { return CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}}; }
+  BehaviorNode JumpOutIfSplitOff() { return ConditionalSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}}; }
 
  private:
   bool hasJumpOut = false;
