@@ -32,7 +32,7 @@ class UISliderEffectEvent_Panel : public Component {
 
  private:
   void OnSelfClick();
-  Child<CButtonVok> mBtn{this, ""};
+  Child<CButtonVok> mBtn{this};
   Child<Text> mTxt{this, "Text"};
   std::vector<std::string> mDatas;  // the pages
   std::function<void()> onChosen;   // null: it was called already

@@ -12,7 +12,7 @@
 
 // The icon of an item that the player brings home, or of a weapon that his hero has carried in the run.
 struct GameOverIcon : Component {
-  Child<Image> itemIconBG{this, ""}, itemIcon{this, "Icon"};
+  Child<Image> itemIconBG{this}, itemIcon{this, "Icon"};
   Child<Text> txtCount{this, "Icon/Text"};
   void Show(int id, int count = 0);  // 0: no number is shown, as for weapons
 };

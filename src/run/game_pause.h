@@ -15,7 +15,7 @@ class GamePauseSkill_Panel : public Component {  // one skill
  private:
   void OnClick() const;
   Child<Image> imageBg{this, "imageBg"}, imageIcon{this, "imageIcon"}, imageSelect{this, "imageSelect"};
-  Child<Button> mSkillBtn{this, ""};
+  Child<Button> mSkillBtn{this};
 };
 
 class GamePause_Panel : public CPanelBase {

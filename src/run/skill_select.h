@@ -25,7 +25,7 @@ class SkillSelectOnePanel : public Component {
   void Init(int skill);  // 0: hides the cell
   void SetSelect(bool bSelect) { ImgSelect->GetNode().SetActive(bSelect); }
   int Skill() const { return skillid; }
-  Child<Button> mBtn{this, ""};
+  Child<Button> mBtn{this};
 
  private:
   Child<Image> imageBg{this, "imageBg"}, image{this, "image"}, ImgSelect{this, "ImgSelect"};

@@ -66,7 +66,7 @@ PointerListener& AddListener(const char* name, int taken, Node* parent = nullptr
 
 TEST_F(EngineTest, TheLinesOfAListAreBelowEachOther) {
   struct Line : Component {
-    Child<Rectangle> rectangle{this, ""};  // on the line's own node
+    Child<Rectangle> rectangle{this};  // on the line's own node
   };
   struct List : Component {
     ChildList<Line> lines{this, "list/line"};

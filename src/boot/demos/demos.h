@@ -44,5 +44,5 @@ class DisplayUIForDemo2 : public Component, public IGEventListener {
  private:
   void Awake() override;
   void OnDestroy() override;
-  Child<Text> mDisplayText{this, ""};
+  Child<Text> mDisplayText{this};
 };

@@ -108,8 +108,8 @@ class AwardAchie_Panel : public CPanelBase {  // the list of all awards
 // --- all achievements
 
 struct Achievement_Item : Component {  // an achievement in the list
-  Child<CButtonVok> Btn{this, ""};
-  Child<Image> background{this, ""}, Icon{this, "Icon"};
+  Child<CButtonVok> Btn{this};
+  Child<Image> background{this}, Icon{this, "Icon"};
   Child<Text> Name{this, "Name"};
   Child<Node> TimeObj{this, "TimeObj"}, HomObj{this, "HomObj"};  // if the achievement is claimed; if not
   Child<Node> Dot{this, "Dot"};                                  // the player can claim it

@@ -15,12 +15,12 @@ class AchievementTabs : public Component {
 
  private:
   struct Tab : Component {
-    Child<CButtonVok> button{this, ""};
+    Child<CButtonVok> button{this};
     Child<Image> mark{this, "own:mark"};
     Child<Text> label{this, "Text"};
   };
   void Awake() override;
-  Child<LayoutGroup> row{this, ""};
+  Child<LayoutGroup> row{this};
   ChildArray<Tab> tabs{this, "tab", 6};  // by category
   int chosen = all;
 };

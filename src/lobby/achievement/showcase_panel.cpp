@@ -31,7 +31,7 @@ struct ShowcaseSlot : Component {  // one of the three places
 };
 
 struct AchievementPanel_Item : Component {  // an achievement in the list
-  Child<CButtonVok> Btn{this, ""};
+  Child<CButtonVok> Btn{this};
   Child<Text> Name{this, "Name"}, GetTime{this, "GetTime"};
   Child<Image> Icon{this, "Icon"};
   Child<Node> PitchOn{this, "PitchOn"};                // it is selected

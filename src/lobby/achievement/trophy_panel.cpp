@@ -80,7 +80,7 @@ void ShowBonuses(const BonusLines& lines, const std::vector<std::string>& texts,
 // --- the window
 
 struct TrophyPanel_Item : Component {  // a trophy in the list
-  Child<CButtonVok> SelfBtn{this, ""};
+  Child<CButtonVok> SelfBtn{this};
   Child<Image> Icon{this, "Icon"};
   Child<Text> Name{this, "Name"};
   Child<Node> UnActive{this, "UnActive"}, Actived{this, "Actived"};  // for a trophy to come; for an owned one

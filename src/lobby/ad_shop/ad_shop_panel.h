@@ -11,7 +11,7 @@ class AdShopGiftItem : public Component {
   void InitUI(const TSaleItemInfo& sale);
 
  private:
-  Child<CButtonVok> button{this, ""};
+  Child<CButtonVok> button{this};
   Child<Image> ItemIconBG{this, "MainPanel/ItemIconBG"}, ItemIcon{this, "MainPanel/ItemIconBG/ItemIcon"};
   Child<Text> ItemCnt{this, "MainPanel/ItemIconBG/ItemCnt"}, ItemName{this, "MainPanel/ItemIconBG/ItemName"};
   Child<Node> tejia{this, "MainPanel/ItemPrice/tejia"}, normal{this, "MainPanel/ItemPrice/normal"};
@@ -40,7 +40,7 @@ class AdShopFreeItem : public Component {
 class AdShopTab : public Component {
  public:
   void Select(bool selected);
-  Child<CButtonVok> button{this, ""};
+  Child<CButtonVok> button{this};
 
  private:
   Child<Node> Selected{this, "Select"}, Unselect{this, "Unselect"};

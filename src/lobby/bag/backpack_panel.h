@@ -5,7 +5,7 @@
 #include "ui/framework/windows.h"
 
 struct BackPackPage : Component {
-  Child<CButtonVok> PageBtn{this, ""};
+  Child<CButtonVok> PageBtn{this};
   Child<Text> PageText{this, "PageText"};
   Child<Image> Masking{this, "Masking"};  // marks the button of the current page
 };

@@ -20,7 +20,7 @@ using enum TaskStateType;
 using Target = NpcRewardTaskTargetInfo;
 
 struct NpcRewardTask_Item : Component {  // the card of a bounty
-  Child<CButtonVok> button{this, ""};
+  Child<CButtonVok> button{this};
   Child<Node> m_redNode{this, "m_redNode"};            // the reward can be claimed
   Child<Node> m_completeFlag{this, "m_completeFlag"};  // the reward is claimed
   Child<Image> m_bgImg{this, "m_bgImg"};

@@ -19,15 +19,15 @@ class ChatEmojiBtn : public CButtonVok {
 };
 
 struct ChatLabelItem : Component {  // a friend in the list
-  Child<CButtonVok> BtnSelf{this, ""};
+  Child<CButtonVok> BtnSelf{this};
   Child<Image> Avatar{this, "Avatar"};
   Child<Text> TxtName{this, "TxtName"}, TxtDialog{this, "TxtDialog"};
   Child<Node> Redpoint{this, "Redpoint"}, SelectedFrame{this, "SelectedFrame"};
 };
 
 struct ChatContentItem : Component {  // a message in its bubble
-  Child<LayoutGroup> layout{this, ""};
-  Child<ContentSizeFitter> height{this, ""};
+  Child<LayoutGroup> layout{this};
+  Child<ContentSizeFitter> height{this};
   Child<Image> Avatar{this, "Avatar"}, ImgDialog{this, "ImgDialog"};
   Child<Rectangle> RectName{this, "RectName"};
   Child<Text> TxtDialog{this, "ImgDialog/TxtDialog"}, TxtName{this, "RectName/TxtName"};

@@ -25,6 +25,6 @@ class EmojiText2 : public Component {
   bool richText = true;  // false: draws no pictures
 
  private:
-  Child<Text> label{this, ""};
+  Child<Text> label{this};
   std::string source;  // with the names of the pictures
 };

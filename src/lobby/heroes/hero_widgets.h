@@ -29,7 +29,7 @@ class RoleSelectData : public Component {  // a hero in the list
                 std::function<void(int hero)> onChosen);
 
  private:
-  Child<Toggle> btn_select{this, ""};
+  Child<Toggle> btn_select{this};
   Child<Image> img{this, "Icon"};
   Child<Node> selectHighlight{this, "Frame/own:selectHighlight"};
   Child<Text> name{this, "Frame/Name"};
@@ -55,7 +55,7 @@ class SliderItem : public Component {  // an attribute's bar
   void ShowUpgrade(std::string text) { upgradeCnt->text = std::move(text); }
 
  private:
-  Child<Slider> bar{this, ""};
+  Child<Slider> bar{this};
   Child<Text> TextCount{this, "Count"}, upgradeCnt{this, "Count/upgradeCnt"};
 };
 

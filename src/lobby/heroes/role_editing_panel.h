@@ -56,7 +56,7 @@ class AwakenGridData : public Component {  // a skill that awakes with the stars
   void UpdateUI(const TSkill_skill& skill, bool islocked, int unlockLvl);  // unlockLvl: stars
 
  private:
-  Child<CLongPressBtn> longPressBtn{this, ""};
+  Child<CLongPressBtn> longPressBtn{this};
   Child<Image> skillIcon{this, "SkillIcon"};
   Child<Node> lockIcon{this, "Locked"};
 };

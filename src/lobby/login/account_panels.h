@@ -25,7 +25,7 @@ class AccountPart : public Component {
 
 // An input field for a password, with a toggle that makes the password readable.
 struct PasswordField : Component {
-  Child<InputField> field{this, ""};
+  Child<InputField> field{this};
   Child<Toggle> show{this, "toggle_showPwd"};
   Child<Image> selected{this, "selected"};  // a mark: the player is typing here
 

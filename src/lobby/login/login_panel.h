@@ -26,7 +26,7 @@ class LoginPanelMgr {
 
 // A line in the list of accounts.
 struct AccountOption : Component {
-  Child<Button> choose{this, ""};
+  Child<Button> choose{this};
   Child<Text> txtAccount{this, "txtAccount"};
   Child<Button> BtnDele{this, "BtnDele", "删除"};
 };

@@ -11,7 +11,7 @@
 class ZoneList_Panel : public AccountPart {
  public:
   struct ZoneGroupOption : Component {
-    Child<Toggle> toggle{this, ""};
+    Child<Toggle> toggle{this};
     Child<Text> _txtZoneName{this, "Background/ZoneName"};
     int groupID = 0;
     std::function<void(int groupID)> SelectCallback, DeselectCallback;  // may be empty
@@ -20,7 +20,7 @@ class ZoneList_Panel : public AccountPart {
     void Awake() override;
   };
   struct ZoneOption : Component {
-    Child<Toggle> toggle{this, ""};
+    Child<Toggle> toggle{this};
     Child<Text> _txtZoneName{this, "Background/ZoneName"}, _txtZoneTag{this, "Background/ZoneTag/Text"};
     Child<Image> _imgZoneStatus{this, "Background/ZoneStatus"}, _imgZoneTag{this, "Background/ZoneTag"};
     int zoneID = 0;

@@ -20,7 +20,7 @@ static Mail_Module& Mails() { return Mail_Module::GetModule(); }
 namespace {
 
 struct MailItem : Component {  // a line in the list
-  Child<CButtonVok> btnOpen{this, ""};
+  Child<CButtonVok> btnOpen{this};
   Child<Toggle> toggle{this, "Toggle", "选择"};
   Child<Rectangle> mainPanel{this, "mainPanel"};
   Child<Node> mail_image_frame{this, "mainPanel/mail_image_frame"}, mail_opened{this, "mainPanel/mail_opened"},

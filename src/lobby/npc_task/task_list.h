@@ -20,7 +20,7 @@ struct NPCTask_DescItem : Component {  // a goal, such as "(2/5)"
 };
 
 struct NPCTask_SummaryItem : Component {  // a task in the list
-  Child<CButtonVok> BtnSelf{this, ""};
+  Child<CButtonVok> BtnSelf{this};
   Child<Text> TxtName{this, "TxtName"}, TxtDesc{this, "TxtDesc"};
   Child<Image> ImgTag{this, "ImgTag"};
   Child<Text> TxtTag{this, "ImgTag/TxtTag"};

@@ -21,7 +21,7 @@ class CommonRewardItem : public Component {  // one reward
   void SetEff(int quality);  // turns on the glow of this quality
 
  private:
-  Child<Image> frame{this, ""}, Icon{this, "Icon"};
+  Child<Image> frame{this}, Icon{this, "Icon"};
   Child<Text> Number{this, "Number"}, Name{this, "Name"};
   ChildArray<Node> effects{this, "effect", 5};  // by quality, from 1
 };

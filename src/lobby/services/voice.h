@@ -56,7 +56,7 @@ class VoiceOpratePanel : public Component {
   void OnMicrophone();
 
   struct MuteButton : Component {
-    Child<Button> button{this, ""};
+    Child<Button> button{this};
     Child<Node> enable{this, "Enable"}, disable{this, "DisAble"};
     void Show(bool isMuted) {
       enable->SetActive(!isMuted);

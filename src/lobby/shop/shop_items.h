@@ -48,7 +48,7 @@ class LoadingCover : public Component {
   void Hide() { GetNode().SetActive(false); }
 
  private:
-  Child<RaycastImage> cover{this, ""};
+  Child<RaycastImage> cover{this};
 };
 
 // Asks whether the player really wants to buy an item, and buys it. Its window calls SetSaleId() when it receives the
@@ -69,7 +69,7 @@ class BuyConfirm : public Component {
       CoinPrice{this, "Panel/BtnOK/Text"};
   Child<Node> words{this, "Panel/BtnOK/own:words", "购买"};  // "buy"
   Child<CButtonVok> BtnOK{this, "Panel/BtnOK"}, BtnCancel{this, "Panel/BtnCancel", "取消"};
-  Child<RaycastImage> cover{this, ""};
+  Child<RaycastImage> cover{this};
 };
 
 // A list with the goods of one kind of sale.

@@ -24,7 +24,7 @@ bool SetPicture(Image& image, const char* name) {  // false: there is no such pi
 class SignIn_SevenDayItem : public Component {
  public:
   void RefreshTaskItem(int day);
-  Child<CButtonVok> button{this, ""};  // the whole item
+  Child<CButtonVok> button{this};  // the whole item
 
  private:
   void PlayEffect(bool isOn);  // the glow of the day that can be claimed

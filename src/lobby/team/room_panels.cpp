@@ -76,7 +76,7 @@ void ShowMembers(ChildList<TeamUp_MemCtrl>& places, const TMatchRoomInfo& room) 
 
 // A room in the list. isFound: the player has searched for this room's number, so it has another background.
 struct TeamUp_SingleRoomCtrl : Component {
-  Child<Image> bg{this, ""};
+  Child<Image> bg{this};
   Child<Text> TxtMode{this, "TxtMode"}, TxtRoomID{this, "TxtRoomID"};
   Child<CButtonVok> BtnJoin{this, "BtnJoin", "加入"};
   ChildList<TeamUp_MemCtrl> members{this, "Members/Member"};

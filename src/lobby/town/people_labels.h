@@ -38,7 +38,7 @@ class PersonNameLabel : public ObjectNameLabel {  // a person's name, level and 
   void SetData(int npc, int level = 0, int favour = 0) { bar->Show(npc, level, favour); }
 
  private:
-  Child<FavourBar> bar{this, ""};
+  Child<FavourBar> bar{this};
 };
 using CRoomObjNpcView = PersonNameLabel;  // its name in the game
 

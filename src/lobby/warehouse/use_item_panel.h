@@ -5,7 +5,7 @@
 #include "ui/widgets/button_vok.h"
 
 struct UseItem : Component {  // a line of the list
-  Child<CButtonVok> Btn{this, ""};
+  Child<CButtonVok> Btn{this};
   Child<Image> Image_Icon{this, "Image_Icon"}, QualityFrame{this, "QualityFrame"}, Masking{this, "Masking"};
   Child<Text> Text_Name{this, "Text_Name"}, Text_Num{this, "Text_Num"};
 };

@@ -45,7 +45,7 @@ class WareHouse_Panel : public CPanelBase {
   double nextPurchaseTime = 0;
 
   struct Category : Component {
-    Child<Toggle> toggle{this, ""};
+    Child<Toggle> toggle{this};
     Child<Text> label{this, "label"};
   };
   Child<Category> Toggle_Crop{this, "Toggle_Crop"}, Toggle_Material{this, "Toggle_Material"},

@@ -51,8 +51,8 @@ void ShowItem(Image& frame, Image& icon, const TItem& item) {
 }  // namespace
 
 struct WS_Section : Component {  // the formulas of one level. Its height grows with them
-  Child<LayoutGroup> layout{this, ""};
-  Child<ContentSizeFitter> size{this, ""};
+  Child<LayoutGroup> layout{this};
+  Child<ContentSizeFitter> size{this};
 };
 
 // --- the level
@@ -126,7 +126,7 @@ struct WS_FormulaItem_Big : Component {
   }
 
  private:
-  Child<CButtonVok> Btn_Self{this, ""};
+  Child<CButtonVok> Btn_Self{this};
   Child<Image> Img_Bg{this, "Img_Bg"}, Img_Icon{this, "Img_Icon"}, Img_Mask{this, "Img_Mask"},
       Image_Lock{this, "Img_Mask/Image_Lock"};
   Child<Text> Txt_ItemName{this, "Txt_ItemName"};
@@ -224,7 +224,7 @@ class WorkShop_Panel : public CPanelBase {
       Maskjing->SetActive(isChosen);
       Label->color = isChosen ? chosen : other;
     }
-    Child<CButtonVok> Btn{this, ""};
+    Child<CButtonVok> Btn{this};
     Child<Text> Label{this, "Text"};
     Child<Node> Maskjing{this, "Maskjing"};
   };

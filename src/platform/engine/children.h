@@ -1,5 +1,6 @@
 // The nodes below a component that it works with. The component declares each of them once, as a member:
 //   class Mail_Panel : public CPanelBase {
+//     Child<Image> background{this};  // no path: on the panel's own node
 //     Child<Text> txtTitle{this, "head/txtTitle"};
 //     Child<Button> btnDelete{this, "btnDelete", "删除"};  // with the text on it
 //     ChildArray<Image> stars{this, "stars/star", 5};      // five nodes, all called "star"
@@ -43,11 +44,12 @@ class ChildMember {
   const char* const label;             // the text on the node; null: none
 };
 
-// A single node, or its component of the class T. An empty path means the owner's own node.
+// A single node, or its component of the class T.
 template <class T>
 class Child : ChildMember {
  public:
   Child(Component* owner, const char* path, const char* label = nullptr) : ChildMember(owner, path, label) {}
+  explicit Child(Component* owner) : ChildMember(owner, "") {}  // without a path: the owner's own node
   T* Get() const { return child.Get(); }
   T* operator->() const { return child.operator->(); }
   T& operator*() const { return *child; }

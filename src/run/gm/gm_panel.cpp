@@ -11,7 +11,7 @@
 namespace {
 
 struct GmMsgItem : Component {
-  Child<Button> btn_select{this, ""};
+  Child<Button> btn_select{this};
   Child<Text> txt_name{this, "txt_name"};
 };
 

@@ -39,7 +39,7 @@ class Battle_Panel : public CPanelBase {
   Child<CButtonVok> Button_Back{this, "BackPack/Button_Back", "背包"};  // "bag"
   Child<SkillBtns> Skills{this, "Skills"};
   Child<VoiceOpratePanel> voiceOprate{this, "voiceOprate"};  // only in a team
-  Child<TextPool> texts{this, ""};
+  Child<TextPool> texts{this};
   Child<MiniMapPanel> MiniMap_Panel{this, "MiniMap_Panel"};
   Child<ShortcutBar> Shortcut{this, "Shortcut/ShortcutBar"};
   Child<BattleBossHP_Panel> mHPCtrl{this, "mHPCtrl"};

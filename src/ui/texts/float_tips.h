@@ -24,7 +24,7 @@ class FloatTipsCtrl : public Component {
   void OnMessage(std::string_view name, std::string_view text) override;
 
   Child<Text> text1{this, "Image_BG/Text1"}, text2{this, "Image_BG/Text2"};
-  Child<Animator> ani{this, ""};
+  Child<Animator> ani{this};
   float tipTime = 0;
   double time = 0;         // s since the tip appeared
   bool bPlayMiss = false;  // the tip is vanishing

@@ -18,7 +18,7 @@ class CountdownText : public Component {
  private:
   void Update() override;
   void Show();
-  Child<Text> text{this, ""};
+  Child<Text> text{this};
   double end = -1;
   int shownSeconds = 0;
   bool isOver = true;  // nothing to count, or onEnd was called

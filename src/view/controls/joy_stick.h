@@ -21,7 +21,7 @@ class QVJoyStick : public Component {
   void MoveBase(Vector3 pos) const;                // moves the whole stick there, in world coordinates
   TSVector2 GetJoyDir(Vector2 deltaToInit) const;  // from units of the user interface to a length of 0 to 1
 
-  Child<Rectangle> myRect{this, ""};                // the area in which a touch moves the stick
+  Child<Rectangle> myRect{this};                    // the area in which a touch moves the stick
   Child<Rectangle> offset{this, "offset"};          // the stick
   Child<Image> ImgBg{this, "offset/ImgBg"};         // its round background
   Child<Node> direction{this, "offset/direction"};  // an arrow

@@ -41,7 +41,7 @@ class SkillBtn : public Component {
   void OnSelfClick();
   void OnLongPress(InputUIEventType type);
 
-  Child<Button> BtnSelf{this, ""};
+  Child<Button> BtnSelf{this};
   // --- the press
   bool Trigged = false;  // see GetTrigged()
   bool isLongPress = false;

@@ -20,7 +20,7 @@ class HeroHpSlider : public HpSlider {
   void ShowAchiHonorIcon(int honor);  // a Player::nMaxCupID. Waits until the hero is visible
 
   Child<BuffIcons> Buffs{this, "BuffListParent"}, FoodBuffs{this, "FoodBuffListParent"};
-  Child<ChargeGauge> Charge{this, ""};
+  Child<ChargeGauge> Charge{this};
 
   // --- nothing here calls these
   void OnShowBuffTip(const std::string& text, float seconds);  // a text on the bar itself
