@@ -25,7 +25,7 @@ struct MailPanel : Component {
   Child<Text> title{this, "head/title", "邮件"};    // "mail"
   Child<Button> close{this, "head/close", "关闭"};  // "close"
   ChildArray<Image> stars{this, "stars/star", 3};
-  ChildList<MailItem> item{this, "list/own:item"};
+  ChildList<MailItem> item{this, "list/item"};
   void Awake() override { title->text = stars[2].GetNode().name; }
 };
 
@@ -131,7 +131,7 @@ TEST_F(EngineTest, ARecordThatStaysInAListKeepsItsLine) {
   EXPECT_EQ(fill({{1, "a"}, {2, "b"}, {2, "c"}}), "a b c ");
   const MailItem* const second = &panel.item[1];
   EXPECT_EQ(fill({{2, "B"}, {3, "broken"}, {1, "A"}, {4, "d"}, {2, "C"}}), "bB broken aA d cC ");
-  EXPECT_THAT(TakeFailures(), ElementsAre("list/own:item: broken"));
+  EXPECT_THAT(TakeFailures(), ElementsAre("list/item: broken"));
   EXPECT_EQ(panel.item.Find(2), second);
   EXPECT_EQ(fill({{3, "!"}}), "broken! ");
   EXPECT_EQ(panel.item.Find(2), nullptr);

@@ -92,9 +92,9 @@ struct Achievement_AwardItem : Component {  // an award in the list
 };
 
 class AwardAchie_Panel : public CPanelBase {  // the list of all awards
-  Child<ScrollRect> list{this, "own:list"};
-  Child<LayoutGroup> content{this, "own:list/own:content"};
-  ChildList<Achievement_AwardItem> awards{this, "own:list/own:content/own:award"};
+  Child<ScrollRect> list{this, "list"};
+  Child<LayoutGroup> content{this, "list/content"};
+  ChildList<Achievement_AwardItem> awards{this, "list/content/award"};
   Child<CButtonVok> BackBtn{this, "BackBtn", "返回"};
 
   void OnInitialize() override {
@@ -150,9 +150,9 @@ class Achievement_Panel : public CPanelBase {
   Child<CButtonVok> BackBtn{this, "BackBtn", "返回"};                // "back"
   // --- the list
   Child<AchievementTabs> BtnObj{this, "BtnObj"};
-  Child<ScrollRect> list{this, "own:list"};
-  Child<LayoutGroup> content{this, "own:list/own:content"};
-  ChildList<Achievement_Item> mItems{this, "own:list/own:content/own:achievement"};
+  Child<ScrollRect> list{this, "list"};
+  Child<LayoutGroup> content{this, "list/content"};
+  ChildList<Achievement_Item> mItems{this, "list/content/achievement"};
 
   void OnInitialize() override;
   void OnOpen() override {

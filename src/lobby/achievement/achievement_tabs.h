@@ -16,7 +16,7 @@ class AchievementTabs : public Component {
  private:
   struct Tab : Component {
     Child<CButtonVok> button{this};
-    Child<Image> mark{this, "own:mark"};
+    Child<Image> mark{this, "mark"};
     Child<Text> label{this, "Text"};
   };
   void Awake() override;

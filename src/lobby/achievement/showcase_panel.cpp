@@ -46,9 +46,9 @@ class ShowAchie_Panel : public CPanelBase {
   Child<CButtonVok> Btn_CancelChange{this, "ChangePage/Btn_CancelChange", "取消"};  // "cancel"
   Child<CButtonVok> Btn_CloseChange{this, "ChangePage/Btn_CloseChange", "关闭"};    // "close"
   Child<AchievementTabs> BtnTags{this, "ChangePage/BtnTags"};
-  Child<ScrollRect> list{this, "ChangePage/own:list"};
-  Child<LayoutGroup> ShowGrid{this, "ChangePage/own:list/ShowGrid"};
-  ChildList<AchievementPanel_Item> mItems{this, "ChangePage/own:list/ShowGrid/own:achievement"};
+  Child<ScrollRect> list{this, "ChangePage/list"};
+  Child<LayoutGroup> ShowGrid{this, "ChangePage/list/ShowGrid"};
+  ChildList<AchievementPanel_Item> mItems{this, "ChangePage/list/ShowGrid/achievement"};
   int CurrPos = 0;          // the place that is being changed, from 1 on; 0: the first page is shown
   int CurrChooseAchie = 0;  // the selected achievement; 0: none
 

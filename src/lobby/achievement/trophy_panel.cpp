@@ -105,9 +105,9 @@ struct TrophyPanel_Item : Component {  // a trophy in the list
 class TrophyPanel_Panel : public CPanelBase {
   Child<Image> Bg{this, "Bg"};
   Child<CButtonVok> BackBtn{this, "BackBtn", "返回"};  // "back"
-  Child<ScrollRect> list{this, "own:list"};
-  Child<LayoutGroup> content{this, "own:list/own:content"};
-  ChildList<TrophyPanel_Item> mItems{this, "own:list/own:content/own:trophy"};
+  Child<ScrollRect> list{this, "list"};
+  Child<LayoutGroup> content{this, "list/content"};
+  ChildList<TrophyPanel_Item> mItems{this, "list/content/trophy"};
 
   // --- the details of a trophy, over the list
   Child<RaycastImage> Details{this, "Details"};

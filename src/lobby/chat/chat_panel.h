@@ -56,11 +56,11 @@ class Chat_Panel : public Component {
   Child<ScrollRect> ScrollView{this, "ScrollView"};
   Child<LayoutGroup> content{this, "ScrollView/Content"};
   ChildList<ChatContentItem> bubbles{this, "ScrollView/Content/copyContentItem"};
-  Child<ScrollRect> friendsList{this, "own:labels"};
-  Child<LayoutGroup> LabelItemsParent{this, "own:labels/Labels"};
-  ChildList<ChatLabelItem> labels{this, "own:labels/Labels/copyLabelItem"};
+  Child<ScrollRect> friendsList{this, "labels"};
+  Child<LayoutGroup> LabelItemsParent{this, "labels/Labels"};
+  ChildList<ChatLabelItem> labels{this, "labels/Labels/copyLabelItem"};
   Child<CInputField_Control> InputCtrl{this, "Input/InputCtrl", "请输入内容"};  // "type here"
-  Child<Text> typed{this, "Input/InputCtrl/own:typed"};
+  Child<Text> typed{this, "Input/InputCtrl/typed"};
   Child<CButtonVok> BtnEmoji{this, "Input/BtnEmoji", "表情"}, BtnSendMsg{this, "Input/BtnSendMsg", "发送"};  // "send"
   Child<Node> EmojiPanel{this, "EmojiPanel"};
   ChildArray<ChatEmojiBtn> emojis{this, "EmojiPanel/Emoji", 20};

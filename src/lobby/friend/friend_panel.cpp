@@ -58,28 +58,28 @@ struct Friend_Item : Component {
 
 class Friend_Panel : public CPanelBase {
   Child<CButtonVok> BackBtn{this, "BackBtn", "返回"};
-  Child<ToggleGroup> tabs{this, "own:tabs"};
-  Child<Toggle> MyFriendBtn{this, "own:tabs/MyFriendBtn", "我的好友"},
-      AddFriendBtn{this, "own:tabs/AddFriendBtn", "添加好友"}, ChatBtn{this, "own:tabs/ChatBtn", "好友聊天"};
-  Child<Node> RedDot{this, "own:tabs/AddFriendBtn/RedDot"}, mBtnChatRedpoint{this, "own:tabs/ChatBtn/RedDot"};
+  Child<ToggleGroup> tabs{this, "tabs"};
+  Child<Toggle> MyFriendBtn{this, "tabs/MyFriendBtn", "我的好友"}, AddFriendBtn{this, "tabs/AddFriendBtn", "添加好友"},
+      ChatBtn{this, "tabs/ChatBtn", "好友聊天"};
+  Child<Node> RedDot{this, "tabs/AddFriendBtn/RedDot"}, mBtnChatRedpoint{this, "tabs/ChatBtn/RedDot"};
 
   Child<Node> FriendPanel{this, "FriendPanel"};
   Child<Node> Masking{this, "FriendPanel/Masking"};  // visible while the player has no friends
-  Child<ScrollRect> friendsList{this, "FriendPanel/own:list"};
-  Child<LayoutGroup> Grid{this, "FriendPanel/own:list/Grid"};
-  ChildList<Friend_Item> friends{this, "FriendPanel/own:list/Grid/Friend_Item"};
+  Child<ScrollRect> friendsList{this, "FriendPanel/list"};
+  Child<LayoutGroup> Grid{this, "FriendPanel/list/Grid"};
+  ChildList<Friend_Item> friends{this, "FriendPanel/list/Grid/Friend_Item"};
 
   Child<Node> SearchPanel{this, "SearchPanel"};
   Child<InputField> Search_InputField{this, "SearchPanel/Search_InputField", "请输入账号ID"};
   Child<CButtonVok> SearchBtn{this, "SearchPanel/SearchBtn", "搜索"};
-  Child<ScrollRect> strangersList{this, "SearchPanel/own:list"};
-  Child<LayoutGroup> AddFriendGrid{this, "SearchPanel/own:list/AddFriendGrid"};
-  ChildList<Friend_Item> strangers{this, "SearchPanel/own:list/AddFriendGrid/Friend_Item"};
+  Child<ScrollRect> strangersList{this, "SearchPanel/list"};
+  Child<LayoutGroup> AddFriendGrid{this, "SearchPanel/list/AddFriendGrid"};
+  ChildList<Friend_Item> strangers{this, "SearchPanel/list/AddFriendGrid/Friend_Item"};
 
   Child<Chat_Panel> ChatPanel{this, "ChatPanel"};
 
   Child<RaycastImage> AffirmPanel{this, "AffirmPanel"};
-  Child<Text> question{this, "AffirmPanel/own:text"};
+  Child<Text> question{this, "AffirmPanel/text"};
   Child<CButtonVok> EnterBtn{this, "AffirmPanel/EnterBtn", "确定"}, CancelBtn{this, "AffirmPanel/CancelBtn", "取消"};
 
   bool showsSearchResult = false;    // `strangers` has the search result; false: the applicants
@@ -194,7 +194,7 @@ class Friend_Panel : public CPanelBase {
 // back.
 class FriendVisit_Panel : public CPanelBase {
   Child<RaycastImage> affirmPanel{this, "affirmPanel"};
-  Child<Text> question{this, "affirmPanel/own:text", "确定拜访该好友吗？"};  // "visit this friend?"
+  Child<Text> question{this, "affirmPanel/text", "确定拜访该好友吗？"};  // "visit this friend?"
   Child<CButtonVok> okBtn{this, "affirmPanel/okBtn", "确定"}, cancelBtn{this, "affirmPanel/cancelBtn", "取消"};
   Child<CButtonVok> backBtn{this, "backBtn", "返回"};
   static FriendVisit_Module& Visit() { return FriendVisit_Module::GetModule(); }

@@ -39,7 +39,7 @@ class Intensify_Btn : public Component {  // an awakening skill. A long press sh
 
  private:
   Child<CLongPressBtn> button{this};
-  Child<Image> icon{this, "own:icon"};
+  Child<Image> icon{this, "icon"};
   Child<Node> Lock{this, "Lock"}, FloatingWindow{this, "FloatingWindow"};
   Child<Text> Name{this, "FloatingWindow/Name"}, Description{this, "FloatingWindow/Text"};
 };

@@ -31,7 +31,7 @@ class RoleSelectData : public Component {  // a hero in the list
  private:
   Child<Toggle> btn_select{this};
   Child<Image> img{this, "Icon"};
-  Child<Node> selectHighlight{this, "Frame/own:selectHighlight"};
+  Child<Node> selectHighlight{this, "Frame/selectHighlight"};
   Child<Text> name{this, "Frame/Name"};
 };
 

@@ -88,7 +88,7 @@ class RoleEditing_Panel : public HeroPanel {
   ChildList<AwakenGridData> awakenPref{this, "AwakenPanel/Content/awakenPref"};
   Child<Node> switchBtn_unlocked{this, "btn_switchRole/Unlocked", "选择"},
       switchBtn_upgrade{this, "btn_switchRole/Upgrade", "升级"}, switchBtn_locked{this, "btn_switchRole/Locked"};
-  Child<Text> TxtUnlockCondi{this, "btn_switchRole/Locked/own:TxtUnlockCondi"};
+  Child<Text> TxtUnlockCondi{this, "btn_switchRole/Locked/TxtUnlockCondi"};
   Child<Node> ObjUnlockCost{this, "btn_switchRole/Locked/Cost"};
   Child<Text> txt_unlock_Count{this, "btn_switchRole/Locked/Cost/Count"};
   Child<Image> ImgItemCost{this, "btn_switchRole/Locked/Cost/Icon"};

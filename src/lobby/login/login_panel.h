@@ -62,9 +62,9 @@ class Login_Panel : public CPanelBase {
   std::pair<std::string, std::string> accountToRegister;
 
   Child<Node> Splash{this, "Splash"}, _AccountLogin{this, "login"};
-  Child<Text> txtAccount{this, "login/bg_InputAcc/own:txtAccount", "账号"};
+  Child<Text> txtAccount{this, "login/bg_InputAcc/txtAccount", "账号"};
   Child<InputField> input_account{this, "login/bg_InputAcc/input_account", "请输入账号"};
-  Child<Text> txtPwd{this, "login/bg_InputPwd/own:txtPwd", "密码"};
+  Child<Text> txtPwd{this, "login/bg_InputPwd/txtPwd", "密码"};
   Child<InputField> input_pwd{this, "login/bg_InputPwd/input_pwd", "请输入密码"};
   Child<Toggle> toggle_showPwd{this, "login/bg_InputPwd/toggle_showPwd"};
   Child<CButtonVok> btn_accountOption{this, "login/bg_InputAcc/btn_accountOption", "账号列表"};
@@ -75,8 +75,8 @@ class Login_Panel : public CPanelBase {
   Child<Button> btn_register{this, "login/btn_register", "注册"},
       btn_registerByTourist{this, "login/btn_registerByTourist", "游客注册"},
       btn_login{this, "login/btn_login", "登录"}, btn_annouce{this, "login/btn_annouce", "公告"};
-  Child<Button> btnLoginQQ{this, "login/own:btnLoginQQ", "QQ登录"},
-      btnLoginWechat{this, "login/own:btnLoginWechat", "微信登录"};
+  Child<Button> btnLoginQQ{this, "login/btnLoginQQ", "QQ登录"},
+      btnLoginWechat{this, "login/btnLoginWechat", "微信登录"};
   Child<Text> txt_Version{this, "txt_Version"};
   Child<LoginRegist_Panel> registration{this, "LoginRegist_Panel"};
   Child<LoginPhoneReg_Panel> phoneRegistration{this, "LoginPhoneReg_Panel"};

@@ -79,11 +79,10 @@ struct MailReadPanel : Component {
   Child<Text> mail_read_title_text{this, "mail_read_title_text"}, mial_content_text{this, "mial_content_text"};
   Child<Node> mail_down_bar{this, "mail_down_bar"};
   Child<ScrollRect> main_down_award_bar{this, "mail_down_bar/main_down_award_bar"};
-  Child<LayoutGroup> awards{this, "mail_down_bar/main_down_award_bar/own:awards"};
-  ChildList<MailAwardItem> main_down_award_item{this,
-                                                "mail_down_bar/main_down_award_bar/own:awards/main_down_award_item"};
+  Child<LayoutGroup> awards{this, "mail_down_bar/main_down_award_bar/awards"};
+  ChildList<MailAwardItem> main_down_award_item{this, "mail_down_bar/main_down_award_bar/awards/main_down_award_item"};
   Child<CButtonVok> mail_reciver_btn{this, "mail_down_bar/mail_reciver_btn", "领取"};
-  Child<CButtonVok> btnClose{this, "own:btnClose", "返回"};
+  Child<CButtonVok> btnClose{this, "btnClose", "返回"};
 
   void Show(const TMailData& mail) {
     const bool isClaimed = Mails().StatusOf(mail) == E_MAIL_STATUS_AWARD ||
@@ -103,9 +102,9 @@ struct MailReadPanel : Component {
 class Mail_Panel : public CPanelBase {
   Child<CButtonVok> CloseBtn{this, "CloseBtn", "关闭"};
   Child<Text> mail_noMail_tip_text{this, "mail_noMail_tip_text", "暂无邮件"};
-  Child<ScrollRect> list{this, "own:list"};
-  Child<LayoutGroup> mail_content{this, "own:list/mail_content"};
-  ChildList<MailItem> mail_item{this, "own:list/mail_content/mail_item"};
+  Child<ScrollRect> list{this, "list"};
+  Child<LayoutGroup> mail_content{this, "list/mail_content"};
+  ChildList<MailItem> mail_item{this, "list/mail_content/mail_item"};
   Child<Node> browseBar{this, "mail_down_managerbtn_bar"}, deleteBar{this, "mail_down_selectbtn_bar"};
   Child<CButtonVok> mail_manager_btn{this, "mail_down_managerbtn_bar/mail_manager_btn", "管理"},
       mail_reciverAll_btn{this, "mail_down_managerbtn_bar/mail_reciverAll_btn", "一键领取"},
@@ -113,7 +112,7 @@ class Mail_Panel : public CPanelBase {
       mail_ok_btn{this, "mail_down_selectbtn_bar/mail_ok_btn", "删除"};
   Child<MailReadPanel> mail_read_panel{this, "mail_read_panel"};
   Child<RaycastImage> mail_delete_tip_panel{this, "mail_delete_tip_panel"};
-  Child<Text> question{this, "mail_delete_tip_panel/own:text", "确定删除所选邮件吗？"};
+  Child<Text> question{this, "mail_delete_tip_panel/text", "确定删除所选邮件吗？"};
   Child<CButtonVok> mail_second_canel_btn{this, "mail_delete_tip_panel/mail_second_canel_btn", "取消"},
       mail_second_ok_btn{this, "mail_delete_tip_panel/mail_second_ok_btn", "确定"};
 

@@ -109,7 +109,7 @@ struct AwardCell : Component {  // an item that the player has got
 
 class NpcAward_Panel : public CPanelBase {
   Child<LayoutGroup> PropTransform{this, "PropTransform"};
-  ChildList<AwardCell> cells{this, "PropTransform/own:cell"};
+  ChildList<AwardCell> cells{this, "PropTransform/cell"};
   Child<CButtonVok> BakcBtn{this, "BakcBtn", "返回"};
   Records<TItemInfo> items;
 

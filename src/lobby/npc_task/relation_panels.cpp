@@ -48,7 +48,7 @@ class Relation_Panel : public CPanelBase {  // what both windows have in common
   Ref<TNotifyNpcFavorChanage> change;     // his old and his new level; null: missing or damaged
   Child<RoleModelCtrl> modelCtrl{this, "modelCtrl"};
   Child<Text> TxtName{this, "TxtName"};
-  Child<FavourBar> bar{this, "own:bar"};
+  Child<FavourBar> bar{this, "bar"};
   Child<CButtonVok> BakcBtn{this, "BakcBtn", "返回"};
 
  private:

@@ -46,7 +46,7 @@ class NPCTask_DetailPanel : public Component {
   Child<Image> ImgState{this, "ImgState"};
   Child<Text> TxtState{this, "ImgState/TxtState"};
   Child<LayoutGroup> TransItemRoot{this, "TransItemRoot"};
-  ChildList<NPCTask_AwardItem> awards{this, "TransItemRoot/own:award"};
+  ChildList<NPCTask_AwardItem> awards{this, "TransItemRoot/award"};
   Child<CButtonVok> BtnClose{this, "BtnClose", "关闭"}, BtnOperate{this, "BtnOperate"};  // BtnOperate does nothing
 };
 
@@ -61,9 +61,9 @@ class NPCTask_SummaryPanel : public Component {
   bool IsDetailShown() const { return DetailPanel->GetNode().IsActive(); }
 
  private:
-  Child<ScrollRect> list{this, "own:list"};
-  Child<LayoutGroup> TransItemRoot{this, "own:list/TransItemRoot"};
-  ChildList<NPCTask_SummaryItem> tasks{this, "own:list/TransItemRoot/own:task"};
+  Child<ScrollRect> list{this, "list"};
+  Child<LayoutGroup> TransItemRoot{this, "list/TransItemRoot"};
+  ChildList<NPCTask_SummaryItem> tasks{this, "list/TransItemRoot/task"};
   Child<NPCTask_DetailPanel> DetailPanel{this, "DetailPanel"};
   int detailTaskId = 0;          // the task with the details; 0: none
   std::ptrdiff_t taskCount = 0;  // tasks in progress, at the last count

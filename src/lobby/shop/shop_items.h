@@ -67,7 +67,7 @@ class BuyConfirm : public Component {
       CoinIcon{this, "Panel/BtnOK/Coin"};
   Child<Text> ItemName{this, "Panel/ItemName"}, ItemCount{this, "Panel/ItemIconBG/ItemCount"},
       CoinPrice{this, "Panel/BtnOK/Text"};
-  Child<Node> words{this, "Panel/BtnOK/own:words", "购买"};  // "buy"
+  Child<Node> words{this, "Panel/BtnOK/words", "购买"};  // "buy"
   Child<CButtonVok> BtnOK{this, "Panel/BtnOK"}, BtnCancel{this, "Panel/BtnCancel", "取消"};
   Child<RaycastImage> cover{this};
 };

@@ -50,9 +50,9 @@ class Friend_Invite_Panel : public CPanelBase {
   Child<Text> FriendNumber{this, "Obj_FriendList/FriendNumber"};
   Child<CButtonVok> Btn_refreshFrientList{this, "Obj_FriendList/Btn_refreshFrientList", "刷新"},
       Btn_closeFrientList{this, "Obj_FriendList/Btn_closeFrientList", "收起"};
-  Child<ScrollRect> list{this, "Obj_FriendList/own:list"};
-  Child<LayoutGroup> Grid{this, "Obj_FriendList/own:list/Grid"};
-  ChildList<Friend_Invite_Item> friends{this, "Obj_FriendList/own:list/Grid/Friend_Invite_Item"};
+  Child<ScrollRect> list{this, "Obj_FriendList/list"};
+  Child<LayoutGroup> Grid{this, "Obj_FriendList/list/Grid"};
+  ChildList<Friend_Invite_Item> friends{this, "Obj_FriendList/list/Grid/Friend_Invite_Item"};
 
   // --- the tasks
   bool showsTasks = false;  // their list is unfolded

@@ -100,9 +100,9 @@ class TeamUp_Panel : public CPanelBase {
       btnCreate{this, "btnCreate", "创建队伍"}, btnRefresh{this, "btnRefresh"};
   Child<Text> Refresh{this, "btnRefresh/Refresh", "刷新"};
   Child<CountdownText> CDing{this, "btnRefresh/CDing"};  // on the button, while the player has to wait: "3S"
-  Child<ScrollRect> list{this, "own:list"};
-  Child<LayoutGroup> roomsParent{this, "own:list/roomsParent"};
-  ChildList<TeamUp_SingleRoomCtrl> rooms{this, "own:list/roomsParent/roomPref"};
+  Child<ScrollRect> list{this, "list"};
+  Child<LayoutGroup> roomsParent{this, "list/roomsParent"};
+  ChildList<TeamUp_SingleRoomCtrl> rooms{this, "list/roomsParent/roomPref"};
   Child<RaycastImage> queryPanel{this, "queryPanel"};  // the search for a room by its number
   Child<InputField> inputQuery{this, "queryPanel/bg/InputField", "请输入队伍ID"};
   Child<CButtonVok> btnSendQuery{this, "queryPanel/bg/BtnQuery", "搜索"},
@@ -163,14 +163,14 @@ class TeamUp_Panel : public CPanelBase {
 class MyRoomTip_Panel : public CPanelBase {
   // One of these two is visible: the room, or for a second the notice that the player has left it.
   Child<Node> mainPanel{this, "mainPanel"}, transKickTip{this, "transKickTip"};
-  Child<Text> kickTip{this, "transKickTip/own:text", "您已离开队伍"};
+  Child<Text> kickTip{this, "transKickTip/text", "您已离开队伍"};
   Child<CButtonVok> btnClose{this, "mainPanel/btnClose", "退出队伍"};
   Child<Text> txtMode{this, "mainPanel/txtMode"}, txtTeamID{this, "mainPanel/txtTeamID"};
   Child<CountdownText> txtRoomTime{this, "mainPanel/txtRoomTime"};
   ChildList<TeamUp_MemCtrl> memberList{this, "mainPanel/transMembers/Member"};
-  Child<ToggleGroup> toggleGroup{this, "mainPanel/own:status"};
-  Child<Toggle> togSetPvt{this, "mainPanel/own:status/togSetPvt", "私密"},  // private
-      togSetPub{this, "mainPanel/own:status/togSetPub", "公开"};            // public
+  Child<ToggleGroup> toggleGroup{this, "mainPanel/status"};
+  Child<Toggle> togSetPvt{this, "mainPanel/status/togSetPvt", "私密"},  // private
+      togSetPub{this, "mainPanel/status/togSetPub", "公开"};            // public
   Child<VoiceOpratePanel> voiceOprate{this, "mainPanel/voiceOprate"};
   Child<RaycastImage> closeConfirmPanel{this, "closeConfirmPanel"};
   Child<Text> exitConfirmTitle{this, "closeConfirmPanel/bg/Title", "确定退出队伍吗？"};

@@ -53,9 +53,9 @@ class WareHouse_Panel : public CPanelBase {
   Child<CButtonVok> Btn_Close{this, "Btn_Close", "关闭"};
   Child<Image> Bg{this, "Bg"}, CapacityBar{this, "CapacityBar"};
   Child<Text> Text_Capacity{this, "Text_Capacity"};
-  Child<ScrollRect> list{this, "own:list"};
-  Child<LayoutGroup> Grid{this, "own:list/Grid"};
-  ChildList<WareHouse_Item> BoxItem{this, "own:list/Grid/BoxItem"};
+  Child<ScrollRect> list{this, "list"};
+  Child<LayoutGroup> Grid{this, "list/Grid"};
+  ChildList<WareHouse_Item> BoxItem{this, "list/Grid/BoxItem"};
   Child<WareHouse_Expansion> Expansion{this, "Expansion"};
   Child<WareHouse_OpateItem> OpateItem{this, "OpateItem"};
 };

@@ -19,10 +19,8 @@ Node& ChildMember::FindOrCreate(Node& owner, std::string_view path, int index) {
   Node* node = &owner;
   while (!path.empty()) {
     // Take the next name from the path.
-    std::string_view name = path.substr(0, path.find('/'));
+    const std::string_view name = path.substr(0, path.find('/'));
     path.remove_prefix(std::min(name.size() + 1, path.size()));
-    constexpr std::string_view ownMark = "own:";
-    if (name.starts_with(ownMark)) name.remove_prefix(ownMark.size());
 
     int countToSkip = path.empty() ? index : 0;  // the index is only for the last name
     const auto& children = node->Children();

@@ -6,10 +6,8 @@
 //     ChildArray<Image> stars{this, "stars/star", 5};      // five nodes, all called "star"
 //     ChildList<MailItem> item{this, "list/item"};         // a list with a line for each mail
 //   };
-// The art of a window would have most of these nodes. This version has no art, so each node that is missing is created
+// The art of a window would have most of these nodes. This version has no art. Each node that is missing is created
 // together with the component, in the order of the members and before Awake().
-//
-// In a path, "own:" marks a node that even the art doesn't have. It isn't part of the name: "own:tabs" is "tabs".
 #pragma once
 
 #include <functional>

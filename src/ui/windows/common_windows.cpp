@@ -14,7 +14,7 @@ class Mask_Panel : public CPanelBase {
     constexpr double longestWait = 15;  // s; the end of the ad may never be reported
     Run(After(longestWait, [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Mask); }));
   }
-  Child<Text> words{this, "own:words", "请稍候"};  // "please wait"
+  Child<Text> words{this, "words", "请稍候"};  // "please wait"
 };
 
 void RegisterCommonWindows(Windows& windows) {
