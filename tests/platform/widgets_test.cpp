@@ -120,7 +120,7 @@ TEST_F(EngineTest, ARecordThatStaysInAListKeepsItsLine) {
   MailPanel& panel = Assets::FindTemplate("Prefab/Mail")->Clone().Require<MailPanel>();
   const auto fill = [&](const std::vector<Mail>& mails) {
     // Each call appends the title to the text of the line. So the text shows how often the line was used.
-    panel.item.Fill(mails, &Mail::id, [](MailItem& line, const Mail& mail) {
+    panel.item.Fill(mails, KeyedBy(&Mail::id), [](MailItem& line, const Mail& mail) {
       line.title->text += mail.title;
       if (mail.title == "broken") throw Failure("broken");
     });

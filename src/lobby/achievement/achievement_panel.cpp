@@ -101,7 +101,7 @@ class AwardAchie_Panel : public CPanelBase {  // the list of all awards
     BackBtn->onClick = [] { CloseWindow(PanelType::WindowID_AwardAchie); };
   }
   void OnFill() override {
-    awards.Fill(MuseumData().GetSortedAwards(), &THonorValue::iID, &Achievement_AwardItem::Show);
+    awards.Fill(MuseumData().GetSortedAwards(), KeyedBy(&THonorValue::iID), &Achievement_AwardItem::Show);
   }
 };
 
@@ -191,7 +191,7 @@ void Achievement_Panel::OnFill() {
   for (const AchievementStruct& achievement : MuseumData().totalAchiList) {
     if (achievement.mAchiCfg && BtnObj->Shows(*achievement.mAchiCfg)) shown.push_back(achievement);
   }
-  mItems.Fill(shown, &AchievementStruct::mAchiId, &Achievement_Item::Show);
+  mItems.Fill(shown, KeyedBy(&AchievementStruct::mAchiId), &Achievement_Item::Show);
 
   HonorValue->text = std::to_string(MuseumData().HonorValue);
   const auto nextAward = MuseumData().NextAward();

@@ -109,7 +109,7 @@ void ShowAchie_Panel::OnFill() {
     line.PitchOn->SetActive(id == CurrChooseAchie);
     line.Btn->onClick = [id] { CUIFrame::SendNotification(Notifications::Achievement_ShowChange, id); };
   };
-  mItems.Fill(candidates, &AchievementStruct::mAchiId, show);
+  mItems.Fill(candidates, KeyedBy(&AchievementStruct::mAchiId), show);
 }
 
 }  // namespace

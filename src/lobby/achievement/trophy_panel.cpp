@@ -156,7 +156,8 @@ void TrophyPanel_Panel::OnInitialize() {
 }
 
 void TrophyPanel_Panel::OnFill() {
-  mItems.Fill(CDTMgr::Instance().DT_Cup.GetAllItems(), &TCup::iID, [this](TrophyPanel_Item& line, const TCup& cup) {
+  const auto cups = CDTMgr::Instance().DT_Cup.GetAllItems();
+  mItems.Fill(cups, KeyedBy(&TCup::iID), [this](TrophyPanel_Item& line, const TCup& cup) {
     line.Show(cup);
     line.SelfBtn->onClick = [this, id = cup.iID] { ShowDetails(id); };
   });

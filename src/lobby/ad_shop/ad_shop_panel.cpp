@@ -120,8 +120,8 @@ void AdShop_Panel::Open(AdShopGroupType group) {
 
 void AdShop_Panel::OnFill() {
   txtTicket->text = std::to_string(Player_Module::GetModule().GetModuleData().AdTicket);
-  giftItem.Fill(Shop().AdShopGoods(AdShopGroupType::Gift), &TSaleItemInfo::iSaleId, &AdShopGiftItem::InitUI);
-  freeItem.Fill(Shop().AdShopGoods(AdShopGroupType::Free), &TSaleItemInfo::iSaleId, &AdShopFreeItem::InitUI);
+  giftItem.Fill(Shop().AdShopGoods(AdShopGroupType::Gift), KeyedBy(&TSaleItemInfo::iSaleId), &AdShopGiftItem::InitUI);
+  freeItem.Fill(Shop().AdShopGoods(AdShopGroupType::Free), KeyedBy(&TSaleItemInfo::iSaleId), &AdShopFreeItem::InitUI);
   buyConfirm->OnFill();
   if (Shop().GetModuleData().nextAdGoodsTime == 0) return;  // not known yet
   const auto toText = [](int seconds) {                     // "new goods in {0}"

@@ -62,7 +62,7 @@ void BackPack_Panel::FillSlots(int capacity, int boxesPerPage) {
   std::vector<int> slots;
   const int boxesOnThisPage = std::min(capacity - boxesPerPage * (paginat - 1), boxesPerPage);
   for (int i = 0; i < boxesOnThisPage; ++i) slots.push_back(slotsPerPage * (paginat - 1) + i);
-  BoxItem.Fill(slots, std::identity(), [this](BackPack_Item& box, int slot) {
+  BoxItem.Fill(slots, [this](BackPack_Item& box, int slot) {
     const PropData* const item = BackPack_Module::GetModule().GetModuleData().At(slot);
     box.isShortcutOrBox = true;  // the box is in the bag's window
     box.Show(slot, item && item->Numebr > 0 ? item : nullptr);
@@ -75,7 +75,7 @@ void BackPack_Panel::FillPageButtons(int pageCount) {
   constexpr int maxButtons = 5;
   std::vector<int> pages;
   for (int page = 1; page <= std::min(pageCount, maxButtons); ++page) pages.push_back(page);
-  PaginatItem.Fill(pages, std::identity(), [](BackPackPage& button, int page) {
+  PaginatItem.Fill(pages, [](BackPackPage& button, int page) {
     button.PageText->text = std::to_string(page);
     button.Masking->GetNode().SetActive(page == paginat);
     button.PageBtn->onClick = [page] { CUIFrame::SendNotification(N::Mode_BagItem::UpdateBackPage, page); };

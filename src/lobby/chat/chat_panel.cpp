@@ -68,7 +68,7 @@ void Chat_Panel::Fill() {
   if (!Friend_Module::GetModule().GetFriendDataByUin(CurSelectFirendID))
     Select(isOrdered && !friends.empty() ? friends.front()->uUin : 0);
   if (Chat().HasUnreadFrom(CurSelectFirendID)) Chat().SendDelMsgRedPoint(CurSelectFirendID);
-  labels.Fill(friends, &TSimpleProfile::uUin, [this](ChatLabelItem& line, const TSimpleProfile& profile) {
+  labels.Fill(friends, KeyedBy(&TSimpleProfile::uUin), [this](ChatLabelItem& line, const TSimpleProfile& profile) {
     line.TxtName->text = EscapeTags(profile.sNickName);
     line.TxtDialog->text = Format("玩家ID:{0}", profile.uUin);  // "player's ID"
     line.Redpoint->SetActive(Chat().HasUnreadFrom(profile.uUin));
@@ -80,7 +80,7 @@ void Chat_Panel::Fill() {
     if (const auto unsent = Chat().GetModuleData().unsent.extract(CurSelectFirendID)) InputCtrl->Set(unsent.mapped());
   }
   const auto& messages = Chat().GetChatDataByID(CurSelectFirendID);
-  bubbles.Fill(messages, &TMsgCont::time, &ChatContentItem::SetPanel);
+  bubbles.Fill(messages, KeyedBy(&TMsgCont::time), &ChatContentItem::SetPanel);
   const std::string newest = messages.empty() ? "" : messages.back()->Encoded();
   if (std::exchange(newestMessage, newest) == newest) return;
   ScrollView->GetNode().RequestLayout();  // also for bubbles that Fill() has kept

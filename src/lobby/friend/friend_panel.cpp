@@ -159,7 +159,7 @@ class Friend_Panel : public CPanelBase {
     const auto& data = Friends().GetModuleData();
     Chat_Module::GetModule().RemoveChatsExcept(data.friendList);
     Masking->SetActive(data.friendList.empty());
-    friends.Fill(data.friendList, &TSimpleProfile::uUin, [this](Friend_Item& line, const TSimpleProfile& player) {
+    const auto showFriend = [this](Friend_Item& line, const TSimpleProfile& player) {
       line.Show(player, E_NormalFriend);
       line.Btn_Remove->onClick = [this, id = player.uUin, name = line.Text_Name->text] {
         CurrRomeFriendId = id;
@@ -170,7 +170,8 @@ class Friend_Panel : public CPanelBase {
         ChatBtn->Set(true);
         ChatPanel->JumpToChat(id);
       };
-    });
+    };
+    friends.Fill(data.friendList, KeyedBy(&TSimpleProfile::uUin), showFriend);
     if (showsSearchResult && data.FindFriendData)
       ShowStrangers({data.FindFriendData->stSimpleProfile}, E_SearchList);
     else
@@ -181,7 +182,7 @@ class Friend_Panel : public CPanelBase {
   }
 
   void ShowStrangers(const Records<TSimpleProfile>& players, FriendListType type) {
-    strangers.Fill(players, &TSimpleProfile::uUin,
+    strangers.Fill(players, KeyedBy(&TSimpleProfile::uUin),
                    [type](Friend_Item& line, const TSimpleProfile& player) { line.Show(player, type); });
   }
 

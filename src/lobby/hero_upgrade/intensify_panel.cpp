@@ -88,7 +88,7 @@ void IntensifyPower_Panel::ShowHero(int hero) {
 void IntensifyPower_Panel::OnFill() {
   if (Classes().RaiseIfPaid()) modelCtrl->SetRoleAnimation("Victory");
   const auto heroes = CDTMgr::Instance().DT_Character_Char.GetAllHeros();
-  SelectRoleItem.Fill(heroes, &TCharacter_Char::iID, [&](RoleSelectData& line, const TCharacter_Char& hero) {
+  SelectRoleItem.Fill(heroes, KeyedBy(&TCharacter_Char::iID), [&](RoleSelectData& line, const TCharacter_Char& hero) {
     line.UpdateUI(hero, hero.iID, hero.iID == NowShadeId, *group, [this](int id) { ShowHero(id); });
   });
   AccountGold->text = "0";  // gold only exists during a run

@@ -144,7 +144,7 @@ void RoleEditing_Panel::UpdateAwaken(const TCharacter_Char& hero, int stars) {
   for (const Awakening& awakening : {first, second}) {
     if (awakening.skill) shown.push_back(awakening);
   }
-  awakenPref.Fill(shown, &Awakening::unlockLvl, [&](AwakenGridData& cell, const Awakening& awakening) {
+  awakenPref.Fill(shown, KeyedBy(&Awakening::unlockLvl), [&](AwakenGridData& cell, const Awakening& awakening) {
     cell.UpdateUI(*awakening.skill, stars < awakening.unlockLvl, awakening.unlockLvl);
   });
 }

@@ -26,10 +26,11 @@ class HeroPanel : public CPanelBase {  // what both windows have in common
   // Lists all heroes. `getIcon` gets a hero's row and returns the id of his icon.
   template <class GetIcon>
   void FillList(GetIcon getIcon) {
-    roleSelectPref.Fill(Heroes(), &TCharacter_Char::iID, [&](RoleSelectData& line, const TCharacter_Char& hero) {
+    const auto showHero = [&](RoleSelectData& line, const TCharacter_Char& hero) {
       line.UpdateUI(hero, getIcon(hero), hero.iID == roleid, *roleSelectionTogGroup,
                     [this](int id) { ChangeRole(id); });
-    });
+    };
+    roleSelectPref.Fill(Heroes(), KeyedBy(&TCharacter_Char::iID), showHero);
   }
 
   const PanelType window;  // the id of this window

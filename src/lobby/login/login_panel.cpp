@@ -179,7 +179,7 @@ void Login_Panel::OnFill() {
     line.choose->onClick = [this, account] { ChooseAccount(account); };
     line.BtnDele->onClick = [this, name = account.sAccount] { DeleteAccount(name); };
   };
-  accountOption.Fill(LoginAccounts::GetModule().GetRecent(), getLineId, showAccount);
+  accountOption.Fill(LoginAccounts::GetModule().GetRecent(), KeyedBy(getLineId), showAccount);
 }
 
 void Login_Panel::DeleteAccount(const std::string& account) {

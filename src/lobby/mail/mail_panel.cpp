@@ -90,7 +90,7 @@ struct MailReadPanel : Component {
     mail_read_title_text->text = mail.sTitle;
     mial_content_text->text = ReplaceEscapes(mail.sContent);
     mail_down_bar->SetActive(!mail.vecAccessoryData.empty());
-    main_down_award_item.Fill(mail.vecAccessoryData, &TItemInfo::iItemId, &MailAwardItem::Show);
+    main_down_award_item.Fill(mail.vecAccessoryData, KeyedBy(&TItemInfo::iItemId), &MailAwardItem::Show);
     mail_reciver_btn->GetNode().SetActive(!isClaimed);
     mail_reciver_btn->onClick = [this, id = mail.iMailId, type = mail.iMailType] {
       GetNode().SetActive(false);
@@ -153,7 +153,7 @@ class Mail_Panel : public CPanelBase {
     const auto& mails = Mails().GetAllMailInfo();
     mail_noMail_tip_text->GetNode().SetActive(mails.empty());
     std::erase_if(CheckMailItems, [](int id) { return !Mails().Find(id); });
-    mail_item.Fill(mails, &TMailData::iMailId, [this](MailItem& line, const TMailData& mail) {
+    mail_item.Fill(mails, KeyedBy(&TMailData::iMailId), [this](MailItem& line, const TMailData& mail) {
       const int id = mail.iMailId;
       line.Show(mail);
       line.mail_image_frame->SetActive(id == selected_mailID);

@@ -122,7 +122,7 @@ class NpcAward_Panel : public CPanelBase {
     items = std::exchange(NPCTask_Module::GetModule().GetModuleData().AwardItemList, {});
     if (items.empty()) Run(After(0, CloseWindow));  // the last window has shown all items already
   }
-  void OnFill() override { cells.Fill(items, &TItemInfo::iItemId, &AwardCell::Show); }
+  void OnFill() override { cells.Fill(items, KeyedBy(&TItemInfo::iItemId), &AwardCell::Show); }
 };
 
 }  // namespace

@@ -37,7 +37,7 @@ void NPCTask_SummaryItem::Show(const TUserTaskInfo& task) {
   ImgTag->GetNode().SetActive(task.bTaskState >= E_TASK_STATE_FINISHED);
   ImgTag->sprite = MarlGameViewMgr::GetTaskStateBg(task.bTaskState);
   TxtTag->text = GetTaskStateStr(task.bTaskState);
-  goals.Fill(task.vecDesire, &TSimpleDesire::iDesireId, &NPCTask_DescItem::Show);
+  goals.Fill(task.vecDesire, KeyedBy(&TSimpleDesire::iDesireId), &NPCTask_DescItem::Show);
   if (goals.size() > 0) goals[goals.size() - 1].Arrow->SetActive(true);
   BtnSelf->onClick = [id = task.iTaskId] { ShowDetail(id); };
 }
@@ -66,7 +66,7 @@ bool NPCTask_SummaryPanel::HandleNotification(const Notification& notification) 
 }
 
 void NPCTask_SummaryPanel::Fill() {
-  tasks.Fill(NPCTask_Module::GetModule().AcceptedTasks(), &TUserTaskInfo::iTaskId, &NPCTask_SummaryItem::Show);
+  tasks.Fill(NPCTask_Module::GetModule().AcceptedTasks(), KeyedBy(&TUserTaskInfo::iTaskId), &NPCTask_SummaryItem::Show);
   const auto task = NPCTask_Module::GetModule().GetTaskByID(detailTaskId);
   DetailPanel->GetNode().SetActive(bool(task));
   if (task) DetailPanel->Show(*task);
@@ -94,5 +94,5 @@ void NPCTask_DetailPanel::Show(const TUserTaskInfo& task) {
   TxtHint->GetNode().SetActive(task.bTaskState == E_TASK_STATE_FINISHED);
   TxtState->text = GetTaskStateStr(task.bTaskState);
   ImgState->sprite = MarlGameViewMgr::GetTaskStateBg(task.bTaskState);
-  awards.Fill(task.vecAwardInfo, &TItemInfo::iItemId, &NPCTask_AwardItem::Show);
+  awards.Fill(task.vecAwardInfo, KeyedBy(&TItemInfo::iItemId), &NPCTask_AwardItem::Show);
 }

@@ -77,7 +77,8 @@ template <class Item, EN_SALE_TYPE saleType>
 class ShopItemsCtrl : public Component {
  public:
   void OnInitUI() {
-    ItemsParent.Fill(Shop_Module::GetModule().GetSaleItemList(saleType), &TSaleItemInfo::iSaleId, &Item::InitUI);
+    ItemsParent.Fill(Shop_Module::GetModule().GetSaleItemList(saleType), KeyedBy(&TSaleItemInfo::iSaleId),
+                     &Item::InitUI);
   }
   void Clear() { ItemsParent.Clear(); }
 

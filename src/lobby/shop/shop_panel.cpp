@@ -46,7 +46,7 @@ void ShopSuccess_Panel::OnFill() {
   };
   Records<TItemInfo> knownItems;
   std::ranges::copy_if(Shop().GetModuleData().BuySuccessItems, std::back_inserter(knownItems), isKnown);
-  copyItem.Fill(knownItems, &TItemInfo::iItemId, &BoughtItem::Show);
+  copyItem.Fill(knownItems, KeyedBy(&TItemInfo::iItemId), &BoughtItem::Show);
 }
 
 void BoughtItem::Show(const TItemInfo& item) {

@@ -106,7 +106,7 @@ class Friend_Invite_Panel : public CPanelBase {
     const auto& allFriends = Friends().friendList;
     const auto onlineCount = std::ranges::count_if(allFriends, [](const auto& player) { return IsOnline(*player); });
     FriendNumber->text = Format("{0}<color=white>/{1}</color>", onlineCount, allFriends.size());
-    friends.Fill(allFriends, &TSimpleProfile::uUin, &Friend_Invite_Item::Show);
+    friends.Fill(allFriends, KeyedBy(&TSimpleProfile::uUin), &Friend_Invite_Item::Show);
     Obj_FriendList->SetActive(showsFriends);
 
     Obj_TaskList->SetActive(showsTasks);

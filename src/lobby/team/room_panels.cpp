@@ -64,13 +64,13 @@ struct TeamUp_MemCtrl : Component {
 // Always shows four places.
 void ShowMembers(ChildList<TeamUp_MemCtrl>& places, const TMatchRoomInfo& room) {
   struct MemberSlot {
-    const TMatchRoomMemInfo* member = nullptr;                   // null: free
-    int64_t Id() const { return member ? member->lMemGid : 0; }  // for ChildList::Fill()
+    const TMatchRoomMemInfo* member = nullptr;  // null: free
+    int64_t Id() const { return member ? member->lMemGid : 0; }
   };
   std::array<MemberSlot, 4> slots;
   const std::size_t memberCount = std::min(slots.size(), room.vecMemInfo.size());
   for (std::size_t i = 0; i < memberCount; ++i) slots[i] = {room.vecMemInfo[i].Get()};
-  places.Fill(slots, &MemberSlot::Id,
+  places.Fill(slots, KeyedBy(&MemberSlot::Id),
               [&](TeamUp_MemCtrl& place, const MemberSlot& slot) { place.Show(room, slot.member); });
 }
 
@@ -143,7 +143,7 @@ class TeamUp_Panel : public CPanelBase {
 
   void OnFill() override {
     const auto& data = Rooms().GetModuleData();
-    rooms.Fill(Rooms().RoomsToShow(), &TMatchRoomInfo::lRoomID,
+    rooms.Fill(Rooms().RoomsToShow(), KeyedBy(&TMatchRoomInfo::lRoomID),
                [&](TeamUp_SingleRoomCtrl& line, const TMatchRoomInfo& room) {
                  line.Show(room, &room == data.myQueryRoom.Get());
                });
@@ -292,7 +292,7 @@ class TeamUp_NotifyInvite_Panel : public CPanelBase {
   void OnInitBefore() override { letsPointerThrough = staysInFront = true; }
   void OnFill() override {
     const auto& pending = Rooms().GetModuleData().InviteFriendPVPNotifyList;
-    items.Fill(pending, &TeamUp_Module::Invitation::InviterUin, &TeamUp_NotifyInvite_Item::Show);
+    items.Fill(pending, KeyedBy(&TeamUp_Module::Invitation::InviterUin), &TeamUp_NotifyInvite_Item::Show);
     if (pending.empty()) App_Panel::Instance().CloseWindow(PanelType::WindowID_TeamUp_NotifyInvite);
   }
 };

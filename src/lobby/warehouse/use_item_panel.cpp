@@ -28,7 +28,7 @@ void UseItem_Panel::OnOpen() {
 void UseItem_Panel::OnFill() {
   const auto offers = Choice().UsableItems();
   if (std::ranges::find(offers, CurUseItem, &UseItem_Module::UsableItem::id) == offers.end()) CurUseItem = 0;
-  UseItem.Fill(offers, &UseItem_Module::UsableItem::id,
+  UseItem.Fill(offers, KeyedBy(&UseItem_Module::UsableItem::id),
                [this](::UseItem& line, const UseItem_Module::UsableItem& offer) {
                  line.Masking->GetNode().SetActive(offer.id == CurUseItem);
                  if (!offer.item) return;

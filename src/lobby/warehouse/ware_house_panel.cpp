@@ -114,7 +114,7 @@ void WareHouse_Panel::ResetItems() {
   const std::size_t rows = (entries.size() + cellsPerRow - 1) / cellsPerRow;
   entries.resize(rows * cellsPerRow);  // empty cells fill the last row
   const auto id = [](const auto& entry) { return entry.item ? entry.item->iID : -1; };
-  BoxItem.Fill(entries, id, [this](WareHouse_Item& cell, const auto& entry) {
+  BoxItem.Fill(entries, KeyedBy(id), [this](WareHouse_Item& cell, const auto& entry) {
     cell.Btn->GetNode().SetActive(bool(entry.item));
     if (!entry.item) return;
     const TItem& item = *entry.item;

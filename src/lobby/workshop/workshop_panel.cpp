@@ -72,7 +72,7 @@ struct WS_LevelSection : WS_Section {
     const Formulas formulas = hasLevel ? FormulasOf(type, level) : Formulas();
     GetNode().SetActive(!formulas.empty());
     Items->childAlignment = formulas.size() < 3 ? TextAnchor::UpperCenter : TextAnchor::UpperLeft;
-    FormulaItemPrefab.Fill(formulas, &TFormula::iID, &WS_FormulaItem_Small::Show);
+    FormulaItemPrefab.Fill(formulas, KeyedBy(&TFormula::iID), &WS_FormulaItem_Small::Show);
   }
   Child<LayoutGroup> Items{this, "Items"};
   Child<ContentSizeFitter> itemsSize{this, "Items"};
@@ -144,13 +144,14 @@ struct WS_MakePage : Component {
   void UpdateSelfUI(E_WORKSHOP_TYPE type, int chosen) {
     std::vector<Row<TWorkshop>> levels = CDTMgr::Instance().DT_Workshop.GetAllItems(type);
     std::erase_if(levels, [&](const auto& level) { return FormulasOf(type, level->iLevel).empty(); });
-    Prefab_FormulaListItem.Fill(levels, &TWorkshop::iLevel, [&](WS_FormulaListItem& section, const TWorkshop& level) {
+    const auto showLevel = [&](WS_FormulaListItem& section, const TWorkshop& level) {
       section.Txt_Title->text = level.sDes;
-      section.Prefab_FormulaItem.Fill(
-          FormulasOf(type, level.iLevel), &TFormula::iID, [&](WS_FormulaItem_Big& icon, const TFormula& formula) {
-            icon.Show(formula, Shops().StateOf(type, level.iLevel, formula), formula.iID == chosen);
-          });
-    });
+      const auto showFormula = [&](WS_FormulaItem_Big& icon, const TFormula& formula) {
+        icon.Show(formula, Shops().StateOf(type, level.iLevel, formula), formula.iID == chosen);
+      };
+      section.Prefab_FormulaItem.Fill(FormulasOf(type, level.iLevel), KeyedBy(&TFormula::iID), showFormula);
+    };
+    Prefab_FormulaListItem.Fill(levels, KeyedBy(&TWorkshop::iLevel), showLevel);
   }
   Child<ScrollRect> Scroll{this, "Scroll"};
 

@@ -104,21 +104,28 @@ class ChildListBase : ChildMember {
   Weak<Node> prototype;
 };
 
+// For ChildList::Fill(): the member or function of a record that returns its id.
+template <class Key>
+struct KeyedBy {
+  explicit KeyedBy(Key key) : key(key) {}
+  Key key;
+};
+
 // A list whose lines have the component T.
 template <class T>
 class ChildList : public ChildListBase {
  public:
   ChildList(Component* owner, const char* path) : ChildListBase(owner, path) {}
 
-  // Shows a line for each of the records, in their order, and removes all other lines. `id` is a member or a function
-  // of the record, and `show` writes a record into its line:
-  //   item.Fill(mails, &TMailData::iMailId, [](MailItem& line, const TMailData& mail) { … });
-  // A record that was shown before keeps its line. So a player can go on pressing or dragging the line meanwhile. If
-  // `show` throws, that is reported, and the other records are still shown.
-  template <class Records, class Id, class Show>
-  void Fill(const Records& records, Id id, Show show) {
+  // Shows a line for each of the records, in their order, and removes all other lines. `show` writes a record into its
+  // line:
+  //   item.Fill(mails, KeyedBy(&TMailData::iMailId), [](MailItem& line, const TMailData& mail) { … });
+  // The key tells which records were shown before. They keep their lines, so a player can go on pressing or dragging a
+  // line meanwhile. If `show` throws, that is reported, and the other records are still shown.
+  template <class Records, class Key, class Show>
+  void Fill(const Records& records, KeyedBy<Key> key, Show show) {
     std::vector<int64_t> ids;
-    for (const auto& record : records) ids.push_back(int64_t(std::invoke(id, Dereference(record))));
+    for (const auto& record : records) ids.push_back(int64_t(std::invoke(key.key, Dereference(record))));
     SetLines(ids);
     std::size_t next = 0;
     for (const auto& record : records) {
@@ -126,6 +133,11 @@ class ChildList : public ChildListBase {
         std::invoke(show, (*this)[next++], Dereference(record));
       } catch (...) { ReportLineFailure(); }
     }
+  }
+  // The same with a line for each number. A number is its own key.
+  template <class Show>
+  void Fill(const std::vector<int>& numbers, Show show) {
+    Fill(numbers, KeyedBy(std::identity()), show);
   }
   T* Find(int64_t id) const {  // the line of the record with this id. Null: there is none
     Node* const line = ChildListBase::Find(id);
