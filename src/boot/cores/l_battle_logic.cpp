@@ -55,10 +55,9 @@ static void OnExitLobby(const MLEvent_ExitLobby&) {
   X2MBridge::Post(LMEvent_Game_QuitLobby_Suc{});
 }
 
-static bool OnGameQuit(const MLEvent_Game_Quit&) {
+static void OnGameQuit(const MLEvent_Game_Quit&) {
   DestroyWorld();
   X2MBridge::Post(LMEvent_Game_Quit_Suc{});
-  return X2MBridge::IsValid();
 }
 
 // --- input and views
@@ -156,7 +155,7 @@ static void OnRewardItem(const MLEvent_RewardItem& evt) {
 }
 
 // Rewards of a task fall at the hero's feet.
-static bool OnPropCreate(const MLEvent_PropCreate& evt) {
+static void OnPropCreate(const MLEvent_PropCreate& evt) {
   Player& host = Host();
   std::vector<Ref<BattleDropObject>> goods;
   for (const PropData& prop : evt.PropDataList) {
@@ -164,53 +163,40 @@ static bool OnPropCreate(const MLEvent_PropCreate& evt) {
         prop.IiD, {.count = prop.Numebr, .wear = prop.Wear, .uid = prop.UID, .uin = host.PlayerUinID}));
   }
   if (!goods.empty()) World().LobbyDrop(host.Position(), goods);
-  return true;
 }
 
-static bool OnPropPick(const MLEvent_PropPick& evt) {
-  Host().BattleData().AddItem(evt.propData);
-  return true;
-}
+static void OnPropPick(const MLEvent_PropPick& evt) { Host().BattleData().AddItem(evt.propData); }
 
-static bool OnPropDiscard(const MLEvent_PropDiscard& evt) {
-  Host().BattleData().RemoveItem(evt.propData);
-  return true;
-}
+static void OnPropDiscard(const MLEvent_PropDiscard& evt) { Host().BattleData().RemoveItem(evt.propData); }
 
-static bool OnAddFoodBuff(const MLEvent_AddFoodBuff& evt) {
+static void OnAddFoodBuff(const MLEvent_AddFoodBuff& evt) {
   if (const auto& foods = Host().FoodBuffComp) foods->AddFoodBuff(evt.foodID, evt.propID, evt.localPosInt);
-  return true;
 }
 
-static bool OnAloneRevive(const MLEvent_AloneRevive& evt) {
-  if (!BattleContext::Get().InBattle()) return true;
+static void OnAloneRevive(const MLEvent_AloneRevive& evt) {
+  if (!BattleContext::Get().InBattle()) return;
   if (evt.OptType == MLEvent_AloneRevive::endRun) Host().DeadToSendGameOver();
   if (evt.OptType == MLEvent_AloneRevive::revive) Host().ReviveInAlone();
-  return true;
 }
 
-static bool OnChangeRoleInfo(const MLEvent_ChangeRoleInfo& evt) {
-  if (!WorldMgr::Get()) return true;                   // the next world begins with the new hero
-  if (BattleContext::Get().isTeamBattle) return true;  // a team's battle keeps the hero that it began with
-  BattleContext::ApplyUpdates();                       // reads which hero it is now
+static void OnChangeRoleInfo(const MLEvent_ChangeRoleInfo& evt) {
+  if (!WorldMgr::Get()) return;                   // the next world begins with the new hero
+  if (BattleContext::Get().isTeamBattle) return;  // a team's battle keeps the hero that it began with
+  BattleContext::ApplyUpdates();                  // reads which hero it is now
   if (evt.ChangeID) World().OnChangeHero();
   if (evt.LevelUp) World().OnHeroLevelUp();
-  return true;
 }
 
-static bool OnEntityBirth(const MLEvent_EntityBirth& evt) {
+static void OnEntityBirth(const MLEvent_EntityBirth& evt) {
   World().EntityBirth(evt.isHost, evt.entityID, evt.startPos, evt.uin, evt.isShow);
-  return true;
 }
 
-static bool OnAdPopOptStatus(const LMEvent_OnAdPopOptStatusCallBack& evt) {
+static void OnAdPopOptStatus(const LMEvent_OnAdPopOptStatusCallBack& evt) {
   if (const auto callback = std::exchange(evt.OnAdPopOptStatusCallBack, {})) callback(evt.Success);
-  return true;
 }
 
-static bool Callback(const LMEvent_Callback& evt) {
+static void Callback(const LMEvent_Callback& evt) {
   if (const auto callback = std::exchange(evt.callback, {})) callback();
-  return true;
 }
 
 // --- animals that the hero feeds or tames. Not in a team: the other devices wouldn't know of it
@@ -221,14 +207,12 @@ static MonsterEntity* LivingCreature(const Ref<Entity>& entity) {
   return dynamic_cast<MonsterEntity*>(entity.Get());
 }
 
-static bool OnEcoMonsterFeed(const LMEvent_EcoMonster_Feed& evt) {
+static void OnEcoMonsterFeed(const LMEvent_EcoMonster_Feed& evt) {
   if (MonsterEntity* const creature = LivingCreature(evt.monster)) creature->Feed(evt.feedID);
-  return true;
 }
 
-static bool OnEcoMonsterDocile(const LMEvent_EcoMonster_Docile& evt) {
+static void OnEcoMonsterDocile(const LMEvent_EcoMonster_Docile& evt) {
   if (MonsterEntity* const creature = LivingCreature(evt.monster)) creature->Docile(evt.GotoBeg);
-  return true;
 }
 
 // --- messages of the battle server
@@ -239,7 +223,7 @@ static FrameSyncMgr& GetFrameSync() {
   throw MissingObject("no battle");
 }
 
-static bool OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
+static void OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
   constexpr int firstGoneStatus = 5;  // from this status on, the player is out of the battle
   switch (evt.msg_id) {
     case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS: {
@@ -265,12 +249,12 @@ static bool OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
       break;
     default: break;
   }
-  return true;
 }
 
 LBattleLogic::LBattleLogic()
-    : BridgeListener{Handlers<OnGameMgrAwake, OnExitLobby, OnGameQuit, OnInputUpdate, OnEntityOnBind, OnAnimatorOnBind,
-                              OnAddSkill, OnAddBuff, OnChangeAttribute, OnRewardItem, OnPropCreate, OnPropPick,
-                              OnPropDiscard, OnAddFoodBuff, OnAloneRevive, OnChangeRoleInfo, OnEntityBirth,
-                              OnAdPopOptStatus, Callback, OnEcoMonsterFeed, OnEcoMonsterDocile, OnRecvUdpSyncData>(),
+    : BridgeListener{Handlers<OnGameMgrAwake, OnExitLobby, OnInputUpdate, OnEntityOnBind, OnAnimatorOnBind, OnAddSkill,
+                              OnAddBuff, OnChangeAttribute, OnRewardItem>() +
+                     ConsumingHandlers<OnGameQuit, OnPropCreate, OnPropPick, OnPropDiscard, OnAddFoodBuff,
+                                       OnAloneRevive, OnChangeRoleInfo, OnEntityBirth, OnAdPopOptStatus, Callback,
+                                       OnEcoMonsterFeed, OnEcoMonsterDocile, OnRecvUdpSyncData>() +
                      TownHandlers()} {}

@@ -1,7 +1,6 @@
 // Handles the main core's events for the battle and the town, on the logic core. The handlers run before the world's
 // update in the same pass, never in the middle of a logic frame. In a team's battle, changes of a hero are queued for
-// his next input: so all devices make them in the same logic frame. If a handler returns true, no other listener gets
-// the event.
+// his next input: so all devices make them in the same logic frame.
 #pragma once
 
 #include "battle/forward.h"

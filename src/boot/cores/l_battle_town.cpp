@@ -30,9 +30,9 @@ static WorldMgr& World() {
 }
 
 // Puts a person, an animal, a field or an object into the town. A person who is there already isn't created again.
-static bool OnCreateEntity(const MLEvent_CreateEntity& evt) {
+static void OnCreateEntity(const MLEvent_CreateEntity& evt) {
   const bool isPerson = evt.EntityType == ETypeEntity::NPC || evt.EntityType == ETypeEntity::NPCAnimal;
-  if (isPerson && GetNpc(evt.EntityID)) return true;
+  if (isPerson && GetNpc(evt.EntityID)) return;
   const auto entity = World().CreateEntityByTypeID(evt.EntityID, evt.EntityType, evt.pos, evt.quaternion);
   if (auto* const npc = dynamic_cast<NPCEntity*>(entity.Get())) {
     npc->SetPaths(evt.ObjToEntity.Entity<TownPath>(), evt.ObjToEntityExt.Entity<TownPath>());
@@ -41,7 +41,6 @@ static bool OnCreateEntity(const MLEvent_CreateEntity& evt) {
   if (auto* const field = dynamic_cast<FieldEntity*>(entity.Get())) {
     field->SetSoil(Ref(evt.ObjToEntity.Entity<TSoilInfo>()));
   }
-  return true;
 }
 
 // A task is finished. If the person to report to isn't in the town yet, the main core is asked to create him.
@@ -54,23 +53,21 @@ static void OnUserTaskInfoUpdate(const MLEvent_UserTaskInfoUpdate& evt) {
   }
 }
 
-static bool OnPropShopCreate(const MLEvent_PropShopCreate& evt) {
+static void OnPropShopCreate(const MLEvent_PropShopCreate& evt) {
   auto* const shelf = dynamic_cast<MerchantShelf*>(World().GetEntityByID(evt.OwnerId));
   if (shelf) shelf->ShowProp(evt.propData ? &*evt.propData : nullptr, evt.Position);
-  return true;
 }
 
 // The player gives a person an item, which sends her on a journey. Nothing is sent if she is away, or just leaving.
-static bool OnDispatchTour(const LMEvent_TumeimeiDispatchTour& evt) {
+static void OnDispatchTour(const LMEvent_TumeimeiDispatchTour& evt) {
   const NPCEntity* const npc = GetNpc(evt.EntityID);
-  if (!npc || !npc->IsCanOprate()) return true;
+  if (!npc || !npc->IsCanOprate()) return;
   DoOnMainCore([item = evt.CostItemID, count = evt.CostItemCnt] { NPCTask_Module::SendDispatchTour(item, count); });
-  return true;
 }
 
 // For a new player: the camera looks at the middle of the town for 4 s, and the person with the first task appears. The
 // hero stands still meanwhile.
-static bool OnFirstTaskGuide(const MLEvent_M2L_FirstTaskGuide&) {
+static void OnFirstTaskGuide(const MLEvent_M2L_FirstTaskGuide&) {
   constexpr int firstTask = 1, middleOfTown = 50030;  // a task, and a type of entity
   constexpr int sceneSeconds = 4;
   BattleContext::ApplyUpdates();
@@ -78,7 +75,7 @@ static bool OnFirstTaskGuide(const MLEvent_M2L_FirstTaskGuide&) {
   NPCEntity* const giver = row ? GetNpc(row->iNpcID) : nullptr;
   BaseEntity* const middle = GetLobbyEntity(middleOfTown);
   const Ref<Player> host(World().EntHost());
-  if (!giver || !middle || !host || !World().Timers() || !giver->StartFirstTaskScene()) return true;
+  if (!giver || !middle || !host || !World().Timers() || !giver->StartFirstTaskScene()) return;
   const auto lookAt = [](const Ref<BaseEntity>& target) {
     X2MBridge::Post(LMEvent_CamFocusEntity{.Target = target, .SpeedFactor = 0.5_fp});
   };
@@ -91,9 +88,9 @@ static bool OnFirstTaskGuide(const MLEvent_M2L_FirstTaskGuide&) {
         lookAt(host);
       },
       sceneSeconds);
-  return true;
 }
 
 EventHandlers LBattleLogic::TownHandlers() {
-  return Handlers<OnCreateEntity, OnUserTaskInfoUpdate, OnPropShopCreate, OnDispatchTour, OnFirstTaskGuide>();
+  return Handlers<OnUserTaskInfoUpdate>() +
+         ConsumingHandlers<OnCreateEntity, OnPropShopCreate, OnDispatchTour, OnFirstTaskGuide>();
 }

@@ -24,31 +24,29 @@
 #include "ui/framework/ui_frame.h"
 #include "view/marl_game_view_mgr.h"
 
-static bool OnReciveUDPPacket(const NMEvent_UDPPacket& evt) {
+static void OnReciveUDPPacket(const NMEvent_UDPPacket& evt) {
   RUdpTarsHandler::simuRecvMsg(E_MSG_ID(evt.msgID), evt.msgBody);
-  return true;
 }
 
 // A team's battle was interrupted or lost, or goes on. As long as it is interrupted, a window tells the player, and
 // both of its buttons leave the battle. It doesn't open outside of a battle, nor over the result of a run: then the
 // player doesn't need the others any more.
-bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine& evt) {
+void MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine& evt) {
   App_Panel& windows = App_Panel::Instance();
   if (evt.state == NMEvent_UDPOffLine::Restored) {
     if (!isBattleLost) windows.RemoveQuestion(offlineQuestionId);
-    return true;
+    return;
   }
   Battle_Module& battle = Battle_Module::GetModule();
   if (battle.IsMatchStarting()) {  // the next battle is on its way. "Frozen" is about the one before
     if (evt.state != NMEvent_UDPOffLine::Frozen) battle.match->OnOffLine();
-    return true;
+    return;
   }
-  if (!CGameBoot::IsBattleState() || windows.IsWindowOpened(PanelType::WindowID_GameOver)) return true;
+  if (!CGameBoot::IsBattleState() || windows.IsWindowOpened(PanelType::WindowID_GameOver)) return;
   isBattleLost |= evt.state == NMEvent_UDPOffLine::Lost;
-  if (windows.IsQuestionPending(offlineQuestionId)) return true;
+  if (windows.IsQuestionPending(offlineQuestionId)) return;
   constexpr const char* text = "网络不稳定，游戏已掉线";  // "unstable network, you are disconnected"
   offlineQuestionId = windows.ShowSceneQuestion("", text, LeaveBattle, LeaveBattle);
-  return true;
 }
 
 static void OnGameQuitLobbySuc(const LMEvent_Game_QuitLobby_Suc&) {
@@ -89,39 +87,34 @@ static void OnGameOver(const LMEvent_OnGameOver& evt) {
 
 // The hero has picked up an item. The logic core keeps the loot of a battle until the run ends; other items go into the
 // bag.
-static bool PropPickUp(const LMEvent_PropPick& evt) {
+static void PropPickUp(const LMEvent_PropPick& evt) {
   const PropData& prop = evt.propData;
   if (CGameBoot::IsBattleState()) {
     const auto item = CDTMgr::Instance().DT_Item.GetItemByID(prop.IiD);
     if (!item) onFailure("MBattleLogic.PropPickUp", ("no item " + std::to_string(prop.IiD)).c_str());
     if (item && GoesToWarehouse(*item, prop.UID)) {
       X2LBridge::Send_MLEvent_PropPick(prop);
-      return true;
+      return;
     }
   }
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
   BackPack_Module::GetModule().PickUp(prop);
-  return true;
 }
 
-static bool BattleUpdate(const LMEvent_OnBattleInited&) {
+static void BattleUpdate(const LMEvent_OnBattleInited&) {
   ClientBoot::OnBattleInited();
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
-  return true;
 }
 
-static bool OnLobbyInited(const LMEvent_OnLobbyInited&) {
-  ClientBoot::OnLobbyInited();
-  return true;
-}
+static void OnLobbyInited(const LMEvent_OnLobbyInited&) { ClientBoot::OnLobbyInited(); }
 
 template <class Record>
 static Ref<Record> As(const Ref<TarsStruct>& record) {
   return Ref<Record>(&dynamic_cast<Record&>(*record));
 }
 
-static bool SendUdpSyncData(const LMEvent_SendUdpSyncData& evt) {
-  if (!Battle_Module::IsTeamMode()) return true;
+static void SendUdpSyncData(const LMEvent_SendUdpSyncData& evt) {
+  if (!Battle_Module::IsTeamMode()) return;
   Battle_Module& battle = Battle_Module::GetModule();
   switch (evt.msg_id) {
     case E_MSG_ID::E_MSG_UDP_ID_REQ_SYNC: battle.SendRUdpSyncDataReq(As<TFrameOnePlayerInput>(evt.tarsMsg)); break;
@@ -131,15 +124,14 @@ static bool SendUdpSyncData(const LMEvent_SendUdpSyncData& evt) {
       break;
     default: break;
   }
-  return true;
 }
 
-static bool Callback(const LMEvent_Callback& evt) {
+static void Callback(const LMEvent_Callback& evt) {
   if (const auto callback = std::exchange(evt.callback, {})) callback();
-  return true;
 }
 
 EventHandlers MBattleLogic::LifecycleHandlers() {
-  return Handlers<OnReciveUDPPacket, &MBattleLogic::OnReciveUDPOffLine, OnGameQuitLobbySuc, OnGameQuitSuc, OnGameOver,
-                  PropPickUp, BattleUpdate, OnLobbyInited, SendUdpSyncData, Callback>();
+  return Handlers<OnGameQuitLobbySuc, OnGameQuitSuc, OnGameOver>() +
+         ConsumingHandlers<OnReciveUDPPacket, &MBattleLogic::OnReciveUDPOffLine, PropPickUp, BattleUpdate,
+                           OnLobbyInited, SendUdpSyncData, Callback>();
 }

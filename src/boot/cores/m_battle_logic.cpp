@@ -3,7 +3,8 @@
 #include "shell/events/hud.h"
 #include "ui/framework/ui_frame.h"
 
-MBattleLogic::MBattleLogic() : BridgeListener{ViewHandlers(), ScreenHandlers(), LifecycleHandlers(), TownHandlers()} {}
+MBattleLogic::MBattleLogic()
+    : BridgeListener(ViewHandlers() + ScreenHandlers() + LifecycleHandlers() + TownHandlers()) {}
 
 static void OnBattleGoldChange(const LMEvent_Battle_GetGold& evt) {
   if (evt.IsSelf) CUIFrame::SendNotification(N::BattleUI::BATTLE_GET_GOLD, evt.GoldTotal);

@@ -1,6 +1,5 @@
 // Handles the other cores' events on the main core, in battles and in the town: they show, play or send something. Each
-// subject has its own source, which ends with the list of its handlers. If a handler returns true, no other listener
-// gets the event.
+// subject has its own source, which ends with the list of its handlers.
 #pragma once
 
 #include "shell/nodes/bridge_listener.h"
@@ -15,7 +14,7 @@ class MBattleLogic : public BridgeListener<X2MBridge> {
   static EventHandlers LifecycleHandlers();  // m_battle_life.cpp: how a battle begins and ends, and its server
   static EventHandlers TownHandlers();       // m_battle_town.cpp: the town, and what a world reports to its features
 
-  bool OnReciveUDPOffLine(const struct NMEvent_UDPOffLine& evt);
+  void OnReciveUDPOffLine(const struct NMEvent_UDPOffLine& evt);
   int offlineQuestionId = 0;  // the window that tells the player of a lost connection; 0: none yet
   bool isBattleLost = false;  // for good. false: that window closes when the connection is back
 };

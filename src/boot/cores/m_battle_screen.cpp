@@ -46,10 +46,9 @@ static void OnSkillCDStart(const LMEvent_SkillCDStart& evt) { Notify(N::BattleUI
 static void OnSkillStart(const LMEvent_SkillStart& evt) { Notify(N::BattleUI::BATTLE_START_SKILL, evt.Time); }
 
 // The hero has reached a level, and chooses a new skill. `curLevel` is one higher than this level.
-static bool OnLevelUp(const LMEvent_ShowChoose& evt) {
+static void OnLevelUp(const LMEvent_ShowChoose& evt) {
   const int reachedLevel = evt.curLevel.Floor() - 1;
   if (evt.IsSelf) SkillSelect_Module::GetModule().QueueChoice(reachedLevel);
-  return evt.IsSelf;
 }
 
 // --- the bars over the heroes, and floating texts
@@ -152,20 +151,17 @@ static void OnCamZoomFinish(const LMEvent_CamFinishZoomEntity& evt) {
   MarlGameViewMgr::Get().FinishZoom(evt.TimeScale.ToFloat());
 }
 
-static bool OnPlayCameraShake(const LMEvent_PlayCameraShake& evt) {
+static void OnPlayCameraShake(const LMEvent_PlayCameraShake& evt) {
   MarlGameViewMgr::Get().PlayCameraShake(evt.ShakeType);
-  return true;
 }
 
-static bool OnBattleGuideStep(const LMEvent_BattleGuideStep& evt) {
+static void OnBattleGuideStep(const LMEvent_BattleGuideStep& evt) {
   BattleGuideManager::Instance().HandleGuideUpdate(evt.guideStep, evt.curSubStep, evt.forceToUpdate);
   VUDEVIzorazo::TrackGuide(evt.guideStep);  // for the analytics
-  return true;
 }
 
-static bool OnPlaySound(const LMEvent_L2M_PlaySound& evt) {
+static void OnPlaySound(const LMEvent_L2M_PlaySound& evt) {
   CSoundMgr::Instance().MPlaySound(evt.SoundId, ToScene(evt.Position));
-  return true;
 }
 
 static bool IsOwnHero(int entityID) {
@@ -183,35 +179,28 @@ static void OnPlayerRevive(const LMEvent_PlayerRevive& evt) {
   if (evt.isUp && IsOwnHero(evt.entityID)) VUDEVIzorazo::TrackRevive(ReviveType::TeamMate);
 }
 
-static bool OnStopSound(const LMEvent_L2M_StopSound& evt) {
-  CSoundMgr::Instance().MStopSound(evt.SoundId);
-  return true;
-}
+static void OnStopSound(const LMEvent_L2M_StopSound& evt) { CSoundMgr::Instance().MStopSound(evt.SoundId); }
 
-static bool Achievement(const LMEvent_AppearAchievement& evt) {
+static void Achievement(const LMEvent_AppearAchievement& evt) {
   Achievement_Module::SendAchiValuereq(int(evt.Type), evt.FinishValue);
-  return true;
 }
 
-static bool SendNotification(const LMEvent_SendNotification& evt) {
+static void SendNotification(const LMEvent_SendNotification& evt) {
   CUIFrame::SendNotification(evt.notifyString, evt.body);
-  return true;
 }
 
-static bool OnShowLoading(const LMEvent_ShowLoading& evt) {
+static void OnShowLoading(const LMEvent_ShowLoading& evt) {
   if (evt.bShow)
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
   else
     App_Panel::Instance().CloseLoading();
-  return true;
 }
 
-static bool OnSetPanelShow(const LMEvent_L2M_SetPanelShow& evt) {
+static void OnSetPanelShow(const LMEvent_L2M_SetPanelShow& evt) {
   if (evt.Show)
     App_Panel::Instance().ShowWindow(evt.PanelType);
   else
     App_Panel::Instance().CloseWindow(evt.PanelType);
-  return true;
 }
 
 // Nothing posts this event.
@@ -220,18 +209,15 @@ static void OnIntensify(const LMEvent_OnIntenify&) {
   CUIFrame::SendNotification(N::Mode_IntensifyPower::SendIntensifyPower);
 }
 
-static bool OnFloatTip(const LMEvent_FloatTip& evt) {
-  FloatTipsManager::Show(evt.TipContent);
-  return true;
-}
+static void OnFloatTip(const LMEvent_FloatTip& evt) { FloatTipsManager::Show(evt.TipContent); }
 
 EventHandlers MBattleLogic::ScreenHandlers() {
   return Handlers<OnShowTransforWeaponBtn, OnChangeWeaponCostMpView, OnChangeWeaponPart, OnSkillBtnChangeState,
-                  OnRoomStageChange, OnChangeActiveSkill, OnSkillCDStart, OnSkillStart, OnLevelUp, OnExpAdd, OnBuffAdd,
+                  OnRoomStageChange, OnChangeActiveSkill, OnSkillCDStart, OnSkillStart, OnExpAdd, OnBuffAdd,
                   OnBuffRemove, OnGoldValueChange, OnEnityMaxHpChange, OnHpValueChange, OnMPValueChange,
                   OnShieldValueChange, OnCumulateStateChange, OnCumulateNumChange, OnCumulateWeaponChange,
                   OnShowBuffTip, OnContinousFoodBuffAdd, OnContinousFoodBuffRemove, OnWeaponPartErr, OnGotoNextMap,
-                  OnCamFocusEntity, OnCamZoomEntity, OnCamZoomFinish, OnPlayCameraShake, OnBattleGuideStep, OnPlaySound,
-                  OnPlayerDead, OnPlayerRevive, OnStopSound, Achievement, SendNotification, OnShowLoading,
-                  OnSetPanelShow, OnIntensify, OnFloatTip>();
+                  OnCamFocusEntity, OnCamZoomEntity, OnCamZoomFinish, OnPlayerDead, OnPlayerRevive, OnIntensify>() +
+         ConsumingHandlers<OnLevelUp, OnPlayCameraShake, OnBattleGuideStep, OnPlaySound, OnStopSound, Achievement,
+                           SendNotification, OnShowLoading, OnSetPanelShow, OnFloatTip>();
 }

@@ -30,9 +30,8 @@
 #include "view/objects/pickup_views.h"
 #include "view/to_scene.h"
 
-static bool OnChangeBagItem(const LMEvent_ChangeBagItem& evt) {
+static void OnChangeBagItem(const LMEvent_ChangeBagItem& evt) {
   BackPack_Module::GetModule().Consume({.Numebr = -evt.count, .Locaposint = evt.localPosInt, .IiD = evt.propID});
-  return true;
 }
 
 // The slot in the bag for an egg; -1: the server finds one.
@@ -48,9 +47,8 @@ static int BagSlotForEgg(int creature) {
   return -1;
 }
 
-static bool OnEggForBag(const LMEvent_EggForBag& evt) {
+static void OnEggForBag(const LMEvent_EggForBag& evt) {
   BackPack_Module::GetModule().PickUp({.Numebr = 1, .Locaposint = BagSlotForEgg(evt.creature), .IiD = evt.egg});
-  return true;
 }
 
 // The player has answered an offer of the town: he has watched an ad for it, or takes it without one. shownPrice: if he
@@ -74,46 +72,41 @@ static void HandleOfferAnswer(ShowTypeEnum offer, int sale, int shownPrice, OptS
   }
 }
 
-static bool OnShowAdPopPanel(const LMEvent_ShowAdPopPanel& evt) {
+static void OnShowAdPopPanel(const LMEvent_ShowAdPopPanel& evt) {
   AdPopMoudle::Offer offer = evt;
   if (!offer.CallBackInMain)
     offer.CallBackInMain = [type = evt.ShowType, sale = evt.Sale, price = evt.Count](OptStatusEnum answer) {
       HandleOfferAnswer(type, sale, price, answer);
     };
   AdPopMoudle::GetModule().ShowOffer(std::move(offer));
-  return true;
 }
 
-static bool OnOpenUseItem_Panel(const LMEvent_OpenUseItem_Panel& evt) {
+static void OnOpenUseItem_Panel(const LMEvent_OpenUseItem_Panel& evt) {
   UseItem_Module::GetModule().GetModuleData().UseType = evt.UseType;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_UseItem);
-  return true;
 }
 
-static bool OnUpdateItemWear(const LMEvent_UpdateItemWear& evt) {
+static void OnUpdateItemWear(const LMEvent_UpdateItemWear& evt) {
   if (evt.Player && evt.Player->IsSelf) BackPack_Module::GetModule().UpdateItemWear(evt.PropData);
-  return true;
 }
 
-static bool OnReportKill(const LMEvent_ReportKill& evt) {
+static void OnReportKill(const LMEvent_ReportKill& evt) {
   for (const int desire : evt.desires)
     NPCTask_Module::SendReqReportTaskProgress(E_TASK_TARGET_KILL, desire, evt.victim);
   NpcRewardTask_Module::GetModule().CheckReportKillTask(evt.desires, evt.victim);
-  return true;
 }
 
-static bool OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
+static void OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
   HeldWeapons_Module::GetModule().GetModuleData().held = evt.slotWeapons;
-  if (CGameBoot::IsBattleState()) return true;
+  if (CGameBoot::IsBattleState()) return;
   WeaponPlatform_Module::GetModule().OnWeaponChangeInLobby(evt.slotWeapons);
   TeamUp_Module& team = TeamUp_Module::GetModule();
   team.weapons = evt.weapons;
   if (team.IsInTeam()) team.SendWeaponToBattle();
-  return true;
 }
 
 // The own hero's context button belongs to another object now, or to none: entityID 0.
-static bool OnContextTarget(const LMEvent_ContextTarget& evt) {
+static void OnContextTarget(const LMEvent_ContextTarget& evt) {
   Neutral_Module& nearby = Neutral_Module::GetModule();
   nearby.GetModuleData().hasTarget = evt.entityID != 0;
   nearby.SetNearby(&Neutral_Module::ModuleData::person, NPCTask_Module::IsNPC(evt.configID) ? evt.configID : 0);
@@ -121,20 +114,18 @@ static bool OnContextTarget(const LMEvent_ContextTarget& evt) {
   const bool isCreature =
       CMapMgr::GetGoodType(evt.configID) == ERoomObjType::MonsterEco && !Battle_Module::IsTeamMode();
   nearby.SetNearby(&Neutral_Module::ModuleData::NeutralMonster, isCreature ? evt.entityID : 0);
-  return true;
 }
 
-static bool OnChangeEcoMonsterUI(const LMEvent_ChangeEcoMonsterUI& evt) {
+static void OnChangeEcoMonsterUI(const LMEvent_ChangeEcoMonsterUI& evt) {
   auto* const view = dynamic_cast<EcoMonsterView*>(evt.view.Get());
   if (view && view->BaseEntSelf) view->SetUICtrl(evt.iOprate, evt.bShow);
-  return true;
 }
 
 // --- items that the workshops have made
 
-static bool LobbyObjFly(const LMEvent_MoveLobbyObj& evt) {
+static void LobbyObjFly(const LMEvent_MoveLobbyObj& evt) {
   auto* const view = dynamic_cast<ItemPickupView*>(evt.View.Get());
-  if (!view || !view->StillExists()) return true;
+  if (!view || !view->StillExists()) return;
   view->UpdateSelf = view->UpdateRotation = view->UpdateScale = false;  // it no longer follows its entity
   Node& node = view->GetNode();
   Tween::Start(view).To<Vector3>([&node] { return node.WorldTransform().position; }, ToScene(evt.TargetWorldPos),
@@ -144,21 +135,18 @@ static bool LobbyObjFly(const LMEvent_MoveLobbyObj& evt) {
                                    transform.position = position;
                                    node.SetWorldTransform(transform);
                                  });
-  return true;
 }
 
-static bool LobbyOnWorkShopPlayAniFinish(const LMEvent_OnWorkShopPlayAniFinish& evt) {
+static void LobbyOnWorkShopPlayAniFinish(const LMEvent_OnWorkShopPlayAniFinish& evt) {
   WorkShop_Module::GetModule().OnWorkshopMergerFlyAniFinish(evt.ItemId);
-  return true;
 }
 
-static bool OnWorkShopMakAniFinish(const LMEvent_OnWorkShopMakAniFinish& evt) {
+static void OnWorkShopMakAniFinish(const LMEvent_OnWorkShopMakAniFinish& evt) {
   WorkShop_Module::GetModule().WorkshopAniFinish(evt.ShType);
-  return true;
 }
 
 EventHandlers MBattleLogic::TownHandlers() {
-  return Handlers<OnChangeBagItem, OnEggForBag, OnShowAdPopPanel, OnOpenUseItem_Panel, OnUpdateItemWear, OnReportKill,
-                  OnWeaponsChanged, OnContextTarget, OnChangeEcoMonsterUI, LobbyObjFly, LobbyOnWorkShopPlayAniFinish,
-                  OnWorkShopMakAniFinish>();
+  return ConsumingHandlers<OnChangeBagItem, OnEggForBag, OnShowAdPopPanel, OnOpenUseItem_Panel, OnUpdateItemWear,
+                           OnReportKill, OnWeaponsChanged, OnContextTarget, OnChangeEcoMonsterUI, LobbyObjFly,
+                           LobbyOnWorkShopPlayAniFinish, OnWorkShopMakAniFinish>();
 }

@@ -66,17 +66,15 @@ static void OnUnBindEffView(const LMEvent_UnBindEffView& evt) { Views().UnbindEf
 
 static void OnMapChangeTheme(const LMEvent_MapChangeTheme& evt) { Views().ThemeID = evt.themeID; }
 
-static bool OnCreateFloorTile(const LMEvent_CreateFloorTile& evt) {
+static void OnCreateFloorTile(const LMEvent_CreateFloorTile& evt) {
   Views().CreateFloorTile(evt.nID, ToScene(evt.Pos));
-  return true;
 }
 
 static void OnRemoveFloorTile(const LMEvent_RemoveFloorTile&) { Views().RemoveFloorTiles(); }
 
-static bool OnPlayMechanismEffect(const LMEvent_PlayMechanismEffect& evt) {
+static void OnPlayMechanismEffect(const LMEvent_PlayMechanismEffect& evt) {
   auto* const view = evt.Ent ? dynamic_cast<ThemeHazardView*>(Views().FindView(evt.Ent->ID)) : nullptr;
   if (view) view->PlayEffect(evt.path, evt.bActive, evt.duration.ToFloat());
-  return true;
 }
 
 // --- positions of views, and views that are attached to others
@@ -112,9 +110,8 @@ static void OnViewSetScale(const LMEvent_ViewSetScale& evt) {
     view->SetScale(evt.Scale.ToFloat());
 }
 
-static bool OnSyncPos(const LMEvent_SyncPos& evt) {
+static void OnSyncPos(const LMEvent_SyncPos& evt) {
   if (auto* const view = AliveOrNull(evt.View)) view->SyncView();
-  return true;
 }
 
 static void OnAddFollowEntity(const LMEvent_AddFollowEntity& evt) {
@@ -149,9 +146,8 @@ static void OnResetTrailRenderer(const LMEvent_ResetTrailRenderer& evt) {
 }
 
 // The shield of a boss was hit.
-static bool OnBoss150007Shield(const LMEvent_WardenShieldHit& evt) {
+static void OnBoss150007Shield(const LMEvent_WardenShieldHit& evt) {
   if (auto* const view = AliveAs<WardenShieldView>(evt.View)) view->OnHit();
-  return true;
 }
 
 // --- bodies and weapons
@@ -175,14 +171,12 @@ static void OnStartEffectShine(const LMEvent_StartEffectShine& evt) {
 }
 static void OnEndEffectShine(const LMEvent_EndEffectShine& evt) { Views().EndEffectShine(evt.ID); }
 
-static bool OnStartInvisible(const LMEvent_StartInvisible& evt) {
+static void OnStartInvisible(const LMEvent_StartInvisible& evt) {
   if (auto* const view = AliveOrNull(evt.View)) view->StartInvisible();
-  return true;
 }
 
-static bool OnResumeVisible(const LMEvent_ResumeVisible& evt) {
+static void OnResumeVisible(const LMEvent_ResumeVisible& evt) {
   if (auto* const view = AliveOrNull(evt.View)) view->ResumeVisible();
-  return true;
 }
 
 static void OnChangeWeaponView(const LMEvent_ChangeWeaponView& evt) {
@@ -221,18 +215,16 @@ static void OnPlayEffByPath(const LMEvent_PlayEffByPath& evt) {
 
 static void OnEntityPlayEff(const LMEvent_EntityPlayEff& evt) { Views().EntityPlayEff(evt); }
 
-static bool EarlyWarning(const LMEvent_Warning& evt) {
+static void EarlyWarning(const LMEvent_Warning& evt) {
   if (const auto* const view = AliveOrNull(evt.awrning)) Views().Earlywarning(*view, evt.isTrue);
-  return true;
 }
 
-static bool SetLinePevSize(const LMEvent_SetLinePevSize& evt) {
+static void SetLinePevSize(const LMEvent_SetLinePevSize& evt) {
   const auto* const view = AliveOrNull(evt.View);
   const Node* const line = view ? view->GetNode().FindChild(evt.path) : nullptr;
   if (auto* const sprite = line ? line->Get<SpriteRenderer>() : nullptr) {
     sprite->size = {evt.size.x.ToFloat(), evt.size.y.ToFloat()};
   }
-  return true;
 }
 
 static Color ColorOf(ConsoleColor color) {
@@ -296,12 +288,12 @@ static void OnUnUseBullets(const LMEvent_UnUseBullets& evt) { Views().EffectCach
 
 EventHandlers MBattleLogic::ViewHandlers() {
   return Handlers<OnBindView, OnSetAniObj, OnUnBindView, OnUnBindViewCustom, OnBindEffView, OnUnBindEffView,
-                  OnMapChangeTheme, OnCreateFloorTile, OnRemoveFloorTile, OnPlayMechanismEffect, OnViewSetActive,
-                  OnForceToUpdateViewTransform, OnViewSetScale, OnSyncPos, OnAddFollowEntity, OnLeaveFollowEntity,
-                  OnLaserViewUpdate, OnLaserViewScaleUpdate, OnBulletHitDelay, OnResetTrailRenderer, OnBoss150007Shield,
-                  OnEntityBeHit, OnBodyAddElem, OnBodyChangeShader, OnStartEffectShine, OnEndEffectShine,
-                  OnStartInvisible, OnResumeVisible, OnChangeWeaponView, OnChangeWeaponScale, PlayActiveDisableEff,
-                  DestroyActiveFxOnDisableEff, OnPlayEffByID, OnPlayEffByPath, OnEntityPlayEff, EarlyWarning,
-                  SetLinePevSize, OnDrawRay, OnDrawLine, OnAniPlay, OnAniStop, OnAniSample, OnAniSetSpeed,
-                  OnSetClipTime, OnPreloadBullets, OnUnUseBullets>();
+                  OnMapChangeTheme, OnRemoveFloorTile, OnViewSetActive, OnForceToUpdateViewTransform, OnViewSetScale,
+                  OnAddFollowEntity, OnLeaveFollowEntity, OnLaserViewUpdate, OnLaserViewScaleUpdate, OnBulletHitDelay,
+                  OnResetTrailRenderer, OnEntityBeHit, OnBodyAddElem, OnBodyChangeShader, OnStartEffectShine,
+                  OnEndEffectShine, OnChangeWeaponView, OnChangeWeaponScale, PlayActiveDisableEff,
+                  DestroyActiveFxOnDisableEff, OnPlayEffByID, OnPlayEffByPath, OnEntityPlayEff, OnDrawRay, OnDrawLine,
+                  OnAniPlay, OnAniStop, OnAniSample, OnAniSetSpeed, OnSetClipTime, OnPreloadBullets, OnUnUseBullets>() +
+         ConsumingHandlers<OnCreateFloorTile, OnPlayMechanismEffect, OnSyncPos, OnBoss150007Shield, OnStartInvisible,
+                           OnResumeVisible, EarlyWarning, SetLinePevSize>();
 }

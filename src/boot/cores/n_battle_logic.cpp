@@ -3,24 +3,13 @@
 #include "net/game_udp_client.h"
 #include "shell/events/network.h"
 
-static bool OnStartUDPConnect(const MNEvent_StartUDPConnect& evt) {
-  GameUdpClient::RudpConnect(evt.Addr, evt.Port);
-  return true;
-}
+static void OnStartUDPConnect(const MNEvent_StartUDPConnect& evt) { GameUdpClient::RudpConnect(evt.Addr, evt.Port); }
 
-static bool OnStopConnect(const MNEvent_StopUDP&) {
-  GameUdpClient::RUdp()->Stop();
-  return true;
-}
+static void OnStopConnect(const MNEvent_StopUDP&) { GameUdpClient::RUdp()->Stop(); }
 
-static bool OnDisConnect(const MNEvent_DisConnect&) {
-  GameUdpClient::RudpDisConnect();
-  return true;
-}
+static void OnDisConnect(const MNEvent_DisConnect&) { GameUdpClient::RudpDisConnect(); }
 
-static bool OnSendData(const NMEvent_SendData& evt) {
-  RUdpTarsHandler::sendMsg(evt.msgID, evt.msgBody);
-  return true;
-}
+static void OnSendData(const NMEvent_SendData& evt) { RUdpTarsHandler::sendMsg(evt.msgID, evt.msgBody); }
 
-NBattleLogic::NBattleLogic() : BridgeListener{Handlers<OnStartUDPConnect, OnStopConnect, OnDisConnect, OnSendData>()} {}
+NBattleLogic::NBattleLogic()
+    : BridgeListener{ConsumingHandlers<OnStartUDPConnect, OnStopConnect, OnDisConnect, OnSendData>()} {}

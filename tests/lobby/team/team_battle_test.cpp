@@ -53,11 +53,8 @@ constexpr const char* addressWithoutPort = "nowhere";
 std::vector<E_MSG_ID> receivedByLogic;
 
 struct LogicCoreNode : BridgeListener<X2LBridge> {
-  LogicCoreNode() : BridgeListener{Handlers<OnRecv>()} {}
-  static bool OnRecv(const MLEvent_OnRecvUdpSyncData& evt) {
-    receivedByLogic.push_back(evt.msg_id);
-    return true;
-  }
+  LogicCoreNode() : BridgeListener{ConsumingHandlers<OnRecv>()} {}
+  static void OnRecv(const MLEvent_OnRecvUdpSyncData& evt) { receivedByLogic.push_back(evt.msg_id); }
 };
 
 // The whole client with a lobby server and a battle server, but without a world. A room or a match has a number
