@@ -76,7 +76,7 @@ class OurChannel {
   struct MainCore : ObjLogicNode, IGEventListener {
     bool HandleEvent(BaseEvent& event) override {
       numbers.push_back(int(dynamic_cast<TNotifySync&>(*event.As<NMEvent_UDPPacket>().msgBody).MaxFrameID));
-      return true;
+      return eventConsumed;
     }
     Numbers numbers;
   };

@@ -29,7 +29,7 @@ struct MainCore : ObjLogicNode, IGEventListener {
   bool HandleEvent(BaseEvent& event) override {
     const auto& push = dynamic_cast<TNotifySync&>(*event.As<NMEvent_UDPPacket>().msgBody);
     delays.push_back(MsSince(pushTimes[std::size_t(push.MaxFrameID)]));
-    return true;
+    return eventConsumed;
   }
   std::vector<Time::time_point> pushTimes = std::vector<Time::time_point>(count);
   std::vector<double> delays;  // ms

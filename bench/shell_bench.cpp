@@ -10,7 +10,7 @@ namespace {
 struct Listener : ObjLogicNode, IGEventListener {
   bool HandleEvent(BaseEvent& event) override {
     sum += event.As<LMEvent_PlayerDead>().entityID;
-    return true;
+    return eventConsumed;
   }
   int64_t sum = 0;
 };

@@ -76,7 +76,7 @@ class WindowAnswerer : public Object, public IGEventListener {
       const bool isCage = dynamic_cast<const PrisonerCageView*>(view);
       isAtCage |= isCage;
     }
-    return false;
+    return eventPassedOn;
   }
 
   void Update() {

@@ -88,6 +88,6 @@ class RoleRotation : public Component {
   HandlerList<const PointerEvent&> DragCallback;
 
  private:
-  bool OnBeginDrag(const PointerEvent&) override { return true; }
+  bool OnBeginDrag(const PointerEvent&) override { return eventConsumed; }
   void OnDrag(const PointerEvent& event) override { DragCallback(event); }
 };

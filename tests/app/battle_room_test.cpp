@@ -30,7 +30,7 @@ struct BattleRoomTest : testing::Test {
       if (const auto* const push = dynamic_cast<const TNotifySync*>(packet.msgBody.Get())) {
         for (const auto& input : push->OneGroupFrameData[0]->FrameData) inputs.push_back(input);
       }
-      return true;
+      return eventConsumed;
     }
     std::vector<E_MSG_ID> messageIds;
     Records<TFrameOnePlayerInput> inputs;  // of all received frames

@@ -335,7 +335,7 @@ TEST_P(Client, KeepsNoViewOfAMonsterThatEndedBeforeItsViewCame) {
         *monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(dummy, {6, 0, -5}, {});
       }
       ended->DisposeAll();
-      return true;
+      return eventConsumed;
     }
     Ref<MonsterEntity> alive, ended;
   };
@@ -356,7 +356,7 @@ TEST_P(Client, TellsTheServerWhenTheOwnHeroIsReady) {
     bool HandleEvent(BaseEvent& event) override {
       const auto& record = *event.As<NMEvent_SendData>().msgBody;
       if (auto* report = dynamic_cast<const TMsgReqPopLoadingProgress*>(&record)) progress.push_back(report->Progress);
-      return true;
+      return eventConsumed;
     }
     int GetPriority(eFakeEventIdDefs) override { return 1; }
     std::vector<int> progress;

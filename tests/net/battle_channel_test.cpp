@@ -40,7 +40,7 @@ class BattleChannel : public testing::Test, public ErrorLog {
         const auto& packet = event.As<NMEvent_UDPPacket>();
         received.push_back({E_MSG_ID(packet.msgID), packet.msgBody->Encoded()});
       }
-      return true;
+      return eventConsumed;
     }
     std::vector<BattleServer::Message> received;
     int offlineCount = 0, restoredCount = 0;

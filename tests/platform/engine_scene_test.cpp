@@ -30,7 +30,7 @@ struct Logger : Component {
   void Awake() override { callLog += "awake " + GetNode().name + ";"; }
   bool OnPointerDown(const PointerEvent& event) override {
     callLog += GetNode().name + " takes a press on " + event.target->name + ";";
-    return true;
+    return eventConsumed;
   }
 };
 

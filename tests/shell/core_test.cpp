@@ -22,7 +22,7 @@ class BuffCounter : public ObjLogicNode, public IGEventListener {
   bool HandleEvent(BaseEvent& event) override {
     if (buffSum == 0) world = GameMgr::Instance();  // can only be read on the core's thread
     buffSum += event.As<MLEvent_AddBuff>().buffID;
-    return true;
+    return eventConsumed;
   }
 
   static inline Weak<GameMgr> world;
@@ -176,7 +176,7 @@ TEST_F(Cores, PassTheDemonstrationsEventsToEachOther) {
   struct NumberListener : ObjLogicNode, IGEventListener {
     bool HandleEvent(BaseEvent& event) override {
       lastNumber = event.As<LMEvent_NumAccumForDemo1>().mNumberToAccum;
-      return false;
+      return eventPassedOn;
     }
     int lastNumber = 0;
   };

@@ -202,7 +202,7 @@ map
         const auto entity = event.As<LMEvent_BindView>().Entity;
         replies.push_back([entity, view = CreateView(*entity)] { AttachView(*entity, view); });
       }
-      return false;
+      return eventPassedOn;
     }
     static Ref<BaseEntityView> CreateView(const BaseEntity& entity) {
       if (entity.TypeEntity == ETypeEntity::Hero) return Make<PlayerView>();

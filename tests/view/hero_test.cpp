@@ -401,7 +401,7 @@ struct PredictionTest : HeroTest, Bridges {
       const auto& step = event.As<M2L_PlayerPosDelta>();
       if (step.bPlayAnim) ++firstSteps;
       X2MBridge::Send_L2M_PlayerPosDelta(step.entityID, isAtWall ? TSVector() : step.posDelta, step.bPlayAnim);
-      return true;
+      return eventConsumed;
     }
     bool isAtWall = false;  // true: the logic allows no step
     int firstSteps = 0;     // with which the hero begins to run
@@ -511,7 +511,7 @@ TEST_F(PredictionTest, TheLogicLearnsThatAViewIsBoundAlsoWhenItsModelHasNoMask) 
   struct BindListener : Object, IGEventListener {
     bool HandleEvent(BaseEvent& event) override {
       bound = event.As<MLEvent_EntityOnBind>().Entity;
-      return true;
+      return eventConsumed;
     }
     Ref<BaseEntity> bound;
   };

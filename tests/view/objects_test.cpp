@@ -373,7 +373,7 @@ TEST_F(ObjectsTest, CagesOpenWhenThePlayerHasConfirmed) {
   struct Logic : Object, IGEventListener {
     bool HandleEvent(BaseEvent& event) override {
       openedCage = event.As<MLEvent_ReleaseNPC>().ID;
-      return true;
+      return eventConsumed;
     }
     int openedCage = 0;
   };

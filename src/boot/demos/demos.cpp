@@ -84,5 +84,5 @@ void DisplayUIForDemo2::OnDestroy() {
 bool DisplayUIForDemo2::HandleEvent(BaseEvent& inEvent) {
   if (inEvent.EventKey() == EventId::NumAccumForDemo2)
     mDisplayText->text = std::to_string(inEvent.As<LMEvent_NumAccumForDemo2>().mNumberToAccum);
-  return false;
+  return eventPassedOn;
 }

@@ -27,7 +27,7 @@ class PointerEventListener : public Component {
 class PointerDownListener : public PointerEventListener {
   bool OnPointerDown(const PointerEvent& event) override {
     NotifyEventCBFunc(event);
-    return true;
+    return eventConsumed;
   }
 };
 

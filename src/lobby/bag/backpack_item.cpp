@@ -44,9 +44,9 @@ void BackPack_Item::SetText(const PropData& item) {
 }
 
 bool BackPack_Item::OnPointerClick(const PointerEvent&) {
-  if (!data) return false;
+  if (!data) return eventPassedOn;
   if (onTap) onTap();
-  return true;
+  return eventConsumed;
 }
 
 // --- dragging. Only the item's picture follows the finger. The slot stays, and may get another item meanwhile
@@ -56,7 +56,7 @@ static Vector2 PixelsToUnits(Vector2 pixels) { return pixels * (1 / CGameMgr::In
 
 bool BackPack_Item::OnBeginDrag(const PointerEvent& event) {
   Node* const root = Node::Find("UIRoot");
-  if (!data || !root) return false;
+  if (!data || !root) return eventPassedOn;
   dragged = data;
   wasSelected = masking->GetNode().IsActive();
   SetSelect(false);
@@ -67,7 +67,7 @@ bool BackPack_Item::OnBeginDrag(const PointerEvent& event) {
   canvasGroup->alpha = 0.5f;
   const Vector3 place = item.local.position;
   offset = Vector2{place.x, place.y} - PixelsToUnits(event.position);
-  return true;
+  return eventConsumed;
 }
 
 void BackPack_Item::OnDrag(const PointerEvent& event) {

@@ -71,17 +71,17 @@ void FarmLandView::OnShowName(const LMEvent_MapItemShowName& event) {
 }
 
 bool FarmLandView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
-  if (press.nEntityID != EntID) return false;
-  if (TownContext::Get().isVisitingFriend) return true;
+  if (press.nEntityID != EntID) return eventPassedOn;
+  if (TownContext::Get().isVisitingFriend) return eventConsumed;
   Farm_Module::GetModule().OnContextButton(SoilOf(*BaseEntSelf));
   VUDEVIzorazo::TrackUIClick(QVTrackUITypeEnum::Farm);
-  return true;
+  return eventConsumed;
 }
 
 bool FarmLandView::OnTransmitData(const LMEvent_OnTransmitData& event) {
-  if (event.EntityID != EntID) return false;
+  if (event.EntityID != EntID) return eventPassedOn;
   SetState();
-  return true;
+  return eventConsumed;
 }
 
 // --- the crop
@@ -94,9 +94,9 @@ void FarmCropView::BindView(Ref<BaseEntity> entity) {
 
 bool FarmCropView::HandleEvent(BaseEvent& event) {
   if (event.EventKey() != LMEvent_OnTransmitData::Key) return ObjectView::HandleEvent(event);
-  if (event.As<LMEvent_OnTransmitData>().EntityID != EntID) return false;
+  if (event.As<LMEvent_OnTransmitData>().EntityID != EntID) return eventPassedOn;
   SetState();
-  return true;
+  return eventConsumed;
 }
 
 void FarmCropView::SetState() {

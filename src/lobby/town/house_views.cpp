@@ -101,9 +101,9 @@ void TownFixtureView::BindView(Ref<BaseEntity> entity) {
 std::string TownFixtureView::GetShowName() const { return BaseEntSelf ? FindHouseRow(*BaseEntSelf).name : ""; }
 
 bool TownFixtureView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
-  if (press.nEntityID != EntID) return false;
+  if (press.nEntityID != EntID) return eventPassedOn;
   if (!TownContext::Get().isVisitingFriend) FindHouseRow(*BaseEntSelf).open();
-  return true;
+  return eventConsumed;
 }
 
 void FeedStoreView::SetNameShow(bool isShown) {
@@ -128,7 +128,7 @@ void DailyAwardChestView::BindView(Ref<BaseEntity> entity) {
 bool DailyAwardChestView::HandleEvent(BaseEvent& event) {
   if (event.EventKey() != LMEvent_DailyBoxOpen::Key) return UsableObjectView::HandleEvent(event);
   animation->Play("Open");
-  return true;
+  return eventConsumed;
 }
 
 void RegisterTownViews() {

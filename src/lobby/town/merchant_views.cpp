@@ -58,7 +58,7 @@ void MerchantShelfView::BindView(Ref<BaseEntity> entity) {
 bool MerchantShelfView::HandleEvent(BaseEvent& event) {
   if (event.EventKey() != LMEvent_DiQoShopOrInfoRefresh::Key) return UsableObjectView::HandleEvent(event);
   OnShopOrInfoRefresh();
-  return false;
+  return eventPassedOn;
 }
 
 std::size_t MerchantShelfView::ShelfIndex() const { return std::size_t(BaseEntSelf->IDType - MerchantShelf::FirstID); }
@@ -93,17 +93,17 @@ void MerchantShelfView::ResetTips() {
 }
 
 bool MerchantShelfView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
-  if (press.nEntityID != EntID) return false;
-  if (TownContext::Get().isVisitingFriend || SaleId() == 0) return true;
+  if (press.nEntityID != EntID) return eventPassedOn;
+  if (TownContext::Get().isVisitingFriend || SaleId() == 0) return eventConsumed;
   if (const int confirmedSale = std::exchange(saleToConfirm, 0)) {
     CommonShop_Module::GetModule().SendReqBuySaleItem(confirmedSale);
-    return true;
+    return eventConsumed;
   }
   saleToConfirm = SaleId();
   if (offerLabel) offerLabel->Show(false);
   ResetTips();
   SetTipsShow(true);
-  return true;
+  return eventConsumed;
 }
 
 void MerchantShelfView::OnShopOrInfoRefresh() {
@@ -150,11 +150,11 @@ static std::optional<TownContext::Store::Refresh> GetRefreshPrice() {  // of new
 // If the price has changed, the player has to see the new one before he pays.
 bool TownMerchantView::HandleEvent(BaseEvent& event) {
   if (event.EventKey() != LMEvent_DiQoShopOrInfoRefresh::Key) return NPCView::HandleEvent(event);
-  if (!shownPrice || shownPrice == GetRefreshPrice()) return false;
+  if (!shownPrice || shownPrice == GetRefreshPrice()) return eventPassedOn;
   shownPrice.reset();
   if (mNPCTips) mNPCTips->Show(false);
   SetNameShow(true);
-  return false;
+  return eventPassedOn;
 }
 
 void TownMerchantView::OnShowName(const LMEvent_MapItemShowName& event) {
@@ -177,5 +177,5 @@ bool TownMerchantView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
     mNPCTips->ShowRefeshInfo(shownPrice->cost, shownPrice->freeCount);
     SetNameShow(false);
   }
-  return true;
+  return eventConsumed;
 }

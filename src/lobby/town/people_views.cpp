@@ -75,21 +75,21 @@ void NPCView::SetActive(bool isActive) {
 
 bool NPCView::HandleEvent(BaseEvent& event) {
   switch (event.EventKey()) {
-    case LMEvent_MapItemShowName::Key: OnShowName(event.As<LMEvent_MapItemShowName>()); return false;
+    case LMEvent_MapItemShowName::Key: OnShowName(event.As<LMEvent_MapItemShowName>()); return eventPassedOn;
     case LMEvent_OnPlalyerOprate::Key: {
       const auto& press = event.As<LMEvent_OnPlalyerOprate>();
       return press.nEntityID == EntID && !TownContext::Get().isVisitingFriend && OnPlayerOprate(press);
     }
     case LMEvent_NPCShowTalk::Key:
       if (event.As<LMEvent_NPCShowTalk>().EntityID == EntID) OnShowTalk();
-      return false;
+      return eventPassedOn;
     case LMEvent_NPCHintStateChange::Key:
       if (event.As<LMEvent_NPCHintStateChange>().EntityID == EntID) OnHint(event.As<LMEvent_NPCHintStateChange>());
-      return false;
+      return eventPassedOn;
     case LMEvent_NPCInfoChange::Key:
       if (event.As<LMEvent_NPCInfoChange>().EntityID == EntID) OnInfo(event.As<LMEvent_NPCInfoChange>());
-      return false;
-    default: return false;
+      return eventPassedOn;
+    default: return eventPassedOn;
   }
 }
 
@@ -163,17 +163,17 @@ bool NPCView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
 bool NPCView::TalkInBattle(int64_t playerUin) {
   const auto* const npc = dynamic_cast<const NPCEntity*>(BaseEntSelf.Get());
   const bool hasOwner = npc && Battle_Module::IsTeamMode() && npc->OwnerPlayerID >= 0;
-  if (hasOwner && !IsOwnHero(playerUin)) return true;  // the press of another player
+  if (hasOwner && !IsOwnHero(playerUin)) return eventConsumed;  // the press of another player
   if (hasOwner && playerUin != npc->OwnerPlayerID) {
     FloatTipsManager::Show("不可操作");  // "You can't do this"
-    return false;
+    return eventPassedOn;
   }
   if (task) OpenTask();
-  return true;
+  return eventConsumed;
 }
 
 bool NPCView::TalkInTown() {
-  if (!task) return false;
+  if (!task) return eventPassedOn;
   static const std::map<int, QVTrackUITypeEnum> clicks = {
       {2001, QVTrackUITypeEnum::Tumeimei}, {2002, QVTrackUITypeEnum::Pangda}, {2003, QVTrackUITypeEnum::Razeze},
       {2004, QVTrackUITypeEnum::Musi},     {2005, QVTrackUITypeEnum::Diqi},   {2006, QVTrackUITypeEnum::Xiaofei}};
@@ -181,10 +181,10 @@ bool NPCView::TalkInTown() {
     VUDEVIzorazo::TrackUIClick(click->second);
   }
   task = NPCTask_Module::GetModule().GetTaskByID(task->iTaskId);  // its newest state
-  if (!task) return false;
+  if (!task) return eventPassedOn;
   if (task->bTaskState == E_TASK_STATE_PROGRESS) FloatTipsManager::Show("任务进行中");  // "The task is in progress"
   if (task->bTaskState == E_TASK_STATE_INITIALIZE || task->bTaskState == E_TASK_STATE_FINISHED) OpenTask();
-  return false;
+  return eventPassedOn;
 }
 
 void NPCView::OpenTask() const {
@@ -197,8 +197,8 @@ void NPCView::OpenTask() const {
 std::string NPCAnimalView::LabelPath() const { return "Prefab/Map/Goods/Event_Name"; }
 
 bool NPCAnimalView::OnPlayerOprate(const LMEvent_OnPlalyerOprate&) {
-  if (!CGameBoot::IsLobbyState()) return false;
+  if (!CGameBoot::IsLobbyState()) return eventPassedOn;
   GameEventNpc_Module::GetModule().GetModuleData().panel_OpenType = E_TAnimalTask;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_GameEventNpcPanel);
-  return true;
+  return eventConsumed;
 }

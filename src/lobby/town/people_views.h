@@ -27,7 +27,7 @@ class NPCView : public EntityView, public ViewResources {
  protected:
   virtual std::string LabelPath() const;
   virtual void OnShowName(const LMEvent_MapItemShowName& event);
-  // The player has pressed the context button at this person. True: no other view gets the event.
+  // The player has pressed the context button at this person.
   virtual bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press);
   void SetNameShow(bool isShown);
   void OpenTask() const;

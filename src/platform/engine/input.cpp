@@ -19,7 +19,7 @@ class Pointer {  // a finger or the mouse
 
  private:
   using Components = std::vector<Weak<Component>>;
-  using TakeHook = bool (Component::*)(const PointerEvent&);  // returns true to take the event
+  using TakeHook = bool (Component::*)(const PointerEvent&);  // eventConsumed: takes the event
   using NotifyHook = void (Component::*)(const PointerEvent&);
 
   // --- calling hooks. The name of the hook is for the report if it throws

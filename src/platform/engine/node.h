@@ -12,6 +12,7 @@
 
 #include "platform/engine/routine.h"
 #include "platform/engine/space.h"
+#include "platform/event_result.h"
 #include "platform/object.h"
 
 class ChildMember;
@@ -54,17 +55,17 @@ class Component : public Object {
 
   // --- hooks for the pointer, which is a finger or the mouse
   //
-  // The hooks with a result return true to take the event. All components on the node under the pointer are called
+  // A component takes an event by returning eventConsumed. All components on the node under the pointer are called
   // first, and then those on the nodes above it, up to the first node on which a component takes the event. If a
   // component becomes inactive during a press or a drag, it gets the call that ends this at once (OnPointerExit,
   // OnPointerUp, OnEndDrag), and no click.
 
   virtual void OnPointerEnter(const PointerEvent&) {}  // the pointer is now on this node, or on a node below it
   virtual void OnPointerExit(const PointerEvent&) {}
-  virtual bool OnPointerDown(const PointerEvent&) { return false; }
+  virtual bool OnPointerDown(const PointerEvent&) { return eventPassedOn; }
   virtual void OnPointerUp(const PointerEvent&) {}  // only after OnPointerDown was taken; the pointer may be elsewhere
-  virtual bool OnPointerClick(const PointerEvent&) { return false; }  // pressed and released on the same node
-  virtual bool OnBeginDrag(const PointerEvent&) { return false; }
+  virtual bool OnPointerClick(const PointerEvent&) { return eventPassedOn; }  // pressed and released on the same node
+  virtual bool OnBeginDrag(const PointerEvent&) { return eventPassedOn; }
   virtual void OnDrag(const PointerEvent&) {}  // only after OnBeginDrag was taken, like OnEndDrag
   virtual void OnEndDrag(const PointerEvent&) {}
   virtual bool CatchesPointer(Vector2 /*position*/) { return false; }  // true: nodes behind this one don't get events

@@ -171,7 +171,7 @@ static void CallIfSet(const std::function<void(Args...)> callback, std::type_ide
 
 bool Button::OnPointerClick(const PointerEvent&) {
   if (interactable) CallIfSet(onClick);
-  return true;
+  return eventConsumed;
 }
 
 void Toggle::Set(bool on) {
@@ -186,7 +186,7 @@ void Toggle::Set(bool on) {
 
 bool Toggle::OnPointerClick(const PointerEvent&) {
   if (interactable && !(isOn && group)) Set(!isOn);
-  return true;
+  return eventConsumed;
 }
 
 void ToggleGroup::Add(Toggle& toggle) {
@@ -274,7 +274,7 @@ void InputField::Deselect(bool submit) {
 
 bool InputField::OnPointerClick(const PointerEvent&) {
   Select();
-  return true;
+  return eventConsumed;
 }
 
 Rectangle* ScrollRect::Content() const {

@@ -153,7 +153,7 @@ class Button : public Widget<SelectableState> {
   std::function<void()> onClick;
 
  private:
-  bool OnPointerDown(const PointerEvent&) override { return true; }
+  bool OnPointerDown(const PointerEvent&) override { return eventConsumed; }
   bool OnPointerClick(const PointerEvent&) override;
 };
 
@@ -169,7 +169,7 @@ class Toggle : public Widget<ToggleState> {
   Weak<ToggleGroup> group;                   // set by ToggleGroup::Add(); may be empty
 
  private:
-  bool OnPointerDown(const PointerEvent&) override { return true; }
+  bool OnPointerDown(const PointerEvent&) override { return eventConsumed; }
   bool OnPointerClick(const PointerEvent&) override;
 };
 
@@ -224,7 +224,7 @@ class InputField : public Widget<InputFieldState> {
  protected:
   virtual void OnSelect() {}
   virtual void OnDeselect() {}
-  bool OnPointerDown(const PointerEvent&) override { return true; }
+  bool OnPointerDown(const PointerEvent&) override { return eventConsumed; }
   bool OnPointerClick(const PointerEvent&) override;
 
  private:

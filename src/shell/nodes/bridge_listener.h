@@ -29,9 +29,9 @@ class BridgeListener : public ObjLogicNode, public IGEventListener {
     for (const EventHandler& handler : handlers) {
       if (handler.key != inEvent.EventKey()) continue;
       handler.handle(*this, inEvent);
-      return handler.isConsuming;
+      return handler.isConsuming ? eventConsumed : eventPassedOn;
     }
-    return false;
+    return eventPassedOn;
   }
 
  protected:

@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/event_result.h"
 #include "platform/fixed.h"
 #include "shell/events/event.h"
 
@@ -20,7 +21,7 @@ enum class AttachableStatus { Detached, Detaching, Attached, Attaching };
 class IGEventListener {
  public:
   virtual ~IGEventListener() = default;
-  virtual bool HandleEvent(BaseEvent& inEvent) = 0;        // true: no other listener gets the event
+  virtual bool HandleEvent(BaseEvent& inEvent) = 0;        // returns eventConsumed or eventPassedOn
   virtual int GetPriority(eFakeEventIdDefs) { return 0; }  // the highest is called first. May not change
   // Of the last change. A listener may be attached for several events, but has a single status.
   AttachableStatus ListenerStatus = AttachableStatus::Detached;
@@ -51,7 +52,7 @@ class IGLogicNode {
   // the event, too, and handles it when it is active again.
   virtual bool SendEventAsync(Ref<BaseEvent> inEvt, bool inCachUpWhenInactive = false);
   virtual bool SendEventSync(Ref<BaseEvent> inEvt);  // handles the event at once
-  // Passes the event to the listeners, and then to the sub-nodes, until a listener returns true.
+  // Passes the event to the listeners, and then to the sub-nodes, until a listener consumes it.
   virtual bool DispatchAnEvent(BaseEvent& inEvent);
   bool HasEvents() const { return hasEvents; }  // any thread: some are queued or being handled
   // Handles the queued events with this key at once, and drops all others.

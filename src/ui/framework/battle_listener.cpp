@@ -28,5 +28,5 @@ bool BattleListener::HandleEvent(BaseEvent& event) {
   for (const Subscription& subscription : current) {
     if (subscription.key == event.EventKey()) subscription.call(event);
   }
-  return false;
+  return eventPassedOn;
 }

@@ -28,7 +28,7 @@ class BattleListener : public Component, public IGEventListener {
   void Subscribe(Subscription subscription);
   void OnEnable() override;
   void OnDisable() override;
-  bool HandleEvent(BaseEvent& event) override;  // false: others receive the event, too
+  bool HandleEvent(BaseEvent& event) override;
   std::vector<Subscription> subscriptions;
   std::set<eFakeEventIdDefs> keys;
   Ref<BridgeNode> bridge;  // to which this is attached; each scene has its own. Null: hidden, or no bridge

@@ -113,7 +113,7 @@ bool CButtonVok::OnPointerDown(const PointerEvent&) {
   if (const auto callback = onDown) callback();
   PlayDown();
   DoColorTransition(pressedColor);
-  return true;
+  return eventConsumed;
 }
 
 void CButtonVok::OnPointerEnter(const PointerEvent&) {

@@ -49,7 +49,7 @@ class CButtonVok : public Component {
   void OnPointerUp(const PointerEvent& event) override;
   void OnPointerEnter(const PointerEvent&) override;
   void OnPointerExit(const PointerEvent&) override;
-  bool OnPointerClick(const PointerEvent&) override { return true; }  // true: what is around the button gets no click
+  bool OnPointerClick(const PointerEvent&) override { return eventConsumed; }
   void CopyFrom(const Component& original) override;
 
   bool _bPressDown = false;   // the finger was put on the button, and hasn't been lifted yet

@@ -13,7 +13,7 @@ void LongPressListener::ResetAcceptor() {
 bool LongPressListener::OnPointerDown(const PointerEvent&) {
   isPress = true;
   OnLongPress(InputUIEventType::PressDown);
-  return true;
+  return eventConsumed;
 }
 
 void LongPressListener::OnPointerUp(const PointerEvent&) {

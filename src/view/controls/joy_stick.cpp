@@ -83,7 +83,7 @@ bool QVJoyStick::OnPointerDown(const PointerEvent& event) {
     controls->SetJoyDir({});
   }
   NotifyGuide();
-  return true;
+  return eventConsumed;
 }
 
 void QVJoyStick::OnDrag(const PointerEvent& event) {

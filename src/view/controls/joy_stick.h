@@ -14,7 +14,7 @@ class QVJoyStick : public Component {
   void Awake() override;
   void Start() override;
   bool OnPointerDown(const PointerEvent& event) override;
-  bool OnBeginDrag(const PointerEvent&) override { return true; }
+  bool OnBeginDrag(const PointerEvent&) override { return eventConsumed; }
   void OnDrag(const PointerEvent& event) override;
   void OnPointerUp(const PointerEvent& event) override;
   Vector3 GetPos(Vector2 pos) const;               // from pixels on the screen to world coordinates

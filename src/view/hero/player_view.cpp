@@ -103,23 +103,23 @@ bool PlayerView::HandleEvent(BaseEvent& event) {
     const auto& name = event.As<LMEvent_MapItemShowName>();
     SetNameShow(name.entityID == EntID && name.bShow);
   }
-  return false;
+  return eventPassedOn;
 }
 
 bool PlayerView::OnEventDead(const LMEvent_PlayerDead& evt) {
-  if (evt.entityID != EntID) return false;
+  if (evt.entityID != EntID) return eventPassedOn;
   isDead = evt.bDead;
   UpdateSliderVisibility();
   const bool canBeRevived = isDead && !evt.allDead && Views().IsTeam;
   if (mHeroReviveSld) mHeroReviveSld->GetNode().SetActive(canBeRevived);
   if (Mask) Mask->SetGray(isDead);
-  return true;
+  return eventConsumed;
 }
 
 bool PlayerView::OnShowRevive(const LMEvent_PlayerRevive& evt) {
-  if (evt.entityID != EntID) return false;
+  if (evt.entityID != EntID) return eventPassedOn;
   SetReviveSlider(evt.progress.ToFloat(), evt.bStart, evt.bEnd);
-  return true;
+  return eventConsumed;
 }
 
 void PlayerView::SetReviveSlider(float progress, bool start, bool end) {
@@ -222,7 +222,7 @@ static bool IsWalkingAttackPlaying(const MarlAnimatorView& animator) {
 
 // The logic has allowed a step of the own hero.
 bool PlayerView::OnPlayerPosDelta(const L2M_PlayerPosDelta& evt) {
-  if (evt.entityID != EntID) return false;
+  if (evt.entityID != EntID) return eventPassedOn;
   PreviewPos += evt.posDelta;
 
   // Far from the hero's real position, PreviewPos also moves back a little with each step.
@@ -235,7 +235,7 @@ bool PlayerView::OnPlayerPosDelta(const L2M_PlayerPosDelta& evt) {
     animator->Play("Run", 0);
     lastRunTime = Time::Now();
   }
-  return true;
+  return eventConsumed;
 }
 
 // --- "Run" and "Idle"

@@ -37,10 +37,10 @@ bool RoomDoorView::HandleEvent(BaseEvent& event) {
 }
 
 bool RoomDoorView::SetDoorState(const LMEvent_SetDoorState& event) {
-  if (!event.entity || event.entity->ID != EntID) return false;
+  if (!event.entity || event.entity->ID != EntID) return eventPassedOn;
   OpenParent->SetActive(event.DoorState == EDoorState::eOpen);
   CloseParent->SetActive(event.DoorState == EDoorState::eClose);
-  return true;
+  return eventConsumed;
 }
 
 void WideDoorAlongXView::BindView(Ref<BaseEntity> entity) {
@@ -61,9 +61,9 @@ void FloorSpikesView::BindView(Ref<BaseEntity> entity) {
 }
 
 bool FloorSpikesView::HandleEvent(BaseEvent& event) {
-  if (event.EventKey() != LMEvent_Map_ChangeTrapState::Key) return false;
+  if (event.EventKey() != LMEvent_Map_ChangeTrapState::Key) return eventPassedOn;
   const auto& change = event.As<LMEvent_Map_ChangeTrapState>();
-  if (!change.Entity || change.Entity->ID != EntID) return false;
+  if (!change.Entity || change.Entity->ID != EntID) return eventPassedOn;
   TrapObj->SetActive(change.bTrap);
-  return true;
+  return eventConsumed;
 }

@@ -19,12 +19,12 @@ void RoomMerchantView::BindView(Ref<BaseEntity> entity) {
 
 bool RoomMerchantView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   const auto* const merchant = dynamic_cast<const RoomMerchant*>(BaseEntSelf.Get());
-  if (press.nEntityID != EntID || !merchant) return false;
+  if (press.nEntityID != EntID || !merchant) return eventPassedOn;
   auto& data = GameEventNpc_Module::GetModule().GetModuleData();
-  if (data.bargainedWith == EntID) return true;  // a friend has pressed, but this player has made his bargain already
+  if (data.bargainedWith == EntID) return eventConsumed;  // a friend has pressed. This player has had his bargain
   data = {.NpcCfg = merchant->NpcCfg, .EventEntityID = EntID, .posEntity = merchant->Position()};
   App_Panel::Instance().ShowWindow(PanelType::WindowID_EventNpc);
-  return true;
+  return eventConsumed;
 }
 
 // --- events that answer a press
@@ -35,9 +35,9 @@ void RoomEventView::OnShowName(const LMEvent_MapItemShowName& event) {
 }
 
 bool RoomEventView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
-  if (press.nEntityID != EntID) return false;
+  if (press.nEntityID != EntID) return eventPassedOn;
   ShowTipsIfOwnPress(press);
-  return true;
+  return eventConsumed;
 }
 
 // --- booths

@@ -89,7 +89,7 @@ void TownspersonView::ResetTips() {
 bool TownspersonView::HandleEvent(BaseEvent& event) {
   if (event.EventKey() != LMEvent_L2M_CreateNPCView::Key) return UsableObjectView::HandleEvent(event);
   CreatePreview(event.As<LMEvent_L2M_CreateNPCView>());
-  return false;  // the event may be for another person
+  return eventPassedOn;  // the event may be for another person
 }
 
 void TownspersonView::OnShowName(const LMEvent_MapItemShowName& event) {
@@ -103,10 +103,10 @@ void TownspersonView::OnShowName(const LMEvent_MapItemShowName& event) {
 
 bool TownspersonView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   constexpr int secondPress = 2;  // with it, the hero takes what the person offers
-  if (press.nEntityID != EntID) return false;
+  if (press.nEntityID != EntID) return eventPassedOn;
   if (press.IndexOprate == secondPress) SetPreviewShow(false);
   ShowTipsIfOwnPress(press);
-  return true;
+  return eventConsumed;
 }
 
 void TownspersonView::OnPressReply(int code) {
@@ -179,12 +179,12 @@ std::string RewardBoxView::GetShowName() const {
 
 bool RewardBoxView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   constexpr int openingSound = 20029;
-  if (press.nEntityID != EntID) return false;
+  if (press.nEntityID != EntID) return eventPassedOn;
   if (Animat) {
     CSoundMgr::Instance().MPlaySound(openingSound, GetNode().WorldTransform().position);
     Animat->Play("open");
   }
-  return true;
+  return eventConsumed;
 }
 
 // --- a cage
@@ -197,16 +197,16 @@ void PrisonerCageView::BindView(Ref<BaseEntity> entity) {
 
 // In a team, a cage may belong to one player. Then only he may open it, and only his device shows the question.
 bool PrisonerCageView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
-  if (press.nEntityID != EntID) return false;
+  if (press.nEntityID != EntID) return eventPassedOn;
   const auto* const cage = dynamic_cast<const PrisonerCage*>(BaseEntSelf.Get());
   const bool hasOwner = cage && MarlGameViewMgr::Get().IsTeam && cage->OwnerPlayerID >= 0;
-  if (hasOwner && !IsOwnHero(press.PlayerUin)) return false;
+  if (hasOwner && !IsOwnHero(press.PlayerUin)) return eventPassedOn;
   if (hasOwner && press.PlayerUin != cage->OwnerPlayerID) {
     FloatTipsManager::Show("不可操作");  // "you can't do this"
-    return true;
+    return eventConsumed;
   }
   PopConfirmBreakPanel();
-  return true;
+  return eventConsumed;
 }
 
 // Closes the question if another player has opened the cage meanwhile.

@@ -58,11 +58,11 @@ void ObjectView::Say(const std::string& text) { MarlGameViewMgr::Get().ShowTextT
 
 bool ObjectView::HandleEvent(BaseEvent& event) {
   if (event.EventKey() == LMEvent_MapItemShowName::Key) OnShowName(event.As<LMEvent_MapItemShowName>());
-  if (event.EventKey() != LMEvent_SkillBtnPressTick::Key) return false;
+  if (event.EventKey() != LMEvent_SkillBtnPressTick::Key) return eventPassedOn;
   const auto& press = event.As<LMEvent_SkillBtnPressTick>();
-  if (press.entityID != EntID) return false;
+  if (press.entityID != EntID) return eventPassedOn;
   if (press.IsSelf) OnPressReply(press.errorCode);
-  return true;
+  return eventConsumed;
 }
 
 void ObjectView::SetNameShow(bool show) {

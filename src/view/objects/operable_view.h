@@ -18,10 +18,10 @@ class UsableObjectView : public ObjectView {
   virtual void ResetTips();
 
  protected:
-  // A hero has pressed his button at an object; new data of an object. True: it is this one, and no other view gets the
-  // event.
-  virtual bool OnPlayerOprate(const LMEvent_OnPlalyerOprate&) { return false; }
-  virtual bool OnTransmitData(const LMEvent_OnTransmitData&) { return false; }
+  // A hero has pressed his button at an object; new data of an object. If it is another one, the event is passed on to
+  // the other views.
+  virtual bool OnPlayerOprate(const LMEvent_OnPlalyerOprate&) { return eventPassedOn; }
+  virtual bool OnTransmitData(const LMEvent_OnTransmitData&) { return eventPassedOn; }
 
   void CreateName();
   void ResetName();

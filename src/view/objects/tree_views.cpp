@@ -35,7 +35,7 @@ bool TreeOrOreView::HandleEvent(BaseEvent& event) {
 }
 
 bool TreeOrOreView::OnToolHit(const LMEvent_GoodBreakStateChange& event) {
-  if (event.entityID != EntID) return false;
+  if (event.entityID != EntID) return eventPassedOn;
   const bool isLastBlow = event.curBlood < 1;
   if (isLastBlow) {
     OnDead();
@@ -44,7 +44,7 @@ bool TreeOrOreView::OnToolHit(const LMEvent_GoodBreakStateChange& event) {
     _ani_Drop->Play("tree_ani");
     OnBeHited();
   }
-  return true;
+  return eventConsumed;
 }
 
 void TreeOrOreView::OnPressReply(int code) {
