@@ -35,7 +35,8 @@ void HeartbeatMgr::sendPack() {
   hello->iSeq = ++nIndex_hello;
   hello->lEchoMS = LocalMilliseconds();
   hello->lRtt = _lastRTT;
-  ProtoController::SendRequest(E_MSG_ID::E_MSG_ID_HELLO, hello, this, &HeartbeatMgr::recvPack, OnRefusal::PassReply);
+  ProtoController::SendRequest(E_MSG_ID::E_MSG_ID_HELLO, hello, this, &HeartbeatMgr::recvPack,
+                               OnRefusal::CallbackHandlesError);
 }
 
 void HeartbeatMgr::recvPack(const TMsgReqHello&, const Ref<TMsgResHello>& rsp) {

@@ -16,8 +16,8 @@ struct ProtoErrorTip {
 
 // What happens if the server refuses a request, that is, if its reply has an error code.
 enum class OnRefusal {
-  ShowError,  // the player sees the error's text, and the callback gets no reply
-  PassReply,  // the callback gets the reply with its error code; the player sees nothing
+  ShowErrorToPlayer,     // ProtoController shows the error's text, and calls the callback without a reply
+  CallbackHandlesError,  // the callback gets the reply with its error code, and decides what the player sees
 };
 
 class ProtoController : public MessageRouter<ProtoController> {
@@ -49,7 +49,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   template <class Request, class Owner, class Base, class Reply>
   static void SendRequest(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
                           void (Base::*onReply)(const Request&, const Ref<Reply>&),
-                          OnRefusal onRefusal = OnRefusal::ShowError) {
+                          OnRefusal onRefusal = OnRefusal::ShowErrorToPlayer) {
     CheckRecord(id, typeid(Reply));
     SendOrQueue(Make<TypedRequest<Request, Reply>>(id, request, onRefusal, GetRefreshHandler(owner),
                                                    ::Handler(owner, onReply)));
@@ -60,7 +60,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   template <class Request, class Owner, class Base, class Reply, class Context>
   static void SendRequest(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
                           void (Base::*onReply)(const Request&, const Ref<Reply>&, Context),
-                          std::type_identity_t<Context> context, OnRefusal onRefusal = OnRefusal::ShowError) {
+                          std::type_identity_t<Context> context, OnRefusal onRefusal = OnRefusal::ShowErrorToPlayer) {
     CheckRecord(id, typeid(Reply));
     SendOrQueue(Make<TypedRequest<Request, Reply, Context>>(id, request, onRefusal, GetRefreshHandler(owner),
                                                             ::Handler(owner, onReply), context));
@@ -153,7 +153,7 @@ class ProtoController : public MessageRouter<ProtoController> {
         : TrackedRequest(id, request, refresh), onRefusal(onRefusal), onReply(onReply), context(context...) {}
     bool CallOwner(const Ref<TarsStruct>& record) override {
       Ref<Reply> reply(dynamic_cast<Reply*>(record.Get()));
-      const bool isRefused = reply && reply->iRet != 0 && onRefusal == OnRefusal::ShowError;
+      const bool isRefused = reply && reply->iRet != 0 && onRefusal == OnRefusal::ShowErrorToPlayer;
       if (isRefused) {
         ProtoErrorTip::ShowTips(reply->iRet);
         reply = nullptr;

@@ -330,7 +330,7 @@ TEST_F(Lobby, CallsTheOtherHandlersIfOneFails) {
 // A request is overdue after 15 s. If the server replies to nothing for 30 s, the client connects again.
 struct LobbyRequests : Lobby {
   struct Owner : Object {
-    void SendRequest(int mail, OnRefusal onRefusal = OnRefusal::ShowError) {
+    void SendRequest(int mail, OnRefusal onRefusal = OnRefusal::ShowErrorToPlayer) {
       ProtoController::SendUnlessPending(deleteId, MakeRequest(mail), this, &Owner::OnReply, onRefusal);
     }
     void OnReply(const TMsgReqDelMail& request, const Ref<TMsgResDelMail>& reply) {
@@ -378,7 +378,7 @@ TEST_F(LobbyRequests, PassesARequestWithItsReplyAndShowsARefusal) {
   ReplyToHeartbeats();
   Connect();
   for (const int mail : {1, 2, 1}) owner->SendRequest(mail);  // the player presses the button of the first mail twice
-  owner->SendRequest(3, OnRefusal::PassReply);
+  owner->SendRequest(3, OnRefusal::CallbackHandlesError);
   owner->SendRequest(4);
   EXPECT_EQ(WaitForRequests(4), 4u);
   const std::string refusal = EncodeReply(E_SVR_RET_MAIL_NOT_READ);

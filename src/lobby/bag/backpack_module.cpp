@@ -121,7 +121,7 @@ void BackPack_Module::ClearData() {
 
 void BackPack_Module::SendPropAllDataReq() {
   ProtoController::SendRequest(E_MSG_ID_GET_BAG_LIST, Make<TMsgReqBagList>(), this, &BackPack_Module::OnList,
-                               OnRefusal::PassReply);
+                               OnRefusal::CallbackHandlesError);
 }
 
 void BackPack_Module::RefreshIfStale() {
@@ -175,7 +175,7 @@ void BackPack_Module::SendChange(const Ref<Change>& change) {
   request->lUniqID = change->item.UID;
   request->shWear = change->item.Wear;
   ProtoController::SendRequest(E_MSG_ID_CHANGE_ITEM_NUM, request, this, &BackPack_Module::OnChanged, change,
-                               OnRefusal::PassReply);
+                               OnRefusal::CallbackHandlesError);
 }
 
 Ref<BagLedger::Change> BackPack_Module::Consume(const PropData& item) { return TakeOut(Change::Consume, item); }
@@ -292,7 +292,7 @@ void BackPack_Module::SendPropSwapReq(int index1, int index2) {
   request->usIndex2 = index2;
   const auto move = GetModuleData().ledger.Begin(Change::Move);
   ProtoController::SendRequest(E_MSG_ID_BAG_SWAP, request, this, &BackPack_Module::OnSwapped, move,
-                               OnRefusal::PassReply);
+                               OnRefusal::CallbackHandlesError);
 }
 
 void BackPack_Module::SendPropTidyReq() {
@@ -300,7 +300,7 @@ void BackPack_Module::SendPropTidyReq() {
   if (ProtoController::IsPending(E_MSG_ID_BAG_TIDY, *request)) return;
   const auto move = GetModuleData().ledger.Begin(Change::Move);
   ProtoController::SendRequest(E_MSG_ID_BAG_TIDY, request, this, &BackPack_Module::OnTidied, move,
-                               OnRefusal::PassReply);
+                               OnRefusal::CallbackHandlesError);
 }
 
 // Tells the server the tool's new wear. A tool that is worn out (below 1) leaves the bag at once, without a reply.

@@ -178,7 +178,7 @@ void Earnings_Module::Refresh() {
 Ref<Earnings_Module::Earning> Earnings_Module::CreateRunReward(const Ref<TMsgReqBatchChangeItemNum>& request) {
   BackPack_Module* const bag = &BackPack_Module::GetModule();
   const Ref<Earning> reward = Make<TypedEarning<TMsgReqBatchChangeItemNum, TMsgResBatchChangeItemNum>>(
-      E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM, request, OnRefusal::ShowError,
+      E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM, request, OnRefusal::ShowErrorToPlayer,
       Handler<>(bag, &BackPack_Module::Refresh), Handler(bag, &BackPack_Module::OnEarned));
   for (const auto& item : request->vecChangeItem)
     reward->items.push_back({.Numebr = item->iItemCount, .IiD = item->iItemID, .UID = item->lUniqID});

@@ -26,7 +26,7 @@ class Earnings_Module : public Module<Earnings_Module> {
   template <class Request, class Owner, class Base, class Reply>
   static void RequestItems(std::vector<PropData> items, E_MSG_ID id, const Ref<Request>& request, Owner* owner,
                            void (Base::*onReply)(const Request&, const Ref<Reply>&),
-                           OnRefusal onRefusal = OnRefusal::ShowError) {
+                           OnRefusal onRefusal = OnRefusal::ShowErrorToPlayer) {
     const auto earning = Make<TypedEarning<Request, Reply>>(id, request, onRefusal, Handler<>(owner, &Owner::Refresh),
                                                             Handler<const Request&, const Ref<Reply>&>(owner, onReply));
     earning->items = std::move(items);
@@ -69,7 +69,7 @@ class Earnings_Module : public Module<Earnings_Module> {
         : Earning(id, request), refresh(refresh), onRefusal(onRefusal), callOwner(callOwner) {}
     void SendRequest() override {
       const Ref<Request> typedRequest(static_cast<Request*>(request.Get()));
-      ProtoController::SendRequest(id, typedRequest, this, &TypedEarning::OnReply, OnRefusal::PassReply);
+      ProtoController::SendRequest(id, typedRequest, this, &TypedEarning::OnReply, OnRefusal::CallbackHandlesError);
     }
     void OnReply(const Request& typedRequest, const Ref<Reply>& received) {
       const Ref<Earning> thisEarning(this);  // keeps this object, which the module releases below
@@ -77,7 +77,7 @@ class Earnings_Module : public Module<Earnings_Module> {
       const Ref<Reply> reply = received && IsServerFailure(received->iRet) ? nullptr : received;
       const bool isRefused = reply && reply->iRet != 0;
       GetModule().OnResult(thisEarning, !reply ? Result::Lost : isRefused ? Result::Refused : Result::Credited);
-      if (!isRefused || onRefusal == OnRefusal::PassReply) return callOwner(typedRequest, reply);
+      if (!isRefused || onRefusal == OnRefusal::CallbackHandlesError) return callOwner(typedRequest, reply);
       ProtoErrorTip::ShowTips(reply->iRet);
       callOwner(typedRequest, nullptr);
       refresh();  // the server may refuse because it has credited this before

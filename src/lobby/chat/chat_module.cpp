@@ -47,7 +47,7 @@ bool Chat_Module::SendFriendMsgReq(int64_t friendID, const std::string& typed) {
   request->iZoneID = friendData->iZoneID;
   request->eOpenPlatType = friendData->eOpenPlatType;
   ProtoController::SendRequest(E_MSG_ID_SEND_FRIEND_MSG, request, this, &Chat_Module::OnSent, typed,
-                               OnRefusal::PassReply);
+                               OnRefusal::CallbackHandlesError);
   return true;
 }
 
@@ -124,7 +124,7 @@ void Chat_Module::SendDelMsgRedPoint(int64_t uin) {
   const auto request = Make<TMsgReqDelMsgRedPoint>();
   request->uin = uin;
   ProtoController::SendUnlessPending(E_MSG_ID_DEL_MSG_RED_POINT, request, this, &Chat_Module::OnRedPointDeleted,
-                                     OnRefusal::PassReply);  // the player needs no text about a refusal
+                                     OnRefusal::CallbackHandlesError);  // the player needs no text about a refusal
 }
 
 bool Chat_Module::HasUnreadFrom(int64_t id) { return GetModuleData().FriendChatRedpointDic.contains(id); }

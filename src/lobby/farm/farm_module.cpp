@@ -116,7 +116,7 @@ void Farm_Module::SendReqQueryOneFarm(int soil) {
   const auto request = Make<TMsgReqQueryOneFarm>();
   request->iSoilID = soil;
   ProtoController::SendUnlessPending(E_MSG_ID_QUERY_ONE_FARM, request, &GetModule(), &Farm_Module::OnPlotRefreshed,
-                                     OnRefusal::PassReply);
+                                     OnRefusal::CallbackHandlesError);
 }
 
 void Farm_Module::RefreshIfDue(int soil) {

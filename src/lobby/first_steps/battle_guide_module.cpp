@@ -56,7 +56,7 @@ void BattleGuide_Module::ReportStep(NewbieType type, bool isRepeated) {
   request->iStep = GUIDE_STEPS[int(type)];
   request->iNewBieType = int(type);
   ProtoController::SendUnlessPending(E_MSG_ID_SET_NEWBIE_STEP, request, this, &BattleGuide_Module::SetNewBieStepRsp,
-                                     isRepeated, OnRefusal::PassReply);
+                                     isRepeated, OnRefusal::CallbackHandlesError);
 }
 
 void BattleGuide_Module::SetNewBieStepRsp(const TSetNewbieStepReq&, const Ref<TSetNewbieStepRsp>& reply,

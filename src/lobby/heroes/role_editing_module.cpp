@@ -239,7 +239,7 @@ bool RoleEditing_Module::IsFirstHeroPending(int hero) {
 }
 void RoleEditing_Module::SendSelectRoleNewbieReq(int hero) {
   ProtoController::SendUnlessPending(E_MSG_ID_SELECT_ROLE_NEWBIE, FirstHeroRequest(hero), this,
-                                     &RoleEditing_Module::OnFirstHeroChosen, OnRefusal::PassReply);
+                                     &RoleEditing_Module::OnFirstHeroChosen, OnRefusal::CallbackHandlesError);
 }
 void RoleEditing_Module::OnFirstHeroChosen(const TMsgReqSelectRoleNewBie&, const Ref<TMsgResSelectRoleNewBie>& reply) {
   if (reply && reply->iRet == E_SVR_RET_ROLE_EXIST) {

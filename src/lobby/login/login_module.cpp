@@ -119,7 +119,7 @@ void Login_Module::SendAccountReq(E_MSG_ID id, const Ref<Request>& request,
   GetModuleData().accountRequest = request;
   Connect();
   App_Panel::Instance().ShowWindow(WindowID_Logging);
-  ProtoController::SendRequest(id, request, this, onReply, OnRefusal::PassReply);
+  ProtoController::SendRequest(id, request, this, onReply, OnRefusal::CallbackHandlesError);
 }
 
 // Returns true if a request for an account has failed, and shows the player why. rsp: null if the reply was lost.
@@ -234,7 +234,7 @@ void Login_Module::ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgR
 void Login_Module::SendSysNoticesReq() {
   Connect();
   ProtoController::SendUnlessPending(E_MSG_ID_SYS_NOTICES, Make<TMsgReqSysNotices>(), this,
-                                     &Login_Module::SysNoticesRsp, OnRefusal::PassReply);
+                                     &Login_Module::SysNoticesRsp, OnRefusal::CallbackHandlesError);
 }
 
 void Login_Module::SysNoticesRsp(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& rsp) {
@@ -289,7 +289,7 @@ void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
   request->stTokenInfo = login->stTokenInfo;
   request->stMobilePhoneInfo = phone;
   ProtoController::SendUnlessPending(E_MSG_ID_ENTER_GAME, request, this, &Login_Module::ParseEnterGameRsp,
-                                     OnRefusal::PassReply);
+                                     OnRefusal::CallbackHandlesError);
 }
 
 // True for errors that pass: the server itself has a problem, and may let the same player in a moment later.

@@ -65,7 +65,8 @@ void Mail_Module::SendReadMailReq(int mailID, int mailType) {
   request->iMailId = mailID;
   request->iMailType = uint8_t(mailType);
   GetModuleData().MailReadItemList.insert(mailID);
-  ProtoController::SendUnlessPending(E_MSG_ID_READ_MAIL, request, this, &Mail_Module::OnRead, OnRefusal::PassReply);
+  ProtoController::SendUnlessPending(E_MSG_ID_READ_MAIL, request, this, &Mail_Module::OnRead,
+                                     OnRefusal::CallbackHandlesError);
 }
 
 void Mail_Module::OnRead(const TMsgReqReadMail& request, const Ref<TMsgResReadMail>& reply) {

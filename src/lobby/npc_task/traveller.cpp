@@ -29,7 +29,7 @@ enum AwardState : uint8_t { NotTaken, Taken };  // TTumeimeiInfo::AwardStatus
 
 void NPCTask_Module::SendGetTumeimeiNpcInfo() {
   ProtoController::SendUnlessPending(E_MSG_ID_GET_TUMEIMEI_NPC_INFO, Make<TMsgReqGetTumeimeiNpcInfo>(), this,
-                                     &NPCTask_Module::OnTour, OnRefusal::PassReply);
+                                     &NPCTask_Module::OnTour, OnRefusal::CallbackHandlesError);
 }
 
 // At midnight, there is a new daily award.

@@ -121,7 +121,7 @@ void Rangeland_Module::SendPastureQueryOneReq(int slot) {
   const auto request = Make<TMsgReqPastureQueryOne>();
   request->iSlotID = slot;
   ProtoController::SendUnlessPending(E_MSG_ID_PASTURE_QUERY_ONE, request, this, &Rangeland_Module::OnAnimal,
-                                     OnRefusal::PassReply);
+                                     OnRefusal::CallbackHandlesError);
 }
 
 void Rangeland_Module::OnAnimal(const TMsgReqPastureQueryOne&, const Ref<TMsgResPastureQueryOne>& reply) {

@@ -78,7 +78,7 @@ void AloneRevive_Moudle::SendReqRebirth(ReviveType type) {
   const auto request = data.pendingRequest = Make<TMsgReqRebirth>();
   request->iRebirthWay = int(type);
   ProtoController::SendRequest(E_MSG_ID::E_MSG_ID_REBIRTH, request, this, &AloneRevive_Moudle::OnResRebirth,
-                               OnRefusal::PassReply);
+                               OnRefusal::CallbackHandlesError);
 }
 
 void AloneRevive_Moudle::OnResRebirth(const TMsgReqRebirth& request, const Ref<TMsgResRebirth>& reply) {

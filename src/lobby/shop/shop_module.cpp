@@ -270,7 +270,7 @@ int Shop_Module::WatchAdGetTicketNum() {
 void Shop_Module::SendBuyAdTicketByWatchAdReq(bool isPopCommonReward) {
   const auto onReply = isPopCommonReward ? &Shop_Module::OnTickets<true> : &Shop_Module::OnTickets<false>;
   Earnings_Module::RequestItems({{.Numebr = WatchAdGetTicketNum(), .IiD = adTickets.ItemId}}, E_MSG_ID_WATCH_AD,
-                                Make<TMsgReqWatchAD>(), this, onReply, OnRefusal::PassReply);
+                                Make<TMsgReqWatchAD>(), this, onReply, OnRefusal::CallbackHandlesError);
 }
 
 template <bool isPopCommonReward>

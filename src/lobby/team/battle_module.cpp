@@ -49,7 +49,8 @@ void Battle_Module::LogRecord(const Ref<Record>& record) {
 // Without a connection, the report is sent after the next login.
 template <class Reply, class Request>
 void Battle_Module::Report(E_MSG_ID id, const Ref<Request>& request) {
-  ProtoController::SendRequest(id, request, this, &Battle_Module::OnReported<Request, Reply>, OnRefusal::PassReply);
+  ProtoController::SendRequest(id, request, this, &Battle_Module::OnReported<Request, Reply>,
+                               OnRefusal::CallbackHandlesError);
 }
 template <class Request, class Reply>
 void Battle_Module::OnReported(const Request&, const Ref<Reply>& reply) {

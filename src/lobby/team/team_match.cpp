@@ -156,7 +156,7 @@ void TeamMatch::RequestProfiles() {
   const auto request = Make<TMsgReqGetMemberInfoBatch>();
   for (const auto& member : room->PVPRoomMemInfo) request->vecUinList.push_back(member->lMemGid);
   ProtoController::SendRequest(E_MSG_ID_GET_MEMBER_INFO_BATCH, request, this, &TeamMatch::OnProfiles,
-                               OnRefusal::PassReply);
+                               OnRefusal::CallbackHandlesError);
 }
 
 void TeamMatch::OnProfiles(const TMsgReqGetMemberInfoBatch&, const Ref<TMsgResGetMemberInfoBatch>& reply) {

@@ -127,7 +127,7 @@ static Ref<TMsgReqCancelPVPMatchTempTeam> MakeRemoveRequest(int64_t uin, const T
 bool TeamUp_Module::LeaveAgainIfPlaying(const TMatchRoomInfo& room) {
   if (!IsPlaying()) return false;
   ProtoController::SendUnlessPending(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, MakeRemoveRequest(Login_Module::Uin, room),
-                                     this, &TeamUp_Module::OnLeftAgain, OnRefusal::PassReply);
+                                     this, &TeamUp_Module::OnLeftAgain, OnRefusal::CallbackHandlesError);
   return true;
 }
 
@@ -320,7 +320,7 @@ void TeamUp_Module::SendQueryCurrentRoomReq() {
   const auto request = Make<TMsgReqQueryCurrentRoom>();
   request->lGID = Login_Module::Uin;
   ProtoController::SendUnlessPending(E_MSG_ID_QUERY_CURRENT_ROOM, request, this, &TeamUp_Module::OnCurrentRoom,
-                                     OnRefusal::PassReply);
+                                     OnRefusal::CallbackHandlesError);
 }
 
 // If the player is in a run without a team, he leaves the room: otherwise he would be taken out of his run when the
@@ -339,7 +339,7 @@ void TeamUp_Module::OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsg
   request->iMapID = room->iMapID;
   SendWeapons();
   ProtoController::SendUnlessPending(E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM, request, this, &TeamUp_Module::OnReEntered,
-                                     OnRefusal::PassReply);
+                                     OnRefusal::CallbackHandlesError);
 }
 
 void TeamUp_Module::OnReEntered(const TMsgReqReAddTempTeam&, const Ref<TMsgResReAddTempTeam>& reply) {
@@ -458,7 +458,8 @@ void TeamUp_Module::SendWeapons() {
   sentWeapons = weapons;
   const auto request = Make<TMsgReqSetWeapon>();
   request->vecWeapon = *weapons;
-  ProtoController::SendRequest(E_MSG_ID_SET_WEAPON, request, this, &TeamUp_Module::OnWeaponsSet, OnRefusal::PassReply);
+  ProtoController::SendRequest(E_MSG_ID_SET_WEAPON, request, this, &TeamUp_Module::OnWeaponsSet,
+                               OnRefusal::CallbackHandlesError);
 }
 
 void TeamUp_Module::SendPvpMatchStartReq() {

@@ -44,7 +44,7 @@ void DataTableUpdateManager::SendRequest(ReplyHandler then) {
   const auto request = Make<TMsgReqResDownload>();
   request->eLang = china;
   request->eDeviceQuality = highQuality;
-  ProtoController::SendRequest(E_MSG_ID_RES_DOWNLOAD, request, this, then, OnRefusal::PassReply);
+  ProtoController::SendRequest(E_MSG_ID_RES_DOWNLOAD, request, this, then, OnRefusal::CallbackHandlesError);
 }
 
 void DataTableUpdateManager::parse_B_FILE_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {

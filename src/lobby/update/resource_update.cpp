@@ -68,7 +68,7 @@ void ResourceUpdateManager::send_RES_DOWNLOAD_Req() {
   list->sCRC = LowerCase(FormatCRC(_config.GetConfigCrc()));
   request->vecFileData = {list};
   ProtoController::SendRequest(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, request, this,
-                               &ResourceUpdateManager::parse_Res_Download_Rsp, OnRefusal::PassReply);
+                               &ResourceUpdateManager::parse_Res_Download_Rsp, OnRefusal::CallbackHandlesError);
 }
 
 void ResourceUpdateManager::parse_Res_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {

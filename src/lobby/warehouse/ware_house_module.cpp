@@ -45,7 +45,7 @@ std::vector<WareHouse_Module::ModuleData::StoredItem> WareHouse_Module::ModuleDa
 
 void WareHouse_Module::SendStoreQueryReq() {
   ProtoController::SendRequest(E_MSG_ID_STORE_QUERY, Make<TMsgReqStoreQuery>(), this, &WareHouse_Module::OnItemList,
-                               OnRefusal::PassReply);
+                               OnRefusal::CallbackHandlesError);
 }
 void WareHouse_Module::RefreshIfStale() {
   if (GetModuleData().isStale && !ProtoController::IsPending(E_MSG_ID_STORE_QUERY)) SendStoreQueryReq();

@@ -197,7 +197,7 @@ void WeaponPlatform_Module::SendUpdateWeaponSlot(const std::vector<int>& list) {
   request->vecWeaponSlot = list.empty() ? std::vector{0, 0} : list;  // an empty list is sent as two empty slots
   GetModuleData().reported.push_back(list);
   ProtoController::SendRequest(E_MSG_ID_UPDATE_WEAPON_SLOT, request, this, &WeaponPlatform_Module::OnUpdated,
-                               OnRefusal::PassReply);
+                               OnRefusal::CallbackHandlesError);
 }
 
 // A report that was lost or refused is repeated with the hero's next change or the server's next list. The first one

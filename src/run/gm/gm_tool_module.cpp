@@ -29,7 +29,7 @@ bool GMTool_Module::SendAddItemToWarehouse(int item, int count) {
   request->iItemID = item;
   request->iItemCount = count;
   ProtoController::SendRequest(E_MSG_ID::E_MSG_ID_ADD_ITEM_COUNT, request, &GetModule(),
-                               &GMTool_Module::GMParseAddItemToWarehouse, OnRefusal::PassReply);
+                               &GMTool_Module::GMParseAddItemToWarehouse, OnRefusal::CallbackHandlesError);
   return true;
 }
 
