@@ -55,5 +55,6 @@ class List : public std::vector<T> {
  private:
   bool present = false;
 };
+// A list of records. In a message from a server, none of them is null. Single fields may be null.
 template <class T>
 using Records = List<Ref<T>>;

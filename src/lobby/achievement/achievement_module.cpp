@@ -154,17 +154,12 @@ void M::SetMuseumData(const Ref<TMsgRspQueryMuseum>& museum) {
 void M::ShowMuseum(const TMsgRspQueryMuseum& museum) {
   ModuleData& data = GetModuleData();
   data.totalAchiList.clear();
-  for (const auto& info : museum.vAchiInfoList) {
-    if (info) data.totalAchiList.emplace_back(info);
-  }
+  for (const auto& info : museum.vAchiInfoList) data.totalAchiList.emplace_back(info);
   data.HonorGetIDList = museum.vHonorGetList;
   data.HonorValue = museum.iCurrHonor;
   data.CupInfoList = museum.vCupList;
-  std::erase(data.CupInfoList, nullptr);
   data.showList.clear();
-  for (const auto& shown : museum.vShowAchiID) {
-    if (shown) data.showList[shown->iPos] = shown->iAchiID;
-  }
+  for (const auto& shown : museum.vShowAchiID) data.showList[shown->iPos] = shown->iAchiID;
   SortAchiList(data);
   UpdateTown();
 }
@@ -194,7 +189,6 @@ void M::OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& reply
   if (!reply || TownContext::Get().isVisitingFriend) return;  // the list is the friend's now
   auto& achievements = GetModuleData().totalAchiList;
   for (const auto& update : reply->vUpdateList) {
-    if (!update) continue;
     const auto found = std::ranges::find(achievements, update->iAchiID, &AchievementStruct::mAchiId);
     if (found != achievements.end()) found->UpdateProgress(update->iProgress);
   }
@@ -267,9 +261,8 @@ void M::SendChangeShowreq(int achievement, int place) {
 
 void M::OnShowcaseChanged(const TMsgReqChangeShowAchi&, const Ref<TMsgRspChangeShowAchi>& reply) {
   if (!reply) return;
-  for (const auto& shown : reply->vShowAchiID) {
-    if (shown) GetModuleData().OwnMuseum().showList[shown->iPos] = shown->iAchiID;
-  }
+  auto& showcase = GetModuleData().OwnMuseum().showList;
+  for (const auto& shown : reply->vShowAchiID) showcase[shown->iPos] = shown->iAchiID;
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_ShowItem);
   Achi_Lobby_Controller::recvSwitch[E_MSG_UPDATE_ACHI_SHOW]();
 }

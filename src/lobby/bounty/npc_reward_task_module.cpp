@@ -92,7 +92,7 @@ void M::RefreshAllTasks(const Records<TUserTaskInfo>& tasks) {
   infos.clear();
   for (const auto& task : tasks) {
     const int slot = int(infos.size()) + 1;
-    if (!task || slot > slotCount) continue;
+    if (slot > slotCount) break;
     NpcRewardTaskInfo& info = infos[slot];
     info.TaskId = task->iTaskId;
     info.TaskTitle = task->sTaskName;
@@ -100,9 +100,7 @@ void M::RefreshAllTasks(const Records<TUserTaskInfo>& tasks) {
     info.ProgressType = TaskStateType(task->bTaskState);
     info.QualityImgResPath = Format("QualityImage/{0}", int(task->Quality));
     info.TaskRewards = RewardsOf(task->vecAwardInfo);
-    for (const auto& desire : task->vecDesire) {
-      if (desire) info.TaskTargets.emplace_back(*desire);
-    }
+    for (const auto& desire : task->vecDesire) info.TaskTargets.emplace_back(*desire);
   }
   CUIFrame::SendNotification(N::Mode_NpcRewardTask::RefreshTaskPanel);
 }

@@ -178,7 +178,7 @@ void Farm_Module::SetFarm(const Records<TSoilInfo>& soils) {
   auto& plots = GetModuleData().plots;
   plots.clear();
   for (const auto& soil : soils) {
-    if (soil && soil->iSoilID >= 1 && soil->iSoilID <= MaxSoildNum) plots.try_emplace(soil->iSoilID, ToPlot(soil));
+    if (soil->iSoilID >= 1 && soil->iSoilID <= MaxSoildNum) plots.try_emplace(soil->iSoilID, ToPlot(soil));
   }
   ShowAll();
 }

@@ -65,7 +65,6 @@ void NPCTask_Module::OnPeople(const TMsgReqQueryAllNpcBaseInfo&, const Ref<TMsgR
   if (!reply) return;
   auto& people = GetModuleData().NpcFavoInfos;
   people = reply->vecBaseNpcInfo;
-  std::erase(people, nullptr);
   std::ranges::sort(people, {}, &TBaseNpcInfo::iNpcID);
   PublishLists();
   SendReqGetTaskInfo();
@@ -109,10 +108,9 @@ void NPCTask_Module::OnNpcAdded(const TMsgReqAddNpc&, const Ref<TMsgResAddNpc>& 
 void NPCTask_Module::ParseChangeNtf(const Ref<TMsgChangeNotify>& notification) {
   ModuleData& data = GetModuleData();
   for (const auto& change : notification->astChangeTypeList) {
-    if (change && change->usType == NotifyType_Npc) SendReqQueryTaskInfo();
-    if (!change || change->usType != NotifyTYPE_Npc_Lvl) continue;
+    if (change->usType == NotifyType_Npc) SendReqQueryTaskInfo();
+    if (change->usType != NotifyTYPE_Npc_Lvl) continue;
     for (const auto& person : change->astChangeItemlist) {
-      if (!person) continue;
       constexpr int firstLevel = 1;  // the person didn't know the player before
       const bool isNew = person->iCurCnt == firstLevel, hasRisen = person->iChangeCnt > 0;
       if (hasRisen) {
@@ -156,7 +154,6 @@ void NPCTask_Module::OnTasks(const TMsgReqGetTaskInfo&, const Ref<TMsgResGetTask
   tasks.clear();
   std::vector<int> taskIds;
   for (const auto& task : reply->vecTaskData) {
-    if (!task) continue;
     taskIds.push_back(task->iTaskId);
     const auto duplicate = std::ranges::find(tasks, task->iTaskId, &TUserTaskInfo::iTaskId);
     if (duplicate == tasks.end())
@@ -196,7 +193,7 @@ static Ref<TUserTaskInfo> CopyOf(const TUserTaskInfo& task) {
 static Ref<TUserTaskInfo> CountDeliveries(const TUserTaskInfo& task) {
   const auto counted = CopyOf(task);
   for (const auto& desire : counted->vecDesire) {
-    if (!desire || desire->iCommonId != E_TASK_TARGET_COST) continue;
+    if (desire->iCommonId != E_TASK_TARGET_COST) continue;
     const int owned = BackPack_Module::GetModule().GetModuleData().GetAllItemCount(desire->iItemId) +
                       WareHouse_Module::GetModule().GetModuleData().GetItemCount(desire->iItemId);
     const bool isEnough = owned >= desire->iDesireNum;
@@ -210,7 +207,7 @@ static Ref<TUserTaskInfo> CountDeliveries(const TUserTaskInfo& task) {
 void NPCTask_Module::RefreshCostTask() {
   std::vector<int> changedTasks;  // finished now, or not any more
   for (auto& task : GetModule().GetModuleData().TaskList) {
-    const auto isDelivery = [](const auto& desire) { return desire && desire->iCommonId == E_TASK_TARGET_COST; };
+    const auto isDelivery = [](const auto& desire) { return desire->iCommonId == E_TASK_TARGET_COST; };
     if (std::ranges::none_of(task->vecDesire, isDelivery)) continue;
     const int oldState = std::exchange(task, CountDeliveries(*task))->bTaskState;
     if (task->bTaskState != oldState) changedTasks.push_back(task->iTaskId);
@@ -342,7 +339,7 @@ void NPCTask_Module::OnTaskAward(const TMsgReqGetTaskInfo& request, const Ref<TM
 void NPCTask_Module::DropAward(const Records<TItemInfo>& items) {
   MLEvent_PropCreate props;
   for (const auto& item : items) {
-    if (item) props.PropDataList.push_back({.Numebr = int(item->iItemCount), .IiD = int(item->iItemId)});
+    props.PropDataList.push_back({.Numebr = int(item->iItemCount), .IiD = int(item->iItemId)});
   }
   if (!Battle_Module::IsTeamMode()) return X2LBridge::Post(props);
   for (const PropData& prop : props.PropDataList) X2LBridge::Post(MLEvent_PropPick{.propData = prop});
@@ -352,7 +349,7 @@ void NPCTask_Module::DropAward(const Records<TItemInfo>& items) {
 // If the window is open, it opens once more when the player closes it.
 void NPCTask_Module::ShowAward(const Records<TItemInfo>& items) {
   auto& unseen = GetModuleData().AwardItemList;
-  std::ranges::copy_if(items, std::back_inserter(unseen), &Ref<TItemInfo>::operator bool);
+  std::ranges::copy(items, std::back_inserter(unseen));
   if (!unseen.empty() && CGameBootState::IsLobbyState())
     App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcAwardPanel);
 }

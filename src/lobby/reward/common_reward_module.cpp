@@ -9,17 +9,13 @@ bool CommonRewardItemInfo::IsHero() const { return ItemType == E_SERVER_ITEM_TYP
 
 Rewards RewardsOf(const Records<TItemInfo>& items) {
   Rewards rewards;
-  for (const auto& item : items) {
-    if (item) rewards.push_back({item->iItemType, item->iItemId, item->iItemCount});
-  }
+  for (const auto& item : items) rewards.push_back({item->iItemType, item->iItemId, item->iItemCount});
   return rewards;
 }
 
 Rewards RewardsOf(const Records<TItemParam>& items) {
   Rewards rewards;
-  for (const auto& item : items) {
-    if (item) rewards.push_back({item->iItemType, item->iItemID, int(item->uItemCount)});
-  }
+  for (const auto& item : items) rewards.push_back({item->iItemType, item->iItemID, int(item->uItemCount)});
   return rewards;
 }
 

@@ -82,20 +82,17 @@ void Shop_Module::OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsg
   data.nextGoodsTime = TimeAfter(reply->iChangeDaySec);
   data.nextAdGoodsTime = TimeAfter(reply->iADStoreCountDown);
   data.AdFreshShopCnt = reply->iADFreshCnt;
-  for (const auto& list : reply->vSaleItemList) {
-    if (list) AddAllSaleItemList(*list);
-  }
+  for (const auto& list : reply->vSaleItemList) AddAllSaleItemList(*list);
   CUIFrame::SendNotification(N::Mode_Shopping::UpdateAll);
 }
 
 // False if the tables lack the item, or a number is below 0.
-static bool IsValidSale(const Ref<TSaleItemInfo>& sale) {
-  if (!sale) return false;
-  const bool isKnown = bool(CDTMgr::Instance().DT_Item.GetItemByID(sale->iItemId));
-  const bool hasValidNumbers = std::min({sale->iSaleMoney, sale->iLimitBuyNum, sale->iBuyNum}) >= 0;
+static bool IsValidSale(const TSaleItemInfo& sale) {
+  const bool isKnown = bool(CDTMgr::Instance().DT_Item.GetItemByID(sale.iItemId));
+  const bool hasValidNumbers = std::min({sale.iSaleMoney, sale.iLimitBuyNum, sale.iBuyNum}) >= 0;
   if (isKnown && hasValidNumbers) return true;
-  Diagnostic::Error("[商店] sale {0}: item {1}, price {2}, {3} of {4} bought", sale->iSaleId, sale->iItemId,
-                    sale->iSaleMoney, sale->iBuyNum, sale->iLimitBuyNum);
+  Diagnostic::Error("[商店] sale {0}: item {1}, price {2}, {3} of {4} bought", sale.iSaleId, sale.iItemId,
+                    sale.iSaleMoney, sale.iBuyNum, sale.iLimitBuyNum);
   return false;
 }
 
@@ -103,7 +100,7 @@ void Shop_Module::AddAllSaleItemList(const TSaleItemList& list) {
   auto& data = GetModuleData();
   if (list.eSaleType <= EN_SALE_TYPE_ALL || list.eSaleType > EN_SALE_TYPE_MYSTICAL) return;
   auto& sales = data.AllSaleItemList[list.eSaleType] = list.vSaleItemList;
-  std::erase_if(sales, [](const auto& sale) { return !IsValidSale(sale); });
+  std::erase_if(sales, [](const auto& sale) { return !IsValidSale(*sale); });
   for (const auto& sale : sales) data.SaleIdToSaleType.emplace(sale->iSaleId, list.eSaleType);
 }
 
@@ -169,14 +166,13 @@ static void ReceiveItems(const Records<TItemInfo>& items) {
   constexpr int purchaseSound = 10003;
   CSoundMgr::Instance().MPlaySound(purchaseSound);
   for (const auto& item : items) {
-    if (item && item->iItemType == E_SERVER_ITEM_TYPE_ROLE) RoleEditing_Module::GetModule().AddRoleInfo(item->iItemId);
+    if (item->iItemType == E_SERVER_ITEM_TYPE_ROLE) RoleEditing_Module::GetModule().AddRoleInfo(item->iItemId);
   }
 }
 
 void Shop_Module::ShowPurchase(const Ref<TMsgResBuySaleItem>& reply) {
   ReceiveItems(reply->vecItemInfo);
-  std::ranges::copy_if(reply->vecItemInfo, std::back_inserter(GetModuleData().BuySuccessItems),
-                       &Ref<TItemInfo>::operator bool);
+  std::ranges::copy(reply->vecItemInfo, std::back_inserter(GetModuleData().BuySuccessItems));
   for (const auto& [saleType, list] : GetModuleData().AllSaleItemList) {
     for (const auto& sale : list) {
       if (sale->iSaleId == reply->iSaleId) sale->iBuyNum = reply->iBuyNum;  // how often he has bought it by now

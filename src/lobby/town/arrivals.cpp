@@ -22,7 +22,7 @@ static void CreateNpc(int npc) {
 
 void CreateLobbyNPC(const std::vector<Ref<TBaseNpcInfo>>& people) {
   for (const auto& person : people) {
-    if (person && !person->bVanish) CreateNpc(person->iNpcID);
+    if (!person->bVanish) CreateNpc(person->iNpcID);
   }
 }
 
