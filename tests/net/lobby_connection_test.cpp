@@ -193,7 +193,8 @@ TEST_F(Lobby, ConnectsWhenItsStateMachineHasLoaded) {
 
 TEST_F(Lobby, DeliversOneMessageInEachFrame) {
   Connect();
-  // The first two pieces of the stream end within the first message. The third piece completes all three messages.
+  // Each message has 24 bytes. So the second piece of the stream completes the first message, and the third piece the
+  // other two.
   const std::string stream = EncodeNotice("a") + EncodeNotice("b") + EncodeNotice("c");
   for (const auto& piece : {stream.substr(0, 2), stream.substr(2, 40)}) {
     const int before = QVNetwork::Instance()->NetworkReceiveFlowCount();
@@ -337,7 +338,7 @@ struct LobbyRequests : Lobby {
       received.push_back(Format("{0}: {1}", request.iMailId,
                                 !reply             ? "no reply"
                                 : reply->iRet == 0 ? "deleted"
-                                                   : "refused"));
+                                                   : Format("error {0}", reply->iRet)));
     }
     void OnUnaskedReply(const Ref<TMsgResDelMail>& reply) {
       received.push_back(Format("{0}: not requested", reply->iMailId));
@@ -385,8 +386,9 @@ TEST_F(LobbyRequests, PassesARequestWithItsReplyAndShowsARefusal) {
   const std::string damagedReply = LobbyServer::EncodeMessage(deleteId, damagedRecord);
   server.Write(EncodeReply(0) + refusal + refusal + damagedReply + EncodeReply(0, 9));
   ASSERT_TRUE(WaitForReplies(5));
+  const std::string refused = Format("3: error {0}", int(E_SVR_RET_MAIL_NOT_READ));
   EXPECT_THAT(owner->received,
-              UnorderedElementsAre("1: deleted", "2: no reply", "3: refused", "4: no reply", "9: not requested"));
+              UnorderedElementsAre("1: deleted", "2: no reply", refused, "4: no reply", "9: not requested"));
   const std::string errorText = ProtoErrorTip::GetErrorText(E_SVR_RET_MAIL_NOT_READ);
   EXPECT_EQ(std::ranges::count(hand.ReadScreen(), errorText), 1) << "only for the second mail";
 }

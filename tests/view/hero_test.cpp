@@ -542,7 +542,7 @@ TEST_F(PredictionTest, TheRevivalOfAFriendReplacesHisBar) {
     if (view.GetHpSlider()->GetNode().IsActive()) parts.push_back("bar");
     if (!screen.GetAllBelow<HeroReviveSlider>().empty()) parts.push_back("progress");
     if (!screen.GetAllBelow<ObjectNameLabel>().empty()) parts.push_back("name");
-    if (!view.GetNode().GetAllBelow<ParticleSystem>().empty()) parts.push_back("effect");
+    parts.insert(parts.end(), view.GetNode().GetAllBelow<ParticleSystem>().size(), "effect");
     return parts;
   };
   EXPECT_THAT(visibleParts(), ElementsAre("bar"));

@@ -780,7 +780,7 @@ TEST_F(MadeBulletsTest, ExplodesAnAirBombWhereItComesDown) {
   bomb->enableOverDistance = false;
   run.Step(3s);  // up by 0.66 units in each frame
   EXPECT_EQ(timesAtTop, 1);
-  EXPECT_GT(bomb->Position().y, 29);  // the top is at 30, and the bomb has begun to come down
+  EXPECT_NEAR(bomb->Position().y.ToFloat(), 30 - 0.99, 0.001);  // a frame below the top
   run.Take<LMEvent_BindEffView>();
   ASSERT_TRUE(run.StepUntil([&] { return bomb->IsRemoved(); }, 2.95s));  // down by 0.99 units in each frame
   EXPECT_EQ(bomb->Position(), enemy->Position());
