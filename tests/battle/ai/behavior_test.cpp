@@ -4,7 +4,9 @@
 
 #include <climits>
 
+#include "battle/ai/engine/unused_nodes.h"
 #include "battle/world/random_mgr.h"
+#include "battle/world/weight_random.h"
 #include "platform/failure.h"
 #include "support/config.h"
 #include "support/failures.h"

@@ -1,9 +1,7 @@
 #include "battle/ai/engine/behavior.h"
 
-#include <algorithm>
-#include <climits>
-
 #include "battle/world/random_mgr.h"
+#include "battle/world/weight_random.h"
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
 
@@ -12,15 +10,17 @@ using enum EAIBehaviorState;
 // --- the life of a node
 
 EAIBehaviorState AIBehavior_base::Tick(FP deltaTime) {
-  if (_state != RUNNING) {
-    _state = RUNNING;
+  if (state != RUNNING) {
+    state = RUNNING;
     Initialize();
   }
-  const EAIBehaviorState result = _state == RUNNING ? FrameTick(deltaTime) : _state;
-  if (_state != RUNNING) return _state;  // the node has aborted itself, for example by a stun of its own entity
-  _state = result;
+  // Each of these steps may stun the entity or kill it, and that aborts the whole tree.
+  const EAIBehaviorState result = state == RUNNING ? FrameTick(deltaTime) : state;
+  const bool isAborted = state != RUNNING;
+  if (isAborted) return state;
+  state = result;
   if (result != RUNNING) EndRun();
-  return _state;
+  return state;
 }
 
 // Calls one step of the end of a run. If the step throws, that is reported, and the later steps and the other nodes
@@ -33,12 +33,12 @@ static void CallAndReportFailure(auto step) {
 
 void AIBehavior_base::Abort() {
   if (isEnding) return;  // the end of a run may stun the entity, and a stun aborts the whole tree
-  const bool wasRunning = _state == RUNNING;
+  const bool wasRunning = state == RUNNING;
   isEnding = true;
   CallAndReportFailure([&] { OnAbort(); });
   if (wasRunning) EndRun();
   isEnding = false;
-  _state = ABORT;
+  state = ABORT;
 }
 
 void AIBehavior_base::EndRun() {
@@ -49,22 +49,15 @@ void AIBehavior_base::EndRun() {
   isEnding = false;
 }
 
-// --- composites
+// --- several children. What they do may change the list, so these loops use indices, and hold the current child
 
 AIBehavior_base* AIBehavior_composite::CurChild() const {
-  return _curIndex < _listChild.size() ? _listChild[_curIndex].Get() : nullptr;
-}
-
-void AIBehavior_composite::AddChild(BehaviorNode child) { _listChild.push_back(std::move(child)); }
-
-void AIBehavior_composite::RemoveChild(const BehaviorNode& child) {
-  const auto found = std::ranges::find(_listChild, child);
-  if (found != _listChild.end()) _listChild.erase(found);
+  return currentIndex < children.size() ? children[currentIndex].Get() : nullptr;
 }
 
 void AIBehavior_composite::AbortChildren() {
-  for (std::size_t i = 0; i < _listChild.size(); ++i) {
-    const BehaviorNode child = _listChild[i];
+  for (std::size_t i = 0; i < children.size(); ++i) {
+    const BehaviorNode child = children[i];
     if (child->State() == RUNNING) child->Abort();
   }
 }
@@ -74,13 +67,14 @@ EAIBehaviorState AIBehavior_sequence::FrameTick(FP deltaTime) {
   if (!child) return SUCCESS;
   const EAIBehaviorState result = child->Tick(deltaTime);
   if (result != SUCCESS) return result;
-  if (_curIndex + 1 >= _listChild.size()) return SUCCESS;  // the child may have changed the list
-  ++_curIndex;
+  const bool wasLast = currentIndex + 1 >= children.size();
+  if (wasLast) return SUCCESS;
+  ++currentIndex;
   return RUNNING;
 }
 
 void AIBehavior_condiSequence::AddCondi(BehaviorNode condition) {
-  _listChild.insert(_listChild.begin() + conditionCount++, std::move(condition));
+  children.insert(children.begin() + conditionCount++, std::move(condition));
 }
 
 ConditionalSequence::operator BehaviorNode() const {
@@ -90,149 +84,78 @@ ConditionalSequence::operator BehaviorNode() const {
 }
 
 EAIBehaviorState AIBehavior_selector::FrameTick(FP deltaTime) {
-  for (; AIBehavior_base* const child = CurChild(); ++_curIndex) {
+  for (; AIBehavior_base* const child = CurChild(); ++currentIndex) {
     const EAIBehaviorState result = Ref(child)->Tick(deltaTime);
-    if (result != FAIL || State() != RUNNING) return result;  // not RUNNING: the child has aborted the whole tree
+    const bool isAborted = State() != RUNNING;  // the child has aborted the whole tree
+    if (result != FAIL || isAborted) return result;
   }
   return FAIL;
 }
 
-EAIBehaviorState AIBehavior_activeSelector::FrameTick(FP deltaTime) {
-  const BehaviorNode previous(CurChild());
-  _curIndex = 0;
-  const EAIBehaviorState result = AIBehavior_selector::FrameTick(deltaTime);
-  if (previous && previous.Get() != CurChild()) previous->Abort();
-  return result;
-}
-
 void AIBehavior_parallel::Initialize() {
   AIBehavior_composite::Initialize();
-  _numSuccess = TypeSuccess == EAIBehaviorParallelType::ALL ? _listChild.size() : 1;
-  _numFail = TypeFail == EAIBehaviorParallelType::ALL ? _listChild.size() : 1;
-  _curSuccess = _curFail = 0;
+  successes = failures = 0;
 }
 
 EAIBehaviorState AIBehavior_parallel::FrameTick(FP deltaTime) {
-  for (std::size_t i = 0; i < _listChild.size() && State() == RUNNING; ++i) {
-    const BehaviorNode child = _listChild[i];
-    if (child->IsTerminate()) continue;
+  for (std::size_t i = 0; i < children.size() && State() == RUNNING; ++i) {
+    const BehaviorNode child = children[i];
+    const bool hasResult = child->State() == SUCCESS || child->State() == FAIL;
+    if (hasResult) continue;
     const EAIBehaviorState result = child->Tick(deltaTime);
-    _curSuccess += result == SUCCESS;
-    _curFail += result == FAIL;
+    successes += result == SUCCESS;
+    failures += result == FAIL;
   }
-  return _curFail >= _numFail ? FAIL : _curSuccess >= _numSuccess ? SUCCESS : RUNNING;
+  const auto isEnough = [this](std::size_t count, EAIBehaviorParallelType type) {
+    return count >= (type == EAIBehaviorParallelType::ALL ? children.size() : 1);
+  };
+  if (isEnough(failures, typeFail)) return FAIL;
+  return isEnough(successes, typeSuccess) ? SUCCESS : RUNNING;
 }
 
 // Also aborts the children that have ended. This clears their results: FrameTick() skips children with a result.
 void AIBehavior_parallel::Terminate() {
-  for (std::size_t i = 0; i < _listChild.size(); ++i) Ref(_listChild[i])->Abort();
+  for (std::size_t i = 0; i < children.size(); ++i) Ref(children[i])->Abort();
 }
 
 void AIBehavior_random::AddChild(BehaviorNode child, int weight) {
-  // The new index, or the old one if the same node was added before.
-  const auto index = std::ranges::find(_listChild, child) - _listChild.begin();
   AIBehavior_composite::AddChild(std::move(child));
-  _random.Add(int(index), weight);
+  weights.push_back(weight);
   totalWeight += weight;
-}
-
-void AIBehavior_random::RemoveChild(const BehaviorNode&) {
-  Diagnostic::Error("【AI行为树】WeightRandomCount暂不支持移除子节点，该操作可能引发错误");
-}
-void AIBehavior_random::ClearChild() {
-  Diagnostic::Error("【AI行为树】WeightRandomCount暂不支持清空子节点，该操作可能引发错误");
 }
 
 void AIBehavior_random::Initialize() {
   AIBehavior_composite::Initialize();
-  if (_listChild.size() > 1 && totalWeight < 1) {
-    if (!std::exchange(isErrorLogged, true))
-      Diagnostic::Error("none of {0} random behaviours has a weight", _listChild.size());
-    return;
+  if (children.size() < 2) {
+    chosen = children.empty() ? nullptr : children[0];
+  } else if (totalWeight > 0) {
+    chosen = children[std::size_t(DrawByWeight(weights, totalWeight))];
+  } else if (!std::exchange(isErrorLogged, true)) {
+    Diagnostic::Error("none of {0} random behaviours has a weight", children.size());
   }
-  if (!_listChild.empty()) _curChild = _listChild[std::size_t(_random.GetRandom())];
 }
 
-EAIBehaviorState AIBehavior_random::FrameTick(FP deltaTime) { return _curChild ? _curChild->Tick(deltaTime) : SUCCESS; }
+EAIBehaviorState AIBehavior_random::FrameTick(FP deltaTime) { return chosen ? chosen->Tick(deltaTime) : SUCCESS; }
 
 BehaviorNode RandomOf(std::initializer_list<WeightedNode> children) {
-  constexpr int anyNumberInARow = INT_MAX;
-  const auto random = Make<AIBehavior_random>(anyNumberInARow);
+  const auto random = Make<AIBehavior_random>();
   for (const WeightedNode& child : children) random->AddChild(child.node, child.weight);
   return random;
 }
 
-AIBehavior_monitor::AIBehavior_monitor(EAIBehaviorParallelType condiSuccess, EAIBehaviorParallelType behaviorSuccess,
-                                       EAIBehaviorParallelType behaviorFail)
-    // As soon as the conditions can't succeed any more, they fail together. The next frame tests them again.
-    : _treeCondi(Make<AIBehavior_parallel>(condiSuccess, condiSuccess == EAIBehaviorParallelType::ONE
-                                                             ? EAIBehaviorParallelType::ALL
-                                                             : EAIBehaviorParallelType::ONE)),
-      _treeChild(Make<AIBehavior_parallel>(behaviorSuccess, behaviorFail)) {}
-
-EAIBehaviorState AIBehavior_monitor::FrameTick(FP deltaTime) {
-  return _treeCondi->Tick(deltaTime) == SUCCESS ? _treeChild->Tick(deltaTime) : RUNNING;
-}
-
-void AIBehavior_monitor::AbortChildren() {
-  _treeCondi->Abort();
-  _treeChild->Abort();
-}
-
-// --- decorators
+// --- one child
 
 EAIBehaviorState AIBehavior_repeat::FrameTick(FP deltaTime) {
   const EAIBehaviorState result = Child->Tick(deltaTime);
   if (result != SUCCESS) return result;
-  return ++_curCount < Count ? RUNNING : SUCCESS;
-}
-
-bool AIBehavior_cd::CalPercent(FP deltaTime) {
-  if (percent < 1) {
-    _tickCur += deltaTime;
-    percent = timeCD <= 0 ? 1 : Clamp(_tickCur / timeCD, 0, 1);
-  }
-  return percent >= 1;
-}
-
-EAIBehaviorState AIBehavior_cd::FrameTick(FP deltaTime) { return Child ? Child->Tick(deltaTime) : SUCCESS; }
-
-void AIBehavior_cdQueue::AddChild(BehaviorNode child, FP timeCD, int priority, ECDType cdType, std::string name) {
-  const auto cd = Make<AIBehavior_cd>(timeCD);
-  cd->Child = std::move(child);
-  cd->Priority = priority;
-  cd->CDType = cdType;
-  cd->Name = std::move(name);
-  const auto place = std::ranges::upper_bound(_listCD, priority, {}, [](const auto& other) { return other->Priority; });
-  _listCD.insert(place, cd);
-}
-
-AIBehavior_cd* AIBehavior_cdQueue::GetCD(std::string_view nameCD) const {
-  for (const auto& cd : _listCD) {
-    if (cd->Name == nameCD) return cd.Get();
-  }
-  return nullptr;
-}
-
-EAIBehaviorState AIBehavior_cdQueue::FrameTick(FP deltaTime) {
-  for (const auto& cd : _listCD) {
-    if (cd->CalPercent(deltaTime) && !CurChild) CurChild = cd;
-  }
-  if (!CurChild || CurChild->Tick(deltaTime) != SUCCESS) return RUNNING;
-  CurChild = nullptr;
-  return SUCCESS;
-}
-
-void AIBehavior_cdQueue::OnAbort() {
-  for (const auto& cd : _listCD) cd->Abort();
-  CurChild = nullptr;
+  return ++successes < count ? RUNNING : SUCCESS;
 }
 
 // --- leaves
 
 EAIBehaviorState AIBehavior_callback::FrameTick(FP) {
   try {
-    return !_callback || _callback() ? SUCCESS : FAIL;
+    return !callback || callback() ? SUCCESS : FAIL;
   } catch (const std::exception& failure) {
     Diagnostic::Error("{0}", failure.what());
     return FAIL;
@@ -247,15 +170,11 @@ BehaviorNode Callback(std::function<void()> action) {
   });
 }
 
-// s
-static FP RandomTime(FP min, FP max) { return max == 0 ? min : RandomMgr::Get().Range(min, max); }
-
-AIBehavior_wait::AIBehavior_wait(FP timeMin, FP timeMax)
-    : TimeWait(RandomTime(timeMin, Abs(timeMax) < 0.001_fp ? 0 : timeMax)) {}  // less than a millisecond counts as 0
-AIBehavior_wait::AIBehavior_wait(int timeMin, int timeMax)
-    : TimeWait(RandomTime(FP(timeMin) / 1000, FP(timeMax) / 1000)) {}
+AIBehavior_wait::AIBehavior_wait(FP minSeconds, FP maxSeconds)
+    : TimeWait(maxSeconds == 0 ? minSeconds : RandomMgr::Get().Range(minSeconds, maxSeconds)) {}
+AIBehavior_wait::AIBehavior_wait(int minMs, int maxMs) : AIBehavior_wait(FP(minMs) / 1000, FP(maxMs) / 1000) {}
 
 EAIBehaviorState AIBehavior_wait::FrameTick(FP deltaTime) {
-  _curTime += deltaTime;
-  return _curTime >= TimeWait ? SUCCESS : RUNNING;
+  secondsSoFar += deltaTime;
+  return secondsSoFar >= TimeWait ? SUCCESS : RUNNING;
 }

@@ -18,7 +18,6 @@
 #include <vector>
 
 #include "battle/forward.h"
-#include "battle/world/weight_random.h"
 
 enum class EAIBehaviorState {
   INVALID,  // never ticked
@@ -27,18 +26,13 @@ enum class EAIBehaviorState {
   FAIL,
   ABORT  // stopped from outside
 };
-enum class EAIBehaviorParallelType { ALL = 0, ONE = -1 };  // how many children have to succeed or fail
-enum class ECDType { BEGIN_CD, END_CD };                   // a cooldown starts when its behaviour begins, or ends
 
 // A node. Each run goes through Initialize, FrameTick in each frame, Terminate and UndoChanges, and the next Tick
 // begins another run.
 class AIBehavior_base : public Object {
  public:
   AIBehavior_base() : Object(&worldDeletionList) {}
-  EAIBehaviorState State() const { return _state; }
-  bool IsTerminate() const {  // the last run has ended with a result
-    return _state == EAIBehaviorState::SUCCESS || _state == EAIBehaviorState::FAIL;
-  }
+  EAIBehaviorState State() const { return state; }
   EAIBehaviorState Tick(FP deltaTime);  // s. Starts the node if it doesn't run
   void Abort();                         // can be called at any time, also by what the node does in its own tick
 
@@ -55,7 +49,7 @@ class AIBehavior_base : public Object {
 
  private:
   void EndRun();
-  EAIBehaviorState _state = EAIBehaviorState::INVALID;
+  EAIBehaviorState state = EAIBehaviorState::INVALID;
   bool isEnding = false;  // Abort() or EndRun() is on the stack
 };
 using BehaviorNode = Ref<AIBehavior_base>;
@@ -65,19 +59,15 @@ using BehaviorNodes = std::vector<BehaviorNode>;
 
 class AIBehavior_composite : public AIBehavior_base {
  public:
-  explicit AIBehavior_composite(BehaviorNodes children = {}) : _listChild(std::move(children)) {}
-  virtual AIBehavior_base* CurChild() const;  // null: there are no more children
-  virtual void AddChild(BehaviorNode child);
-  virtual void RemoveChild(const BehaviorNode& child);  // once, if the node is in the list several times
-
-  // --- nothing here calls these
-  virtual void ClearChild() { _listChild.clear(); }
+  explicit AIBehavior_composite(BehaviorNodes children = {}) : children(std::move(children)) {}
+  AIBehavior_base* CurChild() const;  // null: there are no more children
+  void AddChild(BehaviorNode child) { children.push_back(std::move(child)); }
 
  protected:
-  void Initialize() override { _curIndex = 0; }
+  void Initialize() override { currentIndex = 0; }
   void AbortChildren() override;
-  std::vector<BehaviorNode> _listChild;
-  std::size_t _curIndex = 0;  // of CurChild()
+  BehaviorNodes children;
+  std::size_t currentIndex = 0;  // of CurChild()
 };
 
 // Runs its children one after the other, and fails with the first one that fails. Each child starts in the frame after
@@ -85,23 +75,21 @@ class AIBehavior_composite : public AIBehavior_base {
 class AIBehavior_sequence : public AIBehavior_composite {
  public:
   using AIBehavior_composite::AIBehavior_composite;
+  void RemoveChild(const BehaviorNode& child) { std::erase(children, child); }
 
  protected:
   EAIBehaviorState FrameTick(FP deltaTime) override;
 };
 
-// A sequence that begins with conditions. They are tested once a run, one in each frame, and not while the children
-// run.
+// A sequence that begins with conditions. They are tested once a run, one in each frame, and not while the other
+// children run.
 class AIBehavior_condiSequence : public AIBehavior_sequence {
  public:
   using AIBehavior_sequence::AIBehavior_sequence;
   void AddCondi(BehaviorNode condition);
 
-  // --- nothing here calls these
-  void ClearChild() override { _listChild.resize(std::size_t(conditionCount)); }
-
  private:
-  std::ptrdiff_t conditionCount = 0;  // conditions are the first nodes of _listChild
+  std::ptrdiff_t conditionCount = 0;  // the conditions are the first children
 };
 
 // Runs the first child that doesn't fail, and fails if all children do. All of them may be tried in a single frame.
@@ -114,24 +102,15 @@ class AIBehavior_selector : public AIBehavior_composite {
   EAIBehaviorState FrameTick(FP deltaTime) override;
 };
 
-// A selector that tries its children again in each frame, from the first one on. If it chooses another child than
-// before, it aborts the old one. No monster uses this.
-class AIBehavior_activeSelector : public AIBehavior_selector {
- public:
-  using AIBehavior_selector::AIBehavior_selector;
+enum class EAIBehaviorParallelType { ALL, ONE };  // how many children have to succeed or fail
 
- protected:
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-};
-
-// Runs all children at once, until one or all of them (TypeSuccess, TypeFail) have succeeded or failed. If both are
-// true in the same frame, the node fails.
+// Runs all children at once, until one or all of them have succeeded or failed. If both are true in the same frame, the
+// node fails.
 class AIBehavior_parallel : public AIBehavior_composite {
  public:
   AIBehavior_parallel(EAIBehaviorParallelType typeSuccess, EAIBehaviorParallelType typeFail,
                       BehaviorNodes children = {})
-      : AIBehavior_composite(std::move(children)), TypeSuccess(typeSuccess), TypeFail(typeFail) {}
-  const EAIBehaviorParallelType TypeSuccess, TypeFail;
+      : AIBehavior_composite(std::move(children)), typeSuccess(typeSuccess), typeFail(typeFail) {}
 
  protected:
   void Initialize() override;
@@ -139,48 +118,24 @@ class AIBehavior_parallel : public AIBehavior_composite {
   void Terminate() override;
 
  private:
-  std::size_t _numSuccess = 0, _numFail = 0;  // needed for an end
-  std::size_t _curSuccess = 0, _curFail = 0;  // so far in this run
+  const EAIBehaviorParallelType typeSuccess, typeFail;
+  std::size_t successes = 0, failures = 0;  // of this run so far
 };
 
-// Draws one child for each run, by weight.
+// Draws one child for each run, by weight. A single child needs no random draw.
 class AIBehavior_random : public AIBehavior_composite {
  public:
-  // maxContinue: how often the same child may be drawn in a row
-  explicit AIBehavior_random(int maxContinue) : _random(maxContinue) {}
-  void AddChild(BehaviorNode child) override { AddChild(std::move(child), 1); }
   void AddChild(BehaviorNode child, int weight);
-  void RemoveChild(const BehaviorNode&) override;  // only logs an error: a weight can't be removed
-
-  // --- nothing here calls these
-  void ClearChild() override;  // only logs an error, too
 
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
  private:
-  WeightRandomCount _random;
-  BehaviorNode _curChild;  // null: there was nothing to draw from, and each run succeeds at once
+  std::vector<int> weights;  // of the children
   int totalWeight = 0;
+  BehaviorNode chosen;         // null: there was nothing to draw from, and each run succeeds at once
   bool isErrorLogged = false;  // the log says that no child has a weight
-};
-
-// Ticks its behaviours in the frames in which its conditions hold. In the other frames the behaviours pause, and later
-// they go on where they were. No monster uses this.
-class AIBehavior_monitor : public AIBehavior_base {
- public:
-  AIBehavior_monitor(EAIBehaviorParallelType condiSuccess, EAIBehaviorParallelType behaviorSuccess,
-                     EAIBehaviorParallelType behaviorFail);
-  void AddCondi(BehaviorNode node) { _treeCondi->AddChild(std::move(node)); }
-  void AddChild(BehaviorNode node) { _treeChild->AddChild(std::move(node)); }
-
- protected:
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-  void AbortChildren() override;
-
- private:
-  const Ref<AIBehavior_parallel> _treeCondi, _treeChild;
 };
 
 // --- one child
@@ -188,7 +143,6 @@ class AIBehavior_monitor : public AIBehavior_base {
 class AIBehavior_decorator : public AIBehavior_base {
  public:
   explicit AIBehavior_decorator(BehaviorNode child = nullptr) : Child(std::move(child)) {}
-  void AddChild(BehaviorNode child) { Child = std::move(child); }  // replaces the old child
   BehaviorNode Child;
 
  protected:
@@ -197,106 +151,61 @@ class AIBehavior_decorator : public AIBehavior_base {
   }
 };
 
-// Runs its child several times. If the child fails, the node fails at once.
+// Runs its child until it has succeeded so many times. If the child fails, the node fails at once.
 class AIBehavior_repeat : public AIBehavior_decorator {
  public:
-  explicit AIBehavior_repeat(int count, BehaviorNode child = nullptr)
-      : AIBehavior_decorator(std::move(child)), Count(count) {}
-  int Count;  // how often the child has to succeed
+  AIBehavior_repeat(int count, BehaviorNode child) : AIBehavior_decorator(std::move(child)), count(count) {}
 
  protected:
-  void Initialize() override { _curCount = 0; }
+  void Initialize() override { successes = 0; }
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
  private:
-  int _curCount = 0;
-};
-
-// A behaviour with a cooldown ("CD"), for AIBehavior_cdQueue. The first run needs no cooldown before it. An abort
-// starts the cooldown, too.
-class AIBehavior_cd : public AIBehavior_decorator {
- public:
-  explicit AIBehavior_cd(FP timeCD) : timeCD(timeCD) {}
-  std::string Name;
-  int Priority = 0;  // the behaviour with the smallest number is preferred
-  ECDType CDType = ECDType::BEGIN_CD;
-  FP Percent() const { return percent; }
-  bool CalPercent(FP deltaTime);  // lets the cooldown go on by a frame. True: the behaviour is ready
-
- protected:
-  void Initialize() override {
-    if (CDType == ECDType::BEGIN_CD) ResetCD();
-  }
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-  void Terminate() override {
-    if (CDType == ECDType::END_CD) ResetCD();
-  }
-  void OnAbort() override { ResetCD(); }
-
- private:
-  void ResetCD() { percent = _tickCur = 0; }
-  const FP timeCD;  // s
-  FP percent = 1;   // of the cooldown, from 0 to 1 (ready)
-  FP _tickCur;      // s since the cooldown began
-};
-
-// Runs one behaviour at a time. If the cooldowns of several behaviours are over, the smallest priority number wins. A
-// behaviour that fails is run again. No monster uses this.
-class AIBehavior_cdQueue : public AIBehavior_base {
- public:
-  void AddChild(BehaviorNode child, FP timeCD, int priority, ECDType cdType, std::string name);
-  AIBehavior_cd* GetCD(std::string_view nameCD) const;  // null: no behaviour has this name
-  Ref<AIBehavior_cd> CurChild;                          // null: none runs
-
- protected:
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-  void OnAbort() override;
-
- private:
-  std::vector<Ref<AIBehavior_cd>> _listCD;  // by priority
+  const int count;
+  int successes = 0;
 };
 
 // --- leaves
 
-class AIBehavior_condi : public AIBehavior_base {
+class AIBehavior_condi : public AIBehavior_base {  // succeeds if its condition holds, and else fails
  public:
-  explicit AIBehavior_condi(std::function<bool()> condi) : _condi(std::move(condi)) {}
+  explicit AIBehavior_condi(std::function<bool()> condition) : condition(std::move(condition)) {}
 
  protected:
   EAIBehaviorState FrameTick(FP) override {
-    return !_condi || _condi() ? EAIBehaviorState::SUCCESS : EAIBehaviorState::FAIL;
+    return !condition || condition() ? EAIBehaviorState::SUCCESS : EAIBehaviorState::FAIL;
   }
 
  private:
-  const std::function<bool()> _condi;  // empty: holds always
+  const std::function<bool()> condition;  // empty: holds always
 };
 
 // Calls a function once a run. The node fails if the function returns false or throws.
 class AIBehavior_callback : public AIBehavior_base {
  public:
-  explicit AIBehavior_callback(std::function<bool()> callback) : _callback(std::move(callback)) {}
+  explicit AIBehavior_callback(std::function<bool()> callback) : callback(std::move(callback)) {}
 
  protected:
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
  private:
-  const std::function<bool()> _callback;  // empty: the node succeeds
+  const std::function<bool()> callback;  // empty: the node succeeds
 };
 
 // Waits for a random time between a minimum and a maximum. The time is drawn in the constructor, so it is the same in
 // each run. Maximum 0: waits for the minimum, without a random draw.
 class AIBehavior_wait : public AIBehavior_base {
  public:
-  AIBehavior_wait(FP timeMin, FP timeMax);    // s
-  AIBehavior_wait(int timeMin, int timeMax);  // ms
-  const FP TimeWait;                          // s
+  AIBehavior_wait(FP minSeconds, FP maxSeconds);
+  AIBehavior_wait(int minMs, int maxMs);
+  const FP TimeWait;  // s
 
  protected:
-  void Initialize() override { _curTime = 0; }
+  void Initialize() override { secondsSoFar = 0; }
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
  private:
-  FP _curTime;
+  FP secondsSoFar;
 };
 
 // --- functions with which trees are written
@@ -308,7 +217,6 @@ struct ConditionalSequence {  // a struct, since the arguments of a function cou
   BehaviorNodes children;
   operator BehaviorNode() const;
 };
-using CondiSequence = ConditionalSequence;  // its name in the game
 // Runs all children at once, until the first of them ends: Race({PauseMs(2000), Leaf<...>()}) sets a time limit.
 inline BehaviorNode Race(BehaviorNodes children) {
   return Make<AIBehavior_parallel>(EAIBehaviorParallelType::ONE, EAIBehaviorParallelType::ONE, std::move(children));
