@@ -13,7 +13,7 @@ Routine TurnAndShootLater::Run() {
   while (!HasTurned()) co_await NextFrame();
   PlayAttackAnimation();
   LaterIfAlive(0.3_fp, [this] {
-    EquipWeapon(m_WeaponID);
+    EquipWeapon(weapon);
     Shoot({0, 1.1_fp, 0});
   });
 }
@@ -22,14 +22,14 @@ Routine TurnBeforeEachShot::Run() {
   if (!CanContinue()) co_return;
   TurnToIfStanding(Target());
   PlayAttackAnimation();
-  for (int shot = 0; shot < shotCount; ++shot) {
-    const FP shotTime = ActingTime() + m_WareTimeRate;
+  for (int shot = 0; shot < shots; ++shot) {
+    const FP shotTime = ActingTime() + secondsApart;
     if (shot > 0) co_await NextFrame();
-    co_await TurnToTarget();  // is part of the time between two shots
+    co_await TurnToTarget();
     while (ActingTime() < shotTime) co_await NextFrame();
     CreateBullet();
   }
-  co_await NextFrame();
+  co_await NextFrame();  // part of its timing
 }
 
 void ShootWithoutTurning::Initialize() {
@@ -39,7 +39,7 @@ void ShootWithoutTurning::Initialize() {
 }
 
 WindUpThenStrike::WindUpThenStrike(::Entity& entity, WindUpStrike strike, std::string flashPath)
-    : MonsterRoutine(entity), strike(strike), attackEff(entity, std::move(flashPath)) {
+    : MonsterRoutine(entity), strike(strike), flash(entity, std::move(flashPath)) {
   entity.playAttackWhenAniEnd = false;  // the end of an attack's clip fires nothing: this pattern makes the bullet
 }
 
@@ -50,7 +50,7 @@ Routine WindUpThenStrike::Run() {
   CreateBullet();
   LaterIfAlive(effPlayInterval(), [this] {
     const CustomTSTransform& at = *Entity->transform;
-    attackEff.ShowForMs(800, at.Position() + at.Forward() * strike.flashAhead, at.GetRotation());
+    flash.ShowForMs(800, at.Position() + at.Forward() * strike.flashAhead, at.GetRotation());
   });
 }
 
@@ -119,14 +119,17 @@ Routine FireFanAtTarget::Run() {
 }
 
 void FireFanAtTarget::FireFan() {
-  constexpr int step = 15;  // degrees between two bullets
+  constexpr int degreesApart = 15;
   const auto fire = [this](int angle) { Shoot({Sin(angle), 1, Cos(angle)}, angle); };
-  if (m_BulletCount % 2 != 0) {
-    for (int i = -(m_BulletCount / 2); i <= m_BulletCount / 2; ++i) fire(i * step);
+  const int half = bullets / 2;
+  const bool hasMiddle = bullets % 2 != 0;
+  if (hasMiddle) {
+    for (int i = -half; i <= half; ++i) fire(i * degreesApart);  // from left to right
     return;
   }
-  for (int i = 0; i < m_BulletCount / 2; ++i) {
-    const int angle = i * step + step / 2;  // 7, 22, ...: whole degrees
+  // From the middle outward.
+  for (int i = 0; i < half; ++i) {
+    const int angle = i * degreesApart + degreesApart / 2;  // 7, 22, ...: whole degrees
     fire(angle);
     fire(-angle);
   }
@@ -144,7 +147,7 @@ Routine FireBeamAndBurnFloor::Run() {
 Routine TurnAndFireRing::Run() {
   TurnTo(Entity->AttackTarget());
   EquipWeapon(mWeaponId);
-  if (m_PlayAni) m_PlayAni();
+  if (showClip) showClip();
   co_await ForActingTime(0.5_fp);
   while (!HasTurned()) co_await NextFrame();
   FireRing();
@@ -152,8 +155,8 @@ Routine TurnAndFireRing::Run() {
 
 void TurnAndFireRing::FireRing() {
   constexpr TSVector offset{0, 1, 1};  // of the first bullet: a unit up and ahead
-  for (int i = 0; i < m_BulletCount; ++i) {
-    const int angle = i * (360 / m_BulletCount);  // whole degrees: the ring may have a gap
+  for (int i = 0; i < bullets; ++i) {
+    const int angle = i * (360 / bullets);  // whole degrees: the ring may have a gap
     Shoot(Rotation::Euler(0, angle, 0) * offset, angle);
   }
 }
@@ -179,7 +182,7 @@ EAIBehaviorState FireBulletThatSplits::FrameTick(FP deltaTime) {
   m_Timmer += deltaTime;
   if (m_Timmer > m_DivideMaxTime) return SUCCESS;
   if (HasAtk || !HasTurned()) return RUNNING;
-  PlayAttackAnimation();
+  PlayAttackAnimation();  // from its beginning again
   const auto bullet = ShootFirst();
   if (const auto* const first = dynamic_cast<const DividingBullet*>(bullet.Get())) {
     m_DivideMaxTime = first->Divide() + 0.5_fp;
@@ -193,12 +196,14 @@ Ref<BulletBaseEntity> FireBulletThatSplits::ShootFirst() {
   return ShootFrom(Entity->Position() + bulletOffset(), Entity->transform->GetRotation());
 }
 
-// args: place and rotation for the new bullet, how often the old one has split before, and its owner.
+// args: position and rotation of the new bullet, and how often the old one has split before.
 void FireBulletThatSplits::OnDivideBullet(const std::string&, int, const EventArgs& args) {
-  if (bulletCount >= maxBulletCount || args.size() < 4 || args[3].Entity<::Entity>() != Entity) return;
-  if (Entity->IsRemoved()) return;
-  const auto bullet = ShootFrom(args[0].As<TSVector>(), args[1].As<Rotation>());
-  if (auto* const child = dynamic_cast<DividingBullet*>(bullet.Get())) child->Count = args[2].As<FP>() + 1;
+  if (bulletCount >= maxBulletCount || Entity->IsRemoved()) return;
+  const auto position = args[0].As<TSVector>();
+  const auto rotation = args[1].As<Rotation>();
+  const auto splitsBefore = args[2].As<FP>();
+  const auto bullet = ShootFrom(position, rotation);
+  if (auto* const child = dynamic_cast<DividingBullet*>(bullet.Get())) child->Count = splitsBefore + 1;
   m_Timmer = 0;
   ++bulletCount;
 }
@@ -206,5 +211,5 @@ void FireBulletThatSplits::OnDivideBullet(const std::string&, int, const EventAr
 void FireFormation::Initialize() {
   MonsterPattern::Initialize();
   const CustomTSTransform& at = *Entity->transform;
-  FormationBullet::CreatePolygonFormBullets(*Entity, weaponID, at.Position() + at.Forward() * 2, at.GetRotation());
+  FormationBullet::CreatePolygonFormBullets(*Entity, weapon, at.Position() + at.Forward() * 2, at.GetRotation());
 }

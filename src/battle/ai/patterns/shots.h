@@ -8,15 +8,14 @@
 #include "battle/ai/engine/pattern.h"
 #include "battle/entity/entity.h"
 
-// Turns to its target, and shoots once. The shot comes 0.3 s after the run has ended. Not to be confused with
-// TurnBeforeEachShot below.
+// Turns to its target, and shoots once. The shot comes 0.3 s after the run has ended.
 class TurnAndShootLater : public MonsterRoutine {
  public:
-  TurnAndShootLater(::Entity& entity, int weaponID) : MonsterRoutine(entity), m_WeaponID(weaponID) {}
+  TurnAndShootLater(::Entity& entity, int weapon) : MonsterRoutine(entity), weapon(weapon) {}
 
  private:
   Routine Run() override;
-  const int m_WeaponID;
+  const int weapon;
 };
 using AIBehvaior_Move110021 = TurnAndShootLater;  // its name in the game
 
@@ -24,7 +23,7 @@ using AIBehvaior_Move110021 = TurnAndShootLater;  // its name in the game
 class TurnBeforeEachShot : public MonsterRoutine {
  public:
   TurnBeforeEachShot(::Entity& entity, int shots, FP secondsApart)
-      : MonsterRoutine(entity), shotCount(shots), m_WareTimeRate(secondsApart) {}
+      : MonsterRoutine(entity), shots(shots), secondsApart(secondsApart) {}
 
  protected:
   Routine Run() override;
@@ -32,8 +31,8 @@ class TurnBeforeEachShot : public MonsterRoutine {
   virtual void CreateBullet() { Shoot({0, 1.6_fp, 1.4_fp}); }
 
  private:
-  const int shotCount;
-  const FP m_WareTimeRate;  // s between two shots, at least
+  const int shots;
+  const FP secondsApart;  // at least: a turn may take longer
 };
 using AIBehavior_move110021 = TurnBeforeEachShot;  // its name in the game
 
@@ -74,7 +73,7 @@ class WindUpThenStrike : public MonsterRoutine {
 
  private:
   const WindUpStrike strike;
-  ReusableEffect attackEff;
+  ReusableEffect flash;
 };
 using AIBehavior_move110012 = WindUpThenStrike;  // its name in the game
 
@@ -100,7 +99,6 @@ class TurnThenFire : public MonsterRoutine {
  private:
   const int weapon;
 };
-using AIBehavior_aimedShots = TurnThenFire;  // its name in the game
 
 // Fires a bullet with four others that circle around it. They begin at the corners of a square.
 class ShootCirclingSquare : public MonsterPattern {
@@ -118,6 +116,7 @@ class ShootCirclingSquare : public MonsterPattern {
   // monster.
   void ShootCircling(TSVector offset);
 
+ private:
   const FP sizeOfSquare;  // length of a side
 };
 using AIBehavior_move120011 = ShootCirclingSquare;  // its name in the game
@@ -141,13 +140,14 @@ using AIBehavior_move12000801 = FireThreeWayFan;  // its name in the game
 // Turns to its target, and fires a fan with the weapon in its hand.
 class FireFanAtTarget : public MonsterRoutine {
  public:
-  FireFanAtTarget(::Entity& entity, int bulletCount) : MonsterRoutine(entity), m_BulletCount(bulletCount) {}
+  FireFanAtTarget(::Entity& entity, int bullets) : MonsterRoutine(entity), bullets(bullets) {}
 
  protected:
   Routine Run() override;
   void FireFan();  // with 15 degrees between two bullets
 
-  const int m_BulletCount;
+ private:
+  const int bullets;
 };
 using AIBehavior_move120029 = FireFanAtTarget;  // its name in the game
 
@@ -170,17 +170,16 @@ struct BulletRing {
 class TurnAndFireRing : public MonsterRoutine {
  public:
   TurnAndFireRing(::Entity& entity, BulletRing ring)
-      : MonsterRoutine(entity),
-        m_BulletCount(ring.bullets),
-        mWeaponId(ring.weapon),
-        m_PlayAni(std::move(ring.showClip)) {}
+      : MonsterRoutine(entity), mWeaponId(ring.weapon), bullets(ring.bullets), showClip(std::move(ring.showClip)) {}
 
  protected:
   Routine Run() override;
   void FireRing();
+  const int mWeaponId;
 
-  const int m_BulletCount, mWeaponId;
-  const std::function<void()> m_PlayAni;
+ private:
+  const int bullets;
+  const std::function<void()> showClip;
 };
 using AIBehavior_move14001002 = TurnAndFireRing;  // its name in the game
 
@@ -201,26 +200,28 @@ class FireBulletThatSplits : public MonsterPattern {
   EntityEventHandles DicEntityEventNHandle() override;
   virtual TSVector bulletOffset() const { return TSVector::up; }  // from the monster, along the axes of the world
   virtual Ref<BulletBaseEntity> ShootFirst();
-  virtual void OnDivideBullet(const std::string& eventString, int nType, const EventArgs& args);
 
   const int weaponID, maxBulletCount;
   int bulletCount = 0;     // bullets of this run so far
   bool HasAtk = false;     // the first bullet was fired
   FP m_Timmer;             // s since the run began, or since the last new bullet
   FP m_DivideMaxTime = 1;  // s. The run ends when no new bullet has come for so long
+
+ private:
+  void OnDivideBullet(const std::string& eventString, int nType, const EventArgs& args);
 };
 using AIBehvaior_move13001501 = FireBulletThatSplits;  // its name in the game
 
 // Fires the bullets of a weapon as a formation: a polygon that flies as a whole.
 class FireFormation : public MonsterPattern {
  public:
-  FireFormation(::Entity& entity, int weaponid) : MonsterPattern(entity), weaponID(weaponid) {}
+  FireFormation(::Entity& entity, int weapon) : MonsterPattern(entity), weapon(weapon) {}
 
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::SUCCESS; }
 
  private:
-  const int weaponID;
+  const int weapon;
 };
 using AIBehavior_move130020 = FireFormation;  // its name in the game
