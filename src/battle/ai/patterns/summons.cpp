@@ -14,56 +14,108 @@
 
 using enum EAIBehaviorState;
 
-// --- quotas, and monsters that split. uid: of a quota. idCall: config id of the summoned monsters
-
-int CallData::NumCanCall() const {
-  const int left = std::min(maxNumCall - CurNumCall, maxNumAlive - CurNumAlive);
-  return left >= perNumCall ? perNumCall : 0;
+Ref<MonsterEntity> SummonMonster(const Entity& boss, int id, TSVector place) {
+  // The free cell has to be known first: a monster that is created outside of all rooms belongs to none, and never
+  // acts.
+  if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
+    place = room->NearestFree({place.x, 0, place.z});
+  }
+  return WorldMgr::Get()->CreateEntity<MonsterEntity>(id, place, boss.transform->GetRotation());
 }
 
-void CallData::UpdateNumCall(int delta) {
-  if (delta > 0) CurNumCall += delta;
-  CurNumAlive = std::max(0, CurNumAlive + delta);
+TSVector RandomPosition(const CRoomInstance& room) {
+  enum Band { Low, Middle, High };  // part of the room's width or height
+  // Columns and rows of the eight zones around the middle of the room.
+  static constexpr std::array<std::array<Band, 2>, 8> zones{{{Low, Low},
+                                                             {Middle, Low},
+                                                             {High, Low},
+                                                             {High, Middle},
+                                                             {High, High},
+                                                             {Middle, High},
+                                                             {Low, High},
+                                                             {Low, Middle}}};
+  const auto drawCell = [](Band band, int size) {
+    switch (band) {
+      case Low: return RandomMgr::Get().Range(2, 5);
+      case Middle: return RandomMgr::Get().Range(5, size - 5);
+      case High: return RandomMgr::Get().Range(size - 5, size - 2);
+    }
+    return 0;
+  };
+  const auto& [column, row] = zones[std::size_t(RandomMgr::Get().Range(0, 8))];
+  const int x = drawCell(column, room.RoomWidth());
+  const int y = drawCell(row, room.RoomHeight());
+  return CMapMgr::GetWorldPosition(x + room.StartX(), y + room.StartY());
 }
 
-const CallData* CallManager::GetCalldata(int64_t uid) const {
-  const auto found = _dicCall.find(uid);
-  return found == _dicCall.end() ? nullptr : &found->second;
+// --- around a boss
+
+SummonAroundBoss::SummonAroundBoss(::Entity& entity, const SummonsAround& summons)
+    : MonsterRoutine(entity),
+      summons(summons),
+      arrivals(std::size_t(summons.count), ReusableEffect(entity, arrivalEffect)) {}
+
+bool SummonAroundBoss::CanContinue() {
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  constexpr int maxMonsters = 4;  // with the boss
+  return room && room->GetCurRoomMonsterCount() <= maxMonsters;
 }
 
-bool CallManager::CanCall(int64_t uid) const {
-  const CallData* const calldata = GetCalldata(uid);
-  return calldata && calldata->CanCall();
-}
-
-bool CallManager::GetCanCall(int idCall) const {
-  const auto found = std::ranges::find(_dicCall, idCall, [](const auto& entry) { return entry.second.IDCall; });
-  return found == _dicCall.end() || found->second.CanCall();  // without a quota, there is no limit
-}
-
-void CallManager::Call(int64_t uid) {
-  const auto found = _dicCall.find(uid);
-  if (found == _dicCall.end()) return Diagnostic::Error("【召唤】召唤数据未注册，请通过RegisterCalldata注册");
-  CallData& calldata = found->second;
-  const int count = calldata.NumCanCall();
-  if (!calldata.calPosiCall) return;
-  for (int i = 0; i < count; ++i) {
-    Call(calldata.IDCall, calldata.calPosiCall(i));
-    calldata.UpdateNumCall(1);
+Routine SummonAroundBoss::Run() {
+  std::vector<TSVector> places;
+  if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) places = DrawPlaces(*room);
+  AniMachine().ChangeState("Skill01");
+  co_await For(summons.delaySeconds);
+  for (std::size_t i = 0; i < places.size(); ++i) {
+    if (i > 0) co_await For(summons.secondsApart);
+    const int kind = summons.kinds[std::size_t(RandomMgr::Get().Range(0, summons.count - 1))];
+    const auto monster = SummonMonster(*Entity, kind, places[i]);
+    arrivals[i].ShowForMs(1500, monster->Position() + TSVector::up * 0.2_fp);
   }
 }
 
-void CallManager::Call(int idCall, TSVector2 position) {
-  const TSVector ground{position.x, 0, position.y};
-  const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(idCall, ground, Rotation::identity);
-  if (monster) monster->SetParent(Entity);  // when the monster dies, it calls Die() of its parent's manager
+// Draws a place within the square for each monster. Then the place is moved along its longer axis, so that it is 4
+// units away from the boss there. Where a wall is near, the boss stands at the edge of the square: no monster comes to
+// that side.
+std::vector<TSVector> SummonAroundBoss::DrawPlaces(const CRoomInstance& room) const {
+  constexpr FP distance = 4;
+  const Vector2Int boss = room.GetRoomXY(Entity->Position());
+  const FP spread = summons.spread, nearWall = spread + 2;
+  const auto lowEnd = [&](int bossCell) { return FP(bossCell) < nearWall ? FP(0) : -spread; };
+  const auto highEnd = [&](int bossCell, int size) { return FP(bossCell) > FP(size) - nearWall ? FP(0) : spread; };
+  std::vector<TSVector> places;
+  for (int i = 0; i < summons.count; ++i) {
+    FP x = RandomMgr::Get().Range(lowEnd(boss.x), highEnd(boss.x, room.RoomWidth()));
+    FP y = RandomMgr::Get().Range(lowEnd(boss.y), highEnd(boss.y, room.RoomHeight()));
+    FP& longer = Abs(x) > Abs(y) ? x : y;
+    longer = longer < 0 ? -distance : distance;
+    places.push_back(Entity->Position() + TSVector{x, 0, -y});  // row numbers grow towards -z
+  }
+  return places;
 }
 
-void CallManager::Die(int idCall, int numDead) {
-  for (auto& [uid, calldata] : _dicCall) {
-    if (calldata.IDCall == idCall) calldata.UpdateNumCall(-numDead);
+// --- along the walls
+
+Routine SummonBesideWalls::Run() {
+  TurnTo(Target());
+  while (!HasTurned()) co_await NextFrame();
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  constexpr int maxMonsters = 2;  // with the boss
+  if (!room || !Target() || room->GetCurRoomMonsterCount() > maxMonsters) co_return;
+
+  std::vector<TSVector> places;
+  for (ReusableEffect& mark : marks) {
+    places.push_back(room->NearestFree(RandomPosition(*room)));
+    mark.ShowForMs(2000, places.back());
+  }
+  for (int frame = 0; frame < 3; ++frame) co_await NextFrame();  // the marks are seen before the monsters
+  PlayState("Skill03");
+  for (const TSVector place : places) {
+    SummonMonster(*Entity, kinds[std::size_t(RandomMgr::Get().Range(0, int(kinds.size())))], place);
   }
 }
+
+// --- monsters that split
 
 void DivideManager::Divide(bool isLastDivide, const std::vector<DivideData>& parts) {
   EventArgs args{Ref<BaseEntity>(Entity)};
@@ -89,6 +141,57 @@ TSVector DivideManager::DividePos(const ::Entity& entity) {
   return room ? room->RandomItemSide(entity) : entity.Position();
 }
 
+// --- quotas. uid: of a quota. idCall: config id of the summoned monsters
+
+int CallData::NumCanCall() const {
+  const int left = std::min(maxNumCall - CurNumCall, maxNumAlive - CurNumAlive);
+  return left >= perNumCall ? perNumCall : 0;
+}
+
+void CallData::UpdateNumCall(int delta) {
+  if (delta > 0) CurNumCall += delta;
+  CurNumAlive = std::max(0, CurNumAlive + delta);
+}
+
+const CallData* CallManager::GetCalldata(int64_t uid) const {
+  const auto found = quotas.find(uid);
+  return found == quotas.end() ? nullptr : &found->second;
+}
+
+bool CallManager::CanCall(int64_t uid) const {
+  const CallData* const calldata = GetCalldata(uid);
+  return calldata && calldata->CanCall();
+}
+
+bool CallManager::GetCanCall(int idCall) const {
+  const auto found = std::ranges::find(quotas, idCall, [](const auto& entry) { return entry.second.IDCall; });
+  return found == quotas.end() || found->second.CanCall();  // without a quota, there is no limit
+}
+
+void CallManager::Call(int64_t uid) {
+  const auto found = quotas.find(uid);
+  if (found == quotas.end()) return Diagnostic::Error("【召唤】召唤数据未注册，请通过RegisterCalldata注册");
+  CallData& calldata = found->second;
+  const int count = calldata.NumCanCall();
+  if (!calldata.calPosiCall) return;
+  for (int i = 0; i < count; ++i) {
+    Call(calldata.IDCall, calldata.calPosiCall(i));
+    calldata.UpdateNumCall(1);
+  }
+}
+
+void CallManager::Call(int idCall, TSVector2 position) {
+  const TSVector ground{position.x, 0, position.y};
+  const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(idCall, ground, Rotation::identity);
+  if (monster) monster->SetParent(Entity);  // when the monster dies, it calls Die() of its parent's manager
+}
+
+void CallManager::Die(int idCall, int numDead) {
+  for (auto& [uid, calldata] : quotas) {
+    if (calldata.IDCall == idCall) calldata.UpdateNumCall(-numDead);
+  }
+}
+
 SummonByQuota::SummonByQuota(::Entity& entity, CallData quota) : AIBehavior_entity(entity) {
   if (!GetCallManager()) return;
   uid = quota.UID = GetCallManager()->ApplyUIDCalldata();
@@ -101,115 +204,19 @@ CallManager* SummonByQuota::GetCallManager() const {
 }
 
 EAIBehaviorState SummonByQuota::FrameTick(FP) {
-  if (Entity->IsDead()) return EAIBehaviorState::FAIL;
+  if (Entity->IsDead()) return FAIL;
   if (GetCallManager()) GetCallManager()->Call(uid);
-  return EAIBehaviorState::SUCCESS;
+  return SUCCESS;
 }
 
 EAIBehaviorState SplitIntoSeveral::FrameTick(FP) {
   const auto* const self = dynamic_cast<AIEntity*>(Entity);
-  if (!self || !self->DivideManager) return EAIBehaviorState::SUCCESS;
+  if (!self || !self->DivideManager) return SUCCESS;
   std::vector<DivideManager::DivideData> parts;
-  for (int i = 0; i < _numDivide; ++i) {
-    parts.push_back({_idDivide, DivideManager::DividePos(*Entity), Entity->transform->GetRotation()});
+  for (int i = 0; i < count; ++i) {
+    parts.push_back({kind, DivideManager::DividePos(*Entity), Entity->transform->GetRotation()});
   }
   constexpr bool isLastDivide = false;
   self->DivideManager->Divide(isLastDivide, parts);
-  return EAIBehaviorState::SUCCESS;
-}
-
-// --- monsters around a boss
-
-SummonAroundBoss::SummonAroundBoss(::Entity& entity, const SummonsAround& summons)
-    : MonsterRoutine(entity),
-      summons(summons),
-      spawnEffs(std::size_t(summons.count), ReusableEffect(entity, arrivalEffect)) {}
-
-bool SummonAroundBoss::CanContinue() {
-  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  constexpr int maxMonsters = 4;  // with the boss
-  return room && room->GetCurRoomMonsterCount() <= maxMonsters;
-}
-
-Routine SummonAroundBoss::Run() {
-  if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) SetSpawnPos(*room);
-  AniMachine().ChangeState("Skill01");
-  co_await For(summons.delaySeconds);
-  for (std::size_t i = 0; i < spawnPos.size(); ++i) {
-    if (i > 0) co_await For(summons.secondsApart);
-    const int id = summons.kinds[std::size_t(RandomMgr::Get().Range(0, summons.count - 1))];
-    if (const auto monster = SummonMonster(*Entity, id, spawnPos[i])) {
-      spawnEffs[i].ShowForMs(1500, monster->Position() + TSVector::up * 0.2_fp);
-    }
-  }
-}
-
-// Draws a place within the square for each monster. Then the place is moved along its longer axis, so that it is 4
-// units away from the boss there. Where a wall is near, the boss stands at the edge of the square: no monster comes to
-// that side.
-void SummonAroundBoss::SetSpawnPos(const CRoomInstance& room) {
-  constexpr FP distance = 4;
-  const Vector2Int cell = room.GetRoomXY(Entity->Position());
-  const FP spread = summons.spread, margin = spread + 2;
-  const auto lowEnd = [&](int bossCell) { return FP(bossCell) < margin ? FP(0) : -spread; };
-  const auto highEnd = [&](int bossCell, int size) { return FP(bossCell) > FP(size) - margin ? FP(0) : spread; };
-  spawnPos.clear();
-  for (int i = 0; i < summons.count; ++i) {
-    FP x = RandomMgr::Get().Range(lowEnd(cell.x), highEnd(cell.x, room.RoomWidth()));
-    FP y = RandomMgr::Get().Range(lowEnd(cell.y), highEnd(cell.y, room.RoomHeight()));
-    FP& longer = Abs(x) > Abs(y) ? x : y;
-    longer = longer < 0 ? -distance : distance;
-    spawnPos.push_back(Entity->Position() + TSVector{x, 0, -y});  // row numbers grow towards -z
-  }
-}
-
-// --- monsters along the walls
-
-Routine SummonBesideWalls::Run() {
-  TurnTo(Target());
-  while (!HasTurned()) co_await NextFrame();
-  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  constexpr int maxMonsters = 2;  // with the boss
-  if (!room || !Target() || room->GetCurRoomMonsterCount() > maxMonsters) co_return;
-  std::vector<TSVector> places;
-  for (ReusableEffect& mark : warningEffects)
-    mark.ShowForMs(2000, places.emplace_back(room->NearestFree(RandomPosition(*room))));
-  for (int frame = 0; frame < 3; ++frame) co_await NextFrame();  // the marks are seen before the monsters
-  PlayState("Skill03");
-  for (const TSVector place : places) {
-    SummonMonster(*Entity, kinds[std::size_t(RandomMgr::Get().Range(0, int(kinds.size())))], place);
-  }
-}
-
-// --- helpers
-
-TSVector RandomPosition(const CRoomInstance& room) {
-  enum Band { Low, Middle, High };  // part of the room's width or height
-  // The eight zones around the middle of the room: column and row.
-  static constexpr std::array<std::array<Band, 2>, 8> zones{{{Low, Low},
-                                                             {Middle, Low},
-                                                             {High, Low},
-                                                             {High, Middle},
-                                                             {High, High},
-                                                             {Middle, High},
-                                                             {Low, High},
-                                                             {Low, Middle}}};
-  const auto draw = [](Band band, int size) {
-    return band == Low      ? RandomMgr::Get().Range(2, 5)
-           : band == Middle ? RandomMgr::Get().Range(5, size - 5)
-                            : RandomMgr::Get().Range(size - 5, size - 2);
-  };
-  const auto& [column, row] = zones[std::size_t(RandomMgr::Get().Range(0, 8))];
-  const int x = draw(column, room.RoomWidth());
-  const int y = draw(row, room.RoomHeight());
-  return CMapMgr::GetWorldPosition(x + room.StartX(), y + room.StartY());
-}
-
-Ref<MonsterEntity> SummonMonster(const Entity& boss, int id, TSVector place) {
-  // The free cell has to be known first: a monster that is created outside of all rooms belongs to none, and never
-  // acts.
-  if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
-    place = room->NearestFree({place.x, 0, place.z});
-  }
-  return WorldMgr::Get()->CreateEntity<MonsterEntity>(id, place, boss.transform->GetRotation());
+  return SUCCESS;
 }
