@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <climits>
 
-#include "battle/ai/patterns/shared_moves.h"
 #include "battle/entity/entity.h"
 #include "battle/world/random_mgr.h"
 #include "config/cells.h"
@@ -74,7 +73,7 @@ std::vector<BossPhase> BossPhase::Read(int characterId, std::string_view cell) {
   return phases;
 }
 
-BossPhase::Steps BossSkillDraw::BoosSkillStatus(int64_t hp, const std::vector<BossPhase>& phases) {
+BossPhase::Steps BossSkillDraw::DrawSequence(int64_t hp, const std::vector<BossPhase>& phases) {
   const BossPhase* phase = phases.empty() ? nullptr : &phases[0];
   for (const BossPhase& later : phases) {
     if (later.thresholdPercent >= hp) phase = &later;
@@ -86,97 +85,30 @@ BossPhase::Steps BossSkillDraw::BoosSkillStatus(int64_t hp, const std::vector<Bo
   const int drawn = RandomMgr::Get().Range(1, 101);
   int64_t sum = 0;
   for (const auto& sequence : phase->sequences) {
-    if ((sum += sequence.weight) >= drawn) return sequence.steps;
+    sum += sequence.weight;
+    if (drawn <= sum) return sequence.steps;
   }
   return phase->sequences[0].steps;
 }
 
-int64_t BossSkillDraw::Percent(const ::Entity& boss) {
+int64_t BossSkillDraw::HpPercent(const ::Entity& boss) {
   return boss.HPValue() * 100 / std::max<int64_t>(boss.HPMaxValue(), 1);
 }
 
-DrawBossSkills::DrawBossSkills(::Entity& entity, std::string_view boosSkill)
-    : ActAndWait(entity, 0.3_fp),
-      phases(BossPhase::Read(entity.IDType, boosSkill)),
-      hp(BossSkillDraw::Percent(entity)) {}
-
-void DrawBossSkills::Initialize() {
-  ActAndWait::Initialize();
-  _SkillList = BossSkillDraw::BoosSkillStatus(hp, phases);
-}
+// --- the skills of a boss
 
 BehaviorNode BossTree::Build() {
-  behaviorsDict = CreateAIRoot();
+  skills = CreateAIRoot();
   phases = BossPhase::Read(Entity->IDType);
   return nullptr;
 }
 
 BehaviorNode BossTree::GetBossSkill(std::string_view id) {
-  for (const auto& [skillId, node] : behaviorsDict) {
+  for (const auto& [skillId, node] : skills) {
     if (skillId == id) return node;
   }
   if (id != endOfSequence.first) LogErrorOnce(id, Format("boss {0} has no skill {1}", Entity->IDType, id).c_str());
   return nullptr;
-}
-
-// --- all phases
-
-BehaviorNode BossTree::CreateBossAIBehaviorTree() {
-  if (phases.empty()) return KeepFacingTarget(1);
-  const auto root = Make<AIBehavior_selector>();
-  for (std::size_t i = 0; i < phases.size(); ++i) {
-    const int threshold = phases[i].thresholdPercent;
-    const int nextThreshold = i + 1 < phases.size() ? phases[i + 1].thresholdPercent : 0;
-    root->AddChild(ConditionalSequence{{[=, this] { return IsHpBetween(nextThreshold, threshold); }},
-                                       {BuildGroup(phases[i]), Callback([this] { radio = 0; })}});
-  }
-  return root;
-}
-
-bool BossTree::IsHpBetween(int above, int upTo) const {
-  const int64_t hp100 = int64_t(Entity->HPValue()) * 100, maxHp = Entity->HPMaxValue();
-  return hp100 > above * maxHp && hp100 <= upTo * maxHp;
-}
-
-BehaviorNode BossTree::BuildGroup(const BossPhase& phase) {
-  if (phase.sequences.empty()) return KeepFacingTarget(1);
-  // Each sequence gets a range of numbers as long as its weight. The factor makes it unlikely to draw 0, which counts
-  // as not drawn.
-  const auto rangeLength = [](const BossPhase::SkillSequence& sequence) { return int64_t(sequence.weight) * 10000; };
-  int64_t sum = 0, begin = 0;
-  for (const auto& sequence : phase.sequences) sum += rangeLength(sequence);
-  const auto group = Make<AIBehavior_selector>();
-  for (const auto& sequence : phase.sequences) {
-    const int64_t end = begin + rangeLength(sequence);
-    const auto branch = Make<AIBehavior_condiSequence>();
-    branch->AddCondi(Condi([=, this] {
-      // The first branch draws, and the next ones test the same number. A number beyond the sum is left over from
-      // another phase, whose sequence was cut short.
-      if (radio == 0 || radio >= sum) radio = RandomMgr::Get().Range(0, int(std::min<int64_t>(sum, INT_MAX)));
-      return begin <= radio && radio < end;
-    }));
-    for (const auto& step : sequence.steps) {
-      if (step == endOfSequence) break;
-      const auto& [skillId, pauseSeconds] = step;
-      if (auto skill = GetBossSkill(skillId)) branch->AddChild(std::move(skill));
-      if (auto pause = PauseAfterSkill(phase, pauseSeconds)) branch->AddChild(std::move(pause));
-    }
-    group->AddChild(branch);
-    begin = end;
-  }
-  return group;
-}
-
-BehaviorNode BossTree::PauseAfterSkill(const BossPhase&, int seconds) { return KeepFacingTarget(seconds); }
-
-// --- one cycle
-
-BehaviorNode BossTree::JudgeBoosSkill() {
-  Diagnostic::Error("当前方法执行次数  JudgeBoosSkill.count +  1 :");  // no error: a trace of each call
-  const auto cycle = Make<AIBehavior_sequence>();
-  const int64_t hp = BossSkillDraw::Percent(*Entity);
-  for (const auto& [id, seconds] : BossSkillDraw::BoosSkillStatus(hp, phases)) AddStep(*cycle, id, seconds);
-  return cycle;
 }
 
 void BossTree::AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) {
@@ -184,35 +116,107 @@ void BossTree::AddStep(AIBehavior_sequence& cycle, std::string_view id, int seco
   if (auto skill = GetBossSkill(id)) cycle.AddChild(std::move(skill));
 }
 
+// --- one tree for all phases
+
+BehaviorNode PhasedBossTree::Build() {
+  BossTree::Build();
+  if (phases.empty()) return KeepFacingTarget(1);
+  const auto root = Make<AIBehavior_selector>();
+  for (std::size_t i = 0; i < phases.size(); ++i) {
+    const int threshold = phases[i].thresholdPercent;
+    const int nextThreshold = i + 1 < phases.size() ? phases[i + 1].thresholdPercent : 0;
+    root->AddChild(ConditionalSequence{{[=, this] { return IsHpBetween(nextThreshold, threshold); }},
+                                       {PlaySequenceOf(phases[i]), Callback([this] { drawnNumber = notDrawn; })}});
+  }
+  return root;
+}
+
+bool PhasedBossTree::IsHpBetween(int above, int upTo) const {
+  const int64_t hp100 = int64_t(Entity->HPValue()) * 100, maxHp = Entity->HPMaxValue();
+  return hp100 > above * maxHp && hp100 <= upTo * maxHp;
+}
+
+BehaviorNode PhasedBossTree::PlaySequenceOf(const BossPhase& phase) {
+  if (phase.sequences.empty()) return KeepFacingTarget(1);
+  // Each sequence gets a range of numbers as long as its weight. The factor makes it unlikely to draw 0, which counts
+  // as not drawn.
+  const auto rangeLength = [](const BossPhase::SkillSequence& sequence) { return int64_t(sequence.weight) * 10000; };
+  int64_t sum = 0;
+  for (const auto& sequence : phase.sequences) sum += rangeLength(sequence);
+
+  const auto node = Make<AIBehavior_selector>();
+  int64_t begin = 0;
+  for (const auto& sequence : phase.sequences) {
+    const int64_t end = begin + rangeLength(sequence);
+    const auto branch = Make<AIBehavior_condiSequence>();
+    branch->AddCondi(Condi([=, this] {
+      // The first branch draws, and the next ones test the same number. A number beyond the sum is left over from
+      // another phase, whose sequence was cut short.
+      if (drawnNumber == notDrawn || drawnNumber >= sum) {
+        drawnNumber = RandomMgr::Get().Range(0, int(std::min<int64_t>(sum, INT_MAX)));
+      }
+      return begin <= drawnNumber && drawnNumber < end;
+    }));
+    for (const auto& step : sequence.steps) {
+      if (step == endOfSequence) break;
+      const auto& [skillId, pauseSeconds] = step;
+      if (auto skill = GetBossSkill(skillId)) branch->AddChild(std::move(skill));
+      if (auto pause = PauseAfterSkill(phase, pauseSeconds)) branch->AddChild(std::move(pause));
+    }
+    node->AddChild(branch);
+    begin = end;
+  }
+  return node;
+}
+
+BehaviorNode PhasedBossTree::PauseAfterSkill(const BossPhase& phase, int seconds) {
+  switch (phase.iCanWalk) {
+    case 0: return KeepFacingTarget(seconds);
+    case 1: return Wander(seconds);
+    default: return nullptr;
+  }
+}
+
+// --- a new node for each cycle
+
 BehaviorNode CyclingBossTree::Build() {
   BossTree::Build();
   rootSequence = Make<AIBehavior_sequence>(
-      BehaviorNodes{WanderStraightMs(800, 1000), cycle = JudgeBoosSkill(), Callback([this] { RebuildCycle(); })});
-  return ConditionalSequence{{[this] { return ChangeToAttackState(); }}, {rootSequence}};
+      BehaviorNodes{WanderStraightMs(800, 1000), cycle = JudgeBoosSkill(), Callback([this] { ReplaceCycle(); })});
+  return ConditionalSequence{{Provoked()}, {rootSequence}};
+}
+
+BehaviorNode CyclingBossTree::JudgeBoosSkill() {
+  Diagnostic::Error("当前方法执行次数  JudgeBoosSkill.count +  1 :");  // no error: a trace of each call
+  const auto newCycle = Make<AIBehavior_sequence>();
+  const int64_t hp = BossSkillDraw::HpPercent(*Entity);
+  for (const auto& [id, seconds] : BossSkillDraw::DrawSequence(hp, phases)) AddStep(*newCycle, id, seconds);
+  return newCycle;
 }
 
 void CyclingBossTree::AddStep(AIBehavior_sequence& steps, std::string_view id, int seconds) {
-  if (GetBossSkill(id)) return BossTree::AddStep(steps, id, seconds);
-  steps.AddChild(PauseMs(500));
+  if (GetBossSkill(id)) {
+    BossTree::AddStep(steps, id, seconds);
+  } else {
+    steps.AddChild(PauseMs(500));
+  }
 }
 
 // In its first run, the root plays the wander, the cycle and this callback. The callback removes the old cycle, adds a
 // new one behind itself, and the run ends. In later runs, the root plays the wander, this callback, and then the new
 // cycle.
-void CyclingBossTree::RebuildCycle() {
+void CyclingBossTree::ReplaceCycle() {
   rootSequence->RemoveChild(cycle);
   cycle = JudgeBoosSkill();
   rootSequence->AddChild(cycle);
 }
 
-// --- a fixed set of skills
+// --- a node that no boss uses
 
-BehaviorNode PhasedBossTree::Build() {
-  BossTree::Build();
-  return CreateBossAIBehaviorTree();
-}
+DrawBossSkills::DrawBossSkills(::Entity& entity, std::string_view cell)
+    : ActAndWait(entity, 0.3_fp), phases(BossPhase::Read(entity.IDType, cell)), hp(BossSkillDraw::HpPercent(entity)) {}
 
-BehaviorNode PhasedBossTree::PauseAfterSkill(const BossPhase& phase, int seconds) {
-  if (phase.iCanWalk == 1) return Wander(seconds);
-  return phase.iCanWalk == 0 ? BossTree::PauseAfterSkill(phase, seconds) : nullptr;
+void DrawBossSkills::Initialize() {
+  ActAndWait::Initialize();
+  steps = BossSkillDraw::DrawSequence(hp, phases);
 }

@@ -32,78 +32,76 @@ struct BossPhase {
   static std::vector<BossPhase> Read(int characterId, std::string_view cell);
 };
 
-struct BossSkillDraw {  // "Boos" in names is a boss
+struct BossSkillDraw {
   // Draws a sequence of the phase for these HP, in percent. The weights are percents here. If their sum is below 100,
   // the first sequence also gets the rest.
-  static BossPhase::Steps BoosSkillStatus(int64_t hp, const std::vector<BossPhase>& phases);
-  static int64_t Percent(const ::Entity& boss);  // of the boss's HP, rounded down
+  static BossPhase::Steps DrawSequence(int64_t hp, const std::vector<BossPhase>& phases);
+  static int64_t HpPercent(const ::Entity& boss);  // rounded down
 };
 using AIebehavior_BoosSkill = BossSkillDraw;  // its name in the game
+
+// The base of these trees. A boss has one of the two trees below. Both draw sequences, but they draw other random
+// numbers, so one can't replace the other.
+class BossTree : public MonsterTree {
+ protected:
+  // The nodes of the skills, by their ids. If a skill is in several sequences, they share its node.
+  using Skills = std::vector<std::pair<std::string_view, BehaviorNode>>;
+  virtual Skills CreateAIRoot() { return {}; }     // makes the nodes of all skills, and no root
+  BehaviorNode GetBossSkill(std::string_view id);  // null: the boss has no such skill
+  BehaviorNode Build() override;                   // makes the skills and reads the phases. Subclasses make the root
+  virtual void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds);  // see CyclingBossTree
+
+  std::vector<BossPhase> phases;
+
+ private:
+  Skills skills;
+};
+using AIBehaviorTree_boss = BossTree;  // its name in the game
+
+// A boss with one tree for all phases. The boss plays a sequence to its end, even if its HP get into another phase
+// meanwhile. What it does between the skills depends on the phase, see iCanWalk.
+class PhasedBossTree : public BossTree {
+ protected:
+  BehaviorNode Build() override;
+
+ private:
+  bool IsHpBetween(int above, int upTo) const;                        // percent
+  BehaviorNode PlaySequenceOf(const BossPhase& phase);                // draws the sequence at each start
+  BehaviorNode PauseAfterSkill(const BossPhase& phase, int seconds);  // null: no pause
+
+  static constexpr int64_t notDrawn = 0;
+  int64_t drawnNumber = notDrawn;  // chooses the current sequence
+};
+
+// A boss that wanders for a moment, and then plays a sequence, again and again. Each cycle has new nodes for a new
+// sequence. Here the boss walks before each skill, for the seconds of its pause. "0;0" doesn't end the sequence, but is
+// a step without a skill.
+class CyclingBossTree : public BossTree {
+ protected:
+  BehaviorNode Build() override;
+  BehaviorNode JudgeBoosSkill();  // draws a sequence for the current HP, and makes a node that plays it once
+  // Adds a walk and a skill. An id without a skill adds a pause of 0.5 s.
+  void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) override;
+
+ private:
+  void ReplaceCycle();
+  Ref<AIBehavior_sequence> rootSequence;  // the wander, the cycle, and ReplaceCycle()
+  BehaviorNode cycle;                     // from JudgeBoosSkill()
+};
 
 // Draws a sequence into SkillList() at each start, and ends 0.3 s later. The phase depends on the boss's HP when this
 // node was made. No boss uses this.
 class DrawBossSkills : public ActAndWait {
  public:
-  DrawBossSkills(::Entity& entity, std::string_view boosSkill);
-  const BossPhase::Steps& SkillList() const { return _SkillList; }
+  DrawBossSkills(::Entity& entity, std::string_view cell);  // cell: with phases, as in the row of a boss
+  const BossPhase::Steps& SkillList() const { return steps; }
 
  protected:
   void Initialize() override;
 
  private:
   const std::vector<BossPhase> phases;
-  const int64_t hp;
-  BossPhase::Steps _SkillList;
+  const int64_t hp;  // percent
+  BossPhase::Steps steps;
 };
 using AIbehavior_BoosStatus = DrawBossSkills;  // its name in the game
-
-// The base of these trees. A subclass uses CreateBossAIBehaviorTree() or JudgeBoosSkill(). Both draw sequences, but
-// they draw other random numbers, so one can't replace the other.
-class BossTree : public MonsterTree {
- protected:
-  // The nodes of the skills, by their ids. If a skill is in several sequences, they share its node.
-  using Skills = std::vector<std::pair<std::string_view, BehaviorNode>>;
-  virtual Skills CreateAIRoot() { return {}; }             // makes the nodes of all skills, and no root
-  virtual BehaviorNode GetBossSkill(std::string_view id);  // null: the boss has no such skill
-  BehaviorNode Build() override;  // makes the skills and reads the cells. Returns null: subclasses make the root
-
-  // Builds one tree for all phases. The boss plays a sequence to its end, even if its HP get into another phase
-  // meanwhile.
-  BehaviorNode CreateBossAIBehaviorTree();
-  virtual BehaviorNode PauseAfterSkill(const BossPhase& phase, int seconds);  // null: no pause
-
-  // Draws a sequence for the current HP, and builds a node that plays it once. Here the boss walks before each skill,
-  // for the seconds of its pause. "0;0" doesn't end the sequence, but is a step without a skill.
-  BehaviorNode JudgeBoosSkill();
-  virtual void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds);  // adds a walk and a skill
-
- private:
-  BehaviorNode BuildGroup(const BossPhase& phase);  // plays a sequence of this phase
-  bool IsHpBetween(int above, int upTo) const;      // percent
-  Skills behaviorsDict;
-  std::vector<BossPhase> phases;
-  int64_t radio = 0;  // the random number that chooses the current sequence; 0: not drawn yet
-};
-using AIBehaviorTree_boss = BossTree;  // its name in the game
-
-// A boss with one tree for all phases. What it does between the skills depends on the phase, see iCanWalk.
-class PhasedBossTree : public BossTree {
- protected:
-  BehaviorNode Build() override;
-  BehaviorNode PauseAfterSkill(const BossPhase& phase, int seconds) override;
-};
-using AIBehaviorTree_phaseBoss = PhasedBossTree;  // its name in the game
-
-// A boss that wanders for a moment, and then plays a new node of JudgeBoosSkill(), again and again.
-class CyclingBossTree : public BossTree {
- protected:
-  BehaviorNode Build() override;
-  // An id without a skill adds a pause of 0.5 s.
-  void AddStep(AIBehavior_sequence& steps, std::string_view id, int seconds) override;
-
- private:
-  void RebuildCycle();                    // replaces the cycle
-  Ref<AIBehavior_sequence> rootSequence;  // the wander, the cycle, and RebuildCycle()
-  BehaviorNode cycle;                     // from JudgeBoosSkill()
-};
-using AIBehaviorTree_cycleBoss = CyclingBossTree;  // its name in the game
