@@ -715,12 +715,12 @@ TEST_F(MonstersTest, ADashPassesItsThreePointsAndEndsAtTheTarget) {
   const auto dash = Make<DashAlongThreePoints>(
       *monster, ThreePointDash{.speed = 6, .carriedWeapon = 15000602, .strikeWeapon = 15000602, .trail = "trail"});
   const TSVector replacedByTheTarget;
-  dash->targetPos = {TSVector{6, 0, -18}, TSVector{2, 0, -13}, replacedByTheTarget};
+  dash->points = {TSVector{6, 0, -18}, TSVector{2, 0, -13}, replacedByTheTarget};
   FP nearest[3] = {99, 99, 99};  // the smallest distance to each point so far
   while (dash->Tick(frame) == EAIBehaviorState::RUNNING) {
     run.Step();
     for (int i = 0; i < 3; ++i)
-      nearest[i] = Min(nearest[i], monster->Position().DistanceTo(dash->targetPos[std::size_t(i)]));
+      nearest[i] = Min(nearest[i], monster->Position().DistanceTo(dash->points[std::size_t(i)]));
   }
   constexpr FP nearEnough = 3.3_fp;  // at this speed, a point counts as reached at 3.2 units
   EXPECT_THAT(nearest, testing::Each(testing::Lt(nearEnough)));

@@ -19,18 +19,17 @@
 
 using enum EAIBehaviorState;
 
-// --- dash
-
-void RushAhead::SetRushDirection() { rushDir = Entity->transform->Forward(); }
+// --- a rush
 
 void RushAhead::Initialize() {
   MonsterPattern::Initialize();
   SetRushDirection();
-  rushStop = false;
-  startTime = Now();
-  endTime = startTime + rushDuration();
+  hasHitWall = false;
+  endTime = Now() + rushDuration();
   if (!CheckEnd()) StartRush();
 }
+
+void RushAhead::SetRushDirection() { rushDir = Entity->transform->Forward(); }
 
 void RushAhead::StartRush() {
   if (playRunAnim()) {
@@ -42,20 +41,44 @@ void RushAhead::StartRush() {
   MakeEasyToHit();  // after a dive, it would still be hard to hit for 1.5 s
 }
 
-void RushAhead::AIMoveStart() {
-  UpdateMoveData();
-  playRunAnim() ? StartWalk() : StartWalkWithoutClip();
-}
-
-void RushAhead::UpdateMoveData() {
+void RushAhead::HeadAlongRushDir() {
   SetHeading(rushDir.Normalized());
   m_MoveData._moveDirection = m_MoveData.direction;
 }
 
-EAIBehaviorState RushAhead::MoveNormal() {
-  UpdateMoveData();
-  Walk();
+void RushAhead::AIMoveStart() {
+  HeadAlongRushDir();
+  playRunAnim() ? StartWalk() : StartWalkWithoutClip();
+}
+
+EAIBehaviorState RushAhead::FrameTick(FP) {
+  if (CheckEnd() || hasHitWall) return SUCCESS;
+  RushOn();
   return RUNNING;
+}
+
+void RushAhead::RushOn() {
+  HeadAlongRushDir();
+  Walk();
+}
+
+bool RushAhead::CheckEnd() { return IsCloseToBound() || Now() > endTime || !Entity->AttackTarget(); }
+
+bool RushAhead::IsCloseToBound() const {
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  const TSVector ahead = Entity->Position() + Entity->transform->Forward() * 2;
+  return room && !room->IsInsideWalls(ahead);
+}
+
+AIBehavior_entity::EntityEventHandles RushAhead::DicEntityEventNHandle() {
+  auto handles = MonsterPattern::DicEntityEventNHandle();
+  handles.emplace_back(EntityEvent::Entity_OnCustomCollisionEnter, EventHandle(this, &RushAhead::OnCollision));
+  return handles;
+}
+
+void RushAhead::OnCollision(const std::string&, int, const EventArgs& args) {
+  const auto* const other = args.empty() ? nullptr : args[0].Entity<LogicGo>();
+  if (other && (other->Layer() == CLayerMgr::MapOutWall || other->Layer() == CLayerMgr::Stone)) hasHitWall = true;
 }
 
 void RushAhead::BorderFixing() {
@@ -70,121 +93,102 @@ void RushAhead::BorderFixing() {
   if (nearestX != x || nearestY != y) Entity->SetPosition(position);
 }
 
-EAIBehaviorState RushAhead::FrameTick(FP) { return CheckEnd() || rushStop ? SUCCESS : MoveNormal(); }
-
-bool RushAhead::CheckEnd() { return IsCloseToBound() || Now() > endTime || !Entity->AttackTarget(); }
-
-bool RushAhead::IsCloseToBound() {
-  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  const TSVector ahead = Entity->Position() + Entity->transform->Forward() * 2;
-  return room && !room->IsInsideWalls(ahead);
-}
-
-AIBehavior_entity::EntityEventHandles RushAhead::DicEntityEventNHandle() {
-  auto handles = MonsterPattern::DicEntityEventNHandle();
-  handles.emplace_back(EntityEvent::Entity_OnCustomCollisionEnter, EventHandle(this, &RushAhead::OnCollision));
-  return handles;
-}
-
-void RushAhead::OnCollision(const std::string&, int, const EventArgs& args) {
-  const auto* const other = args.empty() ? nullptr : args[0].Entity<LogicGo>();
-  if (other && (other->Layer() == CLayerMgr::MapOutWall || other->Layer() == CLayerMgr::Stone)) rushStop = true;
-}
-
 void RushWithBulletAhead::Initialize() {
   RushAhead::Initialize();
   TurnTo(Entity->AttackTarget());
-  m_SetDir = false;
+  hasTurned = false;
 }
 
 EAIBehaviorState RushWithBulletAhead::FrameTick(FP) {
   if (!HasTurned()) return RUNNING;
-  if (!std::exchange(m_SetDir, true)) {
+  if (!std::exchange(hasTurned, true)) {
     SetRushDirection();
     // If the monster faced the edge of the room before its turn, Initialize() hasn't begun the rush.
     if (!Entity->WalkCtrl->GetMoving()) StartRush();
-    m_BaseEntity = DisposeAtEnd(Shoot({0, 0, BulletForward()}));
+    bullet = DisposeAtEnd(Shoot({0, 0, BulletForward()}));
   }
-  if (CheckEnd() || rushStop) return SUCCESS;
-  if (!IsDeadOrRemoved(m_BaseEntity.Get())) {
+  if (CheckEnd() || hasHitWall) return SUCCESS;
+  if (!IsDeadOrRemoved(bullet.Get())) {
     const CustomTSTransform& at = *Entity->transform;
-    m_BaseEntity->SetPosition(at.Position() + at.Forward() * BulletForward());
-    m_BaseEntity->transform->SetRotation(at.GetRotation());
+    bullet->SetPosition(at.Position() + at.Forward() * BulletForward());
+    bullet->transform->SetRotation(at.GetRotation());
   }
-  return MoveNormal();
+  RushOn();
+  return RUNNING;
 }
 
-// --- dash along three points
+// --- a dash along three points
 
 void DashAlongThreePoints::Initialize() {
   MonsterPattern::Initialize();
-  isMoving = isOnTargetPos = false;
+  phase = Phase::BeforeStart;
   if (dash.carriedWeapon >= 1) EquipWeapon(dash.carriedWeapon);
-  targetPosIndex = 0;
-  ChangeDirection();
+  pointIndex = 0;
+  HeadForPoint();
   DisposeAtEnd(Shoot());
-  const FP length = targetPos[0].DistanceTo(targetPos[1]) + targetPos[1].DistanceTo(targetPos[2]) +
-                    targetPos[0].DistanceTo(Entity->Position());
+  const FP length =
+      points[0].DistanceTo(points[1]) + points[1].DistanceTo(points[2]) + points[0].DistanceTo(Entity->Position());
   startTime = Now();
   constexpr FP unitsPerSecond = 18;
-  maxTime = length / unitsPerSecond + 0.08_fp;
+  maxSeconds = length / unitsPerSecond + 0.08_fp;
   MakeHardToHit();
   ShowTrail();
-  ResetTrailRenderer();
-  AtEnd("trail", [this] { canying_Eff.Hide(); });
+  BeginTrail();
+  AtEnd("trail", [this] { trail.Hide(); });
 }
 
-void DashAlongThreePoints::ShowTrail() { canying_Eff.Show(Entity->Position() + TSVector{0, 0.1_fp, 0}); }
+void DashAlongThreePoints::ShowTrail() { trail.Show(Entity->Position() + TSVector{0, 0.1_fp, 0}); }
 
-// Begins a new trail. Without this call, the trail would begin at the end of the last dash.
-void DashAlongThreePoints::ResetTrailRenderer() {
-  PureEffectEntity* const trail = canying_Eff.Effect();
-  if (!trail || !trail->BaseEntView) return;
-  trail->SyncViewPos();
-  X2MBridge::Post(LMEvent_ResetTrailRenderer{.View = trail->BaseEntView});
+// Without this call, the trail would begin at the end of the last dash.
+void DashAlongThreePoints::BeginTrail() {
+  PureEffectEntity* const effect = trail.Effect();
+  if (!effect || !effect->BaseEntView) return;
+  effect->SyncViewPos();
+  X2MBridge::Post(LMEvent_ResetTrailRenderer{.View = effect->BaseEntView});
 }
 
-void DashAlongThreePoints::ChangeDirection() {
+void DashAlongThreePoints::HeadForPoint() {
   constexpr std::size_t last = 2;
-  const ::Entity* const target = targetPosIndex == last ? Entity->AttackTarget() : nullptr;
-  if (target) targetPos[last] = target->Position();  // else it keeps the planned place
-  SetHeading((targetPos[targetPosIndex] - Entity->Position()).Normalized());
+  const ::Entity* const target = pointIndex == last ? Entity->AttackTarget() : nullptr;
+  if (target) points[last] = target->Position();  // else it keeps the planned place
+  SetHeading((points[pointIndex] - Entity->Position()).Normalized());
   m_MoveData._moveDirection = m_MoveData.direction;
   ChangeSpeed(dash.speed);
 }
 
 EAIBehaviorState DashAlongThreePoints::FrameTick(FP) {
-  if (!isMoving) {
+  if (phase == Phase::BeforeStart) {
     if (!IsExpire(startTime, startDelay())) return RUNNING;
     StartWalk();
-    isMoving = true;
+    phase = Phase::Dash;
   }
   ShowTrail();
-  if (isOnTargetPos) {
+  if (phase == Phase::Rest) {
     constexpr FP restSeconds = 0.25_fp;
-    if (IsExpire(arrivalTime, restSeconds)) ReStart();
-  } else if (Entity->Position().DistanceTo(targetPos[targetPosIndex]) < dash.speed / 2 + 0.2_fp) {
-    arrivalTime = Now();  // near the point is enough, since a fast dash might run past it
-    if (++targetPosIndex == targetPos.size()) {
-      End();
+    if (IsExpire(restStartTime, restSeconds)) DashToNextPoint();
+  } else if (Entity->Position().DistanceTo(points[pointIndex]) < dash.speed / 2 + 0.2_fp) {
+    // The monster is near enough to the point. A fast dash might run past it.
+    if (++pointIndex == points.size()) {
+      StopAndStrike();
       return SUCCESS;
     }
     StopWalk();
-    isOnTargetPos = true;
+    restStartTime = Now();
+    phase = Phase::Rest;
   }
-  Walk();
-  if (!IsExpire(startTime, maxTime)) return RUNNING;
-  End();
+  Walk();  // does nothing during a rest
+  if (!IsExpire(startTime, maxSeconds)) return RUNNING;
+  StopAndStrike();
   return SUCCESS;
 }
 
-void DashAlongThreePoints::ReStart() {
-  ChangeDirection();
-  isOnTargetPos = false;
+void DashAlongThreePoints::DashToNextPoint() {
+  HeadForPoint();
+  phase = Phase::Dash;
   StartWalk();
 }
 
-void DashAlongThreePoints::End() {
+void DashAlongThreePoints::StopAndStrike() {
   StopWalk();
   if (dash.strikeWeapon < 1) return;
   EquipWeapon(dash.strikeWeapon);
@@ -193,20 +197,20 @@ void DashAlongThreePoints::End() {
 
 void DashInvisibly::Initialize() {
   DashAlongThreePoints::Initialize();
-  maxTime = 3;
+  maxSeconds = 3;
   Vanish();
 }
 
-void DashInvisibly::ReStart() {
-  DashAlongThreePoints::ReStart();
+void DashInvisibly::DashToNextPoint() {
+  DashAlongThreePoints::DashToNextPoint();
   Vanish();
 }
 
 void DashInvisibly::Vanish() {
   Hide();
   LaterInRun(0.05_fp, [this] {
-    moveEff.ShowForMs(400, Entity->Position(), Entity->transform->GetRotation());
-    if (PureEffectEntity* const flash = moveEff.Effect()) flash->SyncViewPos();
+    flash.ShowForMs(400, Entity->Position(), Entity->transform->GetRotation());
+    if (PureEffectEntity* const effect = flash.Effect()) effect->SyncViewPos();
   });
 }
 
@@ -215,24 +219,27 @@ void DashInvisibly::Vanish() {
 static constexpr int edgeMarginCells = 3;  // cells that a dash stays away from the walls
 
 // Shortens the way between two places so that it ends in the inner part of the room, and returns its end.
-static TSVector ClipToRoom(const CRoomInstance& room, TSVector from, TSVector to) {
+static TSVector ClipToInnerRoom(const CRoomInstance& room, TSVector from, TSVector to) {
   const Vector2Int start = room.GetRoomXY(from), end = room.GetRoomXY_NoClamp(to);
-  // The inner part reaches from edgeMarginCells to these.
+  // The inner part of the room reaches from edgeMarginCells to these.
   const int right = room.RoomWidth() - edgeMarginCells, bottom = room.RoomHeight() - edgeMarginCells;
   const auto isOutside = [](int cell, int highEdge) { return cell <= edgeMarginCells || cell >= highEdge; };
-  const auto edgeAt = [](int cell, int highEdge) { return cell <= edgeMarginCells ? edgeMarginCells : highEdge; };
-  const auto shareUpTo = [](int edge, int startCell, int endCell) {  // of the way, on one axis
+  const auto nearestEdge = [](int cell, int highEdge) { return cell <= edgeMarginCells ? edgeMarginCells : highEdge; };
+  const auto shareOfWay = [](int startCell, int edge, int endCell) {  // from the start to the edge, on one axis
     return startCell == endCell ? FP(0) : FP(std::abs(startCell - edge)) / std::abs(startCell - endCell);
   };
   FP x, y;  // the cell where the way ends
   if (isOutside(end.x, right)) {
-    x = edgeAt(end.x, right);
-    y = start.y + shareUpTo(edgeAt(end.x, right), start.x, end.x) * (end.y - start.y);
+    const int edge = nearestEdge(end.x, right);
+    x = edge;
+    y = start.y + shareOfWay(start.x, edge, end.x) * (end.y - start.y);
+    // An old rule, kept on purpose: if Clamp() changes y below, x changes by as much.
     const bool isInCorner = y <= edgeMarginCells || y >= bottom;
-    if (isInCorner) x += edgeAt(y.Floor(), bottom) - y;  // by as much as Clamp() changes y below
+    if (isInCorner) x += nearestEdge(y.Floor(), bottom) - y;
   } else if (isOutside(end.y, bottom)) {
-    y = edgeAt(end.y, bottom);
-    x = start.x + shareUpTo(edgeAt(end.y, bottom), start.y, end.y) * (end.x - start.x);
+    const int edge = nearestEdge(end.y, bottom);
+    y = edge;
+    x = start.x + shareOfWay(start.y, edge, end.y) * (end.x - start.x);
   } else {
     return to;
   }
@@ -241,23 +248,27 @@ static TSVector ClipToRoom(const CRoomInstance& room, TSVector from, TSVector to
 }
 
 std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity) {
-  constexpr FP length = 13;  // of the first two parts of the way, before ClipToRoom() shortens them
   const Entity* const target = entity.AttackTarget();
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (!target || !room) return std::nullopt;
+  const TSVector self = entity.Position(), goal = target->Position();
   // Returns the end of a part that leads from one place past another one. aside: degrees to the right of that place.
   const auto endOfPart = [&](TSVector from, TSVector toward, int aside) {
+    constexpr FP length = 13;  // before ClipToInnerRoom() shortens it
     const FP angle = MathUtils::getAngle(toward - from) + aside;
-    return ClipToRoom(*room, from, from + TSVector{Sin(angle), 0, Cos(angle)} * length);
+    return ClipToInnerRoom(*room, from, from + TSVector{Sin(angle), 0, Cos(angle)} * length);
   };
-  const TSVector self = entity.Position(), goal = target->Position();
+
+  // The first part passes the target. Even angles lead to the right, and odd ones to the left.
   const int aside = RandomMgr::Get().Range(30, 90);
-  const bool isToTheRight = aside % 2 == 0;
-  const TSVector first = endOfPart(self, goal, isToTheRight ? aside : -aside);
+  const TSVector first = endOfPart(self, goal, aside % 2 == 0 ? aside : -aside);
+
   // The second part crosses the line to the target after 30 to 70 % of the line.
   const FP distance = self.DistanceTo(goal);
   const FP crossing = RandomMgr::Get().Range(0.3_fp * distance * 1000, 0.7_fp * distance * 1000) / 1000;
   const TSVector second = endOfPart(first, self + (goal - self).Normalized() * crossing, 0);
+
+  // The third part ends at the target.
   const Vector2Int goalCell = room->GetRoomXY_NoClamp(goal);
   const auto innerCell = [](int cell, int size) {
     return std::min(std::max(cell, edgeMarginCells), size - edgeMarginCells);
@@ -270,12 +281,12 @@ std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity) {
 BehaviorNode DashAlongThreePoints::PlanPath() {
   return Callback([this] {
     const auto path = GetDashPath(*Entity);
-    if (path) targetPos = *path;
+    if (path) points = *path;
     return path.has_value();
   });
 }
 
-// --- run after a target
+// --- a run after a target
 
 void RunAfterTargetAndStrike::Initialize() {
   MonsterPattern::Initialize();
@@ -283,7 +294,7 @@ void RunAfterTargetAndStrike::Initialize() {
   startTime = Now();
   isAborted = false;
   StartWalkWithoutClip();
-  SetSpeedFactor(dashSpd);
+  SetSpeedFactor(speedFactor);
 }
 
 EAIBehaviorState RunAfterTargetAndStrike::FrameTick(FP) {
@@ -294,7 +305,7 @@ EAIBehaviorState RunAfterTargetAndStrike::FrameTick(FP) {
   } else {
     StopWalk();
   }
-  if (!IsExpire(startTime, dashDuration) && !isAborted) return RUNNING;
+  if (!IsExpire(startTime, seconds) && !isAborted) return RUNNING;
   Attack();
   return SUCCESS;
 }

@@ -10,6 +10,9 @@
 
 // Rushes straight ahead until its time is over, the edge of the room is near, its target is gone, or it runs into a
 // wall or a rock.
+//
+// At first it calls SetRushDirection(), and StartRush() unless CheckEnd() is true already. In each frame, it calls
+// CheckEnd() again, and rushes on.
 class RushAhead : public MonsterPattern {
  public:
   RushAhead(::Entity& entity, int speedPercent)  // 100: as fast as it walks
@@ -23,23 +26,23 @@ class RushAhead : public MonsterPattern {
   virtual bool playRunAnim() const { return true; }   // false: the subclass plays another clip
   virtual void SetRushDirection();                    // sets rushDir to the way that the monster faces
   void StartRush();                                   // sets the speed, and starts the walk if isStartMoveFirst
-  virtual void AIMoveStart();                         // starts the walk
-  bool IsCloseToBound();                              // the place 2 units ahead is outside of the room
-  virtual bool CheckEnd();                            // the dash is over. rushStop is tested apart from this
-  EAIBehaviorState MoveNormal();                      // rushes on for a frame
-  void UpdateMoveData();                              // turns the walk to rushDir
+  void AIMoveStart();                                 // starts the walk
+  virtual bool CheckEnd();                            // the rush is over. hasHitWall is tested apart from this
+  void RushOn();                                      // for a frame
 
-  const int speedPercent;
   TSVector rushDir;
-  bool rushStop = false;         // it has run into a wall or a rock
-  FP startTime, endTime;         // s, of the world
-  bool isStartMoveFirst = true;  // StartRush() calls AIMoveStart(). False: the subclass calls it later
+  FP endTime;                    // s, of the world
+  bool isStartMoveFirst = true;  // false: StartRush() doesn't start the walk. The subclass does so later
+  bool hasHitWall = false;       // or a rock
 
   // --- nothing here calls these
   void BorderFixing();  // puts a monster that has left the room back to the edge of the room
 
  private:
+  bool IsCloseToBound() const;  // the place 2 units ahead is outside of the room
+  void HeadAlongRushDir();
   void OnCollision(const std::string& eventString, int nType, const EventArgs& args);
+  const int speedPercent;
 };
 using AIBehavior_impact = RushAhead;  // its name in the game
 
@@ -54,8 +57,8 @@ class RushWithBulletAhead : public RushAhead {
   virtual FP BulletForward() const { return 3.5_fp; }  // units from the monster to the bullet
 
  private:
-  Ref<BulletBaseEntity> m_BaseEntity;  // the bullet
-  bool m_SetDir = false;               // the monster has turned, and the bullet is there
+  Ref<BulletBaseEntity> bullet;
+  bool hasTurned = false;  // and the bullet is there
 };
 using AIBehavior_move110022 = RushWithBulletAhead;  // its name in the game
 
@@ -70,48 +73,46 @@ struct ThreePointDash {
 class DashAlongThreePoints : public MonsterPattern {
  public:
   DashAlongThreePoints(::Entity& entity, const ThreePointDash& dash)
-      : MonsterPattern(entity), dash(dash), canying_Eff(entity, dash.trail) {}
-  std::array<TSVector, 3> targetPos;  // the three points. They have to be set before each run
-  BehaviorNode PlanPath();            // makes a node that sets targetPos by GetDashPath(). Fails without a target
+      : MonsterPattern(entity), dash(dash), trail(entity, dash.trail) {}
+  std::array<TSVector, 3> points;  // have to be set before each run
+  BehaviorNode PlanPath();         // makes a node that sets the points by GetDashPath(). Fails without a target
 
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
   virtual FP startDelay() const { return 0; }  // s
-  virtual void ReStart();                      // goes on to the next point
-  virtual void End();                          // stops and strikes
-
-  FP startTime;  // s, of the world
-  FP maxTime;    // s. After this time the dash ends, wherever the monster is
+  virtual void DashToNextPoint();              // after a rest
+  FP maxSeconds;                               // after this time the dash ends, wherever the monster is
 
  private:
-  void ChangeDirection();  // turns to the next point
+  void HeadForPoint();
+  void StopAndStrike();
+  void BeginTrail();
   void ShowTrail();
-  void ResetTrailRenderer();
 
   const ThreePointDash dash;
-  ReusableEffect canying_Eff;      // the trail
-  std::size_t targetPosIndex = 0;  // the point to which the monster is on its way
-  FP arrivalTime;                  // s, of the world: at the last point
-  bool isMoving = false;           // startDelay() is over
-  bool isOnTargetPos = false;      // the monster rests at a point for a moment
+  ReusableEffect trail;
+  FP startTime;                // s, of the world
+  std::size_t pointIndex = 0;  // the point to which the monster is on its way
+  enum class Phase { BeforeStart, Dash, Rest } phase = Phase::BeforeStart;  // it rests at each point
+  FP restStartTime;                                                         // s, of the world
 };
 using AIBehavior_move15000102_Dash = DashAlongThreePoints;  // its name in the game
 
-// The same dash, but the monster is invisible. At the start and at each stop, a flash shows where the monster is.
+// The same dash, but the monster is invisible. At the start and after each rest, a flash shows where the monster is.
 class DashInvisibly : public DashAlongThreePoints {
  public:
   DashInvisibly(::Entity& entity, const ThreePointDash& dash)
-      : DashAlongThreePoints(entity, dash), moveEff(entity, "Prefab/Monster/Bullet/Monster_120028") {}
+      : DashAlongThreePoints(entity, dash), flash(entity, "Prefab/Monster/Bullet/Monster_120028") {}
 
  protected:
   void Initialize() override;
   FP startDelay() const override { return 0.25_fp; }
-  void ReStart() override;
+  void DashToNextPoint() override;
 
  private:
   void Vanish();
-  ReusableEffect moveEff;
+  ReusableEffect flash;
 };
 using AIBehavior_move120028 = DashInvisibly;  // its name in the game
 
@@ -124,8 +125,8 @@ std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity);
 // target is chosen at the start.
 class RunAfterTargetAndStrike : public MonsterPattern {
  public:
-  RunAfterTargetAndStrike(::Entity& entity, FP speedFactor, FP seconds)
-      : MonsterPattern(entity), dashSpd(speedFactor), dashDuration(seconds) {}
+  RunAfterTargetAndStrike(::Entity& entity, FP speedFactor, FP seconds)  // speedFactor: times its own speed
+      : MonsterPattern(entity), speedFactor(speedFactor), seconds(seconds) {}
 
  protected:
   void Initialize() override;
@@ -133,11 +134,11 @@ class RunAfterTargetAndStrike : public MonsterPattern {
   virtual FP StopDistance() const { return 1.1_fp; }  // units. A target that is nearer is beside the monster
   virtual void Attack() {}                            // the strike
   virtual void Moving();                              // runs for a frame
+  bool isAborted = false;                             // subclasses set this, to strike in this frame
 
-  const FP dashSpd;       // times the monster's own speed
-  const FP dashDuration;  // s
+ private:
+  const FP speedFactor, seconds;
   Weak<::Entity> attackTarget;
-  FP startTime;            // s, of the world
-  bool isAborted = false;  // subclasses set this, to strike in this frame
+  FP startTime;  // s, of the world
 };
 using AIBehavior_move_ImpactFollowed = RunAfterTargetAndStrike;  // its name in the game
