@@ -5,7 +5,6 @@
 #include "battle/entity/animator.h"
 #include "battle/entity/attack_script.h"
 #include "battle/entity/facing.h"
-#include "core/log/diagnostic.h"
 
 using enum EAIBehaviorState;
 
@@ -16,9 +15,8 @@ AIBehavior_entity::~AIBehavior_entity() { StopListening(); }
 void AIBehavior_entity::OnCreated() {
   handles = DicEntityEventNHandle();
   for (const auto& [key, handle] : handles) Entity->AddEvent(key, handle);
-  const auto* const self = dynamic_cast<AIEntity*>(Entity);
-  if (!self || !self->BehaviorTree) return;
-  self->BehaviorTree->AddWillDeadCallback([node = Weak(this)] {
+  if (!Self().BehaviorTree) return;
+  Self().BehaviorTree->AddWillDeadCallback([node = Weak(this)] {
     if (node) node->StopListening();
   });
 }
@@ -38,6 +36,7 @@ AIBehavior_entity::EntityEventHandles AIBehavior_entity::DicEntityEventNHandle()
   return targetType == EntityTargetType::AttackTarget ? Entity->AttackTarget() : Entity->CallerEntity.Get();
 }
 
+AIEntity& AIBehavior_entity::Self() const { return static_cast<AIEntity&>(*Entity); }
 AniFSMMachine_entity& AIBehavior_entity::AniMachine() const { return *Entity->AnimComp->AniFSMMachine; }
 AttackControl& AIBehavior_entity::TurnControl() const { return *Entity->AttackCtrl; }
 void AIBehavior_entity::TurnTo(const ::Entity* other) const { TurnControl().RotateHero(other); }
@@ -50,56 +49,51 @@ bool AIBehavior_entity::IsAlive() const { return !IsDeadOrRemoved(Entity) && Ent
 // --- attack and clip
 
 void AIBehavior_attack::Initialize() {
-  _isAttacking = false;
-  auto* const self = dynamic_cast<AIEntity*>(Entity);
-  if (self && self->AttackManager) self->AttackManager->UnLoad();  // the last attack
+  hasBegun = false;
+  if (Self().AttackManager) Self().AttackManager->UnLoad();  // the last attack
   // A pattern may have changed the speed of these clips. An ordinary attack is as fast as its weapon.
   for (const char* const name : {"AttackPrev", "AttackEnd"}) {
     if (AniFSMState* const state = AniMachine().GetState(name)) state->ResetSpeedAdjust();
   }
-  if (self && _needRotate) TurnToIfStanding(Target());
+  if (turnFirst) TurnToIfStanding(Target());
 }
 
 EAIBehaviorState AIBehavior_attack::FrameTick(FP) {
-  auto* const self = dynamic_cast<AIEntity*>(Entity);
-  if (!self) {
-    Diagnostic::Error("【AI行为树】Entity{0}不具备攻击能力，请检查", Entity->IDType);
-    return SUCCESS;
-  }
-  if (_isAttacking) return TurnControl().GetAttacking() ? RUNNING : SUCCESS;
+  if (hasBegun) return TurnControl().GetAttacking() ? RUNNING : SUCCESS;
   // This tests the turn of the last frame, and then aims again. The other way round, a turn to a running target would
   // never be over.
-  if (_needRotate && !HasTurned()) {
+  if (turnFirst && !HasTurned()) {
     TurnToIfStanding(Target());
     return RUNNING;
   }
-  self->UpdateAttackManager(_idWeapon, _needRotate);
-  _isAttacking = true;
+  Self().UpdateAttackManager(weapon, turnFirst);
+  hasBegun = true;
   return RUNNING;
 }
 
-PlayOneClip::PlayOneClip(::Entity& entity, std::string aniClipName, FP percent)
-    : AIBehavior_entity(entity), _aniClipName(std::move(aniClipName)), _percent(Clamp(percent, 0, 1)) {}
+PlayOneClip::PlayOneClip(::Entity& entity, std::string clip, FP share)
+    : AIBehavior_entity(entity), clip(std::move(clip)), share(Clamp(share, 0, 1)) {}
 
 void PlayOneClip::Initialize() {
-  _shouldSuccess = false;
+  isDone = false;
   // The clip may go on after the tree has ended, and then it still calls the functions below.
   const Ref<PlayOneClip> self(this);
-  AniMachine().PlayAni({.aniClipName = _aniClipName,
+  const auto finish = [self] { self->isDone = true; };
+  const auto onBegin = [self] {
+    if (self->share < 0.001_fp) self->isDone = true;
+  };
+  const auto onProgress = [self](FP shareSoFar) {
+    if (shareSoFar >= self->share) self->isDone = true;
+  };
+  AniMachine().PlayAni({.aniClipName = clip,
                         .isResume = true,
                         .canAbort = true,
-                        .begin =
-                            [self] {
-                              if (self->_percent < 0.001_fp) self->_shouldSuccess = true;
-                            },
-                        .ani =
-                            [self](FP percent) {
-                              if (percent >= self->_percent) self->_shouldSuccess = true;
-                            },
-                        .end = [self] { self->_shouldSuccess = true; },
-                        .abort = [self](FP) { self->_shouldSuccess = true; }});
+                        .begin = onBegin,
+                        .ani = onProgress,
+                        .end = finish,
+                        .abort = [finish](FP) { finish(); }});
   // While the clip plays, the state is "RAW". A dead entity refuses the clip.
-  if (AniMachine().CurStateName() != "RAW") _shouldSuccess = true;
+  if (AniMachine().CurStateName() != "RAW") isDone = true;
 }
 
-EAIBehaviorState PlayOneClip::FrameTick(FP) { return _shouldSuccess ? SUCCESS : RUNNING; }
+EAIBehaviorState PlayOneClip::FrameTick(FP) { return isDone ? SUCCESS : RUNNING; }

@@ -29,6 +29,7 @@ class AIBehavior_entity : public AIBehavior_base {
   void OnCreated() override;
 
   ::Entity* const Entity;  // owns the tree
+  AIEntity& Self() const;  // the same entity. Only an AIEntity has a tree
   bool IsAlive() const;    // neither dead nor dying nor removed
   AniFSMMachine_entity& AniMachine() const;
   virtual ::Entity* Target() const;  // null: there is none. Call it once a step: it may search the world
@@ -51,33 +52,33 @@ class AIBehavior_entity : public AIBehavior_base {
 // Attacks once with a weapon, and runs until the attack's animation is over.
 class AIBehavior_attack : public AIBehavior_entity {
  public:
-  AIBehavior_attack(::Entity& entity, int idWeapon, bool needRotate)  // needRotate: turns to the target first
-      : AIBehavior_entity(entity), _idWeapon(idWeapon), _needRotate(needRotate) {}
+  AIBehavior_attack(::Entity& entity, int weapon, bool turnFirst)  // turnFirst: to the target
+      : AIBehavior_entity(entity), weapon(weapon), turnFirst(turnFirst) {}
 
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
  private:
-  const int _idWeapon;
-  const bool _needRotate;
-  bool _isAttacking = false;  // false: it still turns
+  const int weapon;
+  const bool turnFirst;
+  bool hasBegun = false;  // the attack. False: the entity still turns
 };
 
 // Plays a clip. After the clip, the animation returns to its state from before. The node doesn't wait for that: it
 // succeeds after a share of the clip, or when something interrupts the clip.
 class PlayOneClip : public AIBehavior_entity {
  public:
-  // percent: the share of the clip, from 0 (the node succeeds as the clip begins) to 1 (at its end)
-  PlayOneClip(::Entity& entity, std::string aniClipName, FP percent = 0);
+  // share: from 0 (the node succeeds as the clip begins) to 1 (at its end)
+  PlayOneClip(::Entity& entity, std::string clip, FP share = 0);
 
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
  private:
-  const std::string _aniClipName;
-  const FP _percent;
-  bool _shouldSuccess = false;
+  const std::string clip;
+  const FP share;
+  bool isDone = false;
 };
 using AIBehavior_ani = PlayOneClip;  // its name in the game
