@@ -4,11 +4,11 @@
 #include <map>
 #include <set>
 
+#include "battle/ai/engine/a_star.h"
 #include "battle/ai/engine/behavior_tree.h"
-#include "battle/ai/patterns/shared_moves.h"
 #include "battle/ai/patterns/shots.h"
 #include "battle/ai/patterns/summons.h"
-#include "battle/ai/patterns/warnings.h"
+#include "battle/ai/patterns/unused.h"
 #include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
@@ -48,23 +48,25 @@ struct MonstersTest : MonsterHall {
 TEST_F(MonstersTest, ANewMonsterStandsStillForASecond) {
   const auto chaser = Add(chaserId);
   const TSVector start = chaser->Position();
-  run.Step(1.15s);  // 1.2 s: the second, and the frames in which its tree begins
+  run.Step(1.15s);  // the second, and the frames in which its tree begins
   EXPECT_EQ(chaser->Position(), start);
   run.Step(6);
   EXPECT_NE(chaser->Position(), start);
 }
 
 TEST_F(MonstersTest, AStrikeHitsAHeroInFrontOfTheMonster) {
-  for (const auto& [id, strike] : {std::pair(120002, 12000201), {140010, 14001001}}) {  // monster and bullet
+  const struct {
+    int monster, strike;  // strike: its bullet
+  } cases[] = {{120002, 12000201}, {140010, 14001001}};
+  for (const auto& [id, strike] : cases) {
     const auto monster = Add(id);
+    bool wasStrikeThere = false;  // after the frame before
     bool isHit = false;
-    int framesSinceStrike = 99;  // none came yet
-    for (int i = 0; i < 1200 && !isHit; ++i, ++framesSinceStrike) {
+    for (int frame = 0; frame < 1200 && !isHit; ++frame) {
       HealAndStep();
-      isHit = framesSinceStrike < 2 && run.Hero().HPValue() < run.Hero().HPMaxValue();
-      for (const auto& bullet : run.World().BulletList) {
-        if (bullet->IDType == strike) framesSinceStrike = 0;
-      }
+      isHit = wasStrikeThere && run.Hero().HPValue() < run.Hero().HPMaxValue();
+      wasStrikeThere = std::ranges::any_of(run.World().BulletList,
+                                           [strike = strike](const auto& bullet) { return bullet->IDType == strike; });
     }
     EXPECT_TRUE(isHit) << id;
     Clear();
@@ -243,7 +245,7 @@ TEST_F(MonstersTest, OnlyForActingTimeStopsWhileAllMonstersStandStill) {
     const auto routine = Make<TestRoutine>(*monster);
     routine->byActingTime = byActingTime;
     routine->Tick(frame);
-    run.Step(600ms);  // 0.66 s, in which the pattern isn't ticked
+    run.Step(600ms);  // the pattern isn't ticked meanwhile
     int ticks = 2;
     for (; routine->Tick(frame) == EAIBehaviorState::RUNNING; ++ticks) run.Step();
     EXPECT_EQ(ticks, byActingTime ? 5 : 2);  // five ticks are 0.33 s
@@ -475,9 +477,9 @@ TEST_F(MonstersTest, LogsAnErrorWhenABossHasNoNodeForASkill) {
 }
 
 TEST_F(MonstersTest, ARingOfBulletsWidensSpinsAndDriftsToTheHero) {
-  constexpr int dummy = 119999, spinningRing = 15000601;
+  constexpr int spinningRing = 15000601;
   run.Hero().SetPosition({2, 0, -13});
-  const auto shooter = Add(dummy, {5, 0, -16});
+  const auto shooter = Add(dummyId, {5, 0, -16});
   shooter->BehaviorTree = nullptr;
   const TSVector center = shooter->Position();
   shooter->ChangeWeapon(spinningRing);
@@ -528,8 +530,8 @@ TEST_F(MonstersTest, ABossFiresARingAroundTheHero) {
 
 // Other monsters are on the side of the boss, and helpers on that of the hero.
 TEST_F(MonstersTest, BulletsOfABossHurtOnlyHeroesAndFlyThroughMonsters) {
-  constexpr int dummy = 119999, bulletOfBoss = 1500060301, stoneObject = 10200;
-  const auto shooter = Add(dummy), monster = Add(dummy), helper = Add(dummy);
+  constexpr int bulletOfBoss = 1500060301, stoneObject = 10200;
+  const auto shooter = Add(dummyId), monster = Add(dummyId), helper = Add(dummyId);
   helper->TypeEntity = ETypeEntity::Assist;
   shooter->ChangeWeapon(bulletOfBoss);
   const auto stone = run.World().CreateEntityByTypeID(stoneObject, ETypeEntity::Goods, {4, 0, -16}, Rotation::identity);
@@ -601,8 +603,7 @@ TEST_F(MonstersTest, AMonsterFallsToTheGroundWhenItDiesInALeap) {
   run.Step(3);
   EXPECT_EQ(leaper->Position().y, 0);
 
-  constexpr int vanishingBoss = 150006;  // it is high above the room while it has vanished
-  const auto boss = Add(vanishingBoss);
+  const auto boss = Add(conjurer);  // it is high above the room while it has vanished
   ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 50; }, 264s));
   EXPECT_FALSE(boss->IsActive);
   LevelRun::Kill(*boss);
@@ -644,11 +645,13 @@ TEST_F(MonstersTest, AMonsterLandsBesideItsTargetAfterAFlight) {
   const auto monster = Add(spitterId, {2, 0, -18});
   monster->BehaviorTree = nullptr;
   run.Hero().SetPosition({5, 0, -14});
+  constexpr FP jumpSpeed = 6, riseSpeed = 2, hoverHeight = 4;
   const struct {
     BehaviorNode leaf;
     double height;    // the highest place of the flight
     double distance;  // from the target to where it lands
-  } cases[] = {{Make<JumpAlongCurve>(*monster, 6), 3, 0.5}, {Make<RiseAndDive>(*monster, 2, 4, "Run"), 4, 1.6}};
+  } cases[] = {{Make<JumpAlongCurve>(*monster, jumpSpeed), 3, 0.5},
+               {Make<RiseAndDive>(*monster, riseSpeed, hoverHeight, "Run"), 4, 1.6}};
   for (const auto& [leaf, height, distance] : cases) {
     SCOPED_TRACE(ClassName(typeid(*leaf)));
     monster->SetPosition({3, 0, -17});
@@ -686,8 +689,8 @@ TEST_F(MonstersTest, AMonsterLandsOnItsTargetAfterALeap) {
 }
 
 TEST_F(MonstersTest, AMonsterTumblesOutOfTheBossThatHasSplitItOff) {
-  constexpr int anyBoss = 150006, partId = 120008;
-  const auto boss = Add(anyBoss, {3, 0, -16});
+  constexpr int partId = 120008;
+  const auto boss = Add(conjurer, {3, 0, -16});
   boss->BehaviorTree = nullptr;
   boss->AttackCtrl->RotateHero(90);  // towards +x
   Hall().entities.push_back(boss);   // makes it the boss of this room
@@ -807,7 +810,7 @@ TEST_F(MonstersTest, ABeamTurnsWithItsMonster) {
   const auto turret = Add(dummyId);
   turret->BehaviorTree = nullptr;
   run.Step(3);
-  const auto beam = AIBehaviorUtility::GetRoundLaser(*turret);
+  const auto beam = Make<TurnWithBeam>(*turret);
   int frames = 0;
   const FP heading = turret->transform->GetAngle();
   for (; beam->Tick(frame) == EAIBehaviorState::RUNNING; ++frames) run.Step();

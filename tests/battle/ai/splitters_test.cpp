@@ -3,8 +3,7 @@
 
 #include <set>
 
-#include "battle/ai/patterns/chases.h"
-#include "battle/ai/patterns/leaps.h"
+#include "battle/ai/patterns/unused.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/assist_entity.h"

@@ -9,28 +9,7 @@
 #include "battle/world/world_mgr.h"
 #include "platform/failure.h"
 
-void AIBehaviorTree::FrameTick(FP deltaTime) {
-  if (const BehaviorNode root = _root) root->Tick(deltaTime);  // the tick may replace _root
-}
-
-// A monster that appears during a fight stands still for a second. If its fight begins more than 2 s after its
-// creation, it acts at once.
-void AIBehaviorTree::SetRoot(BehaviorNode root) {
-  if (TimerSystem* const timers = TimerSystem::Get()) {
-    constexpr FP restIsOver = 2;  // s
-    timers->AddDelayToTrrgger(
-        [tree = Weak<AIBehaviorTree>(this)](FP) {
-          if (tree) tree->isInit = false;
-        },
-        restIsOver);
-  }
-  // Fails at once when isInit is false. Then the selector runs the root.
-  const BehaviorNode rest = Sequence(
-      {Condi([this] { return isInit; }), PauseMs(AIEntity::spawnPauseMs), Callback([this] { isInit = false; })});
-  _root = root ? Selector({rest, root}) : Selector({rest});
-}
-
-// --- of an entity
+// --- the life of a tree
 
 void AIBehaviorTree_entity::Initialize(::Entity& entity) {
   Entity = &entity;
@@ -45,7 +24,7 @@ void AIBehaviorTree_entity::Terminate() {
   Abort();
   for (const auto& [key, handle] : std::exchange(handles, {})) Entity->RemoveEvent(key, handle);
   for (const auto& effect : std::exchange(RegisteredEffects, {})) effect->DisposeAll();
-  for (const auto& callback : std::exchange(willDeadDele, {})) {
+  for (const auto& callback : std::exchange(endCallbacks, {})) {
     try {
       callback();
     } catch (...) { ReportFailure("end of a behaviour tree"); }
@@ -56,13 +35,14 @@ void AIBehaviorTree_entity::Terminate() {
 void AIBehaviorTree_entity::FrameTick(FP deltaTime) {
   if (!_isUpdate || (Entity->IsDead() && !hasDeathRoot)) return;
   const Ref<AIBehaviorTree_entity> keep(this);
+  const BehaviorNode root = _root;  // the tick may replace _root
   try {
-    AIBehaviorTree::FrameTick(deltaTime);
+    if (root) root->Tick(deltaTime);
   } catch (...) {
     ReportFailure(("behaviour tree of " + Entity->ToString()).c_str());
     Abort();
   }
-  ActionPlayerAICallBack();
+  afterTick();
 }
 
 void AIBehaviorTree_entity::Abort() {
@@ -72,6 +52,24 @@ void AIBehaviorTree_entity::Abort() {
 void AIBehaviorTree_entity::Deactivate() {
   SetIsUpdate(false);
   Abort();
+}
+
+// --- roots
+
+void AIBehaviorTree_entity::SetRoot(BehaviorNode root) {
+  // Monsters of a room exist before its fight begins. After 2 s, players have seen them.
+  if (TimerSystem* const timers = TimerSystem::Get()) {
+    constexpr FP untilSeen = 2;  // s
+    timers->AddDelayToTrrgger(
+        [tree = Weak<AIBehaviorTree_entity>(this)](FP) {
+          if (tree) tree->isRestDue = false;
+        },
+        untilSeen);
+  }
+  // Without isRestDue, this fails at once, and the selector runs the root.
+  const BehaviorNode rest = Sequence(
+      {Condi([this] { return isRestDue; }), PauseMs(AIEntity::spawnPauseMs), Callback([this] { isRestDue = false; })});
+  _root = root ? Selector({rest, root}) : Selector({rest});
 }
 
 void AIBehaviorTree_entity::SetDeathRoot(BehaviorNode root) {
@@ -97,10 +95,6 @@ void AIBehaviorTree_entity::ResumeRoot() {
   SetRoot(ownRoot);
 }
 
-void AIBehaviorTree_entity::AddWillDeadCallback(std::function<void()> callback) {
-  if (callback) willDeadDele.push_back(std::move(callback));
-}
-
 // --- the entity's events
 
 AIBehaviorTree_entity::EntityEventHandles AIBehaviorTree_entity::DicEntityEventNHandle() {
@@ -112,11 +106,9 @@ AIBehaviorTree_entity::EntityEventHandles AIBehaviorTree_entity::DicEntityEventN
 }
 
 void AIBehaviorTree_entity::OnEntityEvent_BeDizzy(const std::string&, int, const EventArgs& args) {
-  if (args.empty() || !args[0].Is<bool>()) return;
-  const bool stunned = args[0].As<bool>();
-  _isUpdate = !stunned;
-  isDizzy = stunned;
-  if (stunned) Abort();
+  isDizzy = args[0].As<bool>();
+  _isUpdate = !isDizzy;
+  if (isDizzy) Abort();
 }
 
 void AIBehaviorTree_entity::OnEntityEvent_Hitted(const std::string&, int, const EventArgs&) { bIsUnderAtk = true; }
@@ -128,11 +120,24 @@ void AIBehaviorTree_entity::OnEntityEvent_RegEffect(const std::string&, int, con
   }
 }
 
+// Frees a monster that got stuck on its way to its target, at most four times a second.
+void AIBehaviorTree_entity::OnEntityEvent_MoveIsBlocked(const std::string&, int, const EventArgs&) {
+  const FP now = WorldMgr::Get()->CurTime();
+  if (now < lastSetBlockedTime + 0.25_fp) return;
+  AIBehavior_base* node = _root.Get();
+  // Finds the leaf that runs. Composites other than sequences and selectors return their first child, which may not
+  // run.
+  while (const auto* const composite = dynamic_cast<AIBehavior_composite*>(node)) node = composite->CurChild();
+  if (auto* const walk = dynamic_cast<WalkUpToTarget*>(node)) {
+    walk->SetBlockedState();
+    lastSetBlockedTime = now;
+  }
+}
+
 // --- conditions and nodes
 
 bool AIBehaviorTree_entity::IsEntityAlive() const { return Entity && !Entity->IsDead(); }
 bool AIBehaviorTree_entity::HasTarget() const { return Entity->AttackTarget(); }
-bool AIBehaviorTree_entity::GetConditions() const { return IsEntityAlive() && HasTarget(); }
 bool AIBehaviorTree_entity::ChangeToAttackState() {
   return bIsUnderAtk || WorldMgr::Get()->FindTargetThroughWalls(*Entity, Entity->GetScoutRange());
 }

@@ -10,53 +10,44 @@
 #include "battle/ai/engine/behavior.h"
 #include "battle/world/event_mgr.h"
 
-class AIBehaviorTree : public Object {
+class AIBehaviorTree_entity : public Object {
  public:
-  AIBehaviorTree() : Object(&worldDeletionList) {}
-  virtual void Terminate() {}
-  virtual void FrameTick(FP deltaTime);
+  static Ref<AIBehaviorTree_entity> Create(int id);  // creatures.cpp. An unknown id gets a tree that does nothing
+  AIBehaviorTree_entity() : Object(&worldDeletionList) {}
+  virtual void Initialize(::Entity& entity);  // calls Build(). Once
+  virtual void FrameTick(FP deltaTime);       // in each logic frame
+  virtual void Terminate();                   // ends the tree for good
 
-  AIBehavior_base* GetRoot() const { return _root.Get(); }
   // The tree rests for a second before its first root starts, so that players see a monster before it acts. If the
   // first tick comes more than 2 s after this call, the tree doesn't rest.
   void SetRoot(BehaviorNode root);
-
- protected:
-  bool isInit = true;  // the first root hasn't started
-  BehaviorNode _root;  // with the rest before it
-};
-
-class AIBehaviorTree_entity : public AIBehaviorTree {
- public:
-  static Ref<AIBehaviorTree_entity> Create(int id);  // creatures.cpp. An unknown id gets a tree that does nothing
-  virtual void Initialize(::Entity& entity);
-  void Terminate() override;
-  void FrameTick(FP deltaTime) override;
-  void Abort();  // ends what the entity does. The next tick begins at the root again
-
-  virtual bool ActsInPeace() const { return false; }  // true: the entity also acts while its room doesn't fight
-  virtual bool IsHostile() const { return true; }     // true: a fight can't end while the entity lives
-  virtual void Deactivate();                          // the heroes have gone to another room
-
-  // --- whether the root is ticked. A stunned entity does nothing, and ignores SetIsUpdate()
-  bool IsUpdate() const { return _isUpdate; }
-  void SetIsUpdate(bool value) {
-    if (!isDizzy) _isUpdate = value;
-  }
-  bool InAbnormalState() const { return isDizzy; }
-
   // Runs another root until ResumeRoot() brings the tree's own root back. A lure uses this. Null: the entity does
   // nothing any more, and ResumeRoot() has no effect.
   void ReplaceRoot(BehaviorNode newRoot);
   void ResumeRoot();
 
+  // --- what stops the entity for a while
+  void Abort();               // ends what it does. The next tick begins at the root again
+  virtual void Deactivate();  // the heroes have gone to another room
+  // False: the tree isn't ticked. During a stun it is false, and SetIsUpdate() does nothing.
+  bool IsUpdate() const { return _isUpdate; }
+  void SetIsUpdate(bool value) {
+    if (!isDizzy) _isUpdate = value;
+  }
+  bool InAbnormalState() const { return isDizzy; }  // stunned
+
+  virtual bool ActsInPeace() const { return false; }  // true: the entity also acts while its room doesn't fight
+  virtual bool IsHostile() const { return true; }     // true: a fight can't end while the entity lives
   bool IsEntityAlive() const;
   int AttackCount = 0;  // how often GetAttackMove() was called. Only a few trees count this
-  void AddActionPlayerAICallBack(Handler<> action) { ActionPlayerAICallBack.Add(action); }  // after each tick
-  void AddWillDeadCallback(std::function<void()> callback);                                 // once, when the tree ends
+
+  void AddActionPlayerAICallBack(Handler<> action) { afterTick.Add(action); }  // called after each tick
+  void AddWillDeadCallback(std::function<void()> callback) {                   // called once, by Terminate()
+    endCallbacks.push_back(std::move(callback));
+  }
 
   // --- nothing here calls these
-  void RemoveActionPlayerAICallBack(const Handler<>& action) { ActionPlayerAICallBack.Remove(action); }
+  void RemoveActionPlayerAICallBack(const Handler<>& action) { afterTick.Remove(action); }
 
  protected:
   virtual BehaviorNode Build() { return nullptr; }  // makes the root, once. Null: the entity does nothing
@@ -69,13 +60,8 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
   // Runs this root while the dead entity still lies there. Only for OnEntityEvent_WillDead.
   void SetDeathRoot(BehaviorNode root);
   virtual void OnEntityEvent_Hitted(const std::string& eventString, int nType, const EventArgs& args);
-  // args: effects that are to be disposed with the tree.
-  virtual void OnEntityEvent_RegEffect(const std::string& eventString, int nType, const EventArgs& args);
-  virtual void OnEntityEvent_MoveIsBlocked(const std::string& eventString, int nType,
-                                           const EventArgs& args);  // grid_walk.cpp
 
   // --- conditions
-  bool GetConditions() const;  // the entity lives and has a target
   bool HasTarget() const;
   virtual bool ChangeToAttackState();  // a target is in scout range, also behind rocks, or the entity was hit once
 
@@ -87,28 +73,35 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
   }
   BehaviorNode PlayClip(std::string clip, FP speed = 1);  // starts the clip, and doesn't wait for its end
   BehaviorNode ChangeAniState(const char* state);         // changes the animation, and doesn't wait
-  BehaviorNode GetActionRotateToEntity();                 // turns to where the target stands at the start
   static constexpr bool TurnFirst = true, WithoutTurn = false;
   BehaviorNode GetActionAttack(int attackId, bool rotate);  // once, with this weapon. rotate: TurnFirst or WithoutTurn
 
   AniFSMMachine_entity& AniMachine() const;  // the animation of the entity
   ::Entity* Entity = nullptr;                // owns this tree
+  BehaviorNode _root;                        // with the rest before it
   bool bIsUnderAtk = false;                  // the entity was hit once
-  bool _isUpdate = false, isDizzy = false;
 
   // --- nothing here calls these
+  BehaviorNode GetActionRotateToEntity();  // turns to where the target stands at the start
   // With the special attack of the weapon. No weapon has a special attack, so this is the same as GetActionAttack().
   BehaviorNode GetActionAttackSpecial(int attackId, bool rotate);
   BehaviorNode GetActionAttackWait(int attackId, int waittime, int waitmaxtime = -1);  // ms; -1: exactly waittime
   BehaviorNode GetActionWaitDelegate(int time, std::function<void()> action);          // ms
 
  private:
+  // args: effects that are to be disposed with the tree.
+  void OnEntityEvent_RegEffect(const std::string& eventString, int nType, const EventArgs& args);
+  void OnEntityEvent_MoveIsBlocked(const std::string& eventString, int nType, const EventArgs& args);
+
+  bool isRestDue = true;        // until the first root has started
   BehaviorNode ownRoot;         // from Build()
   bool isRootReplaced = false;  // another root runs, and ResumeRoot() brings ownRoot back
   bool hasDeathRoot = false;    // SetDeathRoot() was called: the dead entity is ticked, too
+  bool _isUpdate = false, isDizzy = false;
   EntityEventHandles handles;
-  HandlerList<> ActionPlayerAICallBack;
-  std::vector<std::function<void()>> willDeadDele;
+  HandlerList<> afterTick;
+  std::vector<std::function<void()>> endCallbacks;
   std::vector<Ref<EffectEntity>> RegisteredEffects;  // disposed when the tree ends
   FP lastSetBlockedTime;                             // s, of the world
 };
+using AIBehaviorTree = AIBehaviorTree_entity;  // the game has a base class for trees without an entity

@@ -7,7 +7,7 @@
 #include "battle/level/vector2_int.h"
 
 // The base of these walks. In each cell on its way, the monster searches the rest of the way again, since its goal may
-// have moved.
+// have moved. Where no way leads, it walks straight at the goal.
 class WalkByCells : public MonsterPattern {
  public:
   using MonsterPattern::MonsterPattern;
@@ -15,28 +15,26 @@ class WalkByCells : public MonsterPattern {
  protected:
   void Initialize() override;
   void Terminate() override;
-  // Walks for a frame. Without a path, it first searches one. If it doesn't find or search one, OnNoPath() sets dir.
-  void Moving(TSVector goal, bool searchIfNoPath = true);
+  void Moving(TSVector goal, bool searchIfNoPath = true);  // walks for a frame
   virtual FP ReachDistance() const { return 0.8_fp; }  // a cell counts as reached within this distance, on each axis
-  virtual void OnNoPath(TSVector goal);                // sets dir: the monster walks straight at the goal
+  virtual void OnNoPath(TSVector goal);                // heads straight for the goal
+
+  // --- the steps of Moving()
   std::vector<Vector2Int> FindPath(TSVector from, TSVector goal) const;  // room cells. Empty: no way, or no room
   static TSVector CellCenter(Vector2Int cell);                           // in the world
-  void WalkAlongDir();                                                   // for a frame
-  void SetDirToCell(Vector2Int from, Vector2Int to);                     // sets dir, unless both cells are the same
+  void HeadForCell(Vector2Int from, Vector2Int to);                      // does nothing if both cells are the same
+  void WalkOn();                                                         // for a frame, to where it heads
 
   std::vector<Vector2Int> path;  // the room cells that are still to come
-  TSVector nextpos;              // the place that the monster walks to now
-  TSVector dir;                  // the direction of the walk, of any length
+  TSVector direction;            // where it heads, of any length
 };
-using AIBehavior_gridWalk = WalkByCells;  // its name in the game
 
-// Walks up to the target.
 class WalkUpToTarget : public WalkByCells {
  public:
   // nearDistance: units from the target at which the monster stops, at least 1.8
   WalkUpToTarget(::Entity& entity, FP nearDistance, EntityTargetType type = EntityTargetType::AttackTarget);
-  // Frees a monster that is stuck: puts it half a unit before the middle of the next cell on its way. Without a way, it
-  // only searches one.
+  // Frees a monster that is stuck at a rock: puts it half a unit before the middle of the next cell on its way. Without
+  // a way, it only searches one.
   void SetBlockedState();
 
  protected:
@@ -45,11 +43,11 @@ class WalkUpToTarget : public WalkByCells {
 };
 using AIBehavior_nearTarget = WalkUpToTarget;  // its name in the game
 
-// Walks to a place that doesn't move.
 class WalkToPlace : public WalkByCells {
  public:
-  WalkToPlace(::Entity& entity, FP nearDistance, TSVector targetPos)
-      : WalkByCells(entity), nearDistance(nearDistance), targetPos(targetPos) {}
+  // nearDistance: units from the place at which the monster stops
+  WalkToPlace(::Entity& entity, FP nearDistance, TSVector place)
+      : WalkByCells(entity), nearDistance(nearDistance), place(place) {}
 
  protected:
   EAIBehaviorState FrameTick(FP deltaTime) override;
@@ -57,32 +55,6 @@ class WalkToPlace : public WalkByCells {
 
  private:
   const FP nearDistance;
-  const TSVector targetPos;
+  const TSVector place;
 };
 using AIBehavior_FindPathToPosition = WalkToPlace;  // its name in the game
-
-// The same, but searches the way only once, at the start. No monster uses this.
-class WalkToPlaceByOnePath : public WalkByCells {
- public:
-  WalkToPlaceByOnePath(::Entity& entity, TSVector targetPos, FP nearDistance)
-      : WalkByCells(entity), nearDistance(nearDistance), targetPosition(targetPos) {}
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-
- private:
-  const FP nearDistance;
-  const TSVector targetPosition;
-};
-using AIBehavior_givenPosition = WalkToPlaceByOnePath;  // its name in the game
-
-// A search on any grid. Monsters use CWayFinding instead, which knows the rooms.
-class AStar {
- public:
-  // --- nothing here calls these
-
-  // The shortest way, without the start and with the end. Empty: there is no way. map[x][y] is 0 where a cell is free.
-  static std::vector<Vector2Int> StratAStar(const std::vector<std::vector<int>>& map, Vector2Int startPosition,
-                                            Vector2Int endPosition);
-};

@@ -7,26 +7,22 @@ using enum EAIBehaviorState;
 
 void AimAtTarget::Initialize() {
   MonsterPattern::Initialize();
-  _tickAimed = 0;
+  secondsSoFar = 0;
 }
 
 EAIBehaviorState AimAtTarget::FrameTick(FP deltaTime) {
-  _tickAimed += deltaTime;
+  secondsSoFar += deltaTime;
   const ::Entity* const target = Entity->AttackTarget();
-  if (!target || _tickAimed >= _timeAim) return SUCCESS;
+  if (!target || secondsSoFar >= seconds) return SUCCESS;
   TurnTo(target);
   return RUNNING;
 }
 
-void TurnToHeading::Initialize() { TurnTo(_angle); }
-void TurnOnceToTarget::Initialize() { TurnTo(Target()); }
-void TurnToPlace::Initialize() { TurnTo(_posi); }
-
-void KeepTurnedToTarget::Initialize() { statrTime = WorldMgr::Get()->CurTime(); }
+void KeepTurnedToTarget::Initialize() { endTime = WorldMgr::Get()->CurTime() + seconds; }
 
 EAIBehaviorState KeepTurnedToTarget::FrameTick(FP) {
   const ::Entity* const target = Entity->AttackTarget();
-  if (statrTime + keepTime <= WorldMgr::Get()->CurTime() || !target) return SUCCESS;
+  if (!target || WorldMgr::Get()->CurTime() >= endTime) return SUCCESS;
   TurnTo(target);
   return RUNNING;
 }

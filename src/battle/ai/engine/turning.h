@@ -3,22 +3,8 @@
 
 #include "battle/ai/engine/pattern.h"
 
-// Keeps the entity turned to its target for some seconds, or until it has no target.
-class AimAtTarget : public MonsterPattern {
- public:
-  AimAtTarget(::Entity& entity, FP timeAim) : MonsterPattern(entity), _timeAim(timeAim) {}
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-
- private:
-  const FP _timeAim;  // s
-  FP _tickAimed;      // s of this run
-};
-using AIBehavior_aim = AimAtTarget;  // its name in the game
-
-// Ends when the entity has turned. The subclasses begin the turn in Initialize().
+// The base of turns that don't follow a target. A subclass begins the turn in Initialize(), and the node ends when the
+// entity has turned.
 class TurnOnce : public AIBehavior_entity {
  protected:
   using AIBehavior_entity::AIBehavior_entity;
@@ -26,54 +12,42 @@ class TurnOnce : public AIBehavior_entity {
     return HasTurned() ? EAIBehaviorState::SUCCESS : EAIBehaviorState::RUNNING;
   }
 };
-using AIBehavior_rotate = TurnOnce;  // its name in the game
 
-class TurnToHeading : public TurnOnce {  // no monster uses this
+class TurnOnceToTarget : public TurnOnce {  // to where the target stands at the start
  public:
-  TurnToHeading(::Entity& entity, FP angle)  // a heading in degrees: 0 to +z, 90 to +x
-      : TurnOnce(entity), _angle(angle) {}
+  using TurnOnce::TurnOnce;
 
  private:
-  void Initialize() override;
-  const FP _angle;
-};
-using AIBehavior_rotateAngle = TurnToHeading;  // its name in the game
-
-// Turns to where the target stands at the start, and doesn't follow the target.
-class TurnOnceToTarget : public TurnOnce {
- public:
-  explicit TurnOnceToTarget(::Entity& entity, EntityTargetType type = EntityTargetType::AttackTarget)
-      : TurnOnce(entity) {
-    targetType = type;
-  }
-
- private:
-  void Initialize() override;
+  void Initialize() override { TurnTo(Target()); }
 };
 using AIBehavior_rotateToEntity = TurnOnceToTarget;  // its name in the game
 
-class TurnToPlace : public TurnOnce {  // no monster uses this
+// Keeps the entity turned to its target for some seconds, or until it has no target.
+class AimAtTarget : public MonsterPattern {
  public:
-  TurnToPlace(::Entity& entity, TSVector posi) : TurnOnce(entity), _posi(posi) {}
-
- private:
-  void Initialize() override;
-  const TSVector _posi;
-};
-using AIBehavior_rotateToPosi = TurnToPlace;  // its name in the game
-
-// The same as AimAtTarget, but its time also goes on while all monsters have to stand still, as when a boss is
-// introduced.
-class KeepTurnedToTarget : public AIBehavior_entity {
- public:
-  KeepTurnedToTarget(::Entity& entity, FP keepTime) : AIBehavior_entity(entity), keepTime(keepTime) {}
+  AimAtTarget(::Entity& entity, FP seconds) : MonsterPattern(entity), seconds(seconds) {}
 
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
  private:
-  const FP keepTime;  // s
-  FP statrTime;       // s, of the world
+  const FP seconds;
+  FP secondsSoFar;
+};
+using AIBehavior_aim = AimAtTarget;  // its name in the game
+
+// The same, but its time also goes on while all monsters have to stand still, as when a boss is introduced.
+class KeepTurnedToTarget : public AIBehavior_entity {
+ public:
+  KeepTurnedToTarget(::Entity& entity, FP seconds) : AIBehavior_entity(entity), seconds(seconds) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  const FP seconds;
+  FP endTime;  // s, of the world
 };
 using AIBehavior_keepRotateToEntity = KeepTurnedToTarget;  // its name in the game

@@ -4,8 +4,6 @@
 #include "battle/entity/ai_walk.h"
 #include "battle/entity/animation_machine.h"
 #include "battle/entity/entity.h"
-#include "battle/level/map_mgr.h"
-#include "battle/level/room_instance.h"
 #include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
@@ -19,43 +17,41 @@ namespace {
 
 FP LogicTime() { return TimerSystem::Get()->AliveTime(); }  // s since the world's first frame
 
-TSVector Ground(TSVector2 v) { return {v.x, 0, v.y}; }
-
 // The direction to a target, along the ground and of length 1. If both stand in the same place, it is a random one.
-// offset: from the target to the place that is meant.
-TSVector2 DirectionTo(const Entity& self, const Entity& target, TSVector2 offset = {}) {
+// offset: from the target to the place that is meant, as x and z.
+TSVector DirectionTo(const Entity& self, const Entity& target, TSVector2 offset = {}) {
   const TSVector way = target.Position() - self.Position();
-  const TSVector2 direction = (TSVector2{way.x, way.z} + offset).Normalized();
-  return direction == TSVector2{} ? RandomDirection(1).Normalized() : direction;
+  TSVector2 direction = (TSVector2{way.x, way.z} + offset).Normalized();
+  if (direction == TSVector2{}) direction = RandomDirection(1).Normalized();
+  return {direction.x, 0, direction.y};
 }
 
 }  // namespace
 
 // --- runs
 
+bool RunStraightAtTarget::HeadForTarget() {
+  const ::Entity* const target = Entity->AttackTarget();
+  if (target) SetHeading(DirectionTo(*Entity, *target));
+  return target;
+}
+
 void RunStraightAtTarget::Initialize() {
   MonsterPattern::Initialize();
-  SetHatred();
-  const ::Entity* const target = Entity->AttackTarget();
-  if (!target) return;
-  SetHeading(Ground(DirectionTo(*Entity, *target)));
-  StartWalk();
+  if (HeadForTarget()) StartWalk();
 }
 
 EAIBehaviorState RunStraightAtTarget::FrameTick(FP) {
-  const ::Entity* const target = Entity->AttackTarget();
-  if (!target) return SUCCESS;
-  SetHeading(Ground(DirectionTo(*Entity, *target)));
+  if (!HeadForTarget()) return SUCCESS;
   Walk();
   return RUNNING;
 }
 
-void WalkForEver::Initialize() {
-  MonsterPattern::Initialize();
-  StartWalk();
-}
-
 // --- sprints
+
+FP WalkThenSprint::SecondsSinceStart() const { return LogicTime() - startTime; }
+
+bool WalkThenSprint::CanContinue() { return Entity->AttackTarget() && SecondsSinceStart() < plan.sprintEnd; }
 
 void WalkThenSprint::SetRunClip(const char* clip, FP extraSpeed) {
   if (!plan.walkClip) return;
@@ -63,100 +59,102 @@ void WalkThenSprint::SetRunClip(const char* clip, FP extraSpeed) {
   SetExtraClipSpeed("Run", extraSpeed);
 }
 
-bool WalkThenSprint::CanContinue() { return Entity->AttackTarget() && LogicTime() - starttime < plan.sprintEnd; }
-
 Routine WalkThenSprint::Run() {
-  starttime = LogicTime();
+  startTime = LogicTime();
   const ::Entity* const target = Entity->AttackTarget();
   if (!target) co_return;
   const TSVector2 error = RandomDirection(2);  // it misses a target that stands still by up to 2 units on each axis
-  const TSVector direction = Ground(DirectionTo(*Entity, *target, error));
-  for (; LogicTime() - starttime < plan.sprintStart; co_await NextFrame()) {
+  const TSVector direction = DirectionTo(*Entity, *target, error);
+
+  // Walks.
+  for (; SecondsSinceStart() < plan.sprintStart; co_await NextFrame()) {
     if (Entity->WalkCtrl->GetMoving()) {
       Walk();
       continue;
     }
     // This is the first frame, or something has stopped the walk.
     SetHeading(direction * plan.walkStickLength);
-    m_MoveData._moveDirection = direction * (plan.away ? -1 : 1);
+    m_MoveData._moveDirection = plan.away ? -direction : direction;
     SetRunClip(plan.walkClip, -0.5_fp);
     StartWalk();
   }
+
+  // Sprints the way it faces, until CanContinue() ends the run.
   m_MoveData.direction = direction * plan.moveRatio;
-  m_MoveData._moveDirection = {};  // the way it faces
+  m_MoveData._moveDirection = {};
   SetRunClip("Run", 0);
-  AniMachine().ForceState(plan.walkClip ? "Run" : "SkillEnd");  // the clip of the sprint
-  for (;; co_await NextFrame()) Walk();                         // until CanContinue() ends it
+  const char* const sprintState = plan.walkClip ? "Run" : "SkillEnd";
+  AniMachine().ForceState(sprintState);
+  for (;; co_await NextFrame()) Walk();
 }
 
 // --- chases
 
-void ChaseAroundObstacles::StartChase(FP secondsBetweenSearches) {
+void ChaseAroundObstacles::StartChase(FP seconds) {
   MonsterPattern::Initialize();
-  findDelay = secondsBetweenSearches;
-  Find();
-  findTime = LogicTime();
-  UpdateMoveData();
+  secondsBetweenSearches = seconds;
+  SearchWay();
+  HeadForNextCell();
   StartWalk();
 }
 
-void ChaseAroundObstacles::Find() {
+void ChaseAroundObstacles::SearchWayIfDue() {
+  if (LogicTime() - lastSearchTime > secondsBetweenSearches) SearchWay();
+}
+
+void ChaseAroundObstacles::SearchWay() {
+  lastSearchTime = LogicTime();
   const ::Entity* const target = Target();
   if (!target) return;
   path = FindPath(Entity->Position(), target->Position());
-  if (path.empty()) return;
-  nextpos = CellCenter(path.front());
-  UpdateDirection();
+  if (!path.empty()) HeadFor(CellCenter(path.front()));
 }
 
-void ChaseAroundObstacles::UpdateFindPath() {
-  if (LogicTime() - findTime <= findDelay) return;
-  findTime = LogicTime();
-  Find();
-}
-
-void ChaseAroundObstacles::UpdateDirection() {
-  const TSVector position = Entity->Position();
-  SetHeading(TSVector{nextpos.x - position.x, 0, nextpos.z - position.z}.Normalized());
-}
-
-void ChaseAroundObstacles::UpdateMoveData() {
+void ChaseAroundObstacles::HeadForNextCell() {
   const ::Entity* const target = Target();
   if (!target) return;
-  nextpos = path.empty() ? target->Position() : CellCenter(path.front());
-  if (!path.empty() && Entity->Position().DistanceTo(nextpos) < cellChange.reachDistance) {
+  TSVector place = path.empty() ? target->Position() : CellCenter(path.front());
+  if (!path.empty() && Entity->Position().DistanceTo(place) < cellChange.reachDistance) {
     path.erase(path.begin());
-    if (cellChange.turnAtOnce && !path.empty()) nextpos = CellCenter(path.front());
+    if (cellChange.turnAtOnce && !path.empty()) place = CellCenter(path.front());
   }
-  UpdateDirection();
+  HeadFor(place);
+}
+
+void ChaseAroundObstacles::HeadFor(TSVector place) {
+  const TSVector position = Entity->Position();
+  SetHeading(TSVector{place.x - position.x, 0, place.z - position.z}.Normalized());
+}
+
+static FP DrawSeconds(int minMs, int maxMs) {  // maxMs 0: exactly minMs
+  return FP(RandomMgr::Get().Range(minMs, maxMs == 0 ? minMs : maxMs)) / 1000;
 }
 
 ChaseForTime::ChaseForTime(::Entity& entity, int minMs, int maxMs)
-    : ChaseAroundObstacles(entity, {.reachDistance = 0.2_fp, .turnAtOnce = true}) {
-  if (minMs >= 1) updatetime = FP(RandomMgr::Get().Range(minMs, maxMs == 0 ? minMs : maxMs)) / 1000;
-}
+    : ChaseAroundObstacles(entity, {.reachDistance = 0.2_fp, .turnAtOnce = true}),
+      duration(minMs < 1 ? forEver : DrawSeconds(minMs, maxMs)) {}
 
 void ChaseForTime::Initialize() {
+  startTime = LogicTime();
   StartChase(RandomMgr::Get().Range(0.5_fp, 0.7_fp));
-  starttime = findTime;
 }
 
 EAIBehaviorState ChaseForTime::FrameTick(FP) {
-  if (updatetime >= 0 && LogicTime() - starttime >= updatetime) return SUCCESS;
-  UpdateFindPath();
-  UpdateMoveData();
+  if (duration != forEver && LogicTime() - startTime >= duration) return SUCCESS;
+  SearchWayIfDue();
+  HeadForNextCell();
   Walk();
   return RUNNING;
 }
 
 ChaseUntilBesideTarget::ChaseUntilBesideTarget(::Entity& entity, int minMs, int maxMs)
-    : ChaseAroundObstacles(entity, {.reachDistance = 0.2_fp, .turnAtOnce = true}), nMin(minMs), nMax(maxMs) {
+    : ChaseAroundObstacles(entity, {.reachDistance = 0.2_fp, .turnAtOnce = true}), minMs(minMs), maxMs(maxMs) {
   DrawUnusedTime();
 }
 
 // Nothing reads this time. But without the draw, all later random numbers of the battle would be others.
 void ChaseUntilBesideTarget::DrawUnusedTime() const {
-  if (nMin >= 1) RandomMgr::Get().Range(FP(nMin) / 1000, FP(nMax) / 1000);
+  if (minMs >= 1) RandomMgr::Get().Range(FP(minMs) / 1000, FP(maxMs) / 1000);
 }
 
 void ChaseUntilBesideTarget::Initialize() {
@@ -165,109 +163,67 @@ void ChaseUntilBesideTarget::Initialize() {
 }
 
 EAIBehaviorState ChaseUntilBesideTarget::FrameTick(FP) {
-  UpdateFindPath();  // the monster only turns when this searches the way again
+  SearchWayIfDue();  // the monster only turns when this searches the way again
   Walk();
   const ::Entity* const target = Target();
   return !target || Entity->Position().DistanceTo(target->Position()) <= 1.5_fp ? SUCCESS : RUNNING;
 }
 
 void ChaseEverFaster::Initialize() {
-  bNear = false;
-  movetime = 0;
-  neardelaytime = chase.restSeconds;
+  isResting = false;
+  chaseSeconds = 0;
   SetExtraClipSpeed("Run", chase.extraClipSpeed);
   StartChase(RandomMgr::Get().Range(0.5_fp, 0.7_fp));
 }
 
-void ChaseEverFaster::UpdateDirection() {
-  ChaseAroundObstacles::UpdateDirection();
+void ChaseEverFaster::HeadFor(TSVector place) {
+  ChaseAroundObstacles::HeadFor(place);
   m_MoveData._moveDirection = m_MoveData.direction;
 }
 
 EAIBehaviorState ChaseEverFaster::FrameTick(FP deltaTime) {
-  if (bNear) {
-    neardelaytime -= deltaTime;
-    return neardelaytime <= 0 ? SUCCESS : RUNNING;
+  if (isResting) {
+    restSecondsLeft -= deltaTime;
+    return restSecondsLeft <= 0 ? SUCCESS : RUNNING;
   }
-  if (IsNear()) {
-    AIMoveEnd();
-    bNear = true;
+  if (HasArrived()) {
+    SetExtraClipSpeed("Run", 0);
+    StopWalk();
+    isResting = true;
+    restSecondsLeft = chase.restSeconds;
     return RUNNING;
   }
-  movetime += LogicFrameDeltaFP;
-  UpdateFindPath();
-  UpdateMoveData();
-  const FP speedFactor = Min(1 + movetime * 0.3_fp, 2);  // 2 after 3.3 s
+  chaseSeconds += LogicFrameDeltaFP;
+  SearchWayIfDue();
+  HeadForNextCell();
+  const FP speedFactor = Min(1 + chaseSeconds * 0.3_fp, 2);  // 2 after 3.3 s
   m_MoveData._moveDirection = m_MoveData._moveDirection.Normalized() * speedFactor;
   Walk();
   return RUNNING;
 }
 
-bool ChaseEverFaster::IsNear() const {
+bool ChaseEverFaster::HasArrived() const {
   const ::Entity* const target = Target();
   if (!target) return false;
   const TSVector position = Entity->Position(), way = target->Position() - position;
   if (way.Length() >= chase.stopWithin) return false;
   // Only the first body on the way counts: a rock behind the target isn't in the way.
-  const auto hits = worldMgr->PhysicsMgr().RaycastAll(position, way.Normalized(), chase.stopWithin, ~0u, Entity);
+  constexpr uint32_t allLayers = ~0u;
+  const auto hits = worldMgr->PhysicsMgr().RaycastAll(position, way.Normalized(), chase.stopWithin, allLayers, Entity);
   if (hits.empty()) return true;
   const int firstLayer = hits.front().gameObject->Layer();
   return firstLayer != CLayerMgr::Stone && firstLayer != CLayerMgr::Waters;
 }
 
-void ChaseEverFaster::AIMoveEnd() {
-  SetExtraClipSpeed("Run", 0);
-  StopWalk();
-}
-
-void ChaseByOnePath::Initialize() {
-  MonsterPattern::Initialize();
-  AniMachine().ForceState("Run");
-  // Nothing reads these numbers. But without the draws, all later ones of the battle would be others.
-  if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
-    RandomMgr::Get().Range(1, room->RoomWidth() - 1);
-    RandomMgr::Get().Range(1, room->RoomHeight() - 1);
-  }
-  if (const ::Entity* const target = Target()) {
-    path = FindPath(Entity->Position(), target->Position());
-    UpdateDir(*target);
-  }
-  StartWalk();
-}
-
-EAIBehaviorState ChaseByOnePath::FrameTick(FP) {
-  const ::Entity* const target = Target();
-  if (!target || Entity->Position().DistanceTo(target->Position()) <= 1.5_fp) return SUCCESS;
-  UpdateDir(*target);
-  WalkAlongDir();
-  return RUNNING;
-}
-
-void ChaseByOnePath::UpdateDir(const ::Entity& target) {
-  if (path.empty()) return OnNoPath(target.Position());
-  const Vector2Int here = CMapMgr::Get()->GetCurRoomInstance()->GetRoomXY(Entity->Position()), next = path.front();
-  nextpos = CellCenter(next);
-  SetDirToCell(here, next);
-  if (here == next) path.erase(path.begin());
-}
-
-void ArriveAtOnce::Initialize() {
-  MonsterPattern::Initialize();
-  _isArrive = false;
-}
-
-EAIBehaviorState ArriveAtOnce::FrameTick(FP) {
-  if (!Target()) return SUCCESS;
-  return std::exchange(_isArrive, true) ? RUNNING : OnArrive();
-}
+// --- a walk that begins when a target comes near
 
 void WaitForTargetAndWalkThere::Initialize() {
   MonsterPattern::Initialize();
-  _bActiveChasingState = false;
+  hasFoundTarget = false;
 }
 
 EAIBehaviorState WaitForTargetAndWalkThere::FrameTick(FP deltaTime) {
-  if (_bActiveChasingState) return behavior_moveToTarget->Tick(deltaTime);
-  _bActiveChasingState = worldMgr->FindTargetThroughWalls(*Entity, Entity->GetScoutRange());
+  if (hasFoundTarget) return walk->Tick(deltaTime);
+  hasFoundTarget = worldMgr->FindTargetThroughWalls(*Entity, Entity->GetScoutRange());
   return RUNNING;
 }

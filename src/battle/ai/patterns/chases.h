@@ -1,11 +1,9 @@
 // Patterns in which a monster runs to its target: straight runs, sprints, and chases around obstacles.
 #pragma once
 
-#include <string>
-
 #include "battle/ai/engine/grid_walk.h"
 
-// Runs straight at its target, and never ends by itself. GetMove100106() adds a time limit.
+// Runs straight at its target, and never ends by itself. MonsterTree::RunStraightMs() adds a time limit.
 class RunStraightAtTarget : public MonsterPattern {
  public:
   using MonsterPattern::MonsterPattern;
@@ -14,21 +12,10 @@ class RunStraightAtTarget : public MonsterPattern {
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
-  // --- nothing here overrides this
-  virtual void SetHatred() {}  // called at each start, to choose another target
+ private:
+  bool HeadForTarget();  // false: there is no target
 };
 using AIBehavior_move100106 = RunStraightAtTarget;  // its name in the game
-
-// Starts a walk, and never ends by itself. No monster uses this: a subclass would have to set the direction.
-class WalkForEver : public MonsterPattern {
- public:
-  using MonsterPattern::MonsterPattern;
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::RUNNING; }
-};
-using AIBehavior_move1052 = WalkForEver;  // its name in the game
 
 // Walks towards its target or away from it, at its own speed. Then it sprints the way it faces.
 class WalkThenSprint : public MonsterRoutine {
@@ -43,15 +30,15 @@ class WalkThenSprint : public MonsterRoutine {
   };
   WalkThenSprint(::Entity& entity, const Plan& plan) : MonsterRoutine(entity), plan(plan) {}
   Routine Run() override;
-  bool CanContinue() override;
+  bool CanContinue() override;  // until the sprint's end, or until there is no target
 
  private:
+  FP SecondsSinceStart() const;
   void SetRunClip(const char* clip, FP extraSpeed);  // of the state "Run". Does nothing without a walkClip
 
   const Plan plan;
-  FP starttime;  // s, of the timer system
+  FP startTime;  // s, of the timer system
 };
-using AIBehavior_sprint = WalkThenSprint;  // its name in the game
 
 struct LongWalkThenSprint : WalkThenSprint {  // walks for 1.5 s, and sprints for half a second
   explicit LongWalkThenSprint(::Entity& entity)
@@ -66,7 +53,8 @@ struct ShortWalkThenSprint : WalkThenSprint {  // walks for half a second, and s
 };
 using AIBehavior_move10510501 = ShortWalkThenSprint;  // its name in the game
 
-// The base of the chases: follows the target around obstacles, and searches the way again at intervals.
+// The base of the chases. The monster runs after its target from cell to cell, and searches the way again at intervals.
+// Where no way leads, it runs straight at its target.
 class ChaseAroundObstacles : public WalkByCells {
  protected:
   struct CellChange {
@@ -74,18 +62,17 @@ class ChaseAroundObstacles : public WalkByCells {
     bool turnAtOnce;   // turns to the next cell in the same frame. False: a frame later
   };
   ChaseAroundObstacles(::Entity& entity, CellChange cellChange) : WalkByCells(entity), cellChange(cellChange) {}
-  void StartChase(FP secondsBetweenSearches);  // searches the way, and starts the walk
-  void UpdateFindPath();                       // searches the way again if it is time
-  void UpdateMoveData();                       // heads for the next cell, or without a way straight for the target
-  virtual void UpdateDirection();              // turns the walk towards nextpos
-  FP findTime;                                 // s, of the timer system: the last search
+  void StartChase(FP secondsBetweenSearches);  // in Initialize()
+  void SearchWayIfDue();                       // in each frame
+  void HeadForNextCell();                      // in each frame. Without a way, it heads for the target
+  virtual void HeadFor(TSVector place);        // turns the walk
 
  private:
-  void Find();
+  void SearchWay();
   const CellChange cellChange;
-  FP findDelay;  // s between two searches
+  FP secondsBetweenSearches;
+  FP lastSearchTime;  // s, of the timer system
 };
-using AIBehavior_chase = ChaseAroundObstacles;  // its name in the game
 
 // Chases its target for a time. The time is drawn in the constructor, so it is the same in each run.
 class ChaseForTime : public ChaseAroundObstacles {
@@ -97,8 +84,9 @@ class ChaseForTime : public ChaseAroundObstacles {
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
  private:
-  FP updatetime = -1;  // s that the chase lasts; -1: for ever
-  FP starttime;        // s, of the timer system
+  static constexpr FP forEver = -1;
+  const FP duration;  // s, or forEver
+  FP startTime;       // s, of the timer system
 };
 using AIBehavior_move1011 = ChaseForTime;  // its name in the game
 
@@ -114,7 +102,7 @@ class ChaseUntilBesideTarget : public ChaseAroundObstacles {
 
  private:
   void DrawUnusedTime() const;
-  const int nMin, nMax;
+  const int minMs, maxMs;
 };
 using AIBehavior_move1018 = ChaseUntilBesideTarget;  // its name in the game
 
@@ -133,60 +121,31 @@ class ChaseEverFaster : public ChaseAroundObstacles {
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  void UpdateDirection() override;
+  void HeadFor(TSVector place) override;
 
  private:
-  bool IsNear() const;
-  void AIMoveEnd();
+  bool HasArrived() const;
 
   const FastChase chase;
-  FP movetime;         // s of the chase so far
-  FP neardelaytime;    // s left of the rest
-  bool bNear = false;  // it has arrived, and rests
+  FP chaseSeconds;         // since its start
+  bool isResting = false;  // it has arrived
+  FP restSecondsLeft;
 };
 using AIBehavior_move1022 = ChaseEverFaster;  // its name in the game
-
-// Runs to its target by a way that is searched only once, at the start. At the end of this way, the monster runs
-// straight at its target. No monster uses this.
-class ChaseByOnePath : public WalkByCells {
- public:
-  using WalkByCells::WalkByCells;
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-
- private:
-  void UpdateDir(const ::Entity& target);  // sets dir
-};
-using AIbehavior_move11000101 = ChaseByOnePath;  // its name in the game
-
-// Doesn't walk, but calls OnArrive() in its first frame. No monster uses this.
-class ArriveAtOnce : public MonsterPattern {
- public:
-  using MonsterPattern::MonsterPattern;
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-  virtual EAIBehaviorState OnArrive() { return EAIBehaviorState::SUCCESS; }
-  bool _isArrive = false;  // OnArrive() was called
-};
-using AIBehavior_approach = ArriveAtOnce;  // its name in the game
 
 // Waits until a target is in scout range, also behind rocks, and then walks up to it.
 class WaitForTargetAndWalkThere : public MonsterPattern {
  public:
   WaitForTargetAndWalkThere(::Entity& entity, FP distance)
-      : MonsterPattern(entity), behavior_moveToTarget(Make<WalkUpToTarget>(entity, distance)) {}
+      : MonsterPattern(entity), walk(Make<WalkUpToTarget>(entity, distance)) {}
 
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  void AbortChildren() override { behavior_moveToTarget->Abort(); }
+  void AbortChildren() override { walk->Abort(); }
 
  private:
-  const Ref<WalkUpToTarget> behavior_moveToTarget;
-  bool _bActiveChasingState = false;  // it has found a target, and walks
+  const Ref<WalkUpToTarget> walk;
+  bool hasFoundTarget = false;
 };
 using AIBehavior_move120003 = WaitForTargetAndWalkThere;  // its name in the game

@@ -12,17 +12,18 @@ class LeapAlongArc : public MonsterRoutine {
   struct Arc {
     FP height, seconds;
   };
-  LeapAlongArc(::Entity& entity, Arc arc) : MonsterRoutine(entity), g(arc.height), alltime(arc.seconds) {}
+  LeapAlongArc(::Entity& entity, Arc arc) : MonsterRoutine(entity), alltime(arc.seconds), arcHeight(arc.height) {}
   void Initialize() override;
   bool Fly(FP seconds);  // flies for a frame. seconds: since it took off. Returns true when it has landed
   void AimAtFreeSpot();  // sets leapOffset: to a random free place, if possible within 5 cells
 
-  FP g;                 // height of the arc, in units
   FP alltime;           // s that the flight lasts
-  TSVector startpos;    // where the run began
-  TSVector leapOffset;  // from startpos to where it lands
+  TSVector startPlace;  // where the run began
+  TSVector leapOffset;  // from startPlace to where it lands
+
+ private:
+  const FP arcHeight;  // units
 };
-using AIBehavior_leap = LeapAlongArc;  // its name in the game
 
 // Leaps onto its target, and strikes where it lands. A mark on the floor shows the place before.
 class LeapAndStrike : public LeapAlongArc {
@@ -30,20 +31,22 @@ class LeapAndStrike : public LeapAlongArc {
   // findRange: if the target is farther away, the monster leaps to a free place instead. longestLeap: along each axis.
   LeapAndStrike(::Entity& entity, FP findRange, FP longestLeap = 8)
       : LeapAlongArc(entity, {.height = 3, .seconds = 0.8_fp}),
-        findrange(findRange),
-        maxJumpRange(longestLeap),
-        mWarning(entity, strikeMarkEffect) {}
+        mWarning(entity, strikeMarkEffect),
+        findRange(findRange),
+        longestLeap(longestLeap) {}
 
  protected:
   Routine Run() override;
-  void OnEndIfAlive() override;
-  virtual void ShowWarning();  // called in each frame before the leap
-  void Aim();                  // sets leapOffset
+  void OnEndIfAlive() override;  // strikes
+  void Aim();                    // sets leapOffset
+  virtual void ShowWarning();    // called in each frame before the leap
 
   static constexpr FP leapDelay = 0.15_fp;  // s from the start to the leap
-  const FP findrange, maxJumpRange;
-  TSVector disOffset;  // from where it lands to the mark: half a unit towards the target
-  ReusableEffect mWarning;
+  ReusableEffect mWarning;                  // the mark
+
+ private:
+  const FP findRange, longestLeap;
+  TSVector markOffset;  // from where it lands to the mark: half a unit towards the target
 };
 using AIBehavior_move100101 = LeapAndStrike;  // its name in the game
 
@@ -70,27 +73,32 @@ using AIBehavior_move101103 = LeapToFreeCell;  // its name in the game
 // floor shows the place before. At the edge of the room, the monster stops and sinks to the ground.
 class JumpAlongCurve : public MonsterRoutine {
  public:
-  // speed: units a second, along a straight line from the start to the curve's control point. The flight takes the time
-  // for this line. strikeBullet: the area in which this bullet hurts sets the size of the mark.
-  explicit JumpAlongCurve(::Entity& entity, FP speed, int strikeBullet = 1500050501);
+  // speed: about units a second. The flight is as long as if the monster flew at this speed straight to the curve's
+  // control point. markedBullet: the mark covers the area in which this bullet hurts.
+  explicit JumpAlongCurve(::Entity& entity, FP speed, int markedBullet = 1500050501);
 
  protected:
   Routine Run() override;
-  bool CanContinue() override;       // while its target lives
-  virtual void InitTotalDistance();  // sets distance
-  virtual void StartParabola();      // shows the mark
-  void TakeOff();                    // plans the curve, and leaves the ground
-  void Fly();                        // for a frame
+  bool CanContinue() override;    // while its target lives
+  virtual FP JumpLength() const;  // units, along the ground
+  void TakeOff();                 // plans the curve, leaves the ground, and calls StartParabola()
+  virtual void StartParabola();   // shows the mark
+  void Fly();                     // for a frame
   Wait FlyUntilLanded();
 
-  const FP parabolaSpd, maxDistance;
-  FP startHeight = 0;                           // units above the ground, where the curve begins
-  TSVector beginPos, endPos, bezierControlPos;  // of the curve
-  FP distance;                                  // of the jump, along the ground
-  FP totalDuration, startTime;                  // s
-  bool isCloseToBound = false;                  // it has stopped at the edge of the room, and sinks
+  const FP maxDistance;
+  FP startHeight = 0;  // units above the ground, where the curve begins
+  TSVector endPos;     // of the curve
+  FP distance;         // from JumpLength()
   Weak<::Entity> target;
-  ReusableEffect mWarning;
+
+ private:
+  const FP speed;
+  TSVector startPos, controlPos;  // of the curve
+  FP flightSeconds;
+  FP flightStartTime;      // s, of the world
+  bool isSinking = false;  // it has stopped at the edge of the room
+  ReusableEffect targetMark;
 };
 using AIBehavior_FixedParabola = JumpAlongCurve;  // its name in the game
 
@@ -102,27 +110,18 @@ struct JumpToTarget {
 class JumpAndStrike : public JumpAlongCurve {
  public:
   JumpAndStrike(::Entity& entity, JumpToTarget jump)
-      : JumpAlongCurve(entity, jump.speed), distanceOffset(jump.beyondTarget) {}
+      : JumpAlongCurve(entity, jump.speed), beyondTarget(jump.beyondTarget) {}
 
  protected:
   void Rotate(::Entity* target) override;
-  void InitTotalDistance() override;
-  void OnEndIfAlive() override;
+  FP JumpLength() const override;
+  void StartParabola() override;
+  void OnEndIfAlive() override;  // strikes
 
  private:
-  const FP distanceOffset;
+  const FP beyondTarget;
 };
 using AIBehavior_move120023 = JumpAndStrike;  // its name in the game
-
-// Jumps to half a unit in front of its target, with the same strike. No monster uses this.
-class JumpShortAndStrike : public JumpAlongCurve {
- public:
-  using JumpAlongCurve::JumpAlongCurve;
-
- protected:
-  void OnEndIfAlive() override;
-};
-using AIBehavior_move140011_Jump = JumpShortAndStrike;  // its name in the game
 
 // The entrance of a monster that a boss has split off. The monster was hidden until now. It appears at the boss, and
 // tumbles away in the direction in which the boss faces.
@@ -134,50 +133,11 @@ class JumpOutOfBoss : public JumpAlongCurve {
   Routine Run() override;
   void EachFrame() override;  // spins the monster
   void OnEndIfAlive() override;
-  ReusableEffect landingEff;
-  TSVector curEuler, startEuler;  // degrees. startEuler: before the spin, and after it
+  ReusableEffect landingEffect;
+  TSVector facing;  // rotation in degrees, before the spin and after it
+  FP spinPitch;     // degrees, during the spin
 };
 using AIBehavior_move_DivideFrom150001 = JumpOutOfBoss;  // its name in the game
-
-// Turns to its target and flies there: steeply up at first, level in the middle, and then down. A mark shows where it
-// will land. At the edge of the room, the monster flies straight up or down. No monster uses this.
-class FlyToTarget : public MonsterPattern {
- public:
-  // maxRange: the longest flight. speed: times the monster's own. riseAngle, fallAngle: degrees, where the flight is
-  // steepest. landingEffect: an id; 0: none.
-  FlyToTarget(::Entity& entity, FP maxRange, FP speed, int riseAngle, int fallAngle, FP startHeight = 0,
-              int landingEffect = 0);
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-  void OnEndIfAlive() override;
-  FP maxRotateTime() const override { return 0.5_fp; }
-  virtual void InitTotalDistance();
-
-  FP totalDistance;
-  Weak<::Entity> target;
-
- private:
-  bool IsInRoom(TSVector position, FP margin) const;  // margin: units from the walls. True without a room
-  void CheckBound();                                  // sets bIsCloseToBound and validPos
-  void Rising();                                      // for a frame
-  bool Falling();                                     // for a frame. Returns true when it has landed
-  // Flies for a frame. pitch: degrees, where positive ones lead down. atEdge: the direction at the edge of the room.
-  void Fly(FP pitch, TSVector atEdge);
-
-  const FP maxRange, speed, startHeight, risingAngle, fallingAngle;
-  FP startAngle;                   // degrees: the current pitch while it rises. Negative ones lead up
-  TSVector startPos;               // on the ground
-  TSVector validPos;               // its last place that wasn't at the edge of the room
-  bool isRising = true;            // false: it falls
-  bool isStart = false;            // the walk has begun
-  bool bEnableBoundCheck = false;  // the flight would end outside of the room
-  bool bIsCloseToBound = false;    // it is at the edge of the room
-  bool bFixedPos = false;          // it was put back to validPos
-  ReusableEffect mWarning, landingEff;
-};
-using AIBehavior_Parabola = FlyToTarget;  // its name in the game
 
 // Rises, hovers for a second, and dives to a place beside its target. The monster is hard to hit (see MakeHardToHit)
 // until 1.5 s after the run.
@@ -192,7 +152,8 @@ class RiseAndDive : public MonsterRoutine {
 
  private:
   void StartDive();
-  void MakeEasyToHitLater(FP delay);  // s. If the monster is hidden then, it comes later
+  void MakeHardToHitForLonger();
+  void MakeEasyToHitLater(FP delay);  // s. A hidden monster becomes easy to hit when it appears again
 
   const FP riseSpeed, hoverHeight;
   const char* const diveState;  // begins half a second before the dive

@@ -6,12 +6,11 @@
 
 class ActAndWait : public MonsterRoutine {
  public:
-  ActAndWait(::Entity& entity, FP seconds) : MonsterRoutine(entity), fTimeMax(seconds) {}
+  ActAndWait(::Entity& entity, FP seconds) : MonsterRoutine(entity), seconds(seconds) {}
 
  protected:
-  Routine Run() override { co_await ForActingTime(fTimeMax); }
+  Routine Run() override { co_await ForActingTime(seconds); }
 
  private:
-  const FP fTimeMax;  // s
+  const FP seconds;
 };
-using TimedMove = ActAndWait;  // its name in the game

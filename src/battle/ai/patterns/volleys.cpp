@@ -22,9 +22,7 @@ Routine FireVolley::Run() {
 void FireVolley::CreateBulletOne(int index) {
   const auto [offset, angle] = GetBulletOffsetByIndex(index);
   const auto bullet = Shoot(offset, angle);
-  if (bLaunchAfterAllCreated() || !bVisibleDuringCreating()) {
-    HoldBullet(bullet, {.still = bLaunchAfterAllCreated(), .visible = bVisibleDuringCreating()});
-  }
+  if (bLaunchAfterAllCreated()) HoldBullet(bullet);
 }
 
 // --- several shots
@@ -40,21 +38,7 @@ Routine ShootSeveralTimes::Run() {
     if (curAttackCnt > 0) co_await For(series.secondsApart, follow);
     CreateBullet();
   }
-  co_await NextFrame();
-}
-
-// --- beam
-
-Routine TurnWithBeam::Run() {
-  constexpr FP warningSeconds = 1.2_fp, totalSeconds = 7.5_fp;
-  constexpr FP degreesPerFrame = 1;
-  co_await ForActingTime(warningSeconds);
-  DisposeAtEnd(Shoot());
-  for (;; co_await NextFrame()) {
-    TurnControl().SetRotate((TurnControl().GetCurrentAngle() + degreesPerFrame) % 360);
-    TurnControl().RotateDir();
-    if (ActingTime() > totalSeconds) co_return;
-  }
+  co_await NextFrame();  // part of its timing
 }
 
 // --- a burst
@@ -68,13 +52,13 @@ Routine ShootQuickly::Run() {
     while (!HasTurned()) co_await NextFrame();
     Fire();
   }
-  co_await NextFrame();
+  co_await NextFrame();  // part of its timing
 }
 
 // --- one shot
 
 FireAndWaitForBullet::FireAndWaitForBullet(::Entity& entity, int weapon)
-    : MonsterRoutine(entity), weapon(weapon), attackTime(BulletLifetime(weapon)) {}
+    : MonsterRoutine(entity), weapon(weapon), bulletSeconds(BulletLifetime(weapon)) {}
 
 Routine FireAndWaitForBullet::Run() {
   EquipWeapon(weapon);
@@ -83,7 +67,7 @@ Routine FireAndWaitForBullet::Run() {
   co_await NextFrame();
   if (!Target()) co_return;
   Attack();
-  while (!IsExpire(startAtkTime, attackTime)) co_await NextFrame();
+  while (!IsExpire(startAtkTime, bulletSeconds)) co_await NextFrame();
 }
 
 void FireAndWaitForBullet::OnTurned() { AniMachine().ChangeState("Skill02"); }

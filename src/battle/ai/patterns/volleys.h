@@ -1,4 +1,4 @@
-// Patterns that fire several bullets, one after the other or as a figure that flies together, and patterns for beams.
+// Patterns that fire several bullets, one after the other or as a figure that flies together.
 #pragma once
 
 #include "battle/ai/engine/pattern.h"
@@ -23,8 +23,7 @@ class FireVolley : public MonsterRoutine {
   };
   Routine Run() override;
   virtual bool bLaunchAfterAllCreated() const { return true; }   // false: each bullet flies at once
-  virtual bool bCreateBulletsPerFrame() const { return false; }  // true: all bullets are made in one frame
-  virtual bool bVisibleDuringCreating() const { return true; }   // false: the bullets are hidden until all are made
+  virtual bool bCreateBulletsPerFrame() const { return false; }  // true: all bullets are made in the same frame
   virtual void CreateBulletOne(int index);
   virtual BulletOffset GetBulletOffsetByIndex(int index) = 0;
   const int totalBulletCnt;
@@ -74,17 +73,6 @@ class ShootQuickly : public MonsterRoutine {
 };
 using AIBehavior_move15000602 = ShootQuickly;  // its name in the game
 
-// Stands still for a moment as a warning. Then it fires a beam, and turns slowly to the right with the beam. No monster
-// uses this.
-class TurnWithBeam : public MonsterRoutine {
- public:
-  using MonsterRoutine::MonsterRoutine;
-
- private:
-  Routine Run() override;
-};
-using AIBehavior_RoundLaser = TurnWithBeam;  // its name in the game
-
 // --- figures
 
 class FireArrowhead : public FireVolley {  // an arrowhead that flies ahead
@@ -119,15 +107,16 @@ using AIBehavior_move12002602 = FireHalfCircle;  // its name in the game
 class FireLineAcross : public FireVolley {
  public:
   FireLineAcross(::Entity& entity, FP length)
-      : FireVolley(entity, {.bullets = 5, .weapon = 12002601}), Length(length), DistanceInterval((length - 1) / 5) {}
+      : FireVolley(entity, {.bullets = 5, .weapon = 12002601}), length(length) {}
 
  protected:
   BulletOffset GetBulletOffsetByIndex(int index) override {
-    return {{DistanceInterval * index - Length / 2, 0, 1.5_fp}, 0};
+    const FP gap = (length - 1) / totalBulletCnt;  // the right end of the line stays empty
+    return {{gap * index - length / 2, 0, 1.5_fp}, 0};
   }
 
  private:
-  const FP Length, DistanceInterval;
+  const FP length;
 };
 using AIBehavior_move12002603 = FireLineAcross;  // its name in the game
 
@@ -145,7 +134,7 @@ class FireAndWaitForBullet : public MonsterRoutine {
 
  private:
   const int weapon;
-  const FP attackTime;  // s that the bullet lives
+  const FP bulletSeconds;  // that the bullet lives
 };
 using AIBehavior_move15000202 = FireAndWaitForBullet;  // its name in the game
 

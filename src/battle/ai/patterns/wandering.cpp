@@ -25,10 +25,10 @@ void WanderAboutRoom::Initialize() {
   MonsterPattern::Initialize();
   isCollide = walksToCenter = isPathSearched = false;
   path.clear();
-  endTime = Now() + moveDuration;
+  endTime = Now() + seconds;
   if (!curRoom) curRoom = Ref<CRoomInstance>(CMapMgr::Get()->GetCurRoomInstance());
   if (!curRoom) return;
-  dir = {};
+  direction = {};
   AniMachine().ChangeState("Run");
   UpdateMoveData();
   StartWalk();
@@ -40,7 +40,8 @@ void WanderAboutRoom::UpdateMoveData() {
   const auto endCell = [](int from, int length, bool isBackward, int size) {
     return Clamp(from + (isBackward ? -length : length), 4, size - 4).Floor();
   };
-  const int tick = worldMgr->CurTick;  // odd or even: decides about the direction
+  // The lengths are random. The directions are not: they depend on whether the number of this frame is odd.
+  const int tick = worldMgr->CurTick;
   const int lengthX = RandomMgr::Get().Range(3, 7);
   const int x = endCell(cell.x, lengthX, tick % 2 != 0, curRoom->RoomWidth());
   const int lengthY = RandomMgr::Get().Range(3, 7);
@@ -50,7 +51,7 @@ void WanderAboutRoom::UpdateMoveData() {
 }
 
 EAIBehaviorState WanderAboutRoom::FrameTick(FP) {
-  if (CheckEnd()) return SUCCESS;
+  if (!curRoom || isCollide || Now() > endTime) return SUCCESS;
   const TSVector position = Entity->Position();
   if (position.DistanceTo(targetPosition) <= 0.8_fp) {
     UpdateMoveData();
@@ -70,7 +71,7 @@ EAIBehaviorState WanderAboutRoom::FrameTick(FP) {
 
 void WanderAboutRoom::OnNoPath(TSVector goal) {
   // Without a target, a walking monster keeps its direction, even if the leg ends somewhere else.
-  const bool isWalking = dir != TSVector::zero;
+  const bool isWalking = direction != TSVector::zero;
   if (Target() || !isWalking) WalkByCells::OnNoPath(goal);
 }
 
@@ -93,21 +94,16 @@ bool WanderAboutRoom::IsAhead(const LogicGo& body) const {
   return std::ranges::any_of(hits, [&](const auto& hit) { return hit.gameObject.Get() == &body; });
 }
 
-WalkInRandomDirection::WalkInRandomDirection(::Entity& entity, int minMs, int maxMs)
-    : MonsterRoutine(entity),
-      Move_NextDurationTimeMin(FP(maxMs == -1 ? minMs : std::min(minMs, maxMs)) / 1000),
-      Move_NextDurationTimeMax(FP(std::max(minMs, maxMs)) / 1000) {}
-
 Routine WalkInRandomDirection::Run() {
-  const FP endTime = Now() + RandomMgr::Get().Range(Move_NextDurationTimeMin, Move_NextDurationTimeMax);
-  const TSVector2 direction = RandomDirection(1).Normalized();
+  const FP endTime = Now() + RandomMgr::Get().Range(minSeconds, maxSeconds);
+  const TSVector2 way = RandomDirection(1).Normalized();
   const auto isAttacking = [this] { return TurnControl().GetAttacking(); };
   for (; isAttacking() || Now() < endTime; co_await NextFrame()) {
     if (isAttacking()) continue;
     if (Entity->WalkCtrl->GetMoving()) {
       Walk();
     } else {
-      SetHeading({direction.x, 0, direction.y});
+      SetHeading({way.x, 0, way.y});
       StartWalk();
     }
   }

@@ -6,11 +6,11 @@
 // Draws x and then z, each from -bound to bound.
 TSVector2 RandomDirection(FP bound);
 
-// Wanders about its room for a time, or until it runs into a wall or a rock. Each leg of the way leads 3 to 6 cells
-// along both axes.
+// Wanders about its room for a time, or until it runs into a wall or a rock. The way has legs, and each leads 3 to 6
+// cells along both axes.
 class WanderAboutRoom : public WalkByCells {
  public:
-  WanderAboutRoom(::Entity& entity, FP duration) : WalkByCells(entity), moveDuration(duration) {}
+  WanderAboutRoom(::Entity& entity, FP seconds) : WalkByCells(entity), seconds(seconds) {}
 
  protected:
   void Initialize() override;
@@ -18,18 +18,17 @@ class WanderAboutRoom : public WalkByCells {
   EntityEventHandles DicEntityEventNHandle() override;
   FP ReachDistance() const override { return 0.7_fp; }
   void OnNoPath(TSVector goal) override;
-  virtual void UpdateMoveData();  // draws the next leg
+  void UpdateMoveData();  // draws the next leg
   virtual void EventCollision(const std::string& eventString, int nType, const EventArgs& args);
-  virtual bool CheckEnd() const { return !curRoom || isCollide || Now() > endTime; }  // true: the run is over
-  bool IsAhead(const LogicGo& body) const;                                            // the body is in its way
 
-  const FP moveDuration;       // s
-  FP endTime;                  // s, of the world
-  bool isCollide = false;      // it has run into a wall or a rock
+  bool isCollide = false;      // it has run into something, and the run is over
   TSVector targetPosition;     // the end of the current leg
   Ref<CRoomInstance> curRoom;  // the room of the first run. Null: there was no room yet
 
  private:
+  bool IsAhead(const LogicGo& body) const;  // the body is in its way
+  const FP seconds;
+  FP endTime;                   // s, of the world
   bool walksToCenter = false;   // it came too near to the edge of the room, and this leg leads back
   bool isPathSearched = false;  // this run has begun a search. When the path is at its end, later legs go without one
 };
@@ -38,11 +37,12 @@ using AIBehavior_randomMove = WanderAboutRoom;  // its name in the game
 // Walks in one random direction for a random time. While the clip of an attack plays, the monster stands still.
 class WalkInRandomDirection : public MonsterRoutine {
  public:
-  WalkInRandomDirection(::Entity& entity, int minMs, int maxMs);  // maxMs -1: always minMs
+  WalkInRandomDirection(::Entity& entity, int minMs, int maxMs)
+      : MonsterRoutine(entity), minSeconds(FP(minMs) / 1000), maxSeconds(FP(maxMs) / 1000) {}
 
  private:
   Routine Run() override;
-  const FP Move_NextDurationTimeMin, Move_NextDurationTimeMax;  // s
+  const FP minSeconds, maxSeconds;
 };
 using AIBehavior_move100102 = WalkInRandomDirection;  // its name in the game
 

@@ -1,6 +1,5 @@
 #include "battle/ai/trees/monster_tree.h"
 
-#include "battle/ai/patterns/leaps.h"
 #include "battle/entity/animator.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/monster_weapon.h"
@@ -43,8 +42,7 @@ MonsterVolleys* MonsterTree::EquipWeaponNow(int weapon) {
 }
 
 void MonsterTree::LeaveEffectForMs(int ms, const std::string& path, TSVector place) {
-  const auto flash = WorldMgr::Get()->CreateEffect<PureEffectEntity>({.effPath = path, .caller = Entity});
-  if (flash) flash->PlayOnce(place, ms);
+  WorldMgr::Get()->CreateEffect<PureEffectEntity>({.effPath = path, .caller = Entity})->PlayOnce(place, ms);
 }
 
 BehaviorNode MonsterTree::JumpOut() {

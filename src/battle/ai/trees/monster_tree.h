@@ -8,9 +8,16 @@
 #include <functional>
 
 #include "battle/ai/engine/behavior_tree.h"
-#include "battle/ai/patterns/shared_moves.h"
+#include "battle/ai/engine/grid_walk.h"
+#include "battle/ai/engine/turning.h"
+#include "battle/ai/patterns/chases.h"
+#include "battle/ai/patterns/dashes.h"
+#include "battle/ai/patterns/leaps.h"
 #include "battle/ai/patterns/shots.h"
 #include "battle/ai/patterns/summons.h"
+#include "battle/ai/patterns/timed_move.h"
+#include "battle/ai/patterns/volleys.h"
+#include "battle/ai/patterns/wandering.h"
 #include "battle/ai/patterns/warnings.h"
 #include "battle/entity/ai_entity.h"
 
@@ -18,7 +25,6 @@ class MonsterVolleys;
 
 class MonsterTree : public AIBehaviorTree_entity {
  protected:
-  using Util = AIBehaviorUtility;
   AIEntity& Self() const { return static_cast<AIEntity&>(*Entity); }  // only an AIEntity has a tree
   int RowWeapon() const { return Entity->RowWeapon(); }               // 0: its row has none
   FP RowAttackRange() const;                                          // 0, and an error in the log: its row has none
@@ -32,7 +38,7 @@ class MonsterTree : public AIBehaviorTree_entity {
     return [this] { return HasTarget(); };
   }
   Condition AliveWithTarget() {  // it lives and has a target
-    return [this] { return GetConditions(); };
+    return [this] { return IsEntityAlive() && HasTarget(); };
   }
   Condition AwayFromTarget() {  // it has a target, more than half a unit away
     return [this] { return GetCanMoveToHatred(); };
@@ -47,32 +53,32 @@ class MonsterTree : public AIBehaviorTree_entity {
   }
 
   // --- nodes: turning and walking
-  BehaviorNode TurnToTarget() { return GetActionRotateToEntity(); }  // to where the target stands at the start
+  BehaviorNode TurnToTarget() { return Leaf<TurnOnceToTarget>(); }  // to where the target stands at the start
   BehaviorNode KeepFacingTarget(FP seconds) { return Leaf<KeepTurnedToTarget>(seconds); }
   // The same, but its time stands still while all monsters have to, as when a boss is introduced.
-  BehaviorNode TakeAim(FP seconds) { return Util::GetAim(*Entity, seconds); }
+  BehaviorNode TakeAim(FP seconds) { return Leaf<AimAtTarget>(seconds); }
   BehaviorNode Approach(FP distance) { return Leaf<WalkUpToTarget>(distance); }  // walks up to its target
   BehaviorNode Wander(FP seconds) { return Leaf<WanderAboutRoom>(seconds); }
   // In one random direction.
-  BehaviorNode WanderStraightMs(int min, int max) { return Util::GetMove100102(*Entity, min, max); }
+  BehaviorNode WanderStraightMs(int min, int max) { return Leaf<WalkInRandomDirection>(min, max); }
   // If the monster stands near the edge of the room, it walks towards the middle.
   BehaviorNode LeaveRoomEdge(EdgeDistances distances) { return Leaf<WalkAwayFromEdge>(distances); }
 
   // --- nodes: runs, dashes and leaps at its target
-  BehaviorNode Chase() { return Util::GetMove1011(*Entity); }  // for ever
-  BehaviorNode ChaseMs(int min, int max) { return Util::GetMove1011(*Entity, min, max); }
-  BehaviorNode ChaseFasterAndFaster(FastChase chase) { return Util::GetMove1022(*Entity, chase); }
-  BehaviorNode RunStraightMs(int min, int max) { return Util::GetMove100106(*Entity, min, max); }
-  BehaviorNode WalkAndSprintBriefly() { return Util::GetMove5049(*Entity); }      // for 1.5 s, and for 0.5 s
-  BehaviorNode WalkBrieflyAndSprint() { return Util::GetMove10510501(*Entity); }  // for 0.5 s, and for 2.5 s
+  BehaviorNode Chase() { return ChaseMs(0, 0); }  // for ever
+  BehaviorNode ChaseMs(int min, int max) { return Leaf<ChaseForTime>(min, max); }
+  BehaviorNode ChaseFasterAndFaster(FastChase chase) { return Leaf<ChaseEverFaster>(chase); }
+  BehaviorNode RunStraightMs(int min, int max) { return Race({PauseMs(min, max), Leaf<RunStraightAtTarget>()}); }
+  BehaviorNode WalkAndSprintBriefly() { return Leaf<LongWalkThenSprint>(); }   // for 1.5 s, and for 0.5 s
+  BehaviorNode WalkBrieflyAndSprint() { return Leaf<ShortWalkThenSprint>(); }  // for 0.5 s, and for 2.5 s
   // Rushes the way it faces for 1.2 s, or until it runs into a wall or a rock. 100 percent: as fast as it walks.
-  BehaviorNode RushAheadAtPercent(int speed) { return Util::GetImpact(*Entity, speed); }
+  BehaviorNode RushAheadAtPercent(int speed) { return Leaf<RushAhead>(speed); }
   // Dashes past its target and then at it, and nobody sees it on the way. Fails without a target.
   BehaviorNode DashUnseen(const ThreePointDash& dash);
   // Leaps onto its target, and strikes there. If the target is farther away, the monster leaps to a free place.
-  BehaviorNode LeapOntoTargetWithin(FP distance) { return Util::GetMove100101(*Entity, distance); }
-  BehaviorNode LeapSlowlyOntoTargetWithin(FP distance) { return Util::GetMove105105(*Entity, distance); }
-  BehaviorNode LeapToFreePlace() { return Util::GetMove101103(*Entity); }               // and strikes there
+  BehaviorNode LeapOntoTargetWithin(FP distance) { return Leaf<LeapAndStrike>(distance); }
+  BehaviorNode LeapSlowlyOntoTargetWithin(FP distance) { return Leaf<LeapSlowlyAndStrike>(distance); }
+  BehaviorNode LeapToFreePlace() { return Leaf<LeapToFreeCell>(); }                     // and strikes there
   BehaviorNode JumpOntoTarget(JumpToTarget jump) { return Leaf<JumpAndStrike>(jump); }  // and strikes there
 
   // --- nodes: shots. Those in the first group turn to the target before they shoot
