@@ -41,7 +41,7 @@ void MonsterPattern::Terminate() {
 }
 
 void MonsterPattern::OnEntityEvent_BeDizzy(const std::string&, int, const EventArgs& args) {
-  const bool isStunned = !args.empty() && args[0].Is<bool>() && args[0].As<bool>();
+  const bool isStunned = args[0].As<bool>();
   // This also stops a walk that this pattern hasn't started.
   if (isStunned && Entity->WalkCtrl) Entity->WalkCtrl->OnMoveEnd(m_MoveData);
 }
@@ -201,18 +201,16 @@ void MonsterPattern::TeleportTo(TSVector position) {
 
 // --- effects and attacks
 
-Ref<PureEffectEntity> MonsterPattern::LoadEffect(const std::string& path) {
-  const auto effect = worldMgr->CreateEffect<PureEffectEntity>({.effPath = path, .caller = Entity});
-  if (!effect) return nullptr;
+Ref<PureEffectEntity> MonsterPattern::LoadEffect(int effectId) {
+  const auto effect =
+      worldMgr->CreateEffect<PureEffectEntity>({.effPath = CSkillUtil::EffectPath(effectId), .caller = Entity});
   effect->SetActive(false);
   Entity->DispatchEvent(EntityEvent::RegEffect, 0, {effect});
   return effect;
 }
-Ref<PureEffectEntity> MonsterPattern::LoadEffect(int effectId) { return LoadEffect(CSkillUtil::EffectPath(effectId)); }
 
 void MonsterPattern::ShowEffect(int effectId) {
   const auto effect = LoadEffect(effectId);
-  if (!effect) return;
   effect->SetPosition(Entity->Position());
   effect->SetScale(TSVector::one);
   effect->SetActive(true);
@@ -252,6 +250,35 @@ Ref<BulletBaseEntity> MonsterPattern::ShootAimed(TSVector offset, FP angle) {
 Ref<BulletBaseEntity> MonsterPattern::ShootFrom(TSVector position, Rotation rotation) {
   auto* const weapon = BulletCreater();
   return weapon ? weapon->CreateBulletOneToWorldTs(position, rotation) : nullptr;
+}
+
+// --- bullets that wait
+
+void MonsterPattern::HoldBullet(const Ref<BulletBaseEntity>& bullet, HoldOptions options) {
+  if (!bullet) return;
+  bullet->EnableMoving(false);
+  if (!options.visible) bullet->SetActive(false);
+  heldBullets.push_back(bullet);
+  AtEnd("held bullets", [this] {
+    if (IsAlive()) {
+      ReleaseBullets();
+    } else {
+      for (const auto& held : std::exchange(heldBullets, {})) held->DisposeAll();
+    }
+  });
+}
+
+void MonsterPattern::ReleaseBullets() {
+  for (const auto& bullet : std::exchange(heldBullets, {})) {
+    if (IsDeadOrRemoved(bullet.Get())) continue;
+    bullet->EnableMoving(true);
+    bullet->SetActive(true);
+  }
+}
+
+Ref<BulletBaseEntity> MonsterPattern::DisposeAtEnd(Ref<BulletBaseEntity> bullet) {
+  if (bullet) AtEnd("bullet " + std::to_string(bullet->ID), [bullet] { bullet->DisposeAll(); });
+  return bullet;
 }
 
 // --- patterns that are routines

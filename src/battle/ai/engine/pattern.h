@@ -36,7 +36,7 @@
 class MonsterVolleys;
 
 struct HoldOptions {  // how a bullet waits until it may fly
-  bool still = true, visible = true;
+  bool visible = true;
 };
 
 constexpr TSVector Ahead(FP units) { return {0, 0, units}; }  // an offset for Shoot()
@@ -61,7 +61,7 @@ class MonsterPattern : public AIBehavior_entity {
   FP Now() const;  // s, of the world
   bool IsExpire(FP startTime, FP interval) const { return Now() > startTime + interval; }
 
-  // --- turning to a target that moves. To be called in each frame, until isRotateFinish
+  // --- turning to a target that moves: call Rotate() in each frame, until isRotateFinish. Routines have TurnToTarget()
   virtual void Rotate() { Rotate(Target()); }
   virtual void Rotate(::Entity* target);
   bool isRotateFinish = false;                         // the monster has turned, or maxRotateTime() is over
@@ -78,7 +78,7 @@ class MonsterPattern : public AIBehavior_entity {
   // Heroes don't aim at the monster any more, and bullets that find their targets by rays miss it. Anything else still
   // hurts it.
   void MakeHardToHit();
-  void MakeEasyToHit();
+  void MakeEasyToHit();                                    // also if an earlier run still makes it hard to hit
   void SetSize(FP factor);                                 // 1: its own size
   void SetClip(const char* state, std::string clip);       // the clip that the animation plays in this state
   void SetClipSpeed(const char* state, FP runsPerSecond);  // of the clip of this state
@@ -113,8 +113,7 @@ class MonsterPattern : public AIBehavior_entity {
   void Land();                         // on the nearest free cell
   void TeleportTo(TSVector position);  // the player sees it jump there. After SetPosition() it would glide
 
-  // --- effects. They are hidden at first, and are disposed when the behaviour tree ends
-  Ref<PureEffectEntity> LoadEffect(const std::string& path);
+  // Creates an effect, which is hidden at first. It is disposed when the behaviour tree ends.
   Ref<PureEffectEntity> LoadEffect(int effectId);
 
   // --- attacks
@@ -190,4 +189,3 @@ class MonsterRoutine : public MonsterPattern {
   FP lastResumeTime;  // s, of the world: when the routine was last resumed
   FP actingTime;
 };
-using AIBehavior_routine = MonsterRoutine;  // its name in the game

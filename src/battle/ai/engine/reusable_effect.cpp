@@ -25,7 +25,6 @@ ReusableEffect::ReusableEffect(::Entity& owner, int effectId, FP size)
 PureEffectEntity* ReusableEffect::Effect() {
   if (effect || path.empty() || IsDeadOrRemoved(owner)) return effect.Get();
   effect = WorldMgr::Get()->CreateEffect<PureEffectEntity>({.effPath = path, .caller = owner});
-  if (!effect) return nullptr;
   effect->SetActive(false);
   if (size != 1) effect->SetScale(TSVector{size, 1, size});
   owner->DispatchEvent(EntityEvent::RegEffect, 0, {effect});

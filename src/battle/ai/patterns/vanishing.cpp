@@ -10,20 +10,17 @@ void VanishAndReturn::Vanish() {
     TeleportTo({start.x, 0, start.z});
     Entity->SetActive(true);
   });
+  vanishFlash.ShowForMs(flashMs, Entity->Position());
   LaterInRun(untilCovered, [this] {
     constexpr FP outOfReach = 100;  // units above the floor
     TeleportTo(Entity->Position() + TSVector::up * outOfReach);
+    Entity->SetActive(false);
   });
-  Flash(vanishFlash, false);
 }
 
 void VanishAndReturn::ComeBack(TSVector position) {
   TeleportTo(position);
   isAway = false;
-  Flash(returnFlash, true);
-}
-
-void VanishAndReturn::Flash(ReusableEffect& flash, bool isVisibleThen) {
-  flash.ShowForMs(1250, Entity->Position());
-  LaterInRun(untilCovered, [this, isVisibleThen] { Entity->SetActive(isVisibleThen); });
+  returnFlash.ShowForMs(flashMs, Entity->Position());
+  LaterInRun(untilCovered, [this] { Entity->SetActive(true); });
 }

@@ -14,8 +14,7 @@ class VanishAndReturn : public MonsterRoutine {
   void ComeBack(TSVector position);  // the run may end directly after this call
 
  private:
-  void Flash(ReusableEffect& flash, bool isVisibleThen);
+  static constexpr int flashMs = 1250;
   ReusableEffect vanishFlash, returnFlash;
   bool isAway = false;  // ComeBack() wasn't called yet
 };
-using AIBehavior_vanish = VanishAndReturn;  // its name in the game
