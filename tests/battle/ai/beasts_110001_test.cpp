@@ -136,7 +136,7 @@ TEST_F(Beasts110001Test, ABiterHangsOnToAHeroForFiveSeconds) {
   EXPECT_NEAR(monster->Position().DistanceTo(run.Hero().Position()).ToFloat(), 1.22, 0.02);
   EXPECT_EQ(monster->Body()->Layer(), CLayerMgr::Bullet);  // so heroes don't aim at it
 
-  // After 80 frames, which are 5.3 s, it has dropped off where it can stand.
+  // After 5.3 s, it has dropped off where it can stand.
   HealAndStep(3.3s);
   EXPECT_FALSE(isHanging());
   EXPECT_EQ(monster->Body()->Layer(), CLayerMgr::Monster);
@@ -165,7 +165,7 @@ TEST_F(Beasts110001Test, ATrapLiesUnderTheHeroAndHurtsAfterItsWarning) {
   EXPECT_NEAR((TSVector{fromHero.x, 0, fromHero.z}.Length()).ToFloat(), 0, 0.01);
 
   const int64_t healthy = run.Hero().HPValue();
-  run.Step(500ms);  // 0.53 s. The warning takes 0.6 s
+  run.Step(500ms);  // the warning takes 0.6 s
   EXPECT_EQ(run.Hero().HPValue(), healthy);
   run.Step(500ms);
   EXPECT_LT(run.Hero().HPValue(), healthy);

@@ -158,7 +158,7 @@ TEST_F(Beasts130007Test, ABombLeavesAFieldWhenItsTimeIsUpAndAnotherOneWhereItEnd
   };
   HealAndStep(1.6s);
   EXPECT_EQ(countFields(), 0);
-  HealAndStep(1);  // its time is 26 frames
+  HealAndStep(1);  // now its time is up
   EXPECT_EQ(countFields(), 1);
   HealAndStep(600ms);
   EXPECT_EQ(countFields(), 2);
