@@ -23,17 +23,17 @@ TEST_F(Beasts110001Test, MonstersFireEachBulletInItsDirection) {
     int monster, bullet;
     std::vector<int> headings;  // degrees to the right of where the monster faces, in the order of the shots
   } cases[] = {
-      {110002, 11000201, {340, 0, 20}},                          // a fan
-      {110006, 11000602, {0, 0}},                                // two swings
-      {110009, 11000901, {0, 45, 90, 135, 180, 225, 270, 315}},  // a ring
-      {110012, 11001201, {0}},
-      {110015, 11001501, {0}},
-      {110016, 11001601, {0}},
-      {110021, 11002101, {0, 0, 0, 0, 0, 0}},  // they curve later
-      {110024, 11002401, {0}},
-      {110028, 11002801, {0}},
-      {110030, 11003001, {0, 0, 0, 0, 0}},  // strikes at five places
-      {110031, 11003101, {0}},
+      {110002, 11000201, {340, 0, 20}},                          // hurler: a fan
+      {110006, 11000602, {0, 0}},                                // slasher: two swings
+      {110009, 11000901, {0, 45, 90, 135, 180, 225, 270, 315}},  // ring juggler: a ring
+      {110012, 11001201, {0}},                                   // puncher
+      {110015, 11001501, {0}},                                   // lunging chaser
+      {110016, 11001601, {0}},                                   // thruster
+      {110021, 11002101, {0, 0, 0, 0, 0, 0}},                    // curver: they curve later
+      {110024, 11002401, {0}},                                   // chopper
+      {110028, 11002801, {0}},                                   // beamer
+      {110030, 11003001, {0, 0, 0, 0, 0}},                       // strike caller: strikes at five places
+      {110031, 11003101, {0}},                                   // whelp
   };
   for (const auto& [id, bullet, headings] : cases) {
     SCOPED_TRACE(id);
@@ -44,7 +44,8 @@ TEST_F(Beasts110001Test, MonstersFireEachBulletInItsDirection) {
       HealAndStep();
       for (const auto& shot : run.World().BulletList) {
         if (shot->IDType != bullet || !firedBullets.insert(shot->ID).second) continue;
-        const FP angle = shot->rotBorn.EulerAngles().y - monster->transform->GetAngle() + 720;
+        constexpr int twoTurns = 720;  // so that no angle is negative
+        const FP angle = shot->rotBorn.EulerAngles().y - monster->transform->GetAngle() + twoTurns;
         firedHeadings.push_back(int(std::lround(angle.ToFloat())) % 360);
       }
     }

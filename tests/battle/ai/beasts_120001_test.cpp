@@ -42,14 +42,14 @@ TEST_F(Beasts120001Test, MonstersFireEachBulletAtItsPlaceAndInItsDirection) {
     int monster, bullet;
     std::vector<Start> starts;
   } cases[] = {
-      {120006, 12000601, {{0, 0, 0}, {0, 0, 0}, {0, 0, 0}, {0, 0, 0}, {0, 0, 0}}},
-      {120008, 12000801, {{0, 100, 340}, {0, 100, 0}, {0, 100, 20}}},  // a fan, as that of 120009
-      {120009, 12000901, {{0, 50, 345}, {0, 50, 0}, {0, 50, 15}}},
-      {120013, 12001301, {{0, 200, 0}, {0, 200, 0}, {0, 200, 0}, {0, 200, 0}}},
-      {120014,  // an arc, from its middle outward
+      {120006, 12000601, {{0, 0, 0}, {0, 0, 0}, {0, 0, 0}, {0, 0, 0}, {0, 0, 0}}},  // repeater
+      {120008, 12000801, {{0, 100, 340}, {0, 100, 0}, {0, 100, 20}}},               // fanner
+      {120009, 12000901, {{0, 50, 345}, {0, 50, 0}, {0, 50, 15}}},                  // fan burster
+      {120013, 12001301, {{0, 200, 0}, {0, 200, 0}, {0, 200, 0}, {0, 200, 0}}},     // pool spouter
+      {120014,  // archer: an arc, from its middle outward
        12001401,
        {{0, 280, 0}, {-140, 242, 0}, {140, 242, 0}, {-242, 140, 0}, {242, 140, 0}, {-280, 0, 0}, {280, 0, 0}}},
-      {120016,  // the start swings to the left, and then to the right
+      {120016,  // swinging weaver: the start swings to the left, and then to the right
        12001601,
        {{0, 100, 0},
         {-275, 100, 0},
@@ -61,7 +61,7 @@ TEST_F(Beasts120001Test, MonstersFireEachBulletAtItsPlaceAndInItsDirection) {
         {476, 100, 0},
         {476, 100, 0},
         {275, 100, 0}}},
-      {120026,
+      {120026,  // drummer: three figures
        12002601,
        {{0, 400, 0},  // an arrowhead
         {-133, 267, 0},
@@ -82,6 +82,7 @@ TEST_F(Beasts120001Test, MonstersFireEachBulletAtItsPlaceAndInItsDirection) {
         {-140, 150, 0},
         {40, 150, 0},
         {220, 150, 0}}},
+      // Fanbearer and hopballer.
       {120029, 12002901, {{-50, 87, 330}, {-26, 97, 345}, {0, 100, 0}, {26, 97, 15}, {50, 87, 30}}},
       {120031, 12003101, {{-26, 97, 345}, {0, 100, 0}, {26, 97, 15}}},
   };
@@ -98,9 +99,10 @@ TEST_F(Beasts120001Test, MonstersFireEachBulletAtItsPlaceAndInItsDirection) {
         const FP facing = monster->transform->GetAngle();
         const TSVector offset = Rotation::Euler(0, -facing, 0) * (shot->posBorn - position);
         const auto round = [](FP a) { return int(std::lround(a.ToFloat())); };
+        constexpr int twoTurns = 720;  // so that no angle is negative
         firedStarts.push_back({.right = round(offset.x * 100),
                                .ahead = round(offset.z * 100),
-                               .heading = round(shot->rotBorn.EulerAngles().y - facing + 720) % 360});
+                               .heading = round(shot->rotBorn.EulerAngles().y - facing + twoTurns) % 360});
       }
     }
     EXPECT_EQ(firedStarts, starts);
@@ -255,8 +257,8 @@ TEST_F(Beasts120001Test, BulletsHurtAHeroInTheirRange) {
 }
 
 TEST_F(Beasts120001Test, AnOrbLiesStillForTwoSecondsAndThenHuntsTheHero) {
-  constexpr int layer = 120005, orb = 12000501;
-  const auto laid = FireOnce(*Add(layer, {2, 0, -18}), orb);
+  constexpr int mineLayer = 120005, orb = 12000501;
+  const auto laid = FireOnce(*Add(mineLayer, {2, 0, -18}), orb);
   HealAndStep(1.9s);
   EXPECT_EQ(laid->Position(), laid->posBorn);
   const TSVector hero = run.Hero().Position();

@@ -40,18 +40,19 @@ TEST_F(Beasts130007Test, MonstersFireEachBulletInItsDirection) {
     std::vector<int> headings;  // of the first bullets, in degrees to the right of where the monster faces
     int hpPercent = 100;
   } cases[] = {
-      // A fan that gets one more shot for every 10 % of the HP that the monster has lost.
+      // The avenger: a fan that gets one more shot for every 10 % of the HP that the monster has lost.
       {130007, 13000701, {0}},
       {130007, 13000701, {355, 5, 350, 10, 345, 15}, 45},
       {130007, 13000701, {0, 355, 5, 350, 10}, 55},
-      // Rings and fans.
-      {130008, 13000802, {0, 36, 72, 108, 144, 180, 216, 252, 288, 324}},
-      {130009, 13000901, {345, 0, 15}},
+      {130008, 13000802, {0, 36, 72, 108, 144, 180, 216, 252, 288, 324}},  // pouncer: a ring
+      {130009, 13000901, {345, 0, 15}},                                    // trident: a fan
+      // The blinker: a ring.
       {130011, 13001101, {0, 22, 45, 67, 90, 112, 135, 157, 180, 202, 225, 247, 270, 292, 315, 337}},
-      {130018, 13001801, {0, 30, 330}},  // a bullet that splits
+      {130018, 13001801, {0, 30, 330}},  // shatterer: a bullet that splits
+      // The fletcher: a fan in two rows, from its middle outward.
       {140002, 14000201, {0, 0, 10, 350, 10, 350, 20, 340, 20, 340, 30, 330, 30, 330, 40, 320, 40, 320}},
-      {140007, 14000701, {0, 45, 90, 135, 180, 210, 240, 270, 300, 330, 0}},  // a spiral
-      {140009, 14000901, {0, 120, 240, 15, 135, 255, 30, 150, 270}},          // waves to three sides
+      {140007, 14000701, {0, 45, 90, 135, 180, 210, 240, 270, 300, 330, 0}},  // coiler: a spiral
+      {140009, 14000901, {0, 120, 240, 15, 135, 255, 30, 150, 270}},          // whirler: waves to three sides
   };
   for (const auto& [id, bullet, headings, hpPercent] : cases) {
     SCOPED_TRACE(std::to_string(id) + " with " + std::to_string(hpPercent) + " % of its HP");
@@ -74,9 +75,9 @@ TEST_F(Beasts130007Test, MonstersFireEachBulletInItsDirection) {
   }
 }
 
-TEST_F(Beasts130007Test, AHarperFiresARowOfShotsOnEachSide) {
-  constexpr int harper = 130014, shot = 12001401;
-  const auto monster = Add(harper);
+TEST_F(Beasts130007Test, AHarpistFiresARowOfShotsOnEachSide) {
+  constexpr int harpist = 130014, shot = 12001401;
+  const auto monster = Add(harpist);
   const auto shots = WaitForShots(*monster, shot, 16);
   ASSERT_THAT(shots, SizeIs(16));
   int left = 0, right = 0;
@@ -150,8 +151,8 @@ TEST_F(Beasts130007Test, AHealerHealsOthersThreeTimesByOneHp) {
 // --- strikes and bombs
 
 TEST_F(Beasts130007Test, ABombLeavesAFieldWhenItsTimeIsUpAndAnotherOneWhereItEnds) {
-  constexpr int bombardier = 140004, bombWeapon = 14000401, field = 14000402;
-  const auto bomb = FireOnce(*Add(bombardier, {3, 0, -18}), bombWeapon);
+  constexpr int sapper = 140004, bombWeapon = 14000401, field = 14000402;
+  const auto bomb = FireOnce(*Add(sapper, {3, 0, -18}), bombWeapon);
   bomb->EnableMoving(false);
   const auto countFields = [&] {
     return std::ranges::count(run.World().BulletList, field, [](const auto& bullet) { return bullet->IDType; });
@@ -166,8 +167,8 @@ TEST_F(Beasts130007Test, ABombLeavesAFieldWhenItsTimeIsUpAndAnotherOneWhereItEnd
 }
 
 TEST_F(Beasts130007Test, AStrikeHurtsOnlyAHeroWhoIsThereAtItsMoment) {
-  constexpr int striker = 140005, strikeWeapon = 14000501;
-  const auto monster = Add(striker, {3, 0, -18});
+  constexpr int bombardier = 140005, strikeWeapon = 14000501;
+  const auto monster = Add(bombardier, {3, 0, -18});
   // Returns whether a strike hurts a hero who comes to its place so many frames after it has appeared.
   const auto hurtsHeroWhoComesAfter = [&](int frames) {
     const TSVector place{6, 0, -16};
@@ -186,8 +187,8 @@ TEST_F(Beasts130007Test, AStrikeHurtsOnlyAHeroWhoIsThereAtItsMoment) {
   EXPECT_FALSE(hurtsHeroWhoComesAfter(7));
 }
 
-TEST_F(Beasts130007Test, ACornererShootsOutOfBothWallsAtTheCornerThatIsNearestToTheHero) {
-  constexpr int cornerer = 130024;
+TEST_F(Beasts130007Test, AnAmbusherShootsOutOfBothWallsAtTheCornerThatIsNearestToTheHero) {
+  constexpr int ambusher = 130024;
   const CRoomInstance& hall = Hall();
   const int west = hall.StartX(), east = west + hall.RoomWidth(), north = hall.StartY(),
             south = north + hall.RoomHeight();  // cells of the map
@@ -202,7 +203,7 @@ TEST_F(Beasts130007Test, ACornererShootsOutOfBothWallsAtTheCornerThatIsNearestTo
                {{0, 0, 2}, {{west - 2, north + 2}}}};  // two corners are equally near: there is only one shot
   for (const auto& [heroFromMiddle, shotsFrom] : cases) {
     run.Hero().SetPosition(middle + heroFromMiddle);
-    const auto monster = Add(cornerer, middle);
+    const auto monster = Add(ambusher, middle);
     std::map<int, TSVector> starts;             // by bullet
     for (int frame = 0; frame < 65; ++frame) {  // both shots come within this time
       HealAndStep();

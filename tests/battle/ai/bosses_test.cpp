@@ -86,7 +86,7 @@ struct BossesTest : GreatHall {
   }
 };
 
-// --- boss 150001
+// --- the herald, boss 150001
 
 TEST_F(BossesTest, MonstersLeapOutOfTheBoss) {
   constexpr int letMonstersOut = 15000101;
@@ -120,57 +120,57 @@ TEST_F(BossesTest, ADashEndsWithAStrikeAtTheHero) {
   EXPECT_TRUE(run.StepUntil([&] { return IsHeroHurt(); }, 3));
 }
 
-// The boss puts up eight stands in a ring around itself. These monsters aim, fire a beam, and vanish.
-struct StandsTest : BossesTest {
-  static constexpr int putUpStands = 15000105, beamOfStand = 15000105, standMonster = 151001;
-  StandsTest() {
-    boss = AddBossWith(putUpStands);
+// The boss sets up eight lookouts in a ring around itself. These monsters aim, fire a beam, and vanish.
+struct LookoutsTest : BossesTest {
+  static constexpr int setUpLookouts = 15000105, beamOfLookout = 15000105, lookout = 151001;
+  LookoutsTest() {
+    boss = AddBossWith(setUpLookouts);
     boss->SetPosition(run.Hero().Position());  // in the middle of the hall, where there is room for the whole ring
-    EXPECT_TRUE(run.StepUntil([&] { return Stands().size() == 8; }));
+    EXPECT_TRUE(run.StepUntil([&] { return Lookouts().size() == 8; }));
   }
-  std::vector<Ref<MonsterEntity>> Stands() {
-    auto stands = Hall().GetCurRoomMonsters();
-    std::erase_if(stands, [](const auto& monster) { return monster->IDType != standMonster || monster->IsDead(); });
-    return stands;
+  std::vector<Ref<MonsterEntity>> Lookouts() {
+    auto lookouts = Hall().GetCurRoomMonsters();
+    std::erase_if(lookouts, [](const auto& monster) { return monster->IDType != lookout || monster->IsDead(); });
+    return lookouts;
   }
   Ref<MonsterEntity> boss;
 };
 
-TEST_F(StandsTest, StandsFireTogetherAndDie) {
+TEST_F(LookoutsTest, LookoutsFireTogetherAndDie) {
   ErrorLog errors;
-  const auto stands = Stands();
+  const auto lookouts = Lookouts();
   HealAndStep(1.1s);  // they aim for 1.2 s
-  EXPECT_TRUE(Bullets(beamOfStand).empty());
+  EXPECT_TRUE(Bullets(beamOfLookout).empty());
 
   const TSVector aimedAt = run.Hero().Position();
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(beamOfStand).empty(); }, 600ms));
-  EXPECT_EQ(Bullets(beamOfStand).size(), 8u);
-  for (const auto& beam : Bullets(beamOfStand)) {
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(beamOfLookout).empty(); }, 600ms));
+  EXPECT_EQ(Bullets(beamOfLookout).size(), 8u);
+  for (const auto& beam : Bullets(beamOfLookout)) {
     const TSVector toHero = (aimedAt - beam->EntityOwn->Position()).Normalized();
     EXPECT_GT(beam->transform->Forward().Dot(toHero), 0.96_fp);  // 1: exactly at him. A beam also leads down
   }
   EXPECT_TRUE(run.StepUntil([&] { return IsHeroHurt(); }, 3));
 
   const auto areAllDead = [&] {
-    return std::ranges::all_of(stands, [](const auto& stand) { return stand->IsDead(); });
+    return std::ranges::all_of(lookouts, [](const auto& each) { return each->IsDead(); });
   };
   EXPECT_TRUE(run.StepUntil(areAllDead, 550ms));
-  EXPECT_THAT(errors.Take(), IsEmpty());  // the stands have no drops, and that is no error
+  EXPECT_THAT(errors.Take(), IsEmpty());  // the lookouts have no drops, and that is no error
 }
 
-TEST_F(StandsTest, StandsAlsoFireWhenTheirBossIsStunned) {
+TEST_F(LookoutsTest, LookoutsAlsoFireWhenTheirBossIsStunned) {
   boss->DataEntity->UpdateDizzy(1);
-  const auto beams = CountNewBullets(beamOfStand, 45);
+  const auto beams = CountNewBullets(beamOfLookout, 45);
   EXPECT_EQ(std::accumulate(beams.begin(), beams.end(), 0), 8);
-  EXPECT_TRUE(Stands().empty());
+  EXPECT_TRUE(Lookouts().empty());
 }
 
-TEST_F(StandsTest, StandsDieWithTheirBoss) {
+TEST_F(LookoutsTest, LookoutsDieWithTheirBoss) {
   LevelRun::Kill(*boss);
-  EXPECT_TRUE(Stands().empty());
+  EXPECT_TRUE(Lookouts().empty());
 }
 
-// --- boss 150002
+// --- the gazer, boss 150002
 
 TEST_F(BossesTest, TheBulletsOfAFanWaitAndThenFlyOneByOne) {
   constexpr int fan = 15000204;
@@ -222,7 +222,7 @@ TEST_F(BossesTest, CalledMonstersAppearOnASquareAroundTheBoss) {
   }
 }
 
-// --- boss 150003
+// --- the diver, boss 150003
 
 TEST_F(BossesTest, AWallOfBulletsIsVisibleBeforeItFlies) {
   constexpr int wall = 15000303;
@@ -272,7 +272,7 @@ TEST_F(BossesTest, FiveMarkedPlacesAreStruckOneAfterTheOther) {
   EXPECT_THAT(CountNewBullets(strikes, 50), SizeIs(5));
 }
 
-// --- boss 150004
+// --- the breaker, boss 150004
 
 TEST_F(BossesTest, ALeapEndsWhereTheHeroStoodAtItsStart) {
   constexpr int leap = 15000404, shocks = 15000404;
@@ -333,7 +333,7 @@ TEST_F(BossesTest, TenRingsOfBulletsFollowEachOther) {
   EXPECT_EQ(CountNewBullets(bulletOfRing, 60), std::vector(10, 6));  // six bullets in each ring
 }
 
-// --- boss 150005
+// --- the burner, boss 150005
 
 TEST_F(BossesTest, AStrikeComesASecondLaterWhereTheHeroStood) {
   constexpr int strike = 15000501;
@@ -420,7 +420,7 @@ TEST_F(BossesTest, TheBulletsOfABossEndWhenItDies) {
   EXPECT_TRUE(Bullets(fire).empty());
 }
 
-// --- boss 150006
+// --- the conjurer, boss 150006
 
 TEST_F(BossesTest, TheShotsOfABurstScatter) {
   constexpr int burst = 15000602;
@@ -441,7 +441,7 @@ TEST_F(BossesTest, TheShotsOfABurstScatter) {
   EXPECT_GE(different.size(), 5u);
 }
 
-// --- boss 150007
+// --- the warden, boss 150007
 
 TEST_F(BossesTest, TwoBulletsComeFromFarOutsideAtTheHero) {
   constexpr int farShots = 15000701;
@@ -506,7 +506,7 @@ TEST_F(BossesTest, AShieldIsHeldBeforeTheBossForThreeSeconds) {
   EXPECT_FALSE(shield->Body() && shield->Body()->IsInWorld());
 }
 
-// --- boss 150008
+// --- the spinner, boss 150008
 
 TEST_F(BossesTest, ARingOfBulletsSpiralsOutward) {
   constexpr int rings = 15000801;
@@ -555,7 +555,7 @@ TEST_F(BossesTest, TheBulletOfAVanishedBossStaysInTheRoomHoweverFastItFlies) {
   }
 }
 
-// --- boss 150009
+// --- the showerer, boss 150009
 
 struct BallTest : BossesTest {
   // The ball bursts into thirty bullets that fall to the floor. After 4 s, a mine takes the place of each.
@@ -606,7 +606,7 @@ TEST_F(BossesTest, BulletsOfARingTurnToTheRightAndBackToTheLeft) {
   EXPECT_EQ(ring[0]->transform->GetAngle(), heading);
 }
 
-// --- boss 150010
+// --- the sweeper, boss 150010
 
 TEST_F(BossesTest, ABombLeavesTwoRingsOfBullets) {
   constexpr int throwBomb = 15001003, bomb = 1500100301, firstRing = 1500100302, secondRing = 1500100303;
@@ -677,7 +677,7 @@ TEST_F(BossesTest, ShocksRunOutwardFromWhereTheBossLands) {
   EXPECT_THAT(HurtByShocks(*boss, shocks, 4), IsEmpty());
 }
 
-// --- boss 150011
+// --- the gatherer, boss 150011
 
 TEST_F(BossesTest, CalledMonstersAppearInTheCornersOfTheRoom) {
   constexpr int callIntoCorners = 15001103;
@@ -732,7 +732,7 @@ TEST_F(BossesTest, EachHitOnTheOrbAddsAShardAndInTheEndAllFlyAtTheHero) {
   EXPECT_LT(shard->Position().DistanceTo(run.Hero().Position()), distance);
 }
 
-// --- boss 150013
+// --- the weaver, boss 150013
 
 TEST_F(BossesTest, ShotsComeFromTheCornerNearestToTheHeroAndFromTheOppositeOne) {
   constexpr int cornerShots = 15001301;

@@ -61,7 +61,7 @@ const std::set<std::string> quietSkills = {
     // They call monsters, but not into a full room. A new skill that calls monsters belongs here, too.
     "15000101", "15000205", "15000401", "15000503", "15000702", "15000802", "15000902", "15000903", "15001002",
     "15001302",
-    // The boss puts up stands, and these fire in its place.
+    // The boss sets up lookouts, and these fire in its place.
     "15000105",
     // The shots come from the quarter of the room in which the hero stands. In the middle of the room, he is in none.
     "15001301",
@@ -274,7 +274,7 @@ class EveryBoss : public EveryMonster {};
 TEST_P(EveryBoss, HurtsNoHeroWhenItIsDead) {
   int hurtsOfLivingBosses = 0;
   for (const auto& [id, skill] : FindFighters()) {
-    if (skill.empty()) continue;  // a monster of the boss, such as a stand
+    if (skill.empty()) continue;  // a monster of the boss, such as a lookout
     std::vector<int> faults;      // the frames of those deaths after which a hero was hurt
     // Some skills hit a hero who stands still only by chance, so these get more tries.
     for (int deathFrame = first; deathFrame < 160 || (hurtsOfLivingBosses == 0 && deathFrame < 600); deathFrame += 10) {

@@ -21,7 +21,7 @@ namespace {
 
 // Monsters of the sample game.
 constexpr int dummyId = 119999;    // does nothing
-constexpr int leaperId = 100101;   // leaps onto its target
+constexpr int hopperId = 100101;   // leaps onto its target
 constexpr int spitterId = 101104;  // shoots, and wanders
 constexpr int chaserId = 101106;   // chases its target for ever
 constexpr int conjurer = 150006;   // a boss
@@ -70,28 +70,28 @@ TEST_F(MonstersTest, AMonsterComesNearShootsOrLeapsAsItsTreeSays) {
   EXPECT_GT(Distance(*spitter, run.Hero()), 1);  // it has hurt the hero from afar
   spitter->DisposeAll();
 
-  const auto leaper = Add(leaperId);
+  const auto hopper = Add(hopperId);
   FP highest;
   const auto hasLanded = [&] {
-    highest = Max(highest, leaper->Position().y);
-    return highest > 0 && leaper->Position().y == 0;
+    highest = Max(highest, hopper->Position().y);
+    return highest > 0 && hopper->Position().y == 0;
   };
   ASSERT_TRUE(run.StepUntil(hasLanded));
   EXPECT_GT(highest, 2.5_fp);  // the arc is 3 units high
-  EXPECT_LT(Distance(*leaper, run.Hero()), 1);
-  EXPECT_EQ(State(*leaper), "AttackPrev");  // it strikes where it has landed
+  EXPECT_LT(Distance(*hopper, run.Hero()), 1);
+  EXPECT_EQ(State(*hopper), "AttackPrev");  // it strikes where it has landed
 }
 
 TEST_F(MonstersTest, ALeapingMonsterLandsWhenItIsStunnedOrLosesItsTarget) {
-  const auto leaper = Add(leaperId);
-  const auto isInTheAir = [&] { return leaper->Position().y > 1; };
+  const auto hopper = Add(hopperId);
+  const auto isInTheAir = [&] { return hopper->Position().y > 1; };
   ASSERT_TRUE(run.StepUntil(isInTheAir));
-  leaper->DispatchEvent(EntityEvent::BeDizzy, 0, {true});  // a stun begins
-  EXPECT_EQ(leaper->Position().y, 0);
-  leaper->BehaviorTree->SetIsUpdate(true);  // ignored while the monster is stunned
+  hopper->DispatchEvent(EntityEvent::BeDizzy, 0, {true});  // a stun begins
+  EXPECT_EQ(hopper->Position().y, 0);
+  hopper->BehaviorTree->SetIsUpdate(true);  // ignored while the monster is stunned
   run.Step(6.6s);
-  EXPECT_EQ(leaper->Position().y, 0);
-  leaper->DispatchEvent(EntityEvent::BeDizzy, 0, {false});  // the stun ends
+  EXPECT_EQ(hopper->Position().y, 0);
+  hopper->DispatchEvent(EntityEvent::BeDizzy, 0, {false});  // the stun ends
   ASSERT_TRUE(run.StepUntil(isInTheAir));
 
   const auto chaser = Add(chaserId), spitter = Add(spitterId);
@@ -99,7 +99,7 @@ TEST_F(MonstersTest, ALeapingMonsterLandsWhenItIsStunnedOrLosesItsTarget) {
   LevelRun::Kill(*chaser);
   run.Hero().SetIsDead(true);  // nobody is left to fight
   run.Step(13.2s);
-  EXPECT_EQ(leaper->Position().y, 0);
+  EXPECT_EQ(hopper->Position().y, 0);
   LevelRun::Kill(*spitter);
   run.Step(6.6s);
   // Dead monsters are removed, whether they die before the hero or after him.
@@ -116,12 +116,12 @@ TEST_F(MonstersTest, AMonsterShowsNoAttackWithoutATarget) {
 }
 
 TEST_F(MonstersTest, AMonsterShowsItsWindUpBeforeEachLeap) {
-  constexpr int hopperId = 101107;  // leaps about the room
-  const auto hopper = Add(hopperId);
+  constexpr int jumperId = 101107;  // leaps about the room
+  const auto jumper = Add(jumperId);
   int windUps = 0;
   std::string lastState;
   EXPECT_TRUE(run.StepUntil([&] {
-    const std::string state = State(*hopper);
+    const std::string state = State(*jumper);
     const bool isNewState = std::exchange(lastState, state) != state;
     windUps += isNewState && state == "Skill";  // the state of the wind-up
     return windUps == 3;
@@ -162,14 +162,14 @@ TEST_F(MonstersTest, AMonsterStaysAtALureUntilTheLureEnds) {
 }
 
 TEST_F(MonstersTest, AMonsterFiresItsLastRingWhenItDiesAtALure) {
-  constexpr int ringerId = 140011, lastRing = 14001103;  // a ring of ten bullets
-  const auto ringer = Add(ringerId);
+  constexpr int stamperId = 140011, lastRing = 14001103;  // a ring of ten bullets
+  const auto stamper = Add(stamperId);
   HealAndStep(1.3s);
   constexpr int noEffect = 0;
-  ringer->SetHatred({8, 0, -12}, noEffect);
-  LevelRun::Kill(*ringer);
-  ringer->CancelHatred();  // the lure ends before the dead monster acts again
-  EXPECT_EQ(WaitForShots(*ringer, lastRing, 10, 5).size(), 10u);
+  stamper->SetHatred({8, 0, -12}, noEffect);
+  LevelRun::Kill(*stamper);
+  stamper->CancelHatred();  // the lure ends before the dead monster acts again
+  EXPECT_EQ(WaitForShots(*stamper, lastRing, 10, 5).size(), 10u);
 }
 
 TEST_F(MonstersTest, ARingOfBulletsWidensSpinsAndDriftsToTheHero) {
@@ -253,11 +253,11 @@ TEST_F(MonstersTest, BulletsOfABossHurtOnlyHeroesAndFlyThroughMonsters) {
 
 // A monster leaves its weapons where it dies, and heroes can't jump for them.
 TEST_F(MonstersTest, AMonsterFallsToTheGroundWhenItDiesInALeap) {
-  const auto leaper = Add(leaperId);
-  ASSERT_TRUE(run.StepUntil([&] { return leaper->Position().y > 1; }));
-  LevelRun::Kill(*leaper);
+  const auto hopper = Add(hopperId);
+  ASSERT_TRUE(run.StepUntil([&] { return hopper->Position().y > 1; }));
+  LevelRun::Kill(*hopper);
   run.Step(3);
-  EXPECT_EQ(leaper->Position().y, 0);
+  EXPECT_EQ(hopper->Position().y, 0);
 
   const auto boss = Add(conjurer);  // it is high above the room while it has vanished
   ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 50; }, 264s));
@@ -269,7 +269,7 @@ TEST_F(MonstersTest, AMonsterFallsToTheGroundWhenItDiesInALeap) {
 }
 
 TEST_F(MonstersTest, AMonsterFiresNothingWithoutAWeapon) {
-  const auto monster = Add(leaperId);
+  const auto monster = Add(hopperId);
   constexpr int noWeapon = 0;
   monster->ChangeWeapon(noWeapon);
   monster->WeaponAttack();
