@@ -29,7 +29,7 @@ class AIBehaviorTree_entity : public Object {
   // --- what stops the entity for a while
   void Abort();               // ends what it does. The next tick begins at the root again
   virtual void Deactivate();  // the heroes have gone to another room
-  // False: the tree isn't ticked. During a stun it is false, and SetIsUpdate() does nothing.
+  // False: the tree isn't ticked. It is false during a stun, and SetIsUpdate() does nothing then.
   bool IsUpdate() const { return _isUpdate; }
   void SetIsUpdate(bool value) {
     if (!isDizzy) _isUpdate = value;

@@ -108,6 +108,7 @@ void MonsterPattern::Land() {
   CMapMgr::Get()->PutOnFreeCell(*Entity);
 }
 
+// Heroes and the rays of bullets look for monsters on the layer Monster.
 void MonsterPattern::MakeHardToHit() { SetLayer(CLayerMgr::Bullet); }
 void MonsterPattern::MakeEasyToHit() { SetLayer(CLayerMgr::Monster); }
 

@@ -38,7 +38,8 @@ void ReusableEffect::Show(TSVector position, Rotation rotation) {
     mark->SetPosition(position);
     mark->transform->SetRotation(rotation);
   } else {
-    mark->PlayEffect(position, 0, rotation);
+    constexpr int untilHidden = 0;  // in place of its ms
+    mark->PlayEffect(position, untilHidden, rotation);
   }
 }
 

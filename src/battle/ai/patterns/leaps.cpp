@@ -99,11 +99,13 @@ Routine LeapToFreeCell::Run() {
 
 // --- jumps along a curve
 
+static constexpr float markRadius = 1.5f;  // units, of strikeMarkEffect at its own size
+
 JumpAlongCurve::JumpAlongCurve(::Entity& entity, FP speed, int markedBullet)
     : MonsterRoutine(entity),
       maxDistance(entity.GetScoutRange()),
       speed(speed),
-      targetMark(entity, strikeMarkEffect, AoeRange(markedBullet, 1.5f)) {}
+      targetMark(entity, strikeMarkEffect, AoeRange(markedBullet, markRadius)) {}
 
 Routine JumpAlongCurve::Run() {
   target = Entity->AttackTarget();

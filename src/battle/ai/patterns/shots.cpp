@@ -105,7 +105,7 @@ void ShootCirclingSquare::GenerateBullets() {
 
 Routine FireThreeWayFan::Run() {
   EquipWeapon(fan.weapon);
-  for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
+  for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
   PlayAttackAnimation();
   co_await For(fan.windUpSeconds);
   for (int i = -1; i <= 1; ++i) Shoot({0, 0, 1}, fan.degreesApart * i);

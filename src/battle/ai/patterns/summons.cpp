@@ -136,6 +136,7 @@ void DivideManager::Divide(bool isLastDivide, const std::vector<DivideData>& par
 
 TSVector DivideManager::DividePos(const ::Entity& entity) {
   const CMapMgr& map = *CMapMgr::Get();
+  // The room in which the heroes fight, or else the entity's own.
   const CRoomInstance* room = map.GetCurRoomInstance();
   if (!room || room->RoomState() != ERoomState::eFight) room = map.GetEntityRoomInstance(&entity);
   return room ? room->RandomItemSide(entity) : entity.Position();

@@ -62,7 +62,7 @@ FireAndWaitForBullet::FireAndWaitForBullet(::Entity& entity, int weapon)
 
 Routine FireAndWaitForBullet::Run() {
   EquipWeapon(weapon);
-  for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
+  for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
   OnTurned();
   co_await NextFrame();
   if (!Target()) co_return;

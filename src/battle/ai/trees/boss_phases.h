@@ -40,8 +40,8 @@ struct BossSkillDraw {
 };
 using AIebehavior_BoosSkill = BossSkillDraw;  // its name in the game
 
-// The base of these trees. A boss has one of the two trees below. Both draw sequences, but they draw other random
-// numbers, so one can't replace the other.
+// The base of these trees. Most bosses have one of the two kinds below. Both kinds draw sequences, but they draw other
+// random numbers, so one can't replace the other.
 class BossTree : public MonsterTree {
  protected:
   // The nodes of the skills, by their ids. If a skill is in several sequences, they share its node.
