@@ -14,7 +14,7 @@
 
 namespace {
 
-struct Beasts110001Test : MonsterHall {  // a monster stands 4 units in front of the hero, if Add() gets no place
+struct Beasts110001Test : MonsterHall {  // a monster stands 4 m in front of the hero, if Add() gets no place
   Beasts110001Test() : MonsterHall({5, 0, -17}) { run.Hero().SetPosition({5, 0, -13}); }
 };
 
@@ -131,7 +131,7 @@ TEST_F(Beasts110001Test, ABiterHangsOnToAHeroForFiveSeconds) {
   const auto isHanging = [&] { return monster->Position().y > 0; };
   ASSERT_TRUE(run.StepUntil(isHanging));
 
-  // It goes with the hero, at his side: 1.2 units away and 0.25 above the ground.
+  // It goes with the hero, at his side: 1.2 m away and 0.25 above the ground.
   run.Hero().SetPosition({3, 0, -15});
   HealAndStep(1.95s);
   EXPECT_NEAR(monster->Position().DistanceTo(run.Hero().Position()).ToFloat(), 1.22, 0.02);

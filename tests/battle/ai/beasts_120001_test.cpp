@@ -20,7 +20,7 @@ using testing::ElementsAreArray;
 
 namespace {
 
-struct Beasts120001Test : MonsterHall {  // a monster stands 4 units in front of the hero, if Add() gets no place
+struct Beasts120001Test : MonsterHall {  // a monster stands 4 m in front of the hero, if Add() gets no place
   Beasts120001Test() : MonsterHall({5, 0, -17}) { run.Hero().SetPosition({5, 0, -13}); }
   // Fires a single bullet of this weapon. The monster does nothing by itself any more.
   static Ref<BulletBaseEntity> FireOnce(MonsterEntity& monster, int weapon) {
@@ -32,7 +32,7 @@ struct Beasts120001Test : MonsterHall {  // a monster stands 4 units in front of
 };
 
 TEST_F(Beasts120001Test, MonstersFireEachBulletAtItsPlaceAndInItsDirection) {
-  // Where a bullet begins, seen from its monster: to the right and ahead in hundredths of a unit, and its heading in
+  // Where a bullet begins, seen from its monster: to the right and ahead in centimetres, and its heading in
   // degrees to the right.
   struct Start {
     int right, ahead, heading;
@@ -157,7 +157,7 @@ TEST_F(Beasts120001Test, ABomberDropsRowsOfThreeBombsAcrossItsWay) {
     const auto bombs = WaitForShots(*monster, bomb, 6);
     ASSERT_EQ(bombs.size(), 6u);
     for (std::size_t row = 0; row < 6; row += 3) {
-      // The first bomb of a row falls in the middle, and the others 2 units to each side.
+      // The first bomb of a row falls in the middle, and the others 2 m to each side.
       const auto fromMiddle = [&](std::size_t i) { return bombs[row + i]->posBorn - bombs[row]->posBorn; };
       EXPECT_NEAR(fromMiddle(1).Length().ToFloat(), 2, 0.01);
       EXPECT_NEAR(fromMiddle(1).Dot(toHero).ToFloat(), 0, 0.01);
@@ -293,7 +293,7 @@ TEST_F(ReekerTest, AReekerStopsTwoUnitsFromTheHeroAndFollowsHimOnlyWhenHeReallyL
   EXPECT_NEAR(DistanceToHero().ToFloat(), 2, 0.3);
   EXPECT_TRUE(StandsStill(20));
 
-  // While it stands, it walks again if he is more than 2.5 units away.
+  // While it stands, it walks again if he is more than 2.5 m away.
   PutHeroAway(2.4_fp);
   EXPECT_TRUE(StandsStill(10));
   PutHeroAway(3.5_fp);
@@ -336,7 +336,7 @@ TEST_F(Beasts120001Test, SomeMonstersMoveWhileTheirBulletHurts) {
 
 TEST_F(Beasts120001Test, ARammerChargesHalfTheWayToItsTarget) {
   constexpr int rammer = 120030, ringBullet = 12003001;
-  const TSVector start{5, 0, -18};  // the hero stands 5 units ahead
+  const TSVector start{5, 0, -18};  // the hero stands 5 m ahead
   const auto monster = Add(rammer, start);
   ASSERT_EQ(WaitForShots(*monster, ringBullet, 24).size(), 24u);  // it fires them after the charge
   EXPECT_NEAR(monster->Position().DistanceTo(start).ToFloat(), 2.5, 0.4);

@@ -77,7 +77,7 @@ TEST_F(MonstersTest, AMonsterComesNearShootsOrLeapsAsItsTreeSays) {
     return highest > 0 && hopper->Position().y == 0;
   };
   ASSERT_TRUE(run.StepUntil(hasLanded));
-  EXPECT_GT(highest, 2.5_fp);  // the arc is 3 units high
+  EXPECT_GT(highest, 2.5_fp);  // the arc is 3 m high
   EXPECT_LT(Distance(*hopper, run.Hero()), 1);
   EXPECT_EQ(State(*hopper), "AttackPrev");  // it strikes where it has landed
 }
@@ -198,7 +198,7 @@ TEST_F(MonstersTest, ARingOfBulletsWidensSpinsAndDriftsToTheHero) {
   EXPECT_LT(Distance(*bullet, run.Hero()), distance);
 }
 
-// The bullets appear one by one, 5 units around the place where the hero stood. Then they fly outward, except for those
+// The bullets appear one by one, 5 m around the place where the hero stood. Then they fly outward, except for those
 // that a wall has stopped.
 TEST_F(MonstersTest, ABossFiresARingAroundTheHero) {
   constexpr int ringAroundHero = 15000605;

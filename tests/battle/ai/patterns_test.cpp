@@ -357,7 +357,7 @@ TEST_F(PatternsTest, ADashPassesItsThreePointsAndEndsAtTheTarget) {
     for (int i = 0; i < 3; ++i)
       nearest[i] = Min(nearest[i], monster->Position().DistanceTo(dash->points[std::size_t(i)]));
   }
-  constexpr FP nearEnough = 3.3_fp;  // at this speed, a point counts as reached at 3.2 units
+  constexpr FP nearEnough = 3.3_fp;  // at this speed, a point counts as reached at 3.2 m
   EXPECT_THAT(nearest, testing::Each(testing::Lt(nearEnough)));
   EXPECT_LT(Distance(*monster, run.Hero()), nearEnough);
   EXPECT_EQ(monster->Body()->Layer(), CLayerMgr::Monster);

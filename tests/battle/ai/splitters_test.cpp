@@ -251,7 +251,7 @@ TEST_F(HelpersTest, AHelperShootsAtAWalkingMonsterMoreThanHalfAsOftenAsAtOneThat
   RemoveMonsters();
   const auto helper = AddHelper(shootingHelper, middle - TSVector{0, 0, 3});
   const auto target = AddTarget(middle + TSVector{5, 0, 0});
-  const auto countShots = [&](FP targetSpeed) {  // in 400 frames. targetSpeed: units a frame
+  const auto countShots = [&](FP targetSpeed) {  // in 400 frames. targetSpeed: m a frame
     std::set<int> shots;
     for (int frame = 0; frame < 400; ++frame) {
       target->SetHPValue(target->HPMaxValue());

@@ -28,7 +28,7 @@ class AIBehavior_entity : public AIBehavior_base {
   virtual void OnEntityEvent_BeDizzy(const std::string&, int, const EventArgs&) {}
   void OnCreated() override;
 
-  ::Entity* const Entity;  // owns the tree
+  ::Entity* const Entity;  // owns the tree. This name hides the class, so subclasses write ::Entity for that
   AIEntity& Self() const;  // the same entity. Only an AIEntity has a tree
   bool IsAlive() const;    // neither dead nor dying nor removed
   AniFSMMachine_entity& AniMachine() const;

@@ -15,7 +15,8 @@ class WalkByCells : public MonsterPattern {
  protected:
   void Initialize() override;
   void Terminate() override;
-  void Moving(TSVector goal, bool searchIfNoPath = true);  // walks for a frame
+  // Walks for a frame. Without a path, it first searches one. searchIfNoPath false: it walks straight at the goal.
+  void Moving(TSVector goal, bool searchIfNoPath = true);
   virtual FP ReachDistance() const { return 0.8_fp; }  // a cell counts as reached within this distance, on each axis
   virtual void OnNoPath(TSVector goal);                // heads straight for the goal
 
@@ -31,10 +32,10 @@ class WalkByCells : public MonsterPattern {
 
 class WalkUpToTarget : public WalkByCells {
  public:
-  // nearDistance: units from the target at which the monster stops, at least 1.8
+  // nearDistance: m from the target at which the monster stops, at least 1.8
   WalkUpToTarget(::Entity& entity, FP nearDistance, EntityTargetType type = EntityTargetType::AttackTarget);
-  // Frees a monster that is stuck at a rock: puts it half a unit before the middle of the next cell on its way. Without
-  // a way, it only searches one.
+  // Frees a monster that is stuck at a rock: puts it half a metre before the middle of the next cell on its way.
+  // Without a way, it only searches one.
   void SetBlockedState();
 
  protected:
@@ -45,7 +46,7 @@ using AIBehavior_nearTarget = WalkUpToTarget;  // its name in the game
 
 class WalkToPlace : public WalkByCells {
  public:
-  // nearDistance: units from the place at which the monster stops
+  // nearDistance: m from the place at which the monster stops
   WalkToPlace(::Entity& entity, FP nearDistance, TSVector place)
       : WalkByCells(entity), nearDistance(nearDistance), place(place) {}
 

@@ -39,12 +39,14 @@ struct HoldOptions {  // how a bullet waits until it may fly
   bool visible = true;
 };
 
-constexpr TSVector Ahead(FP units) { return {0, 0, units}; }  // an offset for Shoot()
+constexpr TSVector Ahead(FP metres) { return {0, 0, metres}; }  // an offset for Shoot()
 
 struct AttackClipSpeeds {  // runs a second
   FP windUpSpeed = 1, endSpeed = 1;
 };
 
+// A pattern acts in Initialize() and in each FrameTick(). If it overrides Initialize(), it also calls the one of its
+// base class.
 class MonsterPattern : public AIBehavior_entity {
  public:
   explicit MonsterPattern(::Entity& entity);

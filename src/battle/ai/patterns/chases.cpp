@@ -63,7 +63,7 @@ Routine WalkThenSprint::Run() {
   startTime = LogicTime();
   const ::Entity* const target = Entity->AttackTarget();
   if (!target) co_return;
-  const TSVector2 error = RandomDirection(2);  // it misses a target that stands still by up to 2 units on each axis
+  const TSVector2 error = RandomDirection(2);  // it misses a target that stands still by up to 2 m on each axis
   const TSVector direction = DirectionTo(*Entity, *target, error);
 
   // Walks.

@@ -90,7 +90,7 @@ class ChaseForTime : public ChaseAroundObstacles {
 };
 using AIBehavior_move1011 = ChaseForTime;  // its name in the game
 
-// Chases its target until it is within 1.5 units.
+// Chases its target until it is within 1.5 m.
 class ChaseUntilBesideTarget : public ChaseAroundObstacles {
  public:
   // The times don't limit the chase. A time between them is drawn, but nothing reads it.
@@ -107,7 +107,7 @@ class ChaseUntilBesideTarget : public ChaseAroundObstacles {
 using AIBehavior_move1018 = ChaseUntilBesideTarget;  // its name in the game
 
 struct FastChase {
-  FP stopWithin;          // units from the target
+  FP stopWithin;          // m from the target
   FP restSeconds = 0;     // it stands there for so long
   FP extraClipSpeed = 0;  // added to the speed of the clip "Run", not to its own speed
 };

@@ -39,7 +39,7 @@ class RushAhead : public MonsterPattern {
   void BorderFixing();  // puts a monster that has left the room back to the edge of the room
 
  private:
-  bool IsCloseToBound() const;  // the place 2 units ahead is outside of the room
+  bool IsCloseToBound() const;  // the place 2 m ahead is outside of the room
   void HeadAlongRushDir();
   void OnCollision(const std::string& eventString, int nType, const EventArgs& args);
   const int speedPercent;
@@ -54,7 +54,7 @@ class RushWithBulletAhead : public RushAhead {
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  virtual FP BulletForward() const { return 3.5_fp; }  // units from the monster to the bullet
+  virtual FP BulletForward() const { return 3.5_fp; }  // m from the monster to the bullet
 
  private:
   Ref<BulletBaseEntity> bullet;
@@ -131,7 +131,7 @@ class RunAfterTargetAndStrike : public MonsterPattern {
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  virtual FP StopDistance() const { return 1.1_fp; }  // units. A target that is nearer is beside the monster
+  virtual FP StopDistance() const { return 1.1_fp; }  // m. A target that is nearer is beside the monster
   virtual void Attack() {}                            // the strike
   virtual void Moving();                              // runs for a frame
   bool isAborted = false;                             // subclasses set this, to strike in this frame

@@ -99,7 +99,7 @@ Routine LeapToFreeCell::Run() {
 
 // --- jumps along a curve
 
-static constexpr float markRadius = 1.5f;  // units, of strikeMarkEffect at its own size
+static constexpr float markRadius = 1.5f;  // m, of strikeMarkEffect at its own size
 
 JumpAlongCurve::JumpAlongCurve(::Entity& entity, FP speed, int markedBullet)
     : MonsterRoutine(entity),
@@ -159,7 +159,7 @@ void JumpAlongCurve::Fly() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (room && !room->IsInsideWalls(Entity->Position(), 0.8_fp)) isSinking = true;
   if (isSinking) {
-    constexpr int sinkSpeed = 2;  // units a second
+    constexpr int sinkSpeed = 2;  // m a second
     const TSVector position = Entity->Position();
     if (position.y > 0) Entity->SetPosition(position - TSVector::up * (LogicFrameDeltaFP * sinkSpeed));
     return;
@@ -294,7 +294,7 @@ void RiseAndDive::MakeEasyToHitLater(FP delay) {
 void RiseAndDive::StartDive() {
   const TSVector position = Entity->Position(), ground{position.x, 0, position.z};
   const ::Entity* const target = Entity->AttackTarget();
-  constexpr FP besideTarget = 1.25_fp;  // units
+  constexpr FP besideTarget = 1.25_fp;  // m
   // Without a target, it dives straight down.
   const TSVector goal =
       target ? target->Position() + (ground - target->Position()).Normalized() * besideTarget : ground;

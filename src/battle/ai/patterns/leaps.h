@@ -22,7 +22,7 @@ class LeapAlongArc : public MonsterRoutine {
   TSVector leapOffset;  // from startPlace to where it lands
 
  private:
-  const FP arcHeight;  // units
+  const FP arcHeight;  // m
 };
 
 // Leaps onto its target, and strikes where it lands. A mark on the floor shows the place before.
@@ -46,7 +46,7 @@ class LeapAndStrike : public LeapAlongArc {
 
  private:
   const FP findRange, longestLeap;
-  TSVector markOffset;  // from where it lands to the mark: half a unit towards the target
+  TSVector markOffset;  // from where it lands to the mark: half a metre towards the target
 };
 using AIBehavior_move100101 = LeapAndStrike;  // its name in the game
 
@@ -69,25 +69,25 @@ class LeapToFreeCell : public LeapAlongArc {
 };
 using AIBehavior_move101103 = LeapToFreeCell;  // its name in the game
 
-// Turns to its target, and jumps to half a unit in front of it, but not farther than its scout range. A mark on the
+// Turns to its target, and jumps to half a metre in front of it, but not farther than its scout range. A mark on the
 // floor shows the place before. At the edge of the room, the monster stops and sinks to the ground.
 class JumpAlongCurve : public MonsterRoutine {
  public:
-  // speed: about units a second. The flight is as long as if the monster flew at this speed straight to the curve's
+  // speed: about m a second. The flight is as long as if the monster flew at this speed straight to the curve's
   // control point. markedBullet: the mark covers the area in which this bullet hurts.
   explicit JumpAlongCurve(::Entity& entity, FP speed, int markedBullet = 1500050501);
 
  protected:
   Routine Run() override;
   bool CanContinue() override;    // while its target lives
-  virtual FP JumpLength() const;  // units, along the ground
+  virtual FP JumpLength() const;  // m, along the ground
   void TakeOff();                 // plans the curve, leaves the ground, and calls StartParabola()
   virtual void StartParabola();   // shows the mark
   void Fly();                     // for a frame
   Wait FlyUntilLanded();
 
   const FP maxDistance;
-  FP startHeight = 0;  // units above the ground, where the curve begins
+  FP startHeight = 0;  // m above the ground, where the curve begins
   TSVector endPos;     // of the curve
   FP distance;         // from JumpLength()
   Weak<::Entity> target;
@@ -103,8 +103,8 @@ class JumpAlongCurve : public MonsterRoutine {
 using AIBehavior_FixedParabola = JumpAlongCurve;  // its name in the game
 
 struct JumpToTarget {
-  FP speed;             // about units a second, see JumpAlongCurve
-  FP beyondTarget = 0;  // units. Below 0: it lands in front of its target
+  FP speed;             // about m a second, see JumpAlongCurve
+  FP beyondTarget = 0;  // m. Below 0: it lands in front of its target
 };
 // Jumps onto its target, and strikes there. The longer the jump, the slower it plays the clip "Run".
 class JumpAndStrike : public JumpAlongCurve {
@@ -143,7 +143,7 @@ using AIBehavior_move_DivideFrom150001 = JumpOutOfBoss;  // its name in the game
 // until 1.5 s after the run.
 class RiseAndDive : public MonsterRoutine {
  public:
-  // riseSpeed: times the monster's own. hoverHeight: units. diveState: of the animation.
+  // riseSpeed: times the monster's own. hoverHeight: m. diveState: of the animation.
   RiseAndDive(::Entity& entity, FP riseSpeed, FP hoverHeight, const char* diveState)
       : MonsterRoutine(entity), riseSpeed(riseSpeed), hoverHeight(hoverHeight), diveState(diveState) {}
 

@@ -38,7 +38,7 @@ using AIBehavior_move110021 = TurnBeforeEachShot;  // its name in the game
 
 struct SingleShot {
   int weapon;
-  FP ahead = 0;  // units from the monster to where the bullet begins
+  FP ahead = 0;  // m from the monster to where the bullet begins
 };
 // Shoots once, without turning.
 class ShootWithoutTurning : public MonsterPattern {
@@ -58,7 +58,7 @@ struct WindUpStrike {
   int weapon;
   FP windUpSeconds;   // from the start to the bullet
   FP clipsPerSecond;  // speed of the attack's clip
-  FP flashAhead;      // units from the monster to the flash
+  FP flashAhead;      // m from the monster to the flash
 };
 // Winds up while it faces its target, and then fires one bullet. A flash in front of the monster follows.
 class WindUpThenStrike : public MonsterRoutine {

@@ -74,9 +74,9 @@ Routine SummonAroundBoss::Run() {
   }
 }
 
-// Draws a place within the square for each monster. Then the place is moved along its longer axis, so that it is 4
-// units away from the boss there. Where a wall is near, the boss stands at the edge of the square: no monster comes to
-// that side.
+// Draws a place within the square for each monster. Then the place is moved along its longer axis, so that it is 4 m
+// away from the boss there. Where a wall is near, the boss stands at the edge of the square: no monster comes to that
+// side.
 std::vector<TSVector> SummonAroundBoss::DrawPlaces(const CRoomInstance& room) const {
   constexpr FP distance = 4;
   const Vector2Int boss = room.GetRoomXY(Entity->Position());

@@ -58,7 +58,7 @@ class WalkToPlaceByOnePath : public WalkByCells {
 
  private:
   const TSVector place;
-  const FP nearDistance;  // units from the place at which the monster stops
+  const FP nearDistance;  // m from the place at which the monster stops
 };
 using AIBehavior_givenPosition = WalkToPlaceByOnePath;  // its name in the game
 
@@ -110,7 +110,7 @@ class FlyToTarget : public MonsterPattern {
   FP maxRotateTime() const override { return 0.5_fp; }
 
  private:
-  bool IsInRoom(TSVector position, FP margin) const;  // margin: units from the walls. True without a room
+  bool IsInRoom(TSVector position, FP margin) const;  // margin: m from the walls. True without a room
   FP DistanceFlown() const;                           // along the ground
   void Rise();                                        // for a frame. Sets isRising to false at the highest point
   bool Fall();                                        // for a frame. Returns true when the monster has landed
@@ -132,7 +132,7 @@ class FlyToTarget : public MonsterPattern {
 };
 using AIBehavior_Parabola = FlyToTarget;  // its name in the game
 
-// Jumps to half a unit in front of its target, and strikes there as JumpAndStrike does.
+// Jumps to half a metre in front of its target, and strikes there as JumpAndStrike does.
 class JumpShortAndStrike : public JumpAlongCurve {
  public:
   using JumpAlongCurve::JumpAlongCurve;

@@ -12,7 +12,7 @@ void VanishAndReturn::Vanish() {
   });
   vanishFlash.ShowForMs(flashMs, Entity->Position());
   LaterInRun(untilCovered, [this] {
-    constexpr FP outOfReach = 100;  // units above the floor
+    constexpr FP outOfReach = 100;  // m above the floor
     TeleportTo(Entity->Position() + TSVector::up * outOfReach);
     Entity->SetActive(false);
   });

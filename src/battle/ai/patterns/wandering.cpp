@@ -57,7 +57,7 @@ EAIBehaviorState WanderAboutRoom::FrameTick(FP) {
     UpdateMoveData();
     return RUNNING;
   }
-  const bool isNearEdge = !curRoom->IsPosInRoom(position, TSVector{2, 0, 2});  // nearer than 2 units
+  const bool isNearEdge = !curRoom->IsPosInRoom(position, TSVector{2, 0, 2});  // nearer than 2 m
   if (!walksToCenter && isNearEdge) {
     targetPosition = CellCenter(curRoom->RandomPosCenterVec(5));
     path.clear();
@@ -113,7 +113,7 @@ Routine WalkInRandomDirection::Run() {
 
 bool WalkAwayFromEdge::IsNearEdge(FP distance) const {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  // IsInsideWalls() adds up to 1.5 units itself.
+  // IsInsideWalls() adds up to 1.5 m itself.
   return room && !room->IsInsideWalls(Entity->Position(), distance - 1.5_fp);
 }
 

@@ -46,7 +46,7 @@ class WalkInRandomDirection : public MonsterRoutine {
 };
 using AIBehavior_move100102 = WalkInRandomDirection;  // its name in the game
 
-struct EdgeDistances {  // units from the edge of the room
+struct EdgeDistances {  // m from the edge of the room
   FP ifWithin;          // the monster only walks if it is nearer to the edge than this
   FP stopAt;
 };

@@ -6,7 +6,7 @@
 struct StripMark {
   FP seconds;
   FP length, width;
-  FP ahead;            // units from the monster to where the strip begins
+  FP ahead;            // m from the monster to where the strip begins
   bool grows = false;  // the strip only reaches its length at the end
 };
 // Marks a strip on the floor in front of the monster, where it is about to strike. If the run is cut short, the mark

@@ -2,7 +2,7 @@
 // need. A typical tree is
 //   return AttackOrPatrol({Approach(8), Shoot(), PauseMs(1500), Wander(3), PauseMs(1000)});
 // Patterns that a single monster has are written as Leaf<ShootCirclingSquare>(4). Times are seconds, unless a name
-// says "Ms", distances are units, and weapons are ids.
+// says "Ms", distances are metres, and weapons are ids.
 #pragma once
 
 #include <functional>
@@ -40,7 +40,7 @@ class MonsterTree : public AIBehaviorTree_entity {
   Condition AliveWithTarget() {  // it lives and has a target
     return [this] { return IsEntityAlive() && HasTarget(); };
   }
-  Condition AwayFromTarget() {  // it has a target, more than half a unit away
+  Condition AwayFromTarget() {  // it has a target, more than half a metre away
     return [this] { return GetCanMoveToHatred(); };
   }
   Condition Provoked() {  // a target is in scout range, or the monster was hit once
