@@ -1,10 +1,12 @@
-// Monsters 130007 to 130013. The behaviour trees at the end tell what each of them does.
+// Monsters 130007 to 130013: Avenger, Pouncer, Trident, Burster, Blinker, Pinwheel and Charger. Each has its weapons,
+// its bullets, its attacks, and at last its behaviour tree.
+//
+// How to read the trees: Approach(8) walks until the target is 8 m away, and Wander(3) wanders for 3 s. Attack({...})
+// only runs if a hero is near, or if the monster was hit once. If an attack doesn't run, AttackOrPatrol({...}) wanders.
 #include <algorithm>
-#include <memory>
 #include <vector>
 
 #include "battle/ai/patterns/shots.h"
-#include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/orbit_bullet.h"
@@ -18,182 +20,260 @@
 
 namespace {
 
-// --- bullets
+// --- Avenger: fires fans of shots. The more HP it has lost, the wider they are
 
-// in the game: Bullet13001001
-class BurstingBullet : public BulletBaseEntity {  // bursts into six bullets that fly to all sides
-  void OnExplode() override {
-    constexpr int splinterWeapon = 13001002;
-    constexpr Rotation about60DegreesApart[] = {{0, 0, 0, 1}, {0, 0.5_fp, 0, 0.9_fp},  {0, 0.9_fp, 0, 0.5_fp},
-                                                {0, 1, 0, 0}, {0, 0.9_fp, 0, -0.5_fp}, {0, 0.5_fp, 0, -0.9_fp}};
-    for (const Rotation rotation : about60DegreesApart) FireForOwner(splinterWeapon, Position(), rotation);
+constexpr int avengerShot = 13000701;
+
+// Fires the shots of a fan one by one, from its middle outward.
+struct AvengerFireFan : MonsterRoutine {  // in the game: AIBehavior_move130007
+  using MonsterRoutine::MonsterRoutine;
+  Routine Run() override {
+    EquipWeapon(avengerShot);
+    target = Entity->AttackTarget();
+    if (!CanContinue()) co_return;
+    const int shots = 1 + LostHPPercent() / 10;
+    PlayAttackAnimation({.windUpSpeed = 2, .endSpeed = 2});
+    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
+    co_await For(0.4_fp);
+
+    constexpr int degreesApart = 5;
+    const bool hasMiddleShot = shots % 2 != 0;
+    if (hasMiddleShot) {
+      co_await NextFrame();
+      Shoot(muzzle);
+    }
+    for (int pair = 1; pair <= shots / 2; ++pair) {
+      co_await NextFrame();
+      Shoot(muzzle, -degreesApart * pair);
+      co_await NextFrame();
+      Shoot(muzzle, degreesApart * pair);
+    }
+  }
+  bool CanContinue() override { return !IsDeadOrRemoved(target.Get()); }
+  int LostHPPercent() const {
+    const int64_t maxHP = std::max<int64_t>(Entity->HPMaxValue(), 1);
+    return int((maxHP - Entity->HPValue()) * 100 / maxHP);
+  }
+  static constexpr TSVector muzzle{0.4_fp, 0, 0};
+  Weak<::Entity> target;
+};
+
+struct AvengerTree : MonsterTree {  // in the game: AIBehaviorTree_130007
+  BehaviorNode Build() override {
+    return AttackOrPatrol({Leaf<AvengerFireFan>(), PauseMs(400), Wander(3), PauseMs(300)});
   }
 };
 
-// in the game: Bullet13001002
-class BursterSplinter : public BulletBaseEntity {  // one of the six: it flies 3 m in an arc, and hurts nobody for 0.4 s
+// --- Pouncer: jumps at its target, and fires to all sides
+
+constexpr int pouncerLandingShot = 13000801, pouncerRingShot = 13000802;
+
+struct PouncerJumpAndFire : JumpAlongCurve {  // in the game: AIBehavior_move13000801
+  explicit PouncerJumpAndFire(::Entity& entity) : JumpAlongCurve(entity, speed) {}
+  void OnEndIfAlive() override {  // has landed
+    EquipWeapon(pouncerLandingShot);
+    ShootAimed();
+  }
+  static constexpr FP speed = 7;
+};
+
+struct PouncerFireRing : MonsterRoutine {  // in the game: AIBehavior_move13000802
+  using MonsterRoutine::MonsterRoutine;
+  Routine Run() override {
+    EquipWeapon(pouncerRingShot);
+    PlayAttackAnimation();
+    co_await For(0.5_fp);
+    for (int angle = 0; angle < 360; angle += 36) Shoot({0, 0.3_fp, 0}, angle);
+  }
+};
+
+struct PouncerTree : MonsterTree {  // in the game: AIBehaviorTree_130008
+  BehaviorNode Build() override {
+    return AttackOrPatrol({Leaf<PouncerJumpAndFire>(), ShowFlashAhead(), PauseMs(250), Leaf<PouncerFireRing>(),
+                           PauseMs(1000, 1500), Wander(2)});
+  }
+  BehaviorNode ShowFlashAhead() {
+    return Callback([this, flash = ReusableEffect(*Entity, "Prefab/Monster/Bullet/Monster_120001")]() mutable {
+      flash.ShowForMs(500, Entity->Position() + Entity->transform->Forward() * 0.5_fp);
+    });
+  }
+};
+
+// --- Trident: fires fans of three shots
+
+constexpr int tridentShot = 13000901;
+
+// A boss could split it off. Then it would begin with a jump out of the boss.
+struct TridentTree : MonsterTree {  // in the game: AIBehaviorTree_130009
+  BehaviorNode Build() override {
+    return Selector({JumpOutIfSplitOff(),
+                     Attack({ShootThreeWayFan({.weapon = tridentShot, .degreesApart = 15, .windUpSeconds = 1}),
+                             PauseMs(1000), Wander(3), PauseMs(1000)}),
+                     Patrol()});
+  }
+};
+
+// --- Burster: fires a bullet that bursts into six splinters
+
+constexpr int burstingBullet = 13001001, bursterSplinter = 13001002;
+
+class BurstingBullet : public BulletBaseEntity {  // in the game: Bullet13001001
+  void OnExplode() override {
+    // Quaternions that lie about 60 degrees apart. They are rounded, and have to stay so: other numbers change battles.
+    constexpr Rotation toAllSides[] = {{0, 0, 0, 1}, {0, 0.5_fp, 0, 0.9_fp},  {0, 0.9_fp, 0, 0.5_fp},
+                                       {0, 1, 0, 0}, {0, 0.9_fp, 0, -0.5_fp}, {0, 0.5_fp, 0, -0.9_fp}};
+    for (const Rotation rotation : toAllSides) FireForOwner(bursterSplinter, Position(), rotation);
+  }
+};
+
+// Flies 3 m in an arc, and hurts nobody at first.
+class BursterSplinter : public BulletBaseEntity {  // in the game: Bullet13001002
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
-    enableCol = false;
     startTime = mWorldMgr->CurTime();
+    enableCol = false;
     MoveMgr().IsCustomDisPosToEnd = true;
     MoveMgr().CustomDisPosToEnd = 3;
   }
   void OnTick() override {
     BulletBaseEntity::OnTick();
-    if (mWorldMgr->CurTime() > startTime + 0.4_fp) enableCol = true;
+    constexpr FP harmlessSeconds = 0.4_fp;
+    if (mWorldMgr->CurTime() > startTime + harmlessSeconds) enableCol = true;
   }
   FP startTime;  // s, of the world
 };
 
-// Moves with the charging 130013, and hurts each hero within 2.5 m every 0.6 s.
-class ChargerAura : public BulletBaseEntity {  // in the game: Bullet13001301
-  void OnBindPhysics(int) override {}
-  void CallAwake() override {
-    BulletBaseEntity::CallAwake();
-    for (Player* const player : mWorldMgr->GetPlayers()) heroes.push_back({player, 0});
-  }
-  void OnTick() override {
-    BulletBaseEntity::OnTick();
-    if (IsDeadOrRemoved(EntityOwn.Get())) return RemoveFromWorld();
-    TrihurtDetect();
-    SetPosition(EntityOwn->Position());
-  }
-  void TrihurtDetect() {
-    constexpr FP radius = 2.5_fp, secondsApart = 0.6_fp;
-    const FP now = mWorldMgr->CurTime();
-    for (auto& [hero, lastHurt] : heroes) {
-      if (IsDeadOrRemoved(hero.Get()) || now <= lastHurt + secondsApart) continue;
-      if (hero->Position().DistanceTo(Position()) >= radius) continue;
-      TrigHurt(*hero);
-      lastHurt = now;
-    }
-  }
-  struct HurtRecord {
-    Weak<Player> hero;
-    FP lastHurtTime;  // world time; 0: never
-  };
-  std::vector<HurtRecord> heroes;  // all who were there when it was made
-};
-
-// --- patterns: the steps that only these trees have
-
-// A fan of shots, one a frame, from its middle outward. It has a single shot while the monster is unhurt, and another
-// one for every 10 % of its HP that the monster has lost.
-struct AvengerFan : MonsterRoutine {  // in the game: AIBehavior_move130007
-  using MonsterRoutine::MonsterRoutine;
-  Routine Run() override {
-    constexpr int fanWeapon = 13000701, degreesApart = 5;
-    EquipWeapon(fanWeapon);
-    atkTarget = Entity->AttackTarget();
-    if (!CanContinue()) co_return;
-    const int64_t maxHP = std::max<int64_t>(Entity->HPMaxValue(), 1), lostHP = maxHP - Entity->HPValue();
-    const int lostPercent = int(lostHP * 100 / maxHP), shots = lostPercent / 10 + 1;
-    PlayAttackAnimation({.windUpSpeed = 2, .endSpeed = 2});
-    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
-    co_await For(0.4_fp);
-    const int first = shots % 2 == 0 ? 1 : 0;  // 0 is the middle, where a fan with an even number has no shot
-    for (int i = first; i < first + shots; ++i) {
-      const bool isRight = i % 2 == 0;
-      const int angle = degreesApart * ((i + 1) / 2);
-      co_await NextFrame();
-      Shoot({0.4_fp, 0, 0}, isRight ? angle : -angle);
-    }
-  }
-  bool CanContinue() override { return !IsDeadOrRemoved(atkTarget.Get()); }
-  Weak<::Entity> atkTarget;
-};
-
-// in the game: AIBehavior_move13000801
-struct PouncerJump : JumpAlongCurve {  // jumps at its target, and fires where it lands
-  using JumpAlongCurve::JumpAlongCurve;
-  void OnEndIfAlive() override {
-    constexpr int landingWeapon = 13000801;
-    EquipWeapon(landingWeapon);
-    ShootAimed();
-  }
-};
-
-// in the game: AIBehavior_move13000802
-struct PouncerRing : MonsterRoutine {  // winds up, and fires a ring of ten shots
-  using MonsterRoutine::MonsterRoutine;
-  Routine Run() override {
-    constexpr int ringWeapon = 13000802, shots = 10;
-    EquipWeapon(ringWeapon);
-    PlayAttackAnimation();
-    co_await For(0.5_fp);
-    for (int i = 0; i < shots; ++i) Shoot({0, 0.3_fp, 0}, 360 / shots * i);
-  }
-};
-
-// in the game: AIBehavior_move130010
-struct BursterShot : TurnThenFire {  // a single shot
-  explicit BursterShot(::Entity& entity) : TurnThenFire(entity, burstWeapon) {}
+struct BursterFireBullet : TurnThenFire {  // in the game: AIBehavior_move130010
+  explicit BursterFireBullet(::Entity& entity) : TurnThenFire(entity, burstingBullet) {}
   void Fire() override { Shoot({0, 0.25_fp, 0.5_fp}); }
-  static constexpr int burstWeapon = 13001001;
 };
 
-// in the game: AIBehavior_move13001101
-struct BlinkerRing : ShootSeveralTimes {  // 16 shots one after the other, once around the monster
-  explicit BlinkerRing(::Entity& entity)
-      : ShootSeveralTimes(entity, {.shots = 16, .secondsApart = 0, .weapon = 13001101}) {}
-  void Initialize() override {
-    ShootSeveralTimes::Initialize();
-    PlayAttackAnimation();
+// A boss could split it off, too.
+struct BursterTree : MonsterTree {  // in the game: AIBehaviorTree_130010
+  BehaviorNode Build() override {
+    return Selector({JumpOutIfSplitOff(),
+                     Attack({TurnToTarget(), ShowAttackForASecond(), Leaf<BursterFireBullet>(), PauseMs(1000),
+                             Wander(3), PauseMs(1000)}),
+                     Patrol()});
   }
-  void CreateBullet() override { Shoot({}, 22.5_fp * curAttackCnt); }
+};
+
+// --- Blinker: fires a ring of shots, vanishes, and fires another ring somewhere else
+
+constexpr int blinkerShot = 13001101;
+
+struct BlinkerFireRing : MonsterRoutine {  // in the game: AIBehavior_move13001101
+  using MonsterRoutine::MonsterRoutine;
+  Routine Run() override {
+    EquipWeapon(blinkerShot);
+    PlayAttackAnimation();
+    co_await TurnToTarget();
+    constexpr int shots = 16;
+    for (int i = 0; i < shots; ++i) {
+      Shoot({}, FP(360) / shots * i);
+      co_await NextFrame();
+    }
+  }
 };
 
 // Vanishes in a flash for two seconds, and comes back somewhere else in the room.
 struct BlinkerVanish : MonsterRoutine {  // in the game: AIBehavior_move13001102
   explicit BlinkerVanish(::Entity& entity)
-      : MonsterRoutine(entity), hiddenEff(entity, "Prefab/Monster/Bullet/BOSS_150006_04") {}
+      : MonsterRoutine(entity), flash(entity, "Prefab/Monster/Bullet/BOSS_150006_04") {}
   Routine Run() override {
-    Flash();
+    ShowFlash();
     Hide();
     co_await For(2);
     constexpr int cellsFromWalls = 3;
-    if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
-      TeleportTo(room->RandomPositionInRoom(cellsFromWalls));
-    }
-    Flash();
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    if (room) TeleportTo(room->RandomPositionInRoom(cellsFromWalls));
+    ShowFlash();
   }
-  void Flash() { hiddenEff.ShowForMs(1250, Entity->Position() + TSVector{0, 0.1_fp, 0}); }
-  ReusableEffect hiddenEff;
+  void ShowFlash() { flash.ShowForMs(1250, Entity->Position() + TSVector{0, 0.1_fp, 0}); }
+  ReusableEffect flash;
 };
 
-// A bullet that flies ahead, and eight others that circle it in the shape of a pinwheel.
-struct PinwheelVolley : ShootCirclingSquare {  // in the game: AIBehavior_move130012
-  explicit PinwheelVolley(::Entity& entity) : ShootCirclingSquare(entity, squareSize) {}
+struct BlinkerTree : MonsterTree {  // in the game: AIBehaviorTree_130011
+  BehaviorNode Build() override {
+    return AttackOrPatrol({Approach(12), TurnToTarget(), Leaf<BlinkerFireRing>(), PauseMs(300), Leaf<BlinkerVanish>(),
+                           Leaf<BlinkerFireRing>(), PauseMs(2500), Wander(3), PauseMs(100)});
+  }
+};
+
+// --- Pinwheel: sends out a pinwheel of bullets: one flies ahead, and eight circle it
+
+constexpr int pinwheelBullet = 13001201;
+
+struct PinwheelFireBullets : ShootCirclingSquare {  // in the game: AIBehavior_move130012
+  explicit PinwheelFireBullets(::Entity& entity) : ShootCirclingSquare(entity, squareSize) {}
   void GenerateBullets() override {
-    constexpr int pinwheelWeapon = 13001201;
-    EquipWeapon(pinwheelWeapon);
+    EquipWeapon(pinwheelBullet);
     const auto first = Shoot();
     if (auto* const middle = dynamic_cast<OrbitingBullet*>(first.Get())) middle->isParent = true;
     for (const TSVector corner : Corners()) ShootCircling(corner);
-    constexpr FP s = squareSize, h = s / 2;
+    constexpr FP s = squareSize, h = s / 2;  // with the corners, these four places make a pinwheel
     for (const TSVector wing : {TSVector{-s, 0, h}, {h, 0, s}, {s, 0, -h}, {-h, 0, -s}}) ShootCircling(wing);
     PlayAttackAnimation();
   }
   static constexpr FP squareSize = 2.5_fp;
 };
 
-// in the game: AIBehavior_move130013
-struct ChargerRun : MonsterRoutine {  // runs at its target for 1.1 s, and hurts the heroes near it
+struct PinwheelTree : MonsterTree {  // in the game: AIBehaviorTree_130012
+  BehaviorNode Build() override {
+    return AttackOrPatrol(
+        {Approach(12), TurnToTarget(), Leaf<PinwheelFireBullets>(), PauseMs(1500), Wander(3), PauseMs(1000)});
+  }
+};
+
+// --- Charger: runs at its target three times, and then stands there dizzy
+
+constexpr int chargerAura = 13001301;
+
+// Moves with the running monster, and hurts each hero near it again and again.
+class ChargerAura : public BulletBaseEntity {  // in the game: Bullet13001301
+  void CallAwake() override {
+    BulletBaseEntity::CallAwake();
+    for (Player* const player : mWorldMgr->GetPlayers()) victims.push_back({player, 0});
+  }
+  void OnBindPhysics(int) override {}  // it needs no body, since it measures the distances itself
+  void OnTick() override {
+    BulletBaseEntity::OnTick();
+    if (IsDeadOrRemoved(EntityOwn.Get())) return RemoveFromWorld();
+    HurtHeroesNearby();
+    SetPosition(EntityOwn->Position());
+  }
+  void HurtHeroesNearby() {
+    constexpr FP radius = 2.5_fp, secondsApart = 0.6_fp;
+    const FP now = mWorldMgr->CurTime();
+    for (auto& [hero, lastHurt] : victims) {
+      if (IsDeadOrRemoved(hero.Get()) || now <= lastHurt + secondsApart) continue;
+      if (hero->Position().DistanceTo(Position()) >= radius) continue;
+      TrigHurt(*hero);
+      lastHurt = now;
+    }
+  }
+  struct Victim {
+    Weak<Player> hero;
+    FP lastHurt;  // s, of the world. 0: never
+  };
+  std::vector<Victim> victims;  // each hero of the battle
+};
+
+struct ChargerRunAtTarget : MonsterRoutine {  // in the game: AIBehavior_move130013
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
-    constexpr int auraWeapon = 13001301;
-    constexpr FP seconds = 1.1_fp, speedFactor = 1.3_fp;
     const Weak<::Entity> target(Entity->AttackTarget());
     AniMachine().PlayAni({.aniClipName = "Atk1", .canAbort = true});
     StartWalk();
-    EquipWeapon(auraWeapon);
+    EquipWeapon(chargerAura);
     DisposeAtEnd(Shoot());
-    ChangeSpeed(speedFactor);
+    ChangeSpeed(1.3_fp);
     DisableFlinching();
-    for (const FP start = Now(); !IsDeadOrRemoved(target.Get()) && !IsExpire(start, seconds); co_await NextFrame()) {
+    const FP start = Now();
+    while (!IsDeadOrRemoved(target.Get()) && !IsExpire(start, 1.1_fp)) {
       SetHeading((target->Position() - Entity->Position()).Normalized());
       Walk();
+      co_await NextFrame();
     }
   }
   void OnEndIfAlive() override {
@@ -203,94 +283,24 @@ struct ChargerRun : MonsterRoutine {  // runs at its target for 1.1 s, and hurts
   }
 };
 
-// --- behaviour trees: what each monster does
-// Approach(8) walks until the target is 8 m away. Wander(3) wanders for 3 s.
-
-// in the game: AIBehaviorTree_130007
-struct AvengerTree : MonsterTree {  // fires fans of shots. The fewer HP it has, the wider they are
-  BehaviorNode Build() override { return AttackOrPatrol({FireFanByLostHP(), PauseMs(400), Wander(3), PauseMs(300)}); }
-  BehaviorNode FireFanByLostHP() { return Leaf<AvengerFan>(); }
-};
-
-// in the game: AIBehaviorTree_130008
-struct PouncerTree : MonsterTree {  // jumps at its target, and fires ten shots to all sides
+struct ChargerTree : MonsterTree {  // in the game: AIBehaviorTree_130013
   BehaviorNode Build() override {
     return AttackOrPatrol(
-        {JumpAtTargetAndFire(), ShowFlash(), PauseMs(250), FireRing(), PauseMs(1000, 1500), Wander(2)});
+        {TurnToTarget(), Approach(8), PauseMs(250),
+         Repeat(3, Sequence({PlayClip("Atk1Begin"), PauseMs(150), Leaf<ChargerRunAtTarget>(), PauseMs(300)})),
+         ShowDizziness(), PauseMs(3000)});
   }
-  BehaviorNode JumpAtTargetAndFire() {
-    constexpr FP speed = 7;
-    return Leaf<PouncerJump>(speed);
-  }
-  BehaviorNode ShowFlash() {
-    const auto flash = std::make_shared<ReusableEffect>(*Entity, "Prefab/Monster/Bullet/Monster_120001");
-    return Callback([=, this] { flash->ShowForMs(500, Entity->Position() + Entity->transform->Forward() * 0.5_fp); });
-  }
-  BehaviorNode FireRing() { return Leaf<PouncerRing>(); }
-};
-
-// in the game: AIBehaviorTree_130009
-struct TridentTree : MonsterTree {  // fires a fan of three shots
-  BehaviorNode Build() override {
-    return Selector({JumpOutIfSplitOff(),
-                     Attack({ShootThreeWayFan({.weapon = 13000901, .degreesApart = 15, .windUpSeconds = 1}),
-                             PauseMs(1000), Wander(3), PauseMs(1000)}),
-                     Patrol()});
-  }
-};
-
-// in the game: AIBehaviorTree_130010
-struct BursterTree : MonsterTree {  // fires a shot that bursts into six
-  BehaviorNode Build() override {
-    return Selector(
-        {JumpOutIfSplitOff(),
-         Attack({TurnToTarget(), ShowAttackForASecond(), FireBurstingShot(), PauseMs(1000), Wander(3), PauseMs(1000)}),
-         Patrol()});
-  }
-  BehaviorNode FireBurstingShot() { return Leaf<BursterShot>(); }
-};
-
-// Comes near, and fires a ring of 16 shots. Then it vanishes for two seconds, and fires another ring somewhere else.
-struct BlinkerTree : MonsterTree {  // in the game: AIBehaviorTree_130011
-  BehaviorNode Build() override {
-    return AttackOrPatrol({Approach(12), TurnToTarget(), FireRing(), PauseMs(300), VanishAndComeBackElsewhere(),
-                           FireRing(), PauseMs(2500), Wander(3), PauseMs(100)});
-  }
-  BehaviorNode FireRing() { return Leaf<BlinkerRing>(); }
-  BehaviorNode VanishAndComeBackElsewhere() { return Leaf<BlinkerVanish>(); }
-};
-
-// in the game: AIBehaviorTree_130012
-struct PinwheelTree : MonsterTree {  // comes near, and sends out a pinwheel of bullets
-  BehaviorNode Build() override {
-    return AttackOrPatrol({Approach(12), TurnToTarget(), FirePinwheel(), PauseMs(1500), Wander(3), PauseMs(1000)});
-  }
-  BehaviorNode FirePinwheel() { return Leaf<PinwheelVolley>(); }
-};
-
-// in the game: AIBehaviorTree_130013
-struct ChargerTree : MonsterTree {  // charges three times, and then stands there dizzy for three seconds
-  BehaviorNode Build() override {
-    return AttackOrPatrol({TurnToTarget(), Approach(8), PauseMs(250),
-                           Repeat(3, Sequence({PlayClip("Atk1Begin"), PauseMs(150), Charge(), PauseMs(300)})),
-                           ShowDizziness(), PauseMs(3000)});
-  }
-  BehaviorNode Charge() { return Leaf<ChargerRun>(); }
   BehaviorNode ShowDizziness() {
-    constexpr int dizzyEffect = 4000258;
-    const auto dizzyEff = std::make_shared<ReusableEffect>(*Entity, dizzyEffect);
-    return Callback([=, this] { dizzyEff->ShowForMs(3000, Entity->Position() + TSVector{0, 2, 0}); });
+    constexpr int starsEffect = 4000258;
+    return Callback([this, stars = ReusableEffect(*Entity, starsEffect)]() mutable {
+      stars.ShowForMs(3000, Entity->Position() + TSVector{0, 2, 0});
+    });
   }
 };
 
 }  // namespace
 
 void RegisterBeasts130007(const CreatureClasses& all) {
-  all.bullets.Add<BulletBaseEntity>(13000901);
-  all.bullets.Add<BurstingBullet>(13001001);
-  all.bullets.Add<BursterSplinter>(13001002);
-  all.bullets.Add<OrbitingBullet>(13001201);
-  all.bullets.Add<ChargerAura>(13001301);
   all.trees.Add<AvengerTree>(130007);
   all.trees.Add<PouncerTree>(130008);
   all.trees.Add<TridentTree>(130009);
@@ -298,4 +308,8 @@ void RegisterBeasts130007(const CreatureClasses& all) {
   all.trees.Add<BlinkerTree>(130011);
   all.trees.Add<PinwheelTree>(130012);
   all.trees.Add<ChargerTree>(130013);
+  all.bullets.Add<BurstingBullet>(burstingBullet);
+  all.bullets.Add<BursterSplinter>(bursterSplinter);
+  all.bullets.Add<OrbitingBullet>(pinwheelBullet);
+  all.bullets.Add<ChargerAura>(chargerAura);
 }
