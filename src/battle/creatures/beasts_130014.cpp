@@ -1,11 +1,13 @@
-// Monsters 130014 to 130024 and 131022. The behaviour trees at the end tell what each of them does.
-#include <iterator>
+// Monsters 130014 to 130024: Harper, Forker, Marksman, Juggler, Shatterer, Lancer, Geometer, Healer, Beckoner, Brood
+// Mother and Cornerer. And the Recruit (131022), whom the Beckoner calls. Each has its weapons, its bullets, its
+// attacks, and at last its behaviour tree.
+//
+// How to read the trees: Approach(8) walks until the target is 8 m away, and Wander(3) wanders for 3 s. Attack({...})
+// only runs if a hero is near, or if the monster was hit once. If an attack doesn't run, AttackOrPatrol({...}) wanders,
+// but the monster stands still in Sequence({Attack({...}), Wander(2)}).
 #include <utility>
 #include <vector>
 
-#include "battle/ai/patterns/dashes.h"
-#include "battle/ai/patterns/shots.h"
-#include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/formations.h"
 #include "battle/bullet/homing_bullets.h"
@@ -16,212 +18,287 @@
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"
-#include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
 
-using enum EAIBehaviorState;
-
 namespace {
 
-using Monsters = std::vector<Weak<MonsterEntity>>;
-void RemoveDead(Monsters& monsters) {  // removes the dead ones from the list
-  std::erase_if(monsters, [](const auto& monster) { return IsDeadOrRemoved(monster.Get()); });
-}
+// --- Harper: fires two rows of shots, one on each side
 
-// --- bullets
+constexpr int harperShot = 12001401;
 
-// An orb of 130017. It circles around its owner until CanAtk is set, or for ten seconds. Then it hunts its owner's
-// target.
+// Fires eight shots straight ahead. Their starting point swings out to one side and back again.
+struct HarperFireRow : MonsterRoutine {  // in the game: AIBehavior_move130014
+  enum Side { Left, Right };
+  HarperFireRow(::Entity& entity, Side side) : MonsterRoutine(entity), side(side) {}
+  Routine Run() override {
+    EquipWeapon(harperShot);
+    constexpr FP farthestAside = 4;
+    constexpr int swing[] = {0, 30, 45, 60, 90, 120, 135, 150};  // degrees. The sine rises up to 90, and then falls
+    for (int shot = 0; shot < 8; ++shot) {
+      if (shot > 0) co_await For(0.2_fp);
+      const FP aside = Sin(swing[shot]) * farthestAside;
+      Shoot({side == Left ? -aside : aside, 0, 0.5_fp});
+    }
+    co_await NextFrame();
+  }
+  const Side side;
+};
+
+struct HarperTree : MonsterTree {  // in the game: AIBehaviorTree_130014
+  BehaviorNode Build() override {
+    const BehaviorNode fireBothRows = Together({Leaf<HarperFireRow>(HarperFireRow::Right),
+                                                Sequence({PauseMs(500), Leaf<HarperFireRow>(HarperFireRow::Left)})});
+    return AttackOrPatrol(
+        {PlayClip("Attack1"), KeepFacingTarget(0.7_fp), PauseMs(150), fireBothRows, PauseMs(1000), Wander(2)});
+  }
+};
+
+// --- Forker: fires a bullet that splits, until there are eight
+
+constexpr int forkerBullet = 13001501;
+
+struct ForkerTree : MonsterTree {  // in the game: AIBehaviorTree_130015
+  BehaviorNode Build() override {
+    return Sequence({Attack({ShootSplittingBullet({.weapon = forkerBullet, .maxBullets = 8}), PauseMs(500)}), Wander(2),
+                     PauseMs(400)});
+  }
+};
+
+// --- Marksman: fires five fans of six shots
+
+struct MarksmanFireFans : MonsterRoutine {  // in the game: AIBehavior_move130016
+  using MonsterRoutine::MonsterRoutine;
+  Routine Run() override {
+    EquipWeapon(Entity->RowWeapon());
+    TurnToIfStanding(Target());
+    for (int fan = 0; fan < 5; ++fan) {
+      // Aims for about 1.7 s. Each turn takes a frame or more, and another frame passes between two turns.
+      for (int turn = 0; turn < 13; ++turn) {
+        if (turn > 0) co_await NextFrame();
+        co_await TurnToTarget();
+      }
+      PlayAttackAnimation();
+      for (const int angle : {10, -10, 30, -30, 50, -50}) ShootAimed(TSVector::up, angle);
+      co_await NextFrame();
+    }
+  }
+};
+
+struct MarksmanTree : MonsterTree {  // in the game: AIBehaviorTree_130016
+  BehaviorNode Build() override {
+    return Sequence({Attack({Leaf<MarksmanFireFans>(), PauseMs(500)}), Wander(1.4_fp), PauseMs(400)});
+  }
+};
+
+// --- Juggler: surrounds itself with eight orbs, and sends them after its target one by one
+
+constexpr int jugglerOrb = 13001701;  // the weapon of its row
+
+// Circles around its owner until it is released, or for ten seconds. Then it hunts its owner's target.
 class JugglerOrb : public HomingBullet {  // in the game: Bullet13001701
  public:
-  bool CanAtk = false;  // it may hunt
+  bool isReleased = false;
 
  private:
-  static constexpr FP height = 1.5_fp;
-  TSVector Center() const { return {EntityOwn->Position().x, height, EntityOwn->Position().z}; }
   void OnInitialize() override {
     HomingBullet::OnInitialize();
     constexpr FP fastest = 10, slowest = 5;  // degrees a frame
-    const bool turnsLeft = RandomMgr::Get().Range(-fastest, fastest) < 0;
-    roteteSpeedY = turnsLeft ? RandomMgr::Get().Range(-fastest, -slowest) : RandomMgr::Get().Range(slowest, fastest);
+    RandomMgr& random = RandomMgr::Get();
+    const bool turnsLeft = random.Range(-fastest, fastest) < 0;
+    turnPerFrame = turnsLeft ? random.Range(-fastest, -slowest) : random.Range(slowest, fastest);
     SetPosition({Position().x, height, Position().z});
-    oldPos = Position() - Center();
-    m_Timmer = mWorldMgr->CurTime() + 10;
+    fromOwner = Position() - AboveOwner();
+    releaseTime = mWorldMgr->CurTime() + 10;
   }
   void FrameTick() override {
-    const Ref<BulletBaseEntity> keep(this);
+    const Ref<BulletBaseEntity> keep(this);  // the base class may dispose the orb
     HomingBullet::FrameTick();
-    if (CanAtk || IsDisposed()) return;
-    CanAtk = mWorldMgr->CurTime() >= m_Timmer || IsDeadOrRemoved(EntityOwn.Get());
-    if (EntityOwn) WaitAttack();
+    if (isReleased || IsDisposed()) return;
+    isReleased = mWorldMgr->CurTime() >= releaseTime || IsDeadOrRemoved(EntityOwn.Get());
+    if (EntityOwn) CircleAroundOwner();
   }
-  void WaitAttack() {
-    const TSVector next = Center() + Rotation::Euler(0, roteteSpeedY, 0) * oldPos;
+  void CircleAroundOwner() {
+    const TSVector next = AboveOwner() + Rotation::Euler(0, turnPerFrame, 0) * fromOwner;
     transform->SetRotation(Rotation::Facing(next - Position(), transform->GetRotation()));
     SetPosition(next);
-    oldPos = next - Center();
+    fromOwner = next - AboveOwner();
   }
+  TSVector AboveOwner() const { return {EntityOwn->Position().x, height, EntityOwn->Position().z}; }
+
+  // The base class hunts in these two.
   void OnMove() override {
-    if (CanAtk) HomingBullet::OnMove();
+    if (isReleased) HomingBullet::OnMove();
   }
   void OnTick() override {
-    if (CanAtk) HomingBullet::OnTick();
+    if (isReleased) HomingBullet::OnTick();
   }
-  FP roteteSpeedY;  // degrees a frame. Below 0: to the left
-  FP m_Timmer;      // the world time at which it attacks by itself
-  TSVector oldPos;  // as seen from its owner
+
+  static constexpr FP height = 1.5_fp;
+  FP turnPerFrame;     // degrees. Below 0: to the left
+  FP releaseTime;      // s, of the world: when it releases itself
+  TSVector fromOwner;  // from AboveOwner() to the orb
 };
 
-// in the game: Bullet13001801
-class ShattererBullet : public SidewaysDividingBullet {  // splits every 0.7 s
+struct JugglerReleaseOrbs : MonsterRoutine {  // in the game: AIBehavior_move130017
+  using MonsterRoutine::MonsterRoutine;
+  Routine Run() override {
+    EquipWeapon(Entity->RowWeapon());
+    AtEnd("orbs", [this] {  // if the monster is interrupted, it releases all orbs at once
+      for (const auto& orb : std::exchange(orbs, {})) Release(orb);
+    });
+    for (int i = 0; i < 8; ++i) {
+      co_await ForActingTime(0.3_fp);
+      MakeOrb();
+    }
+    for (std::size_t i = 0; i < orbs.size(); ++i) {
+      co_await ForActingTime(i == 0 ? 2.5_fp : 0.5_fp);
+      Release(orbs[i]);
+    }
+    co_await NextFrame();
+  }
+  void MakeOrb() {
+    AniMachine().ChangeState("Skill01");
+    const int distance = RandomMgr::Get().Range(2, 5);
+    const auto made = Shoot(Ahead(distance));
+    if (auto* const orb = dynamic_cast<JugglerOrb*>(made.Get())) orbs.push_back(orb);
+  }
+  static void Release(const Weak<JugglerOrb>& orb) {
+    if (orb) orb->isReleased = true;
+  }
+  std::vector<Weak<JugglerOrb>> orbs;
+};
+
+struct JugglerTree : MonsterTree {  // in the game: AIBehaviorTree_130017
+  BehaviorNode Build() override { return Sequence({Attack({Leaf<JugglerReleaseOrbs>()}), Wander(2.5_fp)}); }
+};
+
+// --- Shatterer: fires a bullet that splits again and again, until there are 27
+
+constexpr int shattererBullet = 13001801;
+
+// Splits every 0.7 s.
+class ShattererBullet : public SidewaysDividingBullet {  // in the game: Bullet13001801
   FP Divide() const override { return 0.7_fp; }
 };
 
-// in the game: Bullet13001901
-class LancerBlade : public ChargeBlade {  // the blade in front of the running 130019
- public:
-  bool isTrigHurt = false;  // it has hit somebody, so the run may end
+struct ShattererFireBullet : FireBulletThatSplits {  // in the game: AIBehavior_move130018
+  explicit ShattererFireBullet(::Entity& entity)
+      : FireBulletThatSplits(entity, {.weapon = shattererBullet, .maxBullets = 27}) {}
+  Ref<BulletBaseEntity> ShootFirst() override { return Shoot({0, 1.6_fp, 1.4_fp}); }
+};
 
- private:
-  FP offset() const override { return 2.25_fp; }
-  void TrigHurt(IAttackable& target, int extraHurt) override {
-    ChargeBlade::TrigHurt(target, extraHurt);
-    isTrigHurt = true;
+struct ShattererTree : MonsterTree {  // in the game: AIBehaviorTree_130018
+  BehaviorNode Build() override {
+    return Sequence({Attack({Leaf<ShattererFireBullet>(), PauseMs(500)}), Wander(2), PauseMs(400)});
   }
 };
 
-// in the game: Bullet13001902
-class LancerStrike : public RidingBlade {  // the strike of 130019
+// --- Lancer: runs at its target behind a blade, and strikes
+
+constexpr int lancerBlade = 13001901, lancerStrike = 13001902;
+
+class LancerBlade : public ChargeBlade {  // in the game: Bullet13001901
+ public:
+  bool hasHit = false;
+
+ private:
+  FP offset() const override { return 2.25_fp; }  // ahead of the lancer
+  void TrigHurt(IAttackable& target, int extraHurt) override {
+    ChargeBlade::TrigHurt(target, extraHurt);
+    hasHit = true;
+  }
+};
+
+class LancerStrike : public RidingBlade {  // in the game: Bullet13001902
   TSVector BodySize() const override { return {3.5_fp, 0.4_fp, 3}; }
 };
 
-// in the game: Bullet13002001
-class GeometerPentagon : public SpinningFormationBullet {  // a spinning pentagon of bullets
+// Runs until the blade hits somebody, or for 1.2 s. Then it winds up for the strike.
+struct LancerRunBehindBlade : MonsterRoutine {  // in the game: AIBehavior_move130019
+  using MonsterRoutine::MonsterRoutine;
+  Routine Run() override {
+    const Weak<::Entity> target(Entity->AttackTarget());
+    StartWalkWithoutClip();
+    SetSpeedFactor(1.2_fp);
+    EquipWeapon(lancerBlade);
+    const auto made = DisposeAtEnd(Shoot(Ahead(1.25_fp)));
+    const auto* const blade = dynamic_cast<const LancerBlade*>(made.Get());
+    AniMachine().PlayAni({.aniClipName = "Continuous", .canAbort = true});
+    AtEnd("clip", [this] {  // the clip would go on after the target is dead
+      const bool isClipPlaying = AniMachine().CurStateName() == "RAW";
+      if (isClipPlaying) AniMachine().ChangeState("Idle");
+    });
+    for (const FP start = Now();; co_await NextFrame()) {
+      if (IsDeadOrRemoved(target.Get())) co_return;
+      RunTowards(*target);
+      const bool hasHit = blade && blade->hasHit;  // if the blade has ended at a rock, the lancer runs on
+      if (hasHit || IsExpire(start, 1.2_fp)) break;
+    }
+    PlayAttackAnimation({.windUpSpeed = 1.5_fp});
+  }
+  void RunTowards(const ::Entity& target) {
+    const TSVector way = target.Position() - Entity->Position();
+    if (way.Length() <= 1.1_fp) return StopWalk();  // it stands beside the target
+    StartWalkWithoutClip();
+    SetHeading(way.Normalized());
+    Walk();
+  }
+};
+
+struct LancerTree : MonsterTree {  // in the game: AIBehaviorTree_130019
+  BehaviorNode Build() override {
+    return AttackOrPatrol({Approach(9), TurnToTarget(), Leaf<LancerRunBehindBlade>(), PauseMs(600),
+                           ShootOnce({.weapon = lancerStrike, .ahead = 2.5_fp}), PauseMs(2000)});
+  }
+};
+
+// --- Geometer: sends out a spinning pentagon of bullets, and then a triangle
+
+constexpr int geometerPentagon = 13002001, geometerTriangle = 13002002;
+
+class GeometerPentagon : public SpinningFormationBullet {  // in the game: Bullet13002001
   FP dis_Center2Vertex() const override { return 4; }
   int VerticeCnt() const override { return 5; }
   int BulletCntOnSegment() const override { return 2; }
   bool ShowCenterBullet() const override { return false; }
 };
-// in the game: Bullet13002002
-class GeometerTriangle : public GeometerPentagon {  // a triangle
+
+class GeometerTriangle : public GeometerPentagon {  // in the game: Bullet13002002
   int VerticeCnt() const override { return 3; }
 };
 
-// --- patterns: the steps that only these trees have
-
-enum class Side { Left, Right };
-
-// Eight shots one after the other, all straight ahead. Their starting point swings out to one side and back again.
-struct HarpistRow : FireVolley {  // in the game: AIBehavior_move130014
-  HarpistRow(::Entity& entity, Side side)
-      : FireVolley(entity, {.bullets = 8, .weapon = 12001401, .secondsApart = 0.2_fp}), side(side) {}
-  bool bLaunchAfterAllCreated() const override { return false; }
-  BulletOffset GetBulletOffsetByIndex(int index) override {
-    constexpr FP farthestAside = 4;
-    constexpr int swing[] = {0, 30, 45, 60, 90, 120, 135, 150};  // degrees of half a turn
-    const FP aside = Sin(swing[index]) * farthestAside;
-    return {.offset = {side == Side::Left ? -aside : aside, 0, 0.5_fp}, .angle = 0};
+struct GeometerTree : MonsterTree {  // in the game: AIBehaviorTree_130020
+  BehaviorNode Build() override {
+    constexpr AttackClipSpeeds fast{.windUpSpeed = 1.5_fp, .endSpeed = 1.5_fp};
+    DontShootAtClipEnd();
+    return AttackOrPatrol({PauseMs(1000), TurnToTarget(), PlayAttackClips(fast), PauseMs(500),
+                           ShootFormation(geometerPentagon), PauseMs(1000), TurnToTarget(), PlayAttackClips(fast),
+                           ShootFormation(geometerTriangle), PauseMs(2000), Wander(2)});
   }
-  const Side side;
 };
 
-// in the game: AIBehavior_move130016
-struct MarksmanFans : MonsterRoutine {  // five fans of six shots. It aims for about 1.6 s before each
-  using MonsterRoutine::MonsterRoutine;
+// --- Healer: heals the other monsters near it
+
+// Heals each monster within 12 m three times, by 1 HP. Monsters that come into the room meanwhile aren't healed.
+struct HealerHealOthers : MonsterRoutine {  // in the game: AIBehavior_move130021
+  explicit HealerHealOthers(::Entity& entity)
+      : MonsterRoutine(entity), ownGlow(entity, "Prefab/Monster/Bullet/Monster_130021") {}
   Routine Run() override {
-    TurnToIfStanding(Target());
-    for (int fans = 0; fans < 5; ++fans) {
-      // This takes twice as long as the 0.8 s: only every second frame counts, since each turn takes one more.
-      for (FP aimed = 0; aimed < 0.8_fp; aimed += LogicFrameDeltaFP) {
-        if (fans > 0 || aimed > 0) co_await NextFrame();
-        co_await TurnToTarget();
-      }
-      PlayAttackAnimation();
-      for (const int angle : {10, -10, 30, -30, 50, -50}) ShootAimed(TSVector::up, angle);
-    }
-    co_await NextFrame();
-  }
-};
-
-// Makes eight orbs that circle it, and then releases them one by one.
-struct JugglerAct : MonsterRoutine {  // in the game: AIBehavior_move130017
-  using MonsterRoutine::MonsterRoutine;
-  Routine Run() override {
-    AtEnd("orbs", [this] {  // if it is interrupted, it releases the others at once
-      while (!m_bullets.empty()) ReleaseOrb();
-    });
-    for (int i = 0; i < 8; ++i) {
-      co_await ForActingTime(0.3_fp);
-      CreateOrb();
-    }
-    for (FP rest = 2.5_fp; !m_bullets.empty(); rest = 0.5_fp) {
-      co_await ForActingTime(rest);
-      ReleaseOrb();
-    }
-    co_await NextFrame();
-  }
-  void CreateOrb() {
-    AniMachine().ChangeState("Skill01");
-    const int distance = RandomMgr::Get().Range(2, 5);
-    const auto bullet = Shoot(Ahead(distance));
-    if (auto* const orb = dynamic_cast<JugglerOrb*>(bullet.Get())) m_bullets.push_back(orb);
-  }
-  void ReleaseOrb() {
-    if (const auto& oldest = m_bullets.front()) oldest->CanAtk = true;
-    m_bullets.erase(m_bullets.begin());
-  }
-  std::vector<Weak<JugglerOrb>> m_bullets;
-};
-
-// in the game: AIBehavior_move130018
-struct ShattererShot : FireBulletThatSplits {  // one bullet splits again and again, until there were 27
-  explicit ShattererShot(::Entity& entity) : FireBulletThatSplits(entity, {.weapon = 13001801, .maxBullets = 27}) {}
-  Ref<BulletBaseEntity> ShootFirst() override { return Shoot({0, 1.6_fp, 1.4_fp}); }
-};
-
-// Runs at its target with a blade ahead, until the blade hits somebody or 1.2 s are over.
-struct LancerRun : RunAfterTargetAndStrike {  // in the game: AIBehavior_move130019
-  explicit LancerRun(::Entity& entity) : RunAfterTargetAndStrike(entity, speedFactor, seconds) {}
-  void Initialize() override {
-    constexpr int bladeWeapon = 13001901;
-    RunAfterTargetAndStrike::Initialize();
-    EquipWeapon(bladeWeapon);
-    dashBullet = DisposeAtEnd(Shoot(Ahead(1.25_fp)));
-    AniMachine().PlayAni({.aniClipName = "Continuous", .canAbort = true});
-    AtEnd("clip", [this] {  // the running clip would go on after the target is dead
-      if (AniMachine().CurStateName() == "RAW") AniMachine().ChangeState("Idle");
-    });
-  }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    const auto* const blade = dynamic_cast<const LancerBlade*>(dashBullet.Get());
-    if (blade && blade->isTrigHurt) isAborted = true;  // if the blade ended on a rock, the run goes on
-    return RunAfterTargetAndStrike::FrameTick(deltaTime);
-  }
-  void Attack() override { PlayAttackAnimation({.windUpSpeed = 1.5_fp}); }
-  static constexpr FP speedFactor = 1.2_fp, seconds = 1.2_fp;
-  Ref<BulletBaseEntity> dashBullet;
-};
-
-// Heals the other monsters within 12 m, three times by 1 HP. Monsters that come into the room meanwhile aren't healed.
-struct HealerPulses : MonsterRoutine {  // in the game: AIBehavior_move130021
-  explicit HealerPulses(::Entity& entity)
-      : MonsterRoutine(entity), doRecoverEff(entity, "Prefab/Monster/Bullet/Monster_130021") {}
-  Routine Run() override {
-    Monsters monsters;
+    patients.clear();
     if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
-      for (const auto& monster : room->GetCurRoomMonsters()) monsters.push_back(monster);
+      for (const auto& monster : room->GetCurRoomMonsters()) patients.push_back(monster);
     }
     PlayHealingClip();
     co_await NextFrame();
-    Recover(monsters);
+    HealAll();
     for (int again = 0; again < 2; ++again) {
-      const FP healed = Now();
+      const FP healedTime = Now();
       co_await For(1);
       PlayHealingClip();
-      while (!IsExpire(healed, 1.4_fp)) co_await NextFrame();
-      Recover(monsters);
+      while (!IsExpire(healedTime, 1.4_fp)) co_await NextFrame();
+      HealAll();
     }
     co_await NextFrame();
   }
@@ -229,38 +306,72 @@ struct HealerPulses : MonsterRoutine {  // in the game: AIBehavior_move130021
     AniMachine().SetAniSpeed("Skill01", 1);
     AniMachine().ChangeState("Skill01");
   }
-  void Recover(const Monsters& monsters) {
+  void HealAll() {
     constexpr int64_t healedHP = 1;
     constexpr FP radius = 12;
-    doRecoverEff.ShowForMs(1000, Entity->Position() + TSVector{0, 0.5_fp, 0});
+    ownGlow.ShowForMs(1000, Entity->Position() + TSVector{0, 0.5_fp, 0});
     std::size_t healed = 0;
-    for (const auto& monster : monsters) {
+    for (const auto& monster : patients) {
       if (IsDeadOrRemoved(monster.Get()) || monster.Get() == Entity) continue;
       if (monster->Position().DistanceTo(Entity->Position()) >= radius) continue;
       monster->ChangeHP(-healedHP);
-      if (healed == recoverEffs.size()) recoverEffs.emplace_back(*Entity, "Prefab/Hero/Hero_Skill/HeroSkill_003_feed");
-      if (PureEffectEntity* const glow = recoverEffs[healed++].Effect()) glow->PlayFollowTarget(monster.Get(), {}, 1);
+      if (healed == glows.size()) glows.emplace_back(*Entity, "Prefab/Hero/Hero_Skill/HeroSkill_003_feed");
+      if (PureEffectEntity* const glow = glows[healed].Effect()) glow->PlayFollowTarget(monster.Get(), {}, 1);
+      ++healed;
     }
   }
-  ReusableEffect doRecoverEff;
-  std::vector<ReusableEffect> recoverEffs;  // a glow for each monster that is healed at the same time
+  std::vector<Weak<MonsterEntity>> patients;  // all monsters that were in the room at the start
+  ReusableEffect ownGlow;
+  std::vector<ReusableEffect> glows;  // of the monsters that are healed at the same time
 };
 
-// Calls a monster 131022 to a place 3 m from its target, unless five of them live already.
-struct BeckonerCall : MonsterPattern {  // in the game: AIBehavior_move130022
-  BeckonerCall(::Entity& entity, Monsters& calledMonsters) : MonsterPattern(entity), StandMonsters(calledMonsters) {}
-  void Initialize() override {
-    constexpr int standingShooter = 131022;
-    MonsterPattern::Initialize();
-    RemoveDead(StandMonsters);
+struct HealerTree : MonsterTree {  // in the game: AIBehaviorTree_130021
+  BehaviorNode Build() override {
+    DontShootAtClipEnd();
+    return AttackOrPatrol({PauseMs(1000), Leaf<HealerHealOthers>(), PauseMs(1000), Wander(2)});
+  }
+};
+
+// --- Beckoner and Brood Mother: summon other monsters, which die with them
+
+class SummonerTree : public MonsterTree {
+ protected:
+  void Summon(int id, TSVector place, Rotation rotation) {
+    summoned.push_back(WorldMgr::Get()->CreateEntity<MonsterEntity>(id, place, rotation));
+  }
+  std::size_t CountLiving() {  // of the summoned monsters
+    std::erase_if(summoned, [](const auto& monster) { return IsDeadOrRemoved(monster.Get()); });
+    return summoned.size();
+  }
+  void Terminate() override {
+    const WorldMgr& world = *WorldMgr::Get();
+    const bool isMapEnding = world.IsMapEnding || world.IsBattleEnding;
+    for (const auto& monster : std::exchange(summoned, {})) {
+      if (!isMapEnding && !IsDeadOrRemoved(monster.Get())) monster->OnKillSelf();
+    }
+    MonsterTree::Terminate();
+  }
+
+ private:
+  std::vector<Weak<MonsterEntity>> summoned;
+};
+
+// --- Beckoner: stands there, and calls up to five Recruits to its target
+
+constexpr int recruit = 131022;
+constexpr int recruitShot = 13000901;
+
+struct BeckonerTree : SummonerTree {  // in the game: AIBehaviorTree_130022, AIBehavior_move130022
+  BehaviorNode Build() override {
+    return Selector({Attack({PauseMs(1000), Callback([this] { CallRecruit(); })}), PauseMs(1000)});
+  }
+  void CallRecruit() {
     const ::Entity* const target = Entity->AttackTarget();
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    if (StandMonsters.size() >= 5 || !target || !room) return;
-    const TSVector place = room->NearestFree(PlaceBeside(*target, *room));
-    StandMonsters.push_back(worldMgr->CreateEntity<MonsterEntity>(standingShooter, place, Rotation::identity));
+    if (CountLiving() >= 5 || !target || !room) return;
+    Summon(recruit, room->NearestFree(PlaceBeside(*target, *room)), Rotation::identity);
   }
-  EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
-  static TSVector PlaceBeside(const ::Entity& target, const CRoomInstance& room) {
+  static TSVector PlaceBeside(const ::Entity& target, const CRoomInstance& room) {  // 3 m from the target
     constexpr TSVector wallMargin{4, 0, 4};
     const TSVector center = target.Position(), ahead = target.transform->Forward() * 3,
                    right = target.transform->Right() * 3;
@@ -269,197 +380,89 @@ struct BeckonerCall : MonsterPattern {  // in the game: AIBehavior_move130022
     }
     return center - right;
   }
-  Monsters& StandMonsters;  // the called ones. The tree owns this
 };
 
-// Two shots at its target out of the walls beside the corner that is nearest to the target, one from each wall.
-struct AmbusherWallShots : MonsterRoutine {  // in the game: AIBehavior_move130024
+struct RecruitTree : MonsterTree {  // in the game: AIBehaviorTree_131022, AIBehavior_move131022
+  BehaviorNode Build() override {
+    return Selector({Attack({PauseMs(1100), TurnToTarget(), PlayClip("Attack"), PauseMs(400),
+                             ShootOnce({.weapon = recruitShot, .ahead = 0.5_fp})}),
+                     PauseMs(1000)});
+  }
+};
+
+// --- Brood Mother: stands there, and summons one or two whelps at a time, unless five live already
+
+constexpr int whelp = 110031;
+
+struct BroodMotherTree : SummonerTree {  // in the game: AIBehaviorTree_130023
+  BehaviorNode Build() override {
+    for (int i = 0; i < 2; ++i) arrivalMarks.emplace_back(*Entity, arrivalEffect);
+    return Sequence({Attack({TurnToTarget(), Callback([this] { SummonWhelps(); }), PauseMs(500)}), PauseMs(2500)});
+  }
+  void SummonWhelps() {
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    if (CountLiving() >= 5 || !room) return;
+    AniMachine().ChangeState("Skill01");
+    SummonWhelp(*room, arrivalMarks[0]);
+    const bool isPair = RandomMgr::Get().Range(0, 10000) > 5000;
+    if (isPair) SummonWhelp(*room, arrivalMarks[1]);
+  }
+  void SummonWhelp(const CRoomInstance& room, ReusableEffect& arrivalMark) {
+    constexpr int cellsFromWalls = 2;
+    const TSVector place = room.RandomPositionInRoom(cellsFromWalls);
+    Summon(whelp, place, Entity->transform->GetRotation());
+    arrivalMark.ShowForMs(1500, place);
+  }
+  std::vector<ReusableEffect> arrivalMarks;  // for two whelps
+};
+
+// --- Cornerer: stands there, and shoots at its target out of the walls
+
+constexpr int cornererShot = 13002401;  // the weapon of its row
+
+// Two shots come out of the two walls at the corner that is nearest to the target.
+struct CornererShootOutOfWalls : MonsterRoutine {  // in the game: AIBehavior_move130024
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
+    EquipWeapon(Entity->RowWeapon());
     AniMachine().ForceState("Skill01");
     co_await ForActingTime(1);
-    CreateBullet(Wall::First);
+    ShootOutOf(Wall::ClockwiseFromCorner);
     while (ActingTime() < 1.5_fp) co_await NextFrame();
-    CreateBullet(Wall::Second);
+    ShootOutOf(Wall::CounterclockwiseFromCorner);
   }
   bool CanContinue() override { return Entity->AttackTarget(); }
-  enum class Wall { First, Second };
-  void CreateBullet(Wall wall) {
+  enum class Wall { ClockwiseFromCorner, CounterclockwiseFromCorner };  // as seen on the map, where north is up
+  void ShootOutOf(Wall wall) {
     const CRoomTmxInfo* const room = CMapMgr::Get()->GetCurRoomTmxInfo();
     if (!room) return;
     const TSVector target = Entity->AttackTarget()->Position(),
                    fromMiddle = target - CMapMgr::GetWorldPosition(room->CenterX(), room->CenterY());
+    // An old rule, kept on purpose: if two corners are equally near, the first shot doesn't come.
     const bool areCornersEquallyNear = fromMiddle.x == 0 || fromMiddle.z == 0;
-    if (wall == Wall::First && areCornersEquallyNear) return;
+    if (wall == Wall::ClockwiseFromCorner && areCornersEquallyNear) return;
+
+    // Cells are counted from the north-west. The shot begins two cells behind the wall, two cells from the corner.
     const bool isEast = fromMiddle.x > 0, isNorth = fromMiddle.z > 0 || (fromMiddle.z == 0 && isEast);
-    const int aside = wall == Wall::First ? 2 : -2;  // cells from the corner, along each axis
-    const int x = room->RoomStartX + (isEast ? room->RoomWidth : 0) + (isNorth ? aside : -aside);
-    const int y = room->RoomStartY + (isNorth ? 0 : room->RoomHeight) + (isEast ? aside : -aside);
-    const TSVector place = CMapMgr::GetWorldPosition(x, y);
+    const int cornerX = room->RoomStartX + (isEast ? room->RoomWidth : 0),
+              cornerY = room->RoomStartY + (isNorth ? 0 : room->RoomHeight);
+    const int clockwise = wall == Wall::ClockwiseFromCorner ? 2 : -2;
+    const TSVector place = CMapMgr::GetWorldPosition(cornerX + (isNorth ? clockwise : -clockwise),
+                                                     cornerY + (isEast ? clockwise : -clockwise));
     ShootFrom(place, Rotation::Facing(target - place));
   }
 };
 
-// in the game: AIBehavior_move131022
-struct RecruitShot : ShootWithoutTurning {  // a single shot
-  explicit RecruitShot(::Entity& entity) : ShootWithoutTurning(entity, {.weapon = 13000901, .ahead = 0.5_fp}) {}
-};
-
-// --- behaviour trees: what each monster does
-// Approach(8) walks until the target is 8 m away. Wander(3) wanders for 3 s.
-
-// in the game: AIBehaviorTree_130014
-struct HarpistTree : MonsterTree {  // fires two rows of shots, one on each side, half a second apart
+struct CornererTree : MonsterTree {  // in the game: AIBehaviorTree_130024
   BehaviorNode Build() override {
-    return AttackOrPatrol(
-        {PlayClip("Attack1"), KeepFacingTarget(0.7_fp), GetAIBhaviorShoot(), PauseMs(1000), Wander(2)});
+    return Sequence({Attack({TurnToTarget(), Leaf<CornererShootOutOfWalls>(), PauseMs(500)}), PauseMs(2000)});
   }
-  BehaviorNode GetAIBhaviorShoot() {
-    return Sequence({PauseMs(150), Together({FireRow(Side::Right), Sequence({PauseMs(500), FireRow(Side::Left)})})});
-  }
-  BehaviorNode FireRow(Side side) { return Leaf<HarpistRow>(side); }
-};
-
-// in the game: AIBehaviorTree_130015
-struct ForkerTree : MonsterTree {  // fires a bullet that splits, until there were eight
-  BehaviorNode Build() override {
-    Entity->InitWeapon(RowWeapon());
-    return Sequence(
-        {Attack({ShootSplittingBullet({.weapon = 13001501, .maxBullets = 8}), PauseMs(500)}), Wander(2), PauseMs(400)});
-  }
-};
-
-// in the game: AIBehaviorTree_130016
-struct MarksmanTree : MonsterTree {  // fires five fans of six shots
-  BehaviorNode Build() override {
-    Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({FireFiveFans(), PauseMs(500)}), Wander(1.4_fp), PauseMs(400)});
-  }
-  BehaviorNode FireFiveFans() { return Leaf<MarksmanFans>(); }
-};
-
-// in the game: AIBehaviorTree_130017
-struct JugglerTree : MonsterTree {  // surrounds itself with eight orbs, and sends them after its target
-  BehaviorNode Build() override {
-    Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({MakeAndReleaseOrbs()}), Wander(2.5_fp)});
-  }
-  BehaviorNode MakeAndReleaseOrbs() { return Leaf<JugglerAct>(); }
-};
-
-// in the game: AIBehaviorTree_130018
-struct ShattererTree : MonsterTree {  // fires a bullet that splits again and again, until there were 27
-  BehaviorNode Build() override {
-    Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({FireSplittingBullet(), PauseMs(500)}), Wander(2), PauseMs(400)});
-  }
-  BehaviorNode FireSplittingBullet() { return Leaf<ShattererShot>(); }
-};
-
-// in the game: AIBehaviorTree_130019
-struct LancerTree : MonsterTree {  // comes near, runs at its target with a blade ahead, and strikes
-  BehaviorNode Build() override {
-    return AttackOrPatrol({Approach(9), TurnToTarget(), RunAtTargetBehindBlade(), PauseMs(600),
-                           ShootOnce({.weapon = 13001902, .ahead = 2.5_fp}), PauseMs(2000)});
-  }
-  BehaviorNode RunAtTargetBehindBlade() { return Leaf<LancerRun>(); }
-};
-
-// in the game: AIBehaviorTree_130020
-struct GeometerTree : MonsterTree {  // sends out a spinning pentagon of bullets, and then a triangle
-  BehaviorNode Build() override {
-    constexpr AttackClipSpeeds fast{.windUpSpeed = 1.5_fp, .endSpeed = 1.5_fp};
-    constexpr int pentagonWeapon = 13002001, triangleWeapon = 13002002;
-    DontShootAtClipEnd();
-    return AttackOrPatrol({PauseMs(1000), TurnToTarget(), PlayAttackClips(fast), PauseMs(500),
-                           ShootFormation(pentagonWeapon), PauseMs(1000), TurnToTarget(), PlayAttackClips(fast),
-                           ShootFormation(triangleWeapon), PauseMs(2000), Wander(2)});
-  }
-};
-
-// in the game: AIBehaviorTree_130021
-struct HealerTree : MonsterTree {  // heals the other monsters near it, and wanders
-  BehaviorNode Build() override {
-    DontShootAtClipEnd();
-    return AttackOrPatrol({PauseMs(1000), HealOthersThreeTimes(), PauseMs(1000), Wander(2)});
-  }
-  BehaviorNode HealOthersThreeTimes() { return Leaf<HealerPulses>(); }
-};
-
-struct SummonerTree : MonsterTree {  // the monsters that it has called die with it
-  void Terminate() override {
-    const WorldMgr& world = *WorldMgr::Get();
-    RemoveDead(calledMonsters);
-    for (const auto& monster : std::exchange(calledMonsters, {})) {
-      if (!world.IsMapEnding && !world.IsBattleEnding) monster->OnKillSelf();
-    }
-    MonsterTree::Terminate();
-  }
-  Monsters calledMonsters;
-};
-
-// in the game: AIBehaviorTree_130022
-struct BeckonerTree : SummonerTree {  // stands there, and calls up to five monsters to its target
-  BehaviorNode Build() override { return Selector({Attack({PauseMs(1000), CallMonsterToTarget()}), PauseMs(1000)}); }
-  BehaviorNode CallMonsterToTarget() { return Leaf<BeckonerCall>(calledMonsters); }
-};
-
-// in the game: AIBehaviorTree_131022
-struct RecruitTree : MonsterTree {  // the monster that 130022 calls: it stands there and shoots
-  BehaviorNode Build() override {
-    return Selector(
-        {Attack({PauseMs(1100), TurnToTarget(), PlayClip("Attack"), PauseMs(400), FireShot()}), PauseMs(1000)});
-  }
-  BehaviorNode FireShot() { return Leaf<RecruitShot>(); }
-};
-
-// Stands there, and calls monsters 110031 into the room, one or two at a time. It stops while more than four of them
-// live.
-struct BroodMotherTree : SummonerTree {  // in the game: AIBehaviorTree_130023
-  BehaviorNode Build() override {
-    for (int i = 0; i < 2; ++i) appearEffects.emplace_back(*Entity, arrivalEffect);
-    return Sequence({Attack({TurnToTarget(), Callback([this] { Summon(); }), PauseMs(500)}), PauseMs(2500)});
-  }
-  void Summon() {
-    RemoveDead(calledMonsters);
-    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    if (calledMonsters.size() > 4 || !room) return;
-    AniMachine().ChangeState("Skill01");
-    SummonOne(*room, appearEffects[0]);
-    const bool isPair = RandomMgr::Get().Range(0, 10000) > 5000;
-    if (isPair) SummonOne(*room, appearEffects[1]);
-  }
-  void SummonOne(const CRoomInstance& room, ReusableEffect& appearEffect) {
-    constexpr int whelp = 110031, cellsFromWalls = 2;
-    const TSVector place = room.RandomPositionInRoom(cellsFromWalls);
-    const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(whelp, place, Entity->transform->GetRotation());
-    calledMonsters.push_back(monster);
-    appearEffect.ShowForMs(1500, place);
-  }
-  std::vector<ReusableEffect> appearEffects;
-};
-
-// in the game: AIBehaviorTree_130024
-struct AmbusherTree : MonsterTree {  // stands there, and shoots at its target out of the walls
-  BehaviorNode Build() override {
-    Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({TurnToTarget(), ShootOutOfWalls(), PauseMs(500)}), PauseMs(2000)});
-  }
-  BehaviorNode ShootOutOfWalls() { return Leaf<AmbusherWallShots>(); }
 };
 
 }  // namespace
 
 void RegisterBeasts130014(const CreatureClasses& all) {
-  all.bullets.Add<DividingBullet>(13001501);
-  all.bullets.Add<JugglerOrb>(13001701);
-  all.bullets.Add<ShattererBullet>(13001801);
-  all.bullets.Add<LancerBlade>(13001901);
-  all.bullets.Add<LancerStrike>(13001902);
-  all.bullets.Add<GeometerPentagon>(13002001);
-  all.bullets.Add<GeometerTriangle>(13002002);
-  all.bullets.Add<WideBoxBullet>(13002401);
-  all.trees.Add<HarpistTree>(130014);
+  all.trees.Add<HarperTree>(130014);
   all.trees.Add<ForkerTree>(130015);
   all.trees.Add<MarksmanTree>(130016);
   all.trees.Add<JugglerTree>(130017);
@@ -468,7 +471,15 @@ void RegisterBeasts130014(const CreatureClasses& all) {
   all.trees.Add<GeometerTree>(130020);
   all.trees.Add<HealerTree>(130021);
   all.trees.Add<BeckonerTree>(130022);
+  all.trees.Add<RecruitTree>(recruit);
   all.trees.Add<BroodMotherTree>(130023);
-  all.trees.Add<AmbusherTree>(130024);
-  all.trees.Add<RecruitTree>(131022);
+  all.trees.Add<CornererTree>(130024);
+  all.bullets.Add<DividingBullet>(forkerBullet);
+  all.bullets.Add<JugglerOrb>(jugglerOrb);
+  all.bullets.Add<ShattererBullet>(shattererBullet);
+  all.bullets.Add<LancerBlade>(lancerBlade);
+  all.bullets.Add<LancerStrike>(lancerStrike);
+  all.bullets.Add<GeometerPentagon>(geometerPentagon);
+  all.bullets.Add<GeometerTriangle>(geometerTriangle);
+  all.bullets.Add<WideBoxBullet>(cornererShot);
 }
