@@ -1,5 +1,5 @@
-// Helpers 160001 and 160002: fighters whom a hero has called. While they have no target, they stay near that hero.
-#include "battle/ai/patterns/timed_move.h"
+// Two fighters whom a hero summons: the Squire (160001) and the Pikeman (160002). While they have no target, they stay
+// near their hero.
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/creatures/creatures.h"
@@ -8,23 +8,10 @@
 
 namespace {
 
-// Thrusts with a lance, and rests.
-struct PikemanThrust : ActAndWait {  // in the game: AIBehavior_move16000201
-  using ActAndWait::ActAndWait;
-  void Initialize() override {
-    ActAndWait::Initialize();
-    AniMachine().ChangeAni("Skill", "ChanggunAttack1");
-    AniMachine().ForceState("Skill");
-    constexpr int lance = 2000356;
-    EquipWeapon(lance);
-    Shoot();
-  }
-};
-
 struct HelperTree : MonsterTree {
   EntityEventHandles DicEntityEventNHandle() override { return {}; }  // stuns and hits don't interrupt the tree
   BehaviorNode Build() override {
-    Entity->ChangeWeapon(RowWeapon());
+    EquipWeaponNow(RowWeapon());
     const auto hasNoTarget = [this] { return !HasTarget(); };
     return Selector(
         {ConditionalSequence{{hasNoTarget}, {Sequence({FollowHero(), ChangeAniState("Idle"), PauseMs(1000, 2000)})}},
@@ -37,28 +24,42 @@ struct HelperTree : MonsterTree {
   virtual BehaviorNodes Fight() = 0;
 };
 
-// in the game: AIBehaviorTree_160001
-struct ShootingHelperTree : HelperTree {  // shoots, and steps about
-  BehaviorNodes Fight() override { return {TurnToTarget(), Shoot(), StepAbout(1)}; }
-  BehaviorNode StepAbout(FP seconds) { return Leaf<Stroll>(seconds); }
-  struct Stroll : WanderAboutRoom {
-    using WanderAboutRoom::WanderAboutRoom;
-    void Initialize() override {
-      curRoom = nullptr;  // the base class would go on in the room of the first stroll, but helpers change rooms
-      WanderAboutRoom::Initialize();
-    }
-  };
+// --- Squire: shoots, and wanders for a second
+
+struct SquireWander : WanderAboutRoom {
+  using WanderAboutRoom::WanderAboutRoom;
+  void Initialize() override {
+    curRoom = nullptr;  // the base class would stay in the room of the first walk, but helpers change rooms
+    WanderAboutRoom::Initialize();
+  }
 };
 
-// in the game: AIBehaviorTree_160002
-struct PikemanTree : HelperTree {  // closes in and thrusts
-  BehaviorNodes Fight() override { return {TurnToTarget(), Approach(2), ThrustAndRest(2)}; }
-  BehaviorNode ThrustAndRest(FP seconds) { return Leaf<PikemanThrust>(seconds); }
+struct SquireTree : HelperTree {  // in the game: AIBehaviorTree_160001
+  BehaviorNodes Fight() override { return {TurnToTarget(), Shoot(), Leaf<SquireWander>(1)}; }
+};
+
+// --- Pikeman: comes near, thrusts with his pike, and rests
+
+constexpr int pikemanPike = 2000356;
+
+struct PikemanThrustAndRest : MonsterRoutine {  // in the game: AIBehavior_move16000201
+  using MonsterRoutine::MonsterRoutine;
+  Routine Run() override {
+    AniMachine().ChangeAni("Skill", "ChanggunAttack1");
+    AniMachine().ForceState("Skill");
+    EquipWeapon(pikemanPike);
+    Shoot();
+    co_await ForActingTime(2);
+  }
+};
+
+struct PikemanTree : HelperTree {  // in the game: AIBehaviorTree_160002
+  BehaviorNodes Fight() override { return {TurnToTarget(), Approach(2), Leaf<PikemanThrustAndRest>()}; }
 };
 
 }  // namespace
 
 void RegisterHelpers160001(const CreatureClasses& all) {
-  all.trees.Add<ShootingHelperTree>(160001);
+  all.trees.Add<SquireTree>(160001);
   all.trees.Add<PikemanTree>(160002);
 }
