@@ -26,14 +26,14 @@
 
 void PastureAnimalTree::Initialize(::Entity& entity) {
   MonsterTree::Initialize(entity);
-  InitEgg();
-  docileEff = WorldMgr::Get()->CreateEffect<PureEffectEntity>(
+  FindEgg();
+  tamingFlash = WorldMgr::Get()->CreateEffect<PureEffectEntity>(
       {.effPath = "Prefab/Monster/Stay/Eff_CatchMonster", .caller = &entity});
-  docileEff->SetActive(false);
+  tamingFlash->SetActive(false);
 }
 
 // Finds the egg: the item that is used for this kind of pasture animal.
-void PastureAnimalTree::InitEgg() {
+void PastureAnimalTree::FindEgg() {
   const CDTMgr& tables = CDTMgr::Instance();
   int animal = 0;
   if (!tables.DT_PastureItem.GetIndexByAnimalID(Entity->IDType, animal))
@@ -48,7 +48,7 @@ void PastureAnimalTree::InitEgg() {
 
 void PastureAnimalTree::Terminate() {
   ReleaseButton();
-  if (const auto effect = std::exchange(docileEff, nullptr)) effect->DisposeAll();
+  if (const auto effect = std::exchange(tamingFlash, nullptr)) effect->DisposeAll();
   MonsterTree::Terminate();
 }
 
@@ -68,19 +68,19 @@ BehaviorNode PastureAnimalTree::Build() {
 }
 
 BehaviorNode PastureAnimalTree::EatFood() {
-  const auto hasFood = [this] { return isFeeding && !isCanDocile; };
-  return ConditionalSequence{{hasFood}, {PlayClip(FeedAnim), PauseMs(3400), Callback([this] { isFeeding = false; })}};
+  const auto hasFood = [this] { return isEating && !isCaught; };
+  return ConditionalSequence{{hasFood}, {PlayClip(FeedAnim), PauseMs(3400), Callback([this] { isEating = false; })}};
 }
 
 BehaviorNode PastureAnimalTree::StandBesideHero() {
-  const auto isFree = [this] { return !isInAttackState && !isCanDocile; };
-  const auto isHeroNear = [this] { return isPlayerNear; };
-  return ConditionalSequence{{isFree, isHeroNear}, {PauseMs(5000, 10000), Callback([this] { Chat(); })}};
+  const auto isFree = [this] { return !isFighting && !isCaught; };
+  const auto isBesideHero = [this] { return isHeroNear; };
+  return ConditionalSequence{{isFree, isBesideHero}, {PauseMs(5000, 10000), Callback([this] { Chat(); })}};
 }
 
 BehaviorNode PastureAnimalTree::WanderAndTalk() {
-  const auto isFree = [this] { return !isInAttackState && !isCanDocile; };
-  const auto mayWander = [this] { return !idlesNearHero || !isPlayerNear; };
+  const auto isFree = [this] { return !isFighting && !isCaught; };
+  const auto mayWander = [this] { return !idlesNearHero || !isHeroNear; };
   return ConditionalSequence{
       {isFree, mayWander},
       {Wander(4), Together({PauseMs(5000, 10000), Sequence({PauseMs(1500, 5000), Callback([this] { Chat(); })})})}};
@@ -103,7 +103,7 @@ void PastureAnimalTree::Chat() {  // it says something, and in one of three case
 }
 
 void PastureAnimalTree::FrameTick(FP deltaTime) {
-  if (!isCanDocile && !Entity->IsDead()) {
+  if (!isCaught && !Entity->IsDead()) {
     MonsterTree::FrameTick(deltaTime);
     if (IsDeadOrRemoved(Entity)) return;
     ChangeToAttackState();
@@ -122,22 +122,23 @@ void PastureAnimalTree::FrameTick(FP deltaTime) {
 bool PastureAnimalTree::ChangeToAttackState() {
   constexpr FP sight = 10;
   bIsUnderAtk = bIsUnderAtk && WorldMgr::Get()->FindTargetThroughWalls(*Entity, sight);
-  if (bIsUnderAtk == isInAttackState) return isInAttackState;
-  isFeeding = false;
-  Abort();
-  isInAttackState = bIsUnderAtk;
-  if (!isInAttackState) LeaveFight();
-  return isInAttackState;
+  if (isFighting != bIsUnderAtk) {
+    isEating = false;
+    Abort();
+    isFighting = bIsUnderAtk;
+    if (!isFighting) LeaveFight();
+  }
+  return isFighting;
 }
 
 void PastureAnimalTree::OnEntityEvent_Hitted(const std::string&, int, const EventArgs& args) {
   const auto* const hero = args.empty() ? nullptr : args[0].Entity<Player>();
   CMapMgr& map = *CMapMgr::Get();
   CRoomInstance* const room = map.GetRoomInstByPos(Entity->Position());
-  if (!hero || !room || isCanDocile || map.GetRoomFight().ActiveRoom()) return;
+  if (!hero || !room || isCaught || map.GetRoomFight().ActiveRoom()) return;
   if (hero->CurRoomIndex != room->index || !room->IsPosInRoom(hero->Position())) return;
   bIsUnderAtk = true;
-  if (ChangeToAttackState()) map.GetRoomFight().Begin(*room, hero->Position());  // see IsHostile
+  if (ChangeToAttackState()) map.GetRoomFight().Begin(*room, hero->Position());
 }
 
 // Tells the room that one fighter less is there, as if the animal had been killed. The last one ends the fight.
@@ -152,15 +153,16 @@ void PastureAnimalTree::LeaveFight() {
 // began may still catch the animal.
 void PastureAnimalTree::LookForHeroes() {
   constexpr FP reach = 3;
-  if (isInAttackState) return;
+  if (isFighting) return;
   for (Player* const player : WorldMgr::Get()->GetPlayers()) UpdateHeroInReach(*player, reach);
-  const bool wasNear = std::exchange(isPlayerNear, HeroInReach() != nullptr);
-  if (wasNear != isPlayerNear) Abort();
+  const bool wasNear = isHeroNear;
+  isHeroNear = HeroInReach() != nullptr;
+  if (isHeroNear != wasNear) Abort();
 }
 
-// In practice always eNull: an animal that was won is tamed in the same call, and then serves no hero any more.
+// In practice always eNull: a caught animal is tamed in the same call, and then serves no hero any more.
 SkillBtnState PastureAnimalTree::ButtonState() const {
-  return isCanDocile ? SkillBtnState::eDocile : SkillBtnState::eNull;
+  return isCaught ? SkillBtnState::eDocile : SkillBtnState::eNull;
 }
 
 void PastureAnimalTree::OnButtonChanged(Player& hero, bool gets) {
@@ -183,17 +185,20 @@ void PastureAnimalTree::SetEcoMonsterUI(HeadLabel label, bool bShow) {
 static constexpr int dropRadius = 1;  // m, around the animal
 
 void PastureAnimalTree::Feed(int feedID) {
-  if (isCanDocile || Entity->IsDead()) return;
+  if (isCaught || Entity->IsDead()) return;
   const auto foods = CreatureFeeding::CatchCondis.find(Entity->IDType);
   const int percent = foods == CreatureFeeding::CatchCondis.end() ? 0 : foods->second.GetCatchPRbyFeedID(feedID);
-  isCanDocile = percent > 0 && RandomMgr::Get().Range(0, 100) < percent;
-  if (isCanDocile) return Docile(EggOnGround);
+  isCaught = percent > 0 && RandomMgr::Get().Range(0, 100) < percent;
+  if (isCaught) return Docile(EggOnGround);
   Talk(FedLine);
-  if (!std::exchange(isFeeding, true)) Abort();
-  DropAfterFeed();
+  if (!isEating) {
+    isEating = true;
+    Abort();
+  }
+  DropItemAfterFeed();
 }
 
-void PastureAnimalTree::DropAfterFeed() {  // leaves an item for the hero beside it
+void PastureAnimalTree::DropItemAfterFeed() {  // leaves an item for the hero beside it
   const auto& row = Self().m_SoldierData;
   if (!row) return;
   const int64_t receiver = HeroInReach() ? HeroInReach()->PlayerUinID : 0;  // 0: anybody
@@ -203,24 +208,32 @@ void PastureAnimalTree::DropAfterFeed() {  // leaves an item for the hero beside
 }
 
 void PastureAnimalTree::CatchByGun() {
-  if (isCanDocile || Entity->IsDead()) return;
-  isCanDocile = true;
+  if (isCaught || Entity->IsDead()) return;
+  isCaught = true;
   Docile(EggOnGround);
 }
 
 void PastureAnimalTree::Docile(bool GetIntoBag) {
-  if (!isCanDocile || !std::exchange(canFeed, false)) return;
+  if (!isCaught || isTamed) return;
+  isTamed = true;
   Talk(TamedLine);
   Abort();
-  docileEff->SetPosition(Entity->Position() + TSVector{0, 0.2_fp, 0});
   ReleaseButton();
-  if (std::exchange(isInAttackState, false)) LeaveFight();
-  if (eggID < 1) return;                       // without an egg it doesn't vanish
+  if (isFighting) {
+    isFighting = false;
+    LeaveFight();
+  }
+  const bool hasEgg = eggID > 0;
+  if (hasEgg) VanishAndLeaveEgg(GetIntoBag);
+}
+
+void PastureAnimalTree::VanishAndLeaveEgg(bool isEggForBag) {
   Entity->DataEntity->UpdateInvincible(true);  // else it could still be killed, and leave its loot besides the egg
-  docileEff->SetActive(true);
+  tamingFlash->SetPosition(Entity->Position() + TSVector{0, 0.2_fp, 0});
+  tamingFlash->SetActive(true);
   AniMachine().PlayAni({.aniClipName = DocileAnim, .canAbort = true});
-  shrinks = !GetIntoBag;
-  if (GetIntoBag) X2MBridge::Post(LMEvent_EggForBag{.egg = eggID, .creature = Entity->IDType});
+  shrinks = !isEggForBag;
+  if (isEggForBag) X2MBridge::Post(LMEvent_EggForBag{.egg = eggID, .creature = Entity->IDType});
   const auto later = [self = Ref(&Self())](FP delay, auto action) {
     TimerSystem::Get()->AddDelayToTrrgger(
         [self, action](FP) {
@@ -273,17 +286,16 @@ void MonsterEntity::Talk() {
 
 namespace {
 
-// in the game: AIBehaviorTree_210002
-struct RestlessAnimalTree : PastureAnimalTree {};  // also wanders while a hero is near
+// Wanders on while a hero is near.
+struct RestlessAnimalTree : PastureAnimalTree {};  // in the game: AIBehaviorTree_210002
 
-// in the game: AIBehaviorTree_210001
-struct CalmAnimalTree : PastureAnimalTree {  // stands still while a hero is near
+// Stands still while a hero is near.
+struct CalmAnimalTree : PastureAnimalTree {  // in the game: AIBehaviorTree_210001
   CalmAnimalTree() { idlesNearHero = true; }
 };
 
-// in the game: AIBehaviorTree_210004
-struct CalmAnimalWithSwappedClipsTree
-    : CalmAnimalTree {  // the same, but its model has the two clips the other way round
+// The same, but its model has the clips for eating and for being tamed the other way round.
+struct CalmAnimalWithSwappedClipsTree : CalmAnimalTree {  // in the game: AIBehaviorTree_210004
   CalmAnimalWithSwappedClipsTree() { std::swap(FeedAnim, DocileAnim); }
 };
 

@@ -15,15 +15,15 @@ class PastureAnimalTree : public MonsterTree, public Interactable {
   void Feed(int feedID);  // the config id of a food item
   void CatchByGun();      // by the net
   static constexpr bool EggIntoBag = true, EggOnGround = false;
-  void Docile(bool GetIntoBag);  // tames an animal that was won. GetIntoBag: one of the two above
+  void Docile(bool GetIntoBag);  // tames an animal that was caught by food or the net. GetIntoBag: see above
   void Talk(HeadLabel line) { SetEcoMonsterUI(line, true); }
-  bool IsCanDocile() const { return isCanDocile; }  // it was won: see isCanDocile below
+  bool IsCanDocile() const { return isCaught; }
 
   void Initialize(::Entity& entity) override;
   void Terminate() override;
   void FrameTick(FP deltaTime) override;
   bool ActsInPeace() const override { return true; }
-  bool IsHostile() const override { return isInAttackState && !isCanDocile; }
+  bool IsHostile() const override { return isFighting && !isCaught; }
   void Deactivate() override;
 
  protected:
@@ -50,21 +50,22 @@ class PastureAnimalTree : public MonsterTree, public Interactable {
   BehaviorNode WanderAndTalk();
   BehaviorNode FightBack();
 
-  void InitEgg();
+  void FindEgg();
   void LookForHeroes();
   void LeaveFight();
   void Chat();
   void Strike();
-  void DropAfterFeed();
+  void DropItemAfterFeed();
+  void VanishAndLeaveEgg(bool isEggForBag);
   void DropEgg();
   void SetEcoMonsterUI(HeadLabel label, bool bShow);
 
   int eggID = 0;  // the item; 0: none, and a tamed animal stays
-  bool isInAttackState = false, isFeeding = false, isPlayerNear = false;
-  // isCanDocile: it was won by food or a net, and its tree has stopped. canFeed: false once Docile has run.
-  bool isCanDocile = false, canFeed = true;
-  bool shrinks = false;  // it gets smaller in each frame, and drops its egg
+  bool isFighting = false, isEating = false, isHeroNear = false;
+  bool isCaught = false;  // by food or the net. It does nothing by itself any more
+  bool isTamed = false;   // Docile() has run
+  bool shrinks = false;   // it gets smaller in each frame, and drops its egg
   FP scale = 1;
-  Ref<PureEffectEntity> docileEff;  // the flash when it is tamed
+  Ref<PureEffectEntity> tamingFlash;
 };
 using AIBehaviorTree_EcoMonster = PastureAnimalTree;  // its name in the game
