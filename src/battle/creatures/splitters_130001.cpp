@@ -106,34 +106,35 @@ class SplitterTree : public MonsterTree {  // in the game: AIBehaviorTree_combin
   bool splitsInFirstFrame = true;
 };
 
-// Walks up to its target if a hero is in scout range. Otherwise it stays where it is.
-struct ComeNear : MonsterRoutine {
-  explicit ComeNear(::Entity& entity)
-      : MonsterRoutine(entity), walk(Make<WalkUpToTarget>(entity, entity.GetAttackRange())) {}
+struct SplitterActions {
+  int turns = 0;    // to its target, one in each frame
+  int attacks = 0;  // with the weapon in its hand
+};
+// Walks up to its target if a hero is in scout range, and then does these actions. Without a hero there, it does them
+// where it stands.
+struct ComeNearAnd : MonsterRoutine {
+  ComeNearAnd(::Entity& entity, SplitterActions actions)
+      : MonsterRoutine(entity), actions(actions), walk(Make<WalkUpToTarget>(entity, entity.GetAttackRange())) {}
   Routine Run() override {
     const Weak<::Entity> hero(worldMgr->FindTargetThroughWalls(*Entity, Entity->GetScoutRange()));
+    // An old rule, kept on purpose: if this hero has left the battle meanwhile, the monster attacks while it walks on.
     while (hero && walk->Tick(LogicFrameDeltaFP) != EAIBehaviorState::SUCCESS) co_await NextFrame();
-  }
-  void AbortChildren() override { walk->Abort(); }
-  const Ref<WalkUpToTarget> walk;
-};
-
-struct FaceTarget : MonsterRoutine {
-  using MonsterRoutine::MonsterRoutine;
-  Routine Run() override {
-    TurnToIfStanding(Target());
-    co_return;
-  }
-};
-
-struct AttackThreeTimes : MonsterRoutine {  // with the weapon in its hand
-  using MonsterRoutine::MonsterRoutine;
-  Routine Run() override {
-    for (int attack = 0; attack < 3; ++attack) {
-      if (attack > 0) co_await For(0.3_fp, [this] { TurnToIfStanding(Target()); });
+    for (int turn = 0; turn < actions.turns; ++turn) {
+      co_await NextFrame();
+      Rotate();
+    }
+    for (int attack = 0; attack < actions.attacks; ++attack) {
+      if (attack == 0) {
+        co_await NextFrame();
+      } else {
+        co_await For(0.3_fp, [this] { TurnToIfStanding(Target()); });
+      }
       Entity->WeaponAttack();
     }
   }
+  void AbortChildren() override { walk->Abort(); }  // at the end of each run
+  const SplitterActions actions;
+  const Ref<WalkUpToTarget> walk;
 };
 
 // --- Doublet: attacks three times
@@ -152,8 +153,9 @@ class DoubletBomb : public ExplodingBullet {  // in the game: Bullet13000101
 struct DoubletTree : SplitterTree {  // in the game: AIBehaviorTree_130001, AIBehavior_move130001
   DoubletTree() : SplitterTree(halfWithOneAttack) {}
   BehaviorNode Fight() override {
-    return Sequence({Wander(1.4_fp), PauseMs(200), Wander(1.4_fp), Leaf<ComeNear>(), Leaf<FaceTarget>(),
-                     Leaf<AttackThreeTimes>(), PauseMs(300), ChangeAniState("Idle"), PauseMs(200, 400)});
+    return Sequence({Wander(1.4_fp), PauseMs(200), Wander(1.4_fp),
+                     Leaf<ComeNearAnd>(SplitterActions{.turns = 1, .attacks = 3}), PauseMs(300), ChangeAniState("Idle"),
+                     PauseMs(200, 400)});
   }
 };
 
@@ -162,8 +164,8 @@ struct DoubletTree : SplitterTree {  // in the game: AIBehaviorTree_130001, AIBe
 struct PairTree : SplitterTree {  // in the game: AIBehaviorTree_130002, AIBehavior_move130002
   PairTree() : SplitterTree(halfWithTwoAttacks) {}
   BehaviorNode Fight() override {
-    const BehaviorNode attack = Callback([this] { Entity->WeaponAttack(); });
-    return Sequence({Wander(2), Leaf<ComeNear>(), attack, ChangeAniState("Idle"), PauseMs(600)});
+    return Sequence(
+        {Wander(2), Leaf<ComeNearAnd>(SplitterActions{.attacks = 1}), ChangeAniState("Idle"), PauseMs(600)});
   }
 };
 
@@ -172,7 +174,7 @@ struct PairTree : SplitterTree {  // in the game: AIBehaviorTree_130002, AIBehav
 struct MatesTree : SplitterTree {  // in the game: AIBehaviorTree_130003, AIBehavior_move130003
   MatesTree() : SplitterTree(halfWithThreeAttacks) {}
   BehaviorNode Fight() override {
-    return Sequence({Wander(2), Leaf<ComeNear>(), Leaf<FaceTarget>(), Leaf<AttackThreeTimes>(), ChangeAniState("Idle"),
+    return Sequence({Wander(2), Leaf<ComeNearAnd>(SplitterActions{.turns = 1, .attacks = 3}), ChangeAniState("Idle"),
                      PauseMs(600, 800)});
   }
 };
@@ -197,8 +199,7 @@ class TumblerBomb : public DoubletBomb {  // in the game: Bullet13000401
 struct TumblerTree : SplitterTree {  // in the game: AIBehaviorTree_130004, AIBehavior_move130004
   TumblerTree() : SplitterTree(halfWithOneAttack) {}
   BehaviorNode Fight() override {
-    // An old rule, kept on purpose: it turns in two frames.
-    return Sequence({Wander(2), Leaf<ComeNear>(), Leaf<FaceTarget>(), Leaf<FaceTarget>(), LeapToFreePlace(),
+    return Sequence({Wander(2), Leaf<ComeNearAnd>(SplitterActions{.turns = 2}), LeapToFreePlace(),
                      ChangeAniState("Idle"), PauseMs(1000), PauseMs(200, 300)});
   }
 };
@@ -221,7 +222,8 @@ constexpr int comradesBomb = 13000501;  // the weapon of its row
 struct ComradesTree : ShootingSplitterTree {  // in the game: AIBehaviorTree_130005
   ComradesTree() : ShootingSplitterTree(halfWithOneAttack) {}
   BehaviorNode Fight() override {
-    // An old rule, kept on purpose: the last pause never comes, since the step before it always fails.
+    // An old rule, kept on purpose: beginAnew always fails, so the step behind it never comes. But that step makes a
+    // random draw when the tree is built, and without the draw all later random numbers would be others.
     const BehaviorNode beginAnew = Condi([] { return false; });
     const BehaviorNode neverComes = PauseSecondsWithDraw(0.7_fp);
     return Sequence(
