@@ -64,6 +64,7 @@ struct ForkerTree : MonsterTree {  // in the game: AIBehaviorTree_130015
     return Sequence({Attack({ShootSplittingBullet({.weapon = forkerBullet, .maxBullets = 8}), PauseMs(500)}), Wander(2),
                      PauseMs(400)});
   }
+    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
 };
 
 // --- Marksman: fires five fans of six shots
@@ -71,7 +72,6 @@ struct ForkerTree : MonsterTree {  // in the game: AIBehaviorTree_130015
 struct MarksmanFireFans : MonsterRoutine {  // in the game: AIBehavior_move130016
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
-    EquipWeapon(Entity->RowWeapon());
     TurnToIfStanding(Target());
     for (int fan = 0; fan < 5; ++fan) {
       // Aims for about 1.7 s. Each turn takes a frame or more, and another frame passes between two turns.
@@ -91,6 +91,7 @@ struct MarksmanTree : MonsterTree {  // in the game: AIBehaviorTree_130016
     return Sequence({Attack({Leaf<MarksmanFireFans>(), PauseMs(500)}), Wander(1.4_fp), PauseMs(400)});
   }
 };
+    EquipWeaponNow(RowWeapon());  // MarksmanFireFans fires it
 
 // --- Juggler: surrounds itself with eight orbs, and sends them after its target one by one
 
@@ -144,7 +145,6 @@ class JugglerOrb : public HomingBullet {  // in the game: Bullet13001701
 struct JugglerReleaseOrbs : MonsterRoutine {  // in the game: AIBehavior_move130017
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
-    EquipWeapon(Entity->RowWeapon());
     AtEnd("orbs", [this] {  // if the monster is interrupted, it releases all orbs at once
       for (const auto& orb : std::exchange(orbs, {})) Release(orb);
     });
@@ -171,7 +171,10 @@ struct JugglerReleaseOrbs : MonsterRoutine {  // in the game: AIBehavior_move130
 };
 
 struct JugglerTree : MonsterTree {  // in the game: AIBehaviorTree_130017
-  BehaviorNode Build() override { return Sequence({Attack({Leaf<JugglerReleaseOrbs>()}), Wander(2.5_fp)}); }
+  BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());  // JugglerReleaseOrbs fires it
+    return Sequence({Attack({Leaf<JugglerReleaseOrbs>()}), Wander(2.5_fp)});
+  }
 };
 
 // --- Shatterer: fires a bullet that splits again and again, until there are 27
@@ -194,6 +197,7 @@ struct ShattererTree : MonsterTree {  // in the game: AIBehaviorTree_130018
     return Sequence({Attack({Leaf<ShattererFireBullet>(), PauseMs(500)}), Wander(2), PauseMs(400)});
   }
 };
+    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
 
 // --- Lancer: runs at its target behind a blade, and strikes
 
@@ -424,7 +428,6 @@ constexpr int cornererShot = 13002401;  // the weapon of its row
 struct CornererShootOutOfWalls : MonsterRoutine {  // in the game: AIBehavior_move130024
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
-    EquipWeapon(Entity->RowWeapon());
     AniMachine().ForceState("Skill01");
     co_await ForActingTime(1);
     ShootOutOf(Wall::ClockwiseFromCorner);
@@ -458,6 +461,7 @@ struct CornererTree : MonsterTree {  // in the game: AIBehaviorTree_130024
     return Sequence({Attack({TurnToTarget(), Leaf<CornererShootOutOfWalls>(), PauseMs(500)}), PauseMs(2000)});
   }
 };
+    EquipWeaponNow(RowWeapon());  // CornererShootOutOfWalls fires it
 
 }  // namespace
 

@@ -96,6 +96,7 @@ struct FletcherTree : MonsterTree {  // in the game: AIBehaviorTree_140002
     return Sequence({Attack({Leaf<FletcherMakeAndReleaseFan>(), PauseMs(500)}), Wander(1.4_fp), PauseMs(400)});
   }
 };
+    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
 
 // --- Radiator and Sapper: wander, and shoot while a hero is in scout range
 
@@ -565,6 +566,7 @@ struct WhirlerTree : MonsterTree {  // in the game: AIBehaviorTree_140009
     return Sequence({Attack({Leaf<WhirlerFireWaves>(), PauseMs(500)}), Wander(2.3_fp), PauseMs(400)});
   }
 };
+    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
 
 // --- Ringmaster: leaps onto its target, and fires three rings and a burst
 
@@ -608,6 +610,7 @@ struct RingmasterTree : MonsterTree {  // in the game: AIBehaviorTree_140010
     return Sequence({Attack({TurnToTarget(), Leaf<RingmasterLeapAndStrike>(), PauseMs(500), FireRing(15), PauseMs(500),
                              FireRing(25), PauseMs(500), FireRing(15), PauseMs(500), Leaf<RingmasterFireBurst>()}),
                      Wander(2), PauseMs(400)});
+    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
   }
   BehaviorNode FireRing(int bullets) {
     const auto showClip = [this] { AniMachine().ChangeState("Skill01"); };

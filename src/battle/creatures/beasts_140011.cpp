@@ -113,6 +113,7 @@ struct SerpentTree : MonsterTree {  // in the game: AIBehaviorTree_140012
     DontShootAtClipEnd();
     const auto showClip = [this] { PlayAttackClipsNow(); };
     return Sequence({Approach(7),
+    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
                      Attack({TurnToTarget(), ShootRing({.weapon = serpentBullet, .bullets = 6, .showClip = showClip}),
                              PauseMs(500)}),
                      Wander(2), PauseMs(500)});
@@ -129,6 +130,7 @@ struct ChangelingTree : MonsterTree {  // in the game: AIBehaviorTree_140013
     return RandomOf({{1, FireBeam()}, {1, FireAimedFigures()}, {1, FireFigures()}, {1, Dash()}});
   }
   BehaviorNode FireBeam() {
+    ++AttackCount;  // boss 150011 reads this of the monsters that he calls
     return Sequence({Approach(12), TurnToTarget(), PlayClip("Skill03"), PauseMs(300), ShootBeamAndBurnFloor(),
                      PauseMs(100), PlayClip("Idle"), PauseMs(1000)});
   }
