@@ -103,7 +103,7 @@ struct PouncerTree : MonsterTree {  // in the game: AIBehaviorTree_130008
 
 constexpr int tridentShot = 13000901;
 
-// A boss could split it off. Then it would begin with a jump out of the boss.
+// If a boss had split it off, it would begin with a jump out of the boss, but no boss does so today.
 struct TridentTree : MonsterTree {  // in the game: AIBehaviorTree_130009
   BehaviorNode Build() override {
     return Selector({JumpOutIfSplitOff(),
@@ -148,7 +148,7 @@ struct BursterFireBullet : TurnThenFire {  // in the game: AIBehavior_move130010
   void Fire() override { Shoot({0, 0.25_fp, 0.5_fp}); }
 };
 
-// A boss could split it off, too.
+// If a boss had split it off, it would also begin with a jump.
 struct BursterTree : MonsterTree {  // in the game: AIBehaviorTree_130010
   BehaviorNode Build() override {
     return Selector({JumpOutIfSplitOff(),

@@ -5,6 +5,9 @@
 // How to read the trees: Approach(8) walks until the target is 8 m away, and Wander(3) wanders for 3 s. Attack({...})
 // only runs if a hero is near, or if the monster was hit once. If an attack doesn't run, AttackOrPatrol({...}) wanders,
 // but the monster stands still in Sequence({Attack({...}), Wander(2)}).
+//
+// How to read the attacks: For(2) waits 2 s. ForActingTime(2) does, too, but its time stands still while all monsters
+// have to, as when a boss is introduced. A co_await NextFrame() at the end is part of the monster's timing.
 #include <utility>
 #include <vector>
 
@@ -61,10 +64,10 @@ constexpr int forkerBullet = 13001501;
 
 struct ForkerTree : MonsterTree {  // in the game: AIBehaviorTree_130015
   BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     return Sequence({Attack({ShootSplittingBullet({.weapon = forkerBullet, .maxBullets = 8}), PauseMs(500)}), Wander(2),
                      PauseMs(400)});
   }
-    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
 };
 
 // --- Marksman: fires five fans of six shots
@@ -88,10 +91,10 @@ struct MarksmanFireFans : MonsterRoutine {  // in the game: AIBehavior_move13001
 
 struct MarksmanTree : MonsterTree {  // in the game: AIBehaviorTree_130016
   BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());  // MarksmanFireFans fires it
     return Sequence({Attack({Leaf<MarksmanFireFans>(), PauseMs(500)}), Wander(1.4_fp), PauseMs(400)});
   }
 };
-    EquipWeaponNow(RowWeapon());  // MarksmanFireFans fires it
 
 // --- Juggler: surrounds itself with eight orbs, and sends them after its target one by one
 
@@ -194,10 +197,10 @@ struct ShattererFireBullet : FireBulletThatSplits {  // in the game: AIBehavior_
 
 struct ShattererTree : MonsterTree {  // in the game: AIBehaviorTree_130018
   BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     return Sequence({Attack({Leaf<ShattererFireBullet>(), PauseMs(500)}), Wander(2), PauseMs(400)});
   }
 };
-    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
 
 // --- Lancer: runs at its target behind a blade, and strikes
 
@@ -318,7 +321,7 @@ struct HealerHealOthers : MonsterRoutine {  // in the game: AIBehavior_move13002
     for (const auto& monster : patients) {
       if (IsDeadOrRemoved(monster.Get()) || monster.Get() == Entity) continue;
       if (monster->Position().DistanceTo(Entity->Position()) >= radius) continue;
-      monster->ChangeHP(-healedHP);
+      monster->ChangeHP(-healedHP);  // a number above 0 would hurt it
       if (healed == glows.size()) glows.emplace_back(*Entity, "Prefab/Hero/Hero_Skill/HeroSkill_003_feed");
       if (PureEffectEntity* const glow = glows[healed].Effect()) glow->PlayFollowTarget(monster.Get(), {}, 1);
       ++healed;
@@ -363,7 +366,7 @@ class SummonerTree : public MonsterTree {
 // --- Beckoner: stands there, and calls up to five Recruits to its target
 
 constexpr int recruit = 131022;
-constexpr int recruitShot = 13000901;
+constexpr int recruitShot = 13000901;  // the Trident's
 
 struct BeckonerTree : SummonerTree {  // in the game: AIBehaviorTree_130022, AIBehavior_move130022
   BehaviorNode Build() override {
@@ -458,10 +461,10 @@ struct CornererShootOutOfWalls : MonsterRoutine {  // in the game: AIBehavior_mo
 
 struct CornererTree : MonsterTree {  // in the game: AIBehaviorTree_130024
   BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());  // CornererShootOutOfWalls fires it
     return Sequence({Attack({TurnToTarget(), Leaf<CornererShootOutOfWalls>(), PauseMs(500)}), PauseMs(2000)});
   }
 };
-    EquipWeaponNow(RowWeapon());  // CornererShootOutOfWalls fires it
 
 }  // namespace
 

@@ -4,6 +4,9 @@
 // How to read the trees: Approach(8) walks until the target is 8 m away, and Wander(3) wanders for 3 s. Attack({...})
 // only runs if a hero is near, or if the monster was hit once. If an attack doesn't run, AttackOrPatrol({...}) wanders,
 // but the monster stands still in Sequence({Attack({...}), Wander(2)}).
+//
+// How to read the attacks: For(2) waits 2 s. ForActingTime(2) does, too, but its time stands still while all monsters
+// have to, as when a boss is introduced. A co_await NextFrame() at the end is part of the monster's timing.
 #include <algorithm>
 #include <array>
 #include <utility>
@@ -93,10 +96,10 @@ struct FletcherMakeAndReleaseFan : MonsterRoutine {  // in the game: AIBehavior_
 
 struct FletcherTree : MonsterTree {  // in the game: AIBehaviorTree_140002
   BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     return Sequence({Attack({Leaf<FletcherMakeAndReleaseFan>(), PauseMs(500)}), Wander(1.4_fp), PauseMs(400)});
   }
 };
-    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
 
 // --- Radiator and Sapper: wander, and shoot while a hero is in scout range
 
@@ -153,7 +156,7 @@ class SapperBomb : public StrikingBomb {  // in the game: Bullet14000401
                                                                   .WeaponData = WeaponData,
                                                                   .BulletID = sapperMagneticField,
                                                                   .pos = Position(),
-                                                                  .rota = 1});  // any direction
+                                                                  .rota = 1});  // any heading would do
     if (field && field->DataMgr().RunningAtkData) field->DataMgr().RunningAtkData->SetAttack(0);
   }
   int age = 0;  // frames
@@ -541,8 +544,8 @@ constexpr int whirlerBullet = 14000901, whirlerBurst = 14000902;
 
 class WhirlerBullet : public BulletBaseEntity {  // in the game: Bullet14000901
   void OnExplode() override {
-    const bool isDisposedEarly = !IsRemoved();  // by other code
-    if (!isDisposedEarly) FireForOwner(whirlerBurst, Position(), transform->GetRotation());
+    const bool hasEndedByItself = IsRemoved();  // and other code hasn't disposed it
+    if (hasEndedByItself) FireForOwner(whirlerBurst, Position(), transform->GetRotation());
   }
 };
 
@@ -563,10 +566,10 @@ struct WhirlerFireWaves : MonsterRoutine {  // in the game: AIBehavior_move14000
 
 struct WhirlerTree : MonsterTree {  // in the game: AIBehaviorTree_140009
   BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     return Sequence({Attack({Leaf<WhirlerFireWaves>(), PauseMs(500)}), Wander(2.3_fp), PauseMs(400)});
   }
 };
-    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
 
 // --- Ringmaster: leaps onto its target, and fires three rings and a burst
 
@@ -607,10 +610,10 @@ struct RingmasterFireBurst : MonsterRoutine {  // in the game: AIBehavior_move14
 
 struct RingmasterTree : MonsterTree {  // in the game: AIBehaviorTree_140010
   BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     return Sequence({Attack({TurnToTarget(), Leaf<RingmasterLeapAndStrike>(), PauseMs(500), FireRing(15), PauseMs(500),
                              FireRing(25), PauseMs(500), FireRing(15), PauseMs(500), Leaf<RingmasterFireBurst>()}),
                      Wander(2), PauseMs(400)});
-    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
   }
   BehaviorNode FireRing(int bullets) {
     const auto showClip = [this] { AniMachine().ChangeState("Skill01"); };

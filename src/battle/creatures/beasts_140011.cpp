@@ -4,6 +4,9 @@
 // How to read the trees: Approach(8) walks until the target is 8 m away, and Wander(3) wanders for 3 s. Attack({...})
 // only runs if a hero is near, or if the monster was hit once. If an attack doesn't run, AttackOrPatrol({...}) wanders,
 // but the monster stands still in Sequence({Attack({...}), Wander(2)}).
+//
+// How to read the attacks: For(2) waits 2 s. ForActingTime(2) does, too, but its time stands still while all monsters
+// have to, as when a boss is introduced. A co_await NextFrame() at the end is part of the monster's timing.
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/curving_bullets.h"
 #include "battle/bullet/formations.h"
@@ -110,10 +113,10 @@ class SerpentBullet : public BulletBaseEntity {  // in the game: Bullet14001201
 
 struct SerpentTree : MonsterTree {  // in the game: AIBehaviorTree_140012
   BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     DontShootAtClipEnd();
     const auto showClip = [this] { PlayAttackClipsNow(); };
     return Sequence({Approach(7),
-    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
                      Attack({TurnToTarget(), ShootRing({.weapon = serpentBullet, .bullets = 6, .showClip = showClip}),
                              PauseMs(500)}),
                      Wander(2), PauseMs(500)});
@@ -127,10 +130,10 @@ constexpr int changelingBlade = 1500010201, changelingStrike = 1500010202;
 struct ChangelingTree : MonsterTree {  // in the game: AIBehaviorTree_140013
   BehaviorNode Build() override { return AttackOrPatrol({PauseMs(500), GetAttackMove(), Wander(3)}); }
   BehaviorNode GetAttackMove() override {
+    ++AttackCount;  // boss 150011 reads this of the monsters that he calls
     return RandomOf({{1, FireBeam()}, {1, FireAimedFigures()}, {1, FireFigures()}, {1, Dash()}});
   }
   BehaviorNode FireBeam() {
-    ++AttackCount;  // boss 150011 reads this of the monsters that he calls
     return Sequence({Approach(12), TurnToTarget(), PlayClip("Skill03"), PauseMs(300), ShootBeamAndBurnFloor(),
                      PauseMs(100), PlayClip("Idle"), PauseMs(1000)});
   }
