@@ -6,8 +6,9 @@
 // only runs if a hero is near, or if the monster was hit once. If an attack doesn't run, AttackOrPatrol({...}) wanders,
 // but the monster stands still in Sequence({Attack({...}), Wander(2)}).
 //
-// How to read the attacks: For(2) waits 2 s. ForActingTime(2) does, too, but its time stands still while all monsters
-// have to, as when a boss is introduced. A co_await NextFrame() at the end is part of the monster's timing.
+// How to read the attacks: Shoot({1, 0, 2}, 45) fires 45 degrees to the right, from a place 1 m to the monster's right
+// and 2 m ahead. For(2) waits 2 s. ForActingTime(2) does, too, but its time stands still while all monsters have to, as
+// when a boss is introduced. A co_await NextFrame() at the end is part of the monster's timing.
 #include <utility>
 #include <vector>
 
@@ -75,7 +76,6 @@ struct ForkerTree : MonsterTree {  // in the game: AIBehaviorTree_130015
 struct MarksmanFireFans : MonsterRoutine {  // in the game: AIBehavior_move130016
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
-    TurnToIfStanding(Target());
     for (int fan = 0; fan < 5; ++fan) {
       // Aims for about 1.7 s. Each turn takes a frame or more, and another frame passes between two turns.
       for (int turn = 0; turn < 13; ++turn) {

@@ -5,8 +5,9 @@
 // only runs if a hero is near, or if the monster was hit once. If an attack doesn't run, AttackOrPatrol({...}) wanders,
 // but the monster stands still in Sequence({Attack({...}), Wander(2)}).
 //
-// How to read the attacks: For(2) waits 2 s. ForActingTime(2) does, too, but its time stands still while all monsters
-// have to, as when a boss is introduced. A co_await NextFrame() at the end is part of the monster's timing.
+// How to read the attacks: Shoot({1, 0, 2}, 45) fires 45 degrees to the right, from a place 1 m to the monster's right
+// and 2 m ahead. For(2) waits 2 s. ForActingTime(2) does, too, but its time stands still while all monsters have to, as
+// when a boss is introduced. A co_await NextFrame() at the end is part of the monster's timing.
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/curving_bullets.h"
 #include "battle/bullet/formations.h"
