@@ -1,4 +1,4 @@
-// Boss 150002 has five skills:
+// The Gazer, boss 150002. Its skills:
 //   01  a beam runs over the floor from the boss to just behind its target
 //   02  a beam sweeps over the floor in front of the boss
 //   03  three beams, each at the place where its target stands, with a blast when the beam ends
@@ -21,16 +21,32 @@
 
 namespace {
 
-// --- weapons. Each fires the bullet with the same id
+// --- skill 01: a beam runs to the target, and a little beyond
+
 constexpr int runningBeamWeapon = 15000201;
+
+struct GazerRunBeamToTarget : MonsterRoutine {  // in the game: AIBehavior_move15000201
+  explicit GazerRunBeamToTarget(::Entity& entity)
+      : MonsterRoutine(entity), beamSeconds(BulletLifetime(runningBeamWeapon)) {}
+  Routine Run() override {
+    EquipWeapon(runningBeamWeapon);
+    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
+    const FP turned = Now();
+    co_await NextFrame();  // the body follows the turn a frame later
+    if (!Target()) co_return;
+    DisposeAtEnd(Shoot(Ahead(10)));  // the beam moves back to the boss at once
+    while (!IsExpire(turned, beamSeconds)) co_await NextFrame();
+  }
+  FP maxRotateTime() const override { return 1; }
+
+  const FP beamSeconds;
+};
+
+// --- skill 02: a beam sweeps over the floor
+
 constexpr int sweepingBeamWeapon = 15000202;
-constexpr int blastingBeamWeapon = 15000203;
-constexpr int fanWeapon = 15000204;
 
-// --- bullets
-
-// in the game: Bullet15000202
-class GazerSweepingBeam : public SweepingBeam {  // skill 02
+class GazerSweepingBeam : public SweepingBeam {  // in the game: Bullet15000202
  public:
   GazerSweepingBeam() : SweepingBeam({.offsetAngle = 45, .behindTarget = 6, .beforeWall = 0.2_fpf}) {}
   TSVector offset() const override { return {0, 0, 0.7_fp}; }
@@ -42,8 +58,12 @@ class GazerSweepingBeam : public SweepingBeam {  // skill 02
   }
 };
 
-// Skill 03: a beam that stays on the place where the boss's target stood. When it ends, a blast there hurts the target
-// if that is within 3 m.
+// --- skill 03: three beams, each with a blast at its end
+
+constexpr int blastingBeamWeapon = 15000203;
+
+// Stays on the place where the boss's target stood. When the beam ends, a blast there hurts the target if that is
+// within 3 m.
 class GazerBlastingBeam : public GroundBeam {  // in the game: Bullet15000203
  public:
   int MaxSubBulletCnt() const override { return 99; }  // the most segments of the beam
@@ -73,27 +93,6 @@ class GazerBlastingBeam : public GroundBeam {  // in the game: Bullet15000203
   FP distance;  // along the ground, from the boss to the place
 };
 
-// in the game: Bullet15000204
-class GazerFanBullet : public BulletBaseEntity {  // one of the fan of skill 04
-  void OnBindPhysics(int id) override {
-    if (!OnBeforePhysics(id)) return;
-    constexpr FP length = 3, radius = 0.3_fp;
-    OnCreatePhxCapsule(id, length, radius);
-    Body()->SetLayer(CLayerMgr::Bullet);
-  }
-};
-
-// --- skills
-
-// in the game: AIBehavior_move15000201
-struct GazerRunBeamToTarget : FireAndWaitForBullet {  // skill 01
-  explicit GazerRunBeamToTarget(::Entity& entity) : FireAndWaitForBullet(entity, runningBeamWeapon) {}
-  void OnTurned() override { startAtkTime = Now(); }
-  void Attack() override { DisposeAtEnd(Shoot({0, 0, 10})); }  // the beam moves back to the boss at once
-};
-
-// Skill 03: three beams. Before each, the boss aims for half a second and then stands still for a second, in which its
-// target can get away.
 struct GazerFireBlastingBeams : MonsterRoutine {  // in the game: AIBehavior_move15000203
   using MonsterRoutine::MonsterRoutine;
   bool CanContinue() override { return Target(); }
@@ -102,12 +101,15 @@ struct GazerFireBlastingBeams : MonsterRoutine {  // in the game: AIBehavior_mov
     AniMachine().ChangeState("Skill02");
     const auto aim = [this] { TurnToIfStanding(Target()); };
     for (int beam = 0; beam < 3; ++beam) {
-      const FP start = Now();  // the rest after a beam is part of the next half second
+      // Aims for half a second. After a beam, the boss rests for the first part of this time.
+      const FP start = Now();
       if (beam > 0) {
         co_await For(0.2_fp);
         co_await NextFrame();
       }
       for (aim(); !IsExpire(start, 0.5_fp); aim()) co_await NextFrame();
+
+      // Stands still for a second, so that its target can get away.
       AniMachine().ChangeState("Skill02");
       co_await For(1);
       ShootAimed();
@@ -116,8 +118,21 @@ struct GazerFireBlastingBeams : MonsterRoutine {  // in the game: AIBehavior_mov
   }
 };
 
-// Skill 04: makes a fan of bullets in front of the boss, one a frame, and then releases them one by one. The fan has
-// three rows across the way to the target.
+// --- skill 04: a fan of bullets that fly off one by one
+
+constexpr int fanWeapon = 15000204;
+
+class GazerFanBullet : public BulletBaseEntity {  // in the game: Bullet15000204
+  void OnBindPhysics(int id) override {
+    if (!OnBeforePhysics(id)) return;
+    constexpr FP length = 3, radius = 0.3_fp;
+    OnCreatePhxCapsule(id, length, radius);
+    Body()->SetLayer(CLayerMgr::Bullet);
+  }
+};
+
+// Makes a fan of bullets in front of the boss, one a frame, and then releases them one by one. The fan has three rows
+// across the way to the target.
 struct GazerReleaseFan : MonsterRoutine {  // in the game: AIBehavior_move15000204
   using MonsterRoutine::MonsterRoutine;
   static constexpr int rows = 3, columns = 12;
@@ -126,20 +141,20 @@ struct GazerReleaseFan : MonsterRoutine {  // in the game: AIBehavior_move150002
     EquipWeapon(fanWeapon);
     for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
     AniMachine().ChangeState("Skill03");
-    Fan bulletsData;
+    Fan fan;
     for (int pair = 0; pair < columns / 2; ++pair) {  // from the middle outward
       for (int row = 0; row < rows; ++row) {
         for (const bool isRight : {false, true}) {
           co_await NextFrame();
-          AddBullet(bulletsData, {row, pair, isRight});
+          AddBullet(fan, {row, pair, isRight});
         }
       }
     }
-    for (const auto& bullet : bulletsData) {
+    for (const auto& bullet : fan) {
       co_await For(0.1_fp);
       if (bullet) bullet->EnableMoving(true);
     }
-    co_await NextFrame();
+    co_await NextFrame();  // part of its timing
   }
   FP maxRotateTime() const override { return 1; }
 
@@ -148,8 +163,9 @@ struct GazerReleaseFan : MonsterRoutine {  // in the game: AIBehavior_move150002
     int pair;      // of columns, 0: the middle ones
     bool isRight;  // of the two columns
   };
-  void AddBullet(Fan& bulletsData, Place place) {
+  void AddBullet(Fan& fan, Place place) {
     const auto& [row, pair, isRight] = place;
+    // Each row is an arc around the boss, but wider than a part of a circle.
     const FP distance = (rows - row) * 1.5_fp, angle = (pair + 1) * 13.5_fp;
     const FP aside = distance * Sin(angle) + 1.7_fp * pair - 0.1_fp;
     const auto bullet = ShootAimed({isRight ? aside : -aside, 0.5_fp, distance * Cos(angle)});
@@ -157,7 +173,7 @@ struct GazerReleaseFan : MonsterRoutine {  // in the game: AIBehavior_move150002
     // The release runs along the farthest row from left to right, back along the middle one, and to the right again.
     const int column = isRight ? columns / 2 + pair : columns / 2 - 1 - pair;  // from left to right
     const int turnInRow = row == 1 ? columns - 1 - column : column;
-    bulletsData[std::size_t(row * columns + turnInRow)] = bullet;
+    fan[std::size_t(row * columns + turnInRow)] = bullet;
   }
 };
 
@@ -165,16 +181,12 @@ struct GazerReleaseFan : MonsterRoutine {  // in the game: AIBehavior_move150002
 
 struct GazerTree : CyclingBossTree {  // in the game: AIBehaviorTree_150002
   Skills CreateAIRoot() override {
-    return {{"15000201", RunBeamToTarget()},
-            {"15000202", SweepBeam()},
-            {"15000203", FireThreeBlastingBeams()},
-            {"15000204", ReleaseFanOneByOne()},
+    return {{"15000201", Leaf<GazerRunBeamToTarget>()},
+            {"15000202", Leaf<FireAndWaitForBullet>(sweepingBeamWeapon)},
+            {"15000203", Leaf<GazerFireBlastingBeams>()},
+            {"15000204", Leaf<GazerReleaseFan>()},
             {"15000205", SummonAround({.count = 2, .secondsApart = 0.2_fp})}};
   }
-  BehaviorNode RunBeamToTarget() { return Leaf<GazerRunBeamToTarget>(); }
-  BehaviorNode SweepBeam() { return Leaf<FireAndWaitForBullet>(sweepingBeamWeapon); }
-  BehaviorNode FireThreeBlastingBeams() { return Leaf<GazerFireBlastingBeams>(); }
-  BehaviorNode ReleaseFanOneByOne() { return Leaf<GazerReleaseFan>(); }
 };
 
 }  // namespace
