@@ -1,4 +1,4 @@
-// Boss 150003 has five skills:
+// The Diver, boss 150003. Its skills:
 //   01  it comes near and breathes fire
 //   02  it flies up, and slams down beside its target
 //   03  three walls of bullets, which weave left and right
@@ -30,44 +30,28 @@ using enum EAIBehaviorState;
 
 namespace {
 
-// --- weapons. Each fires the bullet with the same id
+// --- skill 01: breathes fire
+
 constexpr int fireWeapon = 15000301;
-constexpr int slamWeapon = 15000302;
-constexpr int wallWeapon = 15000303;
-constexpr int dashWeapon = 1500030401;  // hurts heroes in the way of the dash
-constexpr int rowWeapon = 1500030402;   // after the dash
-constexpr int strikeWeapon = 15000305;
 
-// --- bullets
-
-// Skill 01: the fire ahead of the boss. Every 0.85 s, it hurts one of the heroes in it.
+// The fire ahead of the boss. Every 0.85 s, it hurts one of the heroes in it.
 class DiverFire : public UnturningBlade {  // in the game: Bullet15000301
   FP offset() const override { return 5; }
   TSVector BodySize() const override { return {3, 3, 7.5_fp}; }
   void OnTick() override {
-    duration += LogicFrameDeltaFP;
+    secondsSinceHurt += LogicFrameDeltaFP;
     UnturningBlade::OnTick();
   }
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}
   void OnCustomCollisionStay(const CustomTSCollision& col) override {
-    if (duration < 0.85_fp) return;
-    duration = 0;
+    if (secondsSinceHurt < 0.85_fp) return;
+    secondsSinceHurt = 0;  // also if this isn't an enemy
     const Ref<Entity> target(col.EntityAs<Entity>());
     if (target && target != EntityOwn && !WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) TrigHurt(*target);
   }
-  FP duration;  // s since the last hurt
+  FP secondsSinceHurt;
 };
 
-// in the game: Bullet1500030401
-class DiverDashBlade : public UnturningBlade {  // rides ahead of the dash of skill 04, and hurts heroes in the way
-  bool HitWall() const override { return false; }
-  FP offset() const override { return 2; }
-  TSVector BodySize() const override { return {3, 0.4_fp, 0.4_fp}; }
-};
-
-// --- skills
-
-// Skill 01: turns to its target for half a second, and breathes fire.
 struct DiverBreatheFire : MonsterRoutine {  // in the game: AIBehavior_move15000301
   explicit DiverBreatheFire(::Entity& entity) : MonsterRoutine(entity), fireSeconds(BulletLifetime(fireWeapon)) {}
   Routine Run() override {
@@ -75,7 +59,7 @@ struct DiverBreatheFire : MonsterRoutine {  // in the game: AIBehavior_move15000
     AniMachine().ChangeState("Skill01");
     co_await For(0.5_fp, [this] { TurnToIfStanding(Target()); });
     const FP turned = Now();  // from here, it stands for as long as the fire burns
-    co_await NextFrame();
+    co_await NextFrame();     // the body follows the turn a frame later
     Shoot();
     while (!IsExpire(turned, fireSeconds)) co_await NextFrame();
   }
@@ -83,33 +67,41 @@ struct DiverBreatheFire : MonsterRoutine {  // in the game: AIBehavior_move15000
   const FP fireSeconds;
 };
 
-// Skill 02: rises to a height of 10 m, and slams down beside its target.
+// --- skill 02: flies up, and slams down beside its target
+
+constexpr int slamWeapon = 15000302;
+
 struct DiverFlyUpAndSlam : RiseAndDive {  // in the game: AIBehavior_move15000302
   explicit DiverFlyUpAndSlam(::Entity& entity)
       : RiseAndDive(entity, riseSpeed, height, "Skill02"),
         size(AoeRange(slamWeapon, slamEffectRadius)),
-        bulletEff(entity, "Prefab/Monster/Bullet/Boss_150003_02") {}
+        slamEffect(entity, "Prefab/Monster/Bullet/Boss_150003_02") {}
   void Initialize() override {
     RiseAndDive::Initialize();
     SetClipSpeed("Run", 3);
     AniMachine().ChangeState("Run");
   }
   void OnEndIfAlive() override {
-    Shoot();
-    bulletEff.ShowForMs(500, Entity->Position() + TSVector::up * 0.2_fp);
-    if (PureEffectEntity* const slam = bulletEff.Effect()) slam->SetScale(TSVector::one * size);
+    Shoot();  // the slam. RiseAndDive has taken its weapon
+    slamEffect.ShowForMs(500, Entity->Position() + TSVector::up * 0.2_fp);
+    if (PureEffectEntity* const slam = slamEffect.Effect()) slam->SetScale(TSVector::one * size);
   }
 
   static constexpr FP riseSpeed = 1.5_fp, height = 10;  // times its own speed; m
   static constexpr float slamEffectRadius = 2.5f;       // m, at its own size
-  const FP size;                                        // of the slam's effect, along all axes
-  ReusableEffect bulletEff;
+  const FP size;                                        // of slamEffect, along all axes
+  ReusableEffect slamEffect;
 };
 
-// Skill 03: three walls of ten bullets across the way to its target, one after the other. A wall is invisible until it
-// is complete, and flies half a second later. The bullets of the second wall weave to the other side first.
+// --- skill 03: walls of bullets, which weave left and right
+
+constexpr int wallWeapon = 15000303;
+
+// Makes three walls of ten bullets across the way to its target, one after the other. A wall is invisible until it is
+// complete, and flies half a second later. The bullets of the second wall weave to the other side first.
 struct DiverShootWeavingWalls : MonsterRoutine {  // in the game: AIBehavior_move15000303
   using MonsterRoutine::MonsterRoutine;
+  enum Side { Left, Right };
   bool CanContinue() override { return Target(); }
   Routine Run() override {
     EquipWeapon(wallWeapon);
@@ -137,7 +129,6 @@ struct DiverShootWeavingWalls : MonsterRoutine {  // in the game: AIBehavior_mov
   FP maxRotateTime() const override { return 1.2_fp; }
   void OnEndIfAlive() override { AniMachine().ChangeState("Idle"); }
 
-  enum Side { Left, Right };
   // Null: its place is outside the room. firstSide: to which the bullet weaves first.
   Ref<BulletBaseEntity> AddBullet(int pair, Side side, Side firstSide) {
     constexpr FP gap = 2.5_fp, ahead = 2;
@@ -155,9 +146,22 @@ struct DiverShootWeavingWalls : MonsterRoutine {  // in the game: AIBehavior_mov
   }
 };
 
-// Skill 04, first half: dashes towards its target. The boss is invisible after 0.1 s, and appears again at the end.
+// --- skill 04: dashes at its target unseen, and fires a row of bullets
+
+constexpr int dashWeapon = 1500030401;
+constexpr int rowWeapon = 1500030402;
+
+// Hurts heroes in the way of the dash.
+class DiverDashBlade : public UnturningBlade {  // in the game: Bullet1500030401
+  bool HitWall() const override { return false; }
+  FP offset() const override { return 2; }
+  TSVector BodySize() const override { return {3, 0.4_fp, 0.4_fp}; }
+};
+
+// Dashes towards its target. The boss is invisible after 0.1 s, and appears again at the end.
 struct DiverDashUnseen : RushAhead {  // in the game: AIBehavior_move15000304_Dash
-  explicit DiverDashUnseen(::Entity& entity) : RushAhead(entity, dashSpeedPercent), finishEff(entity, dashEndEffect) {}
+  explicit DiverDashUnseen(::Entity& entity)
+      : RushAhead(entity, percentOfItsSpeed), appearance(entity, appearanceEffect) {}
   void Initialize() override {
     RushAhead::Initialize();
     EquipWeapon(dashWeapon);
@@ -176,7 +180,7 @@ struct DiverDashUnseen : RushAhead {  // in the game: AIBehavior_move15000304_Da
   }
   void OnEndIfAlive() override {
     MoveAwayFromWalls();
-    finishEff.ShowForMs(1000, Entity->Position() + TSVector::up * 0.5_fp, Entity->transform->GetRotation());
+    appearance.ShowForMs(1000, Entity->Position() + TSVector::up * 0.5_fp, Entity->transform->GetRotation());
   }
   void MoveAwayFromWalls() {
     constexpr int distance = 2;  // cells
@@ -188,12 +192,12 @@ struct DiverDashUnseen : RushAhead {  // in the game: AIBehavior_move15000304_Da
     TeleportTo(room->NearestFree(CMapMgr::Get()->GetWorldPositionInRoom(x, y)));
   }
 
-  static constexpr int dashSpeedPercent = 200;  // of its own speed
-  static constexpr int dashEndEffect = 4000227;
-  ReusableEffect finishEff;
+  static constexpr int percentOfItsSpeed = 200;
+  static constexpr int appearanceEffect = 4000227;
+  ReusableEffect appearance;
 };
 
-// Skill 04, second half: a row of bullets side by side, one a frame, from the middle outward.
+// After the dash: a row of bullets side by side, one a frame, from the middle outward.
 struct DiverShootRow : MonsterRoutine {  // in the game: AIBehavior_move15000304_Shoot
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
@@ -208,61 +212,65 @@ struct DiverShootRow : MonsterRoutine {  // in the game: AIBehavior_move15000304
   void OnEndIfAlive() override { AniMachine().ChangeState("Idle"); }
 };
 
-// Skill 05: marks five places around its target, and strikes them 0.6 s later, one a frame.
+// --- skill 05: marks five places around its target, and strikes them
+
+constexpr int strikeWeapon = 15000305;
+
 struct DiverStrikeMarkedPlaces : MonsterRoutine {  // in the game: AIBehavior_move15000305
   DiverStrikeMarkedPlaces(::Entity& entity, const FP& timeOfChoice)
       : MonsterRoutine(entity),
         timeOfChoice(timeOfChoice),
-        attackTime(BulletLifetime(strikeWeapon) + 0.5_fp),
+        strikeSeconds(BulletLifetime(strikeWeapon) + 0.5_fp),
         radius(AoeRange(strikeWeapon)),
-        warningEffs(5, ReusableEffect(entity, strikeMarkEffect, radius / strikeMarkRadius)) {}
-  bool CanContinue() override { return isAttacked || Target(); }
+        marks(5, ReusableEffect(entity, strikeMarkEffect, radius / strikeMarkRadius)) {}
+  bool CanContinue() override { return isStriking || Target(); }
   Routine Run() override {
-    isAttacked = false;
+    isStriking = false;
     EquipWeapon(strikeWeapon);
     AniMachine().ChangeState("Skill05");
     const ::Entity* const target = Target();
     if (!target) co_return;
     const FP distance = Entity->Position().DistanceTo(target->Position());
-    while (!isRotateFinish) {
+    while (!isRotateFinish) {  // turns to its target. How long this may take, timeOfChoice tells
       Rotate();
       isRotateFinish |= IsExpire(timeOfChoice, maxRotateTime());
       co_await NextFrame();
     }
-    const std::vector<TSVector> warningPos = Warning(distance);
+    const std::vector<TSVector> places = MarkPlaces(distance);
     co_await For(0.6_fp);
     HideMarks();
-    isAttacked = true;
-    const FP startAtkTime = Now();
+
+    // Strikes, one place a frame, and stands still for a while.
+    isStriking = true;
+    const FP firstStrike = Now();
     std::size_t struck = 0;
     do {
       co_await NextFrame();
-      if (struck < warningPos.size()) Strike(warningPos[struck++]);
-    } while (!IsExpire(startAtkTime, attackTime));
+      if (struck < places.size()) Strike(places[struck++]);
+    } while (!IsExpire(firstStrike, strikeSeconds));
   }
   FP maxRotateTime() const override { return 1.2_fp; }
 
-  // Marks the places. They are returned as seen from the boss (x: right, z: ahead).
-  std::vector<TSVector> Warning(FP distance) {
+  // Returns the places as seen from the boss (x: right, z: ahead). distance: from the boss to its target.
+  std::vector<TSVector> MarkPlaces(FP distance) {
     AtEnd("marks", [this] { HideMarks(); });
     const CustomTSTransform& self = *Entity->transform;
-    std::vector<TSVector> warningPos;
-    for (ReusableEffect& mark : warningEffs) {
-      const TSVector place = warningPos.emplace_back(GetPosByIndex(warningPos, distance));
+    std::vector<TSVector> places;
+    for (ReusableEffect& mark : marks) {
+      const TSVector place = places.emplace_back(DrawNextPlace(places, distance));
       mark.Show(self.Position() + self.Forward() * place.z + self.Right() * place.x);
     }
-    return warningPos;
+    return places;
   }
   void Strike(TSVector place) {
     if (const auto bullet = Shoot(place)) bullet->scaleFactor = radius / strikeMarkRadius;
   }
   void HideMarks() {
-    for (ReusableEffect& mark : warningEffs) mark.Hide();
+    for (ReusableEffect& mark : marks) mark.Hide();
   }
 
-  // Draws the next place. The first lies straight ahead, then come two to the left and two to the right. distance: from
-  // the boss to its target.
-  TSVector GetPosByIndex(const std::vector<TSVector>& earlier, FP distance) const {
+  // The first place lies straight ahead, then come two to the left and two to the right.
+  TSVector DrawNextPlace(const std::vector<TSVector>& earlier, FP distance) const {
     constexpr int redraws = 15;  // while the strike would overlap an earlier one. The last draw holds in any case
     TSVector place;
     for (int i = 0; i <= redraws; ++i) {
@@ -284,30 +292,23 @@ struct DiverStrikeMarkedPlaces : MonsterRoutine {  // in the game: AIBehavior_mo
   // The world time at which the boss chose its current skills, from the tree. The boss turns until 1.2 s after that at
   // the latest. So if a longer walk came before this skill, the turn lasts for a single frame.
   const FP& timeOfChoice;
-  const FP attackTime;  // s from the first strike to the end of the skill
-  const FP radius;      // of a strike
-  std::vector<ReusableEffect> warningEffs;
-  bool isAttacked = false;  // it has begun to strike, and goes on even if the target is gone
+  const FP strikeSeconds;  // from the first strike to the end of the skill
+  const FP radius;         // of a strike
+  std::vector<ReusableEffect> marks;
+  bool isStriking = false;  // it goes on even if the target is gone
 };
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
 struct DiverTree : CyclingBossTree {  // in the game: AIBehaviorTree_150003
   Skills CreateAIRoot() override {
-    return {{"15000301", Sequence({Approach(7.5_fp), BreatheFire()})},
-            {"15000302", FlyUpAndSlam()},
-            {"15000303", ShootThreeWeavingWalls()},
-            {"15000304", Sequence({TurnToTarget(), ChangeAniState("Skill04"), PauseMs(120), DashUnseenAtTarget(),
-                                   PauseMs(100), ShootRow()})},
-            {"15000305", MarkAndStrikeFivePlaces()}};
+    return {{"15000301", Sequence({Approach(7.5_fp), Leaf<DiverBreatheFire>()})},
+            {"15000302", Leaf<DiverFlyUpAndSlam>()},
+            {"15000303", Leaf<DiverShootWeavingWalls>()},
+            {"15000304", Sequence({TurnToTarget(), ChangeAniState("Skill04"), PauseMs(120), Leaf<DiverDashUnseen>(),
+                                   PauseMs(100), Leaf<DiverShootRow>()})},
+            {"15000305", Leaf<DiverStrikeMarkedPlaces>(timeOfChoice)}};
   }
-  BehaviorNode BreatheFire() { return Leaf<DiverBreatheFire>(); }
-  BehaviorNode FlyUpAndSlam() { return Leaf<DiverFlyUpAndSlam>(); }
-  BehaviorNode ShootThreeWeavingWalls() { return Leaf<DiverShootWeavingWalls>(); }
-  BehaviorNode DashUnseenAtTarget() { return Leaf<DiverDashUnseen>(); }
-  BehaviorNode ShootRow() { return Leaf<DiverShootRow>(); }
-  BehaviorNode MarkAndStrikeFivePlaces() { return Leaf<DiverStrikeMarkedPlaces>(timeOfChoice); }
-
   void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) override {
     timeOfChoice = WorldMgr::Get()->CurTime();
     CyclingBossTree::AddStep(cycle, id, seconds);
