@@ -1,4 +1,4 @@
-// Boss 150004 has five skills:
+// The Breaker, boss 150004. Its skills:
 //   01  it calls four monsters
 //   02  ten rings of bullets, each turned a little further
 //   03  marks the place where its target stands, and strikes there a second later
@@ -6,7 +6,6 @@
 //   05  it charges at its target, and fires a shot
 // The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
 #include <array>
-#include <vector>
 
 #include "battle/ai/patterns/dashes.h"
 #include "battle/ai/patterns/summons.h"
@@ -25,27 +24,60 @@ using enum EAIBehaviorState;
 
 namespace {
 
-// --- weapons. Each fires the bullet with the same id
-constexpr int ringWeapon = 13000802;  // of monster 130008, too
+// --- skill 02: rings of bullets
+
+constexpr int ringWeapon = 13000802;  // monster 130008 has it, too
+
+struct BreakerShootTurningRings : MonsterRoutine {  // in the game: AIBehavior_move15000402
+  using MonsterRoutine::MonsterRoutine;
+  Routine Run() override {
+    EquipWeapon(ringWeapon);
+    for (int ring = 0; ring < 10; ++ring) {
+      if (ring > 0) co_await For(0.1_fp);
+      const int turn = ring * 16;  // degrees
+      for (int i = 0; i < 6; ++i) Shoot({0, 0.15_fp, 0}, i * 60 + turn);
+    }
+    co_await NextFrame();  // part of its timing
+  }
+};
+
+// --- skill 03: strikes the place where its target stands
+
 constexpr int strikeWeapon = 15000403;
-constexpr int shockWeapon = 15000404;
-constexpr int chargeWeapon = 1500040501;     // hurts heroes in the way of the charge
-constexpr int chargeEndWeapon = 1500040502;  // shoots where the charge ends
+constexpr FP strikeRadius = 3;
 
-// --- bullets
-
-// in the game: Bullet15000403
-class BreakerStrike : public BulletBaseEntity {  // the strike of skill 03
+class BreakerStrike : public BulletBaseEntity {  // in the game: Bullet15000403
   bool HitWall() const override { return false; }
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    constexpr FP length = 3, radius = 3;
-    OnCreatePhxCapsule(id, length, radius);
+    constexpr FP length = 3;
+    OnCreatePhxCapsule(id, length, strikeRadius);
     Body()->SetLayer(CLayerMgr::Bullet);
   }
 };
 
-// Skill 04: three shocks around the place of the landing, each farther out. The ground between them is safe.
+struct BreakerStrikeMarkedPlace : MonsterRoutine {  // in the game: AIBehavior_move15000403
+  explicit BreakerStrikeMarkedPlace(::Entity& entity)
+      : MonsterRoutine(entity), mark(entity, strikeMarkEffect, strikeRadius / strikeMarkRadius) {}
+  Routine Run() override {
+    EquipWeapon(strikeWeapon);
+    const ::Entity* const target = Target();
+    if (!target) co_return;
+    const TSVector place = target->Position() + TSVector::up * 0.1_fp;
+    mark.Show(place);
+    AtEnd("mark", [this] { mark.Hide(); });
+    co_await For(1);
+    if (const auto bullet = Shoot()) bullet->SetPosition(place);
+  }
+
+  ReusableEffect mark;
+};
+
+// --- skill 04: leaps onto its target, and sends out shocks
+
+constexpr int shockWeapon = 15000404;
+
+// Three shocks around the place of the landing, each farther out. The ground between them is safe.
 class BreakerShocks : public BulletBaseEntity {  // in the game: Bullet15000404
   struct Shock {
     FP time;                // s after the landing
@@ -57,80 +89,42 @@ class BreakerShocks : public BulletBaseEntity {  // in the game: Bullet15000404
   bool HitWall() const override { return false; }
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
-    startTime = mWorldMgr->CurTime();
+    landingTime = mWorldMgr->CurTime();
   }
   void OnTick() override {
     BulletBaseEntity::OnTick();
-    if (bulletCnt == shocks.size() || mWorldMgr->CurTime() <= startTime + shocks[bulletCnt].time) return;
-    const Shock& shock = shocks[bulletCnt++];
+    if (shocksDone == shocks.size() || mWorldMgr->CurTime() <= landingTime + shocks[shocksDone].time) return;
+    const Shock& shock = shocks[shocksDone++];
     if (IsDeadOrRemoved(EntityOwn.Get())) return;
     for (Player* const player : mWorldMgr->GetPlayers()) {
       const FP distance = player->Position().DistanceTo(Position());
       if (distance > shock.minRange && distance < shock.maxRange) TrigHurt(*player);
     }
   }
-  void OnCustomCollisionEnter(const CustomTSCollision&) override {}
-  FP startTime;
-  std::size_t bulletCnt = 0;  // shocks so far
+  void OnCustomCollisionEnter(const CustomTSCollision&) override {}  // only the shocks hurt
+
+  FP landingTime;  // of the world
+  std::size_t shocksDone = 0;
 };
 
-// in the game: Bullet1500040501
-class BreakerChargeBlade : public ChargeBlade {  // rides ahead of the charge of skill 05
-  FP offset() const override { return 2.25_fp; }
-  TSVector BodySize() const override { return {3, 0.8_fp, 0.8_fp}; }
-};
-
-// --- skills
-
-// in the game: AIBehavior_move15000402
-struct BreakerShootTurningRings : MonsterRoutine {  // skill 02: ten rings of six, each turned 16 degrees further
-  using MonsterRoutine::MonsterRoutine;
-  Routine Run() override {
-    EquipWeapon(ringWeapon);
-    for (int ring = 0; ring < 10; ++ring) {
-      if (ring > 0) co_await For(0.1_fp);
-      for (int i = 0; i < 6; ++i) Shoot({0, 0.15_fp, 0}, i * 60 + ring * 16);
-    }
-    co_await NextFrame();
-  }
-};
-
-// Skill 03: marks the place where its target stands, and strikes there a second later.
-struct BreakerStrikeMarkedPlace : MonsterRoutine {  // in the game: AIBehavior_move15000403
-  explicit BreakerStrikeMarkedPlace(::Entity& entity)
-      : MonsterRoutine(entity), warningEff(entity, strikeMarkEffect, 3 / strikeMarkRadius) {}
-  Routine Run() override {
-    EquipWeapon(strikeWeapon);
-    const ::Entity* const target = Target();
-    if (!target) co_return;
-    const TSVector targetPos = target->Position() + TSVector::up * 0.1_fp;
-    warningEff.Show(targetPos);
-    AtEnd("mark", [this] { warningEff.Hide(); });
-    co_await For(1);
-    if (const auto bullet = Shoot()) bullet->SetPosition(targetPos);
-  }
-
-  ReusableEffect warningEff;
-};
-
-// Skill 04, first half: leaps onto the place where its target stood when the skill began. A mark shows the place. The
-// landing hits each hero within 5 m.
+// Leaps onto the place where its target stood when the skill began. A mark shows the place. The landing hits each hero
+// within 5 m.
 struct BreakerLeapOntoTarget : MonsterRoutine {  // in the game: AIBehavior_move15000404_Rising
   explicit BreakerLeapOntoTarget(::Entity& entity)
-      : MonsterRoutine(entity), warningEff(entity, strikeMarkEffect, hitRadius / strikeMarkRadius) {}
+      : MonsterRoutine(entity), mark(entity, strikeMarkEffect, hitRadius / strikeMarkRadius) {}
   Routine Run() override {
     const ::Entity* const target = Target();
     if (!target) co_return;
     TurnTo(target);
-    targetPos = LandingPlace(target->Position());
+    landing = LandingPlace(target->Position());
     while (!HasTurned()) co_await NextFrame();
     if (!Target()) co_return;
 
     // Shows the mark, and takes off.
     const FP distance = GroundDistance();
     AniMachine().ChangeState("Skill01");
-    warningEff.Show(targetPos + TSVector::up * 0.1_fp);
-    AtEnd("mark", [this] { warningEff.Hide(); });
+    mark.Show(landing + TSVector::up * 0.1_fp);
+    AtEnd("mark", [this] { mark.Hide(); });
     LaterInRun(0.25_fp, [this] { TakeOff(); });
     const auto inTheAir = [this] { return Entity->ableToMoveVertical; };
     co_await Until(inTheAir);
@@ -138,18 +132,20 @@ struct BreakerLeapOntoTarget : MonsterRoutine {  // in the game: AIBehavior_move
     // Rises until it is 3 m before the middle of its way.
     for (Walk(); GroundDistance() > distance / 2 + 3; Walk()) co_await NextFrame();
 
-    // Flies straight down to the place, until it is there or has passed it.
-    for (FP lastWay = targetPos.DistanceTo(Entity->Position()) + 1;;) {
+    // Flies straight to the place, until it is there or has passed it.
+    for (FP lastDistance = landing.DistanceTo(Entity->Position()) + 1;;) {
       co_await NextFrame();
-      const TSVector way = targetPos - Entity->Position();
-      if (way.Length() <= 0.6_fp || way.Length() >= std::exchange(lastWay, way.Length())) break;
+      const TSVector way = landing - Entity->Position();
+      const bool isThere = way.Length() <= 0.6_fp, hasPassed = way.Length() >= lastDistance;
+      if (isThere || hasPassed) break;
+      lastDistance = way.Length();
       Aim(way);
       Walk();
     }
-    Entity->SetPosition(targetPos);  // also when it was too fast, or something held it
+    Entity->SetPosition(landing);  // also when it was too fast, or something held it
 
     for (Player* const player : worldMgr->GetPlayers()) {
-      if (player->Position().DistanceTo(targetPos) <= hitRadius) player->BeHit({.num = 3});
+      if (player->Position().DistanceTo(landing) <= hitRadius) player->BeHit({.num = 3});  // HP
     }
   }
 
@@ -163,7 +159,7 @@ struct BreakerLeapOntoTarget : MonsterRoutine {  // in the game: AIBehavior_move
     LeaveGround();
     MakeHardToHit();
     SetSpeedFactor(7);
-    Aim((targetPos - Entity->Position()).Normalized() + TSVector::up);
+    Aim((landing - Entity->Position()).Normalized() + TSVector::up);
     StartWalkWithoutClip();
   }
   void Aim(TSVector way) {
@@ -171,37 +167,37 @@ struct BreakerLeapOntoTarget : MonsterRoutine {  // in the game: AIBehavior_move
     m_MoveData._moveDirection = m_MoveData.direction;  // it also moves up and down
   }
   FP GroundDistance() const {
-    const TSVector way = targetPos - Entity->Position();
+    const TSVector way = landing - Entity->Position();
     return TSVector{way.x, 0, way.z}.Length();
   }
 
   static constexpr FP hitRadius = 5;
-  ReusableEffect warningEff;
-  TSVector targetPos;  // where it lands
+  ReusableEffect mark;
+  TSVector landing;  // the place
 };
 
-// in the game: AIBehavior_move15000404_Attack
-struct BreakerSendOutShocks : MonsterPattern {  // skill 04, second half: the shocks
-  using MonsterPattern::MonsterPattern;
-  void Initialize() override {
-    MonsterPattern::Initialize();
-    EquipWeapon(shockWeapon);
-    Shoot();
-  }
-  EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
+// --- skill 05: charges at its target, and fires a shot
+
+constexpr int chargeWeapon = 1500040501;
+constexpr int chargeEndWeapon = 1500040502;
+
+// Hurts heroes in the way of the charge.
+class BreakerChargeBlade : public ChargeBlade {  // in the game: Bullet1500040501
+  FP offset() const override { return 2.25_fp; }
+  TSVector BodySize() const override { return {3, 0.8_fp, 0.8_fp}; }
 };
 
-// Skill 05, first half: turns to its target, and charges that way. It goes up to 2 m farther than the target was
-// away before the turn.
-struct BreakerChargeAtTarget : RushAhead {        // in the game: AIBehavior_move15000405_Impact
-  static constexpr int chargeSpeedPercent = 500;  // of its own speed
-  explicit BreakerChargeAtTarget(::Entity& entity) : RushAhead(entity, chargeSpeedPercent) {
+// Turns to its target, and charges that way. The charge goes up to 2 m farther than the target was away before the
+// turn.
+struct BreakerChargeAtTarget : RushAhead {  // in the game: AIBehavior_move15000405_Impact
+  static constexpr int percentOfItsSpeed = 500;
+  explicit BreakerChargeAtTarget(::Entity& entity) : RushAhead(entity, percentOfItsSpeed) {
     isStartMoveFirst = false;  // it turns before it sets out
   }
   void Initialize() override {
     target = Target();
-    originPos = Entity->Position();
-    if (target) targetDis = target->Position().DistanceTo(originPos) + 2;
+    start = Entity->Position();
+    if (target) maxDistance = target->Position().DistanceTo(start) + 2;
     RushAhead::Initialize();
     if (!target) return;
     EquipWeapon(chargeWeapon);
@@ -222,11 +218,11 @@ struct BreakerChargeAtTarget : RushAhead {        // in the game: AIBehavior_mov
   FP rushDuration() const override { return 1.6_fp; }
   bool playRunAnim() const override { return false; }
   bool CheckEnd() override {
-    return Entity->Position().DistanceTo(originPos) > targetDis || ReachBound() || Now() > endTime;
+    return Entity->Position().DistanceTo(start) > maxDistance || IsWallNear() || Now() > endTime;
   }
   void OnEndIfAlive() override { AniMachine().ChangeState("Idle"); }
 
-  bool ReachBound() const {  // a wall or rock is near
+  bool IsWallNear() const {  // or a rock
     constexpr FP lookAhead = 2;
     constexpr uint32_t walls = LayerMask(CLayerMgr::Stone, CLayerMgr::MapOutWall);
     const auto ahead = rushDir.Normalized();
@@ -234,20 +230,18 @@ struct BreakerChargeAtTarget : RushAhead {        // in the game: AIBehavior_mov
   }
 
   Weak<::Entity> target;
-  TSVector originPos;  // where the charge began
-  FP targetDis;        // the charge ends at this distance from there
+  TSVector start;
+  FP maxDistance;  // the charge ends at this distance from the start
 };
 
-// Skill 05, second half: a shot. The skill ends at once, and the shot comes 0.4 s later.
-struct BreakerShootAhead : MonsterPattern {  // in the game: AIBehavior_move15000405_Attack
-  using MonsterPattern::MonsterPattern;
-  void Initialize() override {
-    MonsterPattern::Initialize();
+struct BreakerShootAhead : MonsterRoutine {  // in the game: AIBehavior_move15000405_Attack
+  using MonsterRoutine::MonsterRoutine;
+  Routine Run() override {
     EquipWeapon(chargeEndWeapon);
     AniMachine().ChangeState("Skill03");
-    LaterIfAlive(0.4_fp, [this] { Shoot({0, 0, 2}); });
+    LaterIfAlive(0.4_fp, [this] { Shoot(Ahead(2)); });  // the skill doesn't wait for this
+    co_return;
   }
-  EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
@@ -258,17 +252,12 @@ struct BreakerTree : CyclingBossTree {  // in the game: AIBehaviorTree_150004
                                        .secondsApart = 0.2_fp,
                                        .delaySeconds = 1,
                                        .kinds = {110007, 110008, 120006, 120007, 130008}})},
-            {"15000402", Sequence({ChangeAniState("Skill01"), PauseMs(1000), ShootTurningRings()})},
-            {"15000403", Sequence({ChangeAniState("Skill04"), MarkAndStrikeTarget()})},
-            {"15000404", Sequence({LeapOntoTarget(), SendOutShocks(), PauseMs(1000)})},
-            {"15000405", Sequence({TurnToTarget(), PauseMs(250), ChargeAtTarget(), ShootAhead()})}};
+            {"15000402", Sequence({ChangeAniState("Skill01"), PauseMs(1000), Leaf<BreakerShootTurningRings>()})},
+            {"15000403", Sequence({ChangeAniState("Skill04"), Leaf<BreakerStrikeMarkedPlace>()})},
+            {"15000404", Sequence({Leaf<BreakerLeapOntoTarget>(), ShootOnce({.weapon = shockWeapon}), PauseMs(1000)})},
+            {"15000405",
+             Sequence({TurnToTarget(), PauseMs(250), Leaf<BreakerChargeAtTarget>(), Leaf<BreakerShootAhead>()})}};
   }
-  BehaviorNode ShootTurningRings() { return Leaf<BreakerShootTurningRings>(); }
-  BehaviorNode MarkAndStrikeTarget() { return Leaf<BreakerStrikeMarkedPlace>(); }
-  BehaviorNode LeapOntoTarget() { return Leaf<BreakerLeapOntoTarget>(); }
-  BehaviorNode SendOutShocks() { return Leaf<BreakerSendOutShocks>(); }
-  BehaviorNode ChargeAtTarget() { return Leaf<BreakerChargeAtTarget>(); }
-  BehaviorNode ShootAhead() { return Leaf<BreakerShootAhead>(); }
 
   // Where the config names an unknown skill, this boss wanders for the seconds given there. Others stand for half a
   // second.
