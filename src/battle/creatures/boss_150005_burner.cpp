@@ -1,4 +1,4 @@
-// Boss 150005 has five skills:
+// The Burner, boss 150005. Its skills:
 //   01  six strikes, each at the place where its target stood just before
 //   02  a wall of fire in front of the boss, which also stops bullets
 //   03  it calls four monsters, which appear along the walls of the room
@@ -7,7 +7,6 @@
 // The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
 #include <array>
 #include <map>
-#include <optional>
 
 #include "battle/ai/patterns/summons.h"
 #include "battle/ai/patterns/volleys.h"
@@ -25,23 +24,14 @@
 #include "battle/world/world_mgr.h"
 #include "shell/app/layers.h"
 
-using enum EAIBehaviorState;
-
 namespace {
 
-// --- weapons. Each fires the bullet with the same id
+// --- skill 01: strikes at its target
+
 constexpr int strikeWeapon = 15000501;
-constexpr int fireWallWeapon = 15000502;
-constexpr int firstSwarmWeapon = 1500050401;
-constexpr int secondSwarmWeapon = 1500050402;
-constexpr int pullWeapon = 1500050501;
-constexpr int firstBlastWeapon = 1500050502;
-constexpr int secondBlastWeapon = 1500050503;
 
-// --- bullets
-
-// in the game: Bullet15000501
-class BurnerStrike : public BulletBaseEntity {  // a strike of skill 01. It hurts nobody in its first second
+// Hurts nobody in its first second.
+class BurnerStrike : public BulletBaseEntity {  // in the game: Bullet15000501
   void OnBindPhysics(int id) override {
     constexpr FP delay = 1;
     TimerSystem::Get()->AddDelayToTrrgger([self = Ref(this), id](FP) { self->AddBody(id); }, delay);
@@ -54,8 +44,40 @@ class BurnerStrike : public BulletBaseEntity {  // a strike of skill 01. It hurt
   }
 };
 
-// Skill 02: a wall of fire, which stops bullets. It hurts a hero when he has stood in it for two seconds, and again
-// every two seconds.
+// For each of its six strikes, the boss turns to its target, and notes where the target stands. It strikes there in the
+// next frame.
+struct BurnerStrikeTargetSixTimes : MonsterRoutine {  // in the game: AIBehavior_move15000501
+  explicit BurnerStrikeTargetSixTimes(::Entity& entity)
+      : MonsterRoutine(entity), strikeSize(StrikeMarkSize(strikeWeapon)) {}
+  Routine Run() override {
+    hasAimed = false;
+    PlayState("Skill01");
+    EquipWeapon(strikeWeapon);
+    for (int strike = 0; strike < 6; ++strike) {
+      constexpr FP secondsApart = 0.4_fp;  // at least
+      while (Now() - lastStrikeTime < secondsApart) co_await NextFrame();
+      co_await TurnToTarget();
+      const TSVector place = Target()->Position();
+      lastStrikeTime = Now();
+      hasAimed = true;
+      co_await NextFrame();
+      if (const auto bullet = ShootFrom(place, Rotation::identity)) bullet->scaleFactor = strikeSize;
+      hasAimed = false;
+      co_await NextFrame();
+    }
+  }
+  bool CanContinue() override { return hasAimed || Target(); }
+
+  const FP strikeSize;    // its scale
+  FP lastStrikeTime;      // of the world. The next run of this skill counts from there, too
+  bool hasAimed = false;  // it strikes in the next frame, even if its target is gone by then
+};
+
+// --- skill 02: a wall of fire
+
+constexpr int fireWallWeapon = 15000502;
+
+// Stops bullets. The fire hurts a hero when he has stood in it for two seconds, and again every two seconds.
 class BurnerFireWall : public BulletBaseEntity {  // in the game: Bullet15000502
  public:
   BurnerFireWall() { PassesShields = true; }
@@ -76,41 +98,56 @@ class BurnerFireWall : public BulletBaseEntity {  // in the game: Bullet15000502
     if (!hero || hero->TypeEntity != ETypeEntity::Hero) return;
     constexpr FP secondsUntilBurn = 2;
     const FP now = mWorldMgr->CurTime();
-    const auto [hurtTime, hasJustEntered] = heroInFireDict.try_emplace(hero->ID, now);
-    if (hasJustEntered || now - hurtTime->second < secondsUntilBurn) return;
-    hurtTime->second = now;
+    const auto [burnStart, hasJustEntered] = burnStarts.try_emplace(hero->ID, now);
+    if (hasJustEntered || now - burnStart->second < secondsUntilBurn) return;
+    burnStart->second = now;
     TrigHurt(*hero);
   }
   void OnCustomCollisionExit(const CustomTSCollision& col) override {
     BulletBaseEntity::OnCustomCollisionExit(col);
-    if (const Ref<Entity> hero(col.EntityAs<Entity>()); hero) heroInFireDict.erase(hero->ID);
+    if (const Ref<Entity> hero(col.EntityAs<Entity>()); hero) burnStarts.erase(hero->ID);
   }
-  std::map<int, FP> heroInFireDict;  // by a hero's ID: the world time at which he was hurt last, or came in
+  std::map<int, FP> burnStarts;  // by a hero's ID: the world time at which he came in, or was hurt last
 };
 
-// Skill 04: an orb that waits, and then drifts. It lives for ten seconds, whatever its row says.
-class BurnerOrb : public BulletAgainstHeroes {  // in the game: Orb
+struct BurnerRaiseFireWall : MonsterRoutine {  // in the game: AIBehavior_move15000502
+  using MonsterRoutine::MonsterRoutine;
+  Routine Run() override {
+    PlayState("Skill02");
+    EquipWeapon(fireWallWeapon);
+    while (!HasTurned()) co_await NextFrame();
+    const CustomTSTransform& self = *Entity->transform;
+    ShootFrom(self.Position() + self.Forward() * 6, self.GetRotation());
+  }
+};
+
+// --- skill 04: two swarms of orbs
+
+constexpr int firstSwarmWeapon = 1500050401;
+constexpr int secondSwarmWeapon = 1500050402;
+
+class BurnerOrb : public BulletAgainstHeroes {  // waits, and then drifts
  public:
   void OnInitialize() override {
     BulletAgainstHeroes::OnInitialize();
-    liveTime = 10;  // s
+    liveTime = 10;  // s, whatever its row says
   }
   void OnMove() override {}
   void OnTick() override {
     BulletAgainstHeroes::OnTick();
-    if (waitTime <= mWorldMgr->CurTime()) SetPosition(Position() + Step());
+    if (driftStart <= mWorldMgr->CurTime()) SetPosition(Position() + Step());
   }
 
  protected:
   virtual TSVector Step() const = 0;  // its way in a logic frame
-  FP waitTime;                        // the world time at which it begins to drift
+  FP driftStart;                      // world time
 };
 
-// in the game: Bullet1500050401
-class BurnerOutwardOrb : public BurnerOrb {  // the first swarm drifts away from the boss
+// The first swarm drifts away from the boss.
+class BurnerOutwardOrb : public BurnerOrb {  // in the game: Bullet1500050401
   void OnInitialize() override {
     BurnerOrb::OnInitialize();
-    waitTime = mWorldMgr->CurTime() + 2;
+    driftStart = mWorldMgr->CurTime() + 2;
   }
   TSVector Step() const override {
     constexpr int speed = 7;  // m a second
@@ -122,7 +159,7 @@ class BurnerOutwardOrb : public BurnerOrb {  // the first swarm drifts away from
 class BurnerInwardOrb : public BurnerOrb {  // in the game: Bullet1500050402
   void OnInitialize() override {
     BurnerOrb::OnInitialize();
-    waitTime = mWorldMgr->CurTime() + RandomMgr::Get().Range(1, 3);
+    driftStart = mWorldMgr->CurTime() + RandomMgr::Get().Range(1, 3);
     constexpr int speed = 5;  // m a second
     step = (ChooseAimPoint() - Position()).Normalized() * speed / framesPerSecond;
   }
@@ -137,104 +174,22 @@ class BurnerInwardOrb : public BurnerOrb {  // in the game: Bullet1500050402
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     return room ? room->GetRoomCenterWorldPos() : Position();
   }
-  TSVector step;  // in a frame
+  TSVector step;
 };
 
-// in the game: Bullet1500050501
-class BurnerPull : public BulletBaseEntity {  // the picture of the pull. It hurts nobody
-  void OnBindPhysics(int) override {}
-  void OnMove() override {}
-};
-
-// in the game: Bullet1500050502
-class BurnerFirstBlast : public ChargeBlade {  // the first blast along the strip ahead of the boss
- public:
-  BurnerFirstBlast() { PassesShields = true; }
-
- private:
-  FP offset() const override { return 6; }
-  TSVector BodySize() const override { return {2, 1, 10}; }
-  void OnMove() override {}
-};
-
-// in the game: Bullet1500050503
-class BurnerLastingBlast : public BreathStream {  // the second blast. It hurts the heroes in it again and again
-  FP offset() const override { return 6; }
-  TSVector BodySize() const override { return {2, 1, 10}; }
-  void OnMove() override {}
-};
-
-// --- skills
-
-// Skill 01: six strikes, each where its target stood a frame before. The boss turns to its target before each.
-struct BurnerStrikeTargetSixTimes : MonsterPattern {  // in the game: AIBehavior_move15000501
-  explicit BurnerStrikeTargetSixTimes(::Entity& entity)
-      : MonsterPattern(entity), radiusRatio(StrikeMarkSize(strikeWeapon)) {}
-  void Initialize() override {
-    MonsterPattern::Initialize();
-    curBulletCount = 0;
-    nextStrikePos.reset();
-    PlayState("Skill01");
-    EquipWeapon(strikeWeapon);
-  }
-  // For each strike, the boss waits, turns to its target, and keeps in mind where the target stands. It strikes there
-  // in the next frame.
-  EAIBehaviorState FrameTick(FP) override {
-    if (nextStrikePos) {
-      Strike(*std::exchange(nextStrikePos, std::nullopt));
-      return RUNNING;
-    }
-    if (curBulletCount == 6) return SUCCESS;
-    const ::Entity* const target = Target();
-    if (!target) return SUCCESS;
-    if (Now() - atkTime < atkTimeRate) return RUNNING;
-    if (!isRotateFinish) {
-      Rotate();
-      return RUNNING;
-    }
-    isRotateFinish = false;
-    atkTime = Now();
-    nextStrikePos = target->Position();
-    ++curBulletCount;
-    return RUNNING;
-  }
-
-  void Strike(TSVector place) {
-    if (const auto bullet = ShootFrom(place, Rotation::identity)) bullet->scaleFactor = radiusRatio;
-  }
-
-  static constexpr FP atkTimeRate = 0.4_fp;  // s between two strikes at least
-  const FP radiusRatio;                      // scale of a strike
-  int curBulletCount = 0;                    // strikes so far
-  FP atkTime;                                // world time of the last strike. The next run counts from there, too
-  std::optional<TSVector> nextStrikePos;     // the place to strike in the next frame. None: it has to aim first
-};
-
-// in the game: AIBehavior_move15000502
-struct BurnerRaiseFireWall : MonsterRoutine {  // skill 02: a wall of fire, 6 m ahead
-  using MonsterRoutine::MonsterRoutine;
-  Routine Run() override {
-    PlayState("Skill02");
-    EquipWeapon(fireWallWeapon);
-    while (!HasTurned()) co_await NextFrame();
-    const CustomTSTransform& self = *Entity->transform;
-    ShootFrom(self.Position() + self.Forward() * 6, self.GetRotation());
-  }
-};
-
-// Skill 04: eight orbs in an arc before the boss, and three seconds later twelve more along the walls.
+// Makes eight orbs in an arc before the boss, and three seconds later twelve more along the walls.
 struct BurnerReleaseOrbs : MonsterRoutine {  // in the game: AIBehavior_move15000504
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     PlayState("Skill01");
     const ::Entity* const target = Target();
     if (!target) co_return;
-    CreateBulletTypeOne(*target);
+    MakeFirstSwarm(*target);
     co_await For(3);
-    CreateBulletTypeTwo();
+    MakeSecondSwarm();
   }
 
-  void CreateBulletTypeOne(const ::Entity& target) {  // the arc
+  void MakeFirstSwarm(const ::Entity& target) {
     struct Place {
       FP aside, ahead;
     };
@@ -245,7 +200,7 @@ struct BurnerReleaseOrbs : MonsterRoutine {  // in the game: AIBehavior_move1500
     const TSVector side = GetVerticalDir(target.Position() - position);
     for (const auto& [aside, ahead] : arc) ShootFrom(position + forward * ahead + side * aside, Rotation::identity);
   }
-  void CreateBulletTypeTwo() {  // those along the walls
+  void MakeSecondSwarm() {
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!room) return;
     EquipWeapon(secondSwarmWeapon);
@@ -253,29 +208,62 @@ struct BurnerReleaseOrbs : MonsterRoutine {  // in the game: AIBehavior_move1500
   }
 };
 
-// Skill 05: pulls its target to itself, marks the strip ahead, and fires two blasts along the strip.
+// --- skill 05: pulls its target to itself, and fires two blasts
+
+constexpr int pullWeapon = 1500050501;
+constexpr int firstBlastWeapon = 1500050502;
+constexpr int secondBlastWeapon = 1500050503;
+
+// Both blasts fill the marked strip ahead of the boss.
+constexpr FP blastDistance = 6;          // from the boss to the middle of the strip
+constexpr TSVector blastSize{2, 1, 10};  // width, height, length
+
+// Only the picture of the pull.
+class BurnerPull : public BulletBaseEntity {  // in the game: Bullet1500050501
+  void OnBindPhysics(int) override {}         // it hurts nobody
+  void OnMove() override {}
+};
+
+class BurnerFirstBlast : public ChargeBlade {  // in the game: Bullet1500050502
+ public:
+  BurnerFirstBlast() { PassesShields = true; }
+
+ private:
+  FP offset() const override { return blastDistance; }
+  TSVector BodySize() const override { return blastSize; }
+  void OnMove() override {}
+};
+
+// Hurts the heroes in it again and again.
+class BurnerLastingBlast : public BreathStream {  // in the game: Bullet1500050503
+  FP offset() const override { return blastDistance; }
+  TSVector BodySize() const override { return blastSize; }
+  void OnMove() override {}
+};
+
 struct BurnerPullTargetAndBlast : MonsterRoutine {  // in the game: AIBehavior_move15000505
-  explicit BurnerPullTargetAndBlast(::Entity& entity) : MonsterRoutine(entity), warningEffect(entity, stripEffect) {}
+  explicit BurnerPullTargetAndBlast(::Entity& entity) : MonsterRoutine(entity), strip(entity, stripEffect) {}
   bool CanContinue() override { return Target(); }
   void EachFrame() override {  // the strip grows
-    if (zSize < fullSize) SetStripLength(zSize + 0.2_fp);
+    if (stripLength < fullLength) SetStripLength(Min(stripLength + 0.2_fp, fullLength));
   }
   Routine Run() override {
-    zSize = fullSize;
+    stripLength = fullLength;  // it doesn't grow before ShowStrip()
     EquipWeapon(pullWeapon);
     SetExtraClipSpeed("Skill01", 0.33_fp - 1);  // the clip plays at a third of its speed
     PlayState("Skill01");
     co_await NextFrame();
+    // The picture of the pull. It is ahead of the boss only if that faces +z, since Shoot() turns the offset once more.
     Shoot(Entity->transform->Forward());
 
     // The pull gets faster and faster. Shortly before its end, the strip appears.
-    FP share = 0;
-    for (Pull(share); share <= 0.9_fp; Pull(share)) co_await NextFrame();
+    pullShare = 0;
+    for (Pull(); pullShare <= 0.9_fp; Pull()) co_await NextFrame();
     ShowStrip();
-    const Wait untilBlast = For(1.5_fp);
-    while (share <= 1) {
+    const Wait untilBlast = For(1.5_fp);  // from now on
+    while (pullShare <= 1) {
       co_await NextFrame();
-      Pull(share);
+      Pull();
     }
 
     co_await untilBlast;
@@ -285,23 +273,22 @@ struct BurnerPullTargetAndBlast : MonsterRoutine {  // in the game: AIBehavior_m
     co_await For(2);
   }
 
-  // Moves the target by a share of its remaining way. The share grows with each call.
-  void Pull(FP& share) {
+  void Pull() {  // for a frame
     ::Entity& target = *Target();
-    target.SetPosition(target.Position().Lerp(Entity->Position() + Entity->transform->Forward(), share));
+    target.SetPosition(target.Position().Lerp(Entity->Position() + Entity->transform->Forward(), pullShare));
     CMapMgr::Get()->PutOnFreeCell(target);  // else the target would be stuck if the pull ended here
-    share += 0.032_fp;
+    pullShare += 0.032_fp;
   }
   void ShowStrip() {
     const CustomTSTransform& self = *Entity->transform;
     SetStripLength(0);
     const TSVector start = self.Position() - self.Forward() * 0.5_fp + TSVector::up * 0.1_fp;
-    warningEffect.ShowForMs(2000, start, self.GetRotation());
+    strip.ShowForMs(2000, start, self.GetRotation());
   }
-  void SetStripLength(FP size) {
-    constexpr FP width = 15, maxLength = 2.15_fp;  // times the effect's own size
-    zSize = size;
-    if (PureEffectEntity* const strip = warningEffect.Effect()) strip->SetScale({width, 1, Min(zSize, maxLength)});
+  void SetStripLength(FP length) {
+    constexpr FP width = 15;  // times the effect's own size, like the length
+    stripLength = length;
+    if (PureEffectEntity* const effect = strip.Effect()) effect->SetScale({width, 1, length});
   }
   void FireBlast(int weapon) {
     EquipWeapon(weapon);
@@ -309,26 +296,23 @@ struct BurnerPullTargetAndBlast : MonsterRoutine {  // in the game: AIBehavior_m
   }
 
   static constexpr int stripEffect = 4000257;
-  static constexpr FP fullSize = 2;
-  ReusableEffect warningEffect;  // the strip
-  FP zSize;                      // the strip's scale along z. It grows up to fullSize
+  static constexpr FP fullLength = 2.15_fp;
+  ReusableEffect strip;
+  FP stripLength;
+  FP pullShare;  // by which the next Pull() shortens the target's way to the boss. 1: it is there
 };
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
 struct BurnerTree : PhasedBossTree {  // in the game: AIBehaviorTree_150005
   Skills CreateAIRoot() override {
-    return {{"15000501", StrikeTargetSixTimes()},
-            {"15000502", RaiseFireWall()},
+    return {{"15000501", Leaf<BurnerStrikeTargetSixTimes>()},
+            {"15000502", Leaf<BurnerRaiseFireWall>()},
             {"15000503", SummonAlongWalls({.kinds = {110009, 110010, 110011, 120008, 120010, 130009, 130010},
                                            .markSize = ArrivalMarkSize()})},
-            {"15000504", ReleaseOrbs()},
-            {"15000505", PullTargetAndBlast()}};
+            {"15000504", Leaf<BurnerReleaseOrbs>()},
+            {"15000505", Leaf<BurnerPullTargetAndBlast>()}};
   }
-  BehaviorNode StrikeTargetSixTimes() { return Leaf<BurnerStrikeTargetSixTimes>(); }
-  BehaviorNode RaiseFireWall() { return Leaf<BurnerRaiseFireWall>(); }
-  BehaviorNode ReleaseOrbs() { return Leaf<BurnerReleaseOrbs>(); }
-  BehaviorNode PullTargetAndBlast() { return Leaf<BurnerPullTargetAndBlast>(); }
 };
 
 }  // namespace
