@@ -1,4 +1,4 @@
-// Boss 150006 has five skills:
+// The Conjurer, boss 150006. Its skills:
 //   01  a ring of bullets spins around the boss, and then drifts to its target and widens
 //   02  eight shots that scatter
 //   03  a wall of bullets across the way to its target
@@ -22,23 +22,18 @@
 
 namespace {
 
-// --- weapons. Each fires the bullet with the same id
+// --- skill 01: a ring of bullets spins, and drifts to the target
+
 constexpr int spinningRingWeapon = 15000601;
-constexpr int scatterWeapon = 15000602;
-constexpr int wallWeapons[] = {1500060301, 1500060302};  // in turn along the wall
-constexpr int targetRingWeapon = 15000605;
 
-// --- bullets
-
-// Skill 01: one bullet of the ring. It moves out to 1.5 m from the boss, circles there for a second, and then goes on
-// circling while the ring's middle drifts to the target and the ring widens.
+// One bullet of the ring. It moves out to 1.5 m from the boss, circles there for a second, and then goes on circling
+// while the ring's center drifts to the target and the ring widens.
 class ConjurerSpinningBullet : public BulletAgainstHeroes {  // in the game: Bullet15000601
  public:
   void OnInitialize() override {
     BulletAgainstHeroes::OnInitialize();
-    constexpr FP moveOutSeconds = 0.45_fpf;
-    timeFrame = WorldMgr::Get()->CurTime() + moveOutSeconds + circleSeconds;
-    if (EntityOwn) centerPos = EntityOwn->Position();
+    circleStart = WorldMgr::Get()->CurTime() + 0.45_fpf;
+    if (EntityOwn) center = EntityOwn->Position();
     liveTime = unlimited;
     FindDrift();
   }
@@ -47,15 +42,16 @@ class ConjurerSpinningBullet : public BulletAgainstHeroes {  // in the game: Bul
     BulletAgainstHeroes::FrameTick();
     if (IsDisposed()) return;
     const FP now = WorldMgr::Get()->CurTime();
-    if (now <= timeFrame - circleSeconds) {
+    constexpr FP circleSeconds = 1;
+    if (now <= circleStart) {
       MoveOut();
-    } else if (now <= timeFrame) {
+    } else if (now <= circleStart + circleSeconds) {
       Circle();
     } else {
       if (drift == TSVector::zero) FindDrift();
-      centerPos += drift;
+      center += drift;
       Circle();
-      oldPos += oldPos.Normalized() * 0.2_fp;  // the ring widens
+      fromCenter += fromCenter.Normalized() * 0.2_fp;  // the ring widens
     }
     if (!EntityOwn) aliveTime = unlimited;  // the boss is gone: the next frame ends the bullet
   }
@@ -63,33 +59,46 @@ class ConjurerSpinningBullet : public BulletAgainstHeroes {  // in the game: Bul
  private:
   void FindDrift() {
     const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
-    if (target) drift = (target->Position() - centerPos).Normalized();
+    if (target) drift = (target->Position() - center).Normalized();
   }
   void MoveOut() {  // halves its distance to the ring
     constexpr FP radius = 1.5_fp;
-    const TSVector out = Position() - centerPos;
-    // A hero's bullet begins in the middle, and so has no direction of its own.
+    const TSVector out = Position() - center;
+    // A hero's bullet begins in the center, and so has no direction of its own.
     const TSVector direction = out != TSVector::zero ? out.Normalized() : transform->Forward();
-    SetPosition(Position().Lerp(centerPos + direction * radius, 0.5_fp));
-    oldPos = Position() - centerPos;
+    SetPosition(Position().Lerp(center + direction * radius, 0.5_fp));
+    fromCenter = Position() - center;
   }
   void Circle() {
     constexpr int degreesPerFrame = 10;
-    SetPosition(centerPos + Rotation::Euler(0, degreesPerFrame, 0) * oldPos);
-    oldPos = Position() - centerPos;
+    SetPosition(center + Rotation::Euler(0, degreesPerFrame, 0) * fromCenter);
+    fromCenter = Position() - center;
   }
 
-  static constexpr FP circleSeconds = 1;
   static constexpr FP unlimited = 99;  // s: practically until something stops it
-  FP timeFrame;                        // the world time at which the ring begins to drift
-  TSVector centerPos;                  // the ring's middle
-  TSVector oldPos;                     // the bullet's place, as seen from there
-  TSVector drift;                      // the middle's way in a frame. Zero: there was no target yet
+  FP circleStart;                      // world time
+  TSVector center;                     // of the ring
+  TSVector fromCenter;                 // to the bullet
+  TSVector drift;                      // the center's way in a frame. Zero: there was no target yet
 };
 
-// in the game: Bullet15000602
-class ConjurerScatteredBullet
-    : public BulletBaseEntity {  // skill 02: flies up to 30 degrees aside of where it was aimed
+struct ConjurerSendSpinningRing : MonsterRoutine {  // in the game: AIBehavior_move15000601
+  using MonsterRoutine::MonsterRoutine;
+  Routine Run() override {
+    EquipWeapon(spinningRingWeapon);
+    PlayState("Skill01");
+    const TSVector forward = Entity->transform->Forward();
+    for (int i = 0; i < 12; ++i) Shoot(Rotation::Euler(0, 30 * i, 0) * forward);
+    co_await For(2);
+  }
+};
+
+// --- skill 02: shots that scatter
+
+constexpr int scatterWeapon = 15000602;
+
+// Flies up to 30 degrees aside of where it was aimed.
+class ConjurerScatteredBullet : public BulletBaseEntity {  // in the game: Bullet15000602
  public:
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
@@ -102,8 +111,11 @@ class ConjurerScatteredBullet
   }
 };
 
-// in the game: Bullet1500060301
-class ConjurerWallBullet : public BulletAgainstHeroes {  // one bullet of the wall of skill 03
+// --- skill 03: a wall of bullets
+
+constexpr int wallWeapons[] = {1500060301, 1500060302};  // in turn along the wall
+
+class ConjurerWallBullet : public BulletAgainstHeroes {  // in the game: Bullet1500060301
  public:
   void OnInitialize() override {
     BulletAgainstHeroes::OnInitialize();
@@ -112,25 +124,54 @@ class ConjurerWallBullet : public BulletAgainstHeroes {  // one bullet of the wa
   }
 };
 
-// Skill 05: one bullet of the ring. It is made in the middle, jumps 5 m outward, and flies on outward when it is
-// released.
+struct ConjurerShootWall : MonsterRoutine {  // in the game: AIBehavior_move15000603
+  using MonsterRoutine::MonsterRoutine;
+  Routine Run() override {
+    PlayState("Skill03");
+    for (;; co_await NextFrame()) {  // aims for 1.3 s at least
+      const bool hasTurned = HasTurned();
+      if (!hasTurned) TurnTo(Target());
+      if (hasTurned && ActingTime() > 1.3_fp) break;
+    }
+    const ::Entity* const target = Target();
+    if (!target) co_return;
+    const TSVector position = Entity->Position(), side = GetVerticalDir(target->Position() - position);
+    const TSVector middle = position + Entity->transform->Forward();
+    for (int i = 0; i < 9; ++i) {
+      EquipWeapon(wallWeapons[i % 2]);
+      ShootFrom(side * (-8 + 2 * i) + middle, Entity->transform->GetRotation());
+    }
+  }
+};
+
+// --- skill 04: vanishes, and comes back somewhere else
+
+struct ConjurerVanishAndComeBack : VanishAndReturn {  // in the game: AIBehavior_move15000604
+  explicit ConjurerVanishAndComeBack(::Entity& entity)
+      : VanishAndReturn(entity, ReusableEffect(entity, "Prefab/Monster/Bullet/BOSS_150006_04")) {}
+  Routine Run() override {
+    Vanish();
+    co_await For(2);
+    if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) ComeBack(room->RandomPositionInRoom(2));
+  }
+};
+
+// --- skill 05: a ring of bullets around its target
+
+constexpr int targetRingWeapon = 15000605;
+
+// One bullet of the ring. It is made in the middle, jumps 5 m outward, and flies on outward when it is released.
 class ConjurerRingBullet : public BulletAgainstHeroes {  // in the game: Bullet15000605
  public:
-  int Idx = -1;  // its place in the ring, from 0 to 11. -1: not set yet, and it stays in the middle
-
+  void JumpOutward(int placeInRing) {  // from 0 to 11
+    constexpr int degreesApart = 30, radius = 5;
+    outward = Rotation::Euler(0, degreesApart * placeInRing, 0) * transform->Forward().Normalized();
+    SetPosition(Position() + outward * radius);
+  }
   void OnInitialize() override { liveTime = 20; }  // s
   void OnMove() override {
     constexpr FP speed = 0.25_fp;  // m a frame
-    if (HasRotate) SetPosition(Position() + dir * speed);
-  }
-  void FrameTick() override {
-    BulletAgainstHeroes::FrameTick();
-    if (IsDisposed()) return;
-    if (Idx != -1 && !std::exchange(HasRotate, true)) {
-      constexpr int degreesApart = 30, radius = 5;
-      dir = Rotation::Euler(0, degreesApart * Idx, 0) * transform->Forward().Normalized();
-      SetPosition(Position() + dir * radius);
-    }
+    SetPosition(Position() + outward * speed);
   }
 
  protected:
@@ -144,71 +185,22 @@ class ConjurerRingBullet : public BulletAgainstHeroes {  // in the game: Bullet1
   }
 
  private:
-  bool HasRotate = false;  // it has jumped to its place
-  TSVector dir;            // from the middle
+  TSVector outward;  // the direction from the middle
 };
 
-// --- skills
-
-// Skill 01: makes the ring of twelve bullets at once.
-struct ConjurerSendSpinningRing : MonsterRoutine {  // in the game: AIBehavior_move15000601
-  using MonsterRoutine::MonsterRoutine;
-  Routine Run() override {
-    EquipWeapon(spinningRingWeapon);
-    PlayState("Skill01");
-    const TSVector forward = Entity->transform->Forward();
-    for (int i = 0; i < 12; ++i) Shoot(Rotation::Euler(0, 30 * i, 0) * forward);
-    co_await For(2);
-  }
-};
-
-// Skill 03: a wall of nine bullets across the way to its target.
-struct ConjurerShootWall : MonsterRoutine {  // in the game: AIBehavior_move15000603
-  using MonsterRoutine::MonsterRoutine;
-  Routine Run() override {
-    PlayState("Skill03");
-    for (;; co_await NextFrame()) {  // aims for 1.3 s at least
-      if (!HasTurned()) {
-        TurnTo(Target());
-      } else if (ActingTime() > 1.3_fp) {
-        break;
-      }
-    }
-    const ::Entity* const target = Target();
-    if (!target) co_return;
-    const TSVector position = Entity->Position(), side = GetVerticalDir(target->Position() - position);
-    const TSVector middle = position + Entity->transform->Forward();
-    for (int i = 0; i < 9; ++i) {
-      EquipWeapon(wallWeapons[i % 2]);
-      ShootFrom(side * (-8 + 2 * i) + middle, Entity->transform->GetRotation());
-    }
-  }
-};
-
-// in the game: AIBehavior_move15000604
-struct ConjurerVanishAndComeBack : VanishAndReturn {  // skill 04
-  explicit ConjurerVanishAndComeBack(::Entity& entity)
-      : VanishAndReturn(entity, ReusableEffect(entity, "Prefab/Monster/Bullet/BOSS_150006_04")) {}
-  Routine Run() override {
-    Vanish();
-    co_await For(2);
-    if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) ComeBack(room->RandomPositionInRoom(2));
-  }
-};
-
-// Skill 05: twelve bullets appear one by one in a ring around the place where its target stood. Then all fly outward.
+// Makes twelve bullets, one by one, around the place where its target stood. Then all fly outward.
 struct ConjurerSurroundTarget : MonsterRoutine {  // in the game: AIBehavior_move15000605
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(targetRingWeapon);
     const ::Entity* const target = Target();
-    const TSVector targetPos = target ? target->Position() : Entity->Position();
+    const TSVector middle = target ? target->Position() : Entity->Position();
     PlayState("Skill04");
     constexpr int last = 11;
     for (int place = last; place >= 0; --place) {
       if (place < last) co_await For(0.1_fp);
-      const auto made = ShootFrom(targetPos, Rotation::identity);
-      if (auto* const bullet = dynamic_cast<ConjurerRingBullet*>(made.Get())) bullet->Idx = place;
+      const auto made = ShootFrom(middle, Rotation::identity);
+      if (auto* const bullet = dynamic_cast<ConjurerRingBullet*>(made.Get())) bullet->JumpOutward(place);
       HoldBullet(made);
     }
     co_await NextFrame();
@@ -220,17 +212,12 @@ struct ConjurerSurroundTarget : MonsterRoutine {  // in the game: AIBehavior_mov
 
 struct ConjurerTree : PhasedBossTree {  // in the game: AIBehaviorTree_150006
   Skills CreateAIRoot() override {
-    return {{"15000601", SendSpinningRingToTarget()},
-            {"15000602", ShootScattered({.weapon = scatterWeapon, .shots = 8})},
-            {"15000603", ShootWall()},
-            {"15000604", VanishAndComeBack()},
-            {"15000605", ShootRingAroundTarget()}};
+    return {{"15000601", Leaf<ConjurerSendSpinningRing>()},
+            {"15000602", Leaf<ShootQuickly>(QuickShots{.weapon = scatterWeapon, .shots = 8})},
+            {"15000603", Leaf<ConjurerShootWall>()},
+            {"15000604", Leaf<ConjurerVanishAndComeBack>()},
+            {"15000605", Leaf<ConjurerSurroundTarget>()}};
   }
-  BehaviorNode SendSpinningRingToTarget() { return Leaf<ConjurerSendSpinningRing>(); }
-  BehaviorNode ShootScattered(QuickShots shots) { return Leaf<ShootQuickly>(shots); }
-  BehaviorNode ShootWall() { return Leaf<ConjurerShootWall>(); }
-  BehaviorNode VanishAndComeBack() { return Leaf<ConjurerVanishAndComeBack>(); }
-  BehaviorNode ShootRingAroundTarget() { return Leaf<ConjurerSurroundTarget>(); }
 };
 
 }  // namespace
