@@ -1,12 +1,10 @@
-// Boss 150010 has five skills:
+// The Sweeper, boss 150010. Its skills:
 //   01  it dashes with a wall ahead, which pushes heroes along
 //   02  it calls three monsters
 //   03  a bomb. After it has burst, a ring of eight bullets and another of five come from there
 //   04  a bullet that splits again and again
 //   05  it leaps at its target, and three shocks run outward from there
 // The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
-#include <vector>
-
 #include "battle/ai/patterns/dashes.h"
 #include "battle/ai/patterns/leaps.h"
 #include "battle/ai/patterns/shots.h"
@@ -27,18 +25,12 @@
 
 namespace {
 
-// --- weapons. Each fires the bullet with the same id
+// --- skill 01: dashes with a wall ahead
+
 constexpr int wallWeapon = 15001001;
-constexpr int bombWeapon = 1500100301;
-constexpr int curvingWeapon = 1500100302;  // the first ring after the bomb
-constexpr int homingWeapon = 1500100303;   // the second ring
-constexpr int splittingWeapon = 15001004;
-constexpr int shockWeapon = 15001005;
 
-// --- bullets
-
-// in the game: Bullet15001001
-class SweeperWall : public WalkingWall {  // the wall of skill 01. It pushes heroes, but blocks no way
+// Pushes heroes, but blocks no way.
+class SweeperWall : public WalkingWall {  // in the game: Bullet15001001
  public:
   SweeperWall() { PassesShields = false; }
 
@@ -46,8 +38,23 @@ class SweeperWall : public WalkingWall {  // the wall of skill 01. It pushes her
   void OnBindPhysics(int id) override { OnCreatePhxBox(id, {2, 4, 2.5_fp}); }
 };
 
-// Skill 03: the bomb, which tips over while it flies. Where it bursts, two rings of bullets follow: the first ones
-// curve to the boss's target, the others are homing.
+struct SweeperDashWithWall : RushWithBulletAhead {  // in the game: AIBehavior_move15001001
+  static constexpr int percentOfItsSpeed = 200;
+  explicit SweeperDashWithWall(::Entity& entity) : RushWithBulletAhead(entity, percentOfItsSpeed) {}
+  void Initialize() override {
+    RushWithBulletAhead::Initialize();
+    EquipWeapon(wallWeapon);
+  }
+  FP BulletForward() const override { return 2; }
+  bool playRunAnim() const override { return false; }
+};
+
+// --- skill 03: a bomb, and two rings of bullets from there
+
+constexpr int bombWeapon = 1500100301;
+constexpr int curvingWeapon = 1500100302;  // the first ring curves to the target
+constexpr int homingWeapon = 1500100303;   // the second ring follows it
+
 class SweeperBomb : public ExplodingBullet {  // in the game: Bullet1500100301
   void CallStart() override {
     ExplodingBullet::CallStart();
@@ -60,73 +67,32 @@ class SweeperBomb : public ExplodingBullet {  // in the game: Bullet1500100301
     ExplodingBullet::FrameTick();
     if (IsDeadOrRemoved(this)) return;
     constexpr int degreesPerSecond = 60;
-    if (euler.x < 75) euler.x += degreesPerSecond * LogicFrameDeltaFP;
+    if (euler.x < 75) euler.x += degreesPerSecond * LogicFrameDeltaFP;  // it tips over
     transform->SetRotation(Rotation::Euler(euler.x, euler.y, euler.z));
   }
   void OnExplode() override {
     ExplodingBullet::OnExplode();
-    MakeRingLater({.weapon = curvingWeapon, .count = 8}, 0.5_fp);
-    MakeRingLater({.weapon = homingWeapon, .count = 5}, 1.4_fp);
+    MakeRingLater({.weapon = curvingWeapon, .bullets = 8}, 0.5_fp);
+    MakeRingLater({.weapon = homingWeapon, .bullets = 5}, 1.4_fp);
   }
   struct Ring {
-    int weapon, count;
+    int weapon, bullets;
   };
-  void MakeRingLater(Ring ring, FP delay) {  // the timer keeps the ended bomb in memory until then
-    mTimerSys->AddDelayToTrrgger([self = Ref(this), ring, place = Position()](FP) { self->CreateBullets(ring, place); },
+  void MakeRingLater(Ring ring, FP delay) {
+    // The timer keeps the ended bomb in memory until then.
+    mTimerSys->AddDelayToTrrgger([self = Ref(this), ring, place = Position()](FP) { self->MakeRing(ring, place); },
                                  delay);
   }
-  void CreateBullets(Ring ring, TSVector place) {
+  void MakeRing(Ring ring, TSVector place) {
     if (IsDeadOrRemoved(EntityOwn.Get())) return;
-    for (int i = 0; i < ring.count; ++i) {
-      FireForOwner(ring.weapon, place, Rotation::Euler(0, i * (360 / ring.count), 0));
+    for (int i = 0; i < ring.bullets; ++i) {
+      FireForOwner(ring.weapon, place, Rotation::Euler(0, i * (360 / ring.bullets), 0));
     }
   }
-  TSVector euler;  // degrees
+  TSVector euler;  // its rotation, in degrees
 };
 
-// Skill 05: three shocks, 0.65 s apart. The first hurts the heroes within 4 m, the second those from 4 to 8 m, and the
-// third those from 8 to 12 m.
-class SweeperShocks : public BulletBaseEntity {  // in the game: Bullet15001005
-  void OnBindPhysics(int) override {}
-  void CallStart() override {
-    BulletBaseEntity::CallStart();
-    liveTime = 2.5_fp;  // s
-  }
-  void FrameTick() override {
-    const Ref<BulletBaseEntity> keep(this);  // this frame may end the bullet
-    BulletBaseEntity::FrameTick();
-    if (IsDeadOrRemoved(this) || IsDeadOrRemoved(EntityOwn.Get()) || curTrigTime == 3) return;
-    constexpr FP secondsApart = 0.65_fp;
-    if (curTrigTime > 0 && mWorldMgr->CurTime() <= trigStartTime + secondsApart) return;
-    constexpr FP width = 4;  // of the ring in which a shock hurts
-    const FP inner = width * curTrigTime;
-    for (Player* const player : mWorldMgr->GetPlayers()) {
-      const FP distance = player->Position().DistanceTo(Position());
-      if (inner < distance && distance < inner + width) TrigHurt(*player);
-    }
-    trigStartTime = mWorldMgr->CurTime();
-    ++curTrigTime;
-  }
-  int curTrigTime = 0;  // shocks so far
-  FP trigStartTime;     // world time of the last one
-};
-
-// --- skills
-
-// Skill 01: dashes with its wall ahead.
-struct SweeperDashWithWall : RushWithBulletAhead {  // in the game: AIBehavior_move15001001
-  static constexpr int dashSpeedPercent = 200;      // of its own speed
-  explicit SweeperDashWithWall(::Entity& entity) : RushWithBulletAhead(entity, dashSpeedPercent) {}
-  void Initialize() override {
-    RushWithBulletAhead::Initialize();
-    EquipWeapon(wallWeapon);
-  }
-  FP BulletForward() const override { return 2; }
-  bool playRunAnim() const override { return false; }
-};
-
-// in the game: AIBehavior_move15001003
-struct SweeperThrowBomb : MonsterRoutine {  // skill 03: throws the bomb
+struct SweeperThrowBomb : MonsterRoutine {  // in the game: AIBehavior_move15001003
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     Entity->playAttackWhenAniEnd = false;  // the end of an attack's clip fires nothing
@@ -138,8 +104,12 @@ struct SweeperThrowBomb : MonsterRoutine {  // skill 03: throws the bomb
   }
 };
 
-// in the game: AIBehavior_move15001004
-struct SweeperShootSplittingBullet : FireBulletThatSplits {  // skill 04: one bullet splits until there were eight
+// --- skill 04: a bullet that splits
+
+constexpr int splittingWeapon = 15001004;
+
+// The bullet splits until there were eight.
+struct SweeperShootSplittingBullet : FireBulletThatSplits {  // in the game: AIBehavior_move15001004
   explicit SweeperShootSplittingBullet(::Entity& entity)
       : FireBulletThatSplits(entity, {.weapon = splittingWeapon, .maxBullets = 8}) {}
   void Initialize() override {
@@ -150,7 +120,37 @@ struct SweeperShootSplittingBullet : FireBulletThatSplits {  // skill 04: one bu
   TSVector bulletOffset() const override { return {0, 1, 2}; }
 };
 
-// Skill 05: the leap, and its shocks at the end.
+// --- skill 05: leaps at its target, and sends out shocks
+
+constexpr int shockWeapon = 15001005;
+
+// Three shocks, 0.65 s apart. The first hurts the heroes within 4 m, the second those from 4 to 8 m, and the third
+// those from 8 to 12 m.
+class SweeperShocks : public BulletBaseEntity {  // in the game: Bullet15001005
+  void OnBindPhysics(int) override {}
+  void CallStart() override {
+    BulletBaseEntity::CallStart();
+    liveTime = 2.5_fp;  // s
+  }
+  void FrameTick() override {
+    const Ref<BulletBaseEntity> keep(this);  // this frame may end the bullet
+    BulletBaseEntity::FrameTick();
+    if (IsDeadOrRemoved(this) || IsDeadOrRemoved(EntityOwn.Get()) || shocksDone == 3) return;
+    constexpr FP secondsApart = 0.65_fp;
+    if (shocksDone > 0 && mWorldMgr->CurTime() <= lastShockTime + secondsApart) return;
+    constexpr FP width = 4;  // of the ring in which a shock hurts
+    const FP inner = width * shocksDone;
+    for (Player* const player : mWorldMgr->GetPlayers()) {
+      const FP distance = player->Position().DistanceTo(Position());
+      if (inner < distance && distance < inner + width) TrigHurt(*player);
+    }
+    lastShockTime = mWorldMgr->CurTime();
+    ++shocksDone;
+  }
+  int shocksDone = 0;
+  FP lastShockTime;  // of the world
+};
+
 struct SweeperLeapWithShocks : JumpAlongCurve {  // in the game: AIBehavior_move15001005
   static constexpr int leapSpeed = 8;            // m a second
   explicit SweeperLeapWithShocks(::Entity& entity) : JumpAlongCurve(entity, leapSpeed) {}
@@ -160,7 +160,7 @@ struct SweeperLeapWithShocks : JumpAlongCurve {  // in the game: AIBehavior_move
     SetClipSpeed("Skill02", distance > 0 ? 5 / distance : 0.5_fp);  // the longer the leap, the slower
     AniMachine().ForceState("Skill02");
   }
-  void OnEndIfAlive() override {
+  void OnEndIfAlive() override {  // where it lands
     EquipWeapon(shockWeapon);
     Shoot();
     AniMachine().ChangeState("Idle");
@@ -172,21 +172,17 @@ struct SweeperLeapWithShocks : JumpAlongCurve {  // in the game: AIBehavior_move
 struct SweeperTree : PhasedBossTree {  // in the game: AIBehaviorTree_150010
   Skills CreateAIRoot() override {
     return {
-        {"15001001",
-         Sequence({PlayClip("Skill"), PauseMs(500), DashWithWallAhead(), PauseMs(750), ChangeAniState("Idle")})},
+        {"15001001", Sequence({PlayClip("Skill"), PauseMs(500), Leaf<SweeperDashWithWall>(), PauseMs(750),
+                               ChangeAniState("Idle")})},
         {"15001002", Sequence({PlayClip("Call"), PauseMs(150),
                                SummonAround({.count = 3,
                                              .secondsApart = 0.25_fp,
                                              .kinds = {110025, 110026, 120022, 120023, 120024, 130019, 130020, 140011},
                                              .spread = 8})})},
-        {"15001003", Sequence({TurnToTarget(), ThrowBomb()})},
-        {"15001004", Sequence({TurnToTarget(), ShootBulletThatSplits()})},
-        {"15001005", Sequence({LeapAtTargetWithShocks(), PauseMs(250), ChangeAniState("Idle")})}};
+        {"15001003", Sequence({TurnToTarget(), Leaf<SweeperThrowBomb>()})},
+        {"15001004", Sequence({TurnToTarget(), Leaf<SweeperShootSplittingBullet>()})},
+        {"15001005", Sequence({Leaf<SweeperLeapWithShocks>(), PauseMs(250), ChangeAniState("Idle")})}};
   }
-  BehaviorNode DashWithWallAhead() { return Leaf<SweeperDashWithWall>(); }
-  BehaviorNode ThrowBomb() { return Leaf<SweeperThrowBomb>(); }
-  BehaviorNode ShootBulletThatSplits() { return Leaf<SweeperShootSplittingBullet>(); }
-  BehaviorNode LeapAtTargetWithShocks() { return Leaf<SweeperLeapWithShocks>(); }
 };
 
 }  // namespace
