@@ -9,53 +9,53 @@ using enum EAIBehaviorState;
 
 void StrikeRandomPlaces::Initialize() {
   MonsterPattern::Initialize();
-  markedCount = mCurAtkCnt = 0;
+  markedCount = struckCount = 0;
   AtEnd("marks", [this] {
-    for (auto& data : mAtkDatas) data.warnEff.Hide();
+    for (MarkedPlace& place : places) place.mark.Hide();
   });
 }
 
 EAIBehaviorState StrikeRandomPlaces::FrameTick(FP) {
-  const bool isMarkDue = markedCount == 0 || IsExpire(mAtkDatas[markedCount - 1].activeTime, strikes.secondsApart);
-  if (markedCount < mAtkDatas.size() && isMarkDue) {
-    MarkedPlace& next = mAtkDatas[markedCount++];
-    next.atkPos = RandomPos();
-    next.activeTime = Now();
-    next.warnEff.Show(next.atkPos + TSVector{0, 0.25_fp, 0});
+  const bool isMarkDue = markedCount == 0 || IsExpire(places[markedCount - 1].markTime, strikes.secondsApart);
+  if (markedCount < places.size() && isMarkDue) {
+    MarkedPlace& next = places[markedCount++];
+    next.position = DrawPosition();
+    next.markTime = Now();
+    next.mark.Show(next.position + TSVector{0, 0.25_fp, 0});
   }
-  for (; mCurAtkCnt < markedCount && IsExpire(mAtkDatas[mCurAtkCnt].activeTime, strikes.secondsMarked); ++mCurAtkCnt) {
-    MarkedPlace& due = mAtkDatas[mCurAtkCnt];
-    due.warnEff.Hide();
-    ShootFrom(due.atkPos, Rotation::identity);
+  for (; struckCount < markedCount && IsExpire(places[struckCount].markTime, strikes.secondsMarked); ++struckCount) {
+    MarkedPlace& due = places[struckCount];
+    due.mark.Hide();
+    ShootFrom(due.position, Rotation::identity);
   }
-  return mCurAtkCnt < mAtkDatas.size() ? RUNNING : SUCCESS;
+  return struckCount < places.size() ? RUNNING : SUCCESS;
 }
 
-TSVector StrikeRandomPlaces::RandomPos() const {
+TSVector StrikeRandomPlaces::DrawPosition() const {
   constexpr int redraws = 16;  // while the place is outside the room or near its edge. The last draw holds in any case
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  TSVector place;
+  TSVector position;
   for (int i = 0; i <= redraws; ++i) {
     const FP x = RandomMgr::Get().Range(-strikes.range, strikes.range);
     const FP z = RandomMgr::Get().Range(-strikes.range, strikes.range);
-    place = Entity->Position() + TSVector{x, 0, z};
-    if (!room || room->IsPosInRoom(place, {3, 0, 3})) break;
+    position = Entity->Position() + TSVector{x, 0, z};
+    if (!room || room->IsPosInRoom(position, {3, 0, 3})) break;
   }
-  return place;
+  return position;
 }
 
-bool StrikeWhereTargetWas::CanContinue() { return !IsDeadOrRemoved(mTarget.Get()); }
+bool StrikeWhereTargetWas::CanContinue() { return !IsDeadOrRemoved(target.Get()); }
 
 Routine StrikeWhereTargetWas::Run() {
-  constexpr int strikeWeapon = 15000305;  // of boss 150003, too
+  constexpr int strikeWeapon = 15000305;  // boss 150003 has it, too
   EquipWeapon(strikeWeapon);
-  mTarget = Target();
-  if (!mTarget) co_return;
-  TSVector place = mTarget->Position();
+  target = Target();
+  if (!target) co_return;
+  TSVector place = target->Position();
   for (int i = 0; i < strikes.count; ++i) {
     co_await For(strikes.secondsApart);
     ShootFrom(place + TSVector{0, 0.25_fp, 0}, Rotation::identity);
-    place = mTarget->Position();
+    place = target->Position();
   }
-  co_await NextFrame();
+  co_await NextFrame();  // part of its timing
 }

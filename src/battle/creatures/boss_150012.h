@@ -19,7 +19,7 @@ class StrikeRandomPlaces : public MonsterPattern {
   StrikeRandomPlaces(::Entity& entity, MarkedStrikes strikes)
       : MonsterPattern(entity),
         strikes(strikes),
-        mAtkDatas(std::size_t(strikes.count), MarkedPlace{ReusableEffect(entity, strikeMarkEffect), {}, {}}) {}
+        places(std::size_t(strikes.count), MarkedPlace{ReusableEffect(entity, strikeMarkEffect), {}, {}}) {}
 
  protected:
   void Initialize() override;
@@ -27,16 +27,15 @@ class StrikeRandomPlaces : public MonsterPattern {
 
  private:
   struct MarkedPlace {  // in the game: AtkData15001201
-    ReusableEffect warnEff;
-    TSVector atkPos;
-    FP activeTime;  // the world time at which the mark appeared
+    ReusableEffect mark;
+    TSVector position;
+    FP markTime;  // the world time at which the mark appeared
   };
-  TSVector RandomPos() const;
+  TSVector DrawPosition() const;
 
   const MarkedStrikes strikes;
-  std::vector<MarkedPlace> mAtkDatas;  // one for each place
-  std::size_t markedCount = 0;         // places that were marked
-  std::size_t mCurAtkCnt = 0;          // places that were struck
+  std::vector<MarkedPlace> places;
+  std::size_t markedCount = 0, struckCount = 0;  // places of this run so far
 };
 using AIBehavior_move15001201 = StrikeRandomPlaces;  // its name in the game
 
@@ -55,6 +54,6 @@ class StrikeWhereTargetWas : public MonsterRoutine {
 
  private:
   const FollowingStrikes strikes;
-  Weak<::Entity> mTarget;
+  Weak<::Entity> target;  // chosen at the start
 };
 using AIBehavior_move15001205 = StrikeWhereTargetWas;  // its name in the game
