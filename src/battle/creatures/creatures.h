@@ -1,19 +1,22 @@
-// Monsters, bosses, helpers, pasture animals and fighting traps, with the behaviour trees that drive them. Each source
-// of this folder has a boss or a family of monsters: their bullets, the patterns that only they have, and at the end
-// the trees, which read like a description of the monsters. Then a function registers these classes by id:
+// Monsters, bosses, helpers, pasture animals and fighting traps, with the behaviour trees that drive them.
+//
+// Each source of this folder has a boss or a family of monsters. Each monster, and each skill of a boss, is one part of
+// its source: the ids of its weapons, its bullets, and then its pattern, which is what a behaviour tree runs while the
+// monster attacks. The tree comes last, and reads like a description of the monster. At the end of a source, a function
+// registers all classes by their ids:
 //   void RegisterBoss150006(const CreatureClasses& all) {
 //     all.bullets.Add<ConjurerSpinningBullet>(spinningRingWeapon);
 //     all.trees.Add<ConjurerTree>(150006);
 //   }
-// creatures.inc has a line for each, except for the unused boss_150012.cpp. The other bosses' sources have their names.
+// A weapon has the same id as its bullet. creatures.inc lists the sources and their monsters.
 //
-// Numbers in names are config ids: ConjurerTree drives monster 150006, ConjurerSendSpinningRing is its skill
-// 01, and ConjurerSpinningBullet is the bullet of weapon 15000601.
+// The names of classes begin with the name of their monster: ConjurerShootWall is a pattern of the Conjurer. The names
+// that came with the game are numbers, and stand in a remark beside each class.
 //
 // Many names in these sources come from two headers. ai/trees/monster_tree.h has what trees are made of, such as
-// Attack(), Approach() and Wander(). ai/engine/pattern.h has what a pattern does with its monster, such as
-// EquipWeapon(), Shoot() and AtEnd(). "playAttackWhenAniEnd = false" means that the clip of an attack fires no weapon,
-// since the tree makes the bullets itself.
+// Shoot(), Approach() and Wander(). ai/engine/pattern.h has what a pattern does with its monster, such as
+// EquipWeapon(), ShootAimed() and AtEnd(). "playAttackWhenAniEnd = false" means that the clip of an attack fires no
+// weapon, since the tree makes the bullets itself.
 //
 // Some patterns end with a co_await NextFrame() that nothing needs. This frame is part of a monster's timing.
 //
