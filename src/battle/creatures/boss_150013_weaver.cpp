@@ -192,9 +192,9 @@ constexpr int satelliteWeapon = 1500130502;
 // its last place.
 class WeaverSatellite : public BulletBaseEntity {  // in the game: Bullet1500130502
  public:
-  void CircleAround(BulletBaseEntity& other, int startAngle) {  // startAngle: on the circle, in degrees
+  void CircleAround(BulletBaseEntity& other, int degrees) {  // degrees: where on the circle it begins
     middle = &other;
-    fromCenter = Rotation::Euler(0, startAngle, 0) * other.transform->Forward();
+    startAngle = degrees;
   }
 
  private:
@@ -212,6 +212,8 @@ class WeaverSatellite : public BulletBaseEntity {  // in the game: Bullet1500130
     if (!IsDeadOrRemoved(middle.Get())) center = middle->Position();
     if (isFirstFrame) {
       isFirstFrame = false;
+      // Not earlier: the first tick of the other bullet still rounds its direction.
+      if (middle) fromCenter = Rotation::Euler(0, startAngle, 0) * middle->transform->Forward();
       return SetPosition(center + fromCenter);
     }
     constexpr int degreesPerFrame = 5;
@@ -223,6 +225,7 @@ class WeaverSatellite : public BulletBaseEntity {  // in the game: Bullet1500130
   Weak<BulletBaseEntity> middle;  // the other bullet
   TSVector center;                // of the circle
   TSVector fromCenter;            // to the satellite
+  int startAngle = 0;             // degrees, from where the other bullet flies
   bool isFirstFrame = true;
 };
 
