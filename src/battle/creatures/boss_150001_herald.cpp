@@ -5,7 +5,7 @@
 //   05  up to eight Lookouts appear around the boss, aim at its target, and fire together
 // A Lookout (monster 151001) does nothing else, and vanishes after its shot.
 //
-// The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
+// The clips "Skill01" to "Skill05" don't belong to the skills with these numbers: a skill may show any of them.
 #include <array>
 #include <vector>
 
@@ -65,11 +65,10 @@ struct HeraldLetMonstersOut : MonsterRoutine {  // in the game: AIBehavior_move1
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     const TSVector ahead = Entity->Position() + Entity->transform->Forward() * 1.1_fp;
     const auto monster = SummonMonster(*Entity, kind, room && IsInner(*room, ahead, 2) ? ahead : Entity->Position());
-    // The monster stands still for a second, like each new one, and then its tree begins with the leap.
-    monster->SetHide(true);  // until it leaps
-    monster->ActionMode = 1;
-    constexpr FP untilLeap = 1.4_fp;
-    LaterIfAlive(untilLeap, [this] { AniMachine().ChangeState("Skill01"); });
+    monster->SetHide(true);   // until it leaps
+    monster->ActionMode = 1;  // its tree begins with a leap out of the boss
+    constexpr FP clipDelay = 1.4_fp;
+    LaterIfAlive(clipDelay, [this] { AniMachine().ChangeState("Skill01"); });  // the boss's own clip
   }
 };
 
@@ -296,7 +295,7 @@ struct HeraldTree : CyclingBossTree {  // in the game: AIBehaviorTree_150001
 }  // namespace
 
 void RegisterBoss150001(const CreatureClasses& all) {
-  all.bullets.Add<UnturningBlade>(15000102);  // the boss doesn't fire this one
+  all.bullets.Add<UnturningBlade>(15000102);  // no skill fires this one
   all.bullets.Add<HeraldSweepingBeam>(sweepingWeapon);
   all.bullets.Add<LookoutBeam>(lookoutWeapon);
   all.bullets.Add<SlamStrike>(dashEndWeapon);

@@ -4,7 +4,7 @@
 //   03  three beams, each at the place where its target stands, with a blast when the beam ends
 //   04  a fan of 36 bullets appears, and they fly off one by one
 //   05  it calls two monsters
-// The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
+// The clips "Skill01" to "Skill05" don't belong to the skills with these numbers: a skill may show any of them.
 #include <array>
 
 #include "battle/ai/patterns/summons.h"
@@ -34,7 +34,7 @@ struct GazerRunBeamToTarget : MonsterRoutine {  // in the game: AIBehavior_move1
     const FP turned = Now();
     co_await NextFrame();  // the body follows the turn a frame later
     if (!Target()) co_return;
-    DisposeAtEnd(Shoot(Ahead(10)));  // the beam moves back to the boss at once
+    DisposeAtEnd(Shoot(Ahead(10)));  // its first tick moves the beam to the boss
     while (!IsExpire(turned, beamSeconds)) co_await NextFrame();
   }
   FP maxRotateTime() const override { return 1; }
@@ -165,7 +165,7 @@ struct GazerReleaseFan : MonsterRoutine {  // in the game: AIBehavior_move150002
   };
   void AddBullet(Fan& fan, Place place) {
     const auto& [row, pair, isRight] = place;
-    // Each row is an arc around the boss, but wider than a part of a circle.
+    // Each row is an arc around the boss, but stretched to the left and right.
     const FP distance = (rows - row) * 1.5_fp, angle = (pair + 1) * 13.5_fp;
     const FP aside = distance * Sin(angle) + 1.7_fp * pair - 0.1_fp;
     const auto bullet = ShootAimed({isRight ? aside : -aside, 0.5_fp, distance * Cos(angle)});

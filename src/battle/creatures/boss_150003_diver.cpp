@@ -4,7 +4,7 @@
 //   03  three walls of bullets, which weave left and right
 //   04  it dashes at its target unseen, and then fires a row of bullets
 //   05  it marks five places around its target, and strikes them one after the other
-// The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
+// The clips "Skill01" to "Skill05" don't belong to the skills with these numbers: a skill may show any of them.
 #include <vector>
 
 #include "battle/ai/patterns/chases.h"
@@ -82,7 +82,7 @@ struct DiverFlyUpAndSlam : RiseAndDive {  // in the game: AIBehavior_move1500030
     AniMachine().ChangeState("Run");
   }
   void OnEndIfAlive() override {
-    Shoot();  // the slam. RiseAndDive has taken its weapon
+    Shoot();  // the slam, with the weapon that RiseAndDive has equipped
     slamEffect.ShowForMs(500, Entity->Position() + TSVector::up * 0.2_fp);
     if (PureEffectEntity* const slam = slamEffect.Effect()) slam->SetScale(TSVector::one * size);
   }
@@ -231,7 +231,7 @@ struct DiverStrikeMarkedPlaces : MonsterRoutine {  // in the game: AIBehavior_mo
     const ::Entity* const target = Target();
     if (!target) co_return;
     const FP distance = Entity->Position().DistanceTo(target->Position());
-    while (!isRotateFinish) {  // turns to its target. How long this may take, timeOfChoice tells
+    while (!isRotateFinish) {  // turns to its target. For how long: see timeOfChoice
       Rotate();
       isRotateFinish |= IsExpire(timeOfChoice, maxRotateTime());
       co_await NextFrame();

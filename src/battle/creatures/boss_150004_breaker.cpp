@@ -4,7 +4,7 @@
 //   03  marks the place where its target stands, and strikes there a second later
 //   04  it leaps onto its target, and three shocks run outward from there
 //   05  it charges at its target, and fires a shot
-// The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
+// The clips "Skill01" to "Skill05" don't belong to the skills with these numbers: a skill may show any of them.
 #include <array>
 
 #include "battle/ai/patterns/dashes.h"
@@ -75,7 +75,7 @@ struct BreakerStrikeMarkedPlace : MonsterRoutine {  // in the game: AIBehavior_m
 
 // --- skill 04: leaps onto its target, and sends out shocks
 
-constexpr int shockWeapon = 15000404;
+constexpr int shockWeapon = 15000404;  // in the game: AIBehavior_move15000404_Attack fires it
 
 // Three shocks around the place of the landing, each farther out. The ground between them is safe.
 class BreakerShocks : public BulletBaseEntity {  // in the game: Bullet15000404
@@ -211,7 +211,7 @@ struct BreakerChargeAtTarget : RushAhead {  // in the game: AIBehavior_move15000
     Rotate(target.Get());
     if (!isRotateFinish) return RUNNING;
     rushDir = Entity->transform->Forward();
-    StartRush();  // once more: Initialize() leaves it out if the boss faces a wall
+    StartRush();  // again, since Initialize() leaves it out if the boss faces a wall
     AIMoveStart();
     return RUNNING;
   }

@@ -4,7 +4,7 @@
 //   03  it calls four monsters, which appear along the walls of the room
 //   04  two swarms of slow orbs: first in an arc before the boss, then along the walls
 //   05  it pulls its target to itself, and fires two blasts along a marked strip
-// The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
+// The clips "Skill01" to "Skill05" don't belong to the skills with these numbers: a skill may show any of them.
 #include <array>
 #include <map>
 
@@ -91,7 +91,7 @@ class BurnerFireWall : public BulletBaseEntity {  // in the game: Bullet15000502
     if (!OnBeforePhysics(id)) return;
     constexpr TSVector size{11, 6, 1}, center{0, 3, 1};
     OnCreatePhxBox(id, size, center);
-    Body()->SetLayer(CLayerMgr::Hide);
+    Body()->SetLayer(CLayerMgr::Hide);  // heroes can walk through it
   }
   void OnCustomCollisionStay(const CustomTSCollision& col) override {
     const Ref<Entity> hero(col.EntityAs<Entity>());
@@ -155,7 +155,7 @@ class BurnerOutwardOrb : public BurnerOrb {  // in the game: Bullet1500050401
   }
 };
 
-// The second swarm: each orb drifts straight on over a random cell at most one away from the boss's target.
+// The second swarm. Each orb drifts straight on, over the boss's target or a cell beside it.
 class BurnerInwardOrb : public BurnerOrb {  // in the game: Bullet1500050402
   void OnInitialize() override {
     BurnerOrb::OnInitialize();

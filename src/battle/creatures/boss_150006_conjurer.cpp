@@ -4,7 +4,7 @@
 //   03  a wall of bullets across the way to its target
 //   04  it vanishes, and comes back two seconds later anywhere in the room
 //   05  a ring of bullets appears around its target, and then widens
-// The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
+// The clips "Skill01" to "Skill05" don't belong to the skills with these numbers: a skill may show any of them.
 #include "battle/ai/patterns/vanishing.h"
 #include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/boss_phases.h"
@@ -64,7 +64,7 @@ class ConjurerSpinningBullet : public BulletAgainstHeroes {  // in the game: Bul
   void MoveOut() {  // halves its distance to the ring
     constexpr FP radius = 1.5_fp;
     const TSVector out = Position() - center;
-    // A hero's bullet begins in the center, and so has no direction of its own.
+    // A bullet that begins in the center has no direction from there yet.
     const TSVector direction = out != TSVector::zero ? out.Normalized() : transform->Forward();
     SetPosition(Position().Lerp(center + direction * radius, 0.5_fp));
     fromCenter = Position() - center;

@@ -5,7 +5,7 @@
 //   04  it lobs a ball, which bursts in the air into 30 mines
 //   05  two bullets that split again and again
 //   06  three rings of bullets that zigzag
-// The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
+// The clips "Skill01" to "Skill05" don't belong to the skills with these numbers: a skill may show any of them.
 #include "battle/ai/patterns/shots.h"
 #include "battle/ai/patterns/summons.h"
 #include "battle/ai/patterns/wandering.h"
@@ -110,10 +110,10 @@ class ShowererFallingMine : public BulletBaseEntity {  // in the game: Bullet150
 
 // Lobs the ball, and walks about until the ball begins to fall. There it bursts into mines.
 struct ShowererThrowBallOfMines : WanderAboutRoom {  // in the game: AIBehavior_move15000904
-  static constexpr int untilBallFalls = 0;           // in place of the seconds of the walk, which nothing reads here
+  static constexpr int unusedSeconds = 0;            // the walk ends with the ball's flight, and not after a time
   static constexpr int ballBurstEffect = 4000333;
   explicit ShowererThrowBallOfMines(::Entity& entity)
-      : WanderAboutRoom(entity, untilBallFalls), burstEffect(entity, ballBurstEffect) {}
+      : WanderAboutRoom(entity, unusedSeconds), burstEffect(entity, ballBurstEffect) {}
   void Initialize() override {
     WanderAboutRoom::Initialize();
     TurnTo(Target());

@@ -4,7 +4,7 @@
 //   03  a bomb. After it has burst, a ring of eight bullets and another of five come from there
 //   04  a bullet that splits again and again
 //   05  it leaps at its target, and three shocks run outward from there
-// The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
+// The clips "Skill01" to "Skill05" don't belong to the skills with these numbers: a skill may show any of them.
 #include "battle/ai/patterns/dashes.h"
 #include "battle/ai/patterns/leaps.h"
 #include "battle/ai/patterns/shots.h"

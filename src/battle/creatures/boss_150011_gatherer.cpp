@@ -60,8 +60,8 @@ struct GathererGatherBullets : MonsterRoutine {  // in the game: AIBehavior_move
 
 // --- skills 02 and 03: calls guests
 
-// The base of both skills. Guests are monsters that leave when their trees have built more than maxAttacks attacks
-// (AttackCount).
+// The base of both skills. A guest leaves when its tree has counted more than maxAttacks attacks (AttackCount). But few
+// trees count them, so most guests stay.
 struct GathererSummonGuests : MonsterRoutine {
   GathererSummonGuests(::Entity& entity, int maxAttacks) : MonsterRoutine(entity), maxAttacks(maxAttacks) {}
   Routine Run() override {
@@ -85,7 +85,7 @@ struct GathererSummonGuests : MonsterRoutine {
   std::vector<Weak<MonsterEntity>> guests;
 };
 
-// The other boss leaves with its second attack.
+// The other boss stays, since none of these three counts its attacks.
 struct GathererSummonBoss : GathererSummonGuests {  // in the game: AIBehavior_move15001102
   explicit GathererSummonBoss(::Entity& entity) : GathererSummonGuests(entity, 1) {}
   void SummonGuests(const CRoomInstance& room) override {
@@ -95,7 +95,7 @@ struct GathererSummonBoss : GathererSummonGuests {  // in the game: AIBehavior_m
   }
 };
 
-// Each of these monsters leaves with its first attack.
+// Of these monsters, only 120026 counts its attacks, and does so before the first one. So it leaves at once.
 struct GathererSummonIntoCorners : GathererSummonGuests {  // in the game: AIBehavior_move15001103
   explicit GathererSummonIntoCorners(::Entity& entity) : GathererSummonGuests(entity, 0) {}
   void SummonGuests(const CRoomInstance& room) override {
@@ -241,7 +241,7 @@ struct GathererTree : BossTree {  // in the game: AIBehaviorTree_150011
   BehaviorNode Build() override {
     BossTree::Build();
     DontShootAtClipEnd();
-    return Sequence({PauseMs(2500), GetBossSkill("15001101")});  // whatever the config's phases say
+    return Sequence({PauseMs(2500), GetBossSkill("15001101")});
   }
   EntityEventHandles DicEntityEventNHandle() override {
     auto handles = BossTree::DicEntityEventNHandle();

@@ -4,7 +4,7 @@
 //   03  two fans of bullets, and then five strikes at its target, each on a marked place
 //   04  a fan of bullets that weave left and right
 //   05  three bullets side by side, each with three others that circle it
-// The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
+// The clips "Skill01" to "Skill05" don't belong to the skills with these numbers: a skill may show any of them.
 #include <vector>
 
 #include "battle/ai/patterns/shots.h"
@@ -241,7 +241,8 @@ struct WeaverShootWithSatellites : MonsterRoutine {  // in the game: AIBehavior_
     for (const int aside : {0, 5, -5}) ShootWithSatellites(middle + side * aside, Rotation::Facing(ahead));
     AniMachine().ChangeState("Skill02");
   }
-  // The direction at a right angle to another one. But if that leads exactly along x, they are at 45 degrees.
+  // The direction at a right angle to this one. An old rule, kept on purpose: if the boss fires exactly along x, the
+  // three bullets are in a slanting row.
   static TSVector SideOf(TSVector ahead) {
     if (ahead.z == 0) return TSVector{1, 0, -1}.Normalized();
     return TSVector{Abs(ahead.z), 0, ahead.z > 0 ? -ahead.x : ahead.x}.Normalized();

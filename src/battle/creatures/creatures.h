@@ -20,7 +20,8 @@
 //
 // Some patterns end with a co_await NextFrame() that nothing needs. This frame is part of a monster's timing.
 //
-// Units, where nothing else is said: seconds, metres, degrees.
+// Units, where nothing else is said: seconds, metres, degrees. 0.1_fp is the fixed-point number 0.1. 0.1_fpf is the
+// float 0.1f, which differs a little, so one can't replace the other.
 //
 // A logic frame has 66 ms, so there are about 15 in a second: MoveSpd / framesPerSecond is a bullet's way in a frame.
 #pragma once
@@ -41,7 +42,7 @@ inline FP StrikeMarkSize(int weapon) { return AoeRange(weapon, strikeMarkRadius.
 inline FP ArrivalMarkSize() { return AoeRange(1500050501, strikeMarkRadius.ToFloat()); }
 
 struct CreatureClasses {
-  EntityClasses& bullets;  // all others are a BulletBaseEntity
+  EntityClasses& bullets;  // other ids get a plain BulletBaseEntity
   EntityClasses& parts;    // parts of bosses that can be hit on their own, such as a shield
   TreeClasses& trees;      // by the config id of the monster that they drive
 };
