@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
 # Plays the sample game with several builds, each on one, two and three threads: same_run.sh BUILD_FOLDER...
-# The last lines of all plays must be the same: once for a new player's whole way, and once for a run alone.
+# The last lines of all plays must be the same: once for a new player's whole way, which README.md shows, and once for a
+# run alone.
 set -euo pipefail
 folder=$(mktemp -d)
 trap 'rm -r "$folder"' EXIT
@@ -20,6 +21,10 @@ for way in "" --run; do
     xargs -P "$(nproc)" -n 2 bash -c 'set -o pipefail; play "$@"' play | tee "$folder/lines"
   if [ "$(sed 's/  .*//' "$folder/lines" | sort -u | wc -l)" != 1 ]; then
     echo "not all end alike" >&2
+    exit 1
+  fi
+  if [ -z "$way" ] && ! grep -qxF "$(sed 's/  .*//;q' "$folder/lines")" "$(dirname "$0")/../README.md"; then
+    echo "README.md shows another last line" >&2
     exit 1
   fi
 done
