@@ -28,67 +28,66 @@ void CurvingBullet::OnInitialize() {
   BulletBaseEntity::OnInitialize();
   const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
   const TSVector start = Position(), end = target ? target->Position() : start + transform->Forward() * 10;
-  const FP aside = RandomMgr::Get().Range(-m_CurRang, m_CurRang);
+  constexpr int maxAside = 10;  // of the curve's middle point. The bullet itself comes half as far to the side
+  const FP aside = RandomMgr::Get().Range(FP(-maxAside), FP(maxAside));
   curve = BezierCurve({start.x, start.z}, {end.x, end.z}, aside, transform->Forward());
-  m_MaxMoveTime = curve.Length() / MoveSpd / 2;  // about twice as fast as after the curve
-  m_MoveDir = transform->Forward();
-  m_Timer = mWorldMgr->CurTime();
-  m_MoveReverse = false;
+  curveSeconds = curve.Length() / MoveSpd / 2;  // MoveSpd isn't the row's speed yet, but 5 units a second
+  isOnCurve = curveSeconds > 0;
+  lastDirection = transform->Forward();
+  bornAt = mWorldMgr->CurTime();
 }
 
 void CurvingBullet::FrameTick() {
-  if (!m_MoveReverse && !IsDisposed()) {
-    const FP passed = mWorldMgr->CurTime() - m_Timer;
-    if (m_MaxMoveTime > passed) {
-      const TSVector next = curve.GetPointFromBezierCurve(passed / m_MaxMoveTime);
-      transform->SetRotation(Rotation::Facing(next - Position(), transform->GetRotation()));
-      MoveMgr().Init(*this);  // takes over the new heading
-      SetPosition(next);
-    } else {
-      const bool leavesCurve = m_MaxMoveTime > 0;
-      if (leavesCurve) {
-        m_MoveDir = (curve.GetPointFromBezierCurve(1) - Position()).Normalized();
-        m_MaxMoveTime = 0;
-      }
-      SetPosition(Position() + m_MoveDir * MoveSpd / 15);  // about a frame's way: a logic frame has 66 ms
-    }
-  }
+  if (!isThrownBack && !IsDisposed()) Fly();
   BulletBaseEntity::FrameTick();
 }
 
+void CurvingBullet::Fly() {
+  const FP time = mWorldMgr->CurTime() - bornAt;
+  if (time < curveSeconds) {
+    const TSVector next = curve.GetPointFromBezierCurve(time / curveSeconds);
+    transform->SetRotation(Rotation::Facing(next - Position(), transform->GetRotation()));
+    MoveMgr().Init(*this);  // takes over the new heading
+    SetPosition(next);
+    return;
+  }
+  if (std::exchange(isOnCurve, false)) { lastDirection = (curve.GetPointFromBezierCurve(1) - Position()).Normalized(); }
+  SetPosition(Position() + lastDirection * MoveSpd / 15);  // a step: 15 logic frames are about a second
+}
+
 void CurvingBullet::OnMove() {
-  if (m_MoveReverse) BulletBaseEntity::OnMove();
+  if (isThrownBack) BulletBaseEntity::OnMove();
 }
 
 void CurvingBullet::MoveReverse() {
   BulletBaseEntity::MoveReverse();
-  m_MoveReverse = true;
+  isThrownBack = true;
 }
 
 void WeavingBullet::OnAwaked() {
   BulletBaseEntity::OnAwaked();
   if (!EntityOwn || !EntityOwn->AttackTarget()) return Diagnostic::Error("Bullet15000303=>atktarget is null");
-  MoveCurve = true;
-  actualAngle = transform->GetAngle();
+  firstHeading = transform->GetAngle();
+  TurnToOtherSide();
+}
+
+void WeavingBullet::TurnToOtherSide() {
   rotPositive = -rotPositive;
-  curAngle = 0;
-  targetAngle = rotPositive * offsetAngle();
+  turningPoint = rotPositive * offsetAngle();
 }
 
 void WeavingBullet::OnTick() {
   BulletBaseEntity::OnTick();
-  if (!enableToMove || !MoveCurve) {
+  if (!enableToMove || !isWeaving) {
     if (IsDeadOrRemoved(EntityOwn.Get())) DisposeAll();
     return;
   }
-  const bool turnsToOtherSide = Abs(curAngle) > Abs(targetAngle);
-  if (turnsToOtherSide) {
-    rotPositive = -rotPositive;
-    curAngle = targetAngle;
-    targetAngle = rotPositive * offsetAngle();
+  if (Abs(aside) > Abs(turningPoint)) {
+    aside = turningPoint;
+    TurnToOtherSide();
   }
-  curAngle += rotPositive * deltaAngle();
-  Rotate(curAngle + actualAngle);
+  aside += rotPositive * deltaAngle();
+  Rotate(firstHeading + aside);
 }
 
 void WeavingBullet::Rotate(FP angle) {
@@ -97,7 +96,7 @@ void WeavingBullet::Rotate(FP angle) {
 }
 
 void WeavingBullet::MoveReverse() {
-  MoveCurve = false;
-  curAngle += 180;
-  Rotate(curAngle + actualAngle);
+  isWeaving = false;
+  aside += 180;
+  Rotate(firstHeading + aside);
 }

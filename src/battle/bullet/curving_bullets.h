@@ -25,18 +25,21 @@ class CurvingBullet : public BulletBaseEntity {
   void MoveReverse() override;
 
  private:
+  void Fly();
   BezierCurve curve;
-  FP m_CurRang = 10;           // the control point is up to so far aside; the curve, half as far
-  FP m_Timer;                  // when it was fired, in world time
-  FP m_MaxMoveTime;            // s on the curve; 0: the bullet has left it
-  TSVector m_MoveDir;          // after the curve
-  bool m_MoveReverse = false;  // it was thrown back, and flies like any bullet
+  FP bornAt, curveSeconds;
+  bool isOnCurve = true;
+  TSVector lastDirection;     // behind the curve
+  bool isThrownBack = false;  // then it flies like any other bullet
 };
 using Bullet11002101 = CurvingBullet;  // its name in the game
 
 class WeavingBullet : public BulletBaseEntity {  // weaves around its first heading
  public:
-  int rotPositive = 0;  // the creator sets it. 1: first to the left; -1: first to the right; 0: straight on
+  // 1 and -1: the bullet turns to the right or to the left now. It changes sides once before the first frame if it is
+  // set in OnAwaked(), and in the second frame if the creator sets it later. So 1 means first to the left. 0: straight
+  // on.
+  int rotPositive = 0;
   virtual FP offsetAngle() const { return 70; }  // degrees to each side
   virtual FP deltaAngle() const { return 3; }    // degrees in each frame
   void OnAwaked() override;
@@ -44,9 +47,10 @@ class WeavingBullet : public BulletBaseEntity {  // weaves around its first head
   void MoveReverse() override;
 
  private:
+  void TurnToOtherSide();
   void Rotate(FP angle);
-  FP actualAngle;            // the first heading
-  FP curAngle, targetAngle;  // degrees from it: now, and where the bullet turns to the other side
-  bool MoveCurve = true;     // false: it was thrown back, and flies straight on
+  FP firstHeading;
+  FP aside, turningPoint;  // degrees from the first heading: now, and where the bullet turns to the other side
+  bool isWeaving = true;   // false: it was thrown back, and flies straight on
 };
 using Bullet15000303 = WeavingBullet;  // its name in the game

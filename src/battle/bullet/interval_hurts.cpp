@@ -20,18 +20,15 @@
 
 int AreaCarryingBullet::GetTargetMask() const { return EffectEntity::Friends; }
 
-std::shared_ptr<IntervalCheckData> AreaCarryingBullet::HurtInterval() const {
-  auto data = std::make_shared<IntervalCheckData>(IntervalCheckData{.Enable = true, .Interval = 0.1_fpf});
+FP AreaCarryingBullet::SecondsBetweenHits() const {
   const auto* const player = dynamic_cast<const Player*>(EntityOwn.Get());
-  if (!player) return data;
-  data->Interval = CustomHurtInterval();
-  if (data->Interval != 0) return data;
+  if (!player) return 0.1_fpf;
+  if (const FP custom = CustomHurtInterval(); custom != 0) return custom;
   const CAttributeBase* const attribute = OwnerAttribute();
   const Ref<CarriedWeapon> weapon = CWeaponComp::CurWeaponOf(player);
   const FP hitsPerSecond = (attribute ? attribute->AttackSpeedPercent.Value() : FP(0)) +
                            (weapon ? player->WeaponComp->GetAttackSpeed(weapon.Get()) : FP(0));
-  data->Interval = 1 / (hitsPerSecond > 0 ? hitsPerSecond : FP(1));
-  return data;
+  return 1 / (hitsPerSecond > 0 ? hitsPerSecond : FP(1));
 }
 
 void AreaCarryingBullet::OnInitialize() {
@@ -42,7 +39,8 @@ void AreaCarryingBullet::OnInitialize() {
   const bool isSector = shape.shapeType == ShapeType::SECTOR;
   // A sector begins with these few degrees, which hardly turn it. Then FrameTick() gives it the bullet's rotation.
   const TSVector turn = transform->Forward() * shape.height + transform->Right() * shape.width;
-  mEffectEntity = WorldMgr::Get()->CreateEffect(
+  const IntervalCheckData interval{.Enable = true, .Interval = SecondsBetweenHits()};
+  area = WorldMgr::Get()->CreateEffect(
       {.pos = Position(),
        .center = shape.center,
        .size = isSector ? TSVector{shape.radius, shape.angle, 0} : TSVector{shape.width, shape.height, shape.radius},
@@ -50,36 +48,38 @@ void AreaCarryingBullet::OnInitialize() {
        .effPath = std::string(fx->sPath),
        .caller = EntityOwn.Get(),
        .shapeType = shape.shapeType,  // no followTarget: the effect would stay with the shooter, not with the bullet
-       .intervalData = HurtInterval(),
+       .intervalData = std::make_shared<IntervalCheckData>(interval),
        .buffs = std::make_shared<std::vector<int>>(BuffIDs()),
        .targetMask = GetTargetMask(),
        .debuffID = DebuffID(),
        .fxID = FxID(),
        .extraHurtMask = EffectEntity::Enemies,
-       .firstHurtDelayMs = FirstHurtDelay()});
-  if (!mEffectEntity || !EntityOwn) return;
-  mEffectEntity->MoveSpd = EntityOwn->MoveSpd;
-  mEffectEntity->RotateSpd = EntityOwn->RotateSpd;
+       .firstHurtDelayMs = 200});
+  if (!area || !EntityOwn) return;
+  area->MoveSpd = EntityOwn->MoveSpd;
+  area->RotateSpd = EntityOwn->RotateSpd;
 }
 
 void AreaCarryingBullet::FrameTick() {
   BulletBaseEntity::FrameTick();
-  if (!mEffectEntity) return;
-  mEffectEntity->SetPosition(Position());
-  mEffectEntity->transform->SetRotation(transform->GetRotation());
+  if (!area) return;
+  area->SetPosition(Position());
+  area->transform->SetRotation(transform->GetRotation());
 }
 
 void AreaCarryingBullet::OnDispose() {
   BulletBaseEntity::OnDispose();
-  if (const auto effect = std::exchange(mEffectEntity, nullptr)) effect->RemoveFromWorld();
+  if (const auto effect = std::exchange(area, nullptr)) effect->RemoveFromWorld();
 }
 
 void AreaCarryingBullet::ReleaseRefs() {
-  mEffectEntity = nullptr;
+  area = nullptr;
   BulletBaseEntity::ReleaseRefs();
 }
 
 // --- a path
+
+static constexpr int pathSpeed = 10;  // units a second, whatever the bullet's row says
 
 TSVector HurtingPathBullet::GetDirection() const { return (EntityOwn ? *EntityOwn->transform : *transform).Forward(); }
 
@@ -92,25 +92,24 @@ FP HurtingPathBullet::GetMaxRange() const {
 void HurtingPathBullet::CallAwake() {
   BulletBaseEntity::CallAwake();
   enableOverDistance = false;
-  OriginPos = EndPos = Position();
-  Direction = GetDirection();
-  MaxRange = GetMaxRange();
-  StartTime = mWorldMgr->CurTime();
-  bIsOutOfRange = false;
-  MoveSpd = Speed();
+  start = end = Position();
+  direction = GetDirection();
+  maxRange = GetMaxRange();
+  lastHurt = mWorldMgr->CurTime();
+  MoveSpd = pathSpeed;
 }
 
 void HurtingPathBullet::OnTick() {
   BulletBaseEntity::OnTick();
-  if (bIsOutOfRange) {
+  if (hasStopped) {
     MoveSpd = 0;
     if (!HurtsAfterStop()) return;
   } else {
-    bIsOutOfRange = OriginPos.DistanceTo(EndPos) > MaxRange;
-    EndPos = Position() + Direction * Speed() * LogicFrameDeltaFP;
-    SetPosition(EndPos);
+    hasStopped = start.DistanceTo(end) > maxRange;  // it still makes this step
+    end = Position() + direction * pathSpeed * LogicFrameDeltaFP;
+    SetPosition(end);
   }
-  if (mWorldMgr->CurTime() > StartTime + HurtInterval()) TrigHurts();
+  if (mWorldMgr->CurTime() > lastHurt + HurtInterval()) TrigHurts();
 }
 
 void HurtingPathBullet::TrigHurts() {
@@ -118,13 +117,13 @@ void HurtingPathBullet::TrigHurts() {
 }
 
 bool HurtingPathBullet::TriHurtEntity(Entity& entity) {
-  if (Distance_PointToSegmentInRange(entity.Position(), OriginPos, EndPos) >= HurtRange()) return false;
-  StartTime = mWorldMgr->CurTime();  // the next interval begins
+  if (Distance_PointToSegmentInRange(entity.Position(), start, end) >= HurtRange()) return false;
+  lastHurt = mWorldMgr->CurTime();
   TrigHurt(entity);
   return true;
 }
 
-// --- a target that touches it, after each interval
+// --- one target in each second
 
 // Its box has a fixed size, whatever its row says.
 void OneTargetIntervalBullet::OnBindPhysics(int id) {
@@ -135,51 +134,46 @@ void OneTargetIntervalBullet::OnBindPhysics(int id) {
 
 void OneTargetIntervalBullet::CallAwake() {
   BulletBaseEntity::CallAwake();
-  startTime = attackTime = mWorldMgr->CurTime();
-  enable = enableCol = false;
+  bornAt = lastHurt = mWorldMgr->CurTime();
+  enableCol = false;
 }
 
 void OneTargetIntervalBullet::OnTick() {
   BulletBaseEntity::OnTick();
-  if (!enable && mWorldMgr->CurTime() > startTime + enableTime) enable = enableCol = true;
+  if (mWorldMgr->CurTime() > bornAt + enableTime) enableCol = true;
 }
 
 void OneTargetIntervalBullet::OnCustomCollisionStay(const CustomTSCollision& col) {
   const Ref<Entity> target(col.EntityAs<Entity>());
   if (!enableCol || !target || target == EntityOwn || WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) return;
+  constexpr int interval = 1;  // s
   const FP now = mWorldMgr->CurTime();
-  if (!CheckPassTargetType(target->TypeEntity) || attackTime + attackInterval() >= now) return;
-  attackTime = now;
+  if (target->TypeEntity != ETypeEntity::Hero || now <= lastHurt + interval) return;
+  lastHurt = now;
   TrigHurt(*target);
 }
 
 // --- around where it hit
 
-void SawBullet::OnHitDelay() {
-  BulletBaseEntity::OnHitDelay();
-  RotateStarted = true;  // nothing rotates: the bullet begins to hurt
-}
-
 void SawBullet::OnTick() {
   BulletBaseEntity::OnTick();
-  if (!RotateStarted || !EntityOwn) return;
-  mPastTime += LogicFrameDeltaFP;
-  if (mPastTime < HurtInterval()) return;
-  mPastTime -= HurtInterval();
-  for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), Radius(), nullptr)) {
+  const bool hasHit = DelayEntered;
+  if (!hasHit || !EntityOwn) return;
+  constexpr int radius = 2, interval = 1;
+  timeSinceHurt += LogicFrameDeltaFP;
+  if (timeSinceHurt < interval) return;
+  timeSinceHurt -= interval;
+  for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), radius, nullptr)) {
     mWorldMgr->TrigBulletHurt(*EntityOwn, *target, {.HittedFxID = HitEffect()});
   }
 }
 
 // --- all that stay in it
 
-void DamageZone::OnInitialize() {
-  m_AtkRate = CellDecimal(WeaponCfg->sAttackSpeed);
-  m_AtkEntList.clear();
-}
+void DamageZone::OnInitialize() { secondsBetweenHurts = CellDecimal(WeaponCfg->sAttackSpeed); }
 
 void DamageZone::HurtOnCollision(IAttackable& target, const CustomTSCollision& col) {
-  m_AtkEntList[col.Entity()->ID] = mWorldMgr->CurTime();
+  lastHurts[col.Entity()->ID] = mWorldMgr->CurTime();
   TrigHurt(target);
 }
 
@@ -188,20 +182,20 @@ void DamageZone::OnCustomCollisionStay(const CustomTSCollision& col) {
   auto* const target = dynamic_cast<IAttackable*>(entity.Get());
   if (!enableCol || !target) return;
   if (WorldMgr::IsSameTeam(EntityOwn.Get(), entity.Get())) return;  // a thrown-back bullet changes its side
-  const auto lastHurt = m_AtkEntList.find(entity->ID);
-  if (lastHurt == m_AtkEntList.end() || mWorldMgr->CurTime() - lastHurt->second <= m_AtkRate) return;
+  const auto lastHurt = lastHurts.find(entity->ID);
+  if (lastHurt == lastHurts.end() || mWorldMgr->CurTime() - lastHurt->second <= secondsBetweenHurts) return;
   lastHurt->second = mWorldMgr->CurTime();
   TrigHurt(*target);
   if (auto* const living = dynamic_cast<Entity*>(entity.Get())) EndOrFlyThrough(*living);
 }
 
 void DamageZone::OnCustomCollisionExit(const CustomTSCollision& col) {
-  if (const BaseEntity* const entity = col.Entity()) m_AtkEntList.erase(entity->ID);
+  if (const BaseEntity* const entity = col.Entity()) lastHurts.erase(entity->ID);
 }
 
 void DamageZone::TrigHurt(IAttackable& target, int extraHurt) {
   if (WeaponCfg->iAttack >= 1) return BulletBaseEntity::TrigHurt(target, extraHurt);
   auto* const living = dynamic_cast<Entity*>(&target);
-  mWorldMgr->SendBuff(living, EntityOwn.Get(), WeaponCfg->iDebuffID, GetBuffArgs());
+  mWorldMgr->SendBuff(living, EntityOwn.Get(), WeaponCfg->iDebuffID);
   if (living) PlayHitEffect(*living);
 }

@@ -9,39 +9,38 @@
 
 struct IntervalCheckData;
 
-class AreaCarryingBullet : public BulletBaseEntity {  // carries an area effect along, which hurts
+class AreaCarryingBullet : public BulletBaseEntity {  // carries an area effect along, which hurts enemies
  public:
   virtual int FxID() const { return 4000164; }  // the effect, whose row also has the area's shape
   virtual std::vector<int> BuffIDs() const { return {9503}; }
-  virtual int DebuffID() const { return 0; }
-  virtual int FirstHurtDelay() const { return 200; }   // ms
+  virtual int GetTargetMask() const;                   // who gets these buffs: bits of EffectEntity::Target
+  virtual int DebuffID() const { return 0; }           // given with its hits; 0: none
   virtual FP CustomHurtInterval() const { return 0; }  // s, for bullets of heroes; 0: by the hero's attack speed
-  virtual int GetTargetMask() const;                   // who gets the buffs: bits of EffectEntity::Target
   void OnInitialize() override;
   void FrameTick() override;
   void OnDispose() override;
   void ReleaseRefs() override;
 
  protected:
-  void OnBindPhysics(int) override {}
+  void OnBindPhysics(int) override {}  // only the area touches targets
 
  private:
-  std::shared_ptr<IntervalCheckData> HurtInterval() const;
-  Ref<EffectEntity> mEffectEntity;
+  FP SecondsBetweenHits() const;
+  Ref<EffectEntity> area;
 };
 using BulletHurtShape = AreaCarryingBullet;  // its name in the game
 
-class HurtingPathBullet : public BulletBaseEntity {  // hurts everywhere on the way that it has flown
+// Hurts everywhere on the way that it has flown. When a target is hurt, the next interval begins.
+class HurtingPathBullet : public BulletBaseEntity {
  public:
-  virtual FP Speed() const { return 10; }
   virtual FP HurtRange() const { return 1; }           // on both sides of the way
   virtual FP HurtInterval() const { return 0.5_fpf; }  // s
   virtual TSVector GetDirection() const;
   virtual FP GetMaxRange() const;                        // it stops after this distance
   virtual bool HurtsAfterStop() const { return false; }  // true: it goes on hurting after its stop
   virtual void TrigHurts();                              // tries all possible targets with TriHurtEntity()
-  void SetDir(TSVector dir) { Direction = dir; }
-  void SetMaxRange(FP range) { MaxRange = range; }
+  void SetDir(TSVector dir) { direction = dir; }
+  void SetMaxRange(FP range) { maxRange = range; }
   void CallAwake() override;
   void OnTick() override;
 
@@ -49,19 +48,17 @@ class HurtingPathBullet : public BulletBaseEntity {  // hurts everywhere on the 
   bool TriHurtEntity(Entity& entity);  // false: too far from the way
 
  private:
-  FP MaxRange = 20;
-  FP StartTime;                // of the interval
-  TSVector OriginPos, EndPos;  // the way so far
-  TSVector Direction;
-  bool bIsOutOfRange = false;  // it has stopped
+  TSVector start, end;  // of the way so far
+  FP maxRange;
+  bool hasStopped = false;
+  FP lastHurt;  // world time. At first, its start
 };
 using BulletHurtPath = HurtingPathBullet;  // its name in the game
 
-class OneTargetIntervalBullet : public BulletBaseEntity {  // after each interval, hurts a single target that touches it
+// Hurts heroes that touch it, but only one of them in each second.
+class OneTargetIntervalBullet : public BulletBaseEntity {
  public:
-  FP enableTime;                                   // s before it hurts
-  virtual FP attackInterval() const { return 1; }  // s
-  virtual bool CheckPassTargetType(ETypeEntity type) const { return type == ETypeEntity::Hero; }
+  FP enableTime;  // s before it hurts
   void CallAwake() override;
   void OnTick() override;
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}
@@ -71,21 +68,16 @@ class OneTargetIntervalBullet : public BulletBaseEntity {  // after each interva
   void OnBindPhysics(int id) override;
 
  private:
-  FP startTime, attackTime;  // when it was made, and when it hurt last
-  bool enable = false;       // it hurts
+  FP bornAt, lastHurt;  // world time
 };
 using BulletIntervalHurt = OneTargetIntervalBullet;  // its name in the game
 
-class SawBullet : public BulletBaseEntity {  // hurts the monsters around it while it waits after its hit
+class SawBullet : public BulletBaseEntity {  // hurts the monsters around it each second while it waits after its hit
  public:
-  virtual FP Radius() const { return 2; }
-  virtual FP HurtInterval() const { return 1; }  // s
   void OnTick() override;
-  void OnHitDelay() override;
 
  private:
-  bool RotateStarted = false;  // it has hit
-  FP mPastTime;                // s since it hurt last
+  FP timeSinceHurt;  // s
 };
 using BulletEndRotateHurt = SawBullet;  // its name in the game
 
@@ -102,7 +94,7 @@ class DamageZone : public BulletBaseEntity {
   void HurtOnCollision(IAttackable& target, const CustomTSCollision& col) override;
 
  private:
-  FP m_AtkRate;                    // s between two hurts
-  std::map<int, FP> m_AtkEntList;  // the targets inside, by ID: when each was hurt last
+  FP secondsBetweenHurts;
+  std::map<int, FP> lastHurts;  // of each target inside, by its ID: world time
 };
 using Bullet1090101 = DamageZone;  // its name in the game

@@ -4,23 +4,25 @@
 #include "battle/world/frame_time.h"
 #include "battle/world/world_mgr.h"
 
-void LightningBullet::OnAwaked() { Radius = AoeRadius(); }
+static constexpr FP secondsBetweenStrikes = 0.1_fpf;
 
 void LightningBullet::OnTick() {
-  TimePast += LogicFrameDeltaFP;
-  if (TimePast < HitInterval()) return;
-  TimePast -= HitInterval();
-  CheckHurt();
+  timeSinceStrike += LogicFrameDeltaFP;
+  if (timeSinceStrike < secondsBetweenStrikes) return;
+  timeSinceStrike -= secondsBetweenStrikes;
+  Strike();
 }
 
-void LightningBullet::CheckHurt() {
-  const bool hurts = HurtIndex++ % RealHurtInterval() == 0;
+void LightningBullet::Strike() {
+  const bool hurts = strikes++ % 5 == 0;  // the first strike, and then each fifth
   if (!EntityOwn) return;
-  auto targets = mWorldMgr->GetRoundMonstersByPos(Position(), Radius, nullptr);
-  if (targets.size() > std::size_t(MaxTargetNum())) targets.resize(std::size_t(MaxTargetNum()));
-  const int lifeMs = (HitInterval() * 1000).Floor();
+  constexpr std::size_t maxTargets = 4;
+  auto targets = mWorldMgr->GetRoundMonstersByPos(Position(), AoeRadius(), nullptr);  // the nearest first
+  if (targets.size() > maxTargets) targets.resize(maxTargets);
+  constexpr int flash = 4000231;                               // an effect
+  const int flashMs = (secondsBetweenStrikes * 1000).Floor();  // until the next strike
   for (const auto& target : targets) {
-    CreateThunderLink(*EntityOwn, {.SrcPos = Position(), .DstPos = target->Position()}, lifeMs, LinkFxID());
+    CreateThunderLink(*EntityOwn, {.SrcPos = Position(), .DstPos = target->Position()}, flashMs, flash);
   }
   if (!hurts) return;
   for (const auto& target : targets) { mWorldMgr->TrigBulletHurt(*EntityOwn, *target, {.HittedFxID = HitEffect()}); }

@@ -10,44 +10,43 @@ void LobbedBullet::OnBindPhysics(int id) {
 }
 
 void LobbedBullet::Aim() {
-  const TSVector start = Position();
+  const TSVector from = Position();
   const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
-  const TSVector end = target ? target->Position() : start;
-  m_StartPos = {start.x, start.z};
-  m_TargetPos = {end.x, end.z};
-  m_Dir = TSVector{end.x - start.x, 0, end.z - start.z}.Normalized();
-  const FP distance = (m_TargetPos - m_StartPos).Length();
-  const TSVector2 highestPoint{distance / 2, m_ParabolaVertex()}, landing{distance, 0};
-  ComputerAB(highestPoint, landing);
-  if (start.y == 0) SetPosition({start.x, 0.1_fp, start.z});
-}
+  const TSVector to = target ? target->Position() : from;
+  start = {from.x, from.z};
+  direction = TSVector{to.x - from.x, 0, to.z - from.z}.Normalized();
+  if (from.y == 0) SetPosition({from.x, 0.1_fp, from.z});
 
-void LobbedBullet::ComputerAB(TSVector2 point1, TSVector2 point2) {
-  const auto [x1, y1] = point1;
-  const auto [x2, y2] = point2;
+  // The arc begins at the height 0, and goes through its highest point (x1, y1) and the landing (x2, 0).
+  const FP x2 = (TSVector2{to.x, to.z} - start).Length(), x1 = x2 / 2, y1 = m_ParabolaVertex();
   const FP divisor = x1 * x2 * (x1 - x2);
-  m_A = divisor == 0 ? FP(0) : (y1 * x2 - y2 * x1) / divisor;
-  m_B = divisor == 0 ? FP(0) : (y2 * x1 * x1 - y1 * x2 * x2) / divisor;
+  a = divisor == 0 ? FP(0) : y1 * x2 / divisor;
+  b = divisor == 0 ? FP(0) : -(y1 * x2 * x2) / divisor;
 }
 
 void LobbedBullet::FrameTick() {
   const Ref<BulletBaseEntity> keep(this);
-  if (m_AllowMove) {
-    const TSVector next = Position() + m_Dir * MoveSpd / 15;  // about a frame's way: a logic frame has 66 ms
-    const FP height = ComputerY((TSVector2{next.x, next.z} - m_StartPos).Length());
-    SetPosition({next.x, height, next.z});
-    if (height < 0 || m_Dir == TSVector::zero) Land();
-  } else if (mWorldMgr->CurTime() > m_LiveTime) {
+  if (!hasLanded) {
+    FlyAlongArc();
+  } else if (mWorldMgr->CurTime() > endsAt) {
     End(BulletEnd::Time);
   }
   TickDeadDelay();
   BaseEntity::FrameTick();
 }
 
+void LobbedBullet::FlyAlongArc() {
+  const TSVector next = Position() + direction * MoveSpd / 15;  // a step: 15 logic frames are about a second
+  const FP x = (TSVector2{next.x, next.z} - start).Length(), height = a * x * x + b * x;
+  SetPosition({next.x, height, next.z});
+  if (height < 0 || direction == TSVector::zero) Land();
+}
+
 void LobbedBullet::Land() {
-  m_AllowMove = false;
-  SetPosition({Position().x, m_StopY, Position().z});
-  m_LiveTime = mWorldMgr->CurTime() + liveTime;
+  hasLanded = true;
+  constexpr FP heightOnGround = 0.2_fp;
+  SetPosition({Position().x, heightOnGround, Position().z});
+  endsAt = mWorldMgr->CurTime() + liveTime;
   OnLanded();
 }
 

@@ -12,17 +12,14 @@ class LobbedBullet : public BulletBaseEntity {
   void OnBindPhysics(int id) override;
   void Aim();
   virtual void OnLanded();
-  // The arc begins at the height 0 and goes through both points. x is the way on the ground, y the height.
-  void ComputerAB(TSVector2 point1, TSVector2 point2);
-  FP ComputerY(FP x) const { return m_A * x * x + m_B * x; }
 
  private:
+  void FlyAlongArc();
   void Land();
-  TSVector2 m_StartPos, m_TargetPos;
-  TSVector m_Dir;
-  FP m_A, m_B;              // of the arc: see ComputerY()
-  bool m_AllowMove = true;  // false: it has landed
-  FP m_StopY = 0.2_fp;      // its height after that
-  FP m_LiveTime;            // when it ends, in world time
+  TSVector2 start;     // on the ground
+  TSVector direction;  // over the ground; zero: the target is where the bullet started
+  FP a, b;             // the height is a * x * x + b * x, and x is the distance from the start
+  bool hasLanded = false;
+  FP endsAt;  // after its landing, in world time
 };
 using Bullet11002001 = LobbedBullet;  // its name in the game

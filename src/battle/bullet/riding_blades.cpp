@@ -24,8 +24,8 @@ void RidingBlade::FollowOwner() {
 }
 
 void RidingBlade::OnTick() {
-  BulletBaseEntity::OnTick();
-  if (!isExistAfterDead() && IsDeadOrRemoved(EntityOwn.Get())) return DisposeAll();
+  BoxShapedBullet::OnTick();
+  if (IsDeadOrRemoved(EntityOwn.Get())) return DisposeAll();
   if (isFollowOwner()) FollowOwner();
 }
 
@@ -34,18 +34,19 @@ void ChargeBlade::OnBindPhysics(int id) {
   if (isFollowOwner()) FollowOwner();
 }
 
-// Hurts a target only if the last hit by this blade, and also the last one by its owner, are triHurtInterval ago.
 void BreathStream::OnCustomCollisionStay(const CustomTSCollision& col) {
   const Ref<Entity> target(col.EntityAs<Entity>());
   if (!target || !EntityOwn || target == EntityOwn || WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) return;
+  constexpr int interval = 1;  // s
   const FP now = mWorldMgr->CurTime();
+  // Somebody else may have hit the target since the owner did. Then the owner's last hit of another target counts.
   const bool wasHitByOwner = target->HittedSrc.Get() == EntityOwn.Get();
-  const FP ownersLastHit = wasHitByOwner ? target->lastHittedTime : triHurtTime;
-  if (now - ownersLastHit <= triHurtInterval) return;
-  const auto lastHit = hurtTimes.find(target->ID);  // by this blade
-  if (lastHit != hurtTimes.end() && now - lastHit->second <= triHurtInterval) return;
-  triHurtTime = ownersLastHit;
-  hurtTimes[target->ID] = now;
+  const FP lastHitByOwner = wasHitByOwner ? target->lastHittedTime : ownersLastHit;
+  const auto lastHit = lastHits.find(target->ID);
+  const bool isHitByThis = lastHit != lastHits.end() && now - lastHit->second <= interval;
+  if (now - lastHitByOwner <= interval || isHitByThis) return;
+  ownersLastHit = lastHitByOwner;
+  lastHits[target->ID] = now;
   TrigHurt(*target);
   EntityOwn->DispatchEvent(EntityEvent::HitTarget, 0, {Ref<BaseEntity>(target)});
 }

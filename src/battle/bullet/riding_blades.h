@@ -13,13 +13,12 @@ class BoxShapedBullet : public BulletBaseEntity {  // has a box of its own size,
 };
 using BulletBox = BoxShapedBullet;  // its name in the game
 
-class RidingBlade : public BoxShapedBullet {  // a blade in front of its owner, which ends with him
+class RidingBlade : public BoxShapedBullet {  // a blade that stays in front of its owner, and ends with him
  public:
-  virtual FP offset() const { return 1; }  // its distance from him
-  virtual bool isFollowOwner() const { return true; }
-  virtual bool isExistAfterDead() const { return false; }  // true: it doesn't end with its owner
+  virtual FP offset() const { return 1; }              // its distance from him
+  virtual bool isFollowOwner() const { return true; }  // false: it only ends with him
   virtual bool TurnsWithOwner() const { return true; }
-  void CallStart() override;
+  void CallStart() override;  // doubles the row's speed
   void OnTick() override;
 
  protected:
@@ -28,10 +27,10 @@ class RidingBlade : public BoxShapedBullet {  // a blade in front of its owner, 
 };
 using Bullet11000601 = RidingBlade;  // its name in the game
 
-class ChargeBlade : public RidingBlade {
+class ChargeBlade : public RidingBlade {  // is in front of its owner even before its first tick
  public:
   FP offset() const override { return 2.75_fp; }
-  void CallStart() override { BulletBaseEntity::CallStart(); }  // without the double speed
+  void CallStart() override { BulletBaseEntity::CallStart(); }  // with the row's speed
 
  protected:
   TSVector BodySize() const override { return {2, 0.4_fp, 0.5_fp}; }
@@ -39,7 +38,9 @@ class ChargeBlade : public RidingBlade {
 };
 using Bullet12000401 = ChargeBlade;  // its name in the game
 
-class BreathStream : public ChargeBlade {  // hurts each target that stays in it about once a second
+// Hurts each target that stays in it about once a second. A target isn't hurt within a second after another hit by the
+// same owner, either.
+class BreathStream : public ChargeBlade {
  public:
   FP offset() const override { return 4.5_fp; }
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}
@@ -47,11 +48,10 @@ class BreathStream : public ChargeBlade {  // hurts each target that stays in it
 
  protected:
   TSVector BodySize() const override { return {1.5_fp, 1.5_fp, 8}; }
-  FP triHurtInterval = 1;  // s
-  FP triHurtTime;          // of an earlier hit by the owner. It counts for a target that somebody else has hit since
 
  private:
-  std::map<int, FP> hurtTimes;  // by target: the last hit by this blade, apart from those by the owner's other blades
+  std::map<int, FP> lastHits;  // by this bullet, for the ID of each target: world time
+  FP ownersLastHit;            // of any target
 };
 using Bullet11001001 = BreathStream;  // its name in the game
 
@@ -59,7 +59,7 @@ class UnturningBlade : public RidingBlade {  // doesn't turn with its owner
  public:
   FP offset() const override { return 1.4_fpf; }
   bool TurnsWithOwner() const override { return false; }
-  void CallStart() override { BulletBaseEntity::CallStart(); }  // without the double speed
+  void CallStart() override { BulletBaseEntity::CallStart(); }  // with the row's speed
 
  protected:
   TSVector BodySize() const override { return {2, 0.4_fp, 0.4_fp}; }

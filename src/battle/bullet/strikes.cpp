@@ -9,41 +9,32 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables/bullets.h"
 
-FP InstantExplosion::Radius() const { return AoeRadius(); }
-
 void InstantExplosion::CallStart() {
   ExplodingBullet::CallStart();
-  enableCol = false;
-  TrigEffectInStart();
-}
-
-void InstantExplosion::TrigEffectInStart() {
-  if (bTriggered || !EntityOwn) return;
+  if (!EntityOwn) return;
   const FP radius = Radius();
-  const auto strikeIfNear = [&](Entity* entity) {
+  const auto hurtIfNear = [&](Entity* entity) {
     if (!entity || entity->Position().DistanceTo(Position()) >= radius) return;
     TrigHurt(*entity);
-    bTriggered = true;
+    hasHurt = true;
   };
   Entity* const target = EntityOwn->AttackTarget();
-  strikeIfNear(target);
+  hurtIfNear(target);
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (!room) return;
   for (const auto& other : room->GetCurRoomMonsters()) {
-    if (other.Get() != target && !WorldMgr::IsSameTeam(EntityOwn.Get(), other.Get())) strikeIfNear(other.Get());
+    if (other.Get() != target && !WorldMgr::IsSameTeam(EntityOwn.Get(), other.Get())) hurtIfNear(other.Get());
   }
   for (const auto& box : room->BoxesWithin(radius, Position())) {
     box->BeHitted(3);  // counts as three hits
-    bTriggered = true;
+    hasHurt = true;
   }
 }
 
 void InstantExplosion::OnTick() {
   ExplodingBullet::OnTick();
-  if (bTriggered) End(BulletEnd::Hit);
+  if (hasHurt) End(BulletEnd::Hit);
 }
-
-FP StrikingBomb::Radius() const { return AoeRadius(); }
 
 void StrikingBomb::CallStart() {
   ExplodingBullet::CallStart();
@@ -52,17 +43,9 @@ void StrikingBomb::CallStart() {
   if (target && !hasHurt && target->Position().DistanceTo(Position()) < Radius()) TrigHurt(*target);
 }
 
-FP LandingShock::Radius() const { return AoeRadius(); }
-
-void LandingShock::CallStart() {
-  ExplodingBullet::CallStart();
-  enableCol = false;
-}
-
 void LandingShock::OnTick() {
   ExplodingBullet::OnTick();
-  const bool hasStruck = std::exchange(isTrig, true);
-  if (hasStruck) return;
+  if (std::exchange(hasStruck, true)) return;
   const TSVector ground{Position().x, 0, Position().z};
   for (Player* const player : mWorldMgr->GetPlayers()) {
     if (player->Position().DistanceTo(ground) < Radius()) TrigHurt(*player);

@@ -3,46 +3,45 @@
 
 #include "battle/bullet/bombs.h"
 
-// Strikes at its start, and doesn't explode at its end. Of the heroes around it, it only hurts its owner's target. It
-// also hurts monsters on the other side, and boxes.
+// Hurts all in its reach once, at its start: monsters on the other side, boxes, and its owner's target. It spares other
+// heroes. If it has hurt nothing, it stays until its time is up.
 class InstantExplosion : public ExplodingBullet {
  public:
-  FP Radius() const override;
+  FP Radius() const override { return AoeRadius(); }
   void CallStart() override;
-  void TrigEffect() override {}
+  void TrigEffect() override {}  // it doesn't explode again at its end
   void OnTick() override;
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}
-  void TrigEffectInStart();
 
  private:
-  bool bTriggered = false;  // it has hit something, and ends in its next tick
+  bool hasHurt = false;
 };
 using Bullet12000301 = InstantExplosion;  // its name in the game
 
-class StrikingBomb : public ExplodingBullet {  // at its start, hurts its owner's target if that is near; then a bomb
+// At its start, hurts its owner's target if that is near. Then it flies, and explodes at its end.
+class StrikingBomb : public ExplodingBullet {
  public:
-  FP Radius() const override;
+  FP Radius() const override { return AoeRadius(); }
   void CallStart() override;
 };
 using Bullet11000201 = StrikingBomb;  // its name in the game
 
-class SlamStrike : public StrikingBomb {  // hurts only this target: it has no explosion
+class SlamStrike : public StrikingBomb {  // hurts only its owner's target
  public:
-  void TrigEffect() override {}
+  void TrigEffect() override {}  // no explosion
 };
 using Bullet15000302 = SlamStrike;  // its name in the game
 
 // Hurts all heroes around it in its first frame. It touches nothing. At its end it explodes like any bomb.
 class LandingShock : public ExplodingBullet {
  public:
-  FP Radius() const override;
-  void CallStart() override;
+  FP Radius() const override { return AoeRadius(); }
   void OnTick() override;
 
  protected:
   void OnBindPhysics(int) override {}
 
  private:
-  bool isTrig = false;
+  bool hasStruck = false;
 };
 using Bullet12000101 = LandingShock;  // its name in the game

@@ -12,21 +12,16 @@ void WalkingWall::OnBindPhysics(int id) {
   Body()->SetLayer(CLayerMgr::Stone);
 }
 
-void WalkingWall::OnInitialize() {
-  BulletBaseEntity::OnInitialize();
-  startPush = false;
-}
-
 void WalkingWall::FrameTick() {
   BulletBaseEntity::FrameTick();
+  constexpr int reach = 2;
   constexpr uint32_t solid = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (IsDisposed() || !room) return;
   for (Player* const player : mWorldMgr->GetPlayers()) {
-    if (player->IsRemoved() || player->Position().DistanceTo(Position()) > m_Distance) continue;
-    const bool isFirstHero = !std::exchange(startPush, true);
-    if (isFirstHero) offset = player->Position() - Position();
-    const TSVector place = Position() + offset;
+    if (player->IsRemoved() || player->Position().DistanceTo(Position()) > reach) continue;
+    if (!toHeroes) toHeroes = player->Position() - Position();
+    const TSVector place = Position() + *toHeroes;
     const bool isFree = room->IsPosInRoom(place, {2, 0, 2}) && room->IsMapPosNothing(room->GetRoomXY(place));
     // Inside another wall, the hero would be stuck.
     const auto walls = mWorldMgr->PhysicsMgr().RaycastAll({place.x, 0, place.z}, TSVector::up, 0.1_fp, solid, this);

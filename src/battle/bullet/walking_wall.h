@@ -6,7 +6,6 @@
 class WalkingWall : public BulletBaseEntity {
  public:
   WalkingWall() { PassesShields = true; }
-  void OnInitialize() override;
   void FrameTick() override;
   void OnMove() override {}
 
@@ -14,8 +13,8 @@ class WalkingWall : public BulletBaseEntity {
   void OnBindPhysics(int id) override;
 
  private:
-  FP m_Distance = 2;       // it takes heroes from this distance
-  TSVector offset;         // from the wall to the first hero when it met him. All heroes are put there
-  bool startPush = false;  // it has met a hero
+  // From the wall to the first hero whom it has met, when it met him. None: it hasn't met any. All heroes near the wall
+  // are put there.
+  std::optional<TSVector> toHeroes;
 };
 using Bullet11002201 = WalkingWall;  // its name in the game
