@@ -13,7 +13,7 @@
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 
-FP BulletMover::_FrameDist() const { return mBullet->MoveSpd * LogicFrameDeltaFP; }
+FP BulletMover::StepLength() const { return mBullet->MoveSpd * LogicFrameDeltaFP; }
 
 const CurveGroup* BulletMover::FindCurveOrEnd(BulletBaseEntity& bullet, int curveID) {
   try {
@@ -28,37 +28,27 @@ const CurveGroup* BulletMover::FindCurveOrEnd(BulletBaseEntity& bullet, int curv
 void BulletMover::Init(BulletBaseEntity& bullet) {
   mBullet = &bullet;
   const TWeapon_weapon& row = *bullet.WeaponCfg;
-  CurDis = 0;
-  TraceInited = false;
-  _Spd = CellDecimal(row.sSpeed);
+  heading = bullet.transform->GetAngle();
+  flown = 0;
+  hitsWalls = !CDT_Weapon_Weapon::bThroughWall(row);
+  traceDelay = FP(row.iFaceTargetDelay) / 1000;
+  hasTraced = false;
+  arcStart = bullet.Position();
+  arcStart.y = 0;
+  if (row.iBallistic == eParabola) arcCurve = FindCurveOrEnd(bullet, row.iParabolaBallistic);
   if (row.iBallistic == eWave && !row.sMoveparam.empty()) {
     auto thousandths = CellNumbers(row.sMoveparam, '|');
     thousandths.resize(2);
-    WaveMax = FP(thousandths[0]) / 1000;
-    WaveFactor = FP(thousandths[1]) / 1000;
+    waveWidth = FP(thousandths[0]) / 1000;
+    waveFactor = FP(thousandths[1]) / 1000;
     swingsRight = false;
   }
-  if (row.iBallistic == eParabola) _ParaCurve = FindCurveOrEnd(bullet, row.iParabolaBallistic);
-  TraceDelay = FP(row.iFaceTargetDelay) / 1000;
-  _Angle = bullet.transform->GetAngle();
-  _PosStart = bullet.Position();
-  _PosStart.y = 0;
-  HitWall = !CDT_Weapon_Weapon::bThroughWall(row);
   if (row.iBallistic == eTracking && bullet.EntityOwn) {
     constexpr int huntRange = 20;
     Entity& owner = *bullet.EntityOwn;
-    TrackingDestTarget = owner.IsOnHeroesSide() ? WorldMgr::Get()->FindTargetThroughWalls(owner, huntRange) : nullptr;
+    prey = owner.IsOnHeroesSide() ? WorldMgr::Get()->FindTargetThroughWalls(owner, huntRange) : nullptr;
   }
 }
-
-void BulletMover::SetTargetEntity(Entity* entity) {
-  if (!entity) return;
-  _Targ = entity;
-  _PosTarget = entity->Position();
-  _PosBeginToEnd = Max(_PosTarget.DistanceTo(_PosStart), 0.01_fpf);
-}
-
-bool BulletMover::TracksByRays() const { return mBullet->WeaponCfg->iBallistic == eTracking && !HasDestTarget(); }
 
 void BulletMover::TickUpdate(int kind) {
   switch (kind) {
@@ -73,72 +63,87 @@ void BulletMover::TickUpdate(int kind) {
   }
 }
 
-void BulletMover::_UpdateMoveDir() {
+void BulletMover::ApplyHeading() {
   // Most bullets fly straight on, so sine and cosine are computed only after a turn.
-  const bool turned = _Angle != computedAngle;
+  const bool turned = heading != computedHeading;
   if (turned) {
-    computedAngle = _Angle;
-    _DeltaX = Sin(_Angle);
-    _DeltaY = Cos(_Angle);
+    computedHeading = heading;
+    headingX = Sin(heading);
+    headingZ = Cos(heading);
   }
   CustomTSTransform& transform = *mBullet->transform;
   if (turned || transform.GetRotation() != computedRotation) {
     const TSVector euler = transform.GetRotation().EulerAngles();
-    transform.SetRotation(computedRotation = Rotation::Euler(euler.x, MathUtils::getAngle(_DeltaX, _DeltaY), euler.z));
+    computedRotation = Rotation::Euler(euler.x, MathUtils::getAngle(headingX, headingZ), euler.z);
+    transform.SetRotation(computedRotation);
   }
-  _MoveDir = {_DeltaX, DestY, _DeltaY};
-  mBullet->moveDir = _MoveDir;
+  mBullet->moveDir = {headingX, climb, headingZ};
 }
 
-void BulletMover::TickMove(FP distance) {
-  _VecMove = {_DeltaX, DestY, _DeltaY};
-  distance = ClampToNextBody(distance);
-  mBullet->SetPosition(mBullet->Position() + _VecMove * distance);
-  CurDis += distance;
+void BulletMover::MakeStep() {
+  const TSVector direction{headingX, climb, headingZ};
+  const FP distance = ClampToNextBody(direction, StepLength());
+  mBullet->SetPosition(mBullet->Position() + direction * distance);
+  flown += distance;
 }
 
 void BulletMover::TickStraight() {
   if (mBullet->IsLaserSegment()) return;  // the beam moves it
-  mBullet->CallMove();
-  if (mBullet->enableOverDistance && CurDis >= Dist() && !mBullet->IgnoreDistanceDestroy) mBullet->CallOverDis();
-}
-
-void BulletMover::TickPara() {
-  if (!_ParaCurve) return;
-  _UpdateMoveDir();
-  const FP step = _FrameDist();
-  CurDis += step;
-  const FP flownShare = Clamp(CurDis / (IsCustomDisPosToEnd ? CustomDisPosToEnd : _PosBeginToEnd), 0, 1);
-  const TSVector place = mBullet->Position();
-  const FP height = _ParaCurve->SampleFP(flownShare) * _MaxHeightPara;
-  mBullet->SetPosition({place.x + _DeltaX * step, height, place.z + _DeltaY * step});
-  const FP landsAt = _Targ.WasSet() ? 1_fp : 0.9_fpf;  // without a target, the bullet lands a little earlier
-  if (flownShare >= landsAt) mBullet->ReachWallAndDispose();
+  if (mBullet->enableToMove) mBullet->OnMove();
+  const bool hasRange = mBullet->enableOverDistance && !mBullet->IgnoreDistanceDestroy;
+  if (hasRange && flown >= mBullet->DistanceRange) mBullet->OverDis();
 }
 
 void BulletMover::TickWave() {
-  mBullet->CallMove();
-  const FP stepRight = swingsRight ? _FrameDist() : -_FrameDist();
-  mBullet->SetPosition(mBullet->Position() + mBullet->transform->Right() * stepRight * WaveFactor);
-  CurWave += stepRight;
-  if (swingsRight ? CurWave >= WaveMax : CurWave <= -WaveMax) swingsRight = !swingsRight;
-  if (CurDis >= Dist() && !mBullet->IgnoreDistanceDestroy) mBullet->CallOverDis();
+  if (mBullet->enableToMove) mBullet->OnMove();
+  const FP stepRight = swingsRight ? StepLength() : -StepLength();
+  mBullet->SetPosition(mBullet->Position() + mBullet->transform->Right() * stepRight * waveFactor);
+  aside += stepRight;
+  const bool turns = swingsRight ? aside >= waveWidth : aside <= -waveWidth;
+  if (turns) swingsRight = !swingsRight;
+  if (flown >= mBullet->DistanceRange && !mBullet->IgnoreDistanceDestroy) mBullet->OverDis();
 }
 
+// --- in an arc
+
+void BulletMover::SetTargetEntity(Entity* entity) {
+  if (!entity) return;
+  hasArcTarget = true;
+  arcLength = Max(entity->Position().DistanceTo(arcStart), 0.01_fpf);
+}
+
+void BulletMover::TickPara() {
+  if (!arcCurve) return;
+  ApplyHeading();
+  const FP step = StepLength();
+  flown += step;
+  const FP flownShare = Clamp(flown / (IsCustomDisPosToEnd ? CustomDisPosToEnd : arcLength), 0, 1);
+  constexpr int maxHeight = 4;
+  const TSVector place = mBullet->Position();
+  mBullet->SetPosition(
+      {place.x + headingX * step, arcCurve->SampleFP(flownShare) * maxHeight, place.z + headingZ * step});
+  const FP landsAt = hasArcTarget ? 1_fp : 0.9_fpf;  // without a target, the bullet lands a little earlier
+  if (flownShare >= landsAt) mBullet->ReachWallAndDispose();
+}
+
+// --- to an enemy, around the obstacles of the room
+
+bool BulletMover::TracksByRays() const { return mBullet->WeaponCfg->iBallistic == eTracking && !HasDestTarget(); }
+
 void BulletMover::TickTracking() {
-  if (!TrackingDestTarget.WasSet()) return TickRaycast();
-  Entity* const target = TrackingDestTarget.Get();
+  if (!HasDestTarget()) return TickRaycast();
+  Entity* const target = prey.Get();
   if (IsDeadOrRemoved(target)) return mBullet->RemoveFromWorld();
-  const TSVector targetPlace = target->Position();
-  dir = FindDirectionTo(targetPlace);
-  _Angle = MathUtils::getAngle(dir);
-  const TSVector toTarget = targetPlace - mBullet->Position();
-  if (toTarget.Length() > 0.5_fpf && targetPlace.y > 0) {  // a target in the air: straight to it
-    _Angle = MathUtils::getAngle(toTarget.Normalized());
-    DestY = toTarget.Normalized().y * mBullet->MoveSpd * LogicFrameDeltaFP;
+  preyDirection = FindDirectionTo(target->Position());
+  heading = MathUtils::getAngle(preyDirection);
+  const TSVector toTarget = target->Position() - mBullet->Position();
+  const bool isInAir = target->Position().y > 0;
+  if (isInAir && toTarget.Length() > 0.5_fpf) {  // straight to it
+    heading = MathUtils::getAngle(toTarget.Normalized());
+    climb = toTarget.Normalized().y * mBullet->MoveSpd * LogicFrameDeltaFP;
   }
-  _UpdateMoveDir();
-  mBullet->CallMove();
+  ApplyHeading();
+  if (mBullet->enableToMove) mBullet->OnMove();
 }
 
 // The bullet flies from cell to cell of the room, around the obstacles. If there is no path, straight to the target.
@@ -146,28 +151,39 @@ TSVector BulletMover::FindDirectionTo(TSVector target) {
   CMapMgr& map = *CMapMgr::Get();
   const CRoomInstance* const room = map.GetCurRoomInstance();
   const TSVector place = mBullet->Position(), straight = target - place;
-  const auto findPath = [&] { return room ? map.WayFinding().FindingPath(place, target) : std::vector<Vector2Int>(); };
-  if (path.empty() || !room) path = findPath();
-  if (path.empty()) return straight;
+  if (!room) return straight;
+  const auto findPath = [&] { return map.WayFinding().FindingPath(place, target); };
   const Vector2Int cell = room->GetRoomXY(place);
-  Vector2Int nextCell = path[0];
+  const auto toward = [&](Vector2Int next) {
+    return TSVector{next.x - cell.x, 0, cell.y - next.y};  // the rows of cells go toward -z
+  };
+
+  // First to the cell that the last frame has chosen
+  if (path.empty()) path = findPath();
+  if (path.empty()) return straight;
+  const Vector2Int chosen = path[0];
   path = findPath();  // in each frame, because the target moves
-  if (cell == nextCell) {
-    if (!path.empty() && path[0] == cell) path.erase(path.begin());
-    if (path.empty()) return straight;
-    nextCell = path[0];
-  }
-  if (cell == nextCell) return dir;                      // as in the last frame
-  return {nextCell.x - cell.x, 0, cell.y - nextCell.y};  // the rows of cells go toward -z
+  if (cell != chosen) return toward(chosen);
+
+  // It has reached that cell, so the next one follows.
+  if (!path.empty() && path[0] == cell) path.erase(path.begin());
+  if (path.empty()) return straight;
+  return cell == path[0] ? preyDirection : toward(path[0]);
+}
+
+// --- to a point
+
+void BulletMover::FlyTo(TSVector end) {
+  endPoint = end;
+  endDirection = (end - mBullet->Position()).Normalized();
 }
 
 void BulletMover::TickTrackTargetPos() {
-  if (!mBullet->EndPosSeted) return;
-  const TSVector place = mBullet->Position(), end = mBullet->EndPos;
+  if (!endPoint) return;
+  const TSVector place = mBullet->Position();
   // These bullets come from above. They have arrived when they are near the point, or hardly higher.
-  if (end.DistanceTo(place) < 1 || place.y <= end.y + 1) return mBullet->CallOverDis();
-  const TSVector direction = (end - mBullet->StartPos).Normalized();
-  mBullet->transform->SetRotation(Rotation::Facing(direction, mBullet->transform->GetRotation()));
-  mBullet->moveDir = direction;
-  mBullet->SetPosition(place + direction * _FrameDist());
+  if (endPoint->DistanceTo(place) < 1 || place.y <= endPoint->y + 1) return mBullet->OverDis();
+  mBullet->transform->SetRotation(Rotation::Facing(endDirection, mBullet->transform->GetRotation()));
+  mBullet->moveDir = endDirection;
+  mBullet->SetPosition(place + endDirection * StepLength());
 }

@@ -5,7 +5,6 @@
 #include "battle/bullet/bullet_data.h"
 #include "battle/entity/entity.h"
 #include "battle/level/map_mgr.h"
-#include "battle/skill/area_effects.h"
 #include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
@@ -14,10 +13,13 @@
 #include "shell/events/views.h"
 #include "shell/post.h"
 
+static constexpr int burnBuff = 9502, shockBuff = 9515;
+static constexpr int magnetReach = 3;  // of a MagneticBullet, for its pull and for its explosion
+
 void ExplodingBullet::OnAttrSet() {
-  const auto& blast = CheckBlastRangeAdd();
-  HitEffectScale = (blast.IsAddRange ? blast.AddFactor : FP(0)) + StaffBlastRangeAdd();
-  ShowMgr().HitEffectScale = HitEffectScale;
+  const FP bonus = BlastRangeAdd();
+  sizeFactor = (bonus > 0 ? 1 + bonus : FP(0)) + StaffBlastRangeAdd();
+  ShowMgr().HitEffectScale = sizeFactor;
 }
 
 void ExplodingBullet::OnExplode() {
@@ -26,42 +28,42 @@ void ExplodingBullet::OnExplode() {
 }
 
 void ExplodingBullet::TrigEffect() {
-  FinalRadius = HitEffectScale > 0 ? Radius() * HitEffectScale : Radius();
-  const int extraHurt = GetBlastAttackAdd();
-  for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), FinalRadius, EndTarget.Get())) {
+  const FP radius = sizeFactor > 0 ? Radius() * sizeFactor : Radius();
+  const int extraHurt = GetBlastAttackAdd(), buff = BuffInPlaceOfDamage();
+  // The bullet has already hurt the target that it has hit.
+  for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), radius, EndTarget.Get())) {
     if (WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) continue;
-    if (HurtByBuff()) {
-      mWorldMgr->SendBuff(target.Get(), RangeDebuffID());
+    if (buff != 0) {
+      mWorldMgr->SendBuff(target.Get(), buff);
     } else {
       TrigHurt(*target, extraHurt);
     }
   }
 }
 
-static constexpr int burnBuff = 9502, shockBuff = 9515;
-
-// The area acts again and again. The interval is in seconds.
-static std::shared_ptr<IntervalCheckData> Every(FP interval) {
-  return std::make_shared<IntervalCheckData>(IntervalCheckData{.Enable = true, .Interval = interval});
-}
+// --- areas
 
 BulletArea AreaLeavingBullet::Area() const {
-  return {.FxID = 4000162, .BuffIDs = {burnBuff}, .CheckData = Every(0.1_fpf), .radius = 5};
+  return {.FxID = 4000162, .BuffIDs = {burnBuff}, .interval = 0.1_fpf, .radius = 5};
 }
 void AreaLeavingBullet::OnExplode() {
-  if (!std::exchange(mBombed, true)) AddEffect(Area(), {Position().x, 0, Position().z});
+  if (std::exchange(hasLeftArea, true)) return;
+  const TSVector ground{Position().x, 0, Position().z};
+  AddEffect(Area(), ground);
 }
 
-BulletArea AreaAtHitBullet::Area() const { return {.FxID = 4000229, .BuffIDs = {shockBuff}, .CheckData = Every(1)}; }
+BulletArea AreaAtHitBullet::Area() const { return {.FxID = 4000229, .BuffIDs = {shockBuff}, .interval = 1}; }
 void AreaAtHitBullet::OnHitDelay() {
   BulletBaseEntity::OnHitDelay();
-  if (!std::exchange(mBombed, true)) AddEffect(Area(), Position());
+  if (!std::exchange(hasLeftArea, true)) AddEffect(Area(), Position());
 }
 
+// --- bombs that stick
+
 void StickingBomb::OnAttachToTarget(BaseEntity& host) {
-  host.DelayDisposeTime = HostDelayDisposeTime();
-  EntHost = Ref<Entity>(dynamic_cast<Entity*>(&host));
-  if (EntHost) EndWithHost = false;
+  host.DelayDisposeTime = SecondsOnTarget();
+  target = Ref<Entity>(dynamic_cast<Entity*>(&host));
+  if (target) EndWithHost = false;
   AttachedToTarget = true;
   CMapMgr::Get()->AddEvent(EntityEvent::BeKill, {this, &StickingBomb::OnBeKill});
   CMapMgr::Get()->CacheBullet(*this);  // it may stay longer than its target, but ends with the map
@@ -69,74 +71,67 @@ void StickingBomb::OnAttachToTarget(BaseEntity& host) {
 
 void StickingBomb::OnBeKill(const std::string&, int, const EventArgs& args) {
   const auto* const killed = args.size() >= 2 ? args[0].Entity<Entity>() : nullptr;
-  if (killed && EntHost && killed->ID == EntHost->ID) OnHostDead(*Ref(EntHost));
+  if (killed && target && killed->ID == target->ID) OnTargetKilled();
 }
 
-void StickingBomb::OnHostDead(Entity& host) {
-  if (LeaveGround()) {
-    host.RemoveFollowEntity(*this);
+void StickingBomb::OnTargetKilled() {
+  if (!GoesOffWithTarget()) {
+    Ref(target)->RemoveFollowEntity(*this);
     X2MBridge::Post(LMEvent_LeaveFollowEntity{.ViewFollow = BaseEntView});
     return;
   }
-  TrigEffect();
+  GoOff();
   // The bomb has left the world's list of bullets, so no tick would dispose it. It disposes itself after this event:
   // during it, the next bomb that hears the event would be left out.
   mTimerSys->AddDelayToTrrgger([self = Ref(this)](FP) { self->DisposeAll(); }, 0);
 }
 
-void StickingBomb::TrigEffect() {
-  if (std::exchange(mBombed, true)) return;
-  OnBombEffectBefore();
+void StickingBomb::GoOff() {
+  if (std::exchange(hasLeftArea, true)) return;
+  if (target && GoesOffWithTarget())
+    SetPosition(target->Position());  // until now, only the bomb's view has followed it
   AddEffect(Area(), Position());
 }
 
-void StickingBomb::OnExplode() {
-  if (DisposeBomb()) TrigEffect();
-}
+void StickingBomb::OnExplode() { GoOff(); }
 
 void StickingBomb::CallDestroy() {
-  if (CMapMgr* const map = CMapMgr::Get()) { map->RemoveEvent(EntityEvent::BeKill, {this, &StickingBomb::OnBeKill}); }
+  if (CMapMgr* const map = CMapMgr::Get()) map->RemoveEvent(EntityEvent::BeKill, {this, &StickingBomb::OnBeKill});
   AreaAtHitBullet::CallDestroy();
 }
 
 void StickingBomb::ReleaseRefs() {
-  EntHost = nullptr;
+  target = nullptr;
   AreaAtHitBullet::ReleaseRefs();
 }
 
+// --- the magnet
+
 void MagneticBullet::FrameTick() {
   AreaAtHitBullet::FrameTick();
-  const bool hasHit = mBombed;
+  const bool hasHit = hasLeftArea;
   if (!hasHit || IsDisposed()) return;
-  for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), Radius(), nullptr)) {
-    target->BeDrag(Position(), MagneticFactor());
+  constexpr int strength = 5;
+  for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), magnetReach, nullptr)) {
+    target->BeDrag(Position(), strength);
   }
 }
 
 void MagneticBullet::OnExplode() {
   if (!IsReachWall) ShowDeadEff();
-  TrigEffect();
-}
-
-void MagneticBullet::TrigEffect() {
-  for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), Radius(), EndTarget.Get())) {
+  for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), magnetReach, EndTarget.Get())) {
     if (!WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) TrigHurt(*target);
   }
 }
 
-// --- bombs from the air
-
-BulletArea BombFromTheSky::Area() const {
-  return {.FxID = 8100006, .BuffIDs = {burnBuff}, .CheckData = Every(0.1_fpf), .radius = 5};
-}
+// --- bombs from the sky
 
 void BombFromTheSky::BindFirePos(TSVector upPos, TSVector downPos, std::function<void()> atTop) {
   UpPos = upPos;
   DownPos = downPos;
+  turnOver = std::move(atTop);
   SetPosition(upPos);
-  climbs = true;
-  falls = false;
-  onBulletMaxPosY = std::move(atTop);
+  phase = Phase::Climbs;
 }
 
 void BombFromTheSky::CallStart() {
@@ -148,54 +143,44 @@ void BombFromTheSky::FrameTick() {
   const Ref<BulletBaseEntity> keep(this);
   ExplodingBullet::FrameTick();
   if (IsDisposed()) return;
-  if (climbs) Climb();
-  if (falls) Fall();
+  if (phase == Phase::Climbs) Climb();
+  if (phase == Phase::Falls) Fall();  // also in the frame in which it has reached the top
 }
 
 void BombFromTheSky::Climb() {
+  constexpr int speed = 10;  // units a second
   const FP top = DownPos.y + bulletMaxAniPosY();
-  SetPosition({UpPos.x, Position().y + UpSpeed() * LogicFrameDeltaFP, UpPos.z});
+  SetPosition({UpPos.x, Position().y + speed * LogicFrameDeltaFP, UpPos.z});
   if (Position().y < top) return;
-  cacheQuaternion = transform->GetRotation();
-  onBulletMaxPosY();
+  rotationBeforeTop = transform->GetRotation();
+  turnOver();
   SetPosition({DownPos.x, top, DownPos.z});
-  climbs = false;
-  falls = true;
+  phase = Phase::Falls;
 }
 
 void BombFromTheSky::Fall() {
-  SetPosition({DownPos.x, Position().y - DownSpeed() * LogicFrameDeltaFP, DownPos.z});
+  constexpr int speed = 15;
+  SetPosition({DownPos.x, Position().y - speed * LogicFrameDeltaFP, DownPos.z});
   if (Position().y > DownPos.y) return;
   SetPosition(DownPos);
-  falls = false;
+  phase = Phase::HasExploded;
   Explode();
 }
 
-void BombFromTheSky::Explode() {
-  SetActive(false);
-  transform->SetRotation(cacheQuaternion);
-  const auto places =
-      IsRandomSubBullets() ? GetRandomStartPos(Position()) : std::vector(std::size_t(std::max(FxNum(), 0)), Position());
-  for (const TSVector place : places) {
-    const BulletArea area = Area();
-    if (area.FxID >= 1) AddEffect(area, place);
-  }
-  TrigEffect();
-  End(BulletEnd::Hit);
-  OverAct();
-}
-
-std::vector<TSVector> BombFromTheSky::GetRandomStartPos(TSVector startPos) const {
+// Places for the areas, around the place where the bomb has come down.
+static std::vector<TSVector> DrawPlacesAround(TSVector center) {
+  constexpr std::size_t count = 9;
+  constexpr int reach = 8;        // along x and z
+  constexpr int minDistance = 2;  // between a new place and one of the others. Two neighbours may be nearer
+  constexpr int maxTries = 100;   // for each place
   std::vector<TSVector> places;
-  const FP radius = BulletRadius();
-  int tries = 0;  // for the next place
-  while (int(places.size()) < FxNum()) {
+  int tries = 0;
+  while (places.size() < count) {
     ++tries;
-    const FP x = RandomMgr::Get().Range(-radius, radius + 1);  // up to 1 unit farther toward +x and +z
-    const FP z = RandomMgr::Get().Range(-radius, radius + 1);
-    const TSVector place = startPos + TSVector{x, 0, z};
-    const auto isApart = [&](TSVector other) { return other.DistanceTo(place) >= MinSubBulletDist(); };
-    constexpr int maxTries = 100;  // there may be no place that is far enough from the others
+    const FP x = RandomMgr::Get().Range(FP(-reach), FP(reach + 1));  // up to 1 unit farther toward +x and +z
+    const FP z = RandomMgr::Get().Range(FP(-reach), FP(reach + 1));
+    const TSVector place = center + TSVector{x, 0, z};
+    const auto isApart = [&](TSVector other) { return other.DistanceTo(place) >= minDistance; };
     const bool fits = places.empty() || std::ranges::any_of(places, isApart) || tries >= maxTries;
     if (!fits) continue;
     places.push_back(place);
@@ -204,7 +189,19 @@ std::vector<TSVector> BombFromTheSky::GetRandomStartPos(TSVector startPos) const
   return places;
 }
 
+void BombFromTheSky::Explode() {
+  SetActive(false);
+  transform->SetRotation(rotationBeforeTop);
+  if (LeavesAreas()) {
+    const BulletArea fire{.FxID = 8100006, .BuffIDs = {burnBuff}, .interval = 0.1_fpf, .radius = 5};
+    for (const TSVector place : DrawPlacesAround(Position())) AddEffect(fire, place);
+  }
+  TrigEffect();
+  End(BulletEnd::Hit);
+  PlayEnd();
+}
+
 void BombFromTheSky::ReleaseRefs() {
-  onBulletMaxPosY = {};
+  turnOver = {};
   ExplodingBullet::ReleaseRefs();
 }

@@ -6,73 +6,60 @@
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/entity/entity.h"
 
-void ReturningBullet::OnInitialize() {
-  MoveMgr().ReturnLeftDist = InitDis();
-  MoveMgr().IsWaitingReturn = true;
-}
-
-void ReturningBullet::OnReturn() {
-  TraceTargetList.clear();
-  TraceTarget = nullptr;
-  MoveReverse();
-}
-
-void ReturningBullet::OnDispose() {
-  MoveMgr().IsWaitingReturn = false;
-  BulletBaseEntity::OnDispose();
-}
+void ReturningBullet::OnInitialize() { MoveMgr().TurnBackAfter(InitDis(), BulletMover::WayOut::FromOwner); }
 
 void BoomerangBullet::OnInitialize() {
-  MoveMgr().ReturnLeftDist = InitDis();
-  MoveMgr().IsWaitingReturn = true;
-  thrower = EntityOwn;
-  if (thrower) thrower->AddNeedReturnBullet(IDType);
+  constexpr int range = 14;
+  MoveMgr().TurnBackAfter(range, BulletMover::WayOut::FromOwner);
+  hand.Throw(EntityOwn.Get(), IDType);
 }
 
 void BoomerangBullet::OnReboundWall(TSVector reflectDir) {
   BulletBaseEntity::OnReboundWall(reflectDir);
-  MoveMgr().IsWaitingReturn = false;
-  MoveMgr().LeftReboundDist = ReboundAfterDis();
-  MoveMgr().IsRebounding = true;
-}
-
-void BoomerangBullet::MoveReturn() {
-  const Weak<Entity> owner = std::exchange(thrower, {});
-  if (owner && SetHold()) owner->RemoveNeedReturnBullet(IDType);
+  constexpr int range = 5;
+  MoveMgr().TurnBackAfter(range, BulletMover::WayOut::FromWall);
 }
 
 void BoomerangBullet::Dispose() {
-  MoveReturn();
+  hand.TakeBack();
   BulletBaseEntity::Dispose();
 }
 
 // --- the way back
 
-void BulletMover::TraceOwner() {
+void BulletMover::TurnBackAfter(FP distance, WayOut way) {
+  wayOut = way;
+  wayOutLeft = distance;
+}
+
+void BulletMover::TickReturn(FP flown) {
+  if (wayOut == WayOut::None) return;
+  wayOutLeft -= flown;
+  if (wayOutLeft >= 0) return;
+  const WayOut ended = std::exchange(wayOut, WayOut::None);
+  if (ended == WayOut::FromOwner) {  // it can hurt the same targets again on its way back
+    mBullet->EndTarget = nullptr;
+    hurtTargets.clear();
+    mBullet->OnReturn();
+  }
   Entity* const owner = mBullet->EntityOwn.Get();
   mBullet->TraceTarget = owner;
   mBullet->TraceTargetList.clear();
   if (owner) mBullet->TraceTargetList.push_back(owner);
 }
 
-// Counts the way until the bullet turns back to its owner: LeftReboundDist after a bounce off a wall, or ReturnLeftDist
-// from its start.
-void BulletMover::TickReturn(FP flown) {
-  if (IsRebounding && (LeftReboundDist -= flown) < 0) {
-    IsRebounding = false;
-    TraceOwner();
-  }
-  if (IsWaitingReturn && (ReturnLeftDist -= flown) < 0) {
-    IsWaitingReturn = false;
-    mBullet->TraceTarget = mBullet->EntityOwn.Get();
-    mBullet->EndTarget = nullptr;
-    hurtTargets.clear();
-    mBullet->Return();
-    TraceOwner();
-  }
+// --- the thrower's hand
+
+void ThrowersHand::Throw(Entity* thrower, int bulletID) {
+  owner = thrower;
+  bullet = bulletID;
+  if (owner) owner->AddNeedReturnBullet(bullet);
 }
 
-// --- the owner's hand is empty while a weapon that he has thrown flies
+void ThrowersHand::TakeBack() {
+  const Weak<Entity> thrower = std::exchange(owner, {});
+  if (thrower) thrower->RemoveNeedReturnBullet(bullet);
+}
 
 void Entity::AddNeedReturnBullet(int bulletID) {
   NeedReturnBulletList.push_back(bulletID);

@@ -1,4 +1,4 @@
-// Bullets that come back.
+// Bullets that come back, and thrown weapons.
 #pragma once
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -7,23 +7,28 @@ class ReturningBullet : public BulletBaseEntity {  // turns back to its owner af
  public:
   virtual FP InitDis() const { return 5; }  // this distance
   void OnInitialize() override;
-  void OnDispose() override;
-  void OnReturn() override;
+  void OnReturn() override { MoveReverse(); }
 };
 using BulletMoveReturn = ReturningBullet;  // its name in the game
 
-// A thrown weapon: the owner's hand is empty until it comes back.
-class BoomerangBullet : public BulletBaseEntity {
+// The hand from which a weapon was thrown. It stays empty until the weapon is back, and all others that were thrown.
+class ThrowersHand {
  public:
-  virtual FP InitDis() const { return 14; }         // it turns back after this distance
-  virtual FP ReboundAfterDis() const { return 5; }  // or after this distance from a wall
-  virtual bool SetHold() const { return true; }     // the thrower gets the weapon back when the bullet ends
-  void MoveReturn();                                // gives the weapon back
+  void Throw(Entity* thrower, int bulletID);
+  void TakeBack();  // a second call does nothing
+
+ private:
+  Weak<Entity> owner;  // may differ from the bullet's owner: an enemy throws the bullet back, and owns it from then on
+  int bullet = 0;
+};
+
+class BoomerangBullet : public BulletBaseEntity {  // a thrown weapon that turns back to its owner
+ public:
   void OnInitialize() override;
   void OnReboundWall(TSVector reflectDir) override;
   void Dispose() override;
 
  private:
-  Weak<Entity> thrower;  // gets the weapon back, even if an enemy has thrown the bullet back and owns it now
+  ThrowersHand hand;
 };
 using BulletBoomerang = BoomerangBullet;  // its name in the game

@@ -95,16 +95,13 @@ void BulletBaseEntity::OnSetScale(FP scale) {
 
 void BulletBaseEntity::Initialize(bool bShow) {
   WeaponCfg = RowOf(IDType);
-  _DataMgr->InitByID(IDType, WeaponCfg->iDeadDelay);
-  if (bShow) _ShowMgr->CheckBulletEffCreate();
+  _DataMgr->DeadDelay = FP(WeaponCfg->iDeadDelay) / 1000;
+  if (bShow && _DataMgr->mShowCreateEff) _ShowMgr->PlayMuzzleEffect();
   OnInitialize();
 }
 
-bool BulletBaseEntity::GetInit() const { return _DataMgr->GetInit(); }
-
 void BulletBaseEntity::AttrSet(Ref<BulletAttack> atkData) {
   _DataMgr->InitAtkData(std::move(atkData), WeaponCfg->sAttributes);
-  _DataMgr->RefreshAttr();
   OnAttrSet();
 }
 
@@ -138,7 +135,7 @@ Ref<BulletBaseEntity> BulletBaseEntity::CreateBullet(int bulletID, TSVector star
   // Staffs have a bonus for the size of their bullets.
   const CAttributeBase* const attribute = owner && owner->DataEntity ? owner->DataEntity->attribute.Get() : nullptr;
   const FP magnify = attribute ? attribute->FazhangBulletMagnifyPercent.Value() : FP(0);
-  if (IsFazhangBullet() && magnify > 0) child->SetScale(1 + magnify);
+  if (IsFromStaff() && magnify > 0) child->SetScale(1 + magnify);
   return child;
 }
 
@@ -150,12 +147,9 @@ Ref<BulletBaseEntity> BulletBaseEntity::FireForOwner(int weaponID, TSVector pos,
   return weapon->BulletCreater().CreateBulletOneToWorldTs(pos, rot);
 }
 
-bool BulletBaseEntity::IsFazhangBullet() const {
-  return WeaponData && WeaponData->GetSubType() == WeaponSubType::Fazhang;
-}
+bool BulletBaseEntity::IsFromStaff() const { return WeaponData && WeaponData->GetSubType() == WeaponSubType::Fazhang; }
 FP BulletBaseEntity::AoeRadius() const { return CellDecimal(WeaponCfg->SAoeRange); }
 int BulletBaseEntity::HitEffect() const { return WeaponCfg->iHittedEffectID; }
-bool BulletBaseEntity::ThroughWall() const { return CDT_Weapon_Weapon::bThroughWall(*WeaponCfg); }
 FP BulletBaseEntity::KnockBack() const { return FP(CellNumber(WeaponCfg->sBackRatio)) / 1000; }
 
 const CAttributeBase* BulletBaseEntity::OwnerAttribute() const {
@@ -174,8 +168,8 @@ void BulletBaseEntity::FrameTick() {
 }
 
 void BulletBaseEntity::OnMove() {
-  _MoveMgr->_UpdateMoveDir();
-  _MoveMgr->TickMove(_MoveMgr->_FrameDist());
+  _MoveMgr->ApplyHeading();
+  _MoveMgr->MakeStep();
 }
 
 void BulletBaseEntity::OnUpdateMove() {
@@ -183,28 +177,19 @@ void BulletBaseEntity::OnUpdateMove() {
   if (enableProtectTime && ProtectTime > 0) IsInProtecting = aliveTime <= ProtectTime;
   if (IsRemoved() || IsCached) return;  // it has ended already
   if (enableAliveTime && liveTime > 0 && aliveTime >= liveTime) {
-    OverAct();
+    PlayEnd();
     End(BulletEnd::Time);
   }
-  if (needDel && mWorldMgr->CurTick >= DelTick) End(BulletEnd::Time);
   // A bullet without a range may get past the walls. This is wider than any map, and keeps it from flying on for ever.
   constexpr FP largestRange = 500;
   const FP range = enableOverDistance && !IgnoreDistanceDestroy ? DistanceRange : largestRange;
   if ((Position() - posBorn).IsLongerThan(range)) End(BulletEnd::Range);
 }
 
-void BulletBaseEntity::SetParas(std::vector<FP> args) {
-  _ArgArr = std::move(args);
-  _OnSetPara();
-}
-void BulletBaseEntity::SetDir(FP angle) { _MoveMgr->_Angle = angle; }
-void BulletBaseEntity::RefreshDir() { _MoveMgr->_UpdateMoveDir(); }
+void BulletBaseEntity::SetDir(FP angle) { _MoveMgr->heading = angle; }
+void BulletBaseEntity::RefreshDir() { _MoveMgr->ApplyHeading(); }
 void BulletBaseEntity::SetEntTarg(Entity* entity) { _MoveMgr->SetTargetEntity(entity); }
-void BulletBaseEntity::SetEndPos(TSVector endPos) {
-  EndPos = endPos;
-  EndPosSeted = true;
-  StartPos = Position();
-}
+void BulletBaseEntity::SetEndPos(TSVector endPos) { _MoveMgr->FlyTo(endPos); }
 
 // --- the end
 
@@ -214,42 +199,32 @@ void BulletBaseEntity::ReachWall(bool showDeadEff, Disposal disposal) {
   if (!waits) return EndAtWall(showDeadEff, disposal);
   if (std::exchange(DelayEntered, true)) return;
   MoveSpd = 0;
-  _DataMgr->DeadDelayLeftTime = _DataMgr->DeadDelay;
+  waitAfterHit = {.left = _DataMgr->DeadDelay, .showDeadEff = showDeadEff, .disposal = disposal};
   DisposeLogicGo();  // removes the collider: the bullet touches nothing more
-  DeadDelayCb = [this, showDeadEff, disposal] {
-    if (!IsRemoved() && !IsInProtecting) EndAtWall(showDeadEff, disposal);
-  };
   OnHitDelay();
+}
+
+void BulletBaseEntity::TickDeadDelay() {
+  if (!waitAfterHit || IsRemoved()) return;
+  waitAfterHit->left -= LogicFrameDeltaFP;
+  if (waitAfterHit->left > 0) return;
+  const WaitAfterHit over = *std::exchange(waitAfterHit, std::nullopt);
+  if (!IsInProtecting) EndAtWall(over.showDeadEff, over.disposal);
 }
 
 void BulletBaseEntity::EndAtWall(bool showDeadEff, Disposal disposal) {
   OnReachWall(showDeadEff);
-  IsReachWall = showDeadEff && !WallHitted;  // a bullet that is only stopped comes here again, but shows its end once
-  if (IsReachWall) OverAct();
-  WallHitted = true;
-  if (!HitWallDispose()) {
-    MoveSpd = 0;
-    return;
-  }
-  EndedBy = BulletEnd::Hit;
-  disposal == Disposal::Now ? DisposeAll() : MarkDel();
-}
-
-void BulletBaseEntity::TickDeadDelay() {
-  if (!DelayEntered || IsRemoved()) return;
-  FP& left = _DataMgr->DeadDelayLeftTime;
-  if (left < 0) return;
-  left -= LogicFrameDeltaFP;
-  if (left > 0) return;
-  if (const auto end = std::exchange(DeadDelayCb, {})) end();
+  const bool isFirstTime = !std::exchange(wasStopped, true);  // if the hit doesn't end the bullet, it comes here again
+  IsReachWall = showDeadEff && isFirstTime;
+  if (IsReachWall) PlayEnd();
+  const bool ends = HitWallDispose();
+  if (ends) EndedBy = BulletEnd::Hit;
+  if (ends && disposal == Disposal::Now) return DisposeAll();
+  if (ends) RemoveFromWorld();
+  MoveSpd = 0;
 }
 
 void BulletBaseEntity::OnHitDelay() { X2MBridge::Send_LMEvent_BulletHitDelay(BaseEntView); }
-
-void BulletBaseEntity::MarkDel() {
-  if (!IsRemoved()) RemoveFromWorld();
-  MoveSpd = 0;
-}
 
 void BulletBaseEntity::End(BulletEnd why) {
   if (IsRemoved()) return;
@@ -259,20 +234,19 @@ void BulletBaseEntity::End(BulletEnd why) {
 
 void BulletBaseEntity::OverDis() {
   if (IsRemoved()) return;
-  OverAct();
-  _OnOverDis();
+  PlayEnd();
   End(BulletEnd::Range);
 }
 
-void BulletBaseEntity::OverAct() {
+void BulletBaseEntity::PlayEnd() {
   if (WeaponCfg->iDeadSoundID != 0 && BaseEntView) CSoundMgr::LPlaySound(WeaponCfg->iDeadSoundID, Position());
   ShowDeadEff();
 }
 
-void BulletBaseEntity::ShowDeadEff() { _ShowMgr->BulletDeadEffCreate(); }
+void BulletBaseEntity::ShowDeadEff() { _ShowMgr->PlayEndEffect(Position(), _ShowMgr->HitEffectScale); }
 void BulletBaseEntity::ShowDeadEff(TSVector pos) {
-  if (WeaponCfg->iDeadEffectID == 0) return;
-  _ShowMgr->BulletDeadEffCreate(WeaponCfg, WeaponCfg->iDeadEffectID, pos, transform->GetRotation(), 0);
+  constexpr int ownSize = 0;
+  _ShowMgr->PlayEndEffect(pos, ownSize);
 }
 
 void BulletBaseEntity::DisposeAll() {
@@ -310,7 +284,7 @@ void BulletBaseEntity::Dispose() {
 }
 
 void BulletBaseEntity::OnDispose() {
-  if (!std::exchange(mExploded, true) && !IsEndedByMap()) OnExplode();
+  if (!std::exchange(hasExploded, true) && !IsEndedByMap()) OnExplode();
   if (DisposeCb) DisposeCb(*this);
   BaseEntity::OnDispose();
 }
@@ -321,7 +295,6 @@ void BulletBaseEntity::ReleaseRefs() {
   _DataMgr->RunningAtkData = nullptr;
   _DataMgr->TargHitData = {};
   DisposeCb = {};
-  DeadDelayCb = {};
   BaseEntity::ReleaseRefs();
 }
 
@@ -346,44 +319,44 @@ int BulletBaseEntity::ChildCount(int least) const {
   return 0;
 }
 
-bool BulletBaseEntity::CanBlast() const { return WeaponCfg->iBlast > 0; }
+// --- bonuses of the owner
 
-const BlastSizeBonus& BulletBaseEntity::CheckBlastRangeAdd() {
+FP BulletBaseEntity::BlastRangeAdd() const {
   const CAttributeBase* const owner = OwnerAttribute();
-  const FP add = owner && CanBlast() ? owner->BlastRangeAddPercent.Value() : FP(0);
-  return BlastRangeAddData = {.IsAddRange = add > 0, .AddFactor = 1 + Max(add, 0)};
-}
-
-int BulletBaseEntity::GetBlastAttackAdd() const {
-  const CAttributeBase* const owner = OwnerAttribute();
-  return owner && CanBlast() ? int(owner->BlastAttackAdd.ValueCount()) : 0;
+  return owner && WeaponCfg->iBlast > 0 ? Max(owner->BlastRangeAddPercent.Value(), 0) : FP(0);
 }
 
 FP BulletBaseEntity::StaffBlastRangeAdd() const {
   const CAttributeBase* const owner = OwnerAttribute();
-  return owner && IsFazhangBullet() ? Max(owner->FazhangBlastRangeAddPercent.Value(), 0) : FP(0);
+  return owner && IsFromStaff() ? Max(owner->FazhangBlastRangeAddPercent.Value(), 0) : FP(0);
+}
+
+int BulletBaseEntity::GetBlastAttackAdd() const {
+  const CAttributeBase* const owner = OwnerAttribute();
+  return owner && WeaponCfg->iBlast > 0 ? int(owner->BlastAttackAdd.ValueCount()) : 0;
 }
 
 void BulletBaseEntity::AddEffect(const BulletArea& area, TSVector pos) {
   const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(area.FxID);
   if (!fx) return;
   const EffectShapeData shape(*fx);
-  const auto [hasBonus, factor] = CheckBlastRangeAdd();
-  const FP radius = area.radius ? *area.radius * factor : shape.radius;  // no bonus for the radius of the effect's row
-  const FP staffBonus = StaffBlastRangeAdd();
+  const FP bonus = BlastRangeAdd(), staffBonus = StaffBlastRangeAdd(), factor = 1 + bonus;
+  const FP radius = area.radius ? *area.radius * factor : shape.radius;
+  const auto interval =
+      area.interval != 0
+          ? std::make_shared<IntervalCheckData>(IntervalCheckData{.Enable = true, .Interval = area.interval})
+          : nullptr;
   const auto effect = mWorldMgr->CreateEffect({.pos = pos,
                                                .center = shape.center,
                                                .size = {shape.width * factor, shape.height * factor, radius},
                                                .effPath = std::string(fx->sPath),
                                                .caller = EntityOwn.Get(),
                                                .AutoDeletLogic = area.AutoDeleteTime,
-                                               .autoRelease = area.AutoRelease,
                                                .shapeType = shape.shapeType,
-                                               .intervalData = area.CheckData,
+                                               .intervalData = interval,
                                                .buffs = std::make_shared<std::vector<int>>(area.BuffIDs),
                                                .targetMask = EffectEntity::Enemies,
-                                               .debuffID = area.DebuffID,
                                                .fxID = area.FxID,
                                                .extraHurt = GetBlastAttackAdd()});
-  if (hasBonus || staffBonus > 0) effect->SetScale(factor + staffBonus);
+  if (bonus > 0 || staffBonus > 0) effect->SetScale(factor + staffBonus);
 }

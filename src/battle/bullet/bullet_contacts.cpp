@@ -18,24 +18,28 @@ void BulletBaseEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
 // A hidden collider still reports its contacts.
 bool BulletBaseEntity::CanCollide() const { return enableCol && (!Body() || Body()->Layer() != CLayerMgr::Hide); }
 
-// False: the contact isn't reported to listeners.
+// Hurts a target, or ends at a wall. Returns whether this raises the event for listeners: not if the bullet flies past
+// a wall or a shield.
 bool BulletBaseEntity::HandleCollision(const CustomTSCollision& col) {
   const Ref<BaseEntity> other(col.Entity());
   if (!other || other.Get() == this) return true;
   const int layer = other->Body() ? other->Body()->Layer() : 0;
   const bool isWall = layer == CLayerMgr::MapOutWall || layer == CLayerMgr::Stone;
-  if (isWall && ThroughWall()) return false;
+  if (isWall && CDT_Weapon_Weapon::bThroughWall(*WeaponCfg)) return false;
 
+  // --- a target
   auto* const living = dynamic_cast<Entity*>(other.Get());
   const bool isFriend = living && WorldMgr::IsSameTeam(EntityOwn.Get(), living);
   if (auto* const target = dynamic_cast<IAttackable*>(other.Get()); target && other != EntityOwn && !isFriend) {
     if (_MoveMgr->TracksByRays()) return true;  // its rays hurt the target
     HurtOnCollision(*target, col);
     if (living) EndOrFlyThrough(*living);
-    if (layer == CLayerMgr::BulletResist) CallReachWall(ShowsItsEnd());  // also if it flies through targets
+    const bool isShield = layer == CLayerMgr::BulletResist;  // ends even bullets that fly through targets
+    if (isShield) CallReachWall(ShowsItsEnd());
     return true;
   }
 
+  // --- a wall or another thing
   if (!EndsAtThing(other.Get())) return true;
   if (other->ForceResistBullet && PassesShields) return false;
   EndTarget = nullptr;
@@ -59,18 +63,13 @@ void BulletBaseEntity::EndOrFlyThrough(Entity& target) {
 // Heroes' bullets end at their targets without sound and effect.
 bool BulletBaseEntity::ShowsItsEnd() const { return EntityOwn && EntityOwn->TypeEntity != ETypeEntity::Hero; }
 
-bool BulletBaseEntity::CheckHitWall(BaseEntity* entity) {
-  if (!entity || !HitWall()) return false;
-  const int ownLayer = Body() ? Body()->Layer() : CLayerMgr::Bullet,
-            otherLayer = entity->Body() ? entity->Body()->Layer() : 0;
-  const bool stops = entity->ForceResistBullet || CustomLayerCollisionMatrix::StopEachOther(ownLayer, otherLayer);
-  return stops && !WorldMgr::IsSameTeam(EntityOwn.Get(), entity);
-}
-
 bool BulletBaseEntity::EndsAtThing(BaseEntity* thing) {
-  if (!CheckHitWall(thing)) return false;
-  if (thing->ReboundBullet) return false;  // this shield throws the bullet back
-  return !_MoveMgr->HasDestTarget();       // a bullet that hunts an enemy flies past walls
+  if (!thing || !HitWall()) return false;
+  if (thing->ReboundBullet) return false;       // this shield throws the bullet back
+  if (_MoveMgr->HasDestTarget()) return false;  // a bullet that hunts an enemy flies past walls
+  const int ownLayer = Body() ? Body()->Layer() : CLayerMgr::Bullet, layer = thing->Body() ? thing->Body()->Layer() : 0;
+  const bool stops = thing->ForceResistBullet || CustomLayerCollisionMatrix::StopEachOther(ownLayer, layer);
+  return stops && !WorldMgr::IsSameTeam(EntityOwn.Get(), thing);
 }
 
 void BulletBaseEntity::TrigHurt(IAttackable& target, int extraHurt) {

@@ -10,7 +10,6 @@ Ref<BulletBaseEntity> BulletFactory::GenerateBullet(const Args& args) {
       args.BulletID, ETypeEntity::Bullet, args.pos, Rotation::Euler(0, args.rota, 0),
       {.owner = args.EntSelf, .weaponData = args.WeaponData, .faceTarget = args.faceTarget});
   const Ref<BulletBaseEntity> bullet(&dynamic_cast<BulletBaseEntity&>(*made));
-  bullet->ElemType = args.elemType;
   bullet->Initialize(args.showCreateEffect);
   const auto attack = Make<BulletAttack>(
       BulletAttack::Args{.entity = args.EntSelf, .bulletid = args.BulletID, .hitEffectID = args.hitEffectID});

@@ -10,8 +10,7 @@ class BulletFactory {
     Ref<::WeaponData> WeaponData;
     int BulletID = 0;
     TSVector pos;
-    FP rota;  // the heading in degrees
-    GameBattleElementEnum elemType = GameBattleElementEnum::eNone;
+    FP rota;                       // the heading in degrees
     bool showCreateEffect = true;  // at the muzzle
     bool faceTarget = true;        // see EntityArgs
     int hitEffectID = 0;           // 0: that of the bullet's row

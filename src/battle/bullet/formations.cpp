@@ -8,11 +8,11 @@
 #include "battle/weapon/monster_weapon.h"
 #include "platform/failure.h"
 
-using PolygonBullets = std::vector<Ref<FormationBullet>>;
+using Formation = std::vector<Ref<FormationBullet>>;
 
-PolygonBullets FormationBullet::CreatePolygonFormBullets(Entity& creator, int weaponID, TSVector pos, Rotation rot) {
+Formation FormationBullet::CreatePolygonFormBullets(Entity& creator, int weaponID, TSVector pos, Rotation rot) {
   creator.InitWeapon(weaponID);
-  const auto requirePolygonForm = [](const Ref<BulletBaseEntity>& made) {
+  const auto requireFormationBullet = [](const Ref<BulletBaseEntity>& made) {
     const Ref<FormationBullet> bullet(dynamic_cast<FormationBullet*>(made.Get()));
     if (!bullet && made) made->DisposeAll();
     if (!bullet) throw Failure("create polygonform bullet null");
@@ -20,12 +20,12 @@ PolygonBullets FormationBullet::CreatePolygonFormBullets(Entity& creator, int we
   };
   if (!creator.Weapon) throw Failure("create polygonform bullet null");
   MonsterVolleys& weapon = creator.Weapon->BulletCreater();
-  const auto center = requirePolygonForm(weapon.CreateBulletOneToWorldTs(pos, rot));
+  const auto center = requireFormationBullet(weapon.CreateBulletOneToWorldTs(pos, rot));
   center->SetAsCenter();
-  PolygonBullets all{center};
+  Formation all{center};
   const int places = center->VerticeCnt() * (center->BulletCntOnSegment() + 1);
   for (int i = 0; i < places; ++i) {
-    const auto member = requirePolygonForm(weapon.CreateBulletOne());
+    const auto member = requireFormationBullet(weapon.CreateBulletOne());
     member->SetCenterBullet(i, *center);
     all.push_back(member);
   }
@@ -34,83 +34,62 @@ PolygonBullets FormationBullet::CreatePolygonFormBullets(Entity& creator, int we
 
 void FormationBullet::SetAsCenter() {
   isCenter = true;
-  SetVerticePos();
+  PlaceCorners();
   if (!ShowCenterBullet()) HideCenter();
 }
 
-void FormationBullet::SetCenterBullet(int index, FormationBullet& center) {
-  Index = index;
-  centerBullet = Ref(&center);
-  center.members.push_back(this);
-  SetPos();
-}
-
-TSVector FormationBullet::CenterPos() const {
-  return isCenter ? Position() : centerBullet ? centerBullet->Position() : TSVector();
-}
-FP FormationBullet::CenterAngle() const {
-  return isCenter ? transform->GetAngle() : centerBullet ? centerBullet->transform->GetAngle() : FP(0);
+void FormationBullet::SetCenterBullet(int place, FormationBullet& centerBullet) {
+  index = place;
+  center = Ref(&centerBullet);
+  center->members.push_back(this);
+  TakePlace();
 }
 
 void FormationBullet::CallAwake() {
   BulletBaseEntity::CallAwake();
-  angleInterval = 360 / std::max(VerticeCnt(), 1);  // whole degrees, so the last edge may be longer
-  MoveSpd *= 0.1_fpf;                               // only until CallStart(), which sets the row's speed
+  MoveSpd *= 0.1_fpf;  // until CallStart() sets the speed of the row
 }
 
 void FormationBullet::CallStart() {
   BulletBaseEntity::CallStart();
-  centermoveSpd = MoveSpd;
+  rowSpeed = MoveSpd;
 }
 
 void FormationBullet::FrameTick() {
   const Ref<FormationBullet> keep(this);
   BulletBaseEntity::FrameTick();
   if (IsDisposed()) return;
-  if (!isCenter) return MoveAsNormal();
+  if (!isCenter) return TakePlace();
   if (!HasLiveMembers()) return DisposeAll();
-  MoveAsCenterOne();
+  OnCenterTick();
 }
 
-void FormationBullet::MoveAsCenterOne() {
-  MoveSpd = centermoveSpd;  // a hit stops only the centre, but the others have to fly on
-  SetVerticePos();
+void FormationBullet::OnCenterTick() {
+  MoveSpd = rowSpeed;  // a hit stops only the centre, but the others have to fly on
+  PlaceCorners();
 }
 
 // --- places
 
-const std::vector<TSVector>& FormationBullet::GetVerticePos() {
-  if (isCenter && verticesPos.empty()) SetVerticePos();
-  return verticesPos;
-}
-
-void FormationBullet::SetVerticePos() {
-  verticesPos.resize(std::size_t(VerticeCnt()));
-  FP angle = CenterAngle();
-  for (TSVector& vertex : verticesPos) {
-    vertex = Position() + BulletMover::_GetMoveDir(angle) * dis_Center2Vertex();
-    angle += angleInterval;
+void FormationBullet::PlaceCorners() {
+  const int count = VerticeCnt(), degrees = 360 / std::max(count, 1);  // whole degrees: the last edge may be longer
+  corners.clear();
+  for (int i = 0; i < count; ++i) {
+    const FP angle = transform->GetAngle() + degrees * i;
+    corners.push_back(Position() + BulletMover::DirectionOf(angle) * dis_Center2Vertex());
   }
 }
 
-// Puts the bullet on a corner, or on the edge that begins there.
-void FormationBullet::SetPos() {
-  if (isCenter || !centerBullet) return;
-  const auto& vertices = centerBullet->GetVerticePos();
-  const int placesOnEdge = BulletCntOnSegment() + 1, placeOnEdge = Index % placesOnEdge;
-  const std::size_t corner = std::size_t(Index / placesOnEdge);
-  if (corner >= vertices.size()) return;
-  if (placeOnEdge == 0) return SetPosition(vertices[corner]);
-  const TSVector from = vertices[corner], to = vertices[(corner + 1) % vertices.size()];
+void FormationBullet::TakePlace() {
+  if (!center) return;
+  const int placesOnEdge = BulletCntOnSegment() + 1, placeOnEdge = index % placesOnEdge;  // 0: on the corner
+  const std::size_t corner = std::size_t(index / placesOnEdge);
+  if (corner >= center->corners.size()) return;
+  const TSVector from = center->corners[corner], to = center->corners[(corner + 1) % center->corners.size()];
+  if (placeOnEdge == 0) return SetPosition(from);
   const FP ratio = FP(placeOnEdge) / (placesOnEdge - placeOnEdge);  // in which the bullet divides the edge
   SetPosition({(from.x + ratio * to.x) / (1 + ratio), 0, (from.z + ratio * to.z) / (1 + ratio)});
 }
-
-void FormationBullet::Rotate(FP angle) {
-  MoveMgr()._Angle = angle;
-  RotateSelf(angle);
-}
-void FormationBullet::RotateSelf(FP angle) { transform->SetRotation(Rotation::Euler(0, angle, 0)); }
 
 // --- the end
 
@@ -130,7 +109,7 @@ void FormationBullet::DisposeAll() {
 }
 
 void FormationBullet::ReleaseRefs() {
-  centerBullet = nullptr;
+  center = nullptr;
   members.clear();
   BulletBaseEntity::ReleaseRefs();
 }
@@ -140,7 +119,7 @@ void FormationBullet::ReleaseRefs() {
 void SpinningFormationBullet::CallAwake() {
   FormationBullet::CallAwake();
   enableAliveTime = enableOverDistance = false;
-  curAngle = transform->GetAngle();
+  angle = transform->GetAngle();
 }
 
 void SpinningFormationBullet::OnTick() {
@@ -150,10 +129,10 @@ void SpinningFormationBullet::OnTick() {
   if (room && !room->IsPosInRoomForHide(Position())) End(BulletEnd::Range);
 }
 
-void SpinningFormationBullet::MoveAsCenterOne() {
-  FormationBullet::MoveAsCenterOne();
+void SpinningFormationBullet::OnCenterTick() {
+  FormationBullet::OnCenterTick();
   constexpr int degreesPerFrame = 5;
-  curAngle = (curAngle + degreesPerFrame) % 360;
-  RotateSelf(curAngle);
-  SetVerticePos();
+  angle = (angle + degreesPerFrame) % 360;
+  transform->SetRotation(Rotation::Euler(0, angle, 0));
+  PlaceCorners();
 }

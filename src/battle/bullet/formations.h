@@ -16,16 +16,9 @@ class FormationBullet : public BulletBaseEntity {
   virtual bool ShowCenterBullet() const { return true; }  // false: the centre is invisible and touches nothing
   virtual int VerticeCnt() const { return 3; }            // corners of the polygon
   virtual int BulletCntOnSegment() const { return 0; }    // bullets between two corners
-  virtual void MoveAsCenterOne();                         // each frame, for the centre
-  virtual void MoveAsNormal() { SetPos(); }               // each frame, for the others
 
   void SetAsCenter();
-  void SetCenterBullet(int index, FormationBullet& center);  // joins it at this place, see Index
-  TSVector CenterPos() const;
-  FP CenterAngle() const;
-  const std::vector<TSVector>& GetVerticePos();
-  void Rotate(FP angle);      // turns the bullet and its flight
-  void RotateSelf(FP angle);  // turns only the bullet
+  void SetCenterBullet(int index, FormationBullet& center);  // joins the centre at this place, see `index` below
 
   void CallAwake() override;
   void CallStart() override;
@@ -34,19 +27,23 @@ class FormationBullet : public BulletBaseEntity {
   void ReleaseRefs() override;
 
  protected:
-  void SetVerticePos();
+  virtual void OnCenterTick();  // each frame, after the centre has moved
+  void PlaceCorners();          // around the centre, by its position and heading
 
  private:
+  void TakePlace();             // on the polygon
   bool HasLiveMembers() const;  // a bullet of its formation still flies
   void HideCenter();
-  void SetPos();
-  int Index = 0;  // the place in the formation. Places are numbered around the polygon, and begin in front
   bool isCenter = false;
-  FP angleInterval;  // degrees between two corners
-  FP centermoveSpd;  // the speed of the row
-  std::vector<TSVector> verticesPos;
-  Ref<FormationBullet> centerBullet;
+
+  // --- of the centre
+  std::vector<TSVector> corners;
   std::vector<Weak<FormationBullet>> members;
+  FP rowSpeed;
+
+  // --- of the others
+  Ref<FormationBullet> center;
+  int index = 0;  // their place. Places are numbered around the polygon, and begin in front
 };
 using BulletPolygonForm = FormationBullet;  // its name in the game
 
@@ -54,9 +51,11 @@ class SpinningFormationBullet : public FormationBullet {  // turns as it flies. 
  public:
   void CallAwake() override;
   void OnTick() override;
-  void MoveAsCenterOne() override;
+
+ protected:
+  void OnCenterTick() override;
 
  private:
-  FP curAngle;  // kept here because the mover turns the bullet back to its heading in each frame
+  FP angle;  // kept here because the mover turns the bullet back to its heading in each frame
 };
 using BulletSpinningForm = SpinningFormationBullet;  // its name in the game

@@ -33,7 +33,7 @@ void GroundBeam::PlaceEffects(TSVector end, FP beforeWall) {
   if (isOutside) {
     if (GetSubBullets().empty()) return;
     const LaserSegment& segment = *GetSubBullets()[0];  // its position is the middle of the beam
-    end = segment.Position() + segment.transform->Forward() * (segment.height / 2 - beforeWall);
+    end = segment.Position() + segment.transform->Forward() * (segment.length / 2 - beforeWall);
   }
   if (sparkEffect) sparkEffect->SetPosition(end);
   if (!markEffect) return;
@@ -68,20 +68,21 @@ void RunningBeam::OnAwaked() {
   if (!target) return Diagnostic::Error("Bullet15000201=>atktarget is null");
   constexpr int behindTarget = 3;  // m
   const FP distance = EntityOwn->Position().DistanceTo(target->Position()) + behindTarget;
-  targetAngle = Min(PitchTo(distance), startAngle);
-  curAngle = startAngle;
-  eulerAngle = {startAngle, transform->GetAngle(), 0};
-  deltaAngle = (startAngle - targetAngle) / Max(liveTime, LogicFrameDeltaFP);
+  constexpr int firstPitch = 60;
+  pitch = firstPitch;
+  lastPitch = Min(PitchTo(distance), firstPitch);
+  eulerAngle = {pitch, transform->GetAngle(), 0};
+  degreesPerSecond = (firstPitch - lastPitch) / Max(liveTime, LogicFrameDeltaFP);
 }
 
 void RunningBeam::OnTick() {
   GroundBeam::OnTick();
   const FP yaw = transform->GetAngle();
-  curAngle -= deltaAngle * LogicFrameDeltaFP;
-  if (curAngle <= targetAngle) return;
-  SetAngles(curAngle, yaw);
+  pitch -= degreesPerSecond * LogicFrameDeltaFP;
+  if (pitch <= lastPitch) return;
+  SetAngles(pitch, yaw);
   // The effects are a little nearer than the place where the beam meets the ground, and a little above it.
-  const TSVector end = GroundPoint(yaw, LaunchHeight() / Tan(curAngle) - 0.1_fp, 0.1_fp);
+  const TSVector end = GroundPoint(yaw, LaunchHeight() / Tan(pitch) - 0.1_fp, 0.1_fp);
   if (sparkEffect && markEffect) PlaceEffects(end, 0.2_fpf);
 }
 
@@ -89,18 +90,18 @@ void SweepingBeam::OnAwaked() {
   GroundBeam::OnAwaked();
   const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
   if (!target) return Diagnostic::Error("Bullet{0}=>atktarget is null", IDType);
-  midAngle = transform->GetAngle();
-  angle = midAngle - sweep.offsetAngle;
+  middle = transform->GetAngle();
+  yaw = middle - sweep.offsetAngle;
   distance = EntityOwn->Position().DistanceTo(target->Position()) + sweep.behindTarget;
-  targetAngle = PitchTo(distance);
-  SetAngles(targetAngle, angle);
-  deltaAngle = sweep.offsetAngle * 2 / Max(liveTime, LogicFrameDeltaFP);
+  pitch = PitchTo(distance);
+  SetAngles(pitch, yaw);
+  degreesPerSecond = sweep.offsetAngle * 2 / Max(liveTime, LogicFrameDeltaFP);
 }
 
 void SweepingBeam::OnTick() {
   GroundBeam::OnTick();
-  angle += deltaAngle * LogicFrameDeltaFP;
-  if (angle >= midAngle + sweep.offsetAngle) return;
-  SetAngles(targetAngle, angle);
-  PlaceEffects(GroundPoint(angle, distance, 0.2_fp), sweep.beforeWall);
+  yaw += degreesPerSecond * LogicFrameDeltaFP;
+  if (yaw >= middle + sweep.offsetAngle) return;
+  SetAngles(pitch, yaw);
+  PlaceEffects(GroundPoint(yaw, distance, 0.2_fp), sweep.beforeWall);
 }

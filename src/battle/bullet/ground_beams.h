@@ -36,8 +36,7 @@ class RunningBeam : public GroundBeam {  // runs over the ground from its owner 
   void OnTick() override;
 
  private:
-  FP startAngle = 60, curAngle, targetAngle;  // pitches: at the start, now, and at the end
-  FP deltaAngle;                              // degrees a second
+  FP pitch, lastPitch, degreesPerSecond;
 };
 using BulletRunningBeam = RunningBeam;  // its name in the game
 
@@ -57,9 +56,9 @@ class SweepingBeam : public GroundBeam {
 
  private:
   const Sweep sweep;
-  FP midAngle, angle;  // headings: at the start, and now
-  FP deltaAngle = 1;   // degrees a second
-  FP targetAngle;      // the pitch
-  FP distance;         // from the owner to where the beam meets the ground
+  FP middle, yaw;  // headings: in the middle of the sweep, and now
+  FP degreesPerSecond = 1;
+  FP pitch;
+  FP distance;  // from the owner to where the beam meets the ground
 };
 using BulletSweepingBeam = SweepingBeam;  // its name in the game

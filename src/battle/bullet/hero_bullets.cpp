@@ -1,4 +1,5 @@
-// The bullets of heroes' weapons: which ids have which class. A class that is made for one id has it in its name.
+// The special bullets of heroes' weapons, and which ids they have: see the list at the end. Other ids fly like a plain
+// BulletBaseEntity.
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bombs.h"
 #include "battle/bullet/boomerang.h"
@@ -36,13 +37,7 @@
 
 namespace {
 
-// in the game: Bullet1090001
-class LanternBeam : public LaserBeam {  // a single straight piece, which keeps its first direction
-  int MaxReachWallCnt() const override { return 1; }
-  int MaxSubBulletCnt() const override { return 1; }
-  bool CustomRotate() const override { return true; }
-  FP LaunchHeight() const override { return 0.5_fp; }
-};
+// --- with a body or a flight of their own
 
 // Hurts more from nearby, and gives more debuffs: three times within 1 unit, twice within 2 units.
 class PointBlankBlast : public BulletBaseEntity {  // in the game: Bullet1090301
@@ -59,13 +54,13 @@ class PointBlankBlast : public BulletBaseEntity {  // in the game: Bullet1090301
     const int times = distance <= 1 ? 3 : distance <= 2 ? 2 : 1;
     TrigHurt(target, WeaponCfg->iAttack * (times - 1));
     for (int i = 0; i < times && WeaponCfg->iDebuffID != 0; ++i) {
-      mWorldMgr->SendBuff(dynamic_cast<Entity*>(&target), EntityOwn.Get(), WeaponCfg->iDebuffID, GetBuffArgs());
+      mWorldMgr->SendBuff(dynamic_cast<Entity*>(&target), EntityOwn.Get(), WeaponCfg->iDebuffID);
     }
   }
 };
 
 class BroadBullet : public BulletBaseEntity {  // has a body of its own size, whatever its row says
-  virtual int Radius() const { return 800; }   // thousandths of a unit
+  virtual int Radius() const { return 800; }   // of the body, in thousandths of a unit
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
     constexpr int length = 3;
@@ -78,59 +73,62 @@ class BroadWallPiercingBullet : public BroadBullet {  // in the game: Bullet2000
   bool HitWall() const override { return false; }
 };
 
-// Slows down until the end of its life. A random speed decides by how much, but the bullet starts with its row's speed.
+// Slows down from 0.5 s after its start until the end of its life. A random speed decides how fast it slows down,
+// though the bullet flies with this speed only until CallStart(): an old rule, kept on purpose.
 class DeceleratingBullet : public BulletBaseEntity {  // in the game: Bullet1010011
-  static constexpr FP EndSpeed = 1;
-  static constexpr FP DecelerateStartTime = 0.5_fp;  // s after its start
-  FP DecelerateValue;                                // how much slower it gets in a second
-  FP startTime;
-  bool NeedDec = false;  // it slows down now
+  static constexpr FP lowestSpeed = 1, steadySeconds = 0.5_fp;
+  FP slowdown;  // units a second, in each second; 0: the row's life time is too short for it
+  FP bornAt;
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
-    MoveSpd = RandomMgr::Get().Range(FP(8), FP(15));  // only until CallStart(), which sets the row's speed
-    const FP time = liveTime - DecelerateStartTime;
-    DecelerateValue = time > 0 ? (MoveSpd - EndSpeed) / time : FP(0);
-    startTime = mWorldMgr->CurTime();
+    MoveSpd = RandomMgr::Get().Range(FP(8), FP(15));
+    const FP time = liveTime - steadySeconds;
+    slowdown = time > 0 ? (MoveSpd - lowestSpeed) / time : FP(0);
+    bornAt = mWorldMgr->CurTime();
   }
   void OnTick() override {
-    NeedDec = NeedDec || mWorldMgr->CurTime() >= startTime + DecelerateStartTime;
-    if (NeedDec && DecelerateValue > 0) MoveSpd = Max(MoveSpd - DecelerateValue * LogicFrameDeltaFP, EndSpeed);
+    const bool slowsDown = slowdown > 0 && mWorldMgr->CurTime() >= bornAt + steadySeconds;
+    if (slowsDown) MoveSpd = Max(MoveSpd - slowdown * LogicFrameDeltaFP, lowestSpeed);
   }
 };
 
 class LowHoppingBullet : public HoppingBullet {  // in the game: Bullet10210101
-  FP MAX_Y() const override { return 1; }
-  bool NeedReboundWall() const override { return false; }
+  FP HopHeight() const override { return 1; }
+  bool BouncesOffWalls() const override { return false; }
 };
 
-// in the game: Bullet10210900
-class SwayingBullet : public BulletBaseEntity {  // weaves around its line. It is faster along z than along x
-  static constexpr int weaveCurve = 100011;
-  static constexpr FP onetime = 1;       // s until the curve begins again
-  static constexpr FP movedis = 0.6_fp;  // the curve's values are multiplied by it
-  const CurveGroup* curve = nullptr;
-  FP starttime;          // of the curve
-  TSVector straightpos;  // where the bullet would be without weaving
-  void OnAwaked() override { curve = BulletMover::FindCurveOrEnd(*this, weaveCurve); }
+class SwayingBullet : public BulletBaseEntity {  // in the game: Bullet10210900
+  const CurveGroup* curve = nullptr;             // how far it is beside its line
+  FP curveStart;                                 // when this curve began
+  TSVector placeOnLine;                          // where the bullet would be if it didn't sway
+  void OnAwaked() override {
+    constexpr int swayingCurve = 100011;
+    curve = BulletMover::FindCurveOrEnd(*this, swayingCurve);
+  }
   void OnInitialize() override {
-    starttime = mTimerSys->AliveTime();
-    straightpos = Position();
+    curveStart = mTimerSys->AliveTime();
+    placeOnLine = Position();
   }
   void OnTick() override {
+    constexpr int curveSeconds = 1;
+    constexpr FP width = 0.6_fp;          // the curve's values are multiplied by it
+    constexpr FP fasterAlongZ = 1.23_fp;  // an old rule, kept on purpose
     if (!curve || IsRemoved()) return;
     const FP now = mTimerSys->AliveTime();
-    if (now - starttime > onetime) starttime += onetime;
+    if (now - curveStart > curveSeconds) curveStart += curveSeconds;
+    const FP aside = width * curve->SampleFP((now - curveStart) / curveSeconds);
+
     BulletMover& mover = MoveMgr();
-    const FP aside = movedis * curve->SampleFP((now - starttime) / onetime), step = mover._FrameDist();
-    straightpos += TSVector{mover._DeltaX, 0, mover._DeltaY * 1.23_fp} * step;
-    SetPosition(straightpos + TSVector{-mover._DeltaY, 0, mover._DeltaX} * aside);
-    mover.CurDis += step;
-    if (mover.CurDis >= mover.Dist() && !IgnoreDistanceDestroy) CallOverDis();
+    const FP step = mover.StepLength(), ahead_x = mover.headingX, ahead_z = mover.headingZ;
+    placeOnLine += TSVector{ahead_x, 0, ahead_z * fasterAlongZ} * step;
+    SetPosition(placeOnLine + TSVector{-ahead_z, 0, ahead_x} * aside);
+    mover.flown += step;
+    if (mover.flown >= DistanceRange && !IgnoreDistanceDestroy) OverDis();
   }
 };
 
-// in the game: Bullet2000001
-class EnemySeekingBullet : public HomingBullet {  // turns to an enemy near its owner, and not to the owner's target
+// Turns to an enemy near its owner, and not to the owner's target.
+class EnemySeekingBullet : public HomingBullet {  // in the game: Bullet2000001
   FP mChangeDirInterval() const override { return 0.1_fp; }
   void CallStart() override {
     HomingBullet::CallStart();
@@ -140,31 +138,35 @@ class EnemySeekingBullet : public HomingBullet {  // turns to an enemy near its 
 
 // --- lasers and their segments
 
-// in the game: Bullet1010113
-class LateHurtingLaserSegment : public LaserSegment {  // hurts a target only after the first interval
-  bool isTrihurtImmediately() const override { return false; }
-};
-// in the game: Bullet1010114
-class ThinLaserSegment : public LaserSegment {  // a thin beam
-  void CallAwake() override {
-    LaserSegment::CallAwake();
-    SetScale(TSVector{0.3_fp, 0.3_fp, 0.8_fp});
-  }
-};
-class MonsterLaserSegment : public LaserSegment {       // in the game: Bullet1010116
-  FP DefaultHitInterval() const override { return 3; }  // s
+class LanternBeam : public LaserBeam {  // in the game: Bullet1090001
+  int MaxReachWallCnt() const override { return 1; }
+  int MaxSubBulletCnt() const override { return 1; }
+  bool CustomRotate() const override { return true; }
+  FP LaunchHeight() const override { return 0.5_fp; }
 };
 class ShortLaser : public LaserBeam {  // ends at the first wall
   int MaxReachWallCnt() const override { return 1; }
 };
 class LaserFlash : public ShortLaser {  // is there for a single frame
-  bool IsContinus() const override { return false; }
+  bool IsLasting() const override { return false; }
 };
 class OwnAngleLaserFlash : public LaserFlash {  // keeps the rotation that it was made with
   bool CustomRotate() const override { return true; }
 };
-// in the game: Bullet200032501
-class RandomDebuffLaserSegment : public LaserSegment {  // a random debuff for critical hits, drawn for each segment
+class LateHurtingLaserSegment : public LaserSegment {  // in the game: Bullet1010113
+  bool isTrihurtImmediately() const override { return false; }
+};
+class ThinLaserSegment : public LaserSegment {  // in the game: Bullet1010114
+  void CallAwake() override {
+    LaserSegment::CallAwake();
+    SetScale(TSVector{0.3_fp, 0.3_fp, 0.8_fp});
+  }
+};
+class MonsterLaserSegment : public LaserSegment {  // in the game: Bullet1010116
+  FP DefaultHitInterval() const override { return 3; }
+};
+// Its critical hits give a debuff, which is drawn for each segment.
+class RandomDebuffLaserSegment : public LaserSegment {  // in the game: Bullet200032501
   void AttrSet(Ref<BulletAttack> atkData) override {
     constexpr int debuffs[] = {9512, 9513, 9002};
     LaserSegment::AttrSet(atkData);
@@ -174,92 +176,39 @@ class RandomDebuffLaserSegment : public LaserSegment {  // a random debuff for c
 
 // --- bombs
 
-// in the game: Bullet1010013
-class LightningRod : public StickingBomb {  // leaves its area when it ends
-  BulletArea Area() const override { return AreaOf(4000240); }
-  bool DisposeBomb() const override { return true; }
+constexpr int shockBuff = 9515;
 
- protected:
-  BulletArea AreaOf(int fxID) const {
-    BulletArea area = StickingBomb::Area();
-    area.FxID = fxID;
-    return area;
-  }
+// The weapon with these bullets joins those that stick by lightning (LightningRodGun).
+class LightningRod : public StickingBomb {  // in the game: Bullet1010013
+  BulletArea Area() const override { return {.FxID = 4000240, .BuffIDs = {shockBuff}, .interval = 1}; }
 };
-// in the game: Bullet1010014
-class StickyTimeBomb : public LightningRod {  // goes off after 3 s on its target, or when the target dies
-  BulletArea Area() const override {
-    BulletArea area = AreaOf(4000241);
-    area.CheckData = nullptr;  // acts once
-    return area;
-  }
-  bool LeaveGround() const override { return false; }
-  FP HostDelayDisposeTime() const override { return 3; }
-  void OnBombEffectBefore() override {
-    if (EntHost) SetPosition(EntHost->Position());
-  }
+class StickyTimeBomb : public StickingBomb {  // in the game: Bullet1010014
+  BulletArea Area() const override { return {.FxID = 4000241, .BuffIDs = {shockBuff}}; }
+  bool GoesOffWithTarget() const override { return true; }
+  FP SecondsOnTarget() const override { return 3; }
 };
-// in the game: Bullet1010021
-class TimeBomb : public ExplodingBullet {  // has no collider, and goes off when its time is up
-  void OnBindPhysics(int) override {}
+class TimeBomb : public ExplodingBullet {  // in the game: Bullet1010021
+  void OnBindPhysics(int) override {}      // touches nothing. So it goes off when its life time is over
 };
-// A thrown weapon. Its thrower has it back in his hand when all weapons that he has thrown have ended.
-template <class Kind>
-class ThrownWeapon : public Kind {
-  Weak<Entity> thrower;
-  void OnAwaked() override {
-    Kind::OnAwaked();
-    thrower = Kind::EntityOwn;
-    if (thrower) thrower->AddNeedReturnBullet(Kind::IDType);
-  }
-
- protected:
-  void MoveReturn() {
-    const Weak<Entity> owner = std::exchange(thrower, {});
-    if (owner) owner->RemoveNeedReturnBullet(Kind::IDType);
-  }
-};
-class ExplodingThrownWeapon : public ThrownWeapon<ExplodingBullet> {  // in the game: Bullet1010022
+class ExplodingThrownWeapon : public ExplodingBullet {  // in the game: Bullet1010022
+  ThrowersHand hand;
+  void OnAwaked() override { hand.Throw(EntityOwn.Get(), IDType); }
   void OnDispose() override {
-    ThrownWeapon::OnDispose();
-    MoveReturn();
+    ExplodingBullet::OnDispose();
+    hand.TakeBack();
   }
 };
-class BuffBomb : public ExplodingBullet {  // gives RangeDebuffID() in place of damage
-  bool HurtByBuff() const override { return true; }
+class BuffBombForTargetsAround : public ExplodingBullet {  // in the game: Bullet2000352
+  int BuffInPlaceOfDamage() const override { return 70013; }
 };
-class BuffBombForHitTargetToo : public BuffBomb {  // in the game: Bullet2000039
-  int RangeDebuffID() const override { return 9517; }
+class BuffBombForHitTargetToo : public ExplodingBullet {  // in the game: Bullet2000039
+  int BuffInPlaceOfDamage() const override { return 9517; }
   void TrigEffect() override {
-    BuffBomb::TrigEffect();  // leaves out the target that the bullet has hit
-    if (EndTarget) mWorldMgr->SendBuff(EndTarget.Get(), RangeDebuffID());
+    ExplodingBullet::TrigEffect();  // leaves out the target that the bullet has hit
+    if (EndTarget) mWorldMgr->SendBuff(EndTarget.Get(), BuffInPlaceOfDamage());
   }
 };
-class BuffBombForTargetsAround : public BuffBomb {  // in the game: Bullet2000352
-  int RangeDebuffID() const override { return 70013; }
-};
-// in the game: Bullet2000335
-class BriefAreaBomb : public AreaLeavingBullet {  // its area is gone at once
-  BulletArea Area() const override {
-    BulletArea area = AreaLeavingBullet::Area();
-    area.BuffIDs = {70016};
-    area.AutoDeleteTime = 100;  // ms
-    area.AutoRelease = true;
-    return area;
-  }
-};
-// in the game: Bullet2001101
-class StickingAreaBomb : public AreaLeavingBullet {  // leaves its area when it sticks to a target, or else at its end
-  BulletArea Area() const override {
-    return {.FxID = 4000180, .AutoDeleteTime = 1000, .BuffIDs = {9504}, .radius = AoeRadius()};
-  }
-  void OnAttachToTarget(BaseEntity& host) override {
-    AreaLeavingBullet::OnAttachToTarget(host);
-    OnExplode();
-  }
-};
-// A bomb of an element, thrown by a passive skill. Each monster around it loses a share of its own maximum HP. A boss
-// loses a share of the shooter's maximum HP.
+// Each monster around it loses a share of its own largest HP. A boss loses a share of the shooter's largest HP.
 class ElementBomb : public BulletBaseEntity {  // in the game: Bullet1010801
   void CallStart() override {
     BulletBaseEntity::CallStart();
@@ -270,7 +219,7 @@ class ElementBomb : public BulletBaseEntity {  // in the game: Bullet1010801
     return measure ? (FP(measure->HPMaxValue()) * DataMgr().BombData->mAttackRatio).Ceil() : 0;
   }
   void OnReachWall(bool) override {
-    const auto data = DataMgr().BombData;
+    const auto data = DataMgr().BombData;  // null: no passive skill has thrown this bomb
     if (!data || data->mElemType == GameBattleElementEnum::eNone) return;
     const auto around = mWorldMgr->GetRoundMonstersByPos(Position(), data->mBombRadius, nullptr);
     for (const auto& target : around) {
@@ -288,18 +237,46 @@ class ElementBomb : public BulletBaseEntity {  // in the game: Bullet1010801
     }
   }
 };
-// in the game: Bullet2000052
-class LastShotBomb : public BombFromTheSky {  // hurts monsters within 30 units
-  FP Radius() const override { return 30; }
+class LastShotBomb : public BombFromTheSky {  // in the game: Bullet2000052
+  FP Radius() const override { return 30; }   // the whole room
 };
-// in the game: Bullet2000053
-class SignalGunBomb : public BombFromTheSky {  // only explodes, and leaves no area
-  BulletArea Area() const override { return {}; }
-  int FxNum() const override { return 1; }
-  bool IsRandomSubBullets() const override { return false; }
+class SignalGunBomb : public BombFromTheSky {  // in the game: Bullet2000053
+  bool LeavesAreas() const override { return false; }
 };
-// in the game: Bullet2000355
-class CritPathBullet : public HurtingPathBullet {  // hurts the room's monsters
+
+// --- bullets that leave an area, or carry one along
+
+class BriefAreaBomb : public AreaLeavingBullet {  // in the game: Bullet2000335
+  BulletArea Area() const override {
+    return {.FxID = 4000162, .AutoDeleteTime = 100, .BuffIDs = {70016}, .interval = 0.1_fpf, .radius = 5};
+  }
+};
+class StickingAreaBomb : public AreaLeavingBullet {  // in the game: Bullet2001101
+  BulletArea Area() const override {
+    return {.FxID = 4000180, .AutoDeleteTime = 1000, .BuffIDs = {9504}, .radius = AoeRadius()};
+  }
+  void OnAttachToTarget(BaseEntity& host) override {
+    AreaLeavingBullet::OnAttachToTarget(host);
+    OnExplode();  // now, and not when the target releases it
+  }
+};
+// Leaves an area for 2 s. It gives its buffs each second.
+template <int effect, int... buffs>
+class GroundBomb : public AreaLeavingBullet {  // in the game: Bullet101002301, Bullet101002302, Bullet2000037
+  BulletArea Area() const override {
+    return {.FxID = effect, .AutoDeleteTime = 2000, .BuffIDs = {buffs...}, .interval = 1, .radius = 5};
+  }
+};
+// Hits enemies each half second. Its hits give them a debuff.
+template <int effect, int debuff>
+class DebuffAreaBullet : public AreaCarryingBullet {  // in the game: Bullet2000350, Bullet2000351
+  int FxID() const override { return effect; }
+  int DebuffID() const override { return debuff; }
+  FP CustomHurtInterval() const override { return 0.5_fp; }
+  std::vector<int> BuffIDs() const override { return {}; }
+  int GetTargetMask() const override { return EffectEntity::Enemies; }
+};
+class CritPathBullet : public HurtingPathBullet {  // in the game: Bullet2000355
   FP HurtRange() const override { return 2; }
   FP HurtInterval() const override { return 1; }
   TSVector GetDirection() const override { return transform->Forward(); }
@@ -312,36 +289,25 @@ class CritPathBullet : public HurtingPathBullet {  // hurts the room's monsters
     }
   }
 };
-class DebuffShape : public AreaCarryingBullet {  // hits enemies each half second, and its hits give DebuffID()
-  FP CustomHurtInterval() const override { return 0.5_fp; }
-  std::vector<int> BuffIDs() const override { return {}; }
-  int GetTargetMask() const override { return EffectEntity::Enemies; }
-};
-class DebuffAreaBulletA : public DebuffShape {  // in the game: Bullet2000350
-  int FxID() const override { return 7000003; }
-  int DebuffID() const override { return 70014; }
-};
-class DebuffAreaBulletB : public DebuffShape {  // in the game: Bullet2000351
-  int FxID() const override { return 7000005; }
-  int DebuffID() const override { return 70015; }
-};
 
-// A ring around the hero. It grows while he holds the trigger and has energy, and shrinks otherwise.
-class MoonRing : public CirclingRing {
-  FP m_initRadius, m_maxRadius, m_curRadius;
-  FP m_lerpAmount;  // each call of Radius() changes the radius by this share of what is missing
-  FP m_rotateSpd = 360;
+// --- a ring around the hero
+
+// Grows while the hero holds the trigger and has energy, and shrinks otherwise.
+class MoonRing : public CirclingRing {  // in the game: Bullet2001105
+  FP smallestRadius, largestRadius, radius;
+  FP share;  // of what is missing to the smallest or largest radius: the radius changes by it in each step
+  FP degreesPerSecond = 360;
   Player* Hero() const { return dynamic_cast<Player*>(EntityOwn.Get()); }
-  FP RotateSpeed() const override { return m_rotateSpd; }
-  FP Radius() override {
+  FP RotateSpeed() const override { return degreesPerSecond; }
+  FP NextRadius() override {
     const Player* const player = Hero();
     if (!player) return 0;
     const Ref<CarriedWeapon> weapon = CWeaponComp::CurWeaponOf(player);
     const bool grows = weapon && player->WeaponComp->IsMainWeapon(weapon.Get()) && player->Input.isLongPress &&
                        player->DataEntity->GetCurrentMPValue() > 0;
-    if (!grows) m_rotateSpd = 120;  // from now on, also when it grows again
-    m_curRadius += ((grows ? m_maxRadius : m_initRadius) - m_curRadius) * m_lerpAmount;
-    return m_curRadius = Clamp(m_curRadius, m_initRadius, m_maxRadius);
+    if (!grows) degreesPerSecond = 120;  // from now on, also when it grows again
+    radius += ((grows ? largestRadius : smallestRadius) - radius) * share;
+    return radius = Clamp(radius, smallestRadius, largestRadius);
   }
   void OnAwaked() override {
     CirclingRing::OnAwaked();
@@ -351,15 +317,15 @@ class MoonRing : public CirclingRing {
     if (!WeaponData || !WeaponData->TryGetInitAttackRange(init, max, duration)) {
       return Diagnostic::Error("Bullet2001105 解析攻击范围错误");  // the attack range can't be read
     }
-    m_initRadius = FP(init) / 1000;
-    m_maxRadius = FP(max) / 1000;
-    m_lerpAmount = duration > 0 ? Clamp((m_maxRadius - m_initRadius) / (FP(duration) / 30), 0, 1) : FP(1);
+    smallestRadius = FP(init) / 1000;
+    largestRadius = FP(max) / 1000;
+    share = duration > 0 ? Clamp((largestRadius - smallestRadius) / (FP(duration) / 30), 0, 1) : FP(1);
   }
   void OnTick() override {
     RotateRing();
     SetPosition(Hero() ? Hero()->Position() : TSVector::zero);
     for (const auto& member : Members()) {
-      member->transform->SetRotation(Rotation::Euler(0, GetSubAngle(member->Position()), 0));
+      member->transform->SetRotation(Rotation::Euler(0, HeadingAt(member->Position()), 0));
     }
     if (IsDeadOrRemoved(EntityOwn.Get())) DisposeAll();
   }
@@ -368,9 +334,7 @@ class MoonRing : public CirclingRing {
     DisposeAll();
   }
 };
-
-// in the game: Bullet2001106
-class MoonRingMember : public CirclingRingMember {  // ends when its owner dies or throws the weapon away
+class MoonRingMember : public CirclingRingMember {  // in the game: Bullet2001106
   bool HitWall() const override { return false; }
   void OnTick() override {
     if (IsDeadOrRemoved(EntityOwn.Get())) DisposeAll();
@@ -378,59 +342,33 @@ class MoonRingMember : public CirclingRingMember {  // ends when its owner dies 
   void OnWeaponBeThrow() override { DisposeAll(); }
 };
 
-// --- bullets that turn, or split
+// --- bullets that turn, or make others
 
-// in the game: Bullet2000051
-class ChainingBullet : public PiercingHomingBullet {  // flies from one target to the next without a curve
-  bool IsIgnoreHasAttackTarget() const override { return true; }
-  FP TotalAngle() const override { return 360; }  // without a curve, nothing uses it
-  bool IsOpenInCurveAni() const override { return false; }
+class ChainingBullet : public PiercingHomingBullet {  // in the game: Bullet2000051
+  bool PrefersNewTargets() const override { return true; }
+  bool FliesCurves() const override { return false; }
 };
-// in the game: Bullet2000328
-class ReturningShot : public ReturningBullet {  // turns round after 10 units
+class ReturningShot : public ReturningBullet {  // in the game: Bullet2000328
   FP InitDis() const override { return 10; }
 };
-class EmittingThrownWeapon : public ThrownWeapon<BulletEmitter> {  // in the game: Bullet2000336
+class EmittingThrownWeapon : public BulletEmitter {  // in the game: Bullet2000336
+ public:
+  EmittingThrownWeapon() : BulletEmitter({.secondsBetweenBullets = 0.02_fpf, .degreesBetweenBullets = 30}) {}
+
+ private:
+  ThrowersHand hand;
+  void OnAwaked() override { hand.Throw(EntityOwn.Get(), IDType); }
   void Dispose() override {
-    MoveReturn();
-    ThrownWeapon::Dispose();
+    hand.TakeBack();
+    BulletEmitter::Dispose();
   }
 };
-// in the game: Bullet2000337
-class BurstEmitter : public BulletEmitter {  // after each 5 units, makes several bullets at once
-  FP Interval() const override { return 0; }
-  FP DeltaAngle() const override { return 120; }
-  FP IntervalDis() const override { return 5; }
-  FP EmitBulletNeedTime() const override { return 0.3_fp; }
+struct BurstEmitter : BulletEmitter {  // in the game: Bullet2000337
+  BurstEmitter() : BulletEmitter({.degreesBetweenBullets = 120, .distanceBeforeBurst = 5, .burstSeconds = 0.3_fp}) {}
 };
-// in the game: Bullet16000102
-class StartBurstEmitter : public BulletEmitter {  // makes several bullets at once, only at its start
-  FP Interval() const override { return 0; }
-  FP DeltaAngle() const override { return 72; }
-  FP EmitBulletNeedTime() const override { return 99; }  // s
-};
-
-// --- bombs that leave an area on the ground. It gives its buffs each second, for 2 s
-
-class GroundBomb : public AreaLeavingBullet {
- protected:
-  BulletArea AreaWith(int fxID, std::vector<int> buffs) const {
-    BulletArea area = AreaLeavingBullet::Area();
-    area.FxID = fxID;
-    area.AutoDeleteTime = 2000;  // ms
-    area.BuffIDs = std::move(buffs);
-    area.CheckData = std::make_shared<IntervalCheckData>(IntervalCheckData{.Enable = true, .Interval = 1});
-    return area;
-  }
-};
-class GroundBombA : public GroundBomb {  // in the game: Bullet101002301
-  BulletArea Area() const override { return AreaWith(4000244, {9518, 9520}); }
-};
-class GroundBombB : public GroundBomb {  // in the game: Bullet101002302
-  BulletArea Area() const override { return AreaWith(4000245, {9517}); }
-};
-class GroundBombC : public GroundBomb {  // in the game: Bullet2000037
-  BulletArea Area() const override { return AreaWith(6000012, {9518, 9520}); }
+struct StartBurstEmitter : BulletEmitter {  // in the game: Bullet16000102
+  static constexpr int longerThanItLives = 99;
+  StartBurstEmitter() : BulletEmitter({.degreesBetweenBullets = 72, .burstSeconds = longerThanItLives}) {}
 };
 
 }  // namespace
@@ -450,8 +388,8 @@ void RegisterWeaponBullets(EntityClasses& classes) {
   classes.Add<TimeBomb>(1010021);
   classes.Add<ExplodingThrownWeapon>(1010022);
   classes.Add<GatheringBullet>(1010028);
-  classes.Add<GroundBombA>(101002301);
-  classes.Add<GroundBombB>(101002302);
+  classes.Add<GroundBomb<4000244, 9518, 9520>>(101002301);
+  classes.Add<GroundBomb<4000245, 9517>>(101002302);
   classes.Add<FanAtStartBullet>(1010104);
   classes.Add<LaserSegment>(1010105);
   classes.Add<LaserBeam>(1010106);
@@ -474,7 +412,7 @@ void RegisterWeaponBullets(EntityClasses& classes) {
     classes.Add<ExplodingBullet>(id);
   }
   classes.Add<FanAtStartBullet>(2000035, 2000036);
-  classes.Add<GroundBombC>(2000037);
+  classes.Add<GroundBomb<6000012, 9518, 9520>>(2000037);
   classes.Add<BuffBombForHitTargetToo>(2000039);
   for (const int id : {2000044, 200032301, 200032303, 200032305, 200032308}) classes.Add<OwnAngleLaserFlash>(id);
   for (const int id : {2000213, 2000332}) classes.Add<LaserFlash>(id);
@@ -498,8 +436,8 @@ void RegisterWeaponBullets(EntityClasses& classes) {
   classes.Add<ReturningShot>(2000328);
   classes.Add<EmittingThrownWeapon>(2000336);
   classes.Add<BurstEmitter>(2000337);
-  classes.Add<DebuffAreaBulletA>(2000350);
-  classes.Add<DebuffAreaBulletB>(2000351);
+  classes.Add<DebuffAreaBullet<7000003, 70014>>(2000350);
+  classes.Add<DebuffAreaBullet<7000005, 70015>>(2000351);
   classes.Add<CritPathBullet>(2000355);
   classes.Add<MoonRing>(2001105);
   classes.Add<MoonRingMember>(2001106);

@@ -7,7 +7,7 @@
 
 void HomingBullet::CallStart() {
   BulletBaseEntity::CallStart();
-  launchTime = mWorldMgr->CurTime() - mChangeDirInterval();
+  launchTime = mWorldMgr->CurTime() - mChangeDirInterval();  // so its first turn comes in the next frame
   target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
   ableToTrack = true;
 }
@@ -29,7 +29,7 @@ void HomingBullet::OnTick() {
   const TSVector toTarget = target->Position() - Position();
   if (launchTime + mChangeDirInterval() < mWorldMgr->CurTime()) {
     targetAngle = QuarterTurn(transform->GetAngle(), MathUtils::getAngle(toTarget));
-    MoveMgr()._Angle = targetAngle;
+    MoveMgr().heading = targetAngle;
     Rotate(targetAngle);
     launchTime += mChangeDirInterval();
   }

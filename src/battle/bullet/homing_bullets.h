@@ -13,9 +13,9 @@ class HomingBullet : public BulletBaseEntity {  // turns to its owner's target, 
  protected:
   static FP QuarterTurn(FP from, FP to);  // the heading after the next turn. Both are headings from 0 to 360 degrees
   void Rotate(FP angle);
-  FP launchTime;   // of the last turn, in world time
-  FP targetAngle;  // the heading since then
-  bool ableToTrack = false;
+  FP launchTime;             // when it turned last, in world time
+  FP targetAngle;            // the heading since then
+  bool ableToTrack = false;  // false: it has come near its target, and flies straight on
   Weak<Entity> target;
 };
 using BulletTracker = HomingBullet;  // its name in the game

@@ -7,21 +7,26 @@
 #include "shell/app/layers.h"
 
 void HoppingBullet::OnAwaked() {
-  constexpr int hopCurve = 100006;
-  jumpCurve = BulletMover::FindCurveOrEnd(*this, hopCurve);
-  canJump = jumpCurve;
-  jumpStartTime = mTimerSys->AliveTime();
+  constexpr int curveOfHops = 100006;
+  hopCurve = BulletMover::FindCurveOrEnd(*this, curveOfHops);
+  if (hopCurve) StartHop();
   SetColliderEnable(true);
 }
 
+void HoppingBullet::StartHop() {
+  isHopping = true;
+  hopStart = mTimerSys->AliveTime();
+}
+
 void HoppingBullet::OnTick() {
-  if (!canJump) return;
-  const FP time = Min(mTimerSys->AliveTime() - jumpStartTime, 1);  // a hop takes 1 s
-  SetPosition({Position().x, originY + jumpCurve->SampleFP(time) * MAX_Y(), Position().z});
-  const bool hasLanded = time >= 1;
+  if (!isHopping) return;
+  constexpr int secondsOfHop = 1;
+  const FP time = Min(mTimerSys->AliveTime() - hopStart, secondsOfHop);
+  SetPosition({Position().x, ground + hopCurve->SampleFP(time) * HopHeight(), Position().z});
+  const bool hasLanded = time >= secondsOfHop;
   if (!hasLanded) return;
-  ++jumpCount;
-  OverJump();
+  ++hops;
+  isHopping = false;
 }
 
 void HoppingBullet::OnUpdateMove() {
@@ -30,25 +35,23 @@ void HoppingBullet::OnUpdateMove() {
 }
 
 void HoppingBullet::OverDis() {
-  if (NUM_JUMP() < 1) {
-    OverJump();
-    return _OnOverDis();
-  }
-  const bool isInAir = canJump;
-  if (isInAir || jumpCount >= NUM_JUMP() || !jumpCurve) return;
-  canJump = true;
-  jumpStartTime = mTimerSys->AliveTime();
-  originY = Position().y;
+  if (isHopping || hops >= maxHops || !hopCurve) return;
+  ground = Position().y;
+  StartHop();
 }
 
 void HoppingBullet::OnCustomCollisionEnter(const CustomTSCollision& col) {
   BulletBaseEntity::OnCustomCollisionEnter(col);
-  if (IsRemoved() || !col.gameObject || col.gameObject->Layer() != CLayerMgr::MapOutWall) return;
-  if (!NeedReboundWall()) return OverJump();
+  const bool isWall = col.gameObject && col.gameObject->Layer() == CLayerMgr::MapOutWall;
+  if (!isWall || IsRemoved()) return;
+  if (!BouncesOffWalls()) {
+    isHopping = false;
+    return;
+  }
   SetDir(ExcuteReboundWallRedLine(*transform));
   RefreshDir();
-  const int maxRebounds = NUM_JUMP() + 1;
-  if (++reboundCount > maxRebounds) OverJump();  // it bounces off the wall, but stops hopping
+  constexpr int maxBounces = maxHops + 1;  // a further one also ends the hop
+  if (++bounces > maxBounces) isHopping = false;
 }
 
 FP ExcuteReboundWallRedLine(const CustomTSTransform& transform) { return ExcuteReboundWall(transform.GetAngle()); }

@@ -5,13 +5,12 @@
 
 class CurveGroup;
 
-// Hops along its way: at its start, and again when it has flown its range, which doesn't end it.
+// Hops at its start, and again when it has flown its range, which doesn't end it. Between two hops it flies straight
+// on.
 class HoppingBullet : public BulletBaseEntity {
  public:
-  virtual int NUM_JUMP() const { return 2; }             // hops
-  virtual FP MAX_Y() const { return 3; }                 // the height of a hop: its curve is multiplied by it
-  virtual bool NeedReboundWall() const { return true; }  // true: it bounces off walls; false: they end its hop
-  void OverJump() { canJump = false; }                   // ends the hop
+  virtual FP HopHeight() const { return 3; }
+  virtual bool BouncesOffWalls() const { return true; }  // false: a wall ends the hop
   void OnAwaked() override;
   void OnTick() override;
   void OnUpdateMove() override;
@@ -19,10 +18,12 @@ class HoppingBullet : public BulletBaseEntity {
   void OnCustomCollisionEnter(const CustomTSCollision& col) override;
 
  private:
-  const CurveGroup* jumpCurve = nullptr;
-  bool canJump = false;  // it hops now
-  int jumpCount = 0, reboundCount = 0;
-  FP originY, jumpStartTime;  // of the hop
+  static constexpr int maxHops = 2;
+  void StartHop();
+  const CurveGroup* hopCurve = nullptr;  // the height in the course of a hop, from 0 to 1
+  bool isHopping = false;
+  int hops = 0, bounces = 0;  // so far
+  FP ground, hopStart;        // the height and the time at which the hop began
 };
 using BulletJumpBase = HoppingBullet;  // its name in the game
 

@@ -16,63 +16,169 @@
 #include "shell/events/views.h"
 #include "shell/post.h"
 
-// --- the beam and its segments
+// --- the beam
 
-Ref<LaserSegment> LaserBeam::FetchSubLaser(int bulletID, TSVector startPos, Rotation rot, Entity* entOwn) {
-  for (const auto& segment : mSubBullets) {
-    if (segment->IsInUse || segment->IsRemoved()) continue;
-    segment->mParent = this;
-    segment->SetPosition(startPos);
-    segment->transform->SetRotation(rot);
-    return segment;
-  }
-  const auto made = CreateBullet(bulletID, startPos, rot, entOwn);
-  const Ref<LaserSegment> segment(dynamic_cast<LaserSegment*>(made.Get()));
-  if (!segment) {  // the beam ends, too. Otherwise this error would come in each frame
-    made->RemoveFromWorld();
-    RemoveFromWorld();
-    throw Failure("bullet " + std::to_string(bulletID) + " is no laser segment");
-  }
-  segment->SetActive(false);
-  segment->mParent = this;
-  segment->scaleFactor = sizeFactor;
-  return segment;
-}
-
-void LaserBeam::AddSubLaser(Ref<LaserSegment> segment) {
-  if (std::ranges::find(mSubBullets, segment) == mSubBullets.end()) mSubBullets.push_back(std::move(segment));
-}
-void LaserBeam::OnCache() {
-  for (const auto& segment : mSubBullets) segment->IsInUse = false;
-}
-void LaserBeam::RemoveUnUsed() {
-  for (const auto& segment : mSubBullets) {
-    if (!segment->IsInUse) segment->RemoveFromWorld();
-  }
-}
-// Segments that the beam doesn't need in this frame stay hidden until it needs them again.
-void LaserBeam::HideUnUsed() {
-  for (const auto& segment : mSubBullets) segment->SetHidden(!segment->IsInUse);
-}
-void LaserBeam::UpdateHurt() {
-  const auto segments = mSubBullets;
-  for (std::size_t i = segments.size(); i-- > 0;) {
-    if (segments[i]->IsInUse) segments[i]->UpdateHurt();
-  }
-}
 void LaserBeam::FrameTick() {
   if (offsetAngle != 0) transform->Rotate({0, std::exchange(offsetAngle, 0), 0});  // once
   BulletBaseEntity::FrameTick();
 }
 
+void LaserBeam::BeginAtOwner() {
+  const Entity* const owner = EntityOwn.Get();
+  if (!owner) return;
+  const CustomTSTransform& ownerPlace = *owner->transform;
+  const bool looksWithOwner = !enableToRotate() && !CustomRotate();
+  if (looksWithOwner) transform->SetRotation(ownerPlace.GetRotation());
+  if (offset() == TSVector::zero) {
+    SetPosition(owner->GetBulletCreatePos(owner->Position(), 0));
+  } else {
+    SetPosition(ownerPlace.Position() + ownerPlace.Forward() * offset().z + ownerPlace.Right() * offset().x);
+  }
+  posBorn = Position();  // so the beam doesn't end if the owner walks away from where he fired
+}
+
+int64_t LaserBeam::MaxWalls() const {
+  const CAttributeBase* const attribute = OwnerAttribute();
+  const bool isHeros = attribute && dynamic_cast<Player*>(EntityOwn.Get());
+  if (!isHeros) return MaxReachWallCnt();
+  return MaxReachWallCnt() + attribute->ReboundWall.Count() + attribute->LaserAttackAddReboundWall.ValueCount();
+}
+
+void LaserBeam::Shine() {
+  BeginAtOwner();
+  for (const auto& segment : segments) segment->IsInUse = false;
+
+  const Rotation rotation = transform->GetRotation();
+  const CAttributeBase* const attribute = OwnerAttribute();
+  const FP width = Width() + (attribute ? attribute->LaserWidthAddPercent.Value() : FP(0));
+
+  // A beam that points down ends on the ground.
+  const FP pitch = rotation.EulerAngles().x;
+  const bool pointsDown = pitch > 2 && pitch < 180;
+  const auto lengthAboveGround = [&](FP length) {
+    return pointsDown ? Min(LaunchHeight() / Sin(pitch), length) : length;
+  };
+
+  // A segment for each straight piece, until the beam has used up its range or its walls
+  TSVector start{Position().x, LaunchHeight(), Position().z};
+  TSVector direction = enableToRotate() ? Rotation::Euler(eulerAngle.x, eulerAngle.y, eulerAngle.z) * TSVector::forward
+                                        : transform->Forward();
+  FP rangeLeft = DistanceRange;
+  int64_t wallsLeft = MaxWalls();
+  for (int n = 0; rangeLeft > 0 && wallsLeft > 0 && n < MaxSubBulletCnt(); ++n) {
+    const Piece piece = FindPiece(start, direction * rangeLeft);
+    const FP length = piece.way.Length();
+    if (length == 0) {
+      const bool beginsInWall = n == 0;
+      if (beginsInWall) return HideUnusedSegments();
+      break;
+    }
+    // In the end, each segment is in the middle of its piece: SetSize() moves those of a lasting beam there.
+    const TSVector place = IsLasting() ? start : start + piece.way / 2;
+    const FP heading = MathUtils::getAngle(piece.way.Normalized());
+    LaserSegment& segment = TakeSegment(place, enableToRotate() ? rotation : Rotation::Euler(0, heading, 0));
+    segment.SetSize(width, lengthAboveGround(length));
+
+    start = start + piece.way;
+    direction = piece.nextDirection;
+    rangeLeft = piece.isBlocked ? rangeLeft - length : FP(0);
+    if (piece.isBlocked) --wallsLeft;
+  }
+  HideUnusedSegments();
+
+  const auto copy = segments;  // a hit may end the beam, which empties the list
+  for (std::size_t i = copy.size(); i-- > 0;) {
+    if (copy[i]->IsInUse) copy[i]->UpdateHurt();
+  }
+  if (!IsLasting()) RemoveFromWorld();
+}
+
+// The length of the beam if this body stops it. None: the beam goes on through the body.
+std::optional<FP> LaserBeam::LengthUpTo(const CustomTSRaycastHit& hit) const {
+  BaseEntity* const body = hit.gameObject->Entity();
+  const int layer = hit.gameObject->Layer();
+  const bool layersStop =
+      CustomLayerCollisionMatrix::StopEachOther(Body() ? Body()->Layer() : CLayerMgr::Bullet, layer);
+  const auto lengthIf = [&](bool stops) { return stops ? std::optional(hit.distance) : std::nullopt; };
+
+  const bool isWall = layer == CLayerMgr::MapOutWall || layer == CLayerMgr::Stone;
+  const bool hitsWalls = !CDT_Weapon_Weapon::bThroughWall(*WeaponCfg);
+  if (hitsWalls && body && (isWall || body->ForceResistBullet)) {
+    const bool isShield = body->ForceResistBullet && !WorldMgr::IsSameTeam(EntityOwn.Get(), body);
+    return lengthIf(layersStop || isShield);
+  }
+  if (body && layer == CLayerMgr::BulletResist) {  // the shield of a boss
+    const bool isBox = hit.gameObject->GetComponent<CustomTSBoxCollider>();
+    return hit.distance + (isBox ? 0.25_fpf : 0_fp);  // the beam reaches a little into it
+  }
+  // If the beam passes walls, they are like any other body.
+  return lengthIf(layersStop && !ThroughEntity);
+}
+
+LaserBeam::Piece LaserBeam::FindPiece(TSVector start, TSVector way) {
+  const TSVector direction = way.Normalized();
+  Piece piece{way, direction};
+  FP nearest = way.Length();
+  BreakableBox* box = nullptr;
+  for (const auto& hit : mWorldMgr->PhysicsMgr().RaycastAll(start, direction, nearest, MoveMgr().RayLayers(), this)) {
+    const auto length = LengthUpTo(hit);
+    if (!length || (piece.isBlocked && *length >= nearest)) continue;
+    nearest = *length;
+    piece = {direction * nearest, direction.ReflectedAt(hit.normal), true};
+    box = dynamic_cast<BreakableBox*>(hit.gameObject->Entity());
+  }
+  if (box) box->BeHitted(1);
+  return piece;
+}
+
+// Returns a segment that the beam doesn't use yet in this frame, or a new one.
+LaserSegment& LaserBeam::TakeSegment(TSVector place, Rotation rotation) {
+  for (const auto& segment : segments) {
+    if (segment->IsInUse || segment->IsRemoved()) continue;
+    segment->IsInUse = true;
+    segment->SetPosition(place);
+    segment->transform->SetRotation(rotation);
+    return *segment;
+  }
+  const auto made = CreateBullet(WeaponCfg->iSubBulletID, place, rotation, EntityOwn.Get());
+  const Ref<LaserSegment> segment(dynamic_cast<LaserSegment*>(made.Get()));
+  if (!segment) {  // the beam ends, too. Otherwise this error would come in each frame
+    made->RemoveFromWorld();
+    RemoveFromWorld();
+    throw Failure("bullet " + std::to_string(WeaponCfg->iSubBulletID) + " is no laser segment");
+  }
+  segment->SetActive(false);
+  segment->parent = this;
+  segment->scaleFactor = sizeFactor;
+  segments.push_back(segment);
+  return *segment;
+}
+
+// Segments that the beam doesn't need in this frame stay hidden until it needs them again.
+void LaserBeam::HideUnusedSegments() {
+  for (const auto& segment : segments) segment->SetHidden(!segment->IsInUse);
+}
+
 void LaserBeam::CallDestroy() {
   BulletBaseEntity::CallDestroy();
-  for (const auto& segment : std::exchange(mSubBullets, {})) segment->RemoveFromWorld();
+  for (const auto& segment : std::exchange(segments, {})) segment->RemoveFromWorld();
 }
 void LaserBeam::ReleaseRefs() {
-  mSubBullets.clear();
+  segments.clear();
   BulletBaseEntity::ReleaseRefs();
 }
+
+void BulletMover::TickLaser() {
+  if (mBullet->IsRemoved()) return;
+  if (auto* const beam = dynamic_cast<LaserBeam*>(mBullet)) return beam->Shine();
+  // Other bullets of this kind only stay at their owner.
+  const Entity* const owner = mBullet->EntityOwn.Get();
+  if (!owner) return;
+  mBullet->SetPosition(owner->GetBulletCreatePos(owner->Position(), 0));
+  mBullet->transform->SetRotation(owner->transform->GetRotation());
+}
+
+// --- a segment
 
 void LaserSegment::OnBindPhysics(int id) {
   OnBeforePhysics(id);
@@ -88,43 +194,43 @@ void LaserSegment::AttrSet(Ref<BulletAttack> atkData) {
   atkData->AddAttack(int32_t(owner->LaserAttackAddValue.Value()));
 }
 
-void LaserSegment::SetSize(FP width, FP length) {
-  height = length;
+void LaserSegment::SetSize(FP width, FP newLength) {
+  length = newLength;
   width *= scaleFactor;
   if (auto* const box = Body() ? Body()->GetComponent<CustomTSBoxCollider>() : nullptr) {
     box->SetSize({width, 1, length});
   }
-  if (mParent && mParent->IsContinus()) SetPosition(Position() + transform->Forward().Normalized() * (length / 2));
+  if (parent && parent->IsLasting()) SetPosition(Position() + transform->Forward().Normalized() * (length / 2));
   ShowSize(width, length);
 }
 
-void LaserSegment::ShowSize(FP width, FP length) {
+void LaserSegment::ShowSize(FP width, FP newLength) {
   if (!mViewBinded) {
-    mCacheFuncList.push_back([this, width, length] { ShowSize(width, length); });
+    waitingForView.push_back([this, width, newLength] { ShowSize(width, newLength); });
     return;
   }
-  X2MBridge::Post(LMEvent_LaserViewUpdate{.width = width, .height = length, .View = BaseEntView});
-  ShowDeadEff(Position() + transform->Forward() * (length / 2));
+  X2MBridge::Post(LMEvent_LaserViewUpdate{.width = width, .height = newLength, .View = BaseEntView});
+  ShowDeadEff(Position() + transform->Forward() * (newLength / 2));  // where the beam hits
 }
 
 void LaserSegment::SetHidden(bool hide) {
-  if (hide == mHidden) return;
-  mHidden = hide;
+  const bool isHidden = !isNeeded;
+  if (hide == isHidden) return;
+  isNeeded = !hide;
   SetHide(hide);
-  TrigRetlist.clear();
+  enemiesInside.clear();
 }
 
 void LaserSegment::FrameTick() {
   BulletBaseEntity::FrameTick();
-  if (hideLaser && mViewBinded) {
-    SetActive(!mHidden);
-    hideLaser = false;
-  }
+  if (isShown || !mViewBinded) return;
+  SetActive(isNeeded);
+  isShown = true;
 }
 
 void LaserSegment::OnBindView() {
   BulletBaseEntity::OnBindView();
-  for (const auto& action : std::exchange(mCacheFuncList, {})) action();
+  for (const auto& action : std::exchange(waitingForView, {})) action();
 }
 
 // The view fades out before it is removed.
@@ -135,167 +241,55 @@ void LaserSegment::DisposeCustom() {
 }
 
 void LaserSegment::ReleaseRefs() {
-  TrigRetlist.clear();
-  mCacheFuncList.clear();
+  enemiesInside.clear();
+  waitingForView.clear();
   BulletBaseEntity::ReleaseRefs();
 }
 
+// --- the enemies in a segment
+
 BaseEntity* LaserSegment::FindEnemy(const CustomTSCollision& col) const {
   BaseEntity* const other = col.Entity();
-  if (mHidden || !other || other == EntityOwn.Get() || !dynamic_cast<IAttackable*>(other)) return nullptr;
+  if (!isNeeded || !other || other == EntityOwn.Get() || !dynamic_cast<IAttackable*>(other)) return nullptr;
   auto* const living = dynamic_cast<Entity*>(other);
   const bool isFriend = living && WorldMgr::IsSameTeam(EntityOwn.Get(), living);
   return isFriend ? nullptr : other;
 }
 
 void LaserSegment::OnCustomCollisionEnter(const CustomTSCollision& col) {
-  UpdateTrigRet(FindEnemy(col));
+  OnTouch(FindEnemy(col));
   DispatchCollision(EntityEvent::Entity_OnCustomCollisionEnter, col);
 }
-void LaserSegment::OnCustomCollisionStay(const CustomTSCollision& col) { UpdateTrigRet(FindEnemy(col)); }
+void LaserSegment::OnCustomCollisionStay(const CustomTSCollision& col) { OnTouch(FindEnemy(col)); }
 void LaserSegment::OnCustomCollisionExit(const CustomTSCollision& col) {
-  std::erase(TrigRetlist, Ref<BaseEntity>(FindEnemy(col)));
+  std::erase(enemiesInside, Ref<BaseEntity>(FindEnemy(col)));
 }
 
-void LaserSegment::UpdateTrigRet(BaseEntity* entity) {
-  const Ref<BaseEntity> target(entity);
-  if (IsDeadOrRemoved(entity) || std::ranges::find(TrigRetlist, target) != TrigRetlist.end()) return;
-  TrigRetlist.push_back(target);
-  IntervalTrigHurt(*entity);
+void LaserSegment::OnTouch(BaseEntity* enemy) {
+  const Ref<BaseEntity> touched(enemy);
+  if (IsDeadOrRemoved(enemy) || std::ranges::find(enemiesInside, touched) != enemiesInside.end()) return;
+  enemiesInside.push_back(touched);
+  HurtIfDue(*enemy);
 }
 
 void LaserSegment::UpdateHurt() {
-  const auto inside = TrigRetlist;
+  const auto inside = enemiesInside;
   for (std::size_t i = inside.size(); i-- > 0;) {
-    if (!IsDeadOrRemoved(inside[i].Get())) IntervalTrigHurt(*inside[i]);
+    if (!IsDeadOrRemoved(inside[i].Get())) HurtIfDue(*inside[i]);
   }
 }
 
-// Hurts the target if its interval has passed.
-void LaserSegment::IntervalTrigHurt(BaseEntity& entity) {
+FP LaserSegment::SecondsBetweenHits() const {
   const Ref<CarriedWeapon> weapon = CWeaponComp::CurWeaponOf(EntityOwn.Get());  // only heroes have one
-  mCheckHitInterval = weapon ? 1 / (weapon->FinalSpeed != 0 ? weapon->FinalSpeed : FP(1)) : DefaultHitInterval();
+  if (!weapon) return DefaultHitInterval();
+  return 1 / (weapon->FinalSpeed != 0 ? weapon->FinalSpeed : FP(1));
+}
+
+void LaserSegment::HurtIfDue(BaseEntity& enemy) {
   const FP now = mTimerSys->AliveTime();
-  const auto [lastHurt, isFirstTime] = TrigTimeDic.try_emplace(entity.ID, now);
-  const bool waits = isFirstTime ? !isTrihurtImmediately() : now - lastHurt->second < mCheckHitInterval;
-  if (waits) return;
+  const auto [lastHurt, isFirstTime] = lastHurts.try_emplace(enemy.ID, now);
+  const bool isDue = isFirstTime ? isTrihurtImmediately() : now - lastHurt->second >= SecondsBetweenHits();
+  if (!isDue) return;
   lastHurt->second = now;
-  TrigHurt(dynamic_cast<IAttackable&>(entity));
-}
-
-// --- the way of a beam
-
-void BulletMover::ResetLaser() {
-  const Entity* const owner = mBullet->EntityOwn.Get();
-  if (!owner) return;
-  const TSVector muzzle = owner->GetBulletCreatePos(owner->Position(), 0);
-  const CustomTSTransform& ownerPlace = *owner->transform;
-  mBullet->SetPosition(muzzle);
-  auto* const laser = dynamic_cast<LaserBeam*>(mBullet);
-  if (!laser) return mBullet->transform->SetRotation(ownerPlace.GetRotation());
-  ReachWallTimes = 0;
-  laser->OnCache();
-  const bool looksWithOwner = !laser->enableToRotate() && !laser->CustomRotate();
-  if (looksWithOwner) mBullet->transform->SetRotation(ownerPlace.GetRotation());
-  const TSVector offset = laser->offset();
-  if (offset != TSVector::zero) {
-    mBullet->SetPosition(ownerPlace.Position() + ownerPlace.Forward() * offset.z + ownerPlace.Right() * offset.x);
-  }
-  mBullet->posBorn = mBullet->Position();  // so the beam doesn't end if the owner walks away from where he fired
-}
-
-// The length of the beam if this body stops it. None: the beam goes on through the body.
-std::optional<FP> BulletMover::LaserLength(const CustomTSRaycastHit& hit) const {
-  BaseEntity* const body = hit.gameObject->Entity();
-  const int layer = hit.gameObject->Layer();
-  const int ownLayer = mBullet->Body() ? mBullet->Body()->Layer() : CLayerMgr::Bullet;
-  const bool layersStop = CustomLayerCollisionMatrix::StopEachOther(ownLayer, layer);
-  const auto lengthIf = [&](bool stops) { return stops ? std::optional(hit.distance) : std::nullopt; };
-
-  const bool isWall = layer == CLayerMgr::MapOutWall || layer == CLayerMgr::Stone;
-  if (HitWall && body && (isWall || body->ForceResistBullet)) {
-    const bool isShield = body->ForceResistBullet && !WorldMgr::IsSameTeam(mBullet->EntityOwn.Get(), body);
-    return lengthIf(layersStop || isShield);
-  }
-  if (body && layer == CLayerMgr::BulletResist) {  // the shield of a boss
-    const bool isBox = hit.gameObject->GetComponent<CustomTSBoxCollider>();
-    return hit.distance + (isBox ? 0.25_fpf : 0_fp);  // the beam reaches a little into it
-  }
-  // Without HitWall, walls are like any other body.
-  return lengthIf(layersStop && !mBullet->ThroughEntity);
-}
-
-BulletMover::LaserStep BulletMover::TrigTestLaser(TSVector start, TSVector segment) {
-  const TSVector direction = segment.Normalized();
-  LaserStep step{segment, direction};
-  FP nearest = segment.Length();
-  BreakableBox* box = nullptr;
-  for (const auto& hit : WorldMgr::Get()->PhysicsMgr().RaycastAll(start, direction, nearest, FilterMask(), mBullet)) {
-    const auto length = LaserLength(hit);
-    if (!length || (step.blocked && *length >= nearest)) continue;
-    nearest = *length;
-    step = {direction * nearest, direction.ReflectedAt(hit.normal), true};
-    box = dynamic_cast<BreakableBox*>(hit.gameObject->Entity());
-  }
-  if (box) box->BeHitted(1);
-  return step;
-}
-
-void BulletMover::TickLaser() {
-  if (mBullet->needDel || mBullet->IsRemoved()) return;
-  ResetLaser();
-  auto* const laser = dynamic_cast<LaserBeam*>(mBullet);
-  if (!laser) return;  // it only stays at its owner
-
-  // Where the beam begins, and its direction
-  const Rotation ownRotation = mBullet->transform->GetRotation();
-  PosOrigin = {mBullet->Position().x, laser->LaunchHeight(), mBullet->Position().z};
-  RotOrigin = mBullet->transform->Forward();
-  const TSVector angles = laser->eulerAngle;
-  TSVector direction =
-      laser->enableToRotate() ? Rotation::Euler(angles.x, angles.y, angles.z) * TSVector::forward : RotOrigin;
-
-  // Its width, and the number of walls that it can meet
-  Entity* const owner = mBullet->EntityOwn.Get();
-  const CAttributeBase* const attribute = owner && owner->DataEntity ? owner->DataEntity->attribute.Get() : nullptr;
-  const FP width = laser->Width() + (attribute ? attribute->LaserWidthAddPercent.Value() : FP(0));
-  int64_t maxWalls = laser->MaxReachWallCnt();
-  if (attribute && dynamic_cast<Player*>(owner)) {
-    maxWalls += attribute->ReboundWall.Count() + attribute->LaserAttackAddReboundWall.ValueCount();
-  }
-
-  // A beam that points down ends on the ground.
-  const FP pitch = ownRotation.EulerAngles().x;
-  const bool pointsDown = pitch > 2 && pitch < 180;
-  const auto lengthAboveGround = [&](FP length) {
-    return pointsDown ? Min(laser->LaunchHeight() / Sin(pitch), length) : length;
-  };
-
-  // A segment for each straight piece, until the beam has used up its range or its walls
-  FP left = Dist();
-  TSVector start = PosOrigin;
-  for (int n = 0; left > 0 && ReachWallTimes < maxWalls && n < laser->MaxSubBulletCnt(); ++n) {
-    const auto [delta, nextDirection, blocked] = TrigTestLaser(start, direction * left);
-    const FP length = delta.Length();
-    if (length == 0) {
-      const bool beginsInWall = n == 0;
-      if (beginsInWall) return laser->HideUnUsed();
-      break;
-    }
-    if (blocked) ++ReachWallTimes;
-    left = blocked ? left - length : FP(0);
-    const Rotation rotation =
-        laser->enableToRotate() ? ownRotation : Rotation::Euler(0, MathUtils::getAngle(delta.Normalized()), 0);
-    // In the end, each segment is in the middle of its piece: SetSize() moves those of a continuous beam there.
-    const TSVector place = laser->IsContinus() ? start : start + delta / 2;
-    const auto segment = laser->FetchSubLaser(mBullet->WeaponCfg->iSubBulletID, place, rotation, owner);
-    segment->IsInUse = true;
-    segment->SetSize(width, lengthAboveGround(length));
-    laser->AddSubLaser(segment);
-    start = start + delta;
-    direction = nextDirection;
-  }
-  laser->HideUnUsed();
-  laser->UpdateHurt();
-  if (!laser->IsContinus()) mBullet->RemoveFromWorld();
+  TrigHurt(dynamic_cast<IAttackable&>(enemy));
 }

@@ -12,40 +12,46 @@
 #include "config/tables/weapons.h"
 #include "core/log/diagnostic.h"
 
-static constexpr FP parentMoveSpd = 0.4_fp;  // units a frame
-static constexpr int degreesPerFrame = 6;    // of the bullets that circle around the parent
+// --- around a parent bullet
+
+static constexpr FP parentStep = 0.4_fp;  // units a frame
 
 void OrbitingBullet::SetParentBullet(Ref<BulletBaseEntity> parent) {
   parentBullet = std::move(parent);
   if (!parentBullet) return;
   parentPos = parentBullet->Position();
-  parentDir = BulletMover::_GetMoveDir(parentBullet->transform->GetAngle());
+  parentDir = BulletMover::DirectionOf(parentBullet->transform->GetAngle());
 }
 
 void OrbitingBullet::CallStart() {
   BulletBaseEntity::CallStart();
   enableOverDistance = false;
-  MoveSpd = parentMoveSpd;
   angle = transform->GetAngle();
-  dir = BulletMover::_GetMoveDir(angle);
+  direction = BulletMover::DirectionOf(angle);
+  MoveSpd = parentStep;
 }
 
 void OrbitingBullet::OnTick() {
   BulletBaseEntity::OnTick();
   if (isParent) {
-    SetPosition(Position() + dir * MoveSpd);
+    SetPosition(Position() + direction * MoveSpd);
     return;
   }
-  MoveSpd = 0.8_fp;
+  MoveSpd = 0.8_fp;  // for its view. The bullet itself gets its place below
+  FollowParent();
+  constexpr int degreesPerFrame = 6;
   angle = (angle + degreesPerFrame) % 360;
-  if (!IsDeadOrRemoved(parentBullet.Get())) {
-    parentPos = parentBullet->Position();
-  } else {
-    parentPos += parentDir * parentMoveSpd;
-  }
   const FP cosine = Cos(angle), sine = Sin(angle);
   const TSVector turned{originPos.x * cosine - originPos.z * sine, 0, originPos.x * sine + originPos.z * cosine};
   SetPosition(parentPos + turned);
+}
+
+void OrbitingBullet::FollowParent() {
+  if (!IsDeadOrRemoved(parentBullet.Get())) {
+    parentPos = parentBullet->Position();
+  } else {
+    parentPos += parentDir * parentStep;
+  }
 }
 
 void OrbitingBullet::ReleaseRefs() {
@@ -59,34 +65,35 @@ void CirclingRing::OnAwaked() {
   BulletBaseEntity::OnAwaked();
   const int count = ChildCount();
   if (count == 0) return;
-  AngleDelta = FP(360) / count;
+  degreesApart = FP(360) / count;
   for (int i = 0; i < count; ++i) {
-    const TSVector place = GetStartPosByIndex(i);
+    const TSVector place = NextPlaceOf(i);
     const auto made =
-        CreateBullet(WeaponCfg->iSubBulletID, place, Rotation::Euler(0, GetSubAngle(place), 0), EntityOwn.Get());
+        CreateBullet(WeaponCfg->iSubBulletID, place, Rotation::Euler(0, HeadingAt(place), 0), EntityOwn.Get());
     const Ref<CirclingRingMember> member(dynamic_cast<CirclingRingMember*>(made.Get()));
     if (!member) {
       Diagnostic::Error("bullet {0} cannot be one of the ring {1}", WeaponCfg->iSubBulletID, IDType);
       return made->RemoveFromWorld();
     }
-    mSubBullets.push_back(member);
+    members.push_back(member);
   }
 }
 
-TSVector CirclingRing::GetStartPosByIndex(int index) {
-  const FP angle = RotatedAngle + AngleDelta * index;  // from +x toward +z
-  const TSVector center = CenterPos();
-  return TSVector{center.x + Radius() * Cos(angle), 1, center.z + Radius() * Sin(angle)};
+TSVector CirclingRing::NextPlaceOf(int index) {
+  const FP angle = turned + degreesApart * index;  // from +x toward +z
+  const FP x = Position().x + NextRadius() * Cos(angle);
+  const FP z = Position().z + NextRadius() * Sin(angle);
+  return {x, 1, z};
 }
 
-FP CirclingRing::GetSubAngle(TSVector position) const { return MathUtils::getAngle(position - CenterPos()) + 90; }
+FP CirclingRing::HeadingAt(TSVector place) const { return MathUtils::getAngle(place - Position()) + 90; }
 
 bool CirclingRing::RotateRing() {
-  RotatedAngle += RotateSpeed() * LogicFrameDeltaFP;
+  turned += RotateSpeed() * LogicFrameDeltaFP;
   bool hasMembers = false;
-  for (std::size_t i = 0; i < mSubBullets.size(); ++i) {
-    if (mSubBullets[i]->IsRemoved()) continue;
-    mSubBullets[i]->SetPosition(GetStartPosByIndex(int(i)));
+  for (std::size_t i = 0; i < members.size(); ++i) {
+    if (members[i]->IsRemoved()) continue;
+    members[i]->SetPosition(NextPlaceOf(int(i)));
     hasMembers = true;
   }
   return hasMembers;
@@ -98,24 +105,21 @@ void CirclingRing::OnTick() {
 }
 
 void CirclingRing::OnWeaponBeThrow() {
-  const auto members = mSubBullets;
-  for (const auto& member : members) member->OnWeaponBeThrow();
+  const auto copy = members;  // a member that ends may change the list
+  for (const auto& member : copy) member->OnWeaponBeThrow();
 }
 
 void CirclingRing::ReleaseRefs() {
-  mSubBullets.clear();
+  members.clear();
   BulletBaseEntity::ReleaseRefs();
 }
 
 // --- shots that gather
 
-void GatheringBullet::SetData(int index, Entity* followEntity, FP deltaAngle) {
-  Index = index;
-  FollowEntity = Ref(followEntity);
-  CustomMove = true;
-  DeltaAngle = deltaAngle;
-  if (!followEntity) return;
-  CurAngle = followEntity->transform->GetAngle();
+void GatheringBullet::SetData(Entity* hero) {
+  center = Ref(hero);
+  if (!hero) return;
+  heading = hero->transform->GetAngle();
   IsInProtecting = true;
   enableProtectTime = false;  // IsInProtecting stays true until StartTrace()
   IgnoreDistanceDestroy = true;
@@ -123,10 +127,10 @@ void GatheringBullet::SetData(int index, Entity* followEntity, FP deltaAngle) {
 }
 
 void GatheringBullet::StartTrace(Entity* target) {
+  isReleased = true;
   IsInProtecting = false;
-  CustomMove = false;
   IgnoreDistanceDestroy = DistanceRange < 0;  // its range counts from here
-  MoveMgr().CurDis = 0;
+  MoveMgr().flown = 0;
   posBorn = Position();
   if (target) {
     TraceTarget = target;
@@ -143,80 +147,76 @@ void GatheringBullet::StartTrace(Entity* target) {
 
 // Without the weapon, nothing would release a shot that still circles.
 void GatheringBullet::OnWeaponBeThrow() {
-  if (CustomMove) DisposeAll();
+  if (!isReleased) DisposeAll();
 }
 
 void GatheringBullet::OnMove() {
-  if (!CustomMove) BulletBaseEntity::OnMove();
+  if (isReleased) BulletBaseEntity::OnMove();
 }
 
 void GatheringBullet::OnTick() {
   BulletBaseEntity::OnTick();
-  if (PastTime <= InitTime()) {
-    PastTime += LogicFrameDeltaFP;
-  } else {
-    LaunchOver = true;
-  }
-  if (!EntityOwn || !FollowEntity || !CustomMove) return;
+  constexpr int radius = 3, degreesPerSecond = 180;
+  constexpr FP height = 0.3_fpf, waitingSeconds = 0.1_fpf;
+  const bool waits = waited <= waitingSeconds;
+  if (waits) waited += LogicFrameDeltaFP;
+  if (isReleased || !EntityOwn || !center) return;
   if (IsDeadOrRemoved(EntityOwn.Get())) return DisposeAll();
-  const TSVector center = FollowEntity->Position();
-  SetPosition({center.x + AroundRadius() * Sin(CurAngle), PosY(), center.z + AroundRadius() * Cos(CurAngle)});
-  if (LaunchOver) CurAngle += AroundAnglePerSec() * LogicFrameDeltaFP;
+  const TSVector place = center->Position();
+  SetPosition({place.x + radius * Sin(heading), height, place.z + radius * Cos(heading)});
+  if (!waits) heading += degreesPerSecond * LogicFrameDeltaFP;
 }
 
 void GatheringBullet::ReleaseRefs() {
-  FollowEntity = nullptr;
+  center = nullptr;
   BulletBaseEntity::ReleaseRefs();
 }
 
 // --- orbs
 
-OrbSatelliteData OrbWithSatellites::Config() const { return ConfigMgr::GetRasenganCfgByID(IDType); }
-
 void OrbWithSatellites::OnInitialize() {
-  mCfg = Config();
-  radiusMin = FP(mCfg.radiusMin) / 1000;
-  radiusMax = FP(mCfg.radiusMax) / 1000;
-  time2Max = FP(mCfg.time2Max) / 1000;
-  _curRadius = radiusMin;
+  config = ConfigMgr::GetRasenganCfgByID(IDType);
+  radius = smallestRadius = FP(config.radiusMin) / 1000;
+  largestRadius = FP(config.radiusMax) / 1000;
+  growthSeconds = FP(config.time2Max) / 1000;
+  fullyGrownAt = mTimerSys->AliveTime() + growthSeconds;
   const BaseEntity& from = EntityOwn ? static_cast<BaseEntity&>(*EntityOwn) : *this;
-  for (int i = 0; i < mCfg.numSubBullet; ++i) {
-    const auto made = mWorldMgr->CreateEntityByTypeID(mCfg.subBulletID, ETypeEntity::Bullet, from.Position(),
+  for (int i = 0; i < config.numSubBullet; ++i) {
+    const auto made = mWorldMgr->CreateEntityByTypeID(config.subBulletID, ETypeEntity::Bullet, from.Position(),
                                                       from.transform->GetRotation(),
                                                       {.owner = EntityOwn.Get(), .weaponData = WeaponData});
-    const Ref<BulletBaseEntity> orb(&dynamic_cast<BulletBaseEntity&>(*made));
-    orb->Initialize(true);
-    orb->AttrSet(Make<BulletAttack>(BulletAttack::Args{.entity = EntityOwn.Get(), .bulletid = mCfg.subBulletID}));
-    _subBullets.push_back(orb);
+    const Ref<BulletBaseEntity> satellite(&dynamic_cast<BulletBaseEntity&>(*made));
+    satellite->Initialize(true);
+    satellite->AttrSet(
+        Make<BulletAttack>(BulletAttack::Args{.entity = EntityOwn.Get(), .bulletid = config.subBulletID}));
+    satellites.push_back(satellite);
   }
-  _tick2Max = mTimerSys->AliveTime() + time2Max;
-  SetColliderEnable(mCfg.enableCollider);
+  SetColliderEnable(config.enableCollider);
 }
 
-void OrbWithSatellites::OnTick() { Spiral(); }
-
-void OrbWithSatellites::Spiral() {
-  if (_subBullets.empty()) return;
-  const FP timeLeft = _tick2Max - mTimerSys->AliveTime();
-  _curRadius = timeLeft > 0 ? radiusMax + (radiusMin - radiusMax) * timeLeft / time2Max : Max(_curRadius, radiusMax);
-  const FP step = FP(360) / int(_subBullets.size());
+void OrbWithSatellites::OnTick() {
+  if (satellites.empty()) return;
+  const FP timeLeft = fullyGrownAt - mTimerSys->AliveTime();
+  radius = timeLeft > 0 ? largestRadius + (smallestRadius - largestRadius) * timeLeft / growthSeconds
+                        : Max(radius, largestRadius);
+  const FP degreesApart = FP(360) / int(satellites.size());
   const TSVector center = Position();
-  for (std::size_t i = 0; i < _subBullets.size(); ++i) {
-    BulletBaseEntity& orb = *_subBullets[i];
-    if (orb.IsDisposed()) continue;
-    const FP angle = step * int(i) + _curSpiralDegree;  // from +x toward +z
-    orb.SetPosition({center.x + _curRadius * Cos(angle), orb.Position().y, center.z + _curRadius * Sin(angle)});
+  for (std::size_t i = 0; i < satellites.size(); ++i) {
+    BulletBaseEntity& satellite = *satellites[i];
+    if (satellite.IsDisposed()) continue;
+    const FP angle = degreesApart * int(i) + turned;  // from +x toward +z
+    satellite.SetPosition({center.x + radius * Cos(angle), satellite.Position().y, center.z + radius * Sin(angle)});
   }
-  _curSpiralDegree = (_curSpiralDegree + FP(mCfg.angular) / 1000) % 360;
+  turned = (turned + FP(config.angular) / 1000) % 360;
 }
 
 void OrbWithSatellites::OnDispose() {
-  _subBullets.clear();
+  satellites.clear();
   BulletBaseEntity::OnDispose();
 }
 
 void OrbWithSatellites::ReleaseRefs() {
-  _subBullets.clear();
+  satellites.clear();
   BulletBaseEntity::ReleaseRefs();
 }
 

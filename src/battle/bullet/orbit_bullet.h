@@ -11,7 +11,7 @@ class OrbitingBullet : public BulletBaseEntity {
  public:
   // The creator sets these. Without SetParentBullet(), it also has to set parentPos and parentDir.
   bool isParent = false;          // this bullet is in the middle, and flies straight on
-  TSVector originPos;             // its place around the parent, before it is turned by "angle"
+  TSVector originPos;             // its place around the parent, before it is turned by its angle
   TSVector parentPos, parentDir;  // the parent's place and direction
   void SetParentBullet(Ref<BulletBaseEntity> parent);
 
@@ -21,53 +21,47 @@ class OrbitingBullet : public BulletBaseEntity {
   void ReleaseRefs() override;
 
  private:
+  void FollowParent();
   Ref<BulletBaseEntity> parentBullet;
-  FP angle;      // degrees; it begins with the heading
-  TSVector dir;  // of a parent
+  FP angle;  // degrees. It begins with the heading
 };
 using Bullet12001101 = OrbitingBullet;  // its name in the game
 
-class CirclingRingMember : public BulletBaseEntity {  // a member of a ring. The ring moves it
+class CirclingRingMember : public BulletBaseEntity {
  public:
-  void OnMove() override {}
+  void OnMove() override {}  // the ring moves it
 };
 using BulletSubCircleAround = CirclingRingMember;  // its name in the game
 
-class CirclingRing : public BulletBaseEntity {  // a ring of bullets that turns as it flies. It ends with the last
+class CirclingRing : public BulletBaseEntity {  // a ring of bullets that turns as it flies. It ends with the last one
  public:
-  virtual FP Radius() { return 3; }               // may grow with each call. GetStartPosByIndex() calls it twice
   virtual FP RotateSpeed() const { return 180; }  // degrees a second
-  virtual TSVector CenterPos() const { return Position(); }
-  TSVector GetStartPosByIndex(int index);
-  FP GetSubAngle(TSVector position) const;
-  bool HitWall() const override { return false; }
   void OnWeaponBeThrow() override;
   void OnAwaked() override;
   void OnTick() override;
   void ReleaseRefs() override;
-  const std::vector<Ref<CirclingRingMember>>& Members() const { return mSubBullets; }  // also those that have ended
+  bool HitWall() const override { return false; }
+  const std::vector<Ref<CirclingRingMember>>& Members() const { return members; }  // also those that have ended
 
  protected:
   bool RotateRing();  // false: all members have ended
+  // The ring's radius. Each call may change it, and each place of a member takes two: one for x and one for z. So the
+  // number of calls in a frame decides how fast a ring grows.
+  virtual FP NextRadius() { return 3; }
+  FP HeadingAt(TSVector place) const;  // of a member that circles through this place
 
  private:
-  std::vector<Ref<CirclingRingMember>> mSubBullets;
-  FP AngleDelta;    // degrees between two members
-  FP RotatedAngle;  // how far the ring has turned, in degrees
+  TSVector NextPlaceOf(int index);
+  std::vector<Ref<CirclingRingMember>> members;
+  FP degreesApart;  // between two members
+  FP turned;        // how far the ring has turned, in degrees
 };
 using BulletCircleAround = CirclingRing;  // its name in the game
 
 // Circles around the hero until he has gathered enough of these shots. His next attack releases them.
 class GatheringBullet : public BulletBaseEntity {
  public:
-  // Nothing reads these: the number among the gathered shots, and the degrees between two of them.
-  int Index = 0;
-  FP DeltaAngle;
-  virtual FP AroundRadius() const { return 3; }
-  virtual FP PosY() const { return 0.3_fpf; }
-  virtual FP AroundAnglePerSec() const { return 180; }
-  virtual FP InitTime() const { return 0.1_fpf; }  // s before it begins to circle
-  void SetData(int index, Entity* followEntity, FP deltaAngle);
+  void SetData(Entity* hero);       // it gathers around him
   void StartTrace(Entity* target);  // releases it. null: it flies straight away from its owner
   bool HitWall() const override { return false; }
   void OnWeaponBeThrow() override;
@@ -76,31 +70,26 @@ class GatheringBullet : public BulletBaseEntity {
   void ReleaseRefs() override;
 
  private:
-  Ref<Entity> FollowEntity;
-  bool CustomMove = true;   // it circles, or waits for that; false: it was released
-  bool LaunchOver = false;  // its InitTime() is over
-  FP CurAngle;              // the heading from the hero to the bullet
-  FP PastTime;              // s since it was made, up to InitTime()
+  Ref<Entity> center;  // the hero
+  bool isReleased = false;
+  FP heading;  // from the hero to the bullet
+  FP waited;   // s. It waits for a moment before it begins to circle
 };
 using BulletAroundCumulate = GatheringBullet;  // its name in the game
 
-class OrbWithSatellites : public BulletBaseEntity {  // an orb with smaller orbs around it, which don't end with it
+class OrbWithSatellites : public BulletBaseEntity {  // smaller orbs circle around it. They don't end with it
  public:
   void OnInitialize() override;
   void OnTick() override;
   void OnDispose() override;
-  virtual void Spiral();
   void ReleaseRefs() override;
 
- protected:
-  virtual OrbSatelliteData Config() const;
-
  private:
-  OrbSatelliteData mCfg;
-  FP radiusMin, radiusMax, _curRadius;  // the smaller orbs move outward, from radiusMin to radiusMax
-  FP time2Max, _tick2Max;               // s that they take, and when they are there
-  FP _curSpiralDegree;                  // how far they have turned
-  std::vector<Ref<BulletBaseEntity>> _subBullets;
+  OrbSatelliteData config;
+  FP smallestRadius, largestRadius, radius;  // of the satellites' circle, which grows
+  FP growthSeconds, fullyGrownAt;
+  FP turned;  // how far they have turned, in degrees
+  std::vector<Ref<BulletBaseEntity>> satellites;
 };
 using BulletRasengan = OrbWithSatellites;  // its name in the game
 

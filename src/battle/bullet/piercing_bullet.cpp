@@ -8,58 +8,52 @@
 #include "battle/world/world_mgr.h"
 
 void PiercingHomingBullet::OnThroughEntity(Entity&) {
+  constexpr int maxTargets = 3;  // the next one stops it
   TraceTarget = nullptr;
   EndTarget = nullptr;
-  if (++ThroughedTimes > MaxTraceTime()) return CallReachWall();
-  AngleStart = MoveMgr()._Angle;
-  AngleDest = AngleStart + TotalAngle();
-  RangeRadius = AoeRadius();
-  InCurveState = true;
-  if (IsOpenInCurveAni()) return;
-  Reset();
-  ChooseTarget();
+  if (++piercedTargets > maxTargets) return CallReachWall();
+  if (!FliesCurves()) return ChooseTarget();
+  isInCurve = true;
+  curveStart = MoveMgr().heading;
 }
 
-void PiercingHomingBullet::Reset() {
-  InCurveState = false;
-  CurvePastTime = 0;
-}
-
+// Flies half a circle in 2/3 s, and then turns to a target.
 void PiercingHomingBullet::OnTick() {
-  if (!IsOpenInCurveAni() || !InCurveState) return;
-  CurvePastTime += LogicFrameDeltaFP;
-  const FP angle = AngleStart + TotalAngle() * CurvePastTime / 2 * 3;  // the whole curve takes 2/3 s
-  const bool isComplete = angle > AngleDest;
-  if (!isComplete) {
-    SetDir(angle);
-    transform->SetRotation(Rotation::Euler(0, angle, 0));
+  if (!isInCurve) return;
+  constexpr int degrees = 180;
+  curveTime += LogicFrameDeltaFP;
+  const FP heading = curveStart + degrees * curveTime / 2 * 3;
+  if (heading <= curveStart + degrees) {
+    SetDir(heading);
+    transform->SetRotation(Rotation::Euler(0, heading, 0));
     RefreshDir();
+    return;
   }
-  if (!isComplete && CurvePastTime <= CurveTotalTime) return;
-  Reset();
+  isInCurve = false;
+  curveTime = 0;
   ChooseTarget();
 }
 
 void PiercingHomingBullet::ChooseTarget() {
-  const auto around = mWorldMgr->GetRoundMonstersByPos(Position(), RangeRadius, nullptr);
+  const auto around = mWorldMgr->GetRoundMonstersByPos(Position(), AoeRadius(), nullptr);
   if (around.empty()) {
     TraceTarget = nullptr;
     return;
   }
-  auto chosen = around.begin();
-  if (IsIgnoreHasAttackTarget()) {
+  Ref<Entity> chosen = around[0];  // the nearest
+  if (PrefersNewTargets()) {
     const auto isNew = [this](const Ref<Entity>& target) {
-      return std::ranges::find(RecorderAttackEntities, Weak<Entity>(target)) == RecorderAttackEntities.end();
+      return std::ranges::find(chosenTargets, Weak<Entity>(target)) == chosenTargets.end();
     };
     const auto newTarget = std::ranges::find_if(around, isNew);
-    if (newTarget != around.end()) chosen = newTarget;
-    RecorderAttackEntities.push_back(*chosen);
+    if (newTarget != around.end()) chosen = *newTarget;
+    chosenTargets.push_back(chosen);
   }
-  TraceTarget = *chosen;
-  TraceTargetList.push_back(*chosen);
+  TraceTarget = chosen;
+  TraceTargetList.push_back(chosen);
 }
 
 void PiercingHomingBullet::ReleaseRefs() {
-  RecorderAttackEntities.clear();
+  chosenTargets.clear();
   BulletBaseEntity::ReleaseRefs();
 }

@@ -26,24 +26,24 @@ TSVector BulletMover::Reflect(const CustomTSRaycastHit& wall, TSVector direction
 
 // An enemy's shield throws the bullet back. From then on, the bullet belongs to the enemy. If the bullet's row doesn't
 // allow that, the shield may stop the bullet.
-BulletMover::HitResult BulletMover::OnHitShield(const BaseEntity& shield, TSVector delta, Step& step) {
+BulletMover::HitResult BulletMover::OnHitShield(const BaseEntity& shield, TSVector way, Step& step) {
   const auto* const area = dynamic_cast<const EffectEntity*>(&shield);
   const auto* const bullet = dynamic_cast<const BulletBaseEntity*>(&shield);
   const Ref<Entity> enemy = area ? area->Caller : bullet ? bullet->EntityOwn : nullptr;
-  if (WorldMgr::IsSameTeam(enemy.Get(), mBullet->EntityOwn.Get())) return HitResult::Continue;
+  if (WorldMgr::IsSameTeam(enemy.Get(), mBullet->EntityOwn.Get())) return HitResult::FliesOn;
   const bool canBeThrownBack = mBullet->WeaponCfg->iCanBeRebound >= 1;
   if (!canBeThrownBack) {
-    if (mBullet->WeaponCfg->iCanBeResist >= 1) step.blocked = true;
-    return HitResult::Continue;
+    if (mBullet->WeaponCfg->iCanBeResist >= 1) step.blocked = true;  // ApplyHits() ends the bullet
+    return HitResult::FliesOn;
   }
-  MoveIfPerHit(step, delta);
+  MoveIfPerHit(step, way);
   mBullet->EntityOwn = enemy;
   mBullet->WeaponData = nullptr;
   mBullet->MoveReverse();
-  return HitResult::Reverse;
+  return HitResult::IsThrownBack;
 }
 
-void BulletMover::CallReachWall() {
+void BulletMover::BounceOrEnd() {
   if (mBullet->IsInProtecting) return;
   BulletState& data = mBullet->DataMgr();
   if (data._ReboundWallCnt < data._ReboundWallCntMax) {
@@ -54,8 +54,8 @@ void BulletMover::CallReachWall() {
 }
 
 void BulletBaseEntity::MoveReverse() {
-  _MoveMgr->_Angle += 180;
-  _MoveMgr->_UpdateMoveDir();
+  _MoveMgr->heading += 180;
+  _MoveMgr->ApplyHeading();
 }
 
 void BulletBaseEntity::OnReboundWall(TSVector reflectDir) {
@@ -63,6 +63,6 @@ void BulletBaseEntity::OnReboundWall(TSVector reflectDir) {
     constexpr int ownScale = 0;  // the scale of the effect's row
     BulletEffects::PlayEffect(WeaponCfg->iHitWallEffectID, Position(), transform->GetRotation(), ownScale);
   }
-  _MoveMgr->_Angle = MathUtils::getAngle(reflectDir);
-  _MoveMgr->_UpdateMoveDir();
+  _MoveMgr->heading = MathUtils::getAngle(reflectDir);
+  _MoveMgr->ApplyHeading();
 }

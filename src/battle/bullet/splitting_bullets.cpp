@@ -11,21 +11,22 @@
 #include "config/tables/bullets.h"
 #include "core/log/diagnostic.h"
 
-void DividingBullet::OnInitialize() { timmer = WorldMgr::Get()->CurTime() + Divide(); }
+void DividingBullet::OnInitialize() { nextSplitAt = WorldMgr::Get()->CurTime() + Divide(); }
 
 void DividingBullet::FrameTick() {
   BulletBaseEntity::FrameTick();
-  if (IsDisposed() || timmer > mWorldMgr->CurTime() || Count >= MaxCount()) return;
+  constexpr int maxSplits = 3;
+  if (IsDisposed() || nextSplitAt > mWorldMgr->CurTime() || Count >= maxSplits) return;
   Split();
-  timmer = mWorldMgr->CurTime() + Divide();
+  nextSplitAt = mWorldMgr->CurTime() + Divide();
   Count += 1;
-  MoveMgr().Init(*this);
+  MoveMgr().Init(*this);  // takes over the new heading
 }
 
 void DividingBullet::Split() {
-  transform->Rotate({0, offsetAngle, 0});
+  transform->Rotate({0, offsetAngle, 0});  // to the right for the second bullet
   RequestSplit();
-  transform->Rotate({0, offsetAngle * -2, 0});
+  transform->Rotate({0, offsetAngle * -2, 0});  // to the left for this one
 }
 
 void DividingBullet::RequestSplit() {
@@ -44,9 +45,9 @@ void SidewaysDividingBullet::CallStart() {
 }
 
 void SidewaysDividingBullet::Split() {
-  DividingBullet::Split();
+  DividingBullet::Split();  // requests the bullet to the right, and turns this one to the left
   RequestSplit();
-  transform->Rotate({0, offsetAngle, 0});
+  transform->Rotate({0, offsetAngle, 0});  // back to its old heading
 }
 
 // The fan begins 10 degrees to the left, with 10 degrees between two bullets. So only a fan of three is symmetrical.
@@ -70,7 +71,7 @@ void FanAtStartBullet::CallAwake() {
 // Makes a bullet of the parent's row at the parent's place.
 static void FireChild(const BulletBaseEntity& parent, FP heading) {
   Entity* const owner = parent.EntityOwn.Get();
-  if (!owner || owner->IsRemoved()) return;
+  if (!owner || owner->IsRemoved() || owner->IsDisposed()) return;
   WorldMgr::Get()->BulletCreater().GenerateBullet({.EntSelf = owner,
                                                    .WeaponData = parent.WeaponData,
                                                    .BulletID = parent.WeaponCfg->iSubBulletID,
@@ -82,70 +83,66 @@ static void FireChild(const BulletBaseEntity& parent, FP heading) {
 
 void BulletEmitter::CallAwake() {
   BulletBaseEntity::CallAwake();
-  TimePast = 0;
-  LimitSubBulletNum = ChildCount(-1);  // keeps -1
-  m_nextTargetDis = MoveMgr().CurDis + IntervalDis();
-  m_emitBulletTimePast = 0;
+  constexpr int withoutLimit = -1;
+  bulletsPerBurst = ChildCount(withoutLimit);
+  burstAt = MoveMgr().flown + rhythm.distanceBeforeBurst;
 }
 
 void BulletEmitter::FrameTick() {
   const Ref<BulletBaseEntity> keep(this);
   BulletBaseEntity::FrameTick();
-  const bool pauses = m_nextTargetDis > MoveMgr().CurDis;
-  if (pauses) {
-    m_emitBulletTimePast = 0;
-    Index = 0;
+  const bool isBetweenBursts = MoveMgr().flown < burstAt;
+  if (isBetweenBursts) {
+    burstTime = 0;
+    madeBullets = 0;
     return;
   }
-  m_emitBulletTimePast += LogicFrameDeltaFP;
-  TimePast += LogicFrameDeltaFP;
-  CreateSubBulletsByTime();
-  if (m_emitBulletTimePast >= EmitBulletNeedTime()) m_nextTargetDis = MoveMgr().CurDis + IntervalDis();
+  burstTime += LogicFrameDeltaFP;
+  timeSinceBullet += LogicFrameDeltaFP;
+  MakeDueBullets();
+  if (burstTime >= rhythm.burstSeconds) burstAt = MoveMgr().flown + rhythm.distanceBeforeBurst;
 }
 
-void BulletEmitter::CreateSubBulletsByTime() {
-  if (IsEmitAllSubBulletAtSameTime()) {
-    for (int i = std::max(LimitSubBulletNum, 1); i > 0; --i) CreateOneSubBullet();
-  } else if (TimePast >= Interval()) {
-    TimePast = 0;
-    CreateOneSubBullet();
+void BulletEmitter::MakeDueBullets() {
+  if (rhythm.secondsBetweenBullets == 0) {
+    for (int i = std::max(bulletsPerBurst, 1); i > 0; --i) MakeBullet();
+  } else if (timeSinceBullet >= rhythm.secondsBetweenBullets) {
+    timeSinceBullet = 0;
+    MakeBullet();
   }
 }
 
-void BulletEmitter::CreateOneSubBullet() {
-  if (LimitSubBulletNum < 0 || Index < LimitSubBulletNum) {
-    GenerateSubBullet(Index++);
-  } else if (DestroyOnCreateAllSubBullet()) {
-    RemoveFromWorld();
-  }
-}
-
-void BulletEmitter::GenerateSubBullet(int index) {
+void BulletEmitter::MakeBullet() {
+  const bool isBurstComplete = bulletsPerBurst >= 0 && madeBullets >= bulletsPerBurst;
+  if (isBurstComplete) return;
+  const int index = madeBullets++;
   if (IsRemoved() || !EntityOwn) return;
-  const FP ahead = EntityOwn->transform->GetAngle();
-  const int side = index % 2 == 1 ? 1 : -1;
-  switch (AngleType()) {
-    case MoveSeparateAngleType::RotateAverage: return FireChild(*this, ahead + DeltaAngle() * index);
-    case MoveSeparateAngleType::DoubleAverage: return FireChild(*this, ahead + DeltaAngle() * side);
-  }
+  FireChild(*this, EntityOwn->transform->GetAngle() + rhythm.degreesBetweenBullets * index);
 }
 
 void ForkingBullet::OnAwaked() {
-  SubBulletNum = ChildCount();
-  const bool isDamagedRow = SubBulletNum != WeaponCfg->iSubBulletNum;  // see ChildCount()
-  if (SubBulletNum != 2 && !isDamagedRow) {
+  childCount = ChildCount();
+  const bool isDamagedRow = childCount != WeaponCfg->iSubBulletNum;  // see ChildCount()
+  if (childCount != 2 && !isDamagedRow) {
     // "Note: Y-shaped splits only support 2 bullets. Another number may look different."
     Diagnostic::Error("注意:目前Y型分裂子弹仅支持2颗子弹 超出该数量显示可能有差异");
   }
 }
 
-void ForkingBullet::OnReachWall(bool showDeadEff) {
-  const bool isAtTarget = !showDeadEff;  // a wall ends the bullet with sound and effect
-  if (isAtTarget) Separate();
+void ForkingBullet::OverDis() {
+  const bool ends = !IsRemoved();
+  BulletBaseEntity::OverDis();
+  if (ends) Fork();
 }
 
-void ForkingBullet::Separate() {
-  if (std::exchange(mSeparated, true)) return;
+void ForkingBullet::OnReachWall(bool showDeadEff) {
+  const bool isAtTarget = !showDeadEff;  // a wall ends the bullet with sound and effect
+  if (isAtTarget) Fork();
+}
+
+void ForkingBullet::Fork() {
+  if (std::exchange(hasForked, true)) return;
+  constexpr int degreesToSide = 45;
   const FP ahead = transform->GetAngle();
-  for (int i = 0; i < SubBulletNum; ++i) FireChild(*this, i == 0 ? ahead - Angle() : ahead + Angle());
+  for (int i = 0; i < childCount; ++i) FireChild(*this, i == 0 ? ahead - degreesToSide : ahead + degreesToSide);
 }

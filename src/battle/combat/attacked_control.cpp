@@ -79,9 +79,6 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
   if (source && record.type == EAttackType::Crit && snapshot) {
     source->DispatchEvent(EntityEvent::Crit, 0, {Abs(FP(value)), Ref<Entity>(self), int(snapshot->SrcWeaponType)});
   }
-  if (bullet && bullet->EntityOwn && bullet->EntityOwn->DataEntity->attribute->CritThrough.ValueCount() >= 1) {
-    bullet->CritThroughTimes = record.type == EAttackType::Crit ? bullet->CritThroughTimes + 1 : 0;
-  }
   // Each hit of a buff with levels lowers its level.
   if (record.sourcetype == EAttackSource::eBuff) {
     const Ref<CBuffEffect> buff(self->GetBuffByID(record.idBuff));

@@ -130,8 +130,7 @@ class ElemBomb : public CPassiveSpell {
         WorldMgr::Get()->BulletCreater().GenerateBullet({.EntSelf = _EntSrc,
                                                          .BulletID = data->mBulletID,
                                                          .pos = _EntSrc->Position() + direction * distanceToHero,
-                                                         .rota = MathUtils::getAngle(direction),
-                                                         .elemType = data->mElemType});
+                                                         .rota = MathUtils::getAngle(direction)});
     bomb->DataMgr().BombData = data;
   }
 

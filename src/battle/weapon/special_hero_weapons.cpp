@@ -92,11 +92,10 @@ class Astrolabe : public HeroGun {  // in the game: HeroWeapon80028
     }
   }
   void AttackCustom() override {
-    const FP degreesApart = FP::FromFloat(360.0f / float(CurData->GetCumulateGridNum()));
     for (int left = CurData->BulletsPerShot(); left > 0; --left) {
       const auto bullet = CreateBullet({.rot = Heading(player->transform->Forward())});
       auto* const gathered = dynamic_cast<GatheringBullet*>(bullet.Get());
-      if (gathered) gathered->SetData(int(CreatedBullets.size()), player.Get(), degreesApart);
+      if (gathered) gathered->SetData(player.Get());
     }
   }
 };

@@ -299,7 +299,6 @@ void CWeaponComp::CreateBullet(WeaponData& weapon) {
   weapon.CurBullet = CreateBulletByID(weapon.GetBulletID(0), weapon.GetCritFac(),
                                       EntSelf->GetBulletCreatePos(EntSelf->Position(), 0), &weapon);
   weapon.CurBullet->ForceResistBullet = weapon.IsResistBullet();
-  weapon.CurBullet->IsElemBullet = weapon.IsElemWeapon();
 }
 
 Ref<BulletBaseEntity> CWeaponComp::CreateBulletByID(int bulletID, FP critFac, TSVector createPos,

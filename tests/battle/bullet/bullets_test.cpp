@@ -791,7 +791,7 @@ TEST_F(MadeBulletsTest, ExplodesAnAirBombWhereItComesDown) {
 
 TEST_F(MadeBulletsTest, CirclesAroundTheHeroUntilItIsReleased) {
   const auto bullet = FireAs<GatheringBullet>(ghostly, Hero());
-  bullet->SetData(0, &Hero(), 90);
+  bullet->SetData(&Hero());
   run.Step(3);
   EXPECT_EQ(bullet->Position(), middle + (TSVector{0, 0.3_fpf, 3}));  // waits 3 units in front of him
   run.Step(500ms);

@@ -228,9 +228,9 @@ TEST_F(WeaponBulletsTest, HopsTwiceAndIgnoresItsRange) {
   };
   EXPECT_NEAR(highestIn(17), 1, 0.05);  // a hop takes 1 s, which are 16 frames
   EXPECT_NEAR(highestIn(2), 0, 0.001);
-  bullet->CallOverDis();  // it has flown its range, and hops again
+  bullet->OverDis();  // it has flown its range, and hops again
   EXPECT_NEAR(highestIn(17), 1, 0.05);
-  bullet->CallOverDis();
+  bullet->OverDis();
   EXPECT_NEAR(highestIn(3), 0, 0.001);
   EXPECT_FALSE(bullet->IsRemoved());
 }

@@ -1,6 +1,7 @@
 // Weapons in a hero's hands and those of monsters: slots, changes, shots, swings, parts, synthesis.
 #include "battle/weapon/weapon_comp.h"
 
+#include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/arena.h"
@@ -529,7 +530,7 @@ TEST_F(WeaponsTest, EachAttackTypeFiresItsOwnPattern) {
   run.Step(5);  // the three bullets leave within 0.2 s
   ASSERT_THAT(Bullets(), SizeIs(3));
   for (const auto& bullet : Bullets()) {
-    EXPECT_NEAR(bullet->EndPos.DistanceTo(near->Position()).ToFloat(), 3, 0.001);
+    EXPECT_NEAR(bullet->MoveMgr().endPoint->DistanceTo(near->Position()).ToFloat(), 3, 0.001);
     EXPECT_GT(bullet->Position().y, 4);
   }
 }
