@@ -2,6 +2,7 @@
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bombs.h"
 #include "battle/bullet/bullet_data.h"
+#include "battle/bullet/bullet_row.h"
 #include "battle/bullet/curving_bullets.h"
 #include "battle/bullet/formations.h"
 #include "battle/bullet/homing_bullets.h"
@@ -64,62 +65,47 @@ constexpr int staff = 88001;  // a weapon
 constexpr int deadEffect = 8100002, groundEffect = 4000244;
 constexpr int alwaysCritical = 20000, neverCritical = -100'0000;  // changes of "CritRate%"
 
-// iBallistic: a BulletMover::Ballistic. iSpecialAttribute: 2 is through walls, 4 through targets, and 6 both.
-constexpr const char* rows = R"(
-[Weapon_weapon]
-iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iAliveTime  iDeadDelay  iDeadEffectID  iHurtShapeType  sHurtShapeParam  iSpecialAttribute
-9900001    10       20         10      0           1          0           0           8100002        1               200|400|0        0
-9900002    10       20         1       0           1          300         0           8100002        1               200|400|0        0
-9900003    10       20         10      0           1          0           500         8100002        1               200|400|0        0
-9900004    10       20         60      1           1          0           0           8100002        0               ""               0
-9900005    10       20         60      1           1          0           0           8100002        0               ""               4
-9900010    10       20         1       0           1          0           0           0              1               200|wide|0       0
-101002301  10       20         10      0           1          0           0           0              1               200|400|0        0
+std::string Rows() {
+  // Rows without this shape have a body of the width 1.
+  const Cell capsule{"iHurtShapeType", 1}, narrow{"sHurtShapeParam", "200|400|0"};
+  const Cell showsEnd{"iDeadEffectID", deadEffect};
+  const Cell passesWalls{"iSpecialAttribute", throughWalls}, passesTargets{"iSpecialAttribute", throughTargets},
+      passesAll{"iSpecialAttribute", throughWalls | throughTargets};
+  const auto flies = [](BulletMover::Ballistic kind) { return Cell{"iBallistic", kind}; };
+  constexpr int arc = 990001, badArc = 990002;  // curves
 
-[Weapon_weapon]
-iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iReboundWall  iDeadEffectID  iParabolaBallistic  sMoveparam  iFaceTargetDelay  iSpecialAttribute
-9900006    10       200        60      1           1          1             8100002        0                   ""          0                0
-9900007    10       20         10      2           1          0             0              990001              ""          0                2
-9900012    10       20         10      2           1          0             0              990002              ""          0                2
-9900008    10       99         10      5           1          0             0              0                   2000|500    0                2
-9900009    10       20         5       1           1          0             0              0                   ""          300              0
-9900011    10       20         5       6           1          0             0              0                   ""          0                0
+  return BulletRow(plain, {capsule, narrow, showsEnd}) +
+         BulletRow(slow, {{"sSpeed", 1}, {"iAliveTime", 300}, capsule, narrow, showsEnd}) +
+         BulletRow(fast, {{"sSpeed", 40}, {"sDistance", 40}, passesTargets, capsule, narrow}) +
+         BulletRow(still, {{"sSpeed", 0}, {"SAoeRange", 3}, passesTargets}) +
+         BulletRow(delayed, {{"iDeadDelay", 500}, capsule, narrow, showsEnd}) +
+         BulletRow(ghostly, {{"sDistance", 40}, passesWalls}) +
+         BulletRow(stray, {{"sSpeed", 200}, {"sDistance", -1}, passesWalls}) +
+         BulletRow(lobbed, {flies(BulletMover::eParabola), {"iParabolaBallistic", arc}, passesWalls}) +
+         BulletRow(wave, {flies(BulletMover::eWave), {"sDistance", 99}, {"sMoveparam", "2000|500"}, passesWalls}) +
+         BulletRow(hunting, {flies(BulletMover::eTracking), {"sSpeed", 5}}) +
 
-[Weapon_weapon]
-iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iStayWall  iSubBulletID  iSubBulletNum  iSpecialAttribute
-1010014    10       20         10      0           1          1          0             0              0
-1010104    10       20         10      0           1          0          9900001       3              0
-9900013    10       20         fast    0           1          0          0             0              0
-9900016    10       20         4       1           1          0          0             0              0
-9900014    10       20         10      0           1          0          9900014       3              0
-9900015    10       20         10      0           1          0          9900001       2000000000     0
+         BulletRow(ray, {flies(BulletMover::eRaycast), {"sSpeed", 60}, showsEnd}) +
+         BulletRow(slowRay, {flies(BulletMover::eRaycast), {"sSpeed", 4}}) +
+         BulletRow(rayThrough, {flies(BulletMover::eRaycast), {"sSpeed", 60}, passesTargets, showsEnd}) +
+         BulletRow(bouncing,
+                   {flies(BulletMover::eRaycast), {"sSpeed", 60}, {"sDistance", 200}, {"iReboundWall", 1}, showsEnd}) +
+         BulletRow(homing, {flies(BulletMover::eRaycast), {"sSpeed", 5}, {"iFaceTargetDelay", 300}}) +
 
+         BulletRow(groundBomb, {capsule, narrow}) + BulletRow(rangeBomb, {{"iBlast", 1}, capsule, narrow}) +
+         BulletRow(stickyBomb, {{"iStayWall", 1}}) +
+         BulletRow(pellet, {{"iSubBulletID", plain}, {"iSubBulletNum", 3}}) +
+         BulletRow(ringMember, {{"sSpeed", 0}, passesAll}) +
+         BulletRow(ringed, {{"sSpeed", 0}, {"iSubBulletID", ringMember}, {"iSubBulletNum", 4}, passesAll}) +
+
+         BulletRow(badShape, {{"sSpeed", 1}, capsule, {"sHurtShapeParam", "200|wide|0"}}) +
+         BulletRow(badCurve, {flies(BulletMover::eParabola), {"iParabolaBallistic", badArc}, passesWalls}) +
+         BulletRow(badSpeed, {{"sSpeed", "fast"}}) + BulletRow(badAttributes, {{"sAttributes", "Atack + 5|HP +x"}}) +
+         BulletRow(endless, {{"iSubBulletID", endless}, {"iSubBulletNum", 3}}) +
+         BulletRow(countless, {{"iSubBulletID", plain}, {"iSubBulletNum", 2000000000}}) + R"(
 [Weapon_Remote]
 iWeaponID  iAttackType  iWeaponSubType  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum
 88001      0            3               2000          1           9900001    -1
-
-[Weapon_weapon]
-iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iHurtShapeType  sHurtShapeParam  iBlast
-1010022    10       20         10      1          1               200|400|0        1
-
-[Weapon_weapon]
-iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  SAoeRange  iSpecialAttribute
-9900017    10       20         0       1          3          4
-
-[Weapon_weapon]
-iWeaponID  iAttack  sDistance  sSpeed  sAttributes
-9900018    10       20         10      "Atack + 5|HP +x"
-
-[Weapon_weapon]
-iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iSpecialAttribute  iHurtShapeType  sHurtShapeParam
-9900019    10       40         10      1          2                  0               ""
-9900021    10       40         40      1          4                  1               200|400|0
-9900022    10       -1         200     1          2                  0               ""
-
-[Weapon_weapon]
-iWeaponID  iAttack  sDistance  iTrigHurt  iSubBulletID  iSubBulletNum  iSpecialAttribute
-9900020    10       20         1          2001106       4              6
-2001106    10       20         1          0             0              6
 
 [Curve_curve]
 iID     sValues
@@ -131,9 +117,10 @@ iFxID    sPath      iHurtShapeType  sHurtShapeParam
 4000244  Fx/Ground  1               0|0|2000
 4000241  Fx/Bomb    1               0|0|2000
 )";
+}
 
 struct BulletsTest : ArenaTest {
-  BulletsTest() : ArenaTest(rows) { CountDeadEffects(); }
+  BulletsTest() : ArenaTest(Rows()) { CountDeadEffects(); }
   std::size_t CountDeadEffects() {  // the bullets that have shown their end since the last call
     return std::size_t(std::ranges::count(run.Take<LMEvent_PlayEffByID>(), deadEffect, &LMEvent_PlayEffByID::fxID));
   }

@@ -1,5 +1,6 @@
 // Bullets of heroes' weapons that have classes of their own, in a room of the sample level in which a fight is on.
-#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/ballistic_kinds.h"
+#include "battle/bullet/bullet_row.h"
 #include "battle/bullet/lasers.h"
 #include "battle/combat/arena.h"
 #include "battle/world/game_mgr.h"
@@ -18,43 +19,47 @@ constexpr int returning = 2000328;  // turns back after a distance
 constexpr int ringOfBullets = 2001105, ringWeapon = 88105;
 constexpr int splitsInTwo = 2000008, makesFive = 16000102, makesThreeOnItsWay = 2000337;
 constexpr int thrownBomb = 1010022, thrownWeapon = 2000336;
+constexpr int plain = 9900001, laserSegment = 1010105, orbSatellite = 10210902;
 constexpr int debuff = 5003;
 
-// The first three stay where they are made, and touch everything within 4 units. iSpecialAttribute: 2 is through walls,
-// 4 through targets, and 6 both.
-constexpr const char* rows = R"(
-[Weapon_weapon]
-iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  sAttackSpeed  iHurtShapeType  sHurtShapeParam  iSpecialAttribute  iDebuffID
-1090101    10       20         0       0           1          0.5           1               4000|8000|0      6                  0
-1090201    0        20         0       0           1          0.5           1               4000|8000|0      6                  5003
-1090301    50       20         0       0           1          0             1               4000|8000|0      6                  5003
+std::string Rows() {
+  const Cell standsStill{"sSpeed", 0}, flies3Units{"sSpeed", 3};
+  const Cell passesWalls{"iSpecialAttribute", throughWalls}, passesTargets{"iSpecialAttribute", throughTargets},
+      passesAll{"iSpecialAttribute", throughWalls | throughTargets};
+  const Cell byRays{"iBallistic", BulletMover::eRaycast};
+  const Cell capsule{"iHurtShapeType", 1}, wide{"sHurtShapeParam", "4000|8000|0"};  // touches all within 4 units
+  const Cell farRange{"sDistance", 99}, child{"iSubBulletID", plain};
 
-[Weapon_weapon]
-iWeaponID  iAttack  sDistance  iBallistic  iTrigHurt  iSubBulletID  iSpecialAttribute
-1090001    10       5          4           1          1010105       4
-
-[Weapon_weapon]
-iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iSubBulletID  iSubBulletNum  SAoeRange  iSpecialAttribute
-1010016    10       999        10      1           1          0             0              9          6
-2000008    10       3          10      0           1          9900001       2              0          2
-2000337    10       12         10      0           1          9900001       3              0          2
-16000102   10       9          10      0           1          9900001       5              0          2
-9900001    10       99         0       0           1          0             0              0          2
-2000021    10       99         8       1           1          0             0              0          6
-2000328    10       99         8       1           1          0             0              0          6
-1010018    10       99         0       0           1          0             0              4          2
-10210901   10       99         3       0           1          0             0              0          2
-10210902   10       99         3       0           1          0             0              0          2
-1010022    10       99         3       0           1          0             0              0          2
-2000336    10       99         3       0           1          9900001       1              0          2
-
+  return BulletRow(hurtsAgain, {standsStill, {"sAttackSpeed", "0.5"}, capsule, wide, passesAll}) +
+         BulletRow(
+             givesDebuff,
+             {standsStill, {"iAttack", 0}, {"iDebuffID", debuff}, {"sAttackSpeed", "0.5"}, capsule, wide, passesAll}) +
+         BulletRow(hurtsMoreNearby, {standsStill, {"iAttack", 50}, {"iDebuffID", debuff}, capsule, wide, passesAll}) +
+         BulletRow(laser, {{"iBallistic", BulletMover::eLaser},
+                           {"sDistance", 5},
+                           {"iSubBulletID", laserSegment},
+                           standsStill,
+                           passesTargets}) +
+         BulletRow(piercing, {byRays, {"sDistance", 999}, {"SAoeRange", 9}, passesAll}) +
+         BulletRow(boomerang, {byRays, {"sSpeed", 8}, farRange, passesAll}) +
+         BulletRow(returning, {byRays, {"sSpeed", 8}, farRange, passesAll}) +
+         BulletRow(splitsInTwo, {{"sDistance", 3}, child, {"iSubBulletNum", 2}, passesWalls}) +
+         BulletRow(makesThreeOnItsWay, {{"sDistance", 12}, child, {"iSubBulletNum", 3}, passesWalls}) +
+         BulletRow(makesFive, {{"sDistance", 9}, child, {"iSubBulletNum", 5}, passesWalls}) +
+         BulletRow(plain, {standsStill, farRange, passesWalls}) +
+         BulletRow(lightning, {standsStill, farRange, {"SAoeRange", 4}, passesWalls}) +
+         BulletRow(orb, {flies3Units, farRange, passesWalls}) +
+         BulletRow(orbSatellite, {flies3Units, farRange, passesWalls}) +
+         BulletRow(thrownBomb, {flies3Units, farRange, passesWalls}) +
+         BulletRow(thrownWeapon, {flies3Units, farRange, child, {"iSubBulletNum", 1}, passesWalls}) + R"(
 [Weapon_Remote]
 iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum  iAllowLongPress  iInitAttackRange  iMaxAttackRange  iDurationAttackRange
 88105      0            12            1000          1           2001105    -1                  1                2000              4000             600
 )";
+}
 
 struct WeaponBulletsTest : ArenaTest {
-  WeaponBulletsTest() : ArenaTest(rows) { ChangeAttribute(Hero(), "CritRate%", -100'0000); }  // no critical hits
+  WeaponBulletsTest() : ArenaTest(Rows()) { ChangeAttribute(Hero(), "CritRate%", -100'0000); }  // no critical hits
 };
 
 // Without this test, nobody would notice a missing class: the bullet would fly like a plain one.
