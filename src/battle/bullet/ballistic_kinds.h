@@ -80,8 +80,14 @@ class BulletMover : public Object {
     BaseEntity* body = nullptr;  // null: nothing that the bullet hits
     bool blocks = false;         // true: a wall, a box or a shield; false: a target
   };
+  struct BodyAhead {
+    BaseEntity* body;
+    FP distance;
+  };
   void TickRaycast();
   Step CastRays(TSVector wholeWay);
+  void TouchAll(Step& step, const std::vector<BodyAhead>& bodies, TSVector direction);  // bodies: the farthest first
+  void TouchNearest(Step& step, const std::vector<BodyAhead>& bodies, TSVector direction);
   Obstacle ObstacleAt(const CustomTSRaycastHit& hit) const;
   void NoticeLeftTargets();
   void ForgetLeftTargets(const Step& step);

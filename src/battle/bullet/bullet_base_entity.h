@@ -12,12 +12,12 @@
 
 struct TWeapon_weapon;
 
-// An area effect that a bullet leaves, such as a fire on the ground. Enemies inside get its buffs, but lose no HP.
+// An area effect that a bullet leaves, such as a fire on the ground. Enemies inside get its buffs instead of a hit.
 struct BulletArea {
   int FxID = 0;               // a row of the effect table; 0: no area
   int AutoDeleteTime = 3000;  // ms
   std::vector<int> BuffIDs;
-  FP interval;               // s until an enemy gets the buffs again; 0: he gets them once
+  FP interval;               // s until they get the buffs again; 0: only once, at its start
   std::optional<FP> radius;  // none: the radius of the effect's row, which bonuses for explosions don't change
 };
 

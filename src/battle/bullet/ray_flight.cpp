@@ -103,56 +103,66 @@ BulletMover::Obstacle BulletMover::ObstacleAt(const CustomTSRaycastHit& hit) con
   return stops ? Obstacle{body, true} : nothing;
 }
 
-// The nearest body ends the step, unless the bullet can fly through it.
 BulletMover::Step BulletMover::CastRays(TSVector wholeWay) {
   Step step{
       .start = mBullet->Position(), .way = wholeWay, .movesPerHit = mBullet->CritThrough && !mBullet->ThroughEntity};
   if (mBullet->IsInProtecting) return step;
-  const TSVector direction = wholeWay.Normalized();
-  TSVector rayStart = mBullet->Position();
-  if (mBullet->Body()) {
-    if (const auto* const capsule = mBullet->Body()->GetComponent<CustomTSCapsuleCollider>()) {
-      rayStart += capsule->ScaledCenter() + direction * capsule->Radius();  // the front of the bullet
-    }
-  }
-  auto hits = WorldMgr::Get()->PhysicsMgr().RaycastAll(rayStart, direction, wholeWay.Length(), RayLayers(), mBullet);
-  std::reverse(hits.begin(), hits.end());  // the nearest comes last, and overwrites what the others have set
 
-  FP nearest = wholeWay.Length();  // the distance of the nearest body that stops the bullet
-  BaseEntity* nearestBody = nullptr;
-  const CustomTSRaycastHit* wallHit = nullptr;
+  // What is on the way?
+  const TSVector direction = wholeWay.Normalized();
+  TSVector front = mBullet->Position();
+  const auto* const capsule = mBullet->Body() ? mBullet->Body()->GetComponent<CustomTSCapsuleCollider>() : nullptr;
+  if (capsule) front += capsule->ScaledCenter() + direction * capsule->Radius();
+  auto hits = WorldMgr::Get()->PhysicsMgr().RaycastAll(front, direction, wholeWay.Length(), RayLayers(), mBullet);
+  std::reverse(hits.begin(), hits.end());  // now the farthest is the first
+  std::vector<BodyAhead> bodies;
+  const CustomTSRaycastHit* wall = nullptr;  // the nearest wall, box or shield
   for (const auto& hit : hits) {
     const auto [body, blocks] = ObstacleAt(hit);
     if (!body) continue;
-    if (blocks) {
-      wallHit = &hit;
-      step.blocked = true;
-    }
-    const TSVector wayToBody = direction * hit.distance;
-    if (mBullet->CritThrough) {  // each hit decides whether the bullet flies on
-      step.contacts.push_back({Ref<BaseEntity>(body), wayToBody});
-      continue;
-    }
-    auto* const living = dynamic_cast<Entity*>(body);
-    const bool fliesThrough = living && mBullet->ThroughEntity;
-    if (fliesThrough) nextTargetsInside.push_back(Ref<Entity>(living));
-    if (hit.distance >= nearest) continue;
-    nearestBody = body;
-    if (fliesThrough) continue;
-    nearest = hit.distance;
-    step.way = wayToBody;
-    mBullet->EndTargetNotEntity = body;
+    bodies.push_back({body, hit.distance});
+    if (blocks) wall = &hit;
   }
-  if (nearestBody) step.contacts.push_back({Ref<BaseEntity>(nearestBody), step.way});
-  std::ranges::stable_sort(step.contacts, {}, [](const Contact& contact) { return contact.way.Length(); });
+
+  // Which of these bodies does it touch?
+  step.blocked = wall;
+  if (mBullet->CritThrough) {
+    TouchAll(step, bodies, direction);
+  } else {
+    TouchNearest(step, bodies, direction);
+  }
 
   const BulletState& data = mBullet->DataMgr();
   const bool canBounce = mBullet->WeaponCfg->iReboundWall >= 1 && data._ReboundWallCnt < data._ReboundWallCntMax;
-  if (wallHit && canBounce) {
+  if (wall && canBounce) {
     const TSVector moved = step.way.Normalized();  // zero if the bullet is already at the wall
-    step.reflectDir = Reflect(*wallHit, moved != TSVector::zero ? moved : direction, mBullet->Position() + step.way);
+    step.reflectDir = Reflect(*wall, moved != TSVector::zero ? moved : direction, mBullet->Position() + step.way);
   }
   return step;
+}
+
+// Each hit will decide whether the bullet flies on.
+void BulletMover::TouchAll(Step& step, const std::vector<BodyAhead>& bodies, TSVector direction) {
+  for (const auto& [body, distance] : bodies) step.contacts.push_back({Ref<BaseEntity>(body), direction * distance});
+  std::ranges::stable_sort(step.contacts, {}, [](const Contact& contact) { return contact.way.Length(); });
+}
+
+// The nearest body ends the step, unless the bullet flies through it.
+void BulletMover::TouchNearest(Step& step, const std::vector<BodyAhead>& bodies, TSVector direction) {
+  FP freeWay = step.way.Length();  // up to the nearest body that stops the bullet
+  BaseEntity* nearest = nullptr;
+  for (const auto& [body, distance] : bodies) {
+    auto* const living = dynamic_cast<Entity*>(body);
+    const bool fliesThrough = living && mBullet->ThroughEntity;
+    if (fliesThrough) nextTargetsInside.push_back(Ref<Entity>(living));
+    if (distance >= freeWay) continue;
+    nearest = body;
+    if (fliesThrough) continue;
+    freeWay = distance;
+    step.way = direction * distance;
+    mBullet->EndTargetNotEntity = body;
+  }
+  if (nearest) step.contacts.push_back({Ref<BaseEntity>(nearest), step.way});
 }
 
 // For bullets that aren't moved by rays: shortens a step if it would jump over a body.
