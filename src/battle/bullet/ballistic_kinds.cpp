@@ -91,7 +91,7 @@ void BulletMover::TickStraight() {
   if (mBullet->IsLaserSegment()) return;  // the beam moves it
   if (mBullet->enableToMove) mBullet->OnMove();
   const bool hasRange = mBullet->enableOverDistance && !mBullet->IgnoreDistanceDestroy;
-  if (hasRange && flown >= mBullet->DistanceRange) mBullet->OverDis();
+  if (hasRange && flown >= mBullet->DistanceRange) mBullet->OnRangeFlown();
 }
 
 void BulletMover::TickWave() {
@@ -101,7 +101,7 @@ void BulletMover::TickWave() {
   aside += stepRight;
   const bool turns = swingsRight ? aside >= waveWidth : aside <= -waveWidth;
   if (turns) swingsRight = !swingsRight;
-  if (flown >= mBullet->DistanceRange && !mBullet->IgnoreDistanceDestroy) mBullet->OverDis();
+  if (flown >= mBullet->DistanceRange && !mBullet->IgnoreDistanceDestroy) mBullet->OnRangeFlown();
 }
 
 // --- in an arc
@@ -182,7 +182,7 @@ void BulletMover::TickTrackTargetPos() {
   if (!endPoint) return;
   const TSVector place = mBullet->Position();
   // These bullets come from above. They have arrived when they are near the point, or hardly higher.
-  if (endPoint->DistanceTo(place) < 1 || place.y <= endPoint->y + 1) return mBullet->OverDis();
+  if (endPoint->DistanceTo(place) < 1 || place.y <= endPoint->y + 1) return mBullet->OnRangeFlown();
   mBullet->transform->SetRotation(Rotation::Facing(endDirection, mBullet->transform->GetRotation()));
   mBullet->moveDir = endDirection;
   mBullet->SetPosition(place + endDirection * StepLength());

@@ -43,8 +43,8 @@ class BulletMover : public Object {
   std::optional<TSVector> endPoint;                     // there. None: it waits for FlyTo()
   bool HasDestTarget() const { return prey.WasSet(); }  // eTracking: it had an enemy at its start
   bool TracksByRays() const;                            // eTracking: it had none, and flies like eRaycast
-  enum class WayOut { None, FromOwner, FromWall };
-  void TurnBackAfter(FP distance, WayOut way);  // eRaycast: then it flies to its owner (boomerang.cpp)
+  enum class WayOut { None, FromOwner, FromWall };      // the way after which it turns back
+  void TurnBackAfter(FP distance, WayOut way);          // eRaycast: then it flies to its owner (boomerang.cpp)
 
   uint32_t RayLayers() const;  // what the rays of a bullet or a laser can hit
 
@@ -62,7 +62,7 @@ class BulletMover : public Object {
 
   // --- flight by rays (ray_flight.cpp)
 
-  struct Contact {  // a target, a wall or a thing on the bullet's way
+  struct Contact {  // a target, a wall or a thing on the bullet's way. In the game: BulletTrigData
     Ref<BaseEntity> body;
     TSVector way;  // that of the whole step; with CritThrough: up to this body
   };
@@ -140,6 +140,6 @@ class BulletMover : public Object {
   std::vector<Ref<Entity>> nextTargetsInside;  // the same, as found in this frame
   std::vector<Weak<Entity>> hurtTargets;       // they aren't hurt again until the bullet has left them
   WayOut wayOut = WayOut::None;
-  FP wayOutLeft;  // until it turns back
+  FP wayOutLeft;  // units until it turns back
 };
 using CBulletMoveMgr = BulletMover;  // its name in the game

@@ -23,7 +23,7 @@ void ExplodingBullet::OnAttrSet() {
 }
 
 void ExplodingBullet::OnExplode() {
-  if (!IsReachWall && playDeadEff()) ShowDeadEff();
+  if (!hasShownEnd && playDeadEff()) ShowDeadEff();
   TrigEffect();
 }
 
@@ -88,8 +88,7 @@ void StickingBomb::OnTargetKilled() {
 
 void StickingBomb::GoOff() {
   if (std::exchange(hasLeftArea, true)) return;
-  if (target && GoesOffWithTarget())
-    SetPosition(target->Position());  // until now, only the bomb's view has followed it
+  if (target && GoesOffWithTarget()) SetPosition(target->Position());  // before, only the bomb's view has followed it
   AddEffect(Area(), Position());
 }
 
@@ -118,7 +117,7 @@ void MagneticBullet::FrameTick() {
 }
 
 void MagneticBullet::OnExplode() {
-  if (!IsReachWall) ShowDeadEff();
+  if (!hasShownEnd) ShowDeadEff();
   for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), magnetReach, EndTarget.Get())) {
     if (!WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) TrigHurt(*target);
   }
@@ -140,7 +139,6 @@ void BombFromTheSky::CallStart() {
 }
 
 void BombFromTheSky::FrameTick() {
-  const Ref<BulletBaseEntity> keep(this);
   ExplodingBullet::FrameTick();
   if (IsDisposed()) return;
   if (phase == Phase::Climbs) Climb();

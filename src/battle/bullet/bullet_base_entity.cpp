@@ -215,8 +215,8 @@ void BulletBaseEntity::TickDeadDelay() {
 void BulletBaseEntity::EndAtWall(bool showDeadEff, Disposal disposal) {
   OnReachWall(showDeadEff);
   const bool isFirstTime = !std::exchange(wasStopped, true);  // if the hit doesn't end the bullet, it comes here again
-  IsReachWall = showDeadEff && isFirstTime;
-  if (IsReachWall) PlayEnd();
+  hasShownEnd = showDeadEff && isFirstTime;
+  if (hasShownEnd) PlayEnd();
   const bool ends = HitWallDispose();
   if (ends) EndedBy = BulletEnd::Hit;
   if (ends && disposal == Disposal::Now) return DisposeAll();
@@ -232,7 +232,7 @@ void BulletBaseEntity::End(BulletEnd why) {
   RemoveFromWorld();
 }
 
-void BulletBaseEntity::OverDis() {
+void BulletBaseEntity::OnRangeFlown() {
   if (IsRemoved()) return;
   PlayEnd();
   End(BulletEnd::Range);

@@ -104,7 +104,7 @@ class BulletBaseEntity : public BaseEntity {
   Weak<Entity> EndTarget;                  // the target that it hit last; its explosion spares this target
   Weak<BaseEntity> EndTargetNotEntity;     // or the wall or thing at which it ended
   bool DelayEntered = false;               // it waits there for its end
-  bool IsReachWall = false;                // it has shown its end. So its explosion doesn't show it again
+  bool hasShownEnd = false;                // it has shown its end. So its explosion doesn't show it again
   bool AttachedToTarget = false;           // it sticks in its target or in a wall
   bool IsCached = false;                   // the same, and it isn't ticked any more
   BulletEnd EndedBy = BulletEnd::Removed;  // valid after its end
@@ -129,8 +129,8 @@ class BulletBaseEntity : public BaseEntity {
   // showDeadEff: with the sound and the effect of its end.
   void CallReachWall(bool showDeadEff = true) { ReachWall(showDeadEff, Disposal::NextTick); }
   void ReachWallAndDispose() { ReachWall(true, Disposal::Now); }  // the same, but in the end it is disposed at once
-  virtual void OverDis();   // it has flown its range: ends it, with sound and effect
-  void End(BulletEnd why);  // without sound and effect. A second call does nothing
+  virtual void OnRangeFlown();  // it has flown its range: ends it, with sound and effect
+  void End(BulletEnd why);      // without sound and effect. A second call does nothing
   void OnOver() { RemoveFromWorld(); }
   // These two only show the effect of its end.
   void ShowDeadEff();

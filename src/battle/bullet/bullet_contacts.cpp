@@ -79,7 +79,8 @@ void BulletBaseEntity::TrigHurt(IAttackable& target, int extraHurt) {
   const auto record = std::make_shared<CAttackBulletData>();
   record->weaponCfg = WeaponCfg;
   record->bulletObj = Ref<BulletBaseEntity>(this);
-  mWorldMgr->SendHit_Bullet(&target, EntityOwn.Get(), _DataMgr->TargHitData.attack_Before - extraHurt, record);
+  const int64_t hpChange = _DataMgr->TargHitData.attack_Before - extraHurt;  // below 0
+  mWorldMgr->SendHit_Bullet(&target, EntityOwn.Get(), hpChange, record);
   auto* const living = dynamic_cast<Entity*>(&target);
   if (!living) return;
   PlayHitEffect(*living);

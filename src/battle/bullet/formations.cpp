@@ -56,7 +56,6 @@ void FormationBullet::CallStart() {
 }
 
 void FormationBullet::FrameTick() {
-  const Ref<FormationBullet> keep(this);
   BulletBaseEntity::FrameTick();
   if (IsDisposed()) return;
   if (!isCenter) return TakePlace();

@@ -123,7 +123,7 @@ class SwayingBullet : public BulletBaseEntity {  // in the game: Bullet10210900
     placeOnLine += TSVector{ahead_x, 0, ahead_z * fasterAlongZ} * step;
     SetPosition(placeOnLine + TSVector{-ahead_z, 0, ahead_x} * aside);
     mover.flown += step;
-    if (mover.flown >= DistanceRange && !IgnoreDistanceDestroy) OverDis();
+    if (mover.flown >= DistanceRange && !IgnoreDistanceDestroy) OnRangeFlown();
   }
 };
 

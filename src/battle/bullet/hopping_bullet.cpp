@@ -34,7 +34,7 @@ void HoppingBullet::OnUpdateMove() {
   BulletBaseEntity::OnUpdateMove();
 }
 
-void HoppingBullet::OverDis() {
+void HoppingBullet::OnRangeFlown() {
   if (isHopping || hops >= maxHops || !hopCurve) return;
   ground = Position().y;
   StartHop();

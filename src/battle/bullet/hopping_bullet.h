@@ -14,7 +14,7 @@ class HoppingBullet : public BulletBaseEntity {
   void OnAwaked() override;
   void OnTick() override;
   void OnUpdateMove() override;
-  void OverDis() override;
+  void OnRangeFlown() override;
   void OnCustomCollisionEnter(const CustomTSCollision& col) override;
 
  private:

@@ -25,7 +25,6 @@ void LobbedBullet::Aim() {
 }
 
 void LobbedBullet::FrameTick() {
-  const Ref<BulletBaseEntity> keep(this);
   if (!hasLanded) {
     FlyAlongArc();
   } else if (mWorldMgr->CurTime() > endsAt) {

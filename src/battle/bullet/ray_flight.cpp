@@ -39,7 +39,7 @@ void BulletMover::TickRaycast() {
   const bool countsForRange = ApplyHits(step, mBullet->moveDir * length);
   if (!countsForRange) return;
   flown += length;
-  if (!mBullet->IgnoreDistanceDestroy && flown >= mBullet->DistanceRange) mBullet->OverDis();
+  if (!mBullet->IgnoreDistanceDestroy && flown >= mBullet->DistanceRange) mBullet->OnRangeFlown();
 }
 
 // Turns to the first target that is still there.

@@ -13,7 +13,7 @@ void BoxShapedBullet::OnBindPhysics(int id) {
 
 void RidingBlade::CallStart() {
   BulletBaseEntity::CallStart();
-  MoveSpd *= 2;
+  MoveSpd *= 2;  // twice as fast as its row says
 }
 
 void RidingBlade::FollowOwner() {

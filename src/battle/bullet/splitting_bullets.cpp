@@ -41,7 +41,7 @@ void SidewaysDividingBullet::OnInitialize() {
 
 void SidewaysDividingBullet::CallStart() {
   DividingBullet::CallStart();
-  MoveSpd *= 2;
+  MoveSpd *= 2;  // twice as fast as its row says
 }
 
 void SidewaysDividingBullet::Split() {
@@ -89,7 +89,6 @@ void BulletEmitter::CallAwake() {
 }
 
 void BulletEmitter::FrameTick() {
-  const Ref<BulletBaseEntity> keep(this);
   BulletBaseEntity::FrameTick();
   const bool isBetweenBursts = MoveMgr().flown < burstAt;
   if (isBetweenBursts) {
@@ -105,7 +104,8 @@ void BulletEmitter::FrameTick() {
 
 void BulletEmitter::MakeDueBullets() {
   if (rhythm.secondsBetweenBullets == 0) {
-    for (int i = std::max(bulletsPerBurst, 1); i > 0; --i) MakeBullet();
+    const int count = std::max(bulletsPerBurst, 1);  // without a limit: one in each frame
+    for (int i = 0; i < count; ++i) MakeBullet();
   } else if (timeSinceBullet >= rhythm.secondsBetweenBullets) {
     timeSinceBullet = 0;
     MakeBullet();
@@ -129,9 +129,9 @@ void ForkingBullet::OnAwaked() {
   }
 }
 
-void ForkingBullet::OverDis() {
+void ForkingBullet::OnRangeFlown() {
   const bool ends = !IsRemoved();
-  BulletBaseEntity::OverDis();
+  BulletBaseEntity::OnRangeFlown();
   if (ends) Fork();
 }
 

@@ -67,7 +67,7 @@ using BulletMoveSeparate = BulletEmitter;  // its name in the game
 class ForkingBullet : public BulletBaseEntity {
  public:
   void OnAwaked() override;
-  void OverDis() override;
+  void OnRangeFlown() override;
   void OnReachWall(bool showDeadEff) override;
 
  private:
