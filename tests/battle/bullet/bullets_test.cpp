@@ -313,8 +313,8 @@ TEST_F(BulletsTest, HurtsATargetOnceIfItFoundNobodyToHunt) {
 }
 
 TEST_F(BulletsTest, EndsAHuntingBulletWhenTheNextMapCannotBeRead) {
-  const auto enemy = AddTarget({3, 0, 3});
-  const auto bullet = Fire(hunting, 180);
+  AddTarget({3, 0, 3});
+  const auto bullet = Fire(hunting, 180);  // hunts this target
   run.Step(3);
   Assets::AddFile(LevelRun::mapA, "");  // damages both maps
   Assets::AddFile(LevelRun::mapB, "");
@@ -519,18 +519,22 @@ TEST_F(BulletsTest, MakesAFanOfBulletsAroundTheHerosHeading) {
   EXPECT_THAT(headings, testing::ElementsAre(0, 80, 90, 100));  // 0: the pellet, which makes the others
 }
 
-TEST_F(BulletsTest, TracksSplitsAndPulls) {
-  const auto fly = [&]<class T>(TSVector from, T*) {  // a bullet of this class, with the row "slow"
+struct SlowBulletsTest : BulletsTest {
+  template <class T>
+  Ref<T> Fly(TSVector from) {  // a bullet of the class T, with the row "slow"
     const auto bullet = run.World().CreateEntity<T>(slow, middle + from, Rotation::identity, &Hero());
     run.World().BulletList.push_back(bullet);
     bullet->Initialize(false);
     bullet->CallStart();
     bullet->enableAliveTime = false;
     return bullet;
-  };
+  }
+};
+
+TEST_F(SlowBulletsTest, TracksSplitsAndPulls) {
   const auto behind = AddTarget({0, 0, -3.5_fp});
   Hero().SetAttackTarget(behind.Get());
-  const auto tracker = fly({0, 0, 3}, static_cast<HomingBullet*>(nullptr));
+  const auto tracker = Fly<HomingBullet>({0, 0, 3});
   std::vector<int> headings;
   for (int i = 0; i < 10; ++i) {
     run.Step();
@@ -540,13 +544,13 @@ TEST_F(BulletsTest, TracksSplitsAndPulls) {
   EXPECT_THAT(headings, testing::ElementsAre(0, 90, 180, 182));  // turns by 90 degrees at most
 
   const auto splits = Make<EventCount>(Hero(), EntityEvent::DivideBullet);
-  const auto divider = fly({0, 0, -2}, static_cast<DividingBullet*>(nullptr));
+  const auto divider = Fly<DividingBullet>({0, 0, -2});
   run.Step(2.95s);  // 3 s; the bullet splits each half second, but only three times
   EXPECT_EQ(splits->count, 3);
   EXPECT_EQ(divider->transform->GetAngle().Round(), 330);  // each split turns it 10 degrees to the left
 
   const auto pulled = AddTarget({2, 0, 0});
-  const auto magnet = fly({0, 0, 0}, static_cast<MagneticBullet*>(nullptr));
+  const auto magnet = Fly<MagneticBullet>({0, 0, 0});
   magnet->OnHitDelay();  // as if it had hit: it pulls now
   run.Step(3);
   EXPECT_LT(pulled->Position().x, middle.x + 2);

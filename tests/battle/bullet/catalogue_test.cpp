@@ -2,6 +2,7 @@
 #include <set>
 
 #include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_row.h"
 #include "battle/combat/arena.h"
 #include "battle/skill/area_effects.h"
 #include "battle/world/entity_classes.h"
@@ -42,14 +43,15 @@ constexpr int ids[] = {
 // All bullets get the same row: they fly 3 units, and make 2 plain bullets if their class does that. Rings need members
 // of another class.
 std::string Rows() {
-  std::string rows =
-      "[Weapon_weapon]\n"
-      "iWeaponID iAttack sDistance sSpeed iAliveTime iTrigHurt iBallistic SAoeRange iSubBulletID iSubBulletNum\n"
-      "9900001 5 3 10 500 1 0 2 0 0\n";
+  constexpr int plain = 9900001, ringMember = 2001106;
+  const std::vector<Cell> cells = {
+      {"iAttack", 5}, {"sDistance", 3}, {"iAliveTime", 500}, {"SAoeRange", 2}, {"iSubBulletNum", 2}};
+  std::string rows = BulletRow(plain, cells);
   for (const int id : ids) {
     const bool isRing = id == 1010019 || id == 2001105;
-    const char *const plain = "9900001", *const ringMember = "2001106";
-    rows += std::to_string(id) + " 5 3 10 500 1 0 2 " + (isRing ? ringMember : plain) + " 2\n";
+    auto withChildren = cells;
+    withChildren.emplace_back("iSubBulletID", isRing ? ringMember : plain);
+    rows += BulletRow(id, withChildren);
   }
   return rows + R"(
 [Fx_fx]

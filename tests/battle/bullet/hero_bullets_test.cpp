@@ -233,9 +233,9 @@ TEST_F(WeaponBulletsTest, HopsTwiceAndIgnoresItsRange) {
   };
   EXPECT_NEAR(highestIn(17), 1, 0.05);  // a hop takes 1 s, which are 16 frames
   EXPECT_NEAR(highestIn(2), 0, 0.001);
-  bullet->OverDis();  // it has flown its range, and hops again
+  bullet->OnRangeFlown();  // it has flown its range, and hops again
   EXPECT_NEAR(highestIn(17), 1, 0.05);
-  bullet->OverDis();
+  bullet->OnRangeFlown();
   EXPECT_NEAR(highestIn(3), 0, 0.001);
   EXPECT_FALSE(bullet->IsRemoved());
 }
