@@ -53,6 +53,7 @@ void BulletBaseEntity::CallAwake() {
   rotBorn = transform->GetRotation();
   mTimerSys = TimerSystem::Get();
   OnAwaked();
+  // These replace what OnAwaked() may have set.
   ThroughEntity = CDT_Weapon_Weapon::bThroughEntity(*WeaponCfg);
   ProtectTime = CDT_Weapon_Weapon::GetProtectTime(*WeaponCfg);
   _MoveMgr->Init(*this);
@@ -342,10 +343,10 @@ void BulletBaseEntity::AddEffect(const BulletArea& area, TSVector pos) {
   const EffectShapeData shape(*fx);
   const FP bonus = BlastRangeAdd(), staffBonus = StaffBlastRangeAdd(), factor = 1 + bonus;
   const FP radius = area.radius ? *area.radius * factor : shape.radius;
-  const auto interval =
-      area.interval != 0
-          ? std::make_shared<IntervalCheckData>(IntervalCheckData{.Enable = true, .Interval = area.interval})
-          : nullptr;
+  std::shared_ptr<IntervalCheckData> interval;  // null: the area acts once
+  if (area.interval != 0) {
+    interval = std::make_shared<IntervalCheckData>(IntervalCheckData{.Enable = true, .Interval = area.interval});
+  }
   const auto effect = mWorldMgr->CreateEffect({.pos = pos,
                                                .center = shape.center,
                                                .size = {shape.width * factor, shape.height * factor, radius},

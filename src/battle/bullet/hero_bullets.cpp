@@ -119,9 +119,9 @@ class SwayingBullet : public BulletBaseEntity {  // in the game: Bullet10210900
     const FP aside = width * curve->SampleFP((now - curveStart) / curveSeconds);
 
     BulletMover& mover = MoveMgr();
-    const FP step = mover.StepLength(), ahead_x = mover.headingX, ahead_z = mover.headingZ;
-    placeOnLine += TSVector{ahead_x, 0, ahead_z * fasterAlongZ} * step;
-    SetPosition(placeOnLine + TSVector{-ahead_z, 0, ahead_x} * aside);
+    const FP step = mover.StepLength(), aheadX = mover.headingX, aheadZ = mover.headingZ;
+    placeOnLine += TSVector{aheadX, 0, aheadZ * fasterAlongZ} * step;
+    SetPosition(placeOnLine + TSVector{-aheadZ, 0, aheadX} * aside);
     mover.flown += step;
     if (mover.flown >= DistanceRange && !IgnoreDistanceDestroy) OnRangeFlown();
   }

@@ -56,6 +56,7 @@ void AreaCarryingBullet::OnInitialize() {
        .extraHurtMask = EffectEntity::Enemies,
        .firstHurtDelayMs = 200});
   if (!area || !EntityOwn) return;
+  // Its view follows it at these speeds. The area itself is put onto the bullet in each frame.
   area->MoveSpd = EntityOwn->MoveSpd;
   area->RotateSpd = EntityOwn->RotateSpd;
 }
