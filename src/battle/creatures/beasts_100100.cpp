@@ -1,4 +1,8 @@
-// Monsters 100100 to 105105. The behaviour trees at the end tell what each of them does.
+// Monsters 100100 to 105105, from the Dummy to the Slow pouncer. Each is a part of this file: first its attacks, if no
+// other monster has them, and then its behaviour tree.
+//
+// How to read the trees: Approach(5) walks until the target is 5 m away, TakeAim(5) faces the target for 5 s, and
+// PauseMs(500, 800) pauses for a time between them, which is drawn once for each monster.
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/combat/entity_data.h"
 #include "battle/creatures/creatures.h"
@@ -8,20 +12,34 @@
 
 namespace {
 
-// --- patterns: steps that only one tree has
+// --- Dummy: does nothing
 
-// in the game: AIBehavior_move1009
-struct FencerBackOffAndSprint : WalkThenSprint {  // backs off for a second, and then sprints for 0.7 s
-  explicit FencerBackOffAndSprint(::Entity& entity)
-      : WalkThenSprint(entity, {.sprintStart = 1,
-                                .sprintEnd = 1.7_fp,
-                                .moveRatio = 3,
-                                .walkStickLength = 2,
-                                .away = true,
-                                .walkClip = "Skill"}) {}
+struct DummyTree : MonsterTree {  // in the game: AIBehaviorTree_100100
+  BehaviorNode Build() override { return PauseMs(100); }
 };
 
-// Runs to the place where its target stands at the start. It stops early if it comes within 1.5 m of the target.
+// --- Hopper: comes near, takes aim and leaps onto its target
+
+struct HopperTree : MonsterTree {  // in the game: AIBehaviorTree_100101
+  BehaviorNode Build() override {
+    constexpr FP anywhereInRoom = 100;
+    return Sequence({Approach(5), TakeAim(5), LeapOntoTargetWithin(anywhereInRoom), PauseMs(1000)});
+  }
+};
+
+// --- Sprinter: charges faster and faster, and stops in front of its target
+
+struct SprinterTree : MonsterTree {  // in the game: AIBehaviorTree_100102
+  BehaviorNode Build() override {
+    return Sequence(
+        {ChaseFasterAndFaster({.stopWithin = 2, .restSeconds = 1, .extraClipSpeed = 1.3_fp}), PauseMs(500, 800)});
+  }
+};
+
+// --- Bouncer: runs four times to where its target stands, and rests
+
+// The run leads to where the target stands at the start, even if the target walks away. It ends early if the target is
+// within 1.5 m.
 struct BouncerRunToPlaceOfTarget : MonsterRoutine {  // in the game: AIBehavior_move1034
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
@@ -43,116 +61,104 @@ struct BouncerRunToPlaceOfTarget : MonsterRoutine {  // in the game: AIBehavior_
   }
 };
 
-// --- behaviour trees: what each monster does
-// Approach(5) walks until the target is 5 m away.
-
-// in the game: AIBehaviorTree_100100
-struct DummyTree : MonsterTree {  // does nothing
-  BehaviorNode Build() override { return PauseMs(100); }
-};
-
-// in the game: AIBehaviorTree_100101
-struct HopperTree : MonsterTree {  // comes near, takes aim and leaps onto its target
-  BehaviorNode Build() override {
-    return Sequence({Approach(5), TakeAim(5), LeapOntoTargetWithin(100), PauseMs(1000)});
-  }
-};
-
-// in the game: AIBehaviorTree_100102
-struct SprinterTree : MonsterTree {  // charges faster and faster, then stops in front of its target
-  BehaviorNode Build() override {
-    return Sequence(
-        {ChaseFasterAndFaster({.stopWithin = 2, .restSeconds = 1, .extraClipSpeed = 1.3_fp}), PauseMs(500, 800)});
-  }
-};
-
-// in the game: AIBehaviorTree_101102
-struct BouncerTree : MonsterTree {  // runs four times to where its target stands, and rests
+struct BouncerTree : MonsterTree {  // in the game: AIBehaviorTree_101102
   BehaviorNode Build() override {
     return ConditionalSequence{{TargetPresent(), Alive()},
-                               {Repeat(4, RunToPlaceOfTarget()), PauseSeconds(0.5_fp, 0.8_fp)}};
+                               {Repeat(4, Leaf<BouncerRunToPlaceOfTarget>()), PauseSeconds(0.5_fp, 0.8_fp)}};
   }
-  BehaviorNode RunToPlaceOfTarget() { return Leaf<BouncerRunToPlaceOfTarget>(); }
 };
 
-// in the game: AIBehaviorTree_101103
-struct TurretTree : MonsterTree {  // shoots from where it stands
+// --- Turret: shoots from where it stands
+
+struct TurretTree : MonsterTree {  // in the game: AIBehaviorTree_101103
   BehaviorNode Build() override {
     return Sequence({PauseSeconds(0.2_fp, 0.4_fp), Shoot(), PauseSeconds(0.1_fp, 0.3_fp)});
   }
 };
 
-// in the game: AIBehaviorTree_101104
-struct SpitterTree : MonsterTree {  // wanders, or shoots at its target, which is twice as likely
+// --- Spitter: wanders, or shoots at its target, which is twice as likely
+
+struct SpitterTree : MonsterTree {  // in the game: AIBehaviorTree_101104
   BehaviorNode Build() override {
     return RandomOf(
         {{20, WanderStraightMs(500, 700)}, {40, ConditionalSequence{{TargetPresent()}, {Shoot(), PauseMs(600, 800)}}}});
   }
 };
 
-// in the game: AIBehaviorTree_101106
-struct ChaserTree : MonsterTree {  // chases its target for ever
+// --- Chaser: chases its target for ever
+
+struct ChaserTree : MonsterTree {  // in the game: AIBehaviorTree_101106
   BehaviorNode Build() override { return ConditionalSequence{{Alive()}, {Chase()}}; }
 };
 
-// in the game: AIBehaviorTree_101107
-struct JumperTree : MonsterTree {  // leaps about the room and strikes where it lands
+// --- Jumper: leaps about the room, and strikes where it lands
+
+struct JumperTree : MonsterTree {  // in the game: AIBehaviorTree_101107
   BehaviorNode Build() override { return Sequence({PauseMs(500, 1000), LeapToFreePlace(), PauseSecondsWithDraw(1)}); }
 };
 
-// in the game: AIBehaviorTree_101407
-struct RacerTree : MonsterTree {  // sprints at its target every 8 s
-  BehaviorNode Build() override {
-    const auto maySprint = [this] { return mCDSkill3 <= 0; };
-    const auto startCooldown = [this] { mCDSkill3 = 8; };
-    return ConditionalSequence{{maySprint}, {Callback(startCooldown), Skill3()}};
-  }
-  void FrameTick(FP deltaTime) override {
-    MonsterTree::FrameTick(deltaTime);
-    mCDSkill3 -= deltaTime;
-  }
+// --- Racer: sprints at its target every 8 s
 
- private:
-  BehaviorNode Skill3() {  // the sprint. It only pauses if it stands right at its target
+struct RacerTree : MonsterTree {  // in the game: AIBehaviorTree_101407
+  BehaviorNode Build() override {
+    const auto maySprint = [this] { return cooldown <= 0; };
+    const auto startCooldown = [this] { cooldown = 8; };
+    return ConditionalSequence{{maySprint}, {Callback(startCooldown), SprintUnlessBesideTarget()}};
+  }
+  BehaviorNode SprintUnlessBesideTarget() {
     return Selector(
         {ConditionalSequence{{AwayFromTarget()}, {TurnToTarget(), WalkAndSprintBriefly()}}, PauseMs(500, 1000)});
   }
-  FP mCDSkill3;  // s until it may sprint again
+  void FrameTick(FP deltaTime) override {
+    MonsterTree::FrameTick(deltaTime);
+    cooldown -= deltaTime;
+  }
+  FP cooldown;  // s until it may sprint again
 };
 
-// in the game: AIBehaviorTree_102101
-struct GunnerTree : MonsterTree {  // shoots, waits and runs up to its target
-  BehaviorNode Build() override {
-    return ConditionalSequence{{AliveWithTarget()},
-                               {Shoot(), PauseMs(400, 700), PauseMs(1000, 1500), ChaseUntilNear()}};
-  }
+// --- Gunner and Sniper: shoot, wait and run up to their target
 
- protected:
-  BehaviorNode ChaseUntilNear() {
-    constexpr int min = 500, max = 1500;  // ms. A time between them is drawn, but it doesn't limit the chase
+struct ShootAndRunTree : MonsterTree {
+  BehaviorNode RunUpToTarget() {
+    constexpr int min = 500, max = 1500;  // ms. A time between them is drawn, but it doesn't limit the run
     return Sequence({Leaf<ChaseUntilBesideTarget>(min, max), PauseMs(200, 400)});
   }
 };
 
-// in the game: AIBehaviorTree_102109
-struct SniperTree : GunnerTree {  // the same, with a shorter rest after the shot
+struct GunnerTree : ShootAndRunTree {  // in the game: AIBehaviorTree_102101
   BehaviorNode Build() override {
-    return ConditionalSequence{{AliveWithTarget()}, {Shoot(), PauseMs(1000, 1500), ChaseUntilNear()}};
+    return ConditionalSequence{{AliveWithTarget()}, {Shoot(), PauseMs(400, 700), PauseMs(1000, 1500), RunUpToTarget()}};
   }
 };
 
-// in the game: AIBehaviorTree_103101
-struct FencerTree : MonsterTree {  // backs off and sprints, shoots, then runs at its target
+struct SniperTree : ShootAndRunTree {  // in the game: AIBehaviorTree_102109
   BehaviorNode Build() override {
-    constexpr int gun = 10110201;
+    return ConditionalSequence{{AliveWithTarget()}, {Shoot(), PauseMs(1000, 1500), RunUpToTarget()}};
+  }
+};
+
+// --- Fencer: backs off and sprints, shoots, and then runs at its target
+
+constexpr int fencerGun = 10110201;
+
+// Backs off for a second, and sprints for 0.7 s.
+struct FencerBackOffAndSprint : WalkThenSprint {  // in the game: AIBehavior_move1009
+  explicit FencerBackOffAndSprint(::Entity& entity)
+      : WalkThenSprint(entity, {.sprintStart = 1,
+                                .sprintEnd = 1.7_fp,
+                                .moveRatio = 3,
+                                .walkStickLength = 2,
+                                .away = true,
+                                .walkClip = "Skill"}) {}
+};
+
+struct FencerTree : MonsterTree {  // in the game: AIBehaviorTree_103101
+  BehaviorNode Build() override {
     return Selector({ConditionalSequence{{[this] { return LandAndCheckTarget(); }},
-                                         {BackOffAndSprint(), GetActionAttack(gun, TurnFirst), PauseMs(300),
-                                          RunStraightMs(1800, 2500)}},
+                                         {Leaf<FencerBackOffAndSprint>(), GetActionAttack(fencerGun, TurnFirst),
+                                          PauseMs(300), RunStraightMs(1800, 2500)}},
                      Sequence({PauseMs(300, 600), WanderStraightMs(800, 1000)})});
   }
-
- private:
-  BehaviorNode BackOffAndSprint() { return Leaf<FencerBackOffAndSprint>(); }
   bool LandAndCheckTarget() const {  // also puts the monster on the ground
     const TSVector position = Entity->Position();
     Entity->SetPosition({position.x, 0, position.z});
@@ -160,13 +166,15 @@ struct FencerTree : MonsterTree {  // backs off and sprints, shoots, then runs a
   }
 };
 
-// in the game: AIBehaviorTree_103102
-struct PursuerTree : MonsterTree {  // chases its target for ever
+// --- Pursuer: chases its target for ever
+
+struct PursuerTree : MonsterTree {  // in the game: AIBehaviorTree_103102
   BehaviorNode Build() override { return Chase(); }
 };
 
-// in the game: AIBehaviorTree_105101
-struct BruiserTree : MonsterTree {  // sprints, winds up for a second, and dashes straight ahead
+// --- Bruiser: sprints, winds up for a second, and dashes straight ahead
+
+struct BruiserTree : MonsterTree {  // in the game: AIBehaviorTree_105101
   BehaviorNode Build() override {
     return Selector(
         {ConditionalSequence{{AwayFromTarget()},
@@ -176,8 +184,9 @@ struct BruiserTree : MonsterTree {  // sprints, winds up for a second, and dashe
   }
 };
 
-// in the game: AIBehaviorTree_105105
-struct SlowPouncerTree : MonsterTree {  // chases its target for about two seconds, or leaps onto it
+// --- Slow pouncer: chases its target for about two seconds, or leaps onto it
+
+struct SlowPouncerTree : MonsterTree {  // in the game: AIBehaviorTree_105105
   BehaviorNode Build() override {
     const auto endClip = [this] { AniMachine().ResumeHistory(); };
     return RandomOf(
