@@ -1,10 +1,13 @@
-// Monsters 110017 to 110031. The behaviour trees at the end tell what each of them does.
+// Monsters 110017 to 110031, from the Loader to the Whelp. Each is a part of this file: the ids of its weapons, its
+// bullets and attacks, and then its behaviour tree.
+//
+// How to read the trees: Approach(8) walks until the target is 8 m away, and Wander(3) wanders for 3 s. Attack({...})
+// only runs if a hero is near, or if the monster was hit once. If an attack doesn't run, AttackOrPatrol({...}) wanders.
 #include <map>
 #include <memory>
 #include <vector>
 
 #include "battle/ai/patterns/shots.h"
-#include "battle/ai/patterns/volleys.h"
 #include "battle/ai/patterns/warnings.h"
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/curving_bullets.h"
@@ -25,7 +28,6 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
-#include "config/cells.h"
 #include "shell/app/layers.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
@@ -34,10 +36,123 @@ using enum EAIBehaviorState;
 
 namespace {
 
-// --- bullets
+// --- Loader: charges up with its face to its target, and fires three shots at once
 
-// in the game: Bullet11001901
-class StomperShock : public BulletBaseEntity {  // the shock when 110019 lands. The monster's scale is its radius
+constexpr int loaderShot = 11001701;
+
+// The shots begin side by side, and fan out.
+struct LoaderFireThreeShots : MonsterRoutine {  // in the game: AIBehavior_move110017
+  using MonsterRoutine::MonsterRoutine;
+  Routine Run() override {
+    EquipWeapon(loaderShot);
+    for (const int side : {-1, 0, 1}) Shoot({side, 0, 1}, 10 * side);
+    co_await NextFrame();
+  }
+};
+
+struct LoaderTree : MonsterTree {  // in the game: AIBehaviorTree_110017
+  BehaviorNode Build() override {
+    return AttackOrPatrol({PlayClip("Attack2"), ShowCharge(), KeepFacingTarget(1.25_fp), Leaf<LoaderFireThreeShots>(),
+                           PauseMs(1000), Wander(3), PauseMs(500)});
+  }
+  BehaviorNode ShowCharge() {
+    constexpr int chargeEffect = 4000312;
+    const auto charge = std::make_shared<ReusableEffect>(*Entity, chargeEffect);
+    return Callback([=, this] { charge->ShowForMs(1250, Entity->Position()); });
+  }
+};
+
+// --- monsters that grow
+
+void ShowSizedFor1500Ms(ReusableEffect& mark, TSVector position, FP size) {  // size: times the effect's own
+  mark.ShowForMs(1500, position);
+  if (PureEffectEntity* const effect = mark.Effect()) effect->SetScale(TSVector::one * size);
+}
+
+// --- Sweller: stands there, and fires bursts of shots
+// The fewer HP it has, the larger it is, and so is its explosion when it is killed.
+
+constexpr int swellerShot = 11001801, swellerExplosion = 11001802;
+
+// A run never ends by itself.
+struct SwellerGrowAndFire : MonsterRoutine {  // in the game: AIBehavior_move110018
+  SwellerGrowAndFire(::Entity& entity, FP attackRange)
+      : MonsterRoutine(entity), attackRange(attackRange), growthFlash(entity, growthEffect) {}
+  Routine Run() override {
+    EquipWeapon(swellerShot);
+    size = 1;
+    for (FP restEnd = 0;; co_await NextFrame()) {
+      // Rests, and looks for the nearest hero.
+      if (AniMachine().CurStateName() != "Idle") AniMachine().ChangeState("Idle");
+      const Player* const hero = TargetNearestHero();
+      if (!hero || ActingTime() < restEnd) continue;
+
+      // Turns to him, and fires a burst. If the monster has to turn again, the next shot waits.
+      TurnTo(hero);
+      co_await NextFrame();
+      while (!HasTurned()) co_await NextFrame();
+      PlayAttackAnimation();
+      for (int shot = 0; shot < 10; ++shot) {
+        if (shot > 0) co_await ForActingTime(0.15_fp);
+        while (!HasTurned()) co_await NextFrame();
+        ShootAside();
+      }
+      restEnd = ActingTime() + 3.5_fp;
+    }
+  }
+  Player* TargetNearestHero() {  // null: none is in range. Then the old target stays
+    Player* const nearest = worldMgr->FindTarget(*Entity, attackRange);
+    if (nearest) Entity->SetAttackTarget(nearest);
+    return nearest;
+  }
+  void ShootAside() {  // up to 22.5 degrees to the left. Only the smallest angles lead to the right
+    constexpr TSVector muzzle{0, 0.8_fp, 0.4_fp};
+    const FP angle = RandomMgr::Get().Range(0_fp, 22.5_fp);
+    const bool goesRight = angle < 2;
+    Shoot(muzzle, goesRight ? angle : -angle);
+  }
+  void EachFrame() override {  // grows by half its first size with each quarter of its HP that is lost
+    const int64_t quarter = Entity->HPMaxValue() / 4, lostHP = Entity->HPMaxValue() - Entity->HPValue();
+    if (quarter < 1 || lostHP < 1) return;
+    const FP newSize = 1 + FP(int((lostHP - 1) / quarter)) / 2;
+    if (newSize <= size) return;  // healing doesn't make it smaller
+    size = newSize;
+    SetSize(size);
+    ShowSizedFor1500Ms(growthFlash, Entity->Position(), size);
+  }
+  const FP attackRange;  // in which it looks for heroes
+  FP size = 1;           // times its first size
+  ReusableEffect growthFlash;
+};
+
+struct SwellerTree : MonsterTree {  // in the game: AIBehaviorTree_110018
+  BehaviorNode Build() override {
+    pattern = Leaf<SwellerGrowAndFire>(RowAttackRange());
+    return pattern;
+  }
+  void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
+    auto* const weapon = EquipWeaponNow(swellerExplosion);
+    const FP size = pattern->size;
+    if (const auto flash = WorldMgr::Get()->CreatePureEffect(growthEffect, Entity)) {
+      flash->PlayOnce(Entity->Position(), 1500);  // ms
+      flash->SetScale(TSVector::one * size);
+    }
+    if (!weapon) return;
+    const auto explosion = weapon->CreateBulletOneToWorldTs(Entity->Position(), Entity->transform->GetRotation());
+    if (!explosion) return;
+    explosion->SetScale(size);
+    auto* const box = explosion->Body() ? explosion->Body()->GetComponent<CustomTSBoxCollider>() : nullptr;
+    if (box) box->SetSize(TSVector::one * size);
+  }
+  Ref<SwellerGrowAndFire> pattern;
+};
+
+// --- Stomper: leaps at its target, and grows at each landing, up to three times its size
+
+constexpr int stomperShock = 11001901;
+
+// The shock where the monster lands. It doesn't grow with the monster: Grow() leaves the scale of the transform alone.
+class StomperShock : public BulletBaseEntity {  // in the game: Bullet11001901
   void OnBindPhysics(int id) override {
     const TSVector scale = EntityOwn ? EntityOwn->transform->Scale() : TSVector::one;
     const FP height = scale.y, radius = scale.x;
@@ -46,18 +161,109 @@ class StomperShock : public BulletBaseEntity {  // the shock when 110019 lands. 
   }
 };
 
-// in the game: Bullet11002002
-class LobberPuddle : public DamageZone {  // the puddle of 110020. Shields stop it
+struct StomperLeapAndGrow : LeapAndStrike {  // in the game: AIBehavior_move11001901
+  explicit StomperLeapAndGrow(::Entity& entity)
+      : LeapAndStrike(entity, findRange, longestLeap),
+        growthFlash(entity, growthEffect),
+        shockFlash(entity, shockEffect) {}
+  void Initialize() override {
+    LeapAndStrike::Initialize();
+    PlayAttackAnimation();
+  }
+  void ShowWarning() override {
+    LeapAndStrike::ShowWarning();
+    if (PureEffectEntity* const mark = mWarning.Effect()) mark->SetScale(TSVector::one * (size / 3));
+  }
+  void OnEndIfAlive() override {
+    size = Min(size + 0.5_fp, 3);
+    const TSVector position = Entity->Position();
+    EquipWeapon(stomperShock);
+    ShootFrom(position, Entity->transform->GetRotation());
+    Grow();
+    ShowSizedFor1500Ms(growthFlash, position, size / 2);
+    ShowSizedFor1500Ms(shockFlash, position, size / 2);
+  }
+  void Grow() {  // for good: unlike SetSize(), this isn't taken back at the run's end
+    if (auto* const box = Entity->Body()->GetComponent<CustomTSBoxCollider>()) {
+      if (firstBody == TSVector::zero) firstBody = box->Size();
+      box->SetSize(firstBody * size);
+    }
+    X2MBridge::Post(LMEvent_ForceToUpdateViewTransform{.View = Entity->BaseEntView,
+                                                       .position = Entity->Position(),
+                                                       .rotation = Entity->transform->GetRotation(),
+                                                       .localScale = TSVector::one * size});
+  }
+  static constexpr FP findRange = 99, longestLeap = 7;
+  static constexpr int shockEffect = 4000343;
+  FP size = 1;         // times its first size
+  TSVector firstBody;  // size of its body at first. Zero: it hasn't grown yet
+  ReusableEffect growthFlash, shockFlash;
+};
+
+struct StomperTree : MonsterTree {  // in the game: AIBehaviorTree_110019
+  BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());
+    return Selector({Attack({Approach(5), Leaf<StomperLeapAndGrow>(), PauseMs(1000)}), Wander(5)});
+  }
+};
+
+// --- Lobber: lobs a bullet that leaves a puddle
+
+constexpr int lobberBullet = 11002001, lobberPuddle = 11002002;
+
+class LobberPuddle : public DamageZone {  // in the game: Bullet11002002
  public:
   LobberPuddle() { PassesShields = false; }
 };
 
-// in the game: Bullet11002301
-class BeamSpinnerBeam : public LaserBeam {  // a beam that turns around its owner like a hand of a clock
+struct LobberTree : MonsterTree {  // in the game: AIBehaviorTree_110020
+  BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());
+    return Sequence({Attack({TurnAndShoot(lobberBullet), PauseMs(500)}), Wander(1.8_fp), PauseMs(400)});
+  }
+};
+
+// --- Curver: fires six shots that curve to its target
+
+constexpr int curverShot = 11002101;  // the weapon of its row
+
+struct CurverTree : MonsterTree {  // in the game: AIBehaviorTree_110021
+  BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());
+    return Sequence({Attack({FireSixShots(), PauseMs(500)}), Wander(2.3_fp), PauseMs(400)});
+  }
+  BehaviorNode FireSixShots() {
+    constexpr int shots = 6;
+    constexpr FP secondsApart = 0.5_fp;
+    return Leaf<TurnBeforeEachShot>(shots, secondsApart);
+  }
+};
+
+// --- Pusher: dashes with a wall ahead, which pushes heroes along
+
+constexpr int pusherWall = 11002201;  // the weapon of its row
+
+struct PusherTree : MonsterTree {  // in the game: AIBehaviorTree_110022
+  BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());
+    return Sequence({Attack({Approach(8), DashBehindWall(), PauseMs(500)}), Wander(1.2_fp), PauseMs(400)});
+  }
+  BehaviorNode DashBehindWall() {
+    constexpr int speedPercent = 200;
+    return Leaf<RushWithBulletAhead>(speedPercent);
+  }
+};
+
+// --- Beam spinner: comes near, and stands for five seconds amid four turning beams
+
+constexpr int beamSpinnerBeam = 11002301;  // the weapon of its row
+
+// Turns around the monster like a hand of a clock.
+class BeamSpinnerBeam : public LaserBeam {  // in the game: Bullet11002301
  public:
-  int MaxReachWallCnt() const override { return 1; }
+  int MaxReachWallCnt() const override { return 1; }  // ends at the first wall
   int MaxSubBulletCnt() const override { return 1; }
-  bool CustomRotate() const override { return true; }
+  bool CustomRotate() const override { return true; }  // the monster doesn't aim it
   FP LaunchHeight() const override { return 0.5_fp; }
   void FrameTick() override {
     constexpr FP degreesPerFrame = 3;
@@ -67,13 +273,58 @@ class BeamSpinnerBeam : public LaserBeam {  // a beam that turns around its owne
   }
 };
 
-// in the game: Bullet11002401
-class ChopperBlow : public BoxShapedBullet {  // the blow of 110024, 5 m deep
+struct BeamSpinnerFireFourBeams : MonsterRoutine {  // in the game: AIBehavior_move110023
+  using MonsterRoutine::MonsterRoutine;
+  Routine Run() override {
+    for (const int angle : {30, 120, 210, 300}) {
+      const auto bullet = Shoot();
+      if (auto* const beam = dynamic_cast<LaserBeam*>(bullet.Get())) beam->offsetAngle = angle;
+    }
+    co_return;
+  }
+};
+
+struct BeamSpinnerTree : MonsterTree {  // in the game: AIBehaviorTree_110023
+  BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());
+    return Sequence({Attack({Approach(8), TurnToTarget(), Leaf<BeamSpinnerFireFourBeams>(), PauseMs(5000)}),
+                     Wander(2.5_fp), PauseMs(500)});
+  }
+};
+
+// --- Chopper: walks up, winds up and strikes
+
+constexpr int chopperBlow = 11002401;
+
+class ChopperBlow : public BoxShapedBullet {  // in the game: Bullet11002401
   TSVector BodySize() const override { return {1.5_fp, 0.4_fp, 5}; }
 };
 
-// in the game: Bullet11002501
-class BiterJaws : public BoxShapedBullet {  // a bite of 0.2 s. An event tells the monster which hero it has caught
+struct ChopperStrike : MonsterRoutine {  // in the game: AIBehavior_move110024
+  using MonsterRoutine::MonsterRoutine;
+  Routine Run() override {
+    PlayAttackAnimation({.windUpSpeed = 1.25_fp, .endSpeed = 1.25_fp});
+    co_await ForActingTime(0.75_fp);
+  }
+  void OnEndIfAlive() override {  // also strikes if a stun cuts the wind-up short
+    EquipWeapon(chopperBlow);
+    Shoot(Ahead(1.1_fp));
+  }
+};
+
+struct ChopperTree : MonsterTree {  // in the game: AIBehaviorTree_110024
+  BehaviorNode Build() override {
+    return Sequence(
+        {ConditionalSequence{{Alive()}, {Approach(2.5_fp)}}, TurnToTarget(), Leaf<ChopperStrike>(), PauseMs(1200)});
+  }
+};
+
+// --- Biter: bites, and hangs on to the hero for up to five seconds
+
+constexpr int biterJaws = 11002501;
+
+// An event tells the monster which hero the bite has caught.
+class BiterJaws : public BoxShapedBullet {  // in the game: Bullet11002501
  public:
   void CallStart() override {
     BoxShapedBullet::CallStart();
@@ -92,20 +343,150 @@ class BiterJaws : public BoxShapedBullet {  // a bite of 0.2 s. An event tells t
   TSVector BodyCenter() const override { return TSVector::up; }
 };
 
-// in the game: Bullet11002801
-class BeamerBeam : public LaserBeam {  // a low beam of two segments at most: it can be thrown back once
+struct BiterBite : MonsterRoutine {  // in the game: AIBehavior_move110025
+  using MonsterRoutine::MonsterRoutine;
+  Routine Run() override {
+    PlayAttackAnimation({.windUpSpeed = 1.5_fp, .endSpeed = 1.5_fp});
+    co_await ForActingTime(0.25_fp);
+  }
+  void EachFrame() override { TurnTo(Entity->AttackTarget()); }
+  void OnEndIfAlive() override {  // also bites if a stun cuts the wind-up short
+    EquipWeapon(biterJaws);
+    Shoot(Ahead(0.25_fp));
+  }
+};
+
+struct BiterClingToHero : MonsterRoutine {  // for five seconds
+  using MonsterRoutine::MonsterRoutine;
+  Routine Run() override {
+    MakeHardToHit();
+    LeaveGround();
+    AtEnd("bite", [this] { hero = nullptr; });
+    const FP angle = hero ? MathUtils::getAngle(Entity->Position() - hero->Position()) : FP(0);
+    constexpr FP distance = 1.2_fp, seconds = 5;
+    const TSVector fromHero{Sin(angle) * distance, 0.25_fp, Cos(angle) * distance};
+    for (const FP start = Now(); !IsDeadOrRemoved(hero.Get()) && !IsExpire(start, seconds); co_await NextFrame()) {
+      Entity->SetPosition(hero->Position() + fromHero);
+      TurnTo(hero.Get());
+    }
+  }
+  void Catch(Player& bitten) {
+    hero = &bitten;
+    caughtTick = worldMgr->CurTick;
+  }
+  // True in the frame of the bite and the next one. If the monster is stunned or lured just then, the hero gets away.
+  bool HasCaught() const { return !IsDeadOrRemoved(hero.Get()) && worldMgr->CurTick <= caughtTick + 1; }
+
+  Weak<Player> hero;   // whom it has bitten
+  int caughtTick = 0;  // the logic frame of the bite
+};
+
+struct BiterTree : MonsterTree {  // in the game: AIBehaviorTree_110025
+  BehaviorNode Build() override {
+    clingToHero = Leaf<BiterClingToHero>();
+    const auto hasCaughtHero = [this] { return clingToHero->HasCaught(); };
+    return Selector({ConditionalSequence{{hasCaughtHero}, {clingToHero}},
+                     Sequence({ConditionalSequence{{Alive()}, {Wander(2.5_fp), Approach(1.85_fp)}}, TurnToTarget(),
+                               Leaf<BiterBite>(), PauseMs(1000)})});
+  }
+  EntityEventHandles DicEntityEventNHandle() override {
+    auto handles = MonsterTree::DicEntityEventNHandle();
+    handles.emplace_back(EntityEvent::FollowTarget, EventHandle(this, &BiterTree::OnEntityEvent_FollowTarget));
+    return handles;
+  }
+  // The bite has caught a hero: args[0]. The tree begins anew, with clingToHero.
+  void OnEntityEvent_FollowTarget(const std::string&, int, const EventArgs& args) {
+    auto* const player = args.empty() ? nullptr : args[0].Entity<Player>();
+    if (!player || InAbnormalState()) return;
+    Abort();
+    clingToHero->Catch(*player);
+  }
+  Ref<BiterClingToHero> clingToHero;
+};
+
+// --- Ringer: fires three wide fans of eight bullets
+
+constexpr int ringerShot = 11002601;
+
+// The fan reaches from 90 degrees to the left to 67.5 degrees to the right.
+struct RingerFireWideFan : MonsterRoutine {  // in the game: AIBehavior_move110026
+  using MonsterRoutine::MonsterRoutine;
+  Routine Run() override {
+    EquipWeapon(ringerShot);
+    for (int i = -4; i < 4; ++i) HoldBullet(Shoot({0, 0.5_fp, 1}, 22.5_fp * i));
+    co_await NextFrame();
+    ReleaseBullets();
+  }
+};
+
+struct RingerTree : MonsterTree {  // in the game: AIBehaviorTree_110026
+  BehaviorNode Build() override {
+    constexpr AttackClipSpeeds fast{.windUpSpeed = 1.3_fp, .endSpeed = 1.4_fp};
+    DontShootAtClipEnd();
+    return AttackOrPatrol({Repeat(3, Sequence({TurnToTarget(), PlayAttackClips(fast), PauseMs(500),
+                                               Leaf<RingerFireWideFan>(), PauseMs(700)})),
+                           PauseMs(2000)});
+  }
+};
+
+// --- Spouter: comes near, and fires two shots
+
+constexpr int spouterShot = 11002701;
+
+// The monster keeps facing its target.
+struct SpouterShootTwice : MonsterRoutine {  // in the game: AIBehavior_move110027
+  using MonsterRoutine::MonsterRoutine;
+  Routine Run() override {
+    target = Entity->AttackTarget();
+    EquipWeapon(spouterShot);
+    if (!CanContinue()) co_return;
+    const auto faceTarget = [this] { TurnTo(target.Get()); };
+    Shoot(Ahead(0.5_fp));
+    co_await For(0.15_fp, faceTarget);
+    Shoot(Ahead(0.5_fp));
+    co_await For(0, faceTarget);
+  }
+  bool CanContinue() override { return !IsDeadOrRemoved(target.Get()); }
+  Weak<::Entity> target;
+};
+
+struct SpouterTree : MonsterTree {  // in the game: AIBehaviorTree_110027
+  BehaviorNode Build() override {
+    DontShootAtClipEnd();
+    return AttackOrPatrol({PauseMs(1000), Approach(12), TurnToTarget(), PlayClip("Attack1"), PauseMs(700),
+                           Leaf<SpouterShootTwice>(), PauseMs(1000), Wander(2)});
+  }
+};
+
+// --- Beamer: comes near, and fires a beam that a wall reflects
+
+constexpr int beamerBeam = 11002801;
+
+class BeamerBeam : public LaserBeam {  // in the game: Bullet11002801
  public:
-  int MaxSubBulletCnt() const override { return 2; }
+  int MaxSubBulletCnt() const override { return 2; }  // one before the wall, and one behind it
   FP LaunchHeight() const override { return 0.5_fp; }
 };
 
-// in the game: Bullet11002901
-class FloorBurnerUnusedBullet : public BulletBaseEntity {  // never fired: 110029 only drops hot spots. Touches nobody
+struct BeamerTree : MonsterTree {  // in the game: AIBehaviorTree_110028
+  BehaviorNode Build() override {
+    // The two long pauses in a row take a frame more than a single one.
+    return AttackOrPatrol({PauseMs(1000), Approach(12), PlayClipOnce("AttackPrev"), KeepFacingTarget(0.4_fp),
+                           PauseMs(250), ShootOnce({.weapon = beamerBeam, .ahead = 0.25_fp}), PauseMs(1000),
+                           PauseMs(1000), Wander(2)});
+  }
+};
+
+// --- Floor burner: wanders about, and the floor burns behind it
+
+constexpr int floorBurnerHotSpot = 11002902;
+constexpr int floorBurnerRowWeapon = 11002901;  // is never fired: the monster only drops hot spots
+
+class FloorBurnerUnusedBullet : public BulletBaseEntity {  // in the game: Bullet11002901
   void OnBindPhysics(int) override {}
 };
 
-// A hot spot that 110029 drops, 2 m wide. It hurts each hero who stands in it every two seconds, for the first time two
-// seconds after it was made.
+// Hurts each hero who stands in it every two seconds, for the first time two seconds after it was made.
 class FloorBurnerHotSpot : public BulletBaseEntity {  // in the game: Bullet11002902
  public:
   void OnInitialize() override {
@@ -135,8 +516,44 @@ class FloorBurnerHotSpot : public BulletBaseEntity {  // in the game: Bullet1100
   std::map<int, FP> hurtTimes;  // by a hero's ID: when he was last hurt. At first startTime
 };
 
-// in the game: Bullet11003001
-class StrikeCallerPillar : public BulletBaseEntity {  // a strike of 110030: a pillar, 9 m high
+// Leaves a hot spot on its way every half second. It stops when it bumps into a hero or a wall.
+struct FloorBurnerWander : WanderAboutRoom {  // in the game: AIBehavior_move110029
+  using WanderAboutRoom::WanderAboutRoom;
+  void Initialize() override {
+    WanderAboutRoom::Initialize();
+    DropHotSpot();
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    sinceHotSpot += deltaTime;
+    if (sinceHotSpot >= 0.5_fp) DropHotSpot(Ahead(0.6_fp));
+    return WanderAboutRoom::FrameTick(deltaTime);
+  }
+  void DropHotSpot(TSVector offset = {}) {
+    sinceHotSpot = 0;
+    EquipWeapon(floorBurnerHotSpot);
+    Shoot(offset);
+  }
+  void EventCollision(const std::string& eventString, int nType, const EventArgs& args) override {
+    WanderAboutRoom::EventCollision(eventString, nType, args);  // walls
+    const auto* const other = args.empty() ? nullptr : args[0].Entity<LogicGo>();
+    if (other && other->Layer() == CLayerMgr::Player) isCollide = true;
+  }
+  FP sinceHotSpot;  // s
+};
+
+struct FloorBurnerTree : MonsterTree {  // in the game: AIBehaviorTree_110029
+  BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());
+    constexpr FP seconds = 10;
+    return Leaf<FloorBurnerWander>(seconds);
+  }
+};
+
+// --- Strike caller: stands there, and strikes five marked places around its target
+
+constexpr int strikeCallerPillar = 11003001;  // the weapon of its row
+
+class StrikeCallerPillar : public BulletBaseEntity {  // in the game: Bullet11003001
   void OnBindPhysics(int id) override {
     constexpr FP height = 9;
     if (!OnBeforePhysics(id)) return;
@@ -145,8 +562,42 @@ class StrikeCallerPillar : public BulletBaseEntity {  // a strike of 110030: a p
   }
 };
 
-// in the game: Bullet11003101
-class WhelpBlow : public BoxShapedBullet {  // a strike of 110031. It hurts 0.75 s after it appears
+// The strikes come a second after the marks.
+struct StrikeCallerStrikeFivePlaces : MonsterRoutine {  // in the game: AIBehavior_move110030
+  explicit StrikeCallerStrikeFivePlaces(::Entity& entity)
+      : MonsterRoutine(entity), marks(5, ReusableEffect(entity, strikeMarkEffect, AoeRange(strikeCallerPillar))) {}
+  Routine Run() override {
+    const ::Entity* const target = Entity->AttackTarget();
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    if (!target || !room) co_return;
+    constexpr int cellsFromTarget = 4;  // at most
+    std::vector<TSVector> places;
+    for (ReusableEffect& mark : marks)
+      mark.Show(places.emplace_back(room->RandomItemSides(*target, 0, cellsFromTarget)));
+    AtEnd("marks", [this] {
+      for (ReusableEffect& mark : marks) mark.Hide();
+    });
+    TurnTo(target);
+    AniMachine().ChangeState("Skill01");
+    co_await ForActingTime(1);
+    for (const TSVector place : places) ShootFrom(place, Entity->transform->GetRotation());
+  }
+  std::vector<ReusableEffect> marks;
+};
+
+struct StrikeCallerTree : MonsterTree {  // in the game: AIBehaviorTree_110030
+  BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());
+    return Sequence({Attack({Leaf<StrikeCallerStrikeFivePlaces>(), PauseMs(500)}), PauseMs(2500)});
+  }
+};
+
+// --- Whelp: stands there, marks a strip on the floor, and strikes along it
+
+constexpr int whelpBlow = 11003101;  // the weapon of its row
+
+// The strike is seen at once, and hurts 0.75 s later.
+class WhelpBlow : public BoxShapedBullet {  // in the game: Bullet11003101
   TSVector BodySize() const override { return {2, 1, 8.75_fp}; }
   void OnBindPhysics(int id) override {
     constexpr FP delay = 0.75_fp;
@@ -158,270 +609,7 @@ class WhelpBlow : public BoxShapedBullet {  // a strike of 110031. It hurts 0.75
   }
 };
 
-// --- patterns: the steps that only these trees have
-
-// in the game: AIBehavior_move110017
-struct LoaderFireThreeShots : FireVolley {  // three shots side by side that fan out
-  explicit LoaderFireThreeShots(::Entity& entity) : FireVolley(entity, {.bullets = 3, .weapon = 11001701}) {}
-  bool bLaunchAfterAllCreated() const override { return false; }
-  bool bCreateBulletsPerFrame() const override { return true; }
-  BulletOffset GetBulletOffsetByIndex(int index) override {
-    const int side = index - 1;  // -1: left, 0: middle, 1: right
-    return {.offset = {side, 0, 1}, .angle = 10 * side};
-  }
-};
-
-void ShowSizedFor1500Ms(ReusableEffect& mark, TSVector position, FP size) {  // size: times the effect's own
-  mark.ShowForMs(1500, position);
-  if (PureEffectEntity* const effect = mark.Effect()) effect->SetScale(TSVector::one * size);
-}
-
-// Grows as it loses HP, by half its first size with each quarter. It fires bursts at the nearest hero, nearly all of
-// whose bullets fly to the monster's left. It never ends by itself.
-struct SwellerGrowAndFire : MonsterRoutine {  // in the game: AIBehavior_move110018
-  SwellerGrowAndFire(::Entity& entity, FP attackRange)
-      : MonsterRoutine(entity), m_AttackRange(attackRange), growthEff(entity, growthEffect) {}
-  Routine Run() override {
-    constexpr int driftingWeapon = 11001801;
-    EquipWeapon(driftingWeapon);
-    m_EntitySize = 1;
-    for (FP restEnd = 0;; co_await NextFrame()) {
-      if (AniMachine().CurStateName() != "Idle") AniMachine().ChangeState("Idle");
-      const Player* const hero = TargetNearestHero();
-      if (!hero || ActingTime() < restEnd) continue;
-      TurnTo(hero);
-      co_await NextFrame();
-      while (!HasTurned()) co_await NextFrame();
-      PlayAttackAnimation();
-      for (int bullet = 0; bullet < 10; ++bullet) {
-        if (bullet > 0) co_await ForActingTime(0.15_fp);
-        while (!HasTurned()) co_await NextFrame();
-        ShootAside();
-      }
-      restEnd = ActingTime() + 3.5_fp;
-    }
-  }
-  Player* TargetNearestHero() {  // null: none is in range. Then the old target stays
-    Player* const nearest = worldMgr->FindTarget(*Entity, m_AttackRange);
-    if (nearest) Entity->SetAttackTarget(nearest);
-    return nearest;
-  }
-  void ShootAside() {  // to the left, except for the smallest angles
-    constexpr TSVector muzzle{0, 0.8_fp, 0.4_fp};
-    const FP angle = RandomMgr::Get().Range(0_fp, 22.5_fp);
-    const bool goesRight = angle < 2;
-    Shoot(muzzle, goesRight ? angle : -angle);
-  }
-  void EachFrame() override {  // grows
-    const int64_t quarter = Entity->HPMaxValue() / 4, lostHP = Entity->HPMaxValue() - Entity->HPValue();
-    if (quarter < 1 || lostHP < 1) return;
-    const FP size = 1 + FP(int((lostHP - 1) / quarter)) / 2;
-    if (size <= m_EntitySize) return;  // healing doesn't make it smaller
-    m_EntitySize = size;
-    SetSize(size);
-    ShowSizedFor1500Ms(growthEff, Entity->Position(), size);
-  }
-  const FP m_AttackRange;  // in which it looks for heroes
-  FP m_EntitySize = 1;     // times its first size
-  ReusableEffect growthEff;
-};
-
-// Leaps, and grows at each landing, up to three times its size.
-struct StomperLeapAndGrow : LeapAndStrike {  // in the game: AIBehavior_move11001901
-  explicit StomperLeapAndGrow(::Entity& entity)
-      : LeapAndStrike(entity, findRange, longestLeap), growthEff(entity, growthEffect), shockEff(entity, shockEffect) {}
-  void Initialize() override {
-    hasWarned = false;
-    LeapAndStrike::Initialize();
-    PlayAttackAnimation();
-  }
-  void ShowWarning() override {
-    hasWarned = true;
-    LeapAndStrike::ShowWarning();
-    if (PureEffectEntity* const mark = mWarning.Effect()) mark->SetScale(TSVector::one * (m_EntitySize / 3));
-  }
-  void OnEndIfAlive() override {
-    constexpr int shockWeapon = 11001901;
-    if (hasWarned) m_EntitySize = Min(m_EntitySize + 0.5_fp, 3);
-    const TSVector position = Entity->Position();
-    EquipWeapon(shockWeapon);
-    ShootFrom(position, Entity->transform->GetRotation());
-    Grow();
-    ShowSizedFor1500Ms(growthEff, position, m_EntitySize / 2);
-    ShowSizedFor1500Ms(shockEff, position, m_EntitySize / 2);
-  }
-  void Grow() {  // for good: unlike SetSize, this isn't taken back at the run's end
-    if (auto* const box = Entity->Body()->GetComponent<CustomTSBoxCollider>()) {
-      if (firstSize == TSVector::zero) firstSize = box->Size();
-      box->SetSize(firstSize * m_EntitySize);
-    }
-    X2MBridge::Post(LMEvent_ForceToUpdateViewTransform{.View = Entity->BaseEntView,
-                                                       .position = Entity->Position(),
-                                                       .rotation = Entity->transform->GetRotation(),
-                                                       .localScale = TSVector::one * m_EntitySize});
-  }
-  static constexpr FP findRange = 99, longestLeap = 7;
-  static constexpr int shockEffect = 4000343;
-  FP m_EntitySize = 1;     // times its first size
-  TSVector firstSize;      // of its body. Zero: it hasn't grown yet
-  bool hasWarned = false;  // it has shown where it will land. An interrupted leap only lets it grow after that
-  ReusableEffect growthEff, shockEff;
-};
-
-// in the game: AIBehavior_move110023
-struct BeamSpinnerFireFourBeams : MonsterPattern {  // fires four beams that turn around it
-  using MonsterPattern::MonsterPattern;
-  void Initialize() override {
-    MonsterPattern::Initialize();
-    for (const int angle : {30, 120, 210, 300}) {
-      const auto bullet = Shoot();
-      if (auto* const beam = dynamic_cast<LaserBeam*>(bullet.Get())) beam->offsetAngle = angle;
-    }
-  }
-  EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
-};
-
-struct Blow {
-  int weapon;
-  FP windUpSeconds;
-  FP reach;           // m from the monster to the blow's middle
-  FP clipsPerSecond;  // speed of the attack's clip
-};
-// in the game: AIBehavior_move110024
-struct ChopperStrike : ActAndWait {  // winds up and strikes. If it is interrupted, it strikes at once
-  explicit ChopperStrike(::Entity& entity, const Blow& blow = {.weapon = 11002401,
-                                                               .windUpSeconds = 0.75_fp,
-                                                               .reach = 1.1_fp,
-                                                               .clipsPerSecond = 1.25_fp})
-      : ActAndWait(entity, blow.windUpSeconds), blow(blow) {}
-  void Initialize() override {
-    ActAndWait::Initialize();
-    PlayAttackAnimation({.windUpSpeed = blow.clipsPerSecond, .endSpeed = blow.clipsPerSecond});
-  }
-  void OnEndIfAlive() override {
-    EquipWeapon(blow.weapon);
-    Shoot(Ahead(blow.reach));
-  }
-  const Blow blow;
-};
-
-// in the game: AIBehavior_move110025
-struct BiterBite : ChopperStrike {  // bites: the same, and it keeps facing its target
-  explicit BiterBite(::Entity& entity)
-      : ChopperStrike(entity,
-                      {.weapon = 11002501, .windUpSeconds = 0.25_fp, .reach = 0.25_fp, .clipsPerSecond = 1.5_fp}) {}
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    TurnTo(Entity->AttackTarget());
-    return ChopperStrike::FrameTick(deltaTime);
-  }
-};
-
-// in the game: ClingToHero
-struct BiterClingToHero : MonsterRoutine {  // hangs on to the hero whom it has bitten, for five seconds
-  using MonsterRoutine::MonsterRoutine;
-  Routine Run() override {
-    MakeHardToHit();
-    LeaveGround();
-    AtEnd("bite", [this] { target = nullptr; });
-    const FP angle = target ? MathUtils::getAngle(Entity->Position() - target->Position()) : FP(0);
-    constexpr FP distance = 1.2_fp, seconds = 5;
-    const TSVector fromHero{Sin(angle) * distance, 0.25_fp, Cos(angle) * distance};
-    for (const FP start = Now(); !IsDeadOrRemoved(target.Get()) && !IsExpire(start, seconds); co_await NextFrame()) {
-      Entity->SetPosition(target->Position() + fromHero);
-      TurnTo(target.Get());
-    }
-  }
-  void Catch(Player& hero) {
-    target = &hero;
-    caughtTick = worldMgr->CurTick;
-  }
-  // True in the frame of the bite and the next one. If the monster is stunned or lured just then, the hero gets away.
-  bool HasCaught() const { return !IsDeadOrRemoved(target.Get()) && worldMgr->CurTick <= caughtTick + 1; }
-
-  Weak<Player> target;
-  int caughtTick = 0;  // the logic frame of the bite
-};
-
-// A wide fan of eight bullets that start together, from 90 degrees to the left to 67.5 degrees to the right.
-struct RingerFireWideFan : FireVolley {  // in the game: AIBehavior_move110026
-  explicit RingerFireWideFan(::Entity& entity) : FireVolley(entity, {.bullets = 8, .weapon = 11002601}) {}
-  bool bCreateBulletsPerFrame() const override { return true; }
-  BulletOffset GetBulletOffsetByIndex(int index) override {
-    return {.offset = {0, 0.5_fp, 1}, .angle = 22.5_fp * (index - 4)};
-  }
-};
-
-// in the game: AIBehavior_move110027
-struct SpouterShootTwice : MonsterRoutine {  // shoots twice, and keeps facing its target
-  using MonsterRoutine::MonsterRoutine;
-  Routine Run() override {
-    constexpr int weapon = 11002701;
-    attackTarget = Entity->AttackTarget();
-    EquipWeapon(weapon);
-    if (!CanContinue()) co_return;
-    const auto follow = [this] { TurnTo(attackTarget.Get()); };
-    Shoot(Ahead(0.5_fp));
-    co_await For(0.15_fp, follow);
-    Shoot(Ahead(0.5_fp));
-    co_await For(0, follow);
-  }
-  bool CanContinue() override { return !IsDeadOrRemoved(attackTarget.Get()); }
-  Weak<::Entity> attackTarget;
-};
-
-// Wanders, and leaves a hot spot on its way every half second. It stops when it bumps into a hero or a wall.
-struct FloorBurnerWander : WanderAboutRoom {  // in the game: AIBehavior_move110029
-  using WanderAboutRoom::WanderAboutRoom;
-  void Initialize() override {
-    WanderAboutRoom::Initialize();
-    DropHotSpot();
-  }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    m_Timmer += deltaTime;
-    if (m_Timmer >= 0.5_fp) DropHotSpot(Ahead(0.6_fp));
-    return WanderAboutRoom::FrameTick(deltaTime);
-  }
-  void DropHotSpot(TSVector offset = {}) {
-    constexpr int hotSpotWeapon = 11002902;
-    m_Timmer = 0;
-    EquipWeapon(hotSpotWeapon);
-    Shoot(offset);
-  }
-  void EventCollision(const std::string& eventString, int nType, const EventArgs& args) override {
-    WanderAboutRoom::EventCollision(eventString, nType, args);  // walls
-    const auto* const other = args.empty() ? nullptr : args[0].Entity<LogicGo>();
-    if (other && other->Layer() == CLayerMgr::Player) isCollide = true;
-  }
-  FP m_Timmer;  // s since the last hot spot
-};
-
-// in the game: AIBehavior_move110030
-struct StrikeCallerStrikeFivePlaces
-    : MonsterRoutine {  // marks five places around its target, and strikes a second later
-  explicit StrikeCallerStrikeFivePlaces(::Entity& entity)
-      : MonsterRoutine(entity), m_WarningEffect(5, ReusableEffect(entity, strikeMarkEffect, AoeRange(strikeWeapon))) {}
-  Routine Run() override {
-    const ::Entity* const target = Entity->AttackTarget();
-    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    if (!target || !room) co_return;
-    constexpr int cellsFromTarget = 4;  // at most
-    std::vector<TSVector> places;
-    for (ReusableEffect& mark : m_WarningEffect)
-      mark.Show(places.emplace_back(room->RandomItemSides(*target, 0, cellsFromTarget)));
-    AtEnd("warnings", [this] {
-      for (ReusableEffect& mark : m_WarningEffect) mark.Hide();
-    });
-    TurnTo(target);
-    AniMachine().ChangeState("Skill01");
-    co_await ForActingTime(1);
-    for (const TSVector place : places) ShootFrom(place, Entity->transform->GetRotation());
-  }
-  static constexpr int strikeWeapon = 11003001;  // that of its row, which its tree equips
-  std::vector<ReusableEffect> m_WarningEffect;
-};
-
-// in the game: AIBehavior_move11003101
-struct WhelpMarkAndStrikeStrip : MarkStripAhead {  // marks a strip on the floor, and strikes along it
+struct WhelpMarkAndStrikeStrip : MarkStripAhead {  // in the game: AIBehavior_move11003101
   using MarkStripAhead::MarkStripAhead;
   Routine Run() override {
     co_await ShowWarning();
@@ -433,215 +621,18 @@ struct WhelpMarkAndStrikeStrip : MarkStripAhead {  // marks a strip on the floor
   }
 };
 
-// --- behaviour trees: what each monster does
-// Approach(8) walks until the target is 8 m away. Wander(3) wanders for 3 s.
-
-// in the game: AIBehaviorTree_110017
-struct LoaderTree : MonsterTree {  // charges up with its face to its target, and fires three shots at once
+struct WhelpTree : MonsterTree {  // in the game: AIBehaviorTree_110031
   BehaviorNode Build() override {
-    return AttackOrPatrol({PlayClip("Attack2"), ShowCharge(), KeepFacingTarget(1.25_fp), FireThreeShots(),
-                           PauseMs(1000), Wander(3), PauseMs(500)});
-  }
-  BehaviorNode ShowCharge() {
-    constexpr int chargeEffect = 4000312;
-    const auto charge = std::make_shared<ReusableEffect>(*Entity, chargeEffect);
-    return Callback([=, this] { charge->ShowForMs(1250, Entity->Position()); });
-  }
-  BehaviorNode FireThreeShots() { return Leaf<LoaderFireThreeShots>(); }
-};
-
-// Stands there, and fires bursts of shots. The fewer HP it has, the larger it is, and so is its explosion when it is
-// killed.
-struct SwellerTree : MonsterTree {  // in the game: AIBehaviorTree_110018
-  BehaviorNode Build() override {
-    pattern = Leaf<SwellerGrowAndFire>(RowAttackRange());
-    return pattern;
-  }
-  void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
-    constexpr int explosionWeapon = 11001802;
-    auto* const weapon = EquipWeaponNow(explosionWeapon);
-    const FP size = pattern->m_EntitySize;
-    if (const auto flash = WorldMgr::Get()->CreatePureEffect(growthEffect, Entity)) {
-      flash->PlayOnce(Entity->Position(), 1500);  // ms
-      flash->SetScale(TSVector::one * size);
-    }
-    if (!weapon) return;
-    const auto explosion = weapon->CreateBulletOneToWorldTs(Entity->Position(), Entity->transform->GetRotation());
-    if (!explosion) return;
-    explosion->SetScale(size);
-    auto* const box = explosion->Body() ? explosion->Body()->GetComponent<CustomTSBoxCollider>() : nullptr;
-    if (box) box->SetSize(TSVector::one * size);
-  }
-  Ref<SwellerGrowAndFire> pattern;
-};
-
-// in the game: AIBehaviorTree_110019
-struct StomperTree : MonsterTree {  // leaps at its target, and is larger after each leap
-  BehaviorNode Build() override {
-    Entity->InitWeapon(RowWeapon());
-    return Selector({Attack({Approach(5), LeapAndGrow(), PauseMs(1000)}), Wander(5)});
-  }
-  BehaviorNode LeapAndGrow() { return Leaf<StomperLeapAndGrow>(); }
-};
-
-// in the game: AIBehaviorTree_110020
-struct LobberTree : MonsterTree {  // lobs a bullet that leaves a puddle
-  BehaviorNode Build() override {
-    constexpr int lobWeapon = 11002001;
-    Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({TurnAndShoot(lobWeapon), PauseMs(500)}), Wander(1.8_fp), PauseMs(400)});
-  }
-};
-
-// in the game: AIBehaviorTree_110021
-struct CurverTree : MonsterTree {  // fires six shots that curve to its target
-  BehaviorNode Build() override {
-    Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({FireSixShots(), PauseMs(500)}), Wander(2.3_fp), PauseMs(400)});
-  }
-  BehaviorNode FireSixShots() {
-    constexpr int shots = 6;
-    constexpr FP secondsApart = 0.5_fp;
-    return Leaf<TurnBeforeEachShot>(shots, secondsApart);
-  }
-};
-
-// in the game: AIBehaviorTree_110022
-struct PusherTree : MonsterTree {  // dashes with a wall ahead, which pushes heroes along
-  BehaviorNode Build() override {
-    Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Approach(8), DashBehindWall(), PauseMs(500)}), Wander(1.2_fp), PauseMs(400)});
-  }
-  BehaviorNode DashBehindWall() {
-    constexpr int speedPercent = 200;
-    return Leaf<RushWithBulletAhead>(speedPercent);
-  }
-};
-
-// in the game: AIBehaviorTree_110023
-struct BeamSpinnerTree : MonsterTree {  // comes near, and stands for five seconds amid four turning beams
-  BehaviorNode Build() override {
-    Entity->InitWeapon(RowWeapon());
-    return Sequence(
-        {Attack({Approach(8), TurnToTarget(), FireFourBeams(), PauseMs(5000)}), Wander(2.5_fp), PauseMs(500)});
-  }
-  BehaviorNode FireFourBeams() { return Leaf<BeamSpinnerFireFourBeams>(); }
-};
-
-// in the game: AIBehaviorTree_110024
-struct ChopperTree : MonsterTree {  // walks up and strikes
-  BehaviorNode Build() override {
-    return Sequence({ConditionalSequence{{Alive()}, {Approach(2.5_fp)}}, TurnToTarget(), Strike(), PauseMs(1200)});
-  }
-  BehaviorNode Strike() { return Leaf<ChopperStrike>(); }
-};
-
-// in the game: AIBehaviorTree_110025
-struct BiterTree : MonsterTree {  // bites, and hangs on to the hero for up to five seconds
-  BehaviorNode Build() override {
-    clingToHero = Leaf<BiterClingToHero>();
-    return Selector({ConditionalSequence{{[this] { return clingToHero->HasCaught(); }}, {clingToHero}},
-                     Sequence({ConditionalSequence{{Alive()}, {Wander(2.5_fp), Approach(1.85_fp)}}, TurnToTarget(),
-                               Bite(), PauseMs(1000)})});
-  }
-  BehaviorNode Bite() { return Leaf<BiterBite>(); }
-  EntityEventHandles DicEntityEventNHandle() override {
-    auto handles = MonsterTree::DicEntityEventNHandle();
-    handles.emplace_back(EntityEvent::FollowTarget, EventHandle(this, &BiterTree::OnEntityEvent_FollowTarget));
-    return handles;
-  }
-  // The bite has caught a hero: args[0]. The tree begins anew, with clingToHero.
-  void OnEntityEvent_FollowTarget(const std::string&, int, const EventArgs& args) {
-    auto* const player = args.empty() ? nullptr : args[0].Entity<Player>();
-    if (!player || InAbnormalState()) return;
-    Abort();
-    clingToHero->Catch(*player);
-  }
-  Ref<BiterClingToHero> clingToHero;
-};
-
-// in the game: AIBehaviorTree_110026
-struct RingerTree : MonsterTree {  // fires three wide fans of eight bullets
-  BehaviorNode Build() override {
-    constexpr AttackClipSpeeds fast{.windUpSpeed = 1.3_fp, .endSpeed = 1.4_fp};
+    EquipWeaponNow(RowWeapon());
     DontShootAtClipEnd();
-    return AttackOrPatrol(
-        {Repeat(3, Sequence({TurnToTarget(), PlayAttackClips(fast), PauseMs(500), FireWideFan(), PauseMs(700)})),
-         PauseMs(2000)});
+    constexpr StripMark strip{.seconds = 1, .length = 6.9_fp, .width = 4.4_fp, .ahead = 1, .grows = true};
+    return Sequence({Attack({TurnToTarget(), Leaf<WhelpMarkAndStrikeStrip>(strip), PauseMs(500)}), PauseMs(2500)});
   }
-  BehaviorNode FireWideFan() { return Leaf<RingerFireWideFan>(); }
-};
-
-// in the game: AIBehaviorTree_110027
-struct SpouterTree : MonsterTree {  // comes near, and fires two shots
-  BehaviorNode Build() override {
-    DontShootAtClipEnd();
-    return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)});
-  }
-  BehaviorNode GetAttackMove() override {
-    return Sequence({Approach(12), TurnToTarget(), PlayClip("Attack1"), PauseMs(700), ShootTwice()});
-  }
-  BehaviorNode ShootTwice() { return Leaf<SpouterShootTwice>(); }
-};
-
-// in the game: AIBehaviorTree_110028
-struct BeamerTree : MonsterTree {  // comes near, and fires a beam that a wall throws back
-  BehaviorNode Build() override { return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)}); }
-  BehaviorNode GetAttackMove() override {
-    return Sequence({Approach(12), PlayClipOnce("AttackPrev"), KeepFacingTarget(0.4_fp), PauseMs(250),
-                     ShootOnce({.weapon = 11002801, .ahead = 0.25_fp}), PauseMs(1000)});
-  }
-};
-
-// in the game: AIBehaviorTree_110029
-struct FloorBurnerTree : MonsterTree {  // wanders about, and the floor burns behind it
-  BehaviorNode Build() override {
-    Entity->InitWeapon(RowWeapon());
-    return WanderAndBurnFloor(10);
-  }
-  BehaviorNode WanderAndBurnFloor(FP seconds) { return Leaf<FloorBurnerWander>(seconds); }
-};
-
-// in the game: AIBehaviorTree_110030
-struct StrikeCallerTree : MonsterTree {  // stands there, and strikes five marked places around its target
-  BehaviorNode Build() override {
-    Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({MarkAndStrikeFivePlaces(), PauseMs(500)}), PauseMs(2500)});
-  }
-  BehaviorNode MarkAndStrikeFivePlaces() { return Leaf<StrikeCallerStrikeFivePlaces>(); }
-};
-
-// in the game: AIBehaviorTree_110031
-struct WhelpTree : MonsterTree {  // stands there, marks a strip on the floor, and strikes along it
-  BehaviorNode Build() override {
-    Entity->InitWeapon(RowWeapon());
-    DontShootAtClipEnd();
-    return Sequence(
-        {Attack({TurnToTarget(),
-                 MarkAndStrikeStrip({.seconds = 1, .length = 6.9_fp, .width = 4.4_fp, .ahead = 1, .grows = true}),
-                 PauseMs(500)}),
-         PauseMs(2500)});
-  }
-  BehaviorNode MarkAndStrikeStrip(StripMark mark) { return Leaf<WhelpMarkAndStrikeStrip>(mark); }
 };
 
 }  // namespace
 
 void RegisterBeasts110017(const CreatureClasses& all) {
-  all.bullets.Add<BulletBaseEntity>(11001701);
-  all.bullets.Add<StomperShock>(11001901);
-  all.bullets.Add<LobbedBullet>(11002001);
-  all.bullets.Add<LobberPuddle>(11002002);
-  all.bullets.Add<CurvingBullet>(11002101);
-  all.bullets.Add<WalkingWall>(11002201);
-  all.bullets.Add<BeamSpinnerBeam>(11002301);
-  all.bullets.Add<ChopperBlow>(11002401);
-  all.bullets.Add<BiterJaws>(11002501);
-  all.bullets.Add<BeamerBeam>(11002801);
-  all.bullets.Add<FloorBurnerUnusedBullet>(11002901);
-  all.bullets.Add<FloorBurnerHotSpot>(11002902);
-  all.bullets.Add<StrikeCallerPillar>(11003001);
-  all.bullets.Add<WhelpBlow>(11003101);
   all.trees.Add<LoaderTree>(110017);
   all.trees.Add<SwellerTree>(110018);
   all.trees.Add<StomperTree>(110019);
@@ -657,4 +648,19 @@ void RegisterBeasts110017(const CreatureClasses& all) {
   all.trees.Add<FloorBurnerTree>(110029);
   all.trees.Add<StrikeCallerTree>(110030);
   all.trees.Add<WhelpTree>(110031);
+
+  all.bullets.Add<BulletBaseEntity>(loaderShot);
+  all.bullets.Add<StomperShock>(stomperShock);
+  all.bullets.Add<LobbedBullet>(lobberBullet);
+  all.bullets.Add<LobberPuddle>(lobberPuddle);
+  all.bullets.Add<CurvingBullet>(curverShot);
+  all.bullets.Add<WalkingWall>(pusherWall);
+  all.bullets.Add<BeamSpinnerBeam>(beamSpinnerBeam);
+  all.bullets.Add<ChopperBlow>(chopperBlow);
+  all.bullets.Add<BiterJaws>(biterJaws);
+  all.bullets.Add<BeamerBeam>(beamerBeam);
+  all.bullets.Add<FloorBurnerUnusedBullet>(floorBurnerRowWeapon);
+  all.bullets.Add<FloorBurnerHotSpot>(floorBurnerHotSpot);
+  all.bullets.Add<StrikeCallerPillar>(strikeCallerPillar);
+  all.bullets.Add<WhelpBlow>(whelpBlow);
 }
