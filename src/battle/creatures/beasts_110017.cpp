@@ -202,7 +202,7 @@ struct StomperLeapAndGrow : LeapAndStrike {  // in the game: AIBehavior_move1100
 
 struct StomperTree : MonsterTree {  // in the game: AIBehaviorTree_110019
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());
+    EquipWeaponNow(RowWeapon());  // its attack speed already counts for the first clip
     return Selector({Attack({Approach(5), Leaf<StomperLeapAndGrow>(), PauseMs(1000)}), Wander(5)});
   }
 };
@@ -218,18 +218,18 @@ class LobberPuddle : public DamageZone {  // in the game: Bullet11002002
 
 struct LobberTree : MonsterTree {  // in the game: AIBehaviorTree_110020
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());
+    EquipWeaponNow(RowWeapon());  // its attack speed already counts for the first clip
     return Sequence({Attack({TurnAndShoot(lobberBullet), PauseMs(500)}), Wander(1.8_fp), PauseMs(400)});
   }
 };
 
 // --- Curver: fires six shots that curve to its target
 
-constexpr int curverShot = 11002101;  // the weapon of its row
+constexpr int curverShot = 11002101;  // the weapon of its row, which TurnBeforeEachShot fires
 
 struct CurverTree : MonsterTree {  // in the game: AIBehaviorTree_110021
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());
+    EquipWeaponNow(RowWeapon());  // its attack speed already counts for the first clip
     return Sequence({Attack({FireSixShots(), PauseMs(500)}), Wander(2.3_fp), PauseMs(400)});
   }
   BehaviorNode FireSixShots() {
@@ -241,11 +241,10 @@ struct CurverTree : MonsterTree {  // in the game: AIBehaviorTree_110021
 
 // --- Pusher: dashes with a wall ahead, which pushes heroes along
 
-constexpr int pusherWall = 11002201;  // the weapon of its row
+constexpr int pusherWall = 11002201;  // the weapon of its row, which RushWithBulletAhead fires
 
 struct PusherTree : MonsterTree {  // in the game: AIBehaviorTree_110022
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());
     return Sequence({Attack({Approach(8), DashBehindWall(), PauseMs(500)}), Wander(1.2_fp), PauseMs(400)});
   }
   BehaviorNode DashBehindWall() {
@@ -276,6 +275,7 @@ class BeamSpinnerBeam : public LaserBeam {  // in the game: Bullet11002301
 struct BeamSpinnerFireFourBeams : MonsterRoutine {  // in the game: AIBehavior_move110023
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
+    EquipWeapon(Entity->RowWeapon());
     for (const int angle : {30, 120, 210, 300}) {
       const auto bullet = Shoot();
       if (auto* const beam = dynamic_cast<LaserBeam*>(bullet.Get())) beam->offsetAngle = angle;
@@ -286,7 +286,6 @@ struct BeamSpinnerFireFourBeams : MonsterRoutine {  // in the game: AIBehavior_m
 
 struct BeamSpinnerTree : MonsterTree {  // in the game: AIBehaviorTree_110023
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());
     return Sequence({Attack({Approach(8), TurnToTarget(), Leaf<BeamSpinnerFireFourBeams>(), PauseMs(5000)}),
                      Wander(2.5_fp), PauseMs(500)});
   }
@@ -543,7 +542,6 @@ struct FloorBurnerWander : WanderAboutRoom {  // in the game: AIBehavior_move110
 
 struct FloorBurnerTree : MonsterTree {  // in the game: AIBehaviorTree_110029
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());
     constexpr FP seconds = 10;
     return Leaf<FloorBurnerWander>(seconds);
   }
@@ -580,6 +578,7 @@ struct StrikeCallerStrikeFivePlaces : MonsterRoutine {  // in the game: AIBehavi
     TurnTo(target);
     AniMachine().ChangeState("Skill01");
     co_await ForActingTime(1);
+    EquipWeapon(Entity->RowWeapon());
     for (const TSVector place : places) ShootFrom(place, Entity->transform->GetRotation());
   }
   std::vector<ReusableEffect> marks;
@@ -587,7 +586,6 @@ struct StrikeCallerStrikeFivePlaces : MonsterRoutine {  // in the game: AIBehavi
 
 struct StrikeCallerTree : MonsterTree {  // in the game: AIBehaviorTree_110030
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());
     return Sequence({Attack({Leaf<StrikeCallerStrikeFivePlaces>(), PauseMs(500)}), PauseMs(2500)});
   }
 };
@@ -616,6 +614,7 @@ struct WhelpMarkAndStrikeStrip : MarkStripAhead {  // in the game: AIBehavior_mo
     warningEff.Hide();
     AniMachine().ChangeState("Skill02");
     co_await NextFrame();
+    EquipWeapon(Entity->RowWeapon());
     const CustomTSTransform& at = *Entity->transform;
     ShootFrom(at.Position() + at.Forward() * 3, at.GetRotation());
   }
@@ -623,7 +622,6 @@ struct WhelpMarkAndStrikeStrip : MarkStripAhead {  // in the game: AIBehavior_mo
 
 struct WhelpTree : MonsterTree {  // in the game: AIBehaviorTree_110031
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());
     DontShootAtClipEnd();
     constexpr StripMark strip{.seconds = 1, .length = 6.9_fp, .width = 4.4_fp, .ahead = 1, .grows = true};
     return Sequence({Attack({TurnToTarget(), Leaf<WhelpMarkAndStrikeStrip>(strip), PauseMs(500)}), PauseMs(2500)});

@@ -135,7 +135,6 @@ struct BomberBombFromAbove : MonsterRoutine {  // in the game: AIBehvaior_move12
 
 struct BomberTree : MonsterTree {  // in the game: AIBehaviorTree_120017
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());
     return Sequence({Attack({Leaf<BomberBombFromAbove>(), PauseMs(500)}), Wander(1.8_fp), PauseMs(400)});
   }
 };
@@ -164,7 +163,7 @@ class PitcherHomingBullet : public HomingBullet {  // in the game: Bullet1200180
 
 struct PitcherTree : MonsterTree {  // in the game: AIBehaviorTree_120018
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());
+    EquipWeaponNow(RowWeapon());  // its attack speed already counts for the first clip
     return Sequence({Attack({TurnAndShoot(pitcherShot), PauseMs(800), TurnAndShoot(pitcherShot), PauseMs(500)}),
                      Wander(1.8_fp), PauseMs(400)});
   }
@@ -301,7 +300,8 @@ struct ReekerFollowTargetInCloud : WalkUpToTarget {  // in the game: AIBehavior_
     WalkUpToTarget::Initialize();
     seconds = 0;
     AniMachine().ChangeState("Skill02");
-    Shoot();  // the cloud
+    EquipWeapon(Entity->RowWeapon());
+    Shoot();
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
     seconds += deltaTime;
@@ -328,7 +328,6 @@ struct ReekerFollowTargetInCloud : WalkUpToTarget {  // in the game: AIBehavior_
 
 struct ReekerTree : MonsterTree {  // in the game: AIBehaviorTree_120021
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());
     constexpr FP distance = 2;
     return Sequence({Attack({Leaf<ReekerFollowTargetInCloud>(distance)}), PauseMs(2000)});
   }
@@ -613,7 +612,7 @@ struct PhantomTree : MonsterTree {  // in the game: AIBehaviorTree_120028
 
 struct FanbearerTree : MonsterTree {  // in the game: AIBehaviorTree_120029
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());
+    EquipWeaponNow(RowWeapon());  // its attack speed already counts for the first clip
     return Sequence({Attack({TurnToTarget(), ShootFan(5), PauseMs(500)}), Wander(2), PauseMs(500)});
   }
 };
@@ -640,7 +639,6 @@ struct RammerChargeHalfway : RushAhead {  // in the game: AIBehavior_move120030
 
 struct RammerTree : MonsterTree {  // in the game: AIBehaviorTree_120030
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());
     DontShootAtClipEnd();
     const auto showClip = [this] { PlayAttackClipsNow(); };
     return Sequence({Attack({TurnToTarget(), Leaf<RammerChargeHalfway>(),
@@ -695,7 +693,6 @@ class HopballerBall : public BulletBaseEntity {  // in the game: Bullet12003101
 
 struct HopballerTree : MonsterTree {  // in the game: AIBehaviorTree_120031
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());
     DontShootAtClipEnd();
     return Sequence({Attack({TurnToTarget(), Callback([this] { PrepareThrow(); }), ShootFan(3), PauseMs(500)}),
                      Wander(2), PauseMs(500)});
