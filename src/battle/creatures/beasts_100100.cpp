@@ -116,12 +116,13 @@ struct RacerTree : MonsterTree {  // in the game: AIBehaviorTree_101407
   FP cooldown;  // s until it may sprint again
 };
 
-// --- Gunner and Sniper: shoot, wait and run up to their target
+// --- Gunner and Sniper: shoot, wait and run up to their target. The Gunner waits longer
 
 struct ShootAndRunTree : MonsterTree {
   BehaviorNode RunUpToTarget() {
-    constexpr int min = 500, max = 1500;  // ms. A time between them is drawn, but it doesn't limit the run
-    return Sequence({Leaf<ChaseUntilBesideTarget>(min, max), PauseMs(200, 400)});
+    // An old rule, kept on purpose: a time between these is drawn, but it doesn't limit the run.
+    constexpr int minMs = 500, maxMs = 1500;
+    return Sequence({Leaf<ChaseUntilBesideTarget>(minMs, maxMs), PauseMs(200, 400)});
   }
 };
 
@@ -139,7 +140,7 @@ struct SniperTree : ShootAndRunTree {  // in the game: AIBehaviorTree_102109
 
 // --- Fencer: backs off and sprints, shoots, and then runs at its target
 
-constexpr int fencerGun = 10110201;
+constexpr int fencerGun = 10110201;  // a weapon
 
 // Backs off for a second, and sprints for 0.7 s.
 struct FencerBackOffAndSprint : WalkThenSprint {  // in the game: AIBehavior_move1009
@@ -159,14 +160,14 @@ struct FencerTree : MonsterTree {  // in the game: AIBehaviorTree_103101
                                           PauseMs(300), RunStraightMs(1800, 2500)}},
                      Sequence({PauseMs(300, 600), WanderStraightMs(800, 1000)})});
   }
-  bool LandAndCheckTarget() const {  // also puts the monster on the ground
+  bool LandAndCheckTarget() const {  // an old rule, kept on purpose: it also puts the monster on the ground
     const TSVector position = Entity->Position();
     Entity->SetPosition({position.x, 0, position.z});
     return GetCanMoveToHatred();
   }
 };
 
-// --- Pursuer: chases its target for ever
+// --- Pursuer: chases its target for ever, like the Chaser
 
 struct PursuerTree : MonsterTree {  // in the game: AIBehaviorTree_103102
   BehaviorNode Build() override { return Chase(); }
@@ -188,10 +189,11 @@ struct BruiserTree : MonsterTree {  // in the game: AIBehaviorTree_105101
 
 struct SlowPouncerTree : MonsterTree {  // in the game: AIBehaviorTree_105105
   BehaviorNode Build() override {
-    const auto endClip = [this] { AniMachine().ResumeHistory(); };
-    return RandomOf(
-        {{15, ChaseMs(1500, 2500)},
-         {15, Sequence({TakeAim(0.7_fp), LeapSlowlyOntoTargetWithin(99), Callback(endClip), PauseMs(1200, 2600)})}});
+    constexpr FP anywhereInRoom = 99;
+    const auto endClip = [this] { AniMachine().ResumeHistory(); };  // that of the strike
+    return RandomOf({{15, ChaseMs(1500, 2500)},
+                     {15, Sequence({TakeAim(0.7_fp), LeapSlowlyOntoTargetWithin(anywhereInRoom), Callback(endClip),
+                                    PauseMs(1200, 2600)})}});
   }
 };
 

@@ -82,11 +82,11 @@ struct SplitOffTree : MonsterTree {
   }
 };
 
-constexpr int hurlerFan = 11000201;
+constexpr int hurlerBomb = 11000201;
 
 struct HurlerTree : SplitOffTree {  // in the game: AIBehaviorTree_110002
   BehaviorNode Build() override {
-    EquipWeaponNow(hurlerFan);
+    EquipWeaponNow(hurlerBomb);
     DontShootAtClipEnd();
     return Sequence({PauseMs(100), Selector({JumpOutOfBoss(), Sequence({Wander(2), TurnAndFireFan()})})});
   }
@@ -129,7 +129,7 @@ class SlasherSwing : public RidingBlade {  // in the game: Bullet11000602
   TSVector BodySize() const override { return {0.5_fp, 0.4_fp, 3}; }
 };
 
-// Ends when the monster is beside its target, or after half a second.
+// Ends when the monster is beside its target, and after half a second at the latest.
 struct SlasherDashBehindBlade : RushAhead {  // in the game: AIBehavior_move110006_Dash
   explicit SlasherDashBehindBlade(::Entity& entity) : RushAhead(entity, speedPercent) {}
   void Initialize() override {
@@ -254,8 +254,8 @@ struct TrapperLayTrap : MonsterRoutine {  // in the game: AIBehavior_move1100080
     bullet->transform->SetRotation(Rotation::Euler(0, angle, 0));
     if (auto* const trap = dynamic_cast<OneTargetIntervalBullet*>(bullet.Get())) trap->enableTime = 0.6_fp;
   }
-  // The heading of the player's stick, or the opposite one if the stick doesn't point toward +z: the trap lies along
-  // the same line then. 0: the hero stands still.
+  // The heading of the hero's run, or the opposite one if he doesn't run toward +z: the trap lies along the same line
+  // then. 0: he stands still.
   static FP RunAngle(const ::Entity& target) {
     const auto* const player = dynamic_cast<const Player*>(&target);
     const TSVector2 stick = player ? player->Input.inputDir : TSVector2{};
@@ -282,7 +282,7 @@ class RingJugglerCirclingBullet : public BulletBaseEntity {  // in the game: Bul
   bool HitWall() const override { return false; }
   void CallStart() override {
     BulletBaseEntity::CallStart();
-    enableAliveTime = enableOverDistance = false;
+    enableAliveTime = enableOverDistance = false;  // neither its time nor its range ends it
     heading = transform->GetAngle();
   }
   void OnMove() override {}  // OnTick() moves it
@@ -332,7 +332,7 @@ constexpr int breatherFirstBreath = 11001001, breatherSecondBreath = 11001002;
 // The first breath goes with the monster. This one stays where it was made.
 class BreatherSecondBreath : public BreathStream {  // in the game: Bullet11001002
  public:
-  FP offset() const override { return 4; }
+  FP offset() const override { return 4; }  // m ahead of the monster
   bool isFollowOwner() const override { return false; }
   void CallAwake() override {
     BreathStream::CallAwake();
@@ -536,7 +536,7 @@ void RegisterBeasts110001(const CreatureClasses& all) {
   all.trees.Add<ThrusterTree>(110016);
 
   all.bullets.Add<BumperBlow>(bumperBlow);
-  all.bullets.Add<StrikingBomb>(hurlerFan);
+  all.bullets.Add<StrikingBomb>(hurlerBomb);
   all.bullets.Add<RidingBlade>(slasherBlade);
   all.bullets.Add<SlasherSwing>(slasherSwing);
   all.bullets.Add<DriftingBullet>(drifterShot);

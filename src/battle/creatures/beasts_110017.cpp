@@ -209,7 +209,7 @@ struct StomperTree : MonsterTree {  // in the game: AIBehaviorTree_110019
 
 // --- Lobber: lobs a bullet that leaves a puddle
 
-constexpr int lobberBullet = 11002001, lobberPuddle = 11002002;
+constexpr int lobberBullet = 11002001, lobberPuddle = 11002002;  // the bullet leaves the puddle where it lands
 
 class LobberPuddle : public DamageZone {  // in the game: Bullet11002002
  public:
@@ -322,7 +322,7 @@ struct ChopperTree : MonsterTree {  // in the game: AIBehaviorTree_110024
 
 constexpr int biterJaws = 11002501;
 
-// An event tells the monster which hero the bite has caught.
+// Raises an event on the monster when the bite has caught a hero. BiterTree handles this event.
 class BiterJaws : public BoxShapedBullet {  // in the game: Bullet11002501
  public:
   void CallStart() override {
@@ -469,7 +469,7 @@ class BeamerBeam : public LaserBeam {  // in the game: Bullet11002801
 
 struct BeamerTree : MonsterTree {  // in the game: AIBehaviorTree_110028
   BehaviorNode Build() override {
-    // The two long pauses in a row take a frame more than a single one.
+    // Two pauses in a row take a frame more than a single one, and this frame is part of the monster's timing.
     return AttackOrPatrol({PauseMs(1000), Approach(12), PlayClipOnce("AttackPrev"), KeepFacingTarget(0.4_fp),
                            PauseMs(250), ShootOnce({.weapon = beamerBeam, .ahead = 0.25_fp}), PauseMs(1000),
                            PauseMs(1000), Wander(2)});
@@ -512,7 +512,7 @@ class FloorBurnerHotSpot : public BulletBaseEntity {  // in the game: Bullet1100
 
  private:
   FP startTime;                 // s, of the world
-  std::map<int, FP> hurtTimes;  // by a hero's ID: when he was last hurt. At first startTime
+  std::map<int, FP> hurtTimes;  // by a hero's ID: when he was last hurt, or else startTime
 };
 
 // Leaves a hot spot on its way every half second. It stops when it bumps into a hero or a wall.

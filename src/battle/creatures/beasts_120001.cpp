@@ -276,8 +276,9 @@ class BoulderHurtBox : public BulletBaseEntity {  // in the game: Bullet12000701
   }
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
-    enableAliveTime = enableOverDistance = enableProtectTime = false;
-    IsInProtecting = true;  // a hit doesn't end it
+    enableAliveTime = enableOverDistance = false;  // neither its time nor its range ends it
+    enableProtectTime = false;
+    IsInProtecting = true;  // nor does a hit
   }
   void OnTick() override {
     BulletBaseEntity::OnTick();
@@ -303,6 +304,8 @@ struct BoulderRoll : MonsterRoutine {  // in the game: AIBehavior_move12000701
     EquipWeapon(boulderHurtBox);
     size = 1;
     FP growTime = Now();
+
+    // Begins to roll. At the end of the run, the ball stands upright again.
     DisableTurning();
     StartWalk();
     SetSpeedFactor(2.2_fp);
@@ -357,8 +360,8 @@ constexpr int fannerShot = 12000801;
 // Weaves less far to the sides than other weaving bullets, and faster.
 class FannerWeavingBullet : public WeavingBullet {  // in the game: Bullet12000801
  public:
-  FP offsetAngle() const override { return 45; }
-  FP deltaAngle() const override { return 6; }
+  FP offsetAngle() const override { return 45; }  // degrees to each side
+  FP deltaAngle() const override { return 6; }    // degrees in each frame
   void OnAwaked() override {
     rotPositive = 1;  // first to the left
     WeavingBullet::OnAwaked();
@@ -441,7 +444,7 @@ struct SquarerTree : MonsterTree {  // in the game: AIBehaviorTree_120010
 
 // --- Square juggler: comes near, and sends out four bullets that circle around a fifth
 
-constexpr int squareJugglerBullet = 12001101;
+constexpr int squareJugglerBullet = 12001101;  // ShootCirclingSquare fires it
 
 struct SquareJugglerTree : MonsterTree {  // in the game: AIBehaviorTree_120011
   BehaviorNode Build() override {

@@ -369,7 +369,7 @@ struct FallerTree : MonsterTree {  // in the game: AIBehaviorTree_120022
 // --- Leaper: jumps three times: 2 m short of its target, 1 m beyond it, and onto it
 // It leaves a pool where it is killed.
 
-constexpr int leaperLanding = 12002301, leaperPool = 12002302;
+constexpr int leaperLanding = 12002301, leaperPool = 12002302;  // JumpOntoTarget() fires the first
 
 // Hurts and weakens the heroes in it every 0.8 s. Only a hero's own steps count as entering or leaving: a hero who is
 // pushed out of the pool is still hurt.
@@ -450,8 +450,8 @@ struct LeaperTree : MonsterTree {  // in the game: AIBehaviorTree_120023
 constexpr int triangleSpinnerTriangle = 12002401;
 
 class TriangleSpinnerTriangle : public SpinningFormationBullet {  // in the game: Bullet12002401
-  FP dis_Center2Vertex() const override { return 4; }
-  int BulletCntOnSegment() const override { return 2; }
+  FP dis_Center2Vertex() const override { return 4; }             // m from the middle to each corner
+  int BulletCntOnSegment() const override { return 2; }           // between two corners
   bool ShowCenterBullet() const override { return false; }
 };
 
@@ -482,7 +482,7 @@ constexpr int scorcherBeam = 12002501, scorcherHotLine = 12002502;  // ShootBeam
 class ScorcherBeam : public RunningBeam {  // in the game: Bullet12002501
   FP LaunchHeight() const override { return 1.5_fp; }
   FP Width() const override { return 0.3_fpf; }
-  void LoadEffect() override {}
+  void LoadEffect() override {}  // shows nothing where it meets the ground
   void OnAwaked() override {
     liveTime = 0.8_fp;  // s
     RunningBeam::OnAwaked();
