@@ -84,18 +84,22 @@ struct SplitOffTree : MonsterTree {
 
 constexpr int hurlerBomb = 11000201;
 
+struct HurlerThrowThreeBombs : MonsterRoutine {  // in a fan
+  using MonsterRoutine::MonsterRoutine;
+  Routine Run() override {
+    for (const int angle : {-20, 0, 20}) ShootAimed({}, angle);
+    co_return;
+  }
+};
+
 struct HurlerTree : SplitOffTree {  // in the game: AIBehaviorTree_110002
   BehaviorNode Build() override {
     EquipWeaponNow(hurlerBomb);
     DontShootAtClipEnd();
-    return Sequence({PauseMs(100), Selector({JumpOutOfBoss(), Sequence({Wander(2), TurnAndFireFan()})})});
+    return Sequence({PauseMs(100), Selector({JumpOutOfBoss(), Sequence({Wander(2), TurnAndThrowBombs()})})});
   }
-  BehaviorNode TurnAndFireFan() {
-    return Attack({TurnToTarget(), PlayAttackClips(), PauseMs(300), Callback([this] { FireFan(); })});
-  }
-  void FireFan() {
-    if (!Entity->Weapon) return;
-    for (const int angle : {-20, 0, 20}) Entity->Weapon->BulletCreater().CreateBulletOneInternal({}, angle);
+  BehaviorNode TurnAndThrowBombs() {
+    return Attack({TurnToTarget(), PlayAttackClips(), PauseMs(300), Leaf<HurlerThrowThreeBombs>()});
   }
 };
 
@@ -405,7 +409,7 @@ struct PopperTree : MonsterTree {  // in the game: AIBehaviorTree_110013
          WindUpAndStrike({.weapon = popperBlow, .windUpSeconds = 0.3_fp, .clipsPerSecond = 2, .flashAhead = 1}),
          PauseMs(1000), Wander(3), PauseMs(1000)});
   }
-  void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
+  void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {  // when it is killed
     if (auto* const weapon = EquipWeaponNow(popperExplosion)) weapon->CreateBulletOne();
     LeaveEffectForMs(1000, "Prefab/Monster/Bullet/Monster_110013");
   }

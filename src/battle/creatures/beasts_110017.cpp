@@ -87,7 +87,7 @@ struct SwellerGrowAndFire : MonsterRoutine {  // in the game: AIBehavior_move110
       const Player* const hero = TargetNearestHero();
       if (!hero || ActingTime() < restEnd) continue;
 
-      // Turns to him, and fires a burst. If the monster has to turn again, the next shot waits.
+      // Turns to him, and fires a burst.
       TurnTo(hero);
       co_await NextFrame();
       while (!HasTurned()) co_await NextFrame();
@@ -130,7 +130,7 @@ struct SwellerTree : MonsterTree {  // in the game: AIBehaviorTree_110018
     pattern = Leaf<SwellerGrowAndFire>(RowAttackRange());
     return pattern;
   }
-  void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
+  void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {  // when it is killed
     auto* const weapon = EquipWeaponNow(swellerExplosion);
     const FP size = pattern->size;
     if (const auto flash = WorldMgr::Get()->CreatePureEffect(growthEffect, Entity)) {

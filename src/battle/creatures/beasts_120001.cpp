@@ -100,7 +100,7 @@ struct SleeperTree : MonsterTree {  // in the game: AIBehaviorTree_120002
     dream->Hide();
   }
   void Strike() {
-    Entity->ChangeWeapon(RowWeapon());
+    EquipWeaponNow(RowWeapon());
     Entity->WeaponAttack();
   }
   std::optional<ReusableEffect> dream;  // shows that it sleeps
@@ -522,7 +522,7 @@ struct PoolSpouterTree : MonsterTree {  // in the game: AIBehaviorTree_120013
     return AttackOrPatrol({Approach(12), TurnToTarget(), PlayAttackClips(), PauseMs(600),
                            Leaf<ShootSeriesFromAhead>(fourShots), PauseMs(1500), Wander(3), PauseMs(1000)});
   }
-  void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
+  void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {  // when it is killed
     if (auto* const weapon = EquipWeaponNow(poolSpouterPool)) weapon->CreateBulletOne({0, 0.1_fp, 0});
   }
 };

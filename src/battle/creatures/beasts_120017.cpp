@@ -435,7 +435,7 @@ struct LeaperTree : MonsterTree {  // in the game: AIBehaviorTree_120023
   }
   BehaviorNode JumpBeyondTarget(FP beyond) { return JumpOntoTarget({.speed = 8, .beyondTarget = beyond}); }
   BehaviorNode Stroll(FP seconds) { return Leaf<LeaperStroll>(seconds); }
-  void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
+  void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {  // when it is killed
     constexpr int splashEffect = 4000337;
     const TSVector position = Entity->Position();
     if (auto* const weapon = EquipWeaponNow(leaperPool)) {
