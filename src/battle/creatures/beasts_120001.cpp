@@ -538,8 +538,8 @@ struct ArcherFireArc : MonsterRoutine {  // in the game: AIBehavior_move120014
     constexpr FP radius = 2.8_fp;
     EquipWeapon(archerShot);
     HoldBullet(Shoot(Ahead(radius)));
-    for (const int angle : {30, 60, 90}) {
-      for (const int side : {-1, 1}) {
+    for (int angle = 30; angle <= 90; angle += 30) {
+      for (int side = -1; side <= 1; side += 2) {  // left and right
         co_await NextFrame();
         HoldBullet(Shoot({Sin(side * angle) * radius, 0.1_fp, Cos(angle) * radius}));
       }
