@@ -432,10 +432,10 @@ struct WaverFireFan : MonsterRoutine {  // in the game: AIBehavior_move110014
 
 struct WaverTree : MonsterTree {  // in the game: AIBehaviorTree_110014
   BehaviorNode Build() override {
-    return AttackOrPatrol({Approach(8), TurnToTarget(), Leaf<WaverFireFan>(), PauseMs(500), TurnToTarget(),
-                           Leaf<WaverFireFan>(), PauseMs(500), TurnToTarget(), Leaf<WaverFireFan>(), PauseMs(1000),
-                           Wander(3), PauseMs(1000)});
+    return AttackOrPatrol({Approach(8), TurnAndFireFan(), PauseMs(500), TurnAndFireFan(), PauseMs(500),
+                           TurnAndFireFan(), PauseMs(1000), Wander(3), PauseMs(1000)});
   }
+  BehaviorNode TurnAndFireFan() { return Sequence({TurnToTarget(), Leaf<WaverFireFan>()}); }
 };
 
 // --- Lunging chaser: comes near, runs at its target, and strikes

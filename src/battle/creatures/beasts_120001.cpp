@@ -83,7 +83,8 @@ struct SleeperTree : MonsterTree {  // in the game: AIBehaviorTree_120002
                              Callback([this] { Strike(); }), Wander(0.8_fp), PauseMs(150)}),
                      Callback([this] { Sleep(); })});
   }
-  void FallAsleepInASecond() {  // the steps above only run during a fight, and it also sleeps before
+  // The tree's steps only run during a fight, and the monster also sleeps before.
+  void FallAsleepInASecond() {
     TimerSystem::Get()->AddDelayToTrrgger(
         [self = Weak<SleeperTree>(this)](FP) {
           if (self && !self->InAbnormalState()) self->Sleep();

@@ -429,11 +429,12 @@ struct LeaperStroll : WanderAboutRoom {  // with a faster clip
 struct LeaperTree : MonsterTree {  // in the game: AIBehaviorTree_120023
   BehaviorNode Build() override {
     DontShootAtClipEnd();
-    return AttackOrPatrol({PauseMs(2000), TurnToTarget(), JumpBeyondTarget(-2), PauseMs(500), TurnToTarget(),
-                           JumpBeyondTarget(1), PauseMs(500), TurnToTarget(), JumpBeyondTarget(0), PauseMs(2000),
-                           Stroll(2)});
+    return AttackOrPatrol({PauseMs(2000), TurnAndJumpBeyondTarget(-2), PauseMs(500), TurnAndJumpBeyondTarget(1),
+                           PauseMs(500), TurnAndJumpBeyondTarget(0), PauseMs(2000), Stroll(2)});
   }
-  BehaviorNode JumpBeyondTarget(FP beyond) { return JumpOntoTarget({.speed = 8, .beyondTarget = beyond}); }
+  BehaviorNode TurnAndJumpBeyondTarget(FP beyond) {
+    return Sequence({TurnToTarget(), JumpOntoTarget({.speed = 8, .beyondTarget = beyond})});
+  }
   BehaviorNode Stroll(FP seconds) { return Leaf<LeaperStroll>(seconds); }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {  // when it is killed
     constexpr int splashEffect = 4000337;
@@ -515,12 +516,12 @@ struct ScorcherTree : MonsterTree {  // in the game: AIBehaviorTree_120025
 struct DrummerTree : MonsterTree {  // in the game: AIBehaviorTree_120026
   BehaviorNode Build() override {
     AttackCount = 1;  // boss 150011 reads this: if he calls a Drummer, it leaves at once
-    return AttackOrPatrol({PauseMs(1000), Approach(12), TurnToTarget(), PlayShotClip(), PauseMs(400), TurnToTarget(),
-                           ShootArrowhead(), PlayShotClip(), PauseMs(400), TurnToTarget(), ShootHalfCircle(),
-                           PlayShotClip(), PauseMs(400), TurnToTarget(), ShootLineAcross(10), PauseMs(1000),
-                           Wander(2)});
+    return AttackOrPatrol({PauseMs(1000), Approach(12), TurnToTarget(), WindUpThen(ShootArrowhead()),
+                           WindUpThen(ShootHalfCircle()), WindUpThen(ShootLineAcross(10)), PauseMs(1000), Wander(2)});
   }
-  BehaviorNode PlayShotClip() { return PlayClip("Skill01", 1.5_fp); }
+  BehaviorNode WindUpThen(BehaviorNode shoot) {
+    return Sequence({PlayClip("Skill01", 1.5_fp), PauseMs(400), TurnToTarget(), std::move(shoot)});
+  }
 };
 
 // --- Poisoner: comes near, fires a beam at its target, and leaves poison there
