@@ -625,17 +625,18 @@ constexpr int rammerRing = 12003001;
 struct RammerChargeHalfway : RushAhead {  // in the game: AIBehavior_move120030
   explicit RammerChargeHalfway(::Entity& entity) : RushAhead(entity, speedPercent) {}
   void Initialize() override {
+    RushAhead::Initialize();
     const ::Entity* const target = Entity->AttackTarget();
     start = Entity->Position();
-    if (target) distanceToTarget = start.DistanceTo(target->Position());
-    RushAhead::Initialize();
+    distanceToTarget = target ? start.DistanceTo(target->Position()) : FP(0);
   }
-  bool CheckEnd() override {
-    return RushAhead::CheckEnd() || start.DistanceTo(Entity->Position()) * 2 >= distanceToTarget;
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    const bool isHalfway = start.DistanceTo(Entity->Position()) * 2 >= distanceToTarget;
+    return isHalfway ? SUCCESS : RushAhead::FrameTick(deltaTime);
   }
   static constexpr int speedPercent = 200;
   TSVector start;
-  FP distanceToTarget;  // at the start. Without a target, the charge ends at once
+  FP distanceToTarget;  // at the start. 0: it has no target, and the charge ends at once
 };
 
 struct RammerTree : MonsterTree {  // in the game: AIBehaviorTree_120030
