@@ -2,7 +2,8 @@
 // other monster has them, and then its behaviour tree.
 //
 // How to read the trees: Approach(5) walks until the target is 5 m away, TakeAim(5) faces the target for 5 s, and
-// PauseMs(500, 800) pauses for a time between them, which is drawn once for each monster.
+// PauseMs(500, 800) pauses for a time between them, which is drawn once for each monster. PauseSecondsWithDraw(1)
+// always pauses for a second, but also draws a random number that nothing reads.
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/combat/entity_data.h"
 #include "battle/creatures/creatures.h"
@@ -140,7 +141,7 @@ struct SniperTree : ShootAndRunTree {  // in the game: AIBehaviorTree_102109
 
 // --- Fencer: backs off and sprints, shoots, and then runs at its target
 
-constexpr int fencerGun = 10110201;  // a weapon
+constexpr int fencerGun = 10110201;
 
 // Backs off for a second, and sprints for 0.7 s.
 struct FencerBackOffAndSprint : WalkThenSprint {  // in the game: AIBehavior_move1009
@@ -148,7 +149,7 @@ struct FencerBackOffAndSprint : WalkThenSprint {  // in the game: AIBehavior_mov
       : WalkThenSprint(entity, {.sprintStart = 1,
                                 .sprintEnd = 1.7_fp,
                                 .moveRatio = 3,
-                                .walkStickLength = 2,
+                                .walkStickLength = 2,  // only changes how its heading is rounded
                                 .away = true,
                                 .walkClip = "Skill"}) {}
 };
@@ -190,10 +191,10 @@ struct BruiserTree : MonsterTree {  // in the game: AIBehaviorTree_105101
 struct SlowPouncerTree : MonsterTree {  // in the game: AIBehaviorTree_105105
   BehaviorNode Build() override {
     constexpr FP anywhereInRoom = 99;
-    const auto endClip = [this] { AniMachine().ResumeHistory(); };  // that of the strike
+    const auto endStrikeClip = [this] { AniMachine().ResumeHistory(); };
     return RandomOf({{15, ChaseMs(1500, 2500)},
-                     {15, Sequence({TakeAim(0.7_fp), LeapSlowlyOntoTargetWithin(anywhereInRoom), Callback(endClip),
-                                    PauseMs(1200, 2600)})}});
+                     {15, Sequence({TakeAim(0.7_fp), LeapSlowlyOntoTargetWithin(anywhereInRoom),
+                                    Callback(endStrikeClip), PauseMs(1200, 2600)})}});
   }
 };
 

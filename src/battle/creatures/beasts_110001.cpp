@@ -3,6 +3,10 @@
 //
 // How to read the trees: Approach(8) walks until the target is 8 m away, and Wander(3) wanders for 3 s. Attack({...})
 // only runs if a hero is near, or if the monster was hit once. If an attack doesn't run, AttackOrPatrol({...}) wanders.
+//
+// How to read the attacks: a weapon and its bullets have the same id, and RowWeapon() is the weapon in the monster's
+// row of the tables. For(1) waits for a second. ForActingTime(1) does, too, but this time stands still while all
+// monsters have to, as when a boss is introduced.
 #include <algorithm>
 #include <vector>
 
@@ -37,6 +41,7 @@ struct StrollerTree : MonsterTree {  // in the game: AIBehaviorTree_11001
 // --- Idler: wanders or rests, and never attacks
 
 struct IdlerTree : MonsterTree {  // in the game: AIBehaviorTree_11002
+  // PauseSecondsWithDraw(1) always pauses for a second, but also draws a random number that nothing reads.
   BehaviorNode Build() override {
     return RandomOf(
         {{20, WanderStraightMs(1000, 3000)}, {40, Sequence({PauseMs(500, 1000), PauseSecondsWithDraw(1)})}});
@@ -73,7 +78,8 @@ struct BumperTree : MonsterTree {  // in the game: AIBehaviorTree_110001
 struct SplitOffTree : MonsterTree {
   // Fails if no boss has split the monster off, or if the monster has jumped before.
   BehaviorNode JumpOutOfBoss() {
-    constexpr int jumpWeapon = 12000101;  // isn't fired: the jump has no strike
+    // An old rule, kept on purpose: the monster takes this weapon for the jump, but doesn't fire it.
+    constexpr int jumpWeapon = 12000101;
     return ConditionalSequence{{JustSplitOff()}, {EquipWeapon(jumpWeapon), JumpOut(), EquipRowWeapon()}};
   }
   BehaviorNode TurnAndAttack() { return Attack({TurnToTarget(), ShootAhead()}); }
@@ -162,7 +168,7 @@ struct SlasherSwingTwice : MonsterRoutine {  // in the game: AIBehavior_move1100
     co_await For(0.45_fp);
     for (; !IsExpire(firstSwing, 0.7_fp); co_await NextFrame()) TurnTo(Entity->AttackTarget());  // follows its target
     Swing();
-    co_await NextFrame();
+    co_await NextFrame();  // part of the monster's timing
   }
   void Swing() {
     TurnTo(Entity->AttackTarget());
@@ -221,7 +227,7 @@ struct DrifterFireBurst : MonsterRoutine {  // in the game: AIBehavior_move11000
       if (shot > 0) co_await For(0.15_fp);
       ShootAside();
     }
-    co_await NextFrame();
+    co_await NextFrame();  // part of the monster's timing
   }
   void ShootAside() {  // up to 30 degrees to the left. Only the smallest angles lead to the right
     constexpr TSVector muzzle{0, 0.8_fp, 0.4_fp};
@@ -469,7 +475,7 @@ struct LungingChaserRunAndStrike : MonsterRoutine {  // in the game: AIBehavior_
       if (IsDeadOrRemoved(target.Get())) co_return;
       const TSVector toTarget = target->Position() - Entity->Position();
       if (toTarget.Length() > 1.5_fp) {
-        StartWalkWithoutClip();
+        StartWalkWithoutClip();  // again, if it has stopped
         SetHeading(toTarget.Normalized());
         Walk();
         ShowTrail();

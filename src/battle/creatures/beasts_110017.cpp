@@ -3,6 +3,10 @@
 //
 // How to read the trees: Approach(8) walks until the target is 8 m away, and Wander(3) wanders for 3 s. Attack({...})
 // only runs if a hero is near, or if the monster was hit once. If an attack doesn't run, AttackOrPatrol({...}) wanders.
+//
+// How to read the attacks: a weapon and its bullets have the same id, and RowWeapon() is the weapon in the monster's
+// row of the tables. For(1) waits for a second. ForActingTime(1) does, too, but this time stands still while all
+// monsters have to, as when a boss is introduced.
 #include <map>
 #include <memory>
 #include <vector>
@@ -46,7 +50,7 @@ struct LoaderFireThreeShots : MonsterRoutine {  // in the game: AIBehavior_move1
   Routine Run() override {
     EquipWeapon(loaderShot);
     for (const int side : {-1, 0, 1}) Shoot({side, 0, 1}, 10 * side);
-    co_await NextFrame();
+    co_await NextFrame();  // part of the monster's timing
   }
 };
 
@@ -62,7 +66,7 @@ struct LoaderTree : MonsterTree {  // in the game: AIBehaviorTree_110017
   }
 };
 
-// --- monsters that grow
+// --- for monsters that grow
 
 void ShowSizedFor1500Ms(ReusableEffect& mark, TSVector position, FP size) {  // size: times the effect's own
   mark.ShowForMs(1500, position);
@@ -172,6 +176,7 @@ struct StomperLeapAndGrow : LeapAndStrike {  // in the game: AIBehavior_move1100
   }
   void ShowWarning() override {
     LeapAndStrike::ShowWarning();
+    // The mark has its full size for the largest Stomper.
     if (PureEffectEntity* const mark = mWarning.Effect()) mark->SetScale(TSVector::one * (size / 3));
   }
   void OnEndIfAlive() override {
@@ -202,7 +207,7 @@ struct StomperLeapAndGrow : LeapAndStrike {  // in the game: AIBehavior_move1100
 
 struct StomperTree : MonsterTree {  // in the game: AIBehaviorTree_110019
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());  // its attack speed already counts for the first clip
+    EquipWeaponNow(RowWeapon());  // now, since its attack speed counts for the first clip
     return Selector({Attack({Approach(5), Leaf<StomperLeapAndGrow>(), PauseMs(1000)}), Wander(5)});
   }
 };
@@ -218,7 +223,7 @@ class LobberPuddle : public DamageZone {  // in the game: Bullet11002002
 
 struct LobberTree : MonsterTree {  // in the game: AIBehaviorTree_110020
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());  // its attack speed already counts for the first clip
+    EquipWeaponNow(RowWeapon());  // now, since its attack speed counts for the first clip
     return Sequence({Attack({TurnAndShoot(lobberBullet), PauseMs(500)}), Wander(1.8_fp), PauseMs(400)});
   }
 };
@@ -229,7 +234,7 @@ constexpr int curverShot = 11002101;  // the weapon of its row, which TurnBefore
 
 struct CurverTree : MonsterTree {  // in the game: AIBehaviorTree_110021
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());  // its attack speed already counts for the first clip
+    EquipWeaponNow(RowWeapon());  // now, since its attack speed counts for the first clip
     return Sequence({Attack({FireSixShots(), PauseMs(500)}), Wander(2.3_fp), PauseMs(400)});
   }
   BehaviorNode FireSixShots() {
@@ -443,7 +448,7 @@ struct SpouterShootTwice : MonsterRoutine {  // in the game: AIBehavior_move1100
     Shoot(Ahead(0.5_fp));
     co_await For(0.15_fp, faceTarget);
     Shoot(Ahead(0.5_fp));
-    co_await For(0, faceTarget);
+    co_await For(0, faceTarget);  // until the next frame
   }
   bool CanContinue() override { return !IsDeadOrRemoved(target.Get()); }
   Weak<::Entity> target;
@@ -568,11 +573,11 @@ struct StrikeCallerStrikeFivePlaces : MonsterRoutine {  // in the game: AIBehavi
     const ::Entity* const target = Entity->AttackTarget();
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!target || !room) co_return;
-    constexpr int cellsFromTarget = 4;  // at most
+    constexpr int minCells = 0, maxCells = 4;  // from the target
     std::vector<TSVector> places;
     for (ReusableEffect& mark : marks)
-      mark.Show(places.emplace_back(room->RandomItemSides(*target, 0, cellsFromTarget)));
-    AtEnd("marks", [this] {
+      mark.Show(places.emplace_back(room->RandomItemSides(*target, minCells, maxCells)));
+    AtEnd("warnings", [this] {
       for (ReusableEffect& mark : marks) mark.Hide();
     });
     TurnTo(target);

@@ -3,6 +3,10 @@
 //
 // How to read the trees: Approach(8) walks until the target is 8 m away, and Wander(3) wanders for 3 s. Attack({...})
 // only runs if a hero is near, or if the monster was hit once. If an attack doesn't run, AttackOrPatrol({...}) wanders.
+//
+// How to read the attacks: a weapon and its bullets have the same id, and RowWeapon() is the weapon in the monster's
+// row of the tables. For(1) waits for a second. ForActingTime(1) does, too, but this time stands still while all
+// monsters have to, as when a boss is introduced.
 #include <optional>
 
 #include "battle/ai/patterns/shots.h"
@@ -92,8 +96,8 @@ struct SleeperTree : MonsterTree {  // in the game: AIBehaviorTree_120002
         1);  // s
   }
   void Sleep() {
-    AniFSMMachine_entity& machine = AniMachine();
-    if (machine.CurStateName() != "Continuous") machine.ForceState("Continuous");
+    constexpr const char* asleep = "Continuous";  // state of the animation
+    if (AniMachine().CurStateName() != asleep) AniMachine().ForceState(asleep);
     dream->Show({Entity->Position().x, -0.1_fp, Entity->Position().z});
   }
   void Wake() {
@@ -119,7 +123,8 @@ struct FirebrandTree : MonsterTree {  // in the game: AIBehaviorTree_120003
   }
   // Fails if no boss has split the monster off, or if the monster has jumped before.
   BehaviorNode JumpOutOfBoss() {
-    constexpr int jumpWeapon = timidJumperLanding;  // isn't fired: the jump has no strike
+    // An old rule, kept on purpose: the monster takes this weapon for the jump, but doesn't fire it.
+    constexpr int jumpWeapon = timidJumperLanding;
     return ConditionalSequence{{JustSplitOff()}, {EquipWeapon(jumpWeapon), JumpOut(), EquipRowWeapon()}};
   }
   BehaviorNode WaitForHeroAndRunAtHim() {
@@ -196,7 +201,7 @@ class MineLayerMine : public BulletBaseEntity {  // in the game: Bullet12000501
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}
   void OnCustomCollisionStay(const CustomTSCollision& col) override {
     if (mWorldMgr->CurTime() < hurtTime + 1) return;
-    hurtTime = mWorldMgr->CurTime();
+    hurtTime = mWorldMgr->CurTime();  // also if this touch hurts nobody
     const Ref<Entity> target(col.EntityAs<Entity>());
     if (!target || target == EntityOwn || WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) return;
     TrigHurt(*target);
@@ -205,7 +210,7 @@ class MineLayerMine : public BulletBaseEntity {  // in the game: Bullet12000501
   void OnExplode() override { ShowDeadEff(); }
 
  private:
-  FP startTime, hurtTime;  // s, of the world: when it was made, and when something last touched it
+  FP startTime, hurtTime;  // s, of the world
   Weak<Entity> prey;
 };
 
@@ -277,9 +282,9 @@ class BoulderHurtBox : public BulletBaseEntity {  // in the game: Bullet12000701
   }
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
-    enableAliveTime = enableOverDistance = false;  // neither its time nor its range ends it
-    enableProtectTime = false;
-    IsInProtecting = true;  // nor does a hit
+    // Neither its time nor its range nor a hit ends it.
+    enableAliveTime = enableOverDistance = enableProtectTime = false;
+    IsInProtecting = true;
   }
   void OnTick() override {
     BulletBaseEntity::OnTick();
@@ -300,8 +305,8 @@ struct BoulderRoll : MonsterRoutine {  // in the game: AIBehavior_move12000701
   Routine Run() override {
     const ::Entity* const target = Entity->AttackTarget();
     const TSVector toTarget = target ? target->Position() - Entity->Position() : TSVector::zero;
-    way = TSVector{toTarget.x, 0, toTarget.z}.Normalized();
-    if (way == TSVector::zero) co_return;
+    direction = TSVector{toTarget.x, 0, toTarget.z}.Normalized();
+    if (direction == TSVector::zero) co_return;
     EquipWeapon(boulderHurtBox);
     size = 1;
     FP growTime = Now();
@@ -316,8 +321,8 @@ struct BoulderRoll : MonsterRoutine {  // in the game: AIBehavior_move12000701
 
     for (;; co_await NextFrame()) {
       BounceOffObstacle();
-      m_MoveData.angle = MathUtils::getAngle(way);
-      m_MoveData.direction = m_MoveData._moveDirection = way;
+      m_MoveData.angle = MathUtils::getAngle(direction);
+      m_MoveData.direction = m_MoveData._moveDirection = direction;
       Walk();
       spin.x = (spin.x + degreesPerFrame) % 360;
       Entity->transform->SetRotation(Rotation::Euler(spin.x, spin.y, spin.z));
@@ -329,10 +334,11 @@ struct BoulderRoll : MonsterRoutine {  // in the game: AIBehavior_move12000701
   }
   void BounceOffObstacle() {
     constexpr uint32_t wallsAndRocks = LayerMask(CLayerMgr::Stone, CLayerMgr::MapOutWall);
-    const auto hits = worldMgr->PhysicsMgr().RaycastAll(Entity->Position(), way, size * 1.5_fp, wallsAndRocks, Entity);
+    const auto hits =
+        worldMgr->PhysicsMgr().RaycastAll(Entity->Position(), direction, size * 1.5_fp, wallsAndRocks, Entity);
     if (hits.empty()) return;
-    way = way.ReflectedAt(hits[0].normal).Normalized();
-    spin.y = MathUtils::getAngle(way);
+    direction = direction.ReflectedAt(hits[0].normal).Normalized();
+    spin.y = MathUtils::getAngle(direction);
   }
   void Grow() {
     size += 0.1_fpf;  // with 0.1_fp, five steps would stay just below a half
@@ -341,7 +347,7 @@ struct BoulderRoll : MonsterRoutine {  // in the game: AIBehavior_move12000701
   }
   const FP degreesPerFrame;  // of the spin
   FP size;                   // times its own size
-  TSVector way;              // where it rolls, of length 1
+  TSVector direction;        // of the roll, of length 1
   TSVector spin;             // its rotation, in degrees
   Ref<BoulderHurtBox> hurtBox;
 };
@@ -586,7 +592,7 @@ struct SwingingWeaverFireTenShots : MonsterRoutine {  // in the game: AIBehavior
       if (angle > 0) co_await For(0.2_fp);
       Shoot({-Sin(angle) * farthestAside, 0, 1});
     }
-    co_await NextFrame();
+    co_await NextFrame();  // part of the monster's timing
   }
 };
 

@@ -3,6 +3,10 @@
 //
 // How to read the trees: Approach(8) walks until the target is 8 m away, and Wander(3) wanders for 3 s. Attack({...})
 // only runs if a hero is near, or if the monster was hit once. If an attack doesn't run, AttackOrPatrol({...}) wanders.
+//
+// How to read the attacks: a weapon and its bullets have the same id, and RowWeapon() is the weapon in the monster's
+// row of the tables. For(1) waits for a second. ForActingTime(1) does, too, but this time stands still while all
+// monsters have to, as when a boss is introduced.
 #include <map>
 #include <set>
 #include <utility>
@@ -47,7 +51,7 @@ constexpr int bomberBomb = 12001701, bomberExplosion = 12001702;
 class BomberBomb : public BulletBaseEntity {  // in the game: Bullet12001701
  public:
   void FrameTick() override {
-    const Ref<BulletBaseEntity> keep(this);
+    const Ref<BulletBaseEntity> keep(this);  // this frame may end the bullet
     if (!hasLanded) {
       if (Position().y > floor) return Fall();
       Land();
@@ -64,7 +68,9 @@ class BomberBomb : public BulletBaseEntity {  // in the game: Bullet12001701
 
  private:
   static constexpr FP floor = 0.3_fp;
-  void Fall() { SetPosition(Position() - TSVector::up * (Max(MoveSpd, 1) * 0.1_fp)); }
+  void Fall() {  // by a tenth of its speed in each frame
+    SetPosition(Position() - TSVector::up * (Max(MoveSpd, 1) * 0.1_fp));
+  }
   void Land() {  // and marks the place
     constexpr int markEffect = 4000311;
     constexpr FP untilExplosion = 3;
@@ -126,7 +132,9 @@ struct BomberBombFromAbove : MonsterRoutine {  // in the game: AIBehvaior_move12
     return target;
   }
   void Rise(FP height) { Entity->SetPosition(Entity->Position() + TSVector::up * height); }
-  void DropBombRow(TSVector dir) {  // across its way, with 2 m between the bombs
+  // Across its way, with 2 m between the bombs. First the middle one, and then the right one. If the monster flies
+  // towards -z, the left one comes before the right one.
+  void DropBombRow(TSVector dir) {
     const TSVector here = Entity->Position(), across = TSVector{dir.z, 0, -dir.x} * (dir.z < 0 ? -2 : 2);
     for (const TSVector aside : {TSVector{}, across, -across})
       ShootFrom(here + aside, Entity->transform->GetRotation());
@@ -143,7 +151,7 @@ struct BomberTree : MonsterTree {  // in the game: AIBehaviorTree_120017
 
 constexpr int pitcherShot = 12001801;
 
-// If its next turn is overdue as well, it turns twice in the same frame, by up to 60 degrees the second time.
+// If two turns are overdue, it does both in the same frame, and turns by 60 degrees at most the second time.
 class PitcherHomingBullet : public HomingBullet {  // in the game: Bullet12001801
   void OnTick() override {
     HomingBullet::OnTick();
@@ -163,7 +171,7 @@ class PitcherHomingBullet : public HomingBullet {  // in the game: Bullet1200180
 
 struct PitcherTree : MonsterTree {  // in the game: AIBehaviorTree_120018
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());  // its attack speed already counts for the first clip
+    EquipWeaponNow(RowWeapon());  // now, since its attack speed counts for the first clip
     return Sequence({Attack({TurnAndShoot(pitcherShot), PauseMs(800), TurnAndShoot(pitcherShot), PauseMs(500)}),
                      Wander(1.8_fp), PauseMs(400)});
   }
@@ -181,7 +189,7 @@ struct BulletSplitterFire : MonsterRoutine {  // in the game: AIBehavior_move120
     TurnTo(Entity->AttackTarget());
     while (!HasTurned()) co_await NextFrame();
     AniMachine().ChangeState("Skill02");
-    for (int frame = 0; frame < 7; ++frame) co_await NextFrame();  // half a second, with this one
+    for (int frame = 0; frame < 7; ++frame) co_await NextFrame();  // about half a second
     EquipWeapon(bulletSplitterFirst);
     first = Shoot(Ahead(1));
     hasFired = true;
@@ -234,7 +242,7 @@ struct SentryFireFourShotsAndBeam : MonsterRoutine {  // in the game: AIBehavior
     constexpr TSVector muzzle{0, 1.6_fp, 1.4_fp};
     TurnTo(Entity->AttackTarget());
     for (int shot = 1; shot <= 5; ++shot) {
-      // Turns to its target. This is part of the 0.3 s between two shots.
+      // Turns to its target. This is part of the 0.3 s before each shot.
       const FP loaded = ActingTime() + 0.3_fp;
       if (shot > 1) co_await NextFrame();
       co_await TurnToTarget();
@@ -268,7 +276,7 @@ class ReekerCloud : public BulletBaseEntity {  // in the game: Bullet12002101
     liveTime = 8;  // s
   }
   void FrameTick() override {
-    const Ref<BulletBaseEntity> keep(this);
+    const Ref<BulletBaseEntity> keep(this);  // this frame may end the bullet
     BulletBaseEntity::FrameTick();
     if (IsDisposed()) return;
     if (IsDeadOrRemoved(EntityOwn.Get())) return DisposeAll();
@@ -318,7 +326,8 @@ struct ReekerFollowTargetInCloud : WalkUpToTarget {  // in the game: AIBehavior_
       StopWalk();
       path.clear();  // the target will be elsewhere when it walks again
     } else if (isWalking) {
-      m_MoveData.direction = {};  // it stands, and its shot or its flinching is seen to its end
+      // Stands still, but doesn't cut short the clip of its shot or its flinching, as StopWalk() would.
+      m_MoveData.direction = {};
       Entity->WalkCtrl->AIMoving(m_MoveData, false);
     }
     return RUNNING;
@@ -361,15 +370,18 @@ struct FallerTree : MonsterTree {  // in the game: AIBehaviorTree_120022
     return AttackOrPatrol({Approach(10), TurnToTarget(), FallOnTarget(), PauseMs(1000), Wander(3), PauseMs(1000)});
   }
   BehaviorNode FallOnTarget() {
-    constexpr FP upSpeed = 2, height = 8;  // times its own speed; m
-    return Leaf<FallerFallOnTarget>(upSpeed, height, "Run");
+    constexpr FP riseSpeed = 2;  // times its own
+    constexpr FP hoverHeight = 8;
+    constexpr const char* diveClip = "Run";
+    return Leaf<FallerFallOnTarget>(riseSpeed, hoverHeight, diveClip);
   }
 };
 
 // --- Leaper: jumps three times: 2 m short of its target, 1 m beyond it, and onto it
 // It leaves a pool where it is killed.
 
-constexpr int leaperLanding = 12002301, leaperPool = 12002302;  // JumpOntoTarget() fires the first
+constexpr int leaperLanding = 12002301;  // JumpOntoTarget() fires it
+constexpr int leaperPool = 12002302;
 
 // Hurts and weakens the heroes in it every 0.8 s. Only a hero's own steps count as entering or leaving: a hero who is
 // pushed out of the pool is still hurt.
@@ -613,7 +625,7 @@ struct PhantomTree : MonsterTree {  // in the game: AIBehaviorTree_120028
 
 struct FanbearerTree : MonsterTree {  // in the game: AIBehaviorTree_120029
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());  // its attack speed already counts for the first clip
+    EquipWeaponNow(RowWeapon());  // now, since its attack speed counts for the first clip
     return Sequence({Attack({TurnToTarget(), ShootFan(5), PauseMs(500)}), Wander(2), PauseMs(500)});
   }
 };
@@ -656,13 +668,14 @@ constexpr int hopballerBall = 12003101, hopballerCross = 12003102;
 // Hops three times along its way. Where it ends, four bullets fly off.
 class HopballerBall : public BulletBaseEntity {  // in the game: Bullet12003101
  public:
-  void FrameTick() override {
-    const Ref<BulletBaseEntity> keep(this);
-    const TSVector step = way * MoveSpd / framesPerSecond, next = Position() + step;
+  void FrameTick() override {  // in place of the flight of other bullets, and without their limits of time and range
+    const Ref<BulletBaseEntity> keep(this);  // this frame may end the bullet
+    const TSVector step = hopDirection * MoveSpd / framesPerSecond, next = Position() + step;
     const FP flown = TSVector{next.x - hopStart.x, 0, next.z - hopStart.z}.Length();  // of this hop
     const FP height = (FP(-4) / 5 * flown + 4) * flown;  // a parabola: a hop is 5 m high and 5 m long
     SetPosition({next.x, Max(height, 0), next.z});
-    const bool hasLanded = height < 0 || step == TSVector::zero;
+    const bool isStopped = step == TSVector::zero;  // by a hit. Then it lands at once
+    const bool hasLanded = height < 0 || isStopped;
     if (hasLanded) {
       BeginHop();
       if (++landings >= 3) ReachWallAndDispose();
@@ -671,7 +684,7 @@ class HopballerBall : public BulletBaseEntity {  // in the game: Bullet12003101
     BaseEntity::FrameTick();
   }
   void OnExplode() override {
-    const TSVector place = Position() - way * 0.2_fp;
+    const TSVector place = Position() - hopDirection * 0.2_fp;
     for (const int angle : {0, 90, 180, 270}) FireForOwner(hopballerCross, place, Rotation::Euler(0, angle, 0));
   }
 
@@ -679,7 +692,7 @@ class HopballerBall : public BulletBaseEntity {  // in the game: Bullet12003101
   void OnBindPhysics(int id) override {
     BulletBaseEntity::OnBindPhysics(id);
     const TSVector forward = transform->Forward();
-    way = TSVector{forward.x, 0, forward.z}.Normalized();
+    hopDirection = TSVector{forward.x, 0, forward.z}.Normalized();
     BeginHop();
   }
 
@@ -689,7 +702,7 @@ class HopballerBall : public BulletBaseEntity {  // in the game: Bullet12003101
     if (hopStart.y == 0) SetPosition({hopStart.x, 0.1_fp, hopStart.z});
   }
   TSVector hopStart;
-  TSVector way;  // its direction, of length 1
+  TSVector hopDirection;  // along the floor, of length 1
   int landings = 0;
 };
 

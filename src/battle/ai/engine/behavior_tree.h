@@ -39,7 +39,7 @@ class AIBehaviorTree_entity : public Object {
   virtual bool ActsInPeace() const { return false; }  // true: the entity also acts while its room doesn't fight
   virtual bool IsHostile() const { return true; }     // true: a fight can't end while the entity lives
   bool IsEntityAlive() const;
-  int AttackCount = 0;  // how often GetAttackMove() was called. Only a few trees count this
+  int AttackCount = 0;  // attacks that the tree has built. Only a few trees count them
 
   void AddActionPlayerAICallBack(Handler<> action) { afterTick.Add(action); }  // called after each tick
   void AddWillDeadCallback(std::function<void()> callback) {                   // called once, by Terminate()
