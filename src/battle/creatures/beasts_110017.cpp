@@ -230,7 +230,7 @@ struct LobberTree : MonsterTree {  // in the game: AIBehaviorTree_110020
 
 // --- Curver: fires six shots that curve to its target
 
-constexpr int curverShot = 11002101;  // the weapon of its row, which TurnBeforeEachShot fires
+constexpr int curverShot = 11002101;  // the weapon of its row
 
 struct CurverTree : MonsterTree {  // in the game: AIBehaviorTree_110021
   BehaviorNode Build() override {
@@ -246,10 +246,11 @@ struct CurverTree : MonsterTree {  // in the game: AIBehaviorTree_110021
 
 // --- Pusher: dashes with a wall ahead, which pushes heroes along
 
-constexpr int pusherWall = 11002201;  // the weapon of its row, which RushWithBulletAhead fires
+constexpr int pusherWall = 11002201;  // the weapon of its row
 
 struct PusherTree : MonsterTree {  // in the game: AIBehaviorTree_110022
   BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());  // RushWithBulletAhead fires it
     return Sequence({Attack({Approach(8), DashBehindWall(), PauseMs(500)}), Wander(1.2_fp), PauseMs(400)});
   }
   BehaviorNode DashBehindWall() {
@@ -280,7 +281,6 @@ class BeamSpinnerBeam : public LaserBeam {  // in the game: Bullet11002301
 struct BeamSpinnerFireFourBeams : MonsterRoutine {  // in the game: AIBehavior_move110023
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
-    EquipWeapon(Entity->RowWeapon());
     for (const int angle : {30, 120, 210, 300}) {
       const auto bullet = Shoot();
       if (auto* const beam = dynamic_cast<LaserBeam*>(bullet.Get())) beam->offsetAngle = angle;
@@ -291,6 +291,7 @@ struct BeamSpinnerFireFourBeams : MonsterRoutine {  // in the game: AIBehavior_m
 
 struct BeamSpinnerTree : MonsterTree {  // in the game: AIBehaviorTree_110023
   BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());  // BeamSpinnerFireFourBeams fires it
     return Sequence({Attack({Approach(8), TurnToTarget(), Leaf<BeamSpinnerFireFourBeams>(), PauseMs(5000)}),
                      Wander(2.5_fp), PauseMs(500)});
   }
@@ -547,6 +548,7 @@ struct FloorBurnerWander : WanderAboutRoom {  // in the game: AIBehavior_move110
 
 struct FloorBurnerTree : MonsterTree {  // in the game: AIBehaviorTree_110029
   BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     constexpr FP seconds = 10;
     return Leaf<FloorBurnerWander>(seconds);
   }
@@ -583,7 +585,6 @@ struct StrikeCallerStrikeFivePlaces : MonsterRoutine {  // in the game: AIBehavi
     TurnTo(target);
     AniMachine().ChangeState("Skill01");
     co_await ForActingTime(1);
-    EquipWeapon(Entity->RowWeapon());
     for (const TSVector place : places) ShootFrom(place, Entity->transform->GetRotation());
   }
   std::vector<ReusableEffect> marks;
@@ -591,6 +592,7 @@ struct StrikeCallerStrikeFivePlaces : MonsterRoutine {  // in the game: AIBehavi
 
 struct StrikeCallerTree : MonsterTree {  // in the game: AIBehaviorTree_110030
   BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());  // StrikeCallerStrikeFivePlaces fires it
     return Sequence({Attack({Leaf<StrikeCallerStrikeFivePlaces>(), PauseMs(500)}), PauseMs(2500)});
   }
 };
@@ -619,7 +621,6 @@ struct WhelpMarkAndStrikeStrip : MarkStripAhead {  // in the game: AIBehavior_mo
     warningEff.Hide();
     AniMachine().ChangeState("Skill02");
     co_await NextFrame();
-    EquipWeapon(Entity->RowWeapon());
     const CustomTSTransform& at = *Entity->transform;
     ShootFrom(at.Position() + at.Forward() * 3, at.GetRotation());
   }
@@ -627,6 +628,7 @@ struct WhelpMarkAndStrikeStrip : MarkStripAhead {  // in the game: AIBehavior_mo
 
 struct WhelpTree : MonsterTree {  // in the game: AIBehaviorTree_110031
   BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());  // WhelpMarkAndStrikeStrip fires it
     DontShootAtClipEnd();
     constexpr StripMark strip{.seconds = 1, .length = 6.9_fp, .width = 4.4_fp, .ahead = 1, .grows = true};
     return Sequence({Attack({TurnToTarget(), Leaf<WhelpMarkAndStrikeStrip>(strip), PauseMs(500)}), PauseMs(2500)});

@@ -118,6 +118,7 @@ constexpr int firebrandExplosion = 12000301;
 
 struct FirebrandTree : MonsterTree {  // in the game: AIBehaviorTree_120003
   BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     return Selector({JumpOutOfBoss(), Sequence({PauseMs(100), WaitForHeroAndRunAtHim(), Callback([this] { Explode(); }),
                                                 Callback([this] { Entity->OnKillSelf(); })})});
   }
@@ -147,7 +148,6 @@ struct DasherDashBehindBlade : RushAhead {
   explicit DasherDashBehindBlade(::Entity& entity) : RushAhead(entity, speedPercent) {}
   void Initialize() override {
     RushAhead::Initialize();
-    EquipWeapon(Entity->RowWeapon());
     DisposeAtEnd(Shoot(Ahead(2)));
   }
   static constexpr int speedPercent = 145;
@@ -155,6 +155,7 @@ struct DasherDashBehindBlade : RushAhead {
 
 struct DasherTree : MonsterTree {  // in the game: AIBehaviorTree_120004
   BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());  // DasherDashBehindBlade fires it
     return Sequence({ConditionalSequence{{TargetPresent()}, {TurnToTarget()}}, PauseMs(300),
                      Leaf<DasherDashBehindBlade>(), PauseMs(300), Wander(0.5_fp), ChangeAniState("Idle"),
                      PauseMs(1000, 2000)});

@@ -143,6 +143,7 @@ struct BomberBombFromAbove : MonsterRoutine {  // in the game: AIBehvaior_move12
 
 struct BomberTree : MonsterTree {  // in the game: AIBehaviorTree_120017
   BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     return Sequence({Attack({Leaf<BomberBombFromAbove>(), PauseMs(500)}), Wander(1.8_fp), PauseMs(400)});
   }
 };
@@ -308,7 +309,6 @@ struct ReekerFollowTargetInCloud : WalkUpToTarget {  // in the game: AIBehavior_
     WalkUpToTarget::Initialize();
     seconds = 0;
     AniMachine().ChangeState("Skill02");
-    EquipWeapon(Entity->RowWeapon());
     Shoot();
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
@@ -337,6 +337,7 @@ struct ReekerFollowTargetInCloud : WalkUpToTarget {  // in the game: AIBehavior_
 
 struct ReekerTree : MonsterTree {  // in the game: AIBehaviorTree_120021
   BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());  // ReekerFollowTargetInCloud fires it
     constexpr FP distance = 2;
     return Sequence({Attack({Leaf<ReekerFollowTargetInCloud>(distance)}), PauseMs(2000)});
   }
@@ -653,6 +654,7 @@ struct RammerChargeHalfway : RushAhead {  // in the game: AIBehavior_move120030
 
 struct RammerTree : MonsterTree {  // in the game: AIBehaviorTree_120030
   BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     DontShootAtClipEnd();
     const auto showClip = [this] { PlayAttackClipsNow(); };
     return Sequence({Attack({TurnToTarget(), Leaf<RammerChargeHalfway>(),
@@ -708,6 +710,7 @@ class HopballerBall : public BulletBaseEntity {  // in the game: Bullet12003101
 
 struct HopballerTree : MonsterTree {  // in the game: AIBehaviorTree_120031
   BehaviorNode Build() override {
+    EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     DontShootAtClipEnd();
     return Sequence({Attack({TurnToTarget(), Callback([this] { PrepareThrow(); }), ShootFan(3), PauseMs(500)}),
                      Wander(2), PauseMs(500)});

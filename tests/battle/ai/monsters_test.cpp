@@ -276,6 +276,18 @@ TEST_F(MonstersTest, AMonsterFiresNothingWithoutAWeapon) {
   EXPECT_TRUE(run.World().BulletList.empty());
 }
 
+// Some debuffs take their damage from this weapon, also before the first attack.
+TEST_F(MonstersTest, AMonsterHasTheWeaponOfItsRowFromTheStart) {
+  for (const int id : {110019, 110020, 110021, 110022, 110023, 110029, 110030, 110031, 120003, 120004, 120017, 120018,
+                       120021, 120029, 120030, 120031}) {
+    SCOPED_TRACE(id);
+    const auto monster = Add(id);
+    ASSERT_TRUE(monster->Weapon);
+    EXPECT_EQ(monster->Weapon->DataMgr().BulletID, monster->RowWeapon());
+    Clear();
+  }
+}
+
 TEST_F(MonstersTest, AVolleyComesFromItsOwnWeaponWhateverTheMonsterHasInItsHand) {
   constexpr int monsterId = 110017, itsWeapon = 11001701, anotherWeapon = 15000602;
   const auto monster = Add(monsterId);
