@@ -42,12 +42,12 @@ void FloorSpikes::OnBindPhysics(int) {
 
 void FloorSpikes::CallStart() {
   BaseEntity::CallStart();
-  ListenToPlayerMoves({this, &FloorSpikes::OnPlayerMove}, true);
+  ListenToPlayerMoves({this, &FloorSpikes::OnPlayerMove});
 }
 
 void FloorSpikes::OnDispose() {
   BaseEntity::OnDispose();
-  ListenToPlayerMoves({this, &FloorSpikes::OnPlayerMove}, false);
+  StopListeningToPlayerMoves({this, &FloorSpikes::OnPlayerMove});
   listPlayers.clear();
 }
 

@@ -23,12 +23,12 @@ void UsableObject::CallAwake() {
 
 void UsableObject::CallStart() {
   BaseEntity::CallStart();
-  ListenToPlayerMoves({this, &UsableObject::OnPlayerMove}, true);
+  ListenToPlayerMoves({this, &UsableObject::OnPlayerMove});
 }
 
 void UsableObject::OnDispose() {
   BaseEntity::OnDispose();
-  ListenToPlayerMoves({this, &UsableObject::OnPlayerMove}, false);
+  StopListeningToPlayerMoves({this, &UsableObject::OnPlayerMove});
   if (const auto bridge = X2LBridge::Instance(); bridge && ListenerStatus != AttachableStatus::Detached) {
     for (const auto key : eventKeys) bridge->DetachListener(key, this);
   }
@@ -91,15 +91,18 @@ void ShowName(BaseEntity& thing, const Player& hero, LMEvent_MapItemShowName nam
   });
 }
 
-void ListenToPlayerMoves(Handler<Player&> callback, bool follow) {
+void ListenToPlayerMoves(const Handler<Player&>& callback) {
   WorldMgr* const world = WorldMgr::Get();
   if (!world) return;
   for (Player* const player : world->GetPlayers()) {
-    if (!player->MoveComp) continue;
-    if (follow) {
-      player->MoveComp->AddActionPlayerMove(callback);
-    } else {
-      player->MoveComp->RemoveActionPlayerMove(callback);
-    }
+    if (player->MoveComp) player->MoveComp->AddActionPlayerMove(callback);
+  }
+}
+
+void StopListeningToPlayerMoves(const Handler<Player&>& callback) {
+  WorldMgr* const world = WorldMgr::Get();
+  if (!world) return;
+  for (Player* const player : world->GetPlayers()) {
+    if (player->MoveComp) player->MoveComp->RemoveActionPlayerMove(callback);
   }
 }

@@ -65,5 +65,5 @@ using CPlayerOprateEntityBase = UsableObject;  // its name in the game
 void ShowName(BaseEntity& thing, const Player& hero, LMEvent_MapItemShowName name);
 
 // From now on, calls the callback at each step of the heroes who are in the world now, but not of those who come later.
-// follow false: ends this.
-void ListenToPlayerMoves(Handler<Player&> callback, bool follow);
+void ListenToPlayerMoves(const Handler<Player&>& callback);
+void StopListeningToPlayerMoves(const Handler<Player&>& callback);

@@ -54,12 +54,12 @@ void PickupBase::CallStart() {
     startPos = {Position().x, 0, Position().z};
     SetPosition(startPos);
   }
-  ListenToPlayerMoves({this, &PickupBase::OnPlayerMove}, true);
+  ListenToPlayerMoves({this, &PickupBase::OnPlayerMove});
 }
 
 void PickupBase::OnDispose() {
   BaseEntity::OnDispose();
-  ListenToPlayerMoves({this, &PickupBase::OnPlayerMove}, false);
+  StopListeningToPlayerMoves({this, &PickupBase::OnPlayerMove});
 }
 
 void PickupBase::ReleaseRefs() {

@@ -236,7 +236,7 @@ RoomHazards::RoomHazards(Ref<CRoomInstance> room, HazardTheme type) : m_RoomInst
 
 void RoomHazards::AddPlayerMove() {
   for (const Player* const player : WorldMgr::Get()->GetPlayers()) m_PlayerInRangeFlagDic[player->ID] = false;
-  ListenToPlayerMoves({this, &RoomHazards::OnPlayerMove}, true);
+  ListenToPlayerMoves({this, &RoomHazards::OnPlayerMove});
 }
 
 void RoomHazards::OnPlayerMove(Player& player) {
@@ -265,7 +265,7 @@ void RoomHazards::FrameTick() {
 void RoomHazards::OnDispose() {
   for (const auto& mechanism : std::exchange(m_MechanismLst, {})) mechanism->DisposeAll();
   m_mechanismMgrHeler = nullptr;
-  ListenToPlayerMoves({this, &RoomHazards::OnPlayerMove}, false);
+  StopListeningToPlayerMoves({this, &RoomHazards::OnPlayerMove});
 }
 
 // --- all rooms

@@ -15,12 +15,12 @@ static constexpr int strikeBuff = 9523, noBuff = 0;  // of spikes and lightning 
 
 void ThemeHazard::CallStart() {
   BaseEntity::CallStart();
-  ListenToPlayerMoves({this, &ThemeHazard::OnPlayerMove}, true);
+  ListenToPlayerMoves({this, &ThemeHazard::OnPlayerMove});
 }
 
 void ThemeHazard::OnDispose() {
   BaseEntity::OnDispose();
-  ListenToPlayerMoves({this, &ThemeHazard::OnPlayerMove}, false);
+  StopListeningToPlayerMoves({this, &ThemeHazard::OnPlayerMove});
 }
 
 void ThemeHazard::OnSetScale(FP scale) { transform->SetScale(TSVector::one * scale); }

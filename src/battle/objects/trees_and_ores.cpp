@@ -27,12 +27,12 @@ void TreeOrOre::CallAwake() {
 
 void TreeOrOre::CallStart() {
   BreakableObject::CallStart();
-  ListenToPlayerMoves({this, &TreeOrOre::OnPlayerMove}, true);
+  ListenToPlayerMoves({this, &TreeOrOre::OnPlayerMove});
 }
 
 void TreeOrOre::OnDispose() {
   BreakableObject::OnDispose();
-  ListenToPlayerMoves({this, &TreeOrOre::OnPlayerMove}, false);
+  StopListeningToPlayerMoves({this, &TreeOrOre::OnPlayerMove});
   ReleaseButton();
 }
 
@@ -79,7 +79,7 @@ bool TreeOrOre::BeHit(Player& player) {
     ReleaseButton();
     if (good_cfg) Drop(good_cfg->sDropItem, DropRule::EachByItsChance, player);
     OnDead();
-    ListenToPlayerMoves({this, &TreeOrOre::OnPlayerMove}, false);
+    StopListeningToPlayerMoves({this, &TreeOrOre::OnPlayerMove});
   }
   X2MBridge::Post(LMEvent_GoodBreakStateChange{.curBlood = CurBlood, .entityID = ID});
   return true;

@@ -61,12 +61,12 @@ void NPCEntity::CallAwake() {
 
 void NPCEntity::CallStart() {
   AIEntity::CallStart();
-  ListenToPlayerMoves({this, &NPCEntity::OnPlayerMove}, true);
+  ListenToPlayerMoves({this, &NPCEntity::OnPlayerMove});
 }
 
 void NPCEntity::OnDispose() {
   AIEntity::OnDispose();
-  ListenToPlayerMoves({this, &NPCEntity::OnPlayerMove}, false);
+  StopListeningToPlayerMoves({this, &NPCEntity::OnPlayerMove});
   if (const auto bridge = X2LBridge::Instance(); bridge && ListenerStatus != AttachableStatus::Detached) {
     for (const auto key : eventKeys) bridge->DetachListener(key, this);
   }
