@@ -363,7 +363,7 @@ bool Pilot::UseThings(Player& hero, const CRoomInstance& room, PlayerInput& inpu
   std::vector<Ref<BaseEntity>> things;
   for (const auto& entity : room.entities) {
     const auto* const treeOrOre = dynamic_cast<const TreeOrOre*>(entity.Get());
-    const bool isDone = treeOrOre && treeOrOre->IsToDeadBody;  // it is felled or mined
+    const bool isDone = treeOrOre && treeOrOre->IsFelled();
     const bool isUsable = treeOrOre || dynamic_cast<const RoomEventObject*>(entity.Get());
     if (isUsable && !isDone) things.push_back(entity);
   }

@@ -257,8 +257,8 @@ struct ViewChecker : Component {
         expect(door->DoorState == EDoorState::eOpen, node.Child("OpenParent"));
         expect(door->DoorState == EDoorState::eClose, node.Child("CloseParent"));
       } else if (const auto* const tree = dynamic_cast<const FellableTree*>(entity.Get())) {
-        expect(!tree->IsToDeadBody, node.Child("child/ObjTree"));
-        expect(tree->IsToDeadBody, node.Child("child/ObjTree_Dead"));
+        expect(!tree->IsFelled(), node.Child("child/ObjTree"));
+        expect(tree->IsFelled(), node.Child("child/ObjTree_Dead"));
       }
     }
   }

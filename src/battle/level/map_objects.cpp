@@ -5,7 +5,7 @@
 #include "battle/entity/assist_entity.h"
 #include "battle/level/map_mgr.h"
 #include "battle/objects/fighting_trap.h"
-#include "battle/objects/room_objects.h"
+#include "battle/objects/walls_and_doors.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_util.h"
 #include "battle/world/physics_objects.h"

@@ -1,10 +1,12 @@
 #include "battle/objects/boxes.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/level/drop_spread.h"
+#include "battle/level/map_mgr.h"
 #include "battle/level/room_fight.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/area_effects.h"
@@ -16,26 +18,13 @@
 #include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/goods.h"
-#include "shell/app/layers.h"
 #include "shell/app/sound_mgr.h"
 
-void BreakableBox::CallAwake() {
-  BreakableObject::CallAwake();
-  if (good_cfg) blood = std::max(good_cfg->iBlood, 1);
-}
-
-void BreakableBox::OnBindPhysics(int id) {
-  BreakableObject::OnBindPhysics(id);
-  CreateKinematicBox(id, {1, DefaultHeight, 1});
-  Body()->SetLayer(CLayerMgr::Stone);
-}
-
-bool BreakableBox::TakeHits(int amount) {
+bool BreakableBox::BreaksAfter(int hits) {
   constexpr int breakSound = 20021;
-  if (isBroken) return false;
-  blood -= amount;
-  if (blood > 0) return false;
-  isBroken = true;
+  if (hitsLeft == 0) return false;
+  hitsLeft = std::max(hitsLeft - hits, 0);
+  if (hitsLeft > 0) return false;
   CSoundMgr::LPlaySound(breakSound);
   return true;
 }
@@ -44,17 +33,16 @@ void BreakableBox::OnCustomCollisionEnter(const CustomTSCollision& col) {
   BaseEntity* const other = col.Entity();
   const auto* const area = dynamic_cast<EffectEntity*>(other);
   const bool isHit = (area && area->EnableHurt) || dynamic_cast<BulletBaseEntity*>(other);
-  if (!isHit) return;
-  if (!TakeHits(1)) return;
+  if (!isHit || !BreaksAfter(1)) return;
   RemoveFromWorld();
-  DropItems();
-  if (DropMonster()) OnDropMonster();
+  DropGoods();
+  ReleaseMonster();
 }
 
-void BreakableBox::BeHitted(int amount) {
+void BreakableBox::BeHitted(int hits) {
+  if (!BreaksAfter(hits)) return;
+  DropGoods();
   constexpr FP removeDelay = LogicFrameDeltaFP * 3;
-  if (!TakeHits(amount)) return;
-  DropItems();
   TimerSystem::Get()->AddDelayToTrrgger(
       [self = Ref(this)](FP) {
         self->SetIsDead(true);
@@ -63,39 +51,39 @@ void BreakableBox::BeHitted(int amount) {
       removeDelay);
 }
 
-void BreakableBox::DropItems() {
+void BreakableBox::DropGoods() {
   if (!good_cfg || good_cfg->sDropItemMid.empty()) return;
   const auto goods =
       BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(good_cfg->sDropItemMid, '|'), DropRule::AtMostOne);
-  constexpr int radius = 2;
+  constexpr int radius = 2;  // cells
   if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, radius);
 }
 
-// Reads entries such as "100101;1;6000|101104;1;2000": monster, count, weight out of 10,000. At most one monster comes
-// out, whatever the count says.
-bool BreakableBox::DropMonster() {
-  if (!good_cfg || good_cfg->sDropMonster.empty()) return false;
+// Reads entries such as "100101;1;6000|101104;1;2000": monster, count, weight out of 10,000. The count has no effect:
+// at most one monster comes out. Empty: none does.
+static std::optional<int> DrawMonster(std::string_view entries) {
+  if (entries.empty()) return {};
   const int roll = RandomMgr::Get().Range(0, 10000);
-  int lowest = 0;  // of the rolls for which the next entry is chosen
-  for (const auto& fields : CellEntries(good_cfg->sDropMonster, 3, 3)) {
-    const int highest = lowest + fields[2];
-    if (roll < lowest || roll > highest) {
-      lowest = highest;
-      continue;
-    }
-    // The monster appears beside the box, in the room of the box: the heroes may fight in another room by now.
-    CMapMgr& map = *CMapMgr::Get();
-    const CRoomInstance* const room = map.GetEntityRoomInstance(this);
-    const TSVector place = room ? room->RandomItemSide(*this) : Position();
-    const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(fields[0], place, Rotation::identity);
-    map.PutOnFreeCell(*monster);
-    if (room && room->Hidden) map.GetRoomFight().SetHidden(*monster, true);
-    return true;
+  int low = 0;  // the entry is chosen by rolls from low to high
+  for (const auto& fields : CellEntries(entries, 3, 3)) {
+    const int monster = fields[0], weight = fields[2], high = low + weight;
+    if (roll >= low && roll <= high) return monster;
+    low = high;
   }
-  return false;
+  return {};
 }
 
-void BreakableBox::OnDropMonster() {
+void BreakableBox::ReleaseMonster() {
+  const auto id = DrawMonster(good_cfg ? good_cfg->sDropMonster : "");
+  if (!id) return;
+
+  // The monster belongs to the room of the box. The heroes may fight in another room by now, and then it is hidden.
   CMapMgr& map = *CMapMgr::Get();
-  if (CRoomInstance* const room = map.GetEntityRoomInstance(this)) map.GetRoomFight().BeginAgain(*room, Position());
+  CRoomInstance* const room = map.GetEntityRoomInstance(this);
+  const TSVector besideBox = room ? room->RandomItemSide(*this) : Position();
+  const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(*id, besideBox, Rotation::identity);
+  map.PutOnFreeCell(*monster);
+  if (!room) return;
+  if (room->Hidden) map.GetRoomFight().SetHidden(*monster, true);
+  map.GetRoomFight().BeginAgain(*room, Position());  // if the room was cleared, its doors close again
 }

@@ -1,25 +1,17 @@
 // Boxes that break under shots and areas. Goods drop out of them, and sometimes a monster comes out.
 #pragma once
 
-#include "battle/objects/room_objects.h"
+#include "battle/objects/breakable_object.h"
 
 class BreakableBox : public BreakableObject {
  public:
-  int blood = 3;  // hits until the box breaks
-
-  // The two ways to hit the box. Each counts for one hit, or for `amount` of them.
-  void BeHitted(int amount);  // by a ray, or by an area that searches for targets. No monster comes out then
-  void OnCustomCollisionEnter(const CustomTSCollision& col) override;  // by the body of a bullet or an area
-  void CallAwake() override;
-
- protected:
-  void OnBindPhysics(int id) override;
+  // The two ways to hit the box
+  void BeHitted(int hits);  // by a ray, or by an area that searches for targets. No monster comes out then
+  void OnCustomCollisionEnter(const CustomTSCollision& col) override;  // by the body of a bullet or of an area: one hit
 
  private:
-  bool TakeHits(int amount);  // true: the box breaks now. Later hits do nothing
-  void DropItems();
-  bool DropMonster();    // true: a monster has come out
-  void OnDropMonster();  // if the room was cleared, its doors close again
-  bool isBroken = false;
+  bool BreaksAfter(int hits);  // takes these hits. True: the box breaks with them. Later hits do nothing
+  void DropGoods();
+  void ReleaseMonster();
 };
 using CRoomObjGoodEntity10300 = BreakableBox;  // its name in the game

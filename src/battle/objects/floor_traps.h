@@ -50,9 +50,3 @@ class MudPatch : public FloorSpikes {  // mud: always there, and only gives its 
   void ApplyEffect(Player& player) override;
 };
 using CRoomObjGoodEntity10406 = MudPatch;  // its name in the game
-
-class TrapOrnament : public BaseEntity {  // only looks like a trap
- protected:
-  void OnBindPhysics(int) override {}
-};
-using CRoomObjGoodEntity10405 = TrapOrnament;  // its name in the game

@@ -48,11 +48,6 @@ void RegisterRoomObjects(EntityClasses& classes) {
   classes.AddStatic<PrisonerCage>(10900);       // a cage
 }
 
-void BreakableObject::OnBindPhysics(int) {
-  good_cfg = CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType);
-  if (!good_cfg) Diagnostic::Error("CRoomObjGoodEntityBase GetItemByID Error {0}", IDType);
-}
-
 void SalesBooth::OnBindPhysics(int id) {
   OnCreatePhxBox(id, {0.8_fp, 3, 0.8_fp});
   Body()->SetLayer(CLayerMgr::Stone);

@@ -1,43 +1,43 @@
 // Trees and ores. A hero with the right tool fells or mines them with his context button, blow by blow.
 #pragma once
 
+#include <vector>
+
 #include "battle/entity/context_button.h"
-#include "battle/objects/room_objects.h"
+#include "battle/objects/breakable_object.h"
 
 enum class DropRule;
 
 class TreeOrOre : public BreakableObject, public Interactable {
  public:
-  int FellItemType = 0;           // the kind of tool. 1: an axe; others: a pickaxe
-  std::vector<int> FellItemList;  // item ids of the tools that work here; empty: no tool is needed
-  int CurBlood = 3;               // blows that are still needed
-  bool IsToDeadBody = false;      // felled or mined
+  int FellItemType = 0;                            // the kind of tool. 1: an axe; others: a pickaxe
+  std::vector<int> FellItemList;                   // item ids of the tools that work here; empty: no tool is needed
+  bool IsFelled() const { return hitsLeft == 0; }  // or mined
 
-  void OnPlayerMove(Player& player);
-  // A blow. False: it doesn't count, since the hero is out of reach, another one is first, or nothing is left to hit.
+  // A blow. False: it doesn't count, since the hero hasn't the button for this object any more, or nothing is left.
   bool BeHit(Player& player);
-  void CallAwake() override;
+  void OnPlayerMove(Player& player);
   void CallStart() override;
   void OnDispose() override;
 
  protected:
   void OnBindPhysics(int id) override;
-  virtual void OnDead() {}  // after the last blow
+  virtual void OnFelled() {}
   BaseEntity& GetEntity() override { return *this; }
   SkillBtnState ButtonState() const override;
   void OnButtonChanged(Player& player, bool gets) override;
   void OnButtonPress(Player& player) override;
 
  private:
-  void Drop(std::string_view goods, DropRule rule, const Player& player);
+  void Drop(std::string_view goods, DropRule rule, const Player& owner);
 };
 using CRoomObjGoodEntityBreakBase = TreeOrOre;  // its name in the game
 
-class FellableTree : public TreeOrOre {};      // a tree. A felled one stays there
+class FellableTree : public TreeOrOre {};      // a felled one stays there
 using CRoomObjGoodEntity10303 = FellableTree;  // its name in the game
 
-class MineableOre : public TreeOrOre {  // an ore. Nothing is left of a mined one
+class MineableOre : public TreeOrOre {
  protected:
-  void OnDead() override { RemoveFromWorld(); }
+  void OnFelled() override { RemoveFromWorld(); }
 };
 using CRoomObjGoodEntity10304 = MineableOre;  // its name in the game

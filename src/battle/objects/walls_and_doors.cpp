@@ -9,10 +9,14 @@
 
 static constexpr FP height = 5;  // of most bodies here
 
+// --- walls and rocks
+
 void WallBlock::OnBindPhysics(int id) {
   CreateKinematicBox(id, {1, height, 1});
   Body()->SetLayer(CLayerMgr::MapOutWall);
 }
+
+// The battle's random numbers also choose the pictures of walls. Without this draw, all later ones would change.
 void WallBlock::OnBeforeBindView() { RandWallSpriteIndex = RandomMgr::Get().Range(0, 3); }
 
 void WallRow::OnBindPhysics(int id) {
@@ -36,6 +40,8 @@ void RockObstacle::OnBindPhysics(int id) {
   CreateKinematicBox(id, {side, height, side}, {0, 0, side / 2});  // a large rock reaches from its place toward +z
   Body()->SetLayer(CLayerMgr::Stone);
 }
+
+// --- doors
 
 void RoomDoor::OnBindPhysics(int id) {
   switch (IDType) {

@@ -1,13 +1,13 @@
-// What stands in the way of heroes: the walls and doors of a room, and its rocks.
+// What a room is built of: walls, doors, rocks and liquids.
 #pragma once
 
 #include "battle/level/map_mgr.h"
 #include "battle/level/vector2_int.h"
 #include "battle/world/base_entity.h"
 
-class WallBlock : public BaseEntity {  // a block of the outer wall
+class WallBlock : public BaseEntity {
  public:
-  int RandWallSpriteIndex = 0;  // which of three pictures it has: 0 to 2
+  int RandWallSpriteIndex = 0;  // which of three pictures the block has: 0 to 2
 
  protected:
   void OnBindPhysics(int id) override;
@@ -19,9 +19,9 @@ using CRoomObjGoodEntity10000 = WallBlock;  // its name in the game
 // length: 10001 has 2 cells along z, 10002 has 2 cells along x, 10003 and 10004 have 4 cells, and so on.
 class WallRow : public WallBlock {
  public:
-  TSVector GetOtherPos() const;  // the first cell behind the row
   bool IsAlongZ() const { return IDType % 2 != 0; }
   int Length() const { return IsAlongZ() ? IDType - 9999 : IDType - 10000; }
+  TSVector GetOtherPos() const;  // the first cell behind the row
 
  protected:
   void OnBindPhysics(int id) override;
@@ -35,7 +35,8 @@ class RockObstacle : public BaseEntity {
 };
 using CRoomObjGoodEntity10200 = RockObstacle;  // its name in the game
 
-class RoomDoor : public BaseEntity {  // a door. 10502 has 5 cells along x, and 10503 has 5 along z
+// A door of one cell (10500), or of five cells along x (10502) or z (10503).
+class RoomDoor : public BaseEntity {
  public:
   Vector2Int pos;  // the cell of the room in which the door begins
   EDoorState DoorState = EDoorState::eOpen;
@@ -45,3 +46,20 @@ class RoomDoor : public BaseEntity {  // a door. 10502 has 5 cells along x, and 
   void OnBindPhysics(int id) override;
 };
 using CRoomObjGoodEntity10500 = RoomDoor;  // its name in the game
+
+// --- without a body: heroes walk over them
+
+class LiquidCell : public BaseEntity {
+ public:
+  int spriteID = 0;  // the picture that fits the liquid in the cells around it. The map chooses it
+
+ protected:
+  void OnBindPhysics(int) override {}
+};
+using CRoomObjGoodEntity10600 = LiquidCell;  // its name in the game
+
+class TrapOrnament : public BaseEntity {  // looks like a trap, but is harmless
+ protected:
+  void OnBindPhysics(int) override {}
+};
+using CRoomObjGoodEntity10405 = TrapOrnament;  // its name in the game

@@ -1,6 +1,5 @@
 #include "view/objects/tiles.h"
 
-#include "battle/objects/room_objects.h"
 #include "battle/objects/walls_and_doors.h"
 #include "resources/resource_manager.h"
 #include "shell/app/common_function.h"

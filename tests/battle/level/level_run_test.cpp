@@ -10,7 +10,6 @@
 #include "battle/level/way_finding.h"
 #include "battle/objects/pickups.h"
 #include "battle/objects/portal.h"
-#include "battle/objects/room_objects.h"
 #include "battle/objects/walls_and_doors.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"

@@ -99,7 +99,7 @@ TEST_F(Boxes, ABoxBreaksOnTheThirdHitAndDropsItsGoodsOnce) {
       if (bullet == piercingRay) break;  // a single one is enough: it stays in the box, and hits it in each frame
       Fire(bullet);
       run.Step(600ms);
-      ASSERT_EQ(box->blood, hitsLeft);
+      ASSERT_EQ(box->hitsLeft, hitsLeft);
     }
     Fire(bullet);
     EXPECT_TRUE(run.StepUntil([&] { return box->IsDisposed(); }, 600ms));
@@ -119,11 +119,11 @@ TEST_F(Boxes, AreasOfHeroesHitBoxesButThoseOfMonstersDont) {
                               .AutoDeletLogic = 100,
                               .shapeType = shape,
                               .targetMask = EffectEntity::Enemies});
-    return box->blood;
+    return box->hitsLeft;
   };
   for (const auto shape : {ShapeType::CIRCLE, ShapeType::SECTOR}) {
     SCOPED_TRACE(int(shape));
-    box->blood = 5;
+    box->hitsLeft = 5;
     EXPECT_EQ(hitsLeftAfterBlast(*enemy, shape, 4), 5);
     EXPECT_EQ(hitsLeftAfterBlast(Hero(), shape, 3), 5);
     EXPECT_EQ(hitsLeftAfterBlast(Hero(), shape, 3.1_fp), 2);  // a blast counts for three hits

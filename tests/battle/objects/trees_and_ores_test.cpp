@@ -53,9 +53,9 @@ struct Resources : ArenaTest {
     run.Step();
   }
   bool Strike(const TreeOrOre& target) {  // false: the target gets no blow
-    const int before = target.CurBlood;
+    const int before = target.hitsLeft;
     run.Step(1, SkillBtns::Interaction);
-    return run.StepUntil([&] { return target.CurBlood < before; }, 3.9s);
+    return run.StepUntil([&] { return target.hitsLeft < before; }, 3.9s);
   }
   std::vector<int> RemainingWear() {
     std::vector<int> wears;
@@ -134,7 +134,7 @@ TEST_F(Resources, ABlowOnlyCountsForTheHeroWhoHasTheButton) {
   bush->OnPlayerMove(Hero());
   ASSERT_EQ(Hero().OptTarget, bush);
   run.Step(3.9s);
-  EXPECT_EQ(std::pair(oak->CurBlood, bush->CurBlood), std::pair(3, 2));
+  EXPECT_EQ(std::pair(oak->hitsLeft, bush->hitsLeft), std::pair(3, 2));
   EXPECT_THAT(RemainingWear(), ElementsAre(50));
 
   EXPECT_TRUE(Strike(*bush));  // for which he needs no tool

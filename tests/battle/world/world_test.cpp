@@ -5,7 +5,6 @@
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/assist_entity.h"
-#include "battle/objects/room_objects.h"
 #include "battle/skill/area_effects.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
