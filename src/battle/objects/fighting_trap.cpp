@@ -25,36 +25,43 @@ void NeutralTrapEntity::FrameTick() {
 }
 
 void NeutralTrapEntity::OnNeutralTrapAwake() {
-  if (std::exchange(StopTheDoor, true)) return;
+  if (StopTheDoor) return;
+  StopTheDoor = true;
+  // If the heroes have won the trap's room already, its doors close again.
   CMapMgr& map = *CMapMgr::Get();
   CRoomInstance* const room = map.GetRoomInstByPos(Position());
-  if (!room || !room->IsMonstRoom() || room->RoomState() != ERoomState::ePassed) return;
+  const bool isWon = room && room->IsMonstRoom() && room->RoomState() == ERoomState::ePassed;
+  if (!isWon || room->GetCurRoomMonsterCount() > 0) return;
   const Entity* const hero = AttackTarget();
-  if (room->GetCurRoomMonsterCount() == 0) map.GetRoomFight().Begin(*room, hero ? hero->Position() : Position());
+  map.GetRoomFight().Begin(*room, hero ? hero->Position() : Position());
 }
 
 void NeutralTrapEntity::OnDead() {
   AIEntity::OnDead();
   const Ref<NeutralTrapEntity> self(this);
+  constexpr FP nextFrame = 0;
   mTimerSys->AddDelayToTrrgger(
       [self](FP) {
-        if (self->IsDisposed()) return;  // the heroes have gone on to the next map
-        self->DropLocal();
-        self->DisposeAI();
-        self->StopTheDoor = false;
-        if (self->Data_table) CSoundMgr::LPlaySound(self->Data_table->iDeadSoundID);
-        self->ShowDeadEffect();
-        self->DisposeAll();
+        if (!self->IsDisposed()) self->DropGoodsAndVanish();  // disposed: the heroes have gone on to the next map
       },
-      0);
+      nextFrame);
   // The event lets the map look whether the room is won now.
   constexpr FP eventDelay = 2;  // s
   mTimerSys->AddDelayToTrrgger(
       [self, mapIndex = CMapMgr::Get()->CurMapIndex](FP) {
-        if (CMapMgr::Get()->CurMapIndex == mapIndex)
-          GameMgr::DispatchEvent(EntityEvent::NeutralTrapDead, 0, {Ref<BaseEntity>(self)});
+        const bool isSameMap = CMapMgr::Get()->CurMapIndex == mapIndex;
+        if (isSameMap) GameMgr::DispatchEvent(EntityEvent::NeutralTrapDead, 0, {Ref<BaseEntity>(self)});
       },
       eventDelay);
+}
+
+void NeutralTrapEntity::DropGoodsAndVanish() {
+  DropLocal();
+  DisposeAI();
+  StopTheDoor = false;
+  if (Data_table) CSoundMgr::LPlaySound(Data_table->iDeadSoundID);
+  ShowDeadEffect();
+  DisposeAll();
 }
 
 void NeutralTrapEntity::ShowDeadEffect() {

@@ -8,7 +8,7 @@ class NeutralTrapEntity : public AIEntity {
  public:
   NeutralTrapEntity() { TypeEntity = ETypeEntity::NeutralTrap; }
   bool StopTheDoor = false;   // the trap is awake, and its room isn't won before the trap is destroyed
-  void OnNeutralTrapAwake();  // the trap has seen a hero. If its room was won already, the doors close again
+  void OnNeutralTrapAwake();  // the trap has seen a hero
 
   void FrameTick() override;
   void OnDead() override;
@@ -17,4 +17,7 @@ class NeutralTrapEntity : public AIEntity {
  protected:
   void OnBindPhysics(int id) override;
   virtual void ShowDeadEffect();
+
+ private:
+  void DropGoodsAndVanish();
 };

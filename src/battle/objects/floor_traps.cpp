@@ -14,101 +14,99 @@
 #include "shell/events/views.h"
 #include "shell/post.h"
 
-// The trap has no body, so this only reads its row. If the row is missing, or has times that can't be read, this is
-// logged as an error, and the trap does nothing.
-void FloorSpikes::OnBindPhysics(int) {
-  const auto row = CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType);
-  bool isReadable = bool(row);
-  const auto seconds = [&](std::string_view cell) {
-    isReadable = isReadable && ParseFloat(cell);
-    return ParseFP(cell);
-  };
+// The trap has no body, so this only reads its row.
+void FloorTrap::OnBindPhysics(int) {
+  row = CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType);
   if (row) {
-    SwtichToTrapTime = seconds(row->sTimeTrap);
-    SwitchToNoTrapTime = seconds(row->sTimeNoTrap);
-    _AttackSpace = seconds(row->sAttackSpace);
-    _BuffAddSpace = seconds(row->sBuffSpace);
-    attack = row->iAttack;
+    const std::string_view times[] = {row->sTimeTrap, row->sTimeNoTrap, row->sAttackSpace, row->sBuffSpace};
+    isUsable = std::ranges::all_of(times, [](std::string_view time) { return ParseFloat(time).has_value(); });
+    buffCooldown.interval = ParseFP(row->sBuffSpace);
     buffID = row->iBuffID;
   }
   if (buffID > 0 && !CBuffMgr::Exists(buffID)) {
     Diagnostic::Error("the trap {0} has the buff {1}, which does not exist", IDType, buffID);
     buffID = 0;
   }
-  if (isReadable) return;
-  Diagnostic::Error("the trap {0} has no times that can be read", IDType);
-  _bTrapEnable = bNeedSwitch = false;
+  if (!isUsable) Diagnostic::Error("the trap {0} has no times that can be read", IDType);
 }
 
-void FloorSpikes::CallStart() {
+// --- the heroes on the trap
+
+void FloorTrap::CallStart() {
   BaseEntity::CallStart();
-  ListenToPlayerMoves({this, &FloorSpikes::OnPlayerMove});
+  ListenToPlayerMoves({this, &FloorTrap::OnPlayerMove});
 }
 
-void FloorSpikes::OnDispose() {
+void FloorTrap::OnDispose() {
   BaseEntity::OnDispose();
-  StopListeningToPlayerMoves({this, &FloorSpikes::OnPlayerMove});
-  listPlayers.clear();
+  StopListeningToPlayerMoves({this, &FloorTrap::OnPlayerMove});
+  heroesOnTrap.clear();
 }
 
-void FloorSpikes::ReleaseRefs() {
-  listPlayers.clear();
-  BaseEntity::ReleaseRefs();
-}
-
-bool FloorSpikes::IsOnTrap(const Player& player) const {
+bool FloorTrap::IsOnTrap(const Player& player) const {
   constexpr FP radius = 0.6_fp;
   return player.Position().DistanceTo(Position()) < radius;
 }
 
-void FloorSpikes::OnPlayerMove(Player& player) {
+void FloorTrap::OnPlayerMove(Player& player) {
   const Ref<Player> hero(&player);
-  const bool isListed = std::ranges::find(listPlayers, hero) != listPlayers.end();
-  if (!isListed && IsOnTrap(player)) listPlayers.push_back(hero);
-  if (isListed && !IsOnTrap(player)) std::erase(listPlayers, hero);
+  const bool wasOnTrap = std::ranges::find(heroesOnTrap, hero) != heroesOnTrap.end();
+  const bool isOnTrap = IsOnTrap(player);
+  if (isOnTrap && !wasOnTrap) heroesOnTrap.push_back(hero);
+  if (wasOnTrap && !isOnTrap) std::erase(heroesOnTrap, hero);
 }
 
-void FloorSpikes::FrameTick() {
+void FloorTrap::FrameTick() {
   BaseEntity::FrameTick();
-  if (IsDisposed()) return;
-  if (_bTrapEnable) {
-    for (const auto& player : std::vector(listPlayers)) {
-      // A hero may have left the trap without a call of OnPlayerMove(): by the charge of an active skill.
-      if (!player->GetIsDead() && IsOnTrap(*player)) ApplyEffect(*player);
-    }
-  }
-  const FP now = TimerSystem::Get()->AliveTime(), turn = _bTrapEnable ? SwitchToNoTrapTime : SwtichToTrapTime;
-  if (!bNeedSwitch || now - _switchTime <= turn) return;
-  _switchTime = now;
-  _bTrapEnable = !_bTrapEnable;
-  OnceViewIsBound([this, trap = _bTrapEnable] {
-    X2MBridge::Post(LMEvent_Map_ChangeTrapState{.Entity = Ref<BaseEntity>(this), .bTrap = trap});
-  });
+  if (!IsDisposed() && isUsable) OnTick();
 }
 
-bool FloorSpikes::TryStartCooldown(FP& last, FP interval) const {
+void FloorTrap::AffectHeroes() {
+  const auto heroes = heroesOnTrap;  // a copy, in case a hit changes the list
+  for (const auto& hero : heroes) {
+    // The charge of an active skill may have moved a hero off the trap without a call of OnPlayerMove().
+    if (!hero->GetIsDead() && IsOnTrap(*hero)) Affect(*hero);
+  }
+}
+
+bool FloorTrap::Cooldown::TryStart() {
   const FP now = TimerSystem::Get()->AliveTime();
-  if (now - last <= interval) return false;
-  last = now;
+  if (now - start <= interval) return false;
+  start = now;
   return true;
 }
 
-void FloorSpikes::GiveBuff(Player& player) {
-  if (TryStartCooldown(timeBuffAdd, _BuffAddSpace) && buffID > 0) player.AddBuff(buffID);
+void FloorTrap::GiveBuff(Player& hero) {
+  if (buffCooldown.TryStart() && buffID > 0) hero.AddBuff(buffID);
 }
 
-void FloorSpikes::ApplyEffect(Player& player) {
-  if (player.IsInvisible) return;
-  // A hero who is immune to the buff's element, such as fire, isn't hurt. But the interval begins again for all heroes.
-  if (TryStartCooldown(timeAttack, _AttackSpace) && !mWorldMgr->CheckImmuneElem(&player, buffID)) {
-    player.BeHit({.src = Body(), .num = attack});
-  }
-  GiveBuff(player);
+// --- spikes
+
+void FloorSpikes::OnBindPhysics(int id) {
+  FloorTrap::OnBindPhysics(id);
+  if (!isUsable) return;
+  timeIn = ParseFP(row->sTimeTrap);
+  timeOut = ParseFP(row->sTimeNoTrap);
+  damage = row->iAttack;
+  hitCooldown.interval = ParseFP(row->sAttackSpace);
 }
 
-void MudPatch::CallAwake() {
-  FloorSpikes::CallAwake();
-  bNeedSwitch = false;
+void FloorSpikes::OnTick() {
+  if (areOut) AffectHeroes();
+  const FP now = TimerSystem::Get()->AliveTime();
+  const bool isTurnOver = now - lastTurn > (areOut ? timeOut : timeIn);
+  if (!isTurnOver) return;
+  lastTurn = now;
+  areOut = !areOut;
+  OnceViewIsBound([this, areOut = areOut] {
+    X2MBridge::Post(LMEvent_Map_ChangeTrapState{.Entity = Ref<BaseEntity>(this), .bTrap = areOut});
+  });
 }
 
-void MudPatch::ApplyEffect(Player& player) { GiveBuff(player); }
+void FloorSpikes::Affect(Player& hero) {
+  if (hero.IsInvisible) return;
+  // A hero who is immune to the buff's element, such as fire, isn't hurt. But the cooldown begins all the same.
+  const bool isHit = hitCooldown.TryStart() && !mWorldMgr->CheckImmuneElem(&hero, buffID);
+  if (isHit) hero.BeHit({.src = GoLogic.Get(), .num = damage});
+  GiveBuff(hero);
+}

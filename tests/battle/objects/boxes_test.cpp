@@ -242,7 +242,7 @@ TEST_F(Traps, SpikesComeOutByTurnsAndHurtOnlyTheFirstHeroOnThem) {
 
 TEST_F(Traps, MudSlowsHeroesWithoutHurtingThemAlsoInvisibleOnes) {
   Hero().IsInvisible = true;
-  const auto trap = Put<FloorSpikes>(mud, {0, 0, 2});
+  const auto trap = Put<FloorTrap>(mud, {0, 0, 2});
   run.Step();
   StepOn(Hero(), *trap);
   EXPECT_EQ(CountHits(Hero(), 100), 0);
