@@ -7,116 +7,37 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
 
-// --- which hazards a room has, and where
+static FP Now() { return WorldMgr::Get()->CurTime(); }
 
-namespace {
+// --- the hazards of a room
 
-Ref<ThemeHazard> CreateMechanismEntity(HazardTheme type, TSVector position) {
-  WorldMgr& world = *WorldMgr::Get();
-  const auto create = [&]<class T>() -> Ref<ThemeHazard> {
-    return world.CreateEntity<T>(int(type), position, Rotation::identity);
-  };
-  switch (type) {
-    case HazardTheme::EHill: return create.operator()<HazardSpikes>();
-    case HazardTheme::EDesert: return create.operator()<QuicksandHazard>();
-    case HazardTheme::EEarthCore: return create.operator()<BurningTile>();
-    case HazardTheme::EOcean: return create.operator()<SharkHazard>();
-    case HazardTheme::EBiohazard: return create.operator()<BiohazardTile>();
-    case HazardTheme::EMagic: return create.operator()<LightningPlate>();
-    case HazardTheme::EIce: break;
-  }
-  return nullptr;
+HazardTurns::HazardTurns(Ref<CRoomInstance> room, MechanismList hazards)
+    : hazards(std::move(hazards)), room(std::move(room)) {
+  SwitchAll(false);
 }
 
-// The columns or rows of the lightning plates: the middle, and every ninth one on both sides. In a room of 30 cells,
-// these are 15, 6 and 24.
-std::vector<int> Lattice(int size) {
-  constexpr int pitch = 9;
-  const int middle = size / 2;
-  std::vector<int> places{middle};
-  for (int distance = pitch; distance < size; distance += pitch) {
-    if (middle - distance > 0) places.push_back(middle - distance);
-    if (middle + distance < size) places.push_back(middle + distance);
-  }
-  return places;
+void HazardTurns::SwitchAll(bool on) {
+  for (const auto& hazard : hazards) hazard->SetOn(on);
 }
 
-std::vector<TSVector> PlacesOf(HazardTheme type, const CRoomInstance& room) {
-  // All at (0, 0, 0) for now. ResetMechanismsPos() scatters them when they are switched on.
-  const auto scattered = [&](int perThousandCells) {
-    return std::vector<TSVector>(std::size_t(room.RoomWidth() * room.RoomHeight() * perThousandCells / 1000));
-  };
-  switch (type) {
-    case HazardTheme::EHill:
-    case HazardTheme::EEarthCore: return scattered(80);
-    case HazardTheme::EBiohazard: return scattered(75);
-    case HazardTheme::EMagic: break;
-    default: return {room.GetRoomCenterWorldPos()};
-  }
-  std::vector<TSVector> places;
-  for (const int x : Lattice(room.RoomWidth())) {
-    for (const int y : Lattice(room.RoomHeight()))
-      places.push_back(CMapMgr::GetWorldPosition(room.StartX() + x, room.StartY() + y));
-  }
-  return places;
+void HazardTurns::TickAll() {
+  for (const auto& hazard : hazards) hazard->FrameTick();
 }
 
-FP Now() { return WorldMgr::Get()->CurTime(); }
-
-}  // namespace
-
-// --- the turns of a room
-
-HazardTurns::HazardTurns(Ref<CRoomInstance> room, FP AliveTime, FP Interval)
-    : RoomInst(std::move(room)), AliveTime(AliveTime), Interval(Interval) {}
-
-Ref<HazardTurns> HazardTurns::Create(HazardTheme type, const Ref<CRoomInstance>& room) {
-  switch (type) {
-    // The numbers: s of a turn, and s between two turns.
-    case HazardTheme::EHill: return Make<ScatteredHazardTurns>(room, 3, 8);
-    case HazardTheme::EEarthCore:
-    case HazardTheme::EBiohazard: return Make<ScatteredHazardTurns>(room, 3, 9);
-    default: return Make<SteadyHazardTurns>(room);
-  }
+void HazardTurns::SetHeroNear(bool isNear) {
+  if (isHeroNear == isNear) return;
+  isHeroNear = isNear;
+  SwitchAll(isNear);
 }
 
-void HazardTurns::SetActive(bool active) {
-  if (std::exchange(bIsActive, active) != active) pendingSwitch = active;
-}
-
-void HazardTurns::SetAllOn(const MechanismList& mechanisms, bool on) {
-  for (const auto& mechanism : mechanisms) mechanism->SetOn(on);
-}
-
-void HazardTurns::FrameTick(const MechanismList& mechanisms) {
-  if (mechanisms.empty()) return;
-  if (pendingSwitch) SetAllOn(mechanisms, *std::exchange(pendingSwitch, std::nullopt));
-  const FP now = Now();
-  const bool isFirstTurn = LastEnableTime == 0;
-  const bool isPauseOver = !bIsMechanismRunning && LastDisableTime > 0 && now > LastDisableTime + Interval;
-  const bool isTurnOver = bIsMechanismRunning && AliveTime > 0 && now > LastEnableTime + AliveTime;
-  if (isFirstTurn || isPauseOver) {
-    ResetMechanismsPos(mechanisms);
-    bIsMechanismRunning = true;
-    LastEnableTime = now;
-    if (bIsActive) SetAllOn(mechanisms, true);
-  } else if (isTurnOver) {
-    bIsMechanismRunning = false;
-    LastDisableTime = now;
-    if (bIsActive) SetAllOn(mechanisms, false);
-  } else if (bIsActive) {
-    for (const auto& mechanism : mechanisms) mechanism->FrameTick();
-  }
-}
-
-void SteadyHazardTurns::FrameTick(const MechanismList& mechanisms) {
-  HazardTurns::FrameTick(mechanisms);
-  const ERoomState state = RoomInst->RoomState();
+void SteadyHazardTurns::FrameTick() {
+  if (isHeroNear) TickAll();
+  const ERoomState state = room->RoomState();
   if (std::exchange(roomState, state) == state) return;
-  for (const auto& mechanism : mechanisms) mechanism->IsTrapEnabled = state == ERoomState::eFight;
+  for (const auto& hazard : hazards) hazard->IsTrapEnabled = state == ERoomState::eFight;
 }
 
-// --- tiles and spikes
+// --- hazards that move
 
 static CRoomGrid GridOf(const Ref<CRoomInstance>& room) {
   CWayFinding finding;
@@ -124,96 +45,92 @@ static CRoomGrid GridOf(const Ref<CRoomInstance>& room) {
   return finding.GetRoomGrid();
 }
 
-ScatteredHazardTurns::ScatteredHazardTurns(Ref<CRoomInstance> room, FP AliveTime, FP Interval)
-    : HazardTurns(std::move(room), AliveTime, Interval), roomGrid(GridOf(RoomInst)) {
+ScatteredHazardTurns::ScatteredHazardTurns(Ref<CRoomInstance> inRoom, MechanismList hazards, FP pauseLength)
+    : HazardTurns(std::move(inRoom), std::move(hazards)), pauseLength(pauseLength), roomGrid(GridOf(room)) {
   constexpr int side = 3;  // of a block, in cells
-  const int width = RoomInst->RoomWidth(), height = RoomInst->RoomHeight();
+  const int width = room->RoomWidth(), height = room->RoomHeight();
   for (int y = 0; y < height; y += side) {
     for (int x = 0; x < width; x += side)
-      gridAreas.push_back({x, y, std::min(side, width - x), std::min(side, height - y), {}});
+      blocks.push_back({x, y, std::min(side, width - x), std::min(side, height - y), {}});
   }
-  for (const Player* const player : WorldMgr::Get()->GetPlayers()) PlayerTriggerDic[player->ID];  // adds him
 }
 
-// Draws cells of the block until one is free. After too many draws, this is the last cell, free or not.
-Vector2Int ScatteredHazardTurns::RoomGridArea::GetSelectGridIdx(const CRoomGrid& grid) {
-  Vector2Int cell;
-  const auto draw = [&] {
-    cell.x = StartIdxX + RandomMgr::Get().Range(0, 1000) % SizeX;
-    cell.y = StartIdxY + RandomMgr::Get().Range(0, 1000) % SizeY;
-  };
-  const auto isFree = [&] {
-    return std::ranges::find(selectedGrids, cell) == selectedGrids.end() && !grid.IsWallOrObstacle(cell.x, cell.y);
-  };
-  draw();
-  for (int again = 0; again <= SizeX * SizeY && !isFree(); ++again) draw();
-  selectedGrids.push_back(cell);
-  return cell;
+void ScatteredHazardTurns::FrameTick() {
+  constexpr FP turnLength = 3;  // s
+  const FP phaseLength = phase == Phase::Turn ? turnLength : pauseLength;
+  if (phase == Phase::BeforeFirstTurn || Now() > phaseStart + phaseLength) {
+    BeginNextPhase();
+  } else if (isHeroNear) {
+    TickAll();
+  }
+  if (phase == Phase::Turn) HurtHeroesOnTiles();
 }
 
-TSVector ScatteredHazardTurns::GetSingleMechanismEntityPos(int area) {
-  const Vector2Int cell = gridAreas[std::size_t(area)].GetSelectGridIdx(roomGrid);
-  return CMapMgr::GetWorldPosition(cell.x + RoomInst->StartX(), cell.y + RoomInst->StartY());
+void ScatteredHazardTurns::BeginNextPhase() {
+  phase = phase == Phase::Turn ? Phase::Pause : Phase::Turn;
+  phaseStart = Now();
+  if (phase == Phase::Turn) ScatterHazards();
+  if (isHeroNear) SwitchAll(phase == Phase::Turn);
 }
 
 // Spreads the hazards evenly over the room. If there are more hazards than blocks, all blocks get the same number of
 // them. Otherwise all quarters of the room do. The hazards that are left over get blocks by chance.
-void ScatteredHazardTurns::ResetMechanismsPos(const MechanismList& mechanisms) {
-  for (RoomGridArea& area : gridAreas) area.selectedGrids.clear();
-  const int count = int(mechanisms.size()), areas = int(gridAreas.size());
-  const bool hasForEachArea = count > areas;
-  const int evenlySpread = hasForEachArea ? count / areas * areas : count / 4 * 4;
-  for (int i = 0; i < count; ++i) {
-    int area = 0;
+void ScatteredHazardTurns::ScatterHazards() {
+  for (Block& block : blocks) block.usedCells.clear();
+  const int hazardCount = int(hazards.size()), blockCount = int(blocks.size());
+  const bool hasForEachBlock = hazardCount > blockCount;
+  const int groups = hasForEachBlock ? blockCount : 4;
+  const int evenlySpread = hazardCount / groups * groups;
+  for (int i = 0; i < hazardCount; ++i) {
+    int block = 0;
     if (i >= evenlySpread) {
-      area = RandomMgr::Get().Range(0, areas - 1);
-    } else if (hasForEachArea) {
-      area = i % areas;
+      block = RandomMgr::Get().Range(0, blockCount - 1);  // an old rule, kept on purpose: never the last block
+    } else if (hasForEachBlock) {
+      block = i % blockCount;
     } else {
-      const int quarter = i / (count / 4), firstArea = quarter * (areas / 4);
-      area = RandomMgr::Get().Range(firstArea, firstArea + areas / 4);
+      const int quarter = i / (hazardCount / 4), blocksOfQuarter = blockCount / 4;
+      const int firstBlock = quarter * blocksOfQuarter;
+      block = RandomMgr::Get().Range(firstBlock, firstBlock + blocksOfQuarter);
     }
-    mechanisms[std::size_t(i)]->SetPosition(GetSingleMechanismEntityPos(area));
+    const Vector2Int cell = blocks[std::size_t(block)].DrawFreeCell(roomGrid);
+    hazards[std::size_t(i)]->SetPosition(CMapMgr::GetWorldPosition(cell.x + room->StartX(), cell.y + room->StartY()));
   }
 }
 
-void ScatteredHazardTurns::AddPlayerHurtData(const Player& player, bool inRange) {
-  const auto found = PlayerTriggerDic.find(player.ID);
-  if (found != PlayerTriggerDic.end()) found->second.InRangeCnt += inRange ? 1 : -1;
+Vector2Int ScatteredHazardTurns::Block::DrawFreeCell(const CRoomGrid& grid) {
+  Vector2Int cell;
+  const auto draw = [&] {
+    cell.x = x + RandomMgr::Get().Range(0, 1000) % width;
+    cell.y = y + RandomMgr::Get().Range(0, 1000) % height;
+  };
+  const auto isFree = [&] {
+    return std::ranges::find(usedCells, cell) == usedCells.end() && !grid.IsWallOrObstacle(cell.x, cell.y);
+  };
+  draw();
+  for (int again = 0; again <= width * height && !isFree(); ++again) draw();
+  usedCells.push_back(cell);
+  return cell;
 }
 
-// When the tiles are switched, they forget the heroes on them. So their numbers begin at 0 again here, too.
-void ScatteredHazardTurns::SetAllOn(const MechanismList& mechanisms, bool on) {
-  HazardTurns::SetAllOn(mechanisms, on);
-  for (auto& [player, data] : PlayerTriggerDic) data.InRangeCnt = 0;
-}
-
-void ScatteredHazardTurns::FrameTick(const MechanismList& mechanisms) {
-  if (!std::exchange(isHelperSet, true)) {
-    for (const auto& mechanism : mechanisms) {
-      if (auto* const tile = dynamic_cast<BurningTile*>(mechanism.Get())) tile->RoomMgrHelper = this;
-    }
-  }
-  HazardTurns::FrameTick(mechanisms);
-  if (IsRunning()) TriggerPlayersHurt();
-}
-
-void ScatteredHazardTurns::TriggerPlayersHurt() {
-  constexpr FP damageInterval = 1;  // s
+// Hurts each hero once a second, however many tiles he touches.
+void ScatteredHazardTurns::HurtHeroesOnTiles() {
+  constexpr FP interval = 1;  // s
   constexpr int damage = 1, burningBuff = 9419;
   WorldMgr& world = *WorldMgr::Get();
   for (Player* const player : world.GetPlayers()) {
-    const auto found = PlayerTriggerDic.find(player->ID);
-    if (found == PlayerTriggerDic.end() || player->IsDead()) continue;
-    auto& [lastHurt, touchedTiles] = found->second;
-    if (touchedTiles < 1 || Now() <= lastHurt + damageInterval) continue;
-    lastHurt = Now();
+    const bool isOnTile = std::ranges::any_of(hazards, [&](const auto& hazard) {
+      const auto* const tile = dynamic_cast<const BurningTile*>(hazard.Get());
+      return tile && tile->IsTouchedBy(*player);
+    });
+    FP& lastBurn = lastBurns[player->ID];
+    if (!isOnTile || player->IsDead() || Now() <= lastBurn + interval) continue;
+    lastBurn = Now();
     player->BeHit({.num = damage});
     world.SendBuff(player, burningBuff);
   }
 }
 
-// --- the manager of a room
+// --- which hazards a room has, and where
 
 bool RoomHazards::IsAllowToCreateMechanism(ERoomType room, int theme) {
   switch (HazardTheme(theme)) {
@@ -232,49 +149,104 @@ Ref<RoomHazards> RoomHazards::CreateMechanismRoomMgr(const Ref<CRoomInstance>& r
   return Make<RoomHazards>(room);
 }
 
-RoomHazards::RoomHazards(Ref<CRoomInstance> room, HazardTheme type) : m_RoomInst(std::move(room)), type(type) {}
+RoomHazards::RoomHazards(Ref<CRoomInstance> room, HazardTheme theme) : room(std::move(room)), theme(theme) {}
 
-void RoomHazards::AddPlayerMove() {
-  for (const Player* const player : WorldMgr::Get()->GetPlayers()) m_PlayerInRangeFlagDic[player->ID] = false;
-  ListenToPlayerMoves({this, &RoomHazards::OnPlayerMove});
+static Ref<ThemeHazard> CreateHazard(HazardTheme theme, TSVector position) {
+  WorldMgr& world = *WorldMgr::Get();
+  const auto create = [&]<class T>() -> Ref<ThemeHazard> {
+    return world.CreateEntity<T>(int(theme), position, Rotation::identity);
+  };
+  switch (theme) {
+    case HazardTheme::EHill: return create.operator()<HazardSpikes>();
+    case HazardTheme::EDesert: return create.operator()<QuicksandHazard>();
+    case HazardTheme::EEarthCore:
+    case HazardTheme::EBiohazard: return create.operator()<BurningTile>();
+    case HazardTheme::EOcean: return create.operator()<SharkHazard>();
+    case HazardTheme::EMagic: return create.operator()<LightningPlate>();
+    case HazardTheme::EIce: break;
+  }
+  return nullptr;
+}
+
+// The columns or rows of the lightning plates: the middle, and every ninth one on both sides. In a room of 30 cells,
+// these are 15, 6 and 24.
+static std::vector<int> Lattice(int size) {
+  constexpr int pitch = 9;
+  const int middle = size / 2;
+  std::vector<int> places{middle};
+  for (int distance = pitch; distance < size; distance += pitch) {
+    if (middle - distance > 0) places.push_back(middle - distance);
+    if (middle + distance < size) places.push_back(middle + distance);
+  }
+  return places;
+}
+
+static std::vector<TSVector> PlacesOf(HazardTheme theme, const CRoomInstance& room) {
+  // All at (0, 0, 0) for now. ScatteredHazardTurns moves them when their turn begins.
+  const auto scattered = [&](int perThousandCells) {
+    return std::vector<TSVector>(std::size_t(room.RoomWidth() * room.RoomHeight() * perThousandCells / 1000));
+  };
+  switch (theme) {
+    case HazardTheme::EHill:
+    case HazardTheme::EEarthCore: return scattered(80);
+    case HazardTheme::EBiohazard: return scattered(75);
+    case HazardTheme::EMagic: break;
+    default: return {room.GetRoomCenterWorldPos()};
+  }
+  std::vector<TSVector> places;
+  for (const int x : Lattice(room.RoomWidth())) {
+    for (const int y : Lattice(room.RoomHeight()))
+      places.push_back(CMapMgr::GetWorldPosition(room.StartX() + x, room.StartY() + y));
+  }
+  return places;
+}
+
+Ref<HazardTurns> RoomHazards::CreateHazards() const {
+  MechanismList hazards;
+  if (IsAllowToCreateMechanism(room->RoomType(), int(theme))) {
+    for (const TSVector place : PlacesOf(theme, *room)) hazards.push_back(CreateHazard(theme, place));
+  }
+  constexpr FP pauseOfSpikes = 8, pauseOfTiles = 9;  // s
+  switch (theme) {
+    case HazardTheme::EHill: return Make<ScatteredHazardTurns>(room, hazards, pauseOfSpikes);
+    case HazardTheme::EEarthCore:
+    case HazardTheme::EBiohazard: return Make<ScatteredHazardTurns>(room, hazards, pauseOfTiles);
+    default: return Make<SteadyHazardTurns>(room, hazards);
+  }
 }
 
 void RoomHazards::OnPlayerMove(Player& player) {
-  constexpr FP c_ActiveRange = 25;  // m
-  m_PlayerInRangeFlagDic[player.ID] = player.Position().DistanceTo(m_RoomInst->GetRoomCenterWorldPos()) < c_ActiveRange;
-}
-
-void RoomHazards::CreateMechanisms() {
-  m_mechanismMgrHeler = HazardTurns::Create(type, m_RoomInst);
-  if (IsAllowToCreateMechanism(m_RoomInst->RoomType(), int(type))) {
-    for (const TSVector place : PlacesOf(type, *m_RoomInst))
-      m_MechanismLst.push_back(CreateMechanismEntity(type, place));
+  constexpr FP range = 25;  // m
+  if (player.Position().DistanceTo(room->GetRoomCenterWorldPos()) < range) {
+    heroesNearby.insert(player.ID);
+  } else {
+    heroesNearby.erase(player.ID);
   }
-  m_mechanismMgrHeler->SetActive(false);  // no hero counts as near before his next step
 }
 
 void RoomHazards::FrameTick() {
-  if (!m_mechanismMgrHeler) CreateMechanisms();
-  if (m_PlayerInRangeFlagDic.empty()) AddPlayerMove();
-  const auto isNear = [&](const Player* player) { return m_PlayerInRangeFlagDic[player->ID]; };
-  const bool isAnybodyNear = std::ranges::any_of(WorldMgr::Get()->GetPlayers(), isNear);
-  if (std::exchange(bIsMechanismActive, isAnybodyNear) != isAnybodyNear) m_mechanismMgrHeler->SetActive(isAnybodyNear);
-  m_mechanismMgrHeler->FrameTick(m_MechanismLst);
+  if (!turns) {
+    turns = CreateHazards();
+    ListenToPlayerMoves({this, &RoomHazards::OnPlayerMove});
+  }
+  const auto isNear = [&](const Player* hero) { return heroesNearby.contains(hero->ID); };
+  turns->SetHeroNear(std::ranges::any_of(WorldMgr::Get()->GetPlayers(), isNear));
+  turns->FrameTick();
 }
 
 void RoomHazards::OnDispose() {
-  for (const auto& mechanism : std::exchange(m_MechanismLst, {})) mechanism->DisposeAll();
-  m_mechanismMgrHeler = nullptr;
+  if (!turns) return;
+  for (const auto& hazard : turns->hazards) hazard->DisposeAll();
+  turns = nullptr;
   StopListeningToPlayerMoves({this, &RoomHazards::OnPlayerMove});
 }
 
 // --- all rooms
 
 void HazardSystem::OnEnterNewMap() {
-  for (const auto& [room, manager] : std::exchange(m_MechanismRoomDic, {})) manager->OnDispose();
+  for (const auto& [index, room] : std::exchange(m_MechanismRoomDic, {})) room->OnDispose();
 }
-void HazardSystem::CallDestroy() { OnEnterNewMap(); }
 
 void HazardSystem::FrameTick() {
-  for (const auto& [room, manager] : m_MechanismRoomDic) manager->FrameTick();
+  for (const auto& [index, room] : m_MechanismRoomDic) room->FrameTick();
 }

@@ -4,13 +4,12 @@
 #include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
 #include "battle/objects/operable.h"
-#include "battle/objects/theme_hazard_turns.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "shell/events/effects.h"
 #include "shell/post.h"
 
-static constexpr std::string_view WarnEffPath = "circle_Pev";
+static constexpr std::string_view warningEffect = "circle_Pev";
 static constexpr int strikeBuff = 9523, noBuff = 0;  // of spikes and lightning plates
 
 void ThemeHazard::CallStart() {
@@ -45,14 +44,18 @@ void ThemeHazard::HurtHeroes(FP range, int damage, int buff) {
   }
 }
 
-void ThemeHazard::PlayEffect(std::string_view path, bool active, FP duration) {
-  X2MBridge::Post(LMEvent_PlayMechanismEffect{
-      .Ent = Ref(this), .path = std::string(path), .bActive = active, .duration = duration});
+void ThemeHazard::ShowEffect(std::string_view node, FP duration) {
+  X2MBridge::Post(
+      LMEvent_PlayMechanismEffect{.Ent = Ref(this), .path = std::string(node), .bActive = true, .duration = duration});
+}
+
+void ThemeHazard::HideEffect(std::string_view node) {
+  X2MBridge::Post(LMEvent_PlayMechanismEffect{.Ent = Ref(this), .path = std::string(node), .bActive = false});
 }
 
 // --- quicksand
 
-static constexpr FP OutRange = 4, InRange = 2;  // the radius of the quicksand, and of its middle
+static constexpr FP quicksandRadius = 4, middleRadius = 2;
 
 // Where the player steers his hero; zero: nowhere.
 static TSVector2 Steering(const Player& player) { return player.IsDizzy() ? TSVector2() : player.Input.inputDir; }
@@ -65,8 +68,8 @@ static void ReleaseHero(Player& player) {
 
 void QuicksandHazard::CallStart() {
   ThemeHazard::CallStart();
-  constexpr FP ScaleRadiusRate = 0.4_fp;  // the picture's scale for each m of the radius
-  SetScale(OutRange * ScaleRadiusRate);
+  constexpr FP scalePerMeter = 0.4_fp;  // of the picture
+  SetScale(quicksandRadius * scalePerMeter);
 }
 
 void QuicksandHazard::OnDispose() {
@@ -79,8 +82,8 @@ void QuicksandHazard::OnSwitched() {
 }
 
 bool QuicksandHazard::Holds(const Player& player) const {
-  const auto found = mPlayerRangeDic.find(player.ID);
-  return found != mPlayerRangeDic.end() && found->second.inOutRange;
+  const auto zone = zones.find(player.ID);
+  return zone != zones.end() && zone->second != Zone::Outside;
 }
 
 void QuicksandHazard::ReleaseAll() {
@@ -90,67 +93,68 @@ void QuicksandHazard::ReleaseAll() {
 }
 
 void QuicksandHazard::OnPlayerMove(Player& player) {
-  const PlayerRangeData now{.inOutRange = IsNear(player, OutRange), .inInRange = IsNear(player, InRange)};
-  const PlayerRangeData before = std::exchange(mPlayerRangeDic[player.ID], now);
-  if (before.inOutRange && !now.inOutRange) ReleaseHero(player);
-  if (!before.inInRange && now.inInRange) TriggerTrap();
-}
+  Zone now = Zone::Outside;
+  if (IsNear(player, quicksandRadius)) now = Zone::Edge;
+  if (IsNear(player, middleRadius)) now = Zone::Middle;
+  const Zone before = std::exchange(zones[player.ID], now);
+  if (before != Zone::Outside && now == Zone::Outside) ReleaseHero(player);
 
-void QuicksandHazard::TriggerTrap() {
-  if (std::exchange(bTriggerTrap, true)) return;
-  TriggerTrapTime = mWorldMgr->CurTime();
-  PlayEffect(mAtkEffPath(), true, 1.5_fp);
-  PlayEffect(WarnEffPath, true, 0.6_fp);
+  const bool hasComeToMiddle = before != Zone::Middle && now == Zone::Middle;
+  if (!hasComeToMiddle || triggerTime) return;
+  triggerTime = mWorldMgr->CurTime();
+  ShowEffect(StrikeEffect(), 1.5_fp);
+  ShowEffect(warningEffect, 0.6_fp);
 }
 
 void QuicksandHazard::FrameTick() {
   ThemeHazard::FrameTick();
   for (Player* const player : mWorldMgr->GetPlayers()) {
     if (!Holds(*player) || !player->MoveComp) continue;
-    player->MoveComp->SetSpdAndDirTemporarily(GetSinkVec(*player));
+    player->MoveComp->SetSpdAndDirTemporarily(VelocityOf(*player));
     player->MoveComp->SetEnablePlayRunAnim(Steering(*player) != TSVector2());
   }
-  constexpr FP TrapAtkDelay = 1;  // s
-  if (bTriggerTrap && IsTrapEnabled && mWorldMgr->CurTime() > TriggerTrapTime + TrapAtkDelay) Attack();
+  constexpr FP strikeDelay = 1;  // s
+  const bool isStrikeDue = triggerTime && mWorldMgr->CurTime() > *triggerTime + strikeDelay;
+  if (isStrikeDue && IsTrapEnabled) StrikeAllInMiddle();
 }
 
-TSVector2 QuicksandHazard::GetSinkVec(const Player& player) const {
-  constexpr FP SinkSpeed = 4;
+TSVector2 QuicksandHazard::VelocityOf(const Player& player) const {
+  constexpr FP pull = 4;
   const TSVector toMiddle = Position() - player.Position();
-  return TSVector2{toMiddle.x, toMiddle.z}.Normalized() * SinkSpeed + Steering(player).Normalized() * player.MoveSpd;
+  return TSVector2{toMiddle.x, toMiddle.z}.Normalized() * pull + Steering(player).Normalized() * player.MoveSpd;
 }
 
-void QuicksandHazard::Attack() {
-  bTriggerTrap = false;
+void QuicksandHazard::StrikeAllInMiddle() {
+  triggerTime.reset();
   for (Player* const player : mWorldMgr->GetPlayers()) {
-    if (IsNear(*player, InRange)) TriHurt(*player);
+    if (IsNear(*player, middleRadius)) Strike(*player);
   }
   for (MonsterEntity* const monster : mWorldMgr->GetMonsters()) {
-    if (IsNear(*monster, InRange)) TriHurt(*monster);
+    if (IsNear(*monster, middleRadius)) Strike(*monster);
   }
 }
 
-void QuicksandHazard::TriHurt(Entity& target) {
+void QuicksandHazard::Strike(Entity& target) {
   constexpr int damage = 4;
   Hurt(target, damage);
 }
 
 // --- the shark
 
-void SharkHazard::TriHurt(Entity& target) {
-  QuicksandHazard::TriHurt(target);
+void SharkHazard::Strike(Entity& target) {
+  QuicksandHazard::Strike(target);
   const auto* const player = dynamic_cast<const Player*>(&target);
   if (!player) return;
   const TSVector2 steering = Steering(*player);
   const TSVector2 direction = steering != TSVector2() ? steering : TSVector2{1, 0};
-  popingPlayerLst.insert({player->ID, {direction, mWorldMgr->CurTime()}});
+  thrownHeroes.insert({player->ID, {direction, mWorldMgr->CurTime()}});
 }
 
-TSVector2 SharkHazard::GetSinkVec(const Player& player) const {
-  constexpr FP popOutSpeed = 16;
-  const auto thrown = popingPlayerLst.find(player.ID);
-  if (thrown == popingPlayerLst.end()) return QuicksandHazard::GetSinkVec(player);
-  return thrown->second.PopOutVec.Normalized() * popOutSpeed;
+TSVector2 SharkHazard::VelocityOf(const Player& player) const {
+  constexpr FP throwSpeed = 16;
+  const auto thrown = thrownHeroes.find(player.ID);
+  if (thrown == thrownHeroes.end()) return QuicksandHazard::VelocityOf(player);
+  return thrown->second.direction.Normalized() * throwSpeed;
 }
 
 // A bitten hero flies until he is out of the shark's reach, but for no more than half a second: a rock may stop him.
@@ -159,99 +163,95 @@ void SharkHazard::FrameTick() {
   QuicksandHazard::FrameTick();
   const FP now = mWorldMgr->CurTime();
   for (Player* const player : mWorldMgr->GetPlayers()) {
-    const auto thrown = popingPlayerLst.find(player->ID);
-    if (thrown == popingPlayerLst.end()) continue;
-    if (!Holds(*player) || now > thrown->second.start + maxFlight) popingPlayerLst.erase(thrown);
+    const auto thrown = thrownHeroes.find(player->ID);
+    if (thrown == thrownHeroes.end()) continue;
+    if (!Holds(*player) || now > thrown->second.start + maxFlight) thrownHeroes.erase(thrown);
   }
 }
 
 void SharkHazard::OnSwitched() {
   QuicksandHazard::OnSwitched();
-  popingPlayerLst.clear();
+  thrownHeroes.clear();
 }
 
 // --- burning tiles
 
-static constexpr FP lenOfSide = 0.6_fp;  // half of it, in fact: the tile reaches so far to each side
+static constexpr FP halfTile = 0.6_fp;  // from the middle to each side
 
 void BurningTile::CallAwake() {
   ThemeHazard::CallAwake();
-  constexpr FP scaleRadiusRate = 0.9_fp;
-  SetScale(lenOfSide * scaleRadiusRate);
+  constexpr FP scalePerMeter = 0.9_fp;
+  SetScale(halfTile * scalePerMeter);
 }
 
 void BurningTile::OnPlayerMove(Player& player) {
   if (!IsOn()) return;
   const TSVector fromMiddle = player.Position() - Position();
-  const bool isOnTile = Abs(fromMiddle.x) < lenOfSide && Abs(fromMiddle.z) < lenOfSide;
-  if (isOnTile == heroesOnTile.contains(player.ID)) return;
+  const bool isOnTile = Abs(fromMiddle.x) < halfTile && Abs(fromMiddle.z) < halfTile;
   if (isOnTile) {
     heroesOnTile.insert(player.ID);
   } else {
     heroesOnTile.erase(player.ID);
   }
-  if (RoomMgrHelper) RoomMgrHelper->AddPlayerHurtData(player, isOnTile);
 }
+
+bool BurningTile::IsTouchedBy(const Player& hero) const { return heroesOnTile.contains(hero.ID); }
 
 // --- spikes
 
 void HazardSpikes::OnSwitched() {
-  triggerTime = mWorldMgr->CurTime();
-  bIsAtkFinish = !IsOn();
+  switchedOn.reset();
+  if (IsOn()) switchedOn = mWorldMgr->CurTime();
 }
 
 void HazardSpikes::FrameTick() {
   ThemeHazard::FrameTick();
-  constexpr FP WarnInterval = 2, trapRange = 0.8_fp;  // s, m
+  constexpr FP strikeDelay = 2, range = 0.8_fp;  // s, m
   constexpr int damage = 2;
-  if (bIsAtkFinish || mWorldMgr->CurTime() <= triggerTime + WarnInterval) return;
-  HurtHeroes(trapRange, damage, strikeBuff);
-  bIsAtkFinish = true;
+  const bool isStrikeDue = switchedOn && mWorldMgr->CurTime() > *switchedOn + strikeDelay;
+  if (!isStrikeDue) return;
+  HurtHeroes(range, damage, strikeBuff);
+  switchedOn.reset();
 }
 
 // --- lightning plates
 
-static constexpr FP triggerRadius = 2, warnInterval = 1.5_fp;  // m, s
+static constexpr FP plateRange = 2, warningTime = 1.5_fp;  // m, s
+static constexpr std::string_view circleEffect = "JiGuan_DianQuan";
 
 void LightningPlate::OnPlayerMove(Player& player) {
-  if (isTriggered || !IsTrapEnabled || !IsNear(player, triggerRadius)) return;
-  SetWarn(true);
-  isTriggered = true;
-  lastTriggerTime = mWorldMgr->CurTime();
-}
-
-void LightningPlate::SetWarn(bool on) {
-  constexpr int strikeDamage = 2;
-  constexpr std::string_view strikeEffect = "JiGuan_DianJi";
-  isWarning = on;
-  if (on) return PlayEffect(WarnEffPath, true, warnInterval);
-  HurtHeroes(triggerRadius, strikeDamage, strikeBuff);
-  PlayEffect(strikeEffect, true, 0.5_fp);
-}
-
-void LightningPlate::SetLightningCircle(bool on) {
-  constexpr std::string_view circleEffect = "JiGuan_DianQuan";
-  constexpr FP untilHidden = -1;
-  isLightningCircle = on;
-  PlayEffect(circleEffect, on, untilHidden);
-  if (on) lightningCirHurtTime = mWorldMgr->CurTime();
+  if (phase != Phase::Waiting || !IsTrapEnabled || !IsNear(player, plateRange)) return;
+  phase = Phase::Warning;
+  warningStart = mWorldMgr->CurTime();
+  ShowEffect(warningEffect, warningTime);
 }
 
 void LightningPlate::FrameTick() {
   ThemeHazard::FrameTick();
-  if (!isTriggered) return;
-  constexpr FP circleBegins = warnInterval + 0.4_fp, circleEnds = circleBegins + 2;  // s after the warning began
-  const FP now = mWorldMgr->CurTime(), passed = now - lastTriggerTime;
-  if (passed > circleEnds) {
-    SetLightningCircle(false);
-    isTriggered = false;
+  if (phase == Phase::Waiting) return;
+  constexpr FP circleStart = warningTime + 0.4_fp, circleEnd = circleStart + 2;  // s after the warning began
+  const FP now = mWorldMgr->CurTime(), passed = now - warningStart;
+  if (passed > circleEnd) {
+    HideEffect(circleEffect);
+    phase = Phase::Waiting;
     return;
   }
-  if (isWarning && passed > warnInterval) SetWarn(false);
-  if (!isLightningCircle && passed > circleBegins) SetLightningCircle(true);
-  constexpr FP lightningCirHurtInterval = 1;  // s
-  constexpr int circleDamage = 1;
-  if (!isLightningCircle || now <= lightningCirHurtTime + lightningCirHurtInterval) return;
-  HurtHeroes(triggerRadius, circleDamage, noBuff);
-  lightningCirHurtTime = now;
+  if (phase == Phase::Warning && passed > warningTime) {
+    constexpr int damage = 2;
+    constexpr std::string_view strikeEffect = "JiGuan_DianJi";
+    HurtHeroes(plateRange, damage, strikeBuff);
+    ShowEffect(strikeEffect, 0.5_fp);
+    phase = Phase::Struck;
+  }
+  if (phase == Phase::Struck && passed > circleStart) {
+    ShowEffect(circleEffect, untilHidden);
+    lastCircleHurt = now;
+    phase = Phase::Circle;
+  }
+  constexpr FP hurtInterval = 1;  // s
+  if (phase == Phase::Circle && now > lastCircleHurt + hurtInterval) {
+    constexpr int damage = 1;
+    HurtHeroes(plateRange, damage, noBuff);
+    lastCircleHurt = now;
+  }
 }

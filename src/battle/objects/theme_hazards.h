@@ -1,15 +1,14 @@
 // The hazards of themed rooms: spikes, quicksand, sharks, burning tiles and lightning plates. They have no body, but
-// notice where the heroes step. theme_hazard_turns.h ticks them, and switches them on and off. No level has such
+// notice where the heroes step. theme_hazard_turns.h creates them, and switches them on and off. No level has such
 // hazards yet.
 #pragma once
 
 #include <map>
+#include <optional>
 #include <set>
 #include <string_view>
 
 #include "battle/world/base_entity.h"
-
-class ScatteredHazardTurns;
 
 // Each value is also the id of the level's theme, and the config id of the hazard.
 enum class HazardTheme {
@@ -27,29 +26,32 @@ class ThemeHazard : public BaseEntity {
  public:
   ThemeHazard() { TypeEntity = ETypeEntity::Mechanism; }
   bool IsTrapEnabled = true;  // for quicksand, sharks and plates. False after the room's fight: they don't strike
-  void SetOn(bool on);        // counts at once, even if there is no view yet
-  virtual void OnPlayerMove(Player&) {}
+  void SetOn(bool on);
+  virtual void OnPlayerMove(Player&) {}  // at each step of each hero
   void CallStart() override;
   void OnDispose() override;
 
  protected:
   void OnBindPhysics(int) override {}
   void OnSetScale(FP scale) override;
-  virtual void OnSwitched() {}  // IsOn() tells the new state
   bool IsOn() const { return isOn; }
+  virtual void OnSwitched() {}  // IsOn() tells the new state
   bool IsNear(const BaseEntity& entity, FP range) const;
   void Hurt(Entity& target, int damage);
   void HurtHeroes(FP range, int damage, int buff);  // buff 0: none
-  // Shows or hides a part of the hazard's model. duration: s; -1: until the part is hidden
-  void PlayEffect(std::string_view path, bool active, FP duration);
+
+  // Show and hide a part of the hazard's model, by the name of its node.
+  static constexpr FP untilHidden = -1;
+  void ShowEffect(std::string_view node, FP duration);  // s, or untilHidden
+  void HideEffect(std::string_view node);
 
  private:
   bool isOn = true;
 };
 using MechanismEntity = ThemeHazard;  // its name in the game
 
-// Quicksand: pulls heroes to its middle. A second after a hero gets there, everybody in the middle is hurt, also
-// monsters.
+// Quicksand: pulls heroes to its middle. A second after a hero gets there, the quicksand strikes, and hurts everybody
+// in the middle, also monsters.
 class QuicksandHazard : public ThemeHazard {
  public:
   void OnPlayerMove(Player& player) override;
@@ -59,46 +61,42 @@ class QuicksandHazard : public ThemeHazard {
 
  protected:
   void OnSwitched() override;
-  virtual std::string_view mAtkEffPath() const { return "JiGuan_TieKuai"; }
-  virtual void TriHurt(Entity& target);
-  virtual TSVector2 GetSinkVec(const Player& player) const;  // the velocity of a hero in the quicksand, m/s
+  virtual std::string_view StrikeEffect() const { return "JiGuan_TieKuai"; }
+  virtual void Strike(Entity& target);
+  virtual TSVector2 VelocityOf(const Player& player) const;  // of a hero in the quicksand, m/s
   bool Holds(const Player& player) const;                    // the hero is in the quicksand
 
  private:
-  void TriggerTrap();
-  void Attack();
+  void StrikeAllInMiddle();
   void ReleaseAll();
-  struct PlayerRangeData {
-    bool inOutRange = false, inInRange = false;  // in the quicksand, and in its middle
-  };
-  std::map<int, PlayerRangeData> mPlayerRangeDic;  // by the heroes' ids, as of the last step of each
-  bool bTriggerTrap = false;                       // a hero has come to the middle, and a strike follows
-  FP TriggerTrapTime;                              // s: when he came there
+  enum class Zone { Outside, Edge, Middle };
+  std::map<int, Zone> zones;      // where each hero was at his last step, by his id
+  std::optional<FP> triggerTime;  // s: when a hero came to the middle; empty: no strike follows
 };
 using MechanismEntityDesert = QuicksandHazard;  // its name in the game
 
-class SharkHazard : public QuicksandHazard {  // a shark: like quicksand, but throws heroes out
+class SharkHazard : public QuicksandHazard {  // like quicksand, but throws heroes out
  public:
   void FrameTick() override;
 
  protected:
   void OnSwitched() override;
-  std::string_view mAtkEffPath() const override { return "JiGuan_Shayu"; }
-  void TriHurt(Entity& target) override;
-  TSVector2 GetSinkVec(const Player& player) const override;
+  std::string_view StrikeEffect() const override { return "JiGuan_Shayu"; }
+  void Strike(Entity& target) override;
+  TSVector2 VelocityOf(const Player& player) const override;
 
  private:
-  struct PlayerPopOutData {  // a hero in the air
-    TSVector2 PopOutVec;     // his direction
-    FP start;                // s
+  struct Throw {
+    TSVector2 direction;
+    FP start;  // s
   };
-  std::map<int, PlayerPopOutData> popingPlayerLst;  // by the heroes' ids
+  std::map<int, Throw> thrownHeroes;  // heroes in the air, by their ids
 };
 using MechanismEntityOcean = SharkHazard;  // its name in the game
 
-class BurningTile : public ThemeHazard {  // a burning tile. RoomMgrHelper hurts the heroes on it
+class BurningTile : public ThemeHazard {  // ScatteredHazardTurns hurts the heroes on it
  public:
-  Weak<ScatteredHazardTurns> RoomMgrHelper;
+  bool IsTouchedBy(const Player& hero) const;
   void OnPlayerMove(Player& player) override;
   void CallAwake() override;
 
@@ -106,13 +104,12 @@ class BurningTile : public ThemeHazard {  // a burning tile. RoomMgrHelper hurts
   void OnSwitched() override { heroesOnTile.clear(); }
 
  private:
-  std::set<int> heroesOnTile;  // heroes' ids
+  std::set<int> heroesOnTile;  // ids, as of the last step of each hero
 };
 using MechanismEntityEarthCore = BurningTile;  // its name in the game
-class BiohazardTile : public BurningTile {};
-using MechanismEntityBio = BiohazardTile;  // its name in the game
+using MechanismEntityBio = BurningTile;        // its name in the game
 
-class HazardSpikes : public ThemeHazard {  // spikes. They strike once, 2 s after they are switched on
+class HazardSpikes : public ThemeHazard {  // strike once, 2 s after they are switched on
  public:
   void FrameTick() override;
 
@@ -120,8 +117,7 @@ class HazardSpikes : public ThemeHazard {  // spikes. They strike once, 2 s afte
   void OnSwitched() override;
 
  private:
-  FP triggerTime;             // s: when they were switched on
-  bool bIsAtkFinish = false;  // they have struck, or are off
+  std::optional<FP> switchedOn;  // s; empty: they are off, or have struck
 };
 using MechanismEntityHill = HazardSpikes;  // its name in the game
 
@@ -133,10 +129,8 @@ class LightningPlate : public ThemeHazard {
   void FrameTick() override;
 
  private:
-  void SetWarn(bool on);  // false: the warning is over, and the plate strikes
-  void SetLightningCircle(bool on);
-  FP lastTriggerTime;       // s: when the warning began
-  FP lightningCirHurtTime;  // s: when the circle last hurt
-  bool isTriggered = false, isWarning = false, isLightningCircle = false;
+  enum class Phase { Waiting, Warning, Struck, Circle } phase = Phase::Waiting;
+  FP warningStart;    // s
+  FP lastCircleHurt;  // s
 };
 using MechanismEntityMagic = LightningPlate;  // its name in the game
