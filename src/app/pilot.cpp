@@ -280,12 +280,12 @@ void Pilot::Attack(const Player& hero, PlayerInput& input) const {
 // He leaves what is offered for an ad (nothing shows ads here), and what he can't pay. With a weapon in his hand, he
 // also leaves weapons that he has had before.
 bool Pilot::Wants(Player& hero, PickupBase& item) const {
-  constexpr int noWeapon = -1, canPay = 0;
+  constexpr int noWeapon = -1;
   auto* const offer = dynamic_cast<InteractivePickup*>(&item);
   const auto* const weapon = dynamic_cast<const WeaponPickup*>(&item);
   const bool isArmed = hero.WeaponComp->GetMainWeaponID() != noWeapon;
   if (isArmed && weapon && weapon->Item_Data && knownWeapons.contains(weapon->Item_Data->iID)) return false;
-  return offer && !offer->CanLookAd && offer->IsCanAbsorbing(hero) == canPay && !finishedThings.contains(item.ID);
+  return offer && !offer->CanLookAd && offer->CanPay(hero) && !finishedThings.contains(item.ID);
 }
 
 // In each fifth frame: presses the context button if it does something that he wants. False: not pressed.

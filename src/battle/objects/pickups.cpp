@@ -26,18 +26,18 @@
 #include "shell/post.h"
 
 void RegisterPickups(EntityClasses& classes) {
-  classes.Add<GoldPickup>(2001);        // gold
-  classes.Add<ExperiencePickup>(3001);  // experience
-  classes.Add<ItemPickup>(4001);        // an item
-  classes.Add<WeaponPickup>(4002);      // a weapon
-  classes.Add<EnergyPickup>(5001);      // energy
-  classes.Add<SkillPickup>(6001);       // a passive skill
-  classes.Add<BoxPickup>(7001);         // a box
+  classes.Add<GoldPickup>(2001);
+  classes.Add<ExperiencePickup>(3001);
+  classes.Add<ItemPickup>(4001);
+  classes.Add<WeaponPickup>(4002);
+  classes.Add<EnergyPickup>(5001);
+  classes.Add<SkillPickup>(6001);
+  classes.Add<BoxPickup>(7001);
 }
 
 static FP Now() { return TimerSystem::Get()->AliveTime(); }
 
-static bool IsWeaponID(int id) { return WeaponData::GetTypeByID(id) != WeaponType::None; }
+// --- the way to the floor
 
 PickupBase::PickupBase() = default;
 PickupBase::~PickupBase() = default;
@@ -49,91 +49,85 @@ void PickupBase::SetData(EventArg d) {
 
 void PickupBase::CallStart() {
   BaseEntity::CallStart();
-  if (stage == Stage::Gliding) {
-    stageStart = Now();
-    startPos = {Position().x, 0, Position().z};
-    SetPosition(startPos);
-  }
-  ListenToPlayerMoves({this, &PickupBase::OnPlayerMove});
+  if (stage != Stage::Gliding) return;
+  glideStart = Now();
+  startPos = {Position().x, 0, Position().z};
+  SetPosition(startPos);
 }
 
-void PickupBase::OnDispose() {
-  BaseEntity::OnDispose();
-  StopListeningToPlayerMoves({this, &PickupBase::OnPlayerMove});
+void PickupBase::Glide() {
+  constexpr FP glideTime = 1.2_fpf;  // s
+  const TSVector toEnd{EndPosition.x - startPos.x, 0, EndPosition.z - startPos.z};
+  const FP share = (Now() - glideStart) / glideTime;
+  if (share <= 1) return SetPosition(startPos + toEnd * share + TSVector{0, Position().y, 0});
+  SetPosition(startPos + toEnd);
+  stage = Stage::Landed;
+  for (Player* const player : WorldMgr::Get()->GetPlayers()) {
+    if (!receiver && FliesByItselfTo(*player)) SetReceiver(*player);
+  }
 }
+
+// --- the way to the hero
+
+bool PickupBase::FliesByItselfTo(const Player& hero) const { return hero.IsSelf; }
+
+void PickupBase::SetReceiver(Player& hero) { receiver = Ref<Player>(&hero); }
 
 void PickupBase::ReleaseRefs() {
-  playerObj = nullptr;
+  receiver = nullptr;
   BaseEntity::ReleaseRefs();
 }
+
+bool PickupBase::CanReceive(const Player& hero) const { return !hero.GetIsDead() && !hero.IsInvisible; }
 
 void PickupBase::FrameTick() {
   BaseEntity::FrameTick();
   if (IsDisposed()) return;
   if (stage == Stage::Gliding) Glide();
-  if (playerObj && playerObj->IsDisposed()) playerObj = nullptr;  // he has left the battle: others may take the pickup
-  const Ref<Player> player = playerObj;
-  if (!player || !CanGiveTo(*player)) return;
-  if (BTween) return Absorbing(*player);
-  GiveTo(*player);
-  AbsorbEnd(*player, (Position() - player->Position()).Normalized());
+  if (receiver && receiver->IsDisposed()) receiver = nullptr;  // he has left the battle: others may take the pickup
+  const Ref<Player> hero = receiver;
+  if (!hero || !CanReceive(*hero)) return;
+  if (isReceivedAtOnce) {
+    End(*hero, (Position() - hero->Position()).Normalized());
+  } else {
+    FlyTo(*hero);
+  }
 }
 
-// Moves the pickup along the floor, from where it fell to EndPosition.
-void PickupBase::Glide() {
-  constexpr FP glideTime = 1.2_fpf;  // s
-  const TSVector toEnd{EndPosition.x - startPos.x, 0, EndPosition.z - startPos.z};
-  const FP share = (Now() - stageStart) / glideTime;
-  if (share <= 1) return SetPosition(startPos + toEnd * share + TSVector{0, Position().y, 0});
-  SetPosition(startPos + toEnd);
-  stage = Stage::Landed;
-  stageStart = Now();
-  for (Player* const player : WorldMgr::Get()->GetPlayers()) CheckAutoAbsorb(*player, true);
-}
-
-// --- to the hero
-
-// The hero of this device gets the pickup as it lands, wherever he is. His later steps call this, too, when he has it
-// already.
-void PickupBase::CheckAutoAbsorb(Player& player, bool hasJustLanded) {
-  if (!IsSelfPick() || !player.IsSelf) return;
-  if (hasJustLanded || (stage == Stage::Landed && Now() - stageStart > 0.5_fp)) playerObj = Ref<Player>(&player);
-}
-
-bool PickupBase::CanGiveTo(const Player& player) const { return !player.GetIsDead() && !player.IsInvisible; }
-
-void PickupBase::Absorbing(Player& player) {
-  mAbsorbTime += LogicFrameDeltaFP;
+void PickupBase::FlyTo(Player& player) {
+  const Flight flight = GetFlight();
+  flightTime += LogicFrameDeltaFP;
   const TSVector here = Position(), hero = player.Position();
 
-  // First it hops, and then it hangs in the air.
-  if (mAbsorbTime < flyTime) {
+  // First the pickup hops, and then it hangs in the air.
+  if (flightTime < flight.hopEnd) {
     constexpr int hopCurve = 100021;
     constexpr FP hopHeight = 1.7_fp;
-    const FP height = CDTMgr::Instance().DT_Curve_Curve.GetCurve(hopCurve).SampleFP(mAbsorbTime / flyTime) * hopHeight;
-    return SetPosition({here.x, height, here.z});
+    const auto& curve = CDTMgr::Instance().DT_Curve_Curve.GetCurve(hopCurve);
+    return SetPosition({here.x, curve.SampleFP(flightTime / flight.hopEnd) * hopHeight, here.z});
   }
-  if (mAbsorbTime <= flyDelayTime) return;
+  if (flightTime <= flight.start) return;
 
-  // Then it flies to the hero, ever faster, and turns. AngleTo() gets positions here, not directions, so the angle
-  // itself means nothing.
-  if (bFlyRotate) transform->SetRotation(Rotation::Euler(0, hero.AngleTo(here), 0));
+  // Then it flies to the hero, ever faster. AngleTo() gets positions here, not directions. So the pickup only turns,
+  // and doesn't face the hero.
+  if (flight.turns) transform->SetRotation(Rotation::Euler(0, hero.AngleTo(here), 0));
   const TSVector toHero = hero - here;
-  TSVector step = toHero.Normalized() * (mAbsorbTime - flyDelayTime) * 2.5_fp * flySpeed;
-  if (step.Length() > 1) step = step.Normalized() * 2;  // the full speed, from now on
+  TSVector step = toHero.Normalized() * (flightTime - flight.start) * 2.5_fp * flight.speed;  // m in this frame
+  if (step.Length() > 1) step = step.Normalized() * 2;  // from now on, it has its full speed
   SetPosition(here + step);
 
   constexpr FP nearHero = 1;
   if (hero.DistanceTo(Position()) > nearHero) return;
   SetPosition(hero);
-  GiveTo(player);
-  AbsorbEnd(player, -toHero.Normalized());
+  End(player, -toHero.Normalized());
 }
 
-void PickupBase::AbsorbEnd(Player& player, TSVector side) {
-  const auto* const body = player.Body() ? player.Body()->GetComponent<CustomTSCapsuleCollider>() : nullptr;
+void PickupBase::End(Player& hero, TSVector side) {
+  GiveTo(hero);
+  constexpr int receivedEffect = 4000213;
+  const auto* const body = hero.Body() ? hero.Body()->GetComponent<CustomTSCapsuleCollider>() : nullptr;
   const FP radius = body ? body->Radius() : FP();
-  player.PlayEffect(FXID_GET_AWARDS, player.Position() + side * radius, player.transform->GetRotation());
+  hero.PlayEffect(receivedEffect, hero.Position() + side * radius, hero.transform->GetRotation());
   RemoveFromWorld();
 }
 
@@ -145,14 +139,12 @@ void EnergyPickup::GiveTo(Player& player) { player.BattleData().PickMp(data.As<i
 
 void InteractivePickup::CallStart() {
   PickupBase::CallStart();
-  flyTime = 0.3_fpf;
-  flyDelayTime = 0.5_fpf;
-  flySpeed = 0.6_fpf;
-  bFlyRotate = false;
+  ListenToPlayerMoves({this, &InteractivePickup::OnPlayerMove});
 }
 
 void InteractivePickup::OnDispose() {
   PickupBase::OnDispose();
+  StopListeningToPlayerMoves({this, &InteractivePickup::OnPlayerMove});
   ReleaseButton();
 }
 
@@ -162,41 +154,39 @@ void InteractivePickup::OnPlayerMove(Player& player) {
 
 SkillBtnState InteractivePickup::ButtonState() const { return SkillBtnState::ePick; }
 
-void InteractivePickup::OnButtonChanged(Player& player, bool gets) {
-  gets ? OnButtonGained(player) : OnButtonLost(player);
-  ShowName(*this, player, {.bShow = gets});
-}
+void InteractivePickup::OnButtonChanged(Player& player, bool gets) { ShowName(*this, player, {.bShow = gets}); }
 
+// A weapon that a skill lends to the hero can't be exchanged. So he takes nothing as long as he has it.
 void InteractivePickup::OnButtonPress(Player& player) {
-  // A weapon that a skill lends to the hero can't be exchanged, so he takes nothing as long as he has it.
-  if (!player.WeaponComp->IsWeasponReplacing()) return SetOprate(player);
+  const bool hasLentWeapon = player.WeaponComp->IsWeasponReplacing();
+  if (!hasLentWeapon) return TryToTake(player);
   if (player.IsSelf) player.WeaponComp->ShowCannotPickTip();
 }
 
-void InteractivePickup::SetOprate(Player& player) {
-  if (HeroInReach() != &player || !IsAvailable()) return;
-  if (CanLookAd && !BattleContext::Get().isTeamBattle) return OfferAd(player);
-  if (const int error = IsCanAbsorbing(player)) {
-    const int target = player.OptTarget ? player.OptTarget->ID : 0;
-    // The pickup's view tells the player what is missing.
-    return X2MBridge::Send_LMEvent_SkillBtnPressTick(error, target, player.IsSelf);
+void InteractivePickup::TryToTake(Player& hero) {
+  if (HeroInReach() != &hero || !IsAvailable()) return;
+  if (CanLookAd && !BattleContext::Get().isTeamBattle) return OfferAd(hero);
+  if (!CanPay(hero)) {
+    constexpr int notEnoughGold = 1;
+    return X2MBridge::Send_LMEvent_SkillBtnPressTick(notEnoughGold, ID, hero.IsSelf);  // the view tells the player
   }
-  SetCanAbsorbing(player);
-  OnPressAccepted(player);
+  if (IsUsableBy(hero)) Take(hero);
 }
 
-int InteractivePickup::IsCanAbsorbing(Player& player) { return player.BattleData().GetGold() < SalePrice() ? 1 : 0; }
-
-void InteractivePickup::TakePayment(Player& player) {
-  if (SalePrice() > 0) player.BattleData().AddGold(-SalePrice());
+void InteractivePickup::Take(Player& hero) {
+  Pay(hero);
+  SetReceiver(hero);
 }
 
-void InteractivePickup::SetCanAbsorbing(Player& player) {
-  if (!IsUsableBy(player)) return;
-  TakePayment(player);
-  playerObj = Ref<Player>(&player);
-  if (IsWeaponID(ContentID())) BTween = false;
+void InteractivePickup::SetReceiver(Player& hero) {
+  PickupBase::SetReceiver(hero);
   ReleaseButton();
+}
+
+bool InteractivePickup::CanPay(Player& hero) { return hero.BattleData().GetGold() >= SalePrice(); }
+
+void InteractivePickup::Pay(Player& hero) {
+  if (SalePrice() > 0) hero.BattleData().AddGold(-SalePrice());
 }
 
 // The hero stands still until the player has decided. After the ad, the pickup is free.
@@ -207,14 +197,11 @@ void InteractivePickup::OfferAd(Player& player) {
     if (status != OptStatusEnum::ShowADSuccess || IsDeadOrRemoved(self.Get())) return;
     self->CanLookAd = false;
     self->SalePrice() = 0;
-    self->SetOprate(*hero);
+    self->TryToTake(*hero);
   });
 }
 
-// --- items and weapons
-
-static constexpr const char* synthesisChanged = N::BattleUI::BATTLE_UI_SYNTHESIS_CHANGE_STATE;
-static constexpr int potion = 7;  // an iItemSortType: changes an attribute of the hero, such as his HP
+// --- items: who gets them
 
 void ItemPickup::ApplyData() {
   dropData = Ref(data.Entity<DropItemData>());
@@ -223,57 +210,55 @@ void ItemPickup::ApplyData() {
 }
 
 void ItemPickup::FrameTick() {
-  if (CanOperate) PickupBase::FrameTick();
+  if (CanOperate) InteractivePickup::FrameTick();
 }
 
-bool ItemPickup::IsWeapon() const { return IsWeaponID(dropData->ItemId); }
-
-bool ItemPickup::IsUsedOnPickup() const {
-  return Item_Data->iItemSortType == potion || WeaponData::IsWeaponPart(dropData->ItemId) || IsWeapon();
+bool ItemPickup::IsWeapon() const { return WeaponData::GetTypeByID(dropData->ItemId) != WeaponType::None; }
+bool ItemPickup::IsWeaponPart() const { return WeaponData::IsWeaponPart(dropData->ItemId); }
+bool ItemPickup::IsEquipment() const { return Item_Data->iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT; }
+bool ItemPickup::IsPotion() const {  // changes an attribute of the hero, such as his HP
+  constexpr int potion = 7;
+  return Item_Data->iItemSortType == potion;
 }
 
 // An item out of a box or a monster flies to the hero of this device. In a team, each player gets one in this way, and
 // the other devices learn of it from his next input. A weapon, a part or a potion can't wait for that: in a team it
 // goes to the hero who presses his button. An item with an owner flies to him alone.
-bool ItemPickup::FliesTo(const Player& player) const {
+bool ItemPickup::FliesByItselfTo(const Player& hero) const {
+  if (!Item_Data) return false;
   const EDropItemFrom from = dropData->DropFrom;
-  const bool isFound = (from == EDropItemFrom::eBox || from == EDropItemFrom::eMonsterDead) &&
-                       !(BattleContext::Get().isTeamBattle && IsUsedOnPickup());
-  const bool isOwned = from == EDropItemFrom::eDefault && player.PlayerUinID == dropData->Uin;
-  return (isFound && player.IsSelf) || isOwned;
-}
-
-void ItemPickup::CheckAutoAbsorb(Player& player, bool) {
-  if (playerObj || !Item_Data || !FliesTo(player)) return;
-  ReleaseButton();
-  playerObj = Ref<Player>(&player);
+  const bool isFound = from == EDropItemFrom::eBox || from == EDropItemFrom::eMonsterDead;
+  const bool changesHeroAtOnce = IsPotion() || IsWeaponPart() || IsWeapon();
+  const bool needsPress = BattleContext::Get().isTeamBattle && changesHeroAtOnce;
+  const bool isOwner = from == EDropItemFrom::eDefault && hero.PlayerUinID == dropData->Uin;
+  return (isFound && !needsPress && hero.IsSelf) || isOwner;
 }
 
 bool ItemPickup::IsOnItsWayTo(const Player& player) const {
-  return playerObj ? playerObj.Get() == &player : stage == Stage::Gliding && Item_Data && FliesTo(player);
+  if (receiver) return receiver.Get() == &player;
+  return stage == Stage::Gliding && FliesByItselfTo(player);
 }
 
 // In a team, nobody can take an item that will fly to one of the heroes.
 bool ItemPickup::IsAvailable() const {
-  if (!CanOperate || playerObj || !Item_Data) return false;
+  if (!CanOperate || receiver || !Item_Data) return false;
   if (!BattleContext::Get().isTeamBattle) return true;
   const auto players = WorldMgr::Get()->GetPlayers();
   return std::ranges::none_of(players.begin(), players.end(),
                               [&](const Player* player) { return IsOnItsWayTo(*player); });
 }
 
-bool ItemPickup::CanGiveTo(const Player& player) const {
-  const auto& arms = player.WeaponComp;
-  if (!InteractivePickup::CanGiveTo(player) || !arms) return false;
-  const bool isPart = WeaponData::IsWeaponPart(dropData->ItemId);
-  if (!isPart && !IsWeapon()) return true;
+bool ItemPickup::CanReceive(const Player& hero) const {
+  const auto& arms = hero.WeaponComp;
+  if (!InteractivePickup::CanReceive(hero) || !arms) return false;
+  if (!IsWeaponPart() && !IsWeapon()) return true;
   // A weapon that a skill lends to the hero is taken back later, and a part on it would be lost.
   if (arms->IsWeasponReplacing()) return false;
-  return !isPart || arms->CheckCurWeaponInstallCond(dropData->ItemId) == WeaponPartErr::Succ;
+  return !IsWeaponPart() || arms->CheckCurWeaponInstallCond(dropData->ItemId) == WeaponPartErr::Succ;
 }
 
 bool ItemPickup::IsUsableBy(Player& player) {
-  if (!WeaponData::IsWeaponPart(dropData->ItemId) || !player.WeaponComp) return true;
+  if (!IsWeaponPart() || !player.WeaponComp) return true;
   const WeaponPartErr result = player.WeaponComp->CheckCurWeaponInstallCond(dropData->ItemId);
   if (result == WeaponPartErr::Succ) return true;
   if (!player.IsSelf) return false;
@@ -284,17 +269,19 @@ bool ItemPickup::IsUsableBy(Player& player) {
   return false;
 }
 
+// --- items: what they give
+
 void ItemPickup::GiveTo(Player& player) {
   const DropItemData& drop = *dropData;
   if (!Item_Data) return;
-  if (Item_Data->iItemSortType == potion) {
+  if (IsPotion()) {
     const auto change = Split(Item_Data->sValues, '+');  // such as "HPRecover+80" for each potion of the stack
     if (change.size() < 2) return;
     const int64_t each = ParseLong(change[1]).value_or(0);
-    player.BattleData().PickAttribute(Trim(change[0]), each * drop.ItemCout, true);
-    return;
+    constexpr bool isOnAllDevices = true;  // in a team, the hero has pressed his button for the potion
+    return player.BattleData().PickAttribute(Trim(change[0]), each * drop.ItemCout, isOnAllDevices);
   }
-  if (WeaponData::IsWeaponPart(drop.ItemId)) {
+  if (IsWeaponPart()) {
     if (player.WeaponComp->OnPickWeaponPart(drop.ItemId) != WeaponPartErr::Succ) return;
   } else if (IsWeapon()) {
     GiveWeaponTo(player, Position());
@@ -313,18 +300,45 @@ void ItemPickup::GiveWeaponTo(Player& player, TSVector place) {
       {.createPos = place, .randomPartPos = dropData->SalePrice > 0, .pickOnMap = true, .playSound = true});
 }
 
-void WeaponPickup::OnButtonPress(Player& player) {
-  const bool isRefused = player.WeaponComp->IsWeasponReplacing();
-  if (isRefused) return ItemPickup::OnButtonPress(player);  // tells the player why
-  if (HasPickCondition && !(PickCondition && PickCondition(*this))) return;
-  if (!BindReplacePickAction) return ItemPickup::OnButtonPress(player);
-  CanOperate = false;
-  ReleaseButton();
-  BindReplacePickAction(*this);
+// --- items: the hero's button
+
+void ItemPickup::Take(Player& hero) {
+  if (IsWeapon()) isReceivedAtOnce = true;
+  InteractivePickup::Take(hero);
+  if (IsTutorialTarget()) {
+    constexpr int tellToFellTrees = 4;
+    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, tellToFellTrees);
+    isHintShown = true;
+  }
+  X2MBridge::Send_LMEvent_MapItemShowName(ID, true, hero.IsSelf);  // the name stays until the item is with him
 }
 
-void WeaponPickup::GiveWeaponTo(Player& player, TSVector place) {
-  ItemPickup::GiveWeaponTo(player, ChangeCreatePos2PlayerPos ? player.Position() : place);
+void ItemPickup::OnButtonChanged(Player& player, bool gets) {
+  if (gets) {
+    ShowWeaponFormula(player);
+    ShowTutorialHint();
+  } else {
+    HideWeaponFormula(player);
+  }
+  InteractivePickup::OnButtonChanged(player, gets);
+}
+
+static constexpr const char* formulaChanged = N::BattleUI::BATTLE_UI_SYNTHESIS_CHANGE_STATE;
+
+// While the hero's button is for a weapon, the player sees to what it and his own weapon can be combined.
+void ItemPickup::ShowWeaponFormula(Player& hero) const {
+  const bool isForSale = dropData->DropFrom == EDropItemFrom::eSale;
+  if (!IsEquipment() || isForSale || !hero.WeaponComp) return;
+  auto& offered = hero.WeaponComp->OfferedFormula;
+  offered = hero.WeaponComp->GetWeaponComPoseFormulas(dropData->ItemId);
+  if (offered && hero.IsSelf) {
+    X2MBridge::Post(LMEvent_SendNotification{.notifyString = formulaChanged, .body = offered->targetWeaponId});
+  }
+}
+
+void ItemPickup::HideWeaponFormula(Player& hero) const {
+  if (hero.WeaponComp) hero.WeaponComp->OfferedFormula = nullptr;
+  if (IsEquipment() && hero.IsSelf) X2MBridge::Post(LMEvent_SendNotification{.notifyString = formulaChanged});
 }
 
 bool ItemPickup::IsTutorialTarget() const {
@@ -333,40 +347,31 @@ bool ItemPickup::IsTutorialTarget() const {
   return run.isTutorial && dropData->ItemId == firstAxe && run.guideStep == EBattleGuideStep::EGuide_PickAxe;
 }
 
-// The sub-steps of the tutorial's EGuide_PickAxe: "take the axe", and "now you can fell trees".
-static constexpr int tellToTakeAxe = 3, tellToFellTrees = 4;
-
-void ItemPickup::OnButtonGained(Player& player) {
-  // As long as the hero's button is for a weapon, the player sees to what it and his own weapon can be combined.
-  if (Item_Data->iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT && dropData->DropFrom != EDropItemFrom::eSale &&
-      player.WeaponComp) {
-    auto& offered = player.WeaponComp->OfferedFormula;
-    offered = player.WeaponComp->GetWeaponComPoseFormulas(dropData->ItemId);
-    if (offered && player.IsSelf)
-      X2MBridge::Post(LMEvent_SendNotification{.notifyString = synthesisChanged, .body = offered->targetWeaponId});
-  }
-  if (sendGuideEvtCount == 0 && IsTutorialTarget()) {
-    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, tellToTakeAxe);
-    ++sendGuideEvtCount;
-  }
-}
-
-void ItemPickup::OnButtonLost(Player& player) {
-  if (player.WeaponComp) player.WeaponComp->OfferedFormula = nullptr;
-  if (Item_Data->iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT && player.IsSelf)
-    X2MBridge::Post(LMEvent_SendNotification{.notifyString = synthesisChanged});
-}
-
-void ItemPickup::OnPressAccepted(Player& player) {
-  if (IsTutorialTarget()) {
-    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, tellToFellTrees);
-    ++sendGuideEvtCount;
-  }
-  X2MBridge::Send_LMEvent_MapItemShowName(ID, true, player.IsSelf);  // the name stays until the item is with him
+void ItemPickup::ShowTutorialHint() {
+  if (isHintShown || !IsTutorialTarget()) return;
+  constexpr int tellToTakeAxe = 3;
+  X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, tellToTakeAxe);
+  isHintShown = true;
 }
 
 void ItemPickup::ShowAd(std::function<void(OptStatusEnum)> onAnswer) {
   X2MBridge::SendL2MShowAdPopPanel(ShowTypeEnum::Item, dropData->ItemId, dropData->ItemCout, std::move(onAnswer));
+}
+
+// --- weapons
+
+void WeaponPickup::OnButtonPress(Player& player) {
+  const bool hasLentWeapon = player.WeaponComp->IsWeasponReplacing();
+  if (hasLentWeapon) return ItemPickup::OnButtonPress(player);  // tells the player that he can't take the weapon now
+  if (PickCondition && !PickCondition(*this)) return;
+  if (!BindReplacePickAction) return ItemPickup::OnButtonPress(player);
+  CanOperate = false;  // nobody can press again, until the rack sets this after the server's reply
+  ReleaseButton();
+  BindReplacePickAction(*this);
+}
+
+void WeaponPickup::GiveWeaponTo(Player& player, TSVector place) {
+  ItemPickup::GiveWeaponTo(player, ChangeCreatePos2PlayerPos ? player.Position() : place);
 }
 
 // --- skills
@@ -376,7 +381,10 @@ void SkillPickup::ApplyData() {
   Skill_Data = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(dropData->SkillID);
 }
 
-void SkillPickup::GiveTo(Player& player) { player.BattleData().PickSkill(dropData->SkillID, true); }
+void SkillPickup::GiveTo(Player& player) {
+  constexpr bool isOnAllDevices = true;  // the hero has pressed his button for the skill
+  player.BattleData().PickSkill(dropData->SkillID, isOnAllDevices);
+}
 
 void SkillPickup::ShowAd(std::function<void(OptStatusEnum)> onAnswer) {
   X2MBridge::SendL2MShowAdPopPanel(ShowTypeEnum::SKill, dropData->SkillID, dropData->SkillCout, std::move(onAnswer));
@@ -389,13 +397,12 @@ void BoxPickup::ApplyData() {
   Box_Data = CDTMgr::Instance().DT_BoxItem.GetItemByID(dropData->BoxID);
 }
 
-void BoxPickup::SetCanAbsorbing(Player& player) {
-  if (HeroInReach() != &player || !IsAvailable()) return;
+void BoxPickup::Take(Player& hero) {
   const DropList goods = DrawBoxContent(*Box_Data);
   if (goods.empty() && SalePrice() > 0) return;  // nobody pays for an empty box; the next press draws again
-  TakePayment(player);
+  Pay(hero);
   RemoveFromWorld();
   ReleaseButton();
-  constexpr int radius = 2;
+  constexpr int radius = 2;  // cells
   WorldMgr::Get()->BattleDrop(Position(), goods, radius);
 }

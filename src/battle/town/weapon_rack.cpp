@@ -44,7 +44,6 @@ void WeaponRackPlace::Show() {
     shown = Ref(dynamic_cast<WeaponPickup*>(dropped.Get()));
   }
   if (!shown) return;
-  shown->HasPickCondition = true;
   shown->PickCondition = [this](WeaponPickup&) { return CanTake(); };
   shown->BindReplacePickAction = [this](WeaponPickup&) { ReportPress(*mWorldMgr->EntHost()); };
 }

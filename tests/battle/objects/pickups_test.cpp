@@ -69,9 +69,9 @@ TEST_F(Pickups, GoldGlidesHopsAndFliesToTheHero) {
   // It glides for 1.2 s, which are 19 frames. In the last of them, it lands and hops.
   run.Step(1.15s);
   EXPECT_LT(gold->Position().x, end.x);
-  EXPECT_FALSE(gold->playerObj);
+  EXPECT_FALSE(gold->receiver);
   run.Step();
-  EXPECT_TRUE(gold->playerObj);
+  EXPECT_TRUE(gold->receiver);
   const FP height = gold->Position().y;
   EXPECT_GT(height, 0);
   // Then it hangs in the air, and flies to the hero, ever faster.
@@ -173,8 +173,7 @@ TEST_F(Pickups, AHeroLearnsASkillByTakingIt) {
 TEST_F(Pickups, InATeamWeaponsDoNotFlyToAHero) {
   const auto fliesToHero = [&](EGameObjFoodType type, int id) {
     const auto pickup = AddPickup<ItemPickup>(type, run.Hero().Position(), MakeLoot(id));
-    pickup->CheckAutoAbsorb(run.Hero(), true);
-    return bool(pickup->playerObj);
+    return pickup->FliesByItselfTo(run.Hero());
   };
   EXPECT_TRUE(fliesToHero(EGameObjFoodType::eWeapon, gun));
   run.SetTeamBattle();
@@ -261,7 +260,6 @@ TEST_F(Pickups, OthersCanTakeAnItemWhenItsOwnerHasLeft) {
 }
 
 struct Heart : PickupBase {
-  bool IsSelfPick() const override { return true; }
   void GiveTo(Player& player) override { player.BattleData().PickAttribute("HPRecover", 20); }
 };
 
@@ -299,7 +297,7 @@ TEST_F(Pickups, AnItemIsFreeAfterAnAd) {
     EXPECT_FALSE(run.Hero().AllowMove());  // while the player decides
     offers[0].CallBackInLogic(status);
     EXPECT_TRUE(run.Hero().AllowMove());
-    EXPECT_EQ(bool(item->playerObj), status == OptStatusEnum::ShowADSuccess);
+    EXPECT_EQ(bool(item->receiver), status == OptStatusEnum::ShowADSuccess);
   }
   EXPECT_EQ(Gold(), 0);
 }
@@ -313,7 +311,7 @@ TEST_F(Pickups, ABoxOpensOnce) {
   WiggleHero();
   ASSERT_EQ(run.Hero().OptTarget.Get(), box.Get());
   run.Step(1, SkillBtns::Interaction);
-  box->SetOprate(run.Hero());  // a second press in the same frame
+  box->TryToTake(run.Hero());  // a second press in the same frame
   run.Step(13.2s);             // until the gold is with the hero
   EXPECT_TRUE(box->IsDisposed());
   EXPECT_EQ(Gold(), 20);
@@ -373,7 +371,7 @@ TEST_F(Pickups, AnEmptyBoxCostsNothing) {
   run.Step(2);
   WiggleHero();
   EXPECT_FALSE(run.Hero().OptTarget);
-  box->SetOprate(run.Hero());
+  box->TryToTake(run.Hero());
   EXPECT_EQ(Gold(), 10);
 
   TBoxItem emptyBox;
