@@ -10,10 +10,6 @@
 void RoomDoorView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(std::move(entity));
   Listen({LMEvent_SetDoorState::Key});
-  OnShow();
-}
-
-void RoomDoorView::OnShow() {
   const int theme = MarlGameViewMgr::Get().ThemeID;
   AddObject(Format("Prefab/Map/Door/{0}/DoorOpen", theme), *ObjOpen);
   AddObject(Format("Prefab/Map/Door/{0}/DoorClose", theme), *ObjClose);
@@ -22,24 +18,23 @@ void RoomDoorView::OnShow() {
 
 void RoomDoorView::Widen(Vector3 stepToNextCell) {
   constexpr int width = 5;  // cells
-  for (const auto& [model, parent] :
-       {std::pair(ObjOpen.Get(), OpenParent.Get()), {ObjClose.Get(), CloseParent.Get()}}) {
-    Transform world = model->WorldTransform();
+  const auto repeat = [&](const Node& model, Node* parent) {
+    Transform world = model.WorldTransform();
     for (int i = 1; i < width; ++i) {
       world.position = world.position + stepToNextCell;
-      model->Clone(parent).SetWorldTransform(world);
+      model.Clone(parent).SetWorldTransform(world);
     }
-  }
+  };
+  repeat(*ObjOpen, OpenParent.Get());
+  repeat(*ObjClose, CloseParent.Get());
 }
 
 bool RoomDoorView::HandleEvent(BaseEvent& event) {
-  return event.EventKey() == LMEvent_SetDoorState::Key && SetDoorState(event.As<LMEvent_SetDoorState>());
-}
-
-bool RoomDoorView::SetDoorState(const LMEvent_SetDoorState& event) {
-  if (!event.entity || event.entity->ID != EntID) return eventPassedOn;
-  OpenParent->SetActive(event.DoorState == EDoorState::eOpen);
-  CloseParent->SetActive(event.DoorState == EDoorState::eClose);
+  if (event.EventKey() != LMEvent_SetDoorState::Key) return eventPassedOn;
+  const auto& change = event.As<LMEvent_SetDoorState>();
+  if (!change.entity || change.entity->ID != EntID) return eventPassedOn;
+  OpenParent->SetActive(change.DoorState == EDoorState::eOpen);
+  CloseParent->SetActive(change.DoorState == EDoorState::eClose);
   return eventConsumed;
 }
 
@@ -53,7 +48,7 @@ void WideDoorAlongZView::BindView(Ref<BaseEntity> entity) {
   Widen({0, 0, 1});
 }
 
-// --- traps
+// --- spikes
 
 void FloorSpikesView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(std::move(entity));

@@ -4,9 +4,7 @@
 #include "platform/engine/children.h"
 #include "view/objects/object_view.h"
 
-struct LMEvent_SetDoorState;
-
-class RoomDoorView : public ObjectView {  // a door, one cell wide
+class RoomDoorView : public ObjectView {  // one cell wide
  public:
   void BindView(Ref<BaseEntity> entity) override;
   bool HandleEvent(BaseEvent& event) override;
@@ -15,33 +13,32 @@ class RoomDoorView : public ObjectView {  // a door, one cell wide
   void Widen(Vector3 stepToNextCell);  // repeats the models in the four cells beside the first one
 
  private:
-  void OnShow();  // adds the models
-  bool SetDoorState(const LMEvent_SetDoorState& event);
-  Child<Node> OpenParent{this, "OpenParent"}, CloseParent{this, "CloseParent"};  // what is shown in each state
+  // Only one of these is visible. Each contains the model for its state.
+  Child<Node> OpenParent{this, "OpenParent"}, CloseParent{this, "CloseParent"};
   Child<Node> ObjOpen{this, "OpenParent/ObjOpen"}, ObjClose{this, "CloseParent/ObjClose"};
 };
-using CRoomObjGoodView10500 = RoomDoorView;       // its name in the game
-class WideDoorAlongXView : public RoomDoorView {  // a wide door, along x
+using CRoomObjGoodView10500 = RoomDoorView;  // its name in the game
+class WideDoorAlongXView : public RoomDoorView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
 };
 using CRoomObjGoodView10502 = WideDoorAlongXView;  // its name in the game
-class WideDoorAlongZView : public RoomDoorView {   // a wide door, along z
+class WideDoorAlongZView : public RoomDoorView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
 };
 using CRoomObjGoodView10503 = WideDoorAlongZView;  // its name in the game
 
-class FloorSpikesView : public ObjectView {  // a trap whose spikes come and go
+class FloorSpikesView : public ObjectView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
   bool HandleEvent(BaseEvent& event) override;
 
  private:
-  Child<Node> TrapObj{this, "child/Trap"};
+  Child<Node> TrapObj{this, "child/Trap"};  // visible while the spikes are out
 };
 using CRoomObjGoodView10400 = FloorSpikesView;  // its name in the game
-class MudPatchView : public BaseEntityView {    // a trap that is always visible
-  Child<Node> TrapObj{this, "child/Trap"};
+class MudPatchView : public BaseEntityView {
+  Child<Node> TrapObj{this, "child/Trap"};  // always visible
 };
 using CRoomObjGoodView10406 = MudPatchView;  // its name in the game

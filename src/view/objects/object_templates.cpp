@@ -14,50 +14,53 @@
 
 static void RegisterRoomViews() {
   constexpr const char* goods = "Prefab/Map/Goods/";
-  RegisterView<WallBlockView>(goods, 10000);             // a block of the outer wall
-  RegisterView<WallAlongZView>(goods, 10001);            // a wall along z
-  RegisterView<WallAlongXView>(goods, 10002);            // a wall along x
-  RegisterView<FloorTileView>(goods, 10100);             // a tile of the floor
-  RegisterView<RockObstacleView>(goods, 10200);          // obstacles
-  RegisterView<BreakableBoxView>(goods, 10300);          // boxes
-  RegisterView<FellableTreeView>(goods, 10303);          // a tree
-  RegisterView<MineableOreView>(goods, 10304);           // ores
-  RegisterViews<FellableTreeView>(goods, 10352, 10363);  // more trees
-  RegisterViews<FloorSpikesView>(goods, 10400, 10402);   // traps whose spikes come and go
-  RegisterView<TrapOrnamentView>(goods, 10405);          // an ornament
-  RegisterViews<MudPatchView>(goods, 10406, 10407);      // traps that are always visible
-  RegisterView<RoomDoorView>(goods, 10500);              // a door
-  RegisterView<NextMapPortalView>(goods, 10501);         // the portal to the next map
-  RegisterView<WideDoorAlongXView>(goods, 10502);        // a wide door along x
-  RegisterView<WideDoorAlongZView>(goods, 10503);        // a wide door along z
-  RegisterViews<LiquidCellView>(goods, 10600, 10699);    // liquids
-  RegisterView<RoomMerchantView>(goods, 10700);          // the merchant
-  RegisterView<BoothSaleView>(goods, 10701);             // the sale at some booths
-  RegisterView<SalesBoothView>(goods, 10702);            // a booth
-  RegisterViews<RandomEventView>(goods, 10703, 10704);   // events such as the wheel and the well
-  RegisterView<MonsterChallengeView>(goods, 10705);      // a challenge
-  RegisterView<RandomEventView>(goods, 10709);           // another such event
-  RegisterViews<TownspersonView>(goods, 10721, 10726);   // people from the town
-  RegisterView<RewardBoxView>(goods, 10800);             // the gift box
-  RegisterView<PrisonerCageView>(goods, 10900);          // a cage
-  RegisterViews<ThemedBoxView>(goods, 13011, 13155);     // boxes of single themes
+  // --- what a room is built of
+  RegisterView<WallBlockView>(goods, 10000);
+  RegisterView<WallAlongZView>(goods, 10001);
+  RegisterView<WallAlongXView>(goods, 10002);
+  RegisterView<FloorTileView>(goods, 10100);
+  RegisterView<RockObstacleView>(goods, 10200);
+  RegisterView<RoomDoorView>(goods, 10500);
+  RegisterView<WideDoorAlongXView>(goods, 10502);
+  RegisterView<WideDoorAlongZView>(goods, 10503);
+  RegisterViews<LiquidCellView>(goods, 10600, 10699);
+
+  // --- what heroes hit, and what hurts them
+  RegisterView<BreakableBoxView>(goods, 10300);
+  RegisterViews<ThemedBoxView>(goods, 13011, 13155);
+  RegisterView<FellableTreeView>(goods, 10303);
+  RegisterViews<FellableTreeView>(goods, 10352, 10363);
+  RegisterView<MineableOreView>(goods, 10304);
+  RegisterViews<FloorSpikesView>(goods, 10400, 10402);
+  RegisterView<TrapOrnamentView>(goods, 10405);
+  RegisterViews<MudPatchView>(goods, 10406, 10407);
   RegisterWidget<TreeOrOreLabel>("Prefab/Map/Goods/Fell_Name");
+
+  // --- what they use with their button
+  RegisterView<NextMapPortalView>(goods, 10501);
+  RegisterView<RoomMerchantView>(goods, 10700);
+  RegisterView<BoothSaleView>(goods, 10701);
+  RegisterView<SalesBoothView>(goods, 10702);
+  RegisterViews<RandomEventView>(goods, 10703, 10704);
+  RegisterView<MonsterChallengeView>(goods, 10705);
+  RegisterView<RandomEventView>(goods, 10709);
+  RegisterViews<TownspersonView>(goods, 10721, 10726);
+  RegisterView<RewardBoxView>(goods, 10800);
+  RegisterView<PrisonerCageView>(goods, 10900);
 }
 
 static void RegisterPickupViews() {
   constexpr const char* food = "Prefab/Food/";
-  RegisterView<PickupBaseView>(food, 2001);    // gold
-  RegisterView<PickupBaseView>(food, 3001);    // experience
-  RegisterView<ItemPickupView>(food, 4001);    // an item
-  RegisterView<WeaponPickupView>(food, 4002);  // a weapon
-  RegisterView<PickupBaseView>(food, 5001);    // energy
-  RegisterView<SkillPickupView>(food, 6001);   // a skill
-  RegisterView<BoxPickupView>(food, 7001);     // a box
+  for (const int id : {2001, 3001, 5001}) RegisterView<PickupBaseView>(food, id);  // gold, experience and energy
+  RegisterView<ItemPickupView>(food, 4001);
+  RegisterView<WeaponPickupView>(food, 4002);
+  RegisterView<SkillPickupView>(food, 6001);
+  RegisterView<BoxPickupView>(food, 7001);
   RegisterWidget<ItemPickupLabel>("Prefab/Food/aliment_item_name");
   RegisterWidget<SkillPickupLabel>("Prefab/Food/skill_item_name");
   RegisterWidget<BoxPickupLabel>("Prefab/Food/box_item_name");
   RegisterDefaultView<BaseEntityView>("Resource/CreateSkill/");
-  RegisterView<SpellTrailView>("Resource/CreateSkill/CreateSkill_", 1077);  // with an effect of its own
+  RegisterView<SpellTrailView>("Resource/CreateSkill/CreateSkill_", 1077);
   Assets::AddTemplate<ParticleSystem>("Resource/CreateSkill/CreateSkill_1077Effect");
 }
 

@@ -30,8 +30,7 @@ bool ViewResources::IsOwnHero(int64_t uin) {
 
 Node& ViewResources::ScreenRoot() { return *MarlGameViewMgr::Get().UIRoot_Common(); }
 
-// Destroys the objects instead of returning them to the pool. Otherwise the next user would get an open box, for
-// example.
+// Destroys the models instead of returning them to the pool. Otherwise the next view might get a box that is open.
 void ViewResources::ReleaseResources() {
   const auto bridge = X2MBridge::Instance();
   for (const auto key : std::exchange(eventKeys, {})) {
@@ -70,8 +69,9 @@ void ObjectView::SetNameShow(bool show) {
 }
 
 void ObjectView::OnShowName(const LMEvent_MapItemShowName& event) {
-  if (event.entityID == EntID)
+  if (event.entityID == EntID) {
     SetNameShow(event.bShow);
-  else if (IsNameShown())
+  } else if (IsNameShown()) {
     SetNameShow(false);
+  }
 }

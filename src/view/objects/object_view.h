@@ -1,5 +1,4 @@
-// The base of the views in rooms that listen to events, and that take models and labels from the pool. Unbinding the
-// view detaches it from the events and destroys these models and labels.
+// The base of the views in rooms that listen to events, or that take models and labels from the pool.
 #pragma once
 
 #include <string>
@@ -12,7 +11,8 @@
 struct LMEvent_MapItemShowName;
 struct LMEvent_SkillBtnPressTick;
 
-// The events that a view listens to, and the objects that it has taken from the pool.
+// The events that a view listens to, and the models and labels that it has taken from the pool. When the view is
+// unbound, ReleaseResources() gives up all of them.
 class ViewResources : public IGEventListener {
  protected:
   void Listen(std::vector<eFakeEventIdDefs> keys);
@@ -22,7 +22,7 @@ class ViewResources : public IGEventListener {
     Node* const label = AddObject(path, ScreenRoot());
     return label ? &label->Require<Label>() : nullptr;
   }
-  void ReleaseResources();  // detaches all events, and destroys all objects
+  void ReleaseResources();
   static bool IsOwnHero(int64_t uin);
 
  private:
@@ -35,17 +35,19 @@ class ObjectView : public BaseEntityView, public ViewResources {
  public:
   void UnbindView() override;
   void OnCache() override;
-  bool HandleEvent(BaseEvent& event) override;  // names and presses. Overrides call this for all other events
+  // Calls OnShowName() and OnPressReply(). Overrides handle other events, and call this for the rest.
+  bool HandleEvent(BaseEvent& event) override;
   virtual void SetNameShow(bool show);
 
  protected:
   bool IsNameShown() const { return mNameCtrl && mNameCtrl->GetNode().IsActive(); }
   void Say(const std::string& text);  // a text that appears for a moment
 
-  // Gets these events for all entities, since the name of one hides the names of all others.
+  // The own hero has got or lost the button for an entity. This is called for all entities: when one shows its name,
+  // the others hide theirs.
   virtual void OnShowName(const LMEvent_MapItemShowName& event);
-  virtual void OnPressReply(int /*code*/) {
-  }  // the logic's answer to a press of the own hero. Each object has its codes
+  // The own hero has pressed his button, and the logic tells the player something. Each kind of objects has its codes.
+  virtual void OnPressReply(int /*code*/) {}
 
   Weak<ObjectLabel> mNameCtrl;  // the label with the name
 };

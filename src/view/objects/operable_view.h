@@ -1,5 +1,5 @@
-// The base of the views of objects and people with which a hero can do something: he can operate them ("Oprate"). They
-// show their name while the own hero is in reach, and their answer ("tips") after he has pressed his button.
+// The base of the views of objects and people that a hero uses with his button ("Oprate"). Above the object, the player
+// sees its name as long as his hero has the button for it. After a press he sees its tips: a text such as the price.
 #pragma once
 
 #include "view/hud/event_name.h"
@@ -18,24 +18,23 @@ class UsableObjectView : public ObjectView {
   virtual void ResetTips();
 
  protected:
-  // A hero has pressed his button at an object; new data of an object. If it is another one, the event is passed on to
-  // the other views.
-  virtual bool OnPlayerOprate(const LMEvent_OnPlalyerOprate&) { return eventPassedOn; }
-  virtual bool OnTransmitData(const LMEvent_OnTransmitData&) { return eventPassedOn; }
+  // These events come to the views of all objects. An object consumes its own, and passes on the others.
+  virtual bool OnPlayerOprate(const LMEvent_OnPlalyerOprate&) { return eventPassedOn; }  // a hero has pressed his button
+  virtual bool OnTransmitData(const LMEvent_OnTransmitData&) { return eventPassedOn; }   // a field of the farm has changed
 
   void CreateName();
   void ResetName();
-  void CreateTips();  // they stay hidden until SetTipsShow()
+  void CreateTips();  // hidden until SetTipsShow()
   bool AreTipsShown() const { return mTips && mTips->GetNode().IsActive(); }
   void ShowTipsIfOwnPress(const LMEvent_OnPlalyerOprate& press);  // does nothing if another hero has pressed
   Node* AddModel(std::string_view path);                          // null: the path is empty, or has no template
 
-  Weak<ObjectTipsLabel> mTips;
+  Weak<ObjectTipsLabel> mTips;  // null: without CreateTips()
 
  private:
   Child<Node> child{this, "child"};
 };
 using CPlayerOprateViewBase = UsableObjectView;  // its name in the game
 
-class NextMapPortalView : public UsableObjectView {};  // the portal to the next map
-using CRoomObjGoodView10501 = NextMapPortalView;       // its name in the game
+class NextMapPortalView : public UsableObjectView {};
+using CRoomObjGoodView10501 = NextMapPortalView;  // its name in the game

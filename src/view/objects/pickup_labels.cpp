@@ -77,12 +77,13 @@ void ItemPickupLabel::Init(const ItemPickup& pickup, BaseEntityView& view) {
   const int count = pickup.dropData->ItemCout, price = pickup.dropData->SalePrice;
   const auto colored = [&](const std::string& text) { return MarlGameViewMgr::ItemNameFormat(text, item.iQuality); };
   const std::string name(item.sName);
-  if (pickup.CanLookAd)
+  if (pickup.CanLookAd) {
     Text_Name->text = Format("{0}x{1}", colored(name), count) + watchAd;
-  else if (price > 0)
+  } else if (price > 0) {
     Text_Name->text = WithPrice(WithCount(colored(name), count), price);
-  else
+  } else {
     Text_Name->text = colored(WeaponData::IsWeapon(item.iID) ? name : Format("{0}x{1}", name, count));
+  }
   Vector3& position = child->local.position;
   position = {0, position.y, 0};  // centered above the pickup, wherever the template has it
   ShowStats(item);

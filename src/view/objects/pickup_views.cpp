@@ -70,14 +70,14 @@ void WeaponPickupView::BindView(Ref<BaseEntity> entity) {
   if (!pickup.Item_Data) return;
   sprite->GetNode().SetActive(false);
   modelParent->SetActive(true);
-  floated_High = -0.8f, floated_Low = -1.6f, isUp = false;
+  highest = -0.8f, lowest = -1.6f, isRising = false;
   MakeWeapon(pickup.Item_Data->iID);
   switch (pickup.dropData->DropFrom) {
     case EDropItemFrom::eDefault:
     case EDropItemFrom::eBox: MakeStand(); break;
     case EDropItemFrom::eSale:  // on a booth
       SetQualityEffShow(noQualityEffect);
-      floated_High = -1, floated_Low = -1.5f;
+      highest = -1, lowest = -1.5f;
       break;
     case EDropItemFrom::eMonsterDead: break;
   }
@@ -110,7 +110,7 @@ void WeaponPickupView::MakeWeapon(int id) {
   const float scale = isSmall ? 4 : 1.5f;
   model = &original->Clone(modelParent.Get());
   model->SetActive(false);                      // until BindView() shows it
-  constexpr Vector3 position{0.27f, 0, -2.4f};  // below floated_Low, so the weapon rises first
+  constexpr Vector3 position{0.27f, 0, -2.4f};  // below `lowest`, so the weapon rises first
   model->local = {position, Quaternion::Euler(0, -90, 65), {scale, scale, scale}};
 }
 
@@ -129,11 +129,9 @@ void WeaponPickupView::Update() {
   if (model) {
     constexpr float speed = 0.7f;  // units a second
     float& height = model->local.position.z;
-    if (height < floated_Low)
-      isUp = true;
-    else if (height > floated_High)
-      isUp = false;
-    height += (isUp ? speed : -speed) * float(Time::Delta());
+    if (height < lowest) isRising = true;
+    if (height > highest) isRising = false;
+    height += (isRising ? speed : -speed) * float(Time::Delta());
   }
   ItemPickupView::Update();
 }
@@ -161,12 +159,12 @@ void BoxPickupView::BindView(Ref<BaseEntity> entity) {
 }
 
 void BoxPickupView::OnPressReply(int code) {
-  // The logic sends no other code, so this never happens: the box disappears without being opened.
+  // The logic only sends this code, so in the game, the lid never opens: the box disappears at once.
   if (code != notEnoughGold && Animat) Animat->Play("open");
   InteractivePickupView::OnPressReply(code);
 }
 
-// --- objects that spells make
+// --- the trail of a spell
 
 void SpellTrailView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(entity);

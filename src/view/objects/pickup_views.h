@@ -14,7 +14,7 @@ class PickupBaseView : public ObjectView {  // gold, experience and energy
 };
 using CGameObjFoodBaseView = PickupBaseView;  // its name in the game
 
-// The pickups that a hero takes by pressing the button.
+// Pickups that a hero takes with his button.
 class InteractivePickupView : public PickupBaseView {
  public:
   InteractivePickupView() { AutoDeleteView = true; }
@@ -38,7 +38,7 @@ class InteractivePickupView : public PickupBaseView {
   Child<Node> effectparent{this, "effectparent"};
 };
 
-class ItemPickupView : public InteractivePickupView {  // an item
+class ItemPickupView : public InteractivePickupView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
@@ -53,7 +53,7 @@ class ItemPickupView : public InteractivePickupView {  // an item
 };
 using CGameObjFoodView4001 = ItemPickupView;  // its name in the game
 
-class WeaponPickupView : public ItemPickupView {  // a weapon, which bobs up and down
+class WeaponPickupView : public ItemPickupView {  // the weapon bobs up and down
  public:
   void BindView(Ref<BaseEntity> entity) override;
   void OnCache() override;
@@ -63,12 +63,12 @@ class WeaponPickupView : public ItemPickupView {  // a weapon, which bobs up and
   void MakeWeapon(int id);
   void MakeStand();
   Weak<Node> model;
-  float floated_High = 0, floated_Low = 0;  // the limits of the model's height (z, since its parent lies on its back)
-  bool isUp = false;                        // the model is rising
+  float highest = 0, lowest = 0;  // the limits of the model's height (z, since its parent lies on its back)
+  bool isRising = false;
 };
 using CGameObjFoodView4002 = WeaponPickupView;  // its name in the game
 
-class SkillPickupView : public InteractivePickupView {  // a skill
+class SkillPickupView : public InteractivePickupView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
@@ -77,7 +77,7 @@ class SkillPickupView : public InteractivePickupView {  // a skill
 };
 using CGameObjFoodView6001 = SkillPickupView;  // its name in the game
 
-class BoxPickupView : public InteractivePickupView {  // a box
+class BoxPickupView : public InteractivePickupView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
@@ -88,7 +88,7 @@ class BoxPickupView : public InteractivePickupView {  // a box
 };
 using CGameObjFoodView7001 = BoxPickupView;  // its name in the game
 
-class SpellTrailView : public BaseEntityView {  // an object that a spell has made, with an effect of its own
+class SpellTrailView : public BaseEntityView {  // a piece of the trail that a spell leaves
  public:
   void BindView(Ref<BaseEntity> entity) override;
 };

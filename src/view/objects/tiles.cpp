@@ -18,7 +18,7 @@ static void SetThemeTexture(MeshRenderer& box, int id) {
 
 void WallBlockView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(entity);
-  constexpr int firstPicture = 10000;
+  constexpr int firstPicture = 10000;  // there are three, and the logic has chosen one of them
   const auto* const wall = dynamic_cast<const WallBlock*>(entity.Get());
   SetThemeTexture(*box, firstPicture + (wall ? wall->RandWallSpriteIndex : 0));
 }
@@ -52,10 +52,10 @@ void RockObstacleView::BindView(Ref<BaseEntity> entity) {
 
 void BreakableBoxView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(std::move(entity));
-  DoGood();
+  SetPicture();
 }
 
-void BreakableBoxView::DoGood() {
+void BreakableBoxView::SetPicture() {
   constexpr int plainBox = 10300;
   const int id = BaseEntSelf->IDType;
   const bool looksPlain = id >= 10320 && id <= 10329;

@@ -6,30 +6,30 @@
 #include "platform/engine/renderer.h"
 #include "view/base_entity_view.h"
 
-class WallBlockView : public BaseEntityView {  // a block of the outer wall
+class WallBlockView : public BaseEntityView {
  public:
   WallBlockView() { UpdateSelf = false; }
   void BindView(Ref<BaseEntity> entity) override;
 
  protected:
-  void AddBlocks(Vector3 stepToNextBlock);  // adds the other blocks of a longer wall
+  void AddBlocks(Vector3 stepToNextBlock);  // for a row of blocks: adds all but the first one
   Child<Node> child{this, "child"};
   Child<MeshRenderer> box{this, "child/box"};
 };
-using CRoomObjGoodView10000 = WallBlockView;   // its name in the game
-class WallAlongZView : public WallBlockView {  // several blocks, along z
+using CRoomObjGoodView10000 = WallBlockView;  // its name in the game
+class WallAlongZView : public WallBlockView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
 };
 using CRoomObjGoodView10001 = WallAlongZView;  // its name in the game
-class WallAlongXView : public WallBlockView {  // several blocks, along x
+class WallAlongXView : public WallBlockView {
  public:
   WallAlongXView() { UpdateSelf = true; }
   void BindView(Ref<BaseEntity> entity) override;
 };
 using CRoomObjGoodView10002 = WallAlongXView;  // its name in the game
 
-class RockObstacleView : public BaseEntityView {  // an obstacle
+class RockObstacleView : public BaseEntityView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
@@ -38,12 +38,12 @@ class RockObstacleView : public BaseEntityView {  // an obstacle
 };
 using CRoomObjGoodView10200 = RockObstacleView;  // its name in the game
 
-class BreakableBoxView : public BaseEntityView {  // a box
+class BreakableBoxView : public BaseEntityView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
  protected:
-  virtual void DoGood();  // sets the picture
+  virtual void SetPicture();
 
  private:
   Child<MeshRenderer> box{this, "child/box"};
@@ -51,11 +51,11 @@ class BreakableBoxView : public BaseEntityView {  // a box
 using CRoomObjGoodView10300 = BreakableBoxView;  // its name in the game
 // A box that only one theme has. Its template has the right picture already.
 class ThemedBoxView : public BreakableBoxView {
-  void DoGood() override {}
+  void SetPicture() override {}
 };
 using CRoomObjGoodView13011 = ThemedBoxView;  // its name in the game
 
-class FloorTileView : public BaseEntityView {  // a tile of the floor, which has no entity in the battle
+class FloorTileView : public BaseEntityView {  // has no entity in the battle
  public:
   void SetID(int id);  // of the tile's picture
 
@@ -64,7 +64,7 @@ class FloorTileView : public BaseEntityView {  // a tile of the floor, which has
 };
 using CRoomObjGoodView10100 = FloorTileView;  // its name in the game
 
-class LiquidCellView : public BaseEntityView {  // a cell of a liquid, whose picture fits the cells around it
+class LiquidCellView : public BaseEntityView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
@@ -73,7 +73,7 @@ class LiquidCellView : public BaseEntityView {  // a cell of a liquid, whose pic
 };
 using CRoomObjGoodView10600 = LiquidCellView;  // its name in the game
 
-class SalesBoothView : public BaseEntityView {};    // a booth
-using CRoomObjGoodView10702 = SalesBoothView;       // its name in the game
-class TrapOrnamentView : public BaseEntityView {};  // an ornament
-using CRoomObjGoodView10405 = TrapOrnamentView;     // its name in the game
+class SalesBoothView : public BaseEntityView {};
+using CRoomObjGoodView10702 = SalesBoothView;  // its name in the game
+class TrapOrnamentView : public BaseEntityView {};
+using CRoomObjGoodView10405 = TrapOrnamentView;  // its name in the game

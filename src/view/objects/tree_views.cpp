@@ -19,8 +19,8 @@ void TreeOrOreLabel::Init(const std::string& name, BaseEntityView& view) {
 void TreeOrOreView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(entity);
   Listen({LMEvent_GoodBreakStateChange::Key, LMEvent_MapItemShowName::Key, LMEvent_SkillBtnPressTick::Key});
-  _ani_Drop->SetController(ResourceMgr::LoadRes<AnimationController>("animator/FellGoodCtrl"));
-  _ani_Drop->SetEnabled(false);
+  shaker->SetController(ResourceMgr::LoadRes<AnimationController>("animator/FellGoodCtrl"));
+  shaker->SetEnabled(false);
   auto* const label = AddLabel<TreeOrOreLabel>("Prefab/Map/Goods/Fell_Name");
   if (!label) return Diagnostic::Error("{0} has no name label", entity->IDType);
   const auto* const resource = dynamic_cast<const TreeOrOre*>(entity.Get());
@@ -36,13 +36,13 @@ bool TreeOrOreView::HandleEvent(BaseEvent& event) {
 
 bool TreeOrOreView::OnToolHit(const LMEvent_GoodBreakStateChange& event) {
   if (event.entityID != EntID) return eventPassedOn;
-  const bool isLastBlow = event.curBlood < 1;
-  if (isLastBlow) {
-    OnDead();
+  const int blowsLeft = event.curBlood;
+  if (blowsLeft < 1) {
+    ShowLastBlow();
   } else {
-    _ani_Drop->SetEnabled(true);
-    _ani_Drop->Play("tree_ani");
-    OnBeHited();
+    shaker->SetEnabled(true);
+    shaker->Play("tree_ani");
+    ShowBlow();
   }
   return eventConsumed;
 }
@@ -61,20 +61,20 @@ void TreeOrOreView::OnPressReply(int code) {
 
 void FellableTreeView::BindView(Ref<BaseEntity> entity) {
   TreeOrOreView::BindView(std::move(entity));
-  OnSetShow(true);
+  SetBroken(false);
 }
 
-void FellableTreeView::OnSetShow(bool isIntact) {
-  ObjTree->SetActive(isIntact);
-  ObjTree_Dead->SetActive(!isIntact);
+void FellableTreeView::SetBroken(bool isBroken) {
+  ObjTree->SetActive(!isBroken);
+  ObjTree_Dead->SetActive(isBroken);
 }
 
-void FellableTreeView::OnBeHited() {
+void FellableTreeView::ShowBlow() {
   MarlGameViewMgr::Get().EffPlayByPath("Effect/Prefab/Map/Goods/TreeHitted", GetNode().WorldTransform().position);
 }
 
-void FellableTreeView::OnDead() {
-  OnSetShow(false);
+void FellableTreeView::ShowLastBlow() {
+  SetBroken(true);
   MarlGameViewMgr::Get().EffPlayByPath("Effect/Prefab/Map/Goods/TreeDead", GetNode().WorldTransform().position);
 }
 
@@ -85,12 +85,12 @@ void MineableOreView::BindView(Ref<BaseEntity> entity) {
   const auto* const ore = dynamic_cast<const TreeOrOre*>(entity.Get());
   if (!ore || !ore->good_cfg) return Diagnostic::Error("CRoomObjGoodView10304 error");
   AddObject(std::string(ore->good_cfg->sModelPath), *Obj);
-  OnSetShow(true);
+  SetBroken(false);
 }
 
-void MineableOreView::OnSetShow(bool isIntact) {
-  Obj->SetActive(isIntact);
-  Obj_Dead->SetActive(!isIntact);
+void MineableOreView::SetBroken(bool isBroken) {
+  Obj->SetActive(!isBroken);
+  Obj_Dead->SetActive(isBroken);
 }
 
 static void PlayEffectAt(const Node& node, int effect) {
@@ -99,13 +99,13 @@ static void PlayEffectAt(const Node& node, int effect) {
   MarlGameViewMgr::Get().EffPlay(effect, world.position, world.rotation, ownScale);
 }
 
-void MineableOreView::OnBeHited() {
+void MineableOreView::ShowBlow() {
   constexpr int hitEffect = 4000215;
   PlayEffectAt(GetNode(), hitEffect);
 }
 
-void MineableOreView::OnDead() {
+void MineableOreView::ShowLastBlow() {
   constexpr int breakEffect = 4000216;
-  OnSetShow(false);
+  SetBroken(true);
   PlayEffectAt(GetNode(), breakEffect);
 }

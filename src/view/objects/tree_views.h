@@ -7,7 +7,7 @@
 
 struct LMEvent_GoodBreakStateChange;
 
-class TreeOrOreLabel : public ObjectLabel {  // the name above it
+class TreeOrOreLabel : public ObjectLabel {  // the name above a tree or an ore
  public:
   TreeOrOreLabel() : ObjectLabel(40) {}
   void Init(const std::string& name, BaseEntityView& view);
@@ -17,42 +17,42 @@ class TreeOrOreLabel : public ObjectLabel {  // the name above it
 };
 using CRoomObjBreakName = TreeOrOreLabel;  // its name in the game
 
-class TreeOrOreView : public ObjectView {  // a tree or an ore
+class TreeOrOreView : public ObjectView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
   bool HandleEvent(BaseEvent& event) override;
 
  protected:
-  virtual void OnBeHited() {}  // by a blow, after which it still stands
-  virtual void OnDead() {}     // by the last blow
+  virtual void ShowBlow() = 0;  // an effect
+  virtual void ShowLastBlow() = 0;
   void OnPressReply(int code) override;
 
  private:
   bool OnToolHit(const LMEvent_GoodBreakStateChange& event);
-  Child<Animator> _ani_Drop{this, "child"};  // shakes with each blow
+  Child<Animator> shaker{this, "child"};  // of the model
 };
 using CRoomObjGoodViewBreakBase = TreeOrOreView;  // its name in the game
 
-class FellableTreeView : public TreeOrOreView {  // a tree
+class FellableTreeView : public TreeOrOreView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
  private:
-  void OnBeHited() override;
-  void OnDead() override;
-  void OnSetShow(bool isIntact);
+  void ShowBlow() override;
+  void ShowLastBlow() override;
+  void SetBroken(bool isBroken);
   Child<Node> ObjTree{this, "child/ObjTree"}, ObjTree_Dead{this, "child/ObjTree_Dead"};
 };
 using CRoomObjGoodView10303 = FellableTreeView;  // its name in the game
 
-class MineableOreView : public TreeOrOreView {  // an ore
+class MineableOreView : public TreeOrOreView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
  private:
-  void OnBeHited() override;
-  void OnDead() override;
-  void OnSetShow(bool isIntact);
+  void ShowBlow() override;
+  void ShowLastBlow() override;
+  void SetBroken(bool isBroken);
   Child<Node> Obj{this, "child/Obj"}, Obj_Dead{this, "child/Obj_Dead"};
 };
 using CRoomObjGoodView10304 = MineableOreView;  // its name in the game
