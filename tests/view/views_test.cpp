@@ -6,8 +6,8 @@
 #include "battle/entity/player.h"
 #include "battle/objects/fighting_trap.h"
 #include "battle/objects/pickups.h"
+#include "battle/objects/random_events.h"
 #include "battle/objects/reward_box.h"
-#include "battle/objects/room_events.h"
 #include "battle/objects/theme_hazards.h"
 #include "battle/objects/trees_and_ores.h"
 #include "battle/world/entity_classes.h"
@@ -293,7 +293,7 @@ TEST_F(ViewsTest, ViewsExistForEachEntityOfTheGameAndLeaveNothingBehind) {
     void (*registerClasses)(EntityClasses&);
     bool (*isExpected)(const BaseEntityView&);
   } kinds[] = {{ETypeEntity::Goods, RegisterRoomObjects,
-                [](const BaseEntityView& view) { return ClassName(typeid(view)).starts_with("CRoomObjGoodView"); }},
+                [](const BaseEntityView& view) { return typeid(view) != typeid(BaseEntityView); }},
                {ETypeEntity::Foods, RegisterPickups, IsView<PickupBaseView>},
                {ETypeEntity::EntityComp, RegisterBossParts, IsView<EntityCompView>},
                {ETypeEntity::Bullet, RegisterBullets, [](const BaseEntityView& view) {

@@ -1,6 +1,7 @@
 #include "battle/objects/cage.h"
 
 #include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/town/people.h"
 #include "battle/world/battle_context.h"
@@ -15,92 +16,106 @@
 #include "shell/events/town.h"
 #include "shell/nodes/bridges.h"
 
-static constexpr FP npcAppearDelay = 1;        // s from the player's answer until the person comes out
+static constexpr FP personAppearDelay = 1;     // s from the player's answer until the person comes out
 static constexpr FP cageRemoveDelay = 0.8_fp;  // s from then on until the cage disappears
 
-// Creates the person, and gives him the task for which he was freed.
-static void SpawnFreedNpc(int id, TSVector place, Rotation rotation, int64_t owner, const Ref<TUserTaskInfo>& task) {
-  const auto entity = WorldMgr::Get()->CreateEntityByTypeID(id, ETypeEntity::NPC, place, rotation);
-  auto* const npc = dynamic_cast<NPCEntity*>(entity.Get());
-  if (!npc) return;
-  npc->IsFromCage = true;
-  npc->OwnerPlayerID = owner;
-  CMapMgr::Get()->AddMapEntity(entity);
-  X2LBridge::Post(MLEvent_M2L_BattleUpdateNPCTaskInfo{.PlyerUID = owner, .NPCID = id, .TaskInfo = task});
-}
-
-void PrisonerCage::OnBindPhysics(int id) { CreateBody(id, {1.8_fp, 5, 1.8_fp}, {}); }
-
-bool PrisonerCage::HandleEvent(BaseEvent& inEvent) {
-  if (inEvent.EventKey() == EventId::M2L_ReleaseNPC) return OnReleaseNPC(inEvent.As<MLEvent_ReleaseNPC>());
-  return RoomEventObject::HandleEvent(inEvent);
-}
+// --- the question to the player
 
 void PrisonerCage::TriggerOprate(Player& hero) {
+  ReleaseButton();
   const CRoomInstance* const room = CMapMgr::Get()->GetRoomInstByPos(Position());
   const ERoomState state = room ? room->RoomState() : ERoomState::ePassed;
   const bool areMonstersLeft = state == ERoomState::eFight || (state != ERoomState::ePassed && room->IsMonstRoom());
   if (areMonstersLeft) return;
-  ReleaseButton();
+  // The view asks the player whether he wants to free the person. His "yes" comes as an MLEvent_ReleaseNPC.
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = hero.PlayerUinID});
 }
 
-bool PrisonerCage::OnReleaseNPC(const MLEvent_ReleaseNPC& event) {
-  if (event.ID != ID) return false;
-  if (IsDisposed() || std::exchange(isConfirmed, true)) return true;  // the player may have been asked twice
-  Diagnostic::Error("释放npc");  // "releases the person". Nothing is wrong, though the log has this as an error
-  BattleContext::Get().isTeamBattle ? ReleaseInTeam() : ReleaseNPC();
-  return true;
+std::vector<eFakeEventIdDefs> PrisonerCage::EventKeys() const { return {EventId::M2L_ReleaseNPC}; }
+
+bool PrisonerCage::HandleEvent(BaseEvent& event) {
+  if (event.EventKey() != EventId::M2L_ReleaseNPC) return false;
+  const bool isForThis = event.As<MLEvent_ReleaseNPC>().ID == ID;
+  if (isForThis) OnReleaseConfirmed();
+  return isForThis;
 }
 
-void PrisonerCage::ReleaseNPC() {
-  bEnableOprate = false;
-  const Ref<PrisonerCage> self(this);
+void PrisonerCage::OnReleaseConfirmed() {
+  if (IsDisposed() || isConfirmed) return;  // the player may have been asked twice
+  isConfirmed = true;
+  Diagnostic::Error("释放npc");  // "releases the person". Nothing is wrong, though the log has this as an error
+  if (BattleContext::Get().isTeamBattle) {
+    ReleaseInTeam();
+  } else {
+    ReleaseAlone();
+  }
+}
+
+// --- the release
+
+// Creates the person, and gives him the task for which he was freed.
+static void CreateFreedPerson(const PrisonerCage& cage, TSVector place, Rotation rotation) {
+  const auto entity = WorldMgr::Get()->CreateEntityByTypeID(cage.NpcID, ETypeEntity::NPC, place, rotation);
+  auto* const person = dynamic_cast<NPCEntity*>(entity.Get());
+  if (!person) return;
+  person->IsFromCage = true;
+  person->OwnerPlayerID = cage.OwnerPlayerID;
+  CMapMgr::Get()->AddMapEntity(entity);
+  X2LBridge::Post(MLEvent_M2L_BattleUpdateNPCTaskInfo{
+      .PlyerUID = cage.OwnerPlayerID, .NPCID = cage.NpcID, .TaskInfo = cage.BattleInTask});
+}
+
+// Calls the action after the delay, unless the heroes have gone on to the next map by then.
+template <class Action>
+static void DoLater(PrisonerCage& cage, FP delay, Action action) {
   TimerSystem::Get()->AddDelayToTrrgger(
-      [self](FP) {
-        if (self->IsDisposed()) return;  // the heroes have gone on to the next map
-        SpawnFreedNpc(self->NpcID, self->Position(), self->transform->GetRotation(), self->OwnerPlayerID,
-                      self->BattleInTask);
-        TimerSystem::Get()->AddDelayToTrrgger(
-            [self](FP) {
-              if (!self->IsDisposed()) self->DisposeAll();
-            },
-            cageRemoveDelay);
+      [self = Ref(&cage), action](FP) {
+        if (!self->IsDisposed()) action(*self);
       },
-      npcAppearDelay);
+      delay);
+}
+
+void PrisonerCage::ReleaseAlone() {
+  bEnableOprate = false;
+  DoLater(*this, personAppearDelay, [](PrisonerCage& cage) {
+    CreateFreedPerson(cage, cage.Position(), cage.transform->GetRotation());
+    DoLater(cage, cageRemoveDelay, [](PrisonerCage& self) { self.DisposeAll(); });
+  });
 }
 
 // Only this device knows of the player's answer. So both changes of the world are sent with his input, and happen on
 // all devices in the same frame. Until then, the cage can be used as before.
 void PrisonerCage::ReleaseInTeam() {
-  const auto later = [self = Ref<PrisonerCage>(this)](FP delay, auto queue) {
-    TimerSystem::Get()->AddDelayToTrrgger(
-        [self, queue](FP) {
-          Player* const host = WorldMgr::Get()->EntHost();
-          if (!self->IsDisposed() && host) queue(*self, host->BattleData());
-        },
-        delay);
-  };
-  later(npcAppearDelay, [](auto& cage, CBattleData& run) { run.AddEntityFrame(cage.NpcID, cage.Position()); });
-  later(npcAppearDelay + cageRemoveDelay,
-        [](auto& cage, CBattleData& run) { run.RemoveEntityFrame(cage.IDType, cage.ID); });
+  DoLater(*this, personAppearDelay, [](PrisonerCage& cage) {
+    if (Player* const host = WorldMgr::Get()->EntHost()) host->BattleData().AddEntityFrame(cage.NpcID, cage.Position());
+  });
+  DoLater(*this, personAppearDelay + cageRemoveDelay, [](PrisonerCage& cage) {
+    if (Player* const host = WorldMgr::Get()->EntHost()) host->BattleData().RemoveEntityFrame(cage.IDType, cage.ID);
+  });
+}
+
+// --- changes that come with a player's input, on all devices of a team
+
+// id: the config id of a person, or of the cages.
+static void RemovePersonOrEmptyCages(int id) {
+  if (NPCEntity* const person = GetNpc(id)) person->FlashOut();
+  if (id != ObjectIds::cage) return;
+  for (PrisonerCage* const cage : WorldMgr::Get()->GetEntities<PrisonerCage>(ObjectIds::cage)) {
+    if (cage->IsEmpty) cage->DisposeAll();
+  }
+}
+
+// A cage has another entity id on each device. So the operation doesn't name the cage, but the person in it.
+static void FreePerson(int id, TSVector place) {
+  for (PrisonerCage* const cage : WorldMgr::Get()->GetEntities<PrisonerCage>(ObjectIds::cage)) {
+    if (cage->NpcID != id || cage->IsEmpty) continue;
+    cage->IsEmpty = true;
+    CreateFreedPerson(*cage, place, Rotation::identity);
+  }
 }
 
 void OperateEntity(const TOprateEntites& operation) {
-  const bool comes = operation.bAdd;  // false: the person or the cage with this iTypeID disappears
-  if (!comes) {
-    if (NPCEntity* const person = GetNpc(operation.iTypeID)) person->FlashOut();
-  }
-  constexpr IdRange roomObjects{10001, 10999};  // in fact, only the cage
-  const bool isCage = roomObjects.Contains(operation.iTypeID);
+  if (!operation.bAdd) return RemovePersonOrEmptyCages(operation.iTypeID);
   const auto meters = [](int thousandths) { return FP(thousandths) / 1000; };
-  const TSVector place{meters(operation.iPosX), meters(operation.iPosY), meters(operation.iPosZ)};
-  // A cage has another entity id on each device. So an operation doesn't name it, but the person in it.
-  for (PrisonerCage* const cage : WorldMgr::Get()->GetEntities<PrisonerCage>(ObjectIds::cage)) {
-    if (!comes && isCage) {
-      if (cage->IsEmpty) cage->DisposeAll();
-    } else if (comes && operation.iTypeID == cage->NpcID && !std::exchange(cage->IsEmpty, true)) {
-      SpawnFreedNpc(cage->NpcID, place, Rotation::identity, cage->OwnerPlayerID, cage->BattleInTask);
-    }
-  }
+  FreePerson(operation.iTypeID, {meters(operation.iPosX), meters(operation.iPosY), meters(operation.iPosZ)});
 }

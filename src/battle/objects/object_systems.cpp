@@ -13,25 +13,24 @@
 
 namespace {
 
-// Ticks the pickups, sorted by config id. On the devices of a team, gold ends in different frames, and all other
-// pickups have to move alike. So a pickup that ends must not cost the next one its tick.
+// Ticks the pickups, sorted by config id. On the devices of a team, gold disappears in different frames. All other
+// pickups have to move alike, so the order doesn't depend on which pickups are left.
 class PickupSystem : public EntitySystem {
   int GetTickOrder(const BaseEntity& entity) const override {
     return dynamic_cast<const PickupBase*>(&entity) ? entity.IDType : notHandled;
   }
 };
 
-constexpr IdRange objects[] = {{10300, 10300}, {13011, 13155},   // boxes
-                               {10303, 10303}, {10352, 10363},   // trees
-                               {10304, 10304},                   // ores
-                               {10400, 10402}, {10406, 10407}};  // spikes and mud
+// The room objects that are ticked, in this order. Walls, doors and other objects need no ticks.
+constexpr IdRange obstaclesAndTraps[] = {{10300, 10300}, {13011, 13155},   // boxes
+                                         {10303, 10303}, {10352, 10363},   // trees
+                                         {10304, 10304},                   // ores
+                                         {10400, 10402}, {10406, 10407}};  // spikes and mud
 constexpr IdRange events[] = {{10703, 10705},
                               {10709, 10709},   // wells, wheels and others, and the challenge
                               {10721, 10726},   // people of the town
                               {10800, 10800}};  // boxes with a reward
 
-// Ticks the room objects of these ranges, in their order. Walls, doors and other objects that aren't in a range need no
-// ticks.
 class RoomObjectSystem : public EntitySystem {
  public:
   explicit RoomObjectSystem(std::span<const IdRange> ranges) : ranges(ranges) {}
@@ -51,7 +50,7 @@ class RoomObjectSystem : public EntitySystem {
 }  // namespace
 
 std::vector<Ref<ISystem>> CreateLevelSystems() {
-  return {Make<RoomObjectSystem>(objects),
+  return {Make<RoomObjectSystem>(obstaclesAndTraps),
           Make<PickupSystem>(),
           Make<KindSystem<SkillGoodBase>>(),
           Make<RoomObjectSystem>(events),

@@ -1,9 +1,9 @@
-// An object that a hero uses: he stands within reach, and presses his context button. In names, "Oprate" stands for
-// this. The houses and boards of the town are such objects, too.
+// Objects that a hero uses: he stands within reach, and presses his context button. The portal, merchants and cages are
+// such objects, and so are the houses of the town. In names, "Oprate" stands for using them.
 #pragma once
 
 #include <atomic>
-#include <set>
+#include <vector>
 
 #include "battle/entity/context_button.h"
 #include "battle/world/base_entity.h"
@@ -11,8 +11,6 @@
 #include "shell/nodes/logic_node.h"
 
 struct LMEvent_MapItemShowName;
-struct MLEvent_DisableOprate;
-struct MLEvent_TransmitData;
 
 class UsableObject : public BaseEntity, public Interactable, public IGEventListener {
  public:
@@ -20,43 +18,30 @@ class UsableObject : public BaseEntity, public Interactable, public IGEventListe
   ~UsableObject() override;
 
   std::atomic<bool> bEnableOprate = true;  // false: no hero can use the object. Views on the main core read this, too
-  int OprateTimes = 0;  // presses so far, if the object takes two. 0 again when the hero loses the button
-  // Set by TriggerOprate. True: the hero has no button for the object until his next step.
-  bool SetNullOnOprate = true;
   void UpdateOperateEnable(bool enable) { bEnableOprate = enable; }
-
   virtual FP GetOprateDistance() const { return 2.5_fp; }  // the reach; 0: nobody can use the object
-  void OnPlayerMove(Player& player);                       // at each step of each hero
-  virtual void OnOprateStart() {}                          // a hero has got the button for this object
-  virtual void SetHideName() { ReleaseButton(); }          // the hero loses the button, and his player sees no name
-  virtual void TriggerOprate(Player&) { SetHideName(); }   // a press
 
-  // Events of the main core. Each object gets them, and looks whether its own id is meant. True: handled, and no other
-  // object gets the event.
-  virtual bool OnDisableOprate(const MLEvent_DisableOprate&) { return false; }  // the player is done with its window
-  virtual bool OnTransmitData(const MLEvent_TransmitData&) { return false; }    // a plot of the farm has changed
+  // A hero has pressed his button. By calling ReleaseButton(), the object takes the button from him until his next
+  // step. Otherwise he can press again at once.
+  virtual void TriggerOprate(Player&) { ReleaseButton(); }
+  virtual void OnPlayerMove(Player& player);  // at each step of each hero
 
-  bool HandleEvent(BaseEvent& inEvent) override;
+  bool HandleEvent(BaseEvent&) override { return false; }
   void CallAwake() override;
   void CallStart() override;
   void OnDispose() override;
 
  protected:
+  // The events of the main core that HandleEvent() gets. They come to each object that listens, so HandleEvent() has to
+  // look whether this object is meant.
+  virtual std::vector<eFakeEventIdDefs> EventKeys() const { return {}; }
+
   BaseEntity& GetEntity() override { return *this; }
   SkillBtnState ButtonState() const override;
-  void OnButtonChanged(Player& player, bool gets) override;
-  void OnButtonPress(Player& player) override;
+  void OnButtonChanged(Player& player, bool gets) override;  // shows NameToShow(), or hides it
+  virtual LMEvent_MapItemShowName NameToShow() const;        // the name, and what else the player sees with it
+  void OnButtonPress(Player& player) override { TriggerOprate(player); }
   void OnBindPhysics(int) override {}
-  // The SetHideName() of objects that take two presses. After a press, the player sees no name, but the hero keeps the
-  // button.
-  void SetHideNameBetweenPresses();
-  // Shows the hero what the object has to say, such as its price, until he loses the button or walks away.
-  void ShowTips(const Player& player, bool show);
-  virtual void SendShowTips(int64_t /*uin*/, bool /*show*/) {}    // tells the object's view about this player's tips
-  virtual void AddOfferToName(LMEvent_MapItemShowName&) const {}  // adds the offer and its price to the name
-
- private:
-  std::set<int> tipViewers;  // ids of the heroes who see the tips
 };
 using CPlayerOprateEntityBase = UsableObject;  // its name in the game
 

@@ -13,21 +13,27 @@
 
 SkillBtnState NextMapPortal::ButtonState() const { return SkillBtnState::ePortal; }
 
-void NextMapPortal::OnButtonPress(Player& player) {
+void NextMapPortal::TriggerOprate(Player&) {
   const BattleContext& run = BattleContext::Get();
   if (run.isTutorial && run.guideStep == EBattleGuideStep::EGuide_Finish) {
     constexpr int endTutorial = 3;
     X2MBridge::Post(LMEvent_BattleGuideStep{.guideStep = run.guideStep, .curSubStep = endTutorial});
     CMapMgr::Get()->IsTutorialFinished = true;
   }
-  OnTranslate(player);
+  bEnableOprate = false;  // a second press would skip a map
+  CMapMgr::Get()->GotoNextMap();
   ReleaseButton();
 }
 
-void NextMapPortal::OnTranslate(Player& player) {
-  if (HeroInReach() != &player) return;
-  bEnableOprate = false;  // a second press would skip a map
-  CMapMgr::Get()->GotoNextMap();
+// A hero's button is for the nearest thing. If goods of the boss lay on the portal, nobody could use it.
+static void MoveGoodsOff(const BaseEntity& portal, const CRoomInstance& room) {
+  constexpr FP tooNear = 0.5_fp;
+  const TSVector place = portal.Position();
+  WorldMgr::Get()->ForEachEntity([&](BaseEntity& entity) {
+    const bool liesOnPortal =
+        dynamic_cast<InteractivePickup*>(&entity) && entity.Position().DistanceTo(place) < tooNear;
+    if (liesOnPortal) entity.SetPosition(room.NearestFree(place + TSVector{0, 0, -1}));
+  });
 }
 
 void OpenPortal(CRoomInstance& room) {
@@ -37,11 +43,5 @@ void OpenPortal(CRoomInstance& room) {
   const auto portal = CMapMgr::Get()->CreateOneGoods(ObjectIds::portal, center.x, center.y);
   if (!portal) return;
   room.entities.push_back(portal);
-  // A hero's button is for the nearest thing. If goods of the boss lie on the portal, nobody could use it. So they move
-  // aside.
-  WorldMgr::Get()->ForEachEntity([&](BaseEntity& entity) {
-    const TSVector place = portal->Position();
-    const bool liesOnPortal = dynamic_cast<InteractivePickup*>(&entity) && entity.Position().DistanceTo(place) < 0.5_fp;
-    if (liesOnPortal) entity.SetPosition(room.NearestFree(place + TSVector{0, 0, -1}));
-  });
+  MoveGoodsOff(*portal, room);
 }

@@ -5,12 +5,11 @@
 // The portal to the next map. It opens when the room of a boss is cleared. If a hero uses it, all heroes go on.
 class NextMapPortal : public UsableObject {
  public:
-  void OnTranslate(Player& player);  // all heroes go on, if this one is in reach
+  void TriggerOprate(Player& hero) override;
 
  protected:
   SkillBtnState ButtonState() const override;
   void OnButtonChanged(Player&, bool) override {}  // the portal has no name to show
-  void OnButtonPress(Player& player) override;
 };
 using CRoomObjGoodEntity10501 = NextMapPortal;  // its name in the game
 

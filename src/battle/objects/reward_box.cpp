@@ -1,7 +1,6 @@
 #include "battle/objects/reward_box.h"
 
-#include "battle/level/drop_chances.h"
-#include "battle/objects/pickups.h"
+#include "battle/level/drop_spread.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/goods.h"
@@ -24,11 +23,11 @@ void RewardBox::CallAwake() {
 }
 
 void RewardBox::TriggerOprate(Player&) {
-  if (!bEnableOprate) return;
+  if (!bEnableOprate) return;  // open already
   ReleaseButton();
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID});  // the view plays the opening
   bEnableOprate = false;
-  constexpr int radius = 4;
+  constexpr int radius = 4;  // cells
   const DropList goods = DrawBoxContent(*boxItem);
   if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, radius);
   RemoveFromWorld();

@@ -1,6 +1,7 @@
 #include "battle/objects/townspeople.h"
 
 #include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
 #include "battle/objects/pickups.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/weapon/weapon_normal.h"
@@ -18,127 +19,145 @@ static void Drop(TSVector place, const DropList& goods, int radius = 1) {  // ra
   if (!goods.empty()) WorldMgr::Get()->BattleDrop(place, goods, radius);
 }
 
-// --- a gift
+// --- the offer
 
-void GiftGiver::CallStart() {
-  ResetNpcInfo(WorldMgr::Get()->EntHost());
+void Townsperson::CallStart() {
+  // Above the person, the player sees a picture of what his own hero would get.
+  std::string_view picture;  // empty: none
+  if (Player* const host = WorldMgr::Get()->EntHost()) LoadOffer(*host);
   if (CfgEventCustom) {
-    if (HasOffer()) Item_Preview_Icon = CfgEventCustom->sPreviewIcon;
+    if (HasOffer()) picture = CfgEventCustom->sPreviewIcon;
   } else {
     // The log names one of these two classes, whichever the object has.
     Diagnostic::Error("{0} GetPreviewItemID error id:eType{1},level:{2}",
                       IDType < 10725 ? "CRoomObjGoodEntity10722" : "CRoomObjGoodEntity10725", IDType, NpcLevel);
   }
-  OnceViewIsBound([this] {
-    X2MBridge::Post(LMEvent_L2M_CreateNPCView{.NPCID = IDType, .EntityID = ID, .giftIcon = Item_Preview_Icon});
+  OnceViewIsBound([this, picture] {
+    X2MBridge::Post(LMEvent_L2M_CreateNPCView{.NPCID = IDType, .EntityID = ID, .giftIcon = picture});
   });
-  RoomEventObject::CallStart();
+  OfferingObject::CallStart();
 }
 
-void GiftGiver::AddOfferToName(LMEvent_MapItemShowName& name) const { name.offer = CfgEventCustom; }
-
-void GiftGiver::ResetNpcInfo(Player* hero) {
-  if (!hero) return;
-  NpcLevel = hero->BattleData().GetNpcFavoLevelById(NpcEventID());
+void Townsperson::LoadOffer(Player& hero) {
+  NpcLevel = hero.BattleData().GetNpcFavoLevelById(NpcEventID());
   KnowThisNpc = NpcLevel != 0;
   if (!KnowThisNpc) NpcLevel = 1;
   CfgEventCustom = CDTMgr::Instance().DT_Event_Custom.GetItemByID(NpcEventID(), NpcLevel);
 }
 
-void GiftGiver::OnOprateStart() { ResetNpcInfo(HeroInReach()); }
-
-RoomEventObject::AfterPress GiftGiver::OnFirstPress(Player& hero) {
-  if (KnowThisNpc && HasOffer()) return AfterPress::OfferShown;
-  SendPressReply(hero, NotFriends);
-  return AfterPress::LosesButton;
+void Townsperson::OnButtonChanged(Player& hero, bool gets) {
+  if (gets) OnButtonGained(hero);
+  OfferingObject::OnButtonChanged(hero, gets);
 }
 
-// The row of a person who exchanges weapons or sells parts may have no goods.
-bool GiftGiver::HasOffer() const {
-  return CfgEventCustom && (CfgEventCustom->sNpcReward.empty() || !ReadGoods(CfgEventCustom->sNpcReward).empty());
+LMEvent_MapItemShowName Townsperson::NameToShow() const {
+  auto name = OfferingObject::NameToShow();
+  name.offer = CfgEventCustom;
+  return name;
 }
 
-DropList GiftGiver::Reward(const Player& hero) const {
+bool Townsperson::CanOffer(Player& hero) {
+  const bool canOffer = KnowThisNpc && HasOffer();
+  if (!canOffer) SendPressReply(hero, NotFriends);
+  return canOffer;
+}
+
+// False: the player's level has no row, or its goods can't be read. A row without goods is right for people who
+// exchange weapons or sell parts.
+bool Townsperson::HasOffer() const {
+  if (!CfgEventCustom) return false;
+  return CfgEventCustom->sNpcReward.empty() || !ReadGoods(*this, CfgEventCustom->sNpcReward).empty();
+}
+
+DropList Townsperson::DrawGoods(const Player& hero) const {
   if (CfgEventCustom->sNpcReward.empty()) return {};
-  return BattleDropObject::CreateDropObjs(ReadGoods(CfgEventCustom->sNpcReward), DropRule::AtMostOne,
+  return BattleDropObject::CreateDropObjs(ReadGoods(*this, CfgEventCustom->sNpcReward), DropRule::AtMostOne,
                                           EDropItemFrom::eDefault, hero.PlayerUinID);
 }
 
-RoomEventObject::AfterPress GiftGiver::OnSecondPress(Player& hero) {
-  Drop(Position(), Reward(hero));
+// --- a gift
+
+Townsperson::Outcome GiftGiver::Accept(Player& hero) {
+  Drop(Position(), DrawGoods(hero));
   RemoveFromWorld();
-  return AfterPress::UsedUp;
+  return Outcome::UsedUp;
 }
 
-// --- a trade
+// --- another weapon
 
-RoomEventObject::AfterPress WeaponExchanger::OnSecondPress(Player& hero) {
+Townsperson::Outcome WeaponExchanger::Accept(Player& hero) {
   CWeaponComp& arms = *hero.WeaponComp;
-  const int weapon = arms.GetMainWeaponID();  // -1: none
+  const int weapon = arms.GetMainWeaponID();  // -1: none. There is a row for this, too
   const auto row = CDTMgr::Instance().DT_Npc2002Reward.GetItemByID(NpcLevel, weapon);
   if (!row) {
     Diagnostic::Error("CRoomObjGoodEntity10722 DropItems error id:eType{0},level:{1},WeaponID:{2}", IDType, NpcLevel,
                       weapon);
   }
   const bool isLent = weapon != -1 && arms.IsWeasponReplacing();  // a skill will take this weapon back
-  const auto entries = row && !isLent ? ReadGoods(row->sReward) : std::vector<std::string>();
-  const auto goods = entries.empty() ? DropList()
-                                     : BattleDropObject::CreateDropObjs(entries, DropRule::EachByItsChance,
-                                                                        EDropItemFrom::eDefault, hero.PlayerUinID);
+  const auto entries = row && !isLent ? ReadGoods(*this, row->sReward) : std::vector<std::string>();
+  DropList goods;
+  if (!entries.empty()) {
+    goods =
+        BattleDropObject::CreateDropObjs(entries, DropRule::EachByItsChance, EDropItemFrom::eDefault, hero.PlayerUinID);
+  }
   if (goods.empty()) {
     SendPressReply(hero, NoWeapon);
-    return AfterPress::KeepsButton;
+    return Outcome::KeepsButton;
   }
   arms.DestroyMainWeapon(Position());
   // Weapons stay where they drop, so this has to be a place that the hero can reach.
-  Drop(NearestFreeInRoom(Position() + TSVector{0, 0, -2}), goods);
-  return AfterPress::KeepsButton;
+  Drop(NearestFreeInRoom(*this, Position() + TSVector{0, 0, -2}), goods);
+  return Outcome::KeepsButton;
 }
 
-// --- a sale
+// --- sales
 
-void GoodsSeller::OnOprateStart() {
-  GiftGiver::OnOprateStart();
+// If the offer has no price for this map, the last one stays.
+void Seller::OnButtonGained(Player& hero) {
+  Townsperson::OnButtonGained(hero);
   if (!CfgEventCustom) return;
   for (const auto& fields : CellEntries(CfgEventCustom->sPrices, 2)) {  // such as "1;10|2;15": map, gold
-    if (fields[0] != CMapMgr::Get()->CurMapIndex) continue;
-    CostMoney = fields[1];
+    const int map = fields[0], gold = fields[1];
+    if (map != CMapMgr::Get()->CurMapIndex) continue;
+    price = gold;
     return;
   }
 }
 
-void GoodsSeller::AddOfferToName(LMEvent_MapItemShowName& name) const {
-  GiftGiver::AddOfferToName(name);
-  name.price = CostMoney;
+LMEvent_MapItemShowName Seller::NameToShow() const {
+  auto name = Townsperson::NameToShow();
+  name.price = price;
+  return name;
 }
 
-bool GoodsSeller::CanPay(Player& hero) const {
-  if (hero.BattleData().GetGold() > CostMoney) return true;  // the hero has to keep at least one coin
+bool Seller::CanPay(Player& hero) const {
+  if (hero.BattleData().GetGold() > price) return true;  // an old rule: the hero has to keep at least one coin
   SendPressReply(hero, NotEnoughGold);
   return false;
 }
 
-void GoodsSeller::TakePayment(Player& hero) const {
-  if (CostMoney > 0) hero.BattleData().AddGold(-CostMoney);
+void Seller::TakePayment(Player& hero) const {
+  if (price > 0) hero.BattleData().AddGold(-price);
 }
 
-RoomEventObject::AfterPress GoodsSeller::OnSecondPress(Player& hero) {
-  if (!CanPay(hero)) return AfterPress::KeepsButton;
-  const auto goods = Reward(hero);
-  if (goods.empty()) return AfterPress::KeepsButton;  // nothing was drawn, and the hero pays nothing
+Townsperson::Outcome GoodsSeller::Accept(Player& hero) {
+  if (!CanPay(hero)) return Outcome::KeepsButton;
+  const auto goods = DrawGoods(hero);
+  if (goods.empty()) return Outcome::KeepsButton;  // nothing was drawn, and the hero pays nothing
   TakePayment(hero);
   constexpr int radius = 2;
-  const TSVector besideLastSale{2 - dropedCount++, 0, -2};
-  Drop(NearestFreeInRoom(Position() + besideLastSale), goods, radius);
-  return AfterPress::KeepsButton;
+  const TSVector besideLastSale{2 - sales, 0, -2};
+  ++sales;
+  Drop(NearestFreeInRoom(*this, Position() + besideLastSale), goods, radius);
+  return Outcome::KeepsButton;
 }
 
-// --- a modification
+// --- parts for weapons
 
-RoomEventObject::AfterPress WeaponPartSeller::OnSecondPress(Player& hero) {
+Townsperson::Outcome WeaponPartSeller::Accept(Player& hero) {
   const auto refuse = [&](PressReply reason) {
     SendPressReply(hero, reason);
-    return AfterPress::KeepsButton;
+    return Outcome::KeepsButton;
   };
 
   // Draw a part, and look whether the hero can use it.
@@ -152,7 +171,7 @@ RoomEventObject::AfterPress WeaponPartSeller::OnSecondPress(Player& hero) {
     case WeaponPartErr::WeaponNoExist: return refuse(NoWeapon);
     case WeaponPartErr::PartNoMatching: return refuse(PartDoesNotFit);
     case WeaponPartErr::PartIsExist: return refuse(PartIsInstalled);
-    default: return AfterPress::KeepsButton;
+    default: return Outcome::KeepsButton;
   }
   // Another part that he has bought may still be flying to him.
   for (const auto* const item : WorldMgr::Get()->GetEntities<ItemPickup>()) {
@@ -161,11 +180,11 @@ RoomEventObject::AfterPress WeaponPartSeller::OnSecondPress(Player& hero) {
   }
 
   // Sell it.
-  if (!CanPay(hero)) return AfterPress::LosesButton;
+  if (!CanPay(hero)) return Outcome::LosesButton;
   TakePayment(hero);
   Drop(Position(), {BattleDropObject::CreateDropObj(PropType::eItem, part, {.uin = hero.PlayerUinID})});
   // The person also gives something. It drops beside him: in his place, a weapon would never get the hero's button.
-  Drop(NearestFreeInRoom(Position()), Reward(hero));
+  Drop(NearestFreeInRoom(*this, Position()), DrawGoods(hero));
   SendPressReply(hero, Modified);
-  return AfterPress::KeepsButton;
+  return Outcome::KeepsButton;
 }

@@ -1,58 +1,67 @@
-// People of the town whom heroes meet in a run. They give something away, exchange weapons, or sell goods and parts for
-// weapons. The offer depends on the player's friendship with the person, and the price on the map.
+// People of the town whom heroes meet in a run. What they offer depends on the player's friendship with them.
 #pragma once
 
+#include "battle/level/drop_spread.h"
 #include "battle/objects/room_events.h"
+#include "config/row.h"
 
 struct TEvent_Custom;
 
-class GiftGiver : public RoomEventObject {  // gives something away, and disappears
+class Townsperson : public OfferingObject {
  public:
-  Row<TEvent_Custom> CfgEventCustom;   // the offer to the hero who has the button; null: none
-  std::string_view Item_Preview_Icon;  // of the offer to this device's player; empty: none
-  int NpcLevel = 0;                    // of the friendship, from 1
-  bool KnowThisNpc = true;  // false: no friend of the player's. He sees the offer for level 1, but doesn't get it
-
   int NpcEventID() const { return IDType - 10721 + 2001; }  // the person's id in the town: 2001 for 10721, and so on
   void CallStart() override;
-  void OnOprateStart() override;
 
  protected:
-  AfterPress OnFirstPress(Player& hero) override;
-  AfterPress OnSecondPress(Player& hero) override;
-  bool HasOffer() const;                      // false: there is none, or its goods can't be read
-  DropList Reward(const Player& hero) const;  // draws one of the offer's goods, or none
-  void AddOfferToName(LMEvent_MapItemShowName& name) const override;
+  bool CanOffer(Player& hero) override;
+  void OnButtonChanged(Player& hero, bool gets) override;
+  virtual void OnButtonGained(Player& hero) { LoadOffer(hero); }  // before the player sees the name and the offer
+  LMEvent_MapItemShowName NameToShow() const override;
+  DropList DrawGoods(const Player& hero) const;  // one of the offer's goods, or none
+
+  Row<TEvent_Custom> CfgEventCustom;  // the offer to the hero who has the button; null: none
+  int NpcLevel = 0;                   // of the friendship, from 1
 
  private:
-  void ResetNpcInfo(Player* hero);
+  void LoadOffer(Player& hero);
+  bool HasOffer() const;
+  bool KnowThisNpc = true;  // false: no friend of the player's. He sees the offer for level 1, but doesn't get it
+};
+
+class GiftGiver : public Townsperson {  // gives something away, and disappears
+ protected:
+  Outcome Accept(Player& hero) override;
 };
 using CRoomObjGoodEntity10721 = GiftGiver;  // its name in the game
 
-class WeaponExchanger : public GiftGiver {  // exchanges the hero's weapon for another one
+class WeaponExchanger : public Townsperson {  // gives the hero another weapon for his own
  protected:
-  AfterPress OnSecondPress(Player& hero) override;
+  Outcome Accept(Player& hero) override;
 };
 using CRoomObjGoodEntity10722 = WeaponExchanger;  // its name in the game
 
-class GoodsSeller : public GiftGiver {  // sells goods, as often as a hero can pay
- public:
-  void OnOprateStart() override;
-
+class Seller : public Townsperson {
  protected:
-  AfterPress OnSecondPress(Player& hero) override;
+  void OnButtonGained(Player& hero) override;
+  LMEvent_MapItemShowName NameToShow() const override;
   bool CanPay(Player& hero) const;  // false: tells the player
   void TakePayment(Player& hero) const;
-  void AddOfferToName(LMEvent_MapItemShowName& name) const override;
 
  private:
-  int CostMoney = 0;    // gold, on this map
-  int dropedCount = 0;  // sales so far
+  int price = 0;  // gold, on this map
+};
+
+class GoodsSeller : public Seller {  // sells goods, as often as a hero can pay
+ protected:
+  Outcome Accept(Player& hero) override;
+
+ private:
+  int sales = 0;  // so far
 };
 using CRoomObjGoodEntity10725 = GoodsSeller;  // its name in the game
 
-class WeaponPartSeller : public GoodsSeller {  // sells a part for the hero's weapon
+class WeaponPartSeller : public Seller {  // sells a part for the hero's weapon
  protected:
-  AfterPress OnSecondPress(Player& hero) override;
+  Outcome Accept(Player& hero) override;
 };
 using CRoomObjGoodEntity10726 = WeaponPartSeller;  // its name in the game

@@ -4,6 +4,7 @@
 
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"
+#include "battle/objects/weighted_choice.h"
 #include "battle/world/battle_context.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
@@ -13,7 +14,6 @@
 #include "config/tables/goods.h"
 #include "core/log/diagnostic.h"
 #include "shell/events/rooms.h"
-#include "shell/events/town.h"
 #include "shell/post.h"
 
 // --- the merchant
@@ -21,38 +21,66 @@
 void RoomMerchant::CallAwake() {
   RoomEventObject::CallAwake();
   const auto& table = CDTMgr::Instance().DT_Event_Custom_Demon;
-  // Range leaves out its upper end: if the table has several merchants, the last one never comes.
+  // An old rule, kept on purpose: the last merchant of the table never comes, since Range() leaves out its upper end.
   NpcCfg = table.GetItemByID(RandomMgr::Get().Range(1, table.GetItemCount()));
   if (!NpcCfg) DisableWithError("merchant");
-}
-
-// In a team, only this device knows that its player has chosen. On the others, his hero still has the merchant's
-// button. So he also has it here, but a press opens no window any more.
-bool RoomMerchant::OnDisableOprate(const MLEvent_DisableOprate& event) {
-  if (!BattleContext::Get().isTeamBattle || event.nEntityID != ID) return RoomEventObject::OnDisableOprate(event);
-  return isDoneForPlayer = true;
 }
 
 void RoomMerchant::TriggerOprate(Player& hero) {
   ReleaseButton();
   if (isDoneForPlayer) return;  // also if a friend's hero presses now
-  X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = hero.PlayerUinID});
+  X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = hero.PlayerUinID});  // opens the window
+}
+
+std::vector<eFakeEventIdDefs> RoomMerchant::EventKeys() const { return {EventId::M2L_DisableOprate}; }
+
+bool RoomMerchant::HandleEvent(BaseEvent& event) {
+  if (event.EventKey() != EventId::M2L_DisableOprate) return false;
+  const bool isForThis = event.As<MLEvent_DisableOprate>().nEntityID == ID;
+  if (isForThis) OnOfferChosen();
+  return isForThis;
+}
+
+// In a team, the other devices don't know what this player has chosen, and his hero still gets the merchant's button
+// there. The button has to be the same on all devices. So he also gets it here, but a press opens no window any more.
+void RoomMerchant::OnOfferChosen() {
+  if (BattleContext::Get().isTeamBattle) {
+    isDoneForPlayer = true;
+  } else {
+    bEnableOprate = false;
+  }
 }
 
 // --- booths
 
-void BoothSale::OnBindPhysics(int id) {
-  CreateBody(id, {1.5_fp, 5, 1.5_fp}, {});
-  good_goods = CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType);
+// How many booths there are, from a cell with entries such as "0;3;10000": players, booths, weight out of 10,000. An
+// entry counts for all parties, except for those with this number of players. So 0 excludes nobody.
+static int DrawBoothCount(const Row<TGoods_Goods>& row, int players) {
+  if (!row) {
+    Diagnostic::Error("RandomBoothCount error ! good_goods == null");
+    return 0;
+  }
+  if (row->sArgs.empty()) {
+    Diagnostic::Error("RandomBoothCount error ! 配置错误");  // the table is wrong
+    return 0;
+  }
+  struct Choice {
+    int booths, weight;
+  };
+  std::vector<Choice> choices;
+  for (const auto& fields : CellEntries(row->sArgs, 3, 3)) {
+    const int excludedPlayers = fields[0];
+    if (excludedPlayers != players) choices.push_back({.booths = fields[1], .weight = fields[2]});
+  }
+  const Choice* const choice =
+      ChooseByWeight(choices, &Choice::weight, [] { return RandomMgr::Get().Range(0, 10000); });
+  constexpr int maxBooths = 20;  // more would not fit into any room
+  return choice ? std::min(choice->booths, maxBooths) : 1;
 }
 
-void BoothSale::CallAwake() {
-  RoomEventObject::CallAwake();
-  const int players = std::max(1, int(WorldMgr::Get()->GetPlayers().size()));
-  constexpr int maxCount = 20;  // more would not fit into any room
-  const int count = std::min(RandomBoothCount(players), maxCount);
-  // From the middle to both sides. Even counts give -0.5, 0.5, -1.5, 1.5 and so on. Odd ones give 0, -1, 1, -3, 2, -5:
-  // from the fourth booth on, there are gaps on one side.
+// From the middle to both sides. Even counts give -0.5, 0.5, -1.5, 1.5 and so on. Odd ones give 0, -1, 1, -3, 2, -5:
+// from the fourth booth on, there are gaps on one side. This is an old rule, kept on purpose.
+static std::vector<FP> BoothPlaces(int count) {
   std::vector<FP> places;
   for (int i = 0; i < count; ++i) {
     if (count % 2 != 0) {
@@ -61,38 +89,53 @@ void BoothSale::CallAwake() {
       places.push_back(i % 2 != 0 ? FP(i) / 2 : FP(-i) / 2 - 0.5_fp);
     }
   }
-  CreateBooths(places);
+  return places;
+}
+
+void BoothSale::CallAwake() {
+  RoomEventObject::CallAwake();
+  const int players = std::max(1, int(WorldMgr::Get()->GetPlayers().size()));
+  const int count = DrawBoothCount(CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType), players);
+  booths.Build(*this, BoothPlaces(count));
   event_Custom_Angels = CDTMgr::Instance().DT_Event_Custom_Angel.RandOneBeanFromPool(count, players);
-  for (std::size_t i = 0; i < event_Custom_Angels.size(); ++i) {
-    const auto entries = ReadGoods(event_Custom_Angels[i]->sDropList);
+  for (std::size_t booth = 0; booth < event_Custom_Angels.size(); ++booth) {
+    const auto entries = ReadGoods(*this, event_Custom_Angels[booth]->sDropList);
     if (entries.empty()) continue;
-    const auto advertised =
-        PutOnBooth(i, BattleDropObject::CreateDropObjs(entries, DropRule::AtMostOne, EDropItemFrom::eSale));
-    if (auto* const pickup = dynamic_cast<ItemPickup*>(advertised.Get())) pickup->CanLookAd = true;
+    const auto pickup =
+        booths.LayGoods(booth, BattleDropObject::CreateDropObjs(entries, DropRule::AtMostOne, EDropItemFrom::eSale));
+    auto* const item = dynamic_cast<ItemPickup*>(pickup.Get());
+    if (item && booths.IsForAd(booth)) item->CanLookAd = true;
   }
 }
 
-// Reads entries such as "0;3;10000": players, booths, weight out of 10,000. An entry counts for all parties, except for
-// those with this number of players. So 0 excludes nobody.
-int BoothSale::RandomBoothCount(int playerCount) const {
-  if (!good_goods) {
-    Diagnostic::Error("RandomBoothCount error ! good_goods == null");
-    return 0;
-  }
-  if (good_goods->sArgs.empty()) {
-    Diagnostic::Error("RandomBoothCount error ! 配置错误");  // the table is wrong
-    return 0;
-  }
-  int sum = 0;
-  for (const auto& fields : CellEntries(good_goods->sArgs, 3, 3)) {
-    if (fields[0] == playerCount) continue;
-    sum += fields[2];
-    if (RandomMgr::Get().Range(0, 10000) < sum) return fields[1];
-  }
-  return 1;
+void BoothSale::OnDispose() {
+  RoomEventObject::OnDispose();
+  booths.Remove();
 }
 
+// The hero gets the button again at his next step. The text stays until he walks away.
 void BoothSale::TriggerOprate(Player& hero) {
   ReleaseButton();
   ShowTips(hero, true);
+}
+
+void BoothSale::OnButtonChanged(Player& hero, bool gets) {
+  RoomEventObject::OnButtonChanged(hero, gets);
+  if (!gets) ShowTips(hero, false);
+}
+
+void BoothSale::OnPlayerMove(Player& hero) {
+  RoomEventObject::OnPlayerMove(hero);
+  // The hero has walked away before he got the button again, or another hero has it now.
+  const bool isServed = HeroInReach() == &hero;
+  if (!isServed && readers.contains(hero.ID)) ShowTips(hero, false);
+}
+
+void BoothSale::ShowTips(const Player& reader, bool show) {
+  if (show) {
+    readers.insert(reader.ID);
+  } else {
+    readers.erase(reader.ID);
+  }
+  X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .bShow = show, .PlayerUin = reader.PlayerUinID});
 }

@@ -15,7 +15,7 @@ void DailyAwardChest::OnBindPhysics(int id) {
 }
 
 void DailyAwardChest::TriggerOprate(Player& player) {
-  SetHideName();
+  ReleaseButton();
   OfferAd(player, *this, {.ShowType = ShowTypeEnum::SignDaily});
 }
 

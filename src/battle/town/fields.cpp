@@ -17,15 +17,21 @@ void FieldEntity::SetSoil(Ref<TSoilInfo> record) {
   OnSoilChanged();
 }
 
-bool FieldEntity::OnTransmitData(const MLEvent_TransmitData& event) {
+std::vector<eFakeEventIdDefs> FieldEntity::EventKeys() const { return {EventId::M2L_TransmitData}; }
+
+bool FieldEntity::HandleEvent(BaseEvent& event) {
+  if (event.EventKey() == EventId::M2L_TransmitData) OnTransmitData(event.As<MLEvent_TransmitData>());
+  return false;  // not handled: the event is for the land and for the crop
+}
+
+void FieldEntity::OnTransmitData(const MLEvent_TransmitData& event) {
   auto* const record = event.IDFind == SoilID ? event.ObjToEntity.Entity<TSoilInfo>() : nullptr;
-  if (!record) return false;
+  if (!record) return;
   soil = Ref(record);
   OnSoilChanged();
   X2MBridge::Post(LMEvent_OnTransmitData{.EntityID = ID});
   ReleaseButton();  // the button may have another use now, so the hero gets it anew
   for (Player* const player : mWorldMgr->GetPlayers()) OnPlayerMove(*player);
-  return false;  // not handled: the event is for the land and for the crop
 }
 
 void FarmLand::OnBindPhysics(int id) { OnCreatePhxBox(id, {0.6_fp, 3, 0.6_fp}); }
@@ -41,6 +47,6 @@ SkillBtnState FarmLand::ButtonState() const {
 }
 
 void FarmLand::TriggerOprate(Player& player) {
-  SetHideName();
+  ReleaseButton();
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = player.PlayerUinID});
 }

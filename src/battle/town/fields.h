@@ -5,16 +5,22 @@
 #include "battle/objects/operable.h"
 #include "proto/forward.h"
 
+struct MLEvent_TransmitData;
+
 class FieldEntity : public UsableObject {
  public:
   ~FieldEntity() override;
   int SoilID = 0;  // of the plot. Never changes, so the view on the main core may read it
   void SetSoil(Ref<TSoilInfo> record);
-  bool OnTransmitData(const MLEvent_TransmitData& event) override;
+  bool HandleEvent(BaseEvent& event) override;
 
  protected:
+  std::vector<eFakeEventIdDefs> EventKeys() const override;
   virtual void OnSoilChanged() {}
   Ref<TSoilInfo> soil;  // the plot's state, from the server's last message
+
+ private:
+  void OnTransmitData(const MLEvent_TransmitData& event);
 };
 
 class FarmLand : public FieldEntity {  // the land

@@ -54,7 +54,7 @@ void TownFixture::OnBindPhysics(int id) {
 }
 
 void TownFixture::TriggerOprate(Player& player) {
-  SetHideName();
+  ReleaseButton();
   ReportPress(player);
 }
 

@@ -73,13 +73,15 @@ int MerchantShelf::GetSaleID() const {
   return hasGoods ? std::max(store->saleIDs[std::size_t(shelf)], 0) : 0;
 }
 
-void MerchantShelf::OnOprateStart() { askedSaleID = 0; }
+void MerchantShelf::OnButtonChanged(Player& player, bool gets) {
+  askedSaleID = 0;
+  TownFixture::OnButtonChanged(player, gets);
+}
 
 void MerchantShelf::TriggerOprate(Player& player) {
   const int saleID = GetSaleID();
   const bool asks = saleID != 0 && askedSaleID != saleID;  // with the first press, and again if the goods have changed
   askedSaleID = saleID;
-  SetNullOnOprate = !asks;  // the hero keeps the button for the second press
   const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(saleID);
   if (asks && sale && IDType == FirstID && TownContext::Get().CanPlayAd(ShowTypeEnum::DIQIFreeBuy)) {
     return OfferAd(
@@ -89,6 +91,7 @@ void MerchantShelf::TriggerOprate(Player& player) {
   // Has to come before the hero loses the button. When he loses it, the view forgets that it has asked, and would ask
   // again in place of buying.
   ReportPress(player);
+  if (!asks) ReleaseButton();  // otherwise he keeps the button for the second press
 }
 
 void MerchantShelf::ShowProp(const PropData* prop, TSVector place) {

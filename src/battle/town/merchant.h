@@ -35,7 +35,7 @@ class MerchantShelf : public TownFixture {
  protected:
   SkillBtnState ButtonState() const override;
   bool WantsButton() const override;
-  void OnOprateStart() override;
+  void OnButtonChanged(Player& player, bool gets) override;
 
  private:
   int GetSaleID() const;  // an id of DT_SaleItem. 0: nothing is for sale here

@@ -16,7 +16,7 @@ class WeaponRackPlace : public TownFixture {
   void CallStart() override;
   // A press on the place does nothing. The place in the middle can be used only so that the player sees its name: it
   // tells what is missing, as long as the smithy's level is too low for the rack.
-  void TriggerOprate(Player&) override { SetHideName(); }
+  void TriggerOprate(Player&) override { ReleaseButton(); }
 
  private:
   int Weapon() const;  // the item id of the weapon on this place. 0: none

@@ -10,6 +10,7 @@
 #include "battle/entity/boss_part.h"
 #include "battle/entity/player.h"
 #include "battle/level/drop_spread.h"
+#include "battle/level/map_mgr.h"
 #include "battle/objects/cage.h"
 #include "battle/skill/area_effects.h"
 #include "battle/skill/passive_cfg.h"

@@ -46,7 +46,7 @@ struct LMEvent_GotoNextMap : EventKey<EventId::L2M_GotoNextMap> { std::string Ma
 struct LMEvent_OnPlalyerOprate : EventKey<EventId::L2M_OnPlayerOprate> {
   int nEntityID = 0;
   bool bShow = false;
-  int IndexOprate = 0;  // 1 or 2: the first or the second press, if an object needs two
+  int IndexOprate = 0;  // for objects that take two presses, see OfferingObject::PressIndex
   int64_t PlayerUin = 0;
 };
 struct LMEvent_OnTransmitData : EventKey<EventId::L2M_OnTransmitData> { int EntityID = 0; };  // a field has changed

@@ -1,6 +1,7 @@
 #include "view/objects/event_views.h"
 
-#include "battle/objects/room_events.h"
+#include "battle/objects/challenge.h"
+#include "battle/objects/random_events.h"
 #include "battle/objects/traders.h"
 #include "config/tables/events.h"
 #include "platform/text.h"
@@ -21,13 +22,15 @@ bool RoomMerchantView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   const auto* const merchant = dynamic_cast<const RoomMerchant*>(BaseEntSelf.Get());
   if (press.nEntityID != EntID || !merchant) return eventPassedOn;
   auto& data = GameEventNpc_Module::GetModule().GetModuleData();
-  if (data.bargainedWith == EntID) return eventConsumed;  // a friend has pressed. This player has had his bargain
+  // A friend's hero may press after this player has made his bargain.
+  const bool isDone = data.bargainedWith == EntID;
+  if (isDone) return eventConsumed;
   data = {.NpcCfg = merchant->NpcCfg, .EventEntityID = EntID, .posEntity = merchant->Position()};
   App_Panel::Instance().ShowWindow(PanelType::WindowID_EventNpc);
   return eventConsumed;
 }
 
-// --- events that answer a press
+// --- events with tips
 
 void RoomEventView::OnShowName(const LMEvent_MapItemShowName& event) {
   UsableObjectView::OnShowName(event);
@@ -47,8 +50,8 @@ void BoothSaleView::BindView(Ref<BaseEntity> entity) {
   CreateTips();
 }
 
-// The description of one of the sales, by chance. Randoms().Next() excludes its upper bound, so the last one of several
-// sales is never described.
+// The description of one of the sales, by chance. An old rule, kept on purpose: the last one of several sales is never
+// described, since Next() leaves out its upper end.
 std::string BoothSaleView::GetTips() const {
   const auto* const booths = dynamic_cast<const BoothSale*>(BaseEntSelf.Get());
   if (!booths || booths->event_Custom_Angels.empty()) return {};
@@ -58,16 +61,14 @@ std::string BoothSaleView::GetTips() const {
 }
 
 bool BoothSaleView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
-  if (press.nEntityID != EntID && IsNameShown()) SetTipsShow(false);
+  const bool isForOtherObject = press.nEntityID != EntID;
+  if (isForOtherObject && IsNameShown()) SetTipsShow(false);
   return RoomEventView::OnPlayerOprate(press);
 }
 
 // --- the wheel, the well and others
 
-namespace {
-enum TurnEvent { Booths = 10703, Wheel, Weapons, Well, Shrine, Parcel };  // iMapEntityID in the table Event_Custom_Turn
-constexpr const char* parcelAtRest = "Skill01";                           // a clip
-}  // namespace
+static constexpr const char* parcelAtRest = "Skill01";  // a clip
 
 void RandomEventView::BindView(Ref<BaseEntity> entity) {
   const auto* const event = dynamic_cast<const RandomEvent*>(entity.Get());
@@ -85,7 +86,7 @@ void RandomEventView::BindView(Ref<BaseEntity> entity) {
   animation = animations[0];
   effect = animation->GetNode().Parent()->FindChild("Effect");
   ShowEffect(false);
-  if (event_Custom_Turn->iMapEntityID != Parcel) return;
+  if (event_Custom_Turn->iMapEntityID != RandomEvent::Parcel) return;
   animation->defaultClip = parcelAtRest;  // it plays again when a fight that has hidden the room is over
   PlayClip(parcelAtRest);
 }
@@ -97,27 +98,45 @@ std::string RandomEventView::GetShowName() const {
 std::string RandomEventView::GetTips() const {
   if (!event_Custom_Turn) return {};
   const TEvent_Custom_Turn& row = *event_Custom_Turn;
-  const bool isFree = row.iMapEntityID == Booths || row.iPrices < 1;
+  const bool isFree = row.iMapEntityID == RandomEvent::Booths || row.iPrices < 1;
   return isFree ? std::string(row.sDes) : Format("{0} <color=#FFB600FF>{1}</color>", row.sDes, row.iPrices);
 }
 
 void RandomEventView::OnPressReply(int code) {
-  if (code == RoomEventObject::NotEnoughGold) Say("金币数量不足！");  // "not enough gold!"
+  if (code == OfferingObject::NotEnoughGold) Say("金币数量不足！");  // "not enough gold!"
 }
 
 bool RandomEventView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
-  constexpr int payingPress = 2;  // the first press only shows the price
-  if (press.nEntityID == EntID && press.IndexOprate == payingPress) OnTriggerReward();
+  const bool hasPaid = press.nEntityID == EntID && press.IndexOprate == OfferingObject::OfferTaken;
+  if (hasPaid) PlayGift();
   return RoomEventView::OnPlayerOprate(press);
 }
 
-void RandomEventView::OnTriggerReward() {
-  const int event = event_Custom_Turn ? event_Custom_Turn->iMapEntityID : Booths;
-  if (!animation || event == Booths) return;
-  event == Well ? PlayWell() : PlayAni(event);
+void RandomEventView::PlayGift() {
+  if (!animation) return;
+  switch (event_Custom_Turn->iMapEntityID) {
+    case RandomEvent::Wheel: return Play({.clip = "Skill02", .effectDelay = 0});
+    case RandomEvent::Weapons: return Play({.clip = "Skill01", .effectDelay = 0});
+    case RandomEvent::Well: return PlayWell();
+    case RandomEvent::Shrine: return Play({.clip = "Skill01", .effectDelay = 0.6});
+    case RandomEvent::Parcel: return Play({.clip = "Skill02", .effectDelay = {}, .clipAtRest = parcelAtRest});
+  }
 }
 
-// The later steps are delayed calls and not a routine, because routines end when a fight hides the room.
+// The later steps here are delayed calls and not a routine, because routines end when a fight hides the room.
+void RandomEventView::Play(const Gift& gift) {
+  const double length = PlayClip(gift.clip), effectDelay = gift.effectDelay.value_or(0);
+  if (effectDelay > 0) {
+    CallLater("effect", effectDelay, [this] { ShowEffect(true); });
+  } else if (gift.effectDelay) {
+    ShowEffect(true);
+  }
+  CallLater("rest", effectDelay + length, [this, clipAtRest = gift.clipAtRest] {
+    PlayClip(clipAtRest);
+    ShowEffect(false);
+  });
+}
+
 void RandomEventView::PlayWell() {
   constexpr double duration = 2;  // s
   ShowEffect(true);
@@ -125,21 +144,6 @@ void RandomEventView::PlayWell() {
     ShowEffect(false);
     Node* const glow = animation ? animation->GetNode().Parent()->FindChild("Eff_Loop") : nullptr;
     if (glow) glow->SetActive(false);  // the well gives something only once
-  });
-}
-
-void RandomEventView::PlayAni(int event) {
-  const double length = PlayClip(event == Wheel || event == Parcel ? "Skill02" : "Skill01");
-  double effectDelay = 0;  // s
-  if (event == Shrine) {
-    effectDelay = 0.6;
-    CallLater("effect", effectDelay, [this] { ShowEffect(true); });
-  } else if (event != Parcel) {
-    ShowEffect(true);
-  }
-  CallLater("rest", effectDelay + length, [=, this] {
-    PlayClip(event == Parcel ? parcelAtRest : "Idle");
-    ShowEffect(false);
   });
 }
 

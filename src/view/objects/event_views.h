@@ -1,6 +1,8 @@
 // The views of a room's events: the merchant, the booths, the wheels and wells, and the challenges.
 #pragma once
 
+#include <optional>
+
 #include "config/row.h"
 #include "platform/engine/animator.h"
 #include "view/objects/operable_view.h"
@@ -18,15 +20,15 @@ class RoomMerchantView : public UsableObjectView {
 };
 using CRoomObjGoodView10700 = RoomMerchantView;  // its name in the game
 
-// Events that answer the first press with a text. It disappears when the hero leaves, or when the event's name is shown
-// again.
+// Events that answer the first press with their tips. These disappear when the hero leaves, or when the event's name is
+// shown again.
 class RoomEventView : public UsableObjectView {
  protected:
   void OnShowName(const LMEvent_MapItemShowName& event) override;
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
 };
 
-class BoothSaleView : public RoomEventView {  // the sale at some booths
+class BoothSaleView : public RoomEventView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override { return "购买物品"; }  // "buy things"
@@ -37,8 +39,7 @@ class BoothSaleView : public RoomEventView {  // the sale at some booths
 };
 using CRoomObjGoodView10701 = BoothSaleView;  // its name in the game
 
-// The wheel, the well and others, see TurnEvent. The first press shows the price, the second one pays.
-class RandomEventView : public RoomEventView {
+class RandomEventView : public RoomEventView {  // the tips have the price
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override;
@@ -47,8 +48,15 @@ class RandomEventView : public RoomEventView {
  private:
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
   void OnPressReply(int code) override;
-  void OnTriggerReward();   // the hero has paid
-  void PlayAni(int event);  // a TurnEvent
+
+  // --- the hero has paid, and the model gives him something
+  struct Gift {
+    const char* clip;
+    std::optional<double> effectDelay;  // s; empty: no effect
+    const char* clipAtRest = "Idle";    // afterwards
+  };
+  void PlayGift();
+  void Play(const Gift& gift);
   void PlayWell();
   double PlayClip(const char* clip);  // returns its length in s; 0: the model lacks the clip
   void ShowEffect(bool show);
@@ -59,7 +67,7 @@ class RandomEventView : public RoomEventView {
 };
 using CRoomObjGoodView10703 = RandomEventView;  // its name in the game
 
-class MonsterChallengeView : public RoomEventView {  // a gong, which calls monsters to a fight
+class MonsterChallengeView : public RoomEventView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override { return sName; }

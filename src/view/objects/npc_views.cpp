@@ -4,6 +4,7 @@
 #include "battle/objects/cage.h"
 #include "battle/objects/reward_box.h"
 #include "battle/objects/townspeople.h"
+#include "battle/objects/weighted_choice.h"
 #include "config/cells.h"
 #include "config/common_text.h"
 #include "config/tables.h"
@@ -25,7 +26,7 @@
 // --- people
 
 static int NpcEventID(const BaseEntity* entity) {
-  const auto* const person = dynamic_cast<const GiftGiver*>(entity);
+  const auto* const person = dynamic_cast<const Townsperson*>(entity);
   return person ? person->NpcEventID() : 0;
 }
 
@@ -64,21 +65,16 @@ void TownspersonView::Yell() {
   });
 }
 
-// One of the lines of the person's offer, by chance. sDialogID lists them with their weights: "21;5000|22;5000". For
-// each line, a new number from 0 to 9999 is drawn. The first line whose number is below the sum of the weights so far
-// is taken.
+// One of the lines that belong to the offer, by chance.
 std::string TownspersonView::GetTips() const {
   if (!event_Custom) return {};
-  int dialogID = 0, sum = 0;
-  for (const auto& entry : CellEntries(event_Custom->sDialogID, 2)) {
-    const int weight = entry[1];
-    sum += weight;
-    if (CGameBoot::Randoms().Next(0, 10000) < sum) {
-      dialogID = entry[0];
-      break;
-    }
-  }
-  const auto row = DataTableMgr::Instance().Find<TNPCDialog>(dialogID);
+  struct Line {
+    int dialogID, weight;
+  };
+  std::vector<Line> lines;
+  for (const auto& fields : CellEntries(event_Custom->sDialogID, 2)) lines.push_back({fields[0], fields[1]});
+  const Line* const line = ChooseByWeight(lines, &Line::weight, [] { return CGameBoot::Randoms().Next(0, 10000); });
+  const auto row = DataTableMgr::Instance().Find<TNPCDialog>(line ? line->dialogID : 0);
   return row ? std::string(row->sContent) : "";
 }
 
@@ -102,22 +98,21 @@ void TownspersonView::OnShowName(const LMEvent_MapItemShowName& event) {
 }
 
 bool TownspersonView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
-  constexpr int secondPress = 2;  // with it, the hero takes what the person offers
   if (press.nEntityID != EntID) return eventPassedOn;
-  if (press.IndexOprate == secondPress) SetPreviewShow(false);
   ShowTipsIfOwnPress(press);
+  UpdatePreview();  // the person may have given away what he had
   return eventConsumed;
 }
 
 void TownspersonView::OnPressReply(int code) {
   switch (code) {
-    case RoomEventObject::NotEnoughGold: return Say("你的金币呢？");          // "where is your gold?"
-    case RoomEventObject::NotFriends: return Say("小伙伴未结识！");           // "we aren't friends yet!"
-    case RoomEventObject::PartIsInstalled: return Say("你的武器已经有配件");  // "your weapon has a part already"
-    case RoomEventObject::PartDoesNotFit: return Say("这把武器已经很强了");   // "this weapon is strong already"
-    case RoomEventObject::NoWeapon: return Say("你的武器呢？");               // "where is your weapon?"
-    case RoomEventObject::NoPart: return Say("高级武器无法改造！");           // "such a good weapon can't be changed!"
-    case RoomEventObject::Modified: return Say("改造完成！");                 // "done!"
+    case OfferingObject::NotEnoughGold: return Say("你的金币呢？");          // "where is your gold?"
+    case OfferingObject::NotFriends: return Say("小伙伴未结识！");           // "we aren't friends yet!"
+    case OfferingObject::PartIsInstalled: return Say("你的武器已经有配件");  // "your weapon has a part already"
+    case OfferingObject::PartDoesNotFit: return Say("这把武器已经很强了");   // "this weapon is strong already"
+    case OfferingObject::NoWeapon: return Say("你的武器呢？");               // "where is your weapon?"
+    case OfferingObject::NoPart: return Say("高级武器无法改造！");           // "such a good weapon can't be changed!"
+    case OfferingObject::Modified: return Say("改造完成！");                 // "done!"
   }
 }
 
@@ -128,30 +123,31 @@ void TownspersonView::CreatePreview(const LMEvent_L2M_CreateNPCView& event) {
   RewardPreview = AddLabel<OfferPictureLabel>("Prefab/Map/Goods/Event_Rwd_Preview");
   if (!RewardPreview) return;
   RewardPreview->Init(event.giftIcon, *this);
-  SetPreviewShow(!IsNameShown() && !AreTipsShown());
+  UpdatePreview();
 }
 
 void TownspersonView::SetNameShow(bool show) {
   UsableObjectView::SetNameShow(show);
-  SetPreviewShow(!show && !AreTipsShown());
+  UpdatePreview();
 }
 
 void TownspersonView::SetTipsShow(bool show) {
   UsableObjectView::SetTipsShow(show);
-  SetPreviewShow(!show && !IsNameShown());
+  UpdatePreview();
 }
 
-void TownspersonView::SetPreviewShow(bool show) {
+void TownspersonView::UpdatePreview() {
   if (!RewardPreview) return;
   const auto* const person = dynamic_cast<const UsableObject*>(BaseEntSelf.Get());
   const bool hasOffer = person && person->bEnableOprate;
-  RewardPreview->GetNode().SetActive(show && hasOffer && GetNode().IsActive());
+  const bool isCovered = IsNameShown() || AreTipsShown();
+  RewardPreview->GetNode().SetActive(hasOffer && !isCovered && GetNode().IsActive());
 }
 
 // A fight in another room hides this person. The picture isn't part of the room, so it has to be hidden, too.
 void TownspersonView::SetActive(bool active) {
   UsableObjectView::SetActive(active);
-  SetPreviewShow(!IsNameShown() && !AreTipsShown());
+  UpdatePreview();
 }
 
 // --- a box
@@ -205,7 +201,7 @@ bool PrisonerCageView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
     FloatTipsManager::Show("不可操作");  // "you can't do this"
     return eventConsumed;
   }
-  PopConfirmBreakPanel();
+  AskPlayer();
   return eventConsumed;
 }
 
@@ -215,16 +211,16 @@ void PrisonerCageView::OnDestroy() {
   UsableObjectView::OnDestroy();
 }
 
-void PrisonerCageView::PopConfirmBreakPanel() {
+void PrisonerCageView::AskPlayer() {
   App_Panel& panels = App_Panel::Instance();
   panels.RemoveQuestion(question);
   question =
       panels.ShowSceneQuestion("", CommonText(ECommonText::eText_2200000), [cage = Weak<PrisonerCageView>(this)] {
-        if (cage) cage->Release();
+        if (cage) cage->Open();
       });
 }
 
-void PrisonerCageView::Release() {
+void PrisonerCageView::Open() {
   X2LBridge::Post(MLEvent_ReleaseNPC{.ID = EntID});
   effectparent->SetActive(true);
   constexpr double delay = 1;  // s

@@ -1,5 +1,4 @@
-// The views of people from the town who offer something in a room, of the gift box, and of the cage that holds a
-// person.
+// The views of people from the town who offer something in a room, of boxes with a reward, and of cages.
 #pragma once
 
 #include "config/row.h"
@@ -9,8 +8,8 @@
 struct LMEvent_L2M_CreateNPCView;
 struct TEvent_Custom;
 
-// A person. A picture above him shows what he offers, as long as he has it. The picture is hidden while the
-// person's name or his words are visible.
+// A picture above the person shows what he offers, as long as he has it. It is hidden while the person's name or his
+// words ("tips") are visible.
 class TownspersonView : public UsableObjectView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
@@ -27,9 +26,9 @@ class TownspersonView : public UsableObjectView {
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
   void OnPressReply(int code) override;
   void CreatePreview(const LMEvent_L2M_CreateNPCView& event);
-  void SetPreviewShow(bool show);
-  void YellLater();  // 10 s after the last time
-  void Yell();       // plays the clip of a loud call
+  void UpdatePreview();  // shows or hides the picture
+  void YellLater();      // 10 s after the last time
+  void Yell();           // plays the clip of a loud call
 
   Row<TEvent_Custom> event_Custom;  // his offer to the own hero; null: unknown, until the hero comes near
   int price = ObjectTipsLabel::noPrice;
@@ -37,7 +36,7 @@ class TownspersonView : public UsableObjectView {
 };
 using CRoomObjGoodView10721 = TownspersonView;  // its name in the game
 
-class RewardBoxView : public UsableObjectView {  // the gift box
+class RewardBoxView : public UsableObjectView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override;
@@ -49,7 +48,7 @@ class RewardBoxView : public UsableObjectView {  // the gift box
 };
 using CRoomObjGoodView10800 = RewardBoxView;  // its name in the game
 
-class PrisonerCageView : public UsableObjectView {  // a cage, which disappears 1 s after it was opened
+class PrisonerCageView : public UsableObjectView {  // disappears 1 s after the cage was opened
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override { return "牢笼"; }  // "cage"
@@ -57,9 +56,9 @@ class PrisonerCageView : public UsableObjectView {  // a cage, which disappears 
 
  private:
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
-  void PopConfirmBreakPanel();  // asks the player whether to open the cage
-  void Release();
+  void AskPlayer();  // whether he wants to open the cage
+  void Open();       // he does
   Child<Node> effectparent{this, "effectparent"}, meshparent{this, "meshparent"};
-  int question = 0;  // the id of the window with that question, for App_Panel::RemoveQuestion()
+  int question = 0;  // the id of the window that asks him, for App_Panel::RemoveQuestion()
 };
 using CRoomObjGoodView10900 = PrisonerCageView;  // its name in the game

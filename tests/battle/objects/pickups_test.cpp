@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "battle/entity/hero_walk.h"
-#include "battle/objects/operable.h"
+#include "battle/objects/room_events.h"
 #include "battle/skill/skill_agent.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
@@ -388,12 +388,12 @@ TEST_F(Pickups, AnEmptyBoxCostsNothing) {
 
 // --- objects of a room that a hero uses
 
-struct Stall : UsableObject {  // takes two presses
-  void SetHideName() override { SetHideNameBetweenPresses(); }
-  void TriggerOprate(Player&) override {
-    ++OprateTimes;
-    SetNullOnOprate = OprateTimes > 1;
-    SetHideName();
+struct Stall : OfferingObject {
+  int sales = 0;
+  void OnBindPhysics(int) override {}  // no body: the hero stands in its place
+  Outcome Accept(Player&) override {
+    ++sales;
+    return Outcome::LosesButton;
   }
 };
 
@@ -408,17 +408,25 @@ TEST_F(Operable, AHeroKeepsTheButtonBetweenTwoPresses) {
   ASSERT_EQ(stall->HeroInReach(), &run.Hero());
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eTalk);
   run.Step(1, SkillBtns::Interaction);
-  EXPECT_EQ(stall->OprateTimes, 1);
+  EXPECT_EQ(stall->sales, 0);
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eTalk);
   run.Step(1, SkillBtns::Interaction);
+  EXPECT_EQ(stall->sales, 1);
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);
   WiggleHero();  // now he has the button again, and the first press is next
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eTalk);
-  EXPECT_EQ(stall->OprateTimes, 0);
+  run.Step(1, SkillBtns::Interaction);
+  EXPECT_EQ(stall->sales, 1);
+  // When he leaves after the first press, the stall forgets it.
   run.stick = {0, -1};
-  run.Step(600ms);  // out of reach
+  run.Step(600ms);
   EXPECT_FALSE(stall->HeroInReach());
-  EXPECT_EQ(stall->OprateTimes, 0);
+  run.stick = {0, 1};
+  run.Step(600ms);
+  run.stick = {};
+  ASSERT_TRUE(stall->HeroInReach());
+  run.Step(1, SkillBtns::Interaction);
+  EXPECT_EQ(stall->sales, 1);
 }
 
 TEST_F(Operable, AnObjectForgetsAHeroWhoLeavesTheBattle) {

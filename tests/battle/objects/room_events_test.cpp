@@ -4,7 +4,9 @@
 #include "battle/combat/arena.h"
 #include "battle/level/room_fight.h"
 #include "battle/objects/cage.h"
+#include "battle/objects/challenge.h"
 #include "battle/objects/pickups.h"
+#include "battle/objects/random_events.h"
 #include "battle/objects/traders.h"
 #include "battle/town/people.h"
 #include "battle/world/battle_data.h"
@@ -23,7 +25,7 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-using enum RoomEventObject::PressReply;
+using enum OfferingObject::PressReply;
 
 // --- ids of room objects
 constexpr int merchant = 10700, saleBooths = 10701, challenge = 10705, rewardBox = 10800;  // the challenge is a gong
@@ -82,7 +84,7 @@ struct RoomEvents : ArenaTest {
   int Gold() { return Hero().BattleData().GetGold().Floor(); }
   void Befriend(int person, int level = 1) {  // person: the id of his room object
     const auto info = Make<TBaseNpcInfo>();
-    info->iNpcID = person - 10721 + 2001, info->iLvl = level;  // as GiftGiver::NpcEventID()
+    info->iNpcID = person - 10721 + 2001, info->iLvl = level;  // as Townsperson::NpcEventID()
     Hero().BattleData().baseNpcInfos.push_back(info);
   }
   std::vector<Ref<ItemPickup>> WaitForDrops() {  // also items that the hero has taken since
@@ -130,10 +132,7 @@ TEST_F(RoomEvents, AnEventWithDamagedDataCostsNothing) {
   static TEvent_Custom_Turn row;
   struct Damaged : RandomEvent {
     Damaged() { ClassID = booths; }  // so that it is ticked
-    void OnBindPhysics(int id) override {
-      RoomEventObject::OnBindPhysics(id);
-      event_Custom_Turn = &row;
-    }
+    Row<TEvent_Custom_Turn> DrawEvent() const override { return &row; }
   };
   Hero().BattleData().AddGold(100);
   const struct {
@@ -163,8 +162,9 @@ TEST_F(RoomEvents, InATeamAHeroKeepsTheMerchantsButtonAfterHisChoice) {
   const auto fountain = PutTurnEvent(well);
   const auto trader = Put(merchant);
   run.SetTeamBattle();
-  trader->OnDisableOprate({.nEntityID = trader->ID});
-  fountain->OnDisableOprate({.nEntityID = fountain->ID});
+  for (const auto& object : {trader, Ref<RoomEventObject>(fountain)}) {
+    object->HandleEvent(*Make<EventOf<MLEvent_DisableOprate>>(MLEvent_DisableOprate{.nEntityID = object->ID}));
+  }
   EXPECT_TRUE(fountain->bEnableOprate);
   fountain->DisposeAll();
   run.SetTeamBattle(false);
@@ -423,9 +423,7 @@ TEST_F(Cages, ADisposedCageListensToNoEvents) {
   const auto bridge = X2LBridge::InitStaticInstance();
   const auto cage = PutCage();
   cage->DisposeAll();
-  for (const auto key : {EventId::M2L_ReleaseNPC, EventId::M2L_DisableOprate, EventId::M2L_TransmitData}) {
-    EXPECT_FALSE(bridge->DetachListener(key, cage.Get())) << int(key);
-  }
+  EXPECT_FALSE(bridge->DetachListener(EventId::M2L_ReleaseNPC, cage.Get()));
   X2LBridge::ShutdownStaticInstance();
 }
 
