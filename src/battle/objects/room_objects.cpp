@@ -1,5 +1,5 @@
 // Which class belongs to which object of a room. WorldMgr::GetTypeID() gives some ids the class of another one: the
-// ores from 10305 on are like 10304, for example.
+// ores from 10305 on are like 10304, for example. Objects that are added with AddStatic() are never ticked.
 #include "battle/objects/booths.h"
 #include "battle/objects/boxes.h"
 #include "battle/objects/cage.h"

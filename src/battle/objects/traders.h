@@ -8,10 +8,8 @@
 #include "battle/objects/room_events.h"
 #include "config/row.h"
 
-struct MLEvent_DisableOprate;
 struct TEvent_Custom_Angel;
 struct TEvent_Custom_Demon;
-struct TGoods_Goods;
 
 class RoomMerchant : public RoomEventObject {  // a press opens the window with his offers
  public:

@@ -7,26 +7,26 @@ void ThemeHazardView::PlayEffect(const std::string& path, bool active, float dur
   if (!effect) return;
   effect->SetActive(active);
   const bool endsByItself = active && duration > 0;
-  const bool isRunning = std::ranges::any_of(
-      playEffectDatas, [&](const PlayEffectData& running) { return running.GameObj.Get() == effect; });
+  const bool isRunning =
+      std::ranges::any_of(runningEffects, [&](const RunningEffect& running) { return running.node.Get() == effect; });
   if (!endsByItself || isRunning) return;
   CountDown();
-  const auto firstThatEndsLater = std::ranges::upper_bound(playEffectDatas, duration, {}, &PlayEffectData::TimeLeft);
-  playEffectDatas.insert(firstThatEndsLater, {effect, duration});
+  const auto firstThatEndsLater = std::ranges::upper_bound(runningEffects, duration, {}, &RunningEffect::timeLeft);
+  runningEffects.insert(firstThatEndsLater, {effect, duration});
 }
 
 void ThemeHazardView::CountDown() {
   const float elapsed = watch.LapSeconds();
-  for (PlayEffectData& running : playEffectDatas) running.TimeLeft -= elapsed;
+  for (RunningEffect& running : runningEffects) running.timeLeft -= elapsed;
 }
 
 // Ends at most one effect in a frame.
 void ThemeHazardView::Update() {
   BaseEntityView::Update();
   CountDown();
-  if (playEffectDatas.empty() || playEffectDatas.front().TimeLeft >= 0) return;
-  if (const auto& effect = playEffectDatas.front().GameObj) effect->SetActive(false);
-  playEffectDatas.erase(playEffectDatas.begin());
+  if (runningEffects.empty() || runningEffects.front().timeLeft >= 0) return;
+  if (const auto& effect = runningEffects.front().node) effect->SetActive(false);
+  runningEffects.erase(runningEffects.begin());
 }
 
 void BurningTileView::OnEnable() {

@@ -18,12 +18,12 @@ class ThemeHazardView : public BaseEntityView {
   void Update() override;
 
  private:
-  struct PlayEffectData {
-    Weak<Node> GameObj;
-    float TimeLeft;  // s of the battle, so that a warning doesn't end in a pause, before its danger comes
+  struct RunningEffect {
+    Weak<Node> node;
+    float timeLeft;  // s of the battle, so that a warning doesn't end in a pause, before its danger comes
   };
   void CountDown();
-  std::vector<PlayEffectData> playEffectDatas;  // running effects that end by themselves. The first one ends next
+  std::vector<RunningEffect> runningEffects;  // those that end by themselves. The first one ends next
   BattleStopwatch watch;
 };
 using MechanismEntityView = ThemeHazardView;  // its name in the game

@@ -8,7 +8,7 @@
 
 class WallBlockView : public BaseEntityView {
  public:
-  WallBlockView() { UpdateSelf = false; }
+  WallBlockView() { UpdateSelf = false; }  // walls never move
   void BindView(Ref<BaseEntity> entity) override;
 
  protected:
@@ -24,7 +24,6 @@ class WallAlongZView : public WallBlockView {
 using CRoomObjGoodView10001 = WallAlongZView;  // its name in the game
 class WallAlongXView : public WallBlockView {
  public:
-  WallAlongXView() { UpdateSelf = true; }
   void BindView(Ref<BaseEntity> entity) override;
 };
 using CRoomObjGoodView10002 = WallAlongXView;  // its name in the game

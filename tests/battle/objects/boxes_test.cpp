@@ -90,16 +90,19 @@ struct Boxes : RoomObjects {
   static constexpr Vector2Int inHall{5, 15}, inLair{5, 26};
 };
 
+// A piercing ray stays in the box, and hits it in each frame. So a single one is enough.
 TEST_F(Boxes, ABoxBreaksOnTheThirdHitAndDropsItsGoodsOnce) {
   for (const int bullet : {shot, ray, piercingRay}) {
     SCOPED_TRACE(bullet);
     const int before = Gold();
     const auto box = Put(crate);
-    for (const int hitsLeft : {2, 1}) {
-      if (bullet == piercingRay) break;  // a single one is enough: it stays in the box, and hits it in each frame
-      Fire(bullet);
-      run.Step(600ms);
-      ASSERT_EQ(box->hitsLeft, hitsLeft);
+    const bool needsThreeShots = bullet != piercingRay;
+    if (needsThreeShots) {
+      for (const int hitsLeft : {2, 1}) {
+        Fire(bullet);
+        run.Step(600ms);
+        ASSERT_EQ(box->hitsLeft, hitsLeft);
+      }
     }
     Fire(bullet);
     EXPECT_TRUE(run.StepUntil([&] { return box->IsDisposed(); }, 600ms));
@@ -220,7 +223,7 @@ struct Traps : RoomObjects {
   }
 };
 
-// They stay in for 2 s and out for 3 s.
+// They stay in for 2 s, which are 30 frames, and out for 3 s.
 TEST_F(Traps, SpikesComeOutByTurnsAndHurtOnlyTheFirstHeroOnThem) {
   const auto trap = Put<FloorSpikes>(spikes, {0, 0, 2});
   const auto mate = run.World().CreateEntity<Player>(heroID, middle, Rotation::identity);

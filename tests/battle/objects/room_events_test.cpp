@@ -30,7 +30,7 @@ using enum OfferingObject::PressReply;
 // --- ids of room objects
 constexpr int merchant = 10700, saleBooths = 10701, challenge = 10705, rewardBox = 10800;  // the challenge is a gong
 constexpr int booths = 10703, wheel = 10704, weapons = 10705, well = 10706, shrine = 10707,
-              parcel = 10708;                                                         // turn events
+              parcel = 10708;                                                         // what a random event becomes
 constexpr int weaponTrader = 10722, giver = 10724, seller = 10725, gunsmith = 10726;  // people of the town
 
 // --- other ids
@@ -56,8 +56,8 @@ struct RoomEvents : ArenaTest {
     run.Step();
     return Ref(dynamic_cast<T*>(object.Get()));
   }
-  // Puts a turn event there, again and again until it has become this one by chance.
-  Ref<RandomEvent> PutTurnEvent(int event) {
+  // Creates a random event, again and again until it has become this one by chance.
+  Ref<RandomEvent> PutRandomEvent(int event) {
     constexpr int becomesBoothsWheelOrWeapons = 10709, becomesWellShrineOrParcel = 10704;
     for (;;) {
       const auto object = Put<RandomEvent>(event < well ? becomesBoothsWheelOrWeapons : becomesWellShrineOrParcel);
@@ -106,7 +106,7 @@ struct RoomEvents : ArenaTest {
 
 TEST_F(RoomEvents, AWellGivesHPForItsPriceOnce) {
   constexpr int price = 5, hp = 20;
-  PutTurnEvent(well);
+  PutRandomEvent(well);
   const auto maxHP = Hero().HPMaxValue();
   Hero().BattleData().AddGold(price - 1);
   Press(2);
@@ -123,7 +123,7 @@ TEST_F(RoomEvents, AWellGivesHPForItsPriceOnce) {
 }
 
 TEST_F(RoomEvents, EachBoothHasAnotherThing) {
-  PutTurnEvent(booths);
+  PutRandomEvent(booths);
   EXPECT_THAT(WaitForDroppedIDs(), UnorderedElementsAre(bread, apple, gift));
 }
 
@@ -159,7 +159,7 @@ TEST_F(RoomEvents, AnEventWithDamagedDataCostsNothing) {
 
 // The merchant's window tells only its own device that the player is done. On the others, heroes still get the button.
 TEST_F(RoomEvents, InATeamAHeroKeepsTheMerchantsButtonAfterHisChoice) {
-  const auto fountain = PutTurnEvent(well);
+  const auto fountain = PutRandomEvent(well);
   const auto trader = Put(merchant);
   run.SetTeamBattle();
   for (const auto& object : {trader, Ref<RoomEventObject>(fountain)}) {
