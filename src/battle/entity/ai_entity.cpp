@@ -85,10 +85,10 @@ void AIEntity::DisposeAI() {
   if (!std::exchange(CallManager, nullptr)) return;  // already done, or never woken
   DivideManager = nullptr;
   if (const auto tree = std::exchange(BehaviorTree, nullptr)) tree->Terminate();
+  AttackManager = nullptr;
   const auto* const summoner = dynamic_cast<AIEntity*>(m_Parent.Get());
   constexpr int count = 1;
   if (summoner && summoner->CallManager) summoner->CallManager->Die(IDType, count);
-  if (const auto script = std::exchange(AttackManager, nullptr)) script->UnLoad();
 }
 
 void AIEntity::CallDestroy() {
@@ -104,8 +104,7 @@ void AIEntity::ReleaseRefs() {
 
 void AIEntity::UpdateAttackManager(int idWeapon, bool needRotate) {
   AttackManager = Make<CAttack>();
-  AttackManager->DataMgr().SetIsRotate(needRotate);
-  AttackManager->Initialize(*this, idWeapon);
+  AttackManager->Initialize(*this, idWeapon, needRotate);
 }
 
 void AIEntity::BindBody(int id, FP defaultRadius, int layer) {

@@ -16,7 +16,7 @@ class AIEntity : public Entity {
   Ref<AIBehaviorTree_entity> BehaviorTree;   // null once DisposeAI() has run
   Ref<::CallManager> CallManager;            // counts the monsters that this one summons. null once DisposeAI() has run
   Ref<::DivideManager> DivideManager;        // splits this monster into several. null once DisposeAI() has run
-  Ref<CAttackBase> AttackManager;            // the attack that started last. null: none yet
+  Ref<CAttackBase> AttackManager;            // the attack that started last. Nothing here reads this
   Row<TSoldier_soldier> m_SoldierData;       // drops and the rage of bosses. null: the table lacks this entity's id
   void SetParent(Entity* parent);            // the monster that has summoned this one
   Entity* GetParent() const { return m_Parent.Get(); }

@@ -3,7 +3,6 @@
 #include "battle/ai/engine/behavior_tree.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_script.h"
 #include "battle/entity/facing.h"
 
 using enum EAIBehaviorState;
@@ -50,7 +49,6 @@ bool AIBehavior_entity::IsAlive() const { return !IsDeadOrRemoved(Entity) && Ent
 
 void AIBehavior_attack::Initialize() {
   hasBegun = false;
-  if (Self().AttackManager) Self().AttackManager->UnLoad();  // the last attack
   // A pattern may have changed the speed of these clips. An ordinary attack is as fast as its weapon.
   for (const char* const name : {"AttackPrev", "AttackEnd"}) {
     if (AniFSMState* const state = AniMachine().GetState(name)) state->ResetSpeedAdjust();
