@@ -86,7 +86,6 @@ const Transitions otherTransitions[] = {  // of all entities but heroes
     {"Skill05", {"Run", "Idle"}},
     {"Skill06", {"Run", "Idle"}}};
 
-// Tells the state which others may follow it.
 void AddTransitions(AniFSMState& state, bool hero) {
   const std::span<const Transitions> table = hero ? std::span<const Transitions>(heroTransitions) : otherTransitions;
   const auto row = std::ranges::find(table, state.Name, &Transitions::from);
@@ -94,7 +93,7 @@ void AddTransitions(AniFSMState& state, bool hero) {
   for (const std::string_view to : row->to) state.AddTransition(to);
 }
 
-// The states that a higher attack speed makes faster.
+// The states that a higher attack speed makes faster. A charge takes the same time.
 constexpr const char* attackStates[] = {"AttackPrev",       "AttackEnd",     "Skill",          "SkillEnd",
                                         "FowardAttackPrev", "FowardSkill",   "BackAttackPrev", "BackSkill",
                                         "Prepare",          "FowardPrepare", "BackPrepare"};
@@ -185,7 +184,7 @@ void AniFSMMachine_entity::SetHistoryState(std::string_view nameState) {
 }
 
 void AniFSMMachine_entity::OnFrameTick(FP deltaTime) {
-  if (isTerminated) return;
+  if (isTerminated) return;  // the timers may call this once more
   if (!_curState) {
     _curState = _initState;
     _curState->Enter();
@@ -201,9 +200,9 @@ bool AniFSMMachine_entity::DeathAllows(std::string_view nameState) const {
 bool AniFSMMachine_entity::ChangeState(std::string_view nameState) {
   AniFSMState* const target = GetState(nameState);
   if (!target || !DeathAllows(nameState)) return false;
-  if (!target->IsAnyToState) {
+  if (!target->mayFollowAny) {
     if (!_curState) _curState = _initState;  // before the first frame, the change counts as one from "Idle"
-    if (!_curState->IsAnyFromState && !_curState->CanTransition(nameState)) return false;
+    if (!_curState->anyMayFollow && !_curState->CanTransition(nameState)) return false;
   }
   return Enter(target);
 }
@@ -215,7 +214,7 @@ bool AniFSMMachine_entity::ForceState(std::string_view nameState) {
 
 void AniFSMMachine_entity::ResumeHistory() {
   if (CurStateName() == "Dead") return;
-  const bool mustStand = hero && WorldMgr::Get()->PauseAction();  // a hero doesn't run on while a boss is shown
+  const bool mustStand = hero && WorldMgr::Get()->PauseAction();  // he doesn't run on while the camera shows a boss
   Enter(mustStand ? _initState.Get() : _historyState.Get());
 }
 
@@ -233,20 +232,21 @@ bool AniFSMMachine_entity::Enter(AniFSMState* target) {
   if (prev) prev->Exit();
   _curState = next;
   next->Enter();
-  OnChangeState(prev.Get(), *_curState);
+  OnChangeState(prev.Get(), *_curState);  // next may have changed to another state already
   return true;
 }
 
-// Reports the end of a hero's shots. Also hands his charge from one charge state to the next, and ends the charge when
-// he leaves these states.
+// What a hero's change of state means for his shots and for his charge.
 void AniFSMMachine_entity::OnChangeState(AniFSMState* prev, AniFSMState& cur) {
   if (!hero || !prev) return;
   if (IsShooting(prev->Name) && !IsShooting(cur.Name)) entity.DispatchEvent(EntityEvent::ShootEnd, 0);
-  auto* const oldCharge = dynamic_cast<AniFSMState_cumulateBase*>(prev);  // null: not a charge state
-  auto* const newCharge = dynamic_cast<AniFSMState_cumulateBase*>(&cur);
-  if (oldCharge && !newCharge) return oldCharge->ExitCumulate();
-  if (oldCharge && oldCharge != newCharge) AniFSMState_cumulateBase::SwitchEffect(*oldCharge, *newCharge);
-  if (newCharge) newCharge->SetCumulateTime();
+
+  // --- a charge begins, ends, or goes on in another charge state
+  auto* const oldCharge = dynamic_cast<ChargeState*>(prev);  // null: not a charge state
+  auto* const newCharge = dynamic_cast<ChargeState*>(&cur);
+  if (oldCharge && !newCharge) return oldCharge->EndCharge();
+  if (oldCharge && oldCharge != newCharge) newCharge->TakeEffectsOf(*oldCharge);
+  if (newCharge) newCharge->BeginOrContinueCharge();
 }
 
 bool AniFSMMachine_entity::IsShooting(std::string_view state) {
@@ -264,12 +264,12 @@ bool AniFSMMachine_entity::IsNearAttacking() const {
 
 void AniFSMMachine_entity::PlayAni(RawClip clip) {
   if (!_arrRawState[0]) {
-    for (auto& state : _arrRawState) state = Make<AniFSMState_raw>(entity);
+    for (auto& state : _arrRawState) state = Make<RawClipState>(entity);
   }
   const bool isFirstInUse = _curState == _arrRawState[0];
   const Ref<AniFSMState>& free = _arrRawState[isFirstInUse ? 1 : 0];
-  AddState(free);
-  static_cast<AniFSMState_raw&>(*free).Set(std::move(clip));
+  AddState(free);  // in place of the other one, since both have the name "RAW"
+  static_cast<RawClipState&>(*free).Set(std::move(clip));
   ChangeState("RAW");
 }
 
@@ -283,7 +283,7 @@ void AniFSMMachine_entity::SetAniSpeed(std::string_view name, FP runsPerSecond) 
   if (runsPerSecond == 0) runsPerSecond = 1;
   const FP clipLength = ani.GetClipLen(state->AniClipName), speed = state->Speed();
   if (clipLength <= 0 || speed == 0) return;  // there is no such clip
-  const FP wantedSpeed = clipLength / (1 / runsPerSecond);
+  const FP runTime = 1 / runsPerSecond, wantedSpeed = clipLength / runTime;
   state->MulSpeedAdjust(wantedSpeed / speed);
 }
 
@@ -334,8 +334,9 @@ AniFSMState::AniFSMState(std::string_view name, std::string aniClipName, Entity&
       AniClipName(std::move(aniClipName)),
       Ani(*entity.AnimComp),
       EntSelf(entity),
-      // With this speed, the clip of an attack lasts one second. SetAniSpeed() and the attack speed change that.
-      SpeedInit(AnimatorComp::IsAttacking(name) ? Ani.GetClipLen(AniClipName) : speedInit) {}
+      // The speed of an attack begins with the clip's length in seconds, so that each clip lasts one second.
+      // SetAniSpeed() and the attack speed change that.
+      firstSpeed(AnimatorComp::IsAttacking(name) ? Ani.GetClipLen(AniClipName) : speedInit) {}
 
 void AniFSMState::AddTransition(std::string_view nameState) {
   if (!CanTransition(nameState)) _listTransitions.emplace_back(nameState);
@@ -352,7 +353,7 @@ FP AniFSMState::GetClipLength() const { return Ani.GetClipLen(AniClipName); }
 static FP ClipSeconds(FP clipLength, FP speed) { return clipLength <= 0 || speed <= 0 ? FP(0) : clipLength / speed; }
 
 void AniFSMState::SetTime(FP seconds) {
-  _timeAni = fixedTime = seconds;
+  runTime = fixedTime = seconds;
   fixedTimeClip = AniClipName;
 }
 FP AniFSMState::Time() const {
@@ -377,9 +378,9 @@ void AniFSMState::ShowClipOf(AniFSMState& other) {
 bool AniFSMState::BeginClip() {
   ShowClip();
   const int exitsBefore = exitCount;
-  AniBegin();
+  AniBegin();  // still sees the runTime of the last run
   if (exitCount != exitsBefore) return false;
-  _timeAni = ClipSeconds(GetClipLength(), Speed());
+  runTime = ClipSeconds(GetClipLength(), Speed());
   StartClipTimer();
   return true;
 }
@@ -393,20 +394,20 @@ void AniFSMState::Exit() {
   shownInstead = nullptr;
 }
 
-bool AniFSMState::IsRunning() const { return Abs(_tickAniPlayEnd) > 0.001_fp; }
+bool AniFSMState::IsRunning() const { return Abs(runEnd) > 0.001_fp; }
 
 // Each step may leave the state, and even enter it again. The remaining steps are left out then.
 void AniFSMState::OnFrameTick(FP deltaTime) {
   const int exitsBefore = exitCount;
   if (IsRunning()) {
-    const FP timeLeft = _tickAniPlayEnd - Now();
+    const FP timeLeft = runEnd - Now();
     if (timeLeft < 0) {
       StopClipTimer();
       AniEnd();
     } else {
-      Aning(_timeAni <= 0 ? FP(1) : 1 - timeLeft / _timeAni);
+      Aning(runTime <= 0 ? FP(1) : 1 - timeLeft / runTime);
     }
   }
   if (exitCount == exitsBefore) Tick(deltaTime);
-  if (exitCount == exitsBefore && std::exchange(restartTimerNextTick, false)) StartClipTimer();
+  if (exitCount == exitsBefore && std::exchange(countsFromNextTick, false)) StartClipTimer();
 }

@@ -2,9 +2,15 @@
 // Attacks happen when their state says so. So all devices compute the states alike, by the battle's own clock, and the
 // view only shows clips for them.
 //
-// What the names mean: "AttackPrev" is the wind-up of an attack, or a hero's shots. "Skill" is a strike. "Prepare" and
-// "Cumulate" are a charge, "Fell" is a stroke at a tree, and "Dizzy" a stun. "Foward..." and "Back..." are for a hero
-// who walks towards his target or away from it.
+//   "AttackPrev"             the wind-up of a monster's attack, or a hero who shoots
+//   "AttackEnd"              the recovery after it
+//   "Skill", "SkillEnd"      a strike, and the recovery after it
+//   "Skill01" to "Skill06"   the own attacks of each kind of monster
+//   "Prepare", "Cumulate"    the clip before a charge, and the charge
+//   "Dizzy", "Hitted"        a stun; the entity flinches at a hit
+//   "Fell"                   a stroke at a tree or ore
+//   "Foward...", "Back..."   the same for a hero who walks towards his target or away from it
+//   "RAW"                    any clip: see PlayAni()
 #pragma once
 
 #include <array>
@@ -37,10 +43,10 @@ class AniFSMMachine_entity : public Object {
   int CurStateNumber() const;  // the same on all devices. -1: the machine hasn't run yet
 
   // Both return false if the change is refused. From "Dead", only ForceState("Idle") succeeds.
-  bool ChangeState(std::string_view nameState);  // if the tables of animation_machine.cpp let it follow
-  bool ForceState(std::string_view nameState);   // from each other state, too
+  bool ChangeState(std::string_view nameState);  // refused if the state may not follow the present one
+  bool ForceState(std::string_view nameState);   // from any state, also anew to the present one
 
-  // --- the history state comes back after an attack, a hit or a stun. It is "Run" if the entity walks, else "Idle"
+  // --- the history state: "Run" if the entity walks, else "Idle". It comes back after an attack, a hit or a stun
   void ResumeHistory();  // changes to it
   void EndSkill();       // changes to "SkillEnd" if there is such a state, else to the history state
   std::string_view HistoryState() const;
@@ -114,8 +120,8 @@ class AniFSMMachine_roleFire : public AniFSMMachine_entity {
 };
 
 // A state of the machine. Enter() starts a run: AniBegin() is called, then Aning() in each frame, and AniEnd() when the
-// clip's length, divided by the state's speed, has passed. The state stays until AniEnd() or somebody else changes to
-// another one.
+// clip's length, divided by the state's speed, has passed. The end of the run doesn't leave the state: it stays until
+// AniEnd() or other code changes to another one.
 class AniFSMState : public Object {
  public:
   // speedInit: ignored for the states of an attack. Their first speed makes each clip last one second.
@@ -125,8 +131,8 @@ class AniFSMState : public Object {
   std::string AniClipName;                  // weapons change this: "GunIdle" for the state "Idle"
   AniFSMMachine_entity* Machine = nullptr;  // owns this
   int Number = 0;                           // in Machine, from 1 on
-  bool IsAnyToState = false;                // each state may change to this one
-  bool IsAnyFromState = false;              // this state may change to each other one
+  bool mayFollowAny = false;                // ChangeState() may change to this state from each other one
+  bool anyMayFollow = false;                // ChangeState() may change from this state to each other one
   bool IsOnlyCallback = false;              // the view doesn't show its clip
 
   // The view shows the clip of the other state until this state is left. The run goes on, and so do shots and charge.
@@ -137,14 +143,13 @@ class AniFSMState : public Object {
   void RemoveTransition(std::string_view nameState) { std::erase(_listTransitions, nameState); }
   bool CanTransition(std::string_view nameState) const;
 
-  // --- speed: 2 plays the clip in half its time
-  FP Speed() const { return SpeedInit * _speedExtra * _speedExtraAdd * _speedExtraMulti * _speedAdjust; }
-  void SetSpeedExtra(FP value) { _speedExtra = value; }
-  void AddSpeedExtra(FP value) { _speedExtraAdd += value; }
-  void MulSpeedExtra(FP value) { _speedExtraMulti *= value; }
-  void MulSpeedAdjust(FP value) { _speedAdjust *= value; }
-  void ResetSpeedAdjust() { _speedAdjust = 1; }
-  void ResetSpeedExtras() { _speedExtra = _speedExtraAdd = _speedExtraMulti = 1; }
+  // --- speed: 2 plays the clip in half its time. See the factors below
+  FP Speed() const { return firstSpeed * rawClipSpeed * bonusSpeed * extraFactor * adjustment; }
+  void SetRawClipSpeed(FP value) { rawClipSpeed = value; }
+  void AddSpeedExtra(FP share) { bonusSpeed += share; }
+  void MulSpeedExtra(FP factor) { extraFactor *= factor; }
+  void MulSpeedAdjust(FP factor) { adjustment *= factor; }
+  void ResetSpeedAdjust() { adjustment = 1; }
 
   // --- a fixed length in place of the clip's. It holds for the present run. Later, only "Prepare" uses it
   void SetTime(FP seconds);
@@ -163,12 +168,11 @@ class AniFSMState : public Object {
 
   // --- the present run
   bool BeginClip();  // starts a run. false: AniBegin() has left the state already
-  void StartClipTimer() { _tickAniPlayEnd = Now() + _timeAni; }
-  void StopClipTimer() { _tickAniPlayEnd = 0; }  // AniEnd() won't be called
-  FP Now() const;                                // s, by the battle's clock
-  FP _timeAni;                                   // s that the run takes
-  FP _tickAniPlayEnd;                            // when the run ends, by Now(). 0: nothing runs
-  bool restartTimerNextTick = false;  // the run's time counts from the next tick on, so the run lasts a frame longer
+  void StartClipTimer() { runEnd = Now() + runTime; }
+  void StopClipTimer() { runEnd = 0; }  // AniEnd() won't be called
+  FP Now() const;                       // s, by the battle's clock
+  FP runTime;                           // s that the run takes
+  bool countsFromNextTick = false;      // true: runTime counts from the next tick on, so the run lasts a frame longer
 
   // --- what the view shows
   void ShowClip();
@@ -185,11 +189,14 @@ class AniFSMState : public Object {
  private:
   bool IsRunning() const;
 
-  const FP SpeedInit;       // the other four are factors for it
-  FP _speedExtra = 1;       // of a raw clip
-  FP _speedExtraAdd = 1;    // weapons and attributes add to it
-  FP _speedExtraMulti = 1;  // nothing here changes it
-  FP _speedAdjust = 1;      // of SetAniSpeed()
+  // --- the factors of the speed
+  const FP firstSpeed;
+  FP rawClipSpeed = 1;  // of the clip that "RAW" plays. Other states: 1
+  FP bonusSpeed = 1;    // 1, and the shares that weapons, attributes and behaviour trees have added
+  FP extraFactor = 1;   // nothing here changes it
+  FP adjustment = 1;    // makes the clip as fast as SetAniSpeed() wants
+
+  FP runEnd;  // by Now(). 0: no run, or its time doesn't count
   int exitCount = 0;
   Ref<AniFSMState> shownInstead;  // see ShowClipOf(). null: this state
   std::vector<std::string> _listTransitions;

@@ -18,15 +18,14 @@ bool AnimatorComp::IsAttacking(std::string_view state) {
 
 namespace {
 
-// How the view changes to a state's clip.
-enum class Change { Cut, Fade };
+enum class Change { Cut, Fade };  // how the view changes to a state's clip
 
 // What happens when a state's clip is over.
 enum class AtEnd {
   Nothing,  // the state stays
   Resume,   // the history state comes back
   Idle,
-  HitTree,  // the history state comes back, and the hero's tool hits the tree or ore
+  HitTree,  // the history state comes back, and the hero's tool hits the tree or ore for which he has raised it
 };
 
 // A state that only plays a clip.
@@ -35,7 +34,7 @@ class SimpleState : public AniFSMState {
   SimpleState(std::string_view name, const char* clip, Entity& entity, FP speed, Change change, AtEnd atEnd)
       : AniFSMState(name, clip, entity, speed), atEnd(atEnd) {
     fades = change == Change::Fade;
-    IsAnyToState = name == "Dead";
+    mayFollowAny = name == "Dead";
   }
 
  protected:
@@ -60,14 +59,9 @@ class MonsterSkill : public AniFSMState {
  public:
   MonsterSkill(const char* name, Entity& entity) : AniFSMState(name, name, entity) {
     fades = true;
-    IsAnyToState = true;
+    mayFollowAny = true;
   }
-  void Enter() override {
-    if (!BeginClip()) return;
-    const FP length = Ani.GetOwnClipLen(AniClipName);  // BeginClip() has taken the length of "Skill"
-    _timeAni = length <= 0 || Speed() <= 0 ? FP(0) : length / Speed();
-    StartClipTimer();
-  }
+  FP GetClipLength() const override { return Ani.GetOwnClipLen(AniClipName); }  // not that of "Skill"
 
  protected:
   void AniEnd() override { Machine->ResumeHistory(); }
@@ -77,22 +71,22 @@ class MonsterSkill : public AniFSMState {
 class AttackPrev : public AniFSMState {
  public:
   explicit AttackPrev(Entity& entity) : AniFSMState("AttackPrev", "AttackPrev", entity) {}
-  void Enter() override { restartTimerNextTick = BeginClip(); }
+  void Enter() override { countsFromNextTick = BeginClip(); }
 
  protected:
   void AniBegin() override {
     if (EntSelf.Weapon) EntSelf.Weapon->DataMgr().ActionData.Act_FightStart();
   }
   void AniEnd() override {
-    EntSelf.PlayAttack();
+    EntSelf.PlayAttack();  // changes to "AttackEnd", and fires, unless the behaviour tree fires itself
     if (EntSelf.Weapon) EntSelf.Weapon->DataMgr().ActionData.Act_FightStartEnd();
     if (EntSelf.Action_OnAttack) EntSelf.Action_OnAttack();
-    Machine->ChangeState("AttackEnd");
+    Machine->ChangeState("AttackEnd");  // refused if PlayAttack() has done so
   }
 };
 
 // "AttackPrev" of AniFSMMachine_roleFire: nothing fires at its end.
-class AniFSMState_attackPrev_roleFire : public AttackPrev {
+class FlameWindUp : public AttackPrev {  // in the game: AniFSMState_attackPrev_roleFire
  public:
   using AttackPrev::AttackPrev;
 
@@ -114,12 +108,12 @@ class SkillState : public AniFSMState {
 
 }  // namespace
 
-Ref<AniFSMState> MakeRoleFireWindUp(Entity& entity) { return Make<AniFSMState_attackPrev_roleFire>(entity); }
+Ref<AniFSMState> MakeRoleFireWindUp(Entity& entity) { return Make<FlameWindUp>(entity); }
 
 namespace {
 
-// The places of speeds in the cell sActionSpeed of a character, such as "1|1|1|1|1|1|1|1|1|1". The other four numbers
-// have no effect.
+// Where the speeds of the states are in the cell sActionSpeed of a character, such as "1|1|1|1|1|1|1|1|1|1". The other
+// four numbers have no effect.
 enum ActionSpeed { IdleSpeed = 0, RunSpeed = 1, HittedSpeed = 2, CallSpeed = 6, ContinuousSpeed = 8, DizzySpeed = 9 };
 
 std::vector<FP> ReadActionSpeeds(int characterID) {
@@ -171,41 +165,40 @@ std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, bool hero) {
 
 // --- raw clips
 
-AniFSMState_raw::AniFSMState_raw(Entity& entity) : AniFSMState("RAW", "", entity) {
-  IsAnyToState = IsAnyFromState = true;
-}
+RawClipState::RawClipState(Entity& entity) : AniFSMState("RAW", "", entity) { mayFollowAny = anyMayFollow = true; }
 
-void AniFSMState_raw::Set(AniFSMMachine_entity::RawClip raw) {
+void RawClipState::Set(AniFSMMachine_entity::RawClip raw) {
   clip = std::move(raw);
   AniClipName = clip.aniClipName;
-  SetSpeedExtra(clip.speed);
-  IsAnyFromState = clip.canAbort;
+  SetRawClipSpeed(clip.speed);
+  anyMayFollow = clip.canAbort;
 }
 
-void AniFSMState_raw::AniBegin() {
-  _isAniEnd = false;
-  _percent = 0;
+void RawClipState::AniBegin() {
+  hasEnded = false;
+  playedPart = 0;
   if (clip.begin) clip.begin();
 }
 
-void AniFSMState_raw::Aning(FP percent) {
-  _percent = percent;
+void RawClipState::Aning(FP percent) {
+  playedPart = percent;
   if (clip.ani) clip.ani(percent);
 }
 
-void AniFSMState_raw::AniEnd() {
-  _isAniEnd = true;
+// This and Exit() take the clip out before they call end() or abort(), since these may play another clip.
+void RawClipState::AniEnd() {
+  hasEnded = true;
   const auto ended = std::exchange(clip, {});
-  ResetSpeedExtras();
+  SetRawClipSpeed(1);
   const int exitsBefore = ExitCount();
   if (ended.end) ended.end();
   const bool hasLeft = ExitCount() != exitsBefore;  // end() has changed the state already
   if (ended.isResume && !hasLeft) Machine->ResumeHistory();
 }
 
-void AniFSMState_raw::Exit() {
+void RawClipState::Exit() {
   AniFSMState::Exit();
   const auto left = std::exchange(clip, {});
-  ResetSpeedExtras();
-  if (!_isAniEnd && left.abort) left.abort(_percent);
+  SetRawClipSpeed(1);
+  if (!hasEnded && left.abort) left.abort(playedPart);
 }

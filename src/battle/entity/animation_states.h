@@ -1,4 +1,4 @@
-// The states of the animation machine: two classes that the machine has to know, and the functions that make all
+// The states of the animation machine: the two classes that the machine itself uses, and the functions that make all
 // states.
 #pragma once
 
@@ -7,9 +7,9 @@
 #include "battle/entity/animator.h"
 
 // The state "RAW": plays any clip. See AniFSMMachine_entity::PlayAni().
-class AniFSMState_raw : public AniFSMState {
+class RawClipState : public AniFSMState {
  public:
-  explicit AniFSMState_raw(Entity& entity);
+  explicit RawClipState(Entity& entity);
   void Set(AniFSMMachine_entity::RawClip raw);
   void Exit() override;
 
@@ -20,30 +20,33 @@ class AniFSMState_raw : public AniFSMState {
 
  private:
   AniFSMMachine_entity::RawClip clip;
-  bool _isAniEnd = false;  // the clip was played to its end
-  FP _percent;             // the part that has been played, from 0 to 1
+  bool hasEnded = false;  // the clip was played to its end
+  FP playedPart;          // from 0 to 1
 };
+using AniFSMState_raw = RawClipState;  // its name in the game
 
 // "Cumulate" is a charge: the hero charges his weapon as long as fire is held. While he does so, he is in the state
 // "Cumulate" if he stands, and in "FowardCumulate" or "BackCumulate" if he walks. When he changes between them, the new
 // state takes the charge over (charge_states.cpp).
-class AniFSMState_cumulateBase : public AniFSMState {
+class ChargeState : public AniFSMState {
  public:
   using AniFSMState::AniFSMState;
   void Enter() override;
 
   // --- called by the machine after a change of the state
-  void SetCumulateTime();  // of the entered state: the charge begins, or goes on if CumulatedTime isn't 0
-  void ExitCumulate();     // of the left state: the charge has ended
-  static void SwitchEffect(AniFSMState_cumulateBase& from, AniFSMState_cumulateBase& to);  // the charge goes on
+  void BeginOrContinueCharge();             // of the state that was entered
+  void EndCharge();                         // of the state that was left, if no other charge state follows
+  void TakeEffectsOf(ChargeState& before);  // the charge goes on in this state
 
  private:
   void Tick(FP deltaTime) override;
-  void DisposeEff();
-  Ref<EffectEntity> CumulateEff;  // shown during the charge. null: none
-  bool FullEffectPlayed = false;  // the effect of a full charge comes once for each charge
-  Ref<WeaponData> WpData;         // the weapon that is charged. null: none
+  void ShowFullCharge();
+  void EndEffect();
+  Ref<EffectEntity> effect;        // shown during the charge. null: none
+  bool isFullChargeShown = false;  // the effect of a full charge comes once for each charge
+  Ref<WeaponData> weaponAtEntry;   // null: none
 };
+using AniFSMState_cumulateBase = ChargeState;  // its name in the game
 
 // All states of an entity, in the order of their numbers, which have to be the same on all devices.
 std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, bool hero);

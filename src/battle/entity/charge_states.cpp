@@ -1,6 +1,6 @@
 // How a hero charges his weapon. With some weapons he first prepares: "Prepare" if he stands, "FowardPrepare" and
 // "BackPrepare" if he walks. If fire is still held at the end of that clip, he charges until it is released, and then
-// he attacks.
+// he attacks. A weapon can also have "Prepare" without a charge.
 #include "battle/entity/animation_states.h"
 #include "battle/entity/player.h"
 #include "battle/skill/pure_effect_entity.h"
@@ -12,19 +12,20 @@
 
 namespace {
 
-// The clip before a charge. If the player releases fire or presses it again meanwhile, a plain attack follows.
+// The clip before a charge or a plain attack. A plain attack also follows if the player releases fire during the clip,
+// or presses it again.
 class Prepare : public AniFSMState {
  public:
-  Prepare(const char* name, const char* cumulateState, Entity& entity)
-      : AniFSMState(name, name, entity), cumulateState(cumulateState) {}
+  Prepare(const char* name, const char* chargeState, Entity& entity)
+      : AniFSMState(name, name, entity), chargeState(chargeState) {}
 
   void Enter() override {
     if (!BeginClip()) return;
-    if (Name == "Prepare") _timeAni = Time();  // weapons may set the length of this clip
-    restartTimerNextTick = true;
-    EnterCumulate = true;
-    EnterTick = WorldMgr::Get()->CurTick;
-    WpData = EntSelf.WeaponComp ? EntSelf.WeaponComp->GetCurWeaponData() : nullptr;
+    if (!walks) runTime = Time();  // weapons may set the length of this clip
+    countsFromNextTick = true;
+    hasPressedAgain = false;
+    entryFrame = WorldMgr::Get()->CurTick;
+    weaponAtEntry = EntSelf.WeaponComp ? EntSelf.WeaponComp->GetCurWeaponData() : nullptr;
   }
 
   void Exit() override {
@@ -35,29 +36,33 @@ class Prepare : public AniFSMState {
  protected:
   void Tick(FP) override {
     const auto* const hero = dynamic_cast<Player*>(&EntSelf);
-    if (hero && hero->Input.isInputFire && WorldMgr::Get()->CurTick > EnterTick) EnterCumulate = false;
+    const bool isFirstPress = WorldMgr::Get()->CurTick <= entryFrame;  // it has led to this state
+    if (hero && hero->Input.isInputFire && !isFirstPress) hasPressedAgain = true;
   }
+
   void AniEnd() override {
-    if (!WpData) {  // a monster, or a hero without a weapon
+    if (!weaponAtEntry) {  // a monster, or a hero without a weapon
       Machine->ResumeHistory();
       return;
     }
     const auto& hero = static_cast<Player&>(EntSelf);
-    const bool strikes = Name == "Prepare" && WpData->WpType != WeaponType::Gun;
-    if (WpData->IsCumulateWeapon() && hero.IsTriggerFire() && EnterCumulate) {
-      Machine->ChangeState(cumulateState);
-    } else if (strikes) {
-      EntSelf.WeaponComp->AttackSword(EntSelf.WeaponComp->GetCurWeaponData().Get());
-    } else {
+    const bool charges = weaponAtEntry->IsCumulateWeapon() && hero.IsTriggerFire() && !hasPressedAgain;
+    const bool hasGun = weaponAtEntry->WpType == WeaponType::Gun;
+    if (charges) {
+      Machine->ChangeState(chargeState);
+    } else if (hasGun || walks) {  // an old rule, kept on purpose: a hero who walks with a melee weapon doesn't strike
       Machine->ChangeState("AttackPrev");
+    } else {
+      EntSelf.WeaponComp->AttackSword(EntSelf.WeaponComp->GetCurWeaponData().Get());
     }
   }
 
  private:
-  const char* const cumulateState;  // the name of the charge state that follows
-  Ref<WeaponData> WpData;           // the weapon in the hero's hand when he entered this state
-  bool EnterCumulate = true;        // false: fire was pressed again, and no charge follows
-  int EnterTick = 0;                // the logic frame in which the state was entered
+  const bool walks = Name != "Prepare";
+  const char* const chargeState;  // the name of the state that follows
+  Ref<WeaponData> weaponAtEntry;  // null: none
+  int entryFrame = 0;             // logic frame in which the state was entered
+  bool hasPressedAgain = false;   // fire
 };
 
 }  // namespace
@@ -65,17 +70,15 @@ class Prepare : public AniFSMState {
 Ref<AniFSMState> MakePrepareState(Entity& entity) { return Make<Prepare>("Prepare", "Cumulate", entity); }
 
 std::vector<Ref<AniFSMState>> MakeChargeStates(Entity& entity) {
-  const auto cumulate = [&](const char* name) -> Ref<AniFSMState> {
-    return Make<AniFSMState_cumulateBase>(name, name, entity);
-  };
-  return {cumulate("Cumulate"), Make<Prepare>("FowardPrepare", "FowardCumulate", entity), cumulate("FowardCumulate"),
-          Make<Prepare>("BackPrepare", "BackCumulate", entity), cumulate("BackCumulate")};
+  const auto charge = [&](const char* name) -> Ref<AniFSMState> { return Make<ChargeState>(name, name, entity); };
+  return {charge("Cumulate"), Make<Prepare>("FowardPrepare", "FowardCumulate", entity), charge("FowardCumulate"),
+          Make<Prepare>("BackPrepare", "BackCumulate", entity), charge("BackCumulate")};
 }
 
-void AniFSMState_cumulateBase::Enter() {
+void ChargeState::Enter() {
   BeginClip();
-  WpData = EntSelf.WeaponComp->GetCurWeaponData();
-  if (WpData) WpData->OnActiveCumulate();
+  weaponAtEntry = EntSelf.WeaponComp->GetCurWeaponData();
+  if (weaponAtEntry) weaponAtEntry->OnActiveCumulate();
 }
 
 namespace {
@@ -86,30 +89,25 @@ Ref<PureEffectEntity> CreateChargeEffect(Entity& hero, const WeaponData& weapon,
   return hero.CreatePureEffectByID(fxID, hero.transform->GetRotation(), offsets.empty() ? TSVector() : offsets[0]);
 }
 
+// true: the player sees the steps of the charge as cells. false: one bar.
+bool ShowsCells(const WeaponData& weapon) { return weapon.GetCumulateShowUIMode() == 1; }
+
 }  // namespace
 
-void AniFSMState_cumulateBase::SetCumulateTime() {
-  StopClipTimer();  // the charge ends when fire is released, and not with the clip
+void ChargeState::BeginOrContinueCharge() {
   EntSelf.IsInCumulateState = true;
-
-  // --- the charge goes on from another state, and so does the clip
-  if (EntSelf.CumulatedTime > 0) {
-    const FP length = GetClipLength(), time = Clamp(EntSelf.CumulatedTime, 0, length);
-    Ani.Sample(time);
-    if (Speed() <= 0) return;  // the clip has no length
-    _timeAni = (length - time) / Speed();
-    StartClipTimer();
+  const bool goesOn = EntSelf.CumulatedTime > 0;
+  if (goesOn) {  // from another charge state. The clip shows how far the charge has come
+    Ani.Sample(Clamp(EntSelf.CumulatedTime, 0, GetClipLength()));
     return;
   }
-
-  // --- the charge begins
-  DisposeEff();
+  EndEffect();
   const auto weapon = EntSelf.WeaponComp->GetCurWeaponData();
   if (!weapon) return;
   if (weapon->GetCumulateFxID() > 0) {
-    const auto effect = CreateChargeEffect(EntSelf, *weapon, weapon->GetCumulateFxID());
-    if (effect) effect->MoveSpd = EntSelf.MoveSpd;
-    CumulateEff = effect;
+    const auto chargeEffect = CreateChargeEffect(EntSelf, *weapon, weapon->GetCumulateFxID());
+    if (chargeEffect) chargeEffect->MoveSpd = EntSelf.MoveSpd;  // it keeps up with him
+    effect = chargeEffect;
   }
   if (!weapon->IsCumulateWeapon()) return;
   X2MBridge::Post(LMEvent_CumulateStateChange{.View = EntSelf.EntView,
@@ -117,23 +115,27 @@ void AniFSMState_cumulateBase::SetCumulateTime() {
                                               .EachTime = weapon->GetCumulateEachTime(),
                                               .GridNum = weapon->GetCumulateGridNum(),
                                               .IsShow = true,
-                                              .ForceSet = weapon->GetCumulateShowUIMode() == 1});
+                                              .ForceSet = ShowsCells(*weapon)});
 }
 
-void AniFSMState_cumulateBase::Tick(FP deltaTime) {
+void ChargeState::ShowFullCharge() {
+  isFullChargeShown = true;
+  const int fxID = weaponAtEntry->GetCumulateFullFxID();
+  const auto fullEffect = fxID > 0 ? CreateChargeEffect(EntSelf, *weaponAtEntry, fxID) : nullptr;
+  if (!fullEffect) return;
+  constexpr int lifeMs = 2000;
+  fullEffect->AutoDeleteLogic = true;
+  fullEffect->SetAutoDeletTime(lifeMs);
+}
+
+void ChargeState::Tick(FP deltaTime) {
   EntSelf.UpdateCumulateTime(deltaTime);
-  if (WpData && !FullEffectPlayed && WpData->ReachCumulateFullTime(EntSelf.CumulatedTime)) {
-    FullEffectPlayed = true;
-    const int fxID = WpData->GetCumulateFullFxID();
-    if (const auto effect = fxID > 0 ? CreateChargeEffect(EntSelf, *WpData, fxID) : nullptr) {
-      constexpr int lifeMs = 2000;
-      effect->AutoDeleteLogic = true;
-      effect->SetAutoDeletTime(lifeMs);
-    }
-  }
+  const bool isFull = weaponAtEntry && weaponAtEntry->ReachCumulateFullTime(EntSelf.CumulatedTime);
+  if (isFull && !isFullChargeShown) ShowFullCharge();
+
   auto& hero = static_cast<Player&>(EntSelf);  // only heroes have charge states
   CWeaponComp& comp = *EntSelf.WeaponComp;
-  const auto weapon = comp.GetCurWeaponData();
+  const auto weapon = comp.GetCurWeaponData();  // he may have changed it
   if (!weapon) return;
   comp.UpdateAttackTarget(weapon.Get());
   if (hero.IsTriggerFire()) return;
@@ -149,31 +151,34 @@ void AniFSMState_cumulateBase::Tick(FP deltaTime) {
   }
 }
 
-void AniFSMState_cumulateBase::ExitCumulate() {
-  DisposeEff();
-  const FP charged = std::exchange(EntSelf.CumulatedTime, 0);
+void ChargeState::EndCharge() {
+  EndEffect();
+  const FP chargedTime = std::exchange(EntSelf.CumulatedTime, 0);
   EntSelf.IsInCumulateState = false;
-  FullEffectPlayed = false;
-  const auto weapon = std::exchange(WpData, nullptr);  // the hero may hold another one by now
+  isFullChargeShown = false;
+  const auto weapon = std::exchange(weaponAtEntry, nullptr);
   if (!weapon) return;
-  if (weapon->IsCumulateWeapon() && weapon->IsDynamicUseCumulateBulletNum()) {  // the charge becomes bullets
-    int bullets = weapon->GetCurCumulateGrid(charged);                          // one for each step of the charge
+
+  // --- some weapons shoot a bullet for each step of the charge
+  if (weapon->IsCumulateWeapon() && weapon->IsDynamicUseCumulateBulletNum()) {
+    int bullets = weapon->GetCurCumulateGrid(chargedTime);
     if (bullets < 1 && weapon->IsDynamicUseCumulateMinBulletNum()) bullets = weapon->DynamicUseCumulateMinBulletNum();
     weapon->UpdateCumulateVal(std::min(bullets, weapon->GetCumulateGridNum()));
   }
+
+  // --- what the charge has changed and shown
   weapon->OnDisableCumulate();
   if (weapon->IsCumulateWeapon()) {
-    X2MBridge::Post(
-        LMEvent_CumulateStateChange{.View = EntSelf.EntView, .ForceSet = weapon->GetCumulateShowUIMode() == 1});
+    X2MBridge::Post(LMEvent_CumulateStateChange{.View = EntSelf.EntView, .ForceSet = ShowsCells(*weapon)});
   }
   constexpr float usualScale = 1;  // a melee weapon was shown larger while it charged
   EntSelf.WeaponComp->SendChangeWeaponScale(*weapon, usualScale);
 }
 
-void AniFSMState_cumulateBase::SwitchEffect(AniFSMState_cumulateBase& from, AniFSMState_cumulateBase& to) {
-  to.DisposeEff();
-  to.CumulateEff = std::exchange(from.CumulateEff, nullptr);
-  to.FullEffectPlayed = std::exchange(from.FullEffectPlayed, false);
+void ChargeState::TakeEffectsOf(ChargeState& before) {
+  EndEffect();
+  effect = std::exchange(before.effect, nullptr);
+  isFullChargeShown = std::exchange(before.isFullChargeShown, false);
 }
 
-void AniFSMState_cumulateBase::DisposeEff() { EntSelf.DisposeEffect(std::exchange(CumulateEff, nullptr).Get()); }
+void ChargeState::EndEffect() { EntSelf.DisposeEffect(std::exchange(effect, nullptr).Get()); }

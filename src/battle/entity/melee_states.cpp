@@ -14,35 +14,24 @@
 namespace {
 
 // "Skill": a single strike, or a combo, which has several phases. The next phase follows if the player presses fire
-// again while the present one runs.
-class HeroSkill : public AniFSMState {
+// again while the present one runs. GetPhaseDatas() has the phases of the hero's weapon.
+class HeroSkill : public AniFSMState {  // in the game: AniFSMState_heroSkill, and its base AniFSMState_skillPhase
  public:
   explicit HeroSkill(Entity& entity) : AniFSMState("Skill", "Skill", entity) {}
 
   void Enter() override {
-    PrevAniClipName = AniClipName;
+    usualClip = AniClipName;
     CWeaponComp& comp = *EntSelf.WeaponComp;
     const auto weapon = comp.GetCurWeaponData();
-    PhaseList = comp.GetPhaseDatas(weapon.Get());
-    if (PhaseList.empty()) {  // a single strike
-      if (const auto striking = comp.GetCurNearAttackData()) AniClipName = striking->GetAnimName("Skill");
-      EntSelf.CanSlipping = false;
-      BeginClip();
-      return;
-    }
-    const std::size_t count = std::size_t(weapon->GetPhaseCnt());
-    if (count < PhaseList.size()) PhaseList.resize(count);  // the weapon's row has room for more
-    EntSelf.AddEvent(EntityEvent::SingleAttack, {this, &HeroSkill::OnTrigAttack});
-    // A combo that was interrupted, such as by a stun, goes on with the same phase. If the hero has taken another
-    // weapon meanwhile, and that has fewer phases, the combo begins anew.
-    OnEnterPhase(Phase() ? CurPhase : 0);
+    phases = comp.GetPhaseDatas(weapon.Get());
+    phases.empty() ? BeginSingleStrike() : BeginCombo(std::size_t(weapon->GetPhaseCnt()));
   }
 
   void Exit() override {
-    EntSelf.RemoveEvent(EntityEvent::SingleAttack, {this, &HeroSkill::OnTrigAttack});
-    AniClipName = PrevAniClipName;
+    EntSelf.RemoveEvent(EntityEvent::SingleAttack, {this, &HeroSkill::OnFirePressed});
+    AniClipName = usualClip;
     AniFSMState::Exit();
-    Release();
+    FreeHero();
   }
 
   FP GetClipLength() const override { return Phase() ? Phase()->ClipLen : AniFSMState::GetClipLength(); }
@@ -50,94 +39,107 @@ class HeroSkill : public AniFSMState {
  protected:
   void Tick(FP deltaTime) override {
     if (!Phase()) return;
-    TickSelfMove(deltaTime);
-    TickPhaseFx(deltaTime);
+    phaseTime += deltaTime;
+    if (!Phase()->AllowMove) TurnAndLunge();
+    StartDueEffects(deltaTime);
   }
   void AniEnd() override {
-    if (Phase() && !Phase()->AllowMove) Travel(_timeAni);  // the rest of the way
-    if (!PhaseList.empty() && EnterNextPhase) {
-      ++CurPhase;
-      return Phase() ? OnEnterPhase(CurPhase) : OnEnd();
+    if (Phase() && !Phase()->AllowMove) LungeUntil(runTime);  // the rest of the way
+    if (!phases.empty() && isNextPhaseWanted) {
+      ++phaseIndex;
+      return Phase() ? BeginPhase() : End();  // after the last phase, a press ends the combo without the rest
     }
-    // The hero rests for three frames. OnEnd() is also called if he has left the state meanwhile.
-    TimerSystem::Get()->AddDelayToTrrgger(Handler<FP>(this, &HeroSkill::OnEndLater), LogicFrameDeltaFP * 3);
+    // The hero rests for three frames. End() is also called if he has left the state meanwhile.
+    TimerSystem::Get()->AddDelayToTrrgger(Handler<FP>(this, &HeroSkill::EndAfterRest), LogicFrameDeltaFP * 3);
   }
 
  private:
-  const PhaseData* Phase() const {  // the present phase. null: a single strike, or the combo is over
-    const std::size_t index = std::size_t(CurPhase);
-    return index < PhaseList.size() ? &PhaseList[index] : nullptr;
+  void BeginSingleStrike() {
+    const auto weapon = EntSelf.WeaponComp->GetCurNearAttackData();  // or his bare hands
+    if (weapon) AniClipName = weapon->GetAnimName("Skill");
+    EntSelf.CanSlipping = false;
+    BeginClip();
   }
 
-  void OnEnterPhase(int phaseIndex) {
-    CurPhase = phaseIndex;
+  void BeginCombo(std::size_t phaseCount) {
+    if (phaseCount < phases.size()) phases.resize(phaseCount);  // the weapon's row has room for more
+    EntSelf.AddEvent(EntityEvent::SingleAttack, {this, &HeroSkill::OnFirePressed});
+    // A combo that was interrupted, such as by a stun, goes on with the same phase. If the hero has taken another
+    // weapon meanwhile, and that has fewer phases, the combo begins anew.
+    if (!Phase()) phaseIndex = 0;
+    BeginPhase();
+  }
+
+  const PhaseData* Phase() const {  // the present phase. null: a single strike, or the combo is over
+    return phaseIndex < phases.size() ? &phases[phaseIndex] : nullptr;
+  }
+
+  void BeginPhase() {
     EntSelf.AllowAttack = false;
-    EnterNextPhase = false;
-    PrevEnterPhaseTick = WorldMgr::Get()->CurTick;
+    isNextPhaseWanted = false;
+    phaseStartFrame = WorldMgr::Get()->CurTick;
     CWeaponComp& comp = *EntSelf.WeaponComp;
     const auto weapon = comp.GetCurWeaponData();
     if (weapon && !weapon->IsAllowMove()) EntSelf.BlockMove(BlockReason::MeleeStrike);
     EntSelf.CanSlipping = false;
     AniClipName = Phase()->AniName;
-    PhaseTimePast = travelled = 0;
+    phaseTime = lungedPart = 0;
     comp.UpdateAttackTarget(weapon.Get());
     BeginClip();
   }
 
-  // Fire was pressed.
-  void OnTrigAttack(const std::string&, int, const EventArgs&) {
+  void OnFirePressed(const std::string&, int, const EventArgs&) {
     constexpr int tooEarly = 1;  // logic frames after the beginning of the phase
-    if (WorldMgr::Get()->CurTick - PrevEnterPhaseTick > tooEarly) EnterNextPhase = true;
+    if (WorldMgr::Get()->CurTick - phaseStartFrame > tooEarly) isNextPhaseWanted = true;
   }
 
-  void OnEndLater(FP) { OnEnd(); }
-  void OnEnd() {
+  void EndAfterRest(FP) { End(); }
+  void End() {
     Machine->EndSkill();
-    CurPhase = 0;
+    phaseIndex = 0;
     StopClipTimer();
     EntSelf.DispatchEvent(EntityEvent::SkillEnd, 0);
-    Release();
+    FreeHero();
   }
-  void Release() {  // the hero can do again what a strike forbids
+  void FreeHero() {  // he can do again what a strike forbids
     EntSelf.UnblockMove(BlockReason::MeleeStrike);
     EntSelf.AllowAttack = EntSelf.CanSlipping = true;
   }
 
-  // Moves the hero evenly along the phase's Offset, to where he should be `time` seconds after the phase began.
-  void Travel(FP time) {
-    const FP share = _timeAni > 0 ? Min(time / _timeAni, 1) : FP(1);
-    const FP step = share - std::exchange(travelled, share);
-    if (step > 0) EntSelf.SelfMoveBy(EntSelf.GetOffsetPos(Phase()->Offset * step));
-  }
+  // --- a phase moves the hero evenly along its Offset
 
-  // Turns the hero to his target, and lets him lunge.
-  void TickSelfMove(FP deltaTime) {
-    PhaseTimePast += deltaTime;
-    if (Phase()->AllowMove) return;
+  void TurnAndLunge() {
     if (Entity* const target = EntSelf.AttackTarget()) {
       EntSelf.AttackCtrl->RotateUpdate(target);
       EntSelf.transform->SetRotation(Rotation::Euler(0, EntSelf.AttackCtrl->GetHeroRotate(), 0));
     }
-    if (_timeAni <= 0) {
-      Diagnostic::Error("[AniFSMState_skillPhase] TickSelfMove _timeAni illegal, _timeAni = {0}", _timeAni);
+    if (runTime <= 0) {
+      Diagnostic::Error("[AniFSMState_skillPhase] TickSelfMove _timeAni illegal, _timeAni = {0}", runTime);
       return;
     }
-    Travel(PhaseTimePast);
+    LungeUntil(phaseTime);
+  }
+
+  // Moves the hero to where he should be `time` seconds after the phase began.
+  void LungeUntil(FP time) {
+    const FP part = runTime > 0 ? Min(time / runTime, 1) : FP(1);
+    const FP step = part - std::exchange(lungedPart, part);
+    if (step > 0) EntSelf.SelfMoveBy(EntSelf.GetOffsetPos(Phase()->Offset * step));
   }
 
   // The phase's effects hit. This queues each of them when its delay has passed. AttackFx() then waits for the same
   // delay again, so an effect appears after twice the time in its row.
-  void TickPhaseFx(FP deltaTime) {
+  void StartDueEffects(FP deltaTime) {
     const PhaseData phase = *Phase();  // a copy, since a hit may end this state
     CWeaponComp& comp = *EntSelf.WeaponComp;
     for (std::size_t i = phase.FxIDList.size(); i-- > 0;) {
       const FP delay = FP(phase.DelayList[i]) / 1000;
-      const bool isDueNow = PhaseTimePast > delay && PhaseTimePast - deltaTime <= delay;
+      const bool isDueNow = phaseTime > delay && phaseTime - deltaTime <= delay;
       if (!isDueNow) continue;
       const auto weapon = comp.GetCurWeaponData();
       if (!weapon) return;
       if (phase.BuffId > 0) WorldMgr::Get()->SendBuff(&EntSelf, phase.BuffId);
-      comp.ClearHitInfos(*weapon);
+      comp.ClearHitInfos(*weapon);  // the effect before this one hits no more
       comp.AttackFx(*weapon, {.fxBean = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(phase.FxIDList[i]),
                               .startTime = phase.DelayList[i],
                               .duration = phase.DurationList[i]});
@@ -145,20 +147,20 @@ class HeroSkill : public AniFSMState {
     }
   }
 
-  std::vector<PhaseData> PhaseList;  // of the combo. empty: a single strike
-  int CurPhase = 0;                  // index of the present phase. PhaseList.size(): the combo is over
-  int PrevEnterPhaseTick = 0;        // the logic frame in which the phase began
-  std::string PrevAniClipName;       // comes back when the state is left
-  FP PhaseTimePast;                  // s
-  FP travelled;                      // the part of the phase's way that the hero has made, from 0 to 1
-  bool EnterNextPhase = false;       // fire was pressed in time
+  std::string usualClip;           // comes back when the state is left
+  std::vector<PhaseData> phases;   // of the combo. empty: a single strike
+  std::size_t phaseIndex = 0;      // of the present phase. phases.size(): the combo is over
+  int phaseStartFrame = 0;         // the logic frame in which the phase began
+  FP phaseTime;                    // s since then
+  FP lungedPart;                   // the part of Offset that the hero has moved along, from 0 to 1
+  bool isNextPhaseWanted = false;  // fire was pressed in time
 };
 
 // "FowardSkill" and "BackSkill": strikes again if fire is pressed when the clip ends.
 class DirectedSkill : public AniFSMState {
  public:
   DirectedSkill(const char* name, Entity& entity) : AniFSMState(name, name, entity) {}
-  void Enter() override { restartTimerNextTick = BeginClip(); }
+  void Enter() override { countsFromNextTick = BeginClip(); }
 
  protected:
   void AniEnd() override {

@@ -25,95 +25,96 @@ class HeroState : public AniFSMState {
   Ref<CarriedWeapon> CurWeapon() const { return WpComp().GetCurWeaponData(); }
 };
 
-// Shoots as long as fire is held: the first shot comes at once, the second one when the clip has run once, and then one
-// after each cooldown. With some weapons, the player has to press fire for each shot (AllowLongPress is false). Then
-// the state ends when he hasn't pressed for a while.
-class AttackContinus : public HeroState {
+// The three states in which a hero shoots.
+//
+// With most weapons, he shoots as long as fire is held: the first shot comes at once, the second one when the clip has
+// run once, and then one after each cooldown. With the others, the player has to press fire for each shot
+// (shootsWhileHeld is false). Then the state ends when he hasn't pressed for a while.
+class ShootingState : public HeroState {  // in the game: AniFSMState_attackContinus
  public:
-  AttackContinus(const char* name, const char* clip, Entity& entity) : HeroState(name, clip, entity) {}
+  ShootingState(const char* name, const char* clip, Entity& entity) : HeroState(name, clip, entity) {}
 
   void Enter() override {
     if (!BeginClip()) return;
-    AllowLongPress = WpComp().IsAllowLongPress(CurWeapon().Get());
-    IsInContinus = walks;
-    NextAttackTime = Now() + _timeAni;  // if he stands, AniEnd() sets this
-    restartTimerNextTick = !walks;
-    EntSelf.AddEvent(EntityEvent::TrigAttack, {this, &AttackContinus::OnTrigAttack});
+    shootsWhileHeld = WpComp().IsAllowLongPress(CurWeapon().Get());
+    countsFromNextTick = !walks;
+    isFirstRun = !walks;
+    nextShotTime = Now() + runTime;  // if he stands, AniEnd() sets this
+    EntSelf.AddEvent(EntityEvent::TrigAttack, {this, &ShootingState::OnFireHeld});
     // With some weapons, the hero stands still while a charged shot leaves.
     const bool releasesCharge = !walks && EntSelf.LastCumulatedTime > 0;
     if (releasesCharge && CurWeapon() && !CurWeapon()->IsAttackCanMove()) EntSelf.BlockMove(BlockReason::Shot);
   }
 
   void Exit() override {
-    UnloadAttrs();
+    LoseBonuses();
     WpComp().ShootFuncList.clear();  // queued shots are lost
     HeroState::Exit();
-    EntSelf.RemoveEvent(EntityEvent::TrigAttack, {this, &AttackContinus::OnTrigAttack});
+    EntSelf.RemoveEvent(EntityEvent::TrigAttack, {this, &ShootingState::OnFireHeld});
     if (!walks) EntSelf.UnblockMove(BlockReason::Shot);
   }
 
  protected:
   void AniBegin() override {
     const bool isBoomerangOut = !EntSelf.WeaponHolded;
-    isBoomerangOut ? ExitContinus() : TrigShoot();
+    isBoomerangOut ? Leave() : ShootForPress();
   }
 
   void Tick(FP) override {
     constexpr int framesBetweenSearches = 3;  // for the nearest target
     if (CurFrame() % framesBetweenSearches == 0) WpComp().UpdateAttackTarget(CurWeapon().Get());
-    TickAttrs();
-    if (AllowLongPress) {
-      if (!Hero().IsTriggerFire()) return ExitContinus();
-      if (IsInContinus && Now() >= NextAttackTime) Attack();
+    TickBonuses();
+    if (shootsWhileHeld) {
+      if (!Hero().IsTriggerFire()) return Leave();
+      if (!isFirstRun && Now() >= nextShotTime) ShootAgain();
     } else {
-      if (Hero().Input.isInputFire) TrigShoot();
-      if (Now() > ExitPhaseTime) return ExitContinus();
+      if (Hero().Input.isInputFire) ShootForPress();
+      if (Now() > lastTimeForPress) return Leave();
     }
-    if (restartTimerNextTick) StretchRun();
+    if (countsFromNextTick) StretchRun();  // this is the first tick, and the run's time counts from now on
   }
 
-  // The clip has run once. If fire is still held, the hero shoots on.
+  // If the hero stands, the clip has run once. He shoots on if fire is still held.
   void AniEnd() override {
-    if (walks) return;  // he does so already
-    const bool isHeld = EnterNextPhase || Hero().IsTriggerFire();
-    const bool isCharge = CurWeapon() && CurWeapon()->IsCumulateWeapon();  // he has to charge for the next shot
-    if (!isHeld || isCharge || !EntSelf.WeaponHolded) return ExitContinus();
-    EnterNextPhase = false;
-    restartTimerNextTick = false;  // still true if the clip was shorter than a frame
-    IsInContinus = true;
-    NextAttackTime = Now();
+    if (walks) return;  // he shoots on already
+    const bool isHeld = wasHeld || Hero().IsTriggerFire();
+    const bool needsCharge = CurWeapon() && CurWeapon()->IsCumulateWeapon();  // before the next shot
+    if (!isHeld || needsCharge || !EntSelf.WeaponHolded) return Leave();
+    wasHeld = false;
+    countsFromNextTick = false;  // still true if the clip was shorter than a frame
+    isFirstRun = false;
+    nextShotTime = Now();
   }
 
  private:
-  // CWeaponComp fires at this event, as soon as the weapon is ready. Despite the event's name, no clip has to end
-  // before.
+  // --- shots. CWeaponComp fires at the event AttackPrevEnd, as soon as the weapon is ready. Despite the event's name,
+  // no clip has to end before
   void ReleaseShot() { EntSelf.DispatchEvent(EntityEvent::AttackPrevEnd, 0, {EventArg(CurWeapon())}); }
 
-  void TrigShoot() {  // a shot for a press of fire
+  void ShootForPress() {
     ReleaseShot();
-    PrevEnterPhaseTick = CurFrame();
+    lastPressFrame = CurFrame();
     constexpr FP leastTime = 0.2_fp;  // s
-    // For the first shot, _timeAni is still the time of the last run, before the hero left this state.
-    ExitPhaseTime = Now() + Max(_timeAni, leastTime);
+    // For the first shot, runTime is still that of the last run, before the hero left this state.
+    lastTimeForPress = Now() + Max(runTime, leastTime);
   }
 
-  void Attack() {  // a further shot while fire is held
+  void ShootAgain() {  // while fire is held
     if (!WpComp().CheckMP(CurWeapon().Get()) || !EntSelf.WeaponHolded) {
-      ExitContinus();
-      return StretchRun();  // for the next TrigShoot()
+      Leave();
+      return StretchRun();  // the next ShootForPress() reads runTime
     }
     ReleaseShot();
     // While he walks, the view may show the clip of the other direction. The state of that clip is of this class, too.
-    auto& shown = static_cast<AttackContinus&>(ShownState());
-    if (!shown.IsLoopAnim) shown.ShowClip();
-    NextAttackTime = Now() + Cooldown();
+    auto& shown = static_cast<ShootingState&>(ShownState());
+    if (!shown.repeatsClip) shown.ShowClip();
+    nextShotTime = Now() + Cooldown();
   }
 
   FP Cooldown() const { return WpComp().GetCD(CurWeapon().Get()); }
-  void StretchRun() { _timeAni = Max(_timeAni, Cooldown()); }  // the clip's run takes at least one cooldown
+  void StretchRun() { runTime = Max(runTime, Cooldown()); }  // the clip's run takes at least one cooldown
 
-  void ExitContinus() {
-    UnloadAttrs();
+  void Leave() {
     if (CurWeapon() && CurWeapon()->NeedAttackEnd()) {
       Machine->ForceState("AttackEnd");
     } else {
@@ -121,61 +122,59 @@ class AttackContinus : public HeroState {
     }
   }
 
-  // Comes in each frame in which fire is pressed or held.
-  void OnTrigAttack(const std::string&, int, const EventArgs&) {
-    if (!AllowLongPress) return;
-    if (!EntSelf.WeaponHolded) return ExitContinus();
-    constexpr int tooEarly = 2;  // logic frames after the first shot
-    if (CurFrame() - PrevEnterPhaseTick <= tooEarly) return;
-    EnterNextPhase = true;
-    PrevEnterPhaseTick = CurFrame();
+  // "TrigAttack" comes in each frame in which fire is pressed or held.
+  void OnFireHeld(const std::string&, int, const EventArgs&) {
+    if (!shootsWhileHeld) return;
+    if (!EntSelf.WeaponHolded) return Leave();
+    constexpr int tooEarly = 2;  // logic frames
+    if (CurFrame() - lastPressFrame <= tooEarly) return;
+    wasHeld = true;
+    lastPressFrame = CurFrame();
   }
 
   // --- some weapons make the hero stronger the longer he shoots, up to GetAddAttrMaxTime(). He loses all bonuses when
   // he leaves the state, even if he only starts or stops walking
-  void TickAttrs() {
+  void TickBonuses() {
     const auto weapon = CurWeapon();
     if (!weapon || weapon->GetAddAttrMaxTime() == 0) return;
-    if (MaxContinueTime == 0) MaxContinueTime = weapon->GetAddAttrMaxTime();
-    if (AttrContinueTime > MaxContinueTime) return;
-    AttrContinueTime += LogicFrameDeltaFP;
-    AttrContinuePastTime += LogicFrameDeltaFP;
-    if (AttrContinuePastTime < weapon->GetAddAttrInterval()) return;
-    AttrContinuePastTime -= weapon->GetAddAttrInterval();
-    std::vector<GoodData> bonuses;
-    CSkillUtil::AddAttrsToList(weapon->GetAddAttrStr(), bonuses);
-    constexpr int apply = 1;
-    EntSelf.DataEntity->ApplyOrRevert(bonuses, apply);
-    lstEffs.insert(lstEffs.end(), bonuses.begin(), bonuses.end());
+    if (maxBonusTime == 0) maxBonusTime = weapon->GetAddAttrMaxTime();
+    if (bonusTime > maxBonusTime) return;
+    bonusTime += LogicFrameDeltaFP;
+    timeSinceBonus += LogicFrameDeltaFP;
+    if (timeSinceBonus < weapon->GetAddAttrInterval()) return;
+    timeSinceBonus -= weapon->GetAddAttrInterval();
+    std::vector<GoodData> added;
+    CSkillUtil::AddAttrsToList(weapon->GetAddAttrStr(), added);
+    EntSelf.DataEntity->ApplyOrRevert(added, CEntityData::apply);
+    bonuses.insert(bonuses.end(), added.begin(), added.end());
   }
-  void UnloadAttrs() {
-    MaxContinueTime = AttrContinueTime = AttrContinuePastTime = 0;
-    constexpr int revert = -1;
-    EntSelf.DataEntity->ApplyOrRevert(std::exchange(lstEffs, {}), revert);
+  void LoseBonuses() {
+    maxBonusTime = bonusTime = timeSinceBonus = 0;
+    EntSelf.DataEntity->ApplyOrRevert(std::exchange(bonuses, {}), CEntityData::revert);
   }
-  std::vector<GoodData> lstEffs;  // the bonuses that he has now
-  FP AttrContinueTime;            // s that he has shot
-  FP MaxContinueTime;             // s after which he gets no more bonuses. 0: not known yet
-  FP AttrContinuePastTime;        // s since the last bonus
+  std::vector<GoodData> bonuses;  // that he has now
+  FP bonusTime;                   // s that he has shot
+  FP maxBonusTime;                // s after which he gets no more bonuses. 0: not known yet
+  FP timeSinceBonus;              // s since the last bonus
 
   const bool walks = Name != "AttackPrev";
-  const bool IsLoopAnim = Name == "FowardAttackPrev";  // the clip repeats itself. false: each shot starts it again
-  bool AllowLongPress = true;
+  const bool repeatsClip = Name == "FowardAttackPrev";  // false: each shot starts the clip again
+  bool shootsWhileHeld = true;
 
   // --- for held fire
-  bool IsInContinus = false;    // he shoots on. false: he stands, and the clip's first run isn't over
-  FP NextAttackTime;            // by Now(), if IsInContinus
-  bool EnterNextPhase = false;  // fire was held while the clip ran. AniEnd() takes this for held fire
-  int PrevEnterPhaseTick = 0;   // logic frame in which fire was pressed, or in which EnterNextPhase was set
+  bool isFirstRun = false;  // he stands, and the second shot comes at the end of the clip's first run
+  FP nextShotTime;          // by Now(), after the first run
+  bool wasHeld = false;     // during the first run. AniEnd() takes this for held fire
+  int lastPressFrame = 0;   // logic frame in which fire was pressed, or in which wasHeld was set
 
   // --- for single presses
-  FP ExitPhaseTime;  // by Now(): the state ends then, unless fire is pressed before
+  FP lastTimeForPress;  // by Now(): the state ends then, unless fire is pressed before
 };
 
 // "AttackEnd": the hero recovers from a shot, and can't walk.
-class AttackEndHero : public HeroState {
+class RecoveryState : public HeroState {  // in the game: AniFSMState_attackEndHero
  public:
-  explicit AttackEndHero(Entity& entity) : HeroState("AttackEnd", "AttackEnd", entity) {}
+  explicit RecoveryState(Entity& entity) : HeroState("AttackEnd", "AttackEnd", entity) {}
   void Enter() override {
     BeginClip();
     EntSelf.BlockMove(BlockReason::Shot);
@@ -192,10 +191,10 @@ class AttackEndHero : public HeroState {
 }  // namespace
 
 std::vector<Ref<AniFSMState>> MakeHeroAttackStates(Entity& entity) {
-  return {Make<AttackContinus>("AttackPrev", "AttackPrev", entity), Make<AttackEndHero>(entity),
-          Make<AttackContinus>("FowardAttackPrev", "FowardAttackPrev", entity),
+  return {Make<ShootingState>("AttackPrev", "AttackPrev", entity), Make<RecoveryState>(entity),
+          Make<ShootingState>("FowardAttackPrev", "FowardAttackPrev", entity),
           MakeDirectedSkillState("FowardSkill", entity),
-          // On his way back, he shows the clip for the way ahead, unless the weapon has a clip for the way back.
-          Make<AttackContinus>("BackAttackPrev", "FowardAttackPrev", entity),
+          // Without a weapon that has a clip for the way back, he shows the clip for the way ahead.
+          Make<ShootingState>("BackAttackPrev", "FowardAttackPrev", entity),
           MakeDirectedSkillState("BackSkill", entity), MakeHeroSkillState(entity)};
 }
