@@ -9,8 +9,8 @@
 #include "battle/world/physics_objects.h"
 
 void AttackControl::RotateHero(FP angle) {
-  Direction = TSVector{Sin(angle), 0, Cos(angle)}.Normalized();
-  RotateAngle = angle % 360;
+  wantedDirection = TSVector{Sin(angle), 0, Cos(angle)}.Normalized();
+  wantedAngle = angle % 360;
 }
 
 void AttackControl::RotateHero(TSVector position) { RotateHero(MathUtils::getAngle(position - EntSelf->Position())); }
@@ -20,17 +20,17 @@ void AttackControl::RotateHero(const BaseEntity* entity) {
 }
 
 void AttackControl::SetRotate(FP angle) {
-  Direction = {Sin(angle), 0, Cos(angle)};
-  RotateAngle = updateangley = angle;
+  wantedDirection = {Sin(angle), 0, Cos(angle)};
+  wantedAngle = bodyAngle = angle;
 }
 
 bool AttackControl::RotateOver() {
-  if (Abs(updateangley - RotateAngle) >= 1) return false;
-  updateangley = MathUtils::getAngle(Direction);
+  if (Abs(bodyAngle - wantedAngle) >= 1) return false;
+  bodyAngle = MathUtils::getAngle(wantedDirection);  // from 0 to 360, cut to hundredths
   return true;
 }
 
-void AttackControl::RotateDir() { EntSelf->transform->SetRotation(Rotation::Euler(0, updateangley, 0)); }
+void AttackControl::RotateDir() { EntSelf->transform->SetRotation(Rotation::Euler(0, bodyAngle, 0)); }
 
 void AttackControl::RotateUpdate(Entity* target) {
   if (!target || target->IsDead() || EntSelf->GetMoving()) return;
@@ -41,21 +41,21 @@ void AttackControl::RotateUpdate(Entity* target) {
 }
 
 void AttackControl::UpdateProgress() {
-  if (!bCanRotateP || EntSelf->IsDead() || EntSelf->IsDizzy()) return;
+  if (!canRotate || EntSelf->IsDead() || EntSelf->IsDizzy()) return;
   // A monster without a target turns only while it walks. Without that, it could miss its goal, since it may walk where
   // it faces.
   const bool isHelper = EntSelf->TypeEntity == ETypeEntity::Assist;
   if (!isHelper && !EntSelf->GetMoving() && !EntSelf->AttackTarget()) return;
-  updateangley = RotateAngle;
+  bodyAngle = wantedAngle;
   RotateDir();
 }
 
 void AttackControl::OnMoveStart(const JoyData& data) {
-  if (data.name != "AttackJoy") return;
+  if (data.name != "AttackJoy") return;  // it is the stick for walking
   RotateHero(data.angle);
   if (EntSelf->AnimComp->AniFSMMachine) EntSelf->AnimComp->AniFSMMachine->ChangeState("AttackPrev");
   if (EntSelf->Weapon) EntSelf->Weapon->SetTargEnt(EntSelf->AttackTarget());
-  if (EntSelf->WalkCtrl) EntSelf->WalkCtrl->SetMoving(false);
+  if (EntSelf->WalkCtrl) EntSelf->WalkCtrl->SetMoving(false);  // until its behaviour tree lets it walk again
 }
 
 bool AttackControl::GetAttacking() const {
