@@ -10,28 +10,28 @@
 void CWalkCtrl::Init(Entity& entity) { m_Entity = &entity; }
 
 void CWalkCtrl::AIMoveStart(const ::JoyData& data, bool playRunAnim) {
-  if (bMoveing) return;
-  PlayRunAnim = playRunAnim;
+  if (GetMoving()) return;
+  playsRun = playRunAnim;
   OnMoveStart(data);
 }
 void CWalkCtrl::AIMoving(const ::JoyData& data, bool rotate) {
-  if (bMoveing) OnMoving(data, rotate);
+  if (GetMoving()) OnMoving(data, rotate);
 }
 void CWalkCtrl::AIMoveEnd(const ::JoyData& data) {
-  if (bMoveing) OnMoveEnd(data);
+  if (GetMoving()) OnMoveEnd(data);
 }
 
 void CWalkCtrl::OnMoveStart(const ::JoyData& data) {
   if (m_Entity->IsDead() || data.name != "MoveJoy") return;
-  MoveDirection = {};  // forgets the last walk. The next record sets it
-  MoveStart();
+  velocity = {};  // of the last walk. The next record sets it
+  BeginWalk();
   m_Entity->MoveStart();
 }
 
 void CWalkCtrl::OnMoving(const ::JoyData& data, bool rotate) {
   if (m_Entity->IsDead() || data.name != "MoveJoy") return;
-  if (!bMoveing) OnMoveStart(data);
-  if (!bMoveing) return;
+  if (!GetMoving()) OnMoveStart(data);
+  if (!GetMoving()) return;  // an event of the start has ended the walk
   m_JoyData = data;
   if (rotate) m_Entity->AttackCtrl->RotateHero(data.angle);
   OnMoveSpeedUpdate();
@@ -39,44 +39,42 @@ void CWalkCtrl::OnMoving(const ::JoyData& data, bool rotate) {
 
 void CWalkCtrl::OnMoveEnd(const ::JoyData& data) {
   if (m_Entity->IsDead() || data.name != "MoveJoy") return;
-  bTouchMove = false;
+  const bool walked = std::exchange(phase, Phase::Stands) == Phase::Walks;
   m_Entity->DispatchEvent(EntityEvent::Move, 0, {false});
-  MoveEnd();
+  if (walked) m_Entity->AnimComp->Play("Idle");
   if (m_Entity->AnimComp->AniFSMMachine) m_Entity->AnimComp->AniFSMMachine->SetHistoryState("Idle");
 }
 
-void CWalkCtrl::MoveStart() {
-  bMoveing = bTouchMove = true;
+void CWalkCtrl::BeginWalk() {
+  phase = Phase::Walks;
   m_Entity->DispatchEvent(EntityEvent::Move, 0, {true});
-  if (!PlayRunAnim) return;
+  if (!playsRun) return;
   m_Entity->AnimComp->Play("Run");
   if (m_Entity->AnimComp->AniFSMMachine) m_Entity->AnimComp->AniFSMMachine->SetHistoryState("Run");
 }
 
-void CWalkCtrl::MoveEnd() {
-  if (!std::exchange(bMoveing, false)) return;
-  m_Entity->AnimComp->Play("Idle");
-}
-
 void CWalkCtrl::SetMoving(bool moving) {
-  if (!bTouchMove || moving == bMoveing) return;
-  moving ? MoveStart() : MoveEnd();
+  if (moving && phase == Phase::Paused) BeginWalk();
+  if (!moving && phase == Phase::Walks) {
+    phase = Phase::Paused;
+    m_Entity->AnimComp->Play("Idle");
+  }
 }
 
 void CWalkCtrl::OnMoveSpeedUpdate() {
   const FP speed = m_Entity->DataEntity->GetSpeed();
-  if (!bTouchMove) {
-    MoveDirection = {};
+  if (phase == Phase::Stands) {
+    velocity = {};
   } else if (m_JoyData._moveDirection == TSVector::zero) {  // without a direction, the entity walks where it faces
     const FP angle = m_Entity->AttackCtrl->GetCurrentAngle();
-    MoveDirection = TSVector{Sin(angle), 0, Cos(angle)} * speed * m_JoyData.MoveDirection().Length();
+    velocity = TSVector{Sin(angle), 0, Cos(angle)} * speed * m_JoyData.MoveDirection().Length();
   } else {
-    MoveDirection = m_JoyData._moveDirection * speed;
+    velocity = m_JoyData._moveDirection * speed;
   }
 }
 
 void CWalkCtrl::UpdateProgress() {
-  if (m_Entity->IsDead() || !bMoveing || MoveDirection == TSVector::zero) return;
+  if (m_Entity->IsDead() || !GetMoving() || velocity == TSVector::zero) return;
   if (WorldMgr::Get()->PauseAction()) return;
-  m_Entity->SelfMoveBy(MoveDirection * LogicFrameDeltaFP);
+  m_Entity->SelfMoveBy(velocity * LogicFrameDeltaFP);
 }

@@ -1,6 +1,6 @@
-// Walks the entities that a behaviour tree controls. The tree sends the same records (JoyData) as a stick on the screen
-// does: its start, its moves and its end. This class turns them into steps, the clips "Run" and "Idle", and the event
-// "Moving".
+// Walks the entities that a behaviour tree controls. The tree acts like a player with a stick: it sends records
+// (JoyData) at the start of a walk, in each frame of it, and at its end. Their name is "MoveJoy". This class turns them
+// into steps, the states "Run" and "Idle", and the event "Moving".
 #pragma once
 
 #include "battle/forward.h"
@@ -11,7 +11,8 @@ class CWalkCtrl : public Object {
   void Init(Entity& entity);
 
   // --- for behaviour trees
-  void AIMoveStart(const JoyData& data, bool playRunAnim = true);  // does nothing if the entity walks already
+  // Does nothing if the entity walks already. playRunAnim false: the tree plays another clip.
+  void AIMoveStart(const JoyData& data, bool playRunAnim = true);
   // In each frame of the walk. rotate: the entity also turns to data.angle. Does nothing if the entity doesn't walk.
   void AIMoving(const JoyData& data, bool rotate);
   void AIMoveEnd(const JoyData& data);  // does nothing if the entity doesn't walk
@@ -21,8 +22,8 @@ class CWalkCtrl : public Object {
   void OnMoving(const JoyData& data, bool rotate);
   void OnMoveEnd(const JoyData& data);
 
-  void SetMoving(bool moving);  // false: pauses the walk, as for an attack. true: continues it. Not after its end
-  bool GetMoving() const { return bMoveing; }
+  void SetMoving(bool moving);  // false: pauses the walk, as for an attack. true: continues a paused walk
+  bool GetMoving() const { return phase == Phase::Walks; }
 
   void OnMoveSpeedUpdate();  // to be called when the entity's speed has changed
   void UpdateProgress();     // makes one step. To be called in each logic frame
@@ -30,17 +31,14 @@ class CWalkCtrl : public Object {
   // --- nothing here calls these
   const ::JoyData& JoyData() const { return m_JoyData; }
   void OnMoveEnd() { OnMoveEnd(m_JoyData); }
-  void SetMovingInternal(bool value) { bMoveing = value; }
-  TSVector GetMoveDirection() const { return MoveDirection; }
+  TSVector GetMoveDirection() const { return velocity; }
 
  private:
-  void MoveStart();
-  void MoveEnd();
+  void BeginWalk();
 
   Entity* m_Entity = nullptr;  // owns this
-  bool bMoveing = false;       // the entity walks
-  bool bTouchMove = false;     // the stick is held. Also true while SetMoving() pauses the walk
-  bool PlayRunAnim = true;     // false: the behaviour tree plays another clip
-  ::JoyData m_JoyData;         // the last record
-  TSVector MoveDirection;      // its length is the speed in units a second
+  enum class Phase { Stands, Walks, Paused } phase = Phase::Stands;
+  bool playsRun = true;  // false: the behaviour tree plays another clip
+  ::JoyData m_JoyData;   // the last record
+  TSVector velocity;     // units a second
 };
