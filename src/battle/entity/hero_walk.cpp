@@ -41,8 +41,8 @@ void MoveComp::RollbackTo(int frame) {
 void MoveComp::InvokePlayerMove() { ActionPlayerMoveCallBack(GetPlayer()); }
 
 void MoveComp::SetSpdAndDirTemporarily(TSVector2 velocity) {
-  tempDir = velocity;
-  bIsSetTemporarily = true;
+  quicksandVelocity = velocity;
+  isInQuicksand = true;
 }
 
 TSVector MoveComp::AllowedStep(TSVector from, TSVector step) const {
@@ -56,20 +56,7 @@ void MoveComp::FrameTick() {
   if (WorldMgr::Get()->PauseAction() || !player.AnimComp->AniFSMMachine || !player.AllowMove()) return;
   if (player.IsDead()) return;  // walls don't stop a dead hero, and he might get up inside of one
   const bool usesStick = player.Input.inputDir.Length() > 0 && !player.IsDizzy();
-  usesStick || bIsSetTemporarily ? Walk() : Stand();
-}
-
-void MoveComp::Stand() {
-  Player& player = GetPlayer();
-  CWeaponComp& weapons = *player.WeaponComp;
-  const std::string_view state = player.AnimComp->AniFSMMachine->CurStateName();
-  const bool wasCharging = state == "FowardCumulate" || state == "BackCumulate";
-  const auto weapon = weapons.GetCurWeaponData();
-  const bool isMelee = weapon && weapon->WpType == WeaponType::Sword;
-  if (!player.IsContinusAttackState && wasCharging && !player.IsTriggerFire() && isMelee) {
-    weapons.AttackSword(weapon.Get());  // if this starts no swing, UpdateAnimOnStand() tries again
-  }
-  UpdateAnimOnStand();
+  usesStick || isInQuicksand ? Walk() : Stand();
 }
 
 void MoveComp::Walk() {
@@ -77,9 +64,9 @@ void MoveComp::Walk() {
   WorldMgr& world = *WorldMgr::Get();
 
   // --- the step. The hero walks at full speed, however far the stick is pushed
-  const TSVector2 stickDir = bIsSetTemporarily ? TSVector2() : player.Input.inputDir.Normalized();
+  const TSVector2 stickDir = isInQuicksand ? TSVector2() : player.Input.inputDir.Normalized();
   const TSVector2 step =
-      bIsSetTemporarily ? tempDir * LogicFrameDeltaFP : stickDir * player.MoveSpd * LogicFrameDeltaFP;
+      isInQuicksand ? quicksandVelocity * LogicFrameDeltaFP : stickDir * player.MoveSpd * LogicFrameDeltaFP;
   const TSVector moved = AllowedStep(transform->Position(), {step.x, 0, step.y});
   if (moved != TSVector::zero) {  // at a wall, the hero keeps his target
     player.SetAttackTarget(world.FindTargetInRange(player, player.WeaponComp->GetAttackRangeByCurWeapon()));
@@ -98,15 +85,28 @@ void MoveComp::Walk() {
   }
   InvokePlayerMove();
   if (world.PauseAction()) return;  // he has met a boss: everybody stands still
-  UpdateAnimOnRun(moved);
+  ChooseWalkingState(moved);
 }
 
-// --- animations
+void MoveComp::Stand() {
+  Player& player = GetPlayer();
+  CWeaponComp& weapons = *player.WeaponComp;
+  const std::string_view state = player.AnimComp->AniFSMMachine->CurStateName();
+  const bool wasCharging = state == "FowardCumulate" || state == "BackCumulate";
+  const bool hasReleasedCharge = wasCharging && !player.IsTriggerFire() && !player.IsContinusAttackState;
+  const auto weapon = weapons.GetCurWeaponData();
+  if (hasReleasedCharge && weapon && weapon->WpType == WeaponType::Sword) {
+    weapons.AttackSword(weapon.Get());  // if this starts no swing, ChooseStandingState() tries again
+  }
+  ChooseStandingState();
+}
+
+// --- animation states
 
 void MoveComp::ForceState(std::string_view name) { GetPlayer().AnimComp->AniFSMMachine->ForceState(name); }
 
-// For "Idle" and "Run", which come back after an attack.
-void MoveComp::ChangeAni(std::string_view name) {
+// "Idle" or "Run". It comes back after an attack.
+void MoveComp::SetStance(std::string_view name) {
   AniFSMMachine_entity& machine = *GetPlayer().AnimComp->AniFSMMachine;
   if (machine.CurStateName() == name) return;
   machine.ForceState(name);
@@ -114,26 +114,28 @@ void MoveComp::ChangeAni(std::string_view name) {
 }
 
 // step: the step that the hero has made. 0: he pushes his stick, but a wall stops him.
-void MoveComp::UpdateAnimOnRun(TSVector step) {
+void MoveComp::ChooseWalkingState(TSVector step) {
   const bool moved = step != TSVector::zero;
   Player& player = GetPlayer();
   AnimatorComp& animator = *player.AnimComp;
   const std::string state(animator.AniFSMMachine->CurStateName());
   TurnLegs(state, step);
-  if (animator.IsAttacking()) {
+
+  // --- he doesn't attack
+  if (!animator.IsAttacking()) {
+    if (moved) return SetStance(showsRun ? "Run" : "Idle");
+    if (!player.IsContinusAttackState) SetStance("Idle");  // with a laser, he keeps his state
+    return;
+  }
+
+  // --- an attack that he has begun while he stood goes on in the state for his direction
+  if (state == "Prepare" || state == "Cumulate") {
     const MoveDirType dir = player.GetMoveDir();
-    if (state == "Prepare" || state == "Cumulate") {
-      if (dir == MoveDirType::Back) ForceState("Back" + state);
-      if (dir == MoveDirType::Foward) ForceState("Foward" + state);
-      return;
-    }
-    if (state != "AttackPrev" || !moved) return;  // at a wall, he shoots on as if he stood
+    if (dir == MoveDirType::Back) ForceState("Back" + state);
+    if (dir == MoveDirType::Foward) ForceState("Foward" + state);
+  } else if (state == "AttackPrev" && moved) {  // at a wall, he shoots on as if he stood
     const std::string next = player.GetMoveAttackStateName();
     if (!AniFSMMachine_entity::IsCumulating(next)) ForceState(next);  // a charged shot goes on in "AttackPrev"
-  } else if (moved) {
-    ChangeAni(isEnablePlayRunAni ? "Run" : "Idle");
-  } else if (!player.IsContinusAttackState) {
-    ChangeAni("Idle");
   }
 }
 
@@ -158,7 +160,7 @@ void MoveComp::TurnLegs(std::string_view state, TSVector step) {
 }
 
 // Ends the states in which the hero walks.
-void MoveComp::UpdateAnimOnStand() {
+void MoveComp::ChooseStandingState() {
   Player& player = GetPlayer();
   const std::string state(player.AnimComp->AniFSMMachine->CurStateName());
   const bool wasCharging = state == "FowardCumulate" || state == "BackCumulate";
@@ -171,7 +173,7 @@ void MoveComp::UpdateAnimOnStand() {
   }
   const bool canBeInterrupted = !player.AnimComp->IsAttacking() && state != "Fell" && state != "Victory" &&
                                 state != "Defeat" && state != "Dizzy" && state != "Dead";
-  if (canBeInterrupted || wasShooting || wasStriking) return ChangeAni("Idle");
+  if (canBeInterrupted || wasShooting || wasStriking) return SetStance("Idle");
   if (!wasCharging) return;
 
   // --- the charge goes on while fire is held. Otherwise he attacks

@@ -1,5 +1,5 @@
-// Walks a hero by his player's stick: one step in each logic frame, as far as nothing is in the way. It also chooses
-// the animation states of a hero who walks or stands.
+// Walks a hero by his player's stick: one step in each logic frame, as far as nothing is in the way. Then it chooses
+// his animation state: "Run" or "Idle", or the state of an attack for his direction, such as "BackAttackPrev".
 //
 // The view moves the own hero ahead of the logic, so that he obeys at once. For each of these moves, the view asks this
 // component how far he can go (M2L_PlayerPosDelta).
@@ -23,8 +23,8 @@ class MoveComp : public BaseComponent, public IGEventListener {
 
   // --- quicksand (objects/theme_hazards.cpp)
   void SetSpdAndDirTemporarily(TSVector2 velocity);  // moves the hero, whatever his stick does. Units a second
-  void ResetSpdAndDir() { bIsSetTemporarily = false; }
-  void SetEnablePlayRunAnim(bool enable) { isEnablePlayRunAni = enable; }  // false: the hero moves in the state "Idle"
+  void ResetSpdAndDir() { isInQuicksand = false; }
+  void SetEnablePlayRunAnim(bool enable) { showsRun = enable; }  // false: the hero moves in the state "Idle"
 
   void CallAwake() override;
   void CallDestroy() override;
@@ -37,20 +37,20 @@ class MoveComp : public BaseComponent, public IGEventListener {
 
  private:
   Player& GetPlayer() const;
-  TSVector AllowedStep(TSVector from, TSVector step) const;
+  TSVector AllowedStep(TSVector from, TSVector step) const;  // what obstacles leave of it
   void Walk();
   void Stand();
-  void UpdateAnimOnRun(TSVector step);
+  void ChooseWalkingState(TSVector step);
+  void ChooseStandingState();
   void TurnLegs(std::string_view state, TSVector step);
-  void UpdateAnimOnStand();
-  void ChangeAni(std::string_view name);
+  void SetStance(std::string_view name);
   void ForceState(std::string_view name);
 
-  bool isEnablePlayRunAni = true;
-  bool bIsSetTemporarily = false;  // tempDir moves the hero in place of his stick
-  TSVector2 tempDir;               // units a second
-  MoveDirType legsDir{};           // whether the last step led ahead or back, seen from where the hero faces
-  int legsDirFrames = 0;           // logic frames for which legsDir has been the same
+  bool showsRun = true;  // see SetEnablePlayRunAnim()
+  bool isInQuicksand = false;
+  TSVector2 quicksandVelocity;  // moves the hero in place of his stick. Units a second
+  MoveDirType legsDir{};        // whether the last step led ahead or back, seen from where the hero faces
+  int legsDirFrames = 0;        // logic frames for which legsDir has been the same
   struct Snapshot {
     TSVector2 inputDir;
     Ref<CustomTSTransform> transform;
