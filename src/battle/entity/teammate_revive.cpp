@@ -15,7 +15,7 @@ Player& CReviveComp::DeadHero() const { return static_cast<Player&>(*mEntity); }
 void CReviveComp::CallStart() {
   constexpr int revivalMs = 1001;  // id of a global setting
   BaseComponent::CallStart();
-  reviveTimeCfg = CDTMgr::Instance().DT_Global.Number(revivalMs).value_or(0);
+  duration = CDTMgr::Instance().DT_Global.Number(revivalMs).value_or(0);
   for (Player* const player : WorldMgr::Get()->GetPlayers()) {
     if (player->MoveComp) player->MoveComp->AddActionPlayerMove({this, &CReviveComp::OnPlayerMove});
   }
@@ -33,7 +33,7 @@ void CReviveComp::CallDestroy() {
 
 void CReviveComp::OnPlayerMove(Player& player) {
   if (&player == mEntity) return;
-  constexpr FP reach = 2.5_fp;
+  constexpr FP reach = 2.5_fp;  // m
   const bool isInReach = player.Position().DistanceTo(DeadHero().Position()) < reach;
   if (reviver.Get() == &player && !isInReach) StopRevive(End::FriendLeft);
   UpdateHeroInReach(player, reach);
@@ -46,18 +46,15 @@ void CReviveComp::OnButtonChanged(Player& player, bool gets) {
 }
 
 void CReviveComp::TriggerOprate(Player& player) {
-  if (bRevive) return;
-  bRevive = true;
+  if (reviver) return;
   reviver = Ref<Player>(&player);
-  curReviveTime = 0;
+  passedTime = 0;
   X2MBridge::Post(LMEvent_PlayerRevive{.entityID = mEntity->ID, .bStart = true});
-  player.contextButton.ChooseHolder();  // see WantsButton()
+  player.contextButton.ChooseHolder();  // this component no longer wants the button
 }
 
 void CReviveComp::StopRevive(End end) {
-  if (!bRevive) return;
-  bRevive = false;
-  curReviveTime = 0;
+  if (!reviver) return;
   reviver = nullptr;
   ReleaseButton();
   X2MBridge::Post(LMEvent_PlayerRevive{.entityID = mEntity->ID, .bEnd = true, .isUp = end == End::Revived});
@@ -67,10 +64,10 @@ void CReviveComp::StopRevive(End end) {
 void CReviveComp::FrameTick() {
   BaseComponent::FrameTick();
   if (reviver && reviver->IsDisposed()) StopRevive(End::FriendLeft);  // his player has left the game
-  if (!bRevive || WorldMgr::Get()->AllPlayerIsDead()) return;
-  curReviveTime += LogicFrameDelta;
-  if (curReviveTime <= reviveTimeCfg) {
-    return X2MBridge::Post(LMEvent_PlayerRevive{.entityID = mEntity->ID, .progress = curReviveTime / reviveTimeCfg});
+  if (!reviver || WorldMgr::Get()->AllPlayerIsDead()) return;
+  passedTime += LogicFrameDelta;
+  if (passedTime <= duration) {
+    return X2MBridge::Post(LMEvent_PlayerRevive{.entityID = mEntity->ID, .progress = passedTime / duration});
   }
   constexpr int revivalSound = 20011;
   CSoundMgr::LPlaySound(revivalSound);

@@ -1,6 +1,8 @@
 // In a team, a dead hero has this component. A friend's hero who stands beside him can revive him with the context
 // button. That takes a few seconds, and the friend has to stay. If the friend dies there, the revival goes on, unless
 // all heroes are dead.
+//
+// OnButtonPress() begins the revival, FrameTick() counts its time, and StopRevive() ends it.
 #pragma once
 
 #include "battle/entity/context_button.h"
@@ -16,7 +18,7 @@ class CReviveComp : public BaseComponent, public Interactable {
  protected:
   BaseEntity& GetEntity() override;
   SkillBtnState ButtonState() const override;
-  bool WantsButton() const override { return !bRevive; }
+  bool WantsButton() const override { return !reviver; }
   void OnButtonChanged(Player& player, bool gets) override;
   void OnButtonPress(Player& player) override { TriggerOprate(player); }
 
@@ -26,8 +28,7 @@ class CReviveComp : public BaseComponent, public Interactable {
   void StopRevive(End end);
   Player& DeadHero() const;
 
-  bool bRevive = false;  // a friend revives the hero now
-  Ref<Player> reviver;   // this friend. null: nobody
-  FP reviveTimeCfg;      // ms that a revival takes
-  FP curReviveTime;      // ms that have passed
+  Ref<Player> reviver;  // the friend who revives the hero now. null: nobody
+  FP duration;          // ms that a revival takes
+  FP passedTime;        // ms since it began
 };
