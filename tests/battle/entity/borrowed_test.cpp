@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int firstWeapon = 88101, weaponCount = 4;  // up to 88104. The fifth one is a secondary weapon
+constexpr int firstWeapon = 88101, weaponCount = 4;  // up to 88104, which brings the secondary weapon 88105
 constexpr int scope = 70902;                         // a part of a weapon
 constexpr int firstBuff = 9002, buffCount = 5;
 constexpr int stunningBuff = 9004;

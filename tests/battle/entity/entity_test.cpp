@@ -31,8 +31,7 @@ constexpr int dummy = 119999;     // a monster with 50 HP that does nothing
 constexpr int idol = 150999;      // a boss with 500 HP that does nothing
 constexpr int conjurer = 150006;  // a boss who rages if he has less than 30 % of his HP
 
-// The first logic frames after so many seconds. A frame has 66 ms.
-constexpr int oneSecond = 16, threeSeconds = 46, fiveSeconds = 76;
+const int oneSecond = FramesOf(1s), threeSeconds = FramesOf(3s), fiveSeconds = FramesOf(5s);  // logic frames
 
 class LivingEntity : public testing::Test {
  protected:
@@ -41,7 +40,7 @@ class LivingEntity : public testing::Test {
   Ref<MonsterEntity> AddMonster(int id = dummy, TSVector position = {6, 0, -5}) {
     return run.World().CreateEntity<MonsterEntity>(id, position, Rotation::identity);
   }
-  void Hit(Entity& target, int damage, FP pushSpeed = 0) {  // by the hero. Units a second
+  void Hit(Entity& target, int damage, FP pushSpeed = 0) {  // by the hero. pushSpeed: units a second
     target.BeHit({.src = run.Hero().Body(), .num = damage, .backRatio = pushSpeed, .bNeedFight = false});
   }
   void HitIfTheRoomFights(Entity& target, int damage) {  // the room doesn't fight
@@ -65,8 +64,8 @@ class LivingEntity : public testing::Test {
 
 TEST_F(LivingEntity, AHeroWalksAwayFromAMonsterThatAppearsOnHim) {
   const auto monster = AddMonster(conjurer);
-  monster->BehaviorTree = nullptr;  // it stands still
-  const TSVector2 pastTheMonster = {-0.001_fp, 1}, towardsTheMonster = {-1, 1};
+  monster->BehaviorTree = nullptr;                                               // it stands still
+  const TSVector2 pastTheMonster = {-0.001_fp, 1}, towardsTheMonster = {-1, 1};  // the monster is on his left
   for (const TSVector2 direction : {pastTheMonster, towardsTheMonster}) {
     run.stick = {};
     run.Hero().SetPosition(monster->Position() + TSVector{0.6_fp, 0, 0});  // inside of its body
@@ -109,7 +108,7 @@ TEST_F(LivingEntity, AHeroWhoWasHealedBeyondHisMaximumTakesNoDamageFromOneHit) {
   data.ShieldOverData = std::make_shared<OverShieldData>();
   data.ShieldOverData->MaxNum = 1;  // layers of the over-shield
   const int64_t full = hero.HPMaxValue();
-  for (int heal = 0; heal < 2; ++heal) hero.BeHitAdd({.num = 30, .atkType = EAttackType::Add});
+  for (int heal = 0; heal < 2; ++heal) hero.BeHitAdd({.num = 30, .atkType = EAttackType::Add});  // he has full HP
   EXPECT_EQ(data.CurOverShieldNum, 1);
   Hit(hero, 40);
   EXPECT_EQ(hero.HPValue(), full);
@@ -117,18 +116,19 @@ TEST_F(LivingEntity, AHeroWhoWasHealedBeyondHisMaximumTakesNoDamageFromOneHit) {
   EXPECT_EQ(hero.HPValue(), full - 40);
   hero.IsInvincible = true;
   Hit(hero, 40);
-  EXPECT_THAT(TakeShownNumbers(), ElementsAre(30, 30, 0, -40, 0));
+  EXPECT_THAT(TakeShownNumbers(), ElementsAre(30, 30, 0, -40, 0));  // two heals, and three hits
 }
 
 TEST_F(LivingEntity, AHitPushesMonstersForSixFramesAndHoldsBossesAsLong) {
+  constexpr int pushSpeed = 3;
   const auto monster = AddMonster(), boss = AddMonster(idol, {6, 0, -6});
   run.Step(3);
   const TSVector monsterStart = monster->Position(), bossStart = boss->Position();
-  Hit(*monster, 1, 3);
-  Hit(*boss, 1, 3);
+  Hit(*monster, 1, pushSpeed);
+  Hit(*boss, 1, pushSpeed);
   run.Step(6);
   const TSVector monsterEnd = monster->Position();
-  EXPECT_NEAR(monsterEnd.DistanceTo(monsterStart).ToFloat(), 6 * 3 * 0.066, 0.001);  // frames, speed, s of a frame
+  EXPECT_NEAR(monsterEnd.DistanceTo(monsterStart).ToFloat(), 6 * pushSpeed * 0.066, 0.001);  // a frame has 0.066 s
   EXPECT_FALSE(monster->AllowMove() || boss->AllowMove());
   run.Step();
   EXPECT_TRUE(monster->AllowMove() && boss->AllowMove());
@@ -137,16 +137,17 @@ TEST_F(LivingEntity, AHitPushesMonstersForSixFramesAndHoldsBossesAsLong) {
 }
 
 TEST_F(LivingEntity, ABlastWithoutASourceDoesNotEndAPush) {
+  constexpr int pushSpeed = 3;
   const auto monster = AddMonster(), boss = AddMonster(idol, {6, 0, -6});
   run.Step(3);
   const TSVector start = monster->Position();
   for (Entity* const target : {static_cast<Entity*>(monster.Get()), static_cast<Entity*>(boss.Get())}) {
-    Hit(*target, 1, 3);
+    Hit(*target, 1, pushSpeed);
     run.Step(2);
-    target->BeHit({.num = 1, .backRatio = 3, .bNeedFight = false});  // as by a bomb
+    target->BeHit({.num = 1, .backRatio = pushSpeed, .bNeedFight = false});  // as by a bomb
   }
   run.Step(6);
-  EXPECT_NEAR(monster->Position().DistanceTo(start).ToFloat(), 6 * 3 * 0.066, 0.001);  // as without the blast
+  EXPECT_NEAR(monster->Position().DistanceTo(start).ToFloat(), 6 * pushSpeed * 0.066, 0.001);  // six frames
   EXPECT_TRUE(monster->AllowMove() && boss->AllowMove());
 }
 
@@ -165,7 +166,7 @@ TEST_F(LivingEntity, ABulletBreaksOffTheWindUpOfAMonsterAndOtherHitsDoNot) {
 TEST_F(LivingEntity, AHeroWalksAgainWhenAllReasonsToStayHaveEnded) {
   Player& hero = run.Hero();
   hero.BlockMove(BlockReason::Dialog);
-  hero.SetFlashShow(false, 1);  // for a second
+  hero.SetFlashShow(false, 1);  // he vanishes for a second
   Hit(hero, 1, 3);              // heroes aren't pushed
   for (const char* const state : {"AttackPrev", "AttackEnd", "Skill", "Idle"}) hero.AnimComp->ForceState(state);
   hero.UnblockMove(BlockReason::Dialog);
@@ -180,16 +181,16 @@ TEST_F(LivingEntity, AGuidedMoveEndsOneStepBeforeItsGoal) {
   int arrivals = 0;
   monster->GuideMove({0, 0, 2}, 10 * LogicFrameDeltaFP, [&] { ++arrivals; });  // ten steps of 0.2
   run.Step(750ms);
-  EXPECT_NEAR((monster->Position() - start).z.ToFloat(), 1.8, 0.001);
+  EXPECT_NEAR((monster->Position() - start).z.ToFloat(), 9 * 0.2, 0.001);
   EXPECT_EQ(arrivals, 1);
 }
 
 TEST_F(LivingEntity, AHeroAppearsAfterASecondEvenIfHeDiesMeanwhile) {
   Player& hero = run.Hero();
-  hero.SetFlashShow(true, 1);
+  hero.SetFlashShow(true, 1);  // in a second
   EXPECT_FALSE(hero.AllowMove() || hero.IsActive);
   hero.MarkDead();
-  run.Step(1.4s);  // 1.2 s, and a few frames
+  run.Step(1.4s);  // his body appears 0.2 s after the flash
   EXPECT_TRUE(hero.AllowMove() && hero.IsActive);
 }
 
@@ -197,11 +198,12 @@ TEST_F(LivingEntity, AMonsterChangesItsSpeedInTheMiddleOfAWalk) {
   const auto monster = AddMonster();
   CWalkCtrl& walk = *monster->WalkCtrl;
   JoyData stick{.name = "AttackJoy", ._moveDirection = {1, 0, 0}};
+  constexpr bool turns = false;
   walk.AIMoveStart(stick);
   EXPECT_FALSE(walk.GetMoving());  // it is the wrong stick
   stick.name = "MoveJoy";
   walk.AIMoveStart(stick);
-  walk.AIMoving(stick, false);
+  walk.AIMoving(stick, turns);
   EXPECT_EQ(walk.GetMoveDirection(), (TSVector{5, 0, 0}));
   monster->DataEntity->ExcuteAttributes("MoveSpeed", 100);  // hundredths
   EXPECT_EQ(walk.GetMoveDirection(), (TSVector{6, 0, 0}));
@@ -261,10 +263,11 @@ TEST_F(LivingEntity, AMonsterGetsAnEventWhenItTouchesAWall) {
 
 TEST_F(LivingEntity, AMonsterStillFindsItsRoomAfterAnotherOneHasDied) {
   const auto monster = AddMonster(), victim = AddMonster();
+  constexpr int hall = 1;
   Hit(*victim, 99);                   // stops listening to CreateRoomOver, for itself alone
   monster->SetPosition({5, 0, -16});  // in the hall
   GameMgr::DispatchEvent(QVMapEvent::CreateRoomOver, 0);
-  EXPECT_EQ(monster->RoomIndex, 1);
+  EXPECT_EQ(monster->RoomIndex, hall);
 }
 
 // --- view
@@ -391,8 +394,9 @@ TEST_F(LivingEntity, ABossDiesInASceneOfFiveSeconds) {
 TEST_F(LivingEntity, NobodyWalksOrIsHurtWhileABossDies) {
   const auto boss = AddMonster(idol), walker = AddMonster(dummy, {4, 0, -4});
   run.Step(3);
+  constexpr bool turns = false;
   walker->WalkCtrl->AIMoveStart({.name = "MoveJoy"});
-  walker->WalkCtrl->AIMoving({.name = "MoveJoy", ._moveDirection = {1, 0, 0}}, false);
+  walker->WalkCtrl->AIMoving({.name = "MoveJoy", ._moveDirection = {1, 0, 0}}, turns);
   Hit(*boss, 999);
   const TSVector place = walker->Position();
   const int64_t hp = run.Hero().HPValue();
@@ -447,12 +451,12 @@ TEST_F(LivingEntity, AShieldOfABossStaysAheadOfHimAndHealsHimByTheDamageOfEachHi
                                                      {.owner = boss.Get()});
   BaseEntity& shield = *made;
   shield.SetActive(false);
-  run.Step(500ms);  // the boss has lowered it
+  run.Step(500ms);  // the boss has lowered his shield
   shield.SetActive(true);
   run.Step(3);
   EXPECT_EQ(shield.Position(), TSVector());  // raising it takes 0.2 s
   run.Step(2);
-  EXPECT_EQ(shield.Position(), boss->Position() + boss->transform->Forward() * 3);
+  EXPECT_EQ(shield.Position(), boss->Position() + boss->transform->Forward() * 3);  // 3 m ahead
 
   boss->SetHPValue(100);
   for (int hit = 0; hit < 2; ++hit) {

@@ -50,7 +50,7 @@ struct Mishaps : testing::TestWithParam<unsigned> {
         run.World().OnChangeHero();
         return;
       case 4:
-        if (RandomBelow(20) == 0) run.Map().GotoNextMap(false);
+        if (RandomBelow(20) == 0) run.Map().GotoNextMap();
         return;
       default: {
         constexpr int weapons[] = {80001, 80002, 80003, 80004, 80005, 90001, 90006};

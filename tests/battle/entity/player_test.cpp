@@ -292,20 +292,23 @@ TEST_F(HeroTest, AHeroEatsOnlyOutsideOfFights) {
   const auto attack = [&] { return hero.DataEntity->attribute->AttackValue.Value(); };
   const int64_t attackBefore = attack();
   hero.SetHPValue(100);
-  constexpr int breadPlace = 0, stewPlace = 1;               // in the bag
-  hero.FoodBuffComp->AddFoodBuff(bread, bread, breadPlace);  // heals 50 HP
-  hero.FoodBuffComp->AddFoodBuff(stew, stew, stewPlace);     // gives 10 attack for 30 s
+  const auto eat = [&](int food) {
+    const int placeInBag = food == bread ? 0 : 1;
+    hero.FoodBuffComp->AddFoodBuff(food, food, placeInBag);
+  };
+  eat(bread);  // heals 50 HP
+  eat(stew);   // gives 10 attack for 30 s
   EXPECT_EQ(attack(), attackBefore + 10);
   run.Step(29s);
   EXPECT_EQ(hero.HPValue(), 150);
-  hero.FoodBuffComp->AddFoodBuff(stew, stew, stewPlace);  // changes nothing while the first stew still works
+  eat(stew);  // changes nothing while the first stew still works
   run.Step(1.1s);
   EXPECT_EQ(attack(), attackBefore);
   EXPECT_THAT(run.Take<LMEvent_ChangeBagItem>(), SizeIs(3));  // three pieces of food have left the bag
 
   run.stick = {0, -1};
   ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == 1; }));  // the hall, where a fight begins
-  hero.FoodBuffComp->AddFoodBuff(stew, stew, stewPlace);
+  eat(stew);
   EXPECT_EQ(attack(), attackBefore);
   run.Step();
   EXPECT_THAT(run.Take<LMEvent_ChangeBagItem>(), IsEmpty());
@@ -331,9 +334,12 @@ TEST_F(HeroTest, TheResultHasWhatWasOnItsWayWhenAFriendEndsTheRun) {
   for (int piece = 0; piece < pieces; ++piece) data.PickGold(5);  // an input has room for one of them
   data.AddItem({.Numebr = 3, .IiD = timber});
   CMapMgr::onlyMap = "Ruins";  // there is no map after it, so the run ends
-  run.Map().GotoNextMap(false);
+  run.Map().GotoNextMap();
   std::vector<LMEvent_OnGameOver> results;
-  for (int frame = 0; frame < 30 && results.empty(); ++frame) StepInTeam(), results = run.Take<LMEvent_OnGameOver>();
+  for (int frame = 0; frame < 30 && results.empty(); ++frame) {
+    StepInTeam();
+    results = run.Take<LMEvent_OnGameOver>();
+  }
   CMapMgr::onlyMap.reset();
   ASSERT_THAT(results, SizeIs(1));
   EXPECT_LT(data.GetGold(), 5 * pieces);  // some is still on its way
@@ -359,7 +365,7 @@ TEST_F(HeroTest, TheRunIsLostWhenTheLastLivingFriendLeavesTheTeam) {
 
 TEST_F(HeroTest, TheTeamStaysOnTheMapWhenAllHeroesDieOnTheWayToTheNextOne) {
   const auto mate = AddTeammate({8, 0, -5});
-  run.Map().GotoNextMap(false);  // begins the way
+  run.Map().GotoNextMap();  // begins the way
   for (Player* const each : run.World().GetPlayers()) run.Kill(*each);
   StepInTeam(20);
   EXPECT_EQ(run.Map().CurMapIndex, 1);
@@ -554,24 +560,25 @@ TEST_F(HeroTest, AHeroIsRevivedByAFriendWhoStaysBesideHim) {
   // --- his friend comes, presses the button, and leaves again
   run.Kill(*mate);
   mate->DataEntity->ExcuteAttributes("HPMax + 20");  // a skill that he chose arrives after his death
-  StepInTeam(60);
+  StepInTeam(60);                                    // 4 s
   EXPECT_FALSE(mate->IsRemoved());
   EXPECT_NE(hero.GetSkillBtnState(), SkillBtnState::eTalk);  // the button changes when the hero moves
   WalkInTeam({0, 1});
   ASSERT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
   StepInTeam(10, SkillBtns::Interaction);
-  StepInTeam(6, 0, {-1, 0});  // out of reach
+  constexpr int noButton = 0;
+  StepInTeam(6, noButton, {-1, 0});  // out of reach
   EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eNull);
   const auto progress = run.Take<LMEvent_PlayerRevive>();
   ASSERT_GT(progress.size(), 10u);
   EXPECT_TRUE(progress.front().bStart && progress.back().bEnd);
   EXPECT_FALSE(progress.back().isUp);
-  StepInTeam(60);
+  StepInTeam(60);  // 4 s
   EXPECT_TRUE(mate->IsDead());
 
   // --- he comes back, and stays for the 3 s that it takes
   WalkInTeam({1, 0}, 6);
-  StepInTeam(46, SkillBtns::Interaction);
+  StepInTeam(FramesOf(3s), SkillBtns::Interaction);
   EXPECT_TRUE(mate->IsDead());
   StepInTeam(1);
   EXPECT_FALSE(mate->IsDead());
@@ -593,7 +600,7 @@ TEST_F(HeroTest, AnotherFriendCanReviveAHeroAfterTheFirstFriendHasDied) {
   const auto dead = AddTeammate(hero.Position() + TSVector{2, 0, 0}),
              firstFriend = AddTeammate(hero.Position() + TSVector{4, 0, 0});
   run.Kill(*dead);
-  firstFriend->MoveComp->InvokePlayerMove();
+  firstFriend->MoveComp->InvokePlayerMove();  // his button looks for a use at each step
   ASSERT_EQ(firstFriend->GetSkillBtnState(), SkillBtnState::eTalk);
   run.Kill(*firstFriend);
   StepInTeam(2);

@@ -98,9 +98,12 @@ iWeaponID  iWeaponType  iAttackRange  iAttack  iBulletNum  iAttackSpeed  iAttack
   const struct {
     int framesHeld;
     std::size_t bullets;
-  } cases[] = {{2, 0}, {10, 2}, {30, 3}};  // 0.13 s, 0.66 s, 2 s
+  } cases[] = {{.framesHeld = 2, .bullets = 0},    // 0.13 s. The shot costs energy all the same
+               {.framesHeld = 10, .bullets = 2},   // 0.66 s
+               {.framesHeld = 30, .bullets = 3}};  // 2 s: no more than three steps count
   for (const auto& c : cases) {
-    EXPECT_THAT(bow.ShotFrames("p" + std::string(std::size_t(c.framesHeld), 'h')), IsEmpty());
+    const std::string charge = "p" + std::string(std::size_t(c.framesHeld), 'h');
+    EXPECT_THAT(bow.ShotFrames(charge), IsEmpty());
     EXPECT_THAT(bow.ShotFrames(".."), ElementsAre(1));
     EXPECT_EQ(bow.run.World().BulletList.size(), c.bullets) << c.framesHeld;
     bow.ShotFrames("..........");  // the bullets are gone
@@ -201,7 +204,7 @@ iWeaponID  iWeaponType  iAttackRange  iAttack  iBulletNum  iAttackSpeed  iBullet
 )");
   });
   gun.run.Hero().WeaponHolded = false;  // the boomerang is out
-  gun.run.Take<LMEvent_AniPlay>();
+  gun.run.Take<LMEvent_AniPlay>();      // forgets the clips before the attack
   EXPECT_THAT(gun.ShotFrames("phhhhhhhh"), IsEmpty());
   const auto played = gun.run.Take<LMEvent_AniPlay>();
   EXPECT_EQ(std::ranges::count(played, "AttackEnd", &LMEvent_AniPlay::AniName), 1);
@@ -254,8 +257,8 @@ iWeaponID  iWeaponType  iAttackRange  iAttack  iAttackSpeed  iAlllowMove  iPhase
 )");
   });
   Player& hero = sword.run.Hero();
-  EXPECT_EQ(sword.CountFramesIn("Skill", "p..p...p......"), 14);  // he is in the third strike
-  hero.AnimComp->ForceState("Dizzy");
+  EXPECT_EQ(sword.CountFramesIn("Skill", "p..p...p......"), 14);  // all frames. He is in the third strike now
+  hero.AnimComp->ForceState("Dizzy");                             // interrupts him
   hero.WeaponComp->OnPickWeapon(shortCombo, {.createPos = hero.Position()});
   sword.Step('.');
   hero.AnimComp->ForceState("Idle");
