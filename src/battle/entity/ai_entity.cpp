@@ -69,10 +69,25 @@ void AIEntity::FrameTick() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   const bool isInCurrentRoom = room && room->index == RoomIndex;
   if (isInCurrentRoom) {
-    tree->SetIsUpdate(tree->ActsInPeace() || room->RoomState() == ERoomState::eFight);
+    const bool mayAct = tree->ActsInPeace() || room->RoomState() == ERoomState::eFight;
+    tree->SetIsUpdate(mayAct);
     return tree->FrameTick(LogicFrameDeltaFP);
   }
   if (tree->IsUpdate()) tree->Deactivate();
+}
+
+bool AIEntity::TickAndMove() {
+  if (!AnimInitOver) return false;
+  AIEntity::FrameTick();
+  if (IsDisposed()) return false;
+  if (IsDead()) {
+    if (std::exchange(removeBodyNextTick, false)) DisposeLogicGo();
+    return false;
+  }
+  UpdateHittedBack();
+  WalkCtrl->UpdateProgress();
+  AttackCtrl->UpdateProgress();
+  return true;
 }
 
 void AIEntity::RangelandAnimalFrameTick() {
@@ -82,7 +97,7 @@ void AIEntity::RangelandAnimalFrameTick() {
 }
 
 void AIEntity::DisposeAI() {
-  if (!std::exchange(CallManager, nullptr)) return;  // already done, or never woken
+  if (!std::exchange(CallManager, nullptr)) return;  // already done, or CallAwake() never ran
   DivideManager = nullptr;
   if (const auto tree = std::exchange(BehaviorTree, nullptr)) tree->Terminate();
   AttackManager = nullptr;
@@ -131,20 +146,6 @@ void MonsterEntity::OnBindPhysics(int id) {
 void MonsterEntity::OnBeforeBindView() {
   IsBoss = CMapMgr::IsBoss(IDType);
   if (IsBoss) TypeEntity = ETypeEntity::Boss;
-}
-
-bool AIEntity::TickAndMove() {
-  if (!AnimInitOver) return false;
-  AIEntity::FrameTick();
-  if (IsDisposed()) return false;
-  if (IsDead()) {
-    if (std::exchange(removeBodyNextTick, false)) DisposeLogicGo();
-    return false;
-  }
-  UpdateHittedBack();
-  WalkCtrl->UpdateProgress();
-  AttackCtrl->UpdateProgress();
-  return true;
 }
 
 void MonsterEntity::FrameTick() {

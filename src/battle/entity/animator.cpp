@@ -8,6 +8,7 @@
 #include "shell/events/views.h"
 #include "shell/post.h"
 
+// In the order of EAnimDefine.
 static constexpr std::string_view clipNames[] = {"Raw",
                                                  "Idle",
                                                  "Run",
@@ -77,6 +78,8 @@ void AnimatorComp::Play(std::string_view aniName) {
   AniFSMMachine->ChangeState(aniName);
 }
 
+// The clips of weapons have the name of their base clip in them: "GunIdle" has "Idle". Longer names come first in this
+// list, since "MofaFowardAttackPrev" also has "AttackPrev" in it.
 std::string_view AnimatorComp::TransferAnimName(std::string_view clipName) {
   for (const std::string_view base : {"Idle", "Run", "FowardAttackPrev", "FowardSkill", "BackAttackPrev", "BackSkill",
                                       "AttackPrev", "Skill", "FowardPrepare", "BackPrepare", "Prepare"}) {
@@ -103,7 +106,7 @@ void AnimatorComp::SetClipLen(std::string_view clipName, FP len) {
 
 namespace {
 
-// Clips of weapons. SetSpeed() sends each speed for them.
+// Clips of weapons, which AnimCfg lacks. SetSpeed() sends each speed for them.
 constexpr std::string_view weaponClips[] = {"GunIdle",
                                             "GunRun",
                                             "HandFowardAttackPrev",
@@ -173,8 +176,8 @@ constexpr std::string_view weaponClips[] = {"GunIdle",
 
 }  // namespace
 
-// A clip that is neither in AnimCfg nor in the list above plays at its own speed for the first time: the first call for
-// it sends nothing.
+// An old rule, kept on purpose: if a clip is neither in AnimCfg nor in the list above, the first call for it sends
+// nothing. So the clip plays at its own speed for the first time.
 void AnimatorComp::SetSpeed(std::string_view aniName, FP speed) {
   const bool isListed = HasClip(aniName) || std::ranges::find(weaponClips, aniName) != std::end(weaponClips);
   const bool isFirstCall = std::ranges::find(unlistedClips, aniName) == unlistedClips.end();

@@ -8,8 +8,8 @@
 #include "battle/entity/animation_machine.h"
 #include "battle/world/config_mgr.h"
 
-// The clips by their numbers in the files of AnimCfg. The animation states have the same names.
-// Clips with Foward… and Back… are played by a hero who walks forwards or backwards. Cumulate: a charge.
+// The clips by their numbers in the files of AnimCfg. The animation states have the same names, which
+// animation_machine.h explains.
 enum class EAnimDefine {
   Raw,
   Idle,
@@ -48,7 +48,7 @@ std::string_view NameOf(EAnimDefine clip);  // "" for a number without a name
 
 class AnimatorComp : public BaseComponent {
  public:
-  Ref<IAnimatorView> AniView;               // null until the view is bound
+  Ref<IAnimatorView> AniView;               // shows the clips. null until the view is bound
   Ref<AniFSMMachine_entity> AniFSMMachine;  // the animation states. null before the entity's CallAwake()
 
   void BindEntity(BaseEntity& ent) override;
@@ -56,7 +56,7 @@ class AnimatorComp : public BaseComponent {
   void InitAnim();  // makes a new AniFSMMachine
 
   // --- changes of the animation state
-  void Play(std::string_view aniName);        // by ChangeState(). Does nothing if the last call had the same name
+  void Play(std::string_view aniName);        // calls ChangeState(), unless the last call had the same name
   void ClearCurAni() { CurAniName.clear(); }  // the next Play() may have the same name as the last one
   bool ForceState(std::string_view sFsmName) { return AniFSMMachine && AniFSMMachine->ForceState(sFsmName); }
   static bool IsAttacking(std::string_view state);  // a state of an attack or of a charge

@@ -34,9 +34,9 @@ void CGameData::AddBossMaxHP(int64_t hp) {
 
 void CGameData::BossChangeHP(int64_t hp) {
   const int64_t change = std::min(hp, BossMaxHP - BossCurrentHP);  // healing ends at the maximum
-  constexpr int64_t maxChange = 0;
   BossCurrentHP += change;
-  SendBossHPChange(change, maxChange);
+  constexpr int64_t changeOfMaximum = 0;
+  SendBossHPChange(change, changeOfMaximum);
   if (BossCurrentHP <= 0) BossHPClear();
 }
 

@@ -61,6 +61,7 @@ void Entity::CallAwake() {
   // A cell is "1000": thousandths of a unit a second.
   HitBackRatio = Data_table ? FP(ParseInt(Data_table->sBackRatio).value_or(0)) / 1000 : FP(0);
   mTimerSys = TimerSystem::Get();
+  // ExeCmd() hands each hit and each buff to these two.
   AddController<CBuffMgr>();
   AddController<CAttackedControl>();
   mEventMgr->AddEvent(EntityEvent::MaxHpChange, {this, &Entity::OnMaxHpChange});
@@ -231,7 +232,7 @@ void Entity::WeaponAttack() {
 }
 void Entity::PlayAttack() {
   if (!playAttackWhenAniEnd) return;
-  if (AnimComp && AnimComp->AniFSMMachine) AnimComp->AniFSMMachine->ChangeState("AttackEnd");
+  if (AnimComp && AnimComp->AniFSMMachine) AnimComp->AniFSMMachine->ChangeState("AttackEnd");  // the recovery
   WeaponAttack();
 }
 
@@ -292,6 +293,7 @@ void Entity::SelfMoveBy(TSVector step, const StepRules& rules) {
 
 bool Entity::GetMoving() {
   if (IsMonster()) return WalkCtrl && WalkCtrl->GetMoving();
+  // All others count as standing while they walk with another clip, as a hero does who shoots.
   return AnimComp && AnimComp->AniFSMMachine && AnimComp->AniFSMMachine->CurStateName() == "Run";
 }
 
@@ -333,7 +335,7 @@ void Entity::OnMoveSpeedUpdate() {
 }
 
 void Entity::BindPhysicsByCfg(int id, const CustomColliderData& data) {
-  const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(IDType);
+  const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(IDType);  // Data_table is still null
   const FP rowScale = row ? ParseFP(row->sBodyScale) : FP(0);
   const FP scale = rowScale != 0 ? rowScale : FP(1);
   const auto units = [&](int thousandths) { return FP(thousandths) * scale / 1000; };
@@ -387,25 +389,31 @@ void Entity::SetFlashShow(bool bShow, FP waitTime, std::function<void()> onDone)
   BlockMove(BlockReason::Flash);
   SetActive(false);
   const Ref<Entity> self(this);
-  const auto finish = [self, onDone](FP) {
-    if (self->IsDisposed()) return;
+  const auto after = [self](FP seconds,
+                            std::function<void()> action) {  // does nothing if the entity is disposed by then
+    const auto actIfAlive = [self, action](FP) {
+      if (!self->IsDisposed()) action();
+    };
+    self->mTimerSys->AddDelayToTrrgger(actIfAlive, seconds);
+  };
+  const auto finish = [self, onDone] {
     self->UnblockMove(BlockReason::Flash);
     if (onDone) onDone();
   };
+
+  // --- it vanishes
   if (!bShow) {
     CommonFunction::PlayEffectByID(vanishEffect, Position());
-    mTimerSys->AddDelayToTrrgger(finish, waitTime);
+    after(waitTime, finish);
     return;
   }
-  const auto showBody = [self, finish](FP delay) {
-    if (self->IsDisposed()) return;
-    self->SetActive(true);
-    finish(delay);
-  };
-  const auto showFlash = [self, showBody](FP) {
-    if (self->IsDisposed()) return;
+
+  // --- it appears
+  after(waitTime, [self, after, finish] {
     CommonFunction::PlayEffectByID(appearEffect, self->Position());
-    self->mTimerSys->AddDelayToTrrgger(showBody, bodyDelay);
-  };
-  mTimerSys->AddDelayToTrrgger(showFlash, waitTime);
+    after(bodyDelay, [self, finish] {
+      self->SetActive(true);
+      finish();
+    });
+  });
 }

@@ -12,7 +12,7 @@ struct TCharacter_Char;
 
 // Why an entity may not walk. Several reasons can hold at once, and the entity walks again when all of them have ended.
 enum class BlockReason {
-  MeleeStrike,  // a melee strike that allows no steps
+  MeleeStrike,  // a combo with a weapon that allows no steps
   Shot,         // a charged shot, or the recovery after a shot
   KnockBack,    // a hit pushes the entity back
   Jump,         // a skill moves the hero
@@ -24,7 +24,7 @@ enum class BlockReason {
 
 struct StepRules {
   bool throughEntity = false;  // true: heroes and their helpers don't stop the step
-  bool slipping = true;        // true: the entity slides along what stops the step
+  bool slipping = true;        // true: slides along what stops the step, unless Entity::CanSlipping is false
 };
 
 class Entity : public BaseEntity, public IAttackable {
@@ -88,13 +88,13 @@ class Entity : public BaseEntity, public IAttackable {
   Ref<EntityView> EntView;                // null until a view is bound
   std::vector<std::function<void()>> CacheViewFuncList;  // messages for EntView that wait until it is bound
 
-  // --- the last hit, and the push that it starts
+  // --- the last hit, and the push that it starts. A "back ratio" is the speed of a push in units a second
   Ref<BaseEntity> HittedSrc;                 // the attacker. null: the hit had none
   TSVector HittedSrcPos;                     // where HittedSrc stood
   FP lastHittedTime;                         // s, by the world's clock
-  FP HitBackRatio;                           // speed of each push, from the entity's row. Units a second
-  FP ExtraBackRatio;                         // what the last hit adds to this speed
-  FP CurBackRatio;                           // speed of the present push
+  FP HitBackRatio;                           // of each push, from the entity's row
+  FP ExtraBackRatio;                         // what the last hit adds to HitBackRatio
+  FP CurBackRatio;                           // of the present push
   static constexpr int HitBackFrameCnt = 6;  // logic frames that a push lasts
 
   // --- its target (attack_target.cpp)
@@ -159,7 +159,7 @@ class Entity : public BaseEntity, public IAttackable {
   void AddOverShieldEffect(bool bAdd);         // false: ends the effect
   Ref<EffectEntity> AddOverShieldEndEffect();  // shown when the over-shield has stopped a hit. null: no such effect
 
-  // --- death
+  // --- death. The entity is disposed some seconds later, and a hero can be revived
   void ExcuteDead(LogicGo* src);  // a hit kills: raises events, and calls OnDead(). src: the killer's body, or null
   virtual void OnDead();          // every death ends here
   void OnKillSelf() {             // dies without the events of a kill
@@ -213,7 +213,7 @@ class Entity : public BaseEntity, public IAttackable {
   FP GetRadius() const;
   // Turns an offset along the entity's axes (x right, y up, z forward) into an offset in the world.
   TSVector GetOffsetPos(TSVector offset) const;
-  // Where a bullet appears if the entity is at originPos. index: of the muzzle. An unknown one means the first muzzle.
+  // Where a bullet appears if the entity is at originPos. index: of the muzzle. An unknown index means the first one.
   TSVector GetBulletCreatePos(TSVector originPos, int index) const;
   // The same along other axes than the entity's. extraOffset is added to the muzzle's offset.
   TSVector GetBulletRelativeCreatePos(TSVector originPos, TSVector right, TSVector up, TSVector forward,
@@ -229,7 +229,7 @@ class Entity : public BaseEntity, public IAttackable {
   void UpdateCumulateTime(FP deltaTime);  // one logic frame of the charge
   void OnCumulateTimeUpdate();            // a melee weapon is shown larger while it charges
 
-  // --- invisibility
+  // --- invisibility (attack_target.cpp)
   void SetInvisible();  // monsters don't aim at the entity until ResumeVisible()
   void ResumeVisible();
   void SetViewInvisible();  // changes only the picture, until ResumeViewVisible()

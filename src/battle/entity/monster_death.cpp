@@ -45,6 +45,8 @@ void AIEntity::DropLocal() {
   mWorldMgr->BattleDrop(Position(), drops, CMapMgr::IsBoss(IDType) ? radiusAroundBoss : m_SoldierData->iDropRadius);
 }
 
+// The followers end after 0.2 s, and the buffs after 1 s. The body begins to dissolve after 2 s, and the entity is
+// disposed after 4 s.
 void AIEntity::DisposeAfterDeath() {
   const Ref<AIEntity> self(this);
   constexpr FP followersEnd = 0.2_fp, clipEnds = 1;  // s
@@ -58,7 +60,7 @@ void AIEntity::DisposeAfterDeath() {
 }
 
 void AIEntity::OnDeadAnimEnd() {
-  constexpr FP lies = 1;  // s that the body lies there
+  constexpr FP lies = 1;  // s that the body lies there before it dissolves
   mTimerSys->AddDelayToTrrgger(
       [self = Ref<AIEntity>(this)](FP) {
         self->StartDissolve();
@@ -99,14 +101,14 @@ void MonsterEntity::OnDead() {
 
   // --- its steps
   constexpr FP explosion = 1, fall = 3, end = 5;  // s
+  after(explosion, [](MonsterEntity& boss) { boss.PlayEffect(FXID_BOMB); });
+  after(fall, [](MonsterEntity& boss) { boss.FinishDeath(); });
   after(end, [](MonsterEntity& boss) {
     boss.mWorldMgr->Resume(PauseReason::BossDeath, &boss);
     for (Player* const player : boss.mWorldMgr->GetPlayers()) player->DataEntity->UpdateInvincible(false);
     if (boss.mWorldMgr->PauseAction()) return;  // another scene runs, such as that of a second boss
     if (CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) room->SendCamFocusHost();
   });
-  after(explosion, [](MonsterEntity& boss) { boss.PlayEffect(FXID_BOMB); });
-  after(fall, [](MonsterEntity& boss) { boss.FinishDeath(); });
 }
 
 void MonsterEntity::FinishDeath() {

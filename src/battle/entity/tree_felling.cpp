@@ -45,8 +45,9 @@ int Player::IsCanHitBreak() {
 
   // --- he has none: the simplest tool that he could use
   const TItem* simplest = nullptr;
+  const int toolType = target->FellItemType == axe ? axe : pickaxe;
   for (const TItem& row : items.GetAllItems()) {
-    if (!fits(row, target->FellItemType == axe ? axe : pickaxe)) continue;
+    if (!fits(row, toolType)) continue;
     if (!simplest || row.iQuality < simplest->iQuality) simplest = &row;
   }
   return simplest ? simplest->iID : impossible;
