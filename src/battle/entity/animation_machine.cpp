@@ -22,13 +22,7 @@ struct Transitions {
   std::string_view from;
   std::initializer_list<std::string_view> to;
 };
-// All charge states have the same followers. A macro, since each row of the table needs a list of its own.
-#define CHARGE_LINKS                                                                                          \
-  {                                                                                                           \
-    "Run", "Hitted", "AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "JumpPrev", "Prepare", "Cumulate", \
-        "FowardPrepare", "FowardCumulate", "BackPrepare", "BackCumulate", "Idle"                              \
-  }
-const Transitions heroTransitions[] = {
+const Transitions heroTransitions[] = {  // but for his charge states
     {"Idle",
      {"Run", "Hitted", "AttackPrev", "FowardAttackPrev", "BackAttackPrev", "Skill", "FowardSkill", "BackSkill", "Call",
       "Continuous", "Dizzy", "JumpPrev", "Fell", "Victory", "Defeat", "Prepare"}},
@@ -53,14 +47,13 @@ const Transitions heroTransitions[] = {
      {"Idle", "Run", "AttackEnd", "Dizzy", "Fell", "FowardAttackPrev", "BackAttackPrev", "AttackPrev", "Prepare"}},
     {"BackSkill", {"Dizzy", "SkillEnd", "Idle", "Run", "Fell", "FowardSkill", "BackSkill", "Prepare"}},
     {"Victory", {"Idle", "Run", "Defeat", "Victory"}},
-    {"Defeat", {"Idle", "Run", "Defeat", "Victory"}},
-    {"Prepare", CHARGE_LINKS},
-    {"Cumulate", CHARGE_LINKS},
-    {"FowardPrepare", CHARGE_LINKS},
-    {"FowardCumulate", CHARGE_LINKS},
-    {"BackPrepare", CHARGE_LINKS},
-    {"BackCumulate", CHARGE_LINKS}};
-#undef CHARGE_LINKS
+    {"Defeat", {"Idle", "Run", "Defeat", "Victory"}}};
+
+// The states that may follow a hero's charge states: "Prepare", "Cumulate", and the same while he walks.
+constexpr std::string_view afterCharge[] = {
+    "Run",     "Hitted",   "AttackPrev",    "Skill",          "Call",        "Continuous",   "Dizzy", "JumpPrev",
+    "Prepare", "Cumulate", "FowardPrepare", "FowardCumulate", "BackPrepare", "BackCumulate", "Idle"};
+
 const Transitions otherTransitions[] = {  // of all entities but heroes
     {"Idle",
      {"Run", "Hitted", "AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "JumpPrev", "Fell", "Skill01", "Skill02",
@@ -87,6 +80,11 @@ const Transitions otherTransitions[] = {  // of all entities but heroes
     {"Skill06", {"Run", "Idle"}}};
 
 void AddTransitions(AniFSMState& state, bool hero) {
+  using Machine = AniFSMMachine_entity;
+  if (hero && (Machine::IsPreparing(state.Name) || Machine::IsCumulating(state.Name))) {
+    for (const std::string_view to : afterCharge) state.AddTransition(to);
+    return;
+  }
   const std::span<const Transitions> table = hero ? std::span<const Transitions>(heroTransitions) : otherTransitions;
   const auto row = std::ranges::find(table, state.Name, &Transitions::from);
   if (row == table.end()) return;
