@@ -139,7 +139,8 @@ bool CWeaponComp::LimitDead() {
   EntSelf->DataEntity->ExcuteAttributes("HPRecover", weapon->GetReviveHpVal());
   weapon->OnWeaponUseReviveAct();
   NotifyLost(*weapon);
-  OnSelected(Remove(weapon));
+  const Change change = Remove(weapon);  // he may hold another weapon now
+  OnSelected(change);
   if (!CurData()) ReportWeapons();  // if he has another weapon, OnWeaponChanged() has reported them
   return true;
 }

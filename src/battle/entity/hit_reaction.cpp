@@ -40,15 +40,15 @@ static bool IsRoomFighting() {
 void Entity::BeHit(const HpChange& hit) {
   const Ref<BaseEntity> source(hit.src ? hit.src->Entity() : nullptr);
   const int sourceID = source ? source->ID : 0;
-  const bool hero = TypeEntity == ETypeEntity::Hero, trap = TypeEntity == ETypeEntity::NeutralTrap;
+  const bool isHero = TypeEntity == ETypeEntity::Hero, isTrap = TypeEntity == ETypeEntity::NeutralTrap;
 
   // --- does the hit count?
   CMapMgr* const map = CMapMgr::Get();
   // Some skills give a hero energy or HP for each hit on a monster, even if the hit has no effect.
   if (IsMonster() && map) map->DispatchEvent(EntityEvent::MonsterBeHit, 0, {Ref<BaseEntity>(this), sourceID});
-  if (hit.bNeedFight && !hero && !trap && !IsRoomFighting()) return;
+  if (hit.bNeedFight && !isHero && !isTrap && !IsRoomFighting()) return;
   if (IsDead() || IsDisposed()) return;
-  if (hero && DataEntity->recoveShield) DataEntity->recoveShield->Reset();  // his shield waits again before it grows
+  if (isHero && DataEntity->recoveShield) DataEntity->recoveShield->Reset();  // his shield waits again before it grows
   const bool heals = hit.num < 0;
   if (!heals && !GetCanHitted()) return;  // invincible
 
@@ -93,10 +93,10 @@ void Entity::BeHit(const HpChange& hit) {
 // heals.
 int Entity::ApplyDefence(int damage) {
   const BattleContext& context = BattleContext::Get();
-  const bool hero = TypeEntity == ETypeEntity::Hero;
-  if (hero && (context.mHeroDamageReduct || IsInvincible)) damage = 0;  // the tutorial, the debug tool, or a revival
+  const bool isHero = TypeEntity == ETypeEntity::Hero;
+  if (isHero && (context.mHeroDamageReduct || IsInvincible)) damage = 0;  // the tutorial, the debug tool, or a revival
   if (IsMonster() && context.mMonsterDamageReduct) damage = 0;
-  if (!hero && context.mHackAttack) damage = 999999;       // the debug tool: each hit kills
+  if (!isHero && context.mHackAttack) damage = 999999;     // the debug tool: each hit kills
   if (TypeEntity == ETypeEntity::NeutralTrap) damage = 1;  // the HP of a trap are the number of hits that it stands
 
   const FP extraShare = DataEntity->attribute->BeHitAddPercent.Value();  // 0.5: 50 % more damage

@@ -105,6 +105,7 @@ void Player::ReleaseRefs() {
 void Player::OnBindView() {
   Entity::OnBindView();
   X2MBridge::Post(LMEvent_SetAniObj{.EntSelf = Ref<Entity>(this), .View = AnimComp});
+  // In the town, he goes to his first place now.
   if (IsSelf && !BattleContext::Get().InBattle()) CMapMgr::Get()->ResetPlayerPos({});
 }
 
