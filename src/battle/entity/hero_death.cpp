@@ -34,12 +34,14 @@ void Player::OnDead() {
   X2MBridge::Send_LMEvent_PlayerDead(ID, isDead, mWorldMgr->AllPlayerIsDead());
   if (Data_table) CSoundMgr::LPlaySound(Data_table->iDeadSoundID);
   AnimComp->ForceState("Dead");
+
+  // --- in a team, he waits for a friend
   if (team) {
     if (mWorldMgr->AllPlayerIsDead()) DeadToSendGameOver();
     return;
   }
 
-  // --- without a team
+  // --- without a team, a window asks the player whether his hero shall get up again, if a revival is left
   if (!IsSelf) return RemoveFromWorld();  // a second hero, whom the debug tool has made
   if (m_ReviveCount >= 1) {
     X2MBridge::Send_MLEvent_SetPanelShow(PanelType::WindowID_AloneRevive, true);
