@@ -133,7 +133,7 @@ class WeaponData : public Object {
   // A bullet that leaves later than its volley began: true if the muzzle turns with the hero until then. True for melee
   // weapons.
   bool BulletPosUsePlayerInfo() const;
-  bool IsInvisibleWeapon() const;                          // makes the hero invisible instead of shooting
+  bool IsInvisibleWeapon() const;  // makes the hero invisible instead of shooting
 
   // The secondary weapon that the hero has while this one is carried, but isn't the main one. 0: none
   int GetSecondWeaponId() const;
