@@ -158,8 +158,8 @@ bool WeaponHasEffect(int weapon) {
 // A fight against a monster that stands still. The hero has endless energy, and no critical hits.
 struct Duel : ScriptedHero {
   explicit Duel(TSVector from) : place(middle + from), victim(Add(LevelRun::dummy, place)) {
-    victim->DataEntity->ExcuteAttributes("HPMax%", 10000000);
-    Hero().DataEntity->ExcuteAttributes("CritRate%", -1000000);
+    victim->DataEntity->ExcuteAttributes("HPMax%", 100000 * percent);
+    Hero().DataEntity->ExcuteAttributes("CritRate%", -10000 * percent);
   }
   // Returns the life that the monster loses. The hero releases the trigger for a frame after each `heldFrames` frames.
   int64_t MeasureDamage(int frames, int heldFrames) {

@@ -78,7 +78,7 @@ class Device {
     Inputs inputs;
     for (std::size_t i = 0; i < 2; ++i) {
       if (tick == 0) {  // much life, of which half is missing, so that potions heal
-        Hero(i).DataEntity->ExcuteAttributes("HPMax%", 1000000);
+        Hero(i).DataEntity->ExcuteAttributes("HPMax%", 10000 * percent);
         Hero(i).SetHPValue(Hero(i).HPMaxValue() / 2);
       }
       if (tick % 40 == 20) Hero(i).AddPassiveSkill(firstSpell + tick / 40);  // another spell each time

@@ -62,7 +62,8 @@ map
   GreatHall() : run([] { Assets::AddFile(LevelRun::mapA, WriteLevelMap(drawing)); }) {
     run.EnterHall();
     run.Hero().SetPosition(Hall().GetRoomCenterWorldPos());
-    run.Hero().DataEntity->ExcuteAttributes("HPMax%", 1000000);  // survives any hit until HealAndStep() heals him
+    run.Hero().DataEntity->ExcuteAttributes("HPMax%",
+                                            10000 * percent);  // survives any hit until HealAndStep() heals him
   }
   static std::vector<int> Bosses() {  // of the sample game
     std::vector<int> ids;

@@ -24,6 +24,7 @@
 #include "shell/events/views.h"
 #include "shell/nodes/bridges.h"
 #include "support/config.h"
+#include "support/percent.h"
 #include "view/creatures/creature_views.h"
 #include "view/hero/player_view.h"
 

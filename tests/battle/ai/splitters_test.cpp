@@ -223,7 +223,7 @@ struct HelpersTest : SplittersTest {
   Ref<AIEntity> AddHelper(int id, TSVector place) { return run.Map().AddRoleToPos(id, place, &run.Hero()); }
   Ref<MonsterEntity> AddTarget(TSVector place) {  // a monster with so many HP that it doesn't die
     const auto target = Add(dummy, place);
-    target->DataEntity->ExcuteAttributes("HPMax%", 1000000);
+    target->DataEntity->ExcuteAttributes("HPMax%", 10000 * percent);
     target->SetHPValue(target->HPMaxValue());
     return target;
   }

@@ -63,7 +63,7 @@ constexpr int countless = 9900015;  // asks for 2000000000 bullets
 
 constexpr int staff = 88001;  // a weapon
 constexpr int deadEffect = 8100002, groundEffect = 4000244;
-constexpr int alwaysCritical = 20000, neverCritical = -100'0000;  // changes of "CritRate%"
+constexpr int64_t alwaysCritical = 200 * percent, neverCritical = -10000 * percent;  // changes of "CritRate%"
 
 std::string Rows() {
   // Rows without this shape have a body of the width 1.
@@ -436,9 +436,9 @@ TEST_F(BulletsTest, ScalesExplosionsByTheBonusesOfAStaff) {
   Hero().WeaponComp->OnPickWeapon(staff, {.createPos = middle});
   const auto scale = [&] { return Fire(rangeBomb)->ShowMgr().HitEffectScale.ToFloat(); };
   EXPECT_EQ(scale(), 0);  // 0: the effect keeps its size
-  ChangeAttribute(Hero(), "FazhangBlastRangeAdd%", 2000);
+  ChangeAttribute(Hero(), "FazhangBlastRangeAdd%", 20 * percent);
   EXPECT_NEAR(scale(), 0.2, 0.0003);  // the staff's 20 % alone are the whole factor
-  ChangeAttribute(Hero(), "BlastRangeAdd%", 5000);
+  ChangeAttribute(Hero(), "BlastRangeAdd%", 50 * percent);
   EXPECT_NEAR(scale(), 1 + 0.5 + 0.2, 0.0003);
 }
 
@@ -816,7 +816,7 @@ TEST_F(BulletsTest, MeasuresTheDistanceToASegment) {
 
 TEST_F(BulletsTest, KeepsTheShootersAttackAsItWasAtTheShot) {
   CAttributeBase& heros = Attributes(Hero());
-  heros.Excute("Attack%", 3000);  // ten-thousandths
+  heros.Excute("Attack%", 30 * percent);
   heros.Excute("Attack", -heros.AttackValue.Value());
   const FP weaponAttack = Hero().WeaponComp->GetCurWeaponData()->GetAttackValue();
   constexpr int rowAttack = 10, extraHurt = 2;
@@ -827,8 +827,8 @@ TEST_F(BulletsTest, KeepsTheShootersAttackAsItWasAtTheShot) {
   auto skill = shot;
   skill.isSkill = true;
   EXPECT_EQ(Make<BulletAttack>(skill)->GetAttack(), rowAttack + extraHurt);
-  heros.Excute("Attack%", 5000);  // after the shot
-  EXPECT_EQ(attack->attribute->AttackValuePercent.ValueLong(), 3000);
+  heros.Excute("Attack%", 50 * percent);  // after the shot
+  EXPECT_EQ(attack->attribute->AttackValuePercent.ValueLong(), 30 * percent);
 }
 
 TEST_F(BulletsTest, StopsRepeatedActionsWhenItEnds) {

@@ -59,7 +59,9 @@ iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRand
 }
 
 struct WeaponBulletsTest : ArenaTest {
-  WeaponBulletsTest() : ArenaTest(Rows()) { ChangeAttribute(Hero(), "CritRate%", -100'0000); }  // no critical hits
+  WeaponBulletsTest() : ArenaTest(Rows()) {
+    ChangeAttribute(Hero(), "CritRate%", -10000 * percent);
+  }  // no critical hits
 };
 
 // Without this test, nobody would notice a missing class: the bullet would fly like a plain one.

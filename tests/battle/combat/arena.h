@@ -52,7 +52,7 @@ iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP     iQuality 
          .faceTarget = false});
   }
   static CAttributeBase& Attributes(Entity& entity) { return *entity.DataEntity->attribute; }
-  // Adds to the attribute. Keys that end with "%" are in ten-thousandths: 5000 is 50 %.
+  // Adds to the attribute. Keys that end with "%" take a percentage: ChangeAttribute(Hero(), "Attack%", 25 * percent).
   static void ChangeAttribute(Entity& entity, std::string_view key, int64_t value) {
     Attributes(entity).Excute(key, value);
   }

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "battle/combat/hero_attribute.h"
+#include "support/percent.h"
 
 namespace {
 
@@ -58,18 +59,18 @@ TEST(AttributesTest, SpecialKeysHaveTheirOwnRules) {
   EXPECT_EQ(set.WeaponSlotNum.Value(), 2);
 
   // Only the largest value counts. A negative one removes the value of that size.
-  set.Excute("KillMonsterLessHP%", 1000);
-  set.Excute("KillMonsterLessHP%", 500);
-  set.Excute("KillMonsterLessHP%", -1000);
+  set.Excute("KillMonsterLessHP%", 10 * percent);
+  set.Excute("KillMonsterLessHP%", 5 * percent);
+  set.Excute("KillMonsterLessHP%", -10 * percent);
   EXPECT_EQ(set.KillMonsterLessHP.ValueLong(), 500);
 
-  set.Excute("CumulateDur_Minus%", 3000);
-  set.Excute("CumulateDur_Minus%", 3000);
-  set.Excute("CumulateDur_Minus%", -3000);
+  set.Excute("CumulateDur_Minus%", 30 * percent);
+  set.Excute("CumulateDur_Minus%", 30 * percent);
+  set.Excute("CumulateDur_Minus%", -30 * percent);
   EXPECT_NEAR(AsDouble(set.CumulateDur_MinusPercent), 0.3, tolerance);
 
-  EXPECT_TRUE(set.Excute("TrapHit%", 1000));   // known, but without an effect
-  EXPECT_FALSE(set.Excute("trapHit%", 1000));  // unknown
+  EXPECT_TRUE(set.Excute("TrapHit%", 10 * percent));   // known, but without an effect
+  EXPECT_FALSE(set.Excute("trapHit%", 10 * percent));  // unknown
   EXPECT_FALSE(set.Excute("", 1));
 }
 
@@ -80,7 +81,7 @@ TEST(AttributesTest, ANewHpMaximumIsReportedWithTheOldOne) {
   set.Excute("HPMax", 200);
   set.Excute("HPMax", 100);
   EXPECT_EQ(before, 200);
-  set.Excute("HPMax%", 5000);
+  set.Excute("HPMax%", 50 * percent);
   EXPECT_EQ(before, 300);
   set.Excute("HPMax", 100);
   EXPECT_EQ(before, 450);           // 300, and 50 % more
@@ -96,7 +97,7 @@ TEST(AttributesTest, LifeStealGrowsWithTheHpMaximum) {
   CAttributeBase set;
   set.Excute("HPMax", 200);
   set.Excute("HitVampire", 5);
-  set.Excute("HitVampire%", 1000);
+  set.Excute("HitVampire%", 10 * percent);
   EXPECT_EQ(set.HitVampireResult, 5 + 20);  // 5 HP, and 10 % of the maximum
   set.Excute("HPMax", 100);
   EXPECT_EQ(set.HitVampireResult, 5 + 30);
@@ -121,11 +122,11 @@ TEST(AttributesTest, BonusesForARunAreNeitherAttributesNorCards) {
 TEST(AttributesTest, ACopyHasTheCurrentValuesOfMostAttributes) {
   CAttributeBase original, copy, copyOfCopy;
   original.Excute("Attack", 30);
-  original.Excute("Defence%", 5000);
-  original.Excute("CritRate%", 1250);
-  original.Excute("TrapHittedReduce%", 2000);
-  original.Excute("AttackModify%", 1000);
-  original.Excute("MissRate%", 2000);
+  original.Excute("Defence%", 50 * percent);
+  original.Excute("CritRate%", 12.5 * percent);
+  original.Excute("TrapHittedReduce%", 20 * percent);
+  original.Excute("AttackModify%", 10 * percent);
+  original.Excute("MissRate%", 20 * percent);
   original.Excute("BulletForward", 2);
   original.AttributeTo(copy);
   copy.AttributeTo(copyOfCopy);
@@ -135,9 +136,9 @@ TEST(AttributesTest, ACopyHasTheCurrentValuesOfMostAttributes) {
   EXPECT_EQ(copyOfCopy.AttackModify.ValueLong(), 11000);
   EXPECT_EQ(copyOfCopy.Bullet_Forward.Value(), 1);  // isn't copied
 
-  copy.Excute("MissRate%", -2000);
+  copy.Excute("MissRate%", -20 * percent);
   EXPECT_NEAR(AsDouble(original.MissRate), 0.2, tolerance);
-  copyOfCopy.Excute("TrapHittedReduce%", 5000);
+  copyOfCopy.Excute("TrapHittedReduce%", 50 * percent);
   EXPECT_NEAR(AsDouble(copyOfCopy.TrapDef), 0.3, tolerance);  // 0.2, and 50 % more: the copy has it as a count
 }
 

@@ -85,7 +85,7 @@ iID   iBuffID  iOverType  iBuffType  iBuffNewType  sFirstEffects  iTime  sScript
 9016  9016     0          0          1             ""             1000   ModifySkill  ""         2110|2210|1|90
 )";
 
-constexpr int always = 10001;  // as a chance: more than 100 %
+constexpr int64_t always = 100 * percent + 1;  // as a chance
 
 struct CombatTest : ArenaTest {
   Ref<MonsterEntity> enemy;
@@ -94,7 +94,7 @@ struct CombatTest : ArenaTest {
     const int64_t teamBonus = Attributes(*enemy).HPValuePercent.ValuePercent();
     ChangeAttribute(*enemy, "HPMax%", -teamBonus);
   }
-  void PreventCrits() { ChangeAttribute(Hero(), "CritRate%", -20000); }
+  void PreventCrits() { ChangeAttribute(Hero(), "CritRate%", -200 * percent); }
   CAttackData MakeHit(EAttackSource kind, int damage, Entity* source = nullptr) {
     return WorldMgr::GetHitStruct({.source = Ref(source), .attack_Before = -damage, .sourcetype = kind});
   }
@@ -109,7 +109,7 @@ TEST_F(CombatTest, DamageDependsOnTheAttributesOfBothSides) {
   EXPECT_EQ(DamageOf(MakeHit(EAttackSource::eTrap, 3)), 1);  // each hit takes at least 1 HP
 
   ChangeAttribute(*enemy, "Att_Element_Resist", 20);
-  ChangeAttribute(*enemy, "Att_Element_Resist%", 5000);
+  ChangeAttribute(*enemy, "Att_Element_Resist%", 50 * percent);
   EXPECT_EQ(DamageOf(MakeHit(EAttackSource::eSkill, 100)), 39);  // half of 100 - 20; 50 % is a little more than 0.5
 
   Player& hero = Hero();
@@ -117,7 +117,7 @@ TEST_F(CombatTest, DamageDependsOnTheAttributesOfBothSides) {
   PreventCrits();
   EXPECT_EQ(DamageOf(touch), 100);
   ChangeAttribute(hero, "HitToQualitySmall", 10);
-  ChangeAttribute(hero, "HitToQualitySmall%", 5000);
+  ChangeAttribute(hero, "HitToQualitySmall%", 50 * percent);
   ChangeAttribute(hero, "HitToQualityBig", 1000);  // doesn't count: the enemy is small
   EXPECT_EQ(DamageOf(touch), 165);                 // 100 + 10, and 50 % more
   ChangeAttribute(*enemy, "BodyHittedReduce", 65);
@@ -125,7 +125,7 @@ TEST_F(CombatTest, DamageDependsOnTheAttributesOfBothSides) {
 
   CEntityData& victim = *enemy->DataEntity;
   ChangeAttribute(hero, "CritSuperRate%", always);
-  ChangeAttribute(hero, "CritSuperValue%", 10000);  // twice the damage
+  ChangeAttribute(hero, "CritSuperValue%", 100 * percent);  // twice the damage
   const CAttackData crit = victim.GetHurt(touch);
   EXPECT_EQ(crit.type, EAttackType::Crit);
   EXPECT_GT(-crit.attack_Real, 200);
@@ -134,7 +134,7 @@ TEST_F(CombatTest, DamageDependsOnTheAttributesOfBothSides) {
   EXPECT_EQ(block.type, EAttackType::Block);
   EXPECT_LT(-block.attack_Real, -crit.attack_Real);
 
-  ChangeAttribute(*enemy, "MissRate%", 10000);  // 100 %, but one hit of twenty still lands
+  ChangeAttribute(*enemy, "MissRate%", 100 * percent);  // but one hit of twenty still lands
   int misses = 0;
   for (int i = 0; i < 400; ++i) misses += victim.GetHurt(touch).type == EAttackType::Miss;
   EXPECT_GT(misses, 350);
@@ -156,13 +156,14 @@ TEST_F(CombatTest, ABulletHurtsLessAfterLeapsAndMoreFromNearby) {
   EXPECT_EQ(hitWith100Attack(shot, nothing), 100);
 
   const auto leapt = [](int times) { return [times](BulletState& data) { data._ArrowEjectCnt = times; }; };
-  ChangeAttribute(Hero(), "BulletEjectCeof%", 1000);  // with the -30 % that all have, 20 % less damage after each leap
-  EXPECT_EQ(hitWith100Attack(shot, leapt(1)), 79);    // 20 % is a little more than 0.2
-  EXPECT_EQ(hitWith100Attack(shot, leapt(3)), 51);    // 100 × 0.8 × 0.8 × 0.8
+  ChangeAttribute(Hero(), "BulletEjectCeof%",
+                  10 * percent);                    // with the -30 % that all have, 20 % less damage after each leap
+  EXPECT_EQ(hitWith100Attack(shot, leapt(1)), 79);  // 20 % is a little more than 0.2
+  EXPECT_EQ(hitWith100Attack(shot, leapt(3)), 51);  // 100 × 0.8 × 0.8 × 0.8
 
   // 50 % more damage at the distance 0, and less and less up to the distance DistanceAttackValueDis. The enemy is at 3
   // m.
-  ChangeAttribute(Hero(), "DistanceAttackValue%", 5000);
+  ChangeAttribute(Hero(), "DistanceAttackValue%", 50 * percent);
   ChangeAttribute(Hero(), "DistanceAttackValueDis", 6);
   EXPECT_EQ(hitWith100Attack(shot, nothing), 126);  // half of the bonus, rounded up
   ChangeAttribute(Hero(), "DistanceAttackValueDis", -3);
@@ -181,7 +182,7 @@ TEST_F(CombatTest, ABulletHurtsLessAfterLeapsAndMoreFromNearby) {
 }
 
 TEST_F(CombatTest, ABulletGivesItsBuffEvenWhenItMisses) {
-  ChangeAttribute(*enemy, "MissRate%", 10000);
+  ChangeAttribute(*enemy, "MissRate%", 100 * percent);
   const auto missed = Make<EventCount>(*enemy, EntityEvent::Miss);
   Fire(stunShot)->TrigHurt(*enemy);
   ASSERT_EQ(missed->count, 1);
@@ -192,7 +193,7 @@ TEST_F(CombatTest, ABulletGivesItsBuffEvenWhenItMisses) {
 TEST_F(CombatTest, BoostsForASingleHitEndWithIt) {
   CAttributeBase& attacker = Attributes(Hero());
   PreventCrits();
-  ChangeAttribute(Hero(), "HitVampire%", 1000);  // AttributeTo() wouldn't restore this attribute
+  ChangeAttribute(Hero(), "HitVampire%", 10 * percent);  // AttributeTo() wouldn't restore this attribute
   const int64_t lifeSteal = attacker.HitVampireResult;
 
   CAttackData hit = MakeHit(EAttackSource::eBullet, 100, &Hero());
@@ -224,11 +225,11 @@ TEST_F(CombatTest, DamageIsReflectedOnceAndANegativeHealNeverKills) {
   hero.DataEntity->CurrentHP = 200;
   hero.DataEntity->ExcuteAttributes("HPRecover", -500);
   EXPECT_EQ(hero.HPValue(), 1);
-  hero.DataEntity->ExcuteAttributes("HPRecoverFixed%", 1000);
+  hero.DataEntity->ExcuteAttributes("HPRecoverFixed%", 10 * percent);
   EXPECT_EQ(hero.HPValue(), 1 + (hero.HPMaxValue() + 9) / 10);  // 10 % of the maximum, rounded up
 
   enemy->DataEntity->CurrentHP = 100000;
-  enemy->DataEntity->ExcuteAttributes("HPRecover%", 5000);
+  enemy->DataEntity->ExcuteAttributes("HPRecover%", 50 * percent);
   EXPECT_EQ(enemy->HPValue(), 250000);  // 50 % of 300000 more
 
   enemy->DataEntity->UpdateInvincible(true);
@@ -261,7 +262,7 @@ TEST_F(CombatTest, TheShieldTakesDamageBeforeTheHp) {
 
 TEST_F(CombatTest, HpChangeWithTheirMaximum) {
   CEntityData& own = *Hero().DataEntity;
-  own.attribute->Excute("HPMax%", 5000);
+  own.attribute->Excute("HPMax%", 50 * percent);
   const int64_t max = own.MaxHP;
   EXPECT_EQ(own.CurrentHP, max);
   own.attribute->Excute("HPMax", 100);
@@ -351,7 +352,7 @@ TEST_F(CombatTest, AHealAlsoDelaysTheRecoveryOfTheShield) {
 
 TEST_F(CombatTest, AMonsterFallsWhenAStunningHitKillsIt) {
   enemy->SetHPValue(1);
-  ChangeAttribute(Hero(), "HitRate%", 10000);
+  ChangeAttribute(Hero(), "HitRate%", 100 * percent);
   Fire(stunShot);
   ASSERT_TRUE(run.StepUntil([&] { return enemy->IsDead(); }, 1.95s));
   run.Step(3);
@@ -377,7 +378,7 @@ TEST_F(CombatTest, LightningLeapsOnlyToTheVictimsTeam) {
   EXPECT_EQ(LostHP(*enemy), 10);
   EXPECT_EQ(LostHP(*beside), 0);  // without the attribute, it never leaps
 
-  ChangeAttribute(Hero(), "ThunderEffect%", 10000);
+  ChangeAttribute(Hero(), "ThunderEffect%", 100 * percent);
   strike();
   EXPECT_EQ(LostHP(*enemy), 10 + 10 + 7);  // the victim is struck twice
   EXPECT_EQ(LostHP(*beside), 7);
@@ -399,7 +400,7 @@ TEST_F(CombatTest, FrostStunsAgainAndAgain) {
 }
 
 TEST_F(CombatTest, ResistanceShortensNegativeBuffs) {
-  ChangeAttribute(*enemy, "DebuffResist%", 2500);
+  ChangeAttribute(*enemy, "DebuffResist%", 25 * percent);
   GiveBuff(*enemy, chill);
   const CBuffEffect& buff = *enemy->GetBuffByID(chill);
   EXPECT_NEAR((buff.EndTime() - buff.StartTime()).ToFloat(), 3, 1e-5);  // 25 % less than 4 s

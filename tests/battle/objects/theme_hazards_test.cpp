@@ -23,7 +23,7 @@ struct Mechanisms : ArenaTest {
     hall = run.Map().GetRoomInsts()[1];
     middle = hall->GetRoomCenterWorldPos();
     middle.y = 0;
-    Hero().DataEntity->ExcuteAttributes("HPMax%", 1000000);  // so that he survives all of it
+    Hero().DataEntity->ExcuteAttributes("HPMax%", 10000 * percent);  // so that he survives all of it
     MoveHeroTo(middle);
     // A fight without monsters, which doesn't end.
     hall->CurLayer = hall->TotalLayer;

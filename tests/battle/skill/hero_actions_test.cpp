@@ -200,7 +200,7 @@ TEST_F(HeroActionsTest, LetsTheHeroGrowSlowlyAndShrinkAtOnce) {
 TEST_F(HeroActionsTest, LinksTheNearestMonstersAndHurtsThemAtIntervals) {
   const auto first = AddTarget({0, 0, 2}), second = AddTarget({2.5_fp, 0, 0}), third = AddTarget({0, 0, -3}),
              atTheRadius = AddTarget({0, 0, 4});
-  ChangeAttribute(Hero(), "HitRate%", 10000);
+  ChangeAttribute(Hero(), "HitRate%", 100 * percent);
   const auto link =
       Create(LinkLightning{.duration = -1, .radius = 4000, .maxTargets = 2, .hurtInterval = 500, .attack = 70});
   const auto countBolts = [&] {
@@ -241,7 +241,7 @@ TEST_F(HeroActionsTest, LinksTheNearestMonstersAndHurtsThemAtIntervals) {
 TEST_F(HeroActionsTest, LetsTheHeroAttackAgainAfterAClip) {
   const TSVector targetOffset{0, 0, 1.5_fp};
   const auto target = AddTarget(targetOffset);
-  ChangeAttribute(Hero(), "HitRate%", 10000);
+  ChangeAttribute(Hero(), "HitRate%", 100 * percent);
   int frameCount = 0;
   const auto stepWithAttack = [&] {
     const bool isPressed = ++frameCount % 20 < 15;  // a bow shoots when the button is released

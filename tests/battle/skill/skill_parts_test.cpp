@@ -243,7 +243,7 @@ TEST_F(SkillPartsTest, HurtsMoreInFrontOfTheCallerIfTheEffectSaysSo) {
 iFxID  sExtraParam
 1      1|60;300;100
 )");
-  Hero().DataEntity->attribute->Excute("CritRate%", -100'0000);
+  Hero().DataEntity->attribute->Excute("CritRate%", -10000 * percent);
   StrengthenDummy();
   const auto damageAt = [&](FP distanceAhead) {
     Dummy().SetPosition(Hero().Position() + Hero().transform->Forward() * distanceAhead);

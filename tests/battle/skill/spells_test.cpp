@@ -57,8 +57,8 @@ struct SpellsTest : ArenaTest {
     for (int buff = 5001; buff < 5008; ++buff) values.push_back(std::ssize(Hero().GetBuffListByID(buff)));
     return values;
   }
-  void MakeEachHitCritical() { ChangeAttribute(Hero(), "CritRate%", 20000); }
-  void MakeEachShotHit() { ChangeAttribute(Hero(), "HitRate%", 10000); }
+  void MakeEachHitCritical() { ChangeAttribute(Hero(), "CritRate%", 200 * percent); }
+  void MakeEachShotHit() { ChangeAttribute(Hero(), "HitRate%", 100 * percent); }
   std::vector<Ref<BaseEntity>> Trail() {
     std::vector<Ref<BaseEntity>> pieces;
     run.World().ForEachEntity([&](BaseEntity& entity) {
@@ -81,7 +81,7 @@ TEST_F(SpellsTest, EachScriptHasItsClass) {
 
 TEST_F(SpellsTest, RestoresTheHeroWhenHisSkillsAreRemoved) {
   const auto target = AddTarget({0, 0, 4});
-  ChangeAttribute(Hero(), "CritRate%", 10000);
+  ChangeAttribute(Hero(), "CritRate%", 100 * percent);
   std::mt19937 chance(3);
   const auto before = GetAllThatSpellsChange();
   for (int round = 0; round < 300; ++round) {  // a fight during which he gets and loses random skills
@@ -291,7 +291,7 @@ TEST_F(SpellsTest, NoticesLowHPAfterHitsAndHealing) {
 TEST_F(SpellsTest, AFullChargeOpensAShieldAgainstBullets) {
   constexpr int bow = 80004, monsterBullet = 10110401;
   const auto shooter = AddTarget({0, 0, 3});
-  ChangeAttribute(*shooter, "HitRate%", 10000);
+  ChangeAttribute(*shooter, "HitRate%", 100 * percent);
   const auto hasShield = [&] {
     return std::ranges::any_of(run.World().GetEntities<EffectEntity>(),
                                [](const auto* effect) { return effect->ForceResistBullet; });

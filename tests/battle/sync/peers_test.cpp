@@ -98,7 +98,7 @@ TEST(Peers, TwoDevicesAgreeWithEachBoss) {
       const TSVector middle = hall.GetRoomCenterWorldPos();
       const auto boss =
           device.run.World().CreateEntity<MonsterEntity>(id, middle + TSVector{0, 0, 4}, Rotation::identity);
-      boss->DataEntity->ExcuteAttributes("HPMax%", 1000000);  // so that no hit kills him
+      boss->DataEntity->ExcuteAttributes("HPMax%", 10000 * percent);  // so that no hit kills him
       for (int tick = 0; tick < frames; ++tick) {
         for (std::size_t i = 0; i < 2; ++i) {
           if (!hall.IsPosInRoom(device.Hero(i).Position())) device.Hero(i).SetPosition(middle);
@@ -136,7 +136,7 @@ struct RoomOfThings {
   // Much life, tools, and all the people know him.
   static void PrepareHero(Player& hero) {
     constexpr int axe = 30301, pickaxe = 30302;
-    hero.DataEntity->ExcuteAttributes("HPMax%", 1000000);
+    hero.DataEntity->ExcuteAttributes("HPMax%", 10000 * percent);
     for (const int person : {2001, 2002, 2004, 2005, 2006}) {
       const auto info = Make<TBaseNpcInfo>();
       info->iNpcID = person, info->iLvl = 1;
@@ -230,7 +230,7 @@ TEST(Peers, TheHashChangesWithTheStateOfAHeroOrRoom) {
   run.Step(3.9s);
   Player& hero = run.Hero();
   const std::pair<const char*, std::function<void()>> changes[] = {
-      {"attribute", [&] { hero.DataEntity->ExcuteAttributes("CritRate%", 100); }},
+      {"attribute", [&] { hero.DataEntity->ExcuteAttributes("CritRate%", percent); }},
       {"shield", [&] { ++hero.DataEntity->CurrentShield; }},
       {"buff", [&] { run.World().SendBuff(&hero, buffWithoutAttributes); }},
       {"state", [&] { hero.AnimComp->ForceState("Run"); }},

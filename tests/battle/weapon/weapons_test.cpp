@@ -507,7 +507,7 @@ TEST_F(WeaponsTest, DelayedBulletsDontLeaveInAnotherMap) {
 }
 
 TEST_F(WeaponsTest, EachAttackTypeFiresItsOwnPattern) {
-  ChangeAttribute(Hero(), "CritRate%", -20000);  // no critical hits
+  ChangeAttribute(Hero(), "CritRate%", -200 * percent);  // no critical hits
   const auto near = AddTarget({0, 0, 3}), far = AddTarget({0, 0, 3.5_fp}), farthest = AddTarget({0, 0, -4});
   const auto attackWith = [&](int gun) {
     RemoveBullets();
@@ -536,7 +536,7 @@ TEST_F(WeaponsTest, EachAttackTypeFiresItsOwnPattern) {
 }
 
 TEST_F(WeaponsTest, ABulletHasTheHerosBonusForItsElement) {
-  ChangeAttribute(Hero(), "CritRate%", -20000);
+  ChangeAttribute(Hero(), "CritRate%", -200 * percent);
   ChangeAttribute(Hero(), "Att_Fire_Add", 20);
   ChangeAttribute(Hero(), "Att_Ice_Add", 50);
   const auto enemy = AddTarget({0, 0, 3});
@@ -602,7 +602,7 @@ TEST_F(WeaponsTest, AChargeGivesAttackForEachStepUntilItIsFull) {
   EXPECT_EQ(weapon.GetAttackAddByTime(1.2_fpf), 24);
   EXPECT_EQ(weapon.GetAttackAddByTime(3), 30);
   EXPECT_EQ(weapon.GetAttackAddByTime(-1), 0);
-  ChangeAttribute(Hero(), "CumulateDur_Minus%", 8000);  // charges become shorter by half at most
+  ChangeAttribute(Hero(), "CumulateDur_Minus%", 80 * percent);  // charges become shorter by half at most
   EXPECT_EQ(weapon.GetCumulateEachTime(), FP(1) / 4);
 }
 

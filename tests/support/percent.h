@@ -1,0 +1,6 @@
+// Changes of attributes in percent: Excute("Attack%", 25 * percent).
+#pragma once
+
+#include <cstdint>
+
+constexpr int64_t percent = 100;  // attributes whose keys end with "%" are in ten-thousandths
