@@ -69,7 +69,7 @@ void MonsterVolleys::CreateBullets() {
 
 void MonsterVolleys::BatchCreateBullets(int64_t count, FP angle) {
   const FP spread = DrawSpread();
-  const FP spacing = count == 2 ? 0.5_fpf : 0.2_fpf;  // m between neighbours
+  const FP spacing = count == 2 ? 0.5_fpf : 0.2_fpf;  // m between neighbours. Two bullets are further apart
   const FP width = spacing * (count - 1);
   for (int64_t i = 0; i < count; ++i) Aim(CreateBulletOne({spacing * i - width / 2, 0, 0}, angle + spread));
 }

@@ -111,8 +111,8 @@ void DashingWeapon::OnUnLoad() {
 }
 
 void DashingWeapon::OnAttackStartStart() {
-  bStart = true;
-  percentbefore = 0;
+  isDashing = true;
+  lastProgress = 0;
   starttime = mTimerSys->AliveTime() + delaytime;
   const FP facing = EntSelf->transform->GetAngle();
   startpos = EntSelf->Position();
@@ -122,11 +122,11 @@ void DashingWeapon::OnAttackStartStart() {
 TSVector DashingWeapon::FindDashEnd(TSVector start, TSVector heading) { return start + heading * distance; }
 
 void DashingWeapon::OnUpdate(FP) {
-  if (!bStart || mTimerSys->AliveTime() < starttime) return;
-  const FP percent = Clamp((mTimerSys->AliveTime() - starttime) / updatetime, 0, 1);  // of the whole way
-  const FP gained = percent - std::exchange(percentbefore, percent);                  // since the last frame
-  if (percent == 1) bStart = false;
-  Advance((endpos - startpos) * gained, percent);
+  if (!isDashing || mTimerSys->AliveTime() < starttime) return;
+  const FP progress = Clamp((mTimerSys->AliveTime() - starttime) / updatetime, 0, 1);
+  const FP gained = progress - std::exchange(lastProgress, progress);
+  if (progress == 1) isDashing = false;
+  Advance((endpos - startpos) * gained, progress);
 }
 
 void DashingWeapon::Advance(TSVector step, FP) {

@@ -9,7 +9,7 @@
 #include "platform/classes.h"
 #include "platform/handler.h"
 
-// The moments of an attack, as the clips of the weapon's owner reach them.
+// The moments of an attack. The clips of the weapon's owner raise them.
 struct AttackMoments {
   HandlerList<> Act_FightStart;     // the wind-up begins
   HandlerList<> Act_FightStartEnd;  // the wind-up has ended, after the shot, if there is one
@@ -80,8 +80,8 @@ class MonsterWeapon : public Object {
   MonsterVolleys& BulletCreater() { return _BulletCreater; }
 
   void Initialize(Entity& entity, int wpID);
-  // A loaded weapon reacts to its owner: for example, by a dash during the wind-up. An unloaded weapon only fires, and
-  // is never loaded again.
+  // A loaded weapon also acts between its shots: for example, its owner dashes during the wind-up. A stun unloads the
+  // weapon. From then on it only fires, and nothing loads it again.
   void Load();
   void UnLoad();
   void SetTargEnt(Entity* ent) { EntTarget = ent; }
@@ -116,17 +116,17 @@ class DashingWeapon : public MonsterWeapon {
   void OnLoad() override;
   void OnUnLoad() override;
   virtual TSVector FindDashEnd(TSVector start, TSVector heading);
-  virtual void Advance(TSVector step, FP percent);     // one step. percent: the part of the way after it, 0 to 1
-  virtual void OnUpdateMove(FP) {}                     // after a step of so many metres. Nothing here overrides this
-  virtual void OnAttackStartEnd() { bStart = false; }  // the wind-up has ended: the dash ends where it is
+  virtual void Advance(TSVector step, FP progress);       // one step. progress: from 0 to 1 at the end of the dash
+  virtual void OnUpdateMove(FP) {}                        // after a step of so many metres. Nothing here overrides this
+  virtual void OnAttackStartEnd() { isDashing = false; }  // the wind-up has ended: the dash ends where the owner is
 
  private:
   void OnAttackStartStart();
   void OnUpdate(FP delta);
 
-  bool bStart = false;  // waits for the dash, or dashes
-  FP starttime;         // of the dash, in world time
-  FP percentbefore;     // of the way after the last step, 0 to 1
+  bool isDashing = false;  // also true in the time before the dash
+  FP starttime;            // of the dash, by the world's clock
+  FP lastProgress;         // after the last step
   TSVector startpos, endpos;
   TimerSystem* mTimerSys = nullptr;
 };

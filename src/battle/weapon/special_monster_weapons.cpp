@@ -1,5 +1,5 @@
-// Weapons of monsters that do more than fire a plain volley: fans, rings and bursts, and leaps during the wind-up. Each
-// class has the id of its weapon in its name. The list is at the end.
+// Weapons of monsters that do more than fire a plain volley: fans, rings and bursts, and leaps during the wind-up. The
+// list at the end has the id of each one.
 #include <functional>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -15,8 +15,9 @@
 
 namespace {
 
-// Several bullets at once. The angles are in tenths of a degree: the first bullet's, to the right of the owner's
-// heading, and the one between neighbours.
+// Several bullets at once. The angles are in tenths of a degree, since a template takes no fractions: 200 is 20
+// degrees. firstAngle: from the owner's heading to the first bullet, to the right. step: from each bullet to the next
+// one.
 template <int bulletCount, int firstAngle = 0, int step = 0>
 class FanWeapon : public MonsterWeapon {  // in the game: WpObj_Fan
   void OnAttack() override {
@@ -26,8 +27,8 @@ class FanWeapon : public MonsterWeapon {  // in the game: WpObj_Fan
 using SingleShot = FanWeapon<1>;
 using NarrowFan = FanWeapon<3, -200, 200>;
 using WideFan = FanWeapon<3, -450, 450>;
-using Star = FanWeapon<5, 0, 720>;  // to all sides
-using Ring = FanWeapon<16, -225, 225>;
+using Star = FanWeapon<5, 0, 720>;      // to all sides
+using Ring = FanWeapon<16, -225, 225>;  // the same, with more bullets
 
 // in the game: WpObj_12000301
 class ExactShot : public MonsterWeapon {  // a bullet straight ahead, without spread and target
@@ -62,14 +63,14 @@ class LeapingWeapon : public DashingWeapon {  // its owner jumps forward over ob
     while (length > 0 && isOutside(start + heading * length)) length -= 0.5_fp;
     return start + heading * length;
   }
-  void Advance(TSVector step, FP percent) override {
+  void Advance(TSVector step, FP progress) override {
     constexpr int arc = 100025;  // a curve of the game's data: 0 at both ends, and 1 at the top
     constexpr int height = 3;    // m
     const TSVector place = EntSelf->Position() + step;
-    const FP y = CDTMgr::Instance().DT_Curve_Curve.GetCurve(arc).SampleFP(percent) * height;
+    const FP y = CDTMgr::Instance().DT_Curve_Curve.GetCurve(arc).SampleFP(progress) * height;
     inAir = true;
     EntSelf->SetPosition({place.x, y, place.z});
-    if (percent == 1) Land();
+    if (progress == 1) Land();
   }
 
  private:
