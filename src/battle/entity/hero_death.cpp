@@ -143,6 +143,6 @@ bool CWeaponComp::LimitDead() {
   NotifyLost(*weapon);
   const Change change = Remove(weapon);  // he may hold another weapon now
   OnSelected(change);
-  if (!CurData()) ReportWeapons();  // if he has another weapon, OnWeaponChanged() has reported them
+  if (!CurData()) ReportWeapons();  // if he has another weapon, Activate() has reported them
   return true;
 }

@@ -140,7 +140,7 @@ class HeroSkill : public AniFSMState {  // in the game: AniFSMState_heroSkill, a
       if (!weapon) return;
       if (phase.BuffId > 0) WorldMgr::Get()->SendBuff(&EntSelf, phase.BuffId);
       comp.ClearHitInfos(*weapon);  // the effect before this one hits no more
-      comp.AttackFx(*weapon, {.fxBean = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(phase.FxIDList[i]),
+      comp.AttackFx(*weapon, {.fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(phase.FxIDList[i]),
                               .startTime = phase.DelayList[i],
                               .duration = phase.DurationList[i]});
       EntSelf.UnblockMove(BlockReason::MeleeStrike);  // from now on he can walk again

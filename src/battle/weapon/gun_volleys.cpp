@@ -32,7 +32,7 @@ Rotation Heading(FP angle) { return Rotation::Euler(0, angle, 0); }
 // The action also runs if the hero has lost the weapon by then, but not in another map.
 void HeroGun::Later(FP delay, std::function<void()> action) {
   TimerSystem::Get()->AddDelayToTrrgger(
-      [this, weapon = Ref<WeaponData>(CurData), map = CMapMgr::Get()->CurMapIndex, action = std::move(action)](FP) {
+      [this, keepsAlive = Ref<WeaponData>(weapon), map = CMapMgr::Get()->CurMapIndex, action = std::move(action)](FP) {
         if (player && CMapMgr::Get()->CurMapIndex == map) action();
       },
       delay);
@@ -42,44 +42,44 @@ void HeroGun::OnPickUp() {
   for (std::size_t i = 0; i < CreatedBullets.size(); ++i) CreatedBullets[i]->OnWeaponPickUp();
 }
 
-void HeroGun::OnThrow() {
-  HeroWeapon::OnThrow();
+void HeroGun::OnLost() {
+  HeroWeapon::OnLost();
   for (std::size_t i = 0; i < CreatedBullets.size(); ++i) CreatedBullets[i]->OnWeaponBeThrow();
 }
 
-void HeroGun::OnChange() {
-  if (CurData->GetPickWeaponAttack()) Attack();
+void HeroGun::OnChosen() {
+  if (weapon->GetPickWeaponAttack()) Attack();
 }
 
 void HeroGun::OnAttack() {
   CWeaponComp& comp = *player->WeaponComp;
-  switch (CurData->GetRemoteAttackType()) {
+  switch (weapon->GetRemoteAttackType()) {
     case WeaponRemoteAttackType::Bullet:
     case WeaponRemoteAttackType::Boomerang:
-      InitBullets();
-      LastAtkBulletNum = CurData->BulletsPerShot();
-      CreateBullets(LastAtkBulletNum);
-      CurData->UpdateCumulateVal(CurData->GetBulletNum());  // until the next charge
+      ChooseBullets();
+      bulletsOfLastAttack = weapon->BulletsPerShot();
+      FireVolley(bulletsOfLastAttack);
+      weapon->UpdateCumulateVal(weapon->GetBulletNum());  // a shot without a charge has the usual number of bullets
       break;
     case WeaponRemoteAttackType::Magic: AttackMagic(); break;
-    case WeaponRemoteAttackType::CumulateBulletNotAttack:  // all stored bullets; then it starts at 1 again
-      LastAtkBulletNum = std::max(CurData->CumulateVal, 1);
-      CreateBullets(LastAtkBulletNum);
-      comp.SetCumulateInfo(*CurData, 1);
+    case WeaponRemoteAttackType::CumulateBulletNotAttack:  // fires all stored bullets
+      bulletsOfLastAttack = std::max(weapon->CumulateVal, 1);
+      FireVolley(bulletsOfLastAttack);
+      comp.SetCumulateInfo(*weapon, 1);  // one bullet is always stored
       break;
     case WeaponRemoteAttackType::CummulateBulletAttack: AttackCumulate(); break;
     case WeaponRemoteAttackType::CustomBullets: AttackListedBullets(); break;
-    case WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne:
-      LastAtkBulletNum = 0;
-      if (CurData->CumulateVal < 1) break;
-      LastAtkBulletNum = CurData->BulletsPerShot();
-      CreateBullets(LastAtkBulletNum);
-      comp.SetCumulateInfo(*CurData, CurData->CumulateVal - 1);
+    case WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne:  // uses up one stored shot
+      bulletsOfLastAttack = 0;
+      if (weapon->CumulateVal < 1) break;
+      bulletsOfLastAttack = weapon->BulletsPerShot();
+      FireVolley(bulletsOfLastAttack);
+      comp.SetCumulateInfo(*weapon, weapon->CumulateVal - 1);
       break;
     case WeaponRemoteAttackType::CenterSeparateBullet: AttackRing(); break;
     case WeaponRemoteAttackType::CenterAroundCumulate: AttackCustom(); break;
     case WeaponRemoteAttackType::SpecialAction:
-      if (CurData->IsInvisibleWeapon()) player->SetInvisible();
+      if (weapon->IsInvisibleWeapon()) player->SetInvisible();
       break;
     case WeaponRemoteAttackType::CallBullet:
       PlayCastEffect();
@@ -93,12 +93,10 @@ ShotOrigin HeroGun::GetShotOrigin() const {
   return {transform.Right(), transform.Up(), transform.Forward(), transform.Position()};
 }
 
-FP HeroGun::GetStartAngle(int bulletNum) const { return FirstFanAngle(bulletNum, CurSeparateAngle); }
-
 FP HeroGun::GetAngleOffset(int index) const {
   const auto& attribute = *player->DataEntity->attribute;
-  const FP reduction = CurData->GetDecRandAngleByTime(player->LastCumulatedTime);  // a charge makes him aim better
-  const auto bullet = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(CurData->GetBulletID(index));
+  const FP reduction = weapon->GetDecRandAngleByTime(player->LastCumulatedTime);  // a charge makes him aim better
+  const auto bullet = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(weapon->GetBulletID(index));
   const FP base = bullet ? ParseFP(bullet->sRandomAngle) : FP(0);
   FP spread = Max(base + attribute.HitOffset.ValueCount() - reduction, 0);
   const FP accuracy = Min(attribute.AccuracyAddPercent.Value(), 1);
@@ -106,53 +104,54 @@ FP HeroGun::GetAngleOffset(int index) const {
   return RandomMgr::Get().Range(-spread, spread);
 }
 
-void HeroGun::CreateBullets(int bulletNum) {
+void HeroGun::FireVolley(int bulletNum) {
   const ShotOrigin origin = GetShotOrigin();
   const auto& attribute = *player->DataEntity->attribute;
   int count = bulletNum;
-  if (CurData->GetSubType() == WeaponSubType::Cast) count += int(attribute.CastNumAdd.ValueCount());
-  if (CurData->EnableSeparate()) count += int(attribute.Bullet_ForSide.ValueCount());
-  CurSeparateAngle = SeparateAngle();
+  if (weapon->GetSubType() == WeaponSubType::Cast) count += int(attribute.CastNumAdd.ValueCount());
+  if (weapon->EnableSeparate()) count += int(attribute.Bullet_ForSide.ValueCount());
+  fanStep = usualFanStep;
 
-  if (count == 1) {  // leaves at once, and the bonus for further bullets doesn't count
+  if (count == 1) {  // an old rule, kept on purpose: a single bullet gets none from the bonus Bullet_Continue
     const FP spread = GetAngleOffset(0);
-    CreateBullet(origin, {.rot = Heading(MathUtils::getAngle(origin.forward) + spread)});
+    FireBullet(origin, {.rot = Heading(MathUtils::getAngle(origin.forward) + spread)});
   } else {
-    const int interval = CurData->GetBulletInterval();
-    const bool isShuffled = CurData->IsRandomOrder();
-    if (isShuffled && interval > 0) CurSeparateAngle = 0;  // one after another, all in one direction
-    const FP startAngle = GetStartAngle(count);
-    if (interval > 0) count += int(attribute.Bullet_Continue.Value());  // further bullets, which don't widen the fan
+    const int interval = weapon->GetBulletInterval();
+    const bool isShuffled = weapon->IsRandomOrder();
+    if (isShuffled && interval > 0) fanStep = 0;  // one after another, all in one direction
+    const FP startAngle = FirstFanAngle(count, fanStep);
+    if (interval > 0) count += int(attribute.Bullet_Continue.Value());  // these fly to the right of the fan
 
-    std::vector<int> freePlaces;  // in the fan
+    std::vector<int> freePlaces;  // in the fan, from left to right
     for (int place = 0; place < count; ++place) freePlaces.push_back(place);
     for (int i = 0; i < count; ++i) {
       int place = i;
-      if (isShuffled) {
+      if (isShuffled) {  // the bullets take their places in a random order
         const auto drawn = freePlaces.begin() + RandomMgr::Get().Range(0, count - i);
         place = *drawn;
         freePlaces.erase(drawn);
       }
       const FanBullet bullet{.startAngle = startAngle, .index = place, .showEff = i == 0};
       if (interval <= 0) {
-        CreateBulletOne(origin, bullet);
+        FireFanBullet(origin, bullet);
       } else {
-        Later(FP(i * interval) / 1000, [=, this] { CreateBulletOne(origin, bullet); });
+        Later(FP(i * interval) / 1000, [=, this] { FireFanBullet(origin, bullet); });
       }
     }
   }
-  player->LastCumulatedTime = 0;  // the charge is spent: bullets that leave later have no bonus from it
+  // The charge is used up. Bullets of this volley that leave later get no bonus from it.
+  player->LastCumulatedTime = 0;
 }
 
-void HeroGun::CreateBulletOne(const ShotOrigin& origin, const FanBullet& bullet) {
-  const FP spread = GetAngleOffset(0);  // each bullet has the spread of the weapon's first one
-  const FP angle = MathUtils::getAngle(origin.forward) + bullet.startAngle + CurSeparateAngle * bullet.index + spread;
-  CreateBullet(origin,
-               {.rot = Heading(angle), .index = bullet.index, .showEff = bullet.showEff, .onCreate = bullet.onCreate});
+void HeroGun::FireFanBullet(const ShotOrigin& origin, const FanBullet& bullet) {
+  const FP spread = GetAngleOffset(0);  // that of the weapon's first bullet counts for all
+  const FP angle = MathUtils::getAngle(origin.forward) + bullet.startAngle + fanStep * bullet.index + spread;
+  FireBullet(origin,
+             {.rot = Heading(angle), .index = bullet.index, .showEff = bullet.showEff, .onCreate = bullet.onCreate});
 }
 
-Ref<BulletBaseEntity> HeroGun::Shoot(const ShotOrigin& origin, const Bullet& bullet) {
-  auto made = WorldMgr::Get()->WeaponCreateBullet({.weapon = *CurData,
+Ref<BulletBaseEntity> HeroGun::MakeBullet(const ShotOrigin& origin, const Bullet& bullet) {
+  auto made = WorldMgr::Get()->WeaponCreateBullet({.weapon = *weapon,
                                                    .player = *player,
                                                    .rot = bullet.rot,
                                                    .from = origin,
@@ -160,33 +159,29 @@ Ref<BulletBaseEntity> HeroGun::Shoot(const ShotOrigin& origin, const Bullet& bul
                                                    .hitEffectID = bullet.hitEffectID.value_or(FirstBulletHitEffect()),
                                                    .index = bullet.index,
                                                    .bulletID = bullet.customBulletID,
-                                                   .bullets = &BulletList});
-  if (made) CheckRecordBullet(*made);
+                                                   .bullets = &volleyBullets});
+  if (made && RecordBullets()) CreatedBullets.push_back(made);
   if (made && bullet.onCreate) bullet.onCreate(*made);
   return made;
 }
 
-void HeroGun::CreateBullet(const ShotOrigin& origin, const Bullet& bullet) {
-  if (player->IsContinusAttackState) return;
-  Shoot(origin, bullet);
-  if (!CurData->EnableContinue()) return;
+void HeroGun::FireBullet(const ShotOrigin& origin, const Bullet& bullet) {
+  if (player->IsContinusAttackState) return;  // a laser beam burns
+  MakeBullet(origin, bullet);
+  if (!weapon->EnableContinue()) return;
   const int64_t repeats = player->DataEntity->attribute->Bullet_QuickShoot.ValueCount();
   for (int i = 1; i <= repeats; ++i) {
-    Later(secondsBetweenShots * i, [=, this] { Shoot(origin, bullet); });
+    Later(secondsBetweenShots * i, [=, this] { MakeBullet(origin, bullet); });
   }
 }
 
-Ref<BulletBaseEntity> HeroGun::CreateBullet(const Bullet& bullet) {
-  return player->IsContinusAttackState ? nullptr : Shoot(GetShotOrigin(), bullet);
-}
-
-void HeroGun::CheckRecordBullet(BulletBaseEntity& bullet) {
-  if (RecordBullets()) CreatedBullets.push_back(Ref<BulletBaseEntity>(&bullet));
+Ref<BulletBaseEntity> HeroGun::FireSingleBullet(const Bullet& bullet) {
+  return player->IsContinusAttackState ? nullptr : MakeBullet(GetShotOrigin(), bullet);
 }
 
 // --- the types of attack
 
-void HeroGun::PlayCastEffect() { player->PlayEffectAhead(CurData->GetMagicCastFxID(), 0.5_fp); }
+void HeroGun::PlayCastEffect() { player->PlayEffectAhead(weapon->GetMagicCastFxID(), 0.5_fp); }
 
 int GetMulTargetHurt(std::string_view sMultipleTargetAttact, int targetNum) {
   for (const auto& entry : CellEntries(sMultipleTargetAttact, 2)) {
@@ -201,71 +196,87 @@ void HeroGun::AttackMagic() {
   PlayCastEffect();
   WorldMgr& world = *WorldMgr::Get();
   const auto targets = EnemiesInRange();
-  const std::size_t count = std::min(std::size_t(std::max(CurData->GetMaxAttackNum(), 0)), targets.size());
+  const std::size_t count = std::min(std::size_t(std::max(weapon->GetMaxAttackNum(), 0)), targets.size());
   BulletHurtArgs hurt{.HittedFxID = FirstBulletHitEffect()};
-  if (BulletCfg) hurt.baseDamage = GetMulTargetHurt(BulletCfg->sMultipleTargetAttact, int(count));
+  if (firstBulletRow) hurt.baseDamage = GetMulTargetHurt(firstBulletRow->sMultipleTargetAttact, int(count));
   for (std::size_t i = 0; i < count; ++i) world.TrigBulletHurt(*player, *targets[i], hurt);
 }
 
 // Each shot adds 1 to the charge. With a full charge, one special bullet leaves instead, and the charge starts again.
 void HeroGun::AttackCumulate() {
-  const auto data = CurData->AtkData_CumulateAttack;
+  const auto data = weapon->chargeByShooting;
   if (!data) return;
   CWeaponComp& comp = *player->WeaponComp;
-  if (CurData->CumulateVal >= data->GridNum) {
-    LastAtkBulletNum = 1;
-    CreateBullet({.rot = player->transform->GetRotation(), .customBulletID = data->FullBulletID});
-    comp.SetCumulateInfoByCumulateAttack(*CurData, 1);
+  const bool isFullyCharged = weapon->CumulateVal >= data->GridNum;
+  if (isFullyCharged) {
+    bulletsOfLastAttack = 1;
+    FireSingleBullet({.rot = player->transform->GetRotation(), .customBulletID = data->FullBulletID});
+    comp.SetCumulateInfoByCumulateAttack(*weapon, 1);
     return;
   }
-  LastAtkBulletNum = data->BulletNumOnce + int(player->DataEntity->attribute->Bullet_Continue.ValueCount());
-  for (int i = 0; i < LastAtkBulletNum; ++i) {
-    Later(secondsBetweenShots * i, [this] { CreateBullet({.rot = player->transform->GetRotation()}); });
+  bulletsOfLastAttack = data->BulletNumOnce + int(player->DataEntity->attribute->Bullet_Continue.ValueCount());
+  for (int i = 0; i < bulletsOfLastAttack; ++i) {
+    Later(secondsBetweenShots * i, [this] { FireSingleBullet({.rot = player->transform->GetRotation()}); });
   }
-  comp.SetCumulateInfoByCumulateAttack(*CurData, CurData->CumulateVal + 1);
+  comp.SetCumulateInfoByCumulateAttack(*weapon, weapon->CumulateVal + 1);
 }
 
 // A fan of different bullets. The weapon's row lists their ids: "9900001|9900002".
 void HeroGun::AttackListedBullets() {
-  LastAtkBulletNum = CurData->BulletsPerShot();
-  const auto ids = CellNumbers(CurData->GetAttackExtraParam(), '|');
-  const FP step = SeparateAngle(), firstAngle = FirstFanAngle(LastAtkBulletNum, step);
-  const int64_t count = LastAtkBulletNum + player->DataEntity->attribute->Bullet_Continue.ValueCount();
+  bulletsOfLastAttack = weapon->BulletsPerShot();
+  const auto ids = CellNumbers(weapon->GetAttackExtraParam(), '|');
+  const FP step = usualFanStep, firstAngle = FirstFanAngle(bulletsOfLastAttack, step);
+  const int64_t count = bulletsOfLastAttack + player->DataEntity->attribute->Bullet_Continue.ValueCount();
   for (int i = 0; i < count && std::size_t(i) < ids.size(); ++i) {  // no more than there are ids
     const int id = ids[std::size_t(i)];
     const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(id);
     const FP angle = MathUtils::getAngle(player->transform->Forward()) + firstAngle + step * i;
-    CreateBullet({.rot = Heading(angle), .customBulletID = id, .hitEffectID = row ? row->iHittedEffectID : 0});
+    FireSingleBullet({.rot = Heading(angle), .customBulletID = id, .hitEffectID = row ? row->iHittedEffectID : 0});
   }
 }
 
 // Bullets in all directions.
 void HeroGun::AttackRing() {
-  const int count = CurData->BulletsPerShot() + int(player->DataEntity->attribute->Bullet_Continue.ValueCount());
+  const int count = weapon->BulletsPerShot() + int(player->DataEntity->attribute->Bullet_Continue.ValueCount());
   if (count <= 0) return;                                // a step of 360 degrees / 0 would be no number
   const FP step = FP::FromFloat(360.0f / float(count));  // a float: FP(360) / count would differ in the last bits
   for (int i = 0; i < count; ++i) {
-    CreateBullet({.rot = Heading(MathUtils::getAngle(player->transform->Forward()) + step * i)});
+    FireSingleBullet({.rot = Heading(MathUtils::getAngle(player->transform->Forward()) + step * i)});
   }
+}
+
+// Random places on the ground, each 3 m from the centre.
+static std::vector<TSVector> DrawPlacesAround(TSVector center, int count) {
+  constexpr int distance = 3;
+  std::vector<TSVector> places;
+  RandomMgr& random = RandomMgr::Get();
+  for (int i = 0; i < count; ++i) {
+    const int signX = random.Range(FP(-1), FP(1)) > 0 ? 1 : -1;
+    const int signZ = random.Range(FP(-1), FP(1)) > 0 ? 1 : -1;
+    const int x = random.Range(1, 1000);
+    const int z = random.Range(1, 1000);
+    places.push_back(center + TSVector{signX * x, 0, signZ * z}.Normalized() * distance);
+  }
+  return places;
 }
 
 // Bullets fly down from one point in the sky to places around the nearest enemy. Without an enemy, they come down as
 // far ahead as the weapon reaches.
 void HeroGun::AttackCallBullets() {
-  const int count = CurData->BulletsPerShot();
-  const FP range = CurData->GetAttackRange();
+  const int count = weapon->BulletsPerShot();
+  const FP range = weapon->GetAttackRange();
   const auto enemies = EnemiesInRange();
   const TSVector center =
       enemies.empty() ? player->Position() + player->GetOffsetPos({0, 0, range}) : enemies[0]->Position();
   const TSVector sky = center + TSVector{8, 8, 0};  // 8 m high, and as far to the side
-  UpdateCallBulletTargetPos(center, count);
+  const std::vector<TSVector> places = DrawPlacesAround(center, count);
   constexpr int warningFx = 8100005;
-  for (const TSVector& ground : BulletTargetPosList) ShowEffect(warningFx, ground);
+  for (const TSVector& ground : places) ShowEffect(warningFx, ground);
   for (int i = 0; i < count; ++i) {
-    const TSVector ground = BulletTargetPosList[std::size_t(i)];
+    const TSVector ground = places[std::size_t(i)];
     Later(secondsBetweenShots * i, [=, this] {
-      const auto bullet =
-          WorldMgr::Get()->BulletCreater().GenerateBullet({.EntSelf = player.Get(), .BulletID = BulletID, .pos = sky});
+      const auto bullet = WorldMgr::Get()->BulletCreater().GenerateBullet(
+          {.EntSelf = player.Get(), .BulletID = firstBulletID, .pos = sky});
       if (!bullet) return;
       bullet->SetPosition(sky);
       bullet->SetEndPos(ground);
@@ -273,27 +284,14 @@ void HeroGun::AttackCallBullets() {
   }
 }
 
-void HeroGun::UpdateCallBulletTargetPos(TSVector center, int count) {
-  constexpr int distance = 3;  // m from the centre, in a random direction
-  BulletTargetPosList.clear();
-  RandomMgr& random = RandomMgr::Get();
-  for (int i = 0; i < count; ++i) {
-    const int signX = random.Range(FP(-1), FP(1)) > 0 ? 1 : -1;
-    const int signZ = random.Range(FP(-1), FP(1)) > 0 ? 1 : -1;
-    const int x = random.Range(1, 1000);
-    const int z = random.Range(1, 1000);
-    BulletTargetPosList.push_back(center + TSVector{signX * x, 0, signZ * z}.Normalized() * distance);
-  }
-}
-
-// The effect ends after 2 s.
 void HeroGun::ShowEffect(int fxID, TSVector at) {
+  constexpr int duration = 2000;  // ms
   WorldMgr::Get()->CreateEffect<PureEffectEntity>(
-      {.pos = at, .effPath = CSkillUtil::EffectPath(fxID), .caller = player.Get(), .AutoDeletLogic = 2000});
+      {.pos = at, .effPath = CSkillUtil::EffectPath(fxID), .caller = player.Get(), .AutoDeletLogic = duration});
 }
 
 std::vector<Ref<Entity>> HeroGun::EnemiesInRange() const {
-  return WorldMgr::Get()->GetRoundMonstersByPos(player->Position(), CurData->GetAttackRange(), nullptr);
+  return WorldMgr::Get()->GetRoundMonstersByPos(player->Position(), weapon->GetAttackRange(), nullptr);
 }
 
-int HeroGun::FirstBulletHitEffect() const { return BulletCfg ? BulletCfg->iHittedEffectID : 0; }
+int HeroGun::FirstBulletHitEffect() const { return firstBulletRow ? firstBulletRow->iHittedEffectID : 0; }

@@ -11,31 +11,33 @@ HeroWeapon::~HeroWeapon() = default;
 
 void HeroWeapon::Initialize(Player& entity, WeaponData& data) {
   player = &entity;
-  CurData = &data;
+  weapon = &data;
   OnInitialize();
 }
 
 void HeroWeapon::OnInitialize() {
-  BulletID = CurData->GetBulletID(0);
-  BulletCfg = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(BulletID);
+  firstBulletID = weapon->GetBulletID(0);
+  firstBulletRow = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(firstBulletID);
 }
 
 // A hero whom this weapon has made invisible is seen again.
-void HeroWeapon::OnThrow() {
-  if (CurData->IsInvisibleWeapon()) player->ResumeVisible();
+void HeroWeapon::OnLost() {
+  if (weapon->IsInvisibleWeapon()) player->ResumeVisible();
 }
 
-void HeroWeapon::OnActiveCumulate() {
-  if (!addAttrs.empty()) return;  // the same charge goes on, in another state of the hero
-  CSkillUtil::AddAttrsToList(CurData->GetRoleXuliAttr(), addAttrs);
-  player->DataEntity->ApplyOrRevert(addAttrs, CEntityData::apply);
+void HeroWeapon::OnChargeBegin() {
+  if (IsCharging()) return;  // the hero has only begun or stopped to walk, and his charge goes on
+  CSkillUtil::AddAttrsToList(weapon->GetRoleXuliAttr(), chargeAttributes);
+  player->DataEntity->ApplyOrRevert(chargeAttributes, CEntityData::apply);
 }
 
-void HeroWeapon::OnDisableCumulate() {
-  player->DataEntity->ApplyOrRevert(std::exchange(addAttrs, {}), CEntityData::revert);
+void HeroWeapon::OnChargeEnd() {
+  player->DataEntity->ApplyOrRevert(std::exchange(chargeAttributes, {}), CEntityData::revert);
 }
 
-void HeroWeapon::SpendEnergy(int energy) { player->DataEntity->ChangeMPValue(energy); }
+void HeroWeapon::SpendEnergy(int energy) {
+  player->DataEntity->ChangeMPValue(energy);  // subtracts it
+}
 
 Ref<HeroWeapon> CreateHeroWeapon(int weaponID) {
   static const auto classes = [] {

@@ -1,5 +1,8 @@
-// What a hero's weapon does when it attacks. The weapon component decides when (weapon_attack.cpp). Some weapon ids
-// have a class of their own (special_hero_weapons.cpp); the others are plain guns and plain melee weapons.
+// What a hero's weapon does when it attacks, and at other moments. A weapon that a hero carries has two objects:
+// - CarriedWeapon, a WeaponData: its row of the game's data, and its state. It owns the second object
+// - HeroWeapon: its behaviour. Some weapon ids have a class of their own (special_hero_weapons.cpp). The others are
+//   plain guns (gun_volleys.cpp) and plain melee weapons
+// CWeaponComp, the hero's weapon component, decides when a weapon attacks (weapon_attack.cpp).
 #pragma once
 
 #include <functional>
@@ -16,17 +19,18 @@ class HeroWeapon : public Object {
  public:
   void Initialize(Player& entity, WeaponData& data);
   void WeaponPickUp() { OnPickUp(); }
-  void WeaponThrow() { OnThrow(); }
+  void WeaponThrow() { OnLost(); }
   void Attack() { OnAttack(); }
 
-  // Whether the weapon can attack now. A gun is asked several times for each shot, so this must not change anything. A
-  // melee weapon is asked once: it may do something else instead of a swing, and return false.
+  // Whether the weapon can attack now. For a gun, this is called several times for each shot, so it must not change
+  // anything. For a melee weapon, it is called once for each swing. Such a weapon may do something else instead of the
+  // swing, and return false.
   virtual bool AttackCondition() { return true; }
-  virtual void FrameTick() {}             // once a logic frame while the weapon is carried
-  virtual void OnActiveCumulate();        // a charge begins: the hero gets the weapon's attributes for it
-  virtual void OnDisableCumulate();       // the charge ends, and the attributes go
-  virtual void OnWeaponUseReviveAct() {}  // the weapon gives itself for the hero's life
-  virtual void OnChange() {}              // the player has changed to the weapon by his button
+  virtual void FrameTick() {}    // once a logic frame while the hero carries the weapon
+  virtual void OnChargeBegin();  // gives the hero the attributes that he has while he charges this weapon
+  virtual void OnChargeEnd();    // takes them away
+  virtual void OnSavesHero() {}  // the hero would have died. The weapon has saved him, and is used up
+  virtual void OnChosen() {}     // the player has changed from another weapon to this one, by his button
   virtual void OnGotoNextMap() {}
   virtual void OnRoleDead() {}
 
@@ -37,20 +41,20 @@ class HeroWeapon : public Object {
   HeroWeapon();
   ~HeroWeapon() override;
   virtual void OnPickUp() {}
-  virtual void OnThrow();  // the hero no longer carries it; not called when its world ends
+  virtual void OnLost();  // the hero no longer carries it; not called when its world ends
   virtual void OnAttack() {}
   virtual void OnDispose() {}
   virtual void OnInitialize();
-  bool IsCharging() const { return !addAttrs.empty(); }  // only for weapons that have attributes for a charge
-  void SpendEnergy(int energy);                          // takes so much from the hero, or all that he has
+  bool IsCharging() const { return !chargeAttributes.empty(); }  // always false for weapons without such attributes
+  void SpendEnergy(int energy);                                  // takes this much from the hero, or all that he has
 
   Weak<Player> player;
-  WeaponData* CurData = nullptr;  // owns this
-  int BulletID = 0;               // the weapon's first bullet; 0: it has none
-  Row<TWeapon_weapon> BulletCfg;  // of BulletID, or null
+  WeaponData* weapon = nullptr;        // row and state of this weapon. Owns this object
+  int firstBulletID = 0;               // of the weapon's row; 0: it has no bullets
+  Row<TWeapon_weapon> firstBulletRow;  // or null
 
  private:
-  std::vector<GoodData> addAttrs;  // what the current charge has changed
+  std::vector<GoodData> chargeAttributes;  // what the hero has from the current charge; empty: no charge
 };
 
 class MeleeWeapon : public HeroWeapon {};  // a melee weapon. CWeaponComp swings it (weapon_swings.cpp)
@@ -59,63 +63,61 @@ using HeroWeaponNear = MeleeWeapon;        // its name in the game
 // A gun. The attack type of its row says what it does with a shot (gun_volleys.cpp).
 class HeroGun : public HeroWeapon {
  public:
-  virtual FP SeparateAngle() const { return 15; }       // degrees between the bullets of a fan
-  virtual bool RecordBullets() const { return false; }  // whether CreatedBullets is used
+  virtual bool RecordBullets() const { return false; }  // true: CreatedBullets gets each new bullet
   virtual void AttackCustom() {}                        // the attack of the type CenterAroundCumulate
 
-  int LastAtkBulletNum = 0;                           // bullets of the last attack, without those of some bonuses
-  std::vector<Ref<BulletBaseEntity>> CreatedBullets;  // also those that have ended. The weapon's class empties it
-  void OnChange() override;
+  int bulletsOfLastAttack = 0;                        // most bonuses add more bullets, which don't count here
+  std::vector<Ref<BulletBaseEntity>> CreatedBullets;  // also those that have ended, until a subclass removes them
+  void OnChosen() override;
 
  protected:
   using OnCreate = std::function<void(BulletBaseEntity&)>;
   struct Bullet {
     Rotation rot;                    // its heading
-    int customBulletID = 0;          // 0: the entry of BulletList at `index`
+    int customBulletID = 0;          // 0: the entry of volleyBullets at `index`
     std::optional<int> hitEffectID;  // none: that of the weapon's first bullet
-    int index = 0;                   // its place in the weapon's muzzles, and in BulletList
+    int index = 0;                   // its place in the weapon's muzzles, and in volleyBullets
     bool showEff = true;             // a flash at the muzzle
     OnCreate onCreate;               // called with the new bullet; may be empty
   };
-  struct FanBullet {  // a bullet of a fan, which flies CurSeparateAngle further to the right than the one before
-    FP startAngle;    // of the first bullet of the fan: see GetStartAngle
-    int index = 0;    // its place in the fan, in the weapon's muzzles, and in BulletList
+  struct FanBullet {  // a bullet of a fan. Its heading follows from its place in the fan
+    FP startAngle;    // heading of the fan's first bullet, in degrees to the right of the hero's
+    int index = 0;    // its place in the fan, in the weapon's muzzles, and in volleyBullets
     bool showEff = true;
     OnCreate onCreate;
   };
   void OnPickUp() override;
-  void OnThrow() override;
+  void OnLost() override;
   void OnAttack() override;
 
-  ShotOrigin GetShotOrigin() const;
-  void CreateBullets(int bulletNum);  // a volley: a fan, or one bullet after another
-  // These three make no bullet while a beam burns. The first two repeat the bullet for the hero's bonus
-  // Bullet_QuickShoot.
-  void CreateBulletOne(const ShotOrigin& origin, const FanBullet& bullet);  // with a random spread
-  void CreateBullet(const ShotOrigin& origin, const Bullet& bullet);
-  Ref<BulletBaseEntity> CreateBullet(const Bullet& bullet);  // from where the hero stands now. Null: none
-  FP GetStartAngle(int bulletNum) const;                     // of the first bullet of a fan: see FirstFanAngle
+  // --- bullets. While a laser beam of the hero burns, none of these functions makes any
+  void FireVolley(int bulletNum);  // a fan, or one bullet after another. The hero's bonuses add bullets
+  // The next two fire the bullet once more for each point of the hero's bonus Bullet_QuickShoot.
+  void FireFanBullet(const ShotOrigin& origin, const FanBullet& bullet);  // with a random spread
+  void FireBullet(const ShotOrigin& origin, const Bullet& bullet);
+  Ref<BulletBaseEntity> FireSingleBullet(const Bullet& bullet);  // from where the hero stands now. Null: none
+
+  ShotOrigin GetShotOrigin() const;    // where the hero stands and looks now
   FP GetAngleOffset(int index) const;  // a random angle within the spread of the weapon's bullet at this index
-  void InitBullets() { BulletList = CurData->GetBulletIDs(); }  // for the next volley
-  void CheckRecordBullet(BulletBaseEntity& bullet);
+  void ChooseBullets() { volleyBullets = weapon->GetBulletIDs(); }  // for the next volley; may draw random numbers
   int FirstBulletHitEffect() const;
+
   std::vector<Ref<Entity>> EnemiesInRange() const;  // the nearest first
   void PlayCastEffect();
-  void ShowEffect(int fxID, TSVector at);
-  void Later(FP delay, std::function<void()> action);  // after so many seconds, but not in another map
+  void ShowEffect(int fxID, TSVector at);              // for 2 s
+  void Later(FP delay, std::function<void()> action);  // in so many seconds, unless the map has changed by then
 
-  FP CurSeparateAngle;                        // degrees between the bullets of the last volley
-  std::vector<int> BulletList;                // the ids of the volley
-  std::vector<TSVector> BulletTargetPosList;  // where bullets from the sky come down
+  static constexpr FP usualFanStep = 15;  // degrees between the bullets of a fan
+  FP fanStep;                             // the same for the last volley; 0: all bullets left in one direction
+  std::vector<int> volleyBullets;         // ids of the bullets of a volley: see ChooseBullets
 
  private:
-  Ref<BulletBaseEntity> Shoot(const ShotOrigin& origin, const Bullet& bullet);
+  Ref<BulletBaseEntity> MakeBullet(const ShotOrigin& origin, const Bullet& bullet);
   void AttackMagic();
   void AttackCumulate();
   void AttackListedBullets();
   void AttackRing();
   void AttackCallBullets();
-  void UpdateCallBulletTargetPos(TSVector center, int count);
 };
 using HeroWeaponRemote = HeroGun;  // its name in the game
 

@@ -1,5 +1,4 @@
-// Weapons of heroes that do more than shoot or swing. Each class has the id of its weapon in its name. The list is at
-// the end.
+// Weapons of heroes that do more than shoot or swing. The list at the end has the id of each one.
 #include <algorithm>
 
 #include "battle/bullet/bombs.h"
@@ -36,7 +35,7 @@ TSVector MiddleOfRoom(const Player& player) {
   return room && room->IsPosInRoom(player.Position()) ? room->GetRoomCenterWorldPos() : player.Position();
 }
 
-// An effect that is seen until the weapon calls Hide().
+// An effect that the players see until the weapon calls Hide().
 class ShownEffect {
  public:
   void Show(Ref<EffectEntity> created) {
@@ -69,7 +68,7 @@ class SteadyRifle : public HeroGun {  // waits while four of its bullets fly
     return flyingBullets.size() < limit;
   }
   void OnAttack() override {
-    if (!AttackCondition()) return;  // OnChange() attacks without this check
+    if (!AttackCondition()) return;  // OnChosen() attacks without this check
     CreatedBullets.clear();
     HeroGun::OnAttack();
     // Delayed bullets of the same shot don't count.
@@ -84,16 +83,16 @@ class Astrolabe : public HeroGun {  // in the game: HeroWeapon80028
   bool RecordBullets() const override { return true; }
   void OnAttack() override {
     const auto isLeft = [](const auto& bullet) { return !IsDeadOrRemoved(bullet.Get()); };
-    const bool gathersMore = std::ranges::count_if(CreatedBullets, isLeft) < CurData->GetCumulateGridNum();
-    if (gathersMore) return HeroGun::OnAttack();  // which calls AttackCustom()
+    const bool gathersMore = std::ranges::count_if(CreatedBullets, isLeft) < weapon->GetCumulateGridNum();
+    if (gathersMore) return HeroGun::OnAttack();  // calls AttackCustom(), as the weapon's attack type says
     for (const auto& bullet : std::exchange(CreatedBullets, {})) {
       auto* const gathered = dynamic_cast<GatheringBullet*>(bullet.Get());
       if (gathered && isLeft(bullet)) gathered->StartTrace(player->AttackTarget());
     }
   }
   void AttackCustom() override {
-    for (int left = CurData->BulletsPerShot(); left > 0; --left) {
-      const auto bullet = CreateBullet({.rot = Heading(player->transform->Forward())});
+    for (int left = weapon->BulletsPerShot(); left > 0; --left) {
+      const auto bullet = FireSingleBullet({.rot = Heading(player->transform->Forward())});
       auto* const gathered = dynamic_cast<GatheringBullet*>(bullet.Get());
       if (gathered) gathered->SetData(player.Get());
     }
@@ -103,11 +102,9 @@ class Astrolabe : public HeroGun {  // in the game: HeroWeapon80028
 // Its bullets stick to walls and enemies. 3 s after the second bullet, beams join all that have stuck, and hurt the
 // enemies between them.
 class LightningRodGun : public HeroGun {  // in the game: HeroWeapon80013
-  static constexpr int TimingBulletNum = 2;
-  static constexpr FP BombDelay = 3;  // s
-  int CreatedBulletNum = 0;           // since the last beams
-  FP TimingPast;                      // s since the second bullet
-  bool TimingStarted = false;         // there was a second bullet
+  int firedBullets = 0;                   // since the last beams
+  bool isCountingDown = false;            // to the beams, from the second bullet on
+  FP timePast;                            // s of the countdown
 
   bool RecordBullets() const override { return true; }
   void OnInitialize() override {
@@ -124,30 +121,32 @@ class LightningRodGun : public HeroGun {  // in the game: HeroWeapon80013
   }
   void OnGotoNextMap() override { Restart(); }  // all bullets have ended with their map
   void Restart() {
-    CreatedBulletNum = 0;
-    TimingStarted = false;
+    firedBullets = 0;
+    isCountingDown = false;
   }
   void OnAttack() override {
     std::erase_if(CreatedBullets, [](const auto& bullet) { return bullet->IsDisposed(); });
     HeroGun::OnAttack();
-    CreatedBulletNum += LastAtkBulletNum;
-    if (TimingStarted || CreatedBulletNum < TimingBulletNum) return;
-    TimingPast = 0;
-    TimingStarted = true;
+    firedBullets += bulletsOfLastAttack;
+    if (isCountingDown || firedBullets < 2) return;
+    timePast = 0;
+    isCountingDown = true;
   }
   void OnTick(FP) {
-    if (!TimingStarted) return;
-    TimingPast += LogicFrameDeltaFP;
-    if (TimingPast < BombDelay) return;
+    constexpr FP countdown = 3;  // s
+    if (!isCountingDown) return;
+    timePast += LogicFrameDeltaFP;
+    if (timePast < countdown) return;
     Restart();
+    // Bullets that still fly wait for the next beams.
     std::vector<Ref<BulletBaseEntity>> stuck;
     std::erase_if(CreatedBullets, [&](const auto& bullet) {
       if (bullet->AttachedToTarget && !bullet->IsDisposed()) stuck.push_back(bullet);
       return bullet->AttachedToTarget;
     });
-    OnBulletsLink(stuck);
+    LinkByBeams(stuck);
   }
-  void OnBulletsLink(const std::vector<Ref<BulletBaseEntity>>& stuck) {
+  void LinkByBeams(const std::vector<Ref<BulletBaseEntity>>& stuck) {
     constexpr int duration = 100;  // ms
     for (std::size_t i = 0; i < stuck.size() && player; ++i) {
       const BulletBaseEntity& next = *stuck[(i + 1) % stuck.size()];  // the last bullet is joined to the first
@@ -192,12 +191,12 @@ class HornetNest : public HeroGun {  // the bullets of its fan follow the enemie
   void OnAttack() override {
     const auto targets = EnemiesInRange();
     if (targets.empty()) return HeroGun::OnAttack();
-    int count = CurData->BulletsPerShot();
-    if (CurData->EnableSeparate()) count += int(player->DataEntity->attribute->Bullet_ForSide.ValueCount());
+    int count = weapon->BulletsPerShot();
+    if (weapon->EnableSeparate()) count += int(player->DataEntity->attribute->Bullet_ForSide.ValueCount());
     const ShotOrigin origin = GetShotOrigin();
-    // The angle between two bullets is that of the last volley without an enemy. Before the first such volley, all
-    // bullets leave in one direction.
-    const FP startAngle = GetStartAngle(count);
+    // An old rule, kept on purpose: the angle between two bullets is that of the last volley without an enemy. Before
+    // the first such volley, all bullets leave in one direction.
+    const FP startAngle = FirstFanAngle(count, fanStep);
     for (int i = 0; i < count; ++i) {
       const auto followTarget = [target = targets[std::size_t(i) % targets.size()]](BulletBaseEntity& bullet) {
         if (IsDeadOrRemoved(target.Get())) return;
@@ -205,7 +204,7 @@ class HornetNest : public HeroGun {  // the bullets of its fan follow the enemie
         bullet.TraceTargetList = {target.Get()};
       };
       const FanBullet bullet{.startAngle = startAngle, .index = i, .showEff = i == 0, .onCreate = followTarget};
-      Later(FP(i * CurData->GetBulletInterval()) / 1000, [=, this] { CreateBulletOne(origin, bullet); });
+      Later(FP(i * weapon->GetBulletInterval()) / 1000, [=, this] { FireFanBullet(origin, bullet); });
     }
   }
 };
@@ -213,11 +212,11 @@ class HornetNest : public HeroGun {  // the bullets of its fan follow the enemie
 // in the game: HeroWeapon83022
 class MarksmanRifle : public HeroGun {  // a bullet for each of the nearest enemies
   void OnAttack() override {
-    const auto shoot = [this](TSVector direction) { CreateBullet({.rot = Heading(direction, GetAngleOffset(0))}); };
+    const auto shoot = [this](TSVector direction) { FireSingleBullet({.rot = Heading(direction, GetAngleOffset(0))}); };
     const auto targets = EnemiesInRange();
     if (targets.empty()) return shoot(player->transform->Forward());
     const TSVector muzzle = player->GetBulletCreatePos(player->Position(), 0);
-    const std::size_t count = std::min(std::size_t(std::max(CurData->GetMaxAttackNum(), 0)), targets.size());
+    const std::size_t count = std::min(std::size_t(std::max(weapon->GetMaxAttackNum(), 0)), targets.size());
     for (std::size_t i = 0; i < count; ++i) shoot(targets[i]->Position() - muzzle);
   }
 };
@@ -227,15 +226,15 @@ class PiercingGun : public HeroGun {  // its bullet passes through the bodies th
   virtual bool CanThrough() const { return true; }
   void OnAttack() override {
     const auto pass = [through = CanThrough()](BulletBaseEntity& bullet) { bullet.ThroughEntity = through; };
-    CreateBulletOne(GetShotOrigin(), {.onCreate = pass});
+    FireFanBullet(GetShotOrigin(), {.onCreate = pass});
   }
 };
 
 // in the game: HeroWeapon80016
 class ChargedPiercingGun : public PiercingGun {  // the same, but only after a charge of two steps
   bool CanThrough() const override {
-    constexpr int ThroughMinGrid = 2;  // steps of the charge
-    return CurData->GetCurCumulateGrid(player->LastCumulatedTime) >= ThroughMinGrid;
+    const int chargedSteps = weapon->GetCurCumulateGrid(player->LastCumulatedTime);
+    return chargedSteps >= 2;
   }
 };
 
@@ -244,11 +243,11 @@ template <int bulletCount>
 class MultiBarrelGun : public HeroGun {  // fires different bullets at once, side by side
   void OnInitialize() override {
     HeroGun::OnInitialize();
-    InitBullets();
+    ChooseBullets();
   }
   void OnAttack() override {
     for (int i = 0; i < bulletCount; ++i) {
-      CreateBullet({.rot = Heading(player->transform->Forward(), GetAngleOffset(i)), .index = i});
+      FireSingleBullet({.rot = Heading(player->transform->Forward(), GetAngleOffset(i)), .index = i});
     }
   }
 };
@@ -259,7 +258,7 @@ class BoxBreakingGun : public HeroGun {  // breaks the nearest box if there is n
     if (!EnemiesInRange().empty()) return HeroGun::OnAttack();
     PlayCastEffect();
     const auto boxes =
-        WorldMgr::Get()->GetRoundDestructibleBoxByPos(player->Position(), CurData->GetAttackRange(), nullptr);
+        WorldMgr::Get()->GetRoundDestructibleBoxByPos(player->Position(), weapon->GetAttackRange(), nullptr);
     if (boxes.empty()) return HeroGun::OnAttack();
     boxes[0]->RemoveFromWorld();
   }
@@ -270,79 +269,78 @@ class BoxBreakingGun : public HeroGun {  // breaks the nearest box if there is n
 // The hero throws the weapon itself into the air, and loses it. It comes down in the middle of the room as a bomb.
 class LastShotGun : public HeroGun {  // in the game: HeroWeapon80056
   void OnAttack() override {
-    const TSVector upPos = player->Position(), downPos = MiddleOfRoom(*player);
+    const TSVector start = player->Position(), ground = MiddleOfRoom(*player);
     const auto throwWeapon = [=, this](BulletBaseEntity& bullet) {
       auto* const bomb = dynamic_cast<BombFromTheSky*>(&bullet);
       if (!bomb) return;
-      const auto turnUpsideDown = [bomb] { bomb->transform->Rotate({0, 0, 180}); };
-      bomb->BindFirePos(upPos, downPos, turnUpsideDown);
+      const auto turnAtTop = [bomb] { bomb->transform->Rotate({0, 0, 180}); };  // upside down
+      bomb->BindFirePos(start, ground, turnAtTop);
       CWeaponComp& comp = *player->WeaponComp;
-      if (comp.IsMainWeapon(CurData)) comp.DestroyMainWeapon(player->Position(), CWeaponComp::AfterLoss::NextWeapon);
+      if (comp.IsMainWeapon(weapon)) comp.DestroyMainWeapon(player->Position(), CWeaponComp::AfterLoss::NextWeapon);
     };
-    CreateBulletOne({.pos = upPos}, {.onCreate = throwWeapon});  // without axes: a bomb has no heading
+    FireFanBullet({.pos = start}, {.onCreate = throwWeapon});  // without axes: a bomb has no heading
   }
 };
 
 // Three bombs fall across the middle of the room, one after the other. The weapon can fire again 6 s after the shot.
 class SignalGun : public HeroGun {  // in the game: HeroWeapon80062
-  static constexpr int subBulletNum = 3;
-  static constexpr int FxId = 8100008;           // where a bomb will fall
-  static constexpr int FxId_Fire = 8100009;      // above the hero at the shot
-  static constexpr FP bulletOffset = 8;          // m between two bombs
-  static constexpr FP bulletDelayTime = 0.5_fp;  // s between them
-  static constexpr FP m_cd = 6;                  // s from one shot to the next
-  FP cooldownLeft;                               // s until it can fire again
-  int firedBombs = 0;                            // bombs of this attack
+  static constexpr int bombCount = 3;
+  static constexpr FP distance = 8;  // m between two bombs
+  FP cooldownLeft;                   // s until it can fire again
+  int firedBombs = 0;                // bombs of this attack
 
   bool AttackCondition() override { return cooldownLeft <= 0; }
   void FrameTick() override { cooldownLeft = Max(cooldownLeft - LogicFrameDeltaFP, 0); }
   void OnAttack() override {
-    InitBullets();
+    constexpr int signalFx = 8100009;        // above the hero
+    constexpr FP timeBetweenBombs = 0.5_fp;  // s
+    ChooseBullets();
     firedBombs = 0;
-    cooldownLeft = m_cd;
-    ShowEffect(FxId_Fire, player->Position() + TSVector{0, 3.5_fp, 0});
-    const TSVector first = MiddleOfRoom(*player) - TSVector{bulletOffset * (subBulletNum / 2), 0, 0};
-    for (int i = 0; i < subBulletNum; ++i) Later(bulletDelayTime * i, [this, first] { DropBomb(first); });
+    cooldownLeft = 6;
+    ShowEffect(signalFx, player->Position() + TSVector{0, 3.5_fp, 0});
+    const TSVector first = MiddleOfRoom(*player) - TSVector{distance * (bombCount / 2), 0, 0};
+    for (int i = 0; i < bombCount; ++i) Later(timeBetweenBombs * i, [this, first] { DropBomb(first); });
   }
   void DropBomb(TSVector first) {
+    constexpr int warningFx = 8100008;  // where a bomb will fall
     // The hero's bonus Bullet_QuickShoot repeats each bomb, so all places may be taken before the third call.
-    if (firedBombs >= subBulletNum) return;
-    const auto nextPlace = [=, this] { return first + TSVector{bulletOffset * firedBombs, 0, 0}; };
+    if (firedBombs >= bombCount) return;
+    const auto nextPlace = [=, this] { return first + TSVector{distance * firedBombs, 0, 0}; };
     const auto letFall = [=, this](BulletBaseEntity& bullet) {
       auto* const bomb = dynamic_cast<BombFromTheSky*>(&bullet);
       if (!bomb) return;
-      if (firedBombs >= subBulletNum) return bomb->DisposeAll();  // a repetition for which no place is left
+      if (firedBombs >= bombCount) return bomb->DisposeAll();  // a repetition for which no place is left
       const TSVector ground = nextPlace();
-      ShowEffect(FxId, ground);
-      const auto pointDown = [bomb] { bomb->transform->Rotate({90, 0, 90}); };
-      bomb->BindFirePos(ground + TSVector::up * bomb->bulletMaxAniPosY(), ground, pointDown);
+      ShowEffect(warningFx, ground);
+      const auto turnAtTop = [bomb] { bomb->transform->Rotate({90, 0, 90}); };  // it points down
+      bomb->BindFirePos(ground + TSVector::up * bomb->bulletMaxAniPosY(), ground, turnAtTop);
       ++firedBombs;
     };
-    CreateBulletOne({.pos = nextPlace()}, {.onCreate = letFall});
+    FireFanBullet({.pos = nextPlace()}, {.onCreate = letFall});
   }
 };
 
 // --- weapons that help their hero
 
 // in the game: HeroWeapon80025
-class Amulet : public HeroGun {  // a charm: it never fires, but gives itself for the hero's life
+class Amulet : public HeroGun {  // never fires, but saves its hero's life, and is used up
   ShownEffect carriedEffect;
   void OnPickUp() override {
     HeroGun::OnPickUp();
-    const auto effects = CurData->GetPickExFx();
+    const auto effects = weapon->GetPickExFx();
     const auto id = effects.empty() ? std::nullopt : ParseInt(effects[0]);
     if (id) carriedEffect.Show(player->CreatePureEffectByID(*id, player->transform->GetRotation(), {}));
   }
-  void OnThrow() override {
-    HeroGun::OnThrow();
+  void OnLost() override {
+    HeroGun::OnLost();
     carriedEffect.Hide();
   }
   void OnAttack() override {}
-  void OnWeaponUseReviveAct() override {
-    constexpr int receiveFxId = 4000214;
-    constexpr int buffId = 9527;  // the hero runs faster for a moment
-    ShownEffect::EndAfter2Seconds(player->CreatePureEffectByID(receiveFxId, player->transform->GetRotation(), {}));
-    WorldMgr::Get()->SendBuff(player.Get(), buffId);
+  void OnSavesHero() override {
+    constexpr int savedFx = 4000214;
+    constexpr int speedBuff = 9527;  // the hero runs faster for a moment
+    ShownEffect::EndAfter2Seconds(player->CreatePureEffectByID(savedFx, player->transform->GetRotation(), {}));
+    WorldMgr::Get()->SendBuff(player.Get(), speedBuff);
     carriedEffect.Hide();
   }
 };
@@ -350,25 +348,25 @@ class Amulet : public HeroGun {  // a charm: it never fires, but gives itself fo
 // Its charge costs energy each second, and hurts enemies nearby.
 class EmberBlade : public MeleeWeapon {  // in the game: HeroWeapon90012
   ShownEffect chargeEffect;              // an area that hurts
-  FP TimePast;                           // s since the last payment
-  void OnActiveCumulate() override {
-    MeleeWeapon::OnActiveCumulate();
-    if (!chargeEffect) chargeEffect.Show(player->CreatePhysicEffectByID(CurData->GetLongPressXuliFxId()));
+  FP timePast;                           // s since it has last cost energy
+  void OnChargeBegin() override {
+    MeleeWeapon::OnChargeBegin();
+    if (!chargeEffect) chargeEffect.Show(player->CreatePhysicEffectByID(weapon->GetLongPressXuliFxId()));
   }
-  void OnDisableCumulate() override {
-    MeleeWeapon::OnDisableCumulate();
+  void OnChargeEnd() override {
+    MeleeWeapon::OnChargeEnd();
     chargeEffect.Hide();
   }
-  void OnThrow() override {  // for a hero who leaves the battle: his charge doesn't end by itself
-    MeleeWeapon::OnThrow();
+  void OnLost() override {  // for a hero who leaves the battle: his charge doesn't end by itself
+    MeleeWeapon::OnLost();
     chargeEffect.Hide();
   }
   void FrameTick() override {
     if (!IsCharging()) return;
-    TimePast += LogicFrameDeltaFP;
-    if (TimePast < 1) return;
-    TimePast = 0;
-    SpendEnergy(CurData->GetXuliCostMp());
+    timePast += LogicFrameDeltaFP;
+    if (timePast < 1) return;
+    timePast = 0;
+    SpendEnergy(weapon->GetXuliCostMp());
   }
 };
 
@@ -376,113 +374,112 @@ class EmberBlade : public MeleeWeapon {  // in the game: HeroWeapon90012
 // his current HP less 1, and the weapon becomes the weapon 90014.
 class InfinityGlove : public MeleeWeapon {  // in the game: HeroWeapon90013
   ShownEffect chargeEffect;
-  FP TimePast;                // s of the charge
-  FP m_executeSkillTime = 6;  // s of a full charge
+  FP chargedTime;     // s
+  FP fullChargeTime;  // s
   bool isChargeHeld = false;
-  bool hasExcuteSeckill = false;  // it has struck
+  bool hasStruck = false;
 
   void OnInitialize() override {
     MeleeWeapon::OnInitialize();
-    m_executeSkillTime = CurData->GetCumulateEachTime() * CurData->GetCumulateGridNum();
+    fullChargeTime = weapon->GetCumulateEachTime() * weapon->GetCumulateGridNum();
   }
   void OnAttack() override {}
-  void OnActiveCumulate() override {
-    MeleeWeapon::OnActiveCumulate();
+  void OnChargeBegin() override {
+    MeleeWeapon::OnChargeBegin();
     isChargeHeld = true;
   }
   void FrameTick() override {
-    if (!isChargeHeld || hasExcuteSeckill) return StopCharge();
-    TimePast += LogicFrameDeltaFP;
+    if (!isChargeHeld || hasStruck) return StopCharge();
+    chargedTime += LogicFrameDeltaFP;
     if (!IsFullyCharged() && !chargeEffect) {
       chargeEffect.Show(
-          player->CreatePureEffectByID(CurData->GetLongPressXuliFxId(), player->transform->GetRotation(), {}));
+          player->CreatePureEffectByID(weapon->GetLongPressXuliFxId(), player->transform->GetRotation(), {}));
     }
   }
-  void OnDisableCumulate() override {
-    MeleeWeapon::OnDisableCumulate();
+  void OnChargeEnd() override {
+    MeleeWeapon::OnChargeEnd();
     isChargeHeld = false;
     CWeaponComp& comp = *player->WeaponComp;
     // A charge may also end because the hero dies, or changes weapons.
-    const bool wasReleased = !player->IsTriggerFire() && !player->IsDead() && comp.IsMainWeapon(CurData);
-    const bool strikes = wasReleased && IsFullyCharged() && !hasExcuteSeckill && comp.CostMP(CurData);
+    const bool wasReleased = !player->IsTriggerFire() && !player->IsDead() && comp.IsMainWeapon(weapon);
+    const bool strikes = wasReleased && IsFullyCharged() && !hasStruck && comp.CostMP(weapon);
     StopCharge();
-    if (strikes) ExcuteSkill();
+    if (strikes) StrikeRoom();
   }
-  void OnThrow() override {
-    MeleeWeapon::OnThrow();
+  void OnLost() override {
+    MeleeWeapon::OnLost();
     StopCharge();
   }
-  bool IsFullyCharged() const { return TimePast > 0 && TimePast >= m_executeSkillTime; }
+  bool IsFullyCharged() const { return chargedTime > 0 && chargedTime >= fullChargeTime; }
   void StopCharge() {
-    TimePast = 0;
+    chargedTime = 0;
     chargeEffect.Hide();
   }
-  void ExcuteSkill() {
-    constexpr int bombFxId = 4000299, m_excuteSkillWpId = 90014;
+  void StrikeRoom() {
+    constexpr int strikeFx = 4000299, spentGlove = 90014;
     constexpr int damage = 9999;  // to each monster
-    hasExcuteSeckill = true;
-    ShownEffect::EndAfter2Seconds(player->CreatePureEffectByID(bombFxId, player->transform->GetRotation(), {}));
+    hasStruck = true;
+    ShownEffect::EndAfter2Seconds(player->CreatePureEffectByID(strikeFx, player->transform->GetRotation(), {}));
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     for (const auto& monster : room ? room->GetCurRoomMonsters() : std::vector<Ref<MonsterEntity>>()) {
       if (!monster->CanBeHatred) continue;
       if (monster->AnimComp) monster->AnimComp->ForceState("Hitted");
       WorldMgr::Get()->SendHit_Skill(monster.Get(), -damage);
     }
-    player->DataEntity->ExcuteAttributes("HPMax", 1 - player->HPValue());
-    SpendEnergy(CurData->GetShowMpCost());
-    if (!player->WeaponComp->Replace2NewWeapon(CurData->UID, m_excuteSkillWpId)) {
-      Diagnostic::Error("【无限手套】释放完秒杀技能后切换id失败 要切换的id:{0}", m_excuteSkillWpId);
+    player->DataEntity->ExcuteAttributes("HPMax", 1 - player->HPValue());  // adds a number below 0
+    SpendEnergy(weapon->GetShowMpCost());
+    if (!player->WeaponComp->Replace2NewWeapon(weapon->UID, spentGlove)) {
+      Diagnostic::Error("【无限手套】释放完秒杀技能后切换id失败 要切换的id:{0}", spentGlove);
     }
   }
 };
 
 // If the weapon is ready, an attack calls a helper instead of swinging. If the hero has too little energy for that, he
 // doesn't swing, either. The helper stays for 17 s. After another 5 s the weapon is ready again.
-class SummoningBanner : public MeleeWeapon {         // in the game: HeroWeapon90015
-  static constexpr int m_charId = 160001;            // the helper
-  static constexpr int m_activeFxId = 4000262;       // on the helper
-  static constexpr int m_disableFxId = 4000263;      // on the helper when he leaves
-  static constexpr int m_wpActiveFxId = 4000302;     // on the hero while the weapon is ready
-  static constexpr FP m_disposeTime = 17, m_cd = 5;  // s
-  Ref<AssistCalledEntity> assistEntity;              // the helper, or null
-  FP helperTimeLeft, cooldownLeft;  // s until the helper leaves; s from then on until the weapon is ready
+class SummoningBanner : public MeleeWeapon {  // in the game: HeroWeapon90015
+  Ref<AssistCalledEntity> helper;             // or null
+  FP helperTimeLeft;                          // s until the helper leaves
+  FP cooldownLeft;                            // s until the weapon is ready, once the helper has left
   ShownEffect readyEffect, helperEffect;
 
-  bool IsReady() const { return !assistEntity && cooldownLeft <= 0; }
+  bool IsReady() const { return !helper && cooldownLeft <= 0; }
   bool AttackCondition() override {
     if (!IsReady()) return true;
     CallHelper();
     return false;
   }
   void CallHelper() {
-    const int costMp = CurData->GetShowMpCost();
-    if (player->DataEntity->GetCurrentMPValue() < costMp || !CMapMgr::Get()->GetCurRoomInstance()) return;
-    assistEntity = CMapMgr::Get()->AddRoleToPos(m_charId, player->Position(), player.Get());
-    helperTimeLeft = m_disposeTime;
-    if (assistEntity) helperEffect.Show(assistEntity->CreatePureEffectByID(m_activeFxId, Rotation::identity, {}));
-    SpendEnergy(costMp);
+    constexpr int helperID = 160001, helperFx = 4000262;
+    const int cost = weapon->GetShowMpCost();
+    if (player->DataEntity->GetCurrentMPValue() < cost || !CMapMgr::Get()->GetCurRoomInstance()) return;
+    helper = CMapMgr::Get()->AddRoleToPos(helperID, player->Position(), player.Get());
+    helperTimeLeft = 17;
+    if (helper) helperEffect.Show(helper->CreatePureEffectByID(helperFx, Rotation::identity, {}));
+    SpendEnergy(cost);
   }
   void DismissHelper() {
+    constexpr int farewellFx = 4000263;
     helperEffect.Hide();
-    if (const auto helper = std::exchange(assistEntity, nullptr)) helper->Leave(m_disableFxId);
+    if (const auto leaving = std::exchange(helper, nullptr)) leaving->Leave(farewellFx);
   }
   void FrameTick() override {
+    constexpr int readyFx = 4000302;  // on the hero
     if (!IsReady()) {
       readyEffect.Hide();
     } else if (!readyEffect) {
-      readyEffect.Show(player->CreatePureEffectByID(m_wpActiveFxId, Rotation::identity, {}));
+      readyEffect.Show(player->CreatePureEffectByID(readyFx, Rotation::identity, {}));
     }
-    if (assistEntity) {
+    if (helper) {
       helperTimeLeft -= LogicFrameDeltaFP;
-      const bool hasEndedWithMap = IsDeadOrRemoved(assistEntity.Get());
+      const bool hasEndedWithMap = IsDeadOrRemoved(helper.Get());
       if (helperTimeLeft > 0 && !hasEndedWithMap) return;
       DismissHelper();
-      cooldownLeft = m_cd;
+      cooldownLeft = 5;
     }
     cooldownLeft = Max(cooldownLeft - LogicFrameDeltaFP, 0);
   }
-  void OnThrow() override {
-    MeleeWeapon::OnThrow();
+  void OnLost() override {
+    MeleeWeapon::OnLost();
     readyEffect.Hide();
     DismissHelper();
     cooldownLeft = 0;
@@ -492,7 +489,7 @@ class SummoningBanner : public MeleeWeapon {         // in the game: HeroWeapon9
 }  // namespace
 
 void RegisterHeroWeapons(Classes<HeroWeapon>& classes) {
-  classes.Add<HeroGun>(80004);  // does no more than other guns
+  classes.Add<HeroGun>(80004);  // a plain gun
   classes.Add<HornetNest>(80009);
   classes.Add<LightningRodGun>(80013);
   classes.Add<ChargedPiercingGun>(80016);

@@ -85,7 +85,7 @@ void CWeaponComp::OnChangeHero(int oldHeroLevel, int oldHeroID, std::vector<Ref<
   if (replaced != oldWeapons.end() || hasFreeSlot) {
     const int id = EntSelf->RowWeapon();
     const int stronger = CarriedWeapon::GetStrengthWeapon(id);
-    // If his row's weapon has no stronger form, this is the first weapon that he has.
+    // An old rule, kept on purpose: if his row's weapon has no stronger form, this is the first weapon that he carries.
     const auto found = std::ranges::find_if(WeaponList(), [&](const auto& weapon) {
       return stronger == 0 || weapon->FirstFormID() == id || weapon->FirstFormID() == stronger;
     });
@@ -94,7 +94,8 @@ void CWeaponComp::OnChangeHero(int oldHeroLevel, int oldHeroID, std::vector<Ref<
 
   struct Wanted {
     int id, part;
-    bool isStartWeapon, isMain;
+    bool isStartWeapon;  // of the new hero
+    bool isMain;
   };
   std::vector<Wanted> wanted;
   for (auto weapon = oldWeapons.begin(); weapon != oldWeapons.end(); ++weapon) {

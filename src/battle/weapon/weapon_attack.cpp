@@ -1,10 +1,10 @@
 // When the weapons of a hero attack, and what that costs: cooldowns, energy, targets, beams and queued shots.
 //
 // From the trigger to the bullet:
-// 1. Player::FrameTick calls Attack(), and Shooting() starts a shooting state, such as "AttackPrev"
-//    (entity/shooting_states.cpp).
-// 2. For each shot, this state raises "AttackPrevEnd", and PushAttackBullet() queues the shot.
-// 3. TickShootList() calls the weapon's HeroWeapon, which makes the bullets (gun_volleys.cpp).
+// 1. While the trigger is held, Player::FrameTick calls Attack(). For a gun, StartShooting() puts the hero into a
+//    shooting state, such as "AttackPrev" (entity/shooting_states.cpp).
+// 2. For each shot, this state raises "AttackPrevEnd", and QueueShot() queues the shot.
+// 3. When the gun has cooled down, TickQueuedShots() calls its HeroWeapon, which makes the bullets (gun_volleys.cpp).
 //
 // Charges are in weapon_charge.cpp, and melee attacks in weapon_swings.cpp.
 #include <algorithm>
@@ -29,21 +29,21 @@
 
 void CWeaponComp::FrameTick() {
   BaseComponent::FrameTick();
-  if (HandWeaponData()) TickWeaponData(*HandWeaponData());
-  const auto tick = [this](const Ref<CarriedWeapon> weapon) {  // a copy: a shot may take the weapon from the hero
+  if (BareHands()) TickSwingAndCooldown(*BareHands());
+  const auto tick = [this](const Ref<CarriedWeapon> weapon) {  // a reference of its own: a shot may use up the weapon
     if (!weapon) return;
-    TickWeaponData(*weapon);
-    TickCumulateBullet(*weapon);
-    TickLaserState(*weapon);
-    TickShootList(*weapon);
+    TickSwingAndCooldown(*weapon);
+    TickStoredShots(*weapon);
+    TickBeam(*weapon);
+    TickQueuedShots(*weapon);
   };
-  tick(CurData());
+  tick(MainWeapon());
   for (const auto& secondary : std::vector(SecondWeaponDatas)) tick(secondary);
   for (const auto& carried : std::vector(WeaponList())) carried->HeroWeapon->FrameTick();
 }
 
-void CWeaponComp::TickWeaponData(WeaponData& weapon) {
-  UpdateWeaponDataAction(weapon);
+void CWeaponComp::TickSwingAndCooldown(WeaponData& weapon) {
+  TickSwing(weapon);
   if (weapon.isOnCD) weapon.UpdateCd();
 }
 
@@ -53,7 +53,7 @@ FP CWeaponComp::GetAttackSpeed(const WeaponData* weapon) const {
   return IsInHandMode() || !weapon ? FP(0) : weapon->GetAttackSpeed();
 }
 
-// With each weapon, a bonus of 20 % is 0.2 attacks more per second.
+// The hero's bonus is added, and doesn't multiply: with each weapon, 20 % are 0.2 attacks more per second.
 void CWeaponComp::UpdateFinalSpeed(WeaponData& weapon) const {
   weapon.FinalSpeed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + weapon.GetAttackSpeed();
 }
@@ -77,20 +77,20 @@ bool CWeaponComp::CheckMP(const WeaponData* weapon) const {
   if (!weapon) return false;
   const int cost = weapon->GetMPCost();
   if (cost > 0 && EntSelf->DataEntity->GetCurrentMPValue() < cost) return false;
-  // A gun that uses up stored shots needs one of them, too.
-  return weapon->GetRemoteAttackType() != WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne ||
-         (CurData() && CurData()->CumulateVal > 0);
+  if (!weapon->FiresStoredShotsSingly()) return true;
+  // An old rule, kept on purpose: even if `weapon` is the secondary one, the main weapon's stored shots count.
+  return MainWeapon() && MainWeapon()->CumulateVal > 0;
 }
 
 bool CWeaponComp::CostMP(WeaponData* weapon) {
   if (BattleContext::Get().mAtkNotNeedMP) return true;
   if (!CheckMP(weapon)) return false;
-  EntSelf->DataEntity->ChangeMPValue(weapon->GetMPCost());  // takes it away
+  EntSelf->DataEntity->ChangeMPValue(weapon->GetMPCost());  // subtracts it
   return true;
 }
 
 FP CWeaponComp::GetAttackRange(const WeaponData* weapon) const {
-  if (IsInHandMode() && HandWeaponData()) return HandWeaponData()->GetAttackRange();
+  if (IsInHandMode() && BareHands()) return BareHands()->GetAttackRange();
   return weapon ? weapon->GetAttackRange() : 0;
 }
 
@@ -99,7 +99,8 @@ void CWeaponComp::SwitchHand(const WeaponData* weapon, Hand hand) {
   SwitchSpeed(weapon);
 }
 
-// Takes back what the last weapon has added to the speed of the attack clips, and adds what this one gives.
+// Takes back what the last weapon has added to the speed of the attack clips, and adds what this one gives. In hand
+// mode, that is 0.
 void CWeaponComp::SwitchSpeed(const WeaponData* weapon) {
   AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
   machine.ChangeAttackSpeedAdd(-animSpeedBonus);
@@ -125,13 +126,13 @@ void CWeaponComp::ForceAnim(const char* state) { EntSelf->AnimComp->ForceState(s
 
 // False if the main weapon or a secondary one that shoots along hasn't attacked.
 bool CWeaponComp::Attack() {
-  const Ref<CarriedWeapon> weapon(CurData());
+  const Ref<CarriedWeapon> weapon(MainWeapon());
   if (weapon && !weapon->IsInvisibleWeapon()) EntSelf->ResumeVisible();
-  bool allAttacked = AttackByWeaponData(weapon.Get(), WeaponGroupType::MainWeapon);
+  bool allAttacked = AttackWith(weapon.Get(), WeaponGroupType::MainWeapon);
   for (const auto& secondary : std::vector(SecondWeaponDatas)) {
     if (secondary->GetAttackAIType() != WeaponAttackAIType::AttackAI_Trigger_FollowAttack) continue;
-    if (AttackByWeaponData(secondary.Get(), WeaponGroupType::SecondaryWeapon)) {
-      PushAttackBullet(secondary.Get());
+    if (AttackWith(secondary.Get(), WeaponGroupType::SecondaryWeapon)) {
+      QueueShot(secondary.Get());
     } else {
       allAttacked = false;
     }
@@ -141,15 +142,15 @@ bool CWeaponComp::Attack() {
 
 // Chooses between the weapon and the bare hands, and attacks. The hero uses his bare hands ("hand mode") if he has no
 // weapon or too little energy for a shot, and against enemies who are too near to shoot at.
-bool CWeaponComp::AttackByWeaponData(CarriedWeapon* weapon, WeaponGroupType group) {
+bool CWeaponComp::AttackWith(CarriedWeapon* weapon, WeaponGroupType group) {
   if (EntSelf->IsDead() || !EntSelf->AllowMove() || !EntSelf->AllowAttack) return false;
-  if (group == WeaponGroupType::SecondaryWeapon) return weapon->WpType == WeaponType::Gun && Shooting(*weapon);
+  if (group == WeaponGroupType::SecondaryWeapon) return weapon->WpType == WeaponType::Gun && StartShooting(*weapon);
 
   if (!weapon && !IsInHandMode()) SwitchHand(weapon, Hand::Bare);
-  const auto findTarget = [&] {
+  const auto findTarget = [&] {  // in hand mode, only as far as his hands reach
     EntSelf->SetAttackTarget(WorldMgr::Get()->FindTargetInRange(*EntSelf, GetAttackRange(weapon)));
   };
-  findTarget();  // in hand mode, only as far as his hands reach
+  findTarget();
   const bool canPunch = IsInHandMode() && EntSelf->AttackTarget();
   if (weapon && weapon->isOnCD && !canPunch) return false;
   if (weapon && IsInHandMode() && !canPunch && CheckMP(weapon)) {  // he has energy again
@@ -157,16 +158,17 @@ bool CWeaponComp::AttackByWeaponData(CarriedWeapon* weapon, WeaponGroupType grou
     findTarget();
   }
   FaceTarget();
-  if (IsInHandMode()) return AttackNoneWeapon();
+  if (IsInHandMode()) return Punch();
 
-  if (weapon->WpType == WeaponType::Sword) return NearAttack(*weapon);
+  if (weapon->WpType == WeaponType::Sword) return StartMeleeAttack(*weapon);
   if (weapon->WpType != WeaponType::Gun) return false;
   const Entity* const target = EntSelf->AttackTarget();
-  const bool isTooNear = target && HandWeaponData() &&
-                         EntSelf->Position().DistanceTo(target->Position()) <= HandWeaponData()->GetAttackRange();
-  if (!isTooNear) return Shooting(*weapon);
+  const bool isTooNear =
+      target && BareHands() && EntSelf->Position().DistanceTo(target->Position()) <= BareHands()->GetAttackRange();
+  if (!isTooNear) return StartShooting(*weapon);
+  // One blow with his bare hands, and then he holds his gun again.
   SwitchHand(weapon, Hand::Bare);
-  const bool punched = AttackNoneWeapon();
+  const bool punched = Punch();
   SwitchHand(weapon, Hand::WithWeapon);
   weapon->isOnCD = false;  // after a blow, the gun is ready at once
   return punched;
@@ -178,20 +180,15 @@ bool CWeaponComp::CheckAttackHand() const {
 }
 
 // He strikes once for each press of the trigger. If he has a target, the blow doesn't wait for the cooldown.
-bool CWeaponComp::AttackNoneWeapon() {
+bool CWeaponComp::Punch() {
   if (!CheckAttackHand()) return false;
   EntSelf->ResumeVisible();
   const bool ignoreCD = EntSelf->AttackTarget() != nullptr;
-  return AttackSword(HandWeaponData().Get(), ignoreCD);
+  return AttackSword(BareHands().Get(), ignoreCD);
 }
 
-void CWeaponComp::AttackNoMP(WeaponData& weapon) {
-  if (EntSelf->IsContinusAttackState) ExitLaserAttack(&weapon);
-  AttackNoneWeapon();
-}
-
-// True if the clip of the charge has started. False without a charge, during one, and if the clip "Prepare" comes
-// first.
+// For a weapon that charges, begins a charge unless one runs. True if the attack only goes on when the charge ends.
+// False if the caller has to go on: without a charge, during one, and to play the clip "Prepare" first.
 bool CWeaponComp::StartCharge(WeaponData& weapon) {
   if (!weapon.IsCumulateWeapon() || EntSelf->IsInCumulateState) return false;
   EntSelf->CumulatedTime = 0;
@@ -201,9 +198,9 @@ bool CWeaponComp::StartCharge(WeaponData& weapon) {
   return true;
 }
 
-// Starts the clip in which a gun shoots, or the charge before it. A secondary weapon has no clip: true means that its
-// shot can be queued.
-bool CWeaponComp::Shooting(CarriedWeapon& weapon) {
+// Starts the clip in which a gun shoots. If a charge or the clip "Prepare" has to come before it, starts that, and
+// returns false. A secondary weapon has no clip: true means that its shot can be queued.
+bool CWeaponComp::StartShooting(CarriedWeapon& weapon) {
   const AnimatorComp& anim = *EntSelf->AnimComp;
   const bool isBoomerangOut =
       weapon.GetRemoteAttackType() == WeaponRemoteAttackType::Boomerang && !EntSelf->WeaponHolded;
@@ -226,12 +223,13 @@ bool CWeaponComp::Shooting(CarriedWeapon& weapon) {
       ForceAnim("Idle");
       weapon.isOnCD = false;
     }
-    AttackNoMP(weapon);
+    if (EntSelf->IsContinusAttackState) EndBeam(&weapon);
+    Punch();
     return false;
   }
 
   // A charge, or the clip "Prepare", comes before the shot.
-  if (weapon.IsCumulateWeapon() && weapon.IsLaserWeapon() && !weapon.mXuliInited) CreateXuliEffect(weapon);
+  if (weapon.IsCumulateWeapon() && weapon.IsLaserWeapon() && !weapon.isChargeEffectShown) ShowChargeEffect(weapon);
   if (StartCharge(weapon)) return false;
   const AniFSMMachine_entity& machine = *anim.AniFSMMachine;
   if (weapon.NeedPrepare()) {
@@ -239,7 +237,7 @@ bool CWeaponComp::Shooting(CarriedWeapon& weapon) {
     return false;
   }
 
-  if (weapon.IsLaserWeapon() && !weapon.IsCumulateWeapon() && !EntSelf->IsContinusAttackState) EnterLaserAttack(weapon);
+  if (weapon.IsLaserWeapon() && !weapon.IsCumulateWeapon() && !EntSelf->IsContinusAttackState) LightBeam(weapon);
   const std::string walkingState = GetPlayer().GetMoveAttackStateName();
   ForceAnim(machine.CurStateName() == "Run" ? walkingState.c_str() : "AttackPrev");
   return true;
@@ -247,63 +245,61 @@ bool CWeaponComp::Shooting(CarriedWeapon& weapon) {
 
 void CWeaponComp::ExitAttack(WeaponData* weapon) {
   if (!weapon) return;
-  DisposeXuliEffect(*weapon);
-  ExitLaserAttack(weapon);
+  HideChargeEffect(*weapon);
+  EndBeam(weapon);
 }
 
 // --- lasers
-// Shooting() lights the beam of a plain laser, and OnLongPress() that of a laser with a charge. While a beam burns, the
-// hero's IsContinusAttackState is true.
+// StartShooting() lights the beam of a plain laser, and OnLongPress() that of a laser with a charge. While a beam
+// burns, the hero's IsContinusAttackState is true.
 
-void CWeaponComp::EnterLaserAttack(WeaponData& weapon) {
-  weapon.LaserContinueTime = 0;
-  DisposeXuliEffect(weapon);
-  CreateBullet(weapon);
+void CWeaponComp::LightBeam(WeaponData& weapon) {
+  weapon.timeSinceBeamPaid = 0;
+  HideChargeEffect(weapon);
+  weapon.beam = CreateBulletByID(weapon.GetBulletID(0), weapon.GetCritFac(),
+                                 EntSelf->GetBulletCreatePos(EntSelf->Position(), 0), &weapon);
+  weapon.beam->ForceResistBullet = weapon.IsResistBullet();
+  weapon.beam->IsElemBullet = weapon.IsElemWeapon();
   EntSelf->IsContinusAttackState = true;
 }
 
-// A beam costs as much energy as single shots would in the same time.
-void CWeaponComp::TickLaserState(WeaponData& weapon) {
+// A beam costs as much energy as single shots would in the same time. It ends when the hero has too little, and when
+// the trigger is released. (OnLongPress() ends beams with a charge.)
+void CWeaponComp::TickBeam(WeaponData& weapon) {
   if (!EntSelf->IsContinusAttackState || !weapon.IsLaserWeapon()) return;
-  weapon.LaserContinueTime += LogicFrameDeltaFP;
+  weapon.timeSinceBeamPaid += LogicFrameDeltaFP;
   const FP interval = weapon.ShotInterval();
-  if (weapon.LaserContinueTime >= interval) {
-    weapon.LaserContinueTime -= interval;
-    if (!CostMP(&weapon)) {  // he has too little energy
-      ExitLaserAttack(&weapon);
-      EntSelf->AnimComp->AniFSMMachine->ResumeHistory();
+  if (weapon.timeSinceBeamPaid >= interval) {
+    weapon.timeSinceBeamPaid -= interval;
+    if (!CostMP(&weapon)) {
+      EndBeam(&weapon);
+      EntSelf->AnimComp->AniFSMMachine->ResumeHistory();  // he stands or runs again
     }
   }
-  if (!GetPlayer().IsTriggerFire() && !weapon.IsCumulateWeapon()) ExitLaserAttack(&weapon);
+  if (!GetPlayer().IsTriggerFire() && !weapon.IsCumulateWeapon()) EndBeam(&weapon);
 }
 
-void CWeaponComp::ExitLaserAttack(WeaponData* weapon) {
+void CWeaponComp::EndBeam(WeaponData* weapon) {
   if (!weapon) return;
   EntSelf->IsContinusAttackState = false;
-  const auto beam = std::exchange(weapon->CurBullet, nullptr);
+  const auto beam = std::exchange(weapon->beam, nullptr);  // null: the weapon had none
   if (!beam) return;
   beam->DisposeAll();
-  if (beam->IsLaserBeam()) DisposeXuliEffect(*weapon);
+  if (beam->IsLaserBeam()) HideChargeEffect(*weapon);
 }
 
 void CWeaponComp::OnLongPress(WeaponData* weapon, bool isPressing) {
   if (!weapon) return;
   if (weapon->IsLaserWeapon() && weapon->IsCumulateWeapon()) {
-    if (isPressing && !EntSelf->IsContinusAttackState && CheckMP(weapon)) EnterLaserAttack(*weapon);
-    if (weapon->IsLongPress && !isPressing) ExitLaserAttack(weapon);
+    if (isPressing && !EntSelf->IsContinusAttackState && CheckMP(weapon)) LightBeam(*weapon);
+    if (weapon->wasTriggerHeld && !isPressing) EndBeam(weapon);
   }
-  weapon->IsLongPress = isPressing;
-}
-
-void CWeaponComp::CreateBullet(WeaponData& weapon) {
-  weapon.CurBullet = CreateBulletByID(weapon.GetBulletID(0), weapon.GetCritFac(),
-                                      EntSelf->GetBulletCreatePos(EntSelf->Position(), 0), &weapon);
-  weapon.CurBullet->ForceResistBullet = weapon.IsResistBullet();
+  weapon->wasTriggerHeld = isPressing;
 }
 
 Ref<BulletBaseEntity> CWeaponComp::CreateBulletByID(int bulletID, FP critFac, TSVector createPos,
                                                     WeaponData* weaponData) {
-  const bool faceTarget = weaponData, isSkill = !weaponData;
+  const bool isSkill = !weaponData, faceTarget = !isSkill;
   const auto made = WorldMgr::Get()->CreateEntityByTypeID(
       bulletID, ETypeEntity::Bullet, createPos, EntSelf->transform->GetRotation(),
       {.owner = EntSelf, .weaponData = Ref<WeaponData>(weaponData), .faceTarget = faceTarget});
@@ -320,37 +316,38 @@ Ref<BulletBaseEntity> CWeaponComp::CreateBulletByID(int bulletID, FP critFac, TS
 // --- queued shots
 
 // "AttackPrevEnd": the hero's shooting state releases a shot. The argument is the weapon.
-void CWeaponComp::OnAttack(const std::string&, int, const EventArgs& args) {
-  PushAttackBullet(args.empty() ? nullptr : args[0].Entity<WeaponData>());
+void CWeaponComp::OnShotReleased(const std::string&, int, const EventArgs& args) {
+  QueueShot(args.empty() ? nullptr : args[0].Entity<WeaponData>());
 }
 
-void CWeaponComp::PushAttackBullet(WeaponData* weapon) {
+void CWeaponComp::QueueShot(WeaponData* weapon) {
   if (!weapon || weapon->WpType != WeaponType::Gun || weapon->IsLaserWeapon() || IsInHandMode()) return;
   const auto& behavior = weapon->HeroWeapon;
-  if (weapon->IsIgnoreCD()) {  // nothing to wait for: it fires at once
+  if (weapon->IsIgnoreCD()) {  // it never cools down, so it fires at once
     if (behavior->AttackCondition() && CostMP(weapon)) behavior->Attack();
     return;
   }
   const bool isBoomerang = weapon->GetRemoteAttackType() == WeaponRemoteAttackType::Boomerang;
   if (isBoomerang && !EntSelf->WeaponHolded) return;  // it still flies
   const FP leastCharge = weapon->GetCumulateAttackMinTime();
-  if (weapon->IsCumulateWeapon() && leastCharge > 0 && EntSelf->LastCumulatedTime < leastCharge) return;
+  const bool isChargeTooShort = leastCharge > 0 && EntSelf->LastCumulatedTime < leastCharge;
+  if (weapon->IsCumulateWeapon() && isChargeTooShort) return;
   if (!behavior->AttackCondition()) return;
   ShootFuncList.push_back([this, behavior, weapon = Ref<WeaponData>(weapon)] {
     if (!behavior->AttackCondition()) return;  // again: the shot before this one may have changed it
     if (!CostMP(weapon.Get())) return;
     behavior->Attack();
-    weapon->LastShootTime = mTimerSys->AliveTime();
+    weapon->lastShotTime = mTimerSys->AliveTime();
   });
 }
 
 // Fires the first queued shot as soon as `weapon` has cooled down, even if it is a shot of another weapon.
-void CWeaponComp::TickShootList(WeaponData& weapon) {
+void CWeaponComp::TickQueuedShots(WeaponData& weapon) {
   const FP now = mTimerSys->AliveTime();
-  const bool isReady = now - weapon.LastShootTime >= GetCD(&weapon);
+  const bool isReady = now - weapon.lastShotTime >= GetCD(&weapon);
   if (ShootFuncList.empty() || !isReady) return;
   const auto shoot = ShootFuncList.front();
   ShootFuncList.erase(ShootFuncList.begin());
-  weapon.LastShootTime = now;
+  weapon.lastShotTime = now;
   shoot();
 }

@@ -21,76 +21,79 @@ FP PerMille(std::string_view text) { return FP(ParseInt(text).value_or(0)) / 100
 }  // namespace
 
 Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(const WeaponShot& shot) {
-  WeaponData& wpData = shot.weapon;
+  WeaponData& weapon = shot.weapon;
   Player& player = shot.player;
   const CustomTSTransform& hero = *player.transform;
   const ShotOrigin from = shot.from.value_or(ShotOrigin{hero.Right(), hero.Up(), hero.Forward(), hero.Position()});
   const std::size_t index = std::size_t(shot.index);
 
+  // Which bullet it is.
   int bulletID = shot.bulletID;
   if (bulletID < 1) {
     const bool isListed = shot.bullets && index < shot.bullets->size();
-    bulletID = isListed ? (*shot.bullets)[index] : wpData.GetBulletID(0);
+    bulletID = isListed ? (*shot.bullets)[index] : weapon.GetBulletID(0);
   }
 
   // Damage, size and knock-back, with the bonuses for the last charge.
   const FP charged = player.LastCumulatedTime;  // s
-  const FP critFac = wpData.GetCritFac() + wpData.GetCritFacAddByTime(charged);
-  auto scale = wpData.GetBulletScaleByTime(charged);
+  const FP critFac = weapon.GetCritFac() + weapon.GetCritFacAddByTime(charged);
+  auto scale = weapon.GetBulletScaleByTime(charged);
   const FP magnify = player.DataEntity->attribute->FazhangBulletMagnifyPercent.Value();
-  if (wpData.GetSubType() == WeaponSubType::Fazhang && magnify > 0) scale = scale.value_or(1) * (1 + magnify);
+  if (weapon.GetSubType() == WeaponSubType::Fazhang && magnify > 0) scale = scale.value_or(1) * (1 + magnify);
   const auto row = bulletID >= 1 ? CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(bulletID) : nullptr;
-  FP knockBack;  // 0 while the hero uses his bare hands: a late bullet of his volley
+  FP knockBack;  // stays 0 if the hero uses his bare hands by now, and this is a late bullet of his last volley
   if (!player.WeaponComp->IsInHandMode()) {
-    knockBack = wpData.GetBackRatio() + wpData.GetBackRatioAddByTime(charged) + (row ? PerMille(row->sBackRatio) : 0);
+    knockBack = weapon.GetBackRatio() + weapon.GetBackRatioAddByTime(charged) + (row ? PerMille(row->sBackRatio) : 0);
   }
 
-  const auto offsets = wpData.GetBulletOffset();
-  const TSVector offset = index < offsets.size() ? offsets[index] : TSVector();
+  // The shot shakes the camera, and pushes the hero forward, or back as a recoil. Each bullet of a volley does that.
   if (row && row->iFireCameraShakeType >= 0) {
     X2MBridge::Post(LMEvent_PlayCameraShake{.ShakeType = CameraShakeType(row->iFireCameraShakeType)});
   }
-  // The recoil repeats with each bullet of a volley.
-  if (const FP recoil = FP(wpData.GetFireOffset()) / 100; recoil != 0) {
-    player.SelfMoveBy(player.transform->Forward() * recoil, {.slipping = false});
+  const FP push = FP(weapon.GetFireOffset()) / 100;  // m
+  if (push != 0) {
+    player.SelfMoveBy(player.transform->Forward() * push, {.slipping = false});
     player.MoveComp->InvokePlayerMove();
   }
 
+  // The bullet leaves from its muzzle.
+  const auto offsets = weapon.GetBulletOffset();
+  const TSVector offset = index < offsets.size() ? offsets[index] : TSVector();
   const TSVector place = player.GetBulletCreatePos(from.pos, shot.index) + player.GetOffsetPos(offset);
   const Ref<BaseEntity> made = WorldMgr::Get()->CreateEntityByTypeID(
       bulletID, ETypeEntity::Bullet, place, shot.rot,
-      {.owner = &player, .weaponData = Ref<WeaponData>(&wpData), .faceTarget = false});
+      {.owner = &player, .weaponData = Ref<WeaponData>(&weapon), .faceTarget = false});
   const Ref<BulletBaseEntity> bullet(dynamic_cast<BulletBaseEntity*>(made.Get()));
   if (!bullet) return nullptr;
-  const bool muzzleTurnsWithHero = wpData.BulletPosUsePlayerInfo();
+  const bool muzzleTurnsWithHero = weapon.BulletPosUsePlayerInfo();
   if (!muzzleTurnsWithHero) {  // the bullet leaves as if he still stood as at the start of the volley
     bullet->SetPosition(
         player.GetBulletRelativeCreatePos(from.pos, from.right, from.up, from.forward, offset, shot.index));
     bullet->transform->SetRotation(shot.rot);
   }
-  bullet->DistanceRange += wpData.GetRangeAddByTime(charged);
+  bullet->DistanceRange += weapon.GetRangeAddByTime(charged);
   bullet->Initialize(shot.showEffect);
   if (scale) bullet->SetScale(*scale);
-  if (wpData.IsTraceTarget()) {
+  if (weapon.IsTraceTarget()) {
     Entity* const target = player.AttackTarget();
     bullet->TraceTarget = target;
     bullet->TraceTargetList.clear();
     if (target) bullet->TraceTargetList.push_back(target);
   }
 
-  // What the bullet's hits do is fixed now, whatever happens to the hero later.
+  // What the bullet's hits do is fixed now. It doesn't change with the hero's attributes.
   const auto snapshot = Make<BulletAttack>(BulletAttack::Args{.entity = &player,
                                                               .bulletid = bulletID,
                                                               .critFac = critFac,
-                                                              .extraHurt = wpData.GetAttackAddByTime(charged),
+                                                              .extraHurt = weapon.GetAttackAddByTime(charged),
                                                               .hitEffectID = shot.hitEffectID});
   snapshot->SetBackRatio(knockBack);
-  snapshot->CritDebuffID = wpData.GetCritDebuffID();
+  snapshot->CritDebuffID = weapon.GetCritDebuffID();
   snapshot->SrcWeaponType = WeaponType::Gun;
-  const int debuff = wpData.GetDebuffID();
+  const int debuff = weapon.GetDebuffID();
   if (debuff >= 1) snapshot->AddDebuff(debuff);
   snapshot->SetIsElem(debuff >= 1 || snapshot->CritDebuffID >= 1);
-  if (const int rate = wpData.GetAttackAddCirtByTime(charged); rate >= 1) snapshot->CritRate += rate;
+  if (const int rate = weapon.GetAttackAddCirtByTime(charged); rate >= 1) snapshot->CritRate += rate;
   bullet->AttrSet(snapshot);
   return bullet;
 }

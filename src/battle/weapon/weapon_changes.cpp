@@ -35,45 +35,45 @@ CarriedWeapon* CWeaponComp::OnPickWeapon(int id, const WeaponPick& how) {
   const Change change = Add(Make<CarriedWeapon>(id, player), SlotCount());
   const auto& [old, fresh] = change;
   const bool lostItsSlot = old && std::ranges::find(WeaponList(), old) == WeaponList().end();  // all were full
-  if (lostItsSlot) {
-    player.BattleData().RemoveItem(old->FirstFormID(), how.createPos, how.randomPartPos);  // drops it
-    // Before OnMainWeaponChanged(): a part only drops while its weapon still counts as the main one.
-    OnThrowWeapon(*old, how.createPos, how.randomPartPos);
-  }
+  // This comes before OnMainWeaponChanged(), since a part only drops while its weapon still counts as the main one.
+  if (lostItsSlot) Drop(*old, how);
   OnMainWeaponChanged(change, how.pickOnMap);
   OnSecondaryWeaponChanged(how.pickOnMap);
   player.BattleData().OnPickWeapon(id);
   fresh->HeroWeapon->WeaponPickUp();
-  PlayActiveDisableWeaponEff(fresh.Get(), Use::Begins);
-  PlayActiveDisableWeaponEff(old.Get(), Use::Ends);
+  ShowUseEffect(fresh.Get(), Use::Begins);
+  ShowUseEffect(old.Get(), Use::Ends);
   ReportWeapons();
   return fresh.Get();
 }
 
 void CWeaponComp::NotifyLost(CarriedWeapon& weapon) { weapon.HeroWeapon->WeaponThrow(); }
 
-void CWeaponComp::OnThrowWeapon(CarriedWeapon& old, TSVector createPos, bool randomPos) {
-  old.IsBeThrow = true;
-  NotifyLost(old);
-  ThrowPartByWeapon(old, createPos, randomPos);
+void CWeaponComp::Drop(CarriedWeapon& weapon, const WeaponPick& how) {
+  // A weapon with several forms lies on the ground in its first form.
+  GetPlayer().BattleData().RemoveItem(weapon.FirstFormID(), how.createPos, how.randomPartPos);
+  weapon.IsBeThrow = true;
+  NotifyLost(weapon);
+  DropPart(weapon, how.createPos, how.randomPartPos);
 }
 
-void CWeaponComp::ThrowPartByWeapon(CarriedWeapon& weapon, TSVector createPos, bool randomPos) {
+void CWeaponComp::DropPart(CarriedWeapon& weapon, TSVector createPos, bool randomPos) {
   const int part = weapon.Part->PartId;
   if (!weapon.IsMainWeapon || part == 0) return;
   if (InstallWeaponPart(&weapon, noPart) != WeaponPartErr::Succ) return;
-  GetPlayer().BattleData().RemoveItem(part, createPos - TSVector{0.5_fp, 0.5_fp, 0}, randomPos);  // drops it
+  const TSVector besideTheWeapon = createPos - TSVector{0.5_fp, 0.5_fp, 0};
+  GetPlayer().BattleData().RemoveItem(part, besideTheWeapon, randomPos);  // drops it
 }
 
 void CWeaponComp::DestroyMainWeapon(TSVector createPos, AfterLoss then) {
-  if (!CurData()) return;
+  if (!MainWeapon()) return;
   const Change change = RemoveMain();
   NotifyLost(*change.before);
   constexpr bool randomPos = true;
-  ThrowPartByWeapon(*change.before, createPos, randomPos);
+  DropPart(*change.before, createPos, randomPos);
   OnMainWeaponChanged(change);
   if (then == AfterLoss::NextWeapon) ChangeWeapon(0);
-  if (!CurData()) ReportWeapons();  // for a next weapon, OnWeaponChanged() has done it
+  if (!MainWeapon()) ReportWeapons();  // if he has another weapon now, Activate() has reported them
 }
 
 // Only the main weapon needs more than NotifyLost(), since no other has changed the hero's clips and attributes.
@@ -89,7 +89,7 @@ void CWeaponComp::ChangeWeapon() {
   if (CheckWeaponLocked()) return;
   const int next = CurIndex() + 1;
   ChangeWeapon(next < int(WeaponList().size()) ? next : 0);
-  if (CurData()) CurData()->HeroWeapon->OnChange();
+  if (MainWeapon()) MainWeapon()->HeroWeapon->OnChosen();
   CSoundMgr::LPlaySound(changeSound);
 }
 
@@ -98,8 +98,8 @@ void CWeaponComp::ChangeWeapon(int index) { OnSelected(Select(index)); }
 void CWeaponComp::OnSelected(const Change& change) {
   OnMainWeaponChanged(change);
   OnSecondaryWeaponChanged();
-  PlayActiveDisableWeaponEff(change.now.Get(), Use::Begins);
-  PlayActiveDisableWeaponEff(change.before.Get(), Use::Ends);
+  ShowUseEffect(change.now.Get(), Use::Begins);
+  ShowUseEffect(change.before.Get(), Use::Ends);
 }
 
 bool CWeaponComp::Replace2NewWeapon(int oldUID, int newID) {
@@ -116,7 +116,7 @@ bool CWeaponComp::Replace2NewWeapon(int oldUID, int newID) {
 }
 
 void CWeaponComp::ChangeTransforWeaponNext() {
-  const Weapon weapon = CurData();
+  const Weapon weapon = MainWeapon();
   if (!weapon || !weapon->IsTransforWeapon) {
     return Diagnostic::Error("[CWeaponComp]切换变换武器失败 weaponId:{0}", weapon ? weapon->ID : 0);
   }
@@ -149,11 +149,11 @@ void CWeaponComp::Deactivate(CarriedWeapon& weapon) {
   ShootFuncList.clear();
   ExitAttack(&weapon);
   ClearHitInfos(weapon);
-  RemoveColliderAI(weapon);
+  RemoveHurtingAreas(weapon);
 
   CEntityData& data = *EntSelf->DataEntity;
   const int64_t maxHP = data.MaxHP, hp = data.CurrentHP, maxEnergy = data.MpMax, energy = data.CurrentMP;
-  RemoveSkills(weapon);
+  TakeSkillsBack(weapon);
   if (weapon.IsMainWeapon) weapon.OnWeaponNoMainUse();
   weapon.IsMainWeapon = false;
 
@@ -162,7 +162,7 @@ void CWeaponComp::Deactivate(CarriedWeapon& weapon) {
   const int64_t lostMaxHP = maxHP - data.MaxHP, lostMaxEnergy = maxEnergy - data.MpMax;
   if (lostMaxEnergy > 0) {
     const int64_t left = energy - lostMaxEnergy;
-    data.ChangeMPValue(data.CurrentMP - left);  // takes the difference away
+    data.ChangeMPValue(data.CurrentMP - left);  // subtracts this: `left` remains, or 0
   }
   if (lostMaxHP <= 0 || hp <= 1) return;
   data.CurrentHP = std::max<int64_t>(hp - lostMaxHP, 1);
@@ -219,21 +219,20 @@ void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
   }
 
   // The shapes of its swings. A hero with a gun or without a weapon strikes with his bare hands.
-  NearData.clear();
-  NearCumulateAtkData = nullptr;
+  swingShapes.clear();
+  chargedSwingShape = nullptr;
   if (weapon && weapon->WpType == WeaponType::Sword) {
-    SetFxData(*weapon);
-    if (weapon->mFxBean) NearData.emplace_back(*weapon->mFxBean);
-    for (const SwingFx& more : weapon->MoreFxBean) NearData.emplace_back(*more.row);
-    if (weapon->mCumulateAtkFxBean)
-      NearCumulateAtkData = std::make_shared<EffectShapeData>(*weapon->mCumulateAtkFxBean);
+    ReadSwingEffects(*weapon);
+    if (weapon->swingFx) swingShapes.emplace_back(*weapon->swingFx);
+    for (const SwingFx& more : weapon->moreSwingFx) swingShapes.emplace_back(*more.row);
+    if (weapon->chargedSwingFx) chargedSwingShape = std::make_shared<EffectShapeData>(*weapon->chargedSwingFx);
   } else {
     InitHandData();
   }
 
-  SendChangeView(old, weapon, WeaponGroupType::MainWeapon);
-  ClearSecondaryWeapon(weapon);
-  OnWeaponChanged(weapon, pickOnMap);
+  PostWeaponChange(old, weapon, WeaponGroupType::MainWeapon);
+  ForgetSecondaryWeapon(weapon);
+  Activate(weapon, pickOnMap);
 }
 
 // Weapons that the hero carries, but doesn't hold, may bring a secondary weapon. He has only that of the first slot
@@ -243,68 +242,72 @@ void CWeaponComp::OnSecondaryWeaponChanged(bool pickOnMap) {
   for (std::size_t slot = 0; slot < WeaponList().size() && !secondary; ++slot) {
     const auto& carried = WeaponList()[slot];
     if (int(slot) == CurIndex() || carried->GetSecondWeaponId() == 0) continue;
-    auto& brought = weaponRelationMap[carried->ID];  // null: `carried` brings it for the first time
+    auto& brought = secondaryOf[carried->ID];  // null: `carried` brings it for the first time
     if (!brought) brought = Make<CarriedWeapon>(carried->GetSecondWeaponId(), GetPlayer());
     secondary = brought;
   }
   const Ref<CarriedWeapon> old = SecondWeaponDatas.empty() ? nullptr : SecondWeaponDatas[0];
   if (old && old != secondary) Deactivate(*old);
-  SendChangeView(old.Get(), secondary.Get(), WeaponGroupType::SecondaryWeapon);
-  OnWeaponChanged(secondary.Get(), pickOnMap);
+  PostWeaponChange(old.Get(), secondary.Get(), WeaponGroupType::SecondaryWeapon);
+  Activate(secondary.Get(), pickOnMap);
   SecondWeaponDatas.clear();
   if (secondary) SecondWeaponDatas.push_back(secondary);
 }
 
-// `weapon` is in his hand now, and so it no longer brings its secondary weapon. When he puts it away again, it brings a
-// new one.
-void CWeaponComp::ClearSecondaryWeapon(CarriedWeapon* weapon) {
-  const auto entry = weapon ? weaponRelationMap.find(weapon->ID) : weaponRelationMap.end();
-  if (entry == weaponRelationMap.end()) return;
-  RemoveColliderAI(*entry->second);
-  weaponRelationMap.erase(entry);
+// `weapon` is in his hand now, so it no longer brings its secondary weapon. When he puts it away again, it brings a new
+// one.
+void CWeaponComp::ForgetSecondaryWeapon(CarriedWeapon* weapon) {
+  const auto entry = weapon ? secondaryOf.find(weapon->ID) : secondaryOf.end();
+  if (entry == secondaryOf.end()) return;
+  RemoveHurtingAreas(*entry->second);
+  secondaryOf.erase(entry);
 }
 
-void CWeaponComp::OnWeaponChanged(CarriedWeapon* weapon, bool pickOnMap) {
+void CWeaponComp::Activate(CarriedWeapon* weapon, bool pickOnMap) {
   if (!weapon) return;
-  if (EntSelf->IsSelf && weapon->IsMainWeapon) {
+  if (EntSelf->IsSelf && weapon->IsMainWeapon) {  // shows or hides the button that changes the weapon's form
     OnceViewExists([this, show = weapon->IsTransforWeapon] {
       X2MBridge::Post(LMEvent_ChangeTransforWeaponView{.View = EntSelf->EntView, .IsShowTransforBtn = show});
     });
   }
-  CreateColliderAI(*weapon);
+  CreateHurtingAreas(*weapon);
+
+  // Releases the views of the bullets that were loaded when the weapon was in use before, and loads them again.
   if (!weapon->PreloadBullets.empty()) X2MBridge::Post(LMEvent_UnUseBullets{.BulletIDs = weapon->PreloadBullets});
   weapon->PreloadBullets = weapon->GetPreloadBullets();
   if (!weapon->PreloadBullets.empty()) X2MBridge::Post(LMEvent_PreloadBullets{.BulletIDs = weapon->PreloadBullets});
-  ExitLaserAttack(weapon);
 
-  // Its charge starts at 1: a gun that uses up stored shots can fire at once. If the hero has found it on the ground,
-  // its bar begins full, though only one shot is stored.
-  weapon->AtkData_CumulateAttack = nullptr;
-  const WeaponRemoteAttackType type = weapon->GetRemoteAttackType();
-  const bool firesSingly = type == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
-  if (type == WeaponRemoteAttackType::CumulateBulletNotAttack || firesSingly) {
-    SetCumulateInfo(*weapon, 1);
-    const bool isBarShown = std::exchange(weapon->IsCumulateBulletUIShow, true);
-    const int fullGrids = firesSingly && pickOnMap ? weapon->GetCumulateGridNum() : 0;
-    if (!isBarShown) SetCumulateBulletUIShow(*weapon, true, fullGrids);
-  } else if (type == WeaponRemoteAttackType::CummulateBulletAttack) {
-    weapon->AtkData_CumulateAttack = std::make_shared<ChargeByShootingData>();
-    weapon->AtkData_CumulateAttack->Parse(weapon->GetAttackExtraParam());
-    SetCumulateInfoByCumulateAttack(*weapon, 1);
-  } else {
-    SetCumulateInfo(*weapon, 1);
-    weapon->IsCumulateBulletUIShow = false;
-    SetCumulateBulletUIShow(*weapon, false);
-  }
-
+  EndBeam(weapon);
+  ResetCharge(*weapon, pickOnMap);
   RestartSpellCharge();
-  RefreshSkills(*weapon);
+  GiveSkills(*weapon);
   ReportWeapons();
+}
+
+// Each charge starts at 1, so a gun that uses up stored shots can fire at once.
+void CWeaponComp::ResetCharge(CarriedWeapon& weapon, bool pickOnMap) {
+  weapon.chargeByShooting = nullptr;
+  if (weapon.StoresShots()) {
+    SetCumulateInfo(weapon, 1);
+    const bool wasBarShown = std::exchange(weapon.isChargeBarShown, true);
+    // An old rule, kept on purpose: if the hero has found the gun on the ground, its bar begins full, though only one
+    // shot is stored.
+    const int fullGrids = weapon.FiresStoredShotsSingly() && pickOnMap ? weapon.GetCumulateGridNum() : 0;
+    if (!wasBarShown) SetCumulateBulletUIShow(weapon, true, fullGrids);
+  } else if (weapon.GetRemoteAttackType() == WeaponRemoteAttackType::CummulateBulletAttack) {
+    weapon.chargeByShooting = std::make_shared<ChargeByShootingData>();
+    weapon.chargeByShooting->Parse(weapon.GetAttackExtraParam());
+    SetCumulateInfoByCumulateAttack(weapon, 1);
+  } else {
+    SetCumulateInfo(weapon, 1);
+    weapon.isChargeBarShown = false;
+    SetCumulateBulletUIShow(weapon, false);
+  }
 }
 
 // Gives the hero the weapon's passive skills. SkillList has only those that he didn't know before: they go with the
 // weapon.
-void CWeaponComp::RefreshSkills(CarriedWeapon& weapon) {
+void CWeaponComp::GiveSkills(CarriedWeapon& weapon) {
   const auto knows = [&](int skill) { return EntSelf->SkillAgent->GetSkillByID(skill) != nullptr; };
   for (const int skill : weapon.GetAddSkills()) {
     if (knows(skill)) continue;
@@ -317,7 +320,7 @@ void CWeaponComp::KeepSkill(int skill) {
   for (const auto& weapon : WeaponsInUse()) std::erase(weapon->SkillList, skill);
 }
 
-void CWeaponComp::RemoveSkills(CarriedWeapon& weapon) {
+void CWeaponComp::TakeSkillsBack(CarriedWeapon& weapon) {
   const auto skills = std::exchange(weapon.SkillList, {});
   for (std::size_t i = skills.size(); i-- > 0;) EntSelf->RemovePassiveSkill(skills[i]);
 }

@@ -1,5 +1,8 @@
-// Weapons that charge: what a charge adds to an attack, how it grows, and how the player sees it. A charge grows while
-// the trigger is held, by itself (stored shots), or with each shot. gun_volleys.cpp has what a shot takes from it.
+// Weapons that charge: what a charge adds to an attack, how it grows, and how the player sees it. There are three
+// kinds:
+// - most weapons charge while the trigger is held. The state "Cumulate" measures the time (entity/charge_states.cpp)
+// - some guns store shots while the trigger is free: TickStoredShots()
+// - some guns charge by shooting: HeroGun::AttackCumulate()
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
@@ -92,55 +95,61 @@ FP WeaponData::GetCumulateClipLen(std::string_view stateName) const {
 
 // --- how a charge grows
 
-// A gun that stores shots gets another one after each interval, while the hero neither attacks nor holds the trigger.
-void CWeaponComp::TickCumulateBullet(WeaponData& weapon) {
-  const WeaponRemoteAttackType type = weapon.GetRemoteAttackType();
-  const bool firesSingly = type == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
-  const bool storesShots = firesSingly || type == WeaponRemoteAttackType::CumulateBulletNotAttack;
-  if (!storesShots) return;
-  if (EntSelf->AnimComp->IsAttacking()) return DisposeXuliEffect(weapon);
+bool WeaponData::FiresStoredShotsSingly() const {
+  return GetRemoteAttackType() == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
+}
+bool WeaponData::StoresShots() const {
+  return FiresStoredShotsSingly() || GetRemoteAttackType() == WeaponRemoteAttackType::CumulateBulletNotAttack;
+}
+FP WeaponData::GetStoringTime() const { return FiresStoredShotsSingly() ? GetCumulateEachTime() : ShotInterval(); }
+int WeaponData::GetMostStoredShots() const { return FiresStoredShotsSingly() ? GetCumulateGridNum() : GetBulletNum(); }
+
+// Stores shots while the hero neither attacks nor holds the trigger.
+void CWeaponComp::TickStoredShots(WeaponData& weapon) {
+  if (!weapon.StoresShots()) return;
+  if (EntSelf->AnimComp->IsAttacking()) return HideChargeEffect(weapon);
   if (GetPlayer().IsTriggerFire()) return;
-  weapon.CumulateBulletTime += LogicFrameDeltaFP;
-  const FP interval = firesSingly ? weapon.GetCumulateEachTime() : weapon.ShotInterval();
-  if (weapon.CumulateBulletTime < interval) return;
-  weapon.CumulateBulletTime -= interval;
-  const int limit = firesSingly ? weapon.GetCumulateGridNum() : weapon.GetBulletNum();
+  weapon.timeSinceStoredShot += LogicFrameDeltaFP;
+  const FP storingTime = weapon.GetStoringTime();
+  if (weapon.timeSinceStoredShot < storingTime) return;
+  weapon.timeSinceStoredShot -= storingTime;
+  const int limit = weapon.GetMostStoredShots();
   if (weapon.CumulateVal >= limit) return;
   SetCumulateInfo(weapon, weapon.CumulateVal + 1);
-  if (weapon.CumulateVal == limit) CreateXuliEffect(weapon);  // shows that it is full
+  if (weapon.CumulateVal == limit) ShowChargeEffect(weapon);  // the player sees that it is full
 }
 
 void CWeaponComp::SetCumulateInfo(WeaponData& weapon, int cumulateVal) {
   weapon.UpdateCumulateVal(cumulateVal);
-  OnCumulateInfoChange(weapon, weapon.GetCumulateGridNum());
+  ShowChargeSteps(weapon, weapon.GetCumulateGridNum());
 }
 
-// For guns whose charge grows with each shot. A full charge is shown by an effect.
+// For guns that charge by shooting. They show a full charge by an effect.
 void CWeaponComp::SetCumulateInfoByCumulateAttack(WeaponData& weapon, int cumulateVal) {
   weapon.UpdateCumulateVal(cumulateVal);
-  const auto data = weapon.AtkData_CumulateAttack;
+  const auto data = weapon.chargeByShooting;
   if (!data) return;
-  OnCumulateInfoChange(weapon, data->GridNum);
-  if (const auto shown = std::exchange(weapon.CumulateFullEffect, nullptr)) EntSelf->DisposeEffect(shown.Get());
-  if (data->GridNum == cumulateVal && weapon.GetCumulateFullFxID() > 0) {
-    weapon.CumulateFullEffect = EntSelf->CreatePhysicEffectByID(weapon.GetCumulateFullFxID());
+  ShowChargeSteps(weapon, data->GridNum);
+  if (const auto shown = std::exchange(weapon.fullChargeEffect, nullptr)) EntSelf->DisposeEffect(shown.Get());
+  const bool isFull = cumulateVal == data->GridNum;
+  if (isFull && weapon.GetCumulateFullFxID() > 0) {
+    weapon.fullChargeEffect = EntSelf->CreatePhysicEffectByID(weapon.GetCumulateFullFxID());
   }
 }
 
-void CWeaponComp::OnCumulateInfoChange(WeaponData& weapon, int maxGridNum) {
+void CWeaponComp::ShowChargeSteps(WeaponData& weapon, int maxGridNum) {
   SendChangeCostMpView(dynamic_cast<CarriedWeapon*>(&weapon));
   X2MBridge::Post(LMEvent_CumulateNumChange{
       .View = EntSelf->EntView, .GridNum = weapon.CumulateVal, .MaxGridNum = maxGridNum, .IsShow = true});
 }
 
 void CWeaponComp::SetCumulateBulletUIShow(const WeaponData& weapon, bool show, int fullGrids) {
-  if (weapon.GetRemoteAttackType() == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne) {
-    PostChargeBar(weapon, show, weapon.GetCumulateEachTime(), weapon.GetCumulateGridNum(), fullGrids);
-  } else {  // the bar fills one frame early
-    PostChargeBar(weapon, show, weapon.ShotInterval() - LogicFrameDeltaFP, weapon.GetBulletNum(), fullGrids);
-  }
+  // An old rule, kept on purpose: if the gun fires all stored shots together, the bar fills one frame early.
+  const FP early = weapon.FiresStoredShotsSingly() ? FP(0) : LogicFrameDeltaFP;
+  PostChargeBar(weapon, show, weapon.GetStoringTime() - early, weapon.GetMostStoredShots(), fullGrids);
 }
 
+// eachTime: s in which a step of the bar fills. fullGrids: steps that are full at the beginning.
 void CWeaponComp::PostChargeBar(const WeaponData& weapon, bool show, FP eachTime, int grids, int fullGrids) {
   constexpr int singleGrids = 1;
   X2MBridge::Post(LMEvent_CumulateStateChange{.View = EntSelf->EntView,
@@ -167,24 +176,24 @@ void CWeaponComp::SetSpellCharge(const WeaponData& weapon, bool on) {
 
 // The charge starts again with each weapon that the hero takes in his hand, and after his revival.
 void CWeaponComp::RestartSpellCharge() {
-  if (isSpellCharging && CurData()) SetSpellCharge(*CurData(), true);
+  if (isSpellCharging && MainWeapon()) SetSpellCharge(*MainWeapon(), true);
 }
 
 // A hero without a weapon or without life gets nothing. RestartSpellCharge() starts the charge again later.
 void CWeaponComp::OnCumulateFull(FP) {
-  if (CurData() && !EntSelf->IsDead()) EntSelf->DispatchEvent(EntityEvent::CumulateFull, 0);
+  if (MainWeapon() && !EntSelf->IsDead()) EntSelf->DispatchEvent(EntityEvent::CumulateFull, 0);
 }
 
 void CWeaponComp::OnCumulateWeaponChange() { X2MBridge::Post(LMEvent_CumulateWeaponChange{.View = EntSelf->EntView}); }
 
-// Xuli: the charge of the weapon. The extra parameter of its row is the id of the effect.
-void CWeaponComp::CreateXuliEffect(WeaponData& weapon) {
+// The extra parameter of the weapon's row is the id of the effect.
+void CWeaponComp::ShowChargeEffect(WeaponData& weapon) {
   const auto id = ParseInt(weapon.GetExtraParam());
   if (!id) return;
-  weapon.mXuliInited = true;
+  weapon.isChargeEffectShown = true;
   const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(*id);
   if (!fx) return;
-  weapon.mXuliEffect = WorldMgr::Get()->CreateEffect<PureEffectEntity>(
+  weapon.chargeEffect = WorldMgr::Get()->CreateEffect<PureEffectEntity>(
       {.pos = EntSelf->Position(),
        .rot = EntSelf->transform->GetRotation(),
        .offsetPos = EntSelf->OffsetBullet.empty() ? TSVector() : EntSelf->OffsetBullet[0],
@@ -192,12 +201,12 @@ void CWeaponComp::CreateXuliEffect(WeaponData& weapon) {
        .caller = EntSelf});
 }
 
-void CWeaponComp::DisposeXuliEffect(WeaponData& weapon) {
-  if (const auto effect = std::exchange(weapon.mXuliEffect, nullptr)) effect->DisposeAll();
-  weapon.mXuliInited = false;
+void CWeaponComp::HideChargeEffect(WeaponData& weapon) {
+  if (const auto effect = std::exchange(weapon.chargeEffect, nullptr)) effect->DisposeAll();
+  weapon.isChargeEffectShown = false;
 }
 
-// A melee weapon is shown larger while it charges. Every second frame is enough.
+// A melee weapon is shown larger while it charges. It is enough if it grows in every second frame.
 void CWeaponComp::OnCumulateTimeUpdate() {
   const auto weapon = GetCurWeaponData();
   if (!weapon || weapon->WpType != WeaponType::Sword || WorldMgr::Get()->CurTick % 2 != 0) return;

@@ -30,7 +30,7 @@ void CWeaponComp::CallAwake() {
   BaseComponent::CallAwake();
   EntSelf = dynamic_cast<Entity*>(mEntity);
   mTimerSys = TimerSystem::Get();
-  EntSelf->AddEvent(EntityEvent::AttackPrevEnd, {this, &CWeaponComp::OnAttack});
+  EntSelf->AddEvent(EntityEvent::AttackPrevEnd, {this, &CWeaponComp::OnShotReleased});
 }
 
 void CWeaponComp::CallDestroy() {
@@ -41,15 +41,15 @@ void CWeaponComp::CallDestroy() {
     if (!worldEnds) NotifyLost(*weapon);
   }
   SecondWeaponDatas.clear();
-  weaponRelationMap.clear();
-  if (EntSelf) EntSelf->RemoveEvent(EntityEvent::AttackPrevEnd, {this, &CWeaponComp::OnAttack});
+  secondaryOf.clear();
+  if (EntSelf) EntSelf->RemoveEvent(EntityEvent::AttackPrevEnd, {this, &CWeaponComp::OnShotReleased});
 }
 
 void CWeaponComp::InitHandData() {
   if (fists) return;
   fists = Make<CarriedWeapon>(HandWeaponID, GetPlayer());
-  SetFxData(*fists);
-  if (fists->mFxBean) HandNearData = std::make_shared<EffectShapeData>(*fists->mFxBean);
+  ReadSwingEffects(*fists);
+  if (fists->swingFx) punchShape = std::make_shared<EffectShapeData>(*fists->swingFx);
 }
 
 Player& CWeaponComp::GetPlayer() const { return dynamic_cast<Player&>(*mEntity); }
@@ -87,7 +87,7 @@ void CWeaponComp::OnRoleDead() {
 
 std::vector<Ref<CarriedWeapon>> CWeaponComp::WeaponsInUse() const {
   auto weapons = SecondWeaponDatas;
-  for (const auto& weapon : {HandWeaponData(), CurData()}) {
+  for (const auto& weapon : {BareHands(), MainWeapon()}) {
     if (weapon) weapons.push_back(weapon);
   }
   return weapons;
@@ -101,16 +101,16 @@ void CWeaponComp::CancelAttacks() {
 }
 void CWeaponComp::StopWeapons() {
   CancelAttacks();
-  for (const auto& weapon : WeaponsInUse()) RemoveColliderAI(*weapon);
+  for (const auto& weapon : WeaponsInUse()) RemoveHurtingAreas(*weapon);
 }
 void CWeaponComp::RestartWeapons() {
-  for (const auto& weapon : WeaponsInUse()) CreateColliderAI(*weapon);
+  for (const auto& weapon : WeaponsInUse()) CreateHurtingAreas(*weapon);
   RestartSpellCharge();
 }
 
-// Shows the secondary weapons as active again.
+// The views show the secondary weapon as active again.
 void CWeaponComp::OnRoleReviveSucc() {
-  for (const auto& [id, weapon] : weaponRelationMap) PlayActiveDisableWeaponEff(weapon.Get(), Use::Begins);
+  for (const auto& [id, weapon] : secondaryOf) ShowUseEffect(weapon.Get(), Use::Begins);
 }
 
 // --- what the views are told
@@ -141,7 +141,7 @@ WeaponViewData CWeaponComp::GetViewState(const CarriedWeapon* weapon) const {
           .HasSecondWeapon = weapon->IsSecondWeapon()};
 }
 
-void CWeaponComp::SendChangeView(CarriedWeapon* old, CarriedWeapon* weapon, WeaponGroupType group) {
+void CWeaponComp::PostWeaponChange(CarriedWeapon* old, CarriedWeapon* weapon, WeaponGroupType group) {
   OnceViewExists([this, old = GetViewState(old), weapon = GetViewState(weapon), group] {
     X2MBridge::Post(LMEvent_ChangeWeaponView{.View = EntSelf->EntView,
                                              .IsSelf = EntSelf->IsSelf,
@@ -156,22 +156,22 @@ void CWeaponComp::SendChangeCostMpView(const CarriedWeapon* weaponData) {
   X2MBridge::Post(LMEvent_ChangeWeaponCostMpView{.weaponData = GetViewState(weaponData)});
 }
 
-void CWeaponComp::RemoveColliderAI(CarriedWeapon& weapon) {
-  EntSelf->DisposeEffectList(std::exchange(weapon.ColliderEffect, {}));
+void CWeaponComp::RemoveHurtingAreas(CarriedWeapon& weapon) {
+  EntSelf->DisposeEffectList(std::exchange(weapon.hurtingAreas, {}));
 }
-void CWeaponComp::CreateColliderAI(CarriedWeapon& weapon) {
-  RemoveColliderAI(weapon);
+void CWeaponComp::CreateHurtingAreas(CarriedWeapon& weapon) {
+  RemoveHurtingAreas(weapon);
   if (weapon.GetAttackAIType() != WeaponAttackAIType::AttackAI_Auto_Collider) return;
   const std::string effects = weapon.GetWeaponAIExtraParamsByType(WeaponAttackAIType::AttackAI_Auto_Collider);
   for (const std::string_view text : Split(effects, ',')) {  // "4000001,4000002"
     if (text.empty()) continue;
     const auto id = ParseInt(text);
-    if (!id) break;
-    if (auto effect = EntSelf->CreatePhysicEffectByID(*id)) weapon.ColliderEffect.push_back(std::move(effect));
+    if (!id) break;  // a damaged cell: the effects before the fault remain
+    if (auto effect = EntSelf->CreatePhysicEffectByID(*id)) weapon.hurtingAreas.push_back(std::move(effect));
   }
 }
 
-void CWeaponComp::PlayActiveDisableWeaponEff(const CarriedWeapon* weapon, Use use) {
+void CWeaponComp::ShowUseEffect(const CarriedWeapon* weapon, Use use) {
   if (!weapon) return;
   const bool isActive = use == Use::Begins;
   const int effect = isActive ? weapon->GetActiveEffFxId() : weapon->GetDisableEffFxId();
@@ -181,17 +181,16 @@ void CWeaponComp::PlayActiveDisableWeaponEff(const CarriedWeapon* weapon, Use us
   });
 }
 
-void CWeaponComp::SetFxData(WeaponData& weapon) {
+void CWeaponComp::ReadSwingEffects(WeaponData& weapon) {
   if (weapon.GetFxID() == 0) return;
   const auto& effects = CDTMgr::Instance().DT_Fx_Fx;
-  weapon.mFxBean = effects.GetItemByID(weapon.GetFxID());
-  if (weapon.GetCumulateAttackFxID() > 0)
-    weapon.mCumulateAtkFxBean = effects.GetItemByID(weapon.GetCumulateAttackFxID());
-  weapon.MoreFxBean.clear();
+  weapon.swingFx = effects.GetItemByID(weapon.GetFxID());
+  if (weapon.GetCumulateAttackFxID() > 0) weapon.chargedSwingFx = effects.GetItemByID(weapon.GetCumulateAttackFxID());
+  weapon.moreSwingFx.clear();
   for (const auto& entry : CDTMgr::SpliteStrToString(weapon.GetMoreFxIDs(), ';')) {
     const auto fields = Split(entry, '|');
     const int effect = NumberAt(fields, 0), duration = NumberAt(fields, 1), delay = NumberAt(fields, 2);
     const auto row = effect != 0 ? effects.GetItemByID(effect) : nullptr;
-    if (row) weapon.MoreFxBean.push_back({row, duration, delay});
+    if (row) weapon.moreSwingFx.push_back({row, duration, delay});
   }
 }

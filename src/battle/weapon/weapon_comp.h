@@ -1,5 +1,6 @@
 // A hero's weapon component: changes of weapons and what follows from them, attacks, and charges. WeaponSlots knows
-// which weapon is in which slot. Monsters and traps have a MonsterWeapon instead (monster_weapon.h).
+// which weapon is in which slot, and each weapon's HeroWeapon knows what the weapon does when it attacks. Monsters and
+// traps have a MonsterWeapon instead (monster_weapon.h).
 #pragma once
 
 #include <functional>
@@ -17,11 +18,11 @@ struct TWeapon;
 
 // One hit of a melee swing: an effect that is shown, and hurts the enemies in it.
 struct SwingHit {
-  Row<TFx_fx> fxBean;               // the effect. Its row also has the size
+  Row<TFx_fx> fx;                   // the effect. Its row also has the size
   int startTime = 0, duration = 0;  // ms, from now
   FP scale = 1;                     // of the effect, and of the area in which it hurts
-  bool isCharged = false;           // true: the size is that of the weapon's effect for charged swings
-  std::size_t fxIndex = 0;          // 0: the first effect of a swing; from 1: those of WeaponData::MoreFxBean
+  bool isCharged = false;           // the swing has an effect of its own for a charge, which also has the size
+  std::size_t fxIndex = 0;          // 0: WeaponData::swingFx; from 1: the entries of WeaponData::moreSwingFx
 };
 
 // How a hero gets a weapon.
@@ -33,8 +34,8 @@ struct WeaponPick {
 };
 
 // "He" is the hero. These functions return his weapons; most of them are inherited from WeaponSlots:
-// - CurData(): the main weapon, which is in his hand. Null: his hand is empty
-// - HandWeaponData(): his bare hands. They are a melee weapon, too
+// - MainWeapon(): the weapon that is in his hand. Null: his hand is empty
+// - BareHands(): his bare hands. They are a melee weapon, too
 // - GetCurWeaponData(): the main weapon. If there is none: his bare hands, or null until he uses them
 // - GetCurNearAttackData(): what he strikes with: in hand mode his bare hands, and otherwise GetCurWeaponData()
 // - WeaponList(): all that he carries, with the main weapon
@@ -44,7 +45,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   static constexpr int HandWeaponID = 90006;  // the bare hands
 
   std::vector<Ref<CarriedWeapon>> SecondWeaponDatas;  // never more than one entry. It has no slot
-  std::vector<std::function<void()>> ShootFuncList;   // queued shots of all his weapons: see TickShootList
+  std::vector<std::function<void()>> ShootFuncList;   // queued shots of all his weapons: see QueueShot
   // A recipe that he can carry out with the weapon on the ground before him. Null: none
   std::shared_ptr<const WeaponFormula> OfferedFormula;
 
@@ -54,11 +55,11 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void InitHandData();  // makes his bare hands
 
   // --- which weapon: see above
-  Ref<CarriedWeapon> GetCurNearAttackData() const { return IsInHandMode() ? HandWeaponData() : GetCurWeaponData(); }
+  Ref<CarriedWeapon> GetCurNearAttackData() const { return IsInHandMode() ? BareHands() : GetCurWeaponData(); }
   static Ref<CarriedWeapon> CurWeaponOf(const Entity* entity);  // GetCurWeaponData() of a hero; null for all others
-  int GetMainWeaponID() const { return CurData() ? CurData()->ID : -1; }
+  int GetMainWeaponID() const { return MainWeapon() ? MainWeapon()->ID : -1; }
   bool IsMainWeapon(const WeaponData* weaponData) const {
-    return weaponData && CurData() && weaponData->UID == CurData()->UID;
+    return weaponData && MainWeapon() && weaponData->UID == MainWeapon()->UID;
   }
   // The server's records of what he owns. The main weapon comes last.
   std::vector<Ref<TWeapon>> GetWeapons() const;
@@ -81,7 +82,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void KeepSkill(int skill);  // he has learnt it himself now: no weapon takes it away again
 
   // --- what happens to the hero
-  bool LimitDead();         // he would die. True: a weapon gave itself for his life (entity/hero_death.cpp)
+  bool LimitDead();         // he would die. True: a weapon has saved him (entity/hero_death.cpp)
   void OnGotoNextMap();     // tells his weapons
   void OnRoleDead();        // tells them, too. Then StopWeapons() follows
   void CancelAttacks();     // a stun: ends beams and swings, and forgets queued shots
@@ -97,7 +98,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   // --- parts (weapon_parts.cpp). The partId may be noPart. Succ: done, or possible
   static WeaponPartErr CheckInstallWeaponPartCond(const CarriedWeapon* weaponData, int partId);
   WeaponPartErr CheckCurWeaponInstallCond(int partId) const {
-    return CheckInstallWeaponPartCond(CurData().Get(), partId);
+    return CheckInstallWeaponPartCond(MainWeapon().Get(), partId);
   }
   WeaponPartErr InstallWeaponPart(CarriedWeapon* weaponData, int partId);
   WeaponPartErr OnPickWeaponPart(int partId);  // onto the main weapon
@@ -108,7 +109,8 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   std::shared_ptr<const WeaponFormula> GetWeaponComPoseFormulas(int weaponId) const;
   void OnSythesisWeapon();  // by OfferedFormula
 
-  // --- attack (weapon_attack.cpp). The hero's tick calls OnLongPress(), and then Attack() or ExitAttack()
+  // --- attack (weapon_attack.cpp). In each logic frame, the hero calls OnLongPress(), and then Attack() or
+  // ExitAttack()
   void OnLongPress(WeaponData* weaponData, bool isPressing);  // lights and ends the beams of lasers that charge
   bool Attack();                                              // also with a secondary weapon that shoots along
   void ExitAttack(WeaponData* weaponData);                    // ends the beam, and the effect of a charge
@@ -153,85 +155,86 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   int SlotCount() const;                            // how many weapons he can carry
   void OnceViewExists(std::function<void()> send);  // sends now, or when the hero's view is bound
 
-  // --- what follows a change. Each change of the main weapon calls OnMainWeaponChanged()
+  // --- what follows a change (weapon_changes.cpp). OnMainWeaponChanged() and OnSecondaryWeaponChanged() end the use of
+  // the old weapon by Deactivate(), and begin that of the new one by Activate(). If the hero no longer carries a
+  // weapon, NotifyLost() is called, too.
   void OnSelected(const Change& change);                                   // another slot, or another weapon in it
-  void OnMainWeaponChanged(const Change& change, bool pickOnMap = false);  // another weapon in his hand, or none
-  void OnSecondaryWeaponChanged(bool pickOnMap = false);                   // another secondary weapon, or none
-  void OnWeaponChanged(CarriedWeapon* weapon, bool pickOnMap);             // what the new weapon brings in both cases
-  void OnThrowWeapon(CarriedWeapon& old, TSVector createPos, bool randomPos);         // it made room for a new one
-  void ThrowPartByWeapon(CarriedWeapon& weapon, TSVector createPos, bool randomPos);  // only of the main weapon
-  void Deactivate(CarriedWeapon& weapon);  // ends all that it does while in use; he may still carry it
-  // He no longer carries the weapon: it ends its helpers and effects.
-  static void NotifyLost(CarriedWeapon& weapon);
-  void ChangeAnims(const CarriedWeapon* weapon);     // his clips with this weapon; null: with none
-  void ClearSecondaryWeapon(CarriedWeapon* weapon);  // forgets the secondary weapon that this one has brought
-  void SendChangeView(CarriedWeapon* old, CarriedWeapon* weapon, WeaponGroupType group);
-  bool CheckWeaponLocked();  // true: a skill has lent him a weapon. Then it also tells the player so
-  void RefreshSkills(CarriedWeapon& weapon);
-  void RemoveSkills(CarriedWeapon& weapon);
+  void OnMainWeaponChanged(const Change& change, bool pickOnMap = false);  // null: his hand was empty, or is now
+  void OnSecondaryWeaponChanged(bool pickOnMap = false);
+  void Activate(CarriedWeapon* weapon, bool pickOnMap);     // gives him what the weapon brings while it is in use
+  void ResetCharge(CarriedWeapon& weapon, bool pickOnMap);  // a part of Activate()
+  void Deactivate(CarriedWeapon& weapon);                   // takes it from him, and ends its attacks
+  static void NotifyLost(CarriedWeapon& weapon);            // the weapon ends its helpers and effects
+  void Drop(CarriedWeapon& weapon, const WeaponPick& how);  // it makes room for a new weapon
+  void DropPart(CarriedWeapon& weapon, TSVector createPos, bool randomPos);  // only that of the main weapon
+  void ForgetSecondaryWeapon(CarriedWeapon* weapon);                         // that this weapon has brought
+  void ChangeAnims(const CarriedWeapon* weapon);                             // his clips; null: without a weapon
+  bool CheckWeaponLocked();  // true: he can't change weapons, since a skill has lent him one. Also tells the player
   std::vector<Ref<CarriedWeapon>> WeaponsInUse() const;  // in his hand, his bare hands, and the secondary one
-  void CreateColliderAI(CarriedWeapon& weapon);          // the areas around him that hurt, of AttackAI_Auto_Collider
-  void RemoveColliderAI(CarriedWeapon& weapon);
+  void GiveSkills(CarriedWeapon& weapon);
+  void TakeSkillsBack(CarriedWeapon& weapon);
+  void CreateHurtingAreas(CarriedWeapon& weapon);  // around him, for weapons with AttackAI_Auto_Collider
+  void RemoveHurtingAreas(CarriedWeapon& weapon);
+  void PostWeaponChange(CarriedWeapon* old, CarriedWeapon* weapon, WeaponGroupType group);  // tells the views
   enum class Use { Begins, Ends };
-  void PlayActiveDisableWeaponEff(const CarriedWeapon* weapon, Use use);  // the weapon's effect for that, if it has one
-  void SetFxData(WeaponData& weapon);                                     // reads the effects of its swings
+  void ShowUseEffect(const CarriedWeapon* weapon, Use use);  // some weapons have an effect for one or both
 
   // --- each logic frame
-  void TickWeaponData(WeaponData& weapon);          // its swing, and its cooldown
-  void UpdateWeaponDataAction(WeaponData& weapon);  // starts and ends the hits of its swing
-  void TickCumulateBullet(WeaponData& weapon);      // stored shots
-  void TickLaserState(WeaponData& weapon);          // the price of a beam
-  void TickShootList(WeaponData& weapon);           // queued shots
+  void TickSwingAndCooldown(WeaponData& weapon);
+  void TickSwing(WeaponData& weapon);        // starts and ends the hits of the swing
+  void TickStoredShots(WeaponData& weapon);  // a gun that stores shots gets another one
+  void TickBeam(WeaponData& weapon);         // a beam costs energy
+  void TickQueuedShots(WeaponData& weapon);  // fires the next one
 
-  // --- attacks (weapon_attack.cpp, weapon_swings.cpp). Attack() calls AttackByWeaponData(), which chooses:
-  // - a gun: Shooting()
-  // - a melee weapon: NearAttack(), and then AttackSword()
-  // - bare hands: AttackNoneWeapon(), and then AttackSword()
-  // AttackSword() starts a combo by AttackPhase(), or a single swing by AttackNonePhase().
-  bool AttackByWeaponData(CarriedWeapon* weapon, WeaponGroupType group);
-  bool Shooting(CarriedWeapon& weapon);
-  bool NearAttack(WeaponData& weapon);
-  bool AttackNoneWeapon();
-  void AttackNoMP(WeaponData& weapon);   // AttackNoneWeapon(), since he lacks the energy for the weapon
-  bool StartCharge(WeaponData& weapon);  // true: the charge clip runs, and nothing is left to do
+  // --- attacks (weapon_attack.cpp, weapon_swings.cpp). Attack() calls AttackWith(), which chooses:
+  // - a gun: StartShooting()
+  // - a melee weapon: StartMeleeAttack(), and then AttackSword()
+  // - bare hands: Punch(), and then AttackSword()
+  // AttackSword() starts a combo by StartCombo(), or a single swing by StartSwing().
+  bool AttackWith(CarriedWeapon* weapon, WeaponGroupType group);
+  bool StartShooting(CarriedWeapon& weapon);
+  bool StartMeleeAttack(WeaponData& weapon);
+  bool Punch();
+  bool StartCharge(WeaponData& weapon);
   enum class Hand { Bare, WithWeapon };
   void SwitchHand(const WeaponData* weapon, Hand hand);
   void SwitchSpeed(const WeaponData* weapon);  // sets the speed of his attack clips
 
   // --- swings (weapon_swings.cpp)
-  bool AttackPhase(WeaponData& weapon);
-  bool AttackNonePhase(WeaponData& weapon, FP attackSpeed, bool ignoreCD);
-  void AttackAllFx(WeaponData& weapon, int startTime, FP scale);  // adds all hits of a single swing by AttackFx()
-  void PlayAtkBodyEffect();
-  void NearAttackBullet(const ExtraBulletData& bulletData, WeaponData& weapon);  // bullets that a swing throws
-  void OnCumulateTriggerAttack(WeaponData& weapon);                              // those after a long charge
+  bool StartCombo(WeaponData& weapon);
+  bool StartSwing(WeaponData& weapon, FP attackSpeed, bool ignoreCD);
+  void AddSwingHits(WeaponData& weapon, int startTime, FP scale);            // by AttackFx(). Not for combos
+  void ShowSwingOnHero();                                                    // some weapons have an effect for it
+  void ThrowBullets(const ExtraBulletData& bulletData, WeaponData& weapon);  // some swings do that
+  void ThrowBulletsOfLongCharge(WeaponData& weapon);
+  void ReadSwingEffects(WeaponData& weapon);  // from its row
 
   // --- aim, clips and shots (weapon_attack.cpp)
   void FaceTarget();
   void ForceAnim(const char* state);
-  void OnAttack(const std::string& eventString, int nType, const EventArgs& args);  // his state releases a shot
-  void PushAttackBullet(WeaponData* weapon);                                        // queues the shot, or fires at once
+  void OnShotReleased(const std::string& eventString, int nType, const EventArgs& args);  // by his shooting state
+  void QueueShot(WeaponData* weapon);  // fires at once if the weapon has no cooldown
 
   // --- beams (weapon_attack.cpp)
-  void EnterLaserAttack(WeaponData& weapon);  // lights the beam
-  void ExitLaserAttack(WeaponData* weapon);   // ends it
-  void CreateBullet(WeaponData& weapon);      // the beam itself
+  void LightBeam(WeaponData& weapon);
+  void EndBeam(WeaponData* weapon);
 
   // --- charges (weapon_charge.cpp)
-  void OnCumulateFull(FP);                     // of a skill: see SetSpellCharge
-  void CreateXuliEffect(WeaponData& weapon);   // shows a charge at the muzzle
-  void DisposeXuliEffect(WeaponData& weapon);  // hides it
-  void OnCumulateInfoChange(WeaponData& weapon, int maxGridNum);
+  void OnCumulateFull(FP);                    // of a skill: see SetSpellCharge
+  void ShowChargeEffect(WeaponData& weapon);  // at the muzzle
+  void HideChargeEffect(WeaponData& weapon);
+  void ShowChargeSteps(WeaponData& weapon, int maxGridNum);
   void RestartSpellCharge();
   void PostChargeBar(const WeaponData& weapon, bool show, FP eachTime, int grids, int fullGrids = 0);
 
   Entity* EntSelf = nullptr;  // the hero. Owns this
   TimerSystem* mTimerSys = nullptr;
-  std::vector<EffectShapeData> NearData;  // shapes of the main melee weapon's effects; empty: HandNearData
-  std::shared_ptr<EffectShapeData> NearCumulateAtkData;  // of its charged swing; null: like others
-  std::shared_ptr<EffectShapeData> HandNearData;         // of the bare hands
-  std::map<int, Ref<CarriedWeapon>> weaponRelationMap;   // secondary weapons, by the ID of the one that brings them
-  FP animSpeedBonus;                    // what the weapon in his hand adds to the speed of his attack clips
-  int NearAttackFireBulletCounter = 0;  // swings since the last one that threw bullets
-  bool isSpellCharging = false;         // see SetSpellCharge
+  std::map<int, Ref<CarriedWeapon>> secondaryOf;  // by the ID of the weapon that brings the secondary one
+  FP animSpeedBonus;                              // what the weapon in his hand adds to the speed of his attack clips
+  int swingsSinceBullets = 0;                     // since the last swing that threw bullets
+  bool isSpellCharging = false;                   // see SetSpellCharge
+  // Where swings hurt.
+  std::vector<EffectShapeData> swingShapes;            // for each effect of the main melee weapon; empty: he has none
+  std::shared_ptr<EffectShapeData> chargedSwingShape;  // of its charged swing; null: like others
+  std::shared_ptr<EffectShapeData> punchShape;         // of the bare hands
 };

@@ -72,9 +72,9 @@ void WeaponData::UpdateCd() {
   if (_cd <= 0) isOnCD = false;
 }
 
-void WeaponData::OnActiveCumulate() { HeroWeapon->OnActiveCumulate(); }
-void WeaponData::OnDisableCumulate() { HeroWeapon->OnDisableCumulate(); }
-void WeaponData::OnWeaponUseReviveAct() { HeroWeapon->OnWeaponUseReviveAct(); }
+void WeaponData::OnActiveCumulate() { HeroWeapon->OnChargeBegin(); }
+void WeaponData::OnDisableCumulate() { HeroWeapon->OnChargeEnd(); }
+void WeaponData::OnWeaponUseReviveAct() { HeroWeapon->OnSavesHero(); }
 
 bool WeaponData::IsInvisibleWeapon() const {
   constexpr int invisible = 1;
@@ -114,11 +114,13 @@ std::vector<int> WeaponData::GetBulletIDs() const {
   auto ids = CellNumbers(GunText(&TWeapon_Remote::sBulletID), '|');
   const int wanted = GunCell(&TWeapon_Remote::iRandomBulletIDNum);
   if (wanted == all) return ids;
+  // An old rule, kept on purpose: each draw is an index of the original list, though `ids` becomes shorter. Behind its
+  // end, the function draws again.
   std::vector<int> drawn;
   const int listed = int(ids.size());
   while (int(drawn.size()) < wanted && !ids.empty()) {
     const int index = RandomMgr::Get().Range(0, listed);
-    if (index >= int(ids.size())) continue;  // the list has become shorter: draws again
+    if (index >= int(ids.size())) continue;
     const int id = ids[std::size_t(index)];
     drawn.push_back(id);
     ids.erase(std::ranges::find(ids, id));
@@ -130,9 +132,9 @@ int WeaponData::GetBulletNum() const { return EitherCell(&TWeapon_Remote::iBulle
 
 int WeaponData::BulletsPerShot() const {
   const auto type = GetRemoteAttackType();
-  const bool hasCharge = type == WeaponRemoteAttackType::CumulateBulletNotAttack ||
-                         (type == WeaponRemoteAttackType::Bullet && IsCumulateWeapon());
-  return hasCharge && IsDynamicUseCumulateBulletNum() ? CumulateVal : GetBulletNum();
+  const bool canStoreBullets = type == WeaponRemoteAttackType::CumulateBulletNotAttack ||
+                               (type == WeaponRemoteAttackType::Bullet && IsCumulateWeapon());
+  return canStoreBullets && IsDynamicUseCumulateBulletNum() ? CumulateVal : GetBulletNum();
 }
 
 std::vector<int> WeaponData::GetPreloadBullets() const {

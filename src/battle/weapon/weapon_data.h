@@ -1,6 +1,6 @@
-// One weapon of a hero: the row of the game's data that describes it, and its state while he carries it. Times are
-// seconds, lengths metres and ratios 1 for the whole, unless a comment says something else. In names, "Cumulate" and
-// "Xuli" both mean the charge of a weapon.
+// One weapon of a hero: the row of the game's data that describes it, and its state while he carries it. Its HeroWeapon
+// is what it does (hero_weapon.h). Times are seconds, lengths metres and ratios 1 for the whole, unless a comment says
+// something else. In names, "Cumulate" and "Xuli" both mean the charge of a weapon, and "Grid" is a step of a charge.
 #pragma once
 
 #include <map>
@@ -16,12 +16,13 @@
 
 enum class WeaponType { None, Sword, Gun };  // Sword: each melee weapon
 
-// What a gun does with a shot (gun_volleys.cpp). "Stores" means: the charge grows by itself while the trigger is free.
+// What a gun does with a shot (gun_volleys.cpp). A gun that stores shots gets another one from time to time while the
+// trigger is free.
 enum class WeaponRemoteAttackType {
   Bullet,                           // a volley of bullets
   Magic,                            // hits the nearest enemies at once, without bullets
   Boomerang,                        // like Bullet, but waits until the last boomerang is back
-  CumulateBulletNotAttack,          // stores bullets, and fires all of them together
+  CumulateBulletNotAttack,          // stores shots, and fires all of them together
   CummulateBulletAttack,            // each shot adds to the charge; a full charge fires a special bullet
   CustomBullets,                    // a fan of different bullets
   CumulateBulletNotAttack_OnceOne,  // stores shots, and fires a single one at a time
@@ -41,11 +42,12 @@ enum class WeaponAttackAIType {
   AttackAI_Auto_AttackOne         // nothing here looks at this
 };
 
-// One hit of a melee swing, by the world's time. -1: has started, or has ended.
-struct WeaponBindSkillAct {
-  FP mStartTime = -1, mEndTime = -1;
-  Ref<SkillHitAction> mHitAction;
+// A hit of the current melee swing.
+struct RunningHit {
+  FP startTime = -1, endTime = -1;  // by the world's clock; -1: it has started, or has ended
+  Ref<SkillHitAction> action;
 };
+using WeaponBindSkillAct = RunningHit;  // its name in the game
 
 // An effect of a swing beside its first one. Each of them hits.
 struct SwingFx {
@@ -64,7 +66,7 @@ class WeaponData : public Object {
   const Row<TWeapon_Remote> RemoteCfg;  // null: no gun, or its row is missing
   const Row<TWeapon_Near> NearCfg;      // null: no melee weapon, or its row is missing
   const Weak<Player> EntSelf;           // the hero who carries it
-  Ref<::HeroWeapon> HeroWeapon;         // makes the bullets of its attacks, and what else they do; never null
+  Ref<::HeroWeapon> HeroWeapon;         // what the weapon does; never null
 
   static WeaponType GetTypeByID(int id);
   static bool IsWeapon(int id) { return id >= 80001 && id <= 99999; }
@@ -76,30 +78,31 @@ class WeaponData : public Object {
   static constexpr FP CDTime = 1;  // the cooldown at an attack speed of 1
   FP _cd;                          // what is left of the cooldown, while isOnCD
   bool isOnCD = false;             // cools down after an attack
-  FP LastShootTime;                // of its last queued shot, by the world's clock
+  FP lastShotTime;                 // of its last queued shot, by the world's clock
   // Attacks a second with the hero's bonus, up to date while this is the main weapon. A secondary weapon keeps 1.
   FP FinalSpeed = 1;
   FP ShotInterval() const { return 1 / (FinalSpeed != 0 ? FinalSpeed : FP(1)); }  // between two shots
   // of a laser: weapon_attack.cpp
-  Ref<BulletBaseEntity> CurBullet;  // the beam; null: it does not burn
-  FP LaserContinueTime;             // since the last payment for the beam
-  bool IsLongPress = false;         // the trigger was held in the last frame
-  // of its swings: weapon_swings.cpp
-  Row<TFx_fx> mFxBean, mCumulateAtkFxBean;  // its first effect; what replaces it in a charged swing, or null
-  std::vector<SwingFx> MoreFxBean;
-  std::vector<WeaponBindSkillAct> skillData;  // the hits of the current swing
+  Ref<BulletBaseEntity> beam;   // null: it doesn't burn
+  FP timeSinceBeamPaid;         // since the beam has last cost energy
+  bool wasTriggerHeld = false;  // in the last frame
+  // of a melee weapon's swings: weapon_swings.cpp
+  Row<TFx_fx> swingFx;               // the first effect of each swing
+  Row<TFx_fx> chargedSwingFx;        // replaces it in charged swings; null: nothing does
+  std::vector<SwingFx> moreSwingFx;  // the other effects
+  std::vector<RunningHit> swingHits;
   // of its charge: weapon_charge.cpp
-  int CumulateVal = 0;                                           // stored bullets, shots or steps, by its attack type
-  FP CumulateBulletTime;                                         // since the last shot was stored
-  std::shared_ptr<ChargeByShootingData> AtkData_CumulateAttack;  // null: of another attack type
-  bool mXuliInited = false;           // the effect of a charge was made, or its row is missing
-  Ref<PureEffectEntity> mXuliEffect;  // at the muzzle
-  Ref<EffectEntity> CumulateFullEffect;
-  bool IsCumulateBulletUIShow = false;  // the charge bar shows its stored shots
-  // what the hero gets with the weapon, and loses with it: weapon_changes.cpp
-  std::vector<int> SkillList;                     // passive skills that the hero has from it
-  std::vector<int> PreloadBullets;                // whose views are loaded
-  std::vector<Ref<EffectEntity>> ColliderEffect;  // areas that hurt, of AttackAI_Auto_Collider
+  int CumulateVal = 0;     // stored shots, steps, or bullets of the next shot, by its attack type
+  FP timeSinceStoredShot;  // since it has stored its last shot
+  std::shared_ptr<ChargeByShootingData> chargeByShooting;  // null: it doesn't charge by shooting
+  Ref<PureEffectEntity> chargeEffect;                      // at the muzzle
+  bool isChargeEffectShown = false;                        // also true if the row of the effect is missing
+  Ref<EffectEntity> fullChargeEffect;
+  bool isChargeBarShown = false;  // on the screen, with the stored shots
+  // what the hero has while he uses it: weapon_changes.cpp
+  std::vector<int> SkillList;                   // passive skills that he has from it
+  std::vector<int> PreloadBullets;              // bullets whose views are loaded
+  std::vector<Ref<EffectEntity>> hurtingAreas;  // around him, of AttackAI_Auto_Collider
   bool IsBeThrow = false;  // it lies on the ground, since another weapon took its slot. Only tests read it
 
   void SetCd(FP cd) { _cd = cd; }
@@ -151,7 +154,7 @@ class WeaponData : public Object {
   int GetCritDebuffID() const;    // of critical hits; 0: none. Draws a random number if a gun has several
   int GetBulletInterval() const;  // ms between the bullets of a volley; 0: all at once
   int GetFireOffset() const;      // cm that each bullet moves the hero forward; below 0: recoil
-  int GetReviveHpVal() const;     // HP that a dying hero gets in exchange for the weapon; 0: none
+  int GetReviveHpVal() const;     // the weapon saves a dying hero, and gives him these HP; 0: it doesn't
   // The ring of bullets around a hero: its first and its largest radius in mm. The larger the duration, the more slowly
   // it widens. False: the weapon's row is missing.
   bool TryGetInitAttackRange(int& init, int& max, int& duration) const;
@@ -166,7 +169,7 @@ class WeaponData : public Object {
   std::vector<int> GetBulletIDs() const;          // of a volley; empty for melee weapons
   int GetBulletID(int idx) const;                 // the first one if there is none at idx; 0: it has no bullets
   int GetBulletNum() const;                       // of a volley, as the row has it
-  int BulletsPerShot() const;                     // GetBulletNum(), or what the charge has stored
+  int BulletsPerShot() const;                     // GetBulletNum(), or as many as the last charge has given
   std::vector<int> GetPreloadBullets() const;     // whose views are loaded when the weapon comes into use
   std::vector<TSVector> GetOffsetPos() const;     // its muzzles, from the hero: right, up, forward
   std::vector<TSVector> GetBulletOffset() const;  // for each bullet of a volley, from its muzzle
@@ -199,6 +202,12 @@ class WeaponData : public Object {
   int GetCumulateFullFxID() const;           // effect of a full charge; 0: none
   int GetCumulateAttackFxID() const;         // replaces GetFxID() in a charged swing; 0: GetFxID() stays
   FP GetCumulateClipLen(std::string_view stateName) const;  // 0: the state has none
+
+  // Guns that store shots (weapon_charge.cpp).
+  bool StoresShots() const;
+  bool FiresStoredShotsSingly() const;  // otherwise, it fires all of them together
+  FP GetStoringTime() const;            // until it gets another shot
+  int GetMostStoredShots() const;
 
   // What a charge of t seconds is worth (weapon_charge.cpp).
   bool ReachCumulateMaxTime(FP t) const { return GetCumulateMaxTime() != 0 && t >= GetCumulateMaxTime(); }
@@ -242,7 +251,9 @@ class WeaponData : public Object {
   // --- nothing here calls these
   std::shared_ptr<CumulativeData> GetCumulativeData() const;
   int GetShortPressXuliType() const;
-  int GetMoreFxIDDurationByIdx(std::size_t idx) const { return idx < MoreFxBean.size() ? MoreFxBean[idx].duration : 0; }
+  int GetMoreFxIDDurationByIdx(std::size_t idx) const {
+    return idx < moreSwingFx.size() ? moreSwingFx[idx].duration : 0;
+  }
 
  protected:
   void OnCreated() override;  // makes HeroWeapon, which may already read the whole weapon

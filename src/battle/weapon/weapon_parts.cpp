@@ -124,13 +124,13 @@ WeaponPartErr CWeaponComp::InstallWeaponPart(CarriedWeapon* weaponData, int part
 
 WeaponPartErr CWeaponComp::OnPickWeaponPart(int partId) {
   const WeaponPartErr result = CheckCurWeaponInstallCond(partId);
-  return result == WeaponPartErr::Succ ? InstallWeaponPart(CurData().Get(), partId) : result;
+  return result == WeaponPartErr::Succ ? InstallWeaponPart(MainWeapon().Get(), partId) : result;
 }
 
 // A random part of those that fit. The item's row has a chance for each, in ten-thousandths: "70901;4000|70902;1000".
 // The rest is the chance of no part.
 int CWeaponComp::GetRandomWeaponPart() {
-  const auto item = CurData() ? CDTMgr::Instance().DT_Item.GetItemByID(CurData()->ID) : nullptr;
+  const auto item = MainWeapon() ? CDTMgr::Instance().DT_Item.GetItemByID(MainWeapon()->ID) : nullptr;
   if (!item) return 0;
   int draw = RandomMgr::Get().Range(0, 10000);
   for (const auto& entry : CellEntries(item->sWeaponParts, 2)) {

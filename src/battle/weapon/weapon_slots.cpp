@@ -7,7 +7,10 @@
 WeaponSlots::WeaponSlots() = default;
 WeaponSlots::~WeaponSlots() = default;
 
-WeaponSlots::Weapon WeaponSlots::GetCurWeaponData() const { return main ? main : inHandMode ? fists : nullptr; }
+WeaponSlots::Weapon WeaponSlots::GetCurWeaponData() const {
+  if (main) return main;
+  return inHandMode ? fists : nullptr;
+}
 
 std::vector<WeaponSlots::Weapon> WeaponSlots::OwnWeapons() const {
   auto weapons = slots;
@@ -74,10 +77,10 @@ WeaponSlots::TakenBack WeaponSlots::TakeBack() {
     *slot = returned;
   }
   const bool hasAnotherInHand = main && main != temporary;
-  if (hasAnotherInHand) return {temporary, {main, main}};
+  if (hasAnotherInHand) return {temporary, {.before = main, .now = main}};
   index = int(slot - slots.begin());
   main = returned;
-  return {temporary, {temporary, returned}};
+  return {temporary, {.before = temporary, .now = returned}};
 }
 
 std::vector<WeaponSlots::Weapon> WeaponSlots::Clear() {

@@ -1,5 +1,5 @@
-// The weapons that a hero carries, and which one he uses. This class only keeps the books: each change returns the main
-// weapon before and after it, and CWeaponComp does what follows from that.
+// The weapons that a hero carries, and which one he uses. This class only knows where they are: each change returns the
+// main weapon before and after it, and CWeaponComp does what follows from that.
 #pragma once
 
 #include <vector>
@@ -23,15 +23,16 @@ class WeaponSlots {
 
   const std::vector<Weapon>& WeaponList() const { return slots; }  // all that he carries, also a lent weapon
   int CurIndex() const { return index; }                           // slot of the main weapon
-  const Weapon& CurData() const { return main; }                   // the main weapon, or null
-  const Weapon& HandWeaponData() const { return fists; }           // his bare hands. Null before InitHandData()
+  const Weapon& MainWeapon() const { return main; }                // null: his hand is empty
+  const Weapon& CurData() const { return main; }                   // the name of MainWeapon() in the game
+  const Weapon& BareHands() const { return fists; }                // his bare hands. Null before InitHandData()
   Weapon GetCurWeaponData() const;  // the main weapon; without one, his bare hands in hand mode, or else null
   bool IsInHandMode() const { return inHandMode; }
   void SetHandMode(bool on) { inHandMode = on; }
 
   // --- lent weapons
   bool IsWeasponReplacing() const { return bool(lent); }  // a skill has lent him a weapon
-  // WeaponList() and CurData() as they will be after the skill: with the weapon set aside in place of the lent one.
+  // WeaponList() and MainWeapon() as they will be after the skill: with the weapon set aside in place of the lent one.
   std::vector<Weapon> OwnWeapons() const;
   Weapon OwnMain() const { return lent && main == lent ? own : main; }
 
@@ -56,7 +57,8 @@ class WeaponSlots {
  private:
   std::vector<Weapon> slots;
   int index = 0;
-  Weapon main, lent;
-  Weapon own;  // set aside for the lent one
+  Weapon main;  // null: his hand is empty
+  Weapon lent;  // by a skill, or null
+  Weapon own;   // set aside for the lent one, or null
   bool inHandMode = true;
 };

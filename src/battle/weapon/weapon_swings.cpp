@@ -17,12 +17,10 @@
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 
-static constexpr FP minChargeSeconds = 0.1_fpf;  // s of a charge from which a swing counts as charged
-
 // The main weapon attacks, if it is a melee weapon: a swing, or the clips and the charge that come before it.
-bool CWeaponComp::NearAttack(WeaponData& weapon) {
+bool CWeaponComp::StartMeleeAttack(WeaponData& weapon) {
   if (!CheckMP(&weapon)) return false;
-  if (weapon.IsCumulateWeapon() && !weapon.mXuliInited) CreateXuliEffect(weapon);
+  if (weapon.IsCumulateWeapon() && !weapon.isChargeEffectShown) ShowChargeEffect(weapon);
   if (StartCharge(weapon)) return false;
   if (!weapon.NeedPrepare()) return AttackSword(&weapon);
   const AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
@@ -38,18 +36,19 @@ bool CWeaponComp::AttackSword(WeaponData* weapon, bool ignoreCD) {
   }
   if (!ignoreCD && weapon->isOnCD) return false;
   // These bullets leave even if no swing follows: the hero may be unable to move, or the weapon calls a helper instead.
-  if (const auto bullets = weapon->GetExtraBulletID()) NearAttackBullet(*bullets, *weapon);
+  if (const auto bullets = weapon->GetExtraBulletID()) ThrowBullets(*bullets, *weapon);
   FP speed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + GetAttackSpeed(weapon);
-  if (speed == 0) speed = 1;
+  if (speed == 0) speed = 1;  // bare hands have no speed of their own
   if (!weapon->HeroWeapon->AttackCondition()) return false;
-  return weapon->GetPhaseCnt() > 1 ? AttackPhase(*weapon) : AttackNonePhase(*weapon, speed, ignoreCD);
+  return weapon->GetPhaseCnt() > 1 ? StartCombo(*weapon) : StartSwing(*weapon, speed, ignoreCD);
 }
 
-bool CWeaponComp::AttackNonePhase(WeaponData& weapon, FP speed, bool ignoreCD) {
+bool CWeaponComp::StartSwing(WeaponData& weapon, FP speed, bool ignoreCD) {
   if (!EntSelf->AllowMove()) return false;
-  const int startTime = ignoreCD ? 0 : (100 / speed).Floor();  // ms: a tenth of the cooldown
+  // An old rule, kept on purpose: a swing hits after a tenth of its cooldown, but at once if it ignores the cooldown.
+  const int startTime = ignoreCD ? 0 : (100 / speed).Floor();  // ms
   const FP scale = weapon.IsCumulateWeapon() ? weapon.GetFxScaleByTime(EntSelf->CumulatedTime) : FP(1);
-  AttackAllFx(IsInHandMode() && HandWeaponData() ? *HandWeaponData() : weapon, startTime, scale);
+  AddSwingHits(IsInHandMode() && BareHands() ? *BareHands() : weapon, startTime, scale);
   const std::string_view state = EntSelf->AnimComp->AniFSMMachine->CurStateName();
   const bool isWalking = state == "Run" || state == "FowardSkill" || state == "BackSkill";
   ForceAnim(isWalking ? GetPlayer().GetMoveAttackStateName().c_str() : "Skill");
@@ -60,7 +59,7 @@ bool CWeaponComp::AttackNonePhase(WeaponData& weapon, FP speed, bool ignoreCD) {
 }
 
 // Only starts the combo: its state plays the phases, and adds their hits (entity/melee_states.cpp).
-bool CWeaponComp::AttackPhase(WeaponData& weapon) {
+bool CWeaponComp::StartCombo(WeaponData& weapon) {
   if (!EntSelf->AllowMove()) return false;
   if (!weapon.IsAllowMove()) EntSelf->BlockMove(BlockReason::MeleeStrike);
   ForceAnim("Skill");
@@ -75,20 +74,21 @@ std::vector<PhaseData> CWeaponComp::GetPhaseDatas(const WeaponData* weapon) cons
   return PhaseData::ParseList(*weapon->NearCfg);
 }
 
-// Replaces the hits of the last swing by those of a new one, which begins in `startTime` ms.
-void CWeaponComp::AttackAllFx(WeaponData& weapon, int startTime, FP scale) {
-  const bool isCharged = EntSelf->CumulatedTime >= minChargeSeconds;
-  if (isCharged) OnCumulateTriggerAttack(weapon);
+// Replaces the hits of the last swing by those of a new one, which begin in `startTime` ms.
+void CWeaponComp::AddSwingHits(WeaponData& weapon, int startTime, FP scale) {
+  constexpr FP shortestCharge = 0.1_fpf;  // s
+  const bool isCharged = EntSelf->CumulatedTime >= shortestCharge;
+  if (isCharged) ThrowBulletsOfLongCharge(weapon);
   ClearHitInfos(weapon);
-  const bool hasChargedEffect = isCharged && weapon.mCumulateAtkFxBean;
-  AttackFx(weapon, {.fxBean = hasChargedEffect ? weapon.mCumulateAtkFxBean : weapon.mFxBean,
+  const bool hasChargedEffect = isCharged && weapon.chargedSwingFx;
+  AttackFx(weapon, {.fx = hasChargedEffect ? weapon.chargedSwingFx : weapon.swingFx,
                     .startTime = startTime,
                     .duration = weapon.GetNonePhaseFxDuration(),
                     .scale = scale,
                     .isCharged = hasChargedEffect});
-  for (std::size_t i = 0; i < weapon.MoreFxBean.size(); ++i) {
-    const SwingFx& more = weapon.MoreFxBean[i];
-    AttackFx(weapon, {.fxBean = more.row,
+  for (std::size_t i = 0; i < weapon.moreSwingFx.size(); ++i) {
+    const SwingFx& more = weapon.moreSwingFx[i];
+    AttackFx(weapon, {.fx = more.row,
                       .startTime = startTime + more.delay,
                       .duration = more.duration,
                       .scale = scale,
@@ -98,30 +98,31 @@ void CWeaponComp::AttackAllFx(WeaponData& weapon, int startTime, FP scale) {
 }
 
 void CWeaponComp::AttackFx(WeaponData& weapon, const SwingHit& swingHit) {
-  const auto& fx = swingHit.fxBean;
+  const auto& fx = swingHit.fx;
   if (!fx) return Diagnostic::Error("【CWeaponComp】AttackFx fxBean == null");
-  PlayAtkBodyEffect();
+  ShowSwingOnHero();
   const CAttributeBase& attribute = *EntSelf->DataEntity->attribute;
-  const WeaponData& striking = IsInHandMode() && HandWeaponData() ? *HandWeaponData() : weapon;
+  const WeaponData& striking = IsInHandMode() && BareHands() ? *BareHands() : weapon;
 
   // The hero's bonus for the range doesn't count for his bare hands.
   const FP rangeBonus = attribute.NearAttackRangeAddPercent.Value();
   const bool isWidened = !IsInHandMode() && rangeBonus > 0.001_fpf;
   const FP scale = isWidened ? swingHit.scale * (1 + rangeBonus) : swingHit.scale;
 
-  // The row of the effect has a place and a size, but other records may replace them.
+  // Where the hit hurts. An old rule, kept on purpose: the place may come from another effect than the size. A combo
+  // has an effect for each hit, but the places of the weapon's usual swing.
   const EffectShapeData shape(*fx);
   const EffectShapeData* place = &shape;
-  if (!NearData.empty()) {
-    place = &NearData[swingHit.fxIndex < NearData.size() ? swingHit.fxIndex : 0];
-  } else if (HandNearData) {
-    place = HandNearData.get();
+  if (!swingShapes.empty()) {
+    place = &swingShapes[swingHit.fxIndex < swingShapes.size() ? swingHit.fxIndex : 0];
+  } else if (punchShape) {
+    place = punchShape.get();
   }
   const EffectShapeData* size = &shape;
-  if (swingHit.isCharged && NearCumulateAtkData) {
-    size = NearCumulateAtkData.get();
-  } else if (IsInHandMode() && HandNearData) {
-    size = HandNearData.get();
+  if (swingHit.isCharged && chargedSwingShape) {
+    size = chargedSwingShape.get();
+  } else if (IsInHandMode() && punchShape) {
+    size = punchShape.get();
   }
 
   const auto hit = Make<SkillHitAction>();
@@ -149,42 +150,42 @@ void CWeaponComp::AttackFx(WeaponData& weapon, const SwingHit& swingHit) {
 
   const FP start = mTimerSys->AliveTime() + FP(swingHit.startTime) / 1000;
   const FP end = start + FP(swingHit.duration) / 1000;
-  weapon.skillData.push_back({.mStartTime = start, .mEndTime = end, .mHitAction = hit});
+  weapon.swingHits.push_back({.startTime = start, .endTime = end, .action = hit});
 }
 
 // Starts and ends the hits of a swing that are due.
-void CWeaponComp::UpdateWeaponDataAction(WeaponData& weapon) {
+void CWeaponComp::TickSwing(WeaponData& weapon) {
   const FP now = mTimerSys->AliveTime();
   const auto hasCome = [now](FP& time) {  // true only once for each time
     if (time < 0 || now < time) return false;
     time = -1;
     return true;
   };
-  for (std::size_t i = 0; i < weapon.skillData.size(); ++i) {
-    const auto hit = weapon.skillData[i].mHitAction;
-    if (hasCome(weapon.skillData[i].mStartTime)) hit->Start(*EntSelf);
-    const bool swingHasEnded = i >= weapon.skillData.size();  // by what the hit has caused
-    if (swingHasEnded || !hasCome(weapon.skillData[i].mEndTime)) continue;
+  for (std::size_t i = 0; i < weapon.swingHits.size(); ++i) {
+    const auto hit = weapon.swingHits[i].action;
+    if (hasCome(weapon.swingHits[i].startTime)) hit->Start(*EntSelf);
+    const bool swingHasEnded = i >= weapon.swingHits.size();  // by what the hit has caused
+    if (swingHasEnded || !hasCome(weapon.swingHits[i].endTime)) continue;
     hit->Stop(*EntSelf);
-    std::erase_if(weapon.skillData, [&](const auto& entry) { return entry.mHitAction == hit; });
+    std::erase_if(weapon.swingHits, [&](const auto& entry) { return entry.action == hit; });
     --i;
   }
 }
 
 void CWeaponComp::ClearHitInfos(WeaponData& weapon) {
-  for (const auto& entry : std::exchange(weapon.skillData, {})) entry.mHitAction->Stop(*EntSelf);
+  for (const auto& entry : std::exchange(weapon.swingHits, {})) entry.action->Stop(*EntSelf);
 }
 
-void CWeaponComp::PlayAtkBodyEffect() {
-  const auto effects = CurData() ? CurData()->GetAttackBodyFx() : std::vector<std::string>();
+void CWeaponComp::ShowSwingOnHero() {
+  const auto effects = MainWeapon() ? MainWeapon()->GetAttackBodyFx() : std::vector<std::string>();
   const auto id = effects.empty() ? std::nullopt : ParseInt(effects[0]);
   if (id) EntSelf->CreateEffectAutoRelease(*id, EntSelf->transform->GetRotation(), {}, 2000);  // ms
 }
 
-void CWeaponComp::NearAttackBullet(const ExtraBulletData& data, WeaponData& weapon) {
+void CWeaponComp::ThrowBullets(const ExtraBulletData& data, WeaponData& weapon) {
   if (data.AttackNumFireBullet > 0) {  // not with each swing
-    if (++NearAttackFireBulletCounter < data.AttackNumFireBullet) return;
-    NearAttackFireBulletCounter = 0;
+    if (++swingsSinceBullets < data.AttackNumFireBullet) return;
+    swingsSinceBullets = 0;
   }
   const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(data.BulletID);
   const int hitEffect = row ? row->iHittedEffectID : 0;
@@ -199,8 +200,8 @@ void CWeaponComp::NearAttackBullet(const ExtraBulletData& data, WeaponData& weap
 }
 
 // Throws the weapon's extra bullets after a long charge. Weapons with a combo have none.
-void CWeaponComp::OnCumulateTriggerAttack(WeaponData& weapon) {
+void CWeaponComp::ThrowBulletsOfLongCharge(WeaponData& weapon) {
   if (!IsMainWeapon(&weapon) || weapon.GetPhaseCnt() != 1) return;
   if (!weapon.ReachCumulateMaxTime(EntSelf->CumulatedTime)) return;
-  if (const auto bullets = weapon.GetExtraBulletOnCumulateFinish()) NearAttackBullet(*bullets, weapon);
+  if (const auto bullets = weapon.GetExtraBulletOnCumulateFinish()) ThrowBullets(*bullets, weapon);
 }

@@ -65,7 +65,7 @@ struct HeroWeaponsTest : ArenaTest {
     Hero().DataEntity->CurrentMP = Hero().DataEntity->MpMax;
     return weapon;
   }
-  void Attack() { Weapons().CurData()->HeroWeapon->Attack(); }
+  void Attack() { Weapons().MainWeapon()->HeroWeapon->Attack(); }
   void TurnHero(FP angle) { Hero().transform->SetRotation(Rotation::Euler(0, angle, 0)); }  // 0 is +z, and 90 is +x
   void RemoveBullets() {
     for (const auto& bullet : Bullets()) bullet->DisposeAll();
@@ -239,7 +239,7 @@ TEST_F(HeroWeaponsTest, AShotThatCannotLeaveCostsNothing) {
 
 TEST_F(HeroWeaponsTest, BombsFallAcrossTheRoomAndThenTheWeaponRests) {
   Pick(bomber);
-  EXPECT_TRUE(Weapons().CurData()->HeroWeapon->AttackCondition());
+  EXPECT_TRUE(Weapons().MainWeapon()->HeroWeapon->AttackCondition());
   const auto enemy = AddTarget({2, 0, 2});
   Attack();
   run.Step(1.1s);  // the last of three bombs begins to fall after 1 s
@@ -249,9 +249,9 @@ TEST_F(HeroWeaponsTest, BombsFallAcrossTheRoomAndThenTheWeaponRests) {
   run.Step(2.1s);  // all bombs have come down
   EXPECT_THAT(Bullets(), IsEmpty());
   EXPECT_GT(LostHP(*enemy), 0);
-  EXPECT_FALSE(Weapons().CurData()->HeroWeapon->AttackCondition());
+  EXPECT_FALSE(Weapons().MainWeapon()->HeroWeapon->AttackCondition());
   run.Step(2.8s);  // 6 s since the shot
-  EXPECT_TRUE(Weapons().CurData()->HeroWeapon->AttackCondition());
+  EXPECT_TRUE(Weapons().MainWeapon()->HeroWeapon->AttackCondition());
 }
 
 TEST_F(HeroWeaponsTest, AHeroLosesTheWeaponThatHeThrowsAsABomb) {

@@ -176,12 +176,12 @@ TEST_F(WeaponsTest, ANewWeaponReplacesTheMainOneWhenAllSlotsAreFull) {
   Pick(fan);
   EXPECT_THAT(CarriedIDs(), ElementsAre(fan, rifle));
   EXPECT_EQ(Weapons().GetMainWeaponID(), fan);
-  EXPECT_TRUE(Weapons().CurData()->IsMainWeapon);
+  EXPECT_TRUE(Weapons().MainWeapon()->IsMainWeapon);
 
   Weapons().ChangeWeapon();
   EXPECT_EQ(Weapons().GetMainWeaponID(), rifle);
   InstallPart(barrel);
-  const auto thrown = Weapons().CurData();
+  const auto thrown = Weapons().MainWeapon();
   Pick(volley);  // a hero has two slots
   EXPECT_THAT(CarriedIDs(), ElementsAre(fan, volley));
   EXPECT_TRUE(thrown->IsBeThrow);
@@ -191,7 +191,7 @@ TEST_F(WeaponsTest, ANewWeaponReplacesTheMainOneWhenAllSlotsAreFull) {
 
   // This is how the town gives a hero his weapons.
   Weapons().DestroyAllWeapon();
-  EXPECT_EQ(Weapons().CurData(), nullptr);
+  EXPECT_EQ(Weapons().MainWeapon(), nullptr);
   EXPECT_EQ(Pick(rifle).ID, rifle);
   EXPECT_EQ(Weapons().CurIndex(), 0);
 }
@@ -201,7 +201,7 @@ TEST_F(WeaponsTest, APartsBuffLastsWhileItsWeaponIsTheMainOne) {
   const int64_t withoutPart = AttackValue();
   Pick(rifle);
   EXPECT_EQ(Weapons().OnPickWeaponPart(unknownPart), WeaponPartErr::PartNoMatching);
-  EXPECT_EQ(Weapons().InstallWeaponPart(Weapons().CurData().Get(), noPart), WeaponPartErr::PartNoExist);
+  EXPECT_EQ(Weapons().InstallWeaponPart(Weapons().MainWeapon().Get(), noPart), WeaponPartErr::PartNoExist);
   EXPECT_EQ(Weapons().OnPickWeaponPart(barrel), WeaponPartErr::Succ);
   EXPECT_EQ(Weapons().OnPickWeaponPart(barrel), WeaponPartErr::PartIsExist);
   EXPECT_EQ(AttackValue(), withoutPart + 10);
@@ -216,7 +216,7 @@ TEST_F(WeaponsTest, APartsBuffLastsWhileItsWeaponIsTheMainOne) {
 
   Weapons().ChangeTransforWeaponNext();  // the new form keeps the part
   EXPECT_EQ(Weapons().GetMainWeaponID(), formB);
-  EXPECT_EQ(Weapons().CurData()->Part->PartId, barrel);
+  EXPECT_EQ(Weapons().MainWeapon()->Part->PartId, barrel);
   EXPECT_EQ(AttackValue(), withoutPart + 10);
   ErrorLog log;
   Weapons().ChangeTransforWeaponNext();  // formB has no next form
@@ -248,7 +248,7 @@ TEST_F(WeaponsTest, TheWeaponThatIsPickedUpBecomesTheMainOne) {
   EXPECT_EQ(Weapons().GetMainWeaponID(), volley);
 
   Weapons().DestroyMainWeapon(middle);
-  EXPECT_EQ(Weapons().CurData(), nullptr);
+  EXPECT_EQ(Weapons().MainWeapon(), nullptr);
   for (const auto& left : Weapons().WeaponList()) EXPECT_NE(Weapons().GetCurWeaponData(), left);
   Pick(formA);
   EXPECT_EQ(Weapons().GetMainWeaponID(), formA);
@@ -288,7 +288,7 @@ TEST_F(WeaponsTest, EventsKeepTheWeaponAsItWasWhenTheyWereSent) {
   const LMEvent_OnGameOver over = Hero().BuildGameOverEvent(true);
   run.Step();
   const auto parts = run.Take<LMEvent_ChangeWeaponPart>();
-  Weapons().InstallWeaponPart(Weapons().CurData().Get(), noPart);
+  Weapons().InstallWeaponPart(Weapons().MainWeapon().Get(), noPart);
   Pick(formA);
   ASSERT_THAT(parts, SizeIs(1));
   EXPECT_EQ(parts[0].weaponPrat, barrel);
@@ -298,7 +298,7 @@ TEST_F(WeaponsTest, EventsKeepTheWeaponAsItWasWhenTheyWereSent) {
 
 TEST_F(WeaponsTest, AWeaponTakesOnlyTheSkillsAlongThatItBrought) {
   const auto hasSkill = [this] { return Hero().SkillAgent->GetSkillByID(explosions) != nullptr; };
-  const auto changeTo = [this](int weapon) { Weapons().Replace2NewWeapon(Weapons().CurData()->UID, weapon); };
+  const auto changeTo = [this](int weapon) { Weapons().Replace2NewWeapon(Weapons().MainWeapon()->UID, weapon); };
   Hero().RemovePassiveSkill(explosions);
   Pick(formA);  // brings the skill
   EXPECT_TRUE(hasSkill());
@@ -390,8 +390,8 @@ TEST_F(WeaponsTest, ABoomerangGunWithOrdinaryBulletsGoesOnShooting) {
 TEST_F(WeaponsTest, AChargeAndADamagingAreaEndWithTheirWeapon) {
   const int64_t uncharged = AttackValue();
   Pick(torch);
-  ASSERT_THAT(Weapons().CurData()->ColliderEffect, SizeIs(1));
-  const auto area = Weapons().CurData()->ColliderEffect[0];
+  ASSERT_THAT(Weapons().MainWeapon()->hurtingAreas, SizeIs(1));
+  const auto area = Weapons().MainWeapon()->hurtingAreas[0];
   PressOnceAndHold(10);
   const AniFSMMachine_entity& machine = *Hero().AnimComp->AniFSMMachine;
   ASSERT_TRUE(machine.IsCumulating());
@@ -406,9 +406,9 @@ TEST_F(WeaponsTest, AChargeAndADamagingAreaEndWithTheirWeapon) {
 TEST_F(WeaponsTest, ADamagingAreaComesBackWhenTheHeroIsRevived) {
   Pick(torch);
   run.Kill(Hero());
-  EXPECT_THAT(Weapons().CurData()->ColliderEffect, IsEmpty());
+  EXPECT_THAT(Weapons().MainWeapon()->hurtingAreas, IsEmpty());
   Hero().ReviveInAlone();
-  EXPECT_THAT(Weapons().CurData()->ColliderEffect, SizeIs(1));
+  EXPECT_THAT(Weapons().MainWeapon()->hurtingAreas, SizeIs(1));
 }
 
 TEST_F(WeaponsTest, ALongPressLightsNoBeamOfTheWeaponBefore) {
@@ -418,18 +418,18 @@ TEST_F(WeaponsTest, ALongPressLightsNoBeamOfTheWeaponBefore) {
   run.Step(1, SkillBtns::Weapon);  // the button that changes weapons, in the same frame
   run.Step();
   EXPECT_EQ(Weapons().GetMainWeaponID(), rifle);
-  EXPECT_FALSE(before->CurBullet);
+  EXPECT_FALSE(before->beam);
 }
 
 TEST_F(WeaponsTest, AStunEndsABeamThoughTheTriggerIsHeld) {
   const Ref beam(&Pick(laser));
   AddTarget({0, 0, 5});
   HoldTrigger(10);
-  ASSERT_TRUE(beam->CurBullet);
+  ASSERT_TRUE(beam->beam);
   Hero().DataEntity->UpdateDizzy(1);
-  EXPECT_FALSE(beam->CurBullet);
+  EXPECT_FALSE(beam->beam);
   HoldTrigger(5);
-  EXPECT_FALSE(beam->CurBullet);
+  EXPECT_FALSE(beam->beam);
 }
 
 TEST_F(WeaponsTest, AWeaponHasItsSpeedEvenIfTheHeroUsesHisBareHands) {
@@ -437,11 +437,12 @@ TEST_F(WeaponsTest, AWeaponHasItsSpeedEvenIfTheHeroUsesHisBareHands) {
   Pick(rifle);
   Weapons().SetHandMode(true);
   Weapons().ChangeWeapon();
-  EXPECT_EQ(Weapons().CurData()->FinalSpeed, Attributes(Hero()).AttackSpeedPercent.Value() + 2);  // iAttackSpeed 2000
+  EXPECT_EQ(Weapons().MainWeapon()->FinalSpeed,
+            Attributes(Hero()).AttackSpeedPercent.Value() + 2);  // iAttackSpeed 2000
 }
 
 TEST_F(WeaponsTest, BareHandsReachAsFarAsTheirRowSays) {
-  const auto enemy = AddTarget({0, 0, Weapons().HandWeaponData()->GetAttackRange()});
+  const auto enemy = AddTarget({0, 0, Weapons().BareHands()->GetAttackRange()});
   HoldTrigger(20);
   EXPECT_GT(LostHP(*enemy), 0);
 }
@@ -485,7 +486,7 @@ TEST_F(WeaponsTest, VolleysFanOutAroundTheHerosFront) {
   ChangeAttribute(Hero(), "BulletForSide", 1);                        // one more bullet
   RemoveBullets();
   run.Step();
-  Weapons().CurData()->HeroWeapon->Attack();
+  Weapons().MainWeapon()->HeroWeapon->Attack();
   EXPECT_THAT(Headings(), UnorderedElementsAre(-300, -150, 0, 150, 300));
 }
 
@@ -522,8 +523,8 @@ TEST_F(WeaponsTest, EachAttackTypeFiresItsOwnPattern) {
   EXPECT_THAT(attackWith(quiver), ElementsAre(-225, -75));  // the first two of a fan of four: its list ends there
   EXPECT_THAT(attackWith(star), ElementsAre(0, 900, 1800, -900));
   EXPECT_THAT(attackWith(gauge), ElementsAre(0));
-  EXPECT_EQ(Weapons().CurData()->CumulateVal, 0);
-  Weapons().CurData()->HeroWeapon->Attack();  // fires nothing, since no shot is stored
+  EXPECT_EQ(Weapons().MainWeapon()->CumulateVal, 0);
+  Weapons().MainWeapon()->HeroWeapon->Attack();  // fires nothing, since no shot is stored
   EXPECT_THAT(Bullets(), SizeIs(1));
 
   attackWith(storm);
@@ -751,9 +752,9 @@ TEST_F(WeaponsTest, ALaserLightsItsBeamWhenThePressIsLongFromTheStart) {
     SetInput({.isInputFire = isFirstFrame, .isLongPress = true});
     run.Step();
   }
-  EXPECT_TRUE(beam->CurBullet);
+  EXPECT_TRUE(beam->beam);
   run.Step(2);
-  EXPECT_FALSE(beam->CurBullet);
+  EXPECT_FALSE(beam->beam);
 }
 
 // The heroes stand still while their boss enters, and the finger may stay where it is.
@@ -767,14 +768,14 @@ TEST_F(WeaponsTest, ABeamGoesOnAfterAPause) {
   for (const int weapon : {laser, ray}) {
     const Ref beam(&Pick(weapon));
     HoldTrigger(5);
-    EXPECT_TRUE(beam->CurBullet);
+    EXPECT_TRUE(beam->beam);
     run.World().Pause(PauseReason::BossEntrance);
     Hero().AnimComp->ForceState("Idle");
     keepHolding();
-    EXPECT_FALSE(beam->CurBullet);
+    EXPECT_FALSE(beam->beam);
     run.World().Resume(PauseReason::BossEntrance);
     keepHolding();
-    EXPECT_TRUE(beam->CurBullet) << weapon;
+    EXPECT_TRUE(beam->beam) << weapon;
   }
 }
 
