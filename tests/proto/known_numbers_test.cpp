@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "battle/ai/engine/reusable_effect.h"
+#include "battle/bullet/ballistic_kinds.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/level/drop_chances.h"
 #include "battle/level/map_file.h"
@@ -17,6 +18,7 @@
 #include "battle/town/award_box.h"
 #include "battle/town/merchant.h"
 #include "battle/town/people.h"
+#include "battle/weapon/weapon_data.h"
 #include "battle/world/config_mgr.h"
 #include "battle/world/hit.h"
 #include "config/common_text.h"
@@ -395,6 +397,31 @@ TEST(KnownNumbers, AreThoseOfTheTables) {
                                                           {LayerRecoverCheckType::Even, 2},
                                                           {LayerRecoverCheckType::Odd, 3},
                                                           {LayerRecoverCheckType::Boss, 4}});
+  ExpectNumbers("attacks of guns", {{WeaponRemoteAttackType::Bullet, 0},
+                                    {WeaponRemoteAttackType::Magic, 1},
+                                    {WeaponRemoteAttackType::Boomerang, 2},
+                                    {WeaponRemoteAttackType::CumulateBulletNotAttack, 3},
+                                    {WeaponRemoteAttackType::CummulateBulletAttack, 4},
+                                    {WeaponRemoteAttackType::CustomBullets, 5},
+                                    {WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne, 6},
+                                    {WeaponRemoteAttackType::CenterSeparateBullet, 7},
+                                    {WeaponRemoteAttackType::CenterAroundCumulate, 8},
+                                    {WeaponRemoteAttackType::SpecialAction, 9},
+                                    {WeaponRemoteAttackType::CallBullet, 10}});
+  ExpectNumbers("weapons that act by themselves", {{WeaponAttackAIType::AttackAI_Trigger_FollowAttack, 1},
+                                                   {WeaponAttackAIType::AttackAI_Auto_Collider, 2}});
+  ExpectNumbers("kinds of weapons", {{WeaponSubType::Gun, 1},
+                                     {WeaponSubType::Bow, 2},
+                                     {WeaponSubType::Fazhang, 3},
+                                     {WeaponSubType::Boomerang, 4},
+                                     {WeaponSubType::Cast, 5}});
+  ExpectNumbers("ways of flying", {{BulletMover::eStraight, 0},
+                                   {BulletMover::eRaycast, 1},
+                                   {BulletMover::eParabola, 2},
+                                   {BulletMover::eLaser, 4},
+                                   {BulletMover::eWave, 5},
+                                   {BulletMover::eTracking, 6},
+                                   {BulletMover::eTrackTargetPos, 7}});
   ExpectNumbers("effects", {{MonsterEntity::FXID_BOMB, 4000212}, {strikeMarkEffect, 4000163}});
   ExpectNumbers("kinds of sounds", {{SoundType::Music, 0}, {SoundType::UISound, 1}, {SoundType::Sound, 2}});
   ExpectNumbers("arguments of the spell ElemBomb", {{ElemBombData::interval, 0},

@@ -259,7 +259,6 @@ void CWeaponComp::LightBeam(WeaponData& weapon) {
   weapon.beam = CreateBulletByID(weapon.GetBulletID(0), weapon.GetCritFac(),
                                  EntSelf->GetBulletCreatePos(EntSelf->Position(), 0), &weapon);
   weapon.beam->ForceResistBullet = weapon.IsResistBullet();
-  weapon.beam->IsElemBullet = weapon.IsElemWeapon();
   EntSelf->IsContinusAttackState = true;
 }
 

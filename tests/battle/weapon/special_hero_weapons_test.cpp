@@ -6,6 +6,7 @@
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/hero_weapon.h"
 #include "support/device.h"
+#include "support/weapon_rows.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -16,46 +17,45 @@ using testing::UnorderedElementsAre;
 namespace {
 
 constexpr int pistol = 80001;
-constexpr int spreader = 80009;        // each bullet follows an enemy of its own
-constexpr int sorter = 83022;          // a bullet for each of the nearest enemies
-constexpr int linker = 80013;          // beams join its bullets that have stuck
-constexpr int piercer = 81002;         // its bullets pass through enemies
-constexpr int chargedPiercer = 80016;  // the same, but only after a long charge
-constexpr int limited = 80021;         // four bullets in flight at most
-constexpr int gatherer = 80028;        // its bullets gather around the hero first
-constexpr int mixer = 80035;           // three kinds of bullets in each shot
-constexpr int bomber = 80062;          // bombs across the room, and then a rest
-constexpr int grenade = 80056;         // the hero throws the weapon itself
-constexpr int boxBreaker = 81004;      // breaks a box if there is no enemy
-constexpr int ringGun = 81105;         // a ring of bullets around the hero
-constexpr int charm = 80025;           // gives itself for the hero's life
-constexpr int furnace = 90012;         // its charge costs energy, and hurts nearby
-constexpr int sacrifice = 90013;       // a full charge strikes the room, for HP
-constexpr int spent = 90014;           // what the sacrifice becomes
-constexpr int lamp = 90015;            // calls a helper
+constexpr int hornetNest = 80009;          // each bullet follows an enemy of its own
+constexpr int marksmanRifle = 83022;       // a bullet for each of the nearest enemies
+constexpr int lightningRod = 80013;        // beams join its bullets that have stuck
+constexpr int piercingGun = 81002;         // its bullets pass through enemies
+constexpr int chargedPiercingGun = 80016;  // the same, but only after a long charge
+constexpr int steadyRifle = 80021;         // four bullets in flight at most
+constexpr int astrolabe = 80028;           // its bullets gather around the hero first
+constexpr int multiBarrelGun = 80035;      // three kinds of bullets in each shot
+constexpr int signalGun = 80062;           // bombs across the room, and then a rest
+constexpr int lastShotGun = 80056;         // the hero throws the weapon itself
+constexpr int boxBreakingGun = 81004;      // breaks a box if there is no enemy
+constexpr int moonRing = 81105;            // a ring of bullets around the hero
+constexpr int amulet = 80025;              // saves its hero's life, and is used up
+constexpr int emberBlade = 90012;          // its charge costs energy, and hurts nearby
+constexpr int infinityGlove = 90013;       // a full charge strikes the room, for HP
+constexpr int spentGlove = 90014;          // what the infinity glove becomes
+constexpr int banner = 90015;              // calls a helper
 
 constexpr int crate = 13013;           // a box that the hero can break
-constexpr int ringMember = 2001106;    // a bullet of the ring gun's ring
-constexpr int fullChargeFx = 4000001;  // of the charged piercer
+constexpr int ringMember = 2001106;    // a bullet of the moon ring
+constexpr int fullChargeFx = 4000001;  // of the charged gun
 
-constexpr const char* rows = R"(
-[Weapon_Remote]
-iWeaponID  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum  iAllowLongPress  iCumulate  iCumulateEachTime  iCumulateGridNum  iAttackAddMaxTime  iCumulateFullFxID
-80016      12            2000          1           9900001    -1                  1                1          500                3                 1500               4000001
-81002      12            2000          1           9900001    -1                  1                0          0                  0                 0                  0
-81004      5             2000          1           9900001    -1                  1                0          0                  0                 0                  0
-
-[Weapon_weapon]
-iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt
-9900001    10       40         1       1
-
+std::string Rows() {
+  return BulletRow(plainBullet, {{"sDistance", 40}, {"sSpeed", 1}}) + GunRow(piercingGun) +
+         GunRow(boxBreakingGun, {{"iAttackRange", 5}}) +
+         GunRow(chargedPiercingGun, {{"iCumulate", 1},
+                                     {"iCumulateGridNum", 3},
+                                     {"iCumulateEachTime", 500},  // ms
+                                     {"iAttackAddMaxTime", 1500},
+                                     {"iCumulateFullFxID", fullChargeFx}}) +
+         R"(
 [Goods_Goods]
 iGoodID  sNotes  iBlood  sDropItem
 13013    Crate   3       1;0;10;10000
 )";
+}
 
 struct HeroWeaponsTest : ArenaTest {
-  HeroWeaponsTest() : ArenaTest(rows) {
+  HeroWeaponsTest() : ArenaTest(Rows()) {
     Weapons().DestroyAllWeapon();
     for (MonsterEntity* const other : run.World().GetMonsters()) other->DisposeAll();  // in the next room
   }
@@ -74,6 +74,7 @@ struct HeroWeaponsTest : ArenaTest {
     GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
         {.isInputFire = isNewPress, .isLongPress = !isNewPress, .touchState = int(InputUIEventType::PressDown)});
   }
+  void HoldTrigger(Duration time) { HoldTrigger(FramesOf(time)); }
   void HoldTrigger(int frames) {  // and releases it
     for (int frame = 0; frame < frames; ++frame) {
       SetTrigger(frame == 0);
@@ -92,7 +93,7 @@ struct HeroWeaponsTest : ArenaTest {
 
 TEST_F(HeroWeaponsTest, SomeGunsAimEachBulletAtAnotherEnemy) {
   const auto near = AddTarget({0, 0, 2}), far = AddTarget({2, 0, 3});
-  Pick(spreader);
+  Pick(hornetNest);
   Attack();
   run.Step(3);  // its three bullets leave one after another
   std::vector<Entity*> targets;
@@ -100,7 +101,7 @@ TEST_F(HeroWeaponsTest, SomeGunsAimEachBulletAtAnotherEnemy) {
   EXPECT_THAT(targets, UnorderedElementsAre(near.Get(), far.Get(), near.Get()));
 
   RemoveBullets();
-  Pick(sorter);
+  Pick(marksmanRifle);
   Attack();
   EXPECT_THAT(Bullets(), SizeIs(2));  // one for each enemy
   far->DisposeAll();
@@ -111,7 +112,7 @@ TEST_F(HeroWeaponsTest, SomeGunsAimEachBulletAtAnotherEnemy) {
 
 TEST_F(HeroWeaponsTest, BeamsJoinTheBulletsThatStick) {
   const auto left = AddTarget({-2, 0, 2}), between = AddTarget({0, 0, 2}), right = AddTarget({2, 0, 2});
-  Pick(linker);
+  Pick(lightningRod);
   for (const FP towardsTarget : {315, 45}) {  // the left one and the right one
     TurnHero(towardsTarget);
     Attack();
@@ -125,7 +126,7 @@ TEST_F(HeroWeaponsTest, BeamsJoinTheBulletsThatStick) {
 
 TEST_F(HeroWeaponsTest, StuckBulletsDisappearWhenTheFightIsWon) {
   constexpr FP towardsWall = 90;
-  Pick(linker);
+  Pick(lightningRod);
   TurnHero(towardsWall);
   Attack();
   const auto inWall = Bullets().back();
@@ -169,13 +170,13 @@ TEST_F(HeroWeaponsTest, BulletsPassThroughEnemiesAfterALongChargeOrFromTheRightG
     Bullets().back()->DisposeAll();
     return passes;
   };
-  EXPECT_FALSE(passesEnemies(chargedPiercer, 0.9_fp));
-  EXPECT_TRUE(passesEnemies(chargedPiercer, 1));  // two steps of half a second
-  EXPECT_TRUE(passesEnemies(piercer, 0));
+  EXPECT_FALSE(passesEnemies(chargedPiercingGun, 0.9_fp));
+  EXPECT_TRUE(passesEnemies(chargedPiercingGun, 1));  // two steps of half a second
+  EXPECT_TRUE(passesEnemies(piercingGun, 0));
 }
 
 TEST_F(HeroWeaponsTest, EachFullChargeIsShownOnce) {
-  Pick(chargedPiercer);
+  Pick(chargedPiercingGun);
   std::set<int> effects;  // all that were seen
   for (std::size_t charge = 1; charge <= 2; ++charge) {
     for (int frame = 0; frame < 50; ++frame) {
@@ -193,7 +194,7 @@ TEST_F(HeroWeaponsTest, EachFullChargeIsShownOnce) {
 }
 
 TEST_F(HeroWeaponsTest, SomeGunsLimitGatherOrMixTheirBullets) {
-  Pick(limited);
+  Pick(steadyRifle);
   for (int i = 0; i < 6; ++i) Attack();
   EXPECT_THAT(Bullets(), SizeIs(4));
   Bullets()[0]->DisposeAll();
@@ -202,7 +203,7 @@ TEST_F(HeroWeaponsTest, SomeGunsLimitGatherOrMixTheirBullets) {
   RemoveBullets();
 
   const auto enemy = AddTarget({0, 0, 3});
-  Pick(gatherer);
+  Pick(astrolabe);
   for (int i = 0; i < 2; ++i) {  // two gather with each shot
     Attack();
     run.Step(1.3s);
@@ -215,7 +216,7 @@ TEST_F(HeroWeaponsTest, SomeGunsLimitGatherOrMixTheirBullets) {
   EXPECT_GT(LostHP(*enemy), 0);
 
   RemoveBullets();
-  Pick(mixer);
+  Pick(multiBarrelGun);
   Attack();
   std::vector<int> ids;
   for (const auto& bullet : Bullets()) ids.push_back(bullet->IDType);
@@ -223,7 +224,7 @@ TEST_F(HeroWeaponsTest, SomeGunsLimitGatherOrMixTheirBullets) {
 }
 
 TEST_F(HeroWeaponsTest, AShotThatCannotLeaveCostsNothing) {
-  CarriedWeapon& weapon = Pick(limited);
+  CarriedWeapon& weapon = Pick(steadyRifle);
   for (int i = 0; i < 3; ++i) Attack();  // one more bullet may fly
   const int64_t energy = Hero().DataEntity->CurrentMP;
   const auto queueShot = [&] { Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&weapon)}); };
@@ -238,7 +239,7 @@ TEST_F(HeroWeaponsTest, AShotThatCannotLeaveCostsNothing) {
 }
 
 TEST_F(HeroWeaponsTest, BombsFallAcrossTheRoomAndThenTheWeaponRests) {
-  Pick(bomber);
+  Pick(signalGun);
   EXPECT_TRUE(Weapons().MainWeapon()->HeroWeapon->AttackCondition());
   const auto enemy = AddTarget({2, 0, 2});
   Attack();
@@ -256,7 +257,7 @@ TEST_F(HeroWeaponsTest, BombsFallAcrossTheRoomAndThenTheWeaponRests) {
 
 TEST_F(HeroWeaponsTest, AHeroLosesTheWeaponThatHeThrowsAsABomb) {
   Pick(pistol);
-  Pick(grenade);
+  Pick(lastShotGun);
   ChangeAttribute(Hero(), "BulletQuickShoot", 1);  // repeats each bullet
   Hero().SetPosition(middle + TSVector{2, 0, 2});
   const auto enemy = AddTarget({-1, 0, -1});
@@ -269,10 +270,10 @@ TEST_F(HeroWeaponsTest, AHeroLosesTheWeaponThatHeThrowsAsABomb) {
   EXPECT_THAT(Bullets(), IsEmpty());
 }
 
-TEST_F(HeroWeaponsTest, ABoxBreakerBreaksABoxWhenThereIsNoEnemy) {
+TEST_F(HeroWeaponsTest, ABoxBreakingGunBreaksABoxWhenThereIsNoEnemy) {
   const auto box = run.World().CreateEntityByTypeID(crate, ETypeEntity::Goods, middle + TSVector{0, 0, 2}, {});
   run.Step();
-  Pick(boxBreaker);
+  Pick(boxBreakingGun);
   Attack();
   run.Step(2);
   EXPECT_TRUE(box->IsDisposed());
@@ -281,9 +282,9 @@ TEST_F(HeroWeaponsTest, ABoxBreakerBreaksABoxWhenThereIsNoEnemy) {
   EXPECT_THAT(Bullets(), SizeIs(1));
 }
 
-TEST_F(HeroWeaponsTest, ARingGunFiresAgainWhenNoBulletOfItsRingIsLeft) {
+TEST_F(HeroWeaponsTest, AMoonRingFiresAgainWhenNoBulletOfItsRingIsLeft) {
   constexpr std::size_t ring = 4;  // the middle of the ring, and three bullets around it
-  Pick(ringGun);                   // fires at once
+  Pick(moonRing);                  // fires at once
   EXPECT_THAT(Bullets(), SizeIs(ring));
   run.Step(5);
   Attack();  // does nothing
@@ -306,7 +307,7 @@ TEST_F(HeroWeaponsTest, ARingGunFiresAgainWhenNoBulletOfItsRingIsLeft) {
 }
 
 TEST_F(HeroWeaponsTest, CirclingBulletsEndWithTheirWeapon) {
-  Pick(gatherer);
+  Pick(astrolabe);
   Attack();
   run.Step(1.3s);
   EXPECT_THAT(Bullets(), SizeIs(2));
@@ -314,7 +315,7 @@ TEST_F(HeroWeaponsTest, CirclingBulletsEndWithTheirWeapon) {
   run.Step(2);
   EXPECT_THAT(Bullets(), IsEmpty());
   for (int heldFrames = 1; heldFrames < 15; ++heldFrames) {  // a shot may be queued when the weapon goes
-    Pick(ringGun);
+    Pick(moonRing);
     HoldTrigger(heldFrames);
     Weapons().DestroyAllWeapon();
     run.Step(600ms);
@@ -322,9 +323,9 @@ TEST_F(HeroWeaponsTest, CirclingBulletsEndWithTheirWeapon) {
   }
 }
 
-TEST_F(HeroWeaponsTest, ACharmDisappearsWhenItSavesTheHerosLife) {
+TEST_F(HeroWeaponsTest, AnAmuletDisappearsWhenItSavesTheHerosLife) {
   constexpr int speedBuff = 9527;
-  Pick(charm);
+  Pick(amulet);
   Attack();  // does nothing
   EXPECT_THAT(Bullets(), IsEmpty());
   run.Kill(Hero());
@@ -336,17 +337,17 @@ TEST_F(HeroWeaponsTest, ACharmDisappearsWhenItSavesTheHerosLife) {
 }
 
 TEST_F(HeroWeaponsTest, AChargeCostsEnergyAndHurtsEnemiesNearby) {
-  Pick(furnace);
+  Pick(emberBlade);
   const auto enemy = AddTarget({0, 0, 1});
   const int before = Hero().DataEntity->GetCurrentMPValue();
-  HoldTrigger(40);
+  HoldTrigger(2.6s);
   EXPECT_LT(Hero().DataEntity->GetCurrentMPValue(), before);
   EXPECT_GT(LostHP(*enemy), 0);
 }
 
 TEST(TeammatesChargeTest, TheEffectOfAChargeEndsWhenItsHeroLeaves) {
   constexpr int teammate = 1;
-  for (const int weapon : {furnace, sacrifice}) {
+  for (const int weapon : {emberBlade, infinityGlove}) {
     Device device(0);
     device.Hero(teammate).WeaponComp->OnPickWeapon(weapon, {.createPos = device.Hero(teammate).Position()});
     int tick = 0;
@@ -378,37 +379,37 @@ TEST(TeammatesChargeTest, TheEffectOfAChargeEndsWhenItsHeroLeaves) {
 TEST_F(HeroWeaponsTest, AFullChargeStrikesTheRoomWhenItIsReleased) {
   const auto enemy = AddTarget({3, 0, 3});
   Pick(pistol);
-  Pick(sacrifice);
-  HoldTrigger(40);
+  Pick(infinityGlove);
+  HoldTrigger(2.6s);
   run.Step(5);
   EXPECT_EQ(LostHP(*enemy), 0) << "the charge was too short";
 
-  HoldTrigger(90);
+  HoldTrigger(5.9s);
   Weapons().ChangeWeapon();  // the charge ends without a release
   EXPECT_EQ(LostHP(*enemy), 0);
   Weapons().ChangeWeapon();
   run.Step(5);
 
-  HoldTrigger(90);
+  HoldTrigger(5.9s);
   EXPECT_EQ(LostHP(*enemy), 0);
   run.Step(5);  // the trigger is released
   EXPECT_GE(LostHP(*enemy), 9999);
-  EXPECT_EQ(Weapons().GetMainWeaponID(), spent);
+  EXPECT_EQ(Weapons().GetMainWeaponID(), spentGlove);
   EXPECT_EQ(Hero().HPMaxValue(), 1);
 }
 
 TEST_F(HeroWeaponsTest, AHelperLeavesAfter17SecondsAndTheWeaponRests) {
-  Pick(lamp);
-  HoldTrigger(10);
+  Pick(banner);
+  HoldTrigger(650ms);
   EXPECT_EQ(CountHelpers(), 1u);
   run.Step(15.15s);
   EXPECT_EQ(CountHelpers(), 1u);
   run.Step(3.9s);  // 19 s. To leave takes the helper 0.8 s
   EXPECT_EQ(CountHelpers(), 0u);
-  HoldTrigger(10);
+  HoldTrigger(650ms);
   EXPECT_EQ(CountHelpers(), 0u) << "the weapon rests for 5 s";
   run.Step(3.3s);
-  HoldTrigger(10);
+  HoldTrigger(650ms);
   EXPECT_EQ(CountHelpers(), 1u);
   Weapons().DestroyAllWeapon();
   run.Step(950ms);
@@ -423,8 +424,8 @@ TEST_F(HeroWeaponsTest, AHelperLeavesWithALentWeaponAndWithTheHero) {
   const std::function<void()> endings[] = {returnWeapon, removeHero};
   for (const auto& end : endings) {
     Pick(pistol);
-    Weapons().TmpReplaceWeapon(lamp);
-    HoldTrigger(10);
+    Weapons().TmpReplaceWeapon(banner);
+    HoldTrigger(650ms);
     EXPECT_EQ(CountHelpers(), 1u);
     end();
     run.Step(950ms);

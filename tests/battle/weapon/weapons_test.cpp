@@ -14,6 +14,7 @@
 #include "proto/weapon.h"
 #include "shell/events/battle.h"
 #include "shell/events/hud.h"
+#include "support/weapon_rows.h"
 #include "view/controls/skill_btns.h"
 
 using testing::ElementsAre;
@@ -26,15 +27,16 @@ namespace {
 // Weapons and heroes of the sample game
 constexpr int pistol = 80001, betterPistol = 80002;  // the second one is the stronger form of the first one
 constexpr int blade = 90001;
+constexpr int laserBeam = 1010106;          // the bullet of lasers
 constexpr int runner = 1001, guard = 1101;  // heroes who start with the pistol and with the blade
 
-// The bullets and weapons in `rows`.
+// The weapons and bullets of Rows()
 constexpr int shot = 9900001, otherShot = 9900002, fireball = 9900005;
 constexpr int rifle = 88001;                 // single shots
 constexpr int fan = 88002;                   // four bullets side by side
 constexpr int volley = 88003;                // three bullets, one after another
 constexpr int charger = 88004;               // charges with each shot
-constexpr int bell = 88005;                  // gives itself for 50 HP when its hero would die
+constexpr int bell = 88005;                  // saves its hero's life, and is used up
 constexpr int formA = 88006, formB = 88007;  // A changes into B, and has a skill
 constexpr int laser = 88008;
 constexpr int helper = 88009;    // brings a secondary gun
@@ -55,63 +57,79 @@ constexpr int axe = 98001;       // a melee weapon that charges, and throws bull
 constexpr int barrel = 70901, charm = 70903;  // weapon parts: Attack + 10, HPMax + 20
 constexpr int explosions = 10011;             // a passive skill that formA and the gauge bring
 
-// iAttackType is a WeaponRemoteAttackType, and iWeaponAttackAIType a WeaponAttackAIType. iBulletType 2 is a laser.
-// [Item] has weapons (iItemType 3) and their parts (2):
-// - sWeaponParts lists the parts that fit the weapon, with the chance to find each, in ten-thousandths
-// - sComPoseFormula lists the weapons of a synthesis, with their number: "0;88001;2" needs two rifles
-constexpr const char* rows = R"(
-[Weapon_weapon]
-iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  sModelScale  sAttackSpeed  sRandomAngle  sBackRatio  iHurtShapeType  sHurtShapeParam
-9900001    10       40         1       0           1          1            1             0             0           1               200|400|0
-9900002    10       40         1       0           1          1            1             0             0           1               200|400|0
+std::string Rows() {
+  using enum WeaponRemoteAttackType;
+  std::string rows;
 
-[Weapon_weapon]
-iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iSubBulletID  iSpecialAttribute  sMultipleTargetAttact  sArgs
-9900003    10       15         0       0           1          0             0                  3;50|1;100             ""
-9900004    10       15         8       7           1          0             0                  ""                     ""
-9900005    10       15         1       0           1          0             0                  ""                     Att_Fire
+  // These bullets are slow, so they are still there after a few frames. Monsters fire them, too.
+  const TableCells slow{{"sDistance", 40}, {"sSpeed", 1}, {"sModelScale", 1}, {"sAttackSpeed", 1}};
+  rows += SmallBulletRow(shot, slow);
+  rows += SmallBulletRow(otherShot, slow);
+  rows += BulletRow(fireball, {{"sSpeed", 1}, {"sArgs", "Att_Fire"}});
 
-[Weapon_Remote]
-iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iAttackCost  iBulletNum  sBulletID        iRandomBulletIDNum  iSeparate  iBulletInterval  iRandomOrder  iAllowLongPress  iBulletType  iWeaponSubType  iReviveHpVal
-88001      0            12            2000          1            1           9900001          -1                  0          0                0             1                1            1               0
-88002      0            12            2000          1            4           9900001          -1                  1          0                0             1                1            1               0
-88003      0            12            2000          1            3           9900001          -1                  0          10               1             1                1            1               0
-88005      0            12            2000          1            1           9900001          -1                  0          0                0             1                1            1               50
-88008      0            12            2000          5            1           1010106          -1                  0          0                0             1                2            1               0
-88010      0            12            2000          1            1           9900001|9900002  5                   0          0                0             1                1            1               0
+  rows += GunRow(rifle, {{"iAttackCost", 1}});
+  rows += GunRow(fan, {{"iBulletNum", 4}, {"iSeparate", 1}});
+  rows += GunRow(volley, {{"iBulletNum", 3}, {"iBulletInterval", 10}, {"iRandomOrder", 1}});
+  rows += GunRow(bell, {{"iReviveHpVal", 50}});
+  rows += GunRow(composed, {{"sBulletID", "9900001|9900002"}, {"iRandomBulletIDNum", 5}});
+  rows += GunRow(oddity, {{"iAttackType", Boomerang}});
+  rows += GunRow(amulet, {{"sAddSkills", "2001|2901"}});
+  rows +=
+      GunRow(formA, {{"iTransforSuperiorWeapon", formA}, {"iTransforNextWeapon", formB}, {"sAddSkills", explosions}});
+  rows += GunRow(formB, {{"iTransforSuperiorWeapon", formA}});
 
-[Weapon_Remote]
-iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iAttackCost  iBulletNum  sBulletID  iRandomBulletIDNum  sExtraAttackParam  iCumulateGridNum  iCumulateEachTime  iAllowLongPress  iTransforSuperiorWeapon  iTransforNextWeapon  iSecondaryWeaponID  sAddSkills
-88004      4            12            2000          1            1           9900001    -1                  1|3|9900002        3                 500                1                0                        0                    0                   ""
-88006      0            12            3000          1            1           9900001    -1                  ""                 0                 0                  1                88006                    88007                0                   10011
-88007      0            12            1000          1            1           9900001    -1                  ""                 0                 0                  1                88006                    0                    0                   ""
-88009      0            12            1000          1            1           9900001    -1                  ""                 0                 0                  1                0                        0                    88017               ""
-88011      6            12            2000          1            1           9900001    -1                  ""                 4                 500                1                0                        0                    0                   10011
-88020      0            12            2000          1            1           9900001    -1                  ""                 0                 0                  1                0                        0                    0                   2001|2901
-88021      2            12            2000          1            1           9900001    -1                  ""                 0                 0                  1                0                        0                    0                   ""
-88022      0            12            1000          1            1           9900001    -1                  ""                 0                 0                  1                0                        0                    88018               ""
+  // A step of a charge takes half a second.
+  const TableCell stepTime{"iCumulateEachTime", 500};
+  rows += GunRow(charger, {{"iAttackType", CummulateBulletAttack},
+                           {"sExtraAttackParam", "1|3|9900002"},  // the third shot is the other bullet
+                           {"iCumulateGridNum", 3},
+                           stepTime});
+  rows += GunRow(gauge, {{"iAttackType", CumulateBulletNotAttack_OnceOne},
+                         {"iCumulateGridNum", 4},
+                         stepTime,
+                         {"sAddSkills", explosions}});
+  rows += GunRow(bow, {{"iCumulate", 1},
+                       {"iCumulateGridNum", 3},
+                       stepTime,
+                       {"iAttackAdd", 10},  // for each step
+                       {"iAttackAddMaxTime", 2000}});
+  rows += MeleeRow(axe, {{"iCumulateGridNum", 3},
+                         stepTime,
+                         {"iAttackAdd", 10},
+                         {"iAttackAddMaxTime", 2000},
+                         {"sExtraBulletID", "9900001|3|10|3"}});  // each third swing throws three, 10 degrees apart
 
-[Weapon_Remote]
-iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum  sExtraAttackParam  iMaxAttackNum  iCumulate  iCumulateEachTime  iCumulateGridNum  iAttackAddMaxTime  iAttackAdd  iAllowLongPress
-88012      0            12            2000          1           9900001    -1                  ""                 0              1          500                3                 2000               10          1
-88013      1            12            2000          1           9900003    -1                  ""                 2              0          0                  0                 0                  0           1
-88014      5            12            2000          4           9900001    -1                  9900001|9900002    0              0          0                  0                 0                  0           1
-88015      7            12            2000          4           9900001    -1                  ""                 0              0          0                  0                 0                  0           1
-88016      10           12            2000          3           9900004    -1                  ""                 0              0          0                  0                 0                  0           1
+  constexpr int isLaser = 2;
+  rows += GunRow(laser, {{"iBulletType", isLaser}, {"sBulletID", laserBeam}, {"iAttackCost", 5}});
+  rows += GunRow(
+      ray, {{"iBulletType", isLaser}, {"sBulletID", laserBeam}, {"iCumulate", 1}, {"iCumulateGridNum", 3}, stepTime});
 
-[Weapon_Remote]
-iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iAttackCost  iBulletNum  sBulletID  iRandomBulletIDNum  iAllowLongPress  iWeaponAttackAIType
-88017      0            12            1000          1            1           9900002    -1                  1                1
+  constexpr int spark = 9900003, raindrop = 9900004;
+  rows += BulletRow(spark, {{"sMultipleTargetAttact", "3;50|1;100"}});  // for one or two targets 100 each
+  rows += BulletRow(raindrop, {{"sSpeed", 8}, {"iBallistic", BulletMover::eTrackTargetPos}});
+  rows += GunRow(staff, {{"iAttackType", Magic}, {"sBulletID", spark}, {"iMaxAttackNum", 2}});
+  rows += GunRow(quiver, {{"iAttackType", CustomBullets}, {"iBulletNum", 4}, {"sExtraAttackParam", "9900001|9900002"}});
+  rows += GunRow(star, {{"iAttackType", CenterSeparateBullet}, {"iBulletNum", 4}});
+  rows += GunRow(storm, {{"iAttackType", CallBullet}, {"iBulletNum", 3}, {"sBulletID", raindrop}});
 
-[Weapon_Remote]
-iWeaponID  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum  iAllowLongPress  iBulletType  iCumulate  iCumulateEachTime  iCumulateGridNum  sXuliAttr     iWeaponAttackAIType  sWeaponAttackAIExtraParam
-88018      12            2000          1           9900002    -1                  1                1            1          500                3                 "Attack + 7"  2                    0|0|4000001
-88019      12            2000          1           1010106    -1                  1                2            1          500                3                 ""            0                    ""
+  // Weapons that bring a secondary weapon
+  constexpr int helpersGun = 88017;
+  rows += GunRow(helper, {{"iSecondaryWeaponID", helpersGun}});
+  rows += GunRow(helpersGun, {{"sBulletID", otherShot},
+                              {"iWeaponAttackAIType", WeaponAttackAIType::AttackAI_Trigger_FollowAttack}});
+  rows += GunRow(lantern, {{"iSecondaryWeaponID", torch}});
+  rows += GunRow(torch, {{"sBulletID", otherShot},
+                         {"iCumulate", 1},
+                         {"iCumulateGridNum", 3},
+                         stepTime,
+                         {"sXuliAttr", "Attack + 7"},  // while it charges
+                         {"iWeaponAttackAIType", WeaponAttackAIType::AttackAI_Auto_Collider},
+                         {"sWeaponAttackAIExtraParam", "0|0|4000001"}});
 
-[Weapon_Near]
-iWeaponID  iAttackRange  iAttack  iAttackSpeed  iCumulate  iCumulateEachTime  iCumulateGridNum  iAttackAddMaxTime  iAttackAdd  iPhaseCnt  iFxID    iFxDuration  sExtraBulletID
-98001      2             20       2500          0          500                3                 2000               10          1          4000001  300          9900001|3|10|3
-
+  // [Item] has weapons (iItemType 3) and their parts (2):
+  // - sWeaponParts lists the parts that fit the weapon, with the chance to find each, in ten-thousandths
+  // - sComPoseFormula lists the weapons of a synthesis, with their number: "0;88001;2" needs two rifles
+  return rows + R"(
 [Item]
 iID    iItemType  sName   sWeaponParts             sValues  sComPoseFormula
 70901  2          Barrel  ""                       9001     ""
@@ -132,12 +150,14 @@ iID   iBuffID  iOverType  sOverTypeData  iBuffNewType  sAttributes              
 9001  9001     2          5|1|1|0|0      1             "(Attack + 10):*:BuffLv"  0
 9003  9003     0          ""             1             "HPMax + 20"              0
 )";
+}
 
 struct WeaponsTest : ArenaTest {
-  WeaponsTest() : ArenaTest(rows) { Weapons().DestroyAllWeapon(); }
+  WeaponsTest() : ArenaTest(Rows()) { Weapons().DestroyAllWeapon(); }
   CWeaponComp& Weapons() { return *Hero().WeaponComp; }
-  CarriedWeapon& Pick(int id, bool onMap = false) {
-    return *Weapons().OnPickWeapon(id, {.createPos = middle, .pickOnMap = onMap});
+  CarriedWeapon& Pick(int id) { return *Weapons().OnPickWeapon(id, {.createPos = middle}); }
+  CarriedWeapon& PickFromGround(int id) {
+    return *Weapons().OnPickWeapon(id, {.createPos = middle, .pickOnMap = true});
   }
   std::vector<int> CarriedIDs() {
     std::vector<int> ids;
@@ -149,6 +169,7 @@ struct WeaponsTest : ArenaTest {
   int64_t AttackValue() { return Attributes(Hero()).AttackValue.Value(); }
 
   void SetInput(const PlayerInput& input) { GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(input); }
+  // Presses the trigger in each eighth frame, and holds it in between.
   void HoldTrigger(int frames, int framesBetweenPresses = 8) {
     for (int frame = 0; frame < frames; ++frame) {
       SetInput({.isInputFire = frame % framesBetweenPresses == 0,
@@ -157,7 +178,8 @@ struct WeaponsTest : ArenaTest {
       run.Step();
     }
   }
-  void PressOnceAndHold(int frames) { HoldTrigger(frames, frames); }
+  void HoldTrigger(Duration time) { HoldTrigger(FramesOf(time)); }
+  void PressOnceAndHold(Duration time) { HoldTrigger(FramesOf(time), FramesOf(time)); }
   void RemoveBullets() {
     for (const auto& bullet : Bullets()) bullet->DisposeAll();
   }
@@ -265,7 +287,7 @@ TEST_F(WeaponsTest, TheFirstGunsHitAlongAWall) {
   for (const int gun : {pistol, betterPistol, shotgun}) {
     Pick(gun);
     Heal(*ahead);
-    HoldTrigger(40);
+    HoldTrigger(2.6s);
     EXPECT_GT(LostHP(*ahead), 0) << gun;
   }
 }
@@ -343,7 +365,7 @@ TEST_F(WeaponsTest, ASecondaryWeaponFiresAlongWithTheMainOne) {
     EXPECT_THAT(Weapons().SecondWeaponDatas, IsEmpty());
     Weapons().ChangeWeapon();  // only a weapon that he carries, but doesn't hold, brings its secondary weapon
     ASSERT_THAT(Weapons().SecondWeaponDatas, SizeIs(1));
-    HoldTrigger(20);
+    HoldTrigger(1.3s);
     std::set<int> shots;
     for (const auto& bullet : Bullets()) shots.insert(bullet->IDType);
     EXPECT_EQ(shots, fires ? std::set({shot, otherShot}) : std::set({shot}));
@@ -382,7 +404,7 @@ TEST_F(WeaponsTest, ChangingWeaponsGivesNeitherHpNorEnergy) {
 
 TEST_F(WeaponsTest, ABoomerangGunWithOrdinaryBulletsGoesOnShooting) {
   Pick(oddity);
-  HoldTrigger(20);
+  HoldTrigger(1.3s);
   EXPECT_THAT(Bullets(), testing::Not(IsEmpty()));
   EXPECT_TRUE(Hero().WeaponHolded);  // it waits for no bullet
 }
@@ -392,7 +414,7 @@ TEST_F(WeaponsTest, AChargeAndADamagingAreaEndWithTheirWeapon) {
   Pick(torch);
   ASSERT_THAT(Weapons().MainWeapon()->hurtingAreas, SizeIs(1));
   const auto area = Weapons().MainWeapon()->hurtingAreas[0];
-  PressOnceAndHold(10);
+  PressOnceAndHold(650ms);
   const AniFSMMachine_entity& machine = *Hero().AnimComp->AniFSMMachine;
   ASSERT_TRUE(machine.IsCumulating());
   EXPECT_EQ(AttackValue(), uncharged + 7);
@@ -422,14 +444,14 @@ TEST_F(WeaponsTest, ALongPressLightsNoBeamOfTheWeaponBefore) {
 }
 
 TEST_F(WeaponsTest, AStunEndsABeamThoughTheTriggerIsHeld) {
-  const Ref beam(&Pick(laser));
+  const Ref weapon(&Pick(laser));
   AddTarget({0, 0, 5});
-  HoldTrigger(10);
-  ASSERT_TRUE(beam->beam);
+  HoldTrigger(650ms);
+  ASSERT_TRUE(weapon->beam);
   Hero().DataEntity->UpdateDizzy(1);
-  EXPECT_FALSE(beam->beam);
+  EXPECT_FALSE(weapon->beam);
   HoldTrigger(5);
-  EXPECT_FALSE(beam->beam);
+  EXPECT_FALSE(weapon->beam);
 }
 
 TEST_F(WeaponsTest, AWeaponHasItsSpeedEvenIfTheHeroUsesHisBareHands) {
@@ -443,7 +465,7 @@ TEST_F(WeaponsTest, AWeaponHasItsSpeedEvenIfTheHeroUsesHisBareHands) {
 
 TEST_F(WeaponsTest, BareHandsReachAsFarAsTheirRowSays) {
   const auto enemy = AddTarget({0, 0, Weapons().BareHands()->GetAttackRange()});
-  HoldTrigger(20);
+  HoldTrigger(1.3s);
   EXPECT_GT(LostHP(*enemy), 0);
 }
 
@@ -554,15 +576,15 @@ TEST_F(WeaponsTest, ABulletHasTheHerosBonusForItsElement) {
 
 TEST_F(WeaponsTest, ALongerChargeMakesTheShotStronger) {
   Pick(bow);
-  const auto attackAfterCharge = [&](int frames) {  // of the bullet
+  const auto attackAfterCharge = [&](Duration time) {  // of the bullet
     RemoveBullets();
-    PressOnceAndHold(frames);
+    PressOnceAndHold(time);
     EXPECT_THAT(Bullets(), IsEmpty());
     run.Step(600ms);  // the trigger is free: the shot leaves
     return Bullets().at(0)->DataMgr().RunningAtkData->GetAttack();
   };
-  const int64_t uncharged = attackAfterCharge(2);
-  EXPECT_NEAR(double(attackAfterCharge(40) - uncharged), 30, 3);  // three steps of ten
+  const int64_t uncharged = attackAfterCharge(100ms);
+  EXPECT_NEAR(double(attackAfterCharge(2.6s) - uncharged), 30, 3);  // three steps of ten
 }
 
 TEST_F(WeaponsTest, AFullChargeFiresASpecialBullet) {
@@ -590,7 +612,7 @@ TEST_F(WeaponsTest, ASkillChargesInTheChargeTimeOfTheWeapon) {
 TEST_F(WeaponsTest, AGaugeFromTheGroundBeginsFull) {
   run.Take<LMEvent_CumulateStateChange>();
   Hero().RemovePassiveSkill(explosions);
-  Pick(gauge, true);
+  PickFromGround(gauge);
   EXPECT_NE(Hero().SkillAgent->GetSkillByID(explosions), nullptr);
   run.Step();
   const auto shown = run.Take<LMEvent_CumulateStateChange>();
@@ -710,7 +732,7 @@ TEST_F(WeaponsTest, EachWeaponOfTheSampleGameKills) {
     const auto enemy = AddTarget({0, 0, weapon.WpType == WeaponType::Gun ? 3 : 1});
     enemy->DataEntity->CurrentHP = 50;
     for (int i = 0; i < 20 && !enemy->IsDead(); ++i) {
-      PressOnceAndHold(20);
+      PressOnceAndHold(1.3s);
       run.Step(5);
     }
     EXPECT_TRUE(enemy->IsDead());
@@ -721,7 +743,7 @@ TEST_F(WeaponsTest, AnUnknownWeaponIsLoggedAndFiresNothing) {
   constexpr int unknown = 88999;
   ErrorLog log;
   Pick(unknown);
-  HoldTrigger(30);
+  HoldTrigger(1.95s);
   EXPECT_THAT(log.Take(), ElementsAre("CDT_Weapon_Remote GetItemByID Error 88999"));
   EXPECT_THAT(Bullets(), IsEmpty());
 }
@@ -730,31 +752,32 @@ TEST_F(WeaponsTest, AHeroShootsFromAfarAndStrikesNearbyEnemies) {
   const auto enemy = AddTarget({0, 0, 3});
   CarriedWeapon& gun = Pick(pistol);  // each shot costs 1 energy
   const int64_t energy = Hero().DataEntity->CurrentMP;
-  HoldTrigger(60);
+  constexpr int frames = 60;
+  HoldTrigger(frames);
   run.Step(1.3s);
   const int64_t shots = energy - Hero().DataEntity->CurrentMP;
-  const FP mostShots = 60 * LogicFrameDeltaFP / Weapons().GetCD(&gun);
+  const FP mostShots = frames * LogicFrameDeltaFP / Weapons().GetCD(&gun);
   EXPECT_GE(shots, (mostShots / 2).Floor());
   EXPECT_LE(shots, mostShots.Ceil());
   EXPECT_GE(LostHP(*enemy), shots);
 
   Hero().SetPosition(middle + TSVector{0, 0, 2});
   const int64_t before = LostHP(*enemy);
-  HoldTrigger(30);
+  HoldTrigger(1.95s);
   EXPECT_EQ(energy - Hero().DataEntity->CurrentMP, shots);  // blows cost nothing
   EXPECT_GT(LostHP(*enemy), before);
 }
 
 // The finger may lie on the screen's button for long before the first frame of the battle.
 TEST_F(WeaponsTest, ALaserLightsItsBeamWhenThePressIsLongFromTheStart) {
-  const Ref beam(&Pick(laser));
+  const Ref weapon(&Pick(laser));
   for (const bool isFirstFrame : {true, false, false}) {
     SetInput({.isInputFire = isFirstFrame, .isLongPress = true});
     run.Step();
   }
-  EXPECT_TRUE(beam->beam);
+  EXPECT_TRUE(weapon->beam);
   run.Step(2);
-  EXPECT_FALSE(beam->beam);
+  EXPECT_FALSE(weapon->beam);
 }
 
 // The heroes stand still while their boss enters, and the finger may stay where it is.
@@ -765,17 +788,17 @@ TEST_F(WeaponsTest, ABeamGoesOnAfterAPause) {
       run.Step();
     }
   };
-  for (const int weapon : {laser, ray}) {
-    const Ref beam(&Pick(weapon));
+  for (const int id : {laser, ray}) {
+    const Ref weapon(&Pick(id));
     HoldTrigger(5);
-    EXPECT_TRUE(beam->beam);
+    EXPECT_TRUE(weapon->beam);
     run.World().Pause(PauseReason::BossEntrance);
     Hero().AnimComp->ForceState("Idle");
     keepHolding();
-    EXPECT_FALSE(beam->beam);
+    EXPECT_FALSE(weapon->beam);
     run.World().Resume(PauseReason::BossEntrance);
     keepHolding();
-    EXPECT_TRUE(beam->beam) << weapon;
+    EXPECT_TRUE(weapon->beam) << id;
   }
 }
 
@@ -804,33 +827,33 @@ TEST_F(WeaponsTest, AHeldTriggerAlsoFiresTheNextWeapon) {
 TEST_F(WeaponsTest, AHeroCanWalkAfterChangingFromAChargedWeapon) {
   Pick(rifle);
   Pick(ray);
-  HoldTrigger(20);
+  HoldTrigger(1.3s);
   run.Step(5);
   Weapons().ChangeWeapon();
   HoldTrigger(5);
   run.stick = {1, 0};
-  HoldTrigger(20);
+  HoldTrigger(1.3s);
   EXPECT_GT(Hero().Position().DistanceTo(middle), 2);
 }
 
 TEST_F(WeaponsTest, ALaserBurnsWhileTheTriggerIsHeldAndThereIsEnergy) {
   const auto enemy = AddTarget({0, 0, 3});
   Pick(laser);
-  HoldTrigger(20);
+  HoldTrigger(1.3s);
   EXPECT_TRUE(Hero().IsContinusAttackState);
   EXPECT_GT(LostHP(*enemy), 0);
   run.Step(2);  // the trigger is free
   EXPECT_FALSE(Hero().IsContinusAttackState);
   EXPECT_THAT(Bullets(), IsEmpty());
 
-  HoldTrigger(10);
+  HoldTrigger(650ms);
   Pick(rifle);  // the beam goes with its weapon
   run.Step(2);
   for (const auto& bullet : Bullets()) EXPECT_EQ(bullet->IDType, shot);
 
   Weapons().ChangeWeapon();
   Hero().DataEntity->CurrentMP = 6;  // the beam costs 5 each time
-  HoldTrigger(30);
+  HoldTrigger(1.95s);
   EXPECT_FALSE(Hero().IsContinusAttackState);
 }
 
