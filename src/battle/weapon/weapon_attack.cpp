@@ -39,6 +39,7 @@ void CWeaponComp::FrameTick() {
   };
   tick(MainWeapon());
   for (const auto& secondary : std::vector(SecondWeaponDatas)) tick(secondary);
+  // Weapons that he only carries do something in each frame, too.
   for (const auto& carried : std::vector(WeaponList())) carried->HeroWeapon->FrameTick();
 }
 
@@ -151,9 +152,10 @@ bool CWeaponComp::AttackWith(CarriedWeapon* weapon, WeaponGroupType group) {
     EntSelf->SetAttackTarget(WorldMgr::Get()->FindTargetInRange(*EntSelf, GetAttackRange(weapon)));
   };
   findTarget();
+  // In hand mode, he strikes an enemy within his reach. If there is none, he takes his weapon again once he has energy.
   const bool canPunch = IsInHandMode() && EntSelf->AttackTarget();
   if (weapon && weapon->isOnCD && !canPunch) return false;
-  if (weapon && IsInHandMode() && !canPunch && CheckMP(weapon)) {  // he has energy again
+  if (weapon && IsInHandMode() && !canPunch && CheckMP(weapon)) {
     SwitchHand(weapon, Hand::WithWeapon);
     findTarget();
   }
@@ -202,12 +204,14 @@ bool CWeaponComp::StartCharge(WeaponData& weapon) {
 // returns false. A secondary weapon has no clip: true means that its shot can be queued.
 bool CWeaponComp::StartShooting(CarriedWeapon& weapon) {
   const AnimatorComp& anim = *EntSelf->AnimComp;
+  // --- he may have to wait
   const bool isBoomerangOut =
       weapon.GetRemoteAttackType() == WeaponRemoteAttackType::Boomerang && !EntSelf->WeaponHolded;
   const bool needsNewPress = !weapon.IsAllowLongPress() && !GetPlayer().Input.isInputFire;
   if (isBoomerangOut || needsNewPress || weapon.isOnCD) return false;
   if (weapon.IsMainWeapon && weapon.IsIgnoreCD() && anim.IsAttacking()) return false;  // its clip goes on shooting
 
+  // --- cooldown and energy
   // The cooldown also starts if the hero has too little energy. While he uses his bare hands, a secondary weapon
   // doesn't fire, and so it starts no cooldown.
   weapon.SetCd(GetCD(&weapon));
@@ -228,7 +232,7 @@ bool CWeaponComp::StartShooting(CarriedWeapon& weapon) {
     return false;
   }
 
-  // A charge, or the clip "Prepare", comes before the shot.
+  // --- a charge, or the clip "Prepare", comes before the shot
   if (weapon.IsCumulateWeapon() && weapon.IsLaserWeapon() && !weapon.isChargeEffectShown) ShowChargeEffect(weapon);
   if (StartCharge(weapon)) return false;
   const AniFSMMachine_entity& machine = *anim.AniFSMMachine;
@@ -237,6 +241,7 @@ bool CWeaponComp::StartShooting(CarriedWeapon& weapon) {
     return false;
   }
 
+  // --- the shot
   if (weapon.IsLaserWeapon() && !weapon.IsCumulateWeapon() && !EntSelf->IsContinusAttackState) LightBeam(weapon);
   const std::string walkingState = GetPlayer().GetMoveAttackStateName();
   ForceAnim(machine.CurStateName() == "Run" ? walkingState.c_str() : "AttackPrev");
@@ -340,7 +345,8 @@ void CWeaponComp::QueueShot(WeaponData* weapon) {
   });
 }
 
-// Fires the first queued shot as soon as `weapon` has cooled down, even if it is a shot of another weapon.
+// Fires the first queued shot as soon as `weapon` has cooled down. An old rule, kept on purpose: all weapons share one
+// queue, so this may be a shot of another weapon.
 void CWeaponComp::TickQueuedShots(WeaponData& weapon) {
   const FP now = mTimerSys->AliveTime();
   const bool isReady = now - weapon.lastShotTime >= GetCD(&weapon);

@@ -171,8 +171,8 @@ void CWeaponComp::Deactivate(CarriedWeapon& weapon) {
 
 // --- what follows a change
 
-// Gives the hero's states the clips of the weapon. Without a weapon, he stands and runs with empty hands.
-void CWeaponComp::ChangeAnims(const CarriedWeapon* weapon) {
+// The hero's states whose clips depend on his weapon. Null: his hand is empty.
+static const std::vector<std::string_view>& StatesWithClips(const CarriedWeapon* weapon) {
   static const std::vector<std::string_view> gun = {"Idle",           "Run",         "AttackPrev",   "FowardAttackPrev",
                                                     "BackAttackPrev", "Prepare",     "Cumulate",     "FowardPrepare",
                                                     "FowardCumulate", "BackPrepare", "BackCumulate", "AttackEnd",
@@ -181,9 +181,15 @@ void CWeaponComp::ChangeAnims(const CarriedWeapon* weapon) {
                                                       "BackSkill",      "Prepare",     "Cumulate",    "FowardPrepare",
                                                       "FowardCumulate", "BackPrepare", "BackCumulate"};
   static const std::vector<std::string_view> none = {"Idle", "Run"};
-  if (weapon && weapon->WpType == WeaponType::None) return;
+  if (!weapon) return none;
+  return weapon->WpType == WeaponType::Gun ? gun : sword;
+}
+
+// Gives the hero's states the clips of the weapon.
+void CWeaponComp::ChangeAnims(const CarriedWeapon* weapon) {
+  if (weapon && weapon->WpType == WeaponType::None) return;  // an unknown ID
   AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
-  const auto& states = !weapon ? none : weapon->WpType == WeaponType::Gun ? gun : sword;
+  const auto& states = StatesWithClips(weapon);
   const std::string current(machine.CurStateName());
   for (const std::string_view state : states) {
     machine.ChangeAni(state, weapon ? weapon->GetAnimName(state) : std::string(state));
@@ -210,6 +216,8 @@ void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
   // A weapon that stays in his hand already gives the buff of its part. A second buff would add to it.
   const bool wasMainWeapon = weapon && std::exchange(weapon->IsMainWeapon, true);
   if (weapon && !wasMainWeapon) weapon->OnWeaponBeMainUse();
+
+  // How he holds it, and how fast he attacks.
   ChangeAnims(weapon);
   if (weapon && weapon->WpType == WeaponType::Sword) SetHandMode(false);  // with a gun, he may go on with his fists
   SwitchSpeed(weapon);

@@ -49,6 +49,8 @@ int WeaponData::GetCurCumulateGrid(FP t) const {
   return stepTime <= 0 ? 0 : (t / stepTime).Floor();
 }
 
+// An old rule, kept on purpose: these bonuses are rounded to whole numbers. So a charge that adds less than 100 % to
+// the chance or the damage of a critical hit adds nothing.
 int WeaponData::GetAttackAddByTime(FP t) const { return (FP(GetAttackAdd()) * ChargedSteps(t)).Floor(); }
 int WeaponData::GetCritFacAddByTime(FP t) const {
   return (FP(GunCell(&TWeapon_Remote::iCumulateAttackAddCritDamage)) / 1000 * ChargedSteps(t)).Floor();

@@ -34,8 +34,8 @@ WeaponPartErr WeaponParts::InstallPart(int id) {
   if (match != WeaponPartErr::Succ) return match;
   ItemConfig = CDTMgr::Instance().DT_Item.GetItemByID(id);
   if (ItemConfig) {
-    if (const auto buff = ParseInt(ItemConfig->sValues))
-      BuffConfig = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(*buff);
+    const auto buff = ParseInt(ItemConfig->sValues);  // a part's row has the id of its buff there
+    if (buff) BuffConfig = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(*buff);
     Quality = ItemQuality(ItemConfig->iQuality);
   }
   IsInstall = true;

@@ -125,6 +125,7 @@ void CWeaponComp::AttackFx(WeaponData& weapon, const SwingHit& swingHit) {
     size = punchShape.get();
   }
 
+  // What the hit does.
   const auto hit = Make<SkillHitAction>();
   hit->AutoRelease = hit->ThroughEntity = true;
   hit->FxID = fx->iFxID;
@@ -148,6 +149,7 @@ void CWeaponComp::AttackFx(WeaponData& weapon, const SwingHit& swingHit) {
     hit->DebuffID = std::max(weapon.GetDebuffID(), 0);
   }
 
+  // When it hits: TickSwing() waits for these times.
   const FP start = mTimerSys->AliveTime() + FP(swingHit.startTime) / 1000;
   const FP end = start + FP(swingHit.duration) / 1000;
   weapon.swingHits.push_back({.startTime = start, .endTime = end, .action = hit});
