@@ -2,7 +2,6 @@
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bombs.h"
 #include "battle/bullet/bullet_data.h"
-#include "battle/bullet/bullet_row.h"
 #include "battle/bullet/curving_bullets.h"
 #include "battle/bullet/formations.h"
 #include "battle/bullet/homing_bullets.h"
@@ -23,6 +22,7 @@
 #include "shell/events/effects.h"
 #include "shell/events/views.h"
 #include "support/failures.h"
+#include "support/weapon_rows.h"
 
 using testing::Each;
 using testing::IsEmpty;
@@ -67,11 +67,11 @@ constexpr int64_t alwaysCritical = 200 * percent, neverCritical = -10000 * perce
 
 std::string Rows() {
   // Rows without this shape have a body of the width 1.
-  const Cell capsule{"iHurtShapeType", 1}, narrow{"sHurtShapeParam", "200|400|0"};
-  const Cell showsEnd{"iDeadEffectID", deadEffect};
-  const Cell passesWalls{"iSpecialAttribute", throughWalls}, passesTargets{"iSpecialAttribute", throughTargets},
+  const TableCell capsule{"iHurtShapeType", 1}, narrow{"sHurtShapeParam", "200|400|0"};
+  const TableCell showsEnd{"iDeadEffectID", deadEffect};
+  const TableCell passesWalls{"iSpecialAttribute", throughWalls}, passesTargets{"iSpecialAttribute", throughTargets},
       passesAll{"iSpecialAttribute", throughWalls | throughTargets};
-  const auto flies = [](BulletMover::Ballistic kind) { return Cell{"iBallistic", kind}; };
+  const auto flies = [](BulletMover::Ballistic kind) { return TableCell{"iBallistic", kind}; };
   constexpr int arc = 990001, badArc = 990002;  // curves
 
   return BulletRow(plain, {capsule, narrow, showsEnd}) +

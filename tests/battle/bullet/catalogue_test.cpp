@@ -2,10 +2,10 @@
 #include <set>
 
 #include "battle/bullet/bullet_base_entity.h"
-#include "battle/bullet/bullet_row.h"
 #include "battle/combat/arena.h"
 #include "battle/skill/area_effects.h"
 #include "battle/world/entity_classes.h"
+#include "support/weapon_rows.h"
 
 using testing::IsEmpty;
 
@@ -43,15 +43,15 @@ constexpr int ids[] = {
 // All bullets get the same row: they fly 3 units, and make 2 plain bullets if their class does that. Rings need members
 // of another class.
 std::string Rows() {
-  constexpr int plain = 9900001, ringMember = 2001106;
-  const std::vector<Cell> cells = {
-      {"iAttack", 5}, {"sDistance", 3}, {"iAliveTime", 500}, {"SAoeRange", 2}, {"iSubBulletNum", 2}};
-  std::string rows = BulletRow(plain, cells);
+  const auto shortLivedRow = [](int id, TableCells cells) {
+    cells.insert(cells.end(), {{"iAttack", 5}, {"sDistance", 3}, {"iAliveTime", 500}, {"SAoeRange", 2}});
+    return BulletRow(id, cells);
+  };
+  std::string rows = shortLivedRow(plainBullet, {});
   for (const int id : ids) {
+    constexpr int ringMember = 2001106;
     const bool isRing = id == 1010019 || id == 2001105;
-    auto withChildren = cells;
-    withChildren.emplace_back("iSubBulletID", isRing ? ringMember : plain);
-    rows += BulletRow(id, withChildren);
+    rows += shortLivedRow(id, {{"iSubBulletID", isRing ? ringMember : plainBullet}, {"iSubBulletNum", 2}});
   }
   return rows + R"(
 [Fx_fx]

@@ -1,9 +1,9 @@
 // Bullets of heroes' weapons that have classes of their own, in a room of the sample level in which a fight is on.
 #include "battle/bullet/ballistic_kinds.h"
-#include "battle/bullet/bullet_row.h"
 #include "battle/bullet/lasers.h"
 #include "battle/combat/arena.h"
 #include "battle/world/game_mgr.h"
+#include "support/weapon_rows.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -23,12 +23,12 @@ constexpr int plain = 9900001, laserSegment = 1010105, orbSatellite = 10210902;
 constexpr int debuff = 5003;
 
 std::string Rows() {
-  const Cell standsStill{"sSpeed", 0}, flies3Units{"sSpeed", 3};
-  const Cell passesWalls{"iSpecialAttribute", throughWalls}, passesTargets{"iSpecialAttribute", throughTargets},
+  const TableCell standsStill{"sSpeed", 0}, flies3Units{"sSpeed", 3};
+  const TableCell passesWalls{"iSpecialAttribute", throughWalls}, passesTargets{"iSpecialAttribute", throughTargets},
       passesAll{"iSpecialAttribute", throughWalls | throughTargets};
-  const Cell byRays{"iBallistic", BulletMover::eRaycast};
-  const Cell capsule{"iHurtShapeType", 1}, wide{"sHurtShapeParam", "4000|8000|0"};  // touches all within 4 units
-  const Cell farRange{"sDistance", 99}, child{"iSubBulletID", plain};
+  const TableCell byRays{"iBallistic", BulletMover::eRaycast};
+  const TableCell capsule{"iHurtShapeType", 1}, wide{"sHurtShapeParam", "4000|8000|0"};  // touches all within 4 units
+  const TableCell farRange{"sDistance", 99}, child{"iSubBulletID", plain};
 
   return BulletRow(hurtsAgain, {standsStill, {"sAttackSpeed", "0.5"}, capsule, wide, passesAll}) +
          BulletRow(

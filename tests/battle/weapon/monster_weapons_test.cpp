@@ -5,6 +5,7 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/arena.h"
+#include "support/weapon_rows.h"
 
 using testing::DoubleNear;
 using testing::Each;
@@ -22,8 +23,8 @@ constexpr int ringWeapon = 14000301;   // 36 bullets, one in each frame
 constexpr int burstWeapon = 14000401;  // four bullets, one in each frame
 
 std::string Rows() {
-  std::string rows = "[Weapon_weapon]\niWeaponID iAttack sDistance sSpeed iTrigHurt sModelScale\n";
-  for (const int id : weapons) rows += std::to_string(id) + " 10 40 0 1 1\n";
+  std::string rows;
+  for (const int id : weapons) rows += BulletRow(id, {{"sSpeed", 0}, {"sDistance", 40}, {"sModelScale", 1}});
   return rows;
 }
 

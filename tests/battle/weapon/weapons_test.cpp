@@ -307,7 +307,8 @@ TEST_F(WeaponsTest, ABladeHitsAnEnemyRightInFrontOfTheHero) {
 TEST_F(WeaponsTest, EventsKeepTheWeaponAsItWasWhenTheyWereSent) {
   Pick(rifle);
   InstallPart(barrel);
-  const LMEvent_OnGameOver over = Hero().BuildGameOverEvent(true);
+  constexpr bool showOverPanel = true;
+  const LMEvent_OnGameOver over = Hero().BuildGameOverEvent(showOverPanel);
   run.Step();
   const auto parts = run.Take<LMEvent_ChangeWeaponPart>();
   Weapons().InstallWeaponPart(Weapons().MainWeapon().Get(), noPart);
@@ -459,8 +460,8 @@ TEST_F(WeaponsTest, AWeaponHasItsSpeedEvenIfTheHeroUsesHisBareHands) {
   Pick(rifle);
   Weapons().SetHandMode(true);
   Weapons().ChangeWeapon();
-  EXPECT_EQ(Weapons().MainWeapon()->FinalSpeed,
-            Attributes(Hero()).AttackSpeedPercent.Value() + 2);  // iAttackSpeed 2000
+  constexpr int laserSpeed = 2;  // attacks in a second
+  EXPECT_EQ(Weapons().MainWeapon()->FinalSpeed, laserSpeed + Attributes(Hero()).AttackSpeedPercent.Value());
 }
 
 TEST_F(WeaponsTest, BareHandsReachAsFarAsTheirRowSays) {
@@ -476,7 +477,8 @@ TEST_F(WeaponsTest, ANewHeroTakesOverTheWeaponsWithTheirParts) {
   const auto oldWeapons = Weapons().WeaponList();
   Weapons().DestroyAllWeapon();
   Pick(betterPistol);  // the new hero's own
-  Weapons().OnChangeHero(1, runner, oldWeapons);
+  constexpr int oldLevel = 1;
+  Weapons().OnChangeHero(oldLevel, runner, oldWeapons);
   EXPECT_THAT(CarriedIDs(), ElementsAre(betterPistol, rifle));
   EXPECT_EQ(Weapons().WeaponList()[1]->Part->PartId, barrel);
 }
@@ -524,7 +526,7 @@ TEST_F(WeaponsTest, DelayedBulletsLeaveEvenIfTheWeaponIsGone) {
 
 TEST_F(WeaponsTest, DelayedBulletsDontLeaveInAnotherMap) {
   Pick(volley).HeroWeapon->Attack();
-  ++run.Map().CurMapIndex;
+  ++run.Map().CurMapIndex;  // as if the next map had begun
   run.Step(3);
   EXPECT_THAT(Bullets(), IsEmpty());
 }
@@ -631,7 +633,7 @@ TEST_F(WeaponsTest, AChargeGivesAttackForEachStepUntilItIsFull) {
 
 TEST_F(WeaponsTest, ReadsBulletsAndVectorsFromTheRows) {
   const CarriedWeapon& weapon = Pick(axe);
-  EXPECT_EQ(weapon.GetBulletID(5), 0);
+  EXPECT_EQ(weapon.GetBulletID(5), 0);                   // it has no bullets
   EXPECT_EQ(weapon.GetCumulateClipLen("AttackEnd"), 0);  // only guns have this clip
   EXPECT_THAT(Make<CarriedWeapon>(composed, Hero())->GetBulletIDs(),
               UnorderedElementsAre(9900001, 9900002));  // its row wants five, but has only two
@@ -654,7 +656,8 @@ TEST_F(WeaponsTest, EachThirdSwingThrowsBullets) {
   CarriedWeapon& weapon = Pick(axe);
   std::vector<std::size_t> flying;
   for (int i = 0; i < 3; ++i) {
-    EXPECT_TRUE(Weapons().AttackSword(&weapon, true));
+    constexpr bool ignoreCooldown = true;
+    EXPECT_TRUE(Weapons().AttackSword(&weapon, ignoreCooldown));
     flying.push_back(Bullets().size());
   }
   EXPECT_THAT(flying, ElementsAre(0, 0, 3));
@@ -664,7 +667,8 @@ TEST_F(WeaponsTest, EachThirdSwingThrowsBullets) {
 TEST_F(WeaponsTest, ShotsCoolDownAndCostEnergy) {
   CarriedWeapon& weapon = Pick(rifle);
   const FP cooldown = Weapons().GetCD(&weapon);
-  EXPECT_EQ(cooldown, 1 / (2 + Attributes(Hero()).AttackSpeedPercent.Value()));
+  constexpr int rifleSpeed = 2;  // shots in a second
+  EXPECT_EQ(cooldown, 1 / (rifleSpeed + Attributes(Hero()).AttackSpeedPercent.Value()));
   const auto releaseShot = [&] {  // as the hero's shooting state does it
     Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&weapon)});
   };
@@ -677,7 +681,7 @@ TEST_F(WeaponsTest, ShotsCoolDownAndCostEnergy) {
   EXPECT_THAT(Bullets(), SizeIs(1));
   run.Step();
   EXPECT_THAT(Bullets(), SizeIs(2));
-  EXPECT_EQ(Hero().DataEntity->CurrentMP, energy - 2);
+  EXPECT_EQ(Hero().DataEntity->CurrentMP, energy - 2);  // each shot costs 1
 
   releaseShot();
   Hero().DataEntity->CurrentMP = 0;
