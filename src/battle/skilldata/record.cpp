@@ -32,11 +32,12 @@ class Reader final : public FieldVisitor {
     }
     if (stream.position > end) throw Failure("Read past max limit");
   }
+  // Numbers have seven bits in each byte, the lowest first. The highest bit is set if another byte follows.
   uint32_t ReadLength() {
     uint32_t value = 0;
     for (int shift = 0; shift < 35; shift += 7) {
       const uint8_t byte = ReadByte();
-      if (shift == 28 && byte > 15) break;
+      if (shift == 28 && byte > 15) break;  // more than 32 bits
       value |= uint32_t(byte & 127) << shift;
       if (byte < 128) return value;
     }
@@ -113,7 +114,7 @@ class Reader final : public FieldVisitor {
   // Skips a field that the record doesn't have. The lowest three bits of its key are the type of the value, and the
   // others are the field's number.
   void SkipValue(uint8_t key) {
-    const bool hasMoreBytes = key >= 128;
+    const bool hasMoreBytes = key >= 128;  // for the higher bits of the field's number
     const uint32_t field = hasMoreBytes ? key / 8 % 16 | ReadLength() << 4 : key / 8;
     if (field == 0) throw Failure("Invalid field id: 0, something went wrong in the stream");
     enum Type { VarInt, EightBytes, LengthAndBytes, FourBytes = 5 };
@@ -152,7 +153,7 @@ class Reader final : public FieldVisitor {
     uint64_t value = 0;
     for (int shift = 0; shift < 70; shift += 7) {
       const uint8_t byte = ReadByte();
-      if (shift == 63 && byte > 1) break;
+      if (shift == 63 && byte > 1) break;  // more than 64 bits
       value |= uint64_t(byte & 127) << shift;
       if (byte < 128) return int32_t(value);
     }
@@ -162,9 +163,9 @@ class Reader final : public FieldVisitor {
   static constexpr int none = -1;
   ByteStream& stream;
   std::size_t recordsLeft;
-  int pendingKey = none;  // its value is still to be read
-  int depth = 0;          // records around the current one
-  bool resetsEnums = false;
+  int pendingKey = none;     // its value is still to be read
+  int depth = 0;             // records around the current one
+  bool resetsEnums = false;  // true only in ResetFields(): VisitFields() reads nothing then
 };
 
 class Writer final : public FieldVisitor {

@@ -21,10 +21,9 @@ class JsonReader final : public FieldVisitor {
     if (IsNamed(field)) value = Integer(json);
   }
   void Visit(int, const char* field, bool& value) override {
-    if (IsNamed(field)) {
-      value = json.Bool();
-      if (value != json.Bool(!value)) ThrowWrongType("yes or no");
-    }
+    if (!IsNamed(field)) return;
+    value = json.Bool();
+    if (value != json.Bool(!value)) ThrowWrongType("yes or no");
   }
   void Visit(int, const char* field, float& value) override {
     if (IsNamed(field)) value = float(Number());
@@ -42,7 +41,7 @@ class JsonReader final : public FieldVisitor {
     for (const Json& item : json.Items()) value.push_back(Integer(item));
   }
   void Visit(int key, const char* field, std::optional<std::vector<int32_t>>& value) override {
-    if (name == field) Visit(key, field, value.emplace());
+    if (IsNamed(field)) Visit(key, field, value.emplace());
   }
   void Visit(int, const char* field, RecordSlot& records) override {
     if (!IsNamed(field)) return;
@@ -51,7 +50,7 @@ class JsonReader final : public FieldVisitor {
   }
   void VisitEnum(int key, const char* field, int32_t& value, ZeroRule) override { Visit(key, field, value); }
 
-  bool found = false;
+  bool found = false;  // the record has a field with this name
 
  private:
   [[noreturn]] void ThrowWrongType(const char* wanted) const { throw Failure(name + " takes " + wanted); }
@@ -66,7 +65,11 @@ class JsonReader final : public FieldVisitor {
     return value;
   }
 
-  bool IsNamed(const char* field) { return name == field && (found = true); }
+  bool IsNamed(const char* field) {
+    const bool isIt = name == field;
+    found = found || isIt;
+    return isIt;
+  }
 
   const std::string& name;
   const Json& json;
