@@ -11,6 +11,7 @@
 #include "config/tables/goods.h"
 #include "shell/events/hud.h"
 #include "shell/events/windows.h"
+#include "support/weapon_rows.h"
 
 using testing::ElementsAre;
 
@@ -44,45 +45,65 @@ constexpr int soup = 9101;    // gives 5 HP each second, for 10 s
 constexpr int candy = 9102;   // gives 5 HP in each frame, for 0.5 s
 constexpr int pepper = 9103;  // gives 30 attack for 5 s
 
-// Times are in ms. "HP - 1000/50" takes 50 HP each second. iOverType is a BuffOverType, and iBuffNewType a BuffNewType.
-// sOverTypeData has the members of BuffLevelData.
-constexpr const char* rows = R"(
-[Weapon_weapon]
-iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt
-9900001    10       40         1       1
-9900002    10       40         1       0
+// A row of the buff table. Cells that aren't given are 0 or empty.
+std::string BuffRow(int id, const TableCells& cells) {
+  std::string columns = "iID iBuffID", contents = std::to_string(id) + " " + std::to_string(id);
+  for (const TableCell& cell : cells) {
+    columns += " " + std::string(cell.column);
+    contents += " \"" + cell.text + "\"";
+  }
+  return "[Buff_alone]\n" + columns + "\n" + contents + "\n";
+}
 
+// What the numbers in these cells mean
+constexpr int independent = 1, withLevels = 2;  // iOverType
+constexpr int stunning = 1;                     // iBuffType
+constexpr int positive = 1, negative = 2;       // iBuffNewType
+
+// Times are in ms: "HP - 1000/50" takes 50 HP each second.
+const std::string buffs =
+    BuffRow(bleeding, {{"sEffects", "HP - 1000/50"}, {"iTime", 3500}, {"iBuffNewType", negative}}) +
+    BuffRow(poison, {{"iOverType", withLevels},
+                     {"sOverTypeData", "5|1|1|0|0"},  // 5 levels, 1 more with each dose, 1 less with each hit
+                     {"sAttributes", "Attack + 10"},
+                     {"sEffects", "HP - 1000/5|HP - 1000/7"}}) +
+    BuffRow(armour, {{"iOverType", withLevels},
+                     {"sOverTypeData", "3|1|1|0|9004"},  // 3 levels, and then fullArmour
+                     {"sAttributes", "(Defence + 10):*:BuffLv"}}) +
+    BuffRow(fullArmour, {{"iBuffNewType", positive}}) +
+    BuffRow(stun, {{"iOverType", independent}, {"iBuffType", stunning}, {"iDizzyChance", 100}, {"iTime", 1000}}) +
+    BuffRow(failedStun, {{"iOverType", independent},
+                         {"iBuffType", stunning},
+                         {"iDizzyChance", 0},
+                         {"sFirstEffects", "HP - 3"},
+                         {"iTime", 1000}}) +
+    BuffRow(refill, {{"sScriptID", "RecoverPercentMP"}, {"sArgs", 30}}) +
+    BuffRow(cleansing, {{"sScriptID", "RemoveBuffType"}, {"sArgs", negative}}) +
+    BuffRow(killingSpree, {{"sScriptID", "KillContinue"}, {"sArgs", 500}, {"iTime", 1000}}) +
+    BuffRow(curse, {{"sEffects", "(100 * 2 + Lv):500"}, {"iTime", 700}}) +
+    BuffRow(lightning, {{"iOverType", independent},
+                        {"sAttribute", "Att_Thunder"},
+                        {"sFirstEffects", "SelfFixedDamage - 10|OtherFixedDamage - 7|Range + 3"},
+                        {"iTime", 500}}) +
+    BuffRow(frost, {{"sScriptID", "Freeze"}, {"iDizzyChance", 100}, {"iTime", 4100}}) +
+    BuffRow(chill, {{"sAttribute", "Att_Ice"}, {"iTime", 4000}, {"iBuffNewType", negative}}) +
+    BuffRow(contagion, {{"sScriptID", "Range"},
+                        {"sArgs", "4000|9006"},  // 4 m, failedStun
+                        {"sFirstEffects", "HP - 0"},
+                        {"iTime", 1000}}) +
+    BuffRow(shock, {{"sScriptID", "Thunder"}, {"sFirstEffects", "HP - 4"}, {"iTime", 1000}}) +
+    BuffRow(moreSteadfast, {{"sScriptID", "ModifySkill"}, {"sArgsContent", "2110|2210|1|90"}, {"iTime", 1000}}) +
+
+    BuffRow(soup, {{"sAttributes", "HPRecover + 1000/5"}, {"iTime", 10000}}) +
+    BuffRow(candy, {{"sAttributes", "HPRecover + 5"}, {"iTime", 500}}) +
+    BuffRow(pepper, {{"sAttributes", "AttackValue + 30"}, {"iTime", 5000}});
+
+const std::string bullets = R"(
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iDebuffID
+9900001    10       40         1       1          0
+9900002    10       40         1       0          0
 9900003    10       40         1       1          9005
-
-[Buff_alone]
-iID   iBuffID  iOverType  iBuffType  iDizzyChance  iBuffNewType  sAttribute   sFirstEffects                                         sEffects  iTime  sScriptID  sArgs
-9011  9011     1          0          0             2             Att_Thunder  "SelfFixedDamage - 10|OtherFixedDamage - 7|Range + 3"  ""        500    ""         ""
-9012  9012     0          0          100           2             ""           ""                                                    ""        4100   Freeze     ""
-9013  9013     0          0          0             2             Att_Ice      ""                                                    ""        4000   ""         ""
-
-[Buff_alone]
-iID   iBuffID  iOverType  sOverTypeData  iBuffType  iDizzyChance  iBuffNewType  sAttributes                           sFirstEffects  sEffects                   iTime  sScriptID         sArgs
-9001  9001     0          ""             0          0             2             ""                                    ""             "HP - 1000/50"             3500   ""                ""
-9002  9002     2          5|1|1|0|0      0          0             2             "Attack + 10"                         ""             "HP - 1000/5|HP - 1000/7"  0      ""                ""
-9003  9003     2          3|1|1|0|9004   0          0             1             "(Defence + 10):*:BuffLv"             ""             ""                         0      ""                ""
-9004  9004     0          ""             0          0             1             ""                                    ""             ""                         0      ""                ""
-9005  9005     1          ""             1          100           2             ""                                    ""             ""                         1000   ""                ""
-9006  9006     1          ""             1          0             2             ""                                    "HP - 3"       ""                         1000   ""                ""
-9007  9007     0          ""             0          0             1             ""                                    ""             ""                         0      RecoverPercentMP  30
-9008  9008     0          ""             0          0             3             ""                                    ""             ""                         0      RemoveBuffType    2
-9009  9009     0          ""             0          0             1             ""                                    ""             ""                         1000   KillContinue      500
-9010  9010     0          ""             0          0             1             ""                                    ""             "(100 * 2 + Lv):500"       700    ""                ""
-9101  9101     0          ""             0          0             1             "HPRecover + 1000/5"                  ""             ""                         10000  ""                ""
-9102  9102     0          ""             0          0             1             "HPRecover + 5"                       ""             ""                         500    ""                ""
-9103  9103     0          ""             0          0             1             "AttackValue + 30"                    ""             ""                         5000   ""                ""
-
-[Buff_alone]
-iID   iBuffID  iOverType  iBuffType  iBuffNewType  sFirstEffects  iTime  sScriptID    sArgs      sArgsContent
-9014  9014     0          0          1             "HP - 0"       1000   Range        4000|9006  ""
-9015  9015     0          0          2             "HP - 4"       1000   Thunder      ""         ""
-9016  9016     0          0          1             ""             1000   ModifySkill  ""         2110|2210|1|90
 )";
 
 constexpr int64_t always = 100 * percent + 1;  // as a chance
@@ -90,7 +111,7 @@ constexpr int64_t always = 100 * percent + 1;  // as a chance
 struct CombatTest : ArenaTest {
   Ref<MonsterEntity> enemy;
 
-  CombatTest() : ArenaTest(rows), enemy(AddTarget({0, 0, 3})) {
+  CombatTest() : ArenaTest(bullets + buffs), enemy(AddTarget({0, 0, 3})) {
     const int64_t teamBonus = Attributes(*enemy).HPValuePercent.ValuePercent();
     ChangeAttribute(*enemy, "HPMax%", -teamBonus);
   }
@@ -161,15 +182,15 @@ TEST_F(CombatTest, ABulletHurtsLessAfterLeapsAndMoreFromNearby) {
   EXPECT_EQ(hitWith100Attack(shot, leapt(1)), 79);  // 20 % is a little more than 0.2
   EXPECT_EQ(hitWith100Attack(shot, leapt(3)), 51);  // 100 × 0.8 × 0.8 × 0.8
 
-  // 50 % more damage at the distance 0, and less and less up to the distance DistanceAttackValueDis. The enemy is at 3
-  // m.
+  // 50 % more damage at the distance 0, and less and less up to the distance DistanceAttackValueDis. The enemy is 3 m
+  // away.
   ChangeAttribute(Hero(), "DistanceAttackValue%", 50 * percent);
   ChangeAttribute(Hero(), "DistanceAttackValueDis", 6);
-  EXPECT_EQ(hitWith100Attack(shot, nothing), 126);  // half of the bonus, rounded up
-  ChangeAttribute(Hero(), "DistanceAttackValueDis", -3);
+  EXPECT_EQ(hitWith100Attack(shot, nothing), 126);        // half of the bonus, rounded up
+  ChangeAttribute(Hero(), "DistanceAttackValueDis", -3);  // now 3 m
   EXPECT_EQ(hitWith100Attack(shot, nothing), 100);
-  ChangeAttribute(Hero(), "DistanceAttackValueDis", -3);
-  EXPECT_EQ(hitWith100Attack(shot, nothing), 201);  // 0 m: the bonus counts twice
+  ChangeAttribute(Hero(), "DistanceAttackValueDis", -3);  // now 0 m, and then the bonus counts twice
+  EXPECT_EQ(hitWith100Attack(shot, nothing), 201);
 
   const auto felt = Make<EventCount>(*enemy, EntityEvent::Hitted);
   EXPECT_EQ(hitWith100Attack(harmless, nothing), 0);
@@ -288,7 +309,7 @@ TEST_F(CombatTest, EachHitOfABuffLowersItsLevel) {
   for (int i = 0; i < 3; ++i) GiveBuff(*enemy, poison);
   EXPECT_EQ(enemy->GetBuffByID(poison)->Level(), 3);
   EXPECT_EQ(Attributes(*enemy).AttackValue.Value(), attack + 10);  // the same at each level
-  run.Step(1.1s);                                                  // 1.1 s: both of its effects have hit
+  run.Step(1.1s);                                                  // both of its effects have hit once
   EXPECT_EQ(LostHP(*enemy), 5 + 7);
   ASSERT_NE(enemy->GetBuffByID(poison), nullptr);
   EXPECT_EQ(enemy->GetBuffByID(poison)->Level(), 1);
@@ -482,22 +503,22 @@ TEST_F(CombatTest, TheExperienceOfAFightCountsWhenTheRoomIsPassed) {
 
 TEST_F(CombatTest, FoodHealsAtIntervalsAndRaisesAttributesForAWhile) {
   Player& hero = Hero();
-  const auto eat = [&](int buff, int frames) {  // returns the HP that the hero gets
+  const auto eat = [&](int buff, Duration timeAfterwards) {  // returns the HP that the hero gets
     constexpr int anyFood = 30101;
     hero.DataEntity->CurrentHP = 100;
     FoodBuff food;
     food.Init(anyFood, std::to_string(buff));
     food.OnStart();
-    for (int i = 0; i < frames; ++i) food.FrameTick();
+    for (int frames = FramesOf(timeAfterwards); frames > 0; --frames) food.FrameTick();
     return hero.HPValue() - 100;
   };
-  EXPECT_EQ(eat(soup, 200), 10 * 5);
-  EXPECT_EQ(eat(candy, 200), 7 * 5);  // 0.5 s are seven frames
+  EXPECT_EQ(eat(soup, 13.2s), 10 * 5);
+  EXPECT_EQ(eat(candy, 13.2s), 7 * 5);  // 0.5 s are seven frames
 
   const int64_t attack = Attributes(hero).AttackValue.Value();
-  eat(pepper, 75);  // a little less than 5 s
+  eat(pepper, 4.95s);  // its bonus lasts for 5 s
   EXPECT_EQ(Attributes(hero).AttackValue.Value(), attack + 30);
-  eat(pepper, 76);
+  eat(pepper, 5.01s);
   EXPECT_EQ(Attributes(hero).AttackValue.Value(), attack + 30);  // only the second bonus has ended
 }
 
