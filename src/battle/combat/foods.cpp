@@ -18,9 +18,8 @@
 
 namespace {
 
-// What the key in a buff's row does. Unknown keys count as the first one, "HPRecover".
-constexpr struct {
-  std::string_view key;
+constexpr struct FoodKind {
+  std::string_view key;  // in a buff's row
   FoodBuffType type;
   const char* attribute;  // the change that the hero gets; {0} stands for the value. null: none
 } kinds[] = {{"HPRecover", FoodBuffType::HP, "HPRecover + {0}"},
@@ -32,9 +31,16 @@ constexpr struct {
              {"ShieldMax", FoodBuffType::ShieldMax, "ShieldRecover + {0}"},
              {"MoveSpeed%", FoodBuffType::MoveSpd, nullptr}};
 
+const FoodKind& FindKind(std::string_view key) {
+  const auto* const found = std::ranges::find(kinds, key, &FoodKind::key);
+  return found != std::end(kinds) ? *found : kinds[0];  // food with an unknown key heals
+}
+
 }  // namespace
 
-void FoodBuffAction::OnExecuteAttribute(int64_t amount) const {
+// --- one effect
+
+void FoodBuffAction::ChangeAttribute(int64_t amount) const {
   Player* const hero = WorldMgr::Get()->EntHost();
   if (!hero) return;
   const std::string change = Format(attribute, amount);
@@ -45,82 +51,72 @@ void FoodBuffAction::OnExecuteAttribute(int64_t amount) const {
   }
 }
 
-void FoodBuffAction::OnStart() {
+void FoodBuffAction::StartPortions() {
   StartTime = curTime = WorldMgr::Get()->CurTime();
-  curExecuteCount = 0;
-  lastExecuteTime = 0;  // long ago: the first portion comes in the next frame
-  IsOver = false;
-  if (IsAttributeBoost()) OnExecuteAttribute(value);
+  lastPortionTime = 0;  // long ago: the first portion comes in the next frame
+  hadPortion = false;
+}
+
+void FoodBuffAction::OnStart() {
+  StartPortions();
+  if (!ComesInPortions()) ChangeAttribute(value);
 }
 
 void FoodBuffAction::OnUpdate() {
-  if (isFinish) return;
+  if (isOver) return;
   curTime += FP(LogicFrameDelta) / 1000;
-  const auto execute = [this] {
-    if (!IsEnableToExecute()) return false;
-    if (!IsAttributeBoost()) OnExecuteAttribute(value);
-    lastExecuteTime = curTime;
-    return true;
-  };
-  // A heal that lasts for less than a second has both a Duration and an ExecuteCount. Then only the Duration matters,
-  // because execute() does nothing when it is called again in the same frame.
-  if (Duration > 0) {
-    if (IsExpired()) return OnOver();
-    execute();
-  }
-  if (ExecuteCount > 0) {
-    if (IsExceedTheLimitCount()) return OnOver();
-    if (execute()) ++curExecuteCount;
-  }
+  const bool isTimeUp = Duration > 0 && curTime > StartTime + Duration;
+  const bool hadOnlyPortion = Duration <= 0 && hadPortion;
+  if (isTimeUp || hadOnlyPortion) return OnOver();
+  if (!ComesInPortions() || curTime <= lastPortionTime + Interval) return;
+  ChangeAttribute(value);
+  lastPortionTime = curTime;
+  hadPortion = true;
 }
 
 void FoodBuffAction::OnOver() {
-  isFinish = IsOver = true;
-  if (IsAttributeBoost()) OnExecuteAttribute(-value);
+  isOver = true;
+  if (!ComesInPortions()) ChangeAttribute(-value);
 }
 
 void FoodBuffAction::Reset() {
-  if (mBuffDurationType == FoodBuffDurationType::Immediately) return;
-  isFinish = false;
-  StartTime = curTime = WorldMgr::Get()->CurTime();
-  curExecuteCount = 0;
-  lastExecuteTime = 0;
+  if (!ComesInPortions() || Duration <= 0) return;
+  isOver = false;
+  StartPortions();
 }
 
-void FoodBuff::Init(int buffID, std::string_view buffStrs) {
-  foodBuffID = buffID;
+// --- all effects of a food
+
+void FoodBuff::Init(int item, std::string_view buffStrs) {
+  itemID = item;
   for (const int id : CellNumbers(buffStrs, ';')) {
     const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(id);
-    if (!row || row->sAttributes.empty()) continue;
-    const auto words = Split(row->sAttributes, ' ');  // "HPRecover + 1000/50": 50 HP every 1000 ms
-    if (words.size() != 3) {
-      Diagnostic::Error("[FoodBuff]  GetFoodBuffAction=> attrs.length!=3");
-      continue;
-    }
-    auto kind = std::ranges::find(kinds, words[0], [](const auto& k) { return k.key; });
-    if (kind == std::end(kinds)) kind = kinds;
-    if (!kind->attribute) continue;
-    const auto numbers = CellNumbers(words[2], '/');
-    if (numbers.empty()) continue;
-    const bool hasInterval = numbers.size() > 1;
-    const bool heals = kind->type == FoodBuffType::HP || kind->type == FoodBuffType::Energy;
-    FoodBuffAction action;
-    action.attribute = kind->attribute;
-    action.mBuffType = kind->type;
-    action.value = hasInterval ? numbers[1] : numbers[0];
-    action.Duration = FP::FromFloat(float(row->iTime) / 1000.0f);
-    if (heals) {
-      action.Interval = hasInterval ? FP(numbers[0]) / 1000 : FP(0);
-      action.ExecuteCount = action.Duration.Floor() == 0 ? 1 : 0;
-      if (action.Duration > 0) action.mBuffDurationType = FoodBuffDurationType::Continuously;
-    }
-    if (action.Duration > MaxDuration) {
-      MaxDuration = action.Duration;
-      MaxDurationBuffID = id;
-    }
-    buffTypeLst.push_back(kind->type);
-    ExecuteActions.push_back(action);
+    if (row && !row->sAttributes.empty()) AddEffect(*row);
   }
+}
+
+void FoodBuff::AddEffect(const TBuff_alone& row) {
+  const auto words = Split(row.sAttributes, ' ');  // "HPRecover + 1000/50": 50 HP every 1000 ms
+  if (words.size() != 3) {
+    Diagnostic::Error("[FoodBuff]  GetFoodBuffAction=> attrs.length!=3");
+    return;
+  }
+  const FoodKind& kind = FindKind(words[0]);
+  const auto numbers = CellNumbers(words[2], '/');
+  if (!kind.attribute || numbers.empty()) return;
+  const bool hasInterval = numbers.size() > 1;
+  FoodBuffAction action;
+  action.mBuffType = kind.type;
+  action.attribute = kind.attribute;
+  action.value = hasInterval ? numbers[1] : numbers[0];
+  action.Duration = FP::FromFloat(float(row.iTime) / 1000.0f);
+  action.Interval = hasInterval ? FP(numbers[0]) / 1000 : FP(0);
+  if (action.Duration > MaxDuration) {
+    MaxDuration = action.Duration;
+    MaxDurationBuffID = row.iBuffID;
+  }
+  buffTypeLst.push_back(kind.type);
+  ExecuteActions.push_back(action);
 }
 
 void FoodBuff::ShowIcon(bool show) const {
@@ -141,7 +137,7 @@ void FoodBuff::OnStart() {
 void FoodBuff::FrameTick() {
   isFinish = true;
   for (FoodBuffAction& action : ExecuteActions) {
-    if (action.isFinish) continue;
+    if (action.IsOver()) continue;
     isFinish = false;
     action.OnUpdate();
   }
@@ -157,7 +153,7 @@ void FoodBuff::OnReset() {
 void FoodBuff::OnOver() {
   isFinish = true;
   for (FoodBuffAction& action : ExecuteActions) {
-    if (!action.IsOver) action.OnOver();
+    if (!action.IsOver()) action.OnOver();
   }
   ShowIcon(false);
 }
@@ -194,17 +190,17 @@ bool FoodBuffComp::IsAllowToAddFoodBuff(int useType) const {
   return false;
 }
 
-void FoodBuffComp::AddFoodBuff(int buffID, int propID, int localPosInt) {
-  const auto item = CDTMgr::Instance().DT_Item.GetItemByID(buffID);
+void FoodBuffComp::AddFoodBuff(int itemID, int propID, int localPosInt) {
+  const auto item = CDTMgr::Instance().DT_Item.GetItemByID(itemID);
   if (!item) return;
   if (!BattleContext::Get().InBattle()) return TakeOutOfBag(propID, localPosInt);  // in the town, food has no effect
   if (!IsAllowToAddFoodBuff(item->iUseType)) return;
-  const auto same = std::ranges::find(foodBuffs, buffID, [](const auto& food) { return food->foodBuffID; });
+  const auto same = std::ranges::find(foodBuffs, itemID, [](const auto& food) { return food->itemID; });
   if (same != foodBuffs.end()) {
     (*same)->OnReset();
   } else {
     const auto food = Make<FoodBuff>();
-    food->Init(buffID, item->sValues);
+    food->Init(itemID, item->sValues);
     CoverBuffOfSameEffect(*food);
     food->OnStart();
     foodBuffs.push_back(food);

@@ -9,6 +9,8 @@
 #include "battle/forward.h"
 #include "battle/world/component.h"
 
+struct TBuff_alone;
+
 enum class FoodBuffType {  // no food has HPAndEnergy, MoveSpd, HPBuff or EnergyBuff
   HP,
   Energy,
@@ -22,68 +24,61 @@ enum class FoodBuffType {  // no food has HPAndEnergy, MoveSpd, HPBuff or Energy
   EnergyBuff,
   ShieldMax
 };
-enum class FoodBuffDurationType { Immediately, Continuously };
 
-// An effect of a food. HP and energy come once or at intervals. Other attributes are raised at the start, and lowered
-// again at the end.
+// An effect of a food. HP and energy come in portions, once or at intervals. Other attributes are raised at the start,
+// and lowered again at the end.
 class FoodBuffAction {
  public:
   FoodBuffType mBuffType = FoodBuffType::HP;
-  FoodBuffDurationType mBuffDurationType = FoodBuffDurationType::Immediately;
   const char* attribute = "";  // "HPRecover + {0}": {0} stands for the value
-  int64_t value = 0;
-  // In seconds. Duration 0: heals once, or raises an attribute until other food with this effect is eaten. Interval 0:
-  // each frame.
-  FP Duration = -1, Interval = -1;
-  int ExecuteCount = -1;  // without a Duration: how often the effect comes. 0 or -1: not counted
-  // Both become true at the end. If the hero eats the same again, only isFinish becomes false.
-  bool isFinish = false, IsOver = false;
+  int64_t value = 0;           // of each portion, or by which the attribute is raised
+  FP Duration;  // s. 0: a single portion; an attribute stays raised until the hero eats other food with this effect
+  FP Interval;  // s between two portions; 0: each frame brings one
 
   void OnStart();
   void OnUpdate();
   void OnOver();
-  // The hero eats the same again: HP and energy that come for a while start again. Raised attributes still end at their
-  // old time.
+  // The hero eats the same again: portions that come for a while start again. Other effects go on as before.
   void Reset();
-  bool IsExpired() const { return curTime > StartTime + Duration; }
-  bool IsEnableToExecute() const { return curTime > lastExecuteTime + Interval; }
-  bool IsExceedTheLimitCount() const { return curExecuteCount >= ExecuteCount; }
+  bool IsOver() const { return isOver; }
 
  private:
-  // Raised at the start and lowered at the end.
-  bool IsAttributeBoost() const { return mBuffType != FoodBuffType::HP && mBuffType != FoodBuffType::Energy; }
-  void OnExecuteAttribute(int64_t amount) const;
-  FP StartTime, curTime, lastExecuteTime;
-  int curExecuteCount = 0;
+  bool ComesInPortions() const { return mBuffType == FoodBuffType::HP || mBuffType == FoodBuffType::Energy; }
+  void StartPortions();
+  void ChangeAttribute(int64_t amount) const;
+  FP StartTime, curTime;  // on the battle's clock, s
+  FP lastPortionTime;
+  bool hadPortion = false;
+  bool isOver = false;
 };
 
 // An item that the hero has eaten, with all its effects.
 class FoodBuff : public Object {
  public:
-  int foodBuffID = 0;     // an item, in spite of the name
+  int itemID = 0;
   bool isFinish = false;  // all effects have ended
   const std::vector<FoodBuffType>& GetFoodBuffList() const { return buffTypeLst; }
 
-  void Init(int buffID, std::string_view buffStrs);  // buffStrs: rows of the buff table, "5101;5102"
+  void Init(int item, std::string_view buffStrs);  // buffStrs: rows of the buff table, "5101;5102"
   void OnStart();
   void FrameTick();
   void OnReset();  // the hero eats the same again
   void OnOver();
 
  private:
+  void AddEffect(const TBuff_alone& row);
   void ShowIcon(bool show) const;
   std::vector<FoodBuffAction> ExecuteActions;
-  std::vector<FoodBuffType> buffTypeLst;
-  FP MaxDuration;             // s, of the longest effect; the icon counts it down
-  int MaxDurationBuffID = 0;  // the row of this effect
+  std::vector<FoodBuffType> buffTypeLst;  // of the actions
+  FP MaxDuration;                         // s, of the longest effect; the icon counts it down
+  int MaxDurationBuffID = 0;              // the row of this effect
 };
 
 // A hero's food that still has an effect.
 class FoodBuffComp : public BaseComponent {
  public:
-  // Eats an item and takes it out of the bag. buffID is the item's row, propID the item, and localPosInt its place
-  // there.
-  void AddFoodBuff(int buffID, int propID, int localPosInt);
+  // Eats an item, and takes it out of the bag. propID is the same item, and localPosInt its place in the bag.
+  void AddFoodBuff(int itemID, int propID, int localPosInt);
   void FrameTick() override;
 
  private:
