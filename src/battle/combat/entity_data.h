@@ -114,11 +114,9 @@ class CEntityData : public Object {
   int GetCurrentShield() const { return CurrentShield; }
   int64_t GetMaxShield() const;
   bool NeedUpdateRecoveShield() const;
-  void UpdateRecoveShield(FP dt);  // ms
-  // Takes damage off the shield. Returns the damage that the shield didn't stop. With bRecove, which nothing here sets,
-  // the shield stays as it is.
-  int ChangeShieldValue(int damage, bool bRecove = false);
-  void ReviveShieldValeToMax();  // makes the shield whole again
+  void UpdateRecoveShield(FP dt);     // ms
+  int ChangeShieldValue(int damage);  // takes damage off the shield. Returns the damage that the shield didn't stop
+  void ReviveShieldValeToMax();       // makes the shield whole again
 
   // --- level (experience.cpp)
   static const int initialMaxLevel;

@@ -20,11 +20,11 @@ void CEntityData::SendShieldView() {
 void CEntityData::UpdateRecoveShield(FP dt) {
   if (!recoveShield) return;
   RecoveShield& rule = *recoveShield;
-  if (rule.curOutBattleTime <= rule.cfg_OutTimeBattle) {  // he was hit or healed a moment ago
+  if (rule.curOutBattleTime <= rule.cfg_OutTimeBattle) {  // the hero was hit or healed a moment ago
     rule.curOutBattleTime += dt;
     return;
   }
-  if (rule.curTime < rule.cfg_RecoveSpace) {  // he got the last points a moment ago
+  if (rule.curTime < rule.cfg_RecoveSpace) {  // the hero got the last points a moment ago
     rule.curTime += dt;
     return;
   }
@@ -34,19 +34,15 @@ void CEntityData::UpdateRecoveShield(FP dt) {
   SendShieldView();
 }
 
-int CEntityData::ChangeShieldValue(int damage, bool bRecove) {
-  int damageLeft = damage;
-  if (!bRecove) {
-    const int before = CurrentShield;
-    const bool breaks = damage >= before;
-    CurrentShield = breaks ? 0 : before - damage;
-    // With ShieldBreakProtect, the shield stops the whole hit that breaks it.
-    const bool stopsAll = !breaks || (before > 0 && attribute->ShieldBreakProtect.Value() > 0);
-    damageLeft = stopsAll ? 0 : damage - before;
-    if (damage >= 1 && before >= 1) EntSelf->DispatchEvent(EntityEvent::ShieldBreak, 0);  // also if the shield holds
-  }
+int CEntityData::ChangeShieldValue(int damage) {
+  const int before = CurrentShield;
+  const bool breaks = damage >= before;
+  CurrentShield = breaks ? 0 : before - damage;
+  // With ShieldBreakProtect, the shield stops the whole hit that breaks it.
+  const bool stopsAll = !breaks || (before > 0 && attribute->ShieldBreakProtect.Value() > 0);
+  if (damage >= 1 && before >= 1) EntSelf->DispatchEvent(EntityEvent::ShieldBreak, 0);  // also if the shield holds
   SendShieldView();
-  return damageLeft;
+  return stopsAll ? 0 : damage - before;
 }
 
 void CEntityData::ReviveShieldValeToMax() {

@@ -110,9 +110,7 @@ int Entity::ApplyDefence(int damage) {
     damage = int(std::min<Int128>(raised, std::numeric_limits<int>::max()));
   }
   damage = DataEntity->ChangeDecreaseHurt(damage);
-  if (damage < 1) return damage;
-  constexpr bool keepShield = false;
-  return DataEntity->ChangeShieldValue(damage, keepShield);
+  return damage < 1 ? damage : DataEntity->ChangeShieldValue(damage);
 }
 
 // The entity charges or prepares an attack, or is a hero who attacks. BeHit() doesn't make it flinch then.
