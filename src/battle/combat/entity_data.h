@@ -125,7 +125,7 @@ class CEntityData : public Object {
   FP ExpAdd;  // gained in this fight; counts when the room is passed
   void InitExp();
   void AddExp(FP value);
-  void CanLevelUp();  // turns ExpAdd into levels
+  void GainLevels();  // turns ExpAdd into levels
   int GetLevel() const { return Level; }
 
   FP GetSpeed() const;  // units a second
@@ -208,10 +208,9 @@ class CEntityData : public Object {
   FP ExcuteElement(const CEntityData& source, const BulletBaseEntity& bullet, FP hpChange, CAttackData& record);
   FP GetHurtFromAdjust(const CAttackData& record, FP& hpChange) const;  // by this entity's attributes; returns a factor
 
-  FP mHP2AttackRatio;         // 0 unless Modify_HP2Attack() is called
-  FP mDizzyTime;              // when the last stun began
-  int mOnAttackCnt = 0;       // hits that TargetAttrData counts
-  std::map<int, FP> explist;  // see ExpData::levellist
+  FP mHP2AttackRatio;    // 0 unless Modify_HP2Attack() is called
+  FP mDizzyTime;         // when the last stun began
+  int mOnAttackCnt = 0;  // hits that TargetAttrData counts
   std::unique_ptr<ExpData> exp_data;
   std::map<GameBattleElementEnum, int> mBuffAttrList;
   TimerSystem* mTimerSys = nullptr;

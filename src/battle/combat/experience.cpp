@@ -13,17 +13,16 @@
 #include "shell/events/windows.h"
 #include "shell/post.h"
 
-FP ExpData::getcurrentmax() const {
-  if (!levellist) return -1;
-  const auto found = levellist->find(currentlevel);
-  return found != levellist->end() ? found->second : FP(-1);
+FP ExpData::ExpToNextLevel() const {
+  const auto found = levellist.find(currentlevel);
+  return found != levellist.end() ? found->second : FP(-1);
 }
 
 void ExpData::Play(FP amount, Entity& entity) {
   constexpr int newLevelSound = 20034;
   constexpr FP secondsToChoice = 1;
-  while (amount != 0 && getcurrentmax() >= 0) {
-    const FP max = getcurrentmax(), total = currentvalue + amount;
+  while (amount != 0 && ExpToNextLevel() >= 0) {  // one round for each level
+    const FP max = ExpToNextLevel(), total = currentvalue + amount;
     const bool isLevelUp = total >= max;
     if (isLevelUp) entity.DispatchEvent(EntityEvent::LevelUp, 0, {currentlevel});
     X2MBridge::Post(LMEvent_UpdateExpAdd{.View = entity.EntView,
@@ -56,9 +55,8 @@ const int CEntityData::initialMaxLevel = 11;  // each level that the hero reache
 
 void CEntityData::InitExp() {
   Exp = 0;
-  explist.clear();
-  for (const TExp_exp& row : CDTMgr::Instance().DT_Exp_Exp.GetAllItems()) explist[row.iID] = row.iExp;
-  exp_data->Init(Level, Exp, explist);
+  *exp_data = {.currentlevel = Level, .currentvalue = Exp};
+  for (const TExp_exp& row : CDTMgr::Instance().DT_Exp_Exp.GetAllItems()) exp_data->levellist[row.iID] = row.iExp;
 }
 
 void CEntityData::AddExp(FP value) {
@@ -66,10 +64,10 @@ void CEntityData::AddExp(FP value) {
   const CMapMgr* const map = CMapMgr::Get();
   const CRoomInstance* const room = map ? map->GetCurRoomInstance() : nullptr;
   const bool isInFight = room && room->RoomState() == ERoomState::eFight;
-  if (!isInFight) CanLevelUp();  // otherwise when the room is passed
+  if (!isInFight) GainLevels();  // otherwise when the room is passed
 }
 
-void CEntityData::CanLevelUp() {
+void CEntityData::GainLevels() {
   if (Level == MaxLevel) return;
   exp_data->Play(std::exchange(ExpAdd, 0), *EntSelf);
   Level = exp_data->currentlevel;
@@ -78,7 +76,7 @@ void CEntityData::CanLevelUp() {
 
 // The fight is won: its experience counts now.
 void Player::OnPassRoom(const std::string&, int, const EventArgs&) {
-  if (!IsDead()) DataEntity->CanLevelUp();
+  if (!IsDead()) DataEntity->GainLevels();
 }
 
 void Player::OnLevelUpEvent(const std::string&, int, const EventArgs& args) {

@@ -7,12 +7,9 @@
 
 struct ExpData {
   int currentlevel = 0;
-  FP currentvalue;                               // within the level
-  const std::map<int, FP>* levellist = nullptr;  // for each level, the experience from there to the next one
+  FP currentvalue;              // within the level
+  std::map<int, FP> levellist;  // for each level, the experience from there to the next one
 
-  void Init(int level, FP value, const std::map<int, FP>& list) {
-    currentlevel = level, currentvalue = value, levellist = &list;
-  }
-  FP getcurrentmax() const;              // the experience from this level to the next one; below 0: there is none
+  FP ExpToNextLevel() const;             // from the beginning of this level; below 0: there is no next level
   void Play(FP amount, Entity& entity);  // adds experience, and shows how the bar fills
 };
