@@ -9,21 +9,20 @@ namespace {
 using Set = CAttributeBase;
 using Change = void (*)(Set& set, int64_t value);  // what a key does
 
-// Several changes of such an attribute aren't just added up: see its class.
+// For attributes whose changes aren't just added up: see AddValue() of their classes.
 template <auto attribute>
 void Combine(Set& set, int64_t value) {
-  (set.*attribute).UpdateValue(value);
+  (set.*attribute).AddValue(value);
 }
 
 // The HP for each hit and each kill are computed from six attributes.
 template <auto attribute>
 void ChangeLifeSteal(Set& set, int64_t value) {
   (set.*attribute).AddValueCount(value);
-  set.UpdateValueAll();
+  set.UpdateLifeSteal();
 }
 
-int64_t MaxEnergy(const Set& set) { return (FP(set.MPValueMax.Value()) * (1 + set.MPValueMaxPercent.Value())).Floor(); }
-
+// Raises the maximum of the shield, and the shield itself by the same number.
 void AddShield(Set& set, int64_t value) {
   set.Shield.AddValueCount(value);
   if (set.OnAddCurrentShield) set.OnAddCurrentShield(value);
@@ -31,8 +30,7 @@ void AddShield(Set& set, int64_t value) {
 
 const std::unordered_map<std::string_view, Change> changes = {
 #define COUNT(key, name) {key, [](Set& set, int64_t value) { set.name.AddValueCount(value); }},
-#define RATIO(key, name) {key, [](Set& set, int64_t value) { set.name.AddValuePercent(value); }},
-#define PERCENT RATIO
+#define PERCENT(key, name) {key, [](Set& set, int64_t value) { set.name.AddValuePercent(value); }},
 #include "battle/combat/attribute_keys.inc"
     {"MissRate%", Combine<&Set::MissRate>},
     {"AttackModify%", Combine<&Set::AttackModify>},
@@ -58,7 +56,7 @@ const std::unordered_map<std::string_view, Change> changes = {
        if (set.HPValue.Value() == 1) return;
        const int64_t before = set.GetHPBase();
        set.HPValue.AddValueCount(value);
-       set.UpdateValueAll();
+       set.UpdateLifeSteal();
        if (set.OnHPUpdate) set.OnHPUpdate(before);
      }},
     {"HPMax%",
@@ -66,18 +64,18 @@ const std::unordered_map<std::string_view, Change> changes = {
        const int64_t before = set.GetHPBase();
        if (before == 1) return;
        set.HPValuePercent.AddValuePercent(value);
-       set.UpdateValueAll();
+       set.UpdateLifeSteal();
        if (set.OnHPUpdate) set.OnHPUpdate(before);
      }},
     {"MPValueMax",
      [](Set& set, int64_t value) {
-       const int64_t before = MaxEnergy(set);
+       const int64_t before = set.GetMPBase();
        set.MPValueMax.AddValueCount(value);
        if (set.OnMPMaxUpdate) set.OnMPMaxUpdate(before);
      }},
     {"MPValueMax%",
      [](Set& set, int64_t value) {
-       const int64_t before = MaxEnergy(set);
+       const int64_t before = set.GetMPBase();
        set.MPValueMaxPercent.AddValuePercent(value);
        if (set.OnMPMaxUpdate) set.OnMPMaxUpdate(before);
      }},

@@ -28,10 +28,11 @@ constexpr bool IsOneOf(std::string_view name, const std::string_view (&names)[n]
 }
 
 // How AttributeTo() treats the attributes: it leaves out notCopied. It copies the ratios of copiedAsCount as counts, so
-// later bonuses scale them, and all other ratios as percentages, so later bonuses are added to them.
-constexpr std::string_view notCopied[] = {"HitVampirePercent",
+// later bonuses scale them, and all other ratios as percentages, so later bonuses are added to them. Both lists are old
+// rules, kept on purpose.
+constexpr std::string_view notCopied[] = {"HitVampirePercent",  // contained in the copied HitVampire
                                           "HitVampireAddPercent",
-                                          "KillVampirePercent",
+                                          "KillVampirePercent",  // contained in the copied KillVampire
                                           "KillVampireAddPercent",
                                           "Bullet_Forward",
                                           "Bullet_Backward",
@@ -81,14 +82,19 @@ constexpr bool AllKnown(const std::string_view (&names)[n]) {
 }
 static_assert(AllKnown(notCopied) && AllKnown(copiedAsCount));  // a misspelt name would have no effect
 
-void Copy(const ValueBase& from, ValueBase& to, bool) { to.ResetValueCount(from.Value()); }
-void Copy(const ValueFPBase& from, ValueFPBase& to, bool asCount) {
-  asCount ? to.ResetValueCount(from.ValueLong()) : to.ResetValuePercent(from.ValueLong());
+enum class RatioAs { Count, Percent };
+void Copy(const ValueBase& from, ValueBase& to, RatioAs) { to.ResetValueCount(from.Value()); }
+void Copy(const ValueFPBase& from, ValueFPBase& to, RatioAs type) {
+  if (type == RatioAs::Count) {
+    to.ResetValueCount(from.ValueLong());
+  } else {
+    to.ResetValuePercent(from.ValueLong());
+  }
 }
-void Copy(const ValueMult& from, ValueMult& to, bool) { to.InitValue(from.ValueLong()); }
-void Copy(const ValueReduce& from, ValueReduce& to, bool) { to.InitValue(from); }
-void Copy(const ValueLargest& from, ValueLargest& to, bool) { to = from; }
-void Copy(const ValueRange& from, ValueRange& to, bool) { to = from; }
+void Copy(const ValueMult& from, ValueMult& to, RatioAs) { to = from; }
+void Copy(const ValueReduce& from, ValueReduce& to, RatioAs) { to = from; }
+void Copy(const ValueLargest& from, ValueLargest& to, RatioAs) { to = from; }
+void Copy(const ValueRange& from, ValueRange& to, RatioAs) { to = from; }
 
 }  // namespace
 
@@ -114,18 +120,15 @@ FP ValueTime::Seconds() const { return FP(value) / 1000; }
 
 ValueFPBase::ValueFPBase(int64_t count, int64_t percent) { ResetValue(count, percent); }
 void ValueFPBase::UpdateValue() {
-  const bool hasCount = mValueCountInit != 0 || mValueCount != 0;
-  value = hasCount ? Quotient(Int128(mValueCount) * (mValuePercent + 10000), 100000000)
-                   : FP(mValuePercent) * CAttributeBase::NUM_TO_MULTIPLY;
+  value = mValueCount != 0 ? Quotient(Int128(mValueCount) * (mValuePercent + 10000), 100000000)
+                           : FP(mValuePercent) * CAttributeBase::NUM_TO_MULTIPLY;
 }
-int64_t ValueFPBase::ValueLong() const {
-  return mValueCountInit == 0 && mValueCount == 0 ? mValuePercent : Scale(mValueCount, mValuePercent);
-}
+int64_t ValueFPBase::ValueLong() const { return mValueCount != 0 ? Scale(mValueCount, mValuePercent) : mValuePercent; }
 void ValueFPBase::ResetValueCount(int64_t count) { ResetValue(count, 0); }
 void ValueFPBase::ResetValuePercent(int64_t percent) { ResetValue(0, percent); }
 void ValueFPBase::ResetValue(int64_t count, int64_t percent) {
   mValuePercent = percent;
-  mValueCountInit = mValueCount = count;
+  mValueCount = count;
   UpdateValue();
 }
 void ValueFPBase::AddValueCount(int64_t more) {
@@ -138,7 +141,7 @@ void ValueFPBase::AddValuePercent(int64_t more) {
 }
 
 FP ValueMult::Value() const { return FP(mValue) * CAttributeBase::NUM_TO_MULTIPLY; }
-void ValueMult::UpdateValue(int64_t change) {
+void ValueMult::AddValue(int64_t change) {
   if (change > 0) {
     mValue = Scale(mValue, change);
   } else {
@@ -155,16 +158,16 @@ static void AddOrRemove(std::vector<int64_t>& list, int64_t change) {
   }
 }
 
-void ValueReduce::UpdateValue(int64_t change) {
-  AddOrRemove(mList, change);
+void ValueReduce::AddValue(int64_t change) {
+  AddOrRemove(chances, change);
   FP noneHappens = 1;  // the chance of that
-  for (const int64_t chance : mList) noneHappens *= 1 - FP(chance) * CAttributeBase::NUM_TO_MULTIPLY;
+  for (const int64_t chance : chances) noneHappens *= 1 - FP(chance) * CAttributeBase::NUM_TO_MULTIPLY;
   value = 1 - noneHappens;
 }
 
-int64_t ValueLargest::ValueLong() const { return mList.empty() ? 0 : std::ranges::max(mList); }
+int64_t ValueLargest::ValueLong() const { return values.empty() ? 0 : std::ranges::max(values); }
 FP ValueLargest::Value() const { return FP(ValueLong()) * CAttributeBase::NUM_TO_MULTIPLY; }
-void ValueLargest::UpdateValue(int64_t change) { AddOrRemove(mList, change); }
+void ValueLargest::AddValue(int64_t change) { AddOrRemove(values, change); }
 
 int ValueRange::Value() const { return count < 1 ? 0 : RandomMgr::Get().Range(min, max + 1); }
 
@@ -180,7 +183,7 @@ CAttributeBase::CAttributeBase(int CharID) {
 
 void CAttributeBase::InitAttributeData(int CharID) {
   const auto row = CharID == -1 ? nullptr : CDTMgr::Instance().DT_Character_Char.GetItemByID(CharID);
-  if (!row) {  // the constructor has set both to 1. Now they become 0
+  if (!row) {  // the constructor has set both to 100 %. Now they become 0
     Excute("HitRate%", -10000);
     Excute("CritValue%", -10000);
     return;
@@ -204,6 +207,7 @@ void CAttributeBase::InitAttributeData(int CharID) {
 }
 
 int64_t CAttributeBase::GetHPBase() const { return (FP(HPValue.Value()) * (1 + HPValuePercent.Value())).Floor(); }
+int64_t CAttributeBase::GetMPBase() const { return (FP(MPValueMax.Value()) * (1 + MPValueMaxPercent.Value())).Floor(); }
 
 bool CAttributeBase::GetCanReborn() {
   if (RebornCount.Value() <= 0) return false;
@@ -211,20 +215,12 @@ bool CAttributeBase::GetCanReborn() {
   return true;
 }
 
-void CAttributeBase::UpdateHitVampireResult() {
-  HitVampireResult =
-      ((FP(HitVampire.Value()) + HitVampirePercent.Value() * FP(GetHPBase())) * (1 + HitVampireAddPercent.Value()))
-          .Floor();
-}
-void CAttributeBase::UpdateKillVampireResult() {
-  KillVampireResult =
-      ((FP(KillVampire.Value()) + KillVampirePercent.Value() * FP(GetHPBase())) * (1 + KillVampireAddPercent.Value()))
-          .Floor();
-}
-
-void CAttributeBase::UpdateValueAll() {
-  UpdateHitVampireResult();
-  UpdateKillVampireResult();
+void CAttributeBase::UpdateLifeSteal() {
+  const FP maxHP = GetHPBase();
+  const FP forHit = FP(HitVampire.Value()) + HitVampirePercent.Value() * maxHP;
+  const FP forKill = FP(KillVampire.Value()) + KillVampirePercent.Value() * maxHP;
+  HitVampireResult = (forHit * (1 + HitVampireAddPercent.Value())).Floor();
+  KillVampireResult = (forKill * (1 + KillVampireAddPercent.Value())).Floor();
 }
 
 void CAttributeBase::DebugAttr() const {
@@ -235,15 +231,15 @@ void CAttributeBase::DebugAttr() const {
 }
 
 void CAttributeBase::AttributeTo(CAttributeBase& target) const {
-#define ATTRIBUTE(type, name) \
-  if constexpr (!IsOneOf(#name, notCopied)) Copy(name, target.name, IsOneOf(#name, copiedAsCount));
+#define ATTRIBUTE(type, name)               \
+  if constexpr (!IsOneOf(#name, notCopied)) \
+    Copy(name, target.name, IsOneOf(#name, copiedAsCount) ? RatioAs::Count : RatioAs::Percent);
 #include "battle/combat/attribute_list.inc"
 #undef ATTRIBUTE
-  target.CritAddHP.ResetValue(CritAddHP.ValueLong(), CritAddHP.ValuePercent());
   // The results already contain the percentages of life steal, which aren't copied.
   target.HitVampire.ResetValueCount(HitVampireResult);
   target.KillVampire.ResetValueCount(KillVampireResult);
-  target.UpdateValueAll();
+  target.UpdateLifeSteal();
 }
 
 Ref<CAttributeBase> CAttributeBase::Snapshot(int CharID) {

@@ -25,10 +25,12 @@ class ValueBase {
   explicit ValueBase(int64_t count, int64_t percent = 0);
   int64_t Value() const { return value; }
   int64_t ValueCount() const { return mValueCount; }
-  bool Enable() const { return value > 0; }
   void ResetValueCount(int64_t count);  // the percent becomes 0
   void AddValueCount(int64_t more);
   void AddValuePercent(int64_t more);
+
+  // --- nothing here calls this
+  bool Enable() const { return value > 0; }
 
  protected:
   void UpdateValue();
@@ -59,8 +61,7 @@ class ValueFPBase {
  private:
   void UpdateValue();
   FP value;
-  int64_t mValueCountInit = 0;  // the count at the last reset. Above 0, a later count of 0 makes the ratio 0
-  int64_t mValueCount = 0, mValuePercent = 0;
+  int64_t mValueCount = 0, mValuePercent = 0;  // count 0: there is only a percent
 };
 
 // A factor, 1 at first. +2000 multiplies it by 1.2, and -2000 divides it by 1.2 again.
@@ -68,8 +69,7 @@ class ValueMult {
  public:
   FP Value() const;
   int64_t ValueLong() const { return mValue; }
-  void InitValue(int64_t factor) { mValue = factor; }
-  void UpdateValue(int64_t change);
+  void AddValue(int64_t change);
 
  private:
   int64_t mValue = 10000;
@@ -80,12 +80,11 @@ class ValueMult {
 class ValueReduce {
  public:
   FP Value() const { return value; }
-  void UpdateValue(int64_t change);
-  void InitValue(const ValueReduce& other) { *this = other; }
+  void AddValue(int64_t change);
 
  private:
   FP value;
-  std::vector<int64_t> mList;
+  std::vector<int64_t> chances;
 };
 
 // The largest of the values that were added. A negative value removes the value of that size.
@@ -93,23 +92,25 @@ class ValueLargest {
  public:
   FP Value() const;
   int64_t ValueLong() const;
-  void UpdateValue(int64_t change);
+  void AddValue(int64_t change);
 
  private:
-  std::vector<int64_t> mList;
+  std::vector<int64_t> values;
 };
 
-// A random whole number from min to max. Each call of Value() draws another one. While the count is 0, Value() is 0.
+// A random whole number from min to max. Each call of Value() makes a random draw. While the count is 0, Value() is 0.
 class ValueRange {
  public:
-  bool Enable() const { return count > 0; }
   int Count() const { return count; }
   int Min() const { return min; }
   int Max() const { return max; }
   int Value() const;
-  void UpdateCount(int n) { count += n; }
-  void UpdateMin(int n) { min += n; }
-  void UpdateMax(int n) { max += n; }
+  void UpdateCount(int more) { count += more; }
+  void UpdateMin(int more) { min += more; }
+  void UpdateMax(int more) { max += more; }
+
+  // --- nothing here calls this
+  bool Enable() const { return count > 0; }
 
  private:
   int count = 0, min = 0, max = 0;
@@ -145,9 +146,8 @@ class CAttributeBase : public Object, public AttributeValues {
   bool Excute(std::string_view goodsString);  // "Attack + 30"
 
   int64_t GetHPBase() const;  // the maximum HP
-  void UpdateHitVampireResult();
-  void UpdateKillVampireResult();
-  void UpdateValueAll();  // both results of life steal; all other values are always up to date
+  int64_t GetMPBase() const;  // the maximum energy
+  void UpdateLifeSteal();     // HitVampireResult and KillVampireResult. All other values are always up to date
 
   // Copies the current values, except for a few (notCopied in attributes.cpp). A count and its percent become a single
   // number.

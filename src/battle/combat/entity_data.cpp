@@ -114,7 +114,7 @@ bool CEntityData::ExcuteAttributes(std::string_view name, int64_t value, bool is
     const auto& weapons = EntSelf->WeaponComp;  // null: not a hero. His other weapons follow when he changes to them
     if (weapons && weapons->CurData()) weapons->UpdateFinalSpeed(*weapons->CurData());
   }
-  return isDone || ModifyAttrByStr(name, value, isUseMedicine);
+  return isDone || ExcuteOtherKey(name, value, isUseMedicine);
 }
 bool CEntityData::ExcuteAttributes(const GoodData& good) { return ExcuteAttributes(good.goodType, good.value); }
 bool CEntityData::ExcuteAttributes(std::string_view text) {

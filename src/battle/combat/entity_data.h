@@ -197,7 +197,7 @@ class CEntityData : public Object {
   void SendHeal(FP value);
   void SendMPView(int64_t change);
   void SendShieldView();
-  bool ModifyAttrByStr(std::string_view name, int64_t value, bool isUseMedicine);
+  bool ExcuteOtherKey(std::string_view name, int64_t value, bool isUseMedicine);  // false: unknown key
   FP GetHP2HPAddPercent() const;
   void ChangeElementCount(GameBattleElementEnum e, int change);
 

@@ -13,13 +13,8 @@ static Ref<PlayerView> ViewOf(Entity* entity) {
   return player ? player->mPlayerView : nullptr;
 }
 
-int64_t CEntityData::GetHpMaxValue() const {
-  return (FP(attribute->HPValue.Value()) * (1 + attribute->HPValuePercent.Value())).Floor();
-}
-
-int64_t CEntityData::GetMPValueMax() const {
-  return (FP(attribute->MPValueMax.Value()) * (1 + attribute->MPValueMaxPercent.Value())).Floor();
-}
+int64_t CEntityData::GetHpMaxValue() const { return attribute->GetHPBase(); }
+int64_t CEntityData::GetMPValueMax() const { return attribute->GetMPBase(); }
 
 FP CEntityData::GetHPPercent() const { return MaxHP == 0 ? FP(1) : FP(CurrentHP) / FP(MaxHP); }
 
@@ -70,9 +65,11 @@ void CEntityData::SendHeal(FP value) {
   WorldMgr::Get()->SendRecover(EntSelf, heal);
 }
 
+// An old rule, kept on purpose: here, the percentages only scale HPAdd. In the next two functions they scale the whole
+// heal.
 void CEntityData::Attribute_HP(int64_t value) {
-  SendHeal(FP(value) +
-           FP(attribute->HPAdd.Value()) * (1 + attribute->HPAddPercent.Value()) * (1 + GetHP2HPAddPercent()));
+  const FP extra = FP(attribute->HPAdd.Value()) * (1 + attribute->HPAddPercent.Value()) * (1 + GetHP2HPAddPercent());
+  SendHeal(FP(value) + extra);
 }
 
 void CEntityData::Attribute_HPPercent(int64_t value) {
@@ -81,13 +78,12 @@ void CEntityData::Attribute_HPPercent(int64_t value) {
 }
 
 void CEntityData::Attribute_HPBasePercent(int64_t value) {
-  SendHeal((Share(value, attribute->GetHPBase()) + FP(attribute->HPAdd.Value())) *
-           (1 + attribute->HPAddPercent.Value()));
+  SendHeal((Share(value, GetHpMaxValue()) + FP(attribute->HPAdd.Value())) * (1 + attribute->HPAddPercent.Value()));
 }
 
 // --- keys that CAttributeBase doesn't know
 
-bool CEntityData::ModifyAttrByStr(std::string_view name, int64_t value, bool isUseMedicine) {
+bool CEntityData::ExcuteOtherKey(std::string_view name, int64_t value, bool isUseMedicine) {
   if (name == "HPRecover") {
     Attribute_HP(value + (isUseMedicine ? attribute->ExtraRecoverHP.ValueCount() : 0));
   } else if (name == "HPRecover%") {
@@ -97,7 +93,7 @@ bool CEntityData::ModifyAttrByStr(std::string_view name, int64_t value, bool isU
   } else if (name == "HPRecoverFixed") {
     WorldMgr::Get()->SendRecover(EntSelf, value);
   } else if (name == "HPRecoverFixed%") {
-    WorldMgr::Get()->SendRecover(EntSelf, Share(value, attribute->GetHPBase()).Ceil());
+    WorldMgr::Get()->SendRecover(EntSelf, Share(value, GetHpMaxValue()).Ceil());
   } else if (name == "MPRecover") {
     Attribute_MP(value + (isUseMedicine ? attribute->ExtraRecoverMP.ValueCount() : 0));
   } else if (name == "MaxLevel") {

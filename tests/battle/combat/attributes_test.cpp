@@ -38,18 +38,18 @@ TEST(AttributesTest, PercentagesAddUpUnlessThereIsACountToScale) {
 
 TEST(AttributesTest, ANegativeChangeTakesAFactorOrChanceBack) {
   ValueMult factor;
-  factor.UpdateValue(2000);
+  factor.AddValue(2000);
   EXPECT_EQ(factor.ValueLong(), 12000);
-  factor.UpdateValue(-2000);
+  factor.AddValue(-2000);
   EXPECT_EQ(factor.ValueLong(), 9999);  // 10000, but for rounding
 
   ValueReduce chance;
-  chance.UpdateValue(2000);
-  chance.UpdateValue(5000);
+  chance.AddValue(2000);
+  chance.AddValue(5000);
   EXPECT_NEAR(AsDouble(chance), 0.6, tolerance);  // 1 - 0.8 × 0.5
-  chance.UpdateValue(-3000);                      // was never added
+  chance.AddValue(-3000);                         // was never added
   EXPECT_NEAR(AsDouble(chance), 0.6, tolerance);
-  chance.UpdateValue(-5000);
+  chance.AddValue(-5000);
   EXPECT_NEAR(AsDouble(chance), 0.2, tolerance);
 }
 
