@@ -1,6 +1,6 @@
-// A buff on an entity. While it lasts, it changes attributes, and it may stun its owner. It has effects on HP at its
-// start and again and again. A row of the buff table describes all this. If the row names a script, a class of
-// buff_scripts.cpp adds to it.
+// A buff on an entity, its owner. While the buff lasts, it changes the owner's attributes, and may stun the owner. It
+// also takes or gives HP, at its start and at intervals. A row of the buff table describes all this. If the row names a
+// script, a class of buff_scripts.cpp adds to it.
 #pragma once
 
 #include <string>
@@ -14,35 +14,36 @@
 
 struct TBuff_alone;
 
-// An effect on the owner's HP. "HP - 1000/50" takes 50 HP every second.
-struct CBuffEffDat {
-  std::string m_HurtTp;  // what m_Num is a number or a share of: "HP", "Attack%". Empty: no effect
-  FP m_Num;              // negative for damage
-  FP m_RefreshTime;      // s from one time to the next; 0: only once
-  FP m_NowTime;          // when its present interval began, on the battle's clock
-  int m_HitCnt = 0;      // how often it came since the buff's time began
+// Takes HP from the buff's owner, or heals. "HP - 1000/50" takes 50 HP every second.
+struct HpEffect {
+  std::string kind;  // what the amount is a number or a share of: "HP", "Attack%". Empty: the effect does nothing
+  FP amount;         // negative for damage
+  FP interval;       // s; 0: the effect comes only once
+  FP intervalStart;  // of the current interval, on the battle's clock
+  int count = 0;     // how often the effect has come since the buff's time began
 };
+using CBuffEffDat = HpEffect;  // its name in the game
 
 class CBuffEffect : public Object {
  public:
   CBuffEffect() : Object(&worldDeletionList) {}
-  // Starts the buff. The source is the entity that gave it, or null. args[0] multiplies the damage of lightning, and
-  // the scripts use it in their own ways. args[1] is additional damage of each effect.
-  void Initialize(Entity& owner, Entity* source, std::vector<FP> args, Row<TBuff_alone> row);
+  // Starts the buff. The source is the entity that gives it, or null. Some buffs need the numbers: see Arg().
+  void Initialize(Entity& target, Entity* source, std::vector<FP> numbers, Row<TBuff_alone> buffRow);
   void TimeReset();                                // its time begins again
   void Renew(Entity* source) { OnRenew(source); }  // the source gave the same buff again
   void OnTick();
   void Dispose();  // takes the changes of attributes and the stun back
 
   int BuffID = 0;
-  const Row<TBuff_alone>& Cfg() const { return _BuffCfg; }
-  bool IsEnd() const { return _isFinish; }   // its time is over, and the buff manager removes it
-  FP StartTime() const { return _TmStart; }  // on the battle's clock; later than now if the row has a delay
-  FP EndTime() const { return _TmEnd; }      // means nothing if the row has no time
-  void SetFormuModifier(std::shared_ptr<BuffFormuModifier> modifier) { _FormuModifier = std::move(modifier); }
+  const Row<TBuff_alone>& Cfg() const { return row; }
+  bool IsEnd() const { return isFinished; }   // its time is over, and the buff manager removes it
+  FP StartTime() const { return startTime; }  // on the battle's clock; later than now if the row has a delay
+  FP EndTime() const { return endTime; }      // means nothing if the row has no time
+  void SetFormuModifier(std::shared_ptr<BuffFormuModifier> newModifier) { modifier = std::move(newModifier); }
 
-  // --- for buffs with levels
-  int Level() const { return _Level; }
+  // --- levels: only if HasLevels()
+  bool HasLevels() const;
+  int Level() const { return level; }
   void ApplyLevelData(const BuffLevelData& levelData) { levels = levelData; }
   void IncreaseLevel();
   void DecreaseLevel();
@@ -50,50 +51,64 @@ class CBuffEffect : public Object {
  protected:
   // --- what the scripts change
   virtual void OnBegin() {}
-  virtual void OnRenew(Entity*) {}
+  virtual void OnRenew(Entity*) {}  // the entity that gave the buff again; null: none
   virtual void OnDispose() {}
-  virtual void OnCheckDizzy() {}                   // each frame
-  virtual FP OnValue(FP value) { return value; }   // of each effect
-  virtual void ApplyBuff(const CBuffEffDat& dat);  // each time that an effect comes
+  virtual void OnFrame() {}
+  virtual FP ScaleHpChange(FP hpChange) { return hpChange; }  // of each effect
+  virtual void ApplyEffect(const HpEffect& effect);           // each time that an effect comes
 
-  Entity* Source() const { return _EntTarg.Get(); }  // the entity that gave the buff; null: none
-  FP Now() const;                                    // on the battle's clock, s
+  Entity* Source() const { return giver.Get(); }  // the entity that gave the buff; null: none
+  // A number that came with the buff, or the default if there are fewer. The first one multiplies the damage of
+  // lightning, and some scripts use it in their own ways. The second one is additional damage of each effect.
+  FP Arg(std::size_t index, FP defaultValue) const { return index < args.size() ? args[index] : defaultValue; }
+  FP Now() const;    // on the battle's clock, s
   void BeginStun();  // stuns the owner until EndStun() or the end of the buff (stuns.cpp)
   void EndStun();
   enum class Timing { Once, Repeated };
-  CBuffEffDat ReadEffect(std::string_view entry, Timing timing);  // "HP - 50", repeated "HP - 1000/50"
+  HpEffect ReadEffect(std::string_view entry, Timing timing);  // "HP - 50", repeated "HP - 1000/50"
 
-  Row<TBuff_alone> _BuffCfg;
-  Entity* _EntSelf = nullptr;  // the entity that has the buff, and owns it
-  Ref<Entity> _EntTarg;        // see Source(), in spite of the name
-  std::vector<FP> _ArgCfgs;    // see Initialize()
-  FP _TmStart, _TmEnd;
-  FP mNextIceRemoveTime = -1;  // when the stun ends, if it ends before the buff; -1: with the buff
+  Row<TBuff_alone> row;
+  Entity* owner = nullptr;  // has the buff
+  FP startTime, endTime;    // on the battle's clock
+  FP stunEndTime = -1;      // if the stun ends before the buff; -1: it ends with the buff
 
  private:
-  std::vector<std::string> EffectEntries(std::string_view cell) const;  // of sFirstEffects or sEffects
-  CBuffEffDat ReadFormula(std::string_view entry);                      // "(100 * 2 + Lv):500"
-  void BeginBuff();                                                     // the whole start: stun, effects, attributes
-  void ApplyFirstEffects();                                             // those of sFirstEffects
+  // --- the start
+  void BeginBuff();
+  void ApplyFirstEffects();
+  void BeginLightning();  // the first effects of a buff with the element lightning
   void ApplyAttributes();
-  void RefreshDynamicAttrs();  // after a change of the level
-  void ApplyDynamicAttr(const std::string& entry);
-  void BeginLightning();
-  void BeginEffs();  // reads the repeated effects of sEffects
-  enum class Intervals { GoOn, BeginAgain };
-  void RenewEffs(Intervals intervals);  // reads the repeated effects again
-  FP GetHPChange(const CBuffEffDat& dat) const;
-  Ref<EffectEntity> ShowEffect(std::size_t place);  // an effect of the cell sFxId. null: nothing to show
-  void RemoveVisuals();
 
+  // --- effects on the HP
+  std::vector<std::string> EffectEntries(std::string_view cell) const;  // of sFirstEffects or sEffects
+  HpEffect ReadFormula(std::string_view entry);                         // "(100 * 2 + Lv):500"
+  void ReadRepeatedEffects();
+  std::vector<HpEffect> CountDueEffects();
+  FP GetHPChange(const HpEffect& effect) const;
+
+  // --- after a change of the level
+  void ApplyLevelAttributes();
+  void ApplyLevelAttribute(const std::string& entry);
+  enum class Intervals { GoOn, BeginAgain };
+  void RenewEffects(Intervals intervals);
+
+  // --- what the player sees: one effect while the buff lasts, and one at its end
+  enum Visual : std::size_t { Lasting, Final };  // their places in the cell sFxId: "4000101|4000102"
+  Ref<EffectEntity> Show(Visual visual);         // null: nothing to show
+  void RemoveVisuals();
+  Ref<EffectEntity> lastingVisual, finalVisual;
+
+  Ref<Entity> giver;
+  std::vector<FP> args;
+  std::shared_ptr<BuffFormuModifier> modifier;  // null: the row's own effects
+  bool isFinished = false;                      // its time is over
+  bool isDisposed = false;
+  bool isStunning = false;  // this buff counts in the owner's DizzyCount
   BuffLevelData levels;
-  int _Level = 0;
-  std::shared_ptr<BuffFormuModifier> _FormuModifier;  // null: the row's own effects
-  bool _isForever = false, _isFinish = false, disposed = false, isStunning = false;
-  std::vector<GoodData> _AttDatList, mDynamicAttrs;  // the changes now in force; the dynamic ones follow the level
-  std::vector<CBuffEffDat> _Effs;
-  std::vector<Ref<EffectEntity>> _TmpEff;  // shown while the buff lasts
-  Ref<EffectEntity> _ExtraEff;             // shown at its end
+  int level = 0;
+  std::vector<HpEffect> repeatedEffects;
+  std::vector<GoodData> attributeChanges;  // in force, and the same at each level
+  std::vector<GoodData> levelChanges;      // in force, and follow the level
 };
 
 // Makes the class for a script's name: buff_scripts.cpp.

@@ -27,23 +27,20 @@ void CBuffMgr::ExeCmd(GameBattleActType action, const BattleCommand& data) {
     Diagnostic::Error("[CBuffMgr] a removal without its type");
     return;
   }
-  if (action != GameBattleActType::EBattle_Action_Add_Buff && action != GameBattleActType::EBattle_Action_Remove_Buff)
-    return;
-  const auto* const record = std::get_if<GameBattleTransle::BuffStruct>(&data);
-  if (!record) {
+  const bool adds = action == GameBattleActType::EBattle_Action_Add_Buff;
+  const bool removes = action == GameBattleActType::EBattle_Action_Remove_Buff;
+  if (!adds && !removes) return;
+  const auto* const buff = std::get_if<GameBattleTransle::BuffStruct>(&data);
+  if (!buff) {
     Diagnostic::Error("[CBuffMgr] a buff without its record");
     return;
   }
-  if (action == GameBattleActType::EBattle_Action_Add_Buff)
-    return AddBuff(record->entity.Get(), record->buffId, record->args);
-  const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(record->buffId);
-  if (row && row->iBuffNewType != int(BuffNewType::CannotRemove)) DelBuff(row->iBuffID);
+  if (adds) return AddBuff(buff->entity.Get(), buff->buffId, buff->args);
+  const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(buff->buffId);
+  if (row && row->iBuffNewType != int(BuffNewType::CannotRemove)) EndBuff(row->iBuffID);
 }
 
-CBuffEffect* CBuffMgr::FindInDic(int buffID) const {
-  const auto found = std::ranges::find(_BuffDic, buffID, [](const auto& entry) { return entry.first; });
-  return found != _BuffDic.end() ? found->second.Get() : nullptr;
-}
+// --- adding
 
 void CBuffMgr::AddBuff(Entity* source, int buffId, const std::vector<FP>& args) {
   const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(buffId);
@@ -51,31 +48,31 @@ void CBuffMgr::AddBuff(Entity* source, int buffId, const std::vector<FP>& args) 
     Diagnostic::Error("add buff error for buffID :{0}", buffId);
     return;
   }
-  Ref<CBuffEffect> buff(FindInDic(buffId));  // null: the entity doesn't have it yet
+  Ref<CBuffEffect> buff(FindByID(buffId));  // null: the entity doesn't have it yet
   switch (row->iOverType) {
     case BuffOverType::RestartsTime:
       if (buff) {
         buff->TimeReset();
         buff->Renew(source);
       } else {
-        buff = FetchBuff(source, args, row);
-        _BuffDic.emplace_back(buffId, buff);
+        buff = StartBuff(source, args, row);
+        buffsByID.emplace_back(buffId, buff);
       }
       break;
     case BuffOverType::Independent:
-      buff = FetchBuff(source, args, row);
-      _OverList.push_back(buff);
+      buff = StartBuff(source, args, row);
+      independentBuffs.push_back(buff);
       break;
     case BuffOverType::HasLevels: {
       const BuffLevelData levels = BuffLevelData::Read(row->sOverTypeData);
       // While the entity has the buff that follows the highest level, this one can't rise again.
-      if (levels.NextBuffID > 0 && FindInDic(levels.NextBuffID)) return;
+      if (levels.NextBuffID > 0 && FindByID(levels.NextBuffID)) return;
       if (buff) {
         if (row->iBuffType != stunBuffType) buff->TimeReset();  // a new level doesn't prolong a stun
       } else {
-        buff = FetchBuff(source, args, row);
+        buff = StartBuff(source, args, row);
         buff->ApplyLevelData(levels);
-        _BuffDic.emplace_back(buffId, buff);
+        buffsByID.emplace_back(buffId, buff);
       }
       buff->IncreaseLevel();
       break;
@@ -84,92 +81,104 @@ void CBuffMgr::AddBuff(Entity* source, int buffId, const std::vector<FP>& args) 
   }
 }
 
-Ref<CBuffEffect> CBuffMgr::FetchBuff(Entity* source, const std::vector<FP>& args, Row<TBuff_alone> row) {
-  auto effect = CBuffFactory::CreateBuff(row->sScriptID);
+Ref<CBuffEffect> CBuffMgr::StartBuff(Entity* source, const std::vector<FP>& args, Row<TBuff_alone> row) {
+  auto buff = CBuffFactory::CreateBuff(row->sScriptID);
   if (source && source->DataEntity) {
     const auto& modifier = source->DataEntity->mBuffFormuModifier;
-    if (modifier && modifier->mBuffID > 0 && modifier->mBuffID == row->iBuffID) effect->SetFormuModifier(modifier);
+    if (modifier && modifier->mBuffID > 0 && modifier->mBuffID == row->iBuffID) buff->SetFormuModifier(modifier);
   }
-  effect->Initialize(*_EntBelong, source, args, row);
-  return effect;
+  buff->Initialize(*_EntBelong, source, args, row);
+  return buff;
 }
 
-void CBuffMgr::DelBuff(int buffID) {
-  const auto found = std::ranges::find(_BuffDic, buffID, [](const auto& entry) { return entry.first; });
-  if (found == _BuffDic.end()) return;
-  const auto effect = found->second;
-  _BuffDic.erase(found);
-  effect->Dispose();
+// --- each frame
+
+void CBuffMgr::OnTick(FP) {
+  std::vector<int> finished;
+  const auto before = buffsByID;  // a copy, in case the hit of a buff ends others
+  for (const auto& [id, old] : before) {
+    const Ref<CBuffEffect> buff(FindByID(id));  // null: it was ended
+    if (!buff) continue;
+    buff->OnTick();
+    if (buff->IsEnd()) finished.push_back(id);
+  }
+  for (const int id : finished) EndBuff(id);
+
+  for (std::size_t i = independentBuffs.size(); i-- > 0;) {
+    const auto buff = independentBuffs[i];
+    buff->OnTick();                            // may remove buffs, perhaps all of them
+    if (i >= independentBuffs.size()) return;  // the others wait for the next frame
+    if (!buff->IsEnd() || independentBuffs[i] != buff) continue;
+    independentBuffs.erase(independentBuffs.begin() + std::ptrdiff_t(i));
+    buff->Dispose();
+  }
+}
+
+// --- removing
+
+void CBuffMgr::EndBuff(int buffID) {
+  const auto found = std::ranges::find(buffsByID, buffID, [](const auto& entry) { return entry.first; });
+  if (found == buffsByID.end()) return;
+  const auto buff = found->second;
+  buffsByID.erase(found);
+  buff->Dispose();
 }
 
 void CBuffMgr::RemoveBuffsNewType(BuffNewType type) {
   if (type == BuffNewType::CannotRemove) return;
-  const auto buffs = _BuffDic;
-  for (const auto& [id, effect] : buffs) {
-    if (effect->Cfg()->iBuffNewType == int(type)) DelBuff(id);
+  const auto buffs = buffsByID;
+  for (const auto& [id, buff] : buffs) {
+    if (buff->Cfg()->iBuffNewType == int(type)) EndBuff(id);
   }
 }
 
-void CBuffMgr::OnTick(FP) {
-  std::vector<int> ids, finished;
-  for (const auto& entry : _BuffDic) ids.push_back(entry.first);
-  for (const int id : ids) {
-    const Ref<CBuffEffect> effect(FindInDic(id));  // null: the hit of another buff has ended it
-    if (!effect) continue;
-    effect->OnTick();
-    if (effect->IsEnd()) finished.push_back(id);
+bool CBuffMgr::RemoveBuffByID(int buffID) {
+  if (FindByID(buffID)) {
+    EndBuff(buffID);
+    return true;
   }
-  for (const int id : finished) DelBuff(id);
-  for (std::size_t i = _OverList.size(); i-- > 0;) {
-    const auto effect = _OverList[i];
-    effect->OnTick();                   // may remove buffs, perhaps all of them
-    if (i >= _OverList.size()) return;  // the others wait for the next frame
-    if (!effect->IsEnd() || _OverList[i] != effect) continue;
-    _OverList.erase(_OverList.begin() + std::ptrdiff_t(i));
-    effect->Dispose();
-  }
+  const auto found = std::ranges::find(independentBuffs, buffID, [](const auto& buff) { return buff->BuffID; });
+  if (found == independentBuffs.end()) return false;
+  const auto buff = *found;
+  independentBuffs.erase(found);
+  buff->Dispose();
+  return true;
+}
+
+void CBuffMgr::RemoveAllBuffs() {
+  const auto buffs = buffsByID;
+  for (const auto& [id, buff] : buffs) EndBuff(id);
 }
 
 void CBuffMgr::OnDel() {
-  for (const auto& [id, effect] : std::exchange(_BuffDic, {})) effect->Dispose();
-  for (const auto& effect : std::exchange(_OverList, {})) effect->Dispose();
+  for (const auto& [id, buff] : std::exchange(buffsByID, {})) buff->Dispose();
+  for (const auto& buff : std::exchange(independentBuffs, {})) buff->Dispose();
+}
+
+// --- looking up
+
+CBuffEffect* CBuffMgr::FindByID(int buffID) const {
+  const auto found = std::ranges::find(buffsByID, buffID, [](const auto& entry) { return entry.first; });
+  return found != buffsByID.end() ? found->second.Get() : nullptr;
 }
 
 CBuffEffect* CBuffMgr::GetBuffByID(int buffID) const {
-  if (CBuffEffect* const effect = FindInDic(buffID)) return effect;
-  const auto found = std::ranges::find(_OverList, buffID, [](const auto& effect) { return effect->BuffID; });
-  return found != _OverList.end() ? found->Get() : nullptr;
+  if (CBuffEffect* const buff = FindByID(buffID)) return buff;
+  const auto found = std::ranges::find(independentBuffs, buffID, [](const auto& buff) { return buff->BuffID; });
+  return found != independentBuffs.end() ? found->Get() : nullptr;
 }
 
 std::vector<Ref<CBuffEffect>> CBuffMgr::GetBuffListByID(int buffID) const {
   std::vector<Ref<CBuffEffect>> list;
-  if (CBuffEffect* const effect = FindInDic(buffID)) list.push_back(Ref<CBuffEffect>(effect));
-  for (const auto& effect : _OverList) {
-    if (effect->BuffID == buffID) list.push_back(effect);
+  if (CBuffEffect* const buff = FindByID(buffID)) list.push_back(Ref<CBuffEffect>(buff));
+  for (const auto& buff : independentBuffs) {
+    if (buff->BuffID == buffID) list.push_back(buff);
   }
   return list;
 }
 
 bool CBuffMgr::HasBuffContainAttr(std::string_view attrName) const {
-  return std::ranges::any_of(_BuffDic, [&](const auto& entry) { return entry.second->Cfg()->sAttribute == attrName; });
-}
-
-bool CBuffMgr::RemoveBuffByID(int buffID) {
-  if (FindInDic(buffID)) {
-    DelBuff(buffID);
-    return true;
-  }
-  const auto found = std::ranges::find(_OverList, buffID, [](const auto& effect) { return effect->BuffID; });
-  if (found == _OverList.end()) return false;
-  const auto effect = *found;
-  _OverList.erase(found);
-  effect->Dispose();
-  return true;
-}
-
-void CBuffMgr::RemoveAllBuffs() {
-  const auto buffs = _BuffDic;
-  for (const auto& [id, effect] : buffs) RemoveBuffByID(id);
+  return std::ranges::any_of(buffsByID, [&](const auto& entry) { return entry.second->Cfg()->sAttribute == attrName; });
 }
 
 int CBuffMgr::GetBuffMaxLev(std::string_view sMaxLev) { return ParseInt(sMaxLev).value_or(1); }

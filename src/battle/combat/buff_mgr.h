@@ -20,8 +20,8 @@ class CBuffMgr : public CAttackedBase {
 
   CBuffEffect* GetBuffByID(int buffID) const;  // null: the entity doesn't have this buff
   std::vector<Ref<CBuffEffect>> GetBuffListByID(int buffID) const;
-  bool RemoveBuffByID(int buffID);  // also removes buffs of the type CannotRemove
-  void RemoveAllBuffs();            // except those of the type Independent
+  bool RemoveBuffByID(int buffID);  // also if its type is CannotRemove. false: the entity doesn't have this buff
+  void RemoveAllBuffs();            // except independentBuffs
 
   // --- nothing here calls these
   bool HasBuffContainAttr(std::string_view attrName) const;
@@ -29,11 +29,12 @@ class CBuffMgr : public CAttackedBase {
 
  private:
   void AddBuff(Entity* source, int buffId, const std::vector<FP>& args);
-  Ref<CBuffEffect> FetchBuff(Entity* source, const std::vector<FP>& args, Row<TBuff_alone> row);  // makes and starts it
-  void DelBuff(int buffID);                                                                       // from _BuffDic
+  Ref<CBuffEffect> StartBuff(Entity* source, const std::vector<FP>& args, Row<TBuff_alone> row);
+  void EndBuff(int buffID);  // one of buffsByID
   void RemoveBuffsNewType(BuffNewType type);
-  CBuffEffect* FindInDic(int buffID) const;  // null: not in _BuffDic
+  CBuffEffect* FindByID(int buffID) const;  // in buffsByID. null: none
 
-  std::vector<std::pair<int, Ref<CBuffEffect>>> _BuffDic;  // by id, in the order in which the entity got them
-  std::vector<Ref<CBuffEffect>> _OverList;                 // buffs of the type Independent
+  // In both lists, the buffs have the order in which the entity got them.
+  std::vector<std::pair<int, Ref<CBuffEffect>>> buffsByID;  // at most one of each id
+  std::vector<Ref<CBuffEffect>> independentBuffs;  // of the type BuffOverType::Independent: any number of each id
 };

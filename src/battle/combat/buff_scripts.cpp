@@ -19,32 +19,30 @@ namespace {
 class Freeze : public CBuffEffect {
  protected:
   void OnBegin() override {
-    if (Source()) mIceExtraData = Source()->DataEntity->mIceExtraData;
-    mLastTrigTime = Now() + _BuffCfg->iDelay_time;
+    if (Source()) rule = Source()->DataEntity->mIceExtraData;
+    lastAttempt = startTime;
   }
   void OnRenew(Entity* source) override {
-    if (source) mIceExtraData = source->DataEntity->mIceExtraData;
+    if (source) rule = source->DataEntity->mIceExtraData;
   }
-  void OnCheckDizzy() override {
-    const FP interval = mIceExtraData.mInterval / 1000;  // whole seconds: 1500 ms count as 1 s
-    if (Now() - mLastTrigTime < interval || mIceExtraData.mFormuStr.empty()) return;
-    CEntityData& victim = *_EntSelf->DataEntity;
-    if (!victim.GetCanDizzy(mIceExtraData.mCD / 1000)) return;
-    const bool succeeds = RandomMgr::Get().Range(0, 100) < _BuffCfg->iDizzyChance;
-    mLastTrigTime += interval;  // also after a failed attempt
+  void OnFrame() override {
+    const int interval = rule.mInterval / 1000, cooldown = rule.mCD / 1000;  // whole seconds: 1500 ms count as 1 s
+    if (Now() - lastAttempt < interval || rule.mFormuStr.empty()) return;
+    if (!owner->DataEntity->GetCanDizzy(cooldown)) return;
+    const bool succeeds = RandomMgr::Get().Range(0, 100) < row->iDizzyChance;
+    lastAttempt += interval;  // also after a failed attempt
 
     // An attempt that fails still prolongs an earlier stun, because it also moves the time at which the stun ends.
     const int64_t extraTime = Source() ? Source()->DataEntity->attribute->DizzyExtraTime.Value() : 0;
-    mNextIceRemoveTime = Now() + FP::FromFloat(float(extraTime + mIceExtraData.mDizzyTime) / 1000.0f);
+    stunEndTime = Now() + FP::FromFloat(float(extraTime + rule.mDizzyTime) / 1000.0f);
     if (!succeeds) return;
-    victim.SetDizzyTime(Now());
     BeginStun();
-    ApplyBuff(ReadEffect(mIceExtraData.mFormuStr, Timing::Repeated));
+    ApplyEffect(ReadEffect(rule.mFormuStr, Timing::Repeated));
   }
 
  private:
-  IceElemExtraData mIceExtraData;
-  FP mLastTrigTime;
+  IceElemExtraData rule;
+  FP lastAttempt;  // on the battle's clock
 };
 
 // Each kill by the owner prolongs this buff. sArgs: by how many ms.
@@ -59,8 +57,8 @@ class KillContinue : public CBuffEffect {
 
  private:
   void OnBeKill(const std::string&, int, const EventArgs& args) {
-    const bool isOwnKill = args.size() >= 2 && args[1].As<int>() == _EntSelf->ID;  // args[1]: the killer
-    if (isOwnKill) _TmEnd += FP(ParseInt(_BuffCfg->sArgs).value_or(0)) / 1000;
+    const bool isOwnKill = args.size() >= 2 && args[1].As<int>() == owner->ID;  // args[1]: the killer
+    if (isOwnKill) endTime += FP(ParseInt(row->sArgs).value_or(0)) / 1000;
   }
 };
 
@@ -69,13 +67,14 @@ class KillContinue : public CBuffEffect {
 class ModifySkill : public CBuffEffect {
  protected:
   void OnBegin() override {
-    const auto args = CDTMgr::SpliteStrToString(_BuffCfg->sArgsContent, '|');
-    const auto number = [&](std::size_t i) { return i < args.size() ? ParseInt(args[i]).value_or(0) : 0; };
+    const auto words = CDTMgr::SpliteStrToString(row->sArgsContent, '|');
+    const auto number = [&](std::size_t i) { return i < words.size() ? ParseInt(words[i]).value_or(0) : 0; };
     const int skillID = number(0), spellID = number(1), index = number(2);
-    CSpell* const skill = _EntSelf->SkillAgent ? _EntSelf->SkillAgent->GetSkillByID(skillID) : nullptr;
+    CSpell* const skill = owner->SkillAgent ? owner->SkillAgent->GetSkillByID(skillID) : nullptr;
     CPassiveSpell* const spell = skill ? skill->GetSpellEffByID(spellID) : nullptr;
-    if (spell && args.size() > 3) {
-      spell->ModifyAttr(index, args[3]);
+    if (spell && words.size() > 3) {
+      const std::string& newValue = words[3];
+      spell->ModifyAttr(index, newValue);
     } else {
       Diagnostic::Warn("[BuffAlone4000] OnStart mTargetAlone == null, mSkillID = {0}", skillID);
     }
@@ -86,29 +85,29 @@ class ModifySkill : public CBuffEffect {
 // in thousandths of a unit, and the buff: "4000|9006".
 class Range : public CBuffEffect {
  protected:
-  void ApplyBuff(const CBuffEffDat&) override {
-    const auto args = CellNumbers(_BuffCfg->sArgs, '|');
-    if (args.size() < 2) return;
-    const FP radius = FP(args[0]) / 1000;
-    const int buff = args[1];
+  void ApplyEffect(const HpEffect&) override {
+    const auto numbers = CellNumbers(row->sArgs, '|');
+    if (numbers.size() < 2) return;
+    const FP radius = FP(numbers[0]) / 1000;
+    const int buff = numbers[1];
     WorldMgr& world = *WorldMgr::Get();
-    for (const auto& enemy : world.GetRoundEntities(*_EntSelf, radius)) world.SendBuff(enemy.Get(), _EntSelf, buff);
+    for (const auto& enemy : world.GetRoundEntities(*owner, radius)) world.SendBuff(enemy.Get(), owner, buff);
   }
 };
 
-// Gives the owner a share of his missing energy, once. sArgs: percent. The first argument of the buff divides the
-// amount: 1000 for all of it, 2000 for half. Without an argument, nothing happens.
+// Gives the owner a share of his missing energy, once. sArgs: percent. The buff's first number (see Arg()) divides the
+// amount: 1000 for all of it, 2000 for half. Without this number, nothing happens.
 class RecoverPercentMP : public CBuffEffect {
  protected:
   void OnBegin() override {
-    const FP divisor = _ArgCfgs.empty() ? FP(0) : _ArgCfgs[0];  // in thousandths
-    if (_BuffCfg->sArgs.empty() || divisor <= 0) return;
-    const int percent = ParseInt(_BuffCfg->sArgs).value_or(0);
-    CEntityData& owner = *_EntSelf->DataEntity;
-    const int64_t missing = std::max<int64_t>(owner.MpMax - owner.CurrentMP, 0);
+    const FP divisor = Arg(0, 0) / 1000;
+    if (row->sArgs.empty() || divisor <= 0) return;
+    const int percent = ParseInt(row->sArgs).value_or(0);
+    CEntityData& data = *owner->DataEntity;
+    const int64_t missing = std::max<int64_t>(data.MpMax - data.CurrentMP, 0);
     const int share = (FP(missing * percent) / 100).Ceil();
-    const int energy = (FP(share) / (divisor / 1000)).Ceil();
-    owner.ChangeMPValue(-energy);  // gives it
+    const int energy = (FP(share) / divisor).Ceil();
+    data.ChangeMPValue(-energy);  // gives it
   }
 };
 
@@ -116,15 +115,15 @@ class RecoverPercentMP : public CBuffEffect {
 class RemoveBuffType : public CBuffEffect {
  protected:
   void OnBegin() override {
-    const auto type = BuffNewType(ParseInt(_BuffCfg->sArgs).value_or(0));
-    _EntSelf->ExeCmd(GameBattleActType::EBattle_Action_Remove_Buffs_NewType, type);
+    const auto type = BuffNewType(ParseInt(row->sArgs).value_or(0));
+    owner->ExeCmd(GameBattleActType::EBattle_Action_Remove_Buffs_NewType, type);
   }
 };
 
-// The first argument of the buff multiplies its effects.
+// The buff's first number multiplies its effects. In spite of the name, the buff needn't be lightning.
 class Thunder : public CBuffEffect {
  protected:
-  FP OnValue(FP value) override { return _ArgCfgs.empty() ? value : value * _ArgCfgs[0]; }
+  FP ScaleHpChange(FP hpChange) override { return hpChange * Arg(0, 1); }
 };
 
 }  // namespace

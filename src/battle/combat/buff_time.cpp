@@ -6,12 +6,13 @@
 #include "config/tables/skills.h"
 
 void CBuffEffect::TimeReset() {
-  _TmStart = Now() + _BuffCfg->iDelay_time;  // in seconds, but iTime is in ms
-  FP duration = FP(_BuffCfg->iTime) / 1000;
-  if (_BuffCfg->sAttribute == "Att_Ice" && _EntSelf->TypeEntity == ETypeEntity::Boss) duration /= 2;
-  FP share = 1;
-  if (_BuffCfg->iBuffNewType == int(BuffNewType::Negative))
-    share -= _EntSelf->DataEntity->attribute->DebuffResistPercent.Value();
-  _TmEnd = _TmStart + duration * share;
-  for (CBuffEffDat& effect : _Effs) effect.m_HitCnt = 0;  // effects without an interval come once more
+  const FP delay = row->iDelay_time;  // s, but iTime is in ms
+  FP duration = FP(row->iTime) / 1000;
+  if (row->sAttribute == "Att_Ice" && owner->TypeEntity == ETypeEntity::Boss) duration /= 2;
+  FP share = 1;  // of the duration
+  if (row->iBuffNewType == int(BuffNewType::Negative))
+    share -= owner->DataEntity->attribute->DebuffResistPercent.Value();
+  startTime = Now() + delay;
+  endTime = startTime + duration * share;
+  for (HpEffect& effect : repeatedEffects) effect.count = 0;  // effects that come only once come again
 }

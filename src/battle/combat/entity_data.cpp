@@ -130,9 +130,9 @@ void CEntityData::ApplyOrRevert(const std::vector<GoodData>& changes, int symbol
   }
 }
 
-void CEntityData::ExcuteBuffs(Entity* source, int buffId, std::string_view name, FP value) {
-  const FP hit = GetBuffValueInternal(name, value.Ceil());
-  WorldMgr::Get()->SendHit_Buff(EntSelf, source, hit.Floor(), WorldMgr::GetElement(name), buffId);
+void CEntityData::ExcuteBuffs(Entity* source, int buffId, std::string_view element, FP hpChange) {
+  const FP weakened = GetBuffValueInternal(element, hpChange.Ceil());
+  WorldMgr::Get()->SendHit_Buff(EntSelf, source, weakened.Floor(), WorldMgr::GetElement(element), buffId);
 }
 
 FP CEntityData::GetSpeed() const {

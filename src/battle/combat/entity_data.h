@@ -138,8 +138,8 @@ class CEntityData : public Object {
   // taken back.
   static constexpr int apply = 1, revert = -1;  // symbols for the next function
   void ApplyOrRevert(const std::vector<GoodData>& changes, int symbol);
-  // A buff's change of the HP, negative for damage. The name is its element, "Att_Fire", or empty.
-  void ExcuteBuffs(Entity* source, int buffId, std::string_view name, FP value);
+  // A buff changes the HP: hpChange is negative for damage. The element is "Att_Fire" or another one, or empty.
+  void ExcuteBuffs(Entity* source, int buffId, std::string_view element, FP hpChange);
 
   // --- stuns (stuns.cpp) and invincibility
   int DizzyCount = 0, InvincibleCount = 0;  // buffs that stun or protect the entity now

@@ -8,23 +8,26 @@
 
 // Each buff adds at most 1 to the entity's count of stuns, and takes only its own away again.
 void CBuffEffect::BeginStun() {
-  if (std::exchange(isStunning, true)) return;
-  const int before = _EntSelf->DataEntity->DizzyCount;
-  _EntSelf->DataEntity->UpdateDizzy(1);
-  isStunning = _EntSelf->DataEntity->DizzyCount > before;  // false: the owner is immune
+  if (isStunning) return;
+  isStunning = true;  // before the stun begins: if that ends this buff, EndStun() has to take it back
+  const int before = owner->DataEntity->DizzyCount;
+  owner->DataEntity->UpdateDizzy(1);
+  isStunning = owner->DataEntity->DizzyCount > before;  // false: the owner is immune
 }
 
 void CBuffEffect::EndStun() {
-  if (std::exchange(isStunning, false)) _EntSelf->DataEntity->UpdateDizzy(-1);
+  if (std::exchange(isStunning, false)) owner->DataEntity->UpdateDizzy(-1);
 }
 
 const int CAttributeBase::stunCooldownMs = 3000;
 
 void CEntityData::UpdateDizzy(int delta) {
   const bool wasStunned = DizzyCount > 0;
-  const bool isImmune = attribute->DizzyImmune.ValueCount() > 0;
-  // An entity that became immune during a stun still gets further stuns.
-  if (!wasStunned && (delta < 0 || isImmune)) return;
+  if (!wasStunned) {
+    const bool hasNothingToEnd = delta < 0;
+    const bool isImmune = attribute->DizzyImmune.ValueCount() > 0;  // a stun that has begun can still be prolonged
+    if (hasNothingToEnd || isImmune) return;
+  }
   DizzyCount += delta;
   const bool isStunned = DizzyCount > 0;
   if (wasStunned != isStunned) EntSelf->OnDizzy(isStunned);
@@ -41,7 +44,7 @@ bool Entity::IsDizzy() const { return DataEntity && DataEntity->DizzyCount > 0; 
 
 void Entity::OnDizzy(bool stunned) {
   const Ref<AniFSMMachine_entity> machine = AnimComp ? AnimComp->AniFSMMachine : nullptr;
-  if (!stunned && machine) machine->ResumeHistory();
+  if (!stunned && machine) machine->ResumeHistory();  // to the state that is set below
   DispatchEvent(EntityEvent::BeDizzy, 0, {stunned});
   if (!stunned || IsDead() || !machine) return;
   machine->ForceState("Dizzy");

@@ -91,8 +91,8 @@ void Player::AddTo(StateHasher& hash) const {
 }
 
 void CBuffMgr::AddTo(StateHasher& hash) const {
-  for (const auto& [id, buff] : _BuffDic) hash(id, buff->Level(), buff->EndTime().raw);
-  for (const auto& buff : _OverList) hash(buff->BuffID, buff->Level(), buff->EndTime().raw);
+  for (const auto& [id, buff] : buffsByID) hash(id, buff->Level(), buff->EndTime().raw);
+  for (const auto& buff : independentBuffs) hash(buff->BuffID, buff->Level(), buff->EndTime().raw);
 }
 
 // --- the older hash, by primes
