@@ -7,87 +7,90 @@
 #include "battle/entity/entity.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables.h"
 #include "config/tables/bullets.h"
-#include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 
 void CAttackedControl::OnBegin(std::vector<GameBattleActType>& actIds) {
-  // The two commands of deaths are known, but nothing follows from them.
+  // Nothing sends the two commands of deaths, and ExeCmd() ignores them.
   actIds.insert(actIds.end(), {GameBattleActType::EBattle_Action_Hitted_Once,
                                GameBattleActType::EBattle_Action_Dead_Before, GameBattleActType::EBattle_Action_Dead});
 }
 
 void CAttackedControl::ExeCmd(GameBattleActType action, const BattleCommand& data) {
   if (action != GameBattleActType::EBattle_Action_Hitted_Once) return;
-  if (const auto* const record = std::get_if<CAttackData>(&data)) {
-    OnEntityHittedOnce(*record);
+  if (const auto* const hit = std::get_if<CAttackData>(&data)) {
+    OnEntityHittedOnce(*hit);
   } else {
     Diagnostic::Error("[CAttackedControl] a hit without its record");
   }
 }
 
-bool CAttackedControl::CheckPassHit() const {
-  return _EntBelong->IsDead() || _EntBelong->TypeEntity == ETypeEntity::NPC ||
-         _EntBelong->TypeEntity == ETypeEntity::NPCAnimal;
+bool CAttackedControl::IgnoresHits() const {
+  const ETypeEntity type = _EntBelong->TypeEntity;
+  return _EntBelong->IsDead() || type == ETypeEntity::NPC || type == ETypeEntity::NPCAnimal ||
+         !_EntBelong->AnimInitOver;  // the entity is still being created
 }
 
-void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
-  Entity* const self = _EntBelong;
-  if (CheckPassHit() || !self->AnimInitOver) return;
-  const Ref<BulletBaseEntity> bullet = record.bulletdata ? record.bulletdata->bulletObj : nullptr;
-  const bool fromBullet = record.sourcetype == EAttackSource::eBullet;
-  CAttackedData hitData = self->GetHittedData();
+static void GiveDebuffs(Entity& target, const CAttackData& hit) {
+  for (const auto& debuff : hit.debuffs)
+    WorldMgr::Get()->SendBuff(&target, debuff.entity.Get(), debuff.buffId, debuff.args);
+}
 
-  // The change of the HP, below 0 for damage. Heals and reflected damage don't use the damage formulas.
-  int64_t value = record.attack_Before;
-  const bool usesFormulas = value < 0 && record.type != EAttackType::Rebound;
-  if (usesFormulas) {
-    if (!hitData.GetCanHitted()) return;
-    if (fromBullet) {
-      if (!ComputeBulletDamage(record, hitData, value)) return;
-    } else if (record.sourcetype != EAttackSource::eRecover) {
-      record = self->DataEntity->GetHurt(record);
-      value = record.attack_Real;
+void CAttackedControl::OnEntityHittedOnce(CAttackData hit) {
+  if (IgnoresHits()) return;
+  Entity& self = *_EntBelong;
+  CAttackedData reaction = self.GetHittedData();
+
+  // --- the damage formulas. Heals and reflected damage don't need them
+  hit.attack_Real = hit.attack_Before;
+  if (hit.attack_Before < 0 && hit.type != EAttackType::Rebound) {
+    if (!reaction.GetCanHitted()) return;  // invincible
+    switch (hit.sourcetype) {
+      case EAttackSource::eRecover: break;  // a heal below 0, such as "HPRecover - 500"
+      case EAttackSource::eBullet:
+        if (!hit.bulletdata || !hit.bulletdata->weaponCfg) return;
+        hit = GetHurtByBullet(hit, reaction.hitratio);
+        break;
+      default: hit = self.DataEntity->GetHurt(hit);
     }
   }
+  int hpChange = int(hit.attack_Real);  // below 0: damage
 
-  Entity* const source = record.source.Get();
-  LogicGo* const sourceGo = source ? source->Body() : nullptr;
-  const auto giveDebuffs = [&] {  // called last, because a target that the hit has killed gets none
-    for (const auto& debuff : record.debuffs)
-      WorldMgr::Get()->SendBuff(self, debuff.entity.Get(), debuff.buffId, debuff.args);
-  };
-  if (value == 0) {
-    if (record.type == EAttackType::Miss && source) self->BeHit({.src = sourceGo, .atkType = EAttackType::Miss});
-    return giveDebuffs();  // also those of a bullet that misses
+  Entity* const attacker = hit.source.Get();
+  LogicGo* const attackerBody = attacker ? attacker->Body() : nullptr;
+  if (hpChange == 0) {
+    if (hit.type == EAttackType::Miss && attacker) self.BeHit({.src = attackerBody, .atkType = EAttackType::Miss});
+    GiveDebuffs(self, hit);  // also those of a bullet that misses
+    return;
   }
 
-  const Ref<BulletAttack> snapshot = bullet ? bullet->DataMgr().RunningAtkData : nullptr;
-  const bool isDamage = int(value) < 0;  // only the low 32 bits count: see ComputeBulletDamage()
-  if (isDamage) {
-    if (bullet && record.bulletdata->weaponCfg) {
-      hitData.bullet = bullet;
-      hitData.hittype = record.type;
-      const bool hurts = record.bulletdata->weaponCfg->iTrigHurt != 0;
-      if (!hurts) value = 0;  // the target only flinches
-      self->SetHitted(&hitData);
+  // --- what follows from the hit
+  const Ref<BulletBaseEntity> bullet = hit.bulletdata ? hit.bulletdata->bulletObj : nullptr;
+  const Ref<BulletAttack> attack = bullet ? bullet->DataMgr().RunningAtkData : nullptr;
+  if (hpChange < 0) {
+    if (bullet && hit.bulletdata->weaponCfg) {
+      const bool onlyFlinches = hit.bulletdata->weaponCfg->iTrigHurt == 0;
+      if (onlyFlinches) hpChange = 0;
+      reaction.bullet = bullet;
+      reaction.hittype = hit.type;
+      self.SetHitted(&reaction);
     }
-    self->DispatchEvent(EntityEvent::Hitted, 0, {record.source, value});
-    if (fromBullet || record.sourcetype == EAttackSource::eBody) Rebound(record, value);
+    self.DispatchEvent(EntityEvent::Hitted, 0, {hit.source, int64_t(hpChange)});
+    const bool isDirect = hit.sourcetype == EAttackSource::eBullet || hit.sourcetype == EAttackSource::eBody;
+    if (isDirect && hpChange < 0) Rebound(hit);
   }
-  if (source && record.type == EAttackType::Crit && snapshot) {
-    source->DispatchEvent(EntityEvent::Crit, 0, {Abs(FP(value)), Ref<Entity>(self), int(snapshot->SrcWeaponType)});
+  const bool isCrit = hit.type == EAttackType::Crit;
+  if (attacker && isCrit && attack) {
+    attacker->DispatchEvent(EntityEvent::Crit, 0, {Abs(FP(hpChange)), Ref<Entity>(&self), int(attack->SrcWeaponType)});
   }
-  // Each hit of a buff with levels lowers its level.
-  if (record.sourcetype == EAttackSource::eBuff) {
-    const Ref<CBuffEffect> buff(self->GetBuffByID(record.idBuff));
-    const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(record.idBuff);
-    if (buff && row && row->iOverType == BuffOverType::HasLevels) buff->DecreaseLevel();
+  // A buff with levels loses some with each of its own hits. So it ends after a few hits, unless it is given again.
+  if (hit.sourcetype == EAttackSource::eBuff) {
+    const Ref<CBuffEffect> buff(self.GetBuffByID(hit.idBuff));
+    if (buff && buff->HasLevels()) buff->DecreaseLevel();
   }
-  self->BeHitAdd({.src = sourceGo,
-                  .num = int(value),
-                  .backRatio = snapshot ? snapshot->BackRatio : FP(0),
-                  .atkType = record.type});
-  giveDebuffs();
+
+  // --- the HP, and at last the debuffs: a target that the hit has killed gets none
+  self.BeHitAdd(
+      {.src = attackerBody, .num = hpChange, .backRatio = attack ? attack->BackRatio : FP(0), .atkType = hit.type});
+  GiveDebuffs(self, hit);
 }

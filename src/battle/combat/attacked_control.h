@@ -9,11 +9,10 @@ class CAttackedControl : public CAttackedBase {
   void ExeCmd(GameBattleActType action, const BattleCommand& data) override;
 
  private:
-  bool CheckPassHit() const;  // true: the hit does nothing, because the entity is dead or an NPC
-  void OnEntityHittedOnce(CAttackData record);
+  bool IgnoresHits() const;
+  void OnEntityHittedOnce(CAttackData hit);
 
-  // --- damage_formulas.cpp. The value is the change of the HP, negative for damage
-  // Sets the value. False: the hit has no bullet, and does nothing.
-  bool ComputeBulletDamage(CAttackData& record, const CAttackedData& hitData, int64_t& value);
-  void Rebound(const CAttackData& record, int64_t value);  // hurts the attacker, if this entity has attributes for it
+  // --- damage_formulas.cpp
+  CAttackData GetHurtByBullet(CAttackData hit, FP hitratio) const;  // the hit with its attack_Real
+  void Rebound(const CAttackData& hit) const;  // hurts the attacker, too, if this entity has attributes for it
 };

@@ -1,5 +1,8 @@
 // How much a hit hurts. `hpChange` is what it does to the victim's HP so far, and is negative for damage. So the
 // attacker's bonuses are subtracted from it, and the victim's defence is added.
+//
+// GetHurt() has the formulas for all hits. A bullet or a touch goes through these steps: the attacker's bonuses and
+// critical hits, a miss, a block, the victim's defence. Traps, buffs and skills only have the last one.
 #include <algorithm>
 #include <memory>
 
@@ -22,58 +25,59 @@ namespace {
 
 using Set = CAttributeBase;
 
-struct Pair {  // a flat bonus, and a percentage for the same thing
-  ValueBase Set::*value;
+struct Bonus {  // the two attributes for the same thing
+  ValueBase Set::*flat;
   ValueFPBase Set::*percent;
 };
-#define PAIR(name) \
-  Pair { &Set::name, &Set::name##Percent }
+#define BONUS(name) \
+  Bonus { &Set::name, &Set::name##Percent }
 
-// A character's row has his size (iQuality: small, normal, …) and his kind (iBoiType: human, wild, mechanical or
-// elemental), as numbers from 1 on. These are the attributes for each number, in this order. To: the attacker's,
-// against such victims. From: the victim's own, if he is of this size or kind.
-constexpr Pair toQuality[] = {PAIR(HitToQualitySmall), PAIR(HitToQualityNormal), PAIR(HitToQualityBig),
-                              PAIR(HitToQualityHuge), PAIR(HitToQualitySuperHuge)};
-constexpr Pair toBoi[] = {PAIR(HitToBoiHuman), PAIR(HitToBoiWild), PAIR(HitToBoiMachanical), PAIR(HitToBoiElement)};
-constexpr Pair fromQuality[] = {PAIR(HitFromQualitySmall), PAIR(HitFromQualityNormal), PAIR(HitFromQualityBig),
-                                PAIR(HitFromQualityHuge), PAIR(HitFromQualitySuperHuge)};
-constexpr Pair fromBoi[] = {PAIR(HitFromBoiHuman), PAIR(HitFromBoiWild), PAIR(HitFromBoiMachanical),
-                            PAIR(HitFromBoiElement)};
+// A character's row has its size (iQuality: small, normal, …) and its kind (iBoiType: human, wild, mechanical or
+// elemental), as numbers from 1 on. These are the attributes for each number, in this order. To: the attacker's bonuses
+// against such victims. From: the victim's own resistance, if the victim is of this size or kind.
+constexpr Bonus toQuality[] = {BONUS(HitToQualitySmall), BONUS(HitToQualityNormal), BONUS(HitToQualityBig),
+                               BONUS(HitToQualityHuge), BONUS(HitToQualitySuperHuge)};
+constexpr Bonus toBoi[] = {BONUS(HitToBoiHuman), BONUS(HitToBoiWild), BONUS(HitToBoiMachanical),
+                           BONUS(HitToBoiElement)};
+constexpr Bonus fromQuality[] = {BONUS(HitFromQualitySmall), BONUS(HitFromQualityNormal), BONUS(HitFromQualityBig),
+                                 BONUS(HitFromQualityHuge), BONUS(HitFromQualitySuperHuge)};
+constexpr Bonus fromBoi[] = {BONUS(HitFromBoiHuman), BONUS(HitFromBoiWild), BONUS(HitFromBoiMachanical),
+                             BONUS(HitFromBoiElement)};
 
 template <std::size_t n>
-Pair PairFor(const Pair (&pairs)[n], int number) {  // the last pair also holds for unknown numbers
-  return pairs[number >= 1 && std::size_t(number) < n ? std::size_t(number - 1) : n - 1];
+Bonus BonusFor(const Bonus (&bonuses)[n], int number) {  // the last one also holds for unknown numbers
+  return bonuses[number >= 1 && std::size_t(number) < n ? std::size_t(number - 1) : n - 1];
 }
 
 const struct Element {
   std::string_view name;
   GameBattleElementEnum element;
-  Pair add, resist;
-} elements[] = {{"Att_Fire", GameBattleElementEnum::eFire, PAIR(Att_Fire_Add), PAIR(Att_Fire_Resist)},
-                {"Att_Poison", GameBattleElementEnum::ePoison, PAIR(Att_Poison_Add), PAIR(Att_Poison_Resist)},
-                {"Att_Ice", GameBattleElementEnum::eIce, PAIR(Att_Ice_Add), PAIR(Att_Ice_Resist)},
-                {"Att_Thunder", GameBattleElementEnum::eThunder, PAIR(Att_Thunder_Add), PAIR(Att_Thunder_Resist)}};
+  Bonus add, resist;  // the attacker's, and the victim's
+} elements[] = {{"Att_Fire", GameBattleElementEnum::eFire, BONUS(Att_Fire_Add), BONUS(Att_Fire_Resist)},
+                {"Att_Poison", GameBattleElementEnum::ePoison, BONUS(Att_Poison_Add), BONUS(Att_Poison_Resist)},
+                {"Att_Ice", GameBattleElementEnum::eIce, BONUS(Att_Ice_Add), BONUS(Att_Ice_Resist)},
+                {"Att_Thunder", GameBattleElementEnum::eThunder, BONUS(Att_Thunder_Add), BONUS(Att_Thunder_Resist)}};
 
 const Element* FindElement(std::string_view name) {
   const auto found = std::ranges::find(elements, name, &Element::name);
   return found != std::end(elements) ? &*found : nullptr;
 }
 
-FP AddBonus(const Set& attacker, Pair bonus, FP hpChange) {
-  return (hpChange - FP((attacker.*bonus.value).Value())) * (1 + (attacker.*bonus.percent).Value());
+FP Strengthen(FP hpChange, const Set& attacker, Bonus bonus) {
+  return (hpChange - FP((attacker.*bonus.flat).Value())) * (1 + (attacker.*bonus.percent).Value());
 }
-FP ApplyResistance(const Set& victim, Pair resistance, FP hpChange) {
-  return (hpChange + FP((victim.*resistance.value).Value())) * (1 - (victim.*resistance.percent).Value());
+FP Weaken(FP hpChange, const Set& victim, Bonus resistance) {
+  return (hpChange + FP((victim.*resistance.flat).Value())) * (1 - (victim.*resistance.percent).Value());
 }
 
-FP Draw() { return RandomMgr::Get().Range(FP(0), FP(1)); }  // compared with a chance
+bool Succeeds(FP chance) { return RandomMgr::Get().Range(FP(0), FP(1)) < chance; }  // makes a random draw
 
 // Both return null if no bullet has hit.
-BulletBaseEntity* BulletOf(const CAttackData& record) {
-  return record.bulletdata ? record.bulletdata->bulletObj.Get() : nullptr;
+BulletBaseEntity* BulletOf(const CAttackData& hit) {
+  return hit.bulletdata ? hit.bulletdata->bulletObj.Get() : nullptr;
 }
-BulletAttack* SnapshotOf(const CAttackData& record) {
-  BulletBaseEntity* const bullet = BulletOf(record);
+BulletAttack* BulletAttackOf(const CAttackData& hit) {
+  BulletBaseEntity* const bullet = BulletOf(hit);
   return bullet ? bullet->DataMgr().RunningAtkData.Get() : nullptr;
 }
 
@@ -82,10 +86,10 @@ BulletAttack* SnapshotOf(const CAttackData& record) {
 struct TemporaryBoost {
   Ref<CAttributeBase> set;
   std::unique_ptr<const AttributeValues> before;  // null: nothing has changed
-  void Apply(CEntityData& data, const std::vector<GoodData>& goods) {
-    set = data.attribute;
+  void Apply(CEntityData& attacker, const std::vector<GoodData>& changes) {
+    set = attacker.attribute;
     if (!before) before = std::make_unique<AttributeValues>(*set);
-    for (const GoodData& good : goods) set->Excute(good);
+    for (const GoodData& change : changes) set->Excute(change);
   }
   ~TemporaryBoost() {
     if (before) static_cast<AttributeValues&>(*set) = *before;
@@ -97,107 +101,104 @@ Row<TCharacter_Char> CharacterRow(const CEntityData& data) { return data.EntSelf
 }  // namespace
 
 FP AddElementBonus(const CAttributeBase& source, std::string_view name, FP hpChange) {
-  if (const Element* const element = FindElement(name)) hpChange = AddBonus(source, element->add, hpChange);
-  return AddBonus(source, PAIR(Att_Element_Add), hpChange);
+  if (const Element* const element = FindElement(name)) hpChange = Strengthen(hpChange, source, element->add);
+  return Strengthen(hpChange, source, BONUS(Att_Element_Add));
 }
 
-const TargetAttrData* CEntityData::AddTargetOnAttackCnt(const CAttackData& record) {
-  if (record.sourcetype != EAttackSource::eBullet || !record.bulletdata || !record.source) return nullptr;
-  const TargetAttrData& rule = record.source->DataEntity->mTargetAttrData;
-  if (!rule.mEnable) return nullptr;
-  ++mOnAttackCnt;
-  return &rule;
-}
+CAttackData CEntityData::GetHurt(CAttackData hit) {
+  Entity* const attacker = hit.source.Get();
 
-CAttackData CEntityData::GetHurt(CAttackData record) {
-  Entity* const source = record.source.Get();
-  const bool isDirect = record.sourcetype == EAttackSource::eBullet || record.sourcetype == EAttackSource::eBody;
-
-  TemporaryBoost boost;  // of the attacker, until this function returns
-  if (source && record.bulletdata && record.bulletdata->goodCfg) {
-    boost.Apply(*source->DataEntity, *record.bulletdata->goodCfg);
-  }
-  const TargetAttrData* const rule = AddTargetOnAttackCnt(record);
-  if (rule && rule->CheckApplyEff(mOnAttackCnt)) boost.Apply(*source->DataEntity, *rule->mAttrData);
-
-  FP hpChange = record.attack_Before;
-  if (isDirect) {
-    hpChange = GetAttackToAdjust(record, hpChange);
-    if (GetMiss(source)) {
-      record.attack_Real = 0;
-      record.type = EAttackType::Miss;
-      EntSelf->DispatchEvent(EntityEvent::Miss, 0);
-      return record;
-    }
-    if (Draw() < attribute->BlockRate.Value()) {
-      hpChange *= 0.5_fp;
-      record.type = EAttackType::Block;
+  // --- changes of the attacker's attributes for this hit
+  TemporaryBoost boost;  // until this function returns
+  if (attacker && hit.bulletdata) {
+    CEntityData& attackerData = *attacker->DataEntity;
+    if (hit.bulletdata->goodCfg) boost.Apply(attackerData, *hit.bulletdata->goodCfg);
+    const TargetAttrData& rule = attackerData.mTargetAttrData;
+    if (rule.mEnable && hit.sourcetype == EAttackSource::eBullet) {
+      ++mOnAttackCnt;
+      if (rule.CheckApplyEff(mOnAttackCnt)) boost.Apply(attackerData, *rule.mAttrData);
     }
   }
-  switch (record.sourcetype) {
+
+  // --- the formulas
+  FP hpChange = hit.attack_Before;
+  switch (hit.sourcetype) {
     case EAttackSource::eBullet:
-    case EAttackSource::eBody: {
-      const FP factor = GetHurtFromAdjust(record, hpChange);  // changes hpChange, too
-      hpChange *= factor;
+    case EAttackSource::eBody:
+      hpChange = ApplyAttackerBonuses(hit, hpChange);
+      if (attacker && IsMissedBy(*attacker)) {
+        hit.attack_Real = 0;
+        hit.type = EAttackType::Miss;
+        EntSelf->DispatchEvent(EntityEvent::Miss, 0);
+        return hit;
+      }
+      if (Succeeds(attribute->BlockRate.Value())) {
+        hpChange *= 0.5_fp;
+        hit.type = EAttackType::Block;
+      }
+      hpChange = ApplyResistances(hit, hpChange);
       break;
-    }
     case EAttackSource::eTrap:
       hpChange = Min(hpChange + FP(attribute->TrapDefCount.Value()), -1) * (1 - attribute->TrapDef.Value());
       break;
     case EAttackSource::eBuff:
-    case EAttackSource::eSkill: hpChange = ApplyResistance(*attribute, PAIR(Att_Element_Resist), hpChange); break;
+    case EAttackSource::eSkill: hpChange = Weaken(hpChange, *attribute, BONUS(Att_Element_Resist)); break;
     default: break;
   }
-  record.attack_Real = std::min(hpChange.Ceil(), -1);  // each hit takes at least 1 HP
-  return record;
+  hit.attack_Real = std::min(hpChange.Ceil(), -1);  // each hit takes at least 1 HP
+  return hit;
 }
 
-bool CEntityData::GetMiss(const Entity* source) const {
-  if (!source) return false;
-  constexpr FP leastChance = 0.05_fpf;  // to hit
-  const FP chance = Clamp(source->DataEntity->attribute->HitRate.Value() - attribute->MissRate.Value(), leastChance, 1);
-  return Draw() >= chance;
+bool CEntityData::IsMissedBy(const Entity& attacker) const {
+  constexpr FP leastChance = 0.05_fpf;  // one hit of twenty lands, whatever the attributes are
+  const FP chance = attacker.DataEntity->attribute->HitRate.Value() - attribute->MissRate.Value();
+  return !Succeeds(Clamp(chance, leastChance, 1));
 }
 
-// A bullet hurts 30 % less after each detour. Bounces off walls are the only detours that are counted yet. Leaps to
-// another enemy and enemies on the way have the same value.
-const int CAttributeBase::damageChangePerDetour = -3000;
+// --- critical hits
 
-// Draws whether the hit is critical, and returns the new hpChange. Some bullets fly on only through those whom they hit
-// critically. So this function also decides whether such a bullet ends.
-static FP ApplyCrit(const CEntityData& victim, CAttackData& record, FP hpChange) {
-  Entity* const source = record.source.Get();
-  const CEntityData& attacker = *source->DataEntity;
+// base: the chance of the attacker, or of the shot.
+static FP CritChance(FP base, const CEntityData& attacker, const CEntityData& victim) {
+  const TargetLowHpData& wounds = attacker.TargLowHpData;  // the more HP the victim has lost, the higher the chance
+  if (wounds.Enable) base += (1 - victim.GetHPPercent()) / wounds.TargetHpPer * wounds.CritAddPer;
+  return base - victim.attribute->CritDefRate.Value();
+}
+
+// Draws whether the hit is critical, and returns the new hpChange. Some bullets fly on only through victims that they
+// hit critically. So this function also decides whether such a bullet ends.
+static FP ApplyCrit(const CEntityData& victim, CAttackData& hit, FP hpChange) {
+  const CEntityData& attacker = *hit.source->DataEntity;
   const CAttributeBase& bonuses = *attacker.attribute;
-  BulletBaseEntity* const bullet = BulletOf(record);
-  const Ref<BulletAttack> snapshot(SnapshotOf(record));
-  const bool isShot = record.sourcetype == EAttackSource::eBullet && snapshot;  // the chances are those at the shot
-  const FP superChance = isShot ? snapshot->CritSuperRate : bonuses.CritSuperRate.Value();
-  if (Draw() < superChance) {
-    record.type = EAttackType::Crit;
+  BulletBaseEntity* const bullet = BulletOf(hit);
+  const Ref<BulletAttack> attack(BulletAttackOf(hit));
+  const bool isShot = hit.sourcetype == EAttackSource::eBullet && attack;  // the chances are those at the shot
+
+  if (Succeeds(isShot ? attack->CritSuperRate : bonuses.CritSuperRate.Value())) {  // the bullet flies on as it is
+    hit.type = EAttackType::Crit;
     return hpChange * bonuses.CritSuperValue.Value();
   }
-  FP chance = isShot ? snapshot->CritRate : bonuses.CritRatePercent.Value();
-  if (const auto& wounds = attacker.TargLowHpData; wounds.Enable)  // a wounded victim is hit critically more often
-    chance += (1 - victim.GetHPPercent()) / wounds.TargetHpPer * wounds.CritAddPer;
-  chance -= victim.attribute->CritDefRate.Value();
+
+  const FP chance = CritChance(isShot ? attack->CritRate : bonuses.CritRatePercent.Value(), attacker, victim);
+  const bool isCrit = Succeeds(chance);
   const bool needsCritToPass = bullet && bullet->CritThrough && !bullet->ThroughEntity;  // ThroughEntity: always passes
-  if (Draw() >= chance) {
+  if (!isCrit) {
     if (needsCritToPass && !bullet->IsLaserSegment()) {
-      record.bulletdata->endsBullet = true;
+      hit.bulletdata->endsBullet = true;
       bullet->CallReachWall(false);
     }
     return hpChange;
   }
 
-  record.type = EAttackType::Crit;
+  hit.type = EAttackType::Crit;
   hpChange *= bonuses.CritValue.Value();
-  if (!bullet || !snapshot) return hpChange;
-  if (snapshot->CritDebuffID > 0) record.debuffs.push_back({Ref(source), snapshot->CritDebuffID, {}});
+  if (!attack) return hpChange;
+  if (attack->CritDebuffID > 0) hit.debuffs.push_back({hit.source, attack->CritDebuffID, {}});
   if (needsCritToPass) bullet->OnThroughEntity(*victim.EntSelf);
-  if (snapshot->IsElem && !attacker.EnableElemCrit) return hpChange;
-  return hpChange * (snapshot->CritFac + (attacker.EnableElemCrit ? attacker.ExtraRate : FP(0)));
+  if (attacker.EnableElemCrit) return hpChange * (attack->CritFac + attacker.ExtraRate);
+  return attack->IsElem ? hpChange : hpChange * attack->CritFac;
 }
+
+// --- the attacker's side
 
 // The change of a hit's damage by the detours of its bullet: -0.3 for one, and 0.7 × 0.7 - 1 for two of the same kind.
 static FP DetourDamageChange(const BulletBaseEntity& bullet, const CAttributeBase& bonuses) {
@@ -205,23 +206,28 @@ static FP DetourDamageChange(const BulletBaseEntity& bullet, const CAttributeBas
   const std::pair<int, FP> changes[] = {{data._ArrowEjectCnt, bonuses.BulletEjectCeofPercent.Value()},
                                         {data._ReboundWallCnt, bonuses.BulletReboundCeofPercent.Value()},
                                         {data._EntThroughCnt, bonuses.BulletThroughCeofPercent.Value()}};
-  FP bonus = 0;
-  for (const auto& [count, percent] : changes) {
+  FP sum = 0;
+  for (const auto& [count, change] : changes) {
     if (count < 1) continue;
-    FP factor = 1 + percent;
-    for (int i = 1; i < count; ++i) factor *= Abs(1 + percent);
-    bonus += factor - 1;
+    FP factor = 1 + change;
+    for (int i = 1; i < count; ++i) factor *= Abs(1 + change);  // Abs: the sign stays that of the first detour
+    sum += factor - 1;
   }
-  return bonus;
+  return sum;
 }
 
-// First the attacker's own bonuses and the critical hit, then the bonuses against this kind of victim. The percentages
-// of the latter are added up in "ratio".
-FP CEntityData::GetAttackToAdjust(CAttackData& record, FP hpChange) {
-  Entity* const source = record.source.Get();
-  if (!source) return hpChange * record.attackRatio;
-  const CAttributeBase& bonuses = *source->DataEntity->attribute;
-  const bool isHero = source->TypeEntity == ETypeEntity::Hero;
+// A bullet hurts 30 % less after each detour. Bounces off walls are the only detours that are counted yet. Leaps to
+// another enemy and enemies on the way have the same value.
+const int CAttributeBase::damageChangePerDetour = -3000;
+
+FP CEntityData::ApplyAttackerBonuses(CAttackData& hit, FP hpChange) const {
+  Entity* const attacker = hit.source.Get();
+  if (!attacker) return hpChange * hit.attackRatio;
+  const CAttributeBase& bonuses = *attacker->DataEntity->attribute;
+  BulletBaseEntity* const bullet = BulletOf(hit);
+
+  // --- the attacker's own strength, and critical hits
+  const bool isHero = attacker->TypeEntity == ETypeEntity::Hero;
   if (isHero) {
     hpChange -= FP(bonuses.ReliqueAttackValue.Value());
     hpChange *= 1 + bonuses.ReliqueAttackValuePercent.Value();
@@ -229,139 +235,142 @@ FP CEntityData::GetAttackToAdjust(CAttackData& record, FP hpChange) {
   }
   hpChange *= 1 + bonuses.Attack_Value.Value();
   if (isHero) hpChange -= FP(bonuses.EquipAttackValue.Value());
-  BulletBaseEntity* const bullet = BulletOf(record);
-  hpChange = ApplyCrit(*this, record, hpChange);
-  hpChange -= FP(source->DataEntity->GetHpMaxValue()) * bonuses.HpMax_ToAttackAddPercent.Value();
+  hpChange = ApplyCrit(*this, hit, hpChange);
+  hpChange -= FP(attacker->DataEntity->GetHpMaxValue()) * bonuses.HpMax_ToAttackAddPercent.Value();
 
+  // --- bonuses against this kind of victim. Flat ones count at once, and the sum of all percentages at the end
   FP ratio = 1;
   const FP modify = bonuses.AttackModify.Value();
-  const auto add = [&](Pair bonus) {
-    hpChange -= FP((bonuses.*bonus.value).Value()) * modify;
+  const auto add = [&](Bonus bonus) {
+    hpChange -= FP((bonuses.*bonus.flat).Value()) * modify;
     ratio += (bonuses.*bonus.percent).Value();
   };
   constexpr int fromNearby = 1, fromAfar = 2;  // how the victim attacks, in its iAttackrangetype
   const auto victim = CharacterRow(*this);
-  add(PAIR(HitToGround));
-  if (victim && victim->iAttackrangetype == fromNearby) add(PAIR(HitToNear));
-  if (victim && victim->iAttackrangetype == fromAfar) add(PAIR(HitToFar));
-  if (EntSelf->TypeEntity == ETypeEntity::Boss) add(PAIR(HitToBoss));
+  add(BONUS(HitToGround));
+  if (victim && victim->iAttackrangetype == fromNearby) add(BONUS(HitToNear));
+  if (victim && victim->iAttackrangetype == fromAfar) add(BONUS(HitToFar));
+  if (EntSelf->TypeEntity == ETypeEntity::Boss) add(BONUS(HitToBoss));
   if (bullet) ratio += DetourDamageChange(*bullet, bonuses);
   if (victim) {
-    add(PairFor(toQuality, victim->iQuality));
-    add(PairFor(toBoi, victim->iBoiType));
+    add(BonusFor(toQuality, victim->iQuality));
+    add(BonusFor(toBoi, victim->iBoiType));
   }
-  add(record.sourcetype == EAttackSource::eBody ? PAIR(BodyAttackAdjust) : PAIR(BulletAttackAdjust));
+  add(hit.sourcetype == EAttackSource::eBody ? BONUS(BodyAttackAdjust) : BONUS(BulletAttackAdjust));
   hpChange -= FP(bonuses.Physic_Attack_Add.Value()) * modify;
   ratio += bonuses.Physic_Attack_AddPercent.Value() * modify;  // the only percentage that AttackModify scales
+
+  // --- the bullet's elements, and its debuff
   if (bullet && bullet->WeaponCfg) {
-    hpChange = ExcuteElement(*source->DataEntity, *bullet, hpChange, record);
+    hpChange = ApplyElements(bonuses, *bullet, hit, hpChange);
     if (const int debuff = bullet->WeaponCfg->iDebuffID) {
       const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(debuff);
       // Resistance to the debuff's element weakens the hit, too.
-      hpChange = GetBuffValueInternal(row ? row->sAttribute : std::string_view(), hpChange).Ceil();
-      record.debuffs.push_back({Ref(source), debuff, bullet->GetBuffArgs()});
+      hpChange = ResistElement(row ? row->sAttribute : std::string_view(), hpChange).Ceil();
+      hit.debuffs.push_back({hit.source, debuff, bullet->GetBuffArgs()});
     }
   }
-  return hpChange * record.attackRatio * ratio;
+  return hpChange * hit.attackRatio * ratio;
 }
 
-// Adds the flat values of the defence to hpChange, and returns the factor of all its percentages. They are apart
-// because at least 1 HP of damage has to be left before the percentages count.
-FP CEntityData::GetHurtFromAdjust(const CAttackData& record, FP& hpChange) const {
-  const CAttributeBase& defence = *attribute;
-  FP factor = 1;
-  const auto resist = [&](Pair resistance) {
-    hpChange += FP((defence.*resistance.value).Value());
-    factor *= 1 - (defence.*resistance.percent).Value();
-  };
-  if (record.source) {
-    if (const auto own = CharacterRow(*this)) {  // in spite of the names HitFrom..., not the attacker's kind
-      resist(PairFor(fromQuality, own->iQuality));
-      resist(PairFor(fromBoi, own->iBoiType));
-    }
-    if (record.source->TypeEntity == ETypeEntity::Boss) factor *= 1 - defence.HitFromBoss.Value();
-    resist(PAIR(Physic_Attack_Resist));
-    factor *= 1 - defence.Damage_Resistance.Value();
-  }
-  const bool isTouch = record.sourcetype == EAttackSource::eBody;  // false: a bullet
-  hpChange = Min(hpChange + FP((isTouch ? defence.BodyHittedCount : defence.BulletReduce).Value()), -1);
-  return factor * (1 - (isTouch ? defence.BodyHitted : defence.BulletReducePercent).Value());
-}
-
-// The elements of a bullet: "Att_Fire|Att_Ice". The victim's resistance is included.
-FP CEntityData::ExcuteElement(const CEntityData& source, const BulletBaseEntity& bullet, FP hpChange,
-                              CAttackData& record) {
+// The bonuses and the victim's resistance for each element of the bullet: "Att_Fire|Att_Ice".
+FP CEntityData::ApplyElements(const CAttributeBase& bonuses, const BulletBaseEntity& bullet, CAttackData& hit,
+                              FP hpChange) const {
   const auto names = CDTMgr::SpliteStrToString(bullet.WeaponCfg->sArgs, '|');
   for (const std::string& name : names) {
     if (const Element* const element = FindElement(name)) {
-      hpChange = AddBonus(*source.attribute, element->add, hpChange);
-      record.elementType = element->element;
+      hpChange = Strengthen(hpChange, bonuses, element->add);
+      hit.elementType = element->element;
     }
-    hpChange = GetBuffValueInternal(name, hpChange);
+    hpChange = ResistElement(name, hpChange);
   }
-  return AddBonus(*source.attribute, PAIR(Att_Element_Add), hpChange);
+  return Strengthen(hpChange, bonuses, BONUS(Att_Element_Add));
 }
 
-FP CEntityData::GetBuffValueInternal(std::string_view name, FP hpChange) const {
+// --- the victim's side
+
+FP CEntityData::ResistElement(std::string_view name, FP hpChange) const {
   const Element* const element = FindElement(name);
-  return element ? ApplyResistance(*attribute, element->resist, hpChange) : FP(hpChange.Ceil());
+  return element ? Weaken(hpChange, *attribute, element->resist) : FP(hpChange.Ceil());
+}
+
+// First all flat values count, then all percentages. At least 1 HP of damage is left between them.
+FP CEntityData::ApplyResistances(const CAttackData& hit, FP hpChange) const {
+  const CAttributeBase& defence = *attribute;
+  FP factor = 1;
+  const auto resist = [&](Bonus resistance) {
+    hpChange += FP((defence.*resistance.flat).Value());
+    factor *= 1 - (defence.*resistance.percent).Value();
+  };
+  if (hit.source) {
+    if (const auto own = CharacterRow(*this)) {  // in spite of the names HitFrom..., not the attacker's kind
+      resist(BonusFor(fromQuality, own->iQuality));
+      resist(BonusFor(fromBoi, own->iBoiType));
+    }
+    if (hit.source->TypeEntity == ETypeEntity::Boss) factor *= 1 - defence.HitFromBoss.Value();
+    resist(BONUS(Physic_Attack_Resist));
+    factor *= 1 - defence.Damage_Resistance.Value();
+  }
+  const bool isTouch = hit.sourcetype == EAttackSource::eBody;  // false: a bullet
+  hpChange = Min(hpChange + FP((isTouch ? defence.BodyHittedCount : defence.BulletReduce).Value()), -1);
+  factor *= 1 - (isTouch ? defence.BodyHitted : defence.BulletReducePercent).Value();
+  return hpChange * factor;
 }
 
 // --- a bullet's hit: it hurts more from nearby, and may kill a weak victim at once
 
-bool CAttackedControl::ComputeBulletDamage(CAttackData& record, const CAttackedData& hitData, int64_t& value) {
-  Entity& self = *_EntBelong;
-  if (!record.bulletdata || !record.bulletdata->weaponCfg) return false;
-  const Entity* const source = record.source.Get();
-  FP hpChange = FP(record.attack_Before) * hitData.hitratio;
-  if (source) {
-    // The bonus is full at the distance 0, and ends at the distance DistanceAttackValueDis. If that attribute is 0, the
-    // division gives -1, and the bonus counts twice.
-    const CAttributeBase& bonuses = *source->DataEntity->attribute;
-    const FP distance = self.Position().DistanceTo(source->Position());
-    const FP share = distance / FP(bonuses.DistanceAttackValueDis.Value());
-    if (share < 1) hpChange *= 1 + (1 - share) * bonuses.DistanceAttackValuePercent.Value();
-  }
-  record.attack_Before = hpChange.Floor();
-  record = self.DataEntity->GetHurt(record);
-  value = record.attack_Real;
+// The bonus is full at the distance 0, and ends at the distance DistanceAttackValueDis. If that attribute is 0, the
+// division gives -1, and the bonus counts twice.
+static FP FactorFromNearby(const Entity& attacker, const Entity& victim) {
+  const CAttributeBase& bonuses = *attacker.DataEntity->attribute;
+  const FP distance = victim.Position().DistanceTo(attacker.Position());
+  const FP share = distance / FP(bonuses.DistanceAttackValueDis.Value());
+  return share < 1 ? 1 + (1 - share) * bonuses.DistanceAttackValuePercent.Value() : FP(1);
+}
 
-  // The hit may kill a wounded victim at once.
-  if (record.type == EAttackType::Rebound || self.TypeEntity == ETypeEntity::Boss || !source) return true;
-  const CAttributeBase& bonuses = *source->DataEntity->attribute;
-  const bool isWounded = self.DataEntity->GetHPPercent() < bonuses.KillMonsterLessHP.Value();
-  if (isWounded && Draw() < bonuses.KillMonsterLessHPRatio.Value()) {
-    constexpr int64_t deadly = -8888888888888888888;  // its low 32 bits, which count, are 1.6 billion HP of damage
-    value = deadly;
-    record.type = EAttackType::HeadShot;
+CAttackData CAttackedControl::GetHurtByBullet(CAttackData hit, FP hitratio) const {
+  const Entity& victim = *_EntBelong;
+  const Entity* const attacker = hit.source.Get();
+  FP hpChange = FP(hit.attack_Before) * hitratio;
+  if (attacker) hpChange *= FactorFromNearby(*attacker, victim);
+  hit.attack_Before = hpChange.Floor();
+  hit = victim.DataEntity->GetHurt(hit);
+
+  // A wounded victim may die at once, even if the bullet has missed. Bosses don't.
+  if (!attacker || victim.TypeEntity == ETypeEntity::Boss) return hit;
+  const CAttributeBase& bonuses = *attacker->DataEntity->attribute;
+  const bool isWounded = victim.DataEntity->GetHPPercent() < bonuses.KillMonsterLessHP.Value();
+  if (isWounded && Succeeds(bonuses.KillMonsterLessHPRatio.Value())) {
+    hit.attack_Real = -1'579'388'472;  // more HP than anybody has
+    hit.type = EAttackType::HeadShot;
   }
-  return true;
+  return hit;
 }
 
 // --- damage that comes back to the attacker
 
-void CAttackedControl::Rebound(const CAttackData& record, int64_t value) {
-  Entity* const source = record.source.Get();
-  if (!source || value >= 0 || record.type == EAttackType::Rebound) return;  // 0: a bullet that does no damage
+void CAttackedControl::Rebound(const CAttackData& hit) const {
+  Entity* const attacker = hit.source.Get();
+  if (!attacker || hit.type == EAttackType::Rebound) return;  // it comes back only once
   const CAttributeBase& own = *_EntBelong->DataEntity->attribute;
   int64_t amount = std::max<int64_t>(own.ReboundHit.Value(), 0);
   const FP share = own.ReboundTargetPercent.Value();
-  if (share > 0 && source->TypeEntity != ETypeEntity::Boss) amount += (FP(source->DataEntity->MaxHP) * share).Floor();
+  if (share > 0 && attacker->TypeEntity != ETypeEntity::Boss)
+    amount += (FP(attacker->DataEntity->MaxHP) * share).Floor();
   if (amount < 1) return;
-  CAttackData back = record;
+  CAttackData back = hit;
   back.attack_Before = -amount;
-  back.attack_Real = value;
-  WorldMgr::Get()->SendHit_Rebound(source, _EntBelong, back);
+  WorldMgr::Get()->SendHit_Rebound(attacker, _EntBelong, back);
 }
 
 // --- less damage by heavy hits
 
 int CEntityData::ChangeDecreaseHurt(int damage) const {
-  const FP whole = 100;  // percent
   const auto [heavyPercent, lessPercent, isEnabled] = DecreaseData;
+  if (!isEnabled) return damage;
+  const FP whole = 100;  // percent
   const bool isHeavy = Int128(damage) * whole.raw >= Int128(GetHpMaxValue()) * heavyPercent.raw;
-  if (!isEnabled || !isHeavy) return damage;
-  return damage - int(Int128(damage) * lessPercent.raw / whole.raw);
+  return isHeavy ? damage - int(Int128(damage) * lessPercent.raw / whole.raw) : damage;
 }
 
 // --- attack

@@ -28,10 +28,14 @@ void KillRateRecoverData::Init(const std::vector<std::string>& texts) {
   DataList.clear();
   for (const std::string& text : texts) {
     const auto numbers = CellDecimals(text, ';');
-    if (text.empty()) Diagnostic::Error("[KillRateRecoverDataOne] ctor argStr is empty");
-    if (!text.empty() && numbers.size() < 3) Diagnostic::Error("[KillRateRecoverDataOne] ctor argArr.Length < 3");
-    KillRateRecoverDataOne band;  // a damaged one never heals
-    if (numbers.size() >= 3) band = {.HpPer = numbers[0] / 100, .Rate = numbers[1] / 100, .Num = numbers[2].Floor()};
+    KillRateRecoverDataOne band;  // stays empty if the text is damaged, and then never heals
+    if (numbers.size() >= 3) {
+      band = {.HpPer = numbers[0] / 100, .Rate = numbers[1] / 100, .Num = numbers[2].Floor()};
+    } else if (text.empty()) {
+      Diagnostic::Error("[KillRateRecoverDataOne] ctor argStr is empty");
+    } else {
+      Diagnostic::Error("[KillRateRecoverDataOne] ctor argArr.Length < 3");
+    }
     DataList.push_back(band);
   }
 }
@@ -131,7 +135,7 @@ void CEntityData::ApplyOrRevert(const std::vector<GoodData>& changes, int symbol
 }
 
 void CEntityData::ExcuteBuffs(Entity* source, int buffId, std::string_view element, FP hpChange) {
-  const FP weakened = GetBuffValueInternal(element, hpChange.Ceil());
+  const FP weakened = ResistElement(element, hpChange.Ceil());
   WorldMgr::Get()->SendHit_Buff(EntSelf, source, weakened.Floor(), WorldMgr::GetElement(element), buffId);
 }
 

@@ -28,7 +28,7 @@ struct HurtDecreaseData {
   void Reset() { *this = {}; }
 };
 
-// Kills heal. Each band holds while the killer has less than HpPer of his HP.
+// A kill may heal the killer. There are several bands, and each holds while the killer has less than HpPer of the HP.
 struct KillRateRecoverDataOne {
   FP HpPer;     // 0 to 1
   FP Rate;      // the chance of the heal, 0 to 1
@@ -90,7 +90,7 @@ class CEntityData : public Object {
   CEntityData();
   ~CEntityData() override;
   void Init(Entity& entity, int entityID);
-  void DeInit();
+  void DeInit();  // before the entity is destroyed
 
   Ref<CAttributeBase> attribute;
   int EntityID = 0;
@@ -158,9 +158,7 @@ class CEntityData : public Object {
   int ChangeDecreaseHurt(int damage) const;        // applies DecreaseData
   // The damage formulas. This entity is hit; the result has attack_Real, and the type may have become Crit, Block or
   // Miss.
-  CAttackData GetHurt(CAttackData record);
-  // Weakens a change of HP by this entity's resistance to an element: "Att_Fire". Any other name only rounds it up.
-  FP GetBuffValueInternal(std::string_view name, FP hpChange) const;
+  CAttackData GetHurt(CAttackData hit);
 
   // --- what passive spells switch on
   std::shared_ptr<BuffFormuModifier> mBuffFormuModifier;  // nothing here sets it
@@ -170,13 +168,14 @@ class CEntityData : public Object {
   std::shared_ptr<OverShieldData> ShieldOverData;  // null: off
   TargetLowHpData TargLowHpData;
   TargetAttrData mTargetAttrData;
-  int CurOverShieldNum = 0;     // layers of the over-shield
-  bool EnableElemCrit = false;  // CritFac also counts for hits that give a debuff; ExtraRate is added to it
-  FP accelerateFactor = 1;      // of the speed; monsters change it for a run-up
-  FP ExtraRate;
+  int CurOverShieldNum = 0;         // layers of the over-shield
+  bool EnableElemCrit = false;      // BulletAttack::CritFac also counts for hits that give a debuff
+  FP ExtraRate;                     // added to CritFac if EnableElemCrit is set
+  int mElemSkillCnt = 0;            // spells that throw bombs
+  std::vector<int> mElemTrigBuffs;  // the buffs of their bombs, one for each spell; 0: none
+
+  FP accelerateFactor = 1;                     // of the speed; monsters change it for a run-up
   FP BulletSpeed = 1;                          // nothing reads it
-  int mElemSkillCnt = 0;                       // spells that throw bombs
-  std::vector<int> mElemTrigBuffs;             // the buffs of their bombs, one for each spell; 0: none
   std::unique_ptr<RecoveShield> recoveShield;  // null: not a hero
 
   // --- elements of the entity's bullets. Nothing shows these yet
@@ -201,17 +200,19 @@ class CEntityData : public Object {
   FP GetHP2HPAddPercent() const;
   void ChangeElementCount(GameBattleElementEnum e, int change);
 
-  // The parts of the damage formulas (damage_formulas.cpp). hpChange is what the hit does so far, and negative.
-  const TargetAttrData* AddTargetOnAttackCnt(const CAttackData& record);  // counts the hit. null: no such rule
-  bool GetMiss(const Entity* source) const;
-  FP GetAttackToAdjust(CAttackData& record, FP hpChange);  // by the attacker's attributes
-  FP ExcuteElement(const CEntityData& source, const BulletBaseEntity& bullet, FP hpChange, CAttackData& record);
-  FP GetHurtFromAdjust(const CAttackData& record, FP& hpChange) const;  // by this entity's attributes; returns a factor
+  // --- the steps of the damage formulas, in their order (damage_formulas.cpp). hpChange is what the hit does so far,
+  // and negative. The result is the new hpChange
+  FP ApplyAttackerBonuses(CAttackData& hit, FP hpChange) const;  // also adds debuffs to the hit
+  FP ApplyElements(const CAttributeBase& bonuses, const BulletBaseEntity& bullet, CAttackData& hit, FP hpChange) const;
+  bool IsMissedBy(const Entity& attacker) const;  // makes a random draw
+  FP ApplyResistances(const CAttackData& hit, FP hpChange) const;
+  // The resistance to one element: "Att_Fire". With any other name, hpChange is only rounded up.
+  FP ResistElement(std::string_view name, FP hpChange) const;
 
   FP mHP2AttackRatio;    // 0 unless Modify_HP2Attack() is called
   FP mDizzyTime;         // when the last stun began
   int mOnAttackCnt = 0;  // hits that TargetAttrData counts
   std::unique_ptr<ExpData> exp_data;
-  std::map<GameBattleElementEnum, int> mBuffAttrList;
+  std::map<GameBattleElementEnum, int> mBuffAttrList;  // how often AddElement() was called for each element
   TimerSystem* mTimerSys = nullptr;
 };
