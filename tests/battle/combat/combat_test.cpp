@@ -111,10 +111,7 @@ constexpr int64_t always = 100 * percent + 1;  // as a chance
 struct CombatTest : ArenaTest {
   Ref<MonsterEntity> enemy;
 
-  CombatTest() : ArenaTest(bullets + buffs), enemy(AddTarget({0, 0, 3})) {
-    const int64_t teamBonus = Attributes(*enemy).HPValuePercent.ValuePercent();
-    ChangeAttribute(*enemy, "HPMax%", -teamBonus);
-  }
+  CombatTest() : ArenaTest(bullets + buffs), enemy(AddTarget({0, 0, 3})) {}
   void PreventCrits() { ChangeAttribute(Hero(), "CritRate%", -200 * percent); }
   CAttackData MakeHit(EAttackSource kind, int damage, Entity* source = nullptr) {
     return WorldMgr::GetHitStruct({.source = Ref(source), .attack_Before = -damage, .sourcetype = kind});
@@ -126,6 +123,7 @@ struct CombatTest : ArenaTest {
 };
 
 TEST_F(CombatTest, DamageDependsOnTheAttributesOfBothSides) {
+  // --- a trap and a skill: only the victim's attributes count
   ChangeAttribute(*enemy, "TrapHittedReduce", 10);
   EXPECT_EQ(DamageOf(MakeHit(EAttackSource::eTrap, 3)), 1);  // each hit takes at least 1 HP
 
@@ -133,6 +131,7 @@ TEST_F(CombatTest, DamageDependsOnTheAttributesOfBothSides) {
   ChangeAttribute(*enemy, "Att_Element_Resist%", 50 * percent);
   EXPECT_EQ(DamageOf(MakeHit(EAttackSource::eSkill, 100)), 39);  // half of 100 - 20; 50 % is a little more than 0.5
 
+  // --- the hero's touch: his attributes count, too
   Player& hero = Hero();
   const CAttackData touch = MakeHit(EAttackSource::eBody, 100, &hero);
   PreventCrits();
@@ -144,6 +143,7 @@ TEST_F(CombatTest, DamageDependsOnTheAttributesOfBothSides) {
   ChangeAttribute(*enemy, "BodyHittedReduce", 65);
   EXPECT_EQ(DamageOf(touch), 100);
 
+  // --- random draws: critical hits, blocks and misses
   CEntityData& victim = *enemy->DataEntity;
   ChangeAttribute(hero, "CritSuperRate%", always);
   ChangeAttribute(hero, "CritSuperValue%", 100 * percent);  // twice the damage
@@ -164,41 +164,41 @@ TEST_F(CombatTest, DamageDependsOnTheAttributesOfBothSides) {
 
 TEST_F(CombatTest, ABulletHurtsLessAfterLeapsAndMoreFromNearby) {
   PreventCrits();
-  const auto nothing = [](BulletState&) {};
-  const auto hitWith100Attack = [&](int bulletID, auto prepare) {  // returns the HP that the enemy loses
+  // Returns the HP that the enemy loses. leaps: from other enemies, before the bullet hits this one.
+  const auto hitWith100Attack = [&](int bulletID, int leaps = 0) {
     Heal(*enemy);
     const auto bullet = Fire(bulletID);
     bullet->DataMgr().RunningAtkData->SetAttack(100);
-    prepare(bullet->DataMgr());
+    bullet->DataMgr()._ArrowEjectCnt = leaps;
     bullet->TrigHurt(*enemy);
     bullet->DisposeAll();
     return LostHP(*enemy);
   };
-  EXPECT_EQ(hitWith100Attack(shot, nothing), 100);
+  EXPECT_EQ(hitWith100Attack(shot), 100);
 
-  const auto leapt = [](int times) { return [times](BulletState& data) { data._ArrowEjectCnt = times; }; };
-  ChangeAttribute(Hero(), "BulletEjectCeof%",
-                  10 * percent);                    // with the -30 % that all have, 20 % less damage after each leap
-  EXPECT_EQ(hitWith100Attack(shot, leapt(1)), 79);  // 20 % is a little more than 0.2
-  EXPECT_EQ(hitWith100Attack(shot, leapt(3)), 51);  // 100 × 0.8 × 0.8 × 0.8
+  const int oneLeap = 1, threeLeaps = 3;
+  // With the -30 % that all have, this is 20 % less damage after each leap.
+  ChangeAttribute(Hero(), "BulletEjectCeof%", 10 * percent);
+  EXPECT_EQ(hitWith100Attack(shot, oneLeap), 79);     // 20 % is a little more than 0.2
+  EXPECT_EQ(hitWith100Attack(shot, threeLeaps), 51);  // 100 × 0.8 × 0.8 × 0.8
 
   // 50 % more damage at the distance 0, and less and less up to the distance DistanceAttackValueDis. The enemy is 3 m
   // away.
   ChangeAttribute(Hero(), "DistanceAttackValue%", 50 * percent);
   ChangeAttribute(Hero(), "DistanceAttackValueDis", 6);
-  EXPECT_EQ(hitWith100Attack(shot, nothing), 126);        // half of the bonus, rounded up
+  EXPECT_EQ(hitWith100Attack(shot), 126);                 // half of the bonus, rounded up
   ChangeAttribute(Hero(), "DistanceAttackValueDis", -3);  // now 3 m
-  EXPECT_EQ(hitWith100Attack(shot, nothing), 100);
+  EXPECT_EQ(hitWith100Attack(shot), 100);
   ChangeAttribute(Hero(), "DistanceAttackValueDis", -3);  // now 0 m, and then the bonus counts twice
-  EXPECT_EQ(hitWith100Attack(shot, nothing), 201);
+  EXPECT_EQ(hitWith100Attack(shot), 201);
 
   const auto felt = Make<EventCount>(*enemy, EntityEvent::Hitted);
-  EXPECT_EQ(hitWith100Attack(harmless, nothing), 0);
+  EXPECT_EQ(hitWith100Attack(harmless), 0);
   EXPECT_EQ(felt->count, 1);
 
   ChangeAttribute(Hero(), "KillMonsterLessHP%", always);  // with any HP
   ChangeAttribute(Hero(), "KillMonsterLessHPRatio%", always);
-  hitWith100Attack(shot, nothing);
+  hitWith100Attack(shot);
   EXPECT_TRUE(enemy->IsDead());
 }
 
