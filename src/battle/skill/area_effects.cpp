@@ -60,7 +60,7 @@ EffectShapeData::EffectShapeData(const TFx_fx& cfg)
   }
 }
 
-// --- life
+// --- all areas, and those with a body
 
 void EffectEntity::OnBindPhysics(int id) {
   if (ShapeType == ::ShapeType::Capsule) {
@@ -74,11 +74,6 @@ void EffectEntity::OnBindPhysics(int id) {
 void EffectEntity::CallAwake() {
   BaseEntity::CallAwake();
   mTimerSys = TimerSystem::Get();
-  if (FirstHurtDelay > 0) {
-    NextTrigTime = mTimerSys->AliveTime() + FirstHurtDelay;
-  } else {
-    TrigEffects();
-  }
 }
 
 void EffectEntity::FrameTick() {
@@ -86,19 +81,57 @@ void EffectEntity::FrameTick() {
   BaseEntity::FrameTick();
   if (IsDisposed()) return;
   UpdateFollowTarget();
-  if (AutoDeleteLogic) {
-    _autoDeleteDT -= LogicFrameDelta;
-    if (_autoDeleteDT <= 0) RemoveFromWorld();
-  }
-  if (IsRemoved() || (IntervalData && !IntervalData->Enable)) return;
-  const bool isDue = NextTrigTime >= 0 && mTimerSys->AliveTime() >= NextTrigTime;
-  if (isDue) TrigEffects();
+  if (!AutoDeleteLogic) return;
+  timeLeft -= LogicFrameDelta;
+  if (timeLeft <= 0) RemoveFromWorld();
 }
 
 void EffectEntity::UpdateFollowTarget() {
   if (!FollowTarget || !Caller) return;
   SetPosition(Caller->Position() + Caller->GetOffsetPos(FollowOffset));
   transform->SetRotation(Caller->transform->GetRotation());
+}
+
+void EffectEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
+  const Ref<BaseEntity> other(col.Entity());
+  if (other.Get() == this) return;
+  const bool isFriend = WorldMgr::IsSameTeam(Caller.Get(), other.Get());
+  auto* const bullet = dynamic_cast<BulletBaseEntity*>(other.Get());
+  if (bullet && ReboundBullet) {
+    if (isFriend) return;  // it flies on
+    ThrowBack(*bullet);
+  }
+  const bool onlyStopsBullets = TargetMask == Bullets;
+  if (!onlyStopsBullets) {
+    auto* const living = dynamic_cast<Entity*>(other.Get());
+    const bool isWall = !living && col.gameObject->Layer() == CLayerMgr::MapOutWall;
+    if (living && !isFriend) HurtByTouch(*living);
+    if (isWall && !EnableThroughWall) RemoveFromWorld();
+  }
+  DispatchCollision(EntityEvent::Entity_OnCustomCollisionEnter, col);
+}
+
+void EffectEntity::ThrowBack(BulletBaseEntity& bullet) {
+  if (bullet.WeaponCfg->iCanBeRebound > 0) {
+    bullet.EntityOwn = Caller;
+    bullet.WeaponData = nullptr;
+    bullet.MoveReverse();
+  } else if (bullet.WeaponCfg->iCanBeResist > 0) {
+    bullet.RemoveFromWorld();
+  }
+}
+
+void EffectEntity::HurtByTouch(Entity& enemy) {
+  constexpr int punchFx = 4000097;  // the effect of bare hands
+  if (EnableHurt && Caller) {
+    mWorldMgr->TrigBulletHurt(*Caller, enemy,
+                              {.DebuffID = DebuffID,
+                               .HittedFxID = HittedFxID,
+                               .critDebuffID = CritDebuffID,
+                               .isUnarmed = FxID == punchFx,
+                               .isMelee = IsFromWeapon});
+  }
+  if (!ThroughEntity) RemoveFromWorld();
 }
 
 void EffectEntity::OnDispose() {
@@ -110,102 +143,83 @@ void EffectEntity::OnDispose() {
 
 void EffectEntity::ReleaseRefs() {
   Caller = nullptr;
-  TargetEntList.clear();
-  ExtraHurtTargetList.clear();
   BaseEntity::ReleaseRefs();
 }
 
-// --- hits, buffs and bullets
+// --- areas without a body
 
-void EffectEntity::TrigEffects() {
+void SearchingArea::CallAwake() {
+  EffectEntity::CallAwake();
+  if (FirstHurtDelay > 0) {
+    nextSearch = mTimerSys->AliveTime() + FirstHurtDelay;
+  } else {
+    Act();
+  }
+}
+
+void SearchingArea::FrameTick() {
+  const Ref<SearchingArea> keep(this);
+  EffectEntity::FrameTick();
   if (IsRemoved()) return;
-  CheckTargets();
-  if (TargetMask & Bullets) CheckResistBullets();
-  for (const auto& target : Reversed(TargetEntList)) Buffs ? TrigBuff(*target) : TrigHurt(*target);
-  for (const auto& target : Reversed(ExtraHurtTargetList)) TrigHurt(*target);
-  NextTrigTime = IntervalData && IntervalData->Enable ? mTimerSys->AliveTime() + IntervalData->Interval : -1;
+  const bool isDue = nextSearch >= 0 && mTimerSys->AliveTime() >= nextSearch;
+  if (isDue) Act();
+}
+
+void SearchingArea::Act() {
+  if (IsRemoved()) return;
+  Search();
+  if (TargetMask & Bullets) RemoveBullets();
+  for (const auto& target : Reversed(targets)) Buffs ? GiveBuffs(*target) : Hurt(*target);
+  for (const auto& target : Reversed(extraTargets)) Hurt(*target);
+  const bool isRepeated = IntervalData && IntervalData->Enable;
+  nextSearch = isRepeated ? mTimerSys->AliveTime() + IntervalData->Interval : -1;
   constexpr int boxDamage = 3;  // an area counts as three hits
-  for (const auto& box : std::exchange(ExTargetEntList, {})) box->BeHitted(boxDamage);
+  for (const auto& box : std::exchange(boxes, {})) box->BeHitted(boxDamage);
 }
 
-void EffectEntity::TrigBuff(Entity& target) {
+void SearchingArea::GiveBuffs(Entity& target) {
   if (target.IsDead()) return;
-  for (const int buff : *Buffs) mWorldMgr->SendBuff(&target, buff, {_autoDeleteTime, ExtraHurt});
+  // CBuffEffect::Initialize() says what the arguments do. That the first one is the area's life time in ms is an old
+  // rule, kept on purpose.
+  for (const int buff : *Buffs) mWorldMgr->SendBuff(&target, buff, {lifeTime, ExtraHurt});
 }
 
-void EffectEntity::TrigHurt(Entity& target) {
+void SearchingArea::Hurt(Entity& target) {
   if (target.IsDead() || !EnableHurt || !Caller) return;
   mWorldMgr->TrigBulletHurt(*Caller, target,
-                            {.damageFactor = GetHurtFactor(*Caller, target),
+                            {.damageFactor = GetHurtFactor(target),
                              .DebuffID = DebuffID,
                              .HittedFxID = HittedFxID,
                              .knocksBack = true,
                              .isMelee = IsFromWeapon});
 }
 
-// Removes the bullets of other sides in the area. CheckDist() gets the two places in reverse order here. So a sector
-// removes the bullets behind it, and not those in front of it.
-void EffectEntity::CheckResistBullets() {
+// Removes the bullets of other sides in the area, at any height. An old rule, kept on purpose: the two places are
+// exchanged in the call of Contains(). So a sector removes the bullets behind it, and not those in front of it.
+void SearchingArea::RemoveBullets() {
   const TSVector position = Position();
-  const auto bullets = mWorldMgr->BulletList;
-  for (const auto& bullet : bullets) {
+  for (const auto& bullet : mWorldMgr->BulletList) {
     const TSVector bulletPosition{bullet->Position().x, position.y, bullet->Position().z};
     const bool isEnemy = !WorldMgr::IsSameTeam(bullet->EntityOwn.Get(), Caller.Get());
-    if (isEnemy && CheckDist(bulletPosition, position) && bullet->WeaponCfg->iCanBeResist >= 1) {
+    if (isEnemy && Contains(bulletPosition, position) && bullet->WeaponCfg->iCanBeResist >= 1) {
       bullet->RemoveFromWorld();
     }
   }
 }
 
-void EffectEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
-  const Ref<BaseEntity> other(col.Entity());
-  if (other.Get() != this && HandleContact(other.Get(), col.gameObject->Layer())) {
-    DispatchCollision(EntityEvent::Entity_OnCustomCollisionEnter, col);
-  }
+void SearchingArea::ReleaseRefs() {
+  targets.clear();
+  extraTargets.clear();
+  EffectEntity::ReleaseRefs();
 }
 
-// False: the contact raises no event.
-bool EffectEntity::HandleContact(BaseEntity* other, int layer) {
-  auto* const living = dynamic_cast<Entity*>(other);
-  if (living && WorldMgr::IsSameTeam(Caller.Get(), living)) return true;
-  auto* const bullet = dynamic_cast<BulletBaseEntity*>(other);
-  if (ReboundBullet && bullet) {
-    if (WorldMgr::IsSameTeam(bullet->EntityOwn.Get(), Caller.Get())) return false;
-    if (bullet->WeaponCfg->iCanBeRebound > 0) {
-      bullet->EntityOwn = Caller;
-      bullet->WeaponData = nullptr;
-      bullet->MoveReverse();
-    } else if (bullet->WeaponCfg->iCanBeResist > 0) {
-      bullet->RemoveFromWorld();
-    }
-  }
-  const bool onlyStopsBullets = TargetMask == Bullets;
-  if (onlyStopsBullets) return true;
-  if (living) {
-    constexpr int punchFx = 4000097;  // the effect of bare hands
-    if (EnableHurt && Caller) {
-      mWorldMgr->TrigBulletHurt(*Caller, *living,
-                                {.damageFactor = GetHurtFactor(*Caller, *living),
-                                 .DebuffID = DebuffID,
-                                 .HittedFxID = HittedFxID,
-                                 .critDebuffID = CritDebuffID,
-                                 .isUnarmed = FxID == punchFx,
-                                 .isMelee = IsFromWeapon});
-    }
-    if (!ThroughEntity) RemoveFromWorld();
-  } else if (!EnableThroughWall && layer == CLayerMgr::MapOutWall) {
-    RemoveFromWorld();
-  }
-  return true;
-}
-
-// --- circle and sector
+// --- the search for targets
 
 namespace {
 
 // Adds living entities in the area to a list, if they are friends or enemies of the area's caller.
-struct Search {
-  EffectEntity& area;
+struct TargetFinder {
+  const SearchingArea& area;
   std::vector<Ref<Entity>>& found;
 
   void AddFriends(const auto& candidates) { Add(candidates, true); }
@@ -219,7 +233,7 @@ struct Search {
       Entity& entity = *candidate;
       const bool isFriend = WorldMgr::IsSameTeam(area.Caller.Get(), &entity);
       if (isFriend != wantsFriends || entity.IsDead()) continue;
-      if (area.CheckDist(position, entity.Position())) found.push_back(Ref<Entity>(&entity));
+      if (area.Contains(position, entity.Position())) found.push_back(Ref<Entity>(&entity));
     }
   }
 };
@@ -230,79 +244,79 @@ std::vector<Ref<MonsterEntity>> MonstersOf(const CRoomInstance* room) {
 
 }  // namespace
 
-void EffectEntity::FindTargets(const CRoomInstance* monstersRoom, FP reach) {
+void SearchingArea::AddTargets(const CRoomInstance* monstersRoom, FP reach) {
   if (TargetMask & OnlyCaller) {
-    TargetEntList.push_back(Caller);
+    targets.push_back(Caller);
     return;
   }
-  const bool isFromHeroes = Caller->IsOnHeroesSide();
   const auto monsters = MonstersOf(monstersRoom);
   const auto players = mWorldMgr->GetPlayers();
-  Search search{*this, TargetEntList};
-  if (TargetMask & Enemies) {
-    isFromHeroes ? search.AddEnemies(monsters) : search.AddEnemies(players);
-    if (isFromHeroes) search.AddTraps();
+  TargetFinder finder{*this, targets};
+  if (Caller->IsOnHeroesSide()) {
+    if (TargetMask & Enemies) {
+      finder.AddEnemies(monsters);
+      finder.AddTraps();
+    }
+    if (TargetMask & Friends) finder.AddFriends(players);
+    if (const CRoomInstance* const room = CMapMgr::Get()->GetRoomInstByPos(Position())) {
+      boxes = room->BoxesWithin(reach, Position());
+    }
+  } else {
+    if (TargetMask & Enemies) finder.AddEnemies(players);
+    if (TargetMask & Friends) {
+      finder.AddFriends(monsters);
+      finder.AddTraps();  // an old rule, kept on purpose: what a monster does to its friends, it also does to traps
+    }
   }
-  if (TargetMask & Friends) {
-    isFromHeroes ? search.AddFriends(players) : search.AddFriends(monsters);
-    if (!isFromHeroes) search.AddTraps();
-  }
-  const CRoomInstance* const room = isFromHeroes ? CMapMgr::Get()->GetRoomInstByPos(Position()) : nullptr;
-  if (room) ExTargetEntList = room->BoxesWithin(reach, Position());
 }
 
-bool EffectEntityCircle::CheckDist(TSVector posSrc, TSVector posDst) { return posSrc.DistanceTo(posDst) <= radius; }
-
-void EffectEntityCircle::CallAwake() {
-  radius = size.z;
-  EffectEntity::CallAwake();
+bool EffectEntityCircle::Contains(TSVector areaPosition, TSVector place) const {
+  return areaPosition.DistanceTo(place) <= Radius();
 }
 
-void EffectEntityCircle::CheckTargets() {
-  TargetEntList.clear();
+void EffectEntityCircle::Search() {
+  targets.clear();
   if (!Caller || Caller->IsDead()) return;
-  FindTargets(CMapMgr::Get()->GetCurRoomInstance(), radius);
+  AddTargets(CMapMgr::Get()->GetCurRoomInstance(), Radius());
 }
 
 // Some effects hurt enemies in front of the caller more. Their row says so: "1|60;150;100" means 150 % damage up to 60
 // degrees from the direction in which the caller looks, and 100 % elsewhere.
-FP EffectEntityCircle::GetHurtFactor(Entity& caller, Entity& target) {
+FP EffectEntityCircle::GetHurtFactor(const Entity& target) const {
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID);
   constexpr int hurtsMoreAhead = 1;
   if (!row || ParseInt(CSkillUtil::PartOf(row->sExtraParam, 0)) != hurtsMoreAhead) return 1;
   const auto numbers = CellNumbers(CSkillUtil::PartOf(row->sExtraParam, 1), ';');
   if (numbers.size() < 3) return 1;
   const int maxAngle = numbers[0], percentAhead = numbers[1], percentElsewhere = numbers[2];
-  const FP angle = caller.transform->Forward().AngleTo((target.Position() - caller.Position()).Normalized());
+  const FP angle = Caller->transform->Forward().AngleTo((target.Position() - Caller->Position()).Normalized());
   return FP(angle <= maxAngle ? percentAhead : percentElsewhere) / 100;
 }
 
-bool EffectEntitySector::CheckDist(TSVector posSrc, TSVector posDst) {
-  const TSVector offset{posDst.x - posSrc.x, 0, posDst.z - posSrc.z};
-  return offset.Length() <= Radius && offset.AngleTo(Forward) <= Angle / 2;
+bool EffectEntitySector::Contains(TSVector areaPosition, TSVector place) const {
+  const TSVector offset{place.x - areaPosition.x, 0, place.z - areaPosition.z};
+  return offset.Length() <= Radius() && offset.AngleTo(Forward) <= Angle() / 2;
 }
 
 void EffectEntitySector::CallAwake() {
-  Radius = size.x;
-  Angle = size.y;
   UpdateFollowTarget();
   Forward = transform->Forward();
-  EffectEntity::CallAwake();
+  SearchingArea::CallAwake();
 }
 
 void EffectEntitySector::FrameTick() {
   Forward = transform->Forward();
-  EffectEntity::FrameTick();
+  SearchingArea::FrameTick();
 }
 
-void EffectEntitySector::CheckTargets() {
-  TargetEntList.clear();
-  ExtraHurtTargetList.clear();
-  if (!Caller) return;
+void EffectEntitySector::Search() {
+  targets.clear();
+  extraTargets.clear();
+  if (!Caller) return;  // a dead caller's sector goes on, while his circle finds nobody
   const CMapMgr& map = *CMapMgr::Get();
   if ((ExtraHurtMask & Enemies) && Caller->IsOnHeroesSide()) {
-    Search{*this, ExtraHurtTargetList}.AddEnemies(MonstersOf(map.GetCurRoomInstance()));
-    Search{*this, TargetEntList}.AddTraps();  // traps get the buffs instead
+    TargetFinder{*this, extraTargets}.AddEnemies(MonstersOf(map.GetCurRoomInstance()));
+    TargetFinder{*this, targets}.AddTraps();  // traps get the buffs instead
   }
-  FindTargets(map.GetRoomInstByPos(Position()), Radius);
+  AddTargets(map.GetRoomInstByPos(Position()), Radius());
 }

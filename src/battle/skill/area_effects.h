@@ -1,4 +1,11 @@
-// Areas that hurt the entities in them, or give them buffs. Skills, melee swings, bullets and passive skills make them.
+// Areas that hurt the entities in them, or give them buffs. Skills, melee swings, bullets and passive skills make them
+// by WorldMgr::CreateEffect(), which chooses the class by the shape:
+//
+//   EffectEntity            a box or a capsule. It has a body, and hurts the enemies that touch it
+//     SearchingArea         has no body, and searches for the entities in it
+//       EffectEntityCircle
+//       EffectEntitySector  a part of a circle
+//     PureEffectEntity      is only seen (pure_effect_entity.h)
 #pragma once
 
 #include <memory>
@@ -11,31 +18,29 @@ class CRoomInstance;
 class BreakableBox;
 struct TFx_fx;
 
-// How often an area acts on the entities in it.
+// How often a SearchingArea acts on the entities in it.
 struct IntervalCheckData {
   bool Enable = false;  // false: only once. All that make these data set it
   FP Interval;          // s
 };
 
-// The shape of an area, from the row of its effect. Which of the numbers count depends on the shape's type.
+// The shape of an area, from the row of its effect.
 struct EffectShapeData {
   explicit EffectShapeData(const TFx_fx& cfg);
-  TSVector offsetPos;  // from the caller: right, up, forward
-  TSVector center;     // of the body, from offsetPos
-  FP width, height, radius;
-  FP angle;  // degrees
+  TSVector offsetPos;        // from the caller: right, up, forward
+  TSVector center;           // of the body, from offsetPos
+  FP width, height, radius;  // most areas get these three as their size, even sectors: see EffectEntity::size
+  FP angle;                  // of a sector, in degrees
   ShapeType shapeType{};
 };
 
-// An area with a body: a box or a capsule. It hurts enemies that touch it. The circle and the sector below have no
-// body: they search for the entities in them when they are made, and then at intervals.
 class EffectEntity : public BaseEntity {
  public:
   enum Target {  // bits of TargetMask
     Enemies = 1,
     Friends = 2,
     OnlyCaller = 4,  // whatever the other bits are
-    Bullets = 16     // a circle or a sector removes enemy bullets. Without other bits, a body hurts nobody
+    Bullets = 16     // removes enemy bullets
   };
 
   // --- place
@@ -47,40 +52,29 @@ class EffectEntity : public BaseEntity {
   bool FollowTarget = false;  // the area moves and turns with the caller
   TSVector FollowOffset;      // with FollowTarget: from the caller, right, up, forward
 
-  // --- time
+  // --- end. The code that has made the area may also end it
+  bool AutoDeleteLogic = false;  // the area ends after the time of the next function
+  void SetAutoDeletTime(FP ms) { lifeTime = timeLeft = ms; }
+  bool ThroughEntity = false;     // false: a body ends when it touches an enemy
+  bool EnableThroughWall = true;  // false: a body ends when it touches a wall. Nothing here sets this
+
+  // --- whom the area hurts, and how
+  int TargetMask = 0;         // of a body, only a mask with nothing but Bullets counts: it hurts nobody
+  bool EnableHurt = true;     // false: the area hurts nobody
+  bool IsFromWeapon = false;  // the hits are melee attacks
+  int DebuffID = 0;           // a buff for entities that are hit. 0: none
+  int CritDebuffID = 0;       // a buff for entities that a body hits critically. 0: none
+  int HittedFxID = 0;         // the effect on an entity that is hit. 0: the usual one
+  int FxID = 0;               // the effect that shows the area
+
+  // --- only for a SearchingArea
   FP FirstHurtDelay;                                // s
   std::shared_ptr<IntervalCheckData> IntervalData;  // null: the area acts only once
-  bool AutoDeleteLogic = false;                     // the area ends after the time of SetAutoDeletTime()
-  bool ThroughEntity = false;                       // false: the area ends when its body touches an enemy
-  bool EnableThroughWall = true;                    // false: the area ends when its body touches a wall
-
-  // --- what the area does
-  int TargetMask = 0;                       // to whom
-  std::shared_ptr<std::vector<int>> Buffs;  // what a circle or a sector gives instead of damage. Null: it hurts
-  int ExtraHurt = 0;                        // more damage of these buffs
-  int ExtraHurtMask = 0;                    // whom a sector hurts although it gives buffs. Only Enemies counts
-  bool EnableHurt = true;                   // false: the area hurts nobody
-  bool IsFromWeapon = false;                // the hits are melee attacks
-  int DebuffID = 0, CritDebuffID = 0;       // buffs for entities that are hit, and that are hit critically. 0: none
-  int HittedFxID = 0;                       // the effect on an entity that is hit. 0: the usual one
-  int FxID = 0;                             // the effect that shows the area
+  std::shared_ptr<std::vector<int>> Buffs;          // what the area gives instead of damage. Null: it hurts
+  int ExtraHurt = 0;                                // more damage of these buffs
+  int ExtraHurtMask = 0;                            // whom a sector hurts although it gives buffs. Only Enemies counts
 
   bool AutoRelease = false;  // only tests read it
-
-  // --- found by the last search
-  std::vector<Ref<Entity>> TargetEntList, ExtraHurtTargetList;
-  std::vector<Ref<BreakableBox>> ExTargetEntList;  // boxes. Only areas of heroes break them
-
-  void SetAutoDeletTime(FP dt) { _autoDeleteTime = _autoDeleteDT = dt; }  // ms
-  void UpdateFollowTarget();
-  void CheckResistBullets();
-  void TrigBuff(Entity& target);
-
-  virtual bool CheckDist(TSVector, TSVector) { return false; }  // true: an area at the first place has the second in it
-  virtual void TrigEffects();                                   // searches for targets, and acts on them
-  virtual void TrigHurt(Entity& target);
-  virtual FP GetHurtFactor(Entity&, Entity&) { return 1; }  // multiplies the damage
-  virtual void CheckTargets() {}                            // searches for targets
 
   void OnCustomCollisionEnter(const CustomTSCollision& col) override;
   void CallAwake() override;
@@ -90,44 +84,71 @@ class EffectEntity : public BaseEntity {
 
  protected:
   void OnBindPhysics(int id) override;
-  // Fills TargetEntList by TargetMask. Monsters count only if they are in the given room. Also finds boxes within
-  // reach.
-  void FindTargets(const CRoomInstance* monstersRoom, FP reach);
+  void UpdateFollowTarget();  // moves the area to its caller, if it follows him
 
-  FP NextTrigTime = -1;  // when the area acts next, by the world's time. Below 0: never
   TimerSystem* mTimerSys = nullptr;
-  FP _autoDeleteTime, _autoDeleteDT;  // ms: the area's whole life, and what is left of it
+  FP lifeTime, timeLeft;  // ms
 
  private:
-  bool HandleContact(BaseEntity* other, int layer);
+  void ThrowBack(BulletBaseEntity& bullet);
+  void HurtByTouch(Entity& enemy);
 };
 
 // --- areas without a body
 
-class EffectEntityCircle : public EffectEntity {
+// Searches for targets and acts on them: first when the area is made, or after FirstHurtDelay, and then at intervals.
+class SearchingArea : public EffectEntity {
  public:
-  FP radius;
+  // Whether the area would have this place in it if it was at areaPosition.
+  virtual bool Contains(TSVector areaPosition, TSVector place) const = 0;
 
-  bool CheckDist(TSVector posSrc, TSVector posDst) override;
-  FP GetHurtFactor(Entity& caller, Entity& target) override;
-  void CheckTargets() override;
   void CallAwake() override;
+  void FrameTick() override;
+  void ReleaseRefs() override;
 
  protected:
   void OnBindPhysics(int) override {}
+  virtual void Search() = 0;  // fills the lists below
+  // Adds the targets of TargetMask, but no monsters of other rooms. Also finds the boxes within reach.
+  void AddTargets(const CRoomInstance* monstersRoom, FP reach);
+  virtual FP GetHurtFactor(const Entity&) const { return 1; }  // multiplies the damage to this target
+
+  std::vector<Ref<Entity>> targets;       // get the buffs. Without buffs, they are hurt
+  std::vector<Ref<Entity>> extraTargets;  // are hurt in any case
+
+ private:
+  void Act();  // on all that it finds now
+  void GiveBuffs(Entity& target);
+  void Hurt(Entity& target);
+  void RemoveBullets();
+
+  std::vector<Ref<BreakableBox>> boxes;  // only areas of heroes break them
+  FP nextSearch = -1;                    // by the world's time. Below 0: never
 };
 
-class EffectEntitySector : public EffectEntity {
+class EffectEntityCircle : public SearchingArea {
  public:
-  FP Radius;
-  FP Angle;          // the whole opening, in degrees
-  TSVector Forward;  // its middle
+  bool Contains(TSVector areaPosition, TSVector place) const override;
 
-  bool CheckDist(TSVector posSrc, TSVector posDst) override;
-  void CheckTargets() override;
+ protected:
+  void Search() override;
+  FP GetHurtFactor(const Entity& target) const override;
+
+ private:
+  FP Radius() const { return size.z; }
+};
+
+class EffectEntitySector : public SearchingArea {
+ public:
+  bool Contains(TSVector areaPosition, TSVector place) const override;
   void CallAwake() override;
   void FrameTick() override;
 
  protected:
-  void OnBindPhysics(int) override {}
+  void Search() override;
+
+ private:
+  FP Radius() const { return size.x; }
+  FP Angle() const { return size.y; }  // the whole opening, in degrees
+  TSVector Forward;                    // the middle of the opening. Turns one frame later than the area itself
 };
