@@ -43,7 +43,7 @@ void Skill::InitByCfg(Entity& entity, std::shared_ptr<const SkillCfgOne> cfg) {
   EntCaster = &entity;
   actions = SkillAction::ParseSkillAction(CfgOne->SkillConfig->Actions);
   for (const auto& record : CfgOne->SkillConfig->Emitters) {
-    if (record) skillParticleEmitters.push_back(Make<SkillParticleEmitter>(record));
+    if (record) skillParticleEmitters.push_back(Make<SkillParticleEmitter>(record, CfgOne->TargetMask));
   }
 }
 
@@ -86,7 +86,7 @@ void Skill::SimulateSteps() {
     const auto list = steps;  // a copy, since CallDestroy() clears the list if the hero gets another skill
     for (const auto& step : list) {
       if (step->IsOver() || state != SkillState::STARTED) continue;
-      step->Simulate(*EntCaster, this, skillTimer);
+      step->Simulate(*EntCaster, skillTimer);
       wereAllOver = false;
     }
   };
@@ -108,7 +108,7 @@ void Skill::OnStop() {
 void Skill::StopSteps() {
   const auto stop = [this](const auto& steps) {
     for (const auto& step : std::vector(steps)) {
-      if (step->IsRunning()) step->StopAction(*EntCaster, this, skillTimer);
+      if (step->IsRunning()) step->StopAction(*EntCaster);
     }
   };
   stop(actions);
@@ -117,8 +117,8 @@ void Skill::StopSteps() {
 
 void Skill::ResetSkill() {
   StopSteps();
-  for (const auto& action : actions) action->Reset(*EntCaster, this);
-  for (const auto& emitter : skillParticleEmitters) emitter->Reset(*EntCaster, this);
+  for (const auto& action : actions) action->Reset();
+  for (const auto& emitter : skillParticleEmitters) emitter->Reset();
 }
 
 void Skill::StopSkill() {

@@ -19,37 +19,37 @@
 // --- hit
 
 SkillHitAction::SkillHitAction(const ActionRecord& record) : SkillAction(record) {
-  constexpr std::size_t complete = 6;  // arguments, of which only the first one is used
-  if (record.Args.size() < complete) return;
+  constexpr std::size_t argCount = 6;  // only the first one is used, but without the others the record is damaged
+  if (record.Args.size() < argCount) return;
   FxID = ParseInt(StringArg(record, 0)).value_or(0);
   if (const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID)) hitEffectName = row->sPath;
 }
 
-void SkillHitAction::OnStart(Entity& caller, Skill*, FP) {
-  mEffEnt = WorldMgr::Get()->CreateEffect({.pos = caller.Position() + caller.GetOffsetPos(offsetPos),
-                                           .center = caller.GetOffsetPos(center),
-                                           .size = {skillShape.Width, skillShape.Height, skillShape.Radius},
-                                           .rot = caller.transform->GetRotation(),
-                                           .offsetPos = offsetPos,
-                                           .effPath = hitEffectName,
-                                           .caller = &caller,
-                                           .effScale = TSVector::one * Scale,
-                                           .followTarget = true,
-                                           .autoRelease = AutoRelease,
-                                           .hittedFxID = hittedFxID,
-                                           .shapeType = skillShape.shapeType,
-                                           .targetMask = TargetMask,
-                                           .debuffID = DebuffID,
-                                           .resistBullet = ResistBullet,
-                                           .fxID = FxID,
-                                           .reboundBullet = ReboundBullet,
-                                           .critDebuffID = CritDebuffID,
-                                           .isFromWeapon = true});
-  mEffEnt->ThroughEntity = ThroughEntity;
+void SkillHitAction::OnStart(Entity& caller) {
+  area = WorldMgr::Get()->CreateEffect({.pos = caller.Position() + caller.GetOffsetPos(offsetPos),
+                                        .center = caller.GetOffsetPos(center),
+                                        .size = {skillShape.Width, skillShape.Height, skillShape.Radius},
+                                        .rot = caller.transform->GetRotation(),
+                                        .offsetPos = offsetPos,
+                                        .effPath = hitEffectName,
+                                        .caller = &caller,
+                                        .effScale = TSVector::one * Scale,
+                                        .followTarget = true,
+                                        .autoRelease = AutoRelease,
+                                        .hittedFxID = hittedFxID,
+                                        .shapeType = skillShape.shapeType,
+                                        .targetMask = TargetMask,
+                                        .debuffID = DebuffID,
+                                        .resistBullet = ResistBullet,
+                                        .fxID = FxID,
+                                        .reboundBullet = ReboundBullet,
+                                        .critDebuffID = CritDebuffID,
+                                        .isFromWeapon = true});
+  area->ThroughEntity = ThroughEntity;
 }
 
-void SkillHitAction::OnStop(Entity&, Skill*, FP) {
-  if (const auto area = std::exchange(mEffEnt, nullptr)) area->RemoveFromWorld();
+void SkillHitAction::OnStop(Entity&) {
+  if (const auto ended = std::exchange(area, nullptr)) ended->RemoveFromWorld();
 }
 
 // --- bullets from the sky
@@ -65,7 +65,7 @@ CallBulletAction::CallBulletAction(const ActionRecord& record) : SkillAction(rec
   if (!CheckArg(isBullet && BulletNum <= MaxPerAction)) BulletNum = 0;
 }
 
-void CallBulletAction::OnStart(Entity& caller, Skill*, FP) {
+void CallBulletAction::OnStart(Entity& caller) {
   const TSVector sky = caller.Position() + TSVector{25, 25, 0};  // out of sight
   for (int i = 0; i < BulletNum; ++i) {
     TimerSystem::Get()->AddDelayToTrrgger(
@@ -76,15 +76,15 @@ void CallBulletAction::OnStart(Entity& caller, Skill*, FP) {
   }
 }
 
-void CallBulletAction::Shoot(Entity& caller, TSVector origin) const {
+void CallBulletAction::Shoot(Entity& caller, TSVector sky) const {
   const auto bullet = WorldMgr::Get()->BulletCreater().GenerateBullet(
-      {.EntSelf = &caller, .BulletID = BulletID, .pos = origin, .faceTarget = false});
-  bullet->EnableMoving(false);
-  bullet->SetPosition(origin);
-  const TSVector target = FindTargetPos(caller), direction = (target - origin).Normalized();
-  // The parts of the direction count as degrees here, which hardly turns the bullet. But bullets that fly to a point
-  // (eTrackTargetPos) turn to it by themselves.
+      {.EntSelf = &caller, .BulletID = BulletID, .pos = sky, .faceTarget = false});
+  const TSVector target = FindTargetPos(caller), direction = (target - sky).Normalized();
+  // An old rule, kept on purpose: these are degrees, so the bullet hardly turns. A bullet that flies to a point
+  // (eTrackTargetPos) turns to it by itself.
   bullet->transform->SetRotation(Rotation::Euler(direction.x, direction.y, direction.z));
+  bullet->EnableMoving(false);  // all other kinds of bullets stay in the sky
+  bullet->SetPosition(sky);
   bullet->SetEndPos(target);
 }
 
@@ -103,7 +103,7 @@ AddBuffAction::AddBuffAction(const ActionRecord& record) : SkillAction(record) {
   const int id = ParseInt(StringArg(record, 0)).value_or(0);
   if (CheckArg(CBuffMgr::Exists(id))) buffID = id;
 }
-void AddBuffAction::OnStart(Entity& caller, Skill*, FP) {
+void AddBuffAction::OnStart(Entity& caller) {
   if (buffID != 0) caller.AddBuff(buffID);
 }
 
@@ -111,20 +111,20 @@ ChargeAction::ChargeAction(const ActionRecord& record) : SkillAction(record) {
   if (HasArgs(record, 4)) distance = FloatArg(record, 2);
 }
 
-FP ChargeAction::GetCurrnetDistance(FP time) const {
+FP ChargeAction::DistanceAfter(FP time) const {
   const FP acceleration = distance * 2 / (Duration * Duration);
   return acceleration * time * time / 2;
 }
 
-void ChargeAction::OnStart(Entity& caller, Skill*, FP) {
-  orignalPos = caller.Position();
-  originDir = caller.transform->Forward();  // he may turn during the run: to a target that he has passed
+void ChargeAction::OnStart(Entity& caller) {
+  start = caller.Position();
+  direction = caller.transform->Forward();  // he may turn during the run: to a target that he has passed
 }
 
-TweenState ChargeAction::OnUpdate(Entity& caller, Skill*, FP time) {
+TweenState ChargeAction::OnUpdate(Entity& caller, FP time) {
   if (!CanAct(caller)) return TweenState::STOPED;  // he won't go on after a revival
   if (!caller.Body() || Duration <= 0) return TweenState::STARTED;
-  const TSVector step = orignalPos + originDir * GetCurrnetDistance(time) - caller.Position();
+  const TSVector step = start + direction * DistanceAfter(time) - caller.Position();
   constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
   caller.SetPosition(caller.Position() + MoveUtil::GetMoveDelta(caller, caller.Position(), step, walls));
   return TweenState::STARTED;

@@ -4,15 +4,16 @@
 #include "battle/skill/skill_action.h"
 #include "battle/skill/skill_shape.h"
 
-// An area that moves with the caller and hurts the enemies in it. Melee weapons also use this action, for each hit of a
-// swing: they set the fields, and call Start() and Stop().
+// An area that moves with the caller and hurts the enemies in it. Melee weapons use this action for each hit of a
+// swing: they set the fields, and call Start() and Stop(). In a skill's file, the action only names an effect. So its
+// area is no larger than a point, and hurts the first enemy that touches the middle of the hero.
 class SkillHitAction : public SkillAction {
  public:
   SkillHitAction() = default;
   explicit SkillHitAction(const QVSkillEditor::SkillAction& record);
 
-  TSVector offsetPos;  // of the area from the caller: right, up, forward
-  TSVector center;     // of its body from there
+  TSVector offsetPos;  // of the area, from the caller: right, up, forward
+  TSVector center;     // of its body, from there
   SkillShape skillShape;
   int FxID = 0;                        // the effect that shows the area
   std::string hitEffectName;           // the path of that effect
@@ -20,20 +21,21 @@ class SkillHitAction : public SkillAction {
   int hittedFxID = 0;                  // the effect on an enemy that is hit. 0: the usual one
   int DebuffID = 0, CritDebuffID = 0;  // buffs for enemies that are hit, and that are hit critically. 0: none
   int TargetMask = 0;                  // whom a circle or a sector hurts: bits of EffectEntity::Target
+  bool ResistBullet = false;           // enemy bullets can't pass the area
   bool ReboundBullet = false;          // enemy bullets fly back
   bool ThroughEntity = false;          // the area hurts more than one enemy
 
   bool AutoRelease = false;  // only tests read it
 
-  void Start(Entity& caller) { OnStart(caller, nullptr, 0); }
-  void Stop(Entity& caller) { OnStop(caller, nullptr, 0); }
+  void Start(Entity& caller) { OnStart(caller); }
+  void Stop(Entity& caller) { OnStop(caller); }
 
  protected:
-  void OnStart(Entity& caller, Skill* skill, FP time) override;
-  void OnStop(Entity& caller, Skill* skill, FP time) override;
+  void OnStart(Entity& caller) override;
+  void OnStop(Entity& caller) override;
 
  private:
-  Ref<EffectEntity> mEffEnt;  // the area, while it lasts
+  Ref<EffectEntity> area;  // null: not there now
 };
 
 // Bullets that come from the sky, one after the other. Each bullet flies to the monster that is the nearest to the
@@ -43,10 +45,10 @@ class CallBulletAction : public SkillAction {
   explicit CallBulletAction(const QVSkillEditor::SkillAction& record);
 
  protected:
-  void OnStart(Entity& caller, Skill* skill, FP time) override;
+  void OnStart(Entity& caller) override;
 
  private:
-  void Shoot(Entity& caller, TSVector origin) const;
+  void Shoot(Entity& caller, TSVector sky) const;
   TSVector FindTargetPos(Entity& caller) const;
   int BulletNum = 0, BulletID = 0;
   FP BulletInterval;  // s
@@ -59,7 +61,7 @@ class AddBuffAction : public SkillAction {
   explicit AddBuffAction(const QVSkillEditor::SkillAction& record);
 
  protected:
-  void OnStart(Entity& caller, Skill* skill, FP time) override;
+  void OnStart(Entity& caller) override;
 
  private:
   int buffID = 0;
@@ -72,28 +74,28 @@ class RangeHatredAction : public SkillAction {
   explicit RangeHatredAction(const QVSkillEditor::SkillAction& record);
 
  protected:
-  void OnStart(Entity& caller, Skill* skill, FP time) override;
-  TweenState OnUpdate(Entity& caller, Skill* skill, FP time) override;
-  void OnStop(Entity& caller, Skill* skill, FP time) override;
+  void OnStart(Entity& caller) override;
+  TweenState OnUpdate(Entity& caller, FP time) override;
+  void OnStop(Entity& caller) override;
 
  private:
-  FP Radius;
-  int TargetFxID = 0;                   // shown on the monsters
-  TSVector CenterPos;                   // where they walk to
-  std::vector<Ref<Entity>> TargetList;  // the monsters that are lured now
+  FP radius;
+  int effectID = 0;                // shown on the monsters. 0: none
+  TSVector center;                 // where they walk to
+  std::vector<Ref<Entity>> lured;  // the monsters that are lured now
 };
 
 // The caller runs straight ahead, through everything but walls and rocks. He starts slowly and gets faster.
 class ChargeAction : public SkillAction {
  public:
   explicit ChargeAction(const QVSkillEditor::SkillAction& record);
-  FP GetCurrnetDistance(FP time) const;  // from the start of the run, after so many seconds
 
  protected:
-  void OnStart(Entity& caller, Skill* skill, FP time) override;
-  TweenState OnUpdate(Entity& caller, Skill* skill, FP time) override;
+  void OnStart(Entity& caller) override;
+  TweenState OnUpdate(Entity& caller, FP time) override;
 
  private:
-  FP distance;                     // of the whole run
-  TSVector orignalPos, originDir;  // where the run starts, and where to
+  FP DistanceAfter(FP time) const;  // from the start of the run, without walls
+  FP distance;                      // of the whole run
+  TSVector start, direction;
 };

@@ -19,51 +19,50 @@
 JumpAction::JumpAction(const ActionRecord& record) : SkillAction(record) {
   if (!HasArgs(record, 5)) return;
   distance = FloatArg(record, 2);
-  isFlash = IntArg(record, 4) > 0;
+  isInvisible = IntArg(record, 4) > 0;
 }
 
-void JumpAction::OnStart(Entity& caller, Skill*, FP) {
+void JumpAction::OnStart(Entity& caller) {
   caller.BlockMove(BlockReason::Jump);
-  originDir = caller.transform->Forward();
-  if (isFlash) caller.SetActive(false);
+  direction = caller.transform->Forward();
+  if (isInvisible) caller.SetActive(false);
 }
 
-TweenState JumpAction::OnUpdate(Entity& caller, Skill*, FP time) {
+TweenState JumpAction::OnUpdate(Entity& caller, FP time) {
   if (!CanAct(caller)) return TweenState::STOPED;  // he won't go on after a revival
   if (!caller.Body() || Duration <= 0) return TweenState::STARTED;
-  caller.SelfMoveBy(TSVector{originDir.x, 0, originDir.z} * GetCurrnetDistance(time),
-                    {.throughEntity = true, .slipping = false});
+  caller.SelfMoveBy(TSVector{direction.x, 0, direction.z} * StepAt(time), {.throughEntity = true, .slipping = false});
   if (caller.MoveComp) caller.MoveComp->InvokePlayerMove();
   return TweenState::STARTED;
 }
 
-void JumpAction::OnStop(Entity& caller, Skill*, FP) {
+void JumpAction::OnStop(Entity& caller) {
   caller.UnblockMove(BlockReason::Jump);
-  if (isFlash) caller.SetActive(true);
+  if (isInvisible) caller.SetActive(true);
 }
 
 // --- size
 
 DurationScaleAction::DurationScaleAction(const ActionRecord& record) : SkillAction(record) {
   if (!HasArgs(record, 2) || !CheckArg(IntArg(record, 1) > 0)) return;
-  Dur = ThousandthsArg(record, 0);
-  Scale = ThousandthsArg(record, 1);
+  growTime = ThousandthsArg(record, 0);
+  fullSize = ThousandthsArg(record, 1);
 }
 
-void DurationScaleAction::OnStart(Entity&, Skill*, FP) {
-  CurStartTime = TimerSystem::Get()->AliveTime();
-  ScaleChangeOver = false;
+void DurationScaleAction::OnStart(Entity&) {
+  beganAt = TimerSystem::Get()->AliveTime();
+  hasFullSize = false;
 }
 
-TweenState DurationScaleAction::OnUpdate(Entity& caller, Skill*, FP) {
-  if (ScaleChangeOver) return TweenState::STARTED;
-  const FP passed = TimerSystem::Get()->AliveTime() - CurStartTime;
-  ScaleChangeOver = passed >= Dur;
-  caller.SetScale(ScaleChangeOver ? Scale : 1 + (Scale - 1) * passed / Dur);
+TweenState DurationScaleAction::OnUpdate(Entity& caller, FP) {
+  if (hasFullSize) return TweenState::STARTED;
+  const FP passed = TimerSystem::Get()->AliveTime() - beganAt;
+  hasFullSize = passed >= growTime;
+  caller.SetScale(hasFullSize ? fullSize : 1 + (fullSize - 1) * passed / growTime);
   return TweenState::STARTED;
 }
 
-void DurationScaleAction::OnStop(Entity& caller, Skill*, FP) { caller.SetScale(1); }
+void DurationScaleAction::OnStop(Entity& caller) { caller.SetScale(1); }
 
 // --- weapon
 
@@ -72,33 +71,33 @@ ReplaceWeaponAction::ReplaceWeaponAction(const ActionRecord& record) : SkillActi
   const int id = IntArg(record, 0);
   const DataTableMgr& tables = DataTableMgr::Instance();
   const bool isWeapon = tables.Find<TWeapon_Remote>(id) || tables.Find<TWeapon_Near>(id);
-  if (CheckArg(isWeapon)) WeaponID = id;
+  if (CheckArg(isWeapon)) weaponID = id;
 }
 
-void ReplaceWeaponAction::OnStart(Entity& caller, Skill*, FP) {
-  if (WeaponID == 0 || !caller.WeaponComp || caller.WeaponComp->IsWeasponReplacing()) return;
-  caller.WeaponComp->TmpReplaceWeapon(WeaponID);
+void ReplaceWeaponAction::OnStart(Entity& caller) {
+  if (weaponID == 0 || !caller.WeaponComp || caller.WeaponComp->IsWeasponReplacing()) return;
+  caller.WeaponComp->TmpReplaceWeapon(weaponID);
   if (!caller.WeaponComp->IsWeasponReplacing()) return;  // a hero without a weapon gets none
-  Caller = Ref(&caller);
+  holder = Ref(&caller);
   if (CMapMgr* const map = CMapMgr::Get()) map->AddEvent(EntityEvent::BeKill, {this, &ReplaceWeaponAction::OnBeKill});
 }
 
 void ReplaceWeaponAction::OnBeKill(const std::string&, int, const EventArgs& args) {
-  if (Caller && !args.empty() && args[0].Entity<Entity>() == Caller.Get()) RestoreWeapon();
+  if (holder && !args.empty() && args[0].Entity<Entity>() == holder.Get()) RestoreWeapon();
 }
 
-void ReplaceWeaponAction::OnStop(Entity& caller, Skill*, FP) {
-  if (!Caller) return;
+void ReplaceWeaponAction::OnStop(Entity& caller) {
+  if (!holder) return;
   if (!caller.IsDisposed() && CanAct(caller)) caller.AnimComp->ForceState("Idle");
   RestoreWeapon();
 }
 
 void ReplaceWeaponAction::RestoreWeapon() {
-  const Ref<Entity> caller = std::exchange(Caller, nullptr);
+  const Ref<Entity> hero = std::exchange(holder, nullptr);
   if (CMapMgr* const map = CMapMgr::Get()) {
     map->RemoveEvent(EntityEvent::BeKill, {this, &ReplaceWeaponAction::OnBeKill});
   }
-  if (!caller->IsDisposed()) caller->WeaponComp->TmpResumeWeapon();  // a hero who has left has no weapons any more
+  if (!hero->IsDisposed()) hero->WeaponComp->TmpResumeWeapon();  // a hero who has left has no weapons any more
 }
 
 // --- looks
@@ -106,38 +105,38 @@ void ReplaceWeaponAction::RestoreWeapon() {
 PlayEffectAction::PlayEffectAction(const ActionRecord& record) : SkillAction(record) {
   if (!HasArgs(record, 4)) return;
   const int id = ParseInt(StringArg(record, 0)).value_or(0);
-  if (CheckArg(bool(CDTMgr::Instance().DT_Fx_Fx.GetItemByID(id)))) FxID = id;
+  if (CheckArg(bool(CDTMgr::Instance().DT_Fx_Fx.GetItemByID(id)))) effectID = id;
   offset = PositionArg(record, 2);
-  FollowTarget = IntArg(record, 3) > 0;
+  followsHero = IntArg(record, 3) > 0;
 }
 
-void PlayEffectAction::OnStart(Entity& caller, Skill*, FP) {
-  const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID);
+void PlayEffectAction::OnStart(Entity& caller) {
+  const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(effectID);
   if (!fx) return;
-  effectEntity = WorldMgr::Get()->CreateEffect({.pos = caller.Position(),
-                                                .rot = caller.transform->GetRotation(),
-                                                .offsetPos = offset,
-                                                .effPath = std::string(fx->sPath),
-                                                .caller = &caller,
-                                                .followTarget = FollowTarget,
-                                                .enableHurt = false});
-  if (fx->iScale >= 1) effectEntity->SetScale(FP(fx->iScale) / 1000);
+  effect = WorldMgr::Get()->CreateEffect({.pos = caller.Position(),
+                                          .rot = caller.transform->GetRotation(),
+                                          .offsetPos = offset,
+                                          .effPath = std::string(fx->sPath),
+                                          .caller = &caller,
+                                          .followTarget = followsHero,
+                                          .enableHurt = false});
+  if (fx->iScale >= 1) effect->SetScale(FP(fx->iScale) / 1000);
 }
 
-void PlayEffectAction::OnStop(Entity&, Skill*, FP) {
-  if (const auto effect = std::exchange(effectEntity, nullptr)) effect->RemoveFromWorld();
+void PlayEffectAction::OnStop(Entity&) {
+  if (const auto shown = std::exchange(effect, nullptr)) shown->RemoveFromWorld();
 }
 
 PlayModelAction::PlayModelAction(const ActionRecord& record) : SkillAction(record) {
-  if (HasArgs(record, 2)) actionName = StringArg(record, 0);
+  if (HasArgs(record, 2)) clip = StringArg(record, 0);
 }
 
-void PlayModelAction::OnStart(Entity& caller, Skill*, FP) {
-  if (!actionName.empty() && CanAct(caller)) caller.AnimComp->Play(actionName);
+void PlayModelAction::OnStart(Entity& caller) {
+  if (!clip.empty() && CanAct(caller)) caller.AnimComp->Play(clip);
 }
 
-void PlayModelAction::OnClean(Entity& caller, Skill*) {
-  if (actionName.empty() || caller.IsDisposed()) return;
+void PlayModelAction::EndClip(Entity& caller) {
+  if (clip.empty() || caller.IsDisposed()) return;
   if (CanAct(caller)) {
     caller.AnimComp->Play("Idle");
   } else {

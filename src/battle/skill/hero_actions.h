@@ -6,39 +6,41 @@
 #include "battle/world/event_mgr.h"
 
 // A dash ahead. Walls and rocks stop it, entities don't.
+//
+// An old rule, kept on purpose: the distance in the skill's file is only that of the last step. Each frame has a longer
+// step than the one before. So with a distance of 6 units and half a second, the hero gets 28 units far.
 class JumpAction : public SkillAction {
  public:
   explicit JumpAction(const QVSkillEditor::SkillAction& record);
-  // How far the hero moves in the frame at this time. The steps grow from frame to frame, and the last one is as long
-  // as `distance`. So he gets much farther than that: with 6 m in half a second, about 28 m.
-  FP GetCurrnetDistance(FP time) const { return distance / Duration * time; }
 
  protected:
-  void OnStart(Entity& caller, Skill* skill, FP time) override;
-  TweenState OnUpdate(Entity& caller, Skill* skill, FP time) override;
-  void OnStop(Entity& caller, Skill* skill, FP time) override;
+  void OnStart(Entity& caller) override;
+  TweenState OnUpdate(Entity& caller, FP time) override;
+  void OnStop(Entity& caller) override;
 
  private:
-  FP distance;           // of the last step
-  TSVector originDir;    // in which he looked at the start
-  bool isFlash = false;  // the hero is invisible during the dash
+  FP StepAt(FP time) const { return distance / Duration * time; }  // how far the hero moves in the frame at this time
+
+  FP distance;               // of the last step
+  TSVector direction;        // in which he looked at the start
+  bool isInvisible = false;  // during the dash
 };
 
-// The hero grows, and has his old size again at the end.
+// The hero grows, and has his usual size again at the end.
 class DurationScaleAction : public SkillAction {
  public:
   explicit DurationScaleAction(const QVSkillEditor::SkillAction& record);
 
  protected:
-  void OnStart(Entity& caller, Skill* skill, FP time) override;
-  TweenState OnUpdate(Entity& caller, Skill* skill, FP time) override;
-  void OnStop(Entity& caller, Skill* skill, FP time) override;
+  void OnStart(Entity& caller) override;
+  TweenState OnUpdate(Entity& caller, FP time) override;
+  void OnStop(Entity& caller) override;
 
  private:
-  FP Dur;                        // s until he has the full size
-  FP Scale = 1;                  // the full size
-  FP CurStartTime;               // by the world's time
-  bool ScaleChangeOver = false;  // he has the full size
+  FP growTime;               // s until he has the full size
+  FP fullSize = 1;           // in times of the usual one
+  FP beganAt;                // by the world's time
+  bool hasFullSize = false;  // now
 };
 
 // The hero fights with another weapon until the action ends, or until he dies.
@@ -47,14 +49,14 @@ class ReplaceWeaponAction : public SkillAction {
   explicit ReplaceWeaponAction(const QVSkillEditor::SkillAction& record);
 
  protected:
-  void OnStart(Entity& caller, Skill* skill, FP time) override;
-  void OnStop(Entity& caller, Skill* skill, FP time) override;
+  void OnStart(Entity& caller) override;
+  void OnStop(Entity& caller) override;
 
  private:
   void OnBeKill(const std::string& eventString, int nType, const EventArgs& args);
   void RestoreWeapon();
-  int WeaponID = 0;    // 0: the skill's file names no weapon
-  Ref<Entity> Caller;  // the hero, while he has the weapon of the skill. Otherwise null
+  int weaponID = 0;    // 0: the skill's file names no weapon
+  Ref<Entity> holder;  // the hero, while he has the weapon of the skill. Otherwise null
 };
 
 // Shows an effect on the hero.
@@ -63,14 +65,14 @@ class PlayEffectAction : public SkillAction {
   explicit PlayEffectAction(const QVSkillEditor::SkillAction& record);
 
  protected:
-  void OnStart(Entity& caller, Skill* skill, FP time) override;
-  void OnStop(Entity& caller, Skill* skill, FP time) override;
+  void OnStart(Entity& caller) override;
+  void OnStop(Entity& caller) override;
 
  private:
-  int FxID = 0;
-  TSVector offset;  // from the hero: right, up, forward. Only used if the effect follows him
-  bool FollowTarget = false;
-  Ref<EffectEntity> effectEntity;  // null: not shown now
+  int effectID = 0;
+  bool followsHero = false;
+  TSVector offset;           // with followsHero: from him, right, up, forward
+  Ref<EffectEntity> effect;  // null: not shown now
 };
 
 // The hero's figure plays a clip.
@@ -79,9 +81,11 @@ class PlayModelAction : public SkillAction {
   explicit PlayModelAction(const QVSkillEditor::SkillAction& record);
 
  protected:
-  void OnStart(Entity& caller, Skill* skill, FP time) override;
-  void OnClean(Entity& caller, Skill* skill) override;
+  void OnStart(Entity& caller) override;
+  void OnStop(Entity& caller) override { EndClip(caller); }
+  void OnCancel(Entity& caller) override { EndClip(caller); }
 
  private:
-  std::string actionName;
+  void EndClip(Entity& caller);
+  std::string clip;  // empty: the skill's file names none
 };

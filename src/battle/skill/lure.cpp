@@ -13,32 +13,32 @@
 
 RangeHatredAction::RangeHatredAction(const ActionRecord& record) : SkillAction(record) {
   if (!HasArgs(record, 2)) return;
-  Radius = ThousandthsArg(record, 0);
-  TargetFxID = IntArg(record, 1);
+  radius = ThousandthsArg(record, 0);
+  effectID = IntArg(record, 1);
 }
 
-void RangeHatredAction::OnStart(Entity& caller, Skill*, FP) { CenterPos = caller.Position(); }
+void RangeHatredAction::OnStart(Entity& caller) { center = caller.Position(); }
 
-TweenState RangeHatredAction::OnUpdate(Entity& caller, Skill*, FP) {
-  const auto monsters = WorldMgr::Get()->GetRoundMonstersByPos(CenterPos, Radius, &caller);
+TweenState RangeHatredAction::OnUpdate(Entity& caller, FP) {
+  const auto monsters = WorldMgr::Get()->GetRoundMonstersByPos(center, radius, &caller);
   const auto isIn = [](const auto& list, const auto& entity) { return std::ranges::find(list, entity) != list.end(); };
-  for (std::size_t i = TargetList.size(); i-- > 0;) {
-    const Ref<Entity> target = TargetList[i];
+  for (std::size_t i = lured.size(); i-- > 0;) {
+    const Ref<Entity> target = lured[i];
     if (isIn(monsters, target)) continue;
-    TargetList.erase(TargetList.begin() + std::ptrdiff_t(i));
+    lured.erase(lured.begin() + std::ptrdiff_t(i));
     if (!target->IsDisposed()) target->CancelHatred();
   }
   for (const auto& monster : monsters) {
     const bool isHidden = !monster->IsActive;  // with another behaviour, it would never appear again
-    if (monster->TypeEntity == ETypeEntity::Boss || isHidden || isIn(TargetList, monster)) continue;
-    monster->SetHatred(CenterPos, TargetFxID);
-    TargetList.push_back(monster);
+    if (monster->TypeEntity == ETypeEntity::Boss || isHidden || isIn(lured, monster)) continue;
+    monster->SetHatred(center, effectID);
+    lured.push_back(monster);
   }
   return TweenState::STARTED;
 }
 
-void RangeHatredAction::OnStop(Entity&, Skill*, FP) {
-  for (const auto& target : std::exchange(TargetList, {})) {
+void RangeHatredAction::OnStop(Entity&) {
+  for (const auto& target : std::exchange(lured, {})) {
     if (!target->IsDisposed()) target->CancelHatred();
   }
 }
@@ -52,7 +52,7 @@ void MonsterEntity::OnSetHatred(TSVector targetPos, int effID) {
   if (!BehaviorTree) return;
   constexpr int nearDistance = 1;
   const auto walk = Make<WalkToPlace>(*this, nearDistance, targetPos);
-  BehaviorTree->ReplaceRoot(Sequence({walk, PauseMs(10000)}));
+  BehaviorTree->ReplaceRoot(Sequence({walk, PauseMs(10000)}));  // again and again, until the lure ends
 }
 
 void MonsterEntity::OnCancelHatred() {

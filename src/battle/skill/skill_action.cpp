@@ -11,37 +11,35 @@ bool CanAct(const Entity& caller) { return !caller.IsDead() && !caller.IsDizzy()
 
 // --- the timeline
 
-void SkillTimeTween::Simulate(Entity& caller, Skill* skill, FP time) {
+void SkillStep::Simulate(Entity& caller, FP time) {
   if (state == TweenState::IDLE) {
     if (time < StartTime) return;
-    return caller.IsDead() ? CancelAction(caller, skill) : StartAction(caller, skill, time);
+    return caller.IsDead() ? CancelAction(caller) : StartAction(caller);
   }
   if (state != TweenState::STARTED) return;
-  const TweenState result = OnUpdate(caller, skill, time - StartTime);
+  const TweenState result = OnUpdate(caller, time - StartTime);
   const bool isTimeOver = Duration >= 0 && time >= StartTime + Duration;
-  if (result == TweenState::STOPED || isTimeOver) StopAction(caller, skill, time);
-  if (result == TweenState::CANCELED) CancelAction(caller, skill);
+  if (result == TweenState::STOPED || isTimeOver) StopAction(caller);
+  if (result == TweenState::CANCELED) CancelAction(caller);
 }
 
-void SkillTimeTween::StartAction(Entity& caller, Skill* skill, FP time) {
+void SkillStep::StartAction(Entity& caller) {
   state = TweenState::STARTED;
-  OnStart(caller, skill, time - StartTime);
+  OnStart(caller);
 }
-void SkillTimeTween::StopAction(Entity& caller, Skill* skill, FP time) {
+void SkillStep::StopAction(Entity& caller) {
   state = TweenState::STOPED;
-  OnStop(caller, skill, time - StartTime);
-  OnClean(caller, skill);
+  OnStop(caller);
 }
-void SkillTimeTween::CancelAction(Entity& caller, Skill* skill) {
+void SkillStep::CancelAction(Entity& caller) {
   state = TweenState::CANCELED;
-  OnCancel();
-  OnClean(caller, skill);
+  OnCancel(caller);
 }
 
 // --- actions from their records
 
 SkillAction::SkillAction(const ActionRecord& record) {
-  // Not FP(ms) / 1000, which rounds: this cuts the rest off.
+  // Cuts off what FP can't hold, while FP(ms) / 1000 would round. The times of emitters and particles are rounded.
   const auto seconds = [](int ms) { return FP::FromRaw(int64_t(double(ms) * 0.001 * 0x1p32)); };
   StartTime = seconds(record.StartTime);
   Duration = seconds(record.Duration);
@@ -49,7 +47,8 @@ SkillAction::SkillAction(const ActionRecord& record) {
 
 Ref<SkillAction> SkillAction::CreateSkillAction(const ActionRecord& record) {
   using ActionType = ActionRecord::ActionType;
-  // An action that does nothing. But the skill doesn't end before the action's time is over.
+  // An action that does nothing, but the skill doesn't end before the action's time is over. argCount: the arguments
+  // that the record should have.
   const auto createWaitAction = [&](std::size_t argCount) {
     HasArgs(record, argCount);  // only logs if arguments are missing
     return Make<SkillAction>(record);

@@ -1,4 +1,4 @@
-// The timed steps of an active skill.
+// The steps of an active skill.
 #pragma once
 
 #include <string>
@@ -10,39 +10,42 @@
 
 enum class TweenState { IDLE, STARTED, STOPED, CANCELED };
 
-// False: the caller of a skill is dead or stunned.
+// False: the hero with the skill is dead or stunned.
 bool CanAct(const Entity& caller);
 
-// A step of a skill, with a start and a duration. The skill calls Simulate() in each frame, with the time since the
-// skill was triggered. The step then starts, updates and stops itself.
-class SkillTimeTween : public ISystem {
+// A step of a skill: an action, an emitter of particles, or a particle. The caller is the hero with the skill.
+//
+// Simulate() is called in each frame, and calls the functions below when their time has come: OnStart() in the first
+// frame, OnUpdate() in each later one, and OnStop() at the end. It is an ISystem only because of the particles, which
+// the world ticks.
+class SkillStep : public ISystem {
  public:
   FP StartTime;      // s
   FP Duration = -1;  // s; below 0: it has no end by time
   TweenState state = TweenState::IDLE;
-  bool ResistBullet = false;  // enemy bullets can't pass the area of this step. Only SkillHitAction reads it
   bool IsRunning() const { return state == TweenState::STARTED; }
   bool IsOver() const { return state == TweenState::STOPED || state == TweenState::CANCELED; }
 
-  // The caller is the hero with the skill. The skill is null if the step belongs to a weapon.
-  virtual void Simulate(Entity& caller, Skill* skill, FP time);
-  virtual void Reset(Entity&, Skill*) { state = TweenState::IDLE; }  // the step can start again
-  void StartAction(Entity& caller, Skill* skill, FP time);
-  void StopAction(Entity& caller, Skill* skill, FP time);
-  void CancelAction(Entity& caller, Skill* skill);
+  void Simulate(Entity& caller, FP time);             // s since the skill was triggered
+  virtual void Reset() { state = TweenState::IDLE; }  // the step can start again
+  void StartAction(Entity& caller);
+  void StopAction(Entity& caller);
 
  protected:
-  // What the step does. The last argument is the time since StartTime.
-  virtual void OnStart(Entity&, Skill*, FP) {}
-  virtual TweenState OnUpdate(Entity&, Skill*, FP) { return TweenState::STARTED; }  // or an end: STOPED, CANCELED
-  virtual void OnStop(Entity&, Skill*, FP) {}
-  virtual void OnCancel() {}                // the hero was dead when the step should have started
-  virtual void OnClean(Entity&, Skill*) {}  // after OnStop() or OnCancel()
+  virtual void OnStart(Entity&) {}
+  // The argument is the time since StartTime. Returns STARTED to go on; STOPED or CANCELED end the step early.
+  virtual TweenState OnUpdate(Entity&, FP) { return TweenState::STARTED; }
+  virtual void OnStop(Entity&) {}
+  virtual void OnCancel(Entity&) {}  // in place of OnStart(), if the hero is dead by then
+
+ private:
+  void CancelAction(Entity& caller);
 };
+using SkillTimeTween = SkillStep;  // its name in the game
 
 // A step that does a single thing, such as a jump. Each type of action has its own class. A few types do nothing: they
 // are objects of this class, and only make the skill last longer.
-class SkillAction : public SkillTimeTween {
+class SkillAction : public SkillStep {
  public:
   SkillAction() = default;
   explicit SkillAction(const QVSkillEditor::SkillAction& record);

@@ -22,101 +22,108 @@ int ParseId(const auto& text) { return text ? ParseInt(*text).value_or(0) : 0; }
 
 // --- particles
 
-SkillParticle::SkillParticle(Ref<QVSkillEditor::SkillParticle> record, Entity& caller, Skill& skill,
+SkillParticle::SkillParticle(Ref<QVSkillEditor::SkillParticle> particle, Entity& caller, int targetMask,
                              TSVector emitterPos)
-    : skillParticleCfg(record),
-      SkillCaller(&caller),
-      Skiller(&skill),
-      FxID(ParseId(record->Effect)),
-      targetMask(skill.Cfg().TargetMask),
-      EmitterPos(emitterPos),
-      path(*record->Path),
-      actions(SkillAction::ParseSkillAction(record->Actions)) {
-  Duration = Seconds(record->Duration);
+    : record(particle),
+      hero(&caller),
+      effectOrBullet(ParseId(particle->Effect)),
+      targetMask(targetMask),
+      emitterPos(emitterPos),
+      path(*particle->Path),
+      actions(SkillAction::ParseSkillAction(particle->Actions)) {
+  Duration = Seconds(particle->Duration);
 }
 
 void SkillParticle::FrameTick() {
-  timePassed += LogicFrameDeltaFP;
-  Simulate(*SkillCaller, Skiller.Get(), timePassed);
+  age += LogicFrameDeltaFP;
+  Simulate(*hero, age);
 }
 
-void SkillParticle::OnStart(Entity& caller, Skill*, FP) {
-  const auto& cfg = *skillParticleCfg;
-  if (cfg.IsBullet) {
+void SkillParticle::OnStart(Entity& caller) {
+  if (record->IsBullet) {
     constexpr int critFac = 2;  // critical hits do twice the damage
-    caller.WeaponComp->CreateBulletByID(FxID, critFac, caller.Position());
-    return;
+    caller.WeaponComp->CreateBulletByID(effectOrBullet, critFac, caller.Position());
+  } else {
+    CreateArea(caller);
+    path.StartPath(*area);
   }
-  const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID);  // the emitter has checked that it exists
+}
+
+void SkillParticle::CreateArea(Entity& caller) {
+  const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(effectOrBullet);  // exists: the emitter has checked it
   const EffectShapeData shape(*row);
-  effectEntity = WorldMgr::Get()->CreateEffect({
-      .pos = EmitterPos + caller.GetOffsetPos(shape.offsetPos),
+  std::shared_ptr<IntervalCheckData> interval;  // null: the area acts only once
+  if (record->HurtInterval != 0) {
+    interval = std::make_shared<IntervalCheckData>();
+    interval->Enable = true;
+    interval->Interval = Seconds(record->HurtInterval);
+  }
+  area = WorldMgr::Get()->CreateEffect({
+      .pos = emitterPos + caller.GetOffsetPos(shape.offsetPos),
       .size = {shape.width, shape.height, shape.radius},
       .rot = caller.transform->GetRotation(),
       .effPath = std::string(row->sPath),
       .caller = &caller,
       .AutoDeletLogic = (Duration * 1000).Floor(),
-      .followTarget = cfg.FollowTarget,
-      .hittedFxID = ParseId(cfg.HitEffect),
+      .followTarget = record->FollowTarget,
+      .hittedFxID = ParseId(record->HitEffect),
       .shapeType = shape.shapeType,
-      .intervalData = cfg.HurtInterval != 0
-                          ? std::make_shared<IntervalCheckData>(IntervalCheckData{true, Seconds(cfg.HurtInterval)})
-                          : nullptr,
-      .buffs = cfg.HitBuffs ? std::make_shared<std::vector<int>>(*cfg.HitBuffs) : nullptr,
+      .intervalData = interval,
+      .buffs = record->HitBuffs ? std::make_shared<std::vector<int>>(*record->HitBuffs) : nullptr,
       .targetMask = targetMask,
       .resistBullet = row->iForceResistBullet >= 1,
-      .fxID = FxID,
+      .fxID = effectOrBullet,
       .reboundBullet = row->iReboundBullet >= 1,
   });
-  path.StartPath(*effectEntity);
 }
 
-TweenState SkillParticle::OnUpdate(Entity& caller, Skill* skill, FP time) {
+TweenState SkillParticle::OnUpdate(Entity& caller, FP time) {
   const FP progress = Duration > 0 ? time / Duration : FP(0);
-  if (effectEntity) path.UpdatePath(*effectEntity, progress);
-  for (const auto& action : actions) action->Simulate(caller, skill, time);
+  if (area) path.UpdatePath(*area, progress);
+  for (const auto& action : actions) action->Simulate(caller, time);
   return TweenState::STARTED;
 }
 
-void SkillParticle::OnStop(Entity& caller, Skill* skill, FP time) {
+void SkillParticle::OnStop(Entity& caller) {
   for (const auto& action : actions) {
-    if (action->IsRunning()) action->StopAction(caller, skill, time);
+    if (action->IsRunning()) action->StopAction(caller);
   }
-  if (const auto effect = std::exchange(effectEntity, nullptr)) effect->RemoveFromWorld();
+  if (const auto ended = std::exchange(area, nullptr)) ended->RemoveFromWorld();
   WorldMgr::Get()->UnRegisterSystem(*this);
 }
 
-void SkillParticle::OnCancel() { WorldMgr::Get()->UnRegisterSystem(*this); }
+void SkillParticle::OnCancel(Entity&) { WorldMgr::Get()->UnRegisterSystem(*this); }
 
 // --- emitters
 
-SkillParticleEmitter::SkillParticleEmitter(Ref<QVSkillEditor::SkillParticleEmitter> record)
-    : skillParticleEmitterCfg(record), particlesCfg(record->Particles) {
-  StartTime = Seconds(record->StartTime);
-  Duration = Seconds(record->Duration);
+SkillParticleEmitter::SkillParticleEmitter(Ref<QVSkillEditor::SkillParticleEmitter> emitter, int targetMask)
+    : record(emitter), targetMask(targetMask), waiting(emitter->Particles) {
+  StartTime = Seconds(emitter->StartTime);
+  Duration = Seconds(emitter->Duration);
 }
 
-TSVector SkillParticleEmitter::EmitterPosition() const { return ToUnits(skillParticleEmitterCfg->EmitterPosition); }
-
-void SkillParticleEmitter::Reset(Entity& caller, Skill* skill) {
-  SkillTimeTween::Reset(caller, skill);
-  particlesCfg = skillParticleEmitterCfg->Particles;
+void SkillParticleEmitter::Reset() {
+  SkillStep::Reset();
+  waiting = record->Particles;
 }
 
-TweenState SkillParticleEmitter::OnUpdate(Entity& caller, Skill* skill, FP time) {
-  const TSVector origin = caller.Position() + caller.GetOffsetPos(EmitterPosition());
-  for (std::size_t i = particlesCfg.size(); i-- > 0;) {  // of several that are due, the last one starts first
-    const auto record = particlesCfg[i];
-    const bool isDue = !record || Seconds(record->StartTime) < time;  // a missing record is removed, too
+TweenState SkillParticleEmitter::OnUpdate(Entity& caller, FP time) {
+  for (std::size_t i = waiting.size(); i-- > 0;) {  // of several that are due, the last one starts first
+    const auto particle = waiting[i];
+    const bool isDue = !particle || Seconds(particle->StartTime) < time;  // null: the file is damaged
     if (!isDue) continue;
-    particlesCfg.erase(particlesCfg.begin() + std::ptrdiff_t(i));
-    if (!record || !record->Path) {
-      Diagnostic::Error("skillParticle path is null");
-    } else if (!record->IsBullet && !CDTMgr::Instance().DT_Fx_Fx.GetItemByID(ParseId(record->Effect))) {
-      Diagnostic::Error("a skill's particle names no effect: {0}", record->Effect.value_or(""));
-    } else {
-      WorldMgr::Get()->RegisterSystem(Make<SkillParticle>(record, caller, *skill, origin));
-    }
+    waiting.erase(waiting.begin() + std::ptrdiff_t(i));
+    Release(caller, particle);
   }
-  return particlesCfg.empty() ? TweenState::STOPED : TweenState::STARTED;
+  return waiting.empty() ? TweenState::STOPED : TweenState::STARTED;
+}
+
+void SkillParticleEmitter::Release(Entity& caller, Ref<QVSkillEditor::SkillParticle> particle) const {
+  if (!particle || !particle->Path) return Diagnostic::Error("skillParticle path is null");
+  const bool hasEffect = bool(CDTMgr::Instance().DT_Fx_Fx.GetItemByID(ParseId(particle->Effect)));
+  if (!particle->IsBullet && !hasEffect) {
+    return Diagnostic::Error("a skill's particle names no effect: {0}", particle->Effect.value_or(""));
+  }
+  const TSVector position = caller.Position() + caller.GetOffsetPos(ToUnits(record->EmitterPosition));
+  WorldMgr::Get()->RegisterSystem(Make<SkillParticle>(particle, caller, targetMask, position));
 }

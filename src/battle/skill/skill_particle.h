@@ -1,5 +1,4 @@
-// The particles of an active skill: areas that move along a path, and bullets. The skill's emitters release them. A
-// particle goes on after the end of its skill.
+// The particles of an active skill: areas that move along a path, and bullets. The skill's emitters release them.
 #pragma once
 
 #include <vector>
@@ -7,41 +6,46 @@
 #include "battle/skill/skill_action.h"
 #include "battle/skill/skill_path.h"
 
-class SkillParticle : public SkillTimeTween {
+// The world ticks a particle from its release on. So it also goes on after the end of its skill.
+class SkillParticle : public SkillStep {
  public:
-  SkillParticle(Ref<QVSkillEditor::SkillParticle> record, Entity& caller, Skill& skill, TSVector emitterPos);
+  // targetMask: whom its area hurts, bits of EffectEntity::Target. emitterPos: in the world.
+  SkillParticle(Ref<QVSkillEditor::SkillParticle> record, Entity& caller, int targetMask, TSVector emitterPos);
   void FrameTick() override;
 
  protected:
-  void OnStart(Entity& caller, Skill* skill, FP time) override;
-  TweenState OnUpdate(Entity& caller, Skill* skill, FP time) override;
-  void OnStop(Entity& caller, Skill* skill, FP time) override;
-  void OnCancel() override;
+  void OnStart(Entity& caller) override;
+  TweenState OnUpdate(Entity& caller, FP time) override;
+  void OnStop(Entity& caller) override;
+  void OnCancel(Entity& caller) override;
 
  private:
-  const Ref<QVSkillEditor::SkillParticle> skillParticleCfg;
-  const Ref<Entity> SkillCaller;  // the hero
-  const Ref<Skill> Skiller;
-  const int FxID;             // the effect of the area, or the id of the bullet
-  const int targetMask;       // whom the area hurts: bits of EffectEntity::Target
-  const TSVector EmitterPos;  // in the world, when the particle was released
+  void CreateArea(Entity& caller);
+
+  const Ref<QVSkillEditor::SkillParticle> record;
+  const Ref<Entity> hero;
+  const int effectOrBullet;  // the id of its area's effect, or of the bullet
+  const int targetMask;
+  const TSVector emitterPos;
   SkillPath path;
   std::vector<Ref<SkillAction>> actions;  // done during the particle's life
-  Ref<EffectEntity> effectEntity;         // the area. Null: the particle is a bullet, or doesn't run
-  FP timePassed;                          // s since the release
+  Ref<EffectEntity> area;                 // null: the particle is a bullet, or doesn't run
+  FP age;                                 // s since the release
 };
 
 // Releases the particles of its record, each at its own time.
-class SkillParticleEmitter : public SkillTimeTween {
+class SkillParticleEmitter : public SkillStep {
  public:
-  explicit SkillParticleEmitter(Ref<QVSkillEditor::SkillParticleEmitter> record);
-  void Reset(Entity& caller, Skill* skill) override;
-  TSVector EmitterPosition() const;  // from the caller: right, up, forward
+  SkillParticleEmitter(Ref<QVSkillEditor::SkillParticleEmitter> record, int targetMask);  // of its particles
+  void Reset() override;
 
  protected:
-  TweenState OnUpdate(Entity& caller, Skill* skill, FP time) override;
+  TweenState OnUpdate(Entity& caller, FP time) override;
 
  private:
-  const Ref<QVSkillEditor::SkillParticleEmitter> skillParticleEmitterCfg;
-  std::vector<Ref<QVSkillEditor::SkillParticle>> particlesCfg;  // not released yet
+  void Release(Entity& caller, Ref<QVSkillEditor::SkillParticle> particle) const;
+
+  const Ref<QVSkillEditor::SkillParticleEmitter> record;
+  const int targetMask;
+  std::vector<Ref<QVSkillEditor::SkillParticle>> waiting;  // not released yet
 };

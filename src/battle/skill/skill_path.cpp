@@ -10,7 +10,7 @@ namespace {
 
 using PathType = QVSkillEditor::SkillPath::PathType;
 
-// Cuts the result off, while the positions of emitters are rounded. A number that is too large becomes 0.
+// Cuts off what FP can't hold, while the positions of emitters are rounded. A number that is too large becomes 0.
 FP FromThousandths(float value) {
   const double raw = double(value) * 0.001 * 0x1p32;
   return std::abs(raw) < 0x1p63 ? FP::FromRaw(int64_t(raw)) : FP(0);
@@ -57,20 +57,20 @@ SkillPath::SkillPath(const QVSkillEditor::SkillPath& record) : pathType(record.p
 
 void SkillPath::StartPath(EffectEntity& particle) {
   if (pathType == PathType::LINE || pathType == PathType::FIXED_POSITION) particle.SetPosition(startPos);
-  origPos = particle.Position();
-  orignalDir = particle.transform->Forward();
+  firstPosition = particle.Position();
+  firstDirection = particle.transform->Forward();
 }
 
 void SkillPath::UpdatePath(EffectEntity& particle, FP progress) {
   if (pathType == PathType::LINE) {
-    // The particle reaches endPos after a tenth of its time, and flies on.
-    particle.SetPosition(origPos + (endPos - startPos) * progress * 10);
+    // An old rule, kept on purpose: the particle reaches endPos after a tenth of its time, and flies on.
+    particle.SetPosition(firstPosition + (endPos - startPos) * progress * 10);
     Face(particle, endPos - startPos);
   } else if (pathType == PathType::HELIX) {
     // A spiral: the particle goes once around the place of its start, and gets closer and closer to it.
-    const TSVector turned = Rotation::Euler(0, progress * 360, 0) * orignalDir;
+    const TSVector turned = Rotation::Euler(0, progress * 360, 0) * firstDirection;
     const TSVector outward = TSVector{turned.x, 0, turned.z}.Normalized();
-    particle.SetPosition(origPos + outward * (1 - progress) * radius);
+    particle.SetPosition(firstPosition + outward * (1 - progress) * radius);
     Face(particle, outward);
   } else if (pathType == PathType::SCALE) {
     particle.transform->SetScale(TSVector::one * (fromScale + (toScale - fromScale) * progress));

@@ -13,8 +13,10 @@ class SkillPath {
 
  private:
   QVSkillEditor::SkillPath::PathType pathType;
-  TSVector startPos, endPos;     // LINE; FIXED_POSITION has no end
-  FP radius;                     // HELIX
-  FP fromScale, toScale;         // SCALE
-  TSVector origPos, orignalDir;  // place and direction of the particle at its start
+  TSVector startPos, endPos;  // of LINE; FIXED_POSITION has no end. In the world, wherever the hero is
+  FP radius;                  // of HELIX
+  FP fromScale, toScale;      // of SCALE
+
+  // --- the particle at its start
+  TSVector firstPosition, firstDirection;
 };

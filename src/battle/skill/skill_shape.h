@@ -10,7 +10,7 @@ namespace QVSkillEditor {
 struct SkillShapeNew;
 }
 
-// A sector has its radius in Width, and its angle in Height.
+// A sector has its radius in Width, and its angle in Height, since an area gets {Width, Height, Radius} as its size.
 struct SkillShape {
   ShapeType shapeType{};
   FP Width, Height, Radius;

@@ -16,62 +16,66 @@
 
 SummonedAssistAction::SummonedAssistAction(const ActionRecord& record) : SkillAction(record) {
   if (!HasArgs(record, 5)) return;
-  AssistID = IntArg(record, 0);
+  helperID = IntArg(record, 0);
   const int count = IntArg(record, 1);
-  SummonRadius = IntArg(record, 3) / 1000;
-  if (CheckArg(CMapMgr::IsAssist(AssistID) && count <= MaxPerAction)) SummonCnt = count;
+  radius = IntArg(record, 3) / 1000;  // rounded down
+  if (CheckArg(CMapMgr::IsAssist(helperID) && count <= MaxPerAction)) helperCount = count;
 }
 
-void SummonedAssistAction::OnStart(Entity& caller, Skill*, FP) {
+void SummonedAssistAction::OnStart(Entity& caller) {
   CMapMgr* const map = CMapMgr::Get();
   if (!map) return;
-  SummonedPosList.clear();
-  const TSVector start = caller.Position();
+  takenCells.clear();
+  const TSVector position = caller.Position();
   const Ref<CRoomInstance> room(BattleContext::Get().InBattle() ? map->GetCurRoomInstance() : nullptr);
-  if (room && room->IsPosInRoom(start)) return SummonToMonsters(caller, *room);
-  for (int i = 0; i < SummonCnt; ++i) {
+  if (room && room->IsPosInRoom(position)) return SummonToMonsters(caller, *room);
+  for (int i = 0; i < helperCount; ++i) {
     if (room) {
-      CallAssistByDir(caller, GetOffset(caller, i, 1));
+      constexpr int distance = 1;
+      SummonInPassage(caller, GetOffset(caller, i, distance));
     } else {
-      AddAssist(map->AddRoleToPos(AssistID, start + GetOffset(caller, i, SummonRadius), &caller));
+      AddHelper(map->AddRoleToPos(helperID, position + GetOffset(caller, i, radius), &caller));
     }
   }
 }
 
 void SummonedAssistAction::SummonToMonsters(Entity& caller, CRoomInstance& room) {
-  const TSVector start = caller.Position();
+  // --- the nearest monster first
+  const TSVector position = caller.Position();
   auto monsters = room.GetCurRoomMonsters();
-  std::ranges::sort(monsters, {},
-                    [&](const auto& monster) { return std::pair(monster->Position().DistanceTo(start), monster->ID); });
+  std::ranges::sort(monsters, {}, [&](const auto& monster) {
+    return std::pair(monster->Position().DistanceTo(position), monster->ID);
+  });
+
+  // --- of the free cells around a monster, the one that is nearest to the middle of the room
   const Vector2Int middle = room.GetCenterPos();
   const auto distanceToMiddle = [&](Vector2Int cell) {
     return std::abs(cell.x - middle.x) + std::abs(cell.y - middle.y);
   };
-  for (int i = 0; i < SummonCnt; ++i) {
+  for (int i = 0; i < helperCount; ++i) {
     std::vector<Vector2Int> freeCells;  // around the monster that this helper comes to
     if (i < std::ssize(monsters)) {
-      constexpr int radius = 2;  // cells
+      constexpr int cellsAround = 2;
       Vector2Int unused;
-      freeCells = room.GetNearEmptyList(monsters[std::size_t(i)]->Position(), unused, radius);
+      freeCells = room.GetNearEmptyList(monsters[std::size_t(i)]->Position(), unused, cellsAround);
     }
     if (freeCells.empty()) {
-      SummonAssistRound(caller, room);
+      SummonAroundHero(caller, room);
     } else {
-      SummonAssist(caller, room, *std::ranges::min_element(freeCells, {}, distanceToMiddle));
+      SummonToCell(caller, room, *std::ranges::min_element(freeCells, {}, distanceToMiddle));
     }
   }
 }
 
 // The helpers stand evenly around the hero. The first one is 60 degrees to the right of the direction in which he
 // looks.
-TSVector SummonedAssistAction::GetOffset(Entity& caller, int curIdx, FP range) const {
-  const int yaw = 360 / SummonCnt * curIdx + 60;
-  return caller.GetOffsetPos(Rotation::Euler(0, yaw, 0) * TSVector::forward * range);
+TSVector SummonedAssistAction::GetOffset(Entity& caller, int helper, FP distance) const {
+  const int yaw = 360 / helperCount * helper + 60;
+  return caller.GetOffsetPos(Rotation::Euler(0, yaw, 0) * TSVector::forward * distance);
 }
 
-// The helper appears one unit away from the hero. If a wall is there, the helper appears on the opposite side; between
-// two walls, in the hero's place.
-void SummonedAssistAction::CallAssistByDir(Entity& caller, TSVector dir) {
+// If there is a wall, the helper appears on the opposite side of the hero. Between two walls, it appears in his place.
+void SummonedAssistAction::SummonInPassage(Entity& caller, TSVector offset) {
   const TSVector from = caller.Position();
   const auto isBlocked = [&](TSVector direction) {
     constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
@@ -79,37 +83,37 @@ void SummonedAssistAction::CallAssistByDir(Entity& caller, TSVector dir) {
     const auto hits = WorldMgr::Get()->PhysicsMgr().RaycastAll(from, direction, reach, walls, &caller);
     return std::ranges::any_of(hits, [](const auto& hit) { return hit.distance > 0; });
   };
-  const TSVector step = !isBlocked(dir) ? dir : !isBlocked(-dir) ? -dir : TSVector::zero;
-  AddAssist(CMapMgr::Get()->AddRoleToPos(AssistID, from + step, &caller));
+  if (isBlocked(offset)) offset = isBlocked(-offset) ? TSVector::zero : -offset;
+  AddHelper(CMapMgr::Get()->AddRoleToPos(helperID, from + offset, &caller));
 }
 
-void SummonedAssistAction::SummonAssistRound(Entity& caller, CRoomInstance& room) {
+void SummonedAssistAction::SummonAroundHero(Entity& caller, CRoomInstance& room) {
   const TSVector center = caller.Position();
-  constexpr int distanceToWall = 2;  // cells. Only the first draw respects it
-  Vector2Int cell = room.RandomItemSide(center, SummonRadius, distanceToWall);
-  const auto isTaken = [&] { return std::ranges::find(SummonedPosList, cell) != SummonedPosList.end(); };
+  constexpr int distanceToWall = 2;  // cells. An old rule, kept on purpose: the other draws ignore it
+  Vector2Int cell = room.RandomItemSide(center, radius, distanceToWall);
+  const auto isTaken = [&] { return std::ranges::find(takenCells, cell) != takenCells.end(); };
   constexpr int maxRetries = 10;  // then two helpers share the cell
-  for (int retry = 0; retry < maxRetries && isTaken(); ++retry) cell = room.RandomItemSide(center, SummonRadius, 0);
-  SummonAssist(caller, room, cell);
+  for (int retry = 0; retry < maxRetries && isTaken(); ++retry) cell = room.RandomItemSide(center, radius, 0);
+  SummonToCell(caller, room, cell);
 }
 
-void SummonedAssistAction::SummonAssist(Entity& caller, CRoomInstance& room, Vector2Int cell) {
-  SummonedPosList.push_back(cell);
-  AddAssist(room.AddRoleToRoom(AssistID, cell, &caller));
+void SummonedAssistAction::SummonToCell(Entity& caller, CRoomInstance& room, Vector2Int cell) {
+  takenCells.push_back(cell);
+  AddHelper(room.AddRoleToRoom(helperID, cell, &caller));
 }
 
-void SummonedAssistAction::AddAssist(Ref<AssistCalledEntity> assist) {
+void SummonedAssistAction::AddHelper(Ref<AssistCalledEntity> helper) {
   constexpr int arrivalFx = 7000007;
-  if (auto effect = assist->CreatePureEffectByID(arrivalFx, Rotation::identity, {})) {
-    mAppearEffList.push_back(std::move(effect));
+  if (auto effect = helper->CreatePureEffectByID(arrivalFx, Rotation::identity, {})) {
+    arrivalEffects.push_back(std::move(effect));
   }
-  mAssistEntList.push_back(std::move(assist));
+  helpers.push_back(std::move(helper));
 }
 
-void SummonedAssistAction::OnStop(Entity& caller, Skill*, FP) {
-  for (const auto& effect : std::exchange(mAppearEffList, {})) caller.DisposeEffect(effect.Get());
-  const auto assists = std::exchange(mAssistEntList, {});
+void SummonedAssistAction::OnStop(Entity& caller) {
+  for (const auto& effect : std::exchange(arrivalEffects, {})) caller.DisposeEffect(effect.Get());
+  const auto leaving = std::exchange(helpers, {});
   if (!TimerSystem::Get()) return;  // the world ends, and removes the helpers
   constexpr int departureFx = 7000008;
-  for (const auto& assist : assists) assist->Leave(departureFx);
+  for (const auto& helper : leaving) helper->Leave(departureFx);
 }

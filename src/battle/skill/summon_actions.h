@@ -8,27 +8,32 @@ class AssistCalledEntity;
 class CMapMgr;
 class CRoomInstance;
 
-// Each helper appears next to a monster of the room, the first one next to the nearest monster. If there are more
-// helpers than monsters, the others appear around the hero. So do all of them if he isn't in the current room.
+// In a fight, each helper appears next to a monster of the room, the first one next to the nearest monster. If there
+// are more helpers than monsters, the others appear around the hero. So do all of them if he is in a passage or in the
+// town.
 class SummonedAssistAction : public SkillAction {
  public:
   explicit SummonedAssistAction(const QVSkillEditor::SkillAction& record);
 
  protected:
-  void OnStart(Entity& caller, Skill* skill, FP time) override;
-  void OnStop(Entity& caller, Skill* skill, FP time) override;
+  void OnStart(Entity& caller) override;
+  void OnStop(Entity& caller) override;
 
  private:
-  TSVector GetOffset(Entity& caller, int curIdx, FP range) const;
+  // --- in a room
   void SummonToMonsters(Entity& caller, CRoomInstance& room);
-  void CallAssistByDir(Entity& caller, TSVector dir);  // for a hero outside of the room, for example in a passage
-  void SummonAssistRound(Entity& caller, CRoomInstance& room);  // in a random cell around the hero
-  void SummonAssist(Entity& caller, CRoomInstance& room, Vector2Int cell);
-  void AddAssist(Ref<AssistCalledEntity> assist);
+  void SummonAroundHero(Entity& caller, CRoomInstance& room);  // one helper, in a random cell
+  void SummonToCell(Entity& caller, CRoomInstance& room, Vector2Int cell);
 
-  int AssistID = 0, SummonCnt = 0;
-  int SummonRadius = 0;                     // around the hero: in units, or in cells if he is in a room
-  std::vector<Vector2Int> SummonedPosList;  // cells in which a helper has appeared
-  std::vector<Ref<EffectEntity>> mAppearEffList;
-  std::vector<Ref<AssistCalledEntity>> mAssistEntList;
+  // --- elsewhere
+  TSVector GetOffset(Entity& caller, int helper, FP distance) const;  // of a helper from the hero. helper: from 0 on
+  void SummonInPassage(Entity& caller, TSVector offset);
+
+  void AddHelper(Ref<AssistCalledEntity> helper);  // with the effect of its arrival
+
+  int helperID = 0, helperCount = 0;
+  int radius = 0;                      // around the hero: in cells if he is in a room, in units if he is in the town
+  std::vector<Vector2Int> takenCells;  // in which a helper has appeared
+  std::vector<Ref<EffectEntity>> arrivalEffects;
+  std::vector<Ref<AssistCalledEntity>> helpers;
 };

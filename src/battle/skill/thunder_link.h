@@ -23,15 +23,15 @@ class ThunderLinkAction : public SkillAction {
   explicit ThunderLinkAction(const QVSkillEditor::SkillAction& record);
 
  protected:
-  TweenState OnUpdate(Entity& caller, Skill* skill, FP time) override;
-  void OnStop(Entity& caller, Skill* skill, FP time) override;
+  TweenState OnUpdate(Entity& caller, FP time) override;
+  void OnStop(Entity& caller) override;
 
  private:
   void TrigHurts(Entity& caller, const std::vector<Ref<Entity>>& targets);
-  FP Radius;
-  FP HurtInterval;  // s
-  int MaxTargetNum = 0;
-  int HurtNum = 0;                                // the attack value of a hit; 0: the hero's own
-  std::vector<Ref<EffectEntity>> LinkEffectList;  // the bolts of this frame
-  std::map<int, FP> HurtRecordDic;                // the time of the last hit, by the monster's run-time id
+  FP radius;
+  FP hurtInterval;  // s
+  int maxTargets = 0;
+  int attack = 0;                        // the attack value of a hit; 0: the hero's own
+  std::vector<Ref<EffectEntity>> bolts;  // of this frame
+  std::map<int, FP> lastHits;            // their times, by the run-time ids of the monsters
 };

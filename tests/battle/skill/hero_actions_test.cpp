@@ -23,7 +23,8 @@ constexpr int otherSkill = 10021;   // an active skill
 constexpr int shieldFx = 4000203;
 
 struct HeroActionsTest : ArenaTest {
-  HeroActionsTest() : ArenaTest("") {}
+  HeroActionsTest() : ArenaTest("") {}  // adds no rows to the data of the sample game
+
   // A skill that lasts 0.7 s, and changes all that an action can change.
   void StartSkillWithAllActions() {
     const auto record = Make<QVSkillEditor::Skill>();
@@ -129,7 +130,7 @@ TEST_F(HeroActionsTest, LogsOneErrorForAWrongArgumentAndDoesNothing) {
   for (const auto& [what, record] : cases) {
     ErrorLog log;
     const auto action = SkillAction::CreateSkillAction(*record);
-    for (int time = 0; time < 3; ++time) action->Simulate(Hero(), nullptr, time);
+    for (int time = 0; time < 3; ++time) action->Simulate(Hero(), time);
     EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error")) << what;
     EXPECT_EQ(HeldWeapon(), ownWeapon) << what;
   }
@@ -155,18 +156,18 @@ TEST_F(HeroActionsTest, JumpsFasterAndFasterAndInvisiblyUpToTheWall) {
   constexpr float distance = 0.5f;
   const auto jump = Create(Jump{.duration = eightFrames, .distance = distance, .isInvisible = true});
   const TSVector start = Hero().Position();
-  jump->Simulate(Hero(), nullptr, 0);
+  jump->Simulate(Hero(), 0);
   EXPECT_FALSE(Hero().IsActive);
   EXPECT_FALSE(Hero().AllowMove());
-  for (int frame = 1; frame <= 4; ++frame) jump->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
+  for (int frame = 1; frame <= 4; ++frame) jump->Simulate(Hero(), LogicFrameDeltaFP * frame);
   EXPECT_NEAR((Hero().Position() - start).z.ToFloat(), distance * (1 + 2 + 3 + 4) / 8, 0.001);
-  for (int frame = 5; !jump->IsOver(); ++frame) jump->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
+  for (int frame = 5; !jump->IsOver(); ++frame) jump->Simulate(Hero(), LogicFrameDeltaFP * frame);
   EXPECT_TRUE(Hero().IsActive);
   EXPECT_TRUE(Hero().AllowMove());
 
   const auto jumpBeyondTheWall = Create(Jump{.duration = eightFrames, .distance = 60});
   for (int frame = 0; !jumpBeyondTheWall->IsOver(); ++frame) {
-    jumpBeyondTheWall->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
+    jumpBeyondTheWall->Simulate(Hero(), LogicFrameDeltaFP * frame);
   }
   EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsPosInRoom(Hero().Position()));
 }
@@ -175,10 +176,10 @@ TEST_F(HeroActionsTest, LetsTheHeroWalkAgainIfHeDiesDuringAJump) {
   const auto jump = Create(Jump{.duration = 528});
   Hero().AnimComp->ForceState("Skill");  // a melee strike, which has stopped him before the jump
   Hero().BlockMove(BlockReason::MeleeStrike);
-  jump->Simulate(Hero(), nullptr, 0);
+  jump->Simulate(Hero(), 0);
   LevelRun::Kill(Hero());
   run.Step();
-  jump->Simulate(Hero(), nullptr, LogicFrameDeltaFP);
+  jump->Simulate(Hero(), LogicFrameDeltaFP);
   EXPECT_TRUE(jump->IsOver());
   EXPECT_TRUE(Hero().AllowMove());
 }
@@ -188,7 +189,7 @@ TEST_F(HeroActionsTest, LetsTheHeroGrowSlowlyAndShrinkAtOnce) {
   std::vector<float> sizes;
   for (int frame = 0; frame < 10; ++frame) {
     run.Take<LMEvent_ViewSetScale>();
-    grow->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
+    grow->Simulate(Hero(), LogicFrameDeltaFP * frame);
     run.Step();
     for (const auto& event : run.Take<LMEvent_ViewSetScale>()) sizes.push_back(event.Scale.ToFloat());
   }
@@ -215,7 +216,7 @@ TEST_F(HeroActionsTest, LinksTheNearestMonstersAndHurtsThemAtIntervals) {
     std::vector<int> found;
     for (int frame = 0; frame < frames; ++frame) {
       Heal(target);
-      link->Simulate(Hero(), nullptr, 0);
+      link->Simulate(Hero(), 0);
       if (LostHP(target) > 0) found.push_back(frame);
       EXPECT_LE(countBolts(), 2);
       run.Step();
@@ -233,7 +234,7 @@ TEST_F(HeroActionsTest, LinksTheNearestMonstersAndHurtsThemAtIntervals) {
   EXPECT_EQ(LostHP(*atTheRadius), 0);
 
   LevelRun::Kill(Hero());
-  link->Simulate(Hero(), nullptr, 0);
+  link->Simulate(Hero(), 0);
   EXPECT_TRUE(link->IsOver());
   EXPECT_EQ(countBolts(), 0);
 }
@@ -259,7 +260,7 @@ TEST_F(HeroActionsTest, LetsTheHeroAttackAgainAfterAClip) {
       for (int frame = 0; frame < waitFrames; ++frame) stepWithAttack();
       const auto clip = Create(PlayClip{.duration = 500, .clip = "Skill01"});
       for (int frame = 0; !clip->IsOver(); ++frame) {
-        clip->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
+        clip->Simulate(Hero(), LogicFrameDeltaFP * frame);
         stepWithAttack();
       }
       run.Step(600ms);  // until his last bullets have landed
@@ -294,7 +295,7 @@ TEST_F(SummonTest, CallsHelpersToTheNearestMonstersUntilTheSkillEnds) {
   near->RoomIndex = far->RoomIndex = room.index;
   const std::size_t effectsBefore = run.World().GetEntities<PureEffectEntity>().size();
 
-  summon->Simulate(Hero(), nullptr, 0);
+  summon->Simulate(Hero(), 0);
   run.Step();
   const auto places = HelperPositions();
   ASSERT_EQ(places.size(), helperCount);
@@ -306,13 +307,13 @@ TEST_F(SummonTest, CallsHelpersToTheNearestMonstersUntilTheSkillEnds) {
   const TSVector offset = places[2] - middle;
   EXPECT_EQ(Max(Abs(offset.x), Abs(offset.z)), 2);
 
-  summon->StopAction(Hero(), nullptr, 1);
+  summon->StopAction(Hero());
   run.Step(5);
   EXPECT_EQ(HelperPositions().size(), helperCount);  // they leave 0.8 s later
-  summon->StartAction(Hero(), nullptr, 1);           // the new helpers stay when the old ones leave
+  summon->StartAction(Hero());                       // the new helpers stay when the old ones leave
   run.Step(600ms);
   EXPECT_EQ(HelperPositions().size(), helperCount);
-  summon->StopAction(Hero(), nullptr, 1);
+  summon->StopAction(Hero());
   run.Step(3.9s);
   EXPECT_THAT(HelperPositions(), IsEmpty());
   EXPECT_EQ(run.World().GetEntities<PureEffectEntity>().size(), effectsBefore);
@@ -325,7 +326,7 @@ TEST_F(SummonTest, CallsHelpersAroundAHeroWhoIsOutsideOfTheRoom) {
   ASSERT_NE(otherRoom, rooms.end());
   const TSVector place = (*otherRoom)->GetRoomCenterWorldPos();
   Hero().SetPosition(place);
-  summon->Simulate(Hero(), nullptr, 0);
+  summon->Simulate(Hero(), 0);
   // One unit away from him, at 60, 180 and 300 degrees to the right of the direction in which he looks.
   const auto places = HelperPositions();
   ASSERT_EQ(places.size(), helperCount);
@@ -334,14 +335,14 @@ TEST_F(SummonTest, CallsHelpersAroundAHeroWhoIsOutsideOfTheRoom) {
   EXPECT_NEAR((places[0] - place).x.ToFloat(), sin60, 0.001);
   EXPECT_NEAR((places[1] - place).z.ToFloat(), -1, 0.001);
 
-  summon->StopAction(Hero(), nullptr, 1);
+  summon->StopAction(Hero());
   run.Step(1.3s);
   EXPECT_THAT(HelperPositions(), IsEmpty());
   constexpr int departureFx = 7000008;
   for (const auto* effect : run.World().GetEntities<PureEffectEntity>()) EXPECT_NE(effect->FxID, departureFx);
 
   Hero().SelfMoveBy({20, 0, 0}, {.throughEntity = true, .slipping = false});  // to the wall on the right
-  summon->StartAction(Hero(), nullptr, 1);
+  summon->StartAction(Hero());
   const auto placesAtTheWall = HelperPositions();
   ASSERT_EQ(placesAtTheWall.size(), helperCount);
   EXPECT_NEAR((placesAtTheWall[0] - Hero().Position()).x.ToFloat(), -sin60, 0.001);  // the first helper is on his left

@@ -43,6 +43,9 @@ constexpr int smallBlast = 4000001, largeBlast = 4000002;  // effects
 struct SkillPartsTest : testing::Test {
   LevelRun run;
   SkillPartsTest() { run.EnterHall(); }
+  ~SkillPartsTest() override {
+    LoadSampleGame();
+  }  // the end of the battle needs all tables, not only those of the test
   Player& Hero() { return run.Hero(); }
   MonsterEntity& Dummy() { return *run.Map().GetRoomInsts()[1]->GetCurRoomMonsters()[0]; }
   static constexpr int64_t manyHP = 1'000'000;  // so that the dummy survives all hits
@@ -63,15 +66,15 @@ TEST_F(SkillPartsTest, ChargesFasterAndFasterUpToTheWall) {
   const auto charge = Create(Charge{.duration = 500, .distance = 4});
   Hero().SetPosition(Hero().Position() + TSVector{0, 0, 2});
   const TSVector start = Hero().Position(), ahead = Hero().transform->Forward();
-  charge->Simulate(Hero(), nullptr, 0);
-  charge->Simulate(Hero(), nullptr, 0.25_fp);
+  charge->Simulate(Hero(), 0);
+  charge->Simulate(Hero(), 0.25_fp);
   EXPECT_EQ(Hero().Position(), start + ahead);  // a quarter of the way in half of the time
-  charge->Simulate(Hero(), nullptr, 0.5_fp);
+  charge->Simulate(Hero(), 0.5_fp);
   EXPECT_EQ(Hero().Position(), start + ahead * 4);
   EXPECT_TRUE(charge->IsOver());
 
   const auto chargeBeyondTheWall = Create(Charge{.duration = 500, .distance = 60});
-  for (int frame = 0; frame < 9; ++frame) { chargeBeyondTheWall->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame); }
+  for (int frame = 0; frame < 9; ++frame) { chargeBeyondTheWall->Simulate(Hero(), LogicFrameDeltaFP * frame); }
   EXPECT_TRUE(run.Map().GetRoomInsts()[1]->IsPosInRoom(Hero().Position()));
 }
 
@@ -79,7 +82,7 @@ TEST_F(SkillPartsTest, CallsBulletsOneAfterTheOther) {
   constexpr int bulletID = 80001001;
   const auto call = Create(CallBullets{
       .duration = 1000, .count = 3, .bulletID = bulletID, .interval = 200, .searchRange = 30000, .defaultRange = 5000});
-  call->Simulate(Hero(), nullptr, 0);
+  call->Simulate(Hero(), 0);
   std::vector<int> framesWithBullet;
   for (int frame = 1; frame <= 10; ++frame) {
     run.Take<LMEvent_BindView>();
@@ -96,28 +99,28 @@ TEST_F(SkillPartsTest, LuresMonstersUntilTheyAreTooFarAwayOrTheActionEnds) {
   const auto lure = Create(Lure{.duration = -1, .radius = 3000, .effectID = smallBlast});
   const auto isLured = [&] { return bool(Dummy().HatredEff); };
   const TSVector inRange = Hero().Position() + TSVector{0, 0, 2}, outOfRange = Hero().Position() + TSVector{0, 0, 4};
-  lure->Simulate(Hero(), nullptr, 0);
+  lure->Simulate(Hero(), 0);
   Dummy().SetPosition(inRange);
   Dummy().SetHide(true);  // a boss has called it, and it hasn't appeared yet
-  lure->Simulate(Hero(), nullptr, 1);
+  lure->Simulate(Hero(), 1);
   EXPECT_FALSE(isLured());
   Dummy().SetHide(false);
-  lure->Simulate(Hero(), nullptr, 1);
+  lure->Simulate(Hero(), 1);
   EXPECT_TRUE(isLured());
   Dummy().SetPosition(outOfRange);
-  lure->Simulate(Hero(), nullptr, 2);
+  lure->Simulate(Hero(), 2);
   EXPECT_FALSE(isLured());
   Dummy().SetPosition(inRange);
-  lure->Simulate(Hero(), nullptr, 3);
+  lure->Simulate(Hero(), 3);
   EXPECT_TRUE(isLured());
-  lure->StopAction(Hero(), nullptr, 4);
+  lure->StopAction(Hero());
   EXPECT_FALSE(isLured());
 }
 
 TEST_F(SkillPartsTest, MovesAHitWithTheHeroAndHurtsTheFirstEnemyThatItTouches) {
   const auto hit = Create(Hit{.duration = 500, .effectID = smallBlast});
   StrengthenDummy();
-  hit->Simulate(Hero(), nullptr, 0);
+  hit->Simulate(Hero(), 0);
   run.Step(3);
   EXPECT_EQ(Dummy().HPValue(), manyHP);  // too far away
   int framesWithDamage = 0;
@@ -128,7 +131,7 @@ TEST_F(SkillPartsTest, MovesAHitWithTheHeroAndHurtsTheFirstEnemyThatItTouches) {
     framesWithDamage += Dummy().HPValue() < before;
   }
   EXPECT_EQ(framesWithDamage, 1);
-  hit->StopAction(Hero(), nullptr, 1);
+  hit->StopAction(Hero());
 }
 
 TEST_F(SkillPartsTest, LeavesOutActionsThatItDoesNotKnow) {
@@ -139,12 +142,12 @@ TEST_F(SkillPartsTest, LeavesOutActionsThatItDoesNotKnow) {
                                      AddBuff{.buffID = strong}.Record()});
   EXPECT_EQ(actions.size(), 2u);
   EXPECT_THAT(log.Take(), ElementsAre("【不支持的技能动作类型，待添加】"));  // "unsupported type of action"
-  actions[1]->Simulate(Hero(), nullptr, 0);
+  actions[1]->Simulate(Hero(), 0);
   EXPECT_TRUE(Hero().GetBuffByID(strong));
 
   SkillAction::CreateSkillAction(*MakeRecord(Type::RANGE_HATRED, 0, {}));
   EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error"));
-  Create(CallBullets{.count = 2'000'000'000})->Simulate(Hero(), nullptr, 0);
+  Create(CallBullets{.count = 2'000'000'000})->Simulate(Hero(), 0);
   EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error"));
 }
 
@@ -260,7 +263,6 @@ iFxID  sExtraParam
   const int64_t damageBehind = damageAt(-1);
   EXPECT_GT(damageBehind, 0);
   EXPECT_EQ(damageAt(1), 3 * damageBehind);
-  LoadSampleGame();
 }
 
 TEST_F(SkillPartsTest, TurnsBulletsBackOrRemovesThem) {
@@ -287,7 +289,6 @@ iWeaponID  sDistance  sSpeed  iAttack  iCanBeRebound  iCanBeResist
   run.Step(2);
   EXPECT_LT(bullet->moveDir.z, 0);  // it flew along +z
   EXPECT_TRUE(hitBullet(isRemoved)->IsRemoved());
-  LoadSampleGame();
 }
 
 // --- particles
@@ -351,15 +352,14 @@ Ref<SkillParticleEmitter> CreateEmitter(std::initializer_list<TimedEffect> effec
     particle->Path = Make<QVSkillEditor::SkillPath>();
     emitter->Particles.push_back(particle);
   }
-  return Make<SkillParticleEmitter>(emitter);
+  return Make<SkillParticleEmitter>(emitter, EffectEntity::Enemies);
 }
 
 TEST_F(SkillPartsTest, ReleasesTheParticlesThatAreDueTheLastOneFirst) {
   const auto emitter = CreateEmitter({{0, smallBlast}, {100, largeBlast}, {300, smallBlast}});
-  Skill& skill = *Hero().SkillComp->SkillList[0];
   const auto effectsInFrame = [&](int frame) {
     run.Take<LMEvent_BindEffView>();
-    emitter->Simulate(Hero(), &skill, LogicFrameDeltaFP * frame);
+    emitter->Simulate(Hero(), LogicFrameDeltaFP * frame);
     run.Step();
     std::vector<int> ids;
     for (const auto& event : run.Take<LMEvent_BindEffView>()) ids.push_back(event.Entity->FxID);
@@ -377,9 +377,7 @@ TEST_F(SkillPartsTest, ReleasesTheParticlesThatAreDueTheLastOneFirst) {
 
 TEST_F(SkillPartsTest, RemovesParticlesThatHaveNotStartedWhenTheHeroDies) {
   const auto emitter = CreateEmitter({{0, smallBlast}});
-  for (int frame = 1; frame < 3; ++frame) {
-    emitter->Simulate(Hero(), Hero().SkillComp->SkillList[0].Get(), LogicFrameDeltaFP * frame);
-  }
+  for (int frame = 1; frame < 3; ++frame) emitter->Simulate(Hero(), LogicFrameDeltaFP * frame);
   ASSERT_TRUE(run.World().GetSystem<SkillParticle>());
   LevelRun::Kill(Hero());
   run.Step();
@@ -447,7 +445,6 @@ iID  iSkillID  iMainSkillID  sAttributes
   EXPECT_EQ(attack(), before + 5 + 7);  // the sub-skill doesn't count twice
   skills.UnLoadAllSkills();
   EXPECT_EQ(attack(), before);
-  LoadSampleGame();
 }
 
 TEST_F(SkillPartsTest, UsesTheRestOfADamagedCell) {
@@ -464,7 +461,6 @@ iID  iSkillID  sAttributes          sBuffs
   EXPECT_THAT(log.Take(), ElementsAre("error get goods:Attack", "x is no whole number in the cell 5003|x"));
   Hero().RemovePassiveSkill(1);
   EXPECT_EQ(attack(), before);
-  LoadSampleGame();
 }
 
 // --- the offer after a level
@@ -507,7 +503,6 @@ TEST_F(SkillPartsTest, OffersNineSkillsWithTheFirstThreeOnDifferentWheels) {
     EXPECT_THAT((std::vector{offer[0], offer[4], offer[8]}), UnorderedElementsAre(1, 2, 3));
     for (const int other : {forOtherHero, afterSkill1, forBeginners}) EXPECT_THAT(offer, Not(Contains(other)));
   }
-  LoadSampleGame();
 }
 
 TEST_F(SkillPartsTest, OffersNoSkillThatTheHeroHas) {
@@ -520,7 +515,6 @@ TEST_F(SkillPartsTest, OffersNoSkillThatTheHeroHas) {
   EXPECT_THAT(offers.GetSkill9(), Not(Contains(1)));
   EXPECT_THAT(offers.GetSkill9(), Contains(afterSkill1));
   Hero().RemovePassiveSkill(1);
-  LoadSampleGame();
 }
 
 TEST_F(SkillPartsTest, DrawsByTheWeightsForBeginnersUpToTheirLevel) {
@@ -530,7 +524,6 @@ TEST_F(SkillPartsTest, DrawsByTheWeightsForBeginnersUpToTheirLevel) {
   ErrorLog log;
   EXPECT_THAT(offers.GetSkill9(), UnorderedElementsAre(1, 2, 4, 5, 6, 7, 8, forBeginners));
   EXPECT_THAT(log.Take(), ElementsAre("[CHeroSkillRandom] ReorderSkillList skillList cnt < 9, cnt = 8"));
-  LoadSampleGame();
 }
 
 // "1|5" is the weight 5 at level 1, which the hero has.
@@ -555,7 +548,6 @@ iID  iSkillID  iWeight  sSpecialWeight
 )");
   offers.Init(Hero());
   EXPECT_THAT(offers.GetSkill9(), UnorderedElementsAre(1, 2, 3));
-  LoadSampleGame();
 }
 
 // A hero may get skills before the first level, from his strength or his weapons.

@@ -293,15 +293,20 @@ TEST_F(SkillsTest, StartsUpdatesAndEndsStepsAtTheirTimes) {
   struct Step : SkillAction {
     std::string calls;
     TweenState result = TweenState::STARTED;
-    void OnStart(Entity&, Skill*, FP) override { calls += 's'; }
-    TweenState OnUpdate(Entity&, Skill*, FP) override { return calls += 'u', result; }
-    void OnStop(Entity&, Skill*, FP) override { calls += 'e'; }
-    void OnCancel() override { calls += 'c'; }
+    void OnStart(Entity&) override { calls += 's'; }
+    TweenState OnUpdate(Entity&, FP) override {
+      calls += 'u';
+      return result;
+    }
+    void OnStop(Entity&) override { calls += 'e'; }
+    void OnCancel(Entity&) override { calls += 'c'; }
   };
   const auto callsOf = [&](FP start, FP duration, TweenState resultOfUpdate) {
     const auto step = Make<Step>();
-    step->StartTime = start, step->Duration = duration, step->result = resultOfUpdate;
-    for (int i = 1; i <= 8; ++i) step->Simulate(run.Hero(), nullptr, FP(i) / 10);
+    step->StartTime = start;
+    step->Duration = duration;
+    step->result = resultOfUpdate;
+    for (int i = 1; i <= 8; ++i) step->Simulate(run.Hero(), FP(i) / 10);
     return step->calls;
   };
   EXPECT_EQ(callsOf(0.2_fp, 0, TweenState::STARTED), "sue");
