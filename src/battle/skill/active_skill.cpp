@@ -58,15 +58,20 @@ void Skill::TriggerSkill() {
   CDTimer = GetCDTotalTime();
   skillTimer = 0;
   state = SkillState::STARTED;
+
+  // --- the button
   if (EntCaster->IsSelf) {
     X2MBridge::Post(LMEvent_SkillStart{.Time = CfgOne->SkillTime.ToFloat()});
-    CDStarted = false;
-    NextCDStartTime = TimerSystem::Get()->AliveTime() + CfgOne->SkillTime;
+    timeToShowCooldown = TimerSystem::Get()->AliveTime() + CfgOne->SkillTime;
   }
+
+  // --- the animation state to which the hero returns in OnStop()
   AniFSMMachine_entity& machine = *EntCaster->AnimComp->AniFSMMachine;
-  const std::string_view stance = machine.CurStateName();
-  if (IsIdleOrRun(stance)) machine.SetHistoryState(stance);  // he returns to it in OnStop()
-  constexpr int thunderSkill = 10061;                        // using it counts for an achievement
+  const std::string_view current = machine.CurStateName();
+  if (IsIdleOrRun(current)) machine.SetHistoryState(current);
+
+  // --- an achievement
+  constexpr int thunderSkill = 10061;
   if (BattleContext::Get().InBattle() && CfgOne->Id == thunderSkill && EntCaster->IsSelf) {
     X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_USE_LSL_SKILL, 1);
   }
@@ -74,7 +79,7 @@ void Skill::TriggerSkill() {
 
 void Skill::FrameTick() {
   const Ref<Skill> keep(this);  // a step may give the hero another skill, which replaces this one
-  if (EntCaster->IsSelf) TickTriggerUI();
+  if (timeToShowCooldown && TimerSystem::Get()->AliveTime() >= *timeToShowCooldown) ShowCooldown(0);
   if (state == SkillState::STARTED) SimulateSteps();
   if (CDTimer >= 0) CDTimer -= LogicFrameDeltaFP;
 }
@@ -85,7 +90,8 @@ void Skill::SimulateSteps() {
   const auto simulate = [&](const auto& steps) {
     const auto list = steps;  // a copy, since CallDestroy() clears the list if the hero gets another skill
     for (const auto& step : list) {
-      if (step->IsOver() || state != SkillState::STARTED) continue;
+      const bool hasSkillEnded = state != SkillState::STARTED;  // by an earlier step of this frame
+      if (hasSkillEnded || step->IsOver()) continue;
       step->Simulate(*EntCaster, skillTimer);
       wereAllOver = false;
     }
@@ -122,13 +128,17 @@ void Skill::ResetSkill() {
 }
 
 void Skill::StopSkill() {
-  if (std::exchange(state, SkillState::STOPED) != SkillState::STARTED) return;
+  if (state != SkillState::STARTED) return;
+  state = SkillState::STOPED;
   StopSteps();
   OnStop();
 }
 
 void Skill::CallDestroy() {
-  if (std::exchange(state, SkillState::STOPED) == SkillState::STARTED) StopSteps();
+  if (state == SkillState::STARTED) {
+    state = SkillState::STOPED;
+    StopSteps();
+  }
   actions.clear();
   skillParticleEmitters.clear();
 }
@@ -137,26 +147,19 @@ void Skill::CallDestroy() {
 
 FP Skill::ShownCooldown() const { return GetCDTotalTime() - CfgOne->SkillTime; }
 
-void Skill::TickTriggerUI() {
-  if (!CDStarted && NextCDStartTime > 0 && TimerSystem::Get()->AliveTime() >= NextCDStartTime) {
-    SendSkillCDStart(ShownCooldown(), 0);
-  }
-}
-
-void Skill::SendSkillCDStart(FP duration, FP elapsed) {
-  CDStarted = true;
-  NextCDStartTime = 0;
-  X2MBridge::Post(LMEvent_SkillCDStart{.CDTime = duration.ToFloat(), .CurTime = elapsed.ToFloat()});
+void Skill::ShowCooldown(FP elapsed) {
+  timeToShowCooldown.reset();
+  X2MBridge::Post(LMEvent_SkillCDStart{.CDTime = ShownCooldown().ToFloat(), .CurTime = elapsed.ToFloat()});
 }
 
 void Skill::ChangeCDTimer(FP change) {
   CDTimer = Max(CDTimer + change, 0);
   if (!EntCaster->IsSelf) return;
   const FP shown = ShownCooldown();
-  const bool showsRun = !CDStarted && CDTimer > shown;  // the button goes on showing how long the skill runs
-  if (showsRun) {
-    NextCDStartTime = TimerSystem::Get()->AliveTime() + CDTimer - shown;
+  const bool goesOnShowingTheRun = timeToShowCooldown && CDTimer > shown;
+  if (goesOnShowingTheRun) {
+    timeToShowCooldown = TimerSystem::Get()->AliveTime() + CDTimer - shown;
   } else {
-    SendSkillCDStart(shown, shown - Min(CDTimer, shown));
+    ShowCooldown(shown - Min(CDTimer, shown));
   }
 }

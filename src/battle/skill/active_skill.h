@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "battle/skill/skill_action.h"
@@ -14,7 +15,7 @@ struct SkillCfgOne {
   int Id = 0;
   int TargetMask = 0;  // whom its particles hurt: bits of EffectEntity::Target
   FP SkillCD;          // s from the start of the skill until it can start again
-  FP SkillTime;        // s for which the button shows the skill as running
+  FP SkillTime;        // s for which the button shows the skill as running. The steps may take another time
   Ref<QVSkillEditor::Skill> SkillConfig;
 
   static std::shared_ptr<const SkillCfgOne> Load(int skillID);  // null: the file is missing or damaged
@@ -23,7 +24,7 @@ struct SkillCfgOne {
 enum class SkillState { IDLE, STARTED, STOPED };
 
 // The active skill of one hero. It has two kinds of steps: actions, and emitters of particles. Each step starts and
-// ends at its own time after the skill was triggered.
+// ends at its own time after the skill was triggered. The skill ends when all of them are over.
 class Skill : public BaseComponent {
  public:
   SkillState state = SkillState::IDLE;
@@ -32,20 +33,17 @@ class Skill : public BaseComponent {
   void InitByCfg(Entity& entity, std::shared_ptr<const SkillCfgOne> cfg);
   void TriggerSkill();            // does nothing while the skill runs, and during its cooldown
   void ResetSkill();              // stops the steps that run, and lets all steps start again
-  void StopSkill();               // ends the skill early. Does nothing if it doesn't run
+  void StopSkill();               // ends the skill early, if it runs
   void ChangeCDTimer(FP change);  // s. Below 0: the skill can start earlier
   FP GetCDTotalTime() const;      // s from one start to the next, with the hero's attributes
   const SkillCfgOne& Cfg() const { return *CfgOne; }
   void FrameTick() override;
-  void CallDestroy() override;
+  void CallDestroy() override;  // the hero loses the skill
 
  private:
   void SimulateSteps();
   void StopSteps();
   void OnStop();
-  FP ShownCooldown() const;
-  void TickTriggerUI();
-  void SendSkillCDStart(FP duration, FP elapsed);  // elapsed: how much of the duration is over
 
   std::shared_ptr<const SkillCfgOne> CfgOne;
   std::vector<Ref<SkillAction>> actions;
@@ -53,8 +51,9 @@ class Skill : public BaseComponent {
   FP skillTimer;                // s since the skill was triggered
   Entity* EntCaster = nullptr;  // owns this
 
-  // Only for the hero of this device's player. For SkillTime, the button shows that the skill runs. Then it shows the
-  // rest of the cooldown, which is ShownCooldown() long.
-  bool CDStarted = false;  // the button shows the cooldown
-  FP NextCDStartTime;      // when the button will begin to show it, by the world's time. 0: not planned
+  // --- the button, only for the hero of this device's player. For SkillTime, it shows that the skill runs, and then
+  // the rest of the cooldown
+  FP ShownCooldown() const;              // the whole cooldown without SkillTime
+  void ShowCooldown(FP elapsed);         // elapsed: how much of ShownCooldown() is over
+  std::optional<FP> timeToShowCooldown;  // by the world's time. Empty: the button doesn't show that the skill runs
 };
