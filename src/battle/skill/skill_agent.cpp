@@ -32,37 +32,38 @@ void CSkillAgent::AddSkillInternal(int skillId) {
   }
   InstallSkill(skillId);
   auto* const player = dynamic_cast<Player*>(mEntity);
-  if (player && player->IsSelf) player->ExcludeSkillInRandList(skillId);  // even if it wasn't installed
+  // From now on, he isn't offered the skill after a level, even if he lacks its main skill and so hasn't got it.
+  if (player && player->IsSelf) player->ExcludeSkillInRandList(skillId);
 }
 
 void CSkillAgent::InstallSkill(int skillId) {
   const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skillId);
   if (!row) return;
-  const int mainSkill = row->iMainSkillID;  // 0: none
-  const bool hasMainSkill = mainSkill == 0 || (mainSkill > 0 && GetSkillByID(mainSkill));
-  if (!hasMainSkill) return Diagnostic::Warn("[EntityBase] AddSkillInternal mainSkill not exist");
+  const bool isSubSkill = row->iMainSkillID != 0;
+  if (isSubSkill && !GetSkillByID(row->iMainSkillID)) {
+    return Diagnostic::Warn("[EntityBase] AddSkillInternal mainSkill not exist");
+  }
   if (const auto orphan = orphanedSkills.extract(skillId)) orphan.mapped()->UnLoad();  // otherwise it would work twice
-  const auto spell = Make<CSpell>(row, *mEntity);
-  spell->InstallEffects();
-  skillsList[skillId] = spell;
+  const auto skill = Make<CSpell>(row, *mEntity);
+  skill->InstallEffects();
+  skillsList[skillId] = skill;
   const std::lock_guard hold(lock);
   skillidList.push_back(skillId);
 }
 
 void CSkillAgent::RemoveSkill(int skillId) {
-  const auto found = skillsList.find(skillId);
-  if (found == skillsList.end()) return;
-  const Ref<CSpell> spell = found->second;
-  spell->UnLoad();
+  const Ref<CSpell> skill(GetSkillByID(skillId));
+  if (!skill) return;
+  skill->UnLoad();
   skillsList.erase(skillId);
   {
     const std::lock_guard hold(lock);
-    if (const auto id = std::ranges::find(skillidList, skillId); id != skillidList.end()) skillidList.erase(id);
+    std::erase(skillidList, skillId);
   }
-  RemoveSubSkillByMainSkillID(skillId);
+  OrphanSubSkills(skillId);
 }
 
-void CSkillAgent::RemoveSubSkillByMainSkillID(int mainSkillID) {
+void CSkillAgent::OrphanSubSkills(int mainSkillID) {
   const std::lock_guard hold(lock);
   std::erase_if(skillidList, [&](int id) {
     const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(id);
@@ -83,9 +84,8 @@ std::vector<int> CSkillAgent::GetShowSkillList() const {
 }
 
 void CSkillAgent::UnLoadAllSkills() {
-  const auto installed = std::exchange(skillsList, {});
-  for (const auto& [id, spell] : installed) spell->UnLoad();
-  for (const auto& [id, spell] : std::exchange(orphanedSkills, {})) spell->UnLoad();
+  for (const auto& [id, skill] : std::exchange(skillsList, {})) skill->UnLoad();
+  for (const auto& [id, skill] : std::exchange(orphanedSkills, {})) skill->UnLoad();
   ActiveSkillList.clear();
   const std::lock_guard hold(lock);
   skillidList.clear();

@@ -13,10 +13,10 @@ class CSkillAgent : public Object {
   void Init(Entity& entity) { mEntity = &entity; }
   void AddInitSkills();  // fills ActiveSkillList from the row of the character
 
-  // --- passive skills. A sub-skill extends another one, its main skill
+  // --- passive skills. A sub-skill extends another one, its main skill. Entity::AddPassiveSkill() calls these
   void AddSkillInternal(int skillId);  // a sub-skill is only added if the entity has its main skill
   void RemoveSkill(int skillId);
-  CSpell* GetSkillByID(int skillID) const;  // null: the entity doesn't have it
+  CSpell* GetSkillByID(int skillID) const;  // a CSpell is a passive skill. Null: the entity doesn't have it
   const std::vector<int>& GetSkillList() const { return skillidList; }
   std::vector<int> GetShowSkillList() const;  // those that the pause window shows. Any thread may call this
   void UnLoadAllSkills();
@@ -26,11 +26,13 @@ class CSkillAgent : public Object {
 
  private:
   void InstallSkill(int skillId);
-  void RemoveSubSkillByMainSkillID(int mainSkillID);
+  void OrphanSubSkills(int mainSkillID);
 
-  std::map<int, Ref<CSpell>> skillsList;      // the installed skills, by their id
-  std::map<int, Ref<CSpell>> orphanedSkills;  // sub-skills whose main skill was removed. They still work
-  std::vector<int> skillidList;               // the ids in skillsList, in the order in which they were added
-  mutable std::mutex lock;                    // guards skillidList, which a window reads on the main thread
-  Entity* mEntity = nullptr;                  // owns this
+  std::map<int, Ref<CSpell>> skillsList;  // by their id
+  // Sub-skills whose main skill was removed. An old rule, kept on purpose: the entity doesn't have them any more, but
+  // they still work.
+  std::map<int, Ref<CSpell>> orphanedSkills;
+  std::vector<int> skillidList;  // the ids in skillsList, in the order in which they were added
+  mutable std::mutex lock;       // guards skillidList, which a window reads on the main thread
+  Entity* mEntity = nullptr;     // owns this
 };

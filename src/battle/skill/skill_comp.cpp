@@ -1,5 +1,7 @@
 #include "battle/skill/skill_comp.h"
 
+#include <algorithm>
+
 #include "battle/entity/player.h"
 #include "battle/skill/skill_agent.h"
 #include "battle/weapon/weapon_comp.h"
@@ -14,44 +16,46 @@
 Player& SkillComp::GetPlayer() const { return dynamic_cast<Player&>(*mEntity); }
 
 void SkillComp::CallStart() {
-  if (SkillList.empty()) InitSkills();  // not empty: his strength has given him another skill before this call
+  if (SkillList.empty()) InitSkills();  // not empty: hero_strength.cpp has already given him a better one
 }
 
 void SkillComp::CallDestroy() {
-  for (const auto& skill : std::exchange(SkillList, {})) skill->CallDestroy();
+  const auto skill = GetSkill();
+  SkillList.clear();
+  if (skill) skill->CallDestroy();
 }
 
 void SkillComp::InitSkills() {
   Player& player = GetPlayer();
-  const auto& active = player.SkillAgent->ActiveSkillList;
-  if (active.empty()) return;
-  for (const auto& cfg : ConfigMgr::Get().GetSkillCfg()) {
-    if (cfg->Id != active[0]) continue;
-    const auto skill = Make<Skill>();
-    skill->InitByCfg(player, cfg);
-    SkillList.push_back(skill);
-    if (player.IsSelf) X2MBridge::Post(LMEvent_ChangeActiveSkill{.skillID = cfg->Id});
-  }
+  const auto& ids = player.SkillAgent->ActiveSkillList;
+  if (ids.empty()) return;
+  const auto& files = ConfigMgr::Get().GetSkillCfg();
+  const auto file = std::ranges::find(files, ids[0], [](const auto& cfg) { return cfg->Id; });
+  if (file == files.end()) return;
+  const auto skill = Make<Skill>();
+  skill->InitByCfg(player, *file);
+  SkillList.push_back(skill);
+  if (player.IsSelf) X2MBridge::Post(LMEvent_ChangeActiveSkill{.skillID = ids[0]});
 }
 
 void SkillComp::ChangeActiveSkill(int id) {
-  for (const auto& skill : std::vector(SkillList)) skill->StopSkill();
+  if (const auto skill = GetSkill()) skill->StopSkill();
   CallDestroy();
-  auto& active = GetPlayer().SkillAgent->ActiveSkillList;
-  if (active.empty()) active.push_back(0);
-  active[0] = id;
+  auto& ids = GetPlayer().SkillAgent->ActiveSkillList;
+  if (ids.empty()) ids.resize(1);
+  ids[0] = id;
   InitSkills();
 }
 
 void SkillComp::FrameTick() {
-  const auto skills = SkillList;  // a copy: the skill may give the hero another one
-  for (const auto& skill : skills) skill->FrameTick();
+  if (const auto skill = GetSkill()) skill->FrameTick();
 }
 
 void SkillComp::AddSkillCD(FP time) {
-  if (SkillList.empty()) return;
-  Diagnostic::Log("增加主动技能cd => {0} / 增加前 => {1}", time, SkillList[0]->CDTimer);
-  SkillList[0]->ChangeCDTimer(time);
+  const auto skill = GetSkill();
+  if (!skill) return;
+  Diagnostic::Log("增加主动技能cd => {0} / 增加前 => {1}", time, skill->CDTimer);
+  skill->ChangeCDTimer(time);
 }
 
 void SkillComp::TriggerSkill(int idx) {
@@ -61,11 +65,16 @@ void SkillComp::TriggerSkill(int idx) {
     case Weapon: return player.WeaponComp->ChangeWeapon();
     case Synthesis: return player.WeaponComp->OnSythesisWeapon();
     case TransformWeapon: return player.WeaponComp->ChangeTransforWeaponNext();
-    default: break;
+    default: return TriggerActiveSkill(player);
   }
-  player.ResumeVisible();  // also if the skill can't start now
-  if (SkillList.empty()) return;
-  const auto skill = SkillList[0];
+}
+
+// During the cooldown, the press has no effect on the skill. But the hero becomes visible again, and the sound is
+// heard.
+void SkillComp::TriggerActiveSkill(Player& player) {
+  player.ResumeVisible();
+  const auto skill = GetSkill();
+  if (!skill) return;
   if (const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill->Cfg().Id)) {
     CSoundMgr::LPlaySound(row->iSkillSoundID);
   }

@@ -8,19 +8,23 @@
 
 class SkillComp : public BaseComponent {
  public:
-  std::vector<Ref<Skill>> SkillList;  // only the active skill. Empty: the hero has none
+  std::vector<Ref<Skill>> SkillList;  // never more than one. Empty: the hero has no active skill
 
   void CallStart() override;
   void CallDestroy() override;
   void FrameTick() override;
-  enum Button { Interaction, ActiveSkill, Weapon, Synthesis, TransformWeapon };  // as in SkillBtns, but without Attack
+  // The buttons of SkillBtns, without Attack. Interaction: the context button. Weapon: changes to the next weapon.
+  // Synthesis: combines two weapons. TransformWeapon: changes the weapon to its next form.
+  enum Button { Interaction, ActiveSkill, Weapon, Synthesis, TransformWeapon };
   void TriggerSkill(int idx);  // the player has pressed this Button. Any other number counts as ActiveSkill
   void ChangeActiveSkill(int id);
-  bool IsSkillInCD() const { return !SkillList.empty() && SkillList[0]->CDTimer > 0; }
+  bool IsSkillInCD() const { return !SkillList.empty() && SkillList[0]->CDTimer > 0; }  // its cooldown runs
   void AddSkillCD(FP time);  // s. Below 0: the skill can start earlier
 
  private:
-  Player& GetPlayer() const;  // has this component
-  void InitSkills();
+  Player& GetPlayer() const;                                                          // has this component
+  Ref<Skill> GetSkill() const { return SkillList.empty() ? nullptr : SkillList[0]; }  // null: the hero has none
+  void InitSkills();                                                                  // fills SkillList
+  void TriggerActiveSkill(Player& player);
   void OnContextButton(Player& player);  // entity/context_button.cpp
 };
