@@ -25,23 +25,26 @@ class CritSpell : public CPassiveSpell {
   bool CheckCountArgs(std::initializer_list<std::size_t> indexes) {
     const auto isPositive = [this](std::size_t i) { return Integer(i) >= 1; };
     return (isPositive(weaponKind) && std::ranges::all_of(indexes, isPositive)) ||
-           FailLoad("[CPassiveSpell] a count or the kind of weapon makes no sense: " + std::string(_Dat->sArgs));
+           FailLoad("[CPassiveSpell] a count or the kind of weapon makes no sense: " + std::string(spellRow->sArgs));
   }
   void ListenToCrits() { ListenToHero(EntityEvent::Crit, {this, &CritSpell::OnHitCrit}); }
   virtual void OnCrit(Entity& target) = 0;
 
  private:
+  struct Activation {  // sets a flag, and resets it at the end of the block, also after an exception
+    bool& flag;
+    explicit Activation(bool& flag) : flag(flag) { flag = true; }
+    ~Activation() { flag = false; }
+  };
+
   void OnHitCrit(const std::string&, int, const EventArgs& args) {  // the damage, the target, the WeaponType
-    const Ref<Entity> target(args.size() < 3 ? nullptr : args[1].Entity<Entity>());
-    if (!target || args[2].As<int>() != Integer(weaponKind)) return;
+    const Ref<Entity> target(args[1].Entity<Entity>());
+    const int usedWeapon = args[2].As<int>();
+    if (!target || usedWeapon != Integer(weaponKind)) return;
     // The hits of a spell may be critical, too. If they set off spells again, this would never end.
-    bool& isSpellActive = _EntSrc->SkillAgent->isCritSpellActive;
+    bool& isSpellActive = hero->SkillAgent->isCritSpellActive;
     if (isSpellActive) return;
-    const struct Activation {  // ends also if OnCrit() throws
-      bool& flag;
-      explicit Activation(bool& flag) : flag(flag) { flag = true; }
-      ~Activation() { flag = false; }
-    } activation(isSpellActive);
+    const Activation activation(isSpellActive);
     OnCrit(*target);
   }
 };
@@ -59,11 +62,11 @@ class CritBulletPath : public CritSpell {
   }
   void OnCrit(Entity& target) override {
     const int directions = Integer(directionCount), bullets = std::min(Integer(bulletCount), maxCount);
-    const int degrees = 360 / directions;  // between two directions
+    const int degreesApart = 360 / directions;
     const TSVector center = target.Position();
     int direction = RandomMgr::Get().Range(0, directions);
     for (int i = 0; i < bullets; ++i) {
-      Shoot(center, direction * degrees);
+      Shoot(center, direction * degreesApart);
       direction = (direction + directions / bullets) % directions;
     }
   }
@@ -72,7 +75,7 @@ class CritBulletPath : public CritSpell {
   void Shoot(TSVector center, int angle) {
     const TSVector place = center + TSVector{Sin(angle), 0, Cos(angle)};
     const auto bullet = WorldMgr::Get()->BulletCreater().GenerateBullet(
-        {.EntSelf = _EntSrc, .BulletID = Integer(bulletID), .pos = place, .rota = angle});
+        {.EntSelf = hero, .BulletID = Integer(bulletID), .pos = place, .rota = angle});
     bullet->SetPosition(place);
     if (auto* const path = dynamic_cast<HurtingPathBullet*>(bullet.Get())) {
       path->SetDir(place - center);
@@ -98,13 +101,16 @@ class ThunderSeparate : public CritSpell {
     std::vector<BulletLinkData> links;
     FindTargets(reached, links);
 
-    for (const auto& bolt : std::exchange(bolts, {})) _EntSrc->DisposeEffect(bolt.Get());
+    // --- the bolts replace those of the last hit
+    for (const auto& bolt : std::exchange(bolts, {})) hero->DisposeEffect(bolt.Get());
     for (const BulletLinkData& link : links) {
       constexpr int duration = 200;  // ms
-      if (auto bolt = CreateThunderLink(*_EntSrc, link, duration)) bolts.push_back(std::move(bolt));
+      if (auto bolt = CreateThunderLink(*hero, link, duration)) bolts.push_back(std::move(bolt));
     }
+
+    // --- damage
     for (std::size_t i = 1; i < reached.size(); ++i) {  // the first one has taken the critical hit
-      if (!IsDeadOrRemoved(reached[i].Get())) WorldMgr::Get()->TrigBulletHurt(*_EntSrc, *reached[i], {});
+      if (!IsDeadOrRemoved(reached[i].Get())) WorldMgr::Get()->TrigBulletHurt(*hero, *reached[i], {});
     }
   }
 

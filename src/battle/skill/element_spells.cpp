@@ -37,12 +37,12 @@ void ElemBombData::InitArg(int idx, std::string_view argStr) {
 
 namespace {
 
-// Gives the hero an element.
+// Gives the hero's bullets an element. Nothing shows it yet.
 template <GameBattleElementEnum element>
 class ElementAttr : public CPassiveSpell {
  protected:
-  void OnLoad() override { _EntSrc->DataEntity->AddElement(element); }
-  void OnUnLoad() override { _EntSrc->DataEntity->RemoveElement(element); }
+  void OnLoad() override { hero->DataEntity->AddElement(element); }
+  void OnUnLoad() override { hero->DataEntity->RemoveElement(element); }
 };
 
 // Critical hits of the hero do more damage. Also those that give a debuff: without this spell, they do no more than
@@ -51,22 +51,23 @@ class ElemEtraCrit : public CPassiveSpell {
  protected:
   void OnLoad() override {
     if (!CheckArgs(1, "[CPassiveSpellElemEtraCrit] OnLoad argCnt < 1")) return;
-    ExtraRate = Integer(0);
-    _EntSrc->DataEntity->ExtraRate += ExtraRate;
-    _EntSrc->DataEntity->EnableElemCrit = true;
+    extraFactor = Integer(0);
+    hero->DataEntity->ExtraRate += extraFactor;
+    hero->DataEntity->EnableElemCrit = true;
   }
   void OnUnLoad() override {
-    _EntSrc->DataEntity->ExtraRate -= ExtraRate;
-    _EntSrc->DataEntity->EnableElemCrit = false;  // also when another spell of this kind stays
+    hero->DataEntity->ExtraRate -= extraFactor;
+    hero->DataEntity->EnableElemCrit = false;  // an old rule, kept on purpose: also when another such spell stays
   }
 
  private:
-  FP ExtraRate;  // the only argument: added to the damage factor of critical hits
+  FP extraFactor;  // the only argument: added to the damage factor of critical hits
 };
 
-// The hero throws bombs at the nearest enemy again and again. ElemBombData has the arguments. With several such spells,
-// only the first one throws. But its bombs give the buffs of all of them. If he loses the first one, the others don't
-// begin to throw.
+// The hero throws bombs at the nearest enemy again and again. ElemBombData has the arguments.
+//
+// Old rules, kept on purpose: with several such spells, only the first one throws, but its bombs give the buffs of all
+// of them. If he loses the first one, the others don't begin to throw.
 class ElemBomb : public CPassiveSpell {
  protected:
   void OnLoad() override {
@@ -74,40 +75,40 @@ class ElemBomb : public CPassiveSpell {
     const bool hasBuff = Integer(ElemBombData::buff) != 0;
     if (hasBuff && !CheckBuffArg(ElemBombData::buff)) return;
     for (std::size_t i = 0; i < mArgs.size(); ++i) mBombData.InitArg(int(i), mArgs[i]);
-    CEntityData& heroData = *_EntSrc->DataEntity;
+    CEntityData& heroData = *hero->DataEntity;
     heroData.mElemTrigBuffs.push_back(mBombData.mBuffID);
     const bool isFirstSpell = heroData.mElemSkillCnt <= 0;
     ++heroData.mElemSkillCnt;
     if (isFirstSpell) EachFrame({this, &ElemBomb::OnTick});
   }
   void OnUnLoad() override {
-    --_EntSrc->DataEntity->mElemSkillCnt;
-    auto& buffs = _EntSrc->DataEntity->mElemTrigBuffs;
+    --hero->DataEntity->mElemSkillCnt;
+    auto& buffs = hero->DataEntity->mElemTrigBuffs;
     if (const auto own = FindOwnBuff(); own != buffs.end()) buffs.erase(own);
   }
   void OnModifyAttr(int idx, const std::string& text) override {
     if (!ChangeArg(idx, text, "CPassiveSpellElemBomb")) return;
     const auto ownBuff = FindOwnBuff();  // before InitArg(), which may change mBuffID
     mBombData.InitArg(idx, text);
-    if (ownBuff != _EntSrc->DataEntity->mElemTrigBuffs.end()) *ownBuff = mBombData.mBuffID;
+    if (ownBuff != hero->DataEntity->mElemTrigBuffs.end()) *ownBuff = mBombData.mBuffID;
   }
 
  private:
   std::vector<int>::iterator FindOwnBuff() const {
-    return std::ranges::find(_EntSrc->DataEntity->mElemTrigBuffs, mBombData.mBuffID);
+    return std::ranges::find(hero->DataEntity->mElemTrigBuffs, mBombData.mBuffID);
   }
 
   void OnTick(FP delta) {
-    mTickPast += delta;
-    if (mTickPast < mBombData.mInterval) return;
-    mTickPast = 0;
-    OnAttack();
+    sinceLastThrow += delta;
+    if (sinceLastThrow < mBombData.mInterval) return;
+    sinceLastThrow = 0;
+    Throw();
   }
 
-  void OnAttack() {
-    if (_EntSrc->IsDead()) return;  // the spell stays: a friend may revive him
+  void Throw() {
+    if (hero->IsDead()) return;  // the spell stays: a friend may revive him
     constexpr int range = 10;
-    const Entity* const target = WorldMgr::Get()->FindTargetInRange(*_EntSrc, range);
+    const Entity* const target = WorldMgr::Get()->FindTargetInRange(*hero, range);
     if (!target || !target->CanBeHatred) return;
     const TSVector targetPos = target->Position();
     const auto data = std::make_shared<ElemBombData>(mBombData);  // a copy: a change only counts for later bombs
@@ -117,93 +118,94 @@ class ElemBomb : public CPassiveSpell {
     for (int i = 1; i < std::min(data->mNum, maxBombs); ++i) {
       mTimerSys->AddDelayToTrrgger(
           [self = Ref(this), targetPos, data](FP) {
-            if (self->_HasInited && !IsDeadOrRemoved(self->_EntSrc)) self->CreateBomb(targetPos, data);
+            if (self->isLoaded && !IsDeadOrRemoved(self->hero)) self->CreateBomb(targetPos, data);
           },
           delay);
     }
   }
 
   void CreateBomb(TSVector targetPos, const std::shared_ptr<ElemBombData>& data) {
-    const TSVector direction = (targetPos - _EntSrc->Position()).Normalized();
+    const TSVector direction = (targetPos - hero->Position()).Normalized();
     constexpr FP distanceToHero = 1.5_fp;
     const auto bomb =
-        WorldMgr::Get()->BulletCreater().GenerateBullet({.EntSelf = _EntSrc,
+        WorldMgr::Get()->BulletCreater().GenerateBullet({.EntSelf = hero,
                                                          .BulletID = data->mBulletID,
-                                                         .pos = _EntSrc->Position() + direction * distanceToHero,
+                                                         .pos = hero->Position() + direction * distanceToHero,
                                                          .rota = MathUtils::getAngle(direction)});
     bomb->DataMgr().BombData = data;
   }
 
   ElemBombData mBombData;
-  FP mTickPast;  // s since the last throw
+  FP sinceLastThrow;  // s
 };
 
 // The hero leaves a trail behind him that gives buffs to enemies. When he has won the next fight, the trail disappears,
-// and the spell does nothing any more.
+// and the spell does nothing any more: an old rule, kept on purpose.
 //
-// The trail consists of pieces. Whenever the hero has gone far enough, the head of the trail (`good`) jumps to him, and
-// a new piece stays where the head was.
+// The trail consists of pieces. Whenever the hero has gone far enough, the head of the trail jumps to him, and a new
+// piece stays where the head was. Only the head is seen.
 class ElemPath : public CPassiveSpell {
  protected:
   void OnLoad() override {
     // The arguments are in the skill's row, not in the spell's: "2|10" for a piece each 2 units, which lasts 10 s.
-    const auto args = Split(_SkDat->sArgs, '|');
-    createdis = ParseFP(args[0]);
-    if (createdis <= 0 || args.size() < 2) {
+    const auto args = Split(skillRow->sArgs, '|');  // never empty: "" has one part
+    distanceApart = ParseFP(args[0]);
+    if (distanceApart <= 0 || args.size() < 2) {
       FailLoad("[CPassiveSpellElemPath] OnLoad needs the distance between two pieces, and how long they lie there");
       return;
     }
     ListenToHero(EntityEvent::PosBy, {this, &ElemPath::OnPositionBy});
     ListenToMap(QVMapEvent::PassRoom, {this, &ElemPath::OnPassRoom});
   }
-  void OnUnLoad() override { RemoveGoods(); }
+  void OnUnLoad() override { RemoveTrail(); }
 
  private:
-  void OnPositionBy(const std::string&, int, const EventArgs& args) {  // the hero's step
-    if (args.empty()) return;
-    currentdis += args[0].As<TSVector>().Length();
-    if (currentdis < createdis) return;
-    currentdis -= createdis;
-    CreateOne();
+  void OnPositionBy(const std::string&, int, const EventArgs& args) {
+    const TSVector step = args[0].As<TSVector>();
+    distanceGone += step.Length();
+    if (distanceGone < distanceApart) return;
+    distanceGone -= distanceApart;
+    ExtendTrail();
   }
 
-  void CreateOne() {
-    if (good && good->IsDisposed()) good = nullptr;  // the last map has ended, and all its objects
-    if (!good) {
-      good = CreatePiece(_EntSrc->Position(), _EntSrc->transform->GetRotation(), true);
+  void ExtendTrail() {
+    if (head && head->IsDisposed()) head = nullptr;  // the last map has ended, and all its objects
+    if (!head) {
+      head = CreatePiece(*hero, Part::Head);
     } else {
-      mList.push_back(CreatePiece(good->Position(), good->transform->GetRotation(), false));
+      pieces.push_back(CreatePiece(*head, Part::Tail));
     }
-    std::erase_if(mList, [](const auto& piece) { return piece->IsDisposed(); });
-    good->SetPosition(_EntSrc->Position());
+    std::erase_if(pieces, [](const auto& piece) { return piece->IsDisposed(); });
+    head->SetPosition(hero->Position());
   }
 
-  // showEffect: the player sees the piece, and it stays until RemoveGoods().
-  Ref<BaseEntity> CreatePiece(TSVector place, Rotation rotation, bool showEffect) {
-    auto piece = WorldMgr::Get()->CreateEntityByTypeID(_Dat->iSkillID, ETypeEntity::SkillGoods, place, rotation,
-                                                       {.owner = _EntSrc, .showEff = showEffect});
-    dynamic_cast<SkillGoodBase&>(*piece).Init(*_EntSrc, *this);
+  enum class Part { Head, Tail };
+  Ref<BaseEntity> CreatePiece(const BaseEntity& place, Part part) {
+    auto piece = WorldMgr::Get()->CreateEntityByTypeID(spellRow->iSkillID, ETypeEntity::SkillGoods, place.Position(),
+                                                       place.transform->GetRotation(),
+                                                       {.owner = hero, .showEff = part == Part::Head});
+    dynamic_cast<TrailPiece&>(*piece).Init(*hero, *this);
     return piece;
   }
 
   void OnPassRoom(const std::string&, int, const EventArgs& args) {  // the layer of the room
-    const CRoomInstance* const room = CMapMgr::Get()->GetEntityRoomInstance(_EntSrc);
+    const CRoomInstance* const room = CMapMgr::Get()->GetEntityRoomInstance(hero);
     const bool isOwnRoom = !args.empty() && room && args[0].As<int>() == room->CurLayer;
     if (!isOwnRoom) return;
-    RemoveGoods();
-    StopListeningToHero();
+    RemoveTrail();
+    StopListeningToHero();  // so he leaves no trail any more
   }
 
-  void RemoveGoods() {
-    auto pieces = std::exchange(mList, {});
-    if (good) pieces.insert(pieces.begin(), std::exchange(good, nullptr));
-    for (std::size_t i = pieces.size(); i-- > 0;) pieces[i]->DisposeAll();
+  void RemoveTrail() {
+    const auto oldPieces = std::exchange(pieces, {});
+    for (std::size_t i = oldPieces.size(); i-- > 0;) oldPieces[i]->DisposeAll();
+    if (const auto oldHead = std::exchange(head, nullptr)) oldHead->DisposeAll();
   }
 
-  FP createdis;                        // from one piece to the next
-  FP currentdis;                       // that the hero has gone since the last piece
-  Ref<BaseEntity> good;                // the head. Null: there is no trail
-  std::vector<Ref<BaseEntity>> mList;  // the other pieces
+  FP distanceApart;                     // from one piece to the next
+  FP distanceGone;                      // since the last piece
+  Ref<BaseEntity> head;                 // null: there is no trail
+  std::vector<Ref<BaseEntity>> pieces;  // without the head
 };
 
 }  // namespace

@@ -9,45 +9,45 @@
 #include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 
-CSpell::CSpell(Row<TSkill_skill> row, Entity& owner) : _SkCfg(row), _EntSrc(&owner) {}
+CSpell::CSpell(Row<TSkill_skill> row, Entity& owner) : row(row), owner(&owner) {}
 CSpell::~CSpell() = default;
 
 void CSpell::InstallEffects() {
-  RefreshSpellAttrs(CEntityData::apply);
-  for (const int spell : CellNumbers(_SkCfg->sEffects, '|')) AddEffOne(spell);
-  for (const int buff : CellNumbers(_SkCfg->sReplacebuffs, '|')) _EntSrc->RemoveBuff(buff);
-  for (const int buff : CellNumbers(_SkCfg->sBuffs, '|')) _EntSrc->AddBuff(buff);
-  for (const int buff : CellNumbers(_SkCfg->sDebuffs, '|')) _EntSrc->AddDebuff(buff);  // for those whom his bullets hit
+  ChangeAttributes(CEntityData::apply);
+  for (const int spell : CellNumbers(row->sEffects, '|')) AddSpell(spell);
+  for (const int buff : CellNumbers(row->sReplacebuffs, '|')) owner->RemoveBuff(buff);
+  for (const int buff : CellNumbers(row->sBuffs, '|')) owner->AddBuff(buff);
+  for (const int buff : CellNumbers(row->sDebuffs, '|')) owner->AddDebuff(buff);  // for those whom his bullets hit
 }
 
-void CSpell::RefreshSpellAttrs(int symbol) {
+void CSpell::ChangeAttributes(int symbol) {
   std::vector<GoodData> changes;
-  CSkillUtil::AddAttrsToList(_SkCfg->sAttributes, changes);
-  _EntSrc->DataEntity->ApplyOrRevert(changes, symbol);
+  CSkillUtil::AddAttrsToList(row->sAttributes, changes);
+  owner->DataEntity->ApplyOrRevert(changes, symbol);
 }
 
-void CSpell::AddEffOne(int effID) {
-  const auto row = CDTMgr::Instance().DT_Skill_Alone.GetItemByID(effID);
-  if (!row) return Diagnostic::Error("[CSpell] InstallEffects cfg == null, id = {0}", effID);
-  const auto spell = CPassiveSpell::CreateSpell(row->sScriptID);
-  spell->Load(*_EntSrc, _SkCfg, row);
-  _EffList.push_back(spell);
+void CSpell::AddSpell(int id) {
+  const auto spellRow = CDTMgr::Instance().DT_Skill_Alone.GetItemByID(id);
+  if (!spellRow) return Diagnostic::Error("[CSpell] InstallEffects cfg == null, id = {0}", id);
+  const auto spell = CPassiveSpell::CreateSpell(spellRow->sScriptID);
+  spell->Load(*owner, row, spellRow);
+  spells.push_back(spell);
 }
 
 void CSpell::UnLoad() {
-  RefreshSpellAttrs(CEntityData::revert);
-  for (std::size_t i = _EffList.size(); i-- > 0;) _EffList[i]->UnLoad();
-  for (const int buff : CellNumbers(_SkCfg->sDebuffs, '|')) _EntSrc->RemoveDebuff(buff);
-  for (const int buff : CellNumbers(_SkCfg->sBuffs, '|')) _EntSrc->RemoveBuff(buff);
-  _EffList.clear();
+  ChangeAttributes(CEntityData::revert);
+  for (std::size_t i = spells.size(); i-- > 0;) spells[i]->UnLoad();
+  for (const int buff : CellNumbers(row->sDebuffs, '|')) owner->RemoveDebuff(buff);
+  for (const int buff : CellNumbers(row->sBuffs, '|')) owner->RemoveBuff(buff);
+  spells.clear();
 }
 
 void CSpell::ModifyAttrServer(const std::string& attrStr) {
-  for (const auto& spell : _EffList) spell->ModifyAttrServer(attrStr);
+  for (const auto& spell : spells) spell->ModifyAttrServer(attrStr);
 }
 
 CPassiveSpell* CSpell::GetSpellEffByID(int effID) const {
-  for (const auto& spell : _EffList) {
+  for (const auto& spell : spells) {
     if (spell->SpellRow()->iSkillID == effID) return spell.Get();
   }
   return nullptr;

@@ -20,27 +20,27 @@ class KillSpell : public CPassiveSpell {
   virtual void OnKill() = 0;
 
  private:
-  void OnBeKill(const std::string&, int, const EventArgs& args) {  // who was killed, and the killer's run-time id
-    const bool isOwnKill = args.size() >= 2 && args[1].As<int>() == _EntSrc->ID;
-    if (isOwnKill) OnKill();
+  void OnBeKill(const std::string&, int, const EventArgs& args) {
+    const int killerID = args[1].As<int>();
+    if (killerID == hero->ID) OnKill();
   }
 };
 
-// A kill may heal the hero. How much, and how likely, depends on his HP. An argument such as "50;20;3" gives him 3 HP
-// with a chance of 20 % if he has less than 50 % of his HP. The last argument that fits counts.
+// A kill may heal the hero. An argument such as "50;20;3" gives him 3 HP with a chance of 20 % if he has less than 50 %
+// of his HP. There may be several arguments, for other HP. The last one that fits counts.
 class KillRateRecover : public KillSpell {
  protected:
   void OnLoad() override {
     if (!CheckArgs(1, "[CPassiveSpellKillRateRecover] OnLoad argCnt < 1", noNumbers)) return;
-    _EntSrc->DataEntity->KillRateRecData.Init(mArgs);
+    hero->DataEntity->KillRateRecData.Init(mArgs);
     ListenToKills();
   }
-  void OnUnLoad() override { _EntSrc->DataEntity->KillRateRecData.Reset(); }
+  void OnUnLoad() override { hero->DataEntity->KillRateRecData.Reset(); }
   void OnKill() override {
-    const CEntityData& heroData = *_EntSrc->DataEntity;
+    const CEntityData& heroData = *hero->DataEntity;
     const auto* const heal = heroData.KillRateRecData.FilterDataOne(heroData.GetHPPercent());
     if (!heal || RandomMgr::Get().Range(FP(0), FP(1)) >= heal->Rate) return;
-    _EntSrc->BeHitAdd({.src = _EntSrc->Body(), .num = heal->Num});
+    hero->BeHitAdd({.src = hero->Body(), .num = heal->Num});
   }
 };
 
@@ -53,7 +53,7 @@ class KillDecreaseActiveCD : public KillSpell {
     if (CheckArgs(1, "[CPassiveSpellKillDecreaseActiveCD] OnLoad argCnt < 1")) ListenToKills();
   }
   void OnKill() override {
-    if (_EntSrc->SkillComp->IsSkillInCD()) _EntSrc->SkillComp->AddSkillCD(-Seconds(reduction));
+    if (hero->SkillComp->IsSkillInCD()) hero->SkillComp->AddSkillCD(-Seconds(reduction));
   }
 };
 
@@ -67,67 +67,65 @@ class LoopInvincible : public CPassiveSpell {
   void OnLoad() override {
     if (CheckArgs(4, "[CPassiveSpellLoopInvincible] OnInstall argCnt < 4")) EachFrame({this, &LoopInvincible::OnTick});
   }
-  void OnUnLoad() override { EndCycle(); }
+  void OnUnLoad() override { EndProtection(); }
   void OnModifyAttr(int idx, const std::string& text) override { ChangeArg(idx, text, "CPassiveSpellLoopInvincible"); }
 
  private:
-  enum class State { Pre, Effect, End, Wait };  // the warning, the protection, its blinking end, and the time between
+  enum class State { Waiting, Warning, Protected, Blinking };  // in this order. Blinking: he is still protected
 
   void OnTick(FP delta) {
-    TickCycle(delta);
-    mTickPast += delta;
-    if (mTickPast < Number(interval)) return;
-    mTickPast = 0;
-    EndCycle();  // if the interval is short, the last cycle may still run
-    Enter(State::Pre);
-    constexpr int warningFx = 4000043;
-    shown = CSkillUtil::CreateEffect(warningFx, *_EntSrc);
+    UpdateState(delta);
+    sinceLastWarning += delta;
+    if (sinceLastWarning >= Number(interval)) Warn();
   }
 
-  void TickCycle(FP delta) {
-    mPastTime += delta;
-    switch (mState) {
-      case State::Pre: {
-        if (mPastTime < Number(warningTime)) return;
-        Enter(State::Effect);
-        mEffecting = true;
-        _EntSrc->DataEntity->UpdateInvincible(true);
-        RemoveShownEffect();
-        constexpr int protectionFx = 3000001;
-        shown = CSkillUtil::CreateEffect(protectionFx, *_EntSrc);
-        break;
-      }
-      case State::Effect:
-        if (mPastTime < Number(protectionTime)) return;
-        Enter(State::End);
-        if (shown) X2MBridge::Post(LMEvent_StartEffectShine{.ID = shown->ID, .Interval = 0.2_fp});
-        break;
-      case State::End:
-        if (mPastTime < Number(blinkingTime)) return;
-        if (shown) X2MBridge::Post(LMEvent_EndEffectShine{.ID = shown->ID});
-        EndCycle();
-        break;
-      case State::Wait: break;
+  void Warn() {
+    EndProtection();  // if the interval is short, the last protection may still last
+    Enter(State::Warning);
+    sinceLastWarning = 0;
+    constexpr int warningFx = 4000043;
+    shown = CSkillUtil::CreateEffect(warningFx, *hero);
+  }
+
+  void UpdateState(FP delta) {
+    inState += delta;
+    if (state == State::Warning && inState >= Number(warningTime)) {
+      Protect();
+    } else if (state == State::Protected && inState >= Number(protectionTime)) {
+      Enter(State::Blinking);
+      if (shown) X2MBridge::Post(LMEvent_StartEffectShine{.ID = shown->ID, .Interval = 0.2_fp});
+    } else if (state == State::Blinking && inState >= Number(blinkingTime)) {
+      if (shown) X2MBridge::Post(LMEvent_EndEffectShine{.ID = shown->ID});
+      EndProtection();
     }
   }
 
-  void Enter(State state) {
-    mState = state;
-    mPastTime = 0;
-  }
-  void RemoveShownEffect() {
-    if (const auto effect = std::exchange(shown, nullptr)) effect->DisposeAll();
-  }
-  void EndCycle() {
-    Enter(State::Wait);
+  void Protect() {
+    Enter(State::Protected);
+    hero->DataEntity->UpdateInvincible(true);
     RemoveShownEffect();
-    if (std::exchange(mEffecting, false)) _EntSrc->DataEntity->UpdateInvincible(false);
+    constexpr int protectionFx = 3000001;
+    shown = CSkillUtil::CreateEffect(protectionFx, *hero);
   }
 
-  State mState = State::Wait;
-  FP mTickPast;             // s since the last cycle began
-  FP mPastTime;             // s since the state began
-  bool mEffecting = false;  // the hero is invincible by this spell
+  void EndProtection() {
+    const bool wasProtected = state == State::Protected || state == State::Blinking;
+    Enter(State::Waiting);
+    RemoveShownEffect();
+    if (wasProtected) hero->DataEntity->UpdateInvincible(false);
+  }
+
+  void Enter(State next) {
+    state = next;
+    inState = 0;
+  }
+  void RemoveShownEffect() {
+    if (const auto old = std::exchange(shown, nullptr)) old->DisposeAll();
+  }
+
+  State state = State::Waiting;
+  FP inState;               // s since the state began
+  FP sinceLastWarning;      // s
   Ref<EffectEntity> shown;  // the warning or the protection. Null: none, or the table lacks the effect
 };
 
@@ -140,25 +138,25 @@ class LoopInvisible : public CPassiveSpell {
     if (CheckArgs(2, "[CPassiveSpellLoopInvisible] OnInstall argCnt < 2")) EachFrame({this, &LoopInvisible::OnTick});
   }
   void OnUnLoad() override {
-    if (mEffecting) Toggle();
+    if (isInvisible) Toggle();
   }
   void OnModifyAttr(int idx, const std::string& text) override { ChangeArg(idx, text, "CPassiveSpellLoopInvisible"); }
 
  private:
   void OnTick(FP delta) {
-    mPastTime += delta;
-    if (mPastTime < Seconds(mEffecting ? invisibleTime : visibleTime)) return;
-    mPastTime = 0;
+    sinceLastChange += delta;
+    if (sinceLastChange < Seconds(isInvisible ? invisibleTime : visibleTime)) return;
+    sinceLastChange = 0;
     Toggle();
   }
   void Toggle() {
-    mEffecting = !mEffecting;
-    _EntSrc->DataEntity->UpdateInvincible(mEffecting);
-    if (_EntSrc->IsInvisible) return;  // his weapon hides him, too, and will show him again
-    mEffecting ? _EntSrc->SetViewInvisible() : _EntSrc->ResumeViewVisible();
+    isInvisible = !isInvisible;
+    hero->DataEntity->UpdateInvincible(isInvisible);
+    if (hero->IsInvisible) return;  // his weapon hides him, too, and will show him again
+    isInvisible ? hero->SetViewInvisible() : hero->ResumeViewVisible();
   }
-  bool mEffecting = false;  // the hero is invisible by this spell
-  FP mPastTime;             // s since the last change
+  bool isInvisible = false;  // by this spell
+  FP sinceLastChange;        // s
 };
 
 // Changes the speed of the bullets of all monsters.
@@ -166,15 +164,15 @@ class MonsterBulletSpdAdd : public CPassiveSpell {
  protected:
   void OnLoad() override {
     if (!CheckArgs(1, "[CPassiveSpellMonsterBulletSpdAdd] OnInstall argCnt < 1")) return;
-    AddMoveSpd = Integer(0);
-    WorldMgr::Get()->MonsterBulletSpdAdd += AddMoveSpd;
+    addedSpeed = Integer(0);
+    WorldMgr::Get()->MonsterBulletSpdAdd += addedSpeed;
   }
   void OnUnLoad() override {
-    if (WorldMgr* const world = WorldMgr::Get()) world->MonsterBulletSpdAdd -= AddMoveSpd;
+    if (WorldMgr* const world = WorldMgr::Get()) world->MonsterBulletSpdAdd -= addedSpeed;
   }
 
  private:
-  FP AddMoveSpd;  // the only argument, in units a second
+  FP addedSpeed;  // the only argument, in units a second
 };
 
 // Scripts that do nothing. Their spells only change attributes.

@@ -42,29 +42,24 @@ Ref<CPassiveSpell> CPassiveSpell::CreateSpell(std::string_view scriptID) {
 
 // --- a spell
 
-void CPassiveSpell::Load(Entity& entity, Row<TSkill_skill> skillRow, Row<TSkill_alone> spellRow) {
-  _HasInited = true;
-  _EntSrc = &entity;
-  _Dat = spellRow;
-  _SkDat = skillRow;
+void CPassiveSpell::Load(Entity& entity, Row<TSkill_skill> ofSkill, Row<TSkill_alone> ofSpell) {
+  isLoaded = true;
+  hero = &entity;
+  spellRow = ofSpell;
+  skillRow = ofSkill;
   mTimerSys = TimerSystem::Get();
-  CSkillUtil::AddAttrsToList(spellRow->sAttributes, lstEffs);
-  LoadAttrs(CEntityData::apply);
-  _EffTmp = CSkillUtil::CreateStationaryEffect(spellRow->iCreateEffectID, entity);
+  CSkillUtil::AddAttrsToList(spellRow->sAttributes, attributeChanges);
+  hero->DataEntity->ApplyOrRevert(attributeChanges, CEntityData::apply);
+  effect = CSkillUtil::CreateStationaryEffect(spellRow->iCreateEffectID, entity);
   OnLoad();
 }
 
-void CPassiveSpell::LoadAttrs(int symbol) { _EntSrc->DataEntity->ApplyOrRevert(lstEffs, symbol); }
-
-void CPassiveSpell::RemoveEffect() {
-  if (const auto effect = std::exchange(_EffTmp, nullptr)) effect->DisposeAll();
-}
-
 void CPassiveSpell::UnLoad() {
-  if (!std::exchange(_HasInited, false)) return;
+  if (!isLoaded) return;
+  isLoaded = false;
   const Ref<CPassiveSpell> keep(this);
-  RemoveEffect();
-  LoadAttrs(CEntityData::revert);
+  if (const auto shown = std::exchange(effect, nullptr)) shown->DisposeAll();
+  hero->DataEntity->ApplyOrRevert(attributeChanges, CEntityData::revert);
   StopListeningToHero();
   CMapMgr* const map = CMapMgr::Get();
   for (const auto& [event, handle] : std::exchange(mapEvents, {})) {
@@ -91,18 +86,19 @@ bool CPassiveSpell::FailLoad(std::string_view reason) {
 
 bool CPassiveSpell::CheckBulletArg(std::size_t i) {
   return CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(Integer(i)) ||
-         FailLoad(Format("[CPassiveSpell] {0}: there is no bullet {1}", _Dat->iSkillID, mArgs[i]));
+         FailLoad(Format("[CPassiveSpell] {0}: there is no bullet {1}", spellRow->iSkillID, mArgs[i]));
 }
 bool CPassiveSpell::CheckBuffArg(std::size_t i) {
   return CDTMgr::Instance().DT_Buff_Alone.GetItemByID(Integer(i)) ||
-         FailLoad(Format("[CPassiveSpell] {0}: there is no buff {1}", _Dat->iSkillID, mArgs[i]));
+         FailLoad(Format("[CPassiveSpell] {0}: there is no buff {1}", spellRow->iSkillID, mArgs[i]));
 }
 
 bool CPassiveSpell::CheckArgs(std::size_t minCount, std::string_view errorIfFewer, std::size_t firstNumber) {
-  mArgs = CDTMgr::SpliteStrToString(_Dat->sArgs, '|');
+  mArgs = CDTMgr::SpliteStrToString(spellRow->sArgs, '|');
   if (mArgs.size() < minCount) return FailLoad(errorIfFewer);
   for (std::size_t i = firstNumber; i < mArgs.size(); ++i) {
-    if (!ToNumber(mArgs[i])) return FailLoad(Format("[CPassiveSpell] {0}: {1} is no number", _Dat->iSkillID, mArgs[i]));
+    if (!ToNumber(mArgs[i]))
+      return FailLoad(Format("[CPassiveSpell] {0}: {1} is no number", spellRow->iSkillID, mArgs[i]));
   }
   return true;
 }
@@ -126,7 +122,7 @@ bool CPassiveSpell::ChangeArg(int idx, const std::string& text, std::string_view
 // --- events
 
 void CPassiveSpell::ListenToHero(std::string_view event, EventHandle handle) {
-  _EntSrc->AddEvent(event, handle);
+  hero->AddEvent(event, handle);
   heroEvents.emplace_back(event, handle);
 }
 void CPassiveSpell::ListenToMap(std::string_view event, EventHandle handle) {
@@ -140,5 +136,5 @@ void CPassiveSpell::EachFrame(Handler<FP> update) {
   updates.push_back(update);
 }
 void CPassiveSpell::StopListeningToHero() {
-  for (const auto& [event, handle] : std::exchange(heroEvents, {})) _EntSrc->RemoveEvent(event, handle);
+  for (const auto& [event, handle] : std::exchange(heroEvents, {})) hero->RemoveEvent(event, handle);
 }

@@ -28,11 +28,9 @@ class CPassiveSpell : public Object {
   void Load(Entity& entity, Row<TSkill_skill> skillRow, Row<TSkill_alone> spellRow);  // the entity gets the spell
   void UnLoad();                                                                      // and loses it
   void ModifyAttr(int attrIdx, const std::string& attrStr) { OnModifyAttr(attrIdx, attrStr); }  // a buff does this
-  void LoadAttrs(int symbol);  // CEntityData::apply or revert: the changes of attributes
-  void RemoveEffect();
 
-  const Row<TSkill_alone>& SpellRow() const { return _Dat; }
-  const Row<TSkill_skill>& SkillRow() const { return _SkDat; }  // of the skill that has this spell
+  const Row<TSkill_alone>& SpellRow() const { return spellRow; }
+  const Row<TSkill_skill>& SkillRow() const { return skillRow; }  // of the skill that has this spell
 
   // --- nothing here calls this
   void ModifyAttrServer(const std::string& attrStr) { OnModifyAttrServer(attrStr); }
@@ -67,19 +65,19 @@ class CPassiveSpell : public Object {
   std::vector<std::string> mArgs;  // empty until CheckArgs() reads them
   TimerSystem* mTimerSys = nullptr;
 
-  Entity* _EntSrc = nullptr;      // has the spell, and owns this. In the game, always a hero
-  Row<TSkill_alone> _Dat;         // the row of this spell
-  Row<TSkill_skill> _SkDat;       // the row of its skill
-  std::vector<GoodData> lstEffs;  // the changes of attributes
-  Ref<EffectEntity> _EffTmp;      // stays where the entity has learnt the skill. Null: the row names no effect
-  bool _HasInited = false;        // between Load() and UnLoad()
+  Entity* hero = nullptr;  // has the spell, and owns this. Only heroes learn spells in this game
+  Row<TSkill_alone> spellRow;
+  Row<TSkill_skill> skillRow;  // of the skill that has this spell
+  bool isLoaded = false;       // between Load() and UnLoad()
 
  private:
   static std::optional<FP> ToNumber(std::string_view text);
   using Subscriptions = std::vector<std::pair<std::string, EventHandle>>;
   Subscriptions heroEvents, mapEvents;
   std::vector<Handler<FP>> updates;
-  bool loadFailed = false;  // FailLoad() was called
+  std::vector<GoodData> attributeChanges;
+  Ref<EffectEntity> effect;  // stays where the hero has learnt the skill. Null: the row names no effect
+  bool loadFailed = false;   // FailLoad() was called
 };
 
 // The classes of spells, by the name of their script. Each source file adds its own classes.
@@ -107,7 +105,7 @@ class CSpell : public Object {
   CSpell(Row<TSkill_skill> row, Entity& owner);
   ~CSpell() override;
 
-  void InstallEffects();  // the entity gets the skill: changes of attributes, spells and buffs
+  void InstallEffects();  // gives the entity all that the skill does: changes of attributes, spells and buffs
   void UnLoad();          // takes all of that back
   CPassiveSpell* GetSpellEffByID(int effID) const;  // the id is the spell's in Skill_alone. Null: no such spell
 
@@ -115,10 +113,10 @@ class CSpell : public Object {
   void ModifyAttrServer(const std::string& attrStr);
 
  private:
-  void RefreshSpellAttrs(int symbol);  // CEntityData::apply or revert
-  void AddEffOne(int effID);           // adds the spell with this id
+  void ChangeAttributes(int symbol);  // CEntityData::apply or revert
+  void AddSpell(int id);
 
-  Row<TSkill_skill> _SkCfg;
-  std::vector<Ref<CPassiveSpell>> _EffList;
-  Entity* _EntSrc = nullptr;  // owns this
+  Row<TSkill_skill> row;
+  std::vector<Ref<CPassiveSpell>> spells;
+  Entity* owner = nullptr;  // owns this
 };

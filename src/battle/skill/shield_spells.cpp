@@ -1,7 +1,7 @@
 // Spells about the hero's shield, his HP, and his damage. The class has the name of the spell's script.
 //
 // Some of them only set a rule in his CEntityData, such as ShieldOverData. There is only one rule of each kind. So if
-// he has two such spells, the last one sets the rule, and the first one that he loses removes it.
+// he has two spells of a kind, the last one sets the rule, and the first one that he loses removes it.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
@@ -20,7 +20,7 @@ namespace {
 // Again and again, a shield opens in front of the hero and stops bullets. Between two shields, the spell charges by
 // itself, in the charge time of the weapon in his hand.
 class CumulateShield : public CPassiveSpell {
-  enum ArgIndex : std::size_t { unused, duration };  // ms from the full charge to the end of the shield
+  enum ArgIndex : std::size_t { unused, duration };  // duration: ms from the full charge to the end of the shield
 
  protected:
   void OnLoad() override {
@@ -36,31 +36,32 @@ class CumulateShield : public CPassiveSpell {
 
  private:
   void SetCharging(bool on) {
-    if (_EntSrc->IsDisposed()) return;
-    if (const auto weapon = _EntSrc->WeaponComp->GetCurWeaponData()) _EntSrc->WeaponComp->SetSpellCharge(*weapon, on);
+    if (hero->IsDisposed()) return;
+    if (const auto weapon = hero->WeaponComp->GetCurWeaponData()) hero->WeaponComp->SetSpellCharge(*weapon, on);
   }
+
+  enum class State { Charging, Opening, Open };
 
   void OnCumulateFull(const std::string&, int, const EventArgs&) {
     DisposeEffect();
-    running = true;
-    opened = false;
-    PastTime = 0;
-    constexpr int openingFx = 4000211;  // it is seen first, and then the shield
+    state = State::Opening;
+    sinceFullCharge = 0;
+    constexpr int openingFx = 4000211;
     shown = WorldMgr::Get()->CreateEffect<EffectEntity>(
-        {.pos = _EntSrc->Position(), .effPath = CSkillUtil::EffectPath(openingFx), .caller = _EntSrc});
+        {.pos = hero->Position(), .effPath = CSkillUtil::EffectPath(openingFx), .caller = hero});
   }
 
   void OnTimeUpdate(FP delta) {
-    if (!running) return;
-    PastTime += delta;
+    if (state == State::Charging) return;
+    sinceFullCharge += delta;
     constexpr FP openingTime = 0.1_fp;
-    if (!opened && PastTime >= openingTime) {
-      opened = true;
+    if (state == State::Opening && sinceFullCharge >= openingTime) {
+      state = State::Open;
       DisposeEffect();
       OpenShield();
     }
-    if (PastTime < Seconds(duration)) return;
-    running = false;
+    if (sinceFullCharge < Seconds(duration)) return;
+    state = State::Charging;
     DisposeEffect();
     SetCharging(true);
   }
@@ -70,27 +71,27 @@ class CumulateShield : public CPassiveSpell {
     const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(shieldFx);
     if (!fx) return;
     const EffectShapeData shape(*fx);
-    shown = WorldMgr::Get()->CreateEffect<EffectEntity>({.pos = _EntSrc->Position() + _EntSrc->transform->Forward(),
+    constexpr FP ahead = 1;  // of the hero
+    shown = WorldMgr::Get()->CreateEffect<EffectEntity>({.pos = hero->Position() + hero->transform->Forward() * ahead,
                                                          .center = shape.center,
                                                          .size = {shape.width, shape.height, shape.radius},
-                                                         .offsetPos = {0, 0, 1},
+                                                         .offsetPos = {0, 0, ahead},
                                                          .effPath = std::string(fx->sPath),
-                                                         .caller = _EntSrc,
+                                                         .caller = hero,
                                                          .followTarget = true,
                                                          .targetMask = EffectEntity::Bullets,
                                                          .resistBullet = true,
                                                          .enableHurt = false});
   }
 
-  void DisposeEffect() { _EntSrc->DisposeEffect(std::exchange(shown, nullptr).Get()); }
+  void DisposeEffect() { hero->DisposeEffect(std::exchange(shown, nullptr).Get()); }
 
+  State state = State::Charging;
+  FP sinceFullCharge;       // s
   Ref<EffectEntity> shown;  // the opening, or the shield
-  bool running = false;     // from the full charge to the end of the shield
-  bool opened = false;      // the shield is there
-  FP PastTime;              // s since the full charge
 };
 
-// Each hit on the hero's shield gives the monsters around him a buff, even if the shield holds.
+// Each hit on the hero's shield gives the monsters around him a buff, even if the shield doesn't break.
 class ShieldBreakShock : public CPassiveSpell {
   enum ArgIndex : std::size_t { radius, effectID, buffID };  // radius: in thousandths of a unit
 
@@ -102,18 +103,22 @@ class ShieldBreakShock : public CPassiveSpell {
 
  private:
   void OnShieldBreak(const std::string&, int, const EventArgs&) {
+    // --- the effect
     WorldMgr& world = *WorldMgr::Get();
     const int fxID = Integer(effectID);
-    world.CreateEffect<PureEffectEntity>({.pos = _EntSrc->Position(),
+    constexpr int effectTime = 3000;  // ms
+    world.CreateEffect<PureEffectEntity>({.pos = hero->Position(),
                                           .effPath = CSkillUtil::EffectPath(fxID),
-                                          .caller = _EntSrc,
-                                          .AutoDeletLogic = 3000,
+                                          .caller = hero,
+                                          .AutoDeletLogic = effectTime,
                                           .fxID = fxID});
+
+    // --- the buffs
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!room) return;
     for (const auto& monster : room->GetCurRoomMonsters()) {
-      const bool isNear = monster->Position().DistanceTo(_EntSrc->Position()) <= Number(radius) / 1000;
-      if (isNear) world.SendBuff(monster.Get(), _EntSrc, Integer(buffID));
+      const bool isNear = monster->Position().DistanceTo(hero->Position()) <= Number(radius) / 1000;
+      if (isNear) world.SendBuff(monster.Get(), hero, Integer(buffID));
     }
   }
 };
@@ -130,7 +135,7 @@ class ShieldToHP : public CPassiveSpell {
 
  private:
   void OnSkillOver(const std::string&, int, const EventArgs&) {
-    CEntityData& heroData = *_EntSrc->DataEntity;
+    CEntityData& heroData = *hero->DataEntity;
     heroData.Attribute_HP((FP(heroData.GetCurrentShield()) * Number(percentOfShield) / 100).Floor());
   }
 };
@@ -143,14 +148,14 @@ class OverRecoverShield : public CPassiveSpell {
  protected:
   void OnLoad() override {
     if (!CheckArgs(4, "[CPassiveSpellOverRecoverShield] OnLoad argCnt < 4")) return;
-    auto& rule = _EntSrc->DataEntity->ShieldOverData;
+    auto& rule = hero->DataEntity->ShieldOverData;
     rule = std::make_shared<OverShieldData>();
     rule->Init(Integer(onceNum), Integer(maxLayers), Integer(shieldFx), Integer(layerEndFx));
   }
   void OnUnLoad() override {  // the hero also loses the layers that he has
-    _EntSrc->DataEntity->ShieldOverData->Reset();
-    _EntSrc->DataEntity->CurOverShieldNum = 0;
-    _EntSrc->AddOverShieldEffect(false);
+    hero->DataEntity->ShieldOverData->Reset();
+    hero->DataEntity->CurOverShieldNum = 0;
+    hero->AddOverShieldEffect(false);
   }
 };
 
@@ -163,17 +168,17 @@ class DecreaseHurt : public CPassiveSpell {
   void OnLoad() override {
     if (CheckArgs(2, "[CPassiveSpellDecreaseHurt] OnLoad argCnt < 2")) Apply();
   }
-  void OnUnLoad() override { _EntSrc->DataEntity->DecreaseData.Reset(); }
+  void OnUnLoad() override { hero->DataEntity->DecreaseData.Reset(); }
   void OnModifyAttr(int idx, const std::string& text) override {
     if (ChangeArg(idx, text, "CPassiveSpellDecreaseHurt")) Apply();
   }
 
  private:
-  void Apply() { _EntSrc->DataEntity->DecreaseData.Init(Number(fromPercent), Number(lessPercent)); }
+  void Apply() { hero->DataEntity->DecreaseData.Init(Number(fromPercent), Number(lessPercent)); }
 };
 
-// The hero has a buff as long as his HP are below or above a limit. With a single HP, or a maximum of one, he always
-// has the buff.
+// The hero has a buff as long as his HP are below or above a limit. An old rule, kept on purpose: with a single HP, or
+// a maximum of one, he always has the buff.
 class PlayerBloodAngry : public CPassiveSpell {
   enum ArgIndex : std::size_t { comparison, hpPercent, buffID };  // the first one is "<", "<=", ">" or ">="
 
@@ -182,7 +187,7 @@ class PlayerBloodAngry : public CPassiveSpell {
     if (!CheckArgs(3, "[CPassiveSpellPlayerBloodAngry] OnLoad argCnt < 3", hpPercent) || !CheckBuffArg(buffID)) return;
     ListenToHero(EntityEvent::HPChange, {this, &PlayerBloodAngry::OnChangeHP});
     ListenToHero(EntityEvent::MaxHpChange, {this, &PlayerBloodAngry::OnMaxHPChange});
-    UpdateBuff(_EntSrc->HPValue(), _EntSrc->HPMaxValue());
+    UpdateBuff(hero->HPValue(), hero->HPMaxValue());
   }
   void OnUnLoad() override { SetBuffActive(false); }
   void OnModifyAttr(int idx, const std::string& text) override {
@@ -191,29 +196,33 @@ class PlayerBloodAngry : public CPassiveSpell {
 
  private:
   void SetBuffActive(bool isActive) {
-    if (std::exchange(mBuffAdded, isActive) == isActive) return;
+    if (hasBuff == isActive) return;
+    hasBuff = isActive;
     if (isActive) {
-      _EntSrc->AddBuff(Integer(buffID));
+      hero->AddBuff(Integer(buffID));
     } else {
-      _EntSrc->RemoveBuffByID(Integer(buffID));
+      hero->RemoveBuffByID(Integer(buffID));
     }
   }
   void UpdateBuff(int64_t hp, int64_t max) {
-    SetBuffActive(hp > 0 && (hp == 1 || max == 1 || Compare(FP(hp) / FP(max))));
+    const bool isOnlyOne = hp == 1 || max == 1;
+    SetBuffActive(hp > 0 && (isOnlyOne || IsWithinLimit(FP(hp) / FP(max))));
   }
-  bool Compare(FP hpShare) const {
+  bool IsWithinLimit(FP hpShare) const {
     const FP limit = Number(hpPercent) / 100;
     const std::string& symbol = mArgs[comparison];
     return (symbol == "<" && hpShare < limit) || (symbol == "<=" && hpShare <= limit) ||
            (symbol == ">" && hpShare > limit) || (symbol == ">=" && hpShare >= limit);
   }
-  void OnChangeHP(const std::string&, int, const EventArgs& args) {  // the HP, their maximum, the share, the change
-    if (args.size() >= 4) UpdateBuff(args[0].As<int64_t>(), args[1].As<int64_t>());
+  void OnChangeHP(const std::string&, int, const EventArgs& args) {
+    const auto hp = args[0].As<int64_t>(), max = args[1].As<int64_t>();
+    UpdateBuff(hp, max);
   }
-  void OnMaxHPChange(const std::string&, int, const EventArgs& args) {  // the maximum before and now, the HP
-    if (args.size() >= 3) UpdateBuff(args[2].As<int64_t>(), args[1].As<int64_t>());
+  void OnMaxHPChange(const std::string&, int, const EventArgs& args) {  // args[0] is the maximum before
+    const auto hp = args[2].As<int64_t>(), max = args[1].As<int64_t>();
+    UpdateBuff(hp, max);
   }
-  bool mBuffAdded = false;
+  bool hasBuff = false;
 };
 
 // The more HP a target has lost, the more likely the hero's hits on it are critical.
@@ -228,9 +237,9 @@ class TargetLowHpAddCrit : public CPassiveSpell {
       FailLoad("[CPassiveSpellTargetLowHpAddCrit] OnLoad needs a share of the target's HP");
       return;
     }
-    _EntSrc->DataEntity->TargLowHpData.Init(Number(lostPercent) / 100, Number(chancePercent) / 100);
+    hero->DataEntity->TargLowHpData.Init(Number(lostPercent) / 100, Number(chancePercent) / 100);
   }
-  void OnUnLoad() override { _EntSrc->DataEntity->TargLowHpData.Reset(); }
+  void OnUnLoad() override { hero->DataEntity->TargLowHpData.Reset(); }
 };
 
 }  // namespace

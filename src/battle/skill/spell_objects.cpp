@@ -13,55 +13,55 @@
 #include "platform/text.h"
 #include "shell/app/layers.h"
 
-SkillGoodBase::SkillGoodBase() { TypeEntity = ETypeEntity::SkillGoods; }
-SkillGoodBase::~SkillGoodBase() = default;
+TrailPiece::TrailPiece() { TypeEntity = ETypeEntity::SkillGoods; }
+TrailPiece::~TrailPiece() = default;
 
-void SkillGoodBase::Init(Entity& owner, CPassiveSpell& spell) {
-  m_Entity = Ref<Entity>(&owner);
+void TrailPiece::Init(Entity& owner, CPassiveSpell& spell) {
+  hero = Ref<Entity>(&owner);
   mTimerSys = TimerSystem::Get();
-  debuffs = CellNumbers(spell.SpellRow()->sDebuffs, '|');
-  time = ParseFP(CSkillUtil::PartOf(spell.SkillRow()->sArgs, 1));
-  starttime = mTimerSys->AliveTime();
+  buffs = CellNumbers(spell.SpellRow()->sDebuffs, '|');
+  lifeTime = ParseFP(CSkillUtil::PartOf(spell.SkillRow()->sArgs, 1));
+  startTime = mTimerSys->AliveTime();
 }
 
-void SkillGoodBase::OnBindPhysics(int id) {
+void TrailPiece::OnBindPhysics(int id) {
   BaseEntity::OnBindPhysics(id);
   Body()->SetLayer(CLayerMgr::Entity2Stone);
 }
 
-void SkillGoodBase::OnCustomCollisionEnter(const CustomTSCollision& col) {
+void TrailPiece::OnCustomCollisionEnter(const CustomTSCollision& col) {
   const Ref<Entity> entity(col.EntityAs<Entity>());
   const int layer = col.gameObject->Layer();
   const bool isHeroOrMonster = layer == CLayerMgr::Player || layer == CLayerMgr::Monster;  // false while he is hidden
-  if (!entity || !isHeroOrMonster || WorldMgr::IsSameTeam(m_Entity.Get(), entity.Get())) return;
-  if (std::ranges::find(mList, entity) == mList.end()) mList.push_back(entity);
+  if (!entity || !isHeroOrMonster || WorldMgr::IsSameTeam(hero.Get(), entity.Get())) return;
+  if (std::ranges::find(enemies, entity) == enemies.end()) enemies.push_back(entity);
 }
 
-void SkillGoodBase::OnCustomCollisionExit(const CustomTSCollision& col) {
-  if (auto* const entity = col.EntityAs<Entity>()) std::erase(mList, Ref<Entity>(entity));
+void TrailPiece::OnCustomCollisionExit(const CustomTSCollision& col) {
+  if (auto* const entity = col.EntityAs<Entity>()) std::erase(enemies, Ref<Entity>(entity));
 }
 
-void SkillGoodBase::FrameTick() {
-  const Ref<SkillGoodBase> keep(this);
+void TrailPiece::FrameTick() {
+  const Ref<TrailPiece> keep(this);
   BaseEntity::FrameTick();
   if (IsRemoved()) return;
-  const bool isTimeOver = mTimerSys->AliveTime() - starttime > time;
+  const bool isTimeOver = mTimerSys->AliveTime() - startTime > lifeTime;
   if (isTimeOver && !ShowEff) return DisposeAll();
   // Entities that have died or left cause no call of OnCustomCollisionExit().
-  std::erase_if(mList, [](const auto& entity) { return IsDeadOrRemoved(entity.Get()); });
-  const auto enemies = mList;
-  for (const auto& entity : enemies) {
-    for (const int debuff : debuffs) mWorldMgr->SendBuff(entity.Get(), m_Entity.Get(), debuff);
+  std::erase_if(enemies, [](const auto& entity) { return IsDeadOrRemoved(entity.Get()); });
+  const auto standing = enemies;  // a copy, in case a buff changes the list
+  for (const auto& enemy : standing) {
+    for (const int buff : buffs) mWorldMgr->SendBuff(enemy.Get(), hero.Get(), buff);
   }
 }
 
-void SkillGoodBase::OnDispose() {
-  mList.clear();
+void TrailPiece::OnDispose() {
+  enemies.clear();
   BaseEntity::OnDispose();
 }
 
-void SkillGoodBase::ReleaseRefs() {
-  m_Entity = nullptr;
-  mList.clear();
+void TrailPiece::ReleaseRefs() {
+  hero = nullptr;
+  enemies.clear();
   BaseEntity::ReleaseRefs();
 }

@@ -1,4 +1,4 @@
-// What passive skills leave on the floor: the trail of the spell ElemPath.
+// What passive skills leave on the floor: the trail of the spell ElemPath (element_spells.cpp).
 #pragma once
 
 #include <vector>
@@ -6,16 +6,12 @@
 #include "battle/world/base_entity.h"
 
 // A piece of the trail. It gives its buffs to each enemy that stands on it, again in each frame.
-class SkillGoodBase : public BaseEntity {
+class TrailPiece : public BaseEntity {
  public:
-  SkillGoodBase();
-  ~SkillGoodBase() override;
+  TrailPiece();
+  ~TrailPiece() override;
 
-  Ref<Entity> m_Entity;  // the hero with the spell
-  std::vector<int> debuffs;
   bool ShowEff = true;  // true: the player sees the piece, and it stays until the spell removes it
-  FP time;              // s after which the piece disappears if ShowEff is false
-  FP starttime;         // when it was laid, by the world's time
 
   void Init(Entity& owner, CPassiveSpell& spell);
   void FrameTick() override;
@@ -26,6 +22,13 @@ class SkillGoodBase : public BaseEntity {
 
  protected:
   void OnBindPhysics(int id) override;
-  std::vector<Ref<Entity>> mList;  // the enemies on the piece
+
+ private:
+  Ref<Entity> hero;  // with the spell
+  std::vector<int> buffs;
+  FP startTime;                      // by the world's time
+  FP lifeTime;                       // s. Doesn't count with ShowEff
+  std::vector<Ref<Entity>> enemies;  // on the piece
   TimerSystem* mTimerSys = nullptr;
 };
+using SkillGoodBase = TrailPiece;  // its name in the game
