@@ -18,85 +18,87 @@ CHeroSkillRandom& CHeroSkillRandom::Instance() {
   return instance;
 }
 
+// The weight for the hero's level. A cell such as "5|0:6|100" means 0 at level 5, and 100 at level 6.
+static int WeightAtLevel(const TSkill_slotin& row, int level) {
+  for (const auto& entry : Split(row.sSpecialWeight, ':')) {
+    if (ParseInt(CSkillUtil::PartOf(entry, 0)) == level) return ParseInt(CSkillUtil::PartOf(entry, 1)).value_or(0);
+  }
+  return row.iWeight;
+}
+
 void CHeroSkillRandom::Init(Player& player) {
   const std::lock_guard hold(lock);
-  _EntityHero = Ref<Player>(&player);
-  InitSkillList();
+  hero = Ref<Player>(&player);
+  candidates.clear();
+  totalWeight = 0;
+
+  const CEntityData& heroData = *player.DataEntity;
+  constexpr int lastBeginnerLevel = 213;  // id of a global setting
+  const bool isBeginner = heroData.GetLevel() <= CDTMgr::Instance().DT_Global.Number(lastBeginnerLevel).value_or(0);
+  const auto hasSkill = [&](int skillID) { return player.SkillAgent->GetSkillByID(skillID) != nullptr; };
+  for (const auto& row : DataTableMgr::Instance().GetAllSkill_slotin()) {
+    const bool isForAllHeroes = row.iCharID == 0, needsOtherSkill = row.iPrevSkillID != 0;
+    if (!isForAllHeroes && row.iCharID != heroData.EntityID) continue;
+    if (needsOtherSkill && !hasSkill(row.iPrevSkillID)) continue;
+    if (hasSkill(row.iSkillID)) continue;
+    // An old rule, kept on purpose: the weight for a level only decides whether the skill is on offer. The draw uses
+    // the usual weight.
+    const int weight = isBeginner ? row.iNewbieWeight : row.iWeight;
+    const int levelWeight = WeightAtLevel(row, heroData.GetLevel());
+    const bool isOnOffer = (isBeginner ? weight : levelWeight) >= 1;
+    if (!isOnOffer) continue;
+    candidates.push_back({row.iSkillID, weight});
+    totalWeight += weight;
+  }
 }
 
 void CHeroSkillRandom::DeInit(const Player& player) {
   const std::lock_guard hold(lock);
-  if (_EntityHero.Get() != &player) return;
-  _EntityHero = nullptr;
-  mCurPlayerLev = mNewbiePlayerLev = WeightAll = 0;
-  _SkillRandomList.clear();
-}
-
-void CHeroSkillRandom::InitSkillList() {
-  constexpr int newbieLevel = 213;  // id of a global setting
-  const auto& tables = CDTMgr::Instance();
-  mNewbiePlayerLev = tables.DT_Global.Number(newbieLevel).value_or(0);
-  mCurPlayerLev = _EntityHero->DataEntity->GetLevel();
-  WeightAll = 0;
-  _SkillRandomList.clear();
-  const int heroID = _EntityHero->DataEntity->EntityID;
-  const auto hasSkill = [&](int skillID) { return _EntityHero->SkillAgent->GetSkillByID(skillID) != nullptr; };
-  for (const auto& row : DataTableMgr::Instance().GetAllSkill_slotin()) {
-    const bool isForAllHeroes = row.iCharID == 0, needsOtherSkill = row.iPrevSkillID != 0;
-    if (!isForAllHeroes && row.iCharID != heroID) continue;
-    if (needsOtherSkill && !hasSkill(row.iPrevSkillID)) continue;
-    if (hasSkill(row.iSkillID)) continue;
-    int weight = row.iWeight;  // only decides whether the skill is in the list. The draw uses GetNewbieWeight()
-    for (const auto& entry : Split(row.sSpecialWeight, ':')) {  // "5|0:6|100": 0 at level 5, and 100 at level 6
-      if (ParseInt(CSkillUtil::PartOf(entry, 0)) != mCurPlayerLev) continue;
-      weight = ParseInt(CSkillUtil::PartOf(entry, 1)).value_or(0);
-      break;
-    }
-    if (mNewbiePlayerLev >= mCurPlayerLev) weight = row.iNewbieWeight;
-    if (weight < 1) continue;
-    _SkillRandomList.push_back({row.iSkillID, row.iWeight, row.iNewbieWeight});
-    WeightAll += GetNewbieWeight(_SkillRandomList.back());
-  }
+  if (hero.Get() != &player) return;
+  hero = nullptr;
+  totalWeight = 0;
+  candidates.clear();
 }
 
 void CHeroSkillRandom::ExcludeSkillInRandList(int skillid) {
   const std::lock_guard hold(lock);
-  const auto found = std::ranges::find(_SkillRandomList, skillid, &CSkillRandomData::SkillID);
-  if (found == _SkillRandomList.end()) return;
-  WeightAll -= GetNewbieWeight(*found);
-  _SkillRandomList.erase(found);
+  const auto found = std::ranges::find(candidates, skillid, &Candidate::skill);
+  if (found == candidates.end()) return;
+  totalWeight -= found->weight;
+  candidates.erase(found);
+}
+
+// Each wheel stops at one of its three skills: at the places 0, 4 and 8. The first three that were drawn come there.
+static void SpreadOverWheels(std::vector<int>& skills) {
+  if (skills.size() < 9) {
+    return Diagnostic::Error("[CHeroSkillRandom] ReorderSkillList skillList cnt < 9, cnt = {0}", skills.size());
+  }
+  std::swap(skills[1], skills[4]);
+  std::swap(skills[2], skills[8]);
 }
 
 std::vector<int> CHeroSkillRandom::GetSkill9() {
   const std::lock_guard hold(lock);
-  std::vector<CSkillRandomData> picked;  // not in _SkillRandomList during the draw, so that no skill comes twice
-  std::vector<int> result;
-  int weightLeft = WeightAll;
+  std::vector<Candidate> drawn;  // not among the candidates during the draw, so that no skill comes twice
+  int weightLeft = totalWeight;
   for (int i = 0; i < 9 && weightLeft >= 0; ++i) {
     int ticket = LocalRandom::Next(0, weightLeft);  // not from RandomMgr: only this device draws
     int weight = 0;                                 // of the skill that the ticket belongs to
-    for (auto data = _SkillRandomList.begin(); data != _SkillRandomList.end(); ++data) {
-      weight = GetNewbieWeight(*data);
+    for (auto candidate = candidates.begin(); candidate != candidates.end(); ++candidate) {
+      weight = candidate->weight;
       if (ticket < weight) {
-        picked.push_back(*data);
-        result.push_back(data->SkillID);
-        _SkillRandomList.erase(data);
+        drawn.push_back(*candidate);
+        candidates.erase(candidate);
         break;
       }
       ticket -= weight;
     }
     weightLeft -= weight;
   }
-  ReorderSkillList(result);
-  _SkillRandomList.insert(_SkillRandomList.end(), picked.begin(), picked.end());
-  return result;
-}
+  candidates.insert(candidates.end(), drawn.begin(), drawn.end());
 
-// Each wheel stops at one of its three skills: at the places 0, 4 and 8. The first three that were drawn come there.
-void CHeroSkillRandom::ReorderSkillList(std::vector<int>& list) {
-  if (list.size() < 9) {
-    return Diagnostic::Error("[CHeroSkillRandom] ReorderSkillList skillList cnt < 9, cnt = {0}", list.size());
-  }
-  std::swap(list[1], list[4]);
-  std::swap(list[2], list[8]);
+  std::vector<int> skills;
+  for (const Candidate& candidate : drawn) skills.push_back(candidate.skill);
+  SpreadOverWheels(skills);
+  return skills;
 }

@@ -19,20 +19,12 @@ class CHeroSkillRandom {
   std::vector<int> GetSkill9();              // three for each wheel. Fewer than nine: he has nearly all skills
 
  private:
-  struct CSkillRandomData {
-    int SkillID, Weight;
-    int NewGuideWeight;  // the weight for beginners
+  struct Candidate {
+    int skill, weight;
   };
-  void InitSkillList();
-  int GetNewbieWeight(const CSkillRandomData& data) const {  // the weight that counts for this hero
-    return mNewbiePlayerLev < mCurPlayerLev ? data.Weight : data.NewGuideWeight;
-  }
-  static void ReorderSkillList(std::vector<int>& list);
 
   std::mutex lock;
-  Ref<Player> _EntityHero;
-  int mCurPlayerLev = 0;                           // the hero's level at the time of Init()
-  int mNewbiePlayerLev = 0;                        // up to this level, a hero is a beginner
-  std::vector<CSkillRandomData> _SkillRandomList;  // the skills that he can be offered
-  int WeightAll = 0;                               // the sum of GetNewbieWeight() for the whole list
+  Ref<Player> hero;
+  std::vector<Candidate> candidates;  // the skills that he can be offered
+  int totalWeight = 0;                // of the candidates
 };
