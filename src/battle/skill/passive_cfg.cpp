@@ -25,7 +25,8 @@ bool PassiveTargetFilter_HpPercent::IsValid(const Entity& target) const {
 bool PassiveSkillEventCfgBase::Applies() const {
   // Counts them all, so that the number of random draws doesn't depend on their results.
   const auto met = std::ranges::count_if(mPreConditions, [](const auto& condition) { return condition->IsValid(); });
-  return met == std::ssize(mPreConditions) || (mCondPassType == PassiveSkillCondPassType::Or && met > 0);
+  const bool areAllMet = met == std::ssize(mPreConditions);  // also if there are none
+  return areAllMet || (mCondPassType == PassiveSkillCondPassType::Or && met > 0);
 }
 
 void SkillExtraAttrModifier::Init(const std::vector<std::string>& argArr) {

@@ -23,14 +23,14 @@ void PassiveSkill::ForEachEvent(void (PassiveSkillComp::*act)(const std::string&
 
 void PassiveSkill::CallStart() {
   ForEachEvent(&PassiveSkillComp::RegisterSkillEvent);
-  for (const std::string& attr : mCfg.AttrList) CSkillUtil::AddAttrsToList(attr, lstEffs);
-  EntSelf->DataEntity->ApplyOrRevert(lstEffs, CEntityData::apply);
+  for (const std::string& attr : mCfg.AttrList) CSkillUtil::AddAttrsToList(attr, attributeChanges);
+  EntSelf->DataEntity->ApplyOrRevert(attributeChanges, CEntityData::apply);
   for (const int buff : mCfg.Buffs) EntSelf->AddBuff(buff);
 }
 
 void PassiveSkill::CallDestroy() {
   ForEachEvent(&PassiveSkillComp::UnRegisterSkillEvent);
-  EntSelf->DataEntity->ApplyOrRevert(lstEffs, CEntityData::revert);
+  EntSelf->DataEntity->ApplyOrRevert(attributeChanges, CEntityData::revert);
   for (const int buff : mCfg.Buffs) EntSelf->RemoveBuff(buff);
 }
 
@@ -40,13 +40,13 @@ std::vector<Ref<Entity>> PassiveSkill::TargetsOf(const PassiveSkillEventCfgBase&
     if (select.mTargetType == PassiveTargetType::Self) targets.push_back(Ref(EntSelf));
     if (select.mTargetType != PassiveTargetType::RoomEnemy) continue;
     for (MonsterEntity* const monster : WorldMgr::Get()->GetMonsters()) targets.push_back(Ref<Entity>(monster));
-    break;
+    break;  // an old rule, kept on purpose: what follows in the configuration doesn't count
   }
   return targets;
 }
 
 void PassiveSkill::OnRecvInterestedEvents(const std::string& eventType) {
-  Diagnostic::Error("[PassiveSkill] OnRecvInterestedEvents eventType==>> " + eventType);
+  Diagnostic::Error("[PassiveSkill] OnRecvInterestedEvents eventType==>> " + eventType);  // only a message, no error
   for (const auto& event : mCfg.mEventList) {
     if (!event.Applies()) continue;
     const auto targets = TargetsOf(event);

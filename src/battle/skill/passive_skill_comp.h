@@ -29,7 +29,7 @@ class PassiveSkill : public BaseLifeCycle {
   std::vector<Ref<Entity>> TargetsOf(const PassiveSkillEventCfgBase& event) const;
 
   const PassiveSkillCfg mCfg;
-  std::vector<GoodData> lstEffs;  // the changes of attributes
+  std::vector<GoodData> attributeChanges;
   PassiveSkillComp* const mComp;  // owns this
   Entity* const EntSelf;          // owns mComp
 };
