@@ -62,7 +62,7 @@ TEST_F(HeroActionsTest, RestoresTheHeroHoweverTheSkillEnds) {
        }},
       {"by the next map",
        [&] {
-         run.Map().GotoNextMap(false);
+         run.Map().GotoNextMap();
          EXPECT_TRUE(run.StepUntil([&] { return run.Map().CurMapIndex == 2; }));
          run.Step(3.9s);
        }},
@@ -205,13 +205,13 @@ TEST_F(HeroActionsTest, LinksTheNearestMonstersAndHurtsThemAtIntervals) {
   const auto link =
       Create(LinkLightning{.duration = -1, .radius = 4000, .maxTargets = 2, .hurtInterval = 500, .attack = 70});
   const auto countBolts = [&] {
-    int count = 0;
-    for (const auto* effect : run.World().GetEntities<PureEffectEntity>()) {
-      const bool isBolt = effect->size.z >= 2;  // as long as the way to the nearest target
-      count += !IsDeadOrRemoved(effect) && isBolt;
-    }
-    return count;
+    return std::ranges::count_if(run.World().GetEntities<PureEffectEntity>(), [](const PureEffectEntity* effect) {
+      const FP length = effect->size.z;
+      const bool isBolt = length >= 2;  // other effects are shorter than the way to the nearest target
+      return isBolt && !IsDeadOrRemoved(effect);
+    });
   };
+  // Runs the action for this number of frames. The frames are counted from 0.
   const auto framesWithDamage = [&](Entity& target, int frames) {
     std::vector<int> found;
     for (int frame = 0; frame < frames; ++frame) {

@@ -50,6 +50,7 @@ struct SkillPartsTest : testing::Test {
   MonsterEntity& Dummy() { return *run.Map().GetRoomInsts()[1]->GetCurRoomMonsters()[0]; }
   static constexpr int64_t manyHP = 1'000'000;  // so that the dummy survives all hits
   void StrengthenDummy() { Dummy().DataEntity->MaxHP = Dummy().DataEntity->CurrentHP = manyHP; }
+  void StepBack() { Hero().SetPosition(Hero().Position() + TSVector{0, 0, 2}); }  // now a charge has space enough
 };
 
 TEST(SkillFiles, LoadsTheOtherSkillsIfAFileIsDamaged) {
@@ -64,7 +65,7 @@ TEST(SkillFiles, LoadsTheOtherSkillsIfAFileIsDamaged) {
 
 TEST_F(SkillPartsTest, ChargesFasterAndFasterUpToTheWall) {
   const auto charge = Create(Charge{.duration = 500, .distance = 4});
-  Hero().SetPosition(Hero().Position() + TSVector{0, 0, 2});
+  StepBack();
   const TSVector start = Hero().Position(), ahead = Hero().transform->Forward();
   charge->Simulate(Hero(), 0);
   charge->Simulate(Hero(), 0.25_fp);
@@ -175,7 +176,10 @@ TEST(SkillShapes, ContainPointsUpToTheirRadius) {
 TEST(SkillShapes, AreMadeFromRecordsUnlessTheyAreCapsules) {
   using enum ShapeType;
   QVSkillEditor::SkillShapeNew record;
-  record.Radius = 2, record.Width = 3, record.Height = 4, record.Angle = 5;
+  record.Radius = 2;
+  record.Width = 3;
+  record.Height = 4;
+  record.Angle = 5;
   for (const auto type : {CIRCLE, BOX, SECTOR, TRIANGLE}) {
     record.shapeType = type;
     const SkillShape shape = SkillShape::CreateSkillShape(record).value();
@@ -193,8 +197,9 @@ TEST(SkillShapes, AreMadeFromRecordsUnlessTheyAreCapsules) {
 TEST_F(SkillPartsTest, RemovesEnemyBulletsInAnArea) {
   const TSVector place = Hero().Position() + TSVector{0, 0, -5};
   const auto survives = [&](Entity& shooter, TSVector offset, ShapeType shapeType, TSVector size) {
+    constexpr int monsterBullet = 10110401;
     const auto bullet = run.World().BulletCreater().GenerateBullet(
-        {.EntSelf = &shooter, .BulletID = 10110401, .pos = place + offset, .faceTarget = false});
+        {.EntSelf = &shooter, .BulletID = monsterBullet, .pos = place + offset, .faceTarget = false});
     const auto area = run.World().CreateEffect(
         {.pos = place, .size = size, .caller = &Hero(), .shapeType = shapeType, .targetMask = EffectEntity::Bullets});
     const bool isAlive = !bullet->IsRemoved();
@@ -232,10 +237,11 @@ TEST_F(SkillPartsTest, GivesTheBuffsOfAnAreaInsteadOfDamage) {
     return outcome;
   };
   using enum ShapeType;
-  const TSVector radius2{0, 0, 2}, quarter{2, 90, 0};
+  const TSVector radius2{0, 0, 2}, quarter{2, 90, 0};  // a sector with the radius 2 and 90 degrees
   const Outcome onlyBuff{.isHurt = false, .hasBuff = true}, both{.isHurt = true, .hasBuff = true};
-  EXPECT_EQ(create(CIRCLE, radius2, 0), onlyBuff);
-  EXPECT_EQ(create(SECTOR, quarter, 0), onlyBuff);
+  constexpr int nobody = 0;
+  EXPECT_EQ(create(CIRCLE, radius2, nobody), onlyBuff);
+  EXPECT_EQ(create(SECTOR, quarter, nobody), onlyBuff);
   EXPECT_EQ(create(SECTOR, quarter, EffectEntity::Enemies), both);
 }
 
@@ -246,7 +252,7 @@ TEST_F(SkillPartsTest, HurtsMoreInFrontOfTheCallerIfTheEffectSaysSo) {
 iFxID  sExtraParam
 1      1|60;300;100
 )");
-  Hero().DataEntity->attribute->Excute("CritRate%", -10000 * percent);
+  Hero().DataEntity->attribute->Excute("CritRate%", -10000 * percent);  // no hit is critical
   StrengthenDummy();
   const auto damageAt = [&](FP distanceAhead) {
     Dummy().SetPosition(Hero().Position() + Hero().transform->Forward() * distanceAhead);
@@ -475,9 +481,11 @@ iID  iSkillID
 1    1
 [Skill_slotin]
 iID  iCharID  iSkillID  iWeight    iNewbieWeight  sSpecialWeight  iPrevSkillID
+# Nearly always drawn first.
 1    0        1         100000000  1              ""              0
 2    {1}      2         100000000  1              7|0:x           0
 3    0        3         100000000  0              ""              0
+# All equal.
 4    0        4         1          1              ""              0
 5    0        5         1          1              ""              0
 6    0        6         1          1              ""              0
@@ -485,6 +493,7 @@ iID  iCharID  iSkillID  iWeight    iNewbieWeight  sSpecialWeight  iPrevSkillID
 8    0        8         1          1              ""              0
 9    0        9         1          0              ""              0
 10   0        10        1          0              ""              0
+# Not for this hero: for another one, after skill 1, and for beginners.
 11   9999     11        100000000  100000000      ""              0
 12   0        12        100000000  100000000      ""              1
 13   0        13        0          1              ""              0
@@ -611,8 +620,8 @@ TEST_F(SkillPartsTest, InstallsAndRemovesSkillsThatAreConfiguredInCode) {
   ErrorLog log;
   const auto attack = [&] { return Hero().DataEntity->attribute->AttackValue.Value(); };
   const auto before = attack();
-  PassiveSkillComp& skills = *Hero().PassiveSkillComp;
-  constexpr int buffsMonsters = 1, addsAttack = 2;  // ids in ConfigMgr::GetPassiveSkillCfgByID()
+  PassiveSkillComp& skills = *Hero().PassiveSkillComp;  // not his SkillAgent, which has the skills that he learns
+  constexpr int buffsMonsters = 1, addsAttack = 2;      // ids in ConfigMgr::GetPassiveSkillCfgByID()
   for (const int id : {buffsMonsters, addsAttack, addsAttack}) skills.AddSkill(id);
   EXPECT_EQ(attack(), before + 5);  // the second time has no effect
   skills.RemoveSkill(addsAttack);

@@ -38,6 +38,11 @@ struct SkillsTest : testing::Test {
     return run.World().CreateEffect(args);
   }
   Skill& ActiveSkill() { return *run.Hero().SkillComp->SkillList[0]; }
+  // Gives the hero a skill with a charge, and space enough for it.
+  void PrepareCharge() {
+    run.Hero().SkillComp->ChangeActiveSkill(onslaught);
+    run.Hero().SetPosition(run.Hero().Position() + TSVector{0, 0, 2});
+  }
 };
 
 TEST_F(SkillsTest, RunsTheSkillOfTheFileWhenItsButtonIsPressed) {
@@ -104,8 +109,7 @@ TEST_F(SkillsTest, TellsTheButtonInTheRightFrameAboutTheCooldown) {
 
 TEST_F(SkillsTest, StartsTheActionsOfASkillAtTheirTimes) {
   Player& hero = run.Hero();
-  hero.SkillComp->ChangeActiveSkill(onslaught);
-  hero.SetPosition(hero.Position() + TSVector{0, 0, 2});
+  PrepareCharge();
   const TSVector start = hero.Position(), ahead = hero.transform->Forward();
   Dummy().SetPosition(start + ahead * 2);
   constexpr int64_t healthy = 1'000'000;
@@ -136,8 +140,7 @@ TEST_F(SkillsTest, StartsTheActionsOfASkillAtTheirTimes) {
 // The hero always looks at his target, so he looks back when he has passed it.
 TEST_F(SkillsTest, ChargesStraightAheadBeyondTheTarget) {
   Player& hero = run.Hero();
-  hero.SkillComp->ChangeActiveSkill(onslaught);
-  hero.SetPosition(hero.Position() + TSVector{0, 0, 2});
+  PrepareCharge();
   const TSVector start = hero.Position(), ahead = hero.transform->Forward();
   Dummy().SetPosition(start + ahead * 2);
   run.stick = {0, -1};
@@ -181,8 +184,7 @@ TEST_F(SkillsTest, LeavesAHeroOnTheGroundWhoDiesDuringHisSkill) {
 
 TEST_F(SkillsTest, StopsAChargeWhenTheHeroIsStunned) {
   Player& hero = run.Hero();
-  hero.SkillComp->ChangeActiveSkill(onslaught);
-  hero.SetPosition(hero.Position() + TSVector{0, 0, 2});
+  PrepareCharge();
   const TSVector start = hero.Position();
   run.Step(1, SkillBtns::ActiveSkill);
   run.Step(4);
