@@ -5,16 +5,25 @@
 #include "platform/fixed.h"
 
 struct ElemBombData {
-  enum ArgIndex { interval, count, speed, radius, element, buff, bullet, damage };  // of the spell's arguments
+  enum ArgIndex {
+    interval,
+    count,
+    speed,
+    radius,
+    element,
+    buff,
+    bullet,
+    damage
+  };  // of the spell's arguments; the last is optional
 
-  FP mInterval;  // s between two throws
-  int mNum = 0;  // bombs of a throw
-  FP mSpeed;
-  FP mBombRadius;  // of the explosion
+  FP mInterval;    // s between two throws
+  int mNum = 0;    // bombs of a throw
+  FP mSpeed;       // units a second
+  FP mBombRadius;  // of the explosion, in units
   GameBattleElementEnum mElemType = GameBattleElementEnum::eNone;
   int mBuffID = 0;      // for those who are hit. 0: none
   int mBulletID = 0;    // the bomb itself
-  FP mAttackRatio = 1;  // of the target's maximum HP, or of the hero's if the target is a boss. May be missing
+  FP mAttackRatio = 1;  // damage: a part of the target's maximum HP, or of the hero's if the target is a boss
 
   void InitArg(int idx, std::string_view argStr);  // reads the argument with this ArgIndex
 

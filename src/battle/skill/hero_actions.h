@@ -38,7 +38,7 @@ class DurationScaleAction : public SkillAction {
 
  private:
   FP growTime;               // s until he has the full size
-  FP fullSize = 1;           // in times of the usual one
+  FP fullSize = 1;           // 1: the usual size
   FP beganAt;                // by the world's time
   bool hasFullSize = false;  // now
 };

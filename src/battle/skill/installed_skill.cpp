@@ -15,7 +15,7 @@ CSpell::~CSpell() = default;
 void CSpell::InstallEffects() {
   ChangeAttributes(CEntityData::apply);
   for (const int spell : CellNumbers(row->sEffects, '|')) AddSpell(spell);
-  for (const int buff : CellNumbers(row->sReplacebuffs, '|')) owner->RemoveBuff(buff);
+  for (const int buff : CellNumbers(row->sReplacebuffs, '|')) owner->RemoveBuff(buff);  // the next ones replace these
   for (const int buff : CellNumbers(row->sBuffs, '|')) owner->AddBuff(buff);
   for (const int buff : CellNumbers(row->sDebuffs, '|')) owner->AddDebuff(buff);  // for those whom his bullets hit
 }

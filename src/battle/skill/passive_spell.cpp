@@ -103,16 +103,16 @@ bool CPassiveSpell::CheckArgs(std::size_t minCount, std::string_view errorIfFewe
   return true;
 }
 
-bool CPassiveSpell::ChangeArg(int idx, const std::string& text, std::string_view name) {
+bool CPassiveSpell::ChangeArg(int idx, const std::string& text, std::string_view className) {
   if (loadFailed) return false;
   if (idx < 0 || std::size_t(idx) >= mArgs.size()) {
-    Diagnostic::Error("[{0}] OnModifyAttr attrIdx out of range, attrIdx = {1}", name, idx);
+    Diagnostic::Error("[{0}] OnModifyAttr attrIdx out of range, attrIdx = {1}", className, idx);
     return false;
   }
   std::string& arg = mArgs[std::size_t(idx)];
   const bool needsNumber = ToNumber(arg).has_value();
   if (needsNumber && !ToNumber(text)) {
-    Diagnostic::Error("[{0}] OnModifyAttr {1} is no number", name, text);
+    Diagnostic::Error("[{0}] OnModifyAttr {1} is no number", className, text);
     return false;
   }
   arg = text;

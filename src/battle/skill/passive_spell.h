@@ -51,7 +51,8 @@ class CPassiveSpell : public Object {
   bool CheckBuffArg(std::size_t i);        // the argument has to be the id of a buff
   bool FailLoad(std::string_view reason);  // always returns false
 
-  bool ChangeArg(int idx, const std::string& text, std::string_view name);  // for OnModifyAttr(). False: not possible
+  // For OnModifyAttr(): sets the argument. False: the text doesn't fit. className: for the log.
+  bool ChangeArg(int idx, const std::string& text, std::string_view className);
   FP Number(std::size_t i) const { return ToNumber(mArgs.at(i)).value_or(0); }
   FP Seconds(std::size_t i) const { return Number(i) / 1000; }  // of an argument in ms
   int Integer(std::size_t i) const;                             // for ids, which may be too large for FP

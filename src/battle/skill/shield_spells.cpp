@@ -142,7 +142,7 @@ class ShieldToHP : public CPassiveSpell {
 
 // Healing beyond the maximum HP gives the hero layers of a shield.
 class OverRecoverShield : public CPassiveSpell {
-  // The last one is the effect of a layer that is used up. Nothing reads the first one.
+  // layerEndFx: the effect of a layer that is used up. Nothing reads onceNum.
   enum ArgIndex : std::size_t { onceNum, maxLayers, shieldFx, layerEndFx };
 
  protected:

@@ -30,10 +30,10 @@ void SummonedAssistAction::OnStart(Entity& caller) {
   const Ref<CRoomInstance> room(BattleContext::Get().InBattle() ? map->GetCurRoomInstance() : nullptr);
   if (room && room->IsPosInRoom(position)) return SummonToMonsters(caller, *room);
   for (int i = 0; i < helperCount; ++i) {
-    if (room) {
+    if (room) {  // he is in a passage, or in another room
       constexpr int distance = 1;
       SummonInPassage(caller, GetOffset(caller, i, distance));
-    } else {
+    } else {  // in the town
       AddHelper(map->AddRoleToPos(helperID, position + GetOffset(caller, i, radius), &caller));
     }
   }
@@ -56,7 +56,7 @@ void SummonedAssistAction::SummonToMonsters(Entity& caller, CRoomInstance& room)
     std::vector<Vector2Int> freeCells;  // around the monster that this helper comes to
     if (i < std::ssize(monsters)) {
       constexpr int cellsAround = 2;
-      Vector2Int unused;
+      Vector2Int unused;  // the monster's cell
       freeCells = room.GetNearEmptyList(monsters[std::size_t(i)]->Position(), unused, cellsAround);
     }
     if (freeCells.empty()) {
