@@ -80,7 +80,7 @@ class LoopInvincible : public CPassiveSpell {
   }
 
   void Warn() {
-    EndProtection();  // if the interval is short, the last protection may still last
+    EndProtection();  // if the interval is short, he may still be protected
     Enter(State::Warning);
     sinceLastWarning = 0;
     constexpr int warningFx = 4000043;
