@@ -91,7 +91,7 @@ class BulletMover : public Object {
   Obstacle ObstacleAt(const CustomTSRaycastHit& hit) const;
   void NoticeLeftTargets();
   void ForgetLeftTargets(const Step& step);
-  bool ApplyHits(Step& step, TSVector wholeWay);  // wholeWay: if nothing stops the bullet
+  bool ApplyHits(Step& step, FP wholeLength);  // wholeLength: of the step if nothing stops the bullet
   void MoveIfPerHit(const Step& step, TSVector way);
   HitResult OnHit(const Contact& contact, Step& step);
   HitResult OnHitEnemy(IAttackable& target, const Contact& contact, const Step& step);

@@ -36,7 +36,7 @@ void BulletMover::TickRaycast() {
 
   // Hurt the targets.
   ForgetLeftTargets(step);
-  const bool countsForRange = ApplyHits(step, mBullet->moveDir * length);
+  const bool countsForRange = ApplyHits(step, length);
   if (!countsForRange) return;
   flown += length;
   if (!mBullet->IgnoreDistanceDestroy && flown >= mBullet->DistanceRange) mBullet->OnRangeFlown();
@@ -91,16 +91,16 @@ BulletMover::Obstacle BulletMover::ObstacleAt(const CustomTSRaycastHit& hit) con
   BaseEntity* const body = hit.gameObject->Entity();
   if (!body) return nothing;
   const bool isFriend = WorldMgr::IsSameTeam(mBullet->EntityOwn.Get(), body);
-  if (dynamic_cast<Entity*>(body) && !isFriend) return {body, false};
-  if (dynamic_cast<BreakableBox*>(body)) return {body, true};
+  if (dynamic_cast<Entity*>(body) && !isFriend) return {.body = body, .blocks = false};
+  if (dynamic_cast<BreakableBox*>(body)) return {.body = body, .blocks = true};
   const int layer = hit.gameObject->Layer();
-  if (layer == CLayerMgr::BulletResist) return {body, hitsWalls};  // the shield of a boss
+  if (layer == CLayerMgr::BulletResist) return {.body = body, .blocks = hitsWalls};  // the shield of a boss
   if (!hitsWalls) return nothing;
   const int bulletLayer = mBullet->Body() ? mBullet->Body()->Layer() : CLayerMgr::Bullet;
   const bool isWall = layer == CLayerMgr::MapOutWall || layer == CLayerMgr::Stone;
   const bool stops = (isWall && CustomLayerCollisionMatrix::StopEachOther(bulletLayer, layer)) ||
                      (body->ForceResistBullet && !isFriend);
-  return stops ? Obstacle{body, true} : nothing;
+  return stops ? Obstacle{.body = body, .blocks = true} : nothing;
 }
 
 BulletMover::Step BulletMover::CastRays(TSVector wholeWay) {
@@ -223,12 +223,12 @@ void BulletMover::ForgetLeftTargets(const Step& step) {
 
 // Returns whether the step counts for the bullet's range. It doesn't if a wall ends or turns the flight, or if the
 // bullet has ended because a hit wasn't critical.
-bool BulletMover::ApplyHits(Step& step, TSVector wholeWay) {
+bool BulletMover::ApplyHits(Step& step, FP wholeLength) {
   for (const Contact& contact : step.contacts) {
     const HitResult result = OnHit(contact, step);
     if (result != HitResult::FliesOn) return result == HitResult::IsThrownBack;
   }
-  MoveIfPerHit(step, wholeWay);  // nothing has stopped the bullet
+  MoveIfPerHit(step, mBullet->moveDir * wholeLength);  // nothing has stopped the bullet
   const bool hasHit = !step.contacts.empty();
   if (hasHit && mBullet->ThroughEntity) return true;
   if (step.blocked) {
