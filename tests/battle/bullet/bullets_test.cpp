@@ -132,6 +132,12 @@ struct BulletsTest : ArenaTest {
   }
 };
 
+TEST(BulletMoverTest, KeepsTheNumbersOfTheWeaponTable) {
+  using enum BulletMover::Ballistic;
+  const std::vector<int> kinds{eStraight, eRaycast, eParabola, eLaser, eWave, eTracking, eTrackTargetPos};
+  EXPECT_THAT(kinds, testing::ElementsAre(0, 1, 2, 4, 5, 6, 7));  // of iBallistic
+}
+
 TEST_F(BulletsTest, HurtsATargetOnceAndEndsThere) {
   const auto enemy = AddTarget({0, 0, 3});
   const auto bullet = Fire(plain);
