@@ -32,9 +32,9 @@ void BulletMover::TurnBackAfter(FP distance, WayOut way) {
   wayOutLeft = distance;
 }
 
-void BulletMover::TickReturn(FP flown) {
+void BulletMover::TickReturn(FP step) {
   if (wayOut == WayOut::None) return;
-  wayOutLeft -= flown;
+  wayOutLeft -= step;
   if (wayOutLeft >= 0) return;
   const WayOut ended = std::exchange(wayOut, WayOut::None);
   if (ended == WayOut::FromOwner) {  // it can hurt the same targets again on its way back

@@ -18,7 +18,7 @@ class FormationBullet : public BulletBaseEntity {
   virtual int BulletCntOnSegment() const { return 0; }    // bullets between two corners
 
   void SetAsCenter();
-  void SetCenterBullet(int index, FormationBullet& center);  // joins the centre at this place, see `index` below
+  void SetCenterBullet(int place, FormationBullet& centerBullet);  // joins this formation, see `index` for the place
 
   void CallAwake() override;
   void CallStart() override;

@@ -39,8 +39,8 @@ void LaserBeam::BeginAtOwner() {
 
 int64_t LaserBeam::MaxWalls() const {
   const CAttributeBase* const attribute = OwnerAttribute();
-  const bool isHeros = attribute && dynamic_cast<Player*>(EntityOwn.Get());
-  if (!isHeros) return MaxReachWallCnt();
+  const bool hasBonuses = attribute && dynamic_cast<Player*>(EntityOwn.Get());
+  if (!hasBonuses) return MaxReachWallCnt();
   return MaxReachWallCnt() + attribute->ReboundWall.Count() + attribute->LaserAttackAddReboundWall.ValueCount();
 }
 

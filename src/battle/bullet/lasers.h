@@ -65,7 +65,7 @@ class LaserSegment : public BulletBaseEntity {
   virtual bool isTrihurtImmediately() const { return true; }  // false: a target is hurt only after the first interval
   virtual FP DefaultHitInterval() const { return 0.5_fpf; }   // s. Heroes hit by their attack speed
 
-  void SetSize(FP width, FP length);  // before scaleFactor, which makes it wider
+  void SetSize(FP width, FP length);  // scaleFactor multiplies the width
   void SetHidden(bool hide);
   void UpdateHurt();  // hurts the targets inside whose interval has passed
 

@@ -71,7 +71,7 @@ void FanAtStartBullet::CallAwake() {
 // Makes a bullet of the parent's row at the parent's place.
 static void FireChild(const BulletBaseEntity& parent, FP heading) {
   Entity* const owner = parent.EntityOwn.Get();
-  if (!owner || owner->IsRemoved() || owner->IsDisposed()) return;
+  if (!owner || owner->IsRemoved()) return;
   WorldMgr::Get()->BulletCreater().GenerateBullet({.EntSelf = owner,
                                                    .WeaponData = parent.WeaponData,
                                                    .BulletID = parent.WeaponCfg->iSubBulletID,
@@ -130,9 +130,9 @@ void ForkingBullet::OnAwaked() {
 }
 
 void ForkingBullet::OnRangeFlown() {
-  const bool ends = !IsRemoved();
+  if (IsRemoved()) return;
   BulletBaseEntity::OnRangeFlown();
-  if (ends) Fork();
+  Fork();
 }
 
 void ForkingBullet::OnReachWall(bool showDeadEff) {

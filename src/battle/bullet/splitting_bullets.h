@@ -46,9 +46,11 @@ class BulletEmitter : public BulletBaseEntity {
  protected:
   struct Rhythm {
     FP secondsBetweenBullets;  // 0: it makes all bullets of a burst at once
-    FP degreesBetweenBullets;  // each bullet flies this much further to the right than the one before
-    FP distanceBeforeBurst;    // units that it flies before each burst; 0: its only burst begins at its start
-    FP burstSeconds;           // a burst takes so long, even if all its bullets are made earlier
+    // Each bullet flies this much further to the right than the one before. In the game: MoveSeparateAngleType, whose
+    // other pattern no bullet uses.
+    FP degreesBetweenBullets;
+    FP distanceBeforeBurst;  // units that it flies before each burst; 0: its only burst begins at its start
+    FP burstSeconds;         // a burst takes so long, even if all its bullets are made earlier
   };
   explicit BulletEmitter(const Rhythm& rhythm) : rhythm(rhythm) {}
 
