@@ -311,6 +311,7 @@ void RegisterBeasts130007(const CreatureClasses& all) {
   all.trees.Add<BlinkerTree>(130011);
   all.trees.Add<PinwheelTree>(130012);
   all.trees.Add<ChargerTree>(130013);
+  all.bullets.Add<BulletBaseEntity>(tridentShot);
   all.bullets.Add<BurstingBullet>(burstingBullet);
   all.bullets.Add<BursterSplinter>(bursterSplinter);
   all.bullets.Add<OrbitingBullet>(pinwheelBullet);
