@@ -57,6 +57,15 @@ class Pickups : public testing::Test {
     }
     run.stick = {};
   }
+  // Puts a pickup at the hero's feet, as on a booth, and lets him notice it. Then his context button is for it.
+  template <class T>
+  Ref<T> Offer(EGameObjFoodType type, EventArg data) {
+    const auto pickup = AddPickup<T>(type, run.Hero().Position(), std::move(data));
+    pickup->stage = PickupBase::Stage::Placed;
+    run.Step(2);
+    WiggleHero();
+    return pickup;
+  }
   int Gold() { return run.Hero().BattleData().GetGold().Floor(); }
 
   LevelRun run;
@@ -115,10 +124,7 @@ TEST_F(Pickups, GoldThatFallsOutsideOfARoomStaysThere) {
 }
 
 TEST_F(Pickups, AnItemIsSoldForTheGoldOfTheRun) {
-  const auto item = AddPickup<ItemPickup>(EGameObjFoodType::eItem, run.Hero().Position(), MakeBread(300));
-  item->stage = PickupBase::Stage::Placed;
-  run.Step(2);
-  WiggleHero();
+  const auto item = Offer<ItemPickup>(EGameObjFoodType::eItem, MakeBread(300));
   ASSERT_EQ(run.Hero().OptTarget.Get(), item.Get());
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePick);
 
@@ -142,10 +148,7 @@ TEST_F(Pickups, AnItemIsSoldForTheGoldOfTheRun) {
 
 TEST_F(Pickups, TheNameOfAnItemIsShownWhenItHasAView) {
   run.replyInterval = 1000;  // no view comes for now
-  const auto item = AddPickup<ItemPickup>(EGameObjFoodType::eItem, run.Hero().Position(), MakeBread(300));
-  item->stage = PickupBase::Stage::Placed;
-  run.Step(2);
-  WiggleHero();
+  const auto item = Offer<ItemPickup>(EGameObjFoodType::eItem, MakeBread(300));
   EXPECT_EQ(run.Hero().OptTarget.Get(), item.Get());
   EXPECT_THAT(run.Take<LMEvent_MapItemShowName>(), SizeIs(0));
   run.replyInterval = 1;
@@ -159,10 +162,7 @@ TEST_F(Pickups, AHeroLearnsASkillByTakingIt) {
   constexpr int skillID = 2110;
   const auto skill = Make<DropSkillData>();
   skill->SkillID = skillID;
-  const auto pickup = AddPickup<SkillPickup>(EGameObjFoodType::eSkill, run.Hero().Position(), skill);
-  pickup->stage = PickupBase::Stage::Placed;
-  run.Step(2);
-  WiggleHero();
+  const auto pickup = Offer<SkillPickup>(EGameObjFoodType::eSkill, skill);
   EXPECT_FALSE(run.Hero().SkillAgent->GetSkillByID(skillID));
   run.Step(1, SkillBtns::Interaction);
   EXPECT_TRUE(run.StepUntil([&] { return pickup->IsDisposed(); }));
@@ -185,7 +185,7 @@ TEST_F(Pickups, LootWaitsForAHeroWhoCannotHaveItNow) {
   Player& hero = run.Hero();
   CWeaponComp& arms = *hero.WeaponComp;
 
-  // A weapon, and a part for it, while a skill lends him another weapon.
+  // A weapon, while a skill lends him another one.
   const int ownWeapon = arms.GetMainWeaponID();
   AddPickup<WeaponPickup>(EGameObjFoodType::eWeapon, hero.Position(), MakeLoot(gun));
   arms.TmpReplaceWeapon(lentGun);
@@ -195,6 +195,7 @@ TEST_F(Pickups, LootWaitsForAHeroWhoCannotHaveItNow) {
   run.Step(1.95s);
   EXPECT_EQ(arms.GetMainWeaponID(), gun);
 
+  // A part for his weapon, in the same case.
   AddPickup<ItemPickup>(EGameObjFoodType::eItem, hero.Position(), MakeLoot(barrel));
   arms.TmpReplaceWeapon(lentGun);
   run.Step(3.9s);
@@ -225,7 +226,7 @@ TEST_F(Pickups, EachPotionOfAStackHeals) {
 TEST_F(Pickups, InATeamNobodyCanTakeAnItemThatFliesToAnotherHero) {
   const auto mate = run.World().CreateEntity<Player>(heroID, {6, 0, -5}, Rotation::identity);
   run.Step(2);
-  const auto fromBox = MakeBread(0);
+  const auto fromBox = MakeBread(0);  // it costs nothing
   fromBox->DropFrom = EDropItemFrom::eBox;
   const struct {
     Ref<DropItemData> data;
@@ -237,7 +238,7 @@ TEST_F(Pickups, InATeamNobodyCanTakeAnItemThatFliesToAnotherHero) {
     const auto item = AddPickup<ItemPickup>(EGameObjFoodType::eItem, mate->Position(), data);
     run.Step(2);
     run.SetTeamBattle();
-    mate->MoveComp->InvokePlayerMove();
+    mate->MoveComp->InvokePlayerMove();  // now he notices the item
     EXPECT_EQ(mate->OptTarget.Get() == item.Get(), isAvailable) << int(data->DropFrom) << ' ' << data->Uin;
     run.SetTeamBattle(false);
     item->DisposeAll();
@@ -288,7 +289,7 @@ TEST_F(Pickups, AnItemIsFreeAfterAnAd) {
   item->CanLookAd = true;
   run.Step(2);
   WiggleHero();
-  for (const auto status : {OptStatusEnum::ShowAdFail, OptStatusEnum::ShowADSuccess}) {
+  for (const auto status : {OptStatusEnum::ShowAdFail, OptStatusEnum::ShowADSuccess}) {  // of the ad
     run.Step(1, SkillBtns::Interaction);
     run.Step();
     const auto offers = run.Take<LMEvent_ShowAdPopPanel>();
@@ -305,10 +306,7 @@ TEST_F(Pickups, AnItemIsFreeAfterAnAd) {
 TEST_F(Pickups, ABoxOpensOnce) {
   const auto data = Make<DropBoxData>();
   data->BoxID = 1;  // has 20 gold
-  const auto box = AddPickup<BoxPickup>(EGameObjFoodType::eBox, run.Hero().Position(), data);
-  box->stage = PickupBase::Stage::Placed;
-  run.Step(2);
-  WiggleHero();
+  const auto box = Offer<BoxPickup>(EGameObjFoodType::eBox, data);
   ASSERT_EQ(run.Hero().OptTarget.Get(), box.Get());
   run.Step(1, SkillBtns::Interaction);
   box->TryToTake(run.Hero());  // a second press in the same frame
@@ -365,12 +363,9 @@ TEST_F(Pickups, AnEmptyBoxCostsNothing) {
   constexpr int unknownBox = 99;
   const auto data = Make<DropBoxData>();
   data->BoxID = unknownBox, data->SalePrice = 10;
-  const auto box = AddPickup<BoxPickup>(EGameObjFoodType::eBox, run.Hero().Position(), data);
-  box->stage = PickupBase::Stage::Placed;
   run.Hero().BattleData().AddGold(10);
-  run.Step(2);
-  WiggleHero();
-  EXPECT_FALSE(run.Hero().OptTarget);
+  const auto box = Offer<BoxPickup>(EGameObjFoodType::eBox, data);
+  EXPECT_FALSE(run.Hero().OptTarget);  // nobody can use a box that the tables don't have
   box->TryToTake(run.Hero());
   EXPECT_EQ(Gold(), 10);
 

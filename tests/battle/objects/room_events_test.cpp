@@ -159,14 +159,12 @@ TEST_F(RoomEvents, AnEventWithDamagedDataCostsNothing) {
 
 // The merchant's window tells only its own device that the player is done. On the others, heroes still get the button.
 TEST_F(RoomEvents, InATeamAHeroKeepsTheMerchantsButtonAfterHisChoice) {
-  const auto fountain = PutRandomEvent(well);
   const auto trader = Put(merchant);
+  const auto chooseOffer = [&] {  // as the merchant's window does
+    trader->HandleEvent(*Make<EventOf<MLEvent_DisableOprate>>(MLEvent_DisableOprate{.nEntityID = trader->ID}));
+  };
   run.SetTeamBattle();
-  for (const auto& object : {trader, Ref<RoomEventObject>(fountain)}) {
-    object->HandleEvent(*Make<EventOf<MLEvent_DisableOprate>>(MLEvent_DisableOprate{.nEntityID = object->ID}));
-  }
-  EXPECT_TRUE(fountain->bEnableOprate);
-  fountain->DisposeAll();
+  chooseOffer();
   run.SetTeamBattle(false);
   run.ClearEvents();
   run.stick = {1, 0};
@@ -175,6 +173,9 @@ TEST_F(RoomEvents, InATeamAHeroKeepsTheMerchantsButtonAfterHisChoice) {
   EXPECT_EQ(Hero().OptTarget, trader);
   run.Step(2, SkillBtns::Interaction);
   EXPECT_THAT(run.Take<LMEvent_OnPlalyerOprate>(), IsEmpty());  // no window opens
+
+  chooseOffer();  // as a player who is alone
+  EXPECT_FALSE(trader->bEnableOprate);
 }
 
 TEST_F(RoomEvents, TheThingOnTheLeftmostBoothIsAlsoSoldForAnAd) {
@@ -235,7 +236,11 @@ TEST_F(RoomEvents, EachPlayerSeesTheTipsUntilHisHeroLeaves) {
   const auto updateReaders = [&] {
     run.Step();
     for (const auto& change : run.Take<LMEvent_OnPlalyerOprate>()) {
-      change.bShow ? void(readers.insert(change.PlayerUin)) : void(readers.erase(change.PlayerUin));
+      if (change.bShow) {
+        readers.insert(change.PlayerUin);
+      } else {
+        readers.erase(change.PlayerUin);
+      }
     }
   };
   for (Player* const player : {&Hero(), mate.Get()}) {
