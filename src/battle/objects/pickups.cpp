@@ -266,6 +266,8 @@ bool ItemPickup::IsUsableBy(Player& player) {
   if (result == WeaponPartErr::PartIsExist) tip = "无法再次安装配件";           // the weapon has a part already
   if (result == WeaponPartErr::PartNoMatching) tip = "你的武器无法安装该配件";  // the part doesn't fit this weapon
   X2MBridge::Post(LMEvent_WeaponPartErr{.errTip = tip});
+  // Shows the name again: that of an item on its way to the hero may have taken its place.
+  X2MBridge::Send_LMEvent_MapItemShowName(ID, true, player.IsSelf);
   return false;
 }
 

@@ -213,6 +213,22 @@ TEST_F(Pickups, LootWaitsForAHeroWhoCannotHaveItNow) {
   EXPECT_EQ(Gold(), 5);
 }
 
+TEST_F(Pickups, AHeroCannotTakeASecondPartForHisWeapon) {
+  Player& hero = run.Hero();
+  hero.WeaponComp->OnPickWeapon(gun, {.createPos = hero.Position() + TSVector{1, 0, 0}});
+  ASSERT_EQ(hero.WeaponComp->OnPickWeaponPart(barrel), WeaponPartErr::Succ);
+  const auto second = Offer<ItemPickup>(EGameObjFoodType::eItem, MakeLoot(barrel));
+  ASSERT_EQ(hero.OptTarget.Get(), second.Get());
+  run.ClearEvents();
+  run.Step(1, SkillBtns::Interaction);
+  run.Step();
+  EXPECT_FALSE(second->receiver);
+  EXPECT_THAT(run.Take<LMEvent_WeaponPartErr>(), SizeIs(1));  // the player is told why
+  const auto names = run.Take<LMEvent_MapItemShowName>();
+  ASSERT_THAT(names, SizeIs(1));
+  EXPECT_TRUE(names[0].bShow && names[0].entityID == second->ID);  // and still sees the part's name
+}
+
 TEST_F(Pickups, EachPotionOfAStackHeals) {
   constexpr int count = 3, healing = 80;  // by an apple
   Player& hero = run.Hero();
