@@ -31,6 +31,9 @@ class UsableObject : public BaseEntity, public Interactable, public IGEventListe
   void CallStart() override;
   void OnDispose() override;
 
+  // --- nothing here calls this: another name for ReleaseButton(), which came with the game
+  void SetHideName() { ReleaseButton(); }
+
  protected:
   // The events of the main core that HandleEvent() gets. They come to each object that listens, so HandleEvent() has to
   // look whether this object is meant.

@@ -113,6 +113,10 @@ class InteractivePickup : public PickupBase, public Interactable {
   void CallStart() override;
   void OnDispose() override;
 
+  // --- nothing here calls these: other names for TryToTake() and CanPay(), which came with the game
+  void SetOprate(Player& hero) { TryToTake(hero); }
+  int IsCanAbsorbing(Player& hero) { return CanPay(hero) ? 0 : 1; }
+
  protected:
   virtual bool IsAvailable() const = 0;              // false: a hero has taken it, or nobody can
   virtual bool IsUsableBy(Player&) { return true; }  // false: of no use to this hero. Tells the player why
