@@ -30,7 +30,7 @@ enum class PropType {  // of an entry
 namespace NoItem {
 enum { Gold = 1, Mana = 3, Experience = 5 };
 }
-// Where an item comes from. This decides to which hero it flies, see ItemPickup::FliesTo.
+// Where an item comes from. This decides to which hero it flies, see ItemPickup::FliesByItselfTo.
 enum class EDropItemFrom { eDefault, eSale, eBox, eMonsterDead };
 
 // True: the item goes to the warehouse after the run. A tool that the player has brought along has a uid, and goes back

@@ -14,9 +14,9 @@ void SalesBooth::OnBindPhysics(int id) {
 }
 
 void BoothRow::Build(const BaseEntity& seller, const std::vector<FP>& places) {
-  constexpr FP distance = 2.5_fp;
+  constexpr FP distance = 2.5_fp, inFront = 2;  // m
   for (const FP place : places) {
-    const TSVector position = seller.Position() + TSVector{place * distance, 0, -2};
+    const TSVector position = seller.Position() + TSVector{place * distance, 0, -inFront};
     booths.push_back(
         WorldMgr::Get()->CreateEntityByTypeID(ObjectIds::booth, ETypeEntity::Goods, position, Rotation::identity));
   }

@@ -17,7 +17,7 @@ class BoothRow {
   void Build(const BaseEntity& seller, const std::vector<FP>& places);  // 0: in the middle; 1: 2.5 m to its right
   void Remove();
   std::size_t Count() const { return booths.size(); }
-  Ref<BaseEntity> LayGoods(std::size_t booth, const DropList& goods) const;  // returns the first one; null: no goods
+  Ref<BaseEntity> LayGoods(std::size_t booth, const DropList& goods) const;  // returns the first pickup; null: none
   // A player who is alone can have the thing on the leftmost booth for watching an ad.
   bool IsForAd(std::size_t booth) const;
 

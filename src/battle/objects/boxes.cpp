@@ -20,7 +20,7 @@
 #include "config/tables/goods.h"
 #include "shell/app/sound_mgr.h"
 
-bool BreakableBox::BreaksAfter(int hits) {
+bool BreakableBox::TakeHits(int hits) {
   constexpr int breakSound = 20021;
   if (hitsLeft == 0) return false;
   hitsLeft = std::max(hitsLeft - hits, 0);
@@ -33,16 +33,19 @@ void BreakableBox::OnCustomCollisionEnter(const CustomTSCollision& col) {
   BaseEntity* const other = col.Entity();
   const auto* const area = dynamic_cast<EffectEntity*>(other);
   const bool isHit = (area && area->EnableHurt) || dynamic_cast<BulletBaseEntity*>(other);
-  if (!isHit || !BreaksAfter(1)) return;
+  if (!isHit) return;
+  const bool isBroken = TakeHits(1);
+  if (!isBroken) return;
   RemoveFromWorld();
   DropGoods();
   ReleaseMonster();
 }
 
 void BreakableBox::BeHitted(int hits) {
-  if (!BreaksAfter(hits)) return;
+  const bool isBroken = TakeHits(hits);
+  if (!isBroken) return;
   DropGoods();
-  constexpr FP removeDelay = LogicFrameDeltaFP * 3;
+  constexpr FP removeDelay = LogicFrameDeltaFP * 3;  // an old rule, kept on purpose
   TimerSystem::Get()->AddDelayToTrrgger(
       [self = Ref(this)](FP) {
         self->SetIsDead(true);

@@ -5,12 +5,12 @@
 
 class BreakableBox : public BreakableObject {
  public:
-  // The two ways to hit the box
-  void BeHitted(int hits);  // by a ray, or by an area that searches for targets. No monster comes out then
+  // The two ways to hit the box. An old rule, kept on purpose: if BeHitted() breaks it, no monster comes out.
+  void BeHitted(int hits);  // by a ray, or by an area that searches for targets
   void OnCustomCollisionEnter(const CustomTSCollision& col) override;  // by the body of a bullet or of an area: one hit
 
  private:
-  bool BreaksAfter(int hits);  // takes these hits. True: the box breaks with them. Later hits do nothing
+  bool TakeHits(int hits);  // true: the box breaks with them. Later hits do nothing
   void DropGoods();
   void ReleaseMonster();
 };

@@ -34,10 +34,10 @@ void PrisonerCage::TriggerOprate(Player& hero) {
 std::vector<eFakeEventIdDefs> PrisonerCage::EventKeys() const { return {EventId::M2L_ReleaseNPC}; }
 
 bool PrisonerCage::HandleEvent(BaseEvent& event) {
-  if (event.EventKey() != EventId::M2L_ReleaseNPC) return false;
-  const bool isForThis = event.As<MLEvent_ReleaseNPC>().ID == ID;
-  if (isForThis) OnReleaseConfirmed();
-  return isForThis;
+  if (event.EventKey() != EventId::M2L_ReleaseNPC) return eventPassedOn;
+  if (event.As<MLEvent_ReleaseNPC>().ID != ID) return eventPassedOn;
+  OnReleaseConfirmed();
+  return eventConsumed;
 }
 
 void PrisonerCage::OnReleaseConfirmed() {

@@ -107,6 +107,6 @@ void FloorSpikes::Affect(Player& hero) {
   if (hero.IsInvisible) return;
   // A hero who is immune to the buff's element, such as fire, isn't hurt. But the cooldown begins all the same.
   const bool isHit = hitCooldown.TryStart() && !mWorldMgr->CheckImmuneElem(&hero, buffID);
-  if (isHit) hero.BeHit({.src = GoLogic.Get(), .num = damage});
+  if (isHit) hero.BeHit({.num = damage});
   GiveBuff(hero);
 }

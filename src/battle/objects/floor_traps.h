@@ -55,5 +55,5 @@ class FloorSpikes : public FloorTrap {  // come out and go in by turns. They hur
   Cooldown hitCooldown;
 };
 
-class MudPatch : public FloorTrap {};
+class MudPatch : public FloorTrap {};      // is always there, and only gives its buff
 using CRoomObjGoodEntity10406 = MudPatch;  // its name in the game

@@ -26,7 +26,7 @@ class UsableObject : public BaseEntity, public Interactable, public IGEventListe
   virtual void TriggerOprate(Player&) { ReleaseButton(); }
   virtual void OnPlayerMove(Player& player);  // at each step of each hero
 
-  bool HandleEvent(BaseEvent&) override { return false; }
+  bool HandleEvent(BaseEvent&) override { return eventPassedOn; }
   void CallAwake() override;
   void CallStart() override;
   void OnDispose() override;

@@ -288,7 +288,8 @@ void ItemPickup::GiveTo(Player& player) {
   } else if (IsWeapon()) {
     GiveWeaponTo(player, Position());
   }
-  // The main core puts these items into the player's bag, but sends loot of a run back (GoesToWarehouse).
+  // The main core puts these items into the player's bag. But if GoesToWarehouse() is true for one, the main core sends
+  // it back, and the hero carries it until the run ends.
   const bool goesIntoBag = Item_Data->iItemSortType >= 1 && Item_Data->iItemSortType <= 5;
   if (player.IsSelf && goesIntoBag) {
     X2MBridge::Post(LMEvent_PropPick{
@@ -297,9 +298,9 @@ void ItemPickup::GiveTo(Player& player) {
 }
 
 void ItemPickup::GiveWeaponTo(Player& player, TSVector place) {
+  const bool wasForSale = dropData->SalePrice > 0;  // then his old weapon flies to a random place nearby
   player.WeaponComp->OnPickWeapon(
-      dropData->ItemId,
-      {.createPos = place, .randomPartPos = dropData->SalePrice > 0, .pickOnMap = true, .playSound = true});
+      dropData->ItemId, {.createPos = place, .randomPartPos = wasForSale, .pickOnMap = true, .playSound = true});
 }
 
 // --- items: the hero's button

@@ -28,9 +28,7 @@ Row<TEvent_Custom_Turn> RandomEvent::DrawEvent() const {
 
 Row<TEvent_Custom_Turn> WellShrineOrParcel::DrawEvent() const {
   const int roll = RandomMgr::Get().Range(0, 100);
-  Kind kind = Parcel;
-  if (roll <= 66) kind = Shrine;
-  if (roll <= 32) kind = Well;
+  const Kind kind = roll <= 32 ? Well : roll <= 66 ? Shrine : Parcel;  // about a third for each
   return CDTMgr::Instance().DT_Event_Custom_Turn.FindItemByMapEntityID(kind);
 }
 

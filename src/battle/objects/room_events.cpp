@@ -26,15 +26,18 @@ void RoomEventObject::DisableWithError(std::string_view missing) {
 
 void OfferingObject::TriggerOprate(Player& hero) {
   if (!bEnableOprate) return;  // used up. The hero still has the button, since he hasn't moved
-  const Ref<OfferingObject> keep(this);
   X2MBridge::Send_LMEvent_MapItemShowName(ID, false, hero.IsSelf);  // the offer or a reply takes the place of the name
 
-  const bool accepts = std::exchange(isOfferShown, false);
-  if (!accepts && CanOffer(hero)) {
-    isOfferShown = true;
-    return TellView(hero, OfferShown);
+  const bool isFirstPress = !isOfferShown;
+  if (isFirstPress) {
+    isOfferShown = CanOffer(hero);
+    TellView(hero, isOfferShown ? OfferShown : NoOffer);
+    if (!isOfferShown) ReleaseButton();
+    return;
   }
-  const Outcome outcome = accepts ? Accept(hero) : Outcome::LosesButton;
+
+  isOfferShown = false;
+  const Outcome outcome = Accept(hero);
   if (outcome == Outcome::UsedUp) bEnableOprate = false;
   TellView(hero, outcome == Outcome::UsedUp ? OfferTaken : NoOffer);
   if (outcome == Outcome::LosesButton) ReleaseButton();

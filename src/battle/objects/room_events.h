@@ -29,7 +29,7 @@ class OfferingObject : public RoomEventObject {
     Modified   // the weapon gets its part
   };
   // What the object's view gets as LMEvent_OnPlalyerOprate::IndexOprate.
-  enum PressIndex { NoOffer, OfferShown, OfferTaken };  // OfferTaken: and nothing else is left
+  enum PressIndex { NoOffer, OfferShown, OfferTaken };  // OfferTaken: the object is used up
 
   void TriggerOprate(Player& hero) override;
 

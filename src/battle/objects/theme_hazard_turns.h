@@ -81,7 +81,8 @@ class RoomHazards : public Object {
   const MechanismList& Mechanisms() const { return turns->hazards; }  // after the first tick
 
   // --- nothing here calls these
-  // Null: rooms of this type have no hazards in this theme. All themes get spikes.
+  // Null: rooms of this type have no hazards in this theme. An old rule, kept on purpose: the hazards are always
+  // spikes, whatever the theme is.
   static Ref<RoomHazards> CreateMechanismRoomMgr(const Ref<CRoomInstance>& room, int theme);
 
  private:

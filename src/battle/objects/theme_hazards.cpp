@@ -34,12 +34,10 @@ bool ThemeHazard::IsNear(const BaseEntity& entity, FP range) const {
   return entity.Position().DistanceTo(Position()) < range;
 }
 
-void ThemeHazard::Hurt(Entity& target, int damage) { target.BeHit({.src = Body(), .num = damage}); }
-
 void ThemeHazard::HurtHeroes(FP range, int damage, int buff) {
   for (Player* const player : mWorldMgr->GetPlayers()) {
     if (player->IsDead() || !IsNear(*player, range)) continue;
-    Hurt(*player, damage);
+    player->BeHit({.num = damage});
     if (buff > 0) mWorldMgr->SendBuff(player, buff);
   }
 }
@@ -136,7 +134,7 @@ void QuicksandHazard::StrikeAllInMiddle() {
 
 void QuicksandHazard::Strike(Entity& target) {
   constexpr int damage = 4;
-  Hurt(target, damage);
+  target.BeHit({.num = damage});
 }
 
 // --- the shark

@@ -37,7 +37,6 @@ class ThemeHazard : public BaseEntity {
   bool IsOn() const { return isOn; }
   virtual void OnSwitched() {}  // IsOn() tells the new state
   bool IsNear(const BaseEntity& entity, FP range) const;
-  void Hurt(Entity& target, int damage);
   void HurtHeroes(FP range, int damage, int buff);  // buff 0: none
 
   // Show and hide a part of the hazard's model, by the name of its node.

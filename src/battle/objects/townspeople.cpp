@@ -62,8 +62,8 @@ bool Townsperson::CanOffer(Player& hero) {
   return canOffer;
 }
 
-// False: the player's level has no row, or its goods can't be read. A row without goods is right for people who
-// exchange weapons or sell parts.
+// False: the tables have no offer for this level of friendship, or its goods can't be read. People who exchange weapons
+// or sell parts need no goods in their offer.
 bool Townsperson::HasOffer() const {
   if (!CfgEventCustom) return false;
   return CfgEventCustom->sNpcReward.empty() || !ReadGoods(*this, CfgEventCustom->sNpcReward).empty();

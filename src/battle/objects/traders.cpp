@@ -35,10 +35,10 @@ void RoomMerchant::TriggerOprate(Player& hero) {
 std::vector<eFakeEventIdDefs> RoomMerchant::EventKeys() const { return {EventId::M2L_DisableOprate}; }
 
 bool RoomMerchant::HandleEvent(BaseEvent& event) {
-  if (event.EventKey() != EventId::M2L_DisableOprate) return false;
-  const bool isForThis = event.As<MLEvent_DisableOprate>().nEntityID == ID;
-  if (isForThis) OnOfferChosen();
-  return isForThis;
+  if (event.EventKey() != EventId::M2L_DisableOprate) return eventPassedOn;
+  if (event.As<MLEvent_DisableOprate>().nEntityID != ID) return eventPassedOn;
+  OnOfferChosen();
+  return eventConsumed;
 }
 
 // In a team, the other devices don't know what this player has chosen, and his hero still gets the merchant's button

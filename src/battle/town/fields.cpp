@@ -21,7 +21,7 @@ std::vector<eFakeEventIdDefs> FieldEntity::EventKeys() const { return {EventId::
 
 bool FieldEntity::HandleEvent(BaseEvent& event) {
   if (event.EventKey() == EventId::M2L_TransmitData) OnTransmitData(event.As<MLEvent_TransmitData>());
-  return false;  // not handled: the event is for the land and for the crop
+  return eventPassedOn;  // the event is for the land and for the crop
 }
 
 void FieldEntity::OnTransmitData(const MLEvent_TransmitData& event) {

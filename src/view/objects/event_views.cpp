@@ -128,7 +128,7 @@ void RandomEventView::Play(const Gift& gift) {
   const double length = PlayClip(gift.clip), effectDelay = gift.effectDelay.value_or(0);
   if (effectDelay > 0) {
     CallLater("effect", effectDelay, [this] { ShowEffect(true); });
-  } else if (gift.effectDelay) {
+  } else if (gift.effectDelay.has_value()) {
     ShowEffect(true);
   }
   CallLater("rest", effectDelay + length, [this, clipAtRest = gift.clipAtRest] {

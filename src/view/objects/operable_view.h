@@ -19,12 +19,8 @@ class UsableObjectView : public ObjectView {
 
  protected:
   // These events come to the views of all objects. An object consumes its own, and passes on the others.
-  virtual bool OnPlayerOprate(const LMEvent_OnPlalyerOprate&) {
-    return eventPassedOn;
-  }  // a hero has pressed his button
-  virtual bool OnTransmitData(const LMEvent_OnTransmitData&) {
-    return eventPassedOn;
-  }  // a field of the farm has changed
+  virtual bool OnPlayerOprate(const LMEvent_OnPlalyerOprate&) { return eventPassedOn; }  // a hero has pressed
+  virtual bool OnTransmitData(const LMEvent_OnTransmitData&) { return eventPassedOn; }   // a farm field has changed
 
   void CreateName();
   void ResetName();
