@@ -3,59 +3,61 @@
 #include <algorithm>
 
 EventMgr::Key* EventMgr::Find(std::string_view eventKey) {
-  for (Key& key : eventDic) {
+  for (Key& key : keys) {
     if (key.isUsed && key.name == eventKey) return &key;
   }
   return nullptr;
 }
 
 void EventMgr::AddEvent(std::string_view eventKey, EventHandle handle) {
-  const std::lock_guard lock(syncObj);
+  const std::lock_guard lock(mutex);
   Key* key = Find(eventKey);
-  if (!key && freeSlots.empty()) {
-    key = &eventDic.emplace_back(Key{.name = std::string(eventKey)});
-  } else if (!key) {
-    key = &eventDic[freeSlots.back()];
-    freeSlots.pop_back();
+  if (!key) {
+    if (freeSlots.empty()) {
+      key = &keys.emplace_back();
+    } else {
+      key = &keys[freeSlots.back()];
+      freeSlots.pop_back();
+    }
     *key = {.name = std::string(eventKey)};
   }
-  if (std::ranges::find(key->handles, handle) == key->handles.end()) key->handles.push_back(handle);
+  if (std::ranges::find(key->handlers, handle) == key->handlers.end()) key->handlers.push_back(handle);
 }
 
 void EventMgr::RemoveEvent(std::string_view eventKey, const EventHandle& handle) {
-  const std::lock_guard lock(syncObj);
+  const std::lock_guard lock(mutex);
   if (Key* key = Find(eventKey)) {
-    const auto found = std::ranges::find(key->handles, handle);
-    if (found != key->handles.end()) key->handles.erase(found);
+    const auto found = std::ranges::find(key->handlers, handle);
+    if (found != key->handlers.end()) key->handlers.erase(found);
   }
 }
 
 void EventMgr::RemoveEvent(std::string_view eventKey) {
-  const std::lock_guard lock(syncObj);
-  for (std::size_t i = 0; i < eventDic.size(); ++i) {
-    if (eventDic[i].isUsed && eventDic[i].name == eventKey) {
-      eventDic[i].isUsed = false;
-      eventDic[i].handles.clear();
+  const std::lock_guard lock(mutex);
+  for (std::size_t i = 0; i < keys.size(); ++i) {
+    if (keys[i].isUsed && keys[i].name == eventKey) {
+      keys[i].isUsed = false;
+      keys[i].handlers.clear();
       freeSlots.push_back(i);
     }
   }
 }
 
 void EventMgr::RemoveAllEvent() {
-  const std::lock_guard lock(syncObj);
-  eventDic.clear();
+  const std::lock_guard lock(mutex);
+  keys.clear();
   freeSlots.clear();
 }
 
 void EventMgr::DispatchEvent(std::string_view eventKey, int nType, const EventArgs& args) {
-  std::unique_lock lock(syncObj);
+  std::unique_lock lock(mutex);
   if (const Key* key = Find(eventKey)) {
     const std::string name = key->name;
     lock.unlock();
     return DoDispatchEvent(name, nType, args);
   }
   std::vector<std::string> longerKeys;  // that contain this one
-  for (const Key& key : eventDic) {
+  for (const Key& key : keys) {
     if (key.isUsed && key.name.find(eventKey) != key.name.npos) longerKeys.push_back(key.name);
   }
   lock.unlock();
@@ -63,9 +65,9 @@ void EventMgr::DispatchEvent(std::string_view eventKey, int nType, const EventAr
 }
 
 bool EventMgr::HasHandlers(std::string_view eventKey) {
-  const std::lock_guard lock(syncObj);
-  return std::ranges::any_of(eventDic, [&](const Key& key) {
-    return key.isUsed && !key.handles.empty() && key.name.find(eventKey) != key.name.npos;
+  const std::lock_guard lock(mutex);
+  return std::ranges::any_of(keys, [&](const Key& key) {
+    return key.isUsed && !key.handlers.empty() && key.name.find(eventKey) != key.name.npos;
   });
 }
 
@@ -73,10 +75,10 @@ void EventMgr::DoDispatchEvent(const std::string& eventKey, int nType, const Eve
   // A handler may change the list. New handlers are still called. But if a handler removes itself, the next handler
   // moves into its place and misses this event.
   for (std::size_t i = 0;; ++i) {
-    std::unique_lock lock(syncObj);
+    std::unique_lock lock(mutex);
     const Key* key = Find(eventKey);
-    if (!key || i >= key->handles.size()) return;
-    const EventHandle handle = key->handles[i];
+    if (!key || i >= key->handlers.size()) return;
+    const EventHandle handle = key->handlers[i];
     lock.unlock();  // otherwise two threads in handlers of two buses could wait for each other
     try {
       handle(eventKey, nType, args);

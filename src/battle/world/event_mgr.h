@@ -1,7 +1,7 @@
-// Events of the battle's logic, whose keys are texts. There are several buses, each with its own handlers: one for the
-// game (GameMgr), one for the map (CMapMgr), one in each living entity, and one for the windows (App_Panel).
+// An event bus of the battle's logic. The keys of its events are texts, and are listed at the end of this file.
 //
-// DispatchEvent() calls all handlers before it returns. The keys are at the end of this file.
+// There are several buses, each with its own handlers: one for the game (GameMgr), one for the map (CMapMgr), one in
+// each living entity, and one for the windows (App_Panel).
 #pragma once
 
 #include <mutex>
@@ -24,23 +24,26 @@ class EventMgr : public IMgr {
   void RemoveEvent(std::string_view eventKey);  // with the handlers of everybody
   void RemoveAllEvent();
 
-  // Calls the handlers of this key. If the bus doesn't know the key, those of all keys that contain it: "Divide" then
-  // reaches "LastDivide". The bus knows a key from its first handler until RemoveEvent(eventKey).
+  // Calls the handlers of this key before it returns. If the bus doesn't know the key, it calls those of all keys that
+  // contain it: "Divide" then reaches "LastDivide". This is an old rule, kept on purpose. The bus knows a key from its
+  // first handler until RemoveEvent(eventKey).
   void DispatchEvent(std::string_view eventKey, int nType, const EventArgs& args = {});
   bool HasHandlers(std::string_view eventKey);  // false: DispatchEvent() would call nobody
 
  private:
   struct Key {
     std::string name;
-    std::vector<EventHandle> handles;
-    bool isUsed = true;  // false: the key was removed, and the next new key takes its place
+    std::vector<EventHandle> handlers;
+    bool isUsed = true;  // false: the key was removed
   };
   Key* Find(std::string_view eventKey);  // null: unknown
   void DoDispatchEvent(const std::string& eventKey, int nType, const EventArgs& args);
 
-  std::vector<Key> eventDic;
-  std::vector<std::size_t> freeSlots;  // of removed keys in eventDic, the last removed at the end
-  std::recursive_mutex syncObj;
+  // A new key takes the place of the one that was removed last. This decides in which order the keys that contain
+  // another one are called.
+  std::vector<Key> keys;
+  std::vector<std::size_t> freeSlots;  // indices of removed keys, the last removed at the end
+  std::recursive_mutex mutex;
 };
 
 // Nothing here listens to these events, although they are raised: OnPlayerPing, OnCreatePlayer, PLAYER_DESTROYED,
