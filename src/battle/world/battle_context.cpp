@@ -6,15 +6,17 @@
 
 namespace {
 
+// A context that never changes after it was published, so that several threads can read it.
 struct Published : Object {
-  explicit Published(BattleContext run) : run(std::move(run)) {}
-  BattleContext run;
+  explicit Published(BattleContext context) : context(std::move(context)) {}
+  const BattleContext context;
 };
 
-AtomicRef<Published> newest;
+AtomicRef<Published> newest;  // null: nothing was published yet
 
+// --- of the thread that runs the battle
 thread_local Ref<Published> current;      // what BattleContext::Get() returns
-thread_local Ref<Published> lastApplied;  // the published record from which the current one was made
+thread_local Ref<Published> lastApplied;  // the value of `newest` from which `current` was made
 thread_local bool isPlaying = false;      // between Begin() and End()
 
 Ref<Published> Newest() {
@@ -24,35 +26,38 @@ Ref<Published> Newest() {
 
 }  // namespace
 
-void BattleContext::Publish(const std::function<void(BattleContext& run)>& change) {
-  BattleContext next = Newest()->run;
+void BattleContext::Publish(const std::function<void(BattleContext& context)>& change) {
+  BattleContext next = Newest()->context;
   change(next);
   newest.Set(Make<Published>(std::move(next)));
 }
 
 const BattleContext& BattleContext::Get() {
   if (!isPlaying) current = Newest();
-  return current->run;
+  return current->context;
 }
 
 void BattleContext::Begin() {
   isPlaying = true;
   current = lastApplied = Newest();
-  if (!current->run.isTeamBattle) return;
-  current = Make<Published>(current->run);  // a copy, without the debug tool's cheats
-  BattleContext& run = current->run;
-  run.mHeroDamageReduct = run.mMonsterDamageReduct = run.mHackAttack = run.mAtkNotNeedMP = false;
-  run.testFireOffset.reset();
+  if (!current->context.isTeamBattle) return;
+
+  // The other devices of the team don't know of this player's debug tool. So the battle gets a copy without its cheats.
+  BattleContext withoutCheats = current->context;
+  withoutCheats.mHeroDamageReduct = withoutCheats.mMonsterDamageReduct = false;
+  withoutCheats.mHackAttack = withoutCheats.mAtkNotNeedMP = false;
+  withoutCheats.testFireOffset.reset();
+  current = Make<Published>(std::move(withoutCheats));
 }
 
 void BattleContext::ApplyUpdates() {
-  if (!isPlaying || current->run.isTeamBattle) return;
+  if (!isPlaying || current->context.isTeamBattle) return;
   const auto latest = Newest();
   if (latest == lastApplied) return;
   lastApplied = latest;
-  const auto updated = Make<Published>(latest->run);
-  static_cast<BattleStartInfo&>(updated->run) = current->run;  // this part stays as it was at the start
-  current = updated;
+  BattleContext updated = latest->context;
+  static_cast<BattleStartInfo&>(updated) = current->context;  // this part stays as it was at the start
+  current = Make<Published>(std::move(updated));
 }
 
 void BattleContext::End() { isPlaying = false; }

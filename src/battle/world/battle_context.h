@@ -1,9 +1,9 @@
 // What a battle, or the town, has to know from the rest of the client: who plays, with which hero and weapons, and what
 // the windows have changed since. (In the other direction the battle posts events.)
 //
-// The main core publishes a new record for each change. The logic core takes over the newest one between two frames,
-// except for the part in BattleStartInfo, which stays as it was at the start. In a team's battle the whole record
-// stays: there only frames may change the battle, since the other devices don't have this record.
+// The main core publishes a new context for each change. The logic core takes over the newest one between two frames,
+// except for the part in BattleStartInfo, which stays as it was at the start. In a team's battle the whole context
+// stays: there only frames may change the battle, since the other devices don't have this context.
 #pragma once
 
 #include <functional>
@@ -17,22 +17,24 @@
 #include "shell/app/scene_state.h"
 #include "shell/events/prop_data.h"
 
-// The steps of the tutorial.
+// The steps of the tutorial. The player learns to walk, to attack, and to use a skill.
 enum class EBattleGuideStep {
   EGuide_ControlJoyStick,
   EGuide_Aattack,
   EGuide_Skill,
   EGuide_Finish,
-  EGuide_PickAxe = 1000
+  EGuide_PickAxe = 1000  // the tutorial doesn't have this step now
 };
 
+// What stays as it is from the start of a battle, or of a visit to the town, to its end.
 struct BattleStartInfo {
   ESceneState scene = ESceneState::None;
   int64_t uin = 0;                          // the account of the player at this device
   bool isTeamBattle = false;                // a team's battle, whose frames come from the battle server
   Ref<TMsgResPVPEnterRoom> room;            // null: alone. The team's members, the captain first, and the random seed
   Ref<TMsgResGetMemberInfoBatch> profiles;  // null: alone. What the members bring: their bags and tasks
-  // What the hero carries in a battle alone, the weapon in his hand last. nullopt: unknown, so he gets that of his row
+  // Alone: what the hero carries, the weapon in his hand last. nullopt: unknown, so he gets the one in his row of the
+  // character table.
   std::optional<std::vector<Ref<TWeapon>>> weapons;
 };
 
@@ -65,13 +67,12 @@ struct BattleContext : BattleStartInfo {
   Ref<TMemberInfo> Profile(int64_t uin) const;          // null: the server has sent none for this account
   Ref<TMemberInfo> CaptainProfile() const;
 
-  // --- the main core
-  // Changes a copy of the newest record, and publishes it.
-  static void Publish(const std::function<void(BattleContext& run)>& change);
+  // --- the main core calls this. It changes a copy of the newest context, and publishes the copy
+  static void Publish(const std::function<void(BattleContext& context)>& change);
 
-  // --- the logic core
-  static const BattleContext& Get();  // on other threads: the newest record
-  static void Begin();                // a game starts, with the newest record
+  // --- the logic core calls these
+  static const BattleContext& Get();  // of the running battle. On other threads: the newest context
+  static void Begin();                // a battle or a visit to the town starts, with the newest context
   static void ApplyUpdates();         // takes over what has changed
   static void End();
 };
