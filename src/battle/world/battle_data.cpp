@@ -21,10 +21,10 @@
 
 namespace {
 
-// The change has to go through the server first, so that all devices make it in the same frame.
+// True: the change has to go through the server first, so that all devices of the team make it in the same frame.
 bool NeedsServerRoundTrip(bool fromFrame) { return BattleContext::Get().isTeamBattle && !fromFrame; }
 
-// PropData: IiD is the id in the item table, Numebr how many, Locaposint the slot in the bag.
+// The first stack of this item. (The fields of PropData have odd names: see shell/events/prop_data.h.)
 auto FindItem(std::vector<PropData>& list, int id, int64_t uid) {
   return std::ranges::find_if(list, [&](const PropData& item) { return item.IiD == id && item.UID == uid; });
 }
@@ -64,10 +64,10 @@ void CBattleData::PickSkill(int id, bool fromFrame) {
 }
 
 void CBattleData::AddGold(FP value) {
-  _nGetGold += value;
+  gold += value;
   X2MBridge::Post(LMEvent_Battle_GetGold{.playerView = player.mPlayerView,
                                          .GoldAdd = value,
-                                         .GoldTotal = _nGetGold,
+                                         .GoldTotal = gold,
                                          .changeValue = value,
                                          .IsSelf = player.IsSelf});
 }
@@ -86,7 +86,7 @@ void CBattleData::AddItem(const PropData& item, bool fromFrame) {
 void CBattleData::StoreItem(const PropData& item) {
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
   if (!row) return;
-  auto& list = GoesToWarehouse(*row, item.UID) ? _ItemOutBPList : _ItemInBPList;
+  auto& list = GoesToWarehouse(*row, item.UID) ? warehouseLoot : bag;
   const auto same = FindItem(list, item.IiD, item.UID);
   if (same != list.end()) {
     same->Numebr += item.Numebr;
@@ -115,14 +115,15 @@ void CBattleData::RemoveItem(int id, TSVector dropPos, bool fliesOut) {
 }
 
 void CBattleData::RemoveItemInternal(int id, int num, int64_t uid) {
-  const auto item = FindItem(_ItemInBPList, id, uid);  // only the first stack
-  if (item == _ItemInBPList.end()) return;
+  const auto item = FindItem(bag, id, uid);
+  if (item == bag.end()) return;
+  // If this stack has too few pieces, the other stacks still keep theirs: an old rule, kept on purpose.
   item->Numebr -= num;
-  if (item->Numebr < 1) _ItemInBPList.erase(item);
+  if (item->Numebr < 1) bag.erase(item);
 }
 
 void CBattleData::UpdateItemWear(const PropData& tool) {
-  for (auto* const list : {&_ItemInBPList, &_ItemListOut}) {
+  for (auto* const list : {&bag, &bagAtStart}) {
     const auto item = FindItem(*list, tool.IiD, tool.UID);
     if (item == list->end()) continue;
     if (tool.Wear < 1) {
@@ -135,10 +136,10 @@ void CBattleData::UpdateItemWear(const PropData& tool) {
 
 void CBattleData::InitItemFromBackpack(const std::vector<PropData>& items) {
   if (items.empty()) return;
-  _ItemInBPList.clear();
-  std::ranges::copy_if(items, std::back_inserter(_ItemInBPList),
+  bag.clear();
+  std::ranges::copy_if(items, std::back_inserter(bag),
                        [](const PropData& item) { return item.IiD > 0 && item.Numebr > 0; });
-  _ItemListOut = _ItemInBPList;
+  bagAtStart = bag;
 }
 
 void CBattleData::InitItemFromBackpack(const std::vector<Ref<TBagSlot>>& slots) {
@@ -154,10 +155,9 @@ void CBattleData::InitItemFromBackpack(const std::vector<Ref<TBagSlot>>& slots) 
 }
 
 void CBattleData::OnPickWeapon(int nID) {
-  if (!BattleContext::Get().InBattle() || std::ranges::find(GetWeaponIDList, nID) != GetWeaponIDList.end()) return;
-  GetWeaponIDList.push_back(nID);
-  if (player.IsSelf)
-    X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_USE_WEAPON_COUNT, int(GetWeaponIDList.size()));
+  if (!BattleContext::Get().InBattle() || std::ranges::find(heldWeaponIDs, nID) != heldWeaponIDs.end()) return;
+  heldWeaponIDs.push_back(nID);
+  if (player.IsSelf) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_USE_WEAPON_COUNT, int(heldWeaponIDs.size()));
 }
 
 // --- operations that travel with the input
@@ -170,12 +170,12 @@ void CBattleData::AddItemFrame(const PropData& item, BagChange change) {
   operation->bAdd = change == BagChange::Gain;
   operation->nWear = item.Wear;
   operation->lUid = item.UID;
-  FrameOprateItem.push_back(operation);
+  queuedItems.push_back(operation);
   unconfirmedItems.push_back(operation);
 }
 
-// On the other devices of the team, the item isn't in the list.
 void CBattleData::OnItemConfirmed(const TOprateItem& item) {
+  // The operation comes back as a copy, so its content is compared. On the other devices of the team, it isn't found.
   const auto found =
       std::ranges::find(unconfirmedItems, item.Encoded(), [](const auto& sent) { return sent->Encoded(); });
   if (found != unconfirmedItems.end()) unconfirmedItems.erase(found);
@@ -189,7 +189,7 @@ CBattleData CBattleData::WithUnconfirmedItems() const {
     if (!item->bAdd) {
       settled.RemoveItemInternal(id, count, item->lUid);
     } else if (id == NoItem::Gold) {
-      settled._nGetGold += count;
+      settled.gold += count;
     } else if (isStored) {
       settled.StoreItem({.Numebr = count, .Locaposint = item->nPos, .IiD = id, .Wear = item->nWear, .UID = item->lUid});
     }
@@ -201,14 +201,14 @@ void CBattleData::AddSKillFrame(int nID) {
   const auto operation = Make<TOprateSkill>();
   operation->nSkillID = nID;
   operation->bAdd = true;
-  FrameOprateSkill.push_back(operation);
+  queuedSkills.push_back(operation);
 }
 
 void CBattleData::AddBuffFrame(int nID) {
   const auto operation = Make<TOprateBuff>();
   operation->nBuffId = nID;
   operation->bAdd = true;
-  FrameOprateBuff.push_back(operation);
+  queuedBuffs.push_back(operation);
 }
 
 void CBattleData::AddAttrFrame(const std::string& sAttr) {
@@ -227,7 +227,7 @@ void CBattleData::AddAttrFrame(const std::string& sAttr) {
   operation->oper = parts[1] == "-" ? subtract : add;
   constexpr int maxValue = std::numeric_limits<int>::max() / 1000;
   operation->iPropValue = std::clamp(ParseInt(parts[2]).value_or(0), -maxValue, maxValue) * 1000;  // in thousandths
-  FrameOprateAttr.push_back(operation);
+  queuedAttributes.push_back(operation);
 }
 
 void CBattleData::AddEntityFrame(int npcID, TSVector place) {
@@ -239,7 +239,7 @@ void CBattleData::AddEntityFrame(int npcID, TSVector place) {
   operation->iPosX = thousandths(place.x);
   operation->iPosY = thousandths(place.y);
   operation->iPosZ = thousandths(place.z);
-  FrameOprateEntity.push_back(operation);
+  queuedEntities.push_back(operation);
 }
 
 void CBattleData::RemoveEntityFrame(int nTypeID, int nID) {
@@ -247,32 +247,33 @@ void CBattleData::RemoveEntityFrame(int nTypeID, int nID) {
   operation->iTypeID = nTypeID;
   operation->iID = nID;
   operation->bAdd = false;
-  FrameOprateEntity.push_back(operation);
+  queuedEntities.push_back(operation);
 }
 
 void CBattleData::RequeueOperations(const TPlayerInputData& lost) {
+  // An input has at most one operation of each kind.
   const auto putFirst = [](auto& queue, const auto& operation) {
     if (operation) queue.push_front(operation);
   };
-  putFirst(FrameOprateItem, lost.oprateItems);
-  putFirst(FrameOprateSkill, lost.oprateSkills);
-  putFirst(FrameOprateBuff, lost.oprateBuffs);
-  putFirst(FrameOprateAttr, lost.oprateAttrs);
-  putFirst(FrameOprateEntity, lost.oprateEntites);
+  putFirst(queuedItems, lost.oprateItems);
+  putFirst(queuedSkills, lost.oprateSkills);
+  putFirst(queuedBuffs, lost.oprateBuffs);
+  putFirst(queuedAttributes, lost.oprateAttrs);
+  putFirst(queuedEntities, lost.oprateEntites);
 }
 
 void CBattleData::ResetFrameData() {
-  FrameOprateItem.clear();
+  queuedItems.clear();
   unconfirmedItems.clear();
-  FrameOprateSkill.clear();
-  FrameOprateBuff.clear();
-  FrameOprateAttr.clear();
-  FrameOprateEntity.clear();
+  queuedSkills.clear();
+  queuedBuffs.clear();
+  queuedAttributes.clear();
+  queuedEntities.clear();
 }
 
 void CBattleData::ResetData() {
-  _ItemInBPList.clear();
-  _ItemListOut.clear();
-  _nGetGold = 0;
+  bag.clear();
+  bagAtStart.clear();
+  gold = 0;
   NpcSpawn = CageSpawn = {};
 }

@@ -1,5 +1,5 @@
-// What a run brings: CBattleData belongs to a hero, and has his gold and his bag. CGameData has the life bar of the
-// boss.
+// CBattleData is what a hero has in a run besides his weapons: his gold and his bag. In a team, it also sends what the
+// player gains and loses to the other devices. CGameData is the HP bar of a boss fight.
 #pragma once
 
 #include <deque>
@@ -53,20 +53,20 @@ class CBattleData {
   void UpdateItemWear(const PropData& tool);  // a tool was used. Wear 0: it is gone
   void OnPickWeapon(int nID);                 // counts the kinds of weapons, for an achievement
 
-  // --- the bag
+  // --- the bag, and the loot that goes to the warehouse at home and not into the bag
   void InitItemFromBackpack(const std::vector<PropData>& items);  // an empty list changes nothing
   void InitItemFromBackpack(const std::vector<Ref<TBagSlot>>& slots);
-  FP GetGold() const { return _nGetGold; }
-  const std::vector<PropData>& GetItemList() const { return _ItemInBPList; }
-  const std::vector<PropData>& GetOutItemList() const { return _ItemOutBPList; }  // for the warehouse at home
-  // What the hero has more than at the start, and his loot (gained_items.cpp). keepPlace: Locaposint is the slot in the
-  // bag. Otherwise it is the wear of the item. Loot keeps its own Locaposint.
+  FP GetGold() const { return gold; }
+  const std::vector<PropData>& GetItemList() const { return bag; }
+  const std::vector<PropData>& GetOutItemList() const { return warehouseLoot; }
+  // What the hero has more than at the start, and the loot (gained_items.cpp). keepPlace: Locaposint is the slot in the
+  // bag, as after a run that is won. Otherwise it is the wear of the item: an old rule for lost runs, kept on purpose.
   std::vector<PropData> GainedItems(bool keepPlace) const;
   // A copy that counts items and gold that are still on their way through the server, gained or lost. A run may end
   // before they come back.
   CBattleData WithUnconfirmedItems() const;
 
-  // --- the queues of a team's battle. "Oprate" means an operation: each travels with one of the next inputs.
+  // --- the queues of a team's battle. "Oprate" means an operation: a change that travels with one of the next inputs
   enum class BagChange { Gain, Loss };
   void AddItemFrame(const PropData& item, BagChange change);
   void AddSKillFrame(int nID);
@@ -75,17 +75,17 @@ class CBattleData {
   void AddEntityFrame(int npcID, TSVector place);  // a person comes out of a cage
   void RemoveEntityFrame(int nTypeID, int nID);    // a person or an empty cage goes away
   // These return the oldest operation of a queue, or null. An input has room for one operation of each kind.
-  Ref<TOprateItem> PopOprateItem() { return Pop(FrameOprateItem); }
-  Ref<TOprateSkill> PopOprateSkill() { return Pop(FrameOprateSkill); }
-  Ref<TOprateBuff> PopOprateBuff() { return Pop(FrameOprateBuff); }
-  Ref<TPVPProperty> PopOprateProperty() { return Pop(FrameOprateAttr); }
-  Ref<TOprateEntites> PopOprateEntity() { return Pop(FrameOprateEntity); }
+  Ref<TOprateItem> PopOprateItem() { return Pop(queuedItems); }
+  Ref<TOprateSkill> PopOprateSkill() { return Pop(queuedSkills); }
+  Ref<TOprateBuff> PopOprateBuff() { return Pop(queuedBuffs); }
+  Ref<TPVPProperty> PopOprateProperty() { return Pop(queuedAttributes); }
+  Ref<TOprateEntites> PopOprateEntity() { return Pop(queuedEntities); }
   // An input came too late for its frame. Its operations travel again, before the others.
   void RequeueOperations(const TPlayerInputData& lost);
   void OnItemConfirmed(const TOprateItem& item);  // a frame has brought the operation back
 
   // --- nothing here calls these
-  const std::vector<PropData>& ItemListOut() const { return _ItemListOut; }
+  const std::vector<PropData>& ItemListOut() const { return bagAtStart; }
   void ResetFrameData();  // empties the queues
   void ResetData();       // empties the bag, and forgets the gold and the tasks. Kills, weapons and the warehouse stay
 
@@ -101,20 +101,22 @@ class CBattleData {
   void StoreItem(const PropData& item);  // in the bag, or with the loot for the warehouse
 
   Player& player;  // owns this
-  FP _nGetGold;
+  FP gold;
+  std::vector<PropData> bag;
+  std::vector<PropData> bagAtStart;  // of the run, but with the present wear of its tools
+  std::vector<PropData> warehouseLoot;
+  std::vector<int> heldWeaponIDs;  // the kinds of weapons that the hero has held
+
+  // --- the queues
+  std::deque<Ref<TOprateItem>> queuedItems;
+  std::deque<Ref<TOprateSkill>> queuedSkills;
+  std::deque<Ref<TOprateBuff>> queuedBuffs;
+  std::deque<Ref<TPVPProperty>> queuedAttributes;
+  std::deque<Ref<TOprateEntites>> queuedEntities;
   std::vector<Ref<TOprateItem>> unconfirmedItems;  // queued or sent, and not back yet
-  std::deque<Ref<TOprateItem>> FrameOprateItem;
-  std::deque<Ref<TOprateSkill>> FrameOprateSkill;
-  std::deque<Ref<TOprateBuff>> FrameOprateBuff;
-  std::deque<Ref<TPVPProperty>> FrameOprateAttr;
-  std::deque<Ref<TOprateEntites>> FrameOprateEntity;
-  std::vector<PropData> _ItemInBPList;   // the bag
-  std::vector<PropData> _ItemOutBPList;  // loot that goes to the warehouse, and not into the bag
-  std::vector<PropData> _ItemListOut;    // the bag as it was at the start, but with the present wear of its tools
-  std::vector<int> GetWeaponIDList;      // the kinds of weapons that the hero has held
 };
 
-// The life bar that all bosses of a fight share (entity/boss_life.cpp).
+// The HP bar that all bosses of a fight share (entity/boss_life.cpp).
 class CGameData {
  public:
   int ChapterStage() const { return 1; }  // the game has only one

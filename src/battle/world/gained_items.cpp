@@ -5,13 +5,13 @@
 
 std::vector<PropData> CBattleData::GainedItems(bool keepPlace) const {
   std::vector<PropData> gained;
-  for (const PropData& item : _ItemInBPList) {
-    const auto atStart = std::ranges::find_if(_ItemListOut, [&](const PropData& other) {
+  for (const PropData& item : bag) {
+    const auto atStart = std::ranges::find_if(bagAtStart, [&](const PropData& other) {
       // An item with a unique id may have moved to another slot. Others are compared slot by slot.
       const bool mayHaveMoved = item.UID != 0;
       return other.IiD == item.IiD && other.UID == item.UID && (mayHaveMoved || other.Locaposint == item.Locaposint);
     });
-    const int gain = item.Numebr - (atStart != _ItemListOut.end() ? atStart->Numebr : 0);
+    const int gain = item.Numebr - (atStart != bagAtStart.end() ? atStart->Numebr : 0);
     if (gain < 1 || item.IiD < 1) continue;
     const auto sameItem = std::ranges::find(gained, item.IiD, &PropData::IiD);
     if (sameItem != gained.end()) {
@@ -25,6 +25,6 @@ std::vector<PropData> CBattleData::GainedItems(bool keepPlace) const {
                         .UID = item.UID});
     }
   }
-  gained.insert(gained.end(), _ItemOutBPList.begin(), _ItemOutBPList.end());
+  gained.insert(gained.end(), warehouseLoot.begin(), warehouseLoot.end());
   return gained;
 }
