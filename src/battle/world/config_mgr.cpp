@@ -12,7 +12,8 @@
 
 namespace {
 
-// The figures whose clips are loaded at the start, by their config ids.
+// The figures whose clips are loaded at the start, by their config ids. GetAnimatorCfg() loads those of other figures
+// when such a figure first appears.
 constexpr int AnimIDs[] = {
     110009, 210001, 1001,   1101,   1002,   1003,   1004,   1005,   1006,   1007,   1008,   1009,   1010,   1011,
     2001,   2002,   2003,   2004,   2005,   2006,   2007,   3001,   3002,   3003,   3004,   3005,   3006,   100100,
@@ -58,15 +59,28 @@ ConfigMgr& ConfigMgr::Get() {
 }
 
 void ConfigMgr::CallAwake() {
-  if (const auto file = ResourceMgr::LoadTextBytes(CollisionCfgPath)) {
-    try {
-      PhysicsConfig = CustomPhysicsConfig::Read(*file);
-    } catch (...) { ReportFailure(CollisionCfgPath); }
-  }
+  LoadLayers();
   for (const int id : AnimIDs) {
-    if (auto config = LoadAnimatorCfg(id)) AnimsCfgDic.emplace(id, std::move(config));
+    if (auto clips = LoadAnimatorCfg(id)) animationClips.emplace(id, std::move(clips));
   }
-  ColliderCfgDic.clear();  // the tables may have been updated
+  LoadBodies();
+  activeSkills.clear();
+  for (const int id : SkillIDs) {
+    if (auto skill = SkillCfgOne::Load(id)) activeSkills.push_back(std::move(skill));
+  }
+  LoadLevelMaps();
+}
+
+void ConfigMgr::LoadLayers() {
+  const auto file = ResourceMgr::LoadTextBytes(CollisionCfgPath);
+  if (!file) return;
+  try {
+    layerConfig = CustomPhysicsConfig::Read(*file);
+  } catch (...) { ReportFailure(CollisionCfgPath); }
+}
+
+void ConfigMgr::LoadBodies() {
+  bodies.clear();  // the character table may have been updated
   for (const TCharacter_Char& row : CDTMgr::Instance().DT_Character_Char.GetAllItems()) {
     const bool hasFile = row.iReadCollider >= 1;
     if (!hasFile) continue;
@@ -74,20 +88,15 @@ void ConfigMgr::CallAwake() {
     const auto file = ResourceMgr::LoadTextBytes(path);
     if (!file) continue;
     try {
-      ColliderCfgDic.emplace(row.iID, ReadColliderCfg(*file));
+      bodies.emplace(row.iID, ReadColliderCfg(*file));
     } catch (...) { ReportFailure(path.c_str()); }
   }
-  SkillOnes.clear();
-  for (const int id : SkillIDs) {
-    if (auto skill = SkillCfgOne::Load(id)) SkillOnes.push_back(std::move(skill));
-  }
-  LoadLevelMaps();
 }
 
 void ConfigMgr::LoadLevelMaps() {
   const auto load = [this](const std::string& name) {
     const std::string path = CMapMgr::GetMapPath(name);
-    if (!TmxDic.contains(path)) TmxDic[path] = ResourceMgr::LoadText(path);
+    if (!levelMaps.contains(path)) levelMaps[path] = ResourceMgr::LoadText(path);
   };
   const auto& levels = CDTMgr::Instance().DT_Stage_Level_Chapter1;
   for (int level = 1; level <= levels.Max_Level; ++level) {
@@ -123,7 +132,7 @@ CustomColliderData ConfigMgr::ReadColliderCfg(std::string file) {
   return data;
 }
 
-void ConfigMgr::CallDestroy() { TmxDic.clear(); }
+void ConfigMgr::CallDestroy() { levelMaps.clear(); }
 
 std::shared_ptr<const AnimatorConfig> ConfigMgr::LoadAnimatorCfg(int entityID) {
   const std::string path = AnimCfgPath + std::to_string(entityID);
@@ -140,19 +149,19 @@ std::shared_ptr<const AnimatorConfig> ConfigMgr::LoadAnimatorCfg(int entityID) {
 }
 
 std::shared_ptr<const AnimatorConfig> ConfigMgr::GetAnimatorCfg(int entityID) {
-  const auto found = AnimsCfgDic.find(entityID);
-  if (found != AnimsCfgDic.end()) return found->second;
+  const auto found = animationClips.find(entityID);
+  if (found != animationClips.end()) return found->second;
   auto config = LoadAnimatorCfg(entityID);
-  if (config) AnimsCfgDic.emplace(entityID, config);
+  if (config) animationClips.emplace(entityID, config);
   return config;
 }
 
 const CustomColliderData* ConfigMgr::GetColliderData(int charID) const {
-  const auto found = ColliderCfgDic.find(charID);
-  return found != ColliderCfgDic.end() ? &found->second : nullptr;
+  const auto found = bodies.find(charID);
+  return found != bodies.end() ? &found->second : nullptr;
 }
 
 std::string ConfigMgr::LoadTmxStr(const std::string& sPath) const {
-  const auto found = TmxDic.find(sPath);
-  return found != TmxDic.end() ? found->second : ResourceMgr::LoadText(sPath);
+  const auto found = levelMaps.find(sPath);
+  return found != levelMaps.end() ? found->second : ResourceMgr::LoadText(sPath);
 }

@@ -44,19 +44,20 @@ using RasenganData = OrbSatelliteData;  // its name in the game
 
 class ConfigMgr : public IMgr {
  public:
-  // Paths of files. The last two are followed by a character's id.
-  static constexpr const char *CollisionCfgPath = "CollisionCfg/CollisionCfg",
-                              *ColliderCfgPath = "ColliderCfg/ColliderCfg_", *AnimCfgPath = "AnimCfg/AnimCfg_";
+  static constexpr const char* CollisionCfgPath = "CollisionCfg/CollisionCfg";  // the file of the layers
+  // Of a character. Its config id follows.
+  static constexpr const char *ColliderCfgPath = "ColliderCfg/ColliderCfg_", *AnimCfgPath = "AnimCfg/AnimCfg_";
+
   static ConfigMgr& Get();      // the only one of the process
   void CallAwake() override;    // loads everything
   void CallDestroy() override;  // releases the maps
 
-  const CustomPhysicsConfig& GetCollisionCfg() const { return PhysicsConfig; }
+  const CustomPhysicsConfig& GetCollisionCfg() const { return layerConfig; }
   std::shared_ptr<const AnimatorConfig> GetAnimatorCfg(int entityID);          // null: the figure has no file
   static std::shared_ptr<const AnimatorConfig> LoadAnimatorCfg(int entityID);  // the same, not cached. Any thread
   const CustomColliderData* GetColliderData(int charID) const;                 // null: use the default body
   std::string LoadTmxStr(const std::string& sPath) const;                      // a level map. Empty: it is missing
-  const std::vector<std::shared_ptr<const SkillCfgOne>>& GetSkillCfg() const { return SkillOnes; }
+  const std::vector<std::shared_ptr<const SkillCfgOne>>& GetSkillCfg() const { return activeSkills; }
 
   // Parse the bytes of a file. They throw a Failure if it is damaged.
   static AnimatorConfig ReadAnimatorCfg(std::string file);
@@ -73,11 +74,13 @@ class ConfigMgr : public IMgr {
   }
 
  private:
+  void LoadLayers();
+  void LoadBodies();
   void LoadLevelMaps();
 
-  CustomPhysicsConfig PhysicsConfig;
-  std::map<int, std::shared_ptr<const AnimatorConfig>> AnimsCfgDic;  // by config id
-  std::map<int, CustomColliderData> ColliderCfgDic;                  // by config id
-  std::map<std::string, std::string> TmxDic;                         // level maps by their paths
-  std::vector<std::shared_ptr<const SkillCfgOne>> SkillOnes;         // all active skills that a hero can have
+  CustomPhysicsConfig layerConfig;
+  std::map<int, std::shared_ptr<const AnimatorConfig>> animationClips;  // of figures, by config id
+  std::map<int, CustomColliderData> bodies;                             // by config id
+  std::map<std::string, std::string> levelMaps;                         // by their paths
+  std::vector<std::shared_ptr<const SkillCfgOne>> activeSkills;         // all active skills that a hero can have
 };
