@@ -11,65 +11,76 @@ TimerSystem* TimerSystem::Get() {
   return world ? world->Timers() : nullptr;
 }
 
-void TimerSystem::AddToUpdater(Handler<FP> func) { OnFrameTick.push_back(func); }
+void TimerSystem::AddToUpdater(Handler<FP> func) { updaters.push_back(func); }
 
 void TimerSystem::RemoveFromUpdater(const Handler<FP>& func) {
-  const auto last = std::find(OnFrameTick.rbegin(), OnFrameTick.rend(), func);
-  if (last != OnFrameTick.rend()) OnFrameTick.erase(std::next(last).base());
+  const auto last = std::find(updaters.rbegin(), updaters.rend(), func);
+  if (last != updaters.rend()) updaters.erase(std::next(last).base());
 }
 
 uint64_t TimerSystem::AddDelayToTrrgger(Action actionTrig, FP delay) {
-  delayToTriggers.push_back({.token = ++lastToken, .dalayTime = delay, .action = std::move(actionTrig)});
+  delayedActions.push_back({.token = ++lastToken, .delay = delay, .action = std::move(actionTrig)});
   return lastToken;
 }
 
 uint64_t TimerSystem::AddDelayToTrrgger(Handler<FP> actionTrig, FP delay) {
-  delayToTriggers.push_back({.token = ++lastToken, .dalayTime = delay, .handler = actionTrig});
+  delayedActions.push_back({.token = ++lastToken, .delay = delay, .handler = actionTrig});
   return lastToken;
 }
 
 void TimerSystem::RemoveDelay(uint64_t token) {
-  const auto found = std::ranges::find(delayToTriggers, token, &DelayToTrigger::token);
-  if (found != delayToTriggers.end()) delayToTriggers.erase(found);
+  const auto found = std::ranges::find(delayedActions, token, &DelayedAction::token);
+  if (found != delayedActions.end()) delayedActions.erase(found);
 }
 
 void TimerSystem::RemoveDelay(const Handler<FP>& actionTrig) {
   const auto found =
-      std::ranges::find_if(delayToTriggers, [&](const auto& trigger) { return trigger.handler == actionTrig; });
-  if (found != delayToTriggers.end()) delayToTriggers.erase(found);
+      std::ranges::find_if(delayedActions, [&](const auto& trigger) { return trigger.handler == actionTrig; });
+  if (found != delayedActions.end()) delayedActions.erase(found);
 }
 
-TimerSystem::DelayToTrigger* TimerSystem::NewestUpTo(uint64_t token) {
-  const auto newer = std::ranges::upper_bound(delayToTriggers, token, {}, &DelayToTrigger::token);
-  return newer == delayToTriggers.begin() ? nullptr : &*std::prev(newer);
+TimerSystem::DelayedAction* TimerSystem::NewestUpTo(uint64_t token) {
+  const auto newer = std::ranges::upper_bound(delayedActions, token, {}, &DelayedAction::token);
+  return newer == delayedActions.begin() ? nullptr : &*std::prev(newer);
 }
 
 void TimerSystem::FrameTick() {
-  _AliveTime += LogicFrameDeltaFP.raw;
-  std::erase_if(OnFrameTick, [](const auto& updater) { return !updater; });  // their objects have ended
-  // A copy: what an updater adds or removes counts from the next frame on.
-  const std::vector<Handler<FP>> updaters = OnFrameTick;
-  for (const auto& updater : updaters) {
+  aliveTime += LogicFrameDeltaFP.raw;
+  CallUpdaters();
+  CallDueActions();
+}
+
+void TimerSystem::CallUpdaters() {
+  std::erase_if(updaters, [](const auto& updater) { return !updater; });  // their objects have ended
+  const auto current = updaters;  // a copy: what an updater adds or removes counts from the next frame on
+  for (const auto& updater : current) {
     try {
       updater(LogicFrameDeltaFP);
     } catch (...) { ReportFailure("logic updater"); }
   }
-  // From the newest token to the oldest, and never by position, since an action may remove others. What an action adds
-  // has a higher token, and waits for the next frame.
+}
+
+// Walks from the newest action to the oldest, by their tokens and not by their positions in the list, since an action
+// may remove others. What an action adds has a higher token, and waits for the next frame.
+void TimerSystem::CallDueActions() {
   uint64_t token = lastToken;
-  while (DelayToTrigger* const trigger = NewestUpTo(token)) {
-    token = trigger->token - 1;
-    trigger->passedTime += LogicFrameDeltaFP;
-    if (trigger->passedTime < trigger->dalayTime) continue;
-    const DelayToTrigger due = *trigger;  // a copy, since the action may change the list
+  while (DelayedAction* const next = NewestUpTo(token)) {
+    token = next->token - 1;
+    next->passed += LogicFrameDeltaFP;
+    if (next->passed < next->delay) continue;
+    const DelayedAction due = *next;  // a copy, since the action may change the list
     try {
-      due.handler ? (*due.handler)(due.dalayTime) : due.action(due.dalayTime);
+      if (due.handler) {
+        (*due.handler)(due.delay);
+      } else {
+        due.action(due.delay);
+      }
     } catch (...) { ReportFailure("logic timer"); }
     RemoveDelay(due.token);
   }
 }
 
 void TimerSystem::CallDestroy() {
-  OnFrameTick.clear();
-  delayToTriggers.clear();
+  updaters.clear();
+  delayedActions.clear();
 }

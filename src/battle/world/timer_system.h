@@ -18,18 +18,18 @@ class TimerSystem : public ISystem {
  public:
   using Action = std::function<void(FP delay)>;  // delay: the same as in AddDelayToTrrgger()
 
-  static TimerSystem* Get();                                // of the running world. null: there is none
-  FP AliveTime() const { return FP::FromRaw(_AliveTime); }  // s since the world's first frame. Any thread
+  static TimerSystem* Get();                               // of the running world. null: there is none
+  FP AliveTime() const { return FP::FromRaw(aliveTime); }  // s since the world's first frame. Any thread
 
-  // Called in each frame with its length in seconds. A function that was added twice is called twice, and has to be
-  // removed twice.
+  // --- functions that are called in each frame, with its length in seconds
+  // A function that was added twice is called twice, and has to be removed twice.
   void AddToUpdater(Handler<FP> func);
   void RemoveFromUpdater(const Handler<FP>& func);
 
-  // Calls the action once, in the first frame in which the delay (s) has passed. This may be the present frame, unless
-  // another delayed action adds it. If several are due in a frame, the last added is called first. Returns a token for
-  // RemoveDelay().
-  uint64_t AddDelayToTrrgger(Action actionTrig, FP delay);
+  // --- actions that are called once, in the first frame in which their delay (s) has passed
+  // This may be the present frame, unless another delayed action adds the new one. If several are due in a frame, the
+  // last added is called first.
+  uint64_t AddDelayToTrrgger(Action actionTrig, FP delay);  // returns a token for RemoveDelay()
   uint64_t AddDelayToTrrgger(Handler<FP> actionTrig, FP delay);
   void RemoveDelay(uint64_t token);
   void RemoveDelay(const Handler<FP>& actionTrig);  // only the one that was added first
@@ -38,16 +38,18 @@ class TimerSystem : public ISystem {
   void CallDestroy() override;
 
  private:
-  struct DelayToTrigger {
+  struct DelayedAction {
     uint64_t token;
-    FP dalayTime, passedTime;            // s
+    FP delay, passed;                    // s
     std::optional<Handler<FP>> handler;  // empty: `action` is called
     Action action;
   };
-  DelayToTrigger* NewestUpTo(uint64_t token);  // null: no delayed action has this token or a lower one
+  void CallUpdaters();
+  void CallDueActions();
+  DelayedAction* NewestUpTo(uint64_t token);  // null: no delayed action has this token or a lower one
 
-  std::atomic<int64_t> _AliveTime = 0;  // FP::raw
-  std::vector<Handler<FP>> OnFrameTick;
-  std::vector<DelayToTrigger> delayToTriggers;  // sorted by token
+  std::atomic<int64_t> aliveTime = 0;         // FP::raw
+  std::vector<Handler<FP>> updaters;          // see AddToUpdater()
+  std::vector<DelayedAction> delayedActions;  // sorted by token
   uint64_t lastToken = 0;
 };
