@@ -25,15 +25,6 @@ namespace {
 // One for each thread. Functions of this file use it without a reference of their own, since they are called often.
 thread_local Ref<GameMgr> instance;
 
-template <class Call>
-void ForEach(const std::vector<Ref<IMgr>>& mgrs, Call call) {
-  for (const auto& mgr : mgrs) {
-    try {
-      call(*mgr);
-    } catch (...) { ReportFailure("game manager"); }
-  }
-}
-
 struct Pauses {
   std::mutex mutex;
   std::vector<const void*> windows;  // those that pause the game now
@@ -61,21 +52,31 @@ void GameMgr::DestroyInstance() { instance = nullptr; }
 
 WorldMgr* WorldMgr::Get() { return instance ? instance->GetWorldMgr() : nullptr; }
 
+// Calls a step of all managers. If one of them throws, the others still get the call.
+template <class Call>
+void GameMgr::ForEachMgr(Call call) {
+  if (!managers) return;
+  for (const auto& mgr : managers->GetAllMgrs()) {
+    try {
+      call(*mgr);
+    } catch (...) { ReportFailure("game manager"); }
+  }
+}
+
 void GameMgr::CallAwake() {
   needUpdate = true;
   pauses.Reset();
   BattleContext::Begin();
-  MgrContainer = std::make_unique<BaseMgrContainer>();
-  const Ref<IMgr> mgrs[] = {Make<IDMgr>(),        Make<EventMgr>(),  Make<NetworkMgr>(), Make<InputMgr>(),
-                            Make<FrameSyncMgr>(), Make<RandomMgr>(), Make<CMapMgr>()};
-  for (const auto& mgr : mgrs) MgrContainer->RegisterMgr(mgr);
-  worldMgr = Make<WorldMgr>();
-  mMgrs = MgrContainer->GetAllMgrs();
-  ForEach(mMgrs, [](IMgr& mgr) { mgr.CallAwake(); });
+  managers = std::make_unique<BaseMgrContainer>();
+  const Ref<IMgr> inOrder[] = {Make<IDMgr>(),        Make<EventMgr>(),  Make<NetworkMgr>(), Make<InputMgr>(),
+                               Make<FrameSyncMgr>(), Make<RandomMgr>(), Make<CMapMgr>()};
+  for (const auto& mgr : inOrder) managers->RegisterMgr(mgr);
+  worldMgr = Make<WorldMgr>();  // FrameSyncMgr starts and ticks it
+  ForEachMgr([](IMgr& mgr) { mgr.CallAwake(); });
 }
 
 void GameMgr::CallStart() {
-  ForEach(mMgrs, [](IMgr& mgr) { mgr.CallStart(); });
+  ForEachMgr([](IMgr& mgr) { mgr.CallStart(); });
 }
 
 void GameMgr::PublishStatus() const {
@@ -96,21 +97,20 @@ void GameMgr::PublishStatus() const {
 void GameMgr::CallUpdate() {
   if (!needUpdate) return;
   LTime::DoUpdate();
-  ForEach(mMgrs, [](IMgr& mgr) { mgr.CallUpdate(); });
+  ForEachMgr([](IMgr& mgr) { mgr.CallUpdate(); });
   PublishStatus();
-  worldDeletionList.DeleteAll();
+  worldDeletionList.DeleteAll();  // here, none of their functions is running
 }
 
 void GameMgr::CallDestroy() {
   const Ref<GameMgr> keep(this);  // DestroyInstance() drops the last other reference
   needUpdate = false;
   pauses.Reset();  // otherwise the main core would stay paused
-  ForEach(mMgrs, [](IMgr& mgr) { mgr.CallDestroy(); });
+  ForEachMgr([](IMgr& mgr) { mgr.CallDestroy(); });
   if (worldMgr) worldMgr->CallDestroy();
   if (instance.Get() == this) DestroyInstance();
   worldMgr = nullptr;
-  mMgrs.clear();
-  MgrContainer = nullptr;
+  managers = nullptr;
   InputModule = {};
   BattleContext::End();
   worldDeletionList.DeleteAll();
@@ -119,8 +119,8 @@ void GameMgr::CallDestroy() {
 RandomMgr* GameMgr::GetRandomMgr() const { return GetMgr<RandomMgr>(); }
 
 CGameData& GameMgr::GameData() {
-  if (!_GameData) _GameData = std::make_unique<CGameData>();
-  return *_GameData;
+  if (!gameData) gameData = std::make_unique<CGameData>();
+  return *gameData;
 }
 
 void GameMgr::SetConfigMgr(Ref<ConfigMgr> config) { configMgr = std::move(config); }

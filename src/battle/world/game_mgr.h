@@ -1,5 +1,6 @@
-// The battle's logic as a whole, and that of the town, which runs on the same engine. The logic core calls CallAwake()
-// and CallStart() when a scene starts, CallUpdate() in each of its loops, and CallDestroy() when the scene is left.
+// The logic of a battle as a whole, or that of the town, which works in the same way: its managers, its world and its
+// event bus. The logic core calls CallAwake() and CallStart() when the battle starts, CallUpdate() in each of its
+// loops, and CallDestroy() when the player leaves.
 #pragma once
 
 #include <atomic>
@@ -27,6 +28,8 @@ inline BattleStatus battleStatus;
 // Only the thread that runs a game sees it. On other threads the static functions behave as if there were none.
 class GameMgr : public Object {
  public:
+  GameMgr();
+  ~GameMgr() override;
   static Ref<GameMgr> Instance();  // creates the game if there is none
   static Ref<GameMgr> Get();       // null: there is none, or it has ended
   static void DestroyInstance();
@@ -39,7 +42,7 @@ class GameMgr : public Object {
 
   template <class T>
   T* GetMgr() const {  // null before CallAwake() and after CallDestroy()
-    return MgrContainer ? MgrContainer->GetMgr<T>() : nullptr;
+    return managers ? managers->GetMgr<T>() : nullptr;
   }
   RandomMgr* GetRandomMgr() const;
   WorldMgr* GetWorldMgr() const { return worldMgr.Get(); }
@@ -70,15 +73,13 @@ class GameMgr : public Object {
 
  private:
   void PublishStatus() const;  // updates battleStatus, and what the main core learns of the entities
-  std::unique_ptr<BaseMgrContainer> MgrContainer;
-  std::vector<Ref<IMgr>> mMgrs;  // those of MgrContainer
-  Ref<WorldMgr> worldMgr;
+  template <class Call>
+  void ForEachMgr(Call call);
+
+  std::unique_ptr<BaseMgrContainer> managers;  // null before CallAwake() and after CallDestroy()
+  Ref<WorldMgr> worldMgr;                      // null: the same
   Ref<ConfigMgr> configMgr;
   Weak<InputMono> InputModule;
-  std::unique_ptr<CGameData> _GameData;
+  std::unique_ptr<CGameData> gameData;  // null until GameData() is called
   bool needUpdate = false;
-
- public:
-  GameMgr();
-  ~GameMgr() override;
 };
