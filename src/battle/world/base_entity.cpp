@@ -28,28 +28,27 @@ std::string BaseEntity::ToString() const { return std::to_string(IDType) + " #" 
 
 void BaseEntity::CallAwake() {
   mWorldMgr = WorldMgr::Get();
-  const auto comps = mComs;  // a copy: a component may add others
-  for (const auto& com : comps) com->CallAwake();
+  CallComponents(&BaseComponent::CallAwake);
 }
+void BaseEntity::CallStart() { CallComponents(&BaseComponent::CallStart); }
+void BaseEntity::CallUpdate() { CallComponents(&BaseComponent::CallUpdate); }
+void BaseEntity::CallDestroy() { CallComponents(&BaseComponent::CallDestroy); }
 
-void BaseEntity::CallStart() {
-  const auto comps = mComs;
-  for (const auto& com : comps) com->CallStart();
-}
-
-void BaseEntity::CallUpdate() {
-  for (std::size_t i = 0; i < mComs.size(); ++i) Ref(mComs[i])->CallUpdate();
+void BaseEntity::CallComponents(void (BaseComponent::*step)()) {
+  const auto current = components;  // a copy: a component may add others
+  for (const auto& component : current) ((*component).*step)();
 }
 
 void BaseEntity::FrameTick() {
   if (IsDisposed()) return;
   transform->FrameTick();
-  for (std::size_t i = 0; i < mComs.size(); ++i) Ref(mComs[i])->FrameTick();  // a tick may add or remove components
+  // By index, since a tick may add and remove components. The Ref keeps the component in memory during its own tick.
+  for (std::size_t i = 0; i < components.size(); ++i) Ref(components[i])->FrameTick();
   if (stage == Stage::Removing) DisposeAll();
 }
 
 void BaseEntity::DisposeAll() {
-  const Ref<BaseEntity> keep(this);
+  const Ref<BaseEntity> keep(this);  // the world's lists may have the last reference
   if (mWorldMgr && !StaysListed()) mWorldMgr->RemoveEntity(*this);
   Dispose();
   if (IsDisposed()) return;  // this is a second call
@@ -58,7 +57,9 @@ void BaseEntity::DisposeAll() {
 }
 
 void BaseEntity::SetDisposed() {
-  if (std::exchange(stage, Stage::Disposed) != Stage::Disposed && mWorldMgr) mWorldMgr->OnDisposed(*this);
+  if (IsDisposed()) return;
+  stage = Stage::Disposed;
+  if (mWorldMgr) mWorldMgr->OnDisposed(*this);
 }
 
 void BaseEntity::Dispose() {
@@ -68,7 +69,8 @@ void BaseEntity::Dispose() {
 }
 
 void BaseEntity::DisposeCustom() {
-  if (std::exchange(isViewReleased, true)) return;
+  if (isViewReleased) return;
+  isViewReleased = true;
   OnceViewIsBound([this] {
     X2MBridge::Post(LMEvent_UnBindView{.EntityID = ID, .TypeEntity = TypeEntity, .BaseEntView = BaseEntView});
     ClearView();
@@ -81,15 +83,10 @@ void BaseEntity::DisposeLogicGo() {
 
 void BaseEntity::OnDispose() { DisposeFollowEntities(); }
 
-void BaseEntity::CallDestroy() {
-  const auto comps = mComs;
-  for (const auto& com : comps) com->CallDestroy();
-}
-
 void BaseEntity::ReleaseRefs() {
-  FollowEntities.clear();
-  mComs.clear();
-  End();
+  followers.clear();
+  components.clear();
+  End();  // empties each Weak that refers to this entity
 }
 
 void BaseEntity::DispatchCollision(std::string_view eventKey, const CustomTSCollision& col) const {
@@ -98,17 +95,17 @@ void BaseEntity::DispatchCollision(std::string_view eventKey, const CustomTSColl
 
 // --- components and body
 
-void BaseEntity::OnBindComps() { mComs.clear(); }
+void BaseEntity::OnBindComps() { components.clear(); }
 
 void BaseEntity::RegisterComp(Ref<BaseComponent> com) {
-  mComs.push_back(com);
+  components.push_back(com);
   com->BindEntity(*this);
 }
 
 void BaseEntity::UnRegisterComp(BaseComponent& com) {
   const Ref<BaseComponent> keep(&com);
   com.UnBindEntity();
-  std::erase(mComs, keep);
+  std::erase(components, keep);
 }
 
 void BaseEntity::OnBindPhysics(int id) {
@@ -118,7 +115,7 @@ void BaseEntity::OnBindPhysics(int id) {
 
 namespace {
 
-enum class BodyType { Normal, Kinematic };
+enum class BodyType { Normal, Kinematic };  // two kinematic bodies report no contact
 
 // Gives the entity a body, and puts it into the physics.
 void BuildBody(BaseEntity& entity, int id, Ref<CustomTSCollider> collider, TSVector center,
@@ -166,11 +163,11 @@ void BaseEntity::OnCreatephxCone(int id, FP height, FP radius, bool isKinematic)
 
 void BaseEntity::OnBindView() {
   mViewBinded = true;
-  TrigFuncList();
+  RunActionsForView();
 }
 
-void BaseEntity::TrigFuncList() {
-  const auto actions = std::exchange(mCacheFuncList, {});
+void BaseEntity::RunActionsForView() {
+  const auto actions = std::exchange(actionsForView, {});  // each is called only once
   for (const auto& action : actions) {
     try {
       action();
@@ -182,7 +179,7 @@ void BaseEntity::OnceViewIsBound(std::function<void()> action) {
   if (mViewBinded) {
     action();
   } else {
-    mCacheFuncList.push_back(std::move(action));
+    actionsForView.push_back(std::move(action));
   }
 }
 
@@ -208,31 +205,32 @@ void BaseEntity::SetScale(TSVector scale) {
 
 void BaseEntity::SetHide(bool bHide, bool andBody) {
   if (!GoLogic || !GoLogic->IsInWorld()) return;
-  if (bHide == hidden) return;  // a second SetHide(true) would overwrite the layer to return to
-  hidden = bHide;
-  if (bHide) layerTempForHide = GoLogic->Layer();
-  if (andBody) GoLogic->SetLayer(bHide ? CLayerMgr::Hide : layerTempForHide);
+  if (bHide == isHidden) return;  // a second SetHide(true) would overwrite layerBeforeHiding
+  isHidden = bHide;
+  if (bHide) layerBeforeHiding = GoLogic->Layer();
+  if (andBody) GoLogic->SetLayer(bHide ? CLayerMgr::Hide : layerBeforeHiding);
   SetActive(!bHide);
 }
 
 void BaseEntity::SyncViewPos() {
-  if (mWorldMgr) mWorldMgr->ViewUpdates.SetChanged();  // views read the new place from there
+  if (mWorldMgr) mWorldMgr->ViewUpdates.SetChanged();  // views read the new position from there
   X2MBridge::SendSyncPos(BaseEntView);
 }
 
 // --- followers
 
 void BaseEntity::AddFollowEntity(BaseEntity& follower) {
-  FollowEntities.push_back(Ref<BaseEntity>(&follower));
+  followers.push_back(Ref<BaseEntity>(&follower));
   if (auto* const bullet = dynamic_cast<BulletBaseEntity*>(&follower)) bullet->AttachToTarget(*this);
   OnAddFollowEntity(follower);
   TimerSystem* const timers = TimerSystem::Get();
   if (DelayDisposeTime <= 0 || !timers) return;
   timers->AddDelayToTrrgger(
       [host = Ref<BaseEntity>(this), follower = Ref<BaseEntity>(&follower)](FP) {
-        const auto found = std::ranges::find(host->FollowEntities, follower);
-        if (host->IsRemoved() || found == host->FollowEntities.end()) return;  // ends with its host, or was removed
-        host->FollowEntities.erase(found);
+        if (host->IsRemoved()) return;  // then the follower ends or stays as EndWithHost says
+        const auto found = std::ranges::find(host->followers, follower);
+        if (found == host->followers.end()) return;  // it follows no more
+        host->followers.erase(found);
         follower->DisposeAll();
       },
       DelayDisposeTime);
@@ -243,14 +241,14 @@ void BaseEntity::OnAddFollowEntity(BaseEntity& follower) {
 }
 
 void BaseEntity::RemoveFollowEntity(BaseEntity& follower) {
-  std::erase(FollowEntities, Ref<BaseEntity>(&follower));
+  std::erase(followers, Ref<BaseEntity>(&follower));
   OnRemoveFollowEntity(follower);
 }
 
 void BaseEntity::DisposeFollowEntities() {
-  const auto followers = std::exchange(FollowEntities, {});  // emptied first: two entities may follow each other
-  for (std::size_t i = followers.size(); i-- > 0;) {
-    if (followers[i]->EndWithHost) followers[i]->DisposeAll();
+  const auto former = std::exchange(followers, {});  // emptied first: two entities may follow each other
+  for (std::size_t i = former.size(); i-- > 0;) {
+    if (former[i]->EndWithHost) former[i]->DisposeAll();
   }
 }
 

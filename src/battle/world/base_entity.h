@@ -1,8 +1,9 @@
-// The base class of everything that lives in the lock-step world: heroes, monsters, bullets, areas, pickups, room
-// objects. It has ids, a place, an optional body, components, and a link to the view that shows it.
+// The base class of everything in the world of a battle or of the town: heroes, monsters, bullets, areas, pickups, room
+// objects. An entity has ids, a position, components (parts such as its buffs), a body if others can touch it, and a
+// view that shows it.
 //
-// After its end an entity stays in memory while somebody refers to it, and can still be read. Test it with
-// IsDeadOrRemoved() before you let it act.
+// A disposed entity stays in memory while somebody refers to it, and can still be read. So if you have kept an entity,
+// test it with IsDeadOrRemoved() before you let it act.
 #pragma once
 
 #include <functional>
@@ -18,21 +19,30 @@ class BaseEntity : public Object, public IRollbackAble {
   BaseEntity();
   ~BaseEntity() override;
 
+  // --- what it is
   int ID = 0;       // run-time id, unique in this process
   int IDType = 0;   // config id: the row in the table of characters, bullets or objects
   int ClassID = 0;  // of room objects: the config id whose class this one shares, see WorldMgr::GetTypeID(). Others: 0
   ETypeEntity TypeEntity = ETypeEntity::Empty;
-  FP RotateSpd = 2;  // tenths of the remaining turn that the view makes in each rendered frame
-  FP MoveSpd = 5;    // units per second
-  Ref<CustomTSTransform> transform;
-  Ref<LogicGo> GoLogic;             // see Body()
+  bool IsStatic = false;  // never moves: needs no ticks, and its view needs no updates
+
+  // --- where it is
+  Ref<CustomTSTransform> transform;  // position, rotation and scale
+  Ref<LogicGo> GoLogic;              // the body. Code that doesn't replace it calls Body()
+  FP MoveSpd = 5;                    // units per second
+  FP RotateSpd = 2;  // tenths of the remaining turn by which the view turns in each rendered frame: 2 is a fifth
+
+  // --- its view
   Ref<BaseEntityView> BaseEntView;  // null before the main core has bound a view, and after the end
   bool IsActive = true;             // false: the view is switched off
-  bool ForceResistBullet = false;   // bullets of other sides end on this entity
-  bool ReboundBullet = false;       // bullets of the other side fly back from this entity
-  bool IsStatic = false;            // needs no ticks, and views need not follow it
-  FP DelayDisposeTime = 2;          // s after which a follower of this entity is disposed. 0: only with this entity
-  bool EndWithHost = true;          // as a follower: is disposed together with the entity that it follows
+
+  // --- bullets that touch it
+  bool ForceResistBullet = false;  // bullets of other sides end on this entity
+  bool ReboundBullet = false;      // bullets of the other side fly back from this entity
+
+  // --- followers, see AddFollowEntity()
+  FP DelayDisposeTime = 2;  // s after which each follower of this entity is disposed. 0: they end with this entity
+  bool EndWithHost = true;  // of a follower: it is disposed together with the entity that it follows
 
   bool IsDead() const { return isDead; }
   void SetIsDead(bool value) { isDead = value; }
@@ -48,27 +58,28 @@ class BaseEntity : public Object, public IRollbackAble {
   virtual void AddTo(StateHasher& hash) const;  // all that has to be equal on the devices of a team
   virtual void FillViewState(EntityViewState& shown) const;  // what views need, see view_states.h
 
-  // --- the steps of a life, in this order. The world calls the first six.
-  void BindComps() { OnBindComps(); }
-  void BindPhysics(int id) { OnBindPhysics(id); }
-  void BeforeBindView() { OnBeforeBindView(); }  // comes first if WorldMgr::CreateEntity() makes the entity
-  virtual void CallAwake();                      // still in the frame in which the entity is created
+  // --- the steps of a life, in this order. The world calls the first six
+  void BindComps() { OnBindComps(); }              // creates the components
+  void BindPhysics(int id) { OnBindPhysics(id); }  // creates the body, under the run-time id
+  void BeforeBindView() { OnBeforeBindView(); }    // sets what the view needs, such as that a monster is a boss
+  virtual void CallAwake();                        // still in the frame in which the entity is created
   // Before the next round of ticks. An entity that a tick creates may have had its own first tick by then.
   virtual void CallStart();
   virtual void FrameTick();   // once per logic frame. It may dispose the entity: test IsDisposed() after a call
   virtual void OnBindView();  // the main core has bound a view: at any time after CallAwake()
   // Ends the entity, by the next five steps. May be called twice. Then OnDispose() runs again, and must do no harm.
   virtual void DisposeAll();
-  virtual void Dispose();
+  virtual void Dispose();         // calls the next three
   virtual void DisposeCustom();   // releases the view
   virtual void DisposeLogicGo();  // takes the body out of the physics
   virtual void OnDispose();
-  virtual void CallDestroy();
+  virtual void CallDestroy();  // ends the components
   // 10 s after the end, or when the world ends: drops the references to other entities.
   virtual void ReleaseRefs();
 
-  virtual bool StaysListed() const { return false; }  // true: DisposeAll() leaves the entity in the lists of the world
-  void Disappear() { OnDisappear(); }                 // a creature leaves without having been killed
+  // True: DisposeAll() leaves the entity in the lists of the world, such as a dead hero, whom AllPlayerIsDead() counts.
+  virtual bool StaysListed() const { return false; }
+  void Disappear() { OnDisappear(); }  // a creature leaves without having been killed
 
   // --- the body touches another one, whose entity may have ended in the same step
   virtual void OnCustomCollisionEnter(const CustomTSCollision&) {}
@@ -86,7 +97,7 @@ class BaseEntity : public Object, public IRollbackAble {
   // Has no effect on an entity without a body. andBody: as long as the entity is hidden, others can walk through
   // it, and heroes don't aim at it. Bullets that reach it still hit it.
   void SetHide(bool bHide, bool andBody = true);
-  bool IsHidden() const { return hidden; }
+  bool IsHidden() const { return isHidden; }
   void SyncViewPos();                                  // the view jumps to the entity instead of moving there
   void OnceViewIsBound(std::function<void()> action);  // calls the action now, or as soon as a view is bound
 
@@ -118,31 +129,32 @@ class BaseEntity : public Object, public IRollbackAble {
   // Raises the event on the game's bus, with the body that was touched.
   void DispatchCollision(std::string_view eventKey, const CustomTSCollision& col) const;
 
-  // --- bodies, for OnBindPhysics(). The center is relative to the entity's place.
+  // --- bodies, for OnBindPhysics(), which passes its id on. The center is relative to the entity's position
   void OnCreatePhxCapsule(int id, FP length, FP radius, TSVector center = {});
   void OnCreatePhxBox(int id, TSVector size, TSVector center = {});
   void CreateKinematicBox(int id, TSVector size, TSVector center = {});  // two kinematic bodies report no contact
 
-  WorldMgr* mWorldMgr = nullptr;  // set by CallAwake(). Outlives the entity's behaviour
-  bool mViewBinded = false;
-  std::vector<Ref<BaseComponent>> mComs;
+  WorldMgr* mWorldMgr = nullptr;  // set by CallAwake(). The world lives longer than its entities
+  bool mViewBinded = false;       // OnBindView() was called
 
   // --- nothing here calls these
   void OnCreatephxCone(int id, FP height, FP radius, bool isKinematic);
 
  private:
-  void TrigFuncList();  // a view is bound: calls the actions that have waited for it
+  void CallComponents(void (BaseComponent::*step)());
+  void RunActionsForView();
 
   enum class Stage { Active, Removing, Disposed } stage = Stage::Active;  // Removing: see RemoveFromWorld()
   bool isDead = false;
-  bool isViewReleased = false;  // DisposeCustom() was called
-  bool hidden = false;
-  int layerTempForHide = -1;  // the body's layer before it was hidden
-  std::vector<Ref<BaseEntity>> FollowEntities;
-  std::vector<std::function<void()>> mCacheFuncList;  // wait for the view
+  std::vector<Ref<BaseComponent>> components;
+  std::vector<Ref<BaseEntity>> followers;
+  std::vector<std::function<void()>> actionsForView;  // wait until a view is bound, see OnceViewIsBound()
+  bool isViewReleased = false;                        // DisposeCustom() was called
+  bool isHidden = false;                              // by SetHide()
+  int layerBeforeHiding = -1;                         // of the body
 };
 
-// True: the entity must not act any more. It is null, dead, marked for its end or disposed.
+// True: the entity must not act any more. It is null, dead, about to be removed, or disposed.
 inline bool IsDeadOrRemoved(const BaseEntity* entity) { return !entity || entity->IsDead() || entity->IsRemoved(); }
 
 // --- nothing here calls these

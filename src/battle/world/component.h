@@ -1,5 +1,5 @@
-// A part of an entity, such as its buffs or its weapons. It shares the entity's transform, and the entity calls its
-// steps: CallAwake, CallStart, FrameTick in each logic frame, and CallDestroy.
+// The base class of components: parts of an entity, such as its buffs or its weapons. The entity calls their steps:
+// CallAwake, CallStart, FrameTick in each logic frame, and CallDestroy.
 #pragma once
 
 #include "battle/forward.h"
@@ -20,6 +20,6 @@ class BaseComponent : public Object, public IRollbackAble {
   virtual void CallUpdate() {}
 
  protected:
-  Ref<CustomTSTransform> transform;
-  BaseEntity* mEntity = nullptr;  // owns this component
+  Ref<CustomTSTransform> transform;  // that of the entity
+  BaseEntity* mEntity = nullptr;     // owns this component
 };

@@ -10,7 +10,8 @@
 
 namespace {
 
-// Passes its memory on to the next table. Otherwise this large block would be freed and allocated again in each frame.
+// A table that passes its memory on to the next one. Otherwise this large block would be freed and allocated again in
+// each frame.
 class Table : public ViewStateTable {
  public:
   Table() {
@@ -42,7 +43,7 @@ const EntityViewState* ViewStateTable::Find(int id, std::size_t& tableIndex) con
 void BaseEntity::FillViewState(EntityViewState& shown) const {
   shown.ID = ID;
   shown.isDead = IsDead();
-  shown.isHidden = hidden;
+  shown.isHidden = isHidden;
   shown.position = transform->Position();
   shown.rotation = transform->GetRotation();
   shown.scale = transform->Scale();
@@ -77,6 +78,7 @@ void ViewPublisher::Publish(int tick) {
   if (!std::exchange(isChanged, false) && tick == publishedTick && queuedEvents.empty()) return;
   publishedTick = tick;
   const auto hasEnded = [](const auto& entity) { return entity->IsRemoved(); };
+
   const auto table = Make<Table>();
   for (const auto& entity : entities) {
     if (!hasEnded(entity)) entity->FillViewState(table->all.emplace_back());

@@ -1,5 +1,6 @@
-// How the main core learns of the battle's entities. After each pass of the logic core it gets a table of all entities
-// that can move, and then the events about new ones. So a view finds its entity in the table from the beginning.
+// How the main core learns of the battle's entities. After each pass of its loop, the logic core publishes a table of
+// all entities that can move, and then sends the events about new ones. So a view finds its entity in the table from
+// the beginning.
 #pragma once
 
 #include <vector>
@@ -24,8 +25,8 @@ struct EntityViewState {
 class ViewStateTable : public Object {
  public:
   std::vector<EntityViewState> all;  // sorted by id
-  // Null: the entity has ended, or never moves. The index into `all` is looked at first, and is set to where the entity
-  // is. So pass the variable of the last call for this entity: then a search is rarely needed.
+  // Null: the entity has ended, or never moves. tableIndex: a guess where in `all` the entity is. It is corrected. So
+  // pass the variable of the last call for this entity, and a search is rarely needed.
   const EntityViewState* Find(int id, std::size_t& tableIndex) const;
 
   static inline AtomicRef<ViewStateTable> newest;  // any thread. Views read it through MarlGameViewMgr
