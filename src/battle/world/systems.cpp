@@ -51,7 +51,7 @@ using MonsterSystem = KindSystem<MonsterEntity>;
 using AssistSystem = KindSystem<AssistCalledEntity>;
 using EffectSystem = KindSystem<EffectEntityCircle, EffectEntitySector, PureEffectEntity, EffectEntity>;
 
-// Ticks the parts of bosses, also those that are created during the tick.
+// Ticks the parts of bosses, also those that are created during the tick. They are only in the world's EntityCompList.
 class EntityCompSystem : public ISystem {
  public:
   void FrameTick() override {
@@ -61,12 +61,13 @@ class EntityCompSystem : public ISystem {
   }
 };
 
-// Ticks bullets, the newest first. A tick may remove bullets from the list. They stay in memory for 10 s.
+// Ticks bullets, the newest first. They are only in the world's BulletList.
 class BulletBaseSystem : public ISystem {
  public:
   void FrameTick() override {
     auto& list = WorldMgr::Get()->BulletList;
     for (std::size_t i = list.size(); i-- > 0;) {
+      // A tick may remove any bullets from the list. Their memory stays valid, since the world keeps them for 10 s.
       if (i < list.size()) TickEntity(*list[i]);
     }
   }

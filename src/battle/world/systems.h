@@ -1,6 +1,8 @@
 // The systems that tick a world's entities in each logic frame. systems.cpp has their order.
 #pragma once
 
+#include <algorithm>
+#include <iterator>
 #include <memory>
 #include <vector>
 
@@ -34,9 +36,8 @@ class EntitySystem : public ISystem {
 template <class... Kinds>
 class KindSystem : public EntitySystem {
   int GetTickOrder(const BaseEntity& entity) const override {
-    int order = 0;
-    // Stops at the first class that matches.
-    const bool isHandled = ((dynamic_cast<const Kinds*>(&entity) || (++order, false)) || ...);
-    return isHandled ? order : notHandled;
+    const bool isOfKind[] = {bool(dynamic_cast<const Kinds*>(&entity))...};
+    const auto first = std::ranges::find(isOfKind, true);
+    return first != std::end(isOfKind) ? int(first - isOfKind) : notHandled;
   }
 };
