@@ -1,5 +1,5 @@
-// The records of hits and buffs. WorldHits (world_hits.h) makes them and sends them to the target as a BattleCommand.
-// The target's own controllers then compute what it loses (battle/combat).
+// What entities send each other in a fight: hits, heals and buffs. WorldHits (world_hits.h) makes these records, and
+// sends them to the target as a BattleCommand. The target's own controllers then compute what it loses (battle/combat).
 #pragma once
 
 #include <memory>
@@ -23,7 +23,7 @@ enum class EAttackType {
   HPMaxChange  // not a hit: nothing uses it
 };
 enum class EAttackSource { eBullet, eTrap, eBody, eBuff, eSkill, eRecover };  // eBody: by touching the attacker
-enum class EAttackedType { eInvincible, eNormal, eDefence };
+enum class EAttackedType { eInvincible, eNormal, eDefence };                  // eDefence: doesn't flinch
 enum class GameBattleElementEnum { eNone, eThunder, eFire, eIce, ePoison, eThunderFire };
 enum class BuffNewType;
 

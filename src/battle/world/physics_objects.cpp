@@ -22,7 +22,7 @@ FP CustomTSTransform::GetAngle() const { return MathUtils::getAngle(Forward()); 
 
 void CustomTSTransform::LookAt(TSVector target) { SetRotation(Rotation::Facing(target - _position, _rotation)); }
 
-void CustomTSTransform::Translate(TSVector way) { SetPosition(_position + _rotation * way); }
+void CustomTSTransform::Translate(TSVector offset) { SetPosition(_position + _rotation * offset); }
 
 void CustomTSTransform::Rotate(TSVector eulerAngles) {
   SetRotation(_rotation * Rotation::Euler(eulerAngles.x, eulerAngles.y, eulerAngles.z));
@@ -41,7 +41,8 @@ void CustomTSTransform::CopyFrom(const CustomTSTransform& other) {
 }
 
 void CustomTSTransform::FrameTick() {
-  if (!std::exchange(_rescaled, false)) return;
+  if (!_isScaleNew) return;
+  _isScaleNew = false;
   _lossyScale = _scale;
   if (gameObject && gameObject->collider) {
     gameObject->collider->UpdateShape();
@@ -94,7 +95,7 @@ void CustomTSConeCollider::UpdateShape() {
   if (Body* const body = GetBody()) body->SetCapsule(Max(Length() - Radius() * 2, 0), Radius());
 }
 
-// --- physics object
+// --- bodies
 
 LogicGo::~LogicGo() { Destroy(); }
 
@@ -110,19 +111,19 @@ void LogicGo::AddComponent(Ref<LogicCompBase> component) {
     transform->body = body.Get();
   }
   if (auto* const newCollider = dynamic_cast<CustomTSCollider*>(component.Get())) collider = newCollider;
-  mComs.push_back(std::move(component));
+  components.push_back(std::move(component));
 }
 
 void LogicGo::RemoveComponent(LogicCompBase& component) {
-  const auto found = std::ranges::find_if(mComs, [&](const auto& other) { return other.Get() == &component; });
-  if (found == mComs.end()) return;
+  const auto found = std::ranges::find_if(components, [&](const auto& other) { return other.Get() == &component; });
+  if (found == components.end()) return;
   component.gameObject = nullptr;
   if (&component == transform) {
     transform->body = nullptr;
     transform = nullptr;
   }
   if (&component == collider) collider = nullptr;
-  mComs.erase(found);
+  components.erase(found);
 }
 
 void LogicGo::AddBody(CustomPhysicsWorldManager& manager) {
@@ -148,7 +149,7 @@ void LogicGo::MoveBodyToTransform() {
 
 void LogicGo::Destroy() {
   if (body && world) world->physics.Remove(*body);
-  for (const auto& component : mComs) {
+  for (const auto& component : components) {
     if (component->gameObject != this) continue;  // the entity has a new body, which has taken over the transform
     if (component.Get() == transform) transform->body = nullptr;
     component->gameObject = nullptr;
@@ -156,11 +157,11 @@ void LogicGo::Destroy() {
   body = nullptr;
   transform = nullptr;
   collider = nullptr;
-  mComs.clear();
+  components.clear();
 }
 
 void LogicGo::OnContact(Body& own, Body& other, Contact contact) {
-  BaseEntity* const entity = EntBind.Get();
+  BaseEntity* const entity = owner.Get();
   auto* const touched = static_cast<LogicGo*>(other.listener);  // AddBody() makes all bodies of this physics
   if (!entity || !touched) return;
   const CustomTSCollision collision{.gameObject = touched, .own = &own, .other = &other};

@@ -1,5 +1,5 @@
-// The bodies of entities. A LogicGo is a body: it groups the entity's transform (its place), a collider (its shape) and
-// a rigid body. CustomPhysicsWorldManager holds all of them. It tells entities what they touch, and casts rays.
+// The bodies of entities. A LogicGo is a body: it groups the entity's transform (its position), a collider (its shape)
+// and a rigid body. CustomPhysicsWorldManager holds all of them. It tells entities what they touch, and casts rays.
 #pragma once
 
 #include <optional>
@@ -14,7 +14,7 @@ class LogicCompBase : public BaseComponent {
   LogicGo* gameObject = nullptr;  // owns this component
 };
 
-// An entity's place, rotation and size. A new place counts at once, also for rays in the same frame.
+// An entity's position, rotation and scale. A new position counts at once, also for rays in the same frame.
 class CustomTSTransform final : public LogicCompBase {
  public:
   TSVector Position() const { return _position; }
@@ -22,8 +22,8 @@ class CustomTSTransform final : public LogicCompBase {
   Rotation GetRotation() const { return _rotation; }
   void SetRotation(Rotation value);
   TSVector Scale() const { return _scale; }
-  void SetScale(TSVector value) { _scale = value, _rescaled = true; }  // the collider gets it in FrameTick()
-  TSVector LossyScale() const { return _lossyScale; }                  // the scale that the collider has
+  void SetScale(TSVector value) { _scale = value, _isScaleNew = true; }  // the collider gets it in FrameTick()
+  TSVector LossyScale() const { return _lossyScale; }                    // the scale that the collider has
 
   TSVector Forward() const { return _rotation * TSVector::forward; }
   TSVector Right() const { return _rotation * TSVector::right; }
@@ -36,16 +36,16 @@ class CustomTSTransform final : public LogicCompBase {
   void FrameTick() override;
 
   // --- nothing here calls these
-  void Translate(TSVector way);  // along its own axes
+  void Translate(TSVector offset);  // along its own axes
   void RotateAround(TSVector point, TSVector axis, FP angle);
 
  private:
   friend LogicGo;
   Body* body = nullptr;  // moves with this transform. Set from LogicGo::AddBody() to Destroy()
   TSVector _position;
-  TSVector _bodyOffset;    // from the position to the middle of the body
-  Rotation _rotation;      // empty: turns nothing
-  bool _rescaled = false;  // the collider doesn't have the scale yet
+  TSVector _bodyOffset;      // from the position to the middle of the body
+  Rotation _rotation;        // empty: turns nothing
+  bool _isScaleNew = false;  // the collider doesn't have the scale yet
   TSVector _scale = TSVector::one, _lossyScale = TSVector::one;
 };
 
@@ -57,7 +57,7 @@ class CustomTSRigidBody : public LogicCompBase {
 // The shape of a body. A new size counts at once.
 class CustomTSCollider : public LogicCompBase {
  public:
-  TSVector Center() const { return center; }  // relative to the transform, before it is scaled
+  TSVector Center() const { return center; }  // relative to the transform's position, and not scaled
   void SetCenter(TSVector value);
   TSVector ScaledCenter() const;
   TSVector BoundsMin() const;            // the lowest x, y and z of the shape, in the world
@@ -99,7 +99,7 @@ class CustomTSCapsuleCollider : public CustomTSCollider {
   FP _length;  // without the two round ends
 };
 
-// In fact a capsule, whose whole height is the length.
+// In fact a capsule. Its length includes the two round ends.
 class CustomTSConeCollider : public CustomTSCapsuleCollider {
  public:
   void UpdateShape() override;
@@ -114,17 +114,17 @@ class LogicGo : public Object, public ContactListener {
   const int ID;  // the entity's run-time id
   int Layer() const { return layer; }
   void SetLayer(int value);
-  void BindEntity(BaseEntity& ent) { EntBind = &ent; }
-  BaseEntity* Entity() const { return EntBind.Get(); }  // null: the entity has let go of everything, 10 s after its end
+  void BindEntity(BaseEntity& ent) { owner = &ent; }
+  BaseEntity* Entity() const { return owner.Get(); }  // null: BaseEntity::ReleaseRefs() was called, 10 s after its end
   template <class T>
   T* EntityAs() const {  // null: the entity is no T
-    return dynamic_cast<T*>(EntBind.Get());
+    return dynamic_cast<T*>(owner.Get());
   }
 
   void AddComponent(Ref<LogicCompBase> component);
   template <class T>
   T* GetComponent() const {
-    for (const auto& component : mComs) {
+    for (const auto& component : components) {
       if (auto* found = dynamic_cast<T*>(component.Get())) return found;
     }
     return nullptr;
@@ -144,13 +144,13 @@ class LogicGo : public Object, public ContactListener {
   friend CustomTSCollider;
   friend CustomTSTransform;
   void OnContact(Body& own, Body& other, Contact contact) override;
-  void MoveBodyToTransform();  // moves the body to the transform
+  void MoveBodyToTransform();
 
-  Weak<BaseEntity> EntBind;
+  Weak<BaseEntity> owner;
   int layer = 0;
-  std::vector<Ref<LogicCompBase>> mComs;
-  CustomTSTransform* transform = nullptr;  // in mComs
-  CustomTSCollider* collider = nullptr;    // in mComs
+  std::vector<Ref<LogicCompBase>> components;
+  CustomTSTransform* transform = nullptr;  // in components
+  CustomTSCollider* collider = nullptr;    // in components
   Ref<Body> body;
   Weak<CustomPhysicsWorldManager> world;
 };

@@ -28,10 +28,10 @@ class RandomMgr : public IMgr {
 
   uint32_t Next() { return tsRand.Next(); }
 
-  // A number from min on, and below max. If max is below min, the last two throw a Failure.
-  int Range(int min, int max);  // returns min without a draw if there is nothing to choose: max is at most min + 1
-  uint32_t Range(uint32_t min, uint32_t max);
-  FP Range(FP min, FP max);  // one of 1000 evenly spaced numbers
+  // --- a number from min on, and below max
+  int Range(int min, int max);  // if max is at most min + 1, there is nothing to choose: returns min without a draw
+  uint32_t Range(uint32_t min, uint32_t max);  // throws a Failure if max is below min
+  FP Range(FP min, FP max);                    // one of 1000 evenly spaced numbers. Throws the same Failure
 
   // --- nothing here calls these
   uint64_t GetSeedForTest() const { return Seed(); }

@@ -5,8 +5,8 @@
 #include "battle/world/random_mgr.h"
 #include "platform/failure.h"
 
-int DrawByWeight(const std::vector<int>& weights, int allweight, const std::type_info& entry) {
-  int drawn = RandomMgr::Get().Range(0, allweight);
+int DrawByWeight(const std::vector<int>& weights, int totalWeight, const std::type_info& entry) {
+  int drawn = RandomMgr::Get().Range(0, totalWeight);
   int index = 0;
   for (const int weight : weights) {
     if (drawn < weight) return index;
@@ -24,15 +24,15 @@ WeightRandomCount::WeightRandomCount(int maxContinue, int count) : WeightRandomC
 void WeightRandomCount::Add(int id, int weight) {
   ids.push_back(id);
   weights.push_back(weight);
-  allweight += weight;
+  totalWeight += weight;
 }
 
 int WeightRandomCount::GetRandom() {
   if (ids.size() == 1) return ids[0];  // without a random draw
   const bool canChoose = std::ranges::count_if(weights, [](int weight) { return weight > 0; }) > 1;
   for (;;) {
-    const int index = DrawByWeight(weights, allweight);
-    if (index == last && repeatCount >= maxcontinuecount && canChoose) continue;  // too often in a row: draws again
+    const int index = DrawByWeight(weights, totalWeight);
+    if (index == last && repeatCount >= maxInARow && canChoose) continue;  // too often in a row: draws again
     repeatCount = index == last ? repeatCount + 1 : 1;
     last = index;
     return ids[std::size_t(index)];

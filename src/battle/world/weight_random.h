@@ -12,16 +12,16 @@
 // Draws ids, and never the same id too often in a row.
 class WeightRandomCount {
  public:
-  // maxContinue: how often an id may come in a row, at least 1. It has no effect while no other id can be drawn.
-  explicit WeightRandomCount(int maxContinue) : maxcontinuecount(std::max(maxContinue, 1)) {}
+  // maxContinue: how often an id may come in a row, at least 1. It has no effect if only one id has a weight above 0.
+  explicit WeightRandomCount(int maxContinue) : maxInARow(std::max(maxContinue, 1)) {}
   WeightRandomCount(int maxContinue, int count);  // with the ids from 0 to count - 1, all of weight 1
   void Add(int id, int weight);
   int GetRandom();
 
  private:
   std::vector<int> ids, weights;
-  int allweight = 0;
-  const int maxcontinuecount;
+  int totalWeight = 0;
+  const int maxInARow;
   int last = -1;        // index of the id that came last. -1: none yet
   int repeatCount = 0;  // how often it has come in a row
 };
@@ -31,8 +31,8 @@ struct WeightRandomDataBase : Object {
   int id, weight = 0;
 };
 
-// Returns an index into the weights, whose sum is allweight. `entry` is only named in the text of the Failure.
-int DrawByWeight(const std::vector<int>& weights, int allweight,
+// Draws an index into the weights, whose sum is totalWeight. `entry` is only named in the text of the Failure.
+int DrawByWeight(const std::vector<int>& weights, int totalWeight,
                  const std::type_info& entry = typeid(WeightRandomDataBase));
 
 // --- nothing here calls these
@@ -43,21 +43,21 @@ class WeightRandom {
  public:
   void Add(Ref<T> entry, int weight) {
     entry->weight = weight;
-    allweight += weight;
+    totalWeight += weight;
     weights.push_back(weight);
     list.push_back(std::move(entry));
   }
   void Add(int id, int weight) { Add(Make<T>(id), weight); }
-  Ref<T> GetRandom() { return list[std::size_t(DrawByWeight(weights, allweight, typeid(T)))]; }
+  Ref<T> GetRandom() { return list[std::size_t(DrawByWeight(weights, totalWeight, typeid(T)))]; }
   std::string ToString() const {  // ids and weights: "7:10 9:20 "
     std::string text;
     for (const auto& entry : list) text += std::to_string(entry->id) + ":" + std::to_string(entry->weight) + " ";
     return text;
   }
-  int GetAllWeight() const { return allweight; }
+  int GetAllWeight() const { return totalWeight; }
 
  private:
   std::vector<Ref<T>> list;
   std::vector<int> weights;
-  int allweight = 0;
+  int totalWeight = 0;
 };
