@@ -10,49 +10,53 @@
 #include "shell/events/views.h"
 
 void WorldMgr::SetUpEffect(EffectEntity& effect, const EffectArgs& args) {
-  effect.FxID = args.fxID;
-  effect.ShapeType = args.shapeType;
-  effect.IntervalData = args.intervalData;
-  effect.Buffs = args.buffs;
-  effect.TargetMask = args.targetMask;
+  effect.ID = IDMgr::GenID();
+
+  // --- place, shape and time
   effect.Caller = Ref(args.caller);
+  effect.transform->SetPosition(args.pos);
+  effect.transform->SetRotation(args.rot);
   effect.FollowTarget = args.followTarget;
-  effect.DebuffID = args.debuffID;
-  effect.ForceResistBullet = args.resistBullet;
-  effect.ReboundBullet = args.reboundBullet;
-  effect.ExtraHurtMask = args.extraHurtMask;
-  effect.FirstHurtDelay = FP(args.firstHurtDelayMs) / 1000;
-  effect.IsFromWeapon = args.isFromWeapon;
   if (args.followTarget) {
     effect.FollowOffset = args.offsetPos;
     if (args.caller) effect.MoveSpd = args.caller->MoveSpd;
   }
-  effect.ID = IDMgr::GenID();
-  effect.transform->SetPosition(args.pos);
-  effect.transform->SetRotation(args.rot);
-  effect.HittedFxID = args.hittedFxID;
-  effect.AutoRelease = args.autoRelease;
-  effect.CritDebuffID = args.critDebuffID;
+  effect.ShapeType = args.shapeType;
+  effect.center = args.center;
+  effect.size = args.size;
   if (args.AutoDeletLogic >= 1) {
     effect.AutoDeleteLogic = true;
     effect.SetAutoDeletTime(args.AutoDeletLogic);
   }
-  effect.EnableHurt = args.enableHurt;
-  effect.ExtraHurt = args.extraHurt;
-  effect.center = args.center;
-  effect.size = args.size;
+  effect.AutoRelease = args.autoRelease;
+  effect.FxID = args.fxID;
 
-  // --- its components, body and view
+  // --- what it does to entities
+  effect.TargetMask = args.targetMask;
+  effect.FirstHurtDelay = FP(args.firstHurtDelayMs) / 1000;
+  effect.IntervalData = args.intervalData;
+  effect.EnableHurt = args.enableHurt;
+  effect.IsFromWeapon = args.isFromWeapon;
+  effect.HittedFxID = args.hittedFxID;
+  effect.DebuffID = args.debuffID;
+  effect.CritDebuffID = args.critDebuffID;
+  effect.Buffs = args.buffs;
+  effect.ExtraHurt = args.extraHurt;
+  effect.ExtraHurtMask = args.extraHurtMask;
+  effect.ForceResistBullet = args.resistBullet;
+  effect.ReboundBullet = args.reboundBullet;
+
+  // --- the first steps of its life
+  constexpr std::string_view folder = "Effect/";
+  const bool hasFolder = args.effPath.starts_with(folder);
   effect.BindComps();
   effect.BindPhysics(effect.ID);
   effect.BeforeBindView();
-  constexpr std::string_view folder = "Effect/";  // may be missing in the path
   ViewUpdates.Add(effect);
-  ViewUpdates.QueueEvent(LMEvent_BindEffView{
-      .EffPath = args.effPath.starts_with(folder) ? args.effPath : std::string(folder) + args.effPath,
-      .Entity = Ref<EffectEntity>(&effect),
-      .EffScale = args.effScale,
-      .CallerID = args.caller ? args.caller->ID : 0});
+  ViewUpdates.QueueEvent(LMEvent_BindEffView{.EffPath = hasFolder ? args.effPath : std::string(folder) + args.effPath,
+                                             .Entity = Ref<EffectEntity>(&effect),
+                                             .EffScale = args.effScale,
+                                             .CallerID = args.caller ? args.caller->ID : 0});
   effect.CallAwake();
   AddEntity(effect);
 }

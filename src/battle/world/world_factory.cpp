@@ -22,17 +22,17 @@ namespace {
 
 // The classes of a kind of entities, by their config ids.
 struct Kind {
-  const char* name = "";  // in the log: the id's class is called by this name with the config id behind it
+  const char* name = "";  // for the log, which calls a class by this name with the config id behind it
   EntityClasses classes;
 };
 
 const Kind& KindOf(ETypeEntity type) {
   static const auto kinds = [] {
     std::array<Kind, std::size_t(ETypeEntity::Mechanism) + 1> all;
-    const auto add = [&](ETypeEntity entityType, const char* name, void (*list)(EntityClasses&)) {
+    const auto add = [&](ETypeEntity entityType, const char* name, void (*registerClasses)(EntityClasses&)) {
       Kind& kind = all[std::size_t(entityType)];
       kind.name = name;
-      if (list) list(kind.classes);
+      if (registerClasses) registerClasses(kind.classes);
     };
     add(ETypeEntity::Goods, "VIRuziVidod.CRoomObjGoodEntity", RegisterRoomObjects);
     add(ETypeEntity::Bullet, "VIRuziVidod.Bullet", RegisterBullets);
@@ -52,7 +52,17 @@ void Place(BaseEntity& entity, TSVector position, Rotation rot) {
   entity.transform->SetRotation(rot);
 }
 
-// For config ids without a class of their own. Null: this kind has no such class.
+// The first steps in the life of an entity, see BaseEntity.
+void BeginLife(BaseEntity& entity, ViewPublisher& views) {
+  entity.BindComps();
+  entity.BindPhysics(entity.ID);
+  entity.BeforeBindView();
+  views.Add(entity);
+  views.QueueEvent(LMEvent_BindView{.Entity = Ref<BaseEntity>(&entity)});
+  entity.CallAwake();
+}
+
+// For config ids without a class of their own. Null: this kind of entity needs one for each id.
 Ref<BaseEntity> MakeDefaultEntity(ETypeEntity type, const EntityArgs& args) {
   if (type == ETypeEntity::Bullet) return Make<BulletBaseEntity>();
   if (type == ETypeEntity::NPC) return Make<NPCEntity>();
@@ -85,7 +95,7 @@ Ref<BaseEntity> WorldMgr::CreateEntityByTypeID(int entID, ETypeEntity entityType
     return nullptr;
   }
 
-  // --- what the entity's own set-up below needs to know
+  // --- its properties
   auto* const bullet = dynamic_cast<BulletBaseEntity*>(entity.Get());
   if (bullet) {
     bullet->EntityOwn = Ref(entOwner);
@@ -98,22 +108,16 @@ Ref<BaseEntity> WorldMgr::CreateEntityByTypeID(int entID, ETypeEntity entityType
   entity->TypeEntity = entityType;
   if (auto* const pickup = dynamic_cast<PickupBase*>(entity.Get())) pickup->SetData(args.content);
 
-  // --- its components, body and view
-  entity->BindComps();
-  entity->BindPhysics(entity->ID);
-  entity->BeforeBindView();
-  ViewUpdates.Add(*entity);
-  ViewUpdates.QueueEvent(LMEvent_BindView{.Entity = entity});
-  entity->CallAwake();
+  BeginLife(*entity, ViewUpdates);
 
-  // --- its place among the entities of the world
+  // --- the world's lists. Bullets and parts of bosses have their own
   if (bullet) {
     if (entOwner) bullet->MoveMgr().SetTargetEntity(entOwner->AttackTarget());
     BulletList.push_back(Ref<BulletBaseEntity>(bullet));
-    EntityToStart.push_back(entity);  // AddEntity() does it for the others. Parts of bosses never start
+    entitiesToStart.push_back(entity);
   } else if (auto* const part = dynamic_cast<EntityComp*>(entity.Get())) {
     if (entOwner) part->SetOwner(entOwner);
-    EntityCompList.push_back(Ref<EntityComp>(part));
+    EntityCompList.push_back(Ref<EntityComp>(part));  // CallStart() is never called for parts
   } else {
     AddEntity(*entity);
   }
@@ -132,12 +136,6 @@ void WorldMgr::SetUpEntity(BaseEntity& entity, int entID, TSVector position, Rot
   entity.IDType = entID;
   Place(entity, position, rot);
   if (auto* const assist = dynamic_cast<AssistEntity*>(&entity)) assist->CallerEntity = Ref(entOwner);
-  if (auto* const bullet = dynamic_cast<BulletBaseEntity*>(&entity)) bullet->EntityOwn = Ref(entOwner);
-  entity.BeforeBindView();
-  ViewUpdates.Add(entity);
-  ViewUpdates.QueueEvent(LMEvent_BindView{.Entity = Ref<BaseEntity>(&entity)});
-  entity.BindComps();
-  entity.BindPhysics(entity.ID);
-  entity.CallAwake();
+  BeginLife(entity, ViewUpdates);
   AddEntity(entity);
 }

@@ -40,7 +40,7 @@ void Guarded(const char* name, Step step) {
   } catch (...) { ReportFailure(name); }
 }
 
-void ReportProgress(int percent) {  // to the battle server of a team
+void ReportProgress(int percent) {  // of the loading, to the battle server. Without a team, nothing is sent
   const auto report = Make<TMsgReqPopLoadingProgress>();
   report->Progress = percent;
   X2MBridge::Send_LMEvent_SendUdpSyncData(E_MSG_ID::E_MSG_UDP_ID_POP_LOADING_PROGRESS, report);
@@ -63,8 +63,8 @@ void WorldMgr::InitWorld() {
   // --- the systems
   RegisterSystems();
   const auto forEachSystem = [&](void (ISystem::*hook)()) {
-    for (std::size_t i = 0; i < mSystemList.size(); ++i) {
-      Guarded("system's start", [&] { (*Ref(mSystemList[i]).*hook)(); });
+    for (std::size_t i = 0; i < systems.size(); ++i) {
+      Guarded("system's start", [&] { (*Ref(systems[i]).*hook)(); });
     }
   };
   forEachSystem(&ISystem::CallAwake);
@@ -73,7 +73,7 @@ void WorldMgr::InitWorld() {
   GameMgr::AddEvent(NameOf(PassiveSkillEventType::EnterMonsRoom), {this, &WorldMgr::OnRecvPassiveSkillEvents});
   ReportProgress(25);
 
-  // --- the map, the heroes, and the townspeople of their tasks
+  // --- the map, the heroes, and the townspeople whom their tasks put into the levels
   const bool inBattle = BattleContext::Get().InBattle(), isTeam = BattleContext::Get().isTeamBattle;
   Guarded("first map", [&] {
     constexpr bool isFirstMap = true;
@@ -108,14 +108,14 @@ void WorldMgr::OnRecvPassiveSkillEvents(const std::string& eventType, int, const
 void WorldMgr::CallDestroy() {
   IsBattleEnding = true;
   GameMgr::RemoveEvent(NameOf(PassiveSkillEventType::EnterMonsRoom));
-  const auto systems = std::exchange(mSystemList, {});  // kept here: ending entities have pointers to them
+  const auto oldSystems = std::exchange(systems, {});  // kept here: ending entities have pointers to them
   timers = nullptr;
-  for (const auto& system : systems) Guarded("system's end", [&] { system->CallDestroy(); });
+  for (const auto& system : oldSystems) Guarded("system's end", [&] { system->CallDestroy(); });
   ClearDrops();
 
-  // Disposes the entities from the last to the first: parts of bosses, others by falling id, bullets.
+  // --- dispose all entities, from the last to the first: parts of bosses, others by falling id, bullets
   std::vector<Ref<BaseEntity>> entities(BulletList.begin(), BulletList.end());
-  for (const auto& [id, entity] : IDEntDic) entities.push_back(entity);
+  for (const auto& [id, entity] : entitiesByID) entities.push_back(entity);
   for (const auto& part : std::exchange(EntityCompList, {})) entities.push_back(part);
   for (std::size_t i = entities.size(); i-- > 0;) {
     Guarded("entity's end", [&] {
@@ -123,22 +123,23 @@ void WorldMgr::CallDestroy() {
     });
   }
   BulletList.clear();
-  IDEntDic.clear();
-  TypeEntDic.clear();
-  EntityToStart.clear();
+  entitiesByID.clear();
+  entitiesByClass.clear();
+  entitiesToStart.clear();
 
+  // --- free their memory
   // Entities may refer to each other. All drop these references now, or they would stay in memory.
   for (const auto& [tick, entity] : std::exchange(disposedEntities, {})) entities.push_back(entity);
   ViewUpdates.Publish(CurTick);
   for (const auto& entity : entities) Guarded("entity's end", [&] { entity->ReleaseRefs(); });
 }
 
-void WorldMgr::OnDisposed(BaseEntity& entity) { disposedEntities.emplace_back(CurTick, Ref(&entity)); }
+void WorldMgr::OnDisposed(BaseEntity& entity) { disposedEntities.push_back({CurTick, Ref(&entity)}); }
 
 void WorldMgr::ReleaseOldEntities() {
   constexpr int keptFrames = 152;  // 10 s
-  while (!disposedEntities.empty() && disposedEntities.front().first + keptFrames <= CurTick) {
-    const auto entity = std::exchange(disposedEntities.front().second, nullptr);
+  while (!disposedEntities.empty() && disposedEntities.front().tick + keptFrames <= CurTick) {
+    const Ref<BaseEntity> entity = disposedEntities.front().entity;
     disposedEntities.pop_front();
     Guarded("entity's end", [&] { entity->ReleaseRefs(); });
   }
@@ -146,6 +147,7 @@ void WorldMgr::ReleaseOldEntities() {
 
 // --- a logic frame
 
+// The order of these steps is part of the battle's result. docs/architecture.md has it, too, under "A logic frame".
 void WorldMgr::FrameTick() {
   const auto group = GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().GetServerFrameByTick(CurTick);
   if (!group) return Diagnostic::Error("WorldMgr FrameTick curFrameData is null, CurTick:{0}", CurTick);
@@ -153,15 +155,18 @@ void WorldMgr::FrameTick() {
   Guarded("input", [&] { ApplyInputs(*group); });
   Guarded("drops", [&] { _monsterDropMgr->FrameTick(); });
   Guarded("drops", [&] { _lobbyDropMgr->FrameTick(); });
-  for (std::size_t i = 0; i < EntityToStart.size(); ++i) {  // a start may create further entities
-    const auto entity = EntityToStart[i];
+
+  // --- the new entities, and then all
+  for (std::size_t i = 0; i < entitiesToStart.size(); ++i) {  // a start may create further entities
+    const auto entity = entitiesToStart[i];
     if (!entity->IsDisposed()) Guarded("entity's start", [&] { entity->CallStart(); });
   }
-  EntityToStart.clear();
-  for (std::size_t i = 0; i < mSystemList.size(); ++i) {
-    Guarded("system", [&] { Ref(mSystemList[i])->FrameTick(); });
+  entitiesToStart.clear();
+  for (std::size_t i = 0; i < systems.size(); ++i) {
+    Guarded("system", [&] { Ref(systems[i])->FrameTick(); });
   }
-  Guarded("level", [&] { CMapMgr::Get()->FrameTick(); });
+  Guarded("level", [&] { CMapMgr::Get()->FrameTick(); });  // creates the next map if the heroes have left this one
+
   ++CurTick;
   ++CurState.CurFrame;
   ReleaseOldEntities();
@@ -173,16 +178,19 @@ void WorldMgr::ApplyInputs(const TOneGroupFrameData& group) {
   for (const auto& record : group.FrameData) {
     if (!record) continue;
     const auto found = std::ranges::find(players.begin(), players.end(), record->PlayerId, &Player::PlayerUinID);
-    if (found == players.end()) continue;
+    if (found == players.end()) continue;  // this player has left the battle
     Player& player = **found;
+
     const TPlayerInputData* const input = record->PlayerInput.Get();
     InputMgr::SetInput(input ? input->playerInputAction.Get() : nullptr, player.Input);
+
     if (player.IsSelf && !GameMgr::ClientMode()) {
       // The view of the own hero walks ahead of the battle. Otherwise each step would wait for the server. The view
       // follows the battle again when the hero stands still and no later step is on its way.
       const bool hasPendingMove = GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().HasPendingMove(*record);
       player.SetSelfViewFollowEnt(!hasPendingMove && !player.Input.IsMove());
     }
+
     // What the player's device has decided earlier, such as an item that his hero has picked up.
     player.SyncFrameDataItem(input);
     player.SyncFrameDataSkill(input);
@@ -195,25 +203,24 @@ void WorldMgr::ApplyInputs(const TOneGroupFrameData& group) {
 // --- its entities
 
 void WorldMgr::AddEntity(BaseEntity& entity) {
-  ClassList& list = TypeEntDic[{typeid(entity), entity.ClassID}];
+  ClassList& list = entitiesByClass[{typeid(entity), entity.ClassID}];
   const Ref<BaseEntity> added(&entity);
   EditableList(list).push_back(added);
   ++CurState.EntityCnt;
-  IDEntDic[entity.ID] = added;
-  EntityToStart.push_back(added);
-  const bool isTicked =
-      std::ranges::any_of(mSystemList, [&](const auto& system) { return system->TryAddEntity(entity); });
+  entitiesByID[entity.ID] = added;
+  entitiesToStart.push_back(added);
+  const bool isTicked = std::ranges::any_of(systems, [&](const auto& system) { return system->TryAddEntity(entity); });
   if (!isTicked && !entity.IsStatic) Diagnostic::Error("no system ticks {0}", entity.ToString());
 }
 
 void WorldMgr::RemoveEntity(BaseEntity& entity) {
   const Ref<BaseEntity> removed(&entity);  // keeps it in memory until the end of this function
-  const auto list = TypeEntDic.find({typeid(entity), entity.ClassID});
-  if (list == TypeEntDic.end()) {
+  const auto list = entitiesByClass.find({typeid(entity), entity.ClassID});
+  if (list == entitiesByClass.end()) {
     return Diagnostic::Error("[WorldMgr] RemoveEntity entity not exist => {0}", entity.ToString());
   }
-  if (IDEntDic.erase(entity.ID) == 0) return;  // it was removed before
-  for (const auto& system : mSystemList) system->RemoveEntity(entity);
+  if (entitiesByID.erase(entity.ID) == 0) return;  // it was removed before
+  for (const auto& system : systems) system->RemoveEntity(entity);
   std::erase(EditableList(list->second), removed);
   --CurState.EntityCnt;
 }
@@ -243,26 +250,26 @@ EntityVector& WorldMgr::EditableList(ClassList& list) {
 }
 
 std::shared_ptr<const EntityVector> WorldMgr::EntitiesOf(EntityClass type) const {
-  const auto list = TypeEntDic.find(type);
-  return list != TypeEntDic.end() ? list->second : nullptr;
+  const auto list = entitiesByClass.find(type);
+  return list != entitiesByClass.end() ? list->second : nullptr;
 }
 
 EntityList<MonsterEntity> WorldMgr::GetMonsters() { return GetEntities<MonsterEntity>(); }
 
 BaseEntity* WorldMgr::GetEntityByID(int Id) {
-  const auto found = IDEntDic.find(Id);
-  return found != IDEntDic.end() ? found->second.Get() : nullptr;
+  const auto found = entitiesByID.find(Id);
+  return found != entitiesByID.end() ? found->second.Get() : nullptr;
 }
 
 void WorldMgr::RegisterSystem(Ref<ISystem> system) {
-  if (std::ranges::find(mSystemList, system) == mSystemList.end()) mSystemList.push_back(std::move(system));
+  if (std::ranges::find(systems, system) == systems.end()) systems.push_back(std::move(system));
 }
-void WorldMgr::UnRegisterSystem(ISystem& system) { std::erase(mSystemList, Ref<ISystem>(&system)); }
+void WorldMgr::UnRegisterSystem(ISystem& system) { std::erase(systems, Ref<ISystem>(&system)); }
 
 // --- saved frames
 
 void WorldMgr::TakeSnapShot(int frame) {
-  FrameStateDic[frame] = CurState;
+  savedStates[frame] = CurState;
   ForEachEntity([&](BaseEntity& entity) { entity.TakeSnapShot(frame); });
 }
 

@@ -1,8 +1,13 @@
-// The world of a battle, or of the town: all entities, the systems that tick them, the physics, and the functions by
-// which entities are created, and find and hit each other. All devices of a team compute the same world in lock-step.
+// The world of a battle, or of the town: all entities, the systems that tick them, and the physics. FrameSyncMgr calls
+// FrameTick() for each logic frame. All devices of a team compute the same world in lock-step.
 //
-// Some of its functions are in the base classes: hits, buffs and sides in world_hits.h, searches for entities in
-// world_queries.h, and heroes in world_players.h.
+// This class has too many functions for one file:
+//   world_mgr.cpp       the start and the end of a world, its frames, and its lists of entities
+//   systems.cpp         the order in which entities are ticked
+//   world_factory.cpp   creates entities; effect_factory.cpp creates effects
+//   world_hits.h        a base class: hits, buffs, and who is on which side
+//   world_queries.h     a base class: searches for entities that are near, and for targets
+//   world_players.h     a base class: heroes
 #pragma once
 
 #include <deque>
@@ -31,15 +36,16 @@ struct TOneGroupFrameData;
 // Scenes during which heroes and monsters stand still: a boss appears or dies, or the camera zooms in on an entity.
 enum class PauseReason { BossEntrance, BossDeath, CameraZoom };
 
-// A summary of a saved frame.
+// What TakeSnapShot() saves of a frame.
 struct WorldState {
   int CurFrame = 0, EntityCnt = 0;
   int GetHash(int& idx) const;
 };
 
-// How to create an effect. It may be an area that hurts or gives buffs, or an effect that is only seen.
+// How to create an effect: an area that hurts or gives buffs, or an effect that is only seen. The latter needs no more
+// than a position, effPath and perhaps a caller.
 struct EffectArgs {
-  // --- place and shape
+  // --- place, shape and time
   TSVector pos;
   TSVector center;  // of the shape, relative to pos
   TSVector size;  // of a box. Circle: z is the radius. Sector: x is the radius, y the angle. Capsule: z long, radius y
@@ -89,12 +95,15 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   void FrameTick();  // computes the next logic frame
   void CallDestroy() override;
 
-  int CurTick = 0;                                      // the number of the next logic frame
-  FP CurTime() const;                                   // s
-  bool PauseAction() const { return !pauses.empty(); }  // heroes and monsters stand still
+  int CurTick = 0;     // the number of the next logic frame. While a frame is computed: its own number
+  FP CurTime() const;  // s, from CurTick
+
+  // --- scenes during which heroes and monsters stand still, although the frames go on
+  bool PauseAction() const { return !pauses.empty(); }  // true: such a scene is shown
   // boss: the one that appears or dies. Resume() ends the pause that began with the same arguments.
   void Pause(PauseReason reason, const Entity* boss = nullptr);
   void Resume(PauseReason reason, const Entity* boss = nullptr);
+
   FP MonsterBulletSpdAdd;       // units per second that monsters' bullets fly faster. Talents of heroes change it
   bool IsMapEnding = false;     // true while the entities of a map are removed: they must not act on their end
   bool IsBattleEnding = false;  // the same for the whole battle
@@ -105,27 +114,28 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   CMonsterDropManager* MonsterDropMgr() { return _monsterDropMgr.Get(); }
   CLobbyDropManager* LobbyDropMgr() { return _lobbyDropMgr.Get(); }
 
-  // --- find entities. GetEntities() returns those of exactly the class T, without derived classes. Room objects also
-  // need the id that GetTypeID() returns for them.
+  // --- find entities
+  // Those of exactly the class T, without derived classes. For room objects, typeID is what GetTypeID() returns for
+  // them.
   template <class T>
   EntityList<T> GetEntities(int typeID = 0) const {
     return EntityList<T>(EntitiesOf({typeid(T), typeID}));
   }
   EntityList<MonsterEntity> GetMonsters();
   BaseEntity* GetEntityByID(int Id);  // by run-time id. null: it is not in the world
-  const std::map<int, Ref<BaseEntity>>& EntitiesByID() const { return IDEntDic; }
+  const std::map<int, Ref<BaseEntity>>& EntitiesByID() const { return entitiesByID; }
   template <class Visit>
   void ForEachEntity(Visit visit) {  // in the order of the run-time ids
     EntityVector entities;           // a copy: visits may add and remove entities
-    entities.reserve(IDEntDic.size());
-    for (const auto& [id, entity] : IDEntDic) entities.push_back(entity);
+    entities.reserve(entitiesByID.size());
+    for (const auto& [id, entity] : entitiesByID) entities.push_back(entity);
     for (const auto& entity : entities) visit(*entity);
   }
-  // These two kinds are only in their own list. The functions above don't find them.
+  // Bullets and parts of bosses are only in these lists. The functions above don't find them.
   std::vector<Ref<BulletBaseEntity>> BulletList;
-  std::vector<Ref<EntityComp>> EntityCompList;  // parts of bosses
+  std::vector<Ref<EntityComp>> EntityCompList;
 
-  // --- remove entities. Call BaseEntity::DisposeAll(), which calls these.
+  // --- entities call these when they end. To end one, call its DisposeAll()
   void RemoveEntity(BaseEntity& entity);
   void RemoveBullet(BulletBaseEntity& bullet);
   void OnDisposed(BaseEntity& entity);  // 10 s later the world calls entity.ReleaseRefs()
@@ -136,18 +146,19 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   TimerSystem* Timers() const { return timers.Get(); }  // null before InitWorld() and after CallDestroy()
   template <class T>
   T* GetSystem() const {  // the first one of this class, or of a derived class. null: there is none
-    for (const auto& system : mSystemList) {
+    for (const auto& system : systems) {
       if (auto* found = dynamic_cast<T*>(system.Get())) return found;
     }
     return nullptr;
   }
 
-  // --- create entities (world_factory.cpp). The entity is in the world at once. CallStart() comes before the next
-  // round of ticks, but never for parts of bosses.
+  // --- create entities (world_factory.cpp)
+  // The entity is in the world at once. Its CallStart() comes before the next round of ticks.
   static int GetTypeID(int entID);  // the config id whose class this id shares: 10201 and 10299 share that of 10200
   // Finds the class by the config id. Null, and an error in the log: this kind has no class for the id.
   Ref<BaseEntity> CreateEntityByTypeID(int entID, ETypeEntity entityType, TSVector position, Rotation rot,
                                        const EntityArgs& args = {});
+  // For classes that many config ids share, as of monsters, heroes and hazards. entOwner: whom a helper helps.
   template <class T>
   Ref<T> CreateEntity(int entID, TSVector position, Rotation rot, Entity* entOwner = nullptr) {
     Ref<T> entity = Make<T>();
@@ -186,10 +197,10 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   void EffectCache(EffectEntity* effect);  // the same
   void TakeSnapShot(int frame) override;
   void RollbackTo(int frame) override;
-  const std::map<int, WorldState>& FrameStates() const { return FrameStateDic; }  // of the saved frames
+  const std::map<int, WorldState>& FrameStates() const { return savedStates; }  // of the saved frames
 
  private:
-  struct EntityClass {  // see GetEntities()
+  struct EntityClass {  // what GetEntities() searches for
     std::type_index type;
     int classID;
     bool operator==(const EntityClass&) const = default;
@@ -208,18 +219,26 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   void ApplyInputs(const TOneGroupFrameData& group);
   void ReleaseOldEntities();  // those that were disposed 10 s ago
 
-  std::unordered_map<EntityClass, ClassList, EntityClassHash> TypeEntDic;  // never loop over it: its order is random
-  std::map<int, Ref<BaseEntity>> IDEntDic;                                 // by run-time id
-  std::vector<Ref<BaseEntity>> EntityToStart;                              // wait for CallStart()
-  std::set<std::pair<PauseReason, int>> pauses;                            // with the run-time id of the boss. 0: none
-  WorldState CurState;
-  std::map<int, WorldState> FrameStateDic;
-  // With the value of CurTick at their end, the oldest first.
-  std::deque<std::pair<int, Ref<BaseEntity>>> disposedEntities;
-  std::vector<Ref<ISystem>> mSystemList;
-  Ref<TimerSystem> timers;  // in mSystemList
+  // --- entities
+  // Never loop over this map: its order is random.
+  std::unordered_map<EntityClass, ClassList, EntityClassHash> entitiesByClass;
+  std::map<int, Ref<BaseEntity>> entitiesByID;   // by run-time id
+  std::vector<Ref<BaseEntity>> entitiesToStart;  // wait for CallStart()
+  struct DisposedEntity {
+    int tick;  // CurTick at its end
+    Ref<BaseEntity> entity;
+  };
+  std::deque<DisposedEntity> disposedEntities;  // wait for ReleaseRefs(), the oldest first
+
+  // --- what computes a frame
+  std::vector<Ref<ISystem>> systems;
+  Ref<TimerSystem> timers;  // in systems
   Ref<CustomPhysicsWorldManager> physicsMgr;
   std::unique_ptr<BulletFactory> _BulletCreater;
   Ref<CMonsterDropManager> _monsterDropMgr;
   Ref<CLobbyDropManager> _lobbyDropMgr;
+
+  std::set<std::pair<PauseReason, int>> pauses;  // with the run-time id of the boss. 0: none
+  WorldState CurState;                           // of the next frame
+  std::map<int, WorldState> savedStates;         // by frame
 };
