@@ -66,22 +66,25 @@ void WorldHits::SendRecover(Entity* target, int64_t value) {
   SendHit(target, {.attack_Before = value, .type = EAttackType::Add, .sourcetype = EAttackSource::eRecover});
 }
 
-void WorldHits::SendBuff(Entity* target, Entity* source, int buffid, std::vector<FP> args) {
-  constexpr int freezeBuff = 9539;
-  const auto* const player = dynamic_cast<Player*>(source);
-  if (buffid == freezeBuff && player && player->IsSelf) {
-    X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_FREEZE_COUNT, 1);
-  }
-  if (!target || CheckImmuneElem(target, buffid)) return;
+// source: whom the buff is from.
+static void GiveBuff(WorldHits& world, Entity* target, Entity* source, int buffid, std::vector<FP> args) {
+  if (!target || world.CheckImmuneElem(target, buffid)) return;
   if (target->IsDead() && source != target) return;  // a stun would keep the dead from falling over
   Send(target, GameBattleActType::EBattle_Action_Add_Buff,
        GameBattleTransle::BuffStruct{.entity = Ref(source), .buffId = buffid, .args = std::move(args)});
 }
 
+void WorldHits::SendBuff(Entity* target, Entity* source, int buffid, std::vector<FP> args) {
+  constexpr int freezeBuff = 9539;
+  const auto* const player = dynamic_cast<Player*>(source);
+  if (buffid == freezeBuff && player && player->IsSelf) {
+    X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_FREEZE_COUNT, 1);  // also if the target is immune
+  }
+  GiveBuff(*this, target, source, buffid, std::move(args));
+}
+
 void WorldHits::SendBuff(Entity* target, int buffid, std::vector<FP> args) {
-  if (!target || CheckImmuneElem(target, buffid)) return;
-  Send(target, GameBattleActType::EBattle_Action_Add_Buff,
-       GameBattleTransle::BuffStruct{.entity = Ref(target), .buffId = buffid, .args = std::move(args)});
+  GiveBuff(*this, target, target, buffid, std::move(args));
 }
 
 void WorldHits::RemoveBuff(Entity* target, int buffid) {
@@ -113,14 +116,15 @@ int WorldHits::GetTeam(BaseEntity* entity) {
   return others;
 }
 
-// The bullet is never in the world. It only carries what the damage formulas read.
+// The damage formulas read the properties of a hit from its bullet. So this hit gets one, which is never in the world.
 void WorldHits::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHurtArgs& args) {
   auto* const player = dynamic_cast<Player*>(&Caller);
   const int rowWeapon = Caller.RowWeapon();  // that of the character's row, also if a hero holds another weapon
   const auto bullet = Make<BulletBaseEntity>();
   bullet->IDType = player ? WeaponData::GetBulletIdByWeaponId(rowWeapon) : rowWeapon;
   bullet->EntityOwn = Ref(&Caller);
-  bullet->Initialize(false);  // shows no effect
+  constexpr bool showsEffect = false;
+  bullet->Initialize(showsEffect);
 
   // --- what the weapon in the hero's hand adds
   BulletAttack::Args attackArgs{.entity = &Caller, .bulletid = bullet->IDType, .noneWeaponMode = args.isUnarmed};
@@ -131,6 +135,7 @@ void WorldHits::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHu
       EntTarget.ExtraBackRatio = weapon->GetBackRatio() + ofBullet;
     }
     if (args.isMelee) {
+      // Without knocksBack, the ExtraBackRatio of an earlier hit is left, and grows: an old rule, kept on purpose.
       attackArgs.extraHurt = weapon->GetAttackAddByTime(Caller.LastCumulatedTime);
       EntTarget.ExtraBackRatio += weapon->GetBackRatioAddByTime(Caller.LastCumulatedTime);
     }

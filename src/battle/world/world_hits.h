@@ -1,5 +1,5 @@
-// A part of WorldMgr: it sends hits, heals and buffs to their target, and knows who is on which side. What a hit costs
-// the target is computed in battle/combat.
+// A part of WorldMgr: it sends hits, heals and buffs to their target, and tells which side an entity is on. What a hit
+// costs the target is computed in battle/combat.
 #pragma once
 
 #include <memory>
