@@ -22,7 +22,8 @@
 
 namespace {
 
-// Where heroes stand, relative to the start of a map. In a battle, x is to their right, and z ahead.
+// Where heroes stand at first, relative to the start of a map: for one hero, for two, for three and for four. In a
+// battle, x is to their right, and z ahead.
 using Places = std::span<const TSVector>;
 constexpr TSVector battlePlaces[] = {
     {2, 0, 0},                                    // one hero
@@ -58,12 +59,12 @@ void FadeIn(Player& player) {
 WorldMgr& WorldPlayers::World() { return static_cast<WorldMgr&>(*this); }
 
 int WorldPlayers::HeroIDOrDefault(int id) {
-  constexpr int heroType = 1;
+  constexpr int heroType = 1;  // in the character table
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(id);
   if (row && row->iTypeID == heroType) return id;
   Diagnostic::Error("[WorldMgr] no hero {0}", id);
-  const int defaultHero = BattleContext().iRoleID;
-  return defaultHero;
+  const BattleContext defaults{};
+  return defaults.iRoleID;
 }
 
 EntityList<Player> WorldPlayers::GetPlayers() { return World().GetEntities<Player>(); }
@@ -76,34 +77,34 @@ Player* WorldPlayers::EntHost() {
 }
 
 Ref<Player> WorldPlayers::CreatePlayerSelf(TSVector pos, Rotation quaternion) {
-  const BattleContext& run = BattleContext::Get();
+  const BattleContext& context = BattleContext::Get();
   constexpr bool isSelf = true;
-  const auto player = World().CreatePlayer(run.iRoleID, pos, quaternion, isSelf);
-  player->PlayerUinID = run.uin;
+  const auto player = World().CreatePlayer(context.iRoleID, pos, quaternion, isSelf);
+  player->PlayerUinID = context.uin;
   player->InitWeapon();
-  player->SetStrengthenLevel(run.nLvl);
-  player->nMaxCupID = run.maxCupID;
-  player->BattleData().InitItemFromBackpack(run.bag);
-  player->BattleData().baseNpcInfos = run.npcs;
+  player->SetStrengthenLevel(context.nLvl);
+  player->nMaxCupID = context.maxCupID;
+  player->BattleData().InitItemFromBackpack(context.bag);
+  player->BattleData().baseNpcInfos = context.npcs;
   player->CurRoomIndex = CMapMgr::Get()->CurRoomIndex;
-  if (run.InBattle()) FadeIn(*player);
+  if (context.InBattle()) FadeIn(*player);
   return player;
 }
 
 void WorldPlayers::CreateTeamAllPlayer() {
-  const BattleContext& run = BattleContext::Get();
-  if (!run.room) return Diagnostic::Error("CreateTeamAllPlayer error ");
-  const auto& members = run.room->PVPRoomMemInfo;
+  const BattleContext& context = BattleContext::Get();
+  if (!context.room) return Diagnostic::Error("CreateTeamAllPlayer error ");
+  const auto& members = context.room->PVPRoomMemInfo;
   if (members.size() > MAX_TEAM_MEM_NUM) return Diagnostic::Error("[WorldMgr] CreateTeamAllPlayer 角色数量超过最大值");
   for (std::size_t i = 0; i < members.size(); ++i) {
-    if (!members[i]->stPlayingInfo) {  // the others play without him
+    if (!members[i]->stPlayingInfo) {  // this member has no hero: the others play without him
       Diagnostic::Error("CreateTeamAllPlayer error ");
       continue;
     }
     const TOnePVPRoomMemInfo& member = *members[i];
     const TPVPPlayingInfo& playing = *member.stPlayingInfo;
     const TSVector place = PlacesFor(battlePlaces, members.size())[i];
-    const bool isSelf = member.lMemGid == run.uin;
+    const bool isSelf = member.lMemGid == context.uin;
     const auto player = World().CreatePlayer(HeroIDOrDefault(playing.iPlayerID), place, Rotation::identity, isSelf);
     player->PlayerUinID = member.lMemGid;
     player->Name.assign(member.sNickName.begin(), member.sNickName.end());
@@ -112,7 +113,7 @@ void WorldPlayers::CreateTeamAllPlayer() {
     player->SetStrengthenLevel(playing.nLvl);
     FadeIn(*player);
     player->CurRoomIndex = CMapMgr::Get()->CurRoomIndex;
-    if (const auto profile = run.Profile(member.lMemGid)) {
+    if (const auto profile = context.Profile(member.lMemGid)) {
       if (profile->stBagInfo) player->BattleData().InitItemFromBackpack(profile->stBagInfo->vBagList);
       player->BattleData().baseNpcInfos = profile->vNPCInfo;
     }
@@ -130,7 +131,8 @@ void WorldPlayers::OnChangeHero() {
   const Ref<Player> old(EntHost());
   if (!old || old->IDType == BattleContext::Get().iRoleID) return;
   // A skill may have lent the old hero a weapon. Its end takes the weapon back, so that the new hero doesn't get it.
-  for (const auto& skill : std::vector(old->SkillComp->SkillList)) skill->StopSkill();
+  const auto skills = old->SkillComp->SkillList;  // a copy, in case the end of a skill changes the list
+  for (const auto& skill : skills) skill->StopSkill();
   World().RemoveEntity(*old);
   const auto player = CreatePlayerSelf(old->Position(), old->transform->GetRotation());
   player->WeaponComp->OnChangeHero(old->StrengthenLevel, old->IDType, old->WeaponComp->WeaponList());

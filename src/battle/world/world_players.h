@@ -18,13 +18,13 @@ class WorldPlayers {
   EntityList<Player> GetPlayers();        // also dead ones
   Player* EntHost();                      // the hero of this device's player. null: he has none
   Player* GetPlayerByUin(int64_t uin);    // by the player's account. null: there is none
-  bool IsLastLifePlayer(Player& player);  // he lives. In a team: and all others are dead
+  bool IsLastLifePlayer(Player& player);  // he lives, and all others of his team are dead
   bool AllPlayerIsDead();                 // nobody is left: all heroes are dead, or about to leave
 
   // --- the start of a world
   Ref<Player> CreatePlayerSelf(TSVector pos, Rotation quaternion);  // alone, or in the town
   void CreateTeamAllPlayer();                                       // the heroes of a whole team
-  void CreateDynamicNpc(bool isTeamMode);                           // townspeople of tasks (level/task_guests.cpp)
+  void CreateDynamicNpc(bool isTeamMode);                           // see level/task_guests.cpp
   // Where the hero at this index stands, as seen from the start: x to the right, z ahead.
   TSVector GetPlayerPos(int index);
   TSVector GetPlayerPosByLobby(int index);  // in the town: along the world's axes

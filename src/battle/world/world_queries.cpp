@@ -73,11 +73,11 @@ std::vector<Ref<BaseEntity>> WorldQueries::GetRoundDestructibleBoxByPos(TSVector
 }
 
 bool WorldQueries::CheckHasObstacle(Entity& entSelf, Entity& entTarget) {
-  const TSVector way = entTarget.Position() - entSelf.Position(), direction = way.Normalized();
+  const TSVector toTarget = entTarget.Position() - entSelf.Position(), direction = toTarget.Normalized();
   TSVector origin = entSelf.Position();
   const auto* const capsule = entSelf.Body() ? entSelf.Body()->GetComponent<CustomTSCapsuleCollider>() : nullptr;
   if (capsule) origin = origin + capsule->ScaledCenter() + direction * capsule->Radius();  // the surface of the body
   constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
-  const auto hits = World().PhysicsMgr().RaycastAll(origin, direction, way.Length(), walls, &entSelf);
+  const auto hits = World().PhysicsMgr().RaycastAll(origin, direction, toTarget.Length(), walls, &entSelf);
   return !hits.empty();
 }
