@@ -20,7 +20,7 @@ std::string MakeFile(T... values) {
   return writer.CopyData();
 }
 
-// Characters, by what is wrong with the file for their bodies.
+// Characters with a file for their bodies, or without one. Their names tell what is wrong with it.
 constexpr int good = 119901, notRead = 119902, cutOff = 119903, missing = 119904, ofUnknownShape = 119905;
 
 struct BattleFiles : testing::Test {
@@ -62,12 +62,13 @@ TEST_F(BattleFiles, LoadsTheClipsOfAFigureExceptFromADamagedFile) {
   const auto addClips = [](int character, int count) {  // the file has one clip of 0.5 s, and says how many it has
     Assets::AddFile(ConfigMgr::AnimCfgPath + std::to_string(character), MakeFile(count, firstClip, 0.5_fp));
   };
-  addClips(119901, 1);
-  addClips(119902, 1'000'000);
-  const auto clips = files->GetAnimatorCfg(119901);
+  constexpr int damaged = 119902;
+  addClips(good, 1);
+  addClips(damaged, 1'000'000);
+  const auto clips = files->GetAnimatorCfg(good);
   ASSERT_TRUE(clips);
   EXPECT_EQ(clips->at(0).length, 0.5_fp);
-  EXPECT_FALSE(files->GetAnimatorCfg(119902));
+  EXPECT_FALSE(files->GetAnimatorCfg(damaged));
   EXPECT_THAT(TakeFailures(), UnorderedElementsAre(StartsWith("AnimCfg/AnimCfg_119902")));
 }
 

@@ -97,7 +97,7 @@ TEST_F(RunData, QueuesChangesOfAttributesUnlessTheirTextIsWrong) {
 TEST_F(RunData, ShowsTheLifeOfTheBossUntilItIsZero) {
   constexpr int boss = 150006;
   CGameData game;
-  run.Step(3);
+  run.Step(3);                       // the battle starts
   run.Take<LMEvent_BossHPChange>();  // forgets the events of the start
   run.Take<LMEvent_ShowBossHP>();
   game.InitBossHP(1000, boss);

@@ -30,7 +30,7 @@ constexpr int firstHero = 1001, defaultHero = 1101;  // config ids
 constexpr int64_t ownAccount = 7;                    // that of LevelRun
 
 struct WorldTest : testing::Test {
-  WorldTest() { run.Step(3.9s); }
+  WorldTest() { run.Step(3.9s); }  // the hero has appeared by then, and can move
   Ref<MonsterEntity> Add(TSVector position) {
     return world.CreateEntity<MonsterEntity>(dummy, position, Rotation::identity);
   }
@@ -46,11 +46,15 @@ struct WorldTest : testing::Test {
 
 // --- entities come and go
 
-// An entity that no system ticks. When it starts, it may bring another guest.
+// An entity that no system ticks. When it starts, it may create another guest.
 struct Guest : BaseEntity {
+  static Ref<Guest> Create() {
+    constexpr int noConfigID = 0;
+    return WorldMgr::Get()->CreateEntity<Guest>(noConfigID, {}, {});
+  }
   void CallStart() override {
     startedIDs.push_back(ID);
-    if (brings > 0) WorldMgr::Get()->CreateEntity<Guest>(0, {}, {})->brings = brings - 1;
+    if (brings > 0) Create()->brings = brings - 1;
   }
   int brings = 0;  // how many guests come one after the other
   static inline std::vector<int> startedIDs;
@@ -58,9 +62,9 @@ struct Guest : BaseEntity {
 
 TEST_F(WorldTest, StartsNewEntitiesInTheNextFrameUnlessTheyHaveEnded) {
   Guest::startedIDs.clear();
-  const auto first = world.CreateEntity<Guest>(0, {}, {});
+  const auto first = Guest::Create();
   first->brings = 2;  // they are created while others start, and start in the same frame
-  const auto ended = world.CreateEntity<Guest>(0, {}, {});
+  const auto ended = Guest::Create();
   ended->DisposeAll();
   EXPECT_THAT(Guest::startedIDs, IsEmpty());
   run.Step();
@@ -72,7 +76,7 @@ TEST_F(WorldTest, StartsNewEntitiesInTheNextFrameUnlessTheyHaveEnded) {
 TEST_F(WorldTest, ReportsEntitiesThatNoSystemTicksUnlessTheyNeedNoTicks) {
   const auto complaint = Contains(testing::HasSubstr("no system ticks"));
   ErrorLog log;
-  world.CreateEntity<Guest>(0, {}, {});
+  Guest::Create();
   EXPECT_THAT(log.Take(), complaint);
   struct Hunter : MonsterEntity {};  // is ticked as its base class is
   world.CreateEntity<Hunter>(dummy, freePlace, {});
@@ -83,9 +87,9 @@ TEST_F(WorldTest, ReportsEntitiesThatNoSystemTicksUnlessTheyNeedNoTicks) {
 
 TEST_F(WorldTest, ReturnsListsOfExactlyOneClassThatNeverChange) {
   const auto noGuests = world.GetEntities<Guest>();
-  const auto first = world.CreateEntity<Guest>(0, {}, {});
+  const auto first = Guest::Create();
   const auto oneGuest = world.GetEntities<Guest>();
-  world.CreateEntity<Guest>(0, {}, {});
+  Guest::Create();
   EXPECT_EQ(noGuests.size(), 0u);
   EXPECT_EQ(oneGuest.size(), 1u);
   first->DisposeAll();
@@ -243,7 +247,7 @@ struct TeamTest : WorldTest {
   void CreateTeam(std::vector<Ref<TOnePVPRoomMemInfo>> members) {
     const auto room = Make<TMsgResPVPEnterRoom>();
     room->PVPRoomMemInfo = std::move(members);
-    run.ChangeContext([&](BattleContext& run) { run.room = room; });
+    run.ChangeContext([&](BattleContext& context) { context.room = room; });
     world.CreateTeamAllPlayer();
   }
   // Three heroes. The second one is the own hero, in place of that of the run.
@@ -275,7 +279,7 @@ TEST_F(TeamTest, PlacesATeamAroundItsStartWithTheItemsOfItsMembers) {
   profile->stBagInfo->vBagList = {slot};
   const auto profiles = Make<TMsgResGetMemberInfoBatch>();
   profiles->vecMemberInfo = {profile};
-  run.ChangeContext([&](BattleContext& run) { run.profiles = profiles; });
+  run.ChangeContext([&](BattleContext& context) { context.profiles = profiles; });
   CreateTeamOfThree();
 
   const auto players = world.GetPlayers();
@@ -303,7 +307,7 @@ TEST_F(TeamTest, KnowsWhoIsTheLastToLive) {
 TEST_F(TeamTest, RemovesAMemberWhoLeaves) {
   CreateTeamOfThree();
   for (const std::size_t other : {0, 2}) world.GetPlayers()[other]->SetIsDead(true);  // so that they do nothing
-  run.SetTeamBattle(false);  // from here on, the device makes its own frames
+  run.SetTeamBattle(false);                                                           // no server sends frames here
   run.Take<NMEvent_UDPOffLine>();
   const auto leave = [&](int number) {
     const auto notice = Make<TNotifyPVPKickOff>();
@@ -350,7 +354,7 @@ TEST_F(WorldTest, ReportsATaskThatNamesNoPlaceForItsPerson) {
   profile->uUin = ownAccount, profile->vecTaskData = {task};
   const auto profiles = Make<TMsgResGetMemberInfoBatch>();
   profiles->vecMemberInfo = {profile};
-  run.ChangeContext([&](BattleContext& run) { run.room = room, run.profiles = profiles; });
+  run.ChangeContext([&](BattleContext& context) { context.room = room, context.profiles = profiles; });
   ErrorLog log;
   constexpr bool isTeamMode = true;
   world.CreateDynamicNpc(isTeamMode);
@@ -362,11 +366,13 @@ TEST_F(WorldTest, ReportsATaskThatNamesNoPlaceForItsPerson) {
 // A hero waits at the gate for a second, and then walks to a free place in 3 s. The places are in a row.
 struct TownEntryTest : WorldTest {
   TownEntryTest() {
-    run.ChangeContext([](BattleContext& run) { run.scene = ESceneState::Lobby, run.isInTeamRoom = true; });
+    run.ChangeContext([](BattleContext& context) { context.scene = ESceneState::Lobby, context.isInTeamRoom = true; });
   }
-  void OwnHeroWalksIn() { world.EntityBirth(true, 0, gate, 0, true); }  // needs neither an id nor an account
-  void FriendWalksIn(int64_t account, int hero = firstHero) { world.EntityBirth(false, hero, gate, account, true); }
-  void FriendLeaves(int64_t account) { world.EntityBirth(false, 0, gate, account, false); }
+  static constexpr bool ownHero = true, aFriend = false, comes = true, leaves = false;
+  static constexpr int notNeeded = 0;
+  void OwnHeroWalksIn() { world.EntityBirth(ownHero, notNeeded, gate, notNeeded, comes); }
+  void FriendWalksIn(int64_t account, int hero = firstHero) { world.EntityBirth(aFriend, hero, gate, account, comes); }
+  void FriendLeaves(int64_t account) { world.EntityBirth(aFriend, notNeeded, gate, account, leaves); }
   static bool StandsAt(const Player& player, FP x) {
     return player.Position().DistanceTo({x, 0, -1.65_fp}) < 0.05_fp;  // he stops before his last step
   }
