@@ -148,6 +148,24 @@ TEST_F(BehaviorTest, DrawsAChildByWeightAtEachStart) {
   EXPECT_EQ(log.Take().size(), 1u);  // not one for each run
 }
 
+TEST_F(BehaviorTest, ClearingAConditionalSequenceKeepsItsConditionsAndARandomNodeRefusesIt) {
+  const auto sequence = Make<AIBehavior_condiSequence>(BehaviorNodes{MakeLeaf("child", "s")});
+  sequence->AddCondi(MakeLeaf("condition", "s"));
+  sequence->ClearChild();
+  EXPECT_EQ(Run(sequence, 1), "s");
+  EXPECT_THAT(TakeCalls(), ElementsAre("condition starts", "condition ends"));
+
+  ErrorLog log;
+  const auto only = MakeLeaf("only", "s");
+  const auto random = Make<AIBehavior_random>();
+  random->AddChild(only, 1);
+  random->RemoveChild(only);
+  random->ClearChild();
+  EXPECT_EQ(log.Take().size(), 2u);
+  EXPECT_EQ(Run(random, 1), "s");
+  EXPECT_THAT(TakeCalls(), ElementsAre("only starts", "only ends"));
+}
+
 TEST_F(BehaviorTest, DrawsNoIdTwiceInARowUnlessItIsTheOnlyOne) {
   random.SetSeed(17);
   constexpr int maxInARow = 1;

@@ -124,6 +124,13 @@ void AIBehavior_random::AddChild(BehaviorNode child, int weight) {
   totalWeight += weight;
 }
 
+void AIBehavior_random::RemoveChild(const BehaviorNode&) {
+  Diagnostic::Error("【AI行为树】WeightRandomCount暂不支持移除子节点，该操作可能引发错误");
+}
+void AIBehavior_random::ClearChild() {
+  Diagnostic::Error("【AI行为树】WeightRandomCount暂不支持清空子节点，该操作可能引发错误");
+}
+
 void AIBehavior_random::Initialize() {
   AIBehavior_composite::Initialize();
   if (children.size() < 2) {

@@ -62,6 +62,10 @@ class AIBehavior_composite : public AIBehavior_base {
   explicit AIBehavior_composite(BehaviorNodes children = {}) : children(std::move(children)) {}
   AIBehavior_base* CurChild() const;  // null: there are no more children
   void AddChild(BehaviorNode child) { children.push_back(std::move(child)); }
+  virtual void RemoveChild(const BehaviorNode& child) { std::erase(children, child); }
+
+  // --- nothing here calls these
+  virtual void ClearChild() { children.clear(); }
 
  protected:
   void Initialize() override { currentIndex = 0; }
@@ -75,7 +79,6 @@ class AIBehavior_composite : public AIBehavior_base {
 class AIBehavior_sequence : public AIBehavior_composite {
  public:
   using AIBehavior_composite::AIBehavior_composite;
-  void RemoveChild(const BehaviorNode& child) { std::erase(children, child); }
 
  protected:
   EAIBehaviorState FrameTick(FP deltaTime) override;
@@ -87,6 +90,9 @@ class AIBehavior_condiSequence : public AIBehavior_sequence {
  public:
   using AIBehavior_sequence::AIBehavior_sequence;
   void AddCondi(BehaviorNode condition);
+
+  // --- nothing here calls these
+  void ClearChild() override { children.resize(std::size_t(conditionCount)); }  // keeps the conditions
 
  private:
   std::ptrdiff_t conditionCount = 0;  // the conditions are the first children
@@ -126,6 +132,10 @@ class AIBehavior_parallel : public AIBehavior_composite {
 class AIBehavior_random : public AIBehavior_composite {
  public:
   void AddChild(BehaviorNode child, int weight);
+
+  // --- nothing here calls these. They change nothing, and log an error
+  void RemoveChild(const BehaviorNode& child) override;
+  void ClearChild() override;
 
  protected:
   void Initialize() override;
