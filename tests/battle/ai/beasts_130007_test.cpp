@@ -75,9 +75,9 @@ TEST_F(Beasts130007Test, MonstersFireEachBulletInItsDirection) {
   }
 }
 
-TEST_F(Beasts130007Test, AHarpistFiresARowOfShotsOnEachSide) {
-  constexpr int harpist = 130014, shot = 12001401;
-  const auto monster = Add(harpist);
+TEST_F(Beasts130007Test, AHarperFiresARowOfShotsOnEachSide) {
+  constexpr int harper = 130014, shot = 12001401;
+  const auto monster = Add(harper);
   const auto shots = WaitForShots(*monster, shot, 16);
   ASSERT_THAT(shots, SizeIs(16));
   int left = 0, right = 0;
@@ -187,8 +187,8 @@ TEST_F(Beasts130007Test, AStrikeHurtsOnlyAHeroWhoIsThereAtItsMoment) {
   EXPECT_FALSE(hurtsHeroWhoComesAfter(7));
 }
 
-TEST_F(Beasts130007Test, AnAmbusherShootsOutOfBothWallsAtTheCornerThatIsNearestToTheHero) {
-  constexpr int ambusher = 130024;
+TEST_F(Beasts130007Test, ACornererShootsOutOfBothWallsAtTheCornerThatIsNearestToTheHero) {
+  constexpr int cornerer = 130024;
   const CRoomInstance& hall = Hall();
   const int west = hall.StartX(), east = west + hall.RoomWidth(), north = hall.StartY(),
             south = north + hall.RoomHeight();  // cells of the map
@@ -203,7 +203,7 @@ TEST_F(Beasts130007Test, AnAmbusherShootsOutOfBothWallsAtTheCornerThatIsNearestT
                {{0, 0, 2}, {{west - 2, north + 2}}}};  // two corners are equally near: there is only one shot
   for (const auto& [heroFromMiddle, shotsFrom] : cases) {
     run.Hero().SetPosition(middle + heroFromMiddle);
-    const auto monster = Add(ambusher, middle);
+    const auto monster = Add(cornerer, middle);
     std::map<int, TSVector> starts;             // by bullet
     for (int frame = 0; frame < 65; ++frame) {  // both shots come within this time
       HealAndStep();

@@ -66,8 +66,8 @@ TEST_F(SplittersTest, MonstersSplitIntoHalvesThatBecomeOneAgainUntilTheWholeMons
 }
 
 TEST_F(SplittersTest, AMonsterStaysHiddenWhileTheHeroIsInAnotherRoom) {
-  constexpr int twins = 130001;
-  const auto whole = Add(twins, run.Map().GetRoomInsts()[0]->GetRoomCenterWorldPos());
+  constexpr int doublet = 130001;
+  const auto whole = Add(doublet, run.Map().GetRoomInsts()[0]->GetRoomCenterWorldPos());
   HealAndStep();
   EXPECT_TRUE(whole->IsHidden());
   for (const auto& monster : Hall().GetCurRoomMonsters()) LevelRun::Kill(*monster);
@@ -76,20 +76,20 @@ TEST_F(SplittersTest, AMonsterStaysHiddenWhileTheHeroIsInAnotherRoom) {
 }
 
 TEST_F(SplittersTest, AHalfFightsAloneWhenTheOtherHalfIsDead) {
-  constexpr int twins = 130001, half = 111002;
-  Add(twins, middle);
+  constexpr int doublet = 130001, half = 111002;
+  Add(doublet, middle);
   ASSERT_TRUE(WaitForCount(half, 2, 10));
   LevelRun::Kill(*Living(half)[1]);
   const auto survivor = Living(half)[0];
   const TSVector start = survivor->Position();
   HealAndStep(7.9s);
-  EXPECT_THAT(Living(twins), IsEmpty());
+  EXPECT_THAT(Living(doublet), IsEmpty());
   EXPECT_GT(survivor->Position().DistanceTo(start), 0.5_fp);  // it wanders, and doesn't wait for the other half
 }
 
 TEST_F(SplittersTest, ABallBurstsIntoARingOfNineBulletsOrIntoThreeRingsWhenItsTimeIsUp) {
-  constexpr int shooterKind = 130006, ballWeapon = 13000601;
-  const auto shooter = Add(shooterKind, middle + TSVector{0, 0, 5.5_fp});
+  constexpr int duo = 130006, ballWeapon = 13000601;
+  const auto shooter = Add(duo, middle + TSVector{0, 0, 5.5_fp});
   shooter->DispatchEvent(EntityEvent::Combine, 0);  // keeps it from splitting
   shooter->BehaviorTree = nullptr;
   shooter->ChangeWeapon(ballWeapon);
@@ -247,9 +247,9 @@ TEST_F(HelpersTest, AHelperComesBackToItsHeroAndHurtsAMonsterThatIsNear) {
 }
 
 TEST_F(HelpersTest, AHelperShootsAtAWalkingMonsterMoreThanHalfAsOftenAsAtOneThatStands) {
-  constexpr int shootingHelper = 160001;
+  constexpr int squire = 160001;
   RemoveMonsters();
-  const auto helper = AddHelper(shootingHelper, middle - TSVector{0, 0, 3});
+  const auto helper = AddHelper(squire, middle - TSVector{0, 0, 3});
   const auto target = AddTarget(middle + TSVector{5, 0, 0});
   const auto countShots = [&](FP targetSpeed) {  // in 400 frames. targetSpeed: m a frame
     std::set<int> shots;
