@@ -48,7 +48,7 @@ struct BouncerRunToPlaceOfTarget : MonsterRoutine {  // in the game: AIBehavior_
     if (!target) co_return;
     const TSVector start = Entity->Position(), end{target->Position().x, 0, target->Position().z};
     SetHeading(TSVector{end.x - start.x, 0, end.z - start.z}.Normalized());
-    TurnControl().SetRotate(m_MoveData.angle);  // at once, so that its first step leads there, too
+    TurnControl().SetRotate(stick.angle);  // at once, so that its first step leads there, too
     StartWalk();
     for (FP distanceLeft = start.DistanceTo(end); IsAwayFromTarget(); co_await NextFrame()) {
       Walk();
@@ -164,7 +164,7 @@ struct FencerTree : MonsterTree {  // in the game: AIBehaviorTree_103101
   bool LandAndCheckTarget() const {  // an old rule, kept on purpose: it also puts the monster on the ground
     const TSVector position = Entity->Position();
     Entity->SetPosition({position.x, 0, position.z});
-    return GetCanMoveToHatred();
+    return IsAwayFromTarget();
   }
 };
 

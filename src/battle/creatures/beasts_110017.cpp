@@ -538,10 +538,10 @@ struct FloorBurnerWander : WanderAboutRoom {  // in the game: AIBehavior_move110
     EquipWeapon(floorBurnerHotSpot);
     Shoot(offset);
   }
-  void EventCollision(const std::string& eventString, int nType, const EventArgs& args) override {
-    WanderAboutRoom::EventCollision(eventString, nType, args);  // walls
+  void OnCollision(const std::string& eventString, int nType, const EventArgs& args) override {
+    WanderAboutRoom::OnCollision(eventString, nType, args);  // walls
     const auto* const other = args.empty() ? nullptr : args[0].Entity<LogicGo>();
-    if (other && other->Layer() == CLayerMgr::Player) isCollide = true;
+    if (other && other->Layer() == CLayerMgr::Player) hasCollided = true;
   }
   FP sinceHotSpot;  // s
 };

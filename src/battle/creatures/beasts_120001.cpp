@@ -249,7 +249,7 @@ struct RepeaterShootFiveTimes : MonsterRoutine {  // in the game: AIBehavior_mov
     EquipWeapon(repeaterShot);
     target = Entity->AttackTarget();
     if (!CanContinue()) co_return;
-    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
+    while (!TurnTowardsTarget()) co_await NextFrame();
     for (int shot = 0; shot < 5; ++shot) {
       if (shot > 0) co_await For(0.35_fp, [this] { TurnTo(target.Get()); });
       Shoot();
@@ -322,8 +322,8 @@ struct BoulderRoll : MonsterRoutine {  // in the game: AIBehavior_move12000701
 
     for (;; co_await NextFrame()) {
       BounceOffObstacle();
-      m_MoveData.angle = MathUtils::getAngle(direction);
-      m_MoveData.direction = m_MoveData._moveDirection = direction;
+      stick.angle = MathUtils::getAngle(direction);
+      stick.direction = stick._moveDirection = direction;
       Walk();
       spin.x = (spin.x + degreesPerFrame) % 360;
       Entity->transform->SetRotation(Rotation::Euler(spin.x, spin.y, spin.z));

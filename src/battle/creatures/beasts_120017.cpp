@@ -321,14 +321,14 @@ struct ReekerFollowTargetInCloud : WalkUpToTarget {  // in the game: AIBehavior_
     const bool isNear = distance <= nearDistance + (isWalking ? 0 : slack);
     if (!isNear) {
       StartWalk();  // also while it flinches: a burst of shots would hold it there
-      Moving(target->Position());
+      WalkTowards(target->Position());
     } else if (isWalking && AniMachine().CurStateName() == "Run") {
       StopWalk();
       path.clear();  // the target will be elsewhere when it walks again
     } else if (isWalking) {
       // Stands still, but doesn't cut short the clip of its shot or its flinching, as StopWalk() would.
-      m_MoveData.direction = {};
-      Entity->WalkCtrl->AIMoving(m_MoveData, false);
+      stick.direction = {};
+      Entity->WalkCtrl->AIMoving(stick, false);
     }
     return RUNNING;
   }

@@ -36,7 +36,7 @@ struct AvengerFireFan : MonsterRoutine {  // in the game: AIBehavior_move130007
     if (!CanContinue()) co_return;
     const int shots = 1 + LostHPPercent() / 10;
     PlayAttackAnimation({.windUpSpeed = 2, .endSpeed = 2});
-    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
+    while (!TurnTowardsTarget()) co_await NextFrame();
     co_await For(0.4_fp);
 
     constexpr int degreesApart = 5;

@@ -74,7 +74,8 @@ struct FletcherMakeAndReleaseFan : MonsterRoutine {  // in the game: AIBehavior_
   Routine Run() override {
     EquipWeapon(Entity->RowWeapon());
     TurnToIfStanding(Target());
-    while (!TurnControl().RotateOver() && !IsExpire(startRotateTime, 1)) co_await NextFrame();  // turns
+    const FP turnStart = Now();
+    while (!TurnControl().RotateOver() && !IsExpire(turnStart, 1)) co_await NextFrame();
 
     constexpr FP frontRow = 2.5_fp, backRow = 1.5_fp;  // m ahead
     for (int place = 0; place <= 4; ++place) {

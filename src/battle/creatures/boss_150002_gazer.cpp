@@ -30,14 +30,14 @@ struct GazerRunBeamToTarget : MonsterRoutine {  // in the game: AIBehavior_move1
       : MonsterRoutine(entity), beamSeconds(BulletLifetime(runningBeamWeapon)) {}
   Routine Run() override {
     EquipWeapon(runningBeamWeapon);
-    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
+    while (!TurnTowardsTarget()) co_await NextFrame();
     const FP turned = Now();
     co_await NextFrame();  // the body follows the turn a frame later
     if (!Target()) co_return;
     DisposeAtEnd(Shoot(Ahead(10)));  // its first tick moves the beam to the boss
     while (!IsExpire(turned, beamSeconds)) co_await NextFrame();
   }
-  FP maxRotateTime() const override { return 1; }
+  FP MaxTurnSeconds() const override { return 1; }
 
   const FP beamSeconds;
 };
@@ -139,7 +139,7 @@ struct GazerReleaseFan : MonsterRoutine {  // in the game: AIBehavior_move150002
   using Fan = std::array<Ref<BulletBaseEntity>, rows * columns>;  // in the order of their release
   Routine Run() override {
     EquipWeapon(fanWeapon);
-    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
+    while (!TurnTowardsTarget()) co_await NextFrame();
     AniMachine().ChangeState("Skill03");
     Fan fan;
     for (int pair = 0; pair < columns / 2; ++pair) {  // from the middle outward
@@ -156,7 +156,7 @@ struct GazerReleaseFan : MonsterRoutine {  // in the game: AIBehavior_move150002
     }
     co_await NextFrame();  // part of its timing
   }
-  FP maxRotateTime() const override { return 1; }
+  FP MaxTurnSeconds() const override { return 1; }
 
   struct Place {
     int row;       // 0: the farthest one

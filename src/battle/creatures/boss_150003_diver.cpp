@@ -106,7 +106,7 @@ struct DiverShootWeavingWalls : MonsterRoutine {  // in the game: AIBehavior_mov
   Routine Run() override {
     EquipWeapon(wallWeapon);
     if (!Target()) co_return;
-    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
+    while (!TurnTowardsTarget()) co_await NextFrame();
     AniMachine().ChangeState("Skill03");
     for (const Side firstSide : {Left, Right, Left}) {
       std::vector<Ref<BulletBaseEntity>> wall;
@@ -126,7 +126,7 @@ struct DiverShootWeavingWalls : MonsterRoutine {  // in the game: AIBehavior_mov
       ReleaseBullets();
     }
   }
-  FP maxRotateTime() const override { return 1.2_fp; }
+  FP MaxTurnSeconds() const override { return 1.2_fp; }
   void OnEndIfAlive() override { AniMachine().ChangeState("Idle"); }
 
   // Null: its place is outside the room. firstSide: to which the bullet weaves first.
@@ -203,7 +203,7 @@ struct DiverShootRow : MonsterRoutine {  // in the game: AIBehavior_move15000304
   Routine Run() override {
     EquipWeapon(rowWeapon);
     AniMachine().ChangeState("Skill03");
-    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
+    while (!TurnTowardsTarget()) co_await NextFrame();
     for (const int toTheRight : {0, 3, -3, 6, -6, 9}) {
       co_await NextFrame();
       Shoot({toTheRight, 0, 2});
@@ -231,10 +231,8 @@ struct DiverStrikeMarkedPlaces : MonsterRoutine {  // in the game: AIBehavior_mo
     const ::Entity* const target = Target();
     if (!target) co_return;
     const FP distance = Entity->Position().DistanceTo(target->Position());
-    while (!isRotateFinish) {  // turns to its target. For how long: see timeOfChoice
-      Rotate();
-      isRotateFinish |= IsExpire(timeOfChoice, maxRotateTime());
-      co_await NextFrame();
+    for (bool hasTurned = false; !hasTurned; co_await NextFrame()) {
+      hasTurned = TurnTowardsTarget() || IsExpire(timeOfChoice, MaxTurnSeconds());
     }
     const std::vector<TSVector> places = MarkPlaces(distance);
     co_await For(0.6_fp);
@@ -249,7 +247,7 @@ struct DiverStrikeMarkedPlaces : MonsterRoutine {  // in the game: AIBehavior_mo
       if (struck < places.size()) Strike(places[struck++]);
     } while (!IsExpire(firstStrike, strikeSeconds));
   }
-  FP maxRotateTime() const override { return 1.2_fp; }
+  FP MaxTurnSeconds() const override { return 1.2_fp; }
 
   // Returns the places as seen from the boss (x: right, z: ahead). distance: from the boss to its target.
   std::vector<TSVector> MarkPlaces(FP distance) {

@@ -164,7 +164,7 @@ struct BreakerLeapOntoTarget : MonsterRoutine {  // in the game: AIBehavior_move
   }
   void Aim(TSVector way) {
     SetHeading(way.Normalized());
-    m_MoveData._moveDirection = m_MoveData.direction;  // it also moves up and down
+    stick._moveDirection = stick.direction;  // it also moves up and down
   }
   FP GroundDistance() const {
     const TSVector way = landing - Entity->Position();
@@ -192,9 +192,10 @@ class BreakerChargeBlade : public ChargeBlade {  // in the game: Bullet150004050
 struct BreakerChargeAtTarget : RushAhead {  // in the game: AIBehavior_move15000405_Impact
   static constexpr int percentOfItsSpeed = 500;
   explicit BreakerChargeAtTarget(::Entity& entity) : RushAhead(entity, percentOfItsSpeed) {
-    isStartMoveFirst = false;  // it turns before it sets out
+    setsOutAtOnce = false;  // it turns before it sets out
   }
   void Initialize() override {
+    hasTurned = false;
     target = Target();
     start = Entity->Position();
     if (target) maxDistance = target->Position().DistanceTo(start) + 2;
@@ -206,17 +207,17 @@ struct BreakerChargeAtTarget : RushAhead {  // in the game: AIBehavior_move15000
     AniMachine().ChangeState("Skill02");
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
-    if (isRotateFinish) return RushAhead::FrameTick(deltaTime);
+    if (hasTurned) return RushAhead::FrameTick(deltaTime);
     if (!target) return SUCCESS;
-    Rotate(target.Get());
-    if (!isRotateFinish) return RUNNING;
+    hasTurned = TurnTowards(target.Get());
+    if (!hasTurned) return RUNNING;
     rushDir = Entity->transform->Forward();
     StartRush();  // again, since Initialize() leaves it out if the boss faces a wall
-    AIMoveStart();
+    SetOut();
     return RUNNING;
   }
   FP rushDuration() const override { return 1.6_fp; }
-  bool playRunAnim() const override { return false; }
+  bool PlaysRunClip() const override { return false; }
   bool CheckEnd() override {
     return Entity->Position().DistanceTo(start) > maxDistance || IsWallNear() || Now() > endTime;
   }
@@ -229,6 +230,7 @@ struct BreakerChargeAtTarget : RushAhead {  // in the game: AIBehavior_move15000
     return !worldMgr->PhysicsMgr().RaycastAll(Entity->Position(), ahead, lookAhead, walls, Entity).empty();
   }
 
+  bool hasTurned = false;  // to its target
   Weak<::Entity> target;
   TSVector start;
   FP maxDistance;  // the charge ends at this distance from the start

@@ -197,7 +197,7 @@ struct BurnerReleaseOrbs : MonsterRoutine {  // in the game: AIBehavior_move1500
         {{-7, 3.65_fp}, {-5, 4.3_fp}, {-3, 4.75_fp}, {-1, 5}, {1, 5}, {3, 4.75_fp}, {5, 4.3_fp}, {7, 3.65_fp}}};
     EquipWeapon(firstSwarmWeapon);
     const TSVector position = Entity->Position(), forward = Entity->transform->Forward();
-    const TSVector side = GetVerticalDir(target.Position() - position);
+    const TSVector side = DirectionAcross(target.Position() - position);
     for (const auto& [aside, ahead] : arc) ShootFrom(position + forward * ahead + side * aside, Rotation::identity);
   }
   void MakeSecondSwarm() {

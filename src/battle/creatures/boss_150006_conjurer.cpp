@@ -135,7 +135,7 @@ struct ConjurerShootWall : MonsterRoutine {  // in the game: AIBehavior_move1500
     }
     const ::Entity* const target = Target();
     if (!target) co_return;
-    const TSVector position = Entity->Position(), side = GetVerticalDir(target->Position() - position);
+    const TSVector position = Entity->Position(), side = DirectionAcross(target->Position() - position);
     const TSVector middle = position + Entity->transform->Forward();
     for (int i = 0; i < 9; ++i) {
       EquipWeapon(wallWeapons[i % 2]);

@@ -58,7 +58,7 @@ struct SpinnerShootSpiralingRings : MonsterRoutine {  // in the game: AIBehavior
     EquipWeapon(spiralWeapon);
     TurnToIfStanding(Target());
     PlayAttackAnimation();
-    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
+    while (!TurnTowardsTarget()) co_await NextFrame();
     for (const bool toTheRight : {true, false, true}) {
       for (int frame = 0; frame < 8; ++frame) co_await NextFrame();  // half a second
       for (int i = 0; i < 8; ++i) {

@@ -121,7 +121,7 @@ struct ShowererThrowBallOfMines : WanderAboutRoom {  // in the game: AIBehavior_
     ballHeight = 0;
   }
   EAIBehaviorState FrameTick(FP) override {
-    if (!curRoom) return SUCCESS;
+    if (!homeRoom) return SUCCESS;
     if (!HasTurned()) return RUNNING;
     if (!isThrown) {
       isThrown = true;
@@ -147,10 +147,10 @@ struct ShowererThrowBallOfMines : WanderAboutRoom {  // in the game: AIBehavior_
   }
   void WalkAbout() {  // for a frame
     const TSVector position = Entity->Position();
-    if (position.DistanceTo(targetPosition) > 0.8_fp && curRoom->IsPosInRoom(position)) {
-      Moving(targetPosition);
+    if (position.DistanceTo(targetPosition) > 0.8_fp && homeRoom->IsPosInRoom(position)) {
+      WalkTowards(targetPosition);
     } else {
-      UpdateMoveData();  // draws another place to walk to
+      DrawNextLeg();
     }
   }
   void BurstBall(FP height) {
@@ -182,19 +182,19 @@ struct ShowererShootSplittingPair : FireBulletThatSplits {  // in the game: AIBe
       : FireBulletThatSplits(entity, {.weapon = splittingWeapon, .maxBullets = 54}) {}
   EAIBehaviorState FrameTick(FP deltaTime) override {
     constexpr FP windUpSeconds = 0.75_fp;
-    m_Timmer += deltaTime;
-    if (m_Timmer > m_DivideMaxTime) return SUCCESS;
-    if (!HasTurned() || HasAtk || m_Timmer <= windUpSeconds) return RUNNING;
-    EquipWeapon(weaponID);
+    secondsWithoutSplit += deltaTime;
+    if (secondsWithoutSplit > maxSecondsWithoutSplit) return SUCCESS;
+    if (!HasTurned() || hasFired || secondsWithoutSplit <= windUpSeconds) return RUNNING;
+    EquipWeapon(weapon);
     for (const FP aside : {-1.2_fp, 1.2_fp}) {
       const auto bullet = Shoot({aside, 1.6_fp, 1.4_fp});
       if (const auto* const first = dynamic_cast<const DividingBullet*>(bullet.Get())) {
-        m_DivideMaxTime = first->Divide() + 0.5_fp;
+        maxSecondsWithoutSplit = first->Divide() + 0.5_fp;
       }
       ++bulletCount;
     }
-    HasAtk = true;
-    m_Timmer = 0;
+    hasFired = true;
+    secondsWithoutSplit = 0;
     return RUNNING;
   }
 };

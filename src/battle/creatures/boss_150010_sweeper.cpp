@@ -46,7 +46,7 @@ struct SweeperDashWithWall : RushWithBulletAhead {  // in the game: AIBehavior_m
     EquipWeapon(wallWeapon);
   }
   FP BulletForward() const override { return 2; }
-  bool playRunAnim() const override { return false; }
+  bool PlaysRunClip() const override { return false; }
 };
 
 // --- skill 03: a bomb, and two rings of bullets from there
@@ -154,8 +154,8 @@ class SweeperShocks : public BulletBaseEntity {  // in the game: Bullet15001005
 struct SweeperLeapWithShocks : JumpAlongCurve {  // in the game: AIBehavior_move15001005
   static constexpr int leapSpeed = 8;            // m a second
   explicit SweeperLeapWithShocks(::Entity& entity) : JumpAlongCurve(entity, leapSpeed) {}
-  void StartParabola() override {
-    JumpAlongCurve::StartParabola();
+  void OnTakeOff() override {
+    JumpAlongCurve::OnTakeOff();
     SetClip("Skill02", "Call");
     SetClipSpeed("Skill02", distance > 0 ? 5 / distance : 0.5_fp);  // the longer the leap, the slower
     AniMachine().ForceState("Skill02");

@@ -34,12 +34,8 @@ using TreeClasses = Classes<AIBehaviorTree_entity>;
 
 inline constexpr int framesPerSecond = 15;  // logic frames
 
-// The radius that strikeMarkEffect has at its own size, in m.
-inline constexpr FP strikeMarkRadius = 1.5_fp;
-// The size at which strikeMarkEffect covers the area in which this weapon's bullet hurts.
-inline FP StrikeMarkSize(int weapon) { return AoeRange(weapon, strikeMarkRadius.ToFloat()); }
-// The size of arrivalEffect for some bosses. The tables have it as the range of this bullet.
-inline FP ArrivalMarkSize() { return AoeRange(1500050501, strikeMarkRadius.ToFloat()); }
+// The size of arrivalEffect for some bosses.
+inline FP ArrivalMarkSize() { return StrikeMarkSize(usualStrike); }
 
 struct CreatureClasses {
   EntityClasses& bullets;  // other ids get a plain BulletBaseEntity

@@ -102,7 +102,6 @@ struct SpongeTrapGrowWhenHurt : MonsterRoutine {  // in the game: AIBehavior_mov
     Entity->transform->SetScale(size);
     TeleportTo(Entity->Position());  // this tells the view the new size
     const auto effect = LoadEffect(growthEffect);
-    if (!effect) return;
     effect->SetPosition(Entity->Position());
     effect->SetScale(size);
     effect->SetActive(true);

@@ -120,7 +120,7 @@ struct ThreeAttacksHalfTree : HalfTree {  // in the game: AIBehaviorTree_111004
 
 // Leaps for two seconds. Meanwhile the monster is hard to hit (see MakeHardToHit).
 struct OffshootLeap : LeapAndStrike {  // in the game: AIBehavior_move120001_Attack
-  explicit OffshootLeap(::Entity& entity) : LeapAndStrike(entity, anywhereInRoom, longestLeap) { alltime = 2; }
+  explicit OffshootLeap(::Entity& entity) : LeapAndStrike(entity, anywhereInRoom, longestLeap) { flightSeconds = 2; }
   void Initialize() override {
     AniMachine().ChangeState("Skill");
     SetExtraClipSpeed("AttackPrev", -0.4_fp);

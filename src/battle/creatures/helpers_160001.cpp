@@ -29,7 +29,7 @@ struct HelperTree : MonsterTree {
 struct SquireWander : WanderAboutRoom {
   using WanderAboutRoom::WanderAboutRoom;
   void Initialize() override {
-    curRoom = nullptr;  // the base class would stay in the room of the first walk, but helpers change rooms
+    homeRoom = nullptr;  // the base class would stay in the room of the first walk, but helpers change rooms
     WanderAboutRoom::Initialize();
   }
 };

@@ -121,7 +121,7 @@ struct ComeNearAnd : MonsterRoutine {
     while (hero && walk->Tick(LogicFrameDeltaFP) != EAIBehaviorState::SUCCESS) co_await NextFrame();
     for (int turn = 0; turn < actions.turns; ++turn) {
       co_await NextFrame();
-      Rotate();
+      TurnTowardsTarget();
     }
     for (int attack = 0; attack < actions.attacks; ++attack) {
       if (attack == 0) {

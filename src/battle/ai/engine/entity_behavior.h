@@ -32,7 +32,7 @@ class AIBehavior_entity : public AIBehavior_base {
   AIEntity& Self() const;  // the same entity. Only an AIEntity has a tree
   bool IsAlive() const;    // neither dead nor dying nor removed
   AniFSMMachine_entity& AniMachine() const;
-  virtual ::Entity* Target() const;  // null: there is none. Call it once a step: it may search the world
+  virtual ::Entity* Target() const;  // null: there is none. Keep the result: a call may search the world
   EntityTargetType targetType = EntityTargetType::AttackTarget;
 
   // --- turning. The body follows in the next frame, but without a target it doesn't turn while the entity stands
@@ -40,7 +40,9 @@ class AIBehavior_entity : public AIBehavior_base {
   void TurnTo(TSVector place) const;
   void TurnTo(FP heading) const;                 // degrees: 0 to +z, 90 to +x
   void TurnToIfStanding(::Entity* other) const;  // does nothing while the entity walks
-  bool HasTurned() const;                        // also true without a target
+  // The body faces the wanted way, or there is no target. Not const: if less than a degree is left, this also ends the
+  // turn.
+  bool HasTurned();
   AttackControl& TurnControl() const;
 
  private:

@@ -39,7 +39,7 @@ void WalkByCells::WalkOn() {
 
 void WalkByCells::OnNoPath(TSVector goal) { direction = goal - Entity->Position(); }
 
-void WalkByCells::Moving(TSVector goal, bool searchIfNoPath) {
+void WalkByCells::WalkTowards(TSVector goal, bool searchIfNoPath) {
   const TSVector position = Entity->Position();
   if (path.empty() && searchIfNoPath) path = FindPath(position, goal);
   if (!path.empty()) {
@@ -70,7 +70,7 @@ WalkUpToTarget::WalkUpToTarget(::Entity& entity, FP nearDistance, EntityTargetTy
 EAIBehaviorState WalkUpToTarget::FrameTick(FP) {
   const ::Entity* const target = Target();
   if (!target || Entity->Position().DistanceTo(target->Position()) <= nearDistance) return SUCCESS;
-  Moving(target->Position());
+  WalkTowards(target->Position());
   return RUNNING;
 }
 
@@ -90,6 +90,6 @@ void WalkUpToTarget::SetBlockedState() {
 
 EAIBehaviorState WalkToPlace::FrameTick(FP) {
   if (Entity->Position().DistanceTo(place) <= nearDistance) return SUCCESS;
-  Moving(place);
+  WalkTowards(place);
   return RUNNING;
 }

@@ -16,11 +16,11 @@ class WalkByCells : public MonsterPattern {
   void Initialize() override;
   void Terminate() override;
   // Walks for a frame. Without a path, it first searches one. searchIfNoPath false: it walks straight at the goal.
-  void Moving(TSVector goal, bool searchIfNoPath = true);
+  void WalkTowards(TSVector goal, bool searchIfNoPath = true);  // in the game: Moving
   virtual FP ReachDistance() const { return 0.8_fp; }  // a cell counts as reached within this distance, on each axis
   virtual void OnNoPath(TSVector goal);                // heads straight for the goal
 
-  // --- the steps of Moving()
+  // --- the steps of WalkTowards()
   std::vector<Vector2Int> FindPath(TSVector from, TSVector goal) const;  // room cells. Empty: no way, or no room
   static TSVector CellCenter(Vector2Int cell);                           // in the world
   void HeadForCell(Vector2Int from, Vector2Int to);                      // does nothing if both cells are the same

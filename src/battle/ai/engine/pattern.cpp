@@ -24,13 +24,12 @@
 using enum EAIBehaviorState;
 
 MonsterPattern::MonsterPattern(::Entity& entity) : AIBehavior_entity(entity), worldMgr(WorldMgr::Get()) {
-  m_MoveData.name = "MoveJoy";
-  m_MoveData.action = "Run";
+  stick.name = "MoveJoy";
+  stick.action = "Run";
 }
 
 void MonsterPattern::Initialize() {
-  isRotateFinish = false;
-  startRotateTime = Now();
+  runStartTime = Now();
   weaponOfRun = nullptr;
   ++runNumber;
 }
@@ -43,14 +42,14 @@ void MonsterPattern::Terminate() {
 void MonsterPattern::OnEntityEvent_BeDizzy(const std::string&, int, const EventArgs& args) {
   const bool isStunned = args[0].As<bool>();
   // This also stops a walk that this pattern hasn't started.
-  if (isStunned && Entity->WalkCtrl) Entity->WalkCtrl->OnMoveEnd(m_MoveData);
+  if (isStunned && Entity->WalkCtrl) Entity->WalkCtrl->OnMoveEnd(stick);
 }
 
 FP MonsterPattern::Now() const { return worldMgr->CurTime(); }
 
-void MonsterPattern::Rotate(::Entity* target) {
-  TurnToIfStanding(target);
-  if (TurnControl().RotateOver() || IsExpire(startRotateTime, maxRotateTime())) isRotateFinish = true;
+bool MonsterPattern::TurnTowards(::Entity* other) {
+  TurnToIfStanding(other);
+  return TurnControl().RotateOver() || IsExpire(runStartTime, MaxTurnSeconds());
 }
 
 // --- what a run changes
@@ -72,11 +71,11 @@ void MonsterPattern::UndoChanges() {
 }
 
 void MonsterPattern::StartWalk() {
-  Entity->WalkCtrl->AIMoveStart(m_MoveData, true);
+  Entity->WalkCtrl->AIMoveStart(stick, true);
   AtEnd("walk", [this] { StopWalk(); });
 }
 void MonsterPattern::StartWalkWithoutClip() {
-  Entity->WalkCtrl->AIMoveStart(m_MoveData, false);
+  Entity->WalkCtrl->AIMoveStart(stick, false);
   AtEnd("walk", [this] { StopWalk(); });
 }
 
@@ -184,13 +183,13 @@ void MonsterPattern::LaterInRun(FP delay, std::function<void()> action) {
 // --- walks and places
 
 void MonsterPattern::SetHeading(TSVector direction) {
-  m_MoveData.angle = MathUtils::getAngle(direction);
-  m_MoveData.direction = direction;
-  TurnTo(m_MoveData.angle);
+  stick.angle = MathUtils::getAngle(direction);
+  stick.direction = direction;
+  TurnTo(stick.angle);
 }
 
-void MonsterPattern::Walk() { Entity->WalkCtrl->AIMoving(m_MoveData, true); }
-void MonsterPattern::StopWalk() { Entity->WalkCtrl->AIMoveEnd(m_MoveData); }
+void MonsterPattern::Walk() { Entity->WalkCtrl->AIMoving(stick, true); }
+void MonsterPattern::StopWalk() { Entity->WalkCtrl->AIMoveEnd(stick); }
 
 void MonsterPattern::TeleportTo(TSVector position) {
   Entity->SetPosition(position);
@@ -297,11 +296,9 @@ Wait MonsterRoutine::ForActingTime(FP seconds) const {
 }
 
 Wait MonsterRoutine::TurnToTarget() {
-  isRotateFinish = false;
-  Rotate();
-  return {[this] {
-    if (isRotateFinish) return true;
-    Rotate();
+  return {[this, hasTurned = TurnTowardsTarget()]() mutable {
+    if (hasTurned) return true;
+    hasTurned = TurnTowardsTarget();
     return false;
   }};
 }

@@ -63,12 +63,14 @@ class MonsterPattern : public AIBehavior_entity {
   FP Now() const;  // s, of the world
   bool IsExpire(FP startTime, FP interval) const { return Now() > startTime + interval; }
 
-  // --- turning to a target that moves: call Rotate() in each frame, until isRotateFinish. Routines have TurnToTarget()
-  virtual void Rotate() { Rotate(Target()); }
-  virtual void Rotate(::Entity* target);
-  bool isRotateFinish = false;                         // the monster has turned, or maxRotateTime() is over
-  virtual FP maxRotateTime() const { return 0.8_fp; }  // s, from startRotateTime
-  FP startRotateTime;                                  // when the run began. A second turn of the run has no new time
+  // --- turning to a target that moves
+
+  // Turns for a frame. Returns true when the monster has turned, or MaxTurnSeconds() after the run has begun. A second
+  // turn in the same run has no time of its own. In a routine:
+  //   while (!TurnTowardsTarget()) co_await NextFrame();
+  bool TurnTowardsTarget() { return TurnTowards(Target()); }
+  virtual bool TurnTowards(::Entity* other);            // in the game: Rotate
+  virtual FP MaxTurnSeconds() const { return 0.8_fp; }  // in the game: maxRotateTime
 
   // --- changes to the monster. They last until the run ends
   void StartWalk();                // see "walking" below. Does nothing while it walks already
@@ -108,14 +110,14 @@ class MonsterPattern : public AIBehavior_entity {
   void SetHeading(TSVector direction);  // turns there. A direction of length 2 doubles the speed
   void Walk();                          // does nothing without StartWalk()
   void StopWalk();
-  // The stick. With a _moveDirection, the monster walks there, whatever it faces, and the length of _moveDirection is
-  // the factor of its speed. Without one, it walks the way it faces.
-  JoyData m_MoveData;
+  // With a _moveDirection, the monster walks there, whatever it faces, and the length of _moveDirection is the factor
+  // of its speed. Without one, it walks the way it faces.
+  JoyData stick;  // in the game: m_MoveData
 
   void Land();                         // on the nearest free cell
   void TeleportTo(TSVector position);  // the player sees it jump there. After SetPosition() it would glide
 
-  // Creates an effect, which is hidden at first. It is disposed when the behaviour tree ends.
+  // Creates an effect, which is hidden at first. It is disposed when the behaviour tree ends. Never null.
   Ref<PureEffectEntity> LoadEffect(int effectId);
 
   // --- attacks
@@ -151,6 +153,7 @@ class MonsterPattern : public AIBehavior_entity {
   std::vector<Ref<BulletBaseEntity>> heldBullets;
   Ref<MonsterWeapon> weaponOfRun;  // null: EquipWeapon() was not called, and the weapon in the hand shoots
   FP extraClipSpeed;               // what SetExtraClipSpeed() has added
+  FP runStartTime;                 // s, of the world
   int runNumber = 0;               // changes when a run begins, and when one is cut short
 };
 using AIBehavior_move = MonsterPattern;  // its name in the game
@@ -181,8 +184,8 @@ class MonsterRoutine : public MonsterPattern {
   Wait ForActingTime(FP seconds) const;
   FP ActingTime() const { return actingTime; }  // s of this run, with this frame. 0 up to the first wait
   void Seconds(double) const = delete;          // the clock of views, which differs between the devices of a team
-  // Turns by Rotate(), and goes on in the frame after the turn. To go on in the same frame, a routine says instead:
-  //   for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
+  // Turns to the target, and goes on in the frame after the turn. A loop with TurnTowardsTarget() goes on in the frame
+  // in which the turn ends.
   Wait TurnToTarget();
 
  private:

@@ -17,6 +17,11 @@ inline constexpr int growthEffect = 4000310;      // a monster has become larger
 // see where they are safe. If the bullet's row has no size: 1, and an error in the log.
 FP AoeRange(int bulletID, float divisor = 1);
 
+inline constexpr FP strikeMarkRadius = 1.5_fp;  // m, of strikeMarkEffect at its own size
+inline constexpr int usualStrike = 1500050501;  // a bullet. Many marks have the size of its range
+// The size at which strikeMarkEffect covers the area in which this bullet hurts.
+inline FP StrikeMarkSize(int bullet) { return AoeRange(bullet, strikeMarkRadius.ToFloat()); }
+
 // One effect of an entity. It is created when it is first shown, and disposed when the owner's behaviour tree ends.
 class ReusableEffect {
  public:

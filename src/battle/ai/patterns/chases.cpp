@@ -74,14 +74,14 @@ Routine WalkThenSprint::Run() {
     }
     // This is the first frame, or something has stopped the walk.
     SetHeading(direction * plan.walkStickLength);
-    m_MoveData._moveDirection = plan.away ? -direction : direction;
+    stick._moveDirection = plan.away ? -direction : direction;
     SetRunClip(plan.walkClip, -0.5_fp);
     StartWalk();
   }
 
   // Sprints the way it faces, until CanContinue() ends the run.
-  m_MoveData.direction = direction * plan.moveRatio;
-  m_MoveData._moveDirection = {};
+  stick.direction = direction * plan.moveRatio;
+  stick._moveDirection = {};
   SetRunClip("Run", 0);
   const char* const sprintState = plan.walkClip ? "Run" : "SkillEnd";
   AniMachine().ForceState(sprintState);
@@ -178,7 +178,7 @@ void ChaseEverFaster::Initialize() {
 
 void ChaseEverFaster::HeadFor(TSVector place) {
   ChaseAroundObstacles::HeadFor(place);
-  m_MoveData._moveDirection = m_MoveData.direction;
+  stick._moveDirection = stick.direction;
 }
 
 EAIBehaviorState ChaseEverFaster::FrameTick(FP deltaTime) {
@@ -197,7 +197,7 @@ EAIBehaviorState ChaseEverFaster::FrameTick(FP deltaTime) {
   SearchWayIfDue();
   HeadForNextCell();
   const FP speedFactor = Min(1 + chaseSeconds * 0.3_fp, 2);  // 2 after 3.3 s
-  m_MoveData._moveDirection = m_MoveData._moveDirection.Normalized() * speedFactor;
+  stick._moveDirection = stick._moveDirection.Normalized() * speedFactor;
   Walk();
   return RUNNING;
 }

@@ -32,23 +32,23 @@ void RushAhead::Initialize() {
 void RushAhead::SetRushDirection() { rushDir = Entity->transform->Forward(); }
 
 void RushAhead::StartRush() {
-  if (playRunAnim()) {
+  if (PlaysRunClip()) {
     SetClipSpeed("Run", 3);
     AniMachine().ChangeState("Run");
   }
   SetSpeedFactor(FP(speedPercent) / 100);
-  if (isStartMoveFirst) AIMoveStart();
+  if (setsOutAtOnce) SetOut();
   MakeEasyToHit();  // after a dive, it would still be hard to hit for 1.5 s
 }
 
 void RushAhead::HeadAlongRushDir() {
   SetHeading(rushDir.Normalized());
-  m_MoveData._moveDirection = m_MoveData.direction;
+  stick._moveDirection = stick.direction;
 }
 
-void RushAhead::AIMoveStart() {
+void RushAhead::SetOut() {
   HeadAlongRushDir();
-  playRunAnim() ? StartWalk() : StartWalkWithoutClip();
+  PlaysRunClip() ? StartWalk() : StartWalkWithoutClip();
 }
 
 EAIBehaviorState RushAhead::FrameTick(FP) {
@@ -129,8 +129,8 @@ void DashAlongThreePoints::Initialize() {
   const FP length =
       points[0].DistanceTo(points[1]) + points[1].DistanceTo(points[2]) + points[0].DistanceTo(Entity->Position());
   startTime = Now();
-  constexpr FP unitsPerSecond = 18;
-  maxSeconds = length / unitsPerSecond + 0.08_fp;
+  constexpr FP usualSpeed = 18;  // m a second
+  maxSeconds = length / usualSpeed + 0.08_fp;
   MakeHardToHit();
   ShowTrail();
   BeginTrail();
@@ -152,7 +152,7 @@ void DashAlongThreePoints::HeadForPoint() {
   const ::Entity* const target = pointIndex == last ? Entity->AttackTarget() : nullptr;
   if (target) points[last] = target->Position();  // else it keeps the planned place
   SetHeading((points[pointIndex] - Entity->Position()).Normalized());
-  m_MoveData._moveDirection = m_MoveData.direction;
+  stick._moveDirection = stick.direction;
   ChangeSpeed(dash.speed);
 }
 
@@ -284,33 +284,4 @@ BehaviorNode DashAlongThreePoints::PlanPath() {
     if (path) points = *path;
     return path.has_value();
   });
-}
-
-// --- a run after a target
-
-void RunAfterTargetAndStrike::Initialize() {
-  MonsterPattern::Initialize();
-  attackTarget = Entity->AttackTarget();
-  startTime = Now();
-  isAborted = false;
-  StartWalkWithoutClip();
-  SetSpeedFactor(speedFactor);
-}
-
-EAIBehaviorState RunAfterTargetAndStrike::FrameTick(FP) {
-  if (IsDeadOrRemoved(attackTarget.Get())) return SUCCESS;
-  if (Entity->Position().DistanceTo(attackTarget->Position()) > StopDistance()) {
-    StartWalkWithoutClip();
-    Moving();
-  } else {
-    StopWalk();
-  }
-  if (!IsExpire(startTime, seconds) && !isAborted) return RUNNING;
-  Attack();
-  return SUCCESS;
-}
-
-void RunAfterTargetAndStrike::Moving() {
-  SetHeading((attackTarget->Position() - Entity->Position()).Normalized());
-  Walk();
 }

@@ -1,4 +1,4 @@
-// Dashes that several monsters use: straight ahead, along three points, and after their target.
+// Dashes that several monsters use: straight ahead, and along three points.
 #pragma once
 
 #include <array>
@@ -23,17 +23,17 @@ class RushAhead : public MonsterPattern {
   EAIBehaviorState FrameTick(FP deltaTime) override;
   EntityEventHandles DicEntityEventNHandle() override;
   virtual FP rushDuration() const { return 1.2_fp; }  // s
-  virtual bool playRunAnim() const { return true; }   // false: the subclass plays another clip
+  virtual bool PlaysRunClip() const { return true; }  // false: it plays another clip. In the game: playRunAnim
   virtual void SetRushDirection();                    // sets rushDir to the way that the monster faces
-  void StartRush();                                   // sets the speed, and starts the walk if isStartMoveFirst
-  void AIMoveStart();                                 // starts the walk
+  void StartRush();                                   // sets the speed, and calls SetOut() if setsOutAtOnce
+  void SetOut();                                      // starts the walk. In the game: AIMoveStart
   virtual bool CheckEnd();                            // the rush is over. hasHitWall is tested apart from this
   void RushOn();                                      // for a frame
 
   TSVector rushDir;
-  FP endTime;                    // s, of the world
-  bool isStartMoveFirst = true;  // false: StartRush() doesn't start the walk. The subclass does so later
-  bool hasHitWall = false;       // or a rock
+  FP endTime;                 // s, of the world
+  bool setsOutAtOnce = true;  // false: the subclass calls SetOut() itself
+  bool hasHitWall = false;    // or a rock
 
   // --- nothing here calls these
   void BorderFixing();  // puts a monster that has left the room back to the edge of the room
@@ -120,25 +120,3 @@ using AIBehavior_move120028 = DashInvisibly;  // its name in the game
 // The second part crosses the line between the monster and its target, and the third part ends at the target. Each
 // point is at least 3 cells away from the walls. Null: there is no target or no room.
 std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity);
-
-// Runs after its target for a time, and then strikes. While the monster is beside its target, it stands still. The
-// target is chosen at the start.
-class RunAfterTargetAndStrike : public MonsterPattern {
- public:
-  RunAfterTargetAndStrike(::Entity& entity, FP speedFactor, FP seconds)  // speedFactor: times its own speed
-      : MonsterPattern(entity), speedFactor(speedFactor), seconds(seconds) {}
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-  virtual FP StopDistance() const { return 1.1_fp; }  // m. A target that is nearer is beside the monster
-  virtual void Attack() {}                            // the strike
-  virtual void Moving();                              // runs for a frame
-  bool isAborted = false;                             // subclasses set this, to strike in this frame
-
- private:
-  const FP speedFactor, seconds;
-  Weak<::Entity> attackTarget;
-  FP startTime;  // s, of the world
-};
-using AIBehavior_move_ImpactFollowed = RunAfterTargetAndStrike;  // its name in the game

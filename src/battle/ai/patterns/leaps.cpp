@@ -24,11 +24,11 @@ void LeapAlongArc::Initialize() {
 
 bool LeapAlongArc::Fly(FP seconds) {
   if (!Entity->ableToMoveVertical) LeaveGround();
-  if (seconds >= alltime) {
+  if (seconds >= flightSeconds) {
     Land();
     return true;
   }
-  const FP share = seconds / alltime;  // of the flight, from 0 to 1
+  const FP share = seconds / flightSeconds;  // of the flight, from 0 to 1
   const FP fromMiddle = share - 0.5_fp;
   const FP height = arcHeight - arcHeight * 4 * fromMiddle * fromMiddle;  // a parabola
   Entity->SetPosition(startPlace + leapOffset * share + TSVector{0, height, 0});
@@ -99,19 +99,17 @@ Routine LeapToFreeCell::Run() {
 
 // --- jumps along a curve
 
-static constexpr float markRadius = 1.5f;  // m, of strikeMarkEffect at its own size
-
 JumpAlongCurve::JumpAlongCurve(::Entity& entity, FP speed, int markedBullet)
     : MonsterRoutine(entity),
       maxDistance(entity.GetScoutRange()),
       speed(speed),
-      targetMark(entity, strikeMarkEffect, AoeRange(markedBullet, markRadius)) {}
+      targetMark(entity, strikeMarkEffect, StrikeMarkSize(markedBullet)) {}
 
 Routine JumpAlongCurve::Run() {
   target = Entity->AttackTarget();
   endPos = Entity->Position();  // where a strike comes if it never takes off
   if (!CanContinue()) co_return;
-  for (Rotate(target.Get()); !isRotateFinish; Rotate(target.Get())) co_await NextFrame();
+  while (!TurnTowards(target.Get())) co_await NextFrame();
   TakeOff();
   co_await FlyUntilLanded();
 }
@@ -129,7 +127,7 @@ void JumpAlongCurve::TakeOff() {
   controlPos = (startPos + endPos) * 0.5_fp + TSVector::up * controlHeight;
   isSinking = false;
   LeaveGround();
-  StartParabola();
+  OnTakeOff();
   flightStartTime = Now();
 }
 
@@ -138,7 +136,7 @@ FP JumpAlongCurve::JumpLength() const {
   return length > 1 ? length - 0.5_fp : length;
 }
 
-void JumpAlongCurve::StartParabola() {
+void JumpAlongCurve::OnTakeOff() {
   targetMark.Show({endPos.x, 0.1_fp, endPos.z});
   AtEnd("warning", [this] { targetMark.Hide(); });
 }
@@ -169,17 +167,18 @@ void JumpAlongCurve::Fly() {
   Entity->SetPosition(startPos * (rest * rest) + controlPos * (t * 2 * rest) + endPos * (t * t));
 }
 
-void JumpAndStrike::Rotate(::Entity* other) {
-  JumpAlongCurve::Rotate(other);
+bool JumpAndStrike::TurnTowards(::Entity* other) {
+  const bool hasTurned = JumpAlongCurve::TurnTowards(other);
   AniMachine().ChangeState("Run");
+  return hasTurned;
 }
 
 FP JumpAndStrike::JumpLength() const {
   return Min(Entity->Position().DistanceTo(target->Position()) + beyondTarget, maxDistance);
 }
 
-void JumpAndStrike::StartParabola() {
-  JumpAlongCurve::StartParabola();
+void JumpAndStrike::OnTakeOff() {
+  JumpAlongCurve::OnTakeOff();
   if (distance > 0) SetClipSpeed("Run", 1.5_fp / distance);
 }
 
@@ -235,15 +234,15 @@ Routine RiseAndDive::Run() {
   EquipWeapon(strike);
   LeaveGround();
   SetSpeedFactor(riseSpeed);
-  m_MoveData.direction = m_MoveData._moveDirection = TSVector::up;
-  m_MoveData.angle = 90;  // until it has a target
+  stick.direction = stick._moveDirection = TSVector::up;
+  stick.angle = 90;  // until it has a target
   StartWalk();
   MakeHardToHitForLonger();
 
   // Rises, with its face to its target.
   for (;; co_await NextFrame()) {
     if (const ::Entity* const target = Entity->AttackTarget()) {
-      m_MoveData.angle = MathUtils::getAngle(target->Position() - Entity->Position());
+      stick.angle = MathUtils::getAngle(target->Position() - Entity->Position());
     }
     Walk();
     if (Entity->Position().y > hoverHeight) break;
@@ -300,6 +299,6 @@ void RiseAndDive::StartDive() {
       target ? target->Position() + (ground - target->Position()).Normalized() * besideTarget : ground;
   SetSpeedFactor(4);
   SetHeading((goal - position).Normalized());
-  m_MoveData._moveDirection = m_MoveData.direction;
+  stick._moveDirection = stick.direction;
   StartWalkWithoutClip();
 }

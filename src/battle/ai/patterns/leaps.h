@@ -12,12 +12,12 @@ class LeapAlongArc : public MonsterRoutine {
   struct Arc {
     FP height, seconds;
   };
-  LeapAlongArc(::Entity& entity, Arc arc) : MonsterRoutine(entity), alltime(arc.seconds), arcHeight(arc.height) {}
+  LeapAlongArc(::Entity& entity, Arc arc) : MonsterRoutine(entity), flightSeconds(arc.seconds), arcHeight(arc.height) {}
   void Initialize() override;
   bool Fly(FP seconds);  // flies for a frame. seconds: since it took off. Returns true when it has landed
   void AimAtFreeSpot();  // sets leapOffset: to a random free place, if possible within 5 cells
 
-  FP alltime;           // s that the flight lasts
+  FP flightSeconds;
   TSVector startPlace;  // where the run began
   TSVector leapOffset;  // from startPlace to where it lands
 
@@ -52,7 +52,7 @@ using AIBehavior_move100101 = LeapAndStrike;  // its name in the game
 
 class LeapSlowlyAndStrike : public LeapAndStrike {  // the same leap, slower
  public:
-  LeapSlowlyAndStrike(::Entity& entity, FP findRange) : LeapAndStrike(entity, findRange) { alltime = 1; }
+  LeapSlowlyAndStrike(::Entity& entity, FP findRange) : LeapAndStrike(entity, findRange) { flightSeconds = 1; }
 
  protected:
   void Initialize() override;
@@ -75,14 +75,14 @@ class JumpAlongCurve : public MonsterRoutine {
  public:
   // speed: about m a second. The flight is as long as if the monster flew at this speed straight to the curve's
   // control point. markedBullet: the mark covers the area in which this bullet hurts.
-  explicit JumpAlongCurve(::Entity& entity, FP speed, int markedBullet = 1500050501);
+  explicit JumpAlongCurve(::Entity& entity, FP speed, int markedBullet = usualStrike);
 
  protected:
   Routine Run() override;
   bool CanContinue() override;    // while its target lives
   virtual FP JumpLength() const;  // m, along the ground
-  void TakeOff();                 // plans the curve, leaves the ground, and calls StartParabola()
-  virtual void StartParabola();   // shows the mark
+  void TakeOff();                 // plans the curve, leaves the ground, and calls OnTakeOff()
+  virtual void OnTakeOff();       // shows the mark. In the game: StartParabola
   void Fly();                     // for a frame
   Wait FlyUntilLanded();
 
@@ -113,9 +113,9 @@ class JumpAndStrike : public JumpAlongCurve {
       : JumpAlongCurve(entity, jump.speed), beyondTarget(jump.beyondTarget) {}
 
  protected:
-  void Rotate(::Entity* target) override;
+  bool TurnTowards(::Entity* other) override;
   FP JumpLength() const override;
-  void StartParabola() override;
+  void OnTakeOff() override;
   void OnEndIfAlive() override;  // strikes
 
  private:

@@ -38,8 +38,8 @@ void ShootWithoutTurning::Initialize() {
   Shoot({0, 0, shot.ahead});
 }
 
-WindUpThenStrike::WindUpThenStrike(::Entity& entity, WindUpStrike strike, std::string flashPath)
-    : MonsterRoutine(entity), strike(strike), flash(entity, std::move(flashPath)) {
+WindUpThenStrike::WindUpThenStrike(::Entity& entity, WindUpStrike strike)
+    : MonsterRoutine(entity), strike(strike), flash(entity, "Prefab/Monster/Bullet/Monster_110012") {
   entity.playAttackWhenAniEnd = false;  // the end of an attack's clip fires nothing: this pattern makes the bullet
 }
 
@@ -47,8 +47,8 @@ Routine WindUpThenStrike::Run() {
   EquipWeapon(strike.weapon);
   PlayAttackAnimation({.windUpSpeed = strike.clipsPerSecond, .endSpeed = strike.clipsPerSecond});
   co_await For(strike.windUpSeconds, [this] { TurnTo(Entity->AttackTarget()); });
-  CreateBullet();
-  LaterIfAlive(effPlayInterval(), [this] {
+  Shoot();
+  LaterIfAlive(0.1_fp, [this] {
     const CustomTSTransform& at = *Entity->transform;
     flash.ShowForMs(800, at.Position() + at.Forward() * strike.flashAhead, at.GetRotation());
   });
@@ -105,7 +105,7 @@ void ShootCirclingSquare::GenerateBullets() {
 
 Routine FireThreeWayFan::Run() {
   EquipWeapon(fan.weapon);
-  for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
+  while (!TurnTowardsTarget()) co_await NextFrame();
   PlayAttackAnimation();
   co_await For(fan.windUpSeconds);
   for (int i = -1; i <= 1; ++i) Shoot({0, 0, 1}, fan.degreesApart * i);
@@ -146,7 +146,7 @@ Routine FireBeamAndBurnFloor::Run() {
 
 Routine TurnAndFireRing::Run() {
   TurnTo(Entity->AttackTarget());
-  EquipWeapon(mWeaponId);
+  EquipWeapon(weapon);
   if (showClip) showClip();
   co_await ForActingTime(0.5_fp);
   while (!HasTurned()) co_await NextFrame();
@@ -171,23 +171,23 @@ AIBehavior_entity::EntityEventHandles FireBulletThatSplits::DicEntityEventNHandl
 void FireBulletThatSplits::Initialize() {
   MonsterPattern::Initialize();
   TurnTo(Entity->AttackTarget());
-  EquipWeapon(weaponID);
-  HasAtk = false;
-  m_Timmer = 0;
+  EquipWeapon(weapon);
+  hasFired = false;
+  secondsWithoutSplit = 0;
   bulletCount = 0;
   PlayAttackAnimation();
 }
 
 EAIBehaviorState FireBulletThatSplits::FrameTick(FP deltaTime) {
-  m_Timmer += deltaTime;
-  if (m_Timmer > m_DivideMaxTime) return SUCCESS;
-  if (HasAtk || !HasTurned()) return RUNNING;
+  secondsWithoutSplit += deltaTime;
+  if (secondsWithoutSplit > maxSecondsWithoutSplit) return SUCCESS;
+  if (hasFired || !HasTurned()) return RUNNING;
   PlayAttackAnimation();  // from its beginning again
   const auto bullet = ShootFirst();
   if (const auto* const first = dynamic_cast<const DividingBullet*>(bullet.Get())) {
-    m_DivideMaxTime = first->Divide() + 0.5_fp;
+    maxSecondsWithoutSplit = first->Divide() + 0.5_fp;
   }
-  HasAtk = true;
+  hasFired = true;
   ++bulletCount;
   return RUNNING;
 }
@@ -204,7 +204,7 @@ void FireBulletThatSplits::OnDivideBullet(const std::string&, int, const EventAr
   const auto splitsBefore = args[2].As<FP>();
   const auto bullet = ShootFrom(position, rotation);
   if (auto* const child = dynamic_cast<DividingBullet*>(bullet.Get())) child->Count = splitsBefore + 1;
-  m_Timmer = 0;
+  secondsWithoutSplit = 0;
   ++bulletCount;
 }
 

@@ -63,15 +63,10 @@ struct WindUpStrike {
 // Winds up while it faces its target, and then fires one bullet. A flash in front of the monster follows.
 class WindUpThenStrike : public MonsterRoutine {
  public:
-  WindUpThenStrike(::Entity& entity, WindUpStrike strike,
-                   std::string flashPath = "Prefab/Monster/Bullet/Monster_110012");
-
- protected:
-  Routine Run() override;
-  virtual FP effPlayInterval() const { return 0.1_fp; }  // s from the bullet to the flash
-  virtual void CreateBullet() { Shoot(); }
+  WindUpThenStrike(::Entity& entity, WindUpStrike strike);
 
  private:
+  Routine Run() override;
   const WindUpStrike strike;
   ReusableEffect flash;
 };
@@ -170,15 +165,14 @@ struct BulletRing {
 class TurnAndFireRing : public MonsterRoutine {
  public:
   TurnAndFireRing(::Entity& entity, BulletRing ring)
-      : MonsterRoutine(entity), mWeaponId(ring.weapon), bullets(ring.bullets), showClip(std::move(ring.showClip)) {}
+      : MonsterRoutine(entity), weapon(ring.weapon), bullets(ring.bullets), showClip(std::move(ring.showClip)) {}
 
  protected:
   Routine Run() override;
   void FireRing();
-  const int mWeaponId;
 
  private:
-  const int bullets;
+  const int weapon, bullets;
   const std::function<void()> showClip;
 };
 using AIBehavior_move14001002 = TurnAndFireRing;  // its name in the game
@@ -192,7 +186,7 @@ struct SplittingBullet {
 class FireBulletThatSplits : public MonsterPattern {
  public:
   FireBulletThatSplits(::Entity& entity, SplittingBullet bullet)
-      : MonsterPattern(entity), weaponID(bullet.weapon), maxBulletCount(bullet.maxBullets) {}
+      : MonsterPattern(entity), weapon(bullet.weapon), maxBulletCount(bullet.maxBullets) {}
 
  protected:
   void Initialize() override;
@@ -201,11 +195,11 @@ class FireBulletThatSplits : public MonsterPattern {
   virtual TSVector bulletOffset() const { return TSVector::up; }  // from the monster, along the axes of the world
   virtual Ref<BulletBaseEntity> ShootFirst();
 
-  const int weaponID, maxBulletCount;
-  int bulletCount = 0;     // bullets of this run so far
-  bool HasAtk = false;     // the first bullet was fired
-  FP m_Timmer;             // s since the run began, or since the last new bullet
-  FP m_DivideMaxTime = 1;  // s. The run ends when no new bullet has come for so long
+  const int weapon, maxBulletCount;
+  int bulletCount = 0;            // of this run so far
+  bool hasFired = false;          // the first bullet
+  FP secondsWithoutSplit;         // since the run began, or since the last split
+  FP maxSecondsWithoutSplit = 1;  // then the run ends
 
  private:
   void OnDivideBullet(const std::string& eventString, int nType, const EventArgs& args);

@@ -125,7 +125,6 @@ void DivideManager::Divide(bool isLastDivide, const std::vector<DivideData>& par
     TSVector ground{part.position.x, 0, part.position.z};
     if (room) ground = room->NearestFree(ground);  // not inside a rock
     const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(part.divideId, ground, part.quaternion);
-    if (!monster) continue;
     monsters.push_back(monster);
     args.push_back(monster);
   }
@@ -184,7 +183,7 @@ void CallManager::Call(int64_t uid) {
 void CallManager::Call(int idCall, TSVector2 position) {
   const TSVector ground{position.x, 0, position.y};
   const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(idCall, ground, Rotation::identity);
-  if (monster) monster->SetParent(Entity);  // when the monster dies, it calls Die() of its parent's manager
+  monster->SetParent(Entity);  // when the monster dies, it calls Die() of its parent's manager
 }
 
 void CallManager::Die(int idCall, int numDead) {

@@ -18,9 +18,10 @@ TSVector RandomPosition(const CRoomInstance& room);
 struct SummonsAround {
   int count;
   FP secondsApart;
-  FP delaySeconds = 0;                                     // before the first monster
-  std::vector<int> kinds{140001, 140002, 140003, 140004};  // config ids. Only the first count - 1 of them ever come
-  FP spread = 4;                                           // half the side of the square
+  FP delaySeconds = 0;  // before the first monster
+  // Config ids, to draw from. An old rule, kept on purpose: only the first count - 1 of them ever come.
+  std::vector<int> kinds{140001, 140002, 140003, 140004};
+  FP spread = 4;  // half the side of the square
 };
 // Summons monsters one after the other, to random places in a square around the boss.
 class SummonAroundBoss : public MonsterRoutine {

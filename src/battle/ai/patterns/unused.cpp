@@ -85,6 +85,33 @@ EAIBehaviorState ArriveAtOnce::FrameTick(FP) {
   return std::exchange(hasArrived, true) ? RUNNING : OnArrive();
 }
 
+void RunAfterTargetAndStrike::Initialize() {
+  MonsterPattern::Initialize();
+  attackTarget = Entity->AttackTarget();
+  startTime = Now();
+  strikesNow = false;
+  StartWalkWithoutClip();
+  SetSpeedFactor(speedFactor);
+}
+
+EAIBehaviorState RunAfterTargetAndStrike::FrameTick(FP) {
+  if (IsDeadOrRemoved(attackTarget.Get())) return SUCCESS;
+  if (Entity->Position().DistanceTo(attackTarget->Position()) > StopDistance()) {
+    StartWalkWithoutClip();
+    RunOn();
+  } else {
+    StopWalk();
+  }
+  if (!IsExpire(startTime, seconds) && !strikesNow) return RUNNING;
+  Attack();
+  return SUCCESS;
+}
+
+void RunAfterTargetAndStrike::RunOn() {
+  SetHeading((attackTarget->Position() - Entity->Position()).Normalized());
+  Walk();
+}
+
 // --- flights
 
 FlyToTarget::FlyToTarget(::Entity& entity, FP maxRange, FP speed, int riseAngle, int fallAngle, FP startHeight,
@@ -105,7 +132,7 @@ void FlyToTarget::Initialize() {
   totalDistance = Min(Entity->Position().DistanceTo(target->Position()), maxRange);
   risingPitch = -90;  // steep enough for Rise(), which sets the real angle in the first frame of the flight
   isRising = true;
-  hasTakenOff = isAtEdge = wasPutBackThere = false;
+  hasTurned = hasTakenOff = isAtEdge = wasPutBackThere = false;
   LeaveGround();
   const TSVector position = Entity->Position();
   startPlace = {position.x, 0, position.z};
@@ -122,9 +149,9 @@ bool FlyToTarget::IsInRoom(TSVector position, FP margin) const {
 
 EAIBehaviorState FlyToTarget::FrameTick(FP) {
   if (IsDeadOrRemoved(target.Get())) return SUCCESS;
-  if (!isRotateFinish) {
-    Rotate(target.Get());
-    if (!isRotateFinish) return RUNNING;
+  if (!hasTurned) {
+    hasTurned = TurnTowards(target.Get());
+    if (!hasTurned) return RUNNING;
     constexpr TSVector aboveFloor{0, 0.1_fp, 0};
     targetMark.Show(Entity->Position() + Entity->transform->Forward().Normalized() * totalDistance + aboveFloor);
     AtEnd("warning", [this] { targetMark.Hide(); });
@@ -167,10 +194,10 @@ bool FlyToTarget::Fall() {
 void FlyToTarget::Fly(FP pitch, TSVector atEdge) {
   if (isAtEdge && !std::exchange(wasPutBackThere, true)) Entity->SetPosition(lastPlaceFromEdge);
   const TSVector way = isAtEdge ? atEdge : Rotation::Euler(pitch, Entity->transform->GetAngle(), 0) * TSVector::forward;
-  m_MoveData.angle = MathUtils::getAngle(way);
-  m_MoveData.direction = m_MoveData._moveDirection = way.Normalized();
+  stick.angle = MathUtils::getAngle(way);
+  stick.direction = stick._moveDirection = way.Normalized();
   if (!std::exchange(hasTakenOff, true)) StartWalk();
-  Entity->WalkCtrl->AIMoving(m_MoveData, false);
+  Entity->WalkCtrl->AIMoving(stick, false);
 }
 
 void FlyToTarget::OnEndIfAlive() {

@@ -92,6 +92,28 @@ class ArriveAtOnce : public MonsterPattern {
 };
 using AIBehavior_approach = ArriveAtOnce;  // its name in the game
 
+// Runs after its target for a time, and then strikes. While the monster is beside its target, it stands still. The
+// target is chosen at the start.
+class RunAfterTargetAndStrike : public MonsterPattern {
+ public:
+  RunAfterTargetAndStrike(::Entity& entity, FP speedFactor, FP seconds)  // speedFactor: times its own speed
+      : MonsterPattern(entity), speedFactor(speedFactor), seconds(seconds) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  virtual FP StopDistance() const { return 1.1_fp; }  // m. A target that is nearer is beside the monster
+  virtual void Attack() {}                            // the strike
+  virtual void RunOn();                               // for a frame
+  bool strikesNow = false;                            // subclasses set this, to strike in this frame
+
+ private:
+  const FP speedFactor, seconds;
+  Weak<::Entity> attackTarget;
+  FP startTime;  // s, of the world
+};
+using AIBehavior_move_ImpactFollowed = RunAfterTargetAndStrike;  // its name in the game
+
 // --- flights
 
 // Turns to its target and flies there: steeply up at first, level in the middle, and then down. A mark shows where it
@@ -107,7 +129,7 @@ class FlyToTarget : public MonsterPattern {
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
   void OnEndIfAlive() override;
-  FP maxRotateTime() const override { return 0.5_fp; }
+  FP MaxTurnSeconds() const override { return 0.5_fp; }
 
  private:
   bool IsInRoom(TSVector position, FP margin) const;  // margin: m from the walls. True without a room
@@ -123,6 +145,7 @@ class FlyToTarget : public MonsterPattern {
   TSVector startPlace;           // on the ground
   FP risingPitch;                // degrees. Negative ones lead up
   bool isRising = true;          // false: it falls
+  bool hasTurned = false;        // to its target
   bool hasTakenOff = false;      // the walk has begun
   bool mayLeaveRoom = false;     // the flight would end outside of the room
   bool isAtEdge = false;         // of the room

@@ -12,17 +12,12 @@
 Routine FireVolley::Run() {
   if (volley.weapon != weaponInHand) EquipWeapon(volley.weapon);
   for (int i = 0; i < volley.bullets; ++i) {
-    if (i > 0 && !bCreateBulletsPerFrame()) co_await For(volley.secondsApart);
-    CreateBulletOne(i);
+    if (i > 0) co_await For(volley.secondsApart);
+    const auto [offset, angle] = GetBulletOffsetByIndex(i);
+    HoldBullet(Shoot(offset, angle));
   }
   co_await NextFrame();
   ReleaseBullets();
-}
-
-void FireVolley::CreateBulletOne(int index) {
-  const auto [offset, angle] = GetBulletOffsetByIndex(index);
-  const auto bullet = Shoot(offset, angle);
-  if (bLaunchAfterAllCreated()) HoldBullet(bullet);
 }
 
 // --- several shots
@@ -34,8 +29,8 @@ Routine ShootSeveralTimes::Run() {
   };
   if (series.weapon != weaponInHand) EquipWeapon(series.weapon);
   co_await TurnToTarget();
-  for (curAttackCnt = 0; curAttackCnt < series.shots; ++curAttackCnt) {
-    if (curAttackCnt > 0) co_await For(series.secondsApart, follow);
+  for (int shot = 0; shot < series.shots; ++shot) {
+    if (shot > 0) co_await For(series.secondsApart, follow);
     CreateBullet();
   }
   co_await NextFrame();  // part of its timing
@@ -62,19 +57,12 @@ FireAndWaitForBullet::FireAndWaitForBullet(::Entity& entity, int weapon)
 
 Routine FireAndWaitForBullet::Run() {
   EquipWeapon(weapon);
-  for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
-  OnTurned();
+  while (!TurnTowardsTarget()) co_await NextFrame();
+  AniMachine().ChangeState("Skill02");
   co_await NextFrame();
   if (!Target()) co_return;
-  Attack();
-  while (!IsExpire(startAtkTime, bulletSeconds)) co_await NextFrame();
-}
-
-void FireAndWaitForBullet::OnTurned() { AniMachine().ChangeState("Skill02"); }
-
-void FireAndWaitForBullet::Attack() {
   ShootAimed();
-  startAtkTime = Now();
+  co_await For(bulletSeconds);
 }
 
 // --- helpers
@@ -85,7 +73,7 @@ FP BulletLifetime(int bulletID) {
   return 0;
 }
 
-TSVector GetVerticalDir(TSVector way) {
+TSVector DirectionAcross(TSVector way) {
   if (way.z == 0) return TSVector{0, way.y, 1}.Normalized();  // the way leads along x: both directions have x = 0
   // (1, y, -x / z) times |z|. Without the factor, x / z could be larger than any number.
   const FP z = Abs(way.z);

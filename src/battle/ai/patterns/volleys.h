@@ -13,8 +13,7 @@ struct BulletVolley {
 // Makes its bullets one after the other, and then lets them fly together. The subclass says where each bullet begins.
 class FireVolley : public MonsterRoutine {
  public:
-  FireVolley(::Entity& entity, BulletVolley volley)
-      : MonsterRoutine(entity), totalBulletCnt(volley.bullets), volley(volley) {}
+  FireVolley(::Entity& entity, BulletVolley volley) : MonsterRoutine(entity), volley(volley) {}
 
  protected:
   struct BulletOffset {
@@ -22,13 +21,7 @@ class FireVolley : public MonsterRoutine {
     FP angle;         // degrees to the right of where the monster faces
   };
   Routine Run() override;
-  virtual bool bLaunchAfterAllCreated() const { return true; }   // false: each bullet flies at once
-  virtual bool bCreateBulletsPerFrame() const { return false; }  // true: all bullets are made in the same frame
-  virtual void CreateBulletOne(int index);
   virtual BulletOffset GetBulletOffsetByIndex(int index) = 0;
-  const int totalBulletCnt;
-
- private:
   const BulletVolley volley;
 };
 using AIBehavior_move_MultipleBullets = FireVolley;  // its name in the game
@@ -47,8 +40,6 @@ class ShootSeveralTimes : public MonsterRoutine {
  protected:
   Routine Run() override;
   virtual void CreateBullet() { Shoot({0, 0, 0.5_fp}); }
-
-  int curAttackCnt = 0;  // shots before the current one
 
  private:
   const ShotSeries series;
@@ -111,7 +102,7 @@ class FireLineAcross : public FireVolley {
 
  protected:
   BulletOffset GetBulletOffsetByIndex(int index) override {
-    const FP gap = (length - 1) / totalBulletCnt;  // the right end of the line stays empty
+    const FP gap = (length - 1) / volley.bullets;  // the right end of the line stays empty
     return {{gap * index - length / 2, 0, 1.5_fp}, 0};
   }
 
@@ -125,14 +116,9 @@ class FireAndWaitForBullet : public MonsterRoutine {
  public:
   FireAndWaitForBullet(::Entity& entity, int weapon);
 
- protected:
-  Routine Run() override;
-  FP maxRotateTime() const override { return 1; }
-  virtual void OnTurned();  // plays a clip, a frame before the shot
-  virtual void Attack();    // fires, and sets startAtkTime
-  FP startAtkTime;          // s, of the world
-
  private:
+  Routine Run() override;
+  FP MaxTurnSeconds() const override { return 1; }
   const int weapon;
   const FP bulletSeconds;  // that the bullet lives
 };
@@ -143,5 +129,6 @@ using AIBehavior_move15000202 = FireAndWaitForBullet;  // its name in the game
 // s that a bullet lives. If it has no row: 0, and an error in the log.
 FP BulletLifetime(int bulletID);
 
-// The direction at a right angle to a way along the ground, of length 1. Of the two directions, the one towards +x.
-TSVector GetVerticalDir(TSVector way);
+// The direction at a right angle to a way along the ground, of length 1. Of the two directions, the one towards +x. In
+// the game: GetVerticalDir.
+TSVector DirectionAcross(TSVector way);

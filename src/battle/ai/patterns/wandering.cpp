@@ -23,19 +23,19 @@ TSVector2 RandomDirection(FP bound) {
 
 void WanderAboutRoom::Initialize() {
   MonsterPattern::Initialize();
-  isCollide = walksToCenter = isPathSearched = false;
+  hasCollided = walksToCenter = isPathSearched = false;
   path.clear();
   endTime = Now() + seconds;
-  if (!curRoom) curRoom = Ref<CRoomInstance>(CMapMgr::Get()->GetCurRoomInstance());
-  if (!curRoom) return;
+  if (!homeRoom) homeRoom = Ref<CRoomInstance>(CMapMgr::Get()->GetCurRoomInstance());
+  if (!homeRoom) return;
   direction = {};
   AniMachine().ChangeState("Run");
-  UpdateMoveData();
+  DrawNextLeg();
   StartWalk();
 }
 
-void WanderAboutRoom::UpdateMoveData() {
-  const Vector2Int cell = curRoom->GetRoomXY(Entity->Position());
+void WanderAboutRoom::DrawNextLeg() {
+  const Vector2Int cell = homeRoom->GetRoomXY(Entity->Position());
   // Returns the cell at the end of the leg on one axis, at least 4 cells from the walls.
   const auto endCell = [](int from, int length, bool isBackward, int size) {
     return Clamp(from + (isBackward ? -length : length), 4, size - 4).Floor();
@@ -43,29 +43,29 @@ void WanderAboutRoom::UpdateMoveData() {
   // The lengths are random. The directions are not: they depend on whether the number of this frame is odd.
   const int tick = worldMgr->CurTick;
   const int lengthX = RandomMgr::Get().Range(3, 7);
-  const int x = endCell(cell.x, lengthX, tick % 2 != 0, curRoom->RoomWidth());
+  const int x = endCell(cell.x, lengthX, tick % 2 != 0, homeRoom->RoomWidth());
   const int lengthY = RandomMgr::Get().Range(3, 7);
-  const int y = endCell(cell.y, lengthY, (lengthX + tick) % 2 != 0, curRoom->RoomHeight());
+  const int y = endCell(cell.y, lengthY, (lengthX + tick) % 2 != 0, homeRoom->RoomHeight());
   targetPosition = CellCenter({x, y});
   walksToCenter = false;
 }
 
 EAIBehaviorState WanderAboutRoom::FrameTick(FP) {
-  if (!curRoom || isCollide || Now() > endTime) return SUCCESS;
+  if (!homeRoom || hasCollided || Now() > endTime) return SUCCESS;
   const TSVector position = Entity->Position();
   if (position.DistanceTo(targetPosition) <= 0.8_fp) {
-    UpdateMoveData();
+    DrawNextLeg();
     return RUNNING;
   }
-  const bool isNearEdge = !curRoom->IsPosInRoom(position, TSVector{2, 0, 2});  // nearer than 2 m
+  const bool isNearEdge = !homeRoom->IsPosInRoom(position, TSVector{2, 0, 2});  // nearer than 2 m
   if (!walksToCenter && isNearEdge) {
-    targetPosition = CellCenter(curRoom->RandomPosCenterVec(5));
+    targetPosition = CellCenter(homeRoom->RandomPosCenterVec(5));
     path.clear();
     isPathSearched = false;
     walksToCenter = true;
   }
   const bool searchIfNoPath = !std::exchange(isPathSearched, true);
-  Moving(targetPosition, searchIfNoPath);
+  WalkTowards(targetPosition, searchIfNoPath);
   return RUNNING;
 }
 
@@ -77,19 +77,19 @@ void WanderAboutRoom::OnNoPath(TSVector goal) {
 
 AIBehavior_entity::EntityEventHandles WanderAboutRoom::DicEntityEventNHandle() {
   auto handles = WalkByCells::DicEntityEventNHandle();
-  handles.emplace_back(EntityEvent::Entity_OnCustomCollisionEnter, EventHandle(this, &WanderAboutRoom::EventCollision));
+  handles.emplace_back(EntityEvent::Entity_OnCustomCollisionEnter, EventHandle(this, &WanderAboutRoom::OnCollision));
   return handles;
 }
 
-void WanderAboutRoom::EventCollision(const std::string&, int, const EventArgs& args) {
+void WanderAboutRoom::OnCollision(const std::string&, int, const EventArgs& args) {
   const auto* const other = args.empty() ? nullptr : args[0].Entity<LogicGo>();
   if (!other || (other->Layer() != CLayerMgr::MapOutWall && other->Layer() != CLayerMgr::Stone)) return;
-  isCollide = isCollide || IsAhead(*other);
+  hasCollided = hasCollided || IsAhead(*other);
 }
 
 // A monster that only grazes a wall beside its way walks on.
 bool WanderAboutRoom::IsAhead(const LogicGo& body) const {
-  const auto hits = worldMgr->PhysicsMgr().RaycastAll(Entity->Position(), m_MoveData.direction.Normalized(),
+  const auto hits = worldMgr->PhysicsMgr().RaycastAll(Entity->Position(), stick.direction.Normalized(),
                                                       Entity->GetRadius() + 1, 1u << body.Layer(), Entity);
   return std::ranges::any_of(hits, [&](const auto& hit) { return hit.gameObject.Get() == &body; });
 }

@@ -18,12 +18,13 @@ class WanderAboutRoom : public WalkByCells {
   EntityEventHandles DicEntityEventNHandle() override;
   FP ReachDistance() const override { return 0.7_fp; }
   void OnNoPath(TSVector goal) override;
-  void UpdateMoveData();  // draws the next leg
-  virtual void EventCollision(const std::string& eventString, int nType, const EventArgs& args);
+  void DrawNextLeg();  // in the game: UpdateMoveData
+  // In the game: EventCollision.
+  virtual void OnCollision(const std::string& eventString, int nType, const EventArgs& args);
 
-  bool isCollide = false;      // it has run into something, and the run is over
-  TSVector targetPosition;     // the end of the current leg
-  Ref<CRoomInstance> curRoom;  // the room of the first run. Null: there was no room yet
+  bool hasCollided = false;     // with something in its way, and the run is over
+  TSVector targetPosition;      // the end of the current leg
+  Ref<CRoomInstance> homeRoom;  // of the first run. The monster stays there. Null: there was no room yet
 
  private:
   bool IsAhead(const LogicGo& body) const;  // the body is in its way

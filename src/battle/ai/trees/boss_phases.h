@@ -22,8 +22,7 @@ struct BossPhase {
     int weight = 0;
   };
   int thresholdPercent = 0;  // of the HP. The phase begins here, and ends at the threshold of the next phase
-  // What an PhasedBossTree does in the pauses. 1: walks; 0: keeps facing its target; others: there are no
-  // pauses.
+  // What a PhasedBossTree does in the pauses. 1: walks; 0: keeps facing its target; others: there are no pauses.
   int iCanWalk = 0;
   std::vector<SkillSequence> sequences;
 

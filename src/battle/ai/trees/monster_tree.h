@@ -41,13 +41,13 @@ class MonsterTree : public AIBehaviorTree_entity {
     return [this] { return IsEntityAlive() && HasTarget(); };
   }
   Condition AwayFromTarget() {  // it has a target, more than half a metre away
-    return [this] { return GetCanMoveToHatred(); };
+    return [this] { return IsAwayFromTarget(); };
   }
   Condition Provoked() {  // a target is in scout range, or the monster was hit once
     return [this] { return ChangeToAttackState(); };
   }
 
-  bool GetCanMoveToHatred() const {  // tests AwayFromTarget() at once
+  bool IsAwayFromTarget() const {  // tests AwayFromTarget() at once. In the game: GetCanMoveToHatred
     const ::Entity* const target = Entity->AttackTarget();
     return target && target->Position().DistanceTo(Entity->Position()) > 0.5_fp;
   }
