@@ -64,9 +64,7 @@ const std::set<std::string> quietSkills = {
     // The boss sets up lookouts, and these fire in its place.
     "15000105",
     // The shots come from the quarter of the room in which the hero stands. In the middle of the room, he is in none.
-    "15001301",
-    // Its wall of bullets ends at the wall of the room, where the other bosses of the test have pushed the hero.
-    "15001001"};
+    "15001301"};
 
 class EveryMonster : public GreatHall, public testing::WithParamInterface<Family> {
  protected:
@@ -126,6 +124,7 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
   };
   for (const auto& [id, skill] : FindFighters()) {
     SCOPED_TRACE(std::to_string(id) + " " + skill);
+    run.Hero().SetPosition(Hall().GetRoomCenterWorldPos());  // the monsters before may have pushed him out of range
     std::vector<Subject> subjects;
     for (int frame = first; frame < 160; frame += 10) {
       const auto self = Add(id, subjects.size(), skill);
