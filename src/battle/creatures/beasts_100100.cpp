@@ -148,7 +148,7 @@ struct FencerBackOffAndSprint : WalkThenSprint {  // in the game: AIBehavior_mov
   explicit FencerBackOffAndSprint(::Entity& entity)
       : WalkThenSprint(entity, {.sprintStart = 1,
                                 .sprintEnd = 1.7_fp,
-                                .moveRatio = 3,
+                                .sprintSpeed = 3,
                                 .walkStickLength = 2,  // only changes how its heading is rounded
                                 .away = true,
                                 .walkClip = "Skill"}) {}

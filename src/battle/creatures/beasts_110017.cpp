@@ -177,7 +177,7 @@ struct StomperLeapAndGrow : LeapAndStrike {  // in the game: AIBehavior_move1100
   void ShowWarning() override {
     LeapAndStrike::ShowWarning();
     // The mark has its full size for the largest Stomper.
-    if (PureEffectEntity* const mark = mWarning.Effect()) mark->SetScale(TSVector::one * (size / 3));
+    if (PureEffectEntity* const mark = targetMark.Effect()) mark->SetScale(TSVector::one * (size / 3));
   }
   void OnEndIfAlive() override {
     size = Min(size + 0.5_fp, 3);
@@ -618,7 +618,7 @@ struct WhelpMarkAndStrikeStrip : MarkStripAhead {  // in the game: AIBehavior_mo
   using MarkStripAhead::MarkStripAhead;
   Routine Run() override {
     co_await ShowWarning();
-    warningEff.Hide();
+    stripEffect.Hide();
     AniMachine().ChangeState("Skill02");
     co_await NextFrame();
     const CustomTSTransform& at = *Entity->transform;

@@ -586,7 +586,7 @@ struct RingmasterLeapAndStrike : LeapAndStrike {  // in the game: AIBehavior_mov
     AniMachine().ForceState("Skill03");
     EquipWeapon(ringmasterLanding);
     Shoot(Ahead(1));
-    mWarning.Hide();
+    targetMark.Hide();
     co_await For(1);
   }
   void OnEndIfAlive() override {}  // without the strike of the base class, which also comes after an interruption

@@ -121,11 +121,11 @@ void PastureAnimalTree::FrameTick(FP deltaTime) {
 // It fights from the first hit on, for as long as a hero is near. True: it fights.
 bool PastureAnimalTree::ChangeToAttackState() {
   constexpr FP sight = 10;
-  bIsUnderAtk = bIsUnderAtk && WorldMgr::Get()->FindTargetThroughWalls(*Entity, sight);
-  if (isFighting != bIsUnderAtk) {
+  isProvoked = isProvoked && WorldMgr::Get()->FindTargetThroughWalls(*Entity, sight);
+  if (isFighting != isProvoked) {
     isEating = false;
     Abort();
-    isFighting = bIsUnderAtk;
+    isFighting = isProvoked;
     if (!isFighting) LeaveFight();
   }
   return isFighting;
@@ -137,7 +137,7 @@ void PastureAnimalTree::OnEntityEvent_Hitted(const std::string&, int, const Even
   CRoomInstance* const room = map.GetRoomInstByPos(Entity->Position());
   if (!hero || !room || isCaught || map.GetRoomFight().ActiveRoom()) return;
   if (hero->CurRoomIndex != room->index || !room->IsPosInRoom(hero->Position())) return;
-  bIsUnderAtk = true;
+  isProvoked = true;
   if (ChangeToAttackState()) map.GetRoomFight().Begin(*room, hero->Position());
 }
 

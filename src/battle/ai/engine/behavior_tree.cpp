@@ -111,7 +111,7 @@ void AIBehaviorTree_entity::OnEntityEvent_BeDizzy(const std::string&, int, const
   if (isDizzy) Abort();
 }
 
-void AIBehaviorTree_entity::OnEntityEvent_Hitted(const std::string&, int, const EventArgs&) { bIsUnderAtk = true; }
+void AIBehaviorTree_entity::OnEntityEvent_Hitted(const std::string&, int, const EventArgs&) { isProvoked = true; }
 
 void AIBehaviorTree_entity::OnEntityEvent_RegEffect(const std::string&, int, const EventArgs& args) {
   std::erase_if(RegisteredEffects, [](const auto& effect) { return effect->IsDisposed(); });
@@ -139,7 +139,7 @@ void AIBehaviorTree_entity::OnEntityEvent_MoveIsBlocked(const std::string&, int,
 bool AIBehaviorTree_entity::IsEntityAlive() const { return Entity && !Entity->IsDead(); }
 bool AIBehaviorTree_entity::HasTarget() const { return Entity->AttackTarget(); }
 bool AIBehaviorTree_entity::ChangeToAttackState() {
-  return bIsUnderAtk || WorldMgr::Get()->FindTargetThroughWalls(*Entity, Entity->GetScoutRange());
+  return isProvoked || WorldMgr::Get()->FindTargetThroughWalls(*Entity, Entity->GetScoutRange());
 }
 
 AniFSMMachine_entity& AIBehaviorTree_entity::AniMachine() const { return *Entity->AnimComp->AniFSMMachine; }

@@ -79,7 +79,7 @@ class AIBehaviorTree_entity : public Object {
   AniFSMMachine_entity& AniMachine() const;  // the animation of the entity
   ::Entity* Entity = nullptr;                // owns this tree
   BehaviorNode _root;                        // with the rest before it
-  bool bIsUnderAtk = false;                  // the entity was hit once
+  bool isProvoked = false;                   // by a hit
 
   // --- nothing here calls these
   BehaviorNode GetActionRotateToEntity();  // turns to where the target stands at the start

@@ -80,7 +80,7 @@ Routine WalkThenSprint::Run() {
   }
 
   // Sprints the way it faces, until CanContinue() ends the run.
-  stick.direction = direction * plan.moveRatio;
+  stick.direction = direction * plan.sprintSpeed;
   stick._moveDirection = {};
   SetRunClip("Run", 0);
   const char* const sprintState = plan.walkClip ? "Run" : "SkillEnd";

@@ -23,7 +23,7 @@ class WalkThenSprint : public MonsterRoutine {
   struct Plan {
     FP sprintStart;                  // s of the run
     FP sprintEnd;                    // s of the run
-    FP moveRatio;                    // the sprint's speed, times the monster's own
+    FP sprintSpeed;                  // times the monster's own
     FP walkStickLength;              // length of the stick during the walk. It only changes how the heading is rounded
     bool away = false;               // it walks backwards, with its face to the target
     const char* walkClip = nullptr;  // of the state "Run" during the walk. Null: the animation stays as it is
@@ -42,14 +42,15 @@ class WalkThenSprint : public MonsterRoutine {
 
 struct LongWalkThenSprint : WalkThenSprint {  // walks for 1.5 s, and sprints for half a second
   explicit LongWalkThenSprint(::Entity& entity)
-      : WalkThenSprint(entity, {.sprintStart = 1.5_fp, .sprintEnd = 2, .moveRatio = 5, .walkStickLength = 0.1_fp}) {}
+      : WalkThenSprint(entity, {.sprintStart = 1.5_fp, .sprintEnd = 2, .sprintSpeed = 5, .walkStickLength = 0.1_fp}) {}
 };
 using AIBehavior_move5049 = LongWalkThenSprint;  // its name in the game
 
 struct ShortWalkThenSprint : WalkThenSprint {  // walks for half a second, and sprints for 2.5 s
   explicit ShortWalkThenSprint(::Entity& entity)
       : WalkThenSprint(
-            entity, {.sprintStart = 0.5_fp, .sprintEnd = 3, .moveRatio = 2, .walkStickLength = 2, .walkClip = "Run"}) {}
+            entity,
+            {.sprintStart = 0.5_fp, .sprintEnd = 3, .sprintSpeed = 2, .walkStickLength = 2, .walkClip = "Run"}) {}
 };
 using AIBehavior_move10510501 = ShortWalkThenSprint;  // its name in the game
 

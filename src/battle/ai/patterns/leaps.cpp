@@ -52,7 +52,7 @@ Routine LeapAndStrike::Run() {
 }
 
 void LeapAndStrike::Aim() {
-  AtEnd("warning", [this] { mWarning.Hide(); });
+  AtEnd("warning", [this] { targetMark.Hide(); });
   const ::Entity* const target = Target();
   if (!target) return;  // leaps the same way as the last time
   const TSVector toTarget = target->Position() - startPlace;
@@ -66,7 +66,7 @@ void LeapAndStrike::Aim() {
   markOffset = toTarget.Normalized() * 0.5_fp;
 }
 
-void LeapAndStrike::ShowWarning() { mWarning.Show(startPlace + leapOffset + TSVector{0, 0.05_fp, 0} + markOffset); }
+void LeapAndStrike::ShowWarning() { targetMark.Show(startPlace + leapOffset + TSVector{0, 0.05_fp, 0} + markOffset); }
 
 void LeapAndStrike::OnEndIfAlive() {
   if (Entity->Data_table) EquipWeapon(Entity->RowWeapon());

@@ -31,7 +31,7 @@ class LeapAndStrike : public LeapAlongArc {
   // findRange: if the target is farther away, the monster leaps to a free place instead. longestLeap: along each axis.
   LeapAndStrike(::Entity& entity, FP findRange, FP longestLeap = 8)
       : LeapAlongArc(entity, {.height = 3, .seconds = 0.8_fp}),
-        mWarning(entity, strikeMarkEffect),
+        targetMark(entity, strikeMarkEffect),
         findRange(findRange),
         longestLeap(longestLeap) {}
 
@@ -42,7 +42,7 @@ class LeapAndStrike : public LeapAlongArc {
   virtual void ShowWarning();    // called in each frame before the leap
 
   static constexpr FP leapDelay = 0.15_fp;  // s from the start to the leap
-  ReusableEffect mWarning;                  // the mark
+  ReusableEffect targetMark;
 
  private:
   const FP findRange, longestLeap;

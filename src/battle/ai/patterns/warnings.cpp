@@ -5,15 +5,15 @@
 
 Routine MarkStripAhead::Run() {
   co_await ShowWarning();
-  warningEff.Hide();
+  stripEffect.Hide();
 }
 
 Wait MarkStripAhead::ShowWarning() {
-  warningEff.Hide();  // a run that was cut short has left it
+  stripEffect.Hide();  // a run that was cut short has left it
   const CustomTSTransform& at = *Entity->transform;
-  warningEff.Show(at.Position() + at.Forward() * mark.ahead + TSVector{0, 0.2_fp, 0}, at.GetRotation());
+  stripEffect.Show(at.Position() + at.Forward() * mark.ahead + TSVector{0, 0.2_fp, 0}, at.GetRotation());
   return For(mark.seconds, [this, start = Now()] {
     const FP grownShare = mark.grows ? Min((Now() - start) / mark.seconds, 1) : FP(1);
-    warningEff.SetLineSize({mark.length * grownShare, mark.width});
+    stripEffect.SetLineSize({mark.length * grownShare, mark.width});
   });
 }

@@ -14,13 +14,13 @@ struct StripMark {
 class MarkStripAhead : public MonsterRoutine {
  public:
   MarkStripAhead(::Entity& entity, StripMark mark)
-      : MonsterRoutine(entity), mark(mark), warningEff(entity, "Prefab/Monster/Pev/Line_Pev") {}
+      : MonsterRoutine(entity), mark(mark), stripEffect(entity, "Prefab/Monster/Pev/Line_Pev") {}
 
  protected:
   Routine Run() override;
-  Wait ShowWarning();  // shows the mark, and waits for its time. Then the caller has to hide warningEff
+  Wait ShowWarning();  // shows the mark, and waits for its time. Then the caller has to hide stripEffect
 
   const StripMark mark;
-  ReusableEffect warningEff;
+  ReusableEffect stripEffect;
 };
 using AIBehavior_move110010Warning = MarkStripAhead;  // its name in the game

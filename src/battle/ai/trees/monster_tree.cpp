@@ -46,5 +46,5 @@ void MonsterTree::LeaveEffectForMs(int ms, const std::string& path, TSVector pla
 }
 
 BehaviorNode MonsterTree::JumpOut() {
-  return Sequence({Leaf<JumpOutOfBoss>(), Callback([this] { hasJumpOut = true; })});
+  return Sequence({Leaf<JumpOutOfBoss>(), Callback([this] { hasJumpedOut = true; })});
 }

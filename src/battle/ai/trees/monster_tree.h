@@ -136,12 +136,12 @@ class MonsterTree : public AIBehaviorTree_entity {
 
   // --- for monsters that a boss has split off. Such a monster begins with a jump out of the boss
   Condition JustSplitOff() {  // it was split off, and hasn't jumped yet
-    return [this] { return Self().ActionMode == 1 && !hasJumpOut; };
+    return [this] { return Self().ActionMode == 1 && !hasJumpedOut; };
   }
   BehaviorNode JumpOut();
   // The first child of the root's selector. No boss splits off the monsters that have it, but a boss could.
   BehaviorNode JumpOutIfSplitOff() { return ConditionalSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}}; }
 
  private:
-  bool hasJumpOut = false;
+  bool hasJumpedOut = false;
 };
