@@ -47,7 +47,7 @@ void CMapMgr::OnMonsterDead(const std::string&, int, const EventArgs&) {
   if (CRoomInstance* const room = GetCurRoomInstance()) room->OnMonsterDead();
 }
 
-// --- building a map
+// --- building and clearing a map
 
 std::string CMapMgr::GetMapPath(std::string_view map, int stage) {
   return Format("Map/Cfg/eChapter/Main{0}/{1}", stage, map);
@@ -96,12 +96,13 @@ void CMapMgr::CreateCell(int x, int y) {
   if (object > 0) AddMapEntity(CreateOneGoods(object, x, y));
 }
 
+// Creates all rooms with their objects, and the first wave of their monsters. The start room becomes the current one.
 void CMapMgr::CreateRoom() {
   for (const auto& info : map.RoomTmxInfos) {
     const auto room = Make<CRoomInstance>();
     room->SetRoomTmxInfo(info);
     room->Offset = _offset;
-    room->CreateRoomBase();
+    room->CreateRoomBase();   // walls, doors and things
     room->CreateNextLayer();  // the first wave of monsters
     room->SetRoomState(ERoomState::eInited);
     room->index = int(RoomInsts.size());
@@ -122,35 +123,46 @@ void CMapMgr::SetRoomGateState(EDoorState doorState) {
   for (const auto& room : RoomInsts) room->SetDoorState(doorState);
 }
 
+static void DisposeOnce(BaseEntity& entity) {
+  if (!entity.IsDisposed()) entity.DisposeAll();
+}
+
+// Monsters and others that are in no list of the map. They would stand somewhere in the next map, and count in its
+// rooms.
+static void DisposeInhabitants(WorldMgr& world) {
+  world.ForEachEntity([](BaseEntity& entity) {
+    const ETypeEntity type = entity.TypeEntity;
+    const bool endsWithMap = entity.IsMonster() || type == ETypeEntity::NeutralTrap || type == ETypeEntity::NPC ||
+                             type == ETypeEntity::SkillGoods;
+    if (endsWithMap) DisposeOnce(entity);
+  });
+}
+
+// Bullets and area effects that would go on hurting in the next map. Others come along with their living owners.
+static void DisposeAttacks(WorldMgr& world) {
+  const auto bullets = world.BulletList;  // a copy, since the end of a bullet changes the list
+  for (const auto& bullet : bullets) {
+    if (!bullet->FollowsToNextMap() || IsDeadOrRemoved(bullet->EntityOwn.Get())) DisposeOnce(*bullet);
+  }
+  world.ForEachEntity([](BaseEntity& entity) {
+    const auto* const area = dynamic_cast<EffectEntity*>(&entity);
+    if (!area) return;
+    const bool hasTargets = area->TargetMask != 0, staysInPlace = !area->FollowTarget;
+    if ((hasTargets && staysInPlace) || IsDeadOrRemoved(area->Caller.Get())) DisposeOnce(entity);
+  });
+}
+
 void CMapMgr::ClearMap() {
   WorldMgr* const world = WorldMgr::Get();
   if (world) world->IsMapEnding = true;
-  const auto dispose = [](BaseEntity& entity) {
-    if (!entity.IsDisposed()) entity.DisposeAll();
-  };
-  for (const auto& entity : std::exchange(baseEntitys, {})) dispose(*entity);
-  const auto bullets = std::exchange(CacheBullets, {});
-  for (std::size_t i = bullets.size(); i-- > 0;) dispose(*bullets[i]);
+  for (const auto& entity : std::exchange(baseEntitys, {})) DisposeOnce(*entity);
+  auto bullets = std::exchange(CacheBullets, {});
+  std::ranges::reverse(bullets);  // the newest first
+  for (const auto& bullet : bullets) DisposeOnce(*bullet);
   for (const auto& room : std::exchange(RoomInsts, {})) room->Dispose();
   if (world) {
-    // Monsters and others that are in no list of the map. They would stand somewhere in the next map, and count in its
-    // rooms.
-    world->ForEachEntity([&](BaseEntity& entity) {
-      const ETypeEntity type = entity.TypeEntity;
-      const bool endsWithMap = entity.IsMonster() || type == ETypeEntity::NeutralTrap || type == ETypeEntity::NPC ||
-                               type == ETypeEntity::SkillGoods;
-      if (endsWithMap) dispose(entity);
-    });
-    // Bullets and area effects that would go on hurting in the next map. Others come along with their living owners.
-    for (const auto& bullet : std::vector(world->BulletList)) {
-      if (!bullet->FollowsToNextMap() || IsDeadOrRemoved(bullet->EntityOwn.Get())) dispose(*bullet);
-    }
-    world->ForEachEntity([&](BaseEntity& entity) {
-      const auto* const area = dynamic_cast<EffectEntity*>(&entity);
-      if (!area) return;
-      const bool staysInPlace = area->TargetMask != 0 && !area->FollowTarget;
-      if (staysInPlace || IsDeadOrRemoved(area->Caller.Get())) dispose(entity);
-    });
+    DisposeInhabitants(*world);
+    DisposeAttacks(*world);
     world->ClearDrops();
     world->IsMapEnding = false;
   }

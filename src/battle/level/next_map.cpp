@@ -1,4 +1,12 @@
-// From map to map until the run is won: chooses the next map and its theme, and takes the heroes there.
+// From map to map until the run is won.
+//
+//   GotoNextMap()          lets the heroes vanish
+//   GotoNextMapInternal()  ends the run after the last map. Otherwise shows the loading screen
+//   ResetMap()             chooses the next map and its theme
+//   FrameTick()            waits for the end of the logic frame
+//   OnGotoNextRoom()       replaces the old map by the new one. "Room" in this name, and in GotoNextRoom, is a map
+//
+// The first map of a run is built at once, without the first and the fourth step.
 #include <algorithm>
 
 #include "battle/entity/animator.h"
@@ -25,6 +33,15 @@ static constexpr int mapsPerStage = 5;
 
 int CMapMgr::CurStage() const { return (CurMapIndex - 1) / mapsPerStage + 1; }
 int CMapMgr::CurLayer() const { return CurMapIndex % mapsPerStage != 0 ? CurMapIndex % mapsPerStage : mapsPerStage; }
+
+// The title of a level. Its row has one for each of its themes. Empty: none for this theme.
+static std::string TitleOf(const TStage_Level_chapter1& level, int themeID) {
+  const auto titles = CDTMgr::SpliteStrToString(level.sNotes, '|');
+  const auto themes = CellNumbers(level.sTheme, '|');
+  const auto theme = std::ranges::find(themes, themeID);
+  const std::size_t index = theme != themes.end() ? std::size_t(theme - themes.begin()) : 0;
+  return index < titles.size() ? titles[index] : "";
+}
 
 // Draws the map for CurMapIndex by chance. The first map of a stage also draws the theme for the whole stage.
 void CMapMgr::ResetMap() {
@@ -105,14 +122,9 @@ void CMapMgr::FrameTick() {
 void CMapMgr::OnGotoNextRoom() {
   ClearMap();
   LMEvent_GotoNextMap event{.MapTitle = ""};
-  if (const auto row = CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(CurMapIndex)) {
-    event.MapName = row->sRoomID;  // for the screen, such as "2-1"
-    // The row has a title for each of its themes.
-    const auto titles = CDTMgr::SpliteStrToString(row->sNotes, '|');
-    const auto themes = CellNumbers(row->sTheme, '|');
-    const auto theme = std::ranges::find(themes, ThemeID);
-    const std::size_t index = theme != themes.end() ? std::size_t(theme - themes.begin()) : 0;
-    if (index < titles.size()) event.MapTitle = titles[index];
+  if (const auto level = CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(CurMapIndex)) {
+    event.MapName = level->sRoomID;  // the player sees this number, such as "2-1"
+    event.MapTitle = TitleOf(*level, ThemeID);
   }
   X2MBridge::Post(std::move(event));
   for (const Player* const player : WorldMgr::Get()->GetPlayers()) {

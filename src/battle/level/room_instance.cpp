@@ -21,13 +21,15 @@ void CRoomInstance::SetRoomState(ERoomState value) {
 
 // --- building
 
-// Trees and boxes look different in each theme, and have an id for each. The map has the id of theme 1.
+// Trees and boxes look different in each theme, and have an id for each. The map has the id of theme 1. In theme 2, the
+// tree is 10352, and the boxes are 13021 to 13025.
 static int ThemedID(int id, int theme) {
   constexpr IdRange boxes{13011, 13015};
-  constexpr int lastThemeWithTree = 13;
+  constexpr int treeOfTheme0 = 10350, lastThemeWithTree = 13;
   if (theme == 1) return id;
-  if (id == ObjectIds::tree) return theme <= lastThemeWithTree ? 10350 + theme : id;
-  return boxes.Contains(id) ? id + 10 * (theme - 1) : id;
+  if (id == ObjectIds::tree && theme <= lastThemeWithTree) return treeOfTheme0 + theme;
+  if (boxes.Contains(id)) return id + 10 * (theme - 1);
+  return id;
 }
 
 bool CRoomInstance::CreateOneLayerMap(const std::string& sName) {
@@ -71,12 +73,14 @@ Ref<AssistCalledEntity> CRoomInstance::AddRoleToRoom(int goodsID, Vector2Int pos
 
 void CRoomInstance::Dispose() {
   Diagnostic::Log("CRoomInstance Dispose : {0}", RoomTmxInfo->RoomName);
-  const auto objects = std::exchange(entities, {});
-  const auto doors = std::exchange(doorList, {});
-  for (std::size_t i = objects.size(); i-- > 0;) {
-    if (!objects[i]->IsDisposed()) objects[i]->DisposeAll();
+  auto objects = std::exchange(entities, {});
+  auto doors = std::exchange(doorList, {});
+  std::ranges::reverse(objects);  // the newest first
+  std::ranges::reverse(doors);
+  for (const auto& object : objects) {
+    if (!object->IsDisposed()) object->DisposeAll();
   }
-  for (std::size_t i = doors.size(); i-- > 0;) doors[i]->DisposeAll();
+  for (const auto& door : doors) door->DisposeAll();
 }
 
 // --- its doors, and hiding it while the heroes fight in another room
