@@ -62,7 +62,7 @@ std::optional<Entry> ReadEntry(const std::string& text) {
   const auto number = [&](std::size_t field) { return ParseInt(fields[field]).value_or(0); };
   const std::optional<int> price = fields.size() > 4 ? ParseInt(fields[4]) : 0;
   if (fields.size() < 4 || !price) return std::nullopt;
-  return Entry{PropType(number(0)), number(1), number(2), number(3), *price};
+  return Entry{.type = PropType(number(0)), .id = number(1), .count = number(2), .weight = number(3), .price = *price};
 }
 
 // True: the tables have this item, skill or box.
@@ -128,7 +128,7 @@ std::vector<Ref<BattleDropObject>> BattleDropObject::CreateDropObjs(const std::v
                                                                     EDropItemFrom from, int64_t uin) {
   if (!HasEntries(strs)) return {};
   RandomMgr& random = RandomMgr::Get();
-  const int roll = random.Range(0, 10000);  // also drawn for EachByItsChance, which doesn't use it
+  const int roll = random.Range(0, 10000);  // for AtMostOne. Also drawn for the other rule, so that no battle changes
   if (rule == DropRule::EachByItsChance) {
     // With <=, an entry of weight 0 still drops once in 10,000.
     return Create(strs, from, uin,

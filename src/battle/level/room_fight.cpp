@@ -50,9 +50,10 @@ bool RoomFight::Begin(CRoomInstance& room, TSVector place) {
   room.SetRoomState(ERoomState::eFight);
   room.SetDoorState(EDoorState::eClose);
   map.HideEntities(true);
-  // If the wave is empty, no monster can die and so open the doors again.
+  // If the wave is empty, no monster can die and bring the next wave. So go on at once, as if the last one had died.
   if (room.GetCurRoomMonsterCount() == 0) room.OnMonsterDead();
-  if (room.RoomState() != ERoomState::eFight) return true;
+  const bool isWonAlready = room.RoomState() != ERoomState::eFight;
+  if (isWonAlready) return true;
 
   // Fetch everybody who isn't inside.
   place = room.NearestFree(place);
@@ -94,7 +95,8 @@ void RoomFight::SetHidden(BaseEntity& entity, bool hide) {
 // --- the waves of a room
 
 bool CRoomInstance::CreateNextLayer() {
-  if (++CurLayer > TotalLayer) {
+  ++CurLayer;
+  if (CurLayer > TotalLayer) {
     SetRoomState(ERoomState::ePassed);
     return false;
   }
@@ -113,7 +115,8 @@ void CRoomInstance::OnMonsterDead() {
 
   ShowTutorialAfterWave();
   CreateNextLayer();
-  if (GetCurRoomMonsterCount() == 0) SetRoomState(ERoomState::ePassed);  // also if the wave has no enemies
+  // An old rule, kept on purpose: if the next wave has no enemies, the room is won, even if the map has further waves.
+  if (GetCurRoomMonsterCount() == 0) SetRoomState(ERoomState::ePassed);
   if (state != ERoomState::ePassed) return;
 
   // The room is won.

@@ -8,7 +8,9 @@
 #include "config/tables/levels.h"
 #include "core/log/diagnostic.h"
 
-// Draws a new number for each row, until one is below the sum of the iRates so far. Null: none was.
+// Draws a new number for each row, until one is below the sum of the iRates so far. Null: none was. An old rule, kept
+// on purpose, though the chances aren't those that the iRates tell: of three rows with 33 each, the second one comes
+// most often.
 template <class T>
 static Row<T> DrawByRate(const std::vector<Row<T>>& rows) {
   int sum = 0;
@@ -21,10 +23,12 @@ static Row<T> DrawByRate(const std::vector<Row<T>>& rows) {
 }
 
 // Draws things for sale. For each booth, this draws a pool that has no thing in the list yet, if there is one, and then
-// a thing of this pool. If none of the pool was lucky, the list gets shorter than the number of booths.
+// a thing of this pool, also with a new number for each. If none of the pool was lucky, the list gets shorter than the
+// number of booths.
 const std::vector<Row<TEvent_Custom_Angel>>& CDT_Event_Custom_Angel::RandOneBeanFromPool(int boothNum, int teamNum) {
   RandomMgr& random = RandomMgr::Get();
   _RandomList.clear();
+  const int poolCount = MaxTypeID;
   const auto isUsed = [&](int pool) {
     return std::ranges::any_of(_RandomList, [&](const auto& row) { return row->iPoolID == pool; });
   };
@@ -33,16 +37,17 @@ const std::vector<Row<TEvent_Custom_Angel>>& CDT_Event_Custom_Angel::RandOneBean
     for (const auto& row : GetAllItems()) {
       if (row.iPoolID != pool) continue;
       for (const auto& fields : CellEntries(row.sRate, 2)) {  // such as "1;10000|2;5000": players, weight of 10,000
-        if (fields[0] != teamNum) continue;
-        sum += fields[1];
+        const int heroes = fields[0], weight = fields[1];
+        if (heroes != teamNum) continue;
+        sum += weight;
         if (random.Range(0, 10000) < sum) return &row;
       }
     }
     return nullptr;
   };
   for (int booth = 0; booth < boothNum; ++booth) {
-    int pool = random.Range(1, MaxTypeID + 1);
-    while (int(_RandomList.size()) < MaxTypeID && isUsed(pool)) pool = random.Range(1, MaxTypeID + 1);
+    int pool = random.Range(1, poolCount + 1);
+    while (int(_RandomList.size()) < poolCount && isUsed(pool)) pool = random.Range(1, poolCount + 1);
     if (const auto row = drawFrom(pool)) _RandomList.push_back(row);
   }
   return _RandomList;
@@ -69,8 +74,9 @@ int CDT_Stage_Monster::GetMonsterIdByPitId(int PitId, int themeID, int heroes) c
   const int roll = RandomMgr::Get().Range(0, 100);
   int sum = 0;
   for (const auto& fields : CellEntries(monsters, 2, 2)) {  // such as "101101;60|101102;40": monster, weight of 100
-    sum += fields[1];
-    if (sum >= roll) return fields[0];
+    const int monster = fields[0], weight = fields[1];
+    sum += weight;
+    if (sum >= roll) return monster;  // with >=, the first one comes a little more often than its weight tells
   }
   return 0;
 }
