@@ -20,7 +20,7 @@ void CRoomInstance::OnEnterBossRoom() {
   if (!boss) return Diagnostic::Error("[CRoomInstance] 进入boss房间,找不到boss");  // there is no boss
   WorldMgr& world = *WorldMgr::Get();
   world.Pause(PauseReason::BossEntrance, boss.Get());
-  for (Player* const player : world.GetPlayers()) {  // who would otherwise run on the spot
+  for (Player* const player : world.GetPlayers()) {  // otherwise they would run on the spot
     if (!player->GetIsDead()) player->AnimComp->ForceState("Idle");
   }
   SendCamFocusTarget(*boss);
@@ -31,7 +31,7 @@ void CRoomInstance::OnEnterBossRoom() {
         WorldMgr::Get()->Resume(PauseReason::BossEntrance, boss.Get());
         if (IsDeadOrRemoved(boss.Get())) return;
         boss->InitBossHP();
-        boss->AnimComp->CrossFade("Idle");  // or he would keep his pose until an attack that has a clip
+        boss->AnimComp->CrossFade("Idle");  // ends his pose. Not every attack has a clip that would do it
       },
       fightBeginTime);
 }

@@ -29,7 +29,8 @@ bool CMapMgr::IsMonster(int id) {
   return type == ERoomObjType::Monster || type == ERoomObjType::Boss;
 }
 
-// The id of what the editor's tile stands for. A pit becomes one of its monsters by chance, or 0.
+// The id of what the editor's tile stands for. A pit becomes one of its monsters by chance, or 0. Other numbers, such
+// as 0 for an empty cell, stay as they are.
 static int TmxID2EntityID(int tmxID, int themeID) {
   constexpr IdRange objects{1001, 99998}, fighters{100001, 999998}, pits{1000001, 9999998};
   if (objects.Contains(tmxID)) return tmxID - EditorTiles::objectOffset;
@@ -70,9 +71,9 @@ class MapReader {
 
  private:
   // Reads the cells of a row one by one.
-  class Row {
+  class RowReader {
    public:
-    Row(std::string_view text, int firstColumn) : rest(text) {
+    RowReader(std::string_view text, int firstColumn) : rest(text) {
       for (int skipped = 0; skipped < firstColumn; ++skipped) NextCell();
     }
     int Next() {
@@ -97,7 +98,7 @@ class MapReader {
   };
 
   // The rows of a layer, and the text behind the last line feed. The text before the first line feed is no row.
-  static std::vector<std::string_view> Rows(const XmlNode& layer) {
+  static std::vector<std::string_view> SplitRows(const XmlNode& layer) {
     const auto data = layer.Children("data");
     if (data.empty() || layer.Attribute("name").empty())
       throw Failure("damaged map: a layer without its name or its data");
@@ -135,12 +136,12 @@ LevelMap MapReader::Read() {
 }
 
 void MapReader::ReadBaseLayers(const std::vector<XmlNode>& layers) {
-  const bool floorFirst = Contains(layers[0].Attribute("name"), "floor");
-  const auto floor = Rows(layers[floorFirst ? 0 : 1]), objects = Rows(layers[floorFirst ? 1 : 0]);
+  const bool isFloorFirst = Contains(layers[0].Attribute("name"), "floor");  // the second one's name doesn't count
+  const auto floor = SplitRows(layers[isFloorFirst ? 0 : 1]), objects = SplitRows(layers[isFloorFirst ? 1 : 0]);
   const std::size_t lines = std::size_t(map.MapHeight()) + 1;  // with the text behind the last line feed
   if (floor.size() != lines || objects.size() != lines) throw Failure("damaged map: a base layer of another height");
   for (int y = 0; y < map.MapHeight(); ++y) {
-    Row floorRow(floor[std::size_t(y)], 0), objectRow(objects[std::size_t(y)], 0);
+    RowReader floorRow(floor[std::size_t(y)], 0), objectRow(objects[std::size_t(y)], 0);
     for (int x = 0; x < map.MapWidth(); ++x) {
       map.mapBase1_floor(x, y) = TmxID2EntityID(floorRow.Next(), themeID);
       map.mapBase2_wall(x, y) = TmxID2EntityID(objectRow.Next(), themeID);
@@ -161,14 +162,15 @@ std::optional<CRoomTmxInfo> MapReader::ReadRoomName(std::string_view name) {
     if (!number) return std::nullopt;
     numbers.push_back(*number);
   }
+  auto number = numbers.begin();
+  const auto next = [&] { return *number++; };
   CRoomTmxInfo room;
   room.RoomName = name;
-  room.RoomType = ERoomType(numbers[0]);
-  room.RoomWidth = numbers[1], room.RoomHeight = numbers[2];
-  room.RoomStartX = numbers[3], room.RoomStartY = numbers[4];
-  room.Corridor_E = numbers[5], room.Corridor_S = numbers[6];
-  room.Corridor_W = numbers[7], room.Corridor_N = numbers[8];
-  if (hasRoomMap) map.miniMap = {numbers[9], numbers[10], numbers[11], numbers[12]};
+  room.RoomType = ERoomType(next());
+  room.RoomWidth = next(), room.RoomHeight = next();
+  room.RoomStartX = next(), room.RoomStartY = next();
+  room.Corridor_E = next(), room.Corridor_S = next(), room.Corridor_W = next(), room.Corridor_N = next();
+  if (hasRoomMap) map.miniMap = LevelMap::MiniMapLayout{next(), next(), next(), next()};
   return room;
 }
 
@@ -192,12 +194,12 @@ void MapReader::ReadRoom(const XmlNode& group) {
     throw Failure("damaged map: outside of it lies the room " + room->RoomName);
   }
   for (const XmlNode& layer : layers) {
-    const auto rows = Rows(layer);
+    const auto rows = SplitRows(layer);
     if (rows.size() < std::size_t(room->RoomStartY + room->RoomHeight))
       throw Failure("damaged map: too few rows in " + room->RoomName);
     CellGrid cells(room->RoomWidth, room->RoomHeight);
     for (int y = 0; y < room->RoomHeight; ++y) {
-      Row row(rows[std::size_t(room->RoomStartY + y)], room->RoomStartX);
+      RowReader row(rows[std::size_t(room->RoomStartY + y)], room->RoomStartX);
       for (int x = 0; x < room->RoomWidth; ++x) cells(x, y) = TmxID2EntityID(row.Next(), themeID);
     }
     room->roomLayerInfos.push_back({std::string(layer.Attribute("name")), std::move(cells)});

@@ -74,28 +74,30 @@ Ref<BaseEntity> CMapMgr::CreateLiquid(int id, int x, int y) {
   return entity;
 }
 
-int CMapMgr::GetLiquidID(int x, int y) const {
-  // This cell and the eight around it, row by row: "000011000" is a cell of water with more water on its right. The
-  // table has rows for such shapes. In some of them, '_' stands for any cell.
-  std::string shape;
-  for (int row = y - 1; row <= y + 1; ++row) {
-    for (int column = x - 1; column <= x + 1; ++column) shape += IsLiquidByPos(column, row) ? '1' : '0';
-  }
+// The row with the pictures for a shape of the shore. Null: none. In some rows, '_' stands for any cell. They only
+// count if no row has exactly this shape.
+static Row<TGoods_Water> FindShore(const std::string& shape) {
   const auto& table = CDTMgr::Instance().DT_Goods_Water;
-  Row<TGoods_Water> found = table.GetItemByID(shape);
+  if (const auto row = table.GetItemByID(shape)) return row;
   const auto fits = [&](const TGoods_Water& row) {
     return row.sCheckID.size() <= shape.size() &&
            std::equal(row.sCheckID.begin(), row.sCheckID.end(), shape.begin(),
                       [](char wanted, char cell) { return wanted == '_' || wanted == cell; });
   };
-  if (!found) {
-    for (const TGoods_Water& row : table.GetAllItems()) {
-      if (!fits(row)) continue;
-      found = &row;
-      break;
-    }
+  for (const TGoods_Water& row : table.GetAllItems()) {
+    if (fits(row)) return &row;
   }
-  const auto sprites = found ? CellNumbers(found->sWaterID, '|') : std::vector<int>();
+  return nullptr;
+}
+
+int CMapMgr::GetLiquidID(int x, int y) const {
+  // This cell and the eight around it, row by row: "000011000" is a cell of water with more water on its right.
+  std::string shape;
+  for (int row = y - 1; row <= y + 1; ++row) {
+    for (int column = x - 1; column <= x + 1; ++column) shape += IsLiquidByPos(column, row) ? '1' : '0';
+  }
+  const auto shore = FindShore(shape);
+  const auto sprites = shore ? CellNumbers(shore->sWaterID, '|') : std::vector<int>();
   if (!sprites.empty()) return sprites[std::size_t(RandomMgr::Get().Range(0, int(sprites.size())))];
   constexpr int plainWater = 1501;
   Diagnostic::Error("CheckIsLiquid {0} is check error.", shape);

@@ -57,14 +57,15 @@ bool BlocksHeroes(int id) {
   return rocksAndBoxes.Contains(id) || stallsAndOthers.Contains(id);
 }
 
-// A wall or a door may cover several cells: its own, and others to the right or upwards.
+// A wall or a door may cover several cells: its own, and others to the right or upwards. The id of a wall tells both,
+// see WallRow: 10001 goes up, and 10002 goes to the right. Both have 2 cells.
+bool GoesUp(int id) { return CMapMgr::IsDoor(id) ? id == ObjectIds::doorAlongZ : id % 2 != 0; }
 int CoveredLength(int id) {
   constexpr int wideDoor = 5;
   if (id == ObjectIds::wallBlock || id == ObjectIds::door) return 1;
   if (CMapMgr::IsDoor(id)) return wideDoor;
-  return id % 2 != 0 ? id - 9999 : id - 10000;  // as WallRow::Length()
+  return GoesUp(id) ? id - 9999 : id - 10000;
 }
-bool GoesUp(int id) { return CMapMgr::IsDoor(id) ? id == ObjectIds::doorAlongZ : id % 2 != 0; }
 
 class Drawing {
  public:
@@ -135,8 +136,12 @@ void Drawing::AddLine(std::string_view line) {
   } else if (words[0] == "grid" && words.size() == 5) {
     roomMap = {Number(words[1]), Number(words[2]), Number(words[3]), Number(words[4])};
   } else if (words[0] == "room" && words.size() == 7) {
-    rooms.push_back({std::string(words[1]), Number(words[2]), Number(words[3]), Number(words[4]), Number(words[5]),
-                     Number(words[6])});
+    rooms.push_back({.label = std::string(words[1]),
+                     .type = Number(words[2]),
+                     .x = Number(words[3]),
+                     .y = Number(words[4]),
+                     .width = Number(words[5]),
+                     .height = Number(words[6])});
   } else if (words[0].size() == 1 && words.size() > 1) {
     AddLetter(words);
   } else {

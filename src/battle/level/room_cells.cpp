@@ -75,6 +75,9 @@ TSVector CRoomInstance::GetRoomCenterWorldPos() const { return CMapMgr::GetWorld
 
 namespace {
 
+// If no cell is free as near as a caller wants, the searches below go up to so many cells farther.
+constexpr int maxCellsFarther = 10;
+
 Vector2Int DrawCell(const std::vector<Vector2Int>& cells) {
   return cells[std::size_t(RandomMgr::Get().Range(0, int(cells.size())))];
 }
@@ -104,19 +107,24 @@ std::vector<Vector2Int> CRoomInstance::GetNearEmptyList(TSVector pos, Vector2Int
     const Vector2Int end = center + Vector2Int{radius - 1, radius - 1};
     auto cells = FreeCells(center - Vector2Int{radius, radius},
                            {std::min(end.x, lowerRightWall.x), std::min(end.y, lowerRightWall.y)});
-    const bool wasWholeRoom = radius > std::max(RoomWidth(), RoomHeight());
-    if (!cells.empty() || wasWholeRoom) return cells;
+    const bool coversWholeRoom = radius > std::max(RoomWidth(), RoomHeight());
+    if (!cells.empty() || coversWholeRoom) return cells;
   }
 }
 
 std::vector<Vector2Int> CRoomInstance::GetRoundSideEmpty(TSVector pos, int size, int offset) const {
   const Vector2Int center = GetRoomXY(pos);
-  const auto clamp = [offset](int value, int size) {  // unlike std::clamp, this allows an offset beyond the middle
-    return value < offset ? offset : value > size - offset ? size - offset : value;
+  // Keeps a column or a row away from the sides of the room. Unlike std::clamp, this allows an offset beyond the
+  // middle.
+  const auto keepOffset = [offset](int value, int roomSize) {
+    if (value < offset) return offset;
+    return std::min(value, roomSize - offset);
   };
   std::vector<Vector2Int> cells;
-  for (int x = clamp(center.x - size, RoomWidth()); x < clamp(center.x + size + 1, RoomWidth()); ++x) {
-    for (int y = clamp(center.y - size, RoomHeight()); y < clamp(center.y + size + 1, RoomHeight()); ++y) {
+  const int firstX = keepOffset(center.x - size, RoomWidth()), endX = keepOffset(center.x + size + 1, RoomWidth());
+  const int firstY = keepOffset(center.y - size, RoomHeight()), endY = keepOffset(center.y + size + 1, RoomHeight());
+  for (int x = firstX; x < endX; ++x) {
+    for (int y = firstY; y < endY; ++y) {
       const bool isSide = std::abs(x - center.x) == size || std::abs(y - center.y) == size;
       if (isSide && IsMapPosNothing(x, y)) cells.push_back(ToMapCell({x, y}));
     }
@@ -128,8 +136,8 @@ std::vector<Vector2Int> CRoomInstance::GetRoundSideEmpty(TSVector pos, int size,
 
 void CRoomInstance::RandomItem(TSVector pos, int range, FP& endx, FP& endz) const {
   endx = pos.x, endz = pos.z;
-  for (int wider = 0; wider <= 10; ++wider) {
-    const auto cells = GetRoundEmpty(pos, range + wider);
+  for (int farther = 0; farther <= maxCellsFarther; ++farther) {
+    const auto cells = GetRoundEmpty(pos, range + farther);
     if (cells.empty()) continue;
     const TSVector place = CMapMgr::GetWorldPosition(DrawCell(cells));
     endx = place.x, endz = place.z;
@@ -166,7 +174,8 @@ Vector2Int CRoomInstance::RandomPosCenterVec(int offset) const {
       if (IsMapPosNothing(x, y)) return {x, y};
     }
   }
-  return RandomPosVec(1);
+  constexpr int notOnWalls = 1;
+  return RandomPosVec(notOnWalls);
 }
 
 TSVector CRoomInstance::RandomItemSide(const BaseEntity& entity) const {
@@ -187,6 +196,6 @@ TSVector CRoomInstance::RandomItemSides(const BaseEntity& entity, int rangemin, 
     cells.insert(cells.end(), side.begin(), side.end());
   };
   for (int distance = rangemin; distance <= rangemax; ++distance) addCellsAt(distance);
-  for (int wider = 1; wider <= 10 && cells.empty(); ++wider) addCellsAt(rangemax + wider);
+  for (int farther = 1; farther <= maxCellsFarther && cells.empty(); ++farther) addCellsAt(rangemax + farther);
   return cells.empty() ? RandomPosition(0) : CMapMgr::GetWorldPosition(DrawCell(cells));
 }

@@ -18,26 +18,27 @@ class Builder {
     added.push_back(room.get());
     // If there are two ways to a room, the order of the sides decides where the room is in the tree. All that is behind
     // a door comes before the next side.
-    const int W = room->RoomWidth, H = room->RoomHeight;
+    const int width = room->RoomWidth, height = room->RoomHeight;
     const int64_t x = room->RoomStartX, y = room->RoomStartY;  // a damaged file may have corridors of any length
-    const int64_t middleX = x + W / 2, middleY = y + H / 2;
-    if (HasDoor(*room, {W - 1, H / 2 + 2}, {W - 1, H / 2}))
-      node->East = CreateNodeAt(x + W + room->Corridor_E, middleY);
-    if (HasDoor(*room, {W / 2 - 2, H - 1}, {W / 2, H - 1}))
-      node->South = CreateNodeAt(middleX, y + H + room->Corridor_S);
-    if (HasDoor(*room, {0, H / 2 + 2}, {0, H / 2})) node->West = CreateNodeAt(x - room->Corridor_W, middleY);
-    if (HasDoor(*room, {W / 2 - 2, 0}, {W / 2, 0})) node->North = CreateNodeAt(middleX, y - room->Corridor_N);
+    const int64_t middleX = x + width / 2, middleY = y + height / 2;
+    const Vector2Int east{width - 1, height / 2}, south{width / 2, height - 1}, west{0, height / 2},
+        north{width / 2, 0};
+    // The id of a narrow door is in the middle of its side. That of a wide one is two cells farther down or left.
+    constexpr Vector2Int down{0, 2}, left{-2, 0};
+    if (HasDoor(*room, east, down)) node->East = CreateNodeAt(x + width + room->Corridor_E, middleY);
+    if (HasDoor(*room, south, left)) node->South = CreateNodeAt(middleX, y + height + room->Corridor_S);
+    if (HasDoor(*room, west, down)) node->West = CreateNodeAt(x - room->Corridor_W, middleY);
+    if (HasDoor(*room, north, left)) node->North = CreateNodeAt(middleX, y - room->Corridor_N);
     return node;
   }
 
  private:
-  // A narrow door is in the middle of its side. The id of a wide one is two cells beside it.
-  static bool HasDoor(const CRoomTmxInfo& room, Vector2Int wideDoor, Vector2Int narrowDoor) {
+  static bool HasDoor(const CRoomTmxInfo& room, Vector2Int middleOfSide, Vector2Int toWideDoor) {
     const RoomLayerInfo* const base = room.GetBaseLayerInfo();
     const auto isDoor = [&](Vector2Int cell) {
       return room.IsValid(cell.x, cell.y) && CMapMgr::IsDoor(base->GetMapedID(cell.x, cell.y));
     };
-    return base && (isDoor(wideDoor) || isDoor(narrowDoor));
+    return base && (isDoor(middleOfSide) || isDoor(middleOfSide + toWideDoor));
   }
 
   // The room at this map cell, with all that is behind its doors. Null: there is no room, and the map is damaged.

@@ -24,12 +24,13 @@ void CMapMgr::OnPlayerMove(Player& player) {
   const int index = GetEntityRoomIndex(player.Position());
   const bool isBetweenRooms = index == -1;
   if (isBetweenRooms || index == player.CurRoomIndex || !GetEntityEnteredRoom(player, index)) return;
-  if (!RoomFight::AreDoorsFree(*RoomInsts[std::size_t(index)])) return;
-  roomFight->SetCurRoomIndex(player.CurRoomIndex = index);
+  if (!RoomFight::AreDoorsFree(*RoomInsts[std::size_t(index)])) return;  // a hero in a doorway is in the way
+  player.CurRoomIndex = index;
+  roomFight->SetCurRoomIndex(index);
   OnEnterRoom(player);
 }
 
-// Tests a place in the back of the entity, so that no door closes on its back.
+// True: the back of the entity is in this room, too. So no door closes on it.
 bool CMapMgr::GetEntityEnteredRoom(const BaseEntity& entity, int index) const {
   TSVector toBack = -entity.transform->Forward() * 0.2_fp;
   const auto* const body = entity.Body() ? entity.Body()->GetComponent<CustomTSCapsuleCollider>() : nullptr;
@@ -40,6 +41,8 @@ bool CMapMgr::GetEntityEnteredRoom(const BaseEntity& entity, int index) const {
 void CMapMgr::OnEnterRoom(Player& player) {
   CRoomInstance* const room = GetRoomInstByIndex(player.CurRoomIndex);
   if (!room) return;
+
+  // Begin the fight.
   const auto hasFight = [&] { return room->IsMonstRoom() && room->RoomState() != ERoomState::ePassed; };
   if (hasFight()) {
     roomFight->Begin(*room, player.Position());  // may end at once, so the fight is tested again below
@@ -47,13 +50,17 @@ void CMapMgr::OnEnterRoom(Player& player) {
     wayFinding->Init(Ref(room));
     if (room->IsExitRoom()) OpenPortal(*room);
   }
-  // After the boss has died, there may be another fight, against a monster out of a box. Then there is no entrance.
+
+  // Show the boss. After he has died, there may be another fight, against a monster out of a box. Then there is no
+  // entrance.
   const MonsterEntity* const boss = room->GetBossEntity();
   const bool isBossDead = boss && IsDeadOrRemoved(boss);
   if (hasFight() && room->IsBossRoom() && !isBossDead) {
     DispatchEvent(QVMapEvent::EnterBossRoom, 0);
     room->OnEnterBossRoom();
   }
+
+  // Tell the room map, the tutorial, and all who wait for a fight.
   if (player.IsSelf) MarkRoomVisited(GetRoomInstByPos(player.Position()));
   ShowTutorialInRoom(*room);
   if (!hasFight()) return;
@@ -78,18 +85,21 @@ void CMapMgr::MarkRoomVisited(const CRoomInstance* room) {
 
 // --- at the start of a map
 
-void CMapMgr::ResetPlayerPos(TSVector position) {
+// In the town, only the own hero is placed here. He stands beside the given place, and looks down.
+static void PlaceHeroInTown(TSVector position) {
   WorldMgr& world = *WorldMgr::Get();
-  if (!BattleContext::Get().InBattle()) {  // in the town, only the own hero is placed here
-    Player* const host = world.EntHost();
-    if (!host || !BattleContext::Get().InTown()) return;
-    constexpr int firstPlace = 0;
-    const TSVector place = world.GetPlayerPosByLobby(firstPlace);
-    host->SetPosition(position + TSVector{place.x, 0, place.z});
-    host->transform->SetRotation(Rotation::Euler(0, -180, 0));
-    return;
-  }
-  if (RoomInsts.empty()) return;
+  Player* const host = world.EntHost();
+  if (!host) return;
+  constexpr int firstPlace = 0;
+  const TSVector offset = world.GetPlayerPosByLobby(firstPlace);
+  host->SetPosition(position + TSVector{offset.x, 0, offset.z});
+  host->transform->SetRotation(Rotation::Euler(0, -180, 0));
+}
+
+void CMapMgr::ResetPlayerPos(TSVector position) {
+  if (BattleContext::Get().InTown()) return PlaceHeroInTown(position);
+  if (!BattleContext::Get().InBattle() || RoomInsts.empty()) return;
+  WorldMgr& world = *WorldMgr::Get();
 
   // Where they begin, and to which side they look.
   if (position == TSVector::zero) {
@@ -127,13 +137,13 @@ TSVector CMapMgr::GetFaceToDoorDirection(CRoomInstance& room, TSVector* outDoorM
   TSVector ignored;
   TSVector& midpoint = outDoorMidpoint ? *outDoorMidpoint : ignored;
   if (!room.doorList.empty()) {
-    const int x = room.StartX(), y = room.StartY(), W = room.RoomWidth(), H = room.RoomHeight();
+    const int x = room.StartX(), y = room.StartY(), width = room.RoomWidth(), height = room.RoomHeight();
     const struct {
       TSVector direction, midpoint;
-    } sides[] = {{{-1, 0, 0}, GetWorldPosition(x, y + H / 2)},       // left
-                 {{0, 0, 1}, GetWorldPosition(x + W / 2, y)},        // upper
-                 {{1, 0, 0}, GetWorldPosition(x + W, y + H / 2)},    // right
-                 {{0, 0, -1}, GetWorldPosition(x + W / 2, y + H)}};  // lower
+    } sides[] = {{{-1, 0, 0}, GetWorldPosition(x, y + height / 2)},           // left
+                 {{0, 0, 1}, GetWorldPosition(x + width / 2, y)},             // upper
+                 {{1, 0, 0}, GetWorldPosition(x + width, y + height / 2)},    // right
+                 {{0, 0, -1}, GetWorldPosition(x + width / 2, y + height)}};  // lower
     const TSVector door = room.doorList.front()->Position();
     for (const auto& side : sides) {
       const TSVector toDoor = door - side.midpoint;

@@ -45,13 +45,16 @@ void WorldPlayers::CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int6
     const bool isMeeting = desire->iCommonId == E_TASK_TARGET_DIALOG;
     const bool isRescue = desire->iCommonId == E_TASK_TARGET_RESCUE;
     if ((!isMeeting && !isRescue) || desire->sJumpTo.empty()) continue;  // for others, sJumpTo is no place in a run
-    const auto place = CellNumbers(desire->sJumpTo, ';');  // such as "2;1": the map's index, and an ERoomType
-    if (place.size() < 2 || place[0] <= 0) continue;
-    const NpcSpawnInfo guest{.Level = place[0],
+    const auto place = CellNumbers(desire->sJumpTo, ';');
+    if (place.size() < 2) continue;
+    const int mapIndex = place[0], roomType = place[1];  // such as "2;1"
+    if (mapIndex <= 0) continue;
+    const NpcSpawnInfo guest{.Level = mapIndex,
                              .ID = row->iNpcCompleteID,
-                             .RoomType = ERoomType(place[1]),
+                             .RoomType = ERoomType(roomType),
                              .OwnerPlayerID = uinID,
                              .TaskInfo = info};
+    // If the place is on a later map, CMapMgr::CheckCreateNpcOrCage() creates the guest there.
     if (isMeeting) {
       run.NpcSpawn = guest;
       if (guest.Level == map.CurMapIndex) map.CreateNpc(guest);
@@ -78,14 +81,14 @@ void CMapMgr::CheckCreateNpcOrCage() {
 Ref<BaseEntity> CMapMgr::CreateNpc(const NpcSpawnInfo& info) {
   CRoomInstance* const room = FindRoom(info.RoomType);
   if (info.ID == 0 || !room) return nullptr;
-  TSVector door;
-  const TSVector toDoor = GetFaceToDoorDirection(&door);
-  const FP angle = MathUtils::getAngle(toDoor);
   constexpr int anywhere = 0;  // not near the middle of the room
   const Vector2Int cell = room->RandomPosCenterVec(anywhere);
-  const TSVector position = room->TmxInfo()->IsStart()
-                                ? door - toDoor * 3  // in front of the door, 3 m from the wall
-                                : GetWorldPosition(room->StartX() + cell.x, room->StartY() + cell.y);
+  TSVector position = GetWorldPosition(room->StartX() + cell.x, room->StartY() + cell.y);
+  // In the start room, the person stands in front of the door, 3 m from the wall. The cell is drawn all the same.
+  TSVector middleOfDoorSide;
+  const TSVector toDoor = GetFaceToDoorDirection(&middleOfDoorSide);
+  if (room->TmxInfo()->IsStart()) position = middleOfDoorSide - toDoor * 3;
+  const FP angle = MathUtils::getAngle(toDoor);
   const auto entity =
       WorldMgr::Get()->CreateEntityByTypeID(info.ID, ETypeEntity::NPC, position, Rotation::Euler(0, angle, 0));
   if (auto* const npc = dynamic_cast<NPCEntity*>(entity.Get())) {

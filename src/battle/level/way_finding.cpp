@@ -63,12 +63,10 @@ std::vector<Vector2Int> CWayFinding::FindingPath(TSVector start, TSVector goal) 
     // Choose the next cell. It isn't simply the cheapest one: a later cell of the list is only taken if it is nearer to
     // the goal, and costs no more.
     auto chosen = open.begin();
-    int leastCost = nodeAt(*chosen).gCost + nodeAt(*chosen).hCost, leastRest = nodeAt(*chosen).hCost;
     for (auto other = open.begin(); other != open.end(); ++other) {
-      const SearchNode& node = nodeAt(*other);
-      if (node.hCost < leastRest && node.gCost + node.hCost <= leastCost) {
-        chosen = other, leastCost = node.gCost + node.hCost, leastRest = node.hCost;
-      }
+      const SearchNode &node = nodeAt(*other), &best = nodeAt(*chosen);
+      const bool isNearer = node.hCost < best.hCost;
+      if (isNearer && node.gCost + node.hCost <= best.gCost + best.hCost) chosen = other;
     }
     const int current = *chosen;
     open.erase(chosen);
