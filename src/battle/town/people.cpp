@@ -129,24 +129,23 @@ void NPCEntity::SetMoveState(NpcMoveState state) {
   AIBehaviorTree_Npc* const tree = Tree();
   if (!tree) return;
   const FP talkInterval = NpcCfg ? NpcCfg->iTalkInterval : 0;
-  const auto callback = [this](void (NPCEntity::*finish)()) {
-    return [self = Weak<NPCEntity>(this), finish] {
-      if (self) (self.Get()->*finish)();
-    };
-  };
   switch (state) {
     case NpcMoveState::Stay: return tree->StartStay(IdleAnimInterval);
     case NpcMoveState::Yell: return tree->StartYell(talkInterval);
     case NpcMoveState::Patrol: return tree->StartPatrol(PatrolPosList, talkInterval);
     case NpcMoveState::OutDoor:
-      return tree->StartOutDoor(PatrolPosList, OutDoorPosList, callback(&NPCEntity::OnOutdoorFinish));
+      return tree->StartOutDoor(PatrolPosList, OutDoorPosList, [self = Weak<NPCEntity>(this)] {
+        if (self) self->OnOutdoorFinish();
+      });
     case NpcMoveState::OutDoorBack: {
       if (OutDoorPosList.empty()) return SetActive(true);
       const std::vector<TSVector> wayBack(OutDoorPosList.rbegin(), OutDoorPosList.rend());
       SetPosition(wayBack[0]);
       SyncViewPos();
       SetActive(true);
-      return tree->StartOutDoor({}, wayBack, callback(&NPCEntity::OnOutdoorBackFinish));
+      return tree->StartOutDoor({}, wayBack, [self = Weak<NPCEntity>(this)] {
+        if (self) self->OnOutdoorBackFinish();
+      });
     }
   }
 }
@@ -220,12 +219,16 @@ Ref<TUserTaskInfo> FilterTaskInfo(int npcID) {
   return tasks.empty() ? nullptr : tasks[0];
 }
 
-// A task has up to three persons: iNpcID gives the task, with iNpcCompleteID the player does it, and iNpcSubmitID takes
-// it back. 0: none. This function tells one of them about the task, so that the person shows the sign for it.
-static void HandOverTask(int npcID, const Ref<TUserTaskInfo>& task) {
+// A task has up to three persons. The giver (iNpcID) offers it, the player does it with the helper (iNpcCompleteID),
+// and then he sees the receiver (iNpcSubmitID) for his award. One person may have several of these roles.
+//
+// Only the giver follows the list of tasks. He tells the other two, so that they show the sign for the task. npcID 0:
+// the task has no such person.
+static void TellAboutTask(int npcID, const Ref<TUserTaskInfo>& task) {
   if (npcID != 0) X2LBridge::Post(MLEvent_TaskStateToCurNPC{.NPCID = npcID, .TaskInfo = task});
 }
 
+// For the giver: shows the sign for his most urgent task.
 void NPCEntity::OnTasksChanged() {
   if (BattleContext::Get().InBattle()) return SetHintState(NPCHintState::NotReceive);
   BattleContext::ApplyUpdates();  // refreshes BattleContext::tasks
@@ -233,6 +236,7 @@ void NPCEntity::OnTasksChanged() {
   const auto row = RowOf(TaskInfo);
   if (!row) return;
   const auto task = TaskInfo;
+  const int giver = row->iNpcID, helper = row->iNpcCompleteID, receiver = row->iNpcSubmitID;
   constexpr int firstTaskID = 1;
   switch (task->bTaskState) {
     case E_TASK_STATE_INITIALIZE:  // the player hasn't taken the task yet
@@ -243,21 +247,20 @@ void NPCEntity::OnTasksChanged() {
       break;
     case E_TASK_STATE_PROGRESS:  // he has taken it
       HintState = NPCHintState::None;
-      if (row->iNpcID == row->iNpcCompleteID) break;
-      HandOverTask(row->iNpcCompleteID, task);
+      if (giver == helper) break;
+      TellAboutTask(helper, task);
       TaskInfo = nullptr;
       break;
     case E_TASK_STATE_FINISHED:  // he has done it, and has to hand it in
-      HintState = row->iNpcID == row->iNpcSubmitID ? NPCHintState::FinishNotCommit : NPCHintState::None;
-      if (row->iNpcID == row->iNpcSubmitID || row->iNpcSubmitID == 0) break;
-      HandOverTask(row->iNpcCompleteID, task);
-      // A person who isn't here yet is brought by the main core.
-      if (GetNpc(row->iNpcSubmitID)) HandOverTask(row->iNpcSubmitID, task);
+      HintState = giver == receiver ? NPCHintState::FinishNotCommit : NPCHintState::None;
+      if (giver == receiver || receiver == 0) break;
+      TellAboutTask(helper, task);
+      if (GetNpc(receiver)) TellAboutTask(receiver, task);  // if he isn't here yet, the main core brings him
       TaskInfo = nullptr;
       break;
     case E_TASK_STATE_ALREADY:  // he has handed it in
       HintState = NPCHintState::None;
-      HandOverTask(row->iNpcSubmitID, task);
+      TellAboutTask(receiver, task);
       break;
     default: break;
   }
@@ -272,21 +275,32 @@ bool NPCEntity::StartFirstTaskScene() {
 
 // --- tasks of other people, and of a battle
 
-// The player has to see this person about a task that another person has given: see HandOverTask().
-void NPCEntity::OnTaskHandedOver(const MLEvent_TaskStateToCurNPC& event) {
+// For the helper or the receiver of a task that another person has given: see TellAboutTask().
+void NPCEntity::OnToldAboutTask(const MLEvent_TaskStateToCurNPC& event) {
   const auto row = RowOf(event.TaskInfo);
   if (!row) return;
   BattleContext::ApplyUpdates();
-  const auto task = FilterTaskInfo(row->iNpcID);
-  if (!task) return;
-  const auto ownTask = FilterTaskInfo(IDType);
-  const bool isOver = task->bTaskState == E_TASK_STATE_ALREADY;
+  const auto giversTask = FilterTaskInfo(row->iNpcID);
+  if (!giversTask) return;
+  const auto ownTask = FilterTaskInfo(IDType);  // of which this person is the giver
   const bool hasOwnTask = ownTask && ownTask->bTaskState != E_TASK_STATE_ALREADY;
-  if (isOver && hasOwnTask) return OnTasksChanged();
-  const bool isInProgress = task->bTaskState == E_TASK_STATE_PROGRESS;
-  const bool isFinished = task->bTaskState == E_TASK_STATE_FINISHED;
-  HintState = isInProgress ? NPCHintState::NotFinish : isFinished ? NPCHintState::FinishNotCommit : NPCHintState::None;
-  TaskInfo = isInProgress || isFinished ? event.TaskInfo : task;
+  switch (giversTask->bTaskState) {
+    case E_TASK_STATE_PROGRESS:
+      HintState = NPCHintState::NotFinish;
+      TaskInfo = event.TaskInfo;
+      break;
+    case E_TASK_STATE_FINISHED:
+      HintState = NPCHintState::FinishNotCommit;
+      TaskInfo = event.TaskInfo;
+      break;
+    case E_TASK_STATE_ALREADY:
+      if (hasOwnTask) return OnTasksChanged();
+      [[fallthrough]];
+    default:
+      HintState = NPCHintState::None;
+      TaskInfo = giversTask;
+      break;
+  }
   UpdateState();
 }
 
@@ -328,46 +342,46 @@ static void EndTalk(const NPCEntity& npc) {
 // --- events of the main core
 
 bool NPCEntity::HandleEvent(BaseEvent& inEvent) {
-  if (IsDisposed()) return false;
+  if (IsDisposed()) return eventPassedOn;
   switch (inEvent.EventKey()) {
     case M2L_UserTaskInfoUpdate:
       if (inEvent.As<MLEvent_UserTaskInfoUpdate>().NPCID == IDType) OnTasksChanged();
-      return false;
+      return eventPassedOn;
     case M2L_RemoveNpcEntity:
       if (inEvent.As<MLEvent_RemoveNpcEntity>().NpcID == IDType) Remove();
-      return false;
+      return eventPassedOn;
     case M2L_NpcComeBackFromTour:
-      if (inEvent.As<MLEvent_NpcComeBackFromTour>().EntityID != IDType) return false;
+      if (inEvent.As<MLEvent_NpcComeBackFromTour>().EntityID != IDType) return eventPassedOn;
       SetMoveState(NpcMoveState::OutDoorBack);
-      return true;
+      return eventConsumed;
     case M2L_NpcInfoUpdate: {
       const auto& event = inEvent.As<MLEvent_NpcInfoUpdate>();
-      if (event.NpcID != IDType) return false;
+      if (event.NpcID != IDType) return eventPassedOn;
       OnceViewIsBound(
           [this, info = event.Info] { X2MBridge::Post(LMEvent_NPCInfoChange{.EntityID = ID, .Info = info}); });
-      return true;
+      return eventConsumed;
     }
     case M2L_NpcTalkEnd:
       if (inEvent.As<MLEvent_NpcTalkEnd>().NpcID == ID) EndTalk(*this);
-      return false;
+      return eventPassedOn;
     case M2L_TaskStateToCurNPC:
       if (inEvent.As<MLEvent_TaskStateToCurNPC>().NPCID == IDType) {
-        OnTaskHandedOver(inEvent.As<MLEvent_TaskStateToCurNPC>());
+        OnToldAboutTask(inEvent.As<MLEvent_TaskStateToCurNPC>());
       }
-      return false;
+      return eventPassedOn;
     case M2L_HideNPC: {
       const auto& event = inEvent.As<MLEvent_M2L_HideNPC>();
-      if (event.NPCID != IDType) return false;
+      if (event.NPCID != IDType) return eventPassedOn;
       event.Hide ? FlashOut() : FlashIn();
-      return true;
+      return eventConsumed;
     }
     case M2L_BattleUpdateNPCTaskInfo: {
       const auto& event = inEvent.As<MLEvent_M2L_BattleUpdateNPCTaskInfo>();
-      if (event.NPCID != IDType || event.PlyerUID != OwnerPlayerID) return false;
+      if (event.NPCID != IDType || event.PlyerUID != OwnerPlayerID) return eventPassedOn;
       OnBattleTask(event);
-      return true;
+      return eventConsumed;
     }
-    default: return false;
+    default: return eventPassedOn;
   }
 }
 

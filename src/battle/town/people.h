@@ -36,30 +36,37 @@ class NPCEntity : public AIEntity, public Interactable, public IGEventListener {
   NPCEntity();
   ~NPCEntity() override;
 
+  // --- walks in the town
   std::vector<TSVector> PatrolPosList;   // the places of the person's patrol
   std::vector<TSVector> OutDoorPosList;  // the way from there out of the town
   int PatrolPosIndex = 0;                // the place of the patrol that the person came to last
-  Ref<TUserTaskInfo> TaskInfo;           // the task that the sign is about. Null: none
-  Ref<TUserTaskInfo> BattleInTask;       // the same in a battle
-  int64_t OwnerPlayerID = -1;            // in a team's battle: the player whose task this is. -1: the player is alone
-  bool SetNullOnOprate = true;           // the hero loses the button with this press. TriggerOprate() sets this
   bool IsEnableMove = true;              // false: the person stands still, and walks on later
-  bool IsFromCage = false;               // nothing here reads this
-
+  void SetPaths(const TownPath* patrol, const TownPath* wayOut);  // null: the person keeps the old one
   NpcMoveState GetMoveState() const { return MoveState; }
   void SetMoveState(NpcMoveState state);
   void EnableMove(bool enable);
-  bool IsCanOprate() const { return bEnableOprate; }
+
+  // --- tasks, and the sign that tells of them
+  Ref<TUserTaskInfo> TaskInfo;      // the task that the sign is about. Null: none
+  Ref<TUserTaskInfo> BattleInTask;  // the same in a battle
+  int64_t OwnerPlayerID = -1;       // in a team's battle: the player whose task this is. -1: the player is alone
   void SetHintState(NPCHintState state);
-  void SetPaths(const TownPath* patrol, const TownPath* wayOut);
-  void Remove();    // in a team's battle: on all devices in the same frame
-  void FlashIn();   // appears with a flash
-  void FlashOut();  // vanishes with a flash, and is removed
   // The giver of the player's first task is hidden until the scene that shows this person. False: not waiting for it.
   bool StartFirstTaskScene();
 
+  // --- talks, by the hero's context button
+  bool SetNullOnOprate = true;  // the hero loses the button with this press. TriggerOprate() sets this
+  bool IsCanOprate() const { return bEnableOprate; }
   virtual FP GetOprateDistance() const { return 2; }
   virtual void TriggerOprate(Player& player);
+
+  // --- coming and going
+  void Remove();    // in a team's battle: on all devices in the same frame
+  void FlashIn();   // appears with a flash
+  void FlashOut();  // vanishes with a flash, and is removed
+
+  // --- nothing here reads this
+  bool IsFromCage = false;
 
   void CallAwake() override;
   void CallStart() override;
@@ -94,7 +101,7 @@ class NPCEntity : public AIEntity, public Interactable, public IGEventListener {
   void OnPlayerMove(Player& player);
   void SetBlockingHero(const Player* hero);
   void OnTasksChanged();
-  void OnTaskHandedOver(const MLEvent_TaskStateToCurNPC& event);
+  void OnToldAboutTask(const MLEvent_TaskStateToCurNPC& event);
   void OnBattleTask(const MLEvent_M2L_BattleUpdateNPCTaskInfo& event);
   NpcMoveState MoveState = NpcMoveState::Stay;
   int blockingHeroID = 0;  // run-time id of the hero who has walked into the person. 0: none

@@ -20,13 +20,15 @@ static bool IsSentAway(BaseEvent& event, const NPCEntity& npc) {
 // --- the traveller
 
 void TownTraveller::FrameTick() {
-  const auto isOnTour = TownContext::Get().isTravellerOnTour;
+  // Usually, events let her walk out and in. But if she was away already when the town opened, she is hidden at once.
+  // And if the end of the tour is known before its event has come, she walks in now.
+  const std::optional<bool> isOnTour = TownContext::Get().isTravellerOnTour;
   if (isOnTour && isOnTour != wasOnTour && BattleContext::Get().InTown()) {
-    const auto before = std::exchange(wasOnTour, isOnTour);
-    // Usually, events let her walk out and in. But if she was away already when the town opened, she is hidden at once.
-    // And if the end of the tour is known before its event has come, she walks in now.
-    if (*isOnTour && !before.has_value() && isHere) HideAtOnce();
-    if (!*isOnTour && before == true && !isHere) SetMoveState(NpcMoveState::OutDoorBack);
+    const bool hasTownJustOpened = !wasOnTour.has_value();
+    const bool isBack = !hasTownJustOpened && !*isOnTour;
+    wasOnTour = isOnTour;
+    if (hasTownJustOpened && *isOnTour && isHere) HideAtOnce();
+    if (isBack && !isHere) SetMoveState(NpcMoveState::OutDoorBack);
   }
   NPCEntity::FrameTick();
 }
@@ -43,7 +45,7 @@ bool TownTraveller::HandleEvent(BaseEvent& inEvent) {
   if (!IsSentAway(inEvent, *this)) return NPCEntity::HandleEvent(inEvent);
   SetMoveState(NpcMoveState::OutDoor);
   SetHintState(NPCHintState::None);
-  return true;
+  return eventConsumed;
 }
 
 // --- animals
@@ -63,5 +65,5 @@ void NPCAnimalEntity::CallAwake() {
 bool NPCAnimalEntity::HandleEvent(BaseEvent& inEvent) {
   if (!IsSentAway(inEvent, *this)) return NPCEntity::HandleEvent(inEvent);
   SetMoveState(NpcMoveState::OutDoor);
-  return true;
+  return eventConsumed;
 }
