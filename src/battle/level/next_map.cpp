@@ -69,7 +69,7 @@ void CMapMgr::ResetMap() {
     do { MapName = names[std::size_t(random.Range(0, int(names.size())))]; } while (!mayRepeat && isPassed(MapName));
     PassedMapNames.push_back(MapName);
   }
-  if (!BattleContext::Get().InBattle()) MapName = LobbyMapName;
+  if (!BattleContext::Get().InBattle()) MapName = LobbyMapName;  // nothing here calls this in the town
 
   // The theme.
   const bool isFirstOfStage = CurMapIndex % mapsPerStage == 1;

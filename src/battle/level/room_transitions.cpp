@@ -42,7 +42,7 @@ void CMapMgr::OnEnterRoom(Player& player) {
   CRoomInstance* const room = GetRoomInstByIndex(player.CurRoomIndex);
   if (!room) return;
 
-  // Begin the fight.
+  // Begin the fight, if there is one.
   const auto hasFight = [&] { return room->IsMonstRoom() && room->RoomState() != ERoomState::ePassed; };
   if (hasFight()) {
     roomFight->Begin(*room, player.Position());  // may end at once, so the fight is tested again below

@@ -18,17 +18,23 @@ void LobbyItemFly(int itemId, TSVector workshopPos, std::function<void()> onEnd)
   const BaseEntity* const warehouse = row->iItemType != weaponType ? GetLobbyEntity(CangKu) : nullptr;
   const bool flies = warehouse != nullptr;
 
+  // Lay the item down in front of the workshop.
   const auto drop = BattleDropObject::CreateItem(itemId, {.uin = BattleContext::Get().uin});
   drop->ItemCanOperate = !flies;
-  constexpr TSVector toItsFront{0, 0, -3};
+  constexpr TSVector toFront{0, 0, -3};
   std::vector<Weak<ItemPickup>> items;
-  for (const auto& dropped : WorldMgr::Get()->LobbyDrop(workshopPos + toItsFront, {drop})) {
+  for (const auto& dropped : WorldMgr::Get()->LobbyDrop(workshopPos + toFront, {drop})) {
     if (auto* const item = dynamic_cast<ItemPickup*>(dropped.Get())) items.push_back(item);
   }
 
   constexpr FP restTime = 1, flyTime = 2;  // s
   TimerSystem& timers = *TimerSystem::Get();
-  if (!flies) return void(timers.AddDelayToTrrgger([=](FP) { onEnd(); }, restTime));
+  if (!flies) {
+    timers.AddDelayToTrrgger([=](FP) { onEnd(); }, restTime);
+    return;
+  }
+
+  // Let it rest, fly and vanish.
   timers.AddDelayToTrrgger(
       [=, &timers, target = warehouse->Position()](FP) {
         for (const auto& item : items) {

@@ -38,6 +38,7 @@ void TownMerchant::OnButtonChanged(Player& player, bool gets) {
 
 void TownMerchant::TriggerOprate(Player& player) {
   const TownContext& town = TownContext::Get();
+  // Of new goods. Empty: the merchant only talks.
   const auto price = town.store && CanTrade(BattleContext::Get()) ? std::optional(town.store->refresh) : std::nullopt;
   const bool showsPrice = price && shownPrice != price;  // with the first press, and again if the price has changed
   shownPrice = price;

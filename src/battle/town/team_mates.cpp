@@ -26,6 +26,7 @@ std::size_t TakePlace(std::span<int64_t> places, int64_t uin, bool isAlone) {
   return place;
 }
 
+// The hero runs from the gate to his place. Until he is there, the player can't control him.
 void WalkIn(Player& player, TSVector startPos, TSVector destination) {
   if (!BattleContext::Get().InTown()) return;
   player.SetPosition(startPos);
@@ -42,23 +43,33 @@ void WalkIn(Player& player, TSVector startPos, TSVector destination) {
   });
 }
 
+void Vanish(const Ref<Player>& player) {
+  constexpr FP duration = 0.7_fp;  // s
+  player->SetFlashShow(false, duration, [player] { player->RemoveFromWorld(); });
+}
+
 }  // namespace
 
 void WorldPlayers::EntityBirth(bool isHost, int entityID, TSVector startPos, int64_t uin, bool isShow) {
   auto& places = LobbyPosStateList;
-  if (!isShow) {
+  const bool leaves = !isShow;
+  if (leaves) {
     std::ranges::replace(places, uin, nobody);
     const Ref<Player> player(isHost ? EntHost() : GetPlayerByUin(uin));
     if (!player) return;
     if (!isHost) player->PlayerUinID = nobody;  // the friend may come back while his old hero still vanishes
-    return player->SetFlashShow(false, 0.7_fp, [player] { player->RemoveFromWorld(); });
+    return Vanish(player);
   }
   const bool isHereAlready = !isHost && std::ranges::find(places, uin) != places.end();
   if (isHereAlready) return;
+
+  // Find a place, and turn the hero to it.
   const bool isAlone = isHost && !BattleContext::Get().isInTeamRoom;
   const TSVector destination = birthDestinations[TakePlace(places, uin, isAlone)];
   const FP angle = (destination - startPos).AngleTo(TSVector::forward);
   const Rotation rotation = Rotation::Euler(0, angle, 0);
+
+  // The own hero is in the world already, and walks in at once.
   if (isHost) {
     Player* const host = EntHost();
     if (!host) return;
@@ -66,6 +77,8 @@ void WorldPlayers::EntityBirth(bool isHost, int entityID, TSVector startPos, int
     host->transform->SetRotation(rotation);
     return WalkIn(*host, startPos, destination);
   }
+
+  // The hero of a friend is created at the gate, and walks in after a second.
   const auto player = World().CreateEntity<Player>(HeroIDOrDefault(entityID), startPos, rotation);
   player->PlayerUinID = uin;
   player->InitWeapon();
