@@ -35,7 +35,10 @@ using testing::SizeIs;
 
 constexpr int dummy = 119999, idol = 150999;  // the monsters and the boss of LevelRun::drawing
 enum { Start, Hall, Lair };                   // its rooms, by their index
+constexpr TSVector inLair{5, 0, -25};
 constexpr int heroID = 1001;
+constexpr Duration heroAppears = 3.9s;  // from the start of a run until the hero can move
+constexpr Duration mapChanges = 750ms;  // from GotoNextMap() until the next map is there
 
 std::vector<ERoomState> TakeRoomStates(LevelRun& run) {
   std::vector<ERoomState> states;
@@ -306,7 +309,7 @@ TEST(LevelRun, TheTutorialGuidesANewPlayerThroughItsMap) {
   EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_Finish, 2)));
   ASSERT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
   BattleContext::Publish([](BattleContext& context) { context.guideStep = EGuide_Finish; });  // as the main core does
-  run.Step(750ms, SkillBtns::Interaction);
+  run.Step(mapChanges, SkillBtns::Interaction);
   EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_Finish, 3)));
   EXPECT_NE(run.Map().MapName, tutorialMap);
   EXPECT_EQ(run.Map().CurMapIndex, 2);
@@ -328,8 +331,8 @@ TEST(LevelRun, ThePortalAlsoOpensInALairWithoutItsBoss) {
   for (const int replacement : {0, dummy}) {
     SCOPED_TRACE(replacement);
     LevelRun run([&] { ReplaceInFirstMap(idol, replacement); });
-    run.Step(3.9s);  // the hero has appeared, and can move
-    run.Hero().SetPosition({5, 0, -25});
+    run.Step(heroAppears);
+    run.Hero().SetPosition(inLair);
     run.stick = {0, -1};
     ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == Lair; }));
     for (const auto& monster : run.Map().GetCurRoomInstance()->GetCurRoomMonsters()) run.Kill(*monster);
@@ -341,7 +344,7 @@ TEST(LevelRun, ThePortalAlsoOpensInALairWithoutItsBoss) {
 
 TEST(LevelRun, AWeaponMovesAsideWhereThePortalOpens) {
   LevelRun run;
-  run.Step(3.9s);
+  run.Step(heroAppears);
   const Ref<CRoomInstance> lair = run.Map().GetRoomInsts()[Lair];
   const Ref<MonsterEntity> boss(lair->GetBossEntity());
   const TSVector middle = lair->GetRoomCenterWorldPos();
@@ -366,8 +369,8 @@ TEST(LevelRun, AWeaponMovesAsideWhereThePortalOpens) {
 
 TEST(LevelRun, TheCameraReturnsToAHeroWhoDiesDuringABossesEntrance) {
   LevelRun run;
-  run.Step(3.9s);
-  run.Hero().SetPosition({5, 0, -25});
+  run.Step(heroAppears);
+  run.Hero().SetPosition(inLair);
   run.stick = {0, -1};
   run.Step();
   ASSERT_TRUE(run.World().PauseAction());
@@ -381,10 +384,10 @@ TEST(LevelRun, TheCameraReturnsToAHeroWhoDiesDuringABossesEntrance) {
 
 TEST(LevelRun, ADamagedMapIsAnEmptyLevel) {
   LevelRun run([] { Assets::AddFile(LevelRun::mapB, Assets::ReadBytes(LevelRun::mapB)->substr(0, 5000)); });
-  run.Step(3.9s);
+  run.Step(heroAppears);
   ErrorLog log;
   run.Map().GotoNextMap();
-  run.Step(750ms);
+  run.Step(mapChanges);
   EXPECT_THAT(log.Take(), SizeIs(1));
   EXPECT_THAT(run.Map().GetRoomInsts(), IsEmpty());
   EXPECT_EQ(run.World().GetMonsters().size(), 0u);
@@ -480,9 +483,9 @@ TEST(LevelRun, TheLastRoomMapIsKeptWhenAFileHasNone) {
     text.replace(text.find(roomMap), roomMap.size(), "\"");
     Assets::AddFile(LevelRun::mapB, text);
   });
-  run.Step(3.9s);
+  run.Step(heroAppears);
   run.Map().GotoNextMap();
-  run.Step(750ms);
+  run.Step(mapChanges);
   std::vector<std::pair<int, int>> sizes;
   for (const auto& event : run.Take<LMEvent_MapRelationData>()) sizes.push_back({event.lengthX, event.lengthY});
   EXPECT_THAT(sizes, ElementsAre(std::pair(1, 3), std::pair(1, 3)));
@@ -511,7 +514,7 @@ TEST(LevelRun, InTheTownTheHeroStandsBesideTheGivenPlace) {
 
 TEST(LevelRun, AHelperComesAlongIntoTheNextFight) {
   LevelRun run;
-  run.Step(3.9s);
+  run.Step(heroAppears);
   const Ref<CRoomInstance> start(run.Map().GetCurRoomInstance());
   const auto helper = run.World().CreateEntity<AssistCalledEntity>(dummy, {5, 0, -5}, Rotation::identity, &run.Hero());
   start->entities.push_back(helper);
@@ -526,7 +529,7 @@ TEST(LevelRun, TheWholePartyIsShutInForAFight) {
   constexpr TSVector inDoorway{7, 0, -12}, inStartRoom{5, 0, -5};
   LevelRun run;
   CMapMgr& map = run.Map();
-  run.Step(3.9s);
+  run.Step(heroAppears);
   const auto log = Make<MapEventLog>(map);
   const auto mate = run.World().CreateEntity<Player>(heroID, inDoorway, Rotation::identity);
   mate->InitWeapon();
@@ -543,7 +546,7 @@ TEST(LevelRun, TheWholePartyIsShutInForAFight) {
 
 TEST(LevelRun, TheWholePartyComesToTheNextMap) {
   LevelRun run;
-  run.Step(3.9s);
+  run.Step(heroAppears);
   const auto fallen = run.World().CreateEntity<Player>(heroID, {7, 0, -4}, Rotation::identity);
   fallen->InitWeapon();
   fallen->SetHPValue(0);

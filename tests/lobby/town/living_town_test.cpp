@@ -45,12 +45,14 @@
 
 namespace {
 
+constexpr int ownAccount = 77;  // as in LobbyTest
 constexpr int coins = 2, beans = 10, tickets = 12, bread = 30101, timber = 30202;
 constexpr int traveller = 2001, trader = 2002, merchant = 2005, gunsmith = 2006;  // people
 enum TravellerStatus : uint8_t { inTown, onTour };                                // in TTumeimeiInfo
 constexpr int friendsBoard = 50004, awardBox = DailyAwardChest::Type;
 constexpr int firstShelf = MerchantShelf::FirstID;                           // of the merchant
 constexpr int timberTask = 3, sleepTask = 4, messageTask = 5, cageTask = 6;  // one of the trader, three of the gunsmith
+const Vector3 farFromTrader{30, 0, -8.5f};                                   // there, the trader isn't on the screen
 constexpr int noLine = 0;       // for FinishTalk(): the person had nothing to say
 constexpr bool afterAd = true;  // the player has watched an ad in place of paying
 
@@ -80,10 +82,13 @@ struct LivingTown : LobbyTest {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
     RunSeconds(2);  // the loading window covers all until then
   }
-  void VisitBattle() {
+  void GoToBattle() {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching()) RunFrame();
     RunSeconds(1);
+  }
+  void VisitBattle() {
+    GoToBattle();
     GoToTown();
   }
   static bool IsInTown(int npc) { return GetNpc(npc) && GetNpc(npc)->IsActive; }
@@ -113,7 +118,7 @@ struct LivingTown : LobbyTest {
   int StoredCount(int item) { return account.OwnedCount(item, NotifyType_Store); }  // in the warehouse
   static std::size_t CountAwardBoxes() { return WorldMgr::Get()->GetEntities<DailyAwardChest>().size(); }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
-  LobbyAccount& account = server.Account(77);
+  LobbyAccount& account = server.Account(ownAccount);
 };
 
 }  // namespace
@@ -173,7 +178,7 @@ TEST_F(LivingTown, SendsTheTravellerAwayAfterAQueryAndIgnoresHerTimerAfterALogOu
   RunSeconds(30);
   EXPECT_FALSE(IsInTown(traveller));
   ModuleBase::ClearPlayerData();  // as a log-out does
-  Login_Module::Uin = 77;
+  Login_Module::Uin = ownAccount;
   tour->stTumeimeiInfo->Status = inTown;
   NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
   queries = 0;
@@ -329,9 +334,7 @@ TEST_F(LivingTown, DropsTheAwardOfATaskOnceInARun) {
   NPCTask_Module::SendReqReportTaskProgress(E_TASK_TARGET_DIALOG, anyDesire, noValue);
   RunSeconds(0.5);
   ASSERT_EQ(people.GetTaskByID(messageTask)->bTaskState, E_TASK_STATE_FINISHED);
-  CGameBoot::Instance()->EnterToBattle();
-  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
-  RunSeconds(1);
+  GoToBattle();
   server.DisconnectAll();
   RunSeconds(3);  // the client connects again
   ErrorLog errors;
@@ -348,9 +351,7 @@ TEST_F(LivingTown, DropsTheAwardOfATaskOnceInARun) {
 
 // In a team's battle, the person would stop on this device only, and the battles would differ.
 TEST_F(LivingTown, StopsAPersonDuringATalkExceptInATeamsBattle) {
-  CGameBoot::Instance()->EnterToBattle();
-  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
-  RunSeconds(1);
+  GoToBattle();
   WorldMgr& world = *WorldMgr::Get();
   world.CreateEntityByTypeID(trader, ETypeEntity::NPC, world.EntHost()->Position(), Rotation::identity);
   for (const bool isTeam : {false, true}) {
@@ -603,7 +604,7 @@ TEST_F(LivingTown, UsesNobodyAndNothingDuringAVisitToAFriend) {
   constexpr int ming = 88;  // an account
   const int targets[] = {friendsBoard, merchant, firstShelf, awardBox};
   server.Account(ming).nick = "小明";
-  MakeFriends(server, 77, ming);
+  MakeFriends(server, ownAccount, ming);
   Friend_Module::GetModule().SendGetFriendListReq();
   OpenTownWindow();
   for (int visit = 0; visit < 2; ++visit) {
@@ -681,7 +682,7 @@ TEST_F(LivingTown, BringsAnAnimalWithTheTravellerUntilItsEventIsDone) {
 TEST_F(LivingTown, PointsAnArrowToAPersonWithATaskOffTheScreen) {
   OpenTownWindow();
   EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(traderName)));
-  hand.WalkTo({30, 0, -8.5f});
+  hand.WalkTo(farFromTrader);
   EXPECT_THAT(hand.ReadScreen(), testing::Contains(traderName));
   Use(trader);
   hand.Press("离开");  // "leave"
@@ -705,7 +706,7 @@ TEST_F(LivingTown, HidesTheArrowWhenTheTaskIsNoLongerFinished) {
     server.ChangeItems(account, {{timber, neededTimber}});
     NPCTask_Module::SendReqQueryTaskInfo();
     RunSeconds(0.5);
-    hand.WalkTo({30, 0, -8.5f});
+    hand.WalkTo(farFromTrader);
     EXPECT_THAT(hand.ReadScreen(), testing::Contains(traderName));
     server.ChangeItems(account, {{timber, -neededTimber}});  // the player has used the timber for something else
     RunSeconds(0.5);
@@ -721,8 +722,8 @@ TEST(TownThreads, MakeNoDifferenceToWhatAPlayerSees) {
     LobbyServer server;
     RegisterFeatures(server);
     LobbyPlayer player(
-        server.port, 77, [&] { server.PollUntilIdle(); }, threads);
-    ClaimTodaysSignIn(server.Account(77));
+        server.port, ownAccount, [&] { server.PollUntilIdle(); }, threads);
+    ClaimTodaysSignIn(server.Account(ownAccount));
     Hand hand([&] { player.RunFrame(); });
     player.EnterTown();
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);

@@ -89,6 +89,7 @@ struct TownTest : testing::Test {
     }
   }
   void RunSeconds(int count) { RunFrames(count * 30); }
+  void AwaitBothCores() { RunFrames(6); }  // three logic frames: until each core has handled the other's events
   void EnterScene(void (CGameBoot::*scene)(CGameBoot::Action)) {
     (CGameBoot::Instance().Get()->*scene)({});
     while (CGameBoot::Instance()->IsSwitching()) RunFrames();
@@ -121,7 +122,7 @@ struct TownTest : testing::Test {
     SkillBtns& buttons = townButtons ? *townButtons : Node::Create("buttons").Add<SkillBtns>();
     Input::PointerDown(buttons[SkillBtns::Interaction].GetNode());
     Input::PointerUp();
-    RunFrames(6);
+    AwaitBothCores();
   }
   static std::string VisibleLabel() {  // the name label that the player sees; empty: none
     for (const ObjectNameLabel* const label : MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<ObjectNameLabel>()) {
@@ -132,7 +133,7 @@ struct TownTest : testing::Test {
   NPCEntity* AddNpc(int id) {
     CreateTownEntity(ETypeEntity::NPC, id, *Node::Find("NPCPos/pos" + std::to_string(id)), GetPosPathList(id),
                      GetOutDoorPathList(id));
-    RunFrames(6);
+    AwaitBothCores();
     return GetNpc(id);
   }
   void ReceiveTasks(const Records<TUserTaskInfo>& tasks) {
@@ -140,7 +141,7 @@ struct TownTest : testing::Test {
     reply->vecTaskData = tasks;
     NPCTask_Module::GetModule().SendReqGetTaskInfo();
     EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, reply));
-    RunFrames(6);
+    AwaitBothCores();
   }
   void ReceiveFirstTask() {  // of a new player, from the traveller
     constexpr int firstTask = 1;
@@ -262,7 +263,7 @@ TEST_F(TownTest, FreesAPersonWhoTouchedTheHeroWhenThePlayerChangesHisHero) {
     RunFrames(delay);
     BattleContext::Publish([](BattleContext& run) { run.iRoleID = Hero().IDType == ranger ? warden : ranger; });
     DoOnLogicCore([] { World().OnChangeHero(); });
-    RunFrames(6);
+    AwaitBothCores();
     MoveHeroTo(farFromAll);
     EXPECT_TRUE(person.IsEnableMove);
     person.EnableMove(true);
@@ -276,7 +277,7 @@ TEST_F(TownTest, LeavesTheTownFromTheNearerEndOfThePatrol) {
   person.PatrolPosList = {start + TSVector{-9, 0, 0}, start + TSVector{-6, 0, 0}, start + TSVector{-3, 0, 0}, start};
   person.OutDoorPosList = {start + TSVector{3, 0, 0}};
   person.SetMoveState(NpcMoveState::Patrol);
-  RunFrames(6);
+  AwaitBothCores();
   person.SetMoveState(NpcMoveState::OutDoor);
   RunSeconds(1);
   EXPECT_GT(person.Position().x, start.x);
@@ -312,7 +313,7 @@ TEST_F(TownTest, CreatesThePeopleAndTasksThatTheServerLists) {
   const auto tasks = Make<TMsgResGetTaskInfo>();
   tasks->vecTaskData = {CreateTask(travellersTask)};
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
-  RunFrames(6);
+  AwaitBothCores();
   EXPECT_FALSE(GetNpc(musi));  // bVanish: not in the town
   ASSERT_TRUE(GetNpc(traveller));
   MoveHeroBefore(*GetNpc(traveller), 1.2_fp);
@@ -330,7 +331,7 @@ TEST_F(TownTest, ShowsTheNextTaskWhenOneIsOver) {
   offered->bTaskState = E_TASK_STATE_INITIALIZE;
   ReceiveTasks({finished, offered});
   X2LBridge::Post(MLEvent_TaskStateToCurNPC{.NPCID = trader, .TaskInfo = finished});
-  RunFrames(6);
+  AwaitBothCores();
   EXPECT_EQ(person.TaskInfo->iTaskId, tradersTask);
 }
 
@@ -349,7 +350,7 @@ TEST_F(TownTest, HidesThePersonWithTheFirstTaskUntilTheCameraShowsHim) {
   const NPCEntity& person = *AddNpc(traveller);
   ReceiveFirstTask();
   TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = false; });
-  RunFrames(6);
+  AwaitBothCores();
   EXPECT_FALSE(person.IsActive);
   X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});  // the camera goes to the person
   RunSeconds(5);
@@ -432,7 +433,7 @@ TEST_F(TownTest, SellsFromAShelfAtTheSecondPress) {
   const auto store = Make<TMsgResHHZStore>();  // HHZ: the merchant
   store->vecSaleID = {offer1, offer2, offer3};
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_HHZ_STORE, store));
-  RunFrames(6);
+  AwaitBothCores();
   const auto countPurchasesOfTwoPresses = [&](int shelf) {
     MoveHeroTo(farFromAll);
     MoveHeroBefore(*GetLobbyEntity(shelf));
@@ -456,7 +457,7 @@ TEST_F(TownTest, SellsFromAShelfAtTheSecondPress) {
     store->vecSaleID = {offer1, sale, offer2};
     NPCTask_Module::GetModule().SendReqHHZStore();
     EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_HHZ_STORE, store));
-    RunFrames(6);
+    AwaitBothCores();
   };
   MoveHeroTo(farFromAll);
   MoveHeroBefore(*GetLobbyEntity(secondShelf));
@@ -489,7 +490,7 @@ TEST_F(TownTest, RemovesTheDailyAwardBoxOnceItIsOpened) {
     EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, reply));
   };
   receiveStatus(notTaken);
-  RunFrames(6);
+  AwaitBothCores();
   ASSERT_EQ(countBoxes(), 1u);
   MoveHeroBefore(*World().GetEntities<DailyAwardChest>()[0], 1.2_fp);
   EXPECT_EQ(VisibleLabel(), "每日奖励");  // "daily award"
@@ -504,7 +505,7 @@ TEST_F(TownTest, RemovesTheDailyAwardBoxOnceItIsOpened) {
   RunSeconds(2);
   EXPECT_EQ(countBoxes(), 0u);
   receiveStatus(notTaken);  // the next day
-  RunFrames(6);
+  AwaitBothCores();
   EXPECT_EQ(countBoxes(), 1u);
   receiveStatus(taken);  // the reply with the award was lost
   RunSeconds(3);
