@@ -250,16 +250,19 @@ class WardenShield : public EntityComp, public IAttackable {  // in the game: En
     isRaised = true;
     Later([this] {
       isAheadOfBoss = true;
-      SetActive(true);
+      EntityComp::SetActive(true);
     });
   }
   void Lower() {  // it vanishes at once, and its view moves away 0.2 s later
     isRaised = isAheadOfBoss = false;
-    SetActive(false);
+    EntityComp::SetActive(false);
     Later([this] {
       SetPosition({100, 100, 100});  // out of sight
       SyncViewPos();
     });
+  }
+  void SetActive(bool isActive) override {  // for callers that only know it as an entity
+    if (isActive != isRaised) isActive ? Raise() : Lower();
   }
 
  private:
