@@ -39,7 +39,7 @@ static void GiveDebuffs(Entity& target, const CAttackData& hit) {
 void CAttackedControl::OnEntityHittedOnce(CAttackData hit) {
   if (IgnoresHits()) return;
   Entity& self = *_EntBelong;
-  CAttackedData reaction = self.GetHittedData();
+  CAttackedData reaction = self.GetHittedData();  // may be invincible, or not flinch
 
   // --- the damage formulas. Heals and reflected damage don't need them
   hit.attack_Real = hit.attack_Before;
@@ -54,17 +54,17 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData hit) {
       default: hit = self.DataEntity->GetHurt(hit);
     }
   }
-  int hpChange = int(hit.attack_Real);  // below 0: damage
 
   Entity* const attacker = hit.source.Get();
   LogicGo* const attackerBody = attacker ? attacker->Body() : nullptr;
-  if (hpChange == 0) {
+  if (hit.attack_Real == 0) {
     if (hit.type == EAttackType::Miss && attacker) self.BeHit({.src = attackerBody, .atkType = EAttackType::Miss});
     GiveDebuffs(self, hit);  // also those of a bullet that misses
     return;
   }
 
   // --- what follows from the hit
+  int hpChange = int(hit.attack_Real);  // below 0: damage
   const Ref<BulletBaseEntity> bullet = hit.bulletdata ? hit.bulletdata->bulletObj : nullptr;
   const Ref<BulletAttack> attack = bullet ? bullet->DataMgr().RunningAtkData : nullptr;
   if (hpChange < 0) {
