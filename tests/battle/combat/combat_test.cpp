@@ -34,7 +34,7 @@ constexpr int cleansing = 9008;      // removes negative buffs
 constexpr int killingSpree = 9009;   // for 1 s; each kill prolongs it by 0.5 s
 constexpr int curse = 9010;          // takes 100 × (2 + 1) HP after 0.5 s
 constexpr int lightning = 9011;      // strikes the victim for 10 HP, and perhaps all of his team within 3 m for 7
-constexpr int frost = 9012;          // stuns again and again, as the mIceExtraData of the attacker says
+constexpr int frost = 1008;          // stuns again and again, as the attacker's mIceExtraData says. Not at once
 constexpr int chill = 9013;          // for 4 s
 constexpr int contagion = 9014;      // gives `failedStun` to all enemies within 4 m
 constexpr int shock = 9015;          // takes 4 HP, times its argument
@@ -85,7 +85,7 @@ const std::string buffs =
                         {"sAttribute", "Att_Thunder"},
                         {"sFirstEffects", "SelfFixedDamage - 10|OtherFixedDamage - 7|Range + 3"},
                         {"iTime", 500}}) +
-    BuffRow(frost, {{"sScriptID", "Freeze"}, {"iDizzyChance", 100}, {"iTime", 4100}}) +
+    BuffRow(frost, {{"sScriptID", "Freeze"}, {"iBuffType", stunning}, {"iDizzyChance", 100}, {"iTime", 4100}}) +
     BuffRow(chill, {{"sAttribute", "Att_Ice"}, {"iTime", 4000}, {"iBuffNewType", negative}}) +
     BuffRow(contagion, {{"sScriptID", "Range"},
                         {"sArgs", "4000|9006"},  // 4 m, failedStun
