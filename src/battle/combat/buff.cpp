@@ -27,7 +27,7 @@
 namespace {
 
 constexpr int attackWithoutSource = 200;
-constexpr int frostBuffID = 1008;                 // its script stuns the owner later, and not its start
+constexpr int frostBuffID = 1008;                 // doesn't stun at its start, but later, by its script
 constexpr int achievementBuffs[] = {9507, 9426};  // count for an achievement if HP are missing
 
 std::string_view WithoutBrackets(std::string_view text) {
@@ -96,7 +96,7 @@ void CBuffEffect::BeginLightning() {
   FP toOwner, toTeam;  // changes of HP
   FP range;            // units
   for (const std::string& entry : EffectEntries(row->sFirstEffects)) {
-    if (IsFormula(entry)) {
+    if (IsFormula(entry)) {  // always for the team
       toTeam = ReadEffect(entry, Timing::Once).amount;
       continue;
     }
@@ -112,7 +112,8 @@ void CBuffEffect::BeginLightning() {
 
   const std::string_view element = row->sAttribute;
   const auto strengthen = [&](FP& hpChange) {
-    hpChange *= Arg(0, 1);
+    const FP factor = Arg(0, 1);
+    hpChange *= factor;
     if (Source()) hpChange = AddElementBonus(*Source()->DataEntity->attribute, element, hpChange);
   };
   strengthen(toOwner);
@@ -196,8 +197,8 @@ void CBuffEffect::ReadRepeatedEffects() {
     repeatedEffects.push_back(ReadEffect(entry, Timing::Repeated));
 }
 
-// The effects that come in this frame.
-std::vector<HpEffect> CBuffEffect::CountDueEffects() {
+// Returns the effects that come in this frame, and begins their next intervals.
+std::vector<HpEffect> CBuffEffect::TakeDueEffects() {
   std::vector<HpEffect> due;
   for (HpEffect& effect : repeatedEffects) {
     const bool comesOnce = effect.interval == 0;
@@ -257,7 +258,7 @@ void CBuffEffect::OnTick() {
   }
   OnFrame();
   // The due effects are copies: a hit may lower the buff's level, which replaces repeatedEffects, or end the buff.
-  for (const HpEffect& effect : CountDueEffects()) {
+  for (const HpEffect& effect : TakeDueEffects()) {
     if (!isDisposed) ApplyEffect(effect);
   }
   const bool lastsForever = row->iTime == 0;

@@ -58,8 +58,8 @@ class CBuffEffect : public Object {
   virtual void ApplyEffect(const HpEffect& effect);           // each time that an effect comes
 
   Entity* Source() const { return giver.Get(); }  // the entity that gave the buff; null: none
-  // A number that came with the buff, or the default if there are fewer. The first one multiplies the damage of
-  // lightning, and some scripts use it in their own ways. The second one is additional damage of each effect.
+  // A number that came with the buff, or the default if there are fewer. Number 0 multiplies the damage of lightning,
+  // and some scripts use it in their own ways. Number 1 is additional damage of each effect.
   FP Arg(std::size_t index, FP defaultValue) const { return index < args.size() ? args[index] : defaultValue; }
   FP Now() const;    // on the battle's clock, s
   void BeginStun();  // stuns the owner until EndStun() or the end of the buff (stuns.cpp)
@@ -83,7 +83,7 @@ class CBuffEffect : public Object {
   std::vector<std::string> EffectEntries(std::string_view cell) const;  // of sFirstEffects or sEffects
   HpEffect ReadFormula(std::string_view entry);                         // "(100 * 2 + Lv):500"
   void ReadRepeatedEffects();
-  std::vector<HpEffect> CountDueEffects();
+  std::vector<HpEffect> TakeDueEffects();
   FP GetHPChange(const HpEffect& effect) const;
 
   // --- after a change of the level

@@ -173,7 +173,8 @@ static FP ApplyCrit(const CEntityData& victim, CAttackData& hit, FP hpChange) {
   const Ref<BulletAttack> attack(BulletAttackOf(hit));
   const bool isShot = hit.sourcetype == EAttackSource::eBullet && attack;  // the chances are those at the shot
 
-  if (Succeeds(isShot ? attack->CritSuperRate : bonuses.CritSuperRate.Value())) {  // the bullet flies on as it is
+  const bool isSuperCrit = Succeeds(isShot ? attack->CritSuperRate : bonuses.CritSuperRate.Value());
+  if (isSuperCrit) {  // ends no bullet that needs a critical hit to fly on
     hit.type = EAttackType::Crit;
     return hpChange * bonuses.CritSuperValue.Value();
   }
@@ -240,9 +241,9 @@ FP CEntityData::ApplyAttackerBonuses(CAttackData& hit, FP hpChange) const {
 
   // --- bonuses against this kind of victim. Flat ones count at once, and the sum of all percentages at the end
   FP ratio = 1;
-  const FP modify = bonuses.AttackModify.Value();
+  const FP flatFactor = bonuses.AttackModify.Value();
   const auto add = [&](Bonus bonus) {
-    hpChange -= FP((bonuses.*bonus.flat).Value()) * modify;
+    hpChange -= FP((bonuses.*bonus.flat).Value()) * flatFactor;
     ratio += (bonuses.*bonus.percent).Value();
   };
   constexpr int fromNearby = 1, fromAfar = 2;  // how the victim attacks, in its iAttackrangetype
@@ -257,8 +258,8 @@ FP CEntityData::ApplyAttackerBonuses(CAttackData& hit, FP hpChange) const {
     add(BonusFor(toBoi, victim->iBoiType));
   }
   add(hit.sourcetype == EAttackSource::eBody ? BONUS(BodyAttackAdjust) : BONUS(BulletAttackAdjust));
-  hpChange -= FP(bonuses.Physic_Attack_Add.Value()) * modify;
-  ratio += bonuses.Physic_Attack_AddPercent.Value() * modify;  // the only percentage that AttackModify scales
+  hpChange -= FP(bonuses.Physic_Attack_Add.Value()) * flatFactor;
+  ratio += bonuses.Physic_Attack_AddPercent.Value() * flatFactor;  // the only percentage that it scales
 
   // --- the bullet's elements, and its debuff
   if (bullet && bullet->WeaponCfg) {
@@ -341,7 +342,7 @@ CAttackData CAttackedControl::GetHurtByBullet(CAttackData hit, FP hitratio) cons
   const CAttributeBase& bonuses = *attacker->DataEntity->attribute;
   const bool isWounded = victim.DataEntity->GetHPPercent() < bonuses.KillMonsterLessHP.Value();
   if (isWounded && Succeeds(bonuses.KillMonsterLessHPRatio.Value())) {
-    hit.attack_Real = -1'579'388'472;  // more HP than anybody has
+    hit.attack_Real = -1'579'388'472;  // more HP than anybody has. The number itself means nothing
     hit.type = EAttackType::HeadShot;
   }
   return hit;
