@@ -179,8 +179,8 @@ void SearchingArea::Act() {
 
 void SearchingArea::GiveBuffs(Entity& target) {
   if (target.IsDead()) return;
-  // CBuffEffect::Initialize() says what the arguments do. That the first one is the area's life time in ms is an old
-  // rule, kept on purpose.
+  // CBuffEffect::Arg() says what these numbers do. That the first one is the area's life time in ms is an old rule,
+  // kept on purpose.
   for (const int buff : *Buffs) mWorldMgr->SendBuff(&target, buff, {lifeTime, ExtraHurt});
 }
 

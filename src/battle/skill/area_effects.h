@@ -20,7 +20,7 @@ struct TFx_fx;
 
 // How often a SearchingArea acts on the entities in it.
 struct IntervalCheckData {
-  bool Enable = false;  // false: only once. All that make these data set it
+  bool Enable = false;  // false: only once. All code here sets it to true
   FP Interval;          // s
 };
 
@@ -36,7 +36,7 @@ struct EffectShapeData {
 
 class EffectEntity : public BaseEntity {
  public:
-  enum Target {  // bits of TargetMask
+  enum Target {
     Enemies = 1,
     Friends = 2,
     OnlyCaller = 4,  // whatever the other bits are
@@ -55,15 +55,15 @@ class EffectEntity : public BaseEntity {
   // --- end. The code that has made the area may also end it
   bool AutoDeleteLogic = false;  // the area ends after the time of the next function
   void SetAutoDeletTime(FP ms) { lifeTime = timeLeft = ms; }
-  bool ThroughEntity = false;     // false: a body ends when it touches an enemy
-  bool EnableThroughWall = true;  // false: a body ends when it touches a wall. Nothing here sets this
+  bool ThroughEntity = false;     // false: the area ends when it touches an enemy
+  bool EnableThroughWall = true;  // false: the area ends when it touches a wall. Always true here
 
   // --- whom the area hurts, and how
-  int TargetMask = 0;         // of a body, only a mask with nothing but Bullets counts: it hurts nobody
+  int TargetMask = 0;         // bits of Target. An area with a body hurts each enemy, unless this is just Bullets
   bool EnableHurt = true;     // false: the area hurts nobody
   bool IsFromWeapon = false;  // the hits are melee attacks
   int DebuffID = 0;           // a buff for entities that are hit. 0: none
-  int CritDebuffID = 0;       // a buff for entities that a body hits critically. 0: none
+  int CritDebuffID = 0;       // a buff for entities that a touch hurts critically. 0: none
   int HittedFxID = 0;         // the effect on an entity that is hit. 0: the usual one
   int FxID = 0;               // the effect that shows the area
 
@@ -99,7 +99,7 @@ class EffectEntity : public BaseEntity {
 // Searches for targets and acts on them: first when the area is made, or after FirstHurtDelay, and then at intervals.
 class SearchingArea : public EffectEntity {
  public:
-  // Whether the area would have this place in it if it was at areaPosition.
+  // Whether this area, moved to areaPosition, would contain the place.
   virtual bool Contains(TSVector areaPosition, TSVector place) const = 0;
 
   void CallAwake() override;

@@ -5,16 +5,8 @@
 #include "platform/fixed.h"
 
 struct ElemBombData {
-  enum ArgIndex {
-    interval,
-    count,
-    speed,
-    radius,
-    element,
-    buff,
-    bullet,
-    damage
-  };  // of the spell's arguments; the last is optional
+  // Of the spell's arguments. The last one is optional.
+  enum ArgIndex { interval, count, speed, radius, element, buff, bullet, damage };
 
   FP mInterval;    // s between two throws
   int mNum = 0;    // bombs of a throw

@@ -45,8 +45,8 @@ class ElementAttr : public CPassiveSpell {
   void OnUnLoad() override { hero->DataEntity->RemoveElement(element); }
 };
 
-// Critical hits of the hero do more damage. Also those that give a debuff: without this spell, they do no more than
-// other hits.
+// Critical hits of the hero do more damage. Also those that give a debuff: without this spell, the critical factor of
+// his weapon doesn't count for them.
 class ElemEtraCrit : public CPassiveSpell {
  protected:
   void OnLoad() override {

@@ -13,9 +13,13 @@ class SkillComp : public BaseComponent {
   void CallStart() override;
   void CallDestroy() override;
   void FrameTick() override;
-  // The buttons of SkillBtns, without Attack. Interaction: the context button. Weapon: changes to the next weapon.
-  // Synthesis: combines two weapons. TransformWeapon: changes the weapon to its next form.
-  enum Button { Interaction, ActiveSkill, Weapon, Synthesis, TransformWeapon };
+  enum Button {       // those of SkillBtns, without Attack
+    Interaction,      // the context button
+    ActiveSkill,      // starts the hero's active skill
+    Weapon,           // changes to the next weapon
+    Synthesis,        // combines two weapons
+    TransformWeapon,  // changes the weapon to its next form
+  };
   void TriggerSkill(int idx);  // the player has pressed this Button. Any other number counts as ActiveSkill
   void ChangeActiveSkill(int id);
   bool IsSkillInCD() const { return !SkillList.empty() && SkillList[0]->CDTimer > 0; }  // its cooldown runs

@@ -43,9 +43,8 @@ constexpr int smallBlast = 4000001, largeBlast = 4000002;  // effects
 struct SkillPartsTest : testing::Test {
   LevelRun run;
   SkillPartsTest() { run.EnterHall(); }
-  ~SkillPartsTest() override {
-    LoadSampleGame();
-  }  // the end of the battle needs all tables, not only those of the test
+  // The end of the battle needs all tables, not only those of the test.
+  ~SkillPartsTest() override { LoadSampleGame(); }
   Player& Hero() { return run.Hero(); }
   MonsterEntity& Dummy() { return *run.Map().GetRoomInsts()[1]->GetCurRoomMonsters()[0]; }
   static constexpr int64_t manyHP = 1'000'000;  // so that the dummy survives all hits
