@@ -35,7 +35,6 @@ class AniFSMMachine_entity;
 class AnimatorComp;
 class AssistEntity;
 class AttackControl;
-class CAttackBase;
 class CReviveComp;
 class CWalkCtrl;
 class Entity;

@@ -5,13 +5,14 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/ai_walk.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_script.h"
 #include "battle/entity/facing.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/world/config_mgr.h"
 #include "battle/world/frame_time.h"
 #include "battle/world/game_mgr.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
@@ -100,7 +101,6 @@ void AIEntity::DisposeAI() {
   if (!std::exchange(CallManager, nullptr)) return;  // already done, or CallAwake() never ran
   DivideManager = nullptr;
   if (const auto tree = std::exchange(BehaviorTree, nullptr)) tree->Terminate();
-  AttackManager = nullptr;
   const auto* const summoner = dynamic_cast<AIEntity*>(m_Parent.Get());
   constexpr int count = 1;
   if (summoner && summoner->CallManager) summoner->CallManager->Die(IDType, count);
@@ -117,9 +117,18 @@ void AIEntity::ReleaseRefs() {
   Entity::ReleaseRefs();
 }
 
+// In the game, the classes CAttackBase, CAttack and CAtkDataMgr do this.
 void AIEntity::UpdateAttackManager(int idWeapon, bool needRotate) {
-  AttackManager = Make<CAttack>();
-  AttackManager->Initialize(*this, idWeapon, needRotate);
+  const Entity* const target = AttackTarget();
+  if (!target) return;
+  ChangeWeapon(idWeapon);
+  FP angle = transform->GetAngle();
+  if (needRotate) {
+    TSVector toTarget = target->Position() - Position();
+    toTarget.y = 0;
+    angle = MathUtils::getAngle(toTarget.Normalized());
+  }
+  AttackCtrl->OnMoveStart({.name = "AttackJoy", .angle = angle});
 }
 
 void AIEntity::BindBody(int id, FP defaultRadius, int layer) {

@@ -16,14 +16,15 @@ class AIEntity : public Entity {
   Ref<AIBehaviorTree_entity> BehaviorTree;   // null once DisposeAI() has run
   Ref<::CallManager> CallManager;            // counts the monsters that this one summons. null once DisposeAI() has run
   Ref<::DivideManager> DivideManager;        // splits this monster into several. null once DisposeAI() has run
-  Ref<CAttackBase> AttackManager;            // the attack that started last. Nothing here reads this
   Row<TSoldier_soldier> m_SoldierData;       // drops and the rage of bosses. null: the table lacks this entity's id
   void SetParent(Entity* parent);            // the monster that has summoned this one
   Entity* GetParent() const { return m_Parent.Get(); }
 
   void SetRoomIndex();  // sets RoomIndex from the entity's place. Between rooms, RoomIndex stays as it is
   void DisposeAI();     // ends the tree, and tells the summoner that this monster is gone
-  void UpdateAttackManager(int idWeapon, bool needRotate);  // attacks once. needRotate false: straight ahead
+  // Takes this weapon, and starts one attack: the wind-up "AttackPrev", and then a shot. Does nothing without a target.
+  // needRotate: towards the target. Otherwise straight ahead.
+  void UpdateAttackManager(int idWeapon, bool needRotate);
 
   void CallAwake() override;
   void CallDestroy() override;
