@@ -15,9 +15,9 @@ namespace {
 
 // "Skill": a single strike, or a combo, which has several phases. The next phase follows if the player presses fire
 // again while the present one runs. GetPhaseDatas() has the phases of the hero's weapon.
-class HeroSkill : public AniFSMState {  // in the game: AniFSMState_heroSkill, and its base AniFSMState_skillPhase
+class StrikeState : public AniFSMState {  // in the game: AniFSMState_heroSkill, and its base AniFSMState_skillPhase
  public:
-  explicit HeroSkill(Entity& entity) : AniFSMState("Skill", "Skill", entity) {}
+  explicit StrikeState(Entity& entity) : AniFSMState("Skill", "Skill", entity) {}
 
   void Enter() override {
     usualClip = AniClipName;
@@ -28,7 +28,7 @@ class HeroSkill : public AniFSMState {  // in the game: AniFSMState_heroSkill, a
   }
 
   void Exit() override {
-    EntSelf.RemoveEvent(EntityEvent::SingleAttack, {this, &HeroSkill::OnFirePressed});
+    EntSelf.RemoveEvent(EntityEvent::SingleAttack, {this, &StrikeState::OnFirePressed});
     AniClipName = usualClip;
     AniFSMState::Exit();
     FreeHero();
@@ -50,7 +50,7 @@ class HeroSkill : public AniFSMState {  // in the game: AniFSMState_heroSkill, a
       return Phase() ? BeginPhase() : End();  // after the last phase, a press ends the combo without the rest
     }
     // The hero rests for three frames. End() is also called if he has left the state meanwhile.
-    TimerSystem::Get()->AddDelayToTrrgger(Handler<FP>(this, &HeroSkill::EndAfterRest), LogicFrameDeltaFP * 3);
+    TimerSystem::Get()->AddDelayToTrrgger(Handler<FP>(this, &StrikeState::EndAfterRest), LogicFrameDeltaFP * 3);
   }
 
  private:
@@ -63,7 +63,7 @@ class HeroSkill : public AniFSMState {  // in the game: AniFSMState_heroSkill, a
 
   void BeginCombo(std::size_t phaseCount) {
     if (phaseCount < phases.size()) phases.resize(phaseCount);  // the weapon's row has room for more
-    EntSelf.AddEvent(EntityEvent::SingleAttack, {this, &HeroSkill::OnFirePressed});
+    EntSelf.AddEvent(EntityEvent::SingleAttack, {this, &StrikeState::OnFirePressed});
     // A combo that was interrupted, such as by a stun, goes on with the same phase. If the hero has taken another
     // weapon meanwhile, and that has fewer phases, the combo begins anew.
     if (!Phase()) phaseIndex = 0;
@@ -178,5 +178,5 @@ class DirectedSkill : public AniFSMState {
 
 }  // namespace
 
-Ref<AniFSMState> MakeHeroSkillState(Entity& entity) { return Make<HeroSkill>(entity); }
+Ref<AniFSMState> MakeHeroSkillState(Entity& entity) { return Make<StrikeState>(entity); }
 Ref<AniFSMState> MakeDirectedSkillState(const char* name, Entity& entity) { return Make<DirectedSkill>(name, entity); }
