@@ -23,7 +23,7 @@ void CWalkCtrl::AIMoveEnd(const ::JoyData& data) {
 
 void CWalkCtrl::OnMoveStart(const ::JoyData& data) {
   if (m_Entity->IsDead() || data.name != "MoveJoy") return;
-  velocity = {};  // of the last walk. The next record sets it
+  velocity = {};  // the next record sets it
   BeginWalk();
   m_Entity->MoveStart();
 }

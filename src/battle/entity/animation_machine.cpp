@@ -22,7 +22,7 @@ struct Transitions {
   std::string_view from;
   std::initializer_list<std::string_view> to;
 };
-const Transitions heroTransitions[] = {  // but for his charge states
+const Transitions heroTransitions[] = {  // without the charge states: see afterCharge
     {"Idle",
      {"Run", "Hitted", "AttackPrev", "FowardAttackPrev", "BackAttackPrev", "Skill", "FowardSkill", "BackSkill", "Call",
       "Continuous", "Dizzy", "JumpPrev", "Fell", "Victory", "Defeat", "Prepare"}},
@@ -54,7 +54,7 @@ constexpr std::string_view afterCharge[] = {
     "Run",     "Hitted",   "AttackPrev",    "Skill",          "Call",        "Continuous",   "Dizzy", "JumpPrev",
     "Prepare", "Cumulate", "FowardPrepare", "FowardCumulate", "BackPrepare", "BackCumulate", "Idle"};
 
-const Transitions otherTransitions[] = {  // of all entities but heroes
+const Transitions otherTransitions[] = {  // for monsters and all others
     {"Idle",
      {"Run", "Hitted", "AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "JumpPrev", "Fell", "Skill01", "Skill02",
       "Skill03", "Skill04", "Skill05", "Skill06"}},

@@ -21,7 +21,7 @@ class Prepare : public AniFSMState {
 
   void Enter() override {
     if (!BeginClip()) return;
-    if (!walks) runTime = Time();  // weapons may set the length of this clip
+    if (!walks) runTime = Time();  // a length from the weapon's row, whatever the speed
     countsFromNextTick = true;
     hasPressedAgain = false;
     entryFrame = WorldMgr::Get()->CurTick;
@@ -140,7 +140,7 @@ void ChargeState::Tick(FP deltaTime) {
   comp.UpdateAttackTarget(weapon.Get());
   if (hero.IsTriggerFire()) return;
 
-  // --- fire was released: the hero strikes or shoots
+  // --- fire was released: the hero strikes or shoots. The charge of some melee weapons ends without a strike
   hero.LastCumulatedTime = hero.CumulatedTime;
   const bool strikes = weapon->WpType != WeaponType::Gun &&
                        weapon->GetLongPressXuliType() != int(LongPressXuliType::CumulateCompleteNoEmit);

@@ -389,8 +389,7 @@ void Entity::SetFlashShow(bool bShow, FP waitTime, std::function<void()> onDone)
   BlockMove(BlockReason::Flash);
   SetActive(false);
   const Ref<Entity> self(this);
-  const auto after = [self](FP seconds,
-                            std::function<void()> action) {  // does nothing if the entity is disposed by then
+  const auto after = [self](FP seconds, std::function<void()> action) {
     const auto actIfAlive = [self, action](FP) {
       if (!self->IsDisposed()) action();
     };

@@ -96,7 +96,8 @@ void MoveComp::Stand() {
   const bool hasReleasedCharge = wasCharging && !player.IsTriggerFire() && !player.IsContinusAttackState;
   const auto weapon = weapons.GetCurWeaponData();
   if (hasReleasedCharge && weapon && weapon->WpType == WeaponType::Sword) {
-    weapons.AttackSword(weapon.Get());  // if this starts no swing, ChooseStandingState() tries again
+    // An old rule, kept on purpose: if this starts no swing, ChooseStandingState() tries once more in the same frame.
+    weapons.AttackSword(weapon.Get());
   }
   ChooseStandingState();
 }
