@@ -378,7 +378,10 @@ TEST_F(WeaponsTest, ASecondaryWeaponFiresAlongWithTheMainOne) {
 
 TEST_F(WeaponsTest, ChangingWeaponsGivesNeitherHpNorEnergy) {
   CEntityData& data = *Hero().DataEntity;
-  const auto set = [&](int64_t hp, int64_t energy) { Hero().SetHPValue(hp), data.CurrentMP = energy; };
+  const auto set = [&](int64_t hp, int64_t energy) {
+    Hero().SetHPValue(hp);
+    data.CurrentMP = energy;
+  };
   Pick(rifle);
   const int64_t maxHP = Hero().HPMaxValue();
   Pick(amulet);  // "HPMax + 20" and "MPValueMax + 30"
@@ -863,21 +866,23 @@ TEST_F(WeaponsTest, ALaserBurnsWhileTheTriggerIsHeldAndThereIsEnergy) {
 
 // A teammate may use the portal while the hero fires.
 TEST_F(WeaponsTest, WeaponsRestWhileTheHeroIsInThePortal) {
-  const auto hold = [this](int frames, bool isNewPress) {
+  const auto hold = [this](int frames) {
     for (; frames > 0; --frames) {
-      SetInput({.isInputFire = std::exchange(isNewPress, false), .isLongPress = true});
+      SetInput({.isLongPress = true});
       run.Step();
     }
   };
   for (const int weapon : {laser, rifle}) {
     Pick(weapon);
-    hold(20, true);
+    SetInput({.isInputFire = true, .isLongPress = true});  // the press
+    run.Step();
+    hold(19);
     const FP energy = Hero().DataEntity->CurrentMP;
-    run.Map().GotoNextMap(false);
-    hold(8, false);
+    run.Map().GotoNextMap();
+    hold(8);
     EXPECT_FALSE(Hero().IsContinusAttackState);
     EXPECT_EQ(Hero().DataEntity->CurrentMP, energy);
-    hold(80, false);  // 5 s: the hero has arrived
+    hold(80);  // 5 s: the hero has arrived
     EXPECT_LT(Hero().DataEntity->CurrentMP, energy);
   }
 }
