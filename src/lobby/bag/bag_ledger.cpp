@@ -57,13 +57,17 @@ void BagLedger::OnBagChanged(const std::vector<PropData>& bag) {
     if (removed > 0) {
       int& balance = balances[item];
       const int lowest = -OutgoingCount(item);
-      balance = std::min(balance, std::max(balance - removed, lowest));
-    } else if (removed < 0 && !IsBrokenTool(item)) {
+      if (balance > lowest) balance = std::max(balance - removed, lowest);
+    } else if (removed < 0) {
+      const bool isBroken = IsBrokenTool(item);
+      const bool isTool = item.uniqueNumber != 0;
+      if (isTool) toolsSeen.insert(item);
+      if (isBroken) continue;
       const int added = -removed;
-      const ItemKey incomingItem(item.first, 0);  // see ItemKey
+      const ItemKey incomingItem{.id = item.id, .uniqueNumber = 0};
       int& balance = balances[incomingItem];
       const int highest = IncomingCount(incomingItem);
-      balance = std::max(balance, std::min(balance + added, highest));
+      if (balance < highest) balance = std::min(balance + added, highest);
     }
   }
   lastBag = std::move(newBag);
@@ -71,11 +75,9 @@ void BagLedger::OnBagChanged(const std::vector<PropData>& bag) {
 
 // True for a tool that was in the bag before and that the player isn't picking up: it broke, and the server has not
 // been told yet.
-bool BagLedger::IsBrokenTool(const ItemKey& tool) {
-  const int64_t uniqueNumber = tool.second;
-  if (uniqueNumber == 0) return false;  // not a tool
-  const bool isNew = toolsSeen.insert(tool).second;
-  return !isNew && std::ranges::none_of(changes, [=](const auto& change) { return change->item.UID == uniqueNumber; });
+bool BagLedger::IsBrokenTool(const ItemKey& item) const {
+  const auto isOfThisTool = [&](const Ref<Change>& change) { return change->item.UID == item.uniqueNumber; };
+  return toolsSeen.contains(item) && std::ranges::none_of(changes, isOfThisTool);
 }
 
 int BagLedger::PendingCount(const ItemKey& item, bool isRemoval) const {
@@ -108,6 +110,7 @@ std::vector<Ref<Change>> BagLedger::ResolveLost(const std::vector<PropData>& lis
   return lost;
 }
 
+// Items that are being moved or earned may come into any slot, and so may those of a lost change.
 bool BagLedger::AreSlotsKnown() const {
   return std::ranges::none_of(changes, [](const Ref<Change>& change) {
     return change->isLost || change->kind == Change::Move || change->kind == Change::Earn;
@@ -115,7 +118,7 @@ bool BagLedger::AreSlotsKnown() const {
 }
 
 int BagLedger::AvailableCount(const PropData& stack) const {
-  const ItemKey item(stack.IiD, stack.UID);
+  const ItemKey item{stack.IiD, stack.UID};
   const auto found = balances.find(item);
   const int balance = found == balances.end() ? 0 : found->second;
   // If the balance is above 0 and no incoming item explains that, the server has confirmed a removal, but the bag still

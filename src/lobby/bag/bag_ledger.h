@@ -21,9 +21,9 @@
 #pragma once
 
 #include <algorithm>
+#include <compare>
 #include <map>
 #include <set>
-#include <utility>
 #include <vector>
 
 #include "platform/object.h"
@@ -68,9 +68,12 @@ class BagLedger {
   // another item than the client thinks, so no request that names a slot may be sent.
   bool AreSlotsKnown() const;
   int AvailableCount(const PropData& stack) const;  // without what is being taken out of the stack
-  // An item's id and its unique number. Only tools have one. It is 0 for a tool that is coming in, since the server may
-  // only number it then.
-  using ItemKey = std::pair<int, int64_t>;
+  struct ItemKey {
+    int id;
+    // Only tools have one. It is 0 for a tool that is coming in, since the server may only number it then.
+    int64_t uniqueNumber;
+    auto operator<=>(const ItemKey&) const = default;
+  };
   const std::set<ItemKey>& ToolsSeen() const { return toolsSeen; }
 
  private:
@@ -78,10 +81,10 @@ class BagLedger {
   int PendingCount(const ItemKey& item, bool isRemoval) const;
   int IncomingCount(const ItemKey& item) const { return PendingCount(item, false); }
   int OutgoingCount(const ItemKey& item) const { return PendingCount(item, true); }
-  bool IsBrokenTool(const ItemKey& tool);
-  std::vector<Ref<Change>> changes;  // that have not ended, the oldest first
-  std::map<ItemKey, int> lastBag;    // how many of each item were in the bag when it was last seen
-  std::set<ItemKey> toolsSeen;       // all tools that have been in the bag since the login
+  bool IsBrokenTool(const ItemKey& item) const;  // call it before the item is added to toolsSeen
+  std::vector<Ref<Change>> changes;              // that have not ended, the oldest first
+  std::map<ItemKey, int> lastBag;                // how many of each item were in the bag when it was last seen
+  std::set<ItemKey> toolsSeen;                   // all tools that have been in the bag since the login
   // How many items were seen to come into the bag (above 0) or to go (below 0) without a reply. If the reply came
   // first, the sign is the other way round.
   std::map<ItemKey, int> balances;

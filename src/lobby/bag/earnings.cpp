@@ -239,7 +239,7 @@ void Earnings_Module::ReadFromLocal() {
       reward->attempts = int(entry["asked"].Long());
       for (const Json& count : entry["had"].Items()) reward->ownedBefore.push_back(count.Long());
       for (const Json& tool : entry["tools"].Items()) {
-        if (tool.Items().size() == 2) reward->toolsBefore.emplace(int(tool.Items()[0].Long()), tool.Items()[1].Long());
+        if (tool.Items().size() == 2) reward->toolsBefore.insert({int(tool.Items()[0].Long()), tool.Items()[1].Long()});
       }
       if (reward->items.empty() || reward->ownedBefore.size() > reward->items.size())
         Diagnostic::Error("Earnings_Module: a reward of {0} is damaged", reward->uin);
