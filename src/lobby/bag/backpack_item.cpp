@@ -78,14 +78,19 @@ void BackPack_Item::OnDrag(const PointerEvent& event) {
 // A drag also ends if the slot is hidden or destroyed. Then nothing is dropped.
 void BackPack_Item::OnEndDrag(const PointerEvent& event) {
   const auto item = std::exchange(dragged, std::nullopt);
-  if (!GetNode().StillExists()) return canvasGroup->GetNode().Destroy();
-  canvasGroup->GetNode().SetParent(&GetNode());
-  canvasGroup->GetNode().local = {};
+  Node& picture = canvasGroup->GetNode();
+  if (!GetNode().StillExists()) return picture.Destroy();  // it is no child of the slot during the drag
+
+  // puts the picture back into its slot
+  picture.SetParent(&GetNode());
+  picture.local = {};
   canvasGroup->blocksRaycasts = true;
   canvasGroup->alpha = 1;
   SetSelect(wasSelected);
   ShowTitle();
   UseBtn->GetNode().SetActive(false);
+
+  // moves the item to the slot below the finger
   if (!GetNode().IsActiveInScene()) return;
   if (!data || data->IiD != item->IiD || data->UID != item->UID) return;  // the slot has another item by now
   for (const Node* node = event.target.Get(); node; node = node->Parent()) {

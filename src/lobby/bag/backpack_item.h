@@ -20,7 +20,7 @@ class BackPack_Item : public Component {
   int backboxId = 0;             // the slot's number
   bool isShortcutOrBox = false;  // true: this is in the bag's window; false: in a shortcut bar
   std::function<void()> onTap;   // not called if the slot is empty
-  bool isTwoClicks = false;      // in a shortcut bar: the next press shows UseBtn
+  bool nextTapShowsUse = false;  // in a shortcut bar: see ShortcutBar::OnTap()
   Child<CButtonVok> UseBtn{this, "item/UseBtn", ""};
 
  private:

@@ -95,7 +95,8 @@ std::optional<int> BackPack_Module::Capacity() {
 bool BackPack_Module::IsBackPackFull(int id, int count) {
   const auto& stacks = GetModuleData()._Item;
   const auto capacity = Capacity();
-  const bool hasFreeSlot = !capacity || int(stacks.size()) < *capacity;
+  if (!capacity) return false;  // without a valid number, there is no limit
+  const bool hasFreeSlot = int(stacks.size()) < *capacity;
   if (hasFreeSlot) return false;
   // "<" is meant: in a full bag, what is picked up never fills a stack completely.
   return std::ranges::none_of(
@@ -106,9 +107,9 @@ void BackPack_Module::PublishBag() {
   const auto& stacks = GetModuleData()._Item;
   GetModuleData().ledger.OnBagChanged(stacks);
   BattleContext::Publish([&](BattleContext& context) { context.bag = stacks; });
-  CUIFrame::SendNotification(N::Mode_BagItem::UpdateBackProp);
-  CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
-  NPCTask_Module::RefreshCostTask();
+  CUIFrame::SendNotification(N::Mode_BagItem::UpdateBackProp);  // to the bag's window and others that count items
+  CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);   // to the windows with a shortcut bar
+  NPCTask_Module::RefreshCostTask();                            // the tasks for which the player has to bring items
 }
 
 void BackPack_Module::ClearData() {
@@ -274,13 +275,14 @@ void BackPack_Module::Move(const PropData& item, int toSlot, bool isInBagWindow)
   WhenSlotsAreKnown([=, this] {
     const PropData* const stack = GetModuleData().Find(item);
     if (!stack) return;
-    // In the bag's window, a large item doesn't change places with another item, except for one of the shortcut bar.
-    constexpr int firstLargeSortType = 5;
+    // An old rule, kept on purpose: in the bag's window, some items, such as weapon parts, don't change places with
+    // another item, except for one of the shortcut bar.
+    constexpr int firstFixedSortType = 5;
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
-    const bool isLarge = row && row->iItemSortType >= firstLargeSortType;
+    const bool isFixed = row && row->iItemSortType >= firstFixedSortType;
     const bool staysInBag = isInBagWindow && toSlot >= shortcutCount;
     const bool isSlotInUse = GetModuleData().At(toSlot);
-    if (isLarge && staysInBag && isSlotInUse) return;
+    if (isFixed && staysInBag && isSlotInUse) return;
     SendPropSwapReq(stack->Locaposint, toSlot);
   });
 }
@@ -309,7 +311,9 @@ void BackPack_Module::UpdateItemWear(const PropData& tool) {
     auto& stacks = GetModuleData()._Item;
     const auto stack = std::ranges::find_if(
         stacks, [&](const PropData& candidate) { return candidate.IiD == tool.IiD && candidate.UID == tool.UID; });
-    if (stack == stacks.end() || GetModuleData().AvailableCount(*stack) < 1) return;  // it is being taken out
+    if (stack == stacks.end()) return;
+    const bool isBeingTakenOut = GetModuleData().AvailableCount(*stack) < 1;
+    if (isBeingTakenOut) return;
     stack->Wear = tool.Wear;
     Battle_Module::GetModule().SendUpdateItemWear(*stack);
     if (stack->Wear < 1) stacks.erase(stack);
@@ -346,10 +350,10 @@ void BackPack_Module::ReplaceBag(const std::vector<Ref<TBagSlot>>& slots) {
   // The battle gets the items that are new: their notification was lost.
   for (PropData stack : stacks) {
     int& oldCount = oldCounts[{stack.IiD, stack.UID}];  // without those that earlier stacks have explained
-    const int newCount = std::max(stack.Numebr - oldCount, 0);
-    oldCount -= stack.Numebr - newCount;
-    stack.Numebr = newCount;
-    if (newCount > 0) AddToBattle(stack);
+    const int knownCount = std::min(stack.Numebr, oldCount);
+    oldCount -= knownCount;
+    stack.Numebr -= knownCount;
+    if (stack.Numebr > 0) AddToBattle(stack);
   }
   for (const auto& change : GetModuleData().ledger.ResolveLost(stacks)) DropRest(*change);
   PublishBag();
@@ -357,7 +361,7 @@ void BackPack_Module::ReplaceBag(const std::vector<Ref<TBagSlot>>& slots) {
 
 void BackPack_Module::OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& reply, const Ref<Change>& oldest) {
   if (!reply) {
-    oldest->isLost = true;
+    oldest->isLost = true;  // the next list of the bag tells the result
     return;
   }
   const Ref change = GetModuleData().ledger.HandleReply(oldest, *reply);
@@ -447,7 +451,7 @@ void BackPack_Module::ApplyChange(const TChangeItem& change) {
     wasInUse = true;
     const bool isSameItem = stack.IiD == change.iID && (change.lUniqID == 0 || change.lUniqID == stack.UID);
     if (isSameItem)
-      stack.Numebr = change.iCurCnt;  // keeps its wear
+      stack.Numebr = change.iCurCnt;  // keeps its wear, which the client may know better
     else
       stack = newStack;
     PropData gained = newStack;

@@ -34,7 +34,7 @@ class BackPack_Module : public Module<BackPack_Module> {
 
   void Refresh() { SendPropAllDataReq(); }
   void SendPropAllDataReq();  // requests the whole bag
-  void RefreshIfStale();
+  void RefreshIfStale();      // the same if the last list was refused or lost
 
   // --- single items
   void PickUp(const PropData& item);          // if the bag has no room, the item lies before the hero again
@@ -43,7 +43,8 @@ class BackPack_Module : public Module<BackPack_Module> {
   bool Discard(const PropData& stack);        // drops it before the hero. False: it is gone, or he holds this weapon
 
   // --- items that the player gets from elsewhere
-  // Requests the reward of a run: see AddRunReward() in earnings.h.
+  // Requests the reward of a run. isTaken: the player has collected it; false: he only sees it so far. See
+  // AddRunReward() in earnings.h.
   void SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType, bool isTaken = true);
   void OnEarned(const TMsgReqBatchChangeItemNum&, const Ref<TMsgResBatchChangeItemNum>&);
   // For other features whose requests bring items, such as purchases. Call ExpectItems() before the request, and

@@ -21,7 +21,7 @@ static int BoxesPerPage() {
 void BackPack_Panel::OnInitialize() {
   UseGridLayout(*BackPack_Box, BackPack_Module::shortcutCount);  // the first row is the shortcut bar
   shubtn->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_BackPack); };
-  discardbutton->onClick = [this] { Ondiscard(); };
+  discardbutton->onClick = [this] { DiscardSelected(); };
   clearupbtn->onClick = [] { BackPack_Module::GetModule().SendPropTidyReq(); };
 }
 
@@ -33,11 +33,11 @@ void BackPack_Panel::OnOpen() {
 void BackPack_Panel::OnControlNotify(const Notification& notification) {
   if (notification.Name == N::Mode_BagItem::UpdateDataRefesh) selected = std::nullopt;  // nothing sends this one
   if (!notification.Body.Is<int>()) return;
-  if (notification.Name == N::Mode_BagItem::UpdateBackPage) {
+  if (notification.Name == N::Mode_BagItem::UpdateBackPage) {  // the player has chosen a page
     const int page = notification.Body.As<int>();
     paginat = std::max(page, 1);
   }
-  if (notification.Name == N::Mode_BagItem::UpdateData) {
+  if (notification.Name == N::Mode_BagItem::UpdateData) {  // he has pressed an item
     const int slot = notification.Body.As<int>();
     const PropData* const item = BackPack_Module::GetModule().GetModuleData().At(slot);
     selected = item ? std::optional(*item) : std::nullopt;
@@ -53,7 +53,7 @@ void BackPack_Panel::OnFill() {
   const PropData* const item = selected ? bag.At(selected->Locaposint) : nullptr;
   const bool isStillThere = item && item->IiD == selected->IiD && item->UID == selected->UID;
   if (!isStillThere) selected = std::nullopt;
-  OnPropDes(isStillThere ? item : nullptr);
+  ShowDetails(isStillThere ? item : nullptr);
   FillSlots(capacity, boxesPerPage);
   FillPageButtons(pageCount);
 }
@@ -82,7 +82,7 @@ void BackPack_Panel::FillPageButtons(int pageCount) {
   });
 }
 
-void BackPack_Panel::OnPropDes(const PropData* item) {
+void BackPack_Panel::ShowDetails(const PropData* item) {
   MaskingImage->GetNode().SetActive(!item);
   discardbutton->GetNode().SetActive(item);
   const auto row = item ? CDTMgr::Instance().DT_Item.GetItemByID(item->IiD) : Row<TItem>();
@@ -93,14 +93,14 @@ void BackPack_Panel::OnPropDes(const PropData* item) {
   if (row) MarlGameViewMgr::SetQualityFrame(Icon_Quality.Get(), row->iQuality);
 }
 
-void BackPack_Panel::Ondiscard() {
+void BackPack_Panel::DiscardSelected() {
   if (!selected || !BackPack_Module::GetModule().Discard(*selected)) return;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_BackPack);
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
 }
 
 void RegisterBag(Windows& windows) {
-  using M = N::Mode_BagItem;
+  using M = N::Mode_BagItem;  // nothing sends the last three of these notifications
   windows.Add<BackPack_Panel>("BackPack_Control", "BackPack/BackPack_Panel",
                               {M::UpdateData, M::UpdateBackProp, M::UpdateBackPage, M::UpdateDataRefesh,
                                M::UpdatePlantation, M::Chemical_Fertilizer});

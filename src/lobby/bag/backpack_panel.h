@@ -19,10 +19,10 @@ class BackPack_Panel : public CPanelBase {
   void OnOpen() override;
   void OnControlNotify(const Notification& notification) override;
   void OnFill() override;
-  void OnPropDes(const PropData* item);  // shows the item's details. Null: nothing is selected
+  void ShowDetails(const PropData* item);  // null: nothing is selected
   void FillSlots(int capacity, int boxesPerPage);
   void FillPageButtons(int pageCount);
-  void Ondiscard();
+  void DiscardSelected();
 
   Child<Node> BackPack_Box{this, "BackPack_Box"};
   ChildList<BackPack_Item> BoxItem{this, "BackPack_Box/BoxItem"};

@@ -95,7 +95,7 @@ Ref<Earnings_Module::Earning> Earnings_Module::NextToRequest() const {
 }
 
 void Earnings_Module::Add(const Ref<Earning>& earning) {
-  for (const auto& earlier : earnings) earlier->hasCausedLogin = false;
+  for (const auto& earlier : earnings) earlier->hasCausedLogin = false;  // see LogInToCheck()
   earning->uin = Login_Module::Uin;
   earnings.push_back(earning);
   WriteToLocal();
@@ -115,7 +115,7 @@ void Earnings_Module::SendNext(bool hasRefreshedLists) {
       BackPack_Module::GetModule().RefreshIfStale();
       WareHouse_Module::GetModule().RefreshIfStale();
       constexpr bool hasRefreshedNow = true;
-      return SendNext(hasRefreshedNow);
+      return SendNext(hasRefreshedNow);  // its turn comes when these requests have ended
     }
     earning->ownedBefore = CountOwned(*earning);
     earning->toolsBefore = BackPack_Module::GetModule().GetModuleData().ledger.ToolsSeen();
@@ -129,12 +129,14 @@ void Earnings_Module::SendNext(bool hasRefreshedLists) {
 // The login brings new lists, and Refresh() compares them. Some servers never reply to the request of an earning, so it
 // causes no second login until another earning is added. Without a connection, the next login comes by itself.
 void Earnings_Module::LogInToCheck(Earning& earning) {
-  if (NetWorkMgr::IsConnected() && !std::exchange(earning.hasCausedLogin, true))
-    Login_Module::GetModule().SendEnterGameReqRelogin();
+  if (!NetWorkMgr::IsConnected() || earning.hasCausedLogin) return;
+  earning.hasCausedLogin = true;
+  Login_Module::GetModule().SendEnterGameReqRelogin();
 }
 
 void Earnings_Module::OnResult(const Ref<Earning>& earning, Result result) {
-  if (result != Result::Lost || IsCredited(*earning))
+  const bool isSettled = result != Result::Lost || IsCredited(*earning);
+  if (isSettled)
     std::erase(earnings, earning);
   else
     LogInToCheck(*earning);  // before anything else is requested

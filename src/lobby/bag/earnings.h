@@ -82,7 +82,7 @@ class Earnings_Module : public Module<Earnings_Module> {
       callOwner(typedRequest, nullptr);
       refresh();  // the server may refuse because it has credited this before
     }
-    const Handler<> refresh;  // the owner's Refresh(). ProtoController finds it by this name, too
+    const Handler<> refresh;  // the owner's Refresh(). ProtoController also looks for a member with this name
     const OnRefusal onRefusal;
     const Handler<const Request&, const Ref<Reply>&> callOwner;
   };

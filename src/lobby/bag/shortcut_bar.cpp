@@ -25,22 +25,21 @@ void ShortcutBar::Fill() {
     box.Show(int(i), item && item->Numebr > 0 ? item : nullptr);
     const auto& newItem = box.Item();
     const bool isSame = oldItem && newItem && oldItem->IiD == newItem->IiD && oldItem->UID == newItem->UID;
-    if (!isSame) box.isTwoClicks = false;
+    if (!isSame) box.nextTapShowsUse = false;
     if (!isSame || !GetUseText(*newItem)) box.UseBtn->GetNode().SetActive(false);
   }
 }
 
-void ShortcutBar::OnTap(const BackPack_Item& tapped) {
+// The first press of an item with a use shows no button. Then every second press shows it, and the others hide it.
+void ShortcutBar::OnTap(BackPack_Item& tapped) {
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(tapped.Item()->IiD);
   constexpr int noUse = 0;
   if (!row || row->iUseType == noUse) return;
-  for (std::size_t i = 0; i < boxes.size(); ++i) {
-    BackPack_Item& box = boxes[i];
-    const char* const useText = &box == &tapped ? GetUseText(*box.Item()) : nullptr;
-    box.UseBtn->GetNode().SetActive(useText && box.isTwoClicks);
-    if (!useText) continue;
-    SetLabel(box.UseBtn->GetNode(), useText);
-    box.isTwoClicks = !box.isTwoClicks;
+  for (std::size_t i = 0; i < boxes.size(); ++i) boxes[i].UseBtn->GetNode().SetActive(false);
+  if (const char* const useText = GetUseText(*tapped.Item())) {
+    tapped.UseBtn->GetNode().SetActive(tapped.nextTapShowsUse);
+    SetLabel(tapped.UseBtn->GetNode(), useText);
+    tapped.nextTapShowsUse = !tapped.nextTapShowsUse;
   }
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateShortcutBar, tapped.backboxId);
 }

@@ -14,6 +14,6 @@ class ShortcutBar : public Component {
 
  private:
   void Awake() override;
-  void OnTap(const BackPack_Item& tapped);
+  void OnTap(BackPack_Item& tapped);
   ChildArray<BackPack_Item> boxes{this, "Box", BackPack_Module::shortcutCount};
 };

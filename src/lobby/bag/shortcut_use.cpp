@@ -59,6 +59,8 @@ void Eat(const PropData& food) {
   ReportAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_USE_FOOD_NUM);
 }
 
+// ConsumeOne() takes out what the hero uses on wild animals. The server itself takes out what the farm, the player's
+// own animals and the people of the town get.
 void UseNow(const PropData& item) {
   const auto& nearby = Neutral_Module::GetModule().GetModuleData();
   if (!GetUseText(item) || BackPack_Module::GetModule().GetModuleData().AvailableCount(item) < 1) return;
@@ -69,7 +71,10 @@ void UseNow(const PropData& item) {
       UseOnCreature([](const Ref<MonsterEntity>& creature, int) { creature->CatchByGun(); }, item.IiD);
       return ReportAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_CATCH_ANIMAL);
     case Feed:
-      if (nearby.animal != 0) return void(RL_Lobby_AnimalManager::FeedAnimal(item.IiD, item.Locaposint));
+      if (nearby.animal != 0) {
+        RL_Lobby_AnimalManager::FeedAnimal(item.IiD, item.Locaposint);
+        return;
+      }
       ConsumeOne(item);
       return UseOnCreature(
           [](const Ref<MonsterEntity>& creature, int food) { X2LBridge::Send_MLEvent_EcoMonsterFeed(creature, food); },

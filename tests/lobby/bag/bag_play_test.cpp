@@ -109,7 +109,7 @@ struct BagPlay : LobbyTest {
     return count;
   }
 
-  LobbyAccount& account = server.Account(77);
+  LobbyAccount& account = server.Account(77);  // the player's
   BackPack_Module& bag = BackPack_Module::GetModule();
   const std::vector<PropData>& items = bag.GetModuleData()._Item;
 };
@@ -167,7 +167,7 @@ TEST_F(BagPlay, MovesAnItemToTheSlotWhereItIsDropped) {
   Drag(2, 7);  // they change places
   EXPECT_EQ(CountAt(2), 3);
   EXPECT_EQ(CountAt(7), 5);
-  Drag(8, 7);  // a large item stays in its slot
+  Drag(8, 7);  // the barrel, a weapon part, doesn't change places with other items
   EXPECT_EQ(CountAt(8), 1);
 
   hand.Press("2", "2");  // the second page, which begins with slot 24

@@ -30,7 +30,7 @@ struct PasturePlay : LobbyTest {
       input.isInputFire = isFiring && ++fireFrames % 8 == 0;  // presses the button in each eighth logic frame
       input.touchState = int(isFiring ? InputUIEventType::PressDown : InputUIEventType::None);
     };
-    LobbyAccount& account = server.Account(77);
+    LobbyAccount& account = server.Account(77);  // the player's
     for (const auto& [slot, item] : {std::pair(wheatSlot, wheat), {netSlot, catchNet}}) {
       const auto stack = account.bag[slot] = Make<TBagSlot>();
       stack->usIndex = slot;
