@@ -10,11 +10,21 @@
 #include "lobby/warehouse/ware_house_module.h"
 
 const UseItem_Module::UseKind* UseItem_Module::CurrentUse() {
-  static constexpr UseKind uses[] = {{1001, 4999, "请选择一个种子", "种植", &Farm_Module::SendReqFarming},  // a seed
-                                     {60001, 69999, "请选择一个蛋", "放养",
-                                      [](int egg) { Rangeland_Module::GrazeAnimation(egg); }}};  // hatches an egg
-  const int type = GetModuleData().UseType;
-  return type >= 0 && type < int(std::size(uses)) ? &uses[type] : nullptr;
+  static constexpr UseKind sowing{.firstId = 1001,
+                                  .lastId = 4999,
+                                  .title = "请选择一个种子",  // "choose a seed"
+                                  .buttonText = "种植",       // "sow"
+                                  .onChosen = &Farm_Module::SendReqFarming};
+  static constexpr UseKind hatching{.firstId = 60001,
+                                    .lastId = 69999,
+                                    .title = "请选择一个蛋",  // "choose an egg"
+                                    .buttonText = "放养",     // "put out to graze"
+                                    .onChosen = [](int egg) { Rangeland_Module::GrazeAnimation(egg); }};
+  switch (GetModuleData().UseType) {
+    case ChoosesSeed: return &sowing;
+    case ChoosesEgg: return &hatching;
+    default: return nullptr;
+  }
 }
 
 // The warehouse's list may have several entries for an item: their counts are added up.

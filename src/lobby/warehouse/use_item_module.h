@@ -9,8 +9,9 @@ struct TItem;
 
 class UseItem_Module : public Module<UseItem_Module> {
  public:
+  enum { ChoosesSeed, ChoosesEgg };  // values of UseType
   struct ModuleData {
-    int UseType = 0;  // 0: a seed, 1: an egg. Set it before the window opens
+    int UseType = ChoosesSeed;  // set it before the window opens
   };
   struct UseKind {
     int firstId, lastId;             // the ids of the items that the window offers

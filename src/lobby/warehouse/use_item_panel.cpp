@@ -29,7 +29,7 @@ void UseItem_Panel::OnFill() {
   const auto offers = Choice().UsableItems();
   if (std::ranges::find(offers, CurUseItem, &UseItem_Module::UsableItem::id) == offers.end()) CurUseItem = 0;
   UseItem.Fill(offers, KeyedBy(&UseItem_Module::UsableItem::id),
-               [this](::UseItem& line, const UseItem_Module::UsableItem& offer) {
+               [this](UseItemLine& line, const UseItem_Module::UsableItem& offer) {
                  line.Masking->GetNode().SetActive(offer.id == CurUseItem);
                  if (!offer.item) return;
                  line.Image_Icon->sprite = MarlGameViewMgr::GetItemIcon(offer.item->sIcon);

@@ -4,11 +4,12 @@
 #include "ui/framework/windows.h"
 #include "ui/widgets/button_vok.h"
 
-struct UseItem : Component {  // a line of the list
+struct UseItemLine : Component {  // an item in the list
   Child<CButtonVok> Btn{this};
   Child<Image> Image_Icon{this, "Image_Icon"}, QualityFrame{this, "QualityFrame"}, Masking{this, "Masking"};
   Child<Text> Text_Name{this, "Text_Name"}, Text_Num{this, "Text_Num"};
 };
+using UseItem = UseItemLine;  // its name in the game
 
 class UseItem_Panel : public CPanelBase {
   void OnInitialize() override;
@@ -18,7 +19,7 @@ class UseItem_Panel : public CPanelBase {
   Child<Text> Text_Title{this, "Text_Title"};
   Child<ScrollRect> Parent{this, "Parent"};
   Child<LayoutGroup> Content{this, "Parent/Content"};
-  ChildList<::UseItem> UseItem{this, "Parent/Content/UseItem"};
+  ChildList<UseItemLine> UseItem{this, "Parent/Content/UseItem"};
   Child<CButtonVok> Btn_Close{this, "Btn_Close", "关闭"}, Btn_Bg{this, "Btn_Bg"}, Btn_OK{this, "Btn_OK", "种植"};
   int CurUseItem = 0;  // the chosen item; 0: none
 };

@@ -15,8 +15,8 @@
 #include "ui/widgets/ui_helpers.h"
 #include "view/marl_game_view_mgr.h"
 
-static constexpr const char* categories[] = {"", "农作物", "材料",
-                                             "工具"};  // by iWarehouseSort: crops, materials, tools
+// The names of the categories by iWarehouseSort: crops, materials and tools. 0 is for items that never come here.
+static constexpr const char* categories[] = {"", "农作物", "材料", "工具"};
 static constexpr std::size_t cellsPerRow = 6;
 
 // --- an item's details
@@ -70,9 +70,9 @@ void WareHouse_Panel::OnInitialize() {
   };
   UseGridLayout(Grid->GetNode(), int(cellsPerRow));
   list->horizontal = false;
-  int sort = 0;
-  for (Category* const category : {Toggle_Crop.Get(), Toggle_Material.Get(), Toggle_Func.Get()}) {
-    category->label->text = categories[++sort];
+  for (int sort = 1; sort < int(std::size(categories)); ++sort) {
+    Category* const category = TabOf(sort);
+    category->label->text = categories[sort];
     const auto choose = [this, category](bool on) {
       constexpr Color chosen{66 / 255.f, 147 / 255.f, 222 / 255.f}, other{1, 1, 1};
       category->label->color = on ? chosen : other;
@@ -84,6 +84,15 @@ void WareHouse_Panel::OnInitialize() {
     choose(false);
   }
   Toggle_Crop->toggle->Set(true);
+}
+
+WareHouse_Panel::Category* WareHouse_Panel::TabOf(int warehouseSort) const {
+  switch (warehouseSort) {
+    case 1: return Toggle_Crop.Get();
+    case 2: return Toggle_Material.Get();
+    case 3: return Toggle_Func.Get();
+    default: return nullptr;
+  }
 }
 
 void WareHouse_Panel::OnOpen() {
@@ -106,10 +115,9 @@ void WareHouse_Panel::ResetItems() {
   const auto& data = WareHouse_Module::GetModule().GetModuleData();
   if (!data.msgRspStoreQuery) return;
   std::vector<WareHouse_Module::ModuleData::StoredItem> entries;  // the items of the chosen category
-  const Category* const tabs[] = {nullptr, Toggle_Crop.Get(), Toggle_Material.Get(), Toggle_Func.Get()};
   for (const auto& stored : data.GetSortedItems()) {
-    const int sort = stored.item->iWarehouseSort;
-    if (sort >= 1 && sort < int(std::size(tabs)) && tabs[sort]->toggle->isOn) entries.push_back(stored);
+    const Category* const tab = TabOf(stored.item->iWarehouseSort);
+    if (tab && tab->toggle->isOn) entries.push_back(stored);
   }
   const std::size_t rows = (entries.size() + cellsPerRow - 1) / cellsPerRow;
   entries.resize(rows * cellsPerRow);  // empty cells fill the last row

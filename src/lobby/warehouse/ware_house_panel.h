@@ -44,10 +44,11 @@ class WareHouse_Panel : public CPanelBase {
   // player may have meant the price before.
   double nextPurchaseTime = 0;
 
-  struct Category : Component {
+  struct Category : Component {  // its tab
     Child<Toggle> toggle{this};
     Child<Text> label{this, "label"};
   };
+  Category* TabOf(int warehouseSort) const;  // for an item's iWarehouseSort. Null: the window has no such category
   Child<Category> Toggle_Crop{this, "Toggle_Crop"}, Toggle_Material{this, "Toggle_Material"},
       Toggle_Func{this, "Toggle_Func"};
   Child<CButtonVok> Btn_Close{this, "Btn_Close", "关闭"};

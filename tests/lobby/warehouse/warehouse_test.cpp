@@ -25,7 +25,7 @@ using testing::Not;
 namespace {
 
 // Items.
-enum { coins = 2, beans = 10, seed = 1001, wheat = 30201, timber = 30202, axe = 30301, egg = 60001 };
+constexpr int coins = 2, beans = 10, seed = 1001, wheat = 30201, timber = 30202, axe = 30301, egg = 60001;
 constexpr const char *seedName = "小麦种子", *wheatName = "小麦", *timberName = "木材", *eggName = "鸡蛋";
 
 // The buttons that buy the next level and close an item's details, and the tabs of two categories.
@@ -44,7 +44,7 @@ struct WareHouseTest : LobbyTest {
     RunFrames();
   }
   static constexpr int useSeed = 0, useEgg = 1;
-  LobbyAccount& account = server.Account(77);
+  LobbyAccount& account = server.Account(77);  // the player's
 };
 
 struct WareHouseAfterLogin : LobbyTest {
@@ -186,7 +186,7 @@ TEST_F(WareHouseTest, TakesNoItemsWithoutRoomUntilTheNextLevel) {
   EXPECT_THAT(hand.ReadScreen(), Contains("27/80"));  // 20 timber less, which the level costs
   for (const auto& request : requests) request();
   RunFrames();
-  EXPECT_EQ(account.store, (std::map{std::pair(int(seed), 5), {timber, 21}, {wheat, 15}}));
+  EXPECT_EQ(account.store, (std::map{std::pair(seed, 5), {timber, 21}, {wheat, 15}}));
   EXPECT_EQ(account.OwnedCount(beans), 0);
   WareHouse_Module::GetModule().SendStoreQueryReq();
   RunFrames();
@@ -267,7 +267,7 @@ TEST_F(WareHouseAfterLogin, RequestsARefusedListWhenAWindowOpens) {
       {seedName, [] { X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = 0}); }},
   };
   for (const auto& [expectedItem, open] : windows) {
-    WareHouse_Module::GetModule().GetModuleData() = {};
+    WareHouse_Module::GetModule().GetModuleData() = {};  // as if no list had come yet
     server.RefuseNext(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
     server.DisconnectAll();  // the client logs in again
     RunSeconds(3);
@@ -280,7 +280,7 @@ TEST_F(WareHouseAfterLogin, RequestsARefusedListWhenAWindowOpens) {
 
 // Without the list, the client couldn't tell whether the server has credited the item.
 TEST_F(WareHouseAfterLogin, CreditsAnAdsItemOnceThoughTheListWasRefused) {
-  WareHouse_Module::GetModule().GetModuleData() = {};
+  WareHouse_Module::GetModule().GetModuleData() = {};  // as if no list had come yet
   server.RefuseNext(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
   server.DisconnectAll();
   RunSeconds(3);
