@@ -9,6 +9,7 @@
 #include "lobby/bag/neutral_module.h"
 #include "lobby/ranch/rangeland_module.h"
 #include "lobby/town/farm_item.h"
+#include "lobby/warehouse/use_item_module.h"
 #include "proto/farm.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/events/windows.h"
@@ -52,16 +53,16 @@ void RL_Lobby_AnimalManager::UpdateNearest(const BaseEntityView& hero) {
   const Vector3 heroPosition = hero.GetNode().WorldTransform().position;
   const bool isAtOtherThing = Neutral_Module::GetModule().GetModuleData().hasTarget;  // such as a person or a house
   if (isAtOtherThing) {
-    SetNUll();
+    ForgetNearest();
   } else {
-    CheckNearestAnimal(heroPosition);
-    CheckNearestShit(heroPosition);
+    UpdateNearestAnimal(heroPosition);
+    UpdateNearestDropping(heroPosition);
   }
-  CheckCanOperation(hero.EntID);
+  UpdateButton(hero.EntID);
 }
 
 // The hero stays at the same animal until he leaves it, even if another one comes closer.
-void RL_Lobby_AnimalManager::CheckNearestAnimal(Vector3 heroPosition) {
+void RL_Lobby_AnimalManager::UpdateNearestAnimal(Vector3 heroPosition) {
   const bool isStillThere =
       nearestAnimal && (nearestAnimal->GetNode().WorldTransform().position - heroPosition).Length() <= reach;
   if (isStillThere) return;
@@ -77,27 +78,28 @@ void RL_Lobby_AnimalManager::SetNearestAnimal(RL_Lobby_Animal* animal) {
   Neutral_Module::GetModule().SetNearby(&Neutral_Module::ModuleData::animal, animal ? animal->Slot().iAnimalID : 0);
 }
 
-void RL_Lobby_AnimalManager::CheckNearestShit(Vector3 heroPosition) {
+void RL_Lobby_AnimalManager::UpdateNearestDropping(Vector3 heroPosition) {
   const auto nearest = FindNearest(droppings, heroPosition, reach);
   nearestDropping = nearest == droppings.end() ? Weak<Node>() : *nearest;
 }
 
-void RL_Lobby_AnimalManager::SetNUll() {
+void RL_Lobby_AnimalManager::ForgetNearest() {
   nearestDropping = {};
   SetNearestAnimal(nullptr);
 }
 
 void RL_Lobby_AnimalManager::Deactivate() {
-  SetNUll();
+  ForgetNearest();
   ShowDroppingLabel(false);
-  if (std::exchange(buttonAction, {}).use != SkillBtnState::eNull)
-    ContextButton::SetMainCoreAction(SkillBtnState::eNull, {});
+  const bool hasAction = buttonAction.use != SkillBtnState::eNull;
+  buttonAction = {};
+  if (hasAction) ContextButton::SetMainCoreAction(SkillBtnState::eNull, {});
 }
 
 // --- the hero's button
 
 // A grown animal comes first, then a dropping. Anywhere else on the ranch, the button hatches eggs.
-void RL_Lobby_AnimalManager::CheckCanOperation(int heroEntity) {
+void RL_Lobby_AnimalManager::UpdateButton(int heroEntity) {
   using enum SkillBtnState;
   const bool canReap = nearestAnimal && nearestAnimal->IsGrown();
   const bool canPickUp = !canReap && nearestDropping;
@@ -111,19 +113,25 @@ void RL_Lobby_AnimalManager::CheckCanOperation(int heroEntity) {
   if (action == buttonAction) return;
   buttonAction = action;
   ShowDroppingLabel(canPickUp);
-  ContextButton::SetMainCoreAction(
-      action.use, [action] { action.use == eGraze ? OnGrazy() : OnRangeLandOperation(action.slotToReap); });
+  ContextButton::SetMainCoreAction(action.use, [action] {
+    if (action.use == eGraze)
+      OnGrazy();
+    else
+      OnRangeLandOperation(action.slotToReap);
+  });
 }
 
 void RL_Lobby_AnimalManager::OnGrazy() {
-  constexpr int eggs = 1;  // see UseItem_Module
-  X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = eggs});
+  X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = UseItem_Module::ChoosesEgg});
 }
 
 void RL_Lobby_AnimalManager::OnRangeLandOperation(std::optional<int> animalSlot) {
   if (TownContext::Get().isVisitingFriend) return;
   Rangeland_Module& ranch = Rangeland_Module::GetModule();
-  animalSlot ? ranch.Reap(*animalSlot) : ranch.SendPasturePickupShitReq();
+  if (animalSlot)
+    ranch.Reap(*animalSlot);
+  else
+    ranch.SendPasturePickupShitReq();
 }
 
 bool RL_Lobby_AnimalManager::FeedAnimal(int item, int bagCell) {
@@ -175,16 +183,16 @@ static constexpr const char* labelPath = "Prefab/UI/Rangeland/BianBianState";
 void RegisterDroppingLabel() { RegisterWidget<BianBianState>(labelPath); }
 
 void RL_Lobby_AnimalManager::ShowDroppingLabel(bool show) {
-  const bool isFirstTime = show && !m_BianBianUI;
+  const bool isFirstTime = show && !droppingLabel;
   if (const Node* const labelTemplate = isFirstTime ? ResourceMgr::LoadGameObj(labelPath) : nullptr) {
-    m_BianBianUI = &labelTemplate->Clone(MarlGameViewMgr::Get().UIRoot_Common());
-    m_BianBianUI->local = {};
+    droppingLabel = &labelTemplate->Clone(MarlGameViewMgr::Get().UIRoot_Common());
+    droppingLabel->local = {};
   }
-  if (m_BianBianUI) m_BianBianUI->SetActive(show);
+  if (droppingLabel) droppingLabel->SetActive(show);
 }
 
 void RL_Lobby_AnimalManager::UpdateDroppingLabel() const {
-  if (!m_BianBianUI || !m_BianBianUI->IsActive() || !nearestDropping) return;
+  if (!droppingLabel || !droppingLabel->IsActive() || !nearestDropping) return;
   constexpr Vector3 aboveDropping{0, 2.5f, 0};
-  PlaceOnScreen(*m_BianBianUI, nearestDropping->WorldTransform().position + aboveDropping);
+  PlaceOnScreen(*droppingLabel, nearestDropping->WorldTransform().position + aboveDropping);
 }

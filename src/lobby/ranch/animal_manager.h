@@ -17,7 +17,6 @@ class RL_Lobby_AnimalManager : public RanchHerd {
   // Finds what the hero stands at, and gives his button the matching action. Called in each frame, except during
   // visits.
   void UpdateNearest(const BaseEntityView& hero);
-  void SetNUll();                    // forgets the animal and the dropping at the hero
   void Deactivate();                 // also hides the dropping's label, and takes the action from the hero's button
   void UpdateDroppingLabel() const;  // keeps the label above the dropping on the screen
 
@@ -43,15 +42,16 @@ class RL_Lobby_AnimalManager : public RanchHerd {
     std::optional<int> slotToReap;  // empty: no animal to reap
     bool operator==(const ButtonAction&) const = default;
   };
-  void CheckNearestAnimal(Vector3 heroPosition);
-  void CheckNearestShit(Vector3 heroPosition);
-  void CheckCanOperation(int heroEntity);
+  void UpdateNearestAnimal(Vector3 heroPosition);
+  void UpdateNearestDropping(Vector3 heroPosition);
+  void UpdateButton(int heroEntity);
   void SetNearestAnimal(RL_Lobby_Animal* animal);  // null: none
+  void ForgetNearest();                            // the hero stands at no animal and no dropping any more
   void ShowDroppingLabel(bool show);
 
   Weak<RL_Lobby_Animal> nearestAnimal;
   Weak<Node> nearestDropping;
-  Weak<Node> m_BianBianUI;  // the label with the dropping's name. null: not created yet
+  Weak<Node> droppingLabel;  // with the dropping's name. Null: not created yet
   ButtonAction buttonAction;
 };
 

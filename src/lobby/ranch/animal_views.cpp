@@ -84,24 +84,24 @@ void RL_Lobby_AnimalState::LateUpdate() {
 // --- an animal
 
 Row<TPastureItem> RL_Lobby_Animal::GetRow() const {
-  return CDTMgr::Instance().DT_PastureItem.GetItemByID(mAnimaliSlotData->iAnimalID);
+  return CDTMgr::Instance().DT_PastureItem.GetItemByID(slotData->iAnimalID);
 }
-bool RL_Lobby_Animal::IsGrown() const { return mAnimaliSlotData->iAnimalStatus == EN_ANIMAL_STATUS_GROWN; }
+bool RL_Lobby_Animal::IsGrown() const { return slotData->iAnimalStatus == EN_ANIMAL_STATUS_GROWN; }
 
 void RL_Lobby_Animal::InitSelfWithSlotData(const Ref<TAnimalSlot>& animal) {
   if (const Node* const labelTemplate = ResourceMgr::LoadGameObj(labelPath)) {
     Node& labels = *MarlGameViewMgr::Get().UIRoot_Common();
-    AnimalState = &MarlGameViewMgr::CloneToParent<RL_Lobby_AnimalState>(*labelTemplate, labels);
-    AnimalState->SetTarget(GetNode());
+    label = &MarlGameViewMgr::CloneToParent<RL_Lobby_AnimalState>(*labelTemplate, labels);
+    label->SetTarget(GetNode());
   }
   UpdateSelf(animal);
-  NormalRandMove();
+  BeginWalk();
 }
 
 void RL_Lobby_Animal::UpdateSelf(const Ref<TAnimalSlot>& animal) {
-  const auto old = std::exchange(mAnimaliSlotData, animal);
+  const auto old = std::exchange(slotData, animal);
   if (!old || old->iAnimalID != animal->iAnimalID || old->iAnimalStatus != animal->iAnimalStatus) BindModel();
-  if (const auto row = GetRow(); row && AnimalState) AnimalState->UpdateSelfWithAnimalSlotData(*animal, *row);
+  if (const auto row = GetRow(); row && label) label->UpdateSelfWithAnimalSlotData(*animal, *row);
 }
 
 static bool IsIdleClip(std::string_view clip) {
@@ -113,12 +113,12 @@ static bool IsIdleClip(std::string_view clip) {
 void RL_Lobby_Animal::BindModel() {
   if (model) model->Destroy();
   animation = {};
-  m_AniNames.clear();
+  idleClips.clear();
 
   // --- finds the template
   const auto row = GetRow();
-  if (!row) return Diagnostic::Error("PastureItem ID = {0}的数据无法找到", mAnimaliSlotData->iAnimalID);
-  const std::string characterID = EntryForStage(row->sMonsterID, *mAnimaliSlotData);
+  if (!row) return Diagnostic::Error("PastureItem ID = {0}的数据无法找到", slotData->iAnimalID);
+  const std::string characterID = EntryForStage(row->sMonsterID, *slotData);
   const auto character = CDTMgr::Instance().DT_Character_Char.GetItemByID(ParseInt(characterID).value_or(0));
   if (!character) return Diagnostic::Error("Character ID = {0}的数据无法找到", characterID);
   const std::string path(character->sModelID);
@@ -137,7 +137,7 @@ void RL_Lobby_Animal::BindModel() {
   if (clipPlayers.empty()) return Diagnostic::Error("[RL_Lobby_Animal] Animation == null");
   animation = clipPlayers[0];
   for (const std::string& name : animation->ClipNames()) {
-    if (IsIdleClip(name)) m_AniNames.push_back(name);
+    if (IsIdleClip(name)) idleClips.push_back(name);
   }
   PlayClip(isNearest ? "Idle" : "Run");
 }
@@ -146,22 +146,22 @@ void RL_Lobby_Animal::PlayClip(const std::string& name) {
   if (animation) animation->Play(name);
 }
 
-void RL_Lobby_Animal::NormalRandMove() {
+void RL_Lobby_Animal::BeginWalk() {
   constexpr float speed = 0.5f;  // per second
-  StartMovePos = GetNode().local.position;
-  EndMovePos = Rangeland_Module::GetRandomPosInRangland();
-  HaveMoveTime = 0;
-  NeedMoveTime = (EndMovePos - StartMovePos).Length() / speed;
-  GetNode().local.rotation = Quaternion::Facing(EndMovePos - StartMovePos);
+  walkStart = GetNode().local.position;
+  walkEnd = Rangeland_Module::GetRandomPosInRangland();
+  actionTime = 0;
+  actionDuration = (walkEnd - walkStart).Length() / speed;
+  GetNode().local.rotation = Quaternion::Facing(walkEnd - walkStart);
   PlayClip("Run");
   state = E_Moving;
 }
 
-void RL_Lobby_Animal::NormalRandPlay() {
-  HaveMoveTime = NeedMoveTime = 0;  // without idle clips, the animal walks on in the next frame
-  if (!m_AniNames.empty()) {
-    const std::string& name = m_AniNames[std::size_t(LocalRandom::Next(0, int(m_AniNames.size())))];
-    NeedMoveTime = animation->Find(name)->Length();
+void RL_Lobby_Animal::BeginIdleClip() {
+  actionTime = actionDuration = 0;  // without idle clips, the animal walks on in the next frame
+  if (!idleClips.empty()) {
+    const std::string& name = idleClips[std::size_t(LocalRandom::Next(0, int(idleClips.size())))];
+    actionDuration = animation->Find(name)->Length();
     PlayClip(name);
   }
   state = E_Play;
@@ -169,11 +169,14 @@ void RL_Lobby_Animal::NormalRandPlay() {
 
 void RL_Lobby_Animal::Update() {
   if (isNearest || state == E_Waiting) return;
-  HaveMoveTime += Time::Delta();
-  const bool isOver = HaveMoveTime >= NeedMoveTime;
-  if (isOver) return state == E_Moving ? NormalRandPlay() : NormalRandMove();
-  if (state == E_Moving) {
-    GetNode().local.position = StartMovePos.Lerp(EndMovePos, float(HaveMoveTime / NeedMoveTime));
+  actionTime += Time::Delta();
+  const bool isOver = actionTime >= actionDuration;
+  if (isOver && state == E_Moving) {
+    BeginIdleClip();
+  } else if (isOver) {
+    BeginWalk();
+  } else if (state == E_Moving) {
+    GetNode().local.position = walkStart.Lerp(walkEnd, float(actionTime / actionDuration));
   }
 }
 
@@ -181,19 +184,19 @@ void RL_Lobby_Animal::SetIsNearestAnimal(bool nearest) {
   isNearest = nearest;
   PlayClip(nearest ? "Idle" : "Run");  // after an interrupted idle clip, it runs on the spot
   if (const auto row = GetRow(); row && nearest) CSoundMgr::Instance().MPlaySound(row->iNearSoundId);
-  if (AnimalState) AnimalState->SetIsNearestAnimal(nearest);
+  if (label) label->SetIsNearestAnimal(nearest);
 }
 
 void RL_Lobby_Animal::Feed(int item, int bagCell) {
-  const auto likesFood = Rangeland_Module::GetModule().Feed(*mAnimaliSlotData, item, bagCell);
-  if (likesFood && AnimalState) AnimalState->ShowFeedState(*likesFood);  // empty: it doesn't eat any more
+  const auto likesFood = Rangeland_Module::GetModule().Feed(*slotData, item, bagCell);
+  if (likesFood && label) label->ShowFeedState(*likesFood);  // empty: it doesn't eat any more
 }
 
 void RL_Lobby_Animal::OnDisable() {
-  if (AnimalState) AnimalState->GetNode().SetActive(false);
+  if (label) label->GetNode().SetActive(false);
 }
 void RL_Lobby_Animal::OnDestroy() {
-  if (AnimalState) AnimalState->GetNode().Destroy();
+  if (label) label->GetNode().Destroy();
 }
 
 // --- the herd

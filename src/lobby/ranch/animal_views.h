@@ -48,7 +48,7 @@ class RL_Lobby_Animal : public Component {
   void SetIsNearestAnimal(bool nearest);            // true: the hero stands at it, so it stops
   void Feed(int item, int bagCell);                 // offers an item from this cell of the bag
   void DestroySelf() { GetNode().Destroy(); }
-  const TAnimalSlot& Slot() const { return *mAnimaliSlotData; }
+  const TAnimalSlot& Slot() const { return *slotData; }
   bool IsGrown() const;
   Row<TPastureItem> GetRow() const;
 
@@ -61,18 +61,18 @@ class RL_Lobby_Animal : public Component {
   void OnDisable() override;
   void OnDestroy() override;
   void BindModel();
-  void NormalRandMove();  // begins the walk to a random place
-  void NormalRandPlay();  // begins a random idle clip
+  void BeginWalk();      // to a random place
+  void BeginIdleClip();  // a random one
   void PlayClip(const std::string& name);
 
-  Ref<TAnimalSlot> mAnimaliSlotData;
-  Weak<RL_Lobby_AnimalState> AnimalState;  // the label over the animal
+  Ref<TAnimalSlot> slotData;
+  Weak<RL_Lobby_AnimalState> label;
   Weak<Node> model;
   Weak<ClipPlayer> animation;
-  std::vector<std::string> m_AniNames;  // the idle clips of its model
+  std::vector<std::string> idleClips;  // the names of its model's clips without a walk, a hit or death
   E_Animal_State state = E_Waiting;
-  Vector3 StartMovePos, EndMovePos;           // of the walk
-  double HaveMoveTime = 0, NeedMoveTime = 0;  // s, of the walk or of the idle clip: since its start, and its length
+  Vector3 walkStart, walkEnd;
+  double actionTime = 0, actionDuration = 0;  // s, since the start of the walk or of the idle clip, and its length
   bool isNearest = false;                     // the hero stands at the animal
 };
 

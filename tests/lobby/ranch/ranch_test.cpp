@@ -324,8 +324,9 @@ TEST_F(RanchPlay, HatchesFeedsAndReapsAnAnimal) {
     hand.Press("收获");  // "reap", without an ad
     RunSeconds(0.5);
   };
-  constexpr int axe = 30301, boxes = 54;
-  server.ChangeItems(account, {{axe, boxes}});  // fills the bag: each axe takes a box
+  constexpr int axe = 30301;
+  constexpr int boxes = 54;                     // the bag's 60 slots without the shortcut bar
+  server.ChangeItems(account, {{axe, boxes}});  // each axe takes a box
   reap();
   EXPECT_THAT(ShownAnimals(), ElementsAre("1 1"));
   server.ChangeItems(account, {{axe, -1}});
