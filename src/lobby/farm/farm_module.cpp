@@ -66,7 +66,8 @@ void Farm_Module::BeginVisit(const Ref<TMsgRspQueryFarmInfo>& farm) {
 
 void Farm_Module::EndVisit() {
   ModuleData& data = GetModuleData();
-  if (data.ownPlots) data.plots = *std::exchange(data.ownPlots, {});
+  if (data.ownPlots) data.plots = *data.ownPlots;  // shown until the reply comes
+  data.ownPlots.reset();
   ShowAll();
   SendReqQueryFarmInfo();
 }
@@ -83,22 +84,26 @@ void Farm_Module::OnChanged(const Request&, const Ref<Reply>& reply) {
 bool Farm_Module::BeginChange(int soil) {
   auto& plots = GetModuleData().plots;
   const auto plot = plots.find(soil);
-  return plot != plots.end() && !std::exchange(plot->second.isChanging, true);
+  if (plot == plots.end() || plot->second.isChanging) return false;
+  plot->second.isChanging = true;
+  return true;
 }
 
 void Farm_Module::SendReqFarming(int seed) {
-  if (!GetModule().BeginChange(GetModule().GetModuleData().plotToSow)) return;
+  const int soil = GetModule().GetModuleData().plotToSow;
+  if (!GetModule().BeginChange(soil)) return;
   const auto request = Make<TMsgReqFarming>();
-  request->iSoilID = GetModule().GetModuleData().plotToSow;
+  request->iSoilID = soil;
   request->iPlantID = seed;
   ProtoController::SendUnlessPending(E_MSG_ID_FARMING, request, &GetModule(),
                                      &Farm_Module::OnChanged<TMsgReqFarming, TMsgRspFarming>);
 }
 
 void Farm_Module::SendReqFarmSF(int item, int bagSlot) {
-  if (!GetModule().BeginChange(GetModule().GetModuleData().CurSoilId)) return;
+  const int soil = GetModule().GetModuleData().CurSoilId;
+  if (!GetModule().BeginChange(soil)) return;
   const auto request = Make<TMsgReqFarmSF>();
-  request->iSoilID = GetModule().GetModuleData().CurSoilId;
+  request->iSoilID = soil;
   request->iHFID = item;
   request->uiIndex = bagSlot;
   ProtoController::SendUnlessPending(E_MSG_ID_FARM_SHIFEI, request, &GetModule(),
@@ -168,7 +173,7 @@ void Farm_Module::OnHarvested(const TMsgReqFarmGet& request, const Ref<TMsgRspFa
 static Farm_Module::Plot ToPlot(const Ref<TSoilInfo>& soil) {
   constexpr int64_t maxSeconds = 1'000'000'000;  // against odd values from the server
   const auto secondsLeft = double(std::clamp<int64_t>(soil->uiNextStageTime, 0, maxSeconds));
-  Farm_Module::Plot plot{soil, Time::RealNow() + secondsLeft};
+  Farm_Module::Plot plot{.soil = soil, .nextStageTime = Time::RealNow() + secondsLeft};
   // A second later, so that the server has changed the stage.
   if (plot.IsGrowing()) plot.nextQueryTime = plot.nextStageTime + 1;
   return plot;
@@ -232,15 +237,15 @@ void Farm_Module::OnContextButton(int soil) {
   if (found == data.plots.end() || found->second.isChanging) return;
   Plot& plot = found->second;
   switch (plot.soil->iStatus) {
-    case EN_SOIL_STATUS_DEFAULT: {
-      constexpr int seeds = 0;  // the window lists seeds
+    case EN_SOIL_STATUS_DEFAULT:  // the plot is empty
       data.plotToSow = soil;
-      UseItem_Module::GetModule().GetModuleData().UseType = seeds;
+      UseItem_Module::GetModule().GetModuleData().UseType = UseItem_Module::ChoosesSeed;
       return App_Panel::Instance().ShowWindow(PanelType::WindowID_UseItem);
-    }
-    case EN_SOIL_STATUS_USEING:
-    case EN_SOIL_STATUS_HUAFEI:
-    case EN_SOIL_STATUS_GROWN: return plot.IsRipe() ? OfferHarvest(plot) : OfferRemoval(soil);
+    case EN_SOIL_STATUS_USEING:  // it has a crop
+    case EN_SOIL_STATUS_HUAFEI:  // the same, and it is fertilised
+    case EN_SOIL_STATUS_GROWN:
+      if (plot.IsRipe()) return OfferHarvest(plot);
+      return OfferRemoval(soil);
     case EN_SOIL_STATUS_CAN_UNLOCK: return OfferUnlock(soil);
     default: return;
   }

@@ -90,7 +90,7 @@ struct FarmTest : LobbyTest {
   static std::size_t CountFlyingItems() {
     return MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<HarvestFlight>().size();
   }
-  LobbyAccount& account = server.Account(77);
+  LobbyAccount& account = server.Account(77);  // the player's
 };
 
 }  // namespace
