@@ -40,11 +40,11 @@ void HeldWeapons_Module::OnGranted(int weapon) {
 }
 
 void HeldWeapons_Module::GivePendingGrants() {
-  for (const Grant& grant : std::vector(GetModuleData().pendingGrants)) Give(grant);
+  for (const Grant& grant : GetModuleData().pendingGrants) Give(grant);
 }
 
-// Gives the weapon to the hero if that is possible now. Otherwise it waits for GivePendingGrants(). That is so in a
-// team's run, where DoInSoloWorld() does nothing, and in a new town, until the hero has got his own weapons: these
+// Gives the weapon to the hero if that is possible now. Otherwise the grant stays pending until GivePendingGrants(): in
+// a team's run, where DoInSoloWorld() does nothing, and in a new town, until the hero has got his own weapons. These
 // would replace the granted one.
 void HeldWeapons_Module::Give(Grant grant) {
   using SyncState = WeaponPlatform_Module::SyncState;

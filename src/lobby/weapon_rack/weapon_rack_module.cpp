@@ -40,7 +40,7 @@ void WeaponPlatform_Module::SendQueryWeaponInfoReq() {
 }
 
 void WeaponPlatform_Module::OnWorldDestroyed() {
-  ++lastReplaceId;
+  ++lastReplaceId;  // so that the end of a ReplaceWeapons() in this world is ignored
   GetModuleData().syncState = SyncState::NoTown;
   TownContext::Publish([](TownContext& town) { town.rack.weapons = {}; });  // the next town requests them
 }
@@ -106,16 +106,17 @@ void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const 
   std::vector<int> list = reply->vecWeaponSlot;
   std::erase(list, 0);
   const bool wasReported = std::ranges::find(data.reported, list) != data.reported.end();
-  if (!wasReported) {
-    // The server has changed the list itself: for a weapon from the rack, or for another device.
-    if (!ProtoController::IsPending(E_MSG_ID_UPDATE_WEAPON_SLOT)) data.reported.clear();
-    data.reported.insert(data.reported.begin(), list);
-  } else if (data.syncState == SyncState::Unconfirmed) {
+  if (wasReported && data.syncState == SyncState::Unconfirmed) {
     // The hero keeps his weapons, which are as new as the list or newer. So there is nothing to replace.
     constexpr bool isDone = true;
     return OnWeaponsReplaced(lastReplaceId, isDone);
-  } else {
+  }
+  if (wasReported) {
     list = data.reported.back();  // the hero of a new town gets the newest list, even if its report was lost
+  } else {
+    // The server has changed the list itself: for a weapon from the rack, or for another device.
+    if (!ProtoController::IsPending(E_MSG_ID_UPDATE_WEAPON_SLOT)) data.reported.clear();
+    data.reported.insert(data.reported.begin(), list);
   }
   std::erase_if(list, [](int weapon) { return !IsKnownWeapon(weapon); });
   ArmHero(list);
@@ -269,8 +270,9 @@ void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick&, const Re
 
   // If a run has begun or is loading, the weapon becomes a grant: the hero gets it there or in the next town. That
   // isn't needed if the run leaves the server's list as it is (keepsServerList), as the weapon is on that list.
+  const bool hasRunBegun = runsBefore != runCount;
   const bool isRunLoading = CGameBoot::IsBattleState() && !data.keepsServerList;
-  if (runsBefore != runCount || isRunLoading) {
+  if (hasRunBegun || isRunLoading) {
     // If the player has taken two weapons, the second may have replaced the first, which is on the rack again.
     auto& grants = HeldWeapons_Module::GetModule().GetModuleData().pendingGrants;
     const auto replaced = std::ranges::find(grants, givenUp, &HeldWeapons_Module::Grant::weapon);
