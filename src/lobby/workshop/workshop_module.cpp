@@ -44,6 +44,9 @@ void SetAtWork(const Workshop& shop, bool isAtWork) {
     (town->*shop.building)->SetParameter(shop.workParameter, int(isAtWork));
 }
 
+// The window fills itself again at this notification, and disables its buttons while IsBusy().
+void DisableButtons() { CUIFrame::SendNotification(N::Mode_WorkShop::WS_GetWorkshopInfo); }
+
 }  // namespace
 
 const char* WorkShop_Module::NameOf(E_WORKSHOP_TYPE type) { return Find(type) ? Find(type)->name : ""; }
@@ -99,9 +102,11 @@ std::vector<MakeCondition> WorkShop_Module::ConditionsOf(const TFormula& formula
 }
 
 eFormulaState WorkShop_Module::StateOf(E_WORKSHOP_TYPE type, int level, const TFormula& formula) {
+  const bool isLevelTooLow = GetWorkShopLv(type) < level;
+  if (isLevelTooLow) return eFormulaState::eLocked;
   const auto lacksFavour = [](const MakeCondition& one) { return NPCTask_Module::IsNPC(one.id) && !one.IsMet(); };
-  if (GetWorkShopLv(type) < level || std::ranges::any_of(ConditionsOf(formula), lacksFavour))
-    return eFormulaState::eLocked;
+  const bool isFavourTooLow = std::ranges::any_of(ConditionsOf(formula), lacksFavour);
+  if (isFavourTooLow) return eFormulaState::eLocked;
   return IsUnlocked(type, formula.iID) ? eFormulaState::eUnLocked : eFormulaState::eCanUnlock;
 }
 
@@ -147,7 +152,7 @@ void WorkShop_Module::SendWorkshopUpLevelReq(E_WORKSHOP_TYPE type, int level) {
   request->shType = int16_t(type);
   request->shLevel = int16_t(level);
   ProtoController::SendUnlessPending(E_MSG_ID_WORKSHOP_UP_LEVEL, request, this, &WorkShop_Module::OnUpgraded);
-  CUIFrame::SendNotification(N::Mode_WorkShop::WS_GetWorkshopInfo);
+  DisableButtons();
 }
 
 void WorkShop_Module::OnUpgraded(const TMsgReqWorkshopUpLevel&, const Ref<TMsgResWorkshopUpLevel>& reply) {
@@ -171,7 +176,7 @@ void WorkShop_Module::SendWorkshopMergerReq(E_WORKSHOP_TYPE type, int itemID, bo
   request->shType = int16_t(type);
   request->iItemID = itemID;
   ProtoController::SendUnlessPending(E_MSG_ID_WORKSHOP_MERGER, request, this, &WorkShop_Module::OnMade);
-  CUIFrame::SendNotification(N::Mode_WorkShop::WS_GetWorkshopInfo);
+  DisableButtons();
 }
 
 // The reply to SendWorkshopMergerReq(): a formula has been unlocked, or its item was made. The formula is unlocked at
@@ -180,31 +185,33 @@ void WorkShop_Module::OnMade(const TMsgReqWorkshopMerger&, const Ref<TMsgResWork
   GetModuleData().mayHaveUnlocked = !reply;
   if (!reply) return;
   const auto type = E_WORKSHOP_TYPE(reply->shType);
-  const int item = reply->iItemID;
+  const int item = reply->iItemID;  // also the id of its formula
   const bool isNewFormula = !IsUnlocked(type, item);
   if (isNewFormula) GetOrCreateInfo(type).vUnlock.push_back(item);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
   const Workshop* const shop = Find(type);
   if (shop) CSoundMgr::Instance().MPlaySound(shop->craftSound);
 
+  // The building works. Then a weapon comes onto the rack, and any other item flies away.
   const auto reportArrival = [type, unlockedFormula = isNewFormula ? item : -1] {
     X2MBridge::Post(LMEvent_OnWorkShopPlayAniFinish{.ShType = type, .ItemId = unlockedFormula});
   };
-  constexpr int craftingTime = 2;  // s, until the item leaves the building
-  if (type != E_ITEM_USE_TYPE_SMITHY) {
-    return PlayWorkShopBuildingEff(type, craftingTime, [=] {
-      const BaseEntity* const building = shop ? GetLobbyEntity(shop->object) : nullptr;
-      if (item <= 0 || !building) return reportArrival();
-      LobbyItemFly(item, building->Position(), reportArrival);
-    });
-  }
-  const Ref<TWeaponPlat> weapon = reply->stWeapon;  // the weapon, and its place on the rack
-  PlayWorkShopBuildingEff(type, craftingTime, [=] {
+  const auto showWeapon = [=, weapon = reply->stWeapon] {  // null or without an id: only the formula was unlocked
     if (weapon && weapon->iEquipID > 0) {
       DoOnMainCore([=] { WeaponPlatform_Module::GetModule().Add2Platform(weapon->cID, weapon->iEquipID); });
     }
     reportArrival();
-  });
+  };
+  const auto showItem = [=] {
+    const BaseEntity* const building = shop ? GetLobbyEntity(shop->object) : nullptr;
+    if (item <= 0 || !building) return reportArrival();
+    LobbyItemFly(item, building->Position(), reportArrival);
+  };
+  constexpr int craftingTime = 2;  // s
+  if (type == E_ITEM_USE_TYPE_SMITHY)
+    PlayWorkShopBuildingEff(type, craftingTime, showWeapon);
+  else
+    PlayWorkShopBuildingEff(type, craftingTime, showItem);
 }
 
 void WorkShop_Module::OnWorkshopMergerFlyAniFinish(int unlockedFormula) {

@@ -37,17 +37,11 @@ using testing::Not;
 
 namespace {
 
-enum {  // items
-  coins = 2,
-  porridge = 5101,
-  wheat = 30201,
-  timber = 30202,
-  pickaxe = 30302,
-  gun = 80001,
-  bow = 80004,
-  blade = 90001,  // the weapon with which the hero begins
-  unknown = 99999
-};
+// Items.
+constexpr int coins = 2, porridge = 5101, wheat = 30201, timber = 30202, pickaxe = 30302, gun = 80001, bow = 80004;
+constexpr int blade = 90001;    // the weapon with which the hero begins
+constexpr int unknown = 99999;  // not in the tables
+
 // Names of nodes in the town.
 constexpr const char *carpenter = "50011", *smithy = "50012", *kitchen = "50013";
 constexpr const char *firstPlace = "50031", *secondPlace = "50032";  // on the weapon rack
@@ -114,7 +108,7 @@ struct WorkshopTest : LobbyTest {
     }
     return items;
   }
-  LobbyAccount& account = server.Account(77);
+  LobbyAccount& account = server.Account(77);  // the player's
 };
 
 }  // namespace
@@ -611,15 +605,15 @@ TEST_F(RackTest, GivesAWeaponThatComesWhileARunLoads) {
     RunFrame();
     CGameBoot::Instance()->EnterToBattle();
     for (int i = 0; i < frames; ++i) RunFrame();
-    RunFrame(3);  // the reply comes in this frame
+    RunFrame(3);  // 3 s in a single frame, in which the reply comes
     server.quirks.maxReplySeconds = 0;
     while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) RunFrame();
     RunSeconds(1);
-    const bool hasGunInRun = std::ranges::count(CarriedIDs(), +gun) > 0;
+    const bool hasGunInRun = std::ranges::count(CarriedIDs(), gun) > 0;
     RunSeconds(3);
     player.EnterTown();
     RunSeconds(2);
-    EXPECT_EQ(std::ranges::count(CarriedIDs(), +gun), hasGunInRun ? 0 : 1);  // weapons of a run stay there
+    EXPECT_EQ(std::ranges::count(CarriedIDs(), gun), hasGunInRun ? 0 : 1);  // weapons of a run stay there
     EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
   }
 }
@@ -633,13 +627,13 @@ TEST_F(RackTest, DoublesNoWeaponWhenTwoComeWhileARunLoads) {
   for (const int place : {1, 2}) WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(place);
   RunFrame();
   CGameBoot::Instance()->EnterToBattle();
-  RunFrame(3);  // both replies come in this frame
+  RunFrame(3);  // 3 s in a single frame, in which both replies come
   server.quirks.maxReplySeconds = 0;
   while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) RunFrame();
   RunSeconds(1);
   player.EnterTown();
   RunSeconds(2);
-  EXPECT_EQ(std::ranges::count(CarriedIDs(), +gun) + std::ranges::count(Rack(), +gun), 1);
+  EXPECT_EQ(std::ranges::count(CarriedIDs(), gun) + std::ranges::count(Rack(), gun), 1);
 }
 
 TEST_F(RackTest, GivesTheOldWeaponBackThoughTheReplyIsLost) {
@@ -677,7 +671,7 @@ TEST_F(WorkshopTest, SkipsInvalidEntriesOfTheServer) {
   const auto weapons = [](LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
     const auto reply = Make<TMsgResQueryWeaponInfo>();
     reply->vecWeaponSlot = {unknown, gun, -1, bow, gun, gun};
-    for (const auto& [slot, item] : {std::pair(9, +gun), {0, +gun}, {1, +unknown}, {2, +timber}, {4, +bow}}) {
+    for (const auto& [slot, item] : {std::pair(9, gun), {0, gun}, {1, unknown}, {2, timber}, {4, bow}}) {
       reply->vecWeaponPlat.push_back(Make<TWeaponPlat>());
       reply->vecWeaponPlat.back()->cID = uint8_t(slot);
       reply->vecWeaponPlat.back()->iEquipID = item;
@@ -699,8 +693,10 @@ TEST_F(WorkshopTest, SkipsInvalidEntriesOfTheServer) {
     reply->stWeapon->iEquipID = gun;
     client.SendReply(E_MSG_ID_WORKSHOP_MERGER, reply);
   });
-  for (const int shop : {0, 1, 2, 5}) {
-    WorkShop_Module::GetModule().SendWorkshopMergerReq(E_WORKSHOP_TYPE(shop), 1, true);
+  constexpr int unknownShop = 5, anyFormula = 1;
+  constexpr bool isUnlock = true;
+  for (const int shop : {0, 1, 2, unknownShop}) {
+    WorkShop_Module::GetModule().SendWorkshopMergerReq(E_WORKSHOP_TYPE(shop), anyFormula, isUnlock);
     RunSeconds(6);
   }
   EXPECT_THAT(DroppedItems(), ElementsAre(bow));
