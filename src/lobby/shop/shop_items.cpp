@@ -71,18 +71,21 @@ void BuyConfirm::Awake() {
   };
 }
 
+// Logs which of the item's two rows the tables lack: "True" stands for a missing one.
+static void LogMissingRows(const TSaleItemInfo& sale) {
+  const bool hasItem = bool(CDTMgr::Instance().DT_Item.GetItemByID(sale.iItemId));
+  const bool hasSaleItem = bool(CDTMgr::Instance().DT_SaleItem.GetDataById(sale.iSaleId));
+  Diagnostic::Error("[TopUp_Panel] cant open confirmpanel=>item=={0}   saleitem={1}", hasItem ? "False" : "True",
+                    hasSaleItem ? "False" : "True");
+}
+
 void BuyConfirm::SetSaleId(int saleId) {
   BuySaleId = saleId;
   OnFill();
-
-  // The question stays closed if the tables lack the item. Only the top-up window reports this.
-  const bool isTopUp = countInName;
   const auto sale = Shop_Module::GetModule().Find(saleId);
-  if (!sale || !isTopUp || GetNode().IsActive()) return;
-  const auto isMissing = [](bool isFound) { return isFound ? "False" : "True"; };
-  Diagnostic::Error("[TopUp_Panel] cant open confirmpanel=>item=={0}   saleitem={1}",
-                    isMissing(bool(CDTMgr::Instance().DT_Item.GetItemByID(sale->iItemId))),
-                    isMissing(bool(CDTMgr::Instance().DT_SaleItem.GetDataById(saleId))));
+  const bool isStillClosed = sale && !GetNode().IsActive();  // the tables lack the item
+  const bool isTopUp = countInName;
+  if (isStillClosed && isTopUp) LogMissingRows(*sale);  // the other windows don't log this
 }
 
 void BuyConfirm::OnFill() {

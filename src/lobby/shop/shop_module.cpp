@@ -65,20 +65,26 @@ void Shop_Module::SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFl
 // at this time, and would otherwise do so in each frame.
 static double TimeAfter(int seconds) { return Time::RealNow() + std::max(seconds, 1); }
 
+// If new goods are due, an open shop waits for their list. So it counts down once more, and then requests the list
+// again.
+void Shop_Module::RetryDueLists() {
+  constexpr int retryDelay = 30;  // s
+  bool isAnyDue = false;
+  for (double* const nextTime : {&GetModuleData().nextGoodsTime, &GetModuleData().nextAdGoodsTime}) {
+    const bool isDue = *nextTime != 0 && *nextTime <= Time::RealNow();
+    if (!isDue) continue;
+    *nextTime = TimeAfter(retryDelay);
+    isAnyDue = true;
+  }
+  if (isAnyDue) CUIFrame::SendNotification(N::Mode_Shopping::UpdateAll);
+}
+
 void Shop_Module::OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsgResQuerySaleItemList>& reply) {
   auto& data = GetModuleData();
-  data.isAdShopSeen = IsAdShopSeen() && !(reply && request.iRefreshFlag);  // first: it needs the old nextAdGoodsTime
-  if (!reply) {  // if an open shop waits for the list, it counts down once more, and then requests the list again
-    constexpr int retryDelay = 30;  // s
-    bool wasDue = false;
-    for (double* const nextTime : {&data.nextGoodsTime, &data.nextAdGoodsTime}) {
-      if (*nextTime == 0 || *nextTime > Time::RealNow()) continue;
-      *nextTime = TimeAfter(retryDelay);
-      wasDue = true;
-    }
-    if (wasDue) CUIFrame::SendNotification(N::Mode_Shopping::UpdateAll);
-    return;
-  }
+  data.isAdShopSeen = IsAdShopSeen();  // before nextAdGoodsTime changes, which decides about it
+  if (!reply) return RetryDueLists();
+  const bool hasReplacedAdGoods = request.iRefreshFlag != 0;
+  if (hasReplacedAdGoods) data.isAdShopSeen = false;
   data.nextGoodsTime = TimeAfter(reply->iChangeDaySec);
   data.nextAdGoodsTime = TimeAfter(reply->iADStoreCountDown);
   data.AdFreshShopCnt = reply->iADFreshCnt;

@@ -59,6 +59,7 @@ class Shop_Module : public Module<Shop_Module> {
  private:
   bool IsAdShopSeen();
   void AddAllSaleItemList(const TSaleItemList& list);
+  void RetryDueLists();
   void OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsgResQuerySaleItemList>& reply);
   void OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleItem>& reply);
   void OnBoughtForMoney(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& reply,

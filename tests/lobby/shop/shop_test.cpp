@@ -55,7 +55,7 @@ class ShopTest : public LobbyTest {
     hand.Press(buyButton);
     RunSeconds(0.5);
   }
-  LobbyAccount& account = server.Account(77);
+  LobbyAccount& account = server.Account(77);  // the player's
   Shop_Module& shop = Shop_Module::GetModule();
 };
 
@@ -80,8 +80,9 @@ TEST_F(ShopTest, SellsGoodsOfTheDayUntilNoneIsLeft) {
 }
 
 TEST_F(ShopTest, ThePlayerPaysNothingWhenHisBagIsFull) {
-  constexpr int axe = 30301, stew = 30103, boxes = 54;
-  server.ChangeItems(account, {{axe, boxes}, {beans, 20}});  // each axe takes a box of the bag
+  constexpr int axe = 30301, stew = 30103;
+  constexpr int boxes = 54;                                  // the bag's 60 slots without the shortcut bar
+  server.ChangeItems(account, {{axe, boxes}, {beans, 20}});  // each axe takes a box, and bread needs one, too
   Open(PanelType::WindowID_Shop);
   Buy(breadName, 2);
   EXPECT_THAT(hand.ReadScreen(), Contains("背包已满"));  // "Your bag is full"
