@@ -39,10 +39,13 @@ void AdPopPanel::OnFill() {
   AdPopMoudle& ads = AdPopMoudle::GetModule();
   const auto& offer = ads.GetModuleData().offer;
   const ShowTypeEnum kind = offer.ShowType;
+
+  // --- how many ads are left today
   const bool isLimited = ads.GetModuleData().AdMaxCountDict.contains(kind);
   Text_Count->text = isLimited ? ads.GetAdCountInfo(kind) : "";
 
-  struct SmallerReward {  // what the player can take without an ad
+  // --- the button for a smaller reward, without an ad
+  struct SmallerReward {
     ShowTypeEnum kind;
     const char* button;
     const char* rewardForAd;
@@ -56,11 +59,13 @@ void AdPopPanel::OnFill() {
   Btn_Opt1->GetNode().SetActive(hasSmaller);
   if (hasSmaller) SetLabel(Btn_Opt1->GetNode(), smaller->button);
 
+  // --- the button that pays
   Btn_Opt2->GetNode().SetActive(kind == DIQIFreeRefresh || kind == DIQIFreeBuy);
   const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(offer.Sale);
   const int price = sale ? sale->iSaleMoney : offer.Count;  // Count is the price of new goods (DIQIFreeRefresh)
   SetLabel(Btn_Opt2->GetNode(), std::to_string(price));
 
+  // --- what the ad brings
   Content->SetActive(kind != DIQIFreeRefresh);
   if (hasSmaller) Text_Content->text = smaller->rewardForAd;
   const bool isSingleThing = kind == DIQIFreeBuy || kind == Item || kind == SKill;
