@@ -39,9 +39,9 @@ Ref<Packet> GameUdpClient::MakePacket() const {
 
 void GameUdpClient::RudpConnect(const std::string& host, int port) { RUdp()->Connect(host, port); }
 
-// First drops everything that belongs to the previous connection. Otherwise the new server would get messages that were
-// meant for the previous one.
 void GameUdpClient::Connect(const std::string& host, int port) {
+  // Drops everything that belongs to the previous connection. Otherwise the new server would get messages that were
+  // meant for the previous one.
   IsConnectToSvr = false;
   ClearQueues();
   pingValues.clear();
@@ -50,10 +50,13 @@ void GameUdpClient::Connect(const std::string& host, int port) {
   last_server_ack_seq_continue = 0;
   hasDisconnected = serverSendsOurIds = isSilenceReported = false;
   uin = uint32_t(Session::Uin);
+
+  // Opens the socket.
   Start(host, port);
   lastCheckTime = Clock::Get().MonotonicNs();
   OnRecvPacket();  // nothing has come yet, but the server's silence counts from here
 
+  // Begins the handshake.
   check_sum = uint16_t(CGameBoot::Randoms().Next());
   local_rudp_id = int32_t(CGameBoot::Randoms().Next() % INT32_MAX) + 1;
   server_rudp_id = -1;  // unknown until the server's handshake comes
@@ -154,8 +157,9 @@ void GameUdpClient::HandleRUDP_SC_Data(RUDP_SC_Data& packet) {
   if (std::exchange(isSilenceReported, false))
     X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Restored});
   OnAllAcknowledgedUpTo(packet.ack_seq_id);
-  const auto ahead = int64_t(packet.cur_seq_id - last_server_ack_seq_continue);  // 1: it is the next packet
-  if (ahead <= 0) return;                                                        // has been delivered already
+  // How many numbers the packet is ahead of the last delivered one. 1: it is the next one; 0 or less: it was delivered.
+  const auto ahead = int64_t(packet.cur_seq_id - last_server_ack_seq_continue);
+  if (ahead <= 0) return;
   if (ahead > 1) {
     constexpr int64_t farthest = 1000;  // limits the memory. The server will send the packet again
     if (ahead <= farthest) outOfOrderPackets.emplace(packet.cur_seq_id, &packet);
@@ -214,6 +218,8 @@ void GameUdpClient::HandleRUDP_SC_DataAck(const RUDP_SC_DataAck& packet) {
   while (!pingValues.empty() && pingValues.front().Seq < packet.ack_seq_id) pingValues.pop_front();
   if (pingValues.empty() || pingValues.front().Seq != packet.ack_seq_id) return;
   if (pingAvg.size() >= 11) pingAvg.pop_front();
+
+  // Measures the ping, if this packet is one of those that do so.
   pingAvg.push_back(double(Clock::Get().MonotonicNs() - pingValues.front().Time) / 1e6);
   pingValues.pop_front();
   if (pingAvg.size() < 2) return;

@@ -14,7 +14,7 @@ static int64_t LocalMilliseconds() {
 }
 
 void HeartbeatMgr::Awake() {
-  _lastRTT = LocalMilliseconds() % 1000;  // not measured, but the hellos report it until a reply has come
+  _lastRTT = LocalMilliseconds() % 1000;  // has no meaning. The hellos report it until a reply has come
   if (!Instance) Instance = this;
 }
 

@@ -17,7 +17,7 @@ void NetworkStateHandler::NotifyError() {
   } else if (QVNetwork* const network = QVNetwork::Instance()) {
     network->Close();
   }
-  const auto retry = [self = Weak(this)] {  // for both buttons
+  const auto retry = [self = Weak(this)] {  // for both buttons: the game can't go on without the server
     if (self) self->ReConnect();
   };
   if (PlayerDialogs::RemoveQuestion) PlayerDialogs::RemoveQuestion(questionId);

@@ -5,7 +5,8 @@
 #include "battle/sync/serializer.h"
 
 // The kinds of messages, as numbers that travel. The letters say who sends to whom: C is the client, G the battle
-// server, L the lobby server, I the login server, S a server.
+// server, L the lobby server, I the login server, S any server. The messages before EnumEndOfUdpMessage are meant for
+// datagrams.
 enum class EMsgSC : uint16_t {
   C2G_UdpHello,
   G2C_UdpHello,
@@ -57,7 +58,7 @@ enum class EMsgSC : uint16_t {
   G2C_GameEvent,
   EnumCount
 };
-enum class EGameState { Idle, Loading, PartLoaded, Playing, PartFinished, FinishAll };
+enum class EGameState { Idle, Loading, PartLoaded, Playing, PartFinished, FinishAll };  // the client only sets Loading
 
 // --- nothing here uses these: results and ports of a server, and limits for the link to its clients
 
@@ -117,7 +118,7 @@ class MsgRecord : public BaseMsg {
   }
 };
 
-// Lists the fields of a record in the order in which they travel. JSON texts use their names.
+// Lists the fields of a record in the order in which they travel. JsonUtil uses their names, too.
 #define FIELDS(...)                                       \
   static constexpr const char* fieldNames = #__VA_ARGS__; \
   void Visit(auto visit) { visit(__VA_ARGS__); }          \
@@ -278,7 +279,7 @@ struct Msg_G2L_OnGameFinished : MsgRecord<Msg_G2L_OnGameFinished> {
   FIELDS(GameId, RoomId)
 };
 
-// --- accounts and saved data
+// --- accounts and saved data. In these names, D is the database
 
 struct Msg_CreateAccount : MsgRecord<Msg_CreateAccount> {
   std::string account, password;
@@ -306,15 +307,16 @@ struct InputCmd {
   ByteArray content;  // a serialized PlayerInput, at most 255 bytes
   FIELDS(content)
   bool operator==(const InputCmd&) const = default;
-  std::string ToString() const;
+  std::string ToString() const;  // for the log: the first byte, and the number of bytes
 };
 
+// What a player does in one frame.
 class Msg_PlayerInput : public BaseMsg {
  public:
   float timeSinceStartUp = 0;
-  bool IsMiss = false;
-  uint8_t ActorId = 0;
-  int32_t Tick = 0;
+  bool IsMiss = false;  // true: the input didn't reach the server in time
+  uint8_t ActorId = 0;  // the player's number in the battle, from 0 on
+  int32_t Tick = 0;     // the frame
   std::vector<InputCmd> Commands;
   FIELDS(timeSinceStartUp, IsMiss, ActorId, Tick, Commands)
 
@@ -325,13 +327,13 @@ class Msg_PlayerInput : public BaseMsg {
   void ReadCommands(Deserializer& reader);
 };
 
-// The inputs of all players in one frame. Of each input only the commands travel: its place in the list is the ActorId,
+// The inputs of all players in one frame. Of each input only the commands travel: its index in the list is the ActorId,
 // and its Tick is that of the frame.
 class ServerFrame : public BaseMsg {
  public:
   int32_t tick = 0;
   std::vector<Ref<Msg_PlayerInput>> Inputs;
-  ByteArray serverInputs;  // at most 255 bytes
+  ByteArray serverInputs;  // something that the server adds, at most 255 bytes. The client doesn't read it
   FIELDS(tick, Inputs, serverInputs)
 
   std::string ToString() const;
@@ -358,7 +360,7 @@ class MutilFrames : public BaseMsg {
 class Msg_ServerFrames : public MutilFrames {};
 class Msg_RepMissFrame : public MutilFrames {};
 
-// Frames with gaps between them: each travels with its own number.
+// Frames with gaps between them: each travels with its own number. No message uses this record.
 class MutilDiscFrames : public BaseMsg {
  public:
   int32_t startTick = 0;

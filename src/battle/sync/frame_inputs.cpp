@@ -50,7 +50,9 @@ void FrameDataMgr::SendToServer(const Ref<TFrameOnePlayerInput>& input) {
   const bool moves = data.playerInputAction->inputDirX != 0 || data.playerInputAction->inputDirY != 0;
   if (moves) {
     lastMoveFrame = input->FrameID;
-    WorldMgr::Get()->EntHost()->SetSelfViewFollowEnt(false);  // there is a hero: without him the direction is 0
+    // The view of the own hero walks at once, and doesn't wait for the server. There is a hero: without him, the
+    // direction is 0.
+    WorldMgr::Get()->EntHost()->SetSelfViewFollowEnt(false);
   } else if (input->FrameID - lastMoveFrame > maxRoundTripFrames) {
     lastMoveFrame = none;
   }

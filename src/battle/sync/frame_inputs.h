@@ -1,5 +1,9 @@
 // The frame store: the inputs of all players for each logic frame. In a battle alone, the player's input goes straight
 // into the store. In a team it goes to the battle server, which sends back the inputs of all players.
+//
+// An input has the state of the controls and up to five operations. An operation is something that the player's device
+// has decided for all devices, such as an item that his hero has picked up. If an input doesn't reach the server in
+// time, the frame has an empty one in its place, with IsMiss.
 #pragma once
 
 #include <deque>
@@ -13,8 +17,8 @@ class FrameDataMgr {
  public:
   explicit FrameDataMgr(int buffSize) : mServerFrames(std::size_t(buffSize)) {}
 
-  int MaxServerTick = 0;     // the highest frame number received
-  void SendInput(int tick);  // captures the local input, and stores or sends it
+  int MaxServerTick = 0;     // the highest frame number so far
+  void SendInput(int tick);  // captures the own player's input, and stores or sends it
   // Store the newest frame, and frames that were missing. Frames before nextToPlay were played already and are refused,
   // and so are numbers too high to be true: they would stop the battle.
   void PushServerFrame(const TNotifySync* sFrames, int nextToPlay = 0);

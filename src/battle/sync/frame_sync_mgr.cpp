@@ -17,12 +17,13 @@
 #include "shell/events/network.h"
 #include "shell/post.h"
 
-static constexpr int64_t second = 1'000'000'000;  // ns
-static constexpr int64_t maxRenderGapNs = second;
-static constexpr int64_t maxHoldNs = 3 * second;  // the hero goes on for so long after the last rendered frame
-static constexpr int64_t maxSleepMs = 20'000;     // after a longer sleep of the device, the team has gone on
+static constexpr int64_t second = 1'000'000'000;   // ns
+static constexpr int64_t maxRenderGapNs = second;  // after a longer one, a battle alone stands still
+static constexpr int64_t maxHoldNs = 3 * second;   // the hero goes on for so long after the last rendered frame
+static constexpr int64_t maxSleepMs = 20'000;      // after a longer sleep of the device, the team has gone on
 
 static constexpr int64_t none = -1;
+// The main core sets these two, and the logic core reads them.
 static std::atomic<int64_t> lastRenderedNs = none;  // the time of the last rendered frame; none: no scene is rendered
 static std::atomic<int> renderGapCount = 0;         // how often rendering went on after more than maxRenderGapNs
 

@@ -34,9 +34,9 @@ class FrameSyncMgr : public IMgr {
   int64_t MsUntilNextFrame() const { return lastFrameTimeMs + LogicFrameDelta - NowMs(); }  // below 0: overdue
   static inline std::atomic<float> LogicFPSReal = 0;  // measured logic frames in a second, for the FPS display
 
-  // --- nothing here calls these
-  uint8_t SelfLocalID = 0;           // the own player's number on the server
-  std::vector<uint8_t> AllPlayerID;  // the numbers of all players
+  // --- nothing here calls or reads these
+  uint8_t SelfLocalID = 0;           // the own player's number on a development server; 0 in a battle alone
+  std::vector<uint8_t> AllPlayerID;  // the numbers of all players there
   void UpdatePreSendInput();         // advances a clock for inputs that are captured once per rendered frame
 
  private:

@@ -4,7 +4,7 @@
 
 namespace {
 
-int Thousandths(FP value) { return (value * 1000).Floor(); }
+int Thousandths(FP value) { return (value * 1000).Floor(); }  // inputs travel as whole numbers
 TSVector2 FromThousandths(int x, int y) { return {FP(x) / 1000, FP(y) / 1000}; }
 
 }  // namespace

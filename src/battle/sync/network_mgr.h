@@ -35,10 +35,10 @@ struct MessagePacker {
 class IBattleMsgHandler {
  public:
   virtual ~IBattleMsgHandler() = default;
-  virtual void OnUdpHello() {}
+  virtual void OnUdpHello() {}  // the client begins to connect
   virtual void OnGameStartInfo(const Msg_G2C_GameStartInfo&) {}
-  virtual void OnLoadingProgress(const ByteArray&) {}
-  virtual void OnAllFinishedLoaded(int16_t) {}
+  virtual void OnLoadingProgress(const ByteArray&) {}  // of each player, in percent
+  virtual void OnAllFinishedLoaded(int16_t) {}         // with the number of the level
   virtual void OnServerFrames(const Msg_ServerFrames&) {}
   virtual void OnMissFrames(const Msg_RepMissFrame&) {}
   virtual void OnGameEvent(const ByteArray&) {}

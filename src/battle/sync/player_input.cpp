@@ -1,3 +1,5 @@
+// The header is in shell/events, because the main core sends inputs to the logic core. This source is here, because
+// only the battle has a Serializer.
 #include "shell/events/player_input.h"
 
 #include "battle/sync/serializer.h"
@@ -19,7 +21,9 @@ void PlayerInput::Deserialize(Deserializer& reader) {
   touchState = reader.ReadInt32();
 }
 
-void JoyData::Revert() {
+// --- sticks
+
+void JoyData::Revert() {  // turns the stick to the other side
   direction = -direction;
   angle = (angle + 180) % 360;
 }

@@ -138,8 +138,8 @@ class Deserializer {
   TSVector2 ReadTSVector2();
 
   std::string ReadString();
-  // Up to maxLength UTF-16 units. "" if the text is longer: then the position is behind its length, not behind the
-  // text.
+  // Up to maxLength UTF-16 units. "" if the text is longer: then the position is behind the text's length, and not
+  // behind the text.
   std::string ReadString(int maxLength);
   std::string PeekString() const;
   std::string PeekString(int maxLength) const;

@@ -36,14 +36,16 @@ uint64_t StateHash(const WorldMgr& world) {
 
 namespace {
 
-// --- attributes: the number that decides, whatever its type
+// --- attributes. Raw() returns the number that the battle uses, whatever the attribute's type
 
 int64_t Raw(const ValueBase& value) { return value.Value(); }
 int64_t Raw(const ValueFPBase& value) { return value.Value().raw; }
 int64_t Raw(const ValueReduce& value) { return value.Value().raw; }
 int64_t Raw(const ValueMult& value) { return value.ValueLong(); }
 int64_t Raw(const ValueLargest& value) { return value.ValueLong(); }
-int64_t Raw(const ValueRange& value) { return value.Count() + value.Min() * int64_t(1 << 20) + value.Max(); }
+int64_t Raw(const ValueRange& value) {  // three numbers in one
+  return value.Count() + value.Min() * int64_t(1 << 20) + value.Max();
+}
 
 void Add(StateHasher& hash, const AttributeValues& values) {
 #define ATTRIBUTE(type, name) hash(Raw(values.name));
@@ -75,7 +77,7 @@ void Entity::AddTo(StateHasher& hash) const {
        data.InvincibleCount);
   if (data.attribute) Add(hash, *data.attribute);
   if (AnimComp && AnimComp->AniFSMMachine) hash(AnimComp->AniFSMMachine->CurStateNumber());
-  for (const auto& controller : _AttackList) controller->AddTo(hash);  // only that of the buffs adds something
+  for (const auto& controller : _AttackList) controller->AddTo(hash);  // only CBuffMgr adds something
 }
 
 void Player::AddTo(StateHasher& hash) const {

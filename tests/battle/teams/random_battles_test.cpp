@@ -117,10 +117,13 @@ struct Battle {
     const auto& tables = DataTableMgr::Instance();
     const auto monsters = CollectIDs(tables.GetAllSoldier_soldier(), &TSoldier_soldier::iCharID, 100000, 149999);
     const auto bosses = CollectIDs(tables.GetAllCharacter_Char(), &TCharacter_Char::iID, 150001, 150998);
-    // Obstacles, trees, traps, traders and so on, see room_objects.cpp and fighting_traps_10900.cpp. The last two are
-    // animals.
-    constexpr int things[] = {10200, 10303, 10304, 10400, 10406, 10700, 10703, 10704, 10705,  10800,
-                              10900, 10901, 10902, 10903, 10904, 10905, 13011, 13012, 210001, 210002};
+    constexpr int things[] = {
+        10200, 10303, 10304,                        // a rock, a tree and ore
+        10400, 10406,                               // spikes in the floor, and mud
+        10700, 10703, 10704,  10705, 10800,         // a merchant, events and a reward
+        10900, 10901, 10902,  10903, 10904, 10905,  // fighting traps
+        13011, 13012, 210001, 210002                // boxes and animals
+    };
     map = LevelRun::drawing;
 
     // --- things: a, b and c stand for one each. They lie in the row of the monsters, and in those before and behind it
