@@ -37,7 +37,10 @@ void Msg_PlayerInput::Deserialize(Deserializer& reader) {
 
 // --- frames
 
-std::string ServerFrame::ToString() const { return Format("t:{0} inputNum:{1}", tick, Pack().size()); }
+std::string ServerFrame::ToString() const {
+  const std::size_t byteCount = Pack().size();  // an old text: it says inputNum, and shows the number of bytes
+  return Format("t:{0} inputNum:{1}", tick, byteCount);
+}
 
 std::string ServerFrame::ToFullString() const {
   std::string lines = "\nServerFrame ToFullString Start => \n";

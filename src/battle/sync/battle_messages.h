@@ -336,10 +336,10 @@ class ServerFrame : public BaseMsg {
   ByteArray serverInputs;  // something that the server adds, at most 255 bytes. The client doesn't read it
   FIELDS(tick, Inputs, serverInputs)
 
-  std::string ToString() const;
-  std::vector<uint8_t> Pack() const;
-  bool operator==(const ServerFrame& other) const { return tick == other.tick && Pack() == other.Pack(); }
+  std::string ToString() const;       // for the log
+  std::vector<uint8_t> Pack() const;  // the frame as it travels, without its tick
   void Unpack(const ByteArray& inputDatas);
+  bool operator==(const ServerFrame& other) const { return tick == other.tick && Pack() == other.Pack(); }
   void Serialize(Serializer& writer) const override;
   void Deserialize(Deserializer& reader) override;
 

@@ -21,11 +21,11 @@ static Ref<TFrameOnePlayerInput> CaptureInput(int tick) {
   input->PlayerId = BattleContext::Get().uin;
   input->PlayerInput = Make<TPlayerInputData>();
   TPlayerInputData& data = *input->PlayerInput;
-  Player* const host = WorldMgr::Get()->EntHost();  // null: the frame gets an empty input
-  const bool canAct = host && !host->IsDead();
+  Player* const ownHero = WorldMgr::Get()->EntHost();  // null: the frame gets an empty input
+  const bool canAct = ownHero && !ownHero->IsDead();
   data.playerInputAction = canAct ? GameMgr::Get()->GetMgr<InputMgr>()->GetInput() : Make<TPlayerInputAction>();
-  if (!host) return input;
-  CBattleData& operations = host->BattleData();
+  if (!ownHero) return input;
+  CBattleData& operations = ownHero->BattleData();  // also of a dead hero: he may just have picked something up
   data.oprateSkills = operations.PopOprateSkill();
   data.oprateItems = operations.PopOprateItem();
   data.oprateBuffs = operations.PopOprateBuff();
@@ -36,13 +36,13 @@ static Ref<TFrameOnePlayerInput> CaptureInput(int tick) {
 
 void FrameDataMgr::SendInput(int tick) {
   const auto input = CaptureInput(tick);
-  if (!GameMgr::ClientMode()) return SendToServer(input);
-  // In a battle alone, the input is the whole frame.
-  const auto group = Make<TOneGroupFrameData>();
-  group->FrameID = tick;
-  group->FrameData = {input};
+  const bool isAlone = GameMgr::ClientMode();
+  if (!isAlone) return SendToServer(input);
+  const auto frame = Make<TOneGroupFrameData>();
+  frame->FrameID = tick;
+  frame->FrameData = {input};
   MaxServerTick = std::max(MaxServerTick, tick);
-  Store(group);
+  Store(frame);
 }
 
 void FrameDataMgr::SendToServer(const Ref<TFrameOnePlayerInput>& input) {
@@ -63,118 +63,125 @@ void FrameDataMgr::SendToServer(const Ref<TFrameOnePlayerInput>& input) {
 }
 
 bool FrameDataMgr::HasPendingMove(const TFrameOnePlayerInput& played) {
-  if (played.IsMiss) return lastMoveFrame != none;
-  if (played.FrameID >= lastMoveFrame) lastMoveFrame = none;
+  const bool isMoveBack = !played.IsMiss && played.FrameID >= lastMoveFrame;
+  if (isMoveBack) lastMoveFrame = none;
+  if (lastMoveFrame == none) return false;
+  if (played.IsMiss) return true;  // the empty input of a frame doesn't tell which inputs are back
   // After a lost input the view has to follow the battle again, or it would stay at another place for good.
-  return lastMoveFrame != none && lastMoveFrame - played.FrameID <= maxRoundTripFrames;
+  const bool isLost = lastMoveFrame - played.FrameID > maxRoundTripFrames;
+  return !isLost;
 }
 
-void FrameDataMgr::PushServerFrame(const TNotifySync* sFrames, int nextToPlay) {
-  if (!sFrames || sFrames->OneGroupFrameData.empty()) return;
-  const Ref<TOneGroupFrameData>& last = sFrames->OneGroupFrameData.back();  // earlier ones came with earlier messages
-  if (!last) return;
-  const int64_t highest = int64_t(MaxServerTick) + int64_t(mServerFrames.size());
-  if (last->FrameID < nextToPlay || last->FrameID > highest) {
-    return Diagnostic::Error("PushServerFrame wrong frame {0}", last->FrameID);
+// --- received frames
+
+void FrameDataMgr::PushServerFrame(const TNotifySync* message, int nextToPlay) {
+  if (!message || message->OneGroupFrameData.empty()) return;
+  const TOneGroupFrameData& newest = *message->OneGroupFrameData.back();  // earlier ones came with earlier messages
+  const int64_t highestPossible = int64_t(MaxServerTick) + int64_t(mServerFrames.size());
+  if (newest.FrameID < nextToPlay || newest.FrameID > highestPossible) {
+    return Diagnostic::Error("PushServerFrame wrong frame {0}", newest.FrameID);
   }
-  // The main core keeps the message itself for a dump, so the missed inputs are filled into a copy.
-  const auto group = Make<TOneGroupFrameData>();
-  group->ReadFrom(last->Encoded());
-  MaxServerTick = std::max(MaxServerTick, group->FrameID);
-  RequeueLostInputs(*group);
-  FillMissedInputs(*group);
-  Store(group);
+  // The main core keeps the message itself for the debug tool, so the missing inputs are filled into a copy.
+  const auto frame = Make<TOneGroupFrameData>();
+  frame->ReadFrom(newest.Encoded());
+  MaxServerTick = std::max(MaxServerTick, frame->FrameID);
+  RequeueLostInputs(*frame);
+  FillMissedInputs(*frame);
+  Store(frame);
 }
 
 // If an input reached the server too late, it is in no frame. The skills that the player chose and the items that he
 // picked up in it would be lost. So they are queued again and travel with the next inputs.
-void FrameDataMgr::RequeueLostInputs(const TOneGroupFrameData& group) {
+void FrameDataMgr::RequeueLostInputs(const TOneGroupFrameData& frame) {
   const auto own =
-      std::ranges::find(group.FrameData, BattleContext::Get().uin, [](const auto& input) { return input->PlayerId; });
-  if (own == group.FrameData.end() || (*own)->IsMiss) return;
+      std::ranges::find(frame.FrameData, BattleContext::Get().uin, [](const auto& input) { return input->PlayerId; });
+  if (own == frame.FrameData.end() || (*own)->IsMiss) return;
+  // Inputs come back in the order in which they were sent. So all that were sent before this one are lost.
   const int confirmed = (*own)->FrameID;
   const auto isLost = [&](const auto& input) { return input->FrameID < confirmed; };
   const auto lostEnd = std::ranges::find_if_not(unconfirmedInputs, isLost);
-  Player* const host = WorldMgr::Get()->EntHost();
+  Player* const ownHero = WorldMgr::Get()->EntHost();
   // From the newest to the oldest, since each call puts its operations before all others.
-  for (auto lost = lostEnd; host && lost != unconfirmedInputs.begin();) {
+  for (auto lost = lostEnd; ownHero && lost != unconfirmedInputs.begin();) {
     --lost;
-    host->BattleData().RequeueOperations(*(*lost)->PlayerInput);
+    ownHero->BattleData().RequeueOperations(*(*lost)->PlayerInput);
   }
   unconfirmedInputs.erase(unconfirmedInputs.begin(), lostEnd);
   if (!unconfirmedInputs.empty() && unconfirmedInputs.front()->FrameID == confirmed) unconfirmedInputs.pop_front();
 }
 
-// True if the player's input was missing in all of the last 45 frames, for example because he is on the phone. All
-// devices have these frames, so they agree on it.
-bool FrameDataMgr::IsMissingForLong(const TFrameOnePlayerInput& input, int frame) const {
+// True if the player's input was missing in each of the 45 frames before this one, for example because he is on the
+// phone. All devices have these frames, so they agree on it.
+bool FrameDataMgr::IsMissingForLong(int64_t player, int tick) const {
   constexpr int testedFrames = 45;  // 3 s
-  for (int earlier = frame - testedFrames; earlier < frame; ++earlier) {
-    const auto group = GetServerFrameByTick(std::max(earlier, 0));
-    const auto isMissing = [&](const auto& other) { return other->PlayerId == input.PlayerId && other->IsMiss; };
-    if (!group || std::ranges::none_of(group->FrameData, isMissing)) return false;
+  for (int earlier = tick - testedFrames; earlier < tick; ++earlier) {
+    const auto frame = GetServerFrameByTick(std::max(earlier, 0));
+    const auto isMissing = [&](const auto& input) { return input->PlayerId == player && input->IsMiss; };
+    if (!frame || std::ranges::none_of(frame->FrameData, isMissing)) return false;
   }
   return true;
 }
 
 // If a player's input did not reach the server in time, his hero goes on as in the frame before. After 3 s without any
 // input he stands still.
-void FrameDataMgr::FillMissedInputs(TOneGroupFrameData& group) {
-  // Null: nothing to repeat yet. If the frame before is missing, its slot may hold one that is a whole ring older.
-  const Ref<TOneGroupFrameData> lastGroup = group.FrameID >= 2 ? Slot(group.FrameID - 1) : nullptr;
-  if (!lastGroup) return;
-  for (const auto& missed : group.FrameData) {
-    if (!missed->IsMiss || IsMissingForLong(*missed, group.FrameID)) continue;
-    const auto last =
-        std::ranges::find(lastGroup->FrameData, missed->PlayerId, [](const auto& input) { return input->PlayerId; });
-    if (last == lastGroup->FrameData.end()) {
+void FrameDataMgr::FillMissedInputs(TOneGroupFrameData& frame) {
+  if (frame.FrameID < 2) return;
+  // An old rule, kept on purpose: if the frame before is missing, its slot may hold one that is a whole ring older.
+  // Then the inputs of that one are repeated.
+  const Ref<TOneGroupFrameData> frameBefore = mServerFrames[SlotOf(frame.FrameID - 1)];
+  if (!frameBefore) return;
+  for (const auto& missed : frame.FrameData) {
+    if (!missed->IsMiss || IsMissingForLong(missed->PlayerId, frame.FrameID)) continue;
+    const auto before =
+        std::ranges::find(frameBefore->FrameData, missed->PlayerId, [](const auto& input) { return input->PlayerId; });
+    if (before == frameBefore->FrameData.end()) {
       Diagnostic::Error("PushServerFrame last frame is null");
       continue;
     }
-    const auto& lastInput = (*last)->PlayerInput;
-    if (!lastInput || !lastInput->playerInputAction) continue;
+    const auto& inputBefore = (*before)->PlayerInput;
+    if (!inputBefore || !inputBefore->playerInputAction) continue;
     if (!missed->PlayerInput) missed->PlayerInput = Make<TPlayerInputData>();
     auto& action = missed->PlayerInput->playerInputAction;
     if (!action) action = Make<TPlayerInputAction>();
     // The hero walks on and keeps his buttons pressed, but single presses aren't repeated.
-    const TPlayerInputAction& lastAction = *lastInput->playerInputAction;
-    action->inputDirX = lastAction.inputDirX;
-    action->inputDirY = lastAction.inputDirY;
-    action->touchState = lastAction.touchState;
-    action->isLongPress = lastAction.isLongPress;
+    const TPlayerInputAction& actionBefore = *inputBefore->playerInputAction;
+    action->inputDirX = actionBefore.inputDirX;
+    action->inputDirY = actionBefore.inputDirY;
+    action->touchState = actionBefore.touchState;
+    action->isLongPress = actionBefore.isLongPress;
   }
 }
 
-void FrameDataMgr::PushRepairFrame(const TMsgResFrame* rsp, int nextToPlay) {
-  if (!rsp) return;
-  for (const auto& group : rsp->OneGroupFrameData) {
-    if (!group || group->FrameID > MaxServerTick) continue;  // the server will send newer frames by itself
-    if (group->FrameID < nextToPlay) {
-      Diagnostic::Error("PushRepairFrame wrong frame {0}", group->FrameID);
+void FrameDataMgr::PushRepairFrame(const TMsgResFrame* reply, int nextToPlay) {
+  if (!reply) return;
+  for (const auto& frame : reply->OneGroupFrameData) {
+    if (frame->FrameID > MaxServerTick) continue;  // the server will send newer frames by itself
+    if (frame->FrameID < nextToPlay) {
+      Diagnostic::Error("PushRepairFrame wrong frame {0}", frame->FrameID);
     } else {
-      Store(group);
+      Store(frame);
     }
   }
 }
 
 std::vector<Ref<TNotifyPVPKickOff>> FrameDataMgr::TakeDueKickOffs(int nextToPlay) {
+  const auto isDue = [=](const QueuedKickOff& kickOff) { return kickOff.firstFrameWithoutPlayer <= nextToPlay; };
   std::vector<Ref<TNotifyPVPKickOff>> due;
-  std::erase_if(queuedKickOffs, [&](const auto& entry) {
-    if (entry.first > nextToPlay) return false;
-    due.push_back(entry.second);
-    return true;
-  });
+  for (const QueuedKickOff& kickOff : queuedKickOffs) {
+    if (isDue(kickOff)) due.push_back(kickOff.notice);
+  }
+  std::erase_if(queuedKickOffs, isDue);
   return due;
 }
 
 Ref<TOneGroupFrameData> FrameDataMgr::GetServerFrameByTick(int tick) const {
-  const auto& group = mServerFrames[std::size_t(tick) % mServerFrames.size()];
-  return group && group->FrameID == tick ? group : nullptr;
+  const auto& frame = mServerFrames[SlotOf(tick)];
+  return frame && frame->FrameID == tick ? frame : nullptr;
 }
 
 bool FrameDataMgr::IsLost(int tick) const {
-  const auto& group = mServerFrames[std::size_t(tick) % mServerFrames.size()];
-  return group && group->FrameID > tick;
+  const auto& frame = mServerFrames[SlotOf(tick)];
+  return frame && frame->FrameID > tick;
 }
 
 void FrameDataMgr::SendRepairFrame(int frameBegin, int frameEnd) {

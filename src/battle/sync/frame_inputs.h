@@ -21,12 +21,12 @@ class FrameDataMgr {
   void SendInput(int tick);  // captures the own player's input, and stores or sends it
   // Store the newest frame, and frames that were missing. Frames before nextToPlay were played already and are refused,
   // and so are numbers too high to be true: they would stop the battle.
-  void PushServerFrame(const TNotifySync* sFrames, int nextToPlay = 0);
-  void PushRepairFrame(const TMsgResFrame* rsp, int nextToPlay = 0);
+  void PushServerFrame(const TNotifySync* message, int nextToPlay = 0);
+  void PushRepairFrame(const TMsgResFrame* reply, int nextToPlay = 0);
   // Keeps the notice that a player has left until the frames that came before it are played. So he leaves in the same
   // frame on every device.
   void QueueKickOff(Ref<TNotifyPVPKickOff> notice) {
-    queuedKickOffs.emplace_back(MaxServerTick + 1, std::move(notice));
+    queuedKickOffs.push_back({.firstFrameWithoutPlayer = MaxServerTick + 1, .notice = std::move(notice)});
   }
   std::vector<Ref<TNotifyPVPKickOff>> TakeDueKickOffs(int nextToPlay);  // the notices that are due before this frame
   // Called with each input that the own hero plays in a team. True while a later input that moves him is on its way to
@@ -40,19 +40,23 @@ class FrameDataMgr {
 
  private:
   // The store is a ring: a frame takes the slot of the one that is a whole ring older.
-  Ref<TOneGroupFrameData>& Slot(int frame) { return mServerFrames[std::size_t(frame) % mServerFrames.size()]; }
-  void Store(const Ref<TOneGroupFrameData>& group) { Slot(group->FrameID) = group; }
+  std::size_t SlotOf(int tick) const { return std::size_t(tick) % mServerFrames.size(); }
+  void Store(const Ref<TOneGroupFrameData>& frame) { mServerFrames[SlotOf(frame->FrameID)] = frame; }
   void SendToServer(const Ref<TFrameOnePlayerInput>& input);
-  void FillMissedInputs(TOneGroupFrameData& group);
-  bool IsMissingForLong(const TFrameOnePlayerInput& input, int frame) const;
-  void RequeueLostInputs(const TOneGroupFrameData& group);
+  void FillMissedInputs(TOneGroupFrameData& frame);
+  bool IsMissingForLong(int64_t player, int tick) const;
+  void RequeueLostInputs(const TOneGroupFrameData& frame);
 
-  std::vector<Ref<TOneGroupFrameData>> mServerFrames;
+  std::vector<Ref<TOneGroupFrameData>> mServerFrames;  // by SlotOf()
   static constexpr int none = -1;
   static constexpr int maxRoundTripFrames = 45;  // 3 s: an input that isn't back by then is lost
   // The frame of the newest input sent that moves the own hero. none: this input is back, or lost.
   int lastMoveFrame = none;
   // The inputs sent with operations (skills, items, buffs …) that the server's frames haven't brought back yet.
   std::deque<Ref<TFrameOnePlayerInput>> unconfirmedInputs;
-  std::vector<std::pair<int, Ref<TNotifyPVPKickOff>>> queuedKickOffs;  // with the first frame without the player
+  struct QueuedKickOff {
+    int firstFrameWithoutPlayer;
+    Ref<TNotifyPVPKickOff> notice;
+  };
+  std::vector<QueuedKickOff> queuedKickOffs;
 };

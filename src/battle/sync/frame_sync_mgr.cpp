@@ -44,16 +44,18 @@ void FrameSyncMgr::CallStart() {
 
 void FrameSyncMgr::InitWorld() {
   RandomMgr& random = RandomMgr::Get();
-  if (const auto& room = BattleContext::Get().room) {
-    random.SetSeed(uint64_t(int64_t(room->Seed)));  // the same on all devices of the team
-  } else if (!BattleContext::Get().isTeamBattle) {
+  const BattleContext& context = BattleContext::Get();
+  if (context.room) {
+    random.SetSeed(uint64_t(int64_t(context.room->Seed)));  // the same on all devices of the team
+  } else if (!context.isTeamBattle) {
     random.SetSeed(battleSeed ? *battleSeed : uint64_t(LocalRandom::Next()));
   }
   GameMgr::Get()->GetWorldMgr()->InitWorld();
 }
 
 void FrameSyncMgr::StartGame(int64_t timeStart) {
-  if (std::exchange(mStarted, true)) return;
+  if (mStarted) return;
+  mStarted = true;
   LTime::DoStart(timeStart);
   lastFrameTimeMs = lastStepMs = NowMs();  // DoStart() has changed the time that NowMs() counts from
   lastIputFrameTimeMs = FP(lastFrameTimeMs);
@@ -83,11 +85,8 @@ static int64_t NsSinceRendered() {  // 0 if no scene is rendered, as in many tes
 
 void FrameSyncMgr::CallUpdate() {
   const bool isAlone = GameMgr::ClientMode();
-  if (isAlone) {  // leaves out the time in which nothing was rendered
-    if (NsSinceRendered() > maxRenderGapNs) return;
-    const int gaps = renderGapCount;
-    if (std::exchange(handledGapCount, gaps) != gaps) lastFrameTimeMs = NowMs();
-  }
+  if (isAlone && NsSinceRendered() > maxRenderGapNs) return;  // the battle stands still
+  if (isAlone) SkipRenderGap();
   const int64_t now = NowMs();
   if (!isAlone) {
     CheckForFreeze(now);
@@ -101,10 +100,18 @@ void FrameSyncMgr::CallUpdate() {
     UpdateInput();
     FrameTick();
     const int newestTick = isAlone ? mClientFrameID : dataMgr.MaxServerTick;
-    if (world.CurTick < newestTick) FrameTick();  // a second step, to catch up
+    const bool lagsBehind = world.CurTick < newestTick;
+    if (lagsBehind) FrameTick();  // a second step, to catch up
     lastFrameTimeMs += LogicFrameDelta;
     ++mClientFrameID;
   }
+}
+
+// After a time in which nothing was rendered, the clock of a battle alone goes on from here.
+void FrameSyncMgr::SkipRenderGap() {
+  const int gaps = renderGapCount;
+  if (gaps != handledGapCount) lastFrameTimeMs = NowMs();
+  handledGapCount = gaps;
 }
 
 void FrameSyncMgr::UpdateInput() {
@@ -124,7 +131,8 @@ void FrameSyncMgr::FrameTick() {
     for (const auto& notice : dataMgr.TakeDueKickOffs(tick)) world.OnKickOffPlayer(*notice);
     world.FrameTick();
     lastStepMs = NowMs();
-    if (std::exchange(isFrozen, false)) X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Restored});
+    if (isFrozen) X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Restored});
+    isFrozen = false;
     worldDeletionList.DeleteAll();  // after each frame: how many frames a pass has differs from device to device
     MeasureFrameRate(world.CurTick);
   } else if (dataMgr.IsLost(tick)) {  // too far behind: this device can't catch up any more
@@ -135,7 +143,8 @@ void FrameSyncMgr::FrameTick() {
 }
 
 void FrameSyncMgr::ReportOffline() {
-  if (!std::exchange(isOfflineReported, true)) X2MBridge::Post(NMEvent_UDPOffLine{});
+  if (!isOfflineReported) X2MBridge::Post(NMEvent_UDPOffLine{});
+  isOfflineReported = true;
 }
 
 // Reports that a team's battle stands still, if no frame has come for 20 s. The connection may be fine meanwhile: then

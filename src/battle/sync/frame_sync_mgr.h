@@ -42,6 +42,7 @@ class FrameSyncMgr : public IMgr {
  private:
   static int64_t NowMs();  // without the time of pauses
   void InitWorld();
+  void SkipRenderGap();
   void UpdateInput();
   void FrameTick();
   void ReportOffline();  // reports once that the player has lost his team's battle for good

@@ -23,7 +23,8 @@ void InputMgr::UpdateInput(const PlayerInput& sample) {
 
 // A slow rendered frame lasts for several logic frames, and only the first of them gets a sample.
 void InputMgr::RepeatHeldInput() {
-  if (!std::exchange(hasNewSample, false)) FrameInput = heldInput;
+  if (!hasNewSample) FrameInput = heldInput;
+  hasNewSample = false;
 }
 
 Ref<TPlayerInputAction> InputMgr::GetInput() const {

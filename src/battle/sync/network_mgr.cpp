@@ -248,7 +248,8 @@ NetworkMgr::NetworkMgr() = default;
 NetworkMgr::~NetworkMgr() = default;
 
 void NetworkMgr::CallAwake() {
-  if (GameMgr::ClientMode() || developmentServerPort == 0) return;
+  const bool isAlone = GameMgr::ClientMode();
+  if (isAlone || developmentServerPort == 0) return;
   mBattleHandler = std::make_unique<IBattleMsgHandler>();
   mBattleMgr = std::make_unique<BattleMsgMgr>(*mBattleHandler, developmentServerPort);
 }

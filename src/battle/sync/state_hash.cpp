@@ -118,12 +118,13 @@ static_assert(primers.back() == 9973);
 
 int PrimerLUT::GetPrimer(int idx) {
   const int count = int(primers.size());
-  const int place = idx % count;  // negative for a negative idx
-  return primers[std::size_t(place < 0 ? place + count : place)];
+  const int index = idx % count;  // negative for a negative idx
+  return primers[std::size_t(index < 0 ? index + count : index)];
 }
 
-int WorldState::GetHash(int& idx) const {
-  const uint32_t first = uint32_t(PrimerLUT::GetPrimer(idx++)), second = uint32_t(PrimerLUT::GetPrimer(idx++));
+int WorldState::GetHash(int& primeIndex) const {  // goes on to the next two primes
+  const auto first = uint32_t(PrimerLUT::GetPrimer(primeIndex++));
+  const auto second = uint32_t(PrimerLUT::GetPrimer(primeIndex++));
   return int(uint32_t(CurFrame) * first + uint32_t(EntityCnt) * second + 1);  // unsigned: it may overflow
 }
 
