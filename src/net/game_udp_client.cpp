@@ -11,7 +11,7 @@
 #include "shell/events/network.h"
 #include "shell/post.h"
 
-static constexpr int64_t second = 1'000'000'000;  // ns
+static constexpr int64_t millisecond = 1'000'000, second = 1000 * millisecond;  // ns
 
 static int64_t UnixMilliseconds() { return (DateTime::UtcNow().ticks - DateTime::Of(1970, 1, 1).ticks) / 10'000; }
 
@@ -117,13 +117,15 @@ void GameUdpClient::OnRecvPacket() {
 }
 
 void GameUdpClient::CheckOffLine() {
-  const int64_t now = Clock::Get().MonotonicNs();
+  const int64_t now = Clock::Get().MonotonicNs(), sinceLastCheck = now - lastCheckTime;
+  lastCheckTime = now;
   // While a scene loads, the network core stands still and reads nothing. That isn't the server's silence.
-  if (now - std::exchange(lastCheckTime, now) > second) LastRevDataTime = now;
+  if (sinceLastCheck > second) LastRevDataTime = now;
   constexpr int64_t longestSilence = 8 * second;
   if (!IsConnectToSvr || hasDisconnected || bOffLine || now - LastRevDataTime <= longestSilence) return;
   bOffLine = true;
-  if (!std::exchange(isSilenceReported, true)) X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Silent});
+  if (!isSilenceReported) X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Silent});
+  isSilenceReported = true;
   Diagnostic::Error("CheckOffLine offline");
 }
 
@@ -154,8 +156,8 @@ void GameUdpClient::OnHandlePacket(PacketBase& packet) {
 void GameUdpClient::HandleRUDP_SC_Data(RUDP_SC_Data& packet) {
   if (!IsConnectToSvr) return;  // the packet has overtaken the handshake. The server will send it again
   // Only data shows that the player is still in the battle. A server that has removed him still sends acknowledgements.
-  if (std::exchange(isSilenceReported, false))
-    X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Restored});
+  if (isSilenceReported) X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Restored});
+  isSilenceReported = false;
   OnAllAcknowledgedUpTo(packet.ack_seq_id);
   // How many numbers the packet is ahead of the last delivered one. 1: it is the next one; 0 or less: it was delivered.
   const auto ahead = int64_t(packet.cur_seq_id - last_server_ack_seq_continue);
@@ -197,7 +199,7 @@ void GameUdpClient::OnBeforeSend() {
 // It is repeated only after the time that the server needs to reply. But a new gap, right before `received`, is
 // reported after 5 ms, so that several losses in a row need only one request.
 void GameUdpClient::RequestMissing(uint64_t received) {
-  constexpr int64_t afterNewGap = 5'000'000;  // ns
+  constexpr int64_t afterNewGap = 5 * millisecond;
   const int64_t now = Clock::Get().MonotonicNs();
   const bool isNewGap = int64_t(received - requestedUpTo) > 1 && !outOfOrderPackets.contains(received - 1);
   if (now - lastMissingRequestTime < (isNewGap ? afterNewGap : ExpectedRoundTrip())) return;
@@ -210,17 +212,18 @@ void GameUdpClient::RequestMissing(uint64_t received) {
   request->loss_ids.resize(std::size_t(size));
   std::iota(request->loss_ids.begin(), request->loss_ids.end(), int16_t(1));  // 1, 2, 3, ...
   for (int copies = 0; copies < 2; ++copies) SendPacket(request);  // a single one could get lost: another round trip
-  Diagnostic::Error("HandleRUDP_SC_Data req miss:{0},curSeq:{1},lost:{2},size:{3}", received, last, 1, size);
+  constexpr int firstMissing = 1;                                  // counted from the last delivered packet
+  Diagnostic::Error("HandleRUDP_SC_Data req miss:{0},curSeq:{1},lost:{2},size:{3}", received, last, firstMissing, size);
 }
 
 void GameUdpClient::HandleRUDP_SC_DataAck(const RUDP_SC_DataAck& packet) {
   OnAcknowledged(packet.ack_seq_id);
-  while (!pingValues.empty() && pingValues.front().Seq < packet.ack_seq_id) pingValues.pop_front();
-  if (pingValues.empty() || pingValues.front().Seq != packet.ack_seq_id) return;
-  if (pingAvg.size() >= 11) pingAvg.pop_front();
 
   // Measures the ping, if this packet is one of those that do so.
-  pingAvg.push_back(double(Clock::Get().MonotonicNs() - pingValues.front().Time) / 1e6);
+  while (!pingValues.empty() && pingValues.front().Seq < packet.ack_seq_id) pingValues.pop_front();
+  if (pingValues.empty() || pingValues.front().Seq != packet.ack_seq_id) return;
+  if (pingAvg.size() >= averagedTimes) pingAvg.pop_front();
+  pingAvg.push_back(double(Clock::Get().MonotonicNs() - pingValues.front().Time) / double(millisecond));
   pingValues.pop_front();
   if (pingAvg.size() < 2) return;
   float sum = 0;

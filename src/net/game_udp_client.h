@@ -73,8 +73,9 @@ class GameUdpClient : public RUdpClient {
     int64_t Time;  // when it was sent; monotonic, ns
   };
   std::deque<CPingValue> pingValues;  // wait for their acknowledgements
-  std::deque<double> pingAvg;         // the last 11 times, ms
-  std::atomic<float> PingValue = 0;   // their average; 0: fewer than two have been measured
+  static constexpr std::size_t averagedTimes = 11;
+  std::deque<double> pingAvg;        // the last measured times, ms
+  std::atomic<float> PingValue = 0;  // their average; 0: fewer than two have been measured
 
   // --- the server's silence
   int64_t lastCheckTime = 0;       // of CheckOffLine(); monotonic, ns

@@ -56,7 +56,10 @@ class NetworkStateHandler : public Object {
 
   // --- nothing here calls these
   void Clear() { Reset(), RemoveAllListener(); }
-  static void Quit() { FrameApplication::Quit(20001); }
+  static void Quit() {
+    constexpr int exitCode = 20001;
+    FrameApplication::Quit(exitCode);
+  }
   void NotifyReplayLoginSuccess() { Notify(&IReconnection::NotifyReplayLoginSuc); }
 
  private:

@@ -117,16 +117,15 @@ void ProtoController::ExclusiveTurn::Send() {
 // Sends the queued requests in their order, up to the first one that has to wait. An exclusive turn waits until nothing
 // is pending, and until all received messages have been handled: they could still change what the turn looks at.
 void ProtoController::SendQueued(ReceivedMessages messages) {
-  const auto isTurn = [](const Ref<TrackedRequest>& request) {
-    return dynamic_cast<ExclusiveTurn*>(request.Get()) != nullptr;
-  };
-  const auto blocksFirst = [&](const Ref<TrackedRequest>& request) {
-    return !request->isRedundant && (request->isExclusive || isTurn(queued.front()));
-  };
   if (queued.empty() || !CanSendRequests()) return;
-  while (!queued.empty() && std::ranges::none_of(pending, blocksFirst)) {
+  while (!queued.empty()) {
     const Ref first = queued.front();
-    if (isTurn(first) && messages == ReceivedMessages::MayBeWaiting && NetWorkMgr::IsConnected()) return;
+    const bool isTurn = dynamic_cast<ExclusiveTurn*>(first.Get()) != nullptr;
+    const auto blocksFirst = [=](const Ref<TrackedRequest>& request) {
+      return !request->isRedundant && (request->isExclusive || isTurn);
+    };
+    if (std::ranges::any_of(pending, blocksFirst)) return;
+    if (isTurn && messages == ReceivedMessages::MayBeWaiting && NetWorkMgr::IsConnected()) return;
     queued.erase(queued.begin());
     first->Send();
   }
@@ -228,16 +227,19 @@ static bool IsProgressReport(E_MSG_ID id) {
 }
 
 void ProtoController::EndLostRequests(int connection) {
-  for (const auto* const list : {&pending, &queued}) {
-    const auto isLost = [=](const Ref<TrackedRequest>& request) {
-      return request->connectionNumber < connection && (list != &queued || !IsProgressReport(request->id));
-    };
+  const auto isLost = [=](const Ref<TrackedRequest>& request) { return request->connectionNumber < connection; };
+  const auto isLostInQueue = [=](const Ref<TrackedRequest>& request) {
+    return isLost(request) && !IsProgressReport(request->id);
+  };
+  const auto endEach = [](const std::vector<Ref<TrackedRequest>>& list, auto isEnding) {
     while (true) {  // each callback may change the list, so the search begins anew
-      const auto lost = std::ranges::find_if(*list, isLost);
-      if (lost == list->end()) break;
+      const auto lost = std::ranges::find_if(list, isEnding);
+      if (lost == list.end()) break;
       End(Ref(*lost), nullptr);
     }
-  }
+  };
+  endEach(pending, isLost);
+  endEach(queued, isLostInQueue);
   SendQueued();
 }
 
@@ -246,9 +248,9 @@ void ProtoController::AdvanceTimeouts(double seconds) {
   for (const auto& request : std::vector(pending)) {
     request->waitedSeconds += seconds;
     request->ageSeconds += seconds;
-    const bool isResendDue =
-        std::fmod(request->ageSeconds, overdueAfter) < seconds;  // every 15 s; the first reply counts
-    if (IsEnterGame(request->id) && isResendDue) sendMsg(request->id, request->request);
+    // An entry into the game is sent again whenever its age passes a multiple of 15 s. The first reply counts.
+    const bool hasPassedMultiple = std::fmod(request->ageSeconds, overdueAfter) < seconds;
+    if (IsEnterGame(request->id) && hasPassedMultiple) sendMsg(request->id, request->request);
     if (request->ageSeconds > requestTimeout && !IsAccountRequest(request->id)) End(request, nullptr);
   }
   RefreshOverdue();

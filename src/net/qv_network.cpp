@@ -37,7 +37,7 @@ void QVNetwork::Awake() {
 }
 
 void QVNetwork::OnDestroy() {
-  CloseConnection();
+  CloseConnection(UnsentData::Drop);
   ProtoController::ClearRequests();
   for (const auto& old : closedConnections) old->Join();
   if (netFSM) netFSM->GetNode().Destroy();
@@ -45,7 +45,7 @@ void QVNetwork::OnDestroy() {
 }
 
 void QVNetwork::OnApplicationQuit() {
-  CloseConnection(&SocketConnection::CloseAfterSending);
+  CloseConnection(UnsentData::Send);
   SetState(EConnectState::Exit);
 }
 
@@ -97,28 +97,29 @@ void QVNetwork::OnSocketEvent(SocketEvent event, const std::string& description)
 // --- opening and closing
 
 void QVNetwork::RequestConnect() {
-  CloseConnection();
+  CloseConnection(UnsentData::Drop);
   requestOpenConnect = true;
   connectStartTime = Clock::Get().MonotonicNs();
 }
 
 void QVNetwork::Close() {
   requestOpenConnect = false;
-  ConnectTimeFirst = 0;
-  CloseConnection();
+  hasTriedServer = false;
+  CloseConnection(UnsentData::Drop);
 }
 
 void QVNetwork::CloseAfterSending() {
-  CloseConnection(&SocketConnection::CloseAfterSending);
+  CloseConnection(UnsentData::Send);
   Close();
 }
 
-// `close` is one of SocketConnection's two functions for this.
-void QVNetwork::CloseConnection(void (SocketConnection::*close)()) {
+void QVNetwork::CloseConnection(UnsentData unsent) {
   unsentFrames.clear();
-  if (connection) (*connection.*close)();
-  if (connection && unreadableCount < maxUnreadable) FetchMessages();  // the last one may be a kick-out
-  ++connectionNumber;
+  if (connection) {
+    unsent == UnsentData::Send ? connection->CloseAfterSending() : connection->Close();
+    if (unreadableCount < maxUnreadable) FetchMessages();  // the last one may be a kick-out
+  }
+  ++connectionNumber;  // after FetchMessages(): these messages still have the old number
   if (!connection) return;
   sentBytesBefore += connection->SendFlowCount;
   receivedBytesBefore += connection->ReceiveFlowCount;
@@ -149,16 +150,14 @@ void QVNetwork::OpenConnection() {
   unreadableCount = 0;
   unansweredSeconds = 0;
   SetState(EConnectState::ENotConnected);
-  std::string ip;
-  int port = 0;
-  InitConnectIpPort(ip, port);
+  const IpPort address = ChooseAddress();
   // The threads of an old connection may still report events. They are ignored here.
   const auto onEvent = [self = Weak(this)](int id, SocketEvent event, const std::string& description) {
     CGameBoot::AddTaskInMainThread([=] {
       if (self && self->connection && self->connection->SocketID == id) self->OnSocketEvent(event, description);
     });
   };
-  connection = Make<SocketConnection>(ip, port, onEvent);
+  connection = Make<SocketConnection>(address.ip, address.port, onEvent);
   connection->SetReceiveTimeOut(recv_time_out);
   for (std::string& frame : std::exchange(unsentFrames, {})) connection->SendData(std::move(frame));
   connectStartTime = lastTime_CheckNetWorkReachable = Clock::Get().MonotonicNs();
@@ -167,25 +166,22 @@ void QVNetwork::OpenConnection() {
 
 // Chooses the address for an attempt. The first attempt goes to the configured server. If it fails, the next ones go to
 // the addresses of the list in turn.
-void QVNetwork::InitConnectIpPort(std::string& ip, int& port) {
+IpPort QVNetwork::ChooseAddress() {
   IpPollManager& addresses = IpPollManager::Instance();
-  const bool isFirstAttempt = ConnectTimeFirst == 0;
-  if (isFirstAttempt) ConnectTimeFirst = std::max<int64_t>(Clock::Get().MonotonicNs(), 1);  // 0 has another meaning
-  if (isFirstAttempt || addresses.vecPollIpPortList.empty()) {
-    ip = addresses.HostUrl, port = addresses.Port;
-    return;
-  }
+  const bool isFirstAttempt = !hasTriedServer;
+  hasTriedServer = true;
+  if (isFirstAttempt || addresses.vecPollIpPortList.empty()) return {.ip = addresses.HostUrl, .port = addresses.Port};
   const IpPort next = addresses.GetNextIpPort();
-  if (next.ip.empty() || next.port == 0) return;  // the attempt has no address, and fails
-  ip = next.ip, port = next.port;
+  const bool isComplete = !next.ip.empty() && next.port != 0;
+  return isComplete ? next : IpPort{};  // without an address, the attempt fails
 }
 
 // Once data has come, the address is known to be good. After the next loss, the first attempt goes to the configured
 // server again, and the second one to this address: by then, the server's name may belong to another address, or none.
 void QVNetwork::SaveCacheIpPort() {
-  const bool isSaved = ConnectTimeFirst == 0, hasReceived = connection->LastReceiveTime != 0;
+  const bool isSaved = !hasTriedServer, hasReceived = connection->LastReceiveTime != 0;
   if (isSaved || !hasReceived) return;
-  ConnectTimeFirst = 0;
+  hasTriedServer = false;
   IpPollManager& addresses = IpPollManager::Instance();
   addresses.SaveIpPortToCache({.ip = addresses.connSucIpPort.ip, .port = addresses.connSucIpPort.port});
   addresses.SetIpPortConnectSuccess(addresses.connSucIpPort.ip, addresses.connSucIpPort.port);
@@ -202,16 +198,16 @@ void QVNetwork::Update() {
 
   // Opens a requested connection, and gives up an attempt that takes too long.
   if (requestOpenConnect && netFSM && netFSM->Loaded() && !IsWaitingForNetwork()) OpenConnection();
-  if (connection && !Error && !connection->IsConnected() &&
-      Clock::Get().MonotonicNs() - connectStartTime >= connectTimeout * second) {
-    CloseConnection();  // or it might still come up, while the client has given it up
+  const bool isAttempting = connection && !Error && !connection->IsConnected();
+  if (isAttempting && Clock::Get().MonotonicNs() - connectStartTime >= connectTimeout * second) {
+    CloseConnection(UnsentData::Drop);  // or it might still come up, while the client has given it up
     OnError("Connected timeOut");
   }
 
   // Delivers messages.
   if (!Error && IsConnected()) {
-    if (!EnableMsgProcess && LockTimeOut > 0 && Clock::Get().MonotonicNs() - MsgLockStartTime > LockTimeOut)
-      UnlockMsgProcess();
+    const bool isLockOver = LockTimeOut > 0 && Clock::Get().MonotonicNs() - MsgLockStartTime > LockTimeOut;
+    if (isLockOver) UnlockMsgProcess();
     FetchMessages();
     SaveCacheIpPort();
     HandleMessageQueue();
@@ -300,13 +296,13 @@ static bool CanDeliver(E_MSG_ID notification) {
   return Session::Uin != 0 || notification == E_MSG_ID_PUSH_KICKEDOUT || notification == E_MSG_ID_PUSH_RELOGIN;
 }
 
-// Delivers the next message, and all others that are in unlockList. Messages are decoded only now, because a record
-// takes many times the memory of its bytes. If a notification can't be decoded, the next message follows in the same
-// frame.
+// Takes the next message out of the queue, and all others that are in unlockList. They are decoded only now, because a
+// record takes many times the memory of its bytes. If a notification can't be decoded, the next message follows in the
+// same frame.
 //
 // After a reconnect, the messages of the old connection come first. Those of the new one wait for a later frame, since
 // Update() first has to end the requests that were lost with the old connection.
-void QVNetwork::HandleMessageQueue() {
+std::vector<MsgPackage> QVNetwork::TakeDueMessages() {
   std::vector<MsgPackage> due;
   const int oldestConnection = msgQueue.empty() ? connectionNumber : msgQueue.front().connectionNumber;
   for (auto received = msgQueue.begin(); received != msgQueue.end();) {
@@ -332,7 +328,11 @@ void QVNetwork::HandleMessageQueue() {
       break;
     }
   }
-  for (const auto& [id, type, record] : due) {
+  return due;
+}
+
+void QVNetwork::HandleMessageQueue() {
+  for (const auto& [id, type, record] : TakeDueMessages()) {
     if (type == E_MSG_TYPE_RESPONSE && ProtoController::HandleReply(id, record)) continue;
     if (record && (type != E_MSG_TYPE_NOTIFY || CanDeliver(id))) ProtoController::simuRecvMsg(id, record);
   }

@@ -57,15 +57,17 @@ class QVNetwork : public QVBehaviour {
   void OnApplicationQuit() override;
   bool IsWaitingForNetwork() const;
   void OpenConnection();
-  void CloseConnection(void (SocketConnection::*close)() = &SocketConnection::Close);
+  enum class UnsentData { Drop, Send };
+  void CloseConnection(UnsentData unsent);
   void OnSocketEvent(SocketEvent event, const std::string& description);
   void OnError(const char* description);
   bool DeliverKickOut();
   void SetState(EConnectState state);
   void FetchMessages();
+  std::vector<MsgPackage> TakeDueMessages();
   void HandleMessageQueue();
   void CheckConnection();
-  void InitConnectIpPort(std::string& ip, int& port);
+  IpPort ChooseAddress();
   void SaveCacheIpPort();
 
   Ref<SocketConnection> connection;                      // being opened, or open, or failed; null: closed
@@ -87,14 +89,14 @@ class QVNetwork : public QVBehaviour {
   int64_t MsgLockStartTime = 0, LockTimeOut = 0;  // ns
 
   // --- the state. Times are in ns of the monotonic clock
-  Weak<VisualFSM> netFSM;           // has the same state as ConnectState. No connection is opened before it has loaded
-  bool requestOpenConnect = false;  // RequestConnect() was called
-  bool Error = false;               // the current connection has failed
-  double unansweredSeconds = 0;     // s, for which a request has been pending and no message at all has come
-  int64_t connectStartTime = 0;     // when the connection was requested, and later when it was opened
-  int64_t ConnectTimeFirst = 0;     // when the first attempt since the last success began; 0: none has begun
-  int64_t lastTime_CheckNetWorkReachable = 0;        // the last check of the device's network, or the last reception
-  int SpeedMsgTime = 0;                              // ms; the last value for SpeedMsgCallBack
+  Weak<VisualFSM> netFSM;                      // mirrors ConnectState. No connection is opened before it has loaded
+  bool requestOpenConnect = false;             // RequestConnect() was called
+  bool Error = false;                          // the current connection has failed
+  double unansweredSeconds = 0;                // s, for which a request has been pending and no message at all has come
+  int64_t connectStartTime = 0;                // when the connection was requested, and later when it was opened
+  bool hasTriedServer = false;                 // an attempt has begun since data has last come, or since Close()
+  int64_t lastTime_CheckNetWorkReachable = 0;  // the last check of the device's network, or the last reception
+  int SpeedMsgTime = 0;                        // ms; the last value for SpeedMsgCallBack
   int sentBytesBefore = 0, receivedBytesBefore = 0;  // bytes, on earlier connections
 };
 

@@ -180,7 +180,8 @@ void SocketConnection::Report(SocketEvent event, const char* description) {
 void SocketConnection::Fail(const std::string& description) {
   {
     const std::lock_guard hold(lock);
-    if (closed || closesAfterSending || std::exchange(failed, true)) return;
+    if (closed || closesAfterSending || failed) return;
+    failed = true;
   }
   EndSpeedTest();
   listener(SocketID, SocketEvent::onError, description);
@@ -191,7 +192,8 @@ void SocketConnection::Close() {
   std::shared_ptr<TcpSocket> client;
   {
     const std::lock_guard hold(lock);
-    if (std::exchange(closed, true)) return;
+    if (closed) return;
+    closed = true;
     sendQueue.clear();
     client = std::exchange(TCP_Client, nullptr);  // the threads still keep it
   }

@@ -49,11 +49,14 @@ std::string SvrEnvSetting::getSvrAddress() { return CurrentServer().address; }
 int SvrEnvSetting::getSvrPort() { return CurrentServer().port; }
 
 std::string SvrEnvSetting::getCacheIpPortFilePath() {
-  const int env = getSvrEnv();
-  if (env < DEV_ENV || env > VERIFY_ENV) return "";
-  return FrameApplication::StoragePath() + (env == DEV_ENV    ? "poll_dev.conf"
-                                            : env == TEST_ENV ? "poll_test.conf"
-                                                              : "poll.conf");
+  switch (getSvrEnv()) {
+    case DEV_ENV: return FrameApplication::StoragePath() + "poll_dev.conf";
+    case TEST_ENV: return FrameApplication::StoragePath() + "poll_test.conf";
+    case RELEASE_ENV:
+    case PRERELEASE_ENV:
+    case VERIFY_ENV: return FrameApplication::StoragePath() + "poll.conf";
+    default: return "";  // as in CurrentServer()
+  }
 }
 
 // --- addresses
