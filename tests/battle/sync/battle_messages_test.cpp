@@ -45,7 +45,7 @@ TEST(BattleMessages, TravelAsTheirFieldsInOrder) {
   EXPECT_EQ(MessagePacker::DeserializeFrom(finishedLevel, ""), nullptr);  // clients only send it
 }
 
-TEST(BattleMessages, LeaveOutWhatThePlaceOfAnInputTells) {
+TEST(BattleMessages, PackInputsWithoutTheirTickAndTheirPlayer) {
   const auto frame = Make<ServerFrame>();
   frame->tick = 40;
   frame->Inputs = {MakeInput({{{{7, 8}}}}), MakeInput({})};

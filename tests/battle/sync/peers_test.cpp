@@ -115,10 +115,15 @@ TEST(Peers, TwoDevicesAgreeWithEachBoss) {
 
 // Two heroes in a hall. One object after the other stands between them for 60 frames, which are 4 s.
 struct RoomOfThings {
-  // battle/objects lists the classes of these ids. 10900 is a cage.
-  static constexpr int things[] = {10400, 13011, 13012, 10303, 10304, 10406, 10700, 10701, 10703,
-                                   10704, 10705, 10721, 10722, 10724, 10725, 10726, 10800, 10900};
   static constexpr int cageID = 10900;
+  static constexpr int things[] = {
+      10400, 13011, 13012,                // spikes in the floor, and two boxes
+      10303, 10304, 10406,                // a tree, ore and mud
+      10700, 10701,                       // a merchant, and goods on a booth
+      10703, 10704, 10705,                // a random event, a well, and a challenge
+      10721, 10722, 10724, 10725, 10726,  // people: two give something, the others trade
+      10800, cageID                       // a reward
+  };
   static constexpr int frames = 60;  // for each of the things
   Device device;
   Ref<CRoomInstance> hall = device.run.Map().GetRoomInsts()[1];
