@@ -83,19 +83,19 @@ void Battle_Module::StartMatch(Ref<TNotifyPvpMatchStart> start) {
 }
 
 void Battle_Module::PublishPlayers() const {
-  BattleContext::Publish([&](BattleContext& run) {
-    run.scene = CGameBootState::SceneState;
-    run.uin = Login_Module::Uin;
-    run.isTeamBattle = IsTeamMode();
-    run.room = run.isTeamBattle ? match->room : nullptr;
-    run.profiles = run.isTeamBattle ? match->profiles : nullptr;
+  BattleContext::Publish([&](BattleContext& context) {
+    context.scene = CGameBootState::SceneState;
+    context.uin = Login_Module::Uin;
+    context.isTeamBattle = IsTeamMode();
+    context.room = context.isTeamBattle ? match->room : nullptr;
+    context.profiles = context.isTeamBattle ? match->profiles : nullptr;
   });
 }
 
 // A match that still connects to its server goes on: it may have been announced while the town was loading.
 void Battle_Module::Reset() {
   if (match && match->stage != TeamMatch::Stage::Connecting) match->Leave();
-  BattleContext::Publish([](BattleContext& run) { run.weapons = std::nullopt; });
+  BattleContext::Publish([](BattleContext& context) { context.weapons = std::nullopt; });
   allClientSendInputDatas.clear();
   allServerNotifySyncDatas.clear();
   firstFramesReceived.clear();
@@ -140,17 +140,19 @@ void Battle_Module::ParserRudpSyncDataRsp(const Ref<TNotifySync>& rsp) {
   }
   const int firstFrame = rsp->OneGroupFrameData[0]->FrameID;
   const bool isRepeated = !firstFramesReceived.insert(firstFrame).second;
-  if (isRepeated && firstFrame != 0) return;  // all messages that begin with frame 0 count
+  // An old rule, kept on purpose: messages that begin with frame 0 always count, also repeated ones.
+  if (isRepeated && firstFrame != 0) return;
   allServerNotifySyncDatas.push_back({rsp, TimeText(), battleStatus.seed});
   PassToLogic<E_MSG_UDP_ID_NOTIFY_SYNC>(rsp);
 }
 
 void Battle_Module::ParserRudpPvpPlayerStateNotify(const Ref<TNotifyPVPPlayerStatus>& rsp) {
+  using enum TeamMatch::Stage;
+  const TeamMatch::Stage stage = match ? match->stage : Over;
+  if (stage == Playing) return PassToLogic<E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS>(rsp);
   constexpr int firstGoneStatus = 5;  // from this status on, the member is out of the battle
-  if (match && match->stage == TeamMatch::Stage::Playing)
-    return PassToLogic<E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS>(rsp);
   // The battle hasn't started yet: OnKickOff() keeps the notification until then.
-  if (match && match->stage != TeamMatch::Stage::Over && rsp->Status >= firstGoneStatus) {
+  if (stage != Over && rsp->Status >= firstGoneStatus) {
     const auto notice = Make<TNotifyPVPKickOff>();
     notice->MemPos = rsp->MemPos;
     notice->iReason = rsp->Status;

@@ -32,7 +32,7 @@ class Battle_Module : public Module<Battle_Module> {
 
   // --- to the lobby server
   void SendSingleGameStartReq();  // a battle without a team starts. Does nothing in the battle of a team
-  void SendUpdateItemWear(const PropData& item);
+  void SendUpdateItemWear(const PropData& item);  // a tool in the player's bag has worn
 
   // The battle is over. In a team's battle, this goes to the battle server, otherwise to the lobby server.
   // items: what the player has won, for analytics.

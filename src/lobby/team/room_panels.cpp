@@ -52,7 +52,7 @@ struct TeamUp_MemCtrl : Component {
     Avator->sprite = ResourceMgr::LoadRes<Sprite>(Format("Images/RoleIcon/{0}", hero));
     Captain->SetActive(room.lRoomOwner == id);
     BtnKick->GetNode().SetActive(room.lRoomOwner == player && id != player);
-    BtnKick->onClick = [id] { Rooms().SendCancelTempTeamReq(id); };
+    BtnKick->onClick = [id] { Rooms().RemoveMember(id); };
     AddBtn->onClick = [id] {
       const auto account = Make<TFriendAccountID>();
       account->uUin = id;
@@ -184,7 +184,7 @@ class MyRoomTip_Panel : public CPanelBase {
     btnClose->onClick = [this] { closeConfirmPanel->GetNode().SetActive(true); };
     btnCloseConfirmPanel->onClick = [this] { closeConfirmPanel->GetNode().SetActive(false); };
     btnExitConfirm->onClick = [] {
-      Rooms().SendCancelTempTeamReq(Login_Module::Uin);
+      Rooms().LeaveRoom();
       Friend_Module::GetModule().GetModuleData().IsShowTrue = false;
       App_Panel::Instance().CloseWindow(PanelType::WindowID_MyRoomTip);
     };
@@ -278,10 +278,9 @@ struct TeamUp_NotifyInvite_Item : Component {
     Txt_Name->text = EscapeTags(invitation.notification->stSimpleProfile->sNickName);
     const bool isAdventure = invitation.notification->iModeType == MODE_TYPE_MULTIPLAYER_RATE;
     Txt_ModeType->text = isAdventure ? "冒险模式组队邀请" : "组队邀请";
-    constexpr bool accept = true, refuse = false;
     const int64_t inviter = invitation.InviterUin();
-    Btn_Agree->onClick = [=] { Rooms().SendAcceptJoinRoomReq(accept, inviter); };
-    Btn_Refuse->onClick = [=] { Rooms().SendAcceptJoinRoomReq(refuse, inviter); };
+    Btn_Agree->onClick = [=] { Rooms().AcceptInvitation(inviter); };
+    Btn_Refuse->onClick = [=] { Rooms().RefuseInvitation(inviter); };
   }
   void Update() override { bar->Set(float((end - Time::RealNow()) / TeamUp_Module::invitationSeconds)); }
 };

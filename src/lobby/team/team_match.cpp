@@ -48,10 +48,10 @@ void TeamMatch::Leave() {
 void TeamMatch::Finish() {
   if (nextStep) nextStep->Stop();
   App_Panel::Instance().RemoveQuestion(questionId);
-  // While a scene loads, the loading window belongs to that scene.
-  const bool isCovered = IsStarting() && !CGameBoot::Instance()->IsSwitching();
+  // While a scene loads, the loading window belongs to that scene, and not to the match.
+  const bool hasLoadingWindow = IsStarting() && !CGameBoot::Instance()->IsSwitching();
   stage = Stage::Over;
-  if (isCovered) App_Panel::Instance().CloseLoading();
+  if (hasLoadingWindow) App_Panel::Instance().CloseLoading();
   End();
 }
 
@@ -80,12 +80,20 @@ void TeamMatch::Connect() {
     Diagnostic::Error("OnNotifyMatchStartRsp ip addr error:{0}", address);
     return GiveUp();
   }
-  constexpr int attemptsBeforeQuestion = 6;  // then the player is asked whether to go on
-  constexpr double secondsPerAttempt = 2;    // s
   isRoomPending = false;
   X2NBridge::Send_MNEvent_StopUDP();
   X2NBridge::Send_MNEvent_StartUDPConnect(std::string(parts[0]), *port);
-  if (++udpConnectTimes < attemptsBeforeQuestion) return RunLater(secondsPerAttempt, &TeamMatch::CheckConnection);
+  ++udpConnectTimes;
+
+  constexpr int attemptsBeforeQuestion = 6;
+  constexpr double secondsPerAttempt = 2;  // s
+  if (udpConnectTimes < attemptsBeforeQuestion)
+    RunLater(secondsPerAttempt, &TeamMatch::CheckConnection);
+  else
+    AskWhetherToRetry();
+}
+
+void TeamMatch::AskWhetherToRetry() {
   const auto retry = [match = Weak(this)] {
     if (!match) return;
     match->udpConnectTimes = 0;
@@ -94,7 +102,8 @@ void TeamMatch::Connect() {
   const auto giveUp = [match = Weak(this)] {
     if (match) match->GiveUp();
   };
-  questionId = App_Panel::Instance().ShowCommonPopPanel("提示", "连接战斗服务器异常，是否重试?", retry, giveUp);
+  const char* const text = "连接战斗服务器异常，是否重试?";  // "can't reach the battle server, retry?"
+  questionId = App_Panel::Instance().ShowCommonPopPanel("提示", text, retry, giveUp);
 }
 
 void TeamMatch::CheckConnection() {
@@ -122,7 +131,8 @@ void TeamMatch::OnRoomEntered(const Ref<TMsgResPVPEnterRoom>& rsp) {
   // waits, connects again in the new scene.
   if (CGameBoot::Instance()->IsSwitching()) return;
   // Without a pending request, the reply may be that of an earlier match's server.
-  if (!std::exchange(isRoomPending, false)) return;
+  if (!isRoomPending) return;
+  isRoomPending = false;
   if (rsp->iRet != E_SVR_RET_SUCCESS) {
     ProtoErrorTip::ShowTips(rsp->iRet);
     return GiveUp();
@@ -179,7 +189,7 @@ void TeamMatch::OnProfiles(const TMsgReqGetMemberInfoBatch&, const Ref<TMsgResGe
 }
 
 void TeamMatch::GiveUpWithError() {
-  FloatTipsManager::Show("连接战斗服务器异常");
+  FloatTipsManager::Show("连接战斗服务器异常");  // "can't reach the battle server"
   GiveUp();
 }
 
@@ -196,8 +206,8 @@ Routine TeamMatch::EnterBattle() {
   CGameBoot::Instance()->EnterToBattle([match = Weak(this)] {
     if (!match) return;
     match->stage = Stage::WaitingForPlayers;
-    if (!GameUdpClient::IsLost()) return;
-    CGameBoot::AddTaskInMainThread([] { X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Silent}); });
+    const auto reportLoss = [] { X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Silent}); };
+    if (GameUdpClient::IsLost()) CGameBoot::AddTaskInMainThread(reportLoss);
   });
 }
 
@@ -241,7 +251,8 @@ void TeamMatch::OnKickOff(const Ref<TNotifyPVPKickOff>& notice) {
     return X2LBridge::Post(MLEvent_OnRecvUdpSyncData{.msg_id = E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, .tarsMsg = notice});
   }
   const auto* const ownMember = OwnMember();
-  if (!ownMember || ownMember->cMemPos != notice->MemPos) return queuedKickOffs.push_back(notice);
+  const bool isThisPlayer = ownMember && ownMember->cMemPos == notice->MemPos;
+  if (!isThisPlayer) return queuedKickOffs.push_back(notice);
   // This player is out. That counts like a lost connection. Before the scene loads, OnOffLine() enters the room again.
   // While the scene loads, only the connection is closed, and EnterBattle() reports that at its end. Afterwards, the
   // player is asked to leave.

@@ -41,6 +41,7 @@ class TeamMatch : public Object {
 
  private:
   void OnCreated() override;
+  void AskWhetherToRetry();  // after several attempts to connect
   void CheckConnection();
   void EnterRoom();
   void OnRoomEntered(const Ref<TMsgResPVPEnterRoom>& rsp);

@@ -58,12 +58,15 @@ static bool IsPlaying() {
 
 // --- the heroes of the other members, who stand in the player's town
 
-static void ShowMember(const TMatchRoomMemInfo& member, bool show) {  // false: removes the hero from the town
+// Does nothing for the player himself, whose hero is always there.
+static void SetHeroInTown(const TMatchRoomMemInfo& member, bool isInTown) {
   if (member.lMemGid == Login_Module::Uin) return;
   const int hero = member.stPlayingInfo ? member.stPlayingInfo->iPlayerID : 0;
-  const MLEvent_EntityBirth birth{.needCreate = show, .entityID = hero, .uin = member.lMemGid, .isShow = show};
-  CUIFrame::SendNotification(N::Mode_Role::ShowBirth, birth);
+  const MLEvent_EntityBirth change{.needCreate = isInTown, .entityID = hero, .uin = member.lMemGid, .isShow = isInTown};
+  CUIFrame::SendNotification(N::Mode_Role::ShowBirth, change);
 }
+static void AddHeroToTown(const TMatchRoomMemInfo& member) { SetHeroInTown(member, true); }
+static void RemoveHeroFromTown(const TMatchRoomMemInfo& member) { SetHeroInTown(member, false); }
 
 static bool IsMember(const TMatchRoomInfo* room, int64_t uin) {
   return room && std::ranges::any_of(room->vecMemInfo, [&](const auto& member) { return member->lMemGid == uin; });
@@ -75,10 +78,10 @@ static void UpdateMembersInTown(const TMatchRoomInfo* before, const TMatchRoomIn
     return room ? room->vecMemInfo : Records<TMatchRoomMemInfo>();
   };
   for (const auto& member : membersOf(before)) {
-    if (!IsMember(now, member->lMemGid)) ShowMember(*member, false);
+    if (!IsMember(now, member->lMemGid)) RemoveHeroFromTown(*member);
   }
   for (const auto& member : membersOf(now)) {
-    if (!IsMember(before, member->lMemGid)) ShowMember(*member, true);
+    if (!IsMember(before, member->lMemGid)) AddHeroToTown(*member);
   }
 }
 
@@ -88,14 +91,14 @@ static void UpdateMembersInTown(const TMatchRoomInfo* before, const TMatchRoomIn
 void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
   const Ref<TMatchRoomInfo> before = std::exchange(myRoomInfo, std::move(room));
   StartDismissTimer(dismissTime);
-  BattleContext::Publish([this](BattleContext& run) { run.isInTeamRoom = IsInTeam(); });
+  BattleContext::Publish([this](BattleContext& context) { context.isInTeamRoom = IsInTeam(); });
   UpdateMembersInTown(before.Get(), myRoomInfo.Get());
   if (IsInTeam() && sentWeapons != weapons) SendWeapons();  // they have changed since the request to join
   const bool isSameRoom = before && IsInTeam() && before->lRoomID == myRoomInfo->lRoomID;
   if (isSameRoom) return;
   if (before && !IsPlaying()) SelkoVoiceSdk::LeaveChannelAll();  // in its battle, a team can still talk
   if (IsInTeam()) {
-    RemoveInvitation(nullptr);
+    RemoveAllInvitations();
     OpenMyRoom();
   } else if (before) {
     CUIFrame::SendNotification(Notifications::KickFromMyRoom);
@@ -136,12 +139,13 @@ void TeamUp_Module::OnBattleEntered() {
   GetModuleData().myQueryRoom = nullptr;
   // Closed before SetRoom(), which would make this window open the list of rooms.
   App_Panel::Instance().CloseWindow(PanelType::WindowID_MyRoomTip);
-  RemoveInvitation(nullptr);
+  RemoveAllInvitations();
   SetRoom(nullptr);
 }
 
 void TeamUp_Module::OnTownLoaded() {
-  UpdateMembersInTown(nullptr, myRoomInfo.Get());
+  constexpr const TMatchRoomInfo* nobodyYet = nullptr;  // a new town only has the player's own hero
+  UpdateMembersInTown(nobodyYet, myRoomInfo.Get());
   SendQueryCurrentRoomReq();  // the player may be in a room without knowing it: a reply may have been lost
   ShowInvitations();
 }
@@ -162,11 +166,11 @@ void TeamUp_Module::ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& 
   const bool isListed = listed != members.end();
   switch (change) {
     case Joined:
-      ShowMember(*member, true);
+      AddHeroToTown(*member);
       if (!isListed) members.push_back(member);
       break;
     case Left:
-      ShowMember(*member, false);
+      RemoveHeroFromTown(*member);
       if (isListed) members.erase(listed);
       break;
     case Changed:
@@ -196,6 +200,8 @@ void TeamUp_Module::SendCancelTempTeamReq(int64_t uin) {
                                      &TeamUp_Module::OnRemoved);
 }
 
+void TeamUp_Module::LeaveRoom() { SendCancelTempTeamReq(Login_Module::Uin); }
+
 void TeamUp_Module::OnRemoved(const TMsgReqCancelPVPMatchTempTeam&, const Ref<TMsgResCancelPVPMatchTempTeam>& reply) {
   if (!reply || !IsInTeam()) return;
   if (reply->lKickGid == Login_Module::Uin) return SetRoom(nullptr);
@@ -213,7 +219,7 @@ void TeamUp_Module::SendMatchAddTempTeamReq(int openStatus) {
   request->iModeType = MODE_TYPE_MULTIPLAYER_RATE;
   request->iMatchType = MATCH_TYPE_CREATE_ROOM_MULTI;
   request->iOpenStatus = openStatus;
-  SendWeapons();
+  SendWeapons();  // first: a battle may start right after the reply
   ProtoController::SendUnlessPending(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM, request, this, &TeamUp_Module::OnRoomMade);
 }
 
@@ -229,13 +235,13 @@ void TeamUp_Module::OnRoomMade(const TMsgReqPvpMatchAddTempTeam&, const Ref<TMsg
 }
 
 void TeamUp_Module::SendEnterTempTeamReq(int mode, int match, int map, int64_t room) {
-  if (IsInTeam()) return FloatTipsManager::Show("请先退出当前所在队伍");
+  if (IsInTeam()) return FloatTipsManager::Show("请先退出当前所在队伍");  // "leave your team first"
   const auto request = Make<TMsgReqPvpMatchEnterTempTeam>();
   request->iModeType = mode;
   request->iMatchType = match;
   request->iMapID = map;
   request->lRoomID = room;
-  SendWeapons();
+  SendWeapons();  // first: a battle may start right after the reply
   ProtoController::SendUnlessPending(E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM, request, this, &TeamUp_Module::OnEntered);
 }
 
@@ -284,10 +290,13 @@ void TeamUp_Module::SendQueryRoomListReq() {
 
 void TeamUp_Module::OnList(const TMsgReqPvpMatchQueryRoomList&, const Ref<TMsgResPvpMatchQueryRoomList>& reply) {
   if (!reply) return;
-  const auto& rooms = GetModuleData().matchRoomInfoList = reply->vecMatchRoomInfoList;
-  // The server may name a room that the list shows first. Otherwise, the new list ends an earlier search.
-  const auto named = std::ranges::find(rooms, reply->lRoomID, [](const auto& room) { return room->lRoomID; });
-  GetModuleData().myQueryRoom = reply->lRoomID > 0 && named != rooms.end() ? *named : nullptr;
+  const auto& rooms = reply->vecMatchRoomInfoList;
+  GetModuleData().matchRoomInfoList = rooms;
+  // The reply may name a room (lRoomID) that the player sees at the top. Otherwise, the new list ends an earlier
+  // search.
+  const auto topRoom = std::ranges::find(rooms, reply->lRoomID, [](const auto& room) { return room->lRoomID; });
+  const bool hasTopRoom = reply->lRoomID > 0 && topRoom != rooms.end();
+  GetModuleData().myQueryRoom = hasTopRoom ? *topRoom : nullptr;
   CUIFrame::SendNotification(Notifications::QueryRoomsListSuc);
 }
 
@@ -337,15 +346,18 @@ void TeamUp_Module::OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsg
   request->iModeType = room->iModeType;
   request->iMatchType = room->iMatchType;
   request->iMapID = room->iMapID;
-  SendWeapons();
+  SendWeapons();  // first: a battle may start right after the reply
   ProtoController::SendUnlessPending(E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM, request, this, &TeamUp_Module::OnReEntered,
                                      OnRefusal::CallbackHandlesError);
 }
 
 void TeamUp_Module::OnReEntered(const TMsgReqReAddTempTeam&, const Ref<TMsgResReAddTempTeam>& reply) {
   if (!reply) return;  // Refresh() asks again after the next login
-  if (reply->iRet != 0) ProtoErrorTip::ShowTips(reply->iRet);
-  if (reply->iRet != 0 || !reply->stMatchRoomInfo) return SetRoom(nullptr);
+  if (reply->iRet != 0) {
+    ProtoErrorTip::ShowTips(reply->iRet);
+    return SetRoom(nullptr);
+  }
+  if (!reply->stMatchRoomInfo) return SetRoom(nullptr);
   if (LeaveAgainIfPlaying(*reply->stMatchRoomInfo)) return;
   SetRoom(reply->stMatchRoomInfo, reply->lDismissTM);
   if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_MyRoomTip))
@@ -362,7 +374,7 @@ void TeamUp_Module::Invite(const TFriendAccountID& player) {
   auto& inviteTimes = GetModuleData().inviteTimes;
   const auto last = inviteTimes.find(player.uUin);
   const bool isTooSoon = last != inviteTimes.end() && Time::RealNow() - last->second <= cooldown;
-  if (isTooSoon) return FloatTipsManager::Show("邀请太频繁了");
+  if (isTooSoon) return FloatTipsManager::Show("邀请太频繁了");  // "too many invitations"
   inviteTimes[player.uUin] = Time::RealNow();
   const auto invitation = Make<TMsgReqInviteFriendPVP>();
   invitation->uFriendUin = player.uUin;
@@ -407,7 +419,12 @@ void TeamUp_Module::ShowInvitations() {
 
 void TeamUp_Module::RemoveInvitation(Ref<TMsgNotifyInviteFriendPVP> invitation) {
   std::erase_if(GetModuleData().InviteFriendPVPNotifyList,
-                [&](const Invitation& one) { return !invitation || one.notification == invitation; });
+                [&](const Invitation& pending) { return pending.notification == invitation; });
+  CUIFrame::SendNotification(Notifications::Notify_InviteFriendPVP);
+}
+
+void TeamUp_Module::RemoveAllInvitations() {
+  GetModuleData().InviteFriendPVPNotifyList.clear();
   CUIFrame::SendNotification(Notifications::Notify_InviteFriendPVP);
 }
 
@@ -425,7 +442,7 @@ void TeamUp_Module::SendAcceptJoinRoomReq(bool accept, int64_t inviter) {
   request->iInviteZoneID = invitation.stSimpleProfile->iZoneID;
   request->eInviteOpenPlatType = invitation.stSimpleProfile->eOpenPlatType;
   request->Action = accept ? Accepted : Refused;
-  if (accept) SendWeapons();
+  if (accept) SendWeapons();  // first: a battle may start right after the reply
   ProtoController::SendUnlessPending(E_MSG_ID_ACCEPT_JOIN_ROOM, request, this, &TeamUp_Module::OnJoinReply);
   RemoveInvitation(found->notification);
 }
@@ -443,14 +460,15 @@ void TeamUp_Module::OnJoinReply(const TMsgReqAcceptJoinRoom&, const Ref<TMsgResA
 }
 
 void TeamUp_Module::OnInvitationAnswered(const Ref<TNotifyAcceptJoinRoom>& notification) {
-  if (notification && notification->Action != Accepted) FloatTipsManager::Show("对方拒绝组队邀请");
+  const bool isRefusal = notification && notification->Action != Accepted;
+  if (isRefusal) FloatTipsManager::Show("对方拒绝组队邀请");  // "your invitation was refused"
 }
 
 // --- the start of a battle
 
 void TeamUp_Module::SendWeaponToBattle() {
   if (IsInTeam()) return SendWeapons();
-  BattleContext::Publish([this](BattleContext& run) { run.weapons = weapons; });
+  BattleContext::Publish([this](BattleContext& context) { context.weapons = weapons; });
 }
 
 void TeamUp_Module::SendWeapons() {
@@ -463,7 +481,7 @@ void TeamUp_Module::SendWeapons() {
 }
 
 void TeamUp_Module::SendPvpMatchStartReq() {
-  if (!IsCaptain_ForSelf()) return FloatTipsManager::Show("队长才可以开始！");
+  if (!IsCaptain_ForSelf()) return FloatTipsManager::Show("队长才可以开始！");  // "only the captain can start"
   const auto request = Make<TMsgReqPvpMatchStart>();
   request->lGID = Login_Module::Uin;
   ProtoController::SendUnlessPending(E_MSG_ID_PVP_MATCH_START, request, this, &TeamUp_Module::OnStarted);
@@ -488,11 +506,14 @@ static bool IsPreparation(E_MSG_ID id, const TarsStruct& request) {
 }
 
 void TeamUp_Module::StartSoloRun() {
+  // Reasons why the run can't start now.
   if (Login_Module& login = Login_Module::GetModule(); login.IsSessionExpired()) return login.LogOut();
-  if (IsInTeam()) return FloatTipsManager::Show("请先退出当前所在队伍");
+  if (IsInTeam()) return FloatTipsManager::Show("请先退出当前所在队伍");  // "leave your team first"
   WeaponPlatform_Module& rack = WeaponPlatform_Module::GetModule();
-  const bool isChanging = rack.GetModuleData().syncState == WeaponPlatform_Module::SyncState::Changing;
-  if (isChanging || ProtoController::IsReplyExpected(IsPreparation)) return FloatTipsManager::Show("正在准备，请稍候");
+  const bool isWeaponChanging = rack.GetModuleData().syncState == WeaponPlatform_Module::SyncState::Changing;
+  if (isWeaponChanging || ProtoController::IsReplyExpected(IsPreparation))
+    return FloatTipsManager::Show("正在准备，请稍候");  // "preparing, please wait"
+
   // If the reply about a weapon from the rack is overdue, the run starts all the same. But the server may have changed
   // the hero's weapons.
   if (ProtoController::IsPending(E_MSG_ID_WEAPON_PLAT_PICK)) rack.MarkUnconfirmed();

@@ -37,7 +37,9 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   static std::string GetRoomID(int64_t room);  // as players read it: "000042"
 
   void SendMatchAddTempTeamReq(int openStatus);  // creates a room
-  void SendCancelTempTeamReq(int64_t uin);       // leaves the room, or removes another member, as the captain
+  void SendCancelTempTeamReq(int64_t uin);       // the two functions below call it
+  void LeaveRoom();
+  void RemoveMember(int64_t uin) { SendCancelTempTeamReq(uin); }          // only the captain can do this
   void SendEnterTempTeamReq(int mode, int match, int map, int64_t room);  // joins a room of the list
   void SendSetRoomStatusReq(int openStatus);
   void SendPvpMatchStartReq();  // starts the room's battle; only for the captain
@@ -47,8 +49,10 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void RefreshRooms();                    // requests the list, but at most every 4 s
   void Refresh() { SendQueryCurrentRoomReq(); }
   void SendQueryCurrentRoomReq();  // the player's own room. If he is still in one, the client enters it again
-  void Invite(const TFriendAccountID& player);               // into the player's room; each friend at most every 5 s
-  void SendAcceptJoinRoomReq(bool accept, int64_t inviter);  // false: refuses the invitation
+  void Invite(const TFriendAccountID& player);  // into the player's room; each friend at most every 5 s
+  void AcceptInvitation(int64_t inviter) { SendAcceptJoinRoomReq(true, inviter); }
+  void RefuseInvitation(int64_t inviter) { SendAcceptJoinRoomReq(false, inviter); }
+  void SendAcceptJoinRoomReq(bool accept, int64_t inviter);  // the two functions above call it
 
   std::optional<std::vector<Ref<TWeapon>>> weapons;  // of the hero in the town; empty until the town reports them
   void SendWeaponToBattle();                         // the hero takes these weapons into his next battle
@@ -68,8 +72,9 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void OnDismissed(Timer&, const TKEventArgs&) { SetRoom(nullptr); }
   void OpenMyRoom();
   void ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& member);
-  void RemoveInvitation(Ref<TMsgNotifyInviteFriendPVP> invitation);  // null: all
-  static Routine RemoveInvitationLater(Invitation invitation);       // when its time is over
+  void RemoveInvitation(Ref<TMsgNotifyInviteFriendPVP> invitation);
+  void RemoveAllInvitations();
+  static Routine RemoveInvitationLater(Invitation invitation);  // when its time is over
   void ShowInvitations();
 
   void OnRoomMade(const TMsgReqPvpMatchAddTempTeam&, const Ref<TMsgResPvpMatchAddTempTeam>& reply);

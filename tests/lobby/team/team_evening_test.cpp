@@ -85,12 +85,12 @@ class RandomPlay : public LobbyTest {
       const char* name;
       int weight;  // an action with weight 2 is drawn twice as often as one with weight 1; 0: not possible now
       std::function<void()> act;
-    } actions[] = {{"accepts", invitations.empty() ? 0 : 15, [&] { Rooms().SendAcceptJoinRoomReq(true, ming); }},
-                   {"refuses", invitations.empty() ? 0 : 1, [&] { Rooms().SendAcceptJoinRoomReq(false, ming); }},
+    } actions[] = {{"accepts", invitations.empty() ? 0 : 15, [&] { Rooms().AcceptInvitation(ming); }},
+                   {"refuses", invitations.empty() ? 0 : 1, [&] { Rooms().RefuseInvitation(ming); }},
                    {"creates a room", isInTown && !Rooms().IsInTeam() ? 2 : 0,
                     [] { Rooms().SendMatchAddTempTeamReq(TeamUp_Module::OPENSTATUS_PUB); }},
-                   {"leaves his room", isInTown, [&] { Rooms().SendCancelTempTeamReq(own); }},
-                   {"removes his friend", isCaptain, [] { Rooms().SendCancelTempTeamReq(ming); }},
+                   {"leaves his room", isInTown, [] { Rooms().LeaveRoom(); }},
+                   {"removes his friend", isCaptain, [] { Rooms().RemoveMember(ming); }},
                    {"starts the team's battle", isCaptain, [] { Rooms().SendPvpMatchStartReq(); }},
                    {"starts a run alone", isInTown, [] { Rooms().StartSoloRun(); }},
                    {"leaves the battle", CGameBoot::IsBattleState() ? 4 : 0, LeaveBattle},

@@ -222,7 +222,8 @@ TEST_F(TeamTest, RemovesTheRoomWhenItsBattleNeverStarts) {
   App_Panel::Instance().ShowWindow(WindowID_Lobby);
   CreateRoom();
   const auto joins = ::Make<TMsgNotifyPVPMatchTempTeam>();
-  joins->bChangeType = 1;  // joined
+  constexpr int joined = 1;
+  joins->bChangeType = joined;
   joins->lRoomOwner = own;
   joins->stRoomMemInfo = MakeMember(ming);
   server.Push(own, E_MSG_ID_PUSH_PVP_MATCH_TEMP_TEAM, *joins);
@@ -362,7 +363,7 @@ TEST_F(TeamTest, AcceptsRefusesAndDropsInvitations) {
 TEST_F(TeamTest, KeepsAnInvitationInFrontOfWindowsThatOpenByThemselves) {
   CreateRoom();
   CreateTeamRoom(server, ming);
-  Rooms().SendCancelTempTeamReq(own);  // 1 s after the player has left his room, the list of rooms opens by itself
+  Rooms().LeaveRoom();  // 1 s after the player has left his room, the list of rooms opens by itself
   RunSeconds(0.3);
   InviteToRoom(server, ming, own);
   RunSeconds(2);
@@ -438,7 +439,7 @@ TEST_F(TeamTest, ShowsAWaitingRewardWhenThePlayerAcceptsAnInvitation) {
   App_Panel::Instance().ShowWindow(WindowID_NpcKnowPanel);
   App_Panel::Instance().ShowWindow(WindowID_NpcAwardPanel);
   ReceiveInvitation();
-  Rooms().SendAcceptJoinRoomReq(true, ming);
+  Rooms().AcceptInvitation(ming);
   RunSeconds(1);
   EXPECT_TRUE(Rooms().IsInTeam());
   EXPECT_THAT(hand.ReadScreen(), Contains("面包"));  // bread
@@ -537,7 +538,7 @@ TEST_F(TeamTest, DoesNotStartARunAfterThePlayerHasAcceptedAnInvitation) {
     EXPECT_EQ(CGameBoot::Instance()->IsSwitching(), !accepts);  // a player who has refused can play alone
     RunSeconds(1);
     EXPECT_EQ(Rooms().IsInTeam(), accepts);
-    Rooms().SendCancelTempTeamReq(own);
+    Rooms().LeaveRoom();
     RunSeconds(1);
   }
 }
@@ -546,7 +547,7 @@ TEST_F(TeamTest, ShowsTheRoomInTheTownWhenTheServerDidNotLetThePlayerLeave) {
   EnterVisibleTown();
   ReceiveInvitation();
   server.RefuseNext(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, E_SVR_RET_PVP_SYS_ERR);
-  Rooms().SendAcceptJoinRoomReq(true, ming);  // the reply comes when the player is in a run, so he wants to leave again
+  Rooms().AcceptInvitation(ming);  // the reply comes when the player is in a run, so he wants to leave again
   EnterBattleAlone();
   RunSeconds(1);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_MyRoomTip));
