@@ -92,6 +92,21 @@ void Login_Module::Connect() {
   if (NetWorkMgr* const network = NetWorkMgr::Instance()) network->ConnectedToServer();
 }
 
+// Closes the connection and begins a new one. The login window also waits for replies on the old connection. These
+// requests are sent once more.
+void Login_Module::ConnectForAnotherAccount() {
+  const bool awaitsZones = ProtoController::IsPending(E_MSG_ID_QUERY_ZONE_LIST);
+  const bool awaitsNotices = ProtoController::IsPending(E_MSG_ID_SYS_NOTICES);
+  const bool awaitsData = ProtoController::IsPending(E_MSG_ID_RES_DOWNLOAD);
+  const ModuleData data = GetModuleData();  // with the code for a phone, which the next login may need
+  EndSession();
+  GetModuleData() = data;
+  Connect();
+  if (awaitsZones) SendZoneListReq();
+  if (awaitsNotices) SendSysNoticesReq();
+  if (awaitsData) DataTableUpdateManager::GetModule().CheckAgain();
+}
+
 // Sends a login or a registration. Replies don't say which account they are about, so each connection is used for one
 // account only. If the player presses again with the same name and password while a reply is pending, nothing is sent.
 // With another name or password, the client closes the connection and begins a new one.
@@ -103,19 +118,7 @@ void Login_Module::SendAccountReq(E_MSG_ID id, const Ref<Request>& request,
   // A login and a registration with the same name and password have the same bytes.
   const bool isSameAccount = lastRequest && lastRequest->Encoded() == request->Encoded();
   if (isSameAccount && ProtoController::IsAccountRequestPending()) return;
-  if (lastRequest && !isSameAccount) {
-    // The login window also waits for replies on the old connection. These requests are sent once more.
-    const bool awaitsZones = ProtoController::IsPending(E_MSG_ID_QUERY_ZONE_LIST);
-    const bool awaitsNotices = ProtoController::IsPending(E_MSG_ID_SYS_NOTICES);
-    const bool awaitsData = ProtoController::IsPending(E_MSG_ID_RES_DOWNLOAD);
-    const ModuleData data = GetModuleData();  // with the code for a phone, which this login may need
-    EndSession();
-    GetModuleData() = data;
-    Connect();
-    if (awaitsZones) SendZoneListReq();
-    if (awaitsNotices) SendSysNoticesReq();
-    if (awaitsData) DataTableUpdateManager::GetModule().CheckAgain();
-  }
+  if (lastRequest && !isSameAccount) ConnectForAnotherAccount();
   GetModuleData().accountRequest = request;
   Connect();
   App_Panel::Instance().ShowWindow(WindowID_Logging);
@@ -317,7 +320,10 @@ static void SetBalances(const TBasic& player) {
 void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResEnterGame>& rsp) {
   const bool isReturn = Login_Control::IsLogined;  // after a lost connection, and not with a login
   if (isReturn && (!rsp || IsTemporaryFailure(rsp->iRet))) {
-    if (rsp && !std::exchange(isErrorShown, true)) ProtoErrorTip::ShowTips(rsp->iRet);
+    if (rsp && !isErrorShown) {
+      ProtoErrorTip::ShowTips(rsp->iRet);
+      isErrorShown = true;
+    }
     return RetryEnterGame();
   }
   if (isReturn && IsSessionError(rsp->iRet) && CGameBoot::IsBattleState()) {
@@ -340,7 +346,9 @@ void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResE
   if (rsp->stBasicInfo) SetBalances(*rsp->stBasicInfo);
   CUIFrame::SendNotification(N::Mode_Login::Plat_EnterGame_Rsp, rsp);
   OnLoginSuccessed();
-  if (std::exchange(Login_Control::IsReEnterGame, false)) return;
+  const bool wasConnectionLost = Login_Control::IsReEnterGame;
+  Login_Control::IsReEnterGame = false;
+  if (wasConnectionLost) return;
 
   // Only after a login.
   LogReportMgr::instance().ReportCurNewestLogFileToServer(std::to_string(Uin), OpenId);

@@ -63,7 +63,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
 
   // After a lost connection (reconnection.cpp).
   void SendEnterGameReqRelogin();
-  void ReConnection(bool bCall);  // true: begins to check for a connection. False: checks once more
+  void ReConnection();  // enters the game again as soon as there is a connection
 
   // Account services (account_services.cpp, phone_codes.cpp). No server offers them yet: these functions only connect
   // to the server.
@@ -106,6 +106,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   template <class Request, class Reply>
   void SendAccountReq(E_MSG_ID id, const Ref<Request>& request,
                       void (Login_Module::*onReply)(const Request&, const Ref<Reply>&));
+  void ConnectForAnotherAccount();
   void EndSession();
   void OnLogin(const TMsgReqLoginByName&, const Ref<TMsgResLogin>& rsp);
   void OnPhoneLogin(const TMsgReqLoginByPhone&, const Ref<TMsgResLogin>& rsp);
@@ -123,6 +124,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   // --- after a lost connection
   void NotifyConnectSuc() override;
   void ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&);
+  void CheckConnection();
   void OnReConnect();
   void RetryEnterGame();
   void ScheduleReconnect(double seconds, std::function<void()> action);  // replaces the action that waits

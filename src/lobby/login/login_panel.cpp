@@ -152,7 +152,7 @@ void Login_Panel::OnBtnLogin() {
   const std::string account = input_account->text, password = input_pwd->text;
   if (LoginInput::IsInputPhone(account)) {
     // These calls only show the player what is wrong. To log in with a phone number, he needs LoginPhone_Panel.
-    LoginInput::IsInputPhoneNumValid(account) && LoginInput::IsInputPasswordValid(password);
+    if (LoginInput::IsInputPhoneNumValid(account)) LoginInput::IsInputPasswordValid(password);
     return;
   }
   if (LoginInput::IsInputAccountValid(account) && LoginInput::IsInputPasswordValid(password))

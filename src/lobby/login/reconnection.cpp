@@ -22,8 +22,9 @@ void Login_Module::SendEnterGameReqRelogin() {
 // The server asks the client to enter the game again.
 void Login_Module::ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&) {
   App_Panel::Instance().HideLoadingUI();
-  if (!Login_Control::IsLogined || std::exchange(Login_Control::IsReconnLogining, true)) return;
-  ReConnection(true);
+  if (!Login_Control::IsLogined || Login_Control::IsReconnLogining) return;
+  Login_Control::IsReconnLogining = true;
+  ReConnection();
 }
 
 // Call it if the server didn't let the player back in, for a reason that may pass. Does nothing without a connection,
@@ -54,11 +55,13 @@ void Login_Module::EndReconnection() {
   if (reconnectRoutine) reconnectRoutine->Stop();
 }
 
-// Checks up to ten times, every 5 s, whether there is a connection. With the first one that it finds, the client enters
-// the game again. bCall: true for the first check, false for the later ones.
-void Login_Module::ReConnection(bool bCall) {
+// Checks up to ten times, every 5 s, whether there is a connection.
+void Login_Module::ReConnection() {
   const bool isChecking = Login_Control::reConnectCount < Login_Control::Idle;
-  if (bCall && isChecking) return;
+  if (!isChecking) CheckConnection();
+}
+
+void Login_Module::CheckConnection() {
   if (NetWorkMgr::IsConnected()) {
     SendEnterGameReqRelogin();
     Login_Control::reConnectCount = Login_Control::Idle;
@@ -70,7 +73,7 @@ void Login_Module::ReConnection(bool bCall) {
 }
 
 void Login_Module::OnReConnect() {
-  if (Login_Control::reConnectCount > 0) return ReConnection(false);
+  if (Login_Control::reConnectCount > 0) return CheckConnection();
   Login_Control::reConnectCount = Login_Control::Idle;
   Login_Control::IsReconnLogining = false;  // while it is set, no hellos are sent
 }

@@ -1413,7 +1413,12 @@ class LoginEvenings : public testing::Test {
     void ConfirmRetry() {  // if the client asks whether to connect again
       if (IsOpen(WindowID_CommonPopPanel)) hand.Press(okButton);
     }
-    void DisturbLink() { RandomBelow(2) ? link.Die() : void(link.delay = RandomBelow(3) * 10); }
+    void DisturbLink() {  // ends the connection, or makes it slower or faster
+      if (RandomBelow(2) == 1)
+        link.Die();
+      else
+        link.delay = RandomBelow(3) * 10;
+    }
 
     std::minstd_rand random;
     LobbyServer server;
