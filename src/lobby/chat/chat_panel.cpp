@@ -63,11 +63,14 @@ void Chat_Panel::Awake() {
 }
 
 void Chat_Panel::Fill() {
+  // Without a conversation, or if its friend was deleted, selects the first friend. What is shown counts as read.
   const auto friends = Chat().GetSortedFriends();
   const bool isOrdered = Chat().GetModuleData().bEnableToUpdate;  // false: another friend may soon be the first one
   if (!Friend_Module::GetModule().GetFriendDataByUin(CurSelectFirendID))
     Select(isOrdered && !friends.empty() ? friends.front()->uUin : 0);
   if (Chat().HasUnreadFrom(CurSelectFirendID)) Chat().SendDelMsgRedPoint(CurSelectFirendID);
+
+  // the friends
   labels.Fill(friends, KeyedBy(&TSimpleProfile::uUin), [this](ChatLabelItem& line, const TSimpleProfile& profile) {
     line.TxtName->text = EscapeTags(profile.sNickName);
     line.TxtDialog->text = Format("玩家ID:{0}", profile.uUin);  // "player's ID"
@@ -75,14 +78,18 @@ void Chat_Panel::Fill() {
     line.SelectedFrame->SetActive(profile.uUin == CurSelectFirendID);
     line.BtnSelf->onClick = [this, id = profile.uUin] { JumpToChat(id); };
   });
+
   // If the server has not accepted a text, the field shows it again, so that the player can send it once more.
   if (InputCtrl->text.empty()) {
     if (const auto unsent = Chat().GetModuleData().unsent.extract(CurSelectFirendID)) InputCtrl->Set(unsent.mapped());
   }
+
+  // the conversation
   const auto& messages = Chat().GetChatDataByID(CurSelectFirendID);
   bubbles.Fill(messages, KeyedBy(&TMsgCont::time), &ChatContentItem::SetPanel);
   const std::string newest = messages.empty() ? "" : messages.back()->Encoded();
-  if (std::exchange(newestMessage, newest) == newest) return;
+  if (newest == newestMessage) return;
+  newestMessage = newest;
   ScrollView->GetNode().RequestLayout();  // also for bubbles that Fill() has kept
   ScrollView->GetNode().LayOut();
   ScrollView->Set({0, 0});  // to the newest message, at the bottom

@@ -157,13 +157,15 @@ class Friend_Panel : public CPanelBase {
 
   void OnFill() override {
     const auto& data = Friends().GetModuleData();
-    Chat_Module::GetModule().RemoveChatsExcept(data.friendList);
+    Chat_Module::GetModule().RemoveChatsExcept(data.friendList);  // a friend may have been deleted
+
+    // the tab with the friends
     Masking->SetActive(data.friendList.empty());
     const auto showFriend = [this](Friend_Item& line, const TSimpleProfile& player) {
       line.Show(player, E_NormalFriend);
       line.Btn_Remove->onClick = [this, id = player.uUin, name = line.Text_Name->text] {
         CurrRomeFriendId = id;
-        question->text = Format("确定删除好友{0}吗？", name);
+        question->text = Format("确定删除好友{0}吗？", name);  // "delete your friend {0}?"
         AffirmPanel->GetNode().SetActive(true);
       };
       line.Btn_Chat->onClick = [this, id = player.uUin] {
@@ -172,10 +174,14 @@ class Friend_Panel : public CPanelBase {
       };
     };
     friends.Fill(data.friendList, KeyedBy(&TSimpleProfile::uUin), showFriend);
+
+    // the tab with the search
     if (showsSearchResult && data.FindFriendData)
       ShowStrangers({data.FindFriendData->stSimpleProfile}, E_SearchList);
     else
       ShowStrangers(data.applyList, E_ApplyFriend);
+
+    // the red points of the tabs that aren't open, and the chat
     RedDot->SetActive(!AddFriendBtn->isOn && !data.applyList.empty());
     mBtnChatRedpoint->SetActive(!ChatBtn->isOn && Chat_Module::GetModule().GetModuleData().bHasUnread);
     if (ChatBtn->isOn) ChatPanel->Fill();

@@ -81,7 +81,7 @@ struct MailReadPanel : Component {
   Child<ScrollRect> main_down_award_bar{this, "mail_down_bar/main_down_award_bar"};
   Child<LayoutGroup> awards{this, "mail_down_bar/main_down_award_bar/awards"};
   ChildList<MailAwardItem> main_down_award_item{this, "mail_down_bar/main_down_award_bar/awards/main_down_award_item"};
-  Child<CButtonVok> mail_reciver_btn{this, "mail_down_bar/mail_reciver_btn", "领取"};
+  Child<CButtonVok> mail_reciver_btn{this, "mail_down_bar/mail_reciver_btn", "领取"};  // "claim"
   Child<CButtonVok> btnClose{this, "btnClose", "返回"};
 
   void Show(const TMailData& mail) {
@@ -106,13 +106,13 @@ class Mail_Panel : public CPanelBase {
   Child<LayoutGroup> mail_content{this, "list/mail_content"};
   ChildList<MailItem> mail_item{this, "list/mail_content/mail_item"};
   Child<Node> browseBar{this, "mail_down_managerbtn_bar"}, deleteBar{this, "mail_down_selectbtn_bar"};
-  Child<CButtonVok> mail_manager_btn{this, "mail_down_managerbtn_bar/mail_manager_btn", "管理"},
-      mail_reciverAll_btn{this, "mail_down_managerbtn_bar/mail_reciverAll_btn", "一键领取"},
-      mail_canel_btn{this, "mail_down_selectbtn_bar/mail_canel_btn", "取消"},
-      mail_ok_btn{this, "mail_down_selectbtn_bar/mail_ok_btn", "删除"};
+  Child<CButtonVok> mail_manager_btn{this, "mail_down_managerbtn_bar/mail_manager_btn", "管理"},  // "manage"
+      mail_reciverAll_btn{this, "mail_down_managerbtn_bar/mail_reciverAll_btn", "一键领取"},      // "claim all"
+      mail_canel_btn{this, "mail_down_selectbtn_bar/mail_canel_btn", "取消"},                     // "cancel"
+      mail_ok_btn{this, "mail_down_selectbtn_bar/mail_ok_btn", "删除"};                           // "delete"
   Child<MailReadPanel> mail_read_panel{this, "mail_read_panel"};
   Child<RaycastImage> mail_delete_tip_panel{this, "mail_delete_tip_panel"};
-  Child<Text> question{this, "mail_delete_tip_panel/text", "确定删除所选邮件吗？"};
+  Child<Text> question{this, "mail_delete_tip_panel/text", "确定删除所选邮件吗？"};  // "delete these mails?"
   Child<CButtonVok> mail_second_canel_btn{this, "mail_delete_tip_panel/mail_second_canel_btn", "取消"},
       mail_second_ok_btn{this, "mail_delete_tip_panel/mail_second_ok_btn", "确定"};
 

@@ -46,8 +46,8 @@ class RealName_VerifyTipsPanel : public CPanelBase {  // the notice
       btn_ok->interactable = true;
     }
     TxtLeftTime->CountDownTo(RealName_Module::GetModule().GetModuleData().playingEnd, [](int seconds) {
-      const int minutes = (seconds + 59) / 60;  // rounded up
-      return Format("剩余时间：{0}分钟", minutes);
+      const int minutes = (seconds + 59) / 60;      // rounded up
+      return Format("剩余时间：{0}分钟", minutes);  // "time left: {0} minutes"
     });
   }
 };
