@@ -22,16 +22,19 @@ bool GlobalTimer::AddGlobalTimerEvent(int eventID, int64_t timeStamp, Handler ha
 
 Routine GlobalTimer::StartGlobalTimer() {
   const int64_t start = m_globalTimeStamp;
-  for (const double begin = Time::RealNow();;) {
-    if (!GlobalTimerEvents.empty() && GlobalTimerEvents.front().timeStamp < m_globalTimeStamp) {
+  const double realStart = Time::RealNow();
+  for (;;) {
+    const bool isEventDue = !GlobalTimerEvents.empty() && GlobalTimerEvents.front().timeStamp < m_globalTimeStamp;
+    if (isEventDue) {
       const Handler handler = std::move(GlobalTimerEvents.front().eventHandler);
       GlobalTimerEvents.erase(GlobalTimerEvents.begin());  // before the call: the handler may add an event
       try {
         handler();
       } catch (...) { ReportFailure("GlobalTimer"); }
     }
-    // Several seconds at once if the game stood still, for instance while the phone slept.
-    m_globalTimeStamp = std::max(m_globalTimeStamp, start + int64_t(Time::RealNow() - begin)) + 1;
+    // Adds a second, or several at once if the game stood still, for instance while the phone slept.
+    const int64_t now = start + int64_t(Time::RealNow() - realStart);
+    m_globalTimeStamp = std::max(m_globalTimeStamp, now) + 1;
     co_await Seconds(1);
   }
 }

@@ -85,7 +85,8 @@ bool RIZeRezeded::ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituation
     return true;
   }
   AdSituation = situation;
-  const bool isLoaded = std::exchange(CurState, LoadState::NotStart) == LoadState::Loaded;
+  const bool isLoaded = CurState == LoadState::Loaded;
+  CurState = LoadState::NotStart;
   if (!isLoaded) {
     FloatTipsManager::Show("广告加载失败");  // "The ad couldn't be loaded"
     VUDEVIzorazo::TrackAd("ad_show_failed", adType, Label(situation));

@@ -157,13 +157,13 @@ void BinaryPatchUtility::Apply(const std::string& input, const std::string& patc
   std::ofstream result(output, std::ios::binary);
   char header[headerSize] = {};
   std::ifstream(patch, std::ios::binary).read(header, headerSize);
-  const int64_t controlLength = ToNumber(header + numberSize), diffLength = ToNumber(header + 2 * numberSize),
+  const int64_t controlSize = ToNumber(header + numberSize), diffSize = ToNumber(header + 2 * numberSize),
                 newSize = ToNumber(header + 3 * numberSize);
   check(std::string_view(header, 8) == "BSDIFF40");
-  for (const int64_t length : {controlLength, diffLength, newSize}) check(length >= 0 && length <= maxSize);
+  for (const int64_t length : {controlSize, diffSize, newSize}) check(length >= 0 && length <= maxSize);
 
-  Bzip2Reader control(patch, headerSize), diff(patch, headerSize + controlLength),
-      extra(patch, headerSize + controlLength + diffLength);
+  Bzip2Reader control(patch, headerSize), diff(patch, headerSize + controlSize),
+      extra(patch, headerSize + controlSize + diffSize);
   PackageWithoutMark old(input);
   std::string newData(blockSize, '\0'), oldData(blockSize, '\0');
   int64_t newPosition = 0, oldPosition = 0;
@@ -181,7 +181,9 @@ void BinaryPatchUtility::Apply(const std::string& input, const std::string& patc
   while (newPosition < newSize) {
     char step[3 * numberSize];
     control.Read(step, sizeof step);
-    append(ToNumber(step), [&](int count) {
+    const int64_t diffLength = ToNumber(step), extraLength = ToNumber(step + numberSize),
+                  skipped = ToNumber(step + 2 * numberSize);
+    append(diffLength, [&](int count) {
       diff.Read(newData.data(), count);
       // Past the end of the old package, the bytes of the diff block stay as they are.
       const int oldCount = old.Read(oldPosition, oldData.data(), count, old.comment.has_value());
@@ -189,8 +191,7 @@ void BinaryPatchUtility::Apply(const std::string& input, const std::string& patc
         newData[std::size_t(i)] = char(newData[std::size_t(i)] + oldData[std::size_t(i)]);
       oldPosition += count;
     });
-    append(ToNumber(step + numberSize), [&](int count) { extra.Read(newData.data(), count); });
-    const int64_t skipped = ToNumber(step + 2 * numberSize);
+    append(extraLength, [&](int count) { extra.Read(newData.data(), count); });
     check(skipped >= -oldPosition && skipped <= maxSize);
     oldPosition += skipped;
   }

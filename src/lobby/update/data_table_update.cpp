@@ -64,7 +64,8 @@ std::optional<DataTableUpdateManager::Update> DataTableUpdateManager::FindUpdate
   for (const auto& file : rsp.vecResFileData) {
     if (file->eResType != E_RES_PKG_TYPE_CONF) continue;
     const Update offered{file->sUrl, ParseCRC(file->sZipCRC), ParseCRC(file->sCRC), file->iFileSize};
-    if (!found && CheckDataTableCRC(offered.blobCRC)) found = offered;
+    const bool hasOtherTables = CheckDataTableCRC(offered.blobCRC);
+    if (!found && hasOtherTables) found = offered;
   }
   return found;
 }

@@ -188,9 +188,14 @@ void PackageUpdateManager::ShowUpdateDialog(bool isOptional) {
   std::string content = _pkgVersionConfig.sPkgUpdateInfo;
   if (const int size = _pkgVersionConfig.iClientPkgSize; size != 0)
     content += "\r\n" + CommonText(eText_total) + Format("{0:F1}MB", float(size) / 1024 / 1024);
+  const auto onCancel = [this, isOptional] {
+    if (isOptional)
+      SkipUpdate();
+    else
+      ShowUpdateDialog(isOptional);
+  };
   questionId = App_Panel::Instance().ShowCommonPopPanel(
-      CommonText(eText_newVersion), content, [this] { StartUpdate(); },
-      [this, isOptional] { isOptional ? SkipUpdate() : ShowUpdateDialog(isOptional); });
+      CommonText(eText_newVersion), content, [this] { StartUpdate(); }, onCancel);
 }
 
 // Offers to try again. If the player doesn't want to, the first question opens once more.

@@ -91,8 +91,7 @@ void ResourceUpdateManager::parse_Res_Download_Rsp(const TMsgReqResDownload&, co
 }
 
 int ResourceUpdateManager::InstalledVersion() const {
-  const int versionInPackage =
-      QVAssetPool::Instance().ResourceVersion;  // of the bundles that came with the application
+  const int versionInPackage = QVAssetPool::Instance().ResourceVersion;  // came with the application
   return versionInPackage > 0 ? std::max(versionInPackage, QVAssetPool::DownloadedVersion()) : 0;
 }
 
@@ -101,7 +100,8 @@ void ResourceUpdateManager::CheckUpdate() {
   if (!newest) return UpdateComplete(false);
   NewResourceVersion = newest->MaxVersion;
   const int installed = InstalledVersion();
-  if (installed < 1 || installed >= NewResourceVersion) return UpdateComplete(false);
+  const bool isUnknown = installed < 1, isCurrent = installed >= NewResourceVersion;
+  if (isUnknown || isCurrent) return UpdateComplete(false);
   StartUpdate();
 }
 

@@ -112,7 +112,8 @@ void UpdateController::gotoLoginStage() {
 }
 
 void UpdateController::End() {
-  if (!std::exchange(isRunning, false)) return;
+  if (!isRunning) return;
+  isRunning = false;
   if (timer) timer->Kill();
   App_Panel::Instance().RemoveQuestion(questionId);
   CloseConnection();

@@ -173,13 +173,16 @@ TEST_F(PackageUpdate, UsesThePackageOfAnEarlierRunUnlessItIsDamaged) {
 TEST_F(PackageUpdate, AllowsReconnectsUntilTheServerReplies) {
   NetworkStateHandler& connection = *NetWorkMgr::GetNetStateHandler();
   connection.EnableReconnect = false;
-  const auto reply =
-      std::exchange(PackageUpdateManager::Send, nullptr);  // the server doesn't reply until this is called
-  for (const bool hasReply : {true, false}) {              // false: the update is cancelled
+  // The server doesn't reply until this is called.
+  const auto reply = std::exchange(PackageUpdateManager::Send, nullptr);
+  for (const bool hasReply : {true, false}) {  // false: the update is cancelled
     CheckForUpdate();
     CheckForUpdate();  // once more, as after a lost connection
     EXPECT_TRUE(connection.EnableReconnect);
-    hasReply ? reply({.sCltVersion = Build::versionName}) : PackageUpdateManager::GetModule().Cancel();
+    if (hasReply)
+      reply({.sCltVersion = Build::versionName});
+    else
+      PackageUpdateManager::GetModule().Cancel();
     EXPECT_FALSE(connection.EnableReconnect);
   }
 }
