@@ -23,16 +23,16 @@ void DailyAwardChest::Open() {
   const WorldMgr* const world = WorldMgr::Get();
   if (!world) return;
   for (DailyAwardChest* const box : world->GetEntities<DailyAwardChest>()) {
-    const bool wasOpen = std::exchange(box->isOpen, true);
-    if (wasOpen) continue;
+    if (box->isOpen) continue;
+    box->isOpen = true;
     box->bEnableOprate = false;
     box->ReleaseButton();
-    X2MBridge::Post(LMEvent_DailyBoxOpen{});
-    constexpr FP shownTime = 1.5_fp;  // s
+    X2MBridge::Post(LMEvent_DailyBoxOpen{});  // the view opens the lid
+    constexpr FP vanishDelay = 1.5_fp;        // s
     world->Timers()->AddDelayToTrrgger(
         [box = Ref<DailyAwardChest>(box)](FP) {
           if (!box->IsDisposed()) box->DisposeAll();
         },
-        shownTime);
+        vanishDelay);
   }
 }

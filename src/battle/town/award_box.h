@@ -2,12 +2,12 @@
 
 #include "battle/objects/operable.h"
 
-// The box with the award of the day. A press offers to double the award for an ad. When the server has given the award,
-// the main core calls Open(): the lid opens, and the box vanishes.
+// The box with the award of the day. At a press, the player chooses between the award, and twice the award for an ad.
+// When the server has given it, the main core calls Open(): the lid opens, and the box vanishes.
 class DailyAwardChest : public UsableObject {
  public:
   static constexpr int Type = 50250;
-  static void Open();  // does nothing if the town has no box now. Logic core
+  static void Open();  // on the logic core. Does nothing if the town has no box now
 
   FP GetOprateDistance() const override { return 1.35_fp; }
   void TriggerOprate(Player& player) override;

@@ -21,15 +21,17 @@ std::vector<eFakeEventIdDefs> FieldEntity::EventKeys() const { return {EventId::
 
 bool FieldEntity::HandleEvent(BaseEvent& event) {
   if (event.EventKey() == EventId::M2L_TransmitData) OnTransmitData(event.As<MLEvent_TransmitData>());
-  return eventPassedOn;  // the event is for the land and for the crop
+  return eventPassedOn;  // both the land and the crop need the event
 }
 
+// The server has sent the new state of a plot.
 void FieldEntity::OnTransmitData(const MLEvent_TransmitData& event) {
-  auto* const record = event.IDFind == SoilID ? event.ObjToEntity.Entity<TSoilInfo>() : nullptr;
+  if (event.IDFind != SoilID) return;  // another plot
+  auto* const record = event.ObjToEntity.Entity<TSoilInfo>();
   if (!record) return;
   soil = Ref(record);
   OnSoilChanged();
-  X2MBridge::Post(LMEvent_OnTransmitData{.EntityID = ID});
+  X2MBridge::Post(LMEvent_OnTransmitData{.EntityID = ID});  // the view shows the new state
   ReleaseButton();  // the button may have another use now, so the hero gets it anew
   for (Player* const player : mWorldMgr->GetPlayers()) OnPlayerMove(*player);
 }
@@ -48,5 +50,6 @@ SkillBtnState FarmLand::ButtonState() const {
 
 void FarmLand::TriggerOprate(Player& player) {
   ReleaseButton();
+  // The main core lets the player sow, harvest, clear or unlock the plot.
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = player.PlayerUinID});
 }

@@ -7,7 +7,7 @@
 
 struct MLEvent_TransmitData;
 
-class FieldEntity : public UsableObject {
+class FieldEntity : public UsableObject {  // the land or the crop
  public:
   ~FieldEntity() override;
   int SoilID = 0;  // of the plot. Never changes, so the view on the main core may read it
@@ -17,13 +17,13 @@ class FieldEntity : public UsableObject {
  protected:
   std::vector<eFakeEventIdDefs> EventKeys() const override;
   virtual void OnSoilChanged() {}
-  Ref<TSoilInfo> soil;  // the plot's state, from the server's last message
+  Ref<TSoilInfo> soil;  // the state of the plot, and what grows there. From the server's last message
 
  private:
   void OnTransmitData(const MLEvent_TransmitData& event);
 };
 
-class FarmLand : public FieldEntity {  // the land
+class FarmLand : public FieldEntity {
  public:
   static constexpr int Type = 50100;
   FP GetOprateDistance() const override { return 1.5_fp; }
@@ -36,9 +36,9 @@ class FarmLand : public FieldEntity {  // the land
 };
 using CLobbyObjEntity50100 = FarmLand;  // its name in the game
 
-class FarmCrop : public FieldEntity {  // the crop
+class FarmCrop : public FieldEntity {
  public:
   static constexpr int Type = 50150;
-  FP GetOprateDistance() const override { return 0; }
+  FP GetOprateDistance() const override { return 0; }  // the hero uses the land instead
 };
 using CLobbyObjEntity50150 = FarmCrop;  // its name in the game

@@ -16,14 +16,14 @@
 
 namespace {
 
-struct TownObject {  // a row of houses.inc
+struct TownObject {  // a row of houses.inc, without the columns that only the views need
   int id;
   TSVector size;
   FP reach;
-  bool operable;
+  bool isUsable;  // from the start
 };
 constexpr TownObject rows[] = {
-#define OBJECT(id, width, height, depth, reach, operable, ...) {id, {width, height, depth}, reach, operable},
+#define OBJECT(id, width, height, depth, reach, isUsable, ...) {id, {width, height, depth}, reach, isUsable},
 #include "battle/town/houses.inc"
 #undef OBJECT
 };
@@ -47,8 +47,8 @@ void RegisterTownObjects(EntityClasses& classes) {
 void TownFixture::OnBindPhysics(int id) {
   const TownObject& row = *std::ranges::find(rows, IDType, &TownObject::id);
   reach = row.reach;
-  bEnableOprate = row.operable;
-  if (row.size == TSVector::zero) return;
+  bEnableOprate = row.isUsable;
+  if (row.size == TSVector::zero) return;  // the hero can walk through the object
   OnCreatePhxBox(id, row.size);
   Body()->SetLayer(CLayerMgr::Stone);
 }

@@ -24,10 +24,11 @@
 
 static constexpr int merchantID = 2005;  // some names call him DIQI
 
-// False: the player isn't his friend yet, or meets him in a run. Then the merchant only talks.
-static bool CanTrade(const BattleContext& run) {
-  return run.InTown() &&
-         std::ranges::any_of(run.npcs, [](const auto& npc) { return npc->iNpcID == merchantID && npc->iLvl > 0; });
+// False: the player isn't the merchant's friend yet, or meets the merchant in a run.
+static bool CanTrade() {
+  const BattleContext& context = BattleContext::Get();
+  return context.InTown() &&
+         std::ranges::any_of(context.npcs, [](const auto& npc) { return npc->iNpcID == merchantID && npc->iLvl > 0; });
 }
 
 void TownMerchant::OnButtonChanged(Player& player, bool gets) {
@@ -38,12 +39,13 @@ void TownMerchant::OnButtonChanged(Player& player, bool gets) {
 
 void TownMerchant::TriggerOprate(Player& player) {
   const TownContext& town = TownContext::Get();
-  // Of new goods. Empty: the merchant only talks.
-  const auto price = town.store && CanTrade(BattleContext::Get()) ? std::optional(town.store->refresh) : std::nullopt;
-  const bool showsPrice = price && shownPrice != price;  // with the first press, and again if the price has changed
+  std::optional<TownContext::Store::Refresh> price;  // of new goods. Empty: the merchant only talks
+  if (town.store && CanTrade()) price = town.store->refresh;
+  const bool showsPrice = price && shownPrice != price;  // at the first press, and again if the price has changed
   shownPrice = price;
   SetNullOnOprate = !showsPrice;  // the hero keeps the button for the second press
 
+  // Offer an ad instead of the price.
   const auto task = FilterTaskInfo(IDType);
   const bool isAboutTask =  // the merchant has a task to give or to take back
       task && task->bTaskState != E_TASK_STATE_PROGRESS && task->bTaskState != E_TASK_STATE_ALREADY;
@@ -51,6 +53,8 @@ void TownMerchant::TriggerOprate(Player& player) {
   if (showsPrice && !isFree && !isAboutTask && town.CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) {
     return OfferAd(player, *this, {.ShowType = ShowTypeEnum::DIQIFreeRefresh, .Count = price->cost});
   }
+
+  // The merchant's view opens the window of the task, shows the price, or pays it.
   NPCEntity::TriggerOprate(player);
 }
 
@@ -81,7 +85,7 @@ void MerchantShelf::OnButtonChanged(Player& player, bool gets) {
 
 void MerchantShelf::TriggerOprate(Player& player) {
   const int saleID = GetSaleID();
-  const bool asks = saleID != 0 && askedSaleID != saleID;  // with the first press, and again if the goods have changed
+  const bool asks = saleID != 0 && askedSaleID != saleID;  // at the first press, and again if the goods have changed
   askedSaleID = saleID;
   const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(saleID);
   if (asks && sale && IDType == FirstID && TownContext::Get().CanPlayAd(ShowTypeEnum::DIQIFreeBuy)) {
@@ -89,8 +93,8 @@ void MerchantShelf::TriggerOprate(Player& player) {
         player, *this,
         {.ShowType = ShowTypeEnum::DIQIFreeBuy, .ID = sale->iItemId, .Count = sale->iItemNum, .Sale = saleID});
   }
-  // Has to come before the hero loses the button. When he loses it, the view forgets that it has asked, and would ask
-  // again in place of buying.
+  // The shelf's view asks whether to buy, or buys. It has to get the press before the hero loses the button: then it
+  // forgets that it has asked, and would ask again.
   ReportPress(player);
   if (!asks) ReleaseButton();  // otherwise he keeps the button for the second press
 }
@@ -100,6 +104,7 @@ void MerchantShelf::ShowProp(const PropData* prop, TSVector place) {
   if (!prop || IsDisposed()) return;
   const auto drop = BattleDropObject::CreateItem(
       prop->IiD, {.count = prop->Numebr, .wear = prop->Wear, .uin = BattleContext::Get().uin});
+  // Weapons are shown as an ItemPickup, too.
   const auto item = mWorldMgr->CreateEntityByTypeID(int(EGameObjFoodType::eItem), ETypeEntity::Foods, place,
                                                     Rotation::identity, {.content = drop->DropData});
   shown = Ref(&dynamic_cast<ItemPickup&>(*item));

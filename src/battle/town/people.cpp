@@ -39,7 +39,10 @@ AIBehaviorTree_Npc* NPCEntity::Tree() const { return dynamic_cast<AIBehaviorTree
 
 // --- life
 
-void NPCEntity::OnBindPhysics(int id) { BindBody(id, 0.5_fp, CLayerMgr::Stone); }
+void NPCEntity::OnBindPhysics(int id) {
+  constexpr FP defaultRadius = 0.5_fp;
+  BindBody(id, defaultRadius, CLayerMgr::Stone);
+}
 
 void NPCEntity::CallAwake() {
   TypeEntity = ETypeEntity::NPC;
@@ -94,9 +97,13 @@ void NPCEntity::SetActive(bool bActive) {
   UpdateState();
 }
 
-void NPCEntity::FlashIn() { SetFlashShow(true, 1.5_fp); }
+void NPCEntity::FlashIn() {
+  constexpr FP duration = 1.5_fp;  // s
+  SetFlashShow(true, duration);
+}
 void NPCEntity::FlashOut() {
-  SetFlashShow(false, 0.7_fp, [self = Ref<NPCEntity>(this)] { self->RemoveFromWorld(); });
+  constexpr FP duration = 0.7_fp;  // s
+  SetFlashShow(false, duration, [self = Ref<NPCEntity>(this)] { self->RemoveFromWorld(); });
 }
 
 void NPCEntity::Remove() {
@@ -178,9 +185,10 @@ void NPCEntity::SetBlockingHero(const Player* hero) {
 SkillBtnState NPCEntity::ButtonState() const { return SkillBtnState::eTalk; }
 
 void NPCEntity::OnPlayerMove(Player& player) {
-  static int lastNotifiedTick = -1;  // of all people: one notification in each tick is enough
-  const int tick = mWorldMgr->CurTick;
-  if (player.IsSelf && std::exchange(lastNotifiedTick, tick) != tick) {
+  // The arrows to people with tasks turn with each step. One notification in each tick is enough for all people.
+  static int lastNotifiedTick = -1;
+  if (player.IsSelf && lastNotifiedTick != mWorldMgr->CurTick) {
+    lastNotifiedTick = mWorldMgr->CurTick;
     X2MBridge::Post(LMEvent_SendNotification{.notifyString = N::Mode_NPCTask::Mode_NPCTaskTipsStateUpdate});
   }
   pressed = false;
@@ -235,7 +243,7 @@ void NPCEntity::OnTasksChanged() {
   TaskInfo = FilterTaskInfo(IDType);
   const auto row = RowOf(TaskInfo);
   if (!row) return;
-  const auto task = TaskInfo;
+  const auto task = TaskInfo;  // TaskInfo is emptied below if the sign moves to another person
   const int giver = row->iNpcID, helper = row->iNpcCompleteID, receiver = row->iNpcSubmitID;
   constexpr int firstTaskID = 1;
   switch (task->bTaskState) {
@@ -243,7 +251,7 @@ void NPCEntity::OnTasksChanged() {
       HintState = NPCHintState::NotReceive;
       if (task->iTaskId != firstTaskID || firstTaskScene != Scene::None) break;
       firstTaskScene = Scene::Awaited;
-      SetActive(false);
+      SetActive(false);  // until the scene that shows the giver of the first task
       break;
     case E_TASK_STATE_PROGRESS:  // he has taken it
       HintState = NPCHintState::None;

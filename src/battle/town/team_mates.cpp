@@ -82,7 +82,7 @@ void WorldPlayers::EntityBirth(bool isHost, int entityID, TSVector startPos, int
   const auto player = World().CreateEntity<Player>(HeroIDOrDefault(entityID), startPos, rotation);
   player->PlayerUinID = uin;
   player->InitWeapon();
-  player->nMaxCupID = 0;
+  player->nMaxCupID = 0;        // counts as a hero without a cup
   constexpr int walkDelay = 1;  // s
   TimerSystem::Get()->AddDelayToTrrgger(
       [player, rotation, startPos, destination](FP) {

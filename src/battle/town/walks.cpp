@@ -45,6 +45,7 @@ class TownBehavior : public MonsterPattern {
   FP nextTalkTime;
 };
 
+// Stands, and plays a clip from time to time.
 class AIBehavior_Stay : public TownBehavior {
  public:
   AIBehavior_Stay(::Entity& entity, FP idleAnimInterval) : TownBehavior(entity), clipInterval(idleAnimInterval) {}
@@ -69,6 +70,7 @@ class AIBehavior_Stay : public TownBehavior {
   FP nextClipTime;
 };
 
+// Stands and calls out, or faces a visitor.
 class AIBehavior_Yell : public TownBehavior {
  public:
   using TownBehavior::TownBehavior;
@@ -100,13 +102,13 @@ class AIBehavior_MoveWorldPath : public TownBehavior {
     ChooseStart();
     if (!path.empty()) StartRun();
   }
-  virtual void ChooseStart() = 0;  // sets the three places below
+  virtual void ChooseStart() = 0;  // sets last, next and goal
   virtual void OnArrived() = 0;    // at the goal. May choose another one
 
   EAIBehaviorState FrameTick(FP) override {
     const Player* const visitor = Visitor();
     if (path.empty() || visitor || !npc.IsEnableMove) {
-      if (std::exchange(isRunning, false)) StopRun();
+      StopRun();
       if (visitor) Face(*visitor);
       return EAIBehaviorState::RUNNING;
     }
@@ -129,7 +131,7 @@ class AIBehavior_MoveWorldPath : public TownBehavior {
   }
 
   void Terminate() override {
-    if (std::exchange(isRunning, false)) StopRun();
+    StopRun();
     MonsterPattern::Terminate();
   }
 
@@ -143,12 +145,15 @@ class AIBehavior_MoveWorldPath : public TownBehavior {
     AniMachine().ForceState("Run");
   }
   void StopRun() {
+    if (!isRunning) return;
+    isRunning = false;
     StopWalk();
     AniMachine().ForceState("Idle");
   }
   bool isRunning = false;
 };
 
+// Walks to random places of the path.
 class Patrol : public AIBehavior_MoveWorldPath {
  public:
   using AIBehavior_MoveWorldPath::AIBehavior_MoveWorldPath;
@@ -175,6 +180,7 @@ class Patrol : public AIBehavior_MoveWorldPath {
   }
 };
 
+// Walks to the end of the path, and calls onFinished there.
 class WalkPathOnce : public AIBehavior_MoveWorldPath {
  public:
   WalkPathOnce(::Entity& entity, AIBehaviorTree_Npc::Path path, std::function<void()> finish)

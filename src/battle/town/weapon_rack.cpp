@@ -30,7 +30,8 @@ int WeaponRackPlace::Weapon() const {
 
 void WeaponRackPlace::Show() {
   constexpr int middle = WeaponPlatform_3;
-  if (IDType == middle) UpdateOperateEnable(!TownContext::Get().rack.isOpen);  // see TriggerOprate()
+  const bool showsName = !TownContext::Get().rack.isOpen;  // the name tells what is missing to open the rack
+  if (IDType == middle) UpdateOperateEnable(showsName);
   const int weapon = Weapon();
   const bool isShown = shown && !IsDeadOrRemoved(shown.Get()) && shown->dropData->ItemId == weapon;
   if (isShown) {
@@ -40,10 +41,10 @@ void WeaponRackPlace::Show() {
   if (const auto old = std::exchange(shown, nullptr); old && !old->IsDisposed()) RemoveShownItem(*old);
   if (weapon == 0) return;
   const auto drop = BattleDropObject::CreateDropObj(PropType::eWeapon, weapon, {.from = EDropItemFrom::eSale});
-  for (const auto& dropped : mWorldMgr->LobbyDrop(Position(), {drop})) {
-    shown = Ref(dynamic_cast<WeaponPickup*>(dropped.Get()));
-  }
+  const auto dropped = mWorldMgr->LobbyDrop(Position(), {drop});
+  shown = Ref(dynamic_cast<WeaponPickup*>(dropped.front().Get()));
   if (!shown) return;
+  // At a press, the hero doesn't take the weapon at once: the main core requests it from the server.
   shown->PickCondition = [this](WeaponPickup&) { return CanTake(); };
   shown->BindReplacePickAction = [this](WeaponPickup&) { ReportPress(*mWorldMgr->EntHost()); };
 }

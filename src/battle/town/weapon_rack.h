@@ -14,8 +14,8 @@ class WeaponRackPlace : public TownFixture {
   static void ShowAll();  // after a change of TownContext::rack. Logic core
 
   void CallStart() override;
-  // A press on the place does nothing. The place in the middle can be used only so that the player sees its name: it
-  // tells what is missing, as long as the smithy's level is too low for the rack.
+  // A press on the place itself does nothing. While the smithy's level is too low for the rack, the place in the middle
+  // still gets the hero's button, so that the player sees its name. The name tells what is missing.
   void TriggerOprate(Player&) override { ReleaseButton(); }
 
  private:
