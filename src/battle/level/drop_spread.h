@@ -29,7 +29,7 @@ class CMonsterDropManager : public CDropBaseManager {  // of a battle
   void Dispose();  // removes all pickups, and forgets the goods that haven't flown out yet
 
  private:
-  // The goods that fly out from a place. In the game: GoodBaseCtrl and DeadGoodCtrl.
+  // Goods that drop together, such as those of a dead monster. In the game: GoodBaseCtrl and DeadGoodCtrl.
   struct SpreadingDrop : Object {
     TSVector DrawLandingPlace() const;
 
@@ -43,7 +43,7 @@ class CMonsterDropManager : public CDropBaseManager {  // of a battle
   std::vector<Ref<SpreadingDrop>> mList;
 };
 
-class CLobbyDropManager : public CDropBaseManager {  // of the town
+class CLobbyDropManager : public CDropBaseManager {  // of the town. In the game, also: CLobbyDropGoodCtrl
  public:
   Pickups StartDrop(TSVector pos, const DropList& goodslist);  // as PlaceGoods(), and logs it
   void FrameTick() {}                                          // nothing flies out in the town

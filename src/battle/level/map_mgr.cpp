@@ -102,9 +102,9 @@ void CMapMgr::CreateRoom() {
     const auto room = Make<CRoomInstance>();
     room->SetRoomTmxInfo(info);
     room->Offset = _offset;
-    room->CreateRoomBase();   // walls, doors and things
-    room->CreateNextLayer();  // the first wave of monsters
-    room->SetRoomState(ERoomState::eInited);
+    room->CreateRoomBase();                   // walls, doors and things
+    room->CreateNextLayer();                  // the first wave of monsters
+    room->SetRoomState(ERoomState::eInited);  // also a room without monsters
     room->index = int(RoomInsts.size());
     RoomInsts.push_back(room);
     if (info->RoomType != ERoomType::eRoomStart) continue;

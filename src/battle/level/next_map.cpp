@@ -46,8 +46,9 @@ static std::string TitleOf(const TStage_Level_chapter1& level, int themeID) {
 // Draws the map for CurMapIndex by chance. The first map of a stage also draws the theme for the whole stage.
 void CMapMgr::ResetMap() {
   if (BattleContext::Get().isTutorial && !IsTutorialFinished) {
+    constexpr int tutorialTheme = 1;
     MapName = TutorialMapName;
-    return X2MBridge::Send_LMEvent_MapChangeTheme(1);
+    return X2MBridge::Send_LMEvent_MapChangeTheme(tutorialTheme);
   }
   const auto row = CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(CurMapIndex);
   RandomMgr& random = RandomMgr::Get();
@@ -121,7 +122,7 @@ void CMapMgr::FrameTick() {
 
 void CMapMgr::OnGotoNextRoom() {
   ClearMap();
-  LMEvent_GotoNextMap event{.MapTitle = ""};
+  LMEvent_GotoNextMap event{.MapTitle = ""};  // without a row of the tables, the player sees no title
   if (const auto level = CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(CurMapIndex)) {
     event.MapName = level->sRoomID;  // the player sees this number, such as "2-1"
     event.MapTitle = TitleOf(*level, ThemeID);

@@ -30,9 +30,10 @@ void CMapMgr::OnPlayerMove(Player& player) {
   OnEnterRoom(player);
 }
 
-// True: the back of the entity is in this room, too. So no door closes on it.
+// True: a place a little behind the middle of the entity is in this room, too. So the entity has walked in, and doesn't
+// only touch the edge of the room.
 bool CMapMgr::GetEntityEnteredRoom(const BaseEntity& entity, int index) const {
-  TSVector toBack = -entity.transform->Forward() * 0.2_fp;
+  TSVector toBack = -entity.transform->Forward() * 0.2_fp;  // 0.2 m, or a fifth of the body's radius
   const auto* const body = entity.Body() ? entity.Body()->GetComponent<CustomTSCapsuleCollider>() : nullptr;
   if (body) toBack = toBack * body->Radius();
   return GetEntityRoomIndex(entity.Position() + toBack) == index;
@@ -119,7 +120,7 @@ void CMapMgr::ResetPlayerPos(TSVector position) {
     const TSVector place =
         position + transform.Right().Normalized() * offset.x + transform.Forward().Normalized() * offset.z;
     player.SetPosition(room ? room->NearestFree(place) : place);  // small rooms have no place for a whole party
-    // A player who is alone is asked whether he wants to revive his hero.
+    // In a team, dead heroes live again. A player who is alone is asked whether he wants that.
     if (player.GetIsDead() && BattleContext::Get().isTeamBattle) player.OnRevive();
     if (player.IsSelf) player.ForceSelfViewFollowEnt();
     player.MoveComp->InvokePlayerMove();

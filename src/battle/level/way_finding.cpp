@@ -44,7 +44,7 @@ Vector2Int CWayFinding::CellOf(int index) const {
 CRoomNode CWayFinding::GetRoomNodeByPos(TSVector pos) const {
   const int index = IndexOf(pos);
   const Vector2Int cell = CellOf(index);
-  return index < grid.Width() * grid.Height() ? grid.At(cell.x, cell.y) : CRoomNode{false, false, cell.x, cell.y};
+  return index < grid.Width() * grid.Height() ? grid.At(cell.x, cell.y) : CRoomNode{.MapX = cell.x, .MapY = cell.y};
 }
 
 // A search of the kind A*.
