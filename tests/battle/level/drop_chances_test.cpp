@@ -23,7 +23,7 @@ class Drops : public testing::Test {
   }
   // Calls `run` with a random source whose first number is `roll`. Returns how many numbers it has drawn.
   template <class Run>
-  int WithFirstRoll(int roll, Run run) {
+  int CountDrawsWithFirstRoll(int roll, Run run) {
     for (uint64_t seed = 0;; ++seed) {
       random.SetSeed(seed);
       if (random.Range(0, 10000) != roll) continue;
@@ -67,9 +67,9 @@ TEST_F(Drops, ListsAreRolledForOnceOrForEachEntry) {
   // The entry without a count is skipped: rolls below 3000 are gold, and all others are experience.
   const std::vector<std::string> alternatives = {"1;0;10;3000", "1;0;0;5000", "2;5;5;7000"};
   const auto drawOne = [&] { kinds = Kinds(BattleDropObject::CreateDropObjs(alternatives, DropRule::AtMostOne)); };
-  EXPECT_EQ(WithFirstRoll(2999, drawOne), 1);
+  EXPECT_EQ(CountDrawsWithFirstRoll(2999, drawOne), 1);
   EXPECT_THAT(kinds, ElementsAre(eGold));
-  EXPECT_EQ(WithFirstRoll(3000, drawOne), 1);
+  EXPECT_EQ(CountDrawsWithFirstRoll(3000, drawOne), 1);
   EXPECT_THAT(kinds, ElementsAre(eExp));
 
   // Weights of 9999 are certain, and -1 is impossible. There is a draw for each entry with a count, and one before
@@ -78,7 +78,7 @@ TEST_F(Drops, ListsAreRolledForOnceOrForEachEntry) {
   const auto drawEach = [&] {
     kinds = Kinds(BattleDropObject::CreateDropObjs(independent, DropRule::EachByItsChance));
   };
-  EXPECT_EQ(WithFirstRoll(5, drawEach), 4);
+  EXPECT_EQ(CountDrawsWithFirstRoll(5, drawEach), 4);
   EXPECT_THAT(kinds, ElementsAre(eGold, eMg));
 }
 

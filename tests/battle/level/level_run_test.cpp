@@ -95,7 +95,7 @@ void PlayMap(LevelRun& run) {
   };
   run.Hero().MoveSpd = 5;
   run.stick = {0, -1};
-  run.Step(3.3s);  // 3.3 s: the hero appears, and doesn't walk yet
+  run.Step(3.3s);  // the hero appears, and doesn't walk yet
   EXPECT_EQ(run.Hero().Position(), (TSVector{5, 0, -5}));
   EXPECT_EQ(run.Hero().transform->GetAngle(), 180);
 
