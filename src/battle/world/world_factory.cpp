@@ -136,6 +136,7 @@ void WorldMgr::SetUpEntity(BaseEntity& entity, int entID, TSVector position, Rot
   entity.IDType = entID;
   Place(entity, position, rot);
   if (auto* const assist = dynamic_cast<AssistEntity*>(&entity)) assist->CallerEntity = Ref(entOwner);
+  // Only tests create bullets here. The game uses CreateEntityByTypeID().
   if (auto* const bullet = dynamic_cast<BulletBaseEntity*>(&entity)) bullet->EntityOwn = Ref(entOwner);
   BeginLife(entity, ViewUpdates);
   AddEntity(entity);
