@@ -48,12 +48,12 @@ void WorldMgr::SetUpEffect(EffectEntity& effect, const EffectArgs& args) {
 
   // --- the first steps of its life
   constexpr std::string_view folder = "Effect/";
-  const bool hasFolder = args.effPath.starts_with(folder);
+  const std::string path = args.effPath.starts_with(folder) ? args.effPath : std::string(folder) + args.effPath;
   effect.BindComps();
   effect.BindPhysics(effect.ID);
   effect.BeforeBindView();
   ViewUpdates.Add(effect);
-  ViewUpdates.QueueEvent(LMEvent_BindEffView{.EffPath = hasFolder ? args.effPath : std::string(folder) + args.effPath,
+  ViewUpdates.QueueEvent(LMEvent_BindEffView{.EffPath = path,
                                              .Entity = Ref<EffectEntity>(&effect),
                                              .EffScale = args.effScale,
                                              .CallerID = args.caller ? args.caller->ID : 0});

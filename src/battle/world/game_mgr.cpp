@@ -99,7 +99,7 @@ void GameMgr::CallUpdate() {
   LTime::DoUpdate();
   ForEachMgr([](IMgr& mgr) { mgr.CallUpdate(); });
   PublishStatus();
-  worldDeletionList.DeleteAll();  // here, none of their functions is running
+  worldDeletionList.DeleteAll();  // here, no function of these objects is running
 }
 
 void GameMgr::CallDestroy() {

@@ -35,7 +35,7 @@ void TimerSystem::RemoveDelay(uint64_t token) {
 
 void TimerSystem::RemoveDelay(const Handler<FP>& actionTrig) {
   const auto found =
-      std::ranges::find_if(delayedActions, [&](const auto& trigger) { return trigger.handler == actionTrig; });
+      std::ranges::find_if(delayedActions, [&](const auto& delayed) { return delayed.handler == actionTrig; });
   if (found != delayedActions.end()) delayedActions.erase(found);
 }
 

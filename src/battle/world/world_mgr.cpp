@@ -156,7 +156,7 @@ void WorldMgr::FrameTick() {
   Guarded("drops", [&] { _monsterDropMgr->FrameTick(); });
   Guarded("drops", [&] { _lobbyDropMgr->FrameTick(); });
 
-  // --- the new entities, and then all
+  // --- start the new entities, and then tick all
   for (std::size_t i = 0; i < entitiesToStart.size(); ++i) {  // a start may create further entities
     const auto entity = entitiesToStart[i];
     if (!entity->IsDisposed()) Guarded("entity's start", [&] { entity->CallStart(); });

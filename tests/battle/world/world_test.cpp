@@ -307,7 +307,8 @@ TEST_F(TeamTest, KnowsWhoIsTheLastToLive) {
 TEST_F(TeamTest, RemovesAMemberWhoLeaves) {
   CreateTeamOfThree();
   for (const std::size_t other : {0, 2}) world.GetPlayers()[other]->SetIsDead(true);  // so that they do nothing
-  run.SetTeamBattle(false);                                                           // no server sends frames here
+
+  run.SetTeamBattle(false);  // no server sends frames here
   run.Take<NMEvent_UDPOffLine>();
   const auto leave = [&](int number) {
     const auto notice = Make<TNotifyPVPKickOff>();
