@@ -131,7 +131,6 @@ void EntityView::ShowMpSlider(int value) {
 
 void EntityView::MaxHpChange(int64_t before, int64_t after, int64_t current) {
   if (IsSelf && after != before) Views().ShowHpFloatText(GetNode(), int(after - before), EAttackType::Normal);
-  OnMaxHpChange(after, current);
   if (mHpSlider) mHpSlider->SetProcess(int(current), int(after));
 }
 

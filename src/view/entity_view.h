@@ -76,7 +76,6 @@ class EntityView : public BaseEntityView {
   virtual void InitSlider();
   virtual bool IsSliderVisible() const;
   void UpdateSliderVisibility();  // shows or hides the bar. Call it whenever IsSliderVisible() may have changed
-  virtual void OnMaxHpChange(int64_t /*after*/, int64_t /*current*/) {}  // MaxHpChange() updates the bar itself, too
   Weak<HpSlider> mHpSlider;
 
  private:

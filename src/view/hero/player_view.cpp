@@ -148,8 +148,6 @@ void PlayerView::ShowGoldFloatText(int change) {
 }
 void PlayerView::OnShowBuffTip(const std::string& tip) { Views().ShowTextTips(GetNode(), tip); }
 
-void PlayerView::OnMaxHpChange(int64_t after, int64_t current) { SetHpValue(int(current), int(after)); }
-
 void PlayerView::UpdateExp(FP originValue, int originLevel, FP curValue, int curLevel, FP curMax) {
   EntityView::UpdateExp(originValue, originLevel, curValue, curLevel, curMax);
   if (!GetHpSlider()) return;

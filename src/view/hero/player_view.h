@@ -45,7 +45,6 @@ class PlayerView : public EntityView, public IGEventListener {
   const char* SliderPath() const override { return "Prefab/UI/HeroHpSlider"; }
   void InitSlider() override;
   bool IsSliderVisible() const override { return !isDead && EntityView::IsSliderVisible(); }
-  void OnMaxHpChange(int64_t after, int64_t current) override;
   void CreateName();
   void SetNameShow(bool show);
   bool OnEventDead(const LMEvent_PlayerDead& evt);
