@@ -20,7 +20,7 @@ class IAnimatorView : public Component {
 
 class MarlAnimatorView : public IAnimatorView {
  public:
-  void Play(const std::string& clip, float fadeLength) override;  // a clip that the model lacks changes nothing
+  void Play(const std::string& clip, float fadeLength = 0) override;  // a clip that the model lacks changes nothing
   void Sample(FP time) override;
   void ManualSetAniObj(ClipPlayer* body) override;  // also makes the calls that have waited for the model
   void SetSpeed(const std::string& clip, float speed) override;

@@ -109,6 +109,7 @@ void BaseEntityView::OnAddFollowEntity(BaseEntityView* follower) {
   if (follower) follower->OnAttachToEntity();
 }
 
+// Leaves the monster's view, which would take this one along when it is removed.
 void BaseEntityView::OnLeaveFollowEntity() {
   constexpr bool keepWorld = true;  // the view stays where it is
   GetNode().SetParent(MarlGameViewMgr::Get().EffectPoolRoot(), keepWorld);

@@ -40,7 +40,7 @@ class BaseEntityView : public Component, public ViewSettings {
   // --- entities that stick to others, such as an arrow in a monster
   virtual void OnAttachToEntity() {}                         // called for the arrow. The monster may have no view
   virtual void OnAddFollowEntity(BaseEntityView* follower);  // called for the monster; the follower is the arrow's view
-  virtual void OnLeaveFollowEntity();                        // called for the arrow, when it sticks no longer
+  virtual void OnLeaveFollowEntity();                        // called for the arrow, when the monster dies first
 
   // The entity. The logic changes it on another thread, so views may only read members that never change. Null:
   // unbound.

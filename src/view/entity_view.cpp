@@ -102,7 +102,7 @@ void EntityView::SetActive(bool active) {
   const bool appears = active && !GetNode().IsActive();
   const bool wasPlaying = animator && animator->IsPlaying(animator->LastClip());
   BaseEntityView::SetActive(active);
-  if (appears && wasPlaying) animator->Play(animator->LastClip(), 0);
+  if (appears && wasPlaying) animator->Play(animator->LastClip());
   UpdateSliderVisibility();
 }
 
@@ -158,7 +158,8 @@ void EntityView::ChangeMainWeapon(const WeaponViewData& old, const WeaponViewDat
   CreateWeaponGo(ModelPaths(now), &now);
 }
 
-// Doesn't show the new weapon if one of its mounts once had a weapon that comes with a second one.
+// Doesn't show the new weapon if one of its mounts has ever had a weapon that comes with a second one. This also holds
+// when that weapon is gone: an old rule, kept on purpose.
 void EntityView::ChangeSecondaryWeapon(const WeaponViewData& old, const WeaponViewData& now) {
   ClearWeaponGo(old);
   const auto paths = ModelPaths(now);

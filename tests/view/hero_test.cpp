@@ -167,7 +167,8 @@ TEST_F(HeroTest, TheChargeOfAWeaponFillsCellsOrAGauge) {
   EXPECT_EQ(cells(), "FFFF");
   bar.Charge->OnExitCumulate(charge);
   EXPECT_EQ(cells(), "EEEE");
-  bar.Charge->OnCumulateNumChange(2, 3, true);  // 2 of 3
+  constexpr int full = 2, all = 3;
+  bar.Charge->OnCumulateNumChange(full, all, charge.IsShow);
   EXPECT_EQ(cells(), "FFE");
 
   const auto& gauge = FindPart<Image>(bar, "ImgCumulateSlider");
@@ -251,7 +252,7 @@ TEST_F(HeroTest, AHeroFlashesWhiteWhenHitButNotWhenHealed) {
   const auto brightness = [&] { return std::get<float>(body.sharedMaterial->properties["_RimPower"]); };
   view.BeHit({.Num = -1, .AtkType = EAttackType::Normal});
   RunFrame(0.1);
-  EXPECT_NEAR(brightness(), std::sin(1), 1e-3);
+  EXPECT_NEAR(brightness(), std::sin(10 * 0.1), 1e-3);  // it rises and falls like a sine
   EXPECT_EQ(body.sharedMaterial->shader, "Custom/Rim001");
   view.BeHit({.Num = 7, .AtkType = EAttackType::Normal});  // a healing starts no new flash
   RunFrame(0.21);                                          // the old one takes 0.3 s
@@ -321,12 +322,12 @@ TEST_F(HeroTest, AHeroGoesOnWithHisClipWhenHeIsShownAgain) {
   EntityView& view = *FindView<EntityView>(*hero);
   const ClipPlayer& body = *view.Mask->AnimatorBodyObj;
   MarlAnimatorView& animator = ConnectAnimator(*hero);
-  animator.Play("Run", 0);
+  animator.Play("Run");
   view.SetActive(false);
   view.SetActive(true);
   EXPECT_TRUE(body.IsPlaying("Run"));
   view.SetActive(false);
-  animator.Play("Dizzy", 0);  // begins while he is hidden
+  animator.Play("Dizzy");  // begins while he is hidden
   view.SetActive(true);
   EXPECT_TRUE(body.IsPlaying("Dizzy"));
 }
@@ -336,9 +337,9 @@ TEST_F(HeroTest, AHeroGoesOnWithHisClipWhenHisModelLacksTheNextOne) {
   EntityView& view = *FindView<EntityView>(*hero);
   const ClipPlayer& body = *view.Mask->AnimatorBodyObj;
   MarlAnimatorView& animator = ConnectAnimator(*hero);
-  animator.Play("Run", 0);
+  animator.Play("Run");
   for (const char* const missing : {"", "NoSuchClip"}) {  // some blades have no clip for a blow while he walks
-    animator.Play(missing, 0);
+    animator.Play(missing);
     EXPECT_TRUE(body.IsPlaying("Run")) << missing;
     view.SetActive(false);
     view.SetActive(true);
@@ -444,7 +445,7 @@ TEST_F(PredictionTest, TheClipOfAnAttackGoesOnWhenTheStickRestsForOneFrame) {
   MarlAnimatorView& animator = ConnectAnimator(*hero);
   const auto clipAfterTheRest = [&](const std::string& clip) {
     HoldStick(right, 3);
-    animator.Play(clip, 0);
+    animator.Play(clip);
     HoldStick(untouched, 1);
     HoldStick(right, 3);
     return body.IsPlaying("Run") ? "Run" : body.IsPlaying(clip) ? clip : "";
@@ -473,7 +474,7 @@ TEST_F(PredictionTest, AFriendRunsAsLongAsHisViewMoves) {
   const ClipPlayer& body = *view.Mask->AnimatorBodyObj;
   MarlAnimatorView& animator = ConnectAnimator(*mate);
   const auto playAsLogic = [&](const char* clip) {
-    if (!view.OverridesClip(clip)) animator.Play(clip, 0);
+    if (!view.OverridesClip(clip)) animator.Play(clip);
   };
   EntityViewState& state = viewStates[mate->ID];
   state.viewMayFollow = true;

@@ -195,7 +195,8 @@ struct CameraTest : ViewsTest {
 
 TEST_F(CameraTest, TheCameraFollowsAViewUnlessItZooms) {
   AddOwnHero();
-  const auto boss = AddEntity<MonsterEntity>(ETypeEntity::Boss, 150006, {10, 0, 0});
+  constexpr int anyBoss = 150006;
+  const auto boss = AddEntity<MonsterEntity>(ETypeEntity::Boss, anyBoss, {10, 0, 0});
   views.SetSpeedFac(0.5f);  // half as fast as usual
   views.SetCamFollowTarget(FindView(*boss));
   RunFrame(0.01);

@@ -172,7 +172,8 @@ void PlayerView::Update() {
 
 void PlayerView::FollowPreviewPos(const EntityViewState& state) {
   // The logic has put the hero elsewhere, as a portal does: the view is there at once, and ignores the stick.
-  const bool wasPutElsewhere = state.viewMustFollow || PreviewPos.DistanceTo(state.position) > 5;
+  constexpr FP longestGap = 5;  // units
+  const bool wasPutElsewhere = state.viewMustFollow || PreviewPos.DistanceTo(state.position) > longestGap;
   if (wasPutElsewhere) {
     PreviewPos = state.position;
     Follow(state, PreviewPos);
@@ -181,7 +182,7 @@ void PlayerView::FollowPreviewPos(const EntityViewState& state) {
   UpdatePreDisplay(state);
   const Vector3 before = GetNode().WorldTransform().position;
   Follow(state, PreviewPos);
-  constexpr float shareOfStep = 0.99f;
+  constexpr float shareOfStep = 0.99f;  // an old rule, kept on purpose
   SetWorldPosition(before.Lerp(GetNode().WorldTransform().position, shareOfStep));
 }
 
@@ -224,13 +225,15 @@ bool PlayerView::OnPlayerPosDelta(const L2M_PlayerPosDelta& evt) {
   PreviewPos += evt.posDelta;
 
   // Far from the hero's real position, PreviewPos also moves back a little with each step.
+  constexpr FP farAway = 1.5_fp, shareOfGap = 0.036_fp;
   const EntityViewState* const state = EntityState();
-  if (state && PreviewPos.DistanceTo(state->position) > 1.5_fp) PreviewPos = PreviewPos.Lerp(state->position, 0.036_fp);
+  const bool isFarAway = state && PreviewPos.DistanceTo(state->position) > farAway;
+  if (isFarAway) PreviewPos = PreviewPos.Lerp(state->position, shareOfGap);
 
   auto* const animator = GetNode().Get<MarlAnimatorView>();
   const bool startsToRun = evt.bPlayAnim && evt.posDelta.Length() > 0;  // the length is 0 at a wall
   if (animator && startsToRun && !IsWalkingAttackPlaying(*animator)) {
-    animator->Play("Run", 0);
+    animator->Play("Run");
     lastRunTime = Time::Now();
   }
   return eventConsumed;
@@ -265,6 +268,6 @@ void PlayerView::UpdateRunAnimation(const EntityViewState& state, float distance
 
   const bool hasStopped = now - lastRunTime > delay;
   const bool hasStarted = !hasStopped && now - runStartTime > delay;
-  if (hasStopped && animator->IsPlaying("Run")) animator->Play("Idle", 0);
-  if (hasStarted && animator->IsPlaying("Idle")) animator->Play("Run", 0);
+  if (hasStopped && animator->IsPlaying("Run")) animator->Play("Idle");
+  if (hasStarted && animator->IsPlaying("Idle")) animator->Play("Run");
 }
