@@ -214,7 +214,9 @@ void MarlGameViewMgr::RemoveFloorTiles() {
 // --- the views of area effects
 
 void MarlGameViewMgr::BindEffView(Ref<EffectEntity> entity, const std::string& path, Vector3 scale, int callerID) {
-  if (Test_DisAble_Eff || mEffViewDic.contains(entity->ID) || !loadingEffects.insert(entity->ID).second) return;
+  if (Test_DisAble_Eff || mEffViewDic.contains(entity->ID)) return;
+  const bool isNew = loadingEffects.insert(entity->ID).second;
+  if (!isNew) return;  // its template is being loaded already
   EffectCache().GetAsync(path, [=, this](Weak<PoolLease> effect) {
     const bool isWanted = loadingEffects.erase(entity->ID);  // false: the entity has ended meanwhile
     if (!effect) return Diagnostic::Error("BindEffView error path: {0}", path);

@@ -146,7 +146,7 @@ class MarlGameViewMgr : public Object {
  private:
   struct Kind {                                   // how to show one ETypeEntity
     const char* prefix = "";                      // of the template's path
-    Weak<Node> MarlGameViewMgr::*root = nullptr;  // the parent of its scene objects
+    Weak<Node> MarlGameViewMgr::*root = nullptr;  // the member with the parent of its scene objects
     ViewPool* pool = nullptr;                     // null: its scene objects are not used again
   };
   Kind KindOf(ETypeEntity type);

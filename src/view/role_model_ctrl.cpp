@@ -88,14 +88,16 @@ void RoleModelCtrl::Reset() {
   StopQueue();
   ++requestNumber;
   isLoading = false;
-  if (std::exchange(hasInit, false) && m_roleModel) ReturnToPool(*m_roleModel);
+  const bool wasRequested = std::exchange(hasInit, false);
+  if (wasRequested && m_roleModel) ReturnToPool(*m_roleModel);
   MovePastTime = 0;
   mStartMove = false;
   mMoveEndCb = {};
 }
 
 void RoleModelCtrl::Show(bool show) {
-  if (std::exchange(m_bChildShow, show) != show) parentRoleModel->SetActive(show);
+  const bool wasShown = std::exchange(m_bChildShow, show);
+  if (show != wasShown) parentRoleModel->SetActive(show);
 }
 
 // Destroys all models, because some are not below this component's node: UIModelMgr has them.

@@ -63,7 +63,8 @@ void ViewPool::Cache(Weak<PoolLease> object) {
   object->Destroy();  // removes the PoolLease from the node: the object is free from here on
 
   // Objects below this one, such as an effect on a monster, return to their pools, too.
-  const auto below = node.GetAllBelow<PoolLease>(true);
+  constexpr bool inactiveToo = true;
+  const auto below = node.GetAllBelow<PoolLease>(inactiveToo);
   for (const Weak<PoolLease>& other : std::vector<Weak<PoolLease>>(below.begin(), below.end())) {
     if (other) ReturnToPool(other->GetNode());
   }
@@ -127,7 +128,7 @@ void MapEffectCache::OnAcquire(Node& node, Bucket& bucket, Method) {
 }
 
 void MapEffectCache::OnReturn(Bucket& bucket) {
-  if (NextCheckUnuseTime < 0) UpdateCheckUnUseTime();
+  if (NextCheckUnuseTime < 0) UpdateCheckUnUseTime();  // the first object starts the checks
   bucket.lastUse = Time::Now();
 }
 

@@ -39,7 +39,8 @@ static void ClearTrails(const Node& node) {
 
 void BulletBaseView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(std::move(entity));
-  if (!std::exchange(mModelInited, true)) {
+  const bool isFirstBullet = !std::exchange(mModelInited, true);
+  if (isFirstBullet) {  // the next ones get the same model
     Node* const model = MakeModel(*child, BaseEntSelf->IDType);
     const auto* const bullet = dynamic_cast<const BulletBaseEntity*>(BaseEntSelf.Get());
     if (model && bullet) model->local.scale = model->local.scale * bullet->scaleFactor.ToFloat();
@@ -127,7 +128,7 @@ void ThrownBladeView::Fly(const EntityViewState& state) {
   MoveAndSpin(isAtHeightOfBullet ? gap * share : GlideStep(state, gap), {0, 1, 0});
 }
 
-// Only a gap that can't be seen is closed slowly.
+// The view jumps to its bullet, and only a gap that can't be seen is closed slowly: an old rule, kept on purpose.
 void HeroRingView::Fly(const EntityViewState& state) {
   const Vector3 gap = GapTo(state);
   const float share = gap.Length() > negligibleGap ? 1 : 0.7f;
@@ -160,7 +161,8 @@ void OrbSatelliteView::Update() {
     world.position = center + turn * (world.position - center);
     world.rotation = turn * world.rotation;
   }
-  world.rotation = world.rotation.Lerp(ToScene(state->rotation), state->rotateSpd.ToFloat() * 0.1f);
+  const float shareOfTurn = state->rotateSpd.ToFloat() * 0.1f;  // in each rendered frame
+  world.rotation = world.rotation.Lerp(ToScene(state->rotation), shareOfTurn);
   GetNode().SetWorldTransform(world);
 }
 

@@ -75,7 +75,7 @@ class TumblingBombView : public BulletBaseView {  // a bomb that tumbles during 
 using BulletView11000201 = TumblingBombView;  // its name in the game
 
 // One of two balls that circle around a bigger one. While the view isn't at the height of its bullet, it circles around
-// HostPos instead. These views don't return to a pool.
+// HostPos instead, a point beside the view. These views don't return to a pool.
 class OrbSatelliteView : public BaseEntityView {
  public:
   void BindView(Ref<BaseEntity> entity) override;

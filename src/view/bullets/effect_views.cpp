@@ -16,7 +16,8 @@
 void EffectView::BindView(Ref<BaseEntity> entity) {
   AutoDeleteView = AutoDelView;
   EnableAutoRelease(false);  // the view lasts as long as its entity
-  if (!std::exchange(isScaled, true)) ApplyConfigScale(*entity);
+  const bool isFirstUse = !std::exchange(isScaled, true);
+  if (isFirstUse) ApplyConfigScale(*entity);
   BaseEntityView::BindView(std::move(entity));
 }
 
@@ -52,9 +53,8 @@ void EffectView::Update() {
     world.position = world.position + gap * (time * state->moveSpd.ToFloat() / distance);
   else
     world.position = world.position.Lerp(target, 0.6f);
-  if (UpdateRotation) {
-    world.rotation = world.rotation.Lerp(ToScene(state->rotation), state->rotateSpd.ToFloat() * 0.1f);
-  }
+  const float shareOfTurn = state->rotateSpd.ToFloat() * 0.1f;  // in each rendered frame
+  if (UpdateRotation) world.rotation = world.rotation.Lerp(ToScene(state->rotation), shareOfTurn);
   GetNode().SetWorldTransform(world);
   if (UpdateScale) GetNode().local.scale = ToScene(state->scale);
 }

@@ -97,7 +97,8 @@ void LaserSegmentView::Pulse() {
   timePast += float(Time::Delta());
   const float step = std::min(timePast / TweenScaleContinueTime, 1.f) * (look->TweenScaleMax - look->TweenScaleMin);
   curScale += IsAdding ? step : -step;
-  if (IsAdding ? curScale >= look->TweenScaleMax : curScale <= look->TweenScaleMin) {
+  const bool isAtLimit = IsAdding ? curScale >= look->TweenScaleMax : curScale <= look->TweenScaleMin;
+  if (isAtLimit) {
     timePast = 0;
     IsAdding = !IsAdding;
   }

@@ -50,7 +50,8 @@ void CamZoomTarget::BeginZoom(float zoomVal, float zoomDuration, float timeScale
 
 void CamZoomTarget::FinishZoom(float timeScale) {
   if (auto* const follower = GetNode().Get<CamFollowTarget>()) follower->SetEnabled(true);
-  if (!std::exchange(isInZoom, false)) return;
+  const bool wasInZoom = std::exchange(isInZoom, false);
+  if (!wasInZoom) return;
   if (const auto tween = std::exchange(zoomTween, nullptr)) tween->Kill();
   CGameMgr::Instance().SetTimeScale(timeScale);
   if (const auto onFinish = std::exchange(m_onZoomFinishAct, {})) onFinish();

@@ -27,8 +27,9 @@ void QVJoyStick::Start() {
   if (!bar) return;
   barNode->LayOut();
   const float middleOfBar = barNode->Parent()->WorldTransform().RelativeTo(panel->WorldTransform()).position.x;
-  const float leftEdgeOfBar = middleOfBar - bar->Size().x / 2;
+  const float leftEdgeOfBar = middleOfBar - bar->Size().x / 2;  // from the panel's middle
   const float UIWidth = panel->Require<Rectangle>().Size().x;
+  // The second offset counts from the panel's upper right corner.
   myRect->SetOffsets(myRect->OffsetMin(), {leftEdgeOfBar - UIWidth / 2 - gapToBar, -gapToUpperEdge});
 }
 
@@ -53,8 +54,8 @@ Vector3 QVJoyStick::GetPos(Vector2 pos) const {
       {pos.x / float(screen.ScreenWidth), pos.y / float(screen.ScreenHeight), camera->WorldToViewport(here).z});
 }
 
-TSVector2 QVJoyStick::GetJoyDir(Vector2 deltaToInit) const {
-  return {FP::FromFloat(deltaToInit.x / radius), FP::FromFloat(deltaToInit.y / radius)};
+TSVector2 QVJoyStick::GetJoyDir(Vector2 knob) const {
+  return {FP::FromFloat(knob.x / radius), FP::FromFloat(knob.y / radius)};
 }
 
 // --- the finger

@@ -17,9 +17,9 @@ class QVJoyStick : public Component {
   bool OnBeginDrag(const PointerEvent&) override { return eventConsumed; }
   void OnDrag(const PointerEvent& event) override;
   void OnPointerUp(const PointerEvent& event) override;
-  Vector3 GetPos(Vector2 pos) const;               // from pixels on the screen to world coordinates
-  void MoveBase(Vector3 pos) const;                // moves the whole stick there, in world coordinates
-  TSVector2 GetJoyDir(Vector2 deltaToInit) const;  // from units of the user interface to a length of 0 to 1
+  Vector3 GetPos(Vector2 pos) const;        // from pixels on the screen to world coordinates
+  void MoveBase(Vector3 pos) const;         // moves the whole stick there, in world coordinates
+  TSVector2 GetJoyDir(Vector2 knob) const;  // its length: 0 to 1. knob: from the stick's middle, in units
 
   Child<Rectangle> myRect{this};                    // the area in which a touch moves the stick
   Child<Rectangle> offset{this, "offset"};          // the stick

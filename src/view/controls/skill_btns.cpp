@@ -60,7 +60,8 @@ void SkillBtn::OnLongPress(InputUIEventType type) {
 void SkillBtn::SetSprite(const Ref<Sprite>& sprite) {
   if (!sprite) return;
   ImgIcon->sprite = ImgIcon_BG->sprite = sprite;
-  ResetCD(true);
+  constexpr bool full = true;
+  ResetCD(full);
 }
 
 static const char* IconOf(SkillBtnState state) {
@@ -94,7 +95,8 @@ void SkillBtn::StartCDTime(float length, float passed) {
 }
 
 void SkillBtn::StartTime(float time) {
-  if (time <= 0) return ResetCD(false);
+  constexpr bool full = true;
+  if (time <= 0) return ResetCD(!full);
   watch.Restart();
   CDCurAmount = 1;
   deltaCDTime = -1 / time;

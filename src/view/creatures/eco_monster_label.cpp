@@ -77,5 +77,6 @@ void EcoMonsterUICtrl::ShowTalk(float duration, const std::string& line) {
   const float height = TxtFeedTalk->PreferredHeight();
   textArea.SetSize({width, height});
   transTalk->GetNode().Require<Rectangle>().SetSize({width + margins, height + margins});
+  // The call of an earlier line still comes, and may hide this line early: an old rule, kept on purpose.
   CallLater("talk", duration, [this] { HideTalk(); });
 }

@@ -11,7 +11,7 @@ class EcoMonsterUICtrl : public ObjectLabel {
  public:
   EcoMonsterUICtrl() : ObjectLabel(60) {}
   void Init(BaseEntityView& view, int creature);           // creature: the config id of the animal
-  void SetUI(int iOprate, bool bShow);                     // iOprate: an PastureAnimalTree::HeadLabel
+  void SetUI(int iOprate, bool bShow);                     // iOprate: a PastureAnimalTree::HeadLabel
   void ShowTalk(float duration, const std::string& line);  // duration: s
   void HideTalk() { transTalk->GetNode().SetActive(false); }
 

@@ -60,6 +60,8 @@ void ChargeGauge::OnExitCumulate(const LMEvent_CumulateStateChange& charge) {
     deltaCumulateFillAmount = 0;
     return;
   }
+
+  // The cells are empty again, and stay visible for the next charge if the event says so (IsShow).
   NeedUpdateCumulate = false;
   if (charge.GridNum > 0) InitCumulate(charge.EachTime.ToFloat(), charge.GridNum);
   CurFillingIndex = 0;

@@ -8,7 +8,8 @@
 #include "view/hud/hp_slider.h"
 #include "view/marl_game_view_mgr.h"
 
-// The colors from the top to the bottom of a text for which callers want this color. Null: the template's colors stay.
+// Callers choose one color, and the text gets a gradient for it. These are the gradient's colors from top to bottom.
+// Null: there is none for this color, and the template's colors stay.
 static const GradientColors* FindGradient(Color color) {
   static constexpr std::pair<Color, GradientColors> gradients[] = {
       {red, {white, {1, 0.5f, 0.5f}, red}},

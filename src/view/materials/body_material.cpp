@@ -42,6 +42,7 @@ void ModelMaterialNormal::ReturnToDefault() {
 
 void ModelMaterialNormal::SetHitted() {
   if (!material) return;
+  // The body keeps this shader after the flash. The rim can't be seen then, because its power is 0.
   if (const std::string rim = QVShaderUtil::GetShader("Custom/Rim001"); !rim.empty()) material->shader = rim;
   constexpr Color white{1, 1, 1, 1};
   material->properties["_RimColor"] = white;
