@@ -79,7 +79,7 @@ void BaseEntityView::Follow(const EntityViewState& state, TSVector target) {
   // A new target gives the view the speed with which it arrives one logic frame later, when the next target comes.
   const bool hasMoved = target.DistanceTo(LastSyncPos) > 0.0001_fp, hasTurned = state.rotation != LastSyncRot;
   if (hasMoved) TargetSimuSpeed = logicFPS * distance;
-  if (hasMoved || hasTurned) FrameStartTime = Time::Now() - Time::Delta();
+  if (hasMoved || hasTurned) FrameStartTime = Time::Now() - Time::Delta();  // so the turn begins in this frame
   LastSyncPos = target;
   LastSyncRot = state.rotation;
 

@@ -46,7 +46,7 @@ void MarlGameViewMgr::CallAwake(bool team) {
     CamZoom = camera->Get<CamZoomTarget>();
   }
   CreateBattlePanel();
-  if (!QVShaderUtil::Instance()) {
+  if (!QVShaderUtil::Instance()) {  // the first scene makes it, and it stays in all others
     if (const Node* const shaders = ResourceMgr::LoadGameObj("Prefab/Shader/DynamicShader")) {
       shaders->Clone().name = "DynamicShader";
     }

@@ -99,6 +99,6 @@ class MapObjCache : public ViewPool {
   void OnCreated() override;
   Node* Root() const override;
   void OnAcquire(Node& node, Bucket& bucket, Method method) override;
-  void Trim();           // destroys free objects, at most once a minute
+  void Trim();           // is called every 5 s, and destroys free objects at most once a minute
   double checkTime = 0;  // s, when this was done last
 };

@@ -232,6 +232,7 @@ TEST_F(ObjectsTest, TreesShakeWithEachBlowAndFallWithTheLast) {
 
 TEST_F(ObjectsTest, TreesTellTheOwnPlayerWhichToolHeNeeds) {
   const auto tree = AddObject<FellableTree>(plainTree);
+  // errorCode: the tool that the hero lacks.
   PostToViews(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = axe, .IsSelf = false});
   EXPECT_THAT(TipTexts(), IsEmpty());  // another player has pressed
   PostToViews(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = axe, .IsSelf = true});

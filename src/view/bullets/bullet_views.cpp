@@ -16,7 +16,7 @@
 // --- models
 
 static Node* MakeModel(Node& parent, int id) {
-  constexpr std::string_view defaultModel = "Meshs/goods/Model10110101";
+  constexpr std::string_view defaultModel = "Meshs/goods/Model10110101";  // of bullets that the table lacks
   const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(id);
   const std::string path(row ? row->sModelID : defaultModel);
   if (path.empty()) return nullptr;  // an invisible bullet, which fires visible ones
@@ -69,7 +69,7 @@ void BulletBaseView::Fly(const EntityViewState& state) {
 
 void StickingBulletView::BindView(Ref<BaseEntity> entity) {
   BulletBaseView::BindView(std::move(entity));
-  if (auto* const timer = RootHide->Get<AutoDeactive>()) timer->Destroy();
+  if (auto* const timer = RootHide->Get<AutoDeactive>()) timer->Destroy();  // of the last bullet
   RootHide->SetActive(true);
 }
 

@@ -90,7 +90,7 @@ void EffectViewLinkLine::SetSize(float length) { line->GetNode().local.scale = {
 void EffectViewTrailRenderer::ResetTrailRenderer() { trailRenderer->Clear(); }
 
 void EffectViewTrailRenderer::Update() {
-  constexpr int framesBefore = 15;
+  constexpr int framesBefore = 15;  // an old number, kept on purpose
   if (isResetAtFirst || ++tick <= framesBefore) return;
   isResetAtFirst = true;
   ResetTrailRenderer();

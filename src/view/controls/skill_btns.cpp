@@ -145,6 +145,7 @@ void SkillBtns::OnNotification(const Notification& notification) {
   using Self = SkillBtns;
   using Body = const NotificationBody;
   using N = N::BattleUI;
+  // The second parameter of each handler says what the notification's body is.
   static const std::map<std::string_view, void (*)(Self & self, Body & body)> handlers{
       {N::BATTLE_CHANGE_SKILL_BTN_STATE,
        [](Self& self, Body& state) { self.ChangeSkill1State(state.As<SkillBtnState>()); }},
