@@ -90,6 +90,7 @@ void NPCTask_Module::OnPerson(const TMsgReqQueryNpcBaseInfo&, const Ref<TMsgResQ
   OnPersonUpdated(person);
 }
 
+// Shows a person's new state in the town. The merchant's goods and the traveller's tour are requested with it.
 void NPCTask_Module::OnPersonUpdated(const Ref<TBaseNpcInfo>& person) {
   X2LBridge::Post(MLEvent_NpcInfoUpdate{.NpcID = person->iNpcID, .Info = person});
   if (person->iNpcID == merchant) SendReqHHZStore();
@@ -112,11 +113,13 @@ void NPCTask_Module::ParseChangeNtf(const Ref<TMsgChangeNotify>& notification) {
     if (change->usType != NotifyTYPE_Npc_Lvl) continue;
     for (const auto& person : change->astChangeItemlist) {
       constexpr int firstLevel = 1;  // the person didn't know the player before
-      const bool isNew = person->iCurCnt == firstLevel, hasRisen = person->iChangeCnt > 0;
-      if (hasRisen) {
-        (isNew ? data.ChangeItem : data.ChangeItemLv).push_back(person);
-        App_Panel::Instance().ShowWindow(isNew ? PanelType::WindowID_NpcKnowPanel
-                                               : PanelType::WindowID_NpcFavorUpPanel);
+      const int newLevel = person->iCurCnt, levelChange = person->iChangeCnt;
+      if (levelChange > 0 && newLevel == firstLevel) {
+        data.ChangeItem.push_back(person);
+        App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcKnowPanel);
+      } else if (levelChange > 0) {
+        data.ChangeItemLv.push_back(person);
+        App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcFavorUpPanel);
       }
       SendReqQueryNpcBaseInfo(int(person->iID));
     }
@@ -155,12 +158,15 @@ void NPCTask_Module::OnTasks(const TMsgReqGetTaskInfo&, const Ref<TMsgResGetTask
   std::vector<int> taskIds;
   for (const auto& task : reply->vecTaskData) {
     taskIds.push_back(task->iTaskId);
+
+    // If the reply has a task twice, the last record counts.
     const auto duplicate = std::ranges::find(tasks, task->iTaskId, &TUserTaskInfo::iTaskId);
     if (duplicate == tasks.end())
       tasks.push_back(task);
     else
       *duplicate = task;
 
+    // If the task was in an earlier list, and is finished since then, the player sees a text.
     const bool isFinished = task->bTaskState >= E_TASK_STATE_FINISHED;
     const auto [wasFinished, isNewTask] = data.wasFinished.try_emplace(task->iTaskId, isFinished);
     const bool isFinishedNow = !isNewTask && isFinished && !wasFinished->second;
@@ -188,8 +194,8 @@ static Ref<TUserTaskInfo> CopyOf(const TUserTaskInfo& task) {
   return copy;
 }
 
-// Returns a copy of the task that says how many of the items to deliver the player has, in the bag and in the
-// warehouse. If a task has several deliveries, the last one decides whether it is finished.
+// Returns a copy of the task, finished or not by the items that the player has in the bag and in the warehouse. If a
+// task has several deliveries, the last one decides.
 static Ref<TUserTaskInfo> CountDeliveries(const TUserTaskInfo& task) {
   const auto counted = CopyOf(task);
   for (const auto& desire : counted->vecDesire) {
@@ -197,9 +203,10 @@ static Ref<TUserTaskInfo> CountDeliveries(const TUserTaskInfo& task) {
     const int owned = BackPack_Module::GetModule().GetModuleData().GetAllItemCount(desire->iItemId) +
                       WareHouse_Module::GetModule().GetModuleData().GetItemCount(desire->iItemId);
     const bool isEnough = owned >= desire->iDesireNum;
-    if (isEnough) desire->iCurrentNum = owned;
-    if (counted->bTaskState == (isEnough ? E_TASK_STATE_PROGRESS : E_TASK_STATE_FINISHED))
-      counted->bTaskState = isEnough ? E_TASK_STATE_FINISHED : E_TASK_STATE_PROGRESS;
+    if (isEnough) desire->iCurrentNum = owned;  // too few don't change it: an old rule, kept on purpose
+    const int state = counted->bTaskState;
+    const bool isAccepted = state == E_TASK_STATE_PROGRESS || state == E_TASK_STATE_FINISHED;
+    if (isAccepted) counted->bTaskState = isEnough ? E_TASK_STATE_FINISHED : E_TASK_STATE_PROGRESS;
   }
   return counted;
 }
@@ -230,8 +237,8 @@ void NPCTask_Module::FinishTalk(int lastLine) {
   const auto task = GetModuleData().CurTaskInfo;
   if (!task) return;
   const auto newestState = GetTaskByID(task->iTaskId);
-  if (newestState && newestState->bTaskState > task->bTaskState)
-    return;  // the reply to an earlier talk came during this one
+  const bool isOutdated = newestState && newestState->bTaskState > task->bTaskState;
+  if (isOutdated) return;  // the reply to an earlier talk came during this one
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId);
   if (!row) return Diagnostic::Error("对应任务找不到:{0}", task->iTaskId);  // "no such task"
   if (task->bTaskState == E_TASK_STATE_INITIALIZE)
@@ -251,30 +258,36 @@ void NPCTask_Module::AcceptTask(const TTaskInfo& row) {
   ProtoController::SendUnlessPending(E_MSG_ID_ACCEPT_TASK, request, this, &NPCTask_Module::OnTaskAccepted, afterTalk);
 }
 
-// Reports a goal that the player reaches by talking, and draws the task's award. iNpcCompleteID is the person with whom
-// he completes a task in progress, and iNpcSubmitID the one to whom he hands in a finished task; 0: nobody.
+// The person who disappears after a talk that completes the task or hands it in; 0: nobody. iNpcCompleteID is the
+// person with whom the player completes a task in progress, and iNpcSubmitID the one to whom he hands in a finished
+// task.
+int NPCTask_Module::FindLeaver(const TUserTaskInfo& task, const TTaskInfo& row) {
+  const bool isInRun = !CGameBootState::IsLobbyState();
+  if (isInRun) return task.bTaskState == E_TASK_STATE_PROGRESS ? row.iNpcCompleteID : row.iNpcSubmitID;
+  const auto isSubmitPerson = [&](const auto& person) { return person->iNpcID == row.iNpcSubmitID; };
+  const bool livesInTown = std::ranges::any_of(GetModuleData().NpcFavoInfos, isSubmitPerson);
+  return livesInTown ? 0 : row.iNpcSubmitID;  // others came only for this task
+}
+
+// Reports a goal that the player reaches by talking, and draws the task's award.
 void NPCTask_Module::HandInTask(const TUserTaskInfo& task, const TTaskInfo& row, int lastLine) {
   const auto awardRequest = Make<TMsgReqGetTaskInfo>();
   awardRequest->iTaskId = task.iTaskId;
   if (ProtoController::IsPending(E_MSG_ID_DRAW_TASK_AWARD, *awardRequest)) return;  // of the last talk
 
-  // The person who disappears afterwards.
-  const bool isInTown = CGameBootState::IsLobbyState();
-  AfterTalk afterTalk{.scene = CGameBoot::Instance()->Launcher()};
-  const auto isSubmitPerson = [&](const auto& person) { return person->iNpcID == row.iNpcSubmitID; };
-  if (!isInTown)
-    afterTalk.leaver = task.bTaskState == E_TASK_STATE_PROGRESS ? row.iNpcCompleteID : row.iNpcSubmitID;
-  else if (std::ranges::none_of(GetModuleData().NpcFavoInfos, isSubmitPerson))
-    afterTalk.leaver = row.iNpcSubmitID;  // he doesn't live in the town, and came only for this task
+  const AfterTalk afterTalk{.scene = CGameBoot::Instance()->Launcher(), .leaver = FindLeaver(task, row)};
 
   // The goal.
-  const bool isAwardLater = !isInTown && row.iNpcSubmitID != 0;  // the player gets it when he talks to that person
+  const bool isInRun = !CGameBootState::IsLobbyState();
+  const bool isAwardLater = isInRun && row.iNpcSubmitID != 0;  // the player gets it when he talks to that person
   const auto goal = task.vecDesire.empty() ? nullptr : task.vecDesire[0];
   const int kind = goal ? goal->iCommonId : 0;
   const bool isTalk = kind == E_TASK_TARGET_DIALOG && task.bTaskState == E_TASK_STATE_PROGRESS;
   const bool isReported = isTalk || kind == E_TASK_TARGET_RESCUE || kind == E_TASK_TARGET_COST;
   if (isReported) {
-    const int value = isTalk ? lastLine : kind == E_TASK_TARGET_RESCUE ? row.iNpcID : goal->iDesireNum;
+    int value = goal->iDesireNum;  // for a delivery
+    if (isTalk) value = lastLine;
+    if (kind == E_TASK_TARGET_RESCUE) value = row.iNpcID;
     SendProgress(kind, goal->iDesireId, value, isAwardLater ? afterTalk : AfterTalk());
   }
 
@@ -292,7 +305,7 @@ bool NPCTask_Module::AfterTalk::IsSameScene() const {
 
 void NPCTask_Module::AfterTalk::RemoveLeaver() const {
   if (leaver == 0 || !IsSameScene()) return;
-  if (Battle_Module::IsTeamMode()) {
+  if (Battle_Module::IsTeamMode()) {  // all devices have to remove the person in the same frame
     X2LBridge::Post(MLEvent_RemoveNpcEntity{.NpcID = leaver});
   } else {
     X2LBridge::Post(MLEvent_M2L_HideNPC{.Hide = true, .NPCID = leaver});
@@ -363,13 +376,15 @@ static void ChangeStore(const std::function<void(std::optional<TownContext::Stor
   X2MBridge::Post(LMEvent_DiQoShopOrInfoRefresh{.IsShopReFresh = true});
 }
 
-// The shop's module requests the goods. They also show it whether a purchase without a reply has succeeded.
+// The shop's module requests the goods. If a purchase got no reply, it also learns from them whether it has succeeded.
 void NPCTask_Module::SendReqHHZStore() { CommonShop_Module::GetModule().Refresh(); }
 
-// Until the reply comes, the shelves are empty, and the town has no price for other goods: the next time may cost more.
+// Until the reply comes, the shelves are empty, and the player can't ask for new goods again: their price may have
+// changed.
 void NPCTask_Module::SendReqHHZStoreRefresh(bool free) {
   const auto request = Make<TMsgReqHHZStoreRefresh>();
   request->bAdFree = free;
+  // with or without an ad
   if (ProtoController::IsPending(E_MSG_ID_HHZ_STORE_REFRESH, *request, &TMsgReqHHZStoreRefresh::bAdFree)) return;
   ProtoController::SendRequest(E_MSG_ID_HHZ_STORE_REFRESH, request, &GetModule(), &NPCTask_Module::OnNewStore);
   ChangeStore([](auto& store) { store.reset(); });

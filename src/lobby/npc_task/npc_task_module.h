@@ -32,8 +32,8 @@ class NPCTask_Module : public Module<NPCTask_Module> {
     Ref<TTumeimeiInfo> TumeimeiInfo;      // the traveller's tour and daily award; null: not known yet
     bool isTourRefused = false;           // the last query of the tour was refused, and the player has seen a tip
     Records<TItemInfo> AwardItemList;     // awards that the player has got, but not seen in a window yet
-    Records<TChangeItem> ChangeItem;      // people who know the player now. He hasn't seen their windows yet
-    Records<TChangeItem> ChangeItemLv;    // people who like the player more than before. Their windows wait, too
+    Records<TChangeItem> ChangeItem;      // new acquaintances, each for a window that the player hasn't seen yet
+    Records<TChangeItem> ChangeItemLv;    // the same for people who like him more than before
     bool isDailyAwardBoxCreated = false;  // the traveller's award stands in the town, in a box
   };
   // What happens when the server has accepted the result of a talk.
@@ -46,6 +46,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   static bool IsNPC(int id) { return id >= 2000 && id <= 3999; }  // animals are NPCs, too
   Ref<TUserTaskInfo> GetTaskByID(int task);                       // null: the server doesn't list it
   Records<TUserTaskInfo> AcceptedTasks();                         // without those that are only offered
+  // Sets who talks to the player, and about which task (null: none). Call it before WindowID_NpcTaskPanel opens.
   static void SetCurNpcID(int npc, Ref<TUserTaskInfo> task);
   static void SetNPCCreated();  // a new town is being built: it has no award box
 
@@ -69,7 +70,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   static void SendNpcDaliyAward(bool doubled);        // takes the award. Doubled: an ad was watched
   void SendDoAnimalEvent(int option);                 // the player's choice in the animal's event
 
-  // --- the merchant
+  // --- the merchant (in other names: HHZ, DiQi)
   void SendReqHHZStore();  // requests the merchant's goods
   void SetStore(const TMsgResHHZStore& store);
   static void SendReqHHZStoreRefresh(bool free);  // requests new goods. Free: an ad was watched
@@ -86,9 +87,11 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   void OnTasks(const TMsgReqGetTaskInfo& request, const Ref<TMsgResGetTaskInfo>& reply);
   void OnTaskAccepted(const TMsgReqAcceptTask& request, const Ref<TMsgResAcceptTask>& reply, AfterTalk afterTalk);
   void OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& reply, AfterTalk afterTalk);
+  // The request for an award has the same type as that for the list of tasks, but another message id.
   void OnTaskAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& reply, AfterTalk afterTalk);
   static void SendProgress(int kind, int desire, int value, AfterTalk afterTalk);
   void AcceptTask(const TTaskInfo& row);
+  int FindLeaver(const TUserTaskInfo& task, const TTaskInfo& row);
   void HandInTask(const TUserTaskInfo& task, const TTaskInfo& row, int lastLine);
   static void DropAward(const Records<TItemInfo>& items);  // in a run: before the hero, or straight to him in a team
   void ShowAward(const Records<TItemInfo>& items);

@@ -58,10 +58,9 @@ class NpcTask_Panel : public CPanelBase {  // the talk
     const auto task = Task();
     const auto row = TaskRow();
     if (!row || !IsInvolvedIn(*row)) return {};
-    const std::string_view cell = !CGameBootState::IsLobbyState()               ? row->sTaskDialog
-                                  : task->bTaskState == E_TASK_STATE_INITIALIZE ? row->sDialog
-                                                                                : row->sFinishDialog;
-    return CellNumbers(cell, '|');
+    const bool isInRun = !CGameBootState::IsLobbyState(), isOffered = task->bTaskState == E_TASK_STATE_INITIALIZE;
+    if (isInRun) return CellNumbers(row->sTaskDialog, '|');
+    return CellNumbers(isOffered ? row->sDialog : row->sFinishDialog, '|');
   }
 
   // Shows the next line, or ends the talk. If the person has no lines, the first press ends it. For a person who is
@@ -120,7 +119,8 @@ class NpcAward_Panel : public CPanelBase {
   }
   void OnOpen() override {
     items = std::exchange(NPCTask_Module::GetModule().GetModuleData().AwardItemList, {});
-    if (items.empty()) Run(After(0, CloseWindow));  // the last window has shown all items already
+    const bool areAllShown = items.empty();       // by the last window
+    if (areAllShown) Run(After(0, CloseWindow));  // not at once, since the window is still opening
   }
   void OnFill() override { cells.Fill(items, KeyedBy(&TItemInfo::iItemId), &AwardCell::Show); }
 };

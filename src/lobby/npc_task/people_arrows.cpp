@@ -18,7 +18,7 @@
 
 static bool IsInView(const NPCView& npc) {
   const Camera* const camera = Camera::Find("MainCamera");
-  if (!camera || !npc.GetNode().IsActive()) return true;
+  if (!camera || !npc.GetNode().IsActive()) return true;  // no arrow points to a hidden person
   const Vector3 onScreen = camera->WorldToViewport(npc.GetNode().WorldTransform().position);
   const bool isBeforeCamera = onScreen.z > 0;
   return isBeforeCamera && onScreen.x >= 0 && onScreen.x <= 1 && onScreen.y >= 0 && onScreen.y <= 1;
@@ -35,13 +35,13 @@ static std::set<int> PeopleWithTasks() {
   return people;
 }
 
-void NPCTips::OnEnable() {
+void PeopleArrows::OnEnable() {
   ShowArrow(None, nullptr);
-  CUIFrame::Instance().onNotification.Add({this, &NPCTips::OnNotification});
+  CUIFrame::Instance().onNotification.Add({this, &PeopleArrows::OnNotification});
 }
-void NPCTips::OnDisable() { CUIFrame::Instance().onNotification.Remove({this, &NPCTips::OnNotification}); }
+void PeopleArrows::OnDisable() { CUIFrame::Instance().onNotification.Remove({this, &PeopleArrows::OnNotification}); }
 
-void NPCTips::OnNotification(const Notification& notification) {
+void PeopleArrows::OnNotification(const Notification& notification) {
   if (notification.Name == N::Mode_NPCTask::Mode_NPCTaskTipsStateUpdate) UpdateState();  // the hero has moved
   if (notification.Name == N::Mode_Loading::CloseLoadingActually ||
       notification.Name == N::Mode_NPCTask::Mode_NPCTaskInfoUpdate)
@@ -50,7 +50,7 @@ void NPCTips::OnNotification(const Notification& notification) {
 
 // The person with the first task stays hidden until this event starts the scene. So it is posted when the player sees
 // the town, and again when tasks arrive after that.
-void NPCTips::StartFirstTaskScene() {
+void PeopleArrows::StartFirstTaskScene() {
   constexpr int firstTask = 1;
   const auto task = NPCTask_Module::GetModule().GetTaskByID(firstTask);
   const bool isTownCovered = App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading);
@@ -58,15 +58,15 @@ void NPCTips::StartFirstTaskScene() {
   if (!isTownCovered && isNew) X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});
 }
 
-void NPCTips::UpdateState() {
+void PeopleArrows::UpdateState() {
   const auto needsArrow = [people = PeopleWithTasks()](const NPCView* npc) {
     return npc && !IsInView(*npc) && people.contains(npc->BaseEntSelf->IDType);
   };
   // The arrow stays at the same person until he no longer needs it. Then the person with the lowest id is next.
   if (m_CurState == None) {
-    constexpr int firstPerson = 2001, lastPerson = 2005;
+    constexpr int firstPerson = 2001, lastPerson = 2005;  // 2006 gets no arrow: an old rule, kept on purpose
     m_CurNPCView = {};
-    for (int id = lastPerson; id >= firstPerson; --id) {
+    for (int id = firstPerson; id <= lastPerson && !m_CurNPCView; ++id) {
       auto* const npc = dynamic_cast<NPCView*>(MarlGameViewMgr::Get().FindViewByConfigID(id));
       if (needsArrow(npc)) m_CurNPCView = npc;
     }
@@ -78,7 +78,7 @@ void NPCTips::UpdateState() {
 }
 
 // On the screen, x grows to the right, and z grows upward.
-NPCTips::State NPCTips::GetArrowState(Vector3 fromPersonToHero) {
+PeopleArrows::State PeopleArrows::GetArrowState(Vector3 fromPersonToHero) {
   const float x = fromPersonToHero.x, z = fromPersonToHero.z;
   if (x == 0 && z == 0) return None;
   const bool isVertical = std::abs(x) < std::abs(z);
@@ -86,7 +86,7 @@ NPCTips::State NPCTips::GetArrowState(Vector3 fromPersonToHero) {
   return x < 0 ? Right : Left;
 }
 
-void NPCTips::ShowArrow(State state, NPCView* npc) {
+void PeopleArrows::ShowArrow(State state, NPCView* npc) {
   m_CurState = state;
   m_CurNPCView = npc;
   for (const auto& [arrowState, arrow] :

@@ -9,7 +9,7 @@
 class NPCView;
 struct Notification;
 
-class NPCTips : public Component {
+class PeopleArrows : public Component {
  public:
   enum State { None, Up, Left, Right, Down };
   static State GetArrowState(Vector3 fromPersonToHero);
@@ -28,3 +28,4 @@ class NPCTips : public Component {
   Weak<NPCView> m_CurNPCView;  // the person to whom the arrow points
   State m_CurState = None;
 };
+using NPCTips = PeopleArrows;  // its name in the game

@@ -72,9 +72,10 @@ void Relation_Panel::ShowNextPerson(Records<TChangeItem>& people) {
   bar->GetNode().SetActive(bool(change));
 }
 
-class NpcKnow_Panel : public Relation_Panel {
+// in the game: NpcKnow_Panel
+class NewAcquaintancePanel : public Relation_Panel {
  public:
-  NpcKnow_Panel() : Relation_Panel(PanelType::WindowID_NpcKnowPanel) {}
+  NewAcquaintancePanel() : Relation_Panel(PanelType::WindowID_NpcKnowPanel) {}
 
  private:
   void OnOpen() override {
@@ -92,9 +93,10 @@ class NpcKnow_Panel : public Relation_Panel {
   }
 };
 
-class NpcFavorUp_Panel : public Relation_Panel {
+// in the game: NpcFavorUp_Panel
+class FavourRisePanel : public Relation_Panel {
  public:
-  NpcFavorUp_Panel() : Relation_Panel(PanelType::WindowID_NpcFavorUpPanel) {}
+  FavourRisePanel() : Relation_Panel(PanelType::WindowID_NpcFavorUpPanel) {}
 
  private:
   void OnOpen() override;
@@ -106,7 +108,7 @@ class NpcFavorUp_Panel : public Relation_Panel {
   EffectHandle EffAdd, EffFull;  // at the end of the bar while it grows, and when it is full
 };
 
-void NpcFavorUp_Panel::OnOpen() {
+void FavourRisePanel::OnOpen() {
   constexpr int knownSound = 20024, likedSound = 20025;
   EffRoleFull->SetActive(false);
   ShowNextPerson(NPCTask_Module::GetModule().GetModuleData().ChangeItemLv);
@@ -117,14 +119,14 @@ void NpcFavorUp_Panel::OnOpen() {
   if (change) Run(GrowBar());
 }
 
-void NpcFavorUp_Panel::OnClose() {
+void FavourRisePanel::OnClose() {
   Relation_Panel::OnClose();
   EffAdd.Release();
   EffFull.Release();
 }
 
 // The bar grows from 0 until it is full, and then shows the person's new level and favour.
-Routine NpcFavorUp_Panel::GrowBar() {
+Routine FavourRisePanel::GrowBar() {
   constexpr int growingEffect = 5000000, fullEffect = 5000001;
   constexpr double growingSeconds = 2, fullSeconds = 0.6;
   const auto next = CDTMgr::Instance().DT_NPCLevel.GetItemByNpcIDAndLv(npc, change->iBefoLvl + 1);
@@ -145,7 +147,7 @@ Routine NpcFavorUp_Panel::GrowBar() {
 }
 
 // Shows an effect at this place, until the handle is released.
-void NpcFavorUp_Panel::PlayEffect(EffectHandle& handle, int effect, Node& place) {
+void FavourRisePanel::PlayEffect(EffectHandle& handle, int effect, Node& place) {
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(effect);
   if (!row) return;
   const auto onLoaded = [setHandle = handle.NewCallback(), place = Weak(&place)](Weak<PoolLease> lease) {
@@ -161,6 +163,6 @@ void NpcFavorUp_Panel::PlayEffect(EffectHandle& handle, int effect, Node& place)
 }  // namespace
 
 void RegisterRelations(Windows& windows) {
-  windows.Add<NpcKnow_Panel>("NpcKnow_Control", "Npc/NpcKnow_Panel");
-  windows.Add<NpcFavorUp_Panel>("NpcFavorUp_Control", "Npc/NpcFavorUp_Panel");
+  windows.Add<NewAcquaintancePanel>("NpcKnow_Control", "Npc/NpcKnow_Panel");
+  windows.Add<FavourRisePanel>("NpcFavorUp_Control", "Npc/NpcFavorUp_Panel");
 }

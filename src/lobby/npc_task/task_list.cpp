@@ -17,13 +17,13 @@ static const char* GetTaskStateStr(int state) {                              // 
   return state < int(std::size(names)) ? names[state] : "";
 }
 
-// The bar at the side passes this on to NPCTask_SummaryPanel::HandleNotification().
+// The bar at the side passes this on to TaskListPanel::HandleNotification().
 static constexpr int noTask = 0;  // closes the details
 static void ShowDetail(int task) { CUIFrame::SendNotification(N::Mode_NPCTask::Mode_NPCTaskShowDetail, task); }
 
 // --- the list
 
-void NPCTask_DescItem::Show(const TSimpleDesire& desire) {
+void TaskGoalLine::Show(const TSimpleDesire& desire) {
   const bool isDone = desire.iCurrentNum >= desire.iDesireNum;
   const char* const progressColour = isDone ? "00FF00" : "9FD3F6";  // green, light blue
   TxtName->text = Format("<color=#9FD3F6>{0}</color><color=#{1}>({2}/{3})</color>", desire.sDesireName, progressColour,
@@ -31,13 +31,13 @@ void NPCTask_DescItem::Show(const TSimpleDesire& desire) {
   Arrow->SetActive(false);
 }
 
-void NPCTask_SummaryItem::Show(const TUserTaskInfo& task) {
+void TaskLine::Show(const TUserTaskInfo& task) {
   TxtName->text = task.sTaskName;
   TxtDesc->text = task.sTaskDesc;
   ImgTag->GetNode().SetActive(task.bTaskState >= E_TASK_STATE_FINISHED);
   ImgTag->sprite = MarlGameViewMgr::GetTaskStateBg(task.bTaskState);
   TxtTag->text = GetTaskStateStr(task.bTaskState);
-  goals.Fill(task.vecDesire, KeyedBy(&TSimpleDesire::iDesireId), &NPCTask_DescItem::Show);
+  goals.Fill(task.vecDesire, KeyedBy(&TSimpleDesire::iDesireId), &TaskGoalLine::Show);
   if (goals.size() > 0) goals[goals.size() - 1].Arrow->SetActive(true);
   BtnSelf->onClick = [id = task.iTaskId] { ShowDetail(id); };
 }
@@ -46,11 +46,11 @@ static std::ptrdiff_t CountTasksIn(E_TASK_STATE state) {
   return std::ranges::count_if(NPCTask_Module::GetModule().AcceptedTasks(),
                                [&](const auto& task) { return task->bTaskState == state; });
 }
-bool NPCTask_SummaryPanel::HasFinishedTask() const { return CountTasksIn(E_TASK_STATE_FINISHED) > 0; }
+bool TaskListPanel::HasFinishedTask() const { return CountTasksIn(E_TASK_STATE_FINISHED) > 0; }
 
-void NPCTask_SummaryPanel::CountTasks() { taskCount = CountTasksIn(E_TASK_STATE_PROGRESS); }
+void TaskListPanel::CountTasks() { taskCount = CountTasksIn(E_TASK_STATE_PROGRESS); }
 
-bool NPCTask_SummaryPanel::HandleNotification(const Notification& notification) {
+bool TaskListPanel::HandleNotification(const Notification& notification) {
   using Notifications = N::Mode_NPCTask;
   if (notification.Name == Notifications::Mode_NPCTaskShowDetail && notification.Body.Is<int>())
     detailTaskId = notification.Body.As<int>();
@@ -65,8 +65,8 @@ bool NPCTask_SummaryPanel::HandleNotification(const Notification& notification) 
   return taskCount > oldCount;
 }
 
-void NPCTask_SummaryPanel::Fill() {
-  tasks.Fill(NPCTask_Module::GetModule().AcceptedTasks(), KeyedBy(&TUserTaskInfo::iTaskId), &NPCTask_SummaryItem::Show);
+void TaskListPanel::Fill() {
+  tasks.Fill(NPCTask_Module::GetModule().AcceptedTasks(), KeyedBy(&TUserTaskInfo::iTaskId), &TaskLine::Show);
   const auto task = NPCTask_Module::GetModule().GetTaskByID(detailTaskId);
   DetailPanel->GetNode().SetActive(bool(task));
   if (task) DetailPanel->Show(*task);
@@ -74,18 +74,18 @@ void NPCTask_SummaryPanel::Fill() {
 
 // --- the details of a task
 
-void NPCTask_AwardItem::Show(const TItemInfo& award) {
+void TaskAwardCell::Show(const TItemInfo& award) {
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(award.iItemId);
   if (item) ImgItem->sprite = MarlGameViewMgr::GetItemIcon(item->sIcon);
   TxtNum->text = std::to_string(award.iItemCount);
 }
 
-void NPCTask_DetailPanel::Awake() {
+void TaskDetailsPanel::Awake() {
   TransItemRoot->axis = LayoutAxis::Horizontal;
   BtnClose->onClick = [] { ShowDetail(noTask); };
 }
 
-void NPCTask_DetailPanel::Show(const TUserTaskInfo& task) {
+void TaskDetailsPanel::Show(const TUserTaskInfo& task) {
   TxtName->text = task.sTaskName;
   TxtDesc->text = task.sTaskDesc;
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(task.iTaskId);
@@ -94,5 +94,5 @@ void NPCTask_DetailPanel::Show(const TUserTaskInfo& task) {
   TxtHint->GetNode().SetActive(task.bTaskState == E_TASK_STATE_FINISHED);
   TxtState->text = GetTaskStateStr(task.bTaskState);
   ImgState->sprite = MarlGameViewMgr::GetTaskStateBg(task.bTaskState);
-  awards.Fill(task.vecAwardInfo, KeyedBy(&TItemInfo::iItemId), &NPCTask_AwardItem::Show);
+  awards.Fill(task.vecAwardInfo, KeyedBy(&TItemInfo::iItemId), &TaskAwardCell::Show);
 }

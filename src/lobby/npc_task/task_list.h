@@ -12,31 +12,34 @@
 
 struct Notification;
 
-struct NPCTask_DescItem : Component {  // a goal, such as "(2/5)"
+struct TaskGoalLine : Component {  // a goal, such as "(2/5)"
   Child<Text> TxtName{this, "TxtName"};
   Child<Node> Arrow{this, "Arrow"};  // only at the last goal
 
   void Show(const TSimpleDesire& desire);
 };
+using NPCTask_DescItem = TaskGoalLine;  // its name in the game
 
-struct NPCTask_SummaryItem : Component {  // a task in the list
+struct TaskLine : Component {  // a task in the list
   Child<CButtonVok> BtnSelf{this};
   Child<Text> TxtName{this, "TxtName"}, TxtDesc{this, "TxtDesc"};
   Child<Image> ImgTag{this, "ImgTag"};
   Child<Text> TxtTag{this, "ImgTag/TxtTag"};
-  ChildList<NPCTask_DescItem> goals{this, "TransItemRoot/goal"};
+  ChildList<TaskGoalLine> goals{this, "TransItemRoot/goal"};
 
   void Show(const TUserTaskInfo& task);
 };
+using NPCTask_SummaryItem = TaskLine;  // its name in the game
 
-struct NPCTask_AwardItem : Component {  // an item that the player will get for the task
+struct TaskAwardCell : Component {  // an item that the player will get for the task
   Child<Image> ImgBg{this, "ImgBg"}, ImgItem{this, "ImgItem"};
   Child<Text> TxtNum{this, "TxtNum"};
 
   void Show(const TItemInfo& award);
 };
+using NPCTask_AwardItem = TaskAwardCell;  // its name in the game
 
-class NPCTask_DetailPanel : public Component {
+class TaskDetailsPanel : public Component {
  public:
   void Show(const TUserTaskInfo& task);
 
@@ -46,11 +49,12 @@ class NPCTask_DetailPanel : public Component {
   Child<Image> ImgState{this, "ImgState"};
   Child<Text> TxtState{this, "ImgState/TxtState"};
   Child<LayoutGroup> TransItemRoot{this, "TransItemRoot"};
-  ChildList<NPCTask_AwardItem> awards{this, "TransItemRoot/award"};
+  ChildList<TaskAwardCell> awards{this, "TransItemRoot/award"};
   Child<CButtonVok> BtnClose{this, "BtnClose", "关闭"}, BtnOperate{this, "BtnOperate"};  // BtnOperate does nothing
 };
+using NPCTask_DetailPanel = TaskDetailsPanel;  // its name in the game
 
-class NPCTask_SummaryPanel : public Component {
+class TaskListPanel : public Component {
  public:
   void CountTasks();  // remembers how many tasks are in progress, to notice a new one
   void Fill();
@@ -63,8 +67,9 @@ class NPCTask_SummaryPanel : public Component {
  private:
   Child<ScrollRect> list{this, "list"};
   Child<LayoutGroup> TransItemRoot{this, "list/TransItemRoot"};
-  ChildList<NPCTask_SummaryItem> tasks{this, "list/TransItemRoot/task"};
-  Child<NPCTask_DetailPanel> DetailPanel{this, "DetailPanel"};
+  ChildList<TaskLine> tasks{this, "list/TransItemRoot/task"};
+  Child<TaskDetailsPanel> DetailPanel{this, "DetailPanel"};
   int detailTaskId = 0;          // the task with the details; 0: none
   std::ptrdiff_t taskCount = 0;  // tasks in progress, at the last count
 };
+using NPCTask_SummaryPanel = TaskListPanel;  // its name in the game

@@ -13,6 +13,7 @@
 #include "lobby/reward/common_reward_module.h"
 #include "lobby/town/town_scene.h"
 #include "net/proto_controller.h"
+#include "platform/text.h"
 #include "proto/enums.h"
 #include "proto/zone.h"
 #include "shell/app/scene_state.h"
@@ -40,7 +41,8 @@ void NPCTask_Module::OnZeroTime(const Ref<TMsgZeroTimeNotify>&) {
 void NPCTask_Module::OnTour(const TMsgReqGetTumeimeiNpcInfo&, const Ref<TMsgResGetTumeimeiNpcInfo>& reply) {
   const bool hasNotMetHer = reply && reply->iRet == E_SVR_RET_UNKNOW_NPC;
   if (!reply || hasNotMetHer) return;
-  const bool isRefused = reply->iRet != 0, wasRefused = std::exchange(GetModuleData().isTourRefused, isRefused);
+  const bool isRefused = reply->iRet != 0;
+  const bool wasRefused = std::exchange(GetModuleData().isTourRefused, isRefused);
   if (isRefused) {  // the player sees the error only once
     if (!wasRefused) ProtoErrorTip::ShowTips(reply->iRet);
     return QueryTourIn(retrySeconds);
@@ -74,10 +76,12 @@ void NPCTask_Module::SetTour(Ref<TTumeimeiInfo> tour) {
 
   // The box with her daily award.
   const bool hasAward = tour->AwardStatus == NotTaken && !tour->vecDayAward.empty();
-  if (hasAward)
+  if (hasAward) {
     CreateDailyAwardBox();
-  else if (std::exchange(data.isDailyAwardBoxCreated, false))
+  } else if (data.isDailyAwardBoxCreated) {
+    data.isDailyAwardBoxCreated = false;
     DoInSoloWorld(DailyAwardChest::Open);  // the box opens and disappears
+  }
 }
 
 // For changes that the server has made without sending the new state.
@@ -114,20 +118,23 @@ void NPCTask_Module::OnDispatched(const TMsgReqDispatchTour&, const Ref<TMsgResD
 
 void NPCTask_Module::CreateDailyAwardBox() {
   const Node* const place = Node::Find("DailyAwardBox");
-  if (!place || std::exchange(GetModuleData().isDailyAwardBoxCreated, true)) return;
+  bool& isCreated = GetModuleData().isDailyAwardBoxCreated;
+  if (!place || isCreated) return;
+  isCreated = true;
   CreateTownEntity(ETypeEntity::LobbyObj, DailyAwardChest::Type, *place);
 }
 
 void NPCTask_Module::SendNpcDaliyAward(bool doubled) {
   const auto request = Make<TMsgReqGetNpcDayAward>();
   request->bAdDouble = doubled;
+  // with or without an ad
   if (ProtoController::IsPending(E_MSG_ID_GET_NPC_DAY_AWARD, *request, &TMsgReqGetNpcDayAward::bAdDouble)) return;
   ProtoController::SendRequest(E_MSG_ID_GET_NPC_DAY_AWARD, request, &GetModule(), &NPCTask_Module::OnDayAward);
 }
 
 void NPCTask_Module::OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<TMsgResGetNpcDayAward>& reply) {
   if (!reply) return;
-  if (reply->vecRewards.empty()) { return Diagnostic::Error("[NPCTask_Module] ParseNpcDailyAward rewardnfos == null"); }
+  if (reply->vecRewards.empty()) return Diagnostic::Error("[NPCTask_Module] ParseNpcDailyAward rewardnfos == null");
   Records<TItemInfo> award = reply->vecRewards;
   if (request.bAdDouble) {  // an ad also gives tickets
     const auto tickets = Make<TItemInfo>();
@@ -142,12 +149,11 @@ void NPCTask_Module::OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<
 
 // atExit: the animal comes home with the traveller, and walks in from the town's exit.
 void NPCTask_Module::CreateAnimalNPC(int animal, bool atExit) {
-  constexpr int anyAnimal = 3001;  // all animals have the places and paths of this one
-  const Node* const place = Node::Find(atExit ? "exit" : "pos3001");
-  if (place) {
-    CreateTownEntity(ETypeEntity::NPCAnimal, animal, *place, GetPosPathList(traveller), GetOutDoorPathList(anyAnimal),
-                     atExit);
-  }
+  constexpr int anyAnimal = 3001;  // all animals have the place of this one, and its way out of the town
+  const Node* const place = Node::Find(atExit ? "exit" : Format("pos{0}", anyAnimal));
+  if (!place) return;
+  const auto patrol = GetPosPathList(traveller), wayOut = GetOutDoorPathList(anyAnimal);
+  CreateTownEntity(ETypeEntity::NPCAnimal, animal, *place, patrol, wayOut, atExit);
 }
 
 void NPCTask_Module::SendDoAnimalEvent(int option) {

@@ -40,7 +40,8 @@ struct Friend_Invite_Item : Component {
   }
 };
 
-class Friend_Invite_Panel : public CPanelBase {
+// in the game: Friend_Invite_Panel
+class SideBarPanel : public CPanelBase {
   Child<Node> Obj_Evocation{this, "Obj_Evocation"};  // the buttons that unfold the lists
 
   // --- the friends
@@ -60,7 +61,7 @@ class Friend_Invite_Panel : public CPanelBase {
   Child<Image> ImgRedPoint{this, "Obj_Evocation/Btn_openTask/ImgRedPoint"};  // a task is done
   Child<Node> Obj_TaskList{this, "Obj_TaskList"};
   Child<CButtonVok> Btn_closeTaskList{this, "Obj_TaskList/Btn_closeTaskList", "收起"};
-  Child<NPCTask_SummaryPanel> TaskPanel{this, "Obj_TaskList/TaskPanel"};
+  Child<TaskListPanel> TaskPanel{this, "Obj_TaskList/TaskPanel"};
 
   void OnInitBefore() override { letsPointerThrough = true; }
   void OnInitialize() override {
@@ -73,7 +74,7 @@ class Friend_Invite_Panel : public CPanelBase {
   void OnOpen() override {
     FoldAll();
     TaskPanel->CountTasks();
-    const bool isInRoom = Friends().ShowInviteBtn;
+    const bool isInRoom = Friends().ShowInviteBtn;  // there, the player rather invites friends
     showsTasks = CGameBootState::IsLobbyState() && !isInRoom && !Tasks().empty();
   }
 
@@ -137,7 +138,7 @@ class FriendHint_Panel : public CPanelBase {
 }  // namespace
 
 void RegisterSideBar(Windows& windows) {
-  windows.Add<Friend_Invite_Panel>(
+  windows.Add<SideBarPanel>(
       "Friend_Invite_Control", "Friend/Friend_Invite_Panel",
       {Notifications::Friend_GetFriendList, Notifications::Friend_CloseFriendInvite,
        Notifications::Friend_ShowFriendInvite, N::Mode_TeamUp::JoinRoomSuc, Notifications::Friend_CloseTask,
