@@ -9,30 +9,30 @@
 #include "platform/text.h"
 #include "view/marl_game_view_mgr.h"
 
-void Achi_Lobby_gonggaopai::Awake() {
-  Achi_Lobby_Controller::recvSwitch[E_MSG_UPDATE_ACHI_SHOW].Add({this, &Achi_Lobby_gonggaopai::UpdateAchiShow});
+void AchievementBoard::Awake() {
+  Achi_Lobby_Controller::recvSwitch[E_MSG_UPDATE_ACHI_SHOW].Add({this, &AchievementBoard::UpdateAchiShow});
   UpdateAchiShow();
 }
 
-void Achi_Lobby_gonggaopai::UpdateAchiShow() {
+void AchievementBoard::UpdateAchiShow() {
   for (std::size_t i = 0; i < ShowSprite.size(); ++i) {
     const auto achievement = Achievement_Module::GetModule().GetModuleData().GetFromShowcase(int(i) + 1);
     ShowSprite[i].sprite = achievement ? MarlGameViewMgr::GetAchievementIcon(achievement->sIcon) : nullptr;
   }
 }
 
-void Achi_Lobby_jiangbei::Awake() {
-  Achi_Lobby_Controller::recvSwitch[E_MSG_ACHI_UPDATE_ACHI_HONOR].Add({this, &Achi_Lobby_jiangbei::UpdateHonorValue});
-  Achi_Lobby_Controller::recvSwitch[E_MSG_ACHI_UPDATE_ACHI_CUP].Add({this, &Achi_Lobby_jiangbei::UpdateAchiCup});
+void TrophyStand::Awake() {
+  Achi_Lobby_Controller::recvSwitch[E_MSG_ACHI_UPDATE_ACHI_HONOR].Add({this, &TrophyStand::UpdateHonorValue});
+  Achi_Lobby_Controller::recvSwitch[E_MSG_ACHI_UPDATE_ACHI_CUP].Add({this, &TrophyStand::UpdateAchiCup});
   UpdateHonorValue();
   UpdateAchiCup();
 }
 
-void Achi_Lobby_jiangbei::UpdateHonorValue() {
+void TrophyStand::UpdateHonorValue() {
   textHonorValue->text = std::to_string(Achievement_Module::GetModule().GetModuleData().HonorValue);
 }
 
-void Achi_Lobby_jiangbei::UpdateAchiCup() {
+void TrophyStand::UpdateAchiCup() {
   while (!jiangbeiParent->Children().empty()) jiangbeiParent->Children().back()->Destroy();
   // A player without trophies sees the model of the first one.
   const int trophy = std::max(Achievement_Module::GetModule().GetMaxActivedAchiId(), 1);

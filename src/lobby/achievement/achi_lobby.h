@@ -5,16 +5,18 @@
 #include "platform/engine/renderer.h"
 #include "platform/engine/widgets.h"
 
-class Achi_Lobby_gonggaopai : public Component {  // the notice board with the achievements that the player has chosen
+class AchievementBoard : public Component {  // the notice board with the achievements that the player has chosen
   void Awake() override;
   void UpdateAchiShow();
   ChildArray<SpriteRenderer> ShowSprite{this, "ShowSprite", 3};
 };
+using Achi_Lobby_gonggaopai = AchievementBoard;  // its name in the game
 
-class Achi_Lobby_jiangbei : public Component {  // the stand with the highest trophy and the honour
+class TrophyStand : public Component {  // the stand with the highest trophy and the honour
   void Awake() override;
   void UpdateHonorValue();
   void UpdateAchiCup();
   Child<Node> jiangbeiParent{this, "jiangbeiParent"};  // the parent of the trophy's model
   Child<TextMesh> textHonorValue{this, "textHonorValue"};
 };
+using Achi_Lobby_jiangbei = TrophyStand;  // its name in the game

@@ -16,7 +16,6 @@
 #include "ui/framework/ui_frame.h"
 
 using enum E_MSG_ID;
-using M = Achievement_Module;
 
 // --- an achievement
 
@@ -39,7 +38,7 @@ void AchievementStruct::UpdateProgress(int progress) {
 }
 
 // Compares the progress with the condition, as the cell sJudgment says. "=>" and ">=" mean the same; others: false.
-static bool SymbolTurn(std::string_view judgment, int condition, int progress) {
+static bool IsConditionMet(std::string_view judgment, int condition, int progress) {
   if (judgment == "<=") return progress <= condition;
   if (judgment == "=") return progress == condition;
   return (judgment == "=>" || judgment == ">=") && progress >= condition;
@@ -51,26 +50,26 @@ void AchievementStruct::UpdateCanGet() {
   const int progress = mAchiInfo->iProgress;
   // "Win a run within 480 s": the progress is the time of a won run, or 0 if there is none.
   if (mAchiCfg->iType == EN_ACHI_TYPE_TIME_PASS && progress <= 0) return;
-  CanGet = SymbolTurn(mAchiCfg->sJudgment, mAchiCfg->iConditionValue, progress);
+  CanGet = IsConditionMet(mAchiCfg->sJudgment, mAchiCfg->iConditionValue, progress);
 }
 
 // --- the museum's lists
 
-const AchievementStruct* M::ModuleData::Find(int achievement) const {
+const AchievementStruct* Achievement_Module::ModuleData::Find(int achievement) const {
   const auto found = std::ranges::find(totalAchiList, achievement, &AchievementStruct::mAchiId);
   return found == totalAchiList.end() ? nullptr : &*found;
 }
 
-bool M::ModuleData::IsInShowcase(int achievement) const {
+bool Achievement_Module::ModuleData::IsInShowcase(int achievement) const {
   return std::ranges::any_of(showList, [&](const auto& shown) { return shown.second == achievement; });
 }
 
-Row<TMuseum> M::ModuleData::GetFromShowcase(int place) const {
+Row<TMuseum> Achievement_Module::ModuleData::GetFromShowcase(int place) const {
   const auto shown = showList.find(place);
   return shown == showList.end() ? nullptr : CDTMgr::Instance().DT_Museum.GetItemByID(shown->second);
 }
 
-std::vector<AchievementStruct> M::ModuleData::GetShowable() const {
+std::vector<AchievementStruct> Achievement_Module::ModuleData::GetShowable() const {
   std::vector<AchievementStruct> showable = totalAchiList;
   std::erase_if(showable, [](const AchievementStruct& achievement) {
     return !achievement.IsActivated() || !achievement.mAchiCfg;
@@ -80,70 +79,77 @@ std::vector<AchievementStruct> M::ModuleData::GetShowable() const {
   return showable;
 }
 
-bool M::Museum::IsClaimed(const THonorValue& award) const { return std::ranges::count(HonorGetIDList, award.iID) > 0; }
-bool M::ModuleData::IsReached(const THonorValue& award) const { return HonorValue >= award.iHonorValue; }
+bool Achievement_Module::Museum::IsClaimed(const THonorValue& award) const {
+  return std::ranges::count(HonorGetIDList, award.iID) > 0;
+}
+bool Achievement_Module::ModuleData::IsReached(const THonorValue& award) const {
+  return HonorValue >= award.iHonorValue;
+}
 
-Row<THonorValue> M::ModuleData::NextAward() const {
+Row<THonorValue> Achievement_Module::ModuleData::NextAward() const {
   for (const THonorValue& award : CDTMgr::Instance().DT_HonorValue.GetAllItems()) {
     if (!IsClaimed(award)) return &award;
   }
   return nullptr;
 }
 
-std::vector<Row<THonorValue>> M::ModuleData::GetSortedAwards() const {
+std::vector<Row<THonorValue>> Achievement_Module::ModuleData::GetSortedAwards() const {
   std::vector<Row<THonorValue>> awards;
   for (const THonorValue& award : CDTMgr::Instance().DT_HonorValue.GetAllItems()) awards.push_back(&award);
   enum Order { claimable, notReached, claimed };
   std::ranges::stable_sort(awards, {}, [this](const Row<THonorValue>& award) {
-    return IsClaimed(*award) ? claimed : IsReached(*award) ? claimable : notReached;
+    if (IsClaimed(*award)) return claimed;
+    return IsReached(*award) ? claimable : notReached;
   });
   return awards;
 }
 
-void M::SortAchiList(Museum& museum) {
+void Achievement_Module::SortAchiList(Museum& museum) {
   std::ranges::sort(museum.totalAchiList, {}, [](const AchievementStruct& achievement) {
     const int64_t claimTime = achievement.mAchiInfo->iGetTime;  // below 1: not claimed
     return std::tuple(-claimTime, !achievement.CanGet, achievement.mAchiId);
   });
 }
 
-static int HighestCup(const M::Museum& museum) {
+static int HighestCup(const Achievement_Module::Museum& museum) {
   int highest = 0;
   for (const auto& cup : museum.CupInfoList) highest = std::max(highest, cup->iCupID);
   return highest;
 }
-int M::GetMaxActivedAchiId() { return HighestCup(GetModuleData()); }
+int Achievement_Module::GetMaxActivedAchiId() { return HighestCup(GetModuleData()); }
 
-bool M::CanActivateCup(const TCup& cup) {
+bool Achievement_Module::CanActivateCup(const TCup& cup) {
   return cup.iID == GetMaxActivedAchiId() + 1 && GetModuleData().HonorValue >= cup.iHonorValue;
 }
 
-std::string M::StarTime(int64_t unixTime) { return TimeUtil::GetDataTimeByTimestamp(unixTime).ToString("yyyy.MM.dd"); }
+std::string Achievement_Module::StarTime(int64_t unixTime) {
+  return TimeUtil::GetDataTimeByTimestamp(unixTime).ToString("yyyy.MM.dd");
+}
 
-void M::PublishTrophy() {
+void Achievement_Module::PublishTrophy() {
   const int highestCup = HighestCup(GetModuleData().OwnMuseum());
   BattleContext::Publish([=](BattleContext& context) { context.maxCupID = int16_t(highestCup); });
 }
 
-void M::ClearData() {
+void Achievement_Module::ClearData() {
   Module::ClearData();
   PublishTrophy();
 }
 
 // --- the museum as a whole
 
-void M::SendQueryMuseumReq() {
-  ProtoController::SendRequest(E_MSG_ID_QUERY_MUSEUM, Make<TMsgReqQueryMuseum>(), this, &M::OnMuseum);
+void Achievement_Module::SendQueryMuseumReq() {
+  ProtoController::SendRequest(E_MSG_ID_QUERY_MUSEUM, Make<TMsgReqQueryMuseum>(), this, &Achievement_Module::OnMuseum);
 }
 
-void M::OnMuseum(const TMsgReqQueryMuseum&, const Ref<TMsgRspQueryMuseum>& reply) {
+void Achievement_Module::OnMuseum(const TMsgReqQueryMuseum&, const Ref<TMsgRspQueryMuseum>& reply) {
   if (!reply || TownContext::Get().isVisitingFriend) return;  // after the visit, EndVisit() requests it again
   ShowMuseum(*reply);
   PublishTrophy();
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);  // perhaps the reply to a claim was lost
 }
 
-void M::SetMuseumData(const Ref<TMsgRspQueryMuseum>& museum) {
+void Achievement_Module::SetMuseumData(const Ref<TMsgRspQueryMuseum>& museum) {
   if (museum && museum->iRet != 0) ProtoErrorTip::ShowTips(museum->iRet);
   ModuleData& data = GetModuleData();
   if (!data.ownMuseum) data.ownMuseum = Museum(data);  // it is set already if he comes from another friend
@@ -151,7 +157,7 @@ void M::SetMuseumData(const Ref<TMsgRspQueryMuseum>& museum) {
   ShowMuseum(hasMuseum ? *museum : *Make<TMsgRspQueryMuseum>());  // the latter is an empty museum
 }
 
-void M::ShowMuseum(const TMsgRspQueryMuseum& museum) {
+void Achievement_Module::ShowMuseum(const TMsgRspQueryMuseum& museum) {
   ModuleData& data = GetModuleData();
   data.totalAchiList.clear();
   for (const auto& info : museum.vAchiInfoList) data.totalAchiList.emplace_back(info);
@@ -164,7 +170,7 @@ void M::ShowMuseum(const TMsgRspQueryMuseum& museum) {
   UpdateTown();
 }
 
-void M::EndVisit() {
+void Achievement_Module::EndVisit() {
   ModuleData& data = GetModuleData();
   if (data.ownMuseum) static_cast<Museum&>(data) = *data.ownMuseum;
   data.ownMuseum.reset();
@@ -172,20 +178,23 @@ void M::EndVisit() {
   SendQueryMuseumReq();
 }
 
-void M::UpdateTown() {
+// The museum's objects in the town show this change.
+static void NotifyTown(E_ACHI_LOBBY_MSG_ID change) { Achi_Lobby_Controller::recvSwitch[change](); }
+
+void Achievement_Module::UpdateTown() {
   for (const auto& callHandlers : Achi_Lobby_Controller::recvSwitch) callHandlers();
 }
 
 // --- progress
 
-void M::SendAchiValuereq(int type, int value) {
+void Achievement_Module::SendAchiValuereq(int type, int value) {
   const auto request = Make<TMsgReqReportAchi>();
   request->iAchiType = type;
   request->iFinishValue = value;
-  ProtoController::SendRequest(E_MSG_ID_REPORT_ACHI, request, &GetModule(), &M::OnProgress);
+  ProtoController::SendRequest(E_MSG_ID_REPORT_ACHI, request, &GetModule(), &Achievement_Module::OnProgress);
 }
 
-void M::OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& reply) {
+void Achievement_Module::OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& reply) {
   if (!reply || TownContext::Get().isVisitingFriend) return;  // the list is the friend's now
   auto& achievements = GetModuleData().totalAchiList;
   for (const auto& update : reply->vUpdateList) {
@@ -198,19 +207,19 @@ void M::OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& reply
 
 // --- claiming
 
-void M::SendActivateAchiReq(int achievement) {
+void Achievement_Module::SendActivateAchiReq(int achievement) {
   const auto request = Make<TMsgReqActivateAchi>();
   request->iAchiID = achievement;
-  ProtoController::SendUnlessPending(E_MSG_ID_ACTIVATE_ACHI, request, this, &M::OnActivated);
+  ProtoController::SendUnlessPending(E_MSG_ID_ACTIVATE_ACHI, request, this, &Achievement_Module::OnActivated);
 }
 
-void M::GMSendActivateAchiReq(int achievement) {
+void Achievement_Module::GMSendActivateAchiReq(int achievement) {
   const auto request = Make<TMsgReqGMActivateAchi>();
   request->iAchiID = achievement;
   ProtoController::sendMsg(E_MSG_ID_GM_ACTIVATE_ACHI, request);
 }
 
-void M::OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgRspActivateAchi>& reply) {
+void Achievement_Module::OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgRspActivateAchi>& reply) {
   if (!reply) return;
   if (!reply->stAchiInfo) return Diagnostic::Error("TBagSlot error! ParseActivateRsp");
   ModuleData& data = GetModuleData();
@@ -223,25 +232,26 @@ void M::OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgRspActivateAchi>& 
   SortAchiList(museum);
   App_Panel::Instance().ShowWindow(PanelType::WindowID_ActivateAchieve);
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_ActivateAchie);
-  Achi_Lobby_Controller::recvSwitch[E_MSG_ACHI_UPDATE_ACHI_HONOR]();
+  NotifyTown(E_MSG_ACHI_UPDATE_ACHI_HONOR);
 }
 
-bool M::IsBeingClaimed(int award) {
+bool Achievement_Module::IsBeingClaimed(int award) {
   TMsgReqGetHonorAward claim;
   claim.iID = award;
+  // with or without an ad
   return ProtoController::IsPending(E_MSG_ID_GET_HONOR_AWARD, claim, &TMsgReqGetHonorAward::bAdDouble);
 }
 
-void M::SendGetHonorAwardReq(int award, bool hasWatchedAd) {
+void Achievement_Module::SendGetHonorAwardReq(int award, bool hasWatchedAd) {
   if (IsBeingClaimed(award)) return;
   const auto request = Make<TMsgReqGetHonorAward>();
   request->iID = award;
   request->bAdDouble = hasWatchedAd;
-  ProtoController::SendRequest(E_MSG_ID_GET_HONOR_AWARD, request, this, &M::OnAward);
+  ProtoController::SendRequest(E_MSG_ID_GET_HONOR_AWARD, request, this, &Achievement_Module::OnAward);
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);  // the buttons turn grey
 }
 
-void M::OnAward(const TMsgReqGetHonorAward& request, const Ref<TMsgRspGetHonorAward>& reply) {
+void Achievement_Module::OnAward(const TMsgReqGetHonorAward& request, const Ref<TMsgRspGetHonorAward>& reply) {
   if (!reply) return;
   GetModuleData().OwnMuseum().HonorGetIDList.push_back(reply->iID);  // an ad may have ended during a visit
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);
@@ -252,33 +262,33 @@ void M::OnAward(const TMsgReqGetHonorAward& request, const Ref<TMsgRspGetHonorAw
 
 // --- showcase and trophies
 
-void M::SendChangeShowreq(int achievement, int place) {
+void Achievement_Module::SendChangeShowreq(int achievement, int place) {
   const auto request = Make<TMsgReqChangeShowAchi>();
   request->iAchiID = achievement;
   request->iPos = place;
-  ProtoController::SendUnlessPending(E_MSG_ID_CHANGE_SHOW_ACHI, request, this, &M::OnShowcaseChanged);
+  ProtoController::SendUnlessPending(E_MSG_ID_CHANGE_SHOW_ACHI, request, this, &Achievement_Module::OnShowcaseChanged);
 }
 
-void M::OnShowcaseChanged(const TMsgReqChangeShowAchi&, const Ref<TMsgRspChangeShowAchi>& reply) {
+void Achievement_Module::OnShowcaseChanged(const TMsgReqChangeShowAchi&, const Ref<TMsgRspChangeShowAchi>& reply) {
   if (!reply) return;
   auto& showcase = GetModuleData().OwnMuseum().showList;
   for (const auto& shown : reply->vShowAchiID) showcase[shown->iPos] = shown->iAchiID;
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_ShowItem);
-  Achi_Lobby_Controller::recvSwitch[E_MSG_UPDATE_ACHI_SHOW]();
+  NotifyTown(E_MSG_UPDATE_ACHI_SHOW);
 }
 
-void M::SendActivateCupReq(int cup) {
+void Achievement_Module::SendActivateCupReq(int cup) {
   const auto request = Make<TMsgReqActivateCup>();
   request->iCupID = cup;
-  ProtoController::SendUnlessPending(E_MSG_ID_ACTIVATE_CUP, request, this, &M::OnCupActivated);
+  ProtoController::SendUnlessPending(E_MSG_ID_ACTIVATE_CUP, request, this, &Achievement_Module::OnCupActivated);
 }
 
-void M::OnCupActivated(const TMsgReqActivateCup&, const Ref<TMsgRspActivateCup>& reply) {
+void Achievement_Module::OnCupActivated(const TMsgReqActivateCup&, const Ref<TMsgRspActivateCup>& reply) {
   if (!reply || !reply->stCupInfo) return;
   GetModuleData().OwnMuseum().CupInfoList.push_back(reply->stCupInfo);
   PublishTrophy();
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_ActivateCup);
-  Achi_Lobby_Controller::recvSwitch[E_MSG_ACHI_UPDATE_ACHI_CUP]();
+  NotifyTown(E_MSG_ACHI_UPDATE_ACHI_CUP);
 }
 
 // --- hints

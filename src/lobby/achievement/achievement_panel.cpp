@@ -91,7 +91,8 @@ struct Achievement_AwardItem : Component {  // an award in the list
   }
 };
 
-class AwardAchie_Panel : public CPanelBase {  // the list of all awards
+// in the game: AwardAchie_Panel
+class HonourAwardsPanel : public CPanelBase {  // the list of all awards
   Child<ScrollRect> list{this, "list"};
   Child<LayoutGroup> content{this, "list/content"};
   ChildList<Achievement_AwardItem> awards{this, "list/content/award"};
@@ -207,7 +208,8 @@ void Achievement_Panel::OnFill() {
 
 // --- one achievement
 
-class DesPanelAchie_Panel : public CPanelBase {  // the details, from which the player claims the achievement
+// in the game: DesPanelAchie_Panel
+class AchievementDetailsPanel : public CPanelBase {  // the details, from which the player claims the achievement
   Child<Text> ParticularsName{this, "ParticularsName"};
   Child<Text> TimeIsValue{this, "TimeIsValue"};                            // when it was claimed, or else its condition
   Child<Image> Trophy{this, "Trophy"}, TrophiesSit{this, "TrophiesSit"};   // the icon, its pedestal
@@ -230,7 +232,7 @@ class DesPanelAchie_Panel : public CPanelBase {  // the details, from which the 
   void OnFill() override;
 };
 
-void DesPanelAchie_Panel::OnFill() {
+void AchievementDetailsPanel::OnFill() {
   for (std::size_t i = 0; i < AdditionValue.size(); ++i) AdditionValue[i].text = "";
   const AchievementStruct* const achievement = MuseumData().Find(CurrItemId);
   const bool canClaim = achievement && achievement->CanGet;
@@ -252,7 +254,8 @@ void DesPanelAchie_Panel::OnFill() {
   }
 }
 
-class ActivateAchie_Panel : public CPanelBase {  // the reward of an achievement that was just claimed
+// in the game: ActivateAchie_Panel
+class ClaimedRewardPanel : public CPanelBase {  // the reward of an achievement that was just claimed
   Child<Image> Icon{this, "Icon"};
   Child<RewardCells> PropTransform{this, "PropTransform"};
   Child<CButtonVok> BackBtn{this, "BackBtn", "返回"};
@@ -316,11 +319,11 @@ void RegisterAchievement(Windows& windows) {
   Assets::AddTemplate<MeshRenderer>("MainMap/Prefab/Trophy/");  // the models of the trophies
   windows.Add<Achievement_Panel>("Achievement_Control", "Achievement/Achievement_Panel",
                                  {Notifications::Achievement_ActivateAchie, Notifications::Achievement_GetHonorAward});
-  windows.Add<AwardAchie_Panel>("AwardAchie_Control", "Achievement/AwardAchie_Panel",
-                                {Notifications::Achievement_ActivateAchie, Notifications::Achievement_GetHonorAward});
-  windows.Add<DesPanelAchie_Panel>("DesPanelAchie_Control", "Achievement/DesPanelAchieve_Panel",
-                                   {Notifications::Achievement_DesPanel});
-  windows.Add<ActivateAchie_Panel>("ActivateAchie_Control", "Achievement/ActivateAchieve_Panel");
+  windows.Add<HonourAwardsPanel>("AwardAchie_Control", "Achievement/AwardAchie_Panel",
+                                 {Notifications::Achievement_ActivateAchie, Notifications::Achievement_GetHonorAward});
+  windows.Add<AchievementDetailsPanel>("DesPanelAchie_Control", "Achievement/DesPanelAchieve_Panel",
+                                       {Notifications::Achievement_DesPanel});
+  windows.Add<ClaimedRewardPanel>("ActivateAchie_Control", "Achievement/ActivateAchieve_Panel");
   windows.Add<AchieveHint_Panel>("AchieveHint_Control", "Achievement/AchieveHint_Panel");
   windows.Add<HonourHin_Panel>("HonourHin_Control", "Achievement/HonourHin_Panel");
 }

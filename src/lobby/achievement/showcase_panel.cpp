@@ -38,7 +38,8 @@ struct AchievementPanel_Item : Component {  // an achievement in the list
   Child<Node> ShowImage{this, "ShowImage", "展示中"};  // "in the showcase"
 };
 
-class ShowAchie_Panel : public CPanelBase {
+// in the game: ShowAchie_Panel
+class ShowcasePanel : public CPanelBase {
   Child<Node> ShowPage{this, "ShowPage"}, ChangePage{this, "ChangePage"};
   ChildArray<ShowcaseSlot> ShowItems{this, "ShowPage/ShowItems/item", Achievement_Module::showcaseSize};
   Child<CButtonVok> Btn_ClosePanel{this, "ShowPage/Btn_ClosePanel", "返回"};        // "back"
@@ -72,7 +73,7 @@ class ShowAchie_Panel : public CPanelBase {
   void OnFill() override;
 };
 
-void ShowAchie_Panel::OnInitialize() {
+void ShowcasePanel::OnInitialize() {
   Btn_ClosePanel->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_ShowAchie); };
   Btn_SureChange->onClick = [this] { Confirm(); };
   Btn_CancelChange->onClick = Btn_CloseChange->onClick = [this] { OpenFirstPage(); };
@@ -83,7 +84,7 @@ void ShowAchie_Panel::OnInitialize() {
   }
 }
 
-void ShowAchie_Panel::Confirm() {
+void ShowcasePanel::Confirm() {
   const auto shown = MuseumData().showList.find(CurrPos);
   const bool isAtThisPlace = shown != MuseumData().showList.end() && shown->second == CurrChooseAchie;
   if (CurrChooseAchie != 0 && !isAtThisPlace)
@@ -91,7 +92,7 @@ void ShowAchie_Panel::Confirm() {
   OpenFirstPage();
 }
 
-void ShowAchie_Panel::OnFill() {
+void ShowcasePanel::OnFill() {
   ShowPage->SetActive(CurrPos == 0);
   ChangePage->SetActive(CurrPos != 0);
   for (int place = 1; place <= Achievement_Module::showcaseSize; ++place)
@@ -115,7 +116,7 @@ void ShowAchie_Panel::OnFill() {
 }  // namespace
 
 void RegisterShowcase(Windows& windows) {
-  windows.Add<ShowAchie_Panel>("ShowAchie_Control", "Achievement/ShowAchie_Panel",
-                               {Notifications::Achievement_ActivateAchie, Notifications::Achievement_ShowChange,
-                                Notifications::Achievement_ShowItem, Notifications::Achievement_GetHonorAward});
+  windows.Add<ShowcasePanel>("ShowAchie_Control", "Achievement/ShowAchie_Panel",
+                             {Notifications::Achievement_ActivateAchie, Notifications::Achievement_ShowChange,
+                              Notifications::Achievement_ShowItem, Notifications::Achievement_GetHonorAward});
 }
