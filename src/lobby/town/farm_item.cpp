@@ -25,11 +25,11 @@ void HarvestFlight::Init(const TItem& item, Vector3 from, Vector3 to) {
 
 void HarvestFlight::Update() {
   Transform transform = GetNode().WorldTransform();
-  delayTime -= Time::Delta();
-  if (delayTime >= 0) {
+  bounceTimeLeft -= Time::Delta();
+  if (bounceTimeLeft >= 0) {
     Bounce(transform.position);
   } else {
-    Absorbing(transform.position);
+    Fly(transform.position);
   }
   GetNode().SetWorldTransform(transform);
   if (transform.position == targetPos) GetNode().Destroy();
@@ -37,12 +37,14 @@ void HarvestFlight::Update() {
 
 // Two hops, the second one lower: up for 0.2 s, down for 0.2 s, and again. The steps are per rendered frame.
 void HarvestFlight::Bounce(Vector3& position) const {
-  const float rise = delayTime >= 0.6 ? 0.15f : delayTime >= 0.4 ? -0.15f : delayTime >= 0.2 ? 0.05f : -0.05f;
-  position = position + Vector3{0, rise, 0} + dir * 0.05f;
+  const bool isFirstHop = bounceTimeLeft >= 0.4;
+  const bool isRising = bounceTimeLeft >= (isFirstHop ? 0.6 : 0.2);
+  const float step = isFirstHop ? 0.15f : 0.05f;
+  position = position + Vector3{0, isRising ? step : -step, 0} + dir * 0.05f;
 }
 
 // The piece hops, hangs in the air, and then flies to the warehouse, faster and faster.
-void HarvestFlight::Absorbing(Vector3& position) {
+void HarvestFlight::Fly(Vector3& position) {
   constexpr float hopTime = 0.12f, flightDelay = 0.4f;  // s, by flightTime
   constexpr float hopHeight = 1.7f, flightSpeed = 0.3f, arrivalDistance = 0.5f;
   constexpr int hopCurve = 100021;

@@ -13,13 +13,13 @@ class HarvestFlight : public Component {
 
  private:
   void Update() override;
-  void Bounce(Vector3& position) const;  // while delayTime lasts
-  void Absorbing(Vector3& position);     // afterwards: the flight to targetPos
+  void Bounce(Vector3& position) const;  // the first 0.8 s
+  void Fly(Vector3& position);           // afterwards, to targetPos
   Child<SpriteRenderer> sprite{this, "meshparent/sprite"};
   ChildArray<Node> Effects{this, "effectparent/quality", 5};  // a glow for each quality
   Vector3 targetPos;                                          // the warehouse
   Vector3 dir;                                                // a random direction, in which the piece bounces
-  double delayTime = 0.8;                                     // s until the piece stops bouncing
+  double bounceTimeLeft = 0.8;                                // s
   float flightTime = 0;  // s, but each rendered frame counts as a logic frame of 66 ms
 };
 using CGameObjFoodFarmItem = HarvestFlight;  // its name in the game

@@ -55,7 +55,7 @@ std::string FarmLandView::GetShowName() const {
 void FarmLandView::Update() {
   const auto* const plot = BaseEntSelf ? PlotOf(*BaseEntSelf) : nullptr;
   if (!plot) return;
-  if (IsNameShown()) {
+  if (IsNameShown()) {  // the time in it counts down
     const int secondsBefore = std::exchange(shownSeconds, plot->SecondsLeft());
     if (shownSeconds != secondsBefore) ResetName();
   }

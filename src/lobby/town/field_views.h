@@ -14,8 +14,8 @@ class FarmLandView : public UsableObjectView {  // the land
   void Update() override;
   void OnShowName(const LMEvent_MapItemShowName& event) override;
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
-  bool OnTransmitData(const LMEvent_OnTransmitData& event) override;
-  void SetState();
+  bool OnTransmitData(const LMEvent_OnTransmitData& event) override;  // the plot has changed
+  void SetState();                                                    // shows the plot's state
   // The ground for each EN_SOIL_STATUS up to EN_SOIL_STATUS_LOCK. "huafei" is fertilised, and "unlock" a locked plot.
   Child<Node> statusNodes[6] = {{this, "child/default"}, {this, "child/dry"},       {this, "child/using"},
                                 {this, "child/huafei"},  {this, "child/canunlock"}, {this, "child/unlock"}};

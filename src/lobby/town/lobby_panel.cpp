@@ -61,11 +61,10 @@ void Lobby_Panel::OnFill() {
 void Lobby_Panel::OnControlNotify(const Notification& notification) {
   if (notification.Name == N::Mode_NPCTask::Mode_CreateSubmitNPC) {
     if (auto* const task = notification.Body.Entity<TUserTaskInfo>()) CreateSubmitNPC(Ref(task));
-  } else if (notification.Name == N::Mode_SignIn::SevenDay_RefreshLobbyPanel) {
+  } else if (notification.Name == N::Mode_SignIn::SevenDay_RefreshLobbyPanel && opensSignIn) {
     constexpr double delay = 0.5;  // s
-    if (std::exchange(opensSignIn, false)) {
-      Run(After(delay, [] { SignIn_SevenDayModule::GetModule().LoginAutoPop(); }));
-    }
+    opensSignIn = false;
+    Run(After(delay, [] { SignIn_SevenDayModule::GetModule().LoginAutoPop(); }));
   } else if (notification.Name == N::Mode_Role::ShowBirth) {
     EntityBirthShow(notification.Body.As<MLEvent_EntityBirth>());
   }

@@ -24,7 +24,7 @@ class Lobby_Panel : public CPanelBase {
       Mail_Btn{this, "Mail_Btn", "邮件"}, Shop_Btn{this, "Shop_Btn", "商店"},
       AdShop_Btn{this, "AdShop_Btn", "广告商店"}, SignIn_SevenDay_Btn{this, "SignIn/SignIn_SevenDay_Btn", "七日签到"},
       BtnAddGold{this, "BtnAddGold", "+"}, BtnAddLumoDou{this, "BtnAddLumoDou", "+"};
-  Child<NPCTips> Tips{this, "NPCTips"};                                      // arrows to people who are off the screen
+  Child<PeopleArrows> Tips{this, "NPCTips"};                                 // arrows to people who are off the screen
   Child<Text> TextGold{this, "TextGold"}, TextLumoDou{this, "TextLumoDou"};  // ad tickets (not gold), and beans
 
   // --- red dots: a reward of the sign-in, unread mails, a special offer in the ad shop

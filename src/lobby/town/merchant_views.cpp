@@ -46,7 +46,7 @@ static int LevelForShelves(std::size_t shelfCount) {
 // --- shelves
 
 void MerchantShelfView::BindView(Ref<BaseEntity> entity) {
-  BaseEntityView::BindView(std::move(entity));
+  BaseEntityView::BindView(std::move(entity));  // not that of UsableObjectView: offerLabel replaces its name label
   offerLabel = AddLabel<ShopOfferLabel>(tipsPath);
   if (offerLabel) offerLabel->Init(*this, AddLabel<WeaponOfferLabel>(weaponLabelPath));
   CreateTips();
@@ -95,7 +95,8 @@ void MerchantShelfView::ResetTips() {
 bool MerchantShelfView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID) return eventPassedOn;
   if (TownContext::Get().isVisitingFriend || SaleId() == 0) return eventConsumed;
-  if (const int confirmedSale = std::exchange(saleToConfirm, 0)) {
+  const int confirmedSale = std::exchange(saleToConfirm, 0);
+  if (confirmedSale != 0) {
     CommonShop_Module::GetModule().SendReqBuySaleItem(confirmedSale);
     return eventConsumed;
   }
@@ -107,25 +108,34 @@ bool MerchantShelfView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
 }
 
 void MerchantShelfView::OnShopOrInfoRefresh() {
-  // --- the lock
+  UpdateLock();
+  UpdateQuestion();
+  UpdateItem();
+}
+
+void MerchantShelfView::UpdateLock() {
   if (!lockObj) {
     const Node* const place = Node::Find("Entrance/" + std::to_string(BaseEntSelf->IDType));
     if (place && !place->Children().empty()) lockObj = place->Children()[0].Get();
   }
   const auto level = FindMerchantLevel();
   if (lockObj) lockObj->SetActive(level && *level < LevelForShelves(ShelfIndex() + 1));
+}
 
-  // --- the question
-  const bool isQuestionOutdated = saleToConfirm != 0 && saleToConfirm != SaleId();
-  if (isQuestionOutdated) {  // the player sees the new offer instead
-    SetTipsShow(false);
-    SetNameShow(true);
-  }
+// If the player was asked about an offer that is gone, he sees the new one instead.
+void MerchantShelfView::UpdateQuestion() {
+  const bool isOutdated = saleToConfirm != 0 && saleToConfirm != SaleId();
+  if (!isOutdated) return;
+  SetTipsShow(false);
+  SetNameShow(true);
+}
 
-  // --- the item on the shelf
+// The logic core puts the item onto the shelf, or takes it away.
+void MerchantShelfView::UpdateItem() {
   const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(SaleId());
   const int item = sale ? sale->iItemId : 0;
-  if (std::exchange(shownItem, item) == item) return;
+  const int oldItem = std::exchange(shownItem, item);
+  if (item == oldItem) return;
   std::optional<PropData> prop;
   if (item != 0) prop = PropData{.Numebr = 1, .IiD = item};
   X2LBridge::Send_MLEvent_PropShopCreate(EntID, prop, ToBattle(GetNode().WorldTransform().position));
@@ -173,7 +183,10 @@ bool TownMerchantView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (confirmedPrice && confirmedPrice == GetRefreshPrice()) {
     constexpr bool hasWatchedAd = false;
     NPCTask_Module::SendReqHHZStoreRefresh(hasWatchedAd);
-  } else if (mNPCTips && (shownPrice = GetRefreshPrice())) {
+    return eventConsumed;
+  }
+  if (mNPCTips) shownPrice = GetRefreshPrice();
+  if (shownPrice) {
     mNPCTips->ShowRefeshInfo(shownPrice->cost, shownPrice->freeCount);
     SetNameShow(false);
   }

@@ -18,7 +18,11 @@ class MerchantShelfView : public UsableObjectView {  // a shelf
   void OnShowName(const LMEvent_MapItemShowName& event) override;
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
   void ResetTips() override;
+  // New offers have come. The client also requests them when the merchant's level has changed, which may open shelves.
   void OnShopOrInfoRefresh();
+  void UpdateLock();
+  void UpdateQuestion();
+  void UpdateItem();
   std::size_t ShelfIndex() const;  // among the shelves, from 0 on
   int SaleId() const;              // the id of the shelf's offer in DT_SaleItem; 0: nothing is for sale
   Weak<ShopOfferLabel> offerLabel;

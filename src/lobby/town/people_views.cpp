@@ -34,31 +34,33 @@ std::string NPCView::LabelPath() const {
 void NPCView::BindView(Ref<BaseEntity> entity) {
   OnBaseBindView(entity);
   OnEntityBindView();
-
-  // --- the model
   const int id = entity->IDType;
   const auto character = CDTMgr::Instance().DT_Character_Char.GetItemByID(id);
   const float scale = character ? ParseFloat(character->sBodyScale).value_or(1) : 1;
   if (!MakeModel(Format("ModelPrefab/Npc/{0}_01", id), scale, "NPCView")) return;
   NotifyBound();
+  CreateTaskMark();
+  CreateNameAndSpeech(character ? std::string(character->sName) : "");
+  Listen({LMEvent_MapItemShowName::Key, LMEvent_OnPlalyerOprate::Key, LMEvent_NPCShowTalk::Key,
+          LMEvent_NPCHintStateChange::Key, LMEvent_NPCInfoChange::Key});
+}
 
-  // --- the labels: task, name, speech bubble. All are hidden at first
+void NPCView::CreateTaskMark() {
   if (Node* const mark = AddObject("ModelPrefab/Task/NpcHint", *MarlGameViewMgr::Get().EffectPoolRoot())) {
     NPCHint = mark->Get<NpcHintView>();
   }
-  if (NPCHint) {
-    NPCHint->SetTarget(&GetNode());
-    NPCHint->SetNpcID(id);
-    NPCHint->GetNode().SetActive(false);
-  }
+  if (!NPCHint) return;
+  NPCHint->SetTarget(&GetNode());
+  NPCHint->SetNpcID(BaseEntSelf->IDType);
+  NPCHint->GetNode().SetActive(false);
+}
+
+void NPCView::CreateNameAndSpeech(const std::string& name) {
   mNameCtrl = AddLabel<ObjectNameLabel>(LabelPath());
-  if (mNameCtrl) mNameCtrl->Init(character ? std::string(character->sName) : "", *this);
+  if (mNameCtrl) mNameCtrl->Init(name, *this);
   SetNameShow(false);
   mTips = AddLabel<SpeechBubble>("Prefab/Map/Goods/Event_NpcTips");
   if (mTips) mTips->GetNode().SetActive(false);
-
-  Listen({LMEvent_MapItemShowName::Key, LMEvent_OnPlalyerOprate::Key, LMEvent_NPCShowTalk::Key,
-          LMEvent_NPCHintStateChange::Key, LMEvent_NPCInfoChange::Key});
 }
 
 void NPCView::UnbindView() {
@@ -78,7 +80,8 @@ bool NPCView::HandleEvent(BaseEvent& event) {
     case LMEvent_MapItemShowName::Key: OnShowName(event.As<LMEvent_MapItemShowName>()); return eventPassedOn;
     case LMEvent_OnPlalyerOprate::Key: {
       const auto& press = event.As<LMEvent_OnPlalyerOprate>();
-      return press.nEntityID == EntID && !TownContext::Get().isVisitingFriend && OnPlayerOprate(press);
+      if (press.nEntityID != EntID || TownContext::Get().isVisitingFriend) return eventPassedOn;
+      return OnPlayerOprate(press);
     }
     case LMEvent_NPCShowTalk::Key:
       if (event.As<LMEvent_NPCShowTalk>().EntityID == EntID) OnShowTalk();
@@ -150,7 +153,8 @@ void NPCView::OnShowTalk() {
 // MLEvent_NpcTalkEnd lets the next person speak.
 void NPCView::HideTip() {
   if (mTips) mTips->GetNode().SetActive(false);
-  if (std::exchange(isTalking, false)) X2LBridge::Post(MLEvent_NpcTalkEnd{.NpcID = EntID});
+  const bool wasTalking = std::exchange(isTalking, false);
+  if (wasTalking) X2LBridge::Post(MLEvent_NpcTalkEnd{.NpcID = EntID});
 }
 
 // --- the player talks to the person
@@ -175,6 +179,7 @@ bool NPCView::TalkInBattle(int64_t playerUin) {
 bool NPCView::TalkInTown() {
   if (!task) return eventPassedOn;
   static const std::map<int, QVTrackUITypeEnum> clicks = {
+      // for statistics, by person
       {2001, QVTrackUITypeEnum::Tumeimei}, {2002, QVTrackUITypeEnum::Pangda}, {2003, QVTrackUITypeEnum::Razeze},
       {2004, QVTrackUITypeEnum::Musi},     {2005, QVTrackUITypeEnum::Diqi},   {2006, QVTrackUITypeEnum::Xiaofei}};
   if (const auto click = clicks.find(BaseEntSelf->IDType); click != clicks.end()) {

@@ -83,9 +83,9 @@ void BuildTownScene() {
   AddNode(Node::Create("LobbyObj"), "BirthStartPos", 5, -8);  // where heroes appear
   Node::Create("DailyAwardBox").local.position = {12, 0, -2};
   Node& museum = Node::Create("Museum");
-  AddNode(museum, "gonggaopai", 22, 19).Add<Achi_Lobby_gonggaopai>();  // the board with achievements
-  AddNode(museum, "jiangbei", 13, 19).Add<Achi_Lobby_jiangbei>();      // the stand with the trophy
-  Node& ranch = Node::Create("Rangeland");                             // the animals graze to the left of this place
+  AddNode(museum, "gonggaopai", 22, 19).Add<AchievementBoard>();  // the board with achievements
+  AddNode(museum, "jiangbei", 13, 19).Add<TrophyStand>();         // the stand with the trophy
+  Node& ranch = Node::Create("Rangeland");                        // the animals graze to the left of this place
   ranch.local.position = {-10.5f, 0, 6};
   ranch.Add<RL_Lobby_Randland>();
   AddNode(ranch, "sign", 1, 0).Add<RL_Lobby_Level>();

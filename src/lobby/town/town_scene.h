@@ -7,7 +7,7 @@
 
 class LobbySceneMgr : public Component {
  public:
-  static LobbySceneMgr* Instance() { return _instance.WasSet() ? _instance.Get() : nullptr; }
+  static LobbySceneMgr* Instance() { return _instance.Get(); }  // null in other scenes
   // The three workshops, for tools, weapons and food. Each plays a clip while it makes something.
   Child<Animator> m_buildingTiejiang{this, "buildingTiejiang"}, m_buildingWuqi{this, "buildingWuqi"},
       m_buildingChuFang{this, "buildingChuFang"};
