@@ -105,7 +105,7 @@ static void BuildLobby() {
 
 static void BuildRoleSelect() {
   BuildLobby();
-  SelectInitRoleMgr::Build();
+  FirstHeroScene::Build();
 }
 
 // Before each login, the client looks for new tables: friends need the same ones for a battle.

@@ -61,7 +61,7 @@ TEST_P(OnAnyScreen, WindowFillsTheScreen) {
 }
 
 TEST_P(OnAnyScreen, BackgroundOfTheHeroChoiceFillsTheScreen) {
-  SelectInitRoleMgr::Build();
+  FirstHeroScene::Build();
   const ScreenRect background = ScreenRectOf(*Node::Find("RoleSelectManager/BG")),
                    screen = ScreenRectOf(*Node::Find("UIRoot"));
   EXPECT_TRUE(background.IsInside(screen));

@@ -59,9 +59,10 @@ void BattleGuideManager::HandleGuideUpdate(EBattleGuideStep guide, int subStep, 
     if (found == battleGuides.end()) return;
     curGuideIndex = std::size_t(found - battleGuides.begin());
   }
-  if (curGuideIndex == battleGuides.size()) return;
+  const bool areAllDone = curGuideIndex == battleGuides.size();
+  if (areAllDone) return;
   BattleGuideStep& current = battleGuides[curGuideIndex];
-  if (current.guideStep != guide) return;
+  if (current.guideStep != guide) return;  // another step has to come first, or this one is done
   if (UpdateState(current, subStep, forceUpdate) == EBattleGuideState::Finish) ++curGuideIndex;
   Publish();
 }

@@ -27,9 +27,10 @@ bool BattleGuide_Module::IsUnfinished(NewbieType type) {
 std::optional<NewbieType> BattleGuide_Module::CheckToStartGuide() {
   const std::size_t stepCount = std::min(GetModuleData().finishSteps.size(), std::size(GUIDE_STEPS));
   if (stepCount == 0) return NewbieType::Intro;
-  std::optional<NewbieType> start;
-  for (std::size_t i = stepCount; i-- > 0 && IsUnfinished(NewbieType(i));) start = NewbieType(i);
-  return start;
+  std::size_t start = stepCount;
+  while (start > 0 && IsUnfinished(NewbieType(start - 1))) --start;
+  const bool isLastStepDone = start == stepCount;
+  return isLastStepDone ? std::nullopt : std::optional(NewbieType(start));
 }
 
 void BattleGuide_Module::OnGameEntered(const std::vector<int>& finishSteps) {

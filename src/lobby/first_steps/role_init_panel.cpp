@@ -17,7 +17,7 @@
 namespace {
 
 using Notifications = N::Mode_LoginGuide;
-constexpr int nini = SelectInitRoleMgr::ID_NINI, kaka = SelectInitRoleMgr::ID_KAKA;
+constexpr int nini = FirstHeroScene::ID_NINI, kaka = FirstHeroScene::ID_KAKA;
 
 class RoleInit_Panel : public CPanelBase {
   Child<Node> loadingPanel{this, "loadingPanel"}, mainPanel{this, "mainPanel"};
@@ -58,7 +58,7 @@ class RoleInit_Panel : public CPanelBase {
     imgSex->sprite = Assets::Load<Sprite>(isNini ? "Images/Guide/icon_female_login" : "Images/Guide/icon_male_login");
   }
   void Pick(int hero) {
-    SelectInitRoleMgr* const scene = SelectInitRoleMgr::Find();
+    FirstHeroScene* const scene = FirstHeroScene::Find();
     if (!scene) return Diagnostic::Error("[RoleInit_Panel]=>cant find selectInitRoleMgr");
     // The player can't pick another hero while one runs, nor while the server still has to confirm his choice.
     if (scene->IsMoving() || RoleEditing_Module::IsFirstHeroPending(selectRoleID)) return;

@@ -16,7 +16,7 @@ using Notifications = N::Mode_LoginGuide;
 
 // --- a hero who runs
 
-void RoleInitMoveCtrl::Init(Node& newModel, Vector3 newOriginPos, Vector3 newShownPos, bool startsInMiddle) {
+void FirstHeroRunner::Init(Node& newModel, Vector3 newOriginPos, Vector3 newShownPos, bool startsInMiddle) {
   model = &newModel;
   originPos = newOriginPos;
   shownPos = newShownPos;
@@ -29,19 +29,19 @@ void RoleInitMoveCtrl::Init(Node& newModel, Vector3 newOriginPos, Vector3 newSho
   aniSrc->Play("Idle");
 }
 
-void RoleInitMoveCtrl::MoveForward() {
+void FirstHeroRunner::MoveForward() {
   if (!model || !posInOrigin) return;
   posInOrigin = false;
   RunTo(shownPos);
 }
 
-void RoleInitMoveCtrl::MoveBack() {
+void FirstHeroRunner::MoveBack() {
   if (!model || posInOrigin) return;
   posInOrigin = true;
   RunTo(originPos);
 }
 
-void RoleInitMoveCtrl::RunTo(Vector3 target) {
+void FirstHeroRunner::RunTo(Vector3 target) {
   targetPos = target;
   dir = target - model->WorldTransform().position;
   const FP heading = HeadingOf(FP::FromFloat(dir.x), FP::FromFloat(dir.z));
@@ -50,7 +50,7 @@ void RoleInitMoveCtrl::RunTo(Vector3 target) {
   aniSrc->Play("Run");
 }
 
-void RoleInitMoveCtrl::Update() {
+void FirstHeroRunner::Update() {
   if (!isMoving || !model) return;
   Transform world = model->WorldTransform();
   const Vector3 step = dir * float(moveSpeed * Time::Delta());
@@ -68,7 +68,7 @@ void RoleInitMoveCtrl::Update() {
 
 // --- the scene
 
-void SelectInitRoleMgr::Build() {
+void FirstHeroScene::Build() {
   Node& root = Node::Create("RoleSelectManager");
   root.Add<VideoPlayer>();
   Node& background = Node::Create("BG", &root);
@@ -81,18 +81,18 @@ void SelectInitRoleMgr::Build() {
     node.local.position = position;
     return node;
   };
-  addPlace("modelParent_NINI", {-2, 0, 3}).Add<RoleInitMoveCtrl>();
-  addPlace("modelParent_KAKA", {2, 0, 3}).Add<RoleInitMoveCtrl>();
+  addPlace("modelParent_NINI", {-2, 0, 3}).Add<FirstHeroRunner>();
+  addPlace("modelParent_KAKA", {2, 0, 3}).Add<FirstHeroRunner>();
   addPlace("midPos", {0, 0, 0});
-  root.Add<SelectInitRoleMgr>();
+  root.Add<FirstHeroScene>();
 }
 
-SelectInitRoleMgr* SelectInitRoleMgr::Find() {
+FirstHeroScene* FirstHeroScene::Find() {
   const Node* const root = Node::Find("RoleSelectManager");
-  return root ? root->Get<SelectInitRoleMgr>() : nullptr;
+  return root ? root->Get<FirstHeroScene>() : nullptr;
 }
 
-void SelectInitRoleMgr::Start() {
+void FirstHeroScene::Start() {
   if (CGameBoot::Instance()->HasQueuedScene()) return;  // the new player has logged out meanwhile
   App_Panel::Instance().ShowWindow(PanelType::WindowID_RoleInit);
   CUIFrame::SendNotification(Notifications::ShowLoading);
@@ -102,7 +102,7 @@ void SelectInitRoleMgr::Start() {
 }
 
 // The intro. A player who has already seen it goes on at once.
-void SelectInitRoleMgr::PlayVideo() {
+void FirstHeroScene::PlayVideo() {
   BattleGuide_Module& guide = BattleGuide_Module::GetModule();
   if (!guide.IsUnfinished(NewbieType::Intro)) return CUIFrame::SendNotification(Notifications::VideoPlayFinish);
   VideoPlayer& video = GetNode().Require<VideoPlayer>();
@@ -114,12 +114,12 @@ void SelectInitRoleMgr::PlayVideo() {
   video.Play();
 }
 
-void SelectInitRoleMgr::LoadRole(int hero) {
+void FirstHeroScene::LoadRole(int hero) {
   const std::string path = Format("ModelPrefab/Hero/entity{0}", hero);
   LoadAssetSync_Control::LoadGameObj(path, [self = Weak(this), hero, path](Node* modelTemplate) {
     if (!self) return;
     if (!modelTemplate) return Diagnostic::Error("[SelectInitRoleMgr]bodystring:{0} is create failed!", path);
-    RoleInitMoveCtrl& control = hero == ID_NINI ? self->Nini() : self->Kaka();
+    FirstHeroRunner& control = hero == ID_NINI ? self->Nini() : self->Kaka();
     Node& model = modelTemplate->Clone(&control.GetNode());
     constexpr float tilt = 12;  // degrees
     model.local = {.rotation = Quaternion::Euler(tilt, 0, 0)};
@@ -131,7 +131,7 @@ void SelectInitRoleMgr::LoadRole(int hero) {
   });
 }
 
-void SelectInitRoleMgr::MoveForward(int hero) {
+void FirstHeroScene::MoveForward(int hero) {
   if (hero == ID_NINI) {
     Nini().MoveForward();
     Kaka().MoveBack();

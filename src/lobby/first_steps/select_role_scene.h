@@ -8,7 +8,7 @@
 #include "platform/engine/video.h"
 
 // Moves one of the heroes between his own place and the middle.
-class RoleInitMoveCtrl : public Component {
+class FirstHeroRunner : public Component {
  public:
   void Init(Node& model, Vector3 originPos, Vector3 shownPos, bool startsInMiddle);
   void MoveForward();  // to the middle, unless he is there
@@ -27,20 +27,22 @@ class RoleInitMoveCtrl : public Component {
   bool posInOrigin = true;      // he stands at his own place, or runs there
   bool isMoving = false;
 };
+using RoleInitMoveCtrl = FirstHeroRunner;  // its name in the game
 
-class SelectInitRoleMgr : public Component {
+class FirstHeroScene : public Component {
  public:
   static constexpr int ID_NINI = RoleEditing_Module::firstHeroes[0], ID_KAKA = RoleEditing_Module::firstHeroes[1];
-  static void Build();               // creates the scene's nodes
-  static SelectInitRoleMgr* Find();  // null in other scenes
-  void MoveForward(int hero);        // this hero runs to the middle, and the other one back
+  static void Build();            // creates the scene's nodes
+  static FirstHeroScene* Find();  // null in other scenes
+  void MoveForward(int hero);     // this hero runs to the middle, and the other one back
   bool IsMoving() const { return Nini().IsMoving() || Kaka().IsMoving(); }
 
  private:
   void Start() override;
   void PlayVideo();
   void LoadRole(int hero);
-  RoleInitMoveCtrl& Nini() const { return GetNode().Child("modelParent_NINI").Require<RoleInitMoveCtrl>(); }
-  RoleInitMoveCtrl& Kaka() const { return GetNode().Child("modelParent_KAKA").Require<RoleInitMoveCtrl>(); }
+  FirstHeroRunner& Nini() const { return GetNode().Child("modelParent_NINI").Require<FirstHeroRunner>(); }
+  FirstHeroRunner& Kaka() const { return GetNode().Child("modelParent_KAKA").Require<FirstHeroRunner>(); }
   int LoadedCnt = 0;  // heroes whose models have loaded
 };
+using SelectInitRoleMgr = FirstHeroScene;  // its name in the game
