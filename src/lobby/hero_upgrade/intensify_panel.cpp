@@ -74,7 +74,7 @@ class IntensifyPower_Panel : public CPanelBase {
   Child<Text> UpClass{this, "UpgradeBtn/UpClass"}, UpClassText{this, "UpgradeBtn/UpClass/Text"};
   Child<ScrollRect> IntensifyScrollRect{this, "IntensifyScrollRect"};
   Child<ToggleGroup> group{this, "IntensifyScrollRect/RoleContent"};
-  ChildList<RoleSelectData> SelectRoleItem{this, "IntensifyScrollRect/RoleContent/SelectRoleItem"};
+  ChildList<HeroListEntry> SelectRoleItem{this, "IntensifyScrollRect/RoleContent/SelectRoleItem"};
   Child<RoleModelCtrl> modelCtrl{this, "RolePos/modelCtrl"};
 };
 
@@ -88,7 +88,7 @@ void IntensifyPower_Panel::ShowHero(int hero) {
 void IntensifyPower_Panel::OnFill() {
   if (Classes().RaiseIfPaid()) modelCtrl->SetRoleAnimation("Victory");
   const auto heroes = CDTMgr::Instance().DT_Character_Char.GetAllHeros();
-  SelectRoleItem.Fill(heroes, KeyedBy(&TCharacter_Char::iID), [&](RoleSelectData& line, const TCharacter_Char& hero) {
+  SelectRoleItem.Fill(heroes, KeyedBy(&TCharacter_Char::iID), [&](HeroListEntry& line, const TCharacter_Char& hero) {
     line.UpdateUI(hero, hero.iID, hero.iID == NowShadeId, *group, [this](int id) { ShowHero(id); });
   });
   AccountGold->text = "0";  // gold only exists during a run

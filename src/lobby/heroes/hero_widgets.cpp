@@ -24,8 +24,8 @@ HeroAttributes::HeroAttributes(const TCharacter_Char& hero, int stars)
   HP += bonuses.addHP, MP += bonuses.addMP, Shield += bonuses.addShield, Crit += bonuses.addCrit;
 }
 
-void RoleSelectData::UpdateUI(const TCharacter_Char& hero, int icon, bool isShown, ToggleGroup& group,
-                              std::function<void(int hero)> onChosen) {
+void HeroListEntry::UpdateUI(const TCharacter_Char& hero, int icon, bool isShown, ToggleGroup& group,
+                             std::function<void(int hero)> onChosen) {
   name->text = hero.sName;
   img->sprite = ResourceMgr::LoadRes<Sprite>(Format("Images/RoleIcon/{0}", icon));
   selectHighlight->SetActive(isShown);
@@ -63,11 +63,11 @@ void AttributeBars::UpdateUI(const HeroAttributes& attributes, int critUnit) {
 }
 
 SliderItem* AttributeBars::FindBar(std::string_view param) {
-  return param == "HPMax"       ? SliderHP.Get()
-         : param == "MPMax"     ? SliderEnergy.Get()
-         : param == "ShieldMax" ? SliderShield.Get()
-         : param == "CritMax"   ? SliderCrit.Get()
-                                : nullptr;
+  if (param == "HPMax") return SliderHP.Get();
+  if (param == "MPMax") return SliderEnergy.Get();
+  if (param == "ShieldMax") return SliderShield.Get();
+  if (param == "CritMax") return SliderCrit.Get();
+  return nullptr;
 }
 
 void AttributeBars::ShowUpgrade(std::string_view param, int value) {

@@ -22,7 +22,7 @@ struct HeroAttributes {  // of a hero with this number of stars
   int Crit;  // in hundredths of a percent
 };
 
-class RoleSelectData : public Component {  // a hero in the list
+class HeroListEntry : public Component {  // a hero in the list
  public:
   // `isShown`: the window shows this hero now. `onChosen` is called when the player taps the entry.
   void UpdateUI(const TCharacter_Char& hero, int icon, bool isShown, ToggleGroup& group,
@@ -34,6 +34,7 @@ class RoleSelectData : public Component {  // a hero in the list
   Child<Node> selectHighlight{this, "Frame/selectHighlight"};
   Child<Text> name{this, "Frame/Name"};
 };
+using RoleSelectData = HeroListEntry;  // its name in the game
 
 class HeroStars : public Component {
  public:

@@ -82,8 +82,10 @@ void RoleEditing_Module::Select(Ref<TCliRoleInfo> hero) {
   GetModuleData().currSelectRole = std::move(hero);
   MLEvent_ChangeRoleInfo change;
   BattleContext::Publish([&](BattleContext& context) {
-    change.ChangeID = std::exchange(context.iRoleID, id) != id;
-    change.LevelUp = std::exchange(context.nLvl, stars) != stars;
+    change.ChangeID = context.iRoleID != id;
+    change.LevelUp = context.nLvl != stars;
+    context.iRoleID = id;
+    context.nLvl = stars;
   });
   if ((!change.ChangeID && !change.LevelUp) || !CGameBootState::IsLobbyState()) return;
   X2LBridge::Post(change);
@@ -100,7 +102,7 @@ void RoleEditing_Module::UpdateCurrSelectRole() {
 // --- stars and what they add
 
 // Reads an entry of sStrengthen, such as "1;3": the first star has the row 3 of DT_Character_Strength. There,
-// sStrengthenAttribute is for example "HPMax + 50".
+// sStrengthenAttribute is for example "HPMax + 50". Throws if the cell has errors, or the table lacks the row.
 static UpgradeData ReadStep(std::string_view cell) {
   const auto numbers = CDTMgr::SpliteStrToInt(cell, ';');
   if (numbers.size() != 2) throw Failure("a step has a number and a strengthening");

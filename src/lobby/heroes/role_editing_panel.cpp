@@ -144,12 +144,12 @@ void RoleEditing_Panel::UpdateAwaken(const TCharacter_Char& hero, int stars) {
   for (const Awakening& awakening : {first, second}) {
     if (awakening.skill) shown.push_back(awakening);
   }
-  awakenPref.Fill(shown, KeyedBy(&Awakening::unlockLvl), [&](AwakenGridData& cell, const Awakening& awakening) {
+  awakenPref.Fill(shown, KeyedBy(&Awakening::unlockLvl), [&](AwakeningSkillCell& cell, const Awakening& awakening) {
     cell.UpdateUI(*awakening.skill, stars < awakening.unlockLvl, awakening.unlockLvl);
   });
 }
 
-void AwakenGridData::UpdateUI(const TSkill_skill& skill, bool islocked, int unlockLvl) {
+void AwakeningSkillCell::UpdateUI(const TSkill_skill& skill, bool islocked, int unlockLvl) {
   skillIcon->sprite = MarlGameViewMgr::GetSkillIcon(skill.iSkillIcon);
   lockIcon->SetActive(islocked);
   longPressBtn->longPressTime = 0.6f;  // s

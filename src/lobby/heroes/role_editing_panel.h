@@ -26,7 +26,7 @@ class HeroPanel : public CPanelBase {  // what both windows have in common
   // Lists all heroes. `getIcon` gets a hero's row and returns the id of his icon.
   template <class GetIcon>
   void FillList(GetIcon getIcon) {
-    const auto showHero = [&](RoleSelectData& line, const TCharacter_Char& hero) {
+    const auto showHero = [&](HeroListEntry& line, const TCharacter_Char& hero) {
       line.UpdateUI(hero, getIcon(hero), hero.iID == roleid, *roleSelectionTogGroup,
                     [this](int id) { ChangeRole(id); });
     };
@@ -48,11 +48,11 @@ class HeroPanel : public CPanelBase {  // what both windows have in common
   Subscription rotation;
   Child<RoleRotation> roleRotation{this, "roleRotation"};
   Child<ToggleGroup> roleSelectionTogGroup{this, "roleSelectionParent"};
-  ChildList<RoleSelectData> roleSelectPref{this, "roleSelectionParent/roleSelectPref"};
+  ChildList<HeroListEntry> roleSelectPref{this, "roleSelectionParent/roleSelectPref"};
   Child<CButtonVok> btnClose{this, "btnClose", "返回"};
 };
 
-class AwakenGridData : public Component {  // a skill that awakes with the stars. A long press shows a tip
+class AwakeningSkillCell : public Component {  // a skill that awakes with the stars. A long press shows a tip
  public:
   void UpdateUI(const TSkill_skill& skill, bool islocked, int unlockLvl);  // unlockLvl: stars
 
@@ -61,6 +61,7 @@ class AwakenGridData : public Component {  // a skill that awakes with the stars
   Child<Image> skillIcon{this, "SkillIcon"};
   Child<Node> lockIcon{this, "Locked"};
 };
+using AwakenGridData = AwakeningSkillCell;  // its name in the game
 
 class RoleEditing_Panel : public HeroPanel {
  public:
@@ -86,7 +87,7 @@ class RoleEditing_Panel : public HeroPanel {
   Child<Text> txtCoinCount{this, "txtCoinCount"};    // despite its name, the player's ad tickets
   Child<Text> TextLumoCount{this, "TextLumoCount"};  // his beans
   Child<Text> upgradeText{this, "upgradeText"};      // what the next star brings
-  ChildList<AwakenGridData> awakenPref{this, "AwakenPanel/Content/awakenPref"};
+  ChildList<AwakeningSkillCell> awakenPref{this, "AwakenPanel/Content/awakenPref"};
   Child<Node> switchBtn_unlocked{this, "btn_switchRole/Unlocked", "选择"},
       switchBtn_upgrade{this, "btn_switchRole/Upgrade", "升级"}, switchBtn_locked{this, "btn_switchRole/Locked"};
   Child<Text> TxtUnlockCondi{this, "btn_switchRole/Locked/TxtUnlockCondi"};

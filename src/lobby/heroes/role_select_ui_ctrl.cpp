@@ -14,10 +14,10 @@ Subscription RoleSelect_UICtrl::InitRoleModel(RoleModelCtrl& model, RoleRotation
   });
 }
 
-void RoleSelect_UICtrl::InitRoleSelection(ChildList<RoleSelectData>& list, ToggleGroup& group,
+void RoleSelect_UICtrl::InitRoleSelection(ChildList<HeroListEntry>& list, ToggleGroup& group,
                                           std::function<void(int hero)> select) {
   const auto heroes = CDTMgr::Instance().DT_Character_Char.GetAllHeros();
-  list.Fill(heroes, KeyedBy(&TCharacter_Char::iID), [&](RoleSelectData& line, const TCharacter_Char& hero) {
+  list.Fill(heroes, KeyedBy(&TCharacter_Char::iID), [&](HeroListEntry& line, const TCharacter_Char& hero) {
     line.UpdateUI(hero, hero.iID, false, group, select);
   });
 }

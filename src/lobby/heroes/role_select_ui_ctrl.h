@@ -27,7 +27,7 @@ class RoleSelect_UICtrl {
   static void UnlockRole(int hero);
 
   // --- nothing here calls these
-  static void InitRoleSelection(ChildList<RoleSelectData>& list, ToggleGroup& group,
+  static void InitRoleSelection(ChildList<HeroListEntry>& list, ToggleGroup& group,
                                 std::function<void(int hero)> select);
   static void OnOpen() {}
   static void UpdateAttriSlider(SliderItem& bar, int value, int max) { bar.UpdateUI(value, max); }
