@@ -19,7 +19,8 @@ namespace {
 using enum TaskStateType;
 using Target = NpcRewardTaskTargetInfo;
 
-struct NpcRewardTask_Item : Component {  // the card of a bounty
+// in the game: NpcRewardTask_Item
+struct BountyCard : Component {
   Child<CButtonVok> button{this};
   Child<Node> m_redNode{this, "m_redNode"};            // the reward can be claimed
   Child<Node> m_completeFlag{this, "m_completeFlag"};  // the reward is claimed
@@ -57,7 +58,6 @@ class TargetModel : public Component {  // a goal with the model of a monster or
 };
 
 std::string ProgressText(const Target& target) {  // "追击者(1/2)": one of two chasers is dead
-
   return Format("{0}({1}/{2})", target.TargetName, target.CurProgress, target.TargetProgress);
 }
 
@@ -90,8 +90,9 @@ struct TargetItem : Component {  // a goal with an item's icon
   }
 };
 
-class NpcRewardTask_Panel : public CPanelBase {
-  ChildArray<NpcRewardTask_Item> m_tasks{this, "m_tasks/task", NpcRewardTask_Module::slotCount};
+// in the game: NpcRewardTask_Panel
+class BountyBoardPanel : public CPanelBase {
+  ChildArray<BountyCard> m_tasks{this, "m_tasks/task", NpcRewardTask_Module::slotCount};
   Child<Rectangle> m_selectorImage{this, "m_selectorImage"};  // the frame of the selected card
   Child<Rectangle> m_offsetTarget{this, "m_offsetTarget"};    // the parent of the goals
   Child<Text> m_title{this, "m_title"}, m_desc{this, "m_desc"};
@@ -123,7 +124,7 @@ class NpcRewardTask_Panel : public CPanelBase {
   void ShowTargets(const std::vector<Target>& targets);
 };
 
-void NpcRewardTask_Panel::OnInitialize() {
+void BountyBoardPanel::OnInitialize() {
   m_bakcBtn->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_NpcRewardTaskPanel); };
   for (std::size_t i = 0; i < m_tasks.size(); ++i) {
     m_tasks[i].button->onClick = [this, i] {
@@ -146,7 +147,7 @@ void NpcRewardTask_Panel::OnInitialize() {
 }
 
 // If the selected slot has become empty, the details of its last bounty stay.
-void NpcRewardTask_Panel::OnFill() {
+void BountyBoardPanel::OnFill() {
   for (std::size_t i = 0; i < m_tasks.size(); ++i) m_tasks[i].RefreshTaskItem(Board().GetTaskInfoBySlot(int(i) + 1));
   const int slot = Board().GetModuleData().CurSelectTaskSlot;
   m_selectorImage->GetNode().SetParent(&m_tasks[std::size_t(slot - 1)].GetNode());
@@ -154,7 +155,7 @@ void NpcRewardTask_Panel::OnFill() {
   if (const auto* const task = Selected()) RefreshTaskDetail(*task);
 }
 
-void NpcRewardTask_Panel::RefreshTaskDetail(const NpcRewardTaskInfo& task) {
+void BountyBoardPanel::RefreshTaskDetail(const NpcRewardTaskInfo& task) {
   m_title->text = task.TaskTitle;
   m_desc->text = task.TaskDesc;
   ShowTargets(task.TaskTargets);
@@ -169,7 +170,7 @@ void NpcRewardTask_Panel::RefreshTaskDetail(const NpcRewardTaskInfo& task) {
   m_BtnAlreadyComplete->SetEnabledLook(false);
 }
 
-void NpcRewardTask_Panel::ShowTargets(const std::vector<Target>& targets) {
+void BountyBoardPanel::ShowTargets(const std::vector<Target>& targets) {
   // The goal with this index, if it is shown in this way; otherwise null.
   const auto target = [&](std::size_t i, TaskTargetShowType type) {
     return i < targets.size() && targets[i].showType == type ? &targets[i] : nullptr;
@@ -195,6 +196,6 @@ void NpcRewardTask_Panel::ShowTargets(const std::vector<Target>& targets) {
 
 void RegisterBounty(Windows& windows) {
   using Notifications = N::Mode_NpcRewardTask;
-  windows.Add<NpcRewardTask_Panel>("NpcRewardTask_Control", "Npc_RewardTask/NpcRewardTask_Panel",
-                                   {Notifications::SuccGetReward, Notifications::RefreshTaskPanel});
+  windows.Add<BountyBoardPanel>("NpcRewardTask_Control", "Npc_RewardTask/NpcRewardTask_Panel",
+                                {Notifications::SuccGetReward, Notifications::RefreshTaskPanel});
 }

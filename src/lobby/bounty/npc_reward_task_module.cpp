@@ -19,7 +19,6 @@
 #include "ui/framework/ui_frame.h"
 
 using enum E_MSG_ID;
-using M = NpcRewardTask_Module;
 
 // --- goals
 
@@ -65,20 +64,20 @@ void NpcRewardTaskTargetInfo::SetModel() {
 
 // --- the board
 
-const NpcRewardTaskInfo* M::GetTaskInfoBySlot(int slot) {
+const NpcRewardTaskInfo* NpcRewardTask_Module::GetTaskInfoBySlot(int slot) {
   const auto& tasks = GetModuleData().TaskInfos;
   const auto found = tasks.find(slot);
   return found == tasks.end() ? nullptr : &found->second;
 }
 
-const NpcRewardTaskInfo* M::Find(int task) {
+const NpcRewardTaskInfo* NpcRewardTask_Module::Find(int task) {
   for (const auto& [slot, info] : GetModuleData().TaskInfos) {
     if (info.TaskId == task) return &info;
   }
   return nullptr;
 }
 
-bool M::CheckOpen() {
+bool NpcRewardTask_Module::CheckOpen() {
   constexpr int boardKeeper = 2003;  // a person of the town
   const auto& people = NPCTask_Module::GetModule().GetModuleData().NpcFavoInfos;
   return std::ranges::any_of(people, [](const auto& person) {
@@ -87,7 +86,7 @@ bool M::CheckOpen() {
   });
 }
 
-void M::RefreshAllTasks(const Records<TUserTaskInfo>& tasks) {
+void NpcRewardTask_Module::RefreshAllTasks(const Records<TUserTaskInfo>& tasks) {
   auto& infos = GetModuleData().TaskInfos;
   infos.clear();
   for (const auto& task : tasks) {
@@ -105,7 +104,7 @@ void M::RefreshAllTasks(const Records<TUserTaskInfo>& tasks) {
   CUIFrame::SendNotification(N::Mode_NpcRewardTask::RefreshTaskPanel);
 }
 
-void M::CheckReportKillTask(const std::vector<int>& alreadyReported, int deadID) {
+void NpcRewardTask_Module::CheckReportKillTask(const std::vector<int>& alreadyReported, int deadID) {
   for (const auto& [slot, task] : GetModuleData().TaskInfos) {
     if (task.ProgressType != TaskStateType::IsDoingTask) continue;
     for (const NpcRewardTaskTargetInfo& target : task.TaskTargets) {
@@ -118,31 +117,35 @@ void M::CheckReportKillTask(const std::vector<int>& alreadyReported, int deadID)
 
 // --- the server
 
-void M::OnCreate() { ProtoController::addRecvCallback(E_MSG_ID_ZERO_TIME_NOTIFY, this, &M::OnZeroTime); }
-
-void M::ReqGetDayTaskInfo() {
-  ProtoController::SendRequest(E_MSG_ID_GET_DAY_TASK_INFO, Make<TMsgReqGetDayTaskInfo>(), this, &M::OnTasks);
+void NpcRewardTask_Module::OnCreate() {
+  ProtoController::addRecvCallback(E_MSG_ID_ZERO_TIME_NOTIFY, this, &NpcRewardTask_Module::OnZeroTime);
 }
-void M::OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgResGetDayTaskInfo>& reply) {
+
+void NpcRewardTask_Module::ReqGetDayTaskInfo() {
+  ProtoController::SendRequest(E_MSG_ID_GET_DAY_TASK_INFO, Make<TMsgReqGetDayTaskInfo>(), this,
+                               &NpcRewardTask_Module::OnTasks);
+}
+void NpcRewardTask_Module::OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgResGetDayTaskInfo>& reply) {
   if (reply) RefreshAllTasks(reply->vecTaskData);
 }
 
-bool M::IsBeingClaimed(int task) {
+bool NpcRewardTask_Module::IsBeingClaimed(int task) {
   TMsgReqDrawDayTaskAward claim;
   claim.iTaskId = task;
+  // with or without an ad
   return ProtoController::IsPending(E_MSG_ID_DRAW_DAY_TASK_AWARD, claim, &TMsgReqDrawDayTaskAward::bAdDouble);
 }
 
-void M::ReqDrawDayTaskAward(int task, bool hasWatchedAd) {
+void NpcRewardTask_Module::ReqDrawDayTaskAward(int task, bool hasWatchedAd) {
   if (IsBeingClaimed(task)) return;
   const auto request = Make<TMsgReqDrawDayTaskAward>();
   request->iTaskId = task;
   request->bAdDouble = hasWatchedAd;
-  ProtoController::SendRequest(E_MSG_ID_DRAW_DAY_TASK_AWARD, request, this, &M::OnAward);
+  ProtoController::SendRequest(E_MSG_ID_DRAW_DAY_TASK_AWARD, request, this, &NpcRewardTask_Module::OnAward);
   CUIFrame::SendNotification(N::Mode_NpcRewardTask::RefreshTaskPanel);  // the buttons turn grey
 }
 
-void M::OnAward(const TMsgReqDrawDayTaskAward& request, const Ref<TMsgResDrawDayTaskAward>& reply) {
+void NpcRewardTask_Module::OnAward(const TMsgReqDrawDayTaskAward& request, const Ref<TMsgResDrawDayTaskAward>& reply) {
   if (!reply) return;
   Rewards rewards = RewardsOf(reply->vecRewards);
   if (request.bAdDouble) rewards.push_back(adTickets);
@@ -154,26 +157,26 @@ void M::OnAward(const TMsgReqDrawDayTaskAward& request, const Ref<TMsgResDrawDay
   Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_FINISH_XS_TASK, 1);
 }
 
-void M::SendReqAddUseItemToNPC(int item, int count, int npc, int slot) {
+void NpcRewardTask_Module::SendReqAddUseItemToNPC(int item, int count, int npc, int slot) {
   const auto request = Make<TMsgReqUseItem>();
   request->iItemId = item;
   request->iItemCnt = count;
   request->iNpcID = npc;
   request->iIndex = slot;
-  ProtoController::SendUnlessPending(E_MSG_ID_USE_ITEM, request, this, &M::OnGiven);
+  ProtoController::SendUnlessPending(E_MSG_ID_USE_ITEM, request, this, &NpcRewardTask_Module::OnGiven);
 }
 
-void M::SendReqModifyTaskTime(int lastRefresh) {
+void NpcRewardTask_Module::SendReqModifyTaskTime(int lastRefresh) {
   const auto request = Make<TMsgReqModifyDayTaskTM>();
   request->uLastRefreshTM = lastRefresh;
-  ProtoController::SendRequest(E_MSG_ID_MODIFY_DAY_TASK_TM, request, this, &M::OnTimeSet);
+  ProtoController::SendRequest(E_MSG_ID_MODIFY_DAY_TASK_TM, request, this, &NpcRewardTask_Module::OnTimeSet);
 }
 
-void M::SendReqSetDayTaskGM(int task) {
+void NpcRewardTask_Module::SendReqSetDayTaskGM(int task) {
   const auto request = Make<TMsgReqSetDayTaskGM>();
   request->iTaskId = task;
-  ProtoController::SendRequest(E_MSG_ID_SET_DAY_TASK_GM, request, this, &M::OnTaskSet);
+  ProtoController::SendRequest(E_MSG_ID_SET_DAY_TASK_GM, request, this, &NpcRewardTask_Module::OnTaskSet);
 }
-void M::OnTaskSet(const TMsgReqSetDayTaskGM&, const Ref<TMsgResSetDayTaskGM>& reply) {
+void NpcRewardTask_Module::OnTaskSet(const TMsgReqSetDayTaskGM&, const Ref<TMsgResSetDayTaskGM>& reply) {
   if (reply) RefreshAllTasks(reply->vecTaskData);
 }

@@ -19,7 +19,7 @@ struct TMsgZeroTimeNotify;
 enum class TaskEvtType {  // what the player has to do. The same values as E_TASK_TARGET_TYPE
   Dialogue = 1001,
   KillMonster,
-  CompleteCopy_Single,
+  CompleteCopy_Single,  // "copy": a run
   SaveFriend,
   CommitMaterial,
   CompleteCopy_Team
@@ -31,7 +31,7 @@ enum class TaskStateType { NoGetTask, IsDoingTask, CanGetReward, AlreadyGetRewar
 struct NpcRewardTaskTargetInfo {  // a goal of a bounty
   explicit NpcRewardTaskTargetInfo(const TSimpleDesire& desire);
 
-  int TargetId;  // a desire id
+  int TargetId;  // its row in DT_TaskDesire, which has the goals of all tasks
   int CurProgress, TargetProgress;
   std::string TargetName;
   TaskEvtType EvtType;
@@ -64,7 +64,7 @@ class NpcRewardTask_Module : public Module<NpcRewardTask_Module> {
   const NpcRewardTaskInfo* GetTaskInfoBySlot(int slot);  // null: the slot is empty
   const NpcRewardTaskInfo* Find(int task);               // by its id; null: none
   bool CheckOpen();                                      // the player can use the board: its keeper likes him enough
-  // Reports a killed monster for each goal that needs it. alreadyReported: goals (desire ids) that have been reported
+  // Reports a killed monster for each goal that needs it. alreadyReported: goals (TargetId) that have been reported
   // for the tasks of the town's people. A bounty can have the same goal.
   void CheckReportKillTask(const std::vector<int>& alreadyReported, int deadID);
 

@@ -27,7 +27,7 @@ void AloneRevive_Moudle::OnOpen() {
 
 void AloneRevive_Moudle::OnClose() {
   GameMgr::SetPauseGame(false, this);
-  ++GetModuleData().offerId;
+  ++GetModuleData().offerId;  // an ad that is still running revives nobody now
 }
 
 bool AloneRevive_Moudle::IsWaiting() { return Time::RealNow() < GetModuleData().waitEnd; }

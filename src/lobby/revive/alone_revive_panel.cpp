@@ -32,8 +32,9 @@ class AloneRevive_Panel : public CPanelBase {
     Text_Price->text = std::to_string(price[0].count);
   }
 
-  Child<CButtonVok> Btn_Back{this, "Btn_Back", "放弃"}, Btn_Coin{this, "Btn_Coin"},
-      Btn_Ad{this, "Btn_Ad", "看广告复活"};
+  Child<CButtonVok> Btn_Back{this, "Btn_Back", "放弃"};    // "give up"
+  Child<CButtonVok> Btn_Coin{this, "Btn_Coin"};            // has the price on it
+  Child<CButtonVok> Btn_Ad{this, "Btn_Ad", "看广告复活"};  // "watch an ad to revive"
   Child<Image> Img_Icon{this, "Btn_Coin/Img_Icon"};
   Child<Text> Text_Price{this, "Btn_Coin/Text_Price"};
 };

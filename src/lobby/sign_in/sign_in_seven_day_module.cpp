@@ -10,17 +10,16 @@
 #include "ui/framework/ui_frame.h"
 
 using enum E_MSG_ID;
-using M = SignIn_SevenDayModule;
 
-const M::TaskInfo* M::GetTaskInfoByDay(int day) {
+const SignIn_SevenDayModule::TaskInfo* SignIn_SevenDayModule::GetTaskInfoByDay(int day) {
   const auto& days = GetModuleData().TaskInfos;
   const auto found = std::ranges::find(days, day, &TaskInfo::Slot);
   return found == days.end() ? nullptr : &*found;
 }
 
-bool M::CheckRedNode() { return CheckOpen() && !GetModuleData().AllCanGetRewardHasGet; }
+bool SignIn_SevenDayModule::CheckRedNode() { return CheckOpen() && !GetModuleData().AllCanGetRewardHasGet; }
 
-void M::LoginAutoPop() {
+void SignIn_SevenDayModule::LoginAutoPop() {
   if (CheckRedNode()) App_Panel::Instance().ShowWindow(PanelType::WindowID_SignIn_SevenDay);
 }
 
@@ -31,44 +30,49 @@ static Rewards RewardsOfDay(int day) {
   return row ? RewardsOf(row->sAward) : Rewards();
 }
 
-void M::RefreshAllTasks() {
+void SignIn_SevenDayModule::RefreshAllTasks() {
   using enum SignInStateType;
   ModuleData& data = GetModuleData();
   data.TaskInfos.clear();
   for (int day = 1; day <= SignIn_MaxDayNum; ++day) {
     const bool canClaim = !data.AllCanGetRewardHasGet && day == data.HasSignInDay + 1;
     const bool isClaimed = day <= data.HasSignInDay;
-    const auto state = canClaim ? NoGetSignInReward : isClaimed ? AlreadyGetReward : UnmetPremiseCondition;
+    SignInStateType state = UnmetPremiseCondition;
+    if (isClaimed) state = AlreadyGetReward;
+    if (canClaim) state = NoGetSignInReward;
     data.TaskInfos.push_back({day, state, RewardsOfDay(day)});
   }
 }
 
-void M::NotifyWindows() {
+void SignIn_SevenDayModule::NotifyWindows() {
   CUIFrame::SendNotification(N::Mode_SignIn::SevenDay_RefreshPanel);
   CUIFrame::SendNotification(N::Mode_SignIn::SevenDay_RefreshLobbyPanel, CheckOpen());
 }
 
 // --- the server
 
-void M::OnCreate() { ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &M::ParseMsgChangeNotify); }
-
-void M::ReqGetSevenDaySignInInfo() {
-  ProtoController::SendRequest(E_MSG_ID_SIGN_PANEL, Make<TMsgReqSignPanel>(), this, &M::OnState);
+void SignIn_SevenDayModule::OnCreate() {
+  ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &SignIn_SevenDayModule::ParseMsgChangeNotify);
 }
 
-void M::ReqSevenDaySignTaskAward(int day) {
+void SignIn_SevenDayModule::ReqGetSevenDaySignInInfo() {
+  ProtoController::SendRequest(E_MSG_ID_SIGN_PANEL, Make<TMsgReqSignPanel>(), this, &SignIn_SevenDayModule::OnState);
+}
+
+void SignIn_SevenDayModule::ReqSevenDaySignTaskAward(int day) {
   const ModuleData& data = GetModuleData();
   if (data.AllCanGetRewardHasGet || day != data.HasSignInDay + 1) return;
-  ProtoController::SendUnlessPending(E_MSG_ID_GET_SIGN_AWARD, Make<TMsgReqGetSignAward>(), this, &M::OnAward);
+  ProtoController::SendUnlessPending(E_MSG_ID_GET_SIGN_AWARD, Make<TMsgReqGetSignAward>(), this,
+                                     &SignIn_SevenDayModule::OnAward);
 }
 
-void M::ChangeServTime(const std::string& sTime) {
+void SignIn_SevenDayModule::ChangeServTime(const std::string& sTime) {
   const auto request = Make<TMsgReqChangeTime>();
   request->sTime = sTime;
-  ProtoController::SendRequest(E_MSG_ID_GM_CHANGE_SVR_TM, request, this, &M::OnTime);
+  ProtoController::SendRequest(E_MSG_ID_GM_CHANGE_SVR_TM, request, this, &SignIn_SevenDayModule::OnTime);
 }
 
-void M::OnState(const TMsgReqSignPanel&, const Ref<TMsgResSignPanel>& reply) {
+void SignIn_SevenDayModule::OnState(const TMsgReqSignPanel&, const Ref<TMsgResSignPanel>& reply) {
   if (!reply) return;
   GetModuleData().HasSignInDay = reply->shSignDay;
   GetModuleData().AllCanGetRewardHasGet = reply->bTodayGet;
@@ -76,7 +80,7 @@ void M::OnState(const TMsgReqSignPanel&, const Ref<TMsgResSignPanel>& reply) {
   NotifyWindows();
 }
 
-void M::OnAward(const TMsgReqGetSignAward&, const Ref<TMsgResGetSignAward>& reply) {
+void SignIn_SevenDayModule::OnAward(const TMsgReqGetSignAward&, const Ref<TMsgResGetSignAward>& reply) {
   if (!reply) return;
   GetModuleData().HasSignInDay = reply->shSignDay;
   GetModuleData().AllCanGetRewardHasGet = reply->bTodayGet;
@@ -87,7 +91,7 @@ void M::OnAward(const TMsgReqGetSignAward&, const Ref<TMsgResGetSignAward>& repl
 }
 
 // The server has changed what the player owns. This module only cares about new heroes, which may be a reward.
-void M::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& notification) {
+void SignIn_SevenDayModule::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& notification) {
   for (const auto& type : notification->astChangeTypeList) {
     if (type->usType != NotifyType_Role) continue;
     for (const auto& hero : type->astChangeItemlist) RoleEditing_Module::GetModule().AddRoleInfo(hero->iID);

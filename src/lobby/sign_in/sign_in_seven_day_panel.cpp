@@ -72,9 +72,11 @@ void SignIn_SevenDayItem::PlayEffect(bool isOn) {
   if (!row) return;
   MarlGameViewMgr::Get().EffectCache().GetAsync(std::string(row->sPath), [self = Weak(this)](Weak<PoolLease> effect) {
     if (!effect) return;
-    const bool isNeeded =
-        self && self->isGlowing && !self->EffAdd;  // false: for example, the day was claimed meanwhile
-    if (!isNeeded) return void(ViewPool::ReturnToPool(effect->GetNode()));
+    const bool isNeeded = self && self->isGlowing && !self->EffAdd;
+    if (!isNeeded) {  // for example, the player has claimed the day meanwhile
+      ViewPool::ReturnToPool(effect->GetNode());
+      return;
+    }
     self->EffAdd = effect;
     effect->GetNode().SetParent(&self->GetNode());
     effect->GetNode().local = {};
