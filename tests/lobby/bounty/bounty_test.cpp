@@ -26,6 +26,7 @@ using enum PanelType;
 
 namespace {
 
+constexpr int64_t ownAccount = 77;
 constexpr int timber = 30202, scarf = 30207;                                     // items
 constexpr int chaser = 101106;                                                   // a monster
 constexpr int trader = 2002, wanderer = 2003, gardener = 2004, gunsmith = 2006;  // people of the town
@@ -60,7 +61,7 @@ struct BountyTest : LobbyTest {
     Open(WindowID_NpcRewardTaskPanel);
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
-  LobbyAccount& OwnAccount() { return server.Account(77); }
+  LobbyAccount& OwnAccount() { return server.Account(ownAccount); }
   void KillTwoChasers() {
     for (int i = 0; i < 2; ++i) board.CheckReportKillTask({}, chaser);
   }
@@ -209,7 +210,7 @@ TEST_F(BountyTest, ShowsEachNewAcquaintanceAlsoAfterARun) {
   }
   TMsgChangeNotify notification;
   notification.astChangeTypeList = {newLevels};
-  server.Push(77, E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, notification);
+  server.Push(ownAccount, E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, notification);
   RunFrames();
   EXPECT_THAT(hand.ReadScreen(), Contains(traderName));
   Press(back);

@@ -47,7 +47,7 @@ class HeroUpgradeTest : public LobbyTest {
     const Node* const list = GameUtility::FindDeepChild(*Node::Find("UIRoot"), "AwakenPanel");
     return *list->Children().at(0)->Children().at(index);
   }
-  LobbyAccount& account = server.Account(77);
+  LobbyAccount& account = server.Account(77);  // the player's
 };
 
 }  // namespace

@@ -50,7 +50,7 @@ class HeroesTest : public LobbyTest {
     RunSeconds(0.5);
   }
 
-  LobbyAccount& account = server.Account(77);
+  LobbyAccount& account = server.Account(77);  // the player's
   RoleEditing_Module& roster = RoleEditing_Module::GetModule();
 };
 
@@ -105,7 +105,7 @@ TEST_F(HeroesTest, ShowsAllHeroesOnTheScreenInBothWindows) {
   for (const PanelType id : {PanelType::WindowID_RoleEditing, PanelType::WindowID_RoleSelect}) {
     Open(id);
     const Node& window = Node::Find("UIRoot")->GetAllBelow<HeroPanel>().at(0)->GetNode();
-    ExpectAllFit(window, window.GetAllBelow<RoleSelectData>());
+    ExpectAllFit(window, window.GetAllBelow<HeroListEntry>());
     App_Panel::Instance().CloseWindow(id);
   }
 }
@@ -153,7 +153,7 @@ TEST_F(HeroesTest, TheSimpleWindowClosesWhenAHeroWasSelected) {
 TEST_F(HeroesTest, AListMarksOnlyTheHeroWhoWasChosenLast) {
   struct List : Component {
     Child<ToggleGroup> group{this, "list"};
-    ChildList<RoleSelectData> heroes{this, "list/hero"};
+    ChildList<HeroListEntry> heroes{this, "list/hero"};
   };
   List& list = Node::Create("heroes").Add<List>();
   std::vector<int> chosen;

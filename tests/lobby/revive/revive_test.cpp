@@ -28,7 +28,7 @@ struct ReviveTest : LobbyTest {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_AloneRevive);
     RunFrames();
   }
-  LobbyAccount& account = server.Account(77);
+  LobbyAccount& account = server.Account(77);  // the player's
 };
 
 }  // namespace

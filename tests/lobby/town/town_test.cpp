@@ -53,6 +53,7 @@ namespace {
 
 constexpr int traveller = 2001, trader = 2002, musi = 2004, merchant = 2005;  // people
 constexpr TSVector farFromAll{0, 0, -25};                                     // where the hero stands at nothing
+constexpr FP talkDistance = 1.2_fp;  // from a person, or from the box with the daily award
 
 struct TownTest : testing::Test {
   ManualClock clock{0};
@@ -210,7 +211,7 @@ TEST_F(TownTest, PeopleWalkAboutAndStopForTheHero) {
     farthest = Max(farthest, person.Position().DistanceTo(start));
   }
   EXPECT_GT(farthest, 3);
-  MoveHeroBefore(person, 1.2_fp);
+  MoveHeroBefore(person, talkDistance);
   EXPECT_EQ(VisibleLabel(), "胖哒");  // the trader's name
   const TSVector stopPosition = person.Position();
   RunSeconds(3);
@@ -259,7 +260,7 @@ TEST_F(TownTest, FreesAPersonWhoTouchedTheHeroWhenThePlayerChangesHisHero) {
       RunFrames(3);
     }
     ASSERT_FALSE(person.IsEnableMove);
-    clock.AdvanceNs(delay * 11'000'000);
+    clock.AdvanceNs(delay * 11'000'000);  // so the change also comes at different times of a logic frame
     RunFrames(delay);
     BattleContext::Publish([](BattleContext& run) { run.iRoleID = Hero().IDType == ranger ? warden : ranger; });
     DoOnLogicCore([] { World().OnChangeHero(); });
@@ -316,7 +317,7 @@ TEST_F(TownTest, CreatesThePeopleAndTasksThatTheServerLists) {
   AwaitBothCores();
   EXPECT_FALSE(GetNpc(musi));  // bVanish: not in the town
   ASSERT_TRUE(GetNpc(traveller));
-  MoveHeroBefore(*GetNpc(traveller), 1.2_fp);
+  MoveHeroBefore(*GetNpc(traveller), talkDistance);
   Recorder::Take();
   PressContextButton();
   EXPECT_THAT(Recorder::Take(), Contains("opens NpcTaskPanel"));
@@ -401,7 +402,7 @@ TEST_F(TownTest, ShowsAPictureOfTheWishInAHealthBar) {
 TEST_F(TownTest, HidesTheTravellerFromHerGiftUntilTheServerBringsHerBack) {
   NPCEntity* person = AddNpc(traveller);
   TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = false; });
-  MoveHeroBefore(*person, 1.2_fp);
+  MoveHeroBefore(*person, talkDistance);
   EXPECT_EQ(VisibleLabel(), "兔美美");  // the traveller's name
   TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = true; });
   X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = traveller});  // even before she has started her patrol
@@ -453,6 +454,7 @@ TEST_F(TownTest, SellsFromAShelfAtTheSecondPress) {
   MoveHeroTo(farFromAll);  // when the hero comes back, the first press asks again
   EXPECT_EQ(countPurchasesOfTwoPresses(secondShelf), 1);
 
+  // The offer changes while the player is asked about the old one.
   const auto restockSecondShelf = [&](int sale) {
     store->vecSaleID = {offer1, sale, offer2};
     NPCTask_Module::GetModule().SendReqHHZStore();
@@ -469,6 +471,7 @@ TEST_F(TownTest, SellsFromAShelfAtTheSecondPress) {
   PressContextButton();
   EXPECT_THAT(Recorder::Take(), Contains("sends TMsgReqBuySaleItem"));
 
+  // The offer is gone, and there is no new one.
   MoveHeroTo(farFromAll);
   MoveHeroBefore(*GetLobbyEntity(secondShelf));
   PressContextButton();
@@ -492,7 +495,7 @@ TEST_F(TownTest, RemovesTheDailyAwardBoxOnceItIsOpened) {
   receiveStatus(notTaken);
   AwaitBothCores();
   ASSERT_EQ(countBoxes(), 1u);
-  MoveHeroBefore(*World().GetEntities<DailyAwardChest>()[0], 1.2_fp);
+  MoveHeroBefore(*World().GetEntities<DailyAwardChest>()[0], talkDistance);
   EXPECT_EQ(VisibleLabel(), "每日奖励");  // "daily award"
   PressContextButton();
   AdPopMoudle::GetModule().AnswerOffer(OptStatusEnum::NormalOpt);
