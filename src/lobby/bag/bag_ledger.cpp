@@ -59,7 +59,7 @@ void BagLedger::OnBagChanged(const std::vector<PropData>& bag) {
       const int lowest = -OutgoingCount(item);
       if (balance > lowest) balance = std::max(balance - removed, lowest);
     } else if (removed < 0) {
-      const bool isBroken = IsBrokenTool(item);
+      const bool isBroken = IsBrokenTool(item);  // first: it looks for the tool in toolsSeen
       const bool isTool = item.uniqueNumber != 0;
       if (isTool) toolsSeen.insert(item);
       if (isBroken) continue;

@@ -115,7 +115,7 @@ void Earnings_Module::SendNext(bool hasRefreshedLists) {
       BackPack_Module::GetModule().RefreshIfStale();
       WareHouse_Module::GetModule().RefreshIfStale();
       constexpr bool hasRefreshedNow = true;
-      return SendNext(hasRefreshedNow);  // its turn comes when these requests have ended
+      return SendNext(hasRefreshedNow);  // goes on when these requests have ended
     }
     earning->ownedBefore = CountOwned(*earning);
     earning->toolsBefore = BackPack_Module::GetModule().GetModuleData().ledger.ToolsSeen();

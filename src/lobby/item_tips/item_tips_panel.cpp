@@ -62,8 +62,8 @@ class ItemTips_Panel : public CPanelBase {
 auto& Data() { return ItemTips_Module::GetModule().GetModuleData(); }
 
 // Returns describe(*row), or nothing if the table has no row with the tip's id. The log then names the missing record
-// with `recordName` and `idName`, which don't always fit: the log has always had them. There is no error for the id 0:
-// it means that no tip was requested yet.
+// with `recordName` and `idName`. Some of these names don't fit their table, but the log's texts are kept as they were.
+// There is no error for the id 0: it means that no tip was requested yet.
 template <class T, class Describe>
 std::optional<Tip> DescribeRow(Row<T> row, const char* recordName, const char* idName, Describe describe) {
   if (row) return describe(*row);

@@ -69,10 +69,10 @@ class RL_Lobby_Animal : public Component {
   Weak<RL_Lobby_AnimalState> label;
   Weak<Node> model;
   Weak<ClipPlayer> animation;
-  std::vector<std::string> idleClips;  // the names of its model's clips without a walk, a hit or death
+  std::vector<std::string> idleClips;  // their names: see IsIdleClip()
   E_Animal_State state = E_Waiting;
   Vector3 walkStart, walkEnd;
-  double actionTime = 0, actionDuration = 0;  // s, since the start of the walk or of the idle clip, and its length
+  double actionTime = 0, actionDuration = 0;  // s: how long the walk or the idle clip has run, and its length
   bool isNearest = false;                     // the hero stands at the animal
 };
 

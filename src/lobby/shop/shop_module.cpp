@@ -65,8 +65,8 @@ void Shop_Module::SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFl
 // at this time, and would otherwise do so in each frame.
 static double TimeAfter(int seconds) { return Time::RealNow() + std::max(seconds, 1); }
 
-// If new goods are due, an open shop waits for their list. So it counts down once more, and then requests the list
-// again.
+// Called if the server sent no list. If new goods are due, an open shop waits for their list: it counts down once more,
+// and then requests the list again.
 void Shop_Module::RetryDueLists() {
   constexpr int retryDelay = 30;  // s
   bool isAnyDue = false;

@@ -15,7 +15,7 @@
 #include "ui/widgets/ui_helpers.h"
 #include "view/marl_game_view_mgr.h"
 
-// The names of the categories by iWarehouseSort: crops, materials and tools. 0 is for items that never come here.
+// The names of the categories by iWarehouseSort: crops, materials and tools. Items with 0 never come here.
 static constexpr const char* categories[] = {"", "农作物", "材料", "工具"};
 static constexpr std::size_t cellsPerRow = 6;
 

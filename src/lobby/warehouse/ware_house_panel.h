@@ -44,7 +44,7 @@ class WareHouse_Panel : public CPanelBase {
   // player may have meant the price before.
   double nextPurchaseTime = 0;
 
-  struct Category : Component {  // its tab
+  struct Category : Component {  // the tab of a category
     Child<Toggle> toggle{this};
     Child<Text> label{this, "label"};
   };

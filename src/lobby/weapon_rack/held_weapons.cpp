@@ -40,12 +40,12 @@ void HeldWeapons_Module::OnGranted(int weapon) {
 }
 
 void HeldWeapons_Module::GivePendingGrants() {
-  for (const Grant& grant : GetModuleData().pendingGrants) Give(grant);
+  for (const Grant& grant : GetModuleData().pendingGrants) Give(grant);  // doesn't change the list at once
 }
 
-// Gives the weapon to the hero if that is possible now. Otherwise the grant stays pending until GivePendingGrants(): in
-// a team's run, where DoInSoloWorld() does nothing, and in a new town, until the hero has got his own weapons. These
-// would replace the granted one.
+// Gives the weapon to the hero if that is possible now. Otherwise the grant stays pending, and GivePendingGrants()
+// tries again. It isn't possible in a team's run, where DoInSoloWorld() does nothing, and in a new town before the hero
+// has got his own weapons, which would replace the granted one.
 void HeldWeapons_Module::Give(Grant grant) {
   using SyncState = WeaponPlatform_Module::SyncState;
   const bool hasOwnWeapons = WeaponPlatform_Module::GetModule().GetModuleData().syncState == SyncState::Synced;

@@ -192,7 +192,7 @@ void WorkShop_Module::OnMade(const TMsgReqWorkshopMerger&, const Ref<TMsgResWork
   const Workshop* const shop = Find(type);
   if (shop) CSoundMgr::Instance().MPlaySound(shop->craftSound);
 
-  // The building works. Then a weapon comes onto the rack, and any other item flies away.
+  // The building works for a while. Then a weapon comes onto the rack, and any other item flies into the warehouse.
   const auto reportArrival = [type, unlockedFormula = isNewFormula ? item : -1] {
     X2MBridge::Post(LMEvent_OnWorkShopPlayAniFinish{.ShType = type, .ItemId = unlockedFormula});
   };
