@@ -31,22 +31,25 @@ EventEffectData::EventEffectData(std::string_view effect) {
   mArg.assign(parts.begin() + 1, parts.end());
   const bool needsNumber = mType == E_SERVER_ITEM_TYPE_SKILL || mType == E_SERVER_ITEM_TYPE_BUFF;
   const bool needsText = mType == E_SERVER_ITEM_TYPE_BASE_ITEM || mType == E_SERVER_ITEM_TYPE_PROP;
-  if (!type || ((needsNumber || needsText) && mArg.empty()) || (needsNumber && !ParseInt(mArg[0]))) {
-    throw Failure("no effect of an event: " + std::string(effect));
-  }
+  const bool lacksArgument = (needsNumber || needsText) && mArg.empty();
+  const bool hasWrongArgument = needsNumber && !mArg.empty() && !ParseInt(mArg[0]);
+  if (!type || lacksArgument || hasWrongArgument) throw Failure("no effect of an event: " + std::string(effect));
 }
 
-static void ShowAttribute(const std::string& change) {  // "HPMax + 10"
+// Tells the player which attribute has changed, and by how much. change: "HPMax + 10", or "MoveSpeed% + 10" for
+// percent.
+static void ShowAttribute(const std::string& change) {
   const auto words = Split(change, ' ');
   const auto word = [&](std::size_t index) { return index < words.size() ? words[index] : std::string_view(); };
+  const std::string_view attribute = word(0), sign = word(1), number = word(2);
   const DataTableMgr& texts = DataTableMgr::Instance();
-  std::string name = texts.getCommonAttrTextBySTID(Format("Attr_{0}", word(0)));
-  if (name.empty() && word(0).find("HPRecover") != word(0).npos) {
+  std::string name = texts.getCommonAttrTextBySTID(Format("Attr_{0}", attribute));
+  if (name.empty() && attribute.find("HPRecover") != attribute.npos) {
     name = texts.getCommonAttrTextBySTID("Attr_HPRecoverFixed");  // the name for all kinds of recovery
   }
-  const char* const percent = word(0).find('%') != word(0).npos ? "%" : "";
+  const char* const percent = attribute.find('%') != attribute.npos ? "%" : "";
   FloatTipsManager::Show(CommonText(ECommonText::eText_EquipDetailPropBase),
-                         Format("{0}{1}{2}{3}", name, word(1), word(2), percent));
+                         Format("{0}{1}{2}{3}", name, sign, number, percent));
 }
 
 void EventEffectData::Apply(TSVector pos) const {
@@ -63,7 +66,7 @@ void EventEffectData::Apply(TSVector pos) const {
       X2LBridge::Post(MLEvent_ChangeAttribute{.strAttr = mArg[0]});
       ShowAttribute(mArg[0]);
       break;
-    default: break;
+    default: break;  // 0, for example: a choice without an effect
   }
 }
 
@@ -76,11 +79,14 @@ void UISliderEffectEvent_Panel::SetData(std::vector<std::string> pages, std::fun
 }
 
 void UISliderEffectEvent_Panel::OnSelfClick() {
-  if (mCurDataIdx + 1 < mDatas.size()) {
-    mTxt->text = mDatas[++mCurDataIdx];
-  } else if (const auto callback = std::exchange(onChosen, {})) {  // a second press does nothing
-    callback();
+  const bool isLastPage = mCurDataIdx + 1 >= mDatas.size();
+  if (!isLastPage) {
+    ++mCurDataIdx;
+    mTxt->text = mDatas[mCurDataIdx];
+    return;
   }
+  const auto callback = std::exchange(onChosen, {});  // a second press does nothing
+  if (callback) callback();
 }
 
 // --- the window. It has two ids: one for merchants, one for animals
@@ -129,7 +135,7 @@ void GameEventNpc_Panel::InitDemon() {
         GameEventNpc_Module::GetModule().GetModuleData().bargainedWith = id;
         if (effect) effect->Apply(pos);
         Close();
-        X2LBridge::Post(MLEvent_DisableOprate{.nEntityID = id});
+        X2LBridge::Post(MLEvent_DisableOprate{.nEntityID = id});  // the merchant makes no second bargain
       });
     } catch (...) { ReportFailure("GameEventNpc_Panel"); }
   }
@@ -144,7 +150,7 @@ void GameEventNpc_Panel::InitAnimal() {
   const int eventID = tour ? tour->iEventID : 0;
   if (const auto task = CDTMgr::Instance().DT_AnimalTask.GetItemByEventID(eventID)) return InitAnimal(*task);
   Diagnostic::Error("[GameEventNpc_Panel] InitAnimalTaskCfg failed  eventID={0}", eventID);
-  Run(After(0, Close));
+  Run(After(0, Close));  // later, since ShowWindow() first lists it as open
 }
 
 static std::string Dialog(int id) {

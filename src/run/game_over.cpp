@@ -30,7 +30,8 @@ void GameOverIcon::Show(int id, int count) {
   itemIcon->GetNode().SetActive(bool(item));
   txtCount->text = count > 0 ? Format("x{0}", count) : "";
   if (!item) return;
-  if (count > 0) MarlGameViewMgr::SetQualityFrame(itemIconBG.Get(), item->iQuality);
+  const bool isWeapon = count <= 0;
+  if (!isWeapon) MarlGameViewMgr::SetQualityFrame(itemIconBG.Get(), item->iQuality);
   if (const auto sprite = MarlGameViewMgr::GetItemIcon(item->sIcon)) itemIcon->sprite = sprite;
 }
 
@@ -58,9 +59,12 @@ static std::vector<int> WeaponsToShow(const LMEvent_OnGameOver& run) {
 
 void GameOver_Panel::OnOpen() {
   RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);  // for btnDoubleDraw
+
+  // The battle stands still behind the window. The camera shows the figure of the hero.
   CSoundMgr::Instance().MPauseMusic();
   if (UIModelMgr* const figures = UIModelMgr::Instance()) figures->SetCameraActive(true, this);
   GameMgr::SetPauseGame(true, this);
+
   isCollected = false;
   lumoCount = 0;
   lumoRadio = 1;
@@ -79,7 +83,7 @@ void GameOver_Panel::OnOpen() {
 }
 
 void GameOver_Panel::OnClose() {
-  Earnings_Module::GetModule().ClaimShownReward();
+  Earnings_Module::GetModule().ClaimShownReward();  // if the player hasn't collected it
   weapons.Clear();
   items.Clear();
   for (const auto* const counter : {&KillCountCtrl, &GoldCountCtrl, &GCoinCountCtrl}) (*counter)->OnClose();
@@ -150,7 +154,8 @@ void GameOver_Panel::Update() { ShowTrack(StageTrack::At(Time::Now() - openedAt,
 void GameOver_Panel::ShowTrack(const StageTrack& track) {
   const Vector2 flag = track.FlagPosition(m_stageGridSize) + Vector2{m_stageGridPivot.x, 0} + m_stageFlagOffset;
   flagObj->Require<Rectangle>().SetAnchoredPosition(flag);
-  if (std::exchange(shownStages, track.passedStages) == track.passedStages) return;
+  if (shownStages == track.passedStages) return;
+  shownStages = track.passedStages;
   const int stage = std::max(track.passedStages, 1);
   m_flagText->text = Format("{0}-{1}", StageTrack::Chapter(stage), StageTrack::Layer(stage));
   const Ref<Material> gray = CButtonVok::GrayMaterial();
@@ -173,7 +178,7 @@ void GameOver_Panel::OnBtnDoubleDraw() {
   if (isCollected) return;
   constexpr bool showsTickets = true;
   const auto collectTwice = WhileOpen([this] {
-    if (isCollected) return;
+    if (isCollected) return;  // without the ad, which came too late
     lumoRadio = 2;
     OnBtnDraw();
   });

@@ -35,7 +35,8 @@ void GamePauseSkill_Panel::Init(int skill) {
 }
 
 void GamePauseSkill_Panel::OnClick() const {
-  if (!imageSelect->GetNode().IsActive()) CUIFrame::SendNotification(skillSelected, mSkillID);
+  const bool isSelected = imageSelect->GetNode().IsActive();
+  if (!isSelected) CUIFrame::SendNotification(skillSelected, mSkillID);
 }
 
 // A team can't wait for one player, and the tutorial has to be played to its end.
@@ -112,7 +113,8 @@ void GamePause_Panel::SelectSkill(int skill) {
 
 // The result of the run has to be built on the logic core, and before LeaveBattle() ends the world there.
 void GamePause_Panel::OnBtnHome() {
-  if (std::exchange(isLeaving, true)) return;
+  if (isLeaving) return;
+  isLeaving = true;
   const bool isTeam = Battle_Module::IsTeamMode();
   DoOnLogicCore([isTeam] {
     constexpr bool showsResult = false;  // the player goes home at once

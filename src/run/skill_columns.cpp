@@ -27,7 +27,8 @@ float SkillColumns::Height(int column, int cell, double seconds) {
   double height = pitch * (1 - cell) - speed * turningSeconds;
   while (height <= -pitch) height += jumpHeight;
   if (secondsSinceStop <= 0) return float(height);
-  if (cell != MiddleCell(column)) return float(pitch * (1 - RowOf(column, cell)));
+  const bool jumpsToItsRow = cell != MiddleCell(column);  // only the middle cell moves on
+  if (jumpsToItsRow) return float(pitch * (1 - RowOf(column, cell)));
   constexpr double lowest = -30, returnSpeed = speed * 0.3;
   const double fallingSeconds = std::max(height - lowest, 0.0) / speed;
   if (secondsSinceStop < fallingSeconds) return float(height - speed * secondsSinceStop);

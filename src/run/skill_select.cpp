@@ -66,7 +66,7 @@ void SkillSelectPanel::OnInitialize() {
     for (int i = 0; i < SkillColumns::cells; ++i) {
       column.list[std::size_t(i)].mBtn->onClick = [this, c, i] { SetSelect(c, i); };
     }
-    column.skillbutton->onClick = [&column] {
+    column.skillbutton->onClick = [&column] {  // OnControlNotify() of this window gets the notification
       constexpr int chosenSound = 20031;
       CSoundMgr::LPlaySound(chosenSound);
       CUIFrame::SendNotification(N::BattleUI::BATTLE_CHOOSESKILL_SKILL_CHOOSE, column.OfferedSkill());
@@ -83,7 +83,7 @@ void SkillSelectPanel::OnOpen() {
 
 void SkillSelectPanel::OnClose() {
   SkillSelect_Module::GetModule().GetModuleData().levels.clear();
-  CUIFrame::SendNotification(N::BattleUI::BATTLE_CHOOSESKILL_TO_BATTLE_CLOSE);
+  CUIFrame::SendNotification(N::BattleUI::BATTLE_CHOOSESKILL_TO_BATTLE_CLOSE);  // no window here receives this
 }
 
 std::vector<int> SkillSelectPanel::FillCells(std::vector<int> drawn) {
@@ -113,14 +113,18 @@ void SkillSelectPanel::ShowNewSkills() {
     }
     columns[c].text->text.clear();
   }
+
+  // The columns start to turn. Until they have stopped, the player can't choose.
   constexpr int none = -1;
   SetSelect(none, none);
   cantclickObj->GetNode().SetActive(true);
   stoppedColumns = 0;
   startedAt = Time::UnscaledNow();
-  ChooseDesc->text = "请选择一个技能";                                                   // "choose a skill"
-  TextDesc->text = Format("请选择{0}级技能", levels.empty() ? 1 : levels.front());       // "choose a skill for level 2"
-  if (skills[0] == 0) Run(After(0, [] { App_Panel::Instance().CloseWindow(window); }));  // there is no skill to choose
+  ChooseDesc->text = "请选择一个技能";                                              // "choose a skill"
+  TextDesc->text = Format("请选择{0}级技能", levels.empty() ? 1 : levels.front());  // "choose a skill for level 2"
+  // Without a skill to choose, the window closes again. It does so later, since ShowWindow() first lists it as open.
+  const bool hasSkills = skills[0] != 0;
+  if (!hasSkills) Run(After(0, [] { App_Panel::Instance().CloseWindow(window); }));
 }
 
 void SkillSelectPanel::Update() {
@@ -128,6 +132,7 @@ void SkillSelectPanel::Update() {
   // The end of a fourth column, which doesn't exist: by then the last column has also come back to the middle.
   if (stoppedColumns == SkillColumns::count && seconds > SkillColumns::StopSeconds(SkillColumns::count)) return;
   for (std::size_t c = 0; c < columns.size(); ++c) columns[c].PlaceCells(seconds);
+  // Each column that stops shows the description of its skill.
   while (stoppedColumns < SkillColumns::count && seconds >= SkillColumns::StopSeconds(stoppedColumns)) {
     const SkillSelectColumnPanel& column = columns[std::size_t(stoppedColumns)];
     const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(column.OfferedSkill());

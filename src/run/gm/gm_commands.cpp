@@ -61,6 +61,7 @@ Run WithNumberArguments(std::function<void(Number...)> command) {
     std::apply(command, numbers);
   };
 }
+// The same for a lambda or a plain function: std::function finds out how many numbers it takes.
 template <class Command>
 Run WithNumbers(Command command) {
   return WithNumberArguments(std::function(command));
@@ -118,7 +119,7 @@ void GotoLveleX(int level) {
   if (level < 1 || level > levelCount) return Diagnostic::Error("关卡所有错误");  // "no such level"
   WithHero([level](WorldMgr&, Player&) {
     CMapMgr& map = *CMapMgr::Get();
-    map.CurMapIndex = level - 1;
+    map.CurMapIndex = level - 1;  // GotoNextMap() adds 1
     constexpr bool isRunStart = false;
     map.GotoNextMap(isRunStart);
   });
@@ -145,6 +146,7 @@ void DebugPlayerAttr(const GmArguments&) {
 
 // --- the lobby server
 
+// The town's board with the daily bounties. Its module also sends gifts to the town's people.
 NpcRewardTask_Module& Board() { return NpcRewardTask_Module::GetModule(); }
 
 void SendCommand(std::string text) {

@@ -73,8 +73,11 @@ class GMToolUICtrl : public CPanelBase {
   // Moves the commands with this character to the top of the list, in reverse order. The others stay below.
   void SortGmMsgItem(char16_t character) {
     Items searched, found;
-    for (std::size_t i = 0; i < m_MsgItem.size(); ++i) searched.push_back(&m_MsgItem[i]);
-    if (!_allSearchResult.empty()) searched = _allSearchResult.back();
+    if (_allSearchResult.empty()) {  // the first character: searches all commands
+      for (std::size_t i = 0; i < m_MsgItem.size(); ++i) searched.push_back(&m_MsgItem[i]);
+    } else {
+      searched = _allSearchResult.back();
+    }
     for (GmMsgItem* const item : searched) {
       if (ToUtf16(item->txt_name->text).find(character) == std::u16string::npos) continue;
       item->GetNode().SetSiblingIndex(0);

@@ -35,7 +35,7 @@ bool GMTool_Module::SendAddItemToWarehouse(int item, int count) {
 
 void GMTool_Module::GMParseAddItemToWarehouse(const TGMAddItemReq&, const Ref<TGMAddItemRsp>& rsp) {
   if (!rsp) return;
-  Diagnostic::Log("【GM工具】收到增加装备响应：{0}", rsp->iRet);
+  Diagnostic::Log("【GM工具】收到增加装备响应：{0}", rsp->iRet);  // "reply received"
   if (rsp->iRet != 0) ProtoErrorTip::ShowTips(rsp->iRet);
 }
 

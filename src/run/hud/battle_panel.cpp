@@ -12,17 +12,17 @@
 #include "view/marl_game_view_mgr.h"
 
 void Battle_Panel::OnControlNotify(const Notification& notification) {
-  using N = N::BattleUI;
-  if (notification.Name == N::BATTLE_GET_GOLD && notification.Body.Is<FP>())
+  using Battle = N::BattleUI;
+  using Voice = N::Mode_Voice_Sdk;
+  if (notification.Name == Battle::BATTLE_GET_GOLD && notification.Body.Is<FP>())
     Text_Gold->text = Format("{0}", notification.Body.As<FP>());
-  if (notification.Name == N::BATTLE_GAME_QUIT_BATTLE) Text_Gold->text = "0";
-  if (notification.Name == N::BATTLEUI_HIDE_PAUSE) Btn_Pause->GetNode().SetActive(false);
-  if (notification.Name == N::BATTLEUI_SHOW_PAUSE) Btn_Pause->GetNode().SetActive(true);
-  using Voice = ::N::Mode_Voice_Sdk;
+  if (notification.Name == Battle::BATTLE_GAME_QUIT_BATTLE) Text_Gold->text = "0";
+  if (notification.Name == Battle::BATTLEUI_HIDE_PAUSE) Btn_Pause->GetNode().SetActive(false);
+  if (notification.Name == Battle::BATTLEUI_SHOW_PAUSE) Btn_Pause->GetNode().SetActive(true);
   if (notification.Name == Voice::On_Voice_State_Chane) voiceOprate->Refresh();
   if (notification.Name == Voice::On_SomeBody_Speak_Start) voiceOprate->ShowSpeaking(true);
   if (notification.Name == Voice::On_SomeBody_Speak_End) voiceOprate->ShowSpeaking(false);
-  if (notification.Name == N::BATTLE_ROOM_STATE_CHANGE && notification.Body.Is<int>()) {
+  if (notification.Name == Battle::BATTLE_ROOM_STATE_CHANGE && notification.Body.Is<int>()) {
     BackPack->SetActive(notification.Body.As<ERoomState>() != ERoomState::eFight);
   }
 }
@@ -45,6 +45,7 @@ void Battle_Panel::OnInitialize() {
   battle.Subscribe(this, &Battle_Panel::OnBossHit);
 }
 
+// The ranking's window is open during the whole battle of a team. So this only hides it, or shows it again.
 void Battle_Panel::ToggleDPS() {
   const char* const className = GamePanelList::Row(PanelType::WindowID_DPS).ClassName;
   const CControlBase* const ranking = CUIFrame::Instance().GetControl(className);
@@ -53,7 +54,7 @@ void Battle_Panel::ToggleDPS() {
 
 void Battle_Panel::OnOpen() {
   Text_Gold->text = "0";
-  MarlGameViewMgr::Get().BattlePanel = texts;
+  MarlGameViewMgr::Get().BattlePanel = texts;  // the views keep used texts there
   joyStick->SetInitPos(JoyPos->GetNode().WorldTransform().position);
   const bool isTeam = Battle_Module::IsTeamMode();
   Btn_Pause->GetNode().SetActive(GamePause_Panel::IsAllowed());

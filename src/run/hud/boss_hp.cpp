@@ -38,7 +38,7 @@ void BattleBossHP_Panel::OnBossHPChange(int64_t curHP, int64_t maxHP) {
 void BattleBossHP_Panel::UpdateBossHP(double share) {
   if (share < 0) return;
   BossHP_FG->sizeDelta.x = mEndX = float(BossHPWidth * share);
-  if (!hitTime) hitTime = Time::Now();
+  if (!hitTime) hitTime = Time::Now();  // more hits don't delay the second bar
   child->SetActive(true);
 }
 
@@ -55,8 +55,8 @@ void BattleBossHP_Panel::Update() {
   if (hitTime && Time::Now() - *hitTime >= followDelay) Follow();
 }
 
-// The new width is 10 units less than computed. So the second bar shrinks by 10 units in each rendered frame, and by
-// 70 units a second on top of that.
+// An old rule, kept on purpose: the new width is 10 units less than computed. So the second bar shrinks by 10 units in
+// each rendered frame, and by 70 units a second on top of that.
 void BattleBossHP_Panel::Follow() {
   constexpr double unitsPerSecond = 70;
   constexpr float unitsPerFrame = 10, extraHeight = 6;

@@ -25,6 +25,7 @@ void DPS_Moudle::OnHit(int64_t uid, int damage) {
   auto member = std::ranges::find(members, uid, &Member::UID);
   if (damage < 1 || member == members.end()) return;
   member->TotalHurt += damage;
+  // Moves the member up, past all who have done less damage.
   for (; member != members.begin() && std::prev(member)->TotalHurt < member->TotalHurt; --member) {
     std::iter_swap(member, std::prev(member));
   }

@@ -41,7 +41,7 @@ void MiniMapRoomItem::SetRoomState(MiniRoomState state) {
 }
 
 void MiniMapRoomItem::ShowAisle(Side side) {
-  const Child<Image>* const images[] = {&Img_w, &Img_e, &Img_s, &Img_n};
+  const Child<Image>* const images[] = {&Img_w, &Img_e, &Img_s, &Img_n};  // in the order of Side
   (*images[side - West])->GetNode().SetActive(true);
 }
 
@@ -88,7 +88,7 @@ void MiniMapPanel::SetRoomShow(const std::string& curName, const std::vector<std
   const auto current = rooms.find(curName);
   if (current == rooms.end()) Diagnostic::Error("SetRoomShow error find :{0}", curName);
   const auto isVisited = [&](const std::string& name) { return std::ranges::count(hadBeenNames, name) > 0; };
-  const auto isNext = [&](const std::string& name) {
+  const auto isNextToHero = [&](const std::string& name) {
     return current != rooms.end() && std::ranges::any_of(current->second->GetRoomListAdjoin(), [&](const auto& room) {
              return room->tmxInfo->RoomName == name;
            });
@@ -96,10 +96,10 @@ void MiniMapPanel::SetRoomShow(const std::string& curName, const std::vector<std
   for (const auto& [name, item] : roomItems) {
     if (isVisited(name))
       item->SetRoomState(MiniMapRoomItem::EHadBeen);
-    else if (isNext(name))
+    else if (isNextToHero(name))
       item->SetRoomState(MiniMapRoomItem::EUnlock);
     item->SetCurRoomImage(name == curName);
-    if (!isVisited(name) && !isNext(name)) continue;
+    if (!isVisited(name) && !isNextToHero(name)) continue;
     const CRoomRelation& room = *rooms[name];
     // A visited neighbour shows its half of the corridor, on the side that faces this room.
     const auto showFrom = [&](const Ref<CRoomRelation>& neighbour, MiniMapRoomItem::Side side) {
