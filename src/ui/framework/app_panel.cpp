@@ -65,7 +65,7 @@ void App_Panel::CreateControl(std::string_view className) {
   CUIFrame& frame = CUIFrame::Instance();
   const WindowClass* const window = Windows::Find(className);
   if (!window) {
-    Diagnostic::Error("找不到指定Control脚本：{0}", className);
+    Diagnostic::Error("找不到指定Control脚本：{0}", className);  // "can't find the control"
   } else if (CControlBase* const open = frame.GetControl(className)) {
     open->OnShowAgain();
   } else {
@@ -127,8 +127,8 @@ void App_Panel::CloseAll(WindowIds& ids) {
     CloseWindowPanel(id);
   }
 }
-void App_Panel::CloseGameOut() { CloseAll(mOutGameList); }
-void App_Panel::CloseGameIn() { CloseAll(mInGameList); }
+void App_Panel::CloseGameOut() { CloseAll(mOutGameList); }  // the windows of the town
+void App_Panel::CloseGameIn() { CloseAll(mInGameList); }    // the windows of the battle
 
 // Moves the rewards that the player has not seen yet from the queue to those for his next time in the town. The first
 // one in the queue is on the screen, so he has seen it.
@@ -178,7 +178,8 @@ void App_Panel::OnLogout() {
   for (const PanelType id : {WindowID_RealNameVerifyTips, WindowID_RealNameVerifyPanel, WindowID_Logging})
     CloseWindow(id);  // windows of the client, which CloseSceneWindows() leaves open
   // Destroys the closed windows. The next player would see what this one has typed and chosen.
-  for (const auto& [name, cached] : std::map(CControlBase::mCacheUIPanel)) {
+  const auto windows = CControlBase::mCacheUIPanel;  // a copy, since RemoveCache() changes the list
+  for (const auto& [name, cached] : windows) {
     if (!CUIFrame::Instance().GetControl(name)) CControlBase::RemoveCache(name);
   }
 }

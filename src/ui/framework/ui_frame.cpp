@@ -19,7 +19,8 @@ void CUIFrame::NotifyObservers(const Notification& notification) {
   onNotification(notification);
   const auto found = observers.find(notification.Name);
   if (found == observers.end()) return;
-  for (const auto& control : std::vector(found->second)) {
+  const auto receivers = found->second;  // a copy, since windows may open and close meanwhile
+  for (const auto& control : receivers) {
     try {
       control->Notify(notification);
     } catch (...) { ReportFailure((control->ControlerName + " " + notification.Name).c_str()); }

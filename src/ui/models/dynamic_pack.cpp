@@ -35,7 +35,7 @@ int DynamicPack::ContactPointScoreNode(const PackedRect& place) const {
 
 // The best place for a rectangle; one of height 0 if there is none.
 DynamicPack::Choice DynamicPack::ScoreRect(int width, int height, FreeRectChoiceHeuristic method) const {
-  Choice best{{}, worstScore, worstScore};
+  Choice best{.place = {}, .score1 = worstScore, .score2 = worstScore};
   const auto consider = [&](const PackedRect& free, int w, int h) {
     if (w <= 0 || h <= 0 || w > free.width || h > free.height) return;
     const PackedRect place{free.x, free.y, w, h};
@@ -63,7 +63,7 @@ PackedRect DynamicPack::Insert(int width, int height, FreeRectChoiceHeuristic me
 std::vector<PackedRect> DynamicPack::Insert(std::vector<Size>& sizes, FreeRectChoiceHeuristic method) {
   std::vector<PackedRect> placed;
   while (!sizes.empty()) {
-    Choice best{{}, worstScore, worstScore};
+    Choice best{.place = {}, .score1 = worstScore, .score2 = worstScore};
     std::size_t chosen = 0;
     for (std::size_t i = 0; i < sizes.size(); ++i) {
       const Choice choice = ScoreRect(sizes[i].width, sizes[i].height, method);

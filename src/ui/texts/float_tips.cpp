@@ -12,7 +12,7 @@ static Ref<AnimationController> MakeController() {
   vanish->length = 0.3;
   vanish->events = {{vanish->length, "OnMiss"}};
   const auto controller = Make<AnimationController>();
-  controller->states = {{"TipsOne_N", 0.3}, {.name = "TipsOne_Miss_N", .clip = "TipsOne_Miss_N"}};
+  controller->states = {{.name = "TipsOne_N", .length = 0.3}, {.name = "TipsOne_Miss_N", .clip = "TipsOne_Miss_N"}};
   controller->clips["TipsOne_Miss_N"] = vanish;
   return controller;
 }

@@ -26,7 +26,7 @@ TextData::TextData(Node& parent, Text& model, const std::string& name, float x, 
 
 void TextData::Reset() {
   curNum = 0;
-  flag = isMoving = false;
+  isUpperCurrent = isMoving = false;
   rollSecondsLeft = 0;
   Current().text = "0";
   Other().text = "1";
@@ -44,7 +44,7 @@ void TextData::Start(int target, bool isPurposelessRolling, std::string format) 
 }
 
 void TextData::Change() {
-  flag = !flag;
+  isUpperCurrent = !isUpperCurrent;
   curNum = (curNum + 1) % 10;
   Current().text = Format(m_format, curNum);
   isMoving = true;

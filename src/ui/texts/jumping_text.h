@@ -19,20 +19,20 @@ class TextData {
   void Update(double seconds);
 
  private:
-  Text& Current() const { return flag ? *text_upper : *text_normal; }  // slides in, or is at rest
-  Text& Other() const { return flag ? *text_normal : *text_upper; }    // slides out, or waits above
-  void Change();                                                       // the next digit starts to slide in
-  void SetSlideProgress(double progress) const;                        // 0: the digit starts to slide; 1: at rest
+  Text& Current() const { return isUpperCurrent ? *text_upper : *text_normal; }  // slides in, or is at rest
+  Text& Other() const { return isUpperCurrent ? *text_normal : *text_upper; }    // slides out, or waits above
+  void Change();                                                                 // the next digit starts to slide in
+  void SetSlideProgress(double progress) const;  // 0: the digit starts to slide; 1: at rest
 
   Weak<Text> text_normal, text_upper;
   const float m_constPosX, m_verticalGap;  // places, in units of the layout
   const float m_minRollTime, m_duration;   // s; m_duration is that of one step
   std::string m_format;
   int curNum = 0, m_target = 0;
-  bool flag = false;           // true: text_upper is the current text; false: text_normal
-  bool isMoving = false;       // a digit slides in
-  double elapsed = 0;          // s since it began to slide
-  double rollSecondsLeft = 0;  // s left in which the digit doesn't stop at its target
+  bool isUpperCurrent = false;  // false: text_normal is the current text
+  bool isMoving = false;        // a digit slides in
+  double elapsed = 0;           // s since it began to slide
+  double rollSecondsLeft = 0;   // s left in which the digit doesn't stop at its target
 };
 
 struct JumpingStyle {

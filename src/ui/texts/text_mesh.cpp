@@ -38,10 +38,10 @@ void VerticalText::TextVertical(std::vector<UIVertex>& quads, std::span<const in
     const bool isLast = line + 1 == lines.size();
     int end = isLast ? visibleCount : lines[line + 1] - 1;  // leaves out the line break
     end = std::min(end, int(quads.size() / 4));             // visibleCount may be too large
-    for (int sign = std::max(lines[line], 0); sign < end; ++sign) {
-      UIVertex* const corners = &quads[std::size_t(sign) * 4];
+    for (int character = std::max(lines[line], 0); character < end; ++character) {
+      UIVertex* const corners = &quads[std::size_t(character) * 4];
       const Vector3 centre = (corners[0].position + corners[2].position) * 0.5f;
-      const Vector3 place{first.x - space * float(line), first.y - space * float(sign - lines[line])};
+      const Vector3 place{first.x - space * float(line), first.y - space * float(character - lines[line])};
       for (int corner = 0; corner < 4; ++corner) {
         corners[corner].position = corners[corner].position + place - centre;
       }

@@ -20,8 +20,9 @@ static const char* ClipNameOf(CButtonVok::ButtonType type) {
 void CButtonVok::Awake() {
   AddClip();
   _animatedImage = GetNode().Get<Image>();
-  for (Image* const image : GetNode().GetAllBelow<Image>(true)) mImages.push_back(image);
-  for (Text* const text : GetNode().GetAllBelow<Text>(true)) _TextArr.push_back(text);
+  constexpr bool inactiveToo = true;
+  for (Image* const image : GetNode().GetAllBelow<Image>(inactiveToo)) mImages.push_back(image);
+  for (Text* const text : GetNode().GetAllBelow<Text>(inactiveToo)) _TextArr.push_back(text);
   UpdateTextsColor();
   if (!_bEnable) SetEnabledLook(false);  // SetEnable() came before the button had its images
 }
@@ -59,7 +60,8 @@ void CButtonVok::SetText(ECommonText text) {
 }
 
 void CButtonVok::EnableReset() {
-  if (_ButtonAni && _bEnable) _ButtonAni->Play("ButtonCtrl_Up", 1);
+  constexpr double atItsEnd = 1;  // the button is up at once, without a movement
+  if (_ButtonAni && _bEnable) _ButtonAni->Play("ButtonCtrl_Up", atItsEnd);
 }
 
 void CButtonVok::SetEnable(bool enable) {
@@ -91,7 +93,8 @@ void CButtonVok::SetTextsColor(bool normal) {
 }
 
 void CButtonVok::DoColorTransition(Color color) {
-  if (_animatedImage) _animatedImage->CrossFadeColor(color, 0.1);
+  constexpr double seconds = 0.1;
+  if (_animatedImage) _animatedImage->CrossFadeColor(color, seconds);
 }
 
 void CButtonVok::PlayDown() {
@@ -134,7 +137,8 @@ void CButtonVok::OnPointerUp(const PointerEvent& event) {
       if (!Input::IsCovered(GetNode(), position)) click();  // something may have opened over the button
     }));
   }
-  DoColorTransition({});
+  constexpr Color normalColor;  // white, which leaves the image as it is
+  DoColorTransition(normalColor);
   _bPressDown = false;
 }
 

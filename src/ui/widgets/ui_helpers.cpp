@@ -69,7 +69,8 @@ void UIModelMgr::SetModelParent(Node* model) {
 }
 
 void UIModelMgr::HideAllModels() {
-  for (const auto& model : std::vector(modelParent->Children())) model->SetActive(false);
+  const auto models = modelParent->Children();  // a copy, in case hiding a model changes the list
+  for (const auto& model : models) model->SetActive(false);
 }
 
 void UIModelMgr::DestroyAllModels() { GameCommonFuns::DestroyChildren(modelParent.Get()); }
@@ -124,6 +125,7 @@ void ShowFPS::Update() {
   const std::string rates =
       Format("FPS:{0:f1},Max:{1} / 逻辑FPS:{2:f1}", f_Fps, Engine::targetFrameRate, FrameSyncMgr::LogicFPSReal.load());
   constexpr Color red{1, 0, 0}, green{0, 1, 0};
-  Overlay::labels.push_back({rates, {0, 10}, 24, red});
-  Overlay::labels.push_back({Format("Ping:{0:f1}", GameUdpClient::GetPing()), {0, 40}, 22, green});
+  Overlay::labels.push_back({.text = rates, .position = {0, 10}, .fontSize = 24, .color = red});
+  const std::string ping = Format("Ping:{0:f1}", GameUdpClient::GetPing());
+  Overlay::labels.push_back({.text = ping, .position = {0, 40}, .fontSize = 22, .color = green});
 }

@@ -23,6 +23,7 @@ class Log_Module : public Module<Log_Module> {
 
 class Log_Panel : public CPanelBase {
   Child<Text> m_errStack{this, "m_errStack"};
+  // "back", "save"
   Child<CButtonVok> m_backBtn{this, "m_backBtn", "返回"}, m_saveLogFileBtn{this, "m_saveLogFileBtn", "保存"};
   void OnInitialize() override;
   void OnOpen() override { m_errStack->text = Log_Module::GetModule().GetLastErr(); }

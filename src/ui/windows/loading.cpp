@@ -22,7 +22,7 @@ void Loading_Panel::OnInitialize() {
   const auto times = SplitCell(config->sParam2);
   if (times.empty()) return;
   const auto tipInterval = ParseFloat(times[0]), minShowTime = times.size() > 1 ? ParseFloat(times[1]) : std::nullopt;
-  if (!tipInterval || !minShowTime) return Diagnostic::Error("[Loading_Panel] sParam2 配置错误");
+  if (!tipInterval || !minShowTime) return Diagnostic::Error("[Loading_Panel] sParam2 配置错误");  // "wrong"
   ChangeTipInterval = *tipInterval;
   MinShowTime = *minShowTime;
 }

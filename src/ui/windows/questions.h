@@ -70,6 +70,7 @@ class QuestionPanel : public CPanelBase {
   void OnClose() override { GetQueue().OnClose(); }
 
  private:
+  // "OK", "cancel"
   Child<CButtonVok> Button_Sure{this, "Button_Sure", "确定"}, Button_Close{this, "Button_Close", "取消"};
 };
 
