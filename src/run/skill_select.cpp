@@ -99,8 +99,8 @@ std::vector<int> SkillSelectPanel::FillCells(std::vector<int> drawn) {
 static std::vector<int> DrawSkills() {
   std::vector<int> drawn = CHeroSkillRandom::Instance().GetSkill9();
   const auto isUnknown = [](int skill) { return !CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill); };
-  if (const auto unknown = std::erase_if(drawn, isUnknown))
-    Diagnostic::Error("[SkillSelectPanel] {0} of the skills have no row", unknown);
+  const auto unknownCount = std::erase_if(drawn, isUnknown);
+  if (unknownCount > 0) Diagnostic::Error("[SkillSelectPanel] {0} of the skills have no row", unknownCount);
   return drawn;
 }
 

@@ -171,7 +171,8 @@ void SimulateOpenCommonReward(const GmArguments& arguments) {
       if (const auto number = ParseInt(piece)) numbers.push_back(*number);
     }
     if (numbers.size() != 3) return;
-    items.push_back({.ItemType = numbers[2], .ItemId = numbers[0], .ItemCount = numbers[1]});
+    const int id = numbers[0], count = numbers[1], type = numbers[2];
+    items.push_back({.ItemType = type, .ItemId = id, .ItemCount = count});
   }
   CommonReward_Module::ShowWindow(std::move(items));
 }
