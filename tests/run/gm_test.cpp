@@ -48,7 +48,7 @@ struct TestBuild {
 };
 
 struct GmTest : TestBuild, LobbyTest {
-  GmTest() : LobbyTest(0) {
+  GmTest() : LobbyTest(notLoggedIn) {
     BattleContext::Publish([](BattleContext& context) { context = {}; });
     TownLogin{}.Run(server, hand, [this] { RunFrame(); });
     RunSeconds(3);  // until the town is visible
@@ -79,6 +79,7 @@ struct GmTest : TestBuild, LobbyTest {
     names.resize(count);
     return names;
   }
+  static constexpr int64_t notLoggedIn = 0;
   static Player& Hero() { return *WorldMgr::Get()->EntHost(); }
 };
 
@@ -189,7 +190,10 @@ TEST(GmThreads, NoCommandChangesTheWorldWhileTheLogicUsesIt) {
   }
   for (const GmCommand& command : GmCommands()) {
     if (command.key == std::string_view("CreateTeam")) command.run({"3"});
-    if (command.key == std::string_view("GotoLveleX")) player.RunSeconds(1), command.run({"3"});
+    if (command.key == std::string_view("GotoLveleX")) {
+      player.RunSeconds(1);
+      command.run({"3"});
+    }
   }
   player.RunSeconds(5);
   BattleContext::Publish([](BattleContext& context) { context = {}; });

@@ -32,7 +32,8 @@ class RewardTest : public testing::Test {
   }
   void StartClient() {
     player.reset();
-    player.emplace(server.port, 0, [this] { server.PollUntilIdle(); });
+    constexpr int64_t notLoggedIn = 0;
+    player.emplace(server.port, notLoggedIn, [this] { server.PollUntilIdle(); });
     server.ignoresRequests = server.dropsReplies = false;
   }
   void StartClientAndLogIn() {
@@ -80,11 +81,19 @@ class RewardTest : public testing::Test {
 
 TEST_F(RewardTest, TheRewardIsPaidOnceHoweverTheClientEnds) {
   const std::pair<const char*, std::function<void()>> endings[] = {
-      {"he only sees it", [] {}},
-      {"the server doesn't get his request", [&] { server.ignoresRequests = true, PressAndWait(collect); }},
-      {"the client doesn't get the reply", [&] { server.dropsReplies = true, PressAndWait(collect); }},
+      {"the player only sees the reward", [] {}},
+      {"the server doesn't get the request",
+       [&] {
+         server.ignoresRequests = true;
+         PressAndWait(collect);
+       }},
+      {"the client doesn't get the reply",
+       [&] {
+         server.dropsReplies = true;
+         PressAndWait(collect);
+       }},
       {"the client gets the reply", [&] { PressAndWait(collect); }},
-      {"he is thrown out", [&] {
+      {"the server throws the player out", [&] {
          server.Push(account->uin, E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
          player->RunSeconds(1);
        }}};
@@ -165,7 +174,7 @@ TEST_F(RewardTest, TheRewardIsPaidOnceWhenTheBagOrTheWarehouseWasNotLoaded) {
   ASSERT_EQ(server.Give(*account, {{bread, 3}, {timber, 3}}), 0);
   for (const E_MSG_ID list : {E_MSG_ID_GET_BAG_LIST, E_MSG_ID_STORE_QUERY}) {
     for (const bool opensList : {false, true}) {
-      SCOPED_TRACE(testing::Message() << NameOf(list) << (opensList ? ", and he looks into it" : ""));
+      SCOPED_TRACE(testing::Message() << NameOf(list) << (opensList ? ", and the player opens it" : ""));
       server.RefuseNext(list, E_SVR_RET_GETUSERDATA_FAILED);
       StartClientAndLogIn();
       WinRun();

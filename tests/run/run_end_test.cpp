@@ -65,10 +65,11 @@ struct RunEndTest : LobbyTest {
 
 TEST_F(RunEndTest, ReturnsToTheTownAtOnceAndPaysOnceWhenTheReplyIsLost) {
   for (const bool requestArrives : {false, true}) {
-    SCOPED_TRACE(requestArrives);
+    SCOPED_TRACE(requestArrives ? "the reply is lost" : "the request is lost");
     WinRun();
     const int beansBefore = OwnedCount(beans), breadBefore = OwnedCount(bread);
-    (requestArrives ? server.dropsReplies : server.ignoresRequests) = true;
+    server.ignoresRequests = !requestArrives;
+    server.dropsReplies = requestArrives;
     hand.Press(collect);
     RunSeconds(5);
     EXPECT_TRUE(CGameBoot::IsLobbyState());
@@ -115,7 +116,7 @@ TEST_F(RunEndTest, AnAdOffersOtherSkillsOnceAndItsTicketsCountForItsOwnRun) {
 TEST_F(RunEndTest, OtherButtonsAreBlockedUntilTheAdComesOrFails) {
   HeadlessServices::adShowResults = {adBegins};  // the ad begins, and doesn't end
   for (const bool isWatched : {true, false}) {
-    SCOPED_TRACE(isWatched);
+    SCOPED_TRACE(isWatched ? "the ad comes" : "the ad fails");
     WinRun();
     const int beansBefore = OwnedCount(beans);
     hand.Press(collectTwice);
@@ -252,7 +253,7 @@ TEST_F(RunEndTest, AMerchantOpensHisWindowOnlyUntilThePlayerHasChosen) {
   RunSeconds(0.5);
   const auto opensWindow = [&] {
     X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = merchant->ID});
-    RunFrame(), RunFrame();
+    for (int i = 0; i < 2; ++i) RunFrame();
     return IsOpen(PanelType::WindowID_EventNpc);
   };
   ASSERT_TRUE(opensWindow());

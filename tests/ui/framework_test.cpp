@@ -1,3 +1,4 @@
+// The window manager: opening and closing windows, notifications, and questions to the player.
 #include <gmock/gmock.h>
 
 #include "core/framework/module.h"
@@ -129,6 +130,8 @@ class WindowsTest : public UiTest {
     callLog.clear();
     Filled_Panel::fillCount = 0;
   }
+  // Its buttons only close the question.
+  void ShowQuestion(const char* question) { panels.ShowCommonPopPanel("", question, {}); }
 };
 
 }  // namespace
@@ -256,7 +259,7 @@ TEST_F(WindowsTest, ABattleAndTheTownCloseEachOthersWindows) {
   }
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_NpcKnowPanel));
   panels.CloseWindow(WindowID_NpcKnowPanel);  // no effect: it still waits
-  panels.ShowCommonPopPanel("", "continue?", {});
+  ShowQuestion("continue?");
   panels.ShowWindow(WindowID_Battle);
   panels.ShowWindow(WindowID_Pause);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("continue?", cancel, ok, "pause", "battle"));
@@ -343,7 +346,7 @@ TEST_F(WindowsTest, ATestCanOnlyPressWhatThePlayerCanReadAndReach) {
   panels.ShowWindow(WindowID_Mail);
   // 领取: "take". The window has the button "delete" and the text "no mails".
   EXPECT_THAT([&] { hand.Press("领取"); }, ThrowsMessage<Failure>("nothing reads 领取, only: 删除 没有邮件"));
-  panels.ShowCommonPopPanel("", "continue?", {});
+  ShowQuestion("continue?");
   EXPECT_THAT([&] { hand.Press(deleteButton); },
               ThrowsMessage<Failure>(AllOf(HasSubstr("lies behind CommonPopPanel_Panel"), HasSubstr(" continue?"))));
   hand.Press(cancel);

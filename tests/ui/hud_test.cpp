@@ -191,8 +191,9 @@ TEST_F(HudTest, TakesItsPicturesFromTheBundles) {
   Node& camera = Node::Create("MainCamera");
   camera.Add<Camera>();
   auto& sky = camera.Add<Skybox>().material->properties;
-  MiniMapPanel::OnMapChangeThemeID(3);
-  for (int i = 0; i < 5; ++i) RunFrame(0.02);
+  constexpr int theme = 3;  // its picture has the same name
+  MiniMapPanel::OnMapChangeThemeID(theme);
+  for (int i = 0; i < 5; ++i) RunFrame(0.02);  // until the picture is loaded
   EXPECT_EQ(std::get<Ref<Texture>>(sky["_UpTex"])->path, "3");
 }
 
@@ -219,7 +220,7 @@ TEST_F(HudTest, RanksATeamByItsDamage) {
 // --- a run's windows
 
 TEST_F(HudTest, ABargainGivesThePromisedSkill) {
-  static std::vector<std::string> posted;
+  static std::vector<std::string> posted;  // static, since onPosted takes no lambda that captures
   posted.clear();
   onPosted = [](const BaseEvent& event) {
     if (event.EventKey() == MLEvent_AddSkill::Key) posted.push_back("skill");
@@ -273,7 +274,7 @@ TEST_F(HudTest, ClosesTheChoiceWhenNoSkillIsLeft) {
   constexpr int level = 3;
   SkillSelect_Module::GetModule().QueueChoice(level);
   EXPECT_TRUE(panels.IsWindowOpened(PanelType::WindowID_ChooseSkill));
-  RunFrame(0.02), RunFrame(0.02);
+  for (int i = 0; i < 2; ++i) RunFrame(0.02);
   EXPECT_FALSE(panels.IsWindowOpened(PanelType::WindowID_ChooseSkill));
 }
 

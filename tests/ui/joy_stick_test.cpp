@@ -1,3 +1,4 @@
+// The stick with which the player moves the hero.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -153,8 +154,9 @@ TEST_F(StickTest, ReportsEachTouchToTheTutorial) {
     return std::exchange(reportedSteps, {});
   };
   constexpr bool notInTutorial = false;
+  constexpr int nextWhenWalking = 3, nextWhenPickingAxe = 2;  // the sub-steps that begin with the touch
   EXPECT_THAT(touchIn(EGuide_ControlJoyStick, notInTutorial), ElementsAre());
-  EXPECT_THAT(touchIn(EGuide_ControlJoyStick), ElementsAre(GuideStep{EGuide_ControlJoyStick, 3}));
+  EXPECT_THAT(touchIn(EGuide_ControlJoyStick), ElementsAre(GuideStep{EGuide_ControlJoyStick, nextWhenWalking}));
   EXPECT_THAT(touchIn(EGuide_Aattack), ElementsAre());  // this step doesn't wait for the stick
-  EXPECT_THAT(touchIn(EGuide_PickAxe), ElementsAre(GuideStep{EGuide_PickAxe, 2}));
+  EXPECT_THAT(touchIn(EGuide_PickAxe), ElementsAre(GuideStep{EGuide_PickAxe, nextWhenPickingAxe}));
 }
