@@ -158,9 +158,11 @@ static std::string Dialog(int id) {
   return line ? std::string(line->sContent) : "";
 }
 
-static std::function<void()> AnswerAction(int choice) {  // counts from 1; 0: only closes the window
+static constexpr int justLeave = 0;  // an answer that only closes the window
+
+static std::function<void()> AnswerAction(int choice) {  // justLeave, or a number from 1 for the server
   return [choice] {
-    if (choice > 0) NPCTask_Module::GetModule().SendDoAnimalEvent(choice);
+    if (choice != justLeave) NPCTask_Module::GetModule().SendDoAnimalEvent(choice);
     App_Panel::Instance().CloseWindow(PanelType::WindowID_GameEventNpcPanel);
   };
 }
@@ -182,7 +184,7 @@ void GameEventNpc_Panel::InitAnimal(const TAnimalTask& task) {
     const auto texts = CDTMgr::SpliteStrToString(task.sOpTexts, '|');
     for (std::size_t i = 0; i < texts.size(); ++i) {
       const bool hasEffect = i < std::size(effects) && !effects[i].empty();
-      mEffItem.Add().SetData({texts[i]}, AnswerAction(hasEffect ? int(i) + 1 : 0));
+      mEffItem.Add().SetData({texts[i]}, AnswerAction(hasEffect ? int(i) + 1 : justLeave));
     }
   }
 }

@@ -22,7 +22,7 @@ bool GMTool_Module::GetHackAttack() { return BattleContext::Get().mHackAttack; }
 
 bool GMTool_Module::SendAddItemToWarehouse(int item, int count) {
   if (!Login_Control::IsLogined) {
-    FloatTipsManager::Show(CommonText(ECommonText::eText_1700187));
+    FloatTipsManager::Show(CommonText(ECommonText::eText_1700187));  // "log in first"
     return false;
   }
   const auto request = Make<TGMAddItemReq>();

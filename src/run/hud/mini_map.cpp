@@ -126,6 +126,7 @@ void MiniMapPanel::OnMapChangeThemeID(int themeID) {
   ResourceManager::LoadAnsyc<Texture>(
       "Images/Map0101/cubemaps/" + std::to_string(themeID), [sky = Weak<Skybox>(sky)](const Ref<Texture>& picture) {
         if (!sky || !picture) return;
+        // The sky has the same picture on all sides.
         for (const char* const side : {"_FrontTex", "_BackTex", "_LeftTex", "_RightTex", "_UpTex", "_DownTex"}) {
           sky->material->properties[side] = picture;
         }
