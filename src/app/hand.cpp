@@ -80,7 +80,9 @@ Node& Hand::Find(std::string_view text, std::string_view inLine) const {
     for (const ScreenText& other : texts) {
       if (other.text != inLine) continue;
       const int depth = CommonParentDepth(*match.node, *other.node);  // the deeper, the closer are the two texts
-      if (depth > foundDepth) foundDepth = depth, found = match.node;
+      if (depth <= foundDepth) continue;
+      foundDepth = depth;
+      found = match.node;
     }
   }
   if (found) return *found;
@@ -179,7 +181,10 @@ void Hand::Walk(const std::function<Vector3()>& getGoal) {
     const Vector3 toGoal = getGoal() - views.OwnHeroView()->GetNode().WorldTransform().position;
     const Vector3 direction = Vector3{toGoal.x, 0, toGoal.z}.Normalized();
     const float distance = std::hypot(toGoal.x, toGoal.z);
-    if (distance < closest - progress) closest = distance, idleFrames = 0;
+    if (distance < closest - progress) {
+      closest = distance;
+      idleFrames = 0;
+    }
     if (distance < reached) break;
     Input::axes["Horizontal"] = direction.x;
     Input::axes["Vertical"] = direction.z;

@@ -120,7 +120,10 @@ void Pilot::Play(PlayerInput& input) {
   Player* const hero = world.EntHost();
   if (!hero || hero->IsDead() || world.PauseAction()) return;
   CRoomInstance* const room = CMapMgr::Get()->GetRoomInstByIndex(hero->CurRoomIndex);  // a friend may be elsewhere
-  if (!room) return void(++idleFrames);  // the file of this map is damaged
+  if (!room) {  // the file of this map is damaged
+    ++idleFrames;
+    return;
+  }
   if (room->RoomState() == ERoomState::eFight) {
     Fight(*hero, *room, input);
   } else if (!PickUpItems(*hero, *room, input) && !UseThings(*hero, *room, input) &&
@@ -199,10 +202,16 @@ void Pilot::WalkTo(const Player& hero, TSVector target, PlayerInput& input) {
   const auto path = CMapMgr::Get()->WayFinding().FindingPath(position, target);
   if (path.size() > 1) target = CMapMgr::Get()->GetWorldPositionInRoom(path[0].x, path[0].y);
   const TSVector direction = target - position;
-  // The map of the way finding lacks some obstacles. If he hardly moves, he walks to one side for 8 frames, and the
+  // The map of the way finding lacks some obstacles. If he hardly moves, he walks to one side for a moment, and the
   // next time to the other side.
-  if (frames % 8 == 0 && position.DistanceTo(std::exchange(lastPosition, position)) < 0.4_fp)
-    sidestepFrames = 8, sidestepSide = -sidestepSide;
+  constexpr int framesPerCheck = 8;
+  if (frames % framesPerCheck == 0) {
+    const TSVector positionBefore = std::exchange(lastPosition, position);
+    if (position.DistanceTo(positionBefore) < 0.4_fp) {
+      sidestepFrames = framesPerCheck;
+      sidestepSide = -sidestepSide;
+    }
+  }
   if (sidestepFrames == 0) return SetStick(input, direction);
   --sidestepFrames;
   SetStick(input, TSVector{direction.z * sidestepSide, 0, -direction.x * sidestepSide});
@@ -228,14 +237,15 @@ void Pilot::Fight(Player& hero, CRoomInstance& room, PlayerInput& input) {
   const FP distance = target->Position().DistanceTo(hero.Position());
   const FP reach = hero.WeaponComp->GetAttackRangeByCurWeapon();  // of his fists if the weapon lacks energy
   const bool isHidden = WorldMgr::Get()->CheckHasObstacle(hero, *target);
-  const bool keepsAway = reach > 3 && frames % 120 < 80;
+  const bool keepsAway = reach > 3 && frames % 120 < 80;  // far-reaching weapons, 2/3 of the time
   if (distance > reach * 0.8_fp || isHidden) {
     WalkTo(hero, target->Position(), input);
   } else if (distance < 3 && keepsAway) {
     SetStick(input, room.GetRoomCenterWorldPos() - target->Position());  // backs off, but not into a corner
   } else {
-    // He never stands still, but walks around the monster.
-    const int side = frames / 45 % 2 == 0 ? 1 : -1;
+    // He never stands still, but walks around the monster, and turns back every 3 s.
+    constexpr int framesPerTurn = 45;
+    const int side = frames / framesPerTurn % 2 == 0 ? 1 : -1;
     SetStick(input, TSVector{toTarget.z * side, 0, -toTarget.x * side});
   }
   // He attacks within the range of his weapon, even if he only has his fists for the moment. A boss is so wide that
@@ -246,15 +256,15 @@ void Pilot::Fight(Player& hero, CRoomInstance& room, PlayerInput& input) {
 
 // Presses the button for the skill or for the other weapon now and then.
 void Pilot::ChooseFightButton(const Player& hero, const MonsterEntity& target, PlayerInput& input) {
-  constexpr int maxFramesWithoutHit = 200;
-  const int64_t health = target.HPValue();
-  if (std::exchange(targetHealth, health) != health) lastHitFrame = frames;
+  constexpr int maxFramesWithoutHit = 200, framesPerSkill = 90, framesPerEnergyCheck = 30;
+  const int64_t healthBefore = std::exchange(targetHealth, target.HPValue());
+  if (targetHealth != healthBefore) lastHitFrame = frames;
   if (frames > lastHitFrame + maxFramesWithoutHit) {  // this weapon doesn't hurt the monster
     input.skillId = weaponButton;
     lastHitFrame = frames;
-  } else if (frames % 90 == 0) {
+  } else if (frames % framesPerSkill == 0) {
     input.skillId = skillButton;
-  } else if (frames % 30 == 0) {
+  } else if (frames % framesPerEnergyCheck == 0) {
     // He puts a weapon away when its energy is used up, and takes it again when half of the energy is back.
     const Ref<CarriedWeapon> weapon = hero.WeaponComp->GetCurWeaponData();
     const bool needsEnergy = weapon && weapon->GetMPCost() > 0;
@@ -303,7 +313,8 @@ bool Pilot::PressContextButton(Player& hero, PlayerInput& input) {
 
 // Counts the frames that he spends on a thing. False: more than maxFrames, so he gives the thing up for good.
 bool Pilot::KeepsTrying(const BaseEntity& thing, int maxFrames) {
-  if (std::exchange(currentThing, thing.ID) != thing.ID) currentThingFrames = 0;
+  if (currentThing != thing.ID) currentThingFrames = 0;
+  currentThing = thing.ID;
   if (++currentThingFrames <= maxFrames) return true;
   finishedThings.insert(thing.ID);
   return false;
@@ -458,8 +469,12 @@ void Pilot::WalkThroughDoor(const Player& hero, const CRoomInstance& from, const
   const TSVector position = hero.Position();
   const TSVector atDoor = CMapMgr::GetWorldPosition(cellAtDoor), behindDoor = to->GetRoomCenterWorldPos();
 
-  const bool isStuck = frames % 64 == 0 && position.DistanceTo(std::exchange(lastPositionToDoor, position)) < 1;
-  if (isStuck) detourFrames = 40;
+  constexpr int framesPerCheck = 64;
+  if (frames % framesPerCheck == 0) {
+    const TSVector positionBefore = std::exchange(lastPositionToDoor, position);
+    const bool isStuck = position.DistanceTo(positionBefore) < 1;
+    if (isStuck) detourFrames = 40;
+  }
   const FP besideDoor = alongZ ? Abs(position.x - atDoor.x) : Abs(position.z - atDoor.z);
   const bool isInside = from.IsPosInRoom(position, {-1, 0, -1});  // or up to 1 m outside, in the door
   if (isInside && (besideDoor > 0.4_fp || detourFrames > 0)) {
