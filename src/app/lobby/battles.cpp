@@ -101,7 +101,10 @@ BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room) {
   return battle;
 }
 
-void SetBattleSeed(LobbyServer& lobby, uint64_t seed) { lobby.GetData<Battles>().lastSeed = int(seed % (1u << 30)); }
+void SetBattleSeed(LobbyServer& lobby, uint64_t seed) {
+  constexpr uint64_t limit = 1u << 30;  // so the seeds of all later battles are still positive ints
+  lobby.GetData<Battles>().lastSeed = int(seed % limit);
+}
 
 void SetNetworkConditions(LobbyServer& lobby, const UdpRelay::Conditions& conditions) {
   lobby.GetData<Battles>().conditions = conditions;

@@ -36,7 +36,9 @@ int64_t Now() { return DateTime::UtcNow().ticks / DateTime::ticksPerSecond; }
 // How a plot's plant grows, from the tables.
 struct Crop {
   explicit Crop(const Soil& soil) : row(CDTMgr::Instance().DT_FarmItem.GetItemByID(soil.plant)) {
-    if (row) stages = CDTMgr::SpliteStrToInt(row->sGrowStage, ';'), times = CDTMgr::SpliteStrToInt(row->sGrowTime, ';');
+    if (!row) return;
+    stages = CDTMgr::SpliteStrToInt(row->sGrowStage, ';');
+    times = CDTMgr::SpliteStrToInt(row->sGrowTime, ';');
   }
   Row<TFarmItem> row;       // null: the tables don't have this plant
   std::vector<int> stages;  // an EN_PLANT_STATUS after each stage, from a cell like "1;2;3"
@@ -61,7 +63,10 @@ int TrophyGrowthPercent(LobbyAccount& account) {
 void Grow(Soil& soil) {
   if (soil.plant == 0) return;
   const Crop crop(soil);
-  if (crop.stages.empty()) return void(soil = {});
+  if (crop.stages.empty()) {
+    soil = {};
+    return;
+  }
   soil.stage = std::min(soil.stage, crop.stages.size());
   while (!crop.IsRipe(soil) && soil.nextStageTime <= Now()) {
     if (++soil.stage < crop.times.size()) soil.nextStageTime += crop.StageSeconds(soil.stage, soil);

@@ -67,7 +67,10 @@ class Changes {
     if (notification->astChangeTypeList.IsPresent()) server.Push(account.uin, E_MSG_ID_CHANGE_NOTIFY, *notification);
   }
 
-  void AddWeapon(int id) { AddChange(NotifyType_EquipmentAdd, id, 1, 1); }  // the client gives it to the hero
+  void AddWeapon(int id) {  // the client gives it to the hero
+    constexpr int count = 1, newCount = 1;
+    AddChange(NotifyType_EquipmentAdd, id, count, newCount);
+  }
   void ChangeBalance(int id, int count) { AddChange(NotifyType_Profile, id, count, account.balances[id] += count); }
   void ChangeStore(int id, int count) {
     const int newCount = account.store[id] += count;
@@ -82,7 +85,8 @@ class Changes {
       const Ref slot = place->second;
       const bool canChange = slot->iItemID == id && (count < 0 || !isTool);
       const int change = canChange ? std::clamp(count, -slot->iItemCount, maxStack - slot->iItemCount) : 0;
-      if (change != 0) ChangeSlot(*slot, change), count -= change;
+      if (change != 0) ChangeSlot(*slot, change);
+      count -= change;
       place = slot->iItemCount == 0 ? account.bag.erase(place) : std::next(place);
     }
     for (int index = firstBox; count > 0; ++index) {
@@ -93,7 +97,8 @@ class Changes {
       slot->shWear = 100;  // of a new tool
       if (isTool) slot->lUniqID = ++account.lastToolId;
       const int change = isTool ? 1 : std::min(count, maxStack);
-      ChangeSlot(*slot, change), count -= change;
+      ChangeSlot(*slot, change);
+      count -= change;
     }
   }
 
@@ -337,13 +342,19 @@ void LobbyClient::Flush() {
   const ssize_t size = send(socket, sendBuffer.data(), sendBuffer.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
   if (size > 0) sendBuffer.erase(0, std::size_t(size));
   const bool isBroken = size < 0 && errno != EAGAIN && errno != EINTR;
-  if (isBroken) isClosing = true, sendBuffer.clear();
+  if (isBroken) {
+    isClosing = true;
+    sendBuffer.clear();
+  }
 }
 
 void LobbyClient::Receive() {
   char bytes[65536];
   for (ssize_t size; (size = recv(socket, bytes, sizeof bytes, MSG_DONTWAIT)) >= 0 || errno == EINTR;) {
-    if (size == 0) return void(isClosedByClient = true);
+    if (size == 0) {
+      isClosedByClient = true;
+      return;
+    }
     if (size < 0) continue;  // interrupted by a signal
     bytesReceived += size;
     if (!isClosing) receiveBuffer.append(bytes, std::size_t(size));
