@@ -48,8 +48,9 @@ std::terminate_handler formerHandler = nullptr;
 
 // VUDEVIzorazo sends events to the analytics service.
 void TrackCrash(const std::exception& failure) {
-  const std::string name = ClassName(typeid(failure));
-  VUDEVIzorazo::TrackError("app_crash", name.substr(name.rfind(':') + 1) + " : " + failure.what());
+  const std::string fullName = ClassName(typeid(failure));
+  const std::string name = fullName.substr(fullName.rfind(':') + 1);  // without the namespace
+  VUDEVIzorazo::TrackError("app_crash", name + " : " + failure.what());
 }
 
 // Reports the exception that ends the process. Then the handler that was installed before goes on.
@@ -110,7 +111,7 @@ void ClientBoot::Awake() {
   _Instance = this;
   ID_MainThread = ThreadId();
   SceneState = ESceneState::Lobby;
-  ResourceMgr::root = this;
+  ResourceMgr::root = this;  // runs the loading of assets
   GetNode().KeepAcrossScenes();
   ConnectLowerLayers();
   InitDiagnostic();
@@ -178,8 +179,8 @@ void ClientBoot::OnDestroy() {
 void ClientBoot::SetSceneState(ESceneState state) {
   SceneState = state;
   if (state == ESceneState::Battle) {
-    X2LBridge::Post(MLEvent_ExitLobby{});  // ends the town's world
-    return Battle_Module::GetModule().SendSingleGameStartReq();
+    X2LBridge::Post(MLEvent_ExitLobby{});                        // ends the town's world
+    return Battle_Module::GetModule().SendSingleGameStartReq();  // sends nothing for a team's battle
   }
   if (Battle_Module::IsTeamMode()) SelkoVoiceSdk::LeaveChannelAll();
   Battle_Module::GetModule().Reset();
@@ -224,7 +225,8 @@ void ClientBoot::EnterMainStartScene() { QueueSwitch({&mainStartScene, {}}); }
 // Tells the caller who requested the scene that it has loaded. If his callback fails, the scene starts all the same.
 void ClientBoot::RunSceneCallback() {
   try {
-    if (const Action entered = std::exchange(switches.front().callback, {})) entered();
+    const Action onEntered = std::exchange(switches.front().callback, {});
+    if (onEntered) onEntered();
   } catch (...) { ReportFailure("scene callback"); }
 }
 
@@ -237,13 +239,14 @@ void ClientBoot::DestroyLauncher() {
 
 // Ends everything that belongs to the current scene: its windows, pauses, slow motion, music and world.
 void ClientBoot::LeaveScene(const SceneRow& next) {
+  constexpr float normalSpeed = 1;
   App_Panel& windows = App_Panel::Instance();
   windows.ShowWindow(PanelType::WindowID_Loading);
   windows.CloseSceneWindows();
-  MarlGameViewMgr::Get().FinishZoom(1);
+  MarlGameViewMgr::Get().FinishZoom(normalSpeed);
   CGameMgr::Instance().EndAllPauses();
-  CGameMgr::Instance().SetTimeScale(1);  // normal speed
-  // A scene without its own music gets that of the town after a battle, or the battle's would go on.
+  CGameMgr::Instance().SetTimeScale(normalSpeed);
+  // After a battle, a scene without its own music gets the town's. Otherwise the battle's music would go on.
   if (IsBattleState() && next.music == 0) CSoundMgr::Instance().MPlaySound(lobbyScene.music);
   if (next.state) SetSceneState(*next.state);
   DestroyLauncher();
@@ -268,6 +271,7 @@ void ClientBoot::OnBattleInited() {
   BackPack_Module::GetModule().OnWorldReady();
   BattleGuide_Module::GetModule().ReportMissingSteps();
   if (IsBattleState()) return;
+  // The rest is for the town.
   TeamUp_Module::GetModule().OnTownLoaded();
   Farm_Module::SendReqQueryFarmInfo();
   WeaponPlatform_Module::GetModule().SendQueryWeaponInfoReq();

@@ -19,8 +19,8 @@ class ClientBoot : public CGameBoot {
   bool HasQueuedScene() const override { return switches.size() > 1; }
   SceneLauncher* Launcher() const override { return launcher.Get(); }
 
-  static void OnBattleInited();  // the world of a battle or of the town is ready
-  static void OnLobbyInited() {}
+  static void OnBattleInited();   // the world of a battle or of the town is ready
+  static void OnLobbyInited() {}  // at the first town; nothing is left to do
   static void PrintDeviceInfo();
 
  private:

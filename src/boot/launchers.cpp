@@ -67,7 +67,8 @@ void LobbyLauncher::OnLaunched() {
 }
 
 void SelectRoleLauncher::OnLaunched() {
-  if (Node* entities = Node::Find("SpawnParent")) entities->SetActive(false);
+  // Hides the heroes and people of the town's world behind the heroes that the player chooses from.
+  if (Node* const heroesAndPeople = Node::Find("SpawnParent")) heroesAndPeople->SetActive(false);
   SendCreateLobbyEntity();
   Farm_Module::OnTownBuilt();
   Farm_Module::SendReqQueryFarmInfo();

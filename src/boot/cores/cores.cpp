@@ -57,10 +57,9 @@ void ThreadedLogicCore::MainLoop() {
   while (!isStopping) {
     TryCall([this] { RunPass(); });
     ++finishedPasses;
-    if (!IsPassRequested()) {
-      finishedPasses.notify_all();
-      if (LMDataOcean::sleepWhenIdle && !bridge->HasEvents()) bridge->WaitForEvent(MaxSleep());
-    }
+    if (IsPassRequested()) continue;
+    finishedPasses.notify_all();  // wakes WaitForPass()
+    if (LMDataOcean::sleepWhenIdle && !bridge->HasEvents()) bridge->WaitForEvent(MaxSleep());
   }
   TryCall([this] { ShutdownSubNodes(); });
 }
@@ -101,7 +100,8 @@ bool ThreadedLogicCore::WaitForPass() {
 
 // --- the logic core
 
-static constexpr int logicGcSeconds = 20, netGcSeconds = 40;  // between two calls of GC()
+// The time between two calls of GC(), which forgets listeners that have ended.
+static constexpr int logicGcSeconds = 20, netGcSeconds = 40;
 
 LLogicCore::LLogicCore()
     : ThreadedLogicCore("LLogicCore", ePMGameNodeNameDefs::LLogicCore, eLogicCorePriority::LLogicCore, logicGcSeconds) {

@@ -191,12 +191,16 @@ static void OnEntityBirth(const MLEvent_EntityBirth& evt) {
   World().EntityBirth(evt.isHost, evt.entityID, evt.startPos, evt.uin, evt.isShow);
 }
 
+// The player has answered the offer of an ad. The callback is taken out of the event: if the event comes twice, it is
+// still called only once.
 static void OnAdPopOptStatus(const LMEvent_OnAdPopOptStatusCallBack& evt) {
-  if (const auto callback = std::exchange(evt.OnAdPopOptStatusCallBack, {})) callback(evt.Success);
+  const auto callback = std::exchange(evt.OnAdPopOptStatusCallBack, {});
+  if (callback) callback(evt.Success);
 }
 
 static void Callback(const LMEvent_Callback& evt) {
-  if (const auto callback = std::exchange(evt.callback, {})) callback();
+  const auto callback = std::exchange(evt.callback, {});
+  if (callback) callback();
 }
 
 // --- animals that the hero feeds or tames. Not in a team: the other devices wouldn't know of it
@@ -229,6 +233,7 @@ static void OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
     case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS: {
       const auto* status = dynamic_cast<TNotifyPVPPlayerStatus*>(evt.tarsMsg.Get());
       if (!status || status->Status < firstGoneStatus) break;
+      // The hero leaves this battle in the same way as that of a player whom the server has removed.
       const auto kick = Make<TNotifyPVPKickOff>();
       kick->MemPos = status->MemPos;
       kick->iReason = status->Status;

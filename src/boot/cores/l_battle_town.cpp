@@ -35,7 +35,9 @@ static void OnCreateEntity(const MLEvent_CreateEntity& evt) {
   if (isPerson && GetNpc(evt.EntityID)) return;
   const auto entity = World().CreateEntityByTypeID(evt.EntityID, evt.EntityType, evt.pos, evt.quaternion);
   if (auto* const npc = dynamic_cast<NPCEntity*>(entity.Get())) {
-    npc->SetPaths(evt.ObjToEntity.Entity<TownPath>(), evt.ObjToEntityExt.Entity<TownPath>());
+    const TownPath* const patrol = evt.ObjToEntity.Entity<TownPath>();
+    const TownPath* const wayOut = evt.ObjToEntityExt.Entity<TownPath>();
+    npc->SetPaths(patrol, wayOut);
   }
   if (auto* const animal = dynamic_cast<NPCAnimalEntity*>(entity.Get())) animal->walksIn = evt.walksIn;
   if (auto* const field = dynamic_cast<FieldEntity*>(entity.Get())) {

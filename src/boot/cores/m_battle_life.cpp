@@ -81,7 +81,7 @@ static void OnGameOver(const LMEvent_OnGameOver& evt) {
   }
   Friend_Module::GetModule().GetModuleData().IsShowTrue = false;
   Battle_Module::GetModule().SendGameOver(evt.bWin, evt.Items);
-  const int passedMaps = evt.bWin ? map : map - 1;
+  const int passedMaps = evt.bWin ? map : map - 1;  // the map of a defeat isn't passed
   report(EN_ACHI_TYPE_PASS_CUSTOMS, passedMaps);
 }
 
@@ -126,8 +126,10 @@ static void SendUdpSyncData(const LMEvent_SendUdpSyncData& evt) {
   }
 }
 
+// The callback is taken out of the event: if the event comes twice, it is still called only once.
 static void Callback(const LMEvent_Callback& evt) {
-  if (const auto callback = std::exchange(evt.callback, {})) callback();
+  const auto callback = std::exchange(evt.callback, {});
+  if (callback) callback();
 }
 
 EventHandlers MBattleLogic::LifecycleHandlers() {

@@ -175,6 +175,8 @@ static void OnPlayerDead(const LMEvent_PlayerDead& evt) {
     VUDEVIzorazo::TrackDeath(std::to_string(MarlGameViewMgr::Get().OwnHeroView()->BaseEntSelf->IDType));
   }
 }
+
+// Reports to the analytics that a teammate has revived the own hero.
 static void OnPlayerRevive(const LMEvent_PlayerRevive& evt) {
   if (evt.isUp && IsOwnHero(evt.entityID)) VUDEVIzorazo::TrackRevive(ReviveType::TeamMate);
 }

@@ -36,13 +36,14 @@ static void OnChangeBagItem(const LMEvent_ChangeBagItem& evt) {
 
 // The slot in the bag for an egg; -1: the server finds one.
 static int BagSlotForEgg(int creature) {
-  for (const TItem& egg : CDTMgr::Instance().DT_Item.GetAllItems()) {
-    if (egg.iUseItemID != creature) continue;
+  for (const TItem& row : CDTMgr::Instance().DT_Item.GetAllItems()) {
+    const bool isItsEgg = row.iUseItemID == creature;
+    if (!isItsEgg) continue;
     std::map<int, int> takenSlots;  // with their items
     for (const PropData& item : BackPack_Module::GetModule().GetModuleData()._Item) {
       if (item.Numebr > 0) takenSlots[item.Locaposint] = item.IiD;
     }
-    return Player::PropPos(egg.iItemSortType, takenSlots);
+    return Player::PropPos(row.iItemSortType, takenSlots);
   }
   return -1;
 }

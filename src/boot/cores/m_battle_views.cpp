@@ -114,6 +114,7 @@ static void OnSyncPos(const LMEvent_SyncPos& evt) {
   if (auto* const view = AliveOrNull(evt.View)) view->SyncView();
 }
 
+// An entity sticks to another one, such as an arrow to a monster. The monster may have no view.
 static void OnAddFollowEntity(const LMEvent_AddFollowEntity& evt) {
   auto* const follower = AliveOrNull(evt.ViewFollow);
   if (auto* const host = AliveOrNull(evt.ViewRoot))
@@ -154,7 +155,8 @@ static void OnBoss150007Shield(const LMEvent_WardenShieldHit& evt) {
 
 static void OnEntityBeHit(const LMEvent_EnityBeHit& evt) {
   if (auto* const view = AliveOrNull(evt.View)) view->BeHit(evt);
-  if (evt.PlayerUin != 0) DPS_Moudle::GetModule().OnHit(evt.PlayerUin, -evt.Num);
+  const int damage = -evt.Num;  // Num is the change of life
+  if (evt.PlayerUin != 0) DPS_Moudle::GetModule().OnHit(evt.PlayerUin, damage);
 }
 
 static void OnBodyAddElem(const LMEvent_BodyAddElem& evt) {
