@@ -17,7 +17,7 @@ Ref<TSimpleProfile> ProfileOf(LobbyServer& server, int64_t uin) {
   profile->uUin = uin;
   profile->iZoneID = 1;  // the only one
   profile->sNickName = account.nick;
-  profile->iState = account.client ? 1 : 0;
+  profile->iState = account.client ? E_CS_TYPE_ONLINE : E_CS_TYPE_OFFLINE;
   return profile;
 }
 
