@@ -55,11 +55,16 @@ struct BattleRoomTest : testing::Test {
       for (const auto& [uin, relay] : relays) relay->Poll(clock.MonotonicNs());
       // A packet, its answer, and the answer to that can all go through in one step.
       for (int pass = 0; pass < 3; ++pass) {
-        if (const auto client = GameUdpClient::Get()) client->RunSenderSync(), client->RunReciveSync();
+        if (const auto client = GameUdpClient::Get()) {
+          client->RunSenderSync();
+          client->RunReciveSync();
+        }
         room->Poll();
       }
-      mainCore->UpdateLogicTree(), mainCore->UpdateListenerTree(), mainCore->UpdateEvents(),
-          mainCore->SwapEventQueues();
+      mainCore->UpdateLogicTree();
+      mainCore->UpdateListenerTree();
+      mainCore->UpdateEvents();
+      mainCore->SwapEventQueues();
       clock.AdvanceNs(stepMs * nsPerMs);
     }
   }

@@ -59,7 +59,8 @@ struct Player {
       pilot->Play(input);
     else  // walks 20 frames to one side, and 20 frames to another
       input.inputDir = tick / 20 % 2 ? TSVector2{1, 0} : TSVector2{0, 1};
-    frames = tick, kills = pilot->kills;
+    frames = tick;
+    kills = pilot->kills;
   }
 };
 
@@ -105,7 +106,8 @@ struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>
   // depends on the machine. The game is paused now and then, as by a window.
   void Play(int frames, int kills = 0) {
     while (CGameBoot::Instance()->IsSwitching()) RunFrame();
-    player.frames = 0, player.kills = 0;
+    player.frames = 0;
+    player.kills = 0;
     const auto timeout = std::chrono::steady_clock::now() + std::chrono::seconds(300);
     for (int frame = 1; player.frames < frames || player.kills < kills; ++frame) {
       ASSERT_LT(std::chrono::steady_clock::now(), timeout) << player.frames << " frames, " << player.kills << " kills";

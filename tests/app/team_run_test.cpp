@@ -157,7 +157,8 @@ void MeetInTown(int64_t uin, const std::function<void()>& nextFrame) {
   nextFrame();
   hand.Press(createTeam);
   waitUntil("his room", [&] { return team.IsInTeam() && windows.IsWindowOpened(PanelType::WindowID_Friend_Invite); });
-  nextFrame(), nextFrame();
+  nextFrame();
+  nextFrame();
   hand.Press(*GameUtility::FindDeepChild(*Node::Find("UIRoot"), "Btn_openFrientList"));
   waitUntil("his friend", [&] {
     hand.Press(refresh);

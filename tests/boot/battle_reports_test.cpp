@@ -113,6 +113,7 @@ TEST_F(BattleReports, ShowsATipAndShakesTheCamera) {
   PostAndRun(LMEvent_FloatTip{.TipContent = tip});
   EXPECT_THAT(hand.ReadScreen(), Contains(tip));
   X2MBridge::Post(LMEvent_PlayCameraShake{.ShakeType = {}});
-  RunFrame(), RunFrame();
+  RunFrame();
+  RunFrame();
   EXPECT_TRUE(Node::Find("CameraMgr")->Require<ClipPlayer>().IsPlaying("CamShake_Crit"));
 }

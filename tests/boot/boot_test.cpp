@@ -174,7 +174,8 @@ TEST_P(Client, SwitchesScenesWithoutLeakingMemoryOrThreads) {
   boot.EnterToLobby();
   FinishSwitch();
   EXPECT_EQ(music(), "Music/Town");
-  EXPECT_LT(usedBytes.back(), usedBytes[2] + 50'000);  // a world takes a million
+  const std::size_t bytesWithFullCaches = usedBytes[2];       // the first two rounds fill the caches
+  EXPECT_LT(usedBytes.back(), bytesWithFullCaches + 50'000);  // a world takes a million
   boot.EnterToBattle();
   FinishSwitch();
   GameMgr::SetPauseGame(true);  // a pause that never ends by itself
@@ -232,7 +233,10 @@ TEST_P(Client, EndsScenesWithoutFailuresWhileTheCoresAreBusy) {
   CGameBoot& boot = *CGameBoot::Instance();
   for (int round = 0; round < 12; ++round) {
     const bool isTown = round % 2 == 1;
-    isTown ? boot.EnterToLobby() : boot.EnterToBattle();
+    if (isTown)
+      boot.EnterToLobby();
+    else
+      boot.EnterToBattle();
     const int frames = (3 + round * 5 % 17) * (isTown ? 10 : 1);  // ends at another moment in each round
     const auto frameTime = std::chrono::microseconds(isTown ? 300 : 4000);
     for (int frame = 0; frame < frames || boot.IsSwitching(); ++frame) {
@@ -596,7 +600,10 @@ TEST_P(Battle, SendsTheLootOfARunOnceWhenItsButtonIsPressedTwice) {
   EXPECT_TRUE(IsGamePaused());
   Recorder::Take();
   Node& button = hand.Find("领取");  // collect
-  for (int press = 1; press <= 2; ++press) Input::PointerDown(button), Input::PointerUp();
+  for (int press = 1; press <= 2; ++press) {
+    Input::PointerDown(button);
+    Input::PointerUp();
+  }
   RunFrames(4);
   FinishSwitch();
   const auto lines = Recorder::Take();

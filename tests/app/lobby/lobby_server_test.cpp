@@ -157,7 +157,8 @@ TEST_F(LobbyServerTest, TellsWhenAPlayerEntersAndLeaves) {
 
 TEST_F(LobbyServerTest, RefusesDamagesAndIgnoresRequestsIfATestWantsIt) {
   server.RefuseNext(E_MSG_ID_DEL_MAIL, E_SVR_RET_MAIL_NOT_READ);  // the refused request isn't counted
-  requester->SendRequest(), requester->SendRequest();
+  requester->SendRequest();
+  requester->SendRequest();
   EXPECT_THAT(ReceiveAll(), ElementsAre("none", "1"));
 
   server.DamageNextReply(E_MSG_ID_DEL_MAIL);  // the request is counted as the second, but its reply can't be read
@@ -202,11 +203,13 @@ TEST_F(LobbyServerTest, RefusesConnectionsUntilItIsOpenedAgain) {
 TEST_F(LobbyServerTest, NotifiesOfChangesBeforeOrAfterTheReply) {
   EnterAccount();
   server.On(E_MSG_ID_DEL_MAIL, GiveCoin);
-  requester->SendRequest(), requester->SendRequest();
+  requester->SendRequest();
+  requester->SendRequest();
   EXPECT_THAT(ReceiveAll(), ElementsAre(CoinsChanged({.change = 1, .now = 1}), "2",  //
                                         CoinsChanged({.change = 1, .now = 2}), "3"));
   server.quirks.notifiesAfterReply = true;
-  requester->SendRequest(), requester->SendRequest();
+  requester->SendRequest();
+  requester->SendRequest();
   EXPECT_THAT(ReceiveAll(), ElementsAre("4", CoinsChanged({.change = 1, .now = 3}),  //
                                         "5", CoinsChanged({.change = 1, .now = 4})));
 }
@@ -260,7 +263,10 @@ TEST(LobbyServerScript, RepliesInTheSameFramesInAllThreadModes) {
     const auto requester = Make<Requester>();
     std::string lines;
     for (int frame = 0; frame < 60; ++frame) {
-      if (frame % 7 == 0) requester->SendRequest(), requester->SendRequest();
+      if (frame % 7 == 0) {
+        requester->SendRequest();
+        requester->SendRequest();
+      }
       if (frame % 10 == 5) std::thread([] { ProtoController::sendMsg(E_MSG_ID_HELLO, Make<TMsgReqHello>()); }).join();
       if (frame == 22) server.DisconnectAll();
       if (frame == 40) server.ChangeItems(server.Account(uin), {{coins, 40}});
