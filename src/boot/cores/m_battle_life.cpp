@@ -79,7 +79,7 @@ static void OnGameOver(const LMEvent_OnGameOver& evt) {
     report(EN_ACHI_TYPE_PASS_COUNT, 1);
     report(EN_ACHI_TYPE_TIME_PASS, seconds);
   }
-  Friend_Module::GetModule().GetModuleData().IsShowTrue = false;
+  Friend_Module::GetModule().GetModuleData().IsShowTrue = false;  // nothing reads this
   Battle_Module::GetModule().SendGameOver(evt.bWin, evt.Items);
   const int passedMaps = evt.bWin ? map : map - 1;  // the map of a defeat isn't passed
   report(EN_ACHI_TYPE_PASS_CUSTOMS, passedMaps);
