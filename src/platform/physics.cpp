@@ -81,7 +81,7 @@ bool DoBoxesTouch(TSVector between, Axes a, TSVector halfA, Axes b, TSVector hal
 // lower x or z, and miss on the others. So where two boxes stand side by side, nothing gets through between them. If
 // they start at the side, they miss: a hero who stands at a wall can walk along it.
 FP DistanceToBox(TSVector from, TSVector direction, TSVector half, TSVector& normal) {
-  const bool runsBelow = direction.y == 0 && from.y < surfaceMargin - half.y;
+  const bool runsBelow = direction.y == 0 && from.y < surfaceMargin - half.y;  // or along the lower side
   if (runsBelow) return miss;
 
   FP enter = 0, leave = FP::FromRaw(INT64_MAX);  // the part of the ray that is inside the box
@@ -92,7 +92,7 @@ FP DistanceToBox(TSVector from, TSVector direction, TSVector half, TSVector& nor
   // part is. The arguments are the coordinates on the axis from one side to the other, and the normal of the latter.
   const auto limitToSides = [&](FP start, FP speed, FP halfSize, TSVector side) {
     if (speed < 0) start = -start, speed = -speed, side = -side;  // so the ray always leads toward `side`
-    if (start > halfSize - surfaceMargin) return false;
+    if (start > halfSize - surfaceMargin) return false;           // starts on `side` or behind it
     if (speed == 0) {
       runsAlongSide = runsAlongSide || start < surfaceMargin - halfSize;
       return start >= -halfSize - surfaceMargin;

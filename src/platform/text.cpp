@@ -31,7 +31,7 @@ constexpr std::size_t maxDigits = 50;  // in a pattern; a larger number is a mis
 // 1.005 is a little smaller. So the next double is written instead. Numbers from 1e9 on are written as they are.
 std::string FixedText(double value, int digitsBehindPoint) {
   char buffer[400];  // the largest double has 309 digits before the point
-  if (std::abs(value) < 1e9) value = std::nextafter(value, value * 2);
+  if (std::abs(value) < 1e9) value = std::nextafter(value, value * 2);  // away from zero
   return {buffer,
           std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::fixed, digitsBehindPoint).ptr};
 }
@@ -60,8 +60,9 @@ std::optional<T> Parse(std::string_view text) {
     }
     if (errno == ERANGE || end != number.c_str() + number.size()) return {};
   } else {
+    // from_chars() refuses a plus, so it is removed. But "+-5" isn't a number, and would become one.
     const bool hasPlus = text.starts_with('+') && !text.starts_with("+-");
-    if (hasPlus) text.remove_prefix(1);  // from_chars takes no plus
+    if (hasPlus) text.remove_prefix(1);
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     if (error != std::errc() || end != text.data() + text.size()) return {};
   }

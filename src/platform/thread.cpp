@@ -14,4 +14,8 @@ int ThreadId() {
 
 void SetThreadName(const char* name) { pthread_setname_np(pthread_self(), name); }
 
-void RaiseThreadPriority() { setpriority(PRIO_PROCESS, gettid(), -20); }
+// On Linux, each thread has a priority of its own, in spite of the name PRIO_PROCESS.
+void RaiseThreadPriority() {
+  constexpr int highestPriority = -20;
+  setpriority(PRIO_PROCESS, gettid(), highestPriority);
+}

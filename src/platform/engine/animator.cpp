@@ -87,7 +87,7 @@ void Animator::Update() {
     const bool isPlaceholder = oldController->states.empty();
     if (newState != oldController->states.end())
       Enter(*newState);
-    else if (isPlaceholder)
+    else if (isPlaceholder)  // plays any state
       Enter({name});
   }
   if (oldClip != oldController->clips.end()) SendEvents(GetNode(), oldClip->second, oldTime, newTime, oldLoop);

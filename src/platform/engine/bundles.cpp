@@ -86,8 +86,8 @@ bool Bundle::Read() {
   std::ifstream text(file, std::ios::binary);
   if (!std::filesystem::is_regular_file(file) || !text.seekg(offset)) return false;
   Dependencies direct;
-  for (std::string line;
-       std::getline(text, line);) {  // such as "Sprite sword_01", or "Bundle images_itemicon shader_ui"
+  // A line is "Sprite sword_01", for example, or in the manifest "Bundle images_itemicon shader_ui".
+  for (std::string line; std::getline(text, line);) {
     const auto words = Split(Trim(line), ' ');
     if (words.size() < 2) return false;
     const std::string name(words[1]);

@@ -24,6 +24,8 @@ void Component::CallLater(std::string name, double seconds, std::function<void()
   Make<Engine::DelayedCall>(this, std::move(name), Time::Now() + seconds, interval, std::move(action))->Schedule();
 }
 
+// The next two functions use ExtractIf() instead of std::erase_if(), since an action may own an object whose destructor
+// adds another call.
 void Component::CancelCalls(std::string_view name) {
   ExtractIf(Engine::calls, [&](const auto& call) { return call->owner.Get() == this && call->name == name; });
 }

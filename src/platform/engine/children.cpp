@@ -22,7 +22,8 @@ Node& ChildMember::FindOrCreate(Node& owner, std::string_view path, int index) {
     const std::string_view name = path.substr(0, path.find('/'));
     path.remove_prefix(std::min(name.size() + 1, path.size()));
 
-    int countToSkip = path.empty() ? index : 0;  // the index is only for the last name
+    // Find the child of that name. If there are several, the index chooses one, but only for the last name of the path.
+    int countToSkip = path.empty() ? index : 0;
     const auto& children = node->Children();
     const auto found =
         std::ranges::find_if(children, [&](const auto& child) { return child->name == name && countToSkip-- == 0; });
@@ -43,6 +44,7 @@ void ChildListBase::Bind(Node& owner) {
 
   // The prototype is in a hidden node, whose name is the whole path. A copy of the owner has that node already.
   const auto found = std::ranges::find(owner.Children(), wholePath, [](const auto& child) { return child->name; });
+  // A new one is first created in the list, so that it gets a Rectangle if the list has one (CreateChild).
   Node& hidden = found == owner.Children().end() ? CreateChild(*list, wholePath) : **found;
   hidden.SetActive(false);
   hidden.SetParent(&owner);

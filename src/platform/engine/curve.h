@@ -10,6 +10,7 @@ struct AnimationCurve {
     float inTangent = 0, outTangent = 0;  // the slope of the curve before and after this point
   };
   std::vector<Key> keys;  // sorted by time
-  float At(
-      float time) const;  // the value of the first point before it, and of the last point after it; 0 without points
+  // Before the first point, returns the value of that point, and behind the last point, that of the last one. Returns 0
+  // if there are no points.
+  float At(float time) const;
 };

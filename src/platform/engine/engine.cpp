@@ -142,7 +142,7 @@ void Engine::Quit() {
   Time::scale = 1;
   quitRequested = false;
   sceneDeletionList.DeleteAll();
-  mainThreadId = 0;
+  mainThreadId = 0;  // the client may start again on another thread
 }
 
 // --- console

@@ -76,6 +76,8 @@ bool Pointer::Call(const char* name, R (Component::*hook)(const PointerEvent&), 
   return true;
 }
 
+// The next three functions go through a copy of the list, in case a hook changes it.
+
 // For hooks that end something, such as OnPointerUp. Components that have become inactive meanwhile are called, too.
 void Pointer::CallAll(const char* name, NotifyHook hook, const Components& components) const {
   for (const auto& component : Components(components)) Call(name, hook, component);

@@ -24,7 +24,7 @@ static void CheckExists(const Node* node) {
 
 void Component::SetEnabled(bool value) {
   enabled = value;
-  if (!awake) return;
+  if (!awake) return;  // the node was never active. When it becomes active, Activate() looks at `enabled`
   if (enabled && node->IsActiveInScene())
     Activate();
   else
@@ -38,6 +38,7 @@ void Component::Activate() {
     Engine::RegisterAwake(*this);
     Engine::CallHook("Awake", *this, &Component::Awake);
   }
+  // Awake() may have changed all of this.
   if (!enabled || active || destroyed || !node->IsActiveInScene()) return;
   active = true;
   if (!started && !std::exchange(startQueued, true)) Engine::starting.push_back(Ref(this));
@@ -150,7 +151,7 @@ Node& Node::Child(std::string_view path) const {
 }
 
 void Node::SendMessage(std::string_view message, std::string_view text) const {
-  for (const auto& component : std::vector(components)) {
+  for (const auto& component : std::vector(components)) {  // a copy, in case a message changes the list
     try {
       component->OnMessage(message, text);
     } catch (...) { Engine::ReportUncaught((ClassName(typeid(*component)) + ".OnMessage").c_str()); }

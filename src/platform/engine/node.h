@@ -179,9 +179,9 @@ class Node : public Object {
     }
     return all;
   }
+  // On this node and all nodes below it, from the top down. False: skips inactive nodes, and all that is below them.
   template <class C>
-  std::vector<C*> GetAllBelow(
-      bool inactiveToo = false) const {  // on this node and all nodes below it, from the top down
+  std::vector<C*> GetAllBelow(bool inactiveToo = false) const {
     std::vector<C*> all = GetAll<C>();
     for (const auto& child : children) {
       if (!child->active && !inactiveToo) continue;

@@ -109,6 +109,7 @@ static void Write() {
   std::filesystem::create_directories(std::filesystem::path(path).parent_path());
   const std::string temporary = path + "." + std::to_string(getpid());  // another client may save at the same time
   constexpr mode_t onlyThisUser = 0600;                                 // since there are secret keys in the file
+  // Creates the file, since a std::ofstream can't set the permissions.
   close(open(temporary.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, onlyThisUser));
   {
     std::ofstream stream(temporary, std::ios::binary);

@@ -45,6 +45,7 @@ void Rectangle::SetOffsets(Vector2 min, Vector2 max) {
 
 void CrossFade(Component& owner, Color& tint, Color target, double seconds, Weak<Tween>& fade) {
   if (fade) fade->Kill();
+  // `tint` is a member of the owner, and the tween ends with the owner. So the references stay valid.
   const auto get = [&tint] { return tint; };
   const auto set = [&tint](Color newTint) { tint = newTint; };
   fade = &Tween::Start(&owner).Unscaled().To<Color>(get, target, seconds, set, Ease::Linear);
@@ -121,7 +122,7 @@ static std::size_t FirstLineLength(std::u16string_view text, int maxWidth) {
     if (unit == u' ' || WidthOf(unit) != 1) lastBreak = end + 1;
   }
   if (end == text.size()) return end;
-  if (WidthOf(text[end]) == 2) lastBreak = end;
+  if (WidthOf(text[end]) == 2) lastBreak = end;  // right before this character
 
   // A word that is longer than the line is broken anywhere. Each line gets at least one whole character.
   const std::size_t length = std::max<std::size_t>(lastBreak > 0 ? lastBreak : end, 1);

@@ -8,6 +8,7 @@ namespace {
 
 constexpr std::size_t maxBodySize = 64 << 20;
 
+// The library calls this with each piece of the body. Its second argument is always 1.
 std::size_t AppendToBody(char* bytes, std::size_t, std::size_t size, void* reply) {
   std::string& body = static_cast<HttpReply*>(reply)->body;
   if (size > maxBodySize - body.size()) return 0;  // the library then ends the request with an error

@@ -107,7 +107,8 @@ struct TcpSocket::State {  // shared with threads that connect or wait
     fcntl(socket.number, F_SETFL, flags | O_NONBLOCK);
     if (connect(socket.number, target->ai_addr, target->ai_addrlen) != 0) {
       if (errno != EINPROGRESS) throw MakeFailure("cannot connect", errno);
-      while (!closed && !Wait(POLLOUT, -1)) {}
+      constexpr int forEver = -1;
+      while (!closed && !Wait(POLLOUT, forEver)) {}
       int error = 0;
       socklen_t size = sizeof error;
       getsockopt(socket.number, SOL_SOCKET, SO_ERROR, &error, &size);
