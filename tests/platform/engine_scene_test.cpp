@@ -66,7 +66,8 @@ TEST_F(EngineTest, ANodeCanKeepItsPlaceInTheWorldWhenItGetsAnotherParent) {
   Node& load = Node::Create("load");
   load.local.position = {10, 0, -6};
 
-  load.SetParent(&crane, true);
+  constexpr bool keepWorld = true;
+  load.SetParent(&crane, keepWorld);
   ExpectNear(load.local.position, {3, 0, 0});  // 6 / 2
   ExpectNear(load.WorldTransform().position, {10, 0, -6});
   ExpectNear(load.WorldTransform().rotation * Vector3{0, 0, 1}, {0, 0, 1});

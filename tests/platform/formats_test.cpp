@@ -16,7 +16,8 @@ using testing::HasSubstr;
 TEST(Digests, GiveTheResultsOfTheirStandards) {
   EXPECT_EQ(Crc32("6789", Crc32("12345")), 0xCBF43926);  // the same as for "123456789"
   EXPECT_EQ(ToHex(Md5("abc")), "900150983cd24fb0d6963f7d28e17f72");
-  EXPECT_EQ(ToHex(HmacSha1("sesame", "key"), true), "F78C097F2313639D2DAFF3EF6BB8A3D342F7BCE9");
+  constexpr bool upperCase = true;
+  EXPECT_EQ(ToHex(HmacSha1("sesame", "key"), upperCase), "F78C097F2313639D2DAFF3EF6BB8A3D342F7BCE9");
   for (const auto& [plain, text] : std::map<std::string, std::string>{
            {"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"\xFB\xFF\xFE", "+//+"}}) {
     EXPECT_EQ(ToBase64(plain), text);

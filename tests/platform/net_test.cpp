@@ -135,7 +135,8 @@ TEST(Network, IsThereIfTheDeviceHasADefaultRoute) {
 
 TEST(HttpGet, ReturnsTheBodyAlsoIfTheStatusIsAnError) {
   const TestServer server;
-  auto request = ServeOnce(server, "HTTP/1.1 403 No\r\nContent-Length: 4\r\n\r\nsorry", "\r\n\r\n");
+  constexpr const char* endOfRequest = "\r\n\r\n";
+  auto request = ServeOnce(server, "HTTP/1.1 403 No\r\nContent-Length: 4\r\n\r\nsorry", endOfRequest);
   const HttpReply reply = HttpGet("http://127.0.0.1:" + std::to_string(server.port) + "/a?b=c", {"Key: value"}, 60);
   EXPECT_EQ(reply.status, 403);
   EXPECT_EQ(reply.body, "sorr");  // 4 bytes, as the header says

@@ -370,7 +370,8 @@ TEST_F(EngineTest, ThePositionOfAWidgetIsRelativeToItsAnchors) {
   label.GetNode().SetWorldTransform({{10, 20, 0}});
   EXPECT_EQ(label.AnchoredPosition(), (Vector2{-440, -280}));
   EXPECT_EQ(label.GetNode().WorldTransform().position, (Vector3{10, 20, 0}));
-  label.GetNode().SetParent(&screen, true);
+  constexpr bool keepWorld = true;
+  label.GetNode().SetParent(&screen, keepWorld);
   EXPECT_EQ(label.GetNode().WorldTransform().position, (Vector3{10, 20, 0}));
 
   Node& copy = screen.Clone();
