@@ -92,9 +92,11 @@ class OurChannel {
 class OtherLibrary {
  public:
   using Numbers = std::vector<int>;
-  OtherLibrary(double lost) : server(Host(true)), client(Host(false)), relay(server->address.port, {.lossRate = lost}) {
+  OtherLibrary(double lost)
+      : server(CreateServer()), client(CreateClient()), relay(server->address.port, {.lossRate = lost}) {
     ENetAddress address{.host = htonl(INADDR_LOOPBACK), .port = uint16_t(relay.port)};
-    peerOfClient = enet_host_connect(client, &address, 1, 0);
+    constexpr enet_uint32 noData = 0;  // for the server, with the request to connect
+    peerOfClient = enet_host_connect(client, &address, channelCount, noData);
     while (peerOfClient->state != ENET_PEER_STATE_CONNECTED || !peerOfServer) Step();
   }
   ~OtherLibrary() { enet_host_destroy(client), enet_host_destroy(server); }
@@ -110,9 +112,16 @@ class OtherLibrary {
   }
 
  private:
-  static ENetHost* Host(bool server) {
-    ENetAddress address{.host = htonl(INADDR_LOOPBACK), .port = ENET_PORT_ANY};
-    ENetHost* const host = enet_host_create(server ? &address : nullptr, 4, 1, 0, 0);
+  static constexpr std::size_t channelCount = 1;
+  static ENetHost* CreateServer() {
+    const ENetAddress address{.host = htonl(INADDR_LOOPBACK), .port = ENET_PORT_ANY};
+    return CreateHost(&address);
+  }
+  static ENetHost* CreateClient() { return CreateHost(nullptr); }
+  static ENetHost* CreateHost(const ENetAddress* address) {  // null: nobody can connect to it
+    constexpr std::size_t maxPeers = 4;
+    constexpr enet_uint32 anyBandwidth = 0;
+    ENetHost* const host = enet_host_create(address, maxPeers, channelCount, anyBandwidth, anyBandwidth);
     if (!host) throw Failure("no host");
     return host;
   }
@@ -145,7 +154,7 @@ class OtherLibrary {
 struct Row {
   double lost;                     // the part of the datagrams that the link loses
   int up, down;                    // messages a second
-  bool measuresUp;                 // false: the messages to the client are measured
+  bool measuresUp;                 // true: measures the messages to the server; false: those to the client
   double median, late, kilobytes;  // targets: ms for half of the messages, ms for 99 % of them, kB a second
 };
 
@@ -184,10 +193,12 @@ void OtherChannel(benchmark::State& state, const Row& row) { Measure<OtherLibrar
 #define ROW(name, ...)                                                                              \
   BENCHMARK_CAPTURE(Channel, name, Row{__VA_ARGS__})->Iterations(1)->Unit(benchmark::kMillisecond); \
   BENCHMARK_CAPTURE(OtherChannel, name, Row{__VA_ARGS__})->Iterations(1)->Unit(benchmark::kMillisecond)
-ROW(inputs, 0.2, 15, 0, true, 45, 150, 9);
-ROW(pushes, 0.2, 15, 15, false, 50, 300, 9);
-ROW(goodLink, 0.01, 15, 0, true, 32, 100, 9);
-ROW(crowdOfInputs, 0.2, 200, 200, true, 100, 250, 450);
-ROW(crowdOfPushes, 0.2, 200, 200, false, 100, 250, 450);
+ROW(inputs, .lost = 0.2, .up = 15, .down = 0, .measuresUp = true, .median = 45, .late = 150, .kilobytes = 9);
+ROW(pushes, .lost = 0.2, .up = 15, .down = 15, .measuresUp = false, .median = 50, .late = 300, .kilobytes = 9);
+ROW(goodLink, .lost = 0.01, .up = 15, .down = 0, .measuresUp = true, .median = 32, .late = 100, .kilobytes = 9);
+ROW(crowdOfInputs, .lost = 0.2, .up = 200, .down = 200, .measuresUp = true, .median = 100, .late = 250,
+    .kilobytes = 450);
+ROW(crowdOfPushes, .lost = 0.2, .up = 200, .down = 200, .measuresUp = false, .median = 100, .late = 250,
+    .kilobytes = 450);
 
 }  // namespace

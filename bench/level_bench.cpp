@@ -10,6 +10,8 @@
 
 namespace {
 
+constexpr int themeID = 1;
+
 // Twelve rooms of 20 x 14 cells in a map of 4 x 3, each with four layers, obstacles on every tenth cell.
 // object, monster: the ids of what stands there.
 std::string MakeMap(const std::string& object = "13012", const std::string& monster = "13012") {
@@ -38,7 +40,7 @@ std::string MakeMap(const std::string& object = "13012", const std::string& mons
 
 void ReadMap(benchmark::State& state) {
   const std::string text = MakeMap();
-  for (auto _ : state) benchmark::DoNotOptimize(ReadLevelMap(text, 1));
+  for (auto _ : state) benchmark::DoNotOptimize(ReadLevelMap(text, themeID));
 }
 BENCHMARK(ReadMap)->Unit(benchmark::kMillisecond);
 
@@ -58,7 +60,7 @@ BENCHMARK(BuildLevel)->Unit(benchmark::kMillisecond);
 
 // The longest of many ways across a room of 20 x 14 cells.
 void FindWay(benchmark::State& state) {
-  const auto map = ReadLevelMap(MakeMap(), 1);
+  const auto map = ReadLevelMap(MakeMap(), themeID);
   CWayFinding finding;
   const auto room = Make<CRoomInstance>();
   room->SetRoomTmxInfo(map->RoomTmxInfos[0]);

@@ -11,7 +11,7 @@ namespace {
 
 constexpr int wallLayer = 1, heroLayer = 2;
 
-struct Room {
+struct Room {  // 2.4 square units for each body
   explicit Room(int bodies) : side(int(std::sqrt(double(bodies) * 2.4))) {
     for (int i = 0; i < bodies; ++i) {
       const bool wall = i % 3 == 0;

@@ -12,6 +12,8 @@
 
 namespace {
 
+// Fills the profile of either library: calls `set` with the values of its fields, and `prop` with those of the record
+// in its list. So both libraries write the same values.
 template <class Profile, class Prop>
 void Fill(Profile&& set, Prop&& prop) {
   set("勇敢的冒险者", 1, "portrait/1002", 123456, 880, 880, 37, 98765, 12);

@@ -88,6 +88,7 @@ BENCHMARK(WindowOpenedAndClosed)->Unit(benchmark::kMicrosecond);
 
 // 20 changes of a bag with 130 slots come in a frame. The window is updated once for all of them. Target: 300 us.
 void BagChangedTwentyTimes(benchmark::State& state) {
+  // The rows of Global: a bag has 130 slots, and a page shows 24.
   LoadConfig("[Global]\niID sParam1\n2001 130\n2002 24\n[Item]\niID sName sIcon iQuality\n7 bread bread 1\n");
   for (const char* const name : {"UIRoot", "PanelTop"}) Node::Create(name).Add<Rectangle>();
   Windows windows;

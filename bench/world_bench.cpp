@@ -14,6 +14,7 @@
 
 namespace {
 
+// A map with one square room. `size` is the length of its sides in cells, walls included.
 std::string Hall(int size) {
   std::string map = "\n# 10000\n= 10502\ngrid 0 0 1 1\nroom start 0 1 1 " + std::to_string(size) + " " +
                     std::to_string(size) + "\nmap\n\n";

@@ -10,7 +10,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, std::size_t size) {
     packet->Text();
   } catch (const Failure&) {}
   MsgDecoder stream;
-  const std::size_t firstPiece = data[0] % size;
+  const std::size_t firstPiece = data[0] % size;  // its length
   try {
     stream.DecoderFromByteArray(bytes.substr(0, firstPiece));
     stream.DecoderFromByteArray(bytes.substr(firstPiece));

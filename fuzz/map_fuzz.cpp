@@ -3,7 +3,8 @@
 #include "battle/level/way_finding.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, std::size_t size) {
-  const auto map = ReadLevelMap({reinterpret_cast<const char*>(data), size}, 1);
+  constexpr int themeID = 1;
+  const auto map = ReadLevelMap({reinterpret_cast<const char*>(data), size}, themeID);
   if (!map) return 0;
   CWayFinding finding;
   for (const auto& info : map->RoomTmxInfos) {
