@@ -12,7 +12,7 @@ void Scenes::Add(std::string name, void (*build)()) { builders[std::move(name)] 
 const std::string& Scenes::Current() { return currentScene; }
 
 void Engine::DestroyScene() {
-  for (const auto& root : std::vector(roots)) {
+  for (const auto& root : std::vector(roots)) {  // a copy, since Destroy() changes the list
     if (!root->keptAcrossScenes) root->Destroy();
   }
 }

@@ -49,6 +49,7 @@ void StoredSettings::Open(std::string file) {
 
   std::ifstream stream(path, std::ios::binary);
   std::ostringstream bytes;
+  // peek() sets bad() if the file can't be read. A folder, for example, can be opened like a file, but not read.
   if (stream.is_open() && stream.peek() != EOF) bytes << stream.rdbuf();
   if (!stream.is_open() || stream.bad() || bytes.bad()) {
     try {  // ReportFailure() needs an exception

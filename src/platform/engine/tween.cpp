@@ -84,5 +84,6 @@ void Engine::AdvanceTweens() {
     const bool startedInEarlierFrame = tween->startFrame < Time::FrameCount();
     if (startedInEarlierFrame) tween->Advance(tween->unscaled ? Time::UnscaledDelta() : Time::Delta());
   }
+  // Not std::erase_if(): a tween may own an object whose destructor starts another tween.
   ExtractIf(tweens, [](const auto& tween) { return !tween->running; });
 }

@@ -112,6 +112,7 @@ float Text::PreferredWidth() const { return TextWidth(text, fontSize); }
 float Text::PreferredHeight() const { return float(int(Lines().size()) * fontSize); }
 
 // Returns how many units of the text fit into a line. The line is broken at a space or beside a character of width 2.
+// `maxWidth` is in halves of the font's height, like WidthOf().
 static std::size_t FirstLineLength(std::u16string_view text, int maxWidth) {
   std::size_t end = 0;        // the first unit that has no room in the line
   std::size_t lastBreak = 0;  // where the line may be broken; 0: nowhere yet
@@ -186,7 +187,8 @@ void Toggle::Set(bool on) {
 }
 
 bool Toggle::OnPointerClick(const PointerEvent&) {
-  if (interactable && !(isOn && group)) Set(!isOn);
+  const bool mustStayOn = isOn && group;  // the player switches on another toggle of the group instead
+  if (interactable && !mustStayOn) Set(!isOn);
   return eventConsumed;
 }
 
