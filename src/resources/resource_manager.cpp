@@ -24,7 +24,7 @@ Ref<AssetBundleInfo> ResourceManager::LoadBundleOf(std::string_view path, std::s
   ABManager* const manager = ABManager::Instance();
   if (!manager || !ShouldLoadByAb(path)) return nullptr;
   const auto bundle = manager->LoadSync(GetAbName(path, assetName));
-  return assetName.empty() ? nullptr : bundle;
+  return assetName.empty() ? nullptr : bundle;  // empty: the path has no folder or no name
 }
 
 void ResourceManager::UnloadUnused() {

@@ -12,12 +12,15 @@
 #include "resources/bundles/qv_asset_pool.h"
 #include "resources/bundles/qv_enc_util.h"
 
+// Other bundles have some bytes in front of their content, but those with a manifest have none.
+constexpr int64_t manifestOffset = 0;
+
 Ref<BundleRequest> ABManager::Initialize(const std::string& manifestBundle) {
   Node& node = Node::Create("ABManager");
   node.KeepAcrossScenes();
   node.Add<ABManager>();
   m_AssetBundleManifest = m_AssetBundleManifestExternal = nullptr;
-  return BundleRequest::Start(manifestBundle, 0);
+  return BundleRequest::Start(manifestBundle, manifestOffset);
 }
 
 // --- the bundles' files
@@ -45,11 +48,13 @@ std::string ABManager::GetAssetBundleUrl(const std::string& name, bool& external
   const auto* const packedDesc = pool.GetAssetbundleDesc(name, false);
   external = false;
   if (!downloadedDesc) return packed;
-  const bool isSame = packedDesc && packedDesc->CRC == downloadedDesc->CRC;
-  if (isSame && FileUtils::Exists(packed)) return packed;
+  const bool isInPackage = FileUtils::Exists(packed);
+  const bool isSameVersion = packedDesc && packedDesc->CRC == downloadedDesc->CRC;
+  if (isInPackage && isSameVersion) return packed;
   external = FileUtils::Exists(downloaded);
   if (external) return downloaded;
-  if (isSame || !FileUtils::Exists(packed)) HandleBundleMissLogic(name);
+  // The downloaded file is gone. The package's version takes its place, if there is one.
+  if (!isInPackage) HandleBundleMissLogic(name);
   return packed;
 }
 
@@ -76,7 +81,7 @@ static std::vector<std::string> DependenciesOf(const Ref<BundleManifest>& manife
 }
 
 std::vector<std::string> ABManager::GetAllDepPaths(const std::string& name) {
-  bool external = false;
+  bool external = false;  // true: the downloaded version of the bundle is used, and it may need other bundles
   if (m_AssetBundleManifestExternal) GetAssetBundleUrl(name, external);
   return DependenciesOf(external ? m_AssetBundleManifestExternal : m_AssetBundleManifest, name);
 }
@@ -243,6 +248,7 @@ Ref<BundleRequest> ABManager::LoadManifestExternal(const std::string& manifestBu
   if (!external) return nullptr;
   if (const auto found = _loadedAssetBundle.find(path); found != _loadedAssetBundle.end() && found->second->bundle)
     found->second->bundle->Unload(true);
-  Bundle::UnloadAll(false);
-  return BundleRequest::Start(path, 0);
+  constexpr bool withAssets = false;  // assets in use stay
+  Bundle::UnloadAll(withAssets);
+  return BundleRequest::Start(path, manifestOffset);
 }

@@ -75,7 +75,8 @@ void QVAssetPool::CreateDict(std::string_view text, Database& database, bool ext
     bundle.Assets = ReadAssets(*assets);
     add(std::move(bundle));
   }
-  add({.Name = ABManager::PlatformFolder(), .CRC = external ? 1U : 0U, .Assets = {}});  // the manifest's own bundle
+  // The manifest's own bundle. Its two check sums differ, so that GetAssetBundleUrl() takes the downloaded one.
+  add({.Name = ABManager::PlatformFolder(), .CRC = external ? 1U : 0U, .Assets = {}});
 }
 
 // A missing or damaged file doesn't stop the client.

@@ -53,7 +53,8 @@ static std::vector<std::string> CreateProxyUrlList(const std::string& fileURL) {
 void HttpDownloadService::Start() {
   Stop();
   const std::vector<std::string> urls = CreateProxyUrlList(request.fileURL);
-  url = urls[_proxyIndex %= urls.size()];
+  _proxyIndex %= urls.size();  // after the last proxy, the file's own address comes again
+  url = urls[_proxyIndex];
   cfgPath = request.destPath + ".ccfg";
   tempPath = request.destPath + ".ctmp";
   // With the check sum, since a new version of the file may have the same address.
@@ -84,8 +85,9 @@ void HttpDownloadService::Stop() {
 
 // --- callbacks
 
-// Calls back on the main thread, unless the download was closed meanwhile. isLast: the download has ended.
-void HttpDownloadService::NotifyListener(std::function<void(const DownloadListener&)> notify, bool isLast) {
+// Calls back on the main thread, unless the download was closed meanwhile.
+void HttpDownloadService::NotifyListener(std::function<void(const DownloadListener&)> notify, LastCall lastCall) {
+  const bool isLast = lastCall == LastCall::Yes;
   CGameBoot::AddTaskInMainThread([self = self, started = threadGeneration, notify = std::move(notify), isLast] {
     if (!self || self->generation != started) return;
     if (isLast) self->close();
@@ -136,7 +138,9 @@ namespace {
 class TargetLock {
  public:
   TargetLock(const std::string& target, FlagmentManager& download) : target(target) {
-    while (!(isLocked = TryLock()) && download.Pause(0.1)) {}
+    constexpr double interval = 0.1;  // s, between two attempts
+    isLocked = TryLock();
+    while (!isLocked && download.Pause(interval)) isLocked = TryLock();
   }
   ~TargetLock() {
     const std::lock_guard hold(mutex);
@@ -177,7 +181,7 @@ void HttpDownloadService::ThreadMain() {
         [des = *failure](const DownloadListener& to) {
           if (to.notifyDownloadFailed) to.notifyDownloadFailed(des);
         },
-        true);
+        LastCall::Yes);
   }
 }
 
@@ -244,7 +248,7 @@ void HttpDownloadService::RemoveStateFiles() {
 void HttpDownloadService::handleDownloadEnd() {
   const uint32_t crc = request.verifyCRC != 0 ? FileUtils::getCRC(tempPath) : 0;
   if (crc != request.verifyCRC) {
-    uint32_t crcOfStart = 0;
+    uint32_t crcOfStart = 0;  // of the first KiB, for the report
     const int64_t covered = FileUtils::TryGetCRC(tempPath, crcOfStart, 0, 1024);
     Diagnostic::ReportError("crc_mismatch", Format("[right]={0},[wrong]={1},[{2}]={3}", FormatCRC(request.verifyCRC),
                                                    FormatCRC(crc), covered, FormatCRC(crcOfStart)));
@@ -261,5 +265,5 @@ void HttpDownloadService::handleDownloadEnd() {
       [totalSize = flagMgr->getTotalSize()](const DownloadListener& to) {
         if (to.notifyDownloadEnd) to.notifyDownloadEnd(totalSize, totalSize, "下载完成");
       },
-      true);
+      LastCall::Yes);
 }

@@ -67,7 +67,8 @@ class HttpDownloadService : public Object, private ExceptionListener {
   void notifyMemoryFull(const std::string& des, int64_t usable) override;
   void notifyFlagmentEnd() override { _retryTimes = 0; }
   void notifyFileChanged() override { hasFileChanged = true; }
-  void NotifyListener(std::function<void(const DownloadListener&)> notify, bool isLast = false);
+  enum class LastCall { No, Yes };  // Yes: the download has ended, and is closed before the callback
+  void NotifyListener(std::function<void(const DownloadListener&)> notify, LastCall lastCall = LastCall::No);
   void OnProgress(Timer&, const TKEventArgs&);
   void SaveTable();
 

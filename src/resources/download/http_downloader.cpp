@@ -118,7 +118,8 @@ int64_t HttpDownloader::getTotalSizeInRange(const std::string& rangeStr) {
 }
 
 int HttpDownloader::getTotalSizeInNetStream(const std::string& fileURL) {
-  const auto reply = getNetStream(fileURL, 0, -1);
+  constexpr int start = 0, toTheEnd = -1;
+  const auto reply = getNetStream(fileURL, start, toTheEnd);  // only the headers of the reply are used
   const int64_t total = reply ? TotalOf(*reply) : 0;
   return total >= 1 && total < std::numeric_limits<int>::max() ? int(total) : 0;
 }

@@ -3,7 +3,8 @@
 // Returns the open bundle. Code outside of this class may have closed it since its last load: then it is opened again.
 Ref<AssetBundleInfo> AssetBundleManager::Open(const std::string& bundleName) {
   const auto bundle = ABManager::Instance()->LoadSync(bundleName);
-  if (std::exchange(m_LoadedAssetBundles[bundleName].m_AssetBundle, bundle) != bundle) bundle->Retain();
+  const auto openedBefore = std::exchange(m_LoadedAssetBundles[bundleName].m_AssetBundle, bundle);
+  if (openedBefore != bundle) bundle->Retain();  // all loads together count as one user. Release() ends that
   return bundle;
 }
 

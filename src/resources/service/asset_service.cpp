@@ -16,7 +16,8 @@ Routine AssetService::Initialize() {
   const auto areOpen = [=] { return manifest->IsDone() && (!downloaded || downloaded->IsDone()); };
   co_await Until(areOpen);
   ABManager::SetManifestFrom(manifest);
-  ABManager::SetManifestFrom(downloaded, true);
+  constexpr bool isExternal = true;
+  ABManager::SetManifestFrom(downloaded, isExternal);
   Services::AddService<IAssetService>(this);
 }
 
@@ -41,7 +42,7 @@ Ref<LoadedAsset> AssetService::GetOrAddRecord(const std::string& bundlePath, con
   LoadedAssetContainer& assets = _BundleAssetContainerDict[bundlePath];
   const Ref<LoadedAsset> existing = assets.GetLoaedAsset(assetName);
   if (!existing) return assets.NewLoaedAsset(bundlePath, assetName, cacheable);
-  existing->Reset();
+  existing->Reset();  // its asset may have been released: then the caller loads it again
   return existing;
 }
 
@@ -76,17 +77,22 @@ bool AssetService::Loading() const {
 
 void AssetService::Update() {
   ExcDelayCallback();
-  if (step == Step::Loading) return ConcurrencyLoadAsset();
-  if (step == Step::Level) {
-    if (_MarlCoro->IsRunning()) return;
-    _MarlCoro = nullptr;
-  } else {
-    if (FinishLoads()) return;
-    ResourceManager::UnloadUnused();
+  switch (step) {
+    case Step::Loading: return ConcurrencyLoadAsset();
+    case Step::Level:
+      if (_MarlCoro->IsRunning()) return;
+      _MarlCoro = nullptr;
+      break;
+    case Step::Unloading:
+      const bool areLoadsRunning = FinishLoads();
+      if (areLoadsRunning) return;
+      ResourceManager::UnloadUnused();
+      break;
   }
   step = Step::Loading;
 }
 
+// Calls the callbacks that were added in the last frame for assets that had been loaded before.
 void AssetService::ExcDelayCallback() {
   for (const auto& record : std::exchange(_callbackDelyEexList, {})) {
     record->LoadRequest->isPending = false;
@@ -106,8 +112,9 @@ void AssetService::ConcurrencyLoadAsset() {
     Request& channel = _channelConcurrency[i];
     if (_loadConcurrency) takeNext(_LoadingQueue, channel);
     if (i < _lowPriorityChannelNumber) takeNext(_lowPriorityLoadingLst, channel);
-    if (!channel || channel->mLoadOperation) continue;
+    if (!channel || channel->mLoadOperation) continue;  // no request, or it was started in an earlier frame
     channel->RequestLoad();
+    // The channel is free before the callbacks run, since they may request the same asset again.
     if (!channel->mLoadOperation) std::exchange(channel, nullptr)->OnLoadFailed();
   }
 }

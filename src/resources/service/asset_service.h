@@ -97,7 +97,8 @@ class AssetService : public BaseLoader {
     const Request request = record->LoadRequest;
     auto* const typed = dynamic_cast<TSAssetLoadRequestTyped<T>*>(request.Get());
     if (!typed) Diagnostic::Error(" load asset type error....  path:{0} name:{1}", bundlePath, assetName);
-    if (callback) typed ? typed->CB.Add(*callback) : void(request->AddCallback<T>(*callback));
+    if (callback && typed) typed->CB.Add(*callback);
+    if (callback && !typed) request->AddCallback<T>(*callback);  // throws, unless the first T was Asset
     if (!record->IsLoaded()) {
       Enqueue(request, options.background);
     } else if (callback) {

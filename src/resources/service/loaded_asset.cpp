@@ -20,13 +20,14 @@ const QVDescAsset* LoadedAsset::AssetDesc() const {
 
 void LoadedAsset::Dispose() {
   if (LoadRequest) LoadRequest->Dispose();
-  if (IsLoaded()) assetWeakRef = _Asset;
+  if (IsLoaded()) assetWeakRef = _Asset;  // AssetCache finds the asset by this as long as others use it
   _Asset = nullptr;
   isAlive = false;
 }
 
 // --- the cache
 
+// If the asset has left the cache, but others still use it, the record gets it back. So it isn't loaded a second time.
 void AssetCache::AddAssetToCache(const Ref<LoadedAsset>& record) {
   std::erase_if(recyceList, [&](const Ref<LoadedAsset>& old) {
     const bool isSame = old->AssetName == record->AssetName && old->BundlePath == record->BundlePath;
