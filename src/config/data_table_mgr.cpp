@@ -62,7 +62,7 @@ void DataTableMgr::Init(bool outPath) {
     std::ostringstream content;
     if (file && content << file.rdbuf()) bytes = std::move(content).str();
     if (bytes && bytes->empty()) bytes.reset();
-    outPath = bytes.has_value();
+    outPath = bytes.has_value();  // false from now on if there is no downloaded copy
   }
   if (!bytes) bytes = ResourceMgr::LoadTextBytes(Path_DataTable_Local);
   if (!bytes) {
@@ -73,7 +73,7 @@ void DataTableMgr::Init(bool outPath) {
     Publish(std::move(*bytes));
   } catch (const std::exception& error) {
     Diagnostic::Error("DataTableMgr Init path error:{0}", error.what());
-    if (outPath) return Init(false);
+    if (outPath) return Init(false);  // the downloaded copy is damaged: loads the packed one
     Diagnostic::Error("DataTableMgr Init path error : inner path");
     blob = nullptr;
   }

@@ -4,8 +4,13 @@
 
 void CDT_Equip::Reset() {
   mEquipExps.clear(), mQualities.clear();
-  for (const auto& row : GetAllItems())
-    (row.iOverlying != 0 ? mEquipExps : mQualities[row.iQuality]).push_back(row.iID);
+  for (const auto& row : GetAllItems()) {
+    if (row.iOverlying != 0) {
+      mEquipExps.push_back(row.iID);
+    } else {
+      mQualities[row.iQuality].push_back(row.iID);
+    }
+  }
 }
 const std::vector<int>* CDT_Equip::GetQuality(int quality) const {
   const auto found = mQualities.find(quality);
