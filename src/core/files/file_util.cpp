@@ -254,7 +254,11 @@ void FileUtils::Move(const std::string& sourceFileName, const std::string& destF
 void FileUtils::MoveAll(const std::string& fromFolder, const std::string& toFolder) {
   for (const auto& entry : fs::recursive_directory_iterator(fromFolder)) {
     const fs::path place = fs::path(toFolder) / entry.path().lexically_relative(fromFolder);
-    entry.is_directory() ? void(fs::create_directories(place)) : fs::rename(entry.path(), place);
+    if (entry.is_directory()) {
+      fs::create_directories(place);
+    } else {
+      fs::rename(entry.path(), place);
+    }
   }
 }
 void FileUtils::DeletedDirectory(const std::string& foldPath) {

@@ -105,7 +105,8 @@ Routine LogReportMgr::Pack(std::vector<std::string> paths, PackDone onPacked) {
     std::error_code missing;
     const auto size = fs::file_size(path, missing);
     if (missing || size == 0) continue;
-    if ((total += size) > logFilesSizeLimit) break;
+    total += size;
+    if (total > logFilesSizeLimit) break;
     try {
       files->push_back(ReadLog(path));
     } catch (const std::exception& failure) { Diagnostic::Error("readFile Exception condition={0}", failure.what()); }

@@ -64,10 +64,16 @@ std::string TimeUtil::ConvertTimestampToDateString(int64_t timestamp, std::strin
   const auto isDay = [&](int64_t days) {
     return DateTime{nowTicks + days * ticksPerDay}.GetParts().dayOfYear == date.dayOfYear;
   };
-  const std::string day = isDay(0)    ? std::string(today)
-                          : isDay(-1) ? std::string(yesterday)
-                          : isDay(1)  ? std::string(tomorrow)
-                                      : Format("{0}.{1}.{2}", date.year, date.month, date.day);
+  std::string day;
+  if (isDay(0)) {
+    day = today;
+  } else if (isDay(-1)) {
+    day = yesterday;
+  } else if (isDay(1)) {
+    day = tomorrow;
+  } else {
+    day = Format("{0}.{1}.{2}", date.year, date.month, date.day);
+  }
   return day + Format(" {0:00}:{1:00}", date.hour, date.minute);
 }
 

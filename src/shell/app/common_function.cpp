@@ -64,9 +64,13 @@ bool CommonFunction::IsIdNumbValid(std::string_view idNumber) {
 int CommonFunction::IsIDNumberAdult(std::string_view validIdNumber, DateTime today) {
   const Birthday born = ReadBirthday(Trim(validIdNumber));
   const DateTime::Parts now = today.GetParts();
+  // An approximate age: each year counts as 365 days, and each month as 30.
   const int days = (now.year - born.year) * 365 + (now.month - born.month) * 30 + now.day - born.day;
   const auto isOver = [&](int years) { return days > years * 365; };
-  return isOver(18) ? EN_AUTH_ADULTS : isOver(16) ? EN_AUTH_MINORS : isOver(8) ? EN_AUTH_CHILDREN : EN_AUTH_INFANCY;
+  if (isOver(18)) return EN_AUTH_ADULTS;
+  if (isOver(16)) return EN_AUTH_MINORS;
+  if (isOver(8)) return EN_AUTH_CHILDREN;
+  return EN_AUTH_INFANCY;
 }
 
 bool CommonFunction::IsInputAccountValid(std::string_view account) {

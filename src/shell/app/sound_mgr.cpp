@@ -65,6 +65,7 @@ void CSoundMgr::MPlaySound(int soundId, Vector3 position) {
     return !group->IsWaitPlaySound && !group->AudioSource->IsPlaying();
   };
   const auto freeVoice = std::ranges::find_if(voices, isFree);
+  // If all voices are busy, the first one stops its sound for the new one.
   SoundGroup& voice = freeVoice != voices.end() ? **freeVoice : *voices.front();
   if (voice.Mute) return;
   if (type == SoundType::Music) {
@@ -77,7 +78,8 @@ void CSoundMgr::MPlaySound(int soundId, Vector3 position) {
   voice.requestedSoundId = soundId;
   voice.IsWaitPlaySound = true;
   voice.AudioSource->GetNode().SetWorldTransform({position});
-  voice.AudioSource->spatialBlend = position != Vector3() ? spatial : 0;
+  const bool hasPosition = position != Vector3();  // otherwise it is equally loud everywhere
+  voice.AudioSource->spatialBlend = hasPosition ? spatial : 0;
   const std::string path(row->sPath);
   ResourceMgr::LoadResAsync<AudioClip>(path, [self = Weak(this), &voice, soundId, path](Ref<AudioClip> clip) {
     if (self) OnLoaded(voice, soundId, path, clip);
@@ -86,8 +88,9 @@ void CSoundMgr::MPlaySound(int soundId, Vector3 position) {
 
 void CSoundMgr::OnLoaded(SoundGroup& voice, int soundId, const std::string& path, const Ref<AudioClip>& clip) {
   if (!clip) Diagnostic::Error("ID = {0} 的音效文件加载失败,Path = {1}", soundId, path);
-  if (voice.requestedSoundId != soundId) return;                      // the voice has got another sound meanwhile
-  if (!std::exchange(voice.IsWaitPlaySound, false) || !clip) return;  // stopped
+  if (voice.requestedSoundId != soundId) return;  // the voice has got another sound meanwhile
+  const bool wasStopped = !std::exchange(voice.IsWaitPlaySound, false);
+  if (wasStopped || !clip) return;
   voice.CurSoundId = soundId;
   voice.AudioSource->SetClip(clip);
   voice.AudioSource->Play();

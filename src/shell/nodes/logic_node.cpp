@@ -63,7 +63,10 @@ IGLogicNode* IGLogicNode::GetNodeByName(int inNodeName) const {
 }
 
 bool IGLogicNode::AttachNode(Ref<IGLogicNode> inLogicNode) {
-  if (!inLogicNode) return Report("AttachNode", "inLogicNode is null"), false;
+  if (!inLogicNode) {
+    Report("AttachNode", "inLogicNode is null");
+    return false;
+  }
   if (!nodeTreeLocked) return AttachNodeSync(std::move(inLogicNode));
   MarkUpToRoot(&IGLogicNode::nodesNeedUpdate);
   nodeOperations.push_back({NodeOperation::Attach, std::move(inLogicNode)});
@@ -86,7 +89,10 @@ bool IGLogicNode::AttachNodeSync(Ref<IGLogicNode> node) {
 }
 
 bool IGLogicNode::DetachNode(IGLogicNode* inLogicNode) {
-  if (!inLogicNode) return Report("DetachNode", "inLogicNode is null"), false;
+  if (!inLogicNode) {
+    Report("DetachNode", "inLogicNode is null");
+    return false;
+  }
   if (!nodeTreeLocked) return DetachNodeSync(inLogicNode);
   const bool isSubNode = FindSubNode(inLogicNode) < subNodes.size();
   if (isSubNode) inLogicNode->status = AttachableStatus::Detaching;
@@ -105,11 +111,14 @@ bool IGLogicNode::DetachNodeSync(IGLogicNode* node) {
 }
 
 bool IGLogicNode::DetachAllSubNodes() {
-  if (!nodeTreeLocked) return DetachAllSubNodesSync(), true;
+  if (!nodeTreeLocked) {
+    DetachAllSubNodesSync();
+    return true;
+  }
   for (const auto& node : subNodes) node->status = AttachableStatus::Detaching;
   MarkUpToRoot(&IGLogicNode::nodesNeedUpdate);
   nodeOperations.push_back({NodeOperation::DetachAll, nullptr});
-  return false;
+  return false;  // they are still attached. AttachNode() and DetachNode() return true in this case
 }
 
 void IGLogicNode::DetachAllSubNodesSync() {
@@ -172,7 +181,10 @@ void IGLogicNode::ReportNoListener(const char* operation, eFakeEventIdDefs key, 
 
 bool IGLogicNode::AttachListener(eFakeEventIdDefs inEventKey, IGEventListener* inListener) {
   if (!listenerTreeLocked) return AttachListenerSync(inEventKey, inListener);
-  if (!inListener) return Report("_AttachListenerAsync", "inLogicNode is null"), false;
+  if (!inListener) {
+    Report("_AttachListenerAsync", "inLogicNode is null");
+    return false;
+  }
   MarkUpToRoot(&IGLogicNode::listenersNeedUpdate);
   listenerOperations.push_back({inListener, ListenerOperation::Attach, inEventKey});
   inListener->ListenerStatus = AttachableStatus::Attaching;
@@ -180,7 +192,10 @@ bool IGLogicNode::AttachListener(eFakeEventIdDefs inEventKey, IGEventListener* i
 }
 
 bool IGLogicNode::AttachListenerSync(eFakeEventIdDefs key, IGEventListener* listener) {
-  if (!listener) return Report("_AttachListenerSync", "inLogicNode is null"), false;
+  if (!listener) {
+    Report("_AttachListenerSync", "inLogicNode is null");
+    return false;
+  }
   auto& entries = listeners[key];
   for (const ListenerEntry& entry : entries) {
     if (entry.listener.Get() != listener) continue;
@@ -196,7 +211,10 @@ bool IGLogicNode::AttachListenerSync(eFakeEventIdDefs key, IGEventListener* list
 
 bool IGLogicNode::DetachListener(eFakeEventIdDefs inEventKey, IGEventListener* inListener) {
   if (!listenerTreeLocked) return DetachListenerSync(inEventKey, inListener);
-  if (!inListener) return Report("_DetachListenerAsync", "inLogicNode is null"), false;
+  if (!inListener) {
+    Report("_DetachListenerAsync", "inLogicNode is null");
+    return false;
+  }
   MarkUpToRoot(&IGLogicNode::listenersNeedUpdate);
   const auto found = listeners.find(inEventKey);
   if (found == listeners.end()) {
@@ -214,7 +232,10 @@ bool IGLogicNode::DetachListener(eFakeEventIdDefs inEventKey, IGEventListener* i
 }
 
 bool IGLogicNode::DetachListenerSync(eFakeEventIdDefs key, IGEventListener* listener) {
-  if (!listener) return Report("_DetachListenerSync", "inLogicNode is null"), false;
+  if (!listener) {
+    Report("_DetachListenerSync", "inLogicNode is null");
+    return false;
+  }
   const auto found = listeners.find(key);
   if (found == listeners.end()) {
     ReportNoListener("_DetachListenerSync", key, *listener);
@@ -269,7 +290,10 @@ std::unique_lock<std::mutex> IGLogicNode::LockEvents() {
 bool IGLogicNode::SendEventAsync(Ref<BaseEvent> inEvt, bool inCachUpWhenInactive) {
   if (!inEvt) return false;
   const auto eventLock = LockEvents();
-  if (status != AttachableStatus::Attached) return inEvt->TryToRecycle(), false;
+  if (status != AttachableStatus::Attached) {
+    inEvt->TryToRecycle();
+    return false;
+  }
   if (!IsNodeActive && !inCachUpWhenInactive) return false;
   queuedEvents.push_back(std::move(inEvt));
   if (!hasEvents) hasEvents = true;
@@ -278,7 +302,10 @@ bool IGLogicNode::SendEventAsync(Ref<BaseEvent> inEvt, bool inCachUpWhenInactive
 
 bool IGLogicNode::SendEventSync(Ref<BaseEvent> inEvt) {
   if (!inEvt) return false;
-  if (status != AttachableStatus::Attached) return inEvt->TryToRecycle(), false;
+  if (status != AttachableStatus::Attached) {
+    inEvt->TryToRecycle();
+    return false;
+  }
   if (!IsNodeActive) return false;
   DispatchAnEvent(*inEvt);
   inEvt->TryToRecycle();
