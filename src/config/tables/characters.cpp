@@ -11,8 +11,9 @@ std::map<int, int> CDT_Character_Char::GetAllStrengthen(int roleID) const {
   const auto row = DataTableMgr::Instance().Find<TCharacter_Char>(roleID);
   if (!row) return steps;
   for (const auto& entry : CellEntries(row->sStrengthen, 2)) {
-    if (!steps.emplace(entry[0], entry[1]).second)
-      LogErrorOnce(row->sStrengthen, Format("character {0} has level {1} twice", roleID, entry[0]).c_str());
+    const int level = entry[0], strengthenID = entry[1];
+    const bool isNew = steps.emplace(level, strengthenID).second;
+    if (!isNew) LogErrorOnce(row->sStrengthen, Format("character {0} has level {1} twice", roleID, level).c_str());
   }
   return steps;
 }

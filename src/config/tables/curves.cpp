@@ -18,7 +18,9 @@ const CurveGroup& CDT_Curve_Curve::GetCurve(int id) {
       if (!number) throw Failure(Format("the curve {0} has a key without three numbers: {1}", id, entry));
       key[i] = FP::FromFloat(*number);
     }
-    group.Curves()[0].AddPoint(key[0], key[1], key[2], true);
+    const auto [time, value, slope] = key;
+    constexpr bool addDirectly = true;  // at the end: the cell lists the keys by their times
+    group.Curves()[0].AddPoint(time, value, slope, addDirectly);
   }
   return _curveDic.emplace(id, std::move(group)).first->second;
 }

@@ -50,7 +50,8 @@ const std::vector<Row<TFormula>>* CDT_Formula::GetFormulas(FormulaFactoryType ty
   auto& offered = m_formulaDetailsDic[{type, factoryLv}];
   for (const auto& formula : formulas->second) {
     for (const auto& condition : CellEntries(formula->sMakeCondition, 2)) {
-      if (condition[0] == int(type) && condition[1] == factoryLv) offered.push_back(formula);
+      const int building = condition[0], level = condition[1];
+      if (building == int(type) && level == factoryLv) offered.push_back(formula);
     }
   }
   return &offered;
