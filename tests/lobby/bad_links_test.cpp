@@ -44,12 +44,14 @@ class RandomPlay {
           link.PollUntilIdle();
         }) {
     RegisterFeatures(server);
-    SaveLocalData::DeleteKey("dorn_vok_account_number");
+    SaveLocalData::DeleteKey("dorn_vok_account_number");  // forgets the accounts of earlier tests
     TownLogin{}.Run(server, hand, [this] { player.RunFrame(); });
     account = &AccountOf(server, "player_1");
+    // The player can pay for everything.
     for (auto& [coin, balance] : account->balances) balance = 100'000;
     for (const TItem& item : CDTMgr::Instance().DT_Item.GetAllItems()) {
-      if (item.iWarehouseSort != 0) account->store[item.iID] = 1000;
+      const bool fitsIntoWarehouse = item.iWarehouseSort != 0;
+      if (fitsIntoWarehouse) account->store[item.iID] = 1000;
     }
     link.heartbeatsBypassDelay = RandomBelow(2);
     server.quirks = RandomQuirks(random);
@@ -73,7 +75,8 @@ class RandomPlay {
   }
 
   static constexpr int never = -1;
-  // The player wins a run, and must get its reward once. The connection ends so many rendered frames after the run.
+  // The player wins a run, and must get its reward once. newFramesToDisconnect: the connection ends this many rendered
+  // frames after the run.
   void WinRun(int newFramesToDisconnect) {
     StartRun();
     constexpr int beans = 10, gold = 400;
@@ -84,14 +87,14 @@ class RandomPlay {
     hand.Press("领取");  // collect
     while (!CGameBoot::IsLobbyState() || CGameBoot::Instance()->IsSwitching()) player.RunFrame();
     for (int i = 0; i < 4; ++i) RunSeconds(10);
-    constexpr int beansForVictory = 30;
-    EXPECT_EQ(account->OwnedCount(beans) - beansBefore, beansForVictory + gold / 4);
+    constexpr int beansPerMap = 30, goldPerBean = 4;  // the run had one map
+    EXPECT_EQ(account->OwnedCount(beans) - beansBefore, beansPerMap + gold / goldPerBean);
     EXPECT_EQ(account->OwnedCount(axe) - axesBefore, 1);
     EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(beans)), account->OwnedCount(beans));
   }
 
-  // The hero dies in a run, alone. The player pays for a revival, and must pay once. The connection ends so many
-  // rendered frames after the offer.
+  // The hero dies in a run, alone. The player pays for a revival, and must pay once. newFramesToDisconnect: the
+  // connection ends this many rendered frames after the offer.
   void PayForRevival(int newFramesToDisconnect) {
     constexpr int coins = 2, price = 50;
     const int coinsBefore = account->OwnedCount(coins);
@@ -146,11 +149,11 @@ class RandomPlay {
   void RunSeconds(double seconds) {
     for (; seconds > 0; --seconds) {
       player.RunSeconds(std::min(seconds, 1.0));
-      const bool isAsked = App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel);
-      if (isAsked) hand.Press("确定");  // OK: the client may connect again
+      const bool isQuestionOpen = App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel);
+      if (isQuestionOpen) hand.Press("确定");  // OK: the client may connect again
     }
   }
-  void Reconnect() {
+  void Reconnect() {  // the dead connection is closed after 10 s, and then the client connects again
     link.Die();
     player.RunSeconds(20);
   }
@@ -266,7 +269,7 @@ class RandomPlay {
   }
   enum { axe = 30301, barrel = 70001, compost = 30205 };
   static constexpr int trackedItems[] = {axe, barrel, compost};
-  std::map<int, int> received, broken;  // counts, by item
+  std::map<int, int> received, broken;  // how many the player has got, and how many axes have broken; by item
   static int CountOnGround(int item) {
     int count = 0;
     WorldMgr::Get()->ForEachEntity([&](const BaseEntity& entity) {

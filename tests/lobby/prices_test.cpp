@@ -15,6 +15,7 @@ using testing::Contains;
 namespace {
 
 constexpr int ranger = 1001;
+// The texts: "too few Lumo coins", "too few Lumo beans", "too few items".
 constexpr const char *tooFewCoins = "卢莫币不足", *tooFewBeans = "卢莫豆不足", *tooFewItems = "道具不足";
 
 void BuyStar() {
@@ -55,14 +56,14 @@ TEST_F(PriceTest, NamesTheMoneyOrItemsThatAreMissing) {
       // He has only a part of the price.
       {"a star for wheat and beans", tooFewBeans,
        [&] {
-         account.store[wheat] = 99;
+         account.store[wheat] = 99;  // more than the price
          GiveHero(account, ranger)->nLvl = 5;
          BuyStar();
        }},
       {"warehouse, for coins and timber", tooFewItems,
        [&] {
          account.storeLevel = 2;
-         account.balances[coins] = 1000;
+         account.balances[coins] = 1000;  // the price of level 3, which also costs timber
          EnlargeWarehouse();
        }},
   };

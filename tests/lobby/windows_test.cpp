@@ -99,7 +99,8 @@ TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
     EXPECT_THAT(errors.Take(), IsEmpty()) << row.ClassName;
   }
   EXPECT_GT(windowCount, 3);
-  for (int i = 0; i < 20 * windowCount; ++i) RunFrame(27);  // closed windows are destroyed one after the other
+  // Every 26 s, the client destroys one of the windows that were closed long ago.
+  for (int i = 0; i < 20 * windowCount; ++i) RunFrame(27);
   for (const char* const layer : {"UIRoot", "PanelTop"}) {
     for (const auto& child : Node::Find(layer)->Children()) ADD_FAILURE() << child->name << " is still there";
   }

@@ -31,7 +31,9 @@ constexpr const char *accountField = "请输入账号ID", *searchButton = "搜�
 constexpr const char *messageField = "请输入内容", *sendButton = "发送";
 constexpr const char *okButton = "确定", *cancelButton = "取消", *backButton = "返回";
 
-constexpr const char *hello = "你好", *areYouThere = "在吗";  // messages
+// --- messages
+constexpr const char *hello = "你好", *areYouThere = "在吗";
+constexpr const char* fifteenCharacters = "一二三四五六七八九十一二三四五";  // a line of the chat has up to 13
 
 class FriendTest : public LobbyTest {
  protected:
@@ -263,7 +265,7 @@ TEST_F(FriendTest, ASearchNeedNotWaitForTheConversationsWithManyFriends) {
 
 TEST_F(FriendTest, OnlyTheOrderOfTheChatWaitsForAllConversations) {
   constexpr int64_t lastFriend = 1199;
-  constexpr const char* iAmHua = "我是小华";
+  constexpr const char* iAmHua = "我是小华";  // a message
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
   for (int64_t id = 1000; id <= lastFriend; ++id) MakeFriends(server, own, id);
@@ -305,7 +307,7 @@ TEST_F(FriendTest, ShowsTagsThatPlayersTypeAsPlainText) {
     SendFriendMessage(server, ming, own, message);
   Open();
   hand.Press(deleteButton, name);
-  EXPECT_THAT(hand.ReadScreen(), Contains("确定删除好友<size=300>吗？"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("确定删除好友<size=300>吗？"));  // "delete your friend …?"
   hand.Press(cancelButton);
   hand.Press(chatButton, name);
   RunSeconds(1);
@@ -404,10 +406,10 @@ TEST_F(FriendTest, SendsAndShowsMessages) {
   hand.Press(friendsTab);
   EXPECT_FALSE(HasUnreadChat());
 
-  // A message that comes doesn't disturb the typed text. It has 15 characters, and a line has up to 13.
+  // A message that comes doesn't disturb the typed text.
   hand.Press(chatTab);
   hand.Type(messageField, areYouThere);
-  SendFriendMessage(server, ming, own, "一二三四五六七八九十一二三四五");
+  SendFriendMessage(server, ming, own, fifteenCharacters);
   RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({areYouThere, "一二三四五六七八九十一二三\n四五"}));
 
@@ -423,7 +425,7 @@ TEST_F(FriendTest, MessagesNeverOverlapWhenTheConversationChanges) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
   for (int i = 0; i < 9; ++i) SendFriendMessage(server, ming, own, hello);
-  SendFriendMessage(server, hua, own, "一二三四五六七八九十一二三四五");  // two lines
+  SendFriendMessage(server, hua, own, fifteenCharacters);  // two lines
   SendFriendMessage(server, hua, own, areYouThere);
   const auto prototypes = Assets::FindTemplate("Prefab/UI/Friend/Friend_Panel")->GetAllBelow<ChatContentItem>(true);
   prototypes.front()->TxtDialog->GetNode().Add<ContentSizeFitter>();  // like the template of a device

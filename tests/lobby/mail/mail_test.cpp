@@ -116,7 +116,7 @@ TEST_F(MailTest, ClaimsTheItemsOfAMailOnce) {
   Open();
   EXPECT_TRUE(HasRedPoint());
   hand.Press(gift);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"第一行\n第二行", "3", "剩余2天"}));  // "2 days left"
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"第一行\n第二行", "3", "剩余2天"}));  // "2 days left": 36 hours
   server.RefuseNext(E_MSG_ID_GET_MAILACCESSORY, E_SVR_RET_MAIL_HAS_OVER);
   hand.Press(claimButton);  // closes the mail
   hand.Press(gift);

@@ -43,6 +43,11 @@ struct RealNameTest : LobbyTest {
 // The reply of the web service that checks whether a name and an identity card belong together.
 constexpr const char* belongTogether = "HTTP/1.1 200 OK\r\n\r\n{\"error_code\": 0, \"result\": {\"isok\": true}}";
 constexpr const char* endOfRequest = "\r\n\r\n";
+
+// --- the windows
+constexpr const char *nameField = "真实姓名", *cardField = "身份证号";  // the real name, and the identity card's number
+constexpr const char *okButton = "确定", *cancelButton = "取消";
+
 constexpr const char* adultsCard = "11010519491231002X";  // born on 31 December 1949; X is the check digit
 
 }  // namespace
@@ -54,21 +59,21 @@ TEST_F(RealNameTest, ANoticeCountsDownAndLeadsToTheCheckOrOut) {
   RunSeconds(2);
   EXPECT_THAT(hand.ReadScreen(), Contains("剩余时间：2分钟"));  // "Time left: 2 minutes": 89 s, rounded up
   RunSeconds(31);
-  EXPECT_THAT(hand.ReadScreen(), Contains("剩余时间：1分钟"));
-  hand.Press("前往认证");  // "go to the check"
+  EXPECT_THAT(hand.ReadScreen(), Contains("剩余时间：1分钟"));  // 58 s
+  hand.Press("前往认证");                                       // "go to the check"
   ASSERT_TRUE(IsOpen(WindowID_RealNameVerifyPanel));
-  hand.Type("真实姓名", "张三");                // real name
-  hand.Type("身份证号", "11010519491231002Y");  // number of the identity card. The last character is wrong
-  hand.Press("确定");                           // "ok"
+  hand.Type(nameField, "张三");
+  hand.Type(cardField, "11010519491231002Y");  // the last character is wrong
+  hand.Press(okButton);
   RunFrame(), RunFrame();
   EXPECT_THAT(hand.ReadScreen(), Contains("身份信息不正确"));  // "The name or the number is wrong"
-  hand.Press("确定");
-  hand.Press("取消");  // "cancel"
+  hand.Press(okButton);
+  hand.Press(cancelButton);
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyPanel));
 
   SendNoticeOfTimeOver();
   RunSeconds(noticeDelay + 1);
-  hand.Press("确定");
+  hand.Press(okButton);
   RunSeconds(1);
   EXPECT_FALSE(Login_Control::IsLogined);
   EXPECT_TRUE(IsOpen(WindowID_Login));
@@ -79,7 +84,7 @@ TEST_F(RealNameTest, ANoticeForThePreviousPlayerOpensNoWindow) {
   RunSeconds(2);
   Login_Module::GetModule().LogOut();
   RunSeconds(1);
-  hand.Press("确定");
+  hand.Press(okButton);
   TownLogin{.account = "player_2"}.Run(server, hand, [this] { RunFrame(); });
   RunSeconds(3);
   SendNoticeOfUnknownAge();
@@ -108,14 +113,14 @@ TEST_F(RealNameTest, ShowsNoNoticeAfterTheCheck) {
   const auto webRequest = ServeOnce(service, belongTogether, endOfRequest);
   App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyPanel);
   RunFrame();
-  hand.Type("真实姓名", "张三");
-  hand.Type("身份证号", adultsCard);
-  hand.Press("确定");
+  hand.Type(nameField, "张三");
+  hand.Type(cardField, adultsCard);
+  hand.Press(okButton);
   webRequest.wait();
   WaitFor([] { return RealName_Module::GetModule().IsVerified(); }, [this] { RunFrame(); });
   EXPECT_THAT(hand.ReadScreen(), Contains("实名认证成功"));  // "Your name has been verified"
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyPanel));
-  hand.Press("确定");
+  hand.Press(okButton);
   SendNoticeOfUnknownAge();
   RunSeconds(noticeDelay + 2);
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
@@ -133,13 +138,13 @@ TEST_F(RealNameTest, SendsTheNameAsTypedAndTheAgeByTheServersDate) {
   player.clock.SetWallClock(DateTime::Of(1950, 1, 1).ticks);  // the device's clock is wrong: he would be a baby
   App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyPanel);
   RunFrame();
-  hand.Type("真实姓名", "张外挂 ");                   // the last two characters are a forbidden word
+  hand.Type(nameField, "张外挂 ");                    // the last two characters are a forbidden word
   EXPECT_THAT(hand.ReadScreen(), Contains("张** "));  // and hidden while the field isn't selected
-  hand.Type("身份证号", std::string(" ") + adultsCard + " ");
+  hand.Type(cardField, std::string(" ") + adultsCard + " ");
   InputField& name = *hand.Find("张** ").Parent()->GetAllBelow<InputField>().at(0);
   name.Select();
   name.Deselect();
-  hand.Press("确定");
+  hand.Press(okButton);
   EXPECT_THAT(webRequest.get(),
               testing::HasSubstr("cardNo=11010519491231002X&realName=%E5%BC%A0%E5%A4%96%E6%8C%82 HTTP"));
   WaitFor([&] { return !report.empty(); }, [this] { RunFrame(); });

@@ -13,6 +13,7 @@ using enum E_MSG_ID;
 namespace {
 
 constexpr int coins = 2, price = 50;
+constexpr int enoughForTwo = 120;  // coins. So a test notices if the player pays twice
 // Texts on the buttons. That of the first one is the price.
 constexpr const char *payButton = "50", *adButton = "看广告复活", *giveUpButton = "放弃";
 
@@ -34,9 +35,9 @@ struct ReviveTest : LobbyTest {
 }  // namespace
 
 TEST_F(ReviveTest, ChargesOnceForSeveralPresses) {
-  account.balances[coins] = 120;
+  account.balances[coins] = enoughForTwo;
   OpenReviveWindow();
-  EXPECT_TRUE(GameMgr::PauseGame());
+  EXPECT_TRUE(GameMgr::PauseGame());  // the battle is paused while the window is open
   server.ignoresRequests = true;
   for (int press = 0; press < 3; ++press) hand.Press(payButton);
   hand.Press(giveUpButton);  // ignored while the request is pending
@@ -69,11 +70,11 @@ TEST_F(ReviveTest, SendsOneRequestToASlowServer) {
 }
 
 TEST_F(ReviveTest, KeepsTheButtonsLockedWhenAnOlderRequestEnds) {
-  account.balances[coins] = 120;
+  account.balances[coins] = enoughForTwo;
   OpenReviveWindow();
   server.ignoresRequests = true;
   hand.Press(payButton);
-  RunSeconds(11);
+  RunSeconds(11);  // after 10 s, the player may give up
   App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
   OpenReviveWindow();
   hand.Press(payButton);
@@ -81,7 +82,7 @@ TEST_F(ReviveTest, KeepsTheButtonsLockedWhenAnOlderRequestEnds) {
   server.ignoresRequests = false;
   hand.Press(payButton);  // ignored: the second request is still pending
   RunFrames();
-  EXPECT_EQ(account.balances[coins], 120);
+  EXPECT_EQ(account.balances[coins], enoughForTwo);
   EXPECT_TRUE(IsOpen());
 }
 

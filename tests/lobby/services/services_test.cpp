@@ -103,7 +103,7 @@ TEST_F(ServicesTest, HoldsTheRewardOfAnAdUntilTheServerCanBeReached) {
   RunFrames();
   EXPECT_FALSE(ShowAd("b"));
   EXPECT_THAT(TakeResults(), IsEmpty());
-  for (int login = 0; login < 2; ++login) RIZeRezeded::TryResend();
+  for (int login = 0; login < 2; ++login) RIZeRezeded::TryResend();  // the second login gives no second reward
   EXPECT_THAT(TakeResults(), ElementsAre("a pays"));
   EXPECT_FALSE(ShowAd("b"));               // the server hasn't replied about the reward yet
   RunSeconds(16);                          // ShowAd() waits for this reply for 15 s at most

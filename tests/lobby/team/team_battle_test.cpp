@@ -111,7 +111,8 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     battle->Poll();
     if (!battle->HasClient() || clock.MonotonicNs() < nextKeepAlive) return;
     nextKeepAlive = clock.MonotonicNs() + 1'000'000'000;
-    if (!isSilent) battle->SendControl(battle->Client(), eRUDP_SC_KEEPALIVE, BattleServer::Number(1, 8));
+    const std::string timestamp = BattleServer::Number(1, 8);  // any number of 8 bytes
+    if (!isSilent) battle->SendControl(battle->Client(), eRUDP_SC_KEEPALIVE, timestamp);
   }
   void RunSeconds(double seconds) {
     for (double passed = 0; passed < seconds; passed += 0.05) RunFrame(0.05);
@@ -140,7 +141,7 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   }
   void StartMatchAt(const std::string& address) {
     const auto start = Make<TNotifyPvpMatchStart>();
-    start->lRoomID = 31;
+    start->lRoomID = 31;  // any number
     start->sPvpUrl = address;
     lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_PUSH_PVP_MATCH_START, *start));
     const Ref before = Battle_Module::GetModule().match;
@@ -163,7 +164,7 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   }
   static Ref<TMsgResPVPEnterRoom> MakeRefusal() {  // of the request to enter the battle's room
     const auto refusal = Make<TMsgResPVPEnterRoom>();
-    refusal->iRet = 1;
+    refusal->iRet = 1;  // any error code
     return refusal;
   }
   static Ref<TMsgResGetMemberInfoBatch> MakeProfiles(std::initializer_list<int64_t> members) {
@@ -212,7 +213,7 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   }
   static bool IsQuestionShown() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); }
   void PressOk() {
-    Hand([this] { RunFrame(); }).Press("确定");
+    Hand([this] { RunFrame(); }).Press("确定");  // OK
   }
 };
 

@@ -159,7 +159,7 @@ class RandomPlay : public LobbyTest {
     server.clientErrors = errorsBefore;
   }
 
-  static constexpr const char* ok = "确定";
+  static constexpr const char* ok = "确定";  // a button
   std::mt19937 random;
   int64_t own = 0;  // the player's account
 };

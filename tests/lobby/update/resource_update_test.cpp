@@ -25,7 +25,8 @@ using testing::Not;
 
 namespace {
 
-// The questions after a failed step, and after a download that the web server refuses or answers wrongly.
+// The questions after a failed step, and after a download that the web server refuses or answers wrongly: "The update
+// has failed. Try again?", "The request has failed, please try again!", "The reply is wrong, please try again!".
 constexpr const char *retryText = "游戏数据更新失败,是否重试？", *noReplyText = "网络请求异常，请重试！",
                      *wrongReplyText = "网络响应异常，请重试！";
 
@@ -57,7 +58,8 @@ class ResourceUpdate : public LobbyTest {
   }
   static std::string Read(const std::string& name) { return FileUtils::getDataFromFile(Path(name)).value_or("none"); }
 
-  // The server has this pack for version 1.0 of the game. kind: "full" or "inc" (an increment).
+  // The server has this pack for version 1.0 of the game, which is 1000 in the list of packs. newest: the version of
+  // its bundles. kind: "full" or "inc" (an increment). lobby/update/resource_update_config.h explains the list.
   void Offer(int newest, const std::string& kind, const std::vector<ZipFile>& files) {
     OfferArchive(newest, kind, MakeZip(files));
   }
