@@ -38,6 +38,8 @@ std::vector<int> Ids(const std::vector<Row<T>>& rows) {
   return ids;
 }
 
+// "cache" also lets a bullet fly through entities. The flags are read by subtraction, and the data rely on what that
+// makes of sums below 0 and above 63.
 TEST(Bullets, ReadTheirFlagsFromTheHighestDown) {
   using Bullet = CDT_Weapon_Weapon;
   enum { cache = 1, wall = 2, entity = 4, inside = 8, more = 16, shield = 32 };

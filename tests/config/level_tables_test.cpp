@@ -84,6 +84,9 @@ TEST(Curves, AreReadAgainAfterALoadAndOldOnesStayValid) {
 
 TEST(Formulas, AreSortedByTheirIdsAndOfferedByTheirConditions) {
   ErrorLog log;
+  // The id tells the kind of the formula: 5000 to 5999 is the kitchen, other ids below 40000 are the workshop, and
+  // 80000 to 99999 are weapons. A condition has the kind (0 workshop, 1 weapon, 2 kitchen) and the level that offers
+  // it.
   LoadConfig(R"([Formula]
 iID    sMakeCondition
 5500   2;1
@@ -152,7 +155,7 @@ iID  sStandardDefence
   EXPECT_EQ(stages.GetAllStageMaxLevel(2), 3);  // kept for the session
   EXPECT_THROW(stages.GetAllStageMaxLevel(3), Failure);
 
-  std::string styles;
+  std::string styles;  // the same one for ten rooms; after the last style, the first one follows again
   for (const int room : {0, 1, 10, 11, 21, 31}) styles += stages.GetStyleStringInternal({"a", "b", "c"}, room);
   EXPECT_EQ(styles, "aaabca");
 }

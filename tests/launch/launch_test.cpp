@@ -453,14 +453,14 @@ TEST_F(Launch, OffersToRetryWhenNoLobbyAnswers) {
   RunInProcess([&] {
     Client client([](LobbyServer& lobby) { lobby.closesNewConnections = true; });
     client.RunSeconds(20);
-    EXPECT_EQ(client.lobby.connectionCount, 4);
+    EXPECT_EQ(client.lobby.connectionCount, 4);  // after the fourth error in a row, the player is asked
     EXPECT_THAT(client.hand.ReadScreen(), Contains(noReplyText));
     client.lobby.closesNewConnections = false;
     client.lobby.ignoresRequests = true;
     client.hand.Press(ok);
     client.RunSeconds(4);
     EXPECT_THAT(client.hand.ReadScreen(), Not(Contains(noReplyText)));
-    client.RunSeconds(2);
+    client.RunSeconds(2);  // after 5 s without a reply, the player is asked again
     client.lobby.ignoresRequests = false;
     client.hand.Press(ok);
     EXPECT_TRUE(client.ReachesLogin());
@@ -478,7 +478,7 @@ TEST_F(Launch, UpdatesOfPacksAndOfTheClientWaitForTheServerAndLeadToTheLogin) {
     Client client;
     client.lobby.ignoresRequests = true;
     UpdateController::GetModule().startResUpdate();
-    client.RunSeconds(6);
+    client.RunSeconds(6);  // the server has 5 s to reply
     EXPECT_TRUE(asksToRetry(client));
     client.lobby.ignoresRequests = false;
     client.hand.Press(ok);
@@ -490,7 +490,7 @@ TEST_F(Launch, UpdatesOfPacksAndOfTheClientWaitForTheServerAndLeadToTheLogin) {
     int requests = 0;
     PackageUpdateManager::Send = [&](const GameClient::TPkgVerConfigReq&) { ++requests; };
     UpdateController::GetModule().startPkgUpdate();
-    client.RunSeconds(9);
+    client.RunSeconds(9);  // the server has 8 s to reply
     EXPECT_TRUE(asksToRetry(client));
     client.hand.Press(ok);
     EXPECT_GE(requests, 2);

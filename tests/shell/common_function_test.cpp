@@ -45,6 +45,7 @@ TEST(CommonFunction, TellsTheAgeGroupFromAnIdentityNumber) {
   }
 }
 
+// A name has 6 to 18 characters: letters of any language, digits and underscores. The first one is a Latin letter.
 TEST(CommonFunction, ChecksAccountNames) {
   for (const char* right :
        {"a12345", "Abcdefghijklmnop_9", "a晨风小石头", "a晨风小石头晨风小石头晨风小石头云雀", "aéßЯ٣あ"}) {

@@ -10,7 +10,7 @@ using testing::IsEmpty;
 
 namespace {
 
-// The rows of the table below.
+// The rows of the table below. There, iType is a SoundType: 0 is music, 1 a sound of the windows, and 2 another sound.
 constexpr int step = 1, door = 2, click = 3, wind = 4, soundOfUnknownType = 5, townMusic = 6, battleMusic = 7,
               musicWithoutVolume = 8;
 

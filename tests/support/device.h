@@ -71,6 +71,7 @@ class Device {
   // devices draw the same random numbers, as these only depend on the tick.
   uint64_t RunRandomFrame(int tick) {
     constexpr int firstSpell = 2101, bread = 30101;  // the next id is an apple, which heals at once
+    // A simple random generator, whose numbers are the same on each machine.
     auto randomBelow = [state = uint32_t(tick) * 2654435761u](uint32_t limit) mutable {
       state = state * 1664525 + 1013904223;
       return int((state >> 16) % limit);
