@@ -130,7 +130,10 @@ struct LoginTest : LobbyTest {
     constexpr int pangda = 2002;
     return GetNpc(pangda) != nullptr;
   }
-  static bool HasFarm() { return Farm_Module::GetModule().GetModuleData().spawnedPlots.size() == 18u; }
+  static bool HasFarm() {
+    constexpr std::size_t plotsInTown = 18;
+    return Farm_Module::GetModule().GetModuleData().spawnedPlots.size() == plotsInTown;
+  }
   static bool IsTownComplete() {
     return HasPeople() && TownContext::Get().store && !BattleContext::Get().tasks.empty() && HasFarm();
   }
@@ -561,7 +564,7 @@ TEST_F(LoginTest, RequestsTheListOfZonesOnceWhenTheEntryIsRefusedManyTimes) {
 TEST_F(LoginTest, ClosesTheWaitingWindowWhenALoginEnds) {
   WaitForLoginWindow();
   Register("player_1");
-  const auto isStillWaiting = [&](double seconds) {  // so many seconds after the player has pressed the button
+  const auto isStillWaiting = [&](double seconds) {  // after the player has pressed the button
     hand.Press(loginButton);
     RunSeconds(seconds);
     return IsOpen(WindowID_Logging);
@@ -903,8 +906,8 @@ TEST_F(LoginTest, ForgetsEverythingOfThePlayerWhenHeIsLoggedOut) {
   const auto playTime = Make<TMsgNotifyAnti>();
   playTime->iType = 1;  // he may go on
   server.Push(firstAccount.uin, E_MSG_ID_PUSH_MSG_ANTI, *playTime);
-  SelkoVoiceSdk::JoinChannelSingleMode("1", "31");
-  HeadlessServices::adShowResults.clear();  // the ad doesn't end yet
+  SelkoVoiceSdk::JoinChannelSingleMode("1", "31");  // the player's and the team's number
+  HeadlessServices::adShowResults.clear();          // the ad doesn't end yet
   bool isRewarded = false;
   RIZeRezeded::ShowAd([&](AdPlayState) { isRewarded = true; }, QVAdTypeEnum::Reward, AdSituationEnum::Shop);
   BattleGuideManager::Instance().StartGuide();
