@@ -156,6 +156,7 @@ iID  iSkillID  iSkillIcon
     EXPECT_EQ(CDT_Skill_Slotin::IsWeaponSkillID(id), id == 1000031 || id == 1000032 || id == 1000033 || id == 1000036);
 }
 
+// Values are rounded up. Those of percentages are in hundredths of a percent.
 TEST(AttributeChanges, AreReadFromTheirTexts) {
   const struct {
     const char *text, *name;
@@ -335,6 +336,7 @@ iID  iEventID  iRate
 }
 
 TEST_F(EventDraws, GiveEachBoothAnotherPoolWhileThereAreEnough) {
+  // sRate has a rate for each number of players.
   LoadConfig(R"([Event_Custom_Angel]
 iID  iEventID  iPoolID  sRate
 1    11        1        1;10000|2;0

@@ -131,9 +131,9 @@ TEST_F(AssetServiceTest, KeepsTheAssetsThatWereUsedLast) {
   for (int i = 0; i < 45; ++i)
     pictures.push_back(service.GetLoadedAsset(icons, "s" + std::to_string(i))->GetAsset<Sprite>());
   RunFrame(1);
-  Load(0);
+  Load(0);  // so s1 is the oldest now
   RunFrame(1);
-  const Ref<Asset> shown(pictures[2].Get());
+  const Ref<Asset> shown(pictures[2].Get());  // as if a window still showed s2
   Load(50);  // the 46th asset: the cache drops the oldest ones, from s1 on, until it has 40
   FinishLoading();
   EXPECT_TRUE(pictures[0]);

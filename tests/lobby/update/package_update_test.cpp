@@ -109,7 +109,8 @@ TEST_F(PackageUpdate, LetsThePlayerSkipOnlyOptionalUpdates) {
   EXPECT_THAT(results, IsEmpty());
   hand.Press(ok);
   EXPECT_TRUE(WaitUntilInstalled());
-  for (const int flag : {int(E_CLIENT_VERSION_UPDATE_TYPE_NO), 9}) {
+  constexpr int unknownFlag = 9;
+  for (const int flag : {int(E_CLIENT_VERSION_UPDATE_TYPE_NO), unknownFlag}) {
     version.iUpdateFlag = flag;
     CheckForUpdate();
     EXPECT_THAT(results, ElementsAre(false));
@@ -191,6 +192,7 @@ TEST_F(PackageUpdate, PatchesTheInstalledPackageIfThePatchFits) {
   // The installed package without its mark, which has 9 bytes.
   const std::string old = AddChannel(installedPackage.substr(0, installedPackage.size() - 9), ""),
                     patch = package.substr(0, package.size() - 4) + ".patchFile";
+  constexpr uint32_t otherCrc = 5;
   const struct {
     const char* name;
     std::string patch;
@@ -200,7 +202,7 @@ TEST_F(PackageUpdate, PatchesTheInstalledPackageIfThePatchFits) {
       {"patched", MakePatch(old, newPackage, {{0, 40'000, -1}}), Crc32(old), false},
       {"patch of another package", MakePatch(newPackage, newPackage, {{0, 40'000, -1}}), Crc32(old), true},
       {"no patch", "", Crc32(old), true},
-      {"another package is installed", MakePatch(old, newPackage, {{0, 40'000, -1}}), 5, true},
+      {"another package is installed", MakePatch(old, newPackage, {{0, 40'000, -1}}), otherCrc, true},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
