@@ -66,7 +66,7 @@ void EventEffectData::Apply(TSVector pos) const {
       X2LBridge::Post(MLEvent_ChangeAttribute{.strAttr = mArg[0]});
       ShowAttribute(mArg[0]);
       break;
-    default: break;  // 0, for example: a choice without an effect
+    default: break;  // the other types have no effect
   }
 }
 
@@ -102,7 +102,8 @@ static std::string WithLineBreaks(std::string_view text) {  // the tables write 
 void GameEventNpc_Panel::OnInitialize() {
   _BtnClose->onClick = Close;
   demonPicture = _ImgCent->sprite;
-  UseGridLayout(*_TransCont, 1);
+  constexpr int columns = 1;
+  UseGridLayout(*_TransCont, columns);
 }
 
 void GameEventNpc_Panel::Close() {
@@ -150,7 +151,7 @@ void GameEventNpc_Panel::InitAnimal() {
   const int eventID = tour ? tour->iEventID : 0;
   if (const auto task = CDTMgr::Instance().DT_AnimalTask.GetItemByEventID(eventID)) return InitAnimal(*task);
   Diagnostic::Error("[GameEventNpc_Panel] InitAnimalTaskCfg failed  eventID={0}", eventID);
-  Run(After(0, Close));  // later, since ShowWindow() first lists it as open
+  Run(After(0, Close));  // not yet: ShowWindow() still has to list it as open
 }
 
 static std::string Dialog(int id) {
@@ -160,9 +161,10 @@ static std::string Dialog(int id) {
 
 static constexpr int justLeave = 0;  // an answer that only closes the window
 
-static std::function<void()> AnswerAction(int choice) {  // justLeave, or a number from 1 for the server
+// choice: justLeave, or the number that the server gets, from 1.
+static std::function<void()> AnswerAction(int choice) {
   return [choice] {
-    if (choice != justLeave) NPCTask_Module::GetModule().SendDoAnimalEvent(choice);
+    if (choice > 0) NPCTask_Module::GetModule().SendDoAnimalEvent(choice);
     App_Panel::Instance().CloseWindow(PanelType::WindowID_GameEventNpcPanel);
   };
 }
