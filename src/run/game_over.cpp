@@ -28,10 +28,10 @@
 void GameOverIcon::Show(int id, int count) {
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(id);
   itemIcon->GetNode().SetActive(bool(item));
-  txtCount->text = count > 0 ? Format("x{0}", count) : "";
+  const bool hasCount = count > 0;
+  txtCount->text = hasCount ? Format("x{0}", count) : "";
   if (!item) return;
-  const bool isWeapon = count <= 0;
-  if (!isWeapon) MarlGameViewMgr::SetQualityFrame(itemIconBG.Get(), item->iQuality);
+  if (hasCount) MarlGameViewMgr::SetQualityFrame(itemIconBG.Get(), item->iQuality);
   if (const auto sprite = MarlGameViewMgr::GetItemIcon(item->sIcon)) itemIcon->sprite = sprite;
 }
 
@@ -66,8 +66,8 @@ void GameOver_Panel::OnOpen() {
   GameMgr::SetPauseGame(true, this);
 
   isCollected = false;
-  lumoCount = 0;
-  lumoRadio = 1;
+  earnedBeans = 0;
+  beanTimes = 1;
   const auto& run = GameOver_Module::gameoverEvt;
   if (!run) return Diagnostic::Error("[GameOver_Panel] gameoverEvt == null");
   OutBPItems = run->OutBPItems;
@@ -99,12 +99,12 @@ void GameOver_Panel::UpdateStatusPanel(const LMEvent_OnGameOver& run) {
   txtTime->text = TimeUtil::ConvertSecsToTimeString(FP::FromRaw(battleStatus.aliveTime).Floor());
   GoldCountCtrl->StartAnimation(run.Golds);
   KillCountCtrl->StartAnimation(run.KillMonster);
-  lumoCount = BeansOf(run, battleStatus.curMapIndex);
-  GCoinCountCtrl->StartAnimation(lumoCount);
+  earnedBeans = BeansOf(run, battleStatus.curMapIndex);
+  GCoinCountCtrl->StartAnimation(earnedBeans);
   // Stores the reward for the case that the client ends before the player collects it.
-  constexpr int beanTimes = 1;
+  constexpr int once = 1;
   constexpr bool isTaken = false;
-  BackPack_Module::GetModule().SendChangeItemReq(CollectedItems(OutBPItems, lumoCount, beanTimes), OrginType::Battle,
+  BackPack_Module::GetModule().SendChangeItemReq(CollectedItems(OutBPItems, earnedBeans, once), OrginType::Battle,
                                                  isTaken);
   Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_GAME_COUNT_GOLD, run.Golds);
 }
@@ -170,7 +170,7 @@ void GameOver_Panel::ShowTrack(const StageTrack& track) {
 void GameOver_Panel::OnBtnDraw() {
   if (isCollected) return;
   isCollected = true;
-  BackPack_Module::GetModule().SendChangeItemReq(CollectedItems(OutBPItems, lumoCount, lumoRadio), OrginType::Battle);
+  BackPack_Module::GetModule().SendChangeItemReq(CollectedItems(OutBPItems, earnedBeans, beanTimes), OrginType::Battle);
   LeaveBattle();
 }
 
@@ -178,8 +178,8 @@ void GameOver_Panel::OnBtnDoubleDraw() {
   if (isCollected) return;
   constexpr bool showsTickets = true;
   const auto collectTwice = WhileOpen([this] {
-    if (isCollected) return;  // without the ad, which came too late
-    lumoRadio = 2;
+    if (isCollected) return;  // before the ad ended
+    beanTimes = 2;
     OnBtnDraw();
   });
   ClaimAfterAd(AdSituationEnum::GameOver, collectTwice, showsTickets);

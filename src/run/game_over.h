@@ -48,8 +48,8 @@ class GameOver_Panel : public CPanelBase {
   Child<CButtonVok> btnDoubleDraw{this, "btnDoubleDraw", "双倍领取"};  // "collect twice as much": after an ad
 
   std::vector<PropData> OutBPItems;  // the items that the player brings home
-  int lumoCount = 0;                 // earned beans
-  int lumoRadio = 1;                 // by which they are multiplied: 2 after an ad
+  int earnedBeans = 0;
+  int beanTimes = 1;  // by which the beans are multiplied: 2 after an ad
   bool isCollected = false;
   int reachedStage = 0;  // the last stage of the run, from 1
   int shownStages = -1;  // the stages that the track shows as passed; -1: nothing is shown yet
