@@ -140,6 +140,7 @@ void GameEventNpc_Panel::InitDemon() {
       });
     } catch (...) { ReportFailure("GameEventNpc_Panel"); }
   }
+  // The frame grows with the choices.
   constexpr float mInitCornerY = 150.9f, pitch = 95;
   ImgCorner->local.position.y = mInitCornerY - float(std::max(int(mEffItem.size()) - 1, 0)) * pitch;
 }

@@ -66,7 +66,7 @@ void SkillSelectPanel::OnInitialize() {
     for (int i = 0; i < SkillColumns::cells; ++i) {
       column.list[std::size_t(i)].mBtn->onClick = [this, c, i] { SetSelect(c, i); };
     }
-    column.skillbutton->onClick = [&column] {  // OnControlNotify() of this window gets the notification
+    column.skillbutton->onClick = [&column] {  // OnControlNotify() receives the notification
       constexpr int chosenSound = 20031;
       CSoundMgr::LPlaySound(chosenSound);
       CUIFrame::SendNotification(N::BattleUI::BATTLE_CHOOSESKILL_SKILL_CHOOSE, column.OfferedSkill());
@@ -122,7 +122,7 @@ void SkillSelectPanel::ShowNewSkills() {
   startedAt = Time::UnscaledNow();
   ChooseDesc->text = "请选择一个技能";                                              // "choose a skill"
   TextDesc->text = Format("请选择{0}级技能", levels.empty() ? 1 : levels.front());  // "choose a skill for level 2"
-  // Without a skill to choose, the window closes again. It does so later, since ShowWindow() first lists it as open.
+  // Without a skill to choose, the window closes again, but not yet: ShowWindow() still has to list it as open.
   const bool hasSkills = skills[0] != 0;
   if (!hasSkills) Run(After(0, [] { App_Panel::Instance().CloseWindow(window); }));
 }
@@ -137,7 +137,8 @@ void SkillSelectPanel::Update() {
     const SkillSelectColumnPanel& column = columns[std::size_t(stoppedColumns)];
     const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(column.OfferedSkill());
     column.text->text = row ? row->sSkillDesc : "";
-    if (++stoppedColumns == SkillColumns::count) CUIFrame::SendNotification(N::BattleUI::BATTLE_CHOOSESKILL_ACTION_END);
+    ++stoppedColumns;
+    if (stoppedColumns == SkillColumns::count) CUIFrame::SendNotification(N::BattleUI::BATTLE_CHOOSESKILL_ACTION_END);
   }
 }
 

@@ -45,7 +45,7 @@ struct RunEndTest : LobbyTest {
     X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 400, .OutBPItems = {{.Numebr = 2, .IiD = bread}}});
     RunSeconds(1);
   }
-  int OwnedCount(int item) { return server.Account(77).OwnedCount(item); }
+  int OwnedCount(int item) { return server.Account(77).OwnedCount(item); }  // 77: the player of LobbyTest
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   template <class Window>
   static const Node& FindWindow() {

@@ -130,7 +130,7 @@ class WindowsTest : public UiTest {
     callLog.clear();
     Filled_Panel::fillCount = 0;
   }
-  // Its buttons only close the question.
+  // Shows a question whose buttons only close it.
   void ShowQuestion(const char* question) { panels.ShowCommonPopPanel("", question, {}); }
 };
 

@@ -7,8 +7,8 @@
 
 std::span<const GamePanelList::WindowData> GamePanelList::windowClass() {
   using enum LayerType;
+  // The last field is isPop.
   static constexpr WindowData rows[] = {
-  // the last field is isPop
 #define WINDOW(id, name, control, range, layer) {PanelType::WindowID_##name, control, range, layer, false},
 #define POPUP(id, name, control, range, layer) {PanelType::WindowID_##name, control, range, layer, true},
 #include "shell/events/window_table.inc"

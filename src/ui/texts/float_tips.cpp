@@ -71,7 +71,9 @@ void FloatTipsManager::ShowTip(const TipsData& tip, float time) {
 
 void FloatTipsManager::Show(std::string value1, std::string value2) {
   FloatTipsManager* const tips = Instance();
-  if (!tips || (tips->_curTip && tips->_curTip->tipValue1() == value1)) return;
+  if (!tips) return;
+  const bool isVisible = tips->_curTip && tips->_curTip->tipValue1() == value1;
+  if (isVisible) return;
   tips->onShow(value1);
   TipsData tip{std::move(value1), std::move(value2)};
   if (tips->visibleCount > 0)

@@ -76,7 +76,7 @@ void TextData::Update(double seconds) {
 // --- the digits of a number
 
 void JumpingDigits::Init(Node& parent, Text& textPref, const JumpingStyle& style, int count, bool slowerToTheLeft) {
-  if (!cells.empty()) return OnClose();
+  if (!cells.empty()) return OnClose();  // the digits exist already
   if (Rectangle* const place = parent.Get<Rectangle>()) place->pivot = {0.5f, 0.5f};
   textPref.fontSize = style.textSize;
   textPref.color = style.textColor;
@@ -148,6 +148,7 @@ void JumpingDateTextCtrl::StartAnimation(DateTime time) {
   StartAnimation(parts.hour, parts.minute, parts.second);
 }
 
+// Ignores a number that has too many digits.
 void JumpingDateTextCtrl::StartAnimation(int hour, int minute, int second) {
   if (hour < 1000) hours.StartAnimation(hour, "{0}:");
   if (minute < 100) minutes.StartAnimation(minute, "{0}:");

@@ -87,8 +87,9 @@ void CButtonVok::UpdateTextsColor() {
 }
 
 void CButtonVok::SetTextsColor(bool normal) {
+  constexpr Color white;
   for (std::size_t i = 0; i < _TextsColorArr.size(); ++i) {
-    if (_TextArr[i]) _TextArr[i]->color = normal ? _TextsColorArr[i] : Color();
+    if (_TextArr[i]) _TextArr[i]->color = normal ? _TextsColorArr[i] : white;
   }
 }
 
