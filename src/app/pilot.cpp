@@ -135,11 +135,12 @@ void Pilot::Play(PlayerInput& input) {
 
 // A charm is a weapon without an attack. It also works on the hero's back, so he takes his other weapon in his hand.
 void Pilot::KeepCharmOnBack(const Player& hero, PlayerInput& input) const {
+  constexpr int framesPerPress = 8;
   const auto isCharm = [](const Ref<CarriedWeapon>& weapon) { return weapon && weapon->GetAttackValue() == 0; };
   if (std::ranges::none_of(hero.WeaponComp->WeaponList(), isCharm)) return;
   if (!isCharm(hero.WeaponComp->CurData())) {
     if (input.skillId == weaponButton) input.skillId = noButton;  // he would take the charm in his hand
-  } else if (frames % 8 == 0) {
+  } else if (frames % framesPerPress == 0) {
     input.skillId = weaponButton;
   }
 }
@@ -200,7 +201,10 @@ void Pilot::ReportRoom(const CRoomInstance& room) {
 void Pilot::WalkTo(const Player& hero, TSVector target, PlayerInput& input) {
   const TSVector position = hero.Position();
   const auto path = CMapMgr::Get()->WayFinding().FindingPath(position, target);
-  if (path.size() > 1) target = CMapMgr::Get()->GetWorldPositionInRoom(path[0].x, path[0].y);
+  if (path.size() > 1) {  // otherwise he is there in one step, or there is no way
+    const Vector2Int nextCell = path.front();
+    target = CMapMgr::Get()->GetWorldPositionInRoom(nextCell.x, nextCell.y);
+  }
   const TSVector direction = target - position;
   // The map of the way finding lacks some obstacles. If he hardly moves, he walks to one side for a moment, and the
   // next time to the other side.
@@ -214,7 +218,8 @@ void Pilot::WalkTo(const Player& hero, TSVector target, PlayerInput& input) {
   }
   if (sidestepFrames == 0) return SetStick(input, direction);
   --sidestepFrames;
-  SetStick(input, TSVector{direction.z * sidestepSide, 0, -direction.x * sidestepSide});
+  const TSVector sideways{direction.z * sidestepSide, 0, -direction.x * sidestepSide};
+  SetStick(input, sideways);
 }
 
 // Walks to a thing until the context button belongs to it. If it belongs to a neighbour, such as another ware of a
@@ -237,7 +242,7 @@ void Pilot::Fight(Player& hero, CRoomInstance& room, PlayerInput& input) {
   const FP distance = target->Position().DistanceTo(hero.Position());
   const FP reach = hero.WeaponComp->GetAttackRangeByCurWeapon();  // of his fists if the weapon lacks energy
   const bool isHidden = WorldMgr::Get()->CheckHasObstacle(hero, *target);
-  const bool keepsAway = reach > 3 && frames % 120 < 80;  // far-reaching weapons, 2/3 of the time
+  const bool keepsAway = reach > 3 && frames % 120 < 80;  // with a far-reaching weapon, 2/3 of the time
   if (distance > reach * 0.8_fp || isHidden) {
     WalkTo(hero, target->Position(), input);
   } else if (distance < 3 && keepsAway) {
@@ -246,7 +251,8 @@ void Pilot::Fight(Player& hero, CRoomInstance& room, PlayerInput& input) {
     // He never stands still, but walks around the monster, and turns back every 3 s.
     constexpr int framesPerTurn = 45;
     const int side = frames / framesPerTurn % 2 == 0 ? 1 : -1;
-    SetStick(input, TSVector{toTarget.z * side, 0, -toTarget.x * side});
+    const TSVector aroundTarget{toTarget.z * side, 0, -toTarget.x * side};
+    SetStick(input, aroundTarget);
   }
   // He attacks within the range of his weapon, even if he only has his fists for the moment. A boss is so wide that
   // fists seem too short, and the hero takes his gun up again only when he attacks.
@@ -477,10 +483,12 @@ void Pilot::WalkThroughDoor(const Player& hero, const CRoomInstance& from, const
   }
   const FP besideDoor = alongZ ? Abs(position.x - atDoor.x) : Abs(position.z - atDoor.z);
   const bool isInside = from.IsPosInRoom(position, {-1, 0, -1});  // or up to 1 m outside, in the door
-  if (isInside && (besideDoor > 0.4_fp || detourFrames > 0)) {
+  const bool isBeforeDoor = besideDoor <= 0.4_fp;
+  if (isInside && (!isBeforeDoor || detourFrames > 0)) {
     detourFrames = std::max(detourFrames - 1, 0);
     return WalkTo(hero, atDoor, input);
   }
+  // Straight through the door.
   SetStick(input, alongZ ? TSVector{atDoor.x - position.x, 0, behindDoor.z - position.z}
                          : TSVector{behindDoor.x - position.x, 0, atDoor.z - position.z});
 }
