@@ -111,7 +111,7 @@ void ClientBoot::Awake() {
   _Instance = this;
   ID_MainThread = ThreadId();
   SceneState = ESceneState::Lobby;
-  ResourceMgr::root = this;  // runs the loading of assets
+  ResourceMgr::root = this;  // assets load in this component's routines
   GetNode().KeepAcrossScenes();
   ConnectLowerLayers();
   InitDiagnostic();

@@ -20,7 +20,7 @@ class ClientBoot : public CGameBoot {
   SceneLauncher* Launcher() const override { return launcher.Get(); }
 
   static void OnBattleInited();   // the world of a battle or of the town is ready
-  static void OnLobbyInited() {}  // at the first town; nothing is left to do
+  static void OnLobbyInited() {}  // the first town is ready; nothing to do
   static void PrintDeviceInfo();
 
  private:

@@ -67,7 +67,7 @@ void LobbyLauncher::OnLaunched() {
 }
 
 void SelectRoleLauncher::OnLaunched() {
-  // Hides the heroes and people of the town's world behind the heroes that the player chooses from.
+  // The town is only the background here. Its own heroes and people are hidden, since the player chooses from others.
   if (Node* const heroesAndPeople = Node::Find("SpawnParent")) heroesAndPeople->SetActive(false);
   SendCreateLobbyEntity();
   Farm_Module::OnTownBuilt();

@@ -233,7 +233,7 @@ static void OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
     case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS: {
       const auto* status = dynamic_cast<TNotifyPVPPlayerStatus*>(evt.tarsMsg.Get());
       if (!status || status->Status < firstGoneStatus) break;
-      // The hero leaves this battle in the same way as that of a player whom the server has removed.
+      // His hero leaves the battle, as if the server had removed the player.
       const auto kick = Make<TNotifyPVPKickOff>();
       kick->MemPos = status->MemPos;
       kick->iReason = status->Status;

@@ -114,7 +114,7 @@ static void OnSyncPos(const LMEvent_SyncPos& evt) {
   if (auto* const view = AliveOrNull(evt.View)) view->SyncView();
 }
 
-// An entity sticks to another one, such as an arrow to a monster. The monster may have no view.
+// An entity sticks to another one, such as an arrow to a monster. ViewRoot is the monster's view, and may be null.
 static void OnAddFollowEntity(const LMEvent_AddFollowEntity& evt) {
   auto* const follower = AliveOrNull(evt.ViewFollow);
   if (auto* const host = AliveOrNull(evt.ViewRoot))
@@ -155,7 +155,7 @@ static void OnBoss150007Shield(const LMEvent_WardenShieldHit& evt) {
 
 static void OnEntityBeHit(const LMEvent_EnityBeHit& evt) {
   if (auto* const view = AliveOrNull(evt.View)) view->BeHit(evt);
-  const int damage = -evt.Num;  // Num is the change of life
+  const int damage = -evt.Num;  // Num is negative for damage
   if (evt.PlayerUin != 0) DPS_Moudle::GetModule().OnHit(evt.PlayerUin, damage);
 }
 
