@@ -428,10 +428,10 @@ void LobbyServer::Poll() {
     clients.push_back(Make<LobbyClient>(*this, socket));
     if (closesNewConnections) clients.back()->Close();
   }
-  for (const auto& call : std::vector(pollCallbacks)) call();
+  for (const auto& call : std::vector(pollCallbacks)) call();  // a copy, in case a call changes the list
 
   // --- requests
-  for (const auto& client : std::vector(clients)) {
+  for (const auto& client : std::vector(clients)) {  // a copy, in case a request closes connections
     try {
       client->Receive();
       HandleDueRequests(*client);
