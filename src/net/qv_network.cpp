@@ -116,8 +116,11 @@ void QVNetwork::CloseAfterSending() {
 void QVNetwork::CloseConnection(UnsentData unsent) {
   unsentFrames.clear();
   if (connection) {
-    unsent == UnsentData::Send ? connection->CloseAfterSending() : connection->Close();
-    if (unreadableCount < maxUnreadable) FetchMessages();  // the last one may be a kick-out
+    if (unsent == UnsentData::Send)
+      connection->CloseAfterSending();
+    else
+      connection->Close();
+    if (unreadableCount < maxUnreadable) FetchMessages();  // the last message may be a kick-out
   }
   ++connectionNumber;  // after FetchMessages(): these messages still have the old number
   if (!connection) return;

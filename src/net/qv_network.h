@@ -86,7 +86,7 @@ class QVNetwork : public QVBehaviour {
   int unreadableCount = 0;                        // so many messages in a row couldn't be decoded
   static constexpr int maxUnreadable = 100;       // after so many, the connection is given up
   bool EnableMsgProcess = true;                   // false: LockMsgProcess() was called
-  int64_t MsgLockStartTime = 0, LockTimeOut = 0;  // ns
+  int64_t MsgLockStartTime = 0, LockTimeOut = 0;  // ns; a LockTimeOut of 0 never ends the lock
 
   // --- the state. Times are in ns of the monotonic clock
   Weak<VisualFSM> netFSM;                      // mirrors ConnectState. No connection is opened before it has loaded

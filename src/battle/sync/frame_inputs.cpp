@@ -63,8 +63,8 @@ void FrameDataMgr::SendToServer(const Ref<TFrameOnePlayerInput>& input) {
 }
 
 bool FrameDataMgr::HasPendingMove(const TFrameOnePlayerInput& played) {
-  const bool isMoveBack = !played.IsMiss && played.FrameID >= lastMoveFrame;
-  if (isMoveBack) lastMoveFrame = none;
+  const bool hasMoveReturned = !played.IsMiss && played.FrameID >= lastMoveFrame;
+  if (hasMoveReturned) lastMoveFrame = none;
   if (lastMoveFrame == none) return false;
   if (played.IsMiss) return true;  // the empty input of a frame doesn't tell which inputs are back
   // After a lost input the view has to follow the battle again, or it would stay at another place for good.

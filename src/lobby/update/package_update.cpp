@@ -163,7 +163,8 @@ void PackageUpdateManager::send_PKG_DOWNLOAD_Req() {
 
 void PackageUpdateManager::parse_Pkg_Download_Rsp(const GameClient::TPkgVerConfigRsp& rsp) {
   CallAndClear(OnGotMsgRsp, false);
-  if (!std::exchange(_waitForServer, false)) return;
+  if (!_waitForServer) return;
+  _waitForServer = false;
   DelegateFun::RebackEnableReconnect();
   _pkgVersionConfig = rsp;
   switch (rsp.iUpdateFlag) {
@@ -222,5 +223,6 @@ void PackageUpdateManager::StartUpdate() {
 void PackageUpdateManager::ClearData() {
   UpdateManager::ClearData();
   Downloader = nullptr;
-  if (std::exchange(_waitForServer, false)) DelegateFun::RebackEnableReconnect();
+  if (_waitForServer) DelegateFun::RebackEnableReconnect();
+  _waitForServer = false;
 }
