@@ -37,7 +37,7 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   static std::string GetRoomID(int64_t room);  // as players read it: "000042"
 
   void SendMatchAddTempTeamReq(int openStatus);  // creates a room
-  void SendCancelTempTeamReq(int64_t uin);       // the two functions below call it
+  void SendCancelTempTeamReq(int64_t uin);       // the request of the two functions below
   void LeaveRoom();
   void RemoveMember(int64_t uin) { SendCancelTempTeamReq(uin); }          // only the captain can do this
   void SendEnterTempTeamReq(int mode, int match, int map, int64_t room);  // joins a room of the list
@@ -52,7 +52,7 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void Invite(const TFriendAccountID& player);  // into the player's room; each friend at most every 5 s
   void AcceptInvitation(int64_t inviter) { SendAcceptJoinRoomReq(true, inviter); }
   void RefuseInvitation(int64_t inviter) { SendAcceptJoinRoomReq(false, inviter); }
-  void SendAcceptJoinRoomReq(bool accept, int64_t inviter);  // the two functions above call it
+  void SendAcceptJoinRoomReq(bool accept, int64_t inviter);  // the request of the two functions above
 
   std::optional<std::vector<Ref<TWeapon>>> weapons;  // of the hero in the town; empty until the town reports them
   void SendWeaponToBattle();                         // the hero takes these weapons into his next battle

@@ -122,7 +122,7 @@ struct RoomOfThings {
       10700, 10701,                       // a merchant, and goods on a booth
       10703, 10704, 10705,                // a random event, a well, and a challenge
       10721, 10722, 10724, 10725, 10726,  // people: two give something, the others trade
-      10800, cageID                       // a reward
+      10800, cageID                       // a box with a reward, and a cage
   };
   static constexpr int frames = 60;  // for each of the things
   Device device;
