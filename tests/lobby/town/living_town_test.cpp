@@ -688,12 +688,12 @@ TEST_F(LivingTown, PointsAnArrowToAPersonWithATaskOffTheScreen) {
   hand.Press("离开");  // "leave"
   EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(traderName)));
 
-  const auto arrowFor = [](float x, float z) { return NPCTips::GetArrowState({x, 0, z}); };
-  EXPECT_EQ(arrowFor(-10, -3), NPCTips::Right);
-  EXPECT_EQ(arrowFor(-2, -8), NPCTips::Up);
-  EXPECT_EQ(arrowFor(3, 3), NPCTips::Left);
-  EXPECT_EQ(arrowFor(0, 1), NPCTips::Down);
-  EXPECT_EQ(arrowFor(0, 0), NPCTips::None);
+  const auto arrowFor = [](float x, float z) { return PeopleArrows::GetArrowState({x, 0, z}); };
+  EXPECT_EQ(arrowFor(-10, -3), PeopleArrows::Right);
+  EXPECT_EQ(arrowFor(-2, -8), PeopleArrows::Up);
+  EXPECT_EQ(arrowFor(3, 3), PeopleArrows::Left);
+  EXPECT_EQ(arrowFor(0, 1), PeopleArrows::Down);
+  EXPECT_EQ(arrowFor(0, 0), PeopleArrows::None);
 }
 
 TEST_F(LivingTown, HidesTheArrowWhenTheTaskIsNoLongerFinished) {
