@@ -238,7 +238,7 @@ void Achievement_Module::OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgR
 bool Achievement_Module::IsBeingClaimed(int award) {
   TMsgReqGetHonorAward claim;
   claim.iID = award;
-  // with or without an ad
+  // Requests with an ad and without one both count.
   return ProtoController::IsPending(E_MSG_ID_GET_HONOR_AWARD, claim, &TMsgReqGetHonorAward::bAdDouble);
 }
 

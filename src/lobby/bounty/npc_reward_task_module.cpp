@@ -132,7 +132,7 @@ void NpcRewardTask_Module::OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgR
 bool NpcRewardTask_Module::IsBeingClaimed(int task) {
   TMsgReqDrawDayTaskAward claim;
   claim.iTaskId = task;
-  // with or without an ad
+  // Requests with an ad and without one both count.
   return ProtoController::IsPending(E_MSG_ID_DRAW_DAY_TASK_AWARD, claim, &TMsgReqDrawDayTaskAward::bAdDouble);
 }
 

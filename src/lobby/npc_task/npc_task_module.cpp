@@ -384,7 +384,7 @@ void NPCTask_Module::SendReqHHZStore() { CommonShop_Module::GetModule().Refresh(
 void NPCTask_Module::SendReqHHZStoreRefresh(bool free) {
   const auto request = Make<TMsgReqHHZStoreRefresh>();
   request->bAdFree = free;
-  // with or without an ad
+  // Requests with an ad and without one both count.
   if (ProtoController::IsPending(E_MSG_ID_HHZ_STORE_REFRESH, *request, &TMsgReqHHZStoreRefresh::bAdFree)) return;
   ProtoController::SendRequest(E_MSG_ID_HHZ_STORE_REFRESH, request, &GetModule(), &NPCTask_Module::OnNewStore);
   ChangeStore([](auto& store) { store.reset(); });

@@ -127,7 +127,7 @@ void NPCTask_Module::CreateDailyAwardBox() {
 void NPCTask_Module::SendNpcDaliyAward(bool doubled) {
   const auto request = Make<TMsgReqGetNpcDayAward>();
   request->bAdDouble = doubled;
-  // with or without an ad
+  // Requests with an ad and without one both count.
   if (ProtoController::IsPending(E_MSG_ID_GET_NPC_DAY_AWARD, *request, &TMsgReqGetNpcDayAward::bAdDouble)) return;
   ProtoController::SendRequest(E_MSG_ID_GET_NPC_DAY_AWARD, request, &GetModule(), &NPCTask_Module::OnDayAward);
 }

@@ -178,8 +178,8 @@ bool NPCView::TalkInBattle(int64_t playerUin) {
 
 bool NPCView::TalkInTown() {
   if (!task) return eventPassedOn;
+  // Statistics count how often players talk to each person.
   static const std::map<int, QVTrackUITypeEnum> clicks = {
-      // for statistics, by person
       {2001, QVTrackUITypeEnum::Tumeimei}, {2002, QVTrackUITypeEnum::Pangda}, {2003, QVTrackUITypeEnum::Razeze},
       {2004, QVTrackUITypeEnum::Musi},     {2005, QVTrackUITypeEnum::Diqi},   {2006, QVTrackUITypeEnum::Xiaofei}};
   if (const auto click = clicks.find(BaseEntSelf->IDType); click != clicks.end()) {

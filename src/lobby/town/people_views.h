@@ -34,9 +34,9 @@ class NPCView : public EntityView, public ViewResources {
   Ref<TUserTaskInfo> task;  // this person's task for the player; null: none
 
  private:
-  void CreateTaskMark();  // the next two create labels that are hidden at first
-  void CreateNameAndSpeech(const std::string& name);
-  bool TalkInBattle(int64_t playerUin);  // the steps of OnPlayerOprate()
+  void CreateTaskMark();                              // hidden at first
+  void CreateNameAndSpeech(const std::string& name);  // both labels are hidden at first
+  bool TalkInBattle(int64_t playerUin);               // the steps of OnPlayerOprate()
   bool TalkInTown();
   void InitSlider() override {}                          // people have no health bar
   void OnHint(const LMEvent_NPCHintStateChange& event);  // the state of the person's task has changed

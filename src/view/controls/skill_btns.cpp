@@ -95,8 +95,8 @@ void SkillBtn::StartCDTime(float length, float passed) {
 }
 
 void SkillBtn::StartTime(float time) {
-  constexpr bool full = true;
-  if (time <= 0) return ResetCD(!full);
+  constexpr bool full = false;
+  if (time <= 0) return ResetCD(full);
   watch.Restart();
   CDCurAmount = 1;
   deltaCDTime = -1 / time;
@@ -145,7 +145,7 @@ void SkillBtns::OnNotification(const Notification& notification) {
   using Self = SkillBtns;
   using Body = const NotificationBody;
   using N = N::BattleUI;
-  // The second parameter of each handler says what the notification's body is.
+  // The name of each handler's second parameter says what the notification's body holds.
   static const std::map<std::string_view, void (*)(Self & self, Body & body)> handlers{
       {N::BATTLE_CHANGE_SKILL_BTN_STATE,
        [](Self& self, Body& state) { self.ChangeSkill1State(state.As<SkillBtnState>()); }},
