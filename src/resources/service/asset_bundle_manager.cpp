@@ -3,8 +3,10 @@
 // Returns the open bundle. Code outside of this class may have closed it since its last load: then it is opened again.
 Ref<AssetBundleInfo> AssetBundleManager::Open(const std::string& bundleName) {
   const auto bundle = ABManager::Instance()->LoadSync(bundleName);
-  const auto openedBefore = std::exchange(m_LoadedAssetBundles[bundleName].m_AssetBundle, bundle);
-  if (openedBefore != bundle) bundle->Retain();  // all loads together count as one user. Release() ends that
+  auto& knownBundle = m_LoadedAssetBundles[bundleName].m_AssetBundle;
+  const bool isNew = knownBundle != bundle;
+  knownBundle = bundle;
+  if (isNew) bundle->Retain();  // all loads together count as one user. Release() ends that
   return bundle;
 }
 
