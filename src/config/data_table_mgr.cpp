@@ -20,7 +20,9 @@ namespace {
 std::string GetLang(const TCommonText& cfg) {  // the text with plain commas
   std::string text(cfg.sCN_Notes);
   constexpr std::string_view wideComma = "，";
-  for (std::size_t at = 0; (at = text.find(wideComma, at)) != text.npos; ++at) text.replace(at, wideComma.size(), ",");
+  for (std::size_t at = text.find(wideComma); at != text.npos; at = text.find(wideComma, at)) {
+    text.replace(at, wideComma.size(), ",");
+  }
   return text;
 }
 

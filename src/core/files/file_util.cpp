@@ -294,7 +294,10 @@ int64_t FileUtils::TryGetCRC(const std::string& path, uint32_t& crc, int64_t off
   return readBytes;
 }
 
-std::string FileUtils::getMD5(const std::string& path) { return ToHex(Md5(ReadAll(path)), true); }
+std::string FileUtils::getMD5(const std::string& path) {
+  constexpr bool upperCase = true;
+  return ToHex(Md5(ReadAll(path)), upperCase);
+}
 
 std::optional<std::string> FileUtils::getDataFromFile(const std::string& filePath) {
   if (!Exists(filePath)) return std::nullopt;

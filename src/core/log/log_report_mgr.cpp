@@ -32,7 +32,11 @@ void LogReportMgr::Run(Routine routine) {
 
 void LogReportMgr::CopyStream(std::istream& input, std::ostream& output) {
   char bytes[32768];
-  while (input.read(bytes, sizeof bytes), input.gcount() > 0) output.write(bytes, input.gcount());
+  for (;;) {
+    input.read(bytes, sizeof bytes);
+    if (input.gcount() == 0) return;  // the input has ended
+    output.write(bytes, input.gcount());
+  }
 }
 
 std::string LogReportMgr::GenerateUploadName(const std::string& filePrefix, const std::string& uin,

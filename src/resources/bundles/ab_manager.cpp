@@ -246,9 +246,9 @@ Ref<BundleRequest> ABManager::LoadManifestExternal(const std::string& manifestBu
   bool external = false;
   const std::string path = GetAssetBundleUrl(manifestBundle, external);
   if (!external) return nullptr;
+  constexpr bool withAssets = true, withoutAssets = false;  // without: assets in use stay
   if (const auto found = _loadedAssetBundle.find(path); found != _loadedAssetBundle.end() && found->second->bundle)
-    found->second->bundle->Unload(true);
-  constexpr bool withAssets = false;  // assets in use stay
-  Bundle::UnloadAll(withAssets);
+    found->second->bundle->Unload(withAssets);
+  Bundle::UnloadAll(withoutAssets);
   return BundleRequest::Start(path, manifestOffset);
 }

@@ -248,8 +248,10 @@ void HttpDownloadService::RemoveStateFiles() {
 void HttpDownloadService::handleDownloadEnd() {
   const uint32_t crc = request.verifyCRC != 0 ? FileUtils::getCRC(tempPath) : 0;
   if (crc != request.verifyCRC) {
-    uint32_t crcOfStart = 0;  // of the first KiB, for the report
-    const int64_t covered = FileUtils::TryGetCRC(tempPath, crcOfStart, 0, 1024);
+    // The report also has the check sum of the first KiB.
+    constexpr int64_t start = 0, length = 1024;
+    uint32_t crcOfStart = 0;
+    const int64_t covered = FileUtils::TryGetCRC(tempPath, crcOfStart, start, length);
     Diagnostic::ReportError("crc_mismatch", Format("[right]={0},[wrong]={1},[{2}]={3}", FormatCRC(request.verifyCRC),
                                                    FormatCRC(crc), covered, FormatCRC(crcOfStart)));
     RemoveStateFiles();

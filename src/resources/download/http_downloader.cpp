@@ -68,7 +68,7 @@ int64_t TotalOf(const HttpStream& reply) {
 }  // namespace
 
 DiskSpace::DiskSpace(const std::string& file) {
-  constexpr int64_t reserve = 51'200;
+  constexpr int64_t reserve = 51'200;  // bytes that stay free
   usable = Native::GetAvailableSize(std::filesystem::path(file).parent_path().string()) - reserve;
 }
 
@@ -143,7 +143,8 @@ bool HttpDownloader::startDownloadFile(const std::string& fileURL, const std::st
     Diagnostic::Error("[ThreadID:{0}] [Flagment]Index:{1} [ERROR]HttpDownloader url={2} Exception:{3}", ThreadId(),
                       flagment.mFlagmentIndex, fileURL, failure.what());
   }
-  return flagment.mDownloadedCount == flagment.mFlagmentSizeTotal || stopped;
+  const bool isComplete = flagment.mDownloadedCount == flagment.mFlagmentSizeTotal;
+  return isComplete || stopped;  // to stop a download is no failure
 }
 
 void HttpDownloader::Fetch(const std::string& fileURL, int file, DownFlagment& flagment,
@@ -192,7 +193,8 @@ void DownloadTask::run() const {
     } else if (++failures == maxFailures) {
       exceptionListener.notifyDownloadError("网络多次异常，请重试！");
     } else {
-      flagmentManager.Pause(1);
+      constexpr double secondsBeforeRetry = 1;
+      flagmentManager.Pause(secondsBeforeRetry);
     }
   }
 }
