@@ -44,7 +44,7 @@ static void AddChapter(std::vector<Stage_LevelData>& list, int stage, Sheet<T> r
   list.push_back(std::move(chapter));  // last, so that a damaged row leaves no half chapter
 }
 void CDT_Stage_Level_ChapterMgr::Reset() {
-  list.assign(1, {});  // index 0 is no chapter
+  list.assign(1, {});  // an empty entry, so that chapter 1 has index 1
   const DataTableMgr& data = DataTableMgr::Instance();
   AddChapter(list, 1, data.GetAllStage_Level_chapter1());
   AddChapter(list, 2, data.GetAllStage_Level_chapter2());

@@ -22,7 +22,7 @@ void CDT_Formula::Reset() {
     m_formulaDic[kind];  // an empty list, so that GetFormulas() knows the building also without formulas
   }
   for (const TFormula& row : DataTableMgr::Instance().GetAllFormula()) {
-    const auto id = uint32_t(row.iID);  // an id below 0 gets very high, and so is an error
+    const auto id = uint32_t(row.iID);  // an id below 0 becomes a very high one: an error
     if (id >= 5000 && id < 6000) {      // first, since these are also below 40000
       m_formulaDic[FormulaFactoryType::Kitchen].push_back(&row);
     } else if (id < 40000) {

@@ -31,7 +31,7 @@ constexpr std::string_view artFolders[] = {"Animation/", "Animator/", "AnimatorC
                                            "Effect/",    "Images/",   "Materials/",          "Meshs/", "Music/",
                                            "Sound/"};
 
-// The begin of the path is as long as the folder. So if it ends with the folder, both are the same.
+// Only looks at as many characters of the path as the folder has. If these end with the folder, they are equal to it.
 bool StartsWithIgnoreCase(std::string_view path, std::string_view folder) {
   return EndsWithIgnoreCase(path.substr(0, folder.size()), folder);
 }

@@ -75,7 +75,8 @@ void QVAssetPool::CreateDict(std::string_view text, Database& database, bool ext
     bundle.Assets = ReadAssets(*assets);
     add(std::move(bundle));
   }
-  // The manifest's own bundle. Its two check sums differ, so that GetAssetBundleUrl() takes the downloaded one.
+  // The manifest's own bundle. Its check sum is 0 in the package and 1 in the download. So they count as different
+  // versions, and GetAssetBundleUrl() returns the downloaded one.
   add({.Name = ABManager::PlatformFolder(), .CRC = external ? 1U : 0U, .Assets = {}});
 }
 
