@@ -34,6 +34,7 @@ void ResourceManager::UnloadUnused() {
 Ref<Bundle> ResourceManager::GetAssetBundle(const std::string& file) {
   static std::map<std::string, Ref<Bundle>> bundleDict;
   Ref<Bundle>& bundle = bundleDict[file];
-  if (!bundle || !bundle->IsOpen()) bundle = Bundle::Open(file, 0);
+  constexpr int64_t startOfFile = 0;
+  if (!bundle || !bundle->IsOpen()) bundle = Bundle::Open(file, startOfFile);
   return bundle;
 }

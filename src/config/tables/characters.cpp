@@ -33,9 +33,9 @@ Row<TCharacter_Baby> CDT_Character_Baby::GetItemByID(std::string_view id) const 
 void CDT_Character_Fighting::Reset() {
   DicFightingWeight.clear();
   for (const auto& row : GetAllItems()) {
-    if (!DicFightingWeight.emplace(row.sAttribute, ParseFloat(row.sWeight).value_or(0)).second) {
-      throw Failure("the attribute " + std::string(row.sAttribute) + " has two weights");
-    }
+    const float weight = ParseFloat(row.sWeight).value_or(0);
+    const bool isNew = DicFightingWeight.emplace(row.sAttribute, weight).second;
+    if (!isNew) throw Failure("the attribute " + std::string(row.sAttribute) + " has two weights");
   }
 }
 void CDT_Character_Level::Reset() {

@@ -53,7 +53,8 @@ void AssetBundleInfo::AddLoadedAsset(const std::string& assetName, const Ref<Ass
 }
 
 void AssetBundleInfo::UnloadBundle() {
-  if (const Ref<Bundle> old = std::exchange(bundle, nullptr)) old->Unload(false);
+  constexpr bool withoutAssets = false;  // assets in use stay
+  if (const Ref<Bundle> old = std::exchange(bundle, nullptr)) old->Unload(withoutAssets);
 }
 
 void AssetBundleInfo::Dispose() {
