@@ -53,7 +53,7 @@ class ScatteredHazardTurns : public HazardTurns {
   void FrameTick() override;
 
  private:
-  struct Block {  // of cells
+  struct Block {  // of cells. In the game: RoomGridArea
     int x, y, width, height;
     std::vector<Vector2Int> usedCells;               // have a hazard
     Vector2Int DrawFreeCell(const CRoomGrid& grid);  // uses it. If too many draws have failed, the cell isn't free

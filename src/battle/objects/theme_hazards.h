@@ -68,9 +68,9 @@ class QuicksandHazard : public ThemeHazard {
  private:
   void StrikeAllInMiddle();
   void ReleaseAll();
-  enum class Zone { Outside, Edge, Middle };
-  std::map<int, Zone> zones;      // where each hero was at his last step, by his id
-  std::optional<FP> triggerTime;  // s: when a hero came to the middle; empty: no strike follows
+  enum class Zone { Outside, Edge, Middle };  // in the game: PlayerRangeData
+  std::map<int, Zone> zones;                  // where each hero was at his last step, by his id
+  std::optional<FP> triggerTime;              // s: when a hero came to the middle; empty: no strike follows
 };
 using MechanismEntityDesert = QuicksandHazard;  // its name in the game
 
@@ -85,7 +85,7 @@ class SharkHazard : public QuicksandHazard {  // like quicksand, but throws hero
   TSVector2 VelocityOf(const Player& player) const override;
 
  private:
-  struct Throw {
+  struct Throw {  // in the game: PlayerPopOutData
     TSVector2 direction;
     FP start;  // s
   };

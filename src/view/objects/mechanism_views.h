@@ -18,7 +18,7 @@ class ThemeHazardView : public BaseEntityView {
   void Update() override;
 
  private:
-  struct RunningEffect {
+  struct RunningEffect {  // in the game: PlayEffectData
     Weak<Node> node;
     float timeLeft;  // s of the battle, so that a warning doesn't end in a pause, before its danger comes
   };
