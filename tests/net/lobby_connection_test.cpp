@@ -597,6 +597,7 @@ TEST_F(Lobby, DoesNotBeginASecondAttemptWhileConnecting) {
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1) << "within 8 s, one attempt of 6 s has failed";
 }
 
+// After 5 s without a reply, the player is asked whether to try again. These begin anew when the client has connected.
 TEST_F(Lobby, GivesTheUpdateItsWholeTimeAfterConnecting) {
   const auto mayConnect = std::make_shared<std::atomic<bool>>(false);  // the thread may outlive the test
   SocketConnection::Resolve = [mayConnect](const std::string& host) {

@@ -182,17 +182,17 @@ TEST(GmThreads, NoCommandChangesTheWorldWhileTheLogicUsesIt) {
     for (const GmCommand& command : GmCommands()) {
       const std::string_view key = command.key;
       if (key == "KillSelf" || key == "ZoomCamera2Player") continue;  // they kill the hero
-      if (key == "GotoLveleX" || key == "CreateTeam") continue;       // they follow below
+      if (key == "GotoLveleX" || key == "CreateTeam") continue;       // they follow below, in the battle
       for (const GmArguments& arguments : {GmArguments{""}, GmArguments{"1", "1", "1", "1"}}) command.run(arguments);
       player.RunFrame();
     }
     player.RunSeconds(1);
   }
   for (const GmCommand& command : GmCommands()) {
-    if (command.key == std::string_view("CreateTeam")) command.run({"3"});
+    if (command.key == std::string_view("CreateTeam")) command.run({"3"});  // heroes
     if (command.key == std::string_view("GotoLveleX")) {
       player.RunSeconds(1);
-      command.run({"3"});
+      command.run({"3"});  // the level
     }
   }
   player.RunSeconds(5);

@@ -75,7 +75,7 @@ void UpdateMember(TOnePVPRoomMemInfo& member, LobbyAccount& account) {
 BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room) {
   Battles& battles = lobby.GetData<Battles>();
   const auto info = BattleRoom::CreateRoomInfo(room, ++battles.lastSeed);
-  const auto memberInfo = Make<TMsgResGetMemberInfoBatch>();
+  const auto memberInfo = Make<TMsgResGetMemberInfoBatch>();  // the same for all members. Filled after the loop
   TMsgReqGetMemberInfoBatch members;
   for (const auto& member : info->PVPRoomMemInfo) {
     LobbyAccount& account = lobby.Account(member->lMemGid);

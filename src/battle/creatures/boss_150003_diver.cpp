@@ -4,7 +4,7 @@
 //   03  three walls of bullets, which weave left and right
 //   04  it dashes at its target unseen, and then fires a row of bullets
 //   05  it marks five places around its target, and strikes them one after the other
-// The clips "Skill01" to "Skill05" don't belong to the skills with these numbers: a skill may show any of them.
+// Each skill shows the clip with its number, "Skill01" to "Skill05". For its row of bullets, skill 04 shows "Skill03".
 #include <vector>
 
 #include "battle/ai/patterns/chases.h"

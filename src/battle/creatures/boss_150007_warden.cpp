@@ -190,7 +190,7 @@ struct WardenShutTargetIntoTriangle : MonsterRoutine {  // in the game: AIBehavi
     triangle = dynamic_cast<WardenTriangle*>(made.Get());
     EquipWeapon(spearWeapon);
     AtEnd("marks", [this] { HideMarks(); });
-    // A wave is marked 0.95 s after the last one, and falls 0.4 s later.
+    // Each wave is marked 0.95 s after the one before it has fallen, and falls 0.4 s later.
     for (int wave = 0; wave < 3; ++wave) {
       const FP waveStart = Now();
       co_await For(0.95_fp);

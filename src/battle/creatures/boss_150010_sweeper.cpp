@@ -49,7 +49,7 @@ struct SweeperDashWithWall : RushWithBulletAhead {  // in the game: AIBehavior_m
   bool PlaysRunClip() const override { return false; }
 };
 
-// --- skill 03: a bomb, and two rings of bullets from there
+// --- skill 03: a bomb, and two rings of bullets from where it explodes
 
 constexpr int bombWeapon = 1500100301;
 constexpr int curvingWeapon = 1500100302;  // the first ring curves to the target

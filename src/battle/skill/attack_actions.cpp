@@ -83,7 +83,7 @@ void CallBulletAction::Shoot(Entity& caller, TSVector sky) const {
   // An old rule, kept on purpose: these are degrees, so the bullet hardly turns. A bullet that flies to a point
   // (eTrackTargetPos) turns to it by itself.
   bullet->transform->SetRotation(Rotation::Euler(direction.x, direction.y, direction.z));
-  bullet->EnableMoving(false);  // all other kinds of bullets stay in the sky
+  bullet->EnableMoving(false);  // a bullet that flies straight stays in the sky
   bullet->SetPosition(sky);
   bullet->SetEndPos(target);
 }

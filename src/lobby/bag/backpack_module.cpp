@@ -474,6 +474,7 @@ void BackPack_Module::OnWorldReady() {
     const Ref<Player> hero(world ? world->EntHost() : nullptr);
     if (hero) hero->BattleData().InitItemFromBackpack(bag);
   });
-  GetModuleData().ledger.End(Change::TryEat);  // the last world can't decide any more
+  // The previous world has ended, so it can't decide any more whether the hero may eat: the food stays in the bag.
+  GetModuleData().ledger.End(Change::TryEat);
   for (const PropData& item : std::exchange(dropped, {})) DropAgain(item);
 }

@@ -79,7 +79,7 @@ void WeaponPlatform_Module::MarkUnconfirmed() {
   ++lastReplaceId;  // so that the end of a ReplaceWeapons() that still runs is ignored
   if (!HasServerWeapons()) return;
   GetModuleData().syncState = SyncState::Unconfirmed;
-  GetModuleData().keepsServerList = true;
+  GetModuleData().keepsServerList = true;  // the next run takes no weapon off that list
 }
 
 void WeaponPlatform_Module::SetRack(const Records<TWeaponPlat>& places) {

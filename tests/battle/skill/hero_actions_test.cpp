@@ -211,7 +211,7 @@ TEST_F(HeroActionsTest, LinksTheNearestMonstersAndHurtsThemAtIntervals) {
       return isBolt && !IsDeadOrRemoved(effect);
     });
   };
-  // Runs the action for this number of frames. The frames are counted from 0.
+  // Runs the action for this number of frames. Returns the frames in which the target lost HP, counted from 0.
   const auto framesWithDamage = [&](Entity& target, int frames) {
     std::vector<int> found;
     for (int frame = 0; frame < frames; ++frame) {

@@ -141,7 +141,8 @@ TEST_F(HeroWeaponsTest, StuckBulletsDisappearWhenTheFightIsWon) {
   EXPECT_TRUE(inWall->IsDisposed());
   EXPECT_TRUE(inEnemy->IsDisposed());
 
-  // The next bullet is the first one again: it sticks, but no beam comes and ends it.
+  // The weapon counts its bullets anew. The next one sticks, and no beam comes and ends it: beams only come 3 s after a
+  // second bullet.
   TurnHero(towardsWall);
   Attack();
   const auto single = Bullets().back();
