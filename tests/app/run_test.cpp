@@ -339,9 +339,11 @@ struct HudChecker : Component {
 
 TEST(Run, ShowsTheHerosGoldWeaponSkillAndItems) {
   const RunOptions options{.content = SampleGameFolder(), .map = "Fair", .threads = eDemoThreadMode::LMN, .fast = true};
-  bool isChecked = false;
+  bool hasChecker = false;
   PlayRun(options, [&](const std::string&) {
-    if (!std::exchange(isChecked, true)) Node::Create("HudOnlooker").Add<HudChecker>();
+    if (hasChecker) return;
+    hasChecker = true;
+    Node::Create("HudOnlooker").Add<HudChecker>();
   });
   EXPECT_THAT(HudChecker::faults, IsEmpty());
   EXPECT_GT(HudChecker::checkCount, 200);

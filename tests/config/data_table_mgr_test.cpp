@@ -24,7 +24,8 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-constexpr const char* damagedBlob = "\x2A\x7F";  // a row that is said to have 127 bytes, and has none
+constexpr bool useDownload = true, usePackedData = false;  // arguments of Init()
+constexpr const char* damagedBlob = "\x2A\x7F";            // a row that is said to have 127 bytes, and has none
 
 class Loading : public testing::Test {
  protected:
@@ -46,7 +47,7 @@ class Loading : public testing::Test {
 TEST_F(Loading, ADownloadReplacesThePackedDataAndOldRowsStayValid) {
   const Row<TGlobal> oldRow = Data().Find<TGlobal>(1);
   WriteDownload(WriteConfigBlob("[Global]\niID sParam1\n1 downloaded\n"));
-  Data().Init(true);
+  Data().Init(useDownload);
   EXPECT_EQ(Data().Find<TGlobal>(1)->sParam1, "downloaded");
   EXPECT_EQ(oldRow->sParam1, "packed");
   EXPECT_THAT(log.Take(), IsEmpty());
@@ -65,19 +66,19 @@ TEST_F(Loading, ALanguageChangeReplacesTheTextsAndOldRowsKeepTheirs) {
 
 TEST_F(Loading, UsesThePackedDataWhenTheDownloadIsDamaged) {
   WriteDownload(damagedBlob);
-  Data().Init(true);
+  Data().Init(useDownload);
   EXPECT_EQ(Data().Find<TGlobal>(1)->sParam1, "packed");
   EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("DataTableMgr Init path error:damaged data")));
 
   std::filesystem::remove(file);
-  Data().Init(true);
+  Data().Init(useDownload);
   EXPECT_EQ(Data().Find<TGlobal>(1)->sParam1, "packed");
   EXPECT_THAT(log.Take(), IsEmpty());
 }
 
 TEST_F(Loading, HasNoDataWhenThePackedCopyIsDamaged) {
   Assets::AddFile("DataTable/china/data", damagedBlob);
-  Data().Init(false);
+  Data().Init(usePackedData);
   EXPECT_THAT(log.Take(),
               ElementsAre(HasSubstr("DataTableMgr Init path error:"), "DataTableMgr Init path error : inner path"));
   EXPECT_EQ(Data().AllGameCfg(), nullptr);
@@ -87,7 +88,7 @@ TEST_F(Loading, HasNoDataWhenThePackedCopyIsDamaged) {
 
   Assets::ClearAddedFiles();
   Assets::SetRoot("/nowhere");
-  EXPECT_THROW(Data().Init(false), Failure);
+  EXPECT_THROW(Data().Init(usePackedData), Failure);
   EXPECT_THAT(log.Take(), ElementsAre("LoadTextBytes error path: DataTable/china/data",
                                       "DataTableMgr error Init path: DataTable/china/data,outPath:False"));
   Assets::SetRoot(".");

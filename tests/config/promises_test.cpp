@@ -441,32 +441,33 @@ TEST(Promises, AttackSpeedAddsDamageWithEachWeapon) {
 
 TEST(Promises, TalentsMakeADifference) {
   constexpr int steadfast = 2110, converting = 2113, excited = 2016, gunner = 102101;
-  const auto differs = [](int talent, int64_t (*see)(ScriptedHero&)) {
-    const auto live = [=](bool has) {
+  // By how much the measured value is higher if the hero has the talent.
+  const auto gainFrom = [](int talent, int64_t (*measure)(ScriptedHero&)) {
+    const auto measureHero = [=](bool hasTalent) {
       ScriptedHero life;
-      if (has) life.Hero().AddPassiveSkill(talent);
-      return see(life);
+      if (hasTalent) life.Hero().AddPassiveSkill(talent);
+      return measure(life);
     };
-    return live(true) - live(false);
+    return measureHero(true) - measureHero(false);
   };
-  const auto blow = [](ScriptedHero& life) {
+  const auto hpChangeByHit = [](ScriptedHero& life) {
     const CEntityData& own = *life.Hero().DataEntity;
     const int64_t before = own.CurrentHP + own.CurrentShield;
     life.run.World().TrigBulletHurt(*life.Add(gunner, life.middle + TSVector{0, 0, 3}), life.Hero(), {});
     return own.CurrentHP + own.CurrentShield - before;
   };
-  EXPECT_GT(differs(steadfast, blow), 3);
-  const auto cast = [](ScriptedHero& life) {
+  EXPECT_GT(gainFrom(steadfast, hpChangeByHit), 3);
+  const auto hpAfterSkill = [](ScriptedHero& life) {
     life.Hero().SetHPValue(life.Hero().HPMaxValue() / 2);
     for (int frame = 0; frame < 60; ++frame) life.SeededStep(frame, frame == 0 ? heroSkillButton : 0);
     return life.Hero().HPValue();
   };
-  EXPECT_GE(differs(converting, cast), 10);
+  EXPECT_GE(gainFrom(converting, hpAfterSkill), 10);
   const auto strengthInTheNextRoom = [](ScriptedHero& life) {
     life.run.Step(29.7s);
     return life.Hero().DataEntity->GetAttack(0);
   };
-  EXPECT_GE(differs(excited, strengthInTheNextRoom), 10);
+  EXPECT_GE(gainFrom(excited, strengthInTheNextRoom), 10);
 }
 
 TEST(Promises, ARareWeaponDoesMoreHarmThanFiveShots) {
