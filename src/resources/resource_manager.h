@@ -39,7 +39,8 @@ class ResourceManager {
 
   static bool ShouldLoadByAb(std::string_view path);
   // Returns the name of the bundle, and sets `assetName`: "Images/ItemIcon/sword_01" is sword_01 in images_itemicon.
-  // Each asset below Atlas and each panel has its own bundle: "Atlas/Common/btn_ok" is btn_ok in atlas_common_btn_ok.
+  // Each asset below Atlas has its own bundle: "Atlas/Common/btn_ok" is btn_ok in atlas_common_btn_ok. So has each
+  // asset whose name ends with "UIPanel" or "UIPanel2".
   static std::string GetAbName(std::string_view path, std::string& assetName);
   static void UnloadUnused();  // closes unused bundles. An asset needs no unloading: it ends with its last Ref
 
