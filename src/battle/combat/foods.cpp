@@ -201,7 +201,7 @@ void FoodBuffComp::AddFoodBuff(int itemID, int propID, int localPosInt) {
   } else {
     const auto food = Make<FoodBuff>();
     food->Init(itemID, item->sValues);
-    CoverBuffOfSameEffect(*food);
+    CoverBuffOfSameEffect(*food);  // may end an older food
     food->OnStart();
     foodBuffs.push_back(food);
   }

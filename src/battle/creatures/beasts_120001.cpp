@@ -576,7 +576,7 @@ struct TwinTree : MonsterTree {  // in the game: AIBehaviorTree_120015
   }
 };
 
-// --- Swinging weaver: fires ten shots that swing from side to side
+// --- Swinging weaver: fires ten shots from a point that swings from side to side
 // It keeps facing its target for the first second.
 
 constexpr int swingingWeaverShot = 12001601;

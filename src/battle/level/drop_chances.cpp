@@ -100,7 +100,7 @@ std::vector<Ref<BattleDropObject>> Create(const std::vector<std::string>& strs, 
     if (choice == Choice::eSkip) continue;
     if (auto drop = BattleDropObject::CreateDropObj(
             entry->type, entry->id, {.count = entry->count, .price = entry->price, .from = from, .uin = uin})) {
-      drop->ItemCount = entry->count;
+      drop->ItemCount = entry->count;  // CreateDropObj() leaves this at 0
       drops.push_back(std::move(drop));
     }
     if (choice == Choice::eTakeAndStop) break;

@@ -13,6 +13,7 @@ void SalesBooth::OnBindPhysics(int id) {
   Body()->SetLayer(CLayerMgr::Stone);
 }
 
+// A place of 0 is in the middle, and 1 is one `distance` to its right.
 void BoothRow::Build(const BaseEntity& seller, const std::vector<FP>& places) {
   constexpr FP distance = 2.5_fp, inFront = 2;  // m
   for (const FP place : places) {

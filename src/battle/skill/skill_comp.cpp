@@ -16,7 +16,7 @@
 Player& SkillComp::GetPlayer() const { return dynamic_cast<Player&>(*mEntity); }
 
 void SkillComp::CallStart() {
-  if (SkillList.empty()) InitSkills();  // not empty: hero_strength.cpp has already given him a better one
+  if (SkillList.empty()) InitSkills();  // not empty: hero_strength.cpp has given the hero a better skill
 }
 
 void SkillComp::CallDestroy() {

@@ -19,6 +19,7 @@ void DailyAwardChest::TriggerOprate(Player& player) {
   OfferAd(player, *this, {.ShowType = ShowTypeEnum::SignDaily});
 }
 
+// A static function: opens the chest that is in the town now, if there is one.
 void DailyAwardChest::Open() {
   const WorldMgr* const world = WorldMgr::Get();
   if (!world) return;

@@ -253,9 +253,10 @@ void TeamMatch::OnKickOff(const Ref<TNotifyPVPKickOff>& notice) {
   const auto* const ownMember = OwnMember();
   const bool isThisPlayer = ownMember && ownMember->cMemPos == notice->MemPos;
   if (!isThisPlayer) return queuedKickOffs.push_back(notice);
-  // This player is out. That counts like a lost connection. Before the scene loads, OnOffLine() enters the room again.
-  // While the scene loads, only the connection is closed, and EnterBattle() reports that at its end. Afterwards, the
-  // player is asked to leave.
+  // This player is out. That counts like a lost connection:
+  // - While the scene loads, only the connection is closed. EnterBattle() reports the loss at its end.
+  // - Before that, the event leads to OnOffLine(), which enters the room again.
+  // - Afterwards, the event opens a window that asks the player to leave.
   if (stage == Stage::LoadingScene) return GameUdpClient::RudpDestroy();
   X2MBridge::Post(NMEvent_UDPOffLine{});
 }

@@ -204,7 +204,8 @@ void BinaryPatchUtility::Create(const std::string& oldPackage, const std::string
                                 const std::string& patch) {
   const std::string before = PackageWithoutMark(oldPackage).ReadAll(), after = PackageWithoutMark(newPackage).ReadAll();
   std::vector<CommonPart> common = FindCommonParts(before, after);
-  common.push_back({after.size(), common.back().OldEnd(), 0});  // an empty part, for the bytes behind the last one
+  // Adds an empty part at the end, for the bytes behind the last common part. The list always has a first part.
+  common.push_back({after.size(), common.back().OldEnd(), 0});
   std::string control, diff, extra;
   for (std::size_t i = 0; i + 1 < common.size(); ++i) {
     const CommonPart &part = common[i], &next = common[i + 1];

@@ -160,7 +160,8 @@ void HttpDownloader::Fetch(const std::string& fileURL, int file, DownFlagment& f
   std::vector<char> buffer(blockSize);
   const int64_t replyStart = RangeStartOf(*reply);
   if (replyStart < 0 || replyStart > start) throw Failure("the answer is another range: " + reply->contentRange);
-  const auto readBlock = [&](int64_t maxBytes) {  // returns the number of bytes in the buffer; 0 or less: stopped
+  // Returns the number of bytes in the buffer. 0: the download was stopped, and there is nothing to write.
+  const auto readBlock = [&](int64_t maxBytes) {
     const int size = int(reply->Read(buffer.data(), std::size_t(std::min<int64_t>(maxBytes, blockSize))));
     if (size < 1 && !stopped)
       throw Failure(
