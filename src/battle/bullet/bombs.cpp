@@ -169,7 +169,7 @@ void BombFromTheSky::Fall() {
 static std::vector<TSVector> DrawPlacesAround(TSVector center) {
   constexpr std::size_t count = 9;
   constexpr int reach = 8;        // along x and z
-  constexpr int minDistance = 2;  // between a new place and one of the others. Two neighbours may be nearer
+  constexpr int minDistance = 2;  // see isFarFromAny
   constexpr int maxTries = 100;   // for each place
   std::vector<TSVector> places;
   int tries = 0;
@@ -179,8 +179,9 @@ static std::vector<TSVector> DrawPlacesAround(TSVector center) {
     const FP z = RandomMgr::Get().Range(FP(-reach), FP(reach + 1));
     const TSVector place = center + TSVector{x, 0, z};
     const auto isApart = [&](TSVector other) { return other.DistanceTo(place) >= minDistance; };
-    const bool fits = places.empty() || std::ranges::any_of(places, isApart) || tries >= maxTries;
-    if (!fits) continue;
+    // An old rule, kept on purpose: a new place only has to be far from one of the others. So areas may overlap.
+    const bool isFarFromAny = std::ranges::any_of(places, isApart);
+    if (!places.empty() && !isFarFromAny && tries < maxTries) continue;
     places.push_back(place);
     tries = 0;
   }

@@ -53,7 +53,7 @@ struct SweeperDashWithWall : RushWithBulletAhead {  // in the game: AIBehavior_m
 
 constexpr int bombWeapon = 1500100301;
 constexpr int curvingWeapon = 1500100302;  // the first ring curves to the target
-constexpr int homingWeapon = 1500100303;   // the second ring follows it
+constexpr int homingWeapon = 1500100303;   // the second ring follows the target
 
 class SweeperBomb : public ExplodingBullet {  // in the game: Bullet1500100301
   void CallStart() override {

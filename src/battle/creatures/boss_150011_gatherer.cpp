@@ -95,7 +95,7 @@ struct GathererSummonBoss : GathererSummonGuests {  // in the game: AIBehavior_m
   }
 };
 
-// Of these monsters, only 120026 counts its attacks, and does so before the first one. So it leaves at once.
+// Calls one monster into each corner. Monster 120026 leaves at once, since its AttackCount is 1 from the start.
 struct GathererSummonIntoCorners : GathererSummonGuests {  // in the game: AIBehavior_move15001103
   explicit GathererSummonIntoCorners(::Entity& entity) : GathererSummonGuests(entity, 0) {}
   void SummonGuests(const CRoomInstance& room) override {

@@ -23,7 +23,8 @@
 namespace {
 
 // Where heroes stand at first, relative to the start of a map: for one hero, for two, for three and for four. In a
-// battle, x is to their right, and z ahead.
+// battle, x is to their right, and z ahead. A hero without a team then moves to the start itself: see
+// CMapMgr::ResetPlayerPos().
 using Places = std::span<const TSVector>;
 constexpr TSVector battlePlaces[] = {
     {2, 0, 0},                                    // one hero

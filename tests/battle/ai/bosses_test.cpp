@@ -694,7 +694,7 @@ TEST_F(BossesTest, CalledMonstersAppearInTheCornersOfTheRoom) {
   const TSVector toOppositeCorner{Hall().RoomWidth() - 8, 0, 8 - Hall().RoomHeight()};  // 4 m from the walls
   EXPECT_LT((guests[120028] - guests[120025]).DistanceTo(toOppositeCorner), 1.5_fp);    // beside a rock
   HealAndStep(2);
-  // 120026 counts its attacks as soon as its tree is built, and a guest with so many attacks leaves.
+  // A guest leaves when its AttackCount is above 0. That of 120026 is 1 from the start.
   for (const auto& monster : Hall().GetCurRoomMonsters()) EXPECT_NE(monster->IDType, 120026);
 }
 

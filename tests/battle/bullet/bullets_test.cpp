@@ -774,8 +774,8 @@ TEST_F(MadeBulletsTest, ExplodesAnAirBombWhereItComesDown) {
   const auto bomb = FireAs<BombFromTheSky>(ringMember, Hero());
   int timesAtTop = 0;
   bomb->BindFirePos(middle, enemy->Position(), [&] { ++timesAtTop; });
-  bomb->enableOverDistance = false;
-  run.Step(3s);  // up by 0.66 units in each frame
+  bomb->enableOverDistance = false;  // its range doesn't end it
+  run.Step(3s);                      // up by 0.66 units in each frame
   EXPECT_EQ(timesAtTop, 1);
   EXPECT_NEAR(bomb->Position().y.ToFloat(), 30 - 0.99, 0.001);  // a frame below the top
   run.Take<LMEvent_BindEffView>();

@@ -137,6 +137,7 @@ TEST_F(SkillPartsTest, MovesAHitWithTheHeroAndHurtsTheFirstEnemyThatItTouches) {
 TEST_F(SkillPartsTest, LeavesOutActionsThatItDoesNotKnow) {
   constexpr int strong = 5001;  // a buff
   ErrorLog log;
+  // The client has no action for CAMERA_SHAKE.
   const auto actions =
       SkillAction::ParseSkillAction({MakeRecord(Type::CAMERA_SHAKE, 0, {}), MakeRecord(Type::EMIT_PARTICLE, 0, {}),
                                      AddBuff{.buffID = strong}.Record()});
@@ -145,6 +146,7 @@ TEST_F(SkillPartsTest, LeavesOutActionsThatItDoesNotKnow) {
   actions[1]->Simulate(Hero(), 0);
   EXPECT_TRUE(Hero().GetBuffByID(strong));
 
+  // Known actions with bad arguments: none at all, and far too many bullets.
   SkillAction::CreateSkillAction(*MakeRecord(Type::RANGE_HATRED, 0, {}));
   EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error"));
   Create(CallBullets{.count = 2'000'000'000})->Simulate(Hero(), 0);

@@ -268,7 +268,7 @@ std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity) {
   const FP crossing = RandomMgr::Get().Range(0.3_fp * distance * 1000, 0.7_fp * distance * 1000) / 1000;
   const TSVector second = endOfPart(first, self + (goal - self).Normalized() * crossing, 0);
 
-  // The third part ends at the target.
+  // The third part ends at the target, or beside it if the target stands too near to a wall.
   const Vector2Int goalCell = room->GetRoomXY_NoClamp(goal);
   const auto innerCell = [](int cell, int size) {
     return std::min(std::max(cell, edgeMarginCells), size - edgeMarginCells);
