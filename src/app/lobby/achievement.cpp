@@ -10,7 +10,8 @@
 
 using enum E_MSG_ID;
 
-// Adds the achievements that the account lacks: all of them at first, and later those of newer tables.
+// Returns the account's museum: its achievements and cups. Before, adds the achievements that it lacks: all of them at
+// first, and later those of newer tables.
 Ref<TMsgRspQueryMuseum> MuseumOf(LobbyAccount& account) {
   auto& museum = account.GetData<Ref<TMsgRspQueryMuseum>>();
   if (!museum) museum = Make<TMsgRspQueryMuseum>();

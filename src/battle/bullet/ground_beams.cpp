@@ -31,6 +31,7 @@ void GroundBeam::PlaceEffects(TSVector end, FP beforeWall) {
   const auto [x, y] = room->GetRoomXY(end);
   const bool isOutside = x < 1 || x > room->RoomWidth() - 1 || y < 1 || y > room->RoomHeight() - 1;
   if (isOutside) {
+    // A wall stops the beam earlier. The effects go onto the beam, a little before its end.
     if (GetSubBullets().empty()) return;
     const LaserSegment& segment = *GetSubBullets()[0];  // its position is the middle of the beam
     end = segment.Position() + segment.transform->Forward() * (segment.length / 2 - beforeWall);

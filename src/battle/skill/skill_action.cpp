@@ -39,7 +39,7 @@ void SkillStep::CancelAction(Entity& caller) {
 // --- actions from their records
 
 SkillAction::SkillAction(const ActionRecord& record) {
-  // Cuts off what FP can't hold, while FP(ms) / 1000 would round. The times of emitters and particles are rounded.
+  // Cuts off the digits that FP can't hold. FP(ms) / 1000 would round, as for the times of emitters and particles.
   const auto seconds = [](int ms) { return FP::FromRaw(int64_t(double(ms) * 0.001 * 0x1p32)); };
   StartTime = seconds(record.StartTime);
   Duration = seconds(record.Duration);

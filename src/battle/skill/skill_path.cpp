@@ -10,7 +10,8 @@ namespace {
 
 using PathType = QVSkillEditor::SkillPath::PathType;
 
-// Cuts off what FP can't hold, while the positions of emitters are rounded. A number that is too large becomes 0.
+// Cuts off the digits that FP can't hold. ToUnits(), for the positions of emitters, rounds instead. A number that is
+// too large becomes 0.
 FP FromThousandths(float value) {
   const double raw = double(value) * 0.001 * 0x1p32;
   return std::abs(raw) < 0x1p63 ? FP::FromRaw(int64_t(raw)) : FP(0);

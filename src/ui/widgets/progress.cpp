@@ -131,6 +131,7 @@ std::string Control::ProgressTransfer::ToString() const {
 
 // --- ProgressAnimationControl
 
+// What the level needs, in hundredths like all values of this control. -1: there is no such level.
 float Control::MaxOf(const Levels& levels, int level) {
   const auto found = levels.find(level);
   return found == levels.end() ? -1 : found->second * 100;
