@@ -313,7 +313,7 @@ TEST_F(EngineTest, AComponentInFrontCatchesThePointerUnlessItsGroupLetsItThrough
   EXPECT_EQ(Input::PointerTarget(), &back);
   Input::PointerUp();
   RunFrame(0);
-  TakeCallLog();
+  TakeCallLog();  // the next test needs an empty log
 }
 
 TEST_F(EngineTest, AFieldReportsATextOnlyIfItHasChanged) {

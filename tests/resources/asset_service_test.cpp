@@ -37,6 +37,7 @@ class AssetServiceTest : public EngineTest {
   ~AssetServiceTest() override { LoadedAssetContainer::ClearAssetCache(); }
   static bool IsOpen(const std::string& name) { return bool(ABManager::Instance()->GetBundleInfo(name)); }
   AssetLoadCallback<Sprite> MakeCallback(const Ref<Requester>& owner) { return {owner.Get(), &Requester::OnLoaded}; }
+  // Loads a picture from the bundle `icons`, for the requester `a`.
   Ref<LoadedAsset> Load(int sprite, bool cacheable = true) {
     return service.LoadAsset<Sprite>(icons, "s" + std::to_string(sprite), MakeCallback(a), cacheable);
   }

@@ -136,7 +136,8 @@ TEST_F(StickTest, UsesUnitsOfTheLayoutAndLeavesTheShortcutsFree) {
   EXPECT_NEAR(base.x, 200, 0.01);
   EXPECT_NEAR(base.y, 150, 0.01);
   // The area of the stick ends to the left of the shortcuts, and below the upper edge of the screen.
-  EXPECT_EQ(node.Require<Rectangle>().OffsetMax(), (Vector2{-260, -250}));
+  constexpr float barToRightEdge = 240, gapToBar = 20, gapToUpperEdge = 250;
+  EXPECT_EQ(node.Require<Rectangle>().OffsetMax(), (Vector2{-barToRightEdge - gapToBar, -gapToUpperEdge}));
   EXPECT_EQ(node.Require<Rectangle>().OffsetMin(), Vector2());
 }
 

@@ -246,10 +246,11 @@ TEST_F(WeaponBulletsTest, CarriesTwoOrbsAroundAnOrb) {
   const auto middleOrb = Fire(orb);
   const auto orbs = Bullets();
   ASSERT_EQ(orbs.size(), 3u);
-  run.Step(3.4s);
+  constexpr int frames = 52;
+  run.Step(frames);
   const TSVector first = orbs[1]->Position() - middleOrb->Position(),
                  second = orbs[2]->Position() - middleOrb->Position();
-  constexpr int angle = 7 * 51;  // 7 degrees in each frame after the first
+  constexpr int angle = 7 * (frames - 1);  // 7 degrees in each frame after the first
   EXPECT_NEAR(first.x.ToFloat(), Cos(angle).ToFloat(), 0.001);
   EXPECT_NEAR(first.z.ToFloat(), Sin(angle).ToFloat(), 0.001);
   EXPECT_NEAR((first + second).Length().ToFloat(), 0, 0.001);  // on the other side

@@ -266,7 +266,7 @@ TEST(LevelRun, ARunGoesFromMapToMapAndIsWon) {
 // --- the tutorial
 
 TEST(LevelRun, TheTutorialGuidesANewPlayerThroughItsMap) {
-  LevelRun run([] { BattleContext::Publish([](BattleContext& run) { run.isTutorial = true; }); });
+  LevelRun run([] { BattleContext::Publish([](BattleContext& context) { context.isTutorial = true; }); });
   using enum EBattleGuideStep;
   const auto takeSteps = [&] {  // with their sub-steps
     std::vector<std::pair<EBattleGuideStep, int>> steps;
@@ -295,7 +295,8 @@ TEST(LevelRun, TheTutorialGuidesANewPlayerThroughItsMap) {
   run.Step(3.3s);
   EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_ControlJoyStick, 2)));
   enter(inFightRoom);
-  std::vector<bool> forced;  // only once, since the battle waits for the player at each forced step
+  // The step is reported twice, but forced only once, since the battle waits for the player at each forced step.
+  std::vector<bool> forced;
   for (const auto& event : run.Take<LMEvent_BattleGuideStep>()) {
     EXPECT_EQ(std::pair(event.guideStep, event.curSubStep), std::pair(EGuide_Aattack, 1));
     forced.push_back(event.forceToUpdate);

@@ -53,10 +53,13 @@ struct BagPlay : LobbyTest {
     stack->iItemCount = count;
     stack->shWear = 100;
   }
-  void PutAxeInSlot(int slot, int wear, int uid) {
+  struct AxeState {
+    int wear, uid;
+  };
+  void PutAxeInSlot(int slot, AxeState state) {
     PutInSlot(slot, axe, 1);
-    account.bag[slot]->shWear = int16_t(wear);
-    account.bag[slot]->lUniqID = uid;
+    account.bag[slot]->shWear = int16_t(state.wear);
+    account.bag[slot]->lUniqID = state.uid;
   }
   int CountAt(int slot) const { return account.bag.contains(slot) ? account.bag.at(slot)->iItemCount : 0; }
 
@@ -245,8 +248,8 @@ TEST_F(BagPlay, ReturnsADraggedItemWhenItsPageOrWindowCloses) {
 }
 
 TEST_F(BagPlay, DropsADiscardedToolBeforeTheHeroWhoCanPickItUpAgain) {
-  PutAxeInSlot(6, 40, 9);
-  PutAxeInSlot(7, 70, 10);
+  PutAxeInSlot(6, {.wear = 40, .uid = 9});
+  PutAxeInSlot(7, {.wear = 70, .uid = 10});
   PutInSlot(8, bread, 95);
   EnterBattle();
   const std::size_t before = DroppedItems().size();
@@ -272,7 +275,7 @@ TEST_F(BagPlay, DropsADiscardedToolBeforeTheHeroWhoCanPickItUpAgain) {
 }
 
 TEST_F(BagPlay, PicksUpADiscardedToolInTheTown) {
-  PutAxeInSlot(6, 40, 9);
+  PutAxeInSlot(6, {.wear = 40, .uid = 9});
   bag.SendPropAllDataReq();
   player.EnterTown();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
@@ -329,7 +332,7 @@ TEST_F(BagPlay, EatsNoMoreFoodThanThereIs) {
 }
 
 TEST_F(BagPlay, WearsAToolThatWasMovedDuringTheRun) {
-  PutAxeInSlot(6, 10, 9);
+  PutAxeInSlot(6, {.wear = 10, .uid = 9});
   EnterBattle();
   bag.SendPropSwapReq(6, 3);
   RunFrames();
@@ -484,8 +487,8 @@ TEST_F(BagPlay, TellsABoughtItemFromOneThatIsPickedUp) {
 
 TEST_F(BagPlay, KeepsADiscardedItemInOnePlaceWhenTheConnectionEnds) {
   PutInSlot(1, bread, 5);
-  PutAxeInSlot(6, 40, 9);
-  PutAxeInSlot(7, 70, 10);
+  PutAxeInSlot(6, {.wear = 40, .uid = 9});
+  PutAxeInSlot(7, {.wear = 70, .uid = 10});
   EnterBattle();
   const std::size_t before = DroppedItems().size();
   // The player discards everything, and picks up another axe, but gets no reply.
@@ -520,7 +523,7 @@ TEST_F(BagPlay, KeepsADiscardedItemInOnePlaceWhenTheConnectionEnds) {
 TEST_F(BagPlay, DelaysRequestsForASlotWhileItemsMove) {
   PutInSlot(1, bread, 50);
   PutInSlot(2, seeds, 3);
-  PutAxeInSlot(6, 10, 9);
+  PutAxeInSlot(6, {.wear = 10, .uid = 9});
   EnterBattle();
   bag.SendPropSwapReq(1, 6);                                                            // the bread and the axe
   bag.UpdateItemWear({.Numebr = 1, .Locaposint = 6, .IiD = axe, .Wear = 0, .UID = 9});  // it breaks
@@ -538,7 +541,7 @@ TEST_F(BagPlay, DelaysRequestsForASlotWhileItemsMove) {
 }
 
 TEST_F(BagPlay, PutsTheHerosOwnToolBackIntoTheBag) {
-  PutAxeInSlot(6, 60, 9);
+  PutAxeInSlot(6, {.wear = 60, .uid = 9});
   EnterBattle();
   bag.Discard(*bag.GetModuleData().At(6));
   RunFrames(10);

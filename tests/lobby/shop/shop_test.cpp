@@ -80,7 +80,7 @@ TEST_F(ShopTest, SellsGoodsOfTheDayUntilNoneIsLeft) {
 }
 
 TEST_F(ShopTest, ThePlayerPaysNothingWhenHisBagIsFull) {
-  constexpr int axe = 30301, stew = 30103;
+  constexpr int axe = 30301, soup = 30103;
   constexpr int boxes = 54;                                  // the bag's 60 slots without the shortcut bar
   server.ChangeItems(account, {{axe, boxes}, {beans, 20}});  // each axe takes a box, and bread needs one, too
   Open(PanelType::WindowID_Shop);
@@ -90,7 +90,7 @@ TEST_F(ShopTest, ThePlayerPaysNothingWhenHisBagIsFull) {
   // The soup is paid with an ad. The player gets it although his bag is full, since he has watched the ad already.
   shop.SendBuySaleItemReq(*shop.Find(soupOffer));
   RunSeconds(0.5);
-  EXPECT_EQ(account.OwnedCount(stew), 2);
+  EXPECT_EQ(account.OwnedCount(soup), 2);
   hand.Press(okButton);
   server.ChangeItems(account, {{axe, -2}});
   Buy(breadName, 2);
