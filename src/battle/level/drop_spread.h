@@ -46,5 +46,4 @@ class CMonsterDropManager : public CDropBaseManager {  // of a battle
 class CLobbyDropManager : public CDropBaseManager {  // of the town. In the game, also: CLobbyDropGoodCtrl
  public:
   Pickups StartDrop(TSVector pos, const DropList& goodslist);  // as PlaceGoods(), and logs it
-  void FrameTick() {}                                          // nothing flies out in the town
 };

@@ -154,7 +154,6 @@ void WorldMgr::FrameTick() {
   Guarded("physics", [&] { physicsMgr->UpdateStep(); });  // tells entities what they touch
   Guarded("input", [&] { ApplyInputs(*group); });
   Guarded("drops", [&] { _monsterDropMgr->FrameTick(); });
-  Guarded("drops", [&] { _lobbyDropMgr->FrameTick(); });
 
   // --- start the new entities, and then tick all
   for (std::size_t i = 0; i < entitiesToStart.size(); ++i) {  // a start may create further entities
