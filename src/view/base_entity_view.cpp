@@ -37,7 +37,7 @@ void BaseEntityView::NotifyBound() {
 void BaseEntityView::UnbindView() {
   BaseEntSelf = nullptr;
   EntID = 0;
-  if (!AutoDeleteView) GetNode().Destroy();
+  if (!AutoDeleteView) GetNode().Destroy();  // others return to a pool, or are removed later
 }
 
 void BaseEntityView::OnCache() {
@@ -87,7 +87,7 @@ void BaseEntityView::Follow(const EntityViewState& state, TSVector target) {
   world.position = step >= distance ? end : world.position + toEnd * (step / distance);
 
   // Turning and growing take one logic frame.
-  const bool isTurning = FrameStartTime > 0.001;
+  const bool isTurning = FrameStartTime > 0.001;  // 0: the view neither turns nor grows
   const double elapsed = Time::Now() - FrameStartTime;
   const bool isDone = FP::FromFloat(float(elapsed)) >= LogicFrameDeltaFP;
   const float progress = logicFPS * float(elapsed);  // from 0 to 1

@@ -227,7 +227,7 @@ Node* EntityView::GetKetNode(RoleDummyNodeType part) const {
   };
   const auto found = parts.find(part);
   if (found == parts.end()) {
-    Diagnostic::Error("获取角色身体部位挂点失败 type:{0}", int(part));
+    Diagnostic::Error("获取角色身体部位挂点失败 type:{0}", int(part));  // "no node for this part of the body"
     return nullptr;
   }
   return Mask ? (Mask.Get()->*found->second).Get() : nullptr;

@@ -127,7 +127,7 @@ void RoleModelCtrl::SetModelWeapon(int weaponId) {
     if (paths[i].empty()) continue;
     const Node* const original = ResourceMgr::LoadGameObj(paths[i]);
     if (!original) {
-      Diagnostic::Error("找不到武器模型路径：{0}", paths[i]);
+      Diagnostic::Error("找不到武器模型路径：{0}", paths[i]);  // "no model of the weapon"
       continue;
     }
     const ModelMask* const mask = ModelMaskRole();

@@ -100,6 +100,7 @@ void CMonsterDropManager::Dispose() {
 // --- in the town
 
 Pickups CLobbyDropManager::StartDrop(TSVector pos, const DropList& goodslist) {
+  // The radius and bTween in this old text are always the same, and have no effect.
   Diagnostic::Log("[CLobbyDropManager] StartDrop cout:{0},radius:1,bTween:True", goodslist.size());
   return PlaceGoods(pos, goodslist);
 }

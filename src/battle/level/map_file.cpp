@@ -126,7 +126,9 @@ LevelMap MapReader::Read() {
   }
   map.mapBase1_floor = map.mapBase2_wall = CellGrid(int(width), int(height));
   const auto layers = root.Children("layer");
-  if (layers.empty()) throw Failure("地图中没有基础层");
+  if (layers.empty()) throw Failure("地图中没有基础层");  // "the map has no base layer"
+  // "Wrong number of base layers: there have to be two, with base1 and base2 in their names!" In fact, their names
+  // needn't contain this.
   if (layers.size() != 2) Diagnostic::Error("地图中的基础层数量错误，必须有两层基础！名字中包含base1、base2");
   if (layers.size() < 2) throw Failure("damaged map: one base layer");
   ReadBaseLayers(layers);
@@ -183,7 +185,7 @@ void MapReader::ReadRoom(const XmlNode& group) {
       std::ranges::any_of(map.RoomTmxInfos, [&](const auto& room) { return room->RoomName == name; });
   auto room = ReadRoomName(name);
   if (!room || !hasBase || isNameTaken) {
-    Diagnostic::Error("地图中没有房间组的配置信息:" + std::string(name));
+    Diagnostic::Error("地图中没有房间组的配置信息:" + std::string(name));  // "no settings for this room"
     return;
   }
   const auto fits = [](int start, int size, int mapSize) {

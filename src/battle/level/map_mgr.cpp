@@ -62,7 +62,7 @@ bool CMapMgr::CreateMap() {
   if (isRead) {
     const auto relation = CRoomRelation::BuildTree(map.RoomTmxInfos);
     if (!relation) Diagnostic::Error("RoomRelation is null");
-    miniMap = map.miniMap.value_or(miniMap);
+    miniMap = map.miniMap.value_or(miniMap);  // a map without a layout keeps the last one
     X2MBridge::Post(LMEvent_MapRelationData{.RoomRelation = relation,
                                             .startX = miniMap.nStart_X_Offset,
                                             .startY = miniMap.nStart_Y_Offset,

@@ -69,7 +69,7 @@ int CDT_Stage_Monster::GetMonsterIdByPitId(int PitId, int themeID, int heroes) c
   if (heroes < neededHeroes) return 0;
   const auto row = First([&](const auto& row) { return row.iMonsterSetID == PitId && row.iTheme == themeID; });
   const std::string_view monsters = row ? row->sMonsterlist : "";
-  if (monsters.empty()) Diagnostic::Error("找不到对应怪物 PitId:{0},themeID:{1}", PitId, themeID);
+  if (monsters.empty()) Diagnostic::Error("找不到对应怪物 PitId:{0},themeID:{1}", PitId, themeID);  // "no monster for"
   // Also for an empty list: all devices have to draw the same number of times.
   const int roll = RandomMgr::Get().Range(0, 100);
   int sum = 0;

@@ -70,6 +70,7 @@ static std::optional<int> DrawMonster(std::string_view entries) {
   int low = 0;  // the entry is chosen by rolls from low to high
   for (const auto& fields : CellEntries(entries, 3, 3)) {
     const int monster = fields[0], weight = fields[2], high = low + weight;
+    // With <=, the first entry also gets the roll that is equal to its weight.
     if (roll >= low && roll <= high) return monster;
     low = high;
   }

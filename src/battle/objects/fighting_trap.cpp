@@ -26,7 +26,7 @@ void NeutralTrapEntity::FrameTick() {
 
 void NeutralTrapEntity::OnNeutralTrapAwake() {
   if (StopTheDoor) return;
-  StopTheDoor = true;
+  StopTheDoor = true;  // the room isn't won before this trap is dead
   // If the heroes have won the trap's room already, its doors close again.
   CMapMgr& map = *CMapMgr::Get();
   CRoomInstance* const room = map.GetRoomInstByPos(Position());

@@ -33,7 +33,7 @@ void UsableObject::OnDispose() {
 
 void UsableObject::OnPlayerMove(Player& player) {
   const bool isUsable = !IsDisposed() && bEnableOprate;
-  UpdateHeroInReach(player, isUsable ? GetOprateDistance() : 0);
+  UpdateHeroInReach(player, isUsable ? GetOprateDistance() : 0);  // 0: no use now
 }
 
 SkillBtnState UsableObject::ButtonState() const { return SkillBtnState::eTalk; }

@@ -34,6 +34,7 @@ void SteadyHazardTurns::FrameTick() {
   if (isHeroNear) TickAll();
   const ERoomState state = room->RoomState();
   if (std::exchange(roomState, state) == state) return;
+  // After the room's fight, these hazards don't strike any more. Quicksand still pulls the heroes.
   for (const auto& hazard : hazards) hazard->IsTrapEnabled = state == ERoomState::eFight;
 }
 

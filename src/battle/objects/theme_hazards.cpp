@@ -143,6 +143,7 @@ void SharkHazard::Strike(Entity& target) {
   QuicksandHazard::Strike(target);
   const auto* const player = dynamic_cast<const Player*>(&target);
   if (!player) return;
+  // The hero is thrown in the direction in which the player steers him, or to the right if he stands.
   const TSVector2 steering = Steering(*player);
   const TSVector2 direction = steering != TSVector2() ? steering : TSVector2{1, 0};
   thrownHeroes.insert({player->ID, {direction, mWorldMgr->CurTime()}});

@@ -62,6 +62,7 @@ void FrameSyncMgr::StartGame(int64_t timeStart) {
   handledGapCount = renderGapCount;
 }
 
+// Nothing here calls this. It advances a clock for inputs that are captured once per rendered frame.
 void FrameSyncMgr::UpdatePreSendInput() {
   if (mStarted && !GameMgr::ClientMode() && FP(NowMs()) > lastIputFrameTimeMs) lastIputFrameTimeMs += RenderFpsDelta;
 }
@@ -138,7 +139,7 @@ void FrameSyncMgr::FrameTick() {
   } else if (dataMgr.IsLost(tick)) {  // too far behind: this device can't catch up any more
     ReportOffline();
   } else if (tick != 0 && Build::mode != Build::BuildMode::Release) {
-    Diagnostic::Error("[FrameSyncMgr] FrameTick 服务器帧数据丢失 tick = {0}", tick);
+    Diagnostic::Error("[FrameSyncMgr] FrameTick 服务器帧数据丢失 tick = {0}", tick);  // "no frame from the server"
   }
 }
 

@@ -51,6 +51,7 @@ void InputMgr::SetInput(const TPlayerInputAction* action, PlayerInput& input) {
   input.touchState = action->touchState;
 }
 
+// Nothing here calls this. Long presses and operations on entities aren't looked at.
 bool InputMgr::IsEmptyImput(const TPlayerInputData* playerInput) {
   if (!playerInput) return true;
   const bool hasOperations =

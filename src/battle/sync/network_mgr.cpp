@@ -12,6 +12,8 @@
 #include "platform/net/socket.h"
 #include "platform/thread.h"
 
+// The link to a development battle server on this machine. Real team battles use the battle channel of net/.
+
 // --- the connection
 
 // The socket and its buffers. The reading thread shares it, so it may outlive its NetClient. That thread ends when the

@@ -22,6 +22,7 @@
 namespace {
 
 // True: the change has to go through the server first, so that all devices of the team make it in the same frame.
+// fromFrame: all devices make the change now, and it needn't go through the server.
 bool NeedsServerRoundTrip(bool fromFrame) { return BattleContext::Get().isTeamBattle && !fromFrame; }
 
 // The first stack of this item. (The fields of PropData have odd names: see shell/events/prop_data.h.)

@@ -3,6 +3,8 @@
 
 #include "battle/world/battle_data.h"
 
+// keepPlace: Locaposint is the slot in the bag. Otherwise it is the item's wear: an old rule for lost runs, kept on
+// purpose.
 std::vector<PropData> CBattleData::GainedItems(bool keepPlace) const {
   std::vector<PropData> gained;
   for (const PropData& item : bag) {

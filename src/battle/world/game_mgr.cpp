@@ -169,4 +169,5 @@ int64_t GameMgr::PauseTime() {
   return pauses.total / 1'000'000;
 }
 
+// True: this device makes its own frames. False: a team's battle, whose frames come from the battle server.
 bool GameMgr::ClientMode() { return !BattleContext::Get().InBattle() || !BattleContext::Get().isTeamBattle; }

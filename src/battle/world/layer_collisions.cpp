@@ -24,11 +24,14 @@ std::size_t PairIndex(int a, int b) {
 
 void CustomLayerCollisionMatrix::SetConfig(const CustomPhysicsConfig& config) { layerConfig = config; }
 
+// The names contradict each other, but this is meant: two layers with the "ignore" flag stop each other. The name of
+// the flag comes from a physics that pushes bodies apart, except for these pairs.
 bool CustomLayerCollisionMatrix::StopEachOther(int layerA, int layerB) {
   return layerConfig && layerConfig->GetIgnoreLayerCollision(layerA, layerB);
 }
 
 bool CustomPhysicsConfig::GetIgnoreLayerCollision(int a, int b) const {
+  // With 2D physics on, or 3D physics off, no pair has the flag, whatever the file says.
   if (a < 0 || b < 0 || physics2DEnabled || !physics3DEnabled) return false;
   const std::size_t pair = PairIndex(a, b);
   return pair < COLLISION_TOGGLES && physics3DIgnoreMatrix[pair];

@@ -91,6 +91,7 @@ void CustomTSCapsuleCollider::UpdateShape() {
   if (Body* const body = GetBody()) body->SetCapsule(_length, _radius);
 }
 
+// In fact a capsule. The length of a cone includes the two round ends, and that of a capsule does not.
 void CustomTSConeCollider::UpdateShape() {
   if (Body* const body = GetBody()) body->SetCapsule(Max(Length() - Radius() * 2, 0), Radius());
 }

@@ -20,6 +20,7 @@ static void CheckBounds(auto min, auto max) {
   if (max < min) throw Failure(Format("'{0}' cannot be greater than {1}.", min, max));
 }
 
+// Returns a number from min to max - 1, or min if max isn't above it.
 int RandomMgr::Range(int min, int max) {
   const int64_t span = int64_t(max) - min;
   return span <= 1 ? min : int(min + int64_t(Next()) % span);

@@ -5,6 +5,6 @@
 
 void DoInSoloWorld(std::function<void()> action) {
   DoOnLogicCore([action = std::move(action)] {
-    if (!BattleContext::Get().isTeamBattle) action();
+    if (!BattleContext::Get().isTeamBattle) action();  // a team's other devices wouldn't do the same
   });
 }

@@ -5,6 +5,7 @@
 #include "battle/world/random_mgr.h"
 #include "platform/failure.h"
 
+// entry: the class of the things that are drawn. Only the text of the Failure names it.
 int DrawByWeight(const std::vector<int>& weights, int totalWeight, const std::type_info& entry) {
   int drawn = RandomMgr::Get().Range(0, totalWeight);
   int index = 0;

@@ -20,7 +20,7 @@
 // --- hits, buffs, heals
 
 CAttackData WorldHits::GetHitStruct(CAttackData hit) {
-  if (hit.attack_Before > 0) hit.type = EAttackType::Add;
+  if (hit.attack_Before > 0) hit.type = EAttackType::Add;  // a heal; damage is below 0
   return hit;
 }
 

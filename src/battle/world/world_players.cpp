@@ -121,6 +121,7 @@ void WorldPlayers::CreateTeamAllPlayer() {
   }
 }
 
+// The old text names another function, and says "more heroes than the maximum".
 TSVector WorldPlayers::GetPlayerPos(int index) {
   return PlaceOf(battlePlaces, GetPlayers().size(), index, "[WorldMgr] TestCreateTeam 角色数量超过最大值");
 }

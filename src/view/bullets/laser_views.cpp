@@ -7,6 +7,8 @@
 #include "view/entity_templates.h"
 #include "view/to_scene.h"
 
+// How beams differ in their looks, by their config ids. ScaleFac is the length of the beam's mesh at scale 1.
+// TweenScaleMin and TweenScaleMax are the scales between which its thickness pulses.
 const LaserSegmentView::Look LaserSegmentView::looks[] = {
     {.id = 1010111, .ScaleFac = 1.6f},
     {.id = 200032401, .TweenScaleMin = 2, .TweenScaleMax = 3, .ScaleFac = 1.8f},

@@ -237,5 +237,5 @@ void SkillBtns::ChangeWeaponPart(int partID) {
   if (const auto sprite = MarlGameViewMgr::GetWeaponIcon(item->sIcon))
     button.PartIcon->sprite = sprite;
   else
-    Diagnostic::Error("[SkillBtns] 设置武器配件图标错误 icon:{0}", item->sIcon);
+    Diagnostic::Error("[SkillBtns] 设置武器配件图标错误 icon:{0}", item->sIcon);  // "no icon for this part"
 }

@@ -8,7 +8,7 @@
 // --- shaders
 
 void QVShaderUtil::Awake() {
-  if (instance) Diagnostic::Error("重复创建ShaderBinder");
+  if (instance) Diagnostic::Error("重复创建ShaderBinder");  // "created twice"
   GetNode().KeepAcrossScenes();
   instance = this;
 }

@@ -52,7 +52,7 @@ void TownspersonView::YellLater() {
 void TownspersonView::Yell() {
   const auto bodies = GetNode().GetAllBelow<ClipPlayer>(true);
   if (bodies.empty()) {
-    Diagnostic::Error("没有动画组件{0}", GetNode().name);
+    Diagnostic::Error("没有动画组件{0}", GetNode().name);  // "no animation component"
     return YellLater();
   }
   constexpr const char* yell = "Skill01";  // a clip

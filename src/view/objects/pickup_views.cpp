@@ -103,6 +103,7 @@ void WeaponPickupView::MakeWeapon(int id) {
   const std::string path = WeaponData::GetTypeByID(id) == WeaponType::Gun
                                ? DropModelPath(tables.DT_Weapon_Remote.GetItemByID(id))
                                : DropModelPath(tables.DT_Weapon_Near.GetItemByID(id));
+  // "No path for the model of this dropped weapon."
   if (path.empty()) return Diagnostic::Error("[CGameObjFoodView4001]没有找到正确的掉落的武器的模型路径:{0}", id);
   const Node* const original = ResourceMgr::LoadGameObj(path);
   if (!original) return;

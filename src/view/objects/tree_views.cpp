@@ -48,11 +48,11 @@ bool TreeOrOreView::OnToolHit(const LMEvent_GoodBreakStateChange& event) {
 }
 
 void TreeOrOreView::OnPressReply(int code) {
-  enum { NeedsAxe = 1, CannotBeTaken = 3, NeedsPickaxe = 4 };  // other codes are the id of the tool that is needed
-  constexpr const char* needs = "我可能需要一把{0}才行！";     // "I may need a …!"
-  if (code == NeedsAxe) return Say(Format(needs, "斧头"));
-  if (code == NeedsPickaxe) return Say(Format(needs, "稿子"));
-  if (code == CannotBeTaken) return Say("无法采集");
+  enum { NeedsAxe = 1, CannotBeTaken = 3, NeedsPickaxe = 4 };   // other codes are the id of the tool that is needed
+  constexpr const char* needs = "我可能需要一把{0}才行！";      // "I may need a …!"
+  if (code == NeedsAxe) return Say(Format(needs, "斧头"));      // "axe"
+  if (code == NeedsPickaxe) return Say(Format(needs, "稿子"));  // "pickaxe"
+  if (code == CannotBeTaken) return Say("无法采集");            // "this can't be gathered"
   const auto tool = CDTMgr::Instance().DT_Item.GetItemByID(code);
   if (tool) Say(Format(needs, tool->sName));
 }
