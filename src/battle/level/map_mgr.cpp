@@ -244,6 +244,7 @@ Vector2Int CMapMgr::GetMapCoordinate(TSVector position) const {
   const TSVector place = position - _offset;
   return {std::clamp(place.x.Floor(), 0, MapWidth()), std::clamp((-place.z).Floor(), 0, MapHeight())};
 }
+// Nothing here calls this. It moves the grid of cells, so that the player stands in the middle of a cell.
 void CMapMgr::UpdateRoomPosOffset(const Player& player) {
   const TSVector place = player.Position() - _offset;
   _offset += {place.x - place.x.Round(), 0, place.z - place.z.Round()};

@@ -81,6 +81,7 @@ void CMapMgr::ResetMap() {
   X2MBridge::Send_LMEvent_MapChangeTheme(ThemeID);
 }
 
+// bInitGame: builds the map at once, as for the first map of a run. Otherwise the heroes vanish first.
 void CMapMgr::GotoNextMap(bool bInitGame) {
   if (bInitGame || !BattleContext::Get().InBattle()) return GotoNextMapInternal(bInitGame);
   constexpr FP vanishTime = 0.7_fp;  // s

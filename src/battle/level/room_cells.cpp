@@ -17,6 +17,7 @@ void CRoomInstance::SetRoomTmxInfo(std::shared_ptr<const CRoomTmxInfo> info) {
   _mappeddata = base ? &base->RoomLayerMap : nullptr;
 }
 
+// Beyond the right or lower wall, this returns the column or row behind the last one.
 Vector2Int CRoomInstance::GetRoomXY(TSVector pos) const {
   pos -= Offset;
   return {std::clamp(pos.x.Round() - StartX(), 0, RoomWidth()), std::clamp(-pos.z.Round() - StartY(), 0, RoomHeight())};
@@ -30,6 +31,7 @@ bool CRoomInstance::IsPosInRoom(TSVector pos) const { return IsPosInRoom(pos, TS
 bool CRoomInstance::IsPosInRoom(TSVector pos, TSVector offset) const {
   return IsPosInRoom(pos, offset.x, offset.x, offset.z, offset.z);
 }
+// The offsets tell how far the place has to be from each side. With negative ones, it may also be so far outside.
 bool CRoomInstance::IsPosInRoom(TSVector pos, FP offsetLeft, FP offsetRight, FP offsetUp, FP offsetDown) const {
   pos -= Offset;
   return pos.x - offsetLeft > StartX() && pos.x + offsetRight < IndexEndX() && pos.z + offsetUp < -StartY() &&
@@ -94,6 +96,7 @@ std::vector<Vector2Int> CRoomInstance::FreeCells(Vector2Int from, Vector2Int end
   return cells;
 }
 
+// The free cells of a square, which reaches one cell less to the right and down than to the left and up.
 std::vector<Vector2Int> CRoomInstance::GetRoundEmpty(TSVector pos, int size) const {
   const Vector2Int center = GetRoomXY(pos);
   return FreeCells(center - Vector2Int{size, size}, center + Vector2Int{size, size});
@@ -112,6 +115,7 @@ std::vector<Vector2Int> CRoomInstance::GetNearEmptyList(TSVector pos, Vector2Int
   }
 }
 
+// The free cells on the edge of a square: they are `size` columns or rows away from the place.
 std::vector<Vector2Int> CRoomInstance::GetRoundSideEmpty(TSVector pos, int size, int offset) const {
   const Vector2Int center = GetRoomXY(pos);
   // Keeps a column or a row away from the sides of the room. Unlike std::clamp, this allows an offset beyond the
@@ -167,6 +171,7 @@ TSVector CRoomInstance::RandomPosition(int offset) const {
   return CMapMgr::GetWorldPosition(ToMapCell(RandomPosVec(offset)));
 }
 
+// The first free cell near the middle. With offset 0, the loops look at no cell, so the result is random.
 Vector2Int CRoomInstance::RandomPosCenterVec(int offset) const {
   const int middleX = RoomWidth() / 2, middleY = RoomHeight() / 2;
   for (int x = std::max(1, middleX - offset); x < std::min(RoomWidth() - 1, middleX + offset); ++x) {

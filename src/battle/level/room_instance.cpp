@@ -117,6 +117,7 @@ std::vector<Ref<MonsterEntity>> CRoomInstance::GetCurRoomMonsters() const {
   }
   return monsters;
 }
+// Counts only hostile monsters. Others don't keep the doors shut.
 int CRoomInstance::GetCurRoomMonsterCount() const {
   return int(std::ranges::count_if(GetCurRoomMonsters(), [](const auto& monster) { return monster->IsAttack(); }));
 }

@@ -69,6 +69,7 @@ void PickupBase::Glide() {
 
 // --- the way to the hero
 
+// Each device of a team lets the pickup fly to its own hero, so that all players get the content.
 bool PickupBase::FliesByItselfTo(const Player& hero) const { return hero.IsSelf; }
 
 void PickupBase::SetReceiver(Player& hero) { receiver = Ref<Player>(&hero); }
@@ -122,6 +123,7 @@ void PickupBase::FlyTo(Player& player) {
   End(player, -toHero.Normalized());
 }
 
+// side: where the effect appears, as seen from the hero.
 void PickupBase::End(Player& hero, TSVector side) {
   GiveTo(hero);
   constexpr int receivedEffect = 4000213;

@@ -244,6 +244,7 @@ void RoomHazards::OnDispose() {
 
 // --- all rooms
 
+// Removes the hazards of the last map.
 void HazardSystem::OnEnterNewMap() {
   for (const auto& [index, room] : std::exchange(m_MechanismRoomDic, {})) room->OnDispose();
 }

@@ -97,7 +97,7 @@ void CBuffMgr::AddTo(StateHasher& hash) const {
   for (const auto& buff : independentBuffs) hash(buff->BuffID, buff->Level(), buff->EndTime().raw);
 }
 
-// --- the older hash, by primes
+// --- the older hash, by primes. Nothing here calls it
 
 namespace {
 

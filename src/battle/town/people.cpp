@@ -191,7 +191,7 @@ void NPCEntity::OnPlayerMove(Player& player) {
     lastNotifiedTick = mWorldMgr->CurTick;
     X2MBridge::Post(LMEvent_SendNotification{.notifyString = N::Mode_NPCTask::Mode_NPCTaskTipsStateUpdate});
   }
-  pressed = false;
+  pressed = false;  // so the hero may get the button again
   const bool canTalk = !IsDisposed() && isHere && bEnableOprate;
   UpdateHeroInReach(player, canTalk ? GetOprateDistance() : 0);
 }

@@ -49,6 +49,7 @@ void BaseEntity::FrameTick() {
 
 void BaseEntity::DisposeAll() {
   const Ref<BaseEntity> keep(this);  // the world's lists may have the last reference
+  // A dead hero stays in the world's lists (StaysListed), since AllPlayerIsDead() counts him.
   if (mWorldMgr && !StaysListed()) mWorldMgr->RemoveEntity(*this);
   Dispose();
   if (IsDisposed()) return;  // this is a second call
@@ -224,7 +225,7 @@ void BaseEntity::AddFollowEntity(BaseEntity& follower) {
   if (auto* const bullet = dynamic_cast<BulletBaseEntity*>(&follower)) bullet->AttachToTarget(*this);
   OnAddFollowEntity(follower);
   TimerSystem* const timers = TimerSystem::Get();
-  if (DelayDisposeTime <= 0 || !timers) return;
+  if (DelayDisposeTime <= 0 || !timers) return;  // 0: followers end with this entity
   timers->AddDelayToTrrgger(
       [host = Ref<BaseEntity>(this), follower = Ref<BaseEntity>(&follower)](FP) {
         if (host->IsRemoved()) return;  // then the follower ends or stays as EndWithHost says

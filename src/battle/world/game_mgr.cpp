@@ -79,6 +79,7 @@ void GameMgr::CallStart() {
   ForEachMgr([](IMgr& mgr) { mgr.CallStart(); });
 }
 
+// Tells the main core how the battle stands.
 void GameMgr::PublishStatus() const {
   BattleStatus& status = battleStatus;
   if (const TimerSystem* const timer = TimerSystem::Get()) status.aliveTime = timer->AliveTime().raw;

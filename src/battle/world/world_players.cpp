@@ -165,6 +165,7 @@ void WorldPlayers::OnKickOffPlayer(const TNotifyPVPKickOff& rsp) {
   }
 }
 
+// For the debug tool: replaces all heroes by new ones.
 void WorldPlayers::TestCreateTeam(int playerCnt) {
   for (Player* const player : GetPlayers()) player->RemoveFromWorld();
   if (playerCnt > MAX_TEAM_MEM_NUM) return Diagnostic::Error("[WorldMgr] TestCreateTeam 角色数量超过最大值");

@@ -26,6 +26,7 @@ void CamFollowTarget::DirectFocusTarget() {
 void CamFollowTarget::Update() {
   if (!CheckTarget()) return;
   const Vector3 goal = View->GetNode().WorldTransform().position + Offset;
+  // With a MoveFac below 1, the camera is slower until it has reached the new target.
   const Vector3 position = GetNode().WorldTransform().position.Lerp(goal, Factor * MoveFac);
   MoveTo(GetNode(), position);
   constexpr float arrivalDistance = 0.5f;
