@@ -264,7 +264,7 @@ void EntityView::DestroyActiveFxOnDisableEff() { ActiveEffectGo.Release(); }
 void EntityView::OnAddFollowEntity(BaseEntityView* follower) {
   Node* const middle = Mask ? Mask->EffectMask.Get() : nullptr;
   if (!follower || !middle) return BaseEntityView::OnAddFollowEntity(follower);
-  follower->UpdateSelf = false;
+  follower->UpdateSelf = false;     // from now on, it moves with this model
   constexpr bool keepWorld = true;  // it sticks where it has hit
   follower->GetNode().SetParent(middle, keepWorld);
   follower->OnAttachToEntity();

@@ -142,7 +142,7 @@ void MarlGameViewMgr::BindView(Ref<BaseEntity> entity) {
     });
   } else {
     ResourceMgr::LoadGameObjAsync(path, [this, bind, path, entity, requestScene = sceneCount](const Node* original) {
-      if (requestScene != sceneCount) return;
+      if (requestScene != sceneCount) return;  // the scene has ended meanwhile
       if (!original) return Diagnostic::Error("BindView error path: {0} / IDType => {1}", path, entity->IDType);
       bind(original->Clone(), {});
     });

@@ -176,6 +176,7 @@ void MapEffectCache::UnUseBullets(const std::vector<int>& ids) {
 void MapEffectCache::Clear() {
   for (auto& [key, bucket] : buckets) {
     bucket.isPreloaded = false;
+    // The effects of this list stay when the next map begins.
     if (std::ranges::find(PassMapNotCacheList, key) != PassMapNotCacheList.end()) continue;
     for (const auto& lease : std::exchange(bucket.inUse, {})) Cache(lease);
   }

@@ -17,7 +17,7 @@
 void TreeOrOre::OnBindPhysics(int id) {
   BreakableObject::OnBindPhysics(id);
   if (!good_cfg) return;
-  constexpr int pickaxe = 2;
+  constexpr int pickaxe = 2;  // the kind of tool, if the table names none
   FellItemType = ParseInt(good_cfg->sBreakItemType).value_or(pickaxe);
   FellItemList = CellNumbers(good_cfg->sBreakItem, ';');
 }

@@ -21,7 +21,7 @@ void WallBlock::OnBeforeBindView() { RandWallSpriteIndex = RandomMgr::Get().Rang
 
 void WallRow::OnBindPhysics(int id) {
   const int length = Length();
-  const FP middle = FP(length / 2) - 0.5_fp;  // from the first cell
+  const FP middle = FP(length / 2) - 0.5_fp;  // from the first cell. All lengths are even
   if (IsAlongZ()) {
     CreateKinematicBox(id, {1, height, length}, {0, 0, middle});
   } else {

@@ -77,6 +77,7 @@ bool FrameDataMgr::HasPendingMove(const TFrameOnePlayerInput& played) {
 void FrameDataMgr::PushServerFrame(const TNotifySync* message, int nextToPlay) {
   if (!message || message->OneGroupFrameData.empty()) return;
   const TOneGroupFrameData& newest = *message->OneGroupFrameData.back();  // earlier ones came with earlier messages
+  // A frame may be ahead of the newest one by no more than the length of the ring (mServerFrames).
   const int64_t highestPossible = int64_t(MaxServerTick) + int64_t(mServerFrames.size());
   if (newest.FrameID < nextToPlay || newest.FrameID > highestPossible) {
     return Diagnostic::Error("PushServerFrame wrong frame {0}", newest.FrameID);

@@ -79,7 +79,7 @@ int MerchantShelf::GetSaleID() const {
 }
 
 void MerchantShelf::OnButtonChanged(Player& player, bool gets) {
-  askedSaleID = 0;
+  askedSaleID = 0;  // the next press asks again whether to buy
   TownFixture::OnButtonChanged(player, gets);
 }
 
