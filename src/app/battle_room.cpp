@@ -64,7 +64,7 @@ BattleRoom::Member* BattleRoom::Find(const BattleServer::Peer& peer) {
 }
 
 void BattleRoom::Close() {
-  for (auto& [port, peer] : server.peers) server.SendControl(peer, eRUDP_SC_FIN2);
+  for (auto& [port, peer] : server.peers) server.SendControl(peer, eRUDP_SC_FIN2);  // ends the connection
 }
 
 void BattleRoom::Poll() {

@@ -1,3 +1,4 @@
+// The museums of the lobby server: the achievements of each account, its cups, and its showcase.
 #include "app/lobby/achievement.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// The activities of the lobby server: events for all players, each for a limited time.
 #include "app/lobby/activities.h"
 
 #include "platform/date_time.h"

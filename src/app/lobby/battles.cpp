@@ -1,3 +1,5 @@
+// Starts the battles of teams for the lobby server. Each battle has a server of its own, and each member a simulated
+// network link to it.
 #include "app/lobby/battles.h"
 
 #include <algorithm>

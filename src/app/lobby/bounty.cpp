@@ -1,3 +1,4 @@
+// The bounties of the lobby server: tasks that each account gets every day.
 #include "app/lobby/bounty.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// The farms of the lobby server. Crops grow by the clock, also while the player is away.
 #include "app/lobby/farm.h"
 
 #include <algorithm>

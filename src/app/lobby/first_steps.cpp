@@ -1,3 +1,4 @@
+// How the lobby server leads a new player into the town: his name, his first hero, the tutorial, and presents.
 #include "app/lobby/first_steps.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// The friends of the lobby server's accounts: lists, applications, visits and messages.
 #include "app/lobby/friend.h"
 
 #include <algorithm>
@@ -15,7 +16,7 @@ Ref<TSimpleProfile> ProfileOf(LobbyServer& server, int64_t uin) {
   const LobbyAccount& account = server.Account(uin);
   const auto profile = Make<TSimpleProfile>();
   profile->uUin = uin;
-  profile->iZoneID = 1;  // the only one
+  profile->iZoneID = 1;  // the only zone
   profile->sNickName = account.nick;
   profile->iState = account.client ? E_CS_TYPE_ONLINE : E_CS_TYPE_OFFLINE;
   return profile;

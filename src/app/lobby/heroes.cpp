@@ -1,3 +1,4 @@
+// The heroes of the lobby server's accounts.
 #include "app/lobby/heroes.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// Registration, login, and the entry into the game, on the lobby server.
 #include "app/lobby/login.h"
 
 #include <algorithm>
@@ -134,7 +135,7 @@ void OnHello(LobbyClient& client, const TMsgReqHello& request) {
 
 void OnZones(LobbyClient& client, const TMsgReqQueryZoneList&) {
   const auto reply = Make<TMsgResQueryZoneList>();
-  reply->iNewestZone = 1;  // the only one
+  reply->iNewestZone = 1;  // the only zone
   client.SendReply(E_MSG_ID_QUERY_ZONE_LIST, reply);
 }
 

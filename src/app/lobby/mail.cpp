@@ -1,3 +1,4 @@
+// The mails of the lobby server's accounts. Items may be attached to them.
 #include "app/lobby/mail.h"
 
 #include <algorithm>

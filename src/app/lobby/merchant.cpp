@@ -1,3 +1,4 @@
+// The goods of the town's merchant, on the lobby server. He offers each player three at a time.
 #include "app/lobby/merchant.h"
 
 #include <algorithm>
@@ -13,7 +14,7 @@ namespace {
 
 struct Shelves {  // of one account
   Ref<TMsgResHHZStore> store;
-  std::size_t offeredCount = 0;  // goods that he has offered so far
+  std::size_t offeredCount = 0;  // goods that the merchant has offered so far
 };
 
 // Offers the next three goods of the table. After the last one, the first one comes again.
@@ -33,8 +34,8 @@ Shelves& GetShelves(LobbyClient& client) {
   Shelves& shelves = client.Account().GetData<Shelves>();
   if (shelves.store) return shelves;
   shelves.store = Make<TMsgResHHZStore>();
-  shelves.store->shFreeCnt = 1;
-  shelves.store->iNextRefreshCost = 20;
+  shelves.store->shFreeCnt = 1;          // how often the player gets new goods for nothing
+  shelves.store->iNextRefreshCost = 20;  // coins, for new goods after that
   shelves.store->iCoinID = int(CoinType::LumoCoin);
   Restock(shelves);
   return shelves;

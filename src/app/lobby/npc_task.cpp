@@ -1,3 +1,4 @@
+// The people of the town, on the lobby server: how well they know each player, and their tasks for him.
 #include "app/lobby/npc_task.h"
 
 #include <algorithm>
@@ -86,6 +87,8 @@ void OnRunStart(LobbyClient& client, const TMsgReqSinglePlayStart&) {
   client.SendReply(E_MSG_ID_SINGLE_PLAY_START, Make<TMsgResSinglePlayStart>());
 }
 
+// SoloRun::isActive stays true until the client requests the weapons for the town (weapon_rack.cpp), because this
+// message may get lost.
 void OnRunEnd(LobbyClient& client, const TMsgReqSinglePlayFinish& request) {
   if (request.bWin) {
     for (const auto& task : PeopleOf(client).tasks) AdvanceTask(*task, E_TASK_TARGET_GAME);

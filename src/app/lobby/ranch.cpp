@@ -1,3 +1,4 @@
+// The ranches of the lobby server, where animals grow in stages. Each stage begins with a meal.
 #include "app/lobby/ranch.h"
 
 #include <algorithm>

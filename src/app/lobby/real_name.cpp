@@ -1,3 +1,4 @@
+// The check of a player's age, and the limit of the playing time for minors, on the lobby server.
 #include "app/lobby/real_name.h"
 
 #include "lobby/real_name/real_name_module.h"

@@ -8,7 +8,7 @@
 using enum E_MSG_ID;
 
 static void OnRevive(LobbyClient& client, const TMsgReqRebirth& request) {
-  constexpr int revivalPrice = 1003;  // a row of Global with a cell such as "1;2;50"
+  constexpr int revivalPrice = 1003;  // a row of Global. Its cell "1;2;50" means 50 coins, for example
   const auto row = CDTMgr::Instance().DT_Global.GetItemByID(revivalPrice);
   const auto price = row ? LobbyServer::ParsePrice(row->sParam1) : std::vector<LobbyServer::Item>();
   const bool costsCoins = request.iRebirthWay == int(ReviveType::LumoCoin);

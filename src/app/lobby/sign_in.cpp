@@ -1,3 +1,4 @@
+// The sign-in, on the lobby server: a reward on each of the first seven days on which the player comes.
 #include "app/lobby/sign_in.h"
 
 #include "app/lobby/heroes.h"

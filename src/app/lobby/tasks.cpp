@@ -1,3 +1,5 @@
+// Tasks and bounties of the lobby server. A task has one or more desires, such as "defeat 10 chasers", and is finished
+// when all of them are.
 #include "app/lobby/tasks.h"
 
 #include <algorithm>
@@ -89,6 +91,7 @@ int ClaimTask(LobbyClient& client, TUserTaskInfo& task, Records<TItemInfo>& rewa
     const auto item = Make<TItemInfo>();
     item->ReadFrom(award->Encoded());
     item->iItemCount *= hasWatchedAd ? 2 : 1;
+    // In a run, the reward lies on the ground, and the client reports later what the hero picks up.
     if (!isInRun) trade.push_back({item->iItemId, item->iItemCount});
     rewards.push_back(item);
   }

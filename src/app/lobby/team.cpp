@@ -1,3 +1,4 @@
+// The rooms of the lobby server, in which up to four players meet, and start a battle together.
 #include "app/lobby/team.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// The weapons of an account in the town, on the lobby server: those that the hero carries, and those on the rack.
 #include "app/lobby/weapon_rack.h"
 
 #include <utility>
@@ -7,7 +8,7 @@
 
 using enum E_MSG_ID;
 
-// The place in the middle, 3, gets no new weapons.
+// The place in the middle, 3, gets no new weapons. Returns 0 if the others are taken.
 int TownWeapons::FreeRackPlace() const {
   for (const int place : {1, 2, 4, 5}) {
     if (rack[std::size_t(place)] == 0) return place;
