@@ -20,6 +20,7 @@ void SceneLauncher::Awake() {
   LMDataOcean::mCurThreadMode = SelectThreadMode;
   GetNode().Add<MLogicCore>();
   MarlGameViewMgr::Get().CallAwake(Battle_Module::IsTeamMode());
+  // L_M_N gives both cores threads of their own, and LM_N only the network core. With LMN, all run on the main thread.
   const bool hasLogicThread = SelectThreadMode == eDemoThreadMode::L_M_N;
   const bool hasNetThread = SelectThreadMode != eDemoThreadMode::LMN;
   InitCore(Make<LLogicCore>(), mLogicThread, hasLogicThread);

@@ -183,7 +183,7 @@ void NLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
   if (isConnectionRunning) {
     constexpr std::chrono::milliseconds maxWait{1};
     constexpr int maxPackets = 64;
-    const bool hasOwnThread = !ParentNode();
+    const bool hasOwnThread = !ParentNode();  // otherwise it is a node below the main core
     client->RunSenderSync();
     if (hasOwnThread) client->RunReciveSync(maxWait);  // waits for a packet, so that the thread has a rest
     for (int i = 0; i < maxPackets && client->RunReciveSync(); ++i) {}  // the packets that have come already

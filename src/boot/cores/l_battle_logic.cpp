@@ -1,3 +1,4 @@
+// Handles the main core's events for the battle and the town, on the logic core.
 #include "boot/cores/l_battle_logic.h"
 
 #include "battle/combat/entity_data.h"

@@ -1,3 +1,4 @@
+// Handles other cores' events on the main core: how a battle begins and ends, and its server.
 #include "boot/cores/m_battle_logic.h"
 
 #include "battle/level/drop_chances.h"

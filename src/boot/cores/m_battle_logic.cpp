@@ -6,6 +6,7 @@
 MBattleLogic::MBattleLogic()
     : BridgeListener(ViewHandlers() + ScreenHandlers() + LifecycleHandlers() + TownHandlers()) {}
 
+// Tells the HUD how much gold the own hero has.
 static void OnBattleGoldChange(const LMEvent_Battle_GetGold& evt) {
   if (evt.IsSelf) CUIFrame::SendNotification(N::BattleUI::BATTLE_GET_GOLD, evt.GoldTotal);
 }

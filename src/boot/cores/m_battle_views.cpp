@@ -1,3 +1,4 @@
+// Handles other cores' events on the main core: those that change views, animations and effects.
 #include "boot/cores/m_battle_logic.h"
 
 #include "battle/entity/player.h"

@@ -1,3 +1,4 @@
+// Handles the main core's events for the connection to the battle server, on the network core.
 #include "boot/cores/n_battle_logic.h"
 
 #include "net/game_udp_client.h"
