@@ -34,8 +34,8 @@ DataTableMgr::DataTableMgr()
 
 DataTableMgr& DataTableMgr::Instance() {
   static DataTableMgr& instance = *new DataTableMgr;
-  // Only once, even if that fails: the next attempt would fail, too, and logging the failure may call this function
-  // again.
+  // Loads the data only once, even if that fails: the next attempt would fail, too, and logging the failure may call
+  // this function again.
   if (!instance.started.exchange(true)) {
     TimeUtil::unitText = [](int id) { return Instance().GetCommonTextById(ECommonText(id)); };
     std::error_code missing;
@@ -56,6 +56,7 @@ void DataTableMgr::Publish(std::string bytes) {
   blob = loaded.back();
 }
 
+// outPath: loads the downloaded copy, or the packed one if that is missing or damaged.
 void DataTableMgr::Init(bool outPath) {
   std::optional<std::string> bytes;
   const std::string& path = outPath ? B_FILE_PATH : Path_DataTable_Local;

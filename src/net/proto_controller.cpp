@@ -38,7 +38,8 @@ void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
 
 // --- requests and their replies
 
-// s; see SendRequest()
+// In seconds. When a request is overdue, its owner requests its data again. After requestTimeout, a request ends
+// without a reply. Logins and E_MSG_ID_ENTER_GAME have limits of their own, after which the connection is closed.
 static constexpr double overdueAfter = 15, requestTimeout = 75, loginTimeout = 60, enterGameTimeout = 120;
 
 static bool IsEnterGame(E_MSG_ID id) { return id == E_MSG_ID::E_MSG_ID_ENTER_GAME; }

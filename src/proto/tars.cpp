@@ -180,7 +180,7 @@ void TarsReader::Skip(int level) {
     case WireType::String1:
     case WireType::String4: ReadText(); break;
     case WireType::Map:
-      for (std::size_t count = ReadCount() * 2; count > 0; --count) ReadHead(), Skip(level + 1);
+      for (std::size_t count = ReadCount() * 2; count > 0; --count) ReadHead(), Skip(level + 1);  // keys, values
       break;
     case WireType::List:
       for (std::size_t count = ReadCount(); count > 0; --count) ReadHead(), Skip(level + 1);

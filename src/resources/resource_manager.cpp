@@ -9,6 +9,8 @@ bool ResourceManager::ShouldLoadByAb(std::string_view path) {
   return std::ranges::any_of(bundledFolders, [&](auto folder) { return lower.starts_with(folder); });
 }
 
+// "Images/ItemIcon/sword_01" is the asset sword_01 in the bundle images_itemicon. But "Atlas/Common/btn_ok" has a
+// bundle of its own, atlas_common_btn_ok.
 std::string ResourceManager::GetAbName(std::string_view path, std::string& assetName) {
   const std::size_t slash = path.rfind('/');
   assetName = slash == path.npos ? "" : path.substr(slash + 1);

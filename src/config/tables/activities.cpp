@@ -27,7 +27,7 @@ void CDT_GrowFund::Reset() {
     } else {
       freeAwardsDic.try_emplace(row.iTab, ParseAwards(row.sAward));
     }
-    int& highestLevel = Tab_MinLevel.try_emplace(row.iTab, row.iLevel).first->second;
+    int& highestLevel = Tab_MinLevel.try_emplace(row.iTab, row.iLevel).first->second;  // despite its name
     highestLevel = std::max(highestLevel, row.iLevel);
   }
 }

@@ -23,6 +23,7 @@ float CDT_Config_Config::GetValue<float>(int id) const {
   if (const auto value = ParseFloat(row->sValue)) return *value;
   throw Failure(Format("the constant {0} is no number: {1}", id, row->sValue));
 }
+// The numbers in these functions are the ids of rows.
 int CDT_Config_Config::GetDemonMin() { return CDTMgr::Instance().DT_Config_Config.GetValue<int>(60); }
 int CDT_Config_Config::GetDemonPerHit() { return CDTMgr::Instance().DT_Config_Config.GetValue<int>(61); }
 float CDT_Config_Config::GetEquipDropMaxRate() { return CDTMgr::Instance().DT_Config_Config.GetValue<float>(130); }

@@ -26,6 +26,7 @@ Row<TNpc2002Reward> CDT_Npc2002Reward::GetItemByID(int npcLv, int weaponID) cons
   if (GetAllItems().IsMissing()) LogLookupError(error, npcLv);
   return First([&](const auto& row) { return row.iNpcLev == npcLv && row.iWeaponId == weaponID; });
 }
+// Returns the row of this level, or else the one with the highest level. Rows with iHeroID 0 are for all heroes.
 Row<TEvent_Body> CDT_Event_Body::GetCfgByLevelAndHeroID(int level, int heroID, int chapID) const {
   int chapter = 0;  // the last one up to chapID that has rows
   for (const auto& row : GetAllItems()) {

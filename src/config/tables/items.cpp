@@ -16,6 +16,7 @@ void CDT_Box_ChapterBox::InitMaxID() {
   if (mMaxID > 0) return;
   while (GetItemByID(mMaxID + 1)) ++mMaxID;
 }
+// How many more boxes the player may open. A box can be opened from the layer `iChapter` on.
 int CDT_Box_ChapterBox::GetOpenCount(int currentlayer, int openedcount) {
   InitMaxID();
   if (mMaxID == 0 || currentlayer < GetItemByID(1)->iChapter) return 0;

@@ -57,6 +57,7 @@ const std::vector<Row<TFormula>>* CDT_Formula::GetFormulas(FormulaFactoryType ty
   return &offered;
 }
 
+// The index of a state in sName and sIcon. They begin with an entry for state 0, which is the seed.
 int CDT_FarmItem::GetIndexByState(const TFarmItem& item, int state) {
   if (state == 0) return 0;
   const auto stages = CellNumbers(item.sGrowStage, ';');

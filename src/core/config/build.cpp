@@ -10,6 +10,7 @@ int Build::ResloveVersionNumber(std::string_view versionName) {
   return SpellVersion(parts[0], parts[1], parts[2]);
 }
 
+// Version 2.13.45 has the number 201300045.
 int Build::SpellVersion(int mainVersion, int subVersion, int buildNo) {
   return int(int64_t(mainVersion) * SegGfx + int64_t(subVersion) * SegMinor + buildNo);
 }

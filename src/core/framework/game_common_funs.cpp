@@ -48,7 +48,7 @@ static std::string UrlEncode(std::string_view value) {
   for (const char sign : value) {
     const bool isAllowed =
         std::string_view("-_.~").find(sign) != std::string_view::npos || std::isalnum(static_cast<unsigned char>(sign));
-    text += isAllowed ? std::string(1, sign) : "%" + ToHex({&sign, 1}, true);
+    text += isAllowed ? std::string(1, sign) : "%" + ToHex({&sign, 1}, true);  // such as "%2F"
   }
   return text;
 }

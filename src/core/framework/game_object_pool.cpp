@@ -65,7 +65,7 @@ void GameObjectPool::Cache::GiveBack(Node& item) {
   item.SetActive(false);  // calls the node's components, which may destroy the node, or also give it back
   const bool isFreeAlready = std::ranges::find(cache, returned) != cache.end();
   if (!returned || isFreeAlready) return;
-  item.SetParent(&*rootParent, true);
+  item.SetParent(&*rootParent, true);  // true: it keeps its place in the scene
   cache.push_back(returned);
   std::erase(collection, returned);
 }

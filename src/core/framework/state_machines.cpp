@@ -43,7 +43,7 @@ void FiniteStateMachine::Update() {
   while (pending) {
     if (const Ref<FiniteState> old = CurrentState) {
       OnStateChange(FiniteStateChangeAction::Ending, old);
-      old->End(false);
+      old->End(false);  // false: not aborted
       OnStateChange(FiniteStateChangeAction::Ended, old);
       CurrentState = nullptr;
     }
@@ -61,7 +61,7 @@ void FiniteStateMachine::Update() {
 
 void FiniteStateMachine::Abort() {
   if (const Ref<FiniteState> old = CurrentState) {
-    old->End(true);
+    old->End(true);  // true: aborted
     CurrentState = nullptr;
   }
 }

@@ -61,6 +61,7 @@ void NativePool::Return(void* block) {
   if (!isFreeAlready) _allPtrs.push_back(block);
 }
 
+// With _isAutoPtr, frees all blocks, even those that are in use. Otherwise only frees those that were returned.
 void NativePool::Clear() {
   const std::vector<void*>& freeOrAllBlocks = _isAutoPtr ? _autoRefPtrs : _allPtrs;
   for (void* const block : freeOrAllBlocks) NativeHelper::Free(block);

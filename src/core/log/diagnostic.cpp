@@ -179,7 +179,7 @@ void LogQueue::PushBack(bool send, int16_t cmd, std::string bytes) {
     if (removed == 300) return;  // gives up the new message rather than more than 300 small ones
     Dequeue();
   }
-  const int signedCmd = cmd == -1 ? 0 : send ? cmd : -cmd;
+  const int signedCmd = cmd == -1 ? 0 : send ? cmd : -cmd;  // below 0: the message was received
   queue.push_back({int16_t(size), int16_t(signedCmd), int32_t(DateTime::Now().ticks - setup_time), std::move(bytes)});
   _currSize += size;
 }

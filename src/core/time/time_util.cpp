@@ -28,6 +28,7 @@ int64_t TimeUtil::GetTimestampByDataTime(DateTime date) {
   return (date.ticks - Date1970().ticks) / DateTime::ticksPerSecond;
 }
 int64_t TimeUtil::GetDateTimeSpan(DateTime one, DateTime other) { return std::abs(one.ticks - other.ticks); }
+// In ms since 1970, and always for a date in UTC+8, also if the game has another time zone.
 int64_t TimeUtil::GetTimestamp(DateTime date) { return (date.ticks - DateTime::Of(1970, 1, 1, 8).ticks) / 10000; }
 int64_t TimeUtil::GetLocationTimeStamp() {
   return (DateTime::UtcNow().ticks - DateTime::Of(1970, 1, 1).ticks) / DateTime::ticksPerSecond;
@@ -40,6 +41,7 @@ std::string TimeUtil::GetDateString(DateTime date, bool time, bool year) {
   return time ? text + Format(" {0:D2}:{1:D2}", parts.hour, parts.minute) : text;
 }
 
+// Leaves out whole days: 25 hours are "01:00:00".
 std::string TimeUtil::ConvertSecsToTime(int seconds) {
   const auto twoDigits = [](int part) { return (part <= 9 ? "0" : "") + std::to_string(part); };
   return twoDigits(seconds / 3600 % 24) + ":" + twoDigits(seconds / 60 % 60) + ":" + twoDigits(seconds % 60);
@@ -61,6 +63,7 @@ std::string TimeUtil::ConvertTimestampToDateString(int64_t timestamp, std::strin
                                                    std::string_view yesterday, std::string_view tomorrow, int64_t now) {
   const DateTime::Parts date = GetDataTimeByTimestamp(timestamp).GetParts();
   const int64_t nowTicks = (now != 0 ? GetDataTimeByTimestamp(now) : DateTime::Now()).ticks;
+  // Only compares the days' numbers in their year, so the same day of another year also counts as today.
   const auto isDay = [&](int64_t days) {
     return DateTime{nowTicks + days * ticksPerDay}.GetParts().dayOfYear == date.dayOfYear;
   };

@@ -69,7 +69,7 @@ void ABManager::HandleBundleMissLogic(const std::string& name) {
 
 bool ABManager::CheckAssetBundleExist(const std::string& name) {
   const QVAssetPool& pool = QVAssetPool::Instance();
-  return pool.GetAssetbundleDesc(name, false) || pool.GetAssetbundleDesc(name, true);
+  return pool.GetAssetbundleDesc(name, false) || pool.GetAssetbundleDesc(name, true);  // packed or downloaded
 }
 
 // --- the bundles that a bundle needs

@@ -34,8 +34,8 @@ void QVAssetPool::Load(std::string_view text) {
   const auto version = ParseInt(first.substr(first.find('=') + 1));  // without "=", the whole line
   if (!version) throw Failure("no resource version: " + std::string(first));
   ResourceVersion = *version;
-  NextLine(text);  // the second line isn't used
-  CreateDict(text, _assetDatabaseDict, false);
+  NextLine(text);                               // the second line isn't used
+  CreateDict(text, _assetDatabaseDict, false);  // false: these are the package's bundles
 }
 
 static bool ReadBundle(std::string_view line, QVDescAssetbundle& bundle) {

@@ -8,6 +8,7 @@
 #include "core/files/file_util.h"
 #include "platform/clock.h"
 
+// A "flagment" is a fragment of the file. Several threads download them. Larger files have larger fragments.
 int FlagmentManager::SizeOfFlagments(int fileSize) {
   constexpr int KiB = 1024, MiB = 1024 * KiB;
   if (fileSize > 100 * MiB) return 8 * MiB;

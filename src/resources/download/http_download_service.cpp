@@ -125,6 +125,7 @@ void HttpDownloadService::Fail(const std::string& record, const std::string& des
 void HttpDownloadService::notifyDownloadError(const std::string& des) {
   Fail("notifyDownloadError:" + des + " downloadedCount:0 totalSize:0", des);  // no caller knows the two sizes
 }
+// A web page came instead of the file, as in a Wi-Fi that wants a login first.
 void HttpDownloadService::notifyWebAuth(const std::string& des) { Fail("notifyWebAuth:" + des, des); }
 void HttpDownloadService::notifyMemoryFull(const std::string& des, int64_t usable) {
   Fail(Format("notifyMemoryFull:{0} space_usable:{1}", des, usable), des);

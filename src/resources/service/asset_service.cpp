@@ -54,7 +54,7 @@ Ref<LoadedAsset> AssetService::GetLoadedAsset(const std::string& bundlePath, con
 Ref<AssetBundleLoadRequest> AssetService::LoadAssetBundle(const std::string& bundlePath,
                                                           AssetBundleLoadRequest::AssetBundleLoadCallback callback) {
   const auto request = AssetBundleLoadRequest::Get(bundlePath, std::move(callback));
-  Enqueue(request, false);
+  Enqueue(request, false);  // false: not in the background
   return request;
 }
 
@@ -79,7 +79,7 @@ void AssetService::Update() {
   ExcDelayCallback();
   switch (step) {
     case Step::Loading: return ConcurrencyLoadAsset();
-    case Step::Level:
+    case Step::Level:  // a scene is loading
       if (_MarlCoro->IsRunning()) return;
       _MarlCoro = nullptr;
       break;

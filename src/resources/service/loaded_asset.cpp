@@ -15,7 +15,7 @@ LoadedAsset::~LoadedAsset() = default;
 bool LoadedAsset::IsLoading() const { return LoadRequest && LoadRequest->isPending; }
 
 const QVDescAsset* LoadedAsset::AssetDesc() const {
-  return QVAssetPool::Instance().GetAssetDesc(BundlePath, AssetName, false);
+  return QVAssetPool::Instance().GetAssetDesc(BundlePath, AssetName, false);  // false: in the package
 }
 
 void LoadedAsset::Dispose() {

@@ -115,6 +115,7 @@ std::string CommonFunction::GetUnitStr(int64_t number) {
 
 int64_t CommonFunction::GetTimestamp() { return TimeUtil::GetLocationTimeStamp(); }
 
+// The width of a text, in Chinese characters. Two Latin letters are as wide as one, but a question mark is wide, too.
 int CommonFunction::GetStringLen(std::string_view text) {
   int latinWidths = 0;
   for (const char16_t character : ToUtf16(text)) {
