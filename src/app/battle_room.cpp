@@ -173,7 +173,7 @@ void BattleRoom::StartWhenReady() {
   if (!allLoaded && AllInRoom([](const Member& member) { return member.loaded; })) {
     allLoaded = true;
     const auto notification = Make<TNotifyPopLoadingProgress>();
-    notification->StartFlag = 1;
+    notification->StartFlag = 1;  // the clients have to report that they are ready
     server.SendToAll(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, notification->Encoded());
   }
   if (started || !AllInRoom([](const Member& member) { return member.ready; })) return;

@@ -86,7 +86,7 @@ static void BuildSound() {
 static void BeginBattle() {
   constexpr int rewardRatio = 3001;  // the row of the Global sheet with the factor for the rewards of a run
   constexpr int richDays = 10001;    // the activity during which it holds
-  GameOver_Module::Count = 0;
+  GameOver_Module::Count = 0;        // ad tickets that the player got during the run
   ++GameOver_Module::runNumber;
   WeaponPlatform_Module::GetModule().OnEnterFight();
   const auto ratio = CDTMgr::Instance().DT_Global.Number(rewardRatio);

@@ -21,7 +21,7 @@ void HeartbeatMgr::Awake() {
 void HeartbeatMgr::Update() {
   if (!running || !Login_Control::IsLogined) return;
   const int64_t now = LocalMilliseconds() / 1000;
-  if (float(now - LastSendTime) <= interval) return;  // whole seconds: 21 s pass between two hellos
+  if (float(now - LastSendTime) <= interval) return;  // 20 s, in whole seconds: so a hello is sent every 21 s
   LastSendTime = now;
   if (!Login_Control::IsReconnLogining) sendPack();
 }

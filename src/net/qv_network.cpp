@@ -256,6 +256,7 @@ void QVNetwork::CheckConnection() {
 
 // --- delivery
 
+// From now on, received messages wait until UnlockMsgProcess(), or for `timeOut` seconds. 0: without a limit.
 void QVNetwork::LockMsgProcess(float timeOut) {
   MsgLockStartTime = Clock::Get().MonotonicNs();
   LockTimeOut = int64_t(double(timeOut) * second);

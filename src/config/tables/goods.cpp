@@ -4,6 +4,7 @@
 
 #include "config/cells.h"
 
+// Reads a text such as "Attack + 10".
 GoodData CDT_Goods_Goods::GetGoodData(std::string_view text) {
   const auto parts = Split(text, ' ');
   const auto report = [&] {

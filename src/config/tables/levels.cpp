@@ -7,6 +7,7 @@
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
 
+// Reads a cell such as "OldRoad|Ruins".
 std::vector<std::string> MapNames(std::string_view cell) {
   auto names = CDTMgr::SpliteStrToString(cell, '|');
   for (std::string& name : names) std::erase_if(name, [](char c) { return c == '\n' || c == ' '; });

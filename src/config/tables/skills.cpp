@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+// Two skills with the same icon count as the same.
 bool CDT_Skill_Slotin::is_have_same_skill(const std::vector<int>& list, int skillid) const {
   const auto& skills = CDTMgr::Instance().DT_Skill_Skill;
   return std::ranges::any_of(list, [&](int id) {

@@ -13,6 +13,7 @@ Vector3 ViewUtils::World2Screen(Vector3 position) {
   return {viewport.x * float(screen.ScreenWidth), viewport.y * float(screen.ScreenHeight), 0};
 }
 
+// The place in a rectangle of the UI that covers this place of the scene.
 Vector3 ViewUtils::CovertWorlPosToUIPos(const Node& parent, Vector3 position) {
   const Camera *const main = Camera::Find("MainCamera"), *const ui = Camera::Find("UICamera");
   if (!main || !ui) return {};
@@ -23,11 +24,13 @@ Vector3 ViewUtils::CovertWorlPosToUIPos(const Node& parent, Vector3 position) {
   return {local.x, local.y, 0};
 }
 
+// The direction of a bullet in a fan of `count` bullets. 0 is the middle of the fan.
 float ViewUtils::GetBulletAngle(int index, int count, float totalAngle) {
   if (totalAngle >= 360) Diagnostic::Error("QV Utils BulletAngle ERROR ");
   return -totalAngle / 2 + totalAngle / float(count - 1) * float(index);
 }
 
+// The new heading of a thing that flies from `position` against the wall and bounces off.
 FP ViewUtils::ExcuteReboundWall(const Physics& world, TSVector position, FP heading, const Body& wall, FP offset) {
   constexpr FP maxDistance = 100;
   constexpr FP slope = 1.23_fp;  // near a corner, the side that faces x counts as hit

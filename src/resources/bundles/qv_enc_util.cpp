@@ -1,3 +1,4 @@
+// How the tool that packs bundles disguises their files. The client itself only skips the bytes in front of a bundle.
 #include "resources/bundles/qv_enc_util.h"
 
 #include <algorithm>
@@ -35,4 +36,5 @@ static std::string CreateFolder(std::string folder) {
 }
 std::string GameEnvironment::StoragePath() { return CreateFolder(Folders::cache + "/" + GameRootPath()); }
 std::string GameEnvironment::AssetRootPath() { return CreateFolder(StoragePath() + Instance().assetRootFolder); }
+// Ends in "/Game/AssetsAssemblyFolder/". The missing slash is meant.
 std::string GameEnvironment::AssemblyFolder() { return CreateFolder(AssetRootPath() + Instance().assemblyFolder); }
