@@ -119,6 +119,9 @@ void ValueBase::AddValuePercent(int64_t more) {
 FP ValueTime::Seconds() const { return FP(value) / 1000; }
 
 ValueFPBase::ValueFPBase(int64_t count, int64_t percent) { ResetValue(count, percent); }
+
+// The percent scales the count. Without a count, the percent is the value itself. Both are in ten-thousandths, so their
+// product is divided by 10000 twice.
 void ValueFPBase::UpdateValue() {
   value = mValueCount != 0 ? Quotient(Int128(mValueCount) * (mValuePercent + 10000), 100000000)
                            : FP(mValuePercent) * CAttributeBase::NUM_TO_MULTIPLY;
@@ -141,6 +144,7 @@ void ValueFPBase::AddValuePercent(int64_t more) {
 }
 
 FP ValueMult::Value() const { return FP(mValue) * CAttributeBase::NUM_TO_MULTIPLY; }
+// +2000 multiplies the value by 1.2, and -2000 divides it by 1.2 again.
 void ValueMult::AddValue(int64_t change) {
   if (change > 0) {
     mValue = Scale(mValue, change);
@@ -174,7 +178,7 @@ int ValueRange::Value() const { return count < 1 ? 0 : RandomMgr::Get().Range(mi
 // --- the set
 
 CAttributeBase::CAttributeBase(int CharID) {
-  HitRate = CritValue = BodyScale = CritSuperValue = ValueFPBase(0, 10000);
+  HitRate = CritValue = BodyScale = CritSuperValue = ValueFPBase(0, 10000);  // 100 %
   Bullet_Forward = ValueBase(1);
   WeaponSlotNum = ValueBase(WeaponSlots::initialSlotCount);
   Monster_DizzyDelay = ValueTime(stunCooldownMs);
@@ -211,7 +215,7 @@ int64_t CAttributeBase::GetMPBase() const { return (FP(MPValueMax.Value()) * (1 
 
 bool CAttributeBase::GetCanReborn() {
   if (RebornCount.Value() <= 0) return false;
-  Reborn_Refresh_Count(1);
+  Reborn_Refresh_Count(1);  // uses up one revival
   return true;
 }
 
@@ -230,6 +234,7 @@ void CAttributeBase::DebugAttr() const {
   Diagnostic::Log("AttackValuePercent% :{0}", AttackValuePercent.Value());
 }
 
+// Copies the current values, for example for a bullet that has left its shooter.
 void CAttributeBase::AttributeTo(CAttributeBase& target) const {
 #define ATTRIBUTE(type, name)               \
   if constexpr (!IsOneOf(#name, notCopied)) \

@@ -26,7 +26,7 @@
 
 namespace {
 
-constexpr int attackWithoutSource = 200;
+constexpr int attackWithoutSource = 200;          // for "AttackBase%"
 constexpr int frostBuffID = 1008;                 // doesn't stun at its start, but later, by its script
 constexpr int achievementBuffs[] = {9507, 9426};  // count for an achievement if HP are missing
 
@@ -120,6 +120,7 @@ void CBuffEffect::BeginLightning() {
   strengthen(toTeam);
 
   if (toOwner != 0) owner->DataEntity->ExcuteBuffs(Source(), BuffID, element, toOwner);
+  // ThunderEffectPercent is in ten-thousandths.
   const bool leaps =
       Source() && DrawPercent() < Source()->DataEntity->attribute->ThunderEffectPercent.ValueLong() / 100;
   if (!leaps) return;

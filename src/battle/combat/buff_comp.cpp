@@ -1,3 +1,5 @@
+// Buffs that are configured in code. Nothing here creates such a buff: all buffs of the game are in the buff table, and
+// belong to CBuffMgr.
 #include "battle/combat/buff_comp.h"
 
 #include <algorithm>

@@ -145,6 +145,7 @@ bool CBuffMgr::RemoveBuffByID(int buffID) {
   return true;
 }
 
+// Leaves out independentBuffs. OnDel() ends them at the latest.
 void CBuffMgr::RemoveAllBuffs() {
   const auto buffs = buffsByID;
   for (const auto& [id, buff] : buffs) EndBuff(id);

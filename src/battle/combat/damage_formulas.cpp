@@ -185,7 +185,7 @@ static FP ApplyCrit(const CEntityData& victim, CAttackData& hit, FP hpChange) {
   if (!isCrit) {
     if (needsCritToPass && !bullet->IsLaserSegment()) {
       hit.bulletdata->endsBullet = true;
-      bullet->CallReachWall(false);
+      bullet->CallReachWall(false);  // false: without the sound and the effect of its end
     }
     return hpChange;
   }

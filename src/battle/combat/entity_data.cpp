@@ -23,6 +23,7 @@ bool IsHero(const Entity* entity) { return entity->TypeEntity == ETypeEntity::He
 
 // --- rules that passive spells switch on
 
+// Each text is such as "50;20;3": with less than 50 % of the HP, a kill gives 3 HP with a chance of 20 %.
 void KillRateRecoverData::Init(const std::vector<std::string>& texts) {
   Enable = true;
   DataList.clear();
@@ -103,7 +104,7 @@ void CEntityData::InitAttribute() {
       Diagnostic::Error("InitAttribute error in sShieldRecovery");
     }
   } else {
-    AddAttrOnTeamModle();
+    AddAttrOnTeamModle();  // more attack and HP in larger teams
   }
   attribute->OnHPUpdate = [this](int64_t before) { OnHPUpdate(before); };
   attribute->OnMPMaxUpdate = [this](int64_t before) { OnMPMaxUpdate(before); };
@@ -139,6 +140,7 @@ void CEntityData::ExcuteBuffs(Entity* source, int buffId, std::string_view eleme
   WorldMgr::Get()->SendHit_Buff(EntSelf, source, weakened.Floor(), WorldMgr::GetElement(element), buffId);
 }
 
+// Units a second. The attribute is in hundredths.
 FP CEntityData::GetSpeed() const {
   return FP(attribute->MoveSpeed.Value()) * accelerateFactor * (1 + attribute->MoveSpeedPercent.Value()) / 100;
 }

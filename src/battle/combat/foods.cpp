@@ -57,6 +57,7 @@ void FoodBuffAction::StartPortions() {
   hadPortion = false;
 }
 
+// HP and energy come in portions. All other effects begin at once, and OnOver() takes them back.
 void FoodBuffAction::OnStart() {
   StartPortions();
   if (!ComesInPortions()) ChangeAttribute(value);

@@ -1,3 +1,4 @@
+// A hero's attributes, and his bonuses for a whole run. Nothing here uses this class.
 #include "battle/combat/hero_attribute.h"
 
 #include "config/tables/goods.h"

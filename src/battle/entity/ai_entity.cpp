@@ -117,7 +117,8 @@ void AIEntity::ReleaseRefs() {
   Entity::ReleaseRefs();
 }
 
-// In the game, the classes CAttackBase, CAttack and CAtkDataMgr do this.
+// Takes this weapon, and starts one attack on the target. In the game, the classes CAttackBase, CAttack and CAtkDataMgr
+// do this.
 void AIEntity::UpdateAttackManager(int idWeapon, bool needRotate) {
   const Entity* const target = AttackTarget();
   if (!target) return;

@@ -1,3 +1,5 @@
+// Walks the entities that a behaviour tree controls. The tree acts like a player with a stick: its records (JoyData)
+// have the name "MoveJoy".
 #include "battle/entity/ai_walk.h"
 
 #include "battle/combat/entity_data.h"

@@ -103,7 +103,7 @@ AniFSMMachine_entity::AniFSMMachine_entity(Entity& entity)
 AniFSMMachine_entity::~AniFSMMachine_entity() = default;
 
 void AniFSMMachine_entity::Initialize() {
-  RegisterUpdater(true);
+  RegisterUpdater(true);  // OnFrameTick() is called from now on
   for (const auto& state : MakeStates(entity, hero)) {
     AddTransitions(*state, hero);
     AddState(state);

@@ -1,3 +1,4 @@
+// A part of a boss that is an entity of its own, such as a shield.
 #include "battle/entity/boss_part.h"
 
 #include "battle/entity/entity.h"

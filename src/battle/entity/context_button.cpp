@@ -58,7 +58,7 @@ void ContextButton::ChooseHolder() {
   if (best == holder) return;
 
   // --- gets the button
-  if (Interactable* const before = std::exchange(holder, best)) before->OnButtonChanged(hero, false);
+  if (Interactable* const before = std::exchange(holder, best)) before->OnButtonChanged(hero, false);  // loses it
   // An action of the main core has no entity, and gives the hero himself.
   BaseEntity* const target = holder && &holder->GetEntity() != &hero ? &holder->GetEntity() : nullptr;
   hero.OptTarget = Ref(target);
@@ -67,7 +67,7 @@ void ContextButton::ChooseHolder() {
     X2MBridge::Post(target ? LMEvent_ContextTarget{.entityID = target->ID, .configID = target->IDType}
                            : LMEvent_ContextTarget());
   }
-  if (holder) holder->OnButtonChanged(hero, true);
+  if (holder) holder->OnButtonChanged(hero, true);  // gets it
 }
 
 void ContextButton::ReleaseAll() {

@@ -54,7 +54,7 @@ void Player::OnDead() {
 
 void Player::DeadToSendGameOver() {
   gameOverSent = true;
-  auto over = BuildGameOverEvent(true);
+  auto over = BuildGameOverEvent(true);  // true: with the window of the result
   if (DelaySendGameOver <= 0) return X2MBridge::Post(std::move(over));
   constexpr FP zoom = 10, zoomSeconds = 1, slowMotion = 0.3_fp;
   mWorldMgr->ZoomCamera(mWorldMgr->EntHost(), zoom, zoomSeconds, slowMotion);

@@ -24,6 +24,7 @@ void MoveComp::CallDestroy() {
   if (const auto bridge = X2LBridge::Instance()) bridge->DetachListener(EventId::M2L_PlayerPosDelta, this);
 }
 
+// Saves where the hero is, so that RollbackTo() can put him back. Nothing here calls these two functions.
 void MoveComp::TakeSnapShot(int frame) {
   const auto [snapshot, isNew] = snapshots.try_emplace(frame);
   if (!isNew) return;

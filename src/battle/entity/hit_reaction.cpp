@@ -126,6 +126,7 @@ void Entity::Flinch() {
   if (TypeEntity != ETypeEntity::Boss || state == "Idle" || state == "Run") AnimComp->ForceState("Hitted");
 }
 
+// Here, a number above 0 heals. For BeHit(), it is damage.
 void Entity::BeHitAdd(HpChange change) {
   if (change.num > 0) change.bNeedFight = false;            // monsters can be healed without a fight
   constexpr int lowest = -std::numeric_limits<int>::max();  // -lowest is an int, too

@@ -143,6 +143,7 @@ void Player::FrameTick() {
   if (DataEntity->NeedUpdateRecoveShield() && !IsDead()) DataEntity->UpdateRecoveShield(LogicFrameDelta);
 }
 
+// The level has moved the own hero. His view shows his real place for 3 s, even if he walks.
 void Player::ForceSelfViewFollowEnt() {
   constexpr int durationMs = 3000;
   timeMustFollow = durationMs;
@@ -190,6 +191,7 @@ std::string Player::GetMoveAttackStateName() {
   return prefix + (weapon->IsCumulateWeapon() ? "Cumulate" : "AttackPrev");
 }
 
+// A free place of the bag for an item of this sort. 0: the first place, or none is free.
 int Player::PropPos(int sortType, const std::map<int, int>& takenPlaces) {
   constexpr int bagID = 110101;
   constexpr int sortsForFirstPlaces = 4, firstPlaces = 6;  // sorts from 4 on can't be in the first 6 places
@@ -199,6 +201,9 @@ int Player::PropPos(int sortType, const std::map<int, int>& takenPlaces) {
   }
   return 0;
 }
+
+// --- changes that one device has decided earlier. They come back with a frame's input, and now happen on all devices
+// of the team
 
 void Player::SyncFrameDataItem(const TPlayerInputData* inputData) {
   const auto* const item = inputData ? inputData->oprateItems.Get() : nullptr;

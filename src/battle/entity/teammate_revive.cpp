@@ -1,3 +1,5 @@
+// How a friend revives a dead hero: the friend presses the context button near the body, and stays there until the time
+// is over.
 #include "battle/entity/teammate_revive.h"
 
 #include "battle/entity/hero_walk.h"

@@ -64,6 +64,7 @@ EffectShapeData::EffectShapeData(const TFx_fx& cfg)
 
 void EffectEntity::OnBindPhysics(int id) {
   if (ShapeType == ::ShapeType::Capsule) {
+    // The size of a capsule: z is its length, and y its radius.
     OnCreatePhxCapsule(id, size.z, size.y, center);
   } else {
     OnCreatePhxBox(id, size, center);

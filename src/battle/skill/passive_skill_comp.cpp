@@ -1,3 +1,5 @@
+// Passive skills that are configured in code. Nothing in the game installs one. Those that a hero learns have the
+// class CSpell.
 #include "battle/skill/passive_skill_comp.h"
 
 #include <algorithm>

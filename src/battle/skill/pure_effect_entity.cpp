@@ -13,7 +13,7 @@ void PureEffectEntity::PlayEffect(TSVector position, int dispearTime, Rotation r
 }
 
 void PureEffectEntity::PlayOnce(TSVector position, int dispearTime) {
-  PlayEffect(position, 0);
+  PlayEffect(position, 0);  // 0: doesn't hide by itself
   AfterMs(dispearTime, &PureEffectEntity::DisposeAll);
 }
 

@@ -155,7 +155,7 @@ class OverRecoverShield : public CPassiveSpell {
   void OnUnLoad() override {  // the hero also loses the layers that he has
     hero->DataEntity->ShieldOverData->Reset();
     hero->DataEntity->CurOverShieldNum = 0;
-    hero->AddOverShieldEffect(false);
+    hero->AddOverShieldEffect(false);  // removes it
   }
 };
 

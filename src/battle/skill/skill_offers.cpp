@@ -77,6 +77,7 @@ static void SpreadOverWheels(std::vector<int>& skills) {
   std::swap(skills[2], skills[8]);
 }
 
+// Draws nine skills: three for each wheel of the window that offers skills after a new level.
 std::vector<int> CHeroSkillRandom::GetSkill9() {
   const std::lock_guard hold(lock);
   std::vector<Candidate> drawn;  // not among the candidates during the draw, so that no skill comes twice

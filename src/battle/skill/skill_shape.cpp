@@ -8,6 +8,7 @@ std::optional<SkillShape> SkillShape::CreateSkillShape(const QVSkillEditor::Skil
   return SkillShape{record.shapeType, record.Width, record.Height, record.Radius, record.Angle};
 }
 
+// Ignores a sector's angle. Nothing here calls this.
 bool SkillShape::Intersect(TSVector point, TSVector center) const {
   if (shapeType != ShapeType::CIRCLE && shapeType != ShapeType::SECTOR)
     throw Failure("The method or operation is not implemented.");

@@ -46,7 +46,7 @@ void TrailPiece::FrameTick() {
   BaseEntity::FrameTick();
   if (IsRemoved()) return;
   const bool isTimeOver = mTimerSys->AliveTime() - startTime > lifeTime;
-  if (isTimeOver && !ShowEff) return DisposeAll();
+  if (isTimeOver && !ShowEff) return DisposeAll();  // only the head of the trail is shown, and stays
   // Entities that have died or left cause no call of OnCustomCollisionExit().
   std::erase_if(enemies, [](const auto& entity) { return IsDeadOrRemoved(entity.Get()); });
   const auto standing = enemies;  // a copy, in case a buff changes the list

@@ -80,7 +80,7 @@ class JsonReader final : public FieldVisitor {
 void ReadJson(const Json& text, Record& record) {
   record.SetDefaults();
   for (const auto& [name, value] : text.Fields()) {
-    if (name == "//") continue;
+    if (name == "//") continue;  // a comment
     JsonReader reader(name, value);
     record.VisitFields(reader);
     if (!reader.found) throw Failure("there is no field " + name);

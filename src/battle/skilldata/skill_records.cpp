@@ -55,6 +55,7 @@ void SkillPath::VisitFields(FieldVisitor& v) {
   v.Visit(26, "Args", Args);
 }
 
+// The lowest three bits of the keys 45, 47 and 68 don't fit the types of their fields, but files have them so.
 void SkillParticle::VisitFields(FieldVisitor& v) {
   v.Visit(8, "Id", Id);
   v.Visit(16, "StartTime", StartTime);

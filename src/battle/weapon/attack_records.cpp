@@ -4,6 +4,7 @@
 #include "config/tables/weapons.h"
 #include "core/log/diagnostic.h"
 
+// The phases of a melee weapon's combo. The row has room for three, even if the weapon uses fewer.
 std::vector<PhaseData> PhaseData::ParseList(const TWeapon_Near& cfg) {
   const struct {
     std::string_view fx, offset, anim;
@@ -26,6 +27,7 @@ std::vector<PhaseData> PhaseData::ParseList(const TWeapon_Near& cfg) {
   return phases;
 }
 
+// "100|0|-250": x, y and z in thousandths.
 TSVector PhaseData::ParseVector(std::string_view sOffset) {
   const auto xyz = CellNumbers(sOffset, '|');
   if (xyz.size() < 3) return {};
@@ -33,13 +35,14 @@ TSVector PhaseData::ParseVector(std::string_view sOffset) {
 }
 
 void PhaseData::FillFxData(PhaseData& data, std::string_view s) {
-  for (const auto& hit : CellEntries(s, 3)) {
+  for (const auto& hit : CellEntries(s, 3)) {  // "100;300;4000001": delay, duration, effect
     data.DelayList.push_back(hit[0]);
     data.DurationList.push_back(hit[1]);
     data.FxIDList.push_back(hit[2]);
   }
 }
 
+// "1|3|9900002": an ordinary shot has one bullet, 3 is the full charge, and 9900002 is the bullet that it fires.
 void ChargeByShootingData::Parse(std::string_view sParam) {
   const auto numbers = CellNumbers(sParam, '|');
   if (numbers.size() < 3) {

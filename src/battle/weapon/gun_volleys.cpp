@@ -48,7 +48,7 @@ void HeroGun::OnLost() {
 }
 
 void HeroGun::OnChosen() {
-  if (weapon->GetPickWeaponAttack()) Attack();
+  if (weapon->GetPickWeaponAttack()) Attack();  // some guns fire when the player changes to them
 }
 
 void HeroGun::OnAttack() {
@@ -77,7 +77,7 @@ void HeroGun::OnAttack() {
       comp.SetCumulateInfo(*weapon, weapon->CumulateVal - 1);
       break;
     case WeaponRemoteAttackType::CenterSeparateBullet: AttackRing(); break;
-    case WeaponRemoteAttackType::CenterAroundCumulate: AttackCustom(); break;
+    case WeaponRemoteAttackType::CenterAroundCumulate: AttackCustom(); break;  // the weapon's class decides
     case WeaponRemoteAttackType::SpecialAction:
       if (weapon->IsInvisibleWeapon()) player->SetInvisible();
       break;
@@ -183,6 +183,8 @@ Ref<BulletBaseEntity> HeroGun::FireSingleBullet(const Bullet& bullet) {
 
 void HeroGun::PlayCastEffect() { player->PlayEffectAhead(weapon->GetMagicCastFxID(), 0.5_fp); }
 
+// The damage to each target of an attack that hits so many at once. "3;50|1;100": 50 to each of three or more targets,
+// 100 to each of one or two.
 int GetMulTargetHurt(std::string_view sMultipleTargetAttact, int targetNum) {
   for (const auto& entry : CellEntries(sMultipleTargetAttact, 2)) {
     const int leastTargets = entry[0], damage = entry[1];

@@ -38,7 +38,7 @@ Ref<BulletBaseEntity> MonsterVolleys::CreateBulletOneToWorldTs(TSVector pos, Rot
   const FP scale = row ? ParseFP(row->sModelScale) : FP(1);
   bullet->SetScale(TSVector{scale, scale, scale});
   bullet->DataMgr().SetShowEff(mWp->DataMgr().BShowCreateBulletEff);
-  bullet->Initialize(true);
+  bullet->Initialize(true);  // true: with the effect at the muzzle
   SetAttackData(*bullet);
   return bullet;
 }
@@ -67,6 +67,7 @@ void MonsterVolleys::CreateBullets() {
   CreateLRBullets(attribute.Bullet_Side.Value());
 }
 
+// Bullets side by side, which leave in the same direction.
 void MonsterVolleys::BatchCreateBullets(int64_t count, FP angle) {
   const FP spread = DrawSpread();
   const FP spacing = count == 2 ? 0.5_fpf : 0.2_fpf;  // m between neighbours. Two bullets are further apart
@@ -83,6 +84,7 @@ void MonsterVolleys::CreateSideBullets(int64_t count) {
   for (int64_t i = 1; i <= count; ++i) Aim(CreateBulletOne({}, step * i - spread));
 }
 
+// Bullets to the right and to the left. Those of one side are spread along the owner's heading.
 void MonsterVolleys::CreateLRBullets(int64_t count) {
   const FP spread = DrawSpread();
   const FP spacing = 0.7_fpf;  // m between neighbours

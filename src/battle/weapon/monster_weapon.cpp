@@ -15,7 +15,7 @@ bool MonsterWeaponData::IsBelongToHero() const { return dynamic_cast<Player*>(mW
 void MonsterWeaponData::Init(int wpID) {
   BulletID = wpID;
   WeapCfg = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(wpID);
-  if (IsBelongToHero()) BDizzyRemove = false;
+  if (IsBelongToHero()) BDizzyRemove = false;  // a stun doesn't unload a hero's weapon
 }
 
 void MonsterWeaponData::OnInit() {
@@ -42,6 +42,7 @@ void MonsterWeaponData::SetAttackSpeed(FP speed) {
 
 void MonsterWeaponAttack::OnAtkBase() { mWp->BulletCreater().CreateBullets(); }
 
+// Act_FightEnd is raised once both have ended: the last clip (BAtkAniEnd) and the rest of the attack (atkEnd).
 void MonsterWeaponAttack::OnAtkEnd() {
   BAtkAniEnd = true;
   if (atkEnd) TrigFightEnd();

@@ -73,6 +73,7 @@ int WeaponData::GetMPCost() const {
   return std::max(cost + int(attribute.MPCostAdd.ValueCount()), 0);
 }
 
+// With the cheat mAtkNotNeedMP, attacks need no energy.
 bool CWeaponComp::CheckMP(const WeaponData* weapon) const {
   if (BattleContext::Get().mAtkNotNeedMP) return true;
   if (!weapon) return false;
@@ -308,7 +309,7 @@ Ref<BulletBaseEntity> CWeaponComp::CreateBulletByID(int bulletID, FP critFac, TS
       bulletID, ETypeEntity::Bullet, createPos, EntSelf->transform->GetRotation(),
       {.owner = EntSelf, .weaponData = Ref<WeaponData>(weaponData), .faceTarget = faceTarget});
   const Ref<BulletBaseEntity> bullet(dynamic_cast<BulletBaseEntity*>(made.Get()));  // as each entity of this type is
-  bullet->Initialize(true);
+  bullet->Initialize(true);  // true: with the effect at the muzzle
   bullet->AttrSet(Make<BulletAttack>(BulletAttack::Args{.entity = EntSelf,
                                                         .bulletid = bulletID,
                                                         .critFac = critFac,

@@ -63,6 +63,8 @@ FP WeaponData::GetBackRatioAddByTime(FP t) const {
   return (GetAddBackRatioByCumulate() * Clamp(t, 0, GetAttackAddMaxTime())).Ceil();
 }
 FP WeaponData::GetDecRandAngleByTime(FP t) const { return (GetDecRandAngleByCumulate() * t).Ceil(); }
+
+// How much a melee weapon grows, on top of its own size.
 FP WeaponData::GetWeaponScaleByTime(FP t) const {
   return WpType == WeaponType::Sword ? GetWeaponScaleFacByCumulate() * Clamp(t, 0, GetAttackAddMaxTime()) : FP(1);
 }

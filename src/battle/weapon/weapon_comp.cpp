@@ -60,6 +60,7 @@ Ref<CarriedWeapon> CWeaponComp::CurWeaponOf(const Entity* entity) {
   return isHero ? entity->WeaponComp->GetCurWeaponData() : nullptr;
 }
 
+// The main weapon comes last: the hero picks these weapons up in this order, and then has the last one in his hand.
 std::vector<Ref<TWeapon>> CWeaponComp::GetWeapons() const {
   std::vector<Ref<TWeapon>> records;
   const auto add = [&](const CarriedWeapon& weapon) {
