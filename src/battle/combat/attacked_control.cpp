@@ -1,3 +1,4 @@
+// Turns the record of a hit into a change of the entity's HP.
 #include "battle/combat/attacked_control.h"
 
 #include "battle/bullet/bullet_base_entity.h"

@@ -1,3 +1,5 @@
+// The attributes of a fighter, and the classes of their values. Percentages and ratios are in ten-thousandths: 10000 is
+// the whole.
 #include "battle/combat/attributes.h"
 
 #include <algorithm>

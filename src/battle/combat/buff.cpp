@@ -291,7 +291,7 @@ void CBuffEffect::IncreaseLevel() {
 
 // At level 0 the buff ends, except for those of the type CannotRemove.
 void CBuffEffect::DecreaseLevel() {
-  const Ref<CBuffEffect> keep(this);
+  const Ref<CBuffEffect> keep(this);  // the changes below may end this buff
   level -= levels.mDecLev;
   ApplyLevelAttributes();
   if (level <= 0 && row->iBuffNewType != int(BuffNewType::CannotRemove)) {

@@ -1,3 +1,4 @@
+// Food that a hero eats in battle: it heals, gives energy, or raises an attribute for a while.
 #include "battle/combat/foods.h"
 
 #include "battle/combat/entity_data.h"

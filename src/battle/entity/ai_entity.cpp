@@ -159,7 +159,7 @@ void MonsterEntity::OnBeforeBindView() {
 }
 
 void MonsterEntity::FrameTick() {
-  const Ref<MonsterEntity> keep(this);
+  const Ref<MonsterEntity> keep(this);  // this frame may dispose the monster
   if (TickAndMove() && IsCrazy && crazyEff) crazyEff->SetPosition(Position());
 }
 

@@ -22,7 +22,7 @@ void AssistEntity::CallAwake() {
 }
 
 void AssistEntity::FrameTick() {
-  const Ref<AssistEntity> keep(this);
+  const Ref<AssistEntity> keep(this);  // this frame may dispose the helper
   TickAndMove();
 }
 

@@ -79,7 +79,7 @@ void Skill::TriggerSkill() {
 
 void Skill::FrameTick() {
   const Ref<Skill> keep(this);  // a step may give the hero another skill, which replaces this one
-  if (timeToShowCooldown && TimerSystem::Get()->AliveTime() >= *timeToShowCooldown) ShowCooldown(0);
+  if (timeToShowCooldown && TimerSystem::Get()->AliveTime() >= *timeToShowCooldown) ShowCooldown(0);  // 0: it begins
   if (state == SkillState::STARTED) SimulateSteps();
   if (CDTimer >= 0) CDTimer -= LogicFrameDeltaFP;
 }

@@ -1,3 +1,4 @@
+// Areas that hurt the entities in them, or give them buffs.
 #include "battle/skill/area_effects.h"
 
 #include <algorithm>
@@ -78,7 +79,7 @@ void EffectEntity::CallAwake() {
 }
 
 void EffectEntity::FrameTick() {
-  const Ref<EffectEntity> keep(this);
+  const Ref<EffectEntity> keep(this);  // this frame may remove the area
   BaseEntity::FrameTick();
   if (IsDisposed()) return;
   UpdateFollowTarget();
@@ -159,7 +160,7 @@ void SearchingArea::CallAwake() {
 }
 
 void SearchingArea::FrameTick() {
-  const Ref<SearchingArea> keep(this);
+  const Ref<SearchingArea> keep(this);  // this frame may remove the area
   EffectEntity::FrameTick();
   if (IsRemoved()) return;
   const bool isDue = nextSearch >= 0 && mTimerSys->AliveTime() >= nextSearch;

@@ -1,3 +1,4 @@
+// Actions of an active skill that attack. Melee weapons use SkillHitAction, too, for each hit of a swing.
 #include "battle/skill/attack_actions.h"
 
 #include "battle/bullet/bullet_base_entity.h"

@@ -1,3 +1,4 @@
+// Actions of an active skill that move its hero, or change his size, weapon or looks for a while.
 #include "battle/skill/hero_actions.h"
 
 #include "battle/entity/animator.h"

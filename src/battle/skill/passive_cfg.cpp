@@ -1,3 +1,4 @@
+// Passive skills that are configured in code. There are three of them, and nothing in the game installs one.
 #include "battle/skill/passive_cfg.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// Mind the names: a passive skill that an entity has learnt is a CSpell. It consists of passive spells, which are of
+// the class CPassiveSpell.
 #include "battle/skill/passive_spell.h"
 
 #include "battle/combat/entity_data.h"
@@ -57,7 +59,7 @@ void CPassiveSpell::Load(Entity& entity, Row<TSkill_skill> ofSkill, Row<TSkill_a
 void CPassiveSpell::UnLoad() {
   if (!isLoaded) return;
   isLoaded = false;
-  const Ref<CPassiveSpell> keep(this);
+  const Ref<CPassiveSpell> keep(this);  // the calls below may release the last reference
   if (const auto shown = std::exchange(effect, nullptr)) shown->DisposeAll();
   hero->DataEntity->ApplyOrRevert(attributeChanges, CEntityData::revert);
   StopListeningToHero();

@@ -1,3 +1,4 @@
+// The particles of an active skill: areas that move along a path, and bullets. The skill's emitters release them.
 #include "battle/skill/skill_particle.h"
 
 #include "battle/entity/entity.h"

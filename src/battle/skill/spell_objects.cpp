@@ -1,3 +1,4 @@
+// What passive skills leave on the floor: the trail of the spell ElemPath (element_spells.cpp).
 #include "battle/skill/spell_objects.h"
 
 #include <algorithm>
@@ -42,7 +43,7 @@ void TrailPiece::OnCustomCollisionExit(const CustomTSCollision& col) {
 }
 
 void TrailPiece::FrameTick() {
-  const Ref<TrailPiece> keep(this);
+  const Ref<TrailPiece> keep(this);  // this frame may dispose the piece
   BaseEntity::FrameTick();
   if (IsRemoved()) return;
   const bool isTimeOver = mTimerSys->AliveTime() - startTime > lifeTime;

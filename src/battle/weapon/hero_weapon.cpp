@@ -1,3 +1,5 @@
+// What a hero's weapon does when it attacks, and at other moments. Some weapon ids have a class of their own
+// (special_hero_weapons.cpp).
 #include "battle/weapon/hero_weapon.h"
 
 #include "battle/combat/entity_data.h"

@@ -1,3 +1,5 @@
+// The patterns in which bullets leave monsters and traps. Offsets are metres to the right, up and forward of the owner.
+// Angles are degrees to the right of the owner's heading.
 #include "battle/weapon/monster_volleys.h"
 
 #include "battle/bullet/bullet_base_entity.h"

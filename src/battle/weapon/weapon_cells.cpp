@@ -3,6 +3,8 @@
 #include "battle/weapon/weapon_normal.h"
 #include "config/tables/weapons.h"
 
+// In names, "Cumulate" and "Xuli" both mean the charge of a weapon, and "Grid" is a step of a charge.
+
 WeaponSubType WeaponData::GetSubType() const { return WeaponSubType(GunCell(&TWeapon_Remote::iWeaponSubType)); }
 WeaponRemoteAttackType WeaponData::GetRemoteAttackType() const {
   return WeaponRemoteAttackType(GunCell(&TWeapon_Remote::iAttackType));

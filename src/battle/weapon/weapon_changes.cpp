@@ -72,8 +72,8 @@ void CWeaponComp::DestroyMainWeapon(TSVector createPos, AfterLoss then) {
   constexpr bool randomPos = true;
   DropPart(*change.before, createPos, randomPos);
   OnMainWeaponChanged(change);
-  if (then == AfterLoss::NextWeapon) ChangeWeapon(0);
-  if (!MainWeapon()) ReportWeapons();  // if he has another weapon now, Activate() has reported them
+  if (then == AfterLoss::NextWeapon) ChangeWeapon(0);  // the one in the first slot
+  if (!MainWeapon()) ReportWeapons();                  // if he has another weapon now, Activate() has reported them
 }
 
 // Only the main weapon needs more than NotifyLost(), since no other has changed the hero's clips and attributes.

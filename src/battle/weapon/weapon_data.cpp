@@ -1,3 +1,5 @@
+// One weapon of a hero: the row of the game's data that describes it, and its state. In names, "Cumulate" and "Xuli"
+// both mean the charge of a weapon, and "Grid" is a step of a charge.
 #include "battle/weapon/weapon_data.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// A part that a weapon carries, such as a scope: which ones fit, and the buff that it gives the hero.
 #include "battle/weapon/weapon_parts.h"
 
 #include "battle/entity/player.h"

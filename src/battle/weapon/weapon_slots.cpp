@@ -1,3 +1,5 @@
+// The weapons that a hero carries, and which one he uses. Each change returns the main weapon before and after it, and
+// CWeaponComp does what follows from that.
 #include "battle/weapon/weapon_slots.h"
 
 #include <algorithm>
@@ -54,12 +56,12 @@ WeaponSlots::Change WeaponSlots::RemoveMain() {
 
 WeaponSlots::Change WeaponSlots::Remove(const Weapon& weapon) {
   std::erase(slots, Weapon(weapon));
-  return Select(0);
+  return Select(0);  // the first slot
 }
 
 WeaponSlots::Change WeaponSlots::ReplaceAll(std::vector<Weapon> all) {
   slots = std::move(all);
-  return Select(0);
+  return Select(0);  // the first slot
 }
 
 WeaponSlots::Change WeaponSlots::Lend(Weapon weapon) {
