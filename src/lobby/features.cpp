@@ -28,6 +28,7 @@
 #include "proto/enums.h"
 #include "shell/app/game_boot.h"
 
+// Called after each login, also after a lost connection. Requests everything that the features show.
 void RefreshAllFeatures() {
   RoleEditing_Module::GetModule().Refresh();
   TeamUp_Module::GetModule().Refresh();
@@ -53,6 +54,7 @@ void RefreshAllFeatures() {
   Earnings_Module::GetModule().Refresh();  // last: it waits until all requests above have ended
 }
 
+// GetModule() creates a module. These listen to the servers from the start of the client.
 void CreateFirstModules() {
   TeamUp_Module::GetModule();
   Battle_Module::GetModule();

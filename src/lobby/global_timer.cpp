@@ -14,6 +14,7 @@ bool GlobalTimer::AddGlobalTimerEvent(int eventID, int64_t timeStamp, Handler ha
     Diagnostic::Error("[GlobalTimer] target TimeStamp:{0} < globalTimeStamp:{1}", timeStamp, m_globalTimeStamp);
     return false;
   }
+  // "repeatable" means that there may be several events with this id. No event comes twice by itself.
   if (!repeatable) std::erase_if(GlobalTimerEvents, [&](const auto& event) { return event.eventID == eventID; });
   const auto later = std::ranges::upper_bound(GlobalTimerEvents, timeStamp, {}, &GlobalTimerEvent::timeStamp);
   GlobalTimerEvents.insert(later, {eventID, timeStamp, std::move(handler)});

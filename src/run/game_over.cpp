@@ -58,7 +58,7 @@ static std::vector<int> WeaponsToShow(const LMEvent_OnGameOver& run) {
 }
 
 void GameOver_Panel::OnOpen() {
-  RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);  // for btnDoubleDraw
+  RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);  // the ad for btnDoubleDraw
 
   // The battle stands still behind the window. The camera shows the figure of the hero.
   CSoundMgr::Instance().MPauseMusic();
@@ -75,7 +75,7 @@ void GameOver_Panel::OnOpen() {
   victoryEffect->SetActive(run->bWin);
   UpdateStatusPanel(*run);
   UpdateRoleModel(run->bWin);
-  Run(UpdateItemPanel(StacksOf(*run, GameOver_Module::Count)));
+  Run(UpdateItemPanel(StacksOf(*run, GameOver_Module::Count)));  // Count: ad tickets
   Run(UpdateWeaponPanel(WeaponsToShow(*run)));
   openedAt = Time::Now();
   reachedStage = battleStatus.curMapIndex;

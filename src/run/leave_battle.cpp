@@ -8,6 +8,6 @@
 void LeaveBattle() {
   X2LBridge::Post(MLEvent_Game_Quit{});
   CGameBoot::Instance()->EnterToLobby([] {
-    if (const auto client = GameUdpClient::Get()) client->Stop();
+    if (const auto client = GameUdpClient::Get()) client->Stop();  // the connection of a team's battle
   });
 }

@@ -36,6 +36,7 @@ std::vector<PropData> StacksOf(const LMEvent_OnGameOver& run, int tickets) {
 std::vector<PropData> CollectedItems(std::vector<PropData> items, int beans, int beanTimes) {
   const int ratio = Active_Moudle::RewardRadio;  // 1, or more during an activity
   for (PropData& item : items) item.Numebr *= ratio;
+  // The ad and the activity add up and don't multiply: if both double the beans, the player gets three times as many.
   items.push_back({.Numebr = beans * (beanTimes + ratio - 1), .IiD = int(CoinType::LumoBeans)});
   return items;
 }

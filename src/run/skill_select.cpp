@@ -76,7 +76,7 @@ void SkillSelectPanel::OnInitialize() {
 }
 
 void SkillSelectPanel::OnOpen() {
-  RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);  // for BtnAds, which draws other skills
+  RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);  // the ad for BtnAds, which draws other skills
   BtnAds->GetNode().SetActive(!Battle_Module::IsTeamMode());
   ShowNewSkills();
 }
@@ -86,6 +86,7 @@ void SkillSelectPanel::OnClose() {
   CUIFrame::SendNotification(N::BattleUI::BATTLE_CHOOSESKILL_TO_BATTLE_CLOSE);  // no window here receives this
 }
 
+// With fewer than nine skills, each column shows one of the first three in all its cells. 0: no skill.
 std::vector<int> SkillSelectPanel::FillCells(std::vector<int> drawn) {
   constexpr std::size_t cellCount = SkillColumns::count * SkillColumns::cells;
   if (drawn.size() >= cellCount) return drawn;

@@ -55,6 +55,7 @@ void AchievementStruct::UpdateCanGet() {
 
 // --- the museum's lists
 
+// A museum has a player's achievements, his showcase, his honour and his trophies ("cups").
 const AchievementStruct* Achievement_Module::ModuleData::Find(int achievement) const {
   const auto found = std::ranges::find(totalAchiList, achievement, &AchievementStruct::mAchiId);
   return found == totalAchiList.end() ? nullptr : &*found;
@@ -116,6 +117,7 @@ static int HighestCup(const Achievement_Module::Museum& museum) {
   for (const auto& cup : museum.CupInfoList) highest = std::max(highest, cup->iCupID);
   return highest;
 }
+// Despite its name, this returns a trophy and no achievement.
 int Achievement_Module::GetMaxActivedAchiId() { return HighestCup(GetModuleData()); }
 
 bool Achievement_Module::CanActivateCup(const TCup& cup) {

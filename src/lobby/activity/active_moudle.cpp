@@ -18,6 +18,7 @@ void Active_Moudle::OnList(const TMsgReqGetActivityList&, const Ref<TMsgResGetAc
   for (const auto& info : reply->stActList) activities.push_back({info->iActID, Time::RealNow() + info->iResidueTime});
 }
 
+// Returns the seconds that are left. Below 0: the activity isn't running.
 double Active_Moudle::GetActiveResidueTime(int activeType) {
   const auto& activities = GetModule().GetModuleData().activityInfos;
   const auto found = std::ranges::find(activities, activeType, &Activity::id);

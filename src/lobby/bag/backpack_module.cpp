@@ -256,6 +256,8 @@ bool BackPack_Module::Discard(const PropData& stack) {
 
 // --- moving items
 
+// While items are being moved or earned, or after a lost reply, the client doesn't know which slot has which item. Then
+// the action waits.
 void BackPack_Module::WhenSlotsAreKnown(std::function<void()> action) {
   GetModuleData().queued.push_back(std::move(action));
   RefreshIfStale();

@@ -132,6 +132,7 @@ bool Chat_Module::HasUnreadFrom(int64_t id) { return GetModuleData().FriendChatR
 Records<TSimpleProfile> Chat_Module::GetSortedFriends() {
   auto friends = Friend_Module::GetModule().GetModuleData().friendList;
   auto& sortKeys = GetModuleData().sortKeys;
+  // bEnableToUpdate is false while the window of friends requests all conversations. Meanwhile the order stays.
   if (GetModuleData().bEnableToUpdate) {
     for (const auto& profile : friends) {
       const auto& messages = GetChatDataByID(profile->uUin);

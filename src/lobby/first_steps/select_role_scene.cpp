@@ -53,6 +53,7 @@ void FirstHeroRunner::RunTo(Vector3 target) {
 void FirstHeroRunner::Update() {
   if (!isMoving || !model) return;
   Transform world = model->WorldTransform();
+  // dir is as long as the whole way. So each way takes the same time, however long it is.
   const Vector3 step = dir * float(moveSpeed * Time::Delta());
   const float distanceLeft = (targetPos - world.position).Length();
   // The last step ends exactly at the target. In a slow frame, the step may be longer than the way that is left.

@@ -116,7 +116,7 @@ class Friend_Panel : public CPanelBase {
   void OnOpen() override {
     Friends().Refresh();
     AffirmPanel->GetNode().SetActive(false);
-    MyFriendBtn->Set(true);
+    MyFriendBtn->Set(true);  // opens the tab with the friends
   }
   void OnClose() override {
     // FetchConversations() ends with the window, perhaps before it could do this.

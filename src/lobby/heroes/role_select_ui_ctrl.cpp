@@ -18,7 +18,7 @@ void RoleSelect_UICtrl::InitRoleSelection(ChildList<HeroListEntry>& list, Toggle
                                           std::function<void(int hero)> select) {
   const auto heroes = CDTMgr::Instance().DT_Character_Char.GetAllHeros();
   list.Fill(heroes, KeyedBy(&TCharacter_Char::iID), [&](HeroListEntry& line, const TCharacter_Char& hero) {
-    line.UpdateUI(hero, hero.iID, false, group, select);
+    line.UpdateUI(hero, hero.iID, false, group, select);  // false: no line is selected at first
   });
 }
 

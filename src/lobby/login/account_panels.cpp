@@ -34,6 +34,7 @@ void PasswordField::Awake() {
 }
 
 void LoginRegist_Panel::OnCreate() {
+  // This only tells the player what is wrong with the name. No next step follows.
   btn_Next->onClick = [this] { LoginInput::IsInputAccountValid(input_Account->text); };
   btn_Back->onClick = [this] { Back(); };
 }
@@ -130,7 +131,7 @@ void LoginPhone_Panel::OnCreate() {
     Login().SendLoginReq("", "", E_LOGIN_TYPE_PHONE_NUMBER);
   };
   btn_Account_Login->onClick = [this] { Window().SetPanelActive(true); };  // the fields for an account's name
-  btn_Phone_Regist->onClick = [this] { Window().SetPanelActive(false); };
+  btn_Phone_Regist->onClick = [this] { Window().SetPanelActive(false); };  // hides these fields
 }
 
 void LoginPhone_Panel::OnLanguageChange() {

@@ -352,7 +352,7 @@ void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResE
 
   // Only after a login.
   LogReportMgr::instance().ReportCurNewestLogFileToServer(std::to_string(Uin), OpenId);
-  RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
+  RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);  // RIZeRezeded: the ads
 }
 
 void Login_Module::OnLoginSuccessed() {

@@ -166,6 +166,7 @@ void Login_Panel::OnBtnRegister() {
   Login_Module::GetModule().SendPlatRegistReq(account, password);
 }
 
+// The buttons for other services do no more than this.
 void Login_Panel::OnSocialLogin() {
   if (!Login_Module::bToggleAgree) LoginInput::ShowError(ECommonText::eText_UnToggleAgreeTip);
 }

@@ -56,6 +56,7 @@ void Login_Module::EndReconnection() {
 }
 
 // Checks up to ten times, every 5 s, whether there is a connection.
+// reConnectCount counts down from Idle meanwhile.
 void Login_Module::ReConnection() {
   const bool isChecking = Login_Control::reConnectCount < Login_Control::Idle;
   if (!isChecking) CheckConnection();

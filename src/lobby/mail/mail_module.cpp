@@ -18,6 +18,7 @@ E_MAIL_STATUS Mail_Module::StatusOf(const TMailData& mail) {
   return GetModuleData().areAllClaimed ? E_MAIL_STATUS_AWARD : E_MAIL_STATUS(mail.iStatus);
 }
 
+// Each unread mail counts as a reward here, also if it came without items.
 void Mail_Module::UpdateRedPoint() {
   const auto isNew = [](const auto& mail) { return mail->iStatus == E_MAIL_STATUS_NORMAL; };
   GetModuleData().bHasAvailableReward = std::ranges::any_of(GetModuleData().MailDatas, isNew);

@@ -206,6 +206,7 @@ void Rangeland_Module::OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPast
 // --- new animals
 
 Vector3 Rangeland_Module::GetRandomPosInRangland() {
+  // Relative to the ranch's node, which stands at x = -10.5 and z = 6 in the town.
   const float x = LocalRandom::NextFloat(-12, -2), z = LocalRandom::NextFloat(0, 6);
   return {x, 0, z};
 }
@@ -214,6 +215,7 @@ bool Rangeland_Module::IsHeroOnPasture() {
   const BaseEntityView* const hero = MarlGameViewMgr::Get().OwnHeroView();
   if (!hero) return false;
   const Vector3 position = hero->GetNode().local.position;
+  // Not relative to the ranch: these are positions in the town.
   return position.x > -22.5f && position.x < -10.5f && position.z > 4 && position.z < 13.2f;
 }
 

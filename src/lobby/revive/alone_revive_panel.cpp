@@ -19,7 +19,7 @@ class AloneRevive_Panel : public CPanelBase {
   }
   void OnOpen() override {
     AloneRevive_Moudle::GetModule().OnOpen();
-    RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
+    RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);  // the ad for Btn_Ad
   }
   void OnClose() override { AloneRevive_Moudle::GetModule().OnClose(); }
   void OnFill() override {

@@ -47,6 +47,7 @@ void RewardCells::Show(const Rewards& rewards, const char* itemError) {
     if (const auto display = GetRewardDisplay(rewards[i])) {
       cells[i].Show(*display);
     } else if (rewards[i].IsHero()) {
+      // "the tables lack this hero"
       return Diagnostic::Error("[通用奖励弹窗]没有找到正确的角色配置 {0}", rewards[i].ItemId);
     } else {
       Diagnostic::Error("{0}{1}", itemError, rewards[i].ItemId);

@@ -17,6 +17,8 @@
 #include "ui/framework/app_panel.h"
 #include "ui/texts/float_tips.h"
 
+// RIZeRezeded loads and shows the ads. VUDEVIzorazo calls the ad plugin, and reports to the analytics.
+
 // The name of the situation in the events for the analytics.
 static const char* Label(AdSituationEnum situation) {
   constexpr const char* labels[] = {"农场一键收割双倍奖励",  // Farm, and so on
@@ -67,7 +69,7 @@ static RIZeRezeded::PlayCallback WithTickets(RIZeRezeded::PlayCallback callback,
     RIZeRezeded::ClaimReward([&] { CallBack(callback, result); });
     Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(showsTickets);
     const bool isSameRun = GameOver_Module::runNumber == run;
-    if (isSameRun) GameOver_Module::Count += adTickets.ItemCount;
+    if (isSameRun) GameOver_Module::Count += adTickets.ItemCount;  // ad tickets of this run
   };
 }
 

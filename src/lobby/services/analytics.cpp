@@ -133,7 +133,7 @@ void VUDEVIzorazo::TrackUIClick(QVTrackUITypeEnum target) {
   constexpr const char* names[] = {"牧场",       "农场",   "仓库", "悬赏公告", "食物制造台", "武器制造台",
                                    "工具制造台", "商店",   "成就", "图腾",     "好友",       "副本入口",
                                    "兔美美",     "旅行者", "胖哒", "慕斯",     "墨家小飞",   "黑胡子蒂奇"};
-  Track("ui_click", {{"ui_name", names[int(target) - 1]}});
+  Track("ui_click", {{"ui_name", names[int(target) - 1]}});  // the enum begins with 1
 }
 
 void VUDEVIzorazo::TrackRoleUse(int hero) {

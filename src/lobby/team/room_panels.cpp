@@ -84,7 +84,7 @@ struct TeamUp_SingleRoomCtrl : Component {
   void Show(const TMatchRoomInfo& room, bool isFound) {
     bg->sprite = isFound ? ResourceMgr::LoadRes<Sprite>("Images/TeamUp/group-db-2")
                          : ResourceManager::Load<Sprite>("Images/Common/group-db-1");
-    TxtMode->text = "冒险模式";
+    TxtMode->text = "冒险模式";  // "adventure mode"
     TxtRoomID->text = "队伍ID:" + TeamUp_Module::GetRoomID(room.lRoomID);
     ShowMembers(members, room);
     BtnJoin->onClick = [mode = room.iModeType, match = room.iMatchType, map = room.iMapID, id = room.lRoomID] {
@@ -251,11 +251,12 @@ class MyRoomTip_Panel : public CPanelBase {
     const Ref<TMatchRoomInfo> room = Rooms().myRoomInfo;
     if (!room) return;
     ShowMembers(memberList, *room);
-    txtMode->text = "冒险模式";
+    txtMode->text = "冒险模式";  // "adventure mode"
     txtTeamID->text = "队伍ID:" + TeamUp_Module::GetRoomID(room->lRoomID);
     const double end = Rooms().GetModuleData().roomEndTime;
     txtRoomTime->GetNode().SetActive(end > 0);
     txtRoomTime->CountDownTo(end, [](int seconds) {
+      // "you leave the room in {0}"
       return Format("<color=#FFE16D>{0}</color>后自动离开", TimeUtil::ConvertSecsToTimeStringCN(seconds));
     });
     sendsStatus = false;
@@ -277,6 +278,7 @@ struct TeamUp_NotifyInvite_Item : Component {
     end = invitation.end;
     Txt_Name->text = EscapeTags(invitation.notification->stSimpleProfile->sNickName);
     const bool isAdventure = invitation.notification->iModeType == MODE_TYPE_MULTIPLAYER_RATE;
+    // "invitation to a team in adventure mode", "invitation to a team"
     Txt_ModeType->text = isAdventure ? "冒险模式组队邀请" : "组队邀请";
     const int64_t inviter = invitation.InviterUin();
     Btn_Agree->onClick = [=] { Rooms().AcceptInvitation(inviter); };

@@ -48,6 +48,7 @@ void HarvestFlight::Fly(Vector3& position) {
   constexpr float hopTime = 0.12f, flightDelay = 0.4f;  // s, by flightTime
   constexpr float hopHeight = 1.7f, flightSpeed = 0.3f, arrivalDistance = 0.5f;
   constexpr int hopCurve = 100021;
+  // Each rendered frame counts as a logic frame of 66 ms here.
   flightTime += LogicFrameDeltaFP.ToFloat();
   if (flightTime < hopTime) {
     const CurveGroup& curve = CDTMgr::Instance().DT_Curve_Curve.GetCurve(hopCurve);

@@ -70,6 +70,7 @@ std::optional<DataTableUpdateManager::Update> DataTableUpdateManager::FindUpdate
   return found;
 }
 
+// The check sum of the tables on this device. All tables are in one file, the "B_FILE".
 uint32_t DataTableUpdateManager::B_FILE_CRC() {
   if (_B_FILE_CRC == 0) {
     const std::string downloaded = FrameApplication::DATATABLE_FILE_PATH();
@@ -176,7 +177,7 @@ void DataTableUpdateManager::OnDownloaded(const std::string& failure) {
 // Loads the new tables, and everything that the client has read from the old ones at its start.
 void DataTableUpdateManager::Reload() {
   isReloadPending = false;
-  DataTableMgr::Instance().Init(true);
+  DataTableMgr::Instance().Init(true);  // true: reads the downloaded copy
   CDTMgr::Instance().Reset();
   ConfigMgr::Get().CallAwake();
   Neutral_Module::ReadCreatures();

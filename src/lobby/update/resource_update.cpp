@@ -230,7 +230,7 @@ void ResourceUpdateManager::Unzip(const Pack& pack) {
   const auto restart = [] {
     if (!Build::IsAndroid()) return FrameApplication::Quit(0);
     Native::RestartApplication();
-    Services::phone->Restart(0);
+    Services::phone->Restart(0);  // without a delay
   };
   // A player who doesn't want to restart goes on with the bundles that are loaded.
   questionId = App_Panel::Instance().ShowCommonPopPanel(CommonText(eText_EquipTips), CommonText(eText_resUpdateRestat),
@@ -248,7 +248,7 @@ void ResourceUpdateManager::Reload() {
     bundles->RemoveAll();
     const auto manifest = bundles->LoadManifestExternal(ABManager::PlatformFolder());
     if (!manifest) Diagnostic::Error("the new pack does not describe its bundles");
-    ABManager::SetManifestFrom(manifest, true);
+    ABManager::SetManifestFrom(manifest, true);  // true: for the downloaded bundles
   }
   if (NetworkStateHandler* const handler = NetWorkMgr::GetNetStateHandler()) handler->RemoveAllListener();
   GameUpdatePanel::SetProgressInfo(STATE::REINIT);

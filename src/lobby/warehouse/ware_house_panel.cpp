@@ -41,7 +41,7 @@ void WareHouse_Expansion::Reset(int level) {
   Btn_Expansion->GetNode().SetActive(hasNext);
   CostList->SetActive(hasNext);
   if (!hasNext) {
-    Text_Capacity->text = "已达最大容量上限";
+    Text_Capacity->text = "已达最大容量上限";  // "the highest capacity"
     return;
   }
   const auto row = table.GetItemByID(next);
@@ -55,7 +55,7 @@ void WareHouse_Expansion::Reset(int level) {
     }
     CostItem.Add().Init(*item, std::min(need, WS_Item::OwnedCount(*item)), need);  // never more than needed: "500/500"
   }
-  Text_Capacity->text = Format("扩展仓库容量到:{0}", row->iCapacity);
+  Text_Capacity->text = Format("扩展仓库容量到:{0}", row->iCapacity);  // "enlarges the warehouse to {0}"
 }
 
 // --- the window

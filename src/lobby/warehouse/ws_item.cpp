@@ -23,7 +23,7 @@ bool WS_Item::UpdateSelfWithItemStr(const CellItem& cost, bool isMaxLevel) {
     return true;  // the server decides
   }
   if (isMaxLevel) {
-    Show(*item, "∞/∞", true);
+    Show(*item, "∞/∞", true);  // true: in green, as if the player had enough
     return true;
   }
   const int owned = OwnedCount(*item);

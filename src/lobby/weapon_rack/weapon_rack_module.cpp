@@ -263,7 +263,7 @@ void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick&, const Re
   const int slot = reply->stWeaponPlat->cID, givenUp = reply->stWeaponPlat->iEquipID;
   const int weapon = slot < Slot_Max ? data.WeaponPlatforms[slot] : 0;
   if (weapon == 0) {
-    FloatTipsManager::Show("槽位上没有武器 无法取走武器");
+    FloatTipsManager::Show("槽位上没有武器 无法取走武器");  // "there is no weapon to take"
     return Diagnostic::Error("【武器台】没有找到武器台槽位 无法取走武器 slot:{0}", slot);
   }
   data.WeaponPlatforms[slot] = givenUp != 0 && IsKnownWeapon(givenUp) ? givenUp : 0;

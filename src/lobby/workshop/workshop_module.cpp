@@ -170,6 +170,7 @@ void WorkShop_Module::SendWorkshopMergerReq(E_WORKSHOP_TYPE type, int itemID, bo
   // If the formula is unlocked by now, the same request would buy an item.
   if (isUnlock && GetModuleData().mayHaveUnlocked) return;
   if (type == E_ITEM_USE_TYPE_SMITHY && !isUnlock && WeaponPlatform_Module::GetModule().CheckPlatformIsFullOnMerge()) {
+    // "the weapon rack is full, take a weapon first"
     return FloatTipsManager::Show("当前武器台已满，请先取走武器台上的武器");
   }
   const auto request = Make<TMsgReqWorkshopMerger>();

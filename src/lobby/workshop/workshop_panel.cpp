@@ -205,8 +205,10 @@ void WS_FormulaDetailsPage::ShowConditions(const TFormula& formula) {
     const MakeCondition& condition = conditions[i];
     if (NPCTask_Module::IsNPC(condition.id)) {
       const auto npc = CDTMgr::Instance().DT_NPC.GetItemByID(condition.id);
+      // "{0} likes you at level {1}"
       text.text = Format("{0}好感度达到{1}级", npc ? npc->sRoleName : std::string_view(), condition.level);
     } else {
+      // "{0} has level {1}"
       text.text = Format("{0}等级达到{1}级", WorkShop_Module::NameOf(E_WORKSHOP_TYPE(condition.id)), condition.level);
     }
     progress.text = Format("({0}/{1})", condition.current, condition.level);
@@ -234,7 +236,7 @@ class WorkShop_Panel : public CPanelBase {
     Btn_PanelMask->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel); };
     Btn_LevelPage->Btn->onClick = [this] { ShowPage(Level); };
     Btn_MakePage->Btn->onClick = [this] { ShowPage(Make); };
-    Btn_MakePage->Label->text = "配方";
+    Btn_MakePage->Label->text = "配方";  // "formulas"
   }
   void OnOpen() override {
     type = Shops().GetModuleData().CurrentType;

@@ -22,6 +22,7 @@ void Battle_Panel::OnControlNotify(const Notification& notification) {
   if (notification.Name == Voice::On_Voice_State_Chane) voiceOprate->Refresh();
   if (notification.Name == Voice::On_SomeBody_Speak_Start) voiceOprate->ShowSpeaking(true);
   if (notification.Name == Voice::On_SomeBody_Speak_End) voiceOprate->ShowSpeaking(false);
+  // The button of the bag is hidden during a fight.
   if (notification.Name == Battle::BATTLE_ROOM_STATE_CHANGE && notification.Body.Is<int>()) {
     BackPack->SetActive(notification.Body.As<ERoomState>() != ERoomState::eFight);
   }
@@ -30,7 +31,7 @@ void Battle_Panel::OnControlNotify(const Notification& notification) {
 void Battle_Panel::OnInitialize() {
   letsPointerThrough = true;
   JoyPos->anchorMin = JoyPos->anchorMax = {0, 0};
-  JoyPos->SetAnchoredPosition({200, 160});
+  JoyPos->SetAnchoredPosition({200, 160});  // from the lower left corner
   Btn_Pause->onClick = [] {
     if (!battleStatus.isActionPaused) App_Panel::Instance().ShowWindow(PanelType::WindowID_Pause);
   };

@@ -5,6 +5,7 @@
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 
+// Despite its name, this rounds to two decimals.
 double CustomCurve::ClampData(float value) { return std::nearbyint(double(value) * 100) / 100; }
 
 std::string CustomCurve::ToCell() const {
