@@ -25,6 +25,7 @@ double SkillColumns::StopSeconds(int column) {
 float SkillColumns::Height(int column, int cell, double seconds) {
   const double turningSeconds = std::min(seconds, StopSeconds(column)), secondsSinceStop = seconds - turningSeconds;
   double height = pitch * (1 - cell) - speed * turningSeconds;
+  // The jump is shorter than three cells (570 units). So while the column turns, its cells aren't evenly spaced.
   while (height <= -pitch) height += jumpHeight;
   if (secondsSinceStop <= 0) return float(height);
   const bool jumpsToItsRow = cell != MiddleCell(column);  // only the middle cell moves on

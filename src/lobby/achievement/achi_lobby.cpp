@@ -9,6 +9,7 @@
 #include "platform/text.h"
 #include "view/marl_game_view_mgr.h"
 
+// Achi_Lobby_Controller::recvSwitch has the handlers for each kind of change in the museum.
 void AchievementBoard::Awake() {
   Achi_Lobby_Controller::recvSwitch[E_MSG_UPDATE_ACHI_SHOW].Add({this, &AchievementBoard::UpdateAchiShow});
   UpdateAchiShow();
@@ -33,7 +34,7 @@ void TrophyStand::UpdateHonorValue() {
 }
 
 void TrophyStand::UpdateAchiCup() {
-  while (!jiangbeiParent->Children().empty()) jiangbeiParent->Children().back()->Destroy();
+  while (!jiangbeiParent->Children().empty()) jiangbeiParent->Children().back()->Destroy();  // jiangbei: trophy
   // A player without trophies sees the model of the first one.
   const int trophy = std::max(Achievement_Module::GetModule().GetMaxActivedAchiId(), 1);
   const Node* const model = ResourceMgr::LoadGameObj(Format("MainMap/Prefab/Trophy/jiangbei_{0:D2}", trophy));

@@ -59,7 +59,7 @@ void AdPopPanel::OnFill() {
   Btn_Opt1->GetNode().SetActive(hasSmaller);
   if (hasSmaller) SetLabel(Btn_Opt1->GetNode(), smaller->button);
 
-  // --- the button that pays
+  // --- the button that pays the merchant (Diqi), for new goods or for an item
   Btn_Opt2->GetNode().SetActive(kind == DIQIFreeRefresh || kind == DIQIFreeBuy);
   const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(offer.Sale);
   const int price = sale ? sale->iSaleMoney : offer.Count;  // Count is the price of new goods (DIQIFreeRefresh)

@@ -50,6 +50,7 @@ uint32_t Player_Module::GetCoinNum(CoinType coinType) {
     case LumoCoin: return data.LumoCoin;
     case LumoBeans: return data.LumoBean;
     case AdTicket: return data.AdTicket;
+    // Gold only exists during a run, so the account has none.
     case GoldCoin: Diagnostic::Error("接口缺失 无法得到货币 type:GoldCoin"); return 0;
   }
   Diagnostic::Error("接口缺失 无法得到货币 type:{0}", int(coinType));  // "this currency can't be read"

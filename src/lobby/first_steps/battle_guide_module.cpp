@@ -71,6 +71,7 @@ void BattleGuide_Module::SetNewBieStepRsp(const TSetNewbieStepReq&, const Ref<TS
   ReportMissingSteps();
 }
 
+// Nothing here calls this. The reply to the entry into the game has the same list.
 void BattleGuide_Module::SendQueryNewbieStepReq() {
   ProtoController::SendUnlessPending(E_MSG_ID_QUERY_NEWBIE_STEP, Make<TQueryNewbieStepReq>(), this,
                                      &BattleGuide_Module::QueryNewbieStepRsp);

@@ -35,7 +35,7 @@ struct Friend_Item : Component {
 
   void Show(const TSimpleProfile& player, FriendListType type) {
     Text_Name->text = EscapeTags(player.sNickName);
-    Text_Account->text = Format("账号ID：{0}", player.uUin);
+    Text_Account->text = Format("账号ID：{0}", player.uUin);  // "account ID: {0}"
     Obj_NormalFriend->SetActive(type == E_NormalFriend);
     Obj_ApplyFriend->SetActive(type == E_ApplyFriend);
     Obj_AddFriend->SetActive(type == E_SearchList);

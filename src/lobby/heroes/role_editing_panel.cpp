@@ -215,8 +215,8 @@ std::function<void()> RoleEditing_Panel::UpdateUnlockCondition(const TCharacter_
       return [id = hero.iID] { Roster().SendUnlockRoleReq(id); };
     }
     case TopUp:
-      TxtUnlockCondi->text = Format("解锁  ¥{0}", condition[2]);
-      return [] { FloatTipsManager::Show("充值暂未开放"); };  // "you can't pay with money yet"
+      TxtUnlockCondi->text = Format("解锁  ¥{0}", condition[2]);  // "unlock for ¥{0}"
+      return [] { FloatTipsManager::Show("充值暂未开放"); };      // "you can't pay with money yet"
     case AdShop:
       TxtUnlockCondi->text = "广告商店获得";  // "in the ad shop"
       return openInstead(PanelType::WindowID_AdShop);

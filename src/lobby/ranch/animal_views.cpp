@@ -117,12 +117,15 @@ void RL_Lobby_Animal::BindModel() {
 
   // --- finds the template
   const auto row = GetRow();
+  // "no data about this animal"
   if (!row) return Diagnostic::Error("PastureItem ID = {0}的数据无法找到", slotData->iAnimalID);
   const std::string characterID = EntryForStage(row->sMonsterID, *slotData);
   const auto character = CDTMgr::Instance().DT_Character_Char.GetItemByID(ParseInt(characterID).value_or(0));
+  // "no data about this character"
   if (!character) return Diagnostic::Error("Character ID = {0}的数据无法找到", characterID);
   const std::string path(character->sModelID);
   const Node* const modelTemplate = Assets::FindTemplate(path);
+  // "can't load the model"
   if (!modelTemplate) return Diagnostic::Error("[RL_Lobby_Animal]无法加载到模型资源:{0}", path);
 
   // --- creates the model

@@ -59,7 +59,7 @@ void Rangeland_FeedPage::UpdateSelf() {
   SetAmount(0);
   Txt_FoodNum->text = std::to_string(GetFodderInWarehouse());
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(fodderItem);
-  if (!item) return Diagnostic::Error("【牧场】 无法得到正确的道具图标 id:{0}", fodderItem);
+  if (!item) return Diagnostic::Error("【牧场】 无法得到正确的道具图标 id:{0}", fodderItem);  // "no icon of the item"
   MarlGameViewMgr::SetQualityFrame(m_quality.Get(), item->iQuality);
 }
 

@@ -63,7 +63,7 @@ class CommonReward_Panel : public CPanelBase {
   }
   void OnFill() override {
     const Rewards& items = CommonReward_Module::GetModule().GetModuleData().ItemList;
-    PropTransform->Show(items, "[通用奖励弹窗]没有找到正确的道具配置 ");
+    PropTransform->Show(items, "[通用奖励弹窗]没有找到正确的道具配置 ");  // for the log: "the tables lack item …"
   }
 
   void OnClose() override { CommonReward_Module::GetModule().GetModuleData().ItemList.clear(); }

@@ -130,6 +130,7 @@ void VUDEVIzorazo::TrackGuide(EBattleGuideStep step) {
 }
 
 void VUDEVIzorazo::TrackUIClick(QVTrackUITypeEnum target) {
+  // The Chinese names of the enum's values, from ranch and farm to the people of the town.
   constexpr const char* names[] = {"牧场",       "农场",   "仓库", "悬赏公告", "食物制造台", "武器制造台",
                                    "工具制造台", "商店",   "成就", "图腾",     "好友",       "副本入口",
                                    "兔美美",     "旅行者", "胖哒", "慕斯",     "墨家小飞",   "黑胡子蒂奇"};

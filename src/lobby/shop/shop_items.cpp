@@ -63,7 +63,7 @@ void BuyConfirm::Awake() {
     SetSaleId(0);
     const bool isAdShop = bool(onCannotPay);
     if (!sale) {
-      if (isAdShop) Diagnostic::Error("[广告商店]购买广告券商品失败 data为空");
+      if (isAdShop) Diagnostic::Error("[广告商店]购买广告券商品失败 data为空");  // "purchase for ad tickets failed"
       return;
     }
     const bool canPay = Shop_Module::GetModule().SendBuySaleItemReq(*sale);

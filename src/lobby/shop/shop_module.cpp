@@ -160,6 +160,7 @@ void Shop_Module::BuyForAd(const TSaleItemInfo& saleInfo) {
 // A reply goes to the oldest request with its message id. So this reply may be meant for a request of
 // CommonShop_Module, which then gets the later reply to this shop's purchase.
 void Shop_Module::OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleItem>& reply) {
+  // HHZ: the merchant of the town, whose purchases CommonShop_Module handles
   if (reply && reply->iSaleType == EN_SALE_TYPE_HHZ) return CommonShop_Module::GetModule().OnLateReply(reply);
   if (reply) return ShowPurchase(reply);
   // The purchase failed. So the tickets that were to be shown with it aren't shown, unless their window is open
@@ -280,6 +281,7 @@ void Shop_Module::OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& re
   if (!reply || reply->iRet != E_SVR_RET_SUCCESS) return;  // the player sees no error: he can't do anything about it
   if constexpr (isPopCommonReward) {
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(adTickets.ItemId);
+    // "the tables lack this item"
     if (!row) return Diagnostic::Error("[广告商店]没有得到正确的道具配置 item id: {0}", adTickets.ItemId);
     CommonReward_Module::ShowWindow({{row->iItemType, adTickets.ItemId, WatchAdGetTicketNum()}});
   }

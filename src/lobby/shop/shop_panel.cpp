@@ -22,7 +22,7 @@ void Shop_Panel::OnOpen() {
 void Shop_Panel::OnFill() {
   const auto& balances = Player_Module::GetModule().GetModuleData();
   TextLumoDou->text = std::to_string(balances.LumoBean);
-  TextGold->text = std::to_string(balances.AdTicket);
+  TextGold->text = std::to_string(balances.AdTicket);  // not gold, despite its name
   LimitedItemCtrl->OnInitUI();
   BuyConfirmPanel->OnFill();
 }

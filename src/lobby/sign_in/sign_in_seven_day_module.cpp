@@ -17,6 +17,7 @@ const SignIn_SevenDayModule::TaskInfo* SignIn_SevenDayModule::GetTaskInfoByDay(i
   return found == days.end() ? nullptr : &*found;
 }
 
+// AllCanGetRewardHasGet is true when the player has claimed today's reward.
 bool SignIn_SevenDayModule::CheckRedNode() { return CheckOpen() && !GetModuleData().AllCanGetRewardHasGet; }
 
 void SignIn_SevenDayModule::LoginAutoPop() {

@@ -16,7 +16,7 @@ SignIn_SevenDayModule& SignIn() { return SignIn_SevenDayModule::GetModule(); }
 
 bool SetPicture(Image& image, const char* name) {  // false: there is no such picture
   const auto sprite = MarlGameViewMgr::GetSignInSevenDayIcon(name);
-  if (!sprite) Diagnostic::Error("[七天签到] 动态获取图片背景失败 路径:{0}", name);
+  if (!sprite) Diagnostic::Error("[七天签到] 动态获取图片背景失败 路径:{0}", name);  // "no such picture"
   if (sprite) image.sprite = sprite;
   return bool(sprite);
 }
@@ -49,6 +49,7 @@ void SignIn_SevenDayItem::RefreshTaskItem(int day) {
   const CommonRewardItemInfo& reward = info->Rewards[0];
   const auto display = GetRewardDisplay(reward);
   if (!display) {
+    // "no such hero", "no such item"
     return Diagnostic::Error(reward.IsHero() ? "[七天签到]不存在的角色 id:{0}" : "[七天签到]不存在的道具 id:{0}",
                              reward.ItemId);
   }

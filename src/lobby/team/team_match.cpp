@@ -57,7 +57,7 @@ void TeamMatch::Finish() {
 
 void TeamMatch::GiveUp() {
   X2NBridge::Send_MNEvent_DisConnect();
-  SelkoVoiceSdk::LeaveChannelAll();
+  SelkoVoiceSdk::LeaveChannelAll();  // the voice chat
   Finish();
   TeamUp_Module::GetModule().SendQueryCurrentRoomReq();  // the player may still be in the team's room in the lobby
 }

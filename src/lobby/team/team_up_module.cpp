@@ -177,6 +177,7 @@ void TeamUp_Module::ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& 
       if (isListed)
         *listed = member;
       else
+        // "the changed player isn't listed"
         Diagnostic::Error("[TeamUp_Module] ChangeMemOfMyRoom=> 找不到要修改的玩家 gid= {0}", member->lMemGid);
   }
 }
@@ -283,8 +284,8 @@ void TeamUp_Module::RefreshRooms() {
 
 void TeamUp_Module::SendQueryRoomListReq() {
   const auto request = Make<TMsgReqPvpMatchQueryRoomList>();
-  request->lRoomID = 0;  // no particular room
-  request->iQueryNum = 50;
+  request->lRoomID = 0;     // no particular room
+  request->iQueryNum = 50;  // rooms at most
   ProtoController::SendUnlessPending(E_MSG_ID_PVP_MATCH_QUERY_ROOM_LIST, request, this, &TeamUp_Module::OnList);
 }
 

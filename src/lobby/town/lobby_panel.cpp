@@ -48,7 +48,7 @@ void Lobby_Panel::OnOpen() {
 
 void Lobby_Panel::OnFill() {
   const auto& balances = Player_Module::GetModule().GetModuleData();
-  TextGold->text = std::to_string(balances.AdTicket);
+  TextGold->text = std::to_string(balances.AdTicket);  // not gold, despite its name
   TextLumoDou->text = std::to_string(balances.LumoBean);
   Shortcut->Fill();
   Img_AdShopRedNode->GetNode().SetActive(Shop_Module::GetModule().CheckAlert(EN_SALE_TYPE_AD));

@@ -46,6 +46,8 @@ std::optional<std::string> FindComment(std::istream& package, int64_t size) {
   return std::nullopt;
 }
 
+// Each store marks its copy of the package with a comment. Patches and check sums leave this mark out.
+
 // Reads a package as it would be without a comment: it ends before the comment, and the comment's length reads 0.
 class PackageWithoutMark {
  public:

@@ -69,6 +69,7 @@ void PackageDownloader::DownloadFullPackage() {
       onFailed);
 }
 
+// Each store marks its copy of the package with a comment. The new package gets the mark of the installed one.
 void PackageDownloader::ResetComment() {
   BinaryPatchUtility::ResetComment(Services::phone->PackagePath(), _fullPackagePathUncomment, _fullPackagePath);
   if (!FileUtils::Exists(_fullPackagePath)) Diagnostic::Error("ResetComment error");

@@ -26,7 +26,7 @@ void WareHouse_OpateItem::Init(const TItem& item) {
   Icon->sprite = MarlGameViewMgr::GetItemIcon(item.sIcon);
   Text_Title->text = categories[sort > 0 && sort < int(std::size(categories)) ? sort : 0];
   Text_Name->text = item.sName;
-  Text_Origin->text = "来源：" + std::string(item.sOrigin);
+  Text_Origin->text = "来源：" + std::string(item.sOrigin);  // "comes from: …"
   Text_Des->text = item.sDec;
   MarlGameViewMgr::SetQualityBg(QualityBg.Get(), item.iQuality);
   MarlGameViewMgr::SetQualityFrame(QualityFrame.Get(), item.iQuality);

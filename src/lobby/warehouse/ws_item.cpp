@@ -19,8 +19,8 @@ bool WS_Item::UpdateSelfWithItemStr(const CellItem& cost, bool isMaxLevel) {
   const auto& [kind, id, count] = cost;
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(id);
   if (!item) {
-    Diagnostic::Error("[工坊Item图标] 配置错误 id:{0}", id);
-    return true;  // the server decides
+    Diagnostic::Error("[工坊Item图标] 配置错误 id:{0}", id);  // "the item's data are wrong"
+    return true;                                              // the server decides
   }
   if (isMaxLevel) {
     Show(*item, "∞/∞", true);  // true: in green, as if the player had enough

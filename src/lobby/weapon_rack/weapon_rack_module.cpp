@@ -28,7 +28,7 @@ using enum E_MSG_ID;
 // The server's data may be damaged, or newer than this client.
 static bool IsKnownWeapon(int weapon) {
   if (WeaponData::IsWeapon(weapon) && CDTMgr::Instance().DT_Item.GetItemByID(weapon)) return true;
-  Diagnostic::Error("【武器台】无法识别的武器 id:{0}", weapon);
+  Diagnostic::Error("【武器台】无法识别的武器 id:{0}", weapon);  // "unknown weapon"
   return false;
 }
 
@@ -87,7 +87,7 @@ void WeaponPlatform_Module::SetRack(const Records<TWeaponPlat>& places) {
   for (const auto& place : places) {
     if (place->cID == None) continue;
     if (place->cID >= Slot_Max) {
-      Diagnostic::Error("【武器台】无法识别的类型 type:{0}", place->cID);
+      Diagnostic::Error("【武器台】无法识别的类型 type:{0}", place->cID);  // "unknown type"
     } else if (place->iEquipID != 0 && IsKnownWeapon(place->iEquipID)) {
       rack[place->cID] = place->iEquipID;
     }
@@ -144,7 +144,7 @@ void WeaponPlatform_Module::ReplaceWeapons(std::function<void(Player& hero)> cha
     try {
       WorldMgr* const world = WorldMgr::Get();
       const Ref<Player> hero(world ? world->EntHost() : nullptr);
-      if (!hero || !hero->WeaponComp) throw Failure("【武器台】无法获得主角角色");
+      if (!hero || !hero->WeaponComp) throw Failure("【武器台】无法获得主角角色");  // "can't find the hero"
       change(*hero);
       isDone = true;
     } catch (...) { ReportFailure("weapons"); }
@@ -236,6 +236,7 @@ bool WeaponPlatform_Module::CheckPlatformIsFullOnMerge() {
 }
 
 void WeaponPlatform_Module::Add2Platform(int slot, int item) {
+  // "no such type"
   if (slot <= None || slot >= Slot_Max) return Diagnostic::Error("【武器台】不存在的类型info type:{0}", slot);
   if (!IsKnownWeapon(item)) return;
   GetModuleData().WeaponPlatforms[slot] = item;

@@ -60,6 +60,7 @@ struct WS_Section : Component {  // the formulas of one level. Its height grows 
 struct WS_FormulaItem_Small : Component {
   void Show(const TFormula& formula) {
     const auto item = CDTMgr::Instance().DT_Item.GetItemByID(formula.iID);
+    // "the item's data are wrong"
     if (!item) return Diagnostic::Error("[工坊等级界面展示的配方解锁图标] 道具配置错误 id:{0}", formula.iID);
     ShowItem(*Img_Bg, *Img_Icon, *item);
   }
@@ -84,6 +85,7 @@ struct WS_LevelPage : Component {
     const int level = Shops().GetWorkShopLv(type);
     const auto& table = CDTMgr::Instance().DT_Workshop;
     const auto row = table.GetItemByID(type, level), next = table.GetItemByID(type, level + 1);
+    // "no such row"
     if (!row) Diagnostic::Error("[WS_LevelPage]找不到对应的配置 type:{0} level:{1}", int(type), level);
     Txt_Title->text = row ? row->sDes : "";
     for (int i = 0; i < int(Obj_Bg.size()); ++i) Obj_Bg[std::size_t(i)].GetNode().SetActive(i == type);
@@ -116,6 +118,7 @@ struct WS_FormulaItem_Big : Component {
     Btn_Self->onClick = [id = formula.iID] { CUIFrame::SendNotification(N::Mode_WorkShop::WS_ClickedFormaItem, id); };
     Obj_Choosed->SetActive(isChosen);
     const auto item = CDTMgr::Instance().DT_Item.GetItemByID(formula.iID);
+    // "the item's data are wrong"
     if (!item) return Diagnostic::Error("[工坊制作界面展示的配方图标] 道具配置错误 id:{0}", formula.iID);
     ShowItem(*Img_Bg, *Img_Icon, *item);
     Txt_ItemName->text = item->sName;
@@ -178,7 +181,9 @@ class WS_FormulaDetailsPage : public Component {
 void WS_FormulaDetailsPage::UpdateSelfUI(E_WORKSHOP_TYPE type, int id) {
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(id);
   const auto formula = CDT_Formula::Instance().GetItemByID(id);
+  // "no details of this formula"
   if (!item) return Diagnostic::Error("WS_FormulaDetailsPage--获取不到id为{0}的配方详情", id);
+  // "no such formula"
   if (!formula) return Diagnostic::Error("[WS_FormulaDetailsPage]无法得到正确的配方 MakeFormula{0}", id);
   Txt_Title->text = item->sName;
   Txt_ItemDesc->text = WithLineBreaks(std::string(item->sDec));

@@ -9,6 +9,7 @@
 #include "ui/framework/ui_frame.h"
 #include "view/marl_game_view_mgr.h"
 
+// Begins a new ranking of the team's players, by the damage that they do in this battle.
 void DPS_Moudle::Begin() {
   auto& members = GetModuleData().members;
   members.clear();

@@ -79,7 +79,7 @@ void App_Panel::AddOpenWindow(PanelType id) {
   if (range == Range::eBattle) mInGameList.push_back(id);
   if (range == Range::eOther) return;
   mAllList.push_back(id);
-  OnInGameWindowOpen(id, mAllList);
+  OnInGameWindowOpen(id, mAllList);  // calls the handlers
 }
 
 static bool RemoveFirst(App_Panel::WindowIds& ids, PanelType id) {

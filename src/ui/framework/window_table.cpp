@@ -52,6 +52,7 @@ bool GamePanelList::GetWindowPop(std::string_view className) {
   return row && row->isPop;
 }
 
+// Nothing here calls this, nor GetWindowPop() and GetReOpenMainClose().
 bool GamePanelList::IsPauseUI(PanelType id) {
   using enum PanelType;
   static constexpr PanelType ids[] = {WindowID_ChooseSkill, WindowID_GameTurnTable,   WindowID_EventFire,

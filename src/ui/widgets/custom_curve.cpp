@@ -18,4 +18,4 @@ std::string CustomCurve::ToCell() const {
   return text;
 }
 
-void CustomCurve::LogParam() const { Diagnostic::Log("曲线参数:" + ToCell()); }
+void CustomCurve::LogParam() const { Diagnostic::Log("曲线参数:" + ToCell()); }  // "parameters of the curve"

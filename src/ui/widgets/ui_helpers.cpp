@@ -123,6 +123,7 @@ void ShowFPS::Update() {
   }
   if (!b_showIt) return;
   const std::string rates =
+      // 逻辑: logic
       Format("FPS:{0:f1},Max:{1} / 逻辑FPS:{2:f1}", f_Fps, Engine::targetFrameRate, FrameSyncMgr::LogicFPSReal.load());
   constexpr Color red{1, 0, 0}, green{0, 1, 0};
   Overlay::labels.push_back({.text = rates, .position = {0, 10}, .fontSize = 24, .color = red});
