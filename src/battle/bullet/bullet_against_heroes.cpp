@@ -4,6 +4,7 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 
+// The bullet ends at any enemy, but hurts only heroes. If a hero has thrown it back, it hurts his enemies.
 void BulletAgainstHeroes::OnCustomCollisionEnter(const CustomTSCollision& col) {
   if (!CanCollide()) return;
   const Ref<BaseEntity> other(col.Entity());

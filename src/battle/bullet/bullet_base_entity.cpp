@@ -119,7 +119,7 @@ Ref<BulletBaseEntity> BulletBaseEntity::CreateBullet(int bulletID, TSVector star
   const auto made = mWorldMgr->CreateEntityByTypeID(bulletID, ETypeEntity::Bullet, startPos, rot,
                                                     {.owner = owner, .weaponData = WeaponData});
   const Ref<BulletBaseEntity> child(&dynamic_cast<BulletBaseEntity&>(*made));
-  child->Initialize(true);
+  child->Initialize(true);  // with its muzzle effect
   const bool isOwnerHero = dynamic_cast<Player*>(owner);
   // The bullet of a hero's skill has no weapon. Then the new bullet gets no attack, and hurts nobody.
   if (!isOwnerHero || WeaponData) {

@@ -1,5 +1,6 @@
 #include "battle/world/entity_classes.h"
 
+// Defined in hero_bullets.cpp and creatures/creatures.cpp.
 void RegisterWeaponBullets(EntityClasses& classes);
 void RegisterCreatureBullets(EntityClasses& classes);
 

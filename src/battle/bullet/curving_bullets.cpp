@@ -24,6 +24,7 @@ TSVector BezierCurve::GetPointFromBezierCurve(FP t) const {
   return {point.x, 1, point.y};
 }
 
+// A CurvingBullet flies along a curve to where its owner's target stands now, and then straight on.
 void CurvingBullet::OnInitialize() {
   BulletBaseEntity::OnInitialize();
   const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
@@ -64,6 +65,7 @@ void CurvingBullet::MoveReverse() {
   isThrownBack = true;
 }
 
+// A WeavingBullet swings to the left and right of its first heading.
 void WeavingBullet::OnAwaked() {
   BulletBaseEntity::OnAwaked();
   if (!EntityOwn || !EntityOwn->AttackTarget()) return Diagnostic::Error("Bullet15000303=>atktarget is null");

@@ -10,6 +10,7 @@
 
 using Formation = std::vector<Ref<FormationBullet>>;
 
+// Makes a bullet that flies straight on, and others that keep their places on a polygon around it.
 Formation FormationBullet::CreatePolygonFormBullets(Entity& creator, int weaponID, TSVector pos, Rotation rot) {
   creator.InitWeapon(weaponID);
   const auto requireFormationBullet = [](const Ref<BulletBaseEntity>& made) {

@@ -62,6 +62,7 @@ void RunningBeam::LoadEffect() {
   markEffect = CreateEffect("Prefab/Monster/Bullet/Boss_150002_01_Crack");
 }
 
+// A RunningBeam meets the ground near its owner at first, and then runs to a place just behind his target.
 void RunningBeam::OnAwaked() {
   GroundBeam::OnAwaked();
   LoadEffect();
@@ -87,6 +88,7 @@ void RunningBeam::OnTick() {
   if (sparkEffect && markEffect) PlaceEffects(end, 0.2_fpf);
 }
 
+// A SweepingBeam swings over the ground from the left to the right.
 void SweepingBeam::OnAwaked() {
   GroundBeam::OnAwaked();
   const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;

@@ -5,6 +5,7 @@
 #include "battle/world/math_utils.h"
 #include "battle/world/world_mgr.h"
 
+// A HomingBullet turns to its owner's target at intervals, by at most 90 degrees at a time.
 void HomingBullet::CallStart() {
   BulletBaseEntity::CallStart();
   launchTime = mWorldMgr->CurTime() - mChangeDirInterval();  // so its first turn comes in the next frame

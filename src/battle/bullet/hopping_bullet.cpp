@@ -34,6 +34,7 @@ void HoppingBullet::OnUpdateMove() {
   BulletBaseEntity::OnUpdateMove();
 }
 
+// The range of its row doesn't end this bullet, but begins another hop.
 void HoppingBullet::OnRangeFlown() {
   if (isHopping || hops >= maxHops || !hopCurve) return;
   ground = Position().y;

@@ -127,7 +127,7 @@ LaserBeam::Piece LaserBeam::FindPiece(TSVector start, TSVector way) {
     piece = {direction * nearest, direction.ReflectedAt(hit.normal), true};
     box = dynamic_cast<BreakableBox*>(hit.gameObject->Entity());
   }
-  if (box) box->BeHitted(1);
+  if (box) box->BeHitted(1);  // counts as one hit
   return piece;
 }
 

@@ -13,6 +13,7 @@ void LightningBullet::OnTick() {
   Strike();
 }
 
+// Shows lightning from the bullet to the nearest enemies. Only some of the strikes hurt.
 void LightningBullet::Strike() {
   const bool hurts = strikes++ % 5 == 0;  // the first strike, and then each fifth
   if (!EntityOwn) return;

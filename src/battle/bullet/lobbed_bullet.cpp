@@ -9,6 +9,7 @@ void LobbedBullet::OnBindPhysics(int id) {
   Aim();
 }
 
+// Plans an arc from the bullet to its owner's target.
 void LobbedBullet::Aim() {
   const TSVector from = Position();
   const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;

@@ -81,6 +81,7 @@ void CirclingRing::OnAwaked() {
 
 TSVector CirclingRing::NextPlaceOf(int index) {
   const FP angle = turned + degreesApart * index;  // from +x toward +z
+  // NextRadius() may change the radius in each call. So the number of calls decides how fast a ring grows.
   const FP x = Position().x + NextRadius() * Cos(angle);
   const FP z = Position().z + NextRadius() * Sin(angle);
   return {x, 1, z};
@@ -116,6 +117,7 @@ void CirclingRing::ReleaseRefs() {
 
 // --- shots that gather
 
+// GatheringBullets circle around the hero until he has gathered enough of them. His next attack releases them.
 void GatheringBullet::SetData(Entity* hero) {
   center = Ref(hero);
   if (!hero) return;
@@ -186,7 +188,7 @@ void OrbWithSatellites::OnInitialize() {
                                                       from.transform->GetRotation(),
                                                       {.owner = EntityOwn.Get(), .weaponData = WeaponData});
     const Ref<BulletBaseEntity> satellite(&dynamic_cast<BulletBaseEntity&>(*made));
-    satellite->Initialize(true);
+    satellite->Initialize(true);  // with its muzzle effect
     satellite->AttrSet(
         Make<BulletAttack>(BulletAttack::Args{.entity = EntityOwn.Get(), .bulletid = config.subBulletID}));
     satellites.push_back(satellite);

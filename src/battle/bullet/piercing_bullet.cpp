@@ -7,6 +7,7 @@
 #include "battle/world/frame_time.h"
 #include "battle/world/world_mgr.h"
 
+// The bullet flies through a target, and then turns to the next one.
 void PiercingHomingBullet::OnThroughEntity(Entity&) {
   constexpr int maxTargets = 3;  // the next one stops it
   TraceTarget = nullptr;

@@ -1,3 +1,4 @@
+// The flight of bullets that find walls and targets by rays: in each frame, the rays search the way of the next step.
 #include "battle/bullet/ballistic_kinds.h"
 
 #include <algorithm>
@@ -248,7 +249,7 @@ BulletMover::HitResult BulletMover::OnHit(const Contact& contact, Step& step) {
   BaseEntity& body = *contact.body;
   if (auto* const target = dynamic_cast<IAttackable*>(&body)) return OnHitEnemy(*target, contact, step);
   if (auto* const box = dynamic_cast<BreakableBox*>(&body)) {
-    box->BeHitted(1);
+    box->BeHitted(1);  // counts as one hit
     return HitResult::FliesOn;
   }
   return body.ReboundBullet ? OnHitShield(body, contact.way, step) : OnHitWall(contact.way, step);

@@ -11,6 +11,7 @@ void BoxShapedBullet::OnBindPhysics(int id) {
   Body()->SetLayer(CLayerMgr::Bullet);
 }
 
+// A RidingBlade stays in front of its owner as he moves, and ends with him.
 void RidingBlade::CallStart() {
   BulletBaseEntity::CallStart();
   MoveSpd *= 2;  // twice as fast as its row says
@@ -34,6 +35,7 @@ void ChargeBlade::OnBindPhysics(int id) {
   if (isFollowOwner()) FollowOwner();
 }
 
+// Hurts each target that stays in it about once a second.
 void BreathStream::OnCustomCollisionStay(const CustomTSCollision& col) {
   const Ref<Entity> target(col.EntityAs<Entity>());
   if (!target || !EntityOwn || target == EntityOwn || WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) return;

@@ -29,6 +29,7 @@ void DividingBullet::Split() {
   transform->Rotate({0, offsetAngle * -2, 0});  // to the left for this one
 }
 
+// Raises an event on the owner. His attack pattern then makes a second bullet at this place, unless there are enough.
 void DividingBullet::RequestSplit() {
   if (!EntityOwn) return;
   EntityOwn->DispatchEvent(EntityEvent::DivideBullet, 0, {Position(), transform->GetRotation(), Count, EntityOwn});
@@ -81,6 +82,7 @@ static void FireChild(const BulletBaseEntity& parent, FP heading) {
                                                    .faceTarget = false});
 }
 
+// A BulletEmitter makes other bullets on its way, in bursts.
 void BulletEmitter::CallAwake() {
   BulletBaseEntity::CallAwake();
   constexpr int withoutLimit = -1;
@@ -120,6 +122,7 @@ void BulletEmitter::MakeBullet() {
   FireChild(*this, EntityOwn->transform->GetAngle() + rhythm.degreesBetweenBullets * index);
 }
 
+// A ForkingBullet becomes two bullets at the end of its range, or when a hero hits a target with it.
 void ForkingBullet::OnAwaked() {
   childCount = ChildCount();
   const bool isDamagedRow = childCount != WeaponCfg->iSubBulletNum;  // see ChildCount()

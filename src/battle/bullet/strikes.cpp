@@ -9,6 +9,7 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables/bullets.h"
 
+// Hurts all in its reach at its start. Of the heroes, only its owner's target is hurt.
 void InstantExplosion::CallStart() {
   ExplodingBullet::CallStart();
   if (!EntityOwn) return;
@@ -36,6 +37,7 @@ void InstantExplosion::OnTick() {
   if (hasHurt) End(BulletEnd::Hit);
 }
 
+// Hurts its owner's target at its start if that is near. Then the bomb flies, and explodes at its end.
 void StrikingBomb::CallStart() {
   ExplodingBullet::CallStart();
   Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
@@ -43,6 +45,7 @@ void StrikingBomb::CallStart() {
   if (target && !hasHurt && target->Position().DistanceTo(Position()) < Radius()) TrigHurt(*target);
 }
 
+// Hurts all heroes around it in its first frame.
 void LandingShock::OnTick() {
   ExplodingBullet::OnTick();
   if (std::exchange(hasStruck, true)) return;

@@ -20,6 +20,7 @@ void WalkingWall::FrameTick() {
   if (IsDisposed() || !room) return;
   for (Player* const player : mWorldMgr->GetPlayers()) {
     if (player->IsRemoved() || player->Position().DistanceTo(Position()) > reach) continue;
+    // The first hero near the wall sets this offset. All heroes near the wall are put there.
     if (!toHeroes) toHeroes = player->Position() - Position();
     const TSVector place = Position() + *toHeroes;
     const bool isFree = room->IsPosInRoom(place, {2, 0, 2}) && room->IsMapPosNothing(room->GetRoomXY(place));

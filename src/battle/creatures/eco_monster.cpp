@@ -37,13 +37,13 @@ void PastureAnimalTree::FindEgg() {
   const CDTMgr& tables = CDTMgr::Instance();
   int animal = 0;
   if (!tables.DT_PastureItem.GetIndexByAnimalID(Entity->IDType, animal))
-    return Diagnostic::Error("[AIBehaviorTree_EcoMonster]牧场配置错误:{0}", Entity->IDType);
+    return Diagnostic::Error("[AIBehaviorTree_EcoMonster]牧场配置错误:{0}", Entity->IDType);  // pasture config error
   for (const TItem& item : tables.DT_Item.GetAllItems()) {
     if (item.iUseItemID != animal) continue;
     eggID = item.iID;
     return;
   }
-  Diagnostic::Error("[AIBehaviorTree_EcoMonster]道具配置错误:{0}", animal);
+  Diagnostic::Error("[AIBehaviorTree_EcoMonster]道具配置错误:{0}", animal);  // item config error
 }
 
 void PastureAnimalTree::Terminate() {

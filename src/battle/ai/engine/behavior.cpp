@@ -124,6 +124,8 @@ void AIBehavior_random::AddChild(BehaviorNode child, int weight) {
   totalWeight += weight;
 }
 
+// These two change nothing. They log that a node with weights can't remove its children, and that the call may cause
+// errors.
 void AIBehavior_random::RemoveChild(const BehaviorNode&) {
   Diagnostic::Error("【AI行为树】WeightRandomCount暂不支持移除子节点，该操作可能引发错误");
 }
@@ -177,6 +179,7 @@ BehaviorNode Callback(std::function<void()> action) {
   });
 }
 
+// The time is drawn here, and so it is the same in each run.
 AIBehavior_wait::AIBehavior_wait(FP minSeconds, FP maxSeconds)
     : TimeWait(maxSeconds == 0 ? minSeconds : RandomMgr::Get().Range(minSeconds, maxSeconds)) {}
 AIBehavior_wait::AIBehavior_wait(int minMs, int maxMs) : AIBehavior_wait(FP(minMs) / 1000, FP(maxMs) / 1000) {}

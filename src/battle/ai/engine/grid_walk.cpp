@@ -74,6 +74,7 @@ EAIBehaviorState WalkUpToTarget::FrameTick(FP) {
   return RUNNING;
 }
 
+// Frees a monster that is stuck at a rock: puts it half a metre before the middle of the next cell on its way.
 void WalkUpToTarget::SetBlockedState() {
   const ::Entity* const target = Target();
   if (!target) return;

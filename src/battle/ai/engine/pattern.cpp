@@ -55,6 +55,7 @@ bool MonsterPattern::TurnTowards(::Entity* other) {
 // --- what a run changes
 
 void MonsterPattern::AtEnd(std::string name, std::function<void()> undo) {
+  // A second call with the same name is ignored: the first function already takes the change back.
   if (std::ranges::find(changes, name, &Change::name) != changes.end()) return;
   changes.push_back({std::move(name), std::move(undo)});
 }
@@ -71,7 +72,7 @@ void MonsterPattern::UndoChanges() {
 }
 
 void MonsterPattern::StartWalk() {
-  Entity->WalkCtrl->AIMoveStart(stick, true);
+  Entity->WalkCtrl->AIMoveStart(stick, true);  // true: plays the clip of a run
   AtEnd("walk", [this] { StopWalk(); });
 }
 void MonsterPattern::StartWalkWithoutClip() {
@@ -188,7 +189,7 @@ void MonsterPattern::SetHeading(TSVector direction) {
   TurnTo(stick.angle);
 }
 
-void MonsterPattern::Walk() { Entity->WalkCtrl->AIMoving(stick, true); }
+void MonsterPattern::Walk() { Entity->WalkCtrl->AIMoving(stick, true); }  // true: it also turns to stick.angle
 void MonsterPattern::StopWalk() { Entity->WalkCtrl->AIMoveEnd(stick); }
 
 void MonsterPattern::TeleportTo(TSVector position) {

@@ -18,6 +18,8 @@ EAIBehaviorState AimAtTarget::FrameTick(FP deltaTime) {
   return RUNNING;
 }
 
+// Unlike the time of AimAtTarget, this one also goes on while all monsters have to stand still, as when a boss is
+// introduced.
 void KeepTurnedToTarget::Initialize() { endTime = WorldMgr::Get()->CurTime() + seconds; }
 
 EAIBehaviorState KeepTurnedToTarget::FrameTick(FP) {

@@ -189,6 +189,7 @@ void JumpAndStrike::OnEndIfAlive() {
   AniMachine().ChangeState("Idle");
 }
 
+// 1.6 is the speed of the jump, and 4000185 the id of the effect.
 JumpOutOfBoss::JumpOutOfBoss(::Entity& entity) : JumpAlongCurve(entity, 1.6_fp), landingEffect(entity, 4000185) {
   startHeight = 1.3_fpf;
 }

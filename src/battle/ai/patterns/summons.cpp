@@ -68,6 +68,7 @@ Routine SummonAroundBoss::Run() {
   co_await For(summons.delaySeconds);
   for (std::size_t i = 0; i < places.size(); ++i) {
     if (i > 0) co_await For(summons.secondsApart);
+    // An old rule, kept on purpose: only the first count - 1 kinds ever come.
     const int kind = summons.kinds[std::size_t(RandomMgr::Get().Range(0, summons.count - 1))];
     const auto monster = SummonMonster(*Entity, kind, places[i]);
     arrivals[i].ShowForMs(1500, monster->Position() + TSVector::up * 0.2_fp);
@@ -170,6 +171,7 @@ bool CallManager::GetCanCall(int idCall) const {
 
 void CallManager::Call(int64_t uid) {
   const auto found = quotas.find(uid);
+  // "The data of this summon isn't registered. Please register it with RegisterCalldata."
   if (found == quotas.end()) return Diagnostic::Error("【召唤】召唤数据未注册，请通过RegisterCalldata注册");
   CallData& calldata = found->second;
   const int count = calldata.NumCanCall();

@@ -1,3 +1,4 @@
+// Patterns that no monster of the game uses.
 #include "battle/ai/patterns/unused.h"
 
 #include <algorithm>

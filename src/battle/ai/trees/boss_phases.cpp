@@ -73,6 +73,7 @@ std::vector<BossPhase> BossPhase::Read(int characterId, std::string_view cell) {
   return phases;
 }
 
+// Draws one of the sequences of skills that the boss has at this share of its HP. hp: percent.
 BossPhase::Steps BossSkillDraw::DrawSequence(int64_t hp, const std::vector<BossPhase>& phases) {
   const BossPhase* phase = phases.empty() ? nullptr : &phases[0];
   for (const BossPhase& later : phases) {
