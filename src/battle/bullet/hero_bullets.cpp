@@ -319,6 +319,7 @@ class MoonRing : public CirclingRing {  // in the game: Bullet2001105
     }
     smallestRadius = FP(init) / 1000;
     largestRadius = FP(max) / 1000;
+    // An old rule, kept on purpose: the share also depends on how far the two radii are apart.
     share = duration > 0 ? Clamp((largestRadius - smallestRadius) / (FP(duration) / 30), 0, 1) : FP(1);
   }
   void OnTick() override {

@@ -51,7 +51,7 @@ void HoppingBullet::OnCustomCollisionEnter(const CustomTSCollision& col) {
   }
   SetDir(ExcuteReboundWallRedLine(*transform));
   RefreshDir();
-  constexpr int maxBounces = maxHops + 1;  // a further one also ends the hop
+  constexpr int maxBounces = maxHops + 1;  // one more bounce also ends the hop
   if (++bounces > maxBounces) isHopping = false;
 }
 

@@ -19,7 +19,7 @@
 // --- the beam
 
 void LaserBeam::FrameTick() {
-  if (offsetAngle != 0) transform->Rotate({0, std::exchange(offsetAngle, 0), 0});  // once
+  if (offsetAngle != 0) transform->Rotate({0, std::exchange(offsetAngle, 0), 0});  // turns the beam only once
   BulletBaseEntity::FrameTick();
 }
 

@@ -174,7 +174,7 @@ struct PursuerTree : MonsterTree {  // in the game: AIBehaviorTree_103102
   BehaviorNode Build() override { return Chase(); }
 };
 
-// --- Bruiser: sprints, winds up for a second, and dashes straight ahead
+// --- Bruiser: sprints, winds up for a second, and dashes straight ahead, 25 times as fast as it walks
 
 struct BruiserTree : MonsterTree {  // in the game: AIBehaviorTree_105101
   BehaviorNode Build() override {

@@ -3,6 +3,7 @@
 //
 // How to read the trees: Approach(8) walks until the target is 8 m away, and Wander(3) wanders for 3 s. Attack({...})
 // only runs if a hero is near, or if the monster was hit once. If an attack doesn't run, AttackOrPatrol({...}) wanders.
+// After DontShootAtClipEnd(), the clip of an attack only plays, and the steps of the tree make the bullets.
 //
 // How to read the attacks: a weapon and its bullets have the same id, and RowWeapon() is the weapon in the monster's
 // row of the tables. For(1) waits for a second. ForActingTime(1) does, too, but this time stands still while all

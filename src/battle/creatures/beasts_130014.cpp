@@ -4,7 +4,8 @@
 //
 // How to read the trees: Approach(8) walks until the target is 8 m away, and Wander(3) wanders for 3 s. Attack({...})
 // only runs if a hero is near, or if the monster was hit once. If an attack doesn't run, AttackOrPatrol({...}) wanders,
-// but the monster stands still in Sequence({Attack({...}), Wander(2)}).
+// but the monster stands still in Sequence({Attack({...}), Wander(2)}). After DontShootAtClipEnd(), the clip of an
+// attack only plays, and the steps of the tree make the bullets.
 //
 // How to read the attacks: Shoot({1, 0, 2}, 45) fires 45 degrees to the right, from a place 1 m to the monster's right
 // and 2 m ahead. For(2) waits 2 s. ForActingTime(2) does, too, but its time stands still while all monsters have to, as

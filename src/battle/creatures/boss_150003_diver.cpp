@@ -78,7 +78,7 @@ struct DiverFlyUpAndSlam : RiseAndDive {  // in the game: AIBehavior_move1500030
         slamEffect(entity, "Prefab/Monster/Bullet/Boss_150003_02") {}
   void Initialize() override {
     RiseAndDive::Initialize();
-    SetClipSpeed("Run", 3);
+    SetClipSpeed("Run", 3);  // the clip plays three times a second
     AniMachine().ChangeState("Run");
   }
   void OnEndIfAlive() override {

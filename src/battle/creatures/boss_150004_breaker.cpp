@@ -250,6 +250,7 @@ struct BreakerShootAhead : MonsterRoutine {  // in the game: AIBehavior_move1500
 
 struct BreakerTree : CyclingBossTree {  // in the game: AIBehaviorTree_150004
   Skills CreateAIRoot() override {
+    // An old rule, kept on purpose: only the first three kinds of monsters in the list ever come (see SummonsAround).
     return {{"15000401", SummonAround({.count = 4,
                                        .secondsApart = 0.2_fp,
                                        .delaySeconds = 1,

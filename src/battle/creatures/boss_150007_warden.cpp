@@ -306,7 +306,7 @@ class WardenShield : public EntityComp, public IAttackable {  // in the game: En
     const auto* const hit = std::get_if<CAttackData>(&data);
     if (!hit) return;
     X2MBridge::Post(LMEvent_WardenShieldHit{.View = BaseEntView});
-    entOwner->ChangeHP(hit->attack_Before);
+    entOwner->ChangeHP(hit->attack_Before);  // below 0: heals the boss
     // Shows on the boss that it heals, but not more often than once a second.
     if (!healingEffect || mWorldMgr->CurTime() < nextHealingEffect) return;
     nextHealingEffect = mWorldMgr->CurTime() + 1;
@@ -353,6 +353,7 @@ struct WardenHoldUpShield : MonsterRoutine {  // in the game: AIBehavior_move150
 struct WardenTree : PhasedBossTree {  // in the game: AIBehaviorTree_150007
   Skills CreateAIRoot() override {
     return {{"15000701", Sequence({PlayClip("Attack2"), PauseMs(500), Leaf<WardenShootFromFarAway>()})},
+            // An old rule, kept on purpose: only the first three of these kinds ever come (see SummonsAround).
             {"15000702", Sequence({PlayClip("Attack3"), PauseMs(700),
                                    SummonAround({.count = 4,
                                                  .secondsApart = 0.25_fp,

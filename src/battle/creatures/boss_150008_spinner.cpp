@@ -122,7 +122,7 @@ class SpinnerCarrier : public BulletBaseEntity {  // in the game: Bullet15000805
     if (IsDisposed()) return;
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (room && Position().DistanceTo(nextPlace) < 0.5_fp) {
-      nextPlace = room->RandomPositionInRoom(2);
+      nextPlace = room->RandomPositionInRoom(2);  // if possible, 2 cells or more from the walls
       direction = (nextPlace - Position()).Normalized();
       transform->LookAt(nextPlace);
     }

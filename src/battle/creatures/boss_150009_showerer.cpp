@@ -6,6 +6,9 @@
 //   05  two bullets that split again and again
 //   06  three rings of bullets that zigzag
 // The clips "Skill01" to "Skill05" don't belong to the skills with these numbers: a skill may show any of them.
+//
+// ForActingTime(1) waits for a second, but this time stands still while all monsters have to, as when a boss is
+// introduced.
 #include "battle/ai/patterns/shots.h"
 #include "battle/ai/patterns/summons.h"
 #include "battle/ai/patterns/wandering.h"

@@ -91,7 +91,7 @@ struct GathererSummonBoss : GathererSummonGuests {  // in the game: AIBehavior_m
   void SummonGuests(const CRoomInstance& room) override {
     static constexpr int bosses[] = {150014, 150013, 150012};
     const int boss = bosses[RandomMgr::Get().Range(0, 3)];
-    AddGuest(boss, room.RandomPositionInRoom(4));
+    AddGuest(boss, room.RandomPositionInRoom(4));  // if possible, 4 cells or more from the walls
   }
 };
 

@@ -5,6 +5,9 @@
 //   04  a fan of bullets that weave left and right
 //   05  three bullets side by side, each with three others that circle it
 // The clips "Skill01" to "Skill05" don't belong to the skills with these numbers: a skill may show any of them.
+//
+// ForActingTime(1) waits for a second, but this time stands still while all monsters have to, as when a boss is
+// introduced.
 #include <vector>
 
 #include "battle/ai/patterns/shots.h"

@@ -149,8 +149,8 @@ void PastureAnimalTree::LeaveFight() {
 
 // --- the hero at it
 
-// Finds out which hero is near, for his button. During a fight nothing changes: a hero who was near when the fight
-// began may still catch the animal.
+// Finds out which hero is near, since his button acts on the animal then. During a fight nothing changes: a hero who
+// was near when the fight began may still catch the animal.
 void PastureAnimalTree::LookForHeroes() {
   constexpr FP reach = 3;
   if (isFighting) return;

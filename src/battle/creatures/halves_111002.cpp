@@ -123,7 +123,7 @@ struct OffshootLeap : LeapAndStrike {  // in the game: AIBehavior_move120001_Att
   explicit OffshootLeap(::Entity& entity) : LeapAndStrike(entity, anywhereInRoom, longestLeap) { flightSeconds = 2; }
   void Initialize() override {
     AniMachine().ChangeState("Skill");
-    SetExtraClipSpeed("AttackPrev", -0.4_fp);
+    SetExtraClipSpeed("AttackPrev", -0.4_fp);  // the clip plays 40 % slower
     MakeHardToHit();
     LeapAndStrike::Initialize();
   }

@@ -261,7 +261,8 @@ class DuoBall : public BulletBaseEntity {  // in the game: Bullet13000601
     constexpr int lifetime = 41;  // frames
     ++age;
     if (age < lifetime) return;
-    MakeRing();  // also in the next tick, which is the last one
+    // The ball has one more tick after End(), and makes a second ring there. OnExplode() makes the third one.
+    MakeRing();
     End(BulletEnd::Time);
   }
   void OnExplode() override {

@@ -38,7 +38,7 @@ void ReusableEffect::Show(TSVector position, Rotation rotation) {
     mark->SetPosition(position);
     mark->transform->SetRotation(rotation);
   } else {
-    constexpr int untilHidden = 0;  // in place of its ms
+    constexpr int untilHidden = 0;  // in place of a time in ms: shows it until Hide()
     mark->PlayEffect(position, untilHidden, rotation);
   }
 }

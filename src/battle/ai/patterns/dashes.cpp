@@ -33,7 +33,7 @@ void RushAhead::SetRushDirection() { rushDir = Entity->transform->Forward(); }
 
 void RushAhead::StartRush() {
   if (PlaysRunClip()) {
-    SetClipSpeed("Run", 3);
+    SetClipSpeed("Run", 3);  // the clip plays three times a second
     AniMachine().ChangeState("Run");
   }
   SetSpeedFactor(FP(speedPercent) / 100);

@@ -75,7 +75,7 @@ void LeapAndStrike::OnEndIfAlive() {
 }
 
 void LeapSlowlyAndStrike::Initialize() {
-  SetExtraClipSpeed("Skill", -0.4_fp);
+  SetExtraClipSpeed("Skill", -0.4_fp);  // the clip plays 40 % slower
   LeapAndStrike::Initialize();
 }
 
@@ -254,7 +254,7 @@ Routine RiseAndDive::Run() {
   const FP hoverStart = Now();
   constexpr FP hoverSeconds = 1, clipSeconds = 0.5_fp;
   co_await For(hoverSeconds - clipSeconds);
-  SetClipSpeed(diveState, 2);
+  SetClipSpeed(diveState, 2);  // the clip plays twice a second
   AniMachine().ChangeState(diveState);
   while (!IsExpire(hoverStart, hoverSeconds)) co_await NextFrame();
 
@@ -286,7 +286,7 @@ void RiseAndDive::MakeHardToHitForLonger() {
 void RiseAndDive::MakeEasyToHitLater(FP delay) {
   LaterIfAlive(delay, [this] {
     constexpr FP untilNextTest = 0.1_fp;
-    if (!Entity->IsActive) return MakeEasyToHitLater(untilNextTest);  // it is hidden
+    if (!Entity->IsActive) return MakeEasyToHitLater(untilNextTest);  // hidden: tries again
     Entity->Body()->SetLayer(CLayerMgr::Monster);
   });
 }
