@@ -154,7 +154,7 @@ struct GazerReleaseFan : MonsterRoutine {  // in the game: AIBehavior_move150002
       co_await For(0.1_fp);
       if (bullet) bullet->EnableMoving(true);
     }
-    co_await NextFrame();  // part of its timing
+    co_await NextFrame();  // part of the boss's timing
   }
   FP MaxTurnSeconds() const override { return 1; }
 

@@ -37,7 +37,7 @@ struct BreakerShootTurningRings : MonsterRoutine {  // in the game: AIBehavior_m
       const int turn = ring * 16;  // degrees
       for (int i = 0; i < 6; ++i) Shoot({0, 0.15_fp, 0}, i * 60 + turn);
     }
-    co_await NextFrame();  // part of its timing
+    co_await NextFrame();  // part of the boss's timing
   }
 };
 

@@ -119,7 +119,7 @@ struct WardenShootCrosses : MonsterRoutine {  // in the game: AIBehavior_move150
       if (cross > 0) co_await For(0.2_fp);
       for (int i = 0; i < 4; ++i) ShootFrom(place, Rotation::Euler(0, firstAngle + i * 90, 0));
     }
-    co_await NextFrame();  // part of its timing
+    co_await NextFrame();  // part of the boss's timing
   }
 
   const TSVector& place;  // from the tree

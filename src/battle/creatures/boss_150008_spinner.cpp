@@ -66,7 +66,7 @@ struct SpinnerShootSpiralingRings : MonsterRoutine {  // in the game: AIBehavior
         if (auto* const bullet = dynamic_cast<SpinnerSpiralingBullet*>(made.Get())) bullet->turnsRight = toTheRight;
       }
     }
-    co_await NextFrame();  // part of its timing
+    co_await NextFrame();  // part of the boss's timing
   }
 };
 

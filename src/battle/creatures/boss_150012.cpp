@@ -58,5 +58,5 @@ Routine StrikeWhereTargetWas::Run() {
     ShootFrom(place + TSVector{0, 0.25_fp, 0}, Rotation::identity);
     place = target->Position();
   }
-  co_await NextFrame();  // part of its timing
+  co_await NextFrame();  // part of the boss's timing
 }

@@ -42,7 +42,7 @@ struct WeaverShootFromCorners : MonsterRoutine {  // in the game: AIBehavior_mov
       AniMachine().ChangeState("Skill01");
       ShootAtTarget(shot);
     }
-    co_await NextFrame();  // part of its timing
+    co_await NextFrame();  // part of the boss's timing
   }
   void ShootAtTarget(int shot) {
     const CRoomTmxInfo* const room = CMapMgr::Get()->GetCurRoomTmxInfo();

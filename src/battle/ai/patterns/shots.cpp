@@ -29,7 +29,7 @@ Routine TurnBeforeEachShot::Run() {
     while (ActingTime() < shotTime) co_await NextFrame();
     CreateBullet();
   }
-  co_await NextFrame();  // part of its timing
+  co_await NextFrame();  // part of the monster's timing
 }
 
 void ShootWithoutTurning::Initialize() {

@@ -34,7 +34,7 @@ Routine ShootSeveralTimes::Run() {
     if (shot > 0) co_await For(series.secondsApart, follow);
     CreateBullet();
   }
-  co_await NextFrame();  // part of its timing
+  co_await NextFrame();  // part of the monster's timing
 }
 
 // --- a burst
@@ -48,7 +48,7 @@ Routine ShootQuickly::Run() {
     while (!HasTurned()) co_await NextFrame();
     Fire();
   }
-  co_await NextFrame();  // part of its timing
+  co_await NextFrame();  // part of the monster's timing
 }
 
 // --- one shot
