@@ -65,7 +65,8 @@ BENCHMARK(DecodeConfigWithOfficialLibrary)->Unit(benchmark::kMillisecond);
 
 void LookUpRow(benchmark::State& state) {
   Assets::AddFile(FrameApplication::DATATABLE_FILE_PATH_LOCAL, Bytes());
-  DataTableMgr::Instance().Init(false);
+  constexpr bool isDownloaded = false;
+  DataTableMgr::Instance().Init(isDownloaded);
   const CDT_Item& items = CDTMgr::Instance().DT_Item;
   int id = 0;
   for (auto _ : state) benchmark::DoNotOptimize(items.GetItemByID((id += 37) % 7000));

@@ -23,7 +23,8 @@ void FarmFrame(benchmark::State& state) {
     }
     client.SendReply(E_MSG_ID::E_MSG_ID_QUERY_FARM_INFO, farm);
   });
-  LobbyPlayer player(server.port, 77, [&] { server.PollUntilIdle(); });
+  constexpr int64_t uin = 77;  // the player's account
+  LobbyPlayer player(server.port, uin, [&] { server.PollUntilIdle(); });
   player.EnterTown();
   player.RunSeconds(5);
   for (auto _ : state) player.RunFrame(0.066);

@@ -36,7 +36,7 @@ class Ranch : ViewStage {
     CGameBootState::SceneState = ESceneState::None;
     ModuleBase::ClearAllData();
   }
-  void RenderFrame() { RunFrame(0.0165); }
+  void RenderFrame() { RunFrame(0.0165); }  // s: a quarter of a logic frame
 };
 
 void RenderedFrameOfRanch(benchmark::State& state) {

@@ -22,7 +22,7 @@ void EventPostedDeliveredAndFreed(benchmark::State& state) {
   X2MBridge::Instance()->AttachListener(EventId::L2M_PlayerDead, listener.Get());
   int64_t posted = 0;
   for (auto _ : state) {
-    X2MBridge::Send_LMEvent_PlayerDead(1, true, false);
+    X2MBridge::Send_LMEvent_PlayerDead(1, /*bDead=*/true, /*allDead=*/false);  // 1: the hero's id
     if (++posted % 100) continue;
     core->UpdateLogicTree();
     core->UpdateListenerTree();

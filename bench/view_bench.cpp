@@ -29,7 +29,7 @@ class Crowd : ViewStage {
     for (auto& [id, entity] : viewStates) entity.position.x += 0.3_fp;
     PublishViewStates();
   }
-  void RenderFrame() { RunFrame(0.0165); }
+  void RenderFrame() { RunFrame(0.0165); }  // s: a quarter of a logic frame
 };
 
 // Each fourth rendered frame follows a logic frame, in which everybody has moved. Target: 60 us.

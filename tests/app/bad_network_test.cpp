@@ -245,7 +245,7 @@ TEST(SilentRoom, AsksThePlayerWhetherHeLeavesUntilItAnswersOrTheRunIsWon) {
   EXPECT_EQ(client.lobby->Account(Client::uin).OwnedCount(bread), 2);
 }
 
-// The room still acknowledges his packets, so the link itself seems to be fine.
+// A room that has removed a player still acknowledges his packets, so the link itself seems to be fine.
 TEST(SilentRoom, LeadsThePlayerToTheTownIfItHasRemovedHimMeanwhile) {
   Client client;
   client.EnterBattle();

@@ -142,11 +142,11 @@ TEST_F(BattleRoomTest, RemovesAMemberWhoStillLoadsAfterAMinute) {
 
 TEST_F(BattleRoomTest, SendsNoFramesForTheTimeThatTheMachineHasSlept) {
   StartBattleAlone();
-  EXPECT_GT(room->FrameCount(), 10);  // of a second
+  EXPECT_GT(room->FrameCount(), 10);  // a second has 15 frames
   constexpr int64_t hour = 3600'000 * nsPerMs;
   clock.AdvanceNs(9 * hour);
   RunSeconds(1);
-  EXPECT_LT(room->FrameCount(), 400);  // those of the last 20 s, and not of 9 hours
+  EXPECT_LT(room->FrameCount(), 400);  // about 300 for the last 20 s, and not those of 9 hours
 }
 
 // After a silence, several inputs come at once, and delay the hero. The room drops them one by one, but keeps the

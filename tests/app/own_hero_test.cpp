@@ -189,7 +189,7 @@ TEST_F(OwnHero, TheHeroIsDrawnGoingWhereTheStickPointsWithoutSlidingBack) {
   }
   EXPECT_GT(movedDistance, 15);
   EXPECT_LT(backwardDistance, movedDistance / 15);
-  EXPECT_LT(runInPlaceSeconds, steps * 0.16);
+  EXPECT_LT(runInPlaceSeconds, steps * 0.16);  // of the 0.7 s that each step takes
   EXPECT_LT(glideSeconds, steps * 0.05);
   ReleaseStick(1);
   EXPECT_LT((ViewPosition() - BattlePosition()).Length(), 0.01f);

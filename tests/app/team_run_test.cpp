@@ -125,6 +125,7 @@ void RunDebugCommands() {
                                        "OnBattleAddGold", "OnAddExp",         "KillSelf",     "CreateTeam",
                                        "GotoLveleX",      "AdjustFireOffset"};
   for (const GmCommand& command : GmCommands()) {
+    // These commands take up to three numbers, and ignore the others.
     if (std::ranges::find(keys, command.key) != std::end(keys)) command.run({"3", "3", "3"});
   }
 }
@@ -243,7 +244,7 @@ std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
     pilot.UpdateStats();
     lateInputs.Update(uin);
     if (tick < framesToFight) pilot.Play(input);
-    if (tick >= 100 && playedFrames < 100) {  // once. A new skill is a part of the input, too
+    if (tick >= 100 && playedFrames < 100) {  // only in the first of these frames
       constexpr int firstSkill = 2002, secondSkill = 2005;
       X2LBridge::Post(MLEvent_AddSkill{.skillID = isFirst ? firstSkill : secondSkill});
       const Player& firstHero = *world.GetPlayerByUin(members[0]);
@@ -298,7 +299,8 @@ std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
     }
   }
 
-  // A last line with the damage of both, which has to be the same, too.
+  // A last line with the damage of both, which has to be the same, too. ExpectSameBattle() expects "moved" in each
+  // line.
   result += Format("{0} moved ranking", frames + 1);
   for (const auto& member : DPS_Moudle::GetModule().GetModuleData().members)
     result += Format(" {0}:{1}", member.UID, member.TotalHurt);

@@ -112,18 +112,18 @@ struct ScriptedHero : MonsterHall {
   void AddMonster(int monster, TSVector from) { Add(monster, middle + from); }
   void RecordState(std::vector<int64_t>& seen) {
     const CEntityData& own = *Hero().DataEntity;
-    const auto see = [&](const BaseEntity& entity) {
+    const auto addPosition = [&](const BaseEntity& entity) {
       for (const FP side : {entity.Position().x, entity.Position().z}) seen.push_back(side.raw);
     };
-    see(Hero());
+    addPosition(Hero());
     seen.insert(seen.end(),
                 {own.CurrentHP, own.MaxHP, own.CurrentShield, own.GetMaxShield(), own.CurrentMP, own.Level, own.Exp.raw,
                  own.GetInvincible(), own.CurOverShieldNum, Hero().SkillComp->SkillList[0]->CDTimer.raw});
     for (const MonsterEntity* const monster : run.World().GetMonsters()) {
-      see(*monster);
+      addPosition(*monster);
       seen.insert(seen.end(), {monster->HPValue(), monster->IsDizzy()});
     }
-    for (const auto& bullet : run.World().BulletList) see(*bullet);
+    for (const auto& bullet : run.World().BulletList) addPosition(*bullet);
   }
 };
 
@@ -190,16 +190,16 @@ bool PartHasEffect(int part) {
   const auto fits = [part](const TItem& weapon) { return IdsIn(weapon.sWeaponParts, 0).contains(part); };
   const auto items = Data().GetAllItem();
   const int weapon = std::ranges::find_if(items, fits)->iID;
-  const auto live = [&](bool withPart) {
+  const auto playWith = [&](bool hasPart) {
     ScriptedHero life;
     life.EquipWeapon(weapon);
     const auto drop = BattleDropObject::CreateDropObj(PropType::eItem, part, {.uin = life.Hero().PlayerUinID});
-    if (withPart) life.run.World().BattleDrop(life.middle, {drop}, 1);
+    if (hasPart) life.run.World().BattleDrop(life.middle, {drop}, 1);
     for (int frame = 0; frame < 300; ++frame) life.SeededStep(frame);
     EXPECT_THAT(life.run.Take<LMEvent_PropPick>(), testing::IsEmpty()) << part;
     return life.PlayScript(0);
   };
-  return live(true) != live(false);
+  return playWith(/*hasPart=*/true) != playWith(/*hasPart=*/false);
 }
 
 // True if a person gives the hero something in a run. 20013 is person 2001 at level 3 of his favour.
@@ -224,7 +224,7 @@ bool NpcHelps(int personAndLevel) {
   }
   std::set<int> answers;
   for (const auto& answer : life.run.Take<LMEvent_SkillBtnPressTick>()) answers.insert(answer.errorCode);
-  life.run.Step(3.9s);
+  life.run.Step(3.9s);  // time for the person to drop his gift
   bool gives = false;
   for (const auto& bound : life.run.Take<LMEvent_BindView>()) gives |= bound.Entity->TypeEntity == ETypeEntity::Foods;
   return gives && !answers.contains(stranger);
@@ -234,7 +234,7 @@ bool NpcHelps(int personAndLevel) {
 bool MonsterHurts(int monster) {
   ScriptedHero life;
   life.Add(monster, life.middle + TSVector{0, 0, 3});
-  life.run.Step(39.6s);
+  life.run.Step(39.6s);  // long enough for each monster to reach the hero and attack
   return life.Hero().HPValue() < life.Hero().HPMaxValue();
 }
 
@@ -276,7 +276,7 @@ struct Client : LobbyTest {
 // A client in a run, with the item in the bag.
 struct Run : Client {
   explicit Run(int item) {
-    const auto slot = server.Account(77).bag[0] = Make<TBagSlot>();
+    const auto slot = server.Account(77).bag[0] = Make<TBagSlot>();  // 77: the account of a LobbyTest
     slot->iItemID = item;
     slot->iItemCount = 1;
     slot->shWear = 100;
@@ -423,7 +423,7 @@ TEST(Promises, AttackSpeedAddsDamageWithEachWeapon) {
     const auto harm = [&](int learns) {
       int64_t maxHarm = 0;
       for (const int held : one.heldFrames) {
-        Duel duel({0, 0, weapon < blade ? 3 : 1});
+        Duel duel({0, 0, weapon < blade ? 3 : 1});  // a blade only reaches a monster close by
         if (learns == Before) duel.Hero().AddPassiveSkill(faster);
         duel.EquipWeapon(weapon);
         if (learns == InHand) duel.Hero().AddPassiveSkill(faster);
@@ -471,12 +471,13 @@ TEST(Promises, TalentsMakeADifference) {
 }
 
 TEST(Promises, ARareWeaponDoesMoreHarmThanFiveShots) {
-  constexpr int pistol = 80001, lastShot = 80056, signalGun = 80062, banner = 90015, once = 1000;
+  constexpr int pistol = 80001, lastShot = 80056, signalGun = 80062, banner = 90015;
+  constexpr int heldAllTheTime = 1000;  // frames for which he holds the trigger: more than each use below takes
   const auto harm = [](int weapon, int frames) {
     Duel duel({0, 0, 0});
     duel.Hero().SetPosition(duel.middle + TSVector{3, 0, 0});
     duel.EquipWeapon(weapon);
-    const int64_t lost = duel.MeasureDamage(frames, once);
+    const int64_t lost = duel.MeasureDamage(frames, heldAllTheTime);
     return weapon == pistol ? lost / duel.hits : lost;
   };
   const std::pair<int, int> uses[] = {{lastShot, 250}, {signalGun, 80}, {banner, 250}};  // frames of one use
@@ -484,7 +485,7 @@ TEST(Promises, ARareWeaponDoesMoreHarmThanFiveShots) {
   for (const auto& [weapon, frames] : uses) EXPECT_GT(harm(weapon, frames), shot * 5) << weapon;
 }
 
-// Its bullets circle around the hero first. They mustn't get lost in walls.
+// The astrolabe's bullets circle around the hero first. They mustn't get lost in walls.
 TEST(Promises, MostBulletsOfTheAstrolabeHit) {
   constexpr int astrolabe = 80028;
   for (const TSVector place : {TSVector{0, 0, 3}, {3, 0, 3}, {-3, 0, -2}}) {
@@ -492,11 +493,11 @@ TEST(Promises, MostBulletsOfTheAstrolabeHit) {
     duel.Hero().SetPosition(duel.middle + place);
     duel.EquipWeapon(astrolabe);
     duel.MeasureDamage(300, 6);
-    EXPECT_GT(duel.hits * 5, std::ssize(duel.bullets) * 4);
+    EXPECT_GT(duel.hits * 5, std::ssize(duel.bullets) * 4);  // more than 80 % of them
   }
 }
 
-// Also if the hero shoots slowly. They vanish if there is no monster.
+// The stars also wait if the hero shoots slowly. The third shot releases them, and they vanish if there is no monster.
 TEST(Promises, StarsOfTheAstrolabeWaitForTheLastShot) {
   constexpr int astrolabe = 80028, star = 1010028;
   ScriptedHero life;

@@ -92,6 +92,7 @@ TEST_F(Files, PacksTheNewestLogFiles) {
   const std::string day = root + "log/2100_01_01/";  // a day that no real log has
   fs::create_directories(day);
   for (int i = 0; i < 310; ++i) std::ofstream(day + std::to_string(i)) << i;
+  // The files of the newest day, and then of no day, with a limit of 300.
   EXPECT_EQ(Diagnostic::SearchNewestLogFilePath(1, 300).size(), 302u) << "two more than the limit";
   EXPECT_EQ(Diagnostic::SearchNewestLogFilePath(0, 300).size(), 0u);
   FileUtils::SaveFile(root + "logs.zip", Diagnostic::LogFilesToZipStream(1, 3));

@@ -68,7 +68,7 @@ TEST_F(EngineTest, APauseStopsAllHandlersButThoseOfRealTime) {
   UpdateListener listener;
   CGameUpdater::RemoveFromUpdater({&listener, &UpdateListener::OnGameTime});
   EXPECT_FALSE(Node::Find("updater"));
-  CGameUpdater::AddToUpdater({&listener, &UpdateListener::OnRealTime}, true);
+  CGameUpdater::AddToUpdater({&listener, &UpdateListener::OnRealTime}, /*IgnoreTimeScale=*/true);
   CGameUpdater::AddToUpdater({&listener, &UpdateListener::OnGameTime});
   CGameUpdater::AddLateUpdate({&listener, &UpdateListener::OnLateUpdate});
   CGameUpdater::AddFixedUpdate({&listener, &UpdateListener::OnStep});
@@ -187,7 +187,8 @@ TEST(MathUtil, ComputesLinesAndEasingCurves) {
 TEST(ViewUtils, TurnsABulletAwayFromTheSideOfTheWallThatItHits) {
   Physics physics;
   constexpr int layer = 3;
-  const auto wall = Make<Body>(nullptr, layer, true), other = Make<Body>(nullptr, layer, true);
+  constexpr bool isStatic = true;
+  const auto wall = Make<Body>(nullptr, layer, isStatic), other = Make<Body>(nullptr, layer, isStatic);
   wall->SetBox({4, 2, 4}), other->SetBox({1, 1, 1});
   physics.Add(*wall), physics.Add(*other);
   other->SetPosition({0, 0, -6});  // between the bullet and the wall; it doesn't count

@@ -189,8 +189,8 @@ TEST(LockstepMemory, RefusesToFreeABlockTwiceAndReusesBlocksZeroed) {
   NativeHelper::Free(larger);
   EXPECT_THROW(NativeHelper::Free(larger), Failure);
 
-  NativePool& pool = NativeFactory::GetPool(16, true);
-  EXPECT_EQ(&pool, &NativeFactory::GetPool(16, false)) << "there is one pool for each size";
+  NativePool& pool = NativeFactory::GetPool(16, /*isAutoPtr=*/true);
+  EXPECT_EQ(&pool, &NativeFactory::GetPool(16, /*isAutoPtr=*/false)) << "there is one pool for each size";
   EXPECT_FALSE(pool.Get());
   auto* const first = static_cast<char*>(pool.ForceGet());
   pool.ForceGet();
@@ -212,7 +212,7 @@ TEST(PathUtil, CallsBackWithTheFilesThatHaveTheExtension) {
   const auto add = [&](const std::string& path) { found.push_back(std::filesystem::path(path).filename()); };
   PathUtil::Walk(folder, "*.png", add);
   EXPECT_THAT(found, ElementsAre("a.PNG"));
-  PathUtil::Walk(folder, "*.png|*.txt", add, true);
+  PathUtil::Walk(folder, "*.png|*.txt", add, /*allDirectories=*/true);
   EXPECT_THAT(found, ElementsAre("a.PNG", "a.PNG", "b.txt", "c.png"));
   found.clear();
   PathUtil::Walk("a/b.PNG", "*.png|*.PNG", add);

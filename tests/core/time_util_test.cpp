@@ -23,8 +23,8 @@ TEST(TimeUtil, WritesDurationsAndDates) {
   EXPECT_EQ(TimeUtil::ConvertSecsToTimeString(90061), "25:01:01");
   EXPECT_EQ(TimeUtil::ConvertSecsToTimeString(65), "0:01:05");
   const DateTime date = TimeUtil::GetDataTimeByString("at 2024:03:05 09:07:00.");
-  EXPECT_EQ(TimeUtil::GetDateString(date, true, true), "2024年3月5日 09:07");
-  EXPECT_EQ(TimeUtil::GetDateString(date, false, false), "3月5日");
+  EXPECT_EQ(TimeUtil::GetDateString(date, /*time=*/true, /*year=*/true), "2024年3月5日 09:07");
+  EXPECT_EQ(TimeUtil::GetDateString(date, /*time=*/false, /*year=*/false), "3月5日");
   EXPECT_EQ(TimeUtil::GetDataTimeByString("2024-03-05 09:07:00"), DateTime());
   EXPECT_ANY_THROW(TimeUtil::GetDataTimeByString("2024:13:05 09:07:00"));
 

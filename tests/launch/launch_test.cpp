@@ -414,8 +414,8 @@ TEST_F(Launch, GivesTheSameBattleAfterADownloadAndAfterARestart) {
     EXPECT_EQ(hasDownloaded, !hasNewTables);
   };
   const std::string afterDownload = folder + "/updated", afterRestart = folder + "/started";
-  RunInProcess([&] { play(afterDownload, false); });
-  RunInProcess([&] { play(afterRestart, true); });
+  RunInProcess([&] { play(afterDownload, /*hasNewTables=*/false); });
+  RunInProcess([&] { play(afterRestart, /*hasNewTables=*/true); });
   EXPECT_EQ(FileUtils::getDataFromFile(afterDownload), FileUtils::getDataFromFile(afterRestart));
 }
 

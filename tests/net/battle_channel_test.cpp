@@ -24,6 +24,7 @@ constexpr E_MSG_ID requestId = E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME, notificationId 
 constexpr int firstOfServer = 1000;  // the number of the server's first data packet
 const std::string damagedRecord("\x0D\x01");
 
+// The second byte of each datagram is its kind.
 bool IsData(std::string_view datagram) { return datagram[1] == eRUDP_CS_DATA; }
 bool IsData(std::string_view datagram, uint64_t seq) {  // with this number
   return IsData(datagram) && BattleServer::ReadNumber(datagram, 16, 8) == seq;
@@ -383,6 +384,7 @@ TEST_F(BattleChannel, OnlyLogsDamagedDatagrams) {
 }
 
 TEST_F(BattleChannel, ReportsTheServersSilenceOnceAndNotItsOwnPause) {
+  const std::string timestamp = BattleServer::Number(5, 8);  // any number, in 8 bytes
   BattleServer server;
   Connect(server);
   clock.AdvanceNs(30'000'000'000);  // while a scene was loading, the client did nothing for 30 s
@@ -392,7 +394,7 @@ TEST_F(BattleChannel, ReportsTheServersSilenceOnceAndNotItsOwnPause) {
   EXPECT_EQ(mainCore->offlineCount, 1) << "once, after 8 s";
   RunMs(&server, 500);
   SendRequest(1);
-  server.SendControl(server.Client(), eRUDP_SC_KEEPALIVE, BattleServer::Number(5, 8));
+  server.SendControl(server.Client(), eRUDP_SC_KEEPALIVE, timestamp);
   RunMs(&server, 500);
   EXPECT_EQ(mainCore->restoredCount, 0) << "a server that has removed the player still sends acknowledgements";
   RunMs(nullptr, 9000);
@@ -405,7 +407,7 @@ TEST_F(BattleChannel, ReportsTheServersSilenceOnceAndNotItsOwnPause) {
 
   // After RudpDisConnect(), silence is expected.
   RunMs(&server, 100);
-  server.SendControl(server.Client(), eRUDP_SC_KEEPALIVE, BattleServer::Number(5, 8));
+  server.SendControl(server.Client(), eRUDP_SC_KEEPALIVE, timestamp);
   RunMs(&server, 100);
   GameUdpClient::RudpDisConnect();
   RunMs(nullptr, 20'000);

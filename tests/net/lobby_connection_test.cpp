@@ -233,7 +233,7 @@ TEST_F(Lobby, DeliversAnAddedMessageLikeOneOfTheServer) {
 TEST_F(Lobby, DeliversOnlyUnlockedMessagesWhileLocked) {
   Connect();
   QVNetwork& network = *QVNetwork::Instance();
-  network.LockMsgProcess(3);
+  network.LockMsgProcess(3);  // for 3 s
   server.Write(EncodeNotice("a") + EncodeNotice("b"));
   ASSERT_TRUE(RunUntil([&] { return network.NetworkReceiveFlowCount() > 0; }));
   for (int i = 0; i < 5; ++i) RunFrame();
@@ -643,7 +643,7 @@ TEST_F(Lobby, IgnoresALateFailureOfAnOldAttempt) {
 
 TEST_F(Lobby, NoticesSilenceAndALostNetwork) {
   Connect();
-  RunSeconds(88);
+  RunSeconds(88);  // after 90 s without a message, the client connects again
   EXPECT_EQ(server.connectionCount, 1);
   RunSeconds(4);
   ASSERT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));

@@ -110,7 +110,7 @@ TEST_F(AssetServiceTest, ConvertsAnAssetToTheTypeOfTheCallback) {
 }
 
 TEST_F(AssetServiceTest, LoadsSixteenAssetsAtATimeAndTwoInTheBackground) {
-  service.LoadConcurrency(false);
+  service.LoadConcurrency(false);  // only background loads are started
   for (int i = 0; i < 20; ++i) Load(i);
   for (int i = 20; i < 25; ++i) service.LoadAssetBackground<Sprite>(icons, "s" + std::to_string(i), MakeCallback(b));
   Load(24);  // was requested in the background: moves to the other requests
@@ -169,7 +169,7 @@ TEST_F(AssetServiceTest, UnloadsNoAssetWhoseCallbackIsPending) {
     service.ClearCacheAssets();
     service.UnloadUnusedLoadedAsset();
   };
-  const auto record = Load(1, false);
+  const auto record = Load(1, /*cacheable=*/false);
   Load(2);
   clear();  // while the requests are queued
   RunFrame(0);
@@ -206,7 +206,7 @@ TEST_F(AssetServiceTest, OpensABundleAgainThatOtherCodeHasClosed) {
     if (!isOver) EXPECT_TRUE(opened->AB->Load<Sprite>("s1"));
     ABManager::Instance()->RemoveAll();
     const std::string next = "s" + std::to_string(frames);
-    EXPECT_TRUE(service.LoadAssetSync<Sprite>(icons, next, false)->IsLoaded());
+    EXPECT_TRUE(service.LoadAssetSync<Sprite>(icons, next, /*cacheable=*/false)->IsLoaded());
     service.UnLoadAssetBundle(icons);
     EXPECT_FALSE(IsOpen(icons));
   }
@@ -251,7 +251,7 @@ TEST_F(AssetServiceTest, AddsObjectsAndScenesToTheCurrentScene) {
   FinishLoading();
   EXPECT_TRUE(Node::Find("Lamp(Clone)"));
   for (const bool asynchronous : {true, false}) {
-    service.Run(service.LoadLevel(icons, "Cave", true, asynchronous));
+    service.Run(service.LoadLevel(icons, "Cave", /*additive=*/true, asynchronous));
     FinishLoading();
     ASSERT_TRUE(Node::Find("Bat") && Node::Find("Lamp(Clone)"));
     EXPECT_FALSE(IsOpen(icons) || IsOpen("shader_ui"));

@@ -193,7 +193,7 @@ TEST_F(BundlesTest, OpensAndReportsBundlesThatNeedEachOther) {
 TEST_F(LobbyTest, ShowsTheBagWithoutPicturesWhenTheirBundlesAreMissing) {
   const PackedBundles packed;
   packed.UseManifest("");
-  const auto bread = server.Account(77).bag[1] = Make<TBagSlot>();
+  const auto bread = server.Account(77).bag[1] = Make<TBagSlot>();  // 77: the account of a LobbyTest
   bread->usIndex = 1;
   bread->iItemID = 30101;
   bread->iItemCount = 7;
@@ -206,23 +206,24 @@ TEST_F(LobbyTest, ShowsTheBagWithoutPicturesWhenTheirBundlesAreMissing) {
 
 TEST(QVAssetPool, ReadsDescriptionsOfBundlesUntilADamagedLine) {
   const std::string hash = "0123456789abcdef0123456789abcdef";
+  constexpr bool ofPackage = false, ofDownload = true;
   QVAssetPool pool;
   pool.Load("ver=120003\r\nignored\r\nui/main|4096|" + hash + "\r\nIcon,9|icon,2048|bg,x|bad\r\n");
   EXPECT_EQ(pool.ResourceVersion, 120003);
   EXPECT_EQ(QVAssetPool::ToBaseVersion(pool.ResourceVersion), 1);
-  EXPECT_EQ(pool.GetAssetBundleCRC("ui/main", false), 4096u);
-  EXPECT_EQ(pool.GetAssetBundleHash("ui/main", false), hash);
-  EXPECT_EQ(pool.GetAssetDesc("ui/main", "icon", false)->MemorySize, 2048);
-  EXPECT_EQ(pool.GetAssetDesc("ui/main", "ICON", false)->MemorySize, 9);
-  EXPECT_EQ(pool.GetAssetDesc("ui/main", "bg", false)->MemorySize, 0);
-  EXPECT_FALSE(pool.GetAssetDesc("ui/main", "bad", false) || pool.GetAssetbundleDesc("ui/main", true));
-  EXPECT_TRUE(pool.GetAssetbundleDesc("Android", false));
+  EXPECT_EQ(pool.GetAssetBundleCRC("ui/main", ofPackage), 4096u);
+  EXPECT_EQ(pool.GetAssetBundleHash("ui/main", ofPackage), hash);
+  EXPECT_EQ(pool.GetAssetDesc("ui/main", "icon", ofPackage)->MemorySize, 2048);
+  EXPECT_EQ(pool.GetAssetDesc("ui/main", "ICON", ofPackage)->MemorySize, 9);
+  EXPECT_EQ(pool.GetAssetDesc("ui/main", "bg", ofPackage)->MemorySize, 0);
+  EXPECT_FALSE(pool.GetAssetDesc("ui/main", "bad", ofPackage) || pool.GetAssetbundleDesc("ui/main", ofDownload));
+  EXPECT_TRUE(pool.GetAssetbundleDesc("Android", ofPackage));
 
   ErrorLog log;
   pool.Load("7\n\na|1|" + hash + "\n\nb|-1|" + hash + "\n\nc|1|" + hash + "\n\n");
   EXPECT_EQ(log.Take().size(), 1u);
-  EXPECT_TRUE(pool.GetAssetbundleDesc("a", false) && pool.GetAssetbundleDesc("Android", false));
-  EXPECT_FALSE(pool.GetAssetbundleDesc("b", false) || pool.GetAssetbundleDesc("c", false));
+  EXPECT_TRUE(pool.GetAssetbundleDesc("a", ofPackage) && pool.GetAssetbundleDesc("Android", ofPackage));
+  EXPECT_FALSE(pool.GetAssetbundleDesc("b", ofPackage) || pool.GetAssetbundleDesc("c", ofPackage));
   EXPECT_THROW(pool.Load("ver=x\n"), Failure);
   EXPECT_THROW(pool.Load("1\n\na|1|" + hash), Failure);
   EXPECT_THROW(pool.Load("1\n\na|1|" + hash + "\n\na|1|" + hash + "\n\n"), Failure);

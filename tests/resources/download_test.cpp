@@ -241,13 +241,14 @@ TEST_F(DownloadTest, UsesAProxyWhenForcedOrAfterThreeRestarts) {
   HttpDownloadService::ProxyList = {withoutScheme(web.Url("/proxy"))};
   const std::string host = withoutScheme(web.Url(""));
   web.Put("/proxy/" + host + "/file", {{.bytes = file}});
+  constexpr bool force = true, withoutForce = false;
   const auto restart = [&](bool forceChangeProxy) {
     service->restartDownloadService(forceChangeProxy);
     while (results.empty()) SleepAndRunFrame();
     return std::exchange(results, {}).front();
   };
   EXPECT_EQ(Download(), badRequest);
-  EXPECT_EQ(restart(true), "done");
+  EXPECT_EQ(restart(force), "done");
   EXPECT_TRUE(ReadTarget() == file);
 
   // Without force, the third restart in a row uses the proxy. A fragment that was completed starts the count anew.
@@ -255,10 +256,10 @@ TEST_F(DownloadTest, UsesAProxyWhenForcedOrAfterThreeRestarts) {
   order.totalSize = int(file.size());
   web.Put("/file", {{.status = 404}});
   EXPECT_EQ(Download(), badRequest);
-  EXPECT_EQ(restart(false), badRequest);
+  EXPECT_EQ(restart(withoutForce), badRequest);
   web.Put("/file", {{.bytes = file}, {.status = 404}});
-  for (int tries = 0; tries < 3; ++tries) EXPECT_EQ(restart(false), badRequest);
-  EXPECT_EQ(restart(false), "done");
+  for (int tries = 0; tries < 3; ++tries) EXPECT_EQ(restart(withoutForce), badRequest);
+  EXPECT_EQ(restart(withoutForce), "done");
   HttpDownloadService::ProxyList.clear();
 }
 

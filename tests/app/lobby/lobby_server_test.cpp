@@ -69,7 +69,7 @@ void CountRequest(LobbyClient& client, const TMsgReqDelMail&) {
   reply->iMailId = ++client.Account().GetData<RequestCounter>().count;
   client.SendReply(E_MSG_ID_DEL_MAIL, reply);
 }
-// The same, and the account gets a coin for the request.
+// Replies like CountRequest(), and also gives the account a coin.
 void GiveCoin(LobbyClient& client, const TMsgReqDelMail& request) {
   client.server.ChangeItems(client.Account(), {{coins, 1}});
   CountRequest(client, request);
@@ -119,7 +119,8 @@ TEST_F(LobbyServerTest, RefusesAGiftOfFewerThanOneItem) {
   ProtoController::SendRequest(E_MSG_ID_DISPATCH_TOUR, request, requester.Get(), &Requester::OnTour);
   EXPECT_THAT(ReceiveAll(), ElementsAre("none"));
   EXPECT_EQ(server.Account(uin).OwnedCount(bread), 0);
-  EXPECT_THAT(std::exchange(server.clientErrors, {}), ElementsAre("E_MSG_ID_DISPATCH_TOUR refused: 16"));
+  EXPECT_THAT(std::exchange(server.clientErrors, {}),
+              ElementsAre(Format("E_MSG_ID_DISPATCH_TOUR refused: {0}", int(E_SVR_RET_ERR_INVALIDPARAM))));
 }
 
 TEST_F(LobbyServerTest, NotesARequestInAnotherPlayersName) {
