@@ -275,6 +275,7 @@ TEST(Run, UsesEachKindOfThingInTheRoomsOfTheFair) {
   for (const char* const room : {"start", "store", "fair", "market", "arena", "yard", "lair, the boss's"})
     EXPECT_THAT(lines, Contains(Format("room {0}", room)));
   for (const char* const thing : {"a tree", "an ore"}) EXPECT_THAT(lines, Contains(Format("fells {0}", thing)));
+  // The last five are the names of people.
   for (const char* const thing : {"the demon", "the booths", "the shop", "a well, a shrine or a parcel", "the gong",
                                   "a gift", "a cage", "兔美美", "胖哒", "慕斯", "蒂奇", "墨家小飞"})
     EXPECT_THAT(lines, Contains(Format("tries {0}", thing)));

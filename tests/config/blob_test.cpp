@@ -44,6 +44,7 @@ TEST(ConfigBlob, ReadsNumbersInAllTheirEncodings) {
 }
 
 TEST(ConfigBlob, KeepsUnknownFields) {
+  // Field 99 of a row, as a number and as groups, and field 200 of the whole blob, as a text: the client knows neither.
   const std::string number = "\x98\x06\x05"s, groups = "\x9B\x06\x9B\x06\x08\x01\x9C\x06\x9C\x06"s,
                     rootField = "\xC2\x0C\x01z"s;
   const std::string row = "\x08\x17" + number + "\x12\x01\x31" + groups;

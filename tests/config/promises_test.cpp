@@ -464,10 +464,10 @@ TEST(Promises, TalentsMakeADifference) {
   };
   EXPECT_GE(gainFrom(converting, hpAfterSkill), 10);
   const auto strengthInTheNextRoom = [](ScriptedHero& life) {
-    life.run.Step(29.7s);
+    life.run.Step(29.7s);  // the talent's buff lasts 60 s, so it still counts
     return life.Hero().DataEntity->GetAttack(0);
   };
-  EXPECT_GE(gainFrom(excited, strengthInTheNextRoom), 10);
+  EXPECT_GE(gainFrom(excited, strengthInTheNextRoom), 10);  // the buff adds 10
 }
 
 TEST(Promises, ARareWeaponDoesMoreHarmThanFiveShots) {

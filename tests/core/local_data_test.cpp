@@ -93,7 +93,7 @@ TEST_F(EngineTest, ConvertsPlacesOfTheSceneToPlacesOnTheScreen) {
   camera.local = {{0, 10, 0}, Quaternion::Euler(90, 0, 0)};
   camera.Add<Camera>().fieldOfView = 90;
   const Vector3 onScreen = ViewUtils::World2Screen({0, 0, 5});  // halfway from the middle to the upper edge
-  EXPECT_NEAR(onScreen.x, 640, 0.01);
+  EXPECT_NEAR(onScreen.x, 640, 0.01);                           // the screen has 1280 x 720 pixels
   EXPECT_NEAR(onScreen.y, 540, 0.01);
   Node& root = Node::Create("root");
   EXPECT_EQ(ViewUtils::CovertWorlPosToUIPos(root, {0, 0, 5}), Vector3()) << "there is no UICamera yet";

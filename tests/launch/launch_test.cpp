@@ -544,6 +544,7 @@ TEST_F(Launch, ShowsThePicturesOfANewPackUntilANewerClientComes) {
     Client client({}, package);
     EXPECT_TRUE(client.ReachesLogin());
     EXPECT_EQ(loadablePictures(), " ItemIcon/old Common/same");
+    // The section is named after the client's version without its last part: 1002 for 1.2.3.
     const std::string list = "[" + std::to_string(Build::versionNumber() / 100'000) +
                              "]\nResPkgMinVer=1\nResPkgMaxVer=7\nFullResPkgUrl=" + web->Url("/pack") +
                              "\nFullResPkgCRC=" + LowerCaseCRC(Crc32(pack)) +

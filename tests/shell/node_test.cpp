@@ -136,6 +136,7 @@ TEST_F(Tree, CallsListenersByPriorityUntilOneHandlesTheEvent) {
   EXPECT_TRUE(node->DetachListener(key, first.Get()));
   EXPECT_FALSE(node->DetachListener(key, first.Get()));
   EXPECT_FALSE(node->DetachListener(EventId::M2L_AddSkill, first.Get()));
+  // 18 is M2L_AddSkill, to which nothing ever listened.
   EXPECT_THAT(TakeFailures(), ElementsAre(testing::HasSubstr("_DetachListenerSync: no event listener for -> 18 on ")));
 }
 
