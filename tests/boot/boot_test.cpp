@@ -528,7 +528,7 @@ TEST_P(Client, StopsARunWhenNothingIsRenderedAfterItsFirstFrame) {
     clock.AdvanceNs(second);
     EXPECT_TRUE(MLogicCore::RunUntilIdle());
   }
-  EXPECT_LE(inputs, 15);  // those of a second
+  EXPECT_LE(inputs, 15);  // a second has 15 logic frames, with an input each
   FinishSwitch();
   FrameSyncMgr::pilot = {};
 }
@@ -550,7 +550,7 @@ TEST_P(Client, ReturnsToTheLobbyWhenTheBattleServerIsLost) {
   EXPECT_THAT(lines, Contains("closes Battle"));
 }
 
-// Also when there is no world any more, while windows still send events to it.
+// The logic core also answers when it has no world any more, while windows still send events to it.
 TEST_P(Client, AnswersEveryRequestToQuitTheBattle) {
   CGameBoot::Instance()->EnterToLobby();  // after the first quit, its cores go on without a world
   FinishSwitch();
@@ -699,7 +699,7 @@ TEST_P(Battle, ChangesTheHeroAndTheWorldWhenWindowsAskForIt) {
   EXPECT_THAT(TakeFailures(), testing::IsEmpty());
 }
 
-// So all devices change the hero in the same logic frame.
+// The server sends the input to all members, so all devices change the hero in the same logic frame.
 TEST_P(Battle, SendsChangesOfTheHeroWithHisInputInATeam) {
   const auto handle = [](auto event) {  // at once, before the next input is taken
     X2LBridge::Instance()->DispatchAnEvent(*FakeObjPoolMgr::FetchAutoRecycleObj(std::move(event)));

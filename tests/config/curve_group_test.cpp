@@ -18,7 +18,7 @@ TEST(CurveGroup, BlendsTheTangentsOfTwoKeys) {
   EXPECT_NEAR(straight.Sample(0.3_fp).ToFloat(), 1.6f, 1e-6f);
 }
 
-// Only for times from 0 to 1: before the first key, and after the last one.
+// From time 0 to 1, a curve holds its value before the first key, and after the last one.
 TEST(CurveGroup, HoldsItsValueOutsideOfItsKeysAndOnSteps) {
   EXPECT_EQ(MakeCurve({}).Sample(0.5_fp), 0);
   for (const FP time : {FP(0), 0.3_fp, FP(1)}) EXPECT_EQ(MakeCurve({{0.3_fp, 7, 1}}).Sample(time), 7);

@@ -135,7 +135,7 @@ iID  sStandardDefence
   EXPECT_THAT(chapters.GetStageLevel_RoomIds(1, 1, 1), ElementsAre("ab", "c", "", "d"));
   EXPECT_THAT(chapters.GetStageLevel_RoomIds(1, 1, 0), ElementsAre("e f"));
   EXPECT_THAT(chapters.GetStageLevel_RoomIds(1, 2, 0), ElementsAre("g"));
-  for (const int outside : {0, 3}) {
+  for (const int outside : {0, 3}) {  // levels that don't exist: most values have a default
     EXPECT_THAT(chapters.GetStageLevel_Attributes(1, outside), IsEmpty());
     EXPECT_EQ(chapters.GetStageLevel_Defence(1, outside), 100);
     EXPECT_EQ(chapters.GetStageLevel_GoldAdd(1, outside), 10);

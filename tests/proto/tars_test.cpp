@@ -133,7 +133,7 @@ TEST(Tars, RefusesDamagedBytesWithoutTakingMuchMemory) {
       {Bytes("00 01 10 01"), "require field not exist."},                        // eMsgType is missing
       {Bytes("06 01 41"), "type mismatch."},                                     // iFlag is a text
       {Bytes("0C 1C 2C 39 02 7F FF FF FF"), "size invalid: 2147483647"},         // the count of vecMsgBody
-      {Bytes("0C 1C 2C 39 00 FF"), "size invalid: -1"},                          // the same
+      {Bytes("0C 1C 2C 39 00 FF"), "size invalid: -1"},                          // this count is -1
       {Bytes("0C 1C 2C 30 01 47 FF FF FF FF"), "type mismatch."},                // vecMsgBody is a number
       {Bytes("0C 12 00"), "the data ends within a field"},                       // iMsgID has 1 byte of 4
       {Bytes("0C 1C") + std::string(200000, '\x1A'), "fields nested too deep"},  // records within records

@@ -61,7 +61,7 @@ TEST_F(AssetServiceTest, CallsEachCallbackOnceUnlessItsOwnerHasEnded) {
   service.LoadAsset<Sprite>(icons, "missing", MakeCallback(b));
   service.LoadAsset<Sprite>("no_bundle", "s1", MakeCallback(b));
   gone = nullptr;
-  service.LoadAsset<Sprite>(icons, "s1", MakeCallback(b))->CancelCallback(MakeCallback(b));  // one of the two
+  service.LoadAsset<Sprite>(icons, "s1", MakeCallback(b))->CancelCallback(MakeCallback(b));  // one of b's two for s1
   EXPECT_FALSE(record->IsLoaded());
   FinishLoading();
   EXPECT_THAT(received, ElementsAre("b none no_bundle", "a s1 images_itemicon", "b s1 images_itemicon",
