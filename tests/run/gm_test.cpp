@@ -127,7 +127,7 @@ TEST_F(GmTest, ChangesTheHeroAndTheMapInABattleWithoutATeam) {
   EXPECT_EQ(CMapMgr::Get()->CurMapIndex, 2);
   ErrorLog errors;
   SendCommand(goToLevel, "16");
-  EXPECT_THAT(errors.Take(), Contains("关卡所有错误"));  // "no such level"
+  EXPECT_THAT(errors.Take(), Contains("关卡所有错误"));  // "no such level": there are 15
   SendCommand(killSelf);
   RunSeconds(1);
   EXPECT_TRUE(!WorldMgr::Get() || !WorldMgr::Get()->EntHost() || Hero().IsDead());
@@ -189,10 +189,10 @@ TEST(GmThreads, NoCommandChangesTheWorldWhileTheLogicUsesIt) {
     player.RunSeconds(1);
   }
   for (const GmCommand& command : GmCommands()) {
-    if (command.key == std::string_view("CreateTeam")) command.run({"3"});  // heroes
+    if (command.key == std::string_view("CreateTeam")) command.run({"3"});  // a team of 3 heroes
     if (command.key == std::string_view("GotoLveleX")) {
       player.RunSeconds(1);
-      command.run({"3"});  // the level
+      command.run({"3"});  // goes to level 3
     }
   }
   player.RunSeconds(5);

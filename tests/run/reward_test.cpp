@@ -61,6 +61,7 @@ class RewardTest : public testing::Test {
     player->RunSeconds(1);
   }
   static constexpr int beansOfRun = 30 + 400 / 4;  // 30 for the map, and one for each 4 gold
+  // Since FinishRun(), the player has got the items of that run, and its beans so many times.
   void ExpectPaid(int beanTimes = 1) {
     EXPECT_EQ(account->OwnedCount(beans) - beansBefore, beanTimes * beansOfRun);
     EXPECT_EQ(account->OwnedCount(bread) - breadBefore, 2);
@@ -148,6 +149,7 @@ TEST_F(RewardTest, TheRewardIsGivenUpAfterTenRequestsWithoutAReply) {
 }
 
 TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheStoredListIsDamaged) {
+  // Half a list, and an entry whose request is empty.
   for (const char* const damaged : {"[{", R"([{"uin":100001,"request":"","had":[1]}])"}) {
     SaveLocalData::SetString("run_rewards", damaged);
     SaveLocalData::Save();

@@ -232,7 +232,7 @@ TEST_F(RunEndTest, ShowsAllWeaponsAndItemsSideBySide) {
   const WeaponViewData pistol{.ID = 80001}, blade{.ID = 90001};
   LMEvent_OnGameOver end{.bWin = true, .weapons = {blade, pistol, pistol}, .curWeapon = pistol};
   constexpr int items[] = {30101, 30102, 30103, 30201, 30202};
-  for (const int item : items) end.Items.push_back({.Numebr = 250, .IiD = item});  // 99, 99 and 52
+  for (const int item : items) end.Items.push_back({.Numebr = 250, .IiD = item});  // stacks of 99, 99 and 52
   X2MBridge::Post(end);
   RunSeconds(4);
   const Node& window = FindWindow<GameOver_Panel>();

@@ -173,6 +173,7 @@ TEST_F(HudTest, TheMapShowsAllRoomsOfARing) {
   EXPECT_THAT(visibleRooms(), UnorderedElementsAre("start", "south", "west", "far"));
   EXPECT_TRUE(map.GetNode().Child("Panel_Base/west/Img_e").IsActive());
   RunFrame(0.02);
+  // The map has room for 4 x 4 rooms, 50 units apart. This level has 3 x 2 of them, and is in the middle.
   EXPECT_EQ(map.GetNode().Child("Panel_Base/start").local.position, (Vector3{50, 25, 0}));
 }
 
@@ -233,6 +234,7 @@ TEST_F(HudTest, ABargainGivesThePromisedSkill) {
   onPosted = nullptr;
   EXPECT_THAT(posted, ElementsAre("skill", "done"));
   EXPECT_FALSE(panels.IsWindowOpened(PanelType::WindowID_EventNpc));
+  // Effects without a kind, or without the argument that their kind needs.
   for (const char* const damaged : {"", "x|1", "10", "10|x", "12"}) EXPECT_THROW(EventEffectData{damaged}, Failure);
   EXPECT_NO_THROW(EventEffectData{"0"});  // a choice without an effect
 }

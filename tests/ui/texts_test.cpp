@@ -113,7 +113,8 @@ TEST_F(TextsTest, AVerticalTextRunsDownInColumns) {
   for (std::size_t i = 0; i < quads.size(); i += 4) {
     centres.emplace_back(quads[i].position.x + 5, quads[i].position.y - 5);
   }
-  // The columns and their characters are 25 units apart. The line break stays where it was.
+  // The first character lies 12 units (half of the font size) inside the upper right corner, which is at (100, 50). The
+  // columns and their characters are 25 units apart. The line break stays where it was.
   const std::pair a(88, 38), b(88, 13), lineBreak(25, 5), c(63, 38), d(63, 13);
   EXPECT_THAT(centres, ElementsAre(a, b, lineBreak, c, d));
 }

@@ -165,9 +165,10 @@ TEST_F(WidgetsTest, ATestCanPressTheButtonInALineWithACertainText) {
 TEST(RandomNickNameMgr, TheLastLetterDecidesTheCaseOfTheNext) {
   for (int i = 0; i < 200; ++i) {
     const std::string name = RandomNickNameMgr::GetRandomName(8);
-    EXPECT_THAT(name, MatchesRegex("[A-Ya-y]{8}"));
+    EXPECT_THAT(name, MatchesRegex("[A-Ya-y]{8}"));  // Z and z are never drawn
     for (std::size_t k = 0; k < name.size(); ++k) {
       const bool isUpperCase = name[k] <= 'Z';
+      // The first letter is in upper case, and so is each one after a letter whose ASCII code is a multiple of 3.
       EXPECT_EQ(isUpperCase, k == 0 || name[k - 1] % 3 == 0) << name;
     }
   }

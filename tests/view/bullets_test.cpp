@@ -77,7 +77,7 @@ TEST_F(BulletViewsTest, ViewsKeepTheirModelAndItsSizeForTheNextBullet) {
   EXPECT_FALSE(FindView(*first) || view->GetNode().IsActive());
   EXPECT_EQ(FindView(*AddBullet(shot)), view.Get());  // the next bullet gets this view
   ASSERT_EQ(models.size(), 1);
-  EXPECT_EQ(models[0]->local.scale.x, 2);
+  EXPECT_EQ(models[0]->local.scale.x, 2);  // only the first bullet of a view sets the size
 }
 
 TEST_F(BulletViewsTest, ViewsFollowTheirBulletInTheWayOfTheirClass) {
@@ -199,8 +199,8 @@ TEST_F(BulletViewsTest, ViewsGetTheScaleOfTheirRowOnlyAtTheFirstUse) {
   EXPECT_EQ(node.local.scale.x, 1.5f);
   views.UnbindEffView(first->ID);
   AddArea(path, largeEffect);
-  EXPECT_TRUE(node.IsActive());  // this area has the same view
-  EXPECT_EQ(node.local.scale.x, 1);
+  EXPECT_TRUE(node.IsActive());      // this area has the same view
+  EXPECT_EQ(node.local.scale.x, 1);  // later areas don't get the factor of the row
 }
 
 // The same effect may show an area, or be played once.

@@ -113,7 +113,7 @@ struct ObjectsTest : ViewTest, Bridges {
 
 // Templates from artists may have a ContentSizeFitter, which makes a widget as wide as its text.
 TEST_F(ObjectsTest, LabelsChangeTheirWidthWithEachText) {
-  constexpr int freeRefreshes = 0;
+  constexpr int freeRefreshes = 0, priceInGold = 0;
   constexpr bool isFreeForAd = false;
   BaseEntityView& view = *FindView(*DropItem(bread));
   const struct {
@@ -122,7 +122,9 @@ TEST_F(ObjectsTest, LabelsChangeTheirWidthWithEachText) {
     std::function<void(const Node& label, int price)> show;
   } labels[] = {
       {"Prefab/Map/Goods/Event_Tips", "Text_Name",
-       [&](const Node& label, int price) { label.Require<ObjectTipsLabel>().Init(std::to_string(price), view, 0); }},
+       [&](const Node& label, int price) {
+         label.Require<ObjectTipsLabel>().Init(std::to_string(price), view, priceInGold);
+       }},
       {"Prefab/UI/NPC/Event_NPC_Tips", "Tips01/Text_02",
        [&](const Node& label, int price) {
          label.Require<ShopOfferLabel>().Init(view, nullptr);

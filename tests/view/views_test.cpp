@@ -237,7 +237,7 @@ TEST_F(ViewsTest, ViewsDissolveOnceAndAreWholeForTheNextEntity) {
   EXPECT_EQ(node.GetAll<DynamicDissolve>().size(), 1);
   const auto& body = FindView<EntityView>(*monster)->Mask->Body->Require<SkinnedMeshRenderer>();
   const float progress = std::get<float>(body.sharedMaterial->properties.at("_DissolveProgress"));
-  EXPECT_FLOAT_EQ(progress, 0.2f);  // of 0.1 s
+  EXPECT_FLOAT_EQ(progress, 0.2f);  // after 0.02 s of 0.1 s
   RemoveEntity(*monster);
   AddEntity<MonsterEntity>(ETypeEntity::Monster, soldier);
   EXPECT_THAT(node.GetAll<DynamicDissolve>(), IsEmpty());

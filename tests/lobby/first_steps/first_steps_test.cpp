@@ -18,7 +18,7 @@ void RegisterFirstSteps(LobbyServer& server);  // sets the sample server's answe
 namespace {
 
 struct FirstStepsTest : LobbyTest {
-  FirstStepsTest() : LobbyTest(0) {}
+  FirstStepsTest() : LobbyTest(0) {}  // 0: not logged in yet
   void LogInAsNewPlayer() {
     TownLogin{.stopsAtIntro = true}.Run(server, hand, [this] { RunFrame(); });
   }

@@ -331,7 +331,7 @@ TEST_F(FriendTest, TheServerRefusesLongMessagesAndNamesWithControlCharacters) {
     RunSeconds(0.5);
     return countMessages() > before;
   };
-  EXPECT_TRUE(isAccepted(std::string(50, 'a')));
+  EXPECT_TRUE(isAccepted(std::string(50, 'a')));  // the longest message
   EXPECT_FALSE(isAccepted(std::string(51, 'a')));
 
   constexpr const char* goodName = "小红";

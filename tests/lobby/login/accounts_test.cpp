@@ -14,7 +14,7 @@ namespace {
 constexpr const char* listButton = "账号列表";  // shows and hides the accounts that were used on this device
 
 struct AccountsTest : LobbyTest {
-  AccountsTest() : LobbyTest(0) {
+  AccountsTest() : LobbyTest(0) {  // 0: not logged in yet
     SaveLocalData::DeleteKey("dorn_vok_account_number");
     while (!App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Login)) RunFrame();
     RunFrame();

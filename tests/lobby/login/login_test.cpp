@@ -75,6 +75,8 @@ constexpr int beans = int(CoinType::LumoBeans), adTickets = int(CoinType::AdTick
 constexpr int wheat = 30201, bread = 30101, axe = 30301;
 constexpr int wheatOffer = 101, offeredWheat = 5;  // the merchant sells 5 wheat
 
+constexpr int64_t notLoggedIn = 0;  // in place of an account: the client shows the login window
+
 // The player takes the reward of a run. The client reports it until the server has credited the items.
 void TakeRunReward(const std::vector<PropData>& items) {
   BackPack_Module::GetModule().SendChangeItemReq(items, OrginType::Battle);
@@ -91,7 +93,7 @@ void BuyWheatForAd() {
 }
 
 struct LoginTest : LobbyTest {
-  LoginTest() : LobbyTest(0) {
+  LoginTest() : LobbyTest(notLoggedIn) {
     SaveLocalData::DeleteKey("dorn_vok_account_number");  // the device remembers no account
     Login_Module::bFirstLogin = true;
   }
@@ -1371,15 +1373,14 @@ TEST_F(LoginTest, TheHandStopsWalkingWhenThePlayerIsLoggedOut) {
 TEST(Login, RemembersTheAccountAtTheNextStart) {
   LobbyServer server;
   RegisterFeatures(server);
-  constexpr int noAccount = 0;  // the client shows the login window
   {
-    LobbyPlayer player(server.port, noAccount, [&] { server.PollUntilIdle(); });
+    LobbyPlayer player(server.port, notLoggedIn, [&] { server.PollUntilIdle(); });
     Hand hand([&] { player.RunFrame(); });
     SaveLocalData::DeleteKey("dorn_vok_account_number");
     TownLogin{.account = "player_9"}.Run(server, hand, [&] { player.RunFrame(); });
     BattleGuideManager::Instance().StartGuide();  // the client ends during the tutorial
   }
-  LobbyPlayer player(server.port, noAccount, [&] { server.PollUntilIdle(); });
+  LobbyPlayer player(server.port, notLoggedIn, [&] { server.PollUntilIdle(); });
   Hand hand([&] { player.RunFrame(); });
   while (!App_Panel::Instance().IsWindowOpened(WindowID_Login)) player.RunFrame();
   player.RunFrame();
@@ -1426,7 +1427,7 @@ class LoginEvenings : public testing::Test {
     std::minstd_rand random;
     LobbyServer server;
     BadLink link{server};
-    LobbyPlayer player{link.port, 0, [this] { link.PollUntilIdle(); }};
+    LobbyPlayer player{link.port, notLoggedIn, [this] { link.PollUntilIdle(); }};
     Hand hand{[this] { player.RunFrame(); }};
   };
   // Calls `play` for the numbers from 1 to `count`, or for those of the variable EVENINGS: "7", or "1-200".

@@ -267,7 +267,7 @@ struct RanchPlay : RanchTest {
     ADD_FAILURE() << "no wheat in the shortcut bar";
   }
   void OpenRanchWindow() {
-    hand.Use(*Node::Find("Entrance/50003"));
+    hand.Use(*Node::Find("Entrance/50003"));  // the ranch
     RunSeconds(0.3);
   }
   LobbyAccount& account = server.Account(own);
@@ -298,7 +298,7 @@ TEST_F(RanchPlay, HatchesFeedsAndReapsAnAnimal) {
   EXPECT_THAT(hand.ReadScreen(), Contains(testing::StartsWith("叽叽叫 00:00:0")));
 
   // --- fills the store, from which the chick eats by itself
-  hand.Use(*Node::Find("Entrance/50014"));
+  hand.Use(*Node::Find("Entrance/50014"));  // the feed store
   RunSeconds(0.3);
   hand.Press("+");
   const auto& amount = hand.Find("1").Require<InputField>();

@@ -17,7 +17,7 @@ using testing::Contains;
 namespace {
 
 struct RealNameTest : LobbyTest {
-  RealNameTest() : LobbyTest(0) {
+  RealNameTest() : LobbyTest(0) {  // 0: not logged in yet
     TownLogin{}.Run(server, hand, [this] { RunFrame(); });
     RunSeconds(3);  // each frame handles one reply, and there are many after the login
   }

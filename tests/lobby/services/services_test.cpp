@@ -50,6 +50,7 @@ struct BrokenAds : AdPlugin {
   void ShowAd(int) override { throw Failure("no plugin"); }
   void ReleaseAd(int) override { throw Failure("no plugin"); }
 };
+// Throws a number: outside code may throw anything.
 struct BrokenAnalytics : Analytics {
   void Login(const std::string&, const std::string&) override { throw 1; }
   void Logout() override { throw 1; }

@@ -50,7 +50,7 @@ TEST_F(SideBarTest, CountsFriendsOnlineAndLimitsHowOftenTheyAreInvited) {
   server.Account(hua).nick = "小华";
   server.On(E_MSG_ID_GET_FRIEND_LIST, [&](LobbyClient& client, const TMsgReqGetFriendList&) {
     const auto offline = ProfileOf(server, hua), online = ProfileOf(server, ming);
-    online->iState = 2;
+    online->iState = 2;  // 0 would be offline
     const auto reply = Make<TMsgResGetFriendList>();
     reply->vecFriendList = {offline, online};
     client.SendReply(E_MSG_ID_GET_FRIEND_LIST, reply);

@@ -688,6 +688,7 @@ TEST_F(LivingTown, PointsAnArrowToAPersonWithATaskOffTheScreen) {
   hand.Press("离开");  // "leave"
   EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(traderName)));
 
+  // x and z lead from the person to the hero. The arrow points the other way, to the person.
   const auto arrowFor = [](float x, float z) { return PeopleArrows::GetArrowState({x, 0, z}); };
   EXPECT_EQ(arrowFor(-10, -3), PeopleArrows::Right);
   EXPECT_EQ(arrowFor(-2, -8), PeopleArrows::Up);
@@ -710,7 +711,7 @@ TEST_F(LivingTown, HidesTheArrowWhenTheTaskIsNoLongerFinished) {
     EXPECT_THAT(hand.ReadScreen(), testing::Contains(traderName));
     server.ChangeItems(account, {{timber, -neededTimber}});  // the player has used the timber for something else
     RunSeconds(0.5);
-    hand.WalkTo({28, 0, -8.5f});
+    hand.WalkTo({28, 0, -8.5f});  // still far from the trader
     EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(traderName)));
   }
 }

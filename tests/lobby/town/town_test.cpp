@@ -83,7 +83,7 @@ struct TownTest : testing::Test {
   }
   void RunFrames(int count = 1) {
     for (; count > 0; --count) {
-      clock.AdvanceNs(33'333'333);
+      clock.AdvanceNs(33'333'333);  // 30 rendered frames a second
       MLogicCore::RunUntilIdle();
       Engine::RunFrame();
       MLogicCore::RunUntilIdle();

@@ -24,7 +24,7 @@ class BinaryPatch : public testing::Test {
     return BsdiffDelegate::delegate_Patch({folder + "old", folder + "new", folder + "patch"});
   }
   const std::string folder = Folders::persistent + "/patches/";
-  // The new package begins like the old one.
+  // The new package begins like the old one. Each file has a name, its bytes, and a date, which doesn't matter here.
   const std::string oldPackage = MakeZip({{"code", RandomData(1'150'000, 1), {}}}),
                     newPackage =
                         MakeZip({{"code", RandomData(1'120'000, 1) + RandomData(90'000, 2), {}}, {"more", "x", {}}});
@@ -123,7 +123,7 @@ TEST_F(BinaryPatch, CopiesTheMarkOfTheInstalledPackageToADownloadedOne) {
   }
   BinaryPatchUtility::SetComment(folder + "full", std::nullopt);
   EXPECT_TRUE(Read("full") == newPackage);
-  BinaryPatchUtility::SetComment(folder + "full", std::string(65'536, 'x'));
+  BinaryPatchUtility::SetComment(folder + "full", std::string(65'536, 'x'));  // too long: is refused
   EXPECT_TRUE(Read("full") == newPackage);
 }
 

@@ -189,7 +189,8 @@ TEST_F(PackageUpdate, AllowsReconnectsUntilTheServerReplies) {
 }
 
 TEST_F(PackageUpdate, PatchesTheInstalledPackageIfThePatchFits) {
-  // The installed package without its mark, which has 9 bytes.
+  // The installed package without its mark, which has 9 bytes. The patch's path ends with ".patchFile" in place of
+  // ".apk".
   const std::string old = AddChannel(installedPackage.substr(0, installedPackage.size() - 9), ""),
                     patch = package.substr(0, package.size() - 4) + ".patchFile";
   constexpr uint32_t otherCrc = 5;

@@ -69,9 +69,9 @@ TEST(ResourceUpdateConfig, FindsTheFirstPackOfAVersion) {
   EXPECT_EQ(config.FindIncConfig(1000)->VersionFrom, 3);
   EXPECT_EQ(config.FindIncConfig(1000)->VersionTo, 7);
   EXPECT_EQ(config.FindSubConfig(1000, 2)->SubVersion, 5);
-  EXPECT_FALSE(config.FindSubConfig(1000, 5));
-  EXPECT_EQ(config.GetDownloadSize(1000), 12);
-  EXPECT_EQ(config.GetDownloadSize(2000), 90);
+  EXPECT_FALSE(config.FindSubConfig(1000, 5));  // 5 is the part's version, and its index is 2
+  EXPECT_EQ(config.GetDownloadSize(1000), 12);  // of the increment
+  EXPECT_EQ(config.GetDownloadSize(2000), 90);  // of the full pack, since there is no increment
   EXPECT_EQ(config.GetDownloadSize(3000), 0);
 }
 
@@ -86,18 +86,18 @@ TEST(ResourceUpdateConfig, ComputesTheCheckSumOfTheTextAsItWasRead) {
   const std::string path = Folders::persistent + "/ResUpdate.cfg";
   ResourceUpdateConfigNew config;
   EXPECT_EQ(config.GetConfigCrc(), 0u);
-  FileUtils::SaveFile(path, "\xEF\xBB\xBF" + full);
+  FileUtils::SaveFile(path, "\xEF\xBB\xBF" + full);  // begins with a byte order mark
   config.Load(path);
   const uint32_t crc = config.GetConfigCrc();
   config.Save(path);
   EXPECT_EQ(FileUtils::getCRC(path), crc);
   config.Parse(Replace(full, "\n", "\r\n"));
   EXPECT_NE(config.GetConfigCrc(), crc);
-  config.Parse("é");
+  config.Parse("é");  // in the check sum, characters outside ASCII count as "?"
   const uint32_t unknownSign = config.GetConfigCrc();
   config.Parse("?");
   EXPECT_EQ(config.GetConfigCrc(), unknownSign);
   FileUtils::Delete(path);
-  config.Load(path);
+  config.Load(path);  // without the file, the old text stays
   EXPECT_EQ(config.GetConfigCrc(), unknownSign);
 }

@@ -48,7 +48,7 @@ struct WareHouseTest : LobbyTest {
 };
 
 struct WareHouseAfterLogin : LobbyTest {
-  WareHouseAfterLogin() : LobbyTest(0) {
+  WareHouseAfterLogin() : LobbyTest(0) {  // 0: not logged in yet
     TownLogin{}.Run(server, hand, [this] { RunFrame(); });
     while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
     AccountOf(server, "player_1").store = {{wheat, 3}, {seed, 3}};
@@ -186,6 +186,7 @@ TEST_F(WareHouseTest, TakesNoItemsWithoutRoomUntilTheNextLevel) {
   EXPECT_THAT(hand.ReadScreen(), Contains("27/80"));  // 20 timber less, which the level costs
   for (const auto& request : requests) request();
   RunFrames();
+  // 5 bought seeds; 17 pieces of timber and 4 from the mail; 10 wheat and 5 from the first plot.
   EXPECT_EQ(account.store, (std::map{std::pair(seed, 5), {timber, 21}, {wheat, 15}}));
   EXPECT_EQ(account.OwnedCount(beans), 0);
   WareHouse_Module::GetModule().SendStoreQueryReq();
@@ -264,7 +265,7 @@ TEST_F(WareHouseTest, BuysNoLevelInTheFrameInWhichTheLastOneComes) {
 TEST_F(WareHouseAfterLogin, RequestsARefusedListWhenAWindowOpens) {
   const std::pair<const char*, std::function<void()>> windows[] = {
       {wheatName, [] { App_Panel::Instance().ShowWindow(PanelType::WindowID_WareHouse); }},
-      {seedName, [] { X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = 0}); }},
+      {seedName, [] { X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = WareHouseTest::useSeed}); }},
   };
   for (const auto& [expectedItem, open] : windows) {
     WareHouse_Module::GetModule().GetModuleData() = {};  // as if no list had come yet

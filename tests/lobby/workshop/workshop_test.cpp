@@ -42,9 +42,13 @@ constexpr int coins = 2, porridge = 5101, wheat = 30201, timber = 30202, pickaxe
 constexpr int blade = 90001;    // the weapon with which the hero begins
 constexpr int unknown = 99999;  // not in the tables
 
+constexpr int warden = 1101;  // a hero
+
 // Names of nodes in the town.
 constexpr const char *carpenter = "50011", *smithy = "50012", *kitchen = "50013";
 constexpr const char *firstPlace = "50031", *secondPlace = "50032";  // on the weapon rack
+// The numbers of these two places. They begin with 1, so the first entry of TownWeapons::rack isn't used.
+constexpr int firstSlot = WeaponPlatform_Module::Slot_1, secondSlot = WeaponPlatform_Module::Slot_2;
 
 // Texts of buttons.
 constexpr const char *buyLevel = "升级", *formulasTab = "配方", *unlock = "解锁", *make = "制作", *buy = "购买",
@@ -321,7 +325,7 @@ TEST_F(RackTest, PutsAnExchangedWeaponOnTheRackOnly) {
 TEST_F(RackTest, RestoresAllWeaponsAfterALogin) {
   for (int i = 0; i < 3; ++i) BuyGun();
   UseHouse(firstPlace);
-  WorldMgr::Get()->EntHost()->WeaponComp->ChangeWeapon(1);
+  WorldMgr::Get()->EntHost()->WeaponComp->ChangeWeapon(1);        // the hero's second slot
   WorldMgr::Get()->EntHost()->WeaponComp->DestroyMainWeapon({});  // the blade
   RunSeconds(0.5);
   UseHouse(secondPlace);
@@ -371,9 +375,9 @@ TEST_F(RackTest, TakesTwoOfAKindIntoARun) {
 TEST_F(RackTest, DelaysARunUntilTheTakenWeaponHasCome) {
   BuyGun();
   server.quirks.maxReplySeconds = 6;
-  WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(1);
+  WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(firstSlot);
   hand.Press(startBattle);
-  EXPECT_THAT(hand.ReadScreen(), Contains("正在准备，请稍候"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("正在准备，请稍候"));  // "getting ready, please wait"
   StartRun();
   EXPECT_THAT(CarriedIDs(), testing::UnorderedElementsAre(gun, blade));
   server.quirks.maxReplySeconds = 0;
@@ -386,7 +390,7 @@ TEST_F(RackTest, KeepsTheWeaponAtHomeWhenNoReplyComesBeforeARun) {
   BuyGun();
   server.DamageNextReply(E_MSG_ID_WEAPON_PLAT_PICK);
   server.IgnoreNext(E_MSG_ID_QUERY_WEAPON_INFO);
-  WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(1);
+  WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(firstSlot);
   EXPECT_LT(StartRun(), 20);
   EXPECT_THAT(CarriedIDs(), ElementsAre(blade));
   GoToTown();
@@ -408,7 +412,7 @@ TEST_F(RackTest, KeepsTheWeaponAtHomeWhenTheConnectionEndsBeforeARun) {
     account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {0, gun}};
     GoToTown();
     server.dropsReplies = true;
-    WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(1);
+    WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(firstSlot);
     RunFrames();
     server.dropsReplies = false;
     server.DisconnectAll();
@@ -424,11 +428,11 @@ TEST_F(RackTest, KeepsTheWeaponAtHomeWhenTheConnectionEndsBeforeARun) {
 
 // The server doesn't know the weapon with which a new player begins, and would take its slot for a free one.
 TEST_F(RackTest, LosesNoWeaponWhenTwoAreTakenRightAfterTheLogin) {
-  GiveHero(account, 1101);
+  GiveHero(account, warden);
   account.GetData<TownWeapons>() = {.carried = {}, .rack = {0, gun, bow}};
   LogInAgain();
   EXPECT_THAT(account.GetData<TownWeapons>().carried, IsEmpty());
-  for (const int place : {1, 2}) WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(place);
+  for (const int place : {firstSlot, secondSlot}) WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(place);
   RunSeconds(1);
   EXPECT_THAT(CarriedIDs(), ElementsAre(bow, blade));
   EXPECT_THAT(Rack(), ElementsAre(0, gun, 0, 0, 0));
@@ -436,7 +440,7 @@ TEST_F(RackTest, LosesNoWeaponWhenTwoAreTakenRightAfterTheLogin) {
 }
 
 TEST_F(RackTest, RepeatsARefusedReportRightAfterTheLogin) {
-  GiveHero(account, 1101);
+  GiveHero(account, warden);
   account.GetData<TownWeapons>() = {};
   LogInAgain();
   server.RefuseNext(E_MSG_ID_UPDATE_WEAPON_SLOT, E_SVR_RET_FAILED);
@@ -468,6 +472,7 @@ TEST_F(RackTest, ForgesNoWeaponWhenTheRackIsFull) {
   Recorder recorder;
   Order(smithy, gunName, buy);
   RunSeconds(1);
+  // "The rack is full. Take its weapons first"
   EXPECT_THAT(Recorder::Take(), Contains("tip 当前武器台已满，请先取走武器台上的武器"));
   EXPECT_EQ(account.OwnedCount(coins), money);
 }
@@ -509,10 +514,10 @@ TEST_F(RackTest, GivesTheSecondWeaponThoughItsReplyIsLost) {
     account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {0, gun, bow}};
     rack.SendQueryWeaponInfoReq();
     RunSeconds(1);
-    rack.SendWeaponPlatPickReq(1);
+    rack.SendWeaponPlatPickReq(firstSlot);
     RunFrame();  // the hero has the first weapon, but the report is still to come
     (hasArrived ? server.dropsReplies : server.ignoresRequests) = true;
-    rack.SendWeaponPlatPickReq(2);
+    rack.SendWeaponPlatPickReq(secondSlot);
     RunSeconds(0.5);
     server.dropsReplies = server.ignoresRequests = false;
     server.DisconnectAll();
@@ -601,7 +606,7 @@ TEST_F(RackTest, GivesAWeaponThatComesWhileARunLoads) {
     player.EnterTown();
     RunSeconds(1);
     server.quirks.maxReplySeconds = 3;
-    WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(1);
+    WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(firstSlot);
     RunFrame();
     CGameBoot::Instance()->EnterToBattle();
     for (int i = 0; i < frames; ++i) RunFrame();
@@ -624,7 +629,7 @@ TEST_F(RackTest, DoublesNoWeaponWhenTwoComeWhileARunLoads) {
   player.EnterTown();
   RunSeconds(1);
   server.quirks.maxReplySeconds = 3;
-  for (const int place : {1, 2}) WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(place);
+  for (const int place : {firstSlot, secondSlot}) WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(place);
   RunFrame();
   CGameBoot::Instance()->EnterToBattle();
   RunFrame(3);  // 3 s in a single frame, in which both replies come
@@ -641,9 +646,9 @@ TEST_F(RackTest, GivesTheOldWeaponBackThoughTheReplyIsLost) {
   player.EnterTown();
   RunSeconds(1);
   WeaponPlatform_Module& rack = WeaponPlatform_Module::GetModule();
-  rack.SendWeaponPlatPickReq(1);
+  rack.SendWeaponPlatPickReq(firstSlot);
   RunFrame();  // the hero has the bow, and the gun lies on the rack
-  LoseReplyTo([&] { rack.SendWeaponPlatPickReq(1); });
+  LoseReplyTo([&] { rack.SendWeaponPlatPickReq(firstSlot); });
   rack.Refresh();  // as after each login
   RunSeconds(1);
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
