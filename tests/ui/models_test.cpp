@@ -93,7 +93,7 @@ TEST_F(RoleModelTest, ACallbackMayRequestAnotherFigure) {
   RunSeconds(0.1);
   role.Initialize("ModelPrefab/Hero/a", [&](Node&) { Show("b"); });  // as soon as "a" is shown
   RunSeconds(0.1);
-  EXPECT_EQ(role.roleModel()->name, "ModelPrefab/Hero/b0");
+  EXPECT_EQ(role.roleModel()->name, "ModelPrefab/Hero/b0");  // 0: the skin
   role.RotateModel(90);
   EXPECT_NE(role.roleModel()->Child("rotate").local.rotation, Quaternion());
 }

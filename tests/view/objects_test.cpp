@@ -1,3 +1,5 @@
+// The views of doors, trees, pickups, people and other objects: what the player sees of them in a battle. The logic
+// core doesn't run here: the tests add the entities, and publish their positions (`viewStates`) in its place.
 #include <gmock/gmock.h>
 
 #include <algorithm>
@@ -332,7 +334,7 @@ TEST_F(ObjectsTest, WeaponsMoveUpAndDownAboveTheirStand) {
     highest = std::max(highest, weaponModel.local.position.z);
   }
   EXPECT_TRUE(weaponModel.IsActive());
-  EXPECT_EQ(weaponModel.local.scale.x, 4);
+  EXPECT_EQ(weaponModel.local.scale.x, 4);  // larger models get 1.5
   EXPECT_NEAR(lowest, -1.6, 0.05);
   EXPECT_NEAR(highest, -0.8, 0.05);
 

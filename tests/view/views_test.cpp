@@ -1,3 +1,5 @@
+// The views of all kinds of entities, their pools, and the camera: what the player sees of them in a battle. The logic
+// core doesn't run here: the tests add the entities, and publish their positions (`viewStates`) in its place.
 #include <gmock/gmock.h>
 
 #include "battle/bullet/lasers.h"

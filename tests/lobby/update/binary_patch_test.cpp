@@ -1,3 +1,5 @@
+// Patches that turn an installed application package into a newer one. A package is a zip archive, and its end has the
+// mark of the store that it comes from: a comment, which patches and check sums leave out.
 #include "lobby/update/binary_patch.h"
 
 #include <gtest/gtest.h>

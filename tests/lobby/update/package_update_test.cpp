@@ -1,3 +1,5 @@
+// The update of the application: the client downloads a package, and the phone installs it. A package is a zip archive,
+// and its end has the mark of the store that it comes from: a comment, which patches and check sums leave out.
 #include "lobby/update/package_update.h"
 
 #include <gmock/gmock.h>

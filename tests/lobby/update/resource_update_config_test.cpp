@@ -1,3 +1,4 @@
+// The list of resource packs that the client can download, for each version of the game.
 #include "lobby/update/resource_update_config.h"
 
 #include <gtest/gtest.h>

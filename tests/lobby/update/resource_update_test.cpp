@@ -1,3 +1,5 @@
+// The update of the downloaded bundles, which are files with resources. They come in packs: a full pack replaces all
+// bundles, and an increment is added to them.
 #include "lobby/update/resource_update.h"
 
 #include <gmock/gmock.h>
