@@ -1,4 +1,6 @@
 // What monsters 110001 to 110031 fire, and what they do to heroes.
+//
+// Waits and time limits are whole logic frames of 66 ms: 1.95 s are 30 frames, and 600 ms are 10.
 #include <gmock/gmock.h>
 
 #include <algorithm>
@@ -93,7 +95,7 @@ TEST_F(Beasts110001Test, ASwellerGrowsWithEachQuarterOfItsHpThatIsLost) {
 
   // When it is killed, its explosion is as large as the monster.
   LevelRun::Kill(*monster);
-  const auto explosions = WaitForShots(*monster, explosion, 2, 5);
+  const auto explosions = WaitForShots(*monster, explosion, 2, 5);  // up to two, in 5 frames
   ASSERT_EQ(explosions.size(), 1u);
   const auto* const body = explosions[0]->Body()->GetComponent<CustomTSBoxCollider>();
   ASSERT_TRUE(body);
@@ -187,6 +189,7 @@ TEST_F(Beasts110001Test, APopperExplodesWhenItIsKilledButNotWhenItIsRemovedAlive
     const auto monster = Add(popper);
     HealAndStep(3);
     isKilled ? LevelRun::Kill(*monster) : monster->DisposeAll();
+    // Waits for a second explosion, too, but for 20 frames at most.
     EXPECT_EQ(WaitForShots(*monster, explosion, 2, 20).size(), isKilled ? 1u : 0u);
     Clear();
   }

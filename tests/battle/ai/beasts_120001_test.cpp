@@ -1,4 +1,6 @@
 // What monsters 120001 to 120031 fire, and how they get about.
+//
+// Waits and time limits are whole logic frames of 66 ms: 2.6 s are 40 frames, and 1.3 s are 20.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -132,7 +134,8 @@ TEST_F(Beasts120001Test, ABoulderRollsAndGrowsAndBeginsAgainAfterAStun) {
 
   // It grows by a tenth each second, up to 1.5 times its size.
   ASSERT_TRUE(run.StepUntil([&] { return size() > 1; }));
-  EXPECT_NEAR((monster->DataEntity->GetSpeed() / ownSpeed).ToFloat(), 2.2, 0.001);
+  constexpr double rollingSpeed = 2.2;  // times its own speed
+  EXPECT_NEAR((monster->DataEntity->GetSpeed() / ownSpeed).ToFloat(), rollingSpeed, 0.001);
   HealAndStep(6.6s);
   EXPECT_NEAR(size().ToFloat(), 1.5, 0.001);
 
@@ -192,6 +195,7 @@ TEST_F(Beasts120001Test, SomeMonstersFireOnceMoreWhenTheyAreKilledButNotWhenThey
       const auto monster = Add(id);
       HealAndStep(3);
       isKilled ? LevelRun::Kill(*monster) : monster->DisposeAll();
+      // Waits for a second bullet, too, but for 20 frames at most.
       EXPECT_EQ(WaitForShots(*monster, bullet, 2, 20).size(), isKilled ? 1u : 0u);
       Clear();
     }
@@ -238,16 +242,17 @@ TEST_F(Beasts120001Test, BulletsHurtAHeroInTheirRange) {
                {poison, {0, 0, 1}, 2},  // as soon as the disc is wide enough
                {landing, {0, 0, 1.9_fp}, 1},
                {landing, {0, 0, 2.1_fp}, 0}};
-  const auto monster = Add(120021, {5, 0, -19});
+  constexpr int reeker = 120021;  // fires all of these bullets, also those of other monsters
+  const auto monster = Add(reeker, {5, 0, -19});
   monster->BehaviorTree = nullptr;
-  monster->AttackCtrl->RotateHero(FP(0));
-  HealAndStep(1.3s);  // it has turned by then
+  monster->AttackCtrl->RotateHero(FP(0));  // towards +z
+  HealAndStep(1.3s);                       // it has turned by then
   for (const auto& [kind, heroOffset, hits] : cases) {
     SCOPED_TRACE(std::to_string(kind) + " " + std::to_string(hits));
     run.Hero().SetPosition(monster->Position() + heroOffset);
     const auto bullet = FireOnce(*monster, kind);
     int hitCount = 0;
-    for (int frame = 0; frame < 45; ++frame) {
+    for (int frame = 0; frame < 45; ++frame) {  // 3 s
       HealAndStep();
       hitCount = std::max(hitCount, bullet->DataMgr().hittedTime);  // hits, not a time
     }

@@ -3,6 +3,8 @@
 // The ids of skills, weapons and bullets begin with that of their boss: 15000102 is skill 02 of boss 150001. A weapon
 // fires the bullet with the same id. In most tests, the boss stands 6 m from the hero in the middle of a large hall,
 // and uses a single skill again and again, the first time after a second. A second has 15 frames.
+//
+// Waits and time limits are whole logic frames of 66 ms: 1.95 s are 30 frames, and 600 ms are 10.
 #include <gmock/gmock.h>
 
 #include <array>
@@ -856,7 +858,7 @@ TEST_F(BossesTest, ALongFightLeavesNoEntitiesBehind) {
         for (const auto& monster : SummonedBy(*boss)) monster->DisposeAll();
       }
     }
-    EXPECT_LE(fewest[2], fewest[1] + 1) << id;
+    EXPECT_LE(fewest[2], fewest[1] + 1) << id;  // with a tolerance of 1
     boss->DisposeAll();
     HealAndStep(13.2s);
   }

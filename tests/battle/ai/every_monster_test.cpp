@@ -74,9 +74,11 @@ class EveryMonster : public GreatHall, public testing::WithParamInterface<Family
   const int moment = std::getenv("MOMENT") ? std::atoi(std::getenv("MOMENT")) : 0;
   const int first = 16 + moment % 10;  // the frame of the first interruption or death. The monsters act by then
 
+  // place: counts the monsters, so that each gets a cell of its own.
   Ref<MonsterEntity> Add(int id, std::size_t place, const std::string& skill = "") {
     const auto free = Hall().GetRoundEmpty(Hall().GetRoomCenterWorldPos(), 12);
-    const auto monster = GreatHall::Add(id, CMapMgr::GetWorldPosition(free[place * 7 % free.size()]));
+    constexpr std::size_t cellsApart = 7;  // in the list of free cells
+    const auto monster = GreatHall::Add(id, CMapMgr::GetWorldPosition(free[place * cellsApart % free.size()]));
     monster->DispatchEvent(EntityEvent::Combine, 0);  // keeps some kinds from splitting into halves
     if (!skill.empty()) UseOnlySkill(skill, *monster);
     return monster;
@@ -88,11 +90,12 @@ struct Interruption {
   const char* name;  // the frame follows it in the list of faults
   std::function<void(Entity&)> begin, end;
 };
+constexpr int noEffect = 0;  // of a lure
 const Interruption interruptions[] = {{"a stun at ", [](Entity& self) { self.DataEntity->UpdateDizzy(1); },
                                        [](Entity& self) { self.DataEntity->UpdateDizzy(-1); }},
                                       {"a lure at ",
                                        [](Entity& self) {
-                                         self.SetHatred(self.Position() + TSVector{1, 0, 1}, 0);
+                                         self.SetHatred(self.Position() + TSVector{1, 0, 1}, noEffect);
                                        },
                                        [](Entity& self) { self.CancelHatred(); }},
                                       {"a push at ",
@@ -212,7 +215,8 @@ TEST_P(EveryMonster, ShootsAtARunningHeroHalfAsOftenAtLeast) {
   for (const auto& [id, skill] : FindFighters()) {
     const auto atStandingHero = countShots(id, skill, heroStands);
     const auto atRunningHero = countShots(id, skill, heroRuns);
-    EXPECT_GE(atRunningHero * (slowAttackers.contains(id) ? 6 : 2), atStandingHero) << id << " " << skill;
+    const std::size_t factor = slowAttackers.contains(id) ? 6 : 2;  // a sixth is enough for slow attackers
+    EXPECT_GE(atRunningHero * factor, atStandingHero) << id << " " << skill;
   }
 }
 
@@ -277,7 +281,8 @@ TEST_P(EveryBoss, HurtsNoHeroWhenItIsDead) {
     std::vector<int> faults;      // the frames of those deaths after which a hero was hurt
     // Some skills hit a hero who stands still only by chance, so these get more tries.
     for (int deathFrame = first; deathFrame < 160 || (hurtsOfLivingBosses == 0 && deathFrame < 600); deathFrame += 10) {
-      const auto boss = Add(id, 5, skill);
+      constexpr std::size_t anyPlace = 5;
+      const auto boss = Add(id, anyPlace, skill);
       const auto countHurts = [&](int frames) {
         int count = 0;
         for (; frames > 0; --frames) {

@@ -1,4 +1,6 @@
 // Monsters in a room that fights, with a hero who stands still.
+//
+// Waits and time limits are whole logic frames of 66 ms: 6.6 s are 100 frames, and 1.95 s are 30.
 #include <gmock/gmock.h>
 
 #include <map>
@@ -141,7 +143,7 @@ TEST_F(MonstersTest, ABossUsesTheSameFlashesEachTimeItVanishes) {
         for (EffectEntity* const effect : run.World().GetEntities<PureEffectEntity>()) flashes.insert(effect);
         return vanishedCount == 4;
       },
-      1320s));
+      1320s));  // 20,000 frames at most
   EXPECT_LE(flashes.size(), 3u);
 }
 
@@ -218,7 +220,7 @@ TEST_F(MonstersTest, ABossFiresARingAroundTheHero) {
         }
         return headings.size() == 12 && farthest > 5.2_fp;
       },
-      264s));
+      264s));  // 4000 frames at most
   std::set<int> ring;
   for (const auto& [bullet, heading] : headings) ring.insert(heading);
   EXPECT_THAT(ring, ElementsAre(0, 30, 60, 90, 120, 150, 180, 210, 240, 270, 300, 330));

@@ -234,15 +234,18 @@ TEST_F(PatternsTest, APatternTakesItsTimeAndFiresInItsFrames) {
   run.Step(2);
   std::vector<Ref<EffectEntity>> marks;
   for (int i = 0; i < 3; ++i) marks.emplace_back(run.World().CreatePureEffect(strikeMarkEffect, monster.Get()));
+  constexpr int speedPercent = 10;  // slow, so that the monster doesn't get far
+  constexpr bool opens = true;
+  constexpr const char* phases = "100;1500061";  // one phase, from 100 % of the HP on, with this group of skills
   const struct {
     BehaviorNode leaf;
     int ticks;               // of a run. A second has 15
     std::vector<int> shots;  // the ticks in which bullets come
   } cases[] = {
-      {Make<RushAhead>(*monster, 10), 20, {}},
+      {Make<RushAhead>(*monster, speedPercent), 20, {}},
       {Make<AimAtTarget>(*monster, 0.5_fp), 8, {}},
       {Make<KeepTurnedToTarget>(*monster, 0.5_fp), 9, {}},
-      {Make<OpenOrCloseMarkers>(*monster, std::vector<Ref<EffectEntity>>(), true), 5, {}},
+      {Make<OpenOrCloseMarkers>(*monster, std::vector<Ref<EffectEntity>>(), opens), 5, {}},
       {Make<MarkThreePlaces>(*monster, marks), 5, {}},
       {Make<ShootSeveralTimes>(*monster, ShotSeries{.shots = 3, .secondsApart = 0.5_fp, .followTarget = true}),
        19,
@@ -258,7 +261,7 @@ TEST_F(PatternsTest, APatternTakesItsTimeAndFiresInItsFrames) {
        17,
        {9, 13, 17}},
       {Make<StrikeWhereTargetWas>(*monster, FollowingStrikes{.count = 3, .secondsApart = 0.2_fp}), 14, {5, 9, 13}},
-      {Make<DrawBossSkills>(*monster, "100;1500061"), 5, {}}};
+      {Make<DrawBossSkills>(*monster, phases), 5, {}}};
   for (const auto& [leaf, ticks, shots] : cases) {
     SCOPED_TRACE(ClassName(typeid(*leaf)));
     const auto speeds = [&] {

@@ -1,4 +1,6 @@
 // Monsters that split into halves and become one again, traps that wake up, and helpers that fight beside a hero.
+//
+// Waits and time limits are whole logic frames of 66 ms: 9.9 s are 150 frames, and 2.6 s are 40.
 #include <gmock/gmock.h>
 
 #include <set>
@@ -120,11 +122,15 @@ TEST_F(SplittersTest, ABallBurstsIntoARingOfNineBulletsOrIntoThreeRingsWhenItsTi
 // --- patterns, played by a monster that does nothing by itself
 
 constexpr int stump = 110005;
+constexpr int restOfTheTestMs = 60'000;  // a pause after the pattern, which would begin again otherwise
 
 // No monster of the game uses the patterns of the next two tests.
 TEST_F(SplittersTest, ASteeredArcEndsAtTheTarget) {
   const auto jumper = Add(stump, middle);
-  jumper->BehaviorTree->SetRoot(Sequence({Make<FlyToTarget>(*jumper, 12, 2, 45, 60), PauseMs(60'000)}));
+  constexpr FP maxRange = 12, speed = 2;         // m, and times the monster's own speed
+  constexpr int riseAngle = 45, fallAngle = 60;  // degrees
+  jumper->BehaviorTree->SetRoot(
+      Sequence({Make<FlyToTarget>(*jumper, maxRange, speed, riseAngle, fallAngle), PauseMs(restOfTheTestMs)}));
   FP highest;
   for (int frame = 0; frame < 150; ++frame) {
     HealAndStep();
@@ -137,7 +143,7 @@ TEST_F(SplittersTest, ASteeredArcEndsAtTheTarget) {
 
 TEST_F(SplittersTest, ARunByAWayThatIsSearchedOnceEndsAtTheTarget) {
   const auto runner = Add(stump, middle - TSVector{7, 0, 5});
-  runner->BehaviorTree->SetRoot(Sequence({Make<ChaseByOnePath>(*runner), PauseMs(60'000)}));
+  runner->BehaviorTree->SetRoot(Sequence({Make<ChaseByOnePath>(*runner), PauseMs(restOfTheTestMs)}));
   HealAndStep(9.9s);
   EXPECT_LE(runner->Position().DistanceTo(run.Hero().Position()), 1.5_fp);
 }

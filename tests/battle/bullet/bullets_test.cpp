@@ -1,4 +1,6 @@
 // Bullets in flight, in a room of the sample level in which a fight is on.
+//
+// Waits and time limits are whole logic frames of 66 ms: 1.95 s are 30 frames, and 600 ms are 10.
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bombs.h"
 #include "battle/bullet/bullet_data.h"
@@ -61,8 +63,10 @@ constexpr int badShape = 9900010, badCurve = 9900012, badSpeed = 9900013, badAtt
 constexpr int endless = 9900014;    // makes three bullets of its own row
 constexpr int countless = 9900015;  // asks for 2000000000 bullets
 
-constexpr int staff = 88001;  // a weapon
+constexpr int staff = 88001;               // a weapon
+constexpr bool showsMuzzleEffect = false;  // for Initialize()
 constexpr int deadEffect = 8100002, groundEffect = 4000244;
+constexpr bool atOnce = true;  // for GotoNextMap(): the heroes don't vanish first
 constexpr int64_t alwaysCritical = 200 * percent, neverCritical = -10000 * percent;  // changes of "CritRate%"
 
 std::string Rows() {
@@ -325,7 +329,7 @@ TEST_F(BulletsTest, EndsAHuntingBulletWhenTheNextMapCannotBeRead) {
   Assets::AddFile(LevelRun::mapA, "");  // damages both maps
   Assets::AddFile(LevelRun::mapB, "");
   ErrorLog log;  // takes the errors that this causes
-  run.Map().GotoNextMap(true);
+  run.Map().GotoNextMap(atOnce);
   run.Step(5);
   EXPECT_TRUE(bullet->IsDisposed());
 }
@@ -498,7 +502,7 @@ struct EndingsTest : BulletsTest {
 
 TEST_F(EndingsTest, RemovesAllBulletsWithoutExplosionsWhenTheMapEnds) {
   FireAllKinds();
-  run.Map().GotoNextMap(true);
+  run.Map().GotoNextMap(atOnce);
   run.Step(2);
   // An explosion would be an effect of the hero.
   for (const auto& shown : run.Take<LMEvent_BindEffView>()) EXPECT_NE(shown.Entity->Caller.Get(), &Hero());
@@ -530,7 +534,7 @@ struct SlowBulletsTest : BulletsTest {
   Ref<T> Fly(TSVector from) {  // a bullet of the class T, with the row "slow"
     const auto bullet = run.World().CreateEntity<T>(slow, middle + from, Rotation::identity, &Hero());
     run.World().BulletList.push_back(bullet);
-    bullet->Initialize(false);
+    bullet->Initialize(showsMuzzleEffect);
     bullet->CallStart();
     bullet->enableAliveTime = false;
     return bullet;
@@ -567,7 +571,7 @@ struct MadeBulletsTest : BulletsTest {
   Ref<T> FireAs(int id, Entity& owner, TSVector from = {}) {  // a bullet of the class T, with the row of this id
     const auto bullet = run.World().CreateEntity<T>(id, middle + from, Rotation::identity, &owner);
     run.World().BulletList.push_back(bullet);
-    bullet->Initialize(false);
+    bullet->Initialize(showsMuzzleEffect);
     bullet->AttrSet(Make<BulletAttack>(BulletAttack::Args{.entity = &owner, .bulletid = id}));
     return bullet;
   }

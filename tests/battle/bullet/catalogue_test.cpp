@@ -184,7 +184,8 @@ TEST_F(CatalogueTest, TurnsAWideBoxRoundWhenItIsThrownBack) {
 TEST_F(CatalogueTest, RemovesAllBulletsWithTheirMap) {
   for (const int id : ids) Shoot(Hero(), id);
   run.Step();
-  run.Map().GotoNextMap(true);
+  constexpr bool atOnce = true;  // the heroes don't vanish first
+  run.Map().GotoNextMap(atOnce);
   run.Step(5);
   for (const auto& left : Bullets()) EXPECT_TRUE(left->FollowsToNextMap()) << left->IDType;
 }

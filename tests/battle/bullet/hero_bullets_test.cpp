@@ -12,7 +12,7 @@ namespace {
 
 constexpr int boomerang = 2000021, laser = 1090001, lightning = 1010018, orb = 10210901, hopping = 10210101;
 constexpr int hurtsAgain = 1090101;   // hurts the targets inside again and again
-constexpr int givesDebuff = 1090201;  // the same, with a debuff in place of damage
+constexpr int givesDebuff = 1090201;  // like hurtsAgain, with a debuff in place of damage
 constexpr int hurtsMoreNearby = 1090301;
 constexpr int piercing = 1010016;   // flies from enemy to enemy
 constexpr int returning = 2000328;  // turns back after a distance
@@ -60,8 +60,8 @@ iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRand
 
 struct WeaponBulletsTest : ArenaTest {
   WeaponBulletsTest() : ArenaTest(Rows()) {
-    ChangeAttribute(Hero(), "CritRate%", -10000 * percent);
-  }  // no critical hits
+    ChangeAttribute(Hero(), "CritRate%", -10000 * percent);  // no hit is critical
+  }
 };
 
 // Without this test, nobody would notice a missing class: the bullet would fly like a plain one.
@@ -178,7 +178,7 @@ TEST_F(WeaponBulletsTest, ComesBackToItsOwnerThroughATarget) {
     ASSERT_TRUE(run.StepUntil(isBack, 5.25s));
     EXPECT_GT(farthest, 5);
     EXPECT_LT((bullet->Position() - middle).Length(), 2);
-    EXPECT_EQ(Hero().WeaponHolded, id == boomerang);  // the other one isn't the weapon itself
+    EXPECT_EQ(Hero().WeaponHolded, id == boomerang);  // the other bullet isn't the weapon itself
   }
 }
 

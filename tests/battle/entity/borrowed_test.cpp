@@ -143,7 +143,7 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
     hero.WeaponComp->DestroyAllWeapon();
     for (const int skill : std::vector(hero.SkillAgent->GetSkillList())) hero.RemovePassiveSkill(skill);
     run.Step(3.9s);                               // some buffs end by themselves
-    for (int buff = 5001; buff < 9010; ++buff) {  // all others
+    for (int buff = 5001; buff < 9010; ++buff) {  // removes the others
       while (hero.RemoveBuffByID(buff)) {}
     }
     run.Step(2);

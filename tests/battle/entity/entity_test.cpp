@@ -1,5 +1,7 @@
 // Living entities: hits, pushes, moves, followers and deaths. In the first room of the small level, where nobody
 // fights.
+//
+// Waits and time limits are whole logic frames of 66 ms: 3.9 s are 60 frames, and 600 ms are 10.
 #include "battle/entity/entity.h"
 
 #include <gmock/gmock.h>
@@ -215,13 +217,13 @@ TEST_F(LivingEntity, AMonsterChangesItsSpeedInTheMiddleOfAWalk) {
 // --- weapon, target, events
 
 TEST_F(LivingEntity, AWeaponAddsItsAttackSpeedOnceHoweverOftenItIsTaken) {
-  constexpr int fastWeapon = 8881;
+  constexpr int fastWeapon = 8881, hopper = 100101;
   AddToSampleGame(R"(
 [Weapon_weapon]
 iWeaponID  sAttackSpeed
 8881       0.5
 )");
-  const auto monster = AddMonster(100101);
+  const auto monster = AddMonster(hopper);
   const AniFSMState& windUp = *monster->AnimComp->AniFSMMachine->GetState("AttackPrev");
   const FP speedBefore = windUp.Speed();
   monster->InitWeapon(fastWeapon);
@@ -343,7 +345,8 @@ TEST_F(LivingEntity, ALivingHelperFollowsItsHeroIntoTheNextRoom) {
   Hit(*deadHelper, 99);
   run.Step(2);
   const TSVector start = helper->Position(), grave = deadHelper->Position();
-  const auto otherHero = run.World().CreateEntity<Player>(1001, {5, 0, -5}, {});
+  constexpr int archer = 1001;
+  const auto otherHero = run.World().CreateEntity<Player>(archer, {5, 0, -5}, {});
   run.Map().DispatchEvent(QVMapEvent::EnterNewRoom, 0, {otherHero});
   EXPECT_EQ(helper->Position(), start);
   run.Map().DispatchEvent(QVMapEvent::EnterNewRoom, 0, {Ref(&hero)});

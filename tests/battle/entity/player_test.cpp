@@ -60,8 +60,11 @@ class HeroTest : public testing::Test {
     StepInTeam(3);
     return mate;
   }
-  void ChangeHero(int hero, int stars) {
-    BattleContext::Publish([&](BattleContext& context) { context.iRoleID = hero, context.nLvl = stars; });
+  struct HeroChoice {
+    int hero, stars = 0;
+  };
+  void ChangeHero(HeroChoice choice) {
+    BattleContext::Publish([&](BattleContext& context) { context.iRoleID = choice.hero, context.nLvl = choice.stars; });
     BattleContext::ApplyUpdates();
     run.World().OnChangeHero();
   }
@@ -348,7 +351,8 @@ TEST_F(HeroTest, TheResultHasWhatWasOnItsWayWhenAFriendEndsTheRun) {
   EXPECT_EQ(results[0].Items[0].Numebr, 3);
 
   StepInTeam(pieces);  // all has arrived, and isn't counted twice
-  const auto laterResult = run.Hero().BuildGameOverEvent(true);
+  constexpr bool showOverPanel = true;
+  const auto laterResult = run.Hero().BuildGameOverEvent(showOverPanel);
   EXPECT_EQ(laterResult.Golds, 5 * pieces);
   EXPECT_EQ(laterResult.Items[0].Numebr, 3);
 }
@@ -431,10 +435,10 @@ TEST_F(HeroTest, SkillsAreOfferedAlsoAfterTheHeroWasChanged) {
 TEST_F(HeroTest, TheHeroIsReplacedWhenThePlayerChoosesAnotherOne) {
   constexpr int betterPistol = 80002;  // the archer gets this with his fifth star, in place of his pistol
   run.Hero().WeaponComp->OnPickWeapon(shotgun);
-  ChangeHero(archer, 0);
-  ChangeHero(archer, 0);  // chosen twice
-  ChangeHero(guard, 2);
-  ChangeHero(archer, 5);
+  ChangeHero({.hero = archer});
+  ChangeHero({.hero = archer});  // chosen twice
+  ChangeHero({.hero = guard, .stars = 2});
+  ChangeHero({.hero = archer, .stars = 5});
   run.Step(3);
   ASSERT_EQ(run.World().GetPlayers().size(), 1u);
   EXPECT_EQ(run.Hero().IDType, archer);
@@ -453,10 +457,10 @@ TEST_F(HeroTest, TheNextHeroGetsTheBoughtWeaponsButNotTheFirstWeaponOfTheOldHero
                {{archer, monk, archer}, {shotgun, blade}, {shotgun, blade}},  // the first archer has no pistol
                {{archer, guard, monk, archer}, {shotgun, blade}, {shotgun, blade}}};
   for (const auto& c : cases) {
-    ChangeHero(c.heroes[0], 0);
+    ChangeHero({.hero = c.heroes[0]});
     run.Hero().WeaponComp->DestroyAllWeapon();
     for (const int weapon : c.carriedByFirst) run.Hero().WeaponComp->OnPickWeapon(weapon);
-    for (std::size_t i = 1; i < c.heroes.size(); ++i) ChangeHero(c.heroes[i], 0);
+    for (std::size_t i = 1; i < c.heroes.size(); ++i) ChangeHero({.hero = c.heroes[i]});
     EXPECT_THAT(CarriedWeapons(), testing::UnorderedElementsAreArray(c.carriedByLast))
         << testing::PrintToString(c.heroes);
   }
@@ -618,7 +622,7 @@ TEST_F(HeroTest, NobodyIsRevivedAfterTheLastHeroHasDied) {
   StepInTeam(1);
   ASSERT_THAT(run.Take<LMEvent_PlayerRevive>(), SizeIs(1));  // the revival goes on
   run.Kill(hero);
-  StepInTeam(80);
+  StepInTeam(80);  // 5 s. A revival takes 3 s
   EXPECT_TRUE(mate->IsDead() && hero.IsDead());
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), SizeIs(1));
 }

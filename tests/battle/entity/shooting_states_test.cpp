@@ -226,7 +226,8 @@ TEST(AttackStates, ASwingEndsWhenItsHeroLeavesOrTakesAnotherWeapon) {
     const auto countSwings = [&] { return sword.run.World().GetEntities<EffectEntity>().size(); };
     for (const char fire : std::string_view("p...")) sword.Step(fire);
     ASSERT_EQ(countSwings(), 1u);
-    leaves ? hero.DisposeAll() : hero.WeaponComp->ChangeWeapon(1);
+    constexpr int otherSlot = 1;
+    leaves ? hero.DisposeAll() : hero.WeaponComp->ChangeWeapon(otherSlot);
     sword.run.Step(1.3s);
     EXPECT_EQ(countSwings(), 0u);
   }

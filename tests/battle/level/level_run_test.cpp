@@ -1,3 +1,4 @@
+// Waits and time limits are whole logic frames of 66 ms: 3.9 s are 60 frames, and 600 ms are 10.
 #include "support/level_run.h"
 
 #include <gmock/gmock.h>
@@ -51,7 +52,7 @@ std::vector<int> TakeSounds(LevelRun& run) {
   return sounds;
 }
 
-void GotoNextMapAtOnce(CMapMgr& map) { map.GotoNextMap(true); }
+void GotoNextMapAtOnce(CMapMgr& map) { map.GotoNextMap(true); }  // otherwise the heroes vanish first
 
 // Kills the waves in the hall, until its doors open.
 void ClearHall(LevelRun& run) {
@@ -88,7 +89,7 @@ void PlayMap(LevelRun& run) {
   constexpr int doorSound = 20030;
   CMapMgr& map = run.Map();
   const auto log = Make<MapEventLog>(map);
-  const auto isAt = [&](double z) {
+  const auto expectHeroAt = [&](double z) {
     const TSVector place = run.Hero().Position();
     EXPECT_EQ(place.x, 5);
     EXPECT_NEAR(place.z.ToFloat(), z, 0.001);
@@ -104,7 +105,7 @@ void PlayMap(LevelRun& run) {
   EXPECT_EQ(map.CurRoomIndex, Start);
   TakeSounds(run), TakeRoomStates(run);
   run.Step();
-  isAt(-12.92);
+  expectHeroAt(-12.92);  // 24 frames after he has left -5
   run.stick = {};
   ASSERT_EQ(map.CurRoomIndex, Hall);
   run.Step();
@@ -142,7 +143,7 @@ void PlayMap(LevelRun& run) {
   run.Step(2.1s);
   EXPECT_EQ(map.CurRoomIndex, Hall);
   run.Step();
-  isAt(-23.81);
+  expectHeroAt(-23.81);  // 33 frames farther
   ASSERT_EQ(map.CurRoomIndex, Lair);
   EXPECT_TRUE(run.World().PauseAction());
   run.Step(4.85s);
@@ -165,7 +166,7 @@ void PlayMap(LevelRun& run) {
   // The hero walks to the portal, until he gets its button at a distance of 2.5 m.
   run.stick = {0, -1};
   run.Step(1.9s);  // the scene isn't over yet, so he stands still
-  isAt(-23.81);
+  expectHeroAt(-23.81);
   run.Step(3);
   EXPECT_NE(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
   run.Step();

@@ -18,6 +18,8 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using namespace std::literals;
 
+constexpr int anyTheme = 1;  // only counts for maps with monster pits
+
 // --- the parts of a map file. All maps here have 4 x 3 cells
 
 std::string Map(const std::string& content) { return "<map width=\"4\" height=\"3\">" + content + "</map>"; }
@@ -47,7 +49,7 @@ TEST(ObjectIds, SayWhatAnObjectIs) {
 }
 
 TEST(MapFile, GivesTheRoomsOfADrawing) {
-  const auto map = ReadLevelMap(WriteLevelMap(LevelRun::drawing), 1);
+  const auto map = ReadLevelMap(WriteLevelMap(LevelRun::drawing), anyTheme);
   ASSERT_TRUE(map);
   EXPECT_EQ(map->MapWidth(), 10);
   EXPECT_EQ(map->MapHeight(), 32);
@@ -74,7 +76,7 @@ TEST(MapFile, ChoosesItsFloorByTheFirstLayersName) {
   const std::string one = "1,2,3,4,\n 5 ,6,7,1001\r\n99999,100000,1000000,100001,9", two = "0,0,0,0\n0,0,0,0\n0,0,0,8";
   for (const auto& [firstName, secondName, isFloorFirst] :
        {std::tuple("x_floor_y", "b", true), {"a", "b", false}, {"a", "floor", false}}) {
-    const auto map = ReadLevelMap(Map(Layer(firstName, one) + Layer(secondName, two)), 1);
+    const auto map = ReadLevelMap(Map(Layer(firstName, one) + Layer(secondName, two)), anyTheme);
     ASSERT_TRUE(map);
     const CellGrid& first = isFloorFirst ? map->mapBase1_floor : map->mapBase2_wall;
     const CellGrid& second = isFloorFirst ? map->mapBase2_wall : map->mapBase1_floor;
@@ -125,7 +127,7 @@ TEST(MapFile, LeavesOutRoomsItCannotPlace) {
     unusable += !room.isUsable;
   }
   ErrorLog log;
-  const auto map = ReadLevelMap(Map(floors + objects + groups), 1);
+  const auto map = ReadLevelMap(Map(floors + objects + groups), anyTheme);
   ASSERT_TRUE(map);
   std::vector<std::string> names;
   for (const auto& room : map->RoomTmxInfos) names.push_back(room->RoomName);
@@ -190,7 +192,7 @@ TEST(MapFile, PutsAThingOnItsFloor) {
   std::string text = LevelRun::drawing;
   text.insert(text.find("grid"), "w 10600 10200\n");  // a rock in the water
   text.replace(text.find("#...f...#"), 9, "#..w....#");
-  const auto map = ReadLevelMap(WriteLevelMap(text), 1);
+  const auto map = ReadLevelMap(WriteLevelMap(text), anyTheme);
   ASSERT_TRUE(map);
   EXPECT_EQ(map->mapBase1_floor(4, 5), ObjectIds::water);
   // The same cell: things are stored by their place in the room, which begins at (1, 1).
@@ -219,7 +221,7 @@ TEST(MapFile, GivesOneErrorAndNoMapWhenItIsDamaged) {
   };
   ErrorLog log;
   for (const auto& [text, error] : cases) {
-    EXPECT_FALSE(ReadLevelMap(text, 1)) << text;
+    EXPECT_FALSE(ReadLevelMap(text, anyTheme)) << text;
     EXPECT_THAT(log.Take(), ElementsAre(HasSubstr(error))) << text;
   }
 }

@@ -18,15 +18,16 @@ using testing::SizeIs;
 
 constexpr Vector2Int corner{20, 30};  // the map cell of the upper left corner of all rooms here
 
-// A room from a drawing of it. # stands for an object.
+// A room from a drawing of it. # stands for a wall.
 struct Room {
+  static constexpr int wall = 10000;
   explicit Room(const std::vector<std::string>& rows) {
     auto info = std::make_shared<CRoomTmxInfo>();
     info->RoomStartX = corner.x, info->RoomStartY = corner.y;
     info->RoomWidth = int(rows[0].size()), info->RoomHeight = int(rows.size());
     CellGrid cells(info->RoomWidth, info->RoomHeight);
     for (int y = 0; y < info->RoomHeight; ++y) {
-      for (int x = 0; x < info->RoomWidth; ++x) cells(x, y) = rows[std::size_t(y)][std::size_t(x)] == '#' ? 10000 : 0;
+      for (int x = 0; x < info->RoomWidth; ++x) cells(x, y) = rows[std::size_t(y)][std::size_t(x)] == '#' ? wall : 0;
     }
     info->roomLayerInfos.push_back({"obstacle", cells});
     room->SetRoomTmxInfo(info);
@@ -50,11 +51,11 @@ TEST(RoomCells, APlaceHasANearestCell) {
   } cases[] = {{1, 1, {1, 1}, {1, 1}, true},
                {0, 3, {0, 3}, {0, 3}, false},           // the middle of a cell in the left wall
                {0.5_fp, 3, {0, 3}, {0, 3}, true},       // halves get the even neighbour
-               {1.5_fp, 2.5_fp, {2, 2}, {1, 2}, true},  // the same
+               {1.5_fp, 2.5_fp, {2, 2}, {1, 2}, true},  // two halves
                {6.9_fp, 6.9_fp, {7, 7}, {6, 6}, true},  // behind the last cell, which is (6, 6)
                {7, 7, {7, 7}, {7, 7}, false},           // the lower right corner
                {99, 99, {7, 7}, {99, 99}, false},       // far outside
-               {-5, -5, {0, 0}, {-5, -5}, false},       // the same
+               {-5, -5, {0, 0}, {-5, -5}, false},       // also far outside
                {3, -63, {3, 0}, {3, -63}, false}};      // as far above the map as the room is below its edge
   for (const auto& [x, y, nearest, roundedDown, isInRoom] : cases) {
     const TSVector place = At(x, y);

@@ -138,7 +138,7 @@ TEST(WayFinding, FindsTheWayOfThePlainSearchInRandomRooms) {
     EXPECT_EQ(path, PlainSearch(finding.GetRoomGrid(), start, end));
     found += !path.empty();
   }
-  EXPECT_GT(found, 50);
+  EXPECT_GT(found, 50);  // of 400: otherwise the test compares little more than empty ways
 }
 
 }  // namespace

@@ -1,4 +1,6 @@
 // Boxes, floor traps and fighting traps.
+//
+// Waits and time limits are whole logic frames of 66 ms: 3.9 s are 60 frames, and 600 ms are 10.
 #include "battle/objects/boxes.h"
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -119,7 +121,7 @@ TEST_F(Boxes, AreasOfHeroesHitBoxesButThoseOfMonstersDont) {
     run.World().CreateEffect({.pos = middle,
                               .size = size,
                               .caller = &caller,
-                              .AutoDeletLogic = 100,
+                              .AutoDeletLogic = 100,  // ms
                               .shapeType = shape,
                               .targetMask = EffectEntity::Enemies});
     return box->hitsLeft;
@@ -307,7 +309,7 @@ TEST_F(NeutralTraps, DoorsStayClosedWhileATrapIsAwake) {
   run.World().CreateEffect({.pos = middle,
                             .size = {0, 0, 4},
                             .caller = &Hero(),
-                            .AutoDeletLogic = 100,
+                            .AutoDeletLogic = 100,  // ms
                             .shapeType = ShapeType::CIRCLE,
                             .targetMask = EffectEntity::Enemies});
   run.Step(3);

@@ -1,3 +1,4 @@
+// Waits and time limits are whole logic frames of 66 ms: 3.9 s are 60 frames, and 1.95 s are 30.
 #include "battle/objects/pickups.h"
 
 #include <gmock/gmock.h>
@@ -114,7 +115,8 @@ TEST_F(Pickups, GoldThatFallsOutsideOfARoomStaysThere) {
   const TSVector corridor{5, 0, -10.5_fp};
   const uint64_t seed = RandomMgr::Get().Seed();
   ErrorLog log;
-  run.World().BattleDrop(corridor, BattleDropObject::CreateDropObjsSure({"1;0;5;0"}), 2);
+  constexpr int radius = 2;
+  run.World().BattleDrop(corridor, BattleDropObject::CreateDropObjsSure({"1;0;5;0"}), radius);  // 5 gold
   run.Step();
   const auto gold = run.World().GetEntities<GoldPickup>();
   ASSERT_EQ(gold.size(), 1u);

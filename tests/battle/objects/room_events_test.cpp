@@ -1,4 +1,6 @@
 // The objects in rooms of events: what heroes buy, win and are given there.
+//
+// Waits and time limits are whole logic frames of 66 ms: 3.9 s are 60 frames, and 1.95 s are 30.
 #include "battle/objects/room_events.h"
 
 #include "battle/combat/arena.h"
@@ -139,7 +141,7 @@ TEST_F(RoomEvents, AnEventWithDamagedDataCostsNothing) {
     int event;
     const char *awards, *values;
   } cases[] = {{booths, "2;998;1;10000", ""},               // unknown items
-               {wheel, "2;999;1;10000|3;999;1;10000", ""},  // the same
+               {wheel, "2;999;1;10000|3;999;1;10000", ""},  // also unknown
                {weapons, "2;30101", ""},                    // no count and no weight
                {parcel, "2;30101;1;0", ""},                 // a weight of 0
                {well, "", "HPMax 20"},                      // has to be "HPMax + 20"
@@ -196,7 +198,7 @@ TEST_F(RoomEvents, APartyOfAnySizeFindsThreeBooths) {
     const auto sale = Put(saleBooths);
     EXPECT_THAT(WaitForDrops(), SizeIs(3));
     sale->DisposeAll();
-    run.World().CreateEntity<Player>(heroID, middle, Rotation::identity)->PlayerUinID = 7 + players;
+    run.World().CreateEntity<Player>(heroID, middle, Rotation::identity)->PlayerUinID = LevelRun::uin + players;
   }
 }
 

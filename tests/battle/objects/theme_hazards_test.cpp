@@ -82,7 +82,7 @@ TEST_F(Mechanisms, SpikesStrikeOnceInEachTurnAndThenMove) {
   for (const TSVector place : firstPlaces) EXPECT_TRUE(hall->IsFree(place));
   MoveHeroTo(firstPlaces[0]);
   EXPECT_EQ(LostHPWithin(26), 0);  // with the steps before, this is nearly 2 s
-  EXPECT_EQ(LostHPWithin(60), 2);
+  EXPECT_EQ(LostHPWithin(60), 2);  // a single strike
   EXPECT_EQ(places(), firstPlaces);
   run.Step(5.9s);  // until the next turn
   EXPECT_NE(places(), firstPlaces);

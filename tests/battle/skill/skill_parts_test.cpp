@@ -228,7 +228,7 @@ TEST_F(SkillPartsTest, GivesTheBuffsOfAnAreaInsteadOfDamage) {
     run.World().CreateEffect({.pos = Dummy().Position() - TSVector{0, 0, 1},
                               .size = size,
                               .caller = &Hero(),
-                              .AutoDeletLogic = 100,
+                              .AutoDeletLogic = 100,  // ms
                               .shapeType = shapeType,
                               .buffs = std::make_shared<std::vector<int>>(std::vector{prepared}),
                               .targetMask = EffectEntity::Enemies,
@@ -261,7 +261,7 @@ iFxID  sExtraParam
     run.World().CreateEffect({.pos = Hero().Position(),
                               .size = {0, 0, 3},
                               .caller = &Hero(),
-                              .AutoDeletLogic = 100,
+                              .AutoDeletLogic = 100,  // ms
                               .shapeType = ShapeType::CIRCLE,
                               .targetMask = EffectEntity::Enemies,
                               .fxID = 1});

@@ -20,13 +20,15 @@
 
 namespace {
 
+constexpr std::size_t firstHero = 0, secondHero = 1;  // the own hero of a device
+
 // How many frames pass until the views of a device answer. The second device is a slow one.
-int ReplyIntervalOf(std::size_t ownHero) { return ownHero == 0 ? 1 : 3; }
+int ReplyIntervalOf(std::size_t ownHero) { return ownHero == firstHero ? 1 : 3; }
 
 TEST(Peers, TwoDevicesComputeTheSameFirstMap) {
   std::vector<std::pair<Inputs, uint64_t>> frames;  // the inputs of each frame, and the hash after it
   {
-    Device first(0);
+    Device first(firstHero);
     bool hasDied = false;
     while (first.run.Map().CurMapIndex == 1 && frames.size() < 3000) {
       const Inputs inputs = first.MakeFightInputs(int(frames.size()));
@@ -37,8 +39,8 @@ TEST(Peers, TwoDevicesComputeTheSameFirstMap) {
     EXPECT_TRUE(hasDied && !first.Hero(1).IsDead());  // the other hero has revived him
     EXPECT_EQ(first.run.Map().CurMapIndex, 2);
   }
-  Device second(1);
-  second.run.replyInterval = ReplyIntervalOf(1);
+  Device second(secondHero);
+  second.run.replyInterval = ReplyIntervalOf(secondHero);
   for (std::size_t tick = 0; tick < frames.size(); ++tick) {
     const auto& [inputs, hash] = frames[tick];
     ASSERT_EQ(second.RunHealedFrame(int(tick), inputs), hash) << "frame " << tick;
@@ -48,10 +50,10 @@ TEST(Peers, TwoDevicesComputeTheSameFirstMap) {
 TEST(Peers, TwoDevicesAgreeWhenInputsAreRandom) {
   std::vector<uint64_t> hashes;  // by frame
   {
-    Device first(0);
+    Device first(firstHero);
     for (int tick = 0; tick < 1000; ++tick) hashes.push_back(first.RunRandomFrame(tick));
   }
-  Device second(1);
+  Device second(secondHero);
   for (int tick = 0; tick < 1000; ++tick)
     ASSERT_EQ(second.RunRandomFrame(tick), hashes[std::size_t(tick)]) << "frame " << tick;
 }
@@ -187,7 +189,7 @@ struct RoomOfThings {
       const bool isBoxOrTrap = tick / frames < 3;  // the first three things
       action.isInputFire = isBoxOrTrap && tick % 4 == 0;
       const bool pressesContextButton = (tick + int(i) * 5) % 10 == 5;  // the heroes take turns
-      action.skillId = pressesContextButton ? 1 : 0;
+      action.skillId = pressesContextButton ? 1 : 0;                    // 1: SkillBtns::Interaction
     }
     auto* const cage = dynamic_cast<PrisonerCage*>(thing.Get());
     if (cage && !device.run.Take<LMEvent_OnPlalyerOprate>().empty()) {
@@ -210,7 +212,7 @@ TEST(Peers, TwoDevicesAgreeWithEachObjectOfRooms) {
   std::vector<std::pair<Inputs, uint64_t>> frames;  // the inputs of each frame, and the hash after it
   std::vector<int> removedThings;
   {
-    RoomOfThings first(0);
+    RoomOfThings first(firstHero);
     for (int tick = 0; tick < RoomOfThings::frames * int(std::size(RoomOfThings::things)); ++tick) {
       const Inputs inputs = first.MakeInputs(tick);
       frames.push_back({inputs, first.RunFrame(tick, inputs)});
@@ -220,8 +222,8 @@ TEST(Peers, TwoDevicesAgreeWithEachObjectOfRooms) {
   }
   // Both boxes, the ore, the challenge, two people who have given something, the reward and the cage.
   EXPECT_THAT(removedThings, testing::ElementsAre(13011, 13012, 10304, 10705, 10721, 10724, 10800, 10900));
-  RoomOfThings second(1);
-  second.device.run.replyInterval = ReplyIntervalOf(1);
+  RoomOfThings second(secondHero);
+  second.device.run.replyInterval = ReplyIntervalOf(secondHero);
   for (int tick = 0; tick < int(frames.size()); ++tick) {
     const auto& [inputs, hash] = frames[std::size_t(tick)];
     ASSERT_EQ(second.RunFrame(tick, inputs), hash) << "frame " << tick << ", " << second.thing->IDType;
@@ -263,7 +265,7 @@ TEST(Peers, ALeavingPlayerIsRemovedInTheSameFrame) {
   constexpr int noticeFrame = 70, busyFrom = 60;
   std::map<int, uint64_t> hashes;  // by frame
   for (const int busyFrames : {0, 12}) {
-    Device device(0);
+    Device device(firstHero);
     Inputs walk;  // both heroes
     for (auto& input : walk) {
       input = Make<TPlayerInputData>();
@@ -285,8 +287,8 @@ TEST(Peers, ALeavingPlayerIsRemovedInTheSameFrame) {
 }
 
 TEST(Peers, TheOthersGoOnToTheNextMapWhenAPlayerLeavesOnTheWay) {
-  Device device(1);
-  device.run.Map().GotoNextMap(false);
+  Device device(secondHero);
+  device.run.Map().GotoNextMap();
   device.run.World().OnKickOffPlayer(*MakeLeaveNotice(1));
   for (int tick = 0; tick < 30; ++tick) device.RunFrame(tick, {});
   EXPECT_EQ(device.run.Map().CurMapIndex, 2);

@@ -46,6 +46,7 @@ struct WeaponObjectsTest : ArenaTest {
     for (const auto& bullet : Bullets()) {
       if (bullet->IDType != weapon) continue;  // an orb that the monster carries
       const double angle = (bullet->transform->GetAngle() - ownersHeading).ToFloat();
+      // Straight back is 180 and not -180, also after errors of rounding.
       angles.push_back(angle > 180 ? angle - 360 : angle <= -179 ? angle + 360 : angle);
     }
     return angles;
@@ -55,7 +56,7 @@ struct WeaponObjectsTest : ArenaTest {
 TEST_F(WeaponObjectsTest, FansAndRingsFollowTheOwnersHeading) {
   const std::vector<double> ahead{0}, wide{-45, 0, 45}, narrow{-20, 0, 20}, star{0, 72, 144, -144, -72};
   std::vector<double> ring;  // -22.5, 0, 22.5, … 180, and then from -157.5 on
-  for (int i = 0; i < 16; ++i) ring.push_back(22.5 * i - (i > 9 ? 382.5 : 22.5));
+  for (int i = 0; i < 16; ++i) ring.push_back(22.5 * (i - 1) - (i > 9 ? 360 : 0));
   const std::pair<int, std::vector<double>> fans[] = {
       {130003, ahead},    {130006, ahead},   {10110207, wide},  {10110401, wide},   {10110701, star},
       {10210701, ahead},  {10210901, ahead}, {10610501, ahead}, {11000201, narrow}, {11000301, narrow},

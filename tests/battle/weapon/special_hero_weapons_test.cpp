@@ -1,4 +1,6 @@
 // Heroes' weapons that have a class of their own. Most of their rows are those of the sample game.
+//
+// Waits and time limits are whole logic frames of 66 ms: 3.9 s are 60 frames, and 2.6 s are 40.
 #include "battle/bullet/bombs.h"
 #include "battle/combat/arena.h"
 #include "battle/entity/assist_entity.h"
@@ -150,8 +152,9 @@ TEST_F(HeroWeaponsTest, StuckBulletsDisappearWhenTheFightIsWon) {
   EXPECT_TRUE(single->AttachedToTarget);
   EXPECT_FALSE(single->IsDisposed());
 
-  // The same in the next map.
-  run.Map().GotoNextMap(true);
+  // In the next map, the weapon counts anew, too.
+  constexpr bool atOnce = true;  // the hero doesn't vanish first
+  run.Map().GotoNextMap(atOnce);
   EXPECT_TRUE(single->IsDisposed());
   Hero().SetPosition(middle);
   TurnHero(towardsWall);
@@ -347,9 +350,9 @@ TEST_F(HeroWeaponsTest, AChargeCostsEnergyAndHurtsEnemiesNearby) {
 }
 
 TEST(TeammatesChargeTest, TheEffectOfAChargeEndsWhenItsHeroLeaves) {
-  constexpr int teammate = 1;
+  constexpr int ownHero = 0, teammate = 1;
   for (const int weapon : {emberBlade, infinityGlove}) {
-    Device device(0);
+    Device device(ownHero);
     device.Hero(teammate).WeaponComp->OnPickWeapon(weapon, {.createPos = device.Hero(teammate).Position()});
     int tick = 0;
     const auto holdTriggerAndCountEffects = [&](int frames) {

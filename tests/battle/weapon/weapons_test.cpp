@@ -1,4 +1,6 @@
 // Weapons in a hero's hands and those of monsters: slots, changes, shots, swings, parts, synthesis.
+//
+// Waits and time limits are whole logic frames of 66 ms: 1.95 s are 30 frames, and 1.3 s are 20.
 #include "battle/weapon/weapon_comp.h"
 
 #include "battle/bullet/ballistic_kinds.h"
@@ -461,7 +463,8 @@ TEST_F(WeaponsTest, AStunEndsABeamThoughTheTriggerIsHeld) {
 TEST_F(WeaponsTest, AWeaponHasItsSpeedEvenIfTheHeroUsesHisBareHands) {
   Pick(laser);
   Pick(rifle);
-  Weapons().SetHandMode(true);
+  constexpr bool usesBareHands = true;
+  Weapons().SetHandMode(usesBareHands);
   Weapons().ChangeWeapon();
   constexpr int laserSpeed = 2;  // attacks in a second
   EXPECT_EQ(Weapons().MainWeapon()->FinalSpeed, laserSpeed + Attributes(Hero()).AttackSpeedPercent.Value());
@@ -487,10 +490,10 @@ TEST_F(WeaponsTest, ANewHeroTakesOverTheWeaponsWithTheirParts) {
 }
 
 TEST_F(WeaponsTest, AHeroStartsWithAStrongerWeaponFromACertainLevelOn) {
-  constexpr int unknownHero = 7;
+  constexpr int unknownHero = 7, noWeapon = -1;
   const struct {
     int hero, level, weapon;
-  } cases[] = {{runner, 4, pistol}, {runner, 5, betterPistol}, {guard, 5, blade}, {unknownHero, 5, -1}};
+  } cases[] = {{runner, 4, pistol}, {runner, 5, betterPistol}, {guard, 5, blade}, {unknownHero, 5, noWeapon}};
   for (const auto& [hero, level, weapon] : cases) {
     EXPECT_EQ(CWeaponComp::GetRoleInitWeaponId(hero, level), weapon) << hero;
   }
@@ -607,8 +610,9 @@ TEST_F(WeaponsTest, AFullChargeFiresASpecialBullet) {
 
 TEST_F(WeaponsTest, ASkillChargesInTheChargeTimeOfTheWeapon) {
   const auto full = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
-  Weapons().SetSpellCharge(Pick(charger), true);  // three steps of half a second
-  run.Step(1.4s);                                 // a little less than 1.5 s
+  constexpr bool charges = true;
+  Weapons().SetSpellCharge(Pick(charger), charges);  // three steps of half a second
+  run.Step(1.4s);                                    // a little less than 1.5 s
   EXPECT_EQ(full->count, 0);
   run.Step(3);
   EXPECT_EQ(full->count, 1);

@@ -34,7 +34,8 @@ struct BattleFiles : testing::Test {
 
 TEST_F(BattleFiles, LoadsBodiesExceptFromMissingOrDamagedFiles) {
   constexpr int capsuleShape = 1, unknownShape = 2;
-  const auto bodyFile = [](int shape) { return MakeFile(shape, 0, 500, 0, 300, 1000, 300); };  // see CustomColliderData
+  // The shape, the center and the size, as in CustomColliderData.
+  const auto bodyFile = [](int shape) { return MakeFile(shape, 0, 500, 0, 300, 1000, 300); };
   const auto addBody = [](int character, const std::string& file) {
     Assets::AddFile(ConfigMgr::ColliderCfgPath + std::to_string(character), file);
   };

@@ -164,7 +164,8 @@ TEST_F(NearbyTest, FindsLivingEnemiesCloserThanTheRange) {
 }
 
 TEST_F(NearbyTest, SortsMonstersAroundAPlaceByTheirDistance) {
-  EXPECT_THAT(IDsOf(world.GetRoundMonstersByPos(here, 4, nullptr)), ElementsAre(left->ID, right->ID, far->ID));
+  constexpr BaseEntity* leavesOutNone = nullptr;
+  EXPECT_THAT(IDsOf(world.GetRoundMonstersByPos(here, 4, leavesOutNone)), ElementsAre(left->ID, right->ID, far->ID));
   EXPECT_THAT(IDsOf(world.GetRoundMonstersByPos(here, 4, left.Get())), ElementsAre(right->ID, far->ID));
 }
 
@@ -174,7 +175,9 @@ TEST_F(NearbyTest, AimsAtTheNearestMonsterAndOfTwoAtTheWeakerOne) {
   EXPECT_EQ(world.FindTargetInRange(hero, 2), nullptr);
   right->Body()->SetLayer(CLayerMgr::Hide);
   EXPECT_EQ(world.FindTargetInRange(hero, 5), left.Get());
-  EXPECT_EQ(world.FindTargetInRangeBySameType(*left, 0, 9), far.Get());  // a monster looks for monsters
+  constexpr FP minDistance = 0, maxDistance = 9;
+  // A monster looks for monsters.
+  EXPECT_EQ(world.FindTargetInRangeBySameType(*left, minDistance, maxDistance), far.Get());
 }
 
 TEST_F(NearbyTest, FindsHeroesForMonsters) {
