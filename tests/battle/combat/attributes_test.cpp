@@ -105,7 +105,8 @@ TEST(AttributesTest, LifeStealGrowsWithTheHpMaximum) {
 
 TEST(AttributesTest, BonusesForARunAreNeitherAttributesNorCards) {
   CHeroAttribute hero;
-  hero.Init(-1);
+  constexpr int noCharacter = -1;
+  hero.Init(noCharacter);
   for (const char* change : {"Global_UP_EquipAll% + 10", "Global_UP_Pet% + 5", "Global_HarvestLevel + 1", "Attack + 30",
                              "LevelUp:Luck + 1"}) {
     hero.ExcuteHero(change);

@@ -128,9 +128,10 @@ TEST_F(AnimatorTest, AStateWhoseClipIsCancelledRunsWithoutShowingIt) {
     EXPECT_GT(FramesUntilItLeaves("Hitted"), 2);
     return std::ranges::count(run.Take<LMEvent_AniPlay>(), "Hitted", &LMEvent_AniPlay::AniName);
   };
-  Machine().CancelAni("Hitted", true);
+  constexpr bool isCancelled = true;
+  Machine().CancelAni("Hitted", isCancelled);
   EXPECT_EQ(countShownClips(), 0);
-  Machine().CancelAni("Hitted", false);
+  Machine().CancelAni("Hitted", !isCancelled);
   EXPECT_EQ(countShownClips(), 1);
 }
 

@@ -215,6 +215,7 @@ TEST_F(HeroTest, APickedItemIsSentToTheMainCore) {
 TEST_F(HeroTest, ChangesThatComeWithAnInputAreApplied) {
   constexpr int strongBuff = 5001, attackAttribute = 5;  // the buff gives 10 attack
   enum Operator { Adds = 1, Subtracts = 2 };
+  constexpr bool gets = true, loses = false;
   Player& hero = run.Hero();
   CBattleData& data = hero.BattleData();
   const auto attack = [&] { return hero.DataEntity->attribute->AttackValue.Value(); };
@@ -226,16 +227,16 @@ TEST_F(HeroTest, ChangesThatComeWithAnInputAreApplied) {
     hero.SyncFrameDataBuff(input.Get());
     hero.SyncFrameDataAttr(input.Get());
   };
-  const auto receiveItem = [&](int id, int count, bool gets) {
+  const auto receiveItem = [&](int id, int count, bool isAdded) {
     receive([&](TPlayerInputData& input) {
       input.oprateItems = Make<TOprateItem>();
-      input.oprateItems->nItemID = id, input.oprateItems->nItemCount = count, input.oprateItems->bAdd = gets;
+      input.oprateItems->nItemID = id, input.oprateItems->nItemCount = count, input.oprateItems->bAdd = isAdded;
     });
   };
-  const auto receiveBuff = [&](bool gets) {
+  const auto receiveBuff = [&](bool isAdded) {
     receive([&](TPlayerInputData& input) {
       input.oprateBuffs = Make<TOprateBuff>();
-      input.oprateBuffs->nBuffId = strongBuff, input.oprateBuffs->bAdd = gets;
+      input.oprateBuffs->nBuffId = strongBuff, input.oprateBuffs->bAdd = isAdded;
     });
   };
   const auto receiveAttack = [&](int thousandths, Operator oper) {
@@ -247,20 +248,20 @@ TEST_F(HeroTest, ChangesThatComeWithAnInputAreApplied) {
   };
 
   receive([](TPlayerInputData&) {});  // most inputs have no changes
-  receiveItem(NoItem::Gold, 30, true);
+  receiveItem(NoItem::Gold, 30, gets);
   EXPECT_EQ(data.GetGold(), 30);
   hero.DataEntity->CurrentMP = 10;
-  receiveItem(NoItem::Mana, 5, true);
+  receiveItem(NoItem::Mana, 5, gets);
   EXPECT_EQ(hero.DataEntity->CurrentMP, 15);
-  receiveItem(bread, 2, true);
+  receiveItem(bread, 2, gets);
   ASSERT_THAT(data.GetItemList(), SizeIs(1));
-  receiveItem(bread, 2, false);
+  receiveItem(bread, 2, loses);
   EXPECT_THAT(data.GetItemList(), IsEmpty());
 
   const int64_t attackBefore = attack();
-  receiveBuff(true);
+  receiveBuff(gets);
   EXPECT_EQ(attack(), attackBefore + 10);
-  receiveBuff(false);
+  receiveBuff(loses);
   EXPECT_EQ(attack(), attackBefore);
   receiveAttack(7000, Adds);
   EXPECT_EQ(attack(), attackBefore + 7);

@@ -409,6 +409,7 @@ iID  iSkillID  sArgs
   LoadSampleGame();
   const auto spell = CPassiveSpell::CreateSpell("");
   spell->Load(Hero(), skillRow, spellRow);
+  constexpr bool visible = true, invisible = false;
   const auto layPiece = [&](bool showEff) {
     const auto entity = run.World().CreateEntityByTypeID(1, ETypeEntity::SkillGoods, Dummy().Position(),
                                                          Rotation::identity, {.owner = &Hero(), .showEff = showEff});
@@ -416,7 +417,7 @@ iID  iSkillID  sArgs
     piece->Init(Hero(), *spell);
     return piece;
   };
-  const auto hidden = layPiece(false), otherHidden = layPiece(false), shown = layPiece(true);
+  const auto hidden = layPiece(invisible), otherHidden = layPiece(invisible), shown = layPiece(visible);
   Hero().SetPosition(Dummy().Position());
   run.Step(3);
   for (const int buff : {prepared, slowed}) {
