@@ -11,7 +11,7 @@ void BoxShapedBullet::OnBindPhysics(int id) {
   Body()->SetLayer(CLayerMgr::Bullet);
 }
 
-// A RidingBlade stays in front of its owner as he moves, and ends with him.
+// A RidingBlade ends with its owner. Unless isFollowOwner() is false, it also stays in front of him as he moves.
 void RidingBlade::CallStart() {
   BulletBaseEntity::CallStart();
   MoveSpd *= 2;  // twice as fast as its row says

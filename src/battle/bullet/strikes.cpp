@@ -9,7 +9,7 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables/bullets.h"
 
-// Hurts all in its reach at its start. Of the heroes, only its owner's target is hurt.
+// Hurts the enemies and boxes in its reach at its start. Of the heroes, only its owner's target is hurt.
 void InstantExplosion::CallStart() {
   ExplodingBullet::CallStart();
   if (!EntityOwn) return;

@@ -261,7 +261,8 @@ class DuoBall : public BulletBaseEntity {  // in the game: Bullet13000601
     constexpr int lifetime = 41;  // frames
     ++age;
     if (age < lifetime) return;
-    // The ball has one more tick after End(), and makes a second ring there. OnExplode() makes the third one.
+    // The ball has one more tick after End(). In that tick, OnExplode() makes the second ring, and then this function
+    // makes the third one.
     MakeRing();
     End(BulletEnd::Time);
   }

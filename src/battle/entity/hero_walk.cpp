@@ -24,7 +24,7 @@ void MoveComp::CallDestroy() {
   if (const auto bridge = X2LBridge::Instance()) bridge->DetachListener(EventId::M2L_PlayerPosDelta, this);
 }
 
-// Saves where the hero is, so that RollbackTo() can put him back. Nothing here calls these two functions.
+// Saves where the hero is, so that RollbackTo() can put him back. The battles of this client never go back.
 void MoveComp::TakeSnapShot(int frame) {
   const auto [snapshot, isNew] = snapshots.try_emplace(frame);
   if (!isNew) return;

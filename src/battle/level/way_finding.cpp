@@ -97,7 +97,8 @@ void CWayFinding::SetWall(Vector2Int cell, int radius, bool isWall) {
       grid.At(x, y).isWall = isWall;
   }
 }
-// Returns (0, 0) if the cell is outside of the room. IsWall() is true for neighbours that are outside.
+// Returns (0, 0) if the cell is outside of the room, or if all its neighbours are walls. Outside of the room, IsWall()
+// is true.
 Vector2Int CWayFinding::GetNeighborNotWall(Vector2Int cell) const {
   for (const Vector2Int offset : neighbours) {
     if (const Vector2Int next = cell + offset; grid.Contains(cell.x, cell.y) && !IsWall(next)) return next;

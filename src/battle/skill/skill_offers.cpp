@@ -1,5 +1,5 @@
-// Draws the passive skills that a hero is offered when he rises a level. The window shows nine skills on three wheels.
-// When the wheels stop, the player chooses one of three.
+// Draws the passive skills that a hero is offered when he reaches a new level. The window shows nine skills on three
+// wheels. When the wheels stop, the player chooses one of three.
 #include "battle/skill/skill_offers.h"
 
 #include <algorithm>

@@ -73,7 +73,6 @@ int WeaponData::GetMPCost() const {
   return std::max(cost + int(attribute.MPCostAdd.ValueCount()), 0);
 }
 
-// With the cheat mAtkNotNeedMP, attacks need no energy.
 bool CWeaponComp::CheckMP(const WeaponData* weapon) const {
   if (BattleContext::Get().mAtkNotNeedMP) return true;
   if (!weapon) return false;
