@@ -54,7 +54,7 @@ void RefreshAllFeatures() {
   Earnings_Module::GetModule().Refresh();  // last: it waits until all requests above have ended
 }
 
-// GetModule() creates a module. These listen to the servers from the start of the client.
+// GetModule() creates a module. Most of these listen to the servers from the start of the client.
 void CreateFirstModules() {
   TeamUp_Module::GetModule();
   Battle_Module::GetModule();

@@ -1,4 +1,4 @@
-// The ranches of the lobby server, where animals grow in stages. Each stage begins with a meal.
+// The ranches of the lobby server, where animals grow in stages. To reach the next stage, an animal needs a meal.
 #include "app/lobby/ranch.h"
 
 #include <algorithm>

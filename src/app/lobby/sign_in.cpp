@@ -1,4 +1,4 @@
-// The sign-in, on the lobby server: a reward on each of the first seven days on which the player comes.
+// The sign-in, on the lobby server: seven rewards for a new player, who can claim one a day.
 #include "app/lobby/sign_in.h"
 
 #include "app/lobby/heroes.h"

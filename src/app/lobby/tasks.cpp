@@ -91,7 +91,7 @@ int ClaimTask(LobbyClient& client, TUserTaskInfo& task, Records<TItemInfo>& rewa
     const auto item = Make<TItemInfo>();
     item->ReadFrom(award->Encoded());
     item->iItemCount *= hasWatchedAd ? 2 : 1;
-    // In a run, the reward lies on the ground, and the client reports later what the hero picks up.
+    // In a run without a team, the reward lies on the ground, and the client reports later what the hero picks up.
     if (!isInRun) trade.push_back({item->iItemId, item->iItemCount});
     rewards.push_back(item);
   }

@@ -1,4 +1,4 @@
-// Handles other cores' events on the main core: those about the town, and what a world reports to its features.
+// Handles other cores' events on the main core: those about the town, and those for features such as the bag.
 #include "boot/cores/m_battle_logic.h"
 
 #include <algorithm>

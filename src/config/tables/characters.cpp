@@ -43,5 +43,5 @@ void CDT_Character_Level::Reset() {
 }
 int CDT_Character_Level::GetExp(int level) const {
   const auto row = GetItemByID(level);
-  return row ? row->iExp : 1;  // 1: the level has no row
+  return row ? row->iExp : 1;
 }

@@ -49,8 +49,8 @@ void Timer::Update() {
   if (!bTimerIsActive) Destroy();
 }
 
-// The lower the number `priority`, the earlier the task runs. So such tasks are at the end of the list, from where
-// ExecuteOneTask() takes them.
+// The task with the lowest number `priority` runs first. So it is at the end of the list, from where ExecuteOneTask()
+// takes it.
 void TaskQueue::PostTask(Weak<Object> marlObj, std::string name, std::function<void()> action, int priority) {
   const auto next = std::ranges::find_if(taskList, [&](const Task& task) { return task.priority <= priority; });
   taskList.insert(next, {marlObj, std::move(action), std::move(name), priority});

@@ -56,6 +56,7 @@ void AchievementStruct::UpdateCanGet() {
 // --- the museum's lists
 
 // A museum has a player's achievements, his showcase, his honour and his trophies ("cups").
+
 const AchievementStruct* Achievement_Module::ModuleData::Find(int achievement) const {
   const auto found = std::ranges::find(totalAchiList, achievement, &AchievementStruct::mAchiId);
   return found == totalAchiList.end() ? nullptr : &*found;

@@ -112,7 +112,7 @@ void VoiceOpratePanel::ShowSpeaking(bool isSpeaking) {
   image_2->GetNode().SetActive(isSpeaking);
 }
 
-// SpeakerState() and MicrophoneState() return true while they are muted.
+// SpeakerState() and MicrophoneState() return true for "muted".
 // Muting the speaker also mutes the microphone: a player who hears nobody can't be heard.
 void VoiceOpratePanel::OnSpeaker() {
   SelkoVoiceSdk::SetSpeakerState(!SelkoVoiceSdk::SpeakerState());

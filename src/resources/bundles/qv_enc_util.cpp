@@ -1,4 +1,5 @@
-// How the tool that packs bundles disguises their files. The client itself only skips the bytes in front of a bundle.
+// How the tool that packs bundles disguises their files, and the folders of code updates. The client itself only skips
+// the bytes in front of a bundle.
 #include "resources/bundles/qv_enc_util.h"
 
 #include <algorithm>

@@ -159,7 +159,7 @@ void Control::NotifyStep(Step step) {
 // a sweep to the final value. What goes beyond the last level is lost.
 Weak<Tween> Control::Play(float add) {
   const float notShownYet = currentaddvalue - mTransfer.changevalue;  // by the last Play()
-  currentaddvalue = add * 100 + notShownYet;                          // in hundredths, like all values here
+  currentaddvalue = add * 100 + notShownYet;                          // in hundredths, like currentvalue
   mTransfer.clear();
   KillSequence();
   Tween& sequence = Tween::Start(this);
