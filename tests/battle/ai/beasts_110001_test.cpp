@@ -1,6 +1,6 @@
 // What monsters 110001 to 110031 fire, and what they do to heroes.
 //
-// Waits and time limits are whole logic frames of 66 ms: 1.95 s are 30 frames, and 600 ms are 10.
+// Waits and time limits are rounded up to whole logic frames of 66 ms: 1.95 s are 30 frames, and 600 ms are 10.
 #include <gmock/gmock.h>
 
 #include <algorithm>

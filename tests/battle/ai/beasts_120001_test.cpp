@@ -1,6 +1,6 @@
 // What monsters 120001 to 120031 fire, and how they get about.
 //
-// Waits and time limits are whole logic frames of 66 ms: 2.6 s are 40 frames, and 1.3 s are 20.
+// Waits and time limits are rounded up to whole logic frames of 66 ms: 2.6 s are 40 frames, and 1.3 s are 20.
 #include <gmock/gmock.h>
 
 #include <cmath>

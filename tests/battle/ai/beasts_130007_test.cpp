@@ -1,6 +1,6 @@
 // What monsters 130007 to 140010 fire, and whom they call.
 //
-// Waits and time limits are whole logic frames of 66 ms: 1.3 s are 20 frames, and 600 ms are 10.
+// Waits and time limits are rounded up to whole logic frames of 66 ms: 1.3 s are 20 frames, and 600 ms are 10.
 #include <gmock/gmock.h>
 
 #include <map>

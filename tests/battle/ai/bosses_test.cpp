@@ -4,7 +4,7 @@
 // fires the bullet with the same id. In most tests, the boss stands 6 m from the hero in the middle of a large hall,
 // and uses a single skill again and again, the first time after a second. A second has 15 frames.
 //
-// Waits and time limits are whole logic frames of 66 ms: 1.95 s are 30 frames, and 600 ms are 10.
+// Waits and time limits are rounded up to whole logic frames of 66 ms: 1.95 s are 30 frames, and 600 ms are 10.
 #include <gmock/gmock.h>
 
 #include <array>
@@ -858,7 +858,7 @@ TEST_F(BossesTest, ALongFightLeavesNoEntitiesBehind) {
         for (const auto& monster : SummonedBy(*boss)) monster->DisposeAll();
       }
     }
-    EXPECT_LE(fewest[2], fewest[1] + 1) << id;  // with a tolerance of 1
+    EXPECT_LE(fewest[2], fewest[1] + 1) << id;
     boss->DisposeAll();
     HealAndStep(13.2s);
   }

@@ -1,6 +1,6 @@
 // Animals of the pastures, with a hero in the same room.
 //
-// Waits and time limits are whole logic frames of 66 ms: 3.9 s are 60 frames, and 1.95 s are 30.
+// Waits and time limits are rounded up to whole logic frames of 66 ms: 3.9 s are 60 frames, and 1.95 s are 30.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 

@@ -74,7 +74,7 @@ class EveryMonster : public GreatHall, public testing::WithParamInterface<Family
   const int moment = std::getenv("MOMENT") ? std::atoi(std::getenv("MOMENT")) : 0;
   const int first = 16 + moment % 10;  // the frame of the first interruption or death. The monsters act by then
 
-  // place: counts the monsters, so that each gets a cell of its own.
+  // place: a small number, which chooses the cell. Each gives another one.
   Ref<MonsterEntity> Add(int id, std::size_t place, const std::string& skill = "") {
     const auto free = Hall().GetRoundEmpty(Hall().GetRoomCenterWorldPos(), 12);
     constexpr std::size_t cellsApart = 7;  // in the list of free cells
@@ -90,7 +90,7 @@ struct Interruption {
   const char* name;  // the frame follows it in the list of faults
   std::function<void(Entity&)> begin, end;
 };
-constexpr int noEffect = 0;  // of a lure
+constexpr int noEffect = 0;  // the lure shows none
 const Interruption interruptions[] = {{"a stun at ", [](Entity& self) { self.DataEntity->UpdateDizzy(1); },
                                        [](Entity& self) { self.DataEntity->UpdateDizzy(-1); }},
                                       {"a lure at ",

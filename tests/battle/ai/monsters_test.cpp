@@ -1,6 +1,6 @@
 // Monsters in a room that fights, with a hero who stands still.
 //
-// Waits and time limits are whole logic frames of 66 ms: 6.6 s are 100 frames, and 1.95 s are 30.
+// Waits and time limits are rounded up to whole logic frames of 66 ms: 6.6 s are 100 frames, and 1.95 s are 30.
 #include <gmock/gmock.h>
 
 #include <map>

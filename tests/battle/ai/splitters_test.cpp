@@ -1,6 +1,6 @@
 // Monsters that split into halves and become one again, traps that wake up, and helpers that fight beside a hero.
 //
-// Waits and time limits are whole logic frames of 66 ms: 9.9 s are 150 frames, and 2.6 s are 40.
+// Waits and time limits are rounded up to whole logic frames of 66 ms: 9.9 s are 150 frames, and 2.6 s are 40.
 #include <gmock/gmock.h>
 
 #include <set>

@@ -1,6 +1,6 @@
 // Bullets in flight, in a room of the sample level in which a fight is on.
 //
-// Waits and time limits are whole logic frames of 66 ms: 1.95 s are 30 frames, and 600 ms are 10.
+// Waits and time limits are rounded up to whole logic frames of 66 ms: 1.95 s are 30 frames, and 600 ms are 10.
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bombs.h"
 #include "battle/bullet/bullet_data.h"

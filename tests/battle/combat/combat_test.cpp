@@ -1,6 +1,6 @@
 // Hits, buffs and food, on a hero and on a monster that stands still 3 m in front of him.
 //
-// Waits and time limits are whole logic frames of 66 ms: 3.9 s are 60 frames, and 1.3 s are 20.
+// Waits and time limits are rounded up to whole logic frames of 66 ms: 3.9 s are 60 frames, and 1.3 s are 20.
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/arena.h"

@@ -1,7 +1,7 @@
 // Living entities: hits, pushes, moves, followers and deaths. In the first room of the small level, where nobody
 // fights.
 //
-// Waits and time limits are whole logic frames of 66 ms: 3.9 s are 60 frames, and 600 ms are 10.
+// Waits and time limits are rounded up to whole logic frames of 66 ms: 3.9 s are 60 frames, and 600 ms are 10.
 #include "battle/entity/entity.h"
 
 #include <gmock/gmock.h>

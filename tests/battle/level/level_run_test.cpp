@@ -1,4 +1,4 @@
-// Waits and time limits are whole logic frames of 66 ms: 3.9 s are 60 frames, and 600 ms are 10.
+// Waits and time limits are rounded up to whole logic frames of 66 ms: 3.9 s are 60 frames, and 600 ms are 10.
 #include "support/level_run.h"
 
 #include <gmock/gmock.h>

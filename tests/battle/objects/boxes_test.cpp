@@ -1,6 +1,6 @@
 // Boxes, floor traps and fighting traps.
 //
-// Waits and time limits are whole logic frames of 66 ms: 3.9 s are 60 frames, and 600 ms are 10.
+// Waits and time limits are rounded up to whole logic frames of 66 ms: 3.9 s are 60 frames, and 600 ms are 10.
 #include "battle/objects/boxes.h"
 
 #include "battle/bullet/bullet_base_entity.h"

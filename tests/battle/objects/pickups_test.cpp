@@ -1,4 +1,4 @@
-// Waits and time limits are whole logic frames of 66 ms: 3.9 s are 60 frames, and 1.95 s are 30.
+// Waits and time limits are rounded up to whole logic frames of 66 ms: 3.9 s are 60 frames, and 1.95 s are 30.
 #include "battle/objects/pickups.h"
 
 #include <gmock/gmock.h>

@@ -1,6 +1,6 @@
 // The objects in rooms of events: what heroes buy, win and are given there.
 //
-// Waits and time limits are whole logic frames of 66 ms: 3.9 s are 60 frames, and 1.95 s are 30.
+// Waits and time limits are rounded up to whole logic frames of 66 ms: 3.9 s are 60 frames, and 1.95 s are 30.
 #include "battle/objects/room_events.h"
 
 #include "battle/combat/arena.h"

@@ -44,7 +44,7 @@ struct Resources : ArenaTest {
     return Ref(dynamic_cast<TreeOrOre*>(object.Get()));
   }
   void GiveTool(int id, int16_t wear) {  // wear: how much the tool can still be used
-    constexpr bool fromFrame = true;     // makes the change at once
+    constexpr bool fromFrame = true;     // at once, even in a team
     Hero().BattleData().AddItem({.Numebr = 1, .IiD = id, .Wear = wear, .UID = id}, fromFrame);
   }
   void StepForward() {  // trees notice heroes only when they move

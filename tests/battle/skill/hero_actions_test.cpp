@@ -1,6 +1,6 @@
 // What a skill does to its hero, and that he is himself again afterwards, however it ended.
 //
-// Waits and time limits are whole logic frames of 66 ms: 3.9 s are 60 frames, and 1.3 s are 20.
+// Waits and time limits are rounded up to whole logic frames of 66 ms: 3.9 s are 60 frames, and 1.3 s are 20.
 #include "battle/skill/hero_actions.h"
 
 #include "battle/combat/arena.h"

@@ -1,6 +1,6 @@
 // Passive spells with a class of their own, as the sample game sets them.
 //
-// Waits and time limits are whole logic frames of 66 ms: 3.9 s are 60 frames, and 1.95 s are 30.
+// Waits and time limits are rounded up to whole logic frames of 66 ms: 3.9 s are 60 frames, and 1.95 s are 30.
 #include "battle/skill/passive_spell.h"
 
 #include <random>

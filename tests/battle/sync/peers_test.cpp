@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr std::size_t firstHero = 0, secondHero = 1;  // the own hero of a device
+constexpr std::size_t firstHero = 0, secondHero = 1;  // indices; each device has one of them as its own
 
 // How many frames pass until the views of a device answer. The second device is a slow one.
 int ReplyIntervalOf(std::size_t ownHero) { return ownHero == firstHero ? 1 : 3; }

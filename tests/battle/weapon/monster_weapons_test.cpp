@@ -46,7 +46,7 @@ struct WeaponObjectsTest : ArenaTest {
     for (const auto& bullet : Bullets()) {
       if (bullet->IDType != weapon) continue;  // an orb that the monster carries
       const double angle = (bullet->transform->GetAngle() - ownersHeading).ToFloat();
-      // Straight back is 180 and not -180, also after errors of rounding.
+      // Straight back is 180, even if it came out as -180 or a little more.
       angles.push_back(angle > 180 ? angle - 360 : angle <= -179 ? angle + 360 : angle);
     }
     return angles;

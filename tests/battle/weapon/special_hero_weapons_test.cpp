@@ -1,6 +1,6 @@
 // Heroes' weapons that have a class of their own. Most of their rows are those of the sample game.
 //
-// Waits and time limits are whole logic frames of 66 ms: 3.9 s are 60 frames, and 2.6 s are 40.
+// Waits and time limits are rounded up to whole logic frames of 66 ms: 3.9 s are 60 frames, and 2.6 s are 40.
 #include "battle/bullet/bombs.h"
 #include "battle/combat/arena.h"
 #include "battle/entity/assist_entity.h"

@@ -1,6 +1,6 @@
 // Weapons in a hero's hands and those of monsters: slots, changes, shots, swings, parts, synthesis.
 //
-// Waits and time limits are whole logic frames of 66 ms: 1.95 s are 30 frames, and 1.3 s are 20.
+// Waits and time limits are rounded up to whole logic frames of 66 ms: 1.95 s are 30 frames, and 1.3 s are 20.
 #include "battle/weapon/weapon_comp.h"
 
 #include "battle/bullet/ballistic_kinds.h"
