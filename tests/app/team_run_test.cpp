@@ -244,7 +244,7 @@ std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
     pilot.UpdateStats();
     lateInputs.Update(uin);
     if (tick < framesToFight) pilot.Play(input);
-    if (tick >= 100 && playedFrames < 100) {  // only in the first of these frames
+    if (tick >= 100 && playedFrames < 100) {  // only the first time
       constexpr int firstSkill = 2002, secondSkill = 2005;
       X2LBridge::Post(MLEvent_AddSkill{.skillID = isFirst ? firstSkill : secondSkill});
       const Player& firstHero = *world.GetPlayerByUin(members[0]);

@@ -224,7 +224,7 @@ bool NpcHelps(int personAndLevel) {
   }
   std::set<int> answers;
   for (const auto& answer : life.run.Take<LMEvent_SkillBtnPressTick>()) answers.insert(answer.errorCode);
-  life.run.Step(3.9s);  // time for the person to drop his gift
+  life.run.Step(3.9s);  // the goods appear one after the other
   bool gives = false;
   for (const auto& bound : life.run.Take<LMEvent_BindView>()) gives |= bound.Entity->TypeEntity == ETypeEntity::Foods;
   return gives && !answers.contains(stranger);

@@ -110,7 +110,7 @@ TEST_F(AssetServiceTest, ConvertsAnAssetToTheTypeOfTheCallback) {
 }
 
 TEST_F(AssetServiceTest, LoadsSixteenAssetsAtATimeAndTwoInTheBackground) {
-  service.LoadConcurrency(false);  // only background loads are started
+  service.LoadConcurrency(false);
   for (int i = 0; i < 20; ++i) Load(i);
   for (int i = 20; i < 25; ++i) service.LoadAssetBackground<Sprite>(icons, "s" + std::to_string(i), MakeCallback(b));
   Load(24);  // was requested in the background: moves to the other requests

@@ -205,7 +205,7 @@ TEST_F(TeamTest, BringsTheCaptainsTasksFavourAndTrophiesIntoTheBattle) {
   constexpr int findTheWanderer = 5, openTheCage = 6;      // both are in the next run
   for (const int task : {findTheWanderer, openTheCage}) {  // accepts the task
     NPCTask_Module::SetCurNpcID(gunsmith, people.GetTaskByID(task));
-    people.FinishTalk(0);  // 0: the person had nothing to say
+    people.FinishTalk(0);  // the last line doesn't matter for a new task
     RunSeconds(0.5);
   }
   CreateRoom();

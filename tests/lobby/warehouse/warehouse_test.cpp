@@ -186,7 +186,7 @@ TEST_F(WareHouseTest, TakesNoItemsWithoutRoomUntilTheNextLevel) {
   EXPECT_THAT(hand.ReadScreen(), Contains("27/80"));  // 20 timber less, which the level costs
   for (const auto& request : requests) request();
   RunFrames();
-  // 5 bought seeds; 17 pieces of timber and 4 from the mail; 10 wheat and 5 from the first plot.
+  // 5 bought seeds; 17 pieces of timber and 4 from the mail; 10 wheat from the second plot and 5 from the first.
   EXPECT_EQ(account.store, (std::map{std::pair(seed, 5), {timber, 21}, {wheat, 15}}));
   EXPECT_EQ(account.OwnedCount(beans), 0);
   WareHouse_Module::GetModule().SendStoreQueryReq();
