@@ -61,9 +61,9 @@ void Player::OnBeKill(const std::string&, int, const EventArgs& args) {
 void Player::CheckReportKillTask(const std::vector<Ref<TUserTaskInfo>>& tasks, int deadID) {
   std::vector<int> desireIDs;  // a task's desire is what it wants
   for (const auto& task : tasks) {
-    if (!task || task->bTaskState != E_TASK_STATE_PROGRESS || task->vecDesire.empty()) continue;
+    if (task->bTaskState != E_TASK_STATE_PROGRESS || task->vecDesire.empty()) continue;
     const auto& desire = task->vecDesire[0];
-    if (desire && desire->iCommonId == E_TASK_TARGET_KILL) desireIDs.push_back(desire->iDesireId);
+    if (desire->iCommonId == E_TASK_TARGET_KILL) desireIDs.push_back(desire->iDesireId);
   }
   X2MBridge::Post(LMEvent_ReportKill{.desires = std::move(desireIDs), .victim = deadID});
 }

@@ -35,13 +35,12 @@ void WorldPlayers::CreateDynamicNpc(bool isTeamMode) {
 }
 
 void WorldPlayers::CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int64_t uinID) {
-  if (!info || info->bTaskState != E_TASK_STATE_PROGRESS) return;
+  if (info->bTaskState != E_TASK_STATE_PROGRESS) return;
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(info->iTaskId);
   if (!row || row->iNpcCompleteID == 0) return;
   CMapMgr& map = *CMapMgr::Get();
   CBattleData& run = EntHost()->BattleData();
   for (const auto& desire : info->vecDesire) {
-    if (!desire) continue;
     const bool isMeeting = desire->iCommonId == E_TASK_TARGET_DIALOG;
     const bool isRescue = desire->iCommonId == E_TASK_TARGET_RESCUE;
     if ((!isMeeting && !isRescue) || desire->sJumpTo.empty()) continue;  // for others, sJumpTo is no place in a run

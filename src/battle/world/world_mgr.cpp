@@ -175,7 +175,6 @@ void WorldMgr::ApplyInputs(const TOneGroupFrameData& group) {
   const auto players = GetPlayers();
   for (Player* const player : players) player->Input.Reset();
   for (const auto& record : group.FrameData) {
-    if (!record) continue;
     const auto found = std::ranges::find(players.begin(), players.end(), record->PlayerId, &Player::PlayerUinID);
     if (found == players.end()) continue;  // this player has left the battle
     Player& player = **found;
