@@ -22,8 +22,8 @@ class CurveGroup {
     int AddPoint(FP time, FP value, FP slope, bool addDirectly);
     // The place between two keys: 1.25 is a quarter of the way from key 1 to key 2. Below 0: before the first key.
     FP LocatePoint(FP time) const;
-    // The value at this time. Before the first key and after the last one, it is the value of that key. But a curve
-    // with a key at 0 or 1 goes on beyond it.
+    // The value at this time. Before the first key and after the last one, it is the value of that key. But before a
+    // first key at 0 and after a last key at 1, the formula of the nearest two keys goes on.
     FP Sample(FP time) const;
   };
 

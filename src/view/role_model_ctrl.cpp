@@ -20,7 +20,8 @@ void RoleModelCtrl::Load(const std::string& modelpath, std::optional<int> weapon
   isLoading = false;
   const std::string key = modelpath + "0";  // the number of the skin: each model has only one
 
-  // If this model was shown before, the old one is used again. It still has the weapon that it had then.
+  // If this model was shown before, the old one is used again. An old rule, kept on purpose: it still has the weapon
+  // that it had then, and `weapon` has no effect.
   auto& hiddenModels = _poolModels[key];
   while (!hiddenModels.empty() && !hiddenModels.front()) hiddenModels.pop_front();  // destroyed ones
   if (!hiddenModels.empty()) {
@@ -35,6 +36,7 @@ void RoleModelCtrl::Load(const std::string& modelpath, std::optional<int> weapon
 
   isLoading = true;
   const Weak<RoleModelCtrl> self(this);
+  // Despite the name "Sync", the callback comes in the next frame.
   LoadAssetSync_Control::LoadGameObj(modelpath, [=](Node* original) {
     const bool isWanted = self && self->requestNumber == thisRequest;
     if (isWanted) self->isLoading = false;

@@ -75,6 +75,7 @@ struct Client {
   steady_clock::duration longestFrame{};  // of a rendered frame, in real time
   Hand hand{[this] { RunFrame(); }};
 
+  // L_M_N: the logic, the main and the network core each have a thread.
   explicit Client(eDemoThreadMode threads = eDemoThreadMode::L_M_N) {
     lookups = 0;
     RegisterFeatures(*lobby);

@@ -375,7 +375,7 @@ TEST_P(Client, TellsTheServerWhenTheOwnHeroIsReady) {
   PutInTeamBattle();
   const auto own = Make<Player>(), other = Make<Player>();
   own->IsSelf = true;
-  for (const Ref<Player>& hero : {other, own}) {
+  for (const Ref<Player>& hero : {other, own}) {  // the battle posts this event when the hero's view exists
     X2MBridge::Instance()->SendEventSyncOnlyWhenYouKnownWhatYouAreDoing(
         FakeObjPoolMgr::FetchAutoRecycleObj(LMEvent_SetAniObj{.EntSelf = hero}));
   }

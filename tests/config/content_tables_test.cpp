@@ -388,6 +388,7 @@ iID  iEventID  iPoolID  iRate  iHeroID
   EXPECT_THAT(events, ElementsAre(std::pair(10, 5), std::pair(11, 30), std::pair(13, 70)));
 }
 
+// A chapter without rows in the table Event_Body uses those of the last chapter before it that has some.
 TEST(BodyEvents, ComeFromTheLastChapterThatHasAny) {
   LoadConfig(R"([Event_Body]
 iID  iChapter  iHeroID  iLevel

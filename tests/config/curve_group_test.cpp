@@ -8,6 +8,7 @@ CurveGroup::Curve MakeCurve(std::initializer_list<CurveGroup::Curve::Point> poin
 
 TEST(CurveGroup, BlendsTheTangentsOfTwoKeys) {
   const auto hop = MakeCurve({{0, 0, 0}, {0.5_fp, 1, 0}, {1, 0, 0}});
+  // LocatePoint() returns the place between two keys, and Sample() the value there.
   EXPECT_EQ(hop.LocatePoint(0.25_fp), 0.5_fp);  // halfway from key 0 to key 1
   EXPECT_EQ(hop.LocatePoint(1), 1);             // the last key counts as the end of the segment before it
   // Times below 0 and above 1 continue the formula of the first and the last segment.

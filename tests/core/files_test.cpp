@@ -219,6 +219,7 @@ TEST_F(Files, KeepsTheOldFileWhenTheArchiveIsDamaged) {
   EXPECT_THROW(FileUtils::ExtractZipFile(archive, out), Failure);
 }
 
+// FileUtil and FileUtils are two classes of the game, with functions for the same files.
 TEST_F(Files, KeepsTheFileWhenACopyFailsAndRefusesDamagedData) {
   const std::string path = root + "data";
   FileUtils::SaveFile(path, "0123456789");

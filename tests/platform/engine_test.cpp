@@ -112,7 +112,7 @@ TEST_F(EngineTest, ANodeWakesInItsNewParentIfItIsMovedThereBeforeItCouldWake) {
   static Weak<Node> moved;
   struct Mover : Component {
     void OnEnable() override {
-      moved->SetParent(nullptr);
+      moved->SetParent(nullptr);  // null: to the top of the scene
       GetNode().Parent()->SetActive(false);
     }
   };

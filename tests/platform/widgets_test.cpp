@@ -439,7 +439,7 @@ TEST_F(EngineTest, AListThatMovesSinceItGetsShorterReportsItsNewPosition) {
   };
   content.Children().back()->Destroy();  // the list moves down, or there would be a gap below it
   RunFrame(0), RunFrame(0);
-  EXPECT_EQ(TakeCallLog(), "0");
+  EXPECT_EQ(TakeCallLog(), "0");  // a single call, with the position 0
   EXPECT_THAT(TakeFailures(), ElementsAre("result: broken"));
   EXPECT_EQ(content.Require<Rectangle>().Size().y, 400);  // 4 lines again
 

@@ -214,10 +214,10 @@ TEST(QVAssetPool, ReadsDescriptionsOfBundlesUntilADamagedLine) {
   EXPECT_EQ(pool.GetAssetBundleCRC("ui/main", ofPackage), 4096u);
   EXPECT_EQ(pool.GetAssetBundleHash("ui/main", ofPackage), hash);
   EXPECT_EQ(pool.GetAssetDesc("ui/main", "icon", ofPackage)->MemorySize, 2048);
-  EXPECT_EQ(pool.GetAssetDesc("ui/main", "ICON", ofPackage)->MemorySize, 9);
+  EXPECT_EQ(pool.GetAssetDesc("ui/main", "ICON", ofPackage)->MemorySize, 9);  // differs in case: the first one
   EXPECT_EQ(pool.GetAssetDesc("ui/main", "bg", ofPackage)->MemorySize, 0);
   EXPECT_FALSE(pool.GetAssetDesc("ui/main", "bad", ofPackage) || pool.GetAssetbundleDesc("ui/main", ofDownload));
-  EXPECT_TRUE(pool.GetAssetbundleDesc("Android", ofPackage));
+  EXPECT_TRUE(pool.GetAssetbundleDesc("Android", ofPackage));  // the manifest's own bundle
 
   ErrorLog log;
   pool.Load("7\n\na|1|" + hash + "\n\nb|-1|" + hash + "\n\nc|1|" + hash + "\n\n");

@@ -94,7 +94,7 @@ TEST_F(ButtonTest, ClicksTwoFramesAfterTheFingerLeavesTheScreenOverIt) {
   RunFrame(0.02);
   node.SetActive(false);
   node.SetActive(true);
-  for (int i = 0; i < 3; ++i) RunFrame(0.02);
+  for (int i = 0; i < 3; ++i) RunFrame(0.02);  // a click would have come by now
   EXPECT_EQ(TakeCallLog(), "down;down;");
 }
 

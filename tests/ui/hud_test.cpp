@@ -43,7 +43,7 @@ namespace {
 struct HudTest : UiTest {
   HudTest() {
     LoadSampleGame();
-    Windows windows;
+    Windows windows;  // has no state: the classes are registered globally
     RegisterHudWindows(windows);
     RegisterRunWindows(windows);
   }

@@ -303,7 +303,8 @@ TEST_F(WidgetsTest, TheFirstWindowAlsoLeavesTheNotchFree) {
   };
   constexpr int notch = 5;
   SpecialScreenAdapter::initConfig(SpecialScreenAdapter::Normal, notch, notch);
-  SpecialScreenAdapter::SetScreenType(SpecialScreenAdapter::Unknow);  // as at the start of the client
+  // As at the start of the client. The device then tells the type, and here it is Normal.
+  SpecialScreenAdapter::SetScreenType(SpecialScreenAdapter::Unknow);
   EXPECT_EQ(Node::Create("first", &screen).Add<Listener>().left, notch);
   SpecialScreenAdapter::initConfig(SpecialScreenAdapter::Normal, 0, 0);
 }

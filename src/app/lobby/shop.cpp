@@ -23,7 +23,7 @@ struct Purchases {            // of one account, and one day
 Purchases& GetPurchases(LobbyClient& client) {
   auto& purchases = client.Account().GetData<Purchases>();
   const int64_t today = LobbyServer::Today();
-  if (std::exchange(purchases.day, today) != today) purchases = {.day = today};
+  if (purchases.day != today) purchases = {.day = today};
   return purchases;
 }
 

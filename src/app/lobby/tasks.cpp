@@ -66,7 +66,8 @@ void AdvanceTask(TUserTaskInfo& task, int targetType, int desireId, int victim) 
 void UpdateDeliveries(const LobbyAccount& account, TUserTaskInfo& task) {
   if (task.bTaskState == E_TASK_STATE_ALREADY) return;  // the reward is claimed, and the items are delivered
   for (const auto& desire : task.vecDesire) {
-    if (desire->iCommonId != E_TASK_TARGET_COST) continue;
+    if (desire->iCommonId != E_TASK_TARGET_COST) continue;  // only what the player has to deliver
+    // What he owns in the bag and in the warehouse.
     const int owned = account.OwnedCount(desire->iItemId) + account.OwnedCount(desire->iItemId, NotifyType_Store);
     desire->iCurrentNum = std::min(owned, desire->iDesireNum);
   }

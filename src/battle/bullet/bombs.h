@@ -12,14 +12,14 @@ class ExplodingBullet : public BulletBaseEntity {
   virtual FP Radius() const { return 3; }                // of the explosion, without the owner's bonuses
   virtual int BuffInPlaceOfDamage() const { return 0; }  // 0: the explosion takes HP
   virtual bool playDeadEff() const { return true; }      // false: the explosion can't be seen
-  virtual void TrigEffect();                             // the explosion
-  void OnExplode() override;
+  virtual void TrigEffect();                             // hurts the targets around it
+  void OnExplode() override;                             // shows the explosion, and calls TrigEffect()
   void OnAttrSet() override;
 
  private:
-  // The owner's bonuses for explosions; 0: he has none. They multiply the radius. The bonus of a staff is added without
-  // the 1 that other bonuses begin with: 20 % and nothing else give 0.2, and a smaller explosion. This is an old rule,
-  // kept on purpose.
+  // Multiplies the radius: 1 + the owner's bonus + the staff's bonus. 0: no bonus, and the radius stays as it is.
+  // An old rule, kept on purpose: if there is only a staff's bonus, the 1 is missing. So 20 % give 0.2, and a smaller
+  // explosion.
   FP sizeFactor;
 };
 using BulletRangeBomb = ExplodingBullet;  // its name in the game

@@ -39,7 +39,7 @@ class FormationBullet : public BulletBaseEntity {
   // --- of the centre
   std::vector<TSVector> corners;
   std::vector<Weak<FormationBullet>> members;
-  FP rowSpeed;
+  FP rowSpeed;  // the speed from the table row of the bullet
 
   // --- of the others
   Ref<FormationBullet> center;

@@ -30,8 +30,8 @@ constexpr bool IsOneOf(std::string_view name, const std::string_view (&names)[n]
 }
 
 // How AttributeTo() treats the attributes: it leaves out notCopied. It copies the ratios of copiedAsCount as counts, so
-// later bonuses scale them, and all other ratios as percentages, so later bonuses are added to them. Both lists are old
-// rules, kept on purpose.
+// later bonuses scale them (0.2 and +50 % make 0.3), and all other ratios as percentages, so later bonuses are added to
+// them (0.2 and +50 % make 0.7). Both lists are old rules, kept on purpose.
 constexpr std::string_view notCopied[] = {"HitVampirePercent",  // contained in the copied HitVampire
                                           "HitVampireAddPercent",
                                           "KillVampirePercent",  // contained in the copied KillVampire

@@ -470,7 +470,7 @@ constexpr int beamerBeam = 11002801;
 
 class BeamerBeam : public LaserBeam {  // in the game: Bullet11002801
  public:
-  int MaxSubBulletCnt() const override { return 2; }  // one before the wall, and one behind it
+  int MaxSubBulletCnt() const override { return 2; }  // up to the wall, and back from it
   FP LaunchHeight() const override { return 0.5_fp; }
 };
 

@@ -291,7 +291,7 @@ class BoulderHurtBox : public BulletBaseEntity {  // in the game: Bullet12000701
   void OnTick() override {
     BulletBaseEntity::OnTick();
     if (IsDeadOrRemoved(EntityOwn.Get())) return DisposeAll();
-    SetPosition(EntityOwn->Position() + EntityOwn->transform->Forward() * 0.2_fpf);
+    SetPosition(EntityOwn->Position() + EntityOwn->transform->Forward() * 0.2_fpf);  // the float 0.2f
   }
 
  protected:

@@ -129,7 +129,7 @@ struct ShowererThrowBallOfMines : WanderAboutRoom {  // in the game: AIBehavior_
     if (!isThrown) {
       isThrown = true;
       EquipWeapon(ballWeapon);
-      ball = DisposeAtEnd(Shoot(Ahead(1)));
+      ball = DisposeAtEnd(Shoot(Ahead(1)));  // starts 1 m ahead of the boss
     } else if (IsBallOver()) {
       return SUCCESS;
     }

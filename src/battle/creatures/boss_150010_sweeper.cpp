@@ -174,7 +174,7 @@ struct SweeperTree : PhasedBossTree {  // in the game: AIBehaviorTree_150010
     return {
         {"15001001", Sequence({PlayClip("Skill"), PauseMs(500), Leaf<SweeperDashWithWall>(), PauseMs(750),
                                ChangeAniState("Idle")})},
-        // An old rule, kept on purpose: only the first two of these kinds ever come (see SummonsAround).
+        // An old rule, kept on purpose: only the first two of these kinds ever come (see SummonsAround::kinds).
         {"15001002", Sequence({PlayClip("Call"), PauseMs(150),
                                SummonAround({.count = 3,
                                              .secondsApart = 0.25_fp,

@@ -12,5 +12,5 @@ class EntityComp : public BaseEntity {
   Ref<Entity> entOwner;                  // the boss. null: not set yet
   virtual void SetOwner(Entity* owner);  // null: changes nothing
   void ReleaseRefs() override;
-  bool StaysListed() const override { return true; }
+  bool StaysListed() const override { return true; }  // in the world, after DisposeAll()
 };

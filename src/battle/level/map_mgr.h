@@ -39,7 +39,7 @@ class CMapMgr : public IMgr {
   int ThemeID = 1;  // how this map looks, and which monsters may stand in its pits (see CDT_Stage_Monster)
   int MapWidth() const { return map.MapWidth(); }  // cells
   int MapHeight() const { return map.MapHeight(); }
-  int CurRoomIndex = 0;  // the room that a hero has entered last. Only GetRoomFight() sets it
+  int CurRoomIndex = 0;  // the room that a hero has entered last. Only RoomFight sets it
   int CurStage() const;  // from 1. A stage has five maps
   int CurLayer() const;  // the map of the stage, 1 to 5
   CWayFinding& WayFinding() { return *wayFinding; }

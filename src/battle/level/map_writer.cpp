@@ -51,7 +51,8 @@ bool IsFloor(int tile) {
   return ObjectIds::floorTiles.Contains(id) || ObjectIds::liquids.Contains(id);
 }
 
-// False also for the objects from 10400 to 10699: traps in the floor, doors and liquids.
+// For objects that aren't walls: the caller tests walls separately. False also for the objects from 10400 to 10699:
+// traps in the floor, doors and liquids.
 bool BlocksHeroes(int id) {
   constexpr IdRange rocksAndBoxes{10200, 10399}, stallsAndOthers{10700, 13999};
   return rocksAndBoxes.Contains(id) || stallsAndOthers.Contains(id);

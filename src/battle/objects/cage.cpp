@@ -25,6 +25,7 @@ void PrisonerCage::TriggerOprate(Player& hero) {
   ReleaseButton();
   const CRoomInstance* const room = CMapMgr::Get()->GetRoomInstByPos(Position());
   const ERoomState state = room ? room->RoomState() : ERoomState::ePassed;
+  // `room` isn't null in the last part: without a room, the state is ePassed.
   const bool areMonstersLeft = state == ERoomState::eFight || (state != ERoomState::ePassed && room->IsMonstRoom());
   if (areMonstersLeft) return;
   // The view asks the player whether he wants to free the person. His "yes" comes as an MLEvent_ReleaseNPC.

@@ -12,6 +12,8 @@
 #include "proto/enums.h"
 #include "shell/post.h"
 
+// The object is a gong. A hero who accepts its challenge is shut in with monsters.
+
 void MonsterChallenge::OnBindPhysics(int id) {
   OfferingObject::OnBindPhysics(id);
   event_Custom_Task = CDTMgr::Instance().DT_Event_Custom_Task.RandomItem();

@@ -48,8 +48,8 @@ class UsableObject : public BaseEntity, public Interactable, public IGEventListe
 };
 using CPlayerOprateEntityBase = UsableObject;  // its name in the game
 
-// Shows or hides the name of a thing, when a hero gets or loses the button for it. Only the player of this device sees
-// names. If the thing has no view yet, the name is shown as soon as it has one and the hero still has the button.
+// Shows the name of a thing, or hides it if name.bShow is false. Only the player of this device sees names. If the
+// thing has no view yet, the name is shown as soon as it has one and the hero still has the button.
 void ShowName(BaseEntity& thing, const Player& hero, LMEvent_MapItemShowName name);
 
 // From now on, calls the callback at each step of the heroes who are in the world now, but not of those who come later.

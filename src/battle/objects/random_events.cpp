@@ -72,7 +72,7 @@ std::vector<RandomEvent::Award> RandomEvent::ReadAwards() const {
 
 // Lays a different award on each booth. If there are fewer awards than booths, the last booths stay empty.
 void RandomEvent::LayAwardsOnBooths() {
-  boothRow.Build(*this, {0, -1, 1});
+  boothRow.Build(*this, {0, -1, 1});  // three booths: in the middle, left and right
   const auto isLucky = [](const Award& award) { return RandomMgr::Get().Range(0, 10000) < award.weight; };
   auto remaining = awards;
   for (std::size_t booth = 0; booth < boothRow.Count() && !remaining.empty(); ++booth) {

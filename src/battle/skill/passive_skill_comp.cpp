@@ -52,7 +52,7 @@ void PassiveSkill::OnRecvInterestedEvents(const std::string& eventType) {
   for (const auto& event : mCfg.mEventList) {
     if (!event.Applies()) continue;
     const auto targets = TargetsOf(event);
-    if (targets.empty()) return;
+    if (targets.empty()) return;  // an old rule, kept on purpose: later events don't count either
     for (const auto& target : targets) {
       for (const int buff : event.mAddBuffs) target->AddBuff(buff);
       for (const int skill : event.mAddPassiveSkills) target->AddPassiveSkill(skill);

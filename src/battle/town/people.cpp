@@ -349,6 +349,8 @@ static void EndTalk(const NPCEntity& npc) {
 
 // --- events of the main core
 
+// Events name the person by the id of its row (IDType), also in a field called EntityID. Only M2L_NpcTalkEnd carries
+// its run-time id (ID).
 bool NPCEntity::HandleEvent(BaseEvent& inEvent) {
   if (IsDisposed()) return eventPassedOn;
   switch (inEvent.EventKey()) {

@@ -118,7 +118,7 @@ void HeroGun::FireVolley(int bulletNum) {
   } else {
     const int interval = weapon->GetBulletInterval();
     const bool isShuffled = weapon->IsRandomOrder();
-    if (isShuffled && interval > 0) fanStep = 0;  // one after another, all in one direction
+    if (isShuffled && interval > 0) fanStep = 0;  // one after another, in one direction
     const FP startAngle = FirstFanAngle(count, fanStep);
     if (interval > 0) count += int(attribute.Bullet_Continue.Value());  // these fly to the right of the fan
 
@@ -126,7 +126,9 @@ void HeroGun::FireVolley(int bulletNum) {
     for (int place = 0; place < count; ++place) freePlaces.push_back(place);
     for (int i = 0; i < count; ++i) {
       int place = i;
-      if (isShuffled) {  // the bullets take their places in a random order
+      // The bullets take their places in a random order. If all fly in one direction, the place still decides where a
+      // bullet starts.
+      if (isShuffled) {
         const auto drawn = freePlaces.begin() + RandomMgr::Get().Range(0, count - i);
         place = *drawn;
         freePlaces.erase(drawn);

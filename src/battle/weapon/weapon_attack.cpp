@@ -189,13 +189,13 @@ bool CWeaponComp::Punch() {
   return AttackSword(BareHands().Get(), ignoreCD);
 }
 
-// For a weapon that charges, begins a charge unless one runs. True if the attack only goes on when the charge ends.
-// False if the caller has to go on: without a charge, during one, and to play the clip "Prepare" first.
+// For a weapon that charges, begins a charge unless one runs. Returns true if the attack only goes on when the charge
+// ends, and false if the caller has to go on.
 bool CWeaponComp::StartCharge(WeaponData& weapon) {
-  if (!weapon.IsCumulateWeapon() || EntSelf->IsInCumulateState) return false;
+  if (!weapon.IsCumulateWeapon() || EntSelf->IsInCumulateState) return false;  // no charge, or it runs
   EntSelf->CumulatedTime = 0;
   EntSelf->IsInCumulateState = true;
-  if (weapon.NeedPrepare()) return false;
+  if (weapon.NeedPrepare()) return false;  // the caller plays the clip "Prepare" first
   ForceAnim("Cumulate");
   return true;
 }

@@ -285,7 +285,7 @@ void CWeaponComp::Activate(CarriedWeapon* weapon, bool pickOnMap) {
   weapon->PreloadBullets = weapon->GetPreloadBullets();
   if (!weapon->PreloadBullets.empty()) X2MBridge::Post(LMEvent_PreloadBullets{.BulletIDs = weapon->PreloadBullets});
 
-  EndBeam(weapon);
+  EndBeam(weapon);  // the hero doesn't count as firing a beam any more
   ResetCharge(*weapon, pickOnMap);
   RestartSpellCharge();
   GiveSkills(*weapon);

@@ -49,6 +49,7 @@ void CWeaponComp::InitHandData() {
   if (fists) return;
   fists = Make<CarriedWeapon>(HandWeaponID, GetPlayer());
   ReadSwingEffects(*fists);
+  // Where a punch hurts. Weapons whose swings have no shape of their own hurt in the same place.
   if (fists->swingFx) punchShape = std::make_shared<EffectShapeData>(*fists->swingFx);
 }
 

@@ -19,9 +19,9 @@ struct BattleStatus {
   std::atomic<bool> isActionPaused = false;  // a scene is shown: time goes on, but heroes and monsters stand still
   std::atomic<int64_t> aliveTime = 0;        // seconds of the running world, as FP::raw
   std::atomic<int> curMapIndex = 0;
-  std::atomic<int> stage = 0, layer = 0;
-  std::atomic<int> mainWeaponID = 0;  // of the own hero. 0: none
-  std::atomic<uint64_t> seed = 0;     // RandomMgr::Seed()
+  std::atomic<int> stage = 0, layer = 0;  // from 1; the map of the stage, 1 to 5
+  std::atomic<int> mainWeaponID = 0;      // of the own hero. 0: none
+  std::atomic<uint64_t> seed = 0;         // RandomMgr::Seed()
 };
 inline BattleStatus battleStatus;
 

@@ -31,6 +31,7 @@
 #include "view/objects/pickup_views.h"
 #include "view/to_scene.h"
 
+// The battle only takes items out of the bag, so evt.count is below 0.
 static void OnChangeBagItem(const LMEvent_ChangeBagItem& evt) {
   BackPack_Module::GetModule().Consume({.Numebr = -evt.count, .Locaposint = evt.localPosInt, .IiD = evt.propID});
 }

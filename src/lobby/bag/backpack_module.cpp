@@ -282,9 +282,9 @@ void BackPack_Module::Move(const PropData& item, int toSlot, bool isInBagWindow)
     constexpr int firstFixedSortType = 5;
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
     const bool isFixed = row && row->iItemSortType >= firstFixedSortType;
-    const bool staysInBag = isInBagWindow && toSlot >= shortcutCount;
+    const bool isTargetInBag = isInBagWindow && toSlot >= shortcutCount;  // the first slots are the shortcut bar
     const bool isSlotInUse = GetModuleData().At(toSlot);
-    if (isFixed && staysInBag && isSlotInUse) return;
+    if (isFixed && isTargetInBag && isSlotInUse) return;
     SendPropSwapReq(stack->Locaposint, toSlot);
   });
 }

@@ -88,8 +88,10 @@ int BagLedger::PendingCount(const ItemKey& item, bool isRemoval) const {
   return count;
 }
 
-// A balance may fit several lost changes. Whichever is chosen, each item ends up in one place: in the bag, on the
-// ground before the hero, or used.
+// Finds out which lost changes the server has made. A balance above 0 means that items came into the bag without a
+// reply, and one below 0 that items went. A balance may fit several lost changes: then the first in the order of
+// Change::Kind counts as made, and so the changes are sorted. Whichever is chosen, each item ends up in one place: in
+// the bag, on the ground before the hero, or used.
 std::vector<Ref<Change>> BagLedger::ResolveLost(const std::vector<PropData>& list) {
   OnBagChanged(list);
   std::vector<Ref<Change>> lost;

@@ -28,7 +28,7 @@ class BattleGuideManager {
   };
   EBattleGuideState UpdateState(BattleGuideStep& guide, int subStep, bool forceUpdate);
   void DoActionInCurStep(EBattleGuideStep guide, int subStep);
-  void Publish() const;  // for the battle, which runs on another core
+  void Publish() const;  // tells the battle whether the tutorial runs, and its step
 
   // The game also has a step in which the player picks up an axe (EGuide_PickAxe). It isn't part of the tutorial now.
   static constexpr std::array<BattleGuideStep, 4> initialSteps{

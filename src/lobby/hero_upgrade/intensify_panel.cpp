@@ -116,6 +116,7 @@ void IntensifyPower_Panel::ShowNextClass(const TCharacter_Char& hero) {
   const UpgradeData* const next = Classes().GetNextStep(hero.iID);
   const bool canRaise = Classes().CanRaise(hero), hasHighestClass = Classes().HasHighestClass(hero.iID);
   NextClass->text = next ? next->desc : "";
+  // Despite its name, the label UpGradGold never shows a price. UpClass does.
   UpGradGold->text = canRaise ? "" : "未解锁";  // "locked"
   UpClass->GetNode().SetActive(canRaise && next);
   UpClass->text = std::to_string(next && !next->costNum.empty() ? next->costNum[0] : 0);  // the price

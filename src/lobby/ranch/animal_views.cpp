@@ -48,7 +48,7 @@ void RL_Lobby_AnimalState::UpdateSelfWithAnimalSlotData(const TAnimalSlot& anima
       return stateText + " " + TimeUtil::ConvertSecsToTime(seconds);
     });
   }
-  timeLeft->Stop();
+  timeLeft->Stop();  // it writes into Txt_AnimalState, too
   Txt_AnimalState->text = isGrown ? stateText : stateText + "<color=#ff0000>(饥饿中)</color>";  // "hungry"
 }
 

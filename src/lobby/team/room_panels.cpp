@@ -185,7 +185,7 @@ class MyRoomTip_Panel : public CPanelBase {
     btnCloseConfirmPanel->onClick = [this] { closeConfirmPanel->GetNode().SetActive(false); };
     btnExitConfirm->onClick = [] {
       Rooms().LeaveRoom();
-      Friend_Module::GetModule().GetModuleData().IsShowTrue = false;
+      Friend_Module::GetModule().GetModuleData().IsShowTrue = false;  // nothing reads this
       App_Panel::Instance().CloseWindow(PanelType::WindowID_MyRoomTip);
     };
     InitStatusToggle(*togSetPvt, TeamUp_Module::OPENSTATUS_PVT);
@@ -209,7 +209,7 @@ class MyRoomTip_Panel : public CPanelBase {
     mainPanel->SetActive(true);
     EnableStatusToggles(true);
     auto& friends = Friend_Module::GetModule().GetModuleData();
-    friends.IsShowTrue = friends.ShowInviteBtn = true;
+    friends.IsShowTrue = friends.ShowInviteBtn = true;  // nothing reads IsShowTrue
   }
   void OnShowAgain() override { CancelKickTip(); }
   void OnClose() override {
@@ -233,7 +233,7 @@ class MyRoomTip_Panel : public CPanelBase {
     closeConfirmPanel->GetNode().SetActive(false);
     mainPanel->SetActive(false);
     transKickTip->SetActive(true);
-    Friend_Module::GetModule().GetModuleData().IsShowTrue = false;
+    Friend_Module::GetModule().GetModuleData().IsShowTrue = false;  // nothing reads this
     kickTipRoutine = Run(After(readingTime, [] {
       App_Panel::Instance().CloseWindow(PanelType::WindowID_MyRoomTip);
       App_Panel::Instance().ShowWindow(PanelType::WindowID_TeamUp);

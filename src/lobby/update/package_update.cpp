@@ -154,8 +154,8 @@ void PackageUpdateManager::CheckPackageUpdate(UpdateCallback onComplete, UpdateC
 
 void PackageUpdateManager::send_PKG_DOWNLOAD_Req() {
   _waitForServer = true;
-  DelegateFun::TempEnableReconnect();
-  if (Send)
+  DelegateFun::TempEnableReconnect();  // until the reply, the client reconnects by itself
+  if (Send)                            // not set as long as no server knows the versions
     Send({.sCltVersion = Build::versionName,
           .sSubChannel = "*",
           .eLang = RouterClient::china,

@@ -15,6 +15,7 @@ int WS_Item::OwnedCount(const TItem& item) {
   return int(std::min<uint32_t>(Player_Module::GetModule().GetCoinNumById(item.iID), INT_MAX));
 }
 
+// Returns true if the player has enough.
 bool WS_Item::UpdateSelfWithItemStr(const CellItem& cost, bool isMaxLevel) {
   const auto& [kind, id, count] = cost;
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(id);

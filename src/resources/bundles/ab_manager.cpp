@@ -194,6 +194,7 @@ void ABManager::LoadComplete(const Ref<AssetBundleLoader>& loader) {
     _progress.complete = _progress.total - int(_currentLoadQueue.size());
     onProgress(_progress);
   }
+  // _nonCompleteLoaderSet has the loaders that were requested since the last frame, and haven't started yet.
   if (!_currentLoadQueue.empty() || !_nonCompleteLoaderSet.empty()) return;
   // All requests are complete. From now on, the bundles stay open for at least 5 s.
   for (const auto& finished : std::exchange(_thisTimeLoaderSet, {})) {

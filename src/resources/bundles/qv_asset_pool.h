@@ -40,7 +40,7 @@ class QVAssetPool {
   const QVDescAssetbundle* GetAssetbundleDesc(std::string_view name, bool external) const;
   const QVDescAsset* GetAssetDesc(std::string_view name, std::string_view asset, bool external) const;
 
-  int ResourceVersion = 0;
+  int ResourceVersion = 0;  // from the first line of the description, such as 120003
 
   // --- nothing here calls these
   static int ToBaseVersion(int resourceVersion);

@@ -6,6 +6,6 @@
 class UIScaleDynamic : public Component {
   void Awake() override {
     GetNode().local.scale = Vector3{1, 1, 1} * CGameMgr::Instance().WidthScaleAll;
-    SetEnabled(false);
+    SetEnabled(false);  // its work is done
   }
 };

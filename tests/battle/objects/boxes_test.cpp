@@ -300,7 +300,7 @@ TEST_F(NeutralTraps, DoorsStayClosedWhileATrapIsAwake) {
   trap->StopTheDoor = true;                                         // awake
   EXPECT_EQ(run.World().FindTargetThroughWalls(Hero(), range), trap.Get());
 
-  run.Kill(*AddTarget({0, 0, -3}));
+  run.Kill(*AddTarget({0, 0, -3}));  // the fight would end now, but a trap is awake
   run.Step(2.6s);
   EXPECT_EQ(room.RoomState(), ERoomState::eFight);
   Fire(shot);

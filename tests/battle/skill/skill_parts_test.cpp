@@ -655,7 +655,8 @@ TEST_F(SkillPartsTest, AddsAndEndsBuffsThatAreConfiguredInCode) {
   EXPECT_EQ(Hero().DataEntity->DizzyCount, 0);
 
   log.Take();
-  run.Step(1.95s);  // 5.1 s after its start: each 5 s, it adds the buff 3, which the sample game doesn't have
+  run.Step(1.95s);  // 5.1 s after its start: each 5 s, it adds the buff 3
+  // This is an id in the table of buffs, and not in GetBuffCfgByID(). The sample game has no such row.
   EXPECT_THAT(log.Take(), Contains("add buff error for buffID :3"));
   EXPECT_TRUE(buffs.GetBuffByID(addsBuffs));
   buffs.RemoveBuff(addsBuffs);

@@ -573,7 +573,7 @@ TEST_F(ShopTest, EachAdPaysForOneItemWhenTheServerIsSlow) {
     RunSeconds(0.5);
     EXPECT_THAT(hand.ReadScreen(), Contains("剩余次数：1"));  // "1 time left"
     requests.back()->SendReply(E_MSG_ID_BUY_SALE_ITEM, TMsgResBuySaleItem());
-    RunSeconds(2);
+    RunSeconds(2);  // until the reply has opened the window that is closed here
     App_Panel::Instance().CloseWindow(PanelType::WindowID_ShopSuccess);
   }
 }

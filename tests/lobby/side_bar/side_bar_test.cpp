@@ -130,5 +130,5 @@ TEST_F(SideBarTest, ReportsATaskWhenItIsDoneAndNotWhenItStartsAgain) {
   };
   EXPECT_TRUE(isReported(E_TASK_STATE_FINISHED));
   EXPECT_FALSE(isReported(E_TASK_STATE_PROGRESS));
-  EXPECT_TRUE(isReported(E_TASK_STATE_ALREADY));
+  EXPECT_TRUE(isReported(E_TASK_STATE_ALREADY));  // done, and the reward is claimed
 }

@@ -569,7 +569,7 @@ TEST_F(LivingTown, AsksAgainWhenThePriceOfNewGoodsHasChanged) {
   NPCTask_Module::SendReqHHZStoreRefresh(!afterAd);  // uses up the free refresh
   RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(oneFreeRefresh)));
-  hand.PressContextButton();
+  hand.PressContextButton();  // shows the new price, and buys nothing yet
   RunSeconds(0.5);
   EXPECT_EQ(OwnedCount(coins), 1000);
   EXPECT_THAT(hand.ReadScreen(), testing::Contains("20"));  // the price

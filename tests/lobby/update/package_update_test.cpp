@@ -202,6 +202,8 @@ TEST_F(PackageUpdate, PatchesTheInstalledPackageIfThePatchFits) {
     uint32_t expectedCrc;  // of the installed package
     bool isDownloaded;
   } cases[] = {
+      // A patch of one step: 40,000 bytes of the old package from its start on, and then all new bytes that are left
+      // (-1).
       {"patched", MakePatch(old, newPackage, {{0, 40'000, -1}}), Crc32(old), false},
       {"patch of another package", MakePatch(newPackage, newPackage, {{0, 40'000, -1}}), Crc32(old), true},
       {"no patch", "", Crc32(old), true},

@@ -51,6 +51,7 @@ void ReusableEffect::ShowForMs(int ms, TSVector position, Rotation rotation) {
 }
 
 void ReusableEffect::Hide() {
+  // While isShown is true, `effect` isn't null: this object keeps the effect in memory, even if it has ended.
   if (std::exchange(isShown, false)) effect->SetActive(false);
 }
 
