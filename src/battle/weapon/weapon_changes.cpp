@@ -280,7 +280,8 @@ void CWeaponComp::Activate(CarriedWeapon* weapon, bool pickOnMap) {
   }
   CreateHurtingAreas(*weapon);
 
-  // Releases the views of the bullets that were loaded when the weapon was in use before, and loads them again.
+  // Releases the views of the bullets that were loaded when the weapon was in use before, and loads them again: the
+  // pool no longer keeps them ready if a new map has begun since.
   if (!weapon->PreloadBullets.empty()) X2MBridge::Post(LMEvent_UnUseBullets{.BulletIDs = weapon->PreloadBullets});
   weapon->PreloadBullets = weapon->GetPreloadBullets();
   if (!weapon->PreloadBullets.empty()) X2MBridge::Post(LMEvent_PreloadBullets{.BulletIDs = weapon->PreloadBullets});
