@@ -16,6 +16,7 @@
 #include "view/marl_game_view_mgr.h"
 
 void SceneLauncher::Awake() {
+  // LMDataOcean is the state of the cores, for any thread. Normal: the game, and none of the demonstrations.
   LMDataOcean::mCurDemo = eDemoType::Normal;
   LMDataOcean::mCurThreadMode = SelectThreadMode;
   GetNode().Add<MLogicCore>();

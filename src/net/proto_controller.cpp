@@ -122,6 +122,7 @@ void ProtoController::SendQueued(ReceivedMessages messages) {
   while (!queued.empty()) {
     const Ref first = queued.front();
     const bool isTurn = dynamic_cast<ExclusiveTurn*>(first.Get()) != nullptr;
+    // A turn waits for all pending requests, and a request only for exclusive ones. Nothing waits for a redundant one.
     const auto blocksFirst = [=](const Ref<TrackedRequest>& request) {
       return !request->isRedundant && (request->isExclusive || isTurn);
     };

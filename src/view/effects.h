@@ -80,7 +80,7 @@ class RenderShine : public Component {
   std::vector<Ref<Material>> mats;  // only this object uses them
   double mPastTime = 0;             // s since the opacity began to rise or to fall
   float mSpeed = 0;                 // change of the opacity in a second, of 255
-  float mCurAlpha = 1;              // the present opacity, 0 to 1
+  float mCurAlpha = 1;              // the present opacity. 0 to 1, unlike the others
   bool mStateAdd = true;            // the opacity rises; false: it falls
   bool mNeedHide = false;           // FadeOut() was called
 };

@@ -163,12 +163,12 @@ TEST(Run, IsLostIfThePlayerDoesNothing) {
 
 // Runs of a single map (--map).
 struct OneMap : testing::Test {
-  static constexpr const char* town = "Level1_M_3_0000";
+  static constexpr const char* town = "Level1_M_3_0000";  // named like a level, but it is the town
   std::vector<std::string> lines;
   RunResult Play(std::string map) {
     const RunOptions options{.content = SampleGameFolder(),
                              .map = map,
-                             .seed = 7,  // on one map, the hero reaches a level at the very end
+                             .seed = 7,  // with it, one map ends just as the hero reaches a level
                              .threads = eDemoThreadMode::LMN,
                              .fast = true};
     return PlayRun(options, [&](const std::string& line) { lines.push_back(line); });

@@ -557,12 +557,12 @@ TEST_P(Client, AnswersEveryRequestToQuitTheBattle) {
   Recorder::Take();
   for (int quit = 1; quit <= 2; ++quit) {
     X2LBridge::Post(MLEvent_Game_Quit{});
-    X2LBridge::Post(MLEvent_InputUpdate{});
+    X2LBridge::Post(MLEvent_InputUpdate{});  // is ignored without a world
     RunFrame();
     EXPECT_THAT(Recorder::Take(), ElementsAre("news BATTLE_GAME_QUIT_BATTLE"));
   }
   EXPECT_THAT(TakeFailures(), testing::IsEmpty());
-  X2LBridge::Post(MLEvent_AddBuff{});
+  X2LBridge::Post(MLEvent_AddBuff{});  // needs a world, so it fails
   RunFrame();
   EXPECT_THAT(TakeFailures(), ElementsAre(testing::EndsWith("excepton -> no world")));
   EXPECT_TRUE(IsRunning<LobbyLauncher>());

@@ -161,6 +161,8 @@ iID  sStandardDefence
 }
 
 TEST(SpawnPits, DrawOneRandomNumberForEachPitWithEnoughPlayers) {
+  // An entry is a monster and its weight. All others are left out: 9, 5003;50;1 and two;100. If a pit has two rows for
+  // a theme, the first one counts.
   LoadConfig(R"([Stage_Monster]
 iTheme  iMonsterSetID  sMonsterlist
 1       7              9|5003;50;1|5001;30|5002;70

@@ -238,7 +238,7 @@ TEST_F(BattleChannel, LogsARequestForUnknownPacketsOnce) {
   }));
   Connect(server);
   for (int i = 0; i < 5; ++i) SendRequest(i);
-  Take();
+  Take();                            // forgets what was logged before
   ReportMissing(server, 0, {0, 0});  // number 0, twice. The client begins with 1
   RunMs(&server, 50);
   EXPECT_EQ(Take().size(), 1u);
@@ -303,7 +303,7 @@ TEST_F(BattleChannel, DecodesAnEarlyMessageOnlyWhenItIsDelivered) {
   Connect(server);
   Notify(server, 1);
   server.Send(server.Client(), notificationId, damagedRecord);
-  Take();
+  Take();  // forgets what was logged before
   RunMs(&server, 100);
   const auto hasDecodingError = testing::Contains(testing::StartsWith("SCRudpCorePacket"));
   EXPECT_THAT(Take(), testing::Not(hasDecodingError));
@@ -364,7 +364,7 @@ TEST_F(BattleChannel, AcceptsAnySequenceNumbersOfTheServer) {
 TEST_F(BattleChannel, OnlyLogsDamagedDatagrams) {
   BattleServer server;
   Connect(server);
-  Take();
+  Take();  // forgets what was logged before
   BattleServer::Peer& peer = server.Client();
   const auto begin = [](int kind) { return std::string{'\0', char(kind)}; };  // title and msg_id
   const std::string damaged[] = {

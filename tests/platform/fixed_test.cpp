@@ -159,7 +159,7 @@ TEST(Fixed, RotationsTurnLeftHanded) {
   EXPECT_LT(Distance(straightUp, {270, 90, 0}), 1e-5);  // 270: up. The yaw stays, since "up" tells none
 }
 
-TEST(Fixed, VectorsOfAnySizeHaveALength) {
+TEST(Fixed, ComputesWithVectorsOfAnySize) {
   EXPECT_EQ((TSVector{3, 4, 12}).Length(), 13);
   EXPECT_EQ((TSVector{100'000, 0, 0}).Length(), 100'000);  // the square would not fit
   EXPECT_EQ((TSVector{highest, highest, highest}).Length(), highest);
@@ -173,7 +173,7 @@ TEST(Fixed, VectorsOfAnySizeHaveALength) {
   EXPECT_EQ(TSVector::right.AngleTo(-TSVector::right), 180);
   EXPECT_EQ(TSVector::right.Cross(TSVector::up), TSVector::forward);
   EXPECT_EQ((TSVector{1, -1, 0}).ReflectedAt(TSVector::up), (TSVector{1, 1, 0}));
-  EXPECT_EQ(TSVector::zero.Lerp(TSVector::one, 3), TSVector::one);
+  EXPECT_EQ(TSVector::zero.Lerp(TSVector::one, 3), TSVector::one);  // never beyond the end
 }
 
 // A hash of the results of all operations. If it changes, all battles do: versions with different results can't play in

@@ -192,7 +192,7 @@ TEST_F(DownloadTest, StartsAnewWhenTheStoredFilesAreDamagedOrOutdated) {
   EXPECT_TRUE(ReadTarget() == file);
 }
 
-TEST_F(DownloadTest, TellsThePlayerHowMuchSpaceIsMissing) {
+TEST_F(DownloadTest, FailsWithoutEnoughSpaceOrWithAFolderInItsWay) {
   web.Put("/file", {{.bytes = file}});
   Native::GetAvailableSize = [](const std::string&) { return int64_t(100'000); };
   EXPECT_EQ(Download(), "存储空间不足,请清理2M以上，然后重试！");  // "free at least 2 MB"

@@ -95,7 +95,7 @@ std::string ReadFileWithPrefix(const std::string& folder, const std::string& beg
 
 }  // namespace
 
-TEST_F(GmTest, MovesMatchingCommandsToTheTopWhileTheTesterTypes) {
+TEST_F(GmTest, TheTesterCanSearchAndScrollTheCommands) {
   EXPECT_THAT(FirstNames(2), ElementsAre(addNewHero, zoomCamera));
   hand.Type("搜索", "活");  // "search"
   EXPECT_THAT(FirstNames(2), ElementsAre(queryActivity, activateAchievement));

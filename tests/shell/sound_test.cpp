@@ -86,7 +86,8 @@ TEST_F(SoundTest, LogsWhatIsMissingAndKeepsTheVoiceFree) {
     sounds.MPlaySound(sound);
   }
   RunFrame(0.1);
-  // There is no voice for clicks, whose type is 1. The file of the wind is missing.
+  // There is no voice for clicks, whose type is 1. The file of the wind is missing. The texts in Chinese: the type of
+  // sound 3 doesn't exist, nor that of sound 5; there is no sound 99; the file of sound 4 can't be loaded.
   EXPECT_THAT(log.Take(),
               ElementsAre("ID = 3 的音效类型：1 不存在", "ID = 5 的音效类型：7 不存在", "sound 8 has no volume: loud",
                           "ID = 99 的音效不存在", "ID = 4 的音效文件加载失败,Path = Nowhere/Wind"));

@@ -207,7 +207,7 @@ iID  sParam1      sParam2 sParam3
   Time::scale = 1;
 }
 
-TEST_F(CommonWindowsTest, TakesTheLanguageOfTheDeviceAndKeepsChineseForChina) {
+TEST_F(CommonWindowsTest, StartsInEnglishOnAChineseDeviceOutsideChinaAndCanChangeTheLanguage) {
   LanguageManager::DestroyInstance();
   EXPECT_EQ(LanguageManager::getLanguagePrefix(), "sEN");  // outside China, a Chinese device gets English
   LanguageManager& language = LanguageManager::Instance();

@@ -163,7 +163,7 @@ TEST_F(WindowsTest, AWindowIsOpenedPressedAndClosed) {
 }
 
 TEST_F(WindowsTest, AWindowThatClosesBeforeItOpensStaysClosed) {
-  panels.ShowWindow(WindowID_FriendHint);
+  panels.ShowWindow(WindowID_FriendHint);  // Shy_Panel closes itself in OnInitialize()
   EXPECT_EQ(TakeCallLog(), "close;");
 }
 

@@ -188,6 +188,7 @@ TEST_F(AtlasTest, TheDemonstrationCanBeClickedThrough) {
     EXPECT_EQ(shown(), name);
   }
   hand.Press("ShowSources");
+  // Shows each texture for 0.5 s, so the second one after 0.6 s.
   for (int i = 0; i < 30; ++i) RunFrame(0.02);
   EXPECT_EQ(shown(), "blue");
 }

@@ -96,6 +96,7 @@ int ClaimTask(LobbyClient& client, TUserTaskInfo& task, Records<TItemInfo>& rewa
     if (!isInRun) trade.push_back({item->iItemId, item->iItemCount});
     rewards.push_back(item);
   }
+  // Give() takes its part from the warehouse. It refuses if there is no room for the reward, but not after an ad.
   if (const int refusal = client.server.Give(account, trade, hasWatchedAd)) return refusal;
   if (!fromBag.empty()) client.server.ChangeItems(account, fromBag);
   task.bTaskState = E_TASK_STATE_ALREADY;

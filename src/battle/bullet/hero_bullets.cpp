@@ -191,6 +191,7 @@ class TimeBomb : public ExplodingBullet {  // in the game: Bullet1010021
   void OnBindPhysics(int) override {}      // touches nothing. So it goes off when its life time is over
 };
 class ExplodingThrownWeapon : public ExplodingBullet {  // in the game: Bullet1010022
+  // The thrower's hand is empty until this bullet has ended.
   ThrowersHand hand;
   void OnAwaked() override { hand.Throw(EntityOwn.Get(), IDType); }
   void OnDispose() override {

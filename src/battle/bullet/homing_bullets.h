@@ -13,8 +13,8 @@ class HomingBullet : public BulletBaseEntity {  // turns to its owner's target, 
  protected:
   static FP QuarterTurn(FP from, FP to);  // the heading after the next turn. Both are headings from 0 to 360 degrees
   void Rotate(FP angle);
-  FP launchTime;             // when it turned last, in world time
-  FP targetAngle;            // the heading since then
+  FP launchTime;             // not the launch, but its last turn, in world time
+  FP targetAngle;            // its heading since then, which may not reach the target yet
   bool ableToTrack = false;  // false: it has come near its target, and flies straight on
   Weak<Entity> target;
 };

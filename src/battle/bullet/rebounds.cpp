@@ -36,7 +36,7 @@ BulletMover::HitResult BulletMover::OnHitShield(const BaseEntity& shield, TSVect
     if (mBullet->WeaponCfg->iCanBeResist >= 1) step.blocked = true;  // ApplyHits() ends the bullet
     return HitResult::FliesOn;
   }
-  MoveIfPerHit(step, way);
+  MoveIfPerHit(step, way);  // to the shield. Most bullets have made their step already
   mBullet->EntityOwn = enemy;
   mBullet->WeaponData = nullptr;
   mBullet->MoveReverse();

@@ -77,6 +77,7 @@ void CEntityData::Attribute_HPPercent(int64_t value) {
            (1 + GetHP2HPAddPercent()));
 }
 
+// Heals by a share of the maximum HP. HPAdd is a bonus to each heal. Missing HP don't add to this one.
 void CEntityData::Attribute_HPBasePercent(int64_t value) {
   SendHeal((Share(value, GetHpMaxValue()) + FP(attribute->HPAdd.Value())) * (1 + attribute->HPAddPercent.Value()));
 }

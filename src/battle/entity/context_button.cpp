@@ -100,6 +100,7 @@ class MainCoreAction : public Interactable {
 
 }  // namespace
 
+// A main core action is for things that only the main core knows, such as the animals of the ranch.
 void ContextButton::SetMainCoreAction(SkillBtnState use, std::function<void()> onPress) {
   DoInSoloWorld([use, onPress = std::move(onPress)] {
     WorldMgr* const world = WorldMgr::Get();

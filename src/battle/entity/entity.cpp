@@ -135,14 +135,14 @@ void Entity::ClearView() {
 // Contacts of the body go to the game's bus and to the entity's own, where its behaviour tree listens.
 void Entity::OnCustomCollisionEnter(const CustomTSCollision& col) {
   BaseEntity::OnCustomCollisionEnter(col);
-  DispatchCollision(EntityEvent::Entity_OnCustomCollisionEnter, col);
-  DispatchEvent(EntityEvent::Entity_OnCustomCollisionEnter, ID, {col.gameObject});
+  DispatchCollision(EntityEvent::Entity_OnCustomCollisionEnter, col);               // the game's bus
+  DispatchEvent(EntityEvent::Entity_OnCustomCollisionEnter, ID, {col.gameObject});  // its own bus
 }
 
 void Entity::OnCustomCollisionExit(const CustomTSCollision& col) {
   BaseEntity::OnCustomCollisionExit(col);
-  DispatchCollision(EntityEvent::Entity_OnCustomCollisionExit, col);
-  DispatchEvent(EntityEvent::Entity_OnCustomCollisionExit, ID, {col.gameObject});
+  DispatchCollision(EntityEvent::Entity_OnCustomCollisionExit, col);               // the game's bus
+  DispatchEvent(EntityEvent::Entity_OnCustomCollisionExit, ID, {col.gameObject});  // its own bus
 }
 
 // --- its own bus

@@ -93,6 +93,7 @@ void MoveComp::Stand() {
   Player& player = GetPlayer();
   CWeaponComp& weapons = *player.WeaponComp;
   const std::string_view state = player.AnimComp->AniFSMMachine->CurStateName();
+  // A charged sword strikes when the player releases the button. IsContinusAttackState: a laser beam is on.
   const bool wasCharging = state == "FowardCumulate" || state == "BackCumulate";
   const bool hasReleasedCharge = wasCharging && !player.IsTriggerFire() && !player.IsContinusAttackState;
   const auto weapon = weapons.GetCurWeaponData();

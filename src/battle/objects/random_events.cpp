@@ -129,6 +129,7 @@ DropList RandomEvent::DrawAward(const Player& hero) const {
 void RandomEvent::ReportAchievement(const Player& hero) const {
   if (!hero.IsSelf) return;
   const auto report = [](EN_ACHI_TYPE achievement) { X2MBridge::SendL2MAppearAchievement(achievement, 1); };
+  // Two names tell little: SAY_LOVE counts visits to a shrine, and BUY_ALL_WEAPON3000 weapons from an event.
   switch (event_Custom_Turn->iMapEntityID) {
     case Well: return report(EN_ACHI_TYPE::EN_ACHI_TYPE_DRINK_WELL_WATER);
     case Shrine: return report(EN_ACHI_TYPE::EN_ACHI_TYPE_SAY_LOVE_COUNT);

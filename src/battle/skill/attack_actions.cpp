@@ -27,6 +27,7 @@ SkillHitAction::SkillHitAction(const ActionRecord& record) : SkillAction(record)
 }
 
 void SkillHitAction::OnStart(Entity& caller) {
+  // The area begins at .pos, and then follows the caller at .offsetPos. With .isFromWeapon, its hits are melee attacks.
   area = WorldMgr::Get()->CreateEffect({.pos = caller.Position() + caller.GetOffsetPos(offsetPos),
                                         .center = caller.GetOffsetPos(center),
                                         .size = {skillShape.Width, skillShape.Height, skillShape.Radius},

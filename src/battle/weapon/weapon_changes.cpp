@@ -257,7 +257,7 @@ void CWeaponComp::OnSecondaryWeaponChanged(bool pickOnMap) {
   const Ref<CarriedWeapon> old = SecondWeaponDatas.empty() ? nullptr : SecondWeaponDatas[0];
   if (old && old != secondary) Deactivate(*old);
   PostWeaponChange(old.Get(), secondary.Get(), WeaponGroupType::SecondaryWeapon);
-  Activate(secondary.Get(), pickOnMap);
+  Activate(secondary.Get(), pickOnMap);  // also if it is the same as before
   SecondWeaponDatas.clear();
   if (secondary) SecondWeaponDatas.push_back(secondary);
 }

@@ -68,7 +68,7 @@ void Player::FillViewState(EntityViewState& shown) const {
 
 void ViewPublisher::Add(BaseEntity& entity) {
   isChanged = true;
-  if (entity.IsStatic) return;
+  if (entity.IsStatic) return;  // never moves, so its view needs no updates
   const auto runtimeID = [](const auto& listed) { return listed->ID; };
   entities.insert(std::ranges::upper_bound(entities, entity.ID, {}, runtimeID), Ref(&entity));
 }

@@ -167,7 +167,7 @@ void WorldMgr::FrameTick() {
   Guarded("level", [&] { CMapMgr::Get()->FrameTick(); });  // creates the next map if the heroes have left this one
 
   ++CurTick;
-  ++CurState.CurFrame;
+  ++CurState.CurFrame;  // unlike CurTick, it never goes back in a rollback
   ReleaseOldEntities();
 }
 

@@ -37,6 +37,7 @@ static void OnSetAniObj(const LMEvent_SetAniObj& evt) {
   const BaseEntityView* const view = evt.EntSelf ? Views().FindView(evt.EntSelf->ID) : nullptr;
   if (IAnimatorView* const animator = view ? view->GetNode().Get<IAnimatorView>() : nullptr) {
     const auto* const figure = dynamic_cast<const EntityView*>(view);
+    // Mask has the parts of the figure's model.
     animator->ManualSetAniObj(figure && figure->Mask ? figure->Mask->AnimatorBodyObj.Get() : nullptr);
   }
   const auto* const hero = dynamic_cast<const Player*>(evt.EntSelf.Get());

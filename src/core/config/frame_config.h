@@ -15,7 +15,7 @@ struct FrameConfig {
   // The application's own folder; ends with "/". The first call creates it, or falls back to the cache folder.
   static const std::string& AppStoragePath();
   static std::string LogFilePath();
-  static std::string EditorAssetBundleFileRelativePath();  // the working directory
+  static std::string EditorAssetBundleFileRelativePath();  // the working directory: an absolute path
 
   // --- nothing here calls these
   // The path in the stored settings. If there is none, stores and returns the default.

@@ -57,7 +57,7 @@ std::map<std::size_t, const EmojiInfo*> FindPictures(std::string_view text) {
   while (!text.empty()) {
     if (const std::string_view token = TokenAt(text); !token.empty()) {
       if (const EmojiInfo* const picture = FindPicture(token)) pictures[index] = picture;
-      index += 2;
+      index += 2;  // the layout has two percent signs for a picture
       text.remove_prefix(token.size());
       continue;
     }

@@ -22,7 +22,7 @@ using enum E_MSG_ID;
 
 void RoleEditing_Module::ClearData() {
   Module::ClearData();
-  CDT_Character_Char::RemovedRoleID = 0;
+  CDT_Character_Char::RemovedRoleID = 0;  // the list of all heroes leaves out none
   Select(nullptr);
 }
 

@@ -59,7 +59,7 @@ class Rangeland_Module : public Module<Rangeland_Module> {
   static Vector3 GetRandomPosInRangland();  // relative to the scene's ranch
   static bool IsHeroOnPasture();
   static void OpenRangelandPanel(E_RANGELAND_PANEL_TYPE page);
-  // Hatches an egg: its animal grazes from now on. False: the hero isn't on the ranch, and the player sees a tip.
+  // Hatches an egg by SendPastureGrazeReq(). False: the hero isn't on the ranch, and the player sees a tip.
   static bool GrazeAnimation(int eggItem);
 
   // --- a visit to a friend

@@ -40,7 +40,7 @@ class VUDEVIzorazo : public Component {  // the analytics, and the access to the
   QVChannel Channel = QVChannel::eDefault;  // of the build
   static inline std::string ADID_VIDEO;     // the ad service's id for rewarded ads. A setting of the build
 
-  // --- ads, for RIZeRezeded. iAdType is a QVAdTypeEnum. Nothing happens on a channel without ads
+  // --- ads, for RIZeRezeded (ads.h). iAdType is a QVAdTypeEnum. Nothing happens on a channel without ads
   static void ObtainAd(int iAdType, const std::string& sAdID);
   static void LoadAd(int iAdType);
   static bool ShowAd(int iAdType);  // false: nothing will be shown

@@ -15,7 +15,7 @@ class SelkoVoiceSdk : public Component {
   static inline bool reportsErrors = true;  // error codes of the service go to the log
   static void SetCallBack();                // tells the service which node gets its events
   static void InitVoiceSdk();
-  static void JoinChannelSingleMode(const std::string& sUseId, const std::string& strChannelID);
+  static void JoinChannelSingleMode(const std::string& sUseId, const std::string& strChannelID);  // as a free talker
   static void LeaveChannelAll();
   static void SetOutputToSpeaker(bool on);
   static void SetVolume(int percent);

@@ -185,6 +185,7 @@ void Battle_Module::SendRUdpDiscardItemReq(Ref<TMsgReqPopDiscardItem> request) {
 void Battle_Module::SendGameOver(bool won, std::span<const PropData> items) {
   const int stage = battleStatus.stage, layer = battleStatus.layer;
   constexpr int mapId = 0;  // the maps of a run have names, but no numbers
+  // The requests call a stage a chapter, and a layer a section. A team's request doesn't say whether the team has won.
   if (IsTeamMode()) {
     const auto request = Make<TMsgReqFinishPVP>();
     request->MemPos = uint8_t(GetMemPos());

@@ -21,5 +21,5 @@ class UseItem_Panel : public CPanelBase {
   Child<LayoutGroup> Content{this, "Parent/Content"};
   ChildList<UseItemLine> UseItem{this, "Parent/Content/UseItem"};
   Child<CButtonVok> Btn_Close{this, "Btn_Close", "关闭"}, Btn_Bg{this, "Btn_Bg"}, Btn_OK{this, "Btn_OK", "种植"};
-  int CurUseItem = 0;  // the chosen item; 0: none
+  int CurUseItem = 0;  // the chosen item, for Btn_OK ("plant"); 0: none
 };

@@ -206,6 +206,7 @@ void WorkShop_Module::OnMade(const TMsgReqWorkshopMerger&, const Ref<TMsgResWork
   const auto showItem = [=] {
     const BaseEntity* const building = shop ? GetLobbyEntity(shop->object) : nullptr;
     if (item <= 0 || !building) return reportArrival();
+    // The request that unlocks a formula makes the first item, too, except in the smithy. So an item always flies.
     LobbyItemFly(item, building->Position(), reportArrival);
   };
   constexpr int craftingTime = 2;  // s

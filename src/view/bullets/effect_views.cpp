@@ -30,8 +30,8 @@ void EffectView::EnableAutoRelease(bool enable) {
   if (auto* const timer = GetNode().Get<AutoRelease>()) timer->SetEnabled(enable);
 }
 
-// Applies iScale, in thousandths, once to each scene object. Later effects that reuse the object don't have this
-// factor.
+// Applies iScale, in thousandths, once to each scene object. An old rule, kept on purpose: later effects that reuse the
+// object don't have this factor.
 void EffectView::ApplyConfigScale(const BaseEntity& entity) {
   const auto* const effect = dynamic_cast<const EffectEntity*>(&entity);
   const auto row = effect ? CDTMgr::Instance().DT_Fx_Fx.GetItemByID(effect->FxID) : nullptr;

@@ -78,6 +78,7 @@ void PlayerView::InitSlider() {
   mHeroReviveSld = &slider;
 }
 
+// Creates a label that says "revive", not the hero's name. It is hidden at first.
 void PlayerView::CreateName() {
   constexpr const char* path = "Prefab/Map/Goods/Event_Name";
   const Weak<PoolLease> label = Views().ObjCache().Get(path);
@@ -241,6 +242,8 @@ bool PlayerView::OnPlayerPosDelta(const L2M_PlayerPosDelta& evt) {
 
 // --- "Run" and "Idle"
 
+// In a team, the view changes between "Run" and "Idle" by itself, and then ignores these clips of the logic. Only other
+// heroes begin to run when the logic says so: the own hero's view walks ahead of the logic.
 bool PlayerView::OverridesClip(const std::string& clip) const {
   const auto* const animator = GetNode().Get<MarlAnimatorView>();
   const bool isOwnChoice = Views().IsTeam && (clip == "Run" || clip == "Idle");

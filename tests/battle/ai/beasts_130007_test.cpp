@@ -146,7 +146,7 @@ TEST_F(Beasts130007Test, AHealerHealsOthersThreeTimesByOneHp) {
   Add(healer);
   const auto friendly = Add(stump, {7, 0, -17});
   friendly->SetHPValue(10);
-  HealAndStep(7.2s);  // longer than the three times take
+  HealAndStep(7.2s);  // heals only the hero. The three times take less
   EXPECT_EQ(friendly->HPValue(), 13);
 }
 

@@ -259,6 +259,7 @@ TEST_F(BehaviorTest, RunsTheBehaviourWhoseCooldownIsOver) {
   const auto queue = Make<AIBehavior_cdQueue>();
   constexpr FP cooldown = 0.2_fp;                  // s. Ready again in the fourth frame after a run
   constexpr int preferred = 1, lessPreferred = 2;  // priorities
+  // BEGIN_CD: the cooldown starts when the behaviour begins. END_CD: when it ends.
   queue->AddChild(MakeLeaf("later", "s"), cooldown, lessPreferred, ECDType::BEGIN_CD, "later");
   queue->AddChild(MakeLeaf("first", "s"), cooldown, preferred, ECDType::END_CD, "first");
   EXPECT_EQ(Run(queue, 7), "ssrrssr");

@@ -91,6 +91,7 @@ struct Interruption {
   std::function<void(Entity&)> begin, end;
 };
 constexpr int noEffect = 0;  // the lure shows none
+// While ForceHatredFlag is true, a monster has no target.
 const Interruption interruptions[] = {{"a stun at ", [](Entity& self) { self.DataEntity->UpdateDizzy(1); },
                                        [](Entity& self) { self.DataEntity->UpdateDizzy(-1); }},
                                       {"a lure at ",

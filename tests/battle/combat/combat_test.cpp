@@ -500,7 +500,8 @@ TEST_F(CombatTest, TheExperienceOfAFightCountsWhenTheRoomIsPassed) {
   EXPECT_EQ(run.Take<LMEvent_UpdateExpAdd>().size(), 3u);
   const auto choices = run.Take<LMEvent_ShowChoose>();
   ASSERT_EQ(choices.size(), 2u);
-  for (const auto& choice : choices) EXPECT_EQ(choice.curLevel, level + 3);  // the level when the window opens
+  // By now, the hero has level + 2. curLevel is always one higher than his level.
+  for (const auto& choice : choices) EXPECT_EQ(choice.curLevel, level + 3);
 }
 
 TEST_F(CombatTest, FoodHealsAtIntervalsAndRaisesAttributesForAWhile) {
@@ -515,7 +516,7 @@ TEST_F(CombatTest, FoodHealsAtIntervalsAndRaisesAttributesForAWhile) {
     return hero.HPValue() - 100;
   };
   EXPECT_EQ(eat(soup, 13.2s), 10 * 5);
-  EXPECT_EQ(eat(candy, 13.2s), 7 * 5);  // 0.5 s are seven frames
+  EXPECT_EQ(eat(candy, 13.2s), 7 * 5);  // 0.5 s end in the eighth frame, which heals no more
 
   const int64_t attack = Attributes(hero).AttackValue.Value();
   eat(pepper, 4.95s);  // its bonus lasts for 5 s

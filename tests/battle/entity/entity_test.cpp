@@ -325,7 +325,7 @@ TEST_F(LivingEntity, ADashEndsWhenItsMonsterIsDisposed) {
   dash->delaytime = 0;
   dash->updatetime = 1;  // s
   dash->Initialize(*monster, 0);
-  dash->DataMgr().ActionData.Act_FightStart();
+  dash->DataMgr().ActionData.Act_FightStart();  // the wind-up, during which the monster dashes
   const TSVector start = monster->Position();
   run.Step(5);
   const TSVector end = monster->Position();

@@ -119,7 +119,7 @@ TEST(MapFile, LeavesOutRoomsItCannotPlace) {
                {"short_1_2", "obstacle", false},             // lacks its size and place
                {RoomName("d", 0, 0, 2), "monster1", false},  // has no layer of objects
                {"e_x_2_2_0_0_0_0_0_0", "obstacle", false},   // has no number as its type
-               {withRemark, "obstacle", true}};
+               {withRemark, "obstacle", true}};              // rooms may have the same place
   std::string groups;
   std::size_t unusable = 0;
   for (const auto& room : rooms) {

@@ -73,6 +73,7 @@ TEST(SkillRecords, WritesTheSameBytesThatItHasRead) {
   EXPECT_EQ(ReadAndWrite<SkillShapeNew>(fixedNumbers), fixedNumbers);
   const char* const texts = "0A 06 0A 01 61 12 01 62 0A 02 12 00";  // a record with "a" and "b", and one with ""
   EXPECT_EQ(ReadAndWrite<SkillIDS>(texts), texts);
+  // After the two enums: "x", 2, and a record with 37 and 5.
   const char* const enums = "08 07 10 E8 07 1A 01 78 28 02 32 04 10 25 20 05";  // CALL; an action that has no name
   EXPECT_EQ(ReadAndWrite<MapActionTrigger>(enums), enums);
   const char* const nestedRecords = "08 09 2A 08 08 09 2A 04 08 01 12 00";

@@ -37,7 +37,7 @@ struct WeaponObjectsTest : ArenaTest {
     monster->transform->SetRotation(Rotation::Euler(0, heading, 0));
     monster->ChangeWeapon(weapon);
     monster->Weapon->SetTargEnt(&Hero());
-    for (const auto& bullet : Bullets()) bullet->DisposeAll();
+    for (const auto& bullet : Bullets()) bullet->DisposeAll();  // so that tests see only later ones
     return monster;
   }
   // Of the weapon's bullets, in the order in which they left, in degrees to the right of their owner's heading.

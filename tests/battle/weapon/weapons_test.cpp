@@ -250,11 +250,11 @@ TEST_F(WeaponsTest, APartsBuffLastsWhileItsWeaponIsTheMainOne) {
 
 TEST_F(WeaponsTest, TheMainWeaponKeepsItsBuffWhenAnotherWeaponIsReplaced) {
   const int64_t withoutPart = AttackValue();
-  const int formAsUID = Pick(formA).UID;
+  const int uidOfFormA = Pick(formA).UID;
   InstallPart(barrel);
   Pick(rifle);
   InstallPart(barrel);
-  EXPECT_TRUE(Weapons().Replace2NewWeapon(formAsUID, formB));
+  EXPECT_TRUE(Weapons().Replace2NewWeapon(uidOfFormA, formB));
   EXPECT_THAT(CarriedIDs(), ElementsAre(rifle, formB));
   EXPECT_EQ(AttackValue(), withoutPart + 10);
   Weapons().ChangeWeapon();  // formB has taken over the part
@@ -902,8 +902,8 @@ TEST_F(WeaponsTest, MonstersDashDuringTheWindUpUnlessTheyWereStunned) {
     run.Step(frames);
     return (enemy->Position().z - middle.z).ToFloat();
   };
-  EXPECT_EQ(distanceAfter(6), 0);  // the dash begins after 0.4 s
-  EXPECT_NEAR(distanceAfter(10), 2, 0.001);
+  EXPECT_EQ(distanceAfter(6), 0);            // the dash begins after 0.4 s
+  EXPECT_NEAR(distanceAfter(10), 2, 0.001);  // DashingWeapon::distance
   enemy->DataEntity->UpdateDizzy(1);
   enemy->DataEntity->UpdateDizzy(-1);
   EXPECT_FALSE(weapon->DataMgr().IsInit);

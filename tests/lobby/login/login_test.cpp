@@ -271,10 +271,10 @@ TEST_F(LoginTest, StopsRepeatingTheReportOfARewardUntilAnotherOneIsAdded) {
   };
   // Without a reply, the client enters the game again, and the server's new lists show whether the reward was credited.
   // If not, the client reports it once more. It enters only once for each reward, until the player earns another one.
-  expectAfterNextReward(1, 2);
+  expectAfterNextReward(1, 2);  // reported, one entry, reported again
   expectAfterNextReward(3, 4);  // an entry for the first reward, another one for the second
   doesReply = true;
-  expectAfterNextReward(4, 7);  // all three are reported, and get their replies
+  expectAfterNextReward(4, 7);  // one more entry; all three are reported, and get their replies
 }
 
 TEST_F(LoginTest, ReportsTheNextRewardWhenAnEarlierOneGetsNoReply) {

@@ -308,7 +308,7 @@ TEST_F(ShopTest, ShowsBothPurchasesOfTheSameItemWhenTheRepliesComeLate) {
     reply.iSaleType = EN_SALE_TYPE_HHZ;
     reply.iSaleId = sale;
     reply.vecItemInfo.push_back(Make<TItemInfo>());
-    reply.vecItemInfo[0]->iItemId = wheat;
+    reply.vecItemInfo[0]->iItemId = wheat;  // in all three, so each window shows wheat
     server.Write(LobbyServer::EncodeMessage(E_MSG_ID_BUY_SALE_ITEM, reply));
     RunSeconds(0.5);
     EXPECT_THAT(hand.ReadScreen(), Contains(wheatName));

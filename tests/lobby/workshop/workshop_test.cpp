@@ -451,7 +451,7 @@ TEST_F(RackTest, RepeatsARefusedReportRightAfterTheLogin) {
 
 TEST_F(RackTest, KeepsTheWeaponsAtHomeWhenARunStartsBeforeTheyCome) {
   BuyGun();
-  UseHouse(firstPlace);
+  UseHouse(firstPlace);  // the hero takes the gun from the rack
   server.On(E_MSG_ID_QUERY_WEAPON_INFO, [](LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
     client.Refuse(E_MSG_ID_QUERY_WEAPON_INFO, E_SVR_RET_DCACHE_SYS_ERROR);
   });
@@ -460,7 +460,7 @@ TEST_F(RackTest, KeepsTheWeaponsAtHomeWhenARunStartsBeforeTheyCome) {
   hand.Press(startBattle);
   while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) RunFrame();
   RunSeconds(1);
-  RegisterFeatures(server);
+  RegisterFeatures(server);  // replaces the handler above: the server gives the list again
   GoToTown();
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
 }
