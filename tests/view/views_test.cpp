@@ -26,8 +26,12 @@
 #include "view/camera/camera_targets.h"
 #include "view/creatures/creature_views.h"
 #include "view/hero/player_view.h"
+#include "view/objects/door_views.h"
 #include "view/objects/mechanism_views.h"
+#include "view/objects/operable_view.h"
 #include "view/objects/pickup_views.h"
+#include "view/objects/tiles.h"
+#include "view/objects/tree_views.h"
 #include "view/view_pools.h"
 
 using testing::ElementsAre;
@@ -273,6 +277,11 @@ bool IsView(const BaseEntityView& view) {
   return dynamic_cast<const View*>(&view);
 }
 
+template <class... Views>
+bool IsAnyView(const BaseEntityView& view) {
+  return (IsView<Views>(view) || ...);
+}
+
 // Shows each entity of the game twice, and expects no error, and no label that stays.
 TEST_F(ViewsTest, ViewsExistForEachEntityOfTheGameAndLeaveNothingBehind) {
   ErrorLog log;
@@ -295,15 +304,17 @@ TEST_F(ViewsTest, ViewsExistForEachEntityOfTheGameAndLeaveNothingBehind) {
     ETypeEntity type;
     void (*registerClasses)(EntityClasses&);
     bool (*isExpected)(const BaseEntityView&);
-  } kinds[] = {{ETypeEntity::Goods, RegisterRoomObjects,
-                [](const BaseEntityView& view) { return typeid(view) != typeid(BaseEntityView); }},
-               {ETypeEntity::Foods, RegisterPickups, IsView<PickupBaseView>},
-               {ETypeEntity::EntityComp, RegisterBossParts, IsView<EntityCompView>},
-               {ETypeEntity::Bullet, RegisterBullets, [](const BaseEntityView& view) {
-                  const bool isBeam = dynamic_cast<const LaserSegment*>(view.BaseEntSelf.Get());
-                  return IsView<LaserSegmentView>(view) == isBeam &&
-                         (IsView<BulletBaseView>(view) || IsView<OrbSatelliteView>(view));
-                }}};
+  } kinds[] = {
+      {ETypeEntity::Goods, RegisterRoomObjects,
+       IsAnyView<WallBlockView, RockObstacleView, BreakableBoxView, LiquidCellView, SalesBoothView, TrapOrnamentView,
+                 MudPatchView, FloorSpikesView, RoomDoorView, TreeOrOreView, UsableObjectView>},
+      {ETypeEntity::Foods, RegisterPickups, IsView<PickupBaseView>},
+      {ETypeEntity::EntityComp, RegisterBossParts, IsView<EntityCompView>},
+      {ETypeEntity::Bullet, RegisterBullets, [](const BaseEntityView& view) {
+         const bool isBeam = dynamic_cast<const LaserSegment*>(view.BaseEntSelf.Get());
+         return IsView<LaserSegmentView>(view) == isBeam &&
+                (IsView<BulletBaseView>(view) || IsView<OrbSatelliteView>(view));
+       }}};
   for (const auto& [type, registerClasses, isExpected] : kinds) {
     EntityClasses classes;
     registerClasses(classes);
