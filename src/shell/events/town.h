@@ -49,7 +49,7 @@ struct LMEvent_OnWorkShopPlayAniFinish : EventKey<EventId::L2M_OnWorkShopPlayAni
 };
 struct LMEvent_ChangeEcoMonsterUI : EventKey<EventId::L2M_ChangeEcoMonsterUI> {
   Ref<BaseEntityView> view;
-  int iOprate = 0;     // an PastureAnimalTree::HeadLabel: which label over the animal
+  int iOprate = 0;     // a PastureAnimalTree::HeadLabel: which label over the animal
   bool bShow = false;
 };
 struct LMEvent_OnWorkShopMakAniFinish : EventKey<EventId::L2M_OnWorkShopMakAniFinish> { E_WORKSHOP_TYPE ShType{}; };
