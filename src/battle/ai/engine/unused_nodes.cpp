@@ -5,7 +5,6 @@
 
 using enum EAIBehaviorState;
 
-// Tries its children again in each frame, from the first one on.
 EAIBehaviorState AIBehavior_activeSelector::FrameTick(FP deltaTime) {
   const BehaviorNode previous(CurChild());
   currentIndex = 0;
@@ -60,7 +59,6 @@ AIBehavior_cd* AIBehavior_cdQueue::GetCD(std::string_view nameCD) const {
   return nullptr;
 }
 
-// Runs one behaviour at a time: the first in the list whose cooldown ("CD") is over.
 EAIBehaviorState AIBehavior_cdQueue::FrameTick(FP deltaTime) {
   for (const auto& cd : _listCD) {
     if (cd->CalPercent(deltaTime) && !CurChild) CurChild = cd;

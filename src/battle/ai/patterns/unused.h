@@ -198,7 +198,7 @@ class OpenOrCloseMarker : public OpenOrCloseMarkers {  // a single one
   OpenOrCloseMarker(::Entity& entity, Ref<EffectEntity> marker, bool open, float seconds)
       : OpenOrCloseMarkers(entity, {std::move(marker)}, open, FP::FromFloat(seconds)) {}
 };
-using AIBehaviorTree_warning = OpenOrCloseMarker;  // its name in the game. It was never a tree
+using AIBehaviorTree_warning = OpenOrCloseMarker;  // its name in the game, though it is no tree
 
 // Puts three markers where the monster could strike. The first marker is at its target, or as far on the way there as
 // the attack reaches. The others are at the target's distance, 20 degrees to the left and to the right.
