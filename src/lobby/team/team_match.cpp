@@ -86,7 +86,7 @@ void TeamMatch::Connect() {
   ++udpConnectTimes;
 
   constexpr int attemptsBeforeQuestion = 6;
-  constexpr double secondsPerAttempt = 2;  // s
+  constexpr double secondsPerAttempt = 2;
   if (udpConnectTimes < attemptsBeforeQuestion)
     RunLater(secondsPerAttempt, &TeamMatch::CheckConnection);
   else
