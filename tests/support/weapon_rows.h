@@ -2,27 +2,12 @@
 //
 //   GunRow(staff, {{"iAttackType", WeaponRemoteAttackType::Magic}, {"iMaxAttackNum", 2}})
 //
-// Each function fills in other cells that a weapon or a bullet of this kind needs. The columns are those of the game's
-// data, which src/config/records lists. A row is text in the format of config/content_writer.h.
+// Each function fills in other cells that a weapon or a bullet of this kind needs.
 #pragma once
 
 #include <string>
-#include <string_view>
-#include <type_traits>
-#include <vector>
 
-template <class T>
-concept NumberOrEnum = std::is_integral_v<T> || std::is_enum_v<T>;
-
-struct TableCell {
-  std::string_view column;
-  std::string text;
-
-  TableCell(std::string_view column, std::string_view text) : column(column), text(text) {}
-  TableCell(std::string_view column, NumberOrEnum auto number)
-      : column(column), text(std::to_string(int64_t(number))) {}
-};
-using TableCells = std::vector<TableCell>;
+#include "support/table_rows.h"
 
 constexpr int plainBullet = 9900001;  // of guns that name no other. The test has to have a row for it
 
