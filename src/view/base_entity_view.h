@@ -58,7 +58,7 @@ class BaseEntityView : public Component, public ViewSettings {
 
  private:
   ViewSettings initialSettings;  // as the constructor has set them
-  float TargetSimuSpeed = 0;     // units a second, towards LastSyncPos
+  float TargetSimuSpeed = 0;     // m a second, towards LastSyncPos
   double FrameStartTime = 0;     // s, when the view began to turn and grow; 0: it has the entity's rotation and scale
   TSVector LastSyncPos;          // the last `target` of Follow()
   Rotation LastSyncRot;          // the entity's rotation at that time

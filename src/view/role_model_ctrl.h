@@ -77,7 +77,7 @@ class RoleModelCtrl : public Component {
 
   // --- SetModelMoveDelta()
   bool mStartMove = false;                     // the model is moving
-  Vector3 mMoveDir;                            // units a second
+  Vector3 mMoveDir;                            // m a second
   double MoveTotalTime = 0, MovePastTime = 0;  // s
   std::function<void()> mMoveEndCb;
 };

@@ -31,8 +31,8 @@ class BulletMover : public Object {
   static TSVector DirectionOf(FP heading) { return {Sin(heading), 0, Cos(heading)}; }
 
   // --- its way
-  FP flown;               // units
-  FP StepLength() const;  // units in a logic frame
+  FP flown;               // m
+  FP StepLength() const;  // m in a logic frame
   void MakeStep();        // straight on
 
   // --- for some of the kinds
@@ -113,12 +113,12 @@ class BulletMover : public Object {
   // --- the heading
   FP computedHeading;         // the heading for which headingX and headingZ were computed
   Rotation computedRotation;  // the bullet's rotation for it
-  FP climb;                   // how far it climbs on each unit of its way; 0 until it turns to a target in the air
+  FP climb;                   // how far it climbs on each metre of its way; 0 until it turns to a target in the air
 
   // --- eParabola
   const CurveGroup* arcCurve = nullptr;  // its height in the course of the arc
   TSVector arcStart;                     // on the ground
-  FP arcLength = 7;                      // units from there to the target. 7: it has no target
+  FP arcLength = 7;                      // m from there to the target. 7: it has no target
   bool hasArcTarget = false;
 
   // --- eWave. The bullet is aside * waveFactor beside its line, and turns when `aside` reaches waveWidth
@@ -140,6 +140,6 @@ class BulletMover : public Object {
   std::vector<Ref<Entity>> nextTargetsInside;  // the same, as found in this frame
   std::vector<Weak<Entity>> hurtTargets;       // they aren't hurt again until the bullet has left them
   WayOut wayOut = WayOut::None;
-  FP wayOutLeft;  // units until it turns back
+  FP wayOutLeft;  // m until it turns back
 };
 using CBulletMoveMgr = BulletMover;  // its name in the game

@@ -147,7 +147,7 @@ void BombFromTheSky::FrameTick() {
 }
 
 void BombFromTheSky::Climb() {
-  constexpr int speed = 10;  // units a second
+  constexpr int speed = 10;  // m a second
   const FP top = DownPos.y + bulletMaxAniPosY();
   SetPosition({UpPos.x, Position().y + speed * LogicFrameDeltaFP, UpPos.z});
   if (Position().y < top) return;
@@ -176,7 +176,7 @@ static std::vector<TSVector> DrawPlacesAround(TSVector center) {
   int tries = 0;
   while (places.size() < count) {
     ++tries;
-    const FP x = RandomMgr::Get().Range(FP(-reach), FP(reach + 1));  // up to 1 unit farther toward +x and +z
+    const FP x = RandomMgr::Get().Range(FP(-reach), FP(reach + 1));  // up to 1 m farther toward +x and +z
     const FP z = RandomMgr::Get().Range(FP(-reach), FP(reach + 1));
     const TSVector place = center + TSVector{x, 0, z};
     const auto isApart = [&](TSVector other) { return other.DistanceTo(place) >= minDistance; };

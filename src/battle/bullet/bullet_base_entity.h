@@ -72,7 +72,7 @@ class BulletBaseEntity : public BaseEntity {
   FP liveTime;                         // s that it may live; 0: no limit
   FP aliveTime;                        // s that it has lived
   bool enableAliveTime = true;         // false: liveTime doesn't end it
-  FP DistanceRange;                    // units that it may fly; below 0: no limit
+  FP DistanceRange;                    // m that it may fly; below 0: no limit
   TSVector posBorn;                    // the range is measured from here
   bool enableOverDistance = true;      // false: its range doesn't end it, unless it flies by rays or in waves
   bool IgnoreDistanceDestroy = false;  // true: its range never ends it
@@ -199,7 +199,7 @@ class BulletBaseEntity : public BaseEntity {
   void TickDeadDelay();  // counts the wait after the hit. A class with its own FrameTick() has to call it, too
 
   // --- values of its row and its owner
-  FP AoeRadius() const;                          // of an explosion or an area, in units
+  FP AoeRadius() const;                          // of an explosion or an area, in m
   const CAttributeBase* OwnerAttribute() const;  // null: no owner
   // The owner's bonuses for explosions: of their size (0.2: 20 %), the same for staffs, and of their damage in HP.
   FP BlastRangeAdd() const;  // in the game: BulletBlastRangeAddData

@@ -32,7 +32,7 @@ void CurvingBullet::OnInitialize() {
   constexpr int maxAside = 10;  // of the curve's middle point. The bullet itself comes half as far to the side
   const FP aside = RandomMgr::Get().Range(FP(-maxAside), FP(maxAside));
   curve = BezierCurve({start.x, start.z}, {end.x, end.z}, aside, transform->Forward());
-  curveSeconds = curve.Length() / MoveSpd / 2;  // MoveSpd isn't the row's speed yet, but 5 units a second
+  curveSeconds = curve.Length() / MoveSpd / 2;  // MoveSpd isn't the row's speed yet, but 5 m a second
   isOnCurve = curveSeconds > 0;
   lastDirection = transform->Forward();
   bornAt = mWorldMgr->CurTime();

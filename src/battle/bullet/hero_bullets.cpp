@@ -39,7 +39,7 @@ namespace {
 
 // --- with a body or a flight of their own
 
-// Hurts more from nearby, and gives more debuffs: three times within 1 unit, twice within 2 units.
+// Hurts more from nearby, and gives more debuffs: three times within 1 m, twice within 2 m.
 class PointBlankBlast : public BulletBaseEntity {  // in the game: Bullet1090301
   void HurtOnCollision(IAttackable& target, const CustomTSCollision& col) override {
     const auto shape = CellNumbers(WeaponCfg->sHurtShapeParam, '|');  // width, height, radius in thousandths
@@ -60,7 +60,7 @@ class PointBlankBlast : public BulletBaseEntity {  // in the game: Bullet1090301
 };
 
 class BroadBullet : public BulletBaseEntity {  // has a body of its own size, whatever its row says
-  virtual int Radius() const { return 800; }   // of the body, in thousandths of a unit
+  virtual int Radius() const { return 800; }   // of the body, in mm
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
     constexpr int length = 3;
@@ -77,7 +77,7 @@ class BroadWallPiercingBullet : public BroadBullet {  // in the game: Bullet2000
 // though the bullet flies with this speed only until CallStart(): an old rule, kept on purpose.
 class DeceleratingBullet : public BulletBaseEntity {  // in the game: Bullet1010011
   static constexpr FP lowestSpeed = 1, steadySeconds = 0.5_fp;
-  FP slowdown;  // units a second, in each second; 0: the row's life time is too short for it
+  FP slowdown;  // m a second, in each second; 0: the row's life time is too short for it
   FP bornAt;
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
@@ -313,7 +313,7 @@ class MoonRing : public CirclingRing {  // in the game: Bullet2001105
   void OnAwaked() override {
     CirclingRing::OnAwaked();
     if (!Hero()) return;
-    int init = 0, max = 0;  // thousandths of a unit
+    int init = 0, max = 0;  // mm
     int duration = 0;       // the larger, the more slowly the ring grows
     if (!WeaponData || !WeaponData->TryGetInitAttackRange(init, max, duration)) {
       return Diagnostic::Error("Bullet2001105 解析攻击范围错误");  // the attack range can't be read

@@ -80,7 +80,7 @@ void AreaCarryingBullet::ReleaseRefs() {
 
 // --- a path
 
-static constexpr int pathSpeed = 10;  // units a second, whatever the bullet's row says
+static constexpr int pathSpeed = 10;  // m a second, whatever the bullet's row says
 
 TSVector HurtingPathBullet::GetDirection() const { return (EntityOwn ? *EntityOwn->transform : *transform).Forward(); }
 

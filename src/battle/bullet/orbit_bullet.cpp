@@ -14,7 +14,7 @@
 
 // --- around a parent bullet
 
-static constexpr FP parentStep = 0.4_fp;  // units a frame
+static constexpr FP parentStep = 0.4_fp;  // m a frame
 
 void OrbitingBullet::SetParentBullet(Ref<BulletBaseEntity> parent) {
   parentBullet = std::move(parent);
@@ -222,7 +222,7 @@ void OrbWithSatellites::ReleaseRefs() {
   BulletBaseEntity::ReleaseRefs();
 }
 
-// Radii in thousandths of a unit, and the turn in thousandths of a degree for each frame.
+// Radii in mm, and the turn in thousandths of a degree for each frame.
 OrbSatelliteData ConfigMgr::GetRasenganCfgByID(int bulletID) {
   if (bulletID != 10210901) return {};
   return {.subBulletID = 10210902, .numSubBullet = 2, .angular = 7000, .radiusMin = 1000, .radiusMax = 1000};

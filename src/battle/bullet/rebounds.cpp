@@ -17,7 +17,7 @@ TSVector BulletMover::Reflect(const CustomTSRaycastHit& wall, TSVector direction
   const CustomTSTransform* const body = wall.gameObject->Transform();
   if (!body) return reflected;
   for (const TSVector normal : {body->Forward(), -body->Forward(), body->Right(), -body->Right()}) {
-    const TSVector later = place + reflected * 3;  // after 3 more units
+    const TSVector later = place + reflected * 3;  // after 3 more metres
     if (room->IsPosInRoom(later)) break;
     reflected = direction.ReflectedAt(normal);
   }

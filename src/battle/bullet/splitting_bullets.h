@@ -49,7 +49,7 @@ class BulletEmitter : public BulletBaseEntity {
     // Each bullet flies this much further to the right than the one before. In the game: MoveSeparateAngleType, whose
     // other pattern no bullet uses.
     FP degreesBetweenBullets;
-    FP distanceBeforeBurst;  // units that it flies before each burst; 0: its only burst begins at its start
+    FP distanceBeforeBurst;  // m that it flies before each burst; 0: its only burst begins at its start
     FP burstSeconds;         // a burst takes so long, even if all its bullets are made earlier
   };
   explicit BulletEmitter(const Rhythm& rhythm) : rhythm(rhythm) {}

@@ -94,7 +94,7 @@ void CBuffEffect::ApplyFirstEffects() {
 // "SelfAttack% - 20".
 void CBuffEffect::BeginLightning() {
   FP toOwner, toTeam;  // changes of HP
-  FP range;            // units
+  FP range;            // m
   for (const std::string& entry : EffectEntries(row->sFirstEffects)) {
     if (IsFormula(entry)) {  // always for the team
       toTeam = ReadEffect(entry, Timing::Once).amount;

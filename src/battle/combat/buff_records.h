@@ -39,7 +39,7 @@ struct BuffFormuModifier {
 };
 
 // --- nothing here uses this
-// A buff for an entity itself, for its target, or for all enemies in mRange units.
+// A buff for an entity itself, for its target, or for all enemies in mRange metres.
 struct BuffTargetData {
   BuffTargetType mTargetType{};
   int mBuffID = 0, mRange = 0;

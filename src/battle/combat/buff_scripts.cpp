@@ -82,7 +82,7 @@ class ModifySkill : public CBuffEffect {
 };
 
 // Gives another buff to the enemies around the owner, each time that one of the row's effects comes. sArgs: the range
-// in thousandths of a unit, and the buff: "4000|9006".
+// in mm and the buff, such as "4000|9006".
 class Range : public CBuffEffect {
  protected:
   void ApplyEffect(const HpEffect&) override {

@@ -140,7 +140,7 @@ void CEntityData::ExcuteBuffs(Entity* source, int buffId, std::string_view eleme
   WorldMgr::Get()->SendHit_Buff(EntSelf, source, weakened.Floor(), WorldMgr::GetElement(element), buffId);
 }
 
-// Units a second. The attribute is in hundredths.
+// m a second. The attribute is in cm a second.
 FP CEntityData::GetSpeed() const {
   return FP(attribute->MoveSpeed.Value()) * accelerateFactor * (1 + attribute->MoveSpeedPercent.Value()) / 100;
 }

@@ -128,7 +128,7 @@ class CEntityData : public Object {
   void GainLevels();  // turns ExpAdd into levels
   int GetLevel() const { return Level; }
 
-  FP GetSpeed() const;  // units a second
+  FP GetSpeed() const;  // m a second
 
   // --- changes by key. Excute... applies those of CAttributeBase, and others such as "HPRecover". false: unknown key
   bool ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine = false);  // a potion gives more

@@ -40,5 +40,5 @@ class CWalkCtrl : public Object {
   enum class Phase { Stands, Walks, Paused } phase = Phase::Stands;
   bool playsRun = true;  // false: the behaviour tree plays another clip
   ::JoyData m_JoyData;   // the last record
-  TSVector velocity;     // units a second
+  TSVector velocity;     // m a second
 };

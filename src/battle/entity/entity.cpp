@@ -58,7 +58,7 @@ void Entity::CallAwake() {
   DataEntity->Init(*this, IDType);
   DataEntity->attribute->OnMoveSpeedUpdate = [this] { OnMoveSpeedUpdate(); };
   OnMoveSpeedUpdate();
-  // A cell is "1000": thousandths of a unit a second.
+  // A cell is "1000": mm a second.
   HitBackRatio = Data_table ? FP(ParseInt(Data_table->sBackRatio).value_or(0)) / 1000 : FP(0);
   mTimerSys = TimerSystem::Get();
   // ExeCmd() hands each hit and each buff to these two.

@@ -88,7 +88,7 @@ class Entity : public BaseEntity, public IAttackable {
   Ref<EntityView> EntView;                // null until a view is bound
   std::vector<std::function<void()>> CacheViewFuncList;  // messages for EntView that wait until it is bound
 
-  // --- the last hit, and the push that it starts. A "back ratio" is the speed of a push in units a second
+  // --- the last hit, and the push that it starts. A "back ratio" is the speed of a push in m a second
   Ref<BaseEntity> HittedSrc;                 // the attacker. null: the hit had none
   TSVector HittedSrcPos;                     // where HittedSrc stood
   FP lastHittedTime;                         // s, by the world's clock
@@ -151,7 +151,7 @@ class Entity : public BaseEntity, public IAttackable {
   bool SetHittedBack() { return SetHittedBack(HitBackRatio + ExtraBackRatio); }
   virtual bool SetHittedBack(FP speed);             // starts a push away from HittedSrcPos. false: none starts
   void UpdateHittedBack();                          // one logic frame of the push
-  virtual void BeDrag(TSVector destPos, FP speed);  // one logic frame of a magnet's pull. speed: units a second
+  virtual void BeDrag(TSVector destPos, FP speed);  // one logic frame of a magnet's pull. speed: m a second
 
   // --- over-shield (combat/shield.cpp): healing beyond the maximum of HP saves the entity from one hit, if a passive
   // skill allows it
@@ -299,7 +299,7 @@ class Entity : public BaseEntity, public IAttackable {
   // --- GuideMove()
   bool IsGuideMoving = false;
   TSVector GuideMoveDir;
-  FP GuideMoveSpd;                          // units a second
+  FP GuideMoveSpd;                          // m a second
   FP GuideMoveDuration, GuideMovePastTime;  // s
   std::function<void()> GuideFinishCb;
 };

@@ -22,7 +22,7 @@ class MoveComp : public BaseComponent, public IGEventListener {
   void InvokePlayerMove();
 
   // --- quicksand (objects/theme_hazards.cpp)
-  void SetSpdAndDirTemporarily(TSVector2 velocity);  // moves the hero, whatever his stick does. Units a second
+  void SetSpdAndDirTemporarily(TSVector2 velocity);  // m a second. Moves the hero, whatever his stick does
   void ResetSpdAndDir() { isInQuicksand = false; }
   void SetEnablePlayRunAnim(bool enable) { showsRun = enable; }  // false: the hero moves in the state "Idle"
 
@@ -48,7 +48,7 @@ class MoveComp : public BaseComponent, public IGEventListener {
 
   bool showsRun = true;  // see SetEnablePlayRunAnim()
   bool isInQuicksand = false;
-  TSVector2 quicksandVelocity;  // moves the hero in place of his stick. Units a second
+  TSVector2 quicksandVelocity;  // m a second. Moves the hero in place of his stick
   MoveDirType legsDir{};        // whether the last step led ahead or back, seen from where the hero faces
   int legsDirFrames = 0;        // logic frames for which legsDir has been the same
   struct Snapshot {

@@ -27,7 +27,7 @@ inline std::string StringArg(const ActionRecord& record, std::size_t i) {
   const auto& arg = record.Args[i];
   return arg && arg->StrValue ? std::string(*arg->StrValue) : std::string();
 }
-// Turns ms into seconds, and the files' thousandths of a unit into units: 1500 is 1.5.
+// Turns ms into seconds, and mm into metres: 1500 is 1.5.
 inline FP ThousandthsArg(const ActionRecord& record, std::size_t i) { return FP(IntArg(record, i)) / 1000; }
 inline TSVector ToUnits(const Ref<QVSkillEditor::Vector3f>& thousandths) {  // null: zero
   if (!thousandths) return {};

@@ -87,7 +87,7 @@ class CritBulletPath : public CritSpell {
 // Lightning leaps from the target to the monsters around it, and then on from the nearest of them. It hurts each
 // monster once.
 class ThunderSeparate : public CritSpell {
-  enum ArgIndex : std::size_t { targetsPerLeap = 1, range, leapCount };  // the range is in thousandths of a unit
+  enum ArgIndex : std::size_t { targetsPerLeap = 1, range, leapCount };  // the range is in mm
 
  protected:
   void OnLoad() override {

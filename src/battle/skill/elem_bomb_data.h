@@ -10,8 +10,8 @@ struct ElemBombData {
 
   FP mInterval;    // s between two throws
   int mNum = 0;    // bombs of a throw
-  FP mSpeed;       // units a second
-  FP mBombRadius;  // of the explosion, in units
+  FP mSpeed;       // m a second
+  FP mBombRadius;  // of the explosion, in m
   GameBattleElementEnum mElemType = GameBattleElementEnum::eNone;
   int mBuffID = 0;      // for those who are hit. 0: none
   int mBulletID = 0;    // the bomb itself

@@ -147,7 +147,7 @@ class ElemBomb : public CPassiveSpell {
 class ElemPath : public CPassiveSpell {
  protected:
   void OnLoad() override {
-    // The arguments are in the skill's row, not in the spell's: "2|10" for a piece each 2 units, which lasts 10 s.
+    // The arguments are in the skill's row, not in the spell's: "2|10" for a piece each 2 m, which lasts 10 s.
     const auto args = Split(skillRow->sArgs, '|');  // never empty: "" has one part
     distanceApart = ParseFP(args[0]);
     if (distanceApart <= 0 || args.size() < 2) {

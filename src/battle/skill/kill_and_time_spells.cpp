@@ -172,7 +172,7 @@ class MonsterBulletSpdAdd : public CPassiveSpell {
   }
 
  private:
-  FP addedSpeed;  // the only argument, in units a second
+  FP addedSpeed;  // the only argument, in m a second
 };
 
 // Scripts that do nothing. Their spells only change attributes.

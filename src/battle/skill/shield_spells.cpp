@@ -93,7 +93,7 @@ class CumulateShield : public CPassiveSpell {
 
 // Each hit on the hero's shield gives the monsters around him a buff, even if the shield doesn't break.
 class ShieldBreakShock : public CPassiveSpell {
-  enum ArgIndex : std::size_t { radius, effectID, buffID };  // radius: in thousandths of a unit
+  enum ArgIndex : std::size_t { radius, effectID, buffID };  // radius: in mm
 
  protected:
   void OnLoad() override {

@@ -32,7 +32,7 @@ class SummonedAssistAction : public SkillAction {
   void AddHelper(Ref<AssistCalledEntity> helper);  // with the effect of its arrival
 
   int helperID = 0, helperCount = 0;
-  int radius = 0;                      // around the hero: in cells if he is in a room, in units if he is in the town
+  int radius = 0;                      // around the hero: in cells if he is in a room, in metres if he is in the town
   std::vector<Vector2Int> takenCells;  // in which a helper has appeared
   std::vector<Ref<EffectEntity>> arrivalEffects;
   std::vector<Ref<AssistCalledEntity>> helpers;

@@ -82,7 +82,7 @@ struct SkillParticle : RecordOf<SkillParticle> {
 struct SkillParticleEmitter : RecordOf<SkillParticleEmitter> {
   enum class EmitterType : int32_t { FIXED, RANDOM };
   int32_t Id = 0, StartTime = 0, Duration = 0;
-  Ref<Vector3f> EmitterPosition;  // from the hero, in thousandths of a unit: right, up, forward
+  Ref<Vector3f> EmitterPosition;  // from the hero, in mm: right, up, forward
   std::vector<Ref<SkillParticle>> Particles;
 
   // --- unused

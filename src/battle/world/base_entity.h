@@ -29,7 +29,7 @@ class BaseEntity : public Object, public IRollbackAble {
   // --- where it is
   Ref<CustomTSTransform> transform;  // position, rotation and scale
   Ref<LogicGo> GoLogic;              // the body. Code that doesn't replace it calls Body()
-  FP MoveSpd = 5;                    // units per second
+  FP MoveSpd = 5;                    // m a second
   FP RotateSpd = 2;  // tenths of the remaining turn by which the view turns in each rendered frame: 2 is a fifth
 
   // --- its view

@@ -25,7 +25,7 @@ struct AnimInfo {
 };
 using AnimatorConfig = std::vector<AnimInfo>;
 
-// The body of a character, in thousandths of a unit. It is multiplied by the scale in the character's row.
+// The body of a character, in mm. It is multiplied by the scale in the character's row.
 struct CustomColliderData {
   CostomColliderType ColliderType{};
   int centerX = 0, centerY = 0, centerZ = 0;
@@ -36,7 +36,7 @@ struct CustomColliderData {
 struct OrbSatelliteData {
   int subBulletID = 0, numSubBullet = 0;  // the circling ones
   int angular = 0;                        // by how much they turn in a frame, in thousandths of a degree
-  int radiusMin = 0, radiusMax = 0;       // of the circle, in thousandths of a unit
+  int radiusMin = 0, radiusMax = 0;       // of the circle, in mm
   int time2Max = 0;                       // ms in which the circle grows from radiusMin to radiusMax
   bool enableCollider = false;            // the bullet in the middle hits, too
 };

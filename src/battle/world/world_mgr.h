@@ -104,7 +104,7 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   void Pause(PauseReason reason, const Entity* boss = nullptr);
   void Resume(PauseReason reason, const Entity* boss = nullptr);
 
-  FP MonsterBulletSpdAdd;       // units per second that monsters' bullets fly faster. Talents of heroes change it
+  FP MonsterBulletSpdAdd;       // m a second that monsters' bullets fly faster. Talents of heroes change it
   bool IsMapEnding = false;     // true while the entities of a map are removed: they must not act on their end
   bool IsBattleEnding = false;  // the same for the whole battle
   ViewPublisher ViewUpdates;    // what the main core learns of the entities

@@ -1,4 +1,4 @@
-// A part of WorldMgr: which entities are near, and which one to attack. Distances are in units.
+// A part of WorldMgr: which entities are near, and which one to attack. Distances are in metres.
 #pragma once
 
 #include <vector>

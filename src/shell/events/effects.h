@@ -59,7 +59,7 @@ struct LMEvent_CamFocusEntity : EventKey<EventId::L2M_CamFocusEntity> {
 struct LMEvent_CamZoomEntity : EventKey<EventId::L2M_CamZoomEntity> {
   Ref<BaseEntity> Target;
   FP FocusSpeedFactor;       // like SpeedFactor
-  FP ZoomVal, ZoomDuration;  // the camera moves forward: units; s
+  FP ZoomVal, ZoomDuration;  // the camera moves forward: m; s
   FP TimeScale;              // below 1: the game is slower from now on
   std::function<void()> OnZoomFinishAct;  // called when LMEvent_CamFinishZoomEntity ends the zoom
 };

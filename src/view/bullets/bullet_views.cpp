@@ -98,7 +98,7 @@ void StickyTimeBombView::OnAttachToEntity() {
 
 // --- views that follow their bullet in another way
 
-static constexpr float negligibleGap = 0.01f;  // units; a smaller gap to the bullet can't be seen
+static constexpr float negligibleGap = 0.01f;  // m; a smaller gap to the bullet can't be seen
 static constexpr float closingShare = 0.6f;    // of the gap, in each rendered frame
 
 // A step towards the bullet, in this rendered frame: horizontally at the bullet's speed, and vertically 60 % of the

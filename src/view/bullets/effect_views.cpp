@@ -38,7 +38,7 @@ void EffectView::ApplyConfigScale(const BaseEntity& entity) {
   if (row && row->iScale >= 1) GetNode().local.scale = GetNode().local.scale * (float(row->iScale) / 1000);
 }
 
-// Jumps to its entity from more than 1 unit away, and otherwise moves at the entity's speed. Over the last 0.1 units,
+// Jumps to its entity from more than 1 m away, and otherwise moves at the entity's speed. Over the last 0.1 m,
 // the view gets slower and slower.
 void EffectView::Update() {
   const EntityViewState* const state = UpdateSelf ? EntityState() : nullptr;

@@ -28,7 +28,7 @@ class CamFollowTarget : public Component {
 
 class CamZoomTarget : public Component {
  public:
-  // Moves the camera forward by zoomVal units in zoomDuration seconds. timeScale: below 1, the game is slower from now
+  // Moves the camera forward by zoomVal metres in zoomDuration seconds. timeScale: below 1, the game is slower from now
   // on. onZoomFinishAct is called by FinishZoom().
   void BeginZoom(float zoomVal, float zoomDuration, float timeScale, std::function<void()> onZoomFinishAct);
   void FinishZoom(float timeScale);  // the camera follows its target again. timeScale: 1 for the normal speed

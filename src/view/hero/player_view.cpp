@@ -173,7 +173,7 @@ void PlayerView::Update() {
 
 void PlayerView::FollowPreviewPos(const EntityViewState& state) {
   // The logic has put the hero elsewhere, as a portal does: the view is there at once, and ignores the stick.
-  constexpr FP longestGap = 5;  // units
+  constexpr FP longestGap = 5;  // m
   const bool wasPutElsewhere = state.viewMustFollow || PreviewPos.DistanceTo(state.position) > longestGap;
   if (wasPutElsewhere) {
     PreviewPos = state.position;
@@ -255,7 +255,7 @@ bool PlayerView::OverridesClip(const std::string& clip) const {
 // clip changes when the view has moved, or stood still, for 0.1 s.
 void PlayerView::UpdateRunAnimation(const EntityViewState& state, float distance) {
   constexpr double delay = 0.1;      // s, until the clip changes
-  constexpr double minRunSpeed = 1;  // units a second. A slower hero stands
+  constexpr double minRunSpeed = 1;  // m a second. A slower hero stands
   const double now = Time::Now();
   const bool hasMoved = !IsImmobilized(state) && distance >= minRunSpeed * Time::Delta();
   if (hasMoved) {

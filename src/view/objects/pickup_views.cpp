@@ -128,7 +128,7 @@ void WeaponPickupView::OnCache() {
 
 void WeaponPickupView::Update() {
   if (model) {
-    constexpr float speed = 0.7f;  // units a second
+    constexpr float speed = 0.7f;  // m a second
     float& height = model->local.position.z;
     if (height < lowest) isRising = true;
     if (height > highest) isRising = false;
