@@ -368,9 +368,9 @@ class LamplighterLight : public BulletBaseEntity {  // in the game: Bullet140006
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!room || !room->IsPosInRoom(place, wallMargin)) return Explode();
     const TSVector next = corners[lastCorner + 1];
-    constexpr FP unitsPerFrame = 1.5_fp;
+    constexpr FP metresPerFrame = 1.5_fp;
     if (place.DistanceTo(next) >= 1.2_fp) {
-      return MoveTo(place + (next - corners[lastCorner]).Normalized() * unitsPerFrame);
+      return MoveTo(place + (next - corners[lastCorner]).Normalized() * metresPerFrame);
     }
     ++lastCorner;
     MoveTo(next);

@@ -35,7 +35,7 @@ using TreeClasses = Classes<AIBehaviorTree_entity>;
 inline constexpr int framesPerSecond = 15;  // logic frames
 
 // The size of arrivalEffect for some bosses.
-inline FP ArrivalMarkSize() { return StrikeMarkSize(usualStrike); }
+inline FP ArrivalMarkSize() { return StrikeMarkSize(usualMarkBullet); }
 
 struct CreatureClasses {
   EntityClasses& bullets;  // other ids get a plain BulletBaseEntity

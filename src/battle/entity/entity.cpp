@@ -338,12 +338,12 @@ void Entity::BindPhysicsByCfg(int id, const CustomColliderData& data) {
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(IDType);  // Data_table is still null
   const FP rowScale = row ? ParseFP(row->sBodyScale) : FP(0);
   const FP scale = rowScale != 0 ? rowScale : FP(1);
-  const auto units = [&](int thousandths) { return FP(thousandths) * scale / 1000; };
-  const TSVector center{units(data.centerX), units(data.centerY), units(data.centerZ)};
+  const auto metres = [&](int thousandths) { return FP(thousandths) * scale / 1000; };
+  const TSVector center{metres(data.centerX), metres(data.centerY), metres(data.centerZ)};
   switch (data.ColliderType) {
-    case CostomColliderType::Box: return OnCreatePhxBox(id, {units(data.x), units(data.y), units(data.z)}, center);
+    case CostomColliderType::Box: return OnCreatePhxBox(id, {metres(data.x), metres(data.y), metres(data.z)}, center);
     case CostomColliderType::Capsule:  // y: length, x: radius
-      return OnCreatePhxCapsule(id, units(data.y), units(data.x), center);
+      return OnCreatePhxCapsule(id, metres(data.y), metres(data.x), center);
   }
 }
 

@@ -39,12 +39,12 @@ void NeutralTrapEntity::OnNeutralTrapAwake() {
 void NeutralTrapEntity::OnDead() {
   AIEntity::OnDead();
   const Ref<NeutralTrapEntity> self(this);
-  constexpr FP nextFrame = 0;
+  constexpr FP noDelay = 0;  // in this frame, or in the next one
   mTimerSys->AddDelayToTrrgger(
       [self](FP) {
         if (!self->IsDisposed()) self->DropGoodsAndVanish();  // disposed: the heroes have gone on to the next map
       },
-      nextFrame);
+      noDelay);
   // The event lets the map look whether the room is won now.
   constexpr FP eventDelay = 2;  // s
   mTimerSys->AddDelayToTrrgger(

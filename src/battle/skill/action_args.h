@@ -29,10 +29,10 @@ inline std::string StringArg(const ActionRecord& record, std::size_t i) {
 }
 // Turns ms into seconds, and mm into metres: 1500 is 1.5.
 inline FP ThousandthsArg(const ActionRecord& record, std::size_t i) { return FP(IntArg(record, i)) / 1000; }
-inline TSVector ToUnits(const Ref<QVSkillEditor::Vector3f>& thousandths) {  // null: zero
+inline TSVector ToMetres(const Ref<QVSkillEditor::Vector3f>& thousandths) {  // null: zero
   if (!thousandths) return {};
   return TSVector{FP::FromFloat(thousandths->X), FP::FromFloat(thousandths->Y), FP::FromFloat(thousandths->Z)} / 1000;
 }
 inline TSVector PositionArg(const ActionRecord& record, std::size_t i) {
-  return record.Args[i] ? ToUnits(record.Args[i]->Vector3Value) : TSVector();
+  return record.Args[i] ? ToMetres(record.Args[i]->Vector3Value) : TSVector();
 }

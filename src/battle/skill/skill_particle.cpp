@@ -125,6 +125,6 @@ void SkillParticleEmitter::Release(Entity& caller, Ref<QVSkillEditor::SkillParti
   if (!particle->IsBullet && !hasEffect) {
     return Diagnostic::Error("a skill's particle names no effect: {0}", particle->Effect.value_or(""));
   }
-  const TSVector position = caller.Position() + caller.GetOffsetPos(ToUnits(record->EmitterPosition));
+  const TSVector position = caller.Position() + caller.GetOffsetPos(ToMetres(record->EmitterPosition));
   WorldMgr::Get()->RegisterSystem(Make<SkillParticle>(particle, caller, targetMask, position));
 }

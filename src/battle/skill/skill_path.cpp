@@ -10,7 +10,7 @@ namespace {
 
 using PathType = QVSkillEditor::SkillPath::PathType;
 
-// Cuts off the digits that FP can't hold. ToUnits(), for the positions of emitters, rounds instead. A number that is
+// Cuts off the digits that FP can't hold. ToMetres(), for the positions of emitters, rounds instead. A number that is
 // too large becomes 0.
 FP FromThousandths(float value) {
   const double raw = double(value) * 0.001 * 0x1p32;

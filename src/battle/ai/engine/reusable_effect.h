@@ -18,7 +18,8 @@ inline constexpr int growthEffect = 4000310;      // a monster has become larger
 FP AoeRange(int bulletID, float divisor = 1);
 
 inline constexpr FP strikeMarkRadius = 1.5_fp;  // m, of strikeMarkEffect at its own size
-inline constexpr int usualStrike = 1500050501;  // a bullet. Many marks have the size of its range
+// Many marks have the size of the range in this bullet's row. The bullet itself is the Burner's pull, and hurts nobody.
+inline constexpr int usualMarkBullet = 1500050501;
 // The size at which strikeMarkEffect covers the area in which this bullet hurts.
 inline FP StrikeMarkSize(int bullet) { return AoeRange(bullet, strikeMarkRadius.ToFloat()); }
 

@@ -74,8 +74,8 @@ using AIBehavior_move101103 = LeapToFreeCell;  // its name in the game
 class JumpAlongCurve : public MonsterRoutine {
  public:
   // speed: about m a second. The flight is as long as if the monster flew at this speed straight to the curve's
-  // control point. markedBullet: the mark covers the area in which this bullet hurts.
-  explicit JumpAlongCurve(::Entity& entity, FP speed, int markedBullet = usualStrike);
+  // control point. markedBullet: the mark has the size of the range in this bullet's row.
+  explicit JumpAlongCurve(::Entity& entity, FP speed, int markedBullet = usualMarkBullet);
 
  protected:
   Routine Run() override;
