@@ -14,7 +14,7 @@ class BulletMover : public Object {
   enum Ballistic {
     eStraight,       // straight on; its collider finds the targets
     eRaycast,        // also straight on, but rays find the targets, and it can turn to a target
-    eParabola,       // in an arc to a target
+    eParabola,       // in an arc straight ahead, as long as the way to its target
     eLaser = 4,      // a beam from its owner. 3 doesn't exist
     eWave,           // swings to the left and to the right as it flies
     eTracking,       // to an enemy, around the obstacles of the room. Without an enemy: like eRaycast
@@ -36,7 +36,7 @@ class BulletMover : public Object {
   void MakeStep();        // straight on
 
   // --- for some of the kinds
-  void SetTargetEntity(Entity* entity);  // eParabola: its arc ends where the target is now
+  void SetTargetEntity(Entity* entity);  // eParabola: makes its arc as long as the way there, but doesn't turn it
   bool IsCustomDisPosToEnd = false;      // eParabola: its arc is CustomDisPosToEnd long, whatever its target is
   FP CustomDisPosToEnd;
   void FlyTo(TSVector end);                             // eTrackTargetPos

@@ -43,8 +43,9 @@ enum class BulletEnd { Removed, Hit, Range, Time, Map, Battle };
 //
 // At the end:
 //
-//   OnHitDelay        The bullet has hit a wall or a target, and stays there for a while if its row says so.
-//   OnReachWall       The bullet has hit, and this wait is over.
+//   OnHitDelay        The bullet has hit a wall or a target, and waits there for the iDeadDelay of its row. Without an
+//                     iDeadDelay, this step doesn't come.
+//   OnReachWall       The bullet has hit, and its wait is over if it had one.
 //   RemoveFromWorld   Marks the bullet for its end, for whatever reason. The next FrameTick() disposes it, but also
 //                     calls OnTick() once more. DisposeAll() disposes it at once.
 //   OnAttachToTarget  The bullet sticks in its target or in a wall if its row says so. Then it gets no more ticks, and
@@ -94,7 +95,7 @@ class BulletBaseEntity : public BaseEntity {
   // --- what it touches
   bool enableCol = true;          // false: it ignores what its body touches. Rays still find targets
   bool ThroughEntity = false;     // it flies through all living targets
-  bool CritThrough = false;       // it flies through targets that it hits critically, and ends on others
+  bool CritThrough = false;       // the same for critical hits, but only if its rays find the targets
   bool PassesShields = false;     // things that stop only bullets don't stop this one
   bool IsInProtecting = false;    // walls and targets can't end it now
   FP ProtectTime;                 // s after its start in which this is so
@@ -104,7 +105,7 @@ class BulletBaseEntity : public BaseEntity {
   Weak<Entity> EndTarget;                  // the target that it hit last; its explosion spares this target
   Weak<BaseEntity> EndTargetNotEntity;     // or the wall or thing at which it ended
   bool DelayEntered = false;               // it waits there for its end
-  bool hasShownEnd = false;                // it has shown its end. So its explosion doesn't show it again
+  bool hasShownEnd = false;                // it was stopped with sound and effect. So its explosion isn't shown
   bool AttachedToTarget = false;           // it sticks in its target or in a wall
   bool IsCached = false;                   // the same, and it isn't ticked any more
   BulletEnd EndedBy = BulletEnd::Removed;  // valid after its end
@@ -130,7 +131,7 @@ class BulletBaseEntity : public BaseEntity {
   void CallReachWall(bool showDeadEff = true) { ReachWall(showDeadEff, Disposal::NextTick); }
   void ReachWallAndDispose() { ReachWall(true, Disposal::Now); }  // the same, but in the end it is disposed at once
   virtual void OnRangeFlown();  // it has flown its range: ends it, with sound and effect
-  void End(BulletEnd why);      // without sound and effect. A second call does nothing
+  void End(BulletEnd why);      // without sound and effect, but an explosion is still shown. A second call does nothing
   void OnOver() { RemoveFromWorld(); }
   // These two only show the effect of its end.
   void ShowDeadEff();
@@ -161,8 +162,8 @@ class BulletBaseEntity : public BaseEntity {
 
   // --- hooks: its end
   virtual bool HitWallDispose() const { return true; }  // false: a hit only stops the bullet
-  virtual void OnHitDelay();                            // it has hit, and begins to wait for its end
-  virtual void OnReachWall(bool) {}  // this wait is over. true: with the sound and the effect of its end
+  virtual void OnHitDelay();         // it has hit, and begins to wait for its end. Only with an iDeadDelay
+  virtual void OnReachWall(bool) {}  // it has hit, and any wait is over. true: with the sound and the effect of its end
   virtual void OnAttachToTarget(BaseEntity&) { AttachedToTarget = true; }
   virtual void OnExplode() {}  // once, at any end except that of the map or the battle
 

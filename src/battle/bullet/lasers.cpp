@@ -111,7 +111,8 @@ std::optional<FP> LaserBeam::LengthUpTo(const CustomTSRaycastHit& hit) const {
     const bool isBox = hit.gameObject->GetComponent<CustomTSBoxCollider>();
     return hit.distance + (isBox ? 0.25_fpf : 0_fp);  // the beam reaches a little into it
   }
-  // If the beam passes walls, they are like any other body.
+  // Monsters and heroes never stop a beam. Walls do, even if the row lets the beam pass walls, unless it also lets the
+  // beam pass living targets.
   return lengthIf(layersStop && !ThroughEntity);
 }
 

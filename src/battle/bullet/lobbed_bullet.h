@@ -17,7 +17,7 @@ class LobbedBullet : public BulletBaseEntity {
   void FlyAlongArc();
   void Land();
   TSVector2 start;     // on the ground
-  TSVector direction;  // over the ground; zero: the target is where the bullet started
+  TSVector direction;  // over the ground; zero: no target, or it is where the bullet started
   FP a, b;             // the height is a * x * x + b * x, and x is the distance from the start
   bool hasLanded = false;
   FP endsAt;  // after its landing, in world time

@@ -106,7 +106,7 @@ void CirclingRing::OnTick() {
 }
 
 void CirclingRing::OnWeaponBeThrow() {
-  const auto copy = members;  // a member that ends may change the list
+  const auto copy = members;
   for (const auto& member : copy) member->OnWeaponBeThrow();
 }
 

@@ -30,6 +30,7 @@ void DividingBullet::Split() {
 }
 
 // Raises an event on the owner. His attack pattern then makes a second bullet at this place, unless there are enough.
+// Nothing reads the last argument.
 void DividingBullet::RequestSplit() {
   if (!EntityOwn) return;
   EntityOwn->DispatchEvent(EntityEvent::DivideBullet, 0, {Position(), transform->GetRotation(), Count, EntityOwn});

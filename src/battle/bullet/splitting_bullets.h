@@ -46,8 +46,7 @@ class BulletEmitter : public BulletBaseEntity {
  protected:
   struct Rhythm {
     FP secondsBetweenBullets;  // 0: it makes all bullets of a burst at once
-    // Each bullet flies this much further to the right than the one before. In the game: MoveSeparateAngleType, whose
-    // other pattern no bullet uses.
+    // Each bullet flies this much further to the right than the one before. In the game: DeltaAngle.
     FP degreesBetweenBullets;
     FP distanceBeforeBurst;  // m that it flies before each burst; 0: its only burst begins at its start
     FP burstSeconds;         // a burst takes so long, even if all its bullets are made earlier

@@ -20,8 +20,10 @@ class CBuffMgr : public CAttackedBase {
 
   CBuffEffect* GetBuffByID(int buffID) const;  // null: the entity doesn't have this buff
   std::vector<Ref<CBuffEffect>> GetBuffListByID(int buffID) const;
-  bool RemoveBuffByID(int buffID);  // also if its type is CannotRemove. false: the entity doesn't have this buff
-  void RemoveAllBuffs();            // except independentBuffs
+  // Removes the buff, also if its type is CannotRemove. Of several independentBuffs with this id, only the first one
+  // goes. false: the entity doesn't have this buff.
+  bool RemoveBuffByID(int buffID);
+  void RemoveAllBuffs();  // except independentBuffs
 
   // --- nothing here calls these
   bool HasBuffContainAttr(std::string_view attrName) const;

@@ -208,7 +208,7 @@ struct StomperLeapAndGrow : LeapAndStrike {  // in the game: AIBehavior_move1100
 
 struct StomperTree : MonsterTree {  // in the game: AIBehaviorTree_110019
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());  // now, since its attack speed counts for the first clip
+    EquipWeaponNow(RowWeapon());
     return Selector({Attack({Approach(5), Leaf<StomperLeapAndGrow>(), PauseMs(1000)}), Wander(5)});
   }
 };
@@ -224,7 +224,7 @@ class LobberPuddle : public DamageZone {  // in the game: Bullet11002002
 
 struct LobberTree : MonsterTree {  // in the game: AIBehaviorTree_110020
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());  // now, since its attack speed counts for the first clip
+    EquipWeaponNow(RowWeapon());
     return Sequence({Attack({TurnAndShoot(lobberBullet), PauseMs(500)}), Wander(1.8_fp), PauseMs(400)});
   }
 };
@@ -235,7 +235,7 @@ constexpr int curverShot = 11002101;  // the weapon of its row
 
 struct CurverTree : MonsterTree {  // in the game: AIBehaviorTree_110021
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());  // now, since its attack speed counts for the first clip
+    EquipWeaponNow(RowWeapon());
     return Sequence({Attack({FireSixShots(), PauseMs(500)}), Wander(2.3_fp), PauseMs(400)});
   }
   BehaviorNode FireSixShots() {

@@ -173,7 +173,7 @@ class PitcherHomingBullet : public HomingBullet {  // in the game: Bullet1200180
 
 struct PitcherTree : MonsterTree {  // in the game: AIBehaviorTree_120018
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());  // now, since its attack speed counts for the first clip
+    EquipWeaponNow(RowWeapon());
     return Sequence({Attack({TurnAndShoot(pitcherShot), PauseMs(800), TurnAndShoot(pitcherShot), PauseMs(500)}),
                      Wander(1.8_fp), PauseMs(400)});
   }
@@ -627,7 +627,7 @@ struct PhantomTree : MonsterTree {  // in the game: AIBehaviorTree_120028
 
 struct FanbearerTree : MonsterTree {  // in the game: AIBehaviorTree_120029
   BehaviorNode Build() override {
-    EquipWeaponNow(RowWeapon());  // now, since its attack speed counts for the first clip
+    EquipWeaponNow(RowWeapon());
     return Sequence({Attack({TurnToTarget(), ShootFan(5), PauseMs(500)}), Wander(2), PauseMs(500)});
   }
 };

@@ -1,5 +1,5 @@
 // The Conjurer, boss 150006. Its skills:
-//   01  a ring of bullets spins around the boss, and then drifts to its target and widens
+//   01  a ring of bullets spins around the boss, and then flies off to where its target stood, and widens
 //   02  eight shots that scatter
 //   03  a wall of bullets across the way to its target
 //   04  it vanishes, and comes back two seconds later anywhere in the room
@@ -22,12 +22,12 @@
 
 namespace {
 
-// --- skill 01: a ring of bullets spins, and drifts to the target
+// --- skill 01: a ring of bullets spins, and flies off
 
 constexpr int spinningRingWeapon = 15000601;
 
 // One bullet of the ring. It moves out to 1.5 m from the boss, circles there for a second, and then goes on circling
-// while the ring's center drifts to the target and the ring widens.
+// while the ring widens, and its center flies off to where the target stood at the shot, and beyond.
 class ConjurerSpinningBullet : public BulletAgainstHeroes {  // in the game: Bullet15000601
  public:
   void OnInitialize() override {

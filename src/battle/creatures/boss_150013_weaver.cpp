@@ -215,7 +215,6 @@ class WeaverSatellite : public BulletBaseEntity {  // in the game: Bullet1500130
     if (!IsDeadOrRemoved(middle.Get())) center = middle->Position();
     if (isFirstFrame) {
       isFirstFrame = false;
-      // Not earlier: the first tick of the other bullet still rounds its direction.
       if (middle) fromCenter = Rotation::Euler(0, startAngle, 0) * middle->transform->Forward();
       return SetPosition(center + fromCenter);
     }

@@ -15,8 +15,8 @@
 //
 // Many names in these sources come from two headers. ai/trees/monster_tree.h has what trees are made of, such as
 // Shoot(), Approach() and Wander(). ai/engine/pattern.h has what a pattern does with its monster, such as
-// EquipWeapon(), ShootAimed() and AtEnd(). "playAttackWhenAniEnd = false" means that the clip of an attack fires no
-// weapon, since the tree makes the bullets itself.
+// EquipWeapon(), ShootAimed() and AtEnd(). After DontShootAtClipEnd(), the clip of an attack fires no weapon, since the
+// tree makes the bullets itself.
 //
 // Some patterns end with a co_await NextFrame() that nothing needs. This frame is part of a monster's timing.
 //

@@ -1,5 +1,3 @@
-// Where an entity faces when it attacks. RotateHero() only sets the wanted angle. Then UpdateProgress() turns the body
-// to it. Heroes are turned by their weapons instead.
 #include "battle/entity/facing.h"
 
 #include "battle/entity/ai_walk.h"

@@ -1,4 +1,5 @@
-// Where an entity faces when it attacks. Angles are headings in degrees: 0 is towards +z, 90 towards +x.
+// Where an entity faces. Monsters turn by this when they attack or walk, and heroes when they attack. Angles are
+// headings in degrees: 0 is towards +z, 90 towards +x.
 //
 // There are two angles: RotateHero() sets the wanted one, and the next UpdateProgress() turns the body to it. Heroes
 // get no UpdateProgress(): their weapons read the wanted angle, and turn them at once.

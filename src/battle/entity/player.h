@@ -21,7 +21,9 @@ enum class SkillBtnState {  // what the context button does
   eRangelandAnimal,         // on the ranch: reaps a grown animal, or picks up a dropping
   eGraze                    // on the ranch: hatches an egg
 };
-enum class MoveDirType { None, Foward, Back };  // seen from where the hero faces. None: sideways, or he stands
+// Where a hero walks: for Player::GetMoveDir() seen from the way to his target, and for MoveComp::TurnLegs() from where
+// he faces. None: he stands. For TurnLegs(), it also means sideways.
+enum class MoveDirType { None, Foward, Back };
 
 // An attribute, and how much a new level has added to it. Nothing here makes one.
 struct LevelUpData {
@@ -70,8 +72,10 @@ class Player : public Entity {
   void SetAttrOnStrenthen(int nLevel);  // adds what this level brings
 
   // --- input
-  bool IsTriggerFire() const;            // fire is pressed or held
-  MoveDirType GetMoveDir();              // where his stick points, compared with his target
+  bool IsTriggerFire() const;  // fire is pressed or held
+  // Compares his stick with the way to his target. Exactly sideways is Back, and without a target, each step is Foward.
+  // None: he stands.
+  MoveDirType GetMoveDir();
   std::string GetMoveAttackStateName();  // the animation state for an attack while he walks as he does now
   // A free place of the bag for an item of this sort. takenPlaces: by place. 0: the first place, or none is free.
   static int PropPos(int sortType, const std::map<int, int>& takenPlaces);

@@ -34,7 +34,8 @@ static constexpr int mapsPerStage = 5;
 int CMapMgr::CurStage() const { return (CurMapIndex - 1) / mapsPerStage + 1; }
 int CMapMgr::CurLayer() const { return CurMapIndex % mapsPerStage != 0 ? CurMapIndex % mapsPerStage : mapsPerStage; }
 
-// The title of a level. Its row has one for each of its themes. Empty: none for this theme.
+// The title of a level. Its row has one for each of its themes. A theme that the row lacks gets the first title. Empty:
+// the row has fewer titles than themes.
 static std::string TitleOf(const TStage_Level_chapter1& level, int themeID) {
   const auto titles = CDTMgr::SpliteStrToString(level.sNotes, '|');
   const auto themes = CellNumbers(level.sTheme, '|');

@@ -37,7 +37,7 @@ void ElemBombData::InitArg(int idx, std::string_view argStr) {
 
 namespace {
 
-// Gives the hero's bullets an element. Nothing shows it yet.
+// Is to give the hero's bullets an element, but has no effect: nothing reads what it sets.
 template <GameBattleElementEnum element>
 class ElementAttr : public CPassiveSpell {
  protected:

@@ -90,7 +90,7 @@ class HeroGun : public HeroWeapon {
   void OnLost() override;
   void OnAttack() override;
 
-  // --- bullets. While a laser beam of the hero burns, none of these functions makes any
+  // --- bullets. While a laser beam of the hero burns, these functions begin no shots, but repeats of earlier ones come
   void FireVolley(int bulletNum);  // a fan, or one bullet after another. The hero's bonuses add bullets
   // The next two fire the bullet once more for each point of the hero's bonus Bullet_QuickShoot.
   void FireFanBullet(const ShotOrigin& origin, const FanBullet& bullet);  // with a random spread

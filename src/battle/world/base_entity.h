@@ -50,7 +50,8 @@ class BaseEntity : public Object, public IRollbackAble {
   void CancelRemoval() { SetIsDeleate(false); }   // before that tick, as for a revived hero
   bool IsRemoved() const { return IsDeleate(); }  // RemoveFromWorld() was called, or the entity is disposed
   bool IsDisposed() const { return stage == Stage::Disposed; }
-  LogicGo* Body() const { return GoLogic.Get(); }  // in the physics. null: nothing touches the entity
+  // Null: the entity never had a body. Body()->IsInWorld() tells whether the body is still in the physics.
+  LogicGo* Body() const { return GoLogic.Get(); }
   bool IsMonster() const { return TypeEntity == ETypeEntity::Monster || TypeEntity == ETypeEntity::Boss; }
   TSVector Position() const;
   void SetPosition(TSVector position);          // at once, also into walls

@@ -23,7 +23,7 @@ enum class EAttackType {
   HPMaxChange  // not a hit: nothing uses it
 };
 enum class EAttackSource { eBullet, eTrap, eBody, eBuff, eSkill, eRecover };  // eBody: by touching the attacker
-enum class EAttackedType { eInvincible, eNormal, eDefence };                  // eDefence: doesn't flinch
+enum class EAttackedType { eInvincible, eNormal, eDefence };  // eDefence: doesn't flinch. Nothing sets it
 enum class GameBattleElementEnum { eNone, eThunder, eFire, eIce, ePoison, eThunderFire };
 enum class BuffNewType;
 

@@ -19,8 +19,9 @@ struct Neutral_FeedParams {  // the entries of a cell
 };
 
 struct CreatureFeeding {
-  // By the creature's id. ReadCreatures() fills them when the client starts. They don't change later, since the logic
-  // core reads them without a lock. Nothing uses FeedDropList: the battle reads the table's cell itself.
+  // By the creature's id. ReadCreatures() fills them when the client starts, and again after a download of new tables.
+  // No world runs then, so the logic core needs no lock to read them. Nothing uses FeedDropList: the battle reads the
+  // table's cell itself.
   using Creatures = std::map<int, Neutral_FeedParams>;
   static inline Creatures CatchCondis, FeedDropList;
   static void ReadCreatures();

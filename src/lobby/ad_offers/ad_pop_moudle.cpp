@@ -161,7 +161,7 @@ void AdPopMoudle::WatchAd() {
   if (!RIZeRezeded::ShowAd(onAdEnd, QVAdTypeEnum::Reward, situation, showsTickets)) return onAdEnd(AdPlayState::Fail);
 
   // The hero, who stood still during the offer, can walk again at once. The ad may take minutes, and without a
-  // connection its reward comes only after the next login.
+  // connection, its reward is only requested when the connection is back. A log-out drops it.
   DoInSoloWorld([] {
     WorldMgr* const world = WorldMgr::Get();
     if (Player* const hero = world ? world->EntHost() : nullptr) hero->UnblockMove(BlockReason::Dialog);

@@ -1,5 +1,5 @@
 // What the player's hero stands next to. It decides what he can do with the items of the shortcut bar. This module also
-// reads what wild animals eat (CreatureFeeding), once, when the client starts.
+// reads what wild animals eat (CreatureFeeding) when the client starts.
 #pragma once
 
 #include "config/tables/feeding.h"

@@ -93,7 +93,7 @@ class AIBehaviorTree_entity : public Object {
   void OnEntityEvent_RegEffect(const std::string& eventString, int nType, const EventArgs& args);
   void OnEntityEvent_MoveIsBlocked(const std::string& eventString, int nType, const EventArgs& args);
 
-  bool isRestDue = true;        // until the first root has started
+  bool isRestDue = true;        // until the entity has rested for 1 s, or 2 s after SetRoot()
   BehaviorNode ownRoot;         // from Build()
   bool isRootReplaced = false;  // another root runs, and ResumeRoot() brings ownRoot back
   bool hasDeathRoot = false;    // SetDeathRoot() was called: the dead entity is ticked, too

@@ -6,9 +6,8 @@
 //
 // A pattern that does several things one after the other is written as a routine. This one marks the place where the
 // monster's target stands, and strikes there a moment later:
-//   struct BreakerStrikeMarkedPlace : MonsterRoutine {
-//     explicit BreakerStrikeMarkedPlace(::Entity& entity)
-//         : MonsterRoutine(entity), mark(entity, strikeMarkEffect) {}
+//   struct StrikeMarkedPlace : MonsterRoutine {
+//     explicit StrikeMarkedPlace(::Entity& entity) : MonsterRoutine(entity), mark(entity, strikeMarkEffect) {}
 //     Routine Run() override {
 //       const ::Entity* const target = Target();  // may be gone after a wait
 //       if (!target) co_return;

@@ -3,7 +3,7 @@
 
 #include "battle/ai/engine/grid_walk.h"
 
-// Runs straight at its target, and never ends by itself. MonsterTree::RunStraightMs() adds a time limit.
+// Runs straight at its target, until it has none. MonsterTree::RunStraightMs() adds a time limit.
 class RunStraightAtTarget : public MonsterPattern {
  public:
   using MonsterPattern::MonsterPattern;

@@ -21,9 +21,10 @@ struct SummonsAround {
   FP delaySeconds = 0;  // before the first monster
   // Config ids, to draw from. An old rule, kept on purpose: only the first count - 1 of them ever come.
   std::vector<int> kinds{140001, 140002, 140003, 140004};
-  FP spread = 4;  // half the side of the square
+  FP spread = 4;  // m, see SummonAroundBoss
 };
-// Summons monsters one after the other, to random places in a square around the boss.
+// Summons monsters one after the other, to random places around the boss: 4 m away from it along one axis, and up to
+// `spread` along the other.
 class SummonAroundBoss : public MonsterRoutine {
  public:
   SummonAroundBoss(::Entity& entity, const SummonsAround& summons);

@@ -40,7 +40,8 @@ void WanderAboutRoom::DrawNextLeg() {
   const auto endCell = [](int from, int length, bool isBackward, int size) {
     return Clamp(from + (isBackward ? -length : length), 4, size - 4).Floor();
   };
-  // The lengths are random. The directions are not: they depend on whether the number of this frame is odd.
+  // The lengths are random. The direction along x is not: it depends on whether the number of this frame is odd. The
+  // one along y also depends on lengthX.
   const int tick = worldMgr->CurTick;
   const int lengthX = RandomMgr::Get().Range(3, 7);
   const int x = endCell(cell.x, lengthX, tick % 2 != 0, homeRoom->RoomWidth());

@@ -71,7 +71,8 @@ class MonsterTree : public AIBehaviorTree_entity {
   BehaviorNode RunStraightMs(int min, int max) { return Race({PauseMs(min, max), Leaf<RunStraightAtTarget>()}); }
   BehaviorNode WalkAndSprintBriefly() { return Leaf<LongWalkThenSprint>(); }   // for 1.5 s, and for 0.5 s
   BehaviorNode WalkBrieflyAndSprint() { return Leaf<ShortWalkThenSprint>(); }  // for 0.5 s, and for 2.5 s
-  // Rushes the way it faces for 1.2 s, or until it runs into a wall or a rock. 100 percent: as fast as it walks.
+  // Rushes the way it faces for 1.2 s. It stops earlier at a wall, at a rock, near the edge of the room, or without its
+  // target. 100 percent: as fast as it walks.
   BehaviorNode RushAheadAtPercent(int speed) { return Leaf<RushAhead>(speed); }
   // Dashes past its target and then at it, and nobody sees it on the way. Fails without a target.
   BehaviorNode DashUnseen(const ThreePointDash& dash);
