@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-// Returns the place between two keys: 1.25 is a quarter of the way from key 1 to key 2. Below 0: before the first key.
 FP CurveGroup::Curve::LocatePoint(FP time) const {
   time = Clamp(time, 0, 1);
   std::size_t i = 0;

@@ -18,7 +18,6 @@ static constexpr int magnetReach = 3;  // of a MagneticBullet, for its pull and 
 
 void ExplodingBullet::OnAttrSet() {
   const FP bonus = BlastRangeAdd();
-  // An old rule, kept on purpose: a staff's bonus of 20 % alone gives the factor 0.2, and so a smaller explosion.
   sizeFactor = (bonus > 0 ? 1 + bonus : FP(0)) + StaffBlastRangeAdd();
   ShowMgr().HitEffectScale = sizeFactor;
 }

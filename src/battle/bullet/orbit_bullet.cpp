@@ -81,7 +81,6 @@ void CirclingRing::OnAwaked() {
 
 TSVector CirclingRing::NextPlaceOf(int index) {
   const FP angle = turned + degreesApart * index;  // from +x toward +z
-  // NextRadius() may change the radius in each call. So the number of calls decides how fast a ring grows.
   const FP x = Position().x + NextRadius() * Cos(angle);
   const FP z = Position().z + NextRadius() * Sin(angle);
   return {x, 1, z};
@@ -117,7 +116,6 @@ void CirclingRing::ReleaseRefs() {
 
 // --- shots that gather
 
-// GatheringBullets circle around the hero until he has gathered enough of them. His next attack releases them.
 void GatheringBullet::SetData(Entity* hero) {
   center = Ref(hero);
   if (!hero) return;

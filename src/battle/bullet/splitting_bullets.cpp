@@ -83,7 +83,6 @@ static void FireChild(const BulletBaseEntity& parent, FP heading) {
                                                    .faceTarget = false});
 }
 
-// A BulletEmitter makes other bullets on its way, in bursts.
 void BulletEmitter::CallAwake() {
   BulletBaseEntity::CallAwake();
   constexpr int withoutLimit = -1;
@@ -123,7 +122,6 @@ void BulletEmitter::MakeBullet() {
   FireChild(*this, EntityOwn->transform->GetAngle() + rhythm.degreesBetweenBullets * index);
 }
 
-// A ForkingBullet becomes two bullets at the end of its range, or when a hero hits a target with it.
 void ForkingBullet::OnAwaked() {
   childCount = ChildCount();
   const bool isDamagedRow = childCount != WeaponCfg->iSubBulletNum;  // see ChildCount()

@@ -1,4 +1,3 @@
-// Two skills of boss 150012. The boss has no behaviour tree yet, so only tests use them.
 #include "battle/creatures/boss_150012.h"
 
 #include "battle/entity/entity.h"

@@ -185,8 +185,6 @@ Ref<BulletBaseEntity> HeroGun::FireSingleBullet(const Bullet& bullet) {
 
 void HeroGun::PlayCastEffect() { player->PlayEffectAhead(weapon->GetMagicCastFxID(), 0.5_fp); }
 
-// The damage to each target of an attack that hits so many at once. "3;50|1;100": 50 to each of three or more targets,
-// 100 to each of one or two.
 int GetMulTargetHurt(std::string_view sMultipleTargetAttact, int targetNum) {
   for (const auto& entry : CellEntries(sMultipleTargetAttact, 2)) {
     const int leastTargets = entry[0], damage = entry[1];

@@ -13,7 +13,6 @@ TimerSystem* TimerSystem::Get() {
 
 void TimerSystem::AddToUpdater(Handler<FP> func) { updaters.push_back(func); }
 
-// A function that was added twice has to be removed twice.
 void TimerSystem::RemoveFromUpdater(const Handler<FP>& func) {
   const auto last = std::find(updaters.rbegin(), updaters.rend(), func);
   if (last != updaters.rend()) updaters.erase(std::next(last).base());

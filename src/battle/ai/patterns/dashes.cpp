@@ -81,7 +81,6 @@ void RushAhead::OnCollision(const std::string&, int, const EventArgs& args) {
   if (other && (other->Layer() == CLayerMgr::MapOutWall || other->Layer() == CLayerMgr::Stone)) hasHitWall = true;
 }
 
-// Puts a monster that has left the room back to the edge of the room. Nothing calls this.
 void RushAhead::BorderFixing() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (!room) return;

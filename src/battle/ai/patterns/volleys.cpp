@@ -9,7 +9,6 @@
 
 // --- volley
 
-// Makes the bullets one after the other. They wait, and fly off together at the end.
 Routine FireVolley::Run() {
   if (volley.weapon != weaponInHand) EquipWeapon(volley.weapon);
   for (int i = 0; i < volley.bullets; ++i) {
