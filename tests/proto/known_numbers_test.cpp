@@ -184,6 +184,7 @@ TEST(KnownNumbers, AreThoseOfTheLobbyServer) {
                                 {E_SVR_RET_NO_SESSION, 12},
                                 {E_SVR_RET_LOGIN_OVERLOAD, 13},
                                 {E_SVR_RET_NOT_FOUND_SESSION, 14},
+                                {E_SVR_RET_ERR_INVALIDPARAM, 16},
                                 {E_SVR_RET_TOKEN_EXPIRE, 17},
                                 {E_SVR_RET_STOP_SERVICE, 21},
                                 {E_SVR_RET_ZONE_MATTAIN, 26},
