@@ -1,3 +1,5 @@
+// Rooms, in which teams gather. The captain of a room starts its battle, which team_battle_test.cpp tests. Some
+// messages call the room a temporary team.
 #include "app/lobby/team.h"
 
 #include <gmock/gmock.h>
@@ -5,27 +7,35 @@
 #include "app/lobby/achievement.h"
 #include "app/lobby/friend.h"
 #include "app/lobby/heroes.h"
+#include "app/lobby/npc_task.h"
 #include "app/lobby/weapon_rack.h"
 #include "battle/entity/player.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/world_mgr.h"
 #include "lobby/friend/friend_module.h"
+#include "lobby/heroes/role_editing_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
 #include "lobby/weapon_rack/weapon_rack_module.h"
+#include "net/proto_controller.h"
 #include "platform/engine/input.h"
 #include "platform/engine/widgets.h"
 #include "platform/failure.h"
 #include "support/lobby_test.h"
+#include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
+using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsSupersetOf;
 using testing::Not;
+using testing::StartsWith;
 using enum E_MSG_ID;
 using enum PanelType;
 
@@ -34,7 +44,7 @@ namespace {
 // The accounts of the player, his friend Ming, and a third player. Ming's number needs more than 32 bits.
 constexpr int64_t own = 77, ming = (int64_t(3) << 32) + 88, hua = 99;
 constexpr const char *ownName = "小红", *mingsName = "小明", *huasName = "小华";
-constexpr int nini = 1001;  // a hero
+constexpr const char* leaveFirst = "请先退出当前所在队伍";  // a tip: "leave your team first"
 
 // The texts of the buttons.
 constexpr const char *createRoom = "创建队伍", *findRoom = "查找", *search = "搜索", *join = "加入",
@@ -42,10 +52,16 @@ constexpr const char *createRoom = "创建队伍", *findRoom = "查找", *search
                      *friendsTab = "好友", *invite = "邀请", *accept = "同意", *refuse = "拒绝", *ok = "确定",
                      *cancel = "取消";
 
-// Waits of up to 2 s without a reason give the server time to reply, and the windows time to show the result.
+// After each step, the tests wait for 0.5 or 1 s, so that the server can reply, and windows can show the result.
 class TeamTest : public LobbyTest {
  protected:
-  TeamTest() { server.Account(ming).nick = mingsName, server.Account(own).nick = ownName; }
+  TeamTest() {
+    server.Account(ming).nick = mingsName, server.Account(own).nick = ownName;
+    for (const int64_t account : {own, ming}) GiveHero(server.Account(account), heroes::ranger);
+    // Without a login, the server learns from the first request who uses this connection. Then it can invite him.
+    Rooms().SendQueryCurrentRoomReq();
+    RunFrames();
+  }
   TeamUp_Module& Rooms() { return TeamUp_Module::GetModule(); }
   void EnterVisibleTown() {
     player.EnterTown();
@@ -56,9 +72,13 @@ class TeamTest : public LobbyTest {
     hand.Press(createRoom);
     RunSeconds(1);
   }
+  void WaitForTeamBattle() {
+    for (int i = 0; i < 3000 && !Battle_Module::IsTeamMode(); ++i) RunFrame();
+    if (!Battle_Module::IsTeamMode()) throw Failure("the team's battle doesn't begin");
+  }
   void StartBattleOfRoom() {  // the player is its captain
     Rooms().SendPvpMatchStartReq();
-    for (int i = 0; i < 3000 && !Battle_Module::IsTeamMode(); ++i) RunFrame();
+    WaitForTeamBattle();
   }
   void EnterBattleAlone() {
     CGameBoot::Instance()->EnterToBattle();
@@ -71,47 +91,62 @@ class TeamTest : public LobbyTest {
     return member;
   }
   Ref<TMatchRoomInfo> ReceiveInvitation() {  // into Ming's new room
-    GiveHero(server.Account(ming), nini);
     const auto room = CreateTeamRoom(server, ming);
     InviteToRoom(server, ming, own);
     RunSeconds(0.5);
     return room;
   }
+  static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
+  static bool IsInTown(int64_t uin) { return WorldMgr::Get()->GetPlayerByUin(uin) != nullptr; }  // a player's hero
 };
 
 }  // namespace
 
-TEST_F(TeamTest, FindsJoinsAndLeavesARoom) {
+TEST_F(TeamTest, FindsAPrivateRoomByItsNumber) {
   for (int i = 0; i < 3; ++i) CreateTeamRoom(server, ming);  // only the last one stays, with the number 3
+  TeamRoomOf(server, ming)->iOpenStatus = TeamUp_Module::OPENSTATUS_PVT;
   App_Panel::Instance().ShowWindow(WindowID_TeamUp);
   RunSeconds(1);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"队伍ID:000003", mingsName}));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(mingsName)));
   hand.Press(findRoom);
   hand.Type("请输入队伍ID", "3");  // the field for a room's number
   hand.Press(search);
   RunSeconds(1);
-  // With three more members, the room is full.
-  auto& members = TeamRoomOf(server, ming)->vecMemInfo;
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"队伍ID:000003", mingsName}));
+}
+
+TEST_F(TeamTest, JoinsARoomUnlessItIsFull) {
+  auto& members = CreateTeamRoom(server, ming)->vecMemInfo;
+  App_Panel::Instance().ShowWindow(WindowID_TeamUp);
+  RunSeconds(1);
   const Ref<TMatchRoomMemInfo> captain = members[0];
-  for (int i = 0; i < 3; ++i) members.push_back(captain);
-  hand.Press(join, "队伍ID:000003");
+  members = {captain, captain, captain, captain};  // four is the most
+  hand.Press(join);
   RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Contains("队伍已满"));  // "the team is full"
-  RunSeconds(3);                                         // until this tip has gone
-  members = {captain};                                   // the others leave
-  hand.Press(join, "队伍ID:000003");
+  EXPECT_FALSE(Rooms().IsInTeam());
+  members = {captain};
+  hand.Press(join);
   RunSeconds(1);
-  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_TeamUp));
+  EXPECT_FALSE(IsOpen(WindowID_TeamUp));
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({mingsName, ownName}));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(removeMember)));  // only the captain can do that
+}
+
+TEST_F(TeamTest, StartsNoRunAloneUntilThePlayerHasLeftHisRoom) {
+  EnterVisibleTown();
+  CreateRoom();
   Rooms().StartSoloRun();
-  EXPECT_THAT(hand.ReadScreen(), Contains("请先退出当前所在队伍"));  // "leave your team first"
+  EXPECT_THAT(hand.ReadScreen(), Contains(leaveFirst));
   hand.Press(leaveRoom);
   hand.Press(ok);
   RunSeconds(1);
   EXPECT_FALSE(Rooms().IsInTeam());
+  Rooms().StartSoloRun();
+  EXPECT_TRUE(CGameBoot::Instance()->IsSwitching());
 }
 
+// A rule of the lobby server. The player loses his connection twice.
 TEST_F(TeamTest, ThePlayerLosesHisPlaceInTheRoomAfterTwoMinutesWithoutAConnection) {
   CreateRoom();
   const auto room = TeamRoomOf(server, own);
@@ -119,10 +154,10 @@ TEST_F(TeamTest, ThePlayerLosesHisPlaceInTheRoomAfterTwoMinutesWithoutAConnectio
   room->vecMemInfo.push_back(guest);
   server.DisconnectAll();  // the client connects again
   RunSeconds(100);
-  Rooms().SendQueryCurrentRoomReq();  // counts as a sign of life
-  RunSeconds(25);                     // 125 s after the connection was lost
+  Rooms().SendQueryCurrentRoomReq();  // tells the server who is back
+  RunSeconds(25);                     // 125 s after the loss
   EXPECT_EQ(room->lRoomOwner, own);
-  server.Close();  // now the client can't connect again
+  server.Close();  // this time, the client can't connect again
   RunSeconds(119);
   EXPECT_EQ(room->lRoomOwner, own);
   RunSeconds(2);  // 121 s
@@ -131,8 +166,6 @@ TEST_F(TeamTest, ThePlayerLosesHisPlaceInTheRoomAfterTwoMinutesWithoutAConnectio
 }
 
 TEST_F(TeamTest, HidesTheButtonToAddAFriendWhenTheMemberHasBecomeOne) {
-  Rooms().SendQueryCurrentRoomReq();  // the server learns which player this connection belongs to
-  RunSeconds(0.5);
   ReceiveInvitation();
   hand.Press(accept);
   RunSeconds(1);
@@ -143,22 +176,18 @@ TEST_F(TeamTest, HidesTheButtonToAddAFriendWhenTheMemberHasBecomeOne) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(addFriend)));
 }
 
+// ReadScreen() leaves out markup that works.
 TEST_F(TeamTest, ShowsMarkupInANameAsItWasTyped) {
   const std::string name = server.Account(ming).nick = "<size=300>";
+  const auto countNames = [&] { return std::ranges::count(hand.ReadScreen(), name); };
   MakeFriends(server, own, ming);
-  Friend_Module::GetModule().SendGetFriendListReq();
-  RunSeconds(0.5);
   ReceiveInvitation();
-  EXPECT_THAT(hand.ReadScreen(), Contains(name));
+  EXPECT_EQ(countNames(), 1);
   hand.Press(accept);
   RunSeconds(1);
-  EXPECT_THAT(hand.ReadScreen(), Contains(name));
-  App_Panel::Instance().CloseWindow(WindowID_MyRoomTip);
-  Friend_Module::GetModule().GetModuleData().ShowInviteBtn = true;
-  App_Panel::Instance().ShowWindow(WindowID_Friend_Invite);
-  RunSeconds(1);
+  EXPECT_EQ(countNames(), 1);  // in the room
   hand.Press(friendsTab);
-  EXPECT_THAT(hand.ReadScreen(), Contains(name));
+  EXPECT_EQ(countNames(), 2);  // also in the list of friends
 }
 
 TEST_F(TeamTest, DoesNotRemoveAMemberWhoMovesUnderThePressedButton) {
@@ -183,7 +212,6 @@ TEST_F(TeamTest, DoesNotRemoveAMemberWhoMovesUnderThePressedButton) {
 }
 
 TEST_F(TeamTest, StartsTheBattleOfTheRoomForItsCaptain) {
-  GiveHero(server.Account(own), nini);
   EnterVisibleTown();
   CreateRoom();
   EXPECT_THAT(hand.ReadScreen(), Contains(friendsTab));  // of the bar in which the player can invite friends
@@ -194,29 +222,31 @@ TEST_F(TeamTest, StartsTheBattleOfTheRoomForItsCaptain) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(friendsTab)));
 }
 
-// As in a run without a team.
+// As in a run without a team. The two tasks are about a person and a cage, which the player finds in the run.
 TEST_F(TeamTest, BringsTheCaptainsTasksFavourAndTrophiesIntoTheBattle) {
-  constexpr int tumeimei = 2001, wanderer = 2003, gunsmith = 2006, cage = 10900, cup = 1;
-  GiveHero(server.Account(own), nini);
+  constexpr int messageTask = 5, cageTask = 6, cage = 10900, cup = 1, favourLevel = 2;
+  PeopleOf(server.Account(own)).npcs[0]->iLvl = favourLevel;
+  const int friendOfPlayer = PeopleOf(server.Account(own)).npcs[0]->iNpcID;
   MuseumOf(server.Account(own))->vCupList = {::Make<TCupInfo>()};
   MuseumOf(server.Account(own))->vCupList[0]->iCupID = cup;
   EnterVisibleTown();
-  NPCTask_Module& people = NPCTask_Module::GetModule();
-  constexpr int findTheWanderer = 5, openTheCage = 6;      // both are in the next run
-  for (const int task : {findTheWanderer, openTheCage}) {  // accepts the task
-    NPCTask_Module::SetCurNpcID(gunsmith, people.GetTaskByID(task));
-    people.FinishTalk(0);  // the last line doesn't matter for a new task
+  NPCTask_Module& tasks = NPCTask_Module::GetModule();
+  constexpr int lastLine = 0;                       // of the talk; only matters for other tasks
+  for (const int task : {messageTask, cageTask}) {  // the player accepts the task in a talk
+    NPCTask_Module::SetCurNpcID(people::xiaofei, tasks.GetTaskByID(task));
+    tasks.FinishTalk(lastLine);
     RunSeconds(0.5);
   }
   CreateRoom();
   StartBattleOfRoom();
   RunSeconds(8);  // until the battle has begun
-  for (const int id : {wanderer, cage}) EXPECT_TRUE(MarlGameViewMgr::Get().FindViewByConfigID(id)) << id;
+  for (const int id : {people::traveller, cage}) EXPECT_TRUE(MarlGameViewMgr::Get().FindViewByConfigID(id)) << id;
   Player& hero = *WorldMgr::Get()->EntHost();
-  EXPECT_EQ(hero.BattleData().GetNpcFavoLevelById(tumeimei), 1);
+  EXPECT_EQ(hero.BattleData().GetNpcFavoLevelById(friendOfPlayer), favourLevel);
   EXPECT_EQ(hero.nMaxCupID, cup);
 }
 
+// The server has dismissed the room when it called the members to the battle.
 TEST_F(TeamTest, RemovesTheRoomWhenItsBattleNeverStarts) {
   EnterVisibleTown();
   App_Panel::Instance().ShowWindow(WindowID_Lobby);
@@ -228,47 +258,50 @@ TEST_F(TeamTest, RemovesTheRoomWhenItsBattleNeverStarts) {
   joins->stRoomMemInfo = MakeMember(ming);
   server.Push(own, E_MSG_ID_PUSH_PVP_MATCH_TEMP_TEAM, *joins);
   RunSeconds(2);
-  const auto isMingInTown = [] { return WorldMgr::Get()->GetPlayerByUin(ming) != nullptr; };
-  EXPECT_TRUE(isMingInTown());
+  EXPECT_TRUE(IsInTown(ming));
   // Without the members' profiles, the client gives up the match after 30 s.
   server.On(E_MSG_ID_GET_MEMBER_INFO_BATCH, [](LobbyClient&, const TMsgReqGetMemberInfoBatch&) {});
   Rooms().SendPvpMatchStartReq();
   RunSeconds(35);
   EXPECT_TRUE(Battle_Module::GetModule().match->stage == TeamMatch::Stage::Over);
-  EXPECT_FALSE(isMingInTown());
+  EXPECT_FALSE(IsInTown(ming));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(leaveRoom)));
-  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_MyRoomTip));
+  EXPECT_FALSE(IsOpen(WindowID_MyRoomTip));
 }
 
 // The other devices already have the player's profile, so he must not change it in the town.
 TEST_F(TeamTest, BlocksTheTownFromTheCallToABattleUntilThePlayerGivesUp) {
   constexpr const char *serverQuestion = "服务器没有响应,请重试",  // "no reply from the server, try again"
       *townQuestion = "加速建造";                                  // "build faster?"
-  GiveHero(server.Account(own), nini);
   EnterVisibleTown();
   CreateRoom();
   App_Panel& windows = App_Panel::Instance();
   windows.ShowCommonPopPanel("", serverQuestion, {});
   windows.ShowSceneQuestion("", townQuestion, {});
+  const auto canWalk = [&] {
+    const TSVector place = WorldMgr::Get()->EntHost()->Position();
+    Input::axes["Horizontal"] = 1;
+    RunSeconds(1);
+    Input::axes.clear();
+    return WorldMgr::Get()->EntHost()->Position() != place;
+  };
+  EXPECT_TRUE(canWalk());
   const auto start = ::Make<TNotifyPvpMatchStart>();
   start->sPvpUrl = "127.0.0.1:9";  // no server has this address
   server.Push(own, E_MSG_ID_PUSH_PVP_MATCH_START, *start);
   RunSeconds(1);
+  EXPECT_FALSE(canWalk());
   // The question about the server can still be answered, but that of the town is gone, and no button works.
   hand.Press(ok);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(townQuestion)));
+  EXPECT_THAT(hand.ReadScreen(), Contains(leaveRoom));
   EXPECT_THROW(hand.Press(leaveRoom), Failure);
-  // The hero can't walk.
-  const TSVector place = WorldMgr::Get()->EntHost()->Position();
-  Input::axes["Horizontal"] = 1;
-  RunSeconds(1);
-  Input::axes.clear();
-  EXPECT_EQ(WorldMgr::Get()->EntHost()->Position(), place);
 
   // The same is true when the town loads once more, until the player gives up.
   player.EnterTown();
   ReceiveInvitation();
   RunSeconds(5);
+  EXPECT_THAT(hand.ReadScreen(), Contains(accept));
   EXPECT_THROW(hand.Press(accept), Failure);
   RunSeconds(4);  // until six attempts to connect have failed
   EXPECT_THAT(hand.ReadScreen(), Contains("连接战斗服务器异常，是否重试?"));  // "can't reach the battle server, retry?"
@@ -282,20 +315,19 @@ TEST_F(TeamTest, BlocksTheTownFromTheCallToABattleUntilThePlayerGivesUp) {
 // All devices get the weapon that the player had when the match began. The rifle, which he takes from the rack after
 // that, waits for him in the town.
 TEST_F(TeamTest, KeepsTheOldWeaponInTheBattleWhenANewOneComesAfterTheCall) {
-  constexpr int pistol = 80001, rifle = 80002;
+  using weapons::pistol, weapons::rifle;
   constexpr int riflesPlace = WeaponPlatform_Module::Slot_1;
-  GiveHero(server.Account(own), nini);
   auto& [carried, rack] = server.Account(own).GetData<TownWeapons>();
   carried = {pistol}, rack[riflesPlace] = rifle;
   EnterVisibleTown();
   CreateRoom();
   Rooms().SendPvpMatchStartReq();
   WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(riflesPlace);
-  while (!Battle_Module::IsTeamMode()) RunFrame();
-  RunSeconds(3);
-  const Ref<TeamMatch> match = Battle_Module::GetModule().match;
-  ASSERT_EQ(match->OwnMember()->weapon.size(), 1u);
-  EXPECT_EQ(match->OwnMember()->weapon[0]->iWeaponID, pistol);
+  WaitForTeamBattle();
+  RunSeconds(8);  // until the battle has begun
+  const auto& weaponsInBattle = WorldMgr::Get()->EntHost()->WeaponComp->WeaponList();
+  ASSERT_EQ(weaponsInBattle.size(), 1u);
+  EXPECT_EQ(weaponsInBattle[0]->ID, pistol);
   EXPECT_THAT(carried, ElementsAre(rifle));
 }
 
@@ -311,10 +343,9 @@ TEST_F(TeamTest, SetsTheToggleBackWhenTheServerRefusesAPrivateRoom) {
   EXPECT_TRUE(isPrivate());
 }
 
-TEST_F(TeamTest, ClosesTheRoomAtItsTimeWhenItsWindowIsClosed) {
+TEST_F(TeamTest, EndsTheRoomAfter30MinutesAlsoWithoutItsWindow) {
   CreateRoom();
-  App_Panel::Instance().CloseWindow(WindowID_MyRoomTip);
-  // A room ends after 30 minutes.
+  App_Panel::Instance().CloseWindow(WindowID_MyRoomTip);  // this window shows the time that is left
   for (int minute = 0; minute < 29; ++minute) RunFrame(60);
   EXPECT_TRUE(Rooms().IsInTeam());
   RunFrame(60), RunFrame(60);
@@ -322,42 +353,39 @@ TEST_F(TeamTest, ClosesTheRoomAtItsTimeWhenItsWindowIsClosed) {
 }
 
 TEST_F(TeamTest, LeavesTheVoiceChannelWhenThePlayerChangesTheRoom) {
-  CreateRoom();
-  CreateTeamRoom(server, ming);
-  InviteToRoom(server, ming, own);
-  RunSeconds(0.5);
+  constexpr const char* leavesChannel = "voice LeaveChannelAll";
   ServiceLog::Take();
+  CreateRoom();
+  EXPECT_THAT(ServiceLog::Take(), AllOf(Contains(StartsWith("voice JoinChannel")), Not(Contains(leavesChannel))));
+  ReceiveInvitation();
   hand.Press(accept);
   RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({mingsName, ownName}));
-  EXPECT_THAT(ServiceLog::Take(), Contains("voice LeaveChannelAll"));
+  EXPECT_THAT(ServiceLog::Take(), Contains(leavesChannel));
 }
 
-TEST_F(TeamTest, AcceptsRefusesAndDropsInvitations) {
-  CreateTeamRoom(server, ming);
-  Rooms().SendQueryCurrentRoomReq();  // the server learns which player this connection belongs to
-  RunSeconds(0.5);
-  const auto receiveInvitation = [&] {
-    InviteToRoom(server, ming, own);
-    RunSeconds(0.5);
-  };
-  receiveInvitation();
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({mingsName, "冒险模式组队邀请"}));  // "invites you to an adventure"
-  hand.Press(refuse);
-  RunSeconds(1);
-  EXPECT_FALSE(Rooms().IsInTeam());
-  constexpr double invitationIsOver = 21;  // an invitation ends after 20 s
-  receiveInvitation();
-  RunSeconds(invitationIsOver);
-  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_TeamUp_NotifyInvite));
-  receiveInvitation();
-  App_Panel::Instance().CloseWindow(WindowID_TeamUp_NotifyInvite);
-  RunSeconds(invitationIsOver);
-  receiveInvitation();
-  hand.Press(accept);
-  RunSeconds(1);
-  EXPECT_TRUE(Rooms().IsInTeam());
+TEST_F(TeamTest, AcceptsOrRefusesAnInvitation) {
+  for (const bool accepts : {false, true}) {
+    ReceiveInvitation();
+    EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({mingsName, "冒险模式组队邀请"}));  // "invites you to an adventure"
+    hand.Press(accepts ? accept : refuse);
+    RunSeconds(1);
+    EXPECT_EQ(Rooms().IsInTeam(), accepts);
+  }
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({mingsName, ownName}));
+}
+
+TEST_F(TeamTest, EndsAnInvitationAfter20Seconds) {
+  ReceiveInvitation();  // this takes 0.5 s
+  RunSeconds(19);
+  EXPECT_TRUE(IsOpen(WindowID_TeamUp_NotifyInvite));
+  App_Panel::Instance().CloseWindow(WindowID_TeamUp_NotifyInvite);  // it also ends without its window
+  RunSeconds(1);
+  EXPECT_THAT(Rooms().GetModuleData().InviteFriendPVPNotifyList, testing::IsEmpty());
+  ReceiveInvitation();
+  EXPECT_TRUE(IsOpen(WindowID_TeamUp_NotifyInvite));
+  RunSeconds(20);
+  EXPECT_FALSE(IsOpen(WindowID_TeamUp_NotifyInvite));
 }
 
 TEST_F(TeamTest, KeepsAnInvitationInFrontOfWindowsThatOpenByThemselves) {
@@ -367,82 +395,83 @@ TEST_F(TeamTest, KeepsAnInvitationInFrontOfWindowsThatOpenByThemselves) {
   RunSeconds(0.3);
   InviteToRoom(server, ming, own);
   RunSeconds(2);
-  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(WindowID_TeamUp));
+  EXPECT_TRUE(IsOpen(WindowID_TeamUp));
   hand.Press(accept);
   RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({mingsName, ownName, leaveRoom}));
 }
 
-TEST_F(TeamTest, ShowsAnInvitationAfterTheRunIfItHasNotEnded) {
-  const auto isInvitationShown = [] { return App_Panel::Instance().IsWindowOpened(WindowID_TeamUp_NotifyInvite); };
-  const auto startRun = [&] {
+TEST_F(TeamTest, ShowsNoInvitationThatEndedDuringTheRun) {
+  EnterBattleAlone();
+  ReceiveInvitation();
+  EXPECT_FALSE(IsOpen(WindowID_TeamUp_NotifyInvite));
+  RunSeconds(21);  // an invitation ends after 20 s
+  EnterVisibleTown();
+  EXPECT_FALSE(IsOpen(WindowID_TeamUp_NotifyInvite));
+}
+
+TEST_F(TeamTest, ShowsAnInvitationThatComesWhileTheTownLoads) {
+  EnterVisibleTown();
+  bool isTownLoading = true;
+  for (int frames = 0; isTownLoading; ++frames) {  // it comes in each of the frames of the loading
+    SCOPED_TRACE(frames);
     EnterBattleAlone();
     RunSeconds(0.5);
-  };
-  // The run takes longer than the 20 s of the invitation.
-  EnterVisibleTown();
-  startRun();
-  ReceiveInvitation();
-  EXPECT_FALSE(isInvitationShown());
-  RunSeconds(21);
-  player.EnterTown();
-  RunSeconds(4);
-  EXPECT_FALSE(isInvitationShown());
-
-  // The invitation comes in each of the frames in which the town loads.
-  bool isTownLoading = true;
-  for (int frames = 0; isTownLoading; ++frames) {
-    SCOPED_TRACE(frames);
-    startRun();
     CGameBoot::Instance()->EnterToLobby();
     RunFrames(frames);
     isTownLoading = CGameBoot::Instance()->IsSwitching();
     ReceiveInvitation();
     RunSeconds(4);
+    EXPECT_TRUE(IsOpen(WindowID_TeamUp_NotifyInvite));
     hand.Press(refuse);
     RunSeconds(1);
   }
+}
 
-  // The same friend invites the player three times, each time into another room. The last invitation counts.
-  startRun();
+// As long as the player can't see the invitation, the friend's next one replaces it.
+TEST_F(TeamTest, ShowsTheLastInvitationOfAFriendAfterTheRun) {
+  EnterVisibleTown();
+  EnterBattleAlone();
   ReceiveInvitation();
   RunSeconds(10);
   ReceiveInvitation();
   RunSeconds(5);
   CGameBoot::Instance()->EnterToLobby();
   while (CGameBoot::SceneState != ESceneState::Lobby) RunFrame();
-  ASSERT_TRUE(CGameBoot::Instance()->IsSwitching());
-  const auto room = ReceiveInvitation();  // the third one, while the town loads
-  player.EnterTown();
-  RunSeconds(4);
+  ASSERT_TRUE(CGameBoot::Instance()->IsSwitching());  // the town still loads
+  const auto lastRoom = ReceiveInvitation();
+  RunSeconds(5);  // until the loading window has closed
   hand.Press(accept);
   RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({mingsName, ownName}));
-  EXPECT_EQ(room->vecMemInfo.size(), 2u);
+  EXPECT_EQ(TeamRoomOf(server, own), lastRoom);
 }
 
 TEST_F(TeamTest, OffersToInviteAFriendWhoHasComeOnLineSinceTheLogin) {
   MakeFriends(server, own, ming);
   Friend_Module::GetModule().SendGetFriendListReq();
   RunSeconds(0.5);
-  server.Account(ming).client = server.Account(own).client;  // the friend is online
+  server.Account(ming).client = server.Account(own).client;  // Ming is online now; any connection will do
   CreateRoom();
   hand.Press(friendsTab);
   EXPECT_THAT(hand.ReadScreen(), Contains(invite));
 }
 
+// A new friend of the town and the reward of a task have a window each. The second one opens when the player closes the
+// first one. But now the room closes both.
 TEST_F(TeamTest, ShowsAWaitingRewardWhenThePlayerAcceptsAnInvitation) {
   EnterVisibleTown();
-  const auto bread = ::Make<TItemInfo>();
-  bread->iItemId = 30101;
-  NPCTask_Module::GetModule().GetModuleData().AwardItemList = {bread};  // the reward of a task
+  const auto reward = ::Make<TItemInfo>();
+  reward->iItemId = items::bread;
+  NPCTask_Module::GetModule().GetModuleData().AwardItemList = {reward};
   App_Panel::Instance().ShowWindow(WindowID_NpcKnowPanel);
   App_Panel::Instance().ShowWindow(WindowID_NpcAwardPanel);
   ReceiveInvitation();
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("面包")));  // "bread"
   Rooms().AcceptInvitation(ming);
   RunSeconds(1);
   EXPECT_TRUE(Rooms().IsInTeam());
-  EXPECT_THAT(hand.ReadScreen(), Contains("面包"));  // bread
+  EXPECT_THAT(hand.ReadScreen(), Contains("面包"));
 }
 
 TEST_F(TeamTest, ShowsMembersInTheTownWhoCameWhileThePlayerWasOffLine) {
@@ -451,21 +480,21 @@ TEST_F(TeamTest, ShowsMembersInTheTownWhoCameWhileThePlayerWasOffLine) {
   const auto room = ReceiveInvitation();
   hand.Press(accept);
   RunSeconds(2);
-  const auto isInTown = [](int64_t uin) { return WorldMgr::Get()->GetPlayerByUin(uin) != nullptr; };
-  EXPECT_TRUE(isInTown(ming));
+  EXPECT_TRUE(IsInTown(ming));
   // Hua takes Ming's place, and the client gets no notification.
   const auto another = MakeMember(hua);
-  another->stPlayingInfo = room->vecMemInfo[0]->stPlayingInfo;
+  another->stPlayingInfo = room->vecMemInfo[0]->stPlayingInfo;  // she has the same hero
   room->vecMemInfo[0] = another;
   Rooms().SendQueryCurrentRoomReq();  // as after each login
   RunSeconds(3);
-  EXPECT_FALSE(isInTown(ming));
-  EXPECT_TRUE(isInTown(hua));
+  EXPECT_FALSE(IsInTown(ming));
+  EXPECT_TRUE(IsInTown(hua));
 }
 
+// For 1 s, the room's window tells a player that he is out. Then it closes, unless he is in a room again.
 TEST_F(TeamTest, KeepsTheRoomsWindowWhenThePlayerIsBackAtOnce) {
   CreateRoom();
-  const auto removal = ::Make<TMsgNotifyPVPMatchTempTeam>();
+  const auto removal = ::Make<TMsgNotifyPVPMatchTempTeam>();  // a notification about the player himself: he is out
   removal->stRoomMemInfo = MakeMember(own);
   server.Push(own, E_MSG_ID_PUSH_PVP_MATCH_TEMP_TEAM, *removal);
   RunSeconds(0.3);
@@ -475,15 +504,16 @@ TEST_F(TeamTest, KeepsTheRoomsWindowWhenThePlayerIsBackAtOnce) {
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({ownName, leaveRoom}));
 }
 
-TEST_F(TeamTest, FindsTheRoomWhenTheReplyToJoiningWasLost) {
+TEST_F(TeamTest, FindsHisRoomWhenTheReplyDoesNotCome) {
+  constexpr double untilRefresh = 17;  // after 15 s without a reply, the client requests the player's room
   server.On(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM,
             [&](LobbyClient&, const TMsgReqPvpMatchAddTempTeam&) { CreateTeamRoom(server, own); });
   CreateRoom();
   EXPECT_FALSE(Rooms().IsInTeam());
-  constexpr double untilRefresh = 17;  // after 15 s without a reply, the client requests the player's room
   RunSeconds(untilRefresh);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({ownName, leaveRoom}));
 
+  // The same happens when he joins a friend.
   hand.Press(leaveRoom);
   hand.Press(ok);
   RunSeconds(1);
@@ -495,7 +525,7 @@ TEST_F(TeamTest, FindsTheRoomWhenTheReplyToJoiningWasLost) {
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({mingsName, leaveRoom}));
 }
 
-// Otherwise, when the captain starts the battle, the player would be taken out of his run.
+// A player in a run is in no room. Otherwise, he would be taken out of his run when the captain starts the battle.
 TEST_F(TeamTest, LeavesTheRoomWhenTheReplyComesDuringARun) {
   EnterVisibleTown();
   Weak<LobbyClient> waitingClient;
@@ -508,14 +538,16 @@ TEST_F(TeamTest, LeavesTheRoomWhenTheReplyComesDuringARun) {
   waitingClient->SendReply(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM, reply);
   RunSeconds(1);
   EXPECT_FALSE(Rooms().IsInTeam());
-  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_MyRoomTip));
-  EXPECT_TRUE(reply->stMatchRoomInfo->vecMemInfo.empty());
+  EXPECT_FALSE(IsOpen(WindowID_MyRoomTip));
+  EXPECT_FALSE(TeamRoomOf(server, own));
+}
 
-  // The same happens if the client only finds out later that the player is in a room.
-  const auto unknownRoom = CreateTeamRoom(server, own);
-  Rooms().SendQueryCurrentRoomReq();
+TEST_F(TeamTest, LeavesARoomThatItFindsDuringARun) {
+  EnterBattleAlone();
+  CreateTeamRoom(server, own);
+  Rooms().Refresh();  // as after each login
   RunSeconds(1);
-  EXPECT_TRUE(unknownRoom->vecMemInfo.empty());
+  EXPECT_FALSE(TeamRoomOf(server, own));
 
   // If the server refuses to let him leave, the client doesn't try again.
   int refusals = 0;
@@ -524,7 +556,7 @@ TEST_F(TeamTest, LeavesTheRoomWhenTheReplyComesDuringARun) {
     client.Refuse(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, E_SVR_RET_PVP_SYS_ERR);
   });
   CreateTeamRoom(server, own);
-  Rooms().SendQueryCurrentRoomReq();
+  Rooms().Refresh();
   RunSeconds(5);
   EXPECT_EQ(refusals, 1);
 }
@@ -550,8 +582,8 @@ TEST_F(TeamTest, ShowsTheRoomInTheTownWhenTheServerDidNotLetThePlayerLeave) {
   Rooms().AcceptInvitation(ming);  // the reply comes when the player is in a run, so he wants to leave again
   EnterBattleAlone();
   RunSeconds(1);
-  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_MyRoomTip));
+  EXPECT_FALSE(IsOpen(WindowID_MyRoomTip));
   player.EnterTown();
   RunSeconds(4);
-  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(WindowID_MyRoomTip));
+  EXPECT_TRUE(IsOpen(WindowID_MyRoomTip));
 }
