@@ -492,8 +492,11 @@ void TeamUp_Module::ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& r
   Battle_Module::GetModule().StartMatch(rsp);
 }
 
-// True for requests that change the hero, his weapons or his team. A run must not start before their replies.
+// True for requests that change the hero, his weapons or his team. A run must not start before their replies. Right
+// after the login, the list of the player's heroes also tells which hero he plays.
 static bool IsPreparation(E_MSG_ID id, const TarsStruct& request) {
+  const bool isHeroKnown = bool(RoleEditing_Module::GetModule().GetModuleData().currSelectRole);
+  if (id == E_MSG_ID_GET_ALL_ROLE) return !isHeroKnown;
   constexpr E_MSG_ID preparations[] = {E_MSG_ID_WEAPON_PLAT_PICK,
                                        E_MSG_ID_SELECT_ROLE,
                                        E_MSG_ID_UNLOCK_ROLE,

@@ -561,6 +561,21 @@ TEST_F(TeamTest, LeavesARoomThatItFindsDuringARun) {
   EXPECT_EQ(refusals, 1);
 }
 
+// Otherwise the run would have the first hero, without stars.
+TEST_F(TeamTest, StartsNoRunBeforeThePlayersHeroIsKnown) {
+  EnterVisibleTown();
+  GiveHero(server.Account(own), heroes::ranger)->nLvl = 3;  // stars
+  server.quirks.maxReplySeconds = 4;
+  RoleEditing_Module::GetModule().Refresh();  // as after the login
+  Rooms().StartSoloRun();
+  EXPECT_FALSE(CGameBoot::Instance()->IsSwitching());
+  RunSeconds(5);
+  RoleEditing_Module::GetModule().Refresh();  // as after a lost connection: the hero is known already
+  Rooms().StartSoloRun();
+  EXPECT_TRUE(CGameBoot::Instance()->IsSwitching());
+  EXPECT_EQ(BattleContext::Get().nLvl, 3);
+}
+
 TEST_F(TeamTest, DoesNotStartARunAfterThePlayerHasAcceptedAnInvitation) {
   EnterVisibleTown();
   for (const bool accepts : {true, false}) {
