@@ -216,6 +216,7 @@ void TeamUp_Module::OnRemoved(const TMsgReqCancelPVPMatchTempTeam&, const Ref<TM
 // --- creating, joining and finding a room
 
 void TeamUp_Module::SendMatchAddTempTeamReq(int openStatus) {
+  if (IsInTeam()) return FloatTipsManager::Show("请先退出当前所在队伍");  // "leave your team first"
   const auto request = Make<TMsgReqPvpMatchAddTempTeam>();
   request->iModeType = MODE_TYPE_MULTIPLAYER_RATE;
   request->iMatchType = MATCH_TYPE_CREATE_ROOM_MULTI;

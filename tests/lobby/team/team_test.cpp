@@ -561,6 +561,19 @@ TEST_F(TeamTest, LeavesARoomThatItFindsDuringARun) {
   EXPECT_EQ(refusals, 1);
 }
 
+TEST_F(TeamTest, CreatesNoRoomForAPlayerWhoHasJoinedAFriend) {
+  const auto friendsRoom = CreateTeamRoom(server, ming);
+  App_Panel::Instance().ShowWindow(WindowID_TeamUp);
+  RunSeconds(1);
+  LoseReplyTo([&] { hand.Press(join); });  // so the list of rooms stays open
+  Rooms().Refresh();                       // as after each login
+  RunSeconds(1);
+  hand.Press(createRoom);
+  RunSeconds(0.5);
+  EXPECT_THAT(hand.ReadScreen(), Contains(leaveFirst));
+  EXPECT_EQ(TeamRoomOf(server, own), friendsRoom);
+}
+
 // Otherwise the run would have the first hero, without stars.
 TEST_F(TeamTest, StartsNoRunBeforeThePlayersHeroIsKnown) {
   EnterVisibleTown();
