@@ -203,6 +203,11 @@ void TeamUp_Module::SendCancelTempTeamReq(int64_t uin) {
 
 void TeamUp_Module::LeaveRoom() { SendCancelTempTeamReq(Login_Module::Uin); }
 
+// True while the player's request to leave this room is pending.
+static bool IsLeaving(const TMatchRoomInfo& room) {
+  return ProtoController::IsPending(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, *MakeRemoveRequest(Login_Module::Uin, room));
+}
+
 void TeamUp_Module::OnRemoved(const TMsgReqCancelPVPMatchTempTeam&, const Ref<TMsgResCancelPVPMatchTempTeam>& reply) {
   if (!reply || !IsInTeam()) return;
   if (reply->lKickGid == Login_Module::Uin) return SetRoom(nullptr);
@@ -342,7 +347,7 @@ void TeamUp_Module::OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsg
   if (!reply || reply->iRet != 0 || isInMatch) return;
   const Ref<TMatchRoomInfo> room = reply->stMatchRoomInfo;
   if (!room) return SetRoom(nullptr);
-  if (LeaveAgainIfPlaying(*room)) return;
+  if (LeaveAgainIfPlaying(*room) || IsLeaving(*room)) return;
   const auto request = Make<TMsgReqReAddTempTeam>();
   request->lRoomID = room->lRoomID;
   request->iModeType = room->iModeType;
@@ -360,7 +365,7 @@ void TeamUp_Module::OnReEntered(const TMsgReqReAddTempTeam&, const Ref<TMsgResRe
     return SetRoom(nullptr);
   }
   if (!reply->stMatchRoomInfo) return SetRoom(nullptr);
-  if (LeaveAgainIfPlaying(*reply->stMatchRoomInfo)) return;
+  if (LeaveAgainIfPlaying(*reply->stMatchRoomInfo) || IsLeaving(*reply->stMatchRoomInfo)) return;
   SetRoom(reply->stMatchRoomInfo, reply->lDismissTM);
   if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_MyRoomTip))
     CUIFrame::SendNotification(Notifications::ReEnterRoomSuc);

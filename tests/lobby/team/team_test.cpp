@@ -561,6 +561,32 @@ TEST_F(TeamTest, LeavesARoomThatItFindsDuringARun) {
   EXPECT_EQ(refusals, 1);
 }
 
+// After a lost connection, the client requests the player's room, and enters it again. He leaves it before the reply to
+// one of these two requests.
+TEST_F(TeamTest, KeepsTheRoomClosedThatThePlayerLeavesWhileTheClientReturnsToIt) {
+  // This server lets him in again even if he has left.
+  server.On(E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM, [&](LobbyClient& client, const TMsgReqReAddTempTeam&) {
+    const auto reply = ::Make<TMsgResReAddTempTeam>();
+    reply->stMatchRoomInfo = CreateTeamRoom(server, own);
+    client.SendReply(E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM, reply);
+  });
+  for (const E_MSG_ID pendingRequest : {E_MSG_ID_QUERY_CURRENT_ROOM, E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM}) {
+    SCOPED_TRACE(int(pendingRequest));
+    CreateRoom();
+    server.quirks.maxReplySeconds = 2;
+    Rooms().Refresh();  // as after each login
+    while (!ProtoController::IsPending(pendingRequest)) RunFrame();
+    hand.Press(leaveRoom);
+    hand.Press(ok);
+    for (int tenths = 0; tenths < 60; ++tenths) {
+      RunSeconds(0.1);
+      ASSERT_FALSE(IsOpen(WindowID_MyRoomTip)) << tenths;
+    }
+    EXPECT_FALSE(TeamRoomOf(server, own));
+    server.quirks.maxReplySeconds = 0;
+  }
+}
+
 TEST_F(TeamTest, CreatesNoRoomForAPlayerWhoHasJoinedAFriend) {
   const auto friendsRoom = CreateTeamRoom(server, ming);
   App_Panel::Instance().ShowWindow(WindowID_TeamUp);
