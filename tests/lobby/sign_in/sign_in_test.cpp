@@ -1,4 +1,5 @@
-// The rewards of the first seven days, the window with rewards, and activities.
+// The sign-in: a reward for each of a player's first seven days. Also the window that shows rewards, which the sign-in
+// opens, and the activity that brings more rewards.
 #include <gmock/gmock.h>
 
 #include "app/lobby/activities.h"
@@ -7,22 +8,39 @@
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/reward/common_reward_module.h"
 #include "lobby/sign_in/sign_in_seven_day_module.h"
+#include "run/run_earnings.h"
 #include "support/lobby_test.h"
+#include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
 
+using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsSupersetOf;
 using testing::Not;
+using enum PanelType;
 
 namespace {
 
+constexpr const char *firstDay = "第1天", *secondDay = "第2天";  // each day of the sign-in is a button
+constexpr const char* backButton = "返回";
+
 struct SignInTest : LobbyTest {
-  SignInTest() { WaitForTomorrow(); }  // LobbyTest has marked today's reward as claimed
-  void WaitForTomorrow() { player.clock.AdvanceNs(24 * 3600 * 1'000'000'000LL); }
+  // Today, LobbyTest has left nothing to claim. Tomorrow is the player's first day.
+  SignInTest() { BeginNextDay(); }
+  void BeginNextDay() { player.clock.AdvanceNs(24 * 3600 * 1'000'000'000LL); }
   void RequestDays() {
     signIn.ReqGetSevenDaySignInInfo();
     RunFrames();
+  }
+  void Press(const char* button) {
+    hand.Press(button);
+    RunFrames();
+  }
+  bool OpensByItself() {  // as in the town
+    signIn.LoginAutoPop();
+    RunFrames();
+    return IsOpen(WindowID_SignIn_SevenDay);
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   SignIn_SevenDayModule& signIn = SignIn_SevenDayModule::GetModule();
@@ -30,91 +48,107 @@ struct SignInTest : LobbyTest {
 
 }  // namespace
 
-TEST_F(SignInTest, GivesOneRewardADay) {
-  using enum PanelType;
+TEST_F(SignInTest, GivesTheRewardOfTheNextDayOnce) {
   RequestDays();
-  signIn.LoginAutoPop();
-  RunFrames();
-  hand.Press("第2天");  // "Day 2", which can't be claimed before the first day
-  RunFrames();
+  ASSERT_TRUE(OpensByItself());
+  Press(secondDay);  // can't be claimed before the first day
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
-  hand.Press("第1天");  // "Day 1"
-  RunFrames();
+  const auto countOnScreen = [&](const char* text) { return std::ranges::count(hand.ReadScreen(), text); };
+  constexpr const char *coins = "卢莫币", *coinCount = "50";
+  const auto coinsInSignIn = countOnScreen(coins), countsInSignIn = countOnScreen(coinCount);
+  Press(firstDay);
   EXPECT_TRUE(IsOpen(WindowID_CommonReward_Panel));
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"卢莫币", "50", "已领取"}));  // "Lumo coins", their count, "claimed"
+  EXPECT_EQ(countOnScreen(coins), coinsInSignIn + 1);  // this window names the reward once more
+  EXPECT_EQ(countOnScreen(coinCount), countsInSignIn + 1);
+  EXPECT_EQ(countOnScreen("已领取"), 1);  // "claimed"
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 50u);
-  hand.Press("返回");   // "back", in the window with the reward
-  hand.Press("第2天");  // can't be claimed before tomorrow
-  RunFrames();
-  EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
-  hand.Press("返回");  // closes the sign-in
-  signIn.LoginAutoPop();
-  EXPECT_FALSE(IsOpen(WindowID_SignIn_SevenDay));
-
-  for (int day = 2; day <= 7; ++day) {
-    WaitForTomorrow();
-    RequestDays();
-    EXPECT_TRUE(signIn.CheckRedNode());
-    signIn.ReqSevenDaySignTaskAward(day);
-    RunFrames();
+  Press(backButton);
+  for (const char* const day : {firstDay, secondDay}) {  // the next reward comes tomorrow
+    Press(day);
+    EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
   }
-  EXPECT_FALSE(signIn.CheckOpen());
-  constexpr int heroOfTheSeventhDay = 1005;
-  EXPECT_TRUE(RoleEditing_Module::GetModule().Find(heroOfTheSeventhDay));
+  Press(backButton);
+  EXPECT_FALSE(OpensByItself());
 }
 
-TEST_F(SignInTest, OpensByItselfInTheTownUntilItIsClaimed) {
-  using enum PanelType;
+TEST_F(SignInTest, EndsAfterSevenDays) {
+  for (int day = 1; day <= 7; ++day) {
+    RequestDays();
+    EXPECT_TRUE(signIn.CheckOpen());
+    EXPECT_TRUE(signIn.CheckRedNode());  // the red point at its button: there is something to claim
+    signIn.ReqSevenDaySignTaskAward(day);
+    RunFrames();
+    EXPECT_FALSE(signIn.CheckRedNode());
+    BeginNextDay();
+  }
+  RequestDays();
+  EXPECT_FALSE(signIn.CheckOpen());
+  EXPECT_TRUE(RoleEditing_Module::GetModule().Find(heroes::monk));  // the last reward
+}
+
+TEST_F(SignInTest, OpensOnceInEachTownWhileThereIsAReward) {
   const auto opensInTown = [&] {
     App_Panel::Instance().CloseWindow(WindowID_Lobby);
     player.EnterTown();
     App_Panel::Instance().ShowWindow(WindowID_Lobby);
-    RunSeconds(4);
+    RunSeconds(4);  // until the loading window has closed
     return IsOpen(WindowID_SignIn_SevenDay);
   };
   EXPECT_TRUE(opensInTown());
-  hand.Press("返回");  // "back"
-  signIn.Refresh();    // as after a lost connection
+  hand.Press(backButton);
+  signIn.Refresh();  // requests the days again, as after a lost connection
   RunSeconds(2);
   EXPECT_FALSE(IsOpen(WindowID_SignIn_SevenDay));
   EXPECT_TRUE(opensInTown());
-  hand.Press("第1天");  // "Day 1"
+  hand.Press(firstDay);
   RunSeconds(1);
-  hand.Press("返回");  // closes the window with the reward
-  hand.Press("返回");  // closes the sign-in
+  hand.Press(backButton);  // closes the window with the reward
+  hand.Press(backButton);  // closes the sign-in
   EXPECT_FALSE(opensInTown());
-  hand.Press("七日签到");  // "Seven days' sign-in"
+  hand.Press("七日签到");  // "Seven days' sign-in": the player can still look at it
   EXPECT_TRUE(IsOpen(WindowID_SignIn_SevenDay));
 }
 
+// The client's tables may be older than the server. An old rule, kept on purpose: nothing is shown behind an unknown
+// hero.
 TEST_F(SignInTest, LeavesOutAnUnknownItemAndStopsAtAnUnknownHero) {
   constexpr int itemType = E_SERVER_ITEM_TYPE_BASE_ITEM, heroType = E_SERVER_ITEM_TYPE_ROLE;
-  constexpr int bread = 30101, apple = 30102, axe = 30301, unknownId = 777;
   ErrorLog errors;
-  CommonReward_Module::ShowWindow({{itemType, bread, 3}, {itemType, unknownId, 1}, {itemType, axe, 1}});
+  CommonReward_Module::ShowWindow(
+      {{itemType, items::bread, 3}, {itemType, items::unknown, 4}, {itemType, items::axe, 5}});
   RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"面包", "3", "斧头", "1"}));  // "bread", 3, "axe", 1
-  hand.Press("返回");
-  CommonReward_Module::ShowWindow({{itemType, apple, 1}, {heroType, unknownId, 1}, {itemType, axe, 1}});
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"面包", "3", "斧头", "5"}));  // "bread", 3, "axe", 5
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("4")));
+  hand.Press(backButton);
+  constexpr int unknownHero = 777;
+  CommonReward_Module::ShowWindow({{itemType, items::apple, 1}, {heroType, unknownHero, 1}, {itemType, items::axe, 1}});
   RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), Contains("苹果"));       // "apple"
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("斧头")));  // "axe"
+  EXPECT_THAT(hand.ReadScreen(), AllOf(Contains("苹果"), Not(Contains("斧头"))));  // "apple", "axe"
+  // "the tables lack this item", "the tables lack this hero"
   EXPECT_THAT(errors.Take(),
-              ElementsAre("[通用奖励弹窗]没有找到正确的道具配置 777", "[通用奖励弹窗]没有找到正确的角色配置 777"));
+              ElementsAre("[通用奖励弹窗]没有找到正确的道具配置 999999", "[通用奖励弹窗]没有找到正确的角色配置 777"));
 }
 
-TEST_F(SignInTest, ARunBringsMoreWhileTheActivityLasts) {
-  const auto startRunAndGetFactor = [&] {
-    Active_Moudle::GetModule().SendReqActiveList();
-    RunFrames();
+TEST_F(SignInTest, ARunThatBeginsDuringTheActivityBringsTwiceAsMuch) {
+  const auto startRun = [&] {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching()) RunFrame();
-    return Active_Moudle::RewardRadio;
   };
-  EXPECT_EQ(startRunAndGetFactor(), 1);
+  const auto countBread = [] {  // that the player keeps, if he has collected one
+    constexpr int beans = 0, beanTimes = 1;
+    return CollectedItems({{.Numebr = 1, .IiD = items::bread}}, beans, beanTimes)[0].Numebr;
+  };
+  startRun();
+  EXPECT_EQ(countBread(), 1);
   constexpr int duration = 60;  // s
   BeginActivity(server, int(ActiveType::BattleMultiReward), duration);
-  EXPECT_EQ(startRunAndGetFactor(), 2);
+  Active_Moudle::GetModule().SendReqActiveList();
+  RunFrames();
+  EXPECT_EQ(countBread(), 1);  // this run has begun before
+  startRun();
+  EXPECT_EQ(countBread(), 2);
   RunSeconds(duration + 1);
-  EXPECT_LE(Active_Moudle::GetActiveResidueTime(int(ActiveType::BattleMultiReward)), 0);
+  EXPECT_EQ(countBread(), 2);
+  startRun();
+  EXPECT_EQ(countBread(), 1);
 }
