@@ -65,7 +65,8 @@ void SignIn_SevenDayItem::PlayEffect(bool isOn) {
   const bool wasOn = std::exchange(isGlowing, isOn);
   if (wasOn == isOn) return;
   if (!isOn) {
-    if (EffAdd) ViewPool::ReturnToPool(EffAdd->GetNode());
+    // It can't return to its pool, which may have ended with an earlier town.
+    if (EffAdd) EffAdd->GetNode().Destroy();
     return;
   }
   constexpr int glowEffect = 8100010;

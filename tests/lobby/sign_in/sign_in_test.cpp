@@ -8,6 +8,7 @@
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/reward/common_reward_module.h"
 #include "lobby/sign_in/sign_in_seven_day_module.h"
+#include "platform/engine/assets.h"
 #include "run/run_earnings.h"
 #include "support/lobby_test.h"
 #include "support/sample_game.h"
@@ -107,6 +108,32 @@ TEST_F(SignInTest, OpensOnceInEachTownWhileThereIsAReward) {
   EXPECT_FALSE(opensInTown());
   hand.Press("七日签到");  // "Seven days' sign-in": the player can still look at it
   EXPECT_TRUE(IsOpen(WindowID_SignIn_SevenDay));
+}
+
+// The glow comes from a pool that ends with the town. The closed window exists for another 100 s.
+TEST_F(SignInTest, EndsTheGlowOfAClaimedDayAlsoAfterAShortRun) {
+  const std::string glow = "Effect/Prefab/8100010";
+  Assets::AddTemplate(glow, [](Node&) {});  // the sample game has no picture for it
+  const auto isGlowing = [&](const char* day) {
+    return std::ranges::any_of(hand.Find(day).Parent()->Children(),
+                               [&](const auto& child) { return child->name == glow && child->IsActive(); });
+  };
+  player.EnterTown();
+  RequestDays();
+  signIn.LoginAutoPop();
+  RunSeconds(5);  // until the loading window has closed
+  EXPECT_TRUE(isGlowing(firstDay));
+  hand.Press(backButton);
+  CGameBoot::Instance()->EnterToBattle();
+  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+  player.EnterTown();
+  RunSeconds(5);
+  signIn.LoginAutoPop();
+  RunSeconds(1);
+  EXPECT_TRUE(isGlowing(firstDay));
+  hand.Press(firstDay);
+  RunSeconds(0.5);
+  EXPECT_FALSE(isGlowing(firstDay));
 }
 
 // The client's tables may be older than the server. An old rule, kept on purpose: nothing is shown behind an unknown
