@@ -1,4 +1,4 @@
-// The bar at the side of the town, with friends to invite and the player's tasks.
+// The bar at the side of the town. It has two lists that can be unfolded: friends to invite, and the player's tasks.
 #include <gmock/gmock.h>
 
 #include "app/lobby/friend.h"
@@ -17,23 +17,30 @@ using enum E_MSG_ID;
 
 namespace {
 
-constexpr int64_t own = 77, ming = 88, hua = 99;  // accounts: the player, and two friends
+constexpr int64_t own = 77, ming = 88, hua = 99;  // accounts: the player, as in LobbyTest, and two friends
 constexpr const char *friendsButton = "好友", *tasksButton = "任务", *foldButton = "收起", *inviteButton = "邀请";
+constexpr int firstTask = 2, secondTask = 3;  // any two tasks of the sample game
 
 struct SideBarTest : LobbyTest {
   SideBarTest() {
     player.EnterTown();
     RunSeconds(5);  // until the loading window has closed
-  }
-  Ref<TUserTaskInfo> AcceptTask() {
-    constexpr int taskId = 2;
-    const auto task = CreateTask(taskId);
-    task->bTaskState = E_TASK_STATE_PROGRESS;
-    server.On(E_MSG_ID_GET_TASK_INFO, [=](LobbyClient& client, const TMsgReqGetTaskInfo&) {
+    server.On(E_MSG_ID_GET_TASK_INFO, [this](LobbyClient& client, const TMsgReqGetTaskInfo&) {
       const auto reply = Make<TMsgResGetTaskInfo>();
-      reply->vecTaskData = {task};
+      reply->vecTaskData = tasks;
       client.SendReply(E_MSG_ID_GET_TASK_INFO, reply);
     });
+    server.On(E_MSG_ID_GET_FRIEND_LIST, [this](LobbyClient& client, const TMsgReqGetFriendList&) {
+      const auto reply = Make<TMsgResGetFriendList>();
+      reply->vecFriendList = friends;
+      client.SendReply(E_MSG_ID_GET_FRIEND_LIST, reply);
+    });
+  }
+  // The player has accepted this task. Changes of the returned record reach the client with RequestTasks().
+  Ref<TUserTaskInfo> AddTask(int id) {
+    const auto task = CreateTask(id);
+    task->bTaskState = E_TASK_STATE_PROGRESS;
+    tasks.push_back(task);
     RequestTasks();
     return task;
   }
@@ -41,94 +48,125 @@ struct SideBarTest : LobbyTest {
     NPCTask_Module::GetModule().SendReqGetTaskInfo();
     RunSeconds(0.5);
   }
+  bool AreDetailsShown(const TUserTaskInfo& task) {
+    return std::ranges::count(hand.ReadScreen(), task.sTaskDesc) == 2;  // in the list, and in the details
+  }
+  void EnterRoom() {  // only there, the player can invite friends
+    CreateTeamRoom(server, own);
+    TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
+    RunSeconds(1);
+  }
+
+  Records<TUserTaskInfo> tasks;     // on the server
+  Records<TSimpleProfile> friends;  // the same
+};
+
+struct SideBarFriendsTest : SideBarTest {  // the player has two friends, and only Ming is online
+  SideBarFriendsTest() {
+    friends = {ProfileOf(server, hua), ProfileOf(server, ming)};
+    friends[0]->iState = E_CS_TYPE_OFFLINE;
+    friends[1]->iState = E_CS_TYPE_ONLINE;
+    EnterRoom();
+    hand.Press(friendsButton);
+  }
 };
 
 }  // namespace
 
-TEST_F(SideBarTest, CountsFriendsOnlineAndLimitsHowOftenTheyAreInvited) {
-  server.Account(ming).nick = "小明";
-  server.Account(hua).nick = "小华";
-  server.On(E_MSG_ID_GET_FRIEND_LIST, [&](LobbyClient& client, const TMsgReqGetFriendList&) {
-    const auto offline = ProfileOf(server, hua), online = ProfileOf(server, ming);
-    online->iState = 2;  // 0 would be offline
-    const auto reply = Make<TMsgResGetFriendList>();
-    reply->vecFriendList = {offline, online};
-    client.SendReply(E_MSG_ID_GET_FRIEND_LIST, reply);
-  });
+TEST_F(SideBarFriendsTest, CountsTheFriendsWhoAreOnline) {
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"1/2", "离线"}));  // one of two friends is online; "offline"
+  friends[1]->iState = E_CS_TYPE_OFFLINE;
+  hand.Press("刷新");  // "refresh"
+  RunSeconds(0.5);
+  EXPECT_THAT(hand.ReadScreen(), Contains("0/2"));
+}
+
+TEST_F(SideBarFriendsTest, InvitesTheSameFriendAgainOnlyAfter5Seconds) {
   int invitations = 0;
   server.On(E_MSG_ID_INVITE_FRIEND_PVP, [&](LobbyClient& client, const TMsgReqInviteFriendPVP& request) {
     invitations += request.uFriendUin == ming;
     client.SendReply(E_MSG_ID_INVITE_FRIEND_PVP, Make<TMsgResInviteFriendPVP>());
   });
-  CreateTeamRoom(server, own);
-  TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
+  hand.Press(inviteButton);  // only Ming's line has it
+  EXPECT_EQ(invitations, 1);
+  RunSeconds(4.5);
+  hand.Press(inviteButton);
+  EXPECT_EQ(invitations, 1);
   RunSeconds(1);
-  hand.Press(friendsButton);
-  hand.Press("刷新");  // "refresh"
-  RunSeconds(0.5);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"1/2", "离线"}));  // one of two friends is online; "offline"
-  for (int press = 0; press < 2; ++press) {
-    hand.Press(inviteButton);
-    EXPECT_EQ(invitations, 1);
-  }
-  RunSeconds(6);  // the player can invite the same friend again after 5 s
   hand.Press(inviteButton);
   EXPECT_EQ(invitations, 2);
 }
 
-TEST_F(SideBarTest, UnfoldsForANewTaskAndShowsItsDetails) {
-  const auto task = AcceptTask();
+TEST_F(SideBarTest, ShowsTheDetailsOfATask) {
+  const auto task = AddTask(firstTask);
+  EXPECT_FALSE(AreDetailsShown(*task));
   hand.Press(task->sTaskName);
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains(foldButton)));  // the player has to close the task first
+  EXPECT_TRUE(AreDetailsShown(*task));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(foldButton)));  // the player has to close the details first
   hand.Press("关闭");                                         // "close"
-  hand.Press(foldButton);
-  RequestTasks();
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains(task->sTaskName)));  // the player has folded the list
-}
-
-TEST_F(SideBarTest, TheDetailsOfATaskCloseWithTheList) {
-  const auto task = AcceptTask();
-  hand.Press(task->sTaskName);
-  CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseTask);  // as when a person of the town speaks to the player
-  RunSeconds(0.5);
-  hand.Press(tasksButton);
-  EXPECT_THAT(hand.ReadScreen(), Contains(foldButton));  // so the list is shown without details
-  hand.Press(task->sTaskName);
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite);  // as at the start of a run
-  App_Panel::Instance().ShowFriendInvite();
-  RunSeconds(0.5);
+  EXPECT_FALSE(AreDetailsShown(*task));
   EXPECT_THAT(hand.ReadScreen(), Contains(foldButton));
 }
 
-TEST_F(SideBarTest, StaysFoldedInABattle) {
-  const auto task = AcceptTask();
+TEST_F(SideBarTest, UnfoldsTheTasksWhenThereIsANewOne) {
+  const auto task = AddTask(firstTask);
+  EXPECT_THAT(hand.ReadScreen(), Contains(task->sTaskName));
+  hand.Press(foldButton);
+  RequestTasks();
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(task->sTaskName)));
+  AddTask(secondTask);
+  EXPECT_THAT(hand.ReadScreen(), Contains(task->sTaskName));
+}
+
+TEST_F(SideBarTest, ClosesTheDetailsOfATaskWithTheList) {
+  const auto task = AddTask(firstTask);
+  hand.Press(task->sTaskName);
+  CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseTask);  // as when a person of the town speaks to the player
+  RunSeconds(0.5);
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(task->sTaskName)));
+  hand.Press(tasksButton);  // unfolds the list again
+  EXPECT_THAT(hand.ReadScreen(), Contains(task->sTaskName));
+  EXPECT_FALSE(AreDetailsShown(*task));
+
+  hand.Press(task->sTaskName);
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite);  // the whole bar, as at the start of a run
+  App_Panel::Instance().ShowFriendInvite();                              // in the town, it opens with the list
+  RunSeconds(0.5);
+  EXPECT_THAT(hand.ReadScreen(), Contains(task->sTaskName));
+  EXPECT_FALSE(AreDetailsShown(*task));
+}
+
+// The list would cover a part of the battle. The player can unfold it himself.
+TEST_F(SideBarTest, BeginsABattleWithAFoldedList) {
+  const auto task = AddTask(firstTask);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite);
   CControlBase::RemoveCache("Friend_Invite_Control");  // the battle creates a new bar
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching()) RunFrame();
-  for (int request = 0; request < 2; ++request) RequestTasks();
-  EXPECT_THAT(hand.ReadScreen(), Contains(tasksButton));
+  RequestTasks();  // this opens the bar
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(task->sTaskName)));
+  hand.Press(tasksButton);
+  EXPECT_THAT(hand.ReadScreen(), Contains(task->sTaskName));
 }
 
-TEST_F(SideBarTest, ThePlayerCanInviteFriendsWhileHisTasksAreUnfolded) {
-  const auto task = AcceptTask();
-  CreateTeamRoom(server, own);
-  TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
-  RunSeconds(1);
+TEST_F(SideBarTest, OffersToInviteFriendsWhileTheTasksAreUnfolded) {
+  const auto task = AddTask(firstTask);
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(friendsButton)));
+  EnterRoom();
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({std::string(friendsButton), task->sTaskName}));
 }
 
-TEST_F(SideBarTest, ReportsATaskWhenItIsDoneAndNotWhenItStartsAgain) {
-  const auto task = AcceptTask();
-  const auto isReported = [&](E_TASK_STATE state) {
-    task->bTaskState = state;
+TEST_F(SideBarTest, ReportsATaskEachTimeItIsDone) {
+  const auto task = AddTask(firstTask);
+  const auto isReportedAs = [&](E_TASK_STATE newState) {
+    task->bTaskState = newState;
     RequestTasks();
     const auto texts = hand.ReadScreen();
     RunSeconds(5);                                                     // until the report has gone
     return std::ranges::count(texts, "完成：" + task->sTaskName) > 0;  // "Done:"
   };
-  EXPECT_TRUE(isReported(E_TASK_STATE_FINISHED));
-  EXPECT_FALSE(isReported(E_TASK_STATE_PROGRESS));
-  EXPECT_TRUE(isReported(E_TASK_STATE_ALREADY));  // done, and the reward is claimed
+  EXPECT_TRUE(isReportedAs(E_TASK_STATE_FINISHED));
+  EXPECT_FALSE(isReportedAs(E_TASK_STATE_ALREADY));   // the player has also claimed the reward
+  EXPECT_FALSE(isReportedAs(E_TASK_STATE_PROGRESS));  // the task starts again
+  EXPECT_TRUE(isReportedAs(E_TASK_STATE_ALREADY));
 }
