@@ -1,3 +1,10 @@
+// A team's match. On each device, it has these steps:
+// 1. The lobby server calls the player, and sends the address of the match's battle server.
+// 2. The client connects, and enters the battle's room there. The reply lists the members of the team.
+// 3. It requests their profiles from the lobby server, and loads the battle.
+// 4. It reports 100 % to the battle server. When all devices have done this, each one reports that it is ready.
+// 5. The battle server starts the battle. From then on, it sends frames with the inputs of all players.
+// Meanwhile, the battle server can put a member out. The messages call this a kick-off.
 #include <gmock/gmock.h>
 
 #include "app/battle_server.h"
@@ -20,6 +27,8 @@
 #include "platform/date_time.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
+#include "platform/failure.h"
+#include "platform/text.h"
 #include "proto/account.h"
 #include "proto/battle_end.h"
 #include "proto/battle_items.h"
@@ -44,21 +53,38 @@ using enum E_MSG_ID;
 
 namespace {
 
-constexpr int64_t captain = 500, own = 501;     // the accounts of the team's members
-constexpr int captainsPlace = 1, ownPlace = 2;  // their places (cMemPos) in the battle's room
-constexpr uint8_t firstGoneStatus = 5;          // from this status on, a member is out of the battle
+constexpr int64_t captain = 500, own = 501;                  // the accounts of the team's members
+constexpr int captainsPlace = 1, ownPlace = 2;               // their places (cMemPos) in the battle's room
+constexpr uint8_t connectedStatus = 2, firstGoneStatus = 5;  // from 5 on, a member is out of the battle
 constexpr const char* addressWithoutPort = "nowhere";
+constexpr const char *retryQuestion = "连接战斗服务器异常，是否重试?",  // "can't reach the battle server, retry?"
+    *offlineQuestion = "网络不稳定，游戏已掉线";                        // "unstable network, you are disconnected"
 
-// The messages of the battle server that the client has passed to the battle, since the test cleared the list.
-std::vector<E_MSG_ID> receivedByLogic;
+// What the client has told the battle since the last TakeBattleEvents(), such as "frame 12". The logic core may have a
+// thread of its own, but it is idle at the end of each RunFrame().
+std::vector<std::string> battleEvents;
+std::vector<std::string> TakeBattleEvents() { return std::exchange(battleEvents, {}); }
+std::string IsOut(int place) { return Format("{0} is out", place); }
+
+std::string Describe(E_MSG_ID id, TarsStruct& record) {  // a message of the battle server
+  if (id == E_MSG_UDP_ID_PVP_PUSH_START) return "start";
+  if (const auto* const notice = dynamic_cast<TNotifyPVPKickOff*>(&record)) return IsOut(notice->MemPos);
+  if (const auto* const notice = dynamic_cast<TNotifyPVPPlayerStatus*>(&record))
+    return Format("{0} has status {1}", notice->MemPos, notice->Status);
+  if (const auto* const sync = dynamic_cast<TNotifySync*>(&record))
+    return Format("frame {0}", sync->OneGroupFrameData.at(0)->FrameID);
+  return NameOf(id);
+}
 
 struct LogicCoreNode : BridgeListener<X2LBridge> {
   LogicCoreNode() : BridgeListener{ConsumingHandlers<OnRecv>()} {}
-  static void OnRecv(const MLEvent_OnRecvUdpSyncData& evt) { receivedByLogic.push_back(evt.msg_id); }
+  static void OnRecv(const MLEvent_OnRecvUdpSyncData& evt) {
+    battleEvents.push_back(Describe(evt.msg_id, *evt.tarsMsg));
+  }
 };
 
-// The whole client with a lobby server and a battle server, but without a world. A room or a match has a number
-// ("seed") by which the test recognises it.
+// The whole client with a lobby server and a battle server, but without a world. The tests recognise a battle's room by
+// the number with which its random numbers begin (Seed).
 struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
   LobbyServer lobby;
@@ -85,10 +111,10 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     RunFrame();
     RecordFailures();
     Login_Module::Uin = own;
-    receivedByLogic.clear();
+    TakeBattleEvents();
     CGameBoot::Instance()->EnterToLobby();
     NetWorkMgr::Instance()->ConnectedToServer();
-    RunUntil([&] {
+    WaitUntil([&] {
       return lobby.connectionCount == 1 && NetWorkMgr::IsConnected() && !CGameBoot::Instance()->IsSwitching();
     });
   }
@@ -118,9 +144,12 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     for (double passed = 0; passed < seconds; passed += 0.05) RunFrame(0.05);
   }
   template <class Condition>
-  bool RunUntil(Condition condition) {
-    return WaitFor(condition, [this] { RunFrame(0.001), SleepBriefly(); });
+  void WaitUntil(Condition condition) {
+    if (!WaitFor(condition, [this] { RunFrame(0.001), SleepBriefly(); })) throw Failure("waits in vain");
   }
+
+  // --- the battle server
+
   std::vector<E_MSG_ID> TakeSent() {  // the client's messages to the battle server since the last call
     std::vector<E_MSG_ID> ids;
     if (battle->HasClient()) {
@@ -131,21 +160,26 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   template <class Record>
   void SendFromBattleServer(E_MSG_ID id, const Ref<Record>& record) {
     battle->Send(battle->Client(), id, record->Encoded());
-    RunSeconds(0.2);
+    RunSeconds(0.2);  // until the client has handled it
   }
-
-  // The lobby server calls the player to a battle.
-  void StartMatch() {
-    constexpr int unusedPort = 9;
-    StartMatchAt("127.0.0.1:" + std::to_string(battle ? battle->Port() : unusedPort));
+  void LetPlayerIntoRoom(int seed) { SendFromBattleServer(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(seed)); }
+  void RefuseRoom() {
+    const auto refusal = Make<TMsgResPVPEnterRoom>();
+    refusal->iRet = 1;  // any error code
+    SendFromBattleServer(E_MSG_UDP_ID_PVP_ENTER_ROOM, refusal);
   }
-  void StartMatchAt(const std::string& address) {
-    const auto start = Make<TNotifyPvpMatchStart>();
-    start->lRoomID = 31;  // any number
-    start->sPvpUrl = address;
-    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_PUSH_PVP_MATCH_START, *start));
-    const Ref before = Battle_Module::GetModule().match;
-    ASSERT_TRUE(RunUntil([&] { return Battle_Module::GetModule().match != before; }));
+  void PutOut(int place) { SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, MakeKickOff(place)); }
+  void SendStatus(int place, int status) {
+    const auto notice = Make<TNotifyPVPPlayerStatus>();
+    notice->MemPos = uint8_t(place), notice->Status = uint8_t(status);
+    SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, notice);
+  }
+  void StartBattle() { SendFromBattleServer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>()); }
+  void SendFrame(int number) {
+    const auto frames = Make<TNotifySync>();
+    frames->OneGroupFrameData = {Make<TOneGroupFrameData>()};
+    frames->OneGroupFrameData[0]->FrameID = number;
+    SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_SYNC, frames);
   }
   static Ref<TMsgResPVPEnterRoom> MakeBattleRoom(int seed) {
     auto room = Make<TMsgResPVPEnterRoom>();
@@ -157,15 +191,50 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     }
     return room;
   }
-  static Ref<TNotifyPVPKickOff> MakeKickOff(int place) {  // the member at this place is out of the battle
+  static Ref<TNotifyPVPKickOff> MakeKickOff(int place) {
     const auto notice = Make<TNotifyPVPKickOff>();
     notice->MemPos = uint8_t(place);
     return notice;
   }
-  static Ref<TMsgResPVPEnterRoom> MakeRefusal() {  // of the request to enter the battle's room
-    const auto refusal = Make<TMsgResPVPEnterRoom>();
-    refusal->iRet = 1;  // any error code
-    return refusal;
+
+  // --- the steps of a match
+
+  static TeamMatch& Match() { return *Battle_Module::GetModule().match; }
+  void CallPlayer() {
+    constexpr int unusedPort = 9;  // no program listens there
+    CallPlayerTo("127.0.0.1:" + std::to_string(battle ? battle->Port() : unusedPort));
+  }
+  void CallPlayerTo(const std::string& address) {
+    const auto start = Make<TNotifyPvpMatchStart>();
+    start->lRoomID = 31;  // any number
+    start->sPvpUrl = address;
+    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_PUSH_PVP_MATCH_START, *start));
+    const Ref before = Battle_Module::GetModule().match;
+    WaitUntil([&] { return Battle_Module::GetModule().match != before; });
+  }
+  void ExpectRoomRequest() {
+    RunSeconds(2.2);  // after 2 s, the client checks whether it is connected, and requests to enter the room
+    EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+  }
+  // Returns the client's request to the lobby server with this id; null: there is none. Forgets all others.
+  Ref<TCSPackage> TakeRequest(E_MSG_ID id) {
+    const auto requests = lobby.TakeUnhandled();
+    const auto found = std::ranges::find(requests, int(id), [](const auto& request) { return request->iMsgID; });
+    return found == requests.end() ? nullptr : *found;
+  }
+  Ref<TCSPackage> WaitForRequest(E_MSG_ID id) {
+    Ref<TCSPackage> request;
+    WaitUntil([&] { return bool(request = TakeRequest(id)); });
+    return request;
+  }
+  // Begins a new match, and leads it to the request for the members' profiles.
+  void BeginMatch(int seed) {
+    battle = std::make_unique<BattleServer>();  // each match has a server of its own
+    CallPlayer();
+    ExpectRoomRequest();
+    lobby.TakeUnhandled();
+    LetPlayerIntoRoom(seed);
+    WaitForRequest(E_MSG_ID_GET_MEMBER_INFO_BATCH);
   }
   static Ref<TMsgResGetMemberInfoBatch> MakeProfiles(std::initializer_list<int64_t> members) {
     auto profiles = Make<TMsgResGetMemberInfoBatch>();
@@ -175,84 +244,99 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     }
     return profiles;
   }
-  void SendProfiles() {  // of both members, from the lobby server
-    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *MakeProfiles({captain, own})));
-  }
-  void SendFrame(int number) {
-    const auto frames = Make<TNotifySync>();
-    frames->OneGroupFrameData = {Make<TOneGroupFrameData>()};
-    frames->OneGroupFrameData[0]->FrameID = number;
-    SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_SYNC, frames);
-  }
-  void WaitForConnection() { RunSeconds(2.2); }  // after 2 s, the client looks if it is connected, and enters the room
-  // A new match, up to the request for the members' profiles.
-  void EnterRoom(int seed) {
-    StartMatch();
-    WaitForConnection();
-    ASSERT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
-    lobby.TakeUnhandled();
-    SendFromBattleServer(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(seed));
-    WaitForProfilesRequest();
-  }
-  void WaitForProfilesRequest() {  // skips older requests
-    const auto isBatch = [](const auto& request) { return request->iMsgID == int(E_MSG_ID_GET_MEMBER_INFO_BATCH); };
-    ASSERT_TRUE(RunUntil([&] { return std::ranges::any_of(lobby.TakeUnhandled(), isBatch); }));
+  // Messages don't tell to which request they reply: the client gives them to the oldest one.
+  void SendProfiles(const Ref<TMsgResGetMemberInfoBatch>& profiles = MakeProfiles({captain, own})) {
+    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *profiles));
   }
   void WaitForScene() {
-    ASSERT_TRUE(RunUntil([] { return !CGameBoot::Instance()->IsSwitching(); }));
+    WaitUntil([] { return !CGameBoot::Instance()->IsSwitching(); });
   }
-  void EnterBattle() {  // the profiles come, and the battle loads
-    SendProfiles();
-    ASSERT_TRUE(RunUntil([&] { return Battle_Module::IsTeamMode(); }));
-    WaitForScene();
+  void WaitForBattle() {
+    WaitUntil([] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); });
     RunSeconds(0.2);
+  }
+  void LoadBattle() {
+    SendProfiles();
+    WaitForBattle();
   }
   void EnterTown() {
     CGameBoot::Instance()->EnterToLobby();
     WaitForScene();
   }
-  static bool IsQuestionShown() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); }
-  void PressOk() {
-    Hand([this] { RunFrame(); }).Press("确定");  // OK
+
+  // --- the player
+
+  Hand hand{[this] { RunFrame(); }};
+  void PressOk() { hand.Press("确定"); }
+  bool IsAsked(const char* question) { return std::ranges::count(hand.ReadScreen(), question) > 0; }
+  void ExpectNoQuestion() {
+    // A silent server counts as lost after 8 s. After 10 s without a connection, the player is asked whether to retry.
+    RunSeconds(25);
+    EXPECT_FALSE(IsAsked(retryQuestion));
+    EXPECT_FALSE(IsAsked(offlineQuestion));
   }
 };
 
 INSTANTIATE_TEST_SUITE_P(ThreadModes, TeamBattle, testing::Values(eDemoThreadMode::LMN, eDemoThreadMode::L_M_N));
 
-TEST_P(TeamBattle, LeadsFromTheMatchToTheEndOfTheBattle) {
-  EnterRoom(-7);
-  SendFromBattleServer(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(8));  // a second reply changes nothing
-  EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, -7);
+TEST_P(TeamBattle, EntersTheRoomOnce) {
+  BeginMatch(7);
+  LetPlayerIntoRoom(8);  // a second reply changes nothing
+  EXPECT_EQ(Match().room->Seed, 7);
   EXPECT_THAT(lobby.TakeUnhandled(), IsEmpty());
   EXPECT_EQ(Battle_Module::GetModule().GetMemPos(), ownPlace);
   EXPECT_EQ(Battle_Module::GetModule().GetCaptainUin(), captain);
-  EnterBattle();
-  EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_POP_LOADING_PROGRESS));
-  EXPECT_THAT(lobby.TakeUnhandled(), IsEmpty());  // the start of a battle without a team isn't reported
+}
 
-  // The report of 100 % is repeated every 2 s until the start.
+TEST_P(TeamBattle, ReportsItsProgressUntilTheStart) {
+  BeginMatch(1);
+  LoadBattle();
+  EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_POP_LOADING_PROGRESS));  // 0 %
+  EXPECT_THAT(lobby.TakeUnhandled(), IsEmpty());  // only the start of a run alone is reported to the lobby server
+
+  // The world would send this report when it has loaded. It is repeated every 2 s, in case it gets lost.
   Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
   RunSeconds(4.2);
-  EXPECT_EQ(TakeSent().size(), 3u);
-  // When all devices have loaded the battle (StartFlag), the client reports that it is ready.
-  const auto loaded = Make<TNotifyPopLoadingProgress>();
-  SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, loaded);
-  EXPECT_THAT(TakeSent(), IsEmpty());
-  loaded->StartFlag = 1;
-  SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, loaded);
-  EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_READY));
-  // The battle gets each member's status, but only after the start, which counts once.
-  SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, Make<TNotifyPVPPlayerStatus>());
-  for (int twice = 0; twice < 2; ++twice) SendFromBattleServer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
-  SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, Make<TNotifyPVPPlayerStatus>());
-  EXPECT_THAT(std::exchange(receivedByLogic, {}),
-              ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS));
+  EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_POP_LOADING_PROGRESS, E_MSG_UDP_ID_POP_LOADING_PROGRESS,
+                                      E_MSG_UDP_ID_POP_LOADING_PROGRESS));
+  StartBattle();
   RunSeconds(5);
-  EXPECT_EQ(TakeSent().size(), 1u);  // the next report of 100 % was already due; no more follow
+  EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_POP_LOADING_PROGRESS));  // the next one was already planned
+}
 
-  // Frames of the server, and an input of the player.
+TEST_P(TeamBattle, ReportsThatItIsReadyWhenAllDevicesHaveLoaded) {
+  BeginMatch(1);
+  LoadBattle();
+  TakeSent();
+  const auto progress = Make<TNotifyPopLoadingProgress>();
+  SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, progress);
+  EXPECT_THAT(TakeSent(), IsEmpty());
+  progress->StartFlag = 1;  // all have loaded
+  SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, progress);
+  EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_READY));
+}
+
+TEST_P(TeamBattle, TellsTheBattleAboutItsMembersFromTheStartOn) {
+  BeginMatch(1);
+  LoadBattle();
+  SendStatus(captainsPlace, connectedStatus);
+  EXPECT_THAT(TakeBattleEvents(), IsEmpty());
+  StartBattle();
+  StartBattle();  // only the first one counts
+  SendStatus(ownPlace, connectedStatus);
+  EXPECT_THAT(TakeBattleEvents(), ElementsAre("start", "2 has status 2"));
+}
+
+TEST_P(TeamBattle, ExchangesFramesWithTheServer) {
+  BeginMatch(1);
+  LoadBattle();
+  StartBattle();
+  TakeBattleEvents();
   for (const int frame : {0, 0, 12, 12, 13}) SendFrame(frame);
-  EXPECT_EQ(std::exchange(receivedByLogic, {}).size(), 4u);  // frame 12 counts once, and frame 0 each time
+  // A repeated frame counts once. Frame 0 is an exception, kept on purpose.
+  EXPECT_THAT(TakeBattleEvents(), ElementsAre("frame 0", "frame 0", "frame 12", "frame 13"));
+
+  TakeSent();
   const auto input = Make<TFrameOnePlayerInput>();
   input->FrameID = 14;
   X2MBridge::Send_LMEvent_SendUdpSyncData(E_MSG_UDP_ID_REQ_SYNC, input);
@@ -262,12 +346,18 @@ TEST_P(TeamBattle, LeadsFromTheMatchToTheEndOfTheBattle) {
   sync->ReadFrom(battle->Client().received[0].record);
   EXPECT_EQ(sync->iFrameID, 14);
   EXPECT_EQ(sync->MemPos, ownPlace);
-  TakeSent();
+}
 
-  // The end.
-  Battle_Module::GetModule().SendGameOver(true);
+TEST_P(TeamBattle, ClosesTheConnectionAtTheEnd) {
+  BeginMatch(1);
+  LoadBattle();
+  StartBattle();
+  TakeSent();
+  constexpr bool isWon = true;
+  Battle_Module::GetModule().SendGameOver(isWon);
   RunSeconds(0.2);
   EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_FINISH));
+  EXPECT_FALSE(battle->Client().isClosed);
   SendFromBattleServer(E_MSG_UDP_ID_PVP_FINISH, Make<TMsgResFinishPVP>());
   EXPECT_TRUE(battle->Client().isClosed);
   EXPECT_FALSE(GameUdpClient::Get());
@@ -279,349 +369,337 @@ TEST_P(TeamBattle, LeadsFromTheMatchToTheEndOfTheBattle) {
 // Its frames have the same numbers as those of the first battle.
 TEST_P(TeamBattle, AcceptsAllFramesOfTheSecondBattle) {
   for (int match = 1; match <= 2; ++match) {
-    battle = std::make_unique<BattleServer>();
-    EnterRoom(match);
-    EnterBattle();
-    SendFromBattleServer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
-    receivedByLogic.clear();
+    BeginMatch(match);
+    LoadBattle();
+    StartBattle();
+    TakeBattleEvents();
     for (const int frame : {0, 1, 2}) SendFrame(frame);
-    EXPECT_EQ(receivedByLogic.size(), 3u);
+    EXPECT_THAT(TakeBattleEvents(), ElementsAre("frame 0", "frame 1", "frame 2"));
+    EnterTown();
   }
 }
 
-// Otherwise the member would still be in the battle on devices that load it later.
-TEST_P(TeamBattle, AppliesAKickOffBeforeTheStartWhenTheBattleStarts) {
-  EnterRoom(1);
-  SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, MakeKickOff(captainsPlace));
-  EnterBattle();
-  const auto gone = Make<TNotifyPVPPlayerStatus>();  // this status means the same
-  gone->MemPos = captainsPlace, gone->Status = firstGoneStatus;
-  SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, gone);
-  EXPECT_THAT(receivedByLogic, IsEmpty());
-  SendFromBattleServer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
-  EXPECT_THAT(receivedByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF,
-                                           E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
-  EnterTown();
+// All devices have to remove the member in the same frame, also those that load the battle later than others.
+TEST_P(TeamBattle, TellsTheBattleAtItsStartWhoIsOut) {
+  BeginMatch(1);
+  PutOut(captainsPlace);
+  LoadBattle();
+  SendStatus(captainsPlace, firstGoneStatus);  // the server tells the same in another way
+  EXPECT_THAT(TakeBattleEvents(), IsEmpty());
+  StartBattle();
+  EXPECT_THAT(TakeBattleEvents(), ElementsAre("start", IsOut(captainsPlace), IsOut(captainsPlace)));
+}
 
-  battle = std::make_unique<BattleServer>();
-  EnterRoom(2);
-  EnterBattle();
-  SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, MakeKickOff(ownPlace));
-  EXPECT_TRUE(IsQuestionShown());
+TEST_P(TeamBattle, TellsThePlayerAtOnceThatHeIsOutOfTheLoadedBattle) {
+  BeginMatch(1);
+  LoadBattle();
+  EXPECT_FALSE(IsAsked(offlineQuestion));
+  PutOut(ownPlace);
+  EXPECT_TRUE(IsAsked(offlineQuestion));
 }
 
 // The client has confirmed the message, so the battle server doesn't repeat it.
-TEST_P(TeamBattle, AppliesAKickOffThatComesInTheTownsLastFrame) {
-  EnterRoom(1);
+TEST_P(TeamBattle, RemembersWhoIsOutIfItHearsItInTheTownsLastFrame) {
+  BeginMatch(1);
   SendProfiles();
-  ASSERT_TRUE(RunUntil([] { return Battle_Module::GetModule().match->stage == TeamMatch::Stage::LoadingScene; }));
+  WaitUntil([] { return Match().stage == TeamMatch::Stage::LoadingScene; });
   const auto notice = MakeKickOff(captainsPlace);
   X2MBridge::Post(NMEvent_UDPPacket{.msgID = int(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF), .msgBody = notice});
   Engine::RunFrame();
   EXPECT_FALSE(X2MBridge::IsValid());  // the town has ended
-  ASSERT_TRUE(RunUntil([] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
-  SendFromBattleServer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
-  EXPECT_THAT(receivedByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
+  WaitForBattle();
+  StartBattle();
+  EXPECT_THAT(TakeBattleEvents(), ElementsAre("start", IsOut(captainsPlace)));
 }
 
 // The end of a run closes the connection. So the client has to enter the room again, on a new connection.
 TEST_P(TeamBattle, EntersTheRoomAgainWhenTheReplyComesWhileARunEnds) {
-  // isLeftInHandler: the player leaves the run in an event handler, as in the pause window.
-  for (const bool isLeftInHandler : {false, true}) {
+  // With the pause window, the player leaves the run in an event handler, before the reply is handled.
+  for (const bool leavesBeforeReply : {false, true}) {
     CGameBoot::Instance()->EnterToBattle();  // without a team
     WaitForScene();
-    StartMatch();
-    WaitForConnection();
-    ASSERT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
-    if (isLeftInHandler) DoOnMainCore(LeaveBattle);
+    battle = std::make_unique<BattleServer>();
+    CallPlayer();
+    ExpectRoomRequest();
+    if (leavesBeforeReply) DoOnMainCore(LeaveBattle);
     X2MBridge::Post(NMEvent_UDPPacket{.msgID = int(E_MSG_UDP_ID_PVP_ENTER_ROOM), .msgBody = MakeBattleRoom(1)});
-    if (!isLeftInHandler) LeaveBattle();
-    ASSERT_TRUE(RunUntil([] { return CGameBoot::IsLobbyState() && !CGameBoot::Instance()->IsSwitching(); }));
-    RunSeconds(5.2);  // 3 s until the client connects again, and 2 s until it enters the room
-    EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+    if (!leavesBeforeReply) LeaveBattle();
+    WaitUntil([] { return CGameBoot::IsLobbyState() && !CGameBoot::Instance()->IsSwitching(); });
+    RunSeconds(3);  // until the client connects again
+    ExpectRoomRequest();
+    EXPECT_EQ(battle->peers.size(), 2u);  // connections
   }
 }
 
 TEST_P(TeamBattle, ForgetsAMatchThatNeverStarted) {
-  EnterRoom(1);                               // the members' profiles never come
-  battle = std::make_unique<BattleServer>();  // each match has a server of its own
-  EnterRoom(2);
-  EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, 2);
-
-  // A run without a team isn't affected either.
-  CGameBoot::Instance()->EnterToBattle();
+  BeginMatch(1);  // the members' profiles never come
+  BeginMatch(2);
+  EXPECT_EQ(Match().room->Seed, 2);
+  CGameBoot::Instance()->EnterToBattle();  // without a team
   WaitForScene();
   EXPECT_FALSE(BattleContext::Get().room);
   EXPECT_EQ(BattleContext::Get().TeamCount(), 1);
-  std::vector<Ref<TCSPackage>> reports;  // to the lobby server
-  ASSERT_TRUE(RunUntil([&] { return !(reports = lobby.TakeUnhandled()).empty(); }));
-  EXPECT_EQ(reports[0]->iMsgID, int(E_MSG_ID_SINGLE_PLAY_START));
+}
 
-  battleStatus.stage = 2, battleStatus.layer = 3;
-  battleStatus.aliveTime = (FP(957) / 10).raw;  // 95.7 s, of which the report has the whole seconds
-  Battle_Module::GetModule().SendGameOver(false);
-  ASSERT_TRUE(RunUntil([&] { return !(reports = lobby.TakeUnhandled()).empty(); }));
+TEST_P(TeamBattle, ReportsARunAloneToTheLobbyServer) {
+  CGameBoot::Instance()->EnterToBattle();
+  WaitForScene();
+  WaitForRequest(E_MSG_ID_SINGLE_PLAY_START);
+
+  battleStatus.stage = 2, battleStatus.layer = 3;  // the report calls them chapter and section
+  battleStatus.aliveTime = (FP(957) / 10).raw;     // 95.7 s, of which the report has the whole seconds
+  constexpr bool isWon = false;
+  Battle_Module::GetModule().SendGameOver(isWon);
+  battleStatus.stage = battleStatus.layer = 0, battleStatus.aliveTime = 0;
+  const auto body = WaitForRequest(E_MSG_ID_SINGLE_PLAY_FINISH)->vecMsgBody;
   const auto report = Make<TMsgReqSinglePlayFinish>();
-  report->ReadFrom({reinterpret_cast<const char*>(reports[0]->vecMsgBody.data()), reports[0]->vecMsgBody.size()});
+  report->ReadFrom({reinterpret_cast<const char*>(body.data()), body.size()});
   EXPECT_EQ(report->GetString(), "\tiMapID: 0\n\tiChapterID: 2\n\tiSectionID: 3\n\tbWin: F\n\tlBattleTime: 95\n");
 }
 
 // Without one of the profiles, this device would compute another battle than the others.
 TEST_P(TeamBattle, StartsOnlyWithTheProfilesOfAllMembers) {
-  EnterRoom(1);
+  BeginMatch(1);
   constexpr int64_t stranger = 502;
   const auto refusal = MakeProfiles({captain, own});
   refusal->iRet = 1;
   const Ref<TMsgResGetMemberInfoBatch> noReply;
   for (const auto& reply : {refusal, MakeProfiles({own, stranger}), noReply}) {
     if (reply)
-      lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *reply));
+      SendProfiles(reply);
     else
       RunSeconds(15.1);  // until the request is overdue
-    ASSERT_TRUE(RunUntil([] { return !ProtoController::IsPending(E_MSG_ID_GET_MEMBER_INFO_BATCH); }));
-    ASSERT_TRUE(Battle_Module::GetModule().match->stage == TeamMatch::Stage::RequestingProfiles);
-    RunSeconds(3);
-    WaitForProfilesRequest();  // after 3 s, the client tries again
+    WaitUntil([] { return !ProtoController::IsPending(E_MSG_ID_GET_MEMBER_INFO_BATCH); });
+    ASSERT_TRUE(Match().stage == TeamMatch::Stage::RequestingProfiles);
+    RunSeconds(2.8);
+    EXPECT_FALSE(TakeRequest(E_MSG_ID_GET_MEMBER_INFO_BATCH));
+    WaitForRequest(E_MSG_ID_GET_MEMBER_INFO_BATCH);  // after 3 s, the client tries again
   }
-  EnterBattle();
-  EnterTown();
-
-  battle = std::make_unique<BattleServer>();
-  EnterRoom(2);
-  RunSeconds(30.5);  // it gives up after 30 s
-  EXPECT_TRUE(battle->Client().isClosed);
-  EXPECT_FALSE(CGameBoot::IsBattleState());
+  LoadBattle();
 }
 
-TEST_P(TeamBattle, LeavesTheMatchWhenTheLobbyCannotBeReached) {
-  EnterRoom(1);
-  lobby.Close();
-  RunSeconds(33);  // longer than the 30 s that a match waits for the members' profiles
-  EXPECT_TRUE(battle->Client().isClosed);
+TEST_P(TeamBattle, GivesUpAfter30SecondsWithoutTheProfiles) {
+  for (const bool isLobbyClosed : {false, true}) {
+    BeginMatch(1);
+    if (isLobbyClosed) lobby.Close();
+    RunSeconds(29);
+    EXPECT_FALSE(battle->Client().isClosed);
+    RunSeconds(1.5);
+    EXPECT_TRUE(battle->Client().isClosed);
+    EXPECT_TRUE(Match().stage == TeamMatch::Stage::Over);
+  }
 }
 
-// Before the battle has loaded.
+// Before the battle loads, the player may still get his place back.
 TEST_P(TeamBattle, EntersTheRoomAgainWhenItsConnectionIsLostOrThePlayerIsOut) {
-  const auto isOver = [] { return Battle_Module::GetModule().match->stage == TeamMatch::Stage::Over; };
   const auto fallSilent = [&] { isSilent = true, RunSeconds(9), isSilent = false; };  // 8 s count as a lost connection
   const auto closeConnection = [&] { battle->SendControl(battle->Client(), eRUDP_SC_FIN2); };
-  const auto putPlayerOut = [&] { SendFromBattleServer(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, MakeKickOff(ownPlace)); };
+  const auto putPlayerOut = [&] { PutOut(ownPlace); };
   for (const auto& cause : std::initializer_list<std::function<void()>>{fallSilent, closeConnection, putPlayerOut}) {
-    EnterRoom(1);
+    BeginMatch(1);
     cause();
-    WaitForConnection();
-    EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
-    SendFromBattleServer(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeRefusal());
-    EXPECT_TRUE(isOver());
-    battle = std::make_unique<BattleServer>();
+    ExpectRoomRequest();
+    RefuseRoom();
+    EXPECT_TRUE(Match().stage == TeamMatch::Stage::Over);
   }
-  // The server may also let the player in again.
-  EnterRoom(2);
-  putPlayerOut();
-  WaitForConnection();
-  SendFromBattleServer(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(2));
-  for (int earlierRequest = 0; earlierRequest < 3; ++earlierRequest) SendProfiles();
-  EnterBattle();
-  SendFromBattleServer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
-  EXPECT_THAT(receivedByLogic,
-              ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START));  // the old notification doesn't apply any more
 }
 
-TEST_P(TeamBattle, TellsThePlayerWhenTheConnectionIsLostWhileTheBattleLoads) {
+TEST_P(TeamBattle, ForgetsThatThePlayerWasOutWhenTheServerLetsHimInAgain) {
+  BeginMatch(1);
+  PutOut(ownPlace);
+  ExpectRoomRequest();
+  LetPlayerIntoRoom(1);
+  LoadBattle();
+  StartBattle();
+  EXPECT_THAT(TakeBattleEvents(), ElementsAre("start"));
+}
+
+TEST_P(TeamBattle, TellsThePlayerIfItLosesTheConnectionWhileTheBattleLoads) {
   for (const bool isPutOut : {false, true}) {  // false: the server closes the connection
-    EnterRoom(1);
-    TeamMatch& match = *Battle_Module::GetModule().match;
+    BeginMatch(1);
     SendProfiles();
-    ASSERT_TRUE(RunUntil([&] { return match.stage == TeamMatch::Stage::LoadingScene; }));
-    isPutOut ? match.OnKickOff(MakeKickOff(ownPlace)) : battle->SendControl(battle->Client(), eRUDP_SC_FIN2);
-    ASSERT_TRUE(RunUntil([&] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
-    RunSeconds(0.2);
-    EXPECT_TRUE(IsQuestionShown());
+    WaitUntil([] { return Match().stage == TeamMatch::Stage::LoadingScene; });
+    if (isPutOut)
+      Match().OnKickOff(MakeKickOff(ownPlace));  // a message would come too late: the network core ends with the town
+    else
+      battle->SendControl(battle->Client(), eRUDP_SC_FIN2);
+    WaitForBattle();
+    EXPECT_TRUE(IsAsked(offlineQuestion));
     EnterTown();
-    battle = std::make_unique<BattleServer>();
   }
 }
 
 // Otherwise the client would wait for a battle, and ignore changes of the player's room in the lobby.
 TEST_P(TeamBattle, GivesUpWhenTheServersAddressIsInvalid) {
-  StartMatchAt(addressWithoutPort);
-  EXPECT_TRUE(Battle_Module::GetModule().match->stage == TeamMatch::Stage::Over);
+  CallPlayerTo(addressWithoutPort);
+  EXPECT_TRUE(Match().stage == TeamMatch::Stage::Over);
+  EXPECT_EQ(Match().udpConnectTimes, 0);
 }
 
 TEST_P(TeamBattle, LeavesTheMatchWhenTheRoomIsRefused) {
-  StartMatch();
-  WaitForConnection();
-  SendFromBattleServer(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeRefusal());
+  CallPlayer();
+  ExpectRoomRequest();
+  RefuseRoom();
   EXPECT_TRUE(battle->Client().isClosed);
-  // The server's silence doesn't count as a lost battle any more.
-  battle = nullptr;
-  RunSeconds(10);
-  EXPECT_FALSE(IsQuestionShown());
+  battle = nullptr;  // the player doesn't need this server any more
+  ExpectNoQuestion();
 }
 
 TEST_P(TeamBattle, DoesNotReportTheProgressOfTheLastBattleInTheNextRoom) {
-  EnterRoom(1);
-  EnterBattle();
+  BeginMatch(1);
+  LoadBattle();
   Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
   EnterTown();
-  battle = std::make_unique<BattleServer>();
-  EnterRoom(2);
-  RunSeconds(5);
+  BeginMatch(2);
+  RunSeconds(5);  // the report would be repeated every 2 s
   EXPECT_THAT(TakeSent(), IsEmpty());
 }
 
-// Neither messages nor the silence of its server have an effect, in whichever stage the player has left the match.
-TEST_P(TeamBattle, IgnoresTheBattleServerAfterThePlayerHasLeft) {
-  const auto expectNoQuestion = [&] {
+// In whichever stage the player has left the match, it neither starts nor asks him anything.
+TEST_P(TeamBattle, EndsWhenThePlayerHasLeft) {
+  const auto expectEnd = [&](const char* stage) {
+    SCOPED_TRACE(stage);
     WaitForScene();
     battle = nullptr;
-    RunSeconds(10);
-    EXPECT_FALSE(IsQuestionShown());
+    ExpectNoQuestion();
+    EXPECT_FALSE(Battle_Module::IsTeamMode());
     battle = std::make_unique<BattleServer>();
   };
-  // While the client connects.
-  StartMatch();
+  CallPlayer();
   RunSeconds(1);
   CGameBoot::Instance()->EnterToBattle();  // without a team
-  expectNoQuestion();
-  // While it waits for the members' profiles.
+  expectEnd("connecting");
   for (const auto leave : {&CGameBoot::EnterToLobby, &CGameBoot::EnterToBattle}) {
-    EnterRoom(1);
+    BeginMatch(1);
     ((*CGameBoot::Instance()).*leave)({});
     SendProfiles();
-    expectNoQuestion();
+    expectEnd("waiting for the profiles");
   }
-  // While the other devices load the battle.
-  EnterRoom(3);
-  EnterBattle();
+  BeginMatch(3);
+  LoadBattle();
   CGameBoot::Instance()->EnterToLobby();
-  expectNoQuestion();
-  // During the battle.
-  EnterRoom(4);
-  EnterBattle();
-  SendFromBattleServer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  expectEnd("the other devices load");
+  BeginMatch(4);
+  LoadBattle();
+  StartBattle();
   Login_Module::GetModule().LogOut();
-  ASSERT_TRUE(RunUntil([] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Login); }));
+  WaitUntil([] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Login); });
   PressOk();  // closes the message about the log-out
-  expectNoQuestion();
+  expectEnd("playing");
 }
 
-TEST_P(TeamBattle, AsksThePlayerWhenTheBattleServerCannotBeReached) {
+TEST_P(TeamBattle, AsksThePlayerAfterSixAttemptsToReachTheBattleServer) {
   battle = nullptr;
-  StartMatchAt(addressWithoutPort);
-  EXPECT_EQ(Battle_Module::GetModule().match->udpConnectTimes, 0);
-  StartMatch();
-  // The sixth attempt begins after 10 s.
-  RunSeconds(9);
-  EXPECT_FALSE(IsQuestionShown());
+  CallPlayer();
+  RunSeconds(9);  // an attempt takes 2 s, so the sixth one begins after 10 s
+  EXPECT_FALSE(IsAsked(retryQuestion));
   RunSeconds(2);
-  EXPECT_TRUE(IsQuestionShown());
-  EXPECT_EQ(Battle_Module::GetModule().match->udpConnectTimes, 6);
-  PressOk();
-  EXPECT_EQ(Battle_Module::GetModule().match->udpConnectTimes, 1);
+  EXPECT_TRUE(IsAsked(retryQuestion));
+  EXPECT_EQ(Match().udpConnectTimes, 6);
+  PressOk();  // tries again
+  EXPECT_EQ(Match().udpConnectTimes, 1);
   RunSeconds(11);
-  EXPECT_TRUE(IsQuestionShown());
+  EXPECT_TRUE(IsAsked(retryQuestion));
   battle = std::make_unique<BattleServer>();
-  StartMatch();  // the next match closes the question
-  EXPECT_FALSE(IsQuestionShown());
-  WaitForConnection();
-  EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+  CallPlayer();  // the next match closes the question
+  EXPECT_FALSE(IsAsked(retryQuestion));
+  ExpectRoomRequest();
 }
 
 // The connection works, but the server doesn't reply to the request for the room.
-TEST_P(TeamBattle, ConnectsAgainAndThenAsksThePlayerWhenTheRoomGetsNoReply) {
-  StartMatch();
-  WaitForConnection();
-  EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
-  RunSeconds(5.2);  // 3 s without a reply, and 2 s to connect again
-  EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
-  EXPECT_EQ(battle->peers.size(), 2u);  // the second request comes on a new connection
-  RunSeconds(20);                       // four more times; then the player is asked
-  EXPECT_TRUE(IsQuestionShown());
+TEST_P(TeamBattle, ConnectsSixTimesBeforeItAsksThePlayerIfTheRoomGetsNoReply) {
+  CallPlayer();
+  ExpectRoomRequest();
+  RunSeconds(3);  // without a reply, the client connects again
+  ExpectRoomRequest();
+  EXPECT_EQ(battle->peers.size(), 2u);  // connections
+  RunSeconds(14);
+  EXPECT_FALSE(IsAsked(retryQuestion));
+  RunSeconds(6);
+  EXPECT_TRUE(IsAsked(retryQuestion));
+  EXPECT_EQ(battle->peers.size(), 6u);
   TakeSent();
   PressOk();
   RunSeconds(0.2);
-  EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
-  SendFromBattleServer(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(3));
-  ASSERT_TRUE(Battle_Module::GetModule().match->room);
-  EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, 3);
+  EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));  // at once, since the last connection works
+  LetPlayerIntoRoom(3);
+  ASSERT_TRUE(Match().room);
+  EXPECT_EQ(Match().room->Seed, 3);
 }
 
-// Messages of the last match's server may be handled late.
-TEST_P(TeamBattle, IgnoresMessagesOfAnEarlierMatchsServer) {
-  StartMatch();
+// Until the client has requested the room, all messages are from the last match's server: they are handled late.
+TEST_P(TeamBattle, IgnoresMessagesThatComeBeforeItsRequestForTheRoom) {
+  CallPlayer();
   RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, MakeKickOff(captainsPlace));
   RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(1));
-  EXPECT_FALSE(Battle_Module::GetModule().match->room);
-  WaitForConnection();
-  EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
-  SendFromBattleServer(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(2));
-  ASSERT_TRUE(Battle_Module::GetModule().match->room);
-  EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, 2);
-  WaitForProfilesRequest();
-  EnterBattle();
-  SendFromBattleServer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
-  EXPECT_THAT(receivedByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START));  // without the old notification
+  EXPECT_FALSE(Match().room);
+  ExpectRoomRequest();
+  LetPlayerIntoRoom(2);
+  ASSERT_TRUE(Match().room);
+  EXPECT_EQ(Match().room->Seed, 2);
+  WaitForRequest(E_MSG_ID_GET_MEMBER_INFO_BATCH);
+  LoadBattle();
+  StartBattle();
+  EXPECT_THAT(TakeBattleEvents(), ElementsAre("start"));
 }
 
-// The reply to the first request comes too late, and the client asks again. The notification that follows isn't
-// repeated.
-TEST_P(TeamBattle, KeepsAKickOffWhenItEntersTheRoomAgain) {
-  StartMatch();
-  RunSeconds(5.2);  // after 2 s, the client has requested the room, and after 3 more it connects again
+// The reply comes after 3 s, when the client connects again. So the client ignores it, and requests the room once more.
+// But the server doesn't repeat the notification that follows the late reply.
+TEST_P(TeamBattle, RemembersWhoIsOutWhenItEntersTheRoomAgain) {
+  CallPlayer();
+  ExpectRoomRequest();
+  RunSeconds(3);
   RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(1));
-  EXPECT_FALSE(Battle_Module::GetModule().match->room);
+  EXPECT_FALSE(Match().room);
   RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, MakeKickOff(captainsPlace));
-  WaitForConnection();
-  SendFromBattleServer(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(1));
-  WaitForProfilesRequest();
-  EnterBattle();
-  SendFromBattleServer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
-  EXPECT_THAT(receivedByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
+  ExpectRoomRequest();
+  LetPlayerIntoRoom(1);
+  WaitForRequest(E_MSG_ID_GET_MEMBER_INFO_BATCH);
+  LoadBattle();
+  StartBattle();
+  EXPECT_THAT(TakeBattleEvents(), ElementsAre("start", IsOut(captainsPlace)));
 }
 
-// The same team may play two matches, and its profiles may change in between.
-TEST_P(TeamBattle, IgnoresTheProfilesThatAnEarlierMatchRequested) {
-  // The profiles have a number by which the test recognises them.
-  const auto sendProfiles = [&](int round) {
+// The same team may play two matches, and its profiles may change in between. The tests recognise profiles by a number.
+struct TeamBattleProfiles : TeamBattle {
+  void SendNumberedProfiles(int number) {
     const auto profiles = MakeProfiles({captain, own});
     profiles->vecMemberInfo[0]->aGameData = {Make<TGameData>()};
-    profiles->vecMemberInfo[0]->aGameData[0]->iRound = round;
-    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *profiles));
-  };
-  const auto receivedRound = [] {  // 0: none have come
-    const auto& profiles = Battle_Module::GetModule().match->profiles;
-    return profiles ? profiles->vecMemberInfo[0]->aGameData[0]->iRound : 0;
-  };
-  EnterRoom(1);
-  battle = std::make_unique<BattleServer>();
-  EnterRoom(2);
-  sendProfiles(1), sendProfiles(2);
-  ASSERT_TRUE(RunUntil([&] { return receivedRound() != 0; }));
-  EXPECT_EQ(receivedRound(), 2);
-  ASSERT_TRUE(RunUntil([&] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
-  EnterTown();
-
-  // A lost reply doesn't keep the client waiting until it gives up the match.
-  for (int seed : {3, 4}) {
-    battle = std::make_unique<BattleServer>();
-    EnterRoom(seed);
-    RunSeconds(9.2);  // twice this is longer than the 15 s until the first request is overdue
+    profiles->vecMemberInfo[0]->aGameData[0]->iRound = number;
+    SendProfiles(profiles);
   }
-  sendProfiles(4);
-  EXPECT_TRUE(RunUntil([&] { return receivedRound() == 4; }));
-  ASSERT_TRUE(RunUntil([&] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
-  EnterTown();
+  void ExpectProfiles(int number) {
+    WaitUntil([] { return bool(Match().profiles); });
+    EXPECT_EQ(Match().profiles->vecMemberInfo[0]->aGameData[0]->iRound, number);
+  }
+};
+INSTANTIATE_TEST_SUITE_P(ThreadModes, TeamBattleProfiles,
+                         testing::Values(eDemoThreadMode::LMN, eDemoThreadMode::L_M_N));
 
-  // Nor does a reply that is lost with an earlier connection to the lobby server.
-  battle = std::make_unique<BattleServer>();
-  EnterRoom(5);
+TEST_P(TeamBattleProfiles, IgnoresThoseThatAnEarlierMatchRequested) {
+  BeginMatch(1);
+  BeginMatch(2);
+  SendNumberedProfiles(1), SendNumberedProfiles(2);
+  ExpectProfiles(2);
+}
+
+// Otherwise the earlier match's request would take the next reply.
+TEST_P(TeamBattleProfiles, ArriveAfterTheReplyToAnEarlierMatchWasLost) {
+  BeginMatch(1);
+  RunSeconds(9);
+  BeginMatch(2);
+  RunSeconds(9);  // by now, the first request is overdue: it has waited for more than 15 s
+  SendNumberedProfiles(2);
+  ExpectProfiles(2);
+}
+
+TEST_P(TeamBattleProfiles, ArriveAfterTheConnectionToTheLobbyWasLost) {
+  BeginMatch(1);
   lobby.DisconnectAll();
-  ASSERT_TRUE(RunUntil([&] { return lobby.connectionCount == 2 && NetWorkMgr::IsConnected(); }));
-  battle = std::make_unique<BattleServer>();
-  EnterRoom(6);
-  sendProfiles(6);
-  EXPECT_TRUE(RunUntil([&] { return receivedRound() == 6; }));
+  WaitUntil([&] { return lobby.connectionCount == 2 && NetWorkMgr::IsConnected(); });
+  BeginMatch(2);
+  SendNumberedProfiles(2);
+  ExpectProfiles(2);
 }
 
 }  // namespace
