@@ -1,5 +1,6 @@
-// Patches that turn an installed application package into a newer one. A package is a zip archive, and its end has the
-// mark of the store that it comes from: a comment, which patches and check sums leave out.
+// Patches that turn an installed application package into a newer one. A package is a zip archive. The archive's
+// comment is the mark of the store that the package comes from, also called its channel. Patches and check sums leave
+// it out.
 #include "lobby/update/binary_patch.h"
 
 #include <gtest/gtest.h>
@@ -16,20 +17,25 @@ namespace {
 
 class BinaryPatch : public testing::Test {
  protected:
-  BinaryPatch() { std::filesystem::create_directories(folder); }
+  BinaryPatch() {
+    std::filesystem::remove_all(folder);
+    std::filesystem::create_directories(folder);
+  }
   void Save(const std::string& name, const std::string& bytes) const { FileUtils::SaveFile(folder + name, bytes); }
   std::string Read(const std::string& name) const { return FileUtils::getDataFromFile(folder + name).value_or("none"); }
-  // Returns the check sum of the new package, without its mark.
+  // Returns the check sum of the new package, without its mark. If the patch is damaged, this is the check sum of what
+  // has been written until then.
   uint32_t ApplyPatch(const std::string& oldPackage, const std::string& patch) const {
     Save("old", oldPackage);
     Save("patch", patch);
     return BsdiffDelegate::delegate_Patch({folder + "old", folder + "new", folder + "patch"});
   }
   const std::string folder = Folders::persistent + "/patches/";
-  // The new package begins like the old one. Each file has a name, its bytes, and a date, which doesn't matter here.
-  const std::string oldPackage = MakeZip({{"code", RandomData(1'150'000, 1), {}}}),
+  // Both packages are longer than 1 MiB, since files are read in blocks of this size. The new package begins like the
+  // old one. Each file in them has a name, its bytes, and a date, which doesn't matter here.
+  const std::string code = RandomData(1'150'000, 1), oldPackage = MakeZip({{"code", code, {}}}),
                     newPackage =
-                        MakeZip({{"code", RandomData(1'120'000, 1) + RandomData(90'000, 2), {}}, {"more", "x", {}}});
+                        MakeZip({{"code", code.substr(0, 1'120'000) + RandomData(90'000, 2), {}}, {"more", "x", {}}});
 };
 
 }  // namespace
@@ -40,16 +46,17 @@ TEST_F(BinaryPatch, FitsThePackageOfEachStore) {
   const std::string patch =
       MakePatch(oldPackage, newPackage,
                 {{0, 1'100'000, 500}, {200, 30, 7}, {int64_t(oldPackage.size()) - 10, 20, 0}, {5, 0, -1}});
-  for (const std::string& mark : {std::string(), std::string("channel 7"), std::string(300, 'x') + "PK\5\6"}) {
+  const std::string misleadingMark = std::string(300, 'x') + "PK\5\6";  // "PK\5\6" also begins the end of an archive
+  for (const std::string& mark : {std::string(), std::string("channel 7"), misleadingMark}) {
     EXPECT_EQ(ApplyPatch(AddChannel(oldPackage, mark), patch), Crc32(newPackage));
     EXPECT_TRUE(Read("new") == AddChannel(newPackage, mark));
     EXPECT_EQ(BinaryPatchUtility::GetComment(folder + "new"), mark);
-    EXPECT_EQ(BsdiffDelegate::delegate_GetCompositeSize(), int(newPackage.size()));
+    EXPECT_EQ(BsdiffDelegate::delegate_GetCompositeSize(), int(newPackage.size()));  // of the last result, unmarked
   }
 }
 
+// For whoever publishes a new package: creates its patch.
 TEST_F(BinaryPatch, IsLittleLargerThanWhatIsNew) {
-  const std::string code = RandomData(1'150'000, 1);
   std::string changed = code.substr(500'000) + RandomData(2'000, 3) + code.substr(0, 400'000);
   for (std::size_t at = 0; at < changed.size(); at += 5'000) ++changed[at];
   const struct {
@@ -74,8 +81,9 @@ TEST_F(BinaryPatch, IsLittleLargerThanWhatIsNew) {
 
 TEST_F(BinaryPatch, RefusesADamagedPatch) {
   const std::string validPatch = MakePatch(oldPackage, newPackage, {{0, 100, -1}});
-  // The header has three numbers: the lengths of the first two blocks, and the new package's length.
-  constexpr std::size_t controlLength = 8, diffLength = 16, newSize = 24;
+  // The header has three numbers, at these positions: the lengths of the first two blocks, and the new package's
+  // length.
+  constexpr std::size_t controlLength = 8, diffLength = 16, newSize = 24, firstBlock = 32;
   const auto replaceNumber = [&](std::size_t position, int64_t number) {
     return std::string(validPatch).replace(position, 8, EncodeNumber(number));
   };
@@ -96,7 +104,7 @@ TEST_F(BinaryPatch, RefusesADamagedPatch) {
       {"a negative length", replaceNumber(controlLength, -1)},
       {"an endless length", replaceNumber(diffLength, std::numeric_limits<int64_t>::max())},
       {"an endless package", replaceNumber(newSize, int64_t(1) << 40)},
-      {"a damaged block", std::string(validPatch).replace(40, 4, "xxxx")},
+      {"a damaged block", std::string(validPatch).replace(firstBlock, 4, "xxxx")},
       {"cut off", validPatch.substr(0, validPatch.size() / 2)},
       {"takes less than nothing", withStep(-5, 50, 0)},
       {"adds less than nothing", withStep(50, -5, 0)},
@@ -109,9 +117,12 @@ TEST_F(BinaryPatch, RefusesADamagedPatch) {
     Save("old", oldPackage);
     Save("patch", one.patch);
     EXPECT_ANY_THROW(BinaryPatchUtility::Apply(folder + "old", folder + "patch", folder + "new"));
-    EXPECT_NE(ApplyPatch(oldPackage, one.patch), Crc32(newPackage));  // the check sum shows that it failed
+    // The caller of the next function only sees the check sum. So an older file must not remain in place of the result.
+    Save("new", newPackage);
+    EXPECT_NE(ApplyPatch(oldPackage, one.patch), Crc32(newPackage));
   }
-  EXPECT_NO_THROW(ApplyPatch(oldPackage, withStep(50, 0, -50)));
+  Save("patch", withStep(50, 0, -50));  // a valid step
+  EXPECT_NO_THROW(BinaryPatchUtility::Apply(folder + "old", folder + "patch", folder + "new"));
 }
 
 TEST_F(BinaryPatch, CopiesTheMarkOfTheInstalledPackageToADownloadedOne) {
@@ -119,14 +130,20 @@ TEST_F(BinaryPatch, CopiesTheMarkOfTheInstalledPackageToADownloadedOne) {
   for (const char* const mark : {"", "of an earlier attempt, and longer"}) {
     Save("downloaded", AddChannel(newPackage, mark));
     std::filesystem::remove(folder + "full");
+    // Moves the downloaded package to "full", with the mark of the old one.
     BinaryPatchUtility::ResetComment(folder + "old", folder + "downloaded", folder + "full");
     EXPECT_TRUE(Read("full") == AddChannel(newPackage, "channel 7"));
     EXPECT_EQ(Read("downloaded"), "none");
   }
-  BinaryPatchUtility::SetComment(folder + "full", std::nullopt);
-  EXPECT_TRUE(Read("full") == newPackage);
-  BinaryPatchUtility::SetComment(folder + "full", std::string(65'536, 'x'));  // too long: is refused
-  EXPECT_TRUE(Read("full") == newPackage);
+}
+
+TEST_F(BinaryPatch, RemovesAMarkAndWritesNoneThatIsTooLong) {
+  Save("package", AddChannel(newPackage, "channel 7"));
+  BinaryPatchUtility::SetComment(folder + "package", std::nullopt);
+  EXPECT_TRUE(Read("package") == newPackage);
+  constexpr std::size_t longestMark = 65'535;  // bytes, since an archive has two bytes for this length
+  BinaryPatchUtility::SetComment(folder + "package", std::string(longestMark + 1, 'x'));
+  EXPECT_TRUE(Read("package") == newPackage);
 }
 
 TEST_F(BinaryPatch, LeavesTheMarkOutOfTheCheckSum) {
@@ -142,7 +159,7 @@ TEST_F(BinaryPatch, LeavesTheMarkOutOfTheCheckSum) {
       {"unmarked", newPackage, Crc32(newPackage)},
       {"marked", AddChannel(newPackage, std::string(300, 'x')), Crc32(newPackage)},
       {"on two blocks", AddChannel(padded, "mark"), Crc32(padded)},
-      // The last two bytes of any file read 0.
+      // The last two bytes count as 0 in each file, since they are the mark's length in a package.
       {"no package", "abcd", Crc32(std::string("ab\0\0", 4))},
       {"one byte", "a", Crc32(std::string(1, '\0'))},
       {"empty", "", 0},

@@ -1,5 +1,5 @@
 // The update of the application: the client downloads a package, and the phone installs it. A package is a zip archive,
-// and its end has the mark of the store that it comes from: a comment, which patches and check sums leave out.
+// and its comment is the mark of the store that it comes from. The new package gets the mark of the installed one.
 #include "lobby/update/package_update.h"
 
 #include <gmock/gmock.h>
@@ -39,7 +39,7 @@ class PackageUpdate : public LobbyTest {
     version.sClientPkgCRC = crc;
     version.sPkgUpdateInfo = "Now with frogs";
     web.Put("/new.apk", {{.bytes = newPackage}});
-    // The server replies at once.
+    // No server of the game knows this request yet. Here, the reply comes at once.
     PackageUpdateManager::Send = [this](const GameClient::TPkgVerConfigReq& request) {
       EXPECT_EQ(request.sCltVersion, Build::versionName);
       PackageUpdateManager::GetModule().parse_Pkg_Download_Rsp(version);
@@ -54,31 +54,36 @@ class PackageUpdate : public LobbyTest {
   }
   void CheckForUpdate() {
     results.clear();
-    PackageUpdateManager::GetModule().CheckPackageUpdate([this](bool done) { results.push_back(done); },
-                                                         [this](bool) { ++messageCount; });
+    PackageUpdateManager::GetModule().CheckPackageUpdate([this](bool isUpdated) { results.push_back(isUpdated); },
+                                                         [this](bool) { ++replyCount; });
     RunFrame();
   }
   bool RunUntil(const std::function<bool()>& condition) {
     return WaitFor(condition, [this] { SleepBriefly(), RunFrame(); });
   }
-  std::string InstallerCall() const { return "phone InstallPackage " + package; }
-  bool WaitUntilInstalled() {
-    return RunUntil([this] { return !results.empty(); }) && results == std::vector{true} &&
-           std::exchange(calls, {}) == std::vector{InstallerCall()} &&
-           FileUtils::getDataFromFile(package) == AddChannel(newPackage, "channel 7");
+  void ExpectInstallation() {  // waits until the new package, with the right mark, has been passed to the installer
+    ASSERT_TRUE(RunUntil([this] { return !results.empty(); }));
+    EXPECT_THAT(results, ElementsAre(true));
+    EXPECT_THAT(std::exchange(calls, {}), ElementsAre("phone InstallPackage " + package));
+    EXPECT_TRUE(FileUtils::getDataFromFile(package) == AddChannel(newPackage, mark));
   }
 
   static constexpr const char *ok = "确定", *cancel = "取消";  // buttons
+  static constexpr const char* mark = "channel 7";             // of the installed package
   static inline std::vector<std::string> calls;                // of the phone's functions
   WebServer web;
-  const std::string installedPackage = AddChannel(MakeZip({{"code", RandomData(50'000, 1), {}}}), "channel 7"),
+  const std::string unmarkedOldPackage = MakeZip({{"code", RandomData(50'000, 1), {}}}),
+                    installedPackage = AddChannel(unmarkedOldPackage, mark),
                     newPackage = MakeZip({{"code", RandomData(60'000, 1), {}}}),
                     crc = ToHex(BigEndian(Crc32(newPackage)));
+  // The client stores the new package here. The file's name is the check sum in capitals.
+  static constexpr bool inCapitals = true;
   const std::string folder = FrameApplication::StoragePath() + "PkgUpgradeCache/",
-                    package = folder + ToHex(BigEndian(Crc32(newPackage)), true) + ".apk";
+                    pathWithoutEnding = folder + ToHex(BigEndian(Crc32(newPackage)), inCapitals),
+                    package = pathWithoutEnding + ".apk";
   GameClient::TPkgVerConfigRsp version;  // the server's reply
-  std::vector<bool> results;             // what onComplete got
-  int messageCount = 0;                  // calls of onGetMssage
+  std::vector<bool> results;             // of each check. true: the installer or the store's page was opened
+  int replyCount = 0;                    // how often the client has reported a reply of the server
 
  private:
   static std::string BigEndian(uint32_t number) {
@@ -90,14 +95,14 @@ class PackageUpdate : public LobbyTest {
 
 TEST_F(PackageUpdate, InstallsTheNewPackageWithTheOldOnesMark) {
   CheckForUpdate();
-  EXPECT_EQ(messageCount, 1);
+  EXPECT_EQ(replyCount, 1);
   EXPECT_THAT(hand.ReadScreen(), Contains("Now with frogs\r\n更新包大小：0.1MB"));  // the news, and the package's size
   hand.Press(ok);
-  EXPECT_TRUE(WaitUntilInstalled());
+  ExpectInstallation();
   web.TakeRequests();
   CheckForUpdate();
   hand.Press(ok);
-  EXPECT_TRUE(WaitUntilInstalled());
+  ExpectInstallation();
   EXPECT_THAT(web.TakeRequests(), IsEmpty());  // it was in the folder already
 }
 
@@ -107,19 +112,30 @@ TEST_F(PackageUpdate, LetsThePlayerSkipOnlyOptionalUpdates) {
   EXPECT_THAT(results, ElementsAre(false));
   version.iUpdateFlag = E_CLIENT_VERSION_UPDATE_TYPE_FORCE;
   CheckForUpdate();
-  hand.Press(cancel);
+  hand.Press(cancel);  // the question opens again
   EXPECT_THAT(results, IsEmpty());
   hand.Press(ok);
-  EXPECT_TRUE(WaitUntilInstalled());
-  constexpr int unknownFlag = 9;
-  for (const int flag : {int(E_CLIENT_VERSION_UPDATE_TYPE_NO), unknownFlag}) {
-    version.iUpdateFlag = flag;
-    CheckForUpdate();
-    EXPECT_THAT(results, ElementsAre(false));
-  }
-  EXPECT_FALSE(FileUtils::Exists(package));
-  PackageUpdateManager::GetModule().parse_Pkg_Download_Rsp(version);  // a reply without a request
+  ExpectInstallation();
+}
+
+TEST_F(PackageUpdate, DeletesThePackagesOfEarlierRunsWhenThereIsNoUpdate) {
+  FileUtils::CreateDirectory(folder);
+  FileUtils::SaveFile(package, newPackage);
+  version.iUpdateFlag = E_CLIENT_VERSION_UPDATE_TYPE_NO;
+  CheckForUpdate();
   EXPECT_THAT(results, ElementsAre(false));
+  EXPECT_FALSE(FileUtils::Exists(package));
+}
+
+TEST_F(PackageUpdate, AsksNothingAfterAnUnknownOrUnexpectedReply) {
+  constexpr int unknownFlag = 9;
+  version.iUpdateFlag = unknownFlag;
+  CheckForUpdate();
+  EXPECT_THAT(results, ElementsAre(false));
+  version.iUpdateFlag = E_CLIENT_VERSION_UPDATE_TYPE_FORCE;
+  PackageUpdateManager::GetModule().parse_Pkg_Download_Rsp(version);  // there was no request
+  RunFrame();
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(ok)));
 }
 
 TEST_F(PackageUpdate, InstallsNothingWhenThePackageIsMissingOrDamaged) {
@@ -127,23 +143,27 @@ TEST_F(PackageUpdate, InstallsNothingWhenThePackageIsMissingOrDamaged) {
     const char* name;
     std::function<void()> damage;
   } cases[] = {
-      {"missing", [&] { web.Put("/new.apk", {{.status = 404}}); }},
+      {"missing", [&] { web.Put("/new.apk", {{.status = 404}}); }},  // "not found"
       {"other bytes", [&] { web.Put("/new.apk", {{.bytes = std::string(newPackage.size(), 'x')}}); }},
       {"no check sum", [&] { version.sClientPkgCRC = ""; }},
       {"a path for a check sum", [&] { version.sClientPkgCRC = "../../" + crc; }},
-      {"a file for a page", [&] { version.iClientPkgSize = 0, version.sUpdateURL = "file:///etc/hostname"; }},
+      {"a local file in place of the store's page",
+       [&] { version.iClientPkgSize = 0, version.sUpdateURL = "file:///etc/hostname"; }},
   };
   const auto validVersion = version;
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
     version = validVersion;
+    web.Put("/new.apk", {{.bytes = newPackage}});
     one.damage();
     CheckForUpdate();
     hand.Press(ok);
-    EXPECT_TRUE(
-        RunUntil([&] { return testing::Matches(Not(Contains(testing::HasSubstr("frogs"))))(hand.ReadScreen()); }));
-    EXPECT_TRUE(RunUntil([&] { return testing::Matches(Contains(ok))(hand.ReadScreen()); }));
-    hand.Press(cancel);  // doesn't try again: the first question follows
+    // The next question is whether to try again.
+    const auto isQuestionAboutUpdate = testing::Contains(testing::HasSubstr("frogs"));
+    ASSERT_TRUE(RunUntil(
+        [&] { return testing::Matches(testing::AllOf(Contains(ok), Not(isQuestionAboutUpdate)))(hand.ReadScreen()); }));
+    hand.Press(cancel);
+    EXPECT_THAT(hand.ReadScreen(), isQuestionAboutUpdate);
     hand.Press(cancel);
     EXPECT_THAT(results, ElementsAre(false));
     EXPECT_THAT(calls, IsEmpty());
@@ -151,15 +171,15 @@ TEST_F(PackageUpdate, InstallsNothingWhenThePackageIsMissingOrDamaged) {
 }
 
 TEST_F(PackageUpdate, UsesThePackageOfAnEarlierRunUnlessItIsDamaged) {
-  const std::string unmarked = package + ".uncomment";
+  const std::string unmarked = package + ".uncomment";  // the download, until it gets its mark
   const struct {
     const char* name;
     std::string path, bytes;
     bool isDownloaded;
   } cases[] = {
       {"without its mark", unmarked, newPackage, false},
-      {"with half a mark", unmarked, AddChannel(newPackage, "channel 7").substr(0, newPackage.size() + 3), true},
-      {"damaged", package, AddChannel(newPackage, "channel 7").replace(100, 1, "?"), true},
+      {"with half a mark", unmarked, AddChannel(newPackage, mark).substr(0, newPackage.size() + 3), true},
+      {"damaged", package, AddChannel(newPackage, mark).replace(100, 1, "?"), true},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
@@ -168,14 +188,15 @@ TEST_F(PackageUpdate, UsesThePackageOfAnEarlierRunUnlessItIsDamaged) {
     FileUtils::SaveFile(one.path, one.bytes);
     CheckForUpdate();
     hand.Press(ok);
-    EXPECT_TRUE(WaitUntilInstalled());
+    ExpectInstallation();
     EXPECT_EQ(!web.TakeRequests().empty(), one.isDownloaded);
   }
 }
 
+// Otherwise a lost connection would leave the player without a reply.
 TEST_F(PackageUpdate, AllowsReconnectsUntilTheServerReplies) {
   NetworkStateHandler& connection = *NetWorkMgr::GetNetStateHandler();
-  connection.EnableReconnect = false;
+  connection.EnableReconnect = false;  // after a lost connection, the client asks the player first
   // The server doesn't reply until this is called.
   const auto reply = std::exchange(PackageUpdateManager::Send, nullptr);
   for (const bool hasReply : {true, false}) {  // false: the update is cancelled
@@ -191,15 +212,13 @@ TEST_F(PackageUpdate, AllowsReconnectsUntilTheServerReplies) {
 }
 
 TEST_F(PackageUpdate, PatchesTheInstalledPackageIfThePatchFits) {
-  // The installed package without its mark, which has 9 bytes. The patch's path ends with ".patchFile" in place of
-  // ".apk".
-  const std::string old = AddChannel(installedPackage.substr(0, installedPackage.size() - 9), ""),
-                    patch = package.substr(0, package.size() - 4) + ".patchFile";
+  // Patches and check sums leave out the mark of the installed package.
+  const std::string& old = unmarkedOldPackage;
   constexpr uint32_t otherCrc = 5;
   const struct {
     const char* name;
     std::string patch;
-    uint32_t expectedCrc;  // of the installed package
+    uint32_t expectedCrc;  // of the installed package, as the server knows it
     bool isDownloaded;
   } cases[] = {
       // A patch of one step: 40,000 bytes of the old package from its start on, and then all new bytes that are left
@@ -213,14 +232,14 @@ TEST_F(PackageUpdate, PatchesTheInstalledPackageIfThePatchFits) {
     SCOPED_TRACE(one.name);
     PackageDownloader::Clear();
     FileUtils::CreateDirectory(folder);
-    FileUtils::SaveFile(patch, one.patch);
+    FileUtils::SaveFile(pathWithoutEnding + ".patchFile", one.patch);
     results.clear();
     const auto downloader = Make<PackageDownloader>(
         version, [this] { results.push_back(true); }, [](const std::string& why) { ADD_FAILURE() << why; });
     char digits[9];
     std::snprintf(digits, sizeof digits, "%x", one.expectedCrc);
-    downloader->CheckLocalPackageCRC(digits);
-    EXPECT_TRUE(WaitUntilInstalled());
+    downloader->CheckLocalPackageCRC(digits);  // starts the patch or the download
+    ExpectInstallation();
     EXPECT_EQ(!web.TakeRequests().empty(), one.isDownloaded);
   }
 }
