@@ -45,7 +45,8 @@ class ShownEffect {
   void Hide() {
     if (const auto old = std::exchange(effect, nullptr)) old->DisposeAll();
   }
-  explicit operator bool() const { return bool(effect); }  // true between Show() and Hide()
+  // True between Show() and Hide(), unless something else has ended the effect: a dead hero's effects end with the map.
+  explicit operator bool() const { return effect && !effect->IsDisposed(); }
 
   static void EndAfter2Seconds(const Ref<EffectEntity>& created) {
     if (!created) return;

@@ -380,6 +380,26 @@ TEST(TeammatesChargeTest, TheEffectOfAChargeEndsWhenItsHeroLeaves) {
   }
 }
 
+// The next map revives a dead hero, but it ends the effects that he had.
+TEST(BannerInATeamTest, GlowsAgainWhenItsHeroIsRevivedByTheNextMap) {
+  Device device(0);
+  Player& hero = device.Hero(0);
+  int tick = 0;
+  const auto countGlows = [&] {
+    for (int frame = 0; frame < 3; ++frame) device.RunFrame(tick++, {});
+    constexpr int readyFx = 4000302;
+    const auto effects = device.run.World().GetEntities<PureEffectEntity>();
+    return std::ranges::count(effects, readyFx, &PureEffectEntity::FxID);
+  };
+  hero.WeaponComp->OnPickWeapon(banner);
+  EXPECT_EQ(countGlows(), 1);
+  device.run.Kill(hero);
+  device.run.Map().GotoNextMap();
+  while (hero.IsDead() && tick < 100) device.RunFrame(tick++, {});
+  ASSERT_FALSE(hero.IsDead());
+  EXPECT_EQ(countGlows(), 1);
+}
+
 TEST_F(HeroWeaponsTest, AFullChargeStrikesTheRoomWhenItIsReleased) {
   const auto enemy = AddTarget({3, 0, 3});
   Pick(pistol);
