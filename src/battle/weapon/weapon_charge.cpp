@@ -194,6 +194,7 @@ void CWeaponComp::OnCumulateWeaponChange() { X2MBridge::Post(LMEvent_CumulateWea
 void CWeaponComp::ShowChargeEffect(WeaponData& weapon) {
   const auto id = ParseInt(weapon.GetExtraParam());
   if (!id) return;
+  HideChargeEffect(weapon);  // a secondary gun that was full stores its shots anew when the main weapon changes
   weapon.isChargeEffectShown = true;
   const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(*id);
   if (!fx) return;

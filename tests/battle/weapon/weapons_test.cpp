@@ -9,6 +9,7 @@
 #include "battle/combat/arena.h"
 #include "battle/entity/animator.h"
 #include "battle/level/drop_chances.h"
+#include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_agent.h"
 #include "battle/weapon/hero_weapon.h"
 #include "battle/weapon/monster_weapon.h"
@@ -376,6 +377,25 @@ TEST_F(WeaponsTest, ASecondaryWeaponFiresAlongWithTheMainOne) {
     EXPECT_THAT(Weapons().SecondWeaponDatas, IsEmpty());
     RemoveBullets();
   }
+}
+
+TEST_F(WeaponsTest, ASecondaryGunThatStoresShotsGlowsOnceWhenItIsFull) {
+  constexpr int bringsGauge = 88101, secondaryGauge = 88102, glow = 4000214;
+  AddToSampleGame(GunRow(bringsGauge, {{"iSecondaryWeaponID", secondaryGauge}}) +
+                  GunRow(secondaryGauge, {{"iAttackType", WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne},
+                                          {"iCumulateGridNum", 2},
+                                          {"iCumulateEachTime", 500},  // ms
+                                          {"sExtraParam", glow}}));
+  Pick(bringsGauge);
+  Pick(rifle);
+  run.Step(1.3s);  // it is full
+  const CarriedWeapon& gun = *Weapons().SecondWeaponDatas.at(0);
+  const auto firstGlow = gun.chargeEffect;
+  ASSERT_TRUE(firstGlow);
+  Pick(fan);  // in place of the rifle: the secondary gun begins to store shots again
+  run.Step(1.3s);
+  EXPECT_TRUE(gun.chargeEffect && !gun.chargeEffect->IsDisposed());
+  EXPECT_TRUE(firstGlow->IsDisposed());
 }
 
 TEST_F(WeaponsTest, ChangingWeaponsGivesNeitherHpNorEnergy) {
