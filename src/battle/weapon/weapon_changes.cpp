@@ -108,10 +108,10 @@ bool CWeaponComp::Replace2NewWeapon(int oldUID, int newID) {
   const auto old = *slot, fresh = Make<CarriedWeapon>(newID, GetPlayer());
   fresh->IsInherited = old->IsInherited;
   NotifyLost(*old);
-  const int part = old->Part->PartId;  // moves to the new weapon
-  if (part != 0) old->InstallWeaponPart(noPart);
+  // The new weapon has the part before it gets into the hero's hand, so its button shows the part. The old one keeps
+  // it, too, until Deactivate() ends the part's buff. Then the hero doesn't keep HP that he had from the buff.
+  if (old->Part->IsInstall) fresh->InstallWeaponPart(old->Part->PartId);
   OnSelected(Replace(old, fresh));
-  if (part != 0) fresh->InstallWeaponPart(part);
   return true;
 }
 

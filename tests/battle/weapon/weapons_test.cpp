@@ -17,6 +17,7 @@
 #include "proto/weapon.h"
 #include "shell/events/battle.h"
 #include "shell/events/hud.h"
+#include "shell/events/views.h"
 #include "support/weapon_rows.h"
 #include "view/controls/skill_btns.h"
 
@@ -247,6 +248,27 @@ TEST_F(WeaponsTest, APartsBuffLastsWhileItsWeaponIsTheMainOne) {
   Weapons().ChangeTransforWeaponNext();  // formB has no next form
   EXPECT_THAT(log.Take(), ElementsAre("[CWeaponComp]切换变换武器失败 nextWeaponId <= 0"));
   EXPECT_EQ(Weapons().GetMainWeaponID(), formB);
+}
+
+TEST_F(WeaponsTest, ANewFormShowsItsPartAndDoesNotHeal) {
+  constexpr int firstForm = 88101, secondForm = 88102;
+  const TableCells takesCharm{{"iItemType", 3}, {"sWeaponParts", "70903;10000"}};
+  AddToSampleGame(GunRow(firstForm, {{"iTransforSuperiorWeapon", firstForm}, {"iTransforNextWeapon", secondForm}}) +
+                  GunRow(secondForm, {{"iTransforSuperiorWeapon", firstForm}}) +
+                  TableRow("Item", takesCharm, {{"iID", firstForm}}) +
+                  TableRow("Item", takesCharm, {{"iID", secondForm}}));
+  Pick(firstForm);
+  InstallPart(charm);  // "HPMax + 20"
+  Hero().SetHPValue(40);
+  run.Step();
+  run.Take<LMEvent_ChangeWeaponView>();
+  Weapons().ChangeTransforWeaponNext();
+  EXPECT_EQ(Weapons().GetMainWeaponID(), secondForm);
+  EXPECT_EQ(Hero().HPValue(), 40);
+  run.Step();
+  const auto shown = run.Take<LMEvent_ChangeWeaponView>();  // for the weapon's button
+  ASSERT_THAT(shown, testing::Not(IsEmpty()));
+  EXPECT_EQ(shown[0].weaponData.PartId, charm);
 }
 
 TEST_F(WeaponsTest, TheMainWeaponKeepsItsBuffWhenAnotherWeaponIsReplaced) {
