@@ -35,7 +35,6 @@ CarriedWeapon* CWeaponComp::OnPickWeapon(int id, const WeaponPick& how) {
   const Change change = Add(Make<CarriedWeapon>(id, player), SlotCount());
   const auto& [old, fresh] = change;
   const bool lostItsSlot = old && std::ranges::find(WeaponList(), old) == WeaponList().end();  // all were full
-  // This comes before OnMainWeaponChanged(), since a part only drops while its weapon still counts as the main one.
   if (lostItsSlot) Drop(*old, how);
   OnMainWeaponChanged(change, how.pickOnMap);
   OnSecondaryWeaponChanged(how.pickOnMap);
@@ -59,7 +58,7 @@ void CWeaponComp::Drop(CarriedWeapon& weapon, const WeaponPick& how) {
 
 void CWeaponComp::DropPart(CarriedWeapon& weapon, TSVector createPos, bool randomPos) {
   const int part = weapon.Part->PartId;
-  if (!weapon.IsMainWeapon || part == 0) return;
+  if (part == 0) return;
   if (InstallWeaponPart(&weapon, noPart) != WeaponPartErr::Succ) return;
   const TSVector besideTheWeapon = createPos - TSVector{0.5_fp, 0.5_fp, 0};
   GetPlayer().BattleData().RemoveItem(part, besideTheWeapon, randomPos);  // drops it

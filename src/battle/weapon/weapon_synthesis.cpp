@@ -87,6 +87,8 @@ void CWeaponComp::OnSythesisWeapon() {
   for (const auto& weapon : used) {
     player.BattleData().RemoveItemInternal(weapon->ID, 1, 0);  // one piece, with the UID 0
     NotifyLost(*weapon);
+    constexpr bool randomPos = true;
+    DropPart(*weapon, player.Position(), randomPos);
   }
   left.insert(left.begin(), Make<CarriedWeapon>(formula->targetWeaponId, player));
   OnMainWeaponChanged(ReplaceAll(std::move(left)));

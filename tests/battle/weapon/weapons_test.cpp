@@ -9,6 +9,7 @@
 #include "battle/combat/arena.h"
 #include "battle/entity/animator.h"
 #include "battle/level/drop_chances.h"
+#include "battle/objects/pickups.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_agent.h"
 #include "battle/weapon/hero_weapon.h"
@@ -773,6 +774,29 @@ TEST_F(WeaponsTest, ASynthesisUsesUpTheWeaponOnTheGround) {
   EXPECT_THAT(CarriedIDs(), UnorderedElementsAre(rifle, fan));
   run.Step(2);
   EXPECT_EQ(Weapons().OfferedFormula, nullptr);
+}
+
+TEST_F(WeaponsTest, ASynthesisDropsThePartsOfTheWeaponsThatItUses) {
+  AddToSampleGame(TableRow("Item", {{"iID", fan}, {"iItemType", 3}, {"sWeaponParts", "70903;10000"}}));
+  Pick(rifle);
+  InstallPart(barrel);
+  Pick(fan);
+  InstallPart(charm);
+  const auto drop = BattleDropObject::CreateDropObj(PropType::eWeapon, rifle);
+  run.World().PlaceGoods(middle + TSVector{0, 0, 1}, {drop});
+  run.Step(1.3s);
+  run.stick = {0, 1};
+  run.StepUntil([&] { return Weapons().OfferedFormula != nullptr; }, 1.95s);
+  run.stick = {};
+  Weapons().OnSythesisWeapon();
+  EXPECT_THAT(CarriedIDs(), ElementsAre(composed));
+  run.Step(5);  // the parts fly out
+  std::vector<int> dropped;
+  run.World().ForEachEntity([&](BaseEntity& entity) {
+    const auto* const item = dynamic_cast<ItemPickup*>(&entity);
+    if (item && !item->IsRemoved()) dropped.push_back(item->dropData->ItemId);
+  });
+  EXPECT_THAT(dropped, UnorderedElementsAre(barrel, charm));
 }
 
 TEST_F(WeaponsTest, EachWeaponOfTheSampleGameKills) {
