@@ -1,38 +1,50 @@
-// The weapons of monsters that have a class of their own: fans, rings, bursts and leaps.
+// The weapons of monsters. Most of them have a class of their own: fans, rings, bursts and leaps. A monster's weapon
+// and its bullets have the same id.
 #include "battle/weapon/monster_weapon.h"
 
 #include <set>
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/arena.h"
+#include "battle/entity/animator.h"
 #include "support/weapon_rows.h"
 
+using testing::Contains;
 using testing::DoubleNear;
 using testing::Each;
 using testing::IsEmpty;
+using testing::Not;
 using testing::Pointwise;
 using testing::SizeIs;
+using testing::UnorderedElementsAre;
 
 namespace {
 
-// The weapons with a class of their own. A weapon's id is also that of its bullets.
-constexpr int weapons[] = {130003,   130006,   10110207, 10110401, 10110701, 10210701, 10210901, 10610501, 11000201,
-                           11000301, 11000401, 12000301, 13000201, 13000401, 13000501, 14000301, 14000401};
-constexpr int leapAndFan = 10110207, leapAndVolley = 10210701;
-constexpr int ringWeapon = 14000301;   // 36 bullets, one in each frame
-constexpr int burstWeapon = 14000401;  // four bullets, one in each frame
+// The ids are those of special_monster_weapons.cpp.
+constexpr int singleShots[] = {130003, 130006, 10210701, 10210901, 10610501, 12000301};
+constexpr int wideFans[] = {10110207, 10110401}, narrowFans[] = {11000201, 11000301, 11000401, 13000501};
+constexpr int stars[] = {10110701, 13000401}, ring = 13000201;
+constexpr int leapingWeapons[] = {10110207, 10210701};
+constexpr int spiral = 14000301, burst = 14000401;
+constexpr int plainWeapon = 9900001, otherPlainWeapon = 9900002;
 
+// Bullets that stay where they begin, so that their places don't depend on the time.
 std::string Rows() {
   std::string rows;
-  for (const int id : weapons) rows += BulletRow(id, {{"sSpeed", 0}, {"sDistance", 40}, {"sModelScale", 1}});
+  const auto add = [&](int id) { rows += BulletRow(id, {{"sSpeed", 0}, {"sDistance", 40}, {"sModelScale", 1}}); };
+  for (const int id : singleShots) add(id);
+  for (const int id : wideFans) add(id);
+  for (const int id : narrowFans) add(id);
+  for (const int id : stars) add(id);
+  for (const int id : {ring, spiral, burst, plainWeapon, otherPlainWeapon}) add(id);
   return rows;
 }
 
-struct WeaponObjectsTest : ArenaTest {
-  WeaponObjectsTest() : ArenaTest(Rows()) { Hero().SetPosition(middle - TSVector{3, 0, 3}); }
+struct MonsterWeaponsTest : ArenaTest {
+  MonsterWeaponsTest() : ArenaTest(Rows()) { Hero().SetPosition(middle - TSVector{3, 0, 3}); }
 
   // heading: 0 is +z, and 90 is +x. offset: from the middle of the room.
-  Ref<MonsterEntity> AddArmedMonster(int weapon, FP heading, TSVector offset = {}) {
+  Ref<MonsterEntity> AddArmedMonster(int weapon, FP heading = 0, TSVector offset = {}) {
     const auto monster = AddTarget(offset);
     monster->transform->SetRotation(Rotation::Euler(0, heading, 0));
     monster->ChangeWeapon(weapon);
@@ -41,10 +53,10 @@ struct WeaponObjectsTest : ArenaTest {
     return monster;
   }
   // Of the weapon's bullets, in the order in which they left, in degrees to the right of their owner's heading.
-  std::vector<double> Headings(int weapon, FP ownersHeading) {
+  std::vector<double> Headings(int weapon, FP ownersHeading = 0) {
     std::vector<double> angles;
     for (const auto& bullet : Bullets()) {
-      if (bullet->IDType != weapon) continue;  // an orb that the monster carries
+      if (bullet->IDType != weapon) continue;  // some monsters carry an orb, which is a bullet, too
       const double angle = (bullet->transform->GetAngle() - ownersHeading).ToFloat();
       // Straight back is 180, even if it came out as -180 or a little more.
       angles.push_back(angle > 180 ? angle - 360 : angle <= -179 ? angle + 360 : angle);
@@ -53,18 +65,21 @@ struct WeaponObjectsTest : ArenaTest {
   }
 };
 
-TEST_F(WeaponObjectsTest, FansAndRingsFollowTheOwnersHeading) {
-  const std::vector<double> ahead{0}, wide{-45, 0, 45}, narrow{-20, 0, 20}, star{0, 72, 144, -144, -72};
-  std::vector<double> ring;  // -22.5, 0, 22.5, … 180, and then from -157.5 on
-  for (int i = 0; i < 16; ++i) ring.push_back(22.5 * (i - 1) - (i > 9 ? 360 : 0));
-  const std::pair<int, std::vector<double>> fans[] = {
-      {130003, ahead},    {130006, ahead},   {10110207, wide},  {10110401, wide},   {10110701, star},
-      {10210701, ahead},  {10210901, ahead}, {10610501, ahead}, {11000201, narrow}, {11000301, narrow},
-      {11000401, narrow}, {12000301, ahead}, {13000201, ring},  {13000401, star},   {13000501, narrow}};
-  // The sample game has this weapon, too, and its bullets have a random spread there.
+// --- volleys
+
+TEST_F(MonsterWeaponsTest, FansAndRingsFollowTheOwnersHeading) {
+  std::map<int, std::vector<double>> volleys;  // by the weapon
+  for (const int id : singleShots) volleys[id] = {0};
+  for (const int id : wideFans) volleys[id] = {-45, 0, 45};
+  for (const int id : narrowFans) volleys[id] = {-20, 0, 20};
+  for (const int id : stars) volleys[id] = {0, 72, 144, -144, -72};
+  for (int i = 0; i < 16; ++i) {  // -22.5, 0, 22.5, … 180, and then from -157.5 on
+    volleys[ring].push_back(22.5 * (i - 1) - (i > 9 ? 360 : 0));
+  }
+  // The sample game has this weapon, too. The first row counts, which gives its bullets a random spread.
   constexpr int spittersWeapon = 10110401;
   for (const FP heading : {0, 90, 200}) {
-    for (const auto& [weapon, headings] : fans) {
+    for (const auto& [weapon, headings] : volleys) {
       const auto monster = AddArmedMonster(weapon, heading);
       monster->WeaponAttack();
       const double tolerance = weapon == spittersWeapon ? 5 : 0.01;
@@ -74,84 +89,160 @@ TEST_F(WeaponObjectsTest, FansAndRingsFollowTheOwnersHeading) {
   }
 }
 
-TEST_F(WeaponObjectsTest, ARingStopsWhenItsOwnerDies) {
-  std::set<int> seen;  // the IDs of bullets
-  const auto countNewBullets = [&](const MonsterEntity& owner, int frames) {
-    for (const std::size_t before = seen.size();; run.Step()) {
-      for (const auto& bullet : Bullets()) {
-        const TSVector away = bullet->Position() - owner.Position();
-        const bool isNew = seen.insert(bullet->ID).second;
-        if (!isNew) continue;
-        EXPECT_GT(away.Normalized().Dot(bullet->direction.Normalized()), 0.99_fp);  // flies away from the owner
-      }
-      if (frames-- == 0) return seen.size() - before;
-    }
-  };
-  for (const FP heading : {0, 180}) {
-    const auto monster = AddArmedMonster(ringWeapon, heading);
-    monster->WeaponAttack();
-    EXPECT_EQ(countNewBullets(*monster, 36), 36u);
-    monster->DisposeAll();
+TEST_F(MonsterWeaponsTest, APlainWeaponFiresMoreBulletsByTheOwnersAttributes) {
+  const auto monster = AddArmedMonster(plainWeapon);
+  for (const char* const oneMore : {"BulletForward", "BulletBackward", "BulletForSide", "BulletSide"}) {
+    ChangeAttribute(*monster, oneMore, 1);
   }
-
-  const auto monster = AddArmedMonster(ringWeapon, 0);
-  monster->Weapon->SetTargEnt(nullptr);
   monster->WeaponAttack();
-  EXPECT_EQ(countNewBullets(*monster, 3), 0u) << "without a target";
-  monster->Weapon->SetTargEnt(&Hero());
-  monster->WeaponAttack();
-  EXPECT_GT(countNewBullets(*monster, 5), 0u);
-  run.Kill(*monster);
-  EXPECT_EQ(countNewBullets(*monster, 5), 0u);
+  // Two ahead, one backward, a fan of one to each side, and one to each side.
+  EXPECT_THAT(Headings(plainWeapon), UnorderedElementsAre(0, 0, 180, -45, 45, 90, -90));
+  std::vector<FP> toTheRight;  // of the monster: where the two bullets ahead begin
+  for (const auto& bullet : Bullets()) {
+    if (bullet->transform->GetAngle() == 0) toTheRight.push_back(bullet->Position().x - monster->Position().x);
+  }
+  EXPECT_THAT(toTheRight, UnorderedElementsAre(-0.25_fp, 0.25_fp));  // two bullets are half a metre apart
 }
 
-TEST_F(WeaponObjectsTest, ABurstGoesOnAfterTheOwnersDeathButNotAfterItsRemoval) {
-  const auto dying = AddArmedMonster(burstWeapon, 0);
+// A spiral is 36 bullets around the owner, one in each frame. A burst is four bullets. It goes on when its owner dies,
+// so that a last shot still counts.
+struct SpiralTest : MonsterWeaponsTest {
+  std::set<int> seen;  // the run-time IDs of bullets
+  std::size_t CountNewBullets(const MonsterEntity& owner, int frames) {
+    const std::size_t before = seen.size();
+    for (; frames > 0; --frames) {
+      run.Step();
+      for (const auto& bullet : Bullets()) {
+        const bool isNew = seen.insert(bullet->ID).second;
+        const TSVector away = bullet->Position() - owner.Position();
+        if (isNew) EXPECT_GT(away.Normalized().Dot(bullet->direction.Normalized()), 0.99_fp);
+      }
+    }
+    return seen.size() - before;
+  }
+};
+
+TEST_F(SpiralTest, Has36BulletsThatFlyAwayFromTheOwner) {
+  for (const FP heading : {0, 180}) {
+    const auto monster = AddArmedMonster(spiral, heading);
+    monster->WeaponAttack();
+    EXPECT_EQ(CountNewBullets(*monster, 40), 36u);
+    monster->DisposeAll();
+  }
+}
+
+TEST_F(SpiralTest, StopsWhenTheOwnerDies) {
+  const auto monster = AddArmedMonster(spiral);
+  monster->WeaponAttack();
+  EXPECT_GT(CountNewBullets(*monster, 5), 0u);
+  run.Kill(*monster);
+  EXPECT_EQ(CountNewBullets(*monster, 5), 0u);
+}
+
+TEST_F(SpiralTest, NeedsATarget) {
+  const auto monster = AddArmedMonster(spiral);
+  monster->Weapon->SetTargEnt(nullptr);
+  monster->WeaponAttack();
+  EXPECT_EQ(CountNewBullets(*monster, 3), 0u);
+}
+
+TEST_F(MonsterWeaponsTest, ABurstGoesOnAfterTheOwnersDeathButNotAfterItsRemoval) {
+  const auto dying = AddArmedMonster(burst);
   dying->WeaponAttack();
   run.Kill(*dying);
   run.Step(5);
-  EXPECT_THAT(Headings(burstWeapon, 0), SizeIs(4));
-  EXPECT_THAT(Headings(burstWeapon, 0), Each(DoubleNear(0, 22.5)));  // random directions
+  const auto headings = Headings(burst);
+  EXPECT_THAT(headings, SizeIs(4));
+  EXPECT_THAT(headings, Each(DoubleNear(0, 22.5)));
+  EXPECT_THAT(std::set(headings.begin(), headings.end()), SizeIs(4)) << "the directions are random";
   dying->DisposeAll();
 
-  const auto removed = AddArmedMonster(burstWeapon, 0);
+  const auto removed = AddArmedMonster(burst);
   removed->WeaponAttack();
   removed->DisposeAll();
   run.Step(5);
   EXPECT_THAT(Bullets(), IsEmpty());
 }
 
-TEST_F(WeaponObjectsTest, LeapsEndOnTheGroundInsideTheRoom) {
-  for (const int weapon : {leapAndFan, leapAndVolley}) {
-    const auto monster = AddArmedMonster(weapon, 0, {0, 0, -2});
-    const auto& attack = monster->Weapon->DataMgr().ActionData;
-    const auto leapForHalfASecond = [&] {
-      attack.Act_FightStart();
-      run.Step(500ms);  // 0.5 s: the leap lasts from 0.4 to 0.6 s
-    };
-    leapForHalfASecond();
-    EXPECT_GT(monster->Position().y, 0.5_fp);
+// --- dashes and leaps: the monster moves ahead during the wind-up of its attack
+
+struct LeapsTest : MonsterWeaponsTest {
+  static void BeginWindUp(MonsterEntity& monster) { monster.Weapon->DataMgr().ActionData.Act_FightStart(); }
+  static void EndWindUp(MonsterEntity& monster) { monster.Weapon->DataMgr().ActionData.Act_FightStartEnd(); }
+  // A leap lasts from 0.4 to 0.6 s after the beginning of the wind-up.
+  void LeapHalfway(MonsterEntity& monster) {
+    monster.SetPosition(middle - TSVector{0, 0, 2});
+    BeginWindUp(monster);
+    run.Step(500ms);
+    ASSERT_GT(monster.Position().y, 0.5_fp);
+  }
+};
+
+TEST_F(LeapsTest, ALeapIs4MetresLongAndEndsOnTheGround) {
+  for (const int weapon : leapingWeapons) {
+    const auto monster = AddArmedMonster(weapon);
+    LeapHalfway(*monster);
     run.Step(4);
     EXPECT_EQ(monster->Position().y, 0);
-    EXPECT_NEAR((monster->Position().z - middle.z).ToFloat(), -2 + 4, 0.01);  // a leap of 4 m
+    EXPECT_NEAR((monster->Position().z - middle.z).ToFloat(), -2 + 4, 0.01);
+    monster->DisposeAll();
+  }
+}
 
-    attack.Act_FightStart();  // less than 4 m are left before the wall
+TEST_F(LeapsTest, ALeapEndsBeforeTheWall) {
+  for (const int weapon : leapingWeapons) {
+    const auto monster = AddArmedMonster(weapon, 0, {0, 0, 2});  // the wall is less than 4 m away
+    BeginWindUp(*monster);
     run.Step(750ms);
-    const CRoomInstance& room = *run.Map().GetCurRoomInstance();
-    EXPECT_TRUE(room.IsInsideWalls(monster->Position(), 0.75_fp));
-    EXPECT_EQ(monster->Position().y, 0);
-
-    // The end of the wind-up and a stun both put the monster back on the ground.
-    monster->SetPosition(middle);
-    leapForHalfASecond();
-    attack.Act_FightStartEnd();
-    EXPECT_EQ(monster->Position().y, 0);
-    monster->SetPosition(middle);
-    leapForHalfASecond();
-    monster->DataEntity->UpdateDizzy(1);
+    constexpr FP distance = 0.75_fp;
+    EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsInsideWalls(monster->Position(), distance));
     EXPECT_EQ(monster->Position().y, 0);
     monster->DisposeAll();
   }
+}
+
+TEST_F(LeapsTest, TheEndOfTheWindUpAndAStunPutTheMonsterBackOnTheGround) {
+  const auto stun = [](MonsterEntity& monster) { monster.DataEntity->UpdateDizzy(1); };
+  for (const int weapon : leapingWeapons) {
+    for (const std::function<void(MonsterEntity&)>& interrupt : {&LeapsTest::EndWindUp, +stun}) {
+      const auto monster = AddArmedMonster(weapon);
+      LeapHalfway(*monster);
+      interrupt(*monster);
+      EXPECT_EQ(monster->Position().y, 0);
+      monster->DisposeAll();
+    }
+  }
+}
+
+// A stunned monster drops its weapon, and takes it again before its next attack.
+TEST_F(LeapsTest, ADashIs2MetresLongUnlessTheMonsterWasStunned) {
+  constexpr int dashingWeapon = 10610501;
+  const auto monster = AddArmedMonster(dashingWeapon);
+  const auto distanceAfter = [&](int frames) {  // of a wind-up
+    monster->SetPosition(middle);
+    BeginWindUp(*monster);
+    run.Step(frames);
+    return monster->Position().DistanceTo(middle).ToFloat();
+  };
+  EXPECT_EQ(distanceAfter(6), 0);  // the dash begins after 0.4 s
+  EXPECT_NEAR(distanceAfter(10), 2, 0.001);
+  for (const int change : {1, -1}) monster->DataEntity->UpdateDizzy(change);  // a stun begins and ends
+  EXPECT_EQ(distanceAfter(10), 0);
+  monster->ChangeWeapon(dashingWeapon);
+  EXPECT_NEAR(distanceAfter(10), 2, 0.001);
+}
+
+// Many monsters change weapons before each attack.
+TEST_F(MonsterWeaponsTest, NeitherChangesOfWeaponsNorStunsChangeTheSpeedOfMonsters) {
+  AddToSampleGame(TableRow("Weapon_weapon", {{"iWeaponID", 9900003}, {"sAttackSpeed", 1}}) +
+                  TableRow("Weapon_weapon", {{"iWeaponID", 9900004}, {"sAttackSpeed", 1}}));
+  const auto monster = AddArmedMonster(9900003);
+  const auto attackSpeed = [&] { return monster->AnimComp->AniFSMMachine->GetState("AttackPrev")->Speed(); };
+  const FP before = attackSpeed();
+  for (int i = 0; i < 3; ++i) monster->ChangeWeapon(9900004);
+  EXPECT_EQ(attackSpeed(), before);
+  for (const int change : {1, -1}) monster->DataEntity->UpdateDizzy(change);  // a stun begins and ends
+  EXPECT_EQ(attackSpeed(), before);
 }
 
 }  // namespace

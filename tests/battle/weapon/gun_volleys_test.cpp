@@ -1,0 +1,144 @@
+// The patterns in which bullets leave a hero's weapon.
+#include "battle/bullet/ballistic_kinds.h"
+#include "battle/bullet/bullet_data.h"
+#include "battle/weapon/hero_weapons.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+struct GunVolleysTest : HeroWeaponsTest {
+  GunVolleysTest() { ChangeAttribute(Hero(), "CritRate%", -200 * percent); }  // no critical hits
+};
+
+TEST_F(GunVolleysTest, AFanSpreadsEvenlyToBothSides) {
+  Pick(AddGun({{"iBulletNum", 4}, {"iSeparate", 1}}));
+  Attack();
+  EXPECT_THAT(Headings(), UnorderedElementsAre(-22.5, -7.5, 7.5, 22.5));  // 15 degrees apart
+  RemoveBullets();
+  ChangeAttribute(Hero(), "BulletForSide", 1);  // a hero gets one more bullet; a monster gets one for each side
+  Attack();
+  EXPECT_THAT(Headings(), UnorderedElementsAre(-30, -15, 0, 15, 30));
+}
+
+// The next three are about a gun whose three bullets leave one after another, 10 ms apart.
+
+TEST_F(GunVolleysTest, AVolleyInRandomOrderFliesInOneDirection) {
+  Pick(AddGun({{"iBulletNum", 3}, {"iBulletInterval", 10}, {"iRandomOrder", 1}}));
+  Attack();
+  run.Step(3);
+  EXPECT_THAT(Headings(), ElementsAre(0, 0, 0));
+}
+
+// The player has paid for all three when he pulls the trigger.
+TEST_F(GunVolleysTest, DelayedBulletsLeaveEvenIfTheWeaponIsGone) {
+  Pick(AddGun({{"iBulletNum", 3}, {"iBulletInterval", 10}}));
+  Attack();
+  Weapons().DestroyAllWeapon();
+  EXPECT_THAT(Bullets(), IsEmpty());
+  run.Step(3);
+  EXPECT_THAT(Headings(), UnorderedElementsAre(-15, 0, 15));
+}
+
+TEST_F(GunVolleysTest, DelayedBulletsDontLeaveInAnotherMap) {
+  Pick(AddGun({{"iBulletNum", 3}, {"iBulletInterval", 10}}));
+  Attack();
+  ++run.Map().CurMapIndex;  // as if the next map had begun
+  run.Step(3);
+  EXPECT_THAT(Bullets(), IsEmpty());
+}
+
+TEST_F(GunVolleysTest, AStaffHurtsTheNearestEnemiesWithoutBullets) {
+  constexpr int spark = 9900003;
+  AddToSampleGame(BulletRow(spark, {{"sMultipleTargetAttact", "3;50|1;100"}}));  // 50 each for three targets or more
+  const auto near = AddTarget({0, 0, 3}), far = AddTarget({0, 0, 3.5_fp}), farthest = AddTarget({0, 0, -4});
+  const auto attackWith = [&](int mostTargets) {  // returns the HP that each enemy has lost
+    for (const auto& enemy : {near, far, farthest}) Heal(*enemy);
+    Pick(
+        AddGun({{"iAttackType", WeaponRemoteAttackType::Magic}, {"sBulletID", spark}, {"iMaxAttackNum", mostTargets}}));
+    Attack();
+    return std::vector{LostHP(*near), LostHP(*far), LostHP(*farthest)};
+  };
+  EXPECT_THAT(attackWith(2), ElementsAre(100, 100, 0));
+  EXPECT_THAT(attackWith(3), ElementsAre(50, 50, 50));
+  EXPECT_THAT(Bullets(), IsEmpty());
+}
+
+TEST_F(GunVolleysTest, AGunCanFireListedBulletsSideBySide) {
+  Pick(AddGun({{"iAttackType", WeaponRemoteAttackType::CustomBullets},
+               {"iBulletNum", 4},
+               {"sExtraAttackParam", Format("{0}|{1}", shot, otherShot)}}));
+  Attack();
+  EXPECT_THAT(Headings(), ElementsAre(-22.5, -7.5));  // the first two of a fan of four: the list ends there
+  EXPECT_EQ(Bullets()[0]->IDType, shot);
+  EXPECT_EQ(Bullets()[1]->IDType, otherShot);
+}
+
+TEST_F(GunVolleysTest, AGunCanFireToAllSides) {
+  Pick(AddGun({{"iAttackType", WeaponRemoteAttackType::CenterSeparateBullet}, {"iBulletNum", 4}}));
+  Attack();
+  EXPECT_THAT(Headings(), ElementsAre(0, 90, 180, -90));
+}
+
+// They make the ground around him dangerous, and miss an enemy who stands still.
+TEST_F(GunVolleysTest, BulletsFromTheSkyFall3MetresFromTheNearestEnemy) {
+  constexpr int raindrop = 9900004;
+  AddToSampleGame(BulletRow(raindrop, {{"sSpeed", 8}, {"iBallistic", BulletMover::eTrackTargetPos}}));
+  const auto near = AddTarget({0, 0, 3});
+  AddTarget({0, 0, -4});
+  Pick(AddGun({{"iAttackType", WeaponRemoteAttackType::CallBullet}, {"iBulletNum", 3}, {"sBulletID", raindrop}}));
+  Attack();
+  run.Step(300ms);  // the last one leaves after 0.2 s
+  ASSERT_THAT(Bullets(), SizeIs(3));
+  for (const auto& bullet : Bullets()) {
+    EXPECT_NEAR(bullet->MoveMgr().endPoint->DistanceTo(near->Position()).ToFloat(), 3, 0.001);
+    EXPECT_GT(bullet->Position().y, 4);
+  }
+}
+
+TEST_F(GunVolleysTest, AGunThatDrawsMoreBulletsThanItHasTakesEachOfThem) {
+  const int gun = AddGun({{"sBulletID", Format("{0}|{1}", shot, otherShot)}, {"iRandomBulletIDNum", 5}});
+  EXPECT_THAT(Pick(gun).GetBulletIDs(), UnorderedElementsAre(shot, otherShot));
+}
+
+TEST_F(GunVolleysTest, ABulletHasTheHerosBonusForItsElement) {
+  constexpr int fireball = 9900005;
+  AddToSampleGame(BulletRow(fireball, {{"sArgs", "Att_Fire"}}));
+  ChangeAttribute(Hero(), "Att_Fire_Add", 20);
+  ChangeAttribute(Hero(), "Att_Ice_Add", 50);
+  const auto enemy = AddTarget({0, 0, 3});
+  const auto hitWith100Attack = [&](int bulletID) {  // returns the HP that the enemy loses
+    Heal(*enemy);
+    const auto bullet = Fire(bulletID);
+    bullet->DataMgr().RunningAtkData->SetAttack(100);
+    bullet->TrigHurt(*enemy);
+    return LostHP(*enemy);
+  };
+  EXPECT_EQ(hitWith100Attack(shot), 100);
+  EXPECT_EQ(hitWith100Attack(fireball), 120);
+}
+
+TEST_F(GunVolleysTest, AMeleeWeaponCanThrowBulletsWithEachThirdSwing) {
+  constexpr int axe = 98001;
+  const std::string threeBullets = Format("{0}|3|10|3", shot);  // three, 10 degrees apart, with each third swing
+  AddToSampleGame(MeleeRow(axe, {{"sExtraBulletID", threeBullets}}));
+  CarriedWeapon& weapon = Pick(axe);
+  std::vector<std::size_t> flying;  // after each swing
+  for (int i = 0; i < 3; ++i) {
+    constexpr bool ignoreCooldown = true;
+    EXPECT_TRUE(Weapons().AttackSword(&weapon, ignoreCooldown));
+    flying.push_back(Bullets().size());
+  }
+  EXPECT_THAT(flying, ElementsAre(0, 0, 3));
+  EXPECT_THAT(Headings(), UnorderedElementsAre(-10, 0, 10));
+}
+
+TEST(PhaseDataTest, ReadsOffsetsInThousandths) {
+  EXPECT_EQ(PhaseData::ParseVector("100|0|-250"), (TSVector{FP(1) / 10, 0, -FP(1) / 4}));
+  EXPECT_EQ(PhaseData::ParseVector("100|0"), TSVector());  // a number is missing
+}
+
+}  // namespace

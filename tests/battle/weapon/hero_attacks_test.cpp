@@ -1,0 +1,308 @@
+// When a hero's weapons attack while the player uses the trigger: cooldowns, energy, bare hands and beams.
+#include "battle/entity/animator.h"
+#include "battle/weapon/hero_weapons.h"
+#include "config/data_table_mgr.h"
+#include "config/tables/weapons.h"
+#include "view/controls/skill_btns.h"
+
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace {
+
+constexpr int isLaser = 2, beamOfLasers = 1010106;
+const TableCells chargingCells{{"iCumulate", 1}, {"iCumulateGridNum", 3}, {"iCumulateEachTime", 500}};  // ms
+const TableCells laserCells{{"iBulletType", isLaser}, {"sBulletID", beamOfLasers}, {"iAttackCost", 5}};
+const TableCells chargingLaserCells{{"iBulletType", isLaser},
+                                    {"sBulletID", beamOfLasers},
+                                    {"iCumulate", 1},
+                                    {"iCumulateGridNum", 3},
+                                    {"iCumulateEachTime", 500}};
+
+struct HeroAttacksTest : HeroWeaponsTest {
+  // Goes on holding the trigger, without a new press.
+  void KeepHolding(int frames) {
+    for (; frames > 0; --frames) {
+      SetTrigger(Trigger::Held);
+      run.Step();
+    }
+  }
+  void PressTriggerOften(Duration time) {  // bare hands strike once for each press
+    for (int frame = 0; frame < FramesOf(time); ++frame) {
+      SetTrigger(frame % 8 == 0 ? Trigger::Pressed : Trigger::Held);
+      run.Step();
+    }
+  }
+};
+
+// --- guns
+
+// The ranger's bonus adds half a shot in a second, whatever the weapon. So a shot follows after 0.4 s.
+const TableCells twoShotsPerSecond{{"iAttackSpeed", 2000}};
+
+TEST_F(HeroAttacksTest, AShotWaitsUntilTheGunHasCooledDown) {
+  CarriedWeapon& gun = Pick(AddGun(twoShotsPerSecond));
+  // In the game, the clip in which the hero shoots raises this event.
+  const auto releaseShot = [&] { Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&gun)}); };
+  const int64_t energy = Energy();
+  releaseShot();
+  releaseShot();  // waits in a queue
+  run.Step();
+  EXPECT_THAT(Bullets(), SizeIs(1));
+  run.Step(6);  // 0.396 s
+  EXPECT_THAT(Bullets(), SizeIs(1));
+  run.Step();
+  EXPECT_THAT(Bullets(), SizeIs(2));
+  EXPECT_EQ(Energy(), energy - 2);  // each shot costs 1
+
+  releaseShot();
+  SetEnergy(0);
+  run.Step(600ms);
+  EXPECT_THAT(Bullets(), SizeIs(2));
+  EXPECT_THAT(Weapons().ShootFuncList, IsEmpty()) << "a shot without energy waits for ever";
+}
+
+TEST_F(HeroAttacksTest, AHeldTriggerShootsAsOftenAsTheGunCan) {
+  Pick(AddGun(twoShotsPerSecond));
+  const int64_t energy = Energy();
+  HoldTrigger(4s);
+  const int64_t shots = energy - Energy();
+  EXPECT_GE(shots, 9);  // one fewer than 4 s * 2.5, since the first one needs its clip
+  EXPECT_LE(shots, 10);
+}
+
+TEST_F(HeroAttacksTest, AHeroStrikesAnEnemyWhoIsTooNearToShootAt) {
+  const auto enemy = AddTarget({0, 0, 0.8_fp});
+  Pick(AddGun());
+  const int64_t energy = Energy();
+  PressTriggerOften(2s);
+  EXPECT_GT(LostHP(*enemy), 0);
+  EXPECT_EQ(Energy(), energy);  // blows cost nothing
+  EXPECT_THAT(Bullets(), IsEmpty());
+}
+
+TEST_F(HeroAttacksTest, BareHandsReachAMetre) {
+  const auto enemy = AddTarget({0, 0, 1});
+  PressTriggerOften(1s);
+  EXPECT_GT(LostHP(*enemy), 0);
+  Heal(*enemy);
+  enemy->SetPosition(middle + TSVector{0, 0, 2});
+  PressTriggerOften(1s);
+  EXPECT_EQ(LostHP(*enemy), 0);
+}
+
+// He uses his bare hands while he has no energy. A new weapon must not take over their speed.
+TEST_F(HeroAttacksTest, AWeaponHasItsSpeedEvenIfTheHeroUsesHisBareHands) {
+  const int fast = AddGun({{"iAttackSpeed", 5000}}), slow = AddGun({{"iAttackSpeed", 1000}});
+  Pick(fast);
+  Pick(slow);
+  constexpr bool usesBareHands = true;
+  Weapons().SetHandMode(usesBareHands);
+  Weapons().ChangeWeapon();
+  EXPECT_NEAR(MainWeapon().FinalSpeed.ToFloat(), 5.5, 0.001);
+}
+
+// The muzzle of a gun is beside the hero, and could be in the wall.
+TEST_F(HeroAttacksTest, GunsHitAnEnemyAlongAWall) {
+  run.stick = {1, 0};
+  run.Step(3s);  // he walks until the wall stops him
+  run.stick = {};
+  const TSVector place = Hero().Position();
+  run.stick = {1, 0};
+  run.Step(500ms);
+  run.stick = {};
+  ASSERT_LT(Hero().Position().DistanceTo(place), 0.1_fp);
+  const auto ahead = AddTarget(place - middle + TSVector{0, 0, 3});
+  for (const int gun : {weapons::pistol, weapons::rifle, weapons::shotgun}) {
+    Pick(gun);
+    Heal(*ahead);
+    HoldTrigger(2s);
+    EXPECT_GT(LostHP(*ahead), 0) << gun;
+  }
+}
+
+// The gun's type only makes it wait for bullets that come back.
+TEST_F(HeroAttacksTest, ABoomerangGunWithOrdinaryBulletsGoesOnShooting) {
+  Pick(AddGun({{"iAttackType", WeaponRemoteAttackType::Boomerang}}));
+  HoldTrigger(2s);
+  EXPECT_THAT(Bullets(), SizeIs(testing::Gt(1u)));
+}
+
+TEST_F(HeroAttacksTest, ABladeHitsAnEnemyToWhomTheHeroHasToTurn) {
+  for (const TSVector offset : {TSVector{0, 0, 1.7_fp}, TSVector{-1.7_fp, 0, 0}}) {
+    TurnHero(0);
+    const auto enemy = AddTarget(offset);
+    Pick(weapons::blade);
+    HoldTrigger(4);
+    EXPECT_GT(LostHP(*enemy), 0);
+    enemy->DisposeAll();
+    run.Step(1s);  // the strike ends
+  }
+}
+
+TEST_F(HeroAttacksTest, EachWeaponOfTheSampleGameKills) {
+  std::vector<int> ids;
+  for (const auto& row : DataTableMgr::Instance().GetAllWeapon_Remote()) ids.push_back(row.iWeaponID);
+  for (const auto& row : DataTableMgr::Instance().GetAllWeapon_Near()) ids.push_back(row.iWeaponID);
+  for (const int id : ids) {
+    constexpr int amulet = 80025;                         // never fires
+    const bool hitsElsewhere = id == weapons::signalGun;  // in the middle of the room, where the hero stands now
+    if (id == amulet || hitsElsewhere) continue;
+    SCOPED_TRACE(id);
+    run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::eFight);  // the death of the last enemy ended the fight
+    FillEnergy();
+    Weapons().DestroyAllWeapon();
+    const bool isGun = Pick(id).WpType == WeaponType::Gun;
+    const auto enemy = AddTarget({0, 0, isGun ? 3 : 1});
+    enemy->DataEntity->CurrentHP = 50;
+    for (int i = 0; i < 20 && !enemy->IsDead(); ++i) {
+      HoldTrigger(1.3s);
+      run.Step(5);
+    }
+    EXPECT_TRUE(enemy->IsDead());
+    if (!enemy->IsDead()) enemy->DisposeAll();
+  }
+}
+
+// --- a trigger that is held while something else happens
+
+// The player changes weapons by the button, and his finger stays on the trigger. He walks to and fro, since a hero who
+// walks attacks in other states than one who stands.
+TEST_F(HeroAttacksTest, AHeldTriggerAlsoFiresTheNextWeapon) {
+  constexpr int axe = 98001;
+  AddToSampleGame(MeleeRow(axe));
+  const int gun = AddGun(), laser = AddGun(laserCells), bow = AddGun(chargingCells);
+  for (const int next : {axe, laser, bow}) {
+    const auto enemy = AddTarget({0, 0, 1.5_fp});
+    Weapons().DestroyAllWeapon();
+    Pick(next);
+    Pick(gun);
+    for (int frame = 0; frame < 60; ++frame) {
+      run.stick = {frame / 4 % 2 == 0 ? 1 : -1, 0};
+      SetTrigger(frame == 0 ? Trigger::Pressed : Trigger::Held);
+      const bool changesWeapon = frame == 10;
+      run.Step(1, changesWeapon ? int(SkillBtns::Weapon) : 0);
+      if (frame == 40) Heal(*enemy);  // the gun's last bullets have hit by now
+    }
+    run.stick = {};
+    EXPECT_EQ(Weapons().GetMainWeaponID(), next);
+    const bool onlyCharges = next == bow;  // until the trigger is released
+    EXPECT_EQ(Hero().AnimComp->AniFSMMachine->IsCumulating(), onlyCharges);
+    EXPECT_EQ(LostHP(*enemy) == 0, onlyCharges) << next;
+    enemy->RemoveFromWorld();
+  }
+}
+
+// A charge slows the hero down, or stops him.
+TEST_F(HeroAttacksTest, AHeroCanWalkAfterChangingFromAChargedWeapon) {
+  const int gun = AddGun(), chargingLaser = AddGun(chargingLaserCells);
+  Pick(gun);
+  Pick(chargingLaser);
+  HoldTrigger(1s);
+  Weapons().ChangeWeapon();
+  run.stick = {1, 0};
+  HoldTrigger(1s);
+  run.stick = {};
+  EXPECT_GT(Hero().Position().DistanceTo(middle), 2);
+}
+
+// A teammate may use the portal while the hero fires.
+TEST_F(HeroAttacksTest, WeaponsRestWhileTheHeroIsInThePortal) {
+  for (const int weapon : {AddGun(laserCells), AddGun()}) {
+    Pick(weapon);
+    HoldTrigger(1s);
+    const int64_t energy = Energy();
+    run.Map().GotoNextMap();
+    KeepHolding(8);
+    EXPECT_FALSE(Hero().IsContinusAttackState);
+    EXPECT_EQ(Energy(), energy);
+    KeepHolding(FramesOf(5s));  // the hero has arrived
+    EXPECT_LT(Energy(), energy);
+  }
+}
+
+// --- lasers: a beam burns as long as the trigger is held
+
+TEST_F(HeroAttacksTest, ABeamEndsWithTheTrigger) {
+  const auto enemy = AddTarget({0, 0, 3});
+  Pick(AddGun(laserCells));
+  HoldTrigger(1s);
+  EXPECT_TRUE(Hero().IsContinusAttackState);
+  EXPECT_GT(LostHP(*enemy), 0);
+  run.Step(2);  // the trigger is released
+  EXPECT_FALSE(Hero().IsContinusAttackState);
+  EXPECT_THAT(Bullets(), IsEmpty());
+}
+
+TEST_F(HeroAttacksTest, ABeamEndsWithItsWeapon) {
+  const int gun = AddGun();
+  Pick(AddGun(laserCells));
+  HoldTrigger(600ms);
+  const auto beam = MainWeapon().beam;
+  ASSERT_TRUE(beam);
+  Pick(gun);
+  run.Step(2);
+  EXPECT_TRUE(beam->IsDisposed());
+}
+
+TEST_F(HeroAttacksTest, ABeamEndsWhenTheHeroHasNoEnergyForIt) {
+  Pick(AddGun(laserCells));
+  SetEnergy(6);  // the beam costs 5 each half a second
+  HoldTrigger(400ms);
+  EXPECT_TRUE(Hero().IsContinusAttackState);
+  KeepHolding(FramesOf(1s));
+  EXPECT_FALSE(Hero().IsContinusAttackState);
+  EXPECT_EQ(Energy(), 1);
+}
+
+TEST_F(HeroAttacksTest, AStunEndsABeamThoughTheTriggerIsHeld) {
+  const Ref weapon(&Pick(AddGun(laserCells)));
+  HoldTrigger(600ms);
+  ASSERT_TRUE(weapon->beam);
+  Hero().DataEntity->UpdateDizzy(1);
+  EXPECT_FALSE(weapon->beam);
+  KeepHolding(5);
+  EXPECT_FALSE(weapon->beam);
+}
+
+// The finger may lie on the screen's button for long before the first frame of the battle.
+TEST_F(HeroAttacksTest, ALaserLightsItsBeamWhenThePressIsLongFromTheStart) {
+  const Ref weapon(&Pick(AddGun(laserCells)));
+  GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = true, .isLongPress = true});
+  run.Step();
+  KeepHolding(2);
+  EXPECT_TRUE(weapon->beam);
+  run.Step(2);
+  EXPECT_FALSE(weapon->beam);
+}
+
+// The heroes stand still while their boss enters, and the finger may stay where it is.
+TEST_F(HeroAttacksTest, ABeamGoesOnAfterAPause) {
+  for (const auto& cells : {laserCells, chargingLaserCells}) {
+    const Ref weapon(&Pick(AddGun(cells)));
+    HoldTrigger(5);
+    EXPECT_TRUE(weapon->beam);
+    run.World().Pause(PauseReason::BossEntrance);
+    Hero().AnimComp->ForceState("Idle");  // the entrance of a boss does this, too
+    KeepHolding(10);
+    EXPECT_FALSE(weapon->beam);
+    run.World().Resume(PauseReason::BossEntrance);
+    KeepHolding(10);
+    EXPECT_TRUE(weapon->beam);
+  }
+}
+
+TEST_F(HeroAttacksTest, ALongPressLightsNoBeamOfTheWeaponBefore) {
+  const int gun = AddGun(), chargingLaser = AddGun(chargingLaserCells);
+  for (const bool changesWeapon : {false, true}) {  // by the button, in the same frame
+    Weapons().DestroyAllWeapon();
+    Pick(gun);
+    const Ref laser(&Pick(chargingLaser));
+    SetTrigger(Trigger::Held);
+    run.Step(1, changesWeapon ? int(SkillBtns::Weapon) : 0);
+    EXPECT_EQ(Weapons().GetMainWeaponID(), changesWeapon ? gun : chargingLaser);
+    EXPECT_EQ(bool(laser->beam), !changesWeapon);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,155 @@
+// The three kinds of charges. Most weapons charge while the trigger is held, some guns store shots while it is free,
+// and some charge by shooting. A charge has steps, each of which takes half a second here.
+#include "battle/bullet/bullet_data.h"
+#include "battle/entity/animator.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/weapon/hero_weapons.h"
+#include "shell/events/hud.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace {
+
+struct WeaponChargeTest : HeroWeaponsTest {
+  int AddChargingGun(int steps, const TableCells& cells) {
+    TableCells all{{"iCumulateGridNum", steps}, {"iCumulateEachTime", 500}};  // ms
+    all.insert(all.end(), cells.begin(), cells.end());
+    return AddGun(all);
+  }
+};
+
+// --- while the trigger is held
+
+TEST_F(WeaponChargeTest, ALongerChargeMakesTheShotStronger) {
+  Pick(AddChargingGun(3, {{"iCumulate", 1},
+                          {"iAttackAdd", 10},  // for each step
+                          {"iAttackAddMaxTime", 2000}}));
+  const auto attackOfBullet = [&] { return Bullets().at(0)->DataMgr().RunningAtkData->GetAttack(); };
+  Attack();
+  const int64_t uncharged = attackOfBullet();
+  RemoveBullets();
+  HoldTrigger(2s);
+  EXPECT_THAT(Bullets(), IsEmpty());
+  run.Step(600ms);  // the trigger is released: the shot leaves
+  EXPECT_EQ(attackOfBullet(), uncharged + 3 * 10);
+}
+
+TEST_F(WeaponChargeTest, TheBonusGrowsWithTimeUntilTheLastStep) {
+  constexpr int axe = 98001;
+  AddToSampleGame(MeleeRow(
+      axe, {{"iCumulateGridNum", 3}, {"iCumulateEachTime", 500}, {"iAttackAdd", 10}, {"iAttackAddMaxTime", 2000}}));
+  const CarriedWeapon& weapon = Pick(axe);
+  EXPECT_EQ(weapon.GetAttackAddByTime(-1), 0);
+  EXPECT_EQ(weapon.GetAttackAddByTime(1.2_fpf), 24);  // 2.4 steps
+  EXPECT_EQ(weapon.GetAttackAddByTime(3), 30);
+}
+
+TEST_F(WeaponChargeTest, TheHeroCanShortenHisChargesByHalfAtMost) {
+  const CarriedWeapon& weapon = Pick(AddChargingGun(3, {{"iCumulate", 1}}));
+  ChangeAttribute(Hero(), "CumulateDur_Minus%", 20 * percent);
+  EXPECT_NEAR(weapon.GetCumulateEachTime().ToFloat(), 0.5 * 0.8, 0.001);
+  ChangeAttribute(Hero(), "CumulateDur_Minus%", 60 * percent);
+  EXPECT_EQ(weapon.GetCumulateEachTime(), 0.25_fp);
+}
+
+TEST_F(WeaponChargeTest, AChargeAndADamagingAreaEndWithTheirWeapon) {
+  const int64_t uncharged = AttackValue();
+  Pick(AddChargingGun(3, {{"iCumulate", 1},
+                          {"sXuliAttr", "Attack + 7"},  // while it charges
+                          {"iWeaponAttackAIType", WeaponAttackAIType::AttackAI_Auto_Collider},
+                          {"sWeaponAttackAIExtraParam", "0|0|4000001"}}));  // the third number is the area's effect
+  ASSERT_THAT(MainWeapon().hurtingAreas, SizeIs(1));
+  const auto area = MainWeapon().hurtingAreas[0];
+  HoldTrigger(600ms);
+  const AniFSMMachine_entity& machine = *Hero().AnimComp->AniFSMMachine;
+  ASSERT_TRUE(machine.IsCumulating());
+  EXPECT_EQ(AttackValue(), uncharged + 7);
+  Weapons().DestroyMainWeapon(middle);
+  EXPECT_EQ(machine.CurStateName(), "Idle");
+  EXPECT_EQ(AttackValue(), uncharged);
+  run.Step(2);
+  EXPECT_TRUE(area->IsDisposed());
+}
+
+// Some skills charge by themselves, without a trigger, in the time that the hero's weapon needs for its charge.
+TEST_F(WeaponChargeTest, ASkillChargesInTheChargeTimeOfTheWeapon) {
+  const auto full = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
+  constexpr bool charges = true;
+  Weapons().SetSpellCharge(Pick(AddChargingGun(3, {})), charges);
+  run.Step(1.4s);
+  EXPECT_EQ(full->count, 0);
+  run.Step(200ms);
+  EXPECT_EQ(full->count, 1);
+}
+
+// --- stored shots
+
+struct StoredShotsTest : WeaponChargeTest {
+  const int gauge = AddChargingGun(
+      4, {{"iAttackType", WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne}, {"sExtraParam", glow}});
+  static constexpr int glow = 4000214;  // the effect of a gun that has stored all shots
+};
+
+TEST_F(StoredShotsTest, AGunStoresShotsWhileTheTriggerIsFree) {
+  Pick(gauge);
+  Attack();  // it has one shot at first
+  EXPECT_THAT(Bullets(), SizeIs(1));
+  Attack();
+  EXPECT_THAT(Bullets(), SizeIs(1)) << "no shot is stored";
+  run.Step(1.1s);
+  EXPECT_EQ(MainWeapon().CumulateVal, 2);
+  run.Step(3s);
+  EXPECT_EQ(MainWeapon().CumulateVal, 4);
+}
+
+// An old rule: the bar of a gun from the ground is full, though the gun has only one shot.
+TEST_F(StoredShotsTest, AGunFromTheGroundShowsAFullBar) {
+  for (const bool isOnGround : {false, true}) {
+    Weapons().DestroyAllWeapon();
+    run.Step();
+    run.Take<LMEvent_CumulateStateChange>();
+    const CarriedWeapon& weapon = *Weapons().OnPickWeapon(gauge, {.createPos = middle, .pickOnMap = isOnGround});
+    EXPECT_EQ(weapon.CumulateVal, 1);
+    run.Step();
+    const auto bar = run.Take<LMEvent_CumulateStateChange>();
+    ASSERT_THAT(bar, testing::Not(IsEmpty()));
+    EXPECT_EQ(bar[0].CurGridNum, isOnGround ? 4 : 0);
+  }
+}
+
+TEST_F(StoredShotsTest, ASecondaryGunGlowsOnceWhenItIsFull) {
+  const int bringer = AddGun({{"iSecondaryWeaponID", gauge}}), main = AddGun(), next = AddGun();
+  Pick(bringer);
+  Pick(main);
+  run.Step(2s);
+  const CarriedWeapon& secondary = *Weapons().SecondWeaponDatas.at(0);
+  const auto firstGlow = secondary.chargeEffect;
+  ASSERT_TRUE(firstGlow);
+  Pick(next);  // in place of the main weapon. The secondary one begins to store shots again
+  run.Step(2s);
+  EXPECT_TRUE(firstGlow->IsDisposed());
+  EXPECT_FALSE(secondary.chargeEffect->IsDisposed());
+}
+
+// --- charging by shooting
+
+TEST_F(WeaponChargeTest, AGunThatChargesByShootingFiresASpecialBullet) {
+  // One bullet for each shot, and another one for the third.
+  const std::string pattern = Format("1|3|{0}", otherShot);
+  CarriedWeapon& weapon = Pick(AddChargingGun(
+      3, {{"iAttackType", WeaponRemoteAttackType::CummulateBulletAttack}, {"sExtraAttackParam", pattern}}));
+  std::vector<int> charges{weapon.CumulateVal}, fired;
+  for (int i = 0; i < 4; ++i) {
+    RemoveBullets();
+    Attack();
+    run.Step();  // only the special bullet leaves at once
+    fired.push_back(Bullets().at(0)->IDType);
+    charges.push_back(weapon.CumulateVal);
+  }
+  EXPECT_THAT(fired, ElementsAre(shot, shot, otherShot, shot));
+  EXPECT_THAT(charges, ElementsAre(1, 2, 3, 1, 2));
+}
+
+}  // namespace
