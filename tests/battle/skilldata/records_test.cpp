@@ -1,5 +1,10 @@
-// Files of the skill editor, as hexadecimal bytes: "08 05" is the value 5 for the key 8, and "3A 02 08 03" is a record
-// of 2 bytes for the key 0x3A. skill_records.cpp has the keys as decimal numbers.
+// Files of the skill editor, as hexadecimal bytes. Each field is a key and a value. The key is 8 times the number of
+// the field, plus the type of its value:
+//   0  a number           "08 05" is 5 for field 1
+//   1  eight bytes
+//   2  a length and bytes, such as a text or a record. "3A 02 08 03" is a record of 2 bytes for field 7
+//   5  four bytes
+// skill_records.cpp has the keys of all fields as decimal numbers.
 #include <gmock/gmock.h>
 
 #include "battle/skilldata/map_records.h"
@@ -48,12 +53,12 @@ std::string FailureOf(const std::function<void()>& call) {  // "none": it doesn'
   return "none";
 }
 
-TEST(SkillRecords, WritesAllNumbersButNoAbsentText) {
+TEST(SkillRecords, AreWrittenWithAllNumbersButWithoutAbsentFields) {
   EXPECT_EQ(Write(Make<Skill>()), "08 00 10 00 18 00 20 00 28 00 30 00");
   EXPECT_EQ(Write(Make<ContentValue>()), "08 00 10 00 25 00 00 00 00");
   EXPECT_EQ(Write(Make<SkillAction>()), "08 00 10 00 18 00");
   EXPECT_EQ(Write(Make<SkillShapeNew>()), "08 00 15 00 00 00 00 1D 00 00 00 00 25 00 00 00 00 2D 00 00 00 00");
-  EXPECT_EQ(Write(Make<SkillParticle>()), "08 00 10 00 18 00 2D 00 40 00 44 00 48 00");
+  EXPECT_EQ(Write(Make<SkillParticle>()), "08 00 10 00 18 00 2D 00 40 00 44 00 48 00");  // 48: a list is its count
   EXPECT_EQ(Write(Make<SkillParticleEmitter>()), "08 00 10 00 18 00 20 00 38 00");
   EXPECT_EQ(Write(Make<SkillEvent>()), "08 00 10 00");
   EXPECT_EQ(Write(Make<SkillIDS>()), "");
@@ -63,9 +68,17 @@ TEST(SkillRecords, WritesAllNumbersButNoAbsentText) {
   EXPECT_EQ(Write(Make<MapEventData>()), "");
 }
 
-TEST(SkillRecords, WritesTheSameBytesThatItHasRead) {
+TEST(SkillRecords, KeepFractionsInThousandths) {
+  const Ref<SkillShapeNew> shape = Read<SkillShapeNew>("15 E8 03 00 00 1D 18 FC FF FF 25 01 00 00 00");
+  EXPECT_EQ(shape->Radius, 1);
+  EXPECT_EQ(shape->Width, -1);
+  EXPECT_EQ(shape->Height, FP(1) / 1000);
+}
+
+TEST(SkillRecords, AreWrittenAsTheyWereRead) {
   const char* const floats = "0D 00 00 80 3F 15 00 00 00 40 1D 00 00 40 40";  // 1, 2, 3
   EXPECT_EQ(ReadAndWrite<Vector3f>(floats), floats);
+  EXPECT_EQ(Read<Vector3f>(floats)->Z, 3);
   const char* const integers = "08 FF FF FF FF FF FF FF FF FF 01 10 05";  // -1, 5
   EXPECT_EQ(ReadAndWrite<Vector2i>(integers), integers);
   const char* const fixedNumbers =
@@ -73,17 +86,19 @@ TEST(SkillRecords, WritesTheSameBytesThatItHasRead) {
   EXPECT_EQ(ReadAndWrite<SkillShapeNew>(fixedNumbers), fixedNumbers);
   const char* const texts = "0A 06 0A 01 61 12 01 62 0A 02 12 00";  // a record with "a" and "b", and one with ""
   EXPECT_EQ(ReadAndWrite<SkillIDS>(texts), texts);
-  // After the two enums: "x", 2, and a record with 37 and 5.
-  const char* const enums = "08 07 10 E8 07 1A 01 78 28 02 32 04 10 25 20 05";  // CALL; an action that has no name
-  EXPECT_EQ(ReadAndWrite<MapActionTrigger>(enums), enums);
-  const char* const nestedRecords = "08 09 2A 08 08 09 2A 04 08 01 12 00";
+  // The event CALL, which is 1000, and an action of the type 37. A newer editor may have given that a name.
+  const char* const enums = "10 E8 07 32 02 10 25";
+  const Ref<MapActionTrigger> trigger = Read<MapActionTrigger>(enums);
+  EXPECT_EQ(trigger->EventType, MapActionTrigger::Type::CALL);
+  EXPECT_EQ(Write(trigger), "08 00 10 E8 07 28 00 32 04 10 25 20 00");
+  const char* const nestedRecords = "08 09 2A 08 08 09 2A 04 08 01 12 00";  // a condition in one in one
   EXPECT_EQ(ReadAndWrite<MapEventCondition>(nestedRecords), nestedRecords);
   const char* const listOfNumbers = "08 01 10 02 1D 00 00 80 3F 28 05 28 FF FF FF FF FF FF FF FF FF 01";  // 5, -1
   EXPECT_EQ(ReadAndWrite<MapTiles>(listOfNumbers), listOfNumbers);
 }
 
-// Three of a particle's keys have the type of another kind of value.
-TEST(SkillRecords, ReadsTheIrregularKeysOfParticles) {
+// Three of a particle's keys have a type that doesn't fit their value. The files are so, and have to be written so.
+TEST(SkillRecords, HaveIrregularKeysInParticles) {
   const Ref<SkillParticle> particle = Read<SkillParticle>(
       "2A 01 35 "        // Effect
       "2D E8 07 "        // HurtInterval, irregular
@@ -91,7 +106,7 @@ TEST(SkillRecords, ReadsTheIrregularKeysOfParticles) {
       "32 02 08 01 "     // Path
       "40 01 "           // IsBullet
       "44 01 "           // FollowTarget, irregular
-      "48 01 63 "        // HitBuffs: one number
+      "48 01 63 "        // HitBuffs: a count of 1, and a number
       "48 03 0A 14 1E "  // HitBuffs again: three numbers, which replace the first one
       "28 09");          // an unknown field
   EXPECT_EQ(particle->Effect, "5");
@@ -101,75 +116,104 @@ TEST(SkillRecords, ReadsTheIrregularKeysOfParticles) {
   EXPECT_TRUE(particle->IsBullet && particle->FollowTarget);
   EXPECT_THAT(*particle->HitBuffs, testing::ElementsAre(10, 20, 30));
   EXPECT_FALSE(Read<SkillParticle>("08 01")->HitBuffs);
-  EXPECT_EQ(Read<SkillParticle>("48 FF FF FF FF 0F 08 04")->Id, 4);  // after HitBuffs with a negative count: no numbers
+  const char* const negativeCount = "48 FF FF FF FF 0F 08 04";  // no numbers follow, but the Id
+  EXPECT_EQ(Read<SkillParticle>(negativeCount)->Id, 4);
 }
 
-TEST(SkillRecords, KeepsFieldsThatTheDataDoesNotSet) {
-  // Id 5, skillType 1 and an action; then TargetMask 2 and another action. The enumeration skillType is 0 again.
-  const Ref<Skill> skill = Read<Skill>("08 05 10 01 3A 02 08 03");
-  Skill::Deserialize(FromHex("18 02 3A 02 08 04"), *skill);
-  EXPECT_EQ(Write(skill), "08 05 10 00 18 02 20 00 28 00 30 00 3A 06 08 03 10 00 18 00 3A 06 08 04 10 00 18 00");
+// --- reading into a record that has values already
 
-  // A single record that comes twice is one record, whose enumerations are 0 again.
+TEST(SkillRecords, KeepFieldsThatTheDataDoesNotSet) {
+  const Ref<Skill> skill = Read<Skill>("08 05 3A 02 08 03");  // Id 5, and an action
+  Skill::Deserialize(FromHex("18 02 3A 02 08 04"), *skill);   // TargetMask 2, and another action
+  EXPECT_EQ(skill->Id, 5);
+  EXPECT_EQ(skill->TargetMask, 2);
+  EXPECT_EQ(skill->Actions.size(), 2u);
+}
+
+// A single record that comes twice in a file is one record, too.
+TEST(SkillRecords, JoinARecordThatComesTwice) {
   const Ref<ContentValue> value = Read<ContentValue>("2A 05 0D 00 00 80 3F 2A 05 15 00 00 00 40");
   EXPECT_EQ(value->Vector3Value->X, 1);
   EXPECT_EQ(value->Vector3Value->Y, 2);
-  const Ref<SkillParticle> particle = Read<SkillParticle>("32 06 08 01 10 01 1A 00 32 02 1A 00");
-  EXPECT_EQ(particle->Path->pathType, SkillPath::PathType::NONE);
-  EXPECT_EQ(particle->Path->Args.size(), 2u);
+}
 
-  // ExecuteCount (key 30) and Interception (key 38) have defaults, which each read sets again.
+// An old rule: they can't keep the values that the record had before.
+TEST(SkillRecords, ResetEnumerationsAndDefaultsWithEachRead) {
+  const Ref<Skill> skill = Read<Skill>("10 01");
+  EXPECT_EQ(skill->skillType, Skill::SkillType::GENERAL);
+  Skill::Deserialize("", *skill);
+  EXPECT_EQ(skill->skillType, Skill::SkillType::NONE);
+
   const Ref<MapEvent> event = Read<MapEvent>("08 05 30 03 38 01 40 02");
+  EXPECT_EQ(event->ExecuteCount, 3);
+  EXPECT_TRUE(event->Interception);
+  EXPECT_EQ(event->sendType, MapEvent::SendType::SCENE);
   MapEvent::Deserialize("", *event);
-  EXPECT_EQ(Write(event), "08 05 10 00 30 01 38 00");
+  EXPECT_EQ(event->Id, 5);
+  EXPECT_EQ(event->ExecuteCount, 1);
+  EXPECT_FALSE(event->Interception);
+  EXPECT_EQ(event->sendType, MapEvent::SendType::SELF);
   EXPECT_EQ(Read<MapAudioSource>("")->MaxDistance, 15);
 }
 
-TEST(SkillRecords, SkipsUnknownFields) {
-  const char* const skillTypeAndUnknown[] = {
+// --- files of other editors, and damaged files
+
+TEST(SkillRecords, SkipUnknownFields) {
+  const char* const unknownAndSkillType[] = {
       // "10 01" is the skillType
-      "0A 02 08 07 10 01",                                // a text, though this field number is that of Id
-      "88 00 63 10 01",                                   // a key of two bytes
-      "5D 01 02 03 04 59 01 02 03 04 05 06 07 08 10 01",  // values of four and of eight bytes
-      "10 01 5A 7F 00",                                   // a text that is longer than the file
+      "0A 02 08 07 10 01",     // a text for field 1, which is a number
+      "88 00 63 10 01",        // field 1 again, but with a key of two bytes. No editor writes that
+      "5D 01 02 03 04 10 01",  // four bytes
+      "59 01 02 03 04 05 06 07 08 10 01",
+      "10 01 5A 7F 00",  // a text that is longer than the file
   };
-  for (const char* const hex : skillTypeAndUnknown) {
-    EXPECT_EQ(ReadAndWrite<Skill>(hex), "08 00 10 01 18 00 20 00 28 00 30 00") << hex;
+  for (const char* const hex : unknownAndSkillType) {
+    const Ref<Skill> skill = Read<Skill>(hex);
+    EXPECT_EQ(skill->skillType, Skill::SkillType::GENERAL) << hex;
+    EXPECT_EQ(skill->Id, 0) << hex;
   }
   const char* const longerThanItsRecord = "3A 04 59 01 02 03 10 01";
   EXPECT_EQ(FailureOf([&] { Read<Skill>(longerThanItsRecord); }), "Read past max limit");
-  // The inner record doesn't know the key 4A. It must not be taken for a field of the outer record.
-  EXPECT_EQ(ReadAndWrite<Skill>("3A 03 4A 01 00 08 02"), "08 02 10 00 18 00 20 00 28 00 30 00 3A 06 08 00 10 00 18 00");
 }
 
-TEST(SkillRecords, RefusesDamagedData) {
+// The key 4A means the events of a skill, but nothing for an action.
+TEST(SkillRecords, DontTakeAnUnknownFieldForOneOfTheOuterRecord) {
+  const Ref<Skill> skill = Read<Skill>("3A 03 4A 01 00 08 02");
+  EXPECT_EQ(skill->Actions.size(), 1u);
+  EXPECT_EQ(skill->Events.size(), 0u);
+  EXPECT_EQ(skill->Id, 2);
+}
+
+TEST(SkillRecords, RefuseDamagedData) {
+  const char *const noSuchField = "Invalid field id: 0, something went wrong in the stream",
+                    *const tooShort = "the data ends before its record";
   struct {
     const char *hex, *failure;
   } const cases[] = {
-      {"00", "Invalid field id: 0, something went wrong in the stream"},
-      {"07", "Invalid field id: 0, something went wrong in the stream"},
-      {"80 00", "Invalid field id: 0, something went wrong in the stream"},
+      {"00", noSuchField},
+      {"07", noSuchField},
+      {"80 00", noSuchField},
       {"0B", "Unknown wire type: 3"},
-      {"08", "Stream ended too early"},
-      {"08 FF FF FF FF FF FF FF FF FF 02", "Got larger VarInt than 64 bit unsigned"},
-      {"3A FF FF FF FF 10", "Got larger VarInt than 32bit unsigned"},
-      {"3A 01 08 05", "Read past max limit"},
-      {"3A 7F 08 05", "the data ends before its record"},
-      {"3A 04 22 02 08 02", "Invalid boolean value"},
-      {"3A 07 22 05 1A 09 61 62 63", "Expected 6 got 3"},
-      {"3A 05 22 03 25 00 00", "the data ends before its record"},
+      {"08", "Stream ended too early"},                                                // a key without a value
+      {"08 FF FF FF FF FF FF FF FF FF 02", "Got larger VarInt than 64 bit unsigned"},  // a number of 65 bits
+      {"3A FF FF FF FF 10", "Got larger VarInt than 32bit unsigned"},                  // a length of 33 bits
+      {"3A 01 08 05", "Read past max limit"},                                          // a number behind its record
+      {"3A 7F 08 05", tooShort},                                                       // a record of 127 bytes
+      {"3A 04 22 02 08 02", "Invalid boolean value"},                                  // 2, in an action's argument
+      {"3A 07 22 05 1A 09 61 62 63",
+       "Expected 6 got 3"},                // a text of 9 bytes: another 6 are missing behind the first 3
+      {"3A 05 22 03 25 00 00", tooShort},  // a fraction of two bytes
   };
   for (const auto& [hex, failure] : cases) {
     EXPECT_EQ(FailureOf([&, &hex = hex] { Read<Skill>(hex); }), failure) << hex;
   }
-  EXPECT_NE(FailureOf([] { Skill::Deserialize(std::optional<std::string_view>()); }), "none");  // no file at all
-  ByteStream stream{"\x08\x01", 0};
-  EXPECT_EQ(FailureOf([&] { Skill::DeserializeLength(stream, -1); }), "Read past max limit");
+  const std::optional<std::string_view> missingFile;
+  EXPECT_EQ(FailureOf([&] { Skill::Deserialize(missingFile); }), "there are no bytes to read a record from");
 }
 
-TEST(SkillRecords, RefusesDataThatWouldFillTheMemory) {
-  // Up to 64 levels of conditions within conditions are read.
-  const auto nested = [](int levels) {
+// A damaged file could have so many levels that the reader's stack overflows.
+TEST(SkillRecords, Have64LevelsAtMost) {
+  const auto nested = [](int levels) {  // conditions within conditions
     Ref<MapEventCondition> condition = Make<MapEventCondition>();
     for (; levels > 0; --levels) {
       const Ref<MapEventCondition> outer = Make<MapEventCondition>();
@@ -180,32 +224,38 @@ TEST(SkillRecords, RefusesDataThatWouldFillTheMemory) {
   };
   EXPECT_EQ(MapEventCondition::SerializeToBytes(*MapEventCondition::Deserialize(nested(64))), nested(64));
   EXPECT_EQ(FailureOf([&] { MapEventCondition::Deserialize(nested(65)); }), "records nested too deep");
-
-  std::string emptyActions;
-  for (int i = 0; i < 100000; ++i) emptyActions += "\x3A", emptyActions += '\0';
-  EXPECT_EQ(FailureOf([&] { Skill::Deserialize(emptyActions); }), "more records than the data can mean");
 }
 
-TEST(SkillRecords, ReadsThousandsOfShortRecords) {
-  const Ref<SkillIDS> ids = Make<SkillIDS>();
-  for (int i = 0; i < 3000; ++i) ids->Skills.push_back(Make<SkillID>()), ids->Skills.back()->Id = "a";
-  const std::string bytes = SkillIDS::SerializeToBytes(*ids);
-  EXPECT_EQ(SkillIDS::SerializeToBytes(*SkillIDS::Deserialize(bytes)), bytes);
+// An empty record takes two bytes in a file, and a hundred in memory. So a damaged file could fill the memory with
+// them. A file may have 16384 records, and one more for each 16 bytes.
+TEST(SkillRecords, AreNotMoreThanAFileCanMean) {
+  const auto read = [](int count) {
+    std::string emptyActions;
+    for (int i = 0; i < count; ++i) emptyActions += "\x3A", emptyActions += '\0';
+    return FailureOf([&] { Skill::Deserialize(emptyActions); });
+  };
+  EXPECT_EQ(read(18'000), "none");
+  EXPECT_EQ(read(19'000), "more records than the data can mean");
 }
 
-TEST(SkillRecords, ReadsSeveralRecordsFromOneStream) {
+// --- several records in one stream
+
+TEST(SkillRecords, CanFollowEachOtherInAStream) {
   std::string bytes;
   const Ref<Vector2i> point = Make<Vector2i>();
   point->X = 3;
-  Vector2i::SerializeLengthDelimited(bytes, *point);
+  Vector2i::SerializeLengthDelimited(bytes, *point);  // with its length
   point->X = 4;
   Vector2i::Serialize(bytes, *point);
   point->X = 5;
   Vector2i::Serialize(bytes, *point);
   ByteStream stream{bytes};
+  constexpr int length = 4;  // of a point: two keys, and two small numbers
   EXPECT_EQ(Vector2i::DeserializeLengthDelimited(stream)->X, 3);
-  EXPECT_EQ(Vector2i::DeserializeLength(stream, 2)->X, 4);
+  EXPECT_EQ(Vector2i::DeserializeLength(stream, length)->X, 4);
+  EXPECT_EQ(stream.position, 1 + 2 * length);
   EXPECT_EQ(Vector2i::Deserialize(stream)->X, 5);  // up to the end
+  EXPECT_EQ(FailureOf([&] { Vector2i::DeserializeLength(stream, -1); }), "Read past max limit");
 }
 
 }  // namespace

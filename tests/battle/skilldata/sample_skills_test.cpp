@@ -16,25 +16,37 @@ namespace {
 
 using QVSkillEditor::Skill;
 
-TEST(SampleSkills, NamesOnlyEffectsAndBulletsThatExist) {
+// The active skills of heroes: each has a file that names effects and bullets by their ids.
+TEST(SampleSkills, NameOnlyEffectsAndBulletsThatExist) {
   LoadSampleGame();
   const CDTMgr& tables = CDTMgr::Instance();
-  for (const int hero : {1001, 1101}) {
-    const int skillID = CDTMgr::SpliteStrToInt(tables.DT_Character_Char.GetItemByID(hero)->sSkills, '|').at(0);
-    SCOPED_TRACE(skillID);
-    const Ref<Skill> skill = Skill::Deserialize(Assets::ReadBytes("skillCfg/Skill_" + std::to_string(skillID)));
-    EXPECT_GT(skill->SkillCD, skill->SkillTime);
-    ASSERT_FALSE(skill->Emitters.empty());
-    for (const auto& particle : skill->Emitters[0]->Particles) {
-      const int id = ParseInt(*particle->Effect).value();
-      EXPECT_TRUE(particle->IsBullet ? bool(tables.DT_Weapon_Weapon.GetItemByID(id))
-                                     : bool(tables.DT_Fx_Fx.GetItemByID(id)));
-      EXPECT_TRUE(particle->Path);
+  std::set<int> skills;
+  for (const TCharacter_Char& row : tables.DT_Character_Char.GetAllItems()) {
+    constexpr int hero = 1;
+    if (row.iTypeID != hero) continue;
+    for (const int skill : CDTMgr::SpliteStrToInt(row.sSkills, '|')) skills.insert(skill);
+  }
+  EXPECT_GT(skills.size(), 1u);
+  for (const int id : skills) {
+    SCOPED_TRACE(id);
+    const Ref<Skill> skill = Skill::Deserialize(Assets::ReadBytes("skillCfg/Skill_" + std::to_string(id)));
+    EXPECT_GT(skill->SkillCD, skill->SkillTime);  // otherwise the player could start it again while it runs
+    std::size_t particles = 0;
+    for (const auto& emitter : skill->Emitters) {
+      for (const auto& particle : emitter->Particles) {
+        ++particles;
+        const int effect = ParseInt(*particle->Effect).value();
+        EXPECT_TRUE(particle->IsBullet ? bool(tables.DT_Weapon_Weapon.GetItemByID(effect))  // the table of bullets
+                                       : bool(tables.DT_Fx_Fx.GetItemByID(effect)));
+        EXPECT_TRUE(particle->Path);
+      }
     }
+    EXPECT_GT(particles, 0u);
   }
 }
 
-TEST(SkillText, RefusesUnknownFieldsAndWrongTypes) {
+// Designers write a skill as JSON, and a tool turns it into a file. The name "//" is for remarks.
+TEST(SkillAsJson, HasNoUnknownFieldsAndWrongTypes) {
   Skill skill;
   QVSkillEditor::ReadJson(Json::Parse(R"({"//": "a remark", "SkillCD": 5, "Actions": [{"Duration": 7}]})"), skill);
   EXPECT_EQ(skill.Actions.at(0)->Duration, 7);
