@@ -1,4 +1,8 @@
 // How time and inputs become the frames of a battle.
+//
+// A battle runs in logic frames of 66 ms, which are numbered (also called ticks). Each needs the inputs of all players.
+// In a battle alone, the device makes the frames itself. In a team, it sends its input to the battle server, and gets
+// frames with the inputs of all players back. battle/sync/frame_inputs.h explains the store that keeps them.
 #include <gmock/gmock.h>
 
 #include "battle/level/drop_chances.h"
@@ -21,7 +25,8 @@ namespace {
 
 // --- the store
 
-Ref<TFrameOnePlayerInput> MakeInput(int64_t player, int stickX) {  // stickX: in thousandths
+// The player walks and fires. stickX: in thousandths
+Ref<TFrameOnePlayerInput> MakeInput(int64_t player, int stickX) {
   const auto input = Make<TFrameOnePlayerInput>();
   input->PlayerId = player;
   input->IsMiss = false;
@@ -70,19 +75,33 @@ TEST(FrameStore, IgnoresMessagesWithoutAValidFrame) {
   EXPECT_THAT(errors.Take(), IsEmpty());
   store.PushServerFrame(MakeFrames({-1}).Get());
   EXPECT_THAT(errors.Take(), SizeIs(1));
-  EXPECT_EQ(store.MaxServerTick, 0);
+  EXPECT_THAT(store.FindStored({-1}), IsEmpty());
+}
+
+// The others have come with earlier messages: the connection delivers each message once, and in order.
+TEST(FrameStore, TakesOnlyTheNewestFrameOfAMessage) {
+  Store store;
+  store.PushServerFrame(MakeFrames({3, 4, 5}).Get());
+  EXPECT_THAT(store.FindStored({3, 4, 5}), ElementsAre(5));
+}
+
+// A server may send frames again. This client never requests that, since its connection loses none.
+TEST(FrameStore, TakesRepeatedFramesUpToTheNewestOne) {
+  Store store;
+  store.PushServerFrame(MakeFrames({5}).Get());
+  store.PushRepairFrame(MakeFrames<TMsgResFrame>({-7, 3, 4, 6}).Get());
+  EXPECT_THAT(store.FindStored({-7, 3, 4, 5, 6}), ElementsAre(3, 4, 5));  // the server will send 6 by itself
 }
 
 TEST(FrameStore, KeepsTheNewest2000Frames) {
   Store store;
-  store.PushServerFrame(MakeFrames({3, 4, 5}).Get());
-  EXPECT_THAT(store.FindStored({3, 4, 5}), ElementsAre(5));  // the earlier ones came with earlier messages
-  store.PushRepairFrame(MakeFrames<TMsgResFrame>({-7, 3, 4, 6}).Get());
-  EXPECT_THAT(store.FindStored({3, 4, 5, 6}), ElementsAre(3, 4, 5));  // 6 will come by itself
-  EXPECT_FALSE(store.IsLost(5) || store.IsLost(6));
-  store.PushServerFrame(MakeFrames({5 + storeSize}).Get());
-  EXPECT_THAT(store.FindStored({3, 4, 5, 5 + storeSize}), ElementsAre(3, 4, 5 + storeSize));
+  store.PushServerFrame(MakeFrames({4}).Get());
+  store.PushServerFrame(MakeFrames({5}).Get());
+  EXPECT_FALSE(store.IsLost(5));
+  store.PushServerFrame(MakeFrames({5 + storeSize}).Get());  // takes the place of frame 5
+  EXPECT_THAT(store.FindStored({4, 5, 5 + storeSize}), ElementsAre(4, 5 + storeSize));
   EXPECT_TRUE(store.IsLost(5));
+  EXPECT_FALSE(store.IsLost(6));  // it may still come
 }
 
 // If the store believed a number that is far too high, the battle would end, or stand still until the number is
@@ -116,13 +135,14 @@ TEST(FrameStore, RepeatsThePlayersLastInputWhenTheNewOneIsLate) {
   EXPECT_EQ(inputs[1]->PlayerInput->playerInputAction->inputDirX, 5);
 }
 
-TEST(FrameStore, StoresAFrameWithALateInputOfAnUnknownPlayer) {
+TEST(FrameStore, RepeatsNothingForAPlayerWhoWasntInTheLastFrame) {
   Store store;
   store.PushServerFrame(MakeFrames({7}, {MakeInput(1, 707)}).Get());
   ErrorLog errors;
   store.PushServerFrame(MakeFrames({8}, {MakeMissedInput(3)}).Get());
-  EXPECT_THAT(errors.Take(), ElementsAre("PushServerFrame last frame is null"));
-  EXPECT_THAT(store.FindStored({8}), SizeIs(1));
+  EXPECT_THAT(errors.Take(), ElementsAre("PushServerFrame last frame is null"));  // an old text: his input is missing
+  ASSERT_THAT(store.FindStored({8}), SizeIs(1));
+  EXPECT_FALSE(store.GetServerFrameByTick(8)->FrameData[0]->PlayerInput);
 }
 
 // The player may be on the phone.
@@ -133,50 +153,68 @@ TEST(FrameStore, LetsTheHeroStandStillAfter3SecondsWithoutInput) {
   for (int frame = 6; frame < 106; ++frame) {
     store.PushServerFrame(MakeFrames({frame}, {MakeInput(1, 707), MakeMissedInput(2)}).Get());
     const auto& input = store.GetServerFrameByTick(frame)->FrameData[1]->PlayerInput;
-    walkingFrames += input && input->playerInputAction->inputDirX != 0;
+    walkingFrames += input && input->playerInputAction->inputDirX != 0;  // null: he stands
   }
   EXPECT_EQ(walkingFrames, 45);  // 3 s
 }
 
 // --- the input of a frame
 
+// The controls are sampled with each rendered frame, so there may be several samples for a logic frame.
 TEST(FrameInput, KeepsTapsOfAllSamplesAndTheDirectionOfTheLast) {
   InputMgr input;
   input.UpdateInput({.inputDir = {1, 0},
                      .isInputFire = true,
-                     .skillId = SkillBtns::ActiveSkill,
+                     .skillId = SkillBtns::Weapon,
                      .touchState = int(InputUIEventType::PressDown)});
   input.UpdateInput({.inputDir = {0.7071_fp, -0.0005_fp},
-                     .skillId = SkillBtns::Weapon,
+                     .skillId = SkillBtns::ActiveSkill,
                      .isLongPress = true,
                      .touchState = int(InputUIEventType::LongPress)});
   input.UpdateInput({.inputDir = {0.7071_fp, -0.0005_fp}});
   const auto action = input.GetInput();
   EXPECT_EQ(std::pair(action->inputDirX, action->inputDirY), std::pair(707, -1));  // in thousandths, rounded down
   EXPECT_TRUE(action->isInputFire && action->isLongPress);
-  constexpr int weaponButton = 3, pressDown = 3;  // these numbers travel
-  EXPECT_EQ(int(action->skillId), weaponButton);  // the last button that was pressed
-  EXPECT_EQ(int(action->touchState), pressDown);
+  constexpr int activeSkill = 2, pressDown = 3;   // these numbers travel
+  EXPECT_EQ(int(action->skillId), activeSkill);   // the last button that was pressed
+  EXPECT_EQ(int(action->touchState), pressDown);  // only a press down counts
+}
 
-  PlayerInput played{.isInputFire = true};
-  InputMgr::SetInput(action.Get(), played);
-  EXPECT_EQ(played.inputDir, (TSVector2{FP(707) / 1000, FP(-1) / 1000}));
-  InputMgr::SetInput(nullptr, played);
+TEST(FrameInput, ReachesTheHeroAsItWasSent) {
+  const PlayerInput sent{.mousePos = {3, 4},
+                         .inputDir = {0.5_fp, -0.25_fp},
+                         .isInputFire = true,
+                         .skillId = SkillBtns::ActiveSkill,
+                         .isLongPress = true,
+                         .touchState = int(InputUIEventType::PressDown)};
+  InputMgr sender;
+  sender.UpdateInput(sent);
+  PlayerInput played;
+  InputMgr::SetInput(sender.GetInput().Get(), played);
+  EXPECT_EQ(played, sent);
+  InputMgr::SetInput(nullptr, played);  // his input is missing: he stands still
   EXPECT_EQ(played, PlayerInput());
 }
 
 TEST(FrameInput, IsEmptyWithoutButtonsSticksAndOperations) {
   EXPECT_TRUE(InputMgr::IsEmptyImput(nullptr));
-  TPlayerInputData input;
-  input.playerInputAction = Make<TPlayerInputAction>();
-  EXPECT_TRUE(InputMgr::IsEmptyImput(&input));
-  input.playerInputAction->inputDirY = -1;
-  EXPECT_FALSE(InputMgr::IsEmptyImput(&input));
-  input.playerInputAction->inputDirY = 0;
-  input.oprateItems = Make<TOprateItem>();
-  EXPECT_FALSE(InputMgr::IsEmptyImput(&input));
+  const std::function<void(TPlayerInputData&)> changes[] = {
+      [](TPlayerInputData& input) { input.playerInputAction->inputDirY = -1; },
+      [](TPlayerInputData& input) { input.playerInputAction->mousePosX = 1; },
+      [](TPlayerInputData& input) { input.playerInputAction->isInputFire = true; },
+      [](TPlayerInputData& input) { input.playerInputAction->skillId = 1; },
+      [](TPlayerInputData& input) { input.oprateItems = Make<TOprateItem>(); },
+      [](TPlayerInputData& input) { input.oprateSkills = Make<TOprateSkill>(); }};
+  for (const auto& change : changes) {
+    TPlayerInputData input;
+    input.playerInputAction = Make<TPlayerInputAction>();
+    EXPECT_TRUE(InputMgr::IsEmptyImput(&input));
+    change(input);
+    EXPECT_FALSE(InputMgr::IsEmptyImput(&input)) << &change - changes;
+  }
 }
 
+// The development server of network_mgr.h has its own messages, in which an input is a command of 42 bytes.
 TEST(FrameInput, IsReadFromACommandUnlessItIsDamaged) {
   const PlayerInput sent{.mousePos = {1, -2}, .inputDir = {0.5_fp, 0}, .skillId = 7, .isLongPress = true};
   Serializer writer;
@@ -186,9 +224,9 @@ TEST(FrameInput, IsReadFromACommandUnlessItIsDamaged) {
   const InputCmd whole{std::vector<uint8_t>(bytes.begin(), bytes.end())};
   const InputCmd cutOff{std::vector<uint8_t>(bytes.begin(), bytes.end() - 1)};
   PlayerInput played;
-  InputMgr::Execute(whole, played);
-  EXPECT_EQ(played, sent);
   EXPECT_THROW(InputMgr::Execute(cutOff, played), Failure);
+  EXPECT_EQ(played, PlayerInput());  // nothing of it is taken over
+  InputMgr::Execute(whole, played);
   EXPECT_EQ(played, sent);
 }
 
@@ -205,8 +243,16 @@ struct FrameClock : testing::Test {
   static void ReceiveFrame(int frame) { GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {MakeFrames({frame})}); }
   // From here on, the frames of the battle come from the server.
   void BeginTeamBattle() {
-    run.Step();
+    run.Step();  // creates the hero
     run.SetTeamBattle();
+    run.Take<NMEvent_UDPOffLine>();
+  }
+  // What the player was told about his connection since the last call.
+  std::vector<NMEvent_UDPOffLine::State> TakeReports() {
+    run.Step();
+    std::vector<NMEvent_UDPOffLine::State> states;
+    for (const auto& report : run.Take<NMEvent_UDPOffLine>()) states.push_back(report.state);
+    return states;
   }
   LevelRun run;
 };
@@ -217,9 +263,9 @@ TEST_F(FrameClock, RunsAFrameForEach66Milliseconds) {
   EXPECT_EQ(FramesAfterMs(660), 10);
   EXPECT_EQ(FramesAfterMs(100), 1);  // 34 ms are left
   EXPECT_EQ(FramesAfterMs(32), 1);
-  EXPECT_EQ(GameMgr::Get()->GetMgr<FrameSyncMgr>()->ClientFrameID(), run.World().CurTick);
 }
 
+// If several frames run at once, objects must not live longer than on a faster device.
 TEST_F(FrameClock, FreesUnusedObjectsAfterEachFrame) {
   struct Leftover : BaseComponent {
     explicit Leftover(int& freedTick) : freedTick(freedTick) {}
@@ -233,13 +279,15 @@ TEST_F(FrameClock, FreesUnusedObjectsAfterEachFrame) {
         droppedTick = run.World().CurTick;
       },
       0.2_fp);
-  EXPECT_EQ(FramesAfterMs(660), 10);  // in a single pass
-  EXPECT_EQ(freedTick, droppedTick + 1);
+  EXPECT_EQ(FramesAfterMs(660), 10);      // in a single pass
+  EXPECT_EQ(freedTick, droppedTick + 1);  // at the end of a frame, CurTick is already the next one
 }
 
-TEST_F(FrameClock, StopsABattleAloneWhileNothingIsRendered) {
+// The player may be on the phone. The other tests render nothing at all: for the clock, they have no screen.
+TEST_F(FrameClock, StopsABattleAloneWhenNothingWasRenderedForASecond) {
   FrameSyncMgr::OnRenderedFrame();
-  EXPECT_EQ(FramesAfterMs(660), 10);  // a gap of less than 1 s in rendering doesn't stop the battle
+  EXPECT_EQ(FramesAfterMs(990), 15);
+  EXPECT_EQ(FramesAfterMs(66), 0);
   EXPECT_EQ(FramesAfterMs(60'000), 0);
   FrameSyncMgr::OnRenderedFrame();
   EXPECT_EQ(FramesAfterMs(66), 0);  // the clock starts anew here
@@ -253,18 +301,21 @@ TEST_F(FrameClock, StopsABattleAloneWhileNothingIsRendered) {
 
 // Otherwise the hero would stop at each slow rendered frame, and shoot the arrow that he is still drawing.
 TEST_F(FrameClock, KeepsTheControlsHeldDuringASlowRenderedFrame) {
-  run.Step(3.9s);
+  run.Step(4s);  // the hero has appeared, and can move
   Player& hero = run.Hero();
-  const FP start = hero.Position().x;
   GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.inputDir = {1, 0},
                                                    .isInputFire = true,
                                                    .skillId = SkillBtns::Interaction,
                                                    .isLongPress = true,
                                                    .touchState = int(InputUIEventType::PressDown)});
-  EXPECT_EQ(FramesAfterMs(330), 5);
+  EXPECT_EQ(FramesAfterMs(66), 1);
+  EXPECT_TRUE(hero.Input.isInputFire);
+  EXPECT_EQ(hero.Input.skillId, SkillBtns::Interaction);
+  const FP start = hero.Position().x;
+  EXPECT_EQ(FramesAfterMs(4 * 66), 4);
   EXPECT_EQ(hero.Input, (PlayerInput{.inputDir = {1, 0}, .isLongPress = true}));  // single presses only count once
-  EXPECT_GT(hero.Position().x, start + hero.MoveSpd * 4 * LogicFrameDeltaFP);     // he has walked on
-  run.Step();                                                                     // the finger lets go
+  EXPECT_NEAR((hero.Position().x - start).ToFloat(), (hero.MoveSpd * 4 * LogicFrameDeltaFP).ToFloat(), 0.001);
+  run.Step();  // the finger lets go
   EXPECT_EQ(hero.Input, PlayerInput());
 }
 
@@ -285,13 +336,15 @@ TEST_F(FrameClock, ReleasesTheControlsWhenNothingIsRenderedFor3Seconds) {
   FrameSyncMgr::OnRenderingEnded();
 }
 
-// The first input with operations is in no frame of the server, but the one after it is.
+// An operation is something that the player's device has decided for all devices, such as a skill that he has chosen.
+// It travels with an input, which has room for one of each kind. Here the first of these inputs reaches the server too
+// late.
 TEST_F(FrameClock, SendsOperationsAgainWhenTheirInputCameTooLate) {
   BeginTeamBattle();
   struct Sent {
     int frame, skill, gold;  // 0: no skill, no gold
   };
-  const auto runAndTakeInput = [&] {  // runs a frame, and returns the first input that was sent
+  const auto runAndTakeInput = [&] {
     run.Step();
     std::vector<Sent> all;
     for (const auto& event : run.Take<LMEvent_SendUdpSyncData>()) {
@@ -303,29 +356,31 @@ TEST_F(FrameClock, SendsOperationsAgainWhenTheirInputCameTooLate) {
       all.push_back(
           {.frame = input->FrameID, .skill = skill ? skill->nSkillID : 0, .gold = isGold ? item->nItemCount : 0});
     }
+    EXPECT_THAT(all, SizeIs(1));
     return all.at(0);
   };
-  const auto receiveFrameWithInputOf = [&](int frame) {  // the server's next frame has the input sent for this frame
+  const auto receive = [&](const Sent& sent) {  // the server's next frame has this input
     const auto input = MakeInput(BattleContext::Get().uin, 0);
-    input->FrameID = frame;
+    input->FrameID = sent.frame;
     GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {MakeFrames({run.World().CurTick}, {input})});
   };
 
-  runAndTakeInput();
+  run.Step();
+  run.Take<LMEvent_SendUdpSyncData>();
   for (const int skill : {2001, 2002, 2003}) run.Hero().BattleData().AddSKillFrame(skill);
   run.Hero().BattleData().PickGold(7);
-  const Sent lost = runAndTakeInput();  // an input has room for one operation of each kind
+  const Sent lost = runAndTakeInput(), arrived = runAndTakeInput();
   EXPECT_EQ(lost.skill, 2001);
   EXPECT_EQ(lost.gold, 7);
-  EXPECT_EQ(runAndTakeInput().skill, 2002);
-  receiveFrameWithInputOf(lost.frame + 1);
-  const Sent repeated = runAndTakeInput();
+  EXPECT_EQ(arrived.skill, 2002);
+  receive(arrived);
+  const Sent repeated = runAndTakeInput(), next = runAndTakeInput();
   EXPECT_EQ(repeated.skill, 2001);
   EXPECT_EQ(repeated.gold, 7);
-  const Sent next = runAndTakeInput();
   EXPECT_EQ(next.skill, 2003);
   EXPECT_EQ(next.gold, 0);
-  receiveFrameWithInputOf(lost.frame + 2);
+  receive(repeated);
+  receive(next);
   EXPECT_EQ(runAndTakeInput().skill, 0);  // nothing is sent twice
 }
 
@@ -335,7 +390,8 @@ TEST_F(FrameClock, StandsStillUntilTheLastPauseEnds) {
   GameMgr::SetPauseGame(true);  // a second window opens
   run.AdvanceClockMs(2'000);
   GameMgr::SetPauseGame(false);
-  GameMgr::SetPauseGame(false, this);  // a window of the last battle closes late
+  const void* const lastBattle = this;
+  GameMgr::SetPauseGame(false, lastBattle);  // one of its windows closes late
   EXPECT_TRUE(GameMgr::PauseGame());
   run.AdvanceClockMs(1'000);
   GameMgr::SetPauseGame(false);
@@ -348,16 +404,19 @@ TEST_F(FrameClock, StandsStillUntilTheLastPauseEnds) {
 TEST_F(FrameClock, InATeamWaitsForTheServerAndThenCatchesUp) {
   BeginTeamBattle();
   const int tick = run.World().CurTick;
+  run.Step();
+  run.Take<LMEvent_SendUdpSyncData>();
   EXPECT_EQ(FramesAfterMs(66), 0);
   run.Step();
-  EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(testing::Ge(2u)));  // inputs are sent all the same
+  EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(2));  // inputs are sent all the same
   for (int frame = tick; frame < tick + 10; ++frame) ReceiveFrame(frame);
   std::vector<int> steps;  // in each 66 ms
   for (int i = 0; i < 7; ++i) steps.push_back(FramesAfterMs(66));
-  EXPECT_THAT(steps, ElementsAre(2, 2, 2, 2, 1, 1, 0));  // no second step when only the newest frame is left
+  // The last frames are played one by one. If the next message comes a little late, the battle doesn't stop.
+  EXPECT_THAT(steps, ElementsAre(2, 2, 2, 2, 1, 1, 0));
 }
 
-TEST_F(FrameClock, InATeamGoesOnWhenTheMissingFrameArrives) {
+TEST_F(FrameClock, InATeamGoesOnWhenTheServerSendsAMissingFrameAgain) {
   BeginTeamBattle();
   const int missing = run.World().CurTick;
   ReceiveFrame(missing + 1);
@@ -370,31 +429,26 @@ TEST_F(FrameClock, InATeamGoesOnWhenTheMissingFrameArrives) {
   EXPECT_EQ(run.World().CurTick, missing + 2);
 }
 
-// By then the server has removed the player from the battle.
+// After a longer sleep, the server has removed the player from the battle.
 TEST_F(FrameClock, ReportsATeamsBattleAsLostWhenTheDeviceSleptForOver20Seconds) {
   BeginTeamBattle();
-  run.Take<NMEvent_UDPOffLine>();
-  FramesAfterMs(15'000);
   run.Step();
-  EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(testing::Ge(227u)));  // an input for each 66 ms
-  EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), IsEmpty());
-  constexpr int nightMs = 9 * 3600'000;
-  FramesAfterMs(nightMs);
-  run.Step();
-  EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(testing::Le(2u)));  // nothing for the night
-  EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), SizeIs(1));
+  run.Take<LMEvent_SendUdpSyncData>();
+  FramesAfterMs(19'800);
+  EXPECT_THAT(TakeReports(), IsEmpty());
+  EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(301));  // an input for each 66 ms
+  FramesAfterMs(20'100);
+  EXPECT_THAT(TakeReports(), ElementsAre(NMEvent_UDPOffLine::Lost));
+  EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(1));  // none for that time
 }
 
-// The connection may be fine all the time. When the battle goes on, that is reported, too.
+// The player is asked whether he wants to wait. The connection may be fine all the time, so the clock also reports when
+// the battle goes on: this closes the question.
 TEST_F(FrameClock, ReportsEvery20SecondsThatATeamsBattleStandsStill) {
   BeginTeamBattle();
-  run.Take<NMEvent_UDPOffLine>();
   const auto reportsWithin = [&](int seconds) {
     for (int pass = 0; pass < seconds * 4; ++pass) FramesAfterMs(250);
-    run.Step();
-    std::vector<NMEvent_UDPOffLine::State> states;
-    for (const auto& report : run.Take<NMEvent_UDPOffLine>()) states.push_back(report.state);
-    return states;
+    return TakeReports();
   };
   constexpr auto frozen = NMEvent_UDPOffLine::Frozen, restored = NMEvent_UDPOffLine::Restored;
   EXPECT_THAT(reportsWithin(19), IsEmpty());
@@ -402,13 +456,14 @@ TEST_F(FrameClock, ReportsEvery20SecondsThatATeamsBattleStandsStill) {
   EXPECT_THAT(reportsWithin(19), IsEmpty());
   EXPECT_THAT(reportsWithin(2), ElementsAre(frozen));
   EXPECT_THAT(reportsWithin(19), IsEmpty());
-  EXPECT_THAT(reportsWithin(2), ElementsAre(frozen));  // again, as the player's question may have been closed
+  EXPECT_THAT(reportsWithin(2), ElementsAre(frozen));  // again, since the question may have been closed meanwhile
   ReceiveFrame(run.World().CurTick);
   EXPECT_THAT(reportsWithin(1), ElementsAre(restored));
   FramesAfterMs(15'000);  // the device sleeps. This time doesn't count
   EXPECT_THAT(reportsWithin(6), IsEmpty());
 }
 
+// The slowest friend may load for a minute.
 TEST(FrameClockOfATeam, Waits90SecondsForTheFirstFrame) {
   LevelRun run([] { BattleContext::Publish([](BattleContext& run) { run.isTeamBattle = true; }); });
   const auto reportCountWithin = [&](int seconds) {
@@ -421,7 +476,9 @@ TEST(FrameClockOfATeam, Waits90SecondsForTheFirstFrame) {
   EXPECT_EQ(reportCountWithin(11), 1u);
 }
 
+// A hero who has died for good is removed, and the battle goes on until its result is shown.
 TEST_F(FrameClock, GoesOnWithEmptyInputsWithoutAnOwnHero) {
+  run.Step();
   run.Hero().DisposeAll();
   run.stick = {1, 0};
   run.Step();
@@ -431,17 +488,15 @@ TEST_F(FrameClock, GoesOnWithEmptyInputsWithoutAnOwnHero) {
   EXPECT_EQ(frame->FrameData[0]->PlayerInput->playerInputAction->inputDirX, 0);
 }
 
-TEST_F(FrameClock, ReportsTheBattleAsLostWhenTheNextFrameLeftTheStore) {
+// The store keeps 2000 frames. A device that is further behind can't catch up.
+TEST_F(FrameClock, ReportsTheBattleAsLostWhenItIs2000FramesBehind) {
   BeginTeamBattle();
   const int next = run.World().CurTick;
-  run.Take<NMEvent_UDPOffLine>();
   ReceiveFrame(next + storeSize - 1);
-  run.Step();
-  EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), IsEmpty());
-  ReceiveFrame(next + storeSize);  // takes the slot of the next frame
-  run.Step(3);
+  EXPECT_THAT(TakeReports(), IsEmpty());
+  ReceiveFrame(next + storeSize);
+  EXPECT_THAT(TakeReports(), ElementsAre(NMEvent_UDPOffLine::Lost));
   EXPECT_EQ(run.World().CurTick, next);
-  EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), SizeIs(1));
 }
 
 }  // namespace

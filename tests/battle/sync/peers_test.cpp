@@ -1,9 +1,13 @@
-// One battle on the devices of two players, one after the other. On each device another hero is the own one, and the
-// views of the second one answer only in each third frame. Both must compute the same states.
+// One battle on the devices of two players, one after the other. On each device, another hero is the own one. Both
+// devices must compute the same states: a hash of the whole state is compared after each frame.
+//
+// The views report some things to the battle, such as that they exist. A slow device reports them later, and that must
+// not change the battle. So the views of the second device only answer in each third frame.
 #include <gmock/gmock.h>
 
 #include <deque>
 
+#include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/animator.h"
 #include "battle/level/room_instance.h"
 #include "battle/objects/cage.h"
@@ -17,27 +21,41 @@
 #include "shell/events/town.h"
 #include "support/device.h"
 #include "support/great_hall.h"
+#include "support/sample_game.h"
+#include "view/controls/skill_btns.h"
 
 namespace {
 
 constexpr std::size_t firstHero = 0, secondHero = 1;  // indices; each device has one of them as its own
 
-// How many frames pass until the views of a device answer. The second device is a slow one.
+// How many frames pass until the views of a device answer.
 int ReplyIntervalOf(std::size_t ownHero) { return ownHero == firstHero ? 1 : 3; }
+
+// What the monsters of a battle have fired. If they did nothing, two devices would agree on that, too.
+struct FiredBullets {
+  std::set<int> types;
+  void Watch(WorldMgr& world) {
+    for (const auto& bullet : world.BulletList) {
+      if (bullet->EntityOwn && bullet->EntityOwn->IsMonster()) types.insert(bullet->IDType);
+    }
+  }
+};
 
 TEST(Peers, TwoDevicesComputeTheSameFirstMap) {
   std::vector<std::pair<Inputs, uint64_t>> frames;  // the inputs of each frame, and the hash after it
   {
     Device first(firstHero);
-    bool hasDied = false;
+    bool hasDied = false, isRevivedByFriend = false;
     while (first.run.Map().CurMapIndex == 1 && frames.size() < 3000) {
       const Inputs inputs = first.MakeFightInputs(int(frames.size()));
       const uint64_t hash = first.RunHealedFrame(int(frames.size()), inputs);
       frames.push_back({inputs, hash});
       hasDied |= first.Hero(1).IsDead();
+      const bool isFirstMap = first.run.Map().CurMapIndex == 1;  // the next one would revive him, too
+      isRevivedByFriend |= hasDied && !first.Hero(1).IsDead() && isFirstMap;
     }
-    EXPECT_TRUE(hasDied && !first.Hero(1).IsDead());  // the other hero has revived him
     EXPECT_EQ(first.run.Map().CurMapIndex, 2);
+    EXPECT_TRUE(isRevivedByFriend);
   }
   Device second(secondHero);
   second.run.replyInterval = ReplyIntervalOf(secondHero);
@@ -54,6 +72,7 @@ TEST(Peers, TwoDevicesAgreeWhenInputsAreRandom) {
     for (int tick = 0; tick < 1000; ++tick) hashes.push_back(first.RunRandomFrame(tick));
   }
   Device second(secondHero);
+  second.run.replyInterval = ReplyIntervalOf(secondHero);
   for (int tick = 0; tick < 1000; ++tick)
     ASSERT_EQ(second.RunRandomFrame(tick), hashes[std::size_t(tick)]) << "frame " << tick;
 }
@@ -61,39 +80,53 @@ TEST(Peers, TwoDevicesAgreeWhenInputsAreRandom) {
 // One kind of monster after the other comes. Each has 13 s to show what it can do, since five of them are there at
 // once.
 TEST(Peers, TwoDevicesAgreeWithEachKindOfMonster) {
-  constexpr int monsterType = 2, framesForEach = 40;
+  constexpr int framesForEach = 40;
   constexpr std::size_t maxMonsters = 5;
-  std::vector<uint64_t> hashes;  // of the first device, by frame
-  for (const std::size_t own : {0, 1}) {
+  LoadSampleGame();
+  std::vector<int> kinds;
+  for (const TCharacter_Char& row : CDTMgr::Instance().DT_Character_Char.GetAllItems()) {
+    constexpr int monsterType = 2;
+    if (row.iTypeID == monsterType) kinds.push_back(row.iID);
+  }
+  kinds.insert(kinds.end(), maxMonsters - 1, 0);  // 0: none comes, so that the last ones have as much time
+  std::vector<uint64_t> hashes;                   // of the first device, by frame
+  for (const std::size_t own : {firstHero, secondHero}) {
     Device device(own);
     device.run.replyInterval = ReplyIntervalOf(own);
-    device.run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::eFight);
+    device.run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::eFight);  // otherwise they would wait
+    FiredBullets fired;
     std::deque<Ref<MonsterEntity>> monsters;
     int tick = 0;
-    for (const TCharacter_Char& row : CDTMgr::Instance().DT_Character_Char.GetAllItems()) {
-      if (row.iTypeID != monsterType) continue;
+    for (const int kind : kinds) {
       const TSVector place = device.Hero(0).Position() + TSVector{1, 0, 1};
-      monsters.push_back(device.run.World().CreateEntity<MonsterEntity>(row.iID, place, Rotation::identity));
+      if (kind != 0) {
+        monsters.push_back(device.run.World().CreateEntity<MonsterEntity>(kind, place, Rotation::identity));
+      }
       for (int i = 0; i < framesForEach; ++i, ++tick) {
         for (const auto& monster : monsters) monster->SetHPValue(monster->HPMaxValue());
         const uint64_t hash = device.RunRandomFrame(tick);
-        if (own == 0) hashes.push_back(hash);
-        ASSERT_EQ(hash, hashes[std::size_t(tick)]) << "frame " << tick << ", monster " << row.iID;
+        if (own == firstHero) hashes.push_back(hash);
+        ASSERT_EQ(hash, hashes[std::size_t(tick)]) << "frame " << tick << ", monster " << kind;
+        fired.Watch(device.run.World());
       }
-      if (monsters.size() < maxMonsters) continue;
+      if (monsters.size() < maxMonsters && kind != 0) continue;
       monsters.front()->DisposeAll();
       monsters.pop_front();
     }
+    EXPECT_GT(fired.types.size(), kinds.size() / 2);
   }
 }
 
-// Each boss fights for 1000 frames, in which he loses more and more HP. The heroes are kept in his hall.
+// Each boss fights for 1000 frames. He loses more and more HP, since most bosses change their attacks with that. The
+// heroes are kept in his hall.
 TEST(Peers, TwoDevicesAgreeWithEachBoss) {
   constexpr int frames = 1000;
   LoadSampleGame();
-  for (const int id : GreatHall::Bosses()) {
+  const std::vector<int> bosses = GreatHall::Bosses();
+  ASSERT_GT(bosses.size(), 10u);
+  for (const int id : bosses) {
     std::vector<uint64_t> hashes;  // of the first device, by frame
-    for (const std::size_t own : {0, 1}) {
+    for (const std::size_t own : {firstHero, secondHero}) {
       Device device(own, 2, GreatHall::drawing);
       device.run.replyInterval = ReplyIntervalOf(own);
       const CRoomInstance& hall = *device.run.Map().GetRoomInsts()[1];
@@ -101,35 +134,40 @@ TEST(Peers, TwoDevicesAgreeWithEachBoss) {
       const auto boss =
           device.run.World().CreateEntity<MonsterEntity>(id, middle + TSVector{0, 0, 4}, Rotation::identity);
       boss->DataEntity->ExcuteAttributes("HPMax%", 10000 * percent);  // so that no hit kills him
+      FiredBullets fired;
       for (int tick = 0; tick < frames; ++tick) {
         for (std::size_t i = 0; i < 2; ++i) {
           if (!hall.IsPosInRoom(device.Hero(i).Position())) device.Hero(i).SetPosition(middle);
         }
         boss->SetHPValue(boss->HPMaxValue() * (frames - tick) / frames);
         const uint64_t hash = device.RunRandomFrame(tick);
-        if (own == 0) hashes.push_back(hash);
+        if (own == firstHero) hashes.push_back(hash);
         ASSERT_EQ(hash, hashes[std::size_t(tick)]) << "frame " << tick << ", boss " << id;
+        fired.Watch(device.run.World());
       }
       EXPECT_FALSE(IsDeadOrRemoved(boss.Get())) << id;
+      EXPECT_FALSE(fired.types.empty()) << id;
     }
   }
 }
 
-// Two heroes in a hall. One object after the other stands between them for 60 frames, which are 4 s.
+// Two heroes in a hall. One object after the other stands between them for 60 frames, which are 4 s. Some tiles of
+// the floor burn.
 struct RoomOfThings {
+  static constexpr int spikes = 10400, crate = 13011, otherCrate = 13012;
   static constexpr int cageID = 10900;
   static constexpr int things[] = {
-      10400, 13011, 13012,                // spikes in the floor, and two boxes
-      10303, 10304, 10406,                // a tree, ore and mud
-      10700, 10701,                       // a merchant, and goods on a booth
-      10703, 10704, 10705,                // a random event, a well, and a challenge
-      10721, 10722, 10724, 10725, 10726,  // people: two give something, the others trade
-      10800, cageID                       // a box with a reward, and a cage
+      spikes, crate, otherCrate, 10303, 10304, 10406,  // a tree, ore and mud
+      10700,  10701,                                   // a merchant, and goods on a booth
+      10703,  10704, 10705,                            // a random event, a well, and a challenge
+      10721,  10722, 10724,      10725, 10726,         // people: two give something, the others trade
+      10800,  cageID                                   // a box with a reward, and a cage
   };
   static constexpr int frames = 60;  // for each of the things
   Device device;
   Ref<CRoomInstance> hall = device.run.Map().GetRoomInsts()[1];
   Ref<BaseEntity> thing;
+  std::set<int> usableThings;  // those for which a hero had a button
 
   explicit RoomOfThings(std::size_t own) : device(own) {
     WorldMgr& world = device.run.World();
@@ -140,17 +178,16 @@ struct RoomOfThings {
     for (std::size_t i = 0; i < 2; ++i) PrepareHero(device.Hero(i));
   }
 
-  // Much life, tools, and all the people know him.
+  // Much life, tools, and the people of the town know him: only then do they trade with him.
   static void PrepareHero(Player& hero) {
-    constexpr int axe = 30301, pickaxe = 30302;
     hero.DataEntity->ExcuteAttributes("HPMax%", 10000 * percent);
-    for (const int person : {2001, 2002, 2004, 2005, 2006}) {
+    for (const int person : {people::tumeimei, people::pangda, people::musi, people::diqi, people::xiaofei}) {
       const auto info = Make<TBaseNpcInfo>();
       info->iNpcID = person, info->iLvl = 1;
       hero.BattleData().baseNpcInfos.push_back(info);
     }
-    hero.BattleData().InitItemFromBackpack(std::vector<PropData>{{.Numebr = 1, .Locaposint = 0, .IiD = axe},
-                                                                 {.Numebr = 1, .Locaposint = 1, .IiD = pickaxe}});
+    hero.BattleData().InitItemFromBackpack(std::vector<PropData>{
+        {.Numebr = 1, .Locaposint = 0, .IiD = items::axe}, {.Numebr = 1, .Locaposint = 1, .IiD = items::pickaxe}});
   }
 
   void KillMonsters() {
@@ -163,11 +200,10 @@ struct RoomOfThings {
     const TSVector middle = hall->GetRoomCenterWorldPos();
     const Vector2Int cell = hall->GetCenterPos();
     if (id == cageID) {
-      constexpr int prisoner = 2002;
       thing = device.run.Map().CreateGood(id, cell.x, cell.y);
-      dynamic_cast<PrisonerCage&>(*thing).NpcID = prisoner;
+      dynamic_cast<PrisonerCage&>(*thing).NpcID = people::pangda;
     } else {
-      thing = hall->AddMonsterToRoom(id, cell);
+      thing = hall->AddMonsterToRoom(id, cell);  // adds objects, too
     }
     for (std::size_t i = 0; i < 2; ++i) {
       Player& hero = device.Hero(i);
@@ -177,7 +213,8 @@ struct RoomOfThings {
     }
   }
 
-  // Both heroes step to and fro, press their buttons and shoot. The own hero of this device opens the cage.
+  // Both heroes step to and fro, press their buttons and shoot. Only called on the first device: the second one gets
+  // the same inputs.
   Inputs MakeInputs(int tick) {
     Inputs inputs;
     for (std::size_t i = 0; i < 2; ++i) {
@@ -186,11 +223,14 @@ struct RoomOfThings {
       TPlayerInputAction& action = *inputs[i]->playerInputAction;
       const int step = tick % 20;  // two frames away from the thing, and two frames back
       if (step < 4) action.inputDirX = (step < 2) == (i == 0) ? -1000 : 1000;
-      const bool isBoxOrTrap = tick / frames < 3;  // the first three things
-      action.isInputFire = isBoxOrTrap && tick % 4 == 0;
+      const int id = things[tick / frames];
+      const bool isBreakable = id == spikes || id == crate || id == otherCrate;
+      action.isInputFire = isBreakable && tick % 4 == 0;
       const bool pressesContextButton = (tick + int(i) * 5) % 10 == 5;  // the heroes take turns
-      action.skillId = pressesContextButton ? 1 : 0;                    // 1: SkillBtns::Interaction
+      action.skillId = pressesContextButton ? SkillBtns::Interaction : 0;
     }
+    // A press at the cage opens a window of the main core. There, the player frees the prisoner, and his device tells
+    // the others by an operation.
     auto* const cage = dynamic_cast<PrisonerCage*>(thing.Get());
     if (cage && !device.run.Take<LMEvent_OnPlalyerOprate>().empty()) {
       cage->HandleEvent(*Make<EventOf<MLEvent_ReleaseNPC>>(MLEvent_ReleaseNPC{.ID = cage->ID}));
@@ -204,6 +244,9 @@ struct RoomOfThings {
     if (tick % frames == frames / 2) KillMonsters();  // such as those of a challenge
     device.ReceiveInputs(tick, inputs);
     device.run.Step();
+    for (std::size_t i = 0; i < 2; ++i) {
+      if (thing && device.Hero(i).OptTarget == thing) usableThings.insert(thing->IDType);
+    }
     return StateHash(device.run.World());
   }
 };
@@ -219,6 +262,9 @@ TEST(Peers, TwoDevicesAgreeWithEachObjectOfRooms) {
       const bool isLastFrame = tick % RoomOfThings::frames == RoomOfThings::frames - 1;
       if (isLastFrame && first.thing->IsDisposed()) removedThings.push_back(first.thing->IDType);
     }
+    // All but the spikes, the boxes that are broken, and the mud.
+    EXPECT_THAT(first.usableThings, testing::ElementsAre(10303, 10304, 10700, 10701, 10703, 10704, 10705, 10721, 10722,
+                                                         10724, 10725, 10726, 10800, 10900));
   }
   // Both boxes, the ore, the challenge, two people who have given something, the reward and the cage.
   EXPECT_THAT(removedThings, testing::ElementsAre(13011, 13012, 10304, 10705, 10721, 10724, 10800, 10900));
@@ -232,7 +278,7 @@ TEST(Peers, TwoDevicesAgreeWithEachObjectOfRooms) {
 
 // Everything that will matter later is in the hash at once, and not only when it changes a hit.
 TEST(Peers, TheHashChangesWithTheStateOfAHeroOrRoom) {
-  constexpr int buffWithoutAttributes = 5003, otherWeapon = 80002, spell = 2106;
+  constexpr int buffWithoutAttributes = 5003, spell = 2106;
   LevelRun run;
   run.Step(3.9s);
   Player& hero = run.Hero();
@@ -241,7 +287,7 @@ TEST(Peers, TheHashChangesWithTheStateOfAHeroOrRoom) {
       {"shield", [&] { ++hero.DataEntity->CurrentShield; }},
       {"buff", [&] { run.World().SendBuff(&hero, buffWithoutAttributes); }},
       {"state", [&] { hero.AnimComp->ForceState("Run"); }},
-      {"weapon", [&] { hero.WeaponComp->OnPickWeapon(otherWeapon); }},
+      {"weapon", [&] { hero.WeaponComp->OnPickWeapon(weapons::rifle); }},
       {"skill", [&] { hero.SkillAgent->AddSkillInternal(spell); }},
       {"body", [&] { hero.Body()->SetLayer(0); }},
       {"room", [&] { run.Map().GetRoomInsts().back()->SetRoomState(ERoomState::ePassed); }}};
@@ -259,8 +305,8 @@ Ref<TNotifyPVPKickOff> MakeLeaveNotice(int member) {  // from 1
   return notice;
 }
 
-// The notice that a player has left comes after the same frames on all devices. The second device lags 12 frames behind
-// when it comes.
+// The notice that a player has left comes after the same frames on all devices, here after frame 70. The second device
+// lags 12 frames behind when it comes.
 TEST(Peers, ALeavingPlayerIsRemovedInTheSameFrame) {
   constexpr int noticeFrame = 70, busyFrom = 60;
   std::map<int, uint64_t> hashes;  // by frame
@@ -278,18 +324,21 @@ TEST(Peers, ALeavingPlayerIsRemovedInTheSameFrame) {
       if (tick >= busyFrom && tick < busyFrom + busyFrames) continue;  // computes no frames, and lags behind
       device.run.Step();
       const uint64_t hash = StateHash(device.run.World());
-      const int played = device.run.World().CurTick;
-      EXPECT_EQ(hashes.try_emplace(played, hash).first->second, hash) << "frame " << played;
+      const int next = device.run.World().CurTick;
+      EXPECT_EQ(hashes.try_emplace(next, hash).first->second, hash) << "before frame " << next;
+      const bool hasLeft = next > noticeFrame + 1;
+      EXPECT_EQ(device.run.World().GetPlayers().size(), hasLeft ? 1u : 2u) << "before frame " << next;
     }
     EXPECT_GE(device.run.World().CurTick, 119);  // it has caught up
-    EXPECT_EQ(device.run.World().GetPlayers().size(), 1u);
   }
 }
 
+// After the portal was used, the next map begins when all heroes have vanished.
 TEST(Peers, TheOthersGoOnToTheNextMapWhenAPlayerLeavesOnTheWay) {
   Device device(secondHero);
   device.run.Map().GotoNextMap();
   device.run.World().OnKickOffPlayer(*MakeLeaveNotice(1));
+  EXPECT_EQ(device.run.Map().CurMapIndex, 1);
   for (int tick = 0; tick < 30; ++tick) device.RunFrame(tick, {});
   EXPECT_EQ(device.run.Map().CurMapIndex, 2);
 }

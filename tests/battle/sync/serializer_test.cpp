@@ -1,3 +1,5 @@
+// The format of the messages between the battle and a development server. The server is another program, so the format
+// must not change.
 #include "battle/sync/serializer.h"
 
 #include <gmock/gmock.h>
@@ -12,7 +14,9 @@ struct Point : Object, ISerializable {
   void Deserialize(Deserializer& reader) override { x = reader.ReadInt32(); }
 };
 
-std::string operator""_b(const char* bytes, std::size_t size) { return {bytes, size}; }
+std::string operator""_b(const char* bytes, std::size_t size) {
+  return {bytes, size};
+}  // a text that may contain zeros
 
 template <class... T>
 std::string SerializeAll(const T&... values) {
@@ -32,7 +36,7 @@ TEST(Serializer, WritesEachTypeInItsFixedFormat) {
   EXPECT_EQ(SerializeAll(std::vector<int16_t>{1, 2}), "\2\0"_b + "\1\0\2\0"_b);  // a list has a 16-bit count
   EXPECT_EQ(SerializeAll(std::vector<std::string>{"a"}), "\1\0"_b + "\1\0\0\0a"_b);
   const Ref<Point> null, zero = Make<Point>();
-  EXPECT_EQ(SerializeAll(null, zero), "\1"_b + "\0"_b + "\0\0\0\0"_b);
+  EXPECT_EQ(SerializeAll(null, zero), "\1"_b + "\0"_b + "\0\0\0\0"_b);  // a record has a flag: 1 if it is null
 }
 
 TEST(Serializer, ReadsBackWhatItWrote) {
@@ -54,13 +58,15 @@ TEST(Serializer, ReadsBackWhatItWrote) {
   EXPECT_TRUE(reader.IsEnd());
 }
 
+// An old rule: an empty list can't be told from an absent one. Bytes and records are read as absent, and numbers as
+// empty.
 TEST(Serializer, ReadsACountOf0AsAbsentOrAsEmptyDependingOnTheType) {
   const std::string zeros(8, '\0');  // enough for all counts
   Deserializer reader(zeros);
   EXPECT_FALSE(reader.ReadBytes());
+  EXPECT_FALSE(reader.ReadBytes_255());
   EXPECT_FALSE(reader.ReadList<Point>());
   EXPECT_TRUE(reader.ReadArray<int>().empty());
-  EXPECT_FALSE(reader.ReadBytes_255());
 }
 
 TEST(Serializer, RefusesListsThatAreTooLongForTheirCount) {
@@ -72,15 +78,20 @@ TEST(Serializer, RefusesListsThatAreTooLongForTheirCount) {
   EXPECT_EQ(writer.Length(), 256);  // nothing was written
 }
 
-TEST(Serializer, DoublesItsBufferAndWritesAtItsPosition) {
+TEST(Serializer, DoublesItsBufferWhenItIsFull) {
   Serializer writer;  // begins with 64 bytes
-  for (int i = 0; i < 65; ++i) writer.Write(uint8_t(i));
+  for (int i = 0; i < 64; ++i) writer.Write(uint8_t(i));
+  EXPECT_EQ(writer.Capacity(), 64);
+  writer.Write(uint8_t(64));
   EXPECT_EQ(writer.Capacity(), 128);
+}
 
+TEST(Serializer, WritesOverOrBehindBytesThatItIsGiven) {
   constexpr bool append = true;
   Serializer overwriting = Serializer::FromBytes("abcd", !append);
   overwriting.Write(uint8_t('x'));
-  EXPECT_EQ(overwriting.Data(), "xbcd");
+  EXPECT_EQ(overwriting.Data(), "xbcd");   // the whole buffer
+  EXPECT_EQ(overwriting.CopyData(), "x");  // only what was written
   Serializer appending = Serializer::FromBytes("abcd", append);
   appending.Write(uint8_t('x'));
   EXPECT_EQ(appending.CopyData(), "abcdx");
@@ -94,22 +105,22 @@ TEST(Deserializer, ThrowsAndKeepsItsPositionWhenTheBufferEnds) {
   EXPECT_THROW(reader.ReadBytes(), Failure);
   EXPECT_THROW(reader.ReadArray<uint8_t>(), Failure);
   EXPECT_THROW(reader.ReadTSVector3(), Failure);
-  EXPECT_EQ(reader.Position(), 0);
   int64_t number = 1;
   EXPECT_FALSE(reader.TryRead(number));
   EXPECT_EQ(number, 0);
+  EXPECT_EQ(reader.Position(), 0);
   EXPECT_TRUE(reader.SkipLen(4) && reader.IsEnd());
   EXPECT_THROW(reader.SkipLen(1), Failure);
   EXPECT_EQ(reader.Position(), 4);
 }
 
 TEST(Deserializer, LimitsTextsByCharactersAndNotByBytes) {
-  const std::string bytes = SerializeAll("éé", 9);  // two characters of two bytes each
+  const std::string bytes = SerializeAll("éé");  // a length of four bytes, and two characters of two bytes each
   Deserializer strict(bytes), generous(bytes);
-  EXPECT_EQ(strict.ReadString(1), "");
-  EXPECT_EQ(strict.Position(), 4);  // behind the length
   EXPECT_EQ(generous.ReadString(2), "éé");
-  EXPECT_EQ(generous.Position(), 8);  // behind the text
+  EXPECT_EQ(generous.Position(), 8);
+  EXPECT_EQ(strict.ReadString(1), "");
+  EXPECT_EQ(strict.Position(), 4);  // an old rule: the caller has to skip a text that is too long
 }
 
 TEST(Compressor, UnpacksWhatItPackedAndRefusesDamagedOrHugeData) {
@@ -118,8 +129,8 @@ TEST(Compressor, UnpacksWhatItPackedAndRefusesDamagedOrHugeData) {
   for (const std::string& data : {std::string(), std::string("abc"), large}) {
     EXPECT_EQ(Compressor::Decompress(Compressor::Compress(data)), data);
   }
-  EXPECT_EQ(Compressor::Decompress("\x4B\x4C\x4A\x06\x00"_b), "abc");  // as another program packs it
-  // Of a Serializer, only the bytes that were written count, and not its whole buffer.
+  EXPECT_EQ(Compressor::Decompress("\x4B\x4C\x4A\x06\x00"_b), "abc");  // raw deflate, as other programs pack it
+  // Of a Serializer, only the 7 bytes that were written count, and not its whole buffer of 64.
   EXPECT_EQ(Compressor::Compress(Serializer::FromString("abc")), Compressor::Compress("\3\0\0\0abc"_b));
 
   const std::string packed = Compressor::Compress(large);
