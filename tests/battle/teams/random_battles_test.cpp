@@ -2,7 +2,8 @@
 // own, and the test is their battle server. Devices lag, stop for seconds and show things late. Inputs are missing.
 // Heroes die, and players leave or never come. Still, all devices have to compute the same battle.
 //
-// Each battle has a number, which decides everything in it. The test plays the battles from 0 on, for 8 seconds.
+// Each battle has a number, which decides everything in it. The test plays the battles from 0 on, for 8 seconds: a slow
+// machine plays fewer of them, but the test never takes long. To search for a fault:
 //   TEAM_SECONDS=60       for so long
 //   TEAM_BATTLES=10-1010  the battles from 10 to 1009, however long it takes
 //   TEAM_FRAME=341        prints where everything is in this frame, on each device
@@ -15,6 +16,7 @@
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <deque>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -33,7 +35,7 @@ namespace {
 
 constexpr int frameCount = 400;  // of each battle
 
-// Random numbers that are the same on each computer.
+// Random numbers for the test, which are the same on each computer. The battle has its own, which must not be used up.
 class BattleRandom {
  public:
   explicit BattleRandom(int seed) : state(uint32_t(seed) * 2654435761u + 1) {}
@@ -99,7 +101,7 @@ struct Battle {
     const auto spells = CollectIDs(tables.GetAllSkill_skill(), &TSkill_skill::iSkillID, 2001, 2999);
     for (std::size_t i = 0; i < teamSize; ++i) {
       heroes.push_back({.weapons = {chance.PickFrom(weapons), chance.PickFrom(weapons)},
-                        .hp = chance.Below(2) == 0 ? 150 : 2000});  // with 150, he soon dies
+                        .hp = chance.Below(2) == 0 ? 150 : 2000});  // with 150, he soon dies. With 2000, he fights on
       for (int left = chance.Below(6); left > 0; --left) heroes.back().spells.push_back(chance.PickFrom(spells));
     }
     CreateMap();
@@ -121,7 +123,7 @@ struct Battle {
         10200, 10303, 10304,                        // a rock, a tree and ore
         10400, 10406,                               // spikes in the floor, and mud
         10700, 10703, 10704,  10705, 10800,         // a merchant, events and a reward
-        10900, 10901, 10902,  10903, 10904, 10905,  // fighting traps
+        10900, 10901, 10902,  10903, 10904, 10905,  // fighting traps. (10900 is only a cage if the game puts it there)
         13011, 13012, 210001, 210002                // boxes and animals
     };
     map = LevelRun::drawing;
@@ -153,7 +155,7 @@ struct Battle {
     for (std::size_t i = 0; i < teamSize; ++i) {
       Player& hero = *world.GetPlayers()[i];
       const HeroSetup& setup = heroes[i];
-      if (setup.hp > hero.HPMaxValue()) hero.DataEntity->ExcuteAttributes("HPMax", setup.hp);
+      if (setup.hp > hero.HPMaxValue()) hero.DataEntity->ExcuteAttributes("HPMax", setup.hp);  // adds them
       hero.SetHPValue(setup.hp);
       for (const int weapon : setup.weapons) hero.WeaponComp->OnPickWeapon(weapon, {.createPos = hero.Position()});
       for (const int spell : setup.spells) hero.AddPassiveSkill(spell);
@@ -215,7 +217,14 @@ void ChooseInput(WorldMgr& world, BattleRandom& chance, PlayerInput& input) {
   if (chance.Below(3) == 0) input.skillId = 1 + chance.Below(6);  // 6 is no button, and counts as the active skill
 }
 
-// Plays the battle on the device of one player. Sends the hash of each frame at the end, and the number of heroes.
+// What the test compares. Each device sends it at the end of the battle.
+struct Result {
+  std::array<uint64_t, frameCount + 1> hashes{};  // after each frame. 0: two frames were computed at once
+  uint64_t heroCount = 0;                         // who are left
+  uint64_t deadMonsters = 0;
+};
+
+// Plays the battle on the device of one player.
 void Play(const Battle& battle, std::size_t own, int channel) {
   Device device(own, battle.teamSize, battle.map, battle.number);
   LevelRun& run = device.run;
@@ -223,7 +232,8 @@ void Play(const Battle& battle, std::size_t own, int channel) {
   BattleRandom chance(battle.number * 4 + int(own));
   run.replyInterval = 1 + chance.Below(6);
   std::deque<std::string> inputsToSend;
-  std::vector<uint64_t> result(frameCount + 1);  // the hash after each frame. 0: two frames were computed at once
+  Result result;
+  std::set<int> deadMonsters;  // by their run-time ids
   battle.Prepare(run.World());
   FrameSyncMgr::pilot = [&](PlayerInput& input) { ChooseInput(run.World(), chance, input); };
   const auto step = [&] {
@@ -233,16 +243,19 @@ void Play(const Battle& battle, std::size_t own, int channel) {
       if (input && input->PlayerInput) inputsToSend.push_back(input->PlayerInput->Encoded());
     }
     run.ClearEvents();
-    result[std::size_t(world.CurTick)] = StateHash(world);
+    result.hashes[std::size_t(world.CurTick)] = StateHash(world);
+    for (const MonsterEntity* const monster : run.World().GetMonsters()) {
+      if (monster->IsDead()) deadMonsters.insert(monster->ID);
+    }
     if (world.CurTick == printedFrame) PrintState(own, world);
   };
 
   int busyFrames = 0;  // for so long, the device computes nothing
   for (int tick = 0; tick < frameCount; ++tick) {
-    // --- its input goes to the server. Now and then it comes too late
+    // --- its input goes to the server. Now and then it comes too late, and is lost
     const bool isInTime = !inputsToSend.empty() && chance.Below(10) > 0;
     SendText(channel, isInTime ? inputsToSend.front() : "");
-    if (isInTime) inputsToSend.pop_front();
+    if (!inputsToSend.empty()) inputsToSend.pop_front();
 
     // --- the inputs of all players come back, and perhaps the notice that a player has left
     const std::string notice = ReceiveText(channel);
@@ -272,8 +285,9 @@ void Play(const Battle& battle, std::size_t own, int channel) {
     }
   }
   for (int more = 0; world.CurTick < frameCount && more < frameCount; ++more) step();
-  result.push_back(run.World().GetPlayers().size());
-  SendText(channel, std::string(reinterpret_cast<const char*>(result.data()), result.size() * sizeof result[0]));
+  result.heroCount = run.World().GetPlayers().size();
+  result.deadMonsters = deadMonsters.size();
+  SendText(channel, std::string(reinterpret_cast<const char*>(&result), sizeof result));
 }
 
 // --- the server
@@ -292,8 +306,9 @@ struct Member {
     close(ends[0]);
     try {
       Play(battle, own, ends[1]);
-    } catch (const std::exception& failure) {  // the leaver finds that the server is gone
-      if (own != battle.leaver) std::fprintf(stderr, "battle %d, member %zu: %s\n", battle.number, own, failure.what());
+    } catch (const std::exception& failure) {
+      const bool hasLeft = own == battle.leaver && battle.leaveFrame < frameCount;  // finds that the server is gone
+      if (!hasLeft) std::fprintf(stderr, "battle %d, member %zu: %s\n", battle.number, own, failure.what());
     }
     _exit(0);
   }
@@ -310,30 +325,38 @@ struct Member {
   pid_t process;
 };
 
-// The results of two devices have to agree in each frame that both have computed alone.
-void CompareResults(const Battle& battle, const std::deque<Member>& members) {
-  std::vector<uint64_t> agreed(frameCount + 1);  // by frame. 0: no device has told it yet
+// The results of two devices have to agree in each frame that both have computed alone. Returns the number of monsters
+// that died.
+uint64_t CompareResults(const Battle& battle, const std::deque<Member>& members) {
+  uint64_t deadMonsters = 0;
+  std::array<uint64_t, frameCount + 1> agreed{};  // by frame. 0: no device has told it yet
   for (const Member& member : members) {
     if (member.hasLeft) continue;
-    const std::string result = ReceiveText(member.channel);
-    ASSERT_EQ(result.size(), (agreed.size() + 1) * sizeof agreed[0]);
-    const auto* const hashes = reinterpret_cast<const uint64_t*>(result.data());
-    EXPECT_NE(hashes[frameCount], 0u) << "never came to the end";
+    const std::string text = ReceiveText(member.channel);
+    Result result;
+    if (text.size() != sizeof result) throw Failure("a device has sent no result");
+    std::memcpy(&result, text.data(), sizeof result);
+    EXPECT_NE(result.hashes[frameCount], 0u) << "never came to the end";
+    deadMonsters = result.deadMonsters;
 
     // If a player leaves in the last frames, his hero may still be there at the end.
-    const uint64_t heroCount = hashes[frameCount + 1];
     const bool isRemoved = battle.noticeFrame < frameCount - 5, nobodyLeaves = battle.noticeFrame >= frameCount;
-    if (isRemoved || nobodyLeaves) { EXPECT_EQ(heroCount, battle.teamSize - (isRemoved ? 1 : 0)) << "heroes are left"; }
+    if (isRemoved || nobodyLeaves) {
+      EXPECT_EQ(result.heroCount, battle.teamSize - (isRemoved ? 1 : 0)) << "heroes are left";
+    }
 
     for (std::size_t frame = 0; frame < agreed.size(); ++frame) {
-      if (agreed[frame] == 0) agreed[frame] = hashes[frame];
-      if (hashes[frame] == 0) continue;
-      ASSERT_EQ(agreed[frame], hashes[frame]) << "frame " << frame;
+      const uint64_t hash = result.hashes[frame];
+      if (agreed[frame] == 0) agreed[frame] = hash;
+      if (hash == 0) continue;
+      EXPECT_EQ(agreed[frame], hash) << "frame " << frame;
+      if (agreed[frame] != hash) return deadMonsters;  // all later frames differ, too
     }
   }
+  return deadMonsters;
 }
 
-void PlayTogether(int number) {
+uint64_t PlayTogether(int number) {  // returns the number of monsters that died
   Battle battle(number);
   std::deque<Member> members;
   for (std::size_t own = 0; own < battle.teamSize; ++own) members.emplace_back(battle, own);
@@ -355,7 +378,7 @@ void PlayTogether(int number) {
       for (const std::string& input : inputs) SendText(member.channel, input);
     }
   }
-  CompareResults(battle, members);
+  return CompareResults(battle, members);
 }
 
 TEST(RandomBattles, AllDevicesOfATeamComputeTheSameBattle) {
@@ -367,10 +390,12 @@ TEST(RandomBattles, AllDevicesOfATeamComputeTheSameBattle) {
   const auto now = std::chrono::steady_clock::now;
   const auto stopTime = now() + std::chrono::seconds(seconds ? std::atoi(seconds) : 8);
   const auto goesOn = [&] { return range || (now() < stopTime && !HasFailure()); };
+  uint64_t deadMonsters = 0;
   for (; number < end && goesOn(); ++number) {
     SCOPED_TRACE("battle " + std::to_string(number));
-    EXPECT_NO_THROW(PlayTogether(number));
+    EXPECT_NO_THROW(deadMonsters += PlayTogether(number));
   }
+  EXPECT_GT(deadMonsters, 0u) << "nobody has fought";
 }
 
 }  // namespace
