@@ -182,13 +182,14 @@ void TakeOutOfBag(int propID, int localPosInt) {
 }  // namespace
 
 bool FoodBuffComp::IsAllowToAddFoodBuff(int useType) const {
+  auto& hero = static_cast<Player&>(*mEntity);  // only players have this component
+  if (hero.IsDead()) return false;
   if (useType != notWhileFighting) return true;
   const CMapMgr* const map = CMapMgr::Get();
   const CRoomInstance* const room = map ? map->GetCurRoomInstance() : nullptr;
   if (!room) return false;
   if (room->RoomState() != ERoomState::eFight) return true;
-  // Only players have this component.
-  X2MBridge::Send_LMEvent_ShowBuffTip(static_cast<Player*>(mEntity)->mPlayerView, "战斗中无法使用", 1.5_fp);
+  X2MBridge::Send_LMEvent_ShowBuffTip(hero.mPlayerView, "战斗中无法使用", 1.5_fp);
   return false;
 }
 

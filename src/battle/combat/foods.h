@@ -82,7 +82,7 @@ class FoodBuffComp : public BaseComponent {
   void FrameTick() override;
 
  private:
-  bool IsAllowToAddFoodBuff(int useType) const;  // some food can't be eaten during a fight
+  bool IsAllowToAddFoodBuff(int useType) const;  // false: the hero is dead, or this food isn't allowed during a fight
   void CoverBuffOfSameEffect(const FoodBuff& fresh);
   std::vector<Ref<FoodBuff>> foodBuffs;
 };

@@ -1,0 +1,66 @@
+// Food that the hero eats out of his bag. Each piece heals, or gives an attribute, or stays in the bag.
+#include "battle/combat/foods.h"
+
+#include <gmock/gmock.h>
+
+#include "battle/combat/entity_data.h"
+#include "config/tables/constants.h"
+#include "proto/battle_room.h"
+#include "proto/enums.h"
+#include "proto/frame_sync.h"
+#include "shell/events/network.h"
+#include "shell/events/reports.h"
+#include "support/level_run.h"
+#include "support/sample_game.h"
+
+using items::bread, items::pumpkinSoup;
+
+namespace {
+
+struct FoodsTest : testing::Test {
+  LevelRun run;
+  FoodsTest() {
+    run.Step(3.9s);  // the hero has appeared
+    Hero().SetHPValue(100);
+  }
+  Player& Hero() { return run.Hero(); }
+  void Eat(int food) {  // as the bar of the bag does
+    constexpr int placeInBag = 0;
+    Hero().FoodBuffComp->AddFoodBuff(food, food, placeInBag);
+  }
+  std::size_t PiecesTakenFromBag() {  // since the last call
+    run.Step();
+    return run.Take<LMEvent_ChangeBagItem>().size();
+  }
+  void JoinTeam() {
+    run.SetTeamBattle();
+    run.World().CreateEntity<Player>(heroes::ranger, {8, 0, -5}, Rotation::identity)->InitWeapon();
+    StepInTeam(3);
+  }
+  // Also stands in for the battle server, which sends each input back.
+  void StepInTeam(int frames) {
+    for (; frames > 0; --frames) {
+      run.Step();
+      for (const auto& sent : run.Take<LMEvent_SendUdpSyncData>()) {
+        const Ref input(dynamic_cast<TFrameOnePlayerInput*>(sent.tarsMsg.Get()));
+        if (!input) continue;
+        const auto frame = Make<TOneGroupFrameData>();
+        frame->FrameID = input->FrameID;
+        frame->FrameData = {input};
+        const auto push = Make<TNotifySync>();
+        push->OneGroupFrameData = {frame};
+        GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {push});
+      }
+    }
+  }
+};
+
+TEST_F(FoodsTest, ADeadHeroEatsNothing) {
+  JoinTeam();
+  run.Kill(Hero());
+  Eat(bread);
+  Eat(pumpkinSoup);
+  EXPECT_EQ(PiecesTakenFromBag(), 0);
+}
+
+}  // namespace
