@@ -131,6 +131,9 @@ void FoodBuff::ShowIcon(bool show) const {
   }
 }
 
+bool FoodBuff::HealsAtOnce() const { return std::ranges::any_of(ExecuteActions, &FoodBuffAction::ComesAtOnce); }
+bool FoodBuff::IsHealPending() const { return std::ranges::any_of(ExecuteActions, &FoodBuffAction::IsPending); }
+
 void FoodBuff::OnStart() {
   for (FoodBuffAction& action : ExecuteActions) action.OnStart();
   ShowIcon(true);
@@ -200,27 +203,29 @@ void FoodBuffComp::AddFoodBuff(int itemID, int propID, int localPosInt) {
   if (!IsAllowToAddFoodBuff(item->iUseType)) return;
   const auto same = std::ranges::find(foodBuffs, itemID, [](const auto& food) { return food->itemID; });
   if (same != foodBuffs.end()) {
+    if ((*same)->HealsAtOnce()) return;  // OnReset() wouldn't heal again
     (*same)->OnReset();
   } else {
     const auto food = Make<FoodBuff>();
     food->Init(itemID, item->sValues);
-    CoverBuffOfSameEffect(*food);  // may end an older food
+    // New food ends older food with the same effect, but not before that has healed the hero.
+    if (const auto older = FindSameEffect(*food)) {
+      if (older->IsHealPending()) return;
+      std::erase(foodBuffs, older);
+      older->OnOver();
+    }
     food->OnStart();
     foodBuffs.push_back(food);
   }
   TakeOutOfBag(propID, localPosInt);
 }
 
-// Ends the first food that has an effect in common with the new food.
-void FoodBuffComp::CoverBuffOfSameEffect(const FoodBuff& fresh) {
-  const auto older = std::ranges::find_if(foodBuffs, [&](const auto& food) {
+Ref<FoodBuff> FoodBuffComp::FindSameEffect(const FoodBuff& fresh) const {
+  const auto found = std::ranges::find_if(foodBuffs, [&](const auto& food) {
     return std::ranges::find_first_of(food->GetFoodBuffList(), fresh.GetFoodBuffList()) !=
            food->GetFoodBuffList().end();
   });
-  if (older == foodBuffs.end()) return;
-  const auto food = *older;
-  foodBuffs.erase(older);
-  food->OnOver();
+  return found != foodBuffs.end() ? *found : nullptr;
 }
 
 void FoodBuffComp::FrameTick() {

@@ -41,6 +41,8 @@ class FoodBuffAction {
   // The hero eats the same again: portions that come for a while start again. Other effects go on as before.
   void Reset();
   bool IsOver() const { return isOver; }
+  bool ComesAtOnce() const { return ComesInPortions() && Duration <= 0; }  // as a single portion in the next frame
+  bool IsPending() const { return ComesAtOnce() && !hadPortion; }
 
  private:
   bool ComesInPortions() const { return mBuffType == FoodBuffType::HP || mBuffType == FoodBuffType::Energy; }
@@ -58,6 +60,8 @@ class FoodBuff : public Object {
   int itemID = 0;
   bool isFinish = false;  // all effects have ended
   const std::vector<FoodBuffType>& GetFoodBuffList() const { return buffTypeLst; }
+  bool HealsAtOnce() const;    // or gives energy at once
+  bool IsHealPending() const;  // true until the next logic frame, which may come late in a team
 
   void Init(int item, std::string_view buffStrs);  // buffStrs: rows of the buff table, "5101;5102"
   void OnStart();
@@ -77,12 +81,13 @@ class FoodBuff : public Object {
 // A hero's food that still has an effect.
 class FoodBuffComp : public BaseComponent {
  public:
-  // Eats an item, and takes it out of the bag. propID is the same item, and localPosInt its place in the bag.
+  // Eats an item, and takes it out of the bag. propID is the same item, and localPosInt its place in the bag. Food that
+  // can't be eaten now, or would have no effect, stays in the bag.
   void AddFoodBuff(int itemID, int propID, int localPosInt);
   void FrameTick() override;
 
  private:
   bool IsAllowToAddFoodBuff(int useType) const;  // false: the hero is dead, or this food isn't allowed during a fight
-  void CoverBuffOfSameEffect(const FoodBuff& fresh);
+  Ref<FoodBuff> FindSameEffect(const FoodBuff& fresh) const;  // the first food with an effect in common, or null
   std::vector<Ref<FoodBuff>> foodBuffs;
 };

@@ -17,6 +17,7 @@ using items::bread, items::pumpkinSoup;
 
 namespace {
 
+constexpr int healOfBread = 50;
 struct FoodsTest : testing::Test {
   LevelRun run;
   FoodsTest() {
@@ -61,6 +62,21 @@ TEST_F(FoodsTest, ADeadHeroEatsNothing) {
   Eat(bread);
   Eat(pumpkinSoup);
   EXPECT_EQ(PiecesTakenFromBag(), 0);
+}
+
+// In a team, the next logic frame may come late.
+TEST_F(FoodsTest, FoodThatHealsAtOnceIsOnlyEatenWhenTheLastPieceHasHealed) {
+  constexpr int porridge = 5101;  // heals like bread
+  Eat(bread);
+  Eat(bread);
+  Eat(porridge);
+  EXPECT_EQ(PiecesTakenFromBag(), 1);
+  run.Step(300ms);
+  EXPECT_EQ(Hero().HPValue(), 100 + healOfBread);
+  Eat(bread);
+  EXPECT_EQ(PiecesTakenFromBag(), 1);
+  run.Step(300ms);
+  EXPECT_EQ(Hero().HPValue(), 100 + 2 * healOfBread);
 }
 
 }  // namespace
