@@ -12,14 +12,26 @@
 #include "shell/events/reports.h"
 #include "support/level_run.h"
 #include "support/sample_game.h"
+#include "support/table_rows.h"
 
 using items::bread, items::pumpkinSoup;
 
 namespace {
 
 constexpr int healOfBread = 50;
+constexpr int dish = 9101;  // 20 % more damage of critical hits, and 5 points for the shield, for 2 s
+
+std::string DishRows() {
+  constexpr int sharp = 9201, guarded = 9202;
+  return TableRow("Item", {{"iID", dish}, {"sValues", std::to_string(sharp) + ";" + std::to_string(guarded)}}) +
+         TableRow("Buff_alone",
+                  {{"iID", sharp}, {"iBuffID", sharp}, {"sAttributes", "CritDamage% + 20"}, {"iTime", 2000}}) +
+         TableRow("Buff_alone",
+                  {{"iID", guarded}, {"iBuffID", guarded}, {"sAttributes", "ShieldMax + 5"}, {"iTime", 2000}});
+}
+
 struct FoodsTest : testing::Test {
-  LevelRun run;
+  LevelRun run{[] { AddToSampleGame(DishRows()); }};
   FoodsTest() {
     run.Step(3.9s);  // the hero has appeared
     Hero().SetHPValue(100);
@@ -77,6 +89,20 @@ TEST_F(FoodsTest, FoodThatHealsAtOnceIsOnlyEatenWhenTheLastPieceHasHealed) {
   EXPECT_EQ(PiecesTakenFromBag(), 1);
   run.Step(300ms);
   EXPECT_EQ(Hero().HPValue(), 100 + 2 * healOfBread);
+}
+
+TEST_F(FoodsTest, ADishRaisesCriticalDamageAndTheShieldInATeamToo) {
+  JoinTeam();
+  const auto criticalDamage = [&] { return Hero().DataEntity->attribute->CritValue.ValueLong(); };
+  const int64_t before = criticalDamage();
+  Hero().DataEntity->CurrentShield = 0;
+  Eat(dish);
+  StepInTeam(5);
+  EXPECT_EQ(criticalDamage(), before + 20 * percent);
+  EXPECT_EQ(Hero().DataEntity->CurrentShield, 5);
+  StepInTeam(FramesOf(2s));
+  EXPECT_EQ(criticalDamage(), before);
+  EXPECT_EQ(Hero().DataEntity->CurrentShield, 0);
 }
 
 }  // namespace
