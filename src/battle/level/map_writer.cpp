@@ -137,6 +137,8 @@ void Drawing::AddLine(std::string_view line) {
   } else if (words[0] == "grid" && words.size() == 5) {
     roomMap = {Number(words[1]), Number(words[2]), Number(words[3]), Number(words[4])};
   } else if (words[0] == "room" && words.size() == 7) {
+    // The name of the room's group has numbers behind the label, each after a _. See WriteRoomName().
+    if (words[1].find('_') != words[1].npos) throw Failure(Format("the label {0} contains _", words[1]));
     rooms.push_back({.label = std::string(words[1]),
                      .type = Number(words[2]),
                      .x = Number(words[3]),

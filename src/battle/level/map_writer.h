@@ -7,7 +7,8 @@
 //   w 10600 10200        a floor, and the object on it
 //   grid 0 0 1 2         for the room map on the screen, counted in rooms: column and row of the start, and the size.
 //                        May be missing
-//   room start 0 0 0 9 8 label, ERoomType, column and row of the upper left corner, width and height, walls included
+//   room start 0 0 0 9 8 label, ERoomType, column and row of the upper left corner, width and height, walls included.
+//                        The label has no _
 //   map                  the rows of cells follow
 //   ##==.==##            a dot and a blank are empty
 //

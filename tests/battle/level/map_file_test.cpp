@@ -147,7 +147,8 @@ TEST(MapFile, RefusesDrawingsThatCannotBePlayed) {
                {"room hall 1 1 12", "room hall 1 1 9", "the rooms start and hall overlap"},
                {"D 0 119999", "d 0 119999", "d stands for something already"},
                {"  #.....#", "  #..d..#", "a monster stands in no room: column 5, row 10"},
-               {"D 0 119999", "D 0 119998", "nothing has the id 119998"}};
+               {"D 0 119999", "D 0 119998", "nothing has the id 119998"},
+               {"room boss", "room boss_lair", "the label boss_lair contains _"}};
   const auto exists = [](int id) { return id != unknown; };
   for (const auto& [part, changed, error] : cases) {
     std::string text = LevelRun::drawing;
