@@ -111,8 +111,10 @@ class Drawing {
   std::string Group(const Room& room) const;
   std::string GroupName(const Room& room) const;
   int CorridorLength(const Room& room, Vector2Int side) const;
+  int CountWaves(const Room& room) const;
   void Check() const;
   void CheckWalls(const Room& room) const;
+  void CheckWaves(const Room& room) const;
 
   const std::function<bool(int)>& exists;
   std::map<char, Letter> letters;
@@ -241,6 +243,7 @@ void Drawing::Check() const {
       if (&other != &room && !areApart) throw Failure(Format("the rooms {0} and {1} overlap", room.label, other.label));
     }
     CheckWalls(room);
+    CheckWaves(room);
   }
   for (int row = 0; row < int(rows.size()); ++row) {
     for (int column = 0; column < int(width); ++column) {
@@ -280,16 +283,34 @@ void Drawing::CheckWalls(const Room& room) const {
   }
 }
 
+int Drawing::CountWaves(const Room& room) const {
+  std::size_t waves = 0;
+  for (int row = room.y; row < room.y + room.height; ++row) {
+    for (int column = room.x; column < room.x + room.width; ++column) waves = std::max(waves, WaveCount(column, row));
+  }
+  return int(waves);
+}
+
+// An empty wave would end the fight, and the waves behind it would never come. Only the first one may be empty: then
+// the second wave comes as soon as the fight begins.
+void Drawing::CheckWaves(const Room& room) const {
+  for (int wave = 2; wave <= CountWaves(room); ++wave) {
+    bool isEmpty = true;
+    for (int row = room.y; row < room.y + room.height; ++row) {
+      for (int column = room.x; column < room.x + room.width; ++column) {
+        if (MonsterTile(column, row, wave) != 0) isEmpty = false;
+      }
+    }
+    if (isEmpty) throw Failure(Format("the room {0} has no monster in wave {1}", room.label, wave));
+  }
+}
+
 // The objects of a room, and a layer for each wave of its monsters.
 std::string Drawing::Group(const Room& room) const {
   std::string text = Format("<group name=\"{0}\">", GroupName(room));
   text +=
       Layer("obstacle", [&](int column, int row) { return room.Contains(column, row) ? ObjectTile(column, row) : 0; });
-  std::size_t waves = 0;
-  for (int row = room.y; row < room.y + room.height; ++row) {
-    for (int column = room.x; column < room.x + room.width; ++column) waves = std::max(waves, WaveCount(column, row));
-  }
-  for (int wave = 1; wave <= int(waves); ++wave) {
+  for (int wave = 1; wave <= CountWaves(room); ++wave) {
     text += Layer(Format("monster{0}", wave),
                   [&](int column, int row) { return room.Contains(column, row) ? MonsterTile(column, row, wave) : 0; });
   }
