@@ -177,6 +177,8 @@ void Drawing::AddLetter(const std::vector<std::string_view>& words) {
     floor = tiles.front();
     tiles.erase(tiles.begin());
   }
+  const bool hasObject = std::ranges::any_of(tiles, [](int tile) { return tile != 0 && !IsFighter(tile); });
+  if (hasObject && tiles.size() > 1) throw Failure(Format("{0} stands for an object and something else", words[0]));
 }
 
 const Drawing::Letter* Drawing::LetterAt(int column, int row) const {
