@@ -1,6 +1,7 @@
 // Random plays of two friends: they invite each other, accept, leave, start battles, log out and lose their
 // connections. At the end, the client has to have the same state as its server. Only the player has a client: the test
-// sends his friend's requests itself. Each number is one play, which is the same in each run:
+// sends his friend's requests itself. A play has a number, with which its random numbers begin. So it is the same in
+// each run:
 //   TEAM_EVENINGS=1-100 build/debug/tests/test_lobby --gtest_filter=TeamEvening.*
 #include <gmock/gmock.h>
 
@@ -15,10 +16,13 @@
 #include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
 #include "net/lobby_codec.h"
+#include "platform/failure.h"
 #include "platform/net/socket.h"
 #include "platform/text.h"
 #include "run/leave_battle.h"
 #include "support/lobby_test.h"
+#include "support/sample_game.h"
+#include "support/wait_for.h"
 #include "ui/framework/app_panel.h"
 
 using enum E_MSG_ID;
@@ -27,45 +31,51 @@ using enum PanelType;
 namespace {
 
 constexpr int64_t ming = 99;  // the friend's account
-constexpr int hero = 1001;
 
+// A test fixture, so that a play has its own server and client. One test has several plays.
 class RandomPlay : public LobbyTest {
  public:
   explicit RandomPlay(int number) : LobbyTest(0), random(unsigned(number)) {
     SaveLocalData::DeleteKey("dorn_vok_account_number");  // forgets the account of the last play
     TownLogin{}.Run(server, hand, [this] { RunFrame(); });
     own = Login_Module::Uin;
-    for (const int64_t uin : {own, ming}) GiveHero(server.Account(uin), hero);
+    for (const int64_t uin : {own, ming}) GiveHero(server.Account(uin), heroes::ranger);
   }
-  void TestBody() override {}
+  void TestBody() override {}  // unused
 
   void Play(int steps) {
-    constexpr std::array pauses{0., 0.1, 0.5, 3., 8.};  // s
+    // s: before the reply, while windows open, while a scene loads, and while the client connects again
+    constexpr std::array pauses{0., 0.1, 0.5, 3., 8.};
     for (; steps > 0; --steps) {
       DoRandomAction();
       RunSeconds(pauses[std::size_t(RandomBelow(int(pauses.size())))]);
     }
     story += "nothing more happens\n";
     if (server.dropsReplies) ToggleDroppedReplies();  // stops losing them
-    for (int i = 0; i < 9; ++i) {
-      RunSeconds(i == 0 ? 40 : 10);  // by then, the client has noticed lost replies
+    RunSeconds(40);                                   // by then, the client has noticed lost replies
+    // The player answers all questions, and comes home from battles. An answer may lead to the next question.
+    for (int i = 0; i < 8; ++i) {
       if (IsOpen(WindowID_CommonPopPanel)) hand.Press(ok);
       if (CGameBoot::IsBattleState()) LeaveBattle();
+      RunSeconds(10);
     }
   }
   std::string Difference() {  // between the server's state and the client's; empty: none
     const Ref<TMatchRoomInfo> serversRoom = TeamRoomOf(server, own), clientsRoom = Rooms().myRoomInfo;
-    const auto describe = [](const TMatchRoomInfo* room) -> std::string {
+    const auto isMing = [](const auto& member) { return member->lMemGid == ming; };
+    const auto hasFriend = [&](const TMatchRoomInfo* room) {
+      return room && std::ranges::any_of(room->vecMemInfo, isMing);
+    };
+    const auto describe = [&](const TMatchRoomInfo* room) -> std::string {
       if (!room) return "no room";
-      const auto isMing = [](const auto& member) { return member->lMemGid == ming; };
-      return Format("room {0}", room->lRoomID) +
-             (std::ranges::any_of(room->vecMemInfo, isMing) ? " with a friend" : "");
+      return Format("room {0} of {1}", room->lRoomID, room->lRoomOwner) + (hasFriend(room) ? " with a friend" : "");
     };
     const std::string expected = describe(serversRoom.Get()), actual = describe(clientsRoom.Get());
     if (actual != expected) return expected + ", and the client has " + actual;
     const bool isFriendInTown = WorldMgr::Get()->GetPlayerByUin(ming) != nullptr;
-    if (isFriendInTown != expected.ends_with("friend")) return expected + ", and the town shows something else";
-    if (IsOpen(WindowID_MyRoomTip) != bool(serversRoom)) return expected + ", and the windows show something else";
+    if (isFriendInTown != hasFriend(serversRoom.Get())) return expected + ", and the town shows something else";
+    const bool isRoomShown = IsOpen(WindowID_MyRoomTip);
+    if (isRoomShown != bool(serversRoom)) return expected + ", and the windows show something else";
     const auto match = Battle_Module::GetModule().match;
     return match && match->stage != TeamMatch::Stage::Over ? "a match goes on" : "";
   }
@@ -97,6 +107,7 @@ class RandomPlay : public LobbyTest {
                    {"loses his connection", 1, [this] { server.DisconnectAll(); }},
                    {"gets no replies any more, or gets them again", server.dropsReplies ? 4 : 1,
                     [this] { ToggleDroppedReplies(); }},
+                   // Possible only in a third of the steps, since it ends most situations.
                    {"logs out and in", RandomBelow(3) == 0, [this] { LogInAgain(); }},
                    {"is invited", 3, [&] { friendsRoom ? InviteToRoom(server, ming, own) : InviteToNewRoom(); }},
                    {"is invited into another room", 1, [this] { InviteToNewRoom(); }},
@@ -125,7 +136,7 @@ class RandomPlay : public LobbyTest {
     server.dropsReplies = false;
     Login_Module::GetModule().LogOut();
     RunSeconds(3);
-    hand.Press(ok);
+    hand.Press(ok);      // closes the message about the log-out
     hand.Press("登录");  // log in
     while (!Login_Control::IsLogined || CGameBoot::Instance()->IsSwitching()) RunFrame();
   }
@@ -147,7 +158,7 @@ class RandomPlay : public LobbyTest {
     return request;
   }
   void SendAsFriend(E_MSG_ID id, const Ref<TarsStruct>& request) {
-    const auto errorsBefore = server.clientErrors;  // the server also complains that the friend hasn't logged in
+    const auto errorsBefore = server.clientErrors;
     TcpSocket connection;
     std::atomic<bool> isConnected = false;
     connection.Connect({"127.0.0.1"}, server.port, [&](const SocketFailure*) { isConnected = true; });
@@ -155,7 +166,9 @@ class RandomPlay : public LobbyTest {
     const int64_t player = Login_Module::Uin.exchange(ming);  // the encoder writes this number into the message
     connection.Write(MsgEncoder::encodeNetMsg(MsgEncoder::encodeRequest(*request, id)));
     Login_Module::Uin = player;
-    for (int i = 0; i < 20; ++i) server.Poll(), std::this_thread::sleep_for(std::chrono::microseconds(100));
+    // The server complains that the friend hasn't logged in, but handles his request.
+    const auto isHandled = [&] { return server.clientErrors.size() > errorsBefore.size(); };
+    if (!WaitFor(isHandled, [&] { server.Poll(), SleepBriefly(); })) throw Failure("the friend's request is lost");
     server.clientErrors = errorsBefore;
   }
 
