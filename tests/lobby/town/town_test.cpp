@@ -1,5 +1,5 @@
 // The town between two runs: houses, people, shelves, and the start of the next run. There is no server: the tests send
-// its replies themselves. living_town_test.cpp has a server.
+// its replies themselves. What needs the rules of a server is tested in living_town_test.cpp.
 #include <gmock/gmock.h>
 
 #include "app/lobby/tasks.h"
@@ -22,6 +22,7 @@
 #include "lobby/team/team_up_module.h"
 #include "lobby/town/people_labels.h"
 #include "lobby/town/town_scene.h"
+#include "lobby/workshop/workshop_module.h"
 #include "net/qv_network.h"
 #include "platform/clock.h"
 #include "platform/engine/console.h"
@@ -40,6 +41,7 @@
 #include "support/config.h"
 #include "support/failures.h"
 #include "support/recorder.h"
+#include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
 #include "view/controls/input_mono.h"
 #include "view/controls/skill_btns.h"
@@ -51,9 +53,11 @@ using testing::Not;
 
 namespace {
 
-constexpr int traveller = 2001, trader = 2002, musi = 2004, merchant = 2005;  // people
-constexpr TSVector farFromAll{0, 0, -25};                                     // where the hero stands at nothing
-constexpr FP talkDistance = 1.2_fp;  // from a person, or from the box with the daily award
+constexpr int traveller = people::tumeimei;  // goes on tours, and gives the player a daily award
+constexpr int trader = people::pangda;       // has a task
+constexpr int merchant = people::diqi;       // sells what is on the shelves. Some messages call him HHZ
+constexpr TSVector farFromAll{0, 0, -25};    // where the hero stands at nothing
+constexpr FP talkDistance = 1.2_fp;          // near enough to a person, or to the box with the daily award
 
 struct TownTest : testing::Test {
   ManualClock clock{0};
@@ -77,6 +81,7 @@ struct TownTest : testing::Test {
   ~TownTest() override {
     Engine::Quit();
     Recorder::Take();
+    SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;
     BattleContext::Publish([](BattleContext& run) { run = {}; });
     Console::sink = nullptr;
     Clock::Set(nullptr);
@@ -109,7 +114,7 @@ struct TownTest : testing::Test {
     Hero().SetPosition(place + TSVector{0.2_fp, 0, 0});
     // He walks the last step, since things in reach only react to a hero who moves.
     InputMono& controls = *Node::Find("GameManager")->Get<InputMono>();
-    controls.Enable = false;
+    controls.Enable = false;  // takes the direction from SetJoyDir(), and not from the keyboard
     controls.SetJoyDir({-1, 0});
     RunFrames(2);
     controls.SetJoyDir({});
@@ -137,7 +142,7 @@ struct TownTest : testing::Test {
     AwaitBothCores();
     return GetNpc(id);
   }
-  void ReceiveTasks(const Records<TUserTaskInfo>& tasks) {
+  void ReceiveTasks(const Records<TUserTaskInfo>& tasks) {  // the client requests them, and gets this reply
     const auto reply = Make<TMsgResGetTaskInfo>();
     reply->vecTaskData = tasks;
     NPCTask_Module::GetModule().SendReqGetTaskInfo();
@@ -177,8 +182,17 @@ TEST_F(TownTest, ShowsEachHousesNameAndOpensItsWindowAtAPress) {
     Recorder::Take();
     PressContextButton();
     EXPECT_THAT(Recorder::Take(), Contains(house.result));
+    if (house.result == std::string("opens WorkShopPanel")) {  // this window has the goods of one workshop
+      EXPECT_EQ(WorkShop_Module::NameOf(WorkShop_Module::GetModule().GetModuleData().CurrentType), house.name);
+    }
     EXPECT_EQ(VisibleLabel(), "");  // until the hero moves
   }
+}
+
+TEST_F(TownTest, HidesAHousesNameWhenTheHeroWalksAway) {
+  constexpr int ranch = 50003;
+  MoveHeroBefore(*GetLobbyEntity(ranch));
+  EXPECT_EQ(VisibleLabel(), "牧场");
   MoveHeroTo(farFromAll);
   EXPECT_EQ(VisibleLabel(), "");
 }
@@ -201,56 +215,69 @@ TEST_F(TownTest, UsesNothingDuringAVisitToAFriend) {
   EXPECT_THAT(Recorder::Take(), Contains("opens Friend"));
 }
 
+TEST_F(TownTest, CreatesAPersonOnce) {
+  const NPCEntity* const person = AddNpc(trader);
+  EXPECT_EQ(AddNpc(trader), person);  // each list of the server names him again
+}
+
 TEST_F(TownTest, PeopleWalkAboutAndStopForTheHero) {
   NPCEntity& person = *AddNpc(trader);
-  EXPECT_EQ(AddNpc(trader), &person);  // a second creation does nothing
-  const TSVector start = person.Position();
-  FP farthest;
-  for (int second = 0; second < 10; ++second) {
-    RunSeconds(1);
-    farthest = Max(farthest, person.Position().DistanceTo(start));
-  }
-  EXPECT_GT(farthest, 3);
+  // Returns how far he gets from his present position within this time.
+  const auto measureWalk = [&](int seconds) {
+    const TSVector start = person.Position();
+    FP farthest;
+    for (; seconds > 0; --seconds) {
+      RunSeconds(1);
+      farthest = Max(farthest, person.Position().DistanceTo(start));
+    }
+    return farthest;
+  };
+  EXPECT_GT(measureWalk(10), 3);
   MoveHeroBefore(person, talkDistance);
   EXPECT_EQ(VisibleLabel(), "胖哒");  // the trader's name
-  const TSVector stopPosition = person.Position();
-  RunSeconds(3);
-  EXPECT_LT(person.Position().DistanceTo(stopPosition), 0.5_fp);
-  PressContextButton();  // the trader has no task: nothing opens
+  EXPECT_LT(measureWalk(3), 0.5_fp);
+  Recorder::Take();
+  PressContextButton();
+  EXPECT_THAT(Recorder::Take(), Not(Contains(testing::StartsWith("opens"))));  // he has no task for the player
   EXPECT_EQ(VisibleLabel(), "");
-  RunSeconds(3);
-  EXPECT_LT(person.Position().DistanceTo(stopPosition), 0.5_fp);
+  EXPECT_LT(measureWalk(3), 0.5_fp);  // the hero still stands there
   MoveHeroTo(farFromAll);
-  for (int second = 0; second < 15 && person.Position().DistanceTo(stopPosition) <= 1; ++second) RunSeconds(1);
-  EXPECT_GT(person.Position().DistanceTo(stopPosition), 1);
+  EXPECT_GT(measureWalk(15), 1);
   person.EnableMove(false);  // as while the window with his task is open
-  const TSVector talkPosition = person.Position();
-  RunSeconds(3);
-  EXPECT_LT(person.Position().DistanceTo(talkPosition), 0.5_fp);
+  EXPECT_LT(measureWalk(3), 0.5_fp);
 }
 
 TEST_F(TownTest, CreatesAnAnimalWithAnyId) {
-  constexpr int animal = 3020;  // ids from 3001 to 3999 are animals
+  constexpr int animal = 3020;  // ids from 3001 to 3999 are animals, also those that the tables don't have
   CreateTownEntity(ETypeEntity::NPCAnimal, animal, Node::Create("place"));
   RunFrames(3);
   EXPECT_TRUE(dynamic_cast<NPCAnimalEntity*>(GetNpc(animal)));
 }
 
-TEST_F(TownTest, DetachesPeopleFromAllTheirEventsWhenTheyAreDisposed) {
+TEST_F(TownTest, DetachesPeopleFromAllEventsWhenTheyAreDisposed) {
   constexpr int hen = 3001;
   CreateTownEntity(ETypeEntity::NPCAnimal, hen, Node::Create("place"));
   AddNpc(traveller);
+  // Detaches the person from all events of the main core, and returns how many there were.
+  const auto detachAll = [](NPCEntity& npc) {
+    constexpr int eventKeys = 1000;  // more than there are
+    int count = 0;
+    for (int key = 0; key < eventKeys; ++key) {
+      count += X2LBridge::Instance()->DetachListener(eFakeEventIdDefs(key), &npc);
+    }
+    TakeFailures();  // there is one for each event that has no listener
+    return count;
+  };
   for (const int id : {traveller, hen}) {
     const Ref<NPCEntity> npc(GetNpc(id));
     npc->DisposeAll();
-    for (const auto key : {EventId::M2L_TumeimeiStartToTour, EventId::M2L_HideNPC}) {  // Tumeimei: the traveller
-      EXPECT_FALSE(X2LBridge::Instance()->DetachListener(key, npc.Get())) << id << " " << int(key);
-    }
+    EXPECT_EQ(detachAll(*npc), 0) << id;
   }
+  EXPECT_GT(detachAll(*AddNpc(trader)), 0);
 }
 
-TEST_F(TownTest, FreesAPersonWhoTouchedTheHeroWhenThePlayerChangesHisHero) {
-  static constexpr int ranger = 1001, warden = 1101;
+// A person whom the hero touches stands still until the hero steps back. The old hero can't do that any more.
+TEST_F(TownTest, LetsAPersonWalkOnWhenThePlayerChangesTheHeroWhoTouchedHim) {
   NPCEntity& person = *AddNpc(trader);
   RunSeconds(3);
   for (int delay = 0; delay < 6; ++delay) {  // between the touch and the change, in frames
@@ -262,7 +289,8 @@ TEST_F(TownTest, FreesAPersonWhoTouchedTheHeroWhenThePlayerChangesHisHero) {
     ASSERT_FALSE(person.IsEnableMove);
     clock.AdvanceNs(delay * 11'000'000);  // so the change also comes at different times of a logic frame
     RunFrames(delay);
-    BattleContext::Publish([](BattleContext& run) { run.iRoleID = Hero().IDType == ranger ? warden : ranger; });
+    BattleContext::Publish(
+        [](BattleContext& run) { run.iRoleID = Hero().IDType == heroes::ranger ? heroes::warden : heroes::ranger; });
     DoOnLogicCore([] { World().OnChangeHero(); });
     AwaitBothCores();
     MoveHeroTo(farFromAll);
@@ -285,28 +313,35 @@ TEST_F(TownTest, LeavesTheTownFromTheNearerEndOfThePatrol) {
 }
 
 TEST_F(TownTest, LetsOnePersonSpeakAtATime) {
-  AddNpc(trader);
-  NPCEntity& hiddenSpeaker = *AddNpc(traveller);
-  std::set<int> speakers;
-  for (int second = 0; second < 40; ++second) {
-    RunSeconds(1);
-    if (const NPCEntity* const speaker = TalkingNpc()) speakers.insert(speaker->IDType);
+  for (const int id : {trader, traveller, merchant}) AddNpc(id);
+  const auto countSpeakers = [] {
+    return std::ranges::count_if(MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<SpeechBubble>(),
+                                 [](const SpeechBubble* bubble) { return bubble->GetNode().IsActive(); });
+  };
+  std::ptrdiff_t most = 0;
+  for (int frame = 0; frame < 60 * 30; ++frame) {  // 60 s
+    RunFrames();
+    most = std::max(most, countSpeakers());
   }
-  EXPECT_THAT(speakers, Contains(trader));
+  EXPECT_EQ(most, 1);
+}
 
-  BeginTalk(hiddenSpeaker);
-  EXPECT_EQ(TalkingNpc(), &hiddenSpeaker);
-  hiddenSpeaker.SetActive(false);
-  EXPECT_FALSE(TalkingNpc());  // otherwise nobody could speak any more: the end of a hidden person's line never comes
-  EXPECT_EQ(hiddenSpeaker.Body()->Layer(), CLayerMgr::Hide);  // nobody walks into a hidden person
+// Otherwise nobody could speak any more: the end of a hidden person's line never comes.
+TEST_F(TownTest, EndsTheTalkOfAPersonWhoIsHidden) {
+  NPCEntity& person = *AddNpc(traveller);
+  BeginTalk(person);
+  EXPECT_EQ(TalkingNpc(), &person);
+  person.SetActive(false);
+  EXPECT_FALSE(TalkingNpc());
+  EXPECT_EQ(person.Body()->Layer(), CLayerMgr::Hide);  // nor does anybody walk into a hidden person
 }
 
 TEST_F(TownTest, CreatesThePeopleAndTasksThatTheServerLists) {
   const auto people = Make<TMsgResQueryAllNpcBaseInfo>();
-  for (const int id : {musi, traveller}) {
+  for (const int id : {people::musi, traveller}) {
     const auto person = Make<TBaseNpcInfo>();
     person->iNpcID = id;
-    person->bVanish = id == musi;
+    person->bVanish = id == people::musi;
     people->vecBaseNpcInfo.push_back(person);
   }
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, people));
@@ -315,7 +350,7 @@ TEST_F(TownTest, CreatesThePeopleAndTasksThatTheServerLists) {
   tasks->vecTaskData = {CreateTask(travellersTask)};
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
   AwaitBothCores();
-  EXPECT_FALSE(GetNpc(musi));  // bVanish: not in the town
+  EXPECT_FALSE(GetNpc(people::musi));  // bVanish: not in the town
   ASSERT_TRUE(GetNpc(traveller));
   MoveHeroBefore(*GetNpc(traveller), talkDistance);
   Recorder::Take();
@@ -331,7 +366,8 @@ TEST_F(TownTest, ShowsTheNextTaskWhenOneIsOver) {
   finished->bTaskState = E_TASK_STATE_ALREADY;
   offered->bTaskState = E_TASK_STATE_INITIALIZE;
   ReceiveTasks({finished, offered});
-  X2LBridge::Post(MLEvent_TaskStateToCurNPC{.NPCID = trader, .TaskInfo = finished});
+  X2LBridge::Post(
+      MLEvent_TaskStateToCurNPC{.NPCID = trader, .TaskInfo = finished});  // the player has handed it in here
   AwaitBothCores();
   EXPECT_EQ(person.TaskInfo->iTaskId, tradersTask);
 }
@@ -350,7 +386,7 @@ TEST_F(TownTest, SkipsATaskThatTheTablesDoNotKnow) {
 TEST_F(TownTest, HidesThePersonWithTheFirstTaskUntilTheCameraShowsHim) {
   const NPCEntity& person = *AddNpc(traveller);
   ReceiveFirstTask();
-  TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = false; });
+  TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = false; });  // so only the task can hide her
   AwaitBothCores();
   EXPECT_FALSE(person.IsActive);
   X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});  // the camera goes to the person
@@ -360,8 +396,9 @@ TEST_F(TownTest, HidesThePersonWithTheFirstTaskUntilTheCameraShowsHim) {
   EXPECT_TRUE(person.IsActive);
 }
 
-// After a run, the client still has the task list, and shows the town before the server has listed its people.
-TEST_F(TownTest, ShowsThePersonWithTheFirstTaskAgainAfterARun) {
+// The town's window starts the camera when the player sees the town. After a run, the client still has the list of
+// tasks then, but no people yet. So the window has to start the camera once more, with the next list.
+TEST_F(TownTest, ShowsThePersonWithTheFirstTaskAlsoIfHeComesLate) {
   AddNpc(traveller);
   ReceiveFirstTask();
   EnterScene(&CGameBoot::EnterToBattle);
@@ -375,6 +412,7 @@ TEST_F(TownTest, ShowsThePersonWithTheFirstTaskAgainAfterARun) {
   EXPECT_TRUE(person.IsActive);
 }
 
+// She may have a task there.
 TEST_F(TownTest, ShowsTheTravellerInARunEvenIfSheIsOnTour) {
   TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = true; });
   EnterScene(&CGameBoot::EnterToBattle);
@@ -383,9 +421,11 @@ TEST_F(TownTest, ShowsTheTravellerInARunEvenIfSheIsOnTour) {
   EXPECT_TRUE(GetNpc(traveller)->IsActive);
 }
 
+// This bar isn't used in the game yet. It shows what a person wants, in gray if the player can't give it.
 TEST_F(TownTest, ShowsAPictureOfTheWishInAHealthBar) {
   NPCHPSlider& bar = Node::Create("bar", MarlGameViewMgr::Get().UIRoot_Common()).Add<NPCHPSlider>();
-  bar.SetTarget(Node::Create("person"), false);
+  Node& person = Node::Create("person");
+  bar.SetTarget(person, false);
   const Image& hint = bar.GetNode().Child("HintImg").Require<Image>();
   const auto defaultMaterial = hint.material;
   constexpr const char* bread = "Images/Npc/bread";
@@ -395,11 +435,15 @@ TEST_F(TownTest, ShowsAPictureOfTheWishInAHealthBar) {
   EXPECT_NE(hint.material, defaultMaterial);
   bar.SetHintImage(bread, !isGray);
   EXPECT_EQ(hint.material, defaultMaterial);
+
   RunFrames();
-  EXPECT_NE(bar.GetNode().local.position.x, 0);  // it follows the person
+  const float before = bar.GetNode().local.position.x;
+  person.local.position.x += 1;
+  RunFrames();
+  EXPECT_GT(bar.GetNode().local.position.x, before);  // it follows the person
 }
 
-TEST_F(TownTest, HidesTheTravellerFromHerGiftUntilTheServerBringsHerBack) {
+TEST_F(TownTest, HidesTheTravellerDuringHerTour) {
   NPCEntity* person = AddNpc(traveller);
   TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = false; });
   MoveHeroBefore(*person, talkDistance);
@@ -422,65 +466,76 @@ TEST_F(TownTest, HidesTheTravellerFromHerGiftUntilTheServerBringsHerBack) {
   EXPECT_EQ(person->GetMoveState(), NpcMoveState::Patrol);
 }
 
-TEST_F(TownTest, SellsFromAShelfAtTheSecondPress) {
-  constexpr int secondShelf = 50016, thirdShelf = 50017;
-  constexpr int offer1 = 9001, offer2 = 9002, offer3 = 9003, nothing = 0;  // rows of DT_SaleItem
-  const auto person = Make<TBaseNpcInfo>();
-  person->iNpcID = merchant;
-  person->iLvl = 1;  // two shelves are open
-  const auto people = Make<TMsgResQueryAllNpcBaseInfo>();
-  people->vecBaseNpcInfo = {person};
-  ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, people);
-  const auto store = Make<TMsgResHHZStore>();  // HHZ: the merchant
-  store->vecSaleID = {offer1, offer2, offer3};
-  EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_HHZ_STORE, store));
-  AwaitBothCores();
-  const auto countPurchasesOfTwoPresses = [&](int shelf) {
-    MoveHeroTo(farFromAll);
-    MoveHeroBefore(*GetLobbyEntity(shelf));
-    Recorder::Take();
-    PressContextButton();
-    PressContextButton();
-    const auto events = Recorder::Take();
-    ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_BUY_SALE_ITEM, Make<TMsgResBuySaleItem>());
-    ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_HHZ_STORE, store);  // the same offers again
-    return std::ranges::count(events, "sends TMsgReqBuySaleItem");
-  };
-  EXPECT_EQ(countPurchasesOfTwoPresses(secondShelf), 1);
-  EXPECT_EQ(countPurchasesOfTwoPresses(thirdShelf), 0);  // still locked
-  MoveHeroTo(farFromAll);
-  MoveHeroBefore(*GetLobbyEntity(secondShelf));
-  PressContextButton();
-  MoveHeroTo(farFromAll);  // when the hero comes back, the first press asks again
-  EXPECT_EQ(countPurchasesOfTwoPresses(secondShelf), 1);
-
-  // The offer changes while the player is asked about the old one.
-  const auto restockSecondShelf = [&](int sale) {
-    store->vecSaleID = {offer1, sale, offer2};
+// The merchant has three shelves. For a player with the first level of his friendship, two of them are open.
+struct TownShelvesTest : TownTest {
+  static constexpr int secondShelf = 50016, thirdShelf = 50017;
+  static constexpr int offer1 = 9001, offer2 = 9002, offer3 = 9003, noOffer = 0;  // rows of DT_SaleItem
+  TownShelvesTest() {
+    const auto person = Make<TBaseNpcInfo>();
+    person->iNpcID = merchant;
+    person->iLvl = 1;
+    const auto people = Make<TMsgResQueryAllNpcBaseInfo>();
+    people->vecBaseNpcInfo = {person};
+    ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, people);
+    ReceiveOffers(offer1, offer2, offer3);
+  }
+  void ReceiveOffers(int first, int second, int third) {
+    const auto store = Make<TMsgResHHZStore>();
+    store->vecSaleID = {first, second, third};
     NPCTask_Module::GetModule().SendReqHHZStore();
     EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_HHZ_STORE, store));
     AwaitBothCores();
-  };
-  MoveHeroTo(farFromAll);
-  MoveHeroBefore(*GetLobbyEntity(secondShelf));
-  PressContextButton();
-  restockSecondShelf(offer3);
-  Recorder::Take();
-  PressContextButton();  // asks about the new offer, since the player has only seen the question about the old one
-  EXPECT_THAT(Recorder::Take(), Not(Contains("sends TMsgReqBuySaleItem")));
-  PressContextButton();
-  EXPECT_THAT(Recorder::Take(), Contains("sends TMsgReqBuySaleItem"));
+  }
+  void GoToShelf(int shelf) {
+    MoveHeroTo(farFromAll);
+    MoveHeroBefore(*GetLobbyEntity(shelf));
+  }
+  bool BuysAtPress() {
+    Recorder::Take();
+    PressContextButton();
+    return std::ranges::count(Recorder::Take(), "sends TMsgReqBuySaleItem") == 1;
+  }
+};
 
-  // The offer is gone, and there is no new one.
-  MoveHeroTo(farFromAll);
-  MoveHeroBefore(*GetLobbyEntity(secondShelf));
-  PressContextButton();
-  restockSecondShelf(nothing);
-  PressContextButton();
-  const auto& shelf = dynamic_cast<const MerchantShelf&>(*GetLobbyEntity(secondShelf));
-  EXPECT_FALSE(shelf.HeroInReach());  // the hero gets no button here
+TEST_F(TownShelvesTest, SellAtTheSecondPress) {
+  GoToShelf(secondShelf);
+  EXPECT_FALSE(BuysAtPress());  // only asks
+  EXPECT_TRUE(BuysAtPress());
 }
 
+TEST_F(TownShelvesTest, SellNothingWhileTheyAreLocked) {
+  GoToShelf(thirdShelf);
+  EXPECT_FALSE(BuysAtPress());
+  EXPECT_FALSE(BuysAtPress());
+}
+
+TEST_F(TownShelvesTest, AskAgainWhenTheHeroComesBack) {
+  GoToShelf(secondShelf);
+  EXPECT_FALSE(BuysAtPress());
+  GoToShelf(secondShelf);
+  EXPECT_FALSE(BuysAtPress());
+  EXPECT_TRUE(BuysAtPress());
+}
+
+TEST_F(TownShelvesTest, AskAgainWhenTheOfferHasChanged) {
+  GoToShelf(secondShelf);
+  EXPECT_FALSE(BuysAtPress());
+  ReceiveOffers(offer1, offer3, offer2);
+  EXPECT_FALSE(BuysAtPress());
+  EXPECT_TRUE(BuysAtPress());
+}
+
+TEST_F(TownShelvesTest, TakeTheButtonAwayWhenTheirOfferIsGone) {
+  GoToShelf(secondShelf);
+  PressContextButton();
+  const auto& shelf = dynamic_cast<const MerchantShelf&>(*GetLobbyEntity(secondShelf));
+  EXPECT_TRUE(shelf.HeroInReach());  // the hero whose button belongs to this shelf
+  ReceiveOffers(offer1, noOffer, offer2);
+  PressContextButton();
+  EXPECT_FALSE(shelf.HeroInReach());
+}
+
+// The server tells with the traveller's tour whether the player has taken today's award.
 TEST_F(TownTest, RemovesTheDailyAwardBoxOnceItIsOpened) {
   const auto countBoxes = [&] { return World().GetEntities<DailyAwardChest>().size(); };
   enum AwardStatus : uint8_t { notTaken, taken };
@@ -498,7 +553,7 @@ TEST_F(TownTest, RemovesTheDailyAwardBoxOnceItIsOpened) {
   MoveHeroBefore(*World().GetEntities<DailyAwardChest>()[0], talkDistance);
   EXPECT_EQ(VisibleLabel(), "每日奖励");  // "daily award"
   PressContextButton();
-  AdPopMoudle::GetModule().AnswerOffer(OptStatusEnum::NormalOpt);
+  AdPopMoudle::GetModule().AnswerOffer(OptStatusEnum::NormalOpt);  // takes it without an ad
   RunFrames(3);
   const auto award = Make<TMsgResGetNpcDayAward>();
   award->vecRewards = {Make<TItemInfo>()};
@@ -516,17 +571,17 @@ TEST_F(TownTest, RemovesTheDailyAwardBoxOnceItIsOpened) {
 }
 
 TEST_F(TownTest, StartsARunWithTheWeaponsFromTheTown) {
-  constexpr int rifle = 80001, blade = 90001;
+  using weapons::pistol, weapons::blade;
   Hero().WeaponComp->DestroyAllWeapon();
-  for (const int id : {rifle, blade}) Hero().WeaponComp->OnPickWeapon(id);
+  for (const int id : {pistol, blade}) Hero().WeaponComp->OnPickWeapon(id);
   RunFrames(3);
   TeamUp_Module::GetModule().StartSoloRun();
   while (CGameBoot::Instance()->IsSwitching()) RunFrames();
   RunSeconds(2);
   std::set<int> weapons;
   for (const auto& weapon : Hero().WeaponComp->WeaponList()) weapons.insert(weapon->ID);
-  EXPECT_THAT(weapons, testing::ElementsAre(rifle, blade));
-  EXPECT_EQ(Hero().WeaponComp->GetMainWeaponID(), blade);
+  EXPECT_THAT(weapons, testing::ElementsAre(pistol, blade));
+  EXPECT_EQ(Hero().WeaponComp->GetMainWeaponID(), blade);  // still in his hand, since he took it last
 }
 
 TEST_F(TownTest, HasNoMoreEntitiesAfterManyRuns) {
@@ -537,7 +592,6 @@ TEST_F(TownTest, HasNoMoreEntitiesAfterManyRuns) {
     EnterTown();
   }
   EXPECT_EQ(countAll(), countBefore);
-  EXPECT_THAT(TakeFailures(), testing::IsEmpty());
 }
 
 }  // namespace
