@@ -23,6 +23,7 @@
 #include "core/config/frame_application.h"
 #include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/bag/backpack_module.h"
+#include "lobby/bag/coins_module.h"
 #include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/friend/friend_module.h"
 #include "lobby/global_timer.h"
@@ -36,6 +37,8 @@
 #include "shell/events/reports.h"
 #include "shell/post.h"
 #include "support/lobby_test.h"
+#include "support/recorder.h"
+#include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "view/base_entity_view.h"
@@ -46,22 +49,33 @@
 namespace {
 
 constexpr int ownAccount = 77;  // as in LobbyTest
-constexpr int coins = 2, beans = 10, tickets = 12, bread = 30101, timber = 30202;
-constexpr int traveller = 2001, trader = 2002, merchant = 2005, gunsmith = 2006;  // people
-enum TravellerStatus : uint8_t { inTown, onTour };                                // in TTumeimeiInfo
-constexpr int friendsBoard = 50004, awardBox = DailyAwardChest::Type;
-constexpr int firstShelf = MerchantShelf::FirstID;                           // of the merchant
-constexpr int timberTask = 3, sleepTask = 4, messageTask = 5, cageTask = 6;  // one of the trader, three of the gunsmith
-const Vector3 farFromTrader{30, 0, -8.5f};                                   // there, the trader isn't on the screen
-constexpr int noLine = 0;       // for FinishTalk(): the person had nothing to say
+// --- what the player owns
+constexpr int coins = int(CoinType::LumoCoin), tickets = int(CoinType::AdTicket);
+using items::bread, items::timber;
+
+// --- people
+constexpr int traveller = people::tumeimei;  // goes on tours, and gives the player an award each day
+constexpr int trader = people::pangda;       // has a task: he needs timber
+constexpr int merchant = people::diqi;       // sells what is on his shelves. Some messages call him HHZ
+constexpr int gunsmith = people::xiaofei;    // has three tasks
+constexpr int timberTask = 3, sleepTask = 4, messageTask = 5, cageTask = 6;  // the first one is the trader's
+enum TravellerStatus : uint8_t { inTown, onTour };                           // in TTumeimeiInfo
+constexpr int noLine = 0;  // for FinishTalk(): the last line of the talk, which doesn't matter here
+
+// --- things and places
+constexpr int friendsBoard = 50004, awardBox = DailyAwardChest::Type;  // the box has the traveller's daily award
+constexpr int firstShelf = MerchantShelf::FirstID;                     // of the merchant
+const Vector3 farFromTrader{30, 0, -8.5f};                             // there, the trader isn't on the screen
+
 constexpr bool afterAd = true;  // the player has watched an ad in place of paying
 
 // --- texts on the screen
 constexpr const char *backButton = "返回", *claimButton = "领取", *watchAdButton = "观看广告";
-constexpr const char* traderName = "胖哒";
+constexpr const char* traderName = "胖哒";                                        // "Pangda"
 constexpr const char *refreshQuestion = "确定刷新？", *oneFreeRefresh = "免费1";  // of the merchant
 
-// The hero walks along the street south of the houses until he is below the thing or person with this id.
+// The hero walks along the street south of the houses until he is below the thing or person with this id. From there,
+// no house stands in his way.
 const Node& WalkUpTo(Hand& hand, int id) {
   const Node& target = MarlGameViewMgr::Get().FindViewByConfigID(id)->GetNode();
   const Vector3 hero = MarlGameViewMgr::Get().OwnHeroView()->GetNode().WorldTransform().position;
@@ -78,7 +92,7 @@ struct LivingTown : LobbyTest {
     player.EnterTown();
     RunSeconds(4);
   }
-  void OpenTownWindow() {
+  void OpenTownWindow() {  // with the hero's button, and the buttons of the town's features
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
     RunSeconds(2);  // the loading window covers all until then
   }
@@ -107,13 +121,13 @@ struct LivingTown : LobbyTest {
     }
     return NPCHintState::None;
   }
-  void UseUpAdsForGoods() {  // from now on, no ad pays for the merchant's new goods
+  void UseUpAdsForGoods() {  // reports ads until the day's limit. Then no ad pays for the merchant's new goods
     while (TownContext::Get().CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) {
       AdPopMoudle::GetModule().SendReqCostCnt(ShowTypeEnum::DIQIFreeRefresh);
       RunSeconds(0.2);
     }
   }
-  void WaitForTomorrow() { player.clock.AdvanceNs(24 * 3600 * 1'000'000'000LL); }
+  void BeginNextDay() { player.clock.AdvanceNs(24 * 3600 * 1'000'000'000LL); }
   int OwnedCount(int item) { return account.OwnedCount(item); }
   int StoredCount(int item) { return account.OwnedCount(item, NotifyType_Store); }  // in the warehouse
   static std::size_t CountAwardBoxes() { return WorldMgr::Get()->GetEntities<DailyAwardChest>().size(); }
@@ -125,10 +139,10 @@ struct LivingTown : LobbyTest {
 
 TEST_F(LivingTown, HasItsPeopleAwardBoxAndStoreAfterEachRun) {
   for (int run = 0; run < 2; ++run) {
+    VisitBattle();
     for (int person = 2001; person <= 2006; ++person) EXPECT_TRUE(IsInTown(person)) << person;
     EXPECT_EQ(CountAwardBoxes(), 1u);
     EXPECT_TRUE(TownContext::Get().store);
-    VisitBattle();
   }
 }
 
@@ -140,98 +154,111 @@ static std::size_t CountNodes(const std::vector<Ref<Node>>& nodes) {
 
 TEST_F(LivingTown, HasNoMoreNodesAfterManyRuns) {
   FrameSyncMgr::battleSeed = 17;  // the same monsters in each run: pools keep the nodes that a monster needs
-  VisitBattle();
-  VisitBattle();
+  for (int run = 0; run < 2; ++run) VisitBattle();  // fills the pools
   const std::size_t countBefore = CountNodes(Node::Roots());
   for (int run = 0; run < 18; ++run) VisitBattle();
   EXPECT_EQ(CountNodes(Node::Roots()), countBefore);
   FrameSyncMgr::battleSeed = {};
 }
 
-TEST_F(LivingTown, SendsTheTravellerAwayForAGiftUntilTheServersTime) {
+TEST_F(LivingTown, SendsTheTravellerAwayForAGift) {
   NPCTask_Module::SendDispatchTour(bread, 1);  // the player has no bread: the server refuses
   RunSeconds(1);
   EXPECT_FALSE(*TownContext::Get().isTravellerOnTour);
   server.ChangeItems(account, {{bread, 1}});
   NPCTask_Module::SendDispatchTour(bread, 1);
   RunSeconds(40);  // she needs some time to walk to the gate
+  EXPECT_EQ(OwnedCount(bread), 0);
   EXPECT_FALSE(IsInTown(traveller));
-  GoToTown();
+  GoToTown();  // in a newly built town, she is still away
   EXPECT_FALSE(IsInTown(traveller));
   RunSeconds(60);  // the server lets her come back a minute after her departure
   EXPECT_TRUE(IsInTown(traveller));
 }
 
-TEST_F(LivingTown, SendsTheTravellerAwayAfterAQueryAndIgnoresHerTimerAfterALogOut) {
-  const auto tour = Make<TMsgResGetTumeimeiNpcInfo>();
-  tour->stTumeimeiInfo = Make<TTumeimeiInfo>();
-  tour->stTumeimeiInfo->Status = onTour;
-  tour->stTumeimeiInfo->uComeBackTM = GlobalTimer::GetGlobalTimeStamp() + 60;
+// The server tells when the traveller comes back from her tour. Then the client asks whether she is there.
+struct TravellersTour : LivingTown {
+  TravellersTour() {
+    tour->stTumeimeiInfo = Make<TTumeimeiInfo>();
+    tour->stTumeimeiInfo->Status = onTour;
+    server.On(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, [&](LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
+      ++queries;
+      client.SendReply(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour);
+    });
+  }
+  void BeginTour(int seconds) {
+    tour->stTumeimeiInfo->uComeBackTM = GlobalTimer::GetGlobalTimeStamp() + seconds;
+    NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
+  }
+  const Ref<TMsgResGetTumeimeiNpcInfo> tour = Make<TMsgResGetTumeimeiNpcInfo>();  // the server's reply
   int queries = 0;
-  server.On(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, [&](LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
-    ++queries;
-    client.SendReply(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour);
-  });
-  NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
+};
+
+TEST_F(TravellersTour, LetsHerWalkToTheGate) {
+  BeginTour(60);
   RunSeconds(0.5);
-  EXPECT_TRUE(IsInTown(traveller));  // she is still on her way to the gate
+  EXPECT_TRUE(IsInTown(traveller));
   RunSeconds(30);
   EXPECT_FALSE(IsInTown(traveller));
+}
+
+TEST_F(TravellersTour, EndsWithALogOut) {
+  BeginTour(60);
+  RunSeconds(30);
   ModuleBase::ClearPlayerData();  // as a log-out does
   Login_Module::Uin = ownAccount;
   tour->stTumeimeiInfo->Status = inTown;
-  NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
   queries = 0;
+  NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();  // as after the next login
   RunSeconds(60);
-  EXPECT_EQ(queries, 1);  // this one, and none when the old timer ends
+  EXPECT_EQ(queries, 1);  // the client doesn't ask again when the tour before the log-out would end
 }
 
-TEST_F(LivingTown, CountsTheTimeUntilTheTravellersReturnByTheServersClock) {
-  const auto tour = Make<TMsgResGetTumeimeiNpcInfo>();
-  tour->stTumeimeiInfo = Make<TTumeimeiInfo>();
-  tour->stTumeimeiInfo->Status = onTour;
-  server.On(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, [&](LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
-    client.SendReply(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour);
-  });
-  // The timer has taken the time before. So its own clock is now a minute ahead of the server's.
+TEST_F(TravellersTour, EndsByTheServersClock) {
+  // The server's clock is set back by a minute. The client's timers go on.
   player.clock.SetWallClock(DateTime::UtcNow().ticks - 60 * DateTime::ticksPerSecond);
-  tour->stTumeimeiInfo->uComeBackTM = GlobalTimer::GetGlobalTimeStamp() + 5;
-  NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
+  BeginTour(5);
+  RunSeconds(1);
+  EXPECT_TRUE(*TownContext::Get().isTravellerOnTour);
+  tour->stTumeimeiInfo->Status = inTown;
+  RunSeconds(10);
+  EXPECT_FALSE(*TownContext::Get().isTravellerOnTour);
+}
+
+TEST_F(TravellersTour, EndsLaterIfTheServerRefusesToTell) {
+  BeginTour(5);
   RunSeconds(1);
   tour->stTumeimeiInfo->Status = inTown;
-  server.RefuseNext(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_FAILED);  // the query at her return
+  server.RefuseNext(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_FAILED);
   RunSeconds(10);
   EXPECT_TRUE(*TownContext::Get().isTravellerOnTour);
   RunSeconds(10);  // the client has asked once more
   EXPECT_FALSE(*TownContext::Get().isTravellerOnTour);
 }
 
-TEST_F(LivingTown, ShowsOneTipWhileTheServerKeepsRefusingToTellOfTheTraveller) {
-  const auto tour = Make<TMsgResGetTumeimeiNpcInfo>();
-  tour->stTumeimeiInfo = Make<TTumeimeiInfo>();
-  tour->stTumeimeiInfo->Status = onTour;
-  int tips = 0;
+TEST_F(TravellersTour, ShowsOneTipWhileTheServerKeepsRefusing) {
+  BeginTour(0);
+  RunSeconds(0.1);
   server.On(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, [&](LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
-    if (TownContext::Get().isTravellerOnTour == true)
-      return client.Refuse(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_FAILED);
-    client.SendReply(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour);
+    client.Refuse(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_FAILED);
   });
-  NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
+  int tips = 0;
   bool wasShown = false;
-  for (int look = 0; look < 200; ++look) {
+  for (int look = 0; look < 200; ++look) {  // 40 s
     RunSeconds(0.2);
     const bool isShown = std::ranges::count(hand.ReadScreen(), "操作失败,请重试") > 0;  // "Failed, try again"
     const bool isNewTip = !std::exchange(wasShown, isShown) && isShown;
     tips += isNewTip;
   }
   EXPECT_EQ(tips, 1);
-  EXPECT_GT(std::exchange(server.clientErrors, {}).size(), 2u);  // there were more refusals than tips
+  EXPECT_GT(std::exchange(server.clientErrors, {}).size(), 2u);  // each refusal counts as an error of the client
 }
 
 TEST_F(LivingTown, LetsANewHeroWalkInThroughTheGate) {
   Player& hero = *WorldMgr::Get()->EntHost();
   const TSVector gate = ToBattle(Node::Find("LobbyObj/BirthStartPos")->WorldTransform().position);
   OpenTownWindow();
+  // As when the player has chosen another hero.
   CUIFrame::SendNotification(N::Mode_Role::ShowBirth, MLEvent_EntityBirth{.isHost = true, .isShow = true});
   RunSeconds(0.3);
   EXPECT_LT(hero.Position().DistanceTo(gate), 2);
@@ -243,7 +270,7 @@ TEST_F(LivingTown, ShowsTheTalkButtonAgainWhenTheWindowReopens) {
   OpenTownWindow();
   const auto buttonState = [] { return (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Interaction].State; };
   WorldMgr::Get()->EntHost()->SetPosition(GetNpc(trader)->Position() + TSVector{1, 0, 0});
-  WorldMgr::Get()->EntHost()->MoveComp->InvokePlayerMove();
+  WorldMgr::Get()->EntHost()->MoveComp->InvokePlayerMove();  // people only react to a hero who moves
   RunSeconds(0.3);
   EXPECT_EQ(buttonState(), SkillBtnState::eTalk);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);
@@ -253,45 +280,62 @@ TEST_F(LivingTown, ShowsTheTalkButtonAgainWhenTheWindowReopens) {
   EXPECT_EQ(buttonState(), SkillBtnState::eTalk);
 }
 
+// The window waits a moment for the newest mails.
 TEST_F(LivingTown, OpensTheMailsOnceAfterTwoPresses) {
   OpenTownWindow();
+  const auto recorder = Make<Recorder>();
   for (int press = 0; press < 2; ++press) hand.Press("邮件");  // "mails"
   EXPECT_FALSE(IsOpen(PanelType::WindowID_Mail));
   RunSeconds(0.5);
   EXPECT_TRUE(IsOpen(PanelType::WindowID_Mail));
+  EXPECT_EQ(std::ranges::count(Recorder::Take(), "opens Mail"), 1);
 }
 
-TEST_F(LivingTown, PaysARefusedAwardAtTheNextTalk) {
-  const auto state = [] { return NPCTask_Module::GetModule().GetTaskByID(timberTask)->bTaskState; };
-  const auto talk = [&](const char* line) {
+// The trader needs five pieces of timber.
+struct TimberTask : LivingTown {
+  TimberTask() { OpenTownWindow(); }
+  static int State() { return NPCTask_Module::GetModule().GetTaskByID(timberTask)->bTaskState; }
+  void Talk(const char* line) {
     NPCTask_Module::SetCurNpcID(trader, NPCTask_Module::GetModule().GetTaskByID(timberTask));
     App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcTaskPanel);
     RunSeconds(0.3);
     EXPECT_THAT(hand.ReadScreen(), testing::Contains(line));
     hand.Press("继续");  // "continue"
     RunSeconds(1);
-  };
+  }
   // "My shelves need repair, can you bring me five pieces of timber?", "Just enough! Take this bread."
-  constexpr const char *wish = "我的货架要修，能带五份木材来吗？", *thanks = "正好够用！这些面包你拿着。";
-  OpenTownWindow();
+  static constexpr const char *wish = "我的货架要修，能带五份木材来吗？", *thanks = "正好够用！这些面包你拿着。";
+};
+
+TEST_F(TimberTask, BringsBreadForTimber) {
   EXPECT_EQ(GetHintState(trader), NPCHintState::NotReceive);
-  talk(wish);
-  EXPECT_EQ(state(), E_TASK_STATE_PROGRESS);
+  Talk(wish);
+  EXPECT_EQ(State(), E_TASK_STATE_PROGRESS);
   EXPECT_EQ(GetHintState(trader), NPCHintState::None);
   EXPECT_THAT(hand.ReadScreen(), testing::Contains("五份木材"));  // "Five pieces of timber", in the list at the side
   server.ChangeItems(account, {{timber, 5}});
   RunSeconds(0.5);
-  EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
+  EXPECT_EQ(State(), E_TASK_STATE_FINISHED);
   EXPECT_EQ(GetHintState(trader), NPCHintState::FinishNotCommit);
-  server.RefuseNext(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, E_SVR_RET_BAG_ITEM_FULL);
-  talk(thanks);
-  EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
-  EXPECT_TRUE(IsInTown(trader));
-  talk(thanks);
-  EXPECT_EQ(state(), E_TASK_STATE_ALREADY);
+  Talk(thanks);
+  EXPECT_EQ(State(), E_TASK_STATE_ALREADY);
   EXPECT_EQ(OwnedCount(bread), 3);
   EXPECT_EQ(OwnedCount(timber), 0);
   EXPECT_TRUE(IsOpen(PanelType::WindowID_NpcAwardPanel));
+}
+
+TEST_F(TimberTask, PaysARefusedAwardAtTheNextTalk) {
+  Talk(wish);
+  server.ChangeItems(account, {{timber, 5}});
+  RunSeconds(0.5);
+  server.RefuseNext(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, E_SVR_RET_BAG_ITEM_FULL);
+  Talk(thanks);
+  EXPECT_EQ(State(), E_TASK_STATE_FINISHED);
+  EXPECT_EQ(OwnedCount(timber), 5);
+  EXPECT_TRUE(IsInTown(trader));  // other people leave the town after their task
+  Talk(thanks);
+  EXPECT_EQ(State(), E_TASK_STATE_ALREADY);
+  EXPECT_EQ(OwnedCount(bread), 3);
 }
 
 // The replies take up to 3 s, and the player talks again meanwhile. His last talk ends after the first reply.
@@ -300,6 +344,7 @@ TEST_F(LivingTown, AcceptsAndPaysATaskOnceWhenThePlayerTalksSeveralTimes) {
   OpenTownWindow();
   server.ChangeItems(account, {{timber, 10}});
   server.quirks.maxReplySeconds = 3;
+  // The first talks accept the task. It is finished at once, since the player has the timber already.
   for (const int state : {E_TASK_STATE_FINISHED, E_TASK_STATE_ALREADY}) {
     for (const double talkSeconds : {0, 1, 4}) {
       NPCTask_Module::SetCurNpcID(trader, people.GetTaskByID(timberTask));
@@ -317,7 +362,7 @@ TEST_F(LivingTown, AcceptsAndPaysATaskOnceWhenThePlayerTalksSeveralTimes) {
 TEST_F(LivingTown, DropsTheAwardOfATaskOnceInARun) {
   const char* const tables = FrameApplication::DATATABLE_FILE_PATH_LOCAL;
   // A new row for messageTask (5) of the gunsmith (2006). It has no iNpcSubmitID: the player can hand in the task where
-  // he is.
+  // he is. The row stands before the old one, since the first row of a task counts.
   const std::string rows = "[TaskInfo]\niID iTaskId iNpcID\n5 5 2006\n";
   Assets::AddFile(tables, WriteConfigBlob(rows) + *Assets::ReadBytes(tables));
   DataTableMgr::Instance().Init(false);
@@ -336,7 +381,7 @@ TEST_F(LivingTown, DropsTheAwardOfATaskOnceInARun) {
   ASSERT_EQ(people.GetTaskByID(messageTask)->bTaskState, E_TASK_STATE_FINISHED);
   GoToBattle();
   server.DisconnectAll();
-  RunSeconds(3);  // the client connects again
+  RunSeconds(3);  // the client connects again; the run is still the same
   ErrorLog errors;
   talk();
   EXPECT_THAT(errors.Take(), testing::IsEmpty());
@@ -345,6 +390,10 @@ TEST_F(LivingTown, DropsTheAwardOfATaskOnceInARun) {
   Player& hero = *WorldMgr::Get()->EntHost();
   hero.MoveComp->InvokePlayerMove();
   hero.contextButton.Press();  // picks it up
+  RunSeconds(1);
+  EXPECT_EQ(OwnedCount(bread), 1);
+  hero.MoveComp->InvokePlayerMove();
+  hero.contextButton.Press();  // there is no second one
   RunSeconds(1);
   EXPECT_EQ(OwnedCount(bread), 1);
 }
@@ -356,7 +405,7 @@ TEST_F(LivingTown, StopsAPersonDuringATalkExceptInATeamsBattle) {
   world.CreateEntityByTypeID(trader, ETypeEntity::NPC, world.EntHost()->Position(), Rotation::identity);
   for (const bool isTeam : {false, true}) {
     BattleContext::Publish([isTeam](BattleContext& run) { run.isTeamBattle = isTeam; });
-    BattleContext::Begin();
+    BattleContext::Begin();  // the logic core takes it over
     NPCTask_Module::SetCurNpcID(trader, nullptr);
     App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcTaskPanel);
     RunSeconds(0.3);
@@ -369,8 +418,7 @@ TEST_F(LivingTown, StopsAPersonDuringATalkExceptInATeamsBattle) {
 
 // The window opens with the first award. Those that come while it is open are shown together in the next one.
 TEST_F(LivingTown, ShowsEachOfSeveralAwards) {
-  constexpr int apple = 30102, stew = 30103;
-  const std::map<int, int> awards = {{sleepTask, bread}, {messageTask, apple}, {cageTask, stew}};
+  const std::map<int, int> awards = {{sleepTask, bread}, {messageTask, items::apple}, {cageTask, items::pumpkinSoup}};
   server.On(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, [&](LobbyClient& client, const TMsgReqGetTaskInfo& request) {
     const auto reply = Make<TMsgResDrawTaskAward>();
     reply->vecRewards = {Make<TItemInfo>()};
@@ -417,7 +465,7 @@ TEST_F(LivingTown, ShowsAnAwardAfterTheRunIfItCameDuringTheRun) {
   EXPECT_THAT(hand.ReadScreen(), testing::Contains("面包"));
 }
 
-TEST_F(LivingTown, ListsTasksInTheServersOrderWithAllGoals) {
+TEST_F(LivingTown, ListsAllTasksAndGoalsInTheServersOrder) {
   constexpr int unknownTask = 9999;  // not in the tables, as if the server were newer
   const auto tasks = Make<TMsgResGetTaskInfo>();
   for (const auto& [id, name] : {std::pair(sleepTask, "First"), {unknownTask, "Second"}, {timberTask, "Third"}}) {
@@ -438,11 +486,15 @@ TEST_F(LivingTown, ListsTasksInTheServersOrderWithAllGoals) {
   OpenTownWindow();
   NPCTask_Module::GetModule().SendReqGetTaskInfo();
   RunSeconds(0.5);
-  std::string screen;
-  for (const std::string& text : hand.ReadScreen()) screen = text + screen;  // ReadScreen() begins with the last text
-  for (const char* const goal : {"One", "Five"}) EXPECT_THAT(screen, testing::HasSubstr(goal));
-  EXPECT_LT(screen.find("First"), screen.find("Second"));
-  EXPECT_LT(screen.find("Second"), screen.find("Third"));
+  // These words in the order in which they stand on the screen. ReadScreen() begins with the last text.
+  const std::vector<std::string> words = {"First", "One", "Two", "Three", "Four", "Five", "Second", "Third"};
+  std::vector<std::string> found;
+  for (const std::string& text : hand.ReadScreen()) {
+    for (const std::string& word : words) {
+      if (text.starts_with(word)) found.insert(found.begin(), word);
+    }
+  }
+  EXPECT_EQ(found, words);
 }
 
 TEST_F(LivingTown, PaysTheDailyAwardOnceAndDoublesItForAnAd) {
@@ -461,7 +513,7 @@ TEST_F(LivingTown, PaysTheDailyAwardOnceAndDoublesItForAnAd) {
   GoToTown();
   EXPECT_EQ(CountAwardBoxes(), 0u);
 
-  WaitForTomorrow();
+  BeginNextDay();
   ClaimTodaysSignIn(account);
   GoToTown();
   OpenTownWindow();
@@ -472,98 +524,111 @@ TEST_F(LivingTown, PaysTheDailyAwardOnceAndDoublesItForAnAd) {
 }
 
 TEST_F(LivingTown, BringsNewBountiesAndAnotherAwardBoxAtMidnight) {
+  player.clock.AdvanceNs(20 * 3600 * 1'000'000'000LL);  // it is evening
+  RunSeconds(4);
   NpcRewardTask_Module& board = NpcRewardTask_Module::GetModule();
+  const auto firstBounty = [&] { return board.GetTaskInfoBySlot(1)->ProgressType; };
   BountiesOf(account)[0]->bTaskState = E_TASK_STATE_ALREADY;
   board.Refresh();
   NPCTask_Module::SendNpcDaliyAward(!afterAd);
   RunSeconds(4);
-  EXPECT_EQ(board.GetTaskInfoBySlot(1)->ProgressType, TaskStateType::AlreadyGetReward);
+  EXPECT_EQ(firstBounty(), TaskStateType::AlreadyGetReward);
   EXPECT_EQ(CountAwardBoxes(), 0u);
-  WaitForTomorrow();
+  player.clock.AdvanceNs(LobbyServer::SecondsToTomorrow() * 1'000'000'000LL);
   RunSeconds(4);
-  EXPECT_EQ(board.GetTaskInfoBySlot(1)->ProgressType, TaskStateType::IsDoingTask);
+  EXPECT_EQ(firstBounty(), TaskStateType::IsDoingTask);
   EXPECT_EQ(CountAwardBoxes(), 1u);
 }
 
-TEST_F(LivingTown, SellsTheMerchantsGoodsAndRefreshesThem) {
-  const auto sales = [] { return TownContext::Get().store->saleIDs; };  // by shelf; 0: sold
-  const auto itemOn = [&](int shelf) {
-    return CDTMgr::Instance().DT_SaleItem.GetDataById(sales()[std::size_t(shelf)])->iItemId;
-  };
-  server.ChangeItems(account, {{beans, 1000}, {coins, 1000}});
-  OpenTownWindow();
+// The merchant has three shelves with an offer each. The player has enough coins for everything.
+struct MerchantTest : LivingTown {
+  MerchantTest() {
+    server.ChangeItems(account, {{coins, 1000}});
+    OpenTownWindow();
+  }
+  static std::vector<int> Offers() { return TownContext::Get().store->saleIDs; }  // by shelf; 0: sold
+  static Row<TSaleItem> Offer(int shelf) {
+    return CDTMgr::Instance().DT_SaleItem.GetDataById(Offers()[std::size_t(shelf)]);
+  }
+  int CountAll(int item) { return StoredCount(item) + OwnedCount(item); }  // some goods come into the warehouse
+};
 
-  // --- the second shelf: two presses
-  const auto firstGoods = sales();
-  const int adItem = itemOn(0), paidItem = itemOn(1);
-  const int adItemsBefore = StoredCount(adItem), paidItemsBefore = StoredCount(paidItem);
-  const std::string description(CDTMgr::Instance().DT_Item.GetItemByID(paidItem)->sDec);
+TEST_F(MerchantTest, SellsFromAShelfAtTheSecondPress) {
+  const auto offer = Offer(1);
+  const auto offersBefore = Offers();
+  const int itemsBefore = CountAll(offer->iItemId);
+  const std::string description(CDTMgr::Instance().DT_Item.GetItemByID(offer->iItemId)->sDec);
   hand.WalkTo(WalkUpTo(hand, firstShelf + 1).WorldTransform().position);
   EXPECT_THAT(hand.ReadScreen(), testing::Contains(description));
+  hand.PressContextButton();  // only asks
+  RunSeconds(0.5);
+  EXPECT_EQ(Offers(), offersBefore);
   hand.PressContextButton();
   RunSeconds(0.5);
-  EXPECT_EQ(sales(), firstGoods);  // the first press only asks
-  hand.PressContextButton();
-  RunSeconds(0.5);
-  EXPECT_GT(StoredCount(paidItem) + OwnedCount(paidItem), paidItemsBefore);
-  EXPECT_EQ(sales()[1], 0);
-  hand.Press(backButton);
+  EXPECT_EQ(CountAll(offer->iItemId), itemsBefore + offer->iItemNum);
+  EXPECT_EQ(OwnedCount(coins), 1000 - offer->iSaleMoney);
+  EXPECT_EQ(Offers()[1], 0);
+}
 
-  // --- the first shelf: free for an ad
-  const int64_t coinsBefore = OwnedCount(coins);
+TEST_F(MerchantTest, GivesTheGoodsOfTheFirstShelfForAnAd) {
+  const auto offer = Offer(0);
+  const int itemsBefore = CountAll(offer->iItemId);
   Use(firstShelf);
   hand.Press(watchAdButton);
   RunSeconds(1.5);
-  EXPECT_GT(StoredCount(adItem), adItemsBefore);
-  EXPECT_EQ(OwnedCount(coins), coinsBefore);
-  EXPECT_EQ(sales()[0], 0);
-  hand.Press(backButton);
+  EXPECT_EQ(CountAll(offer->iItemId), itemsBefore + offer->iItemNum);
+  EXPECT_EQ(OwnedCount(coins), 1000);
+  EXPECT_EQ(Offers()[0], 0);
+}
 
-  // --- new goods: once for free, then for an ad
+TEST_F(MerchantTest, HasNewGoodsOnceForFreeThenForAdsAndThenForCoins) {
+  auto before = Offers();
   Use(merchant);
-  EXPECT_THAT(hand.ReadScreen(), testing::Contains(oneFreeRefresh));  // no ad is offered while a refresh is free
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains(oneFreeRefresh));
+  EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(watchAdButton)));
   hand.PressContextButton();
   RunSeconds(0.5);
-  EXPECT_NE(sales()[0], 0);
-  const auto secondGoods = sales();
+  EXPECT_NE(Offers(), before);  // the server offers the next rows of its table
+
+  before = Offers();
   Use(merchant);
   hand.Press(watchAdButton);
   RunSeconds(1.5);
-  EXPECT_NE(sales(), secondGoods);
+  EXPECT_NE(Offers(), before);
+  EXPECT_EQ(OwnedCount(coins), 1000);
   hand.Press(backButton);
 
-  // --- without ads: for coins
   UseUpAdsForGoods();
-  const auto thirdGoods = sales();
+  before = Offers();
   Use(merchant);
-  EXPECT_EQ(sales(), thirdGoods);
+  EXPECT_EQ(Offers(), before);
   EXPECT_THAT(hand.ReadScreen(), testing::Contains(refreshQuestion));
   hand.PressContextButton();
   RunSeconds(0.5);
-  EXPECT_NE(sales(), thirdGoods);
+  EXPECT_NE(Offers(), before);
+  EXPECT_EQ(OwnedCount(coins), 1000 - 20);
 }
 
-TEST_F(LivingTown, ShowsNoPriceForNewGoodsUntilALostRefreshIsKnown) {
-  server.ChangeItems(account, {{coins, 1000}});
-  OpenTownWindow();
+// The reply to a request for new goods is lost. The client doesn't know what is on the shelves, nor what the next new
+// goods cost.
+TEST_F(MerchantTest, ShowsNeitherGoodsNorAPriceUntilALostReplyIsReplaced) {
   UseUpAdsForGoods();
   Use(merchant);
   const auto countGoods = [] { return WorldMgr::Get()->GetEntities<ItemPickup>().size(); };
   EXPECT_EQ(countGoods(), 3u);
   LoseReplyTo([&] { hand.PressContextButton(); });
-  EXPECT_EQ(countGoods(), 0u);  // the client doesn't know what is on the shelves
+  EXPECT_EQ(countGoods(), 0u);
   Use(merchant);
   EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(refreshQuestion)));
-  NPCTask_Module::SendReqQueryTaskInfo();  // as after each login
+  NPCTask_Module::SendReqQueryTaskInfo();  // after a login, the client does this by itself
   RunSeconds(1);
+  EXPECT_EQ(countGoods(), 3u);
   Use(merchant);
   EXPECT_THAT(hand.ReadScreen(), testing::Contains(refreshQuestion));
 }
 
-TEST_F(LivingTown, AsksAgainWhenThePriceOfNewGoodsHasChanged) {
-  server.ChangeItems(account, {{coins, 1000}});
-  OpenTownWindow();
-  UseUpAdsForGoods();
+TEST_F(MerchantTest, AsksAgainWhenThePriceOfNewGoodsHasChanged) {
+  UseUpAdsForGoods();  // otherwise the second question would offer an ad
   Use(merchant);
   EXPECT_THAT(hand.ReadScreen(), testing::Contains(oneFreeRefresh));
   NPCTask_Module::SendReqHHZStoreRefresh(!afterAd);  // uses up the free refresh
@@ -579,11 +644,9 @@ TEST_F(LivingTown, AsksAgainWhenThePriceOfNewGoodsHasChanged) {
 }
 
 // The replies take up to 6 s. A player who sees no effect presses again.
-TEST_F(LivingTown, OffersNothingAgainWhileItsRequestIsPending) {
-  server.ChangeItems(account, {{coins, 1000}});
-  OpenTownWindow();
-  const int price = CDTMgr::Instance().DT_SaleItem.GetDataById(TownContext::Get().store->saleIDs[0])->iSaleMoney;
-  server.quirks = {.notifiesAfterReply = true, .sendsEmptyLists = false, .maxReplySeconds = 6};
+TEST_F(MerchantTest, SellsAnOfferOnceWhenThePlayerUsesItsShelfAgain) {
+  const int price = Offer(0)->iSaleMoney;
+  server.quirks.maxReplySeconds = 6;
   Use(firstShelf);
   hand.Press(std::to_string(price));  // pays, in place of watching an ad
   RunSeconds(0.5);
@@ -591,13 +654,17 @@ TEST_F(LivingTown, OffersNothingAgainWhileItsRequestIsPending) {
   EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(watchAdButton)));
   RunSeconds(10);
   EXPECT_EQ(OwnedCount(coins), 1000 - price);
-  hand.Press(backButton);
+}
+
+TEST_F(LivingTown, PaysTheDailyAwardOnceWhenThePlayerUsesItsBoxAgain) {
+  OpenTownWindow();
+  server.quirks.maxReplySeconds = 12;  // time enough to walk to the box twice
   for (const char* const button : {claimButton, watchAdButton}) {
     Use(awardBox);
     hand.Press(button);
   }
-  RunSeconds(10);
-  EXPECT_EQ(OwnedCount(bread), 2);  // once, and without doubling
+  RunSeconds(15);
+  EXPECT_EQ(OwnedCount(bread), 2);  // an ad would double it
 }
 
 TEST_F(LivingTown, UsesNobodyAndNothingDuringAVisitToAFriend) {
@@ -607,12 +674,15 @@ TEST_F(LivingTown, UsesNobodyAndNothingDuringAVisitToAFriend) {
   MakeFriends(server, ownAccount, ming);
   Friend_Module::GetModule().SendGetFriendListReq();
   OpenTownWindow();
-  for (int visit = 0; visit < 2; ++visit) {
+  for (int visit = 0; visit < 2; ++visit) {  // after a visit, the board works again
     Use(friendsBoard);
     hand.Press("拜访", "小明");  // "visit", in ming's line
     hand.Press("确定");          // "ok"
     RunSeconds(1);
-    for (const int id : targets) EXPECT_THROW(Use(id), Failure) << id;
+    for (const int id : targets) {
+      hand.WalkTo(WalkUpTo(hand, id).WorldTransform().position);
+      EXPECT_THROW(hand.PressContextButton(), Failure) << id;  // the hero can do nothing there
+    }
     hand.Press(backButton);
     RunSeconds(1);
   }
@@ -624,30 +694,28 @@ TEST_F(LivingTown, UsesNobodyAndNothingDuringAVisitToAFriend) {
 }
 
 // The player buys the offer that he was asked about, or nothing.
-TEST_F(LivingTown, SellsNothingIfTheOfferHasChangedMeanwhile) {
-  server.ChangeItems(account, {{beans, 1000}, {coins, 1000}});
-  OpenTownWindow();
-  const auto offers = [] { return TownContext::Get().store->saleIDs; };
-  const int coinsBefore = OwnedCount(coins), ticketsBefore = OwnedCount(tickets);
+TEST_F(MerchantTest, SellsNothingIfTheOfferHasChangedMeanwhile) {
   Use(firstShelf);
-  const int shownOffer = offers()[0];
-  const int price = CDTMgr::Instance().DT_SaleItem.GetDataById(shownOffer)->iSaleMoney;
-  EXPECT_THAT(hand.ReadScreen(), testing::Contains(std::to_string(price)));
-  while (std::ranges::count(offers(), shownOffer) > 0) {
+  const int shownOffer = Offers()[0];
+  const std::string price = std::to_string(Offer(0)->iSaleMoney);
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains(price));
+  while (std::ranges::count(Offers(), shownOffer) > 0) {  // on any shelf: the server would still sell it
     NPCTask_Module::SendReqHHZStoreRefresh(afterAd);
     RunSeconds(0.5);
   }
-  EXPECT_THAT(hand.ReadScreen(), testing::Contains(std::to_string(price)));
-  hand.Press(std::to_string(price));
+  hand.Press(price);
   RunSeconds(0.5);
-  EXPECT_EQ(OwnedCount(coins), coinsBefore);
+  EXPECT_EQ(OwnedCount(coins), 1000);
+}
 
-  // If the item is sold during the ad, the player still gets the ad's tickets.
+// Each ad that the player has watched brings tickets, also if it was in vain.
+TEST_F(MerchantTest, GivesTheAdsTicketsIfTheItemIsSoldDuringTheAd) {
+  const int ticketsBefore = OwnedCount(tickets);
   Use(firstShelf);
   using Ads = HeadlessServices;
   Ads::adShowResults = {Ads::adBegins};  // the ad doesn't end by itself
   hand.Press(watchAdButton);
-  CommonShop_Module::GetModule().SendReqBuySaleItem(offers()[0]);
+  CommonShop_Module::GetModule().SendReqBuySaleItem(Offers()[0]);  // as if an earlier press had been late
   RunSeconds(0.5);
   Ads::adShowResults = {Ads::adBegins, Ads::adRewarded, Ads::adClosed};
   Ads::SendAdResult(Ads::adRewarded);
@@ -656,8 +724,8 @@ TEST_F(LivingTown, SellsNothingIfTheOfferHasChangedMeanwhile) {
 }
 
 TEST_F(LivingTown, BringsAnAnimalWithTheTravellerUntilItsEventIsDone) {
-  constexpr int hen = 3001, fox = 3005;
-  const auto sendTravellerAway = [&] {  // and waits until she is back
+  constexpr int hen = 3001, fox = 3005;  // they come in turns
+  const auto sendTravellerAway = [&] {   // and waits until she is back
     server.ChangeItems(account, {{bread, 1}});
     NPCTask_Module::SendDispatchTour(bread, 1);
     RunSeconds(90);
@@ -666,6 +734,7 @@ TEST_F(LivingTown, BringsAnAnimalWithTheTravellerUntilItsEventIsDone) {
   sendTravellerAway();
   ASSERT_TRUE(IsInTown(hen));
   Use(hen);
+  // The lines of its story; a press shows the next one.
   hand.Press("它盯着你的背包。");              // "It stares at your bag."
   hand.Press("它啄完麦粒，留下了一点东西。");  // "It has eaten the wheat, and left something behind."
   RunSeconds(0.5);
@@ -679,6 +748,7 @@ TEST_F(LivingTown, BringsAnAnimalWithTheTravellerUntilItsEventIsDone) {
   EXPECT_TRUE(IsInTown(hen));  // the same animal can come again
 }
 
+// The arrow has the person's name.
 TEST_F(LivingTown, PointsAnArrowToAPersonWithATaskOffTheScreen) {
   OpenTownWindow();
   EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(traderName)));
@@ -687,12 +757,14 @@ TEST_F(LivingTown, PointsAnArrowToAPersonWithATaskOffTheScreen) {
   Use(trader);
   hand.Press("离开");  // "leave"
   EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(traderName)));
+}
 
+TEST(PeopleArrow, PointsAlongTheLongerAxis) {
   // x and z lead from the person to the hero. The arrow points the other way, to the person.
   const auto arrowFor = [](float x, float z) { return PeopleArrows::GetArrowState({x, 0, z}); };
   EXPECT_EQ(arrowFor(-10, -3), PeopleArrows::Right);
   EXPECT_EQ(arrowFor(-2, -8), PeopleArrows::Up);
-  EXPECT_EQ(arrowFor(3, 3), PeopleArrows::Left);
+  EXPECT_EQ(arrowFor(3, 3), PeopleArrows::Left);  // both are equal
   EXPECT_EQ(arrowFor(0, 1), PeopleArrows::Down);
   EXPECT_EQ(arrowFor(0, 0), PeopleArrows::None);
 }
@@ -700,7 +772,7 @@ TEST_F(LivingTown, PointsAnArrowToAPersonWithATaskOffTheScreen) {
 TEST_F(LivingTown, HidesTheArrowWhenTheTaskIsNoLongerFinished) {
   constexpr int neededTimber = 5;
   OpenTownWindow();
-  for (const bool hasOtherTask : {false, true}) {
+  for (const bool hasOtherTask : {false, true}) {  // of a person who gets no arrow
     auto& tasks = PeopleOf(account).tasks = {CreateTask(timberTask)};
     tasks[0]->bTaskState = E_TASK_STATE_PROGRESS;
     if (hasOtherTask) tasks.push_back(CreateTask(sleepTask));
@@ -711,7 +783,7 @@ TEST_F(LivingTown, HidesTheArrowWhenTheTaskIsNoLongerFinished) {
     EXPECT_THAT(hand.ReadScreen(), testing::Contains(traderName));
     server.ChangeItems(account, {{timber, -neededTimber}});  // the player has used the timber for something else
     RunSeconds(0.5);
-    hand.WalkTo({28, 0, -8.5f});  // still far from the trader
+    hand.WalkTo({28, 0, -8.5f});  // still far from the trader. Arrows change when the hero moves
     EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(traderName)));
   }
 }
