@@ -105,8 +105,7 @@ void CirclingRing::OnTick() {
 }
 
 void CirclingRing::OnWeaponBeThrow() {
-  const auto copy = members;
-  for (const auto& member : copy) member->OnWeaponBeThrow();
+  for (const auto& member : members) member->OnWeaponBeThrow();
 }
 
 void CirclingRing::ReleaseRefs() {
