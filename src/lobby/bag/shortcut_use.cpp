@@ -12,6 +12,7 @@
 #include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/ranch/animal_manager.h"
+#include "platform/engine/engine.h"
 #include "proto/enums.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/sound_mgr.h"
@@ -59,11 +60,22 @@ void Eat(const PropData& food) {
   ReportAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_USE_FOOD_NUM);
 }
 
+// While the slots aren't known, nothing happens when the player uses an item, so he presses again. Then all his presses
+// come at once, and only the first one counts. Nobody uses the bar twice in such a short time.
+bool IsRepeated() {
+  constexpr double minSecondsApart = 0.35;
+  double& lastUseTime = BackPack_Module::GetModule().GetModuleData().lastUseTime;
+  if (Time::RealNow() - lastUseTime < minSecondsApart) return true;
+  lastUseTime = Time::RealNow();
+  return false;
+}
+
 // ConsumeOne() takes out what the hero uses on wild animals. The server itself takes out what the farm, the player's
 // own animals and the people of the town get.
 void UseNow(const PropData& item) {
   const auto& nearby = Neutral_Module::GetModule().GetModuleData();
   if (!GetUseText(item) || BackPack_Module::GetModule().GetModuleData().AvailableCount(item) < 1) return;
+  if (IsRepeated()) return;
   switch (UseTypeOf(item)) {
     case Fertiliser: return Farm_Module::SendReqFarmSF(item.IiD, item.Locaposint);
     case CatchGun:

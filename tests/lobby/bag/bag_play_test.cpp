@@ -323,6 +323,7 @@ TEST_F(BagPlay, EatsNoMoreFoodThanThereIs) {
     hand.Press(use);  // hides it
     RunFrames();
     if (!isLastBread) { EXPECT_EQ(CountAt(1), 1); }
+    RunSeconds(0.35);  // the bar ignores a second use that comes earlier
     hand.Press(box.GetNode());
   }
   // The server hasn't taken the last bread yet. But the player can't eat it again.

@@ -15,6 +15,7 @@
 #include "ui/framework/app_panel.h"
 
 using testing::Contains;
+using enum E_MSG_ID;
 
 namespace {
 
@@ -110,4 +111,20 @@ TEST_F(PasturePlay, FeedsAndCatchesWildAnimals) {
   UseShortcut(netSlot, "抓捕");  // catch
   EXPECT_TRUE(RunUntil([&] { return Room().RoomState() == ERoomState::ePassed; }));
   EXPECT_TRUE(RunUntil([&] { return wildLamb->IsDisposed(); }));
+}
+
+// While an item moves, the client doesn't know the bag's slots, and nothing happens when the player uses an item. So he
+// presses again.
+TEST_F(PasturePlay, TakesOneNetWhenThePlayerPressesAgainBecauseTheServerIsSlow) {
+  Weak<LobbyClient> waitingClient;
+  server.On(E_MSG_ID_BAG_SWAP, [&](LobbyClient& client, const TMsgReqSwapBagItem&) { waitingClient = &client; });
+  constexpr int emptySlot = 7;
+  BackPack_Module::GetModule().SendPropSwapReq(wheatSlot, emptySlot);
+  GoTo(*FindAnimal(hen));
+  const auto netCount = [this] { return server.Account(77).bag.at(netSlot)->iItemCount; };
+  for (int use = 0; use < 3; ++use) UseShortcut(netSlot, "抓捕");  // catch
+  EXPECT_EQ(netCount(), 5);
+  waitingClient->SendReply(E_MSG_ID_BAG_SWAP, TMsgRspSwapBagItem());
+  RunFrames(10);
+  EXPECT_EQ(netCount(), 5 - 1);
 }
