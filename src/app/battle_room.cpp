@@ -57,6 +57,10 @@ bool BattleRoom::AllInRoom(Test test) const {
 }
 bool BattleRoom::IsOver() const { return std::ranges::all_of(members, &Member::hasLeft); }
 
+bool BattleRoom::HasPlaceFor(int64_t uin) const {
+  return std::ranges::any_of(members, [=](const Member& member) { return member.uin == uin && !member.hasLeft; });
+}
+
 // A packet names only the lower half of the account's number.
 BattleRoom::Member* BattleRoom::Find(const BattleServer::Peer& peer) {
   const auto found = std::ranges::find(members, peer.uin, [](const Member& member) { return uint32_t(member.uin); });

@@ -20,6 +20,7 @@ class BattleRoom {
   void Poll();
   void Close();                                          // disconnects all members
   bool IsOver() const;                                   // no member is left in the room
+  bool HasPlaceFor(int64_t uin) const;                   // false: not a member, or out of the battle
   int FrameCount() const { return int(frames.size()); }  // sent so far
 
   int64_t silenceTimeoutNs = 20'000'000'000;  // a member who sends nothing for longer is removed

@@ -21,8 +21,13 @@ namespace {
 struct CarriedWeapons {  // of one account
   Records<TWeapon> weapons;
 };
+struct Call {  // the notification that sends a player to a battle
+  Ref<TNotifyPvpMatchStart> notification;
+  std::weak_ptr<BattleRoom> battle;
+};
 struct Battles {  // of the server
-  std::vector<std::unique_ptr<BattleRoom>> rooms;
+  std::vector<std::shared_ptr<BattleRoom>> rooms;
+  std::map<int64_t, Call> calls;                        // by account: to its last battle
   std::map<int64_t, std::unique_ptr<UdpRelay>> relays;  // by account: its connection to its last battle
   // By account: the bags and tasks of all members of its last battle, as they were at the start. All members have to
   // get the same reply, or their battles would differ. But a bag may change before the last member requests this.
@@ -72,6 +77,19 @@ void UpdateMember(TOnePVPRoomMemInfo& member, LobbyAccount& account) {
   if (!weapons.empty()) member.weapon = weapons;
 }
 
+// The player may have had no connection when his battle began. So he is called again when he enters the game, as long
+// as the battle waits for him. If his client has contacted the battle server, it has got the first call: a second one
+// would make it leave the battle and enter it again.
+void CallAgain(LobbyServer& server, const LobbyAccount& account) {
+  const Battles& battles = server.GetData<Battles>();
+  const auto call = battles.calls.find(account.uin);
+  if (call == battles.calls.end()) return;
+  const auto battle = call->second.battle.lock();
+  const bool hasGotCall = battles.relays.at(account.uin)->bytesOnTheWire > 0;
+  if (battle && battle->HasPlaceFor(account.uin) && !hasGotCall)
+    server.Push(account.uin, E_MSG_ID_PUSH_PVP_MATCH_START, *call->second.notification);
+}
+
 }  // namespace
 
 BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room) {
@@ -86,21 +104,22 @@ BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room) {
     battles.memberInfo[account.uin] = memberInfo;
   }
   memberInfo->ReadFrom(CreateMemberInfo(lobby, members)->Encoded());  // a deep copy: the bags go on changing
-  BattleRoom& battle = *battles.rooms.emplace_back(std::make_unique<BattleRoom>(info));
+  const auto battle = battles.rooms.emplace_back(std::make_shared<BattleRoom>(info));
 
   // Each member gets the address of his own link to the battle server.
-  const auto start = Make<TNotifyPvpMatchStart>();
-  start->lRoomID = room.lRoomID;
-  start->iMapID = room.iMapID;
-  start->iModeType = room.iModeType;
-  start->iMatchType = room.iMatchType;
   for (const auto& member : room.vecMemInfo) {
-    auto link = std::make_unique<UdpRelay>(battle.Port(), battles.conditions);
+    auto link = std::make_unique<UdpRelay>(battle->Port(), battles.conditions);
+    const auto start = Make<TNotifyPvpMatchStart>();
+    start->lRoomID = room.lRoomID;
+    start->iMapID = room.iMapID;
+    start->iModeType = room.iModeType;
+    start->iMatchType = room.iMatchType;
     start->sPvpUrl = Format("127.0.0.1:{0}", link->port);
     battles.relays[member->lMemGid] = std::move(link);
+    battles.calls[member->lMemGid] = {.notification = start, .battle = battle};
     lobby.Push(member->lMemGid, E_MSG_ID_PUSH_PVP_MATCH_START, *start);
   }
-  return battle;
+  return *battle;
 }
 
 void SetBattleSeed(LobbyServer& lobby, uint64_t seed) {
@@ -127,6 +146,7 @@ BattleRoom* LastBattle(LobbyServer& lobby) {
 void RegisterBattles(LobbyServer& server) {
   server.On(E_MSG_ID_SET_WEAPON, OnSetWeapon);
   server.On(E_MSG_ID_GET_MEMBER_INFO_BATCH, OnMemberInfo);
+  server.OnPlayerEnter([&server](const LobbyAccount& account) { CallAgain(server, account); });
   server.OnPoll([&battles = server.GetData<Battles>()] {
     const auto pollLinks = [&] {
       for (const auto& [uin, link] : battles.relays) link->Poll(Clock::Get().MonotonicNs());
