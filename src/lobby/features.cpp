@@ -17,6 +17,7 @@
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/ranch/rangeland_module.h"
 #include "lobby/real_name/real_name_module.h"
+#include "lobby/revive/alone_revive_moudle.h"
 #include "lobby/shop/shop_module.h"
 #include "lobby/sign_in/sign_in_seven_day_module.h"
 #include "lobby/team/battle_module.h"
@@ -51,6 +52,7 @@ void RefreshAllFeatures() {
     NPCTask_Module::GetModule().Refresh();
     if (CGameBoot::IsLobbyState()) Farm_Module::GetModule().Refresh();
   }
+  AloneRevive_Moudle::GetModule().OnLogin();
   Earnings_Module::GetModule().Refresh();  // last: it waits until all requests above have ended
 }
 

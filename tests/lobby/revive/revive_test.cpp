@@ -1,9 +1,11 @@
 // The window that offers to revive a hero who died alone.
 #include <gmock/gmock.h>
 
+#include "app/town_login.h"
 #include "battle/entity/player.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
+#include "lobby/revive/alone_revive_moudle.h"
 #include "proto/counts.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
@@ -18,7 +20,7 @@ constexpr int enoughForTwo = 120;  // coins. So a test notices if the player pay
 constexpr const char *payButton = "50", *adButton = "看广告复活", *giveUpButton = "放弃";
 
 struct ReviveTest : LobbyTest {
-  ReviveTest() {
+  explicit ReviveTest(int64_t uin = 77) : LobbyTest(uin) {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !Hero()) RunFrame();
     while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
@@ -29,7 +31,16 @@ struct ReviveTest : LobbyTest {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_AloneRevive);
     RunFrames();
   }
-  LobbyAccount& account = server.Account(77);  // the player's
+  LobbyAccount& Enter() {  // the player's account. Without a number, he has to log in
+    if (Login_Module::Uin == 0) TownLogin{}.Run(server, hand, [this] { RunFrame(); });
+    return server.Account(Login_Module::Uin);
+  }
+  LobbyAccount& account = Enter();
+};
+
+// When the connection is lost, the client logs in again, and so gets the new balance.
+struct ReviveAfterLogin : ReviveTest {
+  ReviveAfterLogin() : ReviveTest(0) { server.ChangeItems(account, {{coins, enoughForTwo}}); }
 };
 
 }  // namespace
@@ -110,4 +121,56 @@ TEST_F(ReviveTest, NeedsNoSecondAdAfterALostReply) {
   RunFrames();
   EXPECT_FALSE(IsOpen());
   EXPECT_THAT(ServiceLog::Take(), testing::Not(testing::Contains(adWasShown)));
+}
+
+TEST_F(ReviveTest, TakesNoCoinsWhenTheReplyForAnAdWasLost) {
+  account.balances[coins] = enoughForTwo;
+  OpenReviveWindow();
+  LoseReplyTo([this] { hand.Press(adButton); });
+  hand.Press(payButton);
+  RunFrames();
+  EXPECT_FALSE(IsOpen());
+  EXPECT_EQ(account.balances[coins], enoughForTwo);
+}
+
+TEST_F(ReviveTest, TakesCoinsWhenTheServerRefusesTheRevivalForAnAd) {
+  account.balances[coins] = enoughForTwo;
+  OpenReviveWindow();
+  LoseReplyTo([this] { hand.Press(adButton); });
+  server.RefuseNext(E_MSG_ID_REBIRTH, E_SVR_RET_DCACHE_SYS_ERROR);
+  hand.Press(payButton);
+  RunFrames();
+  EXPECT_FALSE(IsOpen());
+  EXPECT_EQ(account.balances[coins], enoughForTwo - price);
+}
+
+TEST_F(ReviveAfterLogin, RevivesAHeroWhoseReplyWasLostAfterThePayment) {
+  constexpr int moreThanAnyLife = 999999;
+  Hero()->BeHit({.num = moreThanAnyLife});
+  while (!IsOpen()) RunFrame();
+  server.dropsReplies = true;
+  hand.Press(payButton);
+  RunFrames();
+  server.dropsReplies = false;
+  server.DisconnectAll();
+  for (int frame = 0; frame < 100 && IsOpen(); ++frame) {
+    AloneRevive_Moudle::GetModule().GiveUp();  // ignored: the player would lose his coins
+    RunFrame();
+  }
+  RunFrames();
+  EXPECT_FALSE(Hero()->IsDead());
+  EXPECT_EQ(account.balances[coins], enoughForTwo - price);
+}
+
+TEST_F(ReviveAfterLogin, DoesNotTakeAPurchaseForAPayment) {
+  OpenReviveWindow();
+  server.IgnoreNext(E_MSG_ID_REBIRTH);
+  hand.Press(payButton);
+  RunSeconds(16);  // after 15 s, the request ends without a reply
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
+  server.ChangeItems(account, {{coins, -price}});  // for something else
+  OpenReviveWindow();                              // at the next death
+  server.DisconnectAll();
+  RunSeconds(3);
+  EXPECT_TRUE(IsOpen());
 }
