@@ -44,7 +44,12 @@ void Rangeland_Module::SendQueryPastureInfoReq() {
                                &Rangeland_Module::OnPasture);
 }
 
+void Rangeland_Module::RefreshIfStale() {
+  if (GetModuleData().isStale && !ProtoController::IsPending(E_MSG_ID_QUERY_PASTURE_INFO)) SendQueryPastureInfoReq();
+}
+
 void Rangeland_Module::OnPasture(const TMsgReqQueryPastureInfo&, const Ref<TMsgResQueryPastureInfo>& reply) {
+  GetModuleData().isStale = !reply;
   if (!IsForShownRanch(reply)) return;
   SetPasture(*reply);
   UpdateScene();

@@ -35,9 +35,11 @@ class Rangeland_Module : public Module<Rangeland_Module> {
   struct ModuleData : Pasture {
     E_RANGELAND_PANEL_TYPE CurrentType = E_RANGELAND_FEED;
     std::optional<Pasture> ownPasture;  // during a visit: the player's own ranch. The fields above are the friend's
+    bool isStale = false;               // the last request for the whole ranch was refused or lost
   };
 
   void Refresh() { SendQueryPastureInfoReq(); }
+  void RefreshIfStale();
   void SendQueryPastureInfoReq();
   void SendPastureUpReq();                // buys the next level
   void SendPastureGrazeReq(int eggItem);  // hatches an egg

@@ -170,6 +170,25 @@ TEST_F(RanchTest, ShowsAChangeWhoseReplyWasUnreadable) {
   EXPECT_EQ(CountDroppings(), 1);
 }
 
+TEST_F(RanchTest, RequestsTheRanchAgainInEachNewTownUntilTheServerSendsIt) {
+  RanchData(own).animals = {Animal(1, hen)};
+  bool isRefused = true;
+  server.On(E_MSG_ID_QUERY_PASTURE_INFO, [&](LobbyClient& client, const TMsgReqQueryPastureInfo&) {
+    if (isRefused) return client.Refuse(E_MSG_ID_QUERY_PASTURE_INFO, E_SVR_RET_DCACHE_SYS_ERROR);
+    client.SendReply(E_MSG_ID_QUERY_PASTURE_INFO, RanchOf(client.Account()));
+  });
+  GoToTown();
+  RunSeconds(10);
+  isRefused = false;
+  RunSeconds(10);
+  EXPECT_THAT(ShownAnimals(), IsEmpty());  // the client only asks 5 s after the town has loaded
+  player.EnterTown();
+  RunSeconds(4);
+  EXPECT_THAT(ShownAnimals(), IsEmpty());
+  RunSeconds(2);
+  EXPECT_THAT(ShownAnimals(), ElementsAre("1 1"));
+}
+
 TEST_F(RanchTest, ShowsAFriendsRanchOnlyDuringTheVisit) {
   server.Account(ming).nick = "小明";
   MakeFriends(server, own, ming);
