@@ -4,6 +4,7 @@
 #include <span>
 
 #include "battle/entity/animator.h"
+#include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
 #include "battle/world/battle_context.h"
 #include "battle/world/physics_objects.h"
@@ -75,7 +76,9 @@ void WorldPlayers::EntityBirth(bool isHost, int entityID, TSVector startPos, int
     if (!host) return;
     host->SetActive(false);  // hidden until he is at the gate
     host->transform->SetRotation(rotation);
-    return WalkIn(*host, startPos, destination);
+    WalkIn(*host, startPos, destination);
+    host->MoveComp->InvokePlayerMove();  // the house where he was chosen takes its button back
+    return;
   }
 
   // The hero of a friend is created at the gate, and walks in after a second.

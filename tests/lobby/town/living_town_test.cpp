@@ -266,6 +266,21 @@ TEST_F(LivingTown, LetsANewHeroWalkInThroughTheGate) {
   EXPECT_GT(hero.Position().DistanceTo(gate), 2);
 }
 
+TEST_F(LivingTown, ANewHeroDoesNotHaveTheButtonOfTheHouseWhereHeWasChosen) {
+  constexpr int houseOfHeroes = 50005;
+  OpenTownWindow();
+  const auto buttonState = [] { return (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Interaction].State; };
+  const SkillBtnState noButton = buttonState();
+  Player& hero = *WorldMgr::Get()->EntHost();
+  hero.SetPosition(GetLobbyEntity(houseOfHeroes)->Position() + TSVector{0, 0, -3});
+  hero.MoveComp->InvokePlayerMove();
+  RunSeconds(0.3);
+  EXPECT_NE(buttonState(), noButton);
+  CUIFrame::SendNotification(N::Mode_Role::ShowBirth, MLEvent_EntityBirth{.isHost = true, .isShow = true});
+  RunSeconds(0.3);
+  EXPECT_EQ(buttonState(), noButton);
+}
+
 TEST_F(LivingTown, ShowsTheTalkButtonAgainWhenTheWindowReopens) {
   OpenTownWindow();
   const auto buttonState = [] { return (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Interaction].State; };
