@@ -34,6 +34,13 @@ void OnQuerySteps(LobbyClient& client, const TQueryNewbieStepReq&) {
   client.SendReply(E_MSG_ID_QUERY_NEWBIE_STEP, reply);
 }
 
+bool IsNickTaken(LobbyClient& client, const std::string& nick) {
+  return std::ranges::any_of(client.server.GetData<AccountNames>().uins, [&](const auto& account) {
+    const int64_t uin = account.second;
+    return uin != client.Account().uin && client.server.Account(uin).nick == nick;
+  });
+}
+
 void OnNick(LobbyClient& client, const TModifyNickReq& request) {
   constexpr std::size_t maxLength = 12;  // characters
   const std::u16string nick = ToUtf16(request.sNewNick);
@@ -41,18 +48,17 @@ void OnNick(LobbyClient& client, const TModifyNickReq& request) {
   const auto isControl = [](char16_t sign) { return sign < 0x20 || (sign >= 0x7F && sign < 0xA0); };
   if (std::ranges::any_of(nick, isControl))  // such as a line break
     return client.Refuse(E_MSG_ID_MODIFY_NICK, E_SVR_RET_ERR_INVALIDPARAM);
-  const LobbyAccount& account = client.Account();
-  for (const auto& [name, uin] : client.server.GetData<AccountNames>().uins) {
-    if (uin != account.uin && client.server.Account(uin).nick == request.sNewNick)
-      return client.Refuse(E_MSG_ID_MODIFY_NICK, E_SVR_RET_NICK_IS_USE);
-  }
+  if (IsNickTaken(client, request.sNewNick)) return client.Refuse(E_MSG_ID_MODIFY_NICK, E_SVR_RET_NICK_IS_USE);
   client.Account().nick = request.sNewNick;
   client.SendReply(E_MSG_ID_MODIFY_NICK, Make<TModifyNickRsp>());
 }
 
+// Proposes the names that nobody has yet. If none are left, the client makes one up.
 void OnRecommend(LobbyClient& client, const TMsgReqGetRecommandName&) {
   const auto reply = Make<TMsgRspGetRecommandName>();
-  reply->vNameList = {"晨风", "小石头", "云雀"};
+  for (const char* const name : {"晨风", "小石头", "云雀"}) {
+    if (!IsNickTaken(client, name)) reply->vNameList.push_back(name);
+  }
   client.SendReply(E_MSG_ID_GET_RECOMMAND_NAME, reply);
 }
 

@@ -133,3 +133,17 @@ TEST_F(FirstStepsTest, KeepsTheWeaponsInTheTownDuringASecondTutorial) {
   GoToTown();
   EXPECT_THAT(HeldWeapons_Module::GetModule().GetModuleData().held, ElementsAre(blade));
 }
+
+TEST_F(FirstStepsTest, ProposesANameThatNoOtherPlayerHas) {
+  int64_t uin = 1000;
+  for (const char* const name : {"晨风", "小石头", "云雀"}) {  // all that the server proposes
+    server.GetData<AccountNames>().uins[name] = ++uin;
+    server.Account(uin).nick = name;
+  }
+  LogInAsNewPlayer();
+  RunSeconds(11);          // until the intro is over
+  hand.Press("随机");      // "random"
+  hand.Press("进入游戏");  // "enter the game"
+  RunSeconds(1);
+  EXPECT_NE(Account().nick, "");
+}
