@@ -459,8 +459,8 @@ struct SpouterShootTwice : MonsterRoutine {  // in the game: AIBehavior_move1100
 struct SpouterTree : MonsterTree {  // in the game: AIBehaviorTree_110027
   BehaviorNode Build() override {
     DontShootAtClipEnd();
-    return AttackOrPatrol({PauseMs(1000), Approach(12), TurnToTarget(), PlayClip("Attack1"), PauseMs(700),
-                           Leaf<SpouterShootTwice>(), PauseMs(1000), Wander(2)});
+    return RestAndAttackOrPatrol(
+        {Approach(12), TurnToTarget(), PlayClip("Attack1"), PauseMs(700), Leaf<SpouterShootTwice>()});
   }
 };
 
@@ -476,10 +476,8 @@ class BeamerBeam : public LaserBeam {  // in the game: Bullet11002801
 
 struct BeamerTree : MonsterTree {  // in the game: AIBehaviorTree_110028
   BehaviorNode Build() override {
-    // Two pauses in a row take a frame more than a single one, and this frame is part of the monster's timing.
-    return AttackOrPatrol({PauseMs(1000), Approach(12), PlayClipOnce("AttackPrev"), KeepFacingTarget(0.4_fp),
-                           PauseMs(250), ShootOnce({.weapon = beamerBeam, .ahead = 0.25_fp}), PauseMs(1000),
-                           PauseMs(1000), Wander(2)});
+    return RestAndAttackOrPatrol({Approach(12), PlayClipOnce("AttackPrev"), KeepFacingTarget(0.4_fp), PauseMs(250),
+                                  ShootOnce({.weapon = beamerBeam, .ahead = 0.25_fp}), PauseMs(1000)});
   }
 };
 

@@ -520,8 +520,8 @@ class ScorcherHotLine : public HurtingPathBullet {  // in the game: Bullet120025
 
 struct ScorcherTree : MonsterTree {  // in the game: AIBehaviorTree_120025
   BehaviorNode Build() override {
-    return AttackOrPatrol({PauseMs(1000), Approach(12), TurnToTarget(), PlayClip("Skill03"), PauseMs(300),
-                           ShootBeamAndBurnFloor(), PauseMs(100), PlayClip("Idle"), PauseMs(1000), Wander(2)});
+    return RestAndAttackOrPatrol({Approach(12), TurnToTarget(), PlayClip("Skill03"), PauseMs(300),
+                                  ShootBeamAndBurnFloor(), PauseMs(100), PlayClip("Idle")});
   }
 };
 
@@ -530,8 +530,8 @@ struct ScorcherTree : MonsterTree {  // in the game: AIBehaviorTree_120025
 struct DrummerTree : MonsterTree {  // in the game: AIBehaviorTree_120026
   BehaviorNode Build() override {
     AttackCount = 1;  // boss 150011 reads this: if he calls a Drummer, it leaves at once
-    return AttackOrPatrol({PauseMs(1000), Approach(12), TurnToTarget(), WindUpThen(ShootArrowhead()),
-                           WindUpThen(ShootHalfCircle()), WindUpThen(ShootLineAcross(10)), PauseMs(1000), Wander(2)});
+    return RestAndAttackOrPatrol({Approach(12), TurnToTarget(), WindUpThen(ShootArrowhead()),
+                                  WindUpThen(ShootHalfCircle()), WindUpThen(ShootLineAcross(10))});
   }
   BehaviorNode WindUpThen(BehaviorNode shoot) {
     return Sequence({PlayClip("Skill01", 1.5_fp), PauseMs(400), TurnToTarget(), std::move(shoot)});
@@ -606,8 +606,8 @@ struct PoisonerFireBeamAndPoison : MonsterRoutine {  // in the game: AIBehavior_
 
 struct PoisonerTree : MonsterTree {  // in the game: AIBehaviorTree_120027
   BehaviorNode Build() override {
-    return AttackOrPatrol({PauseMs(1000), Approach(12), TurnToTarget(), PlayClip("Skill03"), PauseMs(500),
-                           Leaf<PoisonerFireBeamAndPoison>(), PauseMs(1000), Wander(2)});
+    return RestAndAttackOrPatrol(
+        {Approach(12), TurnToTarget(), PlayClip("Skill03"), PauseMs(500), Leaf<PoisonerFireBeamAndPoison>()});
   }
 };
 
@@ -617,9 +617,9 @@ constexpr int phantomBlade = 12002801, phantomStrike = 12002802;
 
 struct PhantomTree : MonsterTree {  // in the game: AIBehaviorTree_120028
   BehaviorNode Build() override {
-    return AttackOrPatrol({PauseMs(1000), Approach(12), PlayClipOnce("AttackPrev"), PauseMs(500),
-                           DashUnseen({.speed = 5, .carriedWeapon = phantomBlade, .strikeWeapon = phantomStrike}),
-                           PauseMs(1000), Wander(2)});
+    return RestAndAttackOrPatrol(
+        {Approach(12), PlayClipOnce("AttackPrev"), PauseMs(500),
+         DashUnseen({.speed = 5, .carriedWeapon = phantomBlade, .strikeWeapon = phantomStrike})});
   }
 };
 

@@ -15,6 +15,7 @@
 #include "battle/weapon/monster_weapon.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
+#include "support/great_hall.h"
 #include "support/monster_hall.h"
 
 using testing::ElementsAre;
@@ -336,6 +337,38 @@ TEST_F(MonstersTest, AMonsterTumblesOutOfTheBossThatHasSplitItOff) {
   EXPECT_EQ(part->transform->GetRotation(), boss->transform->GetRotation());
   run.Step(1.95s);
   EXPECT_EQ(part->Position().y, 0);  // it fights now, and doesn't jump again
+}
+
+// A monster that gets stuck at a rock on its way to the hero is put on the next cell of its way. If it was pushed
+// against the rock before it walked, that doesn't count, or it would be freed some steps later.
+TEST_F(GreatHall, AMonsterThatWasStuckDuringItsRestIsFreedWithItsFirstStep) {
+  constexpr int spouter = 110027, beamer = 110028, scorcher = 120025, drummer = 120026, poisoner = 120027,
+                phantom = 120028;
+  const TSVector middle = Hall().GetRoomCenterWorldPos();
+  for (const int id : {spouter, beamer, scorcher, drummer, poisoner, phantom}) {
+    const auto monster = Add(id, middle + TSVector{2, 0, 0});
+    // The hero hits it once. So it also attacks him when he is far away.
+    monster->DispatchEvent(EntityEvent::Hitted, 0, {Ref<Entity>(&run.Hero()), int64_t(-1)});
+    HealAndStep(10s);                    // it has attacked at least once
+    int restFrames = 0, walkFrames = 0;  // how long it has stood or walked by now
+    bool hasRested = false, isFreed = false;
+    for (int frame = 0; frame < 1000 && !isFreed; ++frame) {
+      const TSVector fromMiddle = monster->Position() - middle;
+      const TSVector farthestCorner{fromMiddle.x > 0 ? -8 : 8, 0, fromMiddle.z > 0 ? -7 : 7};
+      if (walkFrames == 0) run.Hero().SetPosition(middle + farthestCorner);
+      HealAndStep();
+      restFrames = monster->GetMoving() ? 0 : restFrames + 1;
+      walkFrames = monster->GetMoving() ? walkFrames + 1 : 0;
+      hasRested |= restFrames == 12;
+      if (!hasRested) continue;
+      const TSVector before = monster->Position();
+      monster->DispatchEvent(EntityEvent::MoveIsBlocked, 0);  // as if it stood at a rock
+      isFreed = monster->Position() != before;
+    }
+    EXPECT_TRUE(isFreed) << id;
+    EXPECT_EQ(walkFrames, 1) << id;
+    monster->DisposeAll();
+  }
 }
 
 TEST_F(MonstersTest, ASquareOfBulletsTurnsAroundItsMiddle) {

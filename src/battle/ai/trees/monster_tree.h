@@ -134,6 +134,11 @@ class MonsterTree : public AIBehaviorTree_entity {
   BehaviorNode Attack(BehaviorNodes steps) { return ConditionalSequence{{Provoked()}, std::move(steps)}; }
   BehaviorNode Patrol() { return Sequence({Wander(3.5_fp), PauseMs(1000)}); }
   BehaviorNode AttackOrPatrol(BehaviorNodes steps) { return Selector({Attack(std::move(steps)), Patrol()}); }
+  // The same with a rest before the attack and behind it. The attack begins with Approach(). It is a node of its own,
+  // so that a push against a rock during the rest doesn't count as one on the way to the target.
+  BehaviorNode RestAndAttackOrPatrol(BehaviorNodes attack) {
+    return AttackOrPatrol({PauseMs(1000), Sequence(std::move(attack)), PauseMs(1000), Wander(2)});
+  }
 
   // --- for monsters that a boss has split off. Such a monster begins with a jump out of the boss
   Condition JustSplitOff() {  // it was split off, and hasn't jumped yet
