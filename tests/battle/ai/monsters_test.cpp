@@ -15,6 +15,8 @@
 #include "battle/weapon/monster_weapon.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 #include "support/great_hall.h"
 #include "support/monster_hall.h"
 
@@ -146,6 +148,26 @@ TEST_F(MonstersTest, ABossUsesTheSameFlashesEachTimeItVanishes) {
       },
       1320s));  // 20,000 frames at most
   EXPECT_LE(flashes.size(), 3u);
+}
+
+// Otherwise the player could see it high above the room.
+TEST_F(MonstersTest, AVanishingBossIsHiddenBeforeItIsLifted) {
+  static bool isVisible, wasVisibleAbove;
+  isVisible = true, wasVisibleAbove = false;
+  const auto boss = Add(conjurer);
+  onPosted = [](const BaseEvent& event) {  // in the order in which the boss's view gets the events
+    if (event.EventKey() == LMEvent_ViewSetActive::Key) isVisible = event.As<LMEvent_ViewSetActive>().Active;
+    if (event.EventKey() == LMEvent_ForceToUpdateViewTransform::Key)
+      wasVisibleAbove |= isVisible && event.As<LMEvent_ForceToUpdateViewTransform>().position.y > 50;
+  };
+  const auto isAbove = [&] {
+    run.Hero().SetHPValue(run.Hero().HPMaxValue());
+    return boss->Position().y > 50;
+  };
+  EXPECT_TRUE(run.StepUntil(isAbove, 330s));
+  onPosted = nullptr;
+  EXPECT_FALSE(isVisible);
+  EXPECT_FALSE(wasVisibleAbove);
 }
 
 TEST_F(MonstersTest, AMonsterStaysAtALureUntilTheLureEnds) {

@@ -13,8 +13,8 @@ void VanishAndReturn::Vanish() {
   vanishFlash.ShowForMs(flashMs, Entity->Position());
   LaterInRun(untilCovered, [this] {
     constexpr FP outOfReach = 100;  // m above the floor
+    Entity->SetActive(false);       // first, or the player could see the monster up there
     TeleportTo(Entity->Position() + TSVector::up * outOfReach);
-    Entity->SetActive(false);
   });
 }
 
