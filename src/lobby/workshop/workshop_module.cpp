@@ -52,7 +52,10 @@ void DisableButtons() { CUIFrame::SendNotification(N::Mode_WorkShop::WS_GetWorks
 const char* WorkShop_Module::NameOf(E_WORKSHOP_TYPE type) { return Find(type) ? Find(type)->name : ""; }
 
 void WorkShop_Module::OpenWorkShopPanel(E_WORKSHOP_TYPE type) {
-  GetModule().GetModuleData().CurrentType = type;
+  WorkShop_Module& shops = GetModule();
+  shops.GetModuleData().CurrentType = type;
+  // The server may have refused the last request for the list.
+  if (shops.GetModuleData().mayHaveUnlocked) shops.SendGetWorkshopInfoReq();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_WorkShopPanel);
 }
 
@@ -128,8 +131,8 @@ std::string_view WorkShop_Module::PriceOf(E_WORKSHOP_TYPE type, const TFormula& 
 }
 
 void WorkShop_Module::SendGetWorkshopInfoReq() {
-  ProtoController::SendRequest(E_MSG_ID_GET_WORKSHOP_INFO, Make<TMsgReqGetWorkshopInfo>(), this,
-                               &WorkShop_Module::OnInfo);
+  ProtoController::SendUnlessPending(E_MSG_ID_GET_WORKSHOP_INFO, Make<TMsgReqGetWorkshopInfo>(), this,
+                                     &WorkShop_Module::OnInfo);
 }
 
 void WorkShop_Module::OnInfo(const TMsgReqGetWorkshopInfo&, const Ref<TMsgResGetWorkshopInfo>& reply) {
@@ -183,8 +186,10 @@ void WorkShop_Module::SendWorkshopMergerReq(E_WORKSHOP_TYPE type, int itemID, bo
 // The reply to SendWorkshopMergerReq(): a formula has been unlocked, or its item was made. The formula is unlocked at
 // once. The animations take some seconds, and end if the player leaves the town.
 void WorkShop_Module::OnMade(const TMsgReqWorkshopMerger&, const Ref<TMsgResWorkshopMerger>& reply) {
-  GetModuleData().mayHaveUnlocked = !reply;
-  if (!reply) return;
+  if (!reply) {
+    GetModuleData().mayHaveUnlocked = true;  // until the next list
+    return;
+  }
   const auto type = E_WORKSHOP_TYPE(reply->shType);
   const int item = reply->iItemID;  // also the id of its formula
   const bool isNewFormula = !IsUnlocked(type, item);

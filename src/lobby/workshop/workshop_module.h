@@ -31,7 +31,8 @@ class WorkShop_Module : public Module<WorkShop_Module> {
   struct ModuleData {
     E_WORKSHOP_TYPE CurrentType{};         // the one that the window shows
     Records<TWorkshopInfo> vWorkshopList;  // empty until the server has answered
-    bool mayHaveUnlocked = false;          // a reply was lost: the list may lack a formula that is unlocked
+    // The list may lack a formula that is unlocked: no list has come yet, or an unlocking got no reply since.
+    bool mayHaveUnlocked = true;
   };
 
   void Refresh() { SendGetWorkshopInfoReq(); }

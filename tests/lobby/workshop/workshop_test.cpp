@@ -222,6 +222,33 @@ TEST_F(WorkshopTest, BuysNoWeaponWhenThePlayerPressesUnlockAgainAfterALostReply)
   EXPECT_LT(account.OwnedCount(coins), coinsBefore);
 }
 
+TEST_F(WorkshopTest, ShowsItsLevelThoughTheServerRefusedTheListAtTheLogin) {
+  AddToStore(coins, 50);
+  UpgradeHouse(carpenter);
+  server.On(E_MSG_ID_GET_WORKSHOP_INFO, [](LobbyClient& client, const TMsgReqGetWorkshopInfo&) {
+    client.Refuse(E_MSG_ID_GET_WORKSHOP_INFO, E_SVR_RET_DCACHE_SYS_ERROR);
+  });
+  LogInAgain();
+  ASSERT_EQ(WorkShop_Module::GetModule().GetWorkShopLv(E_WORKSHOP_TYPE_PROP), 0);
+  RegisterFeatures(server);  // ends the refusals
+  UseHouse(carpenter);
+  EXPECT_EQ(WorkShop_Module::GetModule().GetWorkShopLv(E_WORKSHOP_TYPE_PROP), 1);
+}
+
+TEST_F(WorkshopTest, CanUnlockAFormulaAfterTheServerRefusedThisAndThenTheList) {
+  AddToStore(coins, 50);
+  AddToStore(timber, 20);
+  UpgradeHouse(smithy);
+  server.RefuseNext(E_MSG_ID_WORKSHOP_MERGER, E_SVR_RET_FAILED);
+  server.RefuseNext(E_MSG_ID_GET_WORKSHOP_INFO, E_SVR_RET_FAILED);
+  for (const bool isUnlocked : {false, true}) {
+    Order(smithy, gunName, unlock);
+    RunSeconds(1);
+    EXPECT_EQ(WorkShop_Module::GetModule().IsUnlocked(E_ITEM_USE_TYPE_SMITHY, gun), isUnlocked);
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
+  }
+}
+
 TEST_F(WorkshopTest, ShowsTheMissingConditionsOfALockedFormula) {
   AddToStore(coins, 60);
   UpgradeHouse(smithy);
