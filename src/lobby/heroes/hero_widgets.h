@@ -56,6 +56,7 @@ class SliderItem : public Component {  // an attribute's bar
   void ShowUpgrade(std::string text) { upgradeCnt->text = std::move(text); }
 
  private:
+  void Awake() override { bar->interactable = false; }  // the player can't drag it
   Child<Slider> bar{this};
   Child<Text> TextCount{this, "Count"}, upgradeCnt{this, "Count/upgradeCnt"};
 };

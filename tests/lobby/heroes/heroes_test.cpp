@@ -110,6 +110,20 @@ TEST_F(HeroesTest, ShowsAllHeroesOnTheScreenInBothWindows) {
   }
 }
 
+TEST_F(HeroesTest, ThePlayerCannotDragTheBarsOfAHeroesAttributes) {
+  for (const PanelType id : {PanelType::WindowID_RoleEditing, PanelType::WindowID_RoleSelect}) {
+    Open(id);
+    const auto bars = Node::Find("UIRoot")->GetAllBelow<Slider>();
+    EXPECT_EQ(bars.size(), 4u);  // health, energy, shield and critical hits
+    for (const Slider* const bar : bars) {
+      const float before = bar->value;
+      for (const float distance : {-50.f, 50.f}) hand.Drag(bar->GetNode(), {distance, 0});
+      EXPECT_EQ(bar->value, before);
+    }
+    App_Panel::Instance().CloseWindow(id);
+  }
+}
+
 TEST_F(HeroesTest, TellsHowThePlayerCanGetTheOtherHeroes) {
   Open(PanelType::WindowID_RoleEditing);
   hand.Press(knightsName);
