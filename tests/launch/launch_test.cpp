@@ -502,6 +502,33 @@ TEST_F(Launch, UpdatesOfPacksAndOfTheClientWaitForTheServerAndLeadToTheLogin) {
   });
 }
 
+// After a failed download, the player has started it again in the town, and then logs out.
+TEST_F(Launch, AsksNothingOverTheLoginWhenADownloadFromTheTownLeadsThere) {
+  for (const double secondsAfterLogOut : {1, 6}) {  // the server has 5 s to reply. Then the player is asked
+    std::filesystem::remove_all(folder);            // with the tables that the last client has downloaded
+    std::filesystem::create_directories(folder);
+    RunInProcess([&] {
+      StartWebServer({.status = 404});
+      Client client(OfferNewTables());
+      EXPECT_TRUE(client.ReachesLogin());
+      client.EnterTown();
+      StartWebServer({.bytes = archive, .holdsBody = true});
+      client.hand.Press(ok);
+      client.RunSeconds(1);
+      client.lobby.ignoresRequests = true;
+      Login_Module::GetModule().LogOut();
+      client.RunFrame();
+      client.hand.Press(ok);  // the player has read that he is logged out
+      client.RunSeconds(secondsAfterLogOut);
+      EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_Login));
+      web->ReleaseBodies();
+      EXPECT_TRUE(client.ReachesLogin());
+      client.RunSeconds(10);
+      EXPECT_THAT(client.hand.ReadScreen(), AllOf(Contains(logIn), Not(Contains(noReplyText))));
+    });
+  }
+}
+
 // A phone may keep the client open for days. Players need the same tables for a battle with friends.
 TEST_F(Launch, DownloadsNewTablesBeforeEachLogin) {
   RunInProcess([&] {

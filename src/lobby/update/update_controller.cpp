@@ -105,7 +105,12 @@ bool DelegateFun::IsReConnect() {
 // --- the end
 
 void UpdateController::gotoLoginStage() {
-  isRunning = false;  // so that End(), which is called when the window closes, leaves an open question alone
+  // So that End(), which is called when the window closes, leaves the question alone that follows a failed download.
+  isRunning = false;
+  // A download from before a log-out may end while the server has still to reply, or while the player is asked whether
+  // to try again.
+  if (timer) timer->Kill();
+  App_Panel::Instance().RemoveQuestion(questionId);
   CloseConnection();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Login);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
