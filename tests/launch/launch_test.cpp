@@ -529,6 +529,24 @@ TEST_F(Launch, AsksNothingOverTheLoginWhenADownloadFromTheTownLeadsThere) {
   }
 }
 
+TEST_F(Launch, ShowsNoProgressOfTheLastDownloadAfterALogOut) {
+  const auto showsProgress = [](Client& client) {  // "updating: 3.0 MB of …"
+    return std::ranges::any_of(client.hand.ReadScreen(),
+                               [](const std::string& text) { return text.starts_with("正在更新 "); });
+  };
+  RunInProcess([&] {
+    StartWebServer({.bytes = std::string(archive.size(), 'x')});  // has the wrong check sum
+    Client client(OfferNewTables());
+    EXPECT_TRUE(client.RunUntil([&] { return showsProgress(client); }));
+    EXPECT_TRUE(client.ReachesLogin());
+    client.lobby.ignoresRequests = true;
+    Login_Module::GetModule().LogOut();
+    client.RunSeconds(1);
+    EXPECT_TRUE(Client::IsOpen(PanelType::WindowID_DataTableUpdate));
+    EXPECT_FALSE(showsProgress(client));
+  });
+}
+
 // A phone may keep the client open for days. Players need the same tables for a battle with friends.
 TEST_F(Launch, DownloadsNewTablesBeforeEachLogin) {
   RunInProcess([&] {

@@ -39,6 +39,7 @@ class UpdateManager : public Module<T> {
   void Begin(ECommonText title, UpdateCallback onComplete, UpdateCallback onGotMsgRsp,
              std::function<void()> onStartDownload) {
     GameUpdatePanel::SeTitleInfo(CommonText(title), CommonText(ECommonText::eText_updating));
+    GameUpdatePanel::SetProgressInfo(GameUpdatePanel::STATE::NONE);  // instead of the last update's numbers
     OnComplete = std::move(onComplete);
     OnGotMsgRsp = std::move(onGotMsgRsp);
     OnStartDownload = std::move(onStartDownload);
