@@ -335,6 +335,26 @@ TEST_F(EngineTest, AFieldReportsATextOnlyIfItHasChanged) {
   EXPECT_EQ(TakeCallLog(), "end *bc;");
 }
 
+// Without this, a button would still work with the old text.
+TEST_F(EngineTest, APressBesideAFieldDeselectsItBeforeTheButtonIsPressed) {
+  InputField& field = Node::Create("field").Add<InputField>();
+  Node& text = Node::Create("text", &field.GetNode());
+  Node& button = AddListener("button", press).GetNode();
+  field.onEndEdit = [](const std::string& text) { callLog += "end " + text + " "; };
+  const auto tap = [&](Node& node) {
+    Input::PointerDown(node);
+    Input::PointerUp();
+    RunFrame(0);
+    return TakeCallLog();
+  };
+  tap(text);
+  field.Insert("3");
+  EXPECT_EQ(tap(text), "");
+  EXPECT_TRUE(field.IsSelected());
+  EXPECT_EQ(tap(button), "+button end 3 down button up button click button -button ");
+  EXPECT_FALSE(field.IsSelected());
+}
+
 TEST_F(EngineTest, OneToggleOfAGroupIsOnAndEachChangeIsReportedOnce) {
   ToggleGroup& group = Node::Create("group").Add<ToggleGroup>();
   Toggle &day = Node::Create("day").Add<Toggle>(), &night = Node::Create("night").Add<Toggle>();

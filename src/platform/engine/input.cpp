@@ -43,6 +43,7 @@ class Pointer {  // a finger or the mouse
   bool IsHeldByAnother(const Node& node) const;
   void DetachOthersFrom(const Components& components) const;
 
+  void DeselectFieldElsewhere() const;
   void Drag();
   bool IsOverAny(const Components& components) const;
 
@@ -194,6 +195,16 @@ void Pointer::SetTarget(Node* target) {
   CallIfStillIn(hovered, "OnPointerEnter", &Component::OnPointerEnter, without(newHovered, oldHovered));
 }
 
+// The player has finished typing if he presses something beside the selected field. Its callbacks run before the press,
+// so a button already works with the new text.
+void Pointer::DeselectFieldElsewhere() const {
+  const Weak<InputField> field = Input::selectedField;
+  if (!field || IsOverAny({field})) return;
+  try {
+    field->Deselect();
+  } catch (...) { Engine::ReportUncaught("InputField.Deselect"); }
+}
+
 void Pointer::Down(Node& target, Vector2 position) {
   if (isDown) Up();  // the host hasn't reported the end of the last press
   event.delta = {};
@@ -201,6 +212,7 @@ void Pointer::Down(Node& target, Vector2 position) {
   Input::onPress(position);
   Component* const catcher = FindPressCatcher(target, position);
   SetTarget(catcher ? &catcher->GetNode() : &target);
+  DeselectFieldElsewhere();
   isDown = true;
   hasMoved = false;
   hoveredAtPress = hovered;

@@ -9,6 +9,8 @@
 #include "platform/engine/node.h"
 #include "platform/handler.h"
 
+class InputField;
+
 struct PointerEvent {
   Vector2 position;         // pixels, on the screen
   Weak<Node> target;        // the node under the pointer; empty: there is none
@@ -20,6 +22,7 @@ struct Input {
   static float RawAxis(const std::string& name) { return axes[name]; }  // -1 to 1
   static inline std::map<std::string, float> axes;                      // by name, such as "Horizontal"
   static inline std::set<std::string> heldKeys;                         // the keys that are held down, such as "F"
+  static inline Weak<InputField> selectedField;  // the player types into it; empty: none. Only InputField changes this
 
   // The components get these events in the next frame. `target` is the node under the pointer. If a component in front
   // of this node catches the pointer (CatchesPointer), its node gets the events instead.

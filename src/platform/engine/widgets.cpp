@@ -212,8 +212,6 @@ void Slider::OnDrag(const PointerEvent& event) {
   if (width > 0) Set(value + event.delta.x / width);
 }
 
-static Weak<InputField> selectedField;
-
 // Returns the length of the first character in units of UTF-16. A picture, such as "<sprite=12>", is one character.
 static std::size_t FirstCharacterLength(std::u16string_view text) {
   if (const std::size_t pictureLength = PictureTagLength(text)) return pictureLength;
@@ -257,19 +255,19 @@ void InputField::Insert(std::string_view piece) {
   Set(ToUtf8(oldUnits.substr(0, caret) + newUnits + oldUnits.substr(caret)));
 }
 
-bool InputField::IsSelected() const { return selectedField.Get() == this; }
+bool InputField::IsSelected() const { return Input::selectedField.Get() == this; }
 
 void InputField::Select() {
   if (!interactable || IsSelected()) return;
-  if (selectedField) selectedField->Deselect();
-  selectedField = this;
+  if (Input::selectedField) Input::selectedField->Deselect();
+  Input::selectedField = this;
   OnSelect();
   CallIfSet(onSelect, text);
 }
 
 void InputField::Deselect(bool submit) {
   if (!IsSelected()) return;
-  selectedField = {};
+  Input::selectedField = {};
   if (submit) CallIfSet(onSubmit, text);
   CallIfSet(onEndEdit, text);
   OnDeselect();
