@@ -209,6 +209,43 @@ TEST_F(EngineTest, AButtonIsReleasedWithoutAClickWhenItsListIsDragged) {
   EXPECT_EQ(TakeCallLog(), "begin button begin list dragged up button by 15 by 30 end list -button -list ");
 }
 
+// The list moves the button away below the other finger.
+TEST_F(EngineTest, AButtonIsReleasedWithoutAClickWhenAnotherFingerDragsItsList) {
+  PointerListener& list = AddListener("list", drag);
+  PointerListener& button = AddListener("button", press | click, &list.GetNode());
+  PointerListener& line = AddListener("line", press | click, &list.GetNode());
+  PointerListener& fireButton = AddListener("fire", press | click);
+  constexpr int restingFinger = 1, firingFinger = 2, draggingFinger = 3;
+  const auto pressButtonAndFire = [&] {
+    Input::PointerDown(button.GetNode(), {}, restingFinger);
+    Input::PointerDown(fireButton.GetNode(), {}, firingFinger);
+    RunFrame(0);
+    TakeCallLog();
+  };
+  const auto dragList = [&](float to) {
+    Input::PointerMove(&line.GetNode(), {to, 0}, draggingFinger);
+    RunFrame(0);
+    return TakeCallLog();
+  };
+  const auto liftBoth = [&] {
+    Input::PointerUp(restingFinger);
+    Input::PointerUp(firingFinger);
+    RunFrame(0);
+    return TakeCallLog();
+  };
+  Input::PointerDown(line.GetNode(), {}, draggingFinger);
+  pressButtonAndFire();
+  EXPECT_EQ(dragList(20), "begin line begin list dragged up line dragged up button by 20 ");
+  EXPECT_EQ(liftBoth(), "-button up fire click fire -fire ");
+
+  pressButtonAndFire();  // while the list is being dragged
+  EXPECT_EQ(dragList(50), "dragged up button by 30 ");
+  EXPECT_EQ(liftBoth(), "-button up fire click fire -fire ");
+  Input::PointerUp(draggingFinger);
+  RunFrame(0);
+  TakeCallLog();
+}
+
 // A finger always trembles a little. On a screen with a high resolution, that is more pixels.
 TEST_F(EngineTest, TheShortestDragDependsOnTheResolutionOfTheScreen) {
   PointerListener& list = AddListener("list", drag);

@@ -42,6 +42,7 @@ class Pointer {  // a finger or the mouse
   bool Holds(const Node& node) const;  // presses or drags the node
   bool IsHeldByAnother(const Node& node) const;
   void DetachOthersFrom(const Components& components) const;
+  void ReleaseWhatOthersPressInDragged() const;
 
   void DeselectFieldElsewhere() const;
   void Drag();
@@ -139,6 +140,24 @@ void Pointer::DetachOthersFrom(const Components& components) const {
       std::erase(other.hovered, component);
       std::erase(other.hoveredAtPress, component);
     }
+  }
+}
+
+// While the player drags a list, its buttons move away below his other fingers. So the buttons are released, and
+// lifting these fingers doesn't click them.
+void Pointer::ReleaseWhatOthersPressInDragged() const {
+  const auto isDragged = [&](const Weak<Component>& component) {
+    for (const Node* node = component->GetNode().Parent(); node; node = node->Parent()) {
+      if (std::ranges::any_of(dragged, [&](const auto& d) { return d && &d->GetNode() == node; })) return true;
+    }
+    return false;
+  };
+  for (auto& [number, other] : pointers) {
+    // A finger that drags something itself keeps it, such as a slider in the list.
+    if (&other == this || other.event.isDragging || !std::ranges::any_of(other.pressed, isDragged)) continue;
+    other.event.isDragging = true;  // tells the buttons that this release is no click
+    other.CallAll("OnPointerUp", &Component::OnPointerUp, std::exchange(other.pressed, {}));
+    other.event.isDragging = false;
   }
 }
 
@@ -249,6 +268,7 @@ void Pointer::Drag() {
       CallAll("OnPointerUp", &Component::OnPointerUp, std::exchange(pressed, {}));
     }
   }
+  ReleaseWhatOthersPressInDragged();
   CallIfStillIn(dragged, "OnDrag", &Component::OnDrag, dragged);
 }
 
