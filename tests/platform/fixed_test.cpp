@@ -1,4 +1,7 @@
 // This file needs only the numbers and the test library, since tests/same_numbers.sh builds it with other compilers.
+//
+// Some results look odd, such as -1 for a division by zero. They are old rules, kept on purpose: with other results, a
+// battle would go on in another way, and clients of different versions can meet in a team.
 #include "platform/fixed.h"
 
 #include <gtest/gtest.h>
@@ -15,12 +18,19 @@ constexpr FP Raw(int64_t raw) { return FP::FromRaw(raw); }
 double ToDouble(FP a) { return double(a.raw) * 0x1p-32; }
 constexpr FP lowest = Raw(INT64_MIN), highest = Raw(INT64_MAX);
 
-TEST(Fixed, ConstantsAreCutTowardZero) {
-  EXPECT_EQ((0.066_fp).raw, 283467841);  // 0.066 * 2^32 is 283467841.5
-  EXPECT_EQ((16.666666_fp).raw, 71582785403);
-  EXPECT_EQ((15.151515_fp).raw, 65075261409);
-  // With _fpf, the number is first rounded to a float.
-  EXPECT_EQ((0.1_fpf).raw, 429496736);
+// --- numbers
+
+// An FP counts in steps of 2^-32.
+TEST(Fixed, AConstantIsTheNextStepBelowItsDecimalNumber) {
+  EXPECT_EQ((0.066_fp).raw, 283467841);        // 283467841.5: the length of a logic frame, in s
+  EXPECT_EQ((16.666666_fp).raw, 71582785403);  // 71582785403.2
+  EXPECT_EQ((15.151515_fp).raw, 65075261409);  // 65075261409.5
+  EXPECT_EQ((0.1_fp).raw, 429496729);          // 429496729.6
+}
+
+// Some rules of the game mean floats, which have fewer digits.
+TEST(Fixed, AConstantWithFpfIsFirstRoundedToAFloat) {
+  EXPECT_EQ((0.1_fpf).raw, 429496736);  // 0.1f is a little more than 0.1
   EXPECT_EQ((1.23_fpf).raw, 5282809856);
   EXPECT_EQ((-1.65_fpf).raw, -7086695936);
   EXPECT_EQ((0.77_fpf).raw, 3307124736);
@@ -51,6 +61,7 @@ TEST(Fixed, ArithmeticRoundsAndWrapsLikeThis) {
       {"a remainder has the dividend's sign: 390", FP(390) % 360, FP(30).raw},
       {"a remainder by zero is 0", FP(5) % 0, 0},
       {"a remainder that the processor can't compute is 0", lowest % Raw(-1), 0},
+      {"the whole number 2^31 wraps around", FP(int64_t(1) << 31), INT64_MIN},
       {"a whole number from 2^32 on loses its upper half", FP(int64_t(1) << 32), 0},
       {"swapped bounds: a number below the first one becomes the first one", Clamp(5, 7, 3), FP(7).raw},
       {"swapped bounds: another number becomes the second one", Clamp(8, 7, 3), FP(3).raw},
@@ -64,7 +75,7 @@ TEST(Fixed, ArithmeticRoundsAndWrapsLikeThis) {
   for (const auto& [rule, result, expectedRaw] : cases) EXPECT_EQ(result.raw, expectedRaw) << rule;
 }
 
-TEST(Fixed, ConvertsToWholeNumbersAndFloats) {
+TEST(Fixed, RoundsAHalfToTheEvenWholeNumber) {
   const struct {
     FP a;
     int floor, ceil, round;
@@ -75,8 +86,12 @@ TEST(Fixed, ConvertsToWholeNumbersAndFloats) {
     EXPECT_EQ(a.Ceil(), ceil) << ToDouble(a);
     EXPECT_EQ(a.Round(), round) << ToDouble(a);
   }
+}
+
+TEST(Fixed, ConvertsFromAndToFloats) {
   EXPECT_EQ(FP::FromFloat(0.1f), 0.1_fpf);
   EXPECT_EQ(FP::FromFloat(-1e-9f).raw, -4);  // -4.29, cut toward zero
+  // Processors disagree about floats that don't fit. So they are 0 everywhere.
   for (const float outOfRange : {NAN, INFINITY, -INFINITY, 2147483648.0f, -1e30f}) {
     EXPECT_EQ(FP::FromFloat(outOfRange).raw, 0) << outOfRange;
   }
@@ -84,31 +99,38 @@ TEST(Fixed, ConvertsToWholeNumbersAndFloats) {
   EXPECT_EQ(FP(-3).ToFloat(), -3.0f);
 }
 
-TEST(Fixed, SineAndArcTangentAreCloseAndExactAtMultiplesOf90) {
+// --- angles
+
+TEST(Fixed, SinesAndCosinesAreExactAtMultiplesOf90) {
   const FP sinesOfQuarters[] = {0, 1, 0, -1};  // of 0, 90, 180 and 270 degrees
   for (int quarters = -8; quarters <= 8; ++quarters) {
     EXPECT_EQ(Sin(90 * quarters), sinesOfQuarters[quarters & 3]);
     EXPECT_EQ(Cos(90 * quarters), sinesOfQuarters[(quarters + 1) & 3]);
   }
   EXPECT_EQ(Tan(180), 0);
-
-  // Compares random angles and vectors of all sizes with the standard library.
-  std::mt19937_64 random(1);
-  double largestError = 0;
-  for (int i = 0; i < 100'000; ++i) {
-    const FP degrees = Raw(int64_t(random()) >> (10 + random() % 24));
-    const double radians = std::remainder(ToDouble(degrees), 360.0) * M_PI / 180;
-    largestError = std::max({largestError, std::abs(ToDouble(Sin(degrees)) - std::sin(radians)),
-                             std::abs(ToDouble(Cos(degrees)) - std::cos(radians))});
-    const FP y = Raw(int64_t(random()) >> (1 + random() % 40)), x = Raw(int64_t(random()) >> (1 + random() % 40));
-    largestError = std::max(largestError, std::abs(ToDouble(Atan2(y, x)) - std::atan2(double(y.raw), double(x.raw))));
-  }
-  EXPECT_LE(largestError, 0x1p-30);  // 4 steps of an FP
   EXPECT_EQ(Atan2(0, 0), 0);
   EXPECT_EQ(Atan2(0, -1), pi);
 }
 
-TEST(Fixed, AnObjectThatIsTurnedToItsOwnHeadingKeepsIt) {
+TEST(Fixed, SineAndArcTangentAreAsGoodAsThoseOfTheStandardLibrary) {
+  std::mt19937_64 random(1);
+  const auto randomNumber = [&](int minShift, int maxShift) {  // the larger the shift, the smaller is the number
+    const int shift = minShift + int(random() % uint64_t(maxShift - minShift + 1));
+    return Raw(int64_t(random()) >> shift);
+  };
+  double largestError = 0;
+  for (int i = 0; i < 100'000; ++i) {
+    const FP degrees = randomNumber(10, 33);  // up to 2 million
+    const double radians = std::remainder(ToDouble(degrees), 360.0) * M_PI / 180;
+    largestError = std::max({largestError, std::abs(ToDouble(Sin(degrees)) - std::sin(radians)),
+                             std::abs(ToDouble(Cos(degrees)) - std::cos(radians))});
+    const FP y = randomNumber(1, 40), x = randomNumber(1, 40);
+    largestError = std::max(largestError, std::abs(ToDouble(Atan2(y, x)) - std::atan2(double(y.raw), double(x.raw))));
+  }
+  EXPECT_LE(largestError, 0x1p-30);  // 4 steps of an FP
+}
+
+TEST(Fixed, AHeadingCountsLikeACompass) {
   const struct {
     int x, z, heading;
   } directions[] = {{0, 1, 0},    {1, 1, 45},    {1, 0, 90},   {1, -1, 135},
@@ -117,8 +139,10 @@ TEST(Fixed, AnObjectThatIsTurnedToItsOwnHeadingKeepsIt) {
     EXPECT_EQ(HeadingOf(x, z), heading);
     EXPECT_EQ(HeadingOf(FP(x) * 0.001_fp, FP(z) * 0.001_fp), heading);  // the length doesn't count
   }
-  EXPECT_EQ(HeadingOf(0, 0), 90);
+  EXPECT_EQ(HeadingOf(0, 0), 90);  // no direction
+}
 
+TEST(Fixed, AnObjectThatIsTurnedToItsOwnHeadingKeepsIt) {
   int changed = 0;
   for (int hundredths = 0; hundredths < 36000; ++hundredths) {
     const FP heading = FP(hundredths) / 100;
@@ -128,56 +152,83 @@ TEST(Fixed, AnObjectThatIsTurnedToItsOwnHeadingKeepsIt) {
   EXPECT_EQ(changed, 0);
 }
 
+// --- rotations
+
 double Distance(TSVector a, TSVector b) { return ToDouble((a - b).Length()); }
+
+Rotation RandomRotation(std::mt19937& random) {
+  const int pitch = int(random() % 179) - 89, yaw = int(random() % 360), roll = int(random() % 360);
+  return Rotation::Euler(pitch, yaw, roll);
+}
 
 TEST(Fixed, RotationsTurnLeftHanded) {
   EXPECT_LT(Distance(Rotation::Euler(0, 90, 0) * TSVector::forward, TSVector::right), 1e-8);
   EXPECT_LT(Distance(Rotation::Euler(90, 0, 0) * TSVector::forward, -TSVector::up), 1e-8);
   EXPECT_LT(Distance(Rotation::Euler(0, 0, 90) * TSVector::right, TSVector::up), 1e-8);
   EXPECT_LT(Distance(Rotation::Around(TSVector::up, 90) * TSVector::forward, TSVector::right), 1e-8);
-  EXPECT_EQ(Rotation{} * TSVector::one, TSVector::one);  // all zeros: no rotation
-  EXPECT_EQ(Rotation{} * Rotation::Euler(1, 2, 3), Rotation::Euler(1, 2, 3));
+}
 
-  // EulerAngles() is the inverse of Euler(), and Facing() turns +z into the direction.
+// All zeros: a rotation that nobody has set.
+TEST(Fixed, ARotationOfZerosTurnsNothing) {
+  EXPECT_EQ(Rotation{} * TSVector::one, TSVector::one);
+  EXPECT_EQ(Rotation{} * Rotation::Euler(1, 2, 3), Rotation::Euler(1, 2, 3));
+}
+
+TEST(Fixed, EulerAnglesGiveTheSameRotationAgain) {
   std::mt19937 random(1);
   for (int i = 0; i < 1000; ++i) {
-    const FP pitch = int(random() % 179) - 89, yaw = int(random() % 360), roll = int(random() % 360);
-    const Rotation rotation = Rotation::Euler(pitch, yaw, roll);
+    const Rotation rotation = RandomRotation(random);
     const TSVector angles = rotation.EulerAngles();
     const Rotation sameRotation = Rotation::Euler(angles.x, angles.y, angles.z);
     for (const TSVector axis : {TSVector::right, TSVector::up, TSVector::forward}) {
-      EXPECT_LT(Distance(rotation * axis, sameRotation * axis), 1e-6)
-          << ToDouble(pitch) << ' ' << ToDouble(yaw) << ' ' << ToDouble(roll);
+      EXPECT_LT(Distance(rotation * axis, sameRotation * axis), 1e-6) << "rotation " << i;
     }
-    const TSVector direction = rotation * TSVector::forward;
-    EXPECT_LT(Distance(Rotation::Facing(direction) * TSVector::forward, direction), 1e-6);
   }
+}
 
+TEST(Fixed, FacingTurnsForwardIntoTheDirection) {
+  std::mt19937 random(1);
+  for (int i = 0; i < 1000; ++i) {
+    const TSVector direction = RandomRotation(random) * TSVector::forward;
+    EXPECT_LT(Distance(Rotation::Facing(direction) * TSVector::forward, direction), 1e-6) << "direction " << i;
+  }
   const Rotation east = Rotation::Euler(0, 90, 0);
-  EXPECT_EQ(Rotation::Facing(TSVector::zero, east), east);
+  EXPECT_EQ(Rotation::Facing(TSVector::zero, east), east);  // no direction: keeps the current rotation
   const TSVector straightUp = Rotation::Facing(TSVector::up, east).EulerAngles();
   EXPECT_LT(Distance(straightUp, {270, 90, 0}), 1e-5);  // 270: up. The yaw stays, since "up" tells none
 }
 
-TEST(Fixed, ComputesWithVectorsOfAnySize) {
+// --- vectors
+
+TEST(Fixed, ALengthIsRightAlsoIfItsSquareIsTooLarge) {
   EXPECT_EQ((TSVector{3, 4, 12}).Length(), 13);
-  EXPECT_EQ((TSVector{100'000, 0, 0}).Length(), 100'000);  // the square would not fit
+  EXPECT_EQ((TSVector{100'000, 0, 0}).Length(), 100'000);
   EXPECT_EQ((TSVector{highest, highest, highest}).Length(), highest);
-  const TSVector vector{100'000, -7, 0.5_fp};
-  EXPECT_TRUE(vector.IsLongerThan(vector.Length() - Raw(1)));
-  EXPECT_FALSE(vector.IsLongerThan(vector.Length()));
+  for (const TSVector vector : {TSVector{3, 4, 12}, {100'000, -7, 0.5_fp}}) {
+    EXPECT_TRUE(vector.IsLongerThan(vector.Length() - Raw(1)));
+    EXPECT_FALSE(vector.IsLongerThan(vector.Length()));
+  }
+}
+
+TEST(Fixed, AVeryShortVectorHasNoDirection) {
   EXPECT_EQ((TSVector{0.001_fp, 0, 0}).Normalized(), TSVector::right);
   EXPECT_EQ((TSVector{Raw(4096), 0, 0}).Normalized(), TSVector::zero);  // a millionth may be a rounding error
   EXPECT_EQ((TSVector2{0, -5}).Normalized(), (TSVector2{0, -1}));
+}
+
+TEST(Fixed, ComputesWithDirections) {
   EXPECT_EQ(TSVector::right.AngleTo(TSVector::up), 90);
   EXPECT_EQ(TSVector::right.AngleTo(-TSVector::right), 180);
   EXPECT_EQ(TSVector::right.Cross(TSVector::up), TSVector::forward);
   EXPECT_EQ((TSVector{1, -1, 0}).ReflectedAt(TSVector::up), (TSVector{1, 1, 0}));
+  EXPECT_EQ(TSVector::zero.Lerp({4, 8, 0}, 0.25_fp), (TSVector{1, 2, 0}));
   EXPECT_EQ(TSVector::zero.Lerp(TSVector::one, 3), TSVector::one);  // never beyond the end
 }
 
+// --- all of them
+
 // A hash of the results of all operations. If it changes, all battles do: versions with different results can't play in
-// one team, and can't go on with battles that the other one has stored.
+// one team, and can't go on with battles that the other one has stored. docs/device.md tells how to release a version.
 TEST(Fixed, EveryDeviceComputesTheSameBits) {
   uint64_t hash = 14695981039346656037u;
   const auto add = [&](auto... numbers) { ((hash = (hash ^ uint64_t(numbers.raw)) * 1099511628211u), ...); };
@@ -191,16 +242,20 @@ TEST(Fixed, EveryDeviceComputesTheSameBits) {
     const FP a = randomNumber(), b = randomNumber(), c = randomNumber(), d = randomNumber();
     add(a + b, a - b, a * b, a / b, a % b, -a, Abs(a), Min(a, b), Max(a, b), Clamp(a, b, c), Sqrt(a));
     add(FP(a.Floor()), FP(a.Ceil()), FP(a.Round()), FP::FromFloat(a.ToFloat()), FloorToHundredths(a));
-    add(Sin(a), Cos(a), Tan(a), Atan(a), Atan2(a, b), HeadingOf(a, b), TSVector2{a, b}.Length());
+    add(Sin(a), Cos(a), Tan(a), Atan(a), Atan2(a, b), HeadingOf(a, b));
+    const TSVector2 flat{a, b}, flatDirection = flat.Normalized();
+    add(flat.Length(), flatDirection.x, flatDirection.y);
     const TSVector v{a, b, c}, w{b, c, d};
     addVector(v.Normalized());
     addVector(v.Cross(w));
-    add(v.Length(), v.Dot(w), v.AngleTo(w), v.DistanceTo(w));
+    addVector(v.Lerp(w, Sin(d)));
+    addVector(v.ReflectedAt(w.Normalized()));
+    add(v.Length(), v.Dot(w), v.AngleTo(w), v.DistanceTo(w), FP(v.IsLongerThan(d)));
     const Rotation rotation = Rotation::Euler(a, b, c), facing = Rotation::Facing(v, rotation);
     addVector(rotation * w);
     addVector((facing * Rotation::Around(w, d)).EulerAngles());
   }
-  EXPECT_EQ(hash, 0x999a0bc3c1696b24u) << std::hex << hash;
+  EXPECT_EQ(hash, 0x44835af087e5d57fu) << std::hex << hash;
 }
 
 }  // namespace

@@ -32,9 +32,25 @@ struct ListedObject : Object {  // is deleted by a list, and counts that
   static inline std::atomic<int> deletedCount = 0;
 };
 
+// A member function of an object may make a new Ref to it, although the last one is gone.
+TEST(DeletionList, SparesAnObjectThatHasARefAgain) {
+  ListedObject::deletedCount = 0;
+  DeletionList deletionList;
+  Ref<ListedObject> ref = Make<ListedObject>(deletionList);
+  ListedObject* const self = ref.Get();
+  ref = nullptr;
+  EXPECT_FALSE(self->StillExists());  // it has ended, and only its memory is left
+  ref = Ref(self);
+  deletionList.DeleteAll();
+  EXPECT_EQ(ListedObject::deletedCount, 0);
+  ref = nullptr;
+  deletionList.DeleteAll();
+  EXPECT_EQ(ListedObject::deletedCount, 1);
+}
+
 // The main thread of this test stands for a member function of the object: it goes on using `self`, and makes new Refs
 // to it, while two other threads drop theirs.
-TEST(References, AnObjectWithADeletionListStaysInMemoryWhileOtherThreadsDropIt) {
+TEST(DeletionList, KeepsAnObjectInMemoryWhileOtherThreadsDropIt) {
   constexpr int rounds = 5'000;
   ListedObject::deletedCount = 0;
   DeletionList deletionList;
@@ -48,7 +64,7 @@ TEST(References, AnObjectWithADeletionListStaysInMemoryWhileOtherThreadsDropIt) 
     }
   };
   std::thread a(dropInEachRound, std::ref(first)), b(dropInEachRound, std::ref(second));
-  int notEnded = 0, wronglyDeleted = 0;
+  int notEnded = 0, wronglyDeleted = 0, notDeleted = 0;  // the rounds in which that has happened
   for (int i = 0; i < rounds; ++i) {
     ListedObject* const self = (first = second = Make<ListedObject>(deletionList)).Get();
     allThreads.arrive_and_wait();
@@ -58,33 +74,45 @@ TEST(References, AnObjectWithADeletionListStaysInMemoryWhileOtherThreadsDropIt) 
     allThreads.arrive_and_wait();
     notEnded += bool(weak);
 
-    // Each second object gets another Ref. So the list spares it now, and deletes it in the next round.
-    const Ref<ListedObject> keptForThisRound(i % 2 ? self : nullptr);
+    // As long as there is another Ref, the list spares the object.
+    Ref<ListedObject> kept(self);
     deletionList.DeleteAll();
-    wronglyDeleted += ListedObject::deletedCount != (keptForThisRound ? i : i + 1);
+    wronglyDeleted += ListedObject::deletedCount != i;
+    kept = nullptr;
+    deletionList.DeleteAll();
+    notDeleted += ListedObject::deletedCount != i + 1;
   }
   a.join(), b.join();
-  deletionList.DeleteAll();  // the object of the last round
   EXPECT_EQ(notEnded, 0);
   EXPECT_EQ(wronglyDeleted, 0);
+  EXPECT_EQ(notDeleted, 0);
 }
 
 TEST(HandlerList, CallsACallbackAsLongAsItsSubscriptionIsKept) {
   HandlerList<int> list;
   int sum = 0;
-  Subscription kept = list.Subscribe([&](int value) { sum += value; });
-  Subscription once;
-  once = list.Subscribe([&, text = std::string(100, 'x')](int value) {
-    once = nullptr;                   // unsubscribes itself
-    sum += value * int(text.size());  // its own variables still exist
-  });
-  list(1);  // calls both: 1 + 100
-  list(1);  // calls the first one
-  EXPECT_EQ(sum, 102);
-  kept = nullptr;
+  Subscription subscription = list.Subscribe([&](int value) { sum += value; });
   list(1);
-  EXPECT_EQ(sum, 102);
+  list(2);
+  EXPECT_EQ(sum, 3);
+  EXPECT_FALSE(list.Empty());
+  subscription = nullptr;
+  list(4);
+  EXPECT_EQ(sum, 3);
   EXPECT_TRUE(list.Empty());
+}
+
+TEST(HandlerList, ACallbackMayEndItsOwnSubscription) {
+  HandlerList<> list;
+  std::string received;
+  Subscription once;
+  once = list.Subscribe([&, owned = std::string("a text that is too long to be stored in the string itself")] {
+    once = nullptr;
+    received += owned;  // the callback's own variables still exist
+  });
+  list();
+  list();
+  EXPECT_EQ(received, "a text that is too long to be stored in the string itself");  // a single call
 }
 
 }  // namespace
