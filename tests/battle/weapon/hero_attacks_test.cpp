@@ -81,6 +81,20 @@ TEST_F(HeroAttacksTest, AHeroStrikesAnEnemyWhoIsTooNearToShootAt) {
   EXPECT_THAT(Bullets(), IsEmpty());
 }
 
+// Without energy, he goes on with his bare hands, which reach a metre.
+TEST_F(HeroAttacksTest, AHeroTakesHisGunAgainWhenHeHasEnergyAndNobodyIsNear) {
+  AddTarget({0, 0, 3});
+  Pick(AddGun());
+  SetEnergy(0);
+  PressTriggerOften(1s);
+  EXPECT_TRUE(Weapons().IsInHandMode());
+  EXPECT_THAT(Bullets(), IsEmpty());
+  FillEnergy();
+  PressTriggerOften(1s);
+  EXPECT_FALSE(Weapons().IsInHandMode());
+  EXPECT_THAT(Bullets(), testing::Not(IsEmpty()));
+}
+
 TEST_F(HeroAttacksTest, BareHandsReachAMetre) {
   const auto enemy = AddTarget({0, 0, 1});
   PressTriggerOften(1s);
@@ -125,7 +139,7 @@ TEST_F(HeroAttacksTest, GunsHitAnEnemyAlongAWall) {
 TEST_F(HeroAttacksTest, ABoomerangGunWithOrdinaryBulletsGoesOnShooting) {
   Pick(AddGun({{"iAttackType", WeaponRemoteAttackType::Boomerang}}));
   HoldTrigger(2s);
-  EXPECT_THAT(Bullets(), SizeIs(testing::Gt(1u)));
+  EXPECT_THAT(Bullets(), SizeIs(5));  // one in each 0.4 s
 }
 
 TEST_F(HeroAttacksTest, ABladeHitsAnEnemyToWhomTheHeroHasToTurn) {

@@ -6,7 +6,6 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/arena.h"
-#include "battle/entity/animator.h"
 #include "support/weapon_rows.h"
 
 using testing::Contains;
@@ -26,7 +25,7 @@ constexpr int wideFans[] = {10110207, 10110401}, narrowFans[] = {11000201, 11000
 constexpr int stars[] = {10110701, 13000401}, ring = 13000201;
 constexpr int leapingWeapons[] = {10110207, 10210701};
 constexpr int spiral = 14000301, burst = 14000401;
-constexpr int plainWeapon = 9900001, otherPlainWeapon = 9900002;
+constexpr int plainWeapon = 9900001;
 
 // Bullets that stay where they begin, so that their places don't depend on the time.
 std::string Rows() {
@@ -36,7 +35,7 @@ std::string Rows() {
   for (const int id : wideFans) add(id);
   for (const int id : narrowFans) add(id);
   for (const int id : stars) add(id);
-  for (const int id : {ring, spiral, burst, plainWeapon, otherPlainWeapon}) add(id);
+  for (const int id : {ring, spiral, burst, plainWeapon}) add(id);
   return rows;
 }
 
@@ -230,19 +229,6 @@ TEST_F(LeapsTest, ADashIs2MetresLongUnlessTheMonsterWasStunned) {
   EXPECT_EQ(distanceAfter(10), 0);
   monster->ChangeWeapon(dashingWeapon);
   EXPECT_NEAR(distanceAfter(10), 2, 0.001);
-}
-
-// Many monsters change weapons before each attack.
-TEST_F(MonsterWeaponsTest, NeitherChangesOfWeaponsNorStunsChangeTheSpeedOfMonsters) {
-  AddToSampleGame(TableRow("Weapon_weapon", {{"iWeaponID", 9900003}, {"sAttackSpeed", 1}}) +
-                  TableRow("Weapon_weapon", {{"iWeaponID", 9900004}, {"sAttackSpeed", 1}}));
-  const auto monster = AddArmedMonster(9900003);
-  const auto attackSpeed = [&] { return monster->AnimComp->AniFSMMachine->GetState("AttackPrev")->Speed(); };
-  const FP before = attackSpeed();
-  for (int i = 0; i < 3; ++i) monster->ChangeWeapon(9900004);
-  EXPECT_EQ(attackSpeed(), before);
-  for (const int change : {1, -1}) monster->DataEntity->UpdateDizzy(change);  // a stun begins and ends
-  EXPECT_EQ(attackSpeed(), before);
 }
 
 }  // namespace

@@ -272,11 +272,10 @@ TEST_F(SpecialWeaponsTest, TheSignalGunDropsThreeBombsAndRestsFor6Seconds) {
 
 TEST_F(SpecialWeaponsTest, AHeroLosesTheWeaponThatHeThrowsAsABomb) {
   Pick(weapons::pistol);
-  Pick(weapons::lastShot);
-  ChangeAttribute(Hero(), "BulletQuickShoot", 1);  // repeats each bullet. The repetition must not take the pistol
+  const Ref lastShot(&Pick(weapons::lastShot));
   Hero().SetPosition(middle + TSVector{2, 0, 2});
   const auto enemy = AddTarget({-1, 0, -1});
-  Attack();
+  for (int i = 0; i < 2; ++i) lastShot->HeroWeapon->Attack();  // a repeated shot must not take the pistol
   run.Step(5);
   EXPECT_THAT(CarriedIDs(), ElementsAre(weapons::pistol));
   EXPECT_EQ(Weapons().GetMainWeaponID(), weapons::pistol);
