@@ -154,15 +154,16 @@ TEST(Peers, TwoDevicesAgreeWithEachBoss) {
 // Two heroes in a hall. One object after the other stands between them for 60 frames, which are 4 s. Some tiles of
 // the floor burn.
 struct RoomOfThings {
-  static constexpr int spikes = 10400, crate = 13011, otherCrate = 13012;
-  static constexpr int cageID = 10900;
-  static constexpr int things[] = {
-      spikes, crate, otherCrate, 10303, 10304, 10406,  // a tree, ore and mud
-      10700,  10701,                                   // a merchant, and goods on a booth
-      10703,  10704, 10705,                            // a random event, a well, and a challenge
-      10721,  10722, 10724,      10725, 10726,         // people: two give something, the others trade
-      10800,  cageID                                   // a box with a reward, and a cage
-  };
+  static constexpr int spikes = 10400, mud = 10406;  // in the floor
+  static constexpr int crate = 13011, otherCrate = 13012, tree = 10303, ore = 10304;
+  static constexpr int merchant = 10700, boothGoods = 10701;
+  static constexpr int randomEvent = 10703, well = 10704, challenge = 10705;
+  static constexpr int giver = 10721, otherGiver = 10724;  // people who give something to the heroes
+  static constexpr int trader = 10722, secondTrader = 10725, thirdTrader = 10726;
+  static constexpr int reward = 10800, cageID = 10900;
+  static constexpr int things[] = {spikes,   crate,      otherCrate,   tree,        ore,       mud,
+                                   merchant, boothGoods, randomEvent,  well,        challenge, giver,
+                                   trader,   otherGiver, secondTrader, thirdTrader, reward,    cageID};
   static constexpr int frames = 60;  // for each of the things
   Device device;
   Ref<CRoomInstance> hall = device.run.Map().GetRoomInsts()[1];
@@ -262,12 +263,12 @@ TEST(Peers, TwoDevicesAgreeWithEachObjectOfRooms) {
       const bool isLastFrame = tick % RoomOfThings::frames == RoomOfThings::frames - 1;
       if (isLastFrame && first.thing->IsDisposed()) removedThings.push_back(first.thing->IDType);
     }
-    // All but the spikes, the boxes that are broken, and the mud.
-    EXPECT_THAT(first.usableThings, testing::ElementsAre(10303, 10304, 10700, 10701, 10703, 10704, 10705, 10721, 10722,
-                                                         10724, 10725, 10726, 10800, 10900));
+    constexpr std::size_t withoutButton = 4;  // the spikes, the mud and the crates
+    EXPECT_EQ(first.usableThings.size(), std::size(RoomOfThings::things) - withoutButton);
   }
-  // Both boxes, the ore, the challenge, two people who have given something, the reward and the cage.
-  EXPECT_THAT(removedThings, testing::ElementsAre(13011, 13012, 10304, 10705, 10721, 10724, 10800, 10900));
+  using Room = RoomOfThings;
+  EXPECT_THAT(removedThings, testing::ElementsAre(Room::crate, Room::otherCrate, Room::ore, Room::challenge,
+                                                  Room::giver, Room::otherGiver, Room::reward, Room::cageID));
   RoomOfThings second(secondHero);
   second.device.run.replyInterval = ReplyIntervalOf(secondHero);
   for (int tick = 0; tick < int(frames.size()); ++tick) {

@@ -195,7 +195,8 @@ void PrintState(std::size_t own, const WorldMgr& world) {
   for (const auto& bullet : world.BulletList) print(*bullet);
 }
 
-// The hero goes to dead friends, then to monsters, and otherwise to the next room. He also does random things.
+// What this device's player does. His hero goes to dead friends, then to monsters, and otherwise to the next room. He
+// also does random things.
 void ChooseInput(WorldMgr& world, BattleRandom& chance, PlayerInput& input) {
   const Player* const hero = world.EntHost();
   if (!hero) return;
@@ -272,7 +273,9 @@ void Play(const Battle& battle, std::size_t own, int channel) {
       kickOff->ReadFrom(notice);
       GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().QueueKickOff(kickOff);
     };
-    if (tick == 0) queueNotice();  // it came while the team was loading
+    // A player who has left is removed behind the newest frame that came before the notice. If he never came, there is
+    // none: the notice came while the team was loading.
+    if (tick == 0) queueNotice();
     device.ReceiveInputs(tick, inputs);
     if (tick > 0) queueNotice();
 
@@ -339,7 +342,7 @@ uint64_t CompareResults(const Battle& battle, const std::deque<Member>& members)
     EXPECT_NE(result.hashes[frameCount], 0u) << "never came to the end";
     deadMonsters = result.deadMonsters;
 
-    // If a player leaves in the last frames, his hero may still be there at the end.
+    // A notice takes effect in the next frame. So if it comes in the last ones, the hero may still be there at the end.
     const bool isRemoved = battle.noticeFrame < frameCount - 5, nobodyLeaves = battle.noticeFrame >= frameCount;
     if (isRemoved || nobodyLeaves) {
       EXPECT_EQ(result.heroCount, battle.teamSize - (isRemoved ? 1 : 0)) << "heroes are left";

@@ -63,14 +63,14 @@ TEST_F(WeaponSlotsTest, AHeroWhoLosesAllWeaponsStartsWithTheFirstSlotAgain) {
   EXPECT_EQ(Weapons().CurIndex(), 0);
 }
 
-TEST_F(WeaponSlotsTest, AHeroCanSaveHisLifeByAWeapon) {
+TEST_F(WeaponSlotsTest, SomeWeaponsAreUsedUpToSaveTheirHerosLife) {
   const int gun = AddGun(), lifeSaver = AddGun({{"iReviveHpVal", 50}});
   Pick(gun);
   Pick(lifeSaver);
   run.Kill(Hero());
   EXPECT_FALSE(Hero().IsDead());
   EXPECT_EQ(Hero().HPValue(), 50);
-  EXPECT_THAT(CarriedIDs(), ElementsAre(gun));  // the other one is used up
+  EXPECT_THAT(CarriedIDs(), ElementsAre(gun));
   EXPECT_EQ(Weapons().GetMainWeaponID(), gun);
 }
 
