@@ -54,7 +54,7 @@ std::string FailureOf(const std::function<void()>& call) {  // "none": it doesn'
 }
 
 TEST(SkillRecords, AreWrittenWithAllNumbersButWithoutAbsentFields) {
-  EXPECT_EQ(Write(Make<Skill>()), "08 00 10 00 18 00 20 00 28 00 30 00");
+  EXPECT_EQ(Write(Make<Skill>()), "08 00 10 00 18 00 20 00 28 00 30 00");  // the fields 1 to 6 are 0
   EXPECT_EQ(Write(Make<ContentValue>()), "08 00 10 00 25 00 00 00 00");
   EXPECT_EQ(Write(Make<SkillAction>()), "08 00 10 00 18 00");
   EXPECT_EQ(Write(Make<SkillShapeNew>()), "08 00 15 00 00 00 00 1D 00 00 00 00 25 00 00 00 00 2D 00 00 00 00");

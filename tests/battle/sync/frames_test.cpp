@@ -390,8 +390,8 @@ TEST_F(FrameClock, StandsStillUntilTheLastPauseEnds) {
   GameMgr::SetPauseGame(true);  // a second window opens
   run.AdvanceClockMs(2'000);
   GameMgr::SetPauseGame(false);
-  const void* const lastBattle = this;
-  GameMgr::SetPauseGame(false, lastBattle);  // one of its windows closes late
+  const int windowOfLastBattle = 0;
+  GameMgr::SetPauseGame(false, &windowOfLastBattle);  // closes late
   EXPECT_TRUE(GameMgr::PauseGame());
   run.AdvanceClockMs(1'000);
   GameMgr::SetPauseGame(false);

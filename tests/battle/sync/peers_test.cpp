@@ -338,7 +338,7 @@ TEST(Peers, ALeavingPlayerIsRemovedInTheSameFrame) {
 TEST(Peers, TheOthersGoOnToTheNextMapWhenAPlayerLeavesOnTheWay) {
   Device device(secondHero);
   device.run.Map().GotoNextMap();
-  device.run.World().OnKickOffPlayer(*MakeLeaveNotice(1));
+  device.run.World().OnKickOffPlayer(*MakeLeaveNotice(1));  // the notice is due now
   EXPECT_EQ(device.run.Map().CurMapIndex, 1);
   for (int tick = 0; tick < 30; ++tick) device.RunFrame(tick, {});
   EXPECT_EQ(device.run.Map().CurMapIndex, 2);

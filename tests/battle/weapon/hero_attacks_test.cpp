@@ -207,15 +207,17 @@ TEST_F(HeroAttacksTest, AHeldTriggerAlsoFiresTheNextWeapon) {
   }
 }
 
-// A charge slows the hero down, or stops him.
-TEST_F(HeroAttacksTest, AHeroCanWalkAfterChangingFromAChargedWeapon) {
-  const int gun = AddGun(), chargingLaser = AddGun(chargingLaserCells);
+// With some weapons, the hero stands still while a charged shot leaves.
+TEST_F(HeroAttacksTest, AHeroCanWalkWhenHeChangesWeaponsDuringAChargedShot) {
+  const int gun = AddGun({{"iAttackCanMove", 1}}), bow = AddGun(chargingCells);
   Pick(gun);
-  Pick(chargingLaser);
+  Pick(bow);
   HoldTrigger(1s);
+  run.Step();  // the trigger is released
+  EXPECT_FALSE(Hero().AllowMove());
   Weapons().ChangeWeapon();
   run.stick = {1, 0};
-  HoldTrigger(1s);
+  run.Step(1s);
   run.stick = {};
   EXPECT_GT(Hero().Position().DistanceTo(middle), 2);
 }
@@ -261,8 +263,8 @@ TEST_F(HeroAttacksTest, ABeamEndsWithItsWeapon) {
 
 TEST_F(HeroAttacksTest, ABeamEndsWhenTheHeroHasNoEnergyForIt) {
   Pick(AddGun(laserCells));
-  SetEnergy(6);  // the beam costs 5 each half a second
-  HoldTrigger(400ms);
+  SetEnergy(6);  // the beam costs 5 in each 0.4 s
+  HoldTrigger(500ms);
   EXPECT_TRUE(Hero().IsContinusAttackState);
   KeepHolding(FramesOf(1s));
   EXPECT_FALSE(Hero().IsContinusAttackState);

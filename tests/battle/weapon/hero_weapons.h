@@ -23,8 +23,8 @@ struct HeroWeaponsTest : ArenaTest {
 
   HeroWeaponsTest() : ArenaTest(SlowBulletRow(shot) + SlowBulletRow(otherShot)) {
     Weapons().DestroyAllWeapon();
-    for (MonsterEntity* const inNextRoom : run.World().GetMonsters())
-      inNextRoom->DisposeAll();  // guns would aim at them
+    // Some guns would aim at the monsters of the next room.
+    for (MonsterEntity* const monster : run.World().GetMonsters()) monster->DisposeAll();
   }
   static std::string SlowBulletRow(int id) { return SmallBulletRow(id, {{"sDistance", 40}, {"sSpeed", 1}}); }
 

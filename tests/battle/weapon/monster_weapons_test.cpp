@@ -8,11 +8,9 @@
 #include "battle/combat/arena.h"
 #include "support/weapon_rows.h"
 
-using testing::Contains;
 using testing::DoubleNear;
 using testing::Each;
 using testing::IsEmpty;
-using testing::Not;
 using testing::Pointwise;
 using testing::SizeIs;
 using testing::UnorderedElementsAre;
@@ -103,8 +101,7 @@ TEST_F(MonsterWeaponsTest, APlainWeaponFiresMoreBulletsByTheOwnersAttributes) {
   EXPECT_THAT(toTheRight, UnorderedElementsAre(-0.25_fp, 0.25_fp));  // two bullets are half a metre apart
 }
 
-// A spiral is 36 bullets around the owner, one in each frame. A burst is four bullets. It goes on when its owner dies,
-// so that a last shot still counts.
+// A spiral is 36 bullets around the owner, one in each frame.
 struct SpiralTest : MonsterWeaponsTest {
   std::set<int> seen;  // the run-time IDs of bullets
   std::size_t CountNewBullets(const MonsterEntity& owner, int frames) {
@@ -145,6 +142,7 @@ TEST_F(SpiralTest, NeedsATarget) {
   EXPECT_EQ(CountNewBullets(*monster, 3), 0u);
 }
 
+// A burst is four bullets, one in each frame. Unlike a spiral, it doesn't stop when its owner dies.
 TEST_F(MonsterWeaponsTest, ABurstGoesOnAfterTheOwnersDeathButNotAfterItsRemoval) {
   const auto dying = AddArmedMonster(burst);
   dying->WeaponAttack();

@@ -33,8 +33,8 @@ iID   iBuffID  iOverType  sOverTypeData  iBuffNewType  sAttributes              
 struct WeaponPartsTest : HeroWeaponsTest {
   WeaponPartsTest() { AddToSampleGame(partRows); }
   // A gun for which both parts fit.
-  int AddGunWithPartSlot(const TableCells& cells = {}) {
-    const int id = AddGun(cells);
+  int AddGunWithPartSlot() {
+    const int id = AddGun();
     AddToSampleGame(ItemRow(id));
     return id;
   }
@@ -139,7 +139,7 @@ TEST_F(WeaponPartsTest, ANewHeroTakesOverTheWeaponsWithTheirParts) {
   EXPECT_EQ(Weapons().WeaponList()[1]->Part->PartId, barrel);
 }
 
-// --- weapons with several forms
+// --- weapons with several forms. A form is a weapon of its own, and a button turns the main weapon into its next form
 
 struct WeaponFormsTest : WeaponPartsTest {
   static constexpr int firstForm = 88101, secondForm = 88102;
@@ -249,6 +249,16 @@ TEST_F(WeaponSynthesisTest, DoesNothingIfAWeaponIsMissingByThen) {
   Weapons().OnSythesisWeapon();
   EXPECT_THAT(CarriedIDs(), UnorderedElementsAre(fan, other));
   EXPECT_FALSE(onGround->IsRemoved());
+}
+
+TEST_F(WeaponSynthesisTest, DoesNothingIfATeammateHasTakenTheWeaponOnTheGround) {
+  Pick(rifle);
+  Pick(fan);
+  WalkToRifle();
+  onGround->RemoveFromWorld();
+  ASSERT_TRUE(IsOffered());
+  Weapons().OnSythesisWeapon();
+  EXPECT_THAT(CarriedIDs(), UnorderedElementsAre(rifle, fan));
 }
 
 TEST_F(WeaponSynthesisTest, DropsThePartsOfTheUsedWeapons) {
