@@ -1,5 +1,7 @@
 #include "battle/entity/context_button.h"
 
+#include <algorithm>
+
 #include "battle/entity/player.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/town/town_context.h"
@@ -116,10 +118,23 @@ void ContextButton::ApplyMainCoreAction(SkillBtnState use, std::function<void()>
 
 // --- a press
 
+bool ContextButton::HasJustLost(int weapon) const {
+  return std::ranges::find(lostWeapons, weapon) != lostWeapons.end();
+}
+
+// Many players tap twice. If the first tap uses a thing up, the next thing has the button at the second tap. That tap
+// is ignored if it would be costly. It doesn't count as a press either, or a third tap would work.
 void ContextButton::Press() {
   if (IsVisitingFriend()) return ChooseHolder();
   if (!holder) return;
-  const Ref<BaseEntity> keep(&holder->GetEntity());  // the press may use the thing up
+  const Ref<BaseEntity> thing(&holder->GetEntity());  // kept, since the press may use the thing up
+  constexpr FP quick = 0.5_fp;                        // s
+  const FP now = WorldMgr::Get()->CurTime();
+  const bool isQuick = pressedThing != 0 && now - pressTime < quick;
+  if (isQuick && thing->ID != pressedThing && holder->IsPressCostly(hero)) return;
+  if (!isQuick) lostWeapons.clear();
+  pressedThing = thing->ID;
+  pressTime = now;
   holder->OnButtonPress(hero);
 }
 

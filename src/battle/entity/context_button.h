@@ -27,6 +27,8 @@ class Interactable {
   virtual bool HasLowPriority() const { return false; }    // true: gets the button only if no other candidate wants it
   virtual void OnButtonChanged(Player&, bool /*gets*/) {}  // true: has got the button. false: has lost it
   virtual void OnButtonPress(Player& hero) = 0;
+  // True: a press by mistake would cost the player gold, a weapon, or the rest of the map. See ContextButton::Press().
+  virtual bool IsPressCostly(const Player& /*hero*/) { return false; }
 
  private:
   friend class ContextButton;
@@ -39,6 +41,8 @@ class ContextButton {
   void ChooseHolder();  // gives the button to the nearest candidate
   void Press();
   void ReleaseAll();  // the hero is dead, or leaves the battle
+  void OnWeaponLost(int weapon) { lostWeapons.push_back(weapon); }
+  bool HasJustLost(int weapon) const;  // the hero has given up this weapon since he began to press the button
 
   // For things that only the main core knows, such as the animals of the ranch. They get the own hero's button if no
   // candidate wants it, and onPress is called on the main core. Replaces the last such action. eNull: there is none
@@ -53,4 +57,9 @@ class ContextButton {
   std::unique_ptr<Interactable> mainCoreAction;  // see SetMainCoreAction(). null: none
   std::vector<Interactable*> candidates;         // the things that serve the hero. They remove themselves
   Interactable* holder = nullptr;                // the candidate that has the button. null: none
+
+  // --- the last press that wasn't ignored. All devices of a team have the same
+  int pressedThing = 0;          // the ID of its entity. 0: the button hasn't been pressed yet
+  FP pressTime;                  // s, of WorldMgr::CurTime()
+  std::vector<int> lostWeapons;  // ids; since the first of several quick presses
 };

@@ -318,6 +318,11 @@ void ItemPickup::Take(Player& hero) {
   X2MBridge::Send_LMEvent_MapItemShowName(ID, true, hero.IsSelf);  // the name stays until the item is with him
 }
 
+// Also true for a weapon that the hero has just exchanged for another one: he would change them back.
+bool ItemPickup::IsPressCostly(const Player& hero) {
+  return InteractivePickup::IsPressCostly(hero) || hero.contextButton.HasJustLost(dropData->ItemId);
+}
+
 void ItemPickup::OnButtonChanged(Player& player, bool gets) {
   if (gets) {
     ShowWeaponFormula(player);

@@ -131,6 +131,7 @@ class InteractivePickup : public PickupBase, public Interactable {
   SkillBtnState ButtonState() const override;
   void OnButtonChanged(Player& player, bool gets) override;
   void OnButtonPress(Player& player) override;
+  bool IsPressCostly(const Player&) override { return SalePrice() > 0; }
   void Pay(Player& hero);
 
  private:
@@ -159,6 +160,7 @@ class ItemPickup : public InteractivePickup {
   int& SalePrice() override { return dropData->SalePrice; }
   void ShowAd(std::function<void(OptStatusEnum)> onAnswer) override;
   void OnButtonChanged(Player& player, bool gets) override;
+  bool IsPressCostly(const Player& hero) override;
 
   // Gives the hero this weapon. If he has to give up another one, that drops at the place.
   virtual void GiveWeaponTo(Player& player, TSVector place);

@@ -9,7 +9,8 @@ class NextMapPortal : public UsableObject {
 
  protected:
   SkillBtnState ButtonState() const override;
-  void OnButtonChanged(Player&, bool) override {}  // the portal has no name to show
+  bool IsPressCostly(const Player&) override { return true; }  // all goods on this map are lost
+  void OnButtonChanged(Player&, bool) override {}              // the portal has no name to show
 };
 using CRoomObjGoodEntity10501 = NextMapPortal;  // its name in the game
 

@@ -52,6 +52,7 @@ void CWeaponComp::Drop(CarriedWeapon& weapon, const WeaponPick& how) {
   // A weapon with several forms lies on the ground in its first form.
   GetPlayer().BattleData().RemoveItem(weapon.FirstFormID(), how.createPos, how.randomPartPos);
   weapon.IsBeThrow = true;
+  GetPlayer().contextButton.OnWeaponLost(weapon.FirstFormID());
   NotifyLost(weapon);
   DropPart(weapon, how.createPos, how.randomPartPos);
 }
@@ -67,6 +68,7 @@ void CWeaponComp::DropPart(CarriedWeapon& weapon, TSVector createPos, bool rando
 void CWeaponComp::DestroyMainWeapon(TSVector createPos, AfterLoss then) {
   if (!MainWeapon()) return;
   const Change change = RemoveMain();
+  GetPlayer().contextButton.OnWeaponLost(change.before->FirstFormID());  // it may be on the town's rack now
   NotifyLost(*change.before);
   constexpr bool randomPos = true;
   DropPart(*change.before, createPos, randomPos);
