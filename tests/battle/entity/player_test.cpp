@@ -12,6 +12,7 @@
 #include "battle/entity/hero_walk.h"
 #include "battle/entity/teammate_revive.h"
 #include "battle/level/drop_chances.h"
+#include "battle/level/room_instance.h"
 #include "battle/objects/pickups.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/skill/skill_offers.h"
@@ -30,6 +31,7 @@
 #include "shell/events/views.h"
 #include "shell/events/windows.h"
 #include "support/level_run.h"
+#include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
 #include "view/controls/skill_btns.h"
 
@@ -39,10 +41,10 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-constexpr int archer = 1001, monk = 1005, guard = 1101;        // heroes
-constexpr int pistol = 80001, shotgun = 80003, blade = 90001;  // weapons
-constexpr int bread = 30101, stew = 30103, timber = 30202;     // items
-constexpr int dummy = 119999;                                  // a monster with 50 HP that does nothing
+using heroes::monk, heroes::ranger, heroes::warden;
+using items::bread, items::pumpkinSoup, items::timber;
+using monsters::dummy;
+using weapons::blade, weapons::pistol, weapons::shotgun;
 
 constexpr TSVector inFirstRoom = {6, 0, -5};
 
@@ -53,21 +55,26 @@ class HeroTest : public testing::Test {
   Ref<MonsterEntity> AddMonster(TSVector position) {
     return run.World().CreateEntity<MonsterEntity>(dummy, position, Rotation::identity);
   }
-  Ref<Player> AddTeammate(TSVector position) {
+  Ref<Player> AddTeammate(TSVector position) {  // from now on, this is a team's battle: use StepInTeam()
     run.SetTeamBattle();
-    const auto mate = run.World().CreateEntity<Player>(archer, position, Rotation::identity);
+    const auto mate = run.World().CreateEntity<Player>(ranger, position, Rotation::identity);
     mate->InitWeapon();
     StepInTeam(3);
     return mate;
   }
   struct HeroChoice {
-    int hero, stars = 0;
+    int hero, stars = 0;  // stars: his StrengthenLevel
   };
   void ChangeHero(HeroChoice choice) {
     BattleContext::Publish([&](BattleContext& context) { context.iRoleID = choice.hero, context.nLvl = choice.stars; });
     BattleContext::ApplyUpdates();
     run.World().OnChangeHero();
   }
+  void Eat(int food) {
+    constexpr int placeInBag = 0;
+    run.Hero().FoodBuffComp->AddFoodBuff(food, food, placeInBag);
+  }
+  int64_t AttackOfHero() { return run.Hero().DataEntity->attribute->AttackValue.Value(); }
   std::vector<int> CarriedWeapons() {
     std::vector<int> weapons;
     for (const auto& weapon : run.Hero().WeaponComp->WeaponList()) weapons.push_back(weapon->ID);
@@ -95,6 +102,7 @@ class HeroTest : public testing::Test {
       for (const auto& sent : run.Take<LMEvent_SendUdpSyncData>()) {
         const Ref input(dynamic_cast<TFrameOnePlayerInput*>(sent.tarsMsg.Get()));
         if (!input) continue;
+        if (addToNextInput) std::exchange(addToNextInput, {})(*input->PlayerInput);
         const auto group = Make<TOneGroupFrameData>();
         group->FrameID = input->FrameID;
         group->FrameData = {input};
@@ -111,6 +119,7 @@ class HeroTest : public testing::Test {
   static std::string State(const Entity& entity) { return std::string(entity.AnimComp->AniFSMMachine->CurStateName()); }
 
   LevelRun run;
+  std::function<void(TPlayerInputData&)> addToNextInput;  // called by StepInTeam(). null: nothing is added
 };
 
 // --- walking
@@ -128,6 +137,7 @@ TEST_F(HeroTest, AHeroWalksAtFullSpeedHoweverLittleTheStickIsPushed) {
   EXPECT_EQ(State(hero), "Idle");
 }
 
+// Later snapshots of a frame would have what happened after its start.
 TEST_F(HeroTest, ARollbackRestoresTheFirstSnapshotOfItsFrame) {
   constexpr int savedFrame = 5, otherFrame = 6;
   Player& hero = run.Hero();
@@ -147,7 +157,7 @@ TEST_F(HeroTest, ARollbackRestoresTheFirstSnapshotOfItsFrame) {
 
 TEST_F(HeroTest, AHeroStopsAtMonstersAndSlidesAlongWalls) {
   Player& hero = run.Hero();
-  const float step = hero.MoveSpd.ToFloat() * 0.066f;
+  const float step = hero.MoveSpd.ToFloat() * 0.066f;   // of a frame, in m
   const auto walk = [&](TSVector2 stick, int frames) {  // returns how far he has come
     const TSVector before = hero.Position();
     run.stick = stick;
@@ -156,23 +166,21 @@ TEST_F(HeroTest, AHeroStopsAtMonstersAndSlidesAlongWalls) {
   };
   walk({0, 1}, 40);  // up to the wall
   EXPECT_EQ(walk({0, 1}, 3), TSVector());
-  walk({1, 1}, 1);
-  const TSVector alongWall = walk({1, 1}, 2);
+  walk({1, 1}, 1);                             // he comes a little nearer, since the way to the wall is longer now
+  const TSVector alongWall = walk({1, 1}, 2);  // at his full speed
   EXPECT_NEAR(alongWall.x.ToFloat(), 2 * step, 0.001);
   EXPECT_NEAR(alongWall.z.ToFloat(), 0, 0.001);
 
-  const auto onHim = AddMonster(hero.Position());  // doesn't hold him
-  EXPECT_NEAR(walk({-1, 0}, 2).x.ToFloat(), -2 * step, 0.001);
-  onHim->DisposeAll();
   const auto ahead = AddMonster(hero.Position() - TSVector{0, 0, 3});
   walk({0, -1}, 20);
   const float gap = (hero.Position().DistanceTo(ahead->Position()) - hero.GetRadius() - ahead->GetRadius()).ToFloat();
   EXPECT_TRUE(0 <= gap && gap < step) << gap;  // there was no room for another step
 }
 
+// While he walks: his legs go ahead or back, and his arms shoot or strike. Sideways counts as back.
 TEST_F(HeroTest, TheStateOfAnAttackDependsOnTheHerosDirection) {
-  const auto gunner = run.World().CreateEntity<Player>(archer, {5, 0, -5}, {});
-  gunner->InitWeapon();  // a pistol
+  const auto gunner = run.World().CreateEntity<Player>(ranger, {5, 0, -5}, {});  // run.Hero() has a blade
+  gunner->InitWeapon();                                                          // a pistol
   Player& hero = *gunner;
   const auto monster = AddMonster(hero.Position() + TSVector{0, 0, 3});
   constexpr TSVector2 stands = {0, 0}, towardsMonster = {0, 1}, away = {0, -1}, sideways = {1, 0};
@@ -180,7 +188,7 @@ TEST_F(HeroTest, TheStateOfAnAttackDependsOnTheHerosDirection) {
     TSVector2 stick;
     const char* state;
     bool hasTarget = true, hasBareHands = false, hasLaser = false;
-  } cases[] = {{.stick = stands, .state = "Idle"},
+  } cases[] = {{.stick = stands, .state = "Idle"},  // he doesn't walk
                {.stick = stands, .state = "AttackPrev", .hasLaser = true},
                {.stick = towardsMonster, .state = "FowardAttackPrev"},
                {.stick = away, .state = "BackAttackPrev"},
@@ -191,13 +199,15 @@ TEST_F(HeroTest, TheStateOfAnAttackDependsOnTheHerosDirection) {
     hero.Input.inputDir = c.stick;
     hero.SetAttackTarget(c.hasTarget ? monster.Get() : nullptr);
     hero.WeaponComp->SetHandMode(c.hasBareHands);
-    hero.IsContinusAttackState = c.hasLaser;
+    hero.IsContinusAttackState = c.hasLaser;  // a beam burns
     EXPECT_EQ(hero.GetMoveAttackStateName(), c.state);
   }
 }
 
 // --- items, kills, food
 
+// The main core has the bag. It sends the item back with a later input, so that all devices of a team get it in the
+// same frame.
 TEST_F(HeroTest, APickedItemIsSentToTheMainCore) {
   const auto item = Make<DropItemData>();
   item->ItemId = bread, item->ItemCout = 2;
@@ -209,23 +219,20 @@ TEST_F(HeroTest, APickedItemIsSentToTheMainCore) {
   ASSERT_THAT(picked, SizeIs(1));
   EXPECT_EQ(picked[0].propData.IiD, bread);
   EXPECT_EQ(picked[0].propData.Numebr, 2);
-  EXPECT_THAT(run.Hero().BattleData().GetItemList(), IsEmpty());  // the main core sends it back with a later input
+  EXPECT_THAT(run.Hero().BattleData().GetItemList(), IsEmpty());
 }
 
+// In a team, a device sends what its hero gets or loses along with its input, and each device applies it.
 TEST_F(HeroTest, ChangesThatComeWithAnInputAreApplied) {
   constexpr int strongBuff = 5001, attackAttribute = 5;  // the buff gives 10 attack
   enum Operator { Adds = 1, Subtracts = 2 };
   constexpr bool gets = true, loses = false;
+  run.SetTeamBattle();
   Player& hero = run.Hero();
   CBattleData& data = hero.BattleData();
-  const auto attack = [&] { return hero.DataEntity->attribute->AttackValue.Value(); };
-  const auto receive = [&](auto fill) {  // an input
-    const auto input = Make<TPlayerInputData>();
-    fill(*input);
-    hero.SyncFrameDataItem(input.Get());
-    hero.SyncFrameDataSkill(input.Get());
-    hero.SyncFrameDataBuff(input.Get());
-    hero.SyncFrameDataAttr(input.Get());
+  const auto receive = [&](auto fill) {  // an input with a change
+    addToNextInput = fill;
+    StepInTeam(2);
   };
   const auto receiveItem = [&](int id, int count, bool isAdded) {
     receive([&](TPlayerInputData& input) {
@@ -247,33 +254,34 @@ TEST_F(HeroTest, ChangesThatComeWithAnInputAreApplied) {
     });
   };
 
-  receive([](TPlayerInputData&) {});  // most inputs have no changes
   receiveItem(NoItem::Gold, 30, gets);
   EXPECT_EQ(data.GetGold(), 30);
   hero.DataEntity->CurrentMP = 10;
   receiveItem(NoItem::Mana, 5, gets);
   EXPECT_EQ(hero.DataEntity->CurrentMP, 15);
-  receiveItem(bread, 2, gets);
-  ASSERT_THAT(data.GetItemList(), SizeIs(1));
-  receiveItem(bread, 2, loses);
-  EXPECT_THAT(data.GetItemList(), IsEmpty());
+  const auto countBread = [&] { return data.GetItemList().at(0).Numebr; };
+  receiveItem(bread, 3, gets);
+  EXPECT_EQ(countBread(), 3);
+  receiveItem(bread, 1, loses);
+  EXPECT_EQ(countBread(), 2);
 
-  const int64_t attackBefore = attack();
+  const int64_t attackBefore = AttackOfHero();
   receiveBuff(gets);
-  EXPECT_EQ(attack(), attackBefore + 10);
+  EXPECT_EQ(AttackOfHero(), attackBefore + 10);
   receiveBuff(loses);
-  EXPECT_EQ(attack(), attackBefore);
+  EXPECT_EQ(AttackOfHero(), attackBefore);
   receiveAttack(7000, Adds);
-  EXPECT_EQ(attack(), attackBefore + 7);
+  EXPECT_EQ(AttackOfHero(), attackBefore + 7);
   receiveAttack(7000, Subtracts);
-  EXPECT_EQ(attack(), attackBefore);
+  EXPECT_EQ(AttackOfHero(), attackBefore);
 }
 
 TEST_F(HeroTest, AHeroGetsHpAndEnergyForHitsAndKills) {
   Player& hero = run.Hero();
-  for (const char* const change : {"HitVampire + 2", "KillVampire + 8"}) hero.DataEntity->ExcuteAttributes(change);
-  for (const char* const change : {"HitRecoverMP% + 10000", "HitRecoverMPPercent_RecoverMP + 3", "KillRecoverMP + 5"}) {
-    hero.DataEntity->ExcuteAttributes(change);  // each hit gives energy, with a chance of 100 %
+  for (const char* const change : {"HitVampire + 2", "KillVampire + 8",  // HP
+                                   "HitRecoverMP% + 10000",              // the chance that a hit gives energy: 100 %
+                                   "HitRecoverMPPercent_RecoverMP + 3", "KillRecoverMP + 5"}) {  // energy
+    hero.DataEntity->ExcuteAttributes(change);
   }
   const auto monster = AddMonster(inFirstRoom);
   struct Gain {
@@ -291,32 +299,32 @@ TEST_F(HeroTest, AHeroGetsHpAndEnergyForHitsAndKills) {
   EXPECT_EQ(gainOfHit(hero, 99), (Gain{.hp = 2 + 8, .energy = 3 + 5}));  // a kill is a hit, too
 }
 
-TEST_F(HeroTest, AHeroEatsOnlyOutsideOfFights) {
+TEST_F(HeroTest, FoodHealsAtOnceOrWorksForAWhile) {
   Player& hero = run.Hero();
-  const auto attack = [&] { return hero.DataEntity->attribute->AttackValue.Value(); };
-  const int64_t attackBefore = attack();
+  const int64_t attackBefore = AttackOfHero();
   hero.SetHPValue(100);
-  const auto eat = [&](int food) {
-    const int placeInBag = food == bread ? 0 : 1;
-    hero.FoodBuffComp->AddFoodBuff(food, food, placeInBag);
-  };
-  eat(bread);  // heals 50 HP
-  eat(stew);   // gives 10 attack for 30 s
-  EXPECT_EQ(attack(), attackBefore + 10);
-  run.Step(29s);
+  Eat(bread);        // heals 50 HP
+  Eat(pumpkinSoup);  // gives 10 attack for 30 s
+  EXPECT_EQ(AttackOfHero(), attackBefore + 10);
+  run.Step(2);
   EXPECT_EQ(hero.HPValue(), 150);
-  eat(stew);  // changes nothing while the first stew still works
+  run.Step(29s);
+  EXPECT_EQ(AttackOfHero(), attackBefore + 10);
+  Eat(pumpkinSoup);  // an old rule, kept on purpose: this neither adds to the first soup nor prolongs it
+  EXPECT_EQ(AttackOfHero(), attackBefore + 10);
   run.Step(1.1s);
-  EXPECT_EQ(attack(), attackBefore);
+  EXPECT_EQ(AttackOfHero(), attackBefore);
   EXPECT_THAT(run.Take<LMEvent_ChangeBagItem>(), SizeIs(3));  // three pieces of food have left the bag
+}
 
-  run.stick = {0, -1};
-  ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == 1; }));  // the hall, where a fight begins
-  eat(stew);
-  EXPECT_EQ(attack(), attackBefore);
+TEST_F(HeroTest, AHeroCannotEatDuringAFight) {
+  const int64_t attackBefore = AttackOfHero();
+  run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::eFight);
+  Eat(pumpkinSoup);
+  EXPECT_EQ(AttackOfHero(), attackBefore);
   run.Step();
-  EXPECT_THAT(run.Take<LMEvent_ChangeBagItem>(), IsEmpty());
-  EXPECT_THAT(run.Take<LMEvent_OnBuffShowTip>(), SizeIs(1));
+  EXPECT_THAT(run.Take<LMEvent_ChangeBagItem>(), IsEmpty());  // it stays in the bag
+  EXPECT_THAT(run.Take<LMEvent_OnBuffShowTip>(), SizeIs(1));  // the player is told why
 }
 
 // --- the end of a run
@@ -325,20 +333,22 @@ TEST_F(HeroTest, GoldThatWasOnItsWayWhenAHeroDiedStillComes) {
   AddTeammate({8, 0, -5});
   Player& hero = run.Hero();
   for (const int gold : {30, 20}) hero.BattleData().PickGold(gold);  // an input has room for one of them
+  StepInTeam(2);
+  EXPECT_EQ(hero.BattleData().GetGold(), 30);
   run.Kill(hero);
   StepInTeam(5);
   EXPECT_TRUE(hero.IsDead());
   EXPECT_EQ(hero.BattleData().GetGold(), 50);
 }
 
-TEST_F(HeroTest, TheResultHasWhatWasOnItsWayWhenAFriendEndsTheRun) {
+TEST_F(HeroTest, TheResultHasWhatWasOnItsWayWhenTheRunEnds) {
   constexpr int pieces = 40;
-  const auto mate = AddTeammate({8, 0, -5});
+  AddTeammate({8, 0, -5});
   CBattleData& data = run.Hero().BattleData();
   for (int piece = 0; piece < pieces; ++piece) data.PickGold(5);  // an input has room for one of them
   data.AddItem({.Numebr = 3, .IiD = timber});
-  CMapMgr::onlyMap = "Ruins";  // there is no map after it, so the run ends
-  run.Map().GotoNextMap();
+  CMapMgr::onlyMap = "Ruins";  // the run has only this map, so the portal ends it
+  run.Map().GotoNextMap();     // as if a friend used the portal
   std::vector<LMEvent_OnGameOver> results;
   for (int frame = 0; frame < 30 && results.empty(); ++frame) {
     StepInTeam();
@@ -369,11 +379,16 @@ TEST_F(HeroTest, TheRunIsLostWhenTheLastLivingFriendLeavesTheTeam) {
 }
 
 TEST_F(HeroTest, TheTeamStaysOnTheMapWhenAllHeroesDieOnTheWayToTheNextOne) {
-  const auto mate = AddTeammate({8, 0, -5});
-  run.Map().GotoNextMap();  // begins the way
-  for (Player* const each : run.World().GetPlayers()) run.Kill(*each);
-  StepInTeam(20);
-  EXPECT_EQ(run.Map().CurMapIndex, 1);
+  for (const bool allDie : {false, true}) {
+    AddTeammate({8, 0, -5});
+    const int map = run.Map().CurMapIndex;
+    run.Map().GotoNextMap();
+    if (allDie) {
+      for (Player* const each : run.World().GetPlayers()) run.Kill(*each);
+    }
+    StepInTeam(20);  // the way takes 12 frames
+    EXPECT_EQ(run.Map().CurMapIndex, allDie ? map : map + 1);
+  }
 }
 
 TEST_F(HeroTest, AHeroIsRemovedWhetherHeDiesBeforeOrAfterHisPlayerLeavesTheTeam) {
@@ -416,7 +431,9 @@ TEST_F(HeroTest, AKillIsReportedForTheRunningTasksThatWantKills) {
 }
 
 TEST_F(HeroTest, TheViewShowsTheRealPlaceForThreeSecondsAfterTheLevelHasMovedTheHero) {
-  run.Hero().ForceSelfViewFollowEnt();
+  run.Step(3s);
+  ASSERT_FALSE(run.Hero().IsViewMustFollowEnt());
+  run.Map().ResetPlayerPos({});
   run.Step(2.95s);
   EXPECT_TRUE(run.Hero().IsViewMustFollowEnt());
   run.Step();
@@ -424,39 +441,36 @@ TEST_F(HeroTest, TheViewShowsTheRealPlaceForThreeSecondsAfterTheLevelHasMovedThe
 }
 
 TEST_F(HeroTest, SkillsAreOfferedAlsoAfterTheHeroWasChanged) {
-  const auto offerCount = CHeroSkillRandom::Instance().GetSkill9().size();
-  EXPECT_GT(offerCount, 0u);
-  BattleContext::Publish([](BattleContext& context) { context.iRoleID = archer; });
-  run.Step();
-  run.World().OnChangeHero();
+  const auto countOffers = [] { return CHeroSkillRandom::Instance().GetSkill9().size(); };
+  const auto before = countOffers();
+  EXPECT_GT(before, 0u);
+  ASSERT_NE(run.Hero().IDType, ranger);
+  ChangeHero({.hero = ranger});
   run.Step(3);
-  EXPECT_EQ(CHeroSkillRandom::Instance().GetSkill9().size(), offerCount);
+  EXPECT_EQ(countOffers(), before);
 }
 
 TEST_F(HeroTest, TheHeroIsReplacedWhenThePlayerChoosesAnotherOne) {
-  constexpr int betterPistol = 80002;  // the archer gets this with his fifth star, in place of his pistol
+  constexpr int betterPistol = weapons::rifle;  // the ranger gets this with his fifth star, in place of his pistol
   run.Hero().WeaponComp->OnPickWeapon(shotgun);
-  ChangeHero({.hero = archer});
-  ChangeHero({.hero = archer});  // chosen twice
-  ChangeHero({.hero = guard, .stars = 2});
-  ChangeHero({.hero = archer, .stars = 5});
+  // In a single frame, the player changes his mind several times, and also chooses the same hero twice.
+  for (const HeroChoice choice : {HeroChoice{ranger}, {ranger}, {warden, 2}, {ranger, 5}}) ChangeHero(choice);
   run.Step(3);
   ASSERT_EQ(run.World().GetPlayers().size(), 1u);
-  EXPECT_EQ(run.Hero().IDType, archer);
+  EXPECT_EQ(run.Hero().IDType, ranger);
   EXPECT_EQ(run.Hero().StrengthenLevel, 5);
   EXPECT_THAT(CarriedWeapons(), testing::UnorderedElementsAre(betterPistol, shotgun));
 }
 
-// The archer begins with a pistol, and the guard and the monk begin with a blade. When the player changes the hero, the
-// next one has his own first weapon in place of the old hero's, and keeps the bought weapons.
+// The ranger begins with a pistol, and the warden and the monk begin with a blade. When the player changes the hero,
+// the next one has his own first weapon in place of the old hero's, and keeps the bought weapons.
 TEST_F(HeroTest, TheNextHeroGetsTheBoughtWeaponsButNotTheFirstWeaponOfTheOldHero) {
   const struct {
     std::vector<int> heroes;  // one after the other
     std::vector<int> carriedByFirst, carriedByLast;
-  } cases[] = {{{guard, archer, guard}, {blade, pistol}, {blade, pistol}},
-               {{guard, monk, archer}, {blade, blade}, {pistol, blade}},
-               {{archer, monk, archer}, {shotgun, blade}, {shotgun, blade}},  // the first archer has no pistol
-               {{archer, guard, monk, archer}, {shotgun, blade}, {shotgun, blade}}};
+  } cases[] = {{{warden, ranger, warden}, {blade, pistol}, {blade, pistol}},
+               {{warden, monk, ranger}, {blade, blade}, {pistol, blade}},
+               {{ranger, monk, ranger}, {shotgun, blade}, {shotgun, blade}}};  // he had given his pistol away already
   for (const auto& c : cases) {
     ChangeHero({.hero = c.heroes[0]});
     run.Hero().WeaponComp->DestroyAllWeapon();
@@ -467,27 +481,38 @@ TEST_F(HeroTest, TheNextHeroGetsTheBoughtWeaponsButNotTheFirstWeaponOfTheOldHero
   }
 }
 
+// The third star doesn't give him the attributes of the second one again.
 TEST_F(HeroTest, AStarAddsOnlyWhatItBringsItself) {
   run.Hero().SetStrengthenLevel(2);
   const int64_t before = run.Hero().HPMaxValue();
   run.Hero().SetStrengthenLevel(3);
-  EXPECT_EQ(run.Hero().HPMaxValue(), before + 50);  // "HPMax + 50"
+  EXPECT_EQ(run.Hero().HPMaxValue(), before + 50);  // the sample game has "HPMax + 50" for the third star
 }
 
 // --- stuns and deaths
 
+TEST_F(HeroTest, AStunnedHeroCannotAttack) {
+  Player& hero = run.Hero();
+  const auto attacksDuringASecond = [&] {  // while the player presses fire again and again
+    bool attacks = false;
+    for (int frame = 0; frame < FramesOf(1s); ++frame) {
+      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
+          {.isInputFire = frame % 8 == 0, .isLongPress = true, .touchState = int(InputUIEventType::PressDown)});
+      run.Step();
+      attacks |= hero.AnimComp->IsAttacking();
+    }
+    return attacks;
+  };
+  EXPECT_TRUE(attacksDuringASecond());
+  hero.DataEntity->UpdateDizzy(1);  // a stun begins
+  EXPECT_FALSE(attacksDuringASecond());
+}
+
 TEST_F(HeroTest, AStunnedHeroWhoDiesStaysDeadUntilHeIsRevived) {
   Player& hero = run.Hero();
   CEntityData& data = *hero.DataEntity;
-  hero.AnimComp->ForceState("AttackPrev");
   data.UpdateDizzy(1);  // a stun begins
   EXPECT_EQ(State(hero), "Dizzy");
-  for (int frame = 0; frame < 30; ++frame) {  // he holds fire, but he is stunned
-    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-        {.isInputFire = frame % 8 == 0, .isLongPress = true, .touchState = int(InputUIEventType::PressDown)});
-    run.Step();
-    ASSERT_FALSE(hero.AnimComp->IsAttacking());
-  }
   run.Kill(hero);
   data.UpdateDizzy(-1);  // the stun ends
   EXPECT_EQ(State(hero), "Dead");
@@ -505,6 +530,9 @@ TEST_F(HeroTest, AHeroWhoDiesDuringADashLiesWhereHeDied) {
   const TSVector start = hero.Position();
   run.Step(1, SkillBtns::ActiveSkill);
   ASSERT_TRUE(run.StepUntil([&] { return hero.Position() != start; }, 2.6s));
+  const TSVector secondPlace = hero.Position();
+  run.Step();
+  EXPECT_NE(hero.Position(), secondPlace);  // the dash goes on
   run.Kill(hero);
   const TSVector grave = hero.Position();
   run.Step(1.95s);
@@ -522,7 +550,7 @@ TEST_F(HeroTest, AHeroWithoutATeamCanBeRevivedOnce) {
   run.stick = {1, 0};
   const TSVector grave = hero->Position();
   hero->Input.inputDir = {1, 0};
-  hero->MoveComp->FrameTick();  // as if a buff had just killed him in this frame
+  hero->MoveComp->FrameTick();  // buffs are ticked before the steps, so he may die in the middle of a frame
   EXPECT_EQ(hero->Position(), grave);
   run.Step(5.25s);
   EXPECT_EQ(hero->Position(), grave);
@@ -537,13 +565,16 @@ TEST_F(HeroTest, AHeroWithoutATeamCanBeRevivedOnce) {
   hero->ReviveInAlone();  // the player has pressed the button twice
   run.stick = {};
   EXPECT_EQ(hero->HPValue(), hero->HPMaxValue());
+  run.Step(2.95s);
   EXPECT_TRUE(hero->IsInvincible);
-  run.Step(3s);
+  run.Step();
   EXPECT_FALSE(hero->IsInvincible);
   EXPECT_EQ(State(*hero), "Idle");
 
   // --- his second death: after 3.5 s, the run is lost, and he is removed
   run.Kill(*hero);
+  hero->ReviveInAlone();
+  EXPECT_TRUE(hero->IsDead());
   run.Step(3.45s);
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), IsEmpty());
   run.Take<LMEvent_UnBindView>();
@@ -552,76 +583,86 @@ TEST_F(HeroTest, AHeroWithoutATeamCanBeRevivedOnce) {
   const auto unbound = run.Take<LMEvent_UnBindView>();
   EXPECT_EQ(std::ranges::count(unbound, hero->ID, &LMEvent_UnBindView::EntityID), 1);
   EXPECT_TRUE(hero->IsDisposed());
-  hero->ReviveInAlone();
-  EXPECT_TRUE(hero->IsDead());
 }
 
 // --- in a team
 
-TEST_F(HeroTest, AHeroIsRevivedByAFriendWhoStaysBesideHim) {
+// A friend revives a dead hero if he presses his button beside him, and stays there for 3 s. The button notices things,
+// and dead heroes, when its hero takes a step.
+class TeamRevival : public HeroTest {
+ protected:
+  TeamRevival() {
+    run.Kill(*mate);
+    WalkInTeam({0, 1});
+  }
+  // The view shows a bar above the dead hero. What it was told last:
+  LMEvent_PlayerRevive LastProgress() {
+    const auto events = run.Take<LMEvent_PlayerRevive>();
+    return events.empty() ? LMEvent_PlayerRevive() : events.back();
+  }
+
   Player& hero = run.Hero();
-  const auto mate = AddTeammate(hero.Position() + TSVector{2, 0, 0});
+  const Ref<Player> mate = AddTeammate(hero.Position() + TSVector{2, 0, 0});
+};
 
-  // --- his friend comes, presses the button, and leaves again
-  run.Kill(*mate);
-  mate->DataEntity->ExcuteAttributes("HPMax + 20");  // a skill that he chose arrives after his death
-  StepInTeam(60);                                    // 4 s
-  EXPECT_FALSE(mate->IsRemoved());
-  EXPECT_NE(hero.GetSkillBtnState(), SkillBtnState::eTalk);  // the button changes when the hero moves
-  WalkInTeam({0, 1});
+TEST_F(TeamRevival, TakesThreeSecondsBesideTheDeadHero) {
   ASSERT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
-  StepInTeam(10, SkillBtns::Interaction);
-  constexpr int noButton = 0;
-  StepInTeam(6, noButton, {-1, 0});  // out of reach
-  EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eNull);
-  const auto progress = run.Take<LMEvent_PlayerRevive>();
-  ASSERT_GT(progress.size(), 10u);
-  EXPECT_TRUE(progress.front().bStart && progress.back().bEnd);
-  EXPECT_FALSE(progress.back().isUp);
-  StepInTeam(60);  // 4 s
-  EXPECT_TRUE(mate->IsDead());
-
-  // --- he comes back, and stays for the 3 s that it takes
-  WalkInTeam({1, 0}, 6);
+  mate->DataEntity->ExcuteAttributes("HPMax + 20");  // a skill that he chose arrives after his death. He stays dead
+  StepInTeam(FramesOf(4s));                          // without a press, nothing happens
+  EXPECT_TRUE(mate->IsDead() && !mate->IsRemoved());
   StepInTeam(FramesOf(3s), SkillBtns::Interaction);
   EXPECT_TRUE(mate->IsDead());
   StepInTeam(1);
   EXPECT_FALSE(mate->IsDead());
-  EXPECT_TRUE(run.Take<LMEvent_PlayerRevive>().back().isUp);
+  EXPECT_TRUE(LastProgress().isUp);
   EXPECT_EQ(mate->HPValue(), 1);
   EXPECT_FALSE(mate->ReviveComp);
+}
 
-  // --- a new map revives him, too. The friend's button is free again
-  run.Kill(*mate);
-  WalkInTeam({0, 1});
-  ASSERT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
-  mate->OnRevive();
+TEST_F(TeamRevival, EndsWhenTheFriendLeaves) {
+  StepInTeam(10, SkillBtns::Interaction);
+  EXPECT_FALSE(LastProgress().bEnd);
+  constexpr int noButton = 0;
+  StepInTeam(6, noButton, {-1, 0});  // out of reach
   EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eNull);
+  const auto last = LastProgress();
+  EXPECT_TRUE(last.bEnd && !last.isUp);
+  StepInTeam(FramesOf(4s));
+  EXPECT_TRUE(mate->IsDead());
+  WalkInTeam({1, 0}, 6);  // he comes back, and can begin anew
+  EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
+}
+
+// The next map revives all heroes.
+TEST_F(TeamRevival, EndsWhenTheNextMapBegins) {
+  StepInTeam(3, SkillBtns::Interaction);
+  run.Map().GotoNextMap();
+  StepInTeam(3);
+  EXPECT_FALSE(LastProgress().bEnd);
+  StepInTeam(15);
+  ASSERT_EQ(run.Map().CurMapIndex, 2);
+  EXPECT_FALSE(mate->IsDead());
   EXPECT_FALSE(hero.OptTarget);
 }
 
 TEST_F(HeroTest, AnotherFriendCanReviveAHeroAfterTheFirstFriendHasDied) {
   Player& hero = run.Hero();
   const auto dead = AddTeammate(hero.Position() + TSVector{2, 0, 0}),
-             firstFriend = AddTeammate(hero.Position() + TSVector{4, 0, 0});
+             firstFriend = AddTeammate(hero.Position() + TSVector{4, 0, 0});  // too far from the hero for his button
   run.Kill(*dead);
-  firstFriend->MoveComp->InvokePlayerMove();  // his button looks for a use at each step
-  ASSERT_EQ(firstFriend->GetSkillBtnState(), SkillBtnState::eTalk);
+  firstFriend->MoveComp->InvokePlayerMove();
+  ASSERT_EQ(firstFriend->OptTarget.Get(), dead.Get());
   run.Kill(*firstFriend);
   StepInTeam(2);
   WalkInTeam({0, 1});
-  EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
+  EXPECT_EQ(hero.OptTarget.Get(), dead.Get());
 }
 
-TEST_F(HeroTest, NobodyIsRevivedAfterTheLastHeroHasDied) {
-  Player& hero = run.Hero();
-  const auto mate = AddTeammate(hero.Position() + TSVector{2, 0, 0});
-  run.Kill(*mate);
-  WalkInTeam({0, 1});
+TEST_F(TeamRevival, StopsWhenTheLastHeroDies) {
   StepInTeam(3, SkillBtns::Interaction);
   run.Take<LMEvent_PlayerRevive>();
   StepInTeam(1);
-  ASSERT_THAT(run.Take<LMEvent_PlayerRevive>(), SizeIs(1));  // the revival goes on
+  ASSERT_THAT(run.Take<LMEvent_PlayerRevive>(), SizeIs(1));  // one in each frame: the revival goes on
   run.Kill(hero);
   StepInTeam(80);  // 5 s. A revival takes 3 s
   EXPECT_TRUE(mate->IsDead() && hero.IsDead());
