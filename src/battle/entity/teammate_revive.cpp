@@ -26,6 +26,8 @@ void CReviveComp::CallStart() {
 void CReviveComp::CallDestroy() {
   BaseComponent::CallDestroy();
   ReleaseButton();
+  // The next map has begun, and revives all heroes. Otherwise, the bar would begin half full at the next death.
+  if (std::exchange(reviver, nullptr)) X2MBridge::Post(LMEvent_PlayerRevive{.entityID = mEntity->ID, .bEnd = true});
   WorldMgr* const world = WorldMgr::Get();
   if (!world) return;
   for (Player* const player : world->GetPlayers()) {

@@ -633,8 +633,11 @@ TEST_F(TeamRevival, EndsWhenTheFriendLeaves) {
   EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
 }
 
-// The next map revives all heroes.
+// The next map revives all heroes. If the bar didn't end, it would begin half full at the hero's next death.
 TEST_F(TeamRevival, EndsWhenTheNextMapBegins) {
+  // Near their places on the next map. Otherwise, the revival ends because the friend is suddenly far away.
+  hero.SetPosition({3, 0, -5});
+  mate->SetPosition({4, 0, -5});
   StepInTeam(3, SkillBtns::Interaction);
   run.Map().GotoNextMap();
   StepInTeam(3);
@@ -642,6 +645,7 @@ TEST_F(TeamRevival, EndsWhenTheNextMapBegins) {
   StepInTeam(15);
   ASSERT_EQ(run.Map().CurMapIndex, 2);
   EXPECT_FALSE(mate->IsDead());
+  EXPECT_TRUE(LastProgress().bEnd);
   EXPECT_FALSE(hero.OptTarget);
 }
 
