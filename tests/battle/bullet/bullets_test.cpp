@@ -16,6 +16,7 @@
 #include "battle/bullet/strikes.h"
 #include "battle/bullet/walking_wall.h"
 #include "battle/combat/arena.h"
+#include "battle/level/way_finding.h"
 #include "battle/objects/walls_and_doors.h"
 #include "battle/skill/area_effects.h"
 #include "battle/weapon/weapon_comp.h"
@@ -23,34 +24,35 @@
 #include "shell/app/layers.h"
 #include "shell/events/effects.h"
 #include "shell/events/views.h"
-#include "support/failures.h"
 #include "support/weapon_rows.h"
 
 using testing::Each;
+using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
 namespace {
 
-// The bullets of the rows below. If there is no remark, a bullet flies 10 units a second, which are 0.66 in a frame.
-constexpr int plain = 9900001;
-constexpr int slow = 9900002;     // 1 unit a second, for 0.3 s
-constexpr int fast = 9900021;     // 40 units a second, through targets
-constexpr int still = 9900017;    // stays where it is made, and doesn't end at targets
+// The bullets, in the order of their rows in Rows(). If there is no remark, a bullet flies 10 m a second, which are
+// 0.66 m in a frame.
+constexpr int plain = plainBullet;
+constexpr int slow = 9900002;     // 1 m a second, for 0.3 s
+constexpr int fast = 9900021;     // 40 m a second, through targets
+constexpr int still = 9900017;    // stays where it is made, doesn't end at targets, and reaches 3 m
 constexpr int delayed = 9900003;  // stays for 0.5 s where it has hit
 constexpr int ghostly = 9900019;  // through walls
-constexpr int stray = 9900022;    // 200 units a second, through walls, as far as it likes
+constexpr int stray = 9900022;    // 200 m a second, through walls, as far as it likes
 constexpr int lobbed = 9900007;   // in an arc
-constexpr int wave = 9900008;     // swings 1 unit to the left and to the right
-constexpr int hunting = 9900011;  // 5 units a second, to an enemy, around the obstacles of the room
-// Rays find the targets of these bullets.
-constexpr int ray = 9900004;         // 60 units a second, which are 4 in a frame
-constexpr int slowRay = 9900016;     // 4 units a second
+constexpr int wave = 9900008;     // swings 1 m to the left and to the right
+constexpr int hunting = 9900011;  // 5 m a second, to an enemy, around the obstacles of the room
+// In each frame, rays search the way of these bullets for targets and walls. The others find what their body touches.
+constexpr int ray = 9900004;         // 60 m a second, which are 4 in a frame
+constexpr int slowRay = 9900016;     // 4 m a second
 constexpr int rayThrough = 9900005;  // like "ray", but through targets
 constexpr int bouncing = 9900006;    // like "ray", but can bounce off walls
-constexpr int homing = 9900009;      // 5 units a second; turns to its target after 0.3 s
+constexpr int homing = 9900009;      // 5 m a second; turns to its target after 0.3 s
 // These ids have classes of their own.
-constexpr int laser = 1010106;         // 15 units long
+constexpr int laser = 1010106;         // 15 m long
 constexpr int groundBomb = 101002301;  // leaves an area on the ground
 constexpr int rangeBomb = 1010022;     // explodes at its end
 constexpr int stickyBomb = 1010014;    // sticks to its target
@@ -63,26 +65,27 @@ constexpr int badShape = 9900010, badCurve = 9900012, badSpeed = 9900013, badAtt
 constexpr int endless = 9900014;    // makes three bullets of its own row
 constexpr int countless = 9900015;  // asks for 2000000000 bullets
 
-constexpr int staff = 88001;               // a weapon
-constexpr bool showsMuzzleEffect = false;  // for Initialize()
-constexpr int deadEffect = 8100002, groundEffect = 4000244;
-constexpr bool atOnce = true;  // for GotoNextMap(): the heroes don't vanish first
-constexpr int64_t alwaysCritical = 200 * percent, neverCritical = -10000 * percent;  // changes of "CritRate%"
+constexpr int staff = 88001, slowGun = 88002, quickGun = 88003;  // weapons; the guns shoot once and twice a second
+constexpr bool showsMuzzleEffect = false;                        // for Initialize()
+constexpr int deadEffect = 8100002;                              // the end of a bullet
+constexpr int groundEffect = 4000244, bombEffect = 4000241;      // areas that a ground bomb and a sticky bomb leave
+constexpr bool atOnce = true;                                    // for GotoNextMap(): the heroes don't vanish first
+constexpr int64_t alwaysCritical = 200 * percent, neverCritical = -10000 * percent;  // for ChangeAttribute("CritRate%")
 
 std::string Rows() {
-  // Rows without this shape have a body of the width 1.
-  const TableCell capsule{"iHurtShapeType", 1}, narrow{"sHurtShapeParam", "200|400|0"};
   const TableCell showsEnd{"iDeadEffectID", deadEffect};
   const TableCell passesWalls{"iSpecialAttribute", throughWalls}, passesTargets{"iSpecialAttribute", throughTargets},
       passesAll{"iSpecialAttribute", throughWalls | throughTargets};
   const auto flies = [](BulletMover::Ballistic kind) { return TableCell{"iBallistic", kind}; };
   constexpr int arc = 990001, badArc = 990002;  // curves
+  const auto circle = [](int effect) {          // an area with a radius of 2 m
+    return TableRow("Fx_fx", {{"iFxID", effect}, {"iHurtShapeType", 1}, {"sHurtShapeParam", "0|0|2000"}});
+  };
 
-  return BulletRow(plain, {capsule, narrow, showsEnd}) +
-         BulletRow(slow, {{"sSpeed", 1}, {"iAliveTime", 300}, capsule, narrow, showsEnd}) +
-         BulletRow(fast, {{"sSpeed", 40}, {"sDistance", 40}, passesTargets, capsule, narrow}) +
+  return SmallBulletRow(plain, {showsEnd}) + SmallBulletRow(slow, {{"sSpeed", 1}, {"iAliveTime", 300}, showsEnd}) +
+         SmallBulletRow(fast, {{"sSpeed", 40}, {"sDistance", 40}, passesTargets}) +
          BulletRow(still, {{"sSpeed", 0}, {"SAoeRange", 3}, passesTargets}) +
-         BulletRow(delayed, {{"iDeadDelay", 500}, capsule, narrow, showsEnd}) +
+         SmallBulletRow(delayed, {{"iDeadDelay", 500}, showsEnd}) +
          BulletRow(ghostly, {{"sDistance", 40}, passesWalls}) +
          BulletRow(stray, {{"sSpeed", 200}, {"sDistance", -1}, passesWalls}) +
          BulletRow(lobbed, {flies(BulletMover::eParabola), {"iParabolaBallistic", arc}, passesWalls}) +
@@ -96,38 +99,38 @@ std::string Rows() {
                    {flies(BulletMover::eRaycast), {"sSpeed", 60}, {"sDistance", 200}, {"iReboundWall", 1}, showsEnd}) +
          BulletRow(homing, {flies(BulletMover::eRaycast), {"sSpeed", 5}, {"iFaceTargetDelay", 300}}) +
 
-         BulletRow(groundBomb, {capsule, narrow}) + BulletRow(rangeBomb, {{"iBlast", 1}, capsule, narrow}) +
+         SmallBulletRow(groundBomb) + SmallBulletRow(rangeBomb, {{"iBlast", 1}}) +
          BulletRow(stickyBomb, {{"iStayWall", 1}}) +
          BulletRow(pellet, {{"iSubBulletID", plain}, {"iSubBulletNum", 3}}) +
          BulletRow(ringMember, {{"sSpeed", 0}, passesAll}) +
          BulletRow(ringed, {{"sSpeed", 0}, {"iSubBulletID", ringMember}, {"iSubBulletNum", 4}, passesAll}) +
 
-         BulletRow(badShape, {{"sSpeed", 1}, capsule, {"sHurtShapeParam", "200|wide|0"}}) +
+         BulletRow(badShape, {{"sSpeed", 1}, {"iHurtShapeType", 1}, {"sHurtShapeParam", "200|wide|0"}}) +
          BulletRow(badCurve, {flies(BulletMover::eParabola), {"iParabolaBallistic", badArc}, passesWalls}) +
          BulletRow(badSpeed, {{"sSpeed", "fast"}}) + BulletRow(badAttributes, {{"sAttributes", "Atack + 5|HP +x"}}) +
          BulletRow(endless, {{"iSubBulletID", endless}, {"iSubBulletNum", 3}}) +
-         BulletRow(countless, {{"iSubBulletID", plain}, {"iSubBulletNum", 2000000000}}) + R"(
-[Weapon_Remote]
-iWeaponID  iAttackType  iWeaponSubType  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum
-88001      0            3               2000          1           9900001    -1
-
+         BulletRow(countless, {{"iSubBulletID", plain}, {"iSubBulletNum", 2000000000}}) +
+         GunRow(staff, {{"iWeaponSubType", WeaponSubType::Fazhang}}) + GunRow(slowGun, {{"iAttackSpeed", 1000}}) +
+         GunRow(quickGun, {{"iAttackSpeed", 2000}}) + circle(groundEffect) + circle(bombEffect) + R"(
 [Curve_curve]
 iID     sValues
 990001  0;0;0|0.5;1;0|1;0;0
 990002  0;0;0|0.5;high;0
-
-[Fx_fx]
-iFxID    sPath      iHurtShapeType  sHurtShapeParam
-4000244  Fx/Ground  1               0|0|2000
-4000241  Fx/Bomb    1               0|0|2000
 )";
 }
 
 struct BulletsTest : ArenaTest {
-  BulletsTest() : ArenaTest(Rows()) { CountDeadEffects(); }
+  BulletsTest() : ArenaTest(Rows()) {}
   std::size_t CountDeadEffects() {  // the bullets that have shown their end since the last call
     return std::size_t(std::ranges::count(run.Take<LMEvent_PlayEffByID>(), deadEffect, &LMEvent_PlayEffByID::fxID));
   }
+  int FramesUntilEnd(const BulletBaseEntity& bullet) {
+    constexpr int limit = 100;
+    int frames = 0;
+    for (; !bullet.IsRemoved() && frames < limit; ++frames) run.Step();
+    return frames;
+  }
+  void PreventCrits() { ChangeAttribute(Hero(), "CritRate%", neverCritical); }
   static TSVector Direction(FP heading) { return {Sin(heading), 0, Cos(heading)}; }
   FP DistanceToWall(FP heading) {  // from the middle
     constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
@@ -139,7 +142,7 @@ struct BulletsTest : ArenaTest {
 TEST(BulletMoverTest, KeepsTheNumbersOfTheWeaponTable) {
   using enum BulletMover::Ballistic;
   const std::vector<int> kinds{eStraight, eRaycast, eParabola, eLaser, eWave, eTracking, eTrackTargetPos};
-  EXPECT_THAT(kinds, testing::ElementsAre(0, 1, 2, 4, 5, 6, 7));  // of iBallistic
+  EXPECT_THAT(kinds, ElementsAre(0, 1, 2, 4, 5, 6, 7));  // of iBallistic. No bullet has 3
 }
 
 TEST_F(BulletsTest, HurtsATargetOnceAndEndsThere) {
@@ -155,7 +158,7 @@ TEST_F(BulletsTest, HurtsATargetOnceAndEndsThere) {
 
 TEST_F(BulletsTest, HitsTargetsThatAFastBulletCouldJumpOver) {
   const auto first = AddTarget({0, 0, 1}), second = AddTarget({0, 0, 3});
-  for (int tenths = 10; tenths < 23; ++tenths) {  // the bullet flies 2.6 units in a frame, and could miss any place
+  for (int tenths = 10; tenths < 23; ++tenths) {  // the bullet flies 2.6 m in a frame, and could miss any place
     first->SetPosition(middle + TSVector{0, 0, FP(tenths) / 10});
     Fire(fast);
     run.Step(500ms);
@@ -167,7 +170,7 @@ TEST_F(BulletsTest, HitsTargetsThatAFastBulletCouldJumpOver) {
 }
 
 TEST_F(BulletsTest, StopsANarrowBulletAtTheCornerOfARock) {
-  constexpr int narrow = 80001001;  // a bullet of the first guns, which flies 1 unit in a frame
+  constexpr int narrow = 80001001;  // a bullet of the first guns, which flies 1 m in a frame
   constexpr int rockID = 10200;
   const auto rock = run.World().CreateEntityByTypeID(rockID, ETypeEntity::Goods, middle, Rotation::identity);
   run.Step();
@@ -191,7 +194,7 @@ TEST_F(BulletsTest, PassesOpenDoorsButNotClosedDoors) {
       const TSVector start = door.Position() + TSVector{0, 0, 3};
       const auto bullet = Fire(id, 180);  // toward -z, where the door is
       bullet->SetPosition({start.x, bullet->Position().y, start.z});
-      run.Step(750ms);  // the slower bullet flies 8 units
+      run.Step(750ms);  // the slower bullet flies 8 m
       const bool passed = bullet->Position().z < door.Position().z - 1;
       EXPECT_EQ(passed, state == EDoorState::eOpen) << id;
       if (!bullet->IsDisposed()) bullet->DisposeAll();
@@ -201,14 +204,14 @@ TEST_F(BulletsTest, PassesOpenDoorsButNotClosedDoors) {
 
 TEST_F(BulletsTest, ShowsItsEndOnceWhenItsTimeIsUp) {
   const auto bullet = Fire(slow);
-  ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 600ms));  // 0.3 s are 5 frames
+  EXPECT_EQ(FramesUntilEnd(*bullet), 5);  // 0.3 s
   run.Step(3);
   EXPECT_EQ(CountDeadEffects(), 1u);
 }
 
 TEST_F(BulletsTest, EndsFarOutsideOfTheMapWithoutARange) {
   const auto bullet = Fire(stray);
-  EXPECT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 3.9s));  // after 500 units, which are 38 frames
+  EXPECT_EQ(FramesUntilEnd(*bullet), 38);  // after 500 m
 }
 
 TEST_F(BulletsTest, StaysWhereItHasHitIfItsRowHasADelay) {
@@ -231,9 +234,10 @@ TEST_F(BulletsTest, HitsTheNearestTargetFirstWithARay) {
   EXPECT_EQ(LostHP(*far), 0);
 
   Heal(*near);
-  Fire(rayThrough);  // reaches both targets in its first frame
+  Fire(rayThrough);  // reaches both targets in its first frame, and hurts only one target in each frame
   run.Step(5);
   EXPECT_GT(LostHP(*near), 0);
+  EXPECT_EQ(LostHP(*far), 0);
 }
 
 TEST_F(BulletsTest, FliesThroughTargetsThatItHitsCritically) {
@@ -246,7 +250,7 @@ TEST_F(BulletsTest, FliesThroughTargetsThatItHitsCritically) {
   EXPECT_GT(LostHP(*far), 0);
 
   Heal(*near), Heal(*far);
-  ChangeAttribute(Hero(), "CritRate%", -2 * alwaysCritical);  // no hit is critical any more
+  PreventCrits();
   const auto bullet = Fire(ray);
   run.Step(5);
   EXPECT_GT(LostHP(*near), 0);
@@ -266,10 +270,11 @@ TEST_F(BulletsTest, BouncesOffAWallAsOftenAsItMay) {
   run.Step();
   EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsPosInRoom(bullet->Position()));
   ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 3.9s));
+  EXPECT_EQ(bullet->EndedBy, BulletEnd::Hit);  // at the next wall
   EXPECT_EQ(CountDeadEffects(), 1u);
 }
 
-TEST_F(BulletsTest, FliesInAnArcAndInWaves) {
+TEST_F(BulletsTest, FliesInAnArc) {
   const auto arc = Fire(lobbed);
   FP highest;
   const auto hasLanded = [&] {
@@ -277,18 +282,22 @@ TEST_F(BulletsTest, FliesInAnArcAndInWaves) {
     return arc->IsDisposed();
   };
   ASSERT_TRUE(run.StepUntil(hasLanded, 1.95s));
-  EXPECT_NEAR(highest.ToFloat(), 4, 0.3);
-  // Without a target, an arc is 7 units long, and the bullet lands after 90 % of it. It flies 0.66 units in a frame.
+  EXPECT_NEAR(highest.ToFloat(), 4, 0.3);  // the curve's height of 1 stands for 4 m
+  // Without a target, an arc is 7 m long, and the bullet lands after 90 % of it. It flies 0.66 m in a frame.
   EXPECT_NEAR((arc->Position().z - middle.z).ToFloat(), 7 * 0.9, 0.67);
+}
 
+TEST_F(BulletsTest, SwingsToBothSides) {
   const auto swinging = Fire(wave);
   std::vector<float> sides;
   for (int i = 0; i < 40 && !swinging->IsDisposed(); ++i) {
     run.Step();
     sides.push_back((swinging->Position().x - middle.x).ToFloat());
   }
-  EXPECT_LT(sides.front(), 0);                     // first to the left
-  EXPECT_NEAR(std::ranges::min(sides), -1, 0.34);  // 0.33 units to the side in a frame
+  EXPECT_LT(sides.front(), 0);  // first to the left
+  constexpr double stepAside = 0.34;
+  EXPECT_NEAR(std::ranges::min(sides), -1, stepAside);
+  EXPECT_NEAR(std::ranges::max(sides), 1, stepAside);
 }
 
 TEST_F(BulletsTest, TurnsToItsTargetAfterADelay) {
@@ -300,22 +309,37 @@ TEST_F(BulletsTest, TurnsToItsTargetAfterADelay) {
   ASSERT_TRUE(run.StepUntil([&] { return LostHP(*enemy) > 0; }, 1.95s));
 }
 
-TEST_F(BulletsTest, FliesToTheNearestEnemyOnTheWaysOfTheRoom) {
-  const auto near = AddTarget({3, 0, 3}), far = AddTarget({-3, 0, -4});
-  Fire(hunting, 180);  // at first away from the near one
-  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*near) > 0; }, 2.6s));
+TEST_F(BulletsTest, FliesToTheNearestEnemyAroundTheObstaclesOfTheRoom) {
+  CRoomInstance& room = *run.Map().GetCurRoomInstance();
+  CWayFinding& ways = run.Map().WayFinding();
+  ways.Init(Ref(&room));
+  for (const int x : {-1, 0, 1}) {  // a wall between the bullet and the near enemy
+    constexpr int oneCell = 0;
+    ways.AddWall(room.GetRoomXY(middle + TSVector{x, 0, 2}), oneCell);
+  }
+  const auto near = AddTarget({0, 0, 3}), far = AddTarget({-3, 0, -4});
+  const auto bullet = Fire(hunting);
+  FP farthestAside;
+  const auto hasHit = [&] {
+    farthestAside = Max(farthestAside, Abs(bullet->Position().x - middle.x));
+    return LostHP(*near) > 0;
+  };
+  ASSERT_TRUE(run.StepUntil(hasHit, 2.6s));
+  EXPECT_GT(farthestAside, 1);
   EXPECT_THAT(Bullets(), IsEmpty());
   EXPECT_EQ(LostHP(*far), 0);
 }
 
+// Without a target to hunt, rays search the way of the bullet, and its body touches the enemy, too.
 TEST_F(BulletsTest, HurtsATargetOnceIfItFoundNobodyToHunt) {
-  ChangeAttribute(Hero(), "CritRate%", neverCritical);
+  PreventCrits();
   for (MonsterEntity* const other : run.World().GetMonsters()) other->DisposeAll();
   const auto bullet = Fire(hunting);
   ASSERT_FALSE(bullet->MoveMgr().HasDestTarget());
   const auto enemy = AddTarget({0, 0, 2});  // comes too late to be hunted, but is in the way
   run.Step(950ms);
   const int64_t lost = LostHP(*enemy);
+  ASSERT_GT(lost, 0);
   Heal(*enemy);
   Fire(ray);  // hurts once
   run.Step(5);
@@ -344,24 +368,29 @@ TEST_F(BulletsTest, HurtsTwoNeighboursOnceEachOnItsWayThroughThem) {
     run.Step(1.95s);
     return std::pair(LostHP(*near), LostHP(*far));
   };
-  EXPECT_EQ(lostBy(slowRay), lostBy(ray));  // the slow bullet is inside of them for several frames
+  const auto lostByRay = lostBy(ray);
+  EXPECT_GT(std::min(lostByRay.first, lostByRay.second), 0);
+  EXPECT_EQ(lostBy(slowRay), lostByRay);  // the slow bullet is inside of them for several frames
 }
 
-TEST_F(BulletsTest, HurtsTargetsInALaserAndEndsAtTheWall) {
+TEST_F(BulletsTest, HurtsTargetsInALaserThatEndsAtAWallOrAtItsRange) {
   const auto enemy = AddTarget({0, 0, 3});
   for (const int heading : {0, 17, 45, 133, 215, 290}) {  // each has its own errors of rounding
     SCOPED_TRACE(heading);
     enemy->SetPosition(middle + Direction(heading) * 2);
     Heal(*enemy);
-    Hero().transform->SetRotation(Rotation::Euler(0, heading, 0));
+    Hero().transform->SetRotation(Rotation::Euler(0, heading, 0));  // the beam turns with him
     const auto beam = Fire(laser, heading);
     run.Step(3);
     EXPECT_GT(LostHP(*enemy), 0);
-    const auto& segments = dynamic_cast<LaserBeam&>(*beam).GetSubBullets();
-    ASSERT_FALSE(segments.empty());
-    const FP length = segments[0]->Body()->GetComponent<CustomTSBoxCollider>()->Size().z;
-    constexpr float range = 15;
-    EXPECT_NEAR(length.ToFloat(), std::min(DistanceToWall(heading).ToFloat(), range), 0.1);
+    const auto lengthOfBeam = [&] {
+      const auto& segments = dynamic_cast<LaserBeam&>(*beam).GetSubBullets();
+      return segments.at(0)->Body()->GetComponent<CustomTSBoxCollider>()->Size().z.ToFloat();
+    };
+    EXPECT_NEAR(lengthOfBeam(), DistanceToWall(heading).ToFloat(), 0.1);
+    beam->DistanceRange = 2;
+    run.Step();
+    EXPECT_EQ(lengthOfBeam(), 2);
     beam->RemoveFromWorld();
     run.Step(3);
     EXPECT_THAT(Bullets(), IsEmpty());
@@ -369,15 +398,20 @@ TEST_F(BulletsTest, HurtsTargetsInALaserAndEndsAtTheWall) {
 }
 
 TEST_F(BulletsTest, DrawsAScaledBeamAsWideAsItHurts) {
-  const auto beam = Fire(laser);
-  beam->SetScale(FP(2));
-  run.Step(4);
-  const auto& segments = dynamic_cast<LaserBeam&>(*beam).GetSubBullets();
-  ASSERT_FALSE(segments.empty());
-  const FP width = segments[0]->Body()->GetComponent<CustomTSBoxCollider>()->Size().x;
-  const auto updates = run.Take<LMEvent_LaserViewUpdate>();
-  ASSERT_GT(updates.size(), 1u);  // the first one when its view is bound, and then one in each frame
-  for (const LMEvent_LaserViewUpdate& update : updates) EXPECT_EQ(update.width, width);
+  const auto widthOfBeam = [&](FP scale) {
+    const auto beam = Fire(laser);
+    beam->SetScale(scale);
+    run.Step(4);
+    const auto& segments = dynamic_cast<LaserBeam&>(*beam).GetSubBullets();
+    const FP width = segments.at(0)->Body()->GetComponent<CustomTSBoxCollider>()->Size().x;
+    const auto updates = run.Take<LMEvent_LaserViewUpdate>();
+    EXPECT_GT(updates.size(), 1u);  // the first one when its view is bound, and then one in each frame
+    for (const LMEvent_LaserViewUpdate& update : updates) EXPECT_EQ(update.width, width);
+    beam->RemoveFromWorld();
+    run.Step(3);
+    return width;
+  };
+  EXPECT_EQ(widthOfBeam(2), widthOfBeam(1) * 2);
 }
 
 TEST_F(BulletsTest, HidesTheSegmentsThatALaserDoesNotNeed) {
@@ -385,20 +419,20 @@ TEST_F(BulletsTest, HidesTheSegmentsThatALaserDoesNotNeed) {
   Hero().transform->SetRotation(Rotation::Euler(0, 20, 0));
   const auto beam = Fire(laser, 20);
   const auto countVisible = [&] {
-    std::size_t count = 0;
+    int visible = 0, solid = 0;
     for (const auto& segment : dynamic_cast<LaserBeam&>(*beam).GetSubBullets()) {
-      EXPECT_EQ(segment->IsActive, segment->IsInUse);
-      EXPECT_EQ(segment->Body()->Layer() == CLayerMgr::Hide, !segment->IsInUse);
-      count += segment->IsInUse;
+      visible += segment->IsActive;
+      solid += segment->Body()->Layer() != CLayerMgr::Hide;
     }
-    return count;
+    EXPECT_EQ(visible, solid);  // what the player doesn't see touches nobody
+    return visible;
   };
   run.Step(4);
-  const std::size_t all = countVisible();
-  ASSERT_GT(all, 1u);  // walls reflect the beam
+  const int all = countVisible();
+  ASSERT_GT(all, 1);  // walls reflect the beam
   beam->DistanceRange = 1;
   run.Step(2);
-  EXPECT_EQ(countVisible(), 1u);
+  EXPECT_EQ(countVisible(), 1);
   beam->DistanceRange = 15;
   run.Step(2);
   EXPECT_EQ(countVisible(), all);
@@ -414,22 +448,27 @@ TEST_F(BulletsTest, KeepsALaserWhenItsHeroRunsFartherThanItsRange) {
 
 TEST_F(BulletsTest, HurtsWithALaserAtTheWeaponsAttackSpeed) {
   const auto enemy = AddTarget({0, 0, 3});
-  Fire(laser);
-  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*enemy) > 0; }, 5));
-  constexpr int frames = 45;
-  int hits = 0;
-  int64_t lost = LostHP(*enemy);
-  for (int i = 0; i < frames; ++i) {
-    run.Step();
-    const bool isHurt = std::exchange(lost, LostHP(*enemy)) != LostHP(*enemy);
-    hits += isHurt;
-  }
-  const FP secondsPerHit = 1 / Hero().WeaponComp->GetCurWeaponData()->FinalSpeed;
-  const int framesPerHit = (secondsPerHit / FP(66) * 1000).Ceil();
-  EXPECT_NEAR(hits, frames / framesPerHit, 1);
+  CAttributeBase& heros = Attributes(Hero());
+  heros.Excute("AttackSpeed%", -heros.AttackSpeedPercent.ValueLong());  // so only the speed of the gun is left
+  const auto hitsInFourSeconds = [&](int gun) {
+    Hero().WeaponComp->OnPickWeapon(gun, {.createPos = middle});
+    const auto beam = Fire(laser);
+    int hits = 0;
+    for (int frame = 0; frame < 60; ++frame) {
+      Heal(*enemy);
+      run.Step();
+      hits += LostHP(*enemy) > 0;
+    }
+    beam->RemoveFromWorld();
+    run.Step(3);
+    return hits;
+  };
+  EXPECT_EQ(hitsInFourSeconds(slowGun), 4);
+  EXPECT_EQ(hitsInFourSeconds(quickGun), 8);
 }
 
 TEST_F(BulletsTest, SparesTheHitTargetInAnExplosion) {
+  PreventCrits();
   const auto hit = AddTarget({0, 0, 2}), beside = AddTarget({2, 0, 2}), away = AddTarget({-3, 0, -3});
   Fire(plain);
   run.Step(600ms);
@@ -437,7 +476,7 @@ TEST_F(BulletsTest, SparesTheHitTargetInAnExplosion) {
   Heal(*hit);
   Fire(rangeBomb);
   run.Step(600ms);
-  EXPECT_NEAR(double(LostHP(*hit)), double(oneHit), double(oneHit));  // at most a critical hit, but not two hits
+  EXPECT_EQ(LostHP(*hit), oneHit);
   EXPECT_GT(LostHP(*beside), 0);
   EXPECT_EQ(LostHP(*away), 0);
 }
@@ -447,7 +486,7 @@ TEST_F(BulletsTest, ScalesExplosionsByTheBonusesOfAStaff) {
   const auto scale = [&] { return Fire(rangeBomb)->ShowMgr().HitEffectScale.ToFloat(); };
   EXPECT_EQ(scale(), 0);  // 0: the effect keeps its size
   ChangeAttribute(Hero(), "FazhangBlastRangeAdd%", 20 * percent);
-  EXPECT_NEAR(scale(), 0.2, 0.0003);  // the staff's 20 % alone are the whole factor
+  EXPECT_NEAR(scale(), 0.2, 0.0003);  // an old rule, kept on purpose: the staff's 20 % alone are the whole factor
   ChangeAttribute(Hero(), "BlastRangeAdd%", 50 * percent);
   EXPECT_NEAR(scale(), 1 + 0.5 + 0.2, 0.0003);
 }
@@ -458,7 +497,7 @@ TEST_F(BulletsTest, ExplodesAStickingBombWhenItsTargetDies) {
   ASSERT_TRUE(run.StepUntil([&] { return bomb->AttachedToTarget; }, 1.3s));
   run.Step(1.3s);  // less than 3 s, after which it would explode on a living target
   EXPECT_FALSE(bomb->IsDisposed());
-  run.Take<LMEvent_BindEffView>();
+  run.ClearEvents();
   LevelRun::Kill(*host);
   run.Step(2);
   EXPECT_THAT(run.Take<LMEvent_BindEffView>(), SizeIs(1));  // the explosion
@@ -468,7 +507,7 @@ TEST_F(BulletsTest, ExplodesAStickingBombWhenItsTargetDies) {
 TEST_F(BulletsTest, LeavesTheAreaOfABombOnTheGround) {
   AddTarget({0, 0, 2});
   Fire(groundBomb)->SetPosition(middle + TSVector{0, 1, 0});
-  run.Take<LMEvent_BindEffView>();
+  run.ClearEvents();
   run.StepUntil([&] { return Bullets().empty(); }, 2.6s);
   const auto areas = run.Take<LMEvent_BindEffView>();
   ASSERT_THAT(areas, SizeIs(1));
@@ -496,7 +535,8 @@ struct EndingsTest : BulletsTest {
     }
     run.World().CreatePureEffect(groundEffect, middle, &Hero());
     run.Step();
-    run.Take<LMEvent_BindEffView>();
+    ASSERT_GT(Bullets().size(), 20u);
+    run.ClearEvents();
   }
 };
 
@@ -506,11 +546,12 @@ TEST_F(EndingsTest, RemovesAllBulletsWithoutExplosionsWhenTheMapEnds) {
   run.Step(2);
   // An explosion would be an effect of the hero.
   for (const auto& shown : run.Take<LMEvent_BindEffView>()) EXPECT_NE(shown.Entity->Caller.Get(), &Hero());
-  for (const auto& bullet : Bullets()) EXPECT_TRUE(bullet->FollowsToNextMap()) << bullet->IDType;
+  // Only a beam follows its hero.
+  for (const auto& bullet : Bullets()) EXPECT_TRUE(bullet->IsLaserBeam() || bullet->IsLaserSegment()) << bullet->IDType;
   EXPECT_THAT(run.World().GetEntities<EffectEntityCircle>(), IsEmpty());
 }
 
-TEST_F(EndingsTest, RemovesAllBulletsWithoutExplosionsWhenTheBattleEnds) {
+TEST_F(EndingsTest, RemovesAllBulletsWhenTheBattleEnds) {
   FireAllKinds();
   std::vector<BulletEnd> ends;
   for (const auto& bullet : Bullets()) bullet->DisposeCb = [&](auto& self) { ends.push_back(self.EndedBy); };
@@ -526,12 +567,12 @@ TEST_F(BulletsTest, MakesAFanOfBulletsAroundTheHerosHeading) {
   std::vector<FP> headings;
   for (const auto& bullet : Bullets()) headings.push_back(bullet->transform->GetAngle());
   std::ranges::sort(headings);
-  EXPECT_THAT(headings, testing::ElementsAre(0, 80, 90, 100));  // 0: the pellet, which makes the others
+  EXPECT_THAT(headings, ElementsAre(0, 80, 90, 100));  // 0: the pellet, which makes the others
 }
 
 struct SlowBulletsTest : BulletsTest {
   template <class T>
-  Ref<T> Fly(TSVector from) {  // a bullet of the class T, with the row "slow"
+  Ref<T> Fly(TSVector from) {  // a flying bullet of the class T, with the row "slow". It has no attack
     const auto bullet = run.World().CreateEntity<T>(slow, middle + from, Rotation::identity, &Hero());
     run.World().BulletList.push_back(bullet);
     bullet->Initialize(showsMuzzleEffect);
@@ -541,7 +582,7 @@ struct SlowBulletsTest : BulletsTest {
   }
 };
 
-TEST_F(SlowBulletsTest, TracksSplitsAndPulls) {
+TEST_F(SlowBulletsTest, TurnsToItsTargetByNinetyDegreesAtATime) {
   const auto behind = AddTarget({0, 0, -3.5_fp});
   Hero().SetAttackTarget(behind.Get());
   const auto tracker = Fly<HomingBullet>({0, 0, 3});
@@ -551,24 +592,31 @@ TEST_F(SlowBulletsTest, TracksSplitsAndPulls) {
     const int heading = tracker->transform->GetAngle().Round();
     if (headings.empty() || headings.back() != heading) headings.push_back(heading);
   }
-  EXPECT_THAT(headings, testing::ElementsAre(0, 90, 180, 182));  // turns by 90 degrees at most
+  EXPECT_THAT(headings, ElementsAre(0, 90, 180, 182));  // after its way to the right, the target isn't straight behind
+}
 
+TEST_F(SlowBulletsTest, SplitsThreeTimesAndTurnsToTheLeft) {
   const auto splits = Make<EventCount>(Hero(), EntityEvent::DivideBullet);
   const auto divider = Fly<DividingBullet>({0, 0, -2});
-  run.Step(2.95s);  // 3 s; the bullet splits each half second, but only three times
+  run.Step(3s);  // it splits each half second
   EXPECT_EQ(splits->count, 3);
-  EXPECT_EQ(divider->transform->GetAngle().Round(), 330);  // each split turns it 10 degrees to the left
+  EXPECT_EQ(divider->transform->GetAngle().Round(), 360 - 3 * 10);  // degrees
+}
 
-  const auto pulled = AddTarget({2, 0, 0});
+TEST_F(SlowBulletsTest, PullsEnemiesWhenItHasHit) {
+  const auto enemy = AddTarget({2, 0, 0});
   const auto magnet = Fly<MagneticBullet>({0, 0, 0});
-  magnet->OnHitDelay();  // as if it had hit: it pulls now
+  const TSVector place = enemy->Position();
   run.Step(3);
-  EXPECT_LT(pulled->Position().x, middle.x + 2);
+  EXPECT_EQ(enemy->Position(), place);
+  magnet->OnHitDelay();  // as if it had hit
+  run.Step(3);
+  EXPECT_LT(enemy->Position().x, place.x);
 }
 
 struct MadeBulletsTest : BulletsTest {
   template <class T>
-  Ref<T> FireAs(int id, Entity& owner, TSVector from = {}) {  // a bullet of the class T, with the row of this id
+  Ref<T> FireAs(int id, Entity& owner, TSVector from = {}) {  // a bullet of the class T, with this row and an attack
     const auto bullet = run.World().CreateEntity<T>(id, middle + from, Rotation::identity, &owner);
     run.World().BulletList.push_back(bullet);
     bullet->Initialize(showsMuzzleEffect);
@@ -576,6 +624,21 @@ struct MadeBulletsTest : BulletsTest {
     return bullet;
   }
 };
+
+TEST_F(MadeBulletsTest, ExplodesAtItsEndButNotWithItsMapOrItsBattle) {
+  static int explosions = 0;
+  struct Bomb : BulletBaseEntity {
+    void OnExplode() override { ++explosions; }
+  };
+  FireAs<Bomb>(still, Hero())->DisposeAll();
+  EXPECT_EQ(explosions, 1);
+  FireAs<Bomb>(still, Hero());
+  run.Map().GotoNextMap(atOnce);
+  run.Step(2);
+  FireAs<Bomb>(still, Hero());
+  GameMgr::Instance()->CallDestroy();
+  EXPECT_EQ(explosions, 1);
+}
 
 TEST_F(MadeBulletsTest, KeepsAFormationUntilItsLastBulletEnds) {
   struct Square : FormationBullet {  // four corners, with a bullet between two of them
@@ -593,7 +656,7 @@ TEST_F(MadeBulletsTest, KeepsAFormationUntilItsLastBulletEnds) {
   run.Step(3);
   EXPECT_GT(center->Position().z, middle.z);  // it flies
 
-  // The corners are 1 unit from the centre: 0 in front, 2 on the right, 4 at the back, 6 on the left.
+  // The corners are 1 m from the centre: 0 in front, 2 on the right, 4 at the back, 6 on the left.
   const auto fromTo = [&](int a, int b) {
     return members[std::size_t(b)]->Position() - members[std::size_t(a)]->Position();
   };
@@ -609,7 +672,7 @@ TEST_F(MadeBulletsTest, KeepsAFormationUntilItsLastBulletEnds) {
 }
 
 TEST_F(MadeBulletsTest, HurtsAHeroInTwoAreasOnceASecondByEach) {
-  // Two monsters at the same place. They look at the hero, so their blades reach him.
+  // Two monsters at the same place, in front of the hero. Each carries an area that reaches him.
   const auto first = AddTarget({4, 0, 0}), second = AddTarget({4, 0, 0});
   for (const auto& monster : {first, second}) FireAs<BreathStream>(still, *monster);
   const auto firstHits = Make<EventCount>(*first, EntityEvent::HitTarget),
@@ -621,6 +684,7 @@ TEST_F(MadeBulletsTest, HurtsAHeroInTwoAreasOnceASecondByEach) {
   EXPECT_THAT(Bullets(), IsEmpty());  // these bullets end with their owners
 }
 
+// Some bullets make others at their end, and a monster may die before that.
 TEST_F(MadeBulletsTest, FiresForADyingOwnerButNotForARemovedOwner) {
   struct FiringBullet : BulletBaseEntity {
     using BulletBaseEntity::FireForOwner;
@@ -635,7 +699,7 @@ TEST_F(MadeBulletsTest, FiresForADyingOwnerButNotForARemovedOwner) {
 
 TEST_F(MadeBulletsTest, ExplodesAtItsStart) {
   const auto near = AddTarget({0, 0, 2}), far = AddTarget({0, 0, 5});
-  FireAs<InstantExplosion>(still, Hero());  // reaches 3 units
+  FireAs<InstantExplosion>(still, Hero());  // reaches 3 m
   run.Step(4);
   EXPECT_GT(LostHP(*near), 0);
   EXPECT_EQ(LostHP(*far), 0);
@@ -643,7 +707,7 @@ TEST_F(MadeBulletsTest, ExplodesAtItsStart) {
 }
 
 TEST_F(MadeBulletsTest, HurtsOnlyTheTargetOfItsOwner) {
-  const auto target = AddTarget({0, 0, 2.5_fp}), beside = AddTarget({2.5_fp, 0, 0});
+  const auto target = AddTarget({0, 0, 2.5_fp}), beside = AddTarget({1.5_fp, 0, 2});
   Hero().SetAttackTarget(target.Get());
   FireAs<SlamStrike>(still, Hero());
   run.Step(2);
@@ -651,59 +715,72 @@ TEST_F(MadeBulletsTest, HurtsOnlyTheTargetOfItsOwner) {
   EXPECT_EQ(LostHP(*beside), 0);
 }
 
-TEST_F(MadeBulletsTest, ReachesTheTargetInAnArcAndInACurve) {
+TEST_F(MadeBulletsTest, LandsWhereTheTargetWasAtTheShot) {
   const auto target = AddTarget({0, 0, 6});
   Hero().SetAttackTarget(target.Get());
-  const auto arc = FireAs<LobbedBullet>(slow, Hero());
+  const auto arc = FireAs<LobbedBullet>(slow, Hero());  // its time only counts when it lies on the ground
   const TSVector goal = target->Position();
-  target->SetPosition(middle + TSVector{3, 0, 3});  // out of its way
+  target->SetPosition(middle + TSVector{3, 0, 3});
   FP highest;
+  constexpr FP heightOnGround = 0.2_fp;
   const auto hasLanded = [&] {
     highest = Max(highest, arc->Position().y);
-    return arc->Position().y == 0.2_fp;  // where it lies then
+    return arc->Position().y == heightOnGround;
   };
   ASSERT_TRUE(run.StepUntil(hasLanded, 7.9s));
-  EXPECT_NEAR(highest.ToFloat(), 5, 0.05);
+  EXPECT_NEAR(highest.ToFloat(), LobbedBullet().m_ParabolaVertex().ToFloat(), 0.05);
   EXPECT_NEAR((arc->Position().z - goal.z).ToFloat(), 0, 0.4);
+}
 
-  Heal(*target);
+TEST_F(MadeBulletsTest, ReachesTheTargetInACurveOneMetreAboveTheGround) {
+  const auto target = AddTarget({3, 0, 3});
+  Hero().SetAttackTarget(target.Get());
   const auto curving = FireAs<CurvingBullet>(ghostly, Hero());
   run.Step(4);
-  EXPECT_EQ(curving->Position().y, 1);  // the height of these curves
+  EXPECT_EQ(curving->Position().y, 1);
   ASSERT_TRUE(run.StepUntil([&] { return LostHP(*target) > 0; }, 3.9s));
 }
 
-TEST_F(MadeBulletsTest, WeavesAroundItsHeadingAndSplitsToBothSides) {
+TEST_F(MadeBulletsTest, WeavesUpToSeventyDegreesToBothSides) {
   const auto target = AddTarget({0, 0, 4});
   Hero().SetAttackTarget(target.Get());
   const auto weaving = FireAs<WeavingBullet>(still, Hero());
-  weaving->rotPositive = 1;
+  weaving->rotPositive = 1;   // turns to the right, and to the left from the second frame on
   std::vector<int> headings;  // below 0: to the left
-  for (int i = 0; i < 60; ++i) {
+  for (int i = 0; i < 100; ++i) {
     run.Step();
     const int heading = weaving->transform->GetAngle().Round();
     headings.push_back(heading > 180 ? heading - 360 : heading);
   }
-  EXPECT_THAT(std::vector(headings.begin(), headings.begin() + 3), testing::ElementsAre(3, -3, -6));  // 3 a frame
-  EXPECT_EQ(std::ranges::min(headings), -72);  // the first one beyond 70 degrees
-  EXPECT_GE(std::ranges::max(headings), 0);
+  EXPECT_THAT(std::vector(headings.begin(), headings.begin() + 3), ElementsAre(3, -3, -6));  // 3 degrees a frame
+  EXPECT_EQ(std::ranges::min(headings), -72);  // the first step beyond 70 degrees
+  EXPECT_EQ(std::ranges::max(headings), 71);   // the way back begins at -70
+}
 
-  const auto splits = Make<EventCount>(Hero(), EntityEvent::DivideBullet);
+TEST_F(MadeBulletsTest, SplitsThreeTimesToBothSidesAndFliesOn) {
+  struct SplitHeadings : Object {
+    std::vector<int> headings;
+    void On(const std::string&, int, const EventArgs& args) {
+      headings.push_back(args[1].As<Rotation>().EulerAngles().y.Round());
+    }
+  };
+  const auto splits = Make<SplitHeadings>();
+  Hero().AddEvent(EntityEvent::DivideBullet, {splits.Get(), &SplitHeadings::On});
   const auto splitting = FireAs<SidewaysDividingBullet>(still, Hero());
   run.Step(2.6s);
-  EXPECT_EQ(splits->count, 6);  // three splits of two bullets
+  EXPECT_THAT(splits->headings, ElementsAre(30, 330, 30, 330, 30, 330));
   EXPECT_EQ(splitting->transform->GetAngle(), 0);
 }
 
 TEST_F(MadeBulletsTest, TakesAHeroAlongWithAWalkingWallUnlessARockIsThere) {
   const auto wall = FireAs<WalkingWall>(still, *AddTarget({0, 0, 4}));
-  Hero().SetPosition(middle + TSVector{0, 0, -1});  // 1 unit before the wall
+  Hero().SetPosition(middle + TSVector{0, 0, -1});  // 1 m before the wall
   run.Step(2);
   wall->SetPosition(middle + TSVector{1, 0, 0});
   run.Step();
-  EXPECT_EQ(Hero().Position(), middle + (TSVector{1, 0, -1}));  // still 1 unit before it
+  EXPECT_EQ(Hero().Position(), middle + (TSVector{1, 0, -1}));  // still 1 m before it
 
-  const auto rock = AddTarget({2, 0, -1});
+  const auto rock = AddTarget({2, 0, -1});  // a monster that is made as solid as a rock
   rock->Body()->SetLayer(CLayerMgr::Stone);
   wall->SetPosition(middle + TSVector{2, 0, 0});  // would put the hero into the rock
   run.Step();
@@ -718,30 +795,30 @@ TEST_F(MadeBulletsTest, TakesAHeroAlongWithAWalkingWallUnlessARockIsThere) {
   EXPECT_EQ(Hero().Position(), middle + (TSVector{0, 0, 1}));
 }
 
-TEST_F(MadeBulletsTest, HurtsTargetsNearItsPathAtIntervals) {
+TEST_F(MadeBulletsTest, HurtsHeroesNearTheWayThatItHasFlownEachHalfSecond) {
   const auto owner = AddTarget({0, 0, -2});
-  const auto countHits = [&](FP aside) {  // of a hero at this distance from the path, in 40 frames
+  const auto framesWithHits = [&](FP aside) {  // of a hero at this distance from the way
     owner->transform->SetRotation(Rotation::identity);
     Hero().SetPosition(middle + TSVector{aside, 0, 1});
     const auto path = FireAs<HurtingPathBullet>(ghostly, *owner);
     path->SetMaxRange(99);
-    int count = 0;
-    for (int i = 0; i < 40; ++i) {
-      const int before = path->DataMgr().hittedTime;
+    std::vector<int> frames;
+    for (int frame = 1; frame <= 40; ++frame) {
+      const int before = path->DataMgr().hittedTime;  // a count of hits
       run.Step();
-      count += path->DataMgr().hittedTime - before;
+      if (path->DataMgr().hittedTime != before) frames.push_back(frame);
     }
     path->DisposeAll();
-    return count;
+    return frames;
   };
-  EXPECT_EQ(countHits(1), 0);
-  EXPECT_EQ(countHits(0.9_fp), 4);  // in each eighth frame, which is the first after 0.5 s
+  EXPECT_THAT(framesWithHits(1), IsEmpty());
+  EXPECT_THAT(framesWithHits(0.9_fp), ElementsAre(9, 17, 25, 33));
 }
 
 TEST_F(MadeBulletsTest, CarriesAnAreaAlongThatGivesABuff) {
   constexpr int buff = 5003;
   struct Carrier : AreaCarryingBullet {
-    int FxID() const override { return groundEffect; }  // its area has a radius of 2 units
+    int FxID() const override { return groundEffect; }  // its area has a radius of 2 m
     std::vector<int> BuffIDs() const override { return {buff}; }
     int GetTargetMask() const override { return EffectEntity::Enemies; }
   };
@@ -757,33 +834,37 @@ TEST_F(MadeBulletsTest, CarriesAnAreaAlongThatGivesABuff) {
   EXPECT_THAT(run.World().GetEntities<EffectEntityCircle>(), IsEmpty());
 }
 
-TEST_F(MadeBulletsTest, HurtsAtIntervalsByTouchAndAroundItsHit) {
-  const auto owner = AddTarget({0, 0, 6}), enemy = AddTarget({0, 0, 3});
-  const auto bullet = FireAs<OneTargetIntervalBullet>(still, *owner);  // touches the hero, and hurts him once a second
+TEST_F(MadeBulletsTest, HurtsAHeroOnceASecondByTouch) {
+  const auto owner = AddTarget({0, 0, 6});
+  const auto bullet = FireAs<OneTargetIntervalBullet>(still, *owner);
   run.Step(900ms);
   EXPECT_EQ(bullet->DataMgr().hittedTime, 0);
   run.Step(1.3s);
   EXPECT_EQ(bullet->DataMgr().hittedTime, 2);
+}
 
-  const auto bomb = FireAs<SawBullet>(delayed, Hero());
-  bomb->DataMgr().DeadDelay = 3;
-  ASSERT_TRUE(run.StepUntil([&] { return bomb->DelayEntered; }, 1.95s));  // it has hit the enemy
+TEST_F(MadeBulletsTest, HurtsAllAroundItsHitOnceASecond) {
+  const auto enemy = AddTarget({0, 0, 3}), beside = AddTarget({1.5_fp, 0, 3}), away = AddTarget({-3, 0, 0});
+  const auto saw = FireAs<SawBullet>(delayed, Hero());
+  saw->DataMgr().DeadDelay = 3;
+  ASSERT_TRUE(run.StepUntil([&] { return saw->DelayEntered; }, 1.95s));  // it has hit the enemy
   Heal(*enemy);
-  run.Step(1.3s);  // it hurts again after 1 s
+  run.Step(1.3s);
   EXPECT_GT(LostHP(*enemy), 0);
+  EXPECT_GT(LostHP(*beside), 0);
+  EXPECT_EQ(LostHP(*away), 0);
 }
 
 TEST_F(MadeBulletsTest, ExplodesAnAirBombWhereItComesDown) {
   const auto enemy = AddTarget({0, 0, 3}), away = AddTarget({0, 0, -3});
-  const auto bomb = FireAs<BombFromTheSky>(ringMember, Hero());
+  const auto bomb = FireAs<BombFromTheSky>(ringMember, Hero());  // passes everything. The bomb has its own speed
   int timesAtTop = 0;
   bomb->BindFirePos(middle, enemy->Position(), [&] { ++timesAtTop; });
   bomb->enableOverDistance = false;  // its range doesn't end it
-  run.Step(3s);                      // up by 0.66 units in each frame
+  run.Step(3s);                      // up by 0.66 m in each frame
   EXPECT_EQ(timesAtTop, 1);
-  EXPECT_NEAR(bomb->Position().y.ToFloat(), 30 - 0.99, 0.001);  // a frame below the top
-  run.Take<LMEvent_BindEffView>();
-  ASSERT_TRUE(run.StepUntil([&] { return bomb->IsRemoved(); }, 2.95s));  // down by 0.99 units in each frame
+  EXPECT_NEAR(bomb->Position().y.ToFloat(), 30 - 0.99, 0.001);           // a frame below the top
+  ASSERT_TRUE(run.StepUntil([&] { return bomb->IsRemoved(); }, 2.95s));  // down by 0.99 m in each frame
   EXPECT_EQ(bomb->Position(), enemy->Position());
   run.Step(2);
   EXPECT_GT(LostHP(*enemy), 0);
@@ -794,11 +875,11 @@ TEST_F(MadeBulletsTest, CirclesAroundTheHeroUntilItIsReleased) {
   const auto bullet = FireAs<GatheringBullet>(ghostly, Hero());
   bullet->SetData(&Hero());
   run.Step(3);
-  EXPECT_EQ(bullet->Position(), middle + (TSVector{0, 0.3_fpf, 3}));  // waits 3 units in front of him
+  EXPECT_EQ(bullet->Position(), middle + (TSVector{0, 0.3_fpf, 3}));  // waits 3 m in front of him
   run.Step(500ms);
   EXPECT_NEAR(bullet->Position().DistanceTo(middle).ToFloat(), 3, 0.05);
   EXPECT_GT(bullet->Position().x, middle.x + 1);  // has begun to circle
-  bullet->StartTrace(nullptr);
+  bullet->StartTrace(nullptr);                    // releases it. Without a target, it flies straight away from him
   run.Step(5);
   EXPECT_GT(bullet->Position().DistanceTo(middle), 5);
 }
@@ -817,7 +898,7 @@ TEST_F(BulletsTest, TurnsARingAndEndsItWithItsLastMember) {
   EXPECT_TRUE(ring->IsDisposed());
 }
 
-TEST_F(BulletsTest, MeasuresTheDistanceToASegment) {
+TEST(DistanceToSegment, IsMeasuredToItsNearestPoint) {
   const TSVector start, end{4, 0, 0};
   EXPECT_EQ(Distance_PointToSegmentInRange({2, 0, 1}, start, end), 1);
   EXPECT_EQ(Distance_PointToSegmentInRange({7, 0, 4}, start, end), 5);    // from the end
@@ -827,18 +908,21 @@ TEST_F(BulletsTest, MeasuresTheDistanceToASegment) {
 TEST_F(BulletsTest, KeepsTheShootersAttackAsItWasAtTheShot) {
   CAttributeBase& heros = Attributes(Hero());
   heros.Excute("Attack%", 30 * percent);
-  heros.Excute("Attack", -heros.AttackValue.Value());
+  heros.Excute("Attack", -heros.AttackValue.Value());  // so only the attack of his weapon is left
   const FP weaponAttack = Hero().WeaponComp->GetCurWeaponData()->GetAttackValue();
   constexpr int rowAttack = 10, extraHurt = 2;
   const BulletAttack::Args shot{.entity = &Hero(), .bulletid = plain, .extraHurt = extraHurt};
   const auto attack = Make<BulletAttack>(shot);
   EXPECT_EQ(attack->GetAttack(),
             ((weaponAttack + rowAttack + extraHurt) * (1 + heros.AttackValuePercent.Value())).Ceil());
-  auto skill = shot;
-  skill.isSkill = true;
-  EXPECT_EQ(Make<BulletAttack>(skill)->GetAttack(), rowAttack + extraHurt);
   heros.Excute("Attack%", 50 * percent);  // after the shot
   EXPECT_EQ(attack->attribute->AttackValuePercent.ValueLong(), 30 * percent);
+}
+
+TEST_F(BulletsTest, HasOnlyTheAttackOfItsRowIfASkillFiresIt) {
+  ChangeAttribute(Hero(), "Attack%", 30 * percent);
+  const auto attack = Make<BulletAttack>(BulletAttack::Args{.entity = &Hero(), .bulletid = plain, .isSkill = true});
+  EXPECT_EQ(attack->GetAttack(), 10);
 }
 
 TEST_F(BulletsTest, StopsRepeatedActionsWhenItEnds) {
@@ -861,21 +945,21 @@ TEST_F(BulletsTest, LogsDamagedRowsOnceAndEnds) {
   ErrorLog log;
   Fire(123456);  // there is no such row
   run.Step(3);
-  EXPECT_THAT(log.Take(), testing::ElementsAre("BulletBaseEntity init config error :123456"));
+  EXPECT_THAT(log.Take(), ElementsAre("BulletBaseEntity init config error :123456"));
   EXPECT_THAT(Bullets(), IsEmpty());
   EXPECT_EQ(LostHP(*enemy), 0);
 
   Fire(badShape);
   run.Step(3);
-  EXPECT_THAT(log.Take(), testing::ElementsAre("wide is no whole number in the cell 200|wide|0"));
+  EXPECT_THAT(log.Take(), ElementsAre("wide is no whole number in the cell 200|wide|0"));
 
-  Fire(badSpeed)->DisposeAll();
+  Fire(badSpeed);
   run.Step();
-  EXPECT_THAT(log.Take(), testing::Each(testing::HasSubstr("fast")));  // the text in the row
+  EXPECT_THAT(log.Take(), ElementsAre(testing::HasSubstr("fast")));  // the text in the row
 
   for (int i = 0; i < 2; ++i) Fire(badAttributes)->DisposeAll();
   EXPECT_THAT(log.Take(),
-              testing::ElementsAre("bullet 9900018 changes an unknown attribute: Atack + 5", "error get goods:HP +x"));
+              ElementsAre("bullet 9900018 changes an unknown attribute: Atack + 5", "error get goods:HP +x"));
 
   for (const int id : {endless, countless}) {
     run.World().CreateEntity<FanAtStartBullet>(id, middle, Rotation::identity, &Hero())->DisposeAll();
@@ -883,9 +967,8 @@ TEST_F(BulletsTest, LogsDamagedRowsOnceAndEnds) {
     EXPECT_THAT(Bullets(), IsEmpty());
   }
 
-  run.Step(2.6s);
   Fire(badCurve)->DisposeAll();
-  EXPECT_THAT(log.Take(), testing::ElementsAre(testing::StartsWith("[CBulletMoveMgr] bullet 9900012 cannot fly")));
+  EXPECT_THAT(log.Take(), ElementsAre(testing::StartsWith("[CBulletMoveMgr] bullet 9900012 cannot fly")));
 }
 
 }  // namespace
