@@ -1,4 +1,4 @@
-// All bullets that have a class of their own: each id has its class, and nothing is left of a bullet after its end.
+// All bullets that have a class of their own: nothing is left of a bullet after its end.
 #include <set>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -11,7 +11,7 @@ using testing::IsEmpty;
 
 namespace {
 
-constexpr int ids[] = {
+constexpr int ids[] = {  // a new class has to be added here
     1010008,    1010011,    1010012,    1010013,    1010014,    1010016,    1010017,    1010018,    1010019,
     1010021,    1010022,    1010028,    1010104,    1010105,    1010106,    1010107,    1010108,    1010109,
     1010110,    1010111,    1010112,    1010113,    1010114,    1010116,    1010117,    1010118,    1010205,
@@ -40,8 +40,8 @@ constexpr int ids[] = {
     1500060302, 1500070301, 1500070401, 1500070402, 1500090401, 1500090402, 1500100301, 1500100302, 1500100303,
     1500110503, 1500130302, 1500130401, 1500130502};
 
-// All bullets get the same row: they fly 3 units, and make 2 plain bullets if their class does that. Rings need members
-// of another class.
+// All bullets get the same row: they fly 3 m, and make 2 plain bullets if their class does that. The two rings need
+// members that can circle.
 std::string Rows() {
   const auto shortLivedRow = [](int id, TableCells cells) {
     cells.insert(cells.end(), {{"iAttack", 5}, {"sDistance", 3}, {"iAliveTime", 500}, {"SAoeRange", 2}});
@@ -49,10 +49,11 @@ std::string Rows() {
   };
   std::string rows = shortLivedRow(plainBullet, {});
   for (const int id : ids) {
-    constexpr int ringMember = 2001106;
-    const bool isRing = id == 1010019 || id == 2001105;
+    constexpr int circlingRing = 1010019, moonRing = 2001105, ringMember = 2001106;
+    const bool isRing = id == circlingRing || id == moonRing;
     rows += shortLivedRow(id, {{"iSubBulletID", isRing ? ringMember : plainBullet}, {"iSubBulletNum", 2}});
   }
+  // Some bullets leave areas with these effects, or give this buff.
   return rows + R"(
 [Fx_fx]
 iFxID    sPath     iHurtShapeType  sHurtShapeParam
@@ -68,7 +69,6 @@ iID   iBuffID  iBuffType  iBuffNewType  iTime
 
 struct CatalogueTest : ArenaTest {
   CatalogueTest() : ArenaTest(Rows()) {}
-  std::vector<Ref<BulletBaseEntity>> seenBullets;
   void Shoot(Entity& shooter, int id) {  // a bullet ahead and a bullet back
     const bool isHero = shooter.TypeEntity == ETypeEntity::Hero;
     for (const FP heading : {0, 180}) {
@@ -81,28 +81,23 @@ struct CatalogueTest : ArenaTest {
            .faceTarget = false});
     }
   }
+  // Lets the bullets fly, ends those that are still there, and expects that no bullet, body or view is left.
   void ExpectNoneLeft(int id) {
-    for (int frame = 0; frame < 45; ++frame) {  // long enough for bullets that other bullets make
-      run.Step();
-      std::ranges::copy(run.World().BulletList, std::back_inserter(seenBullets));
-    }
-    for (int i = 0; i < 2; ++i) {  // some bullets only end with their weapon, and some make others at their end
+    run.Step(3s);                  // long enough for bullets that other bullets make
+    for (int i = 0; i < 2; ++i) {  // some bullets only end with their owner, and some make others at their end
       for (const auto& left : Bullets()) left->DisposeAll();
     }
     run.Step(2);
     EXPECT_THAT(Bullets(), IsEmpty()) << id;
 
-    // No body is left in the physics.
-    for (const auto& bullet : std::exchange(seenBullets, {})) {
-      EXPECT_FALSE(!bullet->AttachedToTarget && bullet->Body() && bullet->Body()->IsInWorld()) << bullet->IDType;
-    }
-
-    // No view is left.
     std::set<int> shown;
-    for (const auto& view : run.Take<LMEvent_BindView>()) {
+    for (const auto& view : run.Take<LMEvent_BindView>()) {  // comes for each new bullet
       const auto* const bullet = dynamic_cast<const BulletBaseEntity*>(view.Entity.Get());
-      if (bullet && !bullet->AttachedToTarget) shown.insert(bullet->ID);  // a sticking bullet stays until its map ends
+      if (!bullet || bullet->AttachedToTarget) continue;  // a sticking bullet stays until its map ends
+      EXPECT_FALSE(bullet->Body() && bullet->Body()->IsInWorld()) << bullet->IDType;
+      shown.insert(bullet->ID);
     }
+    // A view is removed by one of these events. Those of lasers fade out before.
     for (const auto& view : run.Take<LMEvent_UnBindView>()) shown.erase(view.EntityID);
     for (const auto& view : run.Take<LMEvent_UnBindViewCustom>()) shown.erase(view.Entity->ID);
     EXPECT_THAT(shown, IsEmpty()) << id;
@@ -122,6 +117,7 @@ TEST(Catalogue, HasAClassForEachId) {
   EXPECT_THAT(classes.Ids(), testing::ElementsAreArray(ids));
 }
 
+// They hurt by touch for as long as they last, so a shield has nothing to stop.
 TEST_F(CatalogueTest, LetsFiveBulletsPassShields) {
   EntityClasses classes;
   RegisterBullets(classes);
@@ -146,7 +142,7 @@ TEST_F(CatalogueTest, LeavesNothingBehindWhenABulletEnds) {
       Heal(Hero());
     }
   }
-  run.Step(13.2s);  // 13 s: nothing may appear later, either
+  run.Step(13.2s);  // nothing may appear later, either. All timers have run out by then
   EXPECT_THAT(Bullets(), IsEmpty());
   EXPECT_THAT(run.World().GetEntities<EffectEntity>(), IsEmpty());
 }
@@ -165,7 +161,8 @@ TEST_F(CatalogueTest, SurvivesTheRemovalOfTheShooter) {
   }
 }
 
-TEST_F(CatalogueTest, TurnsAWideBoxRoundWhenItIsThrownBack) {
+// These two move by code of their own.
+TEST_F(CatalogueTest, FliesBackWhenItIsThrownBack) {
   const auto enemy = AddTarget({0, 0, 2});
   Hero().SetPosition(middle + TSVector{0, 0, 3});  // out of the bullet's way
   for (const int id : {13002401, 15001301}) {
@@ -187,7 +184,8 @@ TEST_F(CatalogueTest, RemovesAllBulletsWithTheirMap) {
   constexpr bool atOnce = true;  // the heroes don't vanish first
   run.Map().GotoNextMap(atOnce);
   run.Step(5);
-  for (const auto& left : Bullets()) EXPECT_TRUE(left->FollowsToNextMap()) << left->IDType;
+  // Only beams follow their hero.
+  for (const auto& left : Bullets()) EXPECT_TRUE(left->IsLaserBeam() || left->IsLaserSegment()) << left->IDType;
 }
 
 TEST_F(CatalogueTest, RemovesAllBulletsWithTheirBattle) {
@@ -197,9 +195,12 @@ TEST_F(CatalogueTest, RemovesAllBulletsWithTheirBattle) {
     Shoot(*enemy, id);
   }
   run.Step();
+  const auto bullets = Bullets();
+  ASSERT_GT(bullets.size(), std::size(ids));
   ErrorLog errors;
   GameMgr::Instance()->CallDestroy();
   EXPECT_THAT(errors.Take(), IsEmpty());
+  for (const auto& bullet : bullets) EXPECT_TRUE(bullet->IsDisposed()) << bullet->IDType;
 }
 
 }  // namespace

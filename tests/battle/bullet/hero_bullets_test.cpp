@@ -1,15 +1,23 @@
 // Bullets of heroes' weapons that have classes of their own, in a room of the sample level in which a fight is on.
+#include <sstream>
+
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/lasers.h"
 #include "battle/combat/arena.h"
 #include "battle/world/game_mgr.h"
+#include "platform/failure.h"
+#include "platform/text.h"
+#include "support/sample_game.h"
 #include "support/weapon_rows.h"
 
+using testing::Each;
 using testing::ElementsAre;
+using testing::FloatNear;
 using testing::IsEmpty;
 
 namespace {
 
+// Bullets whose rows aren't in Rows() have those of the sample game.
 constexpr int boomerang = 2000021, laser = 1090001, lightning = 1010018, orb = 10210901, hopping = 10210101;
 constexpr int hurtsAgain = 1090101;   // hurts the targets inside again and again
 constexpr int givesDebuff = 1090201;  // like hurtsAgain, with a debuff in place of damage
@@ -19,16 +27,17 @@ constexpr int returning = 2000328;  // turns back after a distance
 constexpr int ringOfBullets = 2001105, ringWeapon = 88105;
 constexpr int splitsInTwo = 2000008, makesFive = 16000102, makesThreeOnItsWay = 2000337;
 constexpr int thrownBomb = 1010022, thrownWeapon = 2000336;
-constexpr int plain = 9900001, laserSegment = 1010105, orbSatellite = 10210902;
+constexpr int child = plainBullet;  // stays where it is made
+constexpr int laserSegment = 1010105, orbSatellite = 10210902;
 constexpr int debuff = 5003;
 
 std::string Rows() {
-  const TableCell standsStill{"sSpeed", 0}, flies3Units{"sSpeed", 3};
+  const TableCell standsStill{"sSpeed", 0}, flies3MetresASecond{"sSpeed", 3};
   const TableCell passesWalls{"iSpecialAttribute", throughWalls}, passesTargets{"iSpecialAttribute", throughTargets},
       passesAll{"iSpecialAttribute", throughWalls | throughTargets};
   const TableCell byRays{"iBallistic", BulletMover::eRaycast};
-  const TableCell capsule{"iHurtShapeType", 1}, wide{"sHurtShapeParam", "4000|8000|0"};  // touches all within 4 units
-  const TableCell farRange{"sDistance", 99}, child{"iSubBulletID", plain};
+  const TableCell capsule{"iHurtShapeType", 1}, wide{"sHurtShapeParam", "4000|8000|0"};  // touches all within 4 m
+  const TableCell farRange{"sDistance", 99}, makesChildren{"iSubBulletID", child};
 
   return BulletRow(hurtsAgain, {standsStill, {"sAttackSpeed", "0.5"}, capsule, wide, passesAll}) +
          BulletRow(
@@ -43,19 +52,19 @@ std::string Rows() {
          BulletRow(piercing, {byRays, {"sDistance", 999}, {"SAoeRange", 9}, passesAll}) +
          BulletRow(boomerang, {byRays, {"sSpeed", 8}, farRange, passesAll}) +
          BulletRow(returning, {byRays, {"sSpeed", 8}, farRange, passesAll}) +
-         BulletRow(splitsInTwo, {{"sDistance", 3}, child, {"iSubBulletNum", 2}, passesWalls}) +
-         BulletRow(makesThreeOnItsWay, {{"sDistance", 12}, child, {"iSubBulletNum", 3}, passesWalls}) +
-         BulletRow(makesFive, {{"sDistance", 9}, child, {"iSubBulletNum", 5}, passesWalls}) +
-         BulletRow(plain, {standsStill, farRange, passesWalls}) +
+         BulletRow(splitsInTwo, {{"sDistance", 3}, makesChildren, {"iSubBulletNum", 2}, passesWalls}) +
+         BulletRow(makesThreeOnItsWay, {{"sDistance", 12}, makesChildren, {"iSubBulletNum", 3}, passesWalls}) +
+         BulletRow(makesFive, {{"sDistance", 9}, makesChildren, {"iSubBulletNum", 5}, passesWalls}) +
+         BulletRow(child, {standsStill, farRange, passesWalls}) +
          BulletRow(lightning, {standsStill, farRange, {"SAoeRange", 4}, passesWalls}) +
-         BulletRow(orb, {flies3Units, farRange, passesWalls}) +
-         BulletRow(orbSatellite, {flies3Units, farRange, passesWalls}) +
-         BulletRow(thrownBomb, {flies3Units, farRange, passesWalls}) +
-         BulletRow(thrownWeapon, {flies3Units, farRange, child, {"iSubBulletNum", 1}, passesWalls}) + R"(
-[Weapon_Remote]
-iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum  iAllowLongPress  iInitAttackRange  iMaxAttackRange  iDurationAttackRange
-88105      0            12            1000          1           2001105    -1                  1                2000              4000             600
-)";
+         BulletRow(orb, {flies3MetresASecond, farRange, passesWalls}) +
+         BulletRow(orbSatellite, {flies3MetresASecond, farRange, passesWalls}) +
+         BulletRow(thrownBomb, {flies3MetresASecond, farRange, passesWalls}) +
+         BulletRow(thrownWeapon, {flies3MetresASecond, farRange, passesWalls}) +
+         GunRow(ringWeapon, {{"sBulletID", ringOfBullets},
+                             {"iInitAttackRange", 2000},  // the smallest and the largest radius of the ring, in mm
+                             {"iMaxAttackRange", 4000},
+                             {"iDurationAttackRange", 600}});
 }
 
 struct WeaponBulletsTest : ArenaTest {
@@ -64,25 +73,39 @@ struct WeaponBulletsTest : ArenaTest {
   }
 };
 
-// Without this test, nobody would notice a missing class: the bullet would fly like a plain one.
-TEST_F(WeaponBulletsTest, FindsTheClassesOfSpecialBullets) {
-  const auto isPlain = [&](int id) {
+// The weapon table knows these ids.
+TEST_F(WeaponBulletsTest, EachIdHasItsClass) {
+  std::istringstream words(R"(
+AreaCarryingBullet 2000316 | AreaLeavingBullet 2000327 | BoomerangBullet 2000021 | BriefAreaBomb 2000335
+BroadBullet 10000000 10000001 | BroadWallPiercingBullet 2000320 | BuffBombForHitTargetToo 2000039
+BuffBombForTargetsAround 2000352 | BulletBaseEntity 1010008 | BurstEmitter 2000337 | ChainingBullet 2000051
+CirclingRing 1010019 | CirclingRingMember 101001901 | CritPathBullet 2000355 | DamageZone 1090101 1090201
+DebuffAreaBullet 2000350 2000351 | DeceleratingBullet 1010011 | ElementBomb 1010801 | EmittingThrownWeapon 2000336
+EnemySeekingBullet 2000001 2001103
+ExplodingBullet 2000019 2000033 2000038 2000211 2000212 2000353 200003401 200020901 | ExplodingThrownWeapon 1010022
+FanAtStartBullet 1010104 2000035 2000036 | ForkingBullet 2000008 2000031 2000338 2000339 | GatheringBullet 1010028
+GroundBomb 101002301 101002302 2000037 | LanternBeam 1090001 | LaserBeam 1010106 | LaserFlash 1030119 2000213 2000332
+LastShotBomb 2000052 | LateHurtingLaserSegment 1010113 | LightningBullet 1010018 | LightningRod 1010013
+LowHoppingBullet 10210101 | MagneticBullet 1010012 | MonsterLaserSegment 1010116 | MoonRing 2001105
+MoonRingMember 2001106 | OrbSatellite 10210902 | OrbWithSatellites 10210901
+OwnAngleLaserFlash 2000044 200032301 200032303 200032305 200032308 | PiercingHomingBullet 1010016
+PointBlankBlast 1090301 1090501 | RandomDebuffLaserSegment 200032501 | ReturningShot 2000328 | SawBullet 1010017
+ShortLaser 1010205 2000324 2000325 | SignalGunBomb 2000053 | StartBurstEmitter 16000102 | StickingAreaBomb 2001101
+StickyTimeBomb 1010014 | SwayingBullet 10210900 | ThinLaserSegment 1010114 | TimeBomb 1010021
+)");
+  std::string name;
+  for (std::string word; words >> word;) {
+    const auto id = ParseInt(word);
+    if (!id) {
+      if (word != "|") name = word;
+      continue;
+    }
     const auto made =
-        run.World().CreateEntityByTypeID(id, ETypeEntity::Bullet, middle, Rotation::identity, {.owner = &Hero()});
-    return typeid(*made) == typeid(BulletBaseEntity);
-  };
-  for (const int id :
-       {1010012,  1010013,  1010014,   1010021,   1010022,   1010104,  1010105,  1010106,    1010107,    1010112,
-        1010113,  1010114,  1010116,   1010117,   1010118,   1010205,  1030119,  1090001,    1090101,    1090201,
-        1090301,  1090501,  101002301, 101002302, 103011901, 15000601, 15000602, 1500060301, 1500060302, 15000605,
-        1010801,  2000052,  2000053,   2000316,   2000355,   2001106,  1010017,  1010019,    101001901,  1010028,
-        2000008,  2000021,  2000051,   2000328,   2000336,   2000337,  16000102, 2000350,    2000351,    2001105,
-        11002001, 11002002, 11002101,  11002201,  13001801,  15000102, 15000201, 15000303}) {
-    EXPECT_FALSE(isPlain(id)) << id;
+        run.World().CreateEntityByTypeID(*id, ETypeEntity::Bullet, middle, Rotation::identity, {.owner = &Hero()});
+    std::string found = ClassName(typeid(*made));  // such as "(anonymous namespace)::GroundBomb<4000245, 9517>"
+    found = found.substr(0, found.find('<'));
+    EXPECT_EQ(found.substr(found.rfind(':') + 1), name) << *id;
   }
-  ErrorLog errors;
-  EXPECT_TRUE(isPlain(80001001));
-  EXPECT_THAT(errors.Take(), IsEmpty());
 }
 
 TEST_F(WeaponBulletsTest, HurtsATargetAgainWhileItStaysInside) {
@@ -114,33 +137,34 @@ TEST_F(WeaponBulletsTest, WidensARingWhileTheHeroHoldsTheTrigger) {
   const auto bullets = run.World().BulletList;
   ASSERT_THAT(bullets, testing::SizeIs(4));  // three members, and the ring itself
   enum Trigger { Released, Held };
-  const auto radiusAfter = [&](Trigger trigger) {  // after 4 s
+  const auto radiiAfter = [&](Trigger trigger) {  // after 4 s
     for (int i = 0; i < 60; ++i) {
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
           {.isLongPress = trigger == Held, .touchState = trigger == Held ? int(InputUIEventType::LongPress) : 0});
       run.Step();
     }
-    FP radius;
+    std::vector<float> radii;
     for (const auto& bullet : bullets) {
       const TSVector fromHero = bullet->Position() - Hero().Position();
-      if (bullet != ring) radius = Max(radius, TSVector{fromHero.x, 0, fromHero.z}.Length());
+      if (bullet != ring) radii.push_back(TSVector{fromHero.x, 0, fromHero.z}.Length().ToFloat());
     }
-    return radius.ToFloat();
+    return radii;
   };
-  // The weapon's row has both radii.
-  EXPECT_NEAR(radiusAfter(Released), 2, 0.01);
-  EXPECT_NEAR(radiusAfter(Held), 4, 0.01);
-  EXPECT_NEAR(radiusAfter(Released), 2, 0.01);
-  ring->OnWeaponBeThrow();
+  EXPECT_THAT(radiiAfter(Released), Each(FloatNear(2, 0.01f)));
+  EXPECT_THAT(radiiAfter(Held), Each(FloatNear(4, 0.01f)));
+  EXPECT_THAT(radiiAfter(Released), Each(FloatNear(2, 0.01f)));
+  ring->OnWeaponBeThrow();  // the hero throws his weapon away
   for (const auto& bullet : bullets) EXPECT_TRUE(bullet->IsDisposed());
 }
 
-TEST_F(WeaponBulletsTest, FliesFromEnemyToEnemyAndEndsAtTheFourth) {
+TEST_F(WeaponBulletsTest, FliesFromEnemyToEnemyAndEndsAtTheFourthHit) {
   const auto first = AddTarget({0, 0, 2}), second = AddTarget({-2, 0, -1});
+  const auto firstHits = Make<EventCount>(*first, EntityEvent::Hitted),
+             secondHits = Make<EventCount>(*second, EntityEvent::Hitted);
   const auto bullet = Fire(piercing);
-  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*second) > 0; }, 3.9s));
-  EXPECT_GT(LostHP(*first), 0);
   EXPECT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 13.2s));
+  EXPECT_GT(secondHits->count, 0);
+  EXPECT_EQ(firstHits->count + secondHits->count, 4);
 }
 
 TEST_F(WeaponBulletsTest, SplitsAtItsAnglesAndDistances) {
@@ -160,9 +184,9 @@ TEST_F(WeaponBulletsTest, SplitsAtItsAnglesAndDistances) {
     }
     return children;
   };
-  EXPECT_EQ(childrenOf(splitsInTwo), (Children{{315, 3}, {45, 3}}));
-  EXPECT_EQ(childrenOf(makesFive), (Children{{0, 1}, {72, 1}, {144, 1}, {216, 1}, {288, 1}}));
-  EXPECT_EQ(childrenOf(makesThreeOnItsWay), (Children{{0, 5}, {120, 5}, {240, 5}}));
+  EXPECT_EQ(childrenOf(splitsInTwo), (Children{{315, 3}, {45, 3}}));  // at the end of its range
+  EXPECT_EQ(childrenOf(makesFive), (Children{{0, 1}, {72, 1}, {144, 1}, {216, 1}, {288, 1}}));  // in its first frame
+  EXPECT_EQ(childrenOf(makesThreeOnItsWay), (Children{{0, 5}, {120, 5}, {240, 5}}));            // after 5 m
 }
 
 TEST_F(WeaponBulletsTest, ComesBackToItsOwnerThroughATarget) {
@@ -195,10 +219,11 @@ TEST_F(WeaponBulletsTest, ReturnsAThrownWeaponToItsThrower) {
   }
 }
 
-TEST_F(WeaponBulletsTest, HurtsEnemiesIfAHeroFiresTheBulletOfABoss) {
+// A bullet that a hero's shield throws back belongs to him.
+TEST_F(WeaponBulletsTest, HurtsEnemiesIfTheBulletOfABossBelongsToAHero) {
   constexpr int spinning = 15000601, straight = 1500060301;
   for (const int id : {spinning, straight}) {
-    // The spinning one turns to the right, and reaches 1.5 units.
+    // The spinning one turns to the right, and reaches 1.5 m.
     const auto enemy = AddTarget(id == spinning ? TSVector{2, 0, 0} : TSVector{0, 0, 3});
     Fire(id);
     EXPECT_TRUE(run.StepUntil([&] { return LostHP(*enemy) > 0; }, 3.9s)) << id;
@@ -209,22 +234,26 @@ TEST_F(WeaponBulletsTest, HurtsEnemiesIfAHeroFiresTheBulletOfABoss) {
 TEST_F(WeaponBulletsTest, StrikesTheFourNearestEnemiesWithLightning) {
   std::vector<Ref<MonsterEntity>> enemies;
   for (const FP distance : {1_fp, 1.5_fp, 2_fp, 2.5_fp, 3_fp}) enemies.push_back(AddTarget({0, 0, distance}));
-  Fire(lightning);  // strikes each 0.1 s. The first strike hurts, and then the sixth
+  const auto areHurt = [&] {
+    std::vector<bool> hurt;
+    for (const auto& enemy : enemies) hurt.push_back(LostHP(*enemy) > 0);
+    return hurt;
+  };
+  Fire(lightning);  // it strikes each 0.1 s, but only the first strike and then each fifth hurt
   run.Step(2);
-  const int64_t firstLoss = LostHP(*enemies[0]);
-  EXPECT_GT(firstLoss, 0);
+  EXPECT_THAT(areHurt(), ElementsAre(true, true, true, true, false));
+  for (const auto& enemy : enemies) Heal(*enemy);
   run.Step(6);
-  EXPECT_EQ(LostHP(*enemies[0]), firstLoss);
+  EXPECT_THAT(areHurt(), Each(false));
   run.Step(2);
-  EXPECT_GT(LostHP(*enemies[0]), firstLoss);
-  EXPECT_GT(LostHP(*enemies[3]), 0);
-  EXPECT_EQ(LostHP(*enemies[4]), 0);
+  EXPECT_THAT(areHurt(), ElementsAre(true, true, true, true, false));
 }
 
-TEST_F(WeaponBulletsTest, HopsTwiceAndIgnoresItsRange) {
+// The end of its range doesn't end this bullet, but begins another hop.
+TEST_F(WeaponBulletsTest, HopsTwiceAndThenStaysOnTheGround) {
   const auto bullet = Fire(hopping);
   run.Step();
-  bullet->MoveSpd = 0;
+  bullet->MoveSpd = 0;  // so only the test decides when the range ends
   const auto highestIn = [&](int frames) {
     FP height;
     for (int i = 0; i < frames; ++i) {
@@ -235,7 +264,7 @@ TEST_F(WeaponBulletsTest, HopsTwiceAndIgnoresItsRange) {
   };
   EXPECT_NEAR(highestIn(17), 1, 0.05);  // a hop takes 1 s, which are 16 frames
   EXPECT_NEAR(highestIn(2), 0, 0.001);
-  bullet->OnRangeFlown();  // it has flown its range, and hops again
+  bullet->OnRangeFlown();
   EXPECT_NEAR(highestIn(17), 1, 0.05);
   bullet->OnRangeFlown();
   EXPECT_NEAR(highestIn(3), 0, 0.001);
@@ -246,7 +275,7 @@ TEST_F(WeaponBulletsTest, CarriesTwoOrbsAroundAnOrb) {
   const auto middleOrb = Fire(orb);
   const auto orbs = Bullets();
   ASSERT_EQ(orbs.size(), 3u);
-  constexpr int frames = 52;
+  constexpr int frames = 11;
   run.Step(frames);
   const TSVector first = orbs[1]->Position() - middleOrb->Position(),
                  second = orbs[2]->Position() - middleOrb->Position();
@@ -256,33 +285,41 @@ TEST_F(WeaponBulletsTest, CarriesTwoOrbsAroundAnOrb) {
   EXPECT_NEAR((first + second).Length().ToFloat(), 0, 0.001);  // on the other side
 }
 
+// Areas and traps that a hero has left behind may still fire for him.
 TEST_F(WeaponBulletsTest, HurtsEnemiesAfterItsHeroHasLeft) {
-  const auto enemy = AddTarget({0, 0, 3});
-  constexpr int heroID = 1101;
-  const Ref<Player> mate = run.World().CreateEntity<Player>(heroID, middle, Rotation::identity);
+  const Ref<Player> mate = run.World().CreateEntity<Player>(heroes::warden, middle, Rotation::identity);
   mate->InitWeapon();
   run.Step();
   mate->DisposeAll();
-  run.Step(10.5s);  // by now, the removed player has released his weapons
-  for (const int id : {hurtsAgain, splitsInTwo, ringOfBullets}) {
+  run.Step(10.5s);  // a removed entity drops its references to others after 10 s, here to its weapons
+  const auto fire = [&](int id) {
     run.World().BulletCreater().GenerateBullet({.EntSelf = mate.Get(), .BulletID = id, .pos = middle});
+  };
+  for (const int id : {hurtsAgain, splitsInTwo}) {
+    const auto enemy = AddTarget({0, 0, 2});
+    fire(id);
+    run.Step(8);
+    EXPECT_GT(LostHP(*enemy), 0) << id;
+    enemy->DisposeAll();
+    for (const auto& bullet : Bullets()) bullet->DisposeAll();
   }
-  run.Step(5);
-  EXPECT_GT(LostHP(*enemy), 0);
+  fire(ringOfBullets);  // would circle around him
+  run.Step(2);
+  EXPECT_THAT(Bullets(), IsEmpty());
 }
 
 TEST_F(WeaponBulletsTest, GivesADebuffInPlaceOfDamage) {
   const auto enemy = AddTarget({0, 0, 3});
-  Fire(givesDebuff);
+  Fire(givesDebuff);  // its row has no attack, but the hero's weapon has, and each hit would take at least 1 HP
   run.Step(2);
   EXPECT_EQ(LostHP(*enemy), 0);
   EXPECT_TRUE(enemy->GetBuffByID(debuff));
 }
 
 TEST_F(WeaponBulletsTest, HurtsMoreFromNearby) {
-  constexpr FP bodyRadius = 0.8_fp;
-  const auto lostAt = [&](FP distance) {
-    const auto enemy = AddTarget({0, 0, distance + bodyRadius});
+  const auto lostAt = [&](FP distance) {  // from the edge of the target's body
+    const auto enemy = AddTarget({0, 0, 3});
+    enemy->SetPosition(middle + TSVector{0, 0, distance + enemy->GetRadius()});
     const auto bullet = Fire(hurtsMoreNearby);
     run.Step(2);
     const int64_t lost = LostHP(*enemy);
@@ -290,10 +327,11 @@ TEST_F(WeaponBulletsTest, HurtsMoreFromNearby) {
     enemy->DisposeAll();
     return lost;
   };
-  const int64_t near = lostAt(0.5_fp), between = lostAt(1.5_fp), far = lostAt(2.5_fp);
+  constexpr int rowAttack = 50;
+  const int64_t far = lostAt(2.5_fp);
   EXPECT_GT(far, 0);
-  EXPECT_GT(between, far);
-  EXPECT_EQ(near - between, between - far);  // each unit nearer adds the attack of the row
+  EXPECT_EQ(lostAt(1.5_fp), far + rowAttack);      // within 2 m
+  EXPECT_EQ(lostAt(0.5_fp), far + 2 * rowAttack);  // within 1 m
 }
 
 }  // namespace

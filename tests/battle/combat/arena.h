@@ -1,5 +1,5 @@
 // A fixture: a room in which a fight is on. The hero stands in its middle and looks along +z. Targets are monsters that
-// stand still.
+// do nothing.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -24,9 +24,9 @@ iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP     iQuality 
 990001  Target  2        2         10010101   0       5        300000  1         1           1|1|1|1|1|1|1|1|1|1  0
 )" + std::string(rows));
         }) {
-    run.Step(3.9s);  // the hero has appeared, and can move
+    run.Step(3.9s);  // the hero has appeared
     CRoomInstance& room = *run.Map().GetCurRoomInstance();
-    room.SetRoomState(ERoomState::eFight);
+    room.SetRoomState(ERoomState::eFight);  // only then, hits hurt monsters
     middle = room.GetRoomCenterWorldPos();
     middle.y = 0;
     Hero().SetPosition(middle);
@@ -41,7 +41,8 @@ iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP     iQuality 
     monster->SetPosition(middle + offset);
     return monster;
   }
-  // A bullet of the hero's weapon, from the middle of the room. heading: 0 is +z, and 90 is +x.
+  // Fires any bullet for the hero, from the middle of the room. It gets the attack of his weapon, too. heading: 0 is
+  // +z, and 90 is +x.
   Ref<BulletBaseEntity> Fire(int id, FP heading = 0) {
     return run.World().BulletCreater().GenerateBullet(
         {.EntSelf = &Hero(),
@@ -59,6 +60,7 @@ iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP     iQuality 
   // HP below the maximum.
   static int64_t LostHP(const Entity& entity) { return entity.HPMaxValue() - entity.HPValue(); }
   static void Heal(Entity& entity) { entity.SetHPValue(entity.HPMaxValue()); }
+  // All bullets in the air, whoever has fired them.
   std::vector<Ref<BulletBaseEntity>> Bullets() { return run.World().BulletList; }
 };
 

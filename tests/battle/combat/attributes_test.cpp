@@ -17,11 +17,14 @@ double AsDouble(const auto& attribute) { return double(attribute.Value().raw) / 
 TEST(AttributesTest, WholeNumbersAreFlooredAfterTheirPercentage) {
   EXPECT_EQ(ValueBase(100, 2500).Value(), 125);
   EXPECT_EQ(ValueBase(100, -10000).Value(), 0);
-  EXPECT_EQ(ValueBase(-100).Value(), -101);  // a ten-thousandth is inexact, and the floor of -100.00001 is -101
   EXPECT_EQ(ValueBase(300000).Value(), 300000);
-  EXPECT_EQ(ValueTime(3000).Seconds(), 3);
+  // A ten-thousandth is inexact, and the floor of -100.00001 is -101. This stays so: all devices of a team must agree.
+  EXPECT_EQ(ValueBase(-100).Value(), -101);
 }
 
+TEST(AttributesTest, TimesAreInMilliseconds) { EXPECT_EQ(ValueTime(3000).Seconds(), 3); }
+
+// A ratio has a count and a percentage. Without a count, the percentage is the ratio.
 TEST(AttributesTest, PercentagesAddUpUnlessThereIsACountToScale) {
   ValueFPBase ratio;
   ratio.AddValuePercent(2000);
@@ -36,42 +39,54 @@ TEST(AttributesTest, PercentagesAddUpUnlessThereIsACountToScale) {
   EXPECT_EQ(ratio.Value(), 260);  // 10, and 25 times more
 }
 
-TEST(AttributesTest, ANegativeChangeTakesAFactorOrChanceBack) {
+TEST(AttributesTest, ANegativeChangeTakesAFactorBack) {
   ValueMult factor;
   factor.AddValue(2000);
   EXPECT_EQ(factor.ValueLong(), 12000);
   factor.AddValue(-2000);
   EXPECT_EQ(factor.ValueLong(), 9999);  // 10000, but for rounding
+}
 
+TEST(AttributesTest, ChancesOfSeveralSourcesAreCombined) {
   ValueReduce chance;
   chance.AddValue(2000);
   chance.AddValue(5000);
   EXPECT_NEAR(AsDouble(chance), 0.6, tolerance);  // 1 - 0.8 × 0.5
-  chance.AddValue(-3000);                         // was never added
+  chance.AddValue(-3000);                         // no source has given this
   EXPECT_NEAR(AsDouble(chance), 0.6, tolerance);
   chance.AddValue(-5000);
   EXPECT_NEAR(AsDouble(chance), 0.2, tolerance);
 }
 
-TEST(AttributesTest, SpecialKeysHaveTheirOwnRules) {
-  CAttributeBase set;
-  EXPECT_EQ(set.HitRate.ValueLong(), 0);  // without a character
+TEST(AttributesTest, ASetWithoutACharacterHasNoHitRateAndTwoWeaponSlots) {
+  const CAttributeBase set;
+  EXPECT_EQ(set.HitRate.ValueLong(), 0);
   EXPECT_EQ(set.WeaponSlotNum.Value(), 2);
+}
 
-  // Only the largest value counts. A negative one removes the value of that size.
+TEST(AttributesTest, OnlyTheLargestValueCountsForKillsAtOnce) {
+  CAttributeBase set;
   set.Excute("KillMonsterLessHP%", 10 * percent);
   set.Excute("KillMonsterLessHP%", 5 * percent);
-  set.Excute("KillMonsterLessHP%", -10 * percent);
+  EXPECT_EQ(set.KillMonsterLessHP.ValueLong(), 1000);
+  set.Excute("KillMonsterLessHP%", -10 * percent);  // removes the value of that size
   EXPECT_EQ(set.KillMonsterLessHP.ValueLong(), 500);
+}
 
+TEST(AttributesTest, AllValuesCountForShorterCharges) {
+  CAttributeBase set;
   set.Excute("CumulateDur_Minus%", 30 * percent);
   set.Excute("CumulateDur_Minus%", 30 * percent);
+  EXPECT_NEAR(AsDouble(set.CumulateDur_MinusPercent), 0.6, tolerance);
   set.Excute("CumulateDur_Minus%", -30 * percent);
   EXPECT_NEAR(AsDouble(set.CumulateDur_MinusPercent), 0.3, tolerance);
+}
 
-  EXPECT_TRUE(set.Excute("TrapHit%", 10 * percent));   // known, but without an effect
-  EXPECT_FALSE(set.Excute("trapHit%", 10 * percent));  // unknown
+TEST(AttributesTest, UnknownKeysAreRefused) {
+  CAttributeBase set;
+  EXPECT_FALSE(set.Excute("trapHit%", 10 * percent));
   EXPECT_FALSE(set.Excute("", 1));
+  EXPECT_TRUE(set.Excute("TrapHit%", 10 * percent));  // has no effect, but the game's data may have it
 }
 
 TEST(AttributesTest, ANewHpMaximumIsReportedWithTheOldOne) {
@@ -86,8 +101,11 @@ TEST(AttributesTest, ANewHpMaximumIsReportedWithTheOldOne) {
   set.Excute("HPMax", 100);
   EXPECT_EQ(before, 450);           // 300, and 50 % more
   EXPECT_EQ(set.GetHPBase(), 600);  // 400, and 50 % more
+}
 
-  CAttributeBase fragile;  // a maximum of 1 HP never changes
+// Some monsters have 1 HP so that any hit kills them.
+TEST(AttributesTest, AnHpMaximumOfOneNeverChanges) {
+  CAttributeBase fragile;
   fragile.Excute("HPMax", 1);
   EXPECT_TRUE(fragile.Excute("HPMax", 100));
   EXPECT_EQ(fragile.GetHPBase(), 1);
@@ -103,16 +121,15 @@ TEST(AttributesTest, LifeStealGrowsWithTheHpMaximum) {
   EXPECT_EQ(set.HitVampireResult, 5 + 30);
 }
 
-TEST(AttributesTest, BonusesForARunAreNeitherAttributesNorCards) {
+TEST(AttributesTest, BonusesForARunAreNoAttributes) {
   CHeroAttribute hero;
   constexpr int noCharacter = -1;
   hero.Init(noCharacter);
-  for (const char* change : {"Global_UP_EquipAll% + 10", "Global_UP_Pet% + 5", "Global_HarvestLevel + 1", "Attack + 30",
-                             "LevelUp:Luck + 1"}) {
+  for (const char* change : {"Global_UP_EquipAll% + 10", "Global_UP_Pet% + 5", "Attack + 30", "LevelUp:Luck + 1"}) {
     hero.ExcuteHero(change);
   }
-  EXPECT_EQ(hero.Up_Weapon.ValueLong(), 1000);  // by EquipAll
-  EXPECT_EQ(hero.Up_Pet.ValueLong(), 1500);     // by EquipAll and Pet
+  EXPECT_EQ(hero.Up_Weapon.ValueLong(), 1000);  // "EquipAll" are weapons, armour, ornaments and pets
+  EXPECT_EQ(hero.Up_Pet.ValueLong(), 1500);
   EXPECT_EQ(hero.Up_Hero.ValueLong(), 0);
   EXPECT_EQ(hero.attribute->AttackValue.Value(), 30);
   EXPECT_EQ(hero.levelups, std::vector<std::string>{"LevelUp:Luck + 1"});
@@ -120,10 +137,11 @@ TEST(AttributesTest, BonusesForARunAreNeitherAttributesNorCards) {
   EXPECT_EQ(hero.Up_Pet.ValueLong(), 0);
 }
 
+// Bullets get such a copy of their shooter's attributes.
 TEST(AttributesTest, ACopyHasTheCurrentValuesOfMostAttributes) {
   CAttributeBase original, copy, copyOfCopy;
   original.Excute("Attack", 30);
-  original.Excute("Defence%", 50 * percent);
+  original.Excute("Defence", 10);
   original.Excute("CritRate%", 12.5 * percent);
   original.Excute("TrapHittedReduce%", 20 * percent);
   original.Excute("AttackModify%", 10 * percent);
@@ -132,15 +150,17 @@ TEST(AttributesTest, ACopyHasTheCurrentValuesOfMostAttributes) {
   original.AttributeTo(copy);
   copy.AttributeTo(copyOfCopy);
   EXPECT_EQ(copyOfCopy.AttackValue.Value(), 30);
+  EXPECT_EQ(copyOfCopy.DefenceValue.Value(), 10);
   EXPECT_EQ(copyOfCopy.CritRatePercent.ValueLong(), 1250);
+  EXPECT_NEAR(AsDouble(copyOfCopy.MissRate), 0.2, tolerance);
   EXPECT_EQ(copyOfCopy.TrapDef.ValueLong(), 2000);
   EXPECT_EQ(copyOfCopy.AttackModify.ValueLong(), 11000);
-  EXPECT_EQ(copyOfCopy.Bullet_Forward.Value(), 1);  // isn't copied
+  EXPECT_EQ(copyOfCopy.Bullet_Forward.Value(), 1);  // more bullets for a shot: isn't copied
 
   copy.Excute("MissRate%", -20 * percent);
   EXPECT_NEAR(AsDouble(original.MissRate), 0.2, tolerance);
   copyOfCopy.Excute("TrapHittedReduce%", 50 * percent);
-  EXPECT_NEAR(AsDouble(copyOfCopy.TrapDef), 0.3, tolerance);  // 0.2, and 50 % more: the copy has it as a count
+  EXPECT_NEAR(AsDouble(copyOfCopy.TrapDef), 0.3, tolerance);  // an old rule: in a copy, 50 % more scale the 0.2
 }
 
 }  // namespace

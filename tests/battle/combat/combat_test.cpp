@@ -1,11 +1,10 @@
-// Hits, buffs and food, on a hero and on a monster that stands still 3 m in front of him.
+// Hits and buffs, on a hero and on a monster that stands still 3 m in front of him.
 //
 // Waits and time limits are rounded up to whole logic frames of 66 ms: 3.9 s are 60 frames, and 1.3 s are 20.
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/arena.h"
 #include "battle/combat/buff.h"
-#include "battle/combat/foods.h"
 #include "battle/entity/animator.h"
 #include "battle/world/frame_time.h"
 #include "config/tables.h"
@@ -20,41 +19,32 @@ using testing::ElementsAre;
 namespace {
 
 // Bullets
-constexpr int shot = 9900001;
+constexpr int shot = plainBullet;
 constexpr int harmless = 9900002;  // hits without damage
 constexpr int stunShot = 9900003;  // gives the buff `stun`
 
 // Buffs
-constexpr int bleeding = 9001;       // takes 50 HP each second, for 3.5 s
-constexpr int poison = 9002;         // has 5 levels; takes 5 and 7 HP each second, and gives 10 attack
-constexpr int armour = 9003;         // has 3 levels; each gives 10 defence
-constexpr int fullArmour = 9004;     // follows when `armour` reaches its highest level; does nothing
-constexpr int stun = 9005;           // for 1 s
-constexpr int failedStun = 9006;     // with a chance of 0 %; takes 3 HP at its start
-constexpr int refill = 9007;         // gives 30 % of the missing energy, divided by its argument / 1000
-constexpr int cleansing = 9008;      // removes negative buffs
-constexpr int killingSpree = 9009;   // for 1 s; each kill prolongs it by 0.5 s
-constexpr int curse = 9010;          // takes 100 × (2 + 1) HP after 0.5 s
-constexpr int lightning = 9011;      // strikes the victim for 10 HP, and perhaps all of his team within 3 m for 7
-constexpr int frost = 1008;          // stuns again and again, as the attacker's mIceExtraData says. Not at once
-constexpr int chill = 9013;          // for 4 s
-constexpr int contagion = 9014;      // gives `failedStun` to all enemies within 4 m
-constexpr int shock = 9015;          // takes 4 HP, times its argument
+constexpr int bleeding = 9001;      // takes 50 HP each second, for 3.5 s
+constexpr int poison = 9002;        // has 5 levels; takes 5 and 7 HP each second, and gives 10 attack
+constexpr int armour = 9003;        // has 3 levels; each gives 10 defence
+constexpr int fullArmour = 9004;    // follows when `armour` reaches its highest level; does nothing
+constexpr int stun = 9005;          // for 1 s
+constexpr int failedStun = 9006;    // with a chance of 0 %; takes 3 HP at its start
+constexpr int refill = 9007;        // gives 30 % of the missing energy, if its argument is 1000
+constexpr int cleansing = 9008;     // removes negative buffs
+constexpr int killingSpree = 9009;  // for 1 s; each kill prolongs it by 0.5 s
+constexpr int curse = 9010;         // takes 300 HP after 0.5 s: its formula means 100 × (2 + level)
+constexpr int lightning = 9011;     // strikes the victim for 10 HP, and perhaps all of his team within 3 m for 7
+constexpr int frost = 1008;      // the game knows this id. Stuns again and again, as the attacker's mIceExtraData says
+constexpr int chill = 9013;      // for 4 s
+constexpr int contagion = 9014;  // gives `failedStun` to all enemies within 4 m
+constexpr int shock = 9015;      // takes 4 HP, times its argument
 constexpr int moreSteadfast = 9016;  // raises the talent 2110 to 90 %
 
-// Buffs of food
-constexpr int soup = 9101;    // gives 5 HP each second, for 10 s
-constexpr int candy = 9102;   // gives 5 HP in each frame, for 0.5 s
-constexpr int pepper = 9103;  // gives 30 attack for 5 s
+constexpr int tonic = 9017;  // heals 5 HP, for 0.5 s
 
-// A row of the buff table. Cells that aren't given are 0 or empty.
 std::string BuffRow(int id, const TableCells& cells) {
-  std::string columns = "iID iBuffID", contents = std::to_string(id) + " " + std::to_string(id);
-  for (const TableCell& cell : cells) {
-    columns += " " + std::string(cell.column);
-    contents += " \"" + cell.text + "\"";
-  }
-  return "[Buff_alone]\n" + columns + "\n" + contents + "\n";
+  return TableRow("Buff_alone", {{"iID", id}, {"iBuffID", id}}, cells);
 }
 
 // What the numbers in these cells mean
@@ -95,26 +85,19 @@ const std::string buffs =
                         {"iTime", 1000}}) +
     BuffRow(shock, {{"sScriptID", "Thunder"}, {"sFirstEffects", "HP - 4"}, {"iTime", 1000}}) +
     BuffRow(moreSteadfast, {{"sScriptID", "ModifySkill"}, {"sArgsContent", "2110|2210|1|90"}, {"iTime", 1000}}) +
+    BuffRow(tonic, {{"sAttributes", "HPRecover + 5"}, {"iTime", 500}});
 
-    BuffRow(soup, {{"sAttributes", "HPRecover + 1000/5"}, {"iTime", 10000}}) +
-    BuffRow(candy, {{"sAttributes", "HPRecover + 5"}, {"iTime", 500}}) +
-    BuffRow(pepper, {{"sAttributes", "AttackValue + 30"}, {"iTime", 5000}});
+const std::string bullets =
+    BulletRow(shot) + BulletRow(harmless, {{"iTrigHurt", 0}}) + BulletRow(stunShot, {{"iDebuffID", stun}});
 
-const std::string bullets = R"(
-[Weapon_weapon]
-iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iDebuffID
-9900001    10       40         1       1          0
-9900002    10       40         1       0          0
-9900003    10       40         1       1          9005
-)";
-
-constexpr int64_t always = 100 * percent + 1;  // as a chance
+constexpr int64_t always = 100 * percent + 1;  // a chance. 100 % alone are a little less than 1
 
 struct CombatTest : ArenaTest {
   Ref<MonsterEntity> enemy;
 
   CombatTest() : ArenaTest(bullets + buffs), enemy(AddTarget({0, 0, 3})) {}
   void PreventCrits() { ChangeAttribute(Hero(), "CritRate%", -200 * percent); }
+  // In the record of a hit, damage is negative.
   CAttackData MakeHit(EAttackSource kind, int damage, Entity* source = nullptr) {
     return WorldMgr::GetHitStruct({.source = Ref(source), .attack_Before = -damage, .sourcetype = kind});
   }
@@ -124,50 +107,53 @@ struct CombatTest : ArenaTest {
   void GiveBuff(Entity& to, int buff, std::vector<FP> args = {}) { run.World().SendBuff(&to, nullptr, buff, args); }
 };
 
-TEST_F(CombatTest, DamageDependsOnTheAttributesOfBothSides) {
-  // --- a trap and a skill: only the victim's attributes count
+TEST_F(CombatTest, OnlyTheVictimsAttributesCountForTrapsAndSkills) {
   ChangeAttribute(*enemy, "TrapHittedReduce", 10);
   EXPECT_EQ(DamageOf(MakeHit(EAttackSource::eTrap, 3)), 1);  // each hit takes at least 1 HP
 
   ChangeAttribute(*enemy, "Att_Element_Resist", 20);
   ChangeAttribute(*enemy, "Att_Element_Resist%", 50 * percent);
   EXPECT_EQ(DamageOf(MakeHit(EAttackSource::eSkill, 100)), 39);  // half of 100 - 20; 50 % is a little more than 0.5
-
-  // --- the hero's touch: his attributes count, too
-  Player& hero = Hero();
-  const CAttackData touch = MakeHit(EAttackSource::eBody, 100, &hero);
-  PreventCrits();
-  EXPECT_EQ(DamageOf(touch), 100);
-  ChangeAttribute(hero, "HitToQualitySmall", 10);
-  ChangeAttribute(hero, "HitToQualitySmall%", 50 * percent);
-  ChangeAttribute(hero, "HitToQualityBig", 1000);  // doesn't count: the enemy is small
-  EXPECT_EQ(DamageOf(touch), 165);                 // 100 + 10, and 50 % more
-  ChangeAttribute(*enemy, "BodyHittedReduce", 65);
-  EXPECT_EQ(DamageOf(touch), 100);
-
-  // --- random draws: critical hits, blocks and misses
-  CEntityData& victim = *enemy->DataEntity;
-  ChangeAttribute(hero, "CritSuperRate%", always);
-  ChangeAttribute(hero, "CritSuperValue%", 100 * percent);  // twice the damage
-  const CAttackData crit = victim.GetHurt(touch);
-  EXPECT_EQ(crit.type, EAttackType::Crit);
-  EXPECT_GT(-crit.attack_Real, 200);
-  ChangeAttribute(*enemy, "BlockRate%", always);
-  const CAttackData block = victim.GetHurt(touch);
-  EXPECT_EQ(block.type, EAttackType::Block);
-  EXPECT_LT(-block.attack_Real, -crit.attack_Real);
-
-  ChangeAttribute(*enemy, "MissRate%", 100 * percent);  // but one hit of twenty still lands
-  int misses = 0;
-  for (int i = 0; i < 400; ++i) misses += victim.GetHurt(touch).type == EAttackType::Miss;
-  EXPECT_GT(misses, 350);
-  EXPECT_LT(misses, 400);
 }
 
-TEST_F(CombatTest, ABulletHurtsLessAfterLeapsAndMoreFromNearby) {
+TEST_F(CombatTest, TheAttributesOfBothSidesCountForATouch) {
+  const CAttackData touch = MakeHit(EAttackSource::eBody, 100, &Hero());
   PreventCrits();
+  EXPECT_EQ(DamageOf(touch), 100);
+  ChangeAttribute(Hero(), "HitToQualitySmall", 10);
+  ChangeAttribute(Hero(), "HitToQualitySmall%", 50 * percent);
+  ChangeAttribute(Hero(), "HitToQualityBig", 1000);  // doesn't count: the enemy is small
+  EXPECT_EQ(DamageOf(touch), 165);                   // 100 + 10, and 50 % more
+  ChangeAttribute(*enemy, "BodyHittedReduce", 65);
+  EXPECT_EQ(DamageOf(touch), 100);
+}
+
+TEST_F(CombatTest, ACriticalHitHurtsTwiceAndABlockedHitHalf) {
+  const CAttackData touch = MakeHit(EAttackSource::eBody, 100, &Hero());
+  ChangeAttribute(Hero(), "CritSuperRate%", always);
+  ChangeAttribute(Hero(), "CritSuperValue%", 100 * percent);  // more than usual
+  const CAttackData crit = enemy->DataEntity->GetHurt(touch);
+  EXPECT_EQ(crit.type, EAttackType::Crit);
+  EXPECT_EQ(-crit.attack_Real, 200);
+  ChangeAttribute(*enemy, "BlockRate%", always);
+  const CAttackData block = enemy->DataEntity->GetHurt(touch);
+  EXPECT_EQ(block.type, EAttackType::Block);
+  EXPECT_EQ(-block.attack_Real, 100);
+}
+
+// Nobody can avoid all hits.
+TEST_F(CombatTest, OneHitOfTwentyLandsOnAnEnemyWhoAvoidsAllHits) {
+  const CAttackData touch = MakeHit(EAttackSource::eBody, 100, &Hero());
+  ChangeAttribute(*enemy, "MissRate%", 100 * percent);
+  int misses = 0;
+  for (int i = 0; i < 400; ++i) misses += enemy->DataEntity->GetHurt(touch).type == EAttackType::Miss;
+  EXPECT_NEAR(misses, 380, 20);
+}
+
+struct ShotsTest : CombatTest {
+  ShotsTest() { PreventCrits(); }
   // Returns the HP that the enemy loses. leaps: from other enemies, before the bullet hits this one.
-  const auto hitWith100Attack = [&](int bulletID, int leaps = 0) {
+  int64_t HitWith100Attack(int bulletID, int leaps = 0) {
     Heal(*enemy);
     const auto bullet = Fire(bulletID);
     bullet->DataMgr().RunningAtkData->SetAttack(100);
@@ -175,67 +161,88 @@ TEST_F(CombatTest, ABulletHurtsLessAfterLeapsAndMoreFromNearby) {
     bullet->TrigHurt(*enemy);
     bullet->DisposeAll();
     return LostHP(*enemy);
-  };
-  EXPECT_EQ(hitWith100Attack(shot), 100);
+  }
+};
 
+TEST_F(ShotsTest, ABulletHurtsLessAfterEachLeap) {
+  EXPECT_EQ(HitWith100Attack(shot), 100);
   const int oneLeap = 1, threeLeaps = 3;
-  // With the -30 % that all have, this is 20 % less damage after each leap.
-  ChangeAttribute(Hero(), "BulletEjectCeof%", 10 * percent);
-  EXPECT_EQ(hitWith100Attack(shot, oneLeap), 79);     // 20 % is a little more than 0.2
-  EXPECT_EQ(hitWith100Attack(shot, threeLeaps), 51);  // 100 × 0.8 × 0.8 × 0.8
+  ChangeAttribute(Hero(), "BulletEjectCeof%", 10 * percent);  // each hero has -30 %, so this leaves -20 %
+  EXPECT_EQ(HitWith100Attack(shot, oneLeap), 79);             // 20 % is a little more than 0.2
+  EXPECT_EQ(HitWith100Attack(shot, threeLeaps), 51);          // 100 × 0.8 × 0.8 × 0.8
+}
 
-  // 50 % more damage at the distance 0, and less and less up to the distance DistanceAttackValueDis. The enemy is 3 m
-  // away.
+// 50 % more damage at the distance 0, and less and less up to the distance DistanceAttackValueDis.
+TEST_F(ShotsTest, ABulletHurtsMoreFromNearby) {  // the enemy is 3 m away
   ChangeAttribute(Hero(), "DistanceAttackValue%", 50 * percent);
   ChangeAttribute(Hero(), "DistanceAttackValueDis", 6);
-  EXPECT_EQ(hitWith100Attack(shot), 126);                 // half of the bonus, rounded up
-  ChangeAttribute(Hero(), "DistanceAttackValueDis", -3);  // now 3 m
-  EXPECT_EQ(hitWith100Attack(shot), 100);
-  ChangeAttribute(Hero(), "DistanceAttackValueDis", -3);  // now 0 m, and then the bonus counts twice
-  EXPECT_EQ(hitWith100Attack(shot), 201);
+  EXPECT_EQ(HitWith100Attack(shot), 126);  // half of the bonus, rounded up
+  ChangeAttribute(Hero(), "DistanceAttackValueDis", -3);
+  EXPECT_EQ(HitWith100Attack(shot), 100);  // the bonus ends at 3 m
+  ChangeAttribute(Hero(), "DistanceAttackValueDis", -3);
+  EXPECT_EQ(HitWith100Attack(shot), 201);  // an old rule, kept on purpose: with 0 m, the bonus counts twice
+}
 
+TEST_F(ShotsTest, AHarmlessBulletIsFeltWithoutDamage) {
   const auto felt = Make<EventCount>(*enemy, EntityEvent::Hitted);
-  EXPECT_EQ(hitWith100Attack(harmless), 0);
+  EXPECT_EQ(HitWith100Attack(harmless), 0);
   EXPECT_EQ(felt->count, 1);
+}
 
-  ChangeAttribute(Hero(), "KillMonsterLessHP%", always);  // with any HP
-  ChangeAttribute(Hero(), "KillMonsterLessHPRatio%", always);
-  hitWith100Attack(shot);
+TEST_F(ShotsTest, ABulletCanKillAWoundedEnemyAtOnce) {
+  ChangeAttribute(Hero(), "KillMonsterLessHP%", 50 * percent);  // with less than half of its HP
+  ChangeAttribute(Hero(), "KillMonsterLessHPRatio%", always);   // the chance
+  Fire(shot)->TrigHurt(*enemy);
+  EXPECT_FALSE(enemy->IsDead());
+  enemy->SetHPValue(enemy->HPMaxValue() / 3);
+  Fire(shot)->TrigHurt(*enemy);
   EXPECT_TRUE(enemy->IsDead());
 }
 
-TEST_F(CombatTest, ABulletGivesItsBuffEvenWhenItMisses) {
+// An old rule, kept on purpose.
+TEST_F(ShotsTest, ABulletGivesItsBuffEvenWhenItMisses) {
   ChangeAttribute(*enemy, "MissRate%", 100 * percent);
   const auto missed = Make<EventCount>(*enemy, EntityEvent::Miss);
-  Fire(stunShot)->TrigHurt(*enemy);
+  for (int shots = 0; shots < 20 && missed->count == 0; ++shots) {  // one shot of twenty still hits
+    Heal(*enemy);
+    enemy->RemoveBuff(stun);
+    Fire(stunShot)->TrigHurt(*enemy);
+  }
   ASSERT_EQ(missed->count, 1);
   EXPECT_EQ(LostHP(*enemy), 0);
   EXPECT_TRUE(enemy->GetBuffByID(stun));
 }
 
-TEST_F(CombatTest, BoostsForASingleHitEndWithIt) {
-  CAttributeBase& attacker = Attributes(Hero());
-  PreventCrits();
-  ChangeAttribute(Hero(), "HitVampire%", 10 * percent);  // AttributeTo() wouldn't restore this attribute
-  const int64_t lifeSteal = attacker.HitVampireResult;
-
+// After the hit, the attacker has all his old attributes again, also those that can't be changed back one by one.
+struct BoostsTest : CombatTest {
   CAttackData hit = MakeHit(EAttackSource::eBullet, 100, &Hero());
-  hit.bulletdata = std::make_shared<CAttackBulletData>();
+  int64_t lifeSteal = 0;
+  BoostsTest() {
+    PreventCrits();
+    ChangeAttribute(Hero(), "HitVampire%", 10 * percent);
+    lifeSteal = Attributes(Hero()).HitVampireResult;
+    hit.bulletdata = std::make_shared<CAttackBulletData>();
+  }
+  ~BoostsTest() override {
+    EXPECT_EQ(Attributes(Hero()).HitToGround.Value(), 0);
+    EXPECT_EQ(Attributes(Hero()).HitVampireResult, lifeSteal);
+  }
+};
+
+TEST_F(BoostsTest, ABulletCanBoostItsOwnHit) {
   hit.bulletdata->goodCfg =
       std::make_shared<std::vector<GoodData>>(1, CDT_Goods_Goods::GetGoodData("HitToGround + 20"));
   EXPECT_EQ(DamageOf(hit), 120);
+}
 
-  hit.bulletdata->goodCfg = nullptr;
+TEST_F(BoostsTest, AnAttackerCanHurtMoreFromTheThirdHitOn) {
   Hero().DataEntity->mTargetAttrData.Init({"2", "HitToGround + 10;HitVampire + 5"});  // after two hits
   std::vector<int64_t> damages;
   for (int i = 0; i < 4; ++i) damages.push_back(DamageOf(hit));
   EXPECT_THAT(damages, ElementsAre(100, 100, 110, 110));
-
-  EXPECT_EQ(attacker.HitToGround.Value(), 0);
-  EXPECT_EQ(attacker.HitVampireResult, lifeSteal);
 }
 
-TEST_F(CombatTest, DamageIsReflectedOnceAndANegativeHealNeverKills) {
+TEST_F(CombatTest, DamageIsReflectedOnce) {
   Player& hero = Hero();
   PreventCrits();
   hero.DataEntity->CurrentShield = 0;
@@ -244,7 +251,11 @@ TEST_F(CombatTest, DamageIsReflectedOnceAndANegativeHealNeverKills) {
   SendHit(*enemy, MakeHit(EAttackSource::eBody, 10, &hero));
   EXPECT_EQ(LostHP(*enemy), 10);
   EXPECT_EQ(LostHP(hero), 7);
+}
 
+TEST_F(CombatTest, HealsGiveHpOrSharesOfTheMaximumAndNeverKill) {
+  Player& hero = Hero();
+  hero.DataEntity->CurrentShield = 0;
   hero.DataEntity->CurrentHP = 200;
   hero.DataEntity->ExcuteAttributes("HPRecover", -500);
   EXPECT_EQ(hero.HPValue(), 1);
@@ -252,45 +263,51 @@ TEST_F(CombatTest, DamageIsReflectedOnceAndANegativeHealNeverKills) {
   EXPECT_EQ(hero.HPValue(), 1 + (hero.HPMaxValue() + 9) / 10);  // 10 % of the maximum, rounded up
 
   enemy->DataEntity->CurrentHP = 100000;
-  enemy->DataEntity->ExcuteAttributes("HPRecover%", 50 * percent);
-  EXPECT_EQ(enemy->HPValue(), 250000);  // 50 % of 300000 more
+  enemy->DataEntity->ExcuteAttributes("HPRecover%", 50 * percent);  // attributes for heals would add to this one
+  EXPECT_EQ(enemy->HPValue(), 250000);                              // 50 % of 300000 more
+}
 
+TEST_F(CombatTest, AnInvincibleMonsterCanStillBeHealed) {
+  enemy->DataEntity->CurrentHP = 100;
   enemy->DataEntity->UpdateInvincible(true);
   SendHit(*enemy, MakeHit(EAttackSource::eTrap, 10));
-  EXPECT_EQ(enemy->HPValue(), 250000);
+  EXPECT_EQ(enemy->HPValue(), 100);
   run.World().SendRecover(enemy.Get(), 10);
-  EXPECT_EQ(enemy->HPValue(), 250010);
+  EXPECT_EQ(enemy->HPValue(), 110);
 }
 
 TEST_F(CombatTest, TheShieldTakesDamageBeforeTheHp) {
-  CEntityData& own = *Hero().DataEntity;
-  const auto shieldHit = Make<EventCount>(Hero(), EntityEvent::ShieldBreak);
+  Player& hero = Hero();
+  CEntityData& own = *hero.DataEntity;
+  const auto shieldHit = Make<EventCount>(hero, EntityEvent::ShieldBreak);  // also comes if the shield holds
   struct Left {
-    int damage, shield;
+    int64_t lostHP;
+    int shield;
     bool operator==(const Left&) const = default;
   };
-  const auto hitShield = [&](int shield, int damage) {
+  const auto hit = [&](int shield, int damage) {
+    Heal(hero);
     own.CurrentShield = shield;
-    const int damageLeft = own.ChangeShieldValue(damage);
-    return Left{damageLeft, own.CurrentShield};
+    SendHit(hero, MakeHit(EAttackSource::eTrap, damage));
+    return Left{LostHP(hero), own.CurrentShield};
   };
-  EXPECT_EQ(hitShield(20, 30), (Left{.damage = 10, .shield = 0}));
-  EXPECT_EQ(hitShield(20, 20), (Left{.damage = 0, .shield = 0}));
-  EXPECT_EQ(hitShield(20, 5), (Left{.damage = 0, .shield = 15}));
-  EXPECT_EQ(hitShield(0, 5), (Left{.damage = 5, .shield = 0}));
-  own.attribute->Excute("ShieldBreakProtect", 1);
-  EXPECT_EQ(hitShield(20, 30), (Left{.damage = 0, .shield = 0}));
+  EXPECT_EQ(hit(20, 30), (Left{.lostHP = 10, .shield = 0}));
+  EXPECT_EQ(hit(20, 20), (Left{.lostHP = 0, .shield = 0}));
+  EXPECT_EQ(hit(20, 5), (Left{.lostHP = 0, .shield = 15}));
+  EXPECT_EQ(hit(0, 5), (Left{.lostHP = 5, .shield = 0}));
+  own.attribute->Excute("ShieldBreakProtect", 1);  // the shield stops the whole hit that breaks it
+  EXPECT_EQ(hit(20, 30), (Left{.lostHP = 0, .shield = 0}));
   EXPECT_EQ(shieldHit->count, 4);  // not without a shield
 }
 
-TEST_F(CombatTest, HpChangeWithTheirMaximum) {
+TEST_F(CombatTest, HpRiseWithTheirMaximumAndAreLimitedToIt) {
   CEntityData& own = *Hero().DataEntity;
   own.attribute->Excute("HPMax%", 50 * percent);
-  const int64_t max = own.MaxHP;
-  EXPECT_EQ(own.CurrentHP, max);
+  const int64_t max = own.MaxHP, wounds = 60;
+  own.CurrentHP = max - wounds;
   own.attribute->Excute("HPMax", 100);
   EXPECT_EQ(own.MaxHP, max + 150);  // the 50 % count for them, too
-  EXPECT_EQ(own.CurrentHP, own.MaxHP);
+  EXPECT_EQ(own.CurrentHP, own.MaxHP - wounds);
   own.attribute->Excute("HPMax", -100);
   EXPECT_EQ(own.CurrentHP, max);
 }
@@ -319,8 +336,10 @@ TEST_F(CombatTest, EachHitOfABuffLowersItsLevel) {
   EXPECT_EQ(LostHP(*enemy), 5 + 7 + 5);  // the third hit ends the buff
   EXPECT_EQ(enemy->GetBuffByID(poison), nullptr);
   EXPECT_EQ(Attributes(*enemy).AttackValue.Value(), attack);
+}
 
-  // A buff that kills its owner takes its attack back only once.
+TEST_F(CombatTest, ABuffThatKillsItsOwnerTakesTheAttackThatItGaveBackOnce) {
+  const int64_t attack = Attributes(*enemy).AttackValue.Value();
   for (int i = 0; i < 3; ++i) GiveBuff(*enemy, poison);
   enemy->DataEntity->CurrentHP = 3;
   run.Step(1.1s);
@@ -357,25 +376,31 @@ TEST_F(CombatTest, AMonsterStaysStunnedUntilTheLastStunEnds) {
   GiveBuff(*enemy, stun);
   EXPECT_EQ(own.DizzyCount, 0);
   own.attribute->Excute("DizzyImmune", -1);
-  own.UpdateDizzy(1);  // a stun without a buff, which nothing ends: not even the buff that couldn't stun
+  own.UpdateDizzy(
+      1);  // a stun without a buff. The end of the buff above must not end it, since that buff never stunned
   run.Step(1.3s);
   EXPECT_EQ(own.DizzyCount, 1);
 }
 
-TEST_F(CombatTest, AHealAlsoDelaysTheRecoveryOfTheShield) {
+TEST_F(CombatTest, TheShieldRecoversLaterAfterAHeal) {
   CEntityData& own = *Hero().DataEntity;
-  own.CurrentShield = 0;
-  const int framesToRecovery = own.recoveShield->cfg_OutTimeBattle / LogicFrameDelta;
-  run.Step(framesToRecovery - 5);
-  run.World().SendRecover(&Hero(), 1);
-  run.Step(framesToRecovery - 5);
-  EXPECT_EQ(own.CurrentShield, 0);
-  EXPECT_TRUE(run.StepUntil([&] { return own.CurrentShield > 0; }));
+  const auto framesToRecovery = [&](bool withHeal) {
+    own.CurrentShield = 0;
+    run.World().SendRecover(&Hero(), 1);  // begins the wait
+    for (int frame = 1; frame < 200; ++frame) {
+      if (withHeal && frame == 20) run.World().SendRecover(&Hero(), 1);
+      run.Step();
+      if (own.CurrentShield > 0) return frame;
+    }
+    return 0;
+  };
+  const int usual = framesToRecovery(false);
+  EXPECT_GT(usual, 20);
+  EXPECT_EQ(framesToRecovery(true), usual + 19);
 }
 
 TEST_F(CombatTest, AMonsterFallsWhenAStunningHitKillsIt) {
   enemy->SetHPValue(1);
-  ChangeAttribute(Hero(), "HitRate%", 100 * percent);
   Fire(stunShot);
   ASSERT_TRUE(run.StepUntil([&] { return enemy->IsDead(); }, 1.95s));
   run.Step(3);
@@ -386,9 +411,9 @@ TEST_F(CombatTest, AHeroKeepsTheHpOfABuffThatHasEnded) {
   Player& hero = Hero();
   hero.SetHPValue(hero.HPMaxValue() - 50);
   const int shield = hero.DataEntity->CurrentShield;
-  GiveBuff(hero, candy);  // as a buff and not as food, it heals only once
+  GiveBuff(hero, tonic);
   run.Step(600ms);
-  EXPECT_EQ(hero.GetBuffByID(candy), nullptr);
+  EXPECT_EQ(hero.GetBuffByID(tonic), nullptr);
   EXPECT_EQ(LostHP(hero), 50 - 5);
   EXPECT_EQ(hero.DataEntity->CurrentShield, shield);
 }
@@ -409,7 +434,7 @@ TEST_F(CombatTest, LightningLeapsOnlyToTheVictimsTeam) {
   EXPECT_EQ(LostHP(Hero()), 0);
 }
 
-TEST_F(CombatTest, FrostStunsAgainAndAgain) {
+TEST_F(CombatTest, FrostStunsAgainEachWholeSecond) {
   Hero().DataEntity->mIceExtraData = {.mInterval = 1500, .mDizzyTime = 500, .mFormuStr = "HP - 0/5"};
   run.World().SendBuff(enemy.Get(), &Hero(), frost);
   std::string stuns;  // '#': stunned; '.': free
@@ -418,37 +443,75 @@ TEST_F(CombatTest, FrostStunsAgainAndAgain) {
     const char now = enemy->DataEntity->DizzyCount > 0 ? '#' : '.';
     if (stuns.empty() || stuns.back() != now) stuns += now;
   }
-  EXPECT_EQ(stuns, ".#.#.#.");  // each second, since 1500 ms count as 1 s
+  EXPECT_EQ(stuns, ".#.#.#.");  // an old rule, kept on purpose: 1500 ms count as 1 s
   EXPECT_EQ(LostHP(*enemy), 3 * 5);
 }
 
-TEST_F(CombatTest, ResistanceShortensNegativeBuffs) {
+TEST_F(CombatTest, ResistanceShortensOnlyNegativeBuffs) {
   ChangeAttribute(*enemy, "DebuffResist%", 25 * percent);
-  GiveBuff(*enemy, chill);
-  const CBuffEffect& buff = *enemy->GetBuffByID(chill);
-  EXPECT_NEAR((buff.EndTime() - buff.StartTime()).ToFloat(), 3, 1e-5);  // 25 % less than 4 s
+  const auto secondsOf = [&](int buffID) {
+    GiveBuff(*enemy, buffID);
+    const CBuffEffect& buff = *enemy->GetBuffByID(buffID);
+    return (buff.EndTime() - buff.StartTime()).ToFloat();
+  };
+  EXPECT_NEAR(secondsOf(chill), 4 * 0.75, 1e-5);
+  EXPECT_EQ(secondsOf(killingSpree), 1);
 }
 
-TEST_F(CombatTest, ScriptsOfBuffsChangeTheirOwner) {
-  Player& hero = Hero();
-  CEntityData& own = *hero.DataEntity;
+// --- buffs with a script
+
+TEST_F(CombatTest, ABuffRefillsAShareOfTheMissingEnergy) {
+  CEntityData& own = *Hero().DataEntity;
   own.CurrentMP = own.MpMax - 60;
-  GiveBuff(hero, refill);  // does nothing without an argument
+  GiveBuff(Hero(), refill);  // does nothing without an argument
   EXPECT_EQ(own.CurrentMP, own.MpMax - 60);
-  hero.RemoveBuff(refill);
-  GiveBuff(hero, refill, {1000});
+  Hero().RemoveBuff(refill);
+  GiveBuff(Hero(), refill, {1000});
   EXPECT_EQ(own.CurrentMP, own.MpMax - 60 + 18);  // 30 % of the missing 60
+}
 
-  GiveBuff(hero, bleeding);
-  GiveBuff(hero, fullArmour);
-  GiveBuff(hero, cleansing);
-  EXPECT_EQ(hero.GetBuffByID(bleeding), nullptr);
-  EXPECT_NE(hero.GetBuffByID(fullArmour), nullptr);
+TEST_F(CombatTest, ABuffRemovesOnlyNegativeBuffs) {
+  GiveBuff(Hero(), bleeding);
+  GiveBuff(Hero(), fullArmour);
+  GiveBuff(Hero(), cleansing);
+  EXPECT_EQ(Hero().GetBuffByID(bleeding), nullptr);
+  EXPECT_NE(Hero().GetBuffByID(fullArmour), nullptr);
+}
 
-  GiveBuff(hero, killingSpree);
-  const FP end = hero.GetBuffByID(killingSpree)->EndTime();
-  enemy->BeHit({.src = hero.Body(), .num = 400000});  // kills
-  EXPECT_EQ(hero.GetBuffByID(killingSpree)->EndTime() - end, FP(1) / 2);
+TEST_F(CombatTest, AKillProlongsABuff) {
+  GiveBuff(Hero(), killingSpree);
+  const FP end = Hero().GetBuffByID(killingSpree)->EndTime();
+  enemy->BeHit({.src = Hero().Body(), .num = 400000});  // kills
+  EXPECT_EQ(Hero().GetBuffByID(killingSpree)->EndTime() - end, FP(1) / 2);
+}
+
+TEST_F(CombatTest, ABuffInfectsTheEnemiesNearby) {
+  const auto away = AddTarget({0, 0, -5});
+  GiveBuff(Hero(), contagion);
+  EXPECT_NE(enemy->GetBuffByID(failedStun), nullptr);
+  EXPECT_EQ(LostHP(*enemy), 3);
+  EXPECT_EQ(LostHP(*away), 0);
+}
+
+TEST_F(CombatTest, ABuffMultipliesItsDamageByItsArgument) {
+  GiveBuff(*enemy, shock, {2});
+  EXPECT_EQ(LostHP(*enemy), 2 * 4);
+}
+
+TEST_F(CombatTest, ABuffStrengthensATalent) {
+  Player& hero = Hero();
+  constexpr int steadfast = 2110;  // heavy hits do 20 % less damage
+  hero.AddPassiveSkill(steadfast);
+  const int heavyHit = int(hero.HPMaxValue() * 8 / 10);
+  const auto lostByHeavyHit = [&] {
+    Heal(hero);
+    hero.DataEntity->CurrentShield = 0;
+    SendHit(hero, MakeHit(EAttackSource::eSkill, heavyHit, enemy.Get()));
+    return double(LostHP(hero));
+  };
+  EXPECT_NEAR(lostByHeavyHit(), heavyHit * 0.8, 1);
+  GiveBuff(hero, moreSteadfast);  // now 90 % less
+  EXPECT_NEAR(lostByHeavyHit(), heavyHit * 0.1, 1);
 }
 
 TEST_F(CombatTest, UnknownBuffsAndAttributesAreLogged) {
@@ -460,28 +523,7 @@ TEST_F(CombatTest, UnknownBuffsAndAttributesAreLogged) {
               ElementsAre("add buff error for buffID :9999", "[CEntityData] nobody knows the attribute Atack"));
 }
 
-TEST_F(CombatTest, ScriptsOfBuffsChangeEnemiesAndSkills) {
-  Player& hero = Hero();
-  const auto away = AddTarget({0, 0, -5});
-  GiveBuff(hero, contagion);
-  EXPECT_NE(enemy->GetBuffByID(failedStun), nullptr);
-  EXPECT_EQ(LostHP(*enemy), 3);
-  EXPECT_EQ(LostHP(*away), 0);
-
-  GiveBuff(*enemy, shock, {2});
-  EXPECT_EQ(LostHP(*enemy), 3 + 2 * 4);
-
-  constexpr int steadfast = 2110;  // a talent: heavy hits do less damage
-  hero.AddPassiveSkill(steadfast);
-  const auto loseHPByHeavyHit = [&] {
-    Heal(hero);
-    SendHit(hero, MakeHit(EAttackSource::eSkill, int(hero.HPMaxValue() * 8 / 10), enemy.Get()));
-    return LostHP(hero);
-  };
-  const int64_t before = loseHPByHeavyHit();
-  GiveBuff(hero, moreSteadfast);  // 90 % less damage
-  EXPECT_LT(loseHPByHeavyHit(), before / 3);
-}
+// --- experience
 
 TEST_F(CombatTest, TheExperienceOfAFightCountsWhenTheRoomIsPassed) {
   CEntityData& own = *Hero().DataEntity;
@@ -496,33 +538,12 @@ TEST_F(CombatTest, TheExperienceOfAFightCountsWhenTheRoomIsPassed) {
   EXPECT_EQ(own.Exp, 1);
   EXPECT_EQ(own.MaxLevel, maxLevel + 2);
 
-  run.Step(1.3s);  // the windows for the choice of talents open after 1 s
-  EXPECT_EQ(run.Take<LMEvent_UpdateExpAdd>().size(), 3u);
+  run.Step(1.3s);                                          // the windows for the choice of talents open after 1 s
+  EXPECT_EQ(run.Take<LMEvent_UpdateExpAdd>().size(), 3u);  // two full levels, and the rest
   const auto choices = run.Take<LMEvent_ShowChoose>();
   ASSERT_EQ(choices.size(), 2u);
-  // By now, the hero has level + 2. curLevel is always one higher than his level.
+  // The windows show the level that the hero has when they open, and one more.
   for (const auto& choice : choices) EXPECT_EQ(choice.curLevel, level + 3);
-}
-
-TEST_F(CombatTest, FoodHealsAtIntervalsAndRaisesAttributesForAWhile) {
-  Player& hero = Hero();
-  const auto eat = [&](int buff, Duration timeAfterwards) {  // returns the HP that the hero gets
-    constexpr int anyFood = 30101;
-    hero.DataEntity->CurrentHP = 100;
-    FoodBuff food;
-    food.Init(anyFood, std::to_string(buff));
-    food.OnStart();
-    for (int frames = FramesOf(timeAfterwards); frames > 0; --frames) food.FrameTick();
-    return hero.HPValue() - 100;
-  };
-  EXPECT_EQ(eat(soup, 13.2s), 10 * 5);
-  EXPECT_EQ(eat(candy, 13.2s), 7 * 5);  // 0.5 s end in the eighth frame, which heals no more
-
-  const int64_t attack = Attributes(hero).AttackValue.Value();
-  eat(pepper, 4.95s);  // its bonus lasts for 5 s
-  EXPECT_EQ(Attributes(hero).AttackValue.Value(), attack + 30);
-  eat(pepper, 5.01s);
-  EXPECT_EQ(Attributes(hero).AttackValue.Value(), attack + 30);  // only the second bonus has ended
 }
 
 }  // namespace

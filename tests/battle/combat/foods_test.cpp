@@ -19,19 +19,21 @@ using items::bread, items::pumpkinSoup;
 namespace {
 
 constexpr int healOfBread = 50;
-constexpr int dish = 9101;  // 20 % more damage of critical hits, and 5 points for the shield, for 2 s
+constexpr int soup = 9102;   // heals 5 HP each second, for 10 s
+constexpr int candy = 9103;  // heals 5 HP in each frame, for 0.5 s
+constexpr int spice = 9101;  // 20 % more damage of critical hits, for 2 s
+constexpr int tea = 9104;    // 5 points for the shield, for 2 s
 
-std::string DishRows() {
-  constexpr int sharp = 9201, guarded = 9202;
-  return TableRow("Item", {{"iID", dish}, {"sValues", std::to_string(sharp) + ";" + std::to_string(guarded)}}) +
-         TableRow("Buff_alone",
-                  {{"iID", sharp}, {"iBuffID", sharp}, {"sAttributes", "CritDamage% + 20"}, {"iTime", 2000}}) +
-         TableRow("Buff_alone",
-                  {{"iID", guarded}, {"iBuffID", guarded}, {"sAttributes", "ShieldMax + 5"}, {"iTime", 2000}});
+// An item with one effect.
+std::string FoodRow(int id, std::string_view effect, int ms) {
+  return TableRow("Item", {{"iID", id}, {"sValues", id}}) +
+         TableRow("Buff_alone", {{"iID", id}, {"iBuffID", id}, {"sAttributes", effect}, {"iTime", ms}});
 }
+const std::string rows = FoodRow(soup, "HPRecover + 1000/5", 10000) + FoodRow(candy, "HPRecover + 5", 500) +
+                         FoodRow(spice, "CritDamage% + 20", 2000) + FoodRow(tea, "ShieldMax + 5", 2000);
 
 struct FoodsTest : testing::Test {
-  LevelRun run{[] { AddToSampleGame(DishRows()); }};
+  LevelRun run{[] { AddToSampleGame(rows); }};
   FoodsTest() {
     run.Step(3.9s);  // the hero has appeared
     Hero().SetHPValue(100);
@@ -67,6 +69,27 @@ struct FoodsTest : testing::Test {
     }
   }
 };
+
+TEST_F(FoodsTest, SomeFoodHealsForAWhile) {
+  Eat(soup);
+  run.Step(13.2s);
+  EXPECT_EQ(Hero().HPValue(), 100 + 10 * 5);
+  Eat(candy);
+  run.Step(1s);
+  EXPECT_EQ(Hero().HPValue(), 150 + 7 * 5);  // 0.5 s end in the eighth frame, which heals no more
+}
+
+TEST_F(FoodsTest, PumpkinSoupGivesAttackForThirtySeconds) {
+  const auto attack = [&] { return Hero().DataEntity->attribute->AttackValue.Value(); };
+  const int64_t before = attack();
+  for (int helping = 0; helping < 2; ++helping) {
+    Eat(pumpkinSoup);
+    run.Step(29.9s);
+    EXPECT_EQ(attack(), before + 10);
+    run.Step(0.3s);
+    EXPECT_EQ(attack(), before);
+  }
+}
 
 TEST_F(FoodsTest, ADeadHeroEatsNothing) {
   JoinTeam();
@@ -104,12 +127,13 @@ TEST_F(FoodsTest, FoodHealsAHeroAfterHisRevivalIfHeHasDiedTooEarly) {
   }
 }
 
-TEST_F(FoodsTest, ADishRaisesCriticalDamageAndTheShieldInATeamToo) {
+TEST_F(FoodsTest, FoodAlsoRaisesCriticalDamageAndTheShieldInATeam) {
   JoinTeam();
   const auto criticalDamage = [&] { return Hero().DataEntity->attribute->CritValue.ValueLong(); };
   const int64_t before = criticalDamage();
   Hero().DataEntity->CurrentShield = 0;
-  Eat(dish);
+  Eat(spice);
+  Eat(tea);
   StepInTeam(5);
   EXPECT_EQ(criticalDamage(), before + 20 * percent);
   EXPECT_EQ(Hero().DataEntity->CurrentShield, 5);
