@@ -1,4 +1,5 @@
-// The animation states of heroes and monsters, with the clips of the sample game.
+// The animation states of heroes and monsters, with the clips of the sample game. ChangeState() refuses a state that
+// may not follow the present one. ForceState() asks nothing, but only "Idle" ends "Dead".
 #include "battle/entity/animator.h"
 
 #include <gmock/gmock.h>
@@ -25,6 +26,7 @@ class AnimatorTest : public testing::Test {
   }
   AniFSMMachine_entity& Machine() { return *monster->AnimComp->AniFSMMachine; }
   int FramesUntilItLeaves(std::string_view state) {  // 100: it stays in the state
+    EXPECT_EQ(Machine().CurStateName(), state);
     int frames = 0;
     while (Machine().CurStateName() == state && frames < 100) run.Step(), ++frames;
     return frames;
@@ -47,7 +49,9 @@ TEST_F(AnimatorTest, AMachineChangesOnlyToStatesThatMayFollow) {
   const Case ofHeroes[] = {{"AttackEnd", "Skill", false},  {"AttackEnd", "Run", true}, {"Continuous", "Run", false},
                            {"Continuous", "Dizzy", true},  {"Dizzy", "Dizzy", true},   {"JumpPrev", "Idle", false},
                            {"Continuous", "Skill06", true}};
-  const Case ofMonsters[] = {{"Idle", "Victory", false}, {"Idle", "FowardSkill", false}, {"Skill01", "Hitted", false}};
+  // Monsters have neither "Victory" nor "FowardSkill".
+  const Case ofMonsters[] = {
+      {"Idle", "Victory", false}, {"Idle", "FowardSkill", false}, {"Skill01", "Hitted", false}, {"Idle", "Run", true}};
   for (const Case& c : ofHeroes) check(*run.Hero().AnimComp->AniFSMMachine, c);
   for (const Case& c : ofMonsters) check(Machine(), c);
 }
@@ -59,24 +63,29 @@ TEST_F(AnimatorTest, OnlyAForcedIdleEndsDeath) {
   EXPECT_TRUE(Machine().ForceState("Idle"));
 }
 
-TEST_F(AnimatorTest, AMachineGoesOnWhenStatesAreRemovedLinkedOrReplaced) {
-  Machine().RemoveState("SkillEnd");  // without this state, a skill ends in the history state
+TEST_F(AnimatorTest, ASkillEndsInTheHistoryStateIfTheMachineHasNoSkillEnd) {
+  Machine().RemoveState("SkillEnd");
   Machine().ForceState("Skill");
   EXPECT_GT(FramesUntilItLeaves("Skill"), 2);
-  EXPECT_EQ(Machine().CurStateName(), "Idle");
+  EXPECT_EQ(Machine().CurStateName(), "Idle");  // the history state is "Run" while the monster walks, and else "Idle"
+}
 
-  EXPECT_FALSE(Machine().CreateTransition("Continuous", "Victory"));  // monsters don't have "Victory"
-  EXPECT_TRUE(Machine().CreateTransition("Continuous", "Run"));
+TEST_F(AnimatorTest, ANewTransitionLetsAStateFollow) {
   Machine().ForceState("Continuous");
+  EXPECT_FALSE(Machine().ChangeState("Run"));
+  EXPECT_TRUE(Machine().CreateTransition("Continuous", "Run"));
   EXPECT_TRUE(Machine().ChangeState("Run"));
+  EXPECT_FALSE(Machine().CreateTransition("Continuous", "Victory"));  // monsters don't have "Victory"
+}
 
-  // The new state gets the name "Idle", and comes back in the old one's place.
-  const auto rest = Make<AniFSMState>("Rest", "Dead", *monster);
-  constexpr bool clearTransitions = true;
-  Machine().ReplaceState(*Machine().GetState("Idle"), rest, clearTransitions);
+TEST_F(AnimatorTest, AStateThatReplacesIdleIsTheHistoryStateWithAnotherClip) {
+  const auto lyingDown = Make<AniFSMState>("LyingDown", "Dead", *monster);  // the name, and the clip
+  constexpr bool mayFollowNoState = true;
+  Machine().ForceState("Continuous");
+  Machine().ReplaceState(*Machine().GetState("Idle"), lyingDown, mayFollowNoState);
   EXPECT_FALSE(Machine().ChangeState("Idle"));
   Machine().ResumeHistory();
-  EXPECT_EQ(Machine().CurStateName(), "Idle");
+  EXPECT_EQ(Machine().CurStateName(), "Idle");  // it has got this name
   run.Step();
   EXPECT_EQ(std::ranges::count(run.Take<LMEvent_AniPlay>(), "Dead", &LMEvent_AniPlay::AniName), 1);
 }
@@ -85,7 +94,7 @@ TEST_F(AnimatorTest, TheWindUpOfAFlameThrowerFiresNothingAndLastsUntilAnotherSta
   int attacks = 0;
   monster->Action_OnAttack = [&] { ++attacks; };
   Machine().Terminate();
-  monster->AnimComp->AniFSMMachine = Make<AniFSMMachine_roleFire>(*monster);
+  monster->AnimComp->AniFSMMachine = Make<AniFSMMachine_roleFire>(*monster);  // of monsters that spit fire
   Machine().Initialize();
   EXPECT_TRUE(Machine().ChangeState("AttackPrev"));
   EXPECT_EQ(FramesUntilItLeaves("AttackPrev"), 100);  // its clip would take 17
@@ -110,18 +119,18 @@ TEST_F(AnimatorTest, AWindUpFiresNothingIfTheViewGetsAnotherModel) {
   int attacks = 0;
   monster->Action_OnAttack = [&] { ++attacks; };
   Machine().ForceState("AttackPrev");
-  monster->SetAniObjOver();
+  monster->SetAniObjOver();  // the view has another model, so the states begin anew
   run.Step(1.95s);
   EXPECT_EQ(attacks, 0);
 }
 
 TEST_F(AnimatorTest, AStateWithoutAClipEndsAtOnce) {
-  Machine().SetAniSpeed("Call", 3);
+  ASSERT_EQ(monster->AnimComp->GetClipLen("Call"), 0);
   Machine().ForceState("Call");
   EXPECT_LE(FramesUntilItLeaves("Call"), 2);
 }
 
-TEST_F(AnimatorTest, AStateWhoseClipIsCancelledRunsWithoutShowingIt) {
+TEST_F(AnimatorTest, AStateWithACancelledClipTakesItsTimeButShowsNothing) {
   const auto countShownClips = [&] {
     run.Take<LMEvent_AniPlay>();
     Machine().ForceState("Hitted");
@@ -135,11 +144,12 @@ TEST_F(AnimatorTest, AStateWhoseClipIsCancelledRunsWithoutShowingIt) {
   EXPECT_EQ(countShownClips(), 1);
 }
 
+// A raw clip has no state of its own.
 TEST_F(AnimatorTest, ARawClipReportsWhetherItEndedOrWasLeftEarly) {
   std::vector<std::string> reports;
   const auto play = [&](const std::string& name, const char* clip) {
     Machine().PlayAni({.aniClipName = clip,
-                       .isResume = true,
+                       .isResume = true,  // "Idle" follows
                        .begin = [&reports, name] { reports.push_back(name + " begins"); },
                        .end = [&reports, name] { reports.push_back(name + " ends"); },
                        .abort = [&reports, name](FP) { reports.push_back(name + " breaks off"); }});
@@ -147,7 +157,7 @@ TEST_F(AnimatorTest, ARawClipReportsWhetherItEndedOrWasLeftEarly) {
   play("first", "Dead");  // 0.8 s
   run.Step(3);
   play("second", "Hitted");                    // 0.3 s
-  EXPECT_FALSE(Machine().ChangeState("Run"));  // canAbort is false
+  EXPECT_FALSE(Machine().ChangeState("Run"));  // without canAbort, only another raw clip may end it early
   run.Step(500ms);
   EXPECT_THAT(reports, ElementsAre("first begins", "first breaks off", "second begins", "second ends"));
   EXPECT_EQ(Machine().CurStateName(), "Idle");
@@ -164,13 +174,16 @@ TEST_F(AnimatorTest, ARawClipCanStartWhenAnotherOneEnds) {
 }
 
 TEST_F(AnimatorTest, TheClipOfAWeaponHasTheLengthOfItsBaseClip) {
+  // The clip of a weapon has the name of its base clip in its own. Other clips have no base clip.
   const std::pair<const char*, const char*> cases[] = {{"GunIdle", "Idle"},
                                                        {"MofaFowardAttackPrev", "FowardAttackPrev"},
                                                        {"BowAttackPrevFoward", "AttackPrev"},
                                                        {"JianpanFowardPrepare", "FowardPrepare"},
                                                        {"ShuangdaoAttack1", "ShuangdaoAttack1"}};
   for (const auto& [clip, base] : cases) EXPECT_EQ(AnimatorComp::TransferAnimName(clip), base);
-  EXPECT_EQ(monster->AnimComp->GetClipLen("GunIdle"), 1);
+  constexpr FP length = 2.5_fp;
+  monster->AnimComp->SetClipLen("Idle", length);
+  EXPECT_EQ(monster->AnimComp->GetClipLen("GunIdle"), length);
   EXPECT_EQ(monster->AnimComp->GetOwnClipLen("GunIdle"), 0);
 }
 

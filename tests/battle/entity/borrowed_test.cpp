@@ -1,36 +1,59 @@
 // Weapons, parts, skills and buffs change a hero's attributes, and take their changes back when they go. In this test,
-// thousands of random events give and take such things. Then the hero loses all of them, and has to have the same
-// values as at the beginning.
+// thousands of random events give and take such things. Then the hero loses all that he has borrowed in this way, and
+// has to have the same values as before.
 #include <random>
+#include <set>
 
 #include "battle/combat/arena.h"
 #include "battle/entity/animator.h"
 #include "battle/skill/skill_agent.h"
 #include "battle/skill/skill_comp.h"
+#include "battle/weapon/weapon_data.h"
+#include "support/weapon_rows.h"
 #include "view/controls/skill_btns.h"
 
 namespace {
 
-constexpr int firstWeapon = 88101, weaponCount = 4;  // up to 88104, which brings the secondary weapon 88105
-constexpr int scope = 70902;                         // a part of a weapon
+constexpr int firstWeapon = 88101, weaponCount = 4;
+constexpr int secondaryWeapon = 88105;  // comes with the weapon 88104
+constexpr int scope = 70902;            // a part of a weapon, with the first buff
 constexpr int firstBuff = 9002, buffCount = 5;
 constexpr int stunningBuff = 9004;
 constexpr int firstSkill = 2001, skillCount = 18;  // passive skills of the sample game
 constexpr int activeSkill = 10011;
 
-constexpr const char* rows = R"(
-[Weapon_weapon]
-iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  sModelScale  iHurtShapeType  sHurtShapeParam
-9900001    10       40         1       0           1          1            1               200|400|0
-
-[Weapon_Remote]
-iWeaponID  iAttackRange  iAttackSpeed  iAttackCost  iBulletNum  sBulletID  iRandomBulletIDNum  iAllowLongPress  iBulletType  iCumulate  iPrepare  iCumulateEachTime  iCumulateGridNum  iAttackAddMaxTime  sXuliAttr       sAddAttrPerSec  iAddAttrMaxTime  iAddAttrInterval  sAddSkills  iWeaponAttackAIType  sWeaponAttackAIExtraParam  iSecondaryWeaponID
-88101      12            2000          0            1           9900001    -1                  1                1            1          0         300                3                 900                "Attack + 5"    ""              0                0                 2003        0                    ""                         0
-88102      12            2000          0            1           9900001    -1                  1                1            1          1         300                3                 900                "MoveSpeed + 7" ""              0                0                 ""          0                    ""                         0
-88103      12            2000          1            1           1010106    -1                  1                2            0          0         0                  0                 0                  ""              "Attack + 1"    2000             300               ""          0                    ""                         0
-88104      12            3000          0            1           9900001    -1                  1                1            0          0         0                  0                 0                  ""              "CritRate% + 1" 2000             200               2007        2                    0|0|4000001                88105
-88105      12            1000          0            1           9900001    -1                  1                1            0          0         0                  0                 0                  ""              ""              0                0                 2008        2                    0|0|4000001                0
-
+// Two weapons that charge, a laser, and a weapon that grows stronger while it fires and brings a secondary weapon.
+const std::string rows = BulletRow(plainBullet) +
+                         GunRow(firstWeapon, {{"iCumulate", 1},
+                                              {"iCumulateEachTime", 300},
+                                              {"iCumulateGridNum", 3},
+                                              {"iAttackAddMaxTime", 900},
+                                              {"sXuliAttr", "Attack + 5"},
+                                              {"sAddSkills", 2003}}) +
+                         GunRow(firstWeapon + 1, {{"iCumulate", 1},
+                                                  {"iPrepare", 1},
+                                                  {"iCumulateEachTime", 300},
+                                                  {"iCumulateGridNum", 3},
+                                                  {"iAttackAddMaxTime", 900},
+                                                  {"sXuliAttr", "MoveSpeed + 7"}}) +
+                         GunRow(firstWeapon + 2, {{"sBulletID", 1010106},
+                                                  {"iBulletType", 2},
+                                                  {"sAddAttrPerSec", "Attack + 1"},
+                                                  {"iAddAttrMaxTime", 2000},
+                                                  {"iAddAttrInterval", 300}}) +
+                         GunRow(firstWeapon + 3, {{"iAttackSpeed", 3000},
+                                                  {"sAddAttrPerSec", "CritRate% + 1"},
+                                                  {"iAddAttrMaxTime", 2000},
+                                                  {"iAddAttrInterval", 200},
+                                                  {"sAddSkills", 2007},
+                                                  {"iWeaponAttackAIType", WeaponAttackAIType::AttackAI_Auto_Collider},
+                                                  {"sWeaponAttackAIExtraParam", "0|0|4000001"},
+                                                  {"iSecondaryWeaponID", secondaryWeapon}}) +
+                         GunRow(secondaryWeapon, {{"iAttackSpeed", 1000},
+                                                  {"sAddSkills", 2008},
+                                                  {"iWeaponAttackAIType", WeaponAttackAIType::AttackAI_Auto_Collider},
+                                                  {"sWeaponAttackAIExtraParam", "0|0|4000001"}}) +
+                         R"(
 [Item]
 iID    iItemType  sName  sWeaponParts  sValues
 70902  2          Scope  ""            9002
@@ -46,12 +69,9 @@ iID   iBuffID  iOverType  iBuffType  iDizzyChance  iBuffNewType  sAttributes    
 9006  9006     0          0          0             1             "CumulateDur_Minus% + 40|MissRate% + 10" 0
 )";
 
-std::string Text(FP value) { return std::to_string(value.ToFloat()); }
-std::string Text(const ValueBase& value) { return std::to_string(value.Value()); }
-std::string Text(const ValueFPBase& value) { return Text(value.Value()); }
-std::string Text(const ValueMult& value) { return Text(value.Value()); }
-std::string Text(const ValueReduce& value) { return Text(value.Value()); }
-std::string Text(const ValueLargest& value) { return Text(value.Value()); }
+std::string Text(FP value) { return std::to_string(value.raw); }  // exact
+std::string Text(int64_t value) { return std::to_string(value); }
+std::string Text(const auto& attribute) { return Text(attribute.Value()); }
 std::string Text(const ValueRange& value) {
   return std::to_string(value.Count()) + " " + std::to_string(value.Min()) + ".." + std::to_string(value.Max());
 }
@@ -59,7 +79,8 @@ std::string Text(const ValueRange& value) {
 struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
   BorrowedTest() : ArenaTest(rows) {}
 
-  std::map<std::string, std::string> GetAllValues() {  // all values that must be the same in the end
+  // What weapons, parts, skills and buffs change, and have to take back. A new value of this kind belongs in here, too.
+  std::map<std::string, std::string> GetAllValues() {
     Player& hero = Hero();
     const CEntityData& data = *hero.DataEntity;
     std::map<std::string, std::string> sheet;
@@ -90,9 +111,11 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
 
   int RandomBelow(int count) { return int(chance() % unsigned(count)); }
 
+  // For 20 frames, the player holds the fire button. For the next 40, he keeps a finger on it and taps with another
+  // one. Then he only taps it for 20 frames, and begins again.
   void PressRandomButtons() {
-    const int phase = frame / 20 % 4;                                                // changes every 20 frames
-    const bool holdsFire = phase == 0, tapsWhileHolding = phase == 1 || phase == 2;  // otherwise he only taps it
+    const int phase = frame / 20 % 4;
+    const bool holdsFire = phase == 0, tapsWhileHolding = phase == 1 || phase == 2;
     const bool presses = holdsFire ? frame % 20 == 0 : RandomBelow(4) == 0;
     const int touchState = holdsFire || tapsWhileHolding ? int(InputUIEventType::PressDown) : 0;
     GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
@@ -120,7 +143,7 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
       case 7:
         if (RandomBelow(4) == 0) run.Kill(hero);
         return;
-      case 8: return hero.OnRevive();
+      case 8: return hero.OnRevive();  // changes nothing if he lives
       case 9:
         return RandomBelow(2) ? arms.DestroyMainWeapon(middle, CWeaponComp::AfterLoss(RandomBelow(2)))
                               : arms.TmpReplaceWeapon(firstWeapon + RandomBelow(weaponCount));
@@ -143,7 +166,7 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
     hero.WeaponComp->DestroyAllWeapon();
     for (const int skill : std::vector(hero.SkillAgent->GetSkillList())) hero.RemovePassiveSkill(skill);
     run.Step(3.9s);                               // some buffs end by themselves
-    for (int buff = 5001; buff < 9010; ++buff) {  // removes the others
+    for (int buff = 5001; buff < 9010; ++buff) {  // removes the others: all buffs have such ids
       while (hero.RemoveBuffByID(buff)) {}
     }
     run.Step(2);
@@ -157,15 +180,21 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
 TEST_P(BorrowedTest, AHeroWhoLosesAllThatHeGotIsAsBefore) {
   const Ref<Player> hero(&Hero());
   const auto target = AddTarget({0, 0, 4});
-  UndoAllChanges(*hero);
+  UndoAllChanges(*hero);  // he has begun with a weapon
   auto expected = GetAllValues();
+  std::set<std::string> changed;  // the values that were different in between
   const int64_t hpAddBefore = Attributes(*hero).HPAdd.Value();
   for (frame = 0; frame < 3000; ++frame) {
     PressRandomButtons();
     ApplyRandomChange(*hero);
     Heal(*target);
-    if (frame % 50 == 0) hero->SetPosition(middle);
+    if (frame % 50 != 0) continue;
+    hero->SetPosition(middle);
+    for (const auto& [name, value] : GetAllValues()) {
+      if (value != expected[name]) changed.insert(name);
+    }
   }
+  EXPECT_GT(changed.size(), 20u);
   UndoAllChanges(*hero);
   expected["HPAdd"] = std::to_string(hpAddBefore + keptHpAdd);
   for (const auto& [name, value] : GetAllValues()) EXPECT_EQ(value, expected[name]) << name;
