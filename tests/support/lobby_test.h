@@ -16,6 +16,7 @@
 #include "boot/launchers.h"
 #include "boot/scenes.h"
 #include "core/config/frame_game_config.h"
+#include "lobby/features.h"
 #include "lobby/login/login_module.h"
 #include "lobby/services/service_log.h"
 #include "net/qv_network.h"
@@ -27,6 +28,7 @@
 #include "support/boot.h"
 #include "support/config.h"
 #include "support/failures.h"
+#include "ui/framework/app_panel.h"
 
 // A client, and the player who uses it. Only one can exist at a time in a process.
 class LobbyPlayer {
@@ -98,7 +100,9 @@ LobbyServer::Quirks RandomQuirks(Random& random) {
 // The player plays on account 77, or on another one. uin 0: the test begins with the login window.
 class LobbyTest : public testing::Test {
  protected:
-  explicit LobbyTest(int64_t uin = 77) : player(server.port, uin, [this] { server.PollUntilIdle(); }) {
+  explicit LobbyTest(int64_t uin = 77, eDemoThreadMode threads = eDemoThreadMode::LMN)
+      : player(
+            server.port, uin, [this] { server.PollUntilIdle(); }, threads) {
     ClaimTodaysSignIn(server.Account(uin));  // otherwise the window with the daily reward opens in the town
   }
   ~LobbyTest() override { EXPECT_THAT(server.clientErrors, testing::ElementsAre()); }
@@ -107,6 +111,21 @@ class LobbyTest : public testing::Test {
     for (; count > 0; --count) RunFrame();
   }
   void RunSeconds(double seconds) { player.RunSeconds(seconds); }
+  // Runs until this is the case. False: it isn't after a minute of the game's time.
+  bool RunUntil(const std::function<bool()>& condition) {
+    constexpr int maxFrames = 60 * 60;
+    for (int frame = 0; frame < maxFrames && !condition(); ++frame) RunFrame();
+    return condition();
+  }
+  void GoToTown() {  // returns when the loading window has closed
+    player.EnterTown();
+    RunUntil([] { return !App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading); });
+  }
+  // The client requests everything that it shows. It does so after each login, also after a lost connection.
+  void RefreshLikeALogin() {
+    RefreshAllFeatures();
+    RunFrames(50);  // it handles one reply in each frame
+  }
   // The server carries out the request that `sendRequest` sends, but the connection breaks before the reply. Then the
   // client connects again.
   void LoseReplyTo(const std::function<void()>& sendRequest) {
