@@ -49,6 +49,7 @@ class WareHouse_Panel : public CPanelBase {
     Child<Text> label{this, "label"};
   };
   Category* TabOf(int warehouseSort) const;  // for an item's iWarehouseSort. Null: the window has no such category
+  Child<ToggleGroup> categoryTabs{this};     // one category is chosen at a time
   Child<Category> Toggle_Crop{this, "Toggle_Crop"}, Toggle_Material{this, "Toggle_Material"},
       Toggle_Func{this, "Toggle_Func"};
   Child<CButtonVok> Btn_Close{this, "Btn_Close", "关闭"};

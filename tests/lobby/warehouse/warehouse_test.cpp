@@ -9,11 +9,13 @@
 #include "lobby/farm/farm_module.h"
 #include "lobby/mail/mail_module.h"
 #include "lobby/shop/shop_module.h"
+#include "lobby/warehouse/use_item_module.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "lobby/warehouse/ware_house_panel.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
 #include "support/lobby_test.h"
+#include "support/sample_game.h"
 #include "support/screen_rect.h"
 #include "ui/framework/app_panel.h"
 
@@ -24,12 +26,16 @@ using testing::Not;
 
 namespace {
 
-// Items.
-constexpr int coins = 2, beans = 10, seed = 1001, wheat = 30201, timber = 30202, axe = 30301, egg = 60001;
+using items::wheat, items::timber, items::egg;
+constexpr int coins = 2, beans = 10, seed = items::wheatSeed;
 constexpr const char *seedName = "小麦种子", *wheatName = "小麦", *timberName = "木材", *eggName = "鸡蛋";
 
-// The buttons that buy the next level and close an item's details, and the tabs of two categories.
-constexpr const char *buyLevel = "扩建", *ok = "确定", *materials = "材料", *tools = "工具";
+// The buttons that buy the next level and close an item's details, and the tabs of the categories.
+constexpr const char *buyLevel = "扩建", *ok = "确定", *crops = "农作物", *materials = "材料", *tools = "工具";
+
+void OpenChoice(int kind) {  // the window in which the player chooses a seed or an egg
+  X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = kind});
+}
 
 struct WareHouseTest : LobbyTest {
   void Open(PanelType window) {  // with the server's newest list
@@ -39,47 +45,54 @@ struct WareHouseTest : LobbyTest {
     RunFrames();
   }
   void AddToStore(int item, int count) { server.ChangeItems(account, {{item, count}}, NotifyType_Store); }
-  void OpenUseWindow(int useType) {  // the choice of a seed or an egg
-    X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = useType});
-    RunFrames();
-  }
-  static constexpr int useSeed = 0, useEgg = 1;
+  static WareHouse_Panel& Window() { return *Node::Find("UIRoot")->GetAllBelow<WareHouse_Panel>().at(0); }
+  static std::vector<WareHouse_Item*> Boxes() { return Window().GetNode().GetAllBelow<WareHouse_Item>(); }
   LobbyAccount& account = server.Account(77);  // the player's
 };
 
+// The player has logged in himself. So after a lost connection, the client logs in again and requests all lists.
 struct WareHouseAfterLogin : LobbyTest {
   WareHouseAfterLogin() : LobbyTest(0) {  // 0: not logged in yet
     TownLogin{}.Run(server, hand, [this] { RunFrame(); });
-    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
-    AccountOf(server, "player_1").store = {{wheat, 3}, {seed, 3}};
+    EXPECT_TRUE(RunUntil([] { return !App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading); }));
+    Account().store = {{wheat, 3}, {seed, 3}};
   }
+  LobbyAccount& Account() { return AccountOf(server, TownLogin().account); }
 };
 
 }  // namespace
 
-TEST_F(WareHouseTest, ShowsItsItemsAndBuysTheNextLevel) {
-  for (const int item : {seed, wheat, timber, axe, egg}) account.store[item] = 3;
+TEST_F(WareHouseTest, ShowsTheItemsOfACategoryAndTheirDetails) {
+  for (const int item : {seed, wheat, timber, items::axe, egg}) account.store[item] = 3;
   Open(PanelType::WindowID_WareHouse);
-  // The crops, 15 items in a warehouse for 20, and the next level: its price of 500 coins, and its room for 40 items.
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({eggName, seedName, wheatName, "15/20", "0/500", "扩展仓库容量到:40"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({eggName, seedName, wheatName, "15/20"}));  // the crops; 15 items in all
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(timberName)));
   hand.Press(materials);
+  RunFrames();
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(wheatName)));
   hand.Press(timberName);
-  EXPECT_THAT(hand.ReadScreen(),
-              IsSupersetOf({"来源：副本", "建造和制作的材料"}));  // where timber is from, and its use
+  constexpr const char *origin = "来源：副本", *use = "建造和制作的材料";
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({origin, use}));
   hand.Press(ok);
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("建造和制作的材料")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(use)));
+}
 
+TEST_F(WareHouseTest, SellsTheNextLevel) {
+  Open(PanelType::WindowID_WareHouse);
+  // The second level costs 500 coins, and has room for 40 items.
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"0/20", "0/500", "扩展仓库容量到:40"}));
+  RunSeconds(1);
   hand.Press(buyLevel);  // he can't pay
-  EXPECT_THAT(hand.ReadScreen(), Contains("15/20"));
+  RunFrames();
+  EXPECT_EQ(account.storeLevel, 1);
   server.ChangeItems(account, {{coins, 600}});
   AddToStore(wheat, 4);
   RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"19/20", "500/500"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"4/20", "500/500"}));  // of the coins, never more than needed
   hand.Press(buyLevel);
   RunFrames();
   // The third level costs 1000 coins and 20 timber, and has room for 80 items.
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"19/40", "100/1000", "3/20", "扩展仓库容量到:80"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"4/40", "100/1000", "0/20", "扩展仓库容量到:80"}));
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 100u);
 }
 
@@ -88,56 +101,69 @@ TEST_F(WareHouseTest, ShowsEachItemOnTheScreen) {
     if (item.iWarehouseSort > 0) account.store[item.iID] = 1;
   }
   Open(PanelType::WindowID_WareHouse);
-  for (const char* const category : {materials, tools}) hand.Press(category);
-  RunFrames();
-  const Node& window = Node::Find("UIRoot")->GetAllBelow<WareHouse_Panel>().at(0)->GetNode();
-  const auto boxes = window.GetAllBelow<WareHouse_Item>();
-  EXPECT_GE(boxes.size(), account.store.size());
-  ExpectAllFit(window, boxes);
+  std::size_t itemCount = 0;
+  for (const char* const category : {crops, materials, tools}) {
+    if (category != crops) hand.Press(category);
+    RunFrames();
+    for (const WareHouse_Item* const box : Boxes()) itemCount += box->Btn->GetNode().IsActive();  // others are empty
+    ExpectAllFit(Window().GetNode(), Boxes());
+  }
+  EXPECT_EQ(itemCount, account.store.size());
 }
 
-TEST_F(WareHouseTest, ScrollsALongListAndOpensAPressedItem) {
-  constexpr int itemsPerCategory = 60, firstId = 39000, crops = 1;
-  std::string rows = "[Item]\niID iWarehouseSort\n";
-  for (int i = 0; i < 2 * itemsPerCategory; ++i) {  // crops, and then materials
-    rows += Format("{0} {1}\n", firstId + i, crops + i / itemsPerCategory);
-    account.store[firstId + i] = 1;
+struct WareHouseWithManyItemsTest : WareHouseTest {
+  WareHouseWithManyItemsTest() {
+    constexpr int firstId = 39000, cropCategory = 1;
+    std::string rows = "[Item]\niID iWarehouseSort\n";
+    for (int i = 0; i < 2 * itemsPerCategory; ++i) {  // crops, and then materials
+      rows += Format("{0} {1}\n", firstId + i, cropCategory + i / itemsPerCategory);
+      account.store[firstId + i] = 1;
+    }
+    AddToSampleGame(rows);
+    Open(PanelType::WindowID_WareHouse);
   }
-  AddToSampleGame(rows);
-  Open(PanelType::WindowID_WareHouse);
-  const Node& window = Node::Find("UIRoot")->GetAllBelow<WareHouse_Panel>().at(0)->GetNode();
-  const auto boxes = window.GetAllBelow<WareHouse_Item>();
+  static bool IsVisible(const WareHouse_Item& box) {
+    return ScreenRectOf(box.GetNode()).IsInside(ScreenRectOf(Window().GetNode()));
+  }
+  static bool IsAtItsTop() { return IsVisible(*Boxes().front()); }
+  void ScrollDown() { hand.Drag(Boxes().front()->Btn->GetNode(), {0, 1000}); }
+  static constexpr int itemsPerCategory = 60;
+};
+
+TEST_F(WareHouseWithManyItemsTest, OpensAPressedItemButNotADraggedOne) {
+  const auto boxes = Boxes();
   ASSERT_EQ(boxes.size(), itemsPerCategory);
   ExpectNoOverlap(boxes);
-  const auto isVisible = [&](const WareHouse_Item* box) {
-    return ScreenRectOf(box->GetNode()).IsInside(ScreenRectOf(window));
-  };
-  const auto areDetailsOpen = [&] { return !window.GetAllBelow<WareHouse_OpateItem>().empty(); };
+  const auto areDetailsOpen = [] { return !Window().GetNode().GetAllBelow<WareHouse_OpateItem>().empty(); };
   for (WareHouse_Item* const box : {boxes.front(), boxes.back()}) {
-    EXPECT_TRUE(isVisible(box));  // the first box, and later the last one, to which the list has been dragged
+    EXPECT_TRUE(IsVisible(*box));  // the last box is visible after the first one was dragged
     Node& button = box->Btn->GetNode();
     hand.PutFinger(button);
     hand.MoveFinger({5, 5});  // a finger is never quite still
-    RunFrames(60);
+    RunFrames(60);            // a long press counts, too
     hand.LiftFinger();
     EXPECT_TRUE(areDetailsOpen());
     hand.Press(ok);
     hand.Drag(button, {0, 1000});
     EXPECT_FALSE(areDetailsOpen());
   }
-  const auto isAtItsTop = [&] { return isVisible(window.GetAllBelow<WareHouse_Item>().front()); };
-  EXPECT_FALSE(isAtItsTop());
-  hand.Press(materials);
-  RunFrames();
-  EXPECT_TRUE(isAtItsTop());
-  hand.Drag(window.GetAllBelow<WareHouse_Item>().front()->Btn->GetNode(), {0, 1000});
-  EXPECT_FALSE(isAtItsTop());
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_WareHouse);
-  Open(PanelType::WindowID_WareHouse);
-  EXPECT_TRUE(isAtItsTop());
 }
 
-// The player loses neither crops nor beans. Only a reward for an ad comes without room: he can't get it a second time.
+TEST_F(WareHouseWithManyItemsTest, AnotherCategoryAndANewWindowBeginAtTheTop) {
+  ScrollDown();
+  EXPECT_FALSE(IsAtItsTop());
+  hand.Press(materials);
+  RunFrames();
+  EXPECT_TRUE(IsAtItsTop());
+  ScrollDown();
+  EXPECT_FALSE(IsAtItsTop());
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_WareHouse);
+  Open(PanelType::WindowID_WareHouse);
+  EXPECT_TRUE(IsAtItsTop());
+}
+
+// The player loses neither crops nor beans. Only the reward for an ad comes without room, since he has watched the ad
+// already.
 TEST_F(WareHouseTest, TakesNoItemsWithoutRoomUntilTheNextLevel) {
   player.EnterTown();
   account.storeLevel = 2;
@@ -177,7 +203,7 @@ TEST_F(WareHouseTest, TakesNoItemsWithoutRoomUntilTheNextLevel) {
   }
   EXPECT_EQ(account.OwnedCount(beans), 5);
   constexpr bool hasWatchedAd = true;
-  Farm_Module::SendReqFarmGet(2, hasWatchedAd);
+  Farm_Module::SendReqFarmGet(2, hasWatchedAd);  // only the second plot, so that the first is still ripe below
   RunFrames();
   EXPECT_THAT(hand.ReadScreen(), Contains("47/40"));  // 10 wheat
 
@@ -194,6 +220,9 @@ TEST_F(WareHouseTest, TakesNoItemsWithoutRoomUntilTheNextLevel) {
   EXPECT_EQ(WareHouse_Module::GetModule().GetModuleData().UsedCapacity, 41);
 }
 
+// --- the next level. Each costs more than the last one, so the player has to see its price for a second. Otherwise he
+// could press twice, and pay a price that he hasn't read
+
 TEST_F(WareHouseTest, BuysNoLevelBeforeThePlayerHasSeenTheCurrentOne) {
   account.storeLevel = 2;
   account.store = {{timber, 20}};
@@ -204,7 +233,7 @@ TEST_F(WareHouseTest, BuysNoLevelBeforeThePlayerHasSeenTheCurrentOne) {
   RunFrames();
   EXPECT_EQ(account.storeLevel, 2);
   Open(PanelType::WindowID_WareHouse);
-  hand.Press(buyLevel);  // in the frame in which the list comes
+  hand.Press(buyLevel);  // the list has come less than a second ago
   RunFrames();
   EXPECT_EQ(account.storeLevel, 2);
   RunSeconds(1);
@@ -242,11 +271,13 @@ TEST_F(WareHouseTest, BuysNoLevelWithinASecondAfterTheLastOne) {
   EXPECT_EQ(account.storeLevel, 3);
 }
 
-// The press and the reply may come in the same rendered frame.
+// The second press may come before the reply to the first one, after it, or in the same rendered frame. In this frame,
+// the window still shows the old price, and so the second doesn't protect the player.
 TEST_F(WareHouseTest, BuysNoLevelInTheFrameInWhichTheLastOneComes) {
   account.store = {{timber, 1000}};
   server.ChangeItems(account, {{coins, 100'000}});
   Open(PanelType::WindowID_WareHouse);
+  std::set<bool> hadReply;  // at the second press
   for (int frames = 0; frames < 12; ++frames) {
     SCOPED_TRACE(frames);
     account.storeLevel = 1;
@@ -255,17 +286,21 @@ TEST_F(WareHouseTest, BuysNoLevelInTheFrameInWhichTheLastOneComes) {
     server.quirks.maxReplySeconds = 0.15;
     hand.Press(buyLevel);
     RunFrames(frames);
+    hadReply.insert(WareHouse_Module::GetModule().GetModuleData().StoreLevel == 2);
     hand.Press(buyLevel);
     server.quirks.maxReplySeconds = 0;
     RunSeconds(1);
     EXPECT_EQ(account.storeLevel, 2);
   }
+  EXPECT_EQ(hadReply.size(), 2u);
 }
+
+// --- a list that was refused or lost
 
 TEST_F(WareHouseAfterLogin, RequestsARefusedListWhenAWindowOpens) {
   const std::pair<const char*, std::function<void()>> windows[] = {
       {wheatName, [] { App_Panel::Instance().ShowWindow(PanelType::WindowID_WareHouse); }},
-      {seedName, [] { X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = WareHouseTest::useSeed}); }},
+      {seedName, [] { OpenChoice(UseItem_Module::ChoosesSeed); }},
   };
   for (const auto& [expectedItem, open] : windows) {
     WareHouse_Module::GetModule().GetModuleData() = {};  // as if no list had come yet
@@ -279,7 +314,8 @@ TEST_F(WareHouseAfterLogin, RequestsARefusedListWhenAWindowOpens) {
   }
 }
 
-// Without the list, the client couldn't tell whether the server has credited the item.
+// After a lost reply, the client looks into the list whether the server has credited the item. If not, it requests the
+// item again.
 TEST_F(WareHouseAfterLogin, CreditsAnAdsItemOnceThoughTheListWasRefused) {
   WareHouse_Module::GetModule().GetModuleData() = {};  // as if no list had come yet
   server.RefuseNext(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
@@ -289,12 +325,11 @@ TEST_F(WareHouseAfterLogin, CreditsAnAdsItemOnceThoughTheListWasRefused) {
   constexpr bool isForAd = true;
   LoseReplyTo([] { CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer, isForAd); });
   RunSeconds(10);
-  EXPECT_EQ(AccountOf(server, "player_1").store[wheat], 3 + 5);
+  EXPECT_EQ(Account().store[wheat], 3 + 5);
 }
 
 TEST_F(WareHouseTest, ShowsTheSeedsThoughTheListWasLost) {
-  player.EnterTown();
-  while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
+  GoToTown();
   account.store[seed] = 3;
   const std::function<void()> losses[] = {
       [&] { server.DamageNextReply(E_MSG_ID::E_MSG_ID_STORE_QUERY); },
@@ -305,38 +340,53 @@ TEST_F(WareHouseTest, ShowsTheSeedsThoughTheListWasLost) {
     lose();
     WareHouse_Module::GetModule().SendStoreQueryReq();
     RunFrames();
-    OpenUseWindow(useSeed);
+    OpenChoice(UseItem_Module::ChoosesSeed);
+    RunFrames();
     EXPECT_THAT(hand.ReadScreen(), Contains(seedName));
     App_Panel::Instance().CloseWindow(PanelType::WindowID_UseItem);
   }
 }
 
-TEST_F(WareHouseTest, OffersSeedsForAPlotAndEggsForTheRanch) {
-  player.EnterTown();
-  while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
-  for (const int item : {seed, wheat, egg}) account.store[item] = 3;
-  WareHouse_Module::GetModule().SendStoreQueryReq();
-  RunFrames();
-  const auto choose = [&](int useType, const char* confirm, const char* item) {
-    OpenUseWindow(useType);
-    EXPECT_THAT(hand.ReadScreen(), Not(Contains(wheatName)));  // neither a seed nor an egg
-    ServiceLog::Take();
-    hand.Press(confirm);  // nothing is chosen yet
+struct ChoiceTest : WareHouseTest {
+  ChoiceTest() {
+    GoToTown();
+    for (const int item : {seed, wheat, egg}) account.store[item] = 3;
+    WareHouse_Module::GetModule().SendStoreQueryReq();
+    RunFrames();
+  }
+  void Open(int kind) {
+    OpenChoice(kind);
+    RunFrames();
+  }
+  void Choose(const char* item, const char* confirm) {
+    hand.Press(confirm);  // does nothing, since nothing is chosen yet
     EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_UseItem));
     hand.Press(item);
     hand.Press(confirm);
     EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_UseItem));
-    return ServiceLog::Take();
-  };
+  }
+};
+
+TEST_F(ChoiceTest, OffersOnlySeedsForAPlot) {
+  Open(UseItem_Module::ChoosesSeed);
+  for (const char* const other : {wheatName, eggName}) EXPECT_THAT(hand.ReadScreen(), Not(Contains(other)));
   Farm_Module::GetModule().GetModuleData().plotToSow = 1;
-  choose(useSeed, "种植", seedName);  // sow
+  Choose(seedName, "种植");  // sow
   RunFrames();
   EXPECT_EQ(account.OwnedCount(seed, NotifyType_Store), 2);
-  OpenUseWindow(useSeed);
-  AddToStore(seed, -2);  // another device has sown them meanwhile
+}
+
+TEST_F(ChoiceTest, OffersOnlyEggsForTheRanch) {
+  Open(UseItem_Module::ChoosesEgg);
+  for (const char* const other : {wheatName, seedName}) EXPECT_THAT(hand.ReadScreen(), Not(Contains(other)));
+  Choose(eggName, "放养");                                           // hatch
+  EXPECT_THAT(hand.ReadScreen(), Contains("宠物必须在牧场放养！"));  // "pets need a ranch": the hero isn't there
+}
+
+TEST_F(ChoiceTest, OffersNoSeedThatAnotherDeviceHasSown) {
+  Open(UseItem_Module::ChoosesSeed);
+  EXPECT_THAT(hand.ReadScreen(), Contains(seedName));
+  AddToStore(seed, -3);
   RunFrames();
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(seedName)));
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_UseItem);
-  choose(useEgg, "放养", eggName);                                   // hatch
-  EXPECT_THAT(hand.ReadScreen(), Contains("宠物必须在牧场放养！"));  // "pets need a ranch"
 }
