@@ -12,7 +12,9 @@
 #include "lobby/services/analytics.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "platform/engine/camera.h"
+#include "platform/services/services.h"
 #include "support/lobby_test.h"
+#include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "view/base_entity_view.h"
@@ -27,117 +29,145 @@ using enum PanelType;
 namespace {
 
 constexpr int64_t ownAccount = 77;
-constexpr int timber = 30202, scarf = 30207;                                     // items
-constexpr int chaser = 101106;                                                   // a monster
-constexpr int trader = 2002, wanderer = 2003, gardener = 2004, gunsmith = 2006;  // people of the town
+constexpr int chaser = 101106, otherMonster = 101107;
+constexpr int scarf = 30207;  // a gift that brings 10 favour
+using people::pangda, people::traveller, people::musi, people::xiaofei;
+constexpr int trader = pangda, wanderer = traveller, gardener = musi, gunsmith = xiaofei;
 constexpr const char *traderName = "胖哒", *gardenerName = "慕斯", *gunsmithName = "墨家小飞";
 
-// The bounties of the sample game, with their slots on the board: content/config/tasks.txt.
-constexpr const char* killChasers = "追击者出没";    // slot 1: kill 2 chasers. Brings 2 breads and 30 coins
-constexpr const char* deliverTimber = "过冬的木材";  // slot 2: deliver 3 pieces of timber. Brings 2 soups and 20 coins
-constexpr const char* winRun = "平安归来";           // slot 3
+// The bounties of the sample game. The first one is selected when the window opens. It needs 2 dead chasers, and brings
+// 2 breads. The second one needs 3 pieces of timber, and brings soup.
+constexpr const char *killChasers = "追击者出没", *deliverTimber = "过冬的木材", *winRun = "平安归来";
+constexpr int firstSlot = 1, secondSlot = 2;  // of these bounties, on the board
 
-// Texts of several windows.
-constexpr const char *claimReward = "领取奖励", *claimRewardTwice = "双倍领取";  // twice: for an ad
-constexpr const char *back = "返回", *adTicketName = "礼券";
+// Buttons of several windows. An ad doubles the reward.
+constexpr const char *claimReward = "领取奖励", *claimDoubleReward = "双倍领取", *back = "返回";
 
 struct BountyTest : LobbyTest {
-  BountyTest() {
-    NPCTask_Module::SendReqQueryTaskInfo();
-    board.ReqGetDayTaskInfo();
-    RunFrames();
+  BountyTest() { RefreshLikeALogin(); }
+  ~BountyTest() override {
+    FrameSyncMgr::pilot = nullptr;
+    HeadlessServices::adShowResults = usualAdResults;
   }
-  ~BountyTest() override { FrameSyncMgr::pilot = nullptr; }
   void Open(PanelType window) {
     App_Panel::Instance().ShowWindow(window);
     RunFrames();
+  }
+  void OpenBoard() {  // with the current progress, which the client requests only when the window opens
+    App_Panel::Instance().CloseWindow(WindowID_NpcRewardTaskPanel);
+    Open(WindowID_NpcRewardTaskPanel);
   }
   void Press(std::string_view text, std::string_view inLine = {}) {
     hand.Press(text, inLine);
     RunFrames();
   }
-  void Reopen() {
-    App_Panel::Instance().CloseWindow(WindowID_NpcRewardTaskPanel);
-    Open(WindowID_NpcRewardTaskPanel);
-  }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   LobbyAccount& OwnAccount() { return server.Account(ownAccount); }
-  void KillTwoChasers() {
-    for (int i = 0; i < 2; ++i) board.CheckReportKillTask({}, chaser);
+  // The hero has killed a monster in a run. goals: for which the client has reported this already.
+  void ReportKill(int monster, const std::vector<int>& goals = {}) {
+    board.CheckReportKillTask(goals, monster);
+    RunFrames();
   }
+  void FinishFirstBounty() {
+    for (int i = 0; i < 2; ++i) ReportKill(chaser);
+  }
+  TaskStateType StateOf(int slot) { return board.GetTaskInfoBySlot(slot)->ProgressType; }
+
   NpcRewardTask_Module& board = NpcRewardTask_Module::GetModule();
+  const std::vector<std::string> usualAdResults = HeadlessServices::adShowResults;
 };
 
 }  // namespace
 
 TEST_F(BountyTest, ShowsEachOfThreeModelsInItsOwnSize) {
-  Open(WindowID_NpcRewardTaskPanel);
-  auto& targets = board.GetModuleData().TaskInfos.at(1).TaskTargets;
-  targets.resize(3, targets.at(0));  // the same monster three times
-  for (const float size : {2.f, 3.f}) {
-    for (auto& target : targets) target.UIScale = {size, size, size};
+  OpenBoard();
+  auto& goals = board.GetModuleData().TaskInfos.at(firstSlot).TaskTargets;
+  goals.resize(3, goals.at(0));  // the same monster three times
+  for (const float firstSize : {2.f, 3.f}) {
+    std::vector<float> sizes{firstSize, firstSize + 1, firstSize + 2}, shownSizes;
+    for (std::size_t i = 0; i < sizes.size(); ++i) goals[i].UIScale = {sizes[i], sizes[i], sizes[i]};
     CUIFrame::SendNotification(N::Mode_NpcRewardTask::RefreshTaskPanel);
     RunFrames();
-    const auto figures = Node::Find("UIRoot")->GetAllBelow<RoleModelCtrl>();
-    ASSERT_EQ(figures.size(), 3u);
-    for (const RoleModelCtrl* const figure : figures) EXPECT_EQ(figure->roleModel()->local.scale.x, size);
+    for (const RoleModelCtrl* const figure : Node::Find("UIRoot")->GetAllBelow<RoleModelCtrl>())
+      shownSizes.push_back(figure->roleModel()->local.scale.x);
+    EXPECT_EQ(shownSizes, sizes);
   }
 }
 
-TEST_F(BountyTest, CountsAndPaysTheDailyBounties) {
-  EXPECT_TRUE(board.CheckOpen());
-  Open(WindowID_NpcRewardTaskPanel);
-  // "no chaser of 2", "not finished"
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({killChasers, deliverTimber, winRun, "追击者(0/2)", "未完成"}));
-  server.ChangeItems(OwnAccount(), {{timber, 4}});
-  constexpr int otherMonster = 101107, chaserGoal = 11;
-  board.CheckReportKillTask({}, otherMonster);
-  board.CheckReportKillTask({chaserGoal}, chaser);  // this goal has been reported already
-  KillTwoChasers();
-  RunFrames();
-  Reopen();
-  Press(claimRewardTwice);
-  EXPECT_THAT(hand.ReadScreen(),
-              IsSupersetOf({"面包", "4", adTicketName}));  // 2 * 2 breads. The ad brings tickets, too
-  Press(back);
-
-  Press(deliverTimber);
-  EXPECT_THAT(hand.ReadScreen(), Contains("(3/3)"));
-  server.RefuseNext(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, E_SVR_RET_FAILED);
-  Press(claimRewardTwice);
-  EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
-  Press(claimReward);
-  EXPECT_THAT(hand.ReadScreen(), Contains("南瓜汤"));  // "pumpkin soup"
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains(adTicketName)));
-  Press(back);
-  EXPECT_EQ(OwnAccount().OwnedCount(timber), 4 - 3);
-  board.ReqGetDayTaskInfo();  // as after each login
-  RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"已领取", "(3/3)"}));  // "claimed", though the timber is delivered
+TEST_F(BountyTest, CountsEachChaserOnce) {
+  OpenBoard();
+  constexpr const char* notFinished = "未完成";
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({killChasers, deliverTimber, winRun, "追击者(0/2)", notFinished}));
+  ReportKill(otherMonster);
+  OpenBoard();
+  EXPECT_THAT(hand.ReadScreen(), Contains("追击者(0/2)"));
+  constexpr int goalOfTheBounty = 11;
+  ReportKill(chaser, {goalOfTheBounty});  // reported for a task of the town's people, which has the same goal
+  OpenBoard();
+  EXPECT_THAT(hand.ReadScreen(), Contains("追击者(0/2)"));
+  ReportKill(chaser);
+  OpenBoard();
+  EXPECT_THAT(hand.ReadScreen(), Contains("追击者(1/2)"));
+  ReportKill(chaser);
+  OpenBoard();
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"追击者(2/2)", claimReward}));
 }
 
-TEST_F(BountyTest, DoublesTheBountyThatTheAdWasWatchedForAfterALostConnection) {
-  KillTwoChasers();
-  server.ChangeItems(OwnAccount(), {{timber, 3}});
+TEST_F(BountyTest, PaysTwiceAsMuchAfterAnAd) {
+  FinishFirstBounty();
+  OpenBoard();
+  Press(claimDoubleReward);
+  constexpr const char *bread = "面包", *adTickets = "礼券";  // each ad for a reward also brings tickets
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({bread, adTickets}));
+  EXPECT_EQ(OwnAccount().OwnedCount(items::bread), 2 * 2);
+}
+
+TEST_F(BountyTest, CanBeClaimedWithoutAnAdAfterARefusal) {
+  FinishFirstBounty();
+  OpenBoard();
+  server.RefuseNext(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, E_SVR_RET_FAILED);
+  Press(claimDoubleReward);
+  EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
+  Press(claimReward);
+  EXPECT_TRUE(IsOpen(WindowID_CommonReward_Panel));
+  EXPECT_EQ(OwnAccount().OwnedCount(items::bread), 2);
+}
+
+TEST_F(BountyTest, StaysClaimedThoughTheTimberIsDelivered) {
+  server.ChangeItems(OwnAccount(), {{items::timber, 4}});
+  OpenBoard();
+  Press(deliverTimber);
+  EXPECT_THAT(hand.ReadScreen(), Contains("(3/3)"));
+  Press(claimReward);
+  EXPECT_THAT(hand.ReadScreen(), Contains("南瓜汤"));  // "pumpkin soup"
+  Press(back);
+  EXPECT_EQ(OwnAccount().OwnedCount(items::timber), 4 - 3);
+  RefreshLikeALogin();
+  EXPECT_EQ(StateOf(secondSlot), TaskStateType::AlreadyGetReward);
+  EXPECT_THAT(hand.ReadScreen(), Contains("(3/3)"));
+}
+
+TEST_F(BountyTest, DoublesTheRewardThoughTheConnectionIsLostDuringTheAd) {
   using Ads = HeadlessServices;
-  const auto usualResults = std::exchange(Ads::adShowResults, {Ads::adBegins});  // the test ends the ad
-  Open(WindowID_NpcRewardTaskPanel);
-  Press(claimRewardTwice);  // for the first bounty
+  FinishFirstBounty();
+  server.ChangeItems(OwnAccount(), {{items::timber, 3}});
+  OpenBoard();
+  Ads::adShowResults = {Ads::adBegins};  // the ad doesn't end by itself
+  Press(claimDoubleReward);
   server.Close();
   RunFrames();
   Ads::SendAdResult(Ads::adRewarded);
   RunFrames();
-  board.GetModuleData().CurSelectTaskSlot = 2;  // meanwhile, the player has selected another bounty
+  board.GetModuleData().CurSelectTaskSlot = secondSlot;  // meanwhile, the player has selected another bounty
   server.Open();
   NetWorkMgr::Instance()->ConnectedToServer();
-  while (!NetWorkMgr::IsConnected()) RunFrame();
-  EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
-  RIZeRezeded::TryResend();  // as after a login
+  EXPECT_TRUE(RunUntil([] { return NetWorkMgr::IsConnected(); }));
+  EXPECT_EQ(OwnAccount().OwnedCount(items::bread), 0);  // the server accepts no claim before the login
+  RIZeRezeded::TryResend();                             // the login claims the rewards of such ads
   RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"面包", "4"}));  // 2 * 2 breads
-  EXPECT_EQ(board.GetTaskInfoBySlot(1)->ProgressType, TaskStateType::AlreadyGetReward);
-  EXPECT_EQ(board.GetTaskInfoBySlot(2)->ProgressType, TaskStateType::CanGetReward);
-  Ads::adShowResults = usualResults;
+  EXPECT_EQ(OwnAccount().OwnedCount(items::bread), 2 * 2);
+  EXPECT_EQ(StateOf(firstSlot), TaskStateType::AlreadyGetReward);
+  EXPECT_EQ(StateOf(secondSlot), TaskStateType::CanGetReward);
 }
 
 TEST_F(BountyTest, ClaimsARewardOnceWhenThePlayerPressesSeveralTimes) {
@@ -147,25 +177,28 @@ TEST_F(BountyTest, ClaimsARewardOnceWhenThePlayerPressesSeveralTimes) {
     client = &sender;  // gets no reply yet
     ++claims;
   });
-  KillTwoChasers();
-  Open(WindowID_NpcRewardTaskPanel);
-  for (const char* const firstButton : {claimRewardTwice, claimReward}) {
+  FinishFirstBounty();
+  OpenBoard();
+  for (const char* const firstButton : {claimDoubleReward, claimReward}) {
     SCOPED_TRACE(firstButton);
     ServiceLog::Take();
-    for (const char* const button : {firstButton, claimRewardTwice, claimReward}) Press(button);
+    for (const char* const button : {firstButton, claimDoubleReward, claimReward}) Press(button);
     EXPECT_EQ(std::exchange(claims, 0), 1);
-    EXPECT_EQ(std::ranges::count(ServiceLog::Take(), "ads ShowAd 1"), firstButton == claimRewardTwice ? 1 : 0);
-    TMsgResDrawDayTaskAward refusal;
-    refusal.iRet = E_SVR_RET_FAILED;
-    client->SendReply(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, refusal);
+    const std::string rewardedAd = "ads ShowAd " + std::to_string(HeadlessServices::rewardedAd);
+    EXPECT_EQ(std::ranges::count(ServiceLog::Take(), rewardedAd), firstButton == claimDoubleReward ? 1 : 0);
+    client->Refuse(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, E_SVR_RET_ZONE_MATTAIN);
     RunFrames();
   }
 }
 
+// --- the favour of the town's people. A new level opens a window: NpcKnowPanel for the first one, when the person gets
+// to know the player, and NpcFavorUpPanel for the others
+
 TEST_F(BountyTest, RaisesAPersonsFavourWithGifts) {
   server.ChangeItems(OwnAccount(), {{scarf, 5}});
   RunFrames();
-  const auto giveScarf = [&] {  // 10 favour. The gardener needs 10 for level 1, 30 for level 2, and 60 for level 3
+  // The gardener needs 10 favour for level 1, 30 more for level 2, and 60 more for level 3.
+  const auto giveScarf = [&] {
     board.SendReqAddUseItemToNPC(scarf, 1, gardener);
     RunFrames();
   };
@@ -176,13 +209,13 @@ TEST_F(BountyTest, RaisesAPersonsFavourWithGifts) {
   EXPECT_FALSE(IsOpen(WindowID_NpcFavorUpPanel));  // it waits until the first window is closed
   Press(back);
   EXPECT_TRUE(IsOpen(WindowID_NpcFavorUpPanel));
-  EXPECT_THAT(hand.ReadScreen(), Contains("1"));
-  RunSeconds(3);  // until the bar is full
+  RunSeconds(3);  // until the bar has filled
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({gardenerName, "2", "0/60"}));
   Press(back);
   EXPECT_EQ(OwnAccount().OwnedCount(scarf), 5 - 4);
 }
 
+// All windows share the camera that shows their models.
 TEST_F(BountyTest, KeepsTheOtherWindowsModelWhenAFavourWindowCloses) {
   server.ChangeItems(OwnAccount(), {{scarf, 4}});
   const struct {
@@ -194,7 +227,7 @@ TEST_F(BountyTest, KeepsTheOtherWindowsModelWhenAFavourWindowCloses) {
     board.SendReqAddUseItemToNPC(scarf, gifts, gardener);
     RunFrames();
     Press(back);  // closes the window of the favour
-    EXPECT_TRUE(Node::Find("UIModelMgr")->Child("camera").Require<Camera>().IsEnabled());  // it shows the model
+    EXPECT_TRUE(Node::Find("UIModelMgr")->Child("camera").Require<Camera>().IsEnabled());
     Press(back);
   }
 }
@@ -215,9 +248,9 @@ TEST_F(BountyTest, ShowsEachNewAcquaintanceAlsoAfterARun) {
   EXPECT_THAT(hand.ReadScreen(), Contains(traderName));
   Press(back);
   EXPECT_THAT(hand.ReadScreen(), Contains(gardenerName));
-  App_Panel::Instance().CloseSceneWindows();  // the run begins
-  App_Panel::Instance().ShowTownWindows();    // the player is back
-  RunFrames();
+  CGameBoot::Instance()->EnterToBattle();
+  EXPECT_TRUE(RunUntil([] { return CGameBoot::IsBattleState() && !CGameBoot::Instance()->IsSwitching(); }));
+  GoToTown();
   EXPECT_THAT(hand.ReadScreen(), Contains(gunsmithName));
   Press(back);
   EXPECT_FALSE(IsOpen(WindowID_NpcKnowPanel));
@@ -225,24 +258,25 @@ TEST_F(BountyTest, ShowsEachNewAcquaintanceAlsoAfterARun) {
 
 TEST_F(BountyTest, RefusesGiftsAtTheHighestFavour) {
   server.ChangeItems(OwnAccount(), {{scarf, 4}});
-  for (int i = 0; i < 4; ++i) {  // three are enough for the trader's highest level
-    board.SendReqAddUseItemToNPC(scarf, 1, trader);
+  constexpr const char* isHighest = "好感度已满";  // the server's refusal: "the favour is at its highest level"
+  const auto giveScarves = [&](int count) {
+    board.SendReqAddUseItemToNPC(scarf, count, trader);
     RunFrames();
-  }
+  };
+  giveScarves(3);  // enough for the trader's highest level
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(isHighest)));
+  giveScarves(1);
+  EXPECT_THAT(hand.ReadScreen(), Contains(isHighest));
   EXPECT_EQ(OwnAccount().OwnedCount(scarf), 4 - 3);
-  EXPECT_THAT(hand.ReadScreen(), Contains("好感度已满"));  // "the favour is at its highest level"
 }
 
 TEST_F(BountyTest, GivesAGiftToThePersonAtTheHero) {
-  constexpr int firstSlot = 0;  // of the bag, and so of the shortcut bar
-  const auto stack = OwnAccount().bag[firstSlot] = Make<TBagSlot>();
+  constexpr int bagSlot = 0;  // the first one of the bag, and so of the shortcut bar
+  const auto stack = OwnAccount().bag[bagSlot] = Make<TBagSlot>();
   stack->iItemID = scarf;
   stack->iItemCount = 1;
-  stack->shWear = 100;
   BackPack_Module::GetModule().SendPropAllDataReq();
-  player.EnterTown();
-  App_Panel::Instance().ShowWindow(WindowID_Lobby);
-  RunSeconds(6);  // until the loading window has gone
+  GoToTown();
   const auto gardenersPlace = [] {
     return MarlGameViewMgr::Get().FindViewByConfigID(gardener)->GetNode().WorldTransform().position;
   };
@@ -250,15 +284,18 @@ TEST_F(BountyTest, GivesAGiftToThePersonAtTheHero) {
   hand.WalkTo({gardenersPlace().x, 0, street});
   for (int i = 0; i < 5; ++i) hand.WalkTo(gardenersPlace());  // the gardener walks on until they meet
   for (BackPack_Item* const box : Node::Find("UIRoot")->GetAllBelow<BackPack_Item>()) {
-    if (box->backboxId != firstSlot || box->IsInBagWindow()) continue;
+    if (box->backboxId != bagSlot || box->IsInBagWindow()) continue;
     hand.Press(box->GetNode());  // selects the scarf
     hand.Press(box->GetNode());  // shows its button
     break;
   }
   Press("赠送");  // give
   EXPECT_TRUE(IsOpen(WindowID_NpcKnowPanel));
+  EXPECT_THAT(hand.ReadScreen(), Contains(gardenerName));
   EXPECT_EQ(OwnAccount().OwnedCount(scarf), 0);
 }
+
+// --- the tasks of the town's people. FinishTalk() accepts a new task, or hands in a finished one
 
 TEST_F(BountyTest, ListsATaskInProgressInTheSideBar) {
   constexpr int killForGunsmith = 4, lastLineOfOffer = 12;  // content/config/tasks.txt
@@ -267,49 +304,67 @@ TEST_F(BountyTest, ListsATaskInProgressInTheSideBar) {
   NPCTask_Module::SetCurNpcID(gunsmith, people.GetTaskByID(killForGunsmith));
   people.FinishTalk(lastLineOfOffer);
   RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({title, "追击者(0/2)"}));  // no chaser of 2
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({title, "追击者(0/2)"}));
   Press(title);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({inProgress, "2"}));  // the award has 2 items
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({inProgress, "2"}));  // the award is 2 breads
   Press(close);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(inProgress)));
 }
 
-// The task needs 5 pieces of timber, from the bag or the warehouse.
-TEST_F(BountyTest, FinishesADeliveryOnlyWhileThePlayerOwnsEnough) {
-  constexpr int deliverToTrader = 3, noLines = 0;
-  WareHouse_Module::GetModule().SendStoreQueryReq();
-  NPCTask_Module& people = NPCTask_Module::GetModule();
-  NPCTask_Module::SetCurNpcID(trader, people.GetTaskByID(deliverToTrader));
-  people.FinishTalk(noLines);
-  RunFrames();
-  const auto state = [&] {
+// The trader wants 5 pieces of timber, from the bag or the warehouse.
+struct DeliveryTest : BountyTest {
+  DeliveryTest() {
+    constexpr int noLines = 0;
+    NPCTask_Module::SetCurNpcID(trader, people.GetTaskByID(deliverToTrader));
+    people.FinishTalk(noLines);
     RunFrames();
-    return int(people.GetTaskByID(deliverToTrader)->bTaskState);
-  };
-  server.ChangeItems(OwnAccount(), {{timber, 3}});
-  EXPECT_EQ(state(), E_TASK_STATE_PROGRESS);
+  }
+  int StateAfterReply() {
+    RunSeconds(0.5);
+    return people.GetTaskByID(deliverToTrader)->bTaskState;
+  }
+  void Give(int count, EN_NotifyType place = NotifyType_Item) {
+    server.ChangeItems(OwnAccount(), {{items::timber, count}}, place);
+  }
+  static constexpr int deliverToTrader = 3;
+  NPCTask_Module& people = NPCTask_Module::GetModule();
+};
+
+TEST_F(DeliveryTest, IsFinishedOnlyWhileThePlayerOwnsEnough) {
+  Give(3);
+  EXPECT_EQ(StateAfterReply(), E_TASK_STATE_PROGRESS);
+  Give(2, NotifyType_Store);
+  EXPECT_EQ(StateAfterReply(), E_TASK_STATE_FINISHED);
+  Give(-1);
+  EXPECT_EQ(StateAfterReply(), E_TASK_STATE_PROGRESS);
+}
+
+TEST_F(DeliveryTest, TheSideBarShowsTheServersCount) {
+  Give(3);
   NPCTask_Module::SendReqQueryTaskInfo();
   RunFrames();
   EXPECT_THAT(hand.ReadScreen(), Contains("木材(3/5)"));  // "timber"
-  server.ChangeItems(OwnAccount(), {{timber, 2}}, NotifyType_Store);
-  EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
-  server.ChangeItems(OwnAccount(), {{timber, -1}});
-  EXPECT_EQ(state(), E_TASK_STATE_PROGRESS);
+}
 
-  // Changes during a lost connection count as soon as the next lists come.
-  BackPack_Module& bag = BackPack_Module::GetModule();
-  OwnAccount().store[timber] = 3;  // and 2 in the bag
+// The items may have changed on another device.
+TEST_F(DeliveryTest, CountsTheItemsOfEachNewList) {
+  Give(2);
+  OwnAccount().store[items::timber] = 3;
   WareHouse_Module::GetModule().SendStoreQueryReq();
-  EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
-  const int slot = OwnAccount().bag.begin()->first;
-  OwnAccount().bag.at(slot)->iItemCount = 1;
-  bag.SendPropAllDataReq();
-  EXPECT_EQ(state(), E_TASK_STATE_PROGRESS);
+  EXPECT_EQ(StateAfterReply(), E_TASK_STATE_FINISHED);
+  OwnAccount().bag.begin()->second->iItemCount = 1;
+  BackPack_Module::GetModule().SendPropAllDataReq();
+  EXPECT_EQ(StateAfterReply(), E_TASK_STATE_PROGRESS);
+}
 
-  server.ChangeItems(OwnAccount(), {{timber, 2}});  // 3 and 3
-  EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
-  bag.Consume({.Numebr = 1, .Locaposint = slot, .IiD = timber});
-  EXPECT_EQ(state(), E_TASK_STATE_FINISHED);  // 5 are left
+TEST_F(DeliveryTest, CountsWhatThePlayerUses) {
+  Give(6);
+  RunFrames();
+  for (const auto stateAfterUse : {E_TASK_STATE_FINISHED, E_TASK_STATE_PROGRESS}) {  // with 5 pieces, and with 4
+    const PropData timber = BackPack_Module::GetModule().GetModuleData()._Item.at(0);
+    BackPack_Module::GetModule().Consume({.Numebr = 1, .Locaposint = timber.Locaposint, .IiD = timber.IiD});
+    EXPECT_EQ(StateAfterReply(), stateAfterUse);
+  }
 }
 
 TEST_F(BountyTest, PutsThePeopleOfTasksIntoTheRun) {
@@ -321,14 +376,15 @@ TEST_F(BountyTest, PutsThePeopleOfTasksIntoTheRun) {
     RunFrames();
   }
   CGameBoot::Instance()->EnterToBattle();
-  while (CGameBoot::Instance()->IsSwitching() || IsOpen(WindowID_Loading)) RunFrame();
-  RunFrames(200);  // 3.2 s, until the hero appears
-  constexpr int cage = 10900;
-  EXPECT_TRUE(MarlGameViewMgr::Get().FindViewByConfigID(cage));  // with the trader
+  constexpr int tradersCage = 10900;
+  ASSERT_TRUE(RunUntil([] { return MarlGameViewMgr::Get().FindViewByConfigID(wanderer) != nullptr; }));
+  EXPECT_TRUE(RunUntil([] { return MarlGameViewMgr::Get().FindViewByConfigID(tradersCage) != nullptr; }));
+  EXPECT_TRUE(RunUntil([] { return !IsOpen(WindowID_Loading); }));
+  RunSeconds(3);  // until the hero appears
 
   const BaseEntityView& wandererView = *MarlGameViewMgr::Get().FindViewByConfigID(wanderer);
   WorldMgr::Get()->EntHost()->SetPosition(wandererView.BaseEntSelf->Position() - TSVector{1, 0, 0});
-  TSVector2 nextStep;
+  TSVector2 nextStep;  // the pilot moves the hero in place of the joystick
   FrameSyncMgr::pilot = [&](PlayerInput& input) { input.inputDir = std::exchange(nextStep, {}); };
   const auto talk = [&] {
     nextStep = {1, 0};  // after a step of the hero, the person offers to talk
