@@ -15,22 +15,28 @@
 #include "lobby/town/town_scene.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "support/lobby_test.h"
+#include "support/sample_game.h"
+#include "support/table_rows.h"
 #include "ui/framework/app_panel.h"
 #include "view/hud/event_name.h"
 #include "view/marl_game_view_mgr.h"
 
 using testing::Contains;
+using testing::ElementsAre;
 using testing::Not;
 using testing::StartsWith;
 using enum E_MSG_ID;
 
 namespace {
 
-// Items. Wheat is a seed for 20 s, and ripe after 100 s. A plot brings 5 pieces.
-enum { coins = 2, seed = 1001, wheat = 30201, compost = 30205 };
-constexpr std::size_t fruitsPerPlot = 5;
+constexpr int coins = 2, compost = 30205;  // items
 
-// The grounds that a plot shows, by the names of their nodes.
+// A plot of wheat is a seed for 20 s, ripe 80 s later, and then brings 5 pieces.
+constexpr std::size_t fruitsPerPlot = 5;
+constexpr const char *seedLabel = "种子", *sproutLabel = "嫩芽",
+                     *ripeLabel = "小麦";  // the label begins with the stage
+
+// The grounds that a plot shows, by the names of their nodes. In the game, "unlock" is a locked plot.
 constexpr const char *emptyGround = "default", *sownGround = "using", *fertilisedGround = "huafei",
                      *groundForSale = "canunlock", *lockedGround = "unlock";
 
@@ -39,48 +45,41 @@ constexpr const char *removalQuestion = "确定铲除该作物吗？", *purchase
 
 struct FarmTest : LobbyTest {
   FarmTest() {
-    account.store[seed] = 5;
+    account.store[items::wheatSeed] = 5;
     const auto stack = account.bag[0] = Make<TBagSlot>();
     stack->iItemID = compost;
     stack->iItemCount = 2;
-    BackPack_Module::GetModule().SendPropAllDataReq();
-    WareHouse_Module::GetModule().SendStoreQueryReq();
+    RefreshLikeALogin();
     GoToTown();
   }
-  void GoToTown() {
-    player.EnterTown();
-    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
-    App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
-    RunSeconds(1);
-  }
-  void UsePlot(int soil) {
-    hand.Use(*FindPlotNode(soil));
+  void UsePlot(int plot) {  // the hero walks there, and the player presses the context button
+    hand.Use(*FindPlotNode(plot));
     RunSeconds(0.3);
   }
-  void Sow(int soil) {
-    UsePlot(soil);
+  void Sow(int plot) {
+    UsePlot(plot);
     hand.Press("小麦种子");  // wheat seeds
     hand.Press("种植");      // sow
     RunSeconds(0.3);
   }
-  int Status(int soil) { return FarmOf(account)->vSoilList[std::size_t(soil - 1)]->iStatus; }
+  int ServersStatus(int plot) { return FarmOf(account)->vSoilList[std::size_t(plot - 1)]->iStatus; }
   int StoredCount(int item) const { return account.OwnedCount(item, NotifyType_Store); }
-  static std::string VisibleLabel() {  // the name label that the player sees; empty: none
+  static std::string LabelAtHero() {  // of the plot beside him; empty: none
     for (const ObjectNameLabel* const label : MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<ObjectNameLabel>()) {
       if (label->GetNode().IsActive()) return label->GetNode().Child("Text_Name").Require<Text>().text;
     }
     return "";
   }
   template <class View>
-  static std::vector<View*> FindViews() {  // those that show an entity
+  static std::vector<View*> FindViews() {  // without the templates, which show no entity
     std::vector<View*> views;
     for (const auto& root : Node::Roots()) std::ranges::copy(root->GetAllBelow<View>(), std::back_inserter(views));
     std::erase_if(views, [](const View* view) { return !view->BaseEntSelf; });
     return views;
   }
-  static std::string ShownGround(int soil) {
+  static std::string ShownGround(int plot) {  // empty: none
     for (const FarmLandView* const view : FindViews<FarmLandView>()) {
-      if (dynamic_cast<const FieldEntity&>(*view->BaseEntSelf).SoilID != soil) continue;
+      if (dynamic_cast<const FieldEntity&>(*view->BaseEntSelf).SoilID != plot) continue;
       for (const auto& ground : view->GetNode().Child("child").Children()) {
         if (ground->IsActive()) return ground->name;
       }
@@ -99,23 +98,24 @@ TEST_F(FarmTest, SowsFertilisesAndHarvestsACrop) {
   EXPECT_EQ(ShownGround(1), emptyGround);
   Sow(1);
   EXPECT_EQ(ShownGround(1), sownGround);
-  EXPECT_EQ(StoredCount(seed), 4);
-  EXPECT_EQ(VisibleLabel(), "种子 00:00:20");  // "seed"
+  EXPECT_EQ(StoredCount(items::wheatSeed), 4);
+  EXPECT_EQ(LabelAtHero(), "种子 00:00:20");
   RunSeconds(2);
-  EXPECT_EQ(VisibleLabel(), "种子 00:00:18");
+  EXPECT_EQ(LabelAtHero(), "种子 00:00:18");
   hand.Press("2");  // selects the two pieces of compost in the shortcut bar
   hand.Press("2");  // shows their button
   hand.Press(fertilise);
   RunSeconds(0.3);
+  EXPECT_EQ(LabelAtHero(), "种子 00:00:09");  // compost halves the time until the next stage
   EXPECT_EQ(ShownGround(1), fertilisedGround);
   EXPECT_EQ(account.OwnedCount(compost), 1);
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains(fertilise)));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(fertilise)));  // a plot is fertilised only once
   RunSeconds(100);
-  EXPECT_EQ(VisibleLabel(), "小麦 ");  // "wheat"
+  EXPECT_THAT(LabelAtHero(), StartsWith(ripeLabel));
   UsePlot(1);
   hand.Press(harvest);
   RunSeconds(0.3);
-  EXPECT_EQ(StoredCount(wheat), int(fruitsPerPlot));
+  EXPECT_EQ(StoredCount(items::wheat), int(fruitsPerPlot));
   EXPECT_EQ(CountFlyingItems(), fruitsPerPlot);
   EXPECT_EQ(ShownGround(1), emptyGround);
   RunSeconds(20);
@@ -129,9 +129,9 @@ TEST_F(FarmTest, GrowsCropsFasterWithTrophies) {
     MuseumOf(account)->vCupList.push_back(trophy);
   }
   Sow(1);
-  EXPECT_EQ(VisibleLabel(), "种子 00:00:17");  // 20 s / 1.15
-  RunSeconds(88);                              // 100 s / 1.15, and a bit more
-  EXPECT_EQ(Status(1), EN_SOIL_STATUS_GROWN);
+  EXPECT_EQ(LabelAtHero(), "种子 00:00:17");  // 20 s / 1.15, in whole seconds
+  RunSeconds(88);                             // 100 s / 1.15, and a bit more
+  EXPECT_EQ(ServersStatus(1), EN_SOIL_STATUS_GROWN);
 }
 
 TEST_F(FarmTest, HarvestsAllRipePlotsTwofoldForAnAd) {
@@ -143,39 +143,43 @@ TEST_F(FarmTest, HarvestsAllRipePlotsTwofoldForAnAd) {
   hand.Press("观看广告");  // watch the ad
   RunSeconds(1);
   constexpr std::size_t fruits = 2 * 2 * fruitsPerPlot;  // of two plots, twofold
-  EXPECT_EQ(StoredCount(wheat), int(fruits));
+  EXPECT_EQ(StoredCount(items::wheat), int(fruits));
   EXPECT_EQ(CountFlyingItems(), fruits);
-  EXPECT_EQ(Status(3), EN_SOIL_STATUS_USEING);
+  EXPECT_EQ(ServersStatus(3), EN_SOIL_STATUS_USEING);
+  // The player can watch only a few of these ads each day.
   EXPECT_EQ(AdPopMoudle::GetModule().GetModuleData().AdCount.at(std::size_t(ShowTypeEnum::Fram)), 1);
 }
 
-TEST_F(FarmTest, BuysTheNextPlotAndClearsACrop) {
+TEST_F(FarmTest, BuysTheNextPlot) {
+  server.ChangeItems(account, {{coins, 150}});
   EXPECT_EQ(ShownGround(4), groundForSale);
   UsePlot(4);
   EXPECT_THAT(hand.ReadScreen(), Contains(purchaseQuestion));
-  server.ChangeItems(account, {{coins, 150}});
   hand.Press(ok);
   RunSeconds(0.5);
   EXPECT_EQ(account.OwnedCount(coins), 50);  // the plot costs 100
   EXPECT_EQ(ShownGround(4), emptyGround);
   EXPECT_EQ(ShownGround(5), groundForSale);
-  Sow(4);
-  UsePlot(4);
-  hand.Press(ok);  // removes the crop
+}
+
+TEST_F(FarmTest, RemovesACropThatStillGrows) {
+  Sow(1);
+  UsePlot(1);
+  EXPECT_THAT(hand.ReadScreen(), Contains(removalQuestion));
+  hand.Press(ok);
   RunSeconds(0.3);
-  EXPECT_EQ(ShownGround(4), emptyGround);
+  EXPECT_EQ(ShownGround(1), emptyGround);
 }
 
 TEST_F(FarmTest, SowsOnceWhenThePlayerSowsAgainBeforeTheReply) {
-  constexpr int pumpkinSeed = 1101;
-  account.store[pumpkinSeed] = 1;
-  server.quirks.maxReplySeconds = 4;
+  std::vector<int> sownSeeds;
+  server.On(E_MSG_ID_FARMING, [&](LobbyClient&, const TMsgReqFarming& request) {  // doesn't reply
+    sownSeeds.push_back(request.iPlantID);
+  });
   UsePlot(1);
-  Farm_Module::SendReqFarming(seed);
-  Farm_Module::SendReqFarming(pumpkinSeed);
-  RunSeconds(5);
-  EXPECT_EQ(StoredCount(seed), 4);
-  EXPECT_EQ(StoredCount(pumpkinSeed), 1);
+  for (const int seed : {items::wheatSeed, items::pumpkinSeed}) Farm_Module::SendReqFarming(seed);
+  RunFrames();
+  EXPECT_THAT(sownSeeds, ElementsAre(items::wheatSeed));
 }
 
 TEST_F(FarmTest, KeepsACropThatRipensWhileThePlayerIsAsked) {
@@ -186,23 +190,25 @@ TEST_F(FarmTest, KeepsACropThatRipensWhileThePlayerIsAsked) {
   RunSeconds(20);  // the crop is ripe after 100 s
   hand.Press(ok);
   RunSeconds(0.3);
-  EXPECT_EQ(Status(1), EN_SOIL_STATUS_GROWN);
+  EXPECT_EQ(ServersStatus(1), EN_SOIL_STATUS_GROWN);
 }
 
-// When the crop's time is over, the client requests the plot. Until the reply, the crop isn't ripe for the client.
+// The client requests a plot a second after its crop's time is over. Until then, the crop isn't ripe for the client.
 TEST_F(FarmTest, KeepsACropThatHasRipenedBeforeTheClientKnows) {
   const auto& farm = Farm_Module::GetModule().GetModuleData();
   Sow(1);
   RunSeconds(90);
   UsePlot(1);
-  while (farm.FindPlot(1)->SecondsLeft() > 0) RunFrame(0.1);
-  hand.Press(ok);
+  EXPECT_TRUE(RunUntil([&] { return farm.FindPlot(1)->SecondsLeft() == 0; }));
+  EXPECT_FALSE(farm.FindPlot(1)->IsRipe());
+  hand.Press(ok);  // would remove a crop that still grows
   RunFrames();
-  EXPECT_EQ(Status(1), EN_SOIL_STATUS_GROWN);
+  EXPECT_EQ(ServersStatus(1), EN_SOIL_STATUS_GROWN);
   EXPECT_TRUE(farm.FindPlot(1)->IsRipe());
 }
 
-// The server always sells the next plot, whatever the client shows.
+// The request for a purchase names no plot: the server sells the next one. The player wouldn't get plot 4 once more,
+// but pay for plot 5.
 TEST_F(FarmTest, BuysNoFurtherPlotWhenTheReplyToAPurchaseWasLost) {
   server.ChangeItems(account, {{coins, 1000}});
   UsePlot(4);
@@ -210,8 +216,7 @@ TEST_F(FarmTest, BuysNoFurtherPlotWhenTheReplyToAPurchaseWasLost) {
   EXPECT_EQ(ShownGround(4), groundForSale);  // though the player has bought the plot
   UsePlot(4);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(purchaseQuestion)));
-  Farm_Module::SendReqQueryFarmInfo();  // as after each login
-  RunSeconds(0.5);
+  RefreshLikeALogin();
   EXPECT_EQ(ShownGround(4), emptyGround);
   EXPECT_EQ(ShownGround(5), groundForSale);
   EXPECT_EQ(account.OwnedCount(coins), 1000 - 100);
@@ -228,7 +233,7 @@ TEST_F(FarmTest, ShowsAFriendsFarmOnlyDuringTheVisit) {
   EXPECT_EQ(ShownGround(2), emptyGround);
   RunSeconds(30);  // the player's own crop grows meanwhile
   EXPECT_EQ(ShownGround(2), emptyGround);
-  Farm_Module::SendReqQueryOneFarm(2);
+  Farm_Module::SendReqQueryOneFarm(2);  // the reply is about the player's own plot
   RunSeconds(0.3);
   EXPECT_EQ(ShownGround(2), emptyGround);
   server.RefuseNext(E_MSG_ID_QUERY_FARM_INFO, E_SVR_RET_FAILED);       // so the client has only what it remembers
@@ -239,38 +244,41 @@ TEST_F(FarmTest, ShowsAFriendsFarmOnlyDuringTheVisit) {
 
 TEST_F(FarmTest, RequestsAPlotAgainWhenTheReplyWasLost) {
   Sow(1);
-  RunSeconds(20);  // the next stage is due
+  RunSeconds(20);
   server.ignoresRequests = true;
-  RunSeconds(5);
+  RunSeconds(5);  // the client requests the next stage in the first second
   server.ignoresRequests = false;
-  RunSeconds(17);                                   // after 15 s, the request is overdue, and the farm is refreshed
-  EXPECT_THAT(VisibleLabel(), StartsWith("嫩芽"));  // "sprout"
+  EXPECT_THAT(LabelAtHero(), StartsWith(seedLabel));
+  RunSeconds(17);  // after 15 s, the request is overdue, and the farm is refreshed
+  EXPECT_THAT(LabelAtHero(), StartsWith(sproutLabel));
 }
 
+// More often, the player would read the server's error again and again.
 TEST_F(FarmTest, RequestsAPlotAgainFiveMinutesAfterARefusal) {
   Sow(1);
   server.RefuseNext(E_MSG_ID_QUERY_ONE_FARM, E_SVR_RET_DCACHE_SYS_ERROR);
   RunSeconds(300);
-  EXPECT_THAT(VisibleLabel(), StartsWith("种子"));  // "seed"
+  EXPECT_THAT(LabelAtHero(), StartsWith(seedLabel));
   RunSeconds(25);
-  EXPECT_THAT(VisibleLabel(), StartsWith("小麦"));  // "wheat": it has ripened meanwhile
+  EXPECT_THAT(LabelAtHero(), StartsWith(ripeLabel));
 }
 
-// Otherwise the player would try to sow and to harvest where he can't.
+// The client then requests the whole farm. Otherwise the player would try to sow and to harvest where he can't.
 TEST_F(FarmTest, ShowsAChangeWhoseReplyWasUnreadable) {
   Sow(1);
   RunSeconds(110);
   server.DamageNextReply(E_MSG_ID_FARM_GET);
   Farm_Module::SendReqFarmGet(1);
   RunSeconds(0.5);
-  EXPECT_EQ(Status(1), EN_SOIL_STATUS_DEFAULT);
+  EXPECT_EQ(ServersStatus(1), EN_SOIL_STATUS_DEFAULT);
   EXPECT_EQ(ShownGround(1), emptyGround);
   server.DamageNextReply(E_MSG_ID_FARMING);
-  Farm_Module::SendReqFarming(seed);
+  Farm_Module::SendReqFarming(items::wheatSeed);  // on the same plot as the last time
   RunSeconds(0.5);
   EXPECT_EQ(ShownGround(1), sownGround);
 }
 
+// The reply to the older request may never come.
 TEST_F(FarmTest, RequestsTheFarmAgainWhileAnOlderRequestHasNoReply) {
   int requestCount = 0;
   server.On(E_MSG_ID_QUERY_FARM_INFO, [&](LobbyClient& client, const TMsgReqQueryFarmInfo&) {
@@ -279,7 +287,7 @@ TEST_F(FarmTest, RequestsTheFarmAgainWhileAnOlderRequestHasNoReply) {
   });
   UsePlot(1);
   server.DamageNextReply(E_MSG_ID_FARMING);  // so the client requests the whole farm
-  Farm_Module::SendReqFarming(seed);
+  Farm_Module::SendReqFarming(items::wheatSeed);
   RunSeconds(0.5);
   EXPECT_EQ(ShownGround(1), emptyGround);
   Farm_Module::SendReqQueryFarmInfo();
@@ -287,6 +295,7 @@ TEST_F(FarmTest, RequestsTheFarmAgainWhileAnOlderRequestHasNoReply) {
   EXPECT_EQ(ShownGround(1), sownGround);
 }
 
+// A new list, an opened window and a new town each make the client show all plots.
 TEST_F(FarmTest, CreatesOneLandAndOneCropPerPlot) {
   for (int run = 0; run < 3; ++run) {
     App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);  // as an invitation does
@@ -296,8 +305,7 @@ TEST_F(FarmTest, CreatesOneLandAndOneCropPerPlot) {
     EXPECT_EQ(FindViews<FarmLandView>().size(), std::size_t(Farm_Module::MaxSoildNum));  // the ground
     EXPECT_EQ(FindViews<FarmCropView>().size(), std::size_t(Farm_Module::MaxSoildNum));  // the crops
     CGameBoot::Instance()->EnterToBattle();
-    while (CGameBoot::Instance()->IsSwitching()) RunFrame();
-    RunSeconds(1);
+    EXPECT_TRUE(RunUntil([] { return !CGameBoot::Instance()->IsSwitching(); }));
     GoToTown();
   }
 }
@@ -305,25 +313,29 @@ TEST_F(FarmTest, CreatesOneLandAndOneCropPerPlot) {
 // The server and the client read the same tables here.
 TEST_F(FarmTest, EmptiesAPlotWhoseCropTheTablesNoLongerHave) {
   constexpr int rye = 1900;
-  AddToSampleGame("[FarmItem]\niID sGrowStage sGrowTime iFruitID iFruitNum\n1900 1;2;4 20;40;40 30201 5\n");
+  AddToSampleGame(TableRow("FarmItem", {{"iID", rye}, {"sGrowStage", "1;2;4"}, {"sGrowTime", "20;40;40"}}));
   account.store[rye] = 1;
   Farm_Module::GetModule().GetModuleData().plotToSow = 1;
   Farm_Module::SendReqFarming(rye);
   RunSeconds(0.3);
-  EXPECT_EQ(Status(1), EN_SOIL_STATUS_USEING);
+  EXPECT_EQ(ServersStatus(1), EN_SOIL_STATUS_USEING);
   LoadSampleGame();  // without rye
-  EXPECT_EQ(Status(1), EN_SOIL_STATUS_DEFAULT);
+  EXPECT_EQ(ServersStatus(1), EN_SOIL_STATUS_DEFAULT);
 }
 
-// Plots with numbers outside of 1 to 18 are left out. If two plots have the same number, the first one counts.
+// Plots with numbers outside of 1 to 18 are left out. If two plots have the same number, the first one counts. An
+// unknown crop can be removed, like all others.
 TEST_F(FarmTest, IgnoresImpossiblePlotsFromTheServer) {
   constexpr int unknownStatus = 77, unknownCrop = 4711;
-  server.On(E_MSG_ID_QUERY_FARM_INFO, [](LobbyClient& client, const TMsgReqQueryFarmInfo&) {
+  server.On(E_MSG_ID_QUERY_FARM_INFO, [=](LobbyClient& client, const TMsgReqQueryFarmInfo&) {
     const auto reply = Make<TMsgRspQueryFarmInfo>();
-    for (const int id : {-1, 0, 2, 2, 19, 1'000'000, 1}) {
+    using Plot = std::pair<int, int>;  // its number and its status
+    for (const auto& [id, status] :
+         {Plot(-1, unknownStatus), Plot(0, unknownStatus), Plot(2, EN_SOIL_STATUS_USEING), Plot(2, EN_SOIL_STATUS_LOCK),
+          Plot(19, unknownStatus), Plot(1'000'000, unknownStatus), Plot(1, unknownStatus)}) {
       const auto soil = Make<TSoilInfo>();
       soil->iSoilID = id;
-      soil->iStatus = id == 2 ? int(EN_SOIL_STATUS_USEING) : unknownStatus;
+      soil->iStatus = status;
       soil->iPlantID = unknownCrop;
       soil->uiNextStageTime = -5;
       reply->vSoilList.push_back(soil);
@@ -341,7 +353,8 @@ TEST_F(FarmTest, IgnoresImpossiblePlotsFromTheServer) {
   EXPECT_EQ(ShownGround(3), lockedGround);
 }
 
+// More would slow the game down.
 TEST_F(FarmTest, ShowsAtMost30FlyingFruits) {
-  PlayFlyToWarehouse({}, wheat, 1'000'000'000);
+  PlayFlyToWarehouse({}, items::wheat, 1'000'000'000);
   EXPECT_EQ(CountFlyingItems(), 30u);
 }
