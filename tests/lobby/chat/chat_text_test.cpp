@@ -9,20 +9,28 @@
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-TEST(ChatText, KeepsPicturesWholeAndBreaksLinesAfter13Characters) {
+// A bubble of the chat has lines of 13 characters. Lengths are in units of UTF-16, in which a face counts as two.
+TEST(ChatText, BreaksLinesAfter13CharactersAndKeepsPicturesWhole) {
   const struct {
     const char *received, *displayed;
   } cases[] = {{"1234567890123", "1234567890123"},
                {"12345678901234", "1234567890123\n4"},
                {"123456789012<s07>4", "123456789012<sprite=07>\n4"},
-               {"<s7> <s777> <sx>", "<s7> <s777> <\nsx>"},  // these are no tags
+               {"<s7> <s777> <sx>", "<s7> <s777> <\nsx>"},  // these are no tags: a picture has two digits
                {"12345\n1234567890123", "12345\n1234567890123"},
-               {"123456789012😀", "123456789012\n😀"}};  // the face counts as two characters
+               {"123456789012😀", "123456789012\n😀"}};
   for (const auto& [received, displayed] : cases) EXPECT_EQ(ChatText::ForDisplay(received), displayed);
+}
+
+TEST(ChatText, ShortensTheTagsOfPicturesForTheServer) {
   EXPECT_EQ(ChatText::ForServer("a<sprite=12><sprite=1>"), "a<s12><sprite=1>");  // the second one is no tag
 }
 
-TEST_F(EngineTest, PutsPicturesWhereATextNamesThem) {
+struct EmojiText : EngineTest {};
+
+// The text has "%% " in place of each name in brackets, to keep room for its picture. If there is no such picture, the
+// percent signs stay visible.
+TEST_F(EmojiText, PutsPicturesWhereATextNamesThem) {
   ErrorLog errors;
   Assets::AddFile("Emoji/emoji", "id\ttoken\t\tx\ty\tsize\n1\t[a1]\t\t0\t0\t0.25\n2\t[b]\t\t0.5\t0\t0.25\nbad\n");
   EmojiText2& text = Node::Create("text").Add<EmojiText2>();
@@ -33,17 +41,17 @@ TEST_F(EngineTest, PutsPicturesWhereATextNamesThem) {
   EXPECT_EQ(mesh.size(), 5);    // 好, two pictures, and the two percent signs of the unknown one
   std::vector<float> pictureX;  // the left edges of the pictures, from the beginning of the text
   for (const auto& quad : mesh) {
-    const bool isPicture = quad[1].picture.x > 0;
+    const bool isPicture = quad[1].picture.x > 0;  // the upper right corner, on the sheet of pictures
     if (isPicture) pictureX.push_back(quad[0].position.x - mesh[0][0].position.x);
   }
   ASSERT_EQ(pictureX.size(), 2);
-  // A percent sign has half the width of 好. A picture begins 30 % of its own width behind the first percent sign's
-  // left.
+  // A percent sign has half the width of 好. A picture is smaller than the two percent signs, and begins 30 % of its
+  // own width behind their left edge.
   const float percentSign = 12, picture = 2 * percentSign * 0.7f;
   EXPECT_NEAR(pictureX[0], 2 * percentSign + 0.3f * picture, 0.01);
   EXPECT_NEAR(pictureX[1], 5 * percentSign + 0.3f * picture, 0.01);  // behind 好 and "%% "
 
-  // The table is read once in a process. So this list keeps the errors for repeated runs of the test.
+  // The table is read once in a process, and by this test alone. The list keeps its errors for repeated runs.
   static std::vector<std::string> tableErrors;
   std::ranges::copy(errors.Take(), std::back_inserter(tableErrors));
   EXPECT_THAT(tableErrors, ElementsAre(HasSubstr("bad")));

@@ -1,4 +1,5 @@
-// The first steps of a new player, whose reports may be refused or lost.
+// The first steps of a new player: the intro, the choice of his first hero, and the tutorial battle. The client reports
+// each of them, so that he needn't do it again after his next login. The reports may be refused or lost.
 #include "app/lobby/first_steps.h"
 
 #include "app/lobby/login.h"
@@ -9,6 +10,7 @@
 #include "lobby/weapon_rack/held_weapons.h"
 #include "proto/role.h"
 #include "support/lobby_test.h"
+#include "support/sample_game.h"
 
 using enum E_MSG_ID;
 using testing::ElementsAre;
@@ -21,14 +23,13 @@ struct FirstStepsTest : LobbyTest {
   FirstStepsTest() : LobbyTest(0) {}  // 0: not logged in yet
   void LogInAsNewPlayer() {
     TownLogin{.stopsAtIntro = true}.Run(server, hand, [this] { RunFrame(); });
+    WaitForReplies();
   }
-  LobbyAccount& Account() { return AccountOf(server, "player_1"); }
+  // A login and a new town send many requests, and the client handles one reply in each frame.
+  void WaitForReplies() { RunFrames(50); }
+  LobbyAccount& Account() { return AccountOf(server, TownLogin().account); }
   // What the server has noted, by NewbieType: 1 for a step that is done.
   std::array<int, 3>& StoredSteps() { return Account().GetData<FirstSteps>().done; }
-  void GoToTown() {
-    player.EnterTown();
-    RunSeconds(3);
-  }
 };
 
 }  // namespace
@@ -55,6 +56,7 @@ TEST(FirstSteps, StartsAfterTheLastStepThatIsDone) {
     guide.GetModuleData().finishSteps = finishSteps;
     EXPECT_EQ(guide.CheckToStartGuide(), start) << testing::PrintToString(finishSteps);
   }
+  guide.GetModuleData() = {};
 }
 
 TEST_F(FirstStepsTest, ReportsAStepAgainInTheTownWhenTheServerHasNotNotedIt) {
@@ -66,8 +68,8 @@ TEST_F(FirstStepsTest, ReportsAStepAgainInTheTownWhenTheServerHasNotNotedIt) {
   };
   const struct {
     std::function<void()> begin;
-    int tips;                                                               // that the player reads
-  } faults[] = {{[&] { server.On(E_MSG_ID_SET_NEWBIE_STEP, refuse); }, 3},  // one for each step, none for repetitions
+    int tips;  // that tell the player about an error: one for each refused step, and none for repetitions
+  } faults[] = {{[&] { server.On(E_MSG_ID_SET_NEWBIE_STEP, refuse); }, 3},
                 {[&] { server.IgnoreNext(E_MSG_ID_SET_NEWBIE_STEP); }, 0},
                 {[&] { server.ignoresRequests = true; }, 0}};
   for (const auto& [beginFault, tips] : faults) {
@@ -80,15 +82,18 @@ TEST_F(FirstStepsTest, ReportsAStepAgainInTheTownWhenTheServerHasNotNotedIt) {
       RunSeconds(2);
     }
     server.ignoresRequests = false;
-    GoToTown();
+    GoToTown();  // repeats the refused reports, which are refused again
+    WaitForReplies();
     RegisterFirstSteps(server);  // ends the refusals
     RunSeconds(40);              // until requests without a reply have ended
     GoToTown();
+    WaitForReplies();
     EXPECT_THAT(StoredSteps(), ElementsAre(1, 1, 1));
     EXPECT_EQ(tipCount, tips);
   }
 }
 
+// An older server doesn't know the tutorial battle, and never lists it as done.
 TEST_F(FirstStepsTest, ReportsAStepOnceWhenTheServerDoesNotHaveIt) {
   LogInAsNewPlayer();
   int reportCount = 0;
@@ -100,11 +105,13 @@ TEST_F(FirstStepsTest, ReportsAStepOnceWhenTheServerDoesNotHaveIt) {
   });
   BattleGuide_Module::GetModule().SendSetNewBieStepReq(NewbieType::TutorialBattle);
   RunSeconds(1);
-  GoToTown();
+  GoToTown();  // would repeat the report
+  WaitForReplies();
   EXPECT_EQ(reportCount, 1);
 }
 
-// A second repetition would follow only in the next town or battle.
+// The repetition follows when the first report ends without a reply. A second one would follow in the next town or
+// battle.
 TEST_F(FirstStepsTest, RepeatsTheReportOfAStepOnceWhenItGetsNoReply) {
   LogInAsNewPlayer();
   std::vector<int> reportedSteps;
@@ -116,22 +123,24 @@ TEST_F(FirstStepsTest, RepeatsTheReportOfAStepOnceWhenItGetsNoReply) {
       << testing::PrintToString(reportedSteps);
 }
 
+// If the tutorial's report was lost, the player has to play it again after the next login. Its hero has other weapons
+// than his own, which wait in the town.
 TEST_F(FirstStepsTest, KeepsTheWeaponsInTheTownDuringASecondTutorial) {
-  constexpr int blade = 90001;
   LogInAsNewPlayer();
   SkipFirstSteps(Account());
   Login_Module::GetModule().LogOut();
   RunSeconds(1);
   hand.Press("确定");         // OK: the player has read that he is logged out
   StoredSteps() = {1, 1, 0};  // the tutorial battle isn't done
-  Account().GetData<TownWeapons>().carried = {blade};
+  Account().GetData<TownWeapons>().carried = {weapons::blade};
   hand.Press("登录");  // log in
   RunSeconds(5);
   ASSERT_TRUE(BattleGuideManager::Instance().isStart);
-  EXPECT_THAT(Account().GetData<TownWeapons>().carried, ElementsAre(blade));
+  EXPECT_THAT(Account().GetData<TownWeapons>().carried, ElementsAre(weapons::blade));
   BattleGuideManager::Instance().GuideOver();
   GoToTown();
-  EXPECT_THAT(HeldWeapons_Module::GetModule().GetModuleData().held, ElementsAre(blade));
+  WaitForReplies();
+  EXPECT_THAT(HeldWeapons_Module::GetModule().GetModuleData().held, ElementsAre(weapons::blade));
 }
 
 TEST_F(FirstStepsTest, ProposesANameThatNoOtherPlayerHas) {
