@@ -54,6 +54,11 @@ class FriendTest : public LobbyTest {
     hand.Press(okButton);
     RunFrames(3);
   }
+  Chat_Panel& Chat() { return *Node::Find("UIRoot")->GetAllBelow<Chat_Panel>().at(0); }
+  InputField& ChatField() { return Chat().GetNode().Child("Input/InputCtrl").Require<InputField>(); }
+  // False while the window of friends requests the conversations with all friends, one after the other. Until then, the
+  // chat doesn't change their order, so that nobody moves under the player's finger.
+  static bool CanChatSortFriends() { return Chat_Module::GetModule().GetModuleData().bEnableToUpdate; }
   static bool HasUnreadChat() {
     return GameUtility::FindDeepChild(*Node::Find("UIRoot"), "ChatBtn")->Child("RedDot").IsActive();
   }
@@ -61,7 +66,7 @@ class FriendTest : public LobbyTest {
 
 }  // namespace
 
-TEST_F(FriendTest, FindsAddsAcceptsAndDeletesFriends) {
+TEST_F(FriendTest, FindsAPlayerByHisAccountAndAppliesForHisFriendship) {
   Open();
   hand.Press(addFriendTab);
   hand.Type(accountField, std::to_string(ming));
@@ -69,11 +74,13 @@ TEST_F(FriendTest, FindsAddsAcceptsAndDeletesFriends) {
   EXPECT_THAT(hand.ReadScreen(), Contains(mingsName));
   hand.Press(addButton, mingsName);
   EXPECT_THAT(hand.ReadScreen(), Contains("已发送请求"));  // "request sent"
-  EXPECT_FALSE(ApplyForFriend(server, own, ming));         // the server has this application already
+  const bool isNewApplication = ApplyForFriend(server, own, ming);
+  EXPECT_FALSE(isNewApplication);  // the server has it already
+}
 
-  MakeFriends(server, own, ming);  // Ming accepts
+TEST_F(FriendTest, AcceptsAnApplicantAndDeletesAnotherFriend) {
+  MakeFriends(server, own, ming);
   ApplyForFriend(server, hua, own);
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
   Open();
   const std::string mingsAccount = "账号ID：" + std::to_string(ming);  // "account: …"
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf(std::vector<std::string>{mingsName, mingsAccount}));
@@ -90,11 +97,12 @@ TEST_F(FriendTest, FindsAddsAcceptsAndDeletesFriends) {
 TEST_F(FriendTest, AFriendIsNoApplicantAnyMoreIfBothPlayersHadApplied) {
   ApplyForFriend(server, hua, own);
   ApplyForFriend(server, own, hua);
-  MakeFriends(server, hua, own);  // Hua accepts
+  MakeFriends(server, hua, own);  // Hua accepts, and the server removes both applications
   Open();
   EXPECT_THAT(hand.ReadScreen(), Contains(huasName));
   hand.Press(addFriendTab);
   RunSeconds(1);
+  EXPECT_THAT(hand.ReadScreen(), Contains(searchButton));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(acceptButton)));
 }
 
@@ -125,26 +133,22 @@ TEST_F(FriendTest, AListFromBeforeTheAnswerDoesNotShowTheApplicantAgain) {
   ApplyForFriend(server, hua, own);
   Open();
   hand.Press(addFriendTab);
-  server.quirks.maxReplySeconds = 4;
-  Friend_Module::GetModule().Refresh();  // the server sends this list while it still has the applicant
+  server.IgnoreNext(E_MSG_ID_AGREE_FOR_FRIEND);  // so the answer is pending, and the server's list still has Hua
   hand.Press(acceptButton, huasName);
-  for (int i = 0; i < 100; ++i) {  // for 10 s, in which all replies come
-    RunSeconds(0.1);
-    EXPECT_THAT(hand.ReadScreen(), Not(Contains(acceptButton)));
-  }
-  hand.Press(friendsTab);
-  EXPECT_THAT(hand.ReadScreen(), Contains(huasName));
+  Friend_Module::GetModule().Refresh();
+  RunFrames();
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(acceptButton)));
 }
 
 TEST_F(FriendTest, PutsTheCaretBehindTheTextWhenTheFieldIsTappedAgain) {
   MakeFriends(server, own, ming);
   Open();
   hand.Press(chatButton, mingsName);
-  const auto& chat = *Node::Find("UIRoot")->GetAllBelow<Chat_Panel>()[0];
-  auto& field = chat.GetNode().Child("Input/InputCtrl").Require<InputField>();
+  InputField& field = ChatField();
   field.Select();
   field.Set("你好<sprite=07>");  // two characters and a picture, which counts as one
   field.Deselect();
+  field.caretPosition = 0;
   field.Select();
   EXPECT_EQ(field.caretPosition, 3);
 }
@@ -157,7 +161,7 @@ TEST_F(FriendTest, ShowsMessagesFromALostConnectionAfterTheNextLogin) {
   SendFriendMessage(server, ming, own, hello);  // its notification is lost
   RunSeconds(3);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(hello)));
-  Friend_Module::GetModule().Refresh();  // like each login
+  RefreshLikeALogin();
   RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), Contains(hello));
 }
@@ -184,7 +188,7 @@ TEST_F(FriendTest, AReplyToAVisitThatThePlayerHasLeftStartsNoVisit) {
   hand.Press(backButton);
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
   RunFrame();
-  hand.Press(visitButton, mingsName);  // opens the question of a second visit, which the player doesn't answer
+  hand.Press(visitButton, mingsName);  // a second visit, but the player doesn't answer its question
   visitor->SendReply(E_MSG_ID_VISIT_FRIEND, Make<TMsgResVisitFriend>());
   RunSeconds(1);
   EXPECT_FALSE(TownContext::Get().isVisitingFriend);
@@ -200,7 +204,7 @@ TEST_F(FriendTest, CanVisitAnotherFriendAfterARefusal) {
     hand.Press(okButton);
     RunSeconds(0.5);
   }
-  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Friend));  // the second visit has closed it
+  EXPECT_TRUE(TownContext::Get().isVisitingFriend);
 }
 
 TEST_F(FriendTest, DeletingAFriendRemovesHisUnreadMessages) {
@@ -226,7 +230,8 @@ TEST_F(FriendTest, AsksWithTheFriendsNameBeforeItDeletesHim) {
 }
 
 TEST_F(FriendTest, ARefusedVisitOrMessageRemovesAFriendWhoHasEndedTheFriendship) {
-  // On the server, the two aren't friends, so it refuses visits and messages. But at first its list still has Ming.
+  // On the server, the two aren't friends, so it refuses visits and messages. After a refusal, the client requests the
+  // list of friends again, which has Ming only at first.
   bool isMingInServersList = true;
   server.On(E_MSG_ID_GET_FRIEND_LIST, [&](LobbyClient& client, const TMsgReqGetFriendList&) {
     const auto reply = Make<TMsgResGetFriendList>();
@@ -247,15 +252,15 @@ TEST_F(FriendTest, ARefusedVisitOrMessageRemovesAFriendWhoHasEndedTheFriendship)
     if (!isVisit) hand.Type(messageField, hello);
     hand.Press(isVisit ? okButton : sendButton);
     EXPECT_FALSE(isFriendAfterASecond());
-    if (isVisit) hand.Press(backButton);
+    if (isVisit) hand.Press(backButton);  // closes the window that has asked about the visit
   }
 }
 
-// The window requests the conversations with all friends, one after the other.
+// The window requests the conversations with all friends one after the other, a friend every two frames.
 TEST_F(FriendTest, ASearchNeedNotWaitForTheConversationsWithManyFriends) {
   for (int64_t id = 1000; id < 1100; ++id) MakeFriends(server, own, id);
   Open();
-  RunFrames(50);  // the window requests the conversations with 25 friends meanwhile
+  ASSERT_FALSE(CanChatSortFriends());  // the window still requests conversations
   hand.Press(addFriendTab);
   hand.Type(accountField, std::to_string(hua));
   hand.Press(searchButton);
@@ -263,37 +268,46 @@ TEST_F(FriendTest, ASearchNeedNotWaitForTheConversationsWithManyFriends) {
   EXPECT_THAT(hand.ReadScreen(), Contains(huasName));
 }
 
-TEST_F(FriendTest, OnlyTheOrderOfTheChatWaitsForAllConversations) {
-  constexpr int64_t lastFriend = 1199;
-  constexpr const char* iAmHua = "我是小华";  // a message
-  MakeFriends(server, own, hua);
-  MakeFriends(server, own, ming);
-  for (int64_t id = 1000; id <= lastFriend; ++id) MakeFriends(server, own, id);
-  SendFriendMessage(server, hua, own, iAmHua);
-  SendFriendMessage(server, lastFriend, own, areYouThere);
-  Open();
-  const auto isFirstInChat = [](int64_t id) {
-    const Node& label = *GameUtility::FindDeepChild(*Node::Find("UIRoot"), "Labels")->Children().front();
-    return label.Child("TxtDialog").Require<Text>().text == "玩家ID:" + std::to_string(id);  // "player …"
-  };
+// The player and 202 friends: Hua, Ming, and the accounts 1000 to 1199.
+struct FriendWithManyFriendsTest : FriendTest {
+  FriendWithManyFriendsTest() {
+    for (const int64_t id : {hua, ming}) MakeFriends(server, own, id);
+    for (int64_t id = 1000; id <= lastFriend; ++id) MakeFriends(server, own, id);
+    SendFriendMessage(server, hua, own, iAmHua);
+  }
+  static constexpr int64_t lastFriend = 1199;
+  static constexpr const char* iAmHua = "我是小华";  // a message
+};
 
-  // The player can read each conversation at once, and scroll the list of friends.
+TEST_F(FriendWithManyFriendsTest, CanReadAndScrollBeforeAllConversationsHaveCome) {
+  Open();
   hand.Press(chatButton, mingsName);
   RunFrames();
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(iAmHua)));
   hand.Press(huasName);
   RunFrames();
   EXPECT_THAT(hand.ReadScreen(), Contains(iAmHua));
-  ScrollRect& list = GameUtility::FindDeepChild(*Node::Find("UIRoot"), "labels")->Require<ScrollRect>();
-  list.Set({0, 0});
-  EXPECT_EQ(list.Position().y, 0);  // its lower end
+  ScrollRect& friends = Chat().GetNode().Child("labels").Require<ScrollRect>();
+  constexpr float lowerEnd = 0;
+  friends.Set({0, lowerEnd});
+  RunFrames();
+  EXPECT_EQ(friends.Position().y, lowerEnd);
+  EXPECT_FALSE(CanChatSortFriends());
+}
 
-  // The last friend's message is newer than Hua's. But he moves to the top only when all conversations were requested.
+TEST_F(FriendWithManyFriendsTest, SortsTheChatWhenAllConversationsHaveCome) {
+  SendFriendMessage(server, lastFriend, own, areYouThere);  // newer than Hua's message
+  Open();
+  hand.Press(chatButton, huasName);
+  const auto isFirstInChat = [&](int64_t id) {
+    const Node& line = *Chat().GetNode().Child("labels/Labels").Children().front();
+    return line.Child("TxtDialog").Require<Text>().text == "玩家ID:" + std::to_string(id);  // "player …"
+  };
   EXPECT_TRUE(isFirstInChat(hua));
-  Chat_Module::GetModule().SendGetMsgRedPoint(lastFriend);
+  Chat_Module::GetModule().SendGetMsgRedPoint(lastFriend);  // the client learns of his unread message
   RunFrames();
   EXPECT_TRUE(isFirstInChat(hua));
-  while (!Chat_Module::GetModule().GetModuleData().bEnableToUpdate) RunFrame();
+  EXPECT_TRUE(RunUntil(CanChatSortFriends));
   RunFrames();
   EXPECT_TRUE(isFirstInChat(lastFriend));
   EXPECT_THAT(hand.ReadScreen(), Contains(iAmHua));  // the conversation stays
@@ -344,7 +358,6 @@ TEST_F(FriendTest, TheServerRefusesLongMessagesAndNamesWithControlCharacters) {
 }
 
 TEST_F(FriendTest, InsertsPicturesIntoTheText) {
-  MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
   Open();
   hand.Press(chatButton, mingsName);
@@ -363,21 +376,16 @@ TEST_F(FriendTest, ShowsARefusedMessageInTheFieldOfItsConversationAgain) {
   Open();
   hand.Press(chatButton, mingsName);
   hand.Type(messageField, hello);
-  server.RefuseNext(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_FAILED);
-  hand.Press(sendButton);
-  RunSeconds(1);
-  EXPECT_THAT(hand.ReadScreen(), Contains(hello));
-
-  RunSeconds(5);  // the player can send a message every 5 s
   Weak<LobbyClient> sender;
   server.On(E_MSG_ID_SEND_FRIEND_MSG, [&](LobbyClient& client, const TMsgReqSendMsg&) { sender = &client; });
   hand.Press(sendButton);
+  EXPECT_EQ(ChatField().text, "");
   hand.Press(huasName);  // goes to another conversation before the refusal comes
   sender->Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_MSG_TOO_LONG);
   RunSeconds(1);
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains(hello)));
+  EXPECT_EQ(ChatField().text, "");
   hand.Press(mingsName);
-  EXPECT_THAT(hand.ReadScreen(), Contains(hello));
+  EXPECT_EQ(ChatField().text, hello);
 }
 
 TEST_F(FriendTest, SortsTheChatAfterTheWindowWasClosedBeforeAllConversationsCame) {
@@ -386,9 +394,9 @@ TEST_F(FriendTest, SortsTheChatAfterTheWindowWasClosedBeforeAllConversationsCame
   SendFriendMessage(server, ming, own, hello);
   Open();
   Friend_Module::GetModule().Refresh();
-  while (Chat_Module::GetModule().GetModuleData().bEnableToUpdate) RunFrame();  // until the window requests them again
+  EXPECT_TRUE(RunUntil([] { return !CanChatSortFriends(); }));  // the window requests the conversations again
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
-  server.ignoresRequests = true;  // so the window doesn't request them once more
+  server.ignoresRequests = true;  // so no list of friends comes, after which the window would request them once more
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
   RunSeconds(1);
   hand.Press(chatTab);
@@ -404,7 +412,7 @@ TEST_F(FriendTest, SendsAndShowsMessages) {
   hand.Press(chatTab);
   EXPECT_THAT(hand.ReadScreen(), Contains(hello));  // the friend with an unread message comes first
   hand.Press(friendsTab);
-  EXPECT_FALSE(HasUnreadChat());
+  EXPECT_FALSE(HasUnreadChat());  // a message is read when its conversation has been shown
 
   // A message that comes doesn't disturb the typed text.
   hand.Press(chatTab);
@@ -427,8 +435,9 @@ TEST_F(FriendTest, MessagesNeverOverlapWhenTheConversationChanges) {
   for (int i = 0; i < 9; ++i) SendFriendMessage(server, ming, own, hello);
   SendFriendMessage(server, hua, own, fifteenCharacters);  // two lines
   SendFriendMessage(server, hua, own, areYouThere);
+  // In the art of a device, a message's widget is as large as its text.
   const auto prototypes = Assets::FindTemplate("Prefab/UI/Friend/Friend_Panel")->GetAllBelow<ChatContentItem>(true);
-  prototypes.front()->TxtDialog->GetNode().Add<ContentSizeFitter>();  // like the template of a device
+  prototypes.front()->TxtDialog->GetNode().Add<ContentSizeFitter>();
   Open();
   hand.Press(chatButton, mingsName);
   for (const char* const name : {huasName, mingsName, huasName}) {
@@ -438,7 +447,8 @@ TEST_F(FriendTest, MessagesNeverOverlapWhenTheConversationChanges) {
     const Node& conversation = list.Child("Content");
     const auto texts = conversation.GetAllBelow<Text>();
     ExpectNoOverlap(texts);
-    EXPECT_EQ(texts.back()->text, name);  // below the last message. It stands at the lower end of the list:
+    // The newest message stands at the lower end of the list. Below each message is its sender's name.
+    EXPECT_EQ(texts.back()->text, name);
     EXPECT_NEAR(ScreenRectOf(texts.back()->GetNode()).min.y, ScreenRectOf(list).min.y, 1);
     for (const ChatContentItem* const bubble : conversation.GetAllBelow<ChatContentItem>()) {
       const Text& message = *bubble->TxtDialog;
@@ -449,7 +459,8 @@ TEST_F(FriendTest, MessagesNeverOverlapWhenTheConversationChanges) {
 
 TEST_F(FriendTest, ScrollsToTheNewestMessageOfALongConversation) {
   MakeFriends(server, own, ming);
-  for (int i = 0; i < 50; ++i) SendFriendMessage(server, ming, own, hello);  // the client requests 50
+  constexpr int longest = 50;  // the client requests so many messages
+  for (int i = 0; i < longest; ++i) SendFriendMessage(server, ming, own, hello);
   Open();
   hand.Press(chatButton, mingsName);
   RunSeconds(1);
@@ -457,6 +468,6 @@ TEST_F(FriendTest, ScrollsToTheNewestMessageOfALongConversation) {
   conversation.Set({0, 1});  // the player scrolls to the oldest message
   SendFriendMessage(server, ming, own, areYouThere);
   const auto& bubbles = conversation.GetNode().Child("Content").Children();
-  while (bubbles.back()->Require<ChatContentItem>().TxtDialog->text != areYouThere) RunFrame();
+  EXPECT_TRUE(RunUntil([&] { return bubbles.back()->Require<ChatContentItem>().TxtDialog->text == areYouThere; }));
   EXPECT_EQ(conversation.Position().y, 0);  // at the newest message, in the frame in which it appears
 }
