@@ -1,3 +1,4 @@
+// The two ways in which a hero gets stronger: stars, which the game also calls levels, and classes.
 #include <gmock/gmock.h>
 
 #include "app/lobby/heroes.h"
@@ -9,29 +10,32 @@
 #include "lobby/item_tips/item_tips_module.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "platform/engine/renderer.h"
+#include "platform/failure.h"
 #include "platform/text.h"
 #include "proto/role.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
 #include "support/lobby_test.h"
+#include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 
 using testing::Contains;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::IsSupersetOf;
 using testing::Not;
+using testing::ThrowsMessage;
 using enum E_MSG_ID;
 
 namespace {
 
-constexpr int ranger = 1001, wheat = 30201;
+using heroes::ranger, items::wheat;
 constexpr const char* upgradeButton = "升级";  // in the window of heroes, and in that of classes
 constexpr const char* buyStarButton = "升星";  // in the window that upgradeButton opens
 constexpr const char* tooFewItems = "道具不足";
 constexpr int classPrice = 5;  // wheat, for the ranger's first class and for his second
-constexpr int fontSize = 24;   // of item tips
 
 class HeroUpgradeTest : public LobbyTest {
  protected:
@@ -43,16 +47,16 @@ class HeroUpgradeTest : public LobbyTest {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_RoleEditing);
     RunSeconds(0.5);
   }
-  Node& AwakeningSkill(std::size_t index) {  // a skill that awakes with the hero's stars, in the window of heroes
+  static Node& FirstAwakeningSkill() {  // in the window of heroes. The hero gets this skill with his fifth star
     const Node* const list = GameUtility::FindDeepChild(*Node::Find("UIRoot"), "AwakenPanel");
-    return *list->Children().at(0)->Children().at(index);
+    return *list->Children().at(0)->Children().at(0);
   }
   LobbyAccount& account = server.Account(77);  // the player's
 };
 
 }  // namespace
 
-TEST_F(HeroUpgradeTest, TakesThePriceOfAStarFromTheWarehouse) {
+TEST_F(HeroUpgradeTest, ShowsAndBuysTheNextStar) {
   server.ChangeItems(account, {{wheat, 8}}, NotifyType_Store);
   WareHouse_Module::GetModule().SendStoreQueryReq();
   RunSeconds(0.5);
@@ -63,7 +67,8 @@ TEST_F(HeroUpgradeTest, TakesThePriceOfAStarFromTheWarehouse) {
   hand.Press(buyStarButton);
   RunSeconds(0.5);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleUpgrade));
-  EXPECT_ANY_THROW(hand.Press(upgradeButton));  // nothing can be pressed during the effects
+  // The player sees the effects before he can go on.
+  EXPECT_THAT([&] { hand.Press(upgradeButton); }, ThrowsMessage<Failure>(HasSubstr("lies behind")));
   RunSeconds(3);
   EXPECT_THAT(hand.ReadScreen(), Contains("650"));
 
@@ -82,14 +87,15 @@ TEST_F(HeroUpgradeTest, PlaysTheEffectsOfANewStarAndRemovesThem) {
       names.insert(effect->GetNode().Parent()->name);
     return names;
   };
-  const auto giveStars = [&](int stars, double seconds) {  // and waits so many seconds
+  const auto giveStars = [&](int stars, double seconds) {  // as many as the hero has then. Waits so many seconds
     const auto& hero = RoleEditing_Module::GetModule().GetModuleData().rolesInfo.at(0);
     hero->nLvl = int16_t(stars);
     CUIFrame::SendNotification(N::Mode_Role::RoleUpgrade, hero);
     RunSeconds(seconds);
   };
   // The effects begin at the hero's pedestal ("Base"), after 0.6 s at the star, and after 1.6 s at the attribute that
-  // rises. The seventh star also has an effect at its row ("Lstars").
+  // rises. The seventh star also has an effect at its row ("Lstars"). Each effect lasts for 1 s, or for 1.4 s at the
+  // attribute. A new star cancels those of the last one that haven't begun.
   giveStars(1, 0.3);
   EXPECT_THAT(nodesWithEffects(), ElementsAre("Base"));
   giveStars(2, 0.8);
@@ -118,23 +124,21 @@ TEST_F(HeroUpgradeTest, PlaysTheEffectsOfANewStarAndRemovesThem) {
   EXPECT_THAT(nodesWithEffects(), IsEmpty());
 }
 
-TEST_F(HeroUpgradeTest, ShowsAStarWhoseReplyWasLostWithTheNextList) {
+TEST_F(HeroUpgradeTest, TheNextListShowsAStarWhoseReplyWasLost) {
   server.ChangeItems(account, {{wheat, 30}}, NotifyType_Store);
   GiveHero(account, ranger)->nLvl = 3;
-  RoleEditing_Module::GetModule().Refresh();
-  RunSeconds(0.5);
+  RefreshLikeALogin();
   hand.Press(upgradeButton);
   RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"生命上限+50", "750"}));  // the fourth star: "maximum life +50"
   LoseReplyTo([&] { hand.Press(buyStarButton); });
-  RoleEditing_Module::GetModule().Refresh();  // as after each login
-  RunSeconds(0.5);
+  RefreshLikeALogin();
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"开局更强", "800"}));  // the fifth star: "a stronger start"
 }
 
 TEST_F(HeroUpgradeTest, ShowsTheNextStarIfAnotherOneIsMissingInTheTable) {
   auto& steps = RoleEditing_Module::GetModule().GetModuleData().upgradeDatas[ranger];
-  for (UpgradeData& step : steps) step.desc = Format("star {0}", step.index);
+  for (UpgradeData& step : steps) step.desc = Format("star {0}", step.index);  // from 1 on
   ASSERT_GT(steps.size(), 2u);
   steps.erase(steps.begin() + 1);  // the second star
   const auto hero = Make<TCliRoleInfo>();
@@ -146,6 +150,7 @@ TEST_F(HeroUpgradeTest, ShowsTheNextStarIfAnotherOneIsMissingInTheTable) {
   EXPECT_THAT(hand.ReadScreen(), Contains("star 3"));
 }
 
+// An old rule, kept on purpose: a part of the cell that names no skill leaves the last one.
 TEST_F(HeroUpgradeTest, ACellWithFewerSkillsOnlyReplacesThoseThatItHas) {
   RoleUpgrade_UICtrl skills;
   skills.UpdateAwakenData("2001|2002|2003|2004");
@@ -153,8 +158,13 @@ TEST_F(HeroUpgradeTest, ACellWithFewerSkillsOnlyReplacesThoseThatItHas) {
   EXPECT_EQ(skills.defaultSKL_Name, "强壮");  // 2001
   EXPECT_EQ(skills.awakenSKL1_Name, "坚韧");  // 2005
   EXPECT_EQ(skills.awakenSKL2_Name, "迅捷");  // 2003
-  EXPECT_THAT(RoleUpgrade_UICtrl::StrSplite("", '|'), testing::IsEmpty());
 }
+
+TEST_F(HeroUpgradeTest, AnEmptyCellHasNoParts) { EXPECT_THAT(RoleUpgrade_UICtrl::StrSplite("", '|'), IsEmpty()); }
+
+// --- the tips of skills and items, which the window of heroes shows, too
+
+constexpr int tipFontSize = 24;
 
 TEST_F(HeroUpgradeTest, ShowsATipWhileTheFingerHoldsASkill) {
   constexpr const char* tip = "解锁条件：升级到5星";  // "you need five stars"
@@ -165,7 +175,7 @@ TEST_F(HeroUpgradeTest, ShowsATipWhileTheFingerHoldsASkill) {
     wasShown = wasShown || std::ranges::find(texts, tip) != texts.end();
   });
   constexpr int frames = 60;  // almost a second. The tip appears after 0.6 s
-  finger.Hold(AwakeningSkill(0), frames);
+  finger.Hold(FirstAwakeningSkill(), frames);
   EXPECT_TRUE(wasShown);
   RunSeconds(0.5);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ItemTip));
@@ -173,17 +183,22 @@ TEST_F(HeroUpgradeTest, ShowsATipWhileTheFingerHoldsASkill) {
 
 TEST_F(HeroUpgradeTest, ATipStandsBesideItsTargetUntilTheNextPress) {
   constexpr float overlap = 75, height = 15;
-  const Weak<Node> target(&AwakeningSkill(0));
+  const Weak<Node> target(&FirstAwakeningSkill());
   ItemTips_Module::ShowItemTipCustom(target, overlap, height, "Name", "一二三四五六七八九十一二三四五六七八九十");
   RunSeconds(0.5);
-  // A line has up to 15 characters. Together with two margins of 30, it is as wide as the box.
+  // A line has up to 15 characters. Together with two margins of 30, it is as wide as the box. The box begins 75 before
+  // the target's middle, and its own middle is 15 above the target's height.
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"Name", "一二三四五六七八九十一二三四五\n六七八九十"}));
   const Node& box = *GameUtility::FindDeepChild(*Node::Find("PanelTop"), "mItemBg");
-  const float boxWidth = TextWidth("一二三四五六七八九十一二三四五", fontSize) + 60;
-  EXPECT_NEAR(box.WorldTransform().position.x - target->WorldTransform().position.x, boxWidth / 2 - overlap, 0.1);
+  const float boxWidth = TextWidth("一二三四五六七八九十一二三四五", tipFontSize) + 60;
+  const Vector3 distance = box.WorldTransform().position - target->WorldTransform().position;
+  EXPECT_NEAR(distance.x, boxWidth / 2 - overlap, 0.1);
+  EXPECT_NEAR(distance.y, target->Require<Rectangle>().Size().y + height, 0.1);
 
-  hand.Press("妮妮");  // the ranger, in the list: the press also reaches what is behind the tip
+  constexpr const char *scoutsName = "莉莉", *unlockButton = "解锁";
+  hand.Press(scoutsName);  // closes the tip, and also reaches the list behind it
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("Name")));
+  EXPECT_THAT(hand.ReadScreen(), Contains(unlockButton));  // the window shows the scout
   CUIFrame::SendNotification(N::Mode_ItemTip::AddCustomStr, std::string("more"));
   RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("Name")));  // more text doesn't bring the tip back
@@ -192,23 +207,26 @@ TEST_F(HeroUpgradeTest, ATipStandsBesideItsTargetUntilTheNextPress) {
   EXPECT_THAT(hand.ReadScreen(), Contains("小麦"));  // "wheat"
 }
 
-// The template of a real game can have a box that grows with its text. The test builds one.
+// With the art of a device, the box grows with its text. The test builds such a box.
 TEST_F(HeroUpgradeTest, PlacesTheExtraTextOfATipAtTheEdgeOfItsBox) {
   Node& boxTemplate = Assets::FindTemplate("Prefab/UI/Tips/ItemTip_Panel")->Child("offset/mItemBg");
   boxTemplate.Add<LayoutGroup>();
   for (Node* const growing : {&boxTemplate, &boxTemplate.Child("mTxtName")}) growing->Add<ContentSizeFitter>();
   for (const char* const name : {"一二三四五六七八九十", "一二三四五六七八九十一二三四五", "一二三四五六"}) {
     ItemTips_Module::GetModule().GetModuleData().isReverse = true;
-    ItemTips_Module::ShowItemTipCustom(&AwakeningSkill(0), 0, 0, name, "");
+    ItemTips_Module::ShowItemTipCustom(&FirstAwakeningSkill(), 0, 0, name, "");
     RunSeconds(0.5);
     const Node& box = *GameUtility::FindDeepChild(*Node::Find("PanelTop"), "mItemBg");
-    const float boxWidth = TextWidth(name, fontSize);
+    const float boxWidth = TextWidth(name, tipFontSize);
     EXPECT_EQ(box.Require<Rectangle>().Size().x, boxWidth);
-    EXPECT_EQ(box.Child("mTxtSubDesc").local.position.x, 20 - boxWidth);  // mirrored, so this is 20 from its edge
+    // The box stands to the left of its target, and is mirrored: its right edge is at -boxWidth. The extra text begins
+    // 20 before it.
+    EXPECT_EQ(box.Child("mTxtSubDesc").local.position.x, 20 - boxWidth);
   }
 }
 
-// --- classes. They are another kind of upgrade, which the player pays with items of the bag
+// --- classes. The player pays them with items of the bag. The server only takes the items: the client raises the class
+// when the bag shows that the price is paid. The window calls RaiseIfPaid() for this
 
 TEST_F(HeroUpgradeTest, RaisesAClassOnlyWhenTheServerHasTakenThePrice) {
   BackPack_Module::GetModule().SendPropAllDataReq();
@@ -216,7 +234,7 @@ TEST_F(HeroUpgradeTest, RaisesAClassOnlyWhenTheServerHasTakenThePrice) {
   RunSeconds(1);
   X2MBridge::Post(LMEvent_OnIntenify{.RoleId = ranger});
   RunSeconds(0.5);
-  const int& heroClass = IntensifyPower_Module::GetModule().GetStrengthenData(ranger).lv;
+  const int& heroClass = IntensifyPower_Module::GetModule().GetStrengthenData(ranger).lv;  // changes with the class
   server.RefuseNext(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_FAILED);
   hand.Press(upgradeButton);
   RunSeconds(0.5);
@@ -233,7 +251,7 @@ TEST_F(HeroUpgradeTest, RaisesAClassOnlyWhenTheServerHasTakenThePrice) {
     server.dropsReplies = server.ignoresRequests = false;
     server.DisconnectAll();
     RunSeconds(3);
-    BackPack_Module::GetModule().SendPropAllDataReq();  // as after each login
+    RefreshLikeALogin();
     RunSeconds(3);
     EXPECT_EQ(heroClass, hasArrived ? 1 : 0);
     EXPECT_EQ(account.OwnedCount(wheat), hasArrived ? 12 - classPrice : 12);
@@ -253,15 +271,20 @@ TEST_F(HeroUpgradeTest, RaisesNoClassForAPartOfThePrice) {
   RunSeconds(1);
   server.DisconnectAll();
   RunSeconds(3);
-  bag.SendPropAllDataReq();  // as after each login
+  RefreshLikeALogin();
   RunSeconds(1);
   EXPECT_FALSE(classes.RaiseIfPaid());
   EXPECT_EQ(account.OwnedCount(wheat), classPrice - 2);
+}
 
-  server.ChangeItems(account, {{wheat, 2}});
+// Classes are forgotten with the hero's figure, which is a new one in each town.
+TEST_F(HeroUpgradeTest, APaymentRaisesTheClassOfTheHeroInTheNextTown) {
+  IntensifyPower_Module& classes = IntensifyPower_Module::GetModule();
+  server.ChangeItems(account, {{wheat, classPrice}});
+  BackPack_Module::GetModule().SendPropAllDataReq();
   RunSeconds(1);
   ASSERT_EQ(classes.RequestRaise(ranger), IntensifyPower_Module::RaiseResult::Requested);
-  player.EnterTown();  // the hero gets a new figure
+  player.EnterTown();
   EXPECT_TRUE(classes.RaiseIfPaid());
   EXPECT_EQ(classes.GetStrengthenData(ranger).lv, 1);
 }
@@ -297,10 +320,14 @@ TEST_F(HeroUpgradeTest, RaisesAClassForItemsOfTheBag) {
   RunSeconds(1);
   X2MBridge::Post(LMEvent_OnIntenify{.RoleId = ranger});  // opens the window
   RunSeconds(0.5);
-  for (const int wheatLeft : {7, 2, 2}) {  // the third time, the player has too little
+  const struct {
+    int wheatLeft, heroClass;
+  } presses[] = {{12 - classPrice, 1}, {12 - 2 * classPrice, 2}, {12 - 2 * classPrice, 2}};  // the third can't be paid
+  for (const auto& [wheatLeft, heroClass] : presses) {
     hand.Press(upgradeButton);
     RunSeconds(0.5);
     EXPECT_EQ(account.OwnedCount(wheat), wheatLeft);
+    EXPECT_EQ(IntensifyPower_Module::GetModule().GetStrengthenData(ranger).lv, heroClass);
   }
   EXPECT_THAT(hand.ReadScreen(), Contains(tooFewItems));
   RunSeconds(1);

@@ -12,7 +12,9 @@
 #include "lobby/heroes/role_select_ui_ctrl.h"
 #include "lobby/team/team_up_module.h"
 #include "support/lobby_test.h"
+#include "support/sample_game.h"
 #include "support/screen_rect.h"
+#include "support/table_rows.h"
 #include "ui/framework/app_panel.h"
 
 using testing::Contains;
@@ -23,13 +25,13 @@ using enum E_MSG_ID;
 
 namespace {
 
-constexpr int ranger = 1001, warden = 1101;  // a new player chooses one of them
-constexpr int scout = 1002;                  // costs 300 beans
+using heroes::ranger, heroes::warden;  // a new player chooses one of them, and never sees the other
+using heroes::scout;                   // costs 300 beans
 constexpr const char *rangersName = "妮妮", *wardensName = "卡卡", *scoutsName = "莉莉", *knightsName = "当当",
                      *prophetsName = "灵灵", *monksName = "默默";
 constexpr const char *selectButton = "选择", *unlockButton = "解锁", *upgradeButton = "升级";
-constexpr int scoutsWeapon = 80002, anotherWeapon = 80003;
-constexpr int beans = 10, wheat = 30201;
+constexpr int scoutsWeapon = weapons::rifle;
+constexpr int beans = 10;
 
 class HeroesTest : public LobbyTest {
  protected:
@@ -39,10 +41,10 @@ class HeroesTest : public LobbyTest {
     player.EnterTown();
     RunSeconds(0.5);
   }
-  Player& TownHero() { return *WorldMgr::Get()->EntHost(); }
-  std::vector<int> Weapons() {
+  Player& OwnHero() { return *WorldMgr::Get()->EntHost(); }
+  std::vector<int> CarriedWeapons() {
     std::vector<int> weapons;
-    for (const auto& weapon : TownHero().WeaponComp->WeaponList()) weapons.push_back(weapon->ID);
+    for (const auto& weapon : OwnHero().WeaponComp->WeaponList()) weapons.push_back(weapon->ID);
     return weapons;
   }
   void Open(PanelType window) {
@@ -56,49 +58,53 @@ class HeroesTest : public LobbyTest {
 
 }  // namespace
 
-TEST_F(HeroesTest, ShowsAHeroInTheTownAfterThePlayerHasUnlockedOrSelectedHim) {
-  EXPECT_EQ(TownHero().IDType, ranger);
-  TownHero().WeaponComp->OnPickWeapon(anotherWeapon);
+TEST_F(HeroesTest, AnUnlockedHeroReplacesTheOldOneAndTakesOverHisNewWeapons) {
+  OwnHero().WeaponComp->OnPickWeapon(weapons::shotgun);
   Open(PanelType::WindowID_RoleEditing);
   EXPECT_THAT(hand.ReadScreen(),
               IsSupersetOf({rangersName, scoutsName, knightsName, prophetsName, monksName, upgradeButton}));
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains(wardensName)));  // the first hero that the player didn't choose
-
-  // The player unlocks the scout.
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(wardensName)));
   hand.Press(scoutsName);
   hand.Press(unlockButton);  // without beans
   RunSeconds(0.5);
-  EXPECT_EQ(TownHero().IDType, ranger);
-  server.ChangeItems(account, {{beans, 350}});
+  EXPECT_EQ(OwnHero().IDType, ranger);
+  server.ChangeItems(account, {{beans, 300 + 50}});
   RunSeconds(0.5);
   hand.Press(unlockButton);
   RunSeconds(0.5);
-  EXPECT_EQ(TownHero().IDType, scout);
-  EXPECT_THAT(Weapons(), testing::UnorderedElementsAre(scoutsWeapon, anotherWeapon));
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"50", upgradeButton}));  // 50 beans are left
+  EXPECT_EQ(OwnHero().IDType, scout);
+  EXPECT_THAT(CarriedWeapons(), testing::UnorderedElementsAre(scoutsWeapon, weapons::shotgun));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"50", upgradeButton}));  // the beans that are left
+}
 
-  // He selects the ranger again.
-  hand.Press(rangersName);
-  EXPECT_EQ(TownHero().IDType, scout);  // the player only looks at the other hero
+TEST_F(HeroesTest, ASelectedHeroReplacesTheOldOneThoughTheWindowIsClosedBeforeTheReply) {
+  GiveHero(account, scout);
+  RefreshLikeALogin();
+  Open(PanelType::WindowID_RoleEditing);
+  hand.Press(scoutsName);
+  EXPECT_EQ(OwnHero().IDType, ranger);  // the player only looks at the other hero
   hand.Press(selectButton);
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_RoleEditing);  // before the reply comes
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_RoleEditing);
   RunSeconds(0.5);
-  EXPECT_EQ(TownHero().IDType, ranger);
+  EXPECT_EQ(OwnHero().IDType, scout);
   EXPECT_EQ(WorldMgr::Get()->GetPlayers().size(), 1u);
-  EXPECT_EQ(BattleContext::Get().iRoleID, ranger);
+  EXPECT_EQ(BattleContext::Get().iRoleID, scout);
 }
 
 TEST_F(HeroesTest, ARunHasTheHeroWhoWasSelectedJustBeforeAndHisWeapon) {
   GiveHero(account, scout);
   roster.SendGetAllRoleReq();
   RunSeconds(0.5);
-  server.quirks.maxReplySeconds = 2;  // the reply may come after the run was requested
+  server.quirks.maxReplySeconds = 2;
   roster.SendSelectRoleReq(scout);
-  for (; CGameBoot::IsLobbyState(); RunFrame()) TeamUp_Module::GetModule().StartSoloRun();  // until a run begins
-  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+  EXPECT_TRUE(RunUntil([] {
+    TeamUp_Module::GetModule().StartSoloRun();  // does nothing until the reply has come
+    return CGameBoot::IsBattleState();
+  }));
+  EXPECT_TRUE(RunUntil([] { return !CGameBoot::Instance()->IsSwitching(); }));
   RunSeconds(1);
-  EXPECT_EQ(TownHero().IDType, scout);
-  EXPECT_THAT(Weapons(), ElementsAre(scoutsWeapon));
+  EXPECT_EQ(OwnHero().IDType, scout);
+  EXPECT_THAT(CarriedWeapons(), ElementsAre(scoutsWeapon));
 }
 
 TEST_F(HeroesTest, ShowsAllHeroesOnTheScreenInBothWindows) {
@@ -137,22 +143,23 @@ TEST_F(HeroesTest, TellsHowThePlayerCanGetTheOtherHeroes) {
 
 TEST_F(HeroesTest, TakesThePriceOfAStarAndStrengthensTheHeroAtOnce) {
   Open(PanelType::WindowID_RoleEditing);
-  const int64_t health = TownHero().HPMaxValue();
-  constexpr int stars = 1, price = 5, healthOfFirstStar = 50;
-  roster.SendUpgradeRoleReq(ranger, stars);  // the warehouse is empty: the server refuses
+  const int64_t health = OwnHero().HPMaxValue();
+  constexpr int oneStar = 1, price = 5, healthOfFirstStar = 50;
+  roster.SendUpgradeRoleReq(ranger, oneStar);  // the warehouse is empty: the server refuses
   RunSeconds(0.5);
   EXPECT_EQ(roster.Find(ranger)->nLvl, 0);
-  server.ChangeItems(account, {{wheat, price + 2}}, NotifyType_Store);
-  roster.SendUpgradeRoleReq(ranger, stars);
+  server.ChangeItems(account, {{items::wheat, price + 2}}, NotifyType_Store);
+  roster.SendUpgradeRoleReq(ranger, oneStar);
   RunSeconds(0.5);
   EXPECT_EQ(roster.Find(ranger)->nLvl, 1);
   EXPECT_EQ(roster.GetAddtionalHP(ranger), healthOfFirstStar);
-  EXPECT_EQ(TownHero().StrengthenLevel, 1);
-  EXPECT_EQ(TownHero().HPMaxValue(), health + healthOfFirstStar);
-  EXPECT_EQ(account.OwnedCount(wheat, NotifyType_Store), 2);
+  EXPECT_EQ(OwnHero().StrengthenLevel, 1);
+  EXPECT_EQ(OwnHero().HPMaxValue(), health + healthOfFirstStar);
+  EXPECT_EQ(account.OwnedCount(items::wheat, NotifyType_Store), 2);
   EXPECT_EQ(BattleContext::Get().nLvl, 1);
 }
 
+// A second window for the choice of a hero, which has no stars and no button to upgrade him.
 TEST_F(HeroesTest, TheSimpleWindowClosesWhenAHeroWasSelected) {
   GiveHero(account, scout);
   roster.SendGetAllRoleReq();
@@ -161,7 +168,7 @@ TEST_F(HeroesTest, TheSimpleWindowClosesWhenAHeroWasSelected) {
   hand.Press(selectButton);
   RunSeconds(0.5);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleSelect));
-  EXPECT_EQ(TownHero().IDType, scout);
+  EXPECT_EQ(OwnHero().IDType, scout);
 }
 
 TEST_F(HeroesTest, AListMarksOnlyTheHeroWhoWasChosenLast) {
@@ -171,7 +178,8 @@ TEST_F(HeroesTest, AListMarksOnlyTheHeroWhoWasChosenLast) {
   };
   List& list = Node::Create("heroes").Add<List>();
   std::vector<int> chosen;
-  RoleSelect_UICtrl::InitRoleSelection(list.heroes, *list.group, [&](int hero) { chosen.push_back(hero); });
+  const auto choose = [&](int hero) { chosen.push_back(hero); };
+  RoleSelect_UICtrl::InitRoleSelection(list.heroes, *list.group, choose);  // adds an entry for each hero of the game
   for (const int hero : {ranger, scout}) list.heroes.Find(hero)->GetNode().Get<Toggle>()->Set(true);
   EXPECT_THAT(chosen, ElementsAre(ranger, scout));
   const auto isMarked = [&](int hero) {
@@ -196,25 +204,31 @@ TEST_F(HeroesTest, IgnoresImpossibleHeroesFromTheServer) {
   roster.SendGetAllRoleReq();
   RunSeconds(0.5);
   EXPECT_EQ(roster.GetModuleData().rolesInfo.size(), 1u);
-  EXPECT_EQ(TownHero().IDType, warden);
-  EXPECT_EQ(TownHero().StrengthenLevel, 3);
-  EXPECT_EQ(CDT_Character_Char::RemovedRoleID, ranger);
+  EXPECT_EQ(OwnHero().IDType, warden);
+  EXPECT_EQ(OwnHero().StrengthenLevel, 3);
+}
 
-  // The client forgets the account.
-  ModuleBase::ClearAllData();
-  RunSeconds(0.5);
-  EXPECT_EQ(CDT_Character_Char::RemovedRoleID, 0);  // another account may have chosen this hero
+// The next player may have chosen the other first hero.
+TEST_F(HeroesTest, ForgetsTheHeroesAtALogOut) {
+  GiveHero(account, ranger)->nLvl = 3;
+  RefreshLikeALogin();
+  ASSERT_EQ(BattleContext::Get().iRoleID, ranger);
+  ASSERT_EQ(BattleContext::Get().nLvl, 3);
+  ASSERT_EQ(CDT_Character_Char::RemovedRoleID, warden);  // the hero whom the player never sees
+  Login_Module::GetModule().LogOut();
   EXPECT_EQ(BattleContext::Get().iRoleID, warden);  // the default
   EXPECT_EQ(BattleContext::Get().nLvl, 0);
+  EXPECT_EQ(CDT_Character_Char::RemovedRoleID, 0);
 }
 
 TEST_F(HeroesTest, SkipsAStarThatCannotBeRead) {
   // The first and the third star have the strengthening 1, which adds health. The second has 999, which doesn't exist.
-  AddToSampleGame("[Character_Char]\niID iTypeID sStrengthen\n1099 1 1;1|2;999|3;1\n");
+  constexpr int hero = 1099;
+  AddToSampleGame(TableRow("Character_Char", {{"iID", hero}, {"iTypeID", 1}, {"sStrengthen", "1;1|2;999|3;1"}}));
   roster.SendGetAllRoleReq();
   RunSeconds(0.5);
   EXPECT_EQ(TakeFailures().size(), 1u);
-  const auto getHealth = [&](int stars) { return roster.GetStarBonuses(1099, stars).addHP; };
+  const auto getHealth = [&](int stars) { return roster.GetStarBonuses(hero, stars).addHP; };
   const int healthOfOneStar = getHealth(1);
   EXPECT_GT(healthOfOneStar, 0);
   EXPECT_EQ(getHealth(2), healthOfOneStar);
@@ -225,14 +239,16 @@ struct NewcomerTest : HeroesTest {
   NewcomerTest() : HeroesTest({}) {}
 };
 TEST_F(NewcomerTest, ANewPlayerChoosesOneOfTwoHeroesAndNeverSeesTheOther) {
-  EXPECT_EQ(TownHero().IDType, warden);  // the default until the player has a hero
+  EXPECT_EQ(OwnHero().IDType, warden);  // the default until the player has a hero
   roster.SendSelectRoleNewbieReq(scout);
   RunSeconds(0.5);
   EXPECT_EQ(roster.GetModuleData().currSelectRole, nullptr);
   EXPECT_EQ(std::exchange(server.clientErrors, {}).size(), 1u);  // the scout can't be the first hero
   roster.SendSelectRoleNewbieReq(ranger);
   RunSeconds(0.5);
-  EXPECT_EQ(TownHero().IDType, ranger);
+  EXPECT_EQ(OwnHero().IDType, ranger);
   EXPECT_TRUE(roster.Find(ranger));
-  EXPECT_EQ(CDT_Character_Char::RemovedRoleID, warden);
+  Open(PanelType::WindowID_RoleEditing);
+  EXPECT_THAT(hand.ReadScreen(), Contains(rangersName));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(wardensName)));
 }
