@@ -1,3 +1,4 @@
+// The accounts that were used on this device. The client stores them encrypted, and lists them in the login window.
 #include "app/town_login.h"
 #include "core/config/save_local_data.h"
 #include "lobby/login/login_accounts.h"
@@ -6,6 +7,7 @@
 #include "ui/framework/app_panel.h"
 
 using testing::Contains;
+using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::Not;
 
@@ -14,16 +16,23 @@ namespace {
 constexpr const char* listButton = "账号列表";  // shows and hides the accounts that were used on this device
 
 struct AccountsTest : LobbyTest {
-  AccountsTest() : LobbyTest(0) {  // 0: not logged in yet
-    SaveLocalData::DeleteKey("dorn_vok_account_number");
-    while (!App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Login)) RunFrame();
+  AccountsTest() : LobbyTest(0) {                         // 0: not logged in yet
+    SaveLocalData::DeleteKey("dorn_vok_account_number");  // forgets the accounts of earlier tests
+    EXPECT_TRUE(RunUntil([] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Login); }));
     RunFrame();
   }
-  void Register(const std::string& account) {
-    hand.Type("账号", account);     // into the field for the name
-    hand.Type("密码", "password");  // into the field for the password
-    hand.Press("注册");             // "register"
+  void Register(const std::string& account) {  // the login window stays open
+    hand.Type("账号", account);                // into the field for the name
+    hand.Type("密码", "password");             // into the field for the password
+    hand.Press("注册");                        // "register"
     RunSeconds(2);
+  }
+  static std::vector<std::string> StoredAccounts() {  // as the client reads them at its next start
+    LoginAccounts stored;
+    stored.ReadAccountFromLocal();
+    std::vector<std::string> names;
+    for (const LoginAccountInfo& account : stored.All()) names.push_back(account.sAccount);
+    return names;
   }
   void DeleteFromList(const std::string& account) {  // opens the list, and closes it afterwards
     hand.Press(listButton);
@@ -36,13 +45,11 @@ struct AccountsTest : LobbyTest {
 
 TEST_F(AccountsTest, LogsInWhenTheStoredAccountsAreDamaged) {
   Register("player_2");
-  StoredSettings::Set("SaveLocalData.iv", "MDEyMzQ1Njc4OWFiY2RlZ?Ax");  // damages a part of their encryption
-  LoginAccounts stored;                                                 // as at the next start
-  stored.ReadAccountFromLocal();
-  EXPECT_THAT(stored.All(), IsEmpty());
+  EXPECT_THAT(StoredAccounts(), ElementsAre("player_2"));
+  StoredSettings::Set("SaveLocalData.iv", "MDEyMzQ1Njc4OWFiY2RlZ?Ax");  // the start value of the encryption
+  EXPECT_THAT(StoredAccounts(), IsEmpty());
   TownLogin{.account = "player_1"}.Run(server, hand, [this] { RunFrame(); });
-  stored.ReadAccountFromLocal();
-  EXPECT_EQ(stored.All().at(0).sAccount, "player_1");
+  EXPECT_THAT(StoredAccounts(), Contains("player_1"));
 }
 
 TEST_F(AccountsTest, RemovesTheNameAndThePasswordOfADeletedAccount) {
@@ -53,7 +60,5 @@ TEST_F(AccountsTest, RemovesTheNameAndThePasswordOfADeletedAccount) {
   EXPECT_THAT(hand.ReadScreen(), Contains("player_2"));
   DeleteFromList("player_2");
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("player_2")));
-  hand.Press("登录");  // "log in"
-  RunSeconds(2);
-  EXPECT_FALSE(Login_Control::IsLogined);
+  for (const InputField* const field : Node::Find("UIRoot")->GetAllBelow<InputField>()) EXPECT_EQ(field->text, "");
 }

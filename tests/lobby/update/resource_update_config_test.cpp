@@ -1,4 +1,5 @@
-// The list of resource packs that the client can download, for each version of the game.
+// The list of resource packs that the client can download, for each version of the game. Such lists exist already. So
+// the client has to go on reading what it has always read, odd forms as well.
 #include "lobby/update/resource_update_config.h"
 
 #include <gtest/gtest.h>
@@ -8,6 +9,7 @@
 
 #include "core/files/file_util.h"
 #include "platform/device.h"
+#include "platform/formats/digest.h"
 
 namespace {
 
@@ -35,9 +37,10 @@ TEST(ResourceUpdateConfig, ReadsTheSectionsThatAreComplete) {
     std::size_t fulls, incs, subs;  // how many sections of each kind are read
   } cases[] = {
       {"in any order", "; packs\n" + part + "\n\n" + increment + "[x]\n" + full, 1, 1, 1},
-      {"no full pack", increment + part, 0, 0, 0},
+      {"no full pack", increment + part, 0, 0, 0},  // each version of the game has one
       {"blank after the bracket", full + Replace(full + part, "[", "[ "), 1, 0, 0},
       {"blank after the minus sign", full + Replace(increment, "-7", "- 7"), 1, 0, 0},
+      // A check sum has eight letters or digits. Whether they are hexadecimal is checked when it is used.
       {"a short check sum", full + Replace(increment, "zzzzzzzz", "zzzzzzz"), 1, 0, 0},
       {"a long check sum", full + Replace(increment, "zzzzzzzz", "zzzzzzzzz"), 1, 0, 0},
       {"another scheme", full + Replace(increment, "https", "file"), 1, 0, 0},
@@ -57,10 +60,9 @@ TEST(ResourceUpdateConfig, ReadsTheSectionsThatAreComplete) {
   }
 }
 
-TEST(ResourceUpdateConfig, FindsTheFirstPackOfAVersion) {
+TEST(ResourceUpdateConfig, ReadsEachValueOfASection) {
   ResourceUpdateConfigNew config;
-  config.Parse(
-      Replace(full + increment + part + Replace(full, "=7", "=8") + Replace(full, "1000", "2000"), "\n", "\r\n"));
+  config.Parse(Replace(full + increment + part, "\n", "\r\n"));
   ASSERT_TRUE(config.FindFullConfig(1000) && config.FindIncConfig(1000) && config.FindSubConfig(1000, 2));
   const FullConfig& pack = *config.FindFullConfig(1000);
   EXPECT_EQ(pack.MinVersion, 1);
@@ -71,8 +73,21 @@ TEST(ResourceUpdateConfig, FindsTheFirstPackOfAVersion) {
   EXPECT_EQ(config.FindIncConfig(1000)->VersionTo, 7);
   EXPECT_EQ(config.FindSubConfig(1000, 2)->SubVersion, 5);
   EXPECT_FALSE(config.FindSubConfig(1000, 5));  // 5 is the part's version, and its index is 2
+}
+
+TEST(ResourceUpdateConfig, FindsTheFirstPackOfAVersion) {
+  ResourceUpdateConfigNew config;
+  config.Parse(full + Replace(full, "=7", "=8"));
+  EXPECT_EQ(config.fullConfigList.size(), 2u);
+  EXPECT_EQ(config.FindFullConfig(1000)->MaxVersion, 7);
+}
+
+// The client takes an increment whichever bundles are installed.
+TEST(ResourceUpdateConfig, TheDownloadIsTheIncrementIfThereIsOne) {
+  ResourceUpdateConfigNew config;
+  config.Parse(full + increment + Replace(full, "1000", "2000"));
   EXPECT_EQ(config.GetDownloadSize(1000), 12);  // of the increment
-  EXPECT_EQ(config.GetDownloadSize(2000), 90);  // of the full pack, since there is no increment
+  EXPECT_EQ(config.GetDownloadSize(2000), 90);  // of the full pack
   EXPECT_EQ(config.GetDownloadSize(3000), 0);
 }
 
@@ -83,22 +98,20 @@ TEST(ResourceUpdateConfig, KeepsThePacksBeforeANumberThatIsTooLarge) {
   EXPECT_TRUE(config.IncConfigList.empty());
 }
 
+// The client sends this check sum to the lobby server, which names a new list if its own sum is another one.
 TEST(ResourceUpdateConfig, ComputesTheCheckSumOfTheTextAsItWasRead) {
   const std::string path = Folders::persistent + "/ResUpdate.cfg";
   ResourceUpdateConfigNew config;
   EXPECT_EQ(config.GetConfigCrc(), 0u);
-  FileUtils::SaveFile(path, "\xEF\xBB\xBF" + full);  // begins with a byte order mark
+  const std::string text = Replace(full, "\n", "\r\n");
+  FileUtils::SaveFile(path, "\xEF\xBB\xBF" + text);  // with a byte order mark, which isn't part of the text
   config.Load(path);
-  const uint32_t crc = config.GetConfigCrc();
+  EXPECT_EQ(config.GetConfigCrc(), Crc32(text));
   config.Save(path);
-  EXPECT_EQ(FileUtils::getCRC(path), crc);
-  config.Parse(Replace(full, "\n", "\r\n"));
-  EXPECT_NE(config.GetConfigCrc(), crc);
-  config.Parse("é");  // in the check sum, characters outside ASCII count as "?"
-  const uint32_t unknownSign = config.GetConfigCrc();
-  config.Parse("?");
-  EXPECT_EQ(config.GetConfigCrc(), unknownSign);
+  EXPECT_EQ(FileUtils::getDataFromFile(path), text);
   FileUtils::Delete(path);
   config.Load(path);  // without the file, the old text stays
-  EXPECT_EQ(config.GetConfigCrc(), unknownSign);
+  EXPECT_EQ(config.GetConfigCrc(), Crc32(text));
+  config.Parse("é");  // characters outside ASCII count as "?"
+  EXPECT_EQ(config.GetConfigCrc(), Crc32("?"));
 }

@@ -1,5 +1,5 @@
 // The update of the downloaded bundles, which are files with resources. They come in packs: a full pack replaces all
-// bundles, and an increment is added to them.
+// bundles, and an increment is added to them. Nothing in the game starts this update yet.
 #include "lobby/update/resource_update.h"
 
 #include <gmock/gmock.h>
@@ -19,6 +19,7 @@
 #include "resources/bundles/qv_asset_pool.h"
 #include "resources/bundles/qv_enc_util.h"
 #include "support/lobby_test.h"
+#include "support/patches.h"
 #include "support/wait_for.h"
 
 using testing::Contains;
@@ -51,7 +52,7 @@ class ResourceUpdate : public LobbyTest {
   void Clear() {
     std::filesystem::remove_all(Folders::persistent + "/AssetBundles");
     std::filesystem::remove_all(FrameApplication::StoragePath() + "ResUpdateCache");
-    ResourceUpdateManager::clearConfigFile();
+    ResourceUpdateManager::clearConfigFile();  // the list of packs, so that the client requests it
   }
   static std::string Path(const std::string& name) { return ABManager::EXTERNAL_FOLDER() + name; }
   static void Save(const std::string& name, const std::string& bytes) {
@@ -71,7 +72,7 @@ class ResourceUpdate : public LobbyTest {
     list = "[1000]\nResPkgMinVer=1\nResPkgMaxVer=" + std::to_string(newest) + "\nFullResPkgUrl=" + web.Url("/full") +
            "\nFullResPkgCRC=" + crc + "\nFullResPkgSize=" + size + "\n";
     if (kind == "inc")
-      list += "[1-2]\nBaseGameVer=1000\nIncResPkgUrl=" + web.Url("/inc") + "\nIncResPkgCRC=" + crc +
+      list += "[5-7]\nBaseGameVer=1000\nIncResPkgUrl=" + web.Url("/inc") + "\nIncResPkgCRC=" + crc +
               "\nIncResPkgSize=" + size + "\n";
     web.Put("/" + kind, {{.bytes = archive}});
     web.Put("/list", {{.bytes = list, .type = "text/plain"}});
@@ -91,7 +92,7 @@ class ResourceUpdate : public LobbyTest {
   }
   void StartUpdate() {
     results.clear();
-    constexpr int applicationVersion = 100'000'000;  // 1.0
+    constexpr int applicationVersion = 1000 * 100'000;  // the last five digits don't matter for the packs
     ResourceUpdateManager::GetModule().CheckResourceUpdate([this](bool changed) { results.push_back(changed); },
                                                            [](bool) {}, applicationVersion);
   }
@@ -125,25 +126,31 @@ TEST_F(ResourceUpdate, ReplacesTheOldBundlesByAFullPackOnce) {
 
 TEST_F(ResourceUpdate, AddsAnIncrementAndRemovesTheBundlesThatItLists) {
   Save("kept_bundle", "kept");
-  FileUtils::SaveFile(Folders::persistent + "/outside", "mine");
-  Offer(7, "inc", {{"new_bundle", "new", {}}, {"remove.txt", "old_bundle\n../../outside\nnobody\n", {}}});
+  const std::filesystem::path outside = Folders::persistent + "/outside";  // a file that is no bundle
+  FileUtils::SaveFile(outside.string(), "mine");
+  const std::string wayOut = outside.lexically_relative(ABManager::EXTERNAL_FOLDER()).string();
+  ASSERT_EQ(Read(wayOut), "mine");
+  Offer(7, "inc", {{"new_bundle", "new", {}}, {"remove.txt", "old_bundle\n" + wayOut + "\nnobody\n", {}}});
   StartUpdate();
   EXPECT_TRUE(WaitForResult(true));
-  EXPECT_EQ(Read("new_bundle") + Read("kept_bundle") + Read("old_bundle") + Read("remove.txt"), "newkeptnonenone");
-  EXPECT_TRUE(FileUtils::Exists(Folders::persistent + "/outside"));
-  FileUtils::Delete(Folders::persistent + "/outside");
+  EXPECT_EQ(Read("new_bundle"), "new");
+  EXPECT_EQ(Read("kept_bundle"), "kept");
+  EXPECT_EQ(Read("old_bundle"), "none");
+  EXPECT_EQ(Read("remove.txt"), "none");
+  EXPECT_EQ(Read(wayOut), "mine");
+  FileUtils::Delete(outside.string());
 }
 
 TEST_F(ResourceUpdate, AsksForARestartAfterNewCode) {
   static std::vector<std::string> calls;
   HeadlessServices::onCall = [](std::string call) { calls.push_back(std::move(call)); };
-  Offer(7, "inc", {{"AssemblyFile", "code", {}}});
+  Offer(7, "inc", {{"AssemblyFile", "code", {}}});  // the phone runs this code after the restart
   StartUpdate();
   EXPECT_TRUE(WaitForText("更新完成,请重启游戏"));  // "the update is complete, please restart"
   EXPECT_EQ(FileUtils::getDataFromFile(GameEnvironment::AssemblyPath()), "code");
   EXPECT_EQ(Read("AssemblyFile"), "none");
   hand.Press(ok);
-  EXPECT_THAT(calls, Contains("phone Restart 0"));
+  EXPECT_THAT(calls, Contains("phone Restart 0"));  // without a delay
   HeadlessServices::onCall = nullptr;
   FileUtils::Delete(GameEnvironment::AssemblyPath());
 }
@@ -152,7 +159,11 @@ TEST_F(ResourceUpdate, KeepsTheBundlesWhenThereIsNoNewerVersion) {
   const struct {
     const char* name;
     int installed, newest;
-  } cases[] = {{"the installed version is unknown", 0, 7}, {"the same", 7, 7}, {"older", 7, 6}};
+  } cases[] = {
+      {"the same", 7, 7},
+      {"older", 7, 6},
+      {"the installed version is unknown", 0, 7},  // 0: the game came without bundles, so it needs none
+  };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
     QVAssetPool::Instance().ResourceVersion = one.installed;
@@ -184,13 +195,13 @@ TEST_F(ResourceUpdate, KeepsTheOldBundlesAndOffersToTryAgainWhenAPackIsDamaged) 
     StartUpdate();
     EXPECT_TRUE(WaitForText(one.question));
     EXPECT_EQ(Read("old_bundle"), "old");
-    hand.Press(ok);
+    hand.Press(ok);  // closes the question, and tries again
     EXPECT_TRUE(WaitForText(one.question));
     hand.Press(cancel);
     EXPECT_THAT(results, ElementsAre(false));
     EXPECT_FALSE(FileUtils::IsExistsDirectory(FrameApplication::StoragePath() + "ResUpdateCache"));
     const std::filesystem::directory_iterator bundles(Folders::persistent + "/AssetBundles");
-    EXPECT_EQ(std::distance(begin(bundles), end(bundles)), 1);  // no temporary folder is left
+    EXPECT_EQ(std::distance(begin(bundles), end(bundles)), 1);  // the folder of the bundles, and no temporary one
   }
   // The second attempt succeeds.
   Offer(7, "full", {{"new_bundle", "new", {}}});
@@ -202,13 +213,16 @@ TEST_F(ResourceUpdate, KeepsTheOldBundlesAndOffersToTryAgainWhenAPackIsDamaged) 
 }
 
 TEST_F(ResourceUpdate, ShowsTheSizeBeforeItDownloads) {
-  QVAssetPool::Instance().ResourceVersion = 7;
+  const std::string bytes = RandomData(3 << 20, 1);
+  Offer(7, "full", {{"new_bundle", bytes, {}}});
+  QVAssetPool::Instance().ResourceVersion = 7;  // so the client only reads the list of packs
   StartUpdate();
   EXPECT_TRUE(WaitForResult(false));
   ResourceUpdateManager::GetModule().ShowTips();
-  EXPECT_TRUE(WaitForText("需要下载0.00MB的游戏资源,是否继续？"));  // "download 0.00 MB?"
+  EXPECT_TRUE(WaitForText("需要下载3MB的游戏资源,是否继续？"));  // "download 3 MB?"
+  EXPECT_EQ(Read("new_bundle"), "none");
   hand.Press(ok);
-  EXPECT_TRUE(RunUntil([] { return Read("new_bundle") == "new"; }));
+  EXPECT_TRUE(RunUntil([&] { return Read("new_bundle") == bytes; }));
 }
 
 TEST_F(ResourceUpdate, FindsOutWhetherAVersionIsRequired) {
@@ -216,7 +230,8 @@ TEST_F(ResourceUpdate, FindsOutWhetherAVersionIsRequired) {
   EXPECT_TRUE(WaitForResult(true));  // version 7 is installed now
   ResourceUpdateManager& manager = ResourceUpdateManager::GetModule();
   // "1000:8" means that version 1000 of the game needs version 8 of the bundles.
+  const auto needsNewerBundles = [&](const char* versions) { return manager.CheckResourceCRC(versions); };
   for (const char* const text : {"", "1000:7", "1001:9", "x,1000:8:1", "1000:none"})
-    EXPECT_FALSE(manager.CheckResourceCRC(text)) << text;
-  EXPECT_TRUE(manager.CheckResourceCRC("999:1,,1000:8"));
+    EXPECT_FALSE(needsNewerBundles(text)) << text;
+  EXPECT_TRUE(needsNewerBundles("999:1,,1000:8"));
 }
