@@ -3,7 +3,6 @@
 
 #include "app/lobby/friend.h"
 #include "app/lobby/heroes.h"
-#include "app/lobby/sign_in.h"
 #include "app/lobby/weapon_rack.h"
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"
@@ -24,6 +23,7 @@
 #include "proto/weapon.h"
 #include "support/lobby_test.h"
 #include "support/recorder.h"
+#include "support/sample_game.h"
 #include "support/screen_rect.h"
 #include "ui/framework/app_panel.h"
 #include "ui/widgets/button_vok.h"
@@ -37,18 +37,17 @@ using testing::Not;
 
 namespace {
 
-// Items.
-constexpr int coins = 2, porridge = 5101, wheat = 30201, timber = 30202, pickaxe = 30302, gun = 80001, bow = 80004;
-constexpr int blade = 90001;    // the weapon with which the hero begins
-constexpr int unknown = 99999;  // not in the tables
+using items::wheat, items::timber, items::pickaxe, weapons::bow;
+constexpr int coins = 2, porridge = 5101;
+constexpr int gun = weapons::pistol;
+constexpr int blade = weapons::blade;  // the weapon with which the hero begins
+constexpr int unknown = items::unknown;
 
-constexpr int warden = 1101;  // a hero
-
-// Names of nodes in the town.
+// Names of nodes in the town. In the game, the carpenter's building is called "tiejiang", like a smith.
 constexpr const char *carpenter = "50011", *smithy = "50012", *kitchen = "50013";
-constexpr const char *firstPlace = "50031", *secondPlace = "50032";  // on the weapon rack
+constexpr const char *firstRackPlace = "50031", *secondRackPlace = "50032";
 // The numbers of these two places. They begin with 1, so the first entry of TownWeapons::rack isn't used.
-constexpr int firstSlot = WeaponPlatform_Module::Slot_1, secondSlot = WeaponPlatform_Module::Slot_2;
+constexpr int firstPlace = WeaponPlatform_Module::Slot_1, secondPlace = WeaponPlatform_Module::Slot_2;
 
 // Texts of buttons.
 constexpr const char *buyLevel = "升级", *formulasTab = "配方", *unlock = "解锁", *make = "制作", *buy = "购买",
@@ -57,53 +56,48 @@ constexpr const char *buyLevel = "升级", *formulasTab = "配方", *unlock = "�
 constexpr const char *gunName = "游侠手枪", *bowName = "长弓", *bladeName = "守卫之刃", *pickaxeName = "镐子",
                      *porridgeName = "麦粥";
 
-// Opens the window of a workshop, chooses a formula, and presses the button unlock, make or buy.
-void Order(Hand& hand, LobbyPlayer& player, const std::string& house, const char* formula, const char* button) {
-  hand.Use(*Node::Find("Entrance/" + house));
-  player.RunSeconds(0.5);
-  hand.Press(formulasTab);
-  player.RunSeconds(0.1);
-  hand.Press(formula);
-  player.RunSeconds(0.1);
-  hand.Press(button);
-}
-
-// After a purchase, the tests wait 2 or 3 s, until the building's work and the item's flight have ended.
 struct WorkshopTest : LobbyTest {
-  WorkshopTest() { GoToTown(); }
-  void GoToTown() {
-    player.EnterTown();
-    WorkShop_Module::GetModule().SendGetWorkshopInfoReq();
-    WareHouse_Module::GetModule().SendStoreQueryReq();
-    App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
-    RunSeconds(4);  // until the town is visible, and the hero has his weapons
-  }
-  void LogInAgain() {  // what the client does at a login
-    ModuleBase::ClearPlayerData();
-    Login_Module::Uin = account.uin;
-    RoleEditing_Module::GetModule().Refresh();
+  explicit WorkshopTest(eDemoThreadMode threads = eDemoThreadMode::LMN) : LobbyTest(77, threads) {
+    RefreshLikeALogin();
     GoToTown();
   }
-  void UseHouse(const std::string& house) {
-    hand.Use(*Node::Find("Entrance/" + house));
+  void GoToTown() {
+    LobbyTest::GoToTown();
+    RunSeconds(1);  // until the hero has his weapons
+  }
+  void LogInAgain() {
+    ModuleBase::ClearPlayerData();
+    Login_Module::Uin = account.uin;
+    RefreshAllFeatures();
+    GoToTown();
+  }
+  void Use(const std::string& place) {  // the hero walks there, and the player presses the context button
+    hand.Use(*Node::Find("Entrance/" + place));
     RunSeconds(0.5);
   }
   void AddToStore(int item, int count) { server.ChangeItems(account, {{item, count}}, NotifyType_Store); }
-  void UpgradeHouse(const std::string& house) {
-    UseHouse(house);
+  void BuyLevel(const std::string& house) {
+    Use(house);
     hand.Press(buyLevel);
-    RunSeconds(2);
+    RunSeconds(2);  // until the building has worked
   }
+  // Opens the window of a workshop, chooses a formula, and presses the button unlock, make or buy.
   void Order(const std::string& house, const char* formula, const char* button) {
-    ::Order(hand, player, house, formula, button);
+    Use(house);
+    hand.Press(formulasTab);
+    RunSeconds(0.1);
+    hand.Press(formula);
+    RunSeconds(0.1);
+    hand.Press(button);
   }
-  static std::vector<int> CarriedIDs() {  // the hero's weapons
+  static std::vector<int> CarriedIDs() {  // the hero's weapons, slot by slot
     std::vector<int> weapons;
     for (const auto& weapon : WorldMgr::Get()->EntHost()->WeaponComp->WeaponList()) weapons.push_back(weapon->ID);
     return weapons;
   }
   std::vector<int> ServersCarriedIDs() { return account.GetData<TownWeapons>().carried; }  // the same for the server
-  // The items that lie in the town: by default weapons, which are on the rack, and with ItemPickup others.
+  // The items that the player sees lying in the town: by default weapons, which are on the rack. With ItemPickup,
+  // others.
   template <class Pickup = WeaponPickup>
   static std::vector<int> DroppedItems() {
     std::vector<int> items;
@@ -119,7 +113,7 @@ struct WorkshopTest : LobbyTest {
 
 TEST_F(WorkshopTest, BuysALevelAndMakesAnItem) {
   // The workshop's name, its level, and the coins for the next level.
-  UseHouse(carpenter);
+  Use(carpenter);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"道具作坊", "露天作坊", "0/50"}));
   hand.Press(buyLevel);  // he can't pay
   RunSeconds(1);
@@ -149,18 +143,21 @@ TEST_F(WorkshopTest, BuysALevelAndMakesAnItem) {
   Order(carpenter, pickaxeName, make);
   RunSeconds(1);
   EXPECT_EQ(account.OwnedCount(pickaxe), 2);
-  EXPECT_EQ(account.OwnedCount(timber, NotifyType_Store), 1);
+  EXPECT_EQ(account.OwnedCount(timber, NotifyType_Store), 7 - 2 * 3);
 }
 
 TEST_F(WorkshopTest, ShowsEachFormulaWhereItCanBePressed) {
   AddToStore(coins, 50);
-  UpgradeHouse(kitchen);
-  UseHouse(kitchen);
+  BuyLevel(kitchen);
+  Use(kitchen);
   const auto page = [](const char* name) -> const Node& {
     return *GameUtility::FindDeepChild(*Node::Find("UIRoot"), name);
   };
-  auto icons = page("Obj_FormulaContent").GetAllBelow<Image>();  // what this level brings, and the next one
+  // One page shows the formulas of this level and of the next one. Each has several images, and "Img_Bg" is the
+  // largest.
+  auto icons = page("Obj_FormulaContent").GetAllBelow<Image>();
   std::erase_if(icons, [](const Image* icon) { return icon->GetNode().name != "Img_Bg"; });
+  EXPECT_GT(icons.size(), 1u);
   ExpectNoOverlap(icons);
   hand.Press(formulasTab);
   RunSeconds(0.1);
@@ -171,35 +168,39 @@ TEST_F(WorkshopTest, ShowsEachFormulaWhereItCanBePressed) {
 
 // The player can't take items out of the warehouse, so what the hero uses has to come into the bag.
 TEST_F(WorkshopTest, PutsEachNewItemWhereTheHeroCanUseIt) {
-  constexpr int axe = 30301;
   AddToStore(coins, 50);
   AddToStore(wheat, 2);
-  UpgradeHouse(kitchen);
+  BuyLevel(kitchen);
   Order(kitchen, porridgeName, unlock);
   RunSeconds(1);
   EXPECT_EQ(BackPack_Module::GetModule().GetModuleData().GetItemCount(porridge), 1);
 
-  EXPECT_EQ(server.Give(account, {{bow, 1}, {axe, 2}, {timber, 1}}), 0);
+  ASSERT_EQ(server.Give(account, {{bow, 1}, {timber, 1}}), 0);  // 0: no error
   RunSeconds(1);
   EXPECT_THAT(CarriedIDs(), Contains(bow));
   EXPECT_EQ(account.OwnedCount(timber, NotifyType_Store), 1);
+}
+
+TEST_F(WorkshopTest, OnlyTheWornOfTwoEqualToolsBreaks) {
+  using items::axe;
+  ASSERT_EQ(server.Give(account, {{axe, 2}}), 0);
+  RunSeconds(1);
   const auto& items = BackPack_Module::GetModule().GetModuleData()._Item;
   PropData tool = *std::ranges::find(items, axe, &PropData::IiD);
   tool.Wear = 0;
   BackPack_Module::GetModule().UpdateItemWear(tool);
   RunSeconds(1);
-  EXPECT_EQ(account.OwnedCount(axe), 1);  // only one of the two axes is worn out
+  EXPECT_EQ(account.OwnedCount(axe), 1);
   EXPECT_EQ(BackPack_Module::GetModule().GetModuleData().GetItemCount(axe), 1);
 }
 
 TEST_F(WorkshopTest, KeepsAFormulaUnlockedWhenThePlayerLeavesAtOnce) {
   AddToStore(coins, 60);
   AddToStore(wheat, 5);
-  UpgradeHouse(kitchen);
+  BuyLevel(kitchen);
   Order(kitchen, porridgeName, unlock);
-  RunFrame(), RunFrame(), RunFrame();  // the reply has come, but the building still works
-  player.EnterTown();
-  RunSeconds(4);
+  RunFrames();  // the reply has come, but the building works for 2 s
+  GoToTown();   // doesn't request the formulas: only a login does
   EXPECT_TRUE(WorkShop_Module::GetModule().IsUnlocked(E_ITEM_USE_TYPE_KITCHEN, porridge));
 }
 
@@ -208,14 +209,13 @@ TEST_F(WorkshopTest, KeepsAFormulaUnlockedWhenThePlayerLeavesAtOnce) {
 TEST_F(WorkshopTest, BuysNoWeaponWhenThePlayerPressesUnlockAgainAfterALostReply) {
   AddToStore(timber, 20);
   AddToStore(coins, 500);
-  UpgradeHouse(smithy);
+  BuyLevel(smithy);
   const int coinsBefore = account.OwnedCount(coins);
   LoseReplyTo([&] { Order(smithy, gunName, unlock); });
   hand.Press(unlock);  // the window still shows the formula as locked
   RunSeconds(0.5);
   EXPECT_EQ(account.OwnedCount(coins), coinsBefore);
-  WorkShop_Module::GetModule().Refresh();  // as after each login
-  RunSeconds(0.5);
+  RefreshLikeALogin();
   EXPECT_THAT(hand.ReadScreen(), Contains(buy));
   hand.Press(buy);
   RunSeconds(0.5);
@@ -224,21 +224,21 @@ TEST_F(WorkshopTest, BuysNoWeaponWhenThePlayerPressesUnlockAgainAfterALostReply)
 
 TEST_F(WorkshopTest, ShowsItsLevelThoughTheServerRefusedTheListAtTheLogin) {
   AddToStore(coins, 50);
-  UpgradeHouse(carpenter);
+  BuyLevel(carpenter);
   server.On(E_MSG_ID_GET_WORKSHOP_INFO, [](LobbyClient& client, const TMsgReqGetWorkshopInfo&) {
     client.Refuse(E_MSG_ID_GET_WORKSHOP_INFO, E_SVR_RET_DCACHE_SYS_ERROR);
   });
   LogInAgain();
   ASSERT_EQ(WorkShop_Module::GetModule().GetWorkShopLv(E_WORKSHOP_TYPE_PROP), 0);
   RegisterFeatures(server);  // ends the refusals
-  UseHouse(carpenter);
+  Use(carpenter);
   EXPECT_EQ(WorkShop_Module::GetModule().GetWorkShopLv(E_WORKSHOP_TYPE_PROP), 1);
 }
 
 TEST_F(WorkshopTest, CanUnlockAFormulaAfterTheServerRefusedThisAndThenTheList) {
   AddToStore(coins, 50);
   AddToStore(timber, 20);
-  UpgradeHouse(smithy);
+  BuyLevel(smithy);
   server.RefuseNext(E_MSG_ID_WORKSHOP_MERGER, E_SVR_RET_FAILED);
   server.RefuseNext(E_MSG_ID_GET_WORKSHOP_INFO, E_SVR_RET_FAILED);
   for (const bool isUnlocked : {false, true}) {
@@ -251,8 +251,8 @@ TEST_F(WorkshopTest, CanUnlockAFormulaAfterTheServerRefusedThisAndThenTheList) {
 
 TEST_F(WorkshopTest, ShowsTheMissingConditionsOfALockedFormula) {
   AddToStore(coins, 60);
-  UpgradeHouse(smithy);
-  UseHouse(smithy);
+  BuyLevel(smithy);
+  Use(smithy);
   hand.Press(formulasTab);
   RunSeconds(0.1);
   hand.Press(bowName);
@@ -269,7 +269,7 @@ TEST_F(WorkshopTest, ShowsTheMissingConditionsOfALockedFormula) {
 TEST_F(WorkshopTest, KeepsAFormulaUnlockedWhileItsPersonIsAway) {
   AddToStore(coins, 500);
   AddToStore(timber, 20);
-  UpgradeHouse(smithy);
+  BuyLevel(smithy);
   const auto gunsmith = Make<TBaseNpcInfo>();
   gunsmith->iNpcID = 2006;
   gunsmith->iLvl = 2;
@@ -285,31 +285,34 @@ TEST_F(WorkshopTest, KeepsAFormulaUnlockedWhileItsPersonIsAway) {
 
 // The player can buy guns: he has a smithy, and has unlocked their formula.
 struct RackTest : WorkshopTest {
-  RackTest() {
+  explicit RackTest(eDemoThreadMode threads = eDemoThreadMode::LMN) : WorkshopTest(threads) {
     AddToStore(coins, 1000);
     AddToStore(timber, 50);
-    UpgradeHouse(smithy);
+    BuyLevel(smithy);
     Order(smithy, gunName, unlock);
     RunSeconds(3);
   }
   void BuyGun() {
     Order(smithy, gunName, buy);
-    RunSeconds(3);
+    RunSeconds(3);  // the gun comes onto the rack after 2 s
   }
-  // The weapon on each of the rack's five places; 0: empty. Forged weapons leave the third place free.
+  // The weapon on each of the rack's five places; 0: empty. The server puts no forged weapon on the third place.
   static std::vector<int> Rack() {
     const auto& slots = WeaponPlatform_Module::GetModule().GetModuleData().WeaponPlatforms;
     return {slots.begin() + 1, slots.end()};
   }
-  // Starts a run. Presses the button as often as needed, and returns the seconds that it took.
+  void WaitForRun() {  // until the hero has his weapons there
+    EXPECT_TRUE(RunUntil([] { return CGameBoot::IsBattleState() && !CGameBoot::Instance()->IsSwitching(); }));
+    RunSeconds(1);
+  }
+  // Presses the button until a run begins, and returns the seconds that this took.
   double StartRun() {
     double waited = 0;
     for (; CGameBoot::IsLobbyState() && waited < 100; waited += 0.1) {
       hand.Press(startBattle);
       if (CGameBoot::IsLobbyState()) RunFrame(0.1);
     }
-    while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) RunFrame();
-    RunSeconds(1);
+    WaitForRun();
     return waited;
   }
 };
@@ -320,10 +323,10 @@ TEST_F(RackTest, KeepsAForgedWeaponUntilTheServerGivesItToTheHero) {
   EXPECT_THAT(DroppedItems(), ElementsAre(gun));
   EXPECT_THAT(CarriedIDs(), ElementsAre(blade));
   server.RefuseNext(E_MSG_ID_WEAPON_PLAT_PICK, E_SVR_RET_FAILED);
-  UseHouse(firstPlace);  // requests the gun, which the server refuses for once
+  Use(firstRackPlace);  // requests the gun, which the server refuses for once
   EXPECT_THAT(DroppedItems(), ElementsAre(gun));
   EXPECT_THAT(CarriedIDs(), ElementsAre(blade));
-  UseHouse(firstPlace);
+  Use(firstRackPlace);
   EXPECT_THAT(DroppedItems(), IsEmpty());
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
 }
@@ -332,32 +335,33 @@ TEST_F(RackTest, KeepsAForgedWeaponUntilTheServerGivesItToTheHero) {
 TEST_F(RackTest, ArmsTheHeroThoughTheReplyWasUnreadable) {
   BuyGun();
   server.DamageNextReply(E_MSG_ID_WEAPON_PLAT_PICK);
-  UseHouse(firstPlace);
+  Use(firstRackPlace);
   RunSeconds(1);
   EXPECT_THAT(DroppedItems(), IsEmpty());
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
 }
 
+// The hero has two slots. If both are full, the new weapon replaces the first one, which takes its place on the rack.
 TEST_F(RackTest, PutsAnExchangedWeaponOnTheRackOnly) {
-  BuyGun();
-  BuyGun();
-  UseHouse(firstPlace);
+  account.GetData<TownWeapons>() = {.carried = {gun, blade}, .rack = {0, bow}};
+  GoToTown();
   ASSERT_THAT(CarriedIDs(), ElementsAre(gun, blade));
-  UseHouse(secondPlace);  // the hero has no free slot, so the new gun replaces the old one
-  EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
+  Use(firstRackPlace);
+  EXPECT_THAT(CarriedIDs(), ElementsAre(bow, blade));
   EXPECT_THAT(DroppedItems(), ElementsAre(gun));
-  EXPECT_THAT(Rack(), ElementsAre(0, gun, 0, 0, 0));
+  EXPECT_THAT(Rack(), ElementsAre(gun, 0, 0, 0, 0));
 }
 
 TEST_F(RackTest, RestoresAllWeaponsAfterALogin) {
   for (int i = 0; i < 3; ++i) BuyGun();
-  UseHouse(firstPlace);
-  WorldMgr::Get()->EntHost()->WeaponComp->ChangeWeapon(1);        // the hero's second slot
-  WorldMgr::Get()->EntHost()->WeaponComp->DestroyMainWeapon({});  // the blade
+  Use(firstRackPlace);
+  constexpr int bladesSlot = 1;
+  WorldMgr::Get()->EntHost()->WeaponComp->ChangeWeapon(bladesSlot);
+  WorldMgr::Get()->EntHost()->WeaponComp->DestroyMainWeapon({});
   RunSeconds(0.5);
-  UseHouse(secondPlace);
+  Use(secondRackPlace);
   ASSERT_THAT(CarriedIDs(), ElementsAre(gun, gun));
-  for (int i = 0; i < 2; ++i) {
+  for (int login = 0; login < 2; ++login) {  // after the first one, the client reports the hero's weapons again
     LogInAgain();
     EXPECT_THAT(CarriedIDs(), ElementsAre(gun, gun));
     EXPECT_THAT(Rack(), ElementsAre(0, 0, 0, gun, 0));
@@ -381,19 +385,17 @@ TEST_F(RackTest, IsEmptyDuringAVisitToAFriend) {
 
 TEST_F(RackTest, TakesAWeaponIntoARunAndLeavesItThere) {
   BuyGun();
-  UseHouse(firstPlace);
-  hand.Press(startBattle);
-  while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) RunFrame();
-  RunSeconds(1);
+  Use(firstRackPlace);
+  StartRun();
   EXPECT_THAT(CarriedIDs(), testing::UnorderedElementsAre(gun, blade));
   GoToTown();
-  EXPECT_THAT(CarriedIDs(), ElementsAre(blade));  // the gun stayed in the run
+  EXPECT_THAT(CarriedIDs(), ElementsAre(blade));  // a hero without weapons gets his first one again
 }
 
 TEST_F(RackTest, TakesTwoOfAKindIntoARun) {
   account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {0, blade}};
   GoToTown();
-  UseHouse(firstPlace);
+  Use(firstRackPlace);
   ASSERT_THAT(CarriedIDs(), ElementsAre(blade, blade));
   StartRun();
   EXPECT_THAT(CarriedIDs(), ElementsAre(blade, blade));
@@ -402,7 +404,7 @@ TEST_F(RackTest, TakesTwoOfAKindIntoARun) {
 TEST_F(RackTest, DelaysARunUntilTheTakenWeaponHasCome) {
   BuyGun();
   server.quirks.maxReplySeconds = 6;
-  WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(firstSlot);
+  WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(firstPlace);
   hand.Press(startBattle);
   EXPECT_THAT(hand.ReadScreen(), Contains("正在准备，请稍候"));  // "getting ready, please wait"
   StartRun();
@@ -412,24 +414,26 @@ TEST_F(RackTest, DelaysARunUntilTheTakenWeaponHasCome) {
   EXPECT_THAT(CarriedIDs(), ElementsAre(blade));
 }
 
-// The server has given the weapon, but the client doesn't know it.
+// The server has given the weapon, but the client doesn't know it. It lets the player wait for this at most 20 s.
 TEST_F(RackTest, KeepsTheWeaponAtHomeWhenNoReplyComesBeforeARun) {
   BuyGun();
   server.DamageNextReply(E_MSG_ID_WEAPON_PLAT_PICK);
   server.IgnoreNext(E_MSG_ID_QUERY_WEAPON_INFO);
-  WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(firstSlot);
-  EXPECT_LT(StartRun(), 20);
+  WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(firstPlace);
+  constexpr double longestWait = 20;  // s
+  EXPECT_LT(StartRun(), longestWait);
   EXPECT_THAT(CarriedIDs(), ElementsAre(blade));
   GoToTown();
   RunSeconds(20);
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
 }
 
+// The logic core reports an error in place of the hero's weapons. The player has to get into a run all the same.
 TEST_F(RackTest, StartsARunThoughTheWeaponsCannotChange) {
   WorldMgr::Get()->RemoveEntity(*WorldMgr::Get()->EntHost());
   WeaponPlatform_Module::GetModule().OnHeroChange();
   EXPECT_LT(StartRun(), 1);
-  EXPECT_THAT(TakeFailures(), ElementsAre("weapons: 【武器台】无法获得主角角色"));
+  EXPECT_THAT(TakeFailures(), ElementsAre("weapons: 【武器台】无法获得主角角色"));  // "can't find the hero"
 }
 
 // Tries each rendered frame after the loss. Without a connection, the run doesn't wait for a reply.
@@ -439,13 +443,13 @@ TEST_F(RackTest, KeepsTheWeaponAtHomeWhenTheConnectionEndsBeforeARun) {
     account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {0, gun}};
     GoToTown();
     server.dropsReplies = true;
-    WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(firstSlot);
+    WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(firstPlace);
     RunFrames();
     server.dropsReplies = false;
     server.DisconnectAll();
     for (int i = 0; i < frames; ++i) RunFrame();
     EXPECT_LT(StartRun(), 1);
-    WeaponPlatform_Module::GetModule().Refresh();  // as after each login
+    RefreshLikeALogin();
     RunSeconds(1);
     GoToTown();
     EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
@@ -453,21 +457,23 @@ TEST_F(RackTest, KeepsTheWeaponAtHomeWhenTheConnectionEndsBeforeARun) {
   }
 }
 
-// The server doesn't know the weapon with which a new player begins, and would take its slot for a free one.
+// The server doesn't know the warden's first weapon, and would take its slot for a free one. So the client has to
+// report it before the hero takes others. Of these, the second replaces the first, which lies on the rack again.
 TEST_F(RackTest, LosesNoWeaponWhenTwoAreTakenRightAfterTheLogin) {
-  GiveHero(account, warden);
+  GiveHero(account, heroes::warden);
   account.GetData<TownWeapons>() = {.carried = {}, .rack = {0, gun, bow}};
   LogInAgain();
   EXPECT_THAT(account.GetData<TownWeapons>().carried, IsEmpty());
-  for (const int place : {firstSlot, secondSlot}) WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(place);
+  for (const int place : {firstPlace, secondPlace}) WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(place);
   RunSeconds(1);
   EXPECT_THAT(CarriedIDs(), ElementsAre(bow, blade));
   EXPECT_THAT(Rack(), ElementsAre(0, gun, 0, 0, 0));
   EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
 
-TEST_F(RackTest, RepeatsARefusedReportRightAfterTheLogin) {
-  GiveHero(account, warden);
+// The client doesn't report the warden's first weapon. So the report about the bow is the first one after the login.
+TEST_F(RackTest, RepeatsTheFirstReportAfterTheLoginIfItIsRefused) {
+  GiveHero(account, heroes::warden);
   account.GetData<TownWeapons>() = {};
   LogInAgain();
   server.RefuseNext(E_MSG_ID_UPDATE_WEAPON_SLOT, E_SVR_RET_FAILED);
@@ -478,15 +484,13 @@ TEST_F(RackTest, RepeatsARefusedReportRightAfterTheLogin) {
 
 TEST_F(RackTest, KeepsTheWeaponsAtHomeWhenARunStartsBeforeTheyCome) {
   BuyGun();
-  UseHouse(firstPlace);  // the hero takes the gun from the rack
+  Use(firstRackPlace);  // the hero takes the gun from the rack
   server.On(E_MSG_ID_QUERY_WEAPON_INFO, [](LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
     client.Refuse(E_MSG_ID_QUERY_WEAPON_INFO, E_SVR_RET_DCACHE_SYS_ERROR);
   });
   GoToTown();
   ASSERT_THAT(CarriedIDs(), ElementsAre(blade));
-  hand.Press(startBattle);
-  while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) RunFrame();
-  RunSeconds(1);
+  StartRun();
   RegisterFeatures(server);  // replaces the handler above: the server gives the list again
   GoToTown();
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
@@ -505,51 +509,41 @@ TEST_F(RackTest, ForgesNoWeaponWhenTheRackIsFull) {
 }
 
 TEST_F(RackTest, GivesATakenWeaponInTheNextTown) {
-  BuyGun();
-  BuyGun();
-  hand.Use(*Node::Find(std::string("Entrance/") + firstPlace));
-  for (int i = 0; i < 4; ++i) RunFrame();  // the reply is on its way
-  CGameBoot::Instance()->EnterToLobby();
-  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
-  RunSeconds(4);
+  account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {0, gun, bow}};
+  GoToTown();
+  WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(firstPlace);
+  GoToTown();  // before the reply
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
-  EXPECT_THAT(Rack(), ElementsAre(0, gun, 0, 0, 0));
+  EXPECT_THAT(Rack(), ElementsAre(0, bow, 0, 0, 0));
 }
 
 // The server has forged and given weapons, but the replies were lost.
 TEST_F(RackTest, ShowsTheServersWeaponsAfterALostConnection) {
-  const auto loseReplyTo = [&](const std::function<void()>& press) {
-    server.dropsReplies = true;
-    press();
-    server.dropsReplies = false;
-    server.DisconnectAll();
-    RunSeconds(2);
-    WeaponPlatform_Module::GetModule().Refresh();
-    RunSeconds(1);
-  };
-  loseReplyTo([&] { Order(smithy, gunName, buy); });
+  LoseReplyTo([&] { Order(smithy, gunName, buy); });
+  RefreshLikeALogin();
   App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
   EXPECT_THAT(DroppedItems(), ElementsAre(gun));
-  loseReplyTo([&] { UseHouse(firstPlace); });
+  LoseReplyTo([&] { Use(firstRackPlace); });
+  RefreshLikeALogin();
   EXPECT_THAT(DroppedItems(), IsEmpty());
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
 }
 
-TEST_F(RackTest, GivesTheSecondWeaponThoughItsReplyIsLost) {
+TEST_F(RackTest, HasTheServersWeaponsWhenTheSecondRequestOrItsReplyIsLost) {
   WeaponPlatform_Module& rack = WeaponPlatform_Module::GetModule();
   for (const bool hasArrived : {true, false}) {  // the second request has reached the server
     account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {0, gun, bow}};
     rack.SendQueryWeaponInfoReq();
     RunSeconds(1);
-    rack.SendWeaponPlatPickReq(firstSlot);
+    rack.SendWeaponPlatPickReq(firstPlace);
     RunFrame();  // the hero has the first weapon, but the report is still to come
     (hasArrived ? server.dropsReplies : server.ignoresRequests) = true;
-    rack.SendWeaponPlatPickReq(secondSlot);
+    rack.SendWeaponPlatPickReq(secondPlace);
     RunSeconds(0.5);
     server.dropsReplies = server.ignoresRequests = false;
     server.DisconnectAll();
     RunSeconds(2);
-    rack.Refresh();  // as after each login
+    RefreshLikeALogin();
     RunSeconds(1);
     EXPECT_THAT(CarriedIDs(), ElementsAre(hasArrived ? bow : gun, blade));
     EXPECT_THAT(Rack(), ElementsAre(0, hasArrived ? gun : bow, 0, 0, 0));
@@ -557,31 +551,32 @@ TEST_F(RackTest, GivesTheSecondWeaponThoughItsReplyIsLost) {
   }
 }
 
-// The hero has a new weapon, but the report about it is lost. So the server's list is older than his weapons.
+// The hero has a new weapon, but the report about it is lost. The client remembers which lists it has reported. So it
+// knows that the server's list is an older one of its own, and that the hero's weapons are newer.
 TEST_F(RackTest, KeepsANewWeaponThatTheServersListLacks) {
   server.IgnoreNext(E_MSG_ID_UPDATE_WEAPON_SLOT);
   HeldWeapons_Module::GetModule().OnGranted(bow);
   RunSeconds(1);
-  WeaponPlatform_Module::GetModule().Refresh();  // as after each login
+  RefreshLikeALogin();
   RunSeconds(1);
   EXPECT_THAT(CarriedIDs(), ElementsAre(bow, blade));
-  RunSeconds(200);  // long enough for each request to end
+  RunSeconds(200);  // a request without a reply ends after 75 s
   EXPECT_THAT(CarriedIDs(), ElementsAre(bow, blade));
   EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
 
-TEST_F(RackTest, GivesALateWeaponTogetherWithTheOthers) {
+TEST_F(RackTest, KeepsTheOldWeaponWhenANewOneComesInTheNextTown) {
   account.GetData<TownWeapons>() = {.carried = {bow}, .rack = {0, gun}};
-  WeaponPlatform_Module::GetModule().Refresh();
-  RunSeconds(1);
+  GoToTown();
   server.quirks.maxReplySeconds = 2;
-  UseHouse(firstPlace);
-  player.EnterTown();
+  Use(firstRackPlace);
+  GoToTown();
   RunSeconds(10);
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, bow));
   EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
 
+// The client has never reported a list that has only the gun. So it comes from another device, and is newer.
 TEST_F(RackTest, TakesOverTheChangeOfAnotherDevice) {
   server.IgnoreNext(E_MSG_ID_UPDATE_WEAPON_SLOT);
   HeldWeapons_Module::GetModule().OnGranted(bow);
@@ -589,7 +584,7 @@ TEST_F(RackTest, TakesOverTheChangeOfAnotherDevice) {
   account.GetData<TownWeapons>().carried = {gun};
   server.DisconnectAll();
   RunSeconds(2);
-  WeaponPlatform_Module::GetModule().Refresh();  // as after each login
+  RefreshLikeALogin();
   RunSeconds(1);
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun));
   EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
@@ -611,43 +606,46 @@ TEST_F(RackTest, RepeatsARefusedReportOnceAndKeepsTheWeapons) {
   EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
 
-// For the server, the hero has taken all his weapons into the run.
+// When the run begins, the client reports that no weapon stays at home. So the server's list lacks the gun, which comes
+// later.
 TEST_F(RackTest, GivesAWeaponThatComesAfterAShortRun) {
   BuyGun();
   server.quirks.maxReplySeconds = 6;
-  UseHouse(firstPlace);
-  for (const auto leave : {&CGameBoot::EnterToBattle, &CGameBoot::EnterToLobby}) {
-    (CGameBoot::Instance().Get()->*leave)({});
-    while (CGameBoot::Instance()->IsSwitching()) RunFrame();
-  }
+  Use(firstRackPlace);
+  CGameBoot::Instance()->EnterToBattle();
+  EXPECT_TRUE(RunUntil([] { return !CGameBoot::Instance()->IsSwitching(); }));
+  player.EnterTown();
   RunSeconds(30);
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
   EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
 
-// Tries each rendered frame between the town and the run.
+// Tries each rendered frame between the town and the run. If the weapon comes early enough, the hero has it in the run,
+// where it stays. Otherwise it waits for him in the town.
 TEST_F(RackTest, GivesAWeaponThatComesWhileARunLoads) {
+  std::set<bool> hadGunInRun;
   for (int frames = 0; frames < 8; ++frames) {
     SCOPED_TRACE(frames);
     account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {0, gun}};
     player.EnterTown();
     RunSeconds(1);
     server.quirks.maxReplySeconds = 3;
-    WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(firstSlot);
+    WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(firstPlace);
     RunFrame();
     CGameBoot::Instance()->EnterToBattle();
     for (int i = 0; i < frames; ++i) RunFrame();
     RunFrame(3);  // 3 s in a single frame, in which the reply comes
     server.quirks.maxReplySeconds = 0;
-    while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) RunFrame();
-    RunSeconds(1);
+    WaitForRun();
     const bool hasGunInRun = std::ranges::count(CarriedIDs(), gun) > 0;
+    hadGunInRun.insert(hasGunInRun);
     RunSeconds(3);
     player.EnterTown();
     RunSeconds(2);
-    EXPECT_EQ(std::ranges::count(CarriedIDs(), gun), hasGunInRun ? 0 : 1);  // weapons of a run stay there
+    EXPECT_EQ(std::ranges::count(CarriedIDs(), gun), hasGunInRun ? 0 : 1);
     EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
   }
+  EXPECT_EQ(hadGunInRun.size(), 2u);  // both cases have occurred
 }
 
 // The second weapon replaces the first one, which lies on the rack again.
@@ -656,27 +654,29 @@ TEST_F(RackTest, DoublesNoWeaponWhenTwoComeWhileARunLoads) {
   player.EnterTown();
   RunSeconds(1);
   server.quirks.maxReplySeconds = 3;
-  for (const int place : {firstSlot, secondSlot}) WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(place);
+  for (const int place : {firstPlace, secondPlace}) WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(place);
   RunFrame();
   CGameBoot::Instance()->EnterToBattle();
   RunFrame(3);  // 3 s in a single frame, in which both replies come
   server.quirks.maxReplySeconds = 0;
-  while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) RunFrame();
-  RunSeconds(1);
+  WaitForRun();
+  EXPECT_THAT(CarriedIDs(), ElementsAre(bow, blade));
   player.EnterTown();
   RunSeconds(2);
-  EXPECT_EQ(std::ranges::count(CarriedIDs(), gun) + std::ranges::count(Rack(), gun), 1);
+  EXPECT_THAT(CarriedIDs(), ElementsAre(blade));  // the bow stayed in the run
+  EXPECT_THAT(Rack(), ElementsAre(0, gun, 0, 0, 0));
 }
 
 TEST_F(RackTest, GivesTheOldWeaponBackThoughTheReplyIsLost) {
   account.GetData<TownWeapons>() = {.carried = {gun, blade}, .rack = {0, bow}};
-  player.EnterTown();
-  RunSeconds(1);
+  GoToTown();
   WeaponPlatform_Module& rack = WeaponPlatform_Module::GetModule();
-  rack.SendWeaponPlatPickReq(firstSlot);
-  RunFrame();  // the hero has the bow, and the gun lies on the rack
-  LoseReplyTo([&] { rack.SendWeaponPlatPickReq(firstSlot); });
-  rack.Refresh();  // as after each login
+  rack.SendWeaponPlatPickReq(firstPlace);
+  RunFrame();
+  ASSERT_THAT(CarriedIDs(), ElementsAre(bow, blade));
+  ASSERT_THAT(Rack(), ElementsAre(gun, 0, 0, 0, 0));
+  LoseReplyTo([&] { rack.SendWeaponPlatPickReq(firstPlace); });
+  RefreshLikeALogin();
   RunSeconds(1);
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
   EXPECT_THAT(Rack(), ElementsAre(bow, 0, 0, 0, 0));
@@ -685,18 +685,18 @@ TEST_F(RackTest, GivesTheOldWeaponBackThoughTheReplyIsLost) {
 
 TEST_F(WorkshopTest, ShowsNothingOfAnotherWorkshopAtAnUnknownLevel) {
   ErrorLog errors;
-  UseHouse(carpenter);
+  Use(carpenter);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
   constexpr int unknownLevel = 9;
   const auto smithyInfo = Make<TWorkshopInfo>();
-  smithyInfo->shType = E_ITEM_USE_TYPE_SMITHY;
+  smithyInfo->shType = E_ITEM_USE_TYPE_SMITHY;  // a value of E_WORKSHOP_TYPE
   smithyInfo->shLevel = unknownLevel;
   WorkShop_Module::GetModule().GetModuleData().vWorkshopList = {smithyInfo};
-  UseHouse(smithy);
+  Use(smithy);
   EXPECT_THAT(hand.ReadScreen(), Contains("铁匠铺"));         // the smithy
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("露天作坊")));  // the first level of the carpenter's shop
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(buyLevel)));
-  EXPECT_THAT(errors.Take(), Contains("[WS_LevelPage]找不到对应的配置 type:1 level:9"));
+  EXPECT_THAT(errors.Take(), Contains("[WS_LevelPage]找不到对应的配置 type:1 level:9"));  // "no such row"
 }
 
 TEST_F(WorkshopTest, SkipsInvalidEntriesOfTheServer) {
@@ -712,7 +712,7 @@ TEST_F(WorkshopTest, SkipsInvalidEntriesOfTheServer) {
   };
   server.On(E_MSG_ID_QUERY_WEAPON_INFO, weapons);
   GoToTown();
-  EXPECT_THAT(CarriedIDs(), ElementsAre(gun, bow));
+  EXPECT_THAT(CarriedIDs(), ElementsAre(gun, bow));  // he has two slots, and carries the first two valid weapons
   EXPECT_THAT(DroppedItems(), ElementsAre(bow));
 
   // A weapon for a slot that doesn't exist, and an unknown item.
@@ -725,40 +725,26 @@ TEST_F(WorkshopTest, SkipsInvalidEntriesOfTheServer) {
     reply->stWeapon->iEquipID = gun;
     client.SendReply(E_MSG_ID_WORKSHOP_MERGER, reply);
   });
+  const auto itemsBefore = DroppedItems<ItemPickup>();  // some always lie in the town
   constexpr int unknownShop = 5, anyFormula = 1;
   constexpr bool isUnlock = true;
   for (const int shop : {0, 1, 2, unknownShop}) {
     WorkShop_Module::GetModule().SendWorkshopMergerReq(E_WORKSHOP_TYPE(shop), anyFormula, isUnlock);
-    RunSeconds(6);
+    RunSeconds(2.5);  // then an item would lie in front of the building
+    EXPECT_EQ(DroppedItems<ItemPickup>(), itemsBefore);
+    RunSeconds(3.5);
   }
   EXPECT_THAT(DroppedItems(), ElementsAre(bow));
 }
 
-// The logic core has a thread of its own or shares one.
-TEST(RackThreads, GiveTheHeroTheSameWeaponsInEachMode) {
-  for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
-    LobbyServer server;
-    RegisterFeatures(server);
-    LobbyPlayer player(
-        server.port, 77, [&] { server.PollUntilIdle(); }, threads);
-    ClaimTodaysSignIn(server.Account(77));
-    Hand hand([&] { player.RunFrame(); });
-    player.EnterTown();
-    WorkShop_Module::GetModule().SendGetWorkshopInfoReq();
-    WareHouse_Module::GetModule().SendStoreQueryReq();
-    App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
-    player.RunSeconds(4);
-    server.ChangeItems(server.Account(77), {{coins, 1000}, {timber, 50}}, NotifyType_Store);
-    hand.Use(*Node::Find(std::string("Entrance/") + smithy));
-    player.RunSeconds(0.5);
-    hand.Press(buyLevel);
-    player.RunSeconds(2);
-    for (const char* const button : {unlock, buy}) {
-      Order(hand, player, smithy, gunName, button);
-      player.RunSeconds(3);
-    }
-    hand.Use(*Node::Find(std::string("Entrance/") + firstPlace));
-    player.RunSeconds(0.5);
-    EXPECT_THAT(HeldWeapons_Module::GetModule().GetModuleData().held, ElementsAre(gun, blade));
-  }
+// The logic core (L), the main core (M) and the network (N) may share threads, or have their own.
+struct RackThreads : RackTest, testing::WithParamInterface<eDemoThreadMode> {
+  RackThreads() : RackTest(GetParam()) {}
+};
+TEST_P(RackThreads, GiveTheHeroTheSameWeapons) {
+  BuyGun();
+  Use(firstRackPlace);
+  EXPECT_THAT(HeldWeapons_Module::GetModule().GetModuleData().held, ElementsAre(gun, blade));
 }
+INSTANTIATE_TEST_SUITE_P(EachMode, RackThreads,
+                         testing::Values(eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N));
