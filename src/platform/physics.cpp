@@ -93,7 +93,10 @@ FP DistanceToBox(TSVector from, TSVector direction, TSVector half, TSVector& nor
   const auto limitToSides = [&](FP start, FP speed, FP halfSize, TSVector side) {
     if (speed < 0) start = -start, speed = -speed, side = -side;  // so the ray always leads toward `side`
     if (start > halfSize - surfaceMargin) return false;           // starts on `side` or behind it
-    if (speed == 0) {
+    // After a turn by 90 degrees, a rounding error may be all that is left of the speed. The sides would then be so far
+    // away that an FP can't hold the distance.
+    const bool isParallel = speed <= FP::FromRaw((halfSize + Abs(start)).raw >> 30);
+    if (isParallel) {
       runsAlongSide = runsAlongSide || start < surfaceMargin - halfSize;
       return start >= -halfSize - surfaceMargin;
     }
