@@ -56,6 +56,16 @@ TEST_F(LayoutTest, ThePositionOfAWidgetIsRelativeToItsAnchors) {
   EXPECT_EQ(box.GetNode().WorldTransform().position, (Vector3{350, 200, 0}));
 }
 
+TEST_F(LayoutTest, AWidgetGrowsWithItsParentIfItsAnchorsAreApart) {
+  Rectangle& window = AddWidget("window", nullptr, {300, 200});
+  Rectangle& head = AddWidget("head", &window.GetNode());
+  head.anchorMin = {0, 0}, head.anchorMax = {1, 0.5f};  // as wide as the window, and half as high
+  head.sizeDelta = {-20, 0};                            // but 20 units narrower
+  EXPECT_EQ(head.Size(), (Vector2{280, 100}));
+  window.SetSize({400, 300});
+  EXPECT_EQ(head.Size(), (Vector2{380, 150}));
+}
+
 TEST_F(LayoutTest, AWidgetCanBeMovedToAPlaceOnTheScreenWhateverItsAnchors) {
   Node& screen = AddWidget("screen", nullptr, {1000, 500}).GetNode();
   Rectangle& icon = AddWidget("icon", &screen);
@@ -177,6 +187,9 @@ TEST_F(ScrolledListTest, MovesWithTheFingerAsFarAsItHasLines) {
   Input::PointerMove(&content, {0, 900});
   RunFrame(0);
   EXPECT_EQ(TopOfFirstLine(), 400);  // the end of the list: 300 units are hidden above
+  constexpr Vector2 upperEnd{0, 1};
+  list.Set(upperEnd);
+  EXPECT_EQ(TopOfFirstLine(), 100);
 }
 
 TEST_F(ScrolledListTest, StaysInItsPlaceWhenItGetsALineAtItsEnd) {
