@@ -30,10 +30,11 @@
 
 using namespace std::chrono_literals;
 using Duration = std::chrono::duration<double>;
-// The number of logic frames that take at least this time: Step(500ms) runs 8 frames of 66 ms.
+constexpr Duration logicFrame = 66ms;
+// The number of logic frames that take at least this time: Step(500ms) runs 8 frames.
 inline int FramesOf(Duration time) {
-  constexpr double frame = 0.066, roundingError = 1e-6;
-  return int(std::ceil(time.count() / frame - roundingError));
+  constexpr double roundingError = 1e-6;
+  return int(std::ceil(time / logicFrame - roundingError));
 }
 
 class LevelRun {
@@ -41,8 +42,9 @@ class LevelRun {
   static constexpr int64_t uin = 7;     // the player's account
   static constexpr int dummy = 119999;  // a monster with 50 HP that does nothing
 
-  // The maps of the run's two levels. Both are this drawing, with three rooms in a row: the start, a hall with two
-  // waves of dummies, and a room with an idol. battle/level/map_writer.h explains the format. Signs on the map:
+  // The maps of the run's two levels, which the sample game names. Both get this drawing, with three rooms in a row:
+  // the start, a hall with two waves of dummies, and a room with an idol. battle/level/map_writer.h explains the
+  // format. Signs on the map:
   //   #  a wall                        d  a dummy of the first wave, and another one of the second wave
   //   =  a door                        D  a dummy of the second wave
   //   f  a tile of the floor           I  the idol, a boss that does nothing
@@ -100,11 +102,11 @@ map
     for (const char* const map : {mapA, mapB}) Assets::AddFile(map, WriteLevelMap(drawing));
     BattleContext::Publish([](BattleContext& run) { run.scene = ESceneState::Battle, run.uin = uin; });
     if (prepare) prepare();
-    ConfigMgr::Get().CallDestroy();  // an earlier test may have read other maps
+    ConfigMgr::Get().CallDestroy();  // an earlier test may have read other maps, also without a LevelRun
     ConfigMgr::Get().CallAwake();
     FrameSyncMgr::battleSeed = 17;
-    core->AttachNode(X2MBridge::InitStaticInstance());
-    constexpr int eventKeys = 200;  // all events have lower keys
+    core->AttachNode(X2MBridge::InitStaticInstance());  // carries the events to the main core
+    constexpr int eventKeys = 200;                      // all events have lower keys, see shell/events/event.h
     for (int key = 1; key < eventKeys; ++key)
       X2MBridge::Instance()->AttachListener(eFakeEventIdDefs(key), mainCore.Get());
     GameMgr::Instance()->CallAwake();
@@ -137,10 +139,9 @@ map
   // Runs logic frames. button: the skill button that the player presses in the first of them; 0: none.
   void Step(Duration time, int button = 0) { Step(FramesOf(time), button); }
   void Step(int frames = 1, int button = 0) {
-    constexpr int64_t frameNs = 66'000'000;
     for (; frames > 0; --frames) {
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.inputDir = stick, .skillId = std::exchange(button, 0)});
-      clock.AdvanceNs(frameNs);
+      clock.AdvanceNs(std::chrono::round<std::chrono::nanoseconds>(logicFrame).count());
       GameMgr::Get()->CallUpdate();
       if (++steps % replyInterval == 0) {
         for (const auto& reply : std::exchange(mainCore->replies, {})) reply();
@@ -160,21 +161,21 @@ map
     while (!test() && maxFrames-- > 0) Step();
     return test();
   }
-  // The hero walks into the hall, until the monsters of the first wave are there.
+  // The hero walks into the hall. There, the monsters of the first wave come.
   void EnterHall() {
     constexpr int hall = 1;
     Step(2);          // creates the hero
     stick = {0, -1};  // the hall lies below the start
-    StepUntil([&] { return Map().CurRoomIndex == hall; });
-    Step(600ms);
+    if (!StepUntil([&] { return Map().CurRoomIndex == hall; })) throw Failure("the hero doesn't reach the hall");
+    Step(600ms);  // he goes on until the doors have closed behind him
     stick = {};
   }
-  static void Kill(Entity& entity) {
+  static void Kill(Entity& entity) {  // it survives if it can't be hurt at the moment, or comes back to life
     constexpr int moreThanAnyLife = 999999;
     entity.BeHit({.num = moreThanAnyLife});
   }
 
-  // Frees the recorded events, so that long runs don't take more and more memory.
+  // Frees the recorded events, and the views in them, so that long runs don't take more and more memory.
   void ClearEvents() {
     mainCore->events.clear();
     sceneDeletionList.DeleteAll();
@@ -192,7 +193,8 @@ map
   }
 
  private:
-  // The stand-in for the main core. It gives each new entity a view.
+  // The stand-in for the main core. It gives each new entity a view of its class, which the battle asks for some
+  // things.
   struct MainCore : Object, IGEventListener {
     std::vector<Ref<BaseEvent>> events;
     std::vector<std::function<void()>> replies;  // that Step() sends

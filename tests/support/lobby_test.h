@@ -34,7 +34,8 @@
 class LobbyPlayer {
  public:
   // uin: the account that the player plays on, without a login. 0: the client has just started, and will show the login
-  // window. waitUntilIdle: has to wait until all messages have arrived; called in each frame.
+  // window. waitUntilIdle: has to wait until all messages have arrived; called in each frame. threads: LMN runs all
+  // cores on this thread.
   LobbyPlayer(int port, int64_t uin, std::function<void()> waitUntilIdle,
               eDemoThreadMode threads = eDemoThreadMode::LMN)
       : waitUntilIdle(std::move(waitUntilIdle)) {
@@ -52,10 +53,10 @@ class LobbyPlayer {
     RecordFailures();  // again: the client's log has replaced the tests' handler
     if (showsLogin) return;
 
-    RunFrame();
+    RunFrame();  // creates the network manager
     Login_Module::Uin = uin;
     NetWorkMgr::Instance()->ConnectedToServer();
-    while (!NetWorkMgr::IsConnected()) RunFrame();
+    RunUntil([] { return NetWorkMgr::IsConnected(); }, "the client doesn't connect");
   }
   ~LobbyPlayer() {
     Engine::Quit();
@@ -69,26 +70,34 @@ class LobbyPlayer {
 
   void RunFrame(double seconds = 0.016) {
     clock.AdvanceNs(int64_t(seconds * 1e9));
-    MLogicCore::RunUntilIdle();
+    MLogicCore::RunUntilIdle();  // the client sends its requests
     waitUntilIdle();
     Engine::RunFrame();
     MLogicCore::RunUntilIdle();  // the other cores have to finish at the time of this frame
   }
-  void RunSeconds(double seconds) {  // in frames of 0.1 s
+  void RunSeconds(double seconds) {  // in frames of 0.1 s. For some times, a rounding error adds a frame
     for (double passed = 0; passed < seconds; passed += 0.1) RunFrame(0.1);
   }
   void EnterTown() {
     CGameBoot::Instance()->EnterToLobby();
-    while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+    RunUntil([] { return !CGameBoot::Instance()->IsSwitching(); }, "the town isn't loaded");
   }
 
-  ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
+  ManualClock clock{DateTime::Of(2026, 5, 1).ticks};  // begins on that day
 
  private:
+  template <class Condition>
+  void RunUntil(const Condition& condition, const char* failure) {
+    constexpr int maxFrames = 10'000;  // more than two minutes of the game's time
+    for (int frame = 0; !condition(); ++frame) {
+      if (frame == maxFrames) throw Failure(failure);
+      RunFrame();
+    }
+  }
   const std::function<void()> waitUntilIdle;
 };
 
-// Random properties of a server: server.quirks = RandomQuirks(random);
+// Random properties of a server, see LobbyServer::Quirks: server.quirks = RandomQuirks(random);
 template <class Random>
 LobbyServer::Quirks RandomQuirks(Random& random) {
   const std::optional<bool> emptyLists[] = {{}, true, false};
@@ -103,11 +112,13 @@ class LobbyTest : public testing::Test {
   explicit LobbyTest(int64_t uin = 77, eDemoThreadMode threads = eDemoThreadMode::LMN)
       : player(
             server.port, uin, [this] { server.PollUntilIdle(); }, threads) {
-    ClaimTodaysSignIn(server.Account(uin));  // otherwise the window with the daily reward opens in the town
+    // Otherwise the window with the daily reward opens in the town. Tests that log in do the same with their account.
+    ClaimTodaysSignIn(server.Account(uin));
   }
   ~LobbyTest() override { EXPECT_THAT(server.clientErrors, testing::ElementsAre()); }
   void RunFrame(double seconds = 0.016) { player.RunFrame(seconds); }
-  void RunFrames(int count = 5) {  // five are enough to get a reply
+  // Five frames are enough to get a reply, and to handle it: the client's cores pass each message on once in a frame.
+  void RunFrames(int count = 5) {
     for (; count > 0; --count) RunFrame();
   }
   void RunSeconds(double seconds) { player.RunSeconds(seconds); }
@@ -134,7 +145,8 @@ class LobbyTest : public testing::Test {
     RunSeconds(0.5);
     server.dropsReplies = false;
     server.DisconnectAll();
-    RunSeconds(3);
+    RunSeconds(3);  // the client waits a little before it connects
+    EXPECT_TRUE(NetWorkMgr::IsConnected());
   }
 
   struct AllFeatures : LobbyServer {

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -14,6 +15,7 @@ struct MonsterHall : testing::Test {
   LevelRun run;
   TSVector place;  // where Add(id) puts a monster
 
+  // The hero stands in the middle, at (5, 0, -16). So the monster is 3 m away from him by default.
   explicit MonsterHall(TSVector place = {4, 0, -13}) : place(place) {
     constexpr TSVector corner{8, 0, -18};  // out of the way
     run.EnterHall();
@@ -31,13 +33,13 @@ struct MonsterHall : testing::Test {
       run.Step();
     }
   }
-  // Runs until the monster has fired `count` bullets of this type, and returns them. If that takes more than
-  // `maxFrames`, it returns those that were fired by then.
+  // Runs until the monster has fired `count` bullets of this type, and returns them. If there are fewer after
+  // `maxFrames`, it returns those. Without `maxFrames`, the test fails if there are fewer after 400 frames.
   std::vector<Ref<BulletBaseEntity>> WaitForShots(const Entity& shooter, int bulletType, std::size_t count,
-                                                  int maxFrames = 400) {
+                                                  std::optional<int> maxFrames = {}) {
     std::vector<Ref<BulletBaseEntity>> shots;
     std::set<int> seenIds;
-    for (int frame = 0; frame < maxFrames && shots.size() < count; ++frame) {
+    for (int frame = 0; frame < maxFrames.value_or(400) && shots.size() < count; ++frame) {
       HealAndStep();
       for (const auto& bullet : run.World().BulletList) {
         if (bullet->IDType != bulletType || bullet->EntityOwn.Get() != &shooter) continue;
@@ -45,6 +47,7 @@ struct MonsterHall : testing::Test {
         if (isNew && shots.size() < count) shots.push_back(bullet);
       }
     }
+    if (!maxFrames) EXPECT_EQ(shots.size(), count);
     return shots;
   }
   void Clear() {  // removes the bullets, and all monsters but the dummies

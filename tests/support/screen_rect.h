@@ -22,7 +22,7 @@ struct ScreenRect {
     return OverlapSize(other).x > tolerance && OverlapSize(other).y > tolerance;
   }
   bool IsInside(const ScreenRect& frame) const {
-    const Vector2 outside = max - min - OverlapSize(frame);
+    const Vector2 outside = max - min - OverlapSize(frame);  // the size of the part that isn't in the frame
     return outside.x < tolerance && outside.y < tolerance;
   }
 };
@@ -38,13 +38,15 @@ inline ScreenRect ScreenRectOf(const Node& widget) {
           {std::max(first.x, second.x), std::max(first.y, second.y)}};
 }
 
-// Expects at least two widgets, and that none covers another.
+// Expects at least two widgets with a size, and that none covers another.
 template <class T>
 void ExpectNoOverlap(const std::vector<T*>& widgets) {
   EXPECT_GT(widgets.size(), 1u);
   for (std::size_t i = 0; i < widgets.size(); ++i) {
+    const ScreenRect rect = ScreenRectOf(widgets[i]->GetNode());
+    EXPECT_TRUE(rect.Overlaps(rect)) << widgets[i]->GetNode().name << " " << i << " has no size";
     for (std::size_t other = 0; other < i; ++other) {
-      EXPECT_FALSE(ScreenRectOf(widgets[i]->GetNode()).Overlaps(ScreenRectOf(widgets[other]->GetNode())))
+      EXPECT_FALSE(rect.Overlaps(ScreenRectOf(widgets[other]->GetNode())))
           << widgets[i]->GetNode().name << " " << i << " lies on " << other;
     }
   }

@@ -18,6 +18,8 @@ struct TestServer {
     socklen_t size = sizeof address;
     EXPECT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
     if (type == SOCK_STREAM && listens) listen(listener, 1);
+    const timeval timeout{.tv_sec = 180};  // as in wait_for.h: if no client comes, the test fails, and doesn't hang
+    setsockopt(listener, SOL_SOCKET, SO_RCVTIMEO, &timeout, sizeof timeout);
     getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
     port = ntohs(address.sin_port);
   }
