@@ -3,4 +3,4 @@
 
 #include <gmock/gmock.h>
 
-#include "precompiled.h"
+#include <precompiled.h>  // that of the client. With quotes, it would be this file
