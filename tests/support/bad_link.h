@@ -2,7 +2,7 @@
 // either side. On a real device, the system closes a dead link after 10 s. Here, this class does it, by the game's
 // clock:
 //   BadLink link{server};
-//   LobbyPlayer player{link.port, 0, [this] { link.PollUntilIdle(); }};
+//   LobbyPlayer player{link.port, account, [this] { link.PollUntilIdle(); }};
 //   link.delay = 20;  // s
 //   link.Die();
 #pragma once
@@ -13,6 +13,7 @@
 
 #include <deque>
 #include <memory>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -33,16 +34,20 @@ class BadLink {
   ~BadLink() { close(listener); }
   BadLink(const BadLink&) = delete;
 
-  double delay = 0;                    // s, for replies that the server sends from now on
-  bool heartbeatsBypassDelay = false;  // replies to heartbeats arrive at once, before delayed ones
+  double delay = 0;  // s, for replies that the server sends from now on
+  // Replies to heartbeats arrive at once, before delayed ones. So the client believes that the connection is fine.
+  bool heartbeatsBypassDelay = false;
   int port;
 
-  void Die() {  // from now on, nothing gets through
-    for (const auto& relay : relays) relay->diedAt = relay->diedAt ? relay->diedAt : Now();
+  void Die() {  // from now on, nothing gets through the connections that exist. A new one works
+    for (const auto& relay : relays) {
+      if (!relay->diedAt) relay->diedAt = Now();
+    }
   }
 
   // Waits until all messages that are due have arrived, and the client and the server have handled them. Call it in
-  // place of server.PollUntilIdle().
+  // place of server.PollUntilIdle(). Like that function, it gives up after 5 s: if a connection ends, some bytes never
+  // arrive.
   void PollUntilIdle() {
     using std::chrono::steady_clock;
     const auto end = steady_clock::now() + std::chrono::seconds(5);
@@ -51,7 +56,7 @@ class BadLink {
 
  private:
   static constexpr int64_t second = 1'000'000'000;
-  static int64_t Now() { return std::max<int64_t>(Clock::Get().MonotonicNs(), 1); }  // ns, never 0
+  static int64_t Now() { return Clock::Get().MonotonicNs(); }
   static sockaddr_in LocalAddress(int port) {
     return {.sin_family = AF_INET, .sin_port = htons(uint16_t(port)), .sin_addr = {htonl(INADDR_LOOPBACK)}};
   }
@@ -73,17 +78,19 @@ class BadLink {
       if (diedAt) setsockopt(client, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
       close(client), close(server);
     }
-    const int client, server;  // the two sockets
-    const int port;            // the client's
-    int64_t diedAt = 0;        // ns; 0: the link works
+    const int client, server;       // the two sockets
+    const int port;                 // the client's
+    std::optional<int64_t> diedAt;  // ns; nothing: the link works
     struct Reply {
       int64_t dueNs;
       std::string message;
     };
     std::string received;       // from the server; the last message may be incomplete
     std::deque<Reply> replies;  // that wait until they are due
-    int64_t fromClient = 0, toClient = 0, fromServer = 0, toServer = 0;  // bytes so far
-    bool hasEnded = false;                                               // one of the sides has closed its connection
+    // Bytes so far. If both sides have counted the same, nothing is on its way (IsIdle).
+    int64_t fromClient = 0, toClient = 0, fromServer = 0, toServer = 0;
+    // One of the sides has closed its connection. Then the other one ends, too, and replies that are delayed get lost.
+    bool hasEnded = false;
   };
 
   void Poll() {
@@ -95,10 +102,10 @@ class BadLink {
       relays.back()->hasEnded = !isConnected;
     }
     for (const auto& relay : relays) ForwardRequests(*relay);
-    server.Poll();
+    server.Poll();  // replies to them
     for (const auto& relay : relays) ForwardReplies(*relay);
     std::erase_if(relays, [](const auto& relay) {
-      const bool isLongDead = relay->diedAt && Now() - relay->diedAt > 10 * second;
+      const bool isLongDead = relay->diedAt && Now() - *relay->diedAt > 10 * second;
       return relay->hasEnded || isLongDead;
     });
   }
@@ -114,6 +121,7 @@ class BadLink {
     }
     if (size == 0 || errno != EAGAIN) relay.hasEnded = !relay.diedAt;  // a dead link doesn't tell the other side
   }
+  // Blocks until the system has taken all bytes. It takes fewer only if the connection has ended.
   static void Send(int to, std::string_view bytes, int64_t& count) {
     if (send(to, bytes.data(), bytes.size(), MSG_NOSIGNAL) == ssize_t(bytes.size())) count += int64_t(bytes.size());
   }
@@ -127,16 +135,15 @@ class BadLink {
   void ForwardReplies(Relay& relay) {
     Receive(relay, relay.server, relay.fromServer, [&](std::string_view bytes) { relay.received += bytes; });
 
-    // Takes whole messages out of the bytes. Each begins with its length in 4 bytes.
+    // Takes whole messages out of the bytes. Each begins with its length in 4 bytes, which count, too.
     for (std::size_t length; relay.received.size() >= 4; relay.received.erase(0, length)) {
       length = 0;
       for (int i = 0; i < 4; ++i) length = length << 8 | uint8_t(relay.received[std::size_t(i)]);
       if (relay.received.size() < length) break;
       const std::string message = relay.received.substr(0, length);
-      const bool bypassesDelay =
-          heartbeatsBypassDelay && MsgDecoder::IdOf(message.substr(4)) == E_MSG_ID::E_MSG_ID_HELLO;
+      const bool isHeartbeat = MsgDecoder::IdOf(message.substr(4)) == E_MSG_ID::E_MSG_ID_HELLO;
       const int64_t lastDueNs = relay.replies.empty() ? 0 : relay.replies.back().dueNs;
-      if (bypassesDelay)
+      if (isHeartbeat && heartbeatsBypassDelay)
         relay.replies.push_front({0, message});
       else  // the replies keep their order, also after `delay` was shortened
         relay.replies.push_back({std::max(Now() + int64_t(delay * second), lastDueNs), message});
@@ -153,10 +160,12 @@ class BadLink {
     if (!connection || connection->Port != port) return true;
     const auto found =
         std::ranges::find(relays, connection->LocalPort(), [](const auto& relay) { return relay->port; });
-    if (found == relays.end()) return connection->IsIdle(-1, -1);  // not accepted yet, or closed
+    constexpr int64_t unknown = -1;  // the connection was not accepted yet, or is closed
+    if (found == relays.end()) return connection->IsIdle(unknown, unknown);
     const Relay& relay = **found;
+    const int portAtServer = PortOf(relay.server, getsockname);
     return connection->IsIdle(relay.fromClient, relay.toClient) &&
-           (relay.diedAt || server.IsIdle(PortOf(relay.server, getsockname), relay.toServer, relay.fromServer));
+           (relay.diedAt || server.IsIdle(portAtServer, relay.toServer, relay.fromServer));
   }
 
   LobbyServer& server;

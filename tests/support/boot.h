@@ -1,5 +1,5 @@
-// Starts the client for a test without a login. The first window looks for updates of the data; this closes the window
-// before it sends requests.
+// Starts the client for a test without a login. Its first window looks for newer data, and then opens the login. With
+// the flag, it begins with a pause of 1 s, and this function closes it in that time.
 #pragma once
 
 #include "core/config/update_config.h"
@@ -14,5 +14,5 @@ void BootWithoutLogin(const RunFrame& runFrame) {
   runFrame();
   UpdateConfig::skipDataTableUpdate = false;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
-  CControlBase::RemoveCache("DataTableUpdate_Control");  // otherwise its objects end later, while a test counts objects
+  CControlBase::RemoveCache("DataTableUpdate_Control");  // a closed window would keep its objects for the next time
 }

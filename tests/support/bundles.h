@@ -13,20 +13,22 @@
 class PackedBundles {
  public:
   PackedBundles() {
-    std::filesystem::remove_all(folder);
+    std::filesystem::remove_all(folder);  // the bundles of the test before
     std::filesystem::create_directories(folder);
   }
   ~PackedBundles() { ABManager::FilesRootPath = ABManager::BaseDownloadingURL = ""; }
   void Write(const std::string& bundle, const std::string& lines) const {
-    FileUtils::SaveFile(folder + bundle, QVEncUtil::PackOffset(lines));
+    FileUtils::SaveFile(folder + bundle, QVEncUtil::PackOffset(lines));  // all bundles begin with some zeros
   }
-  // Writes the manifest, and makes ABManager use this folder.
+  // Writes the manifest, which is the list of all bundles, and makes ABManager use it and this folder. The manager is
+  // created if there is none, and ends with the scene of the test.
   void UseManifest(const std::string& manifest) const {
-    FileUtils::SaveFile(folder + "Android", manifest);
+    const std::string file = folder + "Android";  // its name on each platform
+    FileUtils::SaveFile(file, manifest);
     ABManager::FilesRootPath = ABManager::BaseDownloadingURL = folder;
-    const auto opened =
-        ABManager::Instance() ? BundleRequest::Start(folder + "Android", 0) : ABManager::Initialize(folder + "Android");
-    ABManager::SetManifestFrom(opened);
+    constexpr std::size_t offset = 0;  // without zeros at the beginning
+    ABManager::SetManifestFrom(ABManager::Instance() ? BundleRequest::Start(file, offset)
+                                                     : ABManager::Initialize(file));
   }
 
   const std::string folder = Folders::persistent + "/package/";

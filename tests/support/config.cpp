@@ -11,10 +11,16 @@
 #include "platform/engine/assets.h"
 #include "support/failures.h"
 
+// Reads the packed data again. The tables are built from it.
+static void ReadPackedData() {
+  constexpr bool prefersDownloadedCopy = false;
+  DataTableMgr::Instance().Init(prefersDownloadedCopy);
+  CDTMgr::Instance().Reset();
+}
+
 void LoadConfig(std::string_view rows) {
   Assets::AddFile(FrameApplication::DATATABLE_FILE_PATH_LOCAL, WriteConfigBlob(rows));
-  DataTableMgr::Instance().Init(false);
-  CDTMgr::Instance().Reset();
+  ReadPackedData();
 }
 
 std::string SampleGameFolder() { return CONTENT; }
@@ -22,25 +28,25 @@ std::string SampleGameFolder() { return CONTENT; }
 void LoadSampleGame() {
   Assets::ClearAddedFiles();
   Assets::SetRoot(SampleGameFolder());
-  DataTableMgr::Instance().Init(false);
-  CDTMgr::Instance().Reset();
+  ReadPackedData();
 }
 
 void AddToSampleGame(std::string_view rows) {
+  // The data are a message of protocol buffers. Two of them behind each other have the rows of both.
   const auto packed = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL);
   Assets::AddFile(FrameApplication::DATATABLE_FILE_PATH_LOCAL, packed.value() + WriteConfigBlob(rows));
-  DataTableMgr::Instance().Init(false);
-  CDTMgr::Instance().Reset();
+  ReadPackedData();
 }
 
 static std::mutex mutex;
 static std::vector<std::string> errors;
 
 ErrorLog::ErrorLog() {
-  Take();
+  Take();  // those of an earlier log that its test didn't want to know
   Diagnostic::Init([](const std::string& record) {
+    constexpr std::string_view endOfTime = "]: ";
     const std::lock_guard lock(mutex);
-    errors.push_back(record.substr(record.find("]: ") + 3));
+    errors.push_back(record.substr(record.find(endOfTime) + endOfTime.size()));
   });
   RecordFailures();  // again, since Diagnostic::Init has replaced onFailure
 }

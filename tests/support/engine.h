@@ -10,9 +10,11 @@ class EngineRun {
  protected:
   EngineRun() { Clock::Set(&clock); }
   ~EngineRun() {
-    Engine::Quit();
+    Engine::Quit();  // also resets the time
     Clock::Set(nullptr);
   }
+  // Runs a frame that comes so many seconds after the last one. The first frame begins the time, so it always is at 0
+  // s.
   void RunFrame(double seconds) {
     clock.AdvanceNs(int64_t(seconds * 1e9));
     Engine::RunFrame();

@@ -1,4 +1,4 @@
-// A large room with rocks, for fights with bosses. The hero stands in its middle and can't die.
+// A large room with rocks, for fights with bosses. The hero begins in its middle, and survives any hit.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -15,7 +15,7 @@
 #include "support/level_run.h"
 
 struct GreatHall : testing::Test {
-  static constexpr int dummy = LevelRun::dummy;  // stands in a corner, so that the hall is never cleared
+  static constexpr int dummy = LevelRun::dummy;  // stands in a corner. Without monsters, the doors would open
   // battle/level/map_writer.h explains the format. # is a wall, = a door, o a rock, and d the dummy.
   static constexpr const char* drawing = R"(
 # 10000
@@ -62,8 +62,8 @@ map
   GreatHall() : run([] { Assets::AddFile(LevelRun::mapA, WriteLevelMap(drawing)); }) {
     run.EnterHall();
     run.Hero().SetPosition(Hall().GetRoomCenterWorldPos());
-    run.Hero().DataEntity->ExcuteAttributes("HPMax%",
-                                            10000 * percent);  // survives any hit until HealAndStep() heals him
+    constexpr int64_t muchLife = 10000 * percent;  // HealAndStep() heals him before that is used up
+    run.Hero().DataEntity->ExcuteAttributes("HPMax%", muchLife);
   }
   static std::vector<int> Bosses() {  // of the sample game
     std::vector<int> ids;
@@ -76,7 +76,7 @@ map
   Ref<MonsterEntity> Add(int id, TSVector position) {
     return run.World().CreateEntity<MonsterEntity>(id, position, Rotation::identity);
   }
-  // All monsters in the hall but the boss and the dummy.
+  // All monsters in the hall but the boss and the dummy. So the test may have added no others.
   std::vector<Ref<MonsterEntity>> SummonedBy(const MonsterEntity& boss) {
     auto monsters = Hall().GetCurRoomMonsters();
     std::erase_if(monsters, [&](const auto& other) { return other.Get() == &boss || other->IDType == dummy; });
@@ -89,15 +89,17 @@ map
       run.Step();
     }
   }
-  // The hero runs in a circle around the middle, as players do.
+  // The hero runs in a circle around the middle, as players do. He may not be exactly in the middle, which has no
+  // direction: there, he stands.
   void RunInCircle(Duration time) { RunInCircle(FramesOf(time)); }
   void RunInCircle(int frames = 1) {
     constexpr FP radius = 4.5_fp;
     for (; frames > 0; --frames) {
       const TSVector fromMiddle = run.Hero().Position() - Hall().GetRoomCenterWorldPos();
-      const TSVector2 alongCircle{fromMiddle.z, -fromMiddle.x};
+      const TSVector alongCircle{fromMiddle.z, 0, -fromMiddle.x};
       const TSVector toCircle = fromMiddle * (radius - fromMiddle.Length());  // brings him back if he has left it
-      run.stick = TSVector2{alongCircle.x + toCircle.x, toCircle.z + alongCircle.y}.Normalized();
+      const TSVector direction = alongCircle + toCircle;
+      run.stick = TSVector2{direction.x, direction.z}.Normalized();
       HealAndStep();
     }
     run.stick = {};

@@ -18,7 +18,7 @@ namespace {
 
 class EachTest : public testing::EmptyTestEventListener {
   void OnTestStart(const testing::TestInfo&) override {
-    TakeFailures();
+    TakeFailures();       // of threads that have outlived the test before. This test isn't to blame for them
     ResetLoggedErrors();  // damaged cells are only logged once
     BattleContext::Publish([](BattleContext& run) { run = {}; });
     LocalRandom::Seed(1);  // so that a test always does the same
@@ -44,7 +44,7 @@ int main(int count, char** arguments) {
   std::filesystem::create_directories(data);
   Folders::persistent = data.string();
   Folders::cache = data / "cache";
-  LMDataOcean::raisePriority = false;
+  LMDataOcean::raisePriority = false;        // other tests run at the same time
   IsNetworkReachable = [] { return true; };  // tests only use servers on this machine
   RecordFailures();
   testing::UnitTest::GetInstance()->listeners().Append(new EachTest);

@@ -34,7 +34,8 @@ struct PatchPiece {
   int64_t oldStart, length;  // bytes of the old file, to which the patch adds a difference
   int64_t addedLength;       // new bytes behind them; -1: the rest of the new file
 };
-// Makes the new file of these pieces, which follow each other in it.
+// Returns a patch that makes the new file of the old one. The pieces tell which parts of the old file are used again,
+// in the order of the new file. A piece may reach beyond the end of the old file: zeros count there.
 inline std::string MakePatch(const std::string& oldFile, const std::string& newFile, std::vector<PatchPiece> pieces) {
   // The three parts of a patch: the lengths and jumps, the differences, and the new bytes.
   std::string control, diff, extra;
@@ -48,8 +49,8 @@ inline std::string MakePatch(const std::string& oldFile, const std::string& newF
     if (piece.addedLength < 0) piece.addedLength = int64_t(newFile.size() - newPosition);
     extra += newFile.substr(newPosition, std::size_t(piece.addedLength));
     newPosition += std::size_t(piece.addedLength);
-    const int64_t nextOldStart = i + 1 < pieces.size() ? pieces[i + 1].oldStart : 0;
-    const int64_t jump = nextOldStart - (piece.oldStart + piece.length);  // in the old file
+    const int64_t nextOldStart = i + 1 < pieces.size() ? pieces[i + 1].oldStart : 0;  // the last jump has no effect
+    const int64_t jump = nextOldStart - (piece.oldStart + piece.length);              // in the old file
     control += EncodeNumber(piece.length) + EncodeNumber(piece.addedLength) + EncodeNumber(jump);
   }
   control = PackBzip2(control), diff = PackBzip2(diff), extra = PackBzip2(extra);

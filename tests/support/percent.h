@@ -1,4 +1,4 @@
-// Changes of attributes in percent: Excute("Attack%", 25 * percent).
+// Changes of attributes in percent: ExcuteAttributes("Attack%", 25 * percent).
 #pragma once
 
 #include <cstdint>

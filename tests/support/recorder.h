@@ -2,9 +2,10 @@
 //   sends TMsgReqReadMail      a request to the lobby server
 //   opens Mail, closes Mail    a window
 //   tip ...                    a floating tip that the player reads
-//   news ...                   a notification within the client, with its value
+//   news ...                   a notification within the client, with its value if that is an int, an FP or a text
 //   posts MLEvent_PropPick     an event to another core, after a call of RecordPosts()
-// There are also lines for calls of the device's services (lobby/services/service_log.h).
+// The lines are in the log of the device's services (lobby/services/service_log.h), so that their calls are there, too,
+// in the right order. Create the Recorder when the client has started, or it misses the tips.
 #pragma once
 
 #include "lobby/services/service_log.h"

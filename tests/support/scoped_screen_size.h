@@ -19,7 +19,7 @@ class ScopedScreenSize {
   static void Set(ScreenSize size) {
     Screen::width = size.width;
     Screen::height = size.height;
-    CGameMgr::Instance().Init();
+    CGameMgr::Instance().Init();  // reads the new size
   }
   const ScreenSize before{Screen::width, Screen::height};
 };

@@ -15,11 +15,11 @@ class UiTest : public EngineTest {
  protected:
   UiTest() {
     LoadConfig("");  // tables without rows, since windows look up texts
-    for (const char* const name : {"UIRoot", "PanelTop"}) Node::Create(name).Add<Rectangle>();
-    Windows windows;
+    for (const char* const name : {"UIRoot", "PanelTop"}) Node::Create(name).Add<Rectangle>();  // hold the windows
+    Windows windows;  // registers the windows that are added to it
     RegisterCommonWindows(windows);
     windows.Add<PopPanelCost_Panel>("PopPanelCost_Control", "CommonPop/PopPanelCost_Panel");
-    CUIFrame::Instance();
+    CUIFrame::Instance();  // creates it
     CreateFirstModules();
   }
   ~UiTest() override {

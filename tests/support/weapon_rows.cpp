@@ -1,5 +1,7 @@
 #include "support/weapon_rows.h"
 
+// Distances are in m, unless a comment says more. The speed of attacks is in thousandths: 2000 is twice a second.
+
 std::string GunRow(int id, const TableCells& cells) {
   constexpr int allBullets = -1;  // the gun fires all bullets that it names, not some of them at random
   return TableRow("Weapon_Remote",
@@ -23,18 +25,19 @@ std::string MeleeRow(int id, const TableCells& cells) {
                    {"iAttackSpeed", 2500},
                    {"iPhaseCnt", 1},
                    {"iFxID", slash},
-                   {"iFxDuration", 300}},
+                   {"iFxDuration", 300}},  // ms
                   cells);
 }
 
 std::string BulletRow(int id, const TableCells& cells) {
+  constexpr int hurts = 1;  // 0: the target only flinches
   return TableRow("Weapon_weapon",
-                  {{"iWeaponID", id}, {"iAttack", 10}, {"sDistance", 20}, {"sSpeed", 10}, {"iTrigHurt", 1}}, cells);
+                  {{"iWeaponID", id}, {"iAttack", 10}, {"sDistance", 20}, {"sSpeed", 10}, {"iTrigHurt", hurts}}, cells);
 }
 
-std::string SmallBulletRow(int id, TableCells cells) {
+std::string SmallBulletRow(int id, const TableCells& cells) {
   constexpr int capsule = 1;
-  cells.push_back({"iHurtShapeType", capsule});
-  cells.push_back({"sHurtShapeParam", "200|400|0"});  // radius and length in mm
-  return BulletRow(id, cells);
+  TableCells withShape{{"iHurtShapeType", capsule}, {"sHurtShapeParam", "200|400|0"}};  // radius and length in mm
+  withShape.insert(withShape.end(), cells.begin(), cells.end());
+  return BulletRow(id, withShape);
 }

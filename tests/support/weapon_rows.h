@@ -17,10 +17,11 @@ std::string GunRow(int id, const TableCells& cells = {});
 // A melee weapon. It reaches 2 m, has an attack of 20, and swings 2.5 times a second.
 std::string MeleeRow(int id, const TableCells& cells = {});
 
-// A bullet that flies 20 m, 10 m in a second, and has an attack of 10. Its radius is 0.5 m.
+// A bullet that flies 20 m, 10 m in a second, and has an attack of 10. Its radius is 0.5 m, like that of
+// all bullets without a shape.
 std::string BulletRow(int id, const TableCells& cells = {});
 // The same with a radius of 0.2 m.
-std::string SmallBulletRow(int id, TableCells cells = {});
+std::string SmallBulletRow(int id, const TableCells& cells = {});
 
 // For iSpecialAttribute of a bullet. They can be added.
 constexpr int throughWalls = 2, throughTargets = 4;
