@@ -28,6 +28,7 @@ class ViewStage : protected EngineRun {
     RegisterModelTemplates();
     RegisterEntityTemplates();
     RegisterTownViews();
+    // The views look for these nodes, such as the parents of new views.
     for (const char* const name : {"SpawnParent", "MapRoot", "BulletRoot", "MonsterParent", "NeutralTrapParent",
                                    "MechanismParent", "EffParent", "MainCamera", "CameraMgr"}) {
       Node::Create(name);
@@ -36,8 +37,9 @@ class ViewStage : protected EngineRun {
     Node::Create("UIRoot").Add<Rectangle>();
     Node::Create("UICamera").Add<Camera>();
     struct Root : Component {};
-    ResourceMgr::root = &Node::Create("ObjRoot").Add<Root>();
+    ResourceMgr::root = &Node::Create("ObjRoot").Add<Root>();  // runs the routines that load assets
     views.CallAwake();
+    battleStatus.aliveTime = 0;
   }
   ~ViewStage() {
     views.CallDestroy();
@@ -45,7 +47,7 @@ class ViewStage : protected EngineRun {
     CGameUpdater::UpdaterDispose();
   }
 
-  // Adds an entity, and waits until it has a view.
+  // Adds an entity, and waits until it has a view. If the game has no view for its type, FindView() returns null.
   template <class T = BaseEntity>
   Ref<T> AddEntity(ETypeEntity type, int idType, TSVector position = {}) {
     const auto entity = Make<T>();
@@ -112,7 +114,7 @@ class Bridges {
     X2LBridge::ShutdownStaticInstance();
     X2MBridge::ShutdownStaticInstance();
   }
-  void DeliverEvents() {  // all posted events, and those that their handlers post
+  void DeliverEvents() {  // all posted events, and then those that their handlers have posted
     for (int pass = 0; pass < 2; ++pass) {
       core->SwapEventQueues();
       core->UpdateEvents();
