@@ -28,23 +28,24 @@ class Device {
     Inputs inputs;
     for (std::size_t i = 0; i < 2; ++i) {
       Player &hero = Hero(i), &teammate = Hero(1 - i);
-      // Where the hero goes: to his dead teammate, else to a monster, else to the portal, else down to the next room.
       constexpr int portalType = 10501;
-      const BaseEntity* goal = nullptr;
-      FP stopDistance = 1;
-      for (auto* const portal : run.World().GetEntities<NextMapPortal>(portalType)) goal = portal;
+      const BaseEntity *portal = nullptr, *livingMonster = nullptr;  // of several, the last one in the list
+      for (auto* const one : run.World().GetEntities<NextMapPortal>(portalType)) portal = one;
       for (auto* const monster : run.World().GetMonsters()) {
-        if (!monster->IsDead()) goal = monster, stopDistance = 2;
+        if (!monster->IsDead()) livingMonster = monster;
       }
-      if (teammate.IsDead()) goal = &teammate;
+      // Where the hero goes: to his dead teammate, else to a monster, else to the portal, else down to the next room.
+      const BaseEntity* const goal = teammate.IsDead() ? &teammate : livingMonster ? livingMonster : portal;
       const TSVector way = goal ? goal->Position() - hero.Position() : TSVector{0, 0, -5};
+      const FP stopDistance = livingMonster ? 2 : 1;  // near enough to help a teammate up, too
 
       const auto input = Make<TPlayerInputData>();
       input->playerInputAction = Make<TPlayerInputAction>();
       if (!hero.IsDead()) {
         const TSVector2 stick = way.Length() > stopDistance ? TSVector2{way.x, way.z}.Normalized() : TSVector2();
-        input->playerInputAction->inputDirX = (stick.x * 1000).Floor();
-        input->playerInputAction->inputDirY = (stick.y * 1000).Floor();
+        constexpr int fullTilt = 1000;  // of the stick, in a message
+        input->playerInputAction->inputDirX = (stick.x * fullTilt).Floor();
+        input->playerInputAction->inputDirY = (stick.y * fullTilt).Floor();
         input->playerInputAction->isInputFire = tick % 3 == 0;
         input->playerInputAction->touchState = uint8_t(InputUIEventType::PressDown);
         input->playerInputAction->skillId = tick % 30 == 0 ? 1 + tick / 30 % 2 : 0;  // the buttons 1 and 2 in turn
@@ -57,7 +58,7 @@ class Device {
     return inputs;
   }
 
-  // Heals both heroes, and then runs a frame. Hero 1 dies once, in frame 250.
+  // Heals both heroes, and then runs a frame. Hero 1 dies once, in frame 250, so that the other one helps him up.
   uint64_t RunHealedFrame(int tick, const Inputs& inputs) {
     constexpr int deathTick = 250;
     for (std::size_t i = 0; i < 2; ++i) {
@@ -78,7 +79,7 @@ class Device {
     };
     Inputs inputs;
     for (std::size_t i = 0; i < 2; ++i) {
-      if (tick == 0) {  // much life, of which half is missing, so that potions heal
+      if (tick == 0) {  // much life, of which half is missing, so that food heals
         Hero(i).DataEntity->ExcuteAttributes("HPMax%", 10000 * percent);
         Hero(i).SetHPValue(Hero(i).HPMaxValue() / 2);
       }
@@ -87,7 +88,8 @@ class Device {
       if (tick % 10 == 0) {
         const auto drop = BattleDropObject::CreateDropObj(PropType::eItem, bread + randomBelow(2),
                                                           {.from = EDropItemFrom::eMonsterDead});
-        run.World().BattleDrop(Hero(i).Position(), {drop}, 1);
+        constexpr int radius = 1;  // m: how far it may fly
+        run.World().BattleDrop(Hero(i).Position(), {drop}, radius);
       }
       inputs[i] = Make<TPlayerInputData>();
       inputs[i]->playerInputAction = Make<TPlayerInputAction>();
@@ -113,7 +115,7 @@ class Device {
     for (std::size_t i = 0; i < heroes; ++i) {
       const auto input = Make<TFrameOnePlayerInput>();
       input->IsMiss = !inputs[i];
-      input->PlayerId = UinOf(i, own);
+      input->PlayerId = UinOf(i);
       input->PlayerInput = inputs[i];
       group->FrameData.push_back(input);
     }
@@ -125,10 +127,7 @@ class Device {
   LevelRun run;
 
  private:
-  // The account of a hero. own: the index of this player's hero.
-  static int64_t UinOf(std::size_t index, std::size_t own) {
-    return index == own ? LevelRun::uin : 10 + int64_t(index);
-  }
+  static int64_t UinOf(std::size_t index) { return 10 + int64_t(index); }  // the account of a hero
 
   static std::string DefaultMap() {  // the map of LevelRun, with monsters that fight
     std::string map = LevelRun::drawing;
@@ -146,7 +145,7 @@ class Device {
     room->Seed = seed;
     for (std::size_t i = 0; i < heroes; ++i) {
       const auto member = Make<TOnePVPRoomMemInfo>();
-      member->lMemGid = UinOf(i, own);
+      member->lMemGid = UinOf(i);
       member->cMemPos = uint8_t(i + 1);
       member->stPlayingInfo = Make<TPVPPlayingInfo>();
       member->stPlayingInfo->iPlayerID = i == 1 ? secondHero : firstHero;
@@ -155,7 +154,11 @@ class Device {
       member->weapon[0]->iWeaponID = i == 1 ? blade : gun;
       room->PVPRoomMemInfo.push_back(member);
     }
-    BattleContext::Publish([&](BattleContext& run) { run.isTeamBattle = true, run.room = room; });
+    BattleContext::Publish([&](BattleContext& context) {
+      context.uin = UinOf(own);
+      context.isTeamBattle = true;
+      context.room = room;
+    });
   }
 
   const std::size_t own, heroes;
