@@ -199,23 +199,32 @@ TEST_F(AnimationTest, AllEventsOfAClipAreSentAlsoIfTheFirstOneReplacesTheClip) {
 
 // --- clip players, which play clips without states
 
-TEST_F(AnimationTest, AClipPlayerSendsTheEventsOfItsClipsAndStopsAtTheEndUnlessTheyLoop) {
+TEST_F(AnimationTest, AClipPlayerPlaysItsDefaultClipOnceWhenItIsShown) {
   Node& walker = Node::Create("walker");
   walker.Add<MessageLogger>();
-  walker.SetActive(false);  // the default clip begins when the node is shown
+  walker.SetActive(false);
+  ClipPlayer& player = walker.Add<ClipPlayer>();
+  player.Add("idle", MakeSlowClip());
+  player.defaultClip = "idle";
+  walker.SetActive(true);
+  EXPECT_TRUE(player.IsPlaying("idle"));
+  EXPECT_EQ(RunAndTakeLog(1), "half;");
+  EXPECT_EQ(RunAndTakeLog(1.1), "end;");
+  EXPECT_FALSE(player.IsPlaying());
+}
+
+TEST_F(AnimationTest, AClipPlayerRepeatsALoopUntilItGetsAnotherClip) {
+  Node& walker = Node::Create("walker");
+  walker.Add<MessageLogger>();
   ClipPlayer& player = walker.Add<ClipPlayer>();
   player.Add("idle", MakeSlowClip());
   player.Add("walk", MakeFastLoop());
-  player.defaultClip = "idle";
-  walker.SetActive(true);
-  EXPECT_EQ(RunAndTakeLog(1), "half;");
-  EXPECT_FALSE(player.Play("swim"));  // there is no such clip
-  EXPECT_TRUE(player.IsPlaying("idle"));
-  EXPECT_EQ(RunAndTakeLog(1.1), "end;");
-  EXPECT_FALSE(player.IsPlaying());
   EXPECT_TRUE(player.Play("walk"));
   EXPECT_EQ(RunAndTakeLog(0.5), "round!;round!;");  // 2 rounds of 0.25 s
-  EXPECT_TRUE(player.IsPlaying("walk"));
+  EXPECT_FALSE(player.Play("swim"));                // there is no such clip
+  EXPECT_EQ(RunAndTakeLog(0.25), "round!;");
+  EXPECT_TRUE(player.Play("idle"));
+  EXPECT_EQ(RunAndTakeLog(0.5), "");
 }
 
 // --- videos
