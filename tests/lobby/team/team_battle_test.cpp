@@ -472,7 +472,7 @@ TEST_P(TeamBattle, StartsOnlyWithTheProfilesOfAllMembers) {
     WaitUntil([] { return !ProtoController::IsPending(E_MSG_ID_GET_MEMBER_INFO_BATCH); });
     ASSERT_TRUE(Match().stage == TeamMatch::Stage::RequestingProfiles);
     RunSeconds(2.8);
-    EXPECT_FALSE(TakeRequest(E_MSG_ID_GET_MEMBER_INFO_BATCH));
+    EXPECT_FALSE(ProtoController::IsPending(E_MSG_ID_GET_MEMBER_INFO_BATCH));
     WaitForRequest(E_MSG_ID_GET_MEMBER_INFO_BATCH);  // after 3 s, the client tries again
   }
   LoadBattle();
