@@ -55,25 +55,26 @@ TEST_F(BinaryPatch, FitsThePackageOfEachStore) {
   }
 }
 
-// For whoever publishes a new package: creates its patch.
+// The patch is created before a new package is published.
 TEST_F(BinaryPatch, IsLittleLargerThanWhatIsNew) {
+  // Parts of the old package in another order, with 2000 new bytes between them, and many single changes.
   std::string changed = code.substr(500'000) + RandomData(2'000, 3) + code.substr(0, 400'000);
   for (std::size_t at = 0; at < changed.size(); at += 5'000) ++changed[at];
   const struct {
     const char* name;
     std::string package;
-    std::size_t maxPatchSize;  // bytes
+    std::size_t newBytes;
   } cases[] = {
-      {"the same package", oldPackage, 500},
-      {"moved and changed", MakeZip({{"code", changed, {}}}), 10'000},
-      {"another package", MakeZip({{"code", RandomData(50'000, 4), {}}}), 52'000},
+      {"the same package", oldPackage, 0},
+      {"moved and changed", MakeZip({{"code", changed, {}}}), 2'000},
+      {"another package", MakeZip({{"code", RandomData(50'000, 4), {}}}), 50'000},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
     Save("old", AddChannel(oldPackage, "channel 7"));
     Save("new", AddChannel(one.package, "store"));
     BinaryPatchUtility::Create(folder + "old", folder + "new", folder + "patch");
-    EXPECT_LT(Read("patch").size(), one.maxPatchSize);
+    EXPECT_LT(Read("patch").size(), one.newBytes + 1000);
     EXPECT_EQ(ApplyPatch(AddChannel(oldPackage, "channel 12"), Read("patch")), Crc32(one.package));
     EXPECT_TRUE(Read("new") == AddChannel(one.package, "channel 12"));
   }
