@@ -64,13 +64,14 @@ constexpr const char *retryQuestion = "连接战斗服务器异常，是否重�
 // thread of its own, but it is idle at the end of each RunFrame().
 std::vector<std::string> battleEvents;
 std::vector<std::string> TakeBattleEvents() { return std::exchange(battleEvents, {}); }
-std::string IsOut(int place) { return Format("{0} is out", place); }
+std::string IsOut(int place) { return Format("member {0} is out", place); }
+std::string HasStatus(int place, int status) { return Format("member {0} has status {1}", place, status); }
 
 std::string Describe(E_MSG_ID id, TarsStruct& record) {  // a message of the battle server
   if (id == E_MSG_UDP_ID_PVP_PUSH_START) return "start";
   if (const auto* const notice = dynamic_cast<TNotifyPVPKickOff*>(&record)) return IsOut(notice->MemPos);
   if (const auto* const notice = dynamic_cast<TNotifyPVPPlayerStatus*>(&record))
-    return Format("{0} has status {1}", notice->MemPos, notice->Status);
+    return HasStatus(notice->MemPos, notice->Status);
   if (const auto* const sync = dynamic_cast<TNotifySync*>(&record))
     return Format("frame {0}", sync->OneGroupFrameData.at(0)->FrameID);
   return NameOf(id);
@@ -228,7 +229,7 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     return request;
   }
   // Begins a new match, and leads it to the request for the members' profiles.
-  void BeginMatch(int seed) {
+  void BeginMatch(int seed = 1) {
     battle = std::make_unique<BattleServer>();  // each match has a server of its own
     CallPlayer();
     ExpectRoomRequest();
@@ -289,7 +290,7 @@ TEST_P(TeamBattle, EntersTheRoomOnce) {
 }
 
 TEST_P(TeamBattle, ReportsItsProgressUntilTheStart) {
-  BeginMatch(1);
+  BeginMatch();
   LoadBattle();
   EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_POP_LOADING_PROGRESS));  // 0 %
   EXPECT_THAT(lobby.TakeUnhandled(), IsEmpty());  // only the start of a run alone is reported to the lobby server
@@ -305,7 +306,7 @@ TEST_P(TeamBattle, ReportsItsProgressUntilTheStart) {
 }
 
 TEST_P(TeamBattle, ReportsThatItIsReadyWhenAllDevicesHaveLoaded) {
-  BeginMatch(1);
+  BeginMatch();
   LoadBattle();
   TakeSent();
   const auto progress = Make<TNotifyPopLoadingProgress>();
@@ -317,18 +318,18 @@ TEST_P(TeamBattle, ReportsThatItIsReadyWhenAllDevicesHaveLoaded) {
 }
 
 TEST_P(TeamBattle, TellsTheBattleAboutItsMembersFromTheStartOn) {
-  BeginMatch(1);
+  BeginMatch();
   LoadBattle();
   SendStatus(captainsPlace, connectedStatus);
   EXPECT_THAT(TakeBattleEvents(), IsEmpty());
   StartBattle();
   StartBattle();  // only the first one counts
   SendStatus(ownPlace, connectedStatus);
-  EXPECT_THAT(TakeBattleEvents(), ElementsAre("start", "2 has status 2"));
+  EXPECT_THAT(TakeBattleEvents(), ElementsAre("start", HasStatus(ownPlace, connectedStatus)));
 }
 
 TEST_P(TeamBattle, ExchangesFramesWithTheServer) {
-  BeginMatch(1);
+  BeginMatch();
   LoadBattle();
   StartBattle();
   TakeBattleEvents();
@@ -349,7 +350,7 @@ TEST_P(TeamBattle, ExchangesFramesWithTheServer) {
 }
 
 TEST_P(TeamBattle, ClosesTheConnectionAtTheEnd) {
-  BeginMatch(1);
+  BeginMatch();
   LoadBattle();
   StartBattle();
   TakeSent();
@@ -368,8 +369,8 @@ TEST_P(TeamBattle, ClosesTheConnectionAtTheEnd) {
 
 // Its frames have the same numbers as those of the first battle.
 TEST_P(TeamBattle, AcceptsAllFramesOfTheSecondBattle) {
-  for (int match = 1; match <= 2; ++match) {
-    BeginMatch(match);
+  for (int match = 0; match < 2; ++match) {
+    BeginMatch();
     LoadBattle();
     StartBattle();
     TakeBattleEvents();
@@ -381,7 +382,7 @@ TEST_P(TeamBattle, AcceptsAllFramesOfTheSecondBattle) {
 
 // All devices have to remove the member in the same frame, also those that load the battle later than others.
 TEST_P(TeamBattle, TellsTheBattleAtItsStartWhoIsOut) {
-  BeginMatch(1);
+  BeginMatch();
   PutOut(captainsPlace);
   LoadBattle();
   SendStatus(captainsPlace, firstGoneStatus);  // the server tells the same in another way
@@ -391,7 +392,7 @@ TEST_P(TeamBattle, TellsTheBattleAtItsStartWhoIsOut) {
 }
 
 TEST_P(TeamBattle, TellsThePlayerAtOnceThatHeIsOutOfTheLoadedBattle) {
-  BeginMatch(1);
+  BeginMatch();
   LoadBattle();
   EXPECT_FALSE(IsAsked(offlineQuestion));
   PutOut(ownPlace);
@@ -400,7 +401,7 @@ TEST_P(TeamBattle, TellsThePlayerAtOnceThatHeIsOutOfTheLoadedBattle) {
 
 // The client has confirmed the message, so the battle server doesn't repeat it.
 TEST_P(TeamBattle, RemembersWhoIsOutIfItHearsItInTheTownsLastFrame) {
-  BeginMatch(1);
+  BeginMatch();
   SendProfiles();
   WaitUntil([] { return Match().stage == TeamMatch::Stage::LoadingScene; });
   const auto notice = MakeKickOff(captainsPlace);
@@ -459,7 +460,7 @@ TEST_P(TeamBattle, ReportsARunAloneToTheLobbyServer) {
 
 // Without one of the profiles, this device would compute another battle than the others.
 TEST_P(TeamBattle, StartsOnlyWithTheProfilesOfAllMembers) {
-  BeginMatch(1);
+  BeginMatch();
   constexpr int64_t stranger = 502;
   const auto refusal = MakeProfiles({captain, own});
   refusal->iRet = 1;
@@ -480,7 +481,7 @@ TEST_P(TeamBattle, StartsOnlyWithTheProfilesOfAllMembers) {
 
 TEST_P(TeamBattle, GivesUpAfter30SecondsWithoutTheProfiles) {
   for (const bool isLobbyClosed : {false, true}) {
-    BeginMatch(1);
+    BeginMatch();
     if (isLobbyClosed) lobby.Close();
     RunSeconds(29);
     EXPECT_FALSE(battle->Client().isClosed);
@@ -496,7 +497,7 @@ TEST_P(TeamBattle, EntersTheRoomAgainWhenItsConnectionIsLostOrThePlayerIsOut) {
   const auto closeConnection = [&] { battle->SendControl(battle->Client(), eRUDP_SC_FIN2); };
   const auto putPlayerOut = [&] { PutOut(ownPlace); };
   for (const auto& cause : std::initializer_list<std::function<void()>>{fallSilent, closeConnection, putPlayerOut}) {
-    BeginMatch(1);
+    BeginMatch();
     cause();
     ExpectRoomRequest();
     RefuseRoom();
@@ -505,7 +506,7 @@ TEST_P(TeamBattle, EntersTheRoomAgainWhenItsConnectionIsLostOrThePlayerIsOut) {
 }
 
 TEST_P(TeamBattle, ForgetsThatThePlayerWasOutWhenTheServerLetsHimInAgain) {
-  BeginMatch(1);
+  BeginMatch();
   PutOut(ownPlace);
   ExpectRoomRequest();
   LetPlayerIntoRoom(1);
@@ -516,7 +517,7 @@ TEST_P(TeamBattle, ForgetsThatThePlayerWasOutWhenTheServerLetsHimInAgain) {
 
 TEST_P(TeamBattle, TellsThePlayerIfItLosesTheConnectionWhileTheBattleLoads) {
   for (const bool isPutOut : {false, true}) {  // false: the server closes the connection
-    BeginMatch(1);
+    BeginMatch();
     SendProfiles();
     WaitUntil([] { return Match().stage == TeamMatch::Stage::LoadingScene; });
     if (isPutOut)
@@ -546,11 +547,11 @@ TEST_P(TeamBattle, LeavesTheMatchWhenTheRoomIsRefused) {
 }
 
 TEST_P(TeamBattle, DoesNotReportTheProgressOfTheLastBattleInTheNextRoom) {
-  BeginMatch(1);
+  BeginMatch();
   LoadBattle();
   Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
   EnterTown();
-  BeginMatch(2);
+  BeginMatch();
   RunSeconds(5);  // the report would be repeated every 2 s
   EXPECT_THAT(TakeSent(), IsEmpty());
 }
@@ -570,16 +571,16 @@ TEST_P(TeamBattle, EndsWhenThePlayerHasLeft) {
   CGameBoot::Instance()->EnterToBattle();  // without a team
   expectEnd("connecting");
   for (const auto leave : {&CGameBoot::EnterToLobby, &CGameBoot::EnterToBattle}) {
-    BeginMatch(1);
+    BeginMatch();
     ((*CGameBoot::Instance()).*leave)({});
     SendProfiles();
     expectEnd("waiting for the profiles");
   }
-  BeginMatch(3);
+  BeginMatch();
   LoadBattle();
   CGameBoot::Instance()->EnterToLobby();
   expectEnd("the other devices load");
-  BeginMatch(4);
+  BeginMatch();
   LoadBattle();
   StartBattle();
   Login_Module::GetModule().LogOut();

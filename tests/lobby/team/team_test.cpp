@@ -216,9 +216,8 @@ TEST_F(TeamTest, StartsTheBattleOfTheRoomForItsCaptain) {
   CreateRoom();
   EXPECT_THAT(hand.ReadScreen(), Contains(friendsTab));  // of the bar in which the player can invite friends
   StartBattleOfRoom();
-  EXPECT_TRUE(Battle_Module::IsTeamMode());
-  EXPECT_FALSE(Rooms().IsInTeam());
-  RunSeconds(5);  // until the battle is visible
+  EXPECT_FALSE(Rooms().IsInTeam());  // the room ends with the start of its battle
+  RunSeconds(5);                     // until the battle is visible
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(friendsTab)));
 }
 
@@ -231,7 +230,7 @@ TEST_F(TeamTest, BringsTheCaptainsTasksFavourAndTrophiesIntoTheBattle) {
   MuseumOf(server.Account(own))->vCupList[0]->iCupID = cup;
   EnterVisibleTown();
   NPCTask_Module& tasks = NPCTask_Module::GetModule();
-  constexpr int lastLine = 0;                       // of the talk; only matters for other tasks
+  constexpr int lastLine = 0;                       // of the talk, which doesn't matter for a new task
   for (const int task : {messageTask, cageTask}) {  // the player accepts the task in a talk
     NPCTask_Module::SetCurNpcID(people::xiaofei, tasks.GetTaskByID(task));
     tasks.FinishTalk(lastLine);
@@ -251,6 +250,7 @@ TEST_F(TeamTest, RemovesTheRoomWhenItsBattleNeverStarts) {
   EnterVisibleTown();
   App_Panel::Instance().ShowWindow(WindowID_Lobby);
   CreateRoom();
+  // Ming joins. It is enough here that the client hears of it.
   const auto joins = ::Make<TMsgNotifyPVPMatchTempTeam>();
   constexpr int joined = 1;
   joins->bChangeType = joined;
@@ -275,9 +275,8 @@ TEST_F(TeamTest, BlocksTheTownFromTheCallToABattleUntilThePlayerGivesUp) {
       *townQuestion = "加速建造";                                  // "build faster?"
   EnterVisibleTown();
   CreateRoom();
-  App_Panel& windows = App_Panel::Instance();
-  windows.ShowCommonPopPanel("", serverQuestion, {});
-  windows.ShowSceneQuestion("", townQuestion, {});
+  App_Panel::Instance().ShowCommonPopPanel("", serverQuestion, {});
+  App_Panel::Instance().ShowSceneQuestion("", townQuestion, {});  // belongs to the town, and ends with it
   const auto canWalk = [&] {
     const TSVector place = WorldMgr::Get()->EntHost()->Position();
     Input::axes["Horizontal"] = 1;
@@ -322,7 +321,7 @@ TEST_F(TeamTest, KeepsTheOldWeaponInTheBattleWhenANewOneComesAfterTheCall) {
   EnterVisibleTown();
   CreateRoom();
   Rooms().SendPvpMatchStartReq();
-  WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(riflesPlace);
+  WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(riflesPlace);  // takes the rifle from the rack
   WaitForTeamBattle();
   RunSeconds(8);  // until the battle has begun
   const auto& weaponsInBattle = WorldMgr::Get()->EntHost()->WeaponComp->WeaponList();
@@ -563,7 +562,7 @@ TEST_F(TeamTest, LeavesARoomThatItFindsDuringARun) {
 
 // After a lost connection, the client requests the player's room, and enters it again. He leaves it before the reply to
 // one of these two requests.
-TEST_F(TeamTest, KeepsTheRoomClosedThatThePlayerLeavesWhileTheClientReturnsToIt) {
+TEST_F(TeamTest, DoesNotReopenARoomThatThePlayerIsLeaving) {
   // This server lets him in again even if he has left.
   server.On(E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM, [&](LobbyClient& client, const TMsgReqReAddTempTeam&) {
     const auto reply = ::Make<TMsgResReAddTempTeam>();

@@ -39,6 +39,7 @@
 #include "support/lobby_test.h"
 #include "support/recorder.h"
 #include "support/sample_game.h"
+#include "support/table_rows.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "view/base_entity_view.h"
@@ -106,7 +107,7 @@ struct LivingTown : LobbyTest {
     GoToTown();
   }
   static bool IsInTown(int npc) { return GetNpc(npc) && GetNpc(npc)->IsActive; }
-  void Use(int id) {
+  void Use(int id) {  // walks there, and presses the hero's button once
     UseInTown(hand, id);
     RunSeconds(0.5);
   }
@@ -176,7 +177,7 @@ TEST_F(LivingTown, SendsTheTravellerAwayForAGift) {
   EXPECT_TRUE(IsInTown(traveller));
 }
 
-// The server tells when the traveller comes back from her tour. Then the client asks whether she is there.
+// The server tells when the traveller will be back from her tour. At that time, the client asks whether she is there.
 struct TravellersTour : LivingTown {
   TravellersTour() {
     tour->stTumeimeiInfo = Make<TTumeimeiInfo>();
@@ -191,7 +192,7 @@ struct TravellersTour : LivingTown {
     NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
   }
   const Ref<TMsgResGetTumeimeiNpcInfo> tour = Make<TMsgResGetTumeimeiNpcInfo>();  // the server's reply
-  int queries = 0;
+  int queries = 0;                                                                // of the client
 };
 
 TEST_F(TravellersTour, LetsHerWalkToTheGate) {
@@ -376,10 +377,10 @@ TEST_F(LivingTown, AcceptsAndPaysATaskOnceWhenThePlayerTalksSeveralTimes) {
 // In a run, the award of a task lies before the hero, who picks it up.
 TEST_F(LivingTown, DropsTheAwardOfATaskOnceInARun) {
   const char* const tables = FrameApplication::DATATABLE_FILE_PATH_LOCAL;
-  // A new row for messageTask (5) of the gunsmith (2006). It has no iNpcSubmitID: the player can hand in the task where
-  // he is. The row stands before the old one, since the first row of a task counts.
-  const std::string rows = "[TaskInfo]\niID iTaskId iNpcID\n5 5 2006\n";
-  Assets::AddFile(tables, WriteConfigBlob(rows) + *Assets::ReadBytes(tables));
+  // A new row for the task. It has no iNpcSubmitID: the player can hand in the task where he is. The row stands before
+  // the old one, since the first row of a task counts.
+  const std::string row = TableRow("TaskInfo", {{"iID", messageTask}, {"iTaskId", messageTask}, {"iNpcID", gunsmith}});
+  Assets::AddFile(tables, WriteConfigBlob(row) + *Assets::ReadBytes(tables));
   DataTableMgr::Instance().Init(false);
   CDTMgr::Instance().Reset();
   NPCTask_Module& people = NPCTask_Module::GetModule();
@@ -396,7 +397,7 @@ TEST_F(LivingTown, DropsTheAwardOfATaskOnceInARun) {
   ASSERT_EQ(people.GetTaskByID(messageTask)->bTaskState, E_TASK_STATE_FINISHED);
   GoToBattle();
   server.DisconnectAll();
-  RunSeconds(3);  // the client connects again; the run is still the same
+  RunSeconds(3);  // the client connects again, which doesn't end the run
   ErrorLog errors;
   talk();
   EXPECT_THAT(errors.Take(), testing::IsEmpty());
@@ -535,7 +536,7 @@ TEST_F(LivingTown, PaysTheDailyAwardOnceAndDoublesItForAnAd) {
   Use(awardBox);
   hand.Press(watchAdButton);
   RunSeconds(0.5);
-  EXPECT_EQ(OwnedCount(bread), 2 + 2 * 2);
+  EXPECT_EQ(OwnedCount(bread), 2 + 2 * 2);  // two of yesterday, and twice as many today
 }
 
 TEST_F(LivingTown, BringsNewBountiesAndAnotherAwardBoxAtMidnight) {
@@ -598,7 +599,7 @@ TEST_F(MerchantTest, GivesTheGoodsOfTheFirstShelfForAnAd) {
 
 TEST_F(MerchantTest, HasNewGoodsOnceForFreeThenForAdsAndThenForCoins) {
   auto before = Offers();
-  Use(merchant);
+  Use(merchant);  // asks whether the player wants new goods
   EXPECT_THAT(hand.ReadScreen(), testing::Contains(oneFreeRefresh));
   EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(watchAdButton)));
   hand.PressContextButton();

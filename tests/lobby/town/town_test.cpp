@@ -70,7 +70,8 @@ struct TownTest : testing::Test {
     LoadSampleGame();
     RegisterScenes();
     BootWithoutLogin([this] { RunFrames(); });
-    Node::Find("NetWorkMgr")->Destroy();  // the tests reply in the server's place
+    // A network without a connection: it only keeps the client's requests, and the tests reply in the server's place.
+    Node::Find("NetWorkMgr")->Destroy();
     Node& network = Node::Create("network");
     network.KeepAcrossScenes();
     network.Add<QVNetwork>();
@@ -366,8 +367,8 @@ TEST_F(TownTest, ShowsTheNextTaskWhenOneIsOver) {
   finished->bTaskState = E_TASK_STATE_ALREADY;
   offered->bTaskState = E_TASK_STATE_INITIALIZE;
   ReceiveTasks({finished, offered});
-  X2LBridge::Post(
-      MLEvent_TaskStateToCurNPC{.NPCID = trader, .TaskInfo = finished});  // the player has handed it in here
+  // The player has handed in the gunsmith's task here.
+  X2LBridge::Post(MLEvent_TaskStateToCurNPC{.NPCID = trader, .TaskInfo = finished});
   AwaitBothCores();
   EXPECT_EQ(person.TaskInfo->iTaskId, tradersTask);
 }
@@ -382,8 +383,8 @@ TEST_F(TownTest, SkipsATaskThatTheTablesDoNotKnow) {
   EXPECT_EQ(person.TaskInfo->iTaskId, tradersTask);
 }
 
-// The camera leads a new player to the person with his first task. From then on, the person stays visible.
-TEST_F(TownTest, HidesThePersonWithTheFirstTaskUntilTheCameraShowsHim) {
+// The camera shows a new player the person with his first task: the traveller. From then on, she stays visible.
+TEST_F(TownTest, HidesThePersonWithTheFirstTaskUntilTheCameraShowsHer) {
   const NPCEntity& person = *AddNpc(traveller);
   ReceiveFirstTask();
   TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = false; });  // so only the task can hide her
@@ -398,7 +399,7 @@ TEST_F(TownTest, HidesThePersonWithTheFirstTaskUntilTheCameraShowsHim) {
 
 // The town's window starts the camera when the player sees the town. After a run, the client still has the list of
 // tasks then, but no people yet. So the window has to start the camera once more, with the next list.
-TEST_F(TownTest, ShowsThePersonWithTheFirstTaskAlsoIfHeComesLate) {
+TEST_F(TownTest, ShowsThePersonWithTheFirstTaskAlsoIfSheComesLate) {
   AddNpc(traveller);
   ReceiveFirstTask();
   EnterScene(&CGameBoot::EnterToBattle);
@@ -412,7 +413,7 @@ TEST_F(TownTest, ShowsThePersonWithTheFirstTaskAlsoIfHeComesLate) {
   EXPECT_TRUE(person.IsActive);
 }
 
-// She may have a task there.
+// The traveller may have a task for him there.
 TEST_F(TownTest, ShowsTheTravellerInARunEvenIfSheIsOnTour) {
   TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = true; });
   EnterScene(&CGameBoot::EnterToBattle);
