@@ -128,7 +128,8 @@ struct Battle {
     };
     map = LevelRun::drawing;
 
-    // --- things: a, b and c stand for one each. They lie in the row of the monsters, and in those before and behind it
+    // --- things: the letters a, b and c stand for one each, once or twice. They lie in the row of the monsters, and in
+    // the rows before and behind it
     const std::size_t monsterRow = map.find("#.d...D.#"), rowLength = std::string_view(" #.......#\n").size();
     std::string legend = "\n";
     for (char letter = 'a'; letter < 'd'; ++letter) {

@@ -53,7 +53,8 @@ TEST_F(GunVolleysTest, DelayedBulletsDontLeaveInAnotherMap) {
 
 TEST_F(GunVolleysTest, AStaffHurtsTheNearestEnemiesWithoutBullets) {
   constexpr int spark = 9900003;
-  AddToSampleGame(BulletRow(spark, {{"sMultipleTargetAttact", "3;50|1;100"}}));  // 50 each for three targets or more
+  constexpr const char* damages = "3;50|1;100";  // 50 to each of three targets or more, and 100 to one or two
+  AddToSampleGame(BulletRow(spark, {{"sMultipleTargetAttact", damages}}));
   const auto near = AddTarget({0, 0, 3}), far = AddTarget({0, 0, 3.5_fp}), farthest = AddTarget({0, 0, -4});
   const auto attackWith = [&](int mostTargets) {  // returns the HP that each enemy has lost
     for (const auto& enemy : {near, far, farthest}) Heal(*enemy);
@@ -64,6 +65,7 @@ TEST_F(GunVolleysTest, AStaffHurtsTheNearestEnemiesWithoutBullets) {
   };
   EXPECT_THAT(attackWith(2), ElementsAre(100, 100, 0));
   EXPECT_THAT(attackWith(3), ElementsAre(50, 50, 50));
+  EXPECT_EQ(GetMulTargetHurt(damages, 0), 0);
   EXPECT_THAT(Bullets(), IsEmpty());
 }
 
@@ -126,7 +128,8 @@ TEST_F(GunVolleysTest, AMeleeWeaponCanThrowBulletsWithEachThirdSwing) {
   const std::string threeBullets = Format("{0}|3|10|3", shot);  // three, 10 degrees apart, with each third swing
   AddToSampleGame(MeleeRow(axe, {{"sExtraBulletID", threeBullets}}));
   CarriedWeapon& weapon = Pick(axe);
-  std::vector<std::size_t> flying;  // after each swing
+  EXPECT_EQ(weapon.GetBulletID(0), 0);  // only guns have bullets for each attack
+  std::vector<std::size_t> flying;      // after each swing
   for (int i = 0; i < 3; ++i) {
     constexpr bool ignoreCooldown = true;
     EXPECT_TRUE(Weapons().AttackSword(&weapon, ignoreCooldown));

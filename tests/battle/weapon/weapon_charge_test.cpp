@@ -44,6 +44,7 @@ TEST_F(WeaponChargeTest, TheBonusGrowsWithTimeUntilTheLastStep) {
   EXPECT_EQ(weapon.GetAttackAddByTime(-1), 0);
   EXPECT_EQ(weapon.GetAttackAddByTime(1.2_fpf), 24);  // 2.4 steps
   EXPECT_EQ(weapon.GetAttackAddByTime(3), 30);
+  EXPECT_EQ(weapon.GetCumulateClipLen("AttackEnd"), 0);  // only guns have this clip
 }
 
 TEST_F(WeaponChargeTest, TheHeroCanShortenHisChargesByHalfAtMost) {

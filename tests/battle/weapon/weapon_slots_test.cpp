@@ -143,6 +143,17 @@ TEST_F(WeaponSlotsTest, ASecondaryWeaponCanHurtEnemiesNearbyInsteadOfShooting) {
   for (const auto& bullet : Bullets()) EXPECT_EQ(bullet->IDType, shot);
 }
 
+TEST_F(WeaponSlotsTest, ADamagingAreaComesBackWhenTheHeroIsRevived) {
+  constexpr int slash = 4000001;
+  Pick(AddGun({{"iWeaponAttackAIType", WeaponAttackAIType::AttackAI_Auto_Collider},
+               {"sWeaponAttackAIExtraParam", "0|0|" + std::to_string(slash)}}));
+  EXPECT_THAT(MainWeapon().hurtingAreas, SizeIs(1));
+  run.Kill(Hero());
+  EXPECT_THAT(MainWeapon().hurtingAreas, IsEmpty());
+  Hero().ReviveInAlone();
+  EXPECT_THAT(MainWeapon().hurtingAreas, SizeIs(1));
+}
+
 // --- what the hero has from a weapon
 
 constexpr int passiveSkill = 2901;
