@@ -132,12 +132,13 @@ TEST(SkillRecords, KeepFieldsThatTheDataDoesNotSet) {
 
 // A single record that comes twice in a file is one record, too.
 TEST(SkillRecords, JoinARecordThatComesTwice) {
-  const Ref<ContentValue> value = Read<ContentValue>("2A 05 0D 00 00 80 3F 2A 05 15 00 00 00 40");
+  const char* const xThenY = "2A 05 0D 00 00 80 3F 2A 05 15 00 00 00 40";  // a vector with X = 1, and one with Y = 2
+  const Ref<ContentValue> value = Read<ContentValue>(xThenY);
   EXPECT_EQ(value->Vector3Value->X, 1);
   EXPECT_EQ(value->Vector3Value->Y, 2);
 }
 
-// An old rule: they can't keep the values that the record had before.
+// An old rule: unlike other fields, they don't keep the value that the record had before.
 TEST(SkillRecords, ResetEnumerationsAndDefaultsWithEachRead) {
   const Ref<Skill> skill = Read<Skill>("10 01");
   EXPECT_EQ(skill->skillType, Skill::SkillType::GENERAL);
@@ -159,18 +160,18 @@ TEST(SkillRecords, ResetEnumerationsAndDefaultsWithEachRead) {
 // --- files of other editors, and damaged files
 
 TEST(SkillRecords, SkipUnknownFields) {
-  const char* const unknownAndSkillType[] = {
+  const std::pair<const char*, const char*> cases[] = {
       // "10 01" is the skillType
-      "0A 02 08 07 10 01",     // a text for field 1, which is a number
-      "88 00 63 10 01",        // field 1 again, but with a key of two bytes. No editor writes that
-      "5D 01 02 03 04 10 01",  // four bytes
-      "59 01 02 03 04 05 06 07 08 10 01",
-      "10 01 5A 7F 00",  // a text that is longer than the file
+      {"a text for field 1, which is a number", "0A 02 08 07 10 01"},
+      {"field 1 with a key of two bytes, which no editor writes", "88 00 63 10 01"},
+      {"a number of four bytes", "5D 01 02 03 04 10 01"},
+      {"a number of eight bytes", "59 01 02 03 04 05 06 07 08 10 01"},
+      {"a text that is longer than the file", "10 01 5A 7F 00"},
   };
-  for (const char* const hex : unknownAndSkillType) {
+  for (const auto& [what, hex] : cases) {
     const Ref<Skill> skill = Read<Skill>(hex);
-    EXPECT_EQ(skill->skillType, Skill::SkillType::GENERAL) << hex;
-    EXPECT_EQ(skill->Id, 0) << hex;
+    EXPECT_EQ(skill->skillType, Skill::SkillType::GENERAL) << what;
+    EXPECT_EQ(skill->Id, 0) << what;
   }
   const char* const longerThanItsRecord = "3A 04 59 01 02 03 10 01";
   EXPECT_EQ(FailureOf([&] { Read<Skill>(longerThanItsRecord); }), "Read past max limit");
@@ -188,24 +189,23 @@ TEST(SkillRecords, RefuseDamagedData) {
   const char *const noSuchField = "Invalid field id: 0, something went wrong in the stream",
                     *const tooShort = "the data ends before its record";
   struct {
-    const char *hex, *failure;
+    const char *what, *hex, *failure;
   } const cases[] = {
-      {"00", noSuchField},
-      {"07", noSuchField},
-      {"80 00", noSuchField},
-      {"0B", "Unknown wire type: 3"},
-      {"08", "Stream ended too early"},                                                // a key without a value
-      {"08 FF FF FF FF FF FF FF FF FF 02", "Got larger VarInt than 64 bit unsigned"},  // a number of 65 bits
-      {"3A FF FF FF FF 10", "Got larger VarInt than 32bit unsigned"},                  // a length of 33 bits
-      {"3A 01 08 05", "Read past max limit"},                                          // a number behind its record
-      {"3A 7F 08 05", tooShort},                                                       // a record of 127 bytes
-      {"3A 04 22 02 08 02", "Invalid boolean value"},                                  // 2, in an action's argument
-      {"3A 07 22 05 1A 09 61 62 63",
-       "Expected 6 got 3"},                // a text of 9 bytes: another 6 are missing behind the first 3
-      {"3A 05 22 03 25 00 00", tooShort},  // a fraction of two bytes
+      {"field 0", "00", noSuchField},
+      {"field 0 with an unknown type", "07", noSuchField},
+      {"field 0 with a key of two bytes", "80 00", noSuchField},
+      {"an unknown type", "0B", "Unknown wire type: 3"},
+      {"a key without a value", "08", "Stream ended too early"},
+      {"a number of 65 bits", "08 FF FF FF FF FF FF FF FF FF 02", "Got larger VarInt than 64 bit unsigned"},
+      {"a length of 33 bits", "3A FF FF FF FF 10", "Got larger VarInt than 32bit unsigned"},
+      {"a number that ends behind its record", "3A 01 08 05", "Read past max limit"},
+      {"a record that is longer than the file", "3A 7F 08 05", tooShort},
+      {"a flag of 2", "3A 04 22 02 08 02", "Invalid boolean value"},
+      {"a text of 9 bytes, of which 6 are missing", "3A 07 22 05 1A 09 61 62 63", "Expected 6 got 3"},
+      {"a fraction of two bytes", "3A 05 22 03 25 00 00", tooShort},
   };
-  for (const auto& [hex, failure] : cases) {
-    EXPECT_EQ(FailureOf([&, &hex = hex] { Read<Skill>(hex); }), failure) << hex;
+  for (const auto& c : cases) {
+    EXPECT_EQ(FailureOf([&] { Read<Skill>(c.hex); }), c.failure) << c.what;
   }
   const std::optional<std::string_view> missingFile;
   EXPECT_EQ(FailureOf([&] { Skill::Deserialize(missingFile); }), "there are no bytes to read a record from");
