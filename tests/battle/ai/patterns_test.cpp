@@ -1,5 +1,6 @@
-// What all patterns have in common, and the patterns that several monsters share. The tests tick most of these patterns
-// themselves, with a monster that does nothing else.
+// Patterns are the leaves of behaviour trees, in which a monster moves or attacks. These tests are for what all
+// patterns have in common, and for those that several monsters share. They tick most of them themselves, with a monster
+// that does nothing else.
 #include <gmock/gmock.h>
 
 #include "battle/ai/engine/a_star.h"
@@ -25,7 +26,6 @@
 
 using enum EAIBehaviorState;
 using monsters::dummy;
-using testing::ElementsAre;
 using testing::SizeIs;
 
 namespace {
@@ -345,7 +345,7 @@ TEST_F(PatternsTest, MarkersShowThreePlacesNearTheTargetAndWarnThePlayer) {
 }
 
 TEST_F(PatternsTest, AMonsterWandersOnBesideAWallAndWhereNoWayLeads) {
-  run.Hero().IsInvisible = true;         // a wandering monster would turn to him
+  run.Hero().IsInvisible = true;         // with a target, the monster would go another way
   run.Map().WayFinding().Init(nullptr);  // finds no ways from now on
   const auto stroller = Add(dummy, {5, 0, -16});
   constexpr FP seconds = 3;
@@ -386,9 +386,9 @@ TEST_F(PatternsTest, AMonsterLandsBesideItsTargetAfterAFlight) {
   constexpr FP jumpSpeed = 6, riseSpeed = 2, hoverHeight = 4;
   const struct {
     BehaviorNode leaf;
-    double height;    // the highest place of the flight
-    double distance;  // from the target to where it lands
-  } cases[] = {{Make<JumpAlongCurve>(*monster, jumpSpeed), 3, 0.5},
+    double height;                                                   // the highest place of the flight
+    double distance;                                                 // from the target to where it lands
+  } cases[] = {{Make<JumpAlongCurve>(*monster, jumpSpeed), 3, 0.5},  // the arc is 3 m high, whatever its speed
                {Make<RiseAndDive>(*monster, riseSpeed, hoverHeight, "Run"), hoverHeight.ToFloat(), 1.6}};
   for (const auto& [leaf, height, distance] : cases) {
     SCOPED_TRACE(ClassName(typeid(*leaf)));

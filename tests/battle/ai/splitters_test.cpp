@@ -1,6 +1,4 @@
 // Monsters that split into halves and become one again, traps that wake up, and helpers that fight beside a hero.
-//
-// Waits and time limits are rounded up to whole logic frames of 66 ms: 9.9 s are 150 frames, and 2.6 s are 40.
 #include <gmock/gmock.h>
 
 #include <set>
@@ -73,7 +71,7 @@ TEST_F(SplittersTest, MonstersSplitIntoHalvesThatBecomeOneAgainUntilTheWholeMons
     ASSERT_TRUE(WaitForCount(whole, 1, 120));
     HealAndStep();
     EXPECT_THAT(Living(half), IsEmpty());
-    HealAndStep(3.9s);
+    HealAndStep(4s);
     const auto united = Living(whole);
     ASSERT_THAT(united, SizeIs(1));
     EXPECT_TRUE(united[0]->IsActive);  // it can be seen
@@ -82,7 +80,7 @@ TEST_F(SplittersTest, MonstersSplitIntoHalvesThatBecomeOneAgainUntilTheWholeMons
     LevelRun::Kill(*united[0]);
     HealAndStep(2);
     EXPECT_THAT(Living(half), SizeIs(2));
-    HealAndStep(9.9s);  // longer than two halves need to become one
+    HealAndStep(10s);  // longer than two halves need to become one
     EXPECT_THAT(Living(half), SizeIs(2));
     for (const auto& each : Living(half)) LevelRun::Kill(*each);
     HealAndStep(5);
@@ -93,7 +91,7 @@ TEST_F(SplittersTest, TheRoomIsWonWhenBothHalvesAreDeadToo) {
   const auto whole = AddUnited(doublet, middle);
   KillAllBut(whole.Get());
   LevelRun::Kill(*whole);
-  HealAndStep(3.9s);
+  HealAndStep(4s);
   EXPECT_EQ(Hall().RoomState(), ERoomState::eFight);
   KillAllBut(nullptr);
   EXPECT_TRUE(run.StepUntil([&] { return Hall().RoomState() == ERoomState::ePassed; }));
@@ -191,7 +189,7 @@ TEST_F(SplittersTest, ARunnerThatHasSearchedItsWayGetsRoundTheRocks) {
   run.Hero().SetPosition(rock - TSVector{0, 0, 6});
   const auto runner = Add(stump, rock + TSVector{0, 0, 4});
   runner->BehaviorTree->SetRoot(Sequence({Make<ChaseByOnePath>(*runner), PauseMs(restOfTheTestMs)}));
-  HealAndStep(9.9s);
+  HealAndStep(10s);
   EXPECT_LE(runner->Position().DistanceTo(run.Hero().Position()), 1.5_fp);
 }
 
@@ -205,7 +203,7 @@ TEST_F(SplittersTest, AMonsterStaysOutOfARockWhenItIsKnockedAgainstIt) {
   constexpr FP stopWithin = 1;
   runner->BehaviorTree->SetRoot(Make<WalkUpToTarget>(*runner, stopWithin, EntityTargetType::AttackTarget));
   runner->DataEntity->accelerateFactor = 0;  // it only plans its way
-  HealAndStep(1.95s);
+  HealAndStep(2s);
   const TSVector start = runner->Position(), intoRock{0.2_fp, 0, -0.4_fp};
   runner->SelfMoveBy(intoRock);
   EXPECT_TRUE(Hall().IsFree(runner->Position()));
@@ -236,13 +234,13 @@ TEST_F(TrapsTest, AnAwakeTrapClosesAClearedRoomUntilItIsDestroyed) {
 
   const auto trap = AddTrap(lurker, middle);
   run.Hero().SetPosition(middle + TSVector{0, 0, 3});  // he wakes it
-  HealAndStep(2.6s);
+  HealAndStep(2.5s);
   EXPECT_TRUE(trap->StopTheDoor);
   EXPECT_EQ(Hall().RoomState(), ERoomState::eFight);
   EXPECT_TRUE(areDoorsClosed());
 
   Destroy(*trap);
-  HealAndStep(2.6s);
+  HealAndStep(2.5s);
   EXPECT_EQ(Hall().RoomState(), ERoomState::ePassed);
   EXPECT_FALSE(areDoorsClosed());
 }
@@ -266,7 +264,7 @@ TEST_F(TrapsTest, TrapsGoOffWhenAHitDestroysThem) {
 
 TEST_F(TrapsTest, ASpongeGrowsToTwiceItsSizeWhenItIsHurt) {
   const auto trap = AddTrap(sponge, middle);
-  HealAndStep(3.3s);
+  HealAndStep(3s);
   EXPECT_EQ(trap->transform->Scale(), TSVector::one);
   trap->BeHit({.num = 1});
   HealAndStep(2);
@@ -296,12 +294,12 @@ TEST_F(HelpersTest, AHelperComesBackToItsHeroAndHurtsAMonsterThatIsNear) {
     RemoveMonsters();
     run.Hero().SetPosition(middle + TSVector{6, 0, 5});
     const auto helper = AddHelper(id, middle - TSVector{5, 0, 5});
-    HealAndStep(9.9s);
+    HealAndStep(10s);
     EXPECT_LT(helper->Position().DistanceTo(run.Hero().Position()), 2);
 
     const auto target = AddTarget(helper->Position() + TSVector{-3, 0, 0});
     const int64_t healthy = target->HPValue();
-    HealAndStep(7.9s);
+    HealAndStep(8s);
     EXPECT_LT(target->HPValue(), healthy);
     helper->DisposeAll();
   }

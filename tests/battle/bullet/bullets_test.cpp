@@ -1,6 +1,6 @@
-// Bullets in flight, in a room of the sample level in which a fight is on.
+// Bullets in flight, in a room of the sample level in which a fight is on. A logic frame takes 66 ms.
 //
-// Waits and time limits are rounded up to whole logic frames of 66 ms: 1.95 s are 30 frames, and 600 ms are 10.
+// The end of a bullet has two steps: it is removed, and its next tick disposes it.
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bombs.h"
 #include "battle/bullet/bullet_data.h"
@@ -148,7 +148,7 @@ TEST(BulletMoverTest, KeepsTheNumbersOfTheWeaponTable) {
 TEST_F(BulletsTest, HurtsATargetOnceAndEndsThere) {
   const auto enemy = AddTarget({0, 0, 3});
   const auto bullet = Fire(plain);
-  ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 1.95s));
+  ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 2s));
   const int64_t lost = LostHP(*enemy);
   EXPECT_GT(lost, 0);
   EXPECT_EQ(CountDeadEffects(), 0u);  // a hero's bullet ends at its target without this effect
@@ -194,7 +194,7 @@ TEST_F(BulletsTest, PassesOpenDoorsButNotClosedDoors) {
       const TSVector start = door.Position() + TSVector{0, 0, 3};
       const auto bullet = Fire(id, 180);  // toward -z, where the door is
       bullet->SetPosition({start.x, bullet->Position().y, start.z});
-      run.Step(750ms);  // the slower bullet flies 8 m
+      run.Step(0.7s);  // the slower bullet flies 8 m
       const bool passed = bullet->Position().z < door.Position().z - 1;
       EXPECT_EQ(passed, state == EDoorState::eOpen) << id;
       if (!bullet->IsDisposed()) bullet->DisposeAll();
@@ -217,7 +217,7 @@ TEST_F(BulletsTest, EndsFarOutsideOfTheMapWithoutARange) {
 TEST_F(BulletsTest, StaysWhereItHasHitIfItsRowHasADelay) {
   const auto enemy = AddTarget({0, 0, 3});
   const auto bullet = Fire(delayed);
-  ASSERT_TRUE(run.StepUntil([&] { return bullet->DelayEntered; }, 1.95s));
+  ASSERT_TRUE(run.StepUntil([&] { return bullet->DelayEntered; }, 2s));
   const TSVector place = bullet->Position();
   run.Step(6);
   EXPECT_FALSE(bullet->IsRemoved());
@@ -260,16 +260,16 @@ TEST_F(BulletsTest, FliesThroughTargetsThatItHitsCritically) {
 }
 
 TEST_F(BulletsTest, BouncesOffAWallAsOftenAsItMay) {
-  ChangeAttribute(Hero(), "ReboundWall", 1);
+  ChangeAttribute(Hero(), "ReboundWall", 1);  // once. The bullet's row only lets it bounce
   const auto bullet = Fire(bouncing, 20);
-  ASSERT_TRUE(run.StepUntil([&] { return bullet->DataMgr()._ReboundWallCnt == 1; }, 3.9s));
+  ASSERT_TRUE(run.StepUntil([&] { return bullet->DataMgr()._ReboundWallCnt == 1; }, 4s));
   const TSVector direction = bullet->moveDir;
   EXPECT_NEAR(std::abs(direction.x.ToFloat()), Sin(20).ToFloat(), 0.001);  // only the sign of x or z has changed
   EXPECT_NEAR(std::abs(direction.z.ToFloat()), Cos(20).ToFloat(), 0.001);
   EXPECT_FALSE(direction.x > 0 && direction.z > 0);
   run.Step();
   EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsPosInRoom(bullet->Position()));
-  ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 3.9s));
+  ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 4s));
   EXPECT_EQ(bullet->EndedBy, BulletEnd::Hit);  // at the next wall
   EXPECT_EQ(CountDeadEffects(), 1u);
 }
@@ -281,7 +281,7 @@ TEST_F(BulletsTest, FliesInAnArc) {
     highest = Max(highest, arc->Position().y);
     return arc->IsDisposed();
   };
-  ASSERT_TRUE(run.StepUntil(hasLanded, 1.95s));
+  ASSERT_TRUE(run.StepUntil(hasLanded, 2s));
   EXPECT_NEAR(highest.ToFloat(), 4, 0.3);  // the curve's height of 1 stands for 4 m
   // Without a target, an arc is 7 m long, and the bullet lands after 90 % of it. It flies 0.66 m in a frame.
   EXPECT_NEAR((arc->Position().z - middle.z).ToFloat(), 7 * 0.9, 0.67);
@@ -306,7 +306,7 @@ TEST_F(BulletsTest, TurnsToItsTargetAfterADelay) {
   bullet->OriginTraceTarget = enemy;
   run.Step(4);                                // less than 0.3 s
   EXPECT_EQ(bullet->Position().x, middle.x);  // straight on
-  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*enemy) > 0; }, 1.95s));
+  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*enemy) > 0; }, 2s));
 }
 
 TEST_F(BulletsTest, FliesToTheNearestEnemyAroundTheObstaclesOfTheRoom) {
@@ -324,7 +324,7 @@ TEST_F(BulletsTest, FliesToTheNearestEnemyAroundTheObstaclesOfTheRoom) {
     farthestAside = Max(farthestAside, Abs(bullet->Position().x - middle.x));
     return LostHP(*near) > 0;
   };
-  ASSERT_TRUE(run.StepUntil(hasHit, 2.6s));
+  ASSERT_TRUE(run.StepUntil(hasHit, 2.5s));
   EXPECT_GT(farthestAside, 1);
   EXPECT_THAT(Bullets(), IsEmpty());
   EXPECT_EQ(LostHP(*far), 0);
@@ -337,7 +337,7 @@ TEST_F(BulletsTest, HurtsATargetOnceIfItFoundNobodyToHunt) {
   const auto bullet = Fire(hunting);
   ASSERT_FALSE(bullet->MoveMgr().HasDestTarget());
   const auto enemy = AddTarget({0, 0, 2});  // comes too late to be hunted, but is in the way
-  run.Step(950ms);
+  run.Step(1s);
   const int64_t lost = LostHP(*enemy);
   ASSERT_GT(lost, 0);
   Heal(*enemy);
@@ -346,6 +346,7 @@ TEST_F(BulletsTest, HurtsATargetOnceIfItFoundNobodyToHunt) {
   EXPECT_EQ(lost, LostHP(*enemy));
 }
 
+// It searches its way in a room, and then there is none.
 TEST_F(BulletsTest, EndsAHuntingBulletWhenTheNextMapCannotBeRead) {
   AddTarget({3, 0, 3});
   const auto bullet = Fire(hunting, 180);  // hunts this target
@@ -365,7 +366,7 @@ TEST_F(BulletsTest, HurtsTwoNeighboursOnceEachOnItsWayThroughThem) {
   const auto lostBy = [&](int id) {
     Heal(*near), Heal(*far);
     Fire(id);
-    run.Step(1.95s);
+    run.Step(2s);
     return std::pair(LostHP(*near), LostHP(*far));
   };
   const auto lostByRay = lostBy(ray);
@@ -494,8 +495,8 @@ TEST_F(BulletsTest, ScalesExplosionsByTheBonusesOfAStaff) {
 TEST_F(BulletsTest, ExplodesAStickingBombWhenItsTargetDies) {
   const auto host = AddTarget({0, 0, 2});
   const auto bomb = Fire(stickyBomb);
-  ASSERT_TRUE(run.StepUntil([&] { return bomb->AttachedToTarget; }, 1.3s));
-  run.Step(1.3s);  // less than 3 s, after which it would explode on a living target
+  ASSERT_TRUE(run.StepUntil([&] { return bomb->AttachedToTarget; }, 1.5s));
+  run.Step(1.5s);  // less than 3 s, after which it would explode on a living target
   EXPECT_FALSE(bomb->IsDisposed());
   run.ClearEvents();
   LevelRun::Kill(*host);
@@ -508,7 +509,7 @@ TEST_F(BulletsTest, LeavesTheAreaOfABombOnTheGround) {
   AddTarget({0, 0, 2});
   Fire(groundBomb)->SetPosition(middle + TSVector{0, 1, 0});
   run.ClearEvents();
-  run.StepUntil([&] { return Bullets().empty(); }, 2.6s);
+  run.StepUntil([&] { return Bullets().empty(); }, 2.5s);
   const auto areas = run.Take<LMEvent_BindEffView>();
   ASSERT_THAT(areas, SizeIs(1));
   EXPECT_EQ(areas[0].Entity->Position().y, 0);
@@ -519,7 +520,7 @@ struct EndingsTest : BulletsTest {
   void FireAllKinds() {
     const auto host = AddTarget({0, 0, 2});
     const auto sticky = Fire(stickyBomb);
-    ASSERT_TRUE(run.StepUntil([&] { return sticky->AttachedToTarget; }, 1.3s));
+    ASSERT_TRUE(run.StepUntil([&] { return sticky->AttachedToTarget; }, 1.5s));
     for (const int id : {plain, delayed, ray, bouncing, lobbed, wave, homing, hunting, laser, groundBomb, rangeBomb,
                          stickyBomb, pellet, timeBomb}) {
       Fire(id, 90);
@@ -570,50 +571,6 @@ TEST_F(BulletsTest, MakesAFanOfBulletsAroundTheHerosHeading) {
   EXPECT_THAT(headings, ElementsAre(0, 80, 90, 100));  // 0: the pellet, which makes the others
 }
 
-struct SlowBulletsTest : BulletsTest {
-  template <class T>
-  Ref<T> Fly(TSVector from) {  // a flying bullet of the class T, with the row "slow". It has no attack
-    const auto bullet = run.World().CreateEntity<T>(slow, middle + from, Rotation::identity, &Hero());
-    run.World().BulletList.push_back(bullet);
-    bullet->Initialize(showsMuzzleEffect);
-    bullet->CallStart();
-    bullet->enableAliveTime = false;
-    return bullet;
-  }
-};
-
-TEST_F(SlowBulletsTest, TurnsToItsTargetByNinetyDegreesAtATime) {
-  const auto behind = AddTarget({0, 0, -3.5_fp});
-  Hero().SetAttackTarget(behind.Get());
-  const auto tracker = Fly<HomingBullet>({0, 0, 3});
-  std::vector<int> headings;
-  for (int i = 0; i < 10; ++i) {
-    run.Step();
-    const int heading = tracker->transform->GetAngle().Round();
-    if (headings.empty() || headings.back() != heading) headings.push_back(heading);
-  }
-  EXPECT_THAT(headings, ElementsAre(0, 90, 180, 182));  // after its way to the right, the target isn't straight behind
-}
-
-TEST_F(SlowBulletsTest, SplitsThreeTimesAndTurnsToTheLeft) {
-  const auto splits = Make<EventCount>(Hero(), EntityEvent::DivideBullet);
-  const auto divider = Fly<DividingBullet>({0, 0, -2});
-  run.Step(3s);  // it splits each half second
-  EXPECT_EQ(splits->count, 3);
-  EXPECT_EQ(divider->transform->GetAngle().Round(), 360 - 3 * 10);  // degrees
-}
-
-TEST_F(SlowBulletsTest, PullsEnemiesWhenItHasHit) {
-  const auto enemy = AddTarget({2, 0, 0});
-  const auto magnet = Fly<MagneticBullet>({0, 0, 0});
-  const TSVector place = enemy->Position();
-  run.Step(3);
-  EXPECT_EQ(enemy->Position(), place);
-  magnet->OnHitDelay();  // as if it had hit
-  run.Step(3);
-  EXPECT_LT(enemy->Position().x, place.x);
-}
-
 struct MadeBulletsTest : BulletsTest {
   template <class T>
   Ref<T> FireAs(int id, Entity& owner, TSVector from = {}) {  // a bullet of the class T, with this row and an attack
@@ -624,6 +581,41 @@ struct MadeBulletsTest : BulletsTest {
     return bullet;
   }
 };
+
+TEST_F(MadeBulletsTest, TurnsToItsTargetByNinetyDegreesAtATime) {
+  const auto behind = AddTarget({0, 0, -3.5_fp});
+  Hero().SetAttackTarget(behind.Get());
+  const auto tracker = FireAs<HomingBullet>(slow, Hero(), {0, 0, 3});
+  tracker->enableAliveTime = false;  // its row lets it live for 0.3 s
+  std::vector<int> headings;
+  for (int i = 0; i < 10; ++i) {
+    run.Step();
+    const int heading = tracker->transform->GetAngle().Round();
+    if (headings.empty() || headings.back() != heading) headings.push_back(heading);
+  }
+  EXPECT_THAT(headings, ElementsAre(0, 90, 180, 182));  // after its way to the right, the target isn't straight behind
+}
+
+TEST_F(MadeBulletsTest, SplitsThreeTimesAndTurnsToTheLeft) {
+  const auto splits = Make<EventCount>(Hero(), EntityEvent::DivideBullet);
+  const auto divider = FireAs<DividingBullet>(slow, Hero(), {0, 0, -2});
+  divider->enableAliveTime = false;
+  run.Step(3s);  // it splits each half second
+  EXPECT_EQ(splits->count, 3);
+  EXPECT_EQ(divider->transform->GetAngle().Round(), 360 - 3 * 10);  // degrees
+}
+
+TEST_F(MadeBulletsTest, PullsEnemiesWhenItHasHit) {
+  const auto enemy = AddTarget({2, 0, 0});
+  const auto magnet = FireAs<MagneticBullet>(slow, Hero(), {0, 0, 0});
+  magnet->enableAliveTime = false;
+  const TSVector place = enemy->Position();
+  run.Step(3);
+  EXPECT_EQ(enemy->Position(), place);
+  magnet->OnHitDelay();  // as if it had hit
+  run.Step(3);
+  EXPECT_LT(enemy->Position().x, place.x);
+}
 
 TEST_F(MadeBulletsTest, ExplodesAtItsEndButNotWithItsMapOrItsBattle) {
   static int explosions = 0;
@@ -677,7 +669,7 @@ TEST_F(MadeBulletsTest, HurtsAHeroInTwoAreasOnceASecondByEach) {
   for (const auto& monster : {first, second}) FireAs<BreathStream>(still, *monster);
   const auto firstHits = Make<EventCount>(*first, EntityEvent::HitTarget),
              secondHits = Make<EventCount>(*second, EntityEvent::HitTarget);
-  run.Step(2.6s);
+  run.Step(2.5s);
   EXPECT_THAT((std::array{firstHits->count, secondHits->count}), Each(testing::AllOf(testing::Ge(2), testing::Le(3))));
   first->DisposeAll(), second->DisposeAll();
   run.Step(2);
@@ -727,7 +719,7 @@ TEST_F(MadeBulletsTest, LandsWhereTheTargetWasAtTheShot) {
     highest = Max(highest, arc->Position().y);
     return arc->Position().y == heightOnGround;
   };
-  ASSERT_TRUE(run.StepUntil(hasLanded, 7.9s));
+  ASSERT_TRUE(run.StepUntil(hasLanded, 8s));
   EXPECT_NEAR(highest.ToFloat(), LobbedBullet().m_ParabolaVertex().ToFloat(), 0.05);
   EXPECT_NEAR((arc->Position().z - goal.z).ToFloat(), 0, 0.4);
 }
@@ -738,7 +730,7 @@ TEST_F(MadeBulletsTest, ReachesTheTargetInACurveOneMetreAboveTheGround) {
   const auto curving = FireAs<CurvingBullet>(ghostly, Hero());
   run.Step(4);
   EXPECT_EQ(curving->Position().y, 1);
-  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*target) > 0; }, 3.9s));
+  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*target) > 0; }, 4s));
 }
 
 TEST_F(MadeBulletsTest, WeavesUpToSeventyDegreesToBothSides) {
@@ -767,7 +759,7 @@ TEST_F(MadeBulletsTest, SplitsThreeTimesToBothSidesAndFliesOn) {
   const auto splits = Make<SplitHeadings>();
   Hero().AddEvent(EntityEvent::DivideBullet, {splits.Get(), &SplitHeadings::On});
   const auto splitting = FireAs<SidewaysDividingBullet>(still, Hero());
-  run.Step(2.6s);
+  run.Step(2.5s);
   EXPECT_THAT(splits->headings, ElementsAre(30, 330, 30, 330, 30, 330));
   EXPECT_EQ(splitting->transform->GetAngle(), 0);
 }
@@ -837,9 +829,9 @@ TEST_F(MadeBulletsTest, CarriesAnAreaAlongThatGivesABuff) {
 TEST_F(MadeBulletsTest, HurtsAHeroOnceASecondByTouch) {
   const auto owner = AddTarget({0, 0, 6});
   const auto bullet = FireAs<OneTargetIntervalBullet>(still, *owner);
-  run.Step(900ms);
+  run.Step(0.9s);
   EXPECT_EQ(bullet->DataMgr().hittedTime, 0);
-  run.Step(1.3s);
+  run.Step(1.5s);
   EXPECT_EQ(bullet->DataMgr().hittedTime, 2);
 }
 
@@ -847,9 +839,9 @@ TEST_F(MadeBulletsTest, HurtsAllAroundItsHitOnceASecond) {
   const auto enemy = AddTarget({0, 0, 3}), beside = AddTarget({1.5_fp, 0, 3}), away = AddTarget({-3, 0, 0});
   const auto saw = FireAs<SawBullet>(delayed, Hero());
   saw->DataMgr().DeadDelay = 3;
-  ASSERT_TRUE(run.StepUntil([&] { return saw->DelayEntered; }, 1.95s));  // it has hit the enemy
+  ASSERT_TRUE(run.StepUntil([&] { return saw->DelayEntered; }, 2s));  // it has hit the enemy
   Heal(*enemy);
-  run.Step(1.3s);
+  run.Step(1.5s);
   EXPECT_GT(LostHP(*enemy), 0);
   EXPECT_GT(LostHP(*beside), 0);
   EXPECT_EQ(LostHP(*away), 0);
@@ -863,8 +855,8 @@ TEST_F(MadeBulletsTest, ExplodesAnAirBombWhereItComesDown) {
   bomb->enableOverDistance = false;  // its range doesn't end it
   run.Step(3s);                      // up by 0.66 m in each frame
   EXPECT_EQ(timesAtTop, 1);
-  EXPECT_NEAR(bomb->Position().y.ToFloat(), 30 - 0.99, 0.001);           // a frame below the top
-  ASSERT_TRUE(run.StepUntil([&] { return bomb->IsRemoved(); }, 2.95s));  // down by 0.99 m in each frame
+  EXPECT_NEAR(bomb->Position().y.ToFloat(), 30 - 0.99, 0.001);        // a frame below the top
+  ASSERT_TRUE(run.StepUntil([&] { return bomb->IsRemoved(); }, 3s));  // down by 0.99 m in each frame
   EXPECT_EQ(bomb->Position(), enemy->Position());
   run.Step(2);
   EXPECT_GT(LostHP(*enemy), 0);

@@ -117,7 +117,6 @@ TEST(Catalogue, HasAClassForEachId) {
   EXPECT_THAT(classes.Ids(), testing::ElementsAreArray(ids));
 }
 
-// They hurt by touch for as long as they last, so a shield has nothing to stop.
 TEST_F(CatalogueTest, LetsFiveBulletsPassShields) {
   EntityClasses classes;
   RegisterBullets(classes);
@@ -142,7 +141,7 @@ TEST_F(CatalogueTest, LeavesNothingBehindWhenABulletEnds) {
       Heal(Hero());
     }
   }
-  run.Step(13.2s);  // nothing may appear later, either. All timers have run out by then
+  run.Step(13s);  // nothing may appear later, either. All timers have run out by then
   EXPECT_THAT(Bullets(), IsEmpty());
   EXPECT_THAT(run.World().GetEntities<EffectEntity>(), IsEmpty());
 }
@@ -161,11 +160,10 @@ TEST_F(CatalogueTest, SurvivesTheRemovalOfTheShooter) {
   }
 }
 
-// These two move by code of their own.
-TEST_F(CatalogueTest, FliesBackWhenItIsThrownBack) {
+TEST_F(CatalogueTest, TurnsAWideBoxRoundWhenItIsThrownBack) {
   const auto enemy = AddTarget({0, 0, 2});
   Hero().SetPosition(middle + TSVector{0, 0, 3});  // out of the bullet's way
-  for (const int id : {13002401, 15001301}) {
+  for (const int id : {13002401, 15001301}) {      // two monsters fire a wide box
     constexpr int alongX = 90;
     const auto bullet = run.World().BulletCreater().GenerateBullet(
         {.EntSelf = enemy.Get(), .BulletID = id, .pos = middle, .rota = alongX, .faceTarget = false});

@@ -162,7 +162,7 @@ TEST_F(WeaponBulletsTest, FliesFromEnemyToEnemyAndEndsAtTheFourthHit) {
   const auto firstHits = Make<EventCount>(*first, EntityEvent::Hitted),
              secondHits = Make<EventCount>(*second, EntityEvent::Hitted);
   const auto bullet = Fire(piercing);
-  EXPECT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 13.2s));
+  EXPECT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 13s));
   EXPECT_GT(secondHits->count, 0);
   EXPECT_EQ(firstHits->count + secondHits->count, 4);
 }
@@ -177,7 +177,7 @@ TEST_F(WeaponBulletsTest, SplitsAtItsAnglesAndDistances) {
   const auto childrenOf = [&](int id) {
     Children children;
     const auto parent = Fire(id);
-    run.StepUntil([&] { return parent->IsDisposed(); }, 3.9s);
+    run.StepUntil([&] { return parent->IsDisposed(); }, 4s);
     for (const auto& child : Bullets()) {  // they stay where they were made
       children.push_back({child->transform->GetAngle().Round() % 360, (child->Position() - middle).Length().Round()});
       child->DisposeAll();
@@ -199,7 +199,7 @@ TEST_F(WeaponBulletsTest, ComesBackToItsOwnerThroughATarget) {
       farthest = Max(farthest, (bullet->Position() - middle).Length());
       return bullet->IsDisposed();
     };
-    ASSERT_TRUE(run.StepUntil(isBack, 5.25s));
+    ASSERT_TRUE(run.StepUntil(isBack, 5s));
     EXPECT_GT(farthest, 5);
     EXPECT_LT((bullet->Position() - middle).Length(), 2);
     EXPECT_EQ(Hero().WeaponHolded, id == boomerang);  // the other bullet isn't the weapon itself
@@ -226,7 +226,7 @@ TEST_F(WeaponBulletsTest, HurtsEnemiesIfTheBulletOfABossBelongsToAHero) {
     // The spinning one turns to the right, and reaches 1.5 m.
     const auto enemy = AddTarget(id == spinning ? TSVector{2, 0, 0} : TSVector{0, 0, 3});
     Fire(id);
-    EXPECT_TRUE(run.StepUntil([&] { return LostHP(*enemy) > 0; }, 3.9s)) << id;
+    EXPECT_TRUE(run.StepUntil([&] { return LostHP(*enemy) > 0; }, 4s)) << id;
     enemy->DisposeAll();
   }
 }
@@ -285,13 +285,13 @@ TEST_F(WeaponBulletsTest, CarriesTwoOrbsAroundAnOrb) {
   EXPECT_NEAR((first + second).Length().ToFloat(), 0, 0.001);  // on the other side
 }
 
-// Areas and traps that a hero has left behind may still fire for him.
+// Something that a hero has left behind may still fire for him.
 TEST_F(WeaponBulletsTest, HurtsEnemiesAfterItsHeroHasLeft) {
   const Ref<Player> mate = run.World().CreateEntity<Player>(heroes::warden, middle, Rotation::identity);
   mate->InitWeapon();
   run.Step();
   mate->DisposeAll();
-  run.Step(10.5s);  // a removed entity drops its references to others after 10 s, here to its weapons
+  run.Step(11s);  // a removed entity drops its references to others after 10 s, here to its weapons
   const auto fire = [&](int id) {
     run.World().BulletCreater().GenerateBullet({.EntSelf = mate.Get(), .BulletID = id, .pos = middle});
   };

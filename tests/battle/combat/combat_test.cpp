@@ -1,6 +1,4 @@
 // Hits and buffs, on a hero and on a monster that stands still 3 m in front of him.
-//
-// Waits and time limits are rounded up to whole logic frames of 66 ms: 3.9 s are 60 frames, and 1.3 s are 20.
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/arena.h"
@@ -314,12 +312,12 @@ TEST_F(CombatTest, HpRiseWithTheirMaximumAndAreLimitedToIt) {
 
 TEST_F(CombatTest, ABuffRepeatsItsEffectsUntilItsTimeIsUp) {
   GiveBuff(*enemy, bleeding);
-  run.Step(3.9s);
+  run.Step(4s);
   EXPECT_EQ(LostHP(*enemy), 3 * 50);
   EXPECT_EQ(enemy->GetBuffByID(bleeding), nullptr);
 
   GiveBuff(*enemy, curse);
-  run.Step(1.3s);
+  run.Step(1.5s);
   EXPECT_EQ(LostHP(*enemy), 3 * 50 + 300);
 }
 
@@ -332,7 +330,7 @@ TEST_F(CombatTest, EachHitOfABuffLowersItsLevel) {
   EXPECT_EQ(LostHP(*enemy), 5 + 7);
   ASSERT_NE(enemy->GetBuffByID(poison), nullptr);
   EXPECT_EQ(enemy->GetBuffByID(poison)->Level(), 1);
-  run.Step(2.6s);
+  run.Step(2.5s);
   EXPECT_EQ(LostHP(*enemy), 5 + 7 + 5);  // the third hit ends the buff
   EXPECT_EQ(enemy->GetBuffByID(poison), nullptr);
   EXPECT_EQ(Attributes(*enemy).AttackValue.Value(), attack);
@@ -344,7 +342,7 @@ TEST_F(CombatTest, ABuffThatKillsItsOwnerTakesTheAttackThatItGaveBackOnce) {
   enemy->DataEntity->CurrentHP = 3;
   run.Step(1.1s);
   EXPECT_TRUE(enemy->IsDead());
-  run.Step(3.9s);
+  run.Step(4s);
   EXPECT_EQ(Attributes(*enemy).AttackValue.Value(), attack);
 }
 
@@ -378,7 +376,7 @@ TEST_F(CombatTest, AMonsterStaysStunnedUntilTheLastStunEnds) {
   own.attribute->Excute("DizzyImmune", -1);
   own.UpdateDizzy(
       1);  // a stun without a buff. The end of the buff above must not end it, since that buff never stunned
-  run.Step(1.3s);
+  run.Step(1.5s);
   EXPECT_EQ(own.DizzyCount, 1);
 }
 
@@ -402,7 +400,7 @@ TEST_F(CombatTest, TheShieldRecoversLaterAfterAHeal) {
 TEST_F(CombatTest, AMonsterFallsWhenAStunningHitKillsIt) {
   enemy->SetHPValue(1);
   Fire(stunShot);
-  ASSERT_TRUE(run.StepUntil([&] { return enemy->IsDead(); }, 1.95s));
+  ASSERT_TRUE(run.StepUntil([&] { return enemy->IsDead(); }, 2s));
   run.Step(3);
   EXPECT_EQ(enemy->AnimComp->AniFSMMachine->CurStateName(), "Dead");  // and not "Dizzy"
 }
@@ -538,7 +536,7 @@ TEST_F(CombatTest, TheExperienceOfAFightCountsWhenTheRoomIsPassed) {
   EXPECT_EQ(own.Exp, 1);
   EXPECT_EQ(own.MaxLevel, maxLevel + 2);
 
-  run.Step(1.3s);                                          // the windows for the choice of talents open after 1 s
+  run.Step(1.5s);                                          // the windows for the choice of talents open after 1 s
   EXPECT_EQ(run.Take<LMEvent_UpdateExpAdd>().size(), 3u);  // two full levels, and the rest
   const auto choices = run.Take<LMEvent_ShowChoose>();
   ASSERT_EQ(choices.size(), 2u);

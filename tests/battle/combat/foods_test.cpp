@@ -35,7 +35,7 @@ const std::string rows = FoodRow(soup, "HPRecover + 1000/5", 10000) + FoodRow(ca
 struct FoodsTest : testing::Test {
   LevelRun run{[] { AddToSampleGame(rows); }};
   FoodsTest() {
-    run.Step(3.9s);  // the hero has appeared
+    run.Step(4s);  // the hero has appeared
     Hero().SetHPValue(100);
   }
   Player& Hero() { return run.Hero(); }
@@ -72,7 +72,7 @@ struct FoodsTest : testing::Test {
 
 TEST_F(FoodsTest, SomeFoodHealsForAWhile) {
   Eat(soup);
-  run.Step(13.2s);
+  run.Step(13s);
   EXPECT_EQ(Hero().HPValue(), 100 + 10 * 5);
   Eat(candy);
   run.Step(1s);

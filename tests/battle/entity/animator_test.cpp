@@ -120,7 +120,7 @@ TEST_F(AnimatorTest, AWindUpFiresNothingIfTheViewGetsAnotherModel) {
   monster->Action_OnAttack = [&] { ++attacks; };
   Machine().ForceState("AttackPrev");
   monster->SetAniObjOver();  // the view has another model, so the states begin anew
-  run.Step(1.95s);
+  run.Step(2s);
   EXPECT_EQ(attacks, 0);
 }
 
@@ -167,7 +167,7 @@ TEST_F(AnimatorTest, ARawClipCanStartWhenAnotherOneEnds) {
   bool ended = false;
   const auto second = [&] { Machine().PlayAni({.aniClipName = "Dead", .end = [&] { ended = true; }}); };
   Machine().PlayAni({.aniClipName = "Hitted", .isResume = true, .end = second});
-  run.Step(950ms);  // the first clip takes 0.3 s, the second one 0.8 s
+  run.Step(1s);  // the first clip takes 0.3 s, the second one 0.8 s
   EXPECT_EQ(Machine().CurStateName(), "RAW");
   run.Step(600ms);
   EXPECT_TRUE(ended);

@@ -165,7 +165,7 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
     hero.WeaponComp->TmpResumeWeapon();
     hero.WeaponComp->DestroyAllWeapon();
     for (const int skill : std::vector(hero.SkillAgent->GetSkillList())) hero.RemovePassiveSkill(skill);
-    run.Step(3.9s);                               // some buffs end by themselves
+    run.Step(4s);                                 // some buffs end by themselves
     for (int buff = 5001; buff < 9010; ++buff) {  // removes the others: all buffs have such ids
       while (hero.RemoveBuffByID(buff)) {}
     }
