@@ -1,6 +1,7 @@
 // Bullets in flight, in a room of the sample level in which a fight is on. A logic frame takes 66 ms.
 //
-// The end of a bullet has two steps: it is removed, and its next tick disposes it.
+// The names of the tests say what a bullet does. The end of a bullet has two steps: it is removed, and its next tick
+// disposes it.
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bombs.h"
 #include "battle/bullet/bullet_data.h"
@@ -303,7 +304,7 @@ TEST_F(BulletsTest, SwingsToBothSides) {
 TEST_F(BulletsTest, TurnsToItsTargetAfterADelay) {
   const auto enemy = AddTarget({3, 0, 0});
   const auto bullet = Fire(homing);
-  bullet->OriginTraceTarget = enemy;
+  bullet->OriginTraceTarget = enemy;          // chosen at the shot
   run.Step(4);                                // less than 0.3 s
   EXPECT_EQ(bullet->Position().x, middle.x);  // straight on
   ASSERT_TRUE(run.StepUntil([&] { return LostHP(*enemy) > 0; }, 2s));
@@ -618,7 +619,8 @@ TEST_F(MadeBulletsTest, PullsEnemiesWhenItHasHit) {
 }
 
 TEST_F(MadeBulletsTest, ExplodesAtItsEndButNotWithItsMapOrItsBattle) {
-  static int explosions = 0;
+  static int explosions;
+  explosions = 0;
   struct Bomb : BulletBaseEntity {
     void OnExplode() override { ++explosions; }
   };
@@ -720,7 +722,7 @@ TEST_F(MadeBulletsTest, LandsWhereTheTargetWasAtTheShot) {
     return arc->Position().y == heightOnGround;
   };
   ASSERT_TRUE(run.StepUntil(hasLanded, 8s));
-  EXPECT_NEAR(highest.ToFloat(), LobbedBullet().m_ParabolaVertex().ToFloat(), 0.05);
+  EXPECT_NEAR(highest.ToFloat(), 5, 0.05);  // the arc of this class
   EXPECT_NEAR((arc->Position().z - goal.z).ToFloat(), 0, 0.4);
 }
 
@@ -777,12 +779,12 @@ TEST_F(MadeBulletsTest, TakesAHeroAlongWithAWalkingWallUnlessARockIsThere) {
   wall->SetPosition(middle + TSVector{2, 0, 0});  // would put the hero into the rock
   run.Step();
   EXPECT_EQ(Hero().Position(), middle + (TSVector{1, 0, -1}));
+}
 
-  wall->DisposeAll();
-  Hero().SetPosition(middle);
-  const auto wallOnHero = FireAs<WalkingWall>(still, *AddTarget({0, 0, 4}));  // he stands inside this wall
+TEST_F(MadeBulletsTest, TakesAHeroAlongWhoStandsInAWalkingWall) {
+  const auto wall = FireAs<WalkingWall>(still, *AddTarget({0, 0, 4}));
   run.Step(2);
-  wallOnHero->SetPosition(middle + TSVector{0, 0, 1});
+  wall->SetPosition(middle + TSVector{0, 0, 1});
   run.Step();
   EXPECT_EQ(Hero().Position(), middle + (TSVector{0, 0, 1}));
 }
@@ -880,8 +882,8 @@ TEST_F(BulletsTest, TurnsARingAndEndsItWithItsLastMember) {
   const auto ring = run.World().CreateEntity<CirclingRing>(ringed, middle, Rotation::identity, &Hero());
   run.World().BulletList.push_back(ring);
   const auto members = Bullets();
-  ASSERT_THAT(members, SizeIs(5));  // four members, and at last the ring itself
-  EXPECT_EQ(members[0]->Position(), middle + (TSVector{3, 1, 0}));
+  ASSERT_THAT(members, SizeIs(5));                                  // four members, and at last the ring itself
+  EXPECT_EQ(members[0]->Position(), middle + (TSVector{3, 1, 0}));  // 3 m from the middle, and 1 m above the ground
   EXPECT_EQ(members[1]->Position(), middle + (TSVector{0, 1, 3}));
   run.Step(2);
   EXPECT_GT(members[0]->Position().z, middle.z);
@@ -932,15 +934,19 @@ TEST_F(BulletsTest, StopsRepeatedActionsWhenItEnds) {
   EXPECT_EQ(secondCalls, 0);
 }
 
-TEST_F(BulletsTest, LogsDamagedRowsOnceAndEnds) {
+TEST_F(BulletsTest, EndsWithoutARow) {
   const auto enemy = AddTarget({});
   ErrorLog log;
-  Fire(123456);  // there is no such row
+  constexpr int unknown = 123456;
+  Fire(unknown);
   run.Step(3);
   EXPECT_THAT(log.Take(), ElementsAre("BulletBaseEntity init config error :123456"));
   EXPECT_THAT(Bullets(), IsEmpty());
   EXPECT_EQ(LostHP(*enemy), 0);
+}
 
+TEST_F(BulletsTest, LogsDamagedCellsOnce) {
+  ErrorLog log;
   Fire(badShape);
   run.Step(3);
   EXPECT_THAT(log.Take(), ElementsAre("wide is no whole number in the cell 200|wide|0"));
@@ -953,14 +959,17 @@ TEST_F(BulletsTest, LogsDamagedRowsOnceAndEnds) {
   EXPECT_THAT(log.Take(),
               ElementsAre("bullet 9900018 changes an unknown attribute: Atack + 5", "error get goods:HP +x"));
 
+  Fire(badCurve)->DisposeAll();
+  EXPECT_THAT(log.Take(), ElementsAre(testing::StartsWith("[CBulletMoveMgr] bullet 9900012 cannot fly")));
+}
+
+TEST_F(BulletsTest, MakesNoBulletsWithoutEnd) {
+  ErrorLog log;
   for (const int id : {endless, countless}) {
     run.World().CreateEntity<FanAtStartBullet>(id, middle, Rotation::identity, &Hero())->DisposeAll();
     EXPECT_THAT(log.Take(), testing::Contains(testing::HasSubstr("cannot make")));
     EXPECT_THAT(Bullets(), IsEmpty());
   }
-
-  Fire(badCurve)->DisposeAll();
-  EXPECT_THAT(log.Take(), ElementsAre(testing::StartsWith("[CBulletMoveMgr] bullet 9900012 cannot fly")));
 }
 
 }  // namespace

@@ -22,24 +22,23 @@ constexpr int harmless = 9900002;  // hits without damage
 constexpr int stunShot = 9900003;  // gives the buff `stun`
 
 // Buffs
-constexpr int bleeding = 9001;      // takes 50 HP each second, for 3.5 s
-constexpr int poison = 9002;        // has 5 levels; takes 5 and 7 HP each second, and gives 10 attack
-constexpr int armour = 9003;        // has 3 levels; each gives 10 defence
-constexpr int fullArmour = 9004;    // follows when `armour` reaches its highest level; does nothing
-constexpr int stun = 9005;          // for 1 s
-constexpr int failedStun = 9006;    // with a chance of 0 %; takes 3 HP at its start
-constexpr int refill = 9007;        // gives 30 % of the missing energy, if its argument is 1000
-constexpr int cleansing = 9008;     // removes negative buffs
-constexpr int killingSpree = 9009;  // for 1 s; each kill prolongs it by 0.5 s
-constexpr int curse = 9010;         // takes 300 HP after 0.5 s: its formula means 100 × (2 + level)
-constexpr int lightning = 9011;     // strikes the victim for 10 HP, and perhaps all of his team within 3 m for 7
-constexpr int frost = 1008;      // the game knows this id. Stuns again and again, as the attacker's mIceExtraData says
-constexpr int chill = 9013;      // for 4 s
-constexpr int contagion = 9014;  // gives `failedStun` to all enemies within 4 m
-constexpr int shock = 9015;      // takes 4 HP, times its argument
+constexpr int bleeding = 9001;       // takes 50 HP each second, for 3.5 s
+constexpr int poison = 9002;         // has 5 levels; takes 5 and 7 HP each second, and gives 10 attack
+constexpr int armour = 9003;         // has 3 levels; each gives 10 defence
+constexpr int fullArmour = 9004;     // follows when `armour` reaches its highest level; does nothing
+constexpr int stun = 9005;           // for 1 s
+constexpr int failedStun = 9006;     // with a chance of 0 %; takes 3 HP at its start
+constexpr int refill = 9007;         // gives 30 % of the missing energy, if its argument is 1000
+constexpr int cleansing = 9008;      // removes negative buffs
+constexpr int killingSpree = 9009;   // for 1 s; each kill prolongs it by 0.5 s
+constexpr int curse = 9010;          // takes 300 HP after 0.5 s: its formula means 100 × (2 + level)
+constexpr int lightning = 9011;      // strikes the victim for 10 HP, and perhaps all of his team within 3 m for 7
+constexpr int frost = 1008;          // a special id. Stuns again and again, as the attacker's mIceExtraData says
+constexpr int chill = 9013;          // for 4 s
+constexpr int contagion = 9014;      // gives `failedStun` to all enemies within 4 m
+constexpr int shock = 9015;          // takes 4 HP, times its argument
 constexpr int moreSteadfast = 9016;  // raises the talent 2110 to 90 %
-
-constexpr int tonic = 9017;  // heals 5 HP, for 0.5 s
+constexpr int tonic = 9017;          // heals 5 HP, for 0.5 s
 
 std::string BuffRow(int id, const TableCells& cells) {
   return TableRow("Buff_alone", {{"iID", id}, {"iBuffID", id}}, cells);
@@ -126,7 +125,7 @@ TEST_F(CombatTest, TheAttributesOfBothSidesCountForATouch) {
   EXPECT_EQ(DamageOf(touch), 100);
 }
 
-TEST_F(CombatTest, ACriticalHitHurtsTwiceAndABlockedHitHalf) {
+TEST_F(CombatTest, ACriticalHitHurtsTwiceAsMuchAndABlockHalvesIt) {
   const CAttackData touch = MakeHit(EAttackSource::eBody, 100, &Hero());
   ChangeAttribute(Hero(), "CritSuperRate%", always);
   ChangeAttribute(Hero(), "CritSuperValue%", 100 * percent);  // more than usual
@@ -143,9 +142,9 @@ TEST_F(CombatTest, ACriticalHitHurtsTwiceAndABlockedHitHalf) {
 TEST_F(CombatTest, OneHitOfTwentyLandsOnAnEnemyWhoAvoidsAllHits) {
   const CAttackData touch = MakeHit(EAttackSource::eBody, 100, &Hero());
   ChangeAttribute(*enemy, "MissRate%", 100 * percent);
-  int misses = 0;
-  for (int i = 0; i < 400; ++i) misses += enemy->DataEntity->GetHurt(touch).type == EAttackType::Miss;
-  EXPECT_NEAR(misses, 380, 20);
+  int landed = 0;
+  for (int i = 0; i < 400; ++i) landed += enemy->DataEntity->GetHurt(touch).type != EAttackType::Miss;
+  EXPECT_NEAR(landed, 400 / 20, 15);
 }
 
 struct ShotsTest : CombatTest {
