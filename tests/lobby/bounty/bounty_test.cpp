@@ -13,6 +13,8 @@
 #include "lobby/warehouse/ware_house_module.h"
 #include "platform/engine/camera.h"
 #include "platform/services/services.h"
+#include "shell/events/reports.h"
+#include "shell/post.h"
 #include "support/lobby_test.h"
 #include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
@@ -111,6 +113,15 @@ TEST_F(BountyTest, CountsEachChaserOnce) {
   ReportKill(chaser);
   OpenBoard();
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"追击者(2/2)", claimReward}));
+}
+
+TEST_F(BountyTest, CountsAChaserThatDiesInARun) {
+  CGameBoot::Instance()->EnterToBattle();
+  EXPECT_TRUE(RunUntil([] { return CGameBoot::IsBattleState() && !CGameBoot::Instance()->IsSwitching(); }));
+  X2MBridge::Post(LMEvent_ReportKill{.victim = chaser});  // the logic core reports each kill of the own hero
+  RunFrames(50);
+  OpenBoard();
+  EXPECT_THAT(hand.ReadScreen(), Contains("追击者(1/2)"));
 }
 
 TEST_F(BountyTest, PaysTwiceAsMuchAfterAnAd) {
