@@ -41,9 +41,8 @@ class HeroUpgradeTest : public LobbyTest {
  protected:
   HeroUpgradeTest() {
     GiveHero(account, ranger);
-    RoleEditing_Module::GetModule().SendGetAllRoleReq();
-    player.EnterTown();
-    RunSeconds(2);
+    RefreshLikeALogin();
+    GoToTown();
     App_Panel::Instance().ShowWindow(PanelType::WindowID_RoleEditing);
     RunSeconds(0.5);
   }
@@ -119,7 +118,7 @@ TEST_F(HeroUpgradeTest, PlaysTheEffectsOfANewStarAndRemovesThem) {
   // A run begins during the effects.
   giveStars(3, 0.8);
   CGameBoot::Instance()->EnterToBattle();
-  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+  EXPECT_TRUE(RunUntil([] { return !CGameBoot::Instance()->IsSwitching(); }));
   RunSeconds(2);
   EXPECT_THAT(nodesWithEffects(), IsEmpty());
 }
@@ -213,20 +212,19 @@ TEST_F(HeroUpgradeTest, PlacesTheExtraTextOfATipAtTheEdgeOfItsBox) {
   boxTemplate.Add<LayoutGroup>();
   for (Node* const growing : {&boxTemplate, &boxTemplate.Child("mTxtName")}) growing->Add<ContentSizeFitter>();
   for (const char* const name : {"一二三四五六七八九十", "一二三四五六七八九十一二三四五", "一二三四五六"}) {
-    ItemTips_Module::GetModule().GetModuleData().isReverse = true;
+    ItemTips_Module::GetModule().GetModuleData().isReverse = true;  // the box stands to the left, and is mirrored
     ItemTips_Module::ShowItemTipCustom(&FirstAwakeningSkill(), 0, 0, name, "");
     RunSeconds(0.5);
     const Node& box = *GameUtility::FindDeepChild(*Node::Find("PanelTop"), "mItemBg");
     const float boxWidth = TextWidth(name, tipFontSize);
     EXPECT_EQ(box.Require<Rectangle>().Size().x, boxWidth);
-    // The box stands to the left of its target, and is mirrored: its right edge is at -boxWidth. The extra text begins
-    // 20 before it.
-    EXPECT_EQ(box.Child("mTxtSubDesc").local.position.x, 20 - boxWidth);
+    constexpr float indent = 20;  // of the extra text. In a mirrored box, its place depends on the box's width
+    EXPECT_EQ(box.Child("mTxtSubDesc").local.position.x, indent - boxWidth);
   }
 }
 
-// --- classes. The player pays them with items of the bag. The server only takes the items: the client raises the class
-// when the bag shows that the price is paid. The window calls RaiseIfPaid() for this
+// --- classes. The player pays for them with items of the bag. The server only takes these items. When they are gone,
+// the client itself raises the class, by RaiseIfPaid(), which the window calls
 
 TEST_F(HeroUpgradeTest, RaisesAClassOnlyWhenTheServerHasTakenThePrice) {
   BackPack_Module::GetModule().SendPropAllDataReq();

@@ -414,14 +414,14 @@ TEST_F(RackTest, DelaysARunUntilTheTakenWeaponHasCome) {
   EXPECT_THAT(CarriedIDs(), ElementsAre(blade));
 }
 
-// The server has given the weapon, but the client doesn't know it. It lets the player wait for this at most 20 s.
+// The server has given the weapon, but the client doesn't know it. A run only waits until a reply is overdue, after 15
+// s.
 TEST_F(RackTest, KeepsTheWeaponAtHomeWhenNoReplyComesBeforeARun) {
   BuyGun();
   server.DamageNextReply(E_MSG_ID_WEAPON_PLAT_PICK);
   server.IgnoreNext(E_MSG_ID_QUERY_WEAPON_INFO);
   WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(firstPlace);
-  constexpr double longestWait = 20;  // s
-  EXPECT_LT(StartRun(), longestWait);
+  EXPECT_LT(StartRun(), 20);
   EXPECT_THAT(CarriedIDs(), ElementsAre(blade));
   GoToTown();
   RunSeconds(20);
@@ -620,8 +620,8 @@ TEST_F(RackTest, GivesAWeaponThatComesAfterAShortRun) {
   EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
 
-// Tries each rendered frame between the town and the run. If the weapon comes early enough, the hero has it in the run,
-// where it stays. Otherwise it waits for him in the town.
+// Tries each rendered frame between the town and the run. The hero gets the weapon either in the run, where it stays,
+// or in the next town.
 TEST_F(RackTest, GivesAWeaponThatComesWhileARunLoads) {
   std::set<bool> hadGunInRun;
   for (int frames = 0; frames < 8; ++frames) {
@@ -699,7 +699,7 @@ TEST_F(WorkshopTest, ShowsNothingOfAnotherWorkshopAtAnUnknownLevel) {
   EXPECT_THAT(errors.Take(), Contains("[WS_LevelPage]找不到对应的配置 type:1 level:9"));  // "no such row"
 }
 
-TEST_F(WorkshopTest, SkipsInvalidEntriesOfTheServer) {
+TEST_F(WorkshopTest, SkipsInvalidWeaponsOfTheServersList) {
   const auto weapons = [](LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
     const auto reply = Make<TMsgResQueryWeaponInfo>();
     reply->vecWeaponSlot = {unknown, gun, -1, bow, gun, gun};
@@ -714,19 +714,20 @@ TEST_F(WorkshopTest, SkipsInvalidEntriesOfTheServer) {
   GoToTown();
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, bow));  // he has two slots, and carries the first two valid weapons
   EXPECT_THAT(DroppedItems(), ElementsAre(bow));
+}
 
-  // A weapon for a slot that doesn't exist, and an unknown item.
+TEST_F(WorkshopTest, ShowsNoUnknownItemAndNoWeaponForAnUnknownPlace) {
+  constexpr int unknownPlace = 77, unknownShop = 5, anyFormula = 1;
   server.On(E_MSG_ID_WORKSHOP_MERGER, [](LobbyClient& client, const TMsgReqWorkshopMerger& request) {
     const auto reply = Make<TMsgResWorkshopMerger>();
     reply->shType = request.shType;
     reply->iItemID = unknown;
     reply->stWeapon = Make<TWeaponPlat>();
-    reply->stWeapon->cID = 77;
+    reply->stWeapon->cID = unknownPlace;
     reply->stWeapon->iEquipID = gun;
     client.SendReply(E_MSG_ID_WORKSHOP_MERGER, reply);
   });
   const auto itemsBefore = DroppedItems<ItemPickup>();  // some always lie in the town
-  constexpr int unknownShop = 5, anyFormula = 1;
   constexpr bool isUnlock = true;
   for (const int shop : {0, 1, 2, unknownShop}) {
     WorkShop_Module::GetModule().SendWorkshopMergerReq(E_WORKSHOP_TYPE(shop), anyFormula, isUnlock);
@@ -734,7 +735,7 @@ TEST_F(WorkshopTest, SkipsInvalidEntriesOfTheServer) {
     EXPECT_EQ(DroppedItems<ItemPickup>(), itemsBefore);
     RunSeconds(3.5);
   }
-  EXPECT_THAT(DroppedItems(), ElementsAre(bow));
+  EXPECT_THAT(DroppedItems(), IsEmpty());  // on the rack
 }
 
 // The logic core (L), the main core (M) and the network (N) may share threads, or have their own.
