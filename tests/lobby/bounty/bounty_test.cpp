@@ -1,6 +1,7 @@
 // The daily bounties, the tasks of the town's people, and their favour.
 #include <gmock/gmock.h>
 
+#include "app/lobby/npc_task.h"
 #include "battle/entity/player.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/world/world_mgr.h"
@@ -44,6 +45,8 @@ constexpr int firstSlot = 1, secondSlot = 2;  // of these bounties, on the board
 
 // Buttons of several windows. An ad doubles the reward.
 constexpr const char *claimReward = "领取奖励", *claimDoubleReward = "双倍领取", *back = "返回";
+
+constexpr const char *breadName = "面包", *adTicketName = "礼券";  // each ad for a reward also brings tickets
 
 struct BountyTest : LobbyTest {
   BountyTest() { RefreshLikeALogin(); }
@@ -96,6 +99,14 @@ TEST_F(BountyTest, ShowsEachOfThreeModelsInItsOwnSize) {
   }
 }
 
+TEST_F(BountyTest, TheBoardIsOpenUnlessItsKeeperIsAway) {
+  EXPECT_TRUE(board.CheckOpen());
+  const auto& npcs = PeopleOf(OwnAccount()).npcs;
+  (*std::ranges::find(npcs, wanderer, &TBaseNpcInfo::iNpcID))->bVanish = true;
+  RefreshLikeALogin();
+  EXPECT_FALSE(board.CheckOpen());
+}
+
 TEST_F(BountyTest, CountsEachChaserOnce) {
   OpenBoard();
   constexpr const char* notFinished = "未完成";
@@ -128,8 +139,8 @@ TEST_F(BountyTest, PaysTwiceAsMuchAfterAnAd) {
   FinishFirstBounty();
   OpenBoard();
   Press(claimDoubleReward);
-  constexpr const char *bread = "面包", *adTickets = "礼券";  // each ad for a reward also brings tickets
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({bread, adTickets}));
+  EXPECT_THAT(hand.ReadScreen(), Contains(adTicketName));
+  EXPECT_NO_THROW(hand.Find("4", breadName));  // beside each other
   EXPECT_EQ(OwnAccount().OwnedCount(items::bread), 2 * 2);
 }
 
@@ -140,7 +151,8 @@ TEST_F(BountyTest, CanBeClaimedWithoutAnAdAfterARefusal) {
   Press(claimDoubleReward);
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
   Press(claimReward);
-  EXPECT_TRUE(IsOpen(WindowID_CommonReward_Panel));
+  EXPECT_THAT(hand.ReadScreen(), Contains(breadName));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(adTicketName)));
   EXPECT_EQ(OwnAccount().OwnedCount(items::bread), 2);
 }
 
@@ -155,7 +167,7 @@ TEST_F(BountyTest, StaysClaimedThoughTheTimberIsDelivered) {
   EXPECT_EQ(OwnAccount().OwnedCount(items::timber), 4 - 3);
   RefreshLikeALogin();
   EXPECT_EQ(StateOf(secondSlot), TaskStateType::AlreadyGetReward);
-  EXPECT_THAT(hand.ReadScreen(), Contains("(3/3)"));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"已领取", "(3/3)"}));  // "claimed"
 }
 
 TEST_F(BountyTest, DoublesTheRewardThoughTheConnectionIsLostDuringTheAd) {
@@ -220,7 +232,8 @@ TEST_F(BountyTest, RaisesAPersonsFavourWithGifts) {
   EXPECT_FALSE(IsOpen(WindowID_NpcFavorUpPanel));  // it waits until the first window is closed
   Press(back);
   EXPECT_TRUE(IsOpen(WindowID_NpcFavorUpPanel));
-  RunSeconds(3);  // until the bar has filled
+  EXPECT_THAT(hand.ReadScreen(), Contains("1"));  // the old level, until the bar has filled
+  RunSeconds(3);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({gardenerName, "2", "0/60"}));
   Press(back);
   EXPECT_EQ(OwnAccount().OwnedCount(scarf), 5 - 4);

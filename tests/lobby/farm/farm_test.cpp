@@ -111,7 +111,7 @@ TEST_F(FarmTest, SowsFertilisesAndHarvestsACrop) {
   EXPECT_EQ(account.OwnedCount(compost), 1);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(fertilise)));  // a plot is fertilised only once
   RunSeconds(100);
-  EXPECT_THAT(LabelAtHero(), StartsWith(ripeLabel));
+  EXPECT_EQ(LabelAtHero(), std::string(ripeLabel) + " ");  // without a time
   UsePlot(1);
   hand.Press(harvest);
   RunSeconds(0.3);
@@ -160,6 +160,8 @@ TEST_F(FarmTest, BuysTheNextPlot) {
   EXPECT_EQ(account.OwnedCount(coins), 50);  // the plot costs 100
   EXPECT_EQ(ShownGround(4), emptyGround);
   EXPECT_EQ(ShownGround(5), groundForSale);
+  Sow(4);
+  EXPECT_EQ(ShownGround(4), sownGround);
 }
 
 TEST_F(FarmTest, RemovesACropThatStillGrows) {

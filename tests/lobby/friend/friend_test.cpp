@@ -376,6 +376,12 @@ TEST_F(FriendTest, ShowsARefusedMessageInTheFieldOfItsConversationAgain) {
   Open();
   hand.Press(chatButton, mingsName);
   hand.Type(messageField, hello);
+  server.RefuseNext(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_FAILED);
+  hand.Press(sendButton);
+  RunSeconds(1);
+  EXPECT_EQ(ChatField().text, hello);
+
+  RunSeconds(5);  // the player can send a message every 5 s
   Weak<LobbyClient> sender;
   server.On(E_MSG_ID_SEND_FRIEND_MSG, [&](LobbyClient& client, const TMsgReqSendMsg&) { sender = &client; });
   hand.Press(sendButton);

@@ -213,16 +213,22 @@ TEST_F(ResourceUpdate, KeepsTheOldBundlesAndOffersToTryAgainWhenAPackIsDamaged) 
 }
 
 TEST_F(ResourceUpdate, ShowsTheSizeBeforeItDownloads) {
-  const std::string bytes = RandomData(3 << 20, 1);
-  Offer(7, "full", {{"new_bundle", bytes, {}}});
   QVAssetPool::Instance().ResourceVersion = 7;  // so the client only reads the list of packs
-  StartUpdate();
-  EXPECT_TRUE(WaitForResult(false));
-  ResourceUpdateManager::GetModule().ShowTips();
-  EXPECT_TRUE(WaitForText("需要下载3MB的游戏资源,是否继续？"));  // "download 3 MB?"
-  EXPECT_EQ(Read("new_bundle"), "none");
-  hand.Press(ok);
-  EXPECT_TRUE(RunUntil([&] { return Read("new_bundle") == bytes; }));
+  constexpr std::size_t KiB = 1024;
+  const std::pair<std::size_t, const char*> sizes[] = {
+      {3 * KiB * KiB, "3MB"}, {300 * KiB, "0.3MB"}, {50 * KiB, "0.05MB"}};
+  for (const auto& [size, text] : sizes) {
+    SCOPED_TRACE(text);
+    const std::string bytes = RandomData(size, 1);
+    Offer(7, "full", {{"new_bundle", bytes, {}}});
+    StartUpdate();
+    EXPECT_TRUE(WaitForResult(false));
+    ResourceUpdateManager::GetModule().ShowTips();
+    EXPECT_TRUE(WaitForText(std::string("需要下载") + text + "的游戏资源,是否继续？"));  // "download …?"
+    EXPECT_NE(Read("new_bundle"), bytes);
+    hand.Press(ok);
+    EXPECT_TRUE(RunUntil([&] { return Read("new_bundle") == bytes; }));
+  }
 }
 
 TEST_F(ResourceUpdate, FindsOutWhetherAVersionIsRequired) {
