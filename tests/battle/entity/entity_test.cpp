@@ -13,7 +13,9 @@
 #include "battle/entity/animator.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/boss_part.h"
+#include "battle/level/room_instance.h"
 #include "battle/weapon/monster_weapon.h"
+#include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
@@ -22,6 +24,7 @@
 #include "shell/events/hud.h"
 #include "shell/events/views.h"
 #include "support/level_run.h"
+#include "support/sample_game.h"
 
 namespace {
 
@@ -29,27 +32,27 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-constexpr int dummy = 119999;     // a monster with 50 HP that does nothing
-constexpr int idol = 150999;      // a boss with 500 HP that does nothing
-constexpr int conjurer = 150006;  // a boss who rages if he has less than 30 % of his HP
+using monsters::conjurer, monsters::dummy, monsters::idol;  // the dummy has 50 HP, and the idol is a boss with 500 HP
 
+constexpr TSVector besideHero{6, 0, -5};  // 1 m to the right of him. Several monsters can stand on one place
 const int oneSecond = FramesOf(1s), threeSeconds = FramesOf(3s), fiveSeconds = FramesOf(5s);  // logic frames
 
 class LivingEntity : public testing::Test {
  protected:
   LivingEntity() { run.Step(3.9s); }  // the hero has appeared
 
-  Ref<MonsterEntity> AddMonster(int id = dummy, TSVector position = {6, 0, -5}) {
+  Ref<MonsterEntity> AddMonster(int id = dummy, TSVector position = besideHero) {
     return run.World().CreateEntity<MonsterEntity>(id, position, Rotation::identity);
   }
-  void Hit(Entity& target, int damage, FP pushSpeed = 0) {  // by the hero. pushSpeed: units a second
+  void Hit(Entity& target, int damage, FP pushSpeed = 0) {  // by the hero. pushSpeed: m/s
     target.BeHit({.src = run.Hero().Body(), .num = damage, .backRatio = pushSpeed, .bNeedFight = false});
   }
-  void HitIfTheRoomFights(Entity& target, int damage) {  // the room doesn't fight
+  void Shoot(Entity& target, int damage) {  // unlike Hit(), this needs a fight to hurt a monster
     target.BeHit({.src = run.Hero().Body(), .num = damage, .bNeedFight = true});
   }
+  void BeginFight() { run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::eFight); }
   std::vector<int> TakeShownNumbers() {  // the numbers over the heads since the last call
-    run.Step();
+    run.Step();                          // events reach the views in the next frame
     std::vector<int> numbers;
     for (const auto& event : run.Take<LMEvent_EnityBeHit>()) numbers.push_back(event.Num);
     return numbers;
@@ -65,10 +68,12 @@ class LivingEntity : public testing::Test {
 };
 
 TEST_F(LivingEntity, AHeroWalksAwayFromAMonsterThatAppearsOnHim) {
-  const auto monster = AddMonster(conjurer);
-  monster->BehaviorTree = nullptr;                                               // it stands still
-  const TSVector2 pastTheMonster = {-0.001_fp, 1}, towardsTheMonster = {-1, 1};  // the monster is on his left
-  for (const TSVector2 direction : {pastTheMonster, towardsTheMonster}) {
+  const auto monster = AddMonster(conjurer);  // a wide one
+  monster->BehaviorTree = nullptr;            // it stands still
+  // The monster is on his left. It lets him pass if he walks straight ahead, though the stick points to its side by one
+  // of its smallest steps. If he walks towards the monster, he slides past it.
+  const TSVector2 straightAhead = {-0.001_fp, 1}, towardsTheMonster = {-1, 1};
+  for (const TSVector2 direction : {straightAhead, towardsTheMonster}) {
     run.stick = {};
     run.Hero().SetPosition(monster->Position() + TSVector{0.6_fp, 0, 0});  // inside of its body
     run.Step();
@@ -80,11 +85,18 @@ TEST_F(LivingEntity, AHeroWalksAwayFromAMonsterThatAppearsOnHim) {
 
 // --- hits
 
-TEST_F(LivingEntity, AMonsterLosesHpByHitsUntilItDies) {
+TEST_F(LivingEntity, ShotsHurtMonstersOnlyDuringAFight) {
   const auto monster = AddMonster();
-  HitIfTheRoomFights(*monster, 20);
+  Shoot(*monster, 20);
   EXPECT_EQ(monster->HPValue(), 50);
   EXPECT_THAT(TakeShownNumbers(), IsEmpty());
+  BeginFight();
+  Shoot(*monster, 20);
+  EXPECT_EQ(monster->HPValue(), 30);
+}
+
+TEST_F(LivingEntity, AMonsterLosesHpByHitsUntilItDies) {
+  const auto monster = AddMonster();
   Hit(*monster, 20);
   EXPECT_EQ(monster->HPValue(), 30);
   EXPECT_EQ(monster->HittedSrc.Get(), &run.Hero());
@@ -99,26 +111,38 @@ TEST_F(LivingEntity, AHugeHitKillsAlsoIfTheTargetTakesMoreDamage) {
   const auto monster = AddMonster();
   constexpr int64_t halfMore = 5000;  // ten-thousandths
   monster->DataEntity->attribute->BeHitAddPercent.AddValuePercent(halfMore);
-  Hit(*monster, 1579388472);  // half more is too much for an int
+  Hit(*monster, 1'500'000'000);  // half more is too much for an int
   EXPECT_TRUE(monster->IsDead());
 }
 
+// A skill gives him the over-shield: a heal at full HP adds a layer, and each layer stops one hit of any size.
 TEST_F(LivingEntity, AHeroWhoWasHealedBeyondHisMaximumTakesNoDamageFromOneHit) {
   Player& hero = run.Hero();
   CEntityData& data = *hero.DataEntity;
   data.CurrentShield = 0;
   data.ShieldOverData = std::make_shared<OverShieldData>();
-  data.ShieldOverData->MaxNum = 1;  // layers of the over-shield
+  data.ShieldOverData->MaxNum = 1;  // layers
   const int64_t full = hero.HPMaxValue();
   for (int heal = 0; heal < 2; ++heal) hero.BeHitAdd({.num = 30, .atkType = EAttackType::Add});  // he has full HP
   EXPECT_EQ(data.CurOverShieldNum, 1);
   Hit(hero, 40);
   EXPECT_EQ(hero.HPValue(), full);
-  HitIfTheRoomFights(hero, 40);  // heroes are hurt without a fight, too
+  Shoot(hero, 40);  // heroes are also hurt without a fight
   EXPECT_EQ(hero.HPValue(), full - 40);
+  EXPECT_THAT(TakeShownNumbers(), ElementsAre(30, 30, 0, -40));  // two heals, and two hits
+}
+
+TEST_F(LivingEntity, AnInvincibleHeroLosesNoHp) {
+  Player& hero = run.Hero();
+  hero.DataEntity->CurrentShield = 0;
+  const int64_t full = hero.HPValue();
   hero.IsInvincible = true;
   Hit(hero, 40);
-  EXPECT_THAT(TakeShownNumbers(), ElementsAre(30, 30, 0, -40, 0));  // two heals, and three hits
+  EXPECT_EQ(hero.HPValue(), full);
+  EXPECT_THAT(TakeShownNumbers(), ElementsAre(0));
+  hero.IsInvincible = false;
+  Hit(hero, 40);
+  EXPECT_EQ(hero.HPValue(), full - 40);
 }
 
 TEST_F(LivingEntity, AHitPushesMonstersForSixFramesAndHoldsBossesAsLong) {
@@ -138,6 +162,7 @@ TEST_F(LivingEntity, AHitPushesMonstersForSixFramesAndHoldsBossesAsLong) {
   EXPECT_EQ(boss->Position(), bossStart);
 }
 
+// It doesn't push either, since no direction is known.
 TEST_F(LivingEntity, ABlastWithoutASourceDoesNotEndAPush) {
   constexpr int pushSpeed = 3;
   const auto monster = AddMonster(), boss = AddMonster(idol, {6, 0, -6});
@@ -154,13 +179,15 @@ TEST_F(LivingEntity, ABlastWithoutASourceDoesNotEndAPush) {
 }
 
 TEST_F(LivingEntity, ABulletBreaksOffTheWindUpOfAMonsterAndOtherHitsDoNot) {
-  const auto monster = AddMonster();
+  const auto monster = AddMonster(dummy, {8, 0, -5});  // 3 m to the right of the hero
+  BeginFight();
   run.Step(3);
   monster->AnimComp->ForceState("Prepare");
   Hit(*monster, 1);
   EXPECT_EQ(State(*monster), "Prepare");
-  monster->SetHitted(nullptr);  // by a bullet
-  EXPECT_EQ(State(*monster), "Hitted");
+  run.Hero().WeaponComp->OnPickWeapon(weapons::pistol);
+  GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = true});  // the hero shoots at it
+  EXPECT_TRUE(run.StepUntil([&] { return State(*monster) == "Hitted"; }, 1s));
 }
 
 // --- moves
@@ -168,15 +195,29 @@ TEST_F(LivingEntity, ABulletBreaksOffTheWindUpOfAMonsterAndOtherHitsDoNot) {
 TEST_F(LivingEntity, AHeroWalksAgainWhenAllReasonsToStayHaveEnded) {
   Player& hero = run.Hero();
   hero.BlockMove(BlockReason::Dialog);
-  hero.SetFlashShow(false, 1);  // he vanishes for a second
-  Hit(hero, 1, 3);              // heroes aren't pushed
+  EXPECT_FALSE(hero.AllowMove());
+  // Each of these states releases the hero when it ends, but only from its own block.
   for (const char* const state : {"AttackPrev", "AttackEnd", "Skill", "Idle"}) hero.AnimComp->ForceState(state);
+  EXPECT_FALSE(hero.AllowMove());
+  constexpr bool appears = false;
+  hero.SetFlashShow(appears, 1);  // he vanishes for a second
   hero.UnblockMove(BlockReason::Dialog);
   EXPECT_FALSE(hero.AllowMove());
   run.Step(oneSecond + 1);
   EXPECT_TRUE(hero.AllowMove());
 }
 
+TEST_F(LivingEntity, HeroesAreNotPushed) {
+  Player& hero = run.Hero();
+  const TSVector place = hero.Position();
+  const auto monster = AddMonster();
+  hero.BeHit({.src = monster->Body(), .num = 1, .backRatio = 3});
+  run.Step(2);
+  EXPECT_EQ(hero.Position(), place);
+  EXPECT_TRUE(hero.AllowMove());
+}
+
+// An old rule, kept on purpose: the last frame only reports the arrival.
 TEST_F(LivingEntity, AGuidedMoveEndsOneStepBeforeItsGoal) {
   const auto monster = AddMonster();
   const TSVector start = monster->Position();
@@ -187,30 +228,32 @@ TEST_F(LivingEntity, AGuidedMoveEndsOneStepBeforeItsGoal) {
   EXPECT_EQ(arrivals, 1);
 }
 
-TEST_F(LivingEntity, AHeroAppearsAfterASecondEvenIfHeDiesMeanwhile) {
+// Otherwise nobody would see where a teammate has to revive him, and he couldn't walk afterwards.
+TEST_F(LivingEntity, AHeroAppearsEvenIfHeDiesMeanwhile) {
   Player& hero = run.Hero();
-  hero.SetFlashShow(true, 1);  // in a second
+  constexpr bool appears = true;
+  hero.SetFlashShow(appears, 1);  // a flash in a second, and his body 0.2 s later
   EXPECT_FALSE(hero.AllowMove() || hero.IsActive);
   hero.MarkDead();
-  run.Step(1.4s);  // his body appears 0.2 s after the flash
+  run.Step(1.4s);
   EXPECT_TRUE(hero.AllowMove() && hero.IsActive);
 }
 
+// A monster walks as if it had a player's two sticks.
 TEST_F(LivingEntity, AMonsterChangesItsSpeedInTheMiddleOfAWalk) {
   const auto monster = AddMonster();
   CWalkCtrl& walk = *monster->WalkCtrl;
-  JoyData stick{.name = "AttackJoy", ._moveDirection = {1, 0, 0}};
-  constexpr bool turns = false;
-  walk.AIMoveStart(stick);
-  EXPECT_FALSE(walk.GetMoving());  // it is the wrong stick
-  stick.name = "MoveJoy";
-  walk.AIMoveStart(stick);
-  walk.AIMoving(stick, turns);
-  EXPECT_EQ(walk.GetMoveDirection(), (TSVector{5, 0, 0}));
+  walk.AIMoveStart({.name = "AttackJoy"});
+  EXPECT_FALSE(walk.GetMoving());
+  const JoyData toTheRight{.name = "MoveJoy", ._moveDirection = {1, 0, 0}};
+  constexpr bool turnsItsFace = false;
+  walk.AIMoveStart(toTheRight);
+  walk.AIMoving(toTheRight, turnsItsFace);
+  EXPECT_TRUE(monster->GetMoving());
+  EXPECT_EQ(walk.GetMoveDirection(), (TSVector{5, 0, 0}));  // its velocity: dummies walk at 5 m/s
   monster->DataEntity->ExcuteAttributes("MoveSpeed", 100);  // hundredths
   EXPECT_EQ(walk.GetMoveDirection(), (TSVector{6, 0, 0}));
-  walk.AIMoveEnd(stick);
-  run.Step(2);
+  walk.AIMoveEnd(toTheRight);
   EXPECT_FALSE(monster->GetMoving());
 }
 
@@ -231,7 +274,7 @@ iWeaponID  sAttackSpeed
   EXPECT_GT(speedWithWeapon, speedBefore);
   for (int i = 0; i < 3; ++i) monster->InitWeapon(fastWeapon);
   EXPECT_EQ(windUp.Speed(), speedWithWeapon);
-  for (const int change : {1, -1}) monster->DataEntity->UpdateDizzy(change);  // a stun begins and ends
+  for (const int change : {1, -1}) monster->DataEntity->UpdateDizzy(change);  // a stun stops its clips for a while
   EXPECT_EQ(windUp.Speed(), speedWithWeapon);
 }
 
@@ -240,6 +283,7 @@ TEST_F(LivingEntity, AMonsterHasNoTargetWhileTheHeroIsInvisible) {
   Player& hero = run.Hero();
   ASSERT_EQ(monster->AttackTarget(), &hero);
   hero.SetInvisible();
+  // Each call searches anew. The first one forgets the hero, and the next ones don't find him.
   for (int search = 0; search < 3; ++search) EXPECT_EQ(monster->AttackTarget(), nullptr);
   hero.ResumeVisible();
   EXPECT_EQ(monster->AttackTarget(), &hero);
@@ -260,36 +304,43 @@ TEST_F(LivingEntity, AMonsterGetsAnEventWhenItTouchesAWall) {
   EXPECT_EQ(listener->wallCount, 0);
   monster->SetPosition({5, 0, -1.6_fp});  // at the upper wall
   run.Step(2);
-  EXPECT_GT(listener->wallCount, 0);
+  const int touchedBlocks = listener->wallCount;
+  EXPECT_GT(touchedBlocks, 0);
+  run.Step(5);
+  EXPECT_EQ(listener->wallCount, touchedBlocks);  // not again in each frame
 }
 
+// Monsters learn their room when all rooms of a map have been created. A dead one no longer listens to this event.
 TEST_F(LivingEntity, AMonsterStillFindsItsRoomAfterAnotherOneHasDied) {
   const auto monster = AddMonster(), victim = AddMonster();
-  constexpr int hall = 1;
-  Hit(*victim, 99);                   // stops listening to CreateRoomOver, for itself alone
+  Hit(*victim, 99);
   monster->SetPosition({5, 0, -16});  // in the hall
-  GameMgr::DispatchEvent(QVMapEvent::CreateRoomOver, 0);
+  constexpr int hall = 1, anyRoom = 0;
+  GameMgr::DispatchEvent(QVMapEvent::CreateRoomOver, anyRoom);
   EXPECT_EQ(monster->RoomIndex, hall);
 }
 
 // --- view
 
 TEST_F(LivingEntity, AViewLearnsWhatHappenedBeforeItWasBound) {
-  const auto hidden = AddMonster(), disposed = AddMonster();
   run.Take<LMEvent_ViewSetActive>();
+  run.replyInterval = 1000;  // the device is slow: for now, no view is bound
+  const auto hidden = AddMonster(), disposed = AddMonster();
   hidden->SetActive(false);
+  EXPECT_FALSE(hidden->IsActive);  // the battle doesn't wait for views, since each device binds them in another frame
   disposed->DisposeAll();
-  EXPECT_FALSE(hidden->IsActive);  // at once: views come at another time on each device
+  run.Step(3);
   EXPECT_THAT(run.Take<LMEvent_ViewSetActive>(), IsEmpty());
   EXPECT_EQ(CountUnbindings(*disposed), 0);
-  run.Step(3);  // the views are bound
+  run.replyInterval = 1;
+  run.Step(3);
   EXPECT_THAT(run.Take<LMEvent_ViewSetActive>(), SizeIs(1));
   EXPECT_EQ(CountUnbindings(*disposed), 1);
 }
 
 TEST_F(LivingEntity, AMonsterReturnsToItsLayerAfterItWasHiddenTwice) {
   const auto monster = AddMonster();
-  monster->SetHide(false);
+  monster->SetHide(false);  // changes nothing
   EXPECT_EQ(monster->Body()->Layer(), CLayerMgr::Monster);
   monster->SetHide(true);
   monster->SetHide(true);
@@ -302,8 +353,8 @@ TEST_F(LivingEntity, AMonsterReturnsToItsLayerAfterItWasHiddenTwice) {
 
 TEST_F(LivingEntity, FollowersEndOnceWithTheirEntity) {
   const auto a = AddMonster(), b = AddMonster(), survivor = AddMonster();
-  run.Step(3);
-  a->AddFollowEntity(*b);
+  run.Step(3);             // they have views
+  a->AddFollowEntity(*b);  // b follows a
   b->AddFollowEntity(*a);  // in a circle
   a->AddFollowEntity(*survivor);
   survivor->EndWithHost = false;
@@ -314,7 +365,7 @@ TEST_F(LivingEntity, FollowersEndOnceWithTheirEntity) {
   EXPECT_TRUE(a->IsDisposed() && b->IsDisposed());
   EXPECT_FALSE(survivor->IsDisposed());
   EXPECT_THAT(run.Take<LMEvent_UnBindView>(), SizeIs(2));
-  EXPECT_THAT(run.Take<LMEvent_AniStop>(), IsEmpty());  // their views have gone
+  EXPECT_THAT(run.Take<LMEvent_AniStop>(), IsEmpty());  // no clip is stopped in a view that has gone
   EXPECT_EQ(run.World().GetEntityByID(b->ID), nullptr);
 }
 
@@ -323,9 +374,10 @@ TEST_F(LivingEntity, ADashEndsWhenItsMonsterIsDisposed) {
   const auto dash = Make<DashingWeapon>();
   monster->Weapon = dash;
   dash->delaytime = 0;
-  dash->updatetime = 1;  // s
-  dash->Initialize(*monster, 0);
-  dash->DataMgr().ActionData.Act_FightStart();  // the wind-up, during which the monster dashes
+  dash->updatetime = 1;  // s that the dash takes
+  constexpr int noWeapon = 0;
+  dash->Initialize(*monster, noWeapon);
+  dash->DataMgr().ActionData.Act_FightStart();  // an attack begins, and the monster dashes ahead
   const TSVector start = monster->Position();
   run.Step(5);
   const TSVector end = monster->Position();
@@ -335,26 +387,28 @@ TEST_F(LivingEntity, ADashEndsWhenItsMonsterIsDisposed) {
   EXPECT_EQ(monster->Position(), end);
 }
 
-TEST_F(LivingEntity, ALivingHelperFollowsItsHeroIntoTheNextRoom) {
+// LevelRun.AHelperComesAlongIntoTheNextFight has a hero who walks there.
+TEST_F(LivingEntity, ALivingHelperComesWhenItsOwnHeroEntersARoom) {
   Player& hero = run.Hero();
   const auto addHelper = [&] {
-    return run.World().CreateEntity<AssistCalledEntity>(dummy, {6, 0, -5}, Rotation::identity, &hero);
+    return run.World().CreateEntity<AssistCalledEntity>(dummy, besideHero, Rotation::identity, &hero);
   };
   const auto helper = addHelper(), deadHelper = addHelper();
   run.Step(3);
   Hit(*deadHelper, 99);
   run.Step(2);
-  const TSVector start = helper->Position(), grave = deadHelper->Position();
-  constexpr int archer = 1001;
-  const auto otherHero = run.World().CreateEntity<Player>(archer, {5, 0, -5}, {});
-  run.Map().DispatchEvent(QVMapEvent::EnterNewRoom, 0, {otherHero});
-  EXPECT_EQ(helper->Position(), start);
-  run.Map().DispatchEvent(QVMapEvent::EnterNewRoom, 0, {Ref(&hero)});
+  const TSVector grave = deadHelper->Position();
+  const auto otherHero = run.World().CreateEntity<Player>(heroes::ranger, hero.Position(), Rotation::identity);
+  const auto enterRoom = [&](Player& who) { run.Map().DispatchEvent(QVMapEvent::EnterNewRoom, 0, {Ref(&who)}); };
+  enterRoom(*otherHero);
+  EXPECT_EQ(helper->Position(), besideHero);
+  enterRoom(hero);
   EXPECT_EQ(helper->Position(), hero.Position());
   EXPECT_EQ(deadHelper->Position(), grave);
 }
 
-TEST_F(LivingEntity, ASummonedMonsterIsSubtractedOnceWhetherItLeavesOrDies) {
+// A summoner may only have so many living monsters. Those that leave don't count as kills of the hero.
+TEST_F(LivingEntity, ASummonerHasOneMonsterLessWhetherItLeavesOrDies) {
   const auto summoner = AddMonster(), leaver = AddMonster(), victim = AddMonster();
   summoner->CallManager->RegisterCalldata({.IDCall = dummy, .CurNumAlive = 3});  // these two, and another one
   leaver->SetParent(summoner.Get());
@@ -372,6 +426,7 @@ TEST_F(LivingEntity, ASummonedMonsterIsSubtractedOnceWhetherItLeavesOrDies) {
 
 // --- bosses
 
+// He explodes after 1 s, and falls after 3 s. After 5 s, the others can move again. His body disappears later.
 TEST_F(LivingEntity, ABossDiesInASceneOfFiveSeconds) {
   const auto boss = AddMonster(idol);
   run.Step(3);
@@ -393,15 +448,18 @@ TEST_F(LivingEntity, ABossDiesInASceneOfFiveSeconds) {
   ASSERT_TRUE(run.StepUntil([&] { return boss->IsDisposed(); }, 3.9s));
 }
 
-// Monsters that he has summoned stand still, too. Heroes can't evade, so nothing hurts them.
+// Heroes can't evade during this scene, so nothing hurts them.
 TEST_F(LivingEntity, NobodyWalksOrIsHurtWhileABossDies) {
   const auto boss = AddMonster(idol), walker = AddMonster(dummy, {4, 0, -4});
   run.Step(3);
-  constexpr bool turns = false;
+  constexpr bool turnsItsFace = false;
   walker->WalkCtrl->AIMoveStart({.name = "MoveJoy"});
-  walker->WalkCtrl->AIMoving({.name = "MoveJoy", ._moveDirection = {1, 0, 0}}, turns);
-  Hit(*boss, 999);
+  walker->WalkCtrl->AIMoving({.name = "MoveJoy", ._moveDirection = {1, 0, 0}}, turnsItsFace);
+  const TSVector start = walker->Position();
+  run.Step(2);
   const TSVector place = walker->Position();
+  EXPECT_NE(place, start);
+  Hit(*boss, 999);
   const int64_t hp = run.Hero().HPValue();
   run.Step(600ms);
   run.World().SendHit_Skill(&run.Hero(), -700);
@@ -409,30 +467,39 @@ TEST_F(LivingEntity, NobodyWalksOrIsHurtWhileABossDies) {
   EXPECT_EQ(run.Hero().HPValue(), hp);
   run.Step(fiveSeconds);
   run.World().SendHit_Skill(&run.Hero(), -700);
+  EXPECT_NE(walker->Position(), place);
   EXPECT_LT(run.Hero().HPValue(), hp);
 }
 
 TEST_F(LivingEntity, ThePauseForABossLastsUntilTheLastSceneHasEnded) {
   const auto first = AddMonster(idol), second = AddMonster(idol, {6, 0, -6});
   run.Step(3);
-  run.World().ZoomCamera(&run.Hero(), 10, 1, 1);  // a third scene: zoom 10, for 1 s, at normal speed
+  run.World().ZoomCamera(&run.Hero(), 10, 1, 1);  // another scene: zoom 10, for 1 s, at normal speed
   Hit(*first, 999);
   run.Step(oneSecond);
   Hit(*second, 999);
-  run.World().ResetZoomCamera();
+  run.World().ResetZoomCamera();  // ends only the scene of the zoom
   run.Step(fiveSeconds - 1);
   EXPECT_TRUE(run.World().PauseAction());
   run.Step();
   EXPECT_FALSE(run.World().PauseAction());
 }
 
+// The bar has HP of its own. It has to begin without those that he has lost already, or some would be left at his
+// death.
 TEST_F(LivingEntity, TheBarOfABossWhoWasHitBeforeItAppearedIsGoneWhenHeDies) {
   const auto boss = AddMonster(idol);
+  auto isBarShown = [&, isShown = false]() mutable {
+    run.Step();
+    for (const auto& event : run.Take<LMEvent_ShowBossHP>()) isShown = event.SetShow;
+    return isShown;
+  };
   run.Step(3);
   Hit(*boss, 1);
   boss->InitBossHP();
+  EXPECT_TRUE(isBarShown());
   Hit(*boss, 999);
-  EXPECT_FALSE(run.Take<LMEvent_ShowBossHP>().back().SetShow);
+  EXPECT_FALSE(isBarShown());
 }
 
 TEST_F(LivingEntity, ABossRagesWhileHeHasLessThanThirtyPercentOfHisHp) {
@@ -443,7 +510,7 @@ TEST_F(LivingEntity, ABossRagesWhileHeHasLessThanThirtyPercentOfHisHp) {
   EXPECT_FALSE(boss->IsCrazy);
   Hit(*boss, 2 * percent);
   EXPECT_TRUE(boss->IsCrazy);
-  boss->ChangeHP(-10 * percent);  // heals
+  boss->ChangeHP(-10 * percent);  // its number is damage, so this heals
   EXPECT_FALSE(boss->IsCrazy);
 }
 
@@ -453,20 +520,22 @@ TEST_F(LivingEntity, AShieldOfABossStaysAheadOfHimAndHealsHimByTheDamageOfEachHi
   const auto made = run.World().CreateEntityByTypeID(shieldID, ETypeEntity::EntityComp, {}, Rotation::identity,
                                                      {.owner = boss.Get()});
   BaseEntity& shield = *made;
-  shield.SetActive(false);
-  run.Step(500ms);  // the boss has lowered his shield
   shield.SetActive(true);
   run.Step(3);
   EXPECT_EQ(shield.Position(), TSVector());  // raising it takes 0.2 s
   run.Step(2);
-  EXPECT_EQ(shield.Position(), boss->Position() + boss->transform->Forward() * 3);  // 3 m ahead
+  for (const TSVector place : {besideHero, TSVector{4, 0, -6}}) {  // the boss moves
+    boss->SetPosition(place);
+    run.Step();
+    EXPECT_EQ(shield.Position(), boss->Position() + boss->transform->Forward() * 3);  // 3 m ahead
+  }
 
   boss->SetHPValue(100);
-  for (int hit = 0; hit < 2; ++hit) {
+  for (const int hpAfterHit : {350, 500}) {  // 500 is his maximum
     dynamic_cast<IAttackable&>(shield).BeHit(GameBattleActType::EBattle_Action_Hitted_Once,
-                                             CAttackData{.attack_Before = -250});
+                                             CAttackData{.attack_Before = -250});  // damage
+    EXPECT_EQ(boss->HPValue(), hpAfterHit);
   }
-  EXPECT_EQ(boss->HPValue(), 500);  // 100 + 2 * 250, up to his maximum
 
   run.Take<LMEvent_UnBindView>();
   boss->MarkDead();
