@@ -9,6 +9,7 @@
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/physics_objects.h"
 #include "support/level_run.h"
+#include "support/sample_game.h"
 
 namespace {
 
@@ -34,8 +35,7 @@ struct Mishaps : testing::TestWithParam<unsigned> {
     run.ClearEvents();
   }
 
-  void DisturbHero(Player& hero) {
-    constexpr int archer = 1001, guard = 1101;
+  void DisturbHero(Player& hero) {  // what would end the run soon is rare
     switch (RandomBelow(6)) {
       case 0: return hero.SetHPValue(hero.HPMaxValue());
       case 1: return hero.ReviveInAlone();
@@ -44,8 +44,9 @@ struct Mishaps : testing::TestWithParam<unsigned> {
         return;
       case 3:
         if (RandomBelow(20) != 0) return;
-        BattleContext::Publish(
-            [&](BattleContext& context) { context.iRoleID = hero.IDType == archer ? guard : archer; });
+        BattleContext::Publish([&](BattleContext& context) {
+          context.iRoleID = hero.IDType == heroes::ranger ? heroes::warden : heroes::ranger;
+        });
         BattleContext::ApplyUpdates();
         run.World().OnChangeHero();
         return;
@@ -53,9 +54,10 @@ struct Mishaps : testing::TestWithParam<unsigned> {
         if (RandomBelow(20) == 0) run.Map().GotoNextMap();
         return;
       default: {
-        constexpr int weapons[] = {80001, 80002, 80003, 80004, 80005, 90001, 90006};
+        using namespace weapons;
+        constexpr int ids[] = {pistol, rifle, shotgun, bow, laser, blade, bareHands};  // one of each kind
         if (!hero.IsDead())
-          hero.WeaponComp->OnPickWeapon(RandomElement(weapons),
+          hero.WeaponComp->OnPickWeapon(RandomElement(ids),
                                         {.createPos = hero.Position(), .pickOnMap = RandomBelow(2) == 1});
       }
     }
@@ -119,7 +121,8 @@ struct Mishaps : testing::TestWithParam<unsigned> {
 };
 
 TEST_P(Mishaps, RandomEventsNeverStopABattle) {
-  for (int frame = 0; frame < 2000 && !run.Hero().IsDisposed(); ++frame) {
+  int frame = 0;
+  for (; frame < 2000 && !run.Hero().IsDisposed(); ++frame) {  // the run ends when the hero dies for the second time
     PressRandomButtons();
     std::vector<Ref<Entity>> entities;
     run.World().ForEachEntity([&](BaseEntity& each) {
@@ -144,6 +147,7 @@ TEST_P(Mishaps, RandomEventsNeverStopABattle) {
       default: break;  // nothing happens in this frame
     }
   }
+  EXPECT_GT(frame, 200);  // otherwise, too little has happened. Most of these runs have more than 1000 frames
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, Mishaps, testing::Range(1u, 9u));
 

@@ -14,16 +14,28 @@
 #include "proto/weapon.h"
 #include "shell/events/views.h"
 #include "support/level_run.h"
+#include "support/sample_game.h"
+#include "support/weapon_rows.h"
 
 namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-constexpr int pistol = 80001;  // shoots at once, and then every 5 frames while fire is held
-constexpr int bow = 80004;     // is charged while fire is held
-constexpr int blade = 90001;   // a combo of two strikes
-constexpr int dummy = 119999;  // a monster that does nothing
+using weapons::blade;   // a combo of two strikes
+using weapons::bow;     // is charged while fire is held
+using weapons::pistol;  // shoots at once, and then every 5 frames while fire is held
+
+// A gun that shoots the pistol's bullets.
+std::string PistolRow(int id, TableCells cells) {
+  cells.push_back({"sBulletID", 80001001});
+  return GunRow(id, cells);
+}
+// A bow that can be charged in three steps of 300 ms.
+std::string BowRow(int id, TableCells cells = {}) {
+  cells.insert(cells.end(), {{"iCumulate", 1}, {"iCumulateEachTime", 300}, {"iCumulateGridNum", 3}});
+  return PistolRow(id, cells);
+}
 
 // A hero with one weapon.
 class Attacks {
@@ -43,6 +55,7 @@ class Attacks {
         {.isInputFire = fire == 'p', .touchState = fire == 'p' || fire == 'h' ? int(InputUIEventType::PressDown) : 0});
     run.Step();
   }
+  void Wait(int frames) { ShotFrames(std::string(std::size_t(frames), '.')); }
   std::vector<int> ShotFrames(std::string_view fire) {  // the frames in which a shot leaves, which costs energy
     std::vector<int> frames;
     for (std::size_t i = 0; i < fire.size(); ++i) {
@@ -77,8 +90,11 @@ class Attacks {
 
 TEST(AttackStates, AGunShootsAfterEachCooldownAlsoAtAWall) {
   Attacks gun(pistol);
-  EXPECT_THAT(gun.ShotFrames("p........"), ElementsAre(1));
+  EXPECT_THAT(gun.ShotFrames("p."), ElementsAre(1));
+  EXPECT_EQ(gun.run.World().BulletList.size(), 1u);
+  gun.Wait(7);
   EXPECT_THAT(gun.ShotFrames("phhhhhhhhhhhh........"), ElementsAre(1, 6, 11));
+  // At a wall, he stops walking, but not shooting.
   gun.run.stick = {0, 1};
   gun.run.Step(1.95s);  // he walks up to the wall
   const TSVector wall = gun.run.Hero().Position();
@@ -89,16 +105,12 @@ TEST(AttackStates, AGunShootsAfterEachCooldownAlsoAtAWall) {
 TEST(AttackStates, ALongerChargeReleasesMoreBullets) {
   constexpr int threeStepBow = 88801;  // each step of the charge takes 300 ms, and is a bullet
   Attacks bow(threeStepBow, [] {
-    AddToSampleGame(R"(
-[Weapon_Remote]
-iWeaponID  iWeaponType  iAttackRange  iAttack  iBulletNum  iAttackSpeed  iAttackCost  iBulletType  sBulletID  iRandomBulletIDNum  iAttackCanMove  iAllowLongPress  iCumulate  iDynamicUseCumulateBulletNum  iCumulateEachTime  iCumulateGridNum
-88801      1            12            12       1           3000          1            1            80001001   -1                  1               1                1          1                             300                3
-)");
+    AddToSampleGame(BowRow(threeStepBow, {{"iAttackCost", 1}, {"iDynamicUseCumulateBulletNum", 1}}));
   });
   const struct {
     int framesHeld;
     std::size_t bullets;
-  } cases[] = {{.framesHeld = 2, .bullets = 0},    // 0.13 s. The shot costs energy all the same
+  } cases[] = {{.framesHeld = 2, .bullets = 0},    // 0.13 s. An old rule, kept on purpose: it costs energy all the same
                {.framesHeld = 10, .bullets = 2},   // 0.66 s
                {.framesHeld = 30, .bullets = 3}};  // 2 s: no more than three steps count
   for (const auto& c : cases) {
@@ -106,17 +118,19 @@ iWeaponID  iWeaponType  iAttackRange  iAttack  iBulletNum  iAttackSpeed  iAttack
     EXPECT_THAT(bow.ShotFrames(charge), IsEmpty());
     EXPECT_THAT(bow.ShotFrames(".."), ElementsAre(1));
     EXPECT_EQ(bow.run.World().BulletList.size(), c.bullets) << c.framesHeld;
-    bow.ShotFrames("..........");  // the bullets are gone
+    bow.Wait(10);  // the bullets are gone
   }
 }
 
 // AnimCfg has no length for the clip "BackCumulate". A speed of 0 would stop it.
 TEST(AttackStates, AHeroWhoWalksMovesHisLegsDuringEachCharge) {
   Attacks archer(bow);
-  archer.run.stick = {1, 0};
+  archer.run.stick = {1, 0};  // across the way to his target, a monster in the hall. This counts as back
   for (int charge = 0; charge < 3; ++charge) {
     EXPECT_GE(archer.CountFramesIn("BackCumulate", "phhhhhh.........."), 4);
-    for (const auto& event : archer.run.Take<LMEvent_AniSetSpeed>()) EXPECT_GT(event.Speed, 0) << event.AniName;
+    const auto speeds = archer.run.Take<LMEvent_AniSetSpeed>();
+    EXPECT_FALSE(speeds.empty());
+    for (const auto& event : speeds) EXPECT_GT(event.Speed, 0) << event.AniName;
   }
 }
 
@@ -126,12 +140,13 @@ TEST(AttackStates, AHeroWhoTurnsBackShowsTheClipOfTheNewDirection) {
   const struct {
     int weapon;
     std::string ahead, back;    // clips
-    std::size_t backClipCount;  // in 12 frames: the bow doesn't shoot meanwhile
+    std::size_t backClipCount;  // in 12 frames, in which the pistol shoots three times, and the bow never
   } cases[] = {{pistol, "FowardAttackPrev", "BackAttackPrev", 3}, {bow, "FowardCumulate", "BackCumulate", 1}};
   for (const auto& c : cases) {
     Attacks weapon(c.weapon);
     Player& hero = weapon.run.Hero();
-    const auto target = weapon.run.World().CreateEntity<MonsterEntity>(dummy, hero.Position() + TSVector{3, 0, 0}, {});
+    const auto target =
+        weapon.run.World().CreateEntity<MonsterEntity>(monsters::dummy, hero.Position() + TSVector{3, 0, 0}, {});
     target->DataEntity->CurrentHP = 1'000'000;                      // his shots don't kill it
     const auto walkAndTakeClips = [&](int direction, int frames) {  // 1: towards the target, -1: away from it
       weapon.run.stick = {direction, 0};
@@ -159,7 +174,8 @@ TEST(AttackStates, AHeroWhoSlidesAlongAWallShowsTheClipOfHisRealDirection) {
   Player& hero = gun.run.Hero();
   gun.run.stick = {0, 1};
   gun.run.Step(1.95s);  // he walks up to the wall
-  const auto target = gun.run.World().CreateEntity<MonsterEntity>(dummy, hero.Position() + TSVector{2.5_fp, 0, -3}, {});
+  const auto target =
+      gun.run.World().CreateEntity<MonsterEntity>(monsters::dummy, hero.Position() + TSVector{2.5_fp, 0, -3}, {});
   target->DataEntity->CurrentHP = 1'000'000;  // his shots don't kill it
   gun.run.stick = {0.3_fp, 1};
   gun.ShotFrames("ph");
@@ -174,14 +190,7 @@ TEST(AttackStates, AHeroWhoSlidesAlongAWallShowsTheClipOfHisRealDirection) {
 // charged.
 TEST(AttackStates, AChargeEndsWhenTheHeroTakesAnotherWeapon) {
   constexpr int bowWithPreparation = 88803, bowWithout = 88804;
-  Attacks gun(pistol, [] {
-    AddToSampleGame(R"(
-[Weapon_Remote]
-iWeaponID  iWeaponType  iAttackRange  iAttackSpeed  sBulletID  iRandomBulletIDNum  iAllowLongPress  iCumulate  iPrepare  iCumulateEachTime  iCumulateGridNum
-88803      1            12            3000          80001001   -1                  1                1          1         300                3
-88804      1            12            3000          80001001   -1                  1                1          0         300                3
-)");
-  });
+  Attacks gun(pistol, [] { AddToSampleGame(BowRow(bowWithPreparation, {{"iPrepare", 1}}) + BowRow(bowWithout)); });
   const auto take = [&](int bow) {
     gun.run.Hero().WeaponComp->OnPickWeapon(bow, {.createPos = gun.run.Hero().Position()});
   };
@@ -190,18 +199,14 @@ iWeaponID  iWeaponType  iAttackRange  iAttackSpeed  sBulletID  iRandomBulletIDNu
   gun.ShotFrames("p");
   take(bowWithout);
   EXPECT_FALSE(gun.run.Hero().IsInCumulateState);
-  gun.ShotFrames("..........");
+  gun.Wait(10);
   EXPECT_GE(gun.CountFramesIn("Cumulate", "phhhhhhhhh"), 8);
 }
 
 TEST(AttackStates, AHeroWhoseBoomerangIsOutTriesToShootOnce) {
   constexpr int slowGun = 88802;  // its clip "AttackEnd" follows each attempt
   Attacks gun(slowGun, [] {
-    AddToSampleGame(R"(
-[Weapon_Remote]
-iWeaponID  iWeaponType  iAttackRange  iAttack  iBulletNum  iAttackSpeed  iBulletType  sBulletID  iAllowLongPress  sAttackEnd  iAttackEndClipLen
-88802      1            12            12       1           3000          1            80001001   1                AttackEnd   1000
-)");
+    AddToSampleGame(PistolRow(slowGun, {{"sAttackEnd", "AttackEnd"}, {"iAttackEndClipLen", 1000}}));
   });
   gun.run.Hero().WeaponHolded = false;  // the boomerang is out
   gun.run.Take<LMEvent_AniPlay>();      // forgets the clips before the attack
@@ -236,11 +241,12 @@ TEST(AttackStates, ASwingEndsWhenItsHeroLeavesOrTakesAnotherWeapon) {
 TEST(AttackStates, ALungeMovesTheHeroAsFarAsItsRowSays) {
   constexpr int lance = 98802;
   Attacks attacks(lance, [] {
-    AddToSampleGame(R"(
-[Weapon_Near]
-iWeaponID  iWeaponType  iAttackRange  iAttack  iAttackSpeed  iAlllowMove  iPhaseCnt  sPhase1Anim  iPhaseClipLen1  sPhaseOffset1  sPhaseAnim2  iPhaseClipLen2  sPhaseOffset2
-98802      2            2             20       2000          0            2          Skill01      700             0|0|1000       Skill02      400             0|0|500
-)");
+    AddToSampleGame(MeleeRow(lance, {{"iPhaseCnt", 2},
+                                     {"sPhase1Anim", "Skill01"},
+                                     {"iPhaseClipLen1", 700},
+                                     {"sPhaseOffset1", "0|0|1000"},
+                                     {"sPhaseAnim2", "Skill02"},
+                                     {"iPhaseClipLen2", 400}}));
   });
   const Player& hero = attacks.run.Hero();
   const TSVector start = hero.Position();
@@ -251,11 +257,15 @@ iWeaponID  iWeaponType  iAttackRange  iAttack  iAttackSpeed  iAlllowMove  iPhase
 TEST(AttackStates, AnInterruptedComboBeginsAnewWithAWeaponOfFewerPhases) {
   constexpr int longCombo = 98801, shortCombo = blade;
   Attacks sword(longCombo, [] {
-    AddToSampleGame(R"(
-[Weapon_Near]
-iWeaponID  iWeaponType  iAttackRange  iAttack  iAttackSpeed  iAlllowMove  iPhaseCnt  sPhase1Anim  iPhaseClipLen1  sPhaseAnim2  iPhaseClipLen2  sPhaseAnim3  iPhaseClipLen3
-98801      2            2             20       2000          1            3          Skill01      300             Skill02      300             Skill03      300
-)");
+    AddToSampleGame(MeleeRow(longCombo, {{"iAttackSpeed", 2000},
+                                         {"iAlllowMove", 1},
+                                         {"iPhaseCnt", 3},
+                                         {"sPhase1Anim", "Skill01"},
+                                         {"iPhaseClipLen1", 300},
+                                         {"sPhaseAnim2", "Skill02"},
+                                         {"iPhaseClipLen2", 300},
+                                         {"sPhaseAnim3", "Skill03"},
+                                         {"iPhaseClipLen3", 300}}));
   });
   Player& hero = sword.run.Hero();
   EXPECT_EQ(sword.CountFramesIn("Skill", "p..p...p......"), 14);  // all frames. He is in the third strike now
