@@ -21,7 +21,8 @@ class Drops : public testing::Test {
     for (const auto& drop : drops) kinds.push_back(drop->DropType);
     return kinds;
   }
-  // Calls `run` with a random source whose first number is `roll`. Returns how many numbers it has drawn.
+  // Calls `run` with a random source whose first number is `roll`. Returns how many numbers it has drawn. If devices of
+  // a team drew another count, their battles would differ from then on.
   template <class Run>
   int CountDrawsWithFirstRoll(int roll, Run run) {
     for (uint64_t seed = 0;; ++seed) {
@@ -36,7 +37,7 @@ class Drops : public testing::Test {
       return count;
     }
   }
-  RandomMgr random;
+  RandomMgr random;  // RandomMgr::Get() returns this
   ErrorLog log;
 };
 
@@ -54,15 +55,17 @@ TEST_F(Drops, EachDropHasWhatItsPickupNeeds) {
   EXPECT_THAT(Kinds(drops), ElementsAre(eGold, eMg, eExp, eItem, eWeapon, eSkill, eBox));
   EXPECT_EQ(drops[0]->DropData.As<int>(), 50);
   EXPECT_EQ(drops[0]->ItemCount, 50);
+  EXPECT_EQ(drops[1]->DropData.As<int>(), 20);
   EXPECT_EQ(drops[2]->DropData.As<int>(), 21);
   const auto& item = *drops[3]->DropData.Entity<DropItemData>();
   EXPECT_EQ(std::tuple(item.ItemId, item.ItemCout, item.SalePrice, item.Wear, item.UID, item.Uin, item.DropFrom),
             std::tuple(1001, 2, 7, 100, 0, owner, EDropItemFrom::eBox));
+  EXPECT_EQ(drops[4]->DropData.Entity<DropItemData>()->ItemId, 80001);
   EXPECT_EQ(drops[5]->DropData.Entity<DropSkillData>()->SalePrice, 300);
   EXPECT_EQ(drops[6]->DropData.Entity<DropBoxData>()->BoxID, 9);
 }
 
-TEST_F(Drops, ListsAreRolledForOnceOrForEachEntry) {
+TEST_F(Drops, OneRollChoosesAmongAlternatives) {
   std::vector<EGameObjFoodType> kinds;
   // The entry without a count is skipped: rolls below 3000 are gold, and all others are experience.
   const std::vector<std::string> alternatives = {"1;0;10;3000", "1;0;0;5000", "2;5;5;7000"};
@@ -71,17 +74,21 @@ TEST_F(Drops, ListsAreRolledForOnceOrForEachEntry) {
   EXPECT_THAT(kinds, ElementsAre(eGold));
   EXPECT_EQ(CountDrawsWithFirstRoll(3000, drawOne), 1);
   EXPECT_THAT(kinds, ElementsAre(eExp));
+}
 
-  // Weights of 9999 are certain, and -1 is impossible. There is a draw for each entry with a count, and one before
-  // them.
+// An entry drops if its own roll, from 0 to 9999, isn't above its weight. So 9999 is certain, and -1 is impossible.
+TEST_F(Drops, EachIndependentEntryHasItsOwnRoll) {
+  std::vector<EGameObjFoodType> kinds;
   const std::vector<std::string> independent = {"1;0;10;9999", "1;0;0;9999", "2;5;5;-1", "2;3;5;9999"};
   const auto drawEach = [&] {
     kinds = Kinds(BattleDropObject::CreateDropObjs(independent, DropRule::EachByItsChance));
   };
-  EXPECT_EQ(CountDrawsWithFirstRoll(5, drawEach), 4);
+  constexpr int anyRoll = 5;
+  EXPECT_EQ(CountDrawsWithFirstRoll(anyRoll, drawEach), 1 + 3);  // an unused one, and one for each entry with a count
   EXPECT_THAT(kinds, ElementsAre(eGold, eMg));
 }
 
+// Also not the entries that can be read.
 TEST_F(Drops, NothingDropsWhenTheListIsDamaged) {
   const std::pair<std::vector<std::string>, const char*> cases[] = {
       {{}, "CreateDropObjs param error!!!"},

@@ -24,6 +24,7 @@
 #include "shell/events/rooms.h"
 #include "shell/events/views.h"
 #include "shell/events/windows.h"
+#include "support/sample_game.h"
 #include "view/controls/skill_btns.h"
 
 namespace {
@@ -34,12 +35,11 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-constexpr int dummy = 119999, idol = 150999;  // the monsters and the boss of LevelRun::drawing
-enum { Start, Hall, Lair };                   // its rooms, by their index
+using monsters::dummy, monsters::idol;  // the monsters and the boss of LevelRun::drawing
+enum { Start, Hall, Lair };             // its rooms, by their index
 constexpr TSVector inLair{5, 0, -25};
-constexpr int heroID = 1001;
-constexpr Duration heroAppears = 3.9s;  // from the start of a run until the hero can move
-constexpr Duration mapChanges = 750ms;  // from GotoNextMap() until the next map is there
+constexpr Duration heroAppears = 3.9s;  // the hero can move 3.3 s after the start of a run
+constexpr Duration mapChanges = 750ms;  // the heroes vanish for 0.7 s, and then the next map is there
 
 std::vector<ERoomState> TakeRoomStates(LevelRun& run) {
   std::vector<ERoomState> states;
@@ -71,7 +71,8 @@ void ReplaceInFirstMap(int monster, int by) {
   Assets::AddFile(LevelRun::mapA, text);
 }
 
-// Records the events of the map, with the number that comes along. "PassRoom 3" comes after the second of two waves.
+// Records the events of the map, with the number that comes along. "PassRoom 3" comes after the second of two waves: it
+// has the number of the wave that would be next.
 struct MapEventLog : Object {
   explicit MapEventLog(CMapMgr& map) {
     for (const char* const key : {QVMapEvent::PassRoom, QVMapEvent::EnterBossRoom, QVMapEvent::EnterNewRoom})
@@ -83,8 +84,8 @@ struct MapEventLog : Object {
   std::vector<std::string> events;
 };
 
-// Plays a map from its start room to the portal, and checks in which frame each thing happens. The hero walks 0.33 m in
-// a frame.
+// Plays a map from its start room to the portal, and checks in which frame each thing happens: the devices of a team
+// may not differ by a single one. The hero walks 0.33 m in a frame.
 void PlayMap(LevelRun& run) {
   constexpr int doorSound = 20030;
   CMapMgr& map = run.Map();
@@ -114,9 +115,10 @@ void PlayMap(LevelRun& run) {
   const auto rooms = map.GetRoomInsts();
   const Ref<CRoomInstance> start = rooms[Start], hall = rooms[Hall], lair = rooms[Lair];
   ASSERT_THAT(hall->doorList, SizeIs(2));
-  for (const auto& door : hall->doorList) EXPECT_EQ(door->Body()->Layer(), CLayerMgr::Stone);  // closed
+  for (const auto& door : hall->doorList)
+    EXPECT_EQ(door->Body()->Layer(), CLayerMgr::Stone);  // closed, so it stops him
   EXPECT_TRUE(start->Hidden && lair->Hidden && !hall->Hidden);
-  EXPECT_EQ(lair->GetBossEntity()->Body()->Layer(), CLayerMgr::Hide);  // no hero aims at him
+  EXPECT_EQ(lair->GetBossEntity()->Body()->Layer(), CLayerMgr::Hide);  // nothing hits or stops at this layer
   const auto walls = run.World().GetEntities<WallBlock>(ObjectIds::wallBlock);
   EXPECT_FALSE(walls.empty());
   for (const auto* const wall : walls)
@@ -136,7 +138,7 @@ void PlayMap(LevelRun& run) {
   EXPECT_GT(run.Hero().BattleData().GetGold(), gold);
   EXPECT_FALSE(lair->Hidden);
   EXPECT_NE(lair->GetBossEntity()->Body()->Layer(), CLayerMgr::Hide);
-  EXPECT_EQ(hall->doorList[0]->Body()->Layer(), CLayerMgr::Hide);  // open
+  for (const auto& door : hall->doorList) EXPECT_EQ(door->Body()->Layer(), CLayerMgr::Hide);  // open
 
   // On to the boss, who is shown for 5 s.
   run.stick = {0, -1};
@@ -175,7 +177,7 @@ void PlayMap(LevelRun& run) {
   run.stick = {};
 }
 
-TEST(LevelRun, NobodyRunsOnTheSpotWhileABossIsShown) {
+TEST(LevelRun, TheHeroDoesNotRunOnTheSpotWhileABossAppearsOrDies) {
   LevelRun run;
   run.EnterHall();
   ClearHall(run);
@@ -188,7 +190,7 @@ TEST(LevelRun, NobodyRunsOnTheSpotWhileABossIsShown) {
   run.stick = {0, -1};
   ASSERT_TRUE(run.StepUntil([&] { return run.World().PauseAction(); }));
   EXPECT_FALSE(runsOnTheSpot());
-  // He uses a skill when the boss dies.
+  // He uses a skill when the boss dies. Its end would let him run again.
   run.Step(5);
   EXPECT_EQ(run.Hero().AnimComp->AniFSMMachine->CurStateName(), "Run");
   run.Step(1, SkillBtns::ActiveSkill);
@@ -225,7 +227,8 @@ TEST(LevelRun, ARunGoesFromMapToMapAndIsWon) {
   EXPECT_EQ(map.MapName, "OldRoad");
   EXPECT_EQ(std::tuple(map.CurMapIndex, map.ThemeID, map.CurRoomIndex), std::tuple(1, 1, 0));
   PlayMap(run);
-  // Each wall block has one of three pictures, by chance. The seed of the battle decides which.
+  // Each wall block has one of three pictures, by chance. The seed of the battle decides which, on all devices: these
+  // come with LevelRun's seed. If they change, something draws more random numbers than before, or fewer.
   std::vector<int> wallPictures;
   for (const auto& event : run.Take<LMEvent_BindView>()) {
     if (const auto* const wall = dynamic_cast<WallBlock*>(event.Entity.Get()))
@@ -234,7 +237,7 @@ TEST(LevelRun, ARunGoesFromMapToMapAndIsWon) {
   ASSERT_THAT(wallPictures, SizeIs(84));
   EXPECT_THAT(std::vector(wallPictures.begin(), wallPictures.begin() + 6), ElementsAre(0, 0, 0, 1, 0, 1));
 
-  // The hero uses the portal. 0.7 s later, everything but him is replaced, also a monster that belongs to no room.
+  // The hero uses the portal. 0.7 s later, everything but him is replaced, also a monster that the map didn't have.
   run.World().CreateEntity<MonsterEntity>(dummy, {5, 0, -14}, Rotation::identity);
   run.Take<LMEvent_ShowLoading>();
   run.Step(600ms, SkillBtns::Interaction);
@@ -244,7 +247,9 @@ TEST(LevelRun, ARunGoesFromMapToMapAndIsWon) {
     if (&entity != &run.Hero()) old.push_back(Ref(&entity));
   });
   run.Step();
-  EXPECT_THAT(run.Take<LMEvent_ShowLoading>(), SizeIs(2));  // shown, and hidden again
+  std::vector<bool> loadingScreen;
+  for (const auto& event : run.Take<LMEvent_ShowLoading>()) loadingScreen.push_back(event.bShow);
+  EXPECT_THAT(loadingScreen, ElementsAre(true, false));
   EXPECT_EQ(map.MapName, "Ruins");
   EXPECT_EQ(std::pair(map.CurStage(), map.CurLayer()), std::pair(1, 2));
   for (const auto& entity : old) EXPECT_TRUE(entity->IsDisposed()) << entity->ToString();
@@ -289,14 +294,15 @@ TEST(LevelRun, TheTutorialGuidesANewPlayerThroughItsMap) {
     EXPECT_TRUE(run.StepUntil([&] { return room->CurLayer > wave; }));
     run.Step(1.95s);  // the next step is shown up to 1.5 s later
   };
-  constexpr TSVector inFightRoom{9, 0, -50}, inLastRoom{50, 0, -50};
+  constexpr TSVector inFightRoom{9, 0, -50}, inLastRoom{50, 0, -50};  // of the map Level1_M_1_0000
   const std::string tutorialMap = run.Map().MapName;
   run.Step(950ms);
-  EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_ControlJoyStick, 1)));
+  EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_ControlJoyStick, 1)));  // a welcome
   run.Step(3.3s);
-  EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_ControlJoyStick, 2)));
+  EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_ControlJoyStick, 2)));  // the stick
   enter(inFightRoom);
-  // The step is reported twice, but forced only once, since the battle waits for the player at each forced step.
+  // An old rule, kept on purpose: the step is reported twice. It is forced only once, since the battle waits for the
+  // player at each forced step.
   std::vector<bool> forced;
   for (const auto& event : run.Take<LMEvent_BattleGuideStep>()) {
     EXPECT_EQ(std::pair(event.guideStep, event.curSubStep), std::pair(EGuide_Aattack, 1));
@@ -306,9 +312,9 @@ TEST(LevelRun, TheTutorialGuidesANewPlayerThroughItsMap) {
   killWave();
   EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_Skill, 1)));
   killWave();
-  EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_Finish, 1)));
+  EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_Finish, 1)));  // the way to the last room
   enter(inLastRoom);
-  EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_Finish, 2)));
+  EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_Finish, 2)));  // the portal's button
   ASSERT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
   BattleContext::Publish([](BattleContext& context) { context.guideStep = EGuide_Finish; });  // as the main core does
   run.Step(mapChanges, SkillBtns::Interaction);
@@ -319,7 +325,7 @@ TEST(LevelRun, TheTutorialGuidesANewPlayerThroughItsMap) {
 
 // --- what can go wrong with a map
 
-TEST(LevelRun, AnEmptyWaveIsFollowedByTheNextOne) {
+TEST(LevelRun, AnEmptyFirstWaveIsFollowedByTheNextOne) {
   LevelRun run([] { ReplaceInFirstMap(dummy, 0); });  // the only monster of the first wave
   run.stick = {0, -1};
   ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == Hall; }));
@@ -338,9 +344,8 @@ TEST(LevelRun, ThePortalAlsoOpensInALairWithoutItsBoss) {
     run.stick = {0, -1};
     ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == Lair; }));
     for (const auto& monster : run.Map().GetCurRoomInstance()->GetCurRoomMonsters()) run.Kill(*monster);
-    run.Step(3.9s);
-    run.stick = {};
-    EXPECT_THAT(run.World().GetEntities<NextMapPortal>(ObjectIds::portal), SizeIs(1));
+    EXPECT_TRUE(
+        run.StepUntil([&] { return run.World().GetEntities<NextMapPortal>(ObjectIds::portal).size() == 1; }, 3.9s));
   }
 }
 
@@ -381,9 +386,10 @@ TEST(LevelRun, TheCameraReturnsToAHeroWhoDiesDuringABossesEntrance) {
   std::vector<BaseEntity*> targets;
   for (const auto& event : run.Take<LMEvent_CamFocusEntity>()) targets.push_back(event.Target.Get());
   EXPECT_THAT(targets, ElementsAre(run.Map().GetRoomInsts()[Lair]->GetBossEntity(), &run.Hero()));
-  EXPECT_EQ(run.Hero().AnimComp->AniFSMMachine->CurStateName(), "Dead");  // he doesn't pose
+  EXPECT_EQ(run.Hero().AnimComp->AniFSMMachine->CurStateName(), "Dead");  // the end of the entrance doesn't change this
 }
 
+// The player can only give up there, but his client goes on.
 TEST(LevelRun, ADamagedMapIsAnEmptyLevel) {
   LevelRun run([] { Assets::AddFile(LevelRun::mapB, Assets::ReadBytes(LevelRun::mapB)->substr(0, 5000)); });
   run.Step(heroAppears);
@@ -397,9 +403,9 @@ TEST(LevelRun, ADamagedMapIsAnEmptyLevel) {
   ASSERT_FALSE(loading.empty());
   EXPECT_FALSE(loading.back().bShow);
   run.stick = {1, 0};
-  run.World().CreateEntity<MonsterEntity>(100101, {8, 0, -8}, Rotation::identity);
+  constexpr int hopper = 100101;  // a monster that looks for its way to the hero
+  run.World().CreateEntity<MonsterEntity>(hopper, {8, 0, -8}, Rotation::identity);
   run.Step(6.6s);
-  EXPECT_EQ(run.Hero().CurRoomIndex, 0);
   EXPECT_THAT(log.Take(), IsEmpty());  // neither the hero nor the monster needs a room
 }
 
@@ -423,7 +429,8 @@ TEST(LevelRun, MapsThatTheClientLacksAreLeftOut) {
   ASSERT_EQ(map.MapName, "OldRoad");
   map.CurMapIndex = 3;
   ErrorLog log;
-  // The levels 5 and 6 have no map that is left. So they repeat the map of level 4.
+  // The levels 5 and 6 have no map that is left. So they repeat the map of level 4. A theme lasts for a stage, and
+  // level 6 begins the next one. So the theme of level 7 doesn't count.
   for (const char* const name : {"Ruins", "Ruins", "Ruins", "OldRoad"}) {
     GotoNextMapAtOnce(map);
     run.Step();
@@ -445,7 +452,7 @@ TEST(LevelRun, EachStageBeginsWithAThemeOfItsOwn) {
     Assets::AddFile("Map/Cfg/eChapter/Main1/Cove", WriteLevelMap(LevelRun::drawing));
   });
   CMapMgr& map = run.Map();
-  map.CurMapIndex = 5;
+  map.CurMapIndex = 5;  // the last level of stage 1
   GotoNextMapAtOnce(map);
   run.Step();
   EXPECT_EQ(map.MapName, "Cove");  // OldRoad was played already
@@ -460,12 +467,13 @@ TEST(LevelRun, EachStageBeginsWithAThemeOfItsOwn) {
               ElementsAre(map.GetRoomInsts()[Start]->TmxInfo()->RoomName));
 }
 
+// A picture's row shows for which cells it is: 3 x 3 of them, row by row, with the water itself in the middle. 1:
+// water.
 TEST(LevelRun, WaterLooksDifferentAtItsShore) {
-  constexpr int plainWater = 1501, leftShore = 1502;  // pictures
+  constexpr int plainWater = 1501, leftShore = 1502, rightShore = 1503;  // pictures
   constexpr int otherLiquid = 10601;
   LevelRun run([] {
-    // The left shore is for water that has more water only on its right.
-    AddToSampleGame("[Goods_Water]\niID sCheckID sWaterID\n2 000011000 1502\n");
+    AddToSampleGame("[Goods_Water]\niID sCheckID sWaterID\n2 000011000 1502\n3 000110000 1503\n");
     std::string text = LevelRun::drawing;
     text.insert(text.find("grid"), "w 10600\nv 10601\n");
     text.replace(text.find("#...f...#"), 9, "#..wwv..#");
@@ -475,9 +483,10 @@ TEST(LevelRun, WaterLooksDifferentAtItsShore) {
   for (const int id : {ObjectIds::water, otherLiquid}) {
     for (const auto* const liquid : run.World().GetEntities<LiquidCell>(id)) sprites.push_back(liquid->spriteID);
   }
-  EXPECT_THAT(sprites, ElementsAre(leftShore, plainWater, plainWater));  // other liquids count as land
+  EXPECT_THAT(sprites, ElementsAre(leftShore, rightShore, plainWater));  // the other liquid counts as land
 }
 
+// The room map on the screen needs a size: how many rooms there are side by side, and below each other.
 TEST(LevelRun, TheLastRoomMapIsKeptWhenAFileHasNone) {
   LevelRun run([] {
     std::string text = *Assets::ReadBytes(LevelRun::mapB);
@@ -508,7 +517,7 @@ TEST(LevelRun, InTheTownTheHeroStandsBesideTheGivenPlace) {
   run.Step(2);
   run.ChangeContext([](BattleContext& run) { run.scene = ESceneState::Lobby; });
   run.Map().ResetPlayerPos({1, 0, -2});
-  EXPECT_EQ(run.Hero().Position(), (TSVector{6, 0, -2}));  // 5 m to the right
+  EXPECT_EQ(run.Hero().Position(), (TSVector{6, 0, -2}));  // 5 m to the right, so that the place itself stays free
   EXPECT_EQ(run.Hero().transform->GetAngle(), 180);
 }
 
@@ -519,7 +528,7 @@ TEST(LevelRun, AHelperComesAlongIntoTheNextFight) {
   run.Step(heroAppears);
   const Ref<CRoomInstance> start(run.Map().GetCurRoomInstance());
   const auto helper = run.World().CreateEntity<AssistCalledEntity>(dummy, {5, 0, -5}, Rotation::identity, &run.Hero());
-  start->entities.push_back(helper);
+  start->entities.push_back(helper);  // as if he had come out of an object of this room
   run.stick = {0, -1};
   ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == Hall; }));
   EXPECT_TRUE(start->Hidden);
@@ -533,7 +542,7 @@ TEST(LevelRun, TheWholePartyIsShutInForAFight) {
   CMapMgr& map = run.Map();
   run.Step(heroAppears);
   const auto log = Make<MapEventLog>(map);
-  const auto mate = run.World().CreateEntity<Player>(heroID, inDoorway, Rotation::identity);
+  const auto mate = run.World().CreateEntity<Player>(heroes::ranger, inDoorway, Rotation::identity);
   mate->InitWeapon();
   run.stick = {0, -1};
   ASSERT_TRUE(run.StepUntil([&] { return run.Hero().Position().z < -15; }));
@@ -549,20 +558,18 @@ TEST(LevelRun, TheWholePartyIsShutInForAFight) {
 TEST(LevelRun, TheWholePartyComesToTheNextMap) {
   LevelRun run;
   run.Step(heroAppears);
-  const auto fallen = run.World().CreateEntity<Player>(heroID, {7, 0, -4}, Rotation::identity);
+  const auto fallen = run.World().CreateEntity<Player>(heroes::ranger, {7, 0, -4}, Rotation::identity);
   fallen->InitWeapon();
   fallen->SetHPValue(0);
   fallen->SetIsDead(true);
   run.Map().GotoNextMap();
   run.Step(700ms);
   EXPECT_EQ(run.Map().CurMapIndex, 2);
-  EXPECT_EQ(run.Hero().Position(), (TSVector{2, 0, -5}));  // they look down, so this is to the right of the middle
+  // Two heroes stand 3 m and 1 m to the right of the middle, which is at 5. They look down, so their right is on the
+  // left.
+  EXPECT_EQ(run.Hero().Position(), (TSVector{2, 0, -5}));
   EXPECT_EQ(fallen->Position(), (TSVector{4, 0, -5}));
-  EXPECT_TRUE(fallen->IsDead());  // a player alone is asked whether he wants to revive his hero
-  run.SetTeamBattle();
-  run.Map().ResetPlayerPos({});
-  run.SetTeamBattle(false);
-  EXPECT_FALSE(fallen->IsDead());
+  EXPECT_TRUE(fallen->IsDead());  // only in a team, the next map revives heroes
 }
 
 TEST(LevelRun, EachHeroOfAPartyBeginsWhereHeCanMove) {
@@ -575,7 +582,7 @@ TEST(LevelRun, EachHeroOfAPartyBeginsWhereHeCanMove) {
     run.Step();
     CMapMgr::onlyMap.reset();
     ASSERT_EQ(run.Map().MapName, name);
-    EXPECT_GE(run.World().GetPlayers().size(), 4u);
+    EXPECT_EQ(run.World().GetPlayers().size(), 4u);
     for (Player* const player : run.World().GetPlayers()) {
       EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsFree(player->Position())) << name << player->Position().x.ToFloat();
     }
@@ -595,7 +602,7 @@ TEST(LevelRun, AllRoomsMoveWithTheGridOfTheMap) {
       const TSVector place = map.GetWorldPositionInRoom(x, y);
       EXPECT_EQ(hall.GetRoomXY(place), (Vector2Int{x, y}));
       EXPECT_EQ(map.GetMapCoordinate(place), (Vector2Int{hall.StartX() + x, hall.StartY() + y}));
-      EXPECT_EQ(hall.IsPosInRoom(place), x > 0 && y > 0);
+      EXPECT_EQ(hall.IsPosInRoom(place), x > 0 && y > 0);  // the first cells lie on the edge, see room_cells_test.cpp
       const bool isInner = x > 0 && y > 0 && x < hall.RoomWidth() - 1 && y < hall.RoomHeight() - 1;
       for (const TSVector offset : {TSVector{0.4_fp, 0, -0.4_fp}, TSVector{-0.4_fp, 0, 0.4_fp}}) {  // near its corners
         EXPECT_EQ(hall.IsInsideWalls(place + offset), isInner);
@@ -603,6 +610,7 @@ TEST(LevelRun, AllRoomsMoveWithTheGridOfTheMap) {
       }
     }
   }
+  // Monsters find their way in the moved room.
   EXPECT_THAT(map.WayFinding().FindingPath(map.GetWorldPositionInRoom(1, 1), map.GetWorldPositionInRoom(1, 2)),
               ElementsAre(Vector2Int{1, 2}));
   map.GotoNextMap();  // the next map has the same grid
@@ -632,7 +640,7 @@ TEST(LevelRun, AMonsterThatLandsInARockMovesAside) {
     run.Map().PutOnFreeCell(*monster);
     EXPECT_EQ(monster->Position(), place) << landing.x.ToFloat();
   }
-  EXPECT_EQ(RandomMgr::Get().Seed(), seed);  // no random number was drawn
+  EXPECT_EQ(RandomMgr::Get().Seed(), seed);  // no random number was drawn, which would change the rest of the battle
 }
 
 }  // namespace

@@ -18,7 +18,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using namespace std::literals;
 
-constexpr int anyTheme = 1;  // only counts for maps with monster pits
+constexpr int anyTheme = 1;  // only counts for maps with pits: cells whose monster is drawn by chance
 
 // --- the parts of a map file. All maps here have 4 x 3 cells
 
@@ -60,6 +60,7 @@ TEST(MapFile, GivesTheRoomsOfADrawing) {
   const CRoomTmxInfo &start = *map->RoomTmxInfos[0], &hall = *map->RoomTmxInfos[1], &boss = *map->RoomTmxInfos[2];
   // Type 0, 9 x 9 cells, at (1, 1), with a corridor of 2 cells to the south. It is the first of 1 x 3 rooms.
   EXPECT_EQ(start.RoomName, "start_0_9_9_1_1_0_2_0_0_0_0_1_3");
+  EXPECT_EQ(std::tuple(start.Corridor_E, start.Corridor_S, start.Corridor_W, start.Corridor_N), std::tuple(0, 2, 0, 0));
   EXPECT_FALSE(start.IsMonsterRoom());
   EXPECT_EQ(start.GetBaseLayerInfo()->GetMapedID(2, 8), ObjectIds::doorAlongX);
   EXPECT_EQ(hall.RoomType, ERoomType::eMonster);
@@ -70,22 +71,29 @@ TEST(MapFile, GivesTheRoomsOfADrawing) {
   EXPECT_EQ(std::pair(boss.CenterX(), boss.CenterY()), std::pair(5, 27));
 }
 
-TEST(MapFile, ChoosesItsFloorByTheFirstLayersName) {
+TEST(MapFile, ReadsObjectsAndMonstersFromTheTilesOfTheEditor) {
   // Blanks, commas at the end of a row and further cells are ignored. The tile 1001 is the object 1000, and the tile
-  // 100001 is the monster 1. The other numbers stand for themselves.
-  const std::string one = "1,2,3,4,\n 5 ,6,7,1001\r\n99999,100000,1000000,100001,9", two = "0,0,0,0\n0,0,0,0\n0,0,0,8";
+  // 100001 is the monster 1. The editor has no tiles for the other numbers, so they stay as they are.
+  const std::string cells = "1,2,3,4,\n 5 ,6,7,1001\r\n99999,100000,1000000,100001,9";
+  const auto map = ReadLevelMap(Map(Layer("base_floor", cells) + objects), anyTheme);
+  ASSERT_TRUE(map);
+  EXPECT_THAT(std::vector(map->mapBase1_floor.begin(), map->mapBase1_floor.end()),
+              ElementsAre(1, 2, 3, 4, 5, 6, 7, 1000, 99999, 100000, 1000000, 1));
+}
+
+// The name of the second layer doesn't count. If the first one isn't called a floor, the second one is the floor.
+TEST(MapFile, ChoosesItsFloorByTheFirstLayersName) {
+  const std::string ones = "1,1,1,1\n1,1,1,1\n1,1,1,1";
   for (const auto& [firstName, secondName, isFloorFirst] :
-       {std::tuple("x_floor_y", "b", true), {"a", "b", false}, {"a", "floor", false}}) {
-    const auto map = ReadLevelMap(Map(Layer(firstName, one) + Layer(secondName, two)), anyTheme);
+       {std::tuple("x_floor_y", "b", true), {"floor", "floor", true}, {"a", "b", false}, {"a", "floor", false}}) {
+    const auto map = ReadLevelMap(Map(Layer(firstName, ones) + Layer(secondName, empty)), anyTheme);
     ASSERT_TRUE(map);
-    const CellGrid& first = isFloorFirst ? map->mapBase1_floor : map->mapBase2_wall;
-    const CellGrid& second = isFloorFirst ? map->mapBase2_wall : map->mapBase1_floor;
-    EXPECT_THAT(std::vector(first.begin(), first.end()),
-                ElementsAre(1, 2, 3, 4, 5, 6, 7, 1000, 99999, 100000, 1000000, 1));
-    EXPECT_EQ(second(3, 2), 8);
+    EXPECT_EQ(map->mapBase1_floor(0, 0), isFloorFirst ? 1 : 0) << firstName << ' ' << secondName;
+    EXPECT_EQ(map->mapBase2_wall(0, 0), isFloorFirst ? 0 : 1) << firstName << ' ' << secondName;
   }
 }
 
+// In this order, so that all devices of a team draw the same monsters from the battle's random source.
 TEST(MapFile, DrawsTheMonstersOfItsPitsCellByCell) {
   constexpr int theme = 4;
   // The tile 1100005 is pit 5. It has the monsters 1 and 2 in this theme, each with a weight of 50.
@@ -94,11 +102,12 @@ TEST(MapFile, DrawsTheMonstersOfItsPitsCellByCell) {
   const std::string text =
       Map(Layer("floor", cells) + Layer("b", cells) + Group(RoomName("r", 1, 0, 1), Layer("obstacle", cells)));
 
-  RandomMgr random;
-  random.SetSeed(17);
+  RandomMgr random;  // from now on, RandomMgr::Get() returns this
+  constexpr int seed = 17;
+  random.SetSeed(seed);
   std::vector<int> expected;
-  for (int i = 0; i < 5; ++i) expected.push_back(random.Range(0, 100) <= 50 ? 1 : 2);
-  random.SetSeed(17);
+  for (int i = 0; i < 5; ++i) expected.push_back(random.Range(0, 100) <= 50 ? 1 : 2);  // 50 counts for the first one
+  random.SetSeed(seed);
   const auto map = ReadLevelMap(text, theme);
   const CellGrid &floor = map->mapBase1_floor, &wall = map->mapBase2_wall;
   const int inRoom = map->RoomTmxInfos.at(0)->GetBaseLayerInfo()->GetMapedID(0, 0);
@@ -106,7 +115,7 @@ TEST(MapFile, DrawsTheMonstersOfItsPitsCellByCell) {
   EXPECT_EQ((std::vector{floor(0, 0), wall(0, 0), floor(1, 0), wall(1, 0), inRoom}), expected);
 }
 
-TEST(MapFile, LeavesOutRoomsItCannotPlace) {
+TEST(MapFile, LeavesOutRoomsThatItCannotRead) {
   const std::string upperLeft = RoomName("a", 0, 0, 2), withRemark = RoomName("c", 2, 1, 2) + "_copy";
   const std::string lowerRight = "b_1_2_2_2_1_0_0_0_0";  // 2 x 2 cells, in column 2 and row 1
   const struct {
@@ -190,6 +199,7 @@ TEST(MapFile, LetsNothingStandInADoor) {
   }
 }
 
+// If the first id of a letter is a floor, the second one isn't a second wave, but stands on this floor.
 TEST(MapFile, PutsAThingOnItsFloor) {
   constexpr int rock = 10200;
   std::string text = LevelRun::drawing;

@@ -42,21 +42,23 @@ const std::vector<std::string> full = {"#####", "#####", "#####", "#####", "####
 TSVector At(FP x, FP y) { return {corner.x + x, 0, -corner.y - y}; }
 Vector2Int MapCell(int x, int y) { return corner + Vector2Int{x, y}; }
 
+// A cell's place is its middle, but a room begins at the place of its first cell, and ends 1 m behind that of the last
+// one. All this is an old rule, kept on purpose: all devices have to find the same cells.
 TEST(RoomCells, APlaceHasANearestCell) {
   const Room room(open);
   const struct {
     FP x, y;
-    Vector2Int nearest, roundedDown;
+    Vector2Int nearest, roundedDown;  // nearest: at most one column or row behind the last one, which is 6
     bool isInRoom;
-  } cases[] = {{1, 1, {1, 1}, {1, 1}, true},
-               {0, 3, {0, 3}, {0, 3}, false},           // the middle of a cell in the left wall
+  } cases[] = {{1, 1, {1, 1}, {1, 1}, true},            // the middle of a cell
+               {0, 3, {0, 3}, {0, 3}, false},           // on the left edge
                {0.5_fp, 3, {0, 3}, {0, 3}, true},       // halves get the even neighbour
                {1.5_fp, 2.5_fp, {2, 2}, {1, 2}, true},  // two halves
-               {6.9_fp, 6.9_fp, {7, 7}, {6, 6}, true},  // behind the last cell, which is (6, 6)
-               {7, 7, {7, 7}, {7, 7}, false},           // the lower right corner
+               {6.9_fp, 6.9_fp, {7, 7}, {6, 6}, true},  // just inside of the lower right corner
+               {7, 7, {7, 7}, {7, 7}, false},           // the corner
                {99, 99, {7, 7}, {99, 99}, false},       // far outside
                {-5, -5, {0, 0}, {-5, -5}, false},       // also far outside
-               {3, -63, {3, 0}, {3, -63}, false}};      // as far above the map as the room is below its edge
+               {3, -63, {3, 0}, {3, -63}, false}};      // above the map, where z has the other sign
   for (const auto& [x, y, nearest, roundedDown, isInRoom] : cases) {
     const TSVector place = At(x, y);
     SCOPED_TRACE(testing::Message() << x.ToFloat() << ", " << y.ToFloat());
@@ -64,10 +66,16 @@ TEST(RoomCells, APlaceHasANearestCell) {
     EXPECT_EQ(room->GetRoomXY_NoClamp(place), roundedDown);
     EXPECT_EQ(room->IsPosInRoom(place), isInRoom);
   }
-  // For hiding its content, the room reaches 2 m farther.
+}
+
+TEST(RoomCells, ThingsNearTheDoorsAreHiddenWithTheRoom) {
+  const Room room(open);
   EXPECT_TRUE(room->IsPosInRoomForHide(At(-1.5_fp, 3)));
-  EXPECT_FALSE(room->IsPosInRoomForHide(At(-2, 3)));
-  // Each side has a margin of its own: left, right, up and down.
+  EXPECT_FALSE(room->IsPosInRoomForHide(At(-2, 3)));  // the room reaches 2 m farther for this
+}
+
+TEST(RoomCells, EachSideOfARoomCanHaveAMargin) {  // left, right, up and down
+  const Room room(open);
   EXPECT_FALSE(room->IsPosInRoom(At(2, 3), 2, 0, 0, 0));
   EXPECT_FALSE(room->IsPosInRoom(At(5, 3), 0, 2, 0, 0));
   EXPECT_FALSE(room->IsPosInRoom(At(3, 2), 0, 0, 2, 0));
@@ -75,34 +83,45 @@ TEST(RoomCells, APlaceHasANearestCell) {
   EXPECT_TRUE(room->IsPosInRoom(At(3, 3), 2, 2, 2, 2));
 }
 
+// A random number chooses one of these cells, so all devices of a team need them in the same order. They come column by
+// column. For the same reason, the squares keep their old shape, though they aren't quite around the place.
 TEST(RoomCells, FreeCellsAroundAPlaceComeInAFixedOrder) {
   const Room room(open);
   const TSVector middle = At(3, 3);
-  // The square has one more column on the left, and one more row above.
+  // This square has one more column on the left than on the right, and one more row above.
   EXPECT_THAT(room->GetRoundEmpty(middle, 1), ElementsAre(MapCell(2, 2), MapCell(2, 3), MapCell(3, 2), MapCell(3, 3)));
   EXPECT_THAT(room->GetRoundEmpty(At(0, 0), 2), ElementsAre(MapCell(1, 1)));  // the first column and row are walls
+}
 
+// Where goods fall, and summoned monsters appear.
+TEST(RoomCells, TheSquareForGoodsGrowsUntilItHasAFreeCell) {
+  const Room room(open);
+  const TSVector middle = At(3, 3);
   Vector2Int center;
+  // This square has two more columns on the left, and two more rows above.
   EXPECT_THAT(room->GetNearEmptyList(middle, center, 1), ElementsAre(MapCell(2, 2)));
   EXPECT_EQ(center, MapCell(3, 3));
-  EXPECT_THAT(room->GetNearEmptyList(middle, center, 2), SizeIs(9));
+  EXPECT_THAT(room->GetNearEmptyList(middle, center, 2), SizeIs(3 * 3));
   // Damaged tables may ask for any radius. The least is 1, and the greatest is the whole room.
   EXPECT_THAT(room->GetNearEmptyList(middle, center, INT_MIN), SizeIs(1));
-  EXPECT_THAT(room->GetNearEmptyList(middle, center, INT_MAX),
-              SizeIs(room->GetNearEmptyList(middle, center, 9).size()));
+  EXPECT_THAT(room->GetNearEmptyList(middle, center, INT_MAX), SizeIs(5 * 5));
   // If no cell is free nearby, the square grows until it has some.
   const Room freeAbove({"#######", "#     #", "#######", "#######", "#######", "#######", "#######"});
   EXPECT_THAT(freeAbove->GetNearEmptyList(At(5, 5), center, 2),
               ElementsAre(MapCell(1, 1), MapCell(2, 1), MapCell(3, 1), MapCell(4, 1), MapCell(5, 1)));
   EXPECT_THAT(Room(full)->GetNearEmptyList(At(2, 2), center, 2), IsEmpty());
+}
 
-  // The edge of a square: its size, and how far the cells have to be from the sides of the room.
+// Its size, and how far the cells have to be from the sides of the room.
+TEST(RoomCells, FreeCellsOnTheEdgeOfASquare) {
+  const Room room(open);
+  const TSVector middle = At(3, 3);
   EXPECT_THAT(room->GetRoundSideEmpty(middle, 1, 0), SizeIs(8));
   EXPECT_THAT(room->GetRoundSideEmpty(At(4, 3), 1, 3), ElementsAre(MapCell(3, 3)));
   EXPECT_THAT(room->GetRoundSideEmpty(middle, 3, 0), IsEmpty());  // only walls
 }
 
-// Otherwise the devices of a team would compute different battles.
+// The number of draws only depends on the room. Otherwise the devices of a team would compute different battles.
 TEST(RoomCells, ARandomCellTakesAFixedNumberOfDraws) {
   RandomMgr random;
   const Room room(open), crammed(full);
@@ -121,7 +140,8 @@ TEST(RoomCells, ARandomCellTakesAFixedNumberOfDraws) {
   EXPECT_EQ(draws([&] { crammed->RandomItem(At(2, 2), 2, x, z); }), 0);  // no cell is free, so it stays there
   EXPECT_EQ((TSVector{x, 0, z}), At(2, 2));
 
-  EXPECT_EQ(draws([&] { EXPECT_EQ(room->RandomPosCenterVec(1), (Vector2Int{2, 2})); }), 0);  // the first free cell
+  // The first free cell that is no more than 1 from the middle. Only if none is free, the cell is random.
+  EXPECT_EQ(draws([&] { EXPECT_EQ(room->RandomPosCenterVec(1), (Vector2Int{2, 2})); }), 0);
   const auto isInner = AllOf(Field(&Vector2Int::x, AllOf(Ge(2), Lt(5))), Field(&Vector2Int::y, AllOf(Ge(2), Lt(5))));
   EXPECT_EQ(draws([&] { EXPECT_THAT(room->RandomPosVec(2), isInner); }), 2);
 

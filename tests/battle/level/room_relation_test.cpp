@@ -40,6 +40,7 @@ std::string Tree(const Ref<CRoomRelation>& node) {
          Tree(node->North) + ")";
 }
 
+// The room map on the screen draws the rooms and corridors from this tree.
 TEST(RoomRelation, AllBehindADoorComesBeforeTheNextDoor) {
   // a - start
   // |     |
@@ -53,15 +54,18 @@ TEST(RoomRelation, AllBehindADoorComesBeforeTheNextDoor) {
   EXPECT_EQ(root->GetItemByName("d"), nullptr);
   std::vector<Ref<CRoomRelation>> all;
   root->GetRelationLists(all);
-  EXPECT_EQ(all.size(), 9u);  // the names in the tree
+  EXPECT_EQ(all.size(), 9u);  // the names in the tree: a room is there once for each door that leads to it
+}
+
+TEST(RoomRelation, ADoorLeadsToARoomOfAnotherSize) {
+  EXPECT_EQ(Tree(CRoomRelation::BuildTree({Room("a", 0, 0, "E", 3), Room("b", 1, 0, "")})), "a(b - - -)");
 }
 
 TEST(RoomRelation, ADoorToNoRoomIsOnlyLogged) {
   EXPECT_FALSE(CRoomRelation::BuildTree({}));
-  EXPECT_EQ(Tree(CRoomRelation::BuildTree({Room("a", 0, 0, "E", 3), Room("b", 1, 0, "")})), "a(b - - -)");
   ErrorLog log;
   EXPECT_EQ(Tree(CRoomRelation::BuildTree({Room("a", 0, 0, "S"), Room("b", 1, 0, "")})), "a");
-  EXPECT_THAT(log.Take(), ElementsAre("tmxInfo is error! sX:2, sY:10"));
+  EXPECT_THAT(log.Take(), ElementsAre("tmxInfo is error! sX:2, sY:10"));  // the cell behind the corridor
   const auto endless = std::make_shared<CRoomTmxInfo>(*Room("a", 1, 0, "E"));
   endless->Corridor_E = std::numeric_limits<int>::max();
   EXPECT_EQ(Tree(CRoomRelation::BuildTree({endless})), "a");

@@ -60,19 +60,20 @@ TEST(WayFinding, GoesAroundObstacles) {
   EXPECT_EQ(PathAsArrows(finding, {1, 1}, {3, 1}), "");  // the goal is an obstacle
   EXPECT_EQ(PathAsArrows(finding, {1, 1}, {8, 2}), "");  // beyond the far edge
   EXPECT_EQ(PathAsArrows(finding, {6, 1}, {6, 2}), "v");
-  // A start beyond the far edge counts as the cell (5, 0).
+  // An old rule that all devices have to share: a start beyond the far edge counts as the cell (5, 0).
   EXPECT_THAT(finding.FindingPath(At(8, 6), At(4, 1)), ElementsAre(Vector2Int{5, 1}, Vector2Int{4, 1}));
 }
 
+// The outermost cells of a room are walls, whatever stands there. FindingPath() itself never leaves the room.
 TEST(WayFinding, WallsAndObstaclesAreInTheWay) {
   const struct {
     int id;
     bool blocks;
-  } objects[] = {{999, false},   {1000, true}, {10099, true},  // walls
+  } objects[] = {{999, false},   {1000, true}, {10099, true},  // walls are the ids from 1000 to 10099
                  {10150, false},                               // a tile of the floor
                  {10200, true},                                // a rock
                  {10406, false},                               // mud
-                 {13999, true}};
+                 {13999, true}};                               // the last id of an obstacle
   CellGrid cells(9, 3);
   int x = 1;  // behind the left wall
   for (const auto& object : objects) cells(x++, 1) = object.id;
@@ -84,7 +85,8 @@ TEST(WayFinding, WallsAndObstaclesAreInTheWay) {
   EXPECT_FALSE(grid.IsWallOrObstacle(9, 1));  // outside
 }
 
-// The same search with plain lists. This is slow, but the order in which the cells are tried is easy to see.
+// The same search with plain lists. This is slow, but the order in which the cells are tried is easy to see. The order
+// is a rule, even where another one would find a shorter way: monsters have to take the same way on all devices.
 std::vector<Vector2Int> PlainSearch(const CRoomGrid& grid, Vector2Int start, Vector2Int end) {
   struct Node {
     Vector2Int cell;
