@@ -12,21 +12,25 @@
 #include "battle/objects/floor_traps.h"
 #include "battle/world/battle_data.h"
 #include "shell/events/views.h"
+#include "support/sample_game.h"
 
 using testing::IsEmpty;
 using testing::SizeIs;
 
 namespace {
 
-constexpr int shot = 9900001, ray = 9900004, piercingRay = 9900005;                // bullets
-constexpr int crate = 13021, cage = 13022, cursed = 13023;                         // boxes
-constexpr int spikes = 10401, mud = 10407, misspelt = 10402, unknownBuff = 10499;  // traps in the floor
-constexpr int slowed = 5004;                                                       // their buff
-constexpr int turret = 10901;                                                      // a trap that fights
-constexpr int heroID = 1001, helperID = 119999;
+constexpr int shot = 9900001, ray = 9900004, piercingRay = 9900005;  // bullets
+constexpr int crate = 13021, cage = 13022, emptyCage = 13023;        // boxes with gold, with a monster, and with none
+constexpr int spikes = 10401, mud = 10407;                           // traps in the floor
+constexpr int misspeltTrap = 10402, trapWithUnknownBuff = 10499;
+constexpr int slowed = 5004;   // the buff of spikes and mud
+constexpr int turret = 10901;  // a trap that fights. "Neutral" traps in the code are those
 
 // The weights of monsters and goods are out of 10,000. Of the three monsters in a cage, only the last one can come out:
-// the first entry is too long, and the second one is too short. A cursed box has a weight below 0.
+// the first entry is too long, and the second one is too short. That of the empty cage has a weight below 0.
+//
+// iBlood: the hits that a box stands. sTimeTrap and sTimeNoTrap: s that spikes stay in, and out. sAttackSpace and
+// sBuffSpace: s between two hits of a trap, and between two buffs
 constexpr const char* rows = R"(
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iHurtShapeType  sHurtShapeParam  iSpecialAttribute
@@ -46,7 +50,7 @@ iCharID  sDropList     iDropRadius
 iGoodID  sNotes    iBlood  sDropItemMid   sDropMonster
 13021    Crate     3       1;0;10;10000   ""
 13022    Cage      1       ""             "990002;1;10000;1|990002;1|990001;1;10000"
-13023    Cursed    1       ""             "990001;1;-1"
+13023    Empty     1       ""             "990001;1;-1"
 
 [Goods_Goods]
 iGoodID  sNotes    iAttack  sAttackSpace  iBuffID  sBuffSpace  sTimeTrap  sTimeNoTrap
@@ -59,7 +63,7 @@ iGoodID  sNotes    iAttack  sAttackSpace  iBuffID  sBuffSpace  sTimeTrap  sTimeN
 struct RoomObjects : ArenaTest {
   RoomObjects() : ArenaTest(rows) {}
   template <class T>
-  Ref<T> Put(int id, TSVector from) {
+  Ref<T> Put(int id, TSVector from) {  // from: the place, from the middle of the room
     CRoomInstance& room = *run.Map().GetCurRoomInstance();
     return Ref(dynamic_cast<T*>(room.AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + from)).Get()));
   }
@@ -92,7 +96,7 @@ struct Boxes : RoomObjects {
   static constexpr Vector2Int inHall{5, 15}, inLair{5, 26};
 };
 
-// A piercing ray stays in the box, and hits it in each frame. So a single one is enough.
+// A piercing ray stays in the box, and hits it in each frame. So a single one is enough: an old rule, kept on purpose.
 TEST_F(Boxes, ABoxBreaksOnTheThirdHitAndDropsItsGoodsOnce) {
   for (const int bullet : {shot, ray, piercingRay}) {
     SCOPED_TRACE(bullet);
@@ -113,11 +117,12 @@ TEST_F(Boxes, ABoxBreaksOnTheThirdHitAndDropsItsGoodsOnce) {
   }
 }
 
-TEST_F(Boxes, AreasOfHeroesHitBoxesButThoseOfMonstersDont) {
+TEST_F(Boxes, BlastsOfHeroesHitBoxesButThoseOfMonstersDont) {
   const auto box = Put(crate);  // 3 m from the middle
   const auto enemy = AddTarget({0, 0, -3});
   const auto hitsLeftAfterBlast = [&](Entity& caller, ShapeType shape, FP reach) {  // a blast in the middle
-    const TSVector size = shape == ShapeType::SECTOR ? TSVector{reach, 360, 0} : TSVector{0, 0, reach};
+    constexpr int wholeCircle = 360;
+    const TSVector size = shape == ShapeType::SECTOR ? TSVector{reach, wholeCircle, 0} : TSVector{0, 0, reach};
     run.World().CreateEffect({.pos = middle,
                               .size = size,
                               .caller = &caller,
@@ -145,14 +150,15 @@ TEST_F(Boxes, AMonsterOutOfABoxClosesTheDoorsOfAClearedRoom) {
   constexpr TSVector placeInLair{5, 0, -25}, placeInCorridor{5, 0, -10.5_fp};
   CMapMgr& map = run.Map();
   const auto hall = ClearRoom(hallIndex);
-  EXPECT_TRUE(BreakBox(*hall, cursed, inHall));
+  EXPECT_TRUE(BreakBox(*hall, emptyCage, inHall));
   EXPECT_EQ(hall->RoomState(), ERoomState::ePassed);  // no monster came out
 
-  const auto mate = run.World().CreateEntity<Player>(heroID, placeInLair, Rotation::identity);
+  const auto mate = run.World().CreateEntity<Player>(heroes::ranger, placeInLair, Rotation::identity);
   mate->InitWeapon();
-  const auto helper = run.World().CreateEntity<AssistCalledEntity>(helperID, middle, Rotation::identity, &Hero());
+  const auto helper =
+      run.World().CreateEntity<AssistCalledEntity>(monsters::dummy, middle, Rotation::identity, &Hero());
   Hero().SetPosition(placeInCorridor);
-  Hero().CurRoomIndex = hallIndex;  // though he stands outside
+  Hero().CurRoomIndex = hallIndex;  // he has just left the hall
   ASSERT_EQ(map.CurRoomIndex, 0);
   EXPECT_TRUE(BreakBox(*hall, cage, inHall));
   EXPECT_EQ(hall->RoomState(), ERoomState::eFight);
@@ -181,7 +187,7 @@ TEST_F(Boxes, AMonsterOutOfABoxInAnotherRoomWaitsForTheNextVisit) {
   EXPECT_TRUE(hall->GetCurRoomMonsters()[0]->IsHidden());
   run.Kill(*enemy);
   ASSERT_TRUE(run.StepUntil([&] { return !map.GetRoomFight().ActiveRoom(); }));
-  EXPECT_FALSE(hall->GetCurRoomMonsters()[0]->IsHidden());
+  EXPECT_FALSE(hall->GetCurRoomMonsters()[0]->IsHidden());  // all doors are open, so the player may see it from afar
   MoveHeroInto(*hall);
   EXPECT_EQ(map.GetRoomFight().ActiveRoom(), hall.Get());
 }
@@ -196,6 +202,7 @@ TEST_F(Boxes, AMonsterOutOfABoxInTheRoomOfADeadBossIsFoughtWithoutAnEntrance) {
   run.Kill(*enemy);
   ASSERT_TRUE(run.StepUntil([&] { return !map.GetRoomFight().ActiveRoom() && !run.World().PauseAction(); }));
   MoveHeroInto(*lair);
+  run.Step();
   EXPECT_EQ(map.GetRoomFight().ActiveRoom(), lair.Get());
   EXPECT_FALSE(run.World().PauseAction());
 }
@@ -225,26 +232,29 @@ struct Traps : RoomObjects {
   }
 };
 
-// They stay in for 2 s, which are 30 frames, and out for 3 s.
+// They stay in for 2 s, and out for 3 s. They hurt once a second, and then the first hero who has stepped on them.
 TEST_F(Traps, SpikesComeOutByTurnsAndHurtOnlyTheFirstHeroOnThem) {
   const auto trap = Put<FloorSpikes>(spikes, {0, 0, 2});
-  const auto mate = run.World().CreateEntity<Player>(heroID, middle, Rotation::identity);
+  const auto mate = run.World().CreateEntity<Player>(heroes::ranger, middle, Rotation::identity);
   mate->InitWeapon();
   run.Step(2);               // until the trap has a view
   EXPECT_TRUE(HasGoneIn());  // its first turn counts from the start of the battle, and is over
   StepOn(Hero(), *trap);
   StepOn(*mate, *trap);
+  const auto shieldOfMate = mate->DataEntity->GetCurrentShield();
   EXPECT_EQ(CountHits(Hero(), 29), 0);
   run.Step();
   EXPECT_TRUE(HasComeOut());
   EXPECT_EQ(CountHits(Hero(), 20), 2);  // one each second
   EXPECT_TRUE(Hero().GetBuffByID(slowed));
   EXPECT_EQ(LostHP(*mate), 0);
+  EXPECT_EQ(mate->DataEntity->GetCurrentShield(), shieldOfMate);
   Hero().SetPosition(middle);  // as by a charge: the trap isn't told that he has moved
   EXPECT_EQ(CountHits(*mate, 28), 1);
   EXPECT_TRUE(HasGoneIn());
 }
 
+// Spikes don't hurt a hero who is invisible.
 TEST_F(Traps, MudSlowsHeroesWithoutHurtingThemAlsoInvisibleOnes) {
   Hero().IsInvisible = true;
   const auto trap = Put<FloorTrap>(mud, {0, 0, 2});
@@ -257,7 +267,7 @@ TEST_F(Traps, MudSlowsHeroesWithoutHurtingThemAlsoInvisibleOnes) {
 
 TEST_F(Traps, ATrapWithoutReadableTimesLogsOneErrorAndDoesNothing) {
   ErrorLog errors;
-  const auto trap = Put<FloorSpikes>(misspelt, {0, 0, 2});
+  const auto trap = Put<FloorSpikes>(misspeltTrap, {0, 0, 2});
   run.Step();
   StepOn(Hero(), *trap);
   EXPECT_EQ(CountHits(Hero(), 100), 0);
@@ -266,24 +276,25 @@ TEST_F(Traps, ATrapWithoutReadableTimesLogsOneErrorAndDoesNothing) {
 
 TEST_F(Traps, ATrapWithAnUnknownBuffLogsOneError) {
   struct Curse : FloorSpikes {
-    Curse() { ClassID = spikes; }  // so that it is ticked
+    Curse() { ClassID = spikes; }  // the game ticks spikes by this id, and the sample game has no others
   };
   ErrorLog errors;
-  const auto trap = run.World().CreateEntity<Curse>(unknownBuff, middle, Rotation::identity);
+  const auto trap = run.World().CreateEntity<Curse>(trapWithUnknownBuff, middle, Rotation::identity);
   EXPECT_THAT(errors.Take(), SizeIs(1));
   run.Step();
-  StepOn(Hero(), *trap);
+  StepOn(Hero(), *trap);  // its spikes are out from the beginning, for 9999 s
   run.Step(600ms);
   EXPECT_THAT(errors.Take(), IsEmpty());
 }
 
 struct NeutralTraps : RoomObjects {};
 
-TEST_F(NeutralTraps, ABossFiresWhenAHeroHitsHisTrap) {
-  constexpr int bossTrap = 15001105;
+// He answers each hit with a shard, see Bosses in tests/battle/ai.
+TEST_F(NeutralTraps, ABossIsToldWhenAHeroHitsHisOrb) {
+  constexpr int orb = 15001105;
   const auto boss = AddTarget({0, 0, -3});
   const auto calls = Make<EventCount>(*boss, EntityEvent::Create150011Bullet);
-  run.World().CreateEntityByTypeID(bossTrap, ETypeEntity::EntityComp, middle + TSVector{0, 0, 8}, Rotation::identity,
+  run.World().CreateEntityByTypeID(orb, ETypeEntity::EntityComp, middle + TSVector{0, 0, 8}, Rotation::identity,
                                    {.owner = boss.Get()});
   Fire(shot);
   run.Step(600ms);
@@ -297,7 +308,7 @@ TEST_F(NeutralTraps, DoorsStayClosedWhileATrapIsAwake) {
   AttachView(*trap, Make<NeutralTrapView>());
   trap->SetHPValue(2);
   EXPECT_FALSE(run.World().FindTargetThroughWalls(Hero(), range));  // nobody aims at a sleeping trap
-  trap->StopTheDoor = true;                                         // awake
+  trap->OnNeutralTrapAwake();                                       // its tree calls this when a hero is near
   EXPECT_EQ(run.World().FindTargetThroughWalls(Hero(), range), trap.Get());
 
   run.Kill(*AddTarget({0, 0, -3}));  // the fight would end now, but a trap is awake
@@ -325,9 +336,9 @@ TEST_F(NeutralTraps, ATrapOfAnotherRoomKeepsNoDoorsClosed) {
   CMapMgr& map = run.Map();
   map.GetCurRoomInstance()->SetRoomState(ERoomState::ePassed);
   const auto trap = Put<NeutralTrapEntity>(turret, {0, 0, 3});
-  trap->StopTheDoor = true;
+  trap->StopTheDoor = true;  // awake
   const Ref<CRoomInstance> hall = map.GetRoomInsts()[1];
-  trap->SetPosition(hall->GetRoomCenterWorldPos());  // it has followed the heroes
+  trap->SetPosition(hall->GetRoomCenterWorldPos());  // others than this one can walk, and follow the heroes
   ASSERT_TRUE(map.GetRoomFight().Begin(*hall, hall->GetRoomCenterWorldPos()));
   EXPECT_TRUE(run.StepUntil([&] {
     for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
