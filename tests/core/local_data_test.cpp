@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <set>
+
 #include "core/config/save_local_data.h"
 #include "core/framework/game_common_funs.h"
 #include "core/framework/game_updater.h"
@@ -12,45 +14,74 @@
 #include "support/engine.h"
 #include "support/test_server.h"
 
-TEST(SaveLocalData, EncryptsValuesAndReturnsTheDefaultForDamagedOnes) {
-  StoredSettings::Open("");
-  SaveLocalData::keySetting = "0123456789abcdef0123456789abcdef";
-  SaveLocalData::ivSetting = "MDEyMzQ1Njc4OWFiY2RlZjAx";
+namespace {
+
+struct LocalData : testing::Test {
+  LocalData() {
+    StoredSettings::Open("");  // no settings yet, and no file for them
+    SaveLocalData::keySetting = "0123456789abcdef0123456789abcdef";
+    SaveLocalData::ivSetting = "MDEyMzQ1Njc4OWFiY2RlZjAx";  // Base64 of 0123456789abcdef01; the first 16 bytes count
+  }
+  ~LocalData() override {
+    SaveLocalData::keySetting = SaveLocalData::ivSetting = "";
+    StoredSettings::Open("");
+  }
+  ErrorLog log;
+};
+
+}  // namespace
+
+TEST_F(LocalData, IsStoredEncrypted) {
   SaveLocalData::SetInt("count", 5);
   SaveLocalData::SetBool("flag", true);
   SaveLocalData::SetString("empty", "");
   EXPECT_EQ(SaveLocalData::GetInt("count", 0), 5);
-  EXPECT_EQ(SaveLocalData::GetInt("Count", 7), 7) << "another key";
+  EXPECT_EQ(SaveLocalData::GetInt("Count", 7), 7) << "another value, which isn't there";
   EXPECT_TRUE(SaveLocalData::GetBool("flag", false));
   EXPECT_EQ(SaveLocalData::GetString("empty", "default"), "");
-  EXPECT_EQ(SaveLocalData::Encrypt(std::string(16, 'x')).size(), 24) << "Base64 of one block of 16 bytes";
-  EXPECT_EQ(SaveLocalData::Encrypt(std::string(17, 'x')).size(), 44) << "of two blocks";
+  // The same as by the command openssl enc -aes-256-cbc -nopad -a, for a 5 and 15 zeros.
+  EXPECT_EQ(StoredSettings::Text(SaveLocalData::GetHash("count")), "By0CRyMrOUKH1sFdWsBjog==");
+  SaveLocalData::DeleteKey("count");
+  EXPECT_FALSE(SaveLocalData::HasKey("count"));
+}
 
-  SaveLocalData::SetString("count", "many");
-  EXPECT_EQ(SaveLocalData::GetInt("count", 7), 0) << "a text that is no number";
-  ErrorLog log;
+TEST_F(LocalData, HasItsDefaultIfItIsDamaged) {
   for (const char* damaged : {"no Base64!", "c2hvcnQ="}) {  // the second one is Base64 of 5 bytes, and not of a block
     StoredSettings::Set(SaveLocalData::GetHash("count"), damaged);
     EXPECT_EQ(SaveLocalData::GetInt("count", 7), 7);
     EXPECT_EQ(log.Take().size(), 1);
   }
-  SaveLocalData::keySetting = "wrong";
-  EXPECT_EQ(SaveLocalData::GetString("flag", "default"), "default");
-  EXPECT_EQ(log.Take().size(), 1);
-  SaveLocalData::DeleteKey("count");
-  EXPECT_FALSE(SaveLocalData::HasKey("count"));
+  SaveLocalData::SetString("count", "many");
+  EXPECT_EQ(SaveLocalData::GetInt("count", 7), 0) << "this value isn't damaged, but has another type";
+}
 
-  // Without settings, the installation creates its own secrets, and replaces damaged ones.
+TEST_F(LocalData, CantBeReadWithAnotherKey) {
+  SaveLocalData::SetString("name", "Anna");
+  SaveLocalData::keySetting = "too short";
+  EXPECT_EQ(SaveLocalData::GetString("name", "default"), "default");
+  EXPECT_EQ(log.Take().size(), 1);
+  SaveLocalData::keySetting = "another key, which has 32 letters";
+  SaveLocalData::keySetting.resize(32);
+  EXPECT_NE(SaveLocalData::GetString("name", "default"), "Anna");
+}
+
+// The host may leave the key and the initialisation vector to the client.
+TEST_F(LocalData, HasSecretsThatEachInstallationCreatesForItself) {
   SaveLocalData::keySetting = SaveLocalData::ivSetting = "";
-  for (const auto& [secret, damaged] :
-       std::initializer_list<std::pair<const char*, const char*>>{{"SaveLocalData.key", ""},
-                                                                  {"SaveLocalData.key", "damaged"},
-                                                                  {"SaveLocalData.iv", "MDEyMzQ1Njc4OWFiY2RlZ?Ax"}}) {
-    StoredSettings::Set(secret, damaged);
-    SaveLocalData::SetString("own", "secret");
-    EXPECT_EQ(SaveLocalData::GetString("own", ""), "secret");
+  std::set<std::string> secrets;
+  for (int installation = 0; installation < 2; ++installation) {
+    StoredSettings::Open("");
+    SaveLocalData::SetString("name", "Anna");
+    for (const char* const secret : {"SaveLocalData.key", "SaveLocalData.iv"}) {
+      secrets.insert(StoredSettings::Text(secret));
+      StoredSettings::Set(secret, "damaged");
+      SaveLocalData::SetString("name", "Anna");  // creates a new one
+      EXPECT_EQ(SaveLocalData::GetString("name", ""), "Anna");
+      secrets.insert(StoredSettings::Text(secret));
+    }
   }
-  StoredSettings::Open("");
+  EXPECT_EQ(secrets.size(), 8u) << "a key and a vector, both created twice, by two installations";
+  EXPECT_FALSE(secrets.contains("damaged"));
 }
 
 namespace {
@@ -66,8 +97,6 @@ struct UpdateListener : Object {
 
 TEST_F(EngineTest, APauseStopsAllHandlersButThoseOfRealTime) {
   UpdateListener listener;
-  CGameUpdater::RemoveFromUpdater({&listener, &UpdateListener::OnGameTime});
-  EXPECT_FALSE(Node::Find("updater"));
   CGameUpdater::AddToUpdater({&listener, &UpdateListener::OnRealTime}, /*IgnoreTimeScale=*/true);
   CGameUpdater::AddToUpdater({&listener, &UpdateListener::OnGameTime});
   CGameUpdater::AddLateUpdate({&listener, &UpdateListener::OnLateUpdate});
@@ -83,6 +112,15 @@ TEST_F(EngineTest, APauseStopsAllHandlersButThoseOfRealTime) {
   RunFrame(1);
   EXPECT_EQ(callLog, "real2 game2 late real3 real1 game1 late ");
   EXPECT_NEAR(listener.steps, 150, 1) << "50 for each of the 3 s of game time";
+}
+
+TEST_F(EngineTest, TheUpdaterIsCreatedForItsFirstHandler) {
+  UpdateListener listener;
+  const CGameUpdater::TimeHandler handler{&listener, &UpdateListener::OnGameTime};
+  CGameUpdater::RemoveFromUpdater(handler);
+  EXPECT_FALSE(Node::Find("updater"));
+  CGameUpdater::AddToUpdater(handler);
+  EXPECT_TRUE(Node::Find("updater"));
   CGameUpdater::UpdaterDispose();
   EXPECT_FALSE(Node::Find("updater"));
 }
@@ -111,20 +149,24 @@ TEST_F(EngineTest, AnchorsWidgetsToTheirParents) {
   button.local.scale = {2, 2, 2};
   button.Add<Rectangle>().SetAnchoredPosition({40, -20});
   GameCommonFuns::SetParentNormal(button, window);
-  EXPECT_EQ(button.local, Transform());
-  GameCommonFuns::SetTop(button);  // anchors it to the middle of the upper edge
-  GameCommonFuns::SetTop(plain);   // does nothing to a node without a Rectangle
-  EXPECT_EQ(button.Get<Rectangle>()->anchorMax, (Vector2{0.5f, 1}));
+  EXPECT_EQ(button.local, Transform()) << "without its old place, rotation and scale";
+  GameCommonFuns::SetTop(button);
+  constexpr Vector2 middleOfTheUpperEdge{0.5f, 1};
+  EXPECT_EQ(button.Get<Rectangle>()->anchorMin, middleOfTheUpperEdge);
+  EXPECT_EQ(button.Get<Rectangle>()->anchorMax, middleOfTheUpperEdge);
+  GameCommonFuns::SetTop(plain);  // does nothing to a node without a Rectangle
   GameCommonFuns::SetParentNormal(plain, window);
   GameCommonFuns::DestroyChildren(&window);
   EXPECT_TRUE(window.Children().empty());
 }
 
-TEST(GameCommonFuns, SignsRequestsAsTheServiceExpects) {
+TEST(GameCommonFuns, SignsRequestsAsTheServiceExpects) {  // a well-known example of HMAC-SHA1, in Base64
   EXPECT_EQ(GameCommonFuns::HMACSHA1Text("The quick brown fox jumps over the lazy dog", "key"),
             "3nybhbi3iqa8ino29wqQcBydtNk=");
 }
 
+// The service tells whether a name belongs to the number of an identity card. Only the body of its reply counts, and
+// not the status.
 TEST(GameCommonFuns, AcceptsANameOnlyIfTheServiceConfirmsIt) {
   const TestServer service;
   GameCommonFuns::identityCheckUrl = "http://127.0.0.1:" + std::to_string(service.port);
@@ -164,26 +206,42 @@ TEST(GameCommonFuns, AcceptsANameOnlyIfTheServiceConfirmsIt) {
   EXPECT_EQ(log.Take().size(), 1);
 }
 
-TEST(MathUtil, ComputesLinesAndEasingCurves) {
+TEST(MathUtil, FindsTheClosestPointAndTheIntersectionOfLines) {
   const Vector2 a{0, 0}, b{10, 0};
   EXPECT_EQ(MathUtil::ClosestPointFromLineSegment({12, 3}, a, b), b);
   EXPECT_EQ(MathUtil::ClosestPointFromRay({-5, 3}, a, b), a);
   EXPECT_EQ(MathUtil::ClosestPointFromLine({-5, 3}, a, b), (Vector2{-5, 0}));
   EXPECT_EQ(MathUtil::LineLineIntersection(a, b, {4, -1}, {4, 1}), (Vector2{4, 0}));
-  EXPECT_FALSE(MathUtil::LineLineIntersection(a, b, {0, 1}, {10, 1}));
-  EXPECT_EQ(MathUtil::LinePlaneIntersection({1, 5, 0}, {0, -1, 0}, {0, 1, 0}, {9, 2, 9}), (Vector3{1, 2, 0}));
-  EXPECT_FALSE(MathUtil::LinePlaneIntersection({1, 5, 0}, {1, 0, 0}, {0, 1, 0}, {}));
-  EXPECT_NEAR(MathUtil::RotatePoint({2, 1}, {1, 1}, MathUtil::HalfPi).y, 2, 1e-6);
-  EXPECT_EQ(MathUtil::CalcValueByStrOp(6, 3, "%"), 9) << "an unknown operation adds";
-  EXPECT_GT(MathUtil::EaseInSine(1), 0.999f);
-  EXPECT_LT(MathUtil::EaseInSine(1), 1);
-  EXPECT_EQ(MathUtil::EaseInOutCubic(0.5f), 0.5f);
-  EXPECT_EQ(MathUtil::EaseOutElastic(1, 0.3f), 1);
-  EXPECT_NEAR(MathUtil::EaseOutBack(0), 0, 1e-6);
-  EXPECT_EQ(ViewUtils::GetSecond3String(3725) + " " + ViewUtils::GetSecond2String(3600), "01:02:05 60:00");
-  EXPECT_EQ(ViewUtils::GetBulletAngle(2, 3, 90), 45) << "the last of 3 bullets, from -45 to 45 degrees";
+  EXPECT_FALSE(MathUtil::LineLineIntersection(a, b, {0, 1}, {10, 1})) << "parallel lines";
+  const Vector3 down{0, -1, 0}, up{0, 1, 0}, sideways{1, 0, 0}, pointOfPlane{9, 2, 9};
+  EXPECT_EQ(MathUtil::LinePlaneIntersection({1, 5, 0}, down, /*planeNormal=*/up, pointOfPlane), (Vector3{1, 2, 0}));
+  EXPECT_FALSE(MathUtil::LinePlaneIntersection({1, 5, 0}, sideways, /*planeNormal=*/up, pointOfPlane));
+  const Vector2 rotated = MathUtil::RotatePoint({2, 1}, /*pivot=*/{1, 1}, MathUtil::HalfPi);
+  EXPECT_NEAR(rotated.x, 1, 1e-6);
+  EXPECT_NEAR(rotated.y, 2, 1e-6);
 }
 
+TEST(MathUtil, CalculatesWithTheOperationOfAText) {
+  const std::pair<const char*, float> results[] = {{"+", 9}, {"-", 3}, {"*", 18}, {"/", 2}, {"unknown", 9}};
+  for (const auto& [operation, result] : results) {
+    EXPECT_EQ(MathUtil::CalcValueByStrOp(6, 3, operation), result) << operation;
+  }
+}
+
+TEST(MathUtil, EasingCurvesLeadFromZeroToOne) {
+  EXPECT_NEAR(MathUtil::EaseInSine(1), 0.9992f, 1e-5f) << "an old rule, kept on purpose: it computes with 3.14 for pi";
+  EXPECT_EQ(MathUtil::EaseInOutCubic(0.5f), 0.5f);
+  EXPECT_EQ(MathUtil::EaseOutElastic(1, /*period=*/0.3f), 1);
+  EXPECT_NEAR(MathUtil::EaseOutBack(0), 0, 1e-6);
+}
+
+TEST(ViewUtils, WritesTimesAndSpreadsBullets) {
+  EXPECT_EQ(ViewUtils::GetSecond3String(3725), "01:02:05");
+  EXPECT_EQ(ViewUtils::GetSecond2String(3600), "60:00");
+  EXPECT_EQ(ViewUtils::GetBulletAngle(/*index=*/2, /*count=*/3, /*totalAngle=*/90), 45) << "from -45 to 45 degrees";
+}
+
+// Headings are in degrees: 0 is +z, and 90 is +x.
 TEST(ViewUtils, TurnsABulletAwayFromTheSideOfTheWallThatItHits) {
   Physics physics;
   constexpr int layer = 3;
@@ -192,8 +250,9 @@ TEST(ViewUtils, TurnsABulletAwayFromTheSideOfTheWallThatItHits) {
   wall->SetBox({4, 2, 4}), other->SetBox({1, 1, 1});
   physics.Add(*wall), physics.Add(*other);
   other->SetPosition({0, 0, -6});  // between the bullet and the wall; it doesn't count
-  EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {0, 0, -9}, 10, *wall), 170);      // hits a side that faces z
-  EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {-9, 0, 0}, 80, *wall), -80);      // hits a side that faces x
-  EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {0, 0, -9}, 190, *wall), -190);    // flies away from the wall
-  EXPECT_EQ(ViewUtils::ExcuteReboundWallSkill(physics, {0, 0, -1}, 0, *wall), 180);  // is inside the wall already
+  EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {0, 0, -9}, 10, *wall), 170);    // hits a side that faces z
+  EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {-9, 0, 0}, 80, *wall), -80);    // hits a side that faces x
+  EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {0, 0, -9}, 190, *wall), -190);  // a miss is like a side facing x
+  // This function searches from 3 m behind the bullet on, so it also works for one that is in the wall already.
+  EXPECT_EQ(ViewUtils::ExcuteReboundWallSkill(physics, {0, 0, -1}, 0, *wall), 180);
 }
