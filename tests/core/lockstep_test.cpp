@@ -22,7 +22,7 @@ using testing::ElementsAre;
   InnerCaller(names);
   names += ".";  // so that the call above is no tail call, which would leave this function out of the stack
 }
-TEST(StackTrace, ListsTheCallersOutermostFirst) {
+TEST(StackTrace, ListsTheCallersOutermostFirst) {  // for a profiler
   std::string names;
   OuterCaller(names);
   EXPECT_THAT(names, testing::HasSubstr("->OuterCaller()->InnerCaller()"));
@@ -42,7 +42,7 @@ struct LockstepTest : testing::Test {
     doneSteps.clear();
   }
   ~LockstepTest() override { Clock::Set(nullptr); }
-  void RunFrame(double seconds) {
+  void RunFrame(double seconds) {  // moves the device's clock, and with it the time of the battle
     clock.AdvanceNs(int64_t(seconds * 1e9));
     LTime::DoUpdate();
     CoroutineHelper::DoUpdate();
@@ -71,11 +71,16 @@ TEST_F(LockstepTest, RoutinesWaitForSecondsOfTheLockstepTime) {
   EXPECT_EQ(TakeDoneSteps(), "start ");
   RunFrame(1);
   EXPECT_EQ(TakeDoneSteps(), "") << "a wait is over when more than its time has passed";
-  RunFrame(0.01);
+  clock.AdvanceNs(5'000'000'000);
+  CoroutineHelper::DoUpdate();
+  EXPECT_EQ(TakeDoneSteps(), "") << "the time of the battle stands still until LTime::DoUpdate()";
+  RunFrame(0);
   EXPECT_EQ(TakeDoneSteps(), "second ");
   RunFrame(0);
   EXPECT_EQ(TakeDoneSteps(), "pass ");
+}
 
+TEST_F(LockstepTest, ARoutineGoesOnWhenTheOneThatStartedItFails) {
   CoroutineRunner runner;
   runner.StartCoroutine([](CoroutineRunner& runner) -> Routine {
     co_await NextFrame();
@@ -84,11 +89,14 @@ TEST_F(LockstepTest, RoutinesWaitForSecondsOfTheLockstepTime) {
   }(runner));
   runner.Update();
   runner.Update();
-  EXPECT_EQ(TakeDoneSteps(), "start ");
   EXPECT_THAT(TakeFailures(), ElementsAre("lock-step routine: fell"));
+  clock.AdvanceNs(1'100'000'000);
+  LTime::DoUpdate();
+  runner.Update();
+  EXPECT_EQ(TakeDoneSteps(), "start second ");
 }
 
-TEST_F(LockstepTest, TimersTickEachSecondAndWaitForConditions) {
+TEST_F(LockstepTest, TheTickerCallsBackEachSecond) {
   TickListener listener;
   const Handler<int64_t> handler{&listener, &TickListener::OnTick};
   LTimer::OnTickPerSeconds.Add(handler);
@@ -98,12 +106,14 @@ TEST_F(LockstepTest, TimersTickEachSecondAndWaitForConditions) {
   EXPECT_EQ(TakeDoneSteps(), "1 2 ");
   EXPECT_EQ(TakeFailures().size(), 1);
   LTimer::OnTickPerSeconds.Remove(handler);
+}
 
+TEST_F(LockstepTest, WaitsForAConditionUntilItsTimeIsUp) {
   const auto log = [](bool inTime) { doneSteps += inTime ? "in time " : "too late "; };
   int checks = 0;
-  LTimer::WaitUntil([&] { return ++checks > 0; }, log, 0);
+  LTimer::WaitUntil([&] { return ++checks > 0; }, log, /*timeOut=*/0);
   EXPECT_EQ(checks, 0) << "there was no time for it";
-  LTimer::WaitUntil([] { return true; }, log, 1);
+  LTimer::WaitUntil([] { return true; }, log, /*timeOut=*/1);
   EXPECT_EQ(TakeDoneSteps(), "too late in time ");
   LTimer::WaitWhile([&] { return ++checks < 4; }, log, 1);  // ends at the fourth check
   LTimer::WaitUntil([] { return false; }, log, 1);
@@ -111,20 +121,28 @@ TEST_F(LockstepTest, TimersTickEachSecondAndWaitForConditions) {
   EXPECT_EQ(TakeDoneSteps(), "in time ");
   RunFrame(0.3);
   EXPECT_EQ(TakeDoneSteps(), "too late ") << "after 1.2 s";
+}
 
+TEST_F(LockstepTest, RunsTheActionsOfOtherThreadsInTheNextUpdate) {
   LTimer::ExecuteOnMainThread([] { throw Failure("lost"); });
-  LTimer::ExecuteOnMainThread([] { LTimer::ExecuteOnMainThread([] { doneSteps += "next "; }), doneSteps += "this "; });
+  LTimer::ExecuteOnMainThread([] {
+    doneSteps += "this ";
+    LTimer::ExecuteOnMainThread([] { doneSteps += "next "; });
+  });
   LTimer::DoUpdate();
   EXPECT_EQ(TakeDoneSteps(), "this ");
   LTimer::DoUpdate();
   EXPECT_EQ(TakeDoneSteps(), "next ");
   EXPECT_EQ(TakeFailures().size(), 1);
+}
 
+// The first question begins the wait, and the first one after its end begins it again.
+TEST_F(LockstepTest, ARealtimeWaitCanBeUsedAgain) {
   WaitForSecondsRealtime wait(2);
   EXPECT_TRUE(wait.keepWaiting());
   clock.AdvanceNs(2'000'000'000);
   EXPECT_FALSE(wait.keepWaiting());
-  EXPECT_TRUE(wait.keepWaiting()) << "it has begun again";
+  EXPECT_TRUE(wait.keepWaiting());
 }
 
 TEST_F(LockstepTest, TimeGoesOnEvenlyWhenTheDevicesClockIsSet) {
@@ -134,7 +152,8 @@ TEST_F(LockstepTest, TimeGoesOnEvenlyWhenTheDevicesClockIsSet) {
   LTime::DoUpdate();
   EXPECT_EQ(LTime::realtimeSinceStartupMS(), 1500);
   EXPECT_EQ(LTime::deltaTimeMS, 1500);
-  LTime::DoStart(DateTime::Of(2029, 12, 31, 23).ticks - DateTime::FromFileTime(0).ticks);
+  const int64_t start1601 = DateTime::FromFileTime(0).ticks;  // DoStart() takes a time since then
+  LTime::DoStart(DateTime::Of(2029, 12, 31, 23).ticks - start1601);
   EXPECT_EQ(LTime::realtimeSinceStartupMS(), 3'600'000) << "the battle began an hour ago";
 }
 
@@ -156,7 +175,7 @@ TEST(LockstepUtilities, SavesAndReadsListsOfRecords) {
 
   std::string text;
   BackUpUtil::DumpList("L", std::vector{7, 8}, text, "p");
-  EXPECT_EQ(text, "pL Count:2\n[0:71:8]");
+  EXPECT_EQ(text, "pL Count:2\n[0:71:8]") << "0:7 and 1:8, the elements with their places, without a separator";
 }
 
 TEST(LockstepUtilities, TurnsRecordsIntoJsonAndBack) {
@@ -173,49 +192,59 @@ TEST(LockstepUtilities, TurnsRecordsIntoJsonAndBack) {
   EXPECT_EQ(JsonUtil::ToJson(Ref<RoomInfo>()), "null");
   EXPECT_THROW(JsonUtil::ToObject<RoomInfo>("[]"), Failure);
   EXPECT_EQ(JsonUtil::ToJson(Make<Msg_ServerFrames>()), R"({"startTick":0,"frames":[]})");
+}
+
+// These texts go to logs.
+TEST(LockstepUtilities, LeavesPasswordsOutOfJson) {
   const auto account = Make<Msg_CreateAccount>();
   account->account = "abc123";
   account->password = "secret";
-  EXPECT_EQ(JsonUtil::ToJson(account), R"({"account":"abc123"})") << "these texts go to logs";
+  EXPECT_EQ(JsonUtil::ToJson(account), R"({"account":"abc123"})");
 }
 
-TEST(LockstepMemory, RefusesToFreeABlockTwiceAndReusesBlocksZeroed) {
+TEST(LockstepMemory, KnowsItsBlocksAndRefusesToFreeOneTwice) {
+  const int64_t sizeBefore = NativeHelper::MemSize();
   void* const block = NativeHelper::AllocAndZero(7);
   static_cast<char*>(block)[6] = 5;
   auto* const larger = static_cast<char*>(NativeHelper::Resize(block, 7, 16));
   EXPECT_EQ(larger[6], 5) << "the old bytes are copied";
   EXPECT_EQ(larger[15], 0) << "the new ones are 0";
-  EXPECT_EQ(NativeHelper::MemSize(), 16);
+  EXPECT_EQ(NativeHelper::MemSize(), sizeBefore + 16);
   NativeHelper::Free(larger);
   EXPECT_THROW(NativeHelper::Free(larger), Failure);
+}
 
-  NativePool& pool = NativeFactory::GetPool(16, /*isAutoPtr=*/true);
-  EXPECT_EQ(&pool, &NativeFactory::GetPool(16, /*isAutoPtr=*/false)) << "there is one pool for each size";
-  EXPECT_FALSE(pool.Get());
+TEST(LockstepMemory, APoolReusesItsBlocksZeroed) {
+  const int64_t sizeBefore = NativeHelper::MemSize();
+  constexpr bool freesUsedBlocks = true;  // in Clear(). Only the first call for a size decides about it
+  NativePool& pool = NativeFactory::GetPool(16, freesUsedBlocks);
+  EXPECT_EQ(&pool, &NativeFactory::GetPool(16, !freesUsedBlocks)) << "there is one pool for each size";
+  EXPECT_FALSE(pool.Get()) << "no block is free";
   auto* const first = static_cast<char*>(pool.ForceGet());
   pool.ForceGet();
   first[3] = 1;
   pool.Return(first);
-  pool.Return(first);
+  pool.Return(first);  // the second time has no effect
   EXPECT_EQ(NativeFactory::MemSize(), 16) << "one free block";
   EXPECT_EQ(pool.Get(), first);
   EXPECT_EQ(first[3], 0);
   NativeFactory::Clear();
-  EXPECT_EQ(NativeHelper::MemSize(), 0) << "the blocks in use are freed, too";
+  EXPECT_EQ(NativeHelper::MemSize(), sizeBefore) << "the blocks in use are freed, too";
 }
 
 TEST(PathUtil, CallsBackWithTheFilesThatHaveTheExtension) {
   const auto folder = std::filesystem::temp_directory_path() / ("path_util_test" + std::to_string(getpid()));
   std::filesystem::create_directories(folder / "deep");
   for (const char* name : {"a.PNG", "b.txt", "deep/c.png"}) std::ofstream(folder / name) << "x";
-  std::vector<std::string> found;
-  const auto add = [&](const std::string& path) { found.push_back(std::filesystem::path(path).filename()); };
-  PathUtil::Walk(folder, "*.png", add);
-  EXPECT_THAT(found, ElementsAre("a.PNG"));
-  PathUtil::Walk(folder, "*.png|*.txt", add, /*allDirectories=*/true);
-  EXPECT_THAT(found, ElementsAre("a.PNG", "a.PNG", "b.txt", "c.png"));
-  found.clear();
-  PathUtil::Walk("a/b.PNG", "*.png|*.PNG", add);
-  EXPECT_EQ(found.size(), 2) << "once for each extension that matches";
+  const auto walk = [](const std::string& path, std::string_view extensions, bool allDirectories = false) {
+    std::vector<std::string> found;
+    const auto add = [&](const std::string& file) { found.push_back(std::filesystem::path(file).filename()); };
+    PathUtil::Walk(path, extensions, add, allDirectories);
+    return found;
+  };
+  EXPECT_THAT(walk(folder, "*.png"), ElementsAre("a.PNG"));
+  EXPECT_THAT(walk(folder, "*.png|*.txt", /*allDirectories=*/true), ElementsAre("a.PNG", "b.txt", "c.png"));
+  // An old rule, kept on purpose: a single file doesn't have to exist, and comes once for each extension that matches.
+  EXPECT_THAT(walk("a/b.PNG", "*.png|*.PNG"), ElementsAre("b.PNG", "b.PNG"));
   std::filesystem::remove_all(folder);
 }
