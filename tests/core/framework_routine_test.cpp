@@ -6,12 +6,14 @@
 #include "support/engine.h"
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 namespace {
 
 std::string doneSteps;  // a letter for each step that has run
+std::string TakeDoneSteps() { return std::exchange(doneSteps, ""); }
 
-Steps LogSteps(char first, char last, uint32_t frames) {  // between both letters
+Steps LogSteps(char first, char last, uint32_t frames) {  // waits for these frames between both letters
   doneSteps += first;
   co_yield Coroutine::WaitForNumberOfFrames(frames);
   doneSteps += last;
@@ -21,7 +23,7 @@ Steps Nested() {
   co_yield LogSteps('a', 'b', 0);
   co_yield LogSteps('c', 'd', 3);
   co_yield Coroutine::StartCoroutine(LogSteps('e', 'f', 1));
-  co_yield Seconds(5);  // Coroutine::Run() doesn't wait for it
+  co_yield Seconds(5);  // a wait of the engine: only components wait for it, and not Coroutine::Run()
   doneSteps += 'g';
 }
 
@@ -30,11 +32,11 @@ struct RoutineTest : EngineTest {
   Component* const behaviour = &Node::Create("behaviour").Add<Body>();
   RoutineTest() {
     doneSteps.clear();
-    RunFrame();
+    RunFrame();  // so that Time::Delta() is 1 s when a test begins
   }
-  std::string RunFrame(double seconds = 1) {  // returns what ran in it
+  std::string RunFrame(double seconds = 1) {  // returns the steps that ran in it
     EngineTest::RunFrame(seconds);
-    return std::exchange(doneSteps, "");
+    return TakeDoneSteps();
   }
 };
 
@@ -45,35 +47,42 @@ TEST_F(RoutineTest, RunsYieldedStepsBeforeItGoesOn) {
   std::vector<std::string> passes;
   while (!routine->IsFinished) {
     routine->Run();
-    passes.push_back(std::exchange(doneSteps, ""));
+    passes.push_back(TakeDoneSteps());
   }
   EXPECT_THAT(passes, ElementsAre("abc", "", "", "de", "fg")) << "3 passes from c to d, and 1 from e to f";
+}
+
+TEST_F(RoutineTest, EndsAtOnceWithoutSteps) {
   EXPECT_FALSE(Coroutine::StartCoroutine(nullptr));
   Coroutine empty(nullptr);
   empty.Run();
   EXPECT_TRUE(empty.IsFinished);
 }
 
-TEST_F(RoutineTest, RunsToTheEndInOneCallUnlessTheGameIsPaused) {
-  const auto frames = Coroutine::StartCoroutine(LogSteps('a', 'b', 5));
-  frames->RunUntilIsFinished();
-  EXPECT_TRUE(frames->IsFinished);
+// Each pass of RunUntilIsFinished() counts as a frame as long as the last one. So a wait of 3 s takes three passes.
+TEST_F(RoutineTest, RunsToTheEndInOneCallUnlessTheGameIsPausedOrItIsSuspended) {
+  Coroutine::StartCoroutine(LogSteps('a', 'b', 5))->RunUntilIsFinished();
+  EXPECT_EQ(TakeDoneSteps(), "ab");
 
   const auto inner = Coroutine::StartCoroutine(Coroutine::WaitForSeconds(3));
-  const auto outer = Coroutine::StartCoroutine([](Ref<Coroutine> other) -> Steps { co_yield other; }(inner));
-  Time::scale = 0;
+  const auto outer = Coroutine::StartCoroutine([](Ref<Coroutine> other) -> Steps {
+    co_yield other;
+    doneSteps += 'c';
+  }(inner));
+  Time::scale = 0;  // a pause of the game
   RunFrame();
   ErrorLog log;
   outer->RunUntilIsFinished();
-  EXPECT_FALSE(outer->IsFinished);
   EXPECT_THAT(log.Take(), ElementsAre("Coroutine.RunUntilIsFinished: no time passes"));
-  Time::scale = 1;
   outer->IsSuspended = true;
-  outer->RunUntilIsFinished();  // returns at once
-  outer->IsSuspended = false;
-  RunFrame();
   outer->RunUntilIsFinished();
-  EXPECT_TRUE(outer->IsFinished);
+  EXPECT_THAT(log.Take(), IsEmpty()) << "a suspended coroutine doesn't even begin to wait";
+  outer->IsSuspended = false;
+  Time::scale = 1;
+  RunFrame();
+  EXPECT_EQ(TakeDoneSteps(), "");
+  outer->RunUntilIsFinished();
+  EXPECT_EQ(TakeDoneSteps(), "c");
 }
 
 TEST_F(RoutineTest, ThrowsTheFailureOfAStep) {
@@ -86,10 +95,10 @@ TEST_F(RoutineTest, ThrowsTheFailureOfAStep) {
   EXPECT_TRUE(routine->LastException);
 }
 
+// A MarlCoroutine belongs to a component, which advances it in each frame.
 TEST_F(RoutineTest, GoesOnOnceAFrameUntilItsComponentEnds) {
   const auto routine = MarlCoroutine::StartCoroutine(*behaviour, Nested());
-  EXPECT_EQ(doneSteps, "abc");
-  doneSteps.clear();
+  EXPECT_EQ(TakeDoneSteps(), "abc");
   EXPECT_EQ(RunFrame() + RunFrame(), "");
   EXPECT_EQ(RunFrame(), "de");
   EXPECT_EQ(RunFrame(), "f");
@@ -102,22 +111,27 @@ TEST_F(RoutineTest, GoesOnOnceAFrameUntilItsComponentEnds) {
   EXPECT_EQ(RunFrame(), "a") << "the component has ended, so b doesn't come";
 }
 
-TEST_F(RoutineTest, CallsBackAfterFramesOrSecondsOrOnACondition) {
+TEST_F(RoutineTest, CallsBackAfterFramesOrSeconds) {
   const auto log = [](char letter) { return [letter] { doneSteps += letter; }; };
-  MarlCoroutine::ProcessNextFrame(behaviour, log('0'), 0);
-  MarlCoroutine::ProcessNextFrame(behaviour, log('2'), 2);
+  MarlCoroutine::ProcessNextFrame(behaviour, log('0'), /*frames=*/0);  // despite its name, this one calls at once
+  MarlCoroutine::ProcessNextFrame(behaviour, log('2'), /*frames=*/2);
   MarlCoroutine::ProcessDelay(behaviour, 2.5, log('d'));
-  MarlCoroutine::ProcessUntil(behaviour, [] {
-    doneSteps += '?';
-    return doneSteps.size() > 1;
-  });
-  EXPECT_EQ(doneSteps, "0?");
-  doneSteps.clear();
+  EXPECT_EQ(TakeDoneSteps(), "0");
   EXPECT_EQ(RunFrame(), "");
   EXPECT_EQ(RunFrame(), "2");
-  EXPECT_EQ(RunFrame(), "d");
+  EXPECT_EQ(RunFrame(), "d") << "after 3 s, the first frame behind 2.5 s";
   const Weak<Component> destroyed(behaviour);
   behaviour->Destroy();
   MarlCoroutine::ProcessNextFrame(destroyed, log('x'), 0);
-  EXPECT_EQ(doneSteps, "");
+  EXPECT_EQ(TakeDoneSteps(), "");
+}
+
+TEST_F(RoutineTest, CallsAFunctionInEachFrameUntilItReturnsTrue) {
+  int calls = 0;
+  MarlCoroutine::ProcessUntil(behaviour, [&] { return ++calls == 3; });
+  EXPECT_EQ(calls, 1);
+  for (const int expectedCalls : {2, 3, 3}) {
+    RunFrame();
+    EXPECT_EQ(calls, expectedCalls);
+  }
 }

@@ -29,7 +29,8 @@ struct StateB : State {
 struct ChangeListener : Object {
   void OnStateChange(FiniteState& state, const FiniteStateChangeEventArgs& args) { Add(state, args, "s"); }
   void OnMachineChange(FiniteStateMachine&, const FiniteStateChangeEventArgs& args) { Add(args.State, args, "m"); }
-  // "m2A": the machine has raised the event that state A has ended (FiniteStateChangeAction 2). "s2A": the state has.
+  // Logs "m0A" if the machine raises the event, and "s0A" if the state does. The number is FiniteStateChangeAction: 0
+  // state A has begun, 1 it is ending, 2 it has ended.
   void Add(FiniteState& state, const FiniteStateChangeEventArgs& args, const char* source) {
     callLog += source + std::to_string(int(args.Action)) + dynamic_cast<State&>(state).name + " ";
   }
@@ -39,7 +40,8 @@ struct ChangeListener : Object {
   }
 };
 
-// Logs "+2" when state 2 begins, and "-2(1)" when it ends and state 1 is the next. State 2 then changes to state 3.
+// Logs "+2" when state 2 begins, and "-2(1)" when it ends because of a change to state 1. When state 2 ends, it asks
+// for a change to state 3 itself.
 struct NumberedState : FsmStateBase {
   explicit NumberedState(CommonFsm& fsm, int key) : fsm(fsm), key(key) {}
   void Enter() override { callLog += "+" + std::to_string(key); }
@@ -54,21 +56,30 @@ struct NumberedState : FsmStateBase {
 
 }  // namespace
 
-TEST(FiniteStateMachine, ChangesTheStateInTheNextUpdateAndRaisesEachStep) {
+TEST(FiniteStateMachine, KeepsTheFirstStateOfEachClass) {
   const auto machine = Make<FiniteStateMachine>();
   const auto a = Make<StateA>(), anotherA = Make<StateA>();
-  const auto b = Make<StateB>();
-  const auto changes = Make<ChangeListener>();
   machine->RegisterInitialState(a);
-  machine->RegisterState(b);
-  b->StateChange.Add({changes.Get(), &ChangeListener::OnStateChange});
-  machine->StateChange.Add({changes.Get(), &ChangeListener::OnMachineChange});
   ErrorLog log;
-  machine->RegisterInitialState(anotherA);  // does nothing
+  machine->RegisterInitialState(anotherA);
+  EXPECT_THAT(log.Take(), testing::IsEmpty());
   machine->RegisterState(anotherA);
   EXPECT_THAT(log.Take(), ElementsAre(testing::HasSubstr("already has a record for state of type")));
   EXPECT_EQ(machine->FindState(typeid(StateA)), Ref<FiniteState>(a));
   EXPECT_TRUE(machine->InitialStateType == typeid(StateA));
+}
+
+TEST(FiniteStateMachine, ChangesTheStateInTheNextUpdateAndRaisesEachStep) {
+  const auto machine = Make<FiniteStateMachine>();
+  const auto a = Make<StateA>();
+  const auto b = Make<StateB>();
+  const auto changes = Make<ChangeListener>();
+  machine->RegisterInitialState(a);  // the machine doesn't enter it by itself
+  machine->RegisterState(b);
+  b->StateChange.Add({changes.Get(), &ChangeListener::OnStateChange});
+  machine->StateChange.Add({changes.Get(), &ChangeListener::OnMachineChange});
+  machine->Update();
+  EXPECT_EQ(TakeCallLog(), "");
 
   machine->PostStateChange(typeid(StateB));
   machine->PostStateChange(typeid(StateA), {1, 2});  // replaces the first change
@@ -80,15 +91,16 @@ TEST(FiniteStateMachine, ChangesTheStateInTheNextUpdateAndRaisesEachStep) {
   EXPECT_EQ(TakeCallLog(), "m1A end m2A B0s0B m0B run ");
   machine->Abort();
   machine->Update();
-  EXPECT_EQ(TakeCallLog(), "abort ");
+  EXPECT_EQ(TakeCallLog(), "abort ") << "an abort raises no events";
+  ErrorLog log;
   machine->PostStateChange(typeid(int));
   machine->Update();
   EXPECT_THAT(log.Take(), ElementsAre("Trying to change to unregistered state of type 'int'"));
 }
 
 TEST(CommonFsm, ChangesAtOnceAndKeepsTheStateThatLeaveHasSet) {
-  CommonFsm fsm(1);
-  EXPECT_THROW(fsm.Start(), Failure);
+  CommonFsm fsm(/*defaultState=*/1);
+  EXPECT_THROW(fsm.Start(), Failure) << "it isn't registered yet";
   for (int key = 1; key <= 3; ++key) fsm.RegistState(key, Make<NumberedState>(fsm, key));
   fsm.Start();
   fsm.SetState(1);  // the current state
@@ -97,10 +109,14 @@ TEST(CommonFsm, ChangesAtOnceAndKeepsTheStateThatLeaveHasSet) {
   fsm.SetState(2);
   fsm.UpdateState(0.5f);
   EXPECT_EQ(TakeCallLog(), "-1(2)+2half");
+  // The change to state 3, which state 2 makes while it ends, comes in the middle of the change to state 1. An old
+  // rule, kept on purpose: so state 1 ends without having begun, and state 3 begins twice.
   fsm.SetState(1);
   EXPECT_EQ(TakeCallLog(), "-2(1)-1(3)+3+3");
+  EXPECT_EQ(fsm.GetCurState(), 3);
 }
 
+// A VisualFSM is a state machine that a designer draws as an animation controller.
 TEST_F(EngineTest, AVisualFsmPassesOnTheEventsOfItsController) {
   const auto lamp = Make<AnimationController>();
   lamp->states = {{"dark"}, {"lit"}};
@@ -123,7 +139,10 @@ TEST_F(EngineTest, AVisualFsmPassesOnTheEventsOfItsController) {
 namespace {
 
 struct Single : Singleton<Single> {
-  void Init() override { callLog += GetInstance().Get() == this ? "init " : "another "; }
+  void Init() override {  // may ask for the instance already
+    EXPECT_EQ(GetInstance().Get(), this);
+    callLog += "init ";
+  }
   void DeInit() override { callLog += "deinit "; }
 };
 
@@ -151,24 +170,29 @@ TEST(Singleton, IsCreatedOnFirstUseAndAgainAfterDestroyInstance) {
   const Ref<Single> first = Single::GetInstance();
   EXPECT_EQ(first, Single::GetInstance());
   Single::DestroyInstance();
-  Single::DestroyInstance();
+  Single::DestroyInstance();  // the second time has no effect
   EXPECT_FALSE(Single::HasInstance());
   EXPECT_NE(first, Single::GetInstance());
   Single::DestroyInstance();
   EXPECT_EQ(TakeCallLog(), "init deinit init deinit ");
 }
 
-TEST(Pools, ReuseReleasedObjects) {
-  ObjectPoolMgr<Row, std::string> rows("shop", {}, [](Row&) { callLog += "back "; });
+TEST(Pools, ObjectPoolMgrReusesTheOldestFreeObject) {
+  const std::string rowTemplate = "a line of the shop";
+  const auto onDespawn = [](Row&) { callLog += "back "; };
+  ObjectPoolMgr<Row, std::string> rows(rowTemplate, /*add=*/{}, onDespawn);
   Row &first = rows.Add(), &second = rows.Add();
+  EXPECT_EQ(first.name, rowTemplate);
   rows.Despawn(second);
   rows.Clear();
   rows.Clear();
   EXPECT_EQ(TakeCallLog(), "row row back back ") << "a free row isn't despawned again";
   EXPECT_EQ(&rows.Add(), &second);
   EXPECT_EQ(&rows.Add(), &first);
-  EXPECT_EQ(TakeCallLog(), "");
+  EXPECT_EQ(TakeCallLog(), "") << "no new rows";
+}
 
+TEST(Pools, CommonPoolReusesTheObjectThatWasReleasedLast) {
   NumberPool numbers;
   const int number = numbers.Get();
   numbers.Alloc(2);
@@ -178,7 +202,7 @@ TEST(Pools, ReuseReleasedObjects) {
   numbers.Release(number);
   EXPECT_EQ(log.Take().size(), 1) << "it was released already";
   EXPECT_EQ(numbers.countInactive(), 3);
-  EXPECT_EQ(numbers.Get(), number) << "the number that was released last";
+  EXPECT_EQ(numbers.Get(), number);
   numbers.Dispose();
   EXPECT_THROW(numbers.Get(), Failure);
 }
@@ -192,5 +216,8 @@ TEST(Pools, ReleaseListReleasesTheLastObjectFirst) {
   EXPECT_EQ(TakeCallLog(), "ca");
   b->Release();
   EXPECT_EQ(TakeCallLog(), "b");
-  EXPECT_EQ((Pair<int, int>{1, 2}.GetHashCode()), 2 * 64536 + 1);
+}
+
+TEST(Pair, HasAHashCodeOfBothValues) {
+  EXPECT_EQ((Pair<int, int>{1, 2}.GetHashCode()), 2 * 64536 + 1);  // an odd factor, kept on purpose: it isn't 65536
 }

@@ -26,29 +26,32 @@ struct TimerTest : EngineTest {
   Timer* Start(TimerOptions options, double interval = 2) {
     return Timer::StartTimer(&Timer::GetTimerGameObj(), {&listener, &Listener::OnTimer}, interval, options);
   }
-  TimerTest() { RunFrame(1); }
+  TimerTest() { RunFrame(1); }  // otherwise the first frame of a test would also count the time before it
 };
 
 }  // namespace
 
 TEST_F(TimerTest, IgnoresTheTimeScaleAndCountsItsOwnPausesOnlyOnRequest) {
-  Time::scale = 0;
+  Time::scale = 0;  // a pause of the game
   for (const bool countsWhilePaused : {false, true}) {
     const Weak<Timer> once = Start({.countsWhilePaused = countsWhilePaused});
     const Weak<Timer> repeats = Start({.repeat = true, .countsWhilePaused = countsWhilePaused});
-    EXPECT_EQ(repeats->GetCurrentTimeString(), "02.00");
+    EXPECT_EQ(repeats->GetCurrentTimeString(), "02.00") << "the interval";
     RunFrame(1.9);
     EXPECT_EQ(listener.TakeCalls(), 0);
     RunFrame(0.2);
     EXPECT_EQ(listener.TakeCalls(), 2);
     EXPECT_FALSE(once);
-    RunFrame(1.9);
+    RunFrame(1.9);  // of the next interval, which has begun with the late call
+    EXPECT_EQ(listener.TakeCalls(), 0);
     repeats->PauseTimer();
     RunFrame(10);
     EXPECT_EQ(listener.TakeCalls(), 0);
     repeats->StartTimer();
-    RunFrame(0.01);
+    RunFrame(0.05);
     EXPECT_EQ(listener.TakeCalls(), countsWhilePaused ? 1 : 0);
+    RunFrame(0.1);
+    EXPECT_EQ(listener.TakeCalls(), countsWhilePaused ? 0 : 1);
     repeats->StopTimer();
     RunFrame(10);
     EXPECT_FALSE(repeats);
@@ -61,12 +64,19 @@ TEST_F(TimerTest, AddEventAddsAHandlerOnlyOnce) {
   timer->AddEvent({&listener, &Listener::OnTimer});
   RunFrame(1);
   EXPECT_EQ(listener.TakeCalls(), 1);
-  timer->EventRaise.Add({&listener, &Listener::OnTimer});
+}
+
+TEST_F(TimerTest, ACallbackCanStopItsTimer) {
+  Timer* const timer = Start({.repeat = true}, 1);
+  timer->EventRaise.Add({&listener, &Listener::OnTimer});  // unlike AddEvent(), this adds it a second time
   listener.stopsTimer = true;
   RunFrame(1);
-  EXPECT_EQ(listener.TakeCalls(), 2);
+  EXPECT_EQ(listener.TakeCalls(), 2) << "all callbacks of this interval still come";
   RunFrame(1);
   EXPECT_EQ(listener.TakeCalls(), 0);
+}
+
+TEST_F(TimerTest, NeedsATarget) {
   ErrorLog log;
   EXPECT_FALSE(Timer::StartTimer(nullptr, {&listener, &Listener::OnTimer}, 1));
   EXPECT_THAT(log.Take(), ElementsAre("timer target cannot be null!!!!!!!!!!!!!!!!!"));
@@ -75,9 +85,9 @@ TEST_F(TimerTest, AddEventAddsAHandlerOnlyOnce) {
 TEST_F(TimerTest, RunsTasksByPriorityAndDropsThoseOfEndedObjects) {
   TaskQueue queue;
   std::string done;
-  const auto post = [&](Weak<Object> object, char name, int priority) {
+  const auto post = [&](Weak<Object> object, char letter, int priority) {
     queue.PostTask(
-        object, "", [&, name] { done += name; }, priority);
+        object, /*name=*/"", [&, letter] { done += letter; }, priority);
   };
   Node& ended = Node::Create("ended");
   post(&listener, 'c', TaskQueue::PRIORITY_NORMAL);
@@ -85,14 +95,14 @@ TEST_F(TimerTest, RunsTasksByPriorityAndDropsThoseOfEndedObjects) {
   post(&listener, 'd', TaskQueue::PRIORITY_LOW);
   post(&ended, 'x', TaskQueue::PRIORITY_LOW);
   post(&listener, 'b', TaskQueue::PRIORITY_HIGHEST);
-  queue.PostTask(
-      &listener, "", [&] { post(&listener, 'e', TaskQueue::PRIORITY_LOW); }, TaskQueue::PRIORITY_LOW);
+  const auto postAnother = [&] { post(&listener, 'e', TaskQueue::PRIORITY_LOW); };  // it runs in the same call
+  queue.PostTask(&listener, /*name=*/"", postAnother, TaskQueue::PRIORITY_LOW);
   ended.Destroy();
   queue.ExecuteTasks();
   EXPECT_EQ(done, "abcde");
 }
 
-TEST_F(TimerTest, CallsAllCallbacksOfAPress) {
+TEST_F(TimerTest, CallsAllCallbacksOfAPressUntilTheyAreRemoved) {
   Node& button = Node::Create("button");
   const PointerEventListener::Callback press{&listener, &Listener::Press};
   UIEventListenerMgr::RegisterEventListener<PointerDownListener>(&button, press);
@@ -102,15 +112,15 @@ TEST_F(TimerTest, CallsAllCallbacksOfAPress) {
   EXPECT_EQ(listener.TakeCalls(), 2);
   const Weak<PointerDownListener> component = button.Get<PointerDownListener>();
   component->RemoveEventCBFunc(press);
-  EXPECT_TRUE(component);
+  EXPECT_TRUE(component) << "one of the two is left";
   component->RemoveEventCBFunc(press);
-  EXPECT_FALSE(component) << "it ends with its last callback";
+  EXPECT_FALSE(component) << "the listener ends with its last callback";
   UIEventListenerMgr::RegisterEventListener<PointerDownListener>(&button, press);
   UIEventListenerMgr::ClearEventCallBack<PointerDownListener>(&button);
   Input::PointerDown(button);
   RunFrame(0);
   EXPECT_EQ(listener.TakeCalls(), 0);
-  EXPECT_TRUE(button.Get<PointerDownListener>());
+  EXPECT_TRUE(button.Get<PointerDownListener>()) << "ready for other callbacks";
   UIEventListenerMgr::ClearAllEventListener(&button);
   EXPECT_FALSE(button.Get<PointerDownListener>());
 }
