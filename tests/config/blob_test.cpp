@@ -20,15 +20,23 @@ namespace {
 
 using namespace std::literals;
 
+std::string GlobalRow(std::string_view text) {  // the bytes of a row with this sParam1
+  constexpr int sParam1 = 2, global = 5;        // the numbers of the column and of the sheet
+  std::string row, blob;
+  Protobuf::AppendField(row, sParam1, text);
+  Protobuf::AppendField(blob, global, row);
+  return blob;
+}
+
 // In the bytes of these tests, \x2A begins a row of Global, followed by the row's length. In the row, \x08 begins iID,
 // and \x12 begins sParam1.
-TEST(ConfigBlob, ReadsNumbersInAllTheirEncodings) {
+TEST(ConfigBlob, ReadsNumbersInAllTheirEncodings) {  // of protocol buffers, whatever tool has written them
   const ConfigBlob one("\x2A\x05\x08\x17\x12\x01\x31"s);
   ASSERT_EQ(one.config.reptGlobal.size(), 1u);
   EXPECT_EQ(one.config.reptGlobal[0].iID, 23);
   EXPECT_EQ(one.config.reptGlobal[0].sParam1, "1");
   EXPECT_EQ(one.config.reptGlobal[0].sParam3, "");
-  EXPECT_TRUE(one.config.reptFormula.IsMissing());
+  EXPECT_TRUE(one.config.reptFormula.IsMissing()) << "a sheet without rows";
 
   const ConfigBlob mixed(
       "\x2A\x0B\x08\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\x01"  // -1
@@ -43,6 +51,7 @@ TEST(ConfigBlob, ReadsNumbersInAllTheirEncodings) {
   EXPECT_EQ(mixed.config.reptFormula[0].iID, 7);
 }
 
+// Newer data may have columns and sheets that this client doesn't know.
 TEST(ConfigBlob, KeepsUnknownFields) {
   // Field 99 of a row, as a number and as groups, and field 200 of the whole blob, as a text: the client knows neither.
   const std::string number = "\x98\x06\x05"s, groups = "\x9B\x06\x9B\x06\x08\x01\x9C\x06\x9C\x06"s,
@@ -53,59 +62,83 @@ TEST(ConfigBlob, KeepsUnknownFields) {
   EXPECT_EQ(rows[0].sParam1, "1");
   EXPECT_EQ(blob.UnknownFields(&rows[0]), number + groups);
   EXPECT_EQ(blob.UnknownFields(&rows[1]), "");
-  EXPECT_EQ(blob.UnknownFields(nullptr), rootField);
+  constexpr const void* blobItself = nullptr;
+  EXPECT_EQ(blob.UnknownFields(blobItself), rootField);
 }
 
 TEST(ConfigBlob, RepairsTextsThatAreNotUtf8) {
-  const ConfigBlob blob("\x2A\x05\x12\x03\x61\xFF\x62\x2A\x05\x12\x03\xE5\x93\x81"s);
-  EXPECT_EQ(blob.config.reptGlobal[0].sParam1, "a\uFFFDb");
-  EXPECT_EQ(blob.config.reptGlobal[1].sParam1, "品");
-
-  std::string rows;
-  const auto text = [](std::size_t place, const char* character) {  // at any place in a long text
-    return std::string(place, 'x') + character + std::string(130 - place, 'x');
+  const std::pair<const char*, const char*> repairs[] = {
+      {"a品z", "a品z"},                // a sound text
+      {"a\xFFz", "a\uFFFDz"},          // no beginning of a character
+      {"a\xE5\x93", "a\uFFFD"},        // a character that is cut off
+      {"a\xC0\xAF", "a\uFFFD\uFFFD"},  // a character that is encoded longer than needed
+      {"a\xED\xA0\x80", "a\uFFFD"},    // half of a pair in UTF-16
   };
-  for (std::size_t place = 0; place <= 130; ++place) {
-    for (const char* const character : {"品", "\xFF"}) {
-      std::string row;
-      Protobuf::AppendField(row, 2, text(place, character));
-      Protobuf::AppendField(rows, 5, row);
-    }
+  std::string shortRows;
+  for (const auto& [text, repaired] : repairs) shortRows += GlobalRow(text);
+  const ConfigBlob blob(shortRows);
+  for (std::size_t i = 0; i < std::size(repairs); ++i) {
+    EXPECT_EQ(blob.config.reptGlobal[i].sParam1, repairs[i].second);
   }
-  const ConfigBlob longer(rows);
-  for (std::size_t place = 0; place <= 130; ++place) {
-    EXPECT_EQ(longer.config.reptGlobal[2 * place].sParam1, text(place, "品"));
-    EXPECT_EQ(longer.config.reptGlobal[2 * place + 1].sParam1, text(place, "\uFFFD"));
+}
+
+// The client checks 64 bytes of a text at once, so the damage may be at the border of two blocks.
+TEST(ConfigBlob, RepairsAnyPlaceOfALongText) {
+  constexpr std::size_t length = 130;  // more than two blocks
+  const auto text = [](std::size_t place, const char* character) {
+    return std::string(place, 'x') + character + std::string(length - place, 'x');
+  };
+  std::string rows;
+  for (std::size_t place = 0; place <= length; ++place) {
+    rows += GlobalRow(text(place, "品")) + GlobalRow(text(place, "\xFF"));
+  }
+  const ConfigBlob blob(rows);
+  for (std::size_t place = 0; place <= length; ++place) {
+    EXPECT_EQ(blob.config.reptGlobal[2 * place].sParam1, text(place, "品"));
+    EXPECT_EQ(blob.config.reptGlobal[2 * place + 1].sParam1, text(place, "\uFFFD"));
   }
 }
 
 TEST(ConfigBlob, RefusesDamagedBytes) {
-  std::string emptyRows;
+  std::string emptyRows, groupsInGroups;
   for (int i = 0; i < 1'000'000; ++i) emptyRows += "\x0A\x00"s;
-  const std::pair<const char*, std::string> cases[] = {
-      {"a number cut off", "\x2A\x02\x08\x97"s},
-      {"a number of eleven bytes", "\x2A\x0C\x08\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\x01"s},
-      {"a row longer than the blob", "\x2A\x7F\x08\x17"s},
-      {"a text longer than its row", "\x2A\x04\x12\x05\x31\x31\x2A\x00"s},
-      {"a length of 2^63", "\x2A\x0C\x12\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\x7F\x31\x31"s},
-      {"a text as a number", "\x2A\x02\x10\x01"s},
-      {"a number as a text", "\x2A\x03\x0A\x01\x31"s},
-      {"a collider's shape as a number", "\x92\x09\x02\x10\x01"s},
-      {"a sheet as a number", "\x28\x01"s},
-      {"field number 0", "\x2A\x02\x00\x01"s},
-      {"wire type 7", "\x2A\x02\x9F\x06"s},
-      {"a group without an end", "\x2A\x02\x9B\x06"s},
-      {"an end without a group", "\x2A\x02\x9C\x06"s},
-      {"two hundred times its size in rows", emptyRows},
+  for (int i = 0; i < 50'000; ++i) groupsInGroups += "\xC3\x0C"s;  // begins a group in the group before
+  const struct {
+    const char* name;
+    std::string bytes;
+    const char* error;
+  } cases[] = {
+      {"a number cut off", "\x2A\x02\x08\x97"s, "a number without an end"},
+      {"a number of eleven bytes", "\x2A\x0C\x08\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\x01"s,
+       "a number that is too long"},
+      {"a row longer than the blob", "\x2A\x7F\x08\x17"s, "a length beyond its end"},
+      {"a text longer than its row", "\x2A\x04\x12\x04\x31\x31\x2A\x00"s, "a length beyond its end"},
+      {"a length of 2^63", "\x2A\x0B\x12\x80\x80\x80\x80\x80\x80\x80\x80\x80\x01"s, "a length beyond its end"},
+      {"a text as a number", "\x2A\x02\x10\x01"s, "a text field that holds none"},
+      {"a number as a text", "\x2A\x03\x0A\x01\x31"s, "a number field that holds none"},
+      {"iShapeType, a text despite its name, as a number", "\x92\x09\x02\x10\x01"s, "a text field that holds none"},
+      {"a sheet as a number", "\x28\x01"s, "a sheet that holds no rows"},
+      {"field number 0", "\x2A\x02\x00\x01"s, "a field without a number"},
+      {"wire type 7", "\x2A\x02\x9F\x06"s, "a field of no known kind"},
+      {"a group without an end", "\x2A\x02\x9B\x06"s, "a number without an end"},
+      {"an end without a group", "\x2A\x02\x9C\x06"s, "the end of a group that never began"},
+      {"so many groups that a recursive reader would use up the stack", groupsInGroups, "a number without an end"},
+      {"2 MB of empty rows, which would take some 400 MB in memory", emptyRows, "more rows than its size explains"},
   };
-  for (const auto& [name, bytes] : cases) EXPECT_THROW(ConfigBlob{bytes}, Failure) << name;
-  EXPECT_THROW(ConfigBlob(std::string(100'000, '\x9B')), Failure) << "groups in groups";
+  for (const auto& [name, bytes, error] : cases) {
+    SCOPED_TRACE(name);
+    try {
+      const ConfigBlob blob(bytes);
+      ADD_FAILURE() << "it was accepted";
+    } catch (const Failure& failure) { EXPECT_EQ(failure.what(), "damaged data: "s + error); }
+  }
 }
 
+// Two rows of an item would be a mistake of the data, but each device has to find the same one.
 TEST(ConfigBlob, FindsTheFirstRowWithAKey) {
   std::mt19937 random(1);
-  std::string text = "[Item]\niID iQuality\n";
-  for (int i = 0; i < 500; ++i) text += std::to_string(int(random() % 400) - 100) + " " + std::to_string(i) + "\n";
+  std::string text = "[Item]\niID\n";
+  for (int i = 0; i < 500; ++i) text += std::to_string(int(random() % 400) - 100) + "\n";
   const ConfigBlob blob(WriteConfigBlob(text));
   for (int id = -110; id < 310; ++id) {
     const TItem* first = nullptr;
@@ -116,8 +149,8 @@ TEST(ConfigBlob, FindsTheFirstRowWithAKey) {
   }
 }
 
-// The data tools write with the official library of protocol buffers. Its compiler writes in the same way.
-TEST(ConfigBlob, ReadsWhatTheOfficialEncoderWrites) {
+// The game's data tools write with the official library of protocol buffers, and so does its compiler, protoc.
+TEST(ConfigBlob, ReadsAndWritesTheSameBytesAsTheOfficialEncoder) {
   const auto folder = std::filesystem::temp_directory_path() / ("blob_test" + std::to_string(std::random_device()()));
   std::filesystem::create_directories(folder);
   std::ofstream(folder / "rows") << R"(
@@ -167,20 +200,34 @@ TEST(ContentWriter, SaysWhichLineIsWrong) {
       {"[Global]\niID sParam1\n1 \"two\n", "line 3: a quote without an end"},
       {"1 2\n", "line 1: rows before the first sheet"},
       {"[Global]\niID\n2\n", "line 3: Global has a row 2 already, in earlier.txt"},
+      {"[Global]\niID\n3\n3\n", "line 4: Global has a row 3 already, in later.txt"},
   };
-  ConfigRows earlierRows;
-  WriteConfigBlob("[Global]\niID\n1\n2\n[PktItem]\niID\n1\n1\n", &earlierRows, "earlier.txt");
+  ConfigRows allRows;
+  WriteConfigBlob("[Global]\niID\n1\n2\n", &allRows, "earlier.txt");
   for (const auto& [text, error] : cases) {
     try {
-      WriteConfigBlob(text, &earlierRows);
+      WriteConfigBlob(text, &allRows, "later.txt");
       ADD_FAILURE() << text;
     } catch (const Failure& failure) { EXPECT_STREQ(failure.what(), error); }
   }
+}
+
+TEST(ContentWriter, AcceptsSeveralRowsOfAPacket) {  // one for each of its items
+  ConfigRows allRows;
+  EXPECT_NO_THROW(WriteConfigBlob("[PktItem]\niID\n1\n1\n", &allRows, "packets.txt"));
+}
+
+TEST(ContentWriter, ReadsRemarksAndQuotedCells) {
   const ConfigBlob blob(WriteConfigBlob("[Global]\n# a remark\nsParam1\tiID\n\"two words\"\t1\n\"\" 2\n"));
   EXPECT_EQ(blob.Find<TGlobal>(1)->sParam1, "two words");
   EXPECT_EQ(blob.Find<TGlobal>(2)->sParam1, "");
 }
 
+// Many cells name rows of other sheets. Each kind of cell has the number at another place:
+//   2;1101;3      3 pieces of item 1101. The kind 2 isn't checked, so 1101 may also be a character or a skill
+//   1;1101;50     a condition: item 1101. Conditions of other kinds than 1 name no item
+//   1002&2&2001   a task: defeat 2 creatures 2001. 1003 is another kind of task, without a creature
+// Ids up to 5 are money and the like, and have no row.
 TEST(ContentWriter, ListsTheCellsThatNameAMissingRow) {
   constexpr std::string_view rows = R"([Item]
 iID   iUseItemID  sWeaponParts         sMakeFormula
