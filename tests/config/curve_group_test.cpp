@@ -6,17 +6,26 @@ namespace {
 
 CurveGroup::Curve MakeCurve(std::initializer_list<CurveGroup::Curve::Point> points) { return {"curve", points}; }
 
+// A key has a time, a value, and the slope of the curve at this time.
 TEST(CurveGroup, BlendsTheTangentsOfTwoKeys) {
   const auto hop = MakeCurve({{0, 0, 0}, {0.5_fp, 1, 0}, {1, 0, 0}});
-  // LocatePoint() returns the place between two keys, and Sample() the value there.
-  EXPECT_EQ(hop.LocatePoint(0.25_fp), 0.5_fp);  // halfway from key 0 to key 1
-  EXPECT_EQ(hop.LocatePoint(1), 1);             // the last key counts as the end of the segment before it
   // Times below 0 and above 1 continue the formula of the first and the last segment.
   const std::pair<FP, FP> samples[] = {{0, 0}, {0.25_fp, 0.5_fp}, {0.5_fp, 1}, {1, 0}, {-0.5_fp, 5}, {1.5_fp, 5}};
   for (const auto& [time, value] : samples) EXPECT_EQ(hop.Sample(time), value) << time.ToFloat();
 
   const auto straight = MakeCurve({{0, 1, 2}, {1, 3, 2}});
   EXPECT_NEAR(straight.Sample(0.3_fp).ToFloat(), 1.6f, 1e-6f);
+  // Halfway, the tangents of the keys are at 0.825 and 1, and the two lines between them at 0.575 and 0.75. The outer
+  // ones count for an eighth each, and the inner ones for three eighths.
+  const auto slowsDown = MakeCurve({{0, 0, 3.3_fp}, {0.5_fp, 1, 0}});
+  EXPECT_NEAR(slowsDown.Sample(0.25_fp).ToFloat(), 0.725f, 1e-6f);
+}
+
+TEST(CurveGroup, LocatesATimeBetweenItsKeys) {
+  const auto curve = MakeCurve({{0, 0, 0}, {0.5_fp, 1, 0}, {1, 0, 0}});
+  EXPECT_EQ(curve.LocatePoint(0.25_fp), 0.5_fp) << "halfway from key 0 to key 1";
+  EXPECT_EQ(curve.LocatePoint(0.75_fp), 1.5_fp);
+  EXPECT_EQ(curve.LocatePoint(1), 1) << "an old rule, kept on purpose: the end isn't key 2";
 }
 
 // From time 0 to 1, a curve holds its value before the first key, and after the last one.
@@ -26,6 +35,7 @@ TEST(CurveGroup, HoldsItsValueOutsideOfItsKeysAndOnSteps) {
   const auto late = MakeCurve({{0.2_fp, 3, 1}, {0.6_fp, 4, 1}});
   EXPECT_EQ(late.Sample(0.1_fp), 3);
   EXPECT_EQ(late.Sample(0.9_fp), 4);
+  // Beside a key with the highest slope, also a negative one, the value stays until the next key.
   const auto step = MakeCurve({{0, 1, 0}, {0.5_fp, 2, -CurveGroup::maxSlope}, {1, 3, 0}});
   EXPECT_EQ(step.Sample(0.4_fp), 1);
   EXPECT_EQ(step.Sample(0.9_fp), 2);
@@ -38,6 +48,7 @@ TEST(CurveGroup, InsertsAKeyByItsTime) {
     EXPECT_EQ(curve.points[std::size_t(index)].value, 5);
   }
   auto curve = MakeCurve({{0.2_fp, 0, 0}, {0.6_fp, 0, 0}});
+  // For callers that add the keys in their order. It always returns 0.
   EXPECT_EQ(curve.AddPoint(0, 5, 0, /*addDirectly=*/true), 0);
   EXPECT_EQ(curve.points.back().value, 5);
 }

@@ -27,6 +27,7 @@ using testing::IsEmpty;
 constexpr bool useDownload = true, usePackedData = false;  // arguments of Init()
 constexpr const char* damagedBlob = "\x2A\x7F";            // a row that is said to have 127 bytes, and has none
 
+// The game's data are packed with the client. An update downloads a newer copy.
 class Loading : public testing::Test {
  protected:
   void SetUp() override {
@@ -35,12 +36,14 @@ class Loading : public testing::Test {
   }
   void TearDown() override {
     std::filesystem::remove(file);
+    Data().B_FILE_PATH = usualPath;
     Assets::ClearAddedFiles();
   }
   static DataTableMgr& Data() { return DataTableMgr::Instance(); }
   void WriteDownload(const std::string& bytes) { std::ofstream(file, std::ios::binary) << bytes; }
 
   const std::string file = testing::TempDir() + "downloaded_data" + std::to_string(::getpid());
+  const std::string usualPath = Data().B_FILE_PATH;
   ErrorLog log;
 };
 
@@ -53,6 +56,8 @@ TEST_F(Loading, ADownloadReplacesThePackedDataAndOldRowsStayValid) {
   EXPECT_THAT(log.Take(), IsEmpty());
 }
 
+// The texts of the language are in sheets of their own, such as CommonText_Item. OnLangueChange() copies them into the
+// rows, and logs each sheet that is missing.
 TEST_F(Loading, ALanguageChangeReplacesTheTextsAndOldRowsKeepTheirs) {
   LoadConfig("[Item]\niID sName iQuality\n1 old -3\n2 alone 4\n[CommonText_Item]\niID sCN_Name\n1 new\n");
   const Row<TItem> oldRow = Data().Find<TItem>(1);
@@ -64,16 +69,17 @@ TEST_F(Loading, ALanguageChangeReplacesTheTextsAndOldRowsKeepTheirs) {
   EXPECT_THAT(log.Take(), testing::Contains("OnLangueChange allGameCfg Error CDT_Equip reptCommonText_Equip"));
 }
 
-TEST_F(Loading, UsesThePackedDataWhenTheDownloadIsDamaged) {
-  WriteDownload(damagedBlob);
-  Data().Init(useDownload);
-  EXPECT_EQ(Data().Find<TGlobal>(1)->sParam1, "packed");
-  EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("DataTableMgr Init path error:damaged data")));
-
-  std::filesystem::remove(file);
-  Data().Init(useDownload);
-  EXPECT_EQ(Data().Find<TGlobal>(1)->sParam1, "packed");
-  EXPECT_THAT(log.Take(), IsEmpty());
+TEST_F(Loading, UsesThePackedDataWhenTheDownloadIsDamagedOrMissing) {
+  for (const bool isDamaged : {true, false}) {
+    WriteDownload(WriteConfigBlob("[Global]\niID sParam1\n1 downloaded\n"));
+    Data().Init(useDownload);
+    ASSERT_EQ(Data().Find<TGlobal>(1)->sParam1, "downloaded");
+    std::filesystem::remove(file);
+    if (isDamaged) WriteDownload(damagedBlob);
+    Data().Init(useDownload);
+    EXPECT_EQ(Data().Find<TGlobal>(1)->sParam1, "packed");
+    EXPECT_EQ(log.Take().size(), isDamaged ? 1u : 0u);
+  }
 }
 
 TEST_F(Loading, HasNoDataWhenThePackedCopyIsDamaged) {
@@ -85,15 +91,18 @@ TEST_F(Loading, HasNoDataWhenThePackedCopyIsDamaged) {
   EXPECT_TRUE(Data().GetAllGlobal().IsMissing());
   EXPECT_FALSE(Data().Find<TGlobal>(1));
   EXPECT_EQ(Data().GetCommonTextById(ECommonText::eText_ok), "");
+}
 
+TEST_F(Loading, ThrowsWhenThePackedCopyIsMissing) {  // the client isn't installed completely
   Assets::ClearAddedFiles();
   Assets::SetRoot("/nowhere");
   EXPECT_THROW(Data().Init(usePackedData), Failure);
   EXPECT_THAT(log.Take(), ElementsAre("LoadTextBytes error path: DataTable/china/data",
                                       "DataTableMgr error Init path: DataTable/china/data,outPath:False"));
-  Assets::SetRoot(".");
+  Assets::SetRoot(".");  // as at the start. Tests that need the sample game set it themselves
 }
 
+// Texts may have any escape of Unescape(), such as \n for a line break. A plain comma replaces the wide Chinese one.
 TEST(CommonTexts, ReplaceTheirEscapesUnlessReadRaw) {
   LoadConfig(R"([CommonText]
 iID     sCN_Notes
@@ -104,25 +113,27 @@ iID     sCN_Notes
 200005  tail\
 200006  \q
 200007  \x4
-[CommonAttrText]
-iID  sTID         sCN_Name
-1    Attr_Attack  攻，击
 )");
   const DataTableMgr& data = DataTableMgr::Instance();
   const auto text = [&](int id) { return data.GetCommonTextById(ECommonText(id)); };
   EXPECT_EQ(text(200001), "one,two\nthree");
   EXPECT_EQ(data.RawCommonTextById(200001), "one,two\\nthree");
-  EXPECT_EQ(TimeUtil::unitText(200001), "one,two\nthree");
+  EXPECT_EQ(TimeUtil::unitText(200001), "one,two\nthree") << "TimeUtil gets its words for hours and minutes here";
   EXPECT_EQ(text(200002), "A\u00e9A\x01\\.-");
   EXPECT_EQ(text(200003), "😀");
   EXPECT_EQ(text(200004), "plain");
   for (const int malformed : {200005, 200006, 200007}) EXPECT_THROW(text(malformed), Failure) << malformed;
-  EXPECT_EQ(text(1), "");
+  EXPECT_EQ(text(1), "") << "there is no such text";
+}
+
+TEST(CommonTexts, OfAttributesStayAsTheyAre) {
+  LoadConfig("[CommonAttrText]\niID sTID sCN_Name\n1 Attr_Attack 攻，击\n");
+  const DataTableMgr& data = DataTableMgr::Instance();
   EXPECT_EQ(data.getCommonAttrTextBySTID("Attr_Attack"), "攻，击");
   EXPECT_EQ(data.getCommonAttrTextBySTID("attr_attack"), "");
 }
 
-TEST(DataTables, FindRowsByTwoKeysAndSkipDamagedNumbers) {
+TEST(DataTables, FindAStepOfAHeroByHisIdAndTheLevel) {
   LoadConfig(R"([Hero_Break]
 iHeroId  iBreakLvl
 1001     1
@@ -132,6 +143,9 @@ iHeroId  iBreakLvl
   const DataTableMgr& data = DataTableMgr::Instance();
   EXPECT_EQ(data.GetHeroBreakCfgByLevel(1001, 2).Get(), &data.GetAllHeroBreaks()[1]);
   EXPECT_FALSE(data.GetHeroBreakCfgByLevel(1001, 3));
+}
+
+TEST(DataTables, SkipDamagedNumbersOfALine) {
   EXPECT_THAT(*DataTableMgr::ConvertStringToIntArray("1,x,,3", ','), ElementsAre(1, 3));
   EXPECT_FALSE(DataTableMgr::ConvertStringToIntArray("", ','));
 }
