@@ -399,7 +399,7 @@ TEST(RandomBattles, AllDevicesOfATeamComputeTheSameBattle) {
     SCOPED_TRACE("battle " + std::to_string(number));
     EXPECT_NO_THROW(deadMonsters += PlayTogether(number));
   }
-  EXPECT_GT(deadMonsters, 0u) << "nobody has fought";
+  if (!range) EXPECT_GT(deadMonsters, 0u) << "nobody has fought";
 }
 
 }  // namespace

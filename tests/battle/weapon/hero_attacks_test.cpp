@@ -10,6 +10,7 @@ using testing::SizeIs;
 
 namespace {
 
+// Guns with a beam, and with a charge. A laser that charges burns meanwhile.
 constexpr int isLaser = 2, beamOfLasers = 1010106;
 const TableCells chargingCells{{"iCumulate", 1}, {"iCumulateGridNum", 3}, {"iCumulateEachTime", 500}};  // ms
 const TableCells laserCells{{"iBulletType", isLaser}, {"sBulletID", beamOfLasers}, {"iAttackCost", 5}};
