@@ -1,7 +1,7 @@
 // The patterns in which bullets leave a hero's weapon.
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bullet_data.h"
-#include "battle/weapon/hero_weapons.h"
+#include "battle/weapon/armed_hero.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;

@@ -1,6 +1,6 @@
 // When a hero's weapons attack while the player uses the trigger: cooldowns, energy, bare hands and beams.
 #include "battle/entity/animator.h"
-#include "battle/weapon/hero_weapons.h"
+#include "battle/weapon/armed_hero.h"
 #include "config/data_table_mgr.h"
 #include "config/tables/weapons.h"
 #include "view/controls/skill_btns.h"

@@ -2,7 +2,7 @@
 #include "battle/bullet/bombs.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/skill/pure_effect_entity.h"
-#include "battle/weapon/hero_weapons.h"
+#include "battle/weapon/armed_hero.h"
 #include "support/device.h"
 
 using testing::Contains;

@@ -3,7 +3,7 @@
 #include "battle/bullet/bullet_data.h"
 #include "battle/entity/animator.h"
 #include "battle/skill/pure_effect_entity.h"
-#include "battle/weapon/hero_weapons.h"
+#include "battle/weapon/armed_hero.h"
 #include "shell/events/hud.h"
 
 using testing::ElementsAre;

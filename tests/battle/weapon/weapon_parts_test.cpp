@@ -1,7 +1,7 @@
-// The part that a weapon can carry, such as a scope, and the synthesis of a new weapon from several.
+// What can change a weapon: a part, such as a scope, its forms, and the synthesis of a new one from several.
 #include "battle/level/drop_chances.h"
 #include "battle/objects/pickups.h"
-#include "battle/weapon/hero_weapons.h"
+#include "battle/weapon/armed_hero.h"
 #include "battle/world/battle_data.h"
 #include "shell/events/battle.h"
 #include "shell/events/hud.h"
@@ -180,6 +180,16 @@ TEST_F(WeaponFormsTest, AWeaponWithoutANextFormStaysAsItIs) {
   Weapons().ChangeTransforWeaponNext();
   EXPECT_THAT(log.Take(), ElementsAre("[CWeaponComp]切换变换武器失败 nextWeaponId <= 0"));
   EXPECT_EQ(Weapons().GetMainWeaponID(), secondForm);
+}
+
+TEST_F(WeaponFormsTest, ALentWeaponIsGivenBackInAnyForm) {
+  const int own = AddGun();
+  Pick(own);
+  Weapons().TmpReplaceWeapon(firstForm);
+  Weapons().ChangeTransforWeaponNext();
+  ASSERT_EQ(Weapons().GetMainWeaponID(), secondForm);
+  Weapons().TmpResumeWeapon();
+  EXPECT_THAT(CarriedIDs(), ElementsAre(own));
 }
 
 TEST_F(WeaponFormsTest, TheMainWeaponsPartGoesOnWorkingWhenAnotherWeaponIsReplaced) {

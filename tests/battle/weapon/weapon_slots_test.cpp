@@ -1,6 +1,6 @@
 // Which weapons a hero carries, which one is in his hand, and what he has from them.
 #include "battle/skill/skill_agent.h"
-#include "battle/weapon/hero_weapons.h"
+#include "battle/weapon/armed_hero.h"
 #include "proto/weapon.h"
 #include "shell/events/views.h"
 
@@ -89,19 +89,6 @@ TEST_F(WeaponSlotsTest, TheHerosOwnWeaponComesBackAfterALentOne) {
   EXPECT_EQ(Weapons().GetMainWeaponID(), own);
   Weapons().TmpResumeWeapon();  // nothing is lent any more
   EXPECT_THAT(CarriedIDs(), ElementsAre(own, carried));
-}
-
-TEST_F(WeaponSlotsTest, ALentWeaponIsGivenBackInAnyForm) {
-  constexpr int firstForm = 88101, secondForm = 88102;
-  AddToSampleGame(GunRow(firstForm, {{"iTransforSuperiorWeapon", firstForm}, {"iTransforNextWeapon", secondForm}}) +
-                  GunRow(secondForm, {{"iTransforSuperiorWeapon", firstForm}}));
-  const int own = AddGun();
-  Pick(own);
-  Weapons().TmpReplaceWeapon(firstForm);
-  Weapons().ChangeTransforWeaponNext();
-  ASSERT_EQ(Weapons().GetMainWeaponID(), secondForm);
-  Weapons().TmpResumeWeapon();
-  EXPECT_THAT(CarriedIDs(), ElementsAre(own));
 }
 
 // --- secondary weapons: a weapon brings one while it is put away, so that the player still has something from it
