@@ -28,7 +28,8 @@ using weapons::pistol;  // shoots at once, and then every 5 frames while fire is
 
 // A gun that shoots the pistol's bullets.
 std::string PistolRow(int id, TableCells cells) {
-  cells.push_back({"sBulletID", 80001001});
+  constexpr int bullet = 80001001;
+  cells.push_back({"sBulletID", bullet});
   return GunRow(id, cells);
 }
 // A bow that can be charged in three steps of 300 ms.
@@ -203,6 +204,7 @@ TEST(AttackStates, AChargeEndsWhenTheHeroTakesAnotherWeapon) {
   EXPECT_GE(gun.CountFramesIn("Cumulate", "phhhhhhhhh"), 8);
 }
 
+// Fire is held, so he tries it in each frame. Only the first one may begin the clip that follows an attempt.
 TEST(AttackStates, AHeroWhoseBoomerangIsOutTriesToShootOnce) {
   constexpr int slowGun = 88802;  // its clip "AttackEnd" follows each attempt
   Attacks gun(slowGun, [] {
@@ -224,6 +226,7 @@ TEST(AttackStates, AComboGoesOnIfFireIsPressedInTime) {
   EXPECT_THAT(sword.SwingFrames("p..p..................."), ElementsAre(1, 5));
 }
 
+// The weapon ends the effect of its swing. Otherwise, the effect would stay when the weapon has gone.
 TEST(AttackStates, ASwingEndsWhenItsHeroLeavesOrTakesAnotherWeapon) {
   for (const bool leaves : {false, true}) {
     Attacks sword(blade);
@@ -231,8 +234,8 @@ TEST(AttackStates, ASwingEndsWhenItsHeroLeavesOrTakesAnotherWeapon) {
     const auto countSwings = [&] { return sword.run.World().GetEntities<EffectEntity>().size(); };
     for (const char fire : std::string_view("p...")) sword.Step(fire);
     ASSERT_EQ(countSwings(), 1u);
-    constexpr int otherSlot = 1;
-    leaves ? hero.DisposeAll() : hero.WeaponComp->ChangeWeapon(otherSlot);
+    constexpr int emptySlot = 1;
+    leaves ? hero.DisposeAll() : hero.WeaponComp->ChangeWeapon(emptySlot);
     sword.run.Step(1.3s);
     EXPECT_EQ(countSwings(), 0u);
   }

@@ -13,6 +13,7 @@
 #include "battle/world/battle_data.h"
 #include "shell/events/views.h"
 #include "support/sample_game.h"
+#include "support/weapon_rows.h"
 
 using testing::IsEmpty;
 using testing::SizeIs;
@@ -26,18 +27,31 @@ constexpr int misspeltTrap = 10402, trapWithUnknownBuff = 10499;
 constexpr int slowed = 5004;   // the buff of spikes and mud
 constexpr int turret = 10901;  // a trap that fights. "Neutral" traps in the code are those
 
-// The weights of monsters and goods are out of 10,000. Of the three monsters in a cage, only the last one can come out:
-// the first entry is too long, and the second one is too short. That of the empty cage has a weight below 0.
-//
-// iBlood: the hits that a box stands. sTimeTrap and sTimeNoTrap: s that spikes stay in, and out. sAttackSpace and
-// sBuffSpace: s between two hits of a trap, and between two buffs
-constexpr const char* rows = R"(
-[Weapon_weapon]
-iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iHurtShapeType  sHurtShapeParam  iSpecialAttribute
-9900001    10       20         10      0           1          1               200|400|0        0
-9900004    10       20         60      1           1          0               ""               0
-9900005    10       20         60      1           1          0               ""               4
+// Lists of goods and monsters have a kind or an id, a count, and at the end a weight out of 10,000.
+const char* const tenGold = "1;0;10;10000";
 
+std::string BoxRow(int id, int hits, const TableCells& content) {  // hits: that it stands
+  return TableRow("Goods_Goods", {{"iGoodID", id}, {"iBlood", hits}}, content);
+}
+// A trap that stays in for 2 s and out for 3 s. It hurts once a second, and gives its buff twice a second.
+std::string TrapRow(int id, const TableCells& cells = {}) {
+  return TableRow("Goods_Goods",
+                  {{"iGoodID", id},
+                   {"iAttack", 5},
+                   {"sAttackSpace", 1},
+                   {"iBuffID", slowed},
+                   {"sBuffSpace", "0.5"},
+                   {"sTimeTrap", 2},
+                   {"sTimeNoTrap", 3}},
+                  cells);
+}
+
+std::string Rows() {
+  const TableCells isRay{{"sSpeed", 60}, {"iBallistic", 1}};
+  const TableCells isPiercingRay{{"sSpeed", 60}, {"iBallistic", 1}, {"iSpecialAttribute", throughTargets}};
+  // Of these three monsters, only the last one can come out: the first entry is too long, and the second one too short.
+  const char* const monsterOfCage = "990002;1;10000;1|990002;1|990001;1;10000";
+  constexpr const char* turretRows = R"(
 [Character_Char]
 iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP  iQuality  sBodyScale  sActionSpeed         iReadCollider
 10901   Turret  2        2         10010101   0       5        3    1         1           1|1|1|1|1|1|1|1|1|1  0
@@ -45,23 +59,16 @@ iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP  iQuality  sB
 [Soldier_soldier]
 iCharID  sDropList     iDropRadius
 10901    1;0;10;10000  1
-
-[Goods_Goods]
-iGoodID  sNotes    iBlood  sDropItemMid   sDropMonster
-13021    Crate     3       1;0;10;10000   ""
-13022    Cage      1       ""             "990002;1;10000;1|990002;1|990001;1;10000"
-13023    Empty     1       ""             "990001;1;-1"
-
-[Goods_Goods]
-iGoodID  sNotes    iAttack  sAttackSpace  iBuffID  sBuffSpace  sTimeTrap  sTimeNoTrap
-10401    Spikes    5        1             5004     0.5         2          3
-10407    Mud       5        1             5004     0.5         2          3
-10402    Nonsense  5        often         5004     0.5         2          3
-10499    Curse     0        1             999999   0.1         2          9999
 )";
+  return SmallBulletRow(shot) + BulletRow(ray, isRay) + BulletRow(piercingRay, isPiercingRay) +
+         BoxRow(crate, 3, {{"sDropItemMid", tenGold}}) + BoxRow(cage, 1, {{"sDropMonster", monsterOfCage}}) +
+         BoxRow(emptyCage, 1, {{"sDropMonster", "990001;1;-1"}}) +  // a weight below 0
+         TrapRow(spikes) + TrapRow(mud) + TrapRow(misspeltTrap, {{"sAttackSpace", "often"}}) +
+         TrapRow(trapWithUnknownBuff, {{"iAttack", 0}, {"iBuffID", 999999}, {"sTimeNoTrap", 9999}}) + turretRows;
+}
 
 struct RoomObjects : ArenaTest {
-  RoomObjects() : ArenaTest(rows) {}
+  RoomObjects() : ArenaTest(Rows()) {}
   template <class T>
   Ref<T> Put(int id, TSVector from) {  // from: the place, from the middle of the room
     CRoomInstance& room = *run.Map().GetCurRoomInstance();
@@ -93,7 +100,7 @@ struct Boxes : RoomObjects {
     Hero().MoveComp->InvokePlayerMove();
   }
   static constexpr int hallIndex = 1, lairIndex = 2;
-  static constexpr Vector2Int inHall{5, 15}, inLair{5, 26};
+  static constexpr Vector2Int inHall{5, 15}, inLair{5, 26};  // cells of the map
 };
 
 // A piercing ray stays in the box, and hits it in each frame. So a single one is enough: an old rule, kept on purpose.
@@ -291,7 +298,7 @@ struct NeutralTraps : RoomObjects {};
 
 // He answers each hit with a shard, see Bosses in tests/battle/ai.
 TEST_F(NeutralTraps, ABossIsToldWhenAHeroHitsHisOrb) {
-  constexpr int orb = 15001105;
+  constexpr int orb = 15001105;  // has a radius of 5 m
   const auto boss = AddTarget({0, 0, -3});
   const auto calls = Make<EventCount>(*boss, EntityEvent::Create150011Bullet);
   run.World().CreateEntityByTypeID(orb, ETypeEntity::EntityComp, middle + TSVector{0, 0, 8}, Rotation::identity,
