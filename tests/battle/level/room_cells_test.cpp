@@ -3,7 +3,7 @@
 
 #include <climits>
 
-#include "battle/level/room_instance.h"
+#include "battle/level/drawn_room.h"
 #include "battle/world/random_mgr.h"
 
 namespace {
@@ -16,36 +16,15 @@ using testing::IsEmpty;
 using testing::Lt;
 using testing::SizeIs;
 
-constexpr Vector2Int corner{20, 30};  // the map cell of the upper left corner of all rooms here
-
-// A room from a drawing of it. # stands for a wall.
-struct Room {
-  static constexpr int wall = 10000;
-  explicit Room(const std::vector<std::string>& rows) {
-    auto info = std::make_shared<CRoomTmxInfo>();
-    info->RoomStartX = corner.x, info->RoomStartY = corner.y;
-    info->RoomWidth = int(rows[0].size()), info->RoomHeight = int(rows.size());
-    CellGrid cells(info->RoomWidth, info->RoomHeight);
-    for (int y = 0; y < info->RoomHeight; ++y) {
-      for (int x = 0; x < info->RoomWidth; ++x) cells(x, y) = rows[std::size_t(y)][std::size_t(x)] == '#' ? wall : 0;
-    }
-    info->roomLayerInfos.push_back({"obstacle", cells});
-    room->SetRoomTmxInfo(info);
-  }
-  CRoomInstance* operator->() const { return room.Get(); }
-  const Ref<CRoomInstance> room = Make<CRoomInstance>();
-};
 const std::vector<std::string> open = {"#######", "#     #", "#     #", "#     #", "#     #", "#     #", "#######"};
 const std::vector<std::string> full = {"#####", "#####", "#####", "#####", "#####"};
 
-// The place and the map cell for a column and a row of the room.
-TSVector At(FP x, FP y) { return {corner.x + x, 0, -corner.y - y}; }
 Vector2Int MapCell(int x, int y) { return corner + Vector2Int{x, y}; }
 
 // A cell's place is its middle, but a room begins at the place of its first cell, and ends 1 m behind that of the last
 // one. All this is an old rule, kept on purpose: all devices have to find the same cells.
 TEST(RoomCells, APlaceHasANearestCell) {
-  const Room room(open);
+  const auto room = DrawRoom(open);
   const struct {
     FP x, y;
     Vector2Int nearest, roundedDown;  // nearest: at most one column or row behind the last one, which is 6
@@ -69,13 +48,13 @@ TEST(RoomCells, APlaceHasANearestCell) {
 }
 
 TEST(RoomCells, ThingsNearTheDoorsAreHiddenWithTheRoom) {
-  const Room room(open);
+  const auto room = DrawRoom(open);
   EXPECT_TRUE(room->IsPosInRoomForHide(At(-1.5_fp, 3)));
   EXPECT_FALSE(room->IsPosInRoomForHide(At(-2, 3)));  // the room reaches 2 m farther for this
 }
 
 TEST(RoomCells, EachSideOfARoomCanHaveAMargin) {  // left, right, up and down
-  const Room room(open);
+  const auto room = DrawRoom(open);
   EXPECT_FALSE(room->IsPosInRoom(At(2, 3), 2, 0, 0, 0));
   EXPECT_FALSE(room->IsPosInRoom(At(5, 3), 0, 2, 0, 0));
   EXPECT_FALSE(room->IsPosInRoom(At(3, 2), 0, 0, 2, 0));
@@ -86,7 +65,7 @@ TEST(RoomCells, EachSideOfARoomCanHaveAMargin) {  // left, right, up and down
 // A random number chooses one of these cells, so all devices of a team need them in the same order. They come column by
 // column. For the same reason, the squares keep their old shape, though they aren't quite around the place.
 TEST(RoomCells, FreeCellsAroundAPlaceComeInAFixedOrder) {
-  const Room room(open);
+  const auto room = DrawRoom(open);
   const TSVector middle = At(3, 3);
   // This square has one more column on the left than on the right, and one more row above.
   EXPECT_THAT(room->GetRoundEmpty(middle, 1), ElementsAre(MapCell(2, 2), MapCell(2, 3), MapCell(3, 2), MapCell(3, 3)));
@@ -95,7 +74,7 @@ TEST(RoomCells, FreeCellsAroundAPlaceComeInAFixedOrder) {
 
 // Where goods fall, and summoned monsters appear.
 TEST(RoomCells, TheSquareForGoodsGrowsUntilItHasAFreeCell) {
-  const Room room(open);
+  const auto room = DrawRoom(open);
   const TSVector middle = At(3, 3);
   Vector2Int center;
   // This square has two more columns on the left, and two more rows above.
@@ -106,15 +85,15 @@ TEST(RoomCells, TheSquareForGoodsGrowsUntilItHasAFreeCell) {
   EXPECT_THAT(room->GetNearEmptyList(middle, center, INT_MIN), SizeIs(1));
   EXPECT_THAT(room->GetNearEmptyList(middle, center, INT_MAX), SizeIs(5 * 5));
   // If no cell is free nearby, the square grows until it has some.
-  const Room freeAbove({"#######", "#     #", "#######", "#######", "#######", "#######", "#######"});
+  const auto freeAbove = DrawRoom({"#######", "#     #", "#######", "#######", "#######", "#######", "#######"});
   EXPECT_THAT(freeAbove->GetNearEmptyList(At(5, 5), center, 2),
               ElementsAre(MapCell(1, 1), MapCell(2, 1), MapCell(3, 1), MapCell(4, 1), MapCell(5, 1)));
-  EXPECT_THAT(Room(full)->GetNearEmptyList(At(2, 2), center, 2), IsEmpty());
+  EXPECT_THAT(DrawRoom(full)->GetNearEmptyList(At(2, 2), center, 2), IsEmpty());
 }
 
 // Its size, and how far the cells have to be from the sides of the room.
 TEST(RoomCells, FreeCellsOnTheEdgeOfASquare) {
-  const Room room(open);
+  const auto room = DrawRoom(open);
   const TSVector middle = At(3, 3);
   EXPECT_THAT(room->GetRoundSideEmpty(middle, 1, 0), SizeIs(8));
   EXPECT_THAT(room->GetRoundSideEmpty(At(4, 3), 1, 3), ElementsAre(MapCell(3, 3)));
@@ -124,7 +103,7 @@ TEST(RoomCells, FreeCellsOnTheEdgeOfASquare) {
 // The number of draws only depends on the room. Otherwise the devices of a team would compute different battles.
 TEST(RoomCells, ARandomCellTakesAFixedNumberOfDraws) {
   RandomMgr random;
-  const Room room(open), crammed(full);
+  const auto room = DrawRoom(open), crammed = DrawRoom(full);
   const auto draws = [&](auto call) {  // the number of draws that a call makes
     const uint64_t before = random.Seed();
     call();
@@ -147,7 +126,7 @@ TEST(RoomCells, ARandomCellTakesAFixedNumberOfDraws) {
 
   // In a room without a free cell, there are 4 attempts for each of the 25 cells. Each draws a column and a row.
   EXPECT_EQ(draws([&] { EXPECT_EQ(crammed->RandomPosVec(0), (Vector2Int{2, 2})); }), 2 * 4 * 25);
-  const Room oneFree({"#####", "####.", "#####", "#####", "#####"});
+  const auto oneFree = DrawRoom({"#####", "####.", "#####", "#####", "#####"});
   EXPECT_EQ(oneFree->RandomPosVec(1), (Vector2Int{4, 1}));  // though it is nearer to the side than 1
 
   EXPECT_EQ(draws([&] { room->RandomItemSide(At(3, 3), 2, 0); }), 1);

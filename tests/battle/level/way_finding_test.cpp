@@ -5,33 +5,12 @@
 
 #include <random>
 
-#include "battle/level/object_ids.h"
-#include "battle/level/room_instance.h"
+#include "battle/level/drawn_room.h"
 
 namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
-
-// A room at column 20, row 30: # is a wall block, o an obstacle, other signs are free.
-Ref<CRoomInstance> Room(const std::vector<std::string>& rows) {
-  auto room = std::make_shared<CRoomTmxInfo>();
-  room->RoomStartX = 20, room->RoomStartY = 30;
-  room->RoomWidth = int(rows[0].size()), room->RoomHeight = int(rows.size());
-  CellGrid cells(room->RoomWidth, room->RoomHeight);
-  for (int y = 0; y < room->RoomHeight; ++y) {
-    for (int x = 0; x < room->RoomWidth; ++x) {
-      const char sign = rows[std::size_t(y)][std::size_t(x)];
-      constexpr int box = 13011;
-      cells(x, y) = sign == '#' ? ObjectIds::wallBlock : sign == 'o' ? box : 0;
-    }
-  }
-  room->roomLayerInfos.push_back({"obstacle", cells});
-  const auto instance = Make<CRoomInstance>();
-  instance->SetRoomTmxInfo(room);
-  return instance;
-}
-TSVector At(int x, int y) { return {20 + x, 0, -30 - y}; }  // the place of a cell of the room
 
 // The way as a text of arrows, one for each step.
 std::string PathAsArrows(CWayFinding& finding, Vector2Int from, Vector2Int to) {
@@ -51,7 +30,7 @@ std::string PathAsArrows(CWayFinding& finding, Vector2Int from, Vector2Int to) {
 TEST(WayFinding, GoesAroundObstacles) {
   CWayFinding finding;
   EXPECT_EQ(PathAsArrows(finding, {1, 1}, {3, 3}), "");  // before any room
-  finding.Init(Room({"########", "#  o   #", "#  o o #", "#    oo#", "#    o #", "########"}));
+  finding.Init(DrawRoom({"########", "#  o   #", "#  o o #", "#    oo#", "#    o #", "########"}));
   EXPECT_EQ(PathAsArrows(finding, {1, 1}, {1, 4}), "vvv");
   EXPECT_EQ(PathAsArrows(finding, {1, 4}, {1, 1}), "^^^");
   EXPECT_EQ(PathAsArrows(finding, {2, 1}, {4, 1}), "vv>>^^");
@@ -133,7 +112,7 @@ TEST(WayFinding, FindsTheWayOfThePlainSearchInRandomRooms) {
     for (auto& row : rows) {
       for (char& sign : row) sign = random() % 4 == 0 ? 'o' : ' ';
     }
-    finding.Init(Room(rows));
+    finding.Init(DrawRoom(rows));
     const auto cell = [&] { return Vector2Int{int(random() % 20), int(random() % 14)}; };
     const Vector2Int start = cell(), end = cell();
     const auto path = finding.FindingPath(At(start.x, start.y), At(end.x, end.y));
