@@ -86,34 +86,57 @@ struct MapEventLog : Object {
 
 // Plays a map from its start room to the portal, and checks in which frame each thing happens: the devices of a team
 // may not differ by a single one. The hero walks 0.33 m in a frame.
-void PlayMap(LevelRun& run) {
-  constexpr int doorSound = 20030;
-  CMapMgr& map = run.Map();
-  const auto log = Make<MapEventLog>(map);
-  const auto expectHeroAt = [&](double z) {
+class MapPlay {
+ public:
+  explicit MapPlay(LevelRun& run) : run(run) {
+    run.Hero().MoveSpd = 5;
+    HeroStandsUntilHeHasAppeared();
+    DoorsOfTheHallCloseBehindHim();
+    DoorsOpenAfterTheSecondWave();
+    BossIsShownForFiveSeconds();
+    PortalOpensThreeSecondsAfterHisDeath();
+    HeroGetsTheButtonOfThePortal();
+  }
+
+ private:
+  void HeroStandsUntilHeHasAppeared();
+  void DoorsOfTheHallCloseBehindHim();
+  void DoorsOpenAfterTheSecondWave();
+  void BossIsShownForFiveSeconds();
+  void PortalOpensThreeSecondsAfterHisDeath();
+  void HeroGetsTheButtonOfThePortal();
+  void ExpectHeroAt(double z) {
     const TSVector place = run.Hero().Position();
     EXPECT_EQ(place.x, 5);
     EXPECT_NEAR(place.z.ToFloat(), z, 0.001);
-  };
-  run.Hero().MoveSpd = 5;
+  }
+
+  LevelRun& run;
+  CMapMgr& map = run.Map();
+  const Ref<MapEventLog> log = Make<MapEventLog>(map);
+  const Ref<CRoomInstance> start = map.GetRoomInsts()[Start], hall = map.GetRoomInsts()[Hall],
+                           lair = map.GetRoomInsts()[Lair];
+};
+
+void MapPlay::HeroStandsUntilHeHasAppeared() {
   run.stick = {0, -1};
-  run.Step(3.3s);  // the hero appears, and doesn't walk yet
+  run.Step(3.3s);
   EXPECT_EQ(run.Hero().Position(), (TSVector{5, 0, -5}));
   EXPECT_EQ(run.Hero().transform->GetAngle(), 180);
+}
 
-  // Into the hall, whose doors close behind him.
+void MapPlay::DoorsOfTheHallCloseBehindHim() {
+  constexpr int doorSound = 20030;
   run.Step(1.5s);
   EXPECT_EQ(map.CurRoomIndex, Start);
   TakeSounds(run), TakeRoomStates(run);
   run.Step();
-  expectHeroAt(-12.92);  // 24 frames after he has left -5
+  ExpectHeroAt(-12.92);  // 24 frames after he has left -5
   run.stick = {};
   ASSERT_EQ(map.CurRoomIndex, Hall);
   run.Step();
   EXPECT_THAT(TakeSounds(run), Contains(doorSound));
   EXPECT_THAT(TakeRoomStates(run), ElementsAre(ERoomState::eFight));
-  const auto rooms = map.GetRoomInsts();
-  const Ref<CRoomInstance> start = rooms[Start], hall = rooms[Hall], lair = rooms[Lair];
   ASSERT_THAT(hall->doorList, SizeIs(2));
   for (const auto& door : hall->doorList)
     EXPECT_EQ(door->Body()->Layer(), CLayerMgr::Stone);  // closed, so it stops him
@@ -123,8 +146,9 @@ void PlayMap(LevelRun& run) {
   EXPECT_FALSE(walls.empty());
   for (const auto* const wall : walls)
     EXPECT_EQ(wall->Body()->Layer(), CLayerMgr::MapOutWall);  // nobody leaves the map
+}
 
-  // The first wave has one monster, and the second one has two. Then the doors open.
+void MapPlay::DoorsOpenAfterTheSecondWave() {  // the first one has one monster, and the second one has two
   run.Step();
   ASSERT_THAT(hall->GetCurRoomMonsters(), SizeIs(1));
   run.Kill(*hall->GetCurRoomMonsters()[0]);
@@ -139,13 +163,14 @@ void PlayMap(LevelRun& run) {
   EXPECT_FALSE(lair->Hidden);
   EXPECT_NE(lair->GetBossEntity()->Body()->Layer(), CLayerMgr::Hide);
   for (const auto& door : hall->doorList) EXPECT_EQ(door->Body()->Layer(), CLayerMgr::Hide);  // open
+}
 
-  // On to the boss, who is shown for 5 s.
+void MapPlay::BossIsShownForFiveSeconds() {
   run.stick = {0, -1};
   run.Step(2.1s);
   EXPECT_EQ(map.CurRoomIndex, Hall);
   run.Step();
-  expectHeroAt(-23.81);  // 33 frames farther
+  ExpectHeroAt(-23.81);  // 33 frames farther
   ASSERT_EQ(map.CurRoomIndex, Lair);
   EXPECT_TRUE(run.World().PauseAction());
   run.Step(4.85s);
@@ -153,8 +178,9 @@ void PlayMap(LevelRun& run) {
   run.stick = {};
   run.Step();
   EXPECT_FALSE(run.World().PauseAction());
+}
 
-  // His end is shown for 5 s. After 3 s, the portal opens.
+void MapPlay::PortalOpensThreeSecondsAfterHisDeath() {
   run.Kill(*lair->GetBossEntity());
   run.Step(2.95s);
   EXPECT_EQ(lair->RoomState(), ERoomState::eFight);
@@ -164,16 +190,17 @@ void PlayMap(LevelRun& run) {
   const auto portals = run.World().GetEntities<NextMapPortal>(ObjectIds::portal);
   ASSERT_EQ(portals.size(), 1u);
   EXPECT_EQ(portals[0]->Position(), (TSVector{5, 0, -27}));
+}
 
-  // The hero walks to the portal, until he gets its button at a distance of 2.5 m.
+void MapPlay::HeroGetsTheButtonOfThePortal() {  // at a distance of 2.5 m
   run.stick = {0, -1};
   run.Step(1.9s);  // the scene isn't over yet, so he stands still
-  expectHeroAt(-23.81);
+  ExpectHeroAt(-23.81);
   run.Step(3);
   EXPECT_NE(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
   run.Step();
-  EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
-  EXPECT_EQ(run.Hero().OptTarget.Get(), portals[0]);
+  ASSERT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
+  EXPECT_EQ(run.Hero().OptTarget.Get(), run.World().GetEntities<NextMapPortal>(ObjectIds::portal)[0]);
   run.stick = {};
 }
 
@@ -226,7 +253,7 @@ TEST(LevelRun, ARunGoesFromMapToMapAndIsWon) {
   CMapMgr& map = run.Map();
   EXPECT_EQ(map.MapName, "OldRoad");
   EXPECT_EQ(std::tuple(map.CurMapIndex, map.ThemeID, map.CurRoomIndex), std::tuple(1, 1, 0));
-  PlayMap(run);
+  MapPlay{run};
   // Each wall block has one of three pictures, by chance. The seed of the battle decides which, on all devices: these
   // come with LevelRun's seed. If they change, something draws more random numbers than before, or fewer.
   std::vector<int> wallPictures;
@@ -256,7 +283,7 @@ TEST(LevelRun, ARunGoesFromMapToMapAndIsWon) {
   EXPECT_FALSE(run.Hero().OptTarget);
 
   // The portal of the last map ends the run.
-  PlayMap(run);
+  MapPlay{run};
   map.CurMapIndex = CDTMgr::Instance().DT_Stage_Level_Chapter1.Max_Level;
   run.Take<LMEvent_ShowLoading>();
   run.Take<LMEvent_OnGameOver>();
