@@ -50,6 +50,7 @@ class LivingEntity : public testing::Test {
   void Shoot(Entity& target, int damage) {  // unlike Hit(), this needs a fight to hurt a monster
     target.BeHit({.src = run.Hero().Body(), .num = damage, .bNeedFight = true});
   }
+  void StartMonsters() { run.Step(3); }  // new ones are started in the next frame, and then get their views
   void BeginFight() { run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::eFight); }
   std::vector<int> TakeShownNumbers() {  // the numbers over the heads since the last call
     run.Step();                          // events reach the views in the next frame
@@ -148,7 +149,7 @@ TEST_F(LivingEntity, AnInvincibleHeroLosesNoHp) {
 TEST_F(LivingEntity, AHitPushesMonstersForSixFramesAndHoldsBossesAsLong) {
   constexpr int pushSpeed = 3;
   const auto monster = AddMonster(), boss = AddMonster(idol, {6, 0, -6});
-  run.Step(3);
+  StartMonsters();
   const TSVector monsterStart = monster->Position(), bossStart = boss->Position();
   Hit(*monster, 1, pushSpeed);
   Hit(*boss, 1, pushSpeed);
@@ -166,7 +167,7 @@ TEST_F(LivingEntity, AHitPushesMonstersForSixFramesAndHoldsBossesAsLong) {
 TEST_F(LivingEntity, ABlastWithoutASourceDoesNotEndAPush) {
   constexpr int pushSpeed = 3;
   const auto monster = AddMonster(), boss = AddMonster(idol, {6, 0, -6});
-  run.Step(3);
+  StartMonsters();
   const TSVector start = monster->Position();
   for (Entity* const target : {static_cast<Entity*>(monster.Get()), static_cast<Entity*>(boss.Get())}) {
     Hit(*target, 1, pushSpeed);
@@ -181,7 +182,7 @@ TEST_F(LivingEntity, ABlastWithoutASourceDoesNotEndAPush) {
 TEST_F(LivingEntity, ABulletBreaksOffTheWindUpOfAMonsterAndOtherHitsDoNot) {
   const auto monster = AddMonster(dummy, {8, 0, -5});  // 3 m to the right of the hero
   BeginFight();
-  run.Step(3);
+  StartMonsters();
   monster->AnimComp->ForceState("Prepare");
   Hit(*monster, 1);
   EXPECT_EQ(State(*monster), "Prepare");
@@ -353,7 +354,7 @@ TEST_F(LivingEntity, AMonsterReturnsToItsLayerAfterItWasHiddenTwice) {
 
 TEST_F(LivingEntity, FollowersEndOnceWithTheirEntity) {
   const auto a = AddMonster(), b = AddMonster(), survivor = AddMonster();
-  run.Step(3);             // they have views
+  StartMonsters();
   a->AddFollowEntity(*b);  // b follows a
   b->AddFollowEntity(*a);  // in a circle
   a->AddFollowEntity(*survivor);
@@ -394,7 +395,7 @@ TEST_F(LivingEntity, ALivingHelperComesWhenItsOwnHeroEntersARoom) {
     return run.World().CreateEntity<AssistCalledEntity>(dummy, besideHero, Rotation::identity, &hero);
   };
   const auto helper = addHelper(), deadHelper = addHelper();
-  run.Step(3);
+  StartMonsters();
   Hit(*deadHelper, 99);
   run.Step(2);
   const TSVector grave = deadHelper->Position();
@@ -413,10 +414,10 @@ TEST_F(LivingEntity, ASummonerHasOneMonsterLessWhetherItLeavesOrDies) {
   summoner->CallManager->RegisterCalldata({.IDCall = dummy, .CurNumAlive = 3});  // these two, and another one
   leaver->SetParent(summoner.Get());
   victim->SetParent(summoner.Get());
-  run.Step(3);
+  StartMonsters();
   leaver->Disappear();
   EXPECT_TRUE(leaver->IsDisposed());
-  run.Step(3);
+  run.Step(3);  // a kill would be counted by now
   EXPECT_EQ(run.Hero().BattleData().KillMonsterCount, 0);
   Hit(*victim, 99);
   ASSERT_TRUE(run.StepUntil([&] { return victim->IsDisposed(); }));
@@ -429,7 +430,7 @@ TEST_F(LivingEntity, ASummonerHasOneMonsterLessWhetherItLeavesOrDies) {
 // He explodes after 1 s, and falls after 3 s. After 5 s, the others can move again. His body disappears later.
 TEST_F(LivingEntity, ABossDiesInASceneOfFiveSeconds) {
   const auto boss = AddMonster(idol);
-  run.Step(3);
+  StartMonsters();
   run.Take<LMEvent_EntityPlayEff>();
   Hit(*boss, 999);
   EXPECT_TRUE(run.World().PauseAction());
@@ -451,7 +452,7 @@ TEST_F(LivingEntity, ABossDiesInASceneOfFiveSeconds) {
 // Heroes can't evade during this scene, so nothing hurts them.
 TEST_F(LivingEntity, NobodyWalksOrIsHurtWhileABossDies) {
   const auto boss = AddMonster(idol), walker = AddMonster(dummy, {4, 0, -4});
-  run.Step(3);
+  StartMonsters();
   constexpr bool turnsItsFace = false;
   walker->WalkCtrl->AIMoveStart({.name = "MoveJoy"});
   walker->WalkCtrl->AIMoving({.name = "MoveJoy", ._moveDirection = {1, 0, 0}}, turnsItsFace);
@@ -473,7 +474,7 @@ TEST_F(LivingEntity, NobodyWalksOrIsHurtWhileABossDies) {
 
 TEST_F(LivingEntity, ThePauseForABossLastsUntilTheLastSceneHasEnded) {
   const auto first = AddMonster(idol), second = AddMonster(idol, {6, 0, -6});
-  run.Step(3);
+  StartMonsters();
   run.World().ZoomCamera(&run.Hero(), 10, 1, 1);  // another scene: zoom 10, for 1 s, at normal speed
   Hit(*first, 999);
   run.Step(oneSecond);
@@ -494,7 +495,7 @@ TEST_F(LivingEntity, TheBarOfABossWhoWasHitBeforeItAppearedIsGoneWhenHeDies) {
     for (const auto& event : run.Take<LMEvent_ShowBossHP>()) isShown = event.SetShow;
     return isShown;
   };
-  run.Step(3);
+  StartMonsters();
   Hit(*boss, 1);
   boss->InitBossHP();
   EXPECT_TRUE(isBarShown());
@@ -539,7 +540,7 @@ TEST_F(LivingEntity, AShieldOfABossStaysAheadOfHimAndHealsHimByTheDamageOfEachHi
 
   run.Take<LMEvent_UnBindView>();
   boss->MarkDead();
-  run.Step(3);
+  run.Step(3);  // the shield notices it
   EXPECT_EQ(CountUnbindings(shield), 1);
 }
 

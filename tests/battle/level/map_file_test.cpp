@@ -37,6 +37,7 @@ std::string RoomName(const std::string& label, int column, int row, int size) {
       {.RoomName = label, .RoomWidth = size, .RoomHeight = size, .RoomStartX = column, .RoomStartY = row});
 }
 
+// Each kind of object has a range of ids. Most of these are the first or the last one of a range.
 TEST(ObjectIds, SayWhatAnObjectIs) {
   using enum ERoomObjType;
   const std::pair<int, ERoomObjType> cases[] = {
