@@ -583,18 +583,25 @@ struct MadeBulletsTest : BulletsTest {
   }
 };
 
-TEST_F(MadeBulletsTest, TurnsToItsTargetByNinetyDegreesAtATime) {
-  const auto behind = AddTarget({0, 0, -3.5_fp});
-  Hero().SetAttackTarget(behind.Get());
-  const auto tracker = FireAs<HomingBullet>(slow, Hero(), {0, 0, 3});
-  tracker->enableAliveTime = false;  // its row lets it live for 0.3 s
-  std::vector<int> headings;
-  for (int i = 0; i < 10; ++i) {
-    run.Step();
-    const int heading = tracker->transform->GetAngle().Round();
-    if (headings.empty() || headings.back() != heading) headings.push_back(heading);
-  }
-  EXPECT_THAT(headings, ElementsAre(0, 90, 180, 182));  // after its way to the right, the target isn't straight behind
+TEST_F(MadeBulletsTest, TurnsToItsTargetByNinetyDegreesAtATimeTheShorterWayRound) {
+  const auto headingsTo = [&](TSVector place) {
+    const auto target = AddTarget(place);
+    Hero().SetAttackTarget(target.Get());
+    const auto tracker = FireAs<HomingBullet>(slow, Hero(), {0, 0, 3});
+    tracker->enableAliveTime = false;  // its row lets it live for 0.3 s
+    std::vector<int> headings;
+    for (int i = 0; i < 10; ++i) {
+      run.Step();
+      const int heading = tracker->transform->GetAngle().Round();
+      if (headings.empty() || headings.back() != heading) headings.push_back(heading);
+    }
+    tracker->DisposeAll();
+    target->DisposeAll();
+    return headings;
+  };
+  // After the first turn, it flies a little to the side. So the target isn't straight behind any more.
+  EXPECT_THAT(headingsTo({0, 0, -3.5_fp}), ElementsAre(0, 90, 180, 182));
+  EXPECT_THAT(headingsTo({-1, 0, -3}), ElementsAre(0, 270, 187));
 }
 
 TEST_F(MadeBulletsTest, SplitsThreeTimesAndTurnsToTheLeft) {

@@ -189,9 +189,10 @@ TEST_F(WeaponBulletsTest, SplitsAtItsAnglesAndDistances) {
   EXPECT_EQ(childrenOf(makesThreeOnItsWay), (Children{{0, 5}, {120, 5}, {240, 5}}));            // after 5 m
 }
 
-TEST_F(WeaponBulletsTest, ComesBackToItsOwnerThroughATarget) {
-  AddTarget({0, 0, 3});  // in its way
+TEST_F(WeaponBulletsTest, HurtsATargetOnItsWayOutAndBackToItsOwner) {
+  const auto enemy = AddTarget({0, 0, 3});
   for (const int id : {boomerang, returning}) {
+    const auto hits = Make<EventCount>(*enemy, EntityEvent::Hitted);
     const auto bullet = Fire(id);
     Hero().WeaponHolded = false;  // as if he had thrown his weapon
     FP farthest;
@@ -200,6 +201,7 @@ TEST_F(WeaponBulletsTest, ComesBackToItsOwnerThroughATarget) {
       return bullet->IsDisposed();
     };
     ASSERT_TRUE(run.StepUntil(isBack, 5s));
+    EXPECT_EQ(hits->count, 2);
     EXPECT_GT(farthest, 5);
     EXPECT_LT((bullet->Position() - middle).Length(), 2);
     EXPECT_EQ(Hero().WeaponHolded, id == boomerang);  // the other bullet isn't the weapon itself

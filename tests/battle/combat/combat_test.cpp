@@ -475,9 +475,12 @@ TEST_F(CombatTest, ABuffRemovesOnlyNegativeBuffs) {
   EXPECT_NE(Hero().GetBuffByID(fullArmour), nullptr);
 }
 
-TEST_F(CombatTest, AKillProlongsABuff) {
+TEST_F(CombatTest, AKillByItsOwnerProlongsABuff) {
+  const auto other = AddTarget({3, 0, 0});
   GiveBuff(Hero(), killingSpree);
   const FP end = Hero().GetBuffByID(killingSpree)->EndTime();
+  LevelRun::Kill(*other);  // by nobody
+  EXPECT_EQ(Hero().GetBuffByID(killingSpree)->EndTime(), end);
   enemy->BeHit({.src = Hero().Body(), .num = 400000});  // kills
   EXPECT_EQ(Hero().GetBuffByID(killingSpree)->EndTime() - end, FP(1) / 2);
 }

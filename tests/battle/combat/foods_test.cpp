@@ -127,6 +127,16 @@ TEST_F(FoodsTest, FoodHealsAHeroAfterHisRevivalIfHeHasDiedTooEarly) {
   }
 }
 
+TEST_F(FoodsTest, SoupGivesNothingForTheTimeInWhichTheHeroWasDead) {
+  JoinTeam();
+  Eat(soup);
+  run.Kill(Hero());
+  StepInTeam(FramesOf(11s));  // longer than the soup heals
+  Hero().OnRevive();
+  StepInTeam(10);
+  EXPECT_EQ(Hero().HPValue(), 1);
+}
+
 TEST_F(FoodsTest, FoodAlsoRaisesCriticalDamageAndTheShieldInATeam) {
   JoinTeam();
   const auto criticalDamage = [&] { return Hero().DataEntity->attribute->CritValue.ValueLong(); };
