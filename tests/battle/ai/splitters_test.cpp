@@ -42,6 +42,7 @@ struct SplittersTest : GreatHall {
       if (monster.Get() != survivor) LevelRun::Kill(*monster);
     }
   }
+  void KillAll() { KillAllBut(nullptr); }
   std::set<int> BulletsOf(const Entity& shooter) {  // the ids of those that fly now
     std::set<int> ids;
     for (const auto& bullet : run.World().BulletList) {
@@ -93,7 +94,7 @@ TEST_F(SplittersTest, TheRoomIsWonWhenBothHalvesAreDeadToo) {
   LevelRun::Kill(*whole);
   HealAndStep(4s);
   EXPECT_EQ(Hall().RoomState(), ERoomState::eFight);
-  KillAllBut(nullptr);
+  KillAll();
   EXPECT_TRUE(run.StepUntil([&] { return Hall().RoomState() == ERoomState::ePassed; }));
 }
 
@@ -102,7 +103,7 @@ TEST_F(SplittersTest, AMonsterStaysHiddenAndWholeWhileTheHeroIsInAnotherRoom) {
   const auto whole = Add(doublet, run.Map().GetRoomInsts()[0]->GetRoomCenterWorldPos());
   HealAndStep(5);
   EXPECT_TRUE(whole->IsHidden());
-  KillAllBut(nullptr);
+  KillAll();
   ASSERT_TRUE(run.StepUntil([&] { return Hall().RoomState() == ERoomState::ePassed; }));
   EXPECT_TRUE(whole->IsHidden());
   EXPECT_FALSE(whole->IsDead());  // a monster that splits counts as dead
@@ -227,7 +228,7 @@ TEST_F(TrapsTest, AnAwakeTrapClosesAClearedRoomUntilItIsDestroyed) {
   const auto areDoorsClosed = [&] {
     return std::ranges::all_of(Hall().doorList, [](const auto& door) { return door->DoorState == EDoorState::eClose; });
   };
-  KillAllBut(nullptr);
+  KillAll();
   HealAndStep(5);
   ASSERT_EQ(Hall().RoomState(), ERoomState::ePassed);
   ASSERT_FALSE(areDoorsClosed());
