@@ -13,6 +13,7 @@
 #include "lobby/team/battle_module.h"
 #include "lobby/weapon_rack/weapon_rack_module.h"
 #include "net/proto_controller.h"
+#include "net/qv_network.h"
 #include "platform/engine/engine.h"
 #include "platform/text.h"
 #include "proto/enums.h"
@@ -498,11 +499,19 @@ void TeamUp_Module::ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& r
   Battle_Module::GetModule().StartMatch(rsp);
 }
 
+static bool IsHeroKnown() { return bool(RoleEditing_Module::GetModule().GetModuleData().currSelectRole); }
+
+// True if the connection was lost right after the login. When the client has entered the game again, it requests the
+// player's heroes once more.
+static bool IsHeroDelayed() {
+  const bool isReturning = !NetWorkMgr::IsConnected() || ProtoController::IsAccountRequestPending();
+  return !IsHeroKnown() && Login_Control::IsLogined && isReturning;
+}
+
 // True for requests that change the hero, his weapons or his team. A run must not start before their replies. Right
 // after the login, the list of the player's heroes also tells which hero he plays.
 static bool IsPreparation(E_MSG_ID id, const TarsStruct& request) {
-  const bool isHeroKnown = bool(RoleEditing_Module::GetModule().GetModuleData().currSelectRole);
-  if (id == E_MSG_ID_GET_ALL_ROLE) return !isHeroKnown;
+  if (id == E_MSG_ID_GET_ALL_ROLE) return !IsHeroKnown();
   constexpr E_MSG_ID preparations[] = {E_MSG_ID_WEAPON_PLAT_PICK,
                                        E_MSG_ID_SELECT_ROLE,
                                        E_MSG_ID_UNLOCK_ROLE,
@@ -521,7 +530,7 @@ void TeamUp_Module::StartSoloRun() {
   if (IsInTeam()) return FloatTipsManager::Show("请先退出当前所在队伍");  // "leave your team first"
   WeaponPlatform_Module& rack = WeaponPlatform_Module::GetModule();
   const bool isWeaponChanging = rack.GetModuleData().syncState == WeaponPlatform_Module::SyncState::Changing;
-  if (isWeaponChanging || ProtoController::IsReplyExpected(IsPreparation))
+  if (isWeaponChanging || IsHeroDelayed() || ProtoController::IsReplyExpected(IsPreparation))
     return FloatTipsManager::Show("正在准备，请稍候");  // "preparing, please wait"
 
   // If the reply about a weapon from the rack is overdue, the run starts all the same. But the server may have changed

@@ -9,6 +9,7 @@
 #include "app/lobby/heroes.h"
 #include "app/lobby/npc_task.h"
 #include "app/lobby/weapon_rack.h"
+#include "app/town_login.h"
 #include "battle/entity/player.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_context.h"
@@ -612,6 +613,31 @@ TEST_F(TeamTest, StartsNoRunBeforeThePlayersHeroIsKnown) {
   Rooms().StartSoloRun();
   EXPECT_TRUE(CGameBoot::Instance()->IsSwitching());
   EXPECT_EQ(BattleContext::Get().nLvl, 3);
+}
+
+struct TeamLoginTest : LobbyTest {
+  TeamLoginTest() : LobbyTest(0) {
+    TownLogin{}.Run(server, hand, [this] { RunFrame(); });
+  }
+};
+
+// The player presses the button again and again.
+TEST_F(TeamLoginTest, StartsNoRunBeforeTheHeroIsKnownIfTheConnectionIsLostAfterTheLogin) {
+  Login_Module::GetModule().LogOut();
+  RunSeconds(3);
+  server.quirks.maxReplySeconds = 4;
+  hand.Press(ok);      // closes the message about the log-out
+  hand.Press("登录");  // "log in"
+  while (!Login_Control::IsLogined || CGameBoot::Instance()->IsSwitching()) RunFrame();
+  server.DisconnectAll();
+  const auto& hero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole;
+  ASSERT_FALSE(hero);
+  for (int press = 0; press < 600 && !CGameBoot::Instance()->IsSwitching(); ++press) {
+    TeamUp_Module::GetModule().StartSoloRun();
+    RunFrame();
+  }
+  EXPECT_TRUE(CGameBoot::Instance()->IsSwitching());
+  EXPECT_TRUE(hero);
 }
 
 TEST_F(TeamTest, DoesNotStartARunAfterThePlayerHasAcceptedAnInvitation) {
