@@ -76,6 +76,7 @@ class RandomPlay : public LobbyTest {
     if (isFriendInTown != hasFriend(serversRoom.Get())) return expected + ", and the town shows something else";
     const bool isRoomShown = IsOpen(WindowID_MyRoomTip);
     if (isRoomShown != bool(serversRoom)) return expected + ", and the windows show something else";
+    if (!Rooms().GetModuleData().InviteFriendPVPNotifyList.empty()) return "an old invitation is still there";
     const auto match = Battle_Module::GetModule().match;
     return match && match->stage != TeamMatch::Stage::Over ? "a match goes on" : "";
   }
