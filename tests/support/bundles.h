@@ -16,7 +16,10 @@ class PackedBundles {
     std::filesystem::remove_all(folder);  // the bundles of the test before
     std::filesystem::create_directories(folder);
   }
-  ~PackedBundles() { ABManager::FilesRootPath = ABManager::BaseDownloadingURL = ""; }
+  ~PackedBundles() {
+    ABManager::FilesRootPath = ABManager::BaseDownloadingURL = "";
+    ABManager::SetManifest(nullptr);
+  }
   void Write(const std::string& bundle, const std::string& lines) const {
     FileUtils::SaveFile(folder + bundle, QVEncUtil::PackOffset(lines));  // all bundles begin with some zeros
   }
