@@ -93,8 +93,9 @@ class ResourceUpdate : public LobbyTest {
   void StartUpdate() {
     results.clear();
     constexpr int applicationVersion = 1000 * 100'000;  // the last five digits don't matter for the packs
+    const auto onServerReply = [](bool) {};
     ResourceUpdateManager::GetModule().CheckResourceUpdate([this](bool changed) { results.push_back(changed); },
-                                                           [](bool) {}, applicationVersion);
+                                                           onServerReply, applicationVersion);
   }
   bool RunUntil(const std::function<bool()>& condition) {
     return WaitFor(condition, [this] { SleepBriefly(), RunFrame(); });
@@ -218,17 +219,18 @@ TEST_F(ResourceUpdate, ShowsTheSizeBeforeItDownloads) {
   const std::pair<std::size_t, const char*> sizes[] = {
       {3 * KiB * KiB, "3MB"}, {300 * KiB, "0.3MB"}, {50 * KiB, "0.05MB"}};
   for (const auto& [size, text] : sizes) {
-    SCOPED_TRACE(text);
-    const std::string bytes = RandomData(size, 1);
-    Offer(7, "full", {{"new_bundle", bytes, {}}});
+    Offer(7, "full", {{"new_bundle", RandomData(size, 1), {}}});
     StartUpdate();
     EXPECT_TRUE(WaitForResult(false));
     ResourceUpdateManager::GetModule().ShowTips();
     EXPECT_TRUE(WaitForText(std::string("需要下载") + text + "的游戏资源,是否继续？"));  // "download …?"
-    EXPECT_NE(Read("new_bundle"), bytes);
-    hand.Press(ok);
-    EXPECT_TRUE(RunUntil([&] { return Read("new_bundle") == bytes; }));
+    hand.Press(cancel);
   }
+  EXPECT_EQ(Read("new_bundle"), "none");
+  ResourceUpdateManager::GetModule().ShowTips();
+  RunFrame();
+  hand.Press(ok);
+  EXPECT_TRUE(RunUntil([] { return Read("new_bundle") == RandomData(50 * KiB, 1); }));
 }
 
 TEST_F(ResourceUpdate, FindsOutWhetherAVersionIsRequired) {

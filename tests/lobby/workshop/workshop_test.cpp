@@ -111,29 +111,33 @@ struct WorkshopTest : LobbyTest {
 
 }  // namespace
 
-TEST_F(WorkshopTest, BuysALevelAndMakesAnItem) {
-  // The workshop's name, its level, and the coins for the next level.
+TEST_F(WorkshopTest, WorksForAMomentWhenThePlayerHasBoughtItsNextLevel) {
   Use(carpenter);
+  // The workshop's name, its level, and the coins for the next level.
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"道具作坊", "露天作坊", "0/50"}));
   hand.Press(buyLevel);  // he can't pay
   RunSeconds(1);
   EXPECT_EQ(WorkShop_Module::GetModule().GetWorkShopLv(E_WORKSHOP_TYPE_PROP), 0);
   AddToStore(coins, 60);
-  AddToStore(timber, 7);
   RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Contains("60/50"));
   hand.Press(buyLevel);
   RunSeconds(0.5);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_WorkShopPanel));
-  const auto isAtWork = [] {
+  const auto isAtWork = [] {  // 1 while the building works, despite the parameter's name
     return LobbySceneMgr::Instance()->m_buildingTiejiang->GetParameter<int>("workShopAniExit_wangtiejiang");
   };
   EXPECT_EQ(isAtWork(), 1);
   RunSeconds(1.5);  // the building works for 1.3 s
   EXPECT_EQ(isAtWork(), 0);
+}
 
-  // Except in the smithy, unlocking a formula also makes its item. After 2 s, the item lies in front of the building,
-  // and then it flies away.
+// Except in the smithy, unlocking a formula also makes its item. After 2 s, the item lies in front of the building, and
+// then it flies away.
+TEST_F(WorkshopTest, MakesAnItemWhenItsFormulaIsUnlockedAndWithEachFurtherOrder) {
+  AddToStore(coins, 50);
+  AddToStore(timber, 7);
+  BuyLevel(carpenter);
   Order(carpenter, pickaxeName, unlock);
   RunSeconds(2.5);
   EXPECT_THAT(DroppedItems<ItemPickup>(), Contains(pickaxe));
@@ -143,7 +147,7 @@ TEST_F(WorkshopTest, BuysALevelAndMakesAnItem) {
   Order(carpenter, pickaxeName, make);
   RunSeconds(1);
   EXPECT_EQ(account.OwnedCount(pickaxe), 2);
-  EXPECT_EQ(account.OwnedCount(timber, NotifyType_Store), 7 - 2 * 3);
+  EXPECT_EQ(account.OwnedCount(timber, NotifyType_Store), 7 - 2 * 3);  // each pickaxe costs 3
 }
 
 TEST_F(WorkshopTest, ShowsEachFormulaWhereItCanBePressed) {
