@@ -36,6 +36,8 @@
 #include "shell/events/rooms.h"
 #include "support/lobby_test.h"
 #include "support/monster_hall.h"
+#include "support/sample_game.h"
+#include "support/wait_for.h"
 #include "ui/framework/app_panel.h"
 
 namespace {
@@ -59,46 +61,65 @@ Ids IdsIn(std::string_view cell, std::size_t field) {
   return ids;
 }
 
-// A hero who walks, shoots, casts and gets hit, always in the same way. So two lives only differ if he has other skills
-// or weapons.
+// The sample game offers these things to the player, and each of them has to do something.
+void ExpectEach(const Ids& offered, bool (*works)(int id)) {
+  EXPECT_FALSE(offered.empty());
+  for (const int id : offered) EXPECT_TRUE(works(id)) << id;
+}
+
+// Loads the game before a test asks its tables what there is.
+struct Promises : testing::Test {
+  Promises() { LoadSampleGame(); }
+};
+
+// A hero who can play a script: he walks, shoots, casts and gets hit, always in the same way. So two lives only differ
+// if he has other skills or weapons.
 struct ScriptedHero : MonsterHall {
   ScriptedHero() {
     Hero().SetPosition(middle);
     run.Step();
   }
-  void TestBody() override {}
+  void TestBody() override {}  // a MonsterHall is a fixture, but here it is used as an object
 
   Player& Hero() { return run.Hero(); }
   void EquipWeapon(int weapon) {
     Hero().WeaponComp->DestroyAllWeapon();
     Hero().WeaponComp->OnPickWeapon(weapon, {.createPos = middle});
   }
+  // Puts the finger on the fire button for the next frame. isTap: it has just touched the button.
+  void HoldTrigger(bool isHeld, bool isTap) {
+    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
+        {.isInputFire = isHeld && isTap, .isLongPress = isHeld, .touchState = isHeld ? pressedDown : 0});
+  }
   // Each frame has its own seed, so that an additional random draw only changes this frame.
   void SeededStep(int frame, int button = 0) {
     RandomMgr::Get().SetSeed(uint64_t(frame) << 20);
     run.Step(1, button);
   }
+  void KillMonsters() {
+    for (MonsterEntity* const monster : run.World().GetMonsters()) LevelRun::Kill(*monster);
+  }
   const TSVector middle = Hall().GetRoomCenterWorldPos();
 
-  // Returns what a player could see in each frame: places, life, energy and so on. 0: keeps his weapon.
-  std::vector<int64_t> PlayScript(int weapon) {
+  // Returns what a player could see in each frame: places, life, energy and so on. There is something for each kind of
+  // talent: little life, more healing than he needs, hits and kills, taps and long presses, and his own skill.
+  std::vector<int64_t> PlayScript() {
     enum { brute = 105101, spitter = 101104, chaser = 101106 };
-    if (weapon != 0) EquipWeapon(weapon);
+    constexpr int blow = 80, healing = 160, killing = 240, end = 300;  // the frames from which on these things happen
     std::vector<int64_t> seen;
     const int maxLife = int(Hero().HPMaxValue());
     Hero().SetHPValue(maxLife * 3 / 4);
-    for (int frame = 0; frame < 300; ++frame) {
-      const bool fights = frame < 240;  // afterwards, the monsters die
-      if (fights && frame % 60 == 0) AddMonster(brute, {0, 0, 3});
-      if (fights && frame % 20 == 0) AddMonster(chaser, {-2, 0, 1}), AddMonster(spitter, {3, 0, 2});
-      if (frame == 80) Hero().BeHit({.num = int(Hero().HPValue()) - maxLife / 5});
-      if (frame >= 160 && frame % 10 == 0) Hero().ChangeHP(-maxLife);  // heals him
-      if (!fights && frame % 10 == 0) KillMonsters();
-      const bool fires = frame % 80 < 40;
-      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-          {.isInputFire = fires && frame % 8 == 0, .isLongPress = fires, .touchState = fires ? pressedDown : 0});
+    for (int frame = 0; frame < end; ++frame) {
+      if (frame < killing && frame % 60 == 0) AddMonster(brute, {0, 0, 3});
+      if (frame < killing && frame % 20 == 0) AddMonster(chaser, {-2, 0, 1}), AddMonster(spitter, {3, 0, 2});
+      if (frame == blow) Hero().BeHit({.num = int(Hero().HPValue()) - maxLife / 5});  // a fifth of his life is left
+      if (frame >= healing && frame % 10 == 0) Hero().ChangeHP(-maxLife);             // below 0: heals
+      if (frame >= killing && frame % 10 == 0) KillMonsters();
+      HoldTrigger(frame % 80 < 40, /*isTap=*/frame % 8 == 0);
       run.stick = {frame > 40 ? 0 : frame % 20 < 10 ? 1 : -1, 0};
-      if (frame >= 160 && fights) run.World().TrigBulletHurt(*run.World().GetMonsters()[0], Hero(), {});
+      if (frame >= healing && frame < killing) {  // a monster hits him
+        run.World().TrigBulletHurt(*run.World().GetMonsters()[0], Hero(), {});
+      }
       SeededStep(frame, frame % 60 == 10 ? heroSkillButton : 0);
       RecordState(seen);
     }
@@ -106,10 +127,7 @@ struct ScriptedHero : MonsterHall {
   }
 
  private:
-  void KillMonsters() {
-    for (MonsterEntity* const monster : run.World().GetMonsters()) LevelRun::Kill(*monster);
-  }
-  void AddMonster(int monster, TSVector from) { Add(monster, middle + from); }
+  void AddMonster(int monster, TSVector fromMiddle) { Add(monster, middle + fromMiddle); }
   void RecordState(std::vector<int64_t>& seen) {
     const CEntityData& own = *Hero().DataEntity;
     const auto addPosition = [&](const BaseEntity& entity) {
@@ -127,37 +145,273 @@ struct ScriptedHero : MonsterHall {
   }
 };
 
-// True if the skill makes a difference for a hero with a pistol or a bow.
-bool SkillHasEffect(int skill) {
-  return std::ranges::any_of(std::array{80001, 80004}, [skill](int weapon) {
-    static std::map<int, std::vector<int64_t>> without;
-    if (!without.contains(weapon)) without[weapon] = ScriptedHero().PlayScript(weapon);
-    ScriptedHero with;
-    with.Hero().AddPassiveSkill(skill);
-    return with.PlayScript(weapon) != without[weapon];
+}  // namespace
+
+// --- all that the player is offered
+
+static std::vector<int64_t> PlayWithSkill(int weapon, std::optional<int> skill) {
+  ScriptedHero life;
+  if (skill) life.Hero().AddPassiveSkill(*skill);
+  life.EquipWeapon(weapon);
+  return life.PlayScript();
+}
+
+TEST_F(Promises, EachTalentMakesADifferenceWithAPistolOrABow) {
+  static std::map<int, std::vector<int64_t>> without;  // by weapon
+  for (const int weapon : {weapons::pistol, weapons::bow}) {
+    without[weapon] = PlayWithSkill(weapon, {});
+    ASSERT_EQ(PlayWithSkill(weapon, {}), without[weapon]) << "two lives without talents are the same";
+  }
+  Ids talents;
+  for (const auto& offer : Data().GetAllSkill_slotin()) talents.insert(offer.iSkillID);
+  ExpectEach(talents, [](int talent) {
+    return std::ranges::any_of(without, [&](const auto& life) {
+      const auto& [weapon, seen] = life;
+      return PlayWithSkill(weapon, talent) != seen;
+    });
   });
 }
 
-// True if the weapon harms a monster in front of the hero, or saves him from death.
-bool WeaponHasEffect(int weapon) {
-  ScriptedHero life;
-  life.EquipWeapon(weapon);
-  const auto victim = life.Add(LevelRun::dummy, life.middle + TSVector{0, 0, 1});
-  const int64_t whole = victim->HPValue();
-  for (int frame = 0; frame < 400; ++frame) {
-    const bool fires = frame % 200 < 150;  // long enough to charge any weapon
-    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-        {.isInputFire = fires && frame % 200 == 0, .isLongPress = fires, .touchState = fires ? pressedDown : 0});
-    life.SeededStep(frame);
-    if (victim->HPValue() < whole) return true;
+TEST_F(Promises, EachWeaponHarmsAMonsterOrSavesTheHeroFromDeath) {
+  Ids offered;
+  for (const TItem& item : Data().GetAllItem()) {
+    if (item.iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT) offered.insert(item.iID);
   }
-  life.Hero().BeHit({.num = int(life.Hero().HPMaxValue()) * 2});
-  return !life.Hero().IsDead();
+  ExpectEach(offered, [](int weapon) {
+    ScriptedHero life;
+    life.EquipWeapon(weapon);
+    const auto victim = life.Add(monsters::dummy, life.middle + TSVector{0, 0, 1});
+    for (int frame = 0; frame < 400; ++frame) {
+      const int beat = frame % 200;
+      life.HoldTrigger(beat < 150, /*isTap=*/beat == 0);  // long enough to charge any weapon
+      life.SeededStep(frame);
+      if (victim->HPValue() < victim->HPMaxValue()) return true;
+    }
+    LevelRun::Kill(life.Hero());
+    return !life.Hero().IsDead();
+  });
 }
 
-// A fight against a monster that stands still. The hero has endless energy, and no critical hits.
+TEST_F(Promises, EachPartMakesADifferenceForItsWeapon) {
+  Ids parts;
+  for (const TItem& item : Data().GetAllItem()) parts.merge(IdsIn(item.sWeaponParts, 0));
+  ExpectEach(parts, [](int part) {
+    const auto fits = [part](const TItem& weapon) { return IdsIn(weapon.sWeaponParts, 0).contains(part); };
+    const auto items = Data().GetAllItem();
+    const int weapon = std::ranges::find_if(items, fits)->iID;
+    const auto playWith = [&](bool hasPart) {
+      ScriptedHero life;
+      life.EquipWeapon(weapon);
+      const auto drop = BattleDropObject::CreateDropObj(PropType::eItem, part, {.uin = life.Hero().PlayerUinID});
+      if (hasPart) life.run.World().BattleDrop(life.middle, {drop}, 1);
+      for (int frame = 0; frame < 300; ++frame) life.SeededStep(frame);  // he picks it up
+      EXPECT_THAT(life.run.Take<LMEvent_PropPick>(), testing::IsEmpty()) << part << " is in the bag, not in the weapon";
+      return life.PlayScript();
+    };
+    return playWith(/*hasPart=*/true) != playWith(/*hasPart=*/false);
+  });
+}
+
+// People of the town also stand in the rooms of a run. The higher the player's level of favour with a person is, the
+// better is the offer.
+TEST_F(Promises, EachPersonGivesTheHeroSomethingAtEachLevelOfFavour) {
+  Ids people;
+  for (const auto& offer : Data().GetAllEvent_Custom()) people.insert(offer.iNpcId);
+  EXPECT_FALSE(people.empty());
+  const auto expectGift = [](int person, int level) {
+    ScriptedHero life;
+    life.EquipWeapon(weapons::pistol);
+    const auto known = Make<TBaseNpcInfo>();
+    known->iNpcID = person, known->iLvl = level;
+    life.Hero().BattleData().baseNpcInfos.push_back(known);
+    life.Hero().BattleData().AddGold(1000);
+    const int object = person - int(NPCEventID::eType10721) + 10721;
+    life.run.Map().GetCurRoomInstance()->AddMonsterToRoom(
+        object, life.run.Map().GetMapCoordinate(life.middle + TSVector{0, 0, 2}));
+    life.run.Step();  // creates the person
+    life.run.stick = {1, 0};
+    life.run.Step();  // with a step of the hero, the game notices the person beside him
+    life.run.stick = {};
+    life.run.Step();
+    life.run.Take<LMEvent_BindView>();
+    for (int press = 0; press < 2; ++press) life.run.Step(2, contextButton);  // shows the offer, and accepts it
+    life.run.Step(600ms);                                                     // the goods appear one after the other
+    const auto isPickup = [](const auto& created) { return created.Entity->TypeEntity == ETypeEntity::Foods; };
+    EXPECT_TRUE(std::ranges::any_of(life.run.Take<LMEvent_BindView>(), isPickup)) << person << " at level " << level;
+  };
+  for (const int person : people) {
+    const int maxLevel = CDTMgr::Instance().DT_NPCLevel.GetMaxLevel(person);
+    EXPECT_GT(maxLevel, 0) << person;
+    for (int level = 1; level <= maxLevel; ++level) expectGift(person, level);
+  }
+}
+
+TEST_F(Promises, EachMonsterOfAChallengeHarmsAHeroWhoDoesNothing) {
+  Ids challengers;
+  for (const auto& challenge : Data().GetAllEvent_Custom_Task()) {
+    challengers.insert(challenge.iMonsterID);
+    challengers.merge(IdsIn(challenge.SSoldoerID, 0));
+  }
+  for (const auto& box : Data().GetAllGoods_Goods()) challengers.merge(IdsIn(box.sDropMonster, 0));
+  ExpectEach(challengers, [](int monster) {
+    ScriptedHero life;
+    life.Add(monster, life.middle + TSVector{0, 0, 3});
+    return life.run.StepUntil([&] { return life.Hero().HPValue() < life.Hero().HPMaxValue(); }, 40s);
+  });
+}
+
+// If the skill calls helpers, they also have to harm a monster. No data of the hero or his skill may be missing.
+TEST_F(Promises, EachHeroHasASkillThatTakesSomeTime) {
+  Ids offered;
+  for (const auto& figure : Data().GetAllCharacter_Char()) {
+    if (figure.iTypeID == CDT_Character_Char::heroType) offered.insert(figure.iID);
+  }
+  ExpectEach(offered, [](int hero) {
+    ErrorLog log;
+    LevelRun run([hero] {
+      BattleContext::Publish([hero](BattleContext& context) {
+        context.iRoleID = hero;
+        context.weapons.emplace();  // no weapons. Without this list, the game would log an error
+      });
+    });
+    run.EnterHall();
+    // Helpers appear in the middle of a cell. They couldn't shoot at a monster in the same place.
+    for (MonsterEntity* const dummy : run.World().GetMonsters()) {
+      dummy->SetPosition(dummy->Position() + TSVector{0.5_fp, 0, 0.5_fp});
+    }
+    const auto casts = [&] {
+      const auto& skills = run.Hero().SkillComp->SkillList;
+      return !skills.empty() && skills[0]->state == SkillState::STARTED;
+    };
+    run.Step(2, heroSkillButton);
+    const bool hasSteps = casts();  // a skill without steps has ended by now
+    const auto calls = [&] { return !run.World().GetEntities<AssistCalledEntity>().empty(); };
+    bool called = false, helped = false;
+    const bool ends = run.StepUntil([&] {
+      called |= calls();
+      for (const auto& hit : run.Take<LMEvent_EnityBeHit>()) {
+        helped |= hit.SrcGo && hit.SrcGo->EntityAs<AssistCalledEntity>();
+      }
+      return !casts() && !calls();
+    });
+    EXPECT_THAT(log.Take(), testing::IsEmpty()) << hero;
+    return hasSteps && ends && called == helped;
+  });
+}
+
+namespace {
+
+struct Client : LobbyTest {
+  void TestBody() override {}
+  using LobbyTest::RunFrame, LobbyTest::RunSeconds;
+};
+
+// A client in a run, with one item in the bag.
+struct ClientInRun : Client {
+  explicit ClientInRun(int item) {
+    const auto slot = server.Account(77).bag[0] = Make<TBagSlot>();  // 77: the account of a LobbyTest
+    slot->iItemID = item;
+    slot->iItemCount = 1;
+    slot->shWear = 100;
+    BackPack_Module::GetModule().SendPropAllDataReq();
+    RunSeconds(0.5);
+    CGameBoot::Instance()->EnterToBattle();
+    const auto isPlaying = [] {
+      return !CGameBoot::Instance()->IsSwitching() && WorldMgr::Get() && WorldMgr::Get()->EntHost() &&
+             !App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading);
+    };
+    EXPECT_TRUE(WaitFor(isPlaying, [this] { RunFrame(); }));
+    RunSeconds(0.5);
+  }
+  void Eat() {  // selects the item, which takes two taps, and presses "use"
+    for (BackPack_Item* const slot : Node::Find("UIRoot")->GetAllBelow<BackPack_Item>()) {
+      if (slot->backboxId != 0 || slot->IsInBagWindow()) continue;
+      for (int tap = 0; tap < 2; ++tap) hand.Press(slot->GetNode());
+      return hand.Press("使用");
+    }
+    throw Failure("the shortcut bar doesn't have the item");
+  }
+};
+
+}  // namespace
+
+// Food from runs isn't tested here: it heals at once, and has no button.
+TEST_F(Promises, EachFoodFromTheTownHasALastingEffect) {
+  Ids foods;
+  for (const TItem& item : Data().GetAllItem()) {
+    const bool isFromRuns = item.sOrigin == "副本";
+    if (!item.sValues.empty() && !isFromRuns) foods.insert(item.iID);
+  }
+  ExpectEach(foods, [](int item) {
+    ClientInRun run(item);
+    Player& hero = *WorldMgr::Get()->EntHost();
+    CEntityData& own = *hero.DataEntity;
+    const auto state = [&] {
+      const CAttributeBase& has = *own.attribute;
+      return std::tuple(own.CurrentHP, own.CurrentMP, has.AttackValue.Value(), has.AttackSpeedPercent.Value(),
+                        has.CritRatePercent.Value(), has.CritValue.Value());
+    };
+    hero.SetHPValue(hero.HPMaxValue() / 2);
+    own.CurrentMP = own.CurrentShield = 0;
+    const auto before = state();
+    try {
+      run.Eat();
+    } catch (const Failure& failure) {
+      ADD_FAILURE() << failure.what();
+      return false;
+    }
+    run.RunFrame();
+    if (own.CurrentShield > 0) return true;  // checked at once, since a shield also grows back by itself
+    run.RunSeconds(6);
+    return state() != before;
+  });
+}
+
+TEST_F(Promises, EachAchievementCanBeClaimedWhenThePlayerHasDoneWhatItAsksFor) {
+  Ids achievements;
+  for (const auto& row : Data().GetAllMuseum()) achievements.insert(row.iID);
+  ExpectEach(achievements, [](int id) {
+    Client client;
+    const auto canClaim = [&] {
+      Achievement_Module::GetModule().SendQueryMuseumReq();
+      client.RunSeconds(0.5);
+      return Achievement_Module::GetModule().GetModuleData().Find(id)->CanGet;
+    };
+    if (canClaim()) return false;  // he hasn't done anything yet
+    const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(id);
+    Achievement_Module::SendAchiValuereq(row->iType, row->iConditionValue);
+    return canClaim();
+  });
+}
+
+// --- what their descriptions promise
+
+TEST_F(Promises, TheTalentNumbnessStunsAgainAndAgain) {
+  constexpr int numbness = 2004, brute = 105101;
+  const auto countStuns = [](bool hasTalent) {
+    ScriptedHero life;
+    if (hasTalent) life.Hero().AddPassiveSkill(numbness);
+    const auto victim = life.Add(brute, life.middle + TSVector{0, 0, 3});
+    int stuns = 0;
+    for (int frame = 0; frame < 1200; ++frame) {
+      const bool wasStunned = victim->IsDizzy();
+      victim->SetHPValue(victim->HPMaxValue());
+      if (frame % 5 == 0) life.run.World().TrigBulletHurt(life.Hero(), *victim, {});
+      life.HealAndStep();
+      stuns += !wasStunned && victim->IsDizzy();
+    }
+    return stuns;
+  };
+  EXPECT_GT(countStuns(/*hasTalent=*/true), 2);
+  EXPECT_EQ(countStuns(/*hasTalent=*/false), 0);
+}
+
+// A fight against a single monster, which stands still. The hero has endless energy, and no critical hits.
 struct Duel : ScriptedHero {
-  explicit Duel(TSVector from) : place(middle + from), victim(Add(LevelRun::dummy, place)) {
+  explicit Duel(TSVector fromMiddle) : place(middle + fromMiddle), victim(Add(monsters::dummy, place)) {
+    for (MonsterEntity* const other : run.World().GetMonsters()) {
+      if (other != victim.Get()) other->DisposeAll();
+    }
     victim->DataEntity->ExcuteAttributes("HPMax%", 100000 * percent);
     Hero().DataEntity->ExcuteAttributes("CritRate%", -10000 * percent);
   }
@@ -166,9 +420,7 @@ struct Duel : ScriptedHero {
     int64_t lost = 0;
     for (int frame = 0; frame < frames; ++frame) {
       const int beat = frame % (heldFrames + 1);
-      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = beat == 0,
-                                                       .isLongPress = beat < heldFrames,
-                                                       .touchState = beat < heldFrames ? pressedDown : 0});
+      HoldTrigger(beat < heldFrames, /*isTap=*/beat == 0);
       Hero().DataEntity->CurrentMP = Hero().DataEntity->MpMax;
       victim->SetHPValue(victim->HPMaxValue());
       victim->SetPosition(place);
@@ -180,250 +432,25 @@ struct Duel : ScriptedHero {
     return lost;
   }
   int64_t hits = 0;
-  Ids bullets;  // all that he has fired
+  Ids bullets;  // all that the hero has fired
   const TSVector place;
   const Ref<MonsterEntity> victim;
 };
 
-// True if the part makes a difference for its weapon. The hero picks it up, and it isn't put into the bag.
-bool PartHasEffect(int part) {
-  const auto fits = [part](const TItem& weapon) { return IdsIn(weapon.sWeaponParts, 0).contains(part); };
-  const auto items = Data().GetAllItem();
-  const int weapon = std::ranges::find_if(items, fits)->iID;
-  const auto playWith = [&](bool hasPart) {
-    ScriptedHero life;
-    life.EquipWeapon(weapon);
-    const auto drop = BattleDropObject::CreateDropObj(PropType::eItem, part, {.uin = life.Hero().PlayerUinID});
-    if (hasPart) life.run.World().BattleDrop(life.middle, {drop}, 1);
-    for (int frame = 0; frame < 300; ++frame) life.SeededStep(frame);
-    EXPECT_THAT(life.run.Take<LMEvent_PropPick>(), testing::IsEmpty()) << part;
-    return life.PlayScript(0);
-  };
-  return playWith(/*hasPart=*/true) != playWith(/*hasPart=*/false);
-}
-
-// True if a person gives the hero something in a run. 20013 is person 2001 at level 3 of his favour.
-bool NpcHelps(int personAndLevel) {
-  // Person 2001 stands in rooms as object 10721, and so on. stranger: see RoomEventObject::NotFriends.
-  constexpr int firstObject = 10721, firstPerson = 2001, stranger = 2;
-  ScriptedHero life;
-  life.EquipWeapon(80001);
-  const auto known = Make<TBaseNpcInfo>();
-  known->iNpcID = personAndLevel / 10, known->iLvl = personAndLevel % 10;
-  life.Hero().BattleData().baseNpcInfos.push_back(known);
-  life.Hero().BattleData().AddGold(1000);
-  CRoomInstance& room = *life.run.Map().GetCurRoomInstance();
-  room.AddMonsterToRoom(known->iNpcID - firstPerson + firstObject,
-                        life.run.Map().GetMapCoordinate(life.middle + TSVector{0, 0, 2}));
-  for (const int side : {1, -1, 1}) {  // takes a step, so that the game notices the person beside him
-    life.run.stick = {side, 0};
-    life.run.Step();
-    life.run.stick = {};
-    life.run.Step();
-    life.run.Step(2, contextButton);
-  }
-  std::set<int> answers;
-  for (const auto& answer : life.run.Take<LMEvent_SkillBtnPressTick>()) answers.insert(answer.errorCode);
-  life.run.Step(3.9s);  // the goods appear one after the other
-  bool gives = false;
-  for (const auto& bound : life.run.Take<LMEvent_BindView>()) gives |= bound.Entity->TypeEntity == ETypeEntity::Foods;
-  return gives && !answers.contains(stranger);
-}
-
-// True if the monster harms a hero who does nothing.
-bool MonsterHurts(int monster) {
-  ScriptedHero life;
-  life.Add(monster, life.middle + TSVector{0, 0, 3});
-  life.run.Step(39.6s);  // long enough for each monster to reach the hero and attack
-  return life.Hero().HPValue() < life.Hero().HPMaxValue();
-}
-
-// True if the hero's skill takes some time, and if the helpers that it calls, if any, harm a monster. No data of the
-// hero or his skill may be missing.
-bool HeroSkillWorks(int hero) {
-  ErrorLog log;
-  LevelRun run(
-      [hero] { BattleContext::Publish([hero](BattleContext& run) { run.iRoleID = hero, run.weapons.emplace(); }); });
-  run.EnterHall();
-  // Away from the middle of the cells, where helpers appear.
-  for (MonsterEntity* const dummy : run.World().GetMonsters()) {
-    dummy->SetPosition(dummy->Position() + TSVector{0.5_fp, 0, 0.5_fp});
-  }
-  const auto casts = [&] {
-    const auto& skills = run.Hero().SkillComp->SkillList;
-    return !skills.empty() && skills[0]->state == SkillState::STARTED;
-  };
-  run.Step(2, heroSkillButton);
-  const bool hasSteps = casts();  // a skill without steps has ended by now
-  const auto calls = [&] { return !run.World().GetEntities<AssistCalledEntity>().empty(); };
-  bool called = false, helped = false;
-  run.StepUntil([&] {
-    called |= calls();
-    for (const auto& hit : run.Take<LMEvent_EnityBeHit>()) {
-      helped |= hit.SrcGo && hit.SrcGo->EntityAs<AssistCalledEntity>();
-    }
-    return !casts() && !calls();
-  });
-  EXPECT_THAT(log.Take(), testing::IsEmpty()) << hero;
-  return hasSteps && called == helped;
-}
-
-struct Client : LobbyTest {
-  void TestBody() override {}
-  using LobbyTest::RunFrame, LobbyTest::RunSeconds;
-};
-
-// A client in a run, with the item in the bag.
-struct Run : Client {
-  explicit Run(int item) {
-    const auto slot = server.Account(77).bag[0] = Make<TBagSlot>();  // 77: the account of a LobbyTest
-    slot->iItemID = item;
-    slot->iItemCount = 1;
-    slot->shWear = 100;
-    BackPack_Module::GetModule().SendPropAllDataReq();
-    RunSeconds(0.5);
-    CGameBoot::Instance()->EnterToBattle();
-    while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !WorldMgr::Get()->EntHost()) RunFrame();
-    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
-    RunSeconds(0.5);
-  }
-  void Eat() {  // selects the item, which takes two taps, and presses "use"
-    for (BackPack_Item* const box : Node::Find("UIRoot")->GetAllBelow<BackPack_Item>()) {
-      if (box->backboxId != 0 || box->isShortcutOrBox) continue;
-      for (int tap = 0; tap < 2; ++tap) hand.Press(box->GetNode());
-      return hand.Press("使用");
-    }
-  }
-};
-
-// True if the bag has a button to eat the food, and if its effect lasts. Food that heals at once has no button, and
-// only drops in runs.
-bool FoodHasEffect(int item) {
-  Run run(item);
-  Player& hero = *WorldMgr::Get()->EntHost();
-  CEntityData& own = *hero.DataEntity;
-  const auto state = [&] {
-    const CAttributeBase& has = *own.attribute;
-    return std::tuple(own.CurrentHP, own.CurrentMP, has.AttackValue.Value(), has.AttackSpeedPercent.Value(),
-                      has.CritRatePercent.Value(), has.CritValue.Value());
-  };
-  hero.SetHPValue(hero.HPMaxValue() / 2);
-  own.CurrentMP = own.CurrentShield = 0;
-  const auto before = state();
-  try {
-    run.Eat();
-  } catch (const Failure&) {  // there is no button for it
-    return false;
-  }
-  run.RunFrame();
-  if (own.CurrentShield > 0) return true;  // checked at once, since a shield also grows back by itself
-  run.RunSeconds(6);
-  return state() != before;
-}
-
-// True if the player can take the reward of an achievement after he has done more than it asks for.
-bool CanClaimAchievement(int id) {
-  Client client;
-  Achievement_Module& museum = Achievement_Module::GetModule();
-  museum.SendQueryMuseumReq();
-  client.RunSeconds(0.5);
-  const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(id);
-  for (const int count : {1, row->iConditionValue}) Achievement_Module::SendAchiValuereq(row->iType, count);
-  museum.SendQueryMuseumReq();
-  client.RunSeconds(0.5);
-  return museum.GetModuleData().Find(id)->CanGet;
-}
-
-Ids TownFoods() {  // all foods that a player gets outside of runs
-  Ids given, foods;
-  for (const auto& row : Data().GetAllSaleItem()) given.insert(row.iItemId);
-  for (const auto& row : Data().GetAllFormula()) given.insert(row.iID);
-  for (const auto& row : Data().GetAllPastureItem()) given.insert(row.iFruitID);
-  for (const auto& row : Data().GetAllTaskAward()) given.insert(row.iItemId);
-  for (const auto& row : Data().GetAllActivity_Sign()) given.merge(IdsIn(row.sAward, 1));
-  for (const auto& row : Data().GetAllAnimalTasks()) {
-    for (const auto cell : {row.sOpEffects1, row.sOpEffects2}) given.merge(IdsIn(cell, 1));
-  }
-  for (const TItem& item : Data().GetAllItem()) {
-    if (given.contains(item.iID) && !item.sValues.empty()) foods.insert(item.iID);
-  }
-  return foods;
-}
-
-}  // namespace
-
-TEST(Promises, ComeTrue) {
-  LoadSampleGame();
-  Ids heroes, skills, weapons, parts, favours, achievements, challengers;
-  for (const auto& figure : Data().GetAllCharacter_Char()) {
-    if (figure.iTypeID == 1) heroes.insert(figure.iID);
-  }
-  for (const auto& offer : Data().GetAllSkill_slotin()) skills.insert(offer.iSkillID);
-  for (const TItem& item : Data().GetAllItem()) {
-    parts.merge(IdsIn(item.sWeaponParts, 0));
-    if (item.iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT) weapons.insert(item.iID);
-  }
-  for (const auto& offer : Data().GetAllEvent_Custom()) {
-    for (const auto& row : Data().GetAllNPCLevel()) {
-      for (int level = 1; row.iNPCID == offer.iNpcId && level <= row.iLvl; ++level) {
-        favours.insert(row.iNPCID * 10 + level);
-      }
-    }
-  }
-  for (const auto& row : Data().GetAllMuseum()) achievements.insert(row.iID);
-  for (const auto& challenge : Data().GetAllEvent_Custom_Task()) {
-    challengers.insert(challenge.iMonsterID);
-    challengers.merge(IdsIn(challenge.SSoldoerID, 0));
-  }
-  for (const auto& box : Data().GetAllGoods_Goods()) challengers.merge(IdsIn(box.sDropMonster, 0));
-  const struct {
-    const char* what;
-    Ids offered;
-    bool (*isKept)(int id);
-  } promises[] = {{"hero", heroes, HeroSkillWorks},
-                  {"skill", skills, SkillHasEffect},
-                  {"weapon", weapons, WeaponHasEffect},
-                  {"part of a weapon", parts, PartHasEffect},
-                  {"food", TownFoods(), FoodHasEffect},
-                  {"level of favour", favours, NpcHelps},
-                  {"challenge by", challengers, MonsterHurts},
-                  {"achievement", achievements, CanClaimAchievement}};
-  for (const auto& [what, offered, comesTrue] : promises) {
-    EXPECT_FALSE(offered.empty()) << what;
-    for (const int id : offered) EXPECT_TRUE(comesTrue(id)) << what << " " << id;
-  }
-}
-
-TEST(Promises, TheSkillNumbnessStunsAgainAndAgain) {
-  constexpr int numbness = 2004, brute = 105101;
-  ScriptedHero life;
-  life.Hero().AddPassiveSkill(numbness);
-  const auto victim = life.Add(brute, life.middle + TSVector{0, 0, 3});
-  int stuns = 0;
-  for (int frame = 0; frame < 1200; ++frame) {
-    const bool wasStunned = victim->IsDizzy();
-    victim->SetHPValue(victim->HPMaxValue());
-    if (frame % 5 == 0) life.run.World().TrigBulletHurt(life.Hero(), *victim, {});
-    life.HealAndStep();
-    stuns += !wasStunned && victim->IsDizzy();
-  }
-  EXPECT_GT(stuns, 2);
-}
-
-// The skill says "攻击速度+30%" (attack speed). That holds for each weapon, also if the hero learns the skill later.
-TEST(Promises, AttackSpeedAddsDamageWithEachWeapon) {
-  constexpr int faster = 2007, pistol = 80001, rifle = 80002, bow = 80004, laser = 80005, blade = 90001, ember = 90012;
-  enum { Never, Before, InHand };  // when he learns the skill: before he gets the weapon, or with it in his hand
+// The talent says "攻击速度+30%" (attack speed). That holds for each kind of weapon, also if the hero learns it later.
+TEST_F(Promises, AttackSpeedAddsDamageWithEachWeapon) {
+  constexpr int faster = 2007;
+  enum { Never, Before, InHand };  // when he learns the talent: before he gets the weapon, or with it in his hand
   const struct {
     int weapon;
     std::vector<int> heldFrames;  // frames for which he holds the trigger; the best of them counts
-  } weapons[] = {{pistol, {400}}, {rifle, {400}}, {bow, {4, 6}}, {laser, {400}}, {blade, {1}}, {ember, {1}}};
-  for (const auto& one : weapons) {
-    const int weapon = one.weapon;
-    const auto harm = [&](int learns) {
+  } kinds[] = {{weapons::pistol, {400}}, {weapons::rifle, {400}}, {weapons::bow, {4, 6}},
+               {weapons::laser, {400}},  {weapons::blade, {1}},   {weapons::emberBlade, {1}}};
+  for (const auto& [weapon, heldFrames] : kinds) {
+    const auto harm = [&, weapon = weapon, &heldFrames = heldFrames](int learns) {
       int64_t maxHarm = 0;
-      for (const int held : one.heldFrames) {
-        Duel duel({0, 0, weapon < blade ? 3 : 1});  // a blade only reaches a monster close by
+      for (const int held : heldFrames) {
+        Duel duel({0, 0, weapon < weapons::blade ? 3 : 1});  // a blade only reaches a monster close by
         if (learns == Before) duel.Hero().AddPassiveSkill(faster);
         duel.EquipWeapon(weapon);
         if (learns == InHand) duel.Hero().AddPassiveSkill(faster);
@@ -433,86 +460,100 @@ TEST(Promises, AttackSpeedAddsDamageWithEachWeapon) {
     };
     const double usualHarm = harm(Never);
     for (const int learns : {Before, InHand}) {
-      const double factor = harm(learns) / usualHarm;  // about 1.3
+      const double factor = harm(learns) / usualHarm;  // about 1.3, since only whole shots and frames count
       EXPECT_TRUE(factor > 1.15 && factor < 1.45) << weapon << " " << learns << ": " << factor;
     }
   }
 }
 
-TEST(Promises, TalentsMakeADifference) {
-  constexpr int steadfast = 2110, converting = 2113, excited = 2016, gunner = 102101;
-  // By how much the measured value is higher if the hero has the talent.
-  const auto gainFrom = [](int talent, int64_t (*measure)(ScriptedHero&)) {
-    const auto measureHero = [=](bool hasTalent) {
-      ScriptedHero life;
-      if (hasTalent) life.Hero().AddPassiveSkill(talent);
-      return measure(life);
-    };
-    return measureHero(true) - measureHero(false);
+// By how much the measured value is higher if the hero has the talent.
+static int64_t GainFrom(int talent, int64_t (*measure)(ScriptedHero&)) {
+  const auto measureHero = [=](bool hasTalent) {
+    ScriptedHero life;
+    if (hasTalent) life.Hero().AddPassiveSkill(talent);
+    return measure(life);
   };
-  const auto hpChangeByHit = [](ScriptedHero& life) {
+  return measureHero(true) - measureHero(false);
+}
+
+TEST_F(Promises, TheTalentSteadfastWeakensAHeavyHit) {
+  constexpr int steadfast = 2110, gunner = 102101;
+  const auto changeByHit = [](ScriptedHero& life) {
     const CEntityData& own = *life.Hero().DataEntity;
     const int64_t before = own.CurrentHP + own.CurrentShield;
     life.run.World().TrigBulletHurt(*life.Add(gunner, life.middle + TSVector{0, 0, 3}), life.Hero(), {});
     return own.CurrentHP + own.CurrentShield - before;
   };
-  EXPECT_GT(gainFrom(steadfast, hpChangeByHit), 3);
-  const auto hpAfterSkill = [](ScriptedHero& life) {
+  EXPECT_GT(GainFrom(steadfast, changeByHit), 3);
+}
+
+TEST_F(Promises, TheTalentConvertingTurnsTheShieldIntoLifeWithTheHerosSkill) {
+  constexpr int converting = 2113;
+  const auto lifeAfterSkill = [](ScriptedHero& life) {
     life.Hero().SetHPValue(life.Hero().HPMaxValue() / 2);
     for (int frame = 0; frame < 60; ++frame) life.SeededStep(frame, frame == 0 ? heroSkillButton : 0);
     return life.Hero().HPValue();
   };
-  EXPECT_GE(gainFrom(converting, hpAfterSkill), 10);
-  const auto strengthInTheNextRoom = [](ScriptedHero& life) {
-    life.run.Step(29.7s);  // the talent's buff lasts 60 s, so it still counts
-    return life.Hero().DataEntity->GetAttack(0);
-  };
-  EXPECT_GE(gainFrom(excited, strengthInTheNextRoom), 10);  // the buff adds 10
+  EXPECT_GE(GainFrom(converting, lifeAfterSkill), 10);
 }
 
-TEST(Promises, ARareWeaponDoesMoreHarmThanFiveShots) {
-  constexpr int pistol = 80001, lastShot = 80056, signalGun = 80062, banner = 90015;
+TEST_F(Promises, TheTalentExcitedStillCountsInTheNextRoom) {
+  constexpr int excited = 2016, nextRoom = 2;
+  const auto attackInTheNextRoom = [](ScriptedHero& life) {
+    life.run.stick = {0, -1};  // the next room lies below the hall, whose door opens when all monsters are dead
+    EXPECT_TRUE(life.run.StepUntil([&] {
+      life.KillMonsters();
+      return life.run.Map().CurRoomIndex == nextRoom;
+    }));
+    return life.Hero().DataEntity->GetAttack(0);
+  };
+  EXPECT_EQ(GainFrom(excited, attackInTheNextRoom), 10);
+}
+
+// These weapons can only be used once, or have to cool down for long.
+TEST_F(Promises, ARareWeaponDoesMoreHarmThanFiveShotsOfAPistol) {
   constexpr int heldAllTheTime = 1000;  // frames for which he holds the trigger: more than each use below takes
   const auto harm = [](int weapon, int frames) {
     Duel duel({0, 0, 0});
-    duel.Hero().SetPosition(duel.middle + TSVector{3, 0, 0});
+    duel.Hero().SetPosition(duel.middle + TSVector{2, 0, 0});
     duel.EquipWeapon(weapon);
     const int64_t lost = duel.MeasureDamage(frames, heldAllTheTime);
-    return weapon == pistol ? lost / duel.hits : lost;
+    return weapon == weapons::pistol ? lost / duel.hits : lost;
   };
-  const std::pair<int, int> uses[] = {{lastShot, 250}, {signalGun, 80}, {banner, 250}};  // frames of one use
-  const int64_t shot = harm(pistol, 60);
+  const std::pair<int, int> uses[] = {// frames of one use
+                                      {weapons::lastShot, 250},
+                                      {weapons::signalGun, 80},
+                                      {weapons::banner, 250}};
+  const int64_t shot = harm(weapons::pistol, 60);
   for (const auto& [weapon, frames] : uses) EXPECT_GT(harm(weapon, frames), shot * 5) << weapon;
 }
 
-// The astrolabe's bullets circle around the hero first. They mustn't get lost in walls.
-TEST(Promises, MostBulletsOfTheAstrolabeHit) {
-  constexpr int astrolabe = 80028;
+// The astrolabe's bullets, which look like stars, circle around the hero first. They mustn't get lost in walls.
+TEST_F(Promises, MostStarsOfTheAstrolabeHit) {
   for (const TSVector place : {TSVector{0, 0, 3}, {3, 0, 3}, {-3, 0, -2}}) {
     Duel duel({0, 0, 0});
     duel.Hero().SetPosition(duel.middle + place);
-    duel.EquipWeapon(astrolabe);
+    duel.EquipWeapon(weapons::astrolabe);
     duel.MeasureDamage(300, 6);
-    EXPECT_GT(duel.hits * 5, std::ssize(duel.bullets) * 4);  // more than 80 % of them
+    EXPECT_GT(duel.hits * 5, std::ssize(duel.bullets) * 4);  // more than 80 % of them; a star can only hit once
   }
 }
 
-// The stars also wait if the hero shoots slowly. The third shot releases them, and they vanish if there is no monster.
-TEST(Promises, StarsOfTheAstrolabeWaitForTheLastShot) {
-  constexpr int astrolabe = 80028, star = 1010028;
+// Each shot adds two stars. They also wait if the hero shoots slowly. The third shot releases them, and they vanish if
+// there is no monster.
+TEST_F(Promises, StarsOfTheAstrolabeWaitForTheThirdShot) {
+  constexpr int star = 1010028;
   ScriptedHero life;
   for (MonsterEntity* const monster : life.run.World().GetMonsters()) monster->DisposeAll();
-  life.EquipWeapon(astrolabe);
-  // Fires once, and returns how many stars there are after these frames.
-  const auto starsAfterShot = [&](int frames) {
-    for (int frame = 0; frame < frames; ++frame) {
-      const bool fires = frame == 0;
-      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = fires, .touchState = fires ? pressedDown : 0});
+  life.EquipWeapon(weapons::astrolabe);
+  const auto starsAfterShot = [&] {
+    for (int frame = 0; frame < 80; ++frame) {
+      life.HoldTrigger(frame == 0, /*isTap=*/true);
       life.SeededStep(frame);
     }
     return std::ranges::count_if(life.run.World().BulletList, [](const auto& one) { return one->IDType == star; });
   };
-  EXPECT_EQ(starsAfterShot(80), 2);
-  EXPECT_EQ(starsAfterShot(80), 4);
-  EXPECT_EQ(starsAfterShot(80), 0);
+  EXPECT_EQ(starsAfterShot(), 2);
+  EXPECT_EQ(starsAfterShot(), 4);
+  EXPECT_EQ(starsAfterShot(), 0);
 }
