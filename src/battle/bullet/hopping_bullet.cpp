@@ -7,8 +7,8 @@
 #include "shell/app/layers.h"
 
 void HoppingBullet::OnAwaked() {
-  constexpr int curveOfHops = 100006;
-  hopCurve = BulletMover::FindCurveOrEnd(*this, curveOfHops);
+  constexpr int hoppingCurve = 100006;
+  hopCurve = BulletMover::FindCurveOrEnd(*this, hoppingCurve);
   if (hopCurve) StartHop();
   SetColliderEnable(true);
 }

@@ -64,10 +64,10 @@ class LeapingWeapon : public DashingWeapon {  // its owner jumps forward over ob
     return start + heading * length;
   }
   void Advance(TSVector step, FP progress) override {
-    constexpr int arc = 100025;  // a curve of the game's data: 0 at both ends, and 1 at the top
+    constexpr int arcCurve = 100025;  // a curve of the game's data: 0 at both ends, and 1 at the top
     constexpr int height = 3;    // m
     const TSVector place = EntSelf->Position() + step;
-    const FP y = CDTMgr::Instance().DT_Curve_Curve.GetCurve(arc).SampleFP(progress) * height;
+    const FP y = CDTMgr::Instance().DT_Curve_Curve.GetCurve(arcCurve).SampleFP(progress) * height;
     inAir = true;
     EntSelf->SetPosition({place.x, y, place.z});
     if (progress == 1) Land();
