@@ -187,7 +187,7 @@ TEST(LogQueue, KeepsTheNewestMessagesThatFit) {
   constexpr int16_t noNumber = -1;                          // 0 in the queue
   queue.PushBack(true, noNumber, std::string(1'000, 'z'));  // takes the place of message 1
   const std::string newestFirst = queue.writeToStream();
-  EXPECT_EQ(newestFirst.size(), 18'008u);
+  EXPECT_EQ(newestFirst.size(), 17'000u + 1'008);
   EXPECT_EQ(newestFirst.substr(0, 4), std::string("\xF0\x03\0\0", 4)) << "1008 bytes, no number";
   EXPECT_EQ(newestFirst.substr(1'008, 4), "\xE8\x03\xEE\xFF") << "1000 bytes, number -18: message 18 was received";
   EXPECT_EQ(newestFirst.back(), 'c') << "message 2";
@@ -238,7 +238,7 @@ TEST_F(Files, IgnoresNamesThatLeadOutOfTheFolder) {
   EXPECT_FALSE(fs::exists(out + "/a/b/c.txt"));
 }
 
-// Each file is replaced when its new version is complete. An update that fails is extracted again later.
+// Each file is replaced when its new version is complete.
 TEST_F(Files, KeepsTheOldVersionOfAFileThatIsDamagedInTheArchive) {
   const std::string out = root + "update/", archive = root + "update.zip";
   fs::create_directories(out);
