@@ -59,7 +59,8 @@ TEST_F(RoutineTest, EndsAtOnceWithoutSteps) {
   EXPECT_TRUE(empty.IsFinished);
 }
 
-// Each pass of RunUntilIsFinished() counts as a frame as long as the last one. So a wait of 3 s takes three passes.
+// A coroutine goes on to its next pause with each Run(). RunUntilIsFinished() calls that again and again, and each call
+// counts as a frame as long as the last one. So a wait of 3 s takes three calls here, and never ends in a pause.
 TEST_F(RoutineTest, RunsToTheEndInOneCallUnlessTheGameIsPausedOrItIsSuspended) {
   Coroutine::StartCoroutine(LogSteps('a', 'b', 5))->RunUntilIsFinished();
   EXPECT_EQ(TakeDoneSteps(), "ab");
@@ -76,7 +77,7 @@ TEST_F(RoutineTest, RunsToTheEndInOneCallUnlessTheGameIsPausedOrItIsSuspended) {
   EXPECT_THAT(log.Take(), ElementsAre("Coroutine.RunUntilIsFinished: no time passes"));
   outer->IsSuspended = true;
   outer->RunUntilIsFinished();
-  EXPECT_THAT(log.Take(), IsEmpty()) << "a suspended coroutine doesn't even begin to wait";
+  EXPECT_THAT(log.Take(), IsEmpty()) << "it didn't even try";
   outer->IsSuspended = false;
   Time::scale = 1;
   RunFrame();

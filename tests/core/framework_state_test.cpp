@@ -6,50 +6,58 @@
 #include "support/engine.h"
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 namespace {
 
-std::string callLog;  // what the states and listeners below were called with
-std::string TakeCallLog() { return std::exchange(callLog, ""); }
+std::vector<std::string> callLog;  // the calls of the states and listeners below, in their order
+std::vector<std::string> TakeCallLog() { return std::exchange(callLog, {}); }
 
-struct State : FiniteState {  // logs "A2" when state A begins with two parameters
-  explicit State(char name) : name(name) {}
-  void Begin(const Parameters& parameters) override { callLog += name + std::to_string(parameters.size()); }
-  void End(bool abort) override { callLog += abort ? "abort " : "end "; }
-  void Run() override { callLog += "run "; }
-  const char name;
+struct State : FiniteState {
+  explicit State(std::string name) : name(std::move(name)) {}
+  void Begin(const Parameters& parameters) override {
+    callLog.push_back(name + " begins with " + std::to_string(parameters.size()) + " parameters");
+  }
+  void End(bool abort) override { callLog.push_back(name + (abort ? " is aborted" : " ends")); }
+  void Run() override { callLog.push_back(name + " runs"); }
+  const std::string name;
 };
 struct StateA : State {
-  StateA() : State('A') {}
+  StateA() : State("A") {}
 };
 struct StateB : State {
-  StateB() : State('B') {}
+  StateB() : State("B") {}
 };
 
 struct ChangeListener : Object {
-  void OnStateChange(FiniteState& state, const FiniteStateChangeEventArgs& args) { Add(state, args, "s"); }
-  void OnMachineChange(FiniteStateMachine&, const FiniteStateChangeEventArgs& args) { Add(args.State, args, "m"); }
-  // Logs "m0A" if the machine raises the event, and "s0A" if the state does. The number is FiniteStateChangeAction: 0
-  // state A has begun, 1 it is ending, 2 it has ended.
-  void Add(FiniteState& state, const FiniteStateChangeEventArgs& args, const char* source) {
-    callLog += source + std::to_string(int(args.Action)) + dynamic_cast<State&>(state).name + " ";
+  void OnStateChange(FiniteState& state, const FiniteStateChangeEventArgs& args) { Add("state", state, args); }
+  void OnMachineChange(FiniteStateMachine&, const FiniteStateChangeEventArgs& args) {
+    Add("machine", args.State, args);
+  }
+  // Logs "machine: A has begun" if the machine raises this event, and "state: A has begun" if the state does.
+  void Add(const std::string& source, FiniteState& state, const FiniteStateChangeEventArgs& args) {
+    const std::map<FiniteStateChangeAction, std::string> actions{{FiniteStateChangeAction::Begun, "has begun"},
+                                                                 {FiniteStateChangeAction::Ending, "is ending"},
+                                                                 {FiniteStateChangeAction::Ended, "has ended"}};
+    callLog.push_back(source + ": " + dynamic_cast<State&>(state).name + " " + actions.at(args.Action));
   }
   void OnAnimationEvent(Object&, const EventRaiseEventArgs& args) {
-    callLog += args.RaisedEvent.EventName + " " +
-               std::any_cast<AnimatorStateInfo>(args.RaisedEvent.Parameters.at(0)).name + ";";
+    callLog.push_back(args.RaisedEvent.EventName + " " +
+                      std::any_cast<AnimatorStateInfo>(args.RaisedEvent.Parameters.at(0)).name);
   }
 };
 
-// Logs "+2" when state 2 begins, and "-2(1)" when it ends because of a change to state 1. When state 2 ends, it asks
-// for a change to state 3 itself.
+// When state 2 ends, it changes to state 3 itself.
 struct NumberedState : FsmStateBase {
   explicit NumberedState(CommonFsm& fsm, int key) : fsm(fsm), key(key) {}
-  void Enter() override { callLog += "+" + std::to_string(key); }
+  void Enter() override { callLog.push_back(std::to_string(key) + " begins"); }
   void Leave() override {
-    callLog += "-" + std::to_string(key) + "(" + std::to_string(fsm.GetCurState()) + ")";
+    callLog.push_back(std::to_string(key) + " ends for " + std::to_string(fsm.GetCurState()));
     if (key == 2) fsm.SetState(3);
   }
-  void Update(FP step) override { callLog += step == 0.5_fp ? "half" : "?"; }
+  void Update(FP step) override {
+    callLog.push_back(std::to_string(key) + " runs for " + std::to_string((step * 1000).Floor()) + " ms");
+  }
   CommonFsm& fsm;
   const int key;
 };
@@ -62,7 +70,7 @@ TEST(FiniteStateMachine, KeepsTheFirstStateOfEachClass) {
   machine->RegisterInitialState(a);
   ErrorLog log;
   machine->RegisterInitialState(anotherA);
-  EXPECT_THAT(log.Take(), testing::IsEmpty());
+  EXPECT_THAT(log.Take(), IsEmpty());
   machine->RegisterState(anotherA);
   EXPECT_THAT(log.Take(), ElementsAre(testing::HasSubstr("already has a record for state of type")));
   EXPECT_EQ(machine->FindState(typeid(StateA)), Ref<FiniteState>(a));
@@ -79,19 +87,19 @@ TEST(FiniteStateMachine, ChangesTheStateInTheNextUpdateAndRaisesEachStep) {
   b->StateChange.Add({changes.Get(), &ChangeListener::OnStateChange});
   machine->StateChange.Add({changes.Get(), &ChangeListener::OnMachineChange});
   machine->Update();
-  EXPECT_EQ(TakeCallLog(), "");
-
   machine->PostStateChange(typeid(StateB));
   machine->PostStateChange(typeid(StateA), {1, 2});  // replaces the first change
-  EXPECT_EQ(TakeCallLog(), "");
+  EXPECT_THAT(TakeCallLog(), IsEmpty());
   machine->Update();
-  EXPECT_EQ(TakeCallLog(), "A2m0A run ");
+  EXPECT_THAT(TakeCallLog(), ElementsAre("A begins with 2 parameters", "machine: A has begun", "A runs"));
   machine->PostStateChange(typeid(StateB));
   machine->Update();
-  EXPECT_EQ(TakeCallLog(), "m1A end m2A B0s0B m0B run ");
+  EXPECT_THAT(TakeCallLog(),
+              ElementsAre("machine: A is ending", "A ends", "machine: A has ended", "B begins with 0 parameters",
+                          "state: B has begun", "machine: B has begun", "B runs"));
   machine->Abort();
   machine->Update();
-  EXPECT_EQ(TakeCallLog(), "abort ") << "an abort raises no events";
+  EXPECT_THAT(TakeCallLog(), ElementsAre("B is aborted")) << "without events";
   ErrorLog log;
   machine->PostStateChange(typeid(int));
   machine->Update();
@@ -105,14 +113,14 @@ TEST(CommonFsm, ChangesAtOnceAndKeepsTheStateThatLeaveHasSet) {
   fsm.Start();
   fsm.SetState(1);  // the current state
   fsm.SetState(4);  // doesn't exist
-  EXPECT_EQ(TakeCallLog(), "+1");
+  EXPECT_THAT(TakeCallLog(), ElementsAre("1 begins"));
   fsm.SetState(2);
   fsm.UpdateState(0.5f);
-  EXPECT_EQ(TakeCallLog(), "-1(2)+2half");
+  EXPECT_THAT(TakeCallLog(), ElementsAre("1 ends for 2", "2 begins", "2 runs for 500 ms"));
   // The change to state 3, which state 2 makes while it ends, comes in the middle of the change to state 1. An old
   // rule, kept on purpose: so state 1 ends without having begun, and state 3 begins twice.
   fsm.SetState(1);
-  EXPECT_EQ(TakeCallLog(), "-2(1)-1(3)+3+3");
+  EXPECT_THAT(TakeCallLog(), ElementsAre("2 ends for 1", "1 ends for 3", "3 begins", "3 begins"));
   EXPECT_EQ(fsm.GetCurState(), 3);
 }
 
@@ -130,7 +138,7 @@ TEST_F(EngineTest, AVisualFsmPassesOnTheEventsOfItsController) {
   machine.CrossFadeTriggerState(7);  // doesn't exist
   machine.CrossFadeTriggerState(1);
   RunFrame(0);
-  EXPECT_EQ(TakeCallLog(), "OnStateEnter dark;OnStateExit dark;OnStateEnter lit;");
+  EXPECT_THAT(TakeCallLog(), ElementsAre("OnStateEnter dark", "OnStateExit dark", "OnStateEnter lit"));
   EXPECT_FALSE(VisualFSM::StartFSM("prefab/statemachine/none", "none", {}).Loaded());
 }
 
@@ -141,13 +149,13 @@ namespace {
 struct Single : Singleton<Single> {
   void Init() override {  // may ask for the instance already
     EXPECT_EQ(GetInstance().Get(), this);
-    callLog += "init ";
+    callLog.push_back("init");
   }
-  void DeInit() override { callLog += "deinit "; }
+  void DeInit() override { callLog.push_back("deinit"); }
 };
 
 struct Row {
-  explicit Row(std::string name) : name(std::move(name)) { callLog += "row "; }
+  explicit Row(std::string name) : name(std::move(name)) { callLog.push_back("new row"); }
   const std::string name;
 };
 
@@ -157,10 +165,10 @@ struct NumberPool : CommonPool<int> {
 };
 
 struct Counted : Object, IRefCounter {
-  explicit Counted(char name) : name(name) { Retain(); }
+  explicit Counted(std::string name) : name(std::move(name)) { Retain(); }
   using IRefCounter::Release;
-  void Dispose() override { callLog += name; }
-  const char name;
+  void Dispose() override { callLog.push_back(name + " is disposed"); }
+  const std::string name;
 };
 
 }  // namespace
@@ -174,22 +182,22 @@ TEST(Singleton, IsCreatedOnFirstUseAndAgainAfterDestroyInstance) {
   EXPECT_FALSE(Single::HasInstance());
   EXPECT_NE(first, Single::GetInstance());
   Single::DestroyInstance();
-  EXPECT_EQ(TakeCallLog(), "init deinit init deinit ");
+  EXPECT_THAT(TakeCallLog(), ElementsAre("init", "deinit", "init", "deinit"));
 }
 
 TEST(Pools, ObjectPoolMgrReusesTheOldestFreeObject) {
   const std::string rowTemplate = "a line of the shop";
-  const auto onDespawn = [](Row&) { callLog += "back "; };
+  const auto onDespawn = [](Row&) { callLog.push_back("back"); };
   ObjectPoolMgr<Row, std::string> rows(rowTemplate, /*add=*/{}, onDespawn);
   Row &first = rows.Add(), &second = rows.Add();
   EXPECT_EQ(first.name, rowTemplate);
   rows.Despawn(second);
   rows.Clear();
   rows.Clear();
-  EXPECT_EQ(TakeCallLog(), "row row back back ") << "a free row isn't despawned again";
+  EXPECT_THAT(TakeCallLog(), ElementsAre("new row", "new row", "back", "back")) << "each row is despawned only once";
   EXPECT_EQ(&rows.Add(), &second);
   EXPECT_EQ(&rows.Add(), &first);
-  EXPECT_EQ(TakeCallLog(), "") << "no new rows";
+  EXPECT_THAT(TakeCallLog(), IsEmpty()) << "no new rows";
 }
 
 TEST(Pools, CommonPoolReusesTheObjectThatWasReleasedLast) {
@@ -209,13 +217,13 @@ TEST(Pools, CommonPoolReusesTheObjectThatWasReleasedLast) {
 
 TEST(Pools, ReleaseListReleasesTheLastObjectFirst) {
   ReleaseList list;
-  const auto a = Make<Counted>('a'), b = Make<Counted>('b'), c = Make<Counted>('c');
+  const auto a = Make<Counted>("a"), b = Make<Counted>("b"), c = Make<Counted>("c");
   for (const auto& counted : {a, b, c}) list.Add(counted);
-  b->Retain();  // so b has another user
+  b->Retain();  // by another user than the list
   list.Dispose();
-  EXPECT_EQ(TakeCallLog(), "ca");
+  EXPECT_THAT(TakeCallLog(), ElementsAre("c is disposed", "a is disposed"));
   b->Release();
-  EXPECT_EQ(TakeCallLog(), "b");
+  EXPECT_THAT(TakeCallLog(), ElementsAre("b is disposed"));
 }
 
 TEST(Pair, HasAHashCodeOfBothValues) {
