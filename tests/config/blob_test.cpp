@@ -149,7 +149,8 @@ TEST(ConfigBlob, FindsTheFirstRowWithAKey) {
   }
 }
 
-// The game's data tools write with the official library of protocol buffers, and so does its compiler, protoc.
+// The game's data tools write with the official library of protocol buffers, and so does its compiler, protoc, which
+// tools/build installs.
 TEST(ConfigBlob, ReadsAndWritesTheSameBytesAsTheOfficialEncoder) {
   const auto folder = std::filesystem::temp_directory_path() / ("blob_test" + std::to_string(std::random_device()()));
   std::filesystem::create_directories(folder);

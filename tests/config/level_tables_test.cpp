@@ -92,7 +92,8 @@ iCharID  iRandomPool
   EXPECT_THAT(Tables().DT_Multi_Mode_DropSkill._hero_RandomPoolMax, ElementsAre(std::pair(7, 3), std::pair(8, 0)));
 }
 
-// Battles keep references to curves. So the table never frees one.
+// A curve has keys such as "0.5;1;0": the time, the value and the slope. Battles keep references to curves, so the
+// table never frees one.
 TEST(Curves, AreReadAgainAfterALoadAndOldOnesStayValid) {
   LoadConfig("[Curve_curve]\niID sValues\n900001 0;0;0|0.5;1;0|1;0;0\n");
   const CurveGroup& curve = Tables().DT_Curve_Curve.GetCurve(900001);
@@ -186,7 +187,7 @@ TEST(Chapters, HaveLevelsWithDefaultsForThoseThatDontExist) {
 TEST(Chapters, KeepTheNumberOfTheirLevelsForTheSession) {
   LoadConfig(twoChapters);
   auto& stages = Tables().DT_Stage_Level_StageChapter;
-  EXPECT_EQ(stages.GetMaxChapter(), 1) << "always";
+  EXPECT_EQ(stages.GetMaxChapter(), 1) << "an old rule, kept on purpose: however many there are";
   EXPECT_TRUE(stages.IsMaxLevel(1, 2));
   EXPECT_FALSE(stages.IsMaxLevel(1, 1));
   EXPECT_EQ(stages.GetAllStageMaxLevel(2), 3) << "two levels of chapter 1, and one of chapter 2";
@@ -197,7 +198,7 @@ TEST(Chapters, KeepTheNumberOfTheirLevelsForTheSession) {
 }
 
 TEST(Chapters, HaveTheSameStyleForTenRooms) {
-  std::string styles;  // after the last style, the first one follows again
+  std::string styles;  // rooms up to 10 have the first one. After the last style, the first one follows again
   for (const int room : {0, 1, 10, 11, 21, 31}) {
     styles += CDT_Stage_Level_StageChapter::GetStyleStringInternal({"a", "b", "c"}, room);
   }

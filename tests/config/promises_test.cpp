@@ -181,11 +181,12 @@ TEST_F(Promises, EachWeaponHarmsAMonsterOrSavesTheHeroFromDeath) {
     ScriptedHero life;
     life.EquipWeapon(weapon);
     const auto victim = life.Add(monsters::dummy, life.middle + TSVector{0, 0, 1});
+    const int64_t lifeBefore = victim->HPValue();
     for (int frame = 0; frame < 400; ++frame) {
       const int beat = frame % 200;
       life.HoldTrigger(beat < 150, /*isTap=*/beat == 0);  // long enough to charge any weapon
       life.SeededStep(frame);
-      if (victim->HPValue() < victim->HPMaxValue()) return true;
+      if (victim->HPValue() < lifeBefore) return true;
     }
     LevelRun::Kill(life.Hero());
     return !life.Hero().IsDead();
@@ -225,7 +226,7 @@ TEST_F(Promises, EachPersonGivesTheHeroSomethingAtEachLevelOfFavour) {
     known->iNpcID = person, known->iLvl = level;
     life.Hero().BattleData().baseNpcInfos.push_back(known);
     life.Hero().BattleData().AddGold(1000);
-    const int object = person - int(NPCEventID::eType10721) + 10721;
+    const int object = person - int(NPCEventID::eType10721) + 10721;  // the person as an object of a room
     life.run.Map().GetCurRoomInstance()->AddMonsterToRoom(
         object, life.run.Map().GetMapCoordinate(life.middle + TSVector{0, 0, 2}));
     life.run.Step();  // creates the person
