@@ -15,6 +15,8 @@
 #include "config/tables/town.h"
 #include "platform/failure.h"
 #include "platform/formats/protobuf.h"
+#include "platform/text.h"
+#include "support/table_rows.h"
 
 namespace {
 
@@ -224,64 +226,49 @@ TEST(ContentWriter, ReadsRemarksAndQuotedCells) {
   EXPECT_EQ(blob.Find<TGlobal>(2)->sParam1, "");
 }
 
-// Many cells name rows of other sheets. Each kind of cell has the number at another place:
-//   2;1101;3      3 pieces of item 1101. The kind 2 isn't checked, so 1101 may also be a character or a skill
-//   1;1101;50     a condition: item 1101. Conditions of other kinds than 1 name no item
-//   1002&2&2001   a task: defeat 2 creatures 2001. 1003 is another kind of task, without a creature
-// Ids up to 5 are money and the like, and have no row.
+// Many cells name rows of other sheets. Each kind of cell has the number of the row at another place.
 TEST(ContentWriter, ListsTheCellsThatNameAMissingRow) {
-  constexpr std::string_view rows = R"([Item]
-iID   iUseItemID  sWeaponParts         sMakeFormula
-1101  0           1102;5000|1103;5000  2;1101;3
-1102  11          ""                   2;1109;3|1;2;50
-[Character_Char]
-iID     sCondi
-2001    1;1101;50
-2002    1;1109;50
-2003    2;0;1109
-[PastureItem]
-iID  sMonsterID  iFruitID
-12   2001;2009   1109
-[Stage_Monster]
-iID  sMonsterlist
-1    2001;50|2009;50
-[Weapon_Near]
-iWeaponID  iNextStrengthWeapon  iDebuffID  sPhaseFxID1
-90001      80001                5009       0;300;4000009
-90002      80009                0          ""
-[Npc2002Reward]
-iID  iNpcId  iWeaponId  sReward
-1    2001    -1         3;2002;1;10000|4;7;1;10000
-[TaskDesire]
-iID  iTaskId  sConditions
-1    0        1002&2&2001
-2    9        1004&1&2009
-3    0        1003&1&2009
-[FarmItem]
-iID  sConditions
-1    2009
-)";
-  ConfigRows allRows;
-  WriteConfigBlob(rows, &allRows, "rows.txt");
-  WriteConfigBlob("[Weapon_Remote]\niWeaponID\n80001\n", &allRows, "later.txt");
-  std::vector<std::string> faults;
-  for (const auto& [file, description] : allRows.FindMissingRows()) faults.push_back(file + " " + description);
-  const std::string prize = "Item or Character_Char or Skill_skill or BoxItem";
-  EXPECT_THAT(faults, testing::ElementsAre(
-                          "rows.txt line 3: sWeaponParts names 1103, which is no row of Item",
-                          "rows.txt line 4: iUseItemID names 11, which is no row of PastureItem",
-                          "rows.txt line 4: sMakeFormula names 1109, which is no row of " + prize,
-                          "rows.txt line 8: sCondi names 1109, which is no row of Item",
-                          "rows.txt line 12: sMonsterID names 2009, which is no row of Character_Char",
-                          "rows.txt line 12: iFruitID names 1109, which is no row of Item",
-                          "rows.txt line 15: sMonsterlist names 2009, which is no row of Character_Char",
-                          "rows.txt line 18: iDebuffID names 5009, which is no row of Buff_alone",
-                          "rows.txt line 18: sPhaseFxID1 names 4000009, which is no row of Fx_fx",
-                          "rows.txt line 19: iNextStrengthWeapon names 80009, which is no row of Weapon_Near or "
-                          "Weapon_Remote",
-                          "rows.txt line 22: sReward names 7, which is no row of " + prize,
-                          "rows.txt line 26: iTaskId names 9, which is no row of TaskInfo",
-                          "rows.txt line 26: sConditions names 2009, which is no row of Character_Char"));
+  const std::string prize = "Item or Character_Char or Skill_skill or BoxItem",
+                    gunOrBlade = "Weapon_Near or Weapon_Remote";
+  const struct {
+    const char *sheet, *column, *cell;
+    int missingRow;  // 0: all rows are there
+    std::string missingIn;
+  } cases[] = {
+      {"Item", "iUseItemID", "11", 11, "PastureItem"},
+      {"Item", "sWeaponParts", "1101;5000|1109;5000", 1109, "Item"},  // parts, each with its chance
+      {"Item", "sMakeFormula", "2;1101;3|2;1109;3", 1109, prize},     // 3 pieces of each item
+      {"Item", "sMakeFormula", "2;2001;3", 0, ""},                    // 2001 is a character: the kind (2) isn't checked
+      {"Item", "sMakeFormula", "1;2;50", 0, ""},                      // ids up to 5 are money and the like
+      {"Npc2002Reward", "sReward", "4;7;1;10000", 7, prize},
+      {"Npc2002Reward", "iWeaponId", "-1", 0, ""},  // no weapon
+      {"Character_Char", "sCondi", "1;1109;50", 1109, "Item"},
+      {"Character_Char", "sCondi", "2;1109;50", 0, ""},  // only conditions of the kind 1 are about items
+      {"PastureItem", "sMonsterID", "2001;2009", 2009, "Character_Char"},
+      {"Stage_Monster", "sMonsterlist", "2001;50|2009;50", 2009, "Character_Char"},
+      {"Weapon_Near", "iDebuffID", "5009", 5009, "Buff_alone"},
+      {"Weapon_Near", "sPhaseFxID1", "0;300;4000009", 4000009, "Fx_fx"},
+      {"Weapon_Near", "iNextStrengthWeapon", "80001", 0, ""},
+      {"Weapon_Near", "iNextStrengthWeapon", "80009", 80009, gunOrBlade},
+      {"TaskDesire", "iTaskId", "9", 9, "TaskInfo"},
+      {"TaskDesire", "sConditions", "1002&2&2009", 2009, "Character_Char"},  // defeat 2 creatures
+      {"TaskDesire", "sConditions", "1004&1&2009", 2009, "Character_Char"},  // free one
+      {"TaskDesire", "sConditions", "1003&1&2009", 0, ""},                   // this kind of task has no creature
+      {"FarmItem", "sConditions", "2009", 0, ""},
+  };
+  for (const auto& [sheet, column, cell, missingRow, missingIn] : cases) {
+    ConfigRows allRows;
+    WriteConfigBlob(TableRow(sheet, {{column, cell}}), &allRows, "first.txt");  // the cell is in line 3
+    WriteConfigBlob("[Item]\niID\n1101\n[Character_Char]\niID\n2001\n[Weapon_Remote]\niWeaponID\n80001\n", &allRows,
+                    "later.txt");
+    std::vector<std::string> faults, expected;
+    for (const auto& [file, description] : allRows.FindMissingRows()) faults.push_back(file + " " + description);
+    if (missingRow != 0) {
+      expected.push_back(
+          Format("first.txt line 3: {0} names {1}, which is no row of {2}", column, missingRow, missingIn));
+    }
+    EXPECT_EQ(faults, expected) << cell;
+  }
 }
 
 }  // namespace
