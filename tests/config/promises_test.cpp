@@ -11,6 +11,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/level/drop_chances.h"
+#include "battle/objects/pickups.h"
 #include "battle/skill/active_skill.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/weapon/weapon_comp.h"
@@ -214,12 +215,12 @@ TEST_F(Promises, EachPartMakesADifferenceForItsWeapon) {
 }
 
 // People of the town also stand in the rooms of a run. The higher the player's level of favour with a person is, the
-// better is the offer.
-TEST_F(Promises, EachPersonGivesTheHeroSomethingAtEachLevelOfFavour) {
+// more he gets, or the less he pays.
+TEST_F(Promises, EachPersonMakesABetterOfferAtEachLevelOfFavour) {
   Ids people;
   for (const auto& offer : Data().GetAllEvent_Custom()) people.insert(offer.iNpcId);
   EXPECT_FALSE(people.empty());
-  const auto expectGift = [](int person, int level) {
+  const auto countGoodsAndGold = [](int person, int level) {  // that the hero has after he has accepted the offer
     ScriptedHero life;
     life.EquipWeapon(weapons::pistol);
     const auto known = Make<TBaseNpcInfo>();
@@ -237,13 +238,23 @@ TEST_F(Promises, EachPersonGivesTheHeroSomethingAtEachLevelOfFavour) {
     life.run.Take<LMEvent_BindView>();
     for (int press = 0; press < 2; ++press) life.run.Step(2, contextButton);  // shows the offer, and accepts it
     life.run.Step(600ms);                                                     // the goods appear one after the other
-    const auto isPickup = [](const auto& created) { return created.Entity->TypeEntity == ETypeEntity::Foods; };
-    EXPECT_TRUE(std::ranges::any_of(life.run.Take<LMEvent_BindView>(), isPickup)) << person << " at level " << level;
+    int64_t goods = 0;
+    for (const auto& created : life.run.Take<LMEvent_BindView>()) {
+      const auto* const item = dynamic_cast<const ItemPickup*>(created.Entity.Get());
+      if (created.Entity->TypeEntity == ETypeEntity::Foods) goods += item ? item->dropData->ItemCout : 1;
+    }
+    EXPECT_GT(goods, 0) << person << " at level " << level;
+    return goods + life.Hero().BattleData().GetGold().Floor();
   };
   for (const int person : people) {
     const int maxLevel = CDTMgr::Instance().DT_NPCLevel.GetMaxLevel(person);
     EXPECT_GT(maxLevel, 0) << person;
-    for (int level = 1; level <= maxLevel; ++level) expectGift(person, level);
+    int64_t lastOffer = 0;
+    for (int level = 1; level <= maxLevel; ++level) {
+      const int64_t offer = countGoodsAndGold(person, level);
+      EXPECT_GT(offer, lastOffer) << person << " at level " << level;
+      lastOffer = offer;
+    }
   }
 }
 
