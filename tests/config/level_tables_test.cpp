@@ -240,9 +240,9 @@ iTheme  iMonsterSetID  sMonsterlist
 
   ErrorLog log;
   random.SetSeed(1);
-  EXPECT_EQ(drawMonster(pit, 3, onePlayer), 0);  // theme 3 has no monsters for the pit
-  EXPECT_NE(random.Seed(), 1u);                  // but there is a random draw
-  EXPECT_THAT(log.Take(), ElementsAre("找不到对应怪物 PitId:7,themeID:3"));
+  EXPECT_EQ(drawMonster(pit, 3, onePlayer), 0);                              // theme 3 has no monsters for the pit
+  EXPECT_NE(random.Seed(), 1u);                                              // but there is a random draw
+  EXPECT_THAT(log.Take(), ElementsAre("找不到对应怪物 PitId:7,themeID:3"));  // "no monster for" this pit and theme
 }
 
 TEST(Modes, CountTheirLayersUpToTheFirstGap) {

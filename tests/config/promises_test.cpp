@@ -92,7 +92,8 @@ struct ScriptedHero : MonsterHall {
     GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
         {.isInputFire = isHeld && isTap, .isLongPress = isHeld, .touchState = isHeld ? pressedDown : 0});
   }
-  // Each frame has its own seed, so that an additional random draw only changes this frame.
+  // Each frame has its own seed, so that an additional random draw only changes this frame. The seeds are far apart:
+  // with 0, 1, 2 and so on, the hero would never have a critical hit.
   void SeededStep(int frame, int button = 0) {
     RandomMgr::Get().SetSeed(uint64_t(frame) << 20);
     run.Step(1, button);
@@ -496,7 +497,7 @@ TEST_F(Promises, TheTalentSteadfastWeakensAHeavyHit) {
     life.run.World().TrigBulletHurt(*life.Add(gunner, life.middle + TSVector{0, 0, 3}), life.Hero(), {});
     return own.CurrentHP + own.CurrentShield - before;
   };
-  EXPECT_GT(GainFrom(steadfast, changeByHit), 3);
+  EXPECT_GT(GainFrom(steadfast, changeByHit), 3);  // points that he keeps
 }
 
 TEST_F(Promises, TheTalentConvertingTurnsTheShieldIntoLifeWithTheHerosSkill) {
@@ -519,7 +520,7 @@ TEST_F(Promises, TheTalentExcitedStillCountsInTheNextRoom) {
     }));
     return life.Hero().DataEntity->GetAttack(0);
   };
-  EXPECT_EQ(GainFrom(excited, attackInTheNextRoom), 10);
+  EXPECT_EQ(GainFrom(excited, attackInTheNextRoom), 10);  // its buff says "Attack + 10"
 }
 
 // These weapons can only be used once, or have to cool down for long.
@@ -532,10 +533,9 @@ TEST_F(Promises, ARareWeaponDoesMoreHarmThanFiveShotsOfAPistol) {
     const int64_t lost = duel.MeasureDamage(frames, heldAllTheTime);
     return weapon == weapons::pistol ? lost / duel.hits : lost;
   };
-  const std::pair<int, int> uses[] = {// frames of one use
-                                      {weapons::lastShot, 250},
-                                      {weapons::signalGun, 80},
-                                      {weapons::banner, 250}};
+  const struct {
+    int weapon, frames;  // frames: of one use
+  } uses[] = {{weapons::lastShot, 250}, {weapons::signalGun, 80}, {weapons::banner, 250}};
   const int64_t shot = harm(weapons::pistol, 60);
   for (const auto& [weapon, frames] : uses) EXPECT_GT(harm(weapon, frames), shot * 5) << weapon;
 }

@@ -22,7 +22,7 @@ using testing::ElementsAre;
   InnerCaller(names);
   names += ".";  // so that the call above is no tail call, which would leave this function out of the stack
 }
-TEST(StackTrace, ListsTheCallersOutermostFirst) {  // for a profiler
+TEST(StackTrace, ListsTheCallersOutermostFirst) {
   std::string names;
   OuterCaller(names);
   EXPECT_THAT(names, testing::HasSubstr("->OuterCaller()->InnerCaller()"));
@@ -100,7 +100,7 @@ TEST_F(LockstepTest, TheTickerCallsBackEachSecond) {
   TickListener listener;
   const Handler<int64_t> handler{&listener, &TickListener::OnTick};
   LTimer::OnTickPerSeconds.Add(handler);
-  LTimer::DoStart();
+  LTimer::DoStart();  // on the runner that RunFrame() updates
   RunFrame(1.1);
   RunFrame(1.1);
   EXPECT_EQ(TakeDoneSteps(), "1 2 ");
@@ -191,7 +191,7 @@ TEST(LockstepUtilities, TurnsRecordsIntoJsonAndBack) {
   EXPECT_EQ(JsonUtil::ToJson(JsonUtil::ToObject<Msg_L2C_RoomInfoUpdate>(text)), text);
   EXPECT_EQ(JsonUtil::ToJson(Ref<RoomInfo>()), "null");
   EXPECT_THROW(JsonUtil::ToObject<RoomInfo>("[]"), Failure);
-  EXPECT_EQ(JsonUtil::ToJson(Make<Msg_ServerFrames>()), R"({"startTick":0,"frames":[]})");
+  EXPECT_EQ(JsonUtil::ToJson(Make<Msg_ServerFrames>()), R"({"startTick":0,"frames":[]})") << "empty, but not null";
 }
 
 // These texts go to logs.
