@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "battle/entity/ai_entity.h"
+#include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/map_writer.h"
@@ -129,6 +130,15 @@ map
   static void SetTeamBattle(bool team = true) {
     ChangeContext([team](BattleContext& run) { run.isTeamBattle = team; });
   }
+  // Calls the action as in a team's battle. The action can't run frames: in a team, they come from the battle server.
+  template <class Action>
+  static void InTeam(Action action) {
+    SetTeamBattle();
+    action();
+    SetTeamBattle(false);
+  }
+  // Objects only look whether a hero is near when he moves. For a test that puts a hero or an object somewhere.
+  static void LetObjectsNotice(Player& hero) { hero.MoveComp->InvokePlayerMove(); }
 
   CMapMgr& Map() { return *CMapMgr::Get(); }
   WorldMgr& World() { return *WorldMgr::Get(); }
