@@ -1,6 +1,4 @@
 // The objects in rooms of events: what heroes buy, win and are given there.
-//
-// Waits and time limits are rounded up to whole logic frames of 66 ms: 3.9 s are 60 frames, and 1.95 s are 30.
 #include "battle/objects/room_events.h"
 
 #include "battle/combat/arena.h"
@@ -10,6 +8,7 @@
 #include "battle/objects/pickups.h"
 #include "battle/objects/random_events.h"
 #include "battle/objects/traders.h"
+#include "battle/objects/walls_and_doors.h"
 #include "battle/town/people.h"
 #include "battle/world/battle_data.h"
 #include "config/tables/events.h"
@@ -18,8 +17,11 @@
 #include "shell/events/hud.h"
 #include "shell/events/rooms.h"
 #include "shell/events/town.h"
+#include "support/sample_game.h"
+#include "support/table_rows.h"
 #include "view/controls/skill_btns.h"
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
@@ -29,46 +31,31 @@ namespace {
 
 using enum OfferingObject::PressReply;
 
-// --- ids of room objects
-constexpr int merchant = 10700, saleBooths = 10701, challenge = 10705, rewardBox = 10800;  // the challenge is a gong
-constexpr int booths = 10703, wheel = 10704, weapons = 10705, well = 10706, shrine = 10707,
-              parcel = 10708;                                                         // what a random event becomes
+// Ids of objects in a room.
+constexpr int merchant = 10700, saleBooths = 10701, gong = 10705, rewardBox = 10800;
 constexpr int weaponTrader = 10722, giver = 10724, seller = 10725, gunsmith = 10726;  // people of the town
 
-// --- other ids
-constexpr int heroID = 1001;
-constexpr int pistol = 80001, lentGun = 80003;             // weapons
-constexpr int bread = 30101, apple = 30102, gift = 30103;  // items
-constexpr int damagedLevel = 9;                            // of a friendship
-
-// For friends of level 9, the offers of these two people have an unknown item, and a text that can't be read.
-constexpr const char* rows = R"(
-[Event_Custom]
-iID  iNpcId  iNpcLev  sNpcReward
-91   2004    9        2;999;1;10000
-92   2005    9        misspelt
-)";
-
 struct RoomEvents : ArenaTest {
-  RoomEvents() : ArenaTest(rows) {}
+  explicit RoomEvents(std::string_view rows = "") : ArenaTest(rows) {}
   CRoomInstance& Room() { return *run.Map().GetCurRoomInstance(); }
   template <class T = RoomEventObject>
-  Ref<T> Put(int id, TSVector from = {0, 0, 2}) {
+  Ref<T> Put(int id, TSVector from = {0, 0, 2}) {  // from the middle, where the hero stands
     const auto object = Room().AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + from));
     run.Step();
     return Ref(dynamic_cast<T*>(object.Get()));
   }
-  // Creates a random event, again and again until it has become this one by chance.
-  Ref<RandomEvent> PutRandomEvent(int event) {
+  // Creates random events until one has become this kind by chance.
+  Ref<RandomEvent> PutRandomEvent(RandomEvent::Kind kind) {
     constexpr int becomesBoothsWheelOrWeapons = 10709, becomesWellShrineOrParcel = 10704;
-    for (;;) {
-      const auto object = Put<RandomEvent>(event < well ? becomesBoothsWheelOrWeapons : becomesWellShrineOrParcel);
-      if (object->event_Custom_Turn->iMapEntityID == event) return object;
+    const bool isSale = kind == RandomEvent::Booths || kind == RandomEvent::Wheel || kind == RandomEvent::Weapons;
+    for (int attempt = 0; attempt < 100; ++attempt) {
+      const auto object = Put<RandomEvent>(isSale ? becomesBoothsWheelOrWeapons : becomesWellShrineOrParcel);
+      if (object->event_Custom_Turn->iMapEntityID == kind) return object;
       object->DisposeAll();
     }
+    throw std::runtime_error("this event never comes");
   }
-  // The hero presses his context button, each time after a step aside. Most objects take two presses: after the first
-  // one, the player sees the offer.
+  // The hero presses his context button, each time after a step aside: some objects take it from him until he moves.
   void Press(int times = 1) {
     for (; times > 0; --times) {
       run.stick = {stepDirection = -stepDirection, 0};
@@ -78,25 +65,21 @@ struct RoomEvents : ArenaTest {
       run.Step(2, SkillBtns::Interaction);
     }
   }
+  void Accept() { Press(2); }            // the first press shows the offer
   std::vector<int> TakePressReplies() {  // what the player has read since the last call, each a PressReply
     std::vector<int> codes;
     for (const auto& tip : run.Take<LMEvent_SkillBtnPressTick>()) codes.push_back(tip.errorCode);
     return codes;
   }
   int Gold() { return Hero().BattleData().GetGold().Floor(); }
-  void Befriend(int person, int level = 1) {  // person: the id of his room object
-    const auto info = Make<TBaseNpcInfo>();
-    info->iNpcID = person - 10721 + 2001, info->iLvl = level;  // as Townsperson::NpcEventID()
-    Hero().BattleData().baseNpcInfos.push_back(info);
-  }
-  std::vector<Ref<ItemPickup>> WaitForDrops() {  // also items that the hero has taken since
+  std::vector<Ref<ItemPickup>> WaitForDrops() {  // all since the last call, also if the hero has taken them
     run.Step(3.9s);
-    std::vector<Ref<ItemPickup>> items;
+    std::vector<Ref<ItemPickup>> drops;
     for (const auto& bound : run.Take<LMEvent_BindView>()) {
       auto* const item = dynamic_cast<ItemPickup*>(bound.Entity.Get());
-      if (item) items.push_back(Ref(item));
+      if (item) drops.push_back(Ref(item));
     }
-    return items;
+    return drops;
   }
   std::vector<int> WaitForDroppedIDs() {
     std::vector<int> ids;
@@ -106,17 +89,17 @@ struct RoomEvents : ArenaTest {
   int stepDirection = 1;
 };
 
-TEST_F(RoomEvents, AWellGivesHPForItsPriceOnce) {
+TEST_F(RoomEvents, AWellRaisesTheMaximumHPOnceForItsPrice) {
   constexpr int price = 5, hp = 20;
-  PutRandomEvent(well);
+  PutRandomEvent(RandomEvent::Well);
   const auto maxHP = Hero().HPMaxValue();
   Hero().BattleData().AddGold(price - 1);
-  Press(2);
+  Accept();
   EXPECT_THAT(TakePressReplies(), ElementsAre(NotEnoughGold));
   EXPECT_EQ(std::pair(Gold(), Hero().HPMaxValue()), std::pair(price - 1, maxHP));
   Hero().BattleData().AddGold(1);
   Press();
-  EXPECT_EQ(Gold(), price);  // the player has only seen the offer
+  EXPECT_EQ(Gold(), price);  // after the refusal, the player first sees the offer again
   Press();
   EXPECT_EQ(std::pair(Gold(), Hero().HPMaxValue()), std::pair(0, maxHP + hp));
   Hero().BattleData().AddGold(50);
@@ -125,84 +108,98 @@ TEST_F(RoomEvents, AWellGivesHPForItsPriceOnce) {
 }
 
 TEST_F(RoomEvents, EachBoothHasAnotherThing) {
-  PutRandomEvent(booths);
-  EXPECT_THAT(WaitForDroppedIDs(), UnorderedElementsAre(bread, apple, gift));
+  for (int draw = 0; draw < 3; ++draw) {
+    const auto event = PutRandomEvent(RandomEvent::Booths);
+    EXPECT_THAT(WaitForDroppedIDs(), UnorderedElementsAre(items::bread, items::apple, items::pumpkinSoup));
+    event->DisposeAll();
+  }
 }
 
-// This is logged once, when the object is created.
+// The log has an error when such an event is created.
 TEST_F(RoomEvents, AnEventWithDamagedDataCostsNothing) {
   static TEvent_Custom_Turn row;
-  struct Damaged : RandomEvent {
-    Damaged() { ClassID = booths; }  // so that it is ticked
+  struct EventOfRow : RandomEvent {
+    EventOfRow() { ClassID = Booths; }  // the world only ticks room objects of a known class
     Row<TEvent_Custom_Turn> DrawEvent() const override { return &row; }
   };
-  Hero().BattleData().AddGold(100);
+  constexpr int price = 10;
   const struct {
-    int event;
+    RandomEvent::Kind event;
     const char *awards, *values;
-  } cases[] = {{booths, "2;998;1;10000", ""},               // unknown items
-               {wheel, "2;999;1;10000|3;999;1;10000", ""},  // also unknown
-               {weapons, "2;30101", ""},                    // no count and no weight
-               {parcel, "2;30101;1;0", ""},                 // a weight of 0
-               {well, "", "HPMax 20"},                      // has to be "HPMax + 20"
-               {shrine, "", ""}};
-  for (const auto& [event, awards, values] : cases) {
-    row = {.iMapEntityID = event, .sAwards = awards, .iPrices = 10, .sValues = values};
+    bool isDamaged = true;
+  } cases[] = {{RandomEvent::Booths, "2;998;1;10000", ""},               // unknown items
+               {RandomEvent::Wheel, "2;999;1;10000|3;999;1;10000", ""},  // also unknown
+               {RandomEvent::Weapons, "2;30101", ""},                    // no count and no weight
+               {RandomEvent::Parcel, "2;30101;1;0", ""},                 // a weight of 0
+               {RandomEvent::Well, "", "HPMax 20"},                      // has to be "HPMax + 20"
+               {RandomEvent::Shrine, "", ""},                            // has to have values, too
+               {RandomEvent::Parcel, "2;30101;1;10000", "", false},
+               {RandomEvent::Well, "", "HPMax + 20", false}};
+  for (const auto& [event, awards, values, isDamaged] : cases) {
+    SCOPED_TRACE(testing::Message() << event << ' ' << awards << values);
+    row = {.iMapEntityID = event, .sAwards = awards, .iPrices = price, .sValues = values};
+    Hero().BattleData().AddGold(price - Gold());
     ErrorLog errors;
-    const auto object = run.World().CreateEntity<Damaged>(booths, middle + TSVector{0, 0, 2}, Rotation::identity);
+    const auto object =
+        run.World().CreateEntity<EventOfRow>(RandomEvent::Booths, middle + TSVector{0, 0, 2}, Rotation::identity);
     run.Step();
-    EXPECT_THAT(errors.Take(), SizeIs(1)) << event;
+    EXPECT_THAT(errors.Take(), SizeIs(isDamaged ? 1 : 0));
     Press(3);
-    EXPECT_EQ(Gold(), 100) << event;
-    EXPECT_THAT(errors.Take(), IsEmpty()) << event;
+    EXPECT_EQ(Gold(), isDamaged ? price : 0);
+    EXPECT_THAT(errors.Take(), IsEmpty());
     object->DisposeAll();
   }
 }
 
-// The merchant's window tells only its own device that the player is done. On the others, heroes still get the button.
+// The other devices don't know that the player is done, and give his hero the button. It has to be the same everywhere.
 TEST_F(RoomEvents, InATeamAHeroKeepsTheMerchantsButtonAfterHisChoice) {
   const auto trader = Put(merchant);
+  const auto opensWindow = [&] {
+    run.LetObjectsNotice(Hero());
+    EXPECT_EQ(Hero().OptTarget, trader);
+    run.ClearEvents();
+    run.Step(2, SkillBtns::Interaction);
+    return !run.Take<LMEvent_OnPlalyerOprate>().empty();
+  };
   const auto chooseOffer = [&] {  // as the merchant's window does
     trader->HandleEvent(*Make<EventOf<MLEvent_DisableOprate>>(MLEvent_DisableOprate{.nEntityID = trader->ID}));
   };
-  run.SetTeamBattle();
-  chooseOffer();
-  run.SetTeamBattle(false);
-  run.ClearEvents();
-  run.stick = {1, 0};
-  run.Step(2);
-  run.stick = {};
-  EXPECT_EQ(Hero().OptTarget, trader);
-  run.Step(2, SkillBtns::Interaction);
-  EXPECT_THAT(run.Take<LMEvent_OnPlalyerOprate>(), IsEmpty());  // no window opens
+  EXPECT_TRUE(opensWindow());
+  run.InTeam(chooseOffer);
+  EXPECT_FALSE(opensWindow());
 
-  chooseOffer();  // as a player who is alone
-  EXPECT_FALSE(trader->bEnableOprate);
+  chooseOffer();  // without a team
+  run.LetObjectsNotice(Hero());
+  EXPECT_FALSE(Hero().OptTarget);
 }
+
+// --- booths with goods for sale
 
 TEST_F(RoomEvents, TheThingOnTheLeftmostBoothIsAlsoSoldForAnAd) {
   constexpr int price = 20;
   Put(saleBooths);
-  const auto goods = WaitForDrops();
+  auto goods = WaitForDrops();
   ASSERT_THAT(goods, SizeIs(3));
+  std::ranges::sort(goods, {}, [](const auto& item) { return item->Position().x; });
   for (const auto& item : goods) {
-    EXPECT_EQ(std::pair(item->dropData->ItemId, item->dropData->SalePrice), std::pair(bread, price));
-    const bool isLeftmost = item == goods[1];  // the first one lies in the middle
-    EXPECT_EQ(item->CanLookAd, isLeftmost);
+    EXPECT_EQ(std::pair(item->dropData->ItemId, item->dropData->SalePrice), std::pair(items::bread, price));
+    EXPECT_EQ(item->CanLookAd, item == goods[0]);
   }
 }
 
+// "0;3;10000" in the table is three booths for each party: the first number is a party that doesn't get them.
 TEST_F(RoomEvents, APartyOfAnySizeFindsThreeBooths) {
   for (int64_t players = 1; players <= 4; ++players) {
     SCOPED_TRACE(players);
     const auto sale = Put(saleBooths);
     EXPECT_THAT(WaitForDrops(), SizeIs(3));
     sale->DisposeAll();
-    run.World().CreateEntity<Player>(heroID, middle, Rotation::identity)->PlayerUinID = LevelRun::uin + players;
+    run.World().CreateEntity<Player>(heroes::ranger, middle, Rotation::identity)->PlayerUinID = LevelRun::uin + players;
   }
 }
 
-TEST_F(RoomEvents, TipsAreHiddenWhenTheHeroLeaves) {
+// A press on the object behind the booths shows a text, the tips.
+TEST_F(RoomEvents, TipsAreHiddenWhenTheHeroLeavesPastTheGoods) {
   const auto sale = Put(saleBooths);
   bool areTipsShown = false;
   const auto step = [&](int button = 0) {
@@ -211,15 +208,14 @@ TEST_F(RoomEvents, TipsAreHiddenWhenTheHeroLeaves) {
       if (change.nEntityID == sale->ID) areTipsShown = change.bShow;
     }
   };
+  // The booths are 2 m in front of the sale, and 2.5 m apart. So the hero stands between the middle and the right one.
   Hero().SetPosition(middle + TSVector{1.3_fp, 0, 1.5_fp});
-  run.stick = {1, -1};
-  step();
+  run.LetObjectsNotice(Hero());
   ASSERT_EQ(Hero().OptTarget, sale);
-  run.stick = {};
   step(SkillBtns::Interaction);
   step();
   EXPECT_TRUE(areTipsShown);
-  // He walks away past the goods, which get his button.
+  // On his way out, the button changes from the sale to the goods.
   run.stick = {1, -1};
   bool hasPassedGoods = false;
   for (int frame = 0; frame < 30; ++frame) {
@@ -231,9 +227,10 @@ TEST_F(RoomEvents, TipsAreHiddenWhenTheHeroLeaves) {
 }
 
 TEST_F(RoomEvents, EachPlayerSeesTheTipsUntilHisHeroLeaves) {
+  constexpr int64_t mateUin = 8;
   const auto sale = Put(saleBooths);
-  const auto mate = run.World().CreateEntity<Player>(heroID, middle, Rotation::identity);
-  mate->PlayerUinID = 8;
+  const auto mate = run.World().CreateEntity<Player>(heroes::ranger, middle, Rotation::identity);
+  mate->PlayerUinID = mateUin;
   std::set<int64_t> readers;  // the accounts of the players who see the tips
   const auto updateReaders = [&] {
     run.Step();
@@ -244,43 +241,53 @@ TEST_F(RoomEvents, EachPlayerSeesTheTipsUntilHisHeroLeaves) {
         readers.erase(change.PlayerUin);
       }
     }
+    return readers;
+  };
+  const auto leave = [&](Player& player) {
+    player.SetPosition(middle - TSVector{0, 0, 3});
+    sale->OnPlayerMove(player);
   };
   for (Player* const player : {&Hero(), mate.Get()}) {
     sale->OnPlayerMove(*player);
     sale->TriggerOprate(*player);
   }
-  updateReaders();
-  EXPECT_THAT(readers, SizeIs(2));
-  for (Player* const player : {&Hero(), mate.Get()}) {
-    player->SetPosition(middle - TSVector{0, 0, 3});
-    sale->OnPlayerMove(*player);
-  }
-  updateReaders();
-  EXPECT_THAT(readers, IsEmpty());
+  EXPECT_THAT(updateReaders(), ElementsAre(LevelRun::uin, mateUin));
+  leave(Hero());
+  EXPECT_THAT(updateReaders(), ElementsAre(mateUin));
+  leave(*mate);
+  EXPECT_THAT(updateReaders(), IsEmpty());
 }
 
+// --- the gong: a hero who accepts its challenge is shut in with monsters
+
 TEST_F(RoomEvents, AChallengeShutsTheHeroInUntilItIsWon) {
+  const auto areDoorsClosed = [&] {
+    return std::ranges::all_of(Room().doorList, [](const auto& door) { return door->DoorState == EDoorState::eClose; });
+  };
   Room().SetRoomState(ERoomState::ePassed);
-  const auto gong = Put<MonsterChallenge>(challenge);
+  const auto challenge = Put<MonsterChallenge>(gong);
   Press();
   EXPECT_THAT(Room().GetCurRoomMonsters(), IsEmpty());
+  EXPECT_FALSE(areDoorsClosed());
   Press();
   EXPECT_EQ(Room().RoomState(), ERoomState::eFight);
+  EXPECT_TRUE(areDoorsClosed());
   const auto monsters = Room().GetCurRoomMonsters();
   ASSERT_THAT(monsters, SizeIs(2));
-  for (const auto& monster : monsters) EXPECT_TRUE(Room().IsFree(monster->Position()));
-  EXPECT_TRUE(Room().IsFree(Hero().Position()));
+  for (const auto& monster : monsters) EXPECT_TRUE(Room().IsFree(monster->Position()));  // not in a wall or an object
   for (const auto& monster : monsters) run.Kill(*monster);
   EXPECT_TRUE(run.StepUntil([&] { return Room().RoomState() == ERoomState::ePassed; }, 3.9s));
+  EXPECT_FALSE(areDoorsClosed());
   run.Step(2);
-  EXPECT_TRUE(gong->IsDisposed());
+  EXPECT_TRUE(challenge->IsDisposed());
 }
 
 TEST_F(RoomEvents, AHeroWhoAcceptsAChallengeFromTheDoorwayIsMovedIntoTheRoom) {
   Room().SetRoomState(ERoomState::ePassed);
-  const auto gong = Put<MonsterChallenge>(challenge, {0, 0, -3});
+  const auto challenge = Put<MonsterChallenge>(gong, {0, 0, -3});
   Hero().SetPosition(middle - TSVector{0, 0, 5});
-  for (int press = 0; press < 2; ++press) gong->TriggerOprate(Hero());
+  ASSERT_FALSE(Room().IsFree(Hero().Position()));
+  for (int press = 0; press < 2; ++press) challenge->TriggerOprate(Hero());
   EXPECT_EQ(Room().RoomState(), ERoomState::eFight);
   EXPECT_TRUE(Room().IsFree(Hero().Position()));
 }
@@ -288,13 +295,13 @@ TEST_F(RoomEvents, AHeroWhoAcceptsAChallengeFromTheDoorwayIsMovedIntoTheRoom) {
 TEST_F(RoomEvents, AChallengeCannotBeginDuringAFightInAnotherRoom) {
   const Ref<CRoomInstance> start(&Room()), hall = run.Map().GetRoomInsts()[1];
   start->SetRoomState(ERoomState::ePassed);
-  const auto gong = Put<MonsterChallenge>(challenge);
+  const auto challenge = Put<MonsterChallenge>(gong);
   Press();
-  ASSERT_EQ(Hero().OptTarget, gong);
+  ASSERT_EQ(Hero().OptTarget, challenge);
   // A friend has walked into the hall. This hero is fetched there between his two presses.
   ASSERT_TRUE(run.Map().GetRoomFight().Begin(*hall, hall->GetRoomCenterWorldPos()));
   EXPECT_FALSE(Hero().OptTarget);
-  for (int press = 0; press < 2; ++press) gong->TriggerOprate(Hero());
+  for (int press = 0; press < 2; ++press) challenge->TriggerOprate(Hero());  // the distance doesn't matter here
   EXPECT_THAT(start->GetCurRoomMonsters(), IsEmpty());
   EXPECT_EQ(run.Map().GetRoomFight().ActiveRoom(), hall.Get());
 }
@@ -304,29 +311,45 @@ TEST_F(RoomEvents, ARewardBoxDropsItsContentOnce) {
   const int before = Gold();
   Press(3);
   EXPECT_TRUE(box->IsDisposed());
-  run.Step(3.9s);  // until the gold is with the hero
-  EXPECT_GE(Gold(), before + 20);
+  run.Step(6s);  // until the gold is with the hero
+  EXPECT_EQ(Gold(), before + 20);
 }
 
-// People of the town, who only deal with friends.
-struct Guests : RoomEvents {};
+// --- people of the town, who only deal with friends
+
+struct Guests : RoomEvents {
+  static constexpr int damagedLevel = 9;  // friends of this level would get an unknown item, or one that can't be read
+  Guests()
+      : RoomEvents(
+            TableRow(
+                "Event_Custom",
+                {{"iID", 91}, {"iNpcId", people::musi}, {"iNpcLev", damagedLevel}, {"sNpcReward", "2;999;1;10000"}}) +
+            TableRow("Event_Custom",
+                     {{"iID", 92}, {"iNpcId", people::diqi}, {"iNpcLev", damagedLevel}, {"sNpcReward", "misspelt"}})) {}
+  void Befriend(int person, int level = 1) {
+    const auto info = Make<TBaseNpcInfo>();
+    info->iNpcID = person, info->iLvl = level;
+    Hero().BattleData().baseNpcInfos.push_back(info);
+  }
+};
 
 TEST_F(Guests, AGuestGivesNothingToAPlayerWhoIsNoFriend) {
   const auto guest = Put(giver);
   Press();
   EXPECT_THAT(TakePressReplies(), ElementsAre(NotFriends));
-  Befriend(giver);
-  Press(2);
-  EXPECT_THAT(WaitForDroppedIDs(), ElementsAre(gift));
+  Befriend(people::musi);
+  Accept();
+  EXPECT_THAT(WaitForDroppedIDs(), ElementsAre(items::pumpkinSoup));
   EXPECT_TRUE(guest->IsDisposed());
 }
 
+// The player reads the same as if they were no friends.
 TEST_F(Guests, AGuestWithADamagedOfferGivesAndTakesNothing) {
   Hero().BattleData().AddGold(100);
-  for (const int person : {giver, seller}) {
+  for (const auto& [guestID, person] : {std::pair(giver, people::musi), {seller, people::diqi}}) {
     Befriend(person, damagedLevel);
     ErrorLog errors;
-    const auto guest = Put(person);
+    const auto guest = Put(guestID);
     Press(3);
     EXPECT_THAT(TakePressReplies(), ElementsAre(NotFriends, NotFriends, NotFriends));
     EXPECT_EQ(std::pair(Gold(), guest->IsDisposed()), std::pair(100, false));
@@ -335,57 +358,70 @@ TEST_F(Guests, AGuestWithADamagedOfferGivesAndTakesNothing) {
   }
 }
 
+// An old rule: he has to keep at least one coin. A well also takes his last one.
 TEST_F(Guests, ASellerSellsAsLongAsTheHeroHasMoreThanThePrice) {
-  constexpr int price = 10, sales = 14;
-  Befriend(seller);
+  constexpr int price = 10, sales = 14;  // each sale drops a bit further to the left, and the last ones at the wall
+  Befriend(people::diqi);
   Put(seller);
-  Hero().BattleData().AddGold(price);
-  Press(2);
-  EXPECT_THAT(TakePressReplies(), ElementsAre(NotEnoughGold));
   Hero().BattleData().AddGold(sales * price + 1);
   // Some presses don't buy anything, but take goods that lie there.
-  for (int presses = 0; Gold() > price + 1 && presses < 80; ++presses) Press();
-  EXPECT_EQ(Gold(), price + 1);
+  for (int presses = 0; Gold() > price && presses < 80; ++presses) Press();
+  EXPECT_EQ(Gold(), 1);
   const auto sold = WaitForDrops();
   EXPECT_THAT(sold, SizeIs(sales));
   for (const auto& item : sold) EXPECT_TRUE(Room().IsFree(item->EndPosition));  // none lies behind a wall
+
+  Hero().BattleData().AddGold(price - 1);
+  TakePressReplies();
+  Accept();
+  EXPECT_THAT(TakePressReplies(), ElementsAre(NotEnoughGold));
+  EXPECT_EQ(Gold(), price);
 }
 
 TEST_F(Guests, ATraderExchangesAWeaponButNotALentOne) {
-  Befriend(weaponTrader);
+  Befriend(people::pangda);
   Put(weaponTrader);
-  const int ownWeapon = Hero().WeaponComp->GetMainWeaponID();
-  Hero().WeaponComp->TmpReplaceWeapon(lentGun);  // by a skill
-  Press(2);
+  CWeaponComp& arms = *Hero().WeaponComp;
+  ASSERT_EQ(arms.GetMainWeaponID(), weapons::blade);
+  arms.TmpReplaceWeapon(weapons::laser);  // a skill lends it to him
+  Accept();
   EXPECT_THAT(TakePressReplies(), ElementsAre(NoWeapon));
-  EXPECT_EQ(Hero().WeaponComp->GetMainWeaponID(), lentGun);
-  Hero().WeaponComp->TmpResumeWeapon();
-  Press(2);
-  EXPECT_NE(Hero().WeaponComp->GetMainWeaponID(), ownWeapon);
+  EXPECT_EQ(arms.GetMainWeaponID(), weapons::laser);
+  arms.TmpResumeWeapon();
+  Accept();
+  EXPECT_NE(arms.GetMainWeaponID(), weapons::blade);
+  EXPECT_THAT(WaitForDroppedIDs(), ElementsAre(weapons::shotgun));  // for a blade
+}
+
+TEST_F(Guests, AGunsmithSellsNoPartForALentWeapon) {
+  Befriend(people::xiaofei);
+  Put(gunsmith);
+  Hero().BattleData().AddGold(100);
+  Hero().WeaponComp->TmpReplaceWeapon(weapons::shotgun);
+  Accept();
+  EXPECT_THAT(TakePressReplies(), ElementsAre(NoWeapon));
+  EXPECT_EQ(Gold(), 100);
 }
 
 TEST_F(Guests, AGunsmithSellsNoSecondPartWhileTheFirstIsOnItsWay) {
   constexpr int price = 20;
-  Befriend(gunsmith);
+  Befriend(people::xiaofei);
   Put(gunsmith);
   CWeaponComp& arms = *Hero().WeaponComp;
-  arms.OnPickWeapon(pistol, {.createPos = middle});
+  arms.OnPickWeapon(weapons::pistol, {.createPos = middle});
   Hero().BattleData().AddGold(100);
-  // No part for a weapon that a skill lends to the hero.
-  arms.TmpReplaceWeapon(lentGun);
-  Press(2);
-  arms.TmpResumeWeapon();
-  // Two presses buy a part for his own weapon, and two more ask for another one.
-  Press(4);
-  EXPECT_THAT(TakePressReplies(), ElementsAre(NoWeapon, Modified, PartIsInstalled));
+  Accept();
+  Accept();
+  EXPECT_FALSE(arms.CurData()->Part->IsInstall);
+  EXPECT_THAT(TakePressReplies(), ElementsAre(Modified, PartIsInstalled));
   EXPECT_EQ(Gold(), 100 - price);
-  run.Step(3.9s);
-  EXPECT_TRUE(arms.CurData()->Part->IsInstall);
+  EXPECT_TRUE(run.StepUntil([&] { return arms.CurData()->Part->IsInstall; }, 3.9s));
 }
 
+// --- cages, out of which a player frees a person of the town
+
 struct Cages : RoomEvents {
-  static constexpr int prisoner = 2001;
-  Ref<PrisonerCage> PutCage() {
+  Ref<PrisonerCage> PutCage(int prisoner = people::tumeimei) {
     const auto object =
         run.World().CreateEntityByTypeID(ObjectIds::cage, ETypeEntity::Goods, middle + TSVector{0, 0, 2}, {});
     const Ref cage(dynamic_cast<PrisonerCage*>(object.Get()));
@@ -403,19 +439,23 @@ struct Cages : RoomEvents {
   }
 };
 
-TEST_F(Cages, ACageOpensOnceWhenTheRoomIsCleared) {
-  const auto cage = PutCage();
-  const auto asksPlayer = [&] {
+TEST_F(Cages, ThePlayerCanOpenACageWhenTheRoomIsCleared) {
+  PutCage();
+  const auto isAskedAfterPress = [&] {
     run.ClearEvents();
     Press();
     return !run.Take<LMEvent_OnPlalyerOprate>().empty();
   };
-  EXPECT_FALSE(asksPlayer());                                            // during a fight
-  for (const auto state : {ERoomState::eInited, ERoomState::ePassed}) {  // a room without monsters, and after a fight
-    Room().SetRoomState(state);
-    EXPECT_TRUE(asksPlayer());
-  }
-  // The person comes out 1 s after the player's "yes", and the cage disappears 0.8 s later.
+  EXPECT_FALSE(isAskedAfterPress());  // during a fight
+  Room().SetRoomState(ERoomState::ePassed);
+  EXPECT_TRUE(isAskedAfterPress());
+  Room().SetRoomState(ERoomState::eInited);  // this room has no monsters, so no fight is ahead
+  EXPECT_TRUE(isAskedAfterPress());
+}
+
+// The person comes out 1 s after the player's "yes", and the cage disappears 0.8 s later.
+TEST_F(Cages, ACageOpensOnceIfThePlayerIsAskedTwice) {
+  const auto cage = PutCage();
   ConfirmRelease(*cage);
   run.Step(500ms);
   ConfirmRelease(*cage);
@@ -427,33 +467,48 @@ TEST_F(Cages, ACageOpensOnceWhenTheRoomIsCleared) {
 }
 
 TEST_F(Cages, ADisposedCageListensToNoEvents) {
-  const auto bridge = X2LBridge::InitStaticInstance();
-  const auto cage = PutCage();
-  cage->DisposeAll();
-  EXPECT_FALSE(bridge->DetachListener(EventId::M2L_ReleaseNPC, cage.Get()));
+  const auto bridge = X2LBridge::InitStaticInstance();  // carries the player's "yes" from the main core
+  const auto cage = PutCage(), disposed = PutCage();
+  disposed->DisposeAll();
+  EXPECT_TRUE(bridge->DetachListener(EventId::M2L_ReleaseNPC, cage.Get()));
+  EXPECT_FALSE(bridge->DetachListener(EventId::M2L_ReleaseNPC, disposed.Get()));
   X2LBridge::ShutdownStaticInstance();
 }
 
+// Only this device knows of the player's "yes". So both changes travel with his input, and come back in a frame that
+// all devices get.
 TEST_F(Cages, InATeamACageWaitsForTheFrameThatAllDevicesGet) {
-  const auto cage = PutCage(), other = PutCage();
-  other->NpcID = 2002;
-  run.SetTeamBattle();
-  ConfirmRelease(*cage);
-  run.Step(2.6s);
-  run.SetTeamBattle(false);
-  EXPECT_EQ(std::pair(CountPeople(), bool(cage->bEnableOprate)), std::pair(0, true));  // nothing has happened yet
+  const auto cage = PutCage();
+  const auto waitForOperation = [&] {  // takes it out of the hero's next input
+    Ref<TOprateEntites> operation;
+    for (int frame = 0; !operation && frame < FramesOf(1.2s); ++frame) {
+      run.Step();
+      operation = Hero().BattleData().PopOprateEntity();
+    }
+    return operation;
+  };
+  run.InTeam([&] { ConfirmRelease(*cage); });
+  const auto appearance = waitForOperation();
+  ASSERT_TRUE(appearance);
+  EXPECT_EQ(CountPeople(), 0);
+  OperateEntity(*appearance);
+  EXPECT_EQ(CountPeople(), 1);
+  const auto removal = waitForOperation();
+  ASSERT_TRUE(removal);
+  EXPECT_FALSE(cage->IsDisposed());
+  OperateEntity(*removal);
+  EXPECT_TRUE(cage->IsDisposed());
+}
 
-  // Two players have freed the person.
-  TOprateEntites personComes;
-  personComes.iTypeID = prisoner;
+TEST_F(Cages, InATeamTwoPlayersFreeAPersonOnce) {
+  const auto cage = PutCage(), other = PutCage(people::pangda);
+  TOprateEntites personComes, emptyCagesDisappear;
+  personComes.iTypeID = people::tumeimei;
+  emptyCagesDisappear.iTypeID = ObjectIds::cage, emptyCagesDisappear.bAdd = false;
   OperateEntity(personComes);
   OperateEntity(personComes);
   EXPECT_EQ(CountPeople(), 1);
-
-  // Only the empty cage disappears.
-  TOprateEntites cageDisappears;
-  cageDisappears.iTypeID = ObjectIds::cage, cageDisappears.bAdd = false;
-  OperateEntity(cageDisappears);
+  OperateEntity(emptyCagesDisappear);
   EXPECT_TRUE(cage->IsDisposed());
   EXPECT_FALSE(other->IsDisposed());
 }
