@@ -1,4 +1,4 @@
-// The hazards of themed rooms, each kind in a hall of 9 x 9 cells.
+// The hazards of themed rooms. No level has any yet, so each test puts one kind into a hall of 9 x 9 cells.
 #include "battle/objects/theme_hazard_turns.h"
 
 #include <gmock/gmock.h>
@@ -11,66 +11,60 @@ using testing::SizeIs;
 
 namespace {
 
-constexpr const char* rows = R"(
-[Buff_alone]
-iID  iBuffID  sNotes  iOverType  iBuffType  iDizzyChance  iBuffNewType  sAttributes  iTime  sFxId
-91   9419     Burnt   0          0          0             0             ""           500    ""
-92   9523     Struck  0          0          0             0             ""           500    ""
-)";
-
-struct Mechanisms : ArenaTest {
-  Mechanisms() : ArenaTest(rows) {
+struct ThemeHazards : ArenaTest {
+  ThemeHazards() : ArenaTest("") {
     hall = run.Map().GetRoomInsts()[1];
     middle = hall->GetRoomCenterWorldPos();
     middle.y = 0;
     Hero().DataEntity->ExcuteAttributes("HPMax%", 10000 * percent);  // so that he survives all of it
-    MoveHeroTo(middle);
-    // A fight without monsters, which doesn't end.
+    PlaceHero(middle);
+    // A fight without monsters, which doesn't end: nobody can die, and no other wave comes.
     hall->CurLayer = hall->TotalLayer;
     for (MonsterEntity* const monster : run.World().GetMonsters()) monster->DisposeAll();
     hall->SetRoomState(ERoomState::eFight);
   }
   HazardSystem& System() { return *run.World().GetSystem<HazardSystem>(); }
-  const MechanismList& Put(HazardTheme type) {  // into the hall
-    const auto manager = System().m_MechanismRoomDic[1] = Make<RoomHazards>(hall, type);
-    run.Step();
-    MoveHeroTo(middle);
-    run.Step();  // the hero is near, so the hazards are on
-    return manager->Mechanisms();
+  const MechanismList& Put(HazardTheme theme) {
+    constexpr int anyKey = 1;
+    const auto hazards = System().m_MechanismRoomDic[anyKey] = Make<RoomHazards>(hall, theme);
+    run.Step(2);  // creates them, and begins their first turn
+    PlaceHero(middle);
+    run.Step();  // switches them on, since a hero is near
+    run.LetObjectsNotice(Hero());
+    return hazards->Mechanisms();
   }
-  void MoveHeroTo(TSVector place) {  // after a small step: hazards notice heroes only when they move
-    Hero().SetPosition(place - TSVector{0.1_fp, 0, 0});
-    run.stick = {1, 0};
-    run.Step();
-    run.stick = {};
-    run.Step();
+  void PlaceHero(TSVector place) {
     Hero().SetPosition(place);
+    run.LetObjectsNotice(Hero());
   }
-  int64_t LostHPWithin(int frames) {
+  int64_t LostHPWithin(Duration time) {
     Heal(Hero());
-    Hero().DataEntity->CurrentShield = 0;
-    run.Step(frames);
+    Hero().DataEntity->CurrentShield = 0;  // it would take the damage
+    run.Step(time);
     return LostHP(Hero());
   }
   Ref<CRoomInstance> hall;
 };
 
-TEST_F(Mechanisms, OnlyRoomsWithFightsHaveHazardsAndOnlyInSomeThemes) {
+TEST_F(ThemeHazards, OnlyRoomsWithFightsHaveHazardsAndOnlyInSomeThemes) {
   using enum ERoomType;
-  const auto roomsWithHazards = [](int theme) {
+  using enum HazardTheme;
+  const auto roomsWithHazards = [](auto theme) {
     std::vector<ERoomType> rooms;
     for (const ERoomType room : {eRoomStart, eMonster, eRoomEnd, eBoss, eEvent, eShopping}) {
-      if (RoomHazards::IsAllowToCreateMechanism(room, theme)) rooms.push_back(room);
+      if (RoomHazards::IsAllowToCreateMechanism(room, int(theme))) rooms.push_back(room);
     }
     return rooms;
   };
-  for (const int theme : {2, 4, 5, 7, 9}) EXPECT_THAT(roomsWithHazards(theme), ElementsAre(eMonster, eBoss)) << theme;
-  EXPECT_THAT(roomsWithHazards(int(HazardTheme::EMagic)), ElementsAre(eMonster));
-  for (const int theme : {1, 6, 8}) EXPECT_THAT(roomsWithHazards(theme), IsEmpty()) << theme;
+  for (const auto theme : {EHill, EDesert, EEarthCore, EOcean, EBiohazard}) {
+    EXPECT_THAT(roomsWithHazards(theme), ElementsAre(eMonster, eBoss)) << int(theme);
+  }
+  EXPECT_THAT(roomsWithHazards(EMagic), ElementsAre(eMonster));
+  for (const int theme : {1, int(EIce), 8}) EXPECT_THAT(roomsWithHazards(theme), IsEmpty()) << theme;
 }
 
-// A turn lasts for 3 s, and the pause for 8 s. Spikes strike 2 s after the turn has begun.
-TEST_F(Mechanisms, SpikesStrikeOnceInEachTurnAndThenMove) {
+// A turn lasts for 3 s, and the pause after it for 8 s. Spikes strike 2 s after the turn has begun.
+TEST_F(ThemeHazards, SpikesStrikeOnceInEachTurnAndThenMove) {
   const auto& spikes = Put(HazardTheme::EHill);
   ASSERT_THAT(spikes, SizeIs(6));  // 8 for each 100 cells
   const auto places = [&] {
@@ -78,80 +72,104 @@ TEST_F(Mechanisms, SpikesStrikeOnceInEachTurnAndThenMove) {
     for (const auto& spike : spikes) all.push_back(spike->Position());
     return all;
   };
+  const auto expectOneStrike = [&] {  // a turn has just begun
+    PlaceHero(spikes[0]->Position());
+    EXPECT_EQ(LostHPWithin(1.8s), 0);
+    EXPECT_EQ(LostHPWithin(4s), 2);
+  };
   const auto firstPlaces = places();
-  for (const TSVector place : firstPlaces) EXPECT_TRUE(hall->IsFree(place));
-  MoveHeroTo(firstPlaces[0]);
-  EXPECT_EQ(LostHPWithin(26), 0);  // with the steps before, this is nearly 2 s
-  EXPECT_EQ(LostHPWithin(60), 2);  // a single strike
+  for (const TSVector place : firstPlaces) EXPECT_TRUE(hall->IsFree(place));  // not in a wall or an object
+  expectOneStrike();
   EXPECT_EQ(places(), firstPlaces);
-  run.Step(5.9s);  // until the next turn
-  EXPECT_NE(places(), firstPlaces);
+  ASSERT_TRUE(run.StepUntil([&] { return places() != firstPlaces; }, 6s));
+  expectOneStrike();
 }
 
-TEST_F(Mechanisms, HazardsAreOffWhileNobodyIsNear) {
+TEST_F(ThemeHazards, HazardsAreOffWhileNobodyIsNear) {
   const auto& spikes = Put(HazardTheme::EHill);
-  MoveHeroTo(middle + TSVector{0, 0, 60});
+  PlaceHero(middle + TSVector{0, 0, 60});
   run.Step(2);
-  Hero().SetPosition(spikes[0]->Position());  // without a step, so he doesn't count as near
-  EXPECT_EQ(LostHPWithin(45), 0);
+  Hero().SetPosition(spikes[0]->Position());  // but he hasn't moved there, and still counts as far away
+  EXPECT_EQ(LostHPWithin(3s), 0);             // a whole turn
 }
 
-TEST_F(Mechanisms, AHeroOnTwoBurningTilesIsHurtOnceASecond) {
+TEST_F(ThemeHazards, AHeroOnTwoBurningTilesIsHurtOnceASecond) {
   const auto& tiles = Put(HazardTheme::EEarthCore);
   tiles[1]->SetPosition(tiles[0]->Position() + TSVector{0.5_fp, 0, 0});
   for (std::size_t i = 2; i < tiles.size(); ++i) tiles[i]->SetPosition({});
-  MoveHeroTo(tiles[0]->Position() + TSVector{0.2_fp, 0, 0});
-  EXPECT_EQ(LostHPWithin(33), 2);  // 2.2 s
-  run.Step(1.3s);                  // until the tiles are off
-  Hero().SetPosition(middle + TSVector{0, 0, 40});
-  EXPECT_EQ(LostHPWithin(200), 0);
+  PlaceHero(tiles[0]->Position() + TSVector{0.2_fp, 0, 0});
+  run.Step();  // the first burn
+  for (int second = 0; second < 2; ++second) EXPECT_EQ(LostHPWithin(1.05s), 1);
 }
 
-TEST_F(Mechanisms, QuicksandPullsHeroesAndHurtsAllInItsMiddle) {
+TEST_F(ThemeHazards, BurningTilesForgetTheHeroWhenTheyMove) {
+  const auto& tiles = Put(HazardTheme::EEarthCore);
+  const TSVector place = tiles[0]->Position();
+  PlaceHero(place);
+  EXPECT_GT(LostHPWithin(3s), 0);
+  ASSERT_TRUE(run.StepUntil([&] { return tiles[0]->Position() != place; }));
+  EXPECT_EQ(LostHPWithin(3s), 0);  // the next turn. He still stands there
+}
+
+TEST_F(ThemeHazards, QuicksandPullsHeroesAndHurtsAllInItsMiddle) {
   constexpr int64_t damage = 4;
   Put(HazardTheme::EDesert);
   const auto monsterInMiddle = AddTarget({-1, 0, 0}), monsterOutside = AddTarget({0, 0, -3});
   Heal(*monsterInMiddle), Heal(*monsterOutside);
-  MoveHeroTo(middle + TSVector{3, 0, 0});
+  PlaceHero(middle + TSVector{3, 0, 0});
+  run.Step();
   const FP before = Hero().Position().DistanceTo(middle);
-  run.Step(3);
-  EXPECT_LT(Hero().Position().DistanceTo(middle), before - 0.4_fp);  // 4 m a second
-  EXPECT_EQ(LostHPWithin(30), damage);
+  run.Step();
+  EXPECT_NEAR((before - Hero().Position().DistanceTo(middle)).ToFloat(), 4 * 0.066, 0.001);  // 4 m a second
+  EXPECT_EQ(LostHPWithin(2s), damage);  // it strikes 1 s after the hero has come to the middle
   EXPECT_EQ(std::pair(LostHP(*monsterInMiddle), LostHP(*monsterOutside)), std::pair(damage, int64_t(0)));
-  // When the quicksand disappears, the hero stands still.
+}
+
+TEST_F(ThemeHazards, QuicksandReleasesTheHeroWhenItDisappears) {
+  Put(HazardTheme::EDesert);
+  PlaceHero(middle + TSVector{3, 0, 0});
+  run.Step(2);
   System().OnEnterNewMap();
   const TSVector place = Hero().Position();
+  ASSERT_GT(place.DistanceTo(middle), 2);
   run.Step(600ms);
   EXPECT_EQ(Hero().Position(), place);
 }
 
-TEST_F(Mechanisms, ASharkThrowsAHeroOutAndPullsHimInAgain) {
+TEST_F(ThemeHazards, ASharkThrowsAHeroOutAndPullsHimInAgain) {
   Put(HazardTheme::EOcean);
-  MoveHeroTo(middle + TSVector{1, 0, 0});
-  FP farthest = 0;
-  for (int i = 0; i < 60; ++i) {
-    run.Step();
-    farthest = std::max(farthest, Hero().Position().x - middle.x);
-  }
-  EXPECT_GT(farthest, 2.5_fp);  // up to the wall
-  EXPECT_LT(Hero().Position().x - middle.x, 1);
+  const auto distance = [&] { return Hero().Position().x - middle.x; };
+  Hero().DataEntity->CurrentShield = 0;
+  ASSERT_TRUE(run.StepUntil([&] { return LostHP(Hero()) > 0; }, 2s));
+  EXPECT_TRUE(run.StepUntil([&] { return distance() > 2.5_fp; }, 200ms));  // up to the wall, with 16 m a second
+  EXPECT_TRUE(run.StepUntil([&] { return distance() < 1; }, 1s));
 }
 
-TEST_F(Mechanisms, ALightningPlateWarnsThenStrikesAndThenHasACircle) {
-  hall->SetRoomState(ERoomState::ePassed);
+TEST_F(ThemeHazards, ALightningPlateWarnsThenStrikesAndThenHasACircle) {
   const auto& plates = Put(HazardTheme::EMagic);
   ASSERT_THAT(plates, SizeIs(1));
-  MoveHeroTo(plates[0]->Position());
-  EXPECT_EQ(LostHPWithin(60), 0);  // not after the room's fight
-  hall->SetRoomState(ERoomState::eFight);
-  run.Step();
-  MoveHeroTo(plates[0]->Position());
-  EXPECT_EQ(LostHPWithin(20), 0);  // the warning lasts for 1.5 s
-  EXPECT_EQ(LostHPWithin(5), 2);   // the strike
-  EXPECT_EQ(LostHPWithin(60), 1);  // the circle
+  PlaceHero(plates[0]->Position());
+  EXPECT_EQ(LostHPWithin(1.4s), 0);  // the warning lasts for 1.5 s
+  EXPECT_EQ(LostHPWithin(300ms), 2);
+  EXPECT_EQ(LostHPWithin(4s), 1);  // the circle of lightning has 2 s, and hurts after the first one
 }
 
-TEST_F(Mechanisms, HazardsEndWithTheirMap) {
+// Spikes and tiles go on.
+TEST_F(ThemeHazards, QuicksandSharksAndPlatesDoNotStrikeAfterTheFight) {
+  for (const auto theme : {HazardTheme::EDesert, HazardTheme::EOcean, HazardTheme::EMagic}) {
+    SCOPED_TRACE(int(theme));
+    Put(theme);
+    EXPECT_GT(LostHPWithin(3s), 0);
+    System().OnEnterNewMap();
+    hall->SetRoomState(ERoomState::ePassed);
+    Put(theme);
+    EXPECT_EQ(LostHPWithin(3s), 0);
+    System().OnEnterNewMap();
+    hall->SetRoomState(ERoomState::eFight);
+  }
+}
+
+TEST_F(ThemeHazards, HazardsEndWithTheirMap) {
   const Ref<ThemeHazard> spike = Put(HazardTheme::EHill)[0];
   run.Map().GotoNextMap();
   run.Step(1.3s);
