@@ -9,6 +9,7 @@
 #include "shell/events/rooms.h"
 #include "shell/events/views.h"
 #include "shell/events/windows.h"
+#include "support/sample_game.h"
 #include "view/controls/skill_btns.h"
 
 using testing::ElementsAre;
@@ -16,11 +17,12 @@ using testing::IsEmpty;
 
 namespace {
 
-constexpr int tree = 10352, ore = 10305, shrub = 10353;
-constexpr int goodAxe = 9930003, axe = 9930001, oldAxe = 9930002, pickaxe = 9930004;
-constexpr int heroID = 1001;
+constexpr int oak = 10352, iron = 10305, bush = 10353;
+constexpr int goldenAxe = 9930003, axe = 9930001, hatchet = 9930002, pickaxe = 9930004;
 
-// sDurable "100;10": a new tool has 100, and each blow takes 10. A blow at the oak drops 1 gold, and the last one 50.
+// sDurable "100;10": a new tool has a durability of 100, and each blow takes 10.
+// iBlood is the number of blows. Each blow at the oak drops 1 gold: the second entry would only drop if the first one,
+// which is certain, didn't. The last blow drops 50. The kind of tool for iron can't be read, so it is a pickaxe.
 constexpr const char* rows = R"(
 [Item]
 iID      iItemType  sName    iQuality  iUseType  sDurable
@@ -33,115 +35,114 @@ iID      iItemType  sName    iQuality  iUseType  sDurable
 iGoodID  sNotes  iBlood  sBreakItemType  sBreakItem               sDropItem      sDropItemMid
 10352    Oak     3       1               9930003;9930001;9930002  1;0;50;10000   1;0;1;10000|1;0;100;10000
 10305    Iron    1       nonsense        9930004                  ""             ""
-10353    Shrub   2       1               ""                       ""             ""
+10353    Bush    2       1               ""                       ""             ""
 )";
 
-struct Resources : ArenaTest {
-  Resources() : ArenaTest(rows) {}
-  Ref<TreeOrOre> Put(int id, TSVector from) {
+struct TreesAndOres : ArenaTest {
+  TreesAndOres() : ArenaTest(rows) {}
+  Ref<TreeOrOre> Put(int id, TSVector from = {0, 0, 2}) {  // from the middle, where the hero stands
     CRoomInstance& room = *run.Map().GetCurRoomInstance();
     const auto object = room.AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + from));
+    run.Step();
+    run.LetObjectsNotice(Hero());
     return Ref(dynamic_cast<TreeOrOre*>(object.Get()));
   }
-  void GiveTool(int id, int16_t wear) {  // wear: how much the tool can still be used
-    constexpr bool fromFrame = true;     // at once, even in a team
-    Hero().BattleData().AddItem({.Numebr = 1, .IiD = id, .Wear = wear, .UID = id}, fromFrame);
-  }
-  void StepForward() {  // trees notice heroes only when they move
-    run.stick = {0, 1};
-    run.Step(2);
-    run.stick = {};
-    run.Step();
+  void GiveTool(int id, int16_t durability = 100) {
+    constexpr bool fromFrame = true;  // in a team, the server has already confirmed the item
+    Hero().BattleData().AddItem({.Numebr = 1, .IiD = id, .Wear = durability, .UID = id}, fromFrame);
   }
   bool Strike(const TreeOrOre& target) {  // false: the target gets no blow
     const int before = target.hitsLeft;
     run.Step(1, SkillBtns::Interaction);
     return run.StepUntil([&] { return target.hitsLeft < before; }, 3.9s);
   }
-  std::vector<int> RemainingWear() {
-    std::vector<int> wears;
-    for (const PropData& item : Hero().BattleData().GetItemList()) wears.push_back(item.Wear);
-    return wears;
+  std::vector<int> Durabilities() {  // of the tools in his bag
+    std::vector<int> found;
+    for (const PropData& item : Hero().BattleData().GetItemList()) found.push_back(item.Wear);
+    return found;
   }
+  SkillBtnState Button() { return Hero().GetSkillBtnState(); }
 };
 
-TEST_F(Resources, ATreeIsFelledWithTheLeastValuableAxe) {
-  const auto oak = Put(tree, {0, 0, 2});
-  for (const auto& [id, wear] : {std::pair(goodAxe, 20), {axe, 80}, {oldAxe, 15}, {pickaxe, 5}})
-    GiveTool(id, int16_t(wear));
-  StepForward();
-  ASSERT_EQ(Hero().GetSkillBtnState(), SkillBtnState::eFell);
-  EXPECT_EQ(run.Take<LMEvent_MapItemShowName>().back().Name, "Oak");
-  const int before = Hero().BattleData().GetGold().Floor();
+// First comes the lowest quality, and then the lowest durability.
+TEST_F(TreesAndOres, ATreeIsFelledWithTheLeastValuableAxe) {
+  const auto tree = Put(oak);
+  GiveTool(goldenAxe, 20), GiveTool(axe, 80), GiveTool(hatchet, 15), GiveTool(pickaxe, 5);
+  EXPECT_TRUE(Strike(*tree));
+  EXPECT_THAT(Durabilities(), ElementsAre(20, 80, 5, 5));
+  EXPECT_TRUE(Strike(*tree));  // the hatchet breaks
+  EXPECT_THAT(Durabilities(), ElementsAre(20, 80, 5));
+  EXPECT_TRUE(Strike(*tree));
+  EXPECT_THAT(Durabilities(), ElementsAre(20, 70, 5));
+}
 
-  // The old axe has 15 left, and breaks at the second blow. Then comes the normal one.
-  EXPECT_TRUE(Strike(*oak));
-  EXPECT_THAT(RemainingWear(), ElementsAre(20, 80, 5, 5));
-  EXPECT_TRUE(Strike(*oak));
-  EXPECT_THAT(RemainingWear(), ElementsAre(20, 80, 5));
-  EXPECT_TRUE(Strike(*oak));
-  EXPECT_THAT(RemainingWear(), ElementsAre(20, 70, 5));
+TEST_F(TreesAndOres, EachBlowAtATreeDropsGoldAndTheLastOneMore) {
+  const auto tree = Put(oak);
+  GiveTool(axe);
+  ASSERT_EQ(Button(), SkillBtnState::eFell);
+  const int before = Hero().BattleData().GetGold().Floor();
+  run.Step();
+  EXPECT_EQ(run.Take<LMEvent_MapItemShowName>().back().Name, "Oak");
+  for (int blow = 0; blow < 3; ++blow) EXPECT_TRUE(Strike(*tree));
   run.Step(3.9s);  // until the gold is with the hero
   EXPECT_EQ(Hero().BattleData().GetGold().Floor(), before + 1 + 1 + 50);
 
-  StepForward();
-  EXPECT_EQ(Hero().GetSkillBtnState(), SkillBtnState::eNull);
-  EXPECT_FALSE(oak->IsDisposed());  // felled, it lies there
+  run.LetObjectsNotice(Hero());
+  EXPECT_EQ(Button(), SkillBtnState::eNull);
+  EXPECT_FALSE(tree->IsDisposed());  // felled, it lies there
   std::vector<int> blowsLeft;
   for (const auto& change : run.Take<LMEvent_GoodBreakStateChange>()) blowsLeft.push_back(change.curBlood);
   EXPECT_THAT(blowsLeft, ElementsAre(2, 1, 0));
-  const auto achievements = run.Take<LMEvent_AppearAchievement>();
+  const auto achievements = run.Take<LMEvent_AppearAchievement>();  // this one counts blows, not trees
   EXPECT_EQ(std::ranges::count(achievements, EN_ACHI_TYPE_CHOP_TREE_COUNT, &LMEvent_AppearAchievement::Type), 3);
 }
 
-TEST_F(Resources, NothingIsLeftOfAMinedOre) {
-  const auto iron = Put(ore, {0, 0, 2});
-  GiveTool(pickaxe, 50);
-  StepForward();
-  EXPECT_TRUE(Strike(*iron));
+TEST_F(TreesAndOres, NothingIsLeftOfAMinedOre) {
+  const auto ore = Put(iron);
+  GiveTool(pickaxe);
+  EXPECT_TRUE(Strike(*ore));
   run.Step(2);
-  EXPECT_TRUE(iron->IsDisposed());
+  EXPECT_TRUE(ore->IsDisposed());
 }
 
-TEST_F(Resources, WithoutAnAxeThePlayerIsToldThatItIsMissing) {
-  const auto oak = Put(tree, {0, 0, 2});
-  GiveTool(pickaxe, 50);
-  StepForward();
+TEST_F(TreesAndOres, ABushNeedsNoTool) { EXPECT_TRUE(Strike(*Put(bush))); }
+
+TEST_F(TreesAndOres, WithoutAnAxeThePlayerIsToldThatItIsMissing) {
+  const auto tree = Put(oak);
+  GiveTool(pickaxe);
+  run.Step();
   run.ClearEvents();
   run.Step(1, SkillBtns::Interaction);
   const auto replies = run.Take<LMEvent_SkillBtnPressTick>();
   ASSERT_EQ(replies.size(), 1u);
-  EXPECT_EQ(std::pair(replies[0].errorCode, replies[0].entityID),
-            std::pair(axe, oak->ID));  // the code is the tool's id
-  const auto names = run.Take<LMEvent_MapItemShowName>();
+  const int missingTool = replies[0].errorCode;  // the simplest that could fell the tree
+  EXPECT_EQ(std::pair(missingTool, replies[0].entityID), std::pair(axe, tree->ID));
+  const auto names = run.Take<LMEvent_MapItemShowName>();  // the reply takes the place of the tree's name
   ASSERT_EQ(names.size(), 1u);
-  EXPECT_EQ(std::pair(names[0].bShow, names[0].entityID), std::pair(false, oak->ID));
-  // The hero loses the button until his next step.
-  EXPECT_EQ(Hero().GetSkillBtnState(), SkillBtnState::eNull);
-  StepForward();
-  EXPECT_EQ(Hero().GetSkillBtnState(), SkillBtnState::eFell);
+  EXPECT_EQ(std::pair(names[0].bShow, names[0].entityID), std::pair(false, tree->ID));
+  EXPECT_EQ(Button(), SkillBtnState::eNull);
+  run.LetObjectsNotice(Hero());  // at his next step, he has the button again
+  EXPECT_EQ(Button(), SkillBtnState::eFell);
 }
 
-TEST_F(Resources, ABlowOnlyCountsForTheHeroWhoHasTheButton) {
-  const auto oak = Put(tree, {0, 0, 2});
+TEST_F(TreesAndOres, ABlowMissesIfTheHeroIsPushedAwayDuringTheStroke) {
+  const auto tree = Put(oak), other = Put(bush, {-3, 0, 0});
   GiveTool(axe, 50);
-  StepForward();
   run.Step(1, SkillBtns::Interaction);
   ASSERT_TRUE(run.StepUntil([&] { return Hero().AnimComp->AniFSMMachine->CurStateName() == "Fell"; }, 3));
-
-  // While he strikes at the oak, his button changes to a bush. Then the blow hits neither of them.
-  const auto bush = Put(shrub, {1, 0, 1});
-  oak->ReleaseButton();
-  bush->OnPlayerMove(Hero());
-  ASSERT_EQ(Hero().OptTarget, bush);
+  Hero().SetPosition(middle - TSVector{2.5_fp, 0, 0});
+  run.LetObjectsNotice(Hero());
+  ASSERT_EQ(Hero().OptTarget, other);
   run.Step(3.9s);
-  EXPECT_EQ(std::pair(oak->hitsLeft, bush->hitsLeft), std::pair(3, 2));
-  EXPECT_THAT(RemainingWear(), ElementsAre(50));
+  EXPECT_EQ(std::pair(tree->hitsLeft, other->hitsLeft), std::pair(3, 2));  // it doesn't hit the bush either
+  EXPECT_THAT(Durabilities(), ElementsAre(50));
+}
 
-  EXPECT_TRUE(Strike(*bush));  // for which he needs no tool
-  oak->OnPlayerMove(Hero());
-  const auto mate = run.World().CreateEntity<Player>(heroID, middle, Rotation::identity);
-  EXPECT_FALSE(oak->BeHit(*mate));
+TEST_F(TreesAndOres, ABlowOnlyCountsForTheHeroWhoHasTheButton) {
+  const auto tree = Put(oak);
+  const auto mate = run.World().CreateEntity<Player>(heroes::ranger, middle, Rotation::identity);
+  EXPECT_FALSE(tree->BeHit(*mate));
+  EXPECT_TRUE(tree->BeHit(Hero()));
 }
 
 }  // namespace
