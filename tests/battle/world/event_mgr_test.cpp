@@ -18,20 +18,22 @@ struct EventBus : testing::Test {
     Listener(EventBus& test, std::string name) : test(test), name(std::move(name)) {}
     void OnEvent(const std::string& key, int, const EventArgs&) {
       test.calls.push_back(name + ":" + key);
-      if (const auto action = onEvent) action();  // a copy, since the action may replace itself
+      if (onEvent) onEvent();
     }
     EventBus& test;
     std::string name;
     std::function<void()> onEvent;
   };
+  static EventHandle HandlerOf(const Ref<Listener>& listener) { return {listener.Get(), &Listener::OnEvent}; }
   Ref<Listener> Add(const std::string& name, const char* key) {
     const auto listener = Make<Listener>(*this, name);
-    bus->AddEvent(key, {listener.Get(), &Listener::OnEvent});
+    bus->AddEvent(key, HandlerOf(listener));
     all.push_back(listener);
     return listener;
   }
   std::vector<std::string> Dispatch(const char* key) {  // returns the calls
-    bus->DispatchEvent(key, 0);
+    constexpr int type = 0;                             // no handler of the game reads it
+    bus->DispatchEvent(key, type);
     return std::exchange(calls, {});
   }
   Ref<EventMgr> bus = Make<EventMgr>();
@@ -39,43 +41,68 @@ struct EventBus : testing::Test {
   std::vector<std::string> calls;
 };
 
-TEST_F(EventBus, CallsTheHandlersOfLongerKeysIfItDoesNotKnowTheKey) {
-  const auto a = Add("a", "Gone12"), b = Add("b", "Gone13");
-  Add("c", "Other");
-  EXPECT_THAT(Dispatch("Gone"), ElementsAre("a:Gone12", "b:Gone13"));
-  EXPECT_THAT(Dispatch("Gone12"), ElementsAre("a:Gone12"));
-  EXPECT_THAT(Dispatch("gone"), IsEmpty());
+// The next four rules are odd, but they decide who hears of an event in a battle. All devices of a team need the same
+// result, also those with an older client.
 
-  // Without handlers, the bus still knows a key, until the key itself is removed.
-  bus->RemoveEvent("Gone12", {a.Get(), &Listener::OnEvent});
-  EXPECT_THAT(Dispatch("Gone12"), IsEmpty());
-  bus->RemoveEvent("Gone12");
+TEST_F(EventBus, CallsTheHandlersOfAllKeysThatContainAnUnknownKey) {
+  Add("a", "DivideBullet"), Add("b", "LastDivide"), Add("c", "Move");
+  EXPECT_THAT(Dispatch("Divide"), ElementsAre("a:DivideBullet", "b:LastDivide"));
+  EXPECT_THAT(Dispatch("divide"), IsEmpty());
+  Add("d", "Divide");
+  EXPECT_THAT(Dispatch("Divide"), ElementsAre("d:Divide"));  // the bus knows the key now
+}
 
-  // New keys take the places of removed ones, the last removed first. Handlers are called in the order of the places.
-  bus->RemoveEvent("Other");
-  Add("d", "Gone14"), Add("e", "Gone15");
-  EXPECT_THAT(Dispatch("Gone"), ElementsAre("e:Gone15", "b:Gone13", "d:Gone14"));
+TEST_F(EventBus, KnowsAKeyWithoutHandlersUntilTheKeyItselfIsRemoved) {
+  const auto a = Add("a", "Divide");
+  Add("b", "LastDivide");
+  bus->RemoveEvent("Divide", HandlerOf(a));
+  EXPECT_THAT(Dispatch("Divide"), IsEmpty());
+  bus->RemoveEvent("Divide");
+  EXPECT_THAT(Dispatch("Divide"), ElementsAre("b:LastDivide"));
+}
 
-  b->onEvent = [&] { bus->RemoveEvent("Gone14"); };  // so the event doesn't reach d
-  EXPECT_THAT(Dispatch("Gone"), ElementsAre("e:Gone15", "b:Gone13"));
+TEST_F(EventBus, PutsANewKeyInThePlaceOfTheLastRemovedOne) {
+  Add("a", "Key1"), Add("b", "Key2"), Add("c", "Key3");
+  bus->RemoveEvent("Key1");
+  bus->RemoveEvent("Key3");
+  Add("d", "Key4"), Add("e", "Key5");
+  EXPECT_THAT(Dispatch("Key"), ElementsAre("e:Key5", "b:Key2", "d:Key4"));  // in the order of the places
+}
+
+TEST_F(EventBus, LeavesOutTheNextHandlerIfOneRemovesItself) {
+  const auto a = Add("a", "Key");
+  Add("b", "Key"), Add("c", "Key");
+  a->onEvent = [&] { bus->RemoveEvent("Key", HandlerOf(a)); };  // b moves into the place of a
+  EXPECT_THAT(Dispatch("Key"), ElementsAre("a:Key", "c:Key"));
+  EXPECT_THAT(Dispatch("Key"), ElementsAre("b:Key", "c:Key"));
+}
+
+TEST_F(EventBus, CallsAHandlerOnceThatWasAddedTwice) {
+  const auto a = Add("a", "Key");
+  bus->AddEvent("Key", HandlerOf(a));
+  EXPECT_THAT(Dispatch("Key"), ElementsAre("a:Key"));
 }
 
 TEST_F(EventBus, CallsHandlersThatAreAddedDuringTheEvent) {
-  const auto a = Add("a", "Key"), b = Add("b", "Key");
-  bus->AddEvent("Key", {a.Get(), &Listener::OnEvent});  // has no effect: the key has this handler already
-  Add("c", "Key");
-  a->onEvent = [&] {
-    a->onEvent = {};
-    bus->RemoveEvent("Key", {a.Get(), &Listener::OnEvent});  // b moves into the place of a, and misses this event
-    Add("d", "Key");
-    throw Failure("broken listener");
-  };
-  EXPECT_THAT(Dispatch("Key"), ElementsAre("a:Key", "c:Key", "d:Key"));
-  EXPECT_EQ(TakeFailures().size(), 1u);
+  Add("a", "Key")->onEvent = [&] { Add("b", "Key"); };
+  EXPECT_THAT(Dispatch("Key"), ElementsAre("a:Key", "b:Key"));
+}
 
-  b->onEvent = [&] { bus->RemoveAllEvent(); };
-  EXPECT_THAT(Dispatch("Key"), ElementsAre("b:Key"));
-  EXPECT_THAT(Dispatch("Key"), IsEmpty());
+TEST_F(EventBus, CallsNoHandlersThatAreRemovedDuringTheEvent) {
+  const auto a = Add("a", "Key1");
+  Add("b", "Key1"), Add("c", "Key2");
+  a->onEvent = [&] { bus->RemoveEvent("Key2"); };
+  EXPECT_THAT(Dispatch("Key"), ElementsAre("a:Key1", "b:Key1"));
+  a->onEvent = [&] { bus->RemoveAllEvent(); };
+  EXPECT_THAT(Dispatch("Key1"), ElementsAre("a:Key1"));
+  EXPECT_THAT(Dispatch("Key1"), IsEmpty());
+}
+
+TEST_F(EventBus, CallsTheOtherHandlersIfOneThrows) {
+  Add("a", "Key")->onEvent = [] { throw Failure("broken listener"); };
+  Add("b", "Key");
+  EXPECT_THAT(Dispatch("Key"), ElementsAre("a:Key", "b:Key"));
+  EXPECT_THAT(TakeFailures(), ElementsAre("Key: broken listener"));
 }
 
 }  // namespace
