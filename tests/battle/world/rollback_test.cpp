@@ -1,14 +1,20 @@
 #include "battle/world/rollback.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
 
 namespace {
 
 struct Participant : Object, IRollbackAble {
-  void TakeSnapShot(int frame) override { savedFrame = frame; }
-  int savedFrame = 0;
+  void TakeSnapShot(int frame) override { calls.push_back("save " + std::to_string(frame)); }
+  void RollbackTo(int frame) override { calls.push_back("back to " + std::to_string(frame)); }
+  void CleanCache(int frame) override { calls.push_back("forget " + std::to_string(frame)); }
+  std::vector<std::string> calls;
 };
 
+// An old rule, kept on purpose: the first call decides which objects take part.
 TEST(Rollback, OnlyReachesObjectsThatWereRegisteredBeforeItsFirstCall) {
   const auto early = Make<Participant>(), late = Make<Participant>();
   const auto rollback = Make<RollbackMgr>();
@@ -18,9 +24,11 @@ TEST(Rollback, OnlyReachesObjectsThatWereRegisteredBeforeItsFirstCall) {
   rollback->TakeSnapShot(5);
   rollback->Register(late);
   rollback->TakeSnapShot(6);
-  EXPECT_EQ(rollback->CurFrame, 6);
-  EXPECT_EQ(early->savedFrame, 6);
-  EXPECT_EQ(late->savedFrame, 0);
+  rollback->RollbackTo(5);
+  EXPECT_EQ(rollback->CurFrame, 5);
+  rollback->CleanCache(6);
+  EXPECT_THAT(early->calls, ElementsAre("save 5", "save 6", "back to 5", "forget 6"));
+  EXPECT_THAT(late->calls, IsEmpty());
 }
 
 }  // namespace
