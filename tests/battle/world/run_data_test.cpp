@@ -1,10 +1,12 @@
-// The gold and the bag of a run, and the life bar of the boss.
+// What a hero gains during a run: gold, items and attributes. And the HP bar of the boss.
 #include <gmock/gmock.h>
 
 #include "battle/level/drop_chances.h"
 #include "battle/world/battle_data.h"
+#include "proto/battle_items.h"
 #include "shell/events/hud.h"
 #include "support/level_run.h"
+#include "support/sample_game.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -12,7 +14,7 @@ using testing::SizeIs;
 
 namespace {
 
-constexpr int bread = 30101, stew = 30103;
+using items::bread;
 using Stack = std::pair<int, int>;  // an item, and how many of it
 
 struct RunData : testing::Test {
@@ -22,43 +24,49 @@ struct RunData : testing::Test {
     return stacks;
   }
   void FillBag(const std::vector<PropData>& items) { data.InitItemFromBackpack(items); }
-  LevelRun run;
+  LevelRun run;  // has created the hero
   CBattleData& data = run.Hero().BattleData();
 };
 
 TEST_F(RunData, LeavesOutEmptySlotsOfTheBag) {
-  FillBag({{.Numebr = 5, .IiD = bread}, {.Numebr = 0, .IiD = stew}, {.Numebr = 1, .IiD = 0}});
+  FillBag({{.Numebr = 5, .IiD = bread}, {.Numebr = 0, .IiD = items::apple}, {.Numebr = 1, .IiD = 0}});
   EXPECT_THAT(Bag(), ElementsAre(Stack(bread, 5)));
-  FillBag({});  // has no effect
-  EXPECT_THAT(Bag(), SizeIs(1));
+  FillBag({});  // an old rule, kept on purpose: an empty list changes nothing
+  EXPECT_THAT(Bag(), ElementsAre(Stack(bread, 5)));
   data.ResetData();
   EXPECT_THAT(Bag(), IsEmpty());
 }
 
-TEST_F(RunData, TakesItemsOutOfTheFirstStackAndAddsThemToIt) {
+TEST_F(RunData, AddsItemsToTheirFirstStackAndTakesThemOutOfIt) {
   FillBag({{.Numebr = 5, .IiD = bread}, {.Numebr = 5, .IiD = bread}});
-  constexpr int64_t noUID = 0;
-  data.RemoveItemInternal(bread, 1, noUID);
-  EXPECT_THAT(Bag(), ElementsAre(Stack(bread, 4), Stack(bread, 5)));
-  data.RemoveItemInternal(bread, 4, noUID);
-  EXPECT_THAT(Bag(), ElementsAre(Stack(bread, 5)));
-  data.RemoveItemInternal(bread, 1, 99);  // has no effect: no bread has this unique id
-  EXPECT_THAT(Bag(), ElementsAre(Stack(bread, 5)));
-
   data.AddItem({.Numebr = 2, .IiD = bread});
-  EXPECT_THAT(Bag(), ElementsAre(Stack(bread, 7)));
-  data.AddItem({.Numebr = 1, .IiD = 999999});  // has no effect: the item table doesn't have it
-  EXPECT_THAT(Bag(), ElementsAre(Stack(bread, 7)));
+  EXPECT_THAT(Bag(), ElementsAre(Stack(bread, 7), Stack(bread, 5)));
+  constexpr int64_t noUID = 0, unknownUID = 99;
+  data.RemoveItemInternal(bread, 1, noUID);
+  EXPECT_THAT(Bag(), ElementsAre(Stack(bread, 6), Stack(bread, 5)));
+  data.RemoveItemInternal(bread, 8, noUID);  // an old rule, kept on purpose: the second stack keeps its pieces
+  EXPECT_THAT(Bag(), ElementsAre(Stack(bread, 5)));
+
+  data.RemoveItemInternal(bread, 1, unknownUID);
+  data.AddItem({.Numebr = 1, .IiD = items::unknown});
+  EXPECT_THAT(Bag(), ElementsAre(Stack(bread, 5)));
 }
 
-TEST_F(RunData, KeepsAnItemWithAUniqueIdApartUntilItIsWornOut) {
-  FillBag({{.Numebr = 7, .IiD = bread}});
-  data.AddItem({.Numebr = 1, .IiD = bread, .Wear = 60, .UID = 99});
-  EXPECT_THAT(Bag(), ElementsAre(Stack(bread, 7), Stack(bread, 1)));
-  data.UpdateItemWear({.Numebr = 1, .IiD = bread, .Wear = 0, .UID = 99});
-  EXPECT_THAT(Bag(), ElementsAre(Stack(bread, 7)));
+TEST_F(RunData, KeepsEachToolApartUntilItIsWornOut) {
+  const auto axe = [](int64_t uid, int16_t usesLeft) {
+    return PropData{.Numebr = 1, .IiD = items::axe, .Wear = usesLeft, .UID = uid};
+  };
+  FillBag({axe(98, 100)});
+  data.AddItem(axe(99, 60));
+  EXPECT_THAT(data.GetItemList(), ElementsAre(axe(98, 100), axe(99, 60)));
+  data.UpdateItemWear(axe(99, 55));
+  EXPECT_THAT(data.GetItemList(), ElementsAre(axe(98, 100), axe(99, 55)));
+  data.UpdateItemWear(axe(99, 0));
+  EXPECT_THAT(data.GetItemList(), ElementsAre(axe(98, 100)));
 }
 
+// The gain travels with an input of the player. The server sends the input to all devices of the team, which then
+// change the hero in the same frame.
 TEST_F(RunData, InATeamChangesNothingUntilAFrameBringsTheGainBack) {
   data.PickGold(30);  // alone
   EXPECT_EQ(data.GetGold(), 30);
@@ -68,16 +76,20 @@ TEST_F(RunData, InATeamChangesNothingUntilAFrameBringsTheGainBack) {
   EXPECT_EQ(data.GetGold(), 30);
   EXPECT_THAT(Bag(), IsEmpty());
 
-  // Both are queued, to travel with the next inputs.
   const auto gold = data.PopOprateItem(), item = data.PopOprateItem();
+  ASSERT_TRUE(gold && item);
   EXPECT_EQ(std::tuple(gold->nItemID, gold->nItemCount, gold->bAdd), std::tuple(int(NoItem::Gold), 20, true));
   EXPECT_EQ(std::tuple(item->nItemID, item->nItemCount, int(item->nPos), item->nWear, item->lUid),
             std::tuple(bread, 2, 4, 70, 8));
-  EXPECT_FALSE(data.PopOprateItem());
-
-  constexpr bool fromFrame = true;
-  data.PickGold(gold->nItemCount, fromFrame);
+  for (const auto& gain : {gold, item}) {
+    TPlayerInputData input;
+    input.oprateItems = gain;
+    run.Hero().SyncFrameDataItem(&input);
+  }
+  EXPECT_FALSE(data.PopOprateItem());  // the frame doesn't queue them again
   EXPECT_EQ(data.GetGold(), 50);
+  EXPECT_THAT(data.GetItemList(),
+              ElementsAre(PropData{.Numebr = 2, .Locaposint = 4, .IiD = bread, .Wear = 70, .UID = 8}));
 }
 
 TEST_F(RunData, QueuesChangesOfAttributesUnlessTheirTextIsWrong) {
@@ -87,35 +99,48 @@ TEST_F(RunData, QueuesChangesOfAttributesUnlessTheirTextIsWrong) {
   data.AddAttrFrame("Beauty + 5");
   EXPECT_THAT(errors.Take(),
               ElementsAre("error AddAttrFrame Attack -5", "not find in cfg error AddAttrFrame Beauty + 5"));
-  const auto attribute = data.PopOprateProperty();
+  const auto change = data.PopOprateProperty();
+  ASSERT_TRUE(change);
+  constexpr int attack = 5;  // in the table "Attribute"
   constexpr int subtract = 2;
-  EXPECT_EQ(int(attribute->oper), subtract);
-  EXPECT_EQ(attribute->iPropValue, 5000);  // in thousandths
+  EXPECT_EQ(change->PropName, attack);
+  EXPECT_EQ(change->oper, subtract);
+  EXPECT_EQ(change->iPropValue, 5000);  // in thousandths
   EXPECT_FALSE(data.PopOprateProperty());
 }
 
-TEST_F(RunData, ShowsTheLifeOfTheBossUntilItIsZero) {
-  constexpr int boss = 150006;
+// Some bosses rage while their HP are below a percentage.
+TEST_F(RunData, KnowsWhetherALivingBossIsBelowAPercentageOfItsHP) {
   CGameData game;
+  EXPECT_FALSE(game.IsCrazy(30));  // there is no boss
+  game.InitBossHP(1000, monsters::conjurer);
+  game.BossChangeHP(-700);
+  EXPECT_FALSE(game.IsCrazy(30));
+  game.BossChangeHP(-1);
+  EXPECT_TRUE(game.IsCrazy(30));
+  game.BossChangeHP(-299);
+  EXPECT_FALSE(game.IsCrazy(30));  // it is dead
+}
+
+TEST_F(RunData, ShowsTheHPOfTheBossUntilItIsDead) {
   run.Step(3);                       // the battle starts
   run.Take<LMEvent_BossHPChange>();  // forgets the events of the start
   run.Take<LMEvent_ShowBossHP>();
-  game.InitBossHP(1000, boss);
-  game.BossChangeHP(-750);
-  EXPECT_TRUE(game.IsCrazy(30));  // 250 of 1000 are below 30 %
-  game.BossChangeHP(50);
-  EXPECT_FALSE(game.IsCrazy(30));  // 300 aren't
-  game.BossChangeHP(900);          // only 700 are missing
-  game.BossChangeHP(-1000);        // dies
-  EXPECT_FALSE(game.IsCrazy(100));
-
+  CGameData game;
+  game.InitBossHP(1000, monsters::conjurer);
+  for (const int change : {-700, 900, -1000}) game.BossChangeHP(change);
   run.Step();
+
   std::vector<int64_t> changes;
   for (const auto& event : run.Take<LMEvent_BossHPChange>()) changes.push_back(event.HPChange);
-  EXPECT_THAT(changes, ElementsAre(-750, 50, 700, -1000));
-  const auto shown = run.Take<LMEvent_ShowBossHP>();  // the bar appears, and disappears
-  ASSERT_THAT(shown, SizeIs(2));
-  EXPECT_EQ(std::tuple(shown[1].SetShow, shown[1].MaxHP, shown[1].EntityID), std::tuple(false, 0, boss));
+  EXPECT_THAT(changes, ElementsAre(-700, 700, -1000));  // only 700 were missing when it was healed by 900
+  const auto bar = run.Take<LMEvent_ShowBossHP>();
+  ASSERT_THAT(bar, SizeIs(2));
+  const auto fieldsOf = [](const LMEvent_ShowBossHP& event) {
+    return std::tuple(event.SetShow, event.CurHP, event.MaxHP, event.EntityID);
+  };
+  EXPECT_EQ(fieldsOf(bar[0]), std::tuple(true, 1000, 1000, monsters::conjurer));
+  EXPECT_EQ(fieldsOf(bar[1]), std::tuple(false, 0, 0, monsters::conjurer));
 }
 
 }  // namespace
