@@ -17,6 +17,8 @@
 #include "shell/events/battle.h"
 #include "shell/events/network.h"
 #include "support/level_run.h"
+#include "support/sample_game.h"
+#include "support/table_rows.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -25,12 +27,11 @@ using testing::SizeIs;
 
 namespace {
 
-constexpr int dummy = 119999;                        // a monster that does nothing
-constexpr int firstHero = 1001, defaultHero = 1101;  // config ids
-constexpr int64_t ownAccount = 7;                    // that of LevelRun
+using heroes::ranger;
+using monsters::dummy;
+constexpr int wall = 10000;  // its config id
 
 struct WorldTest : testing::Test {
-  WorldTest() { run.Step(3.9s); }  // the hero has appeared by then, and can move
   Ref<MonsterEntity> Add(TSVector position) {
     return world.CreateEntity<MonsterEntity>(dummy, position, Rotation::identity);
   }
@@ -41,7 +42,7 @@ struct WorldTest : testing::Test {
   }
   LevelRun run;
   WorldMgr& world = run.World();
-  const TSVector freePlace{5, 0, -5};
+  const TSVector freePlace{5, 0, -5};  // in the first room
 };
 
 // --- entities come and go
@@ -73,59 +74,67 @@ TEST_F(WorldTest, StartsNewEntitiesInTheNextFrameUnlessTheyHaveEnded) {
   EXPECT_EQ(world.GetEntityByID(first->ID), first.Get());
 }
 
+// Each kind of entities has a system that ticks it. A new kind without one would stand still.
 TEST_F(WorldTest, ReportsEntitiesThatNoSystemTicksUnlessTheyNeedNoTicks) {
   const auto complaint = Contains(testing::HasSubstr("no system ticks"));
   ErrorLog log;
   Guest::Create();
   EXPECT_THAT(log.Take(), complaint);
   struct Hunter : MonsterEntity {};  // is ticked as its base class is
-  world.CreateEntity<Hunter>(dummy, freePlace, {});
-  constexpr int wall = 10000;
-  world.CreateEntityByTypeID(wall, ETypeEntity::Goods, {}, Rotation::identity);
+  EXPECT_TRUE(world.CreateEntity<Hunter>(dummy, freePlace, {}));
+  const auto newWall = world.CreateEntityByTypeID(wall, ETypeEntity::Goods, {}, Rotation::identity);
+  ASSERT_TRUE(newWall);
+  EXPECT_TRUE(newWall->IsStatic);  // so it needs no ticks
   EXPECT_THAT(log.Take(), testing::Not(complaint));
 }
 
-TEST_F(WorldTest, ReturnsListsOfExactlyOneClassThatNeverChange) {
+TEST_F(WorldTest, KeepsAListOfEntitiesAsItWasWhenTheWorldChanges) {
   const auto noGuests = world.GetEntities<Guest>();
   const auto first = Guest::Create();
   const auto oneGuest = world.GetEntities<Guest>();
-  Guest::Create();
-  EXPECT_EQ(noGuests.size(), 0u);
-  EXPECT_EQ(oneGuest.size(), 1u);
+  const auto second = Guest::Create();
   first->DisposeAll();
+  EXPECT_EQ(noGuests.size(), 0u);
+  ASSERT_EQ(oneGuest.size(), 1u);
   EXPECT_EQ(oneGuest[0], first.Get());
-  EXPECT_EQ(world.GetEntities<Guest>().size(), 1u);  // a new list has only the second guest
-
-  world.CreateEntity<AssistCalledEntity>(dummy, freePlace, {}, &run.Hero());
-  EXPECT_EQ(world.GetEntities<AssistEntity>().size(), 0u);  // the base class
-  EXPECT_EQ(world.GetEntities<AssistCalledEntity>().size(), 1u);
+  const auto newList = world.GetEntities<Guest>();
+  ASSERT_EQ(newList.size(), 1u);
+  EXPECT_EQ(newList[0], second.Get());
 }
 
+TEST_F(WorldTest, ListsEntitiesOnlyUnderTheirOwnClass) {
+  world.CreateEntity<AssistCalledEntity>(dummy, freePlace, {}, &run.Hero());
+  EXPECT_EQ(world.GetEntities<AssistCalledEntity>().size(), 1u);
+  EXPECT_EQ(world.GetEntities<AssistEntity>().size(), 0u);  // the base class
+}
+
+// Many objects of a kind, such as all ores, have the same class. It is listed under one of their config ids.
 TEST_F(WorldTest, FindsTheClassThatAConfigIdShares) {
-  const std::pair<int, int> shared[] = {
+  const std::pair<int, int> classIDs[] = {
       {10201, 10200}, {10299, 10200},  // obstacles
       {10300, 10300}, {10322, 10300},  // boxes
       {10305, 10304},                  // an ore
       {10850, 10800},                  // a box with a reward
       {10003, 10001}, {10098, 10002},  // a wall along z, and one along x
-      {10100, 10100}                   // a tile of the floor shares none
+      {10100, 10100}                   // a tile of the floor has its own class
   };
-  for (const auto& [id, classID] : shared) EXPECT_EQ(WorldMgr::GetTypeID(id), classID) << id;
-  const auto wall = world.CreateEntityByTypeID(10003, ETypeEntity::Goods, {}, Rotation::identity);
-  EXPECT_EQ(wall->IDType, 10003);
-  EXPECT_EQ(wall->ClassID, 10001);
+  for (const auto& [id, classID] : classIDs) EXPECT_EQ(WorldMgr::GetTypeID(id), classID) << id;
+  const auto wallAlongZ = world.CreateEntityByTypeID(10003, ETypeEntity::Goods, {}, Rotation::identity);
+  EXPECT_EQ(wallAlongZ->IDType, 10003);
+  EXPECT_EQ(wallAlongZ->ClassID, 10001);
 }
 
 TEST_F(WorldTest, ReportsConfigIdsWithoutAClass) {
   ErrorLog errors;
-  EXPECT_FALSE(world.CreateEntityByTypeID(100101, ETypeEntity::Monster, {}, Rotation::identity));  // no monster has one
+  // Monsters are created by CreateEntity<MonsterEntity>(), so none of their ids has a class here.
+  EXPECT_FALSE(world.CreateEntityByTypeID(100101, ETypeEntity::Monster, {}, Rotation::identity));
   EXPECT_FALSE(world.CreateEntityByTypeID(10999, ETypeEntity::Goods, {}, Rotation::identity));
   EXPECT_THAT(errors.Take(),
               ElementsAre("CreateEntityByTypeID error entID:100101,type:100101",
                           "CreateEntityByTypeID error entID:10999,type:VIRuziVidod.CRoomObjGoodEntity10999"));
 }
 
-TEST_F(WorldTest, SavesTheNumberOfEntitiesInAFrame) {
+TEST_F(WorldTest, SavesTheNumberOfEntitiesAndGoesBackToASavedFrame) {
   const int frame = world.CurTick;
   world.TakeSnapShot(frame);
   const WorldState before = world.FrameStates().at(frame);
@@ -135,63 +144,67 @@ TEST_F(WorldTest, SavesTheNumberOfEntitiesInAFrame) {
   run.Step(2);
   world.TakeSnapShot(frame + 2);
   EXPECT_EQ(world.FrameStates().at(frame + 2).EntityCnt, before.EntityCnt + 1);
-  world.RollbackTo(frame);
+  EXPECT_EQ(world.CurTick, frame + 2);
+  world.RollbackTo(frame);  // only changes the number of the frame. The entities stay
   EXPECT_EQ(world.CurTick, frame);
 }
 
 // --- who is near
 
-// Four monsters around the hero.
+// Four monsters around the hero, who stands in the first room.
 struct NearbyTest : WorldTest {
   Player& hero = run.Hero();
   const TSVector here = hero.Position();
   const Ref<MonsterEntity> far = Add(here + TSVector{0, 0, 3}), left = Add(here + TSVector{-2, 0, 0}),
                            right = Add(here + TSVector{2, 0, 0}), dead = Add(here + TSVector{1, 0, 0});
-  NearbyTest() {
-    run.Step();
-    // The step may have moved them.
-    far->SetPosition(here + TSVector{0, 0, 3});
-    left->SetPosition(here + TSVector{-2, 0, 0});
-    right->SetPosition(here + TSVector{2, 0, 0});
-    dead->SetPosition(here + TSVector{1, 0, 0});
-    dead->SetIsDead(true);
-  }
+  NearbyTest() { dead->SetIsDead(true); }
+  Ref<Player> AddFriend(TSVector position) { return world.CreateEntity<Player>(ranger, position, {}); }
 };
 
 TEST_F(NearbyTest, FindsLivingEnemiesCloserThanTheRange) {
+  const auto friendOfHero = AddFriend(here + TSVector{0, 0, -1});
   EXPECT_THAT(IDsOf(world.GetRoundEntities(hero, 3)), ElementsAre(left->ID, right->ID));  // `far` is at 3, not below 3
-  EXPECT_THAT(IDsOf(world.GetRoundEntities(*left, 3)), ElementsAre(hero.ID));
+  EXPECT_THAT(IDsOf(world.GetRoundEntities(*left, 9)), ElementsAre(hero.ID, friendOfHero->ID));
 }
 
 TEST_F(NearbyTest, SortsMonstersAroundAPlaceByTheirDistance) {
   constexpr BaseEntity* leavesOutNone = nullptr;
-  EXPECT_THAT(IDsOf(world.GetRoundMonstersByPos(here, 4, leavesOutNone)), ElementsAre(left->ID, right->ID, far->ID));
-  EXPECT_THAT(IDsOf(world.GetRoundMonstersByPos(here, 4, left.Get())), ElementsAre(right->ID, far->ID));
+  const TSVector place = here + TSVector{0.5_fp, 0, 0};  // nearer to `right`
+  EXPECT_THAT(IDsOf(world.GetRoundMonstersByPos(place, 4, leavesOutNone)), ElementsAre(right->ID, left->ID, far->ID));
+  EXPECT_THAT(IDsOf(world.GetRoundMonstersByPos(place, 4, right.Get())), ElementsAre(left->ID, far->ID));
 }
 
 TEST_F(NearbyTest, AimsAtTheNearestMonsterAndOfTwoAtTheWeakerOne) {
+  far->SetHPValue(1);
   right->SetHPValue(left->HPValue() - 1);
   EXPECT_EQ(world.FindTargetInRange(hero, 5), right.Get());
-  EXPECT_EQ(world.FindTargetInRange(hero, 2), nullptr);
+  EXPECT_EQ(world.FindTargetInRange(hero, 2), nullptr);  // both are at 2, not below 2
   right->Body()->SetLayer(CLayerMgr::Hide);
   EXPECT_EQ(world.FindTargetInRange(hero, 5), left.Get());
+}
+
+TEST_F(NearbyTest, FindsTheNearestFriendOfAMonster) {
   constexpr FP minDistance = 0, maxDistance = 9;
-  // A monster looks for monsters.
   EXPECT_EQ(world.FindTargetInRangeBySameType(*left, minDistance, maxDistance), far.Get());
 }
 
 TEST_F(NearbyTest, FindsHeroesForMonsters) {
-  EXPECT_EQ(world.FindTargetInRange(*far, 3), nullptr);     // only for heroes and their helpers
-  EXPECT_EQ(world.FindTargetThroughWalls(*far, 3), &hero);  // 3 is enough to find a hero
-  const auto friendOfHero = world.CreateEntity<Player>(firstHero, here + TSVector{0, 0, -1}, {});
-  EXPECT_EQ(world.FindTargetThroughWalls(*far, 9), friendOfHero.Get());  // the last hero, not the nearest
-  EXPECT_EQ(world.FindTarget(*far, 9), &hero);                           // the nearest
+  EXPECT_EQ(world.FindTargetInRange(*far, 9), nullptr);     // only heroes and their helpers aim in this way
+  EXPECT_EQ(world.FindTargetThroughWalls(*far, 3), &hero);  // the hero is at 3, which is enough here
+  const auto friendOfHero = AddFriend(here + TSVector{0, 0, -1});
+  // An old rule, kept on purpose: this function returns the last hero in range, not the nearest.
+  EXPECT_EQ(world.FindTargetThroughWalls(*far, 9), friendOfHero.Get());
+  EXPECT_EQ(world.FindTarget(*far, 9), &hero);
 }
 
-TEST_F(NearbyTest, SeesWallsBetweenTwoEntities) {
+TEST_F(NearbyTest, AimsAtMonstersBehindWallsOnlyIfAsked) {
+  for (const auto& monster : {left, right}) monster->DisposeAll();
   EXPECT_FALSE(world.CheckHasObstacle(hero, *far));
-  far->SetPosition(here + TSVector{0, 0, 40});  // outside of the room
+  EXPECT_EQ(world.FindTargetInRange(hero, 9), far.Get());
+  world.CreateEntityByTypeID(wall, ETypeEntity::Goods, here + TSVector{0, 0, 1.5_fp}, Rotation::identity);
   EXPECT_TRUE(world.CheckHasObstacle(hero, *far));
+  EXPECT_EQ(world.FindTargetInRange(hero, 9), nullptr);
+  EXPECT_EQ(world.FindTargetThroughWalls(hero, 9), far.Get());
 }
 
 // --- sides and elements
@@ -202,13 +215,14 @@ TEST_F(WorldTest, RefusesBuffsOfElementsToWhichTheTargetIsImmune) {
 iID   iBuffID  iDizzyChance  sAttribute
 9801  9801     0             "Att_Fire;5"
 9802  9802     100           ""
-9803  9803     99            "Att_Poison;1|Att_Ice;1"
+9803  9803     99            "Att_Poison;1"
+9804  9804     0             "Att_Poison;1|Att_Ice;1"
 )");
-  constexpr int none = 0, fire = 9801, stun = 9802, poisonAndIce = 9803, unknown = 9899;
+  constexpr int none = 0, fire = 9801, stun = 9802, poison = 9803, poisonAndIce = 9804, unknown = 9899;
   const auto monster = Add(freePlace);
   const auto refusedBuffs = [&] {
     std::vector<int> buffs;
-    for (const int buff : {none, fire, stun, poisonAndIce, unknown}) {
+    for (const int buff : {none, fire, stun, poison, poisonAndIce, unknown}) {
       if (world.CheckImmuneElem(monster.Get(), buff)) buffs.push_back(buff);
     }
     return buffs;
@@ -216,13 +230,14 @@ iID   iBuffID  iDizzyChance  sAttribute
   CAttributeBase& attribute = *monster->DataEntity->attribute;
   EXPECT_THAT(refusedBuffs(), IsEmpty());
   attribute.ImmuneElemIce.AddValueCount(1);
-  EXPECT_THAT(refusedBuffs(), ElementsAre(stun, poisonAndIce));  // a buff that always stuns counts as ice
+  // A buff that stuns with a chance of 100 % counts as ice.
+  EXPECT_THAT(refusedBuffs(), ElementsAre(stun, poisonAndIce));
   attribute.ImmuneElemFire.AddValueCount(1);
   EXPECT_THAT(refusedBuffs(), ElementsAre(fire, stun, poisonAndIce));
 }
 
 TEST_F(WorldTest, PutsBulletsAndAreasOnTheSideOfTheirOwner) {
-  constexpr int nobody = 0, heroes = 1, monsters = 2, others = 3;
+  constexpr int nobody = 0, heroes = 1, monsters = 2, others = 3;  // the sides, as GetTeam() returns them
   constexpr int anyBullet = 1;
   const auto monster = Add(freePlace);
   const auto area = world.CreateEffect({.caller = monster.Get()});
@@ -237,8 +252,15 @@ TEST_F(WorldTest, PutsBulletsAndAreasOnTheSideOfTheirOwner) {
 
 // --- the heroes of a team
 
+constexpr int64_t ownAccount = LevelRun::uin;
+
+// A team's battle. CreateTeam() creates the heroes, as the start of such a battle does.
 struct TeamTest : WorldTest {
-  static Ref<TOnePVPRoomMemInfo> MakeMember(int64_t account, int number, int hero = firstHero) {
+  TeamTest() {
+    run.Hero().DisposeAll();  // the run has begun with a hero alone
+    run.SetTeamBattle();
+  }
+  static Ref<TOnePVPRoomMemInfo> MakeMember(int64_t account, int number, int hero = ranger) {
     const auto member = Make<TOnePVPRoomMemInfo>();
     member->lMemGid = account;
     member->cMemPos = uint8_t(number);
@@ -253,29 +275,44 @@ struct TeamTest : WorldTest {
     run.ChangeContext([&](BattleContext& context) { context.room = room; });
     world.CreateTeamAllPlayer();
   }
-  // Three heroes. The second one is the own hero, in place of that of the run.
-  void CreateTeamOfThree() {
-    run.Hero().DisposeAll();
-    run.SetTeamBattle();
-    CreateTeam({MakeMember(6, 1), MakeMember(ownAccount, 2), MakeMember(8, 3)});
-  }
+  void CreateTeamOfThree() { CreateTeam({MakeMember(6, 1), MakeMember(ownAccount, 2), MakeMember(8, 3)}); }
 };
 
-TEST_F(TeamTest, CreatesNoHeroesWithoutARoomOrForMoreThanFourMembers) {
-  run.Hero().DisposeAll();
-  run.SetTeamBattle();
+TEST_F(TeamTest, CreatesNoHeroesWithoutARoom) {
   ErrorLog errors;
   world.CreateTeamAllPlayer();
-  CreateTeam({MakeMember(6, 1), MakeMember(7, 2), MakeMember(8, 3), MakeMember(9, 4), MakeMember(10, 5)});
-  EXPECT_THAT(errors.Take(),
-              ElementsAre("CreateTeamAllPlayer error ", "[WorldMgr] CreateTeamAllPlayer 角色数量超过最大值"));
+  EXPECT_THAT(errors.Take(), ElementsAre("CreateTeamAllPlayer error "));
   EXPECT_TRUE(world.GetPlayers().empty());
 }
 
-TEST_F(TeamTest, PlacesATeamAroundItsStartWithTheItemsOfItsMembers) {
-  constexpr int bread = 30101;
+TEST_F(TeamTest, HasAtMostFourMembers) {
+  std::vector members{MakeMember(6, 1), MakeMember(7, 2), MakeMember(8, 3), MakeMember(9, 4), MakeMember(10, 5)};
+  ErrorLog errors;
+  CreateTeam(members);
+  EXPECT_THAT(errors.Take(), ElementsAre("[WorldMgr] CreateTeamAllPlayer 角色数量超过最大值"));  // "too many heroes"
+  EXPECT_TRUE(world.GetPlayers().empty());
+  members.pop_back();
+  CreateTeam(members);
+  EXPECT_EQ(world.GetPlayers().size(), 4u);
+}
+
+TEST_F(TeamTest, PlacesTheHeroesAroundTheStartOfTheMap) {
+  CreateTeamOfThree();
+  const auto players = world.GetPlayers();
+  ASSERT_EQ(players.size(), 3u);
+  EXPECT_EQ(world.EntHost(), players[1]);
+  // Relative to the start. CMapMgr moves them there.
+  const TSVector places[] = {{4, 0, 0}, {2, 0, 2}, {2, 0, -2}};
+  for (const int i : {0, 1, 2}) {
+    EXPECT_EQ(players[std::size_t(i)]->Position(), places[i]);
+    EXPECT_EQ(world.GetPlayerPos(i), places[i]);
+  }
+  EXPECT_EQ(world.GetPlayerPosByLobby(1), (TSVector{5, 0, 2}));  // the town has other places
+}
+
+TEST_F(TeamTest, GivesEachHeroTheItemsOfHisPlayer) {
   const auto slot = Make<TBagSlot>();
-  slot->iItemID = bread, slot->iItemCount = 2, slot->shWear = 100;
+  slot->iItemID = items::axe, slot->iItemCount = 1, slot->shWear = 60;
   const auto profile = Make<TMemberInfo>();
   profile->uUin = 8;
   profile->stBagInfo = Make<TPlayerBagInfo>();
@@ -284,16 +321,9 @@ TEST_F(TeamTest, PlacesATeamAroundItsStartWithTheItemsOfItsMembers) {
   profiles->vecMemberInfo = {profile};
   run.ChangeContext([&](BattleContext& context) { context.profiles = profiles; });
   CreateTeamOfThree();
-
-  const auto players = world.GetPlayers();
-  ASSERT_EQ(players.size(), 3u);
-  EXPECT_EQ(players[0]->Position(), (TSVector{4, 0, 0}));
-  EXPECT_EQ(players[1]->Position(), (TSVector{2, 0, 2}));
-  EXPECT_EQ(players[2]->Position(), (TSVector{2, 0, -2}));
-  EXPECT_EQ(world.EntHost(), players[1]);
-  EXPECT_THAT(players[2]->BattleData().GetItemList(), ElementsAre(PropData{.Numebr = 2, .IiD = bread}));
-  EXPECT_EQ(world.GetPlayerPos(2), (TSVector{2, 0, -2}));
-  EXPECT_EQ(world.GetPlayerPosByLobby(1), (TSVector{5, 0, 2}));
+  EXPECT_THAT(world.GetPlayerByUin(8)->BattleData().GetItemList(),
+              ElementsAre(PropData{.Numebr = 1, .IiD = items::axe, .Wear = 60}));
+  EXPECT_THAT(world.GetPlayerByUin(6)->BattleData().GetItemList(), IsEmpty());
 }
 
 TEST_F(TeamTest, KnowsWhoIsTheLastToLive) {
@@ -301,88 +331,88 @@ TEST_F(TeamTest, KnowsWhoIsTheLastToLive) {
   const auto players = world.GetPlayers();
   players[0]->SetIsDead(true);
   EXPECT_FALSE(world.IsLastLifePlayer(*players[1]));  // the third one lives, too
-  EXPECT_FALSE(world.IsLastLifePlayer(*players[0]));  // he is dead
   players[2]->SetIsDead(true);
   EXPECT_TRUE(world.IsLastLifePlayer(*players[1]));
+  EXPECT_FALSE(world.IsLastLifePlayer(*players[0]));  // he is dead
   EXPECT_FALSE(world.AllPlayerIsDead());
+  players[1]->SetIsDead(true);
+  EXPECT_TRUE(world.AllPlayerIsDead());
 }
 
 TEST_F(TeamTest, RemovesAMemberWhoLeaves) {
   CreateTeamOfThree();
-  for (const std::size_t other : {0, 2}) world.GetPlayers()[other]->SetIsDead(true);  // so that they do nothing
-
-  run.SetTeamBattle(false);  // no server sends frames here
-  run.Take<NMEvent_UDPOffLine>();
   const auto leave = [&](int number) {
     const auto notice = Make<TNotifyPVPKickOff>();
     notice->MemPos = uint8_t(number);
     world.OnKickOffPlayer(*notice);
-    run.Step();
+    run.Step();  // delivers the events
   };
-  leave(9);  // there is no such member
+  constexpr int unknownMember = 9, otherMember = 3, ownNumber = 2;
+  leave(unknownMember);
   EXPECT_EQ(world.GetPlayers().size(), 3u);
-  leave(2);
+  leave(otherMember);
   EXPECT_EQ(world.GetPlayers().size(), 2u);
-  EXPECT_EQ(world.GetPlayerByUin(ownAccount), nullptr);
-  EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), SizeIs(1));  // the battle is lost for the player at this device
+  EXPECT_FALSE(world.GetPlayerByUin(8));
+  EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), IsEmpty());
+  leave(ownNumber);
+  EXPECT_FALSE(world.GetPlayerByUin(ownAccount));
+  EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), SizeIs(1));  // the battle has ended for the player at this device
 }
 
 TEST_F(TeamTest, PlaysWithoutAMemberWhoHasNoHero) {
   const auto memberWithoutHero = Make<TOnePVPRoomMemInfo>();
   ErrorLog errors;
-  CreateTeam({MakeMember(8, 1), memberWithoutHero});
-  EXPECT_THAT(errors.Take(), Contains("CreateTeamAllPlayer error "));
+  CreateTeam({memberWithoutHero, MakeMember(8, 2)});
+  EXPECT_THAT(errors.Take(), ElementsAre("CreateTeamAllPlayer error "));
+  EXPECT_EQ(world.GetPlayers().size(), 1u);
   EXPECT_TRUE(world.GetPlayerByUin(8));
 }
 
 // A friend may have a newer client, with heroes that this one doesn't have.
+constexpr int unknownHero = 1999, defaultHero = heroes::warden;
+
 TEST_F(TeamTest, ReplacesAnUnknownHeroByTheDefaultOne) {
-  constexpr int unknownHero = 1999;
   CreateTeam({MakeMember(8, 1, unknownHero), MakeMember(9, 2)});
   EXPECT_EQ(world.GetPlayerByUin(8)->IDType, defaultHero);
-  EXPECT_EQ(world.GetPlayerByUin(9)->IDType, firstHero);
+  EXPECT_EQ(world.GetPlayerByUin(9)->IDType, ranger);
 }
 
+// --- people whom the player meets for a task
+
 TEST_F(WorldTest, ReportsATaskThatNamesNoPlaceForItsPerson) {
-  AddToSampleGame("[TaskInfo]\niID  iTaskId  iNpcCompleteID\n9  9  2001");
+  AddToSampleGame(TableRow("TaskInfo", {{"iID", 9}, {"iTaskId", 9}, {"iNpcCompleteID", people::tumeimei}}));
   const auto desire = Make<TSimpleDesire>();
   desire->iCommonId = E_TASK_TARGET_DIALOG;
   desire->sJumpTo = "1;hall";  // should be the number of a map, and that of a kind of rooms
   const auto task = Make<TUserTaskInfo>();
   task->iTaskId = 9, task->bTaskState = E_TASK_STATE_PROGRESS, task->vecDesire = {desire};
-  const auto captain = Make<TOnePVPRoomMemInfo>();
-  captain->lMemGid = ownAccount;
-  const auto room = Make<TMsgResPVPEnterRoom>();
-  room->PVPRoomMemInfo = {captain};
-  const auto profile = Make<TMemberInfo>();
-  profile->uUin = ownAccount, profile->vecTaskData = {task};
-  const auto profiles = Make<TMsgResGetMemberInfoBatch>();
-  profiles->vecMemberInfo = {profile};
-  run.ChangeContext([&](BattleContext& context) { context.room = room, context.profiles = profiles; });
-  ErrorLog log;
-  constexpr bool isTeamMode = true;
-  world.CreateDynamicNpc(isTeamMode);
-  EXPECT_THAT(log.Take(), SizeIs(1));
+  run.ChangeContext([&](BattleContext& context) { context.tasks = {task}; });
+  ErrorLog errors;
+  constexpr bool isTeam = false;
+  world.CreateDynamicNpc(isTeam);
+  EXPECT_THAT(errors.Take(), ElementsAre("hall is no whole number in the cell 1;hall"));
 }
 
 // --- heroes walk into the town
 
-// A hero waits at the gate for a second, and then walks to a free place in 3 s. The places are in a row.
+// The hero of a friend waits at the gate for a second. All heroes walk to a free place in 3 s. The four places are in a
+// row, from 5 to 8.9.
 struct TownEntryTest : WorldTest {
   TownEntryTest() {
+    run.Step(3.9s);  // the own hero has faded in, and can move
     run.ChangeContext([](BattleContext& context) { context.scene = ESceneState::Lobby, context.isInTeamRoom = true; });
   }
   static constexpr bool ownHero = true, aFriend = false, comes = true, leaves = false;
   static constexpr int notNeeded = 0;
   void OwnHeroWalksIn() { world.EntityBirth(ownHero, notNeeded, gate, notNeeded, comes); }
-  void FriendWalksIn(int64_t account, int hero = firstHero) { world.EntityBirth(aFriend, hero, gate, account, comes); }
+  void FriendWalksIn(int64_t account, int hero = ranger) { world.EntityBirth(aFriend, hero, gate, account, comes); }
   void FriendLeaves(int64_t account) { world.EntityBirth(aFriend, notNeeded, gate, account, leaves); }
   static bool StandsAt(const Player& player, FP x) {
-    return player.Position().DistanceTo({x, 0, -1.65_fp}) < 0.05_fp;  // he stops before his last step
+    constexpr FP lastStep = 0.12_fp;  // he stops before it
+    return player.Position().DistanceTo({x, 0, -1.65_fp}) < lastStep;
   }
-  static constexpr int waitFrames = 15;                                           // 1 s
-  static constexpr int walkFrames = 75;                                           // 5 s: by then all have arrived
-  static constexpr FP firstPlace = 5, secondPlace = 6.3_fp, thirdPlace = 7.6_fp;  // x
+  static constexpr Duration waitAtGate = 0.99s, untilAllHaveArrived = 4.95s;
+  static constexpr FP firstPlace = 5, secondPlace = 6.3_fp, thirdPlace = 7.6_fp, fourthPlace = 8.9_fp;  // x
   const TSVector gate{5, 0, -5};
 };
 
@@ -393,10 +423,11 @@ TEST_F(TownEntryTest, GivesEachFriendAPlaceOfHisOwn) {
   FriendWalksIn(8);
   FriendWalksIn(9);
   FriendWalksIn(9);  // has no effect: he is here already
+  EXPECT_EQ(world.GetPlayers().size(), 3u);
   const Ref<Player> friends[] = {Ref(world.GetPlayerByUin(8)), Ref(world.GetPlayerByUin(9))};
-  run.Step(waitFrames);
+  run.Step(waitAtGate);
   EXPECT_EQ(friends[0]->Position(), gate);
-  run.Step(walkFrames - waitFrames);
+  run.Step(untilAllHaveArrived - waitAtGate);
   EXPECT_TRUE(hero.AllowMove() && friends[0]->AllowMove() && friends[1]->AllowAttack);
   EXPECT_TRUE(StandsAt(hero, firstPlace));
   EXPECT_TRUE(StandsAt(*friends[0], secondPlace));
@@ -407,32 +438,44 @@ TEST_F(TownEntryTest, GivesThePlaceOfAFriendWhoHasLeftToTheNextOne) {
   OwnHeroWalksIn();
   FriendWalksIn(8);
   FriendWalksIn(9);
-  run.Step(walkFrames);
+  run.Step(untilAllHaveArrived);
   FriendLeaves(8);
-  FriendWalksIn(8);  // comes back while his old hero still fades
-  FriendLeaves(8);
-  run.Step(1.3s);
-  EXPECT_FALSE(world.GetPlayerByUin(8));
   FriendWalksIn(10);
-  run.Step(walkFrames);
+  run.Step(untilAllHaveArrived);
+  EXPECT_FALSE(world.GetPlayerByUin(8));
   EXPECT_TRUE(StandsAt(*world.GetPlayerByUin(10), secondPlace));
 }
 
-TEST_F(TownEntryTest, KeepsThePlacesOfFriendsWhenThePlayerChangesHisHero) {
-  for (int change = 0; change < 4; ++change) OwnHeroWalksIn();  // as many times as there are places
-  for (const int64_t account : {8, 9, 10}) FriendWalksIn(account);
-  run.Step(5.9s);
-  std::vector<FP> places{run.Hero().Position().x};
-  for (const int64_t account : {8, 9, 10}) places.push_back(world.GetPlayerByUin(account)->Position().x);
-  std::ranges::sort(places);
-  for (std::size_t i = 1; i < places.size(); ++i) EXPECT_GT(places[i] - places[i - 1], 1);  // nobody stands in another
+TEST_F(TownEntryTest, LetsAFriendComeBackWhileHisOldHeroFades) {
+  FriendWalksIn(8);
+  const Ref<Player> oldHero(world.GetPlayerByUin(8));
+  FriendLeaves(8);
+  FriendWalksIn(8);
+  run.Step(untilAllHaveArrived);
+  EXPECT_TRUE(oldHero->IsRemoved());
+  ASSERT_TRUE(world.GetPlayerByUin(8));
+  FriendLeaves(8);
+  run.Step(untilAllHaveArrived);
+  EXPECT_FALSE(world.GetPlayerByUin(8));
+}
+
+// When the player changes his hero, the new one walks in, too.
+TEST_F(TownEntryTest, KeepsAllPlacesWhenThePlayerChangesHisHero) {
+  OwnHeroWalksIn();
+  for (const int64_t account : {8, 9}) FriendWalksIn(account);
+  for (int change = 0; change < 3; ++change) OwnHeroWalksIn();
+  FriendWalksIn(10);
+  run.Step(untilAllHaveArrived);
+  EXPECT_TRUE(StandsAt(run.Hero(), firstPlace));
+  EXPECT_TRUE(StandsAt(*world.GetPlayerByUin(8), secondPlace));
+  EXPECT_TRUE(StandsAt(*world.GetPlayerByUin(9), thirdPlace));
+  EXPECT_TRUE(StandsAt(*world.GetPlayerByUin(10), fourthPlace));
 }
 
 TEST_F(TownEntryTest, ReplacesAnUnknownHeroByTheDefaultOne) {
-  constexpr int unknownHero = 0;
   FriendWalksIn(10, unknownHero);
   EXPECT_EQ(world.GetPlayerByUin(10)->IDType, defaultHero);
-  run.Step(walkFrames);
+  run.Step(untilAllHaveArrived);
   EXPECT_TRUE(world.GetPlayerByUin(10)->AllowMove());
 }
 
