@@ -87,7 +87,7 @@ TEST(Run, IsWonOrLostWithEachOfTenSeeds) {
 TEST(Run, GivesTheSameResultInAReplay) {
   const RunResult first = Play(7);
   // Another line means other rules or other content: all players of a battle must have the same.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=7205 kills=62 gold=860 hash=1ee7bd416bfd3352");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=7300 kills=63 gold=865 hash=8f46885626e70e5f");
   ASSERT_FALSE(first.record.answers.empty());
   EXPECT_EQ(Play(7, {.replay = &first.record}).ToString(), first.ToString());
   RunRecord changed = first.record;
@@ -410,7 +410,7 @@ TEST_F(LongRun, GivesTheSameResultOnAnyNumberOfThreads) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     const RunOptions options{.content = SampleGameFolder(), .threads = threads, .frames = 10'000, .fast = true};
     EXPECT_EQ(PlayRun(options, IgnoreLine).ToString(),
-              "result=stopped maps=12 frames=10000 kills=94 gold=1020 hash=3014e3a551f661cf")
+              "result=stopped maps=12 frames=10000 kills=95 gold=1025 hash=c3a5f0b42a7c4170")
         << int(threads);
   }
 }

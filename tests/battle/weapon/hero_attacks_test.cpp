@@ -82,6 +82,16 @@ TEST_F(HeroAttacksTest, AHeroStrikesAnEnemyWhoIsTooNearToShootAt) {
   EXPECT_THAT(Bullets(), IsEmpty());
 }
 
+// Otherwise, a gun for a single strong shot would be the best club of the game.
+TEST_F(HeroAttacksTest, BlowsHurtAsTheHerosRowSaysWhateverGunHeHas) {
+  const auto enemy = AddTarget({0, 0, 0.8_fp});
+  Pick(AddGun({{"iAttack", 400}}));
+  SetTrigger(Trigger::Pressed);
+  run.Step();
+  run.Step(300ms);
+  EXPECT_EQ(LostHP(*enemy), 20);  // his iAttackNoneWeapon
+}
+
 // Without energy, he goes on with his bare hands, which reach a metre.
 TEST_F(HeroAttacksTest, AHeroTakesHisGunAgainWhenHeHasEnergyAndNobodyIsNear) {
   AddTarget({0, 0, 3});
