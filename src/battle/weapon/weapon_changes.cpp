@@ -159,33 +159,14 @@ void CWeaponComp::Deactivate(CarriedWeapon& weapon) {
   weapon.IsMainWeapon = false;
 
   // If the weapon's skills and part had raised the hero's largest HP and energy, they had also given him as much HP and
-  // energy. He loses both again; otherwise each change of weapons would heal him. He keeps at least 1 HP. What he can't
-  // give back now is a debt: the next weapon that raises his HP or energy gives him so much less.
+  // energy. He loses both again; otherwise each change of weapons would heal him. He keeps at least 1 HP.
   const int64_t lostMaxHP = maxHP - data.MaxHP, lostMaxEnergy = maxEnergy - data.MpMax;
   if (lostMaxEnergy > 0) {
     const int64_t left = energy - lostMaxEnergy;
-    energyDebt += std::max<int64_t>(-left, 0);
     data.ChangeMPValue(data.CurrentMP - left);  // subtracts this: `left` remains, or 0
   }
-  if (lostMaxHP <= 0 || hp < 1) return;
-  const int64_t left = hp - lostMaxHP;
-  hpDebt += std::max<int64_t>(1 - left, 0);
-  data.CurrentHP = std::max<int64_t>(left, 1);
-  data.SendChangeHPView();
-}
-
-void CWeaponComp::PayDebts(int64_t maxHPBefore, int64_t maxEnergyBefore) {
-  CEntityData& data = *EntSelf->DataEntity;
-  const auto pay = [](int64_t& debt, int64_t gained) {
-    const int64_t paid = std::clamp<int64_t>(gained, 0, debt);
-    debt -= paid;
-    return paid;
-  };
-  const int64_t energy = pay(energyDebt, data.MpMax - maxEnergyBefore);
-  if (energy > 0) data.ChangeMPValue(energy);  // subtracts it
-  const int64_t hp = pay(hpDebt, data.MaxHP - maxHPBefore);
-  if (hp == 0 || EntSelf->IsDead()) return;
-  data.CurrentHP -= hp;
+  if (lostMaxHP <= 0 || hp <= 1) return;
+  data.CurrentHP = std::max<int64_t>(hp - lostMaxHP, 1);
   data.SendChangeHPView();
 }
 
@@ -233,7 +214,6 @@ void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
   CarriedWeapon* const old = change.before.Get();
   ExitAttack(old);
   if (old && old != weapon) Deactivate(*old);  // before the new one gives its buff: both may have the same part
-  const int64_t maxHP = EntSelf->DataEntity->MaxHP, maxEnergy = EntSelf->DataEntity->MpMax;
   // A weapon that stays in his hand already gives the buff of its part. A second buff would add to it.
   const bool wasMainWeapon = weapon && std::exchange(weapon->IsMainWeapon, true);
   if (weapon && !wasMainWeapon) weapon->OnWeaponBeMainUse();
@@ -262,7 +242,6 @@ void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
   PostWeaponChange(old, weapon, WeaponGroupType::MainWeapon);
   ForgetSecondaryWeapon(weapon);
   Activate(weapon, pickOnMap);
-  PayDebts(maxHP, maxEnergy);
 }
 
 // Weapons that the hero carries, but doesn't hold, may bring a secondary weapon. He has only that of the first slot
@@ -279,9 +258,7 @@ void CWeaponComp::OnSecondaryWeaponChanged(bool pickOnMap) {
   const Ref<CarriedWeapon> old = SecondWeaponDatas.empty() ? nullptr : SecondWeaponDatas[0];
   if (old && old != secondary) Deactivate(*old);
   PostWeaponChange(old.Get(), secondary.Get(), WeaponGroupType::SecondaryWeapon);
-  const int64_t maxHP = EntSelf->DataEntity->MaxHP, maxEnergy = EntSelf->DataEntity->MpMax;
   Activate(secondary.Get(), pickOnMap);  // also if it is the same as before
-  PayDebts(maxHP, maxEnergy);
   SecondWeaponDatas.clear();
   if (secondary) SecondWeaponDatas.push_back(secondary);
 }

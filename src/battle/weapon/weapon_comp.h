@@ -170,8 +170,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void ForgetSecondaryWeapon(CarriedWeapon* weapon);                         // that this weapon has brought
   void ChangeAnims(const CarriedWeapon* weapon);                             // his clips; null: without a weapon
   bool CheckWeaponLocked();  // true: he can't change weapons, since a skill has lent him one. Also tells the player
-  std::vector<Ref<CarriedWeapon>> WeaponsInUse() const;         // in his hand, his bare hands, and the secondary one
-  void PayDebts(int64_t maxHPBefore, int64_t maxEnergyBefore);  // out of what a new weapon has given him
+  std::vector<Ref<CarriedWeapon>> WeaponsInUse() const;  // in his hand, his bare hands, and the secondary one
   void GiveSkills(CarriedWeapon& weapon);
   void TakeSkillsBack(CarriedWeapon& weapon);
   void CreateHurtingAreas(CarriedWeapon& weapon);  // around him, for weapons with AttackAI_Auto_Collider
@@ -234,7 +233,6 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   FP animSpeedBonus;                              // what the weapon in his hand adds to the speed of his attack clips
   int swingsSinceBullets = 0;                     // since the last swing that threw bullets
   bool isSpellCharging = false;                   // see SetSpellCharge
-  int64_t hpDebt = 0, energyDebt = 0;             // see Deactivate
   // Where swings hurt.
   std::vector<EffectShapeData> swingShapes;            // for each effect of the main melee weapon; empty: he has none
   std::shared_ptr<EffectShapeData> chargedSwingShape;  // of its charged swing; null: like others

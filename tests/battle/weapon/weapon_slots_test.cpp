@@ -190,7 +190,7 @@ TEST_F(WeaponSlotsTest, ChangingWeaponsGivesNeitherHpNorEnergy) {
   EXPECT_EQ(Energy(), 50);
 }
 
-TEST_F(WeaponSlotsTest, AHeroKeeps1HpButGainsNothingIfAWeaponTakesMoreThanHeHas) {
+TEST_F(WeaponSlotsTest, AHeroSurvivesTheLossOfAWeaponThatGaveHimMoreHpThanHeHas) {
   AddToSampleGame(PassiveSkillRow("HPMax + 20|MPValueMax + 30"));
   const int gun = AddGun(), amulet = AddGun({{"sAddSkills", passiveSkill}});
   Pick(gun);
@@ -200,9 +200,6 @@ TEST_F(WeaponSlotsTest, AHeroKeeps1HpButGainsNothingIfAWeaponTakesMoreThanHeHas)
   Weapons().ChangeWeapon();
   EXPECT_EQ(Hero().HPValue(), 1);
   EXPECT_EQ(Energy(), 0);
-  Weapons().ChangeWeapon();  // gives him only what he has lost before
-  EXPECT_EQ(Hero().HPValue(), 5);
-  EXPECT_EQ(Energy(), 5);
 }
 
 // --- the weapons at the start
