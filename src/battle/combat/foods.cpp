@@ -70,8 +70,6 @@ void FoodBuffAction::OnUpdate() {
   const bool isTimeUp = Duration > 0 && curTime > StartTime + Duration;
   const bool hadOnlyPortion = Duration <= 0 && hadPortion;
   if (isTimeUp || hadOnlyPortion) return OnOver();
-  const Player* const hero = WorldMgr::Get()->EntHost();
-  if (hero && hero->IsDead()) return;  // a portion that comes at once waits for his revival
   if (!ComesInPortions() || curTime <= lastPortionTime + Interval) return;
   ChangeAttribute(value);
   lastPortionTime = curTime;

@@ -249,12 +249,6 @@ void Player::SyncFrameDataAttr(const TPlayerInputData* inputData) {
   const auto* const change = inputData ? inputData->oprateAttrs.Get() : nullptr;
   if (!change || change->iPropValue == 0) return;
   const std::string name = CDTMgr::Instance().DT_Attribute.GetAttrNameByID(change->PropName);
-  if (IsDead() && name == "HPRecover") {  // he has eaten shortly before his death, and can't be healed now
-    if (!IsSelf) return;
-    const auto repeated = Make<TPlayerInputData>();  // his own device sends it again, until he lives
-    repeated->oprateAttrs = inputData->oprateAttrs;
-    return BattleData().RequeueOperations(*repeated);
-  }
   constexpr int subtract = 2;
   const char* const sign = change->oper == subtract ? "-" : "+";
   const double value = change->iPropValue / 1000.0;                        // from thousandths

@@ -114,19 +114,6 @@ TEST_F(FoodsTest, FoodThatHealsAtOnceIsOnlyEatenWhenTheLastPieceHasHealed) {
   EXPECT_EQ(Hero().HPValue(), 100 + 2 * healOfBread);
 }
 
-TEST_F(FoodsTest, FoodHealsAHeroAfterHisRevivalIfHeHasDiedTooEarly) {
-  JoinTeam();
-  for (const int framesBetween : {0, 1, 2}) {  // the heal takes some frames to the server and back
-    Eat(bread);
-    StepInTeam(framesBetween);
-    run.Kill(Hero());
-    StepInTeam(10);
-    Hero().OnRevive();  // with 1 HP
-    StepInTeam(10);
-    EXPECT_EQ(Hero().HPValue(), 1 + healOfBread) << framesBetween;
-  }
-}
-
 TEST_F(FoodsTest, SoupGivesNothingForTheTimeInWhichTheHeroWasDead) {
   JoinTeam();
   Eat(soup);
