@@ -166,7 +166,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void Deactivate(CarriedWeapon& weapon);                   // takes it from him, and ends its attacks
   static void NotifyLost(CarriedWeapon& weapon);            // the weapon ends its helpers and effects
   void Drop(CarriedWeapon& weapon, const WeaponPick& how);  // it makes room for a new weapon
-  void DropPart(CarriedWeapon& weapon, TSVector createPos, bool randomPos);  // only that of the main weapon
+  void DropPart(CarriedWeapon& weapon, TSVector createPos, bool randomPos);  // beside createPos
   void ForgetSecondaryWeapon(CarriedWeapon* weapon);                         // that this weapon has brought
   void ChangeAnims(const CarriedWeapon* weapon);                             // his clips; null: without a weapon
   bool CheckWeaponLocked();  // true: he can't change weapons, since a skill has lent him one. Also tells the player

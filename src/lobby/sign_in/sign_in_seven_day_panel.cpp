@@ -65,7 +65,7 @@ void SignIn_SevenDayItem::PlayEffect(bool isOn) {
   const bool wasOn = std::exchange(isGlowing, isOn);
   if (wasOn == isOn) return;
   if (!isOn) {
-    // It can't return to its pool, which may have ended with an earlier town.
+    // Not returned to its pool, which may have ended with an earlier town.
     if (EffAdd) EffAdd->GetNode().Destroy();
     return;
   }
