@@ -82,7 +82,7 @@ void FoodBuffAction::OnOver() {
 }
 
 void FoodBuffAction::Reset() {
-  if (!ComesInPortions() || Duration <= 0) return;
+  if (!CanRestart()) return;
   isOver = false;
   StartPortions();
 }
@@ -131,7 +131,10 @@ void FoodBuff::ShowIcon(bool show) const {
   }
 }
 
-bool FoodBuff::HealsAtOnce() const { return std::ranges::any_of(ExecuteActions, &FoodBuffAction::ComesAtOnce); }
+bool FoodBuff::IsWorthEatingAgain() const {
+  return std::ranges::any_of(ExecuteActions, &FoodBuffAction::CanRestart) &&
+         std::ranges::none_of(ExecuteActions, &FoodBuffAction::ComesAtOnce);
+}
 bool FoodBuff::IsHealPending() const { return std::ranges::any_of(ExecuteActions, &FoodBuffAction::IsPending); }
 
 void FoodBuff::OnStart() {
@@ -203,7 +206,7 @@ void FoodBuffComp::AddFoodBuff(int itemID, int propID, int localPosInt) {
   if (!IsAllowToAddFoodBuff(item->iUseType)) return;
   const auto same = std::ranges::find(foodBuffs, itemID, [](const auto& food) { return food->itemID; });
   if (same != foodBuffs.end()) {
-    if ((*same)->HealsAtOnce()) return;  // OnReset() wouldn't heal again
+    if (!(*same)->IsWorthEatingAgain()) return;
     (*same)->OnReset();
   } else {
     const auto food = Make<FoodBuff>();

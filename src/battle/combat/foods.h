@@ -38,9 +38,9 @@ class FoodBuffAction {
   void OnStart();
   void OnUpdate();
   void OnOver();
-  // The hero eats the same again: portions that come for a while start again. Other effects go on as before.
-  void Reset();
+  void Reset();  // the hero eats the same again
   bool IsOver() const { return isOver; }
+  bool CanRestart() const { return ComesInPortions() && Duration > 0; }    // false: Reset() changes nothing
   bool ComesAtOnce() const { return ComesInPortions() && Duration <= 0; }  // as a single portion in the next frame
   bool IsPending() const { return ComesAtOnce() && !hadPortion; }
 
@@ -60,8 +60,8 @@ class FoodBuff : public Object {
   int itemID = 0;
   bool isFinish = false;  // all effects have ended
   const std::vector<FoodBuffType>& GetFoodBuffList() const { return buffTypeLst; }
-  bool HealsAtOnce() const;    // or gives energy at once
-  bool IsHealPending() const;  // true until the next logic frame, which may come late in a team
+  bool IsWorthEatingAgain() const;  // false: OnReset() would waste it, or a part of it that heals at once
+  bool IsHealPending() const;       // true until the next logic frame, which may come late in a team
 
   void Init(int item, std::string_view buffStrs);  // buffStrs: rows of the buff table, "5101;5102"
   void OnStart();

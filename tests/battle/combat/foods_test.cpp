@@ -114,6 +114,21 @@ TEST_F(FoodsTest, FoodThatHealsAtOnceIsOnlyEatenWhenTheLastPieceHasHealed) {
   EXPECT_EQ(Hero().HPValue(), 100 + 2 * healOfBread);
 }
 
+TEST_F(FoodsTest, FoodThatIsStillAtWorkIsOnlyEatenAgainIfItHealsLonger) {
+  Eat(pumpkinSoup);
+  EXPECT_EQ(PiecesTakenFromBag(), 1);
+  Eat(pumpkinSoup);  // would neither give more attack nor last longer
+  EXPECT_EQ(PiecesTakenFromBag(), 0);
+
+  Eat(soup);
+  run.Step(5s);
+  EXPECT_EQ(Hero().HPValue(), 100 + 5 * 5);
+  Eat(soup);
+  EXPECT_EQ(PiecesTakenFromBag(), 2);
+  run.Step(13s);
+  EXPECT_EQ(Hero().HPValue(), 100 + (5 + 10) * 5);
+}
+
 TEST_F(FoodsTest, SoupGivesNothingForTheTimeInWhichTheHeroWasDead) {
   JoinTeam();
   Eat(soup);

@@ -310,11 +310,11 @@ TEST_F(HeroTest, FoodHealsAtOnceOrWorksForAWhile) {
   EXPECT_EQ(hero.HPValue(), 150);
   run.Step(29s);
   EXPECT_EQ(AttackOfHero(), attackBefore + 10);
-  Eat(pumpkinSoup);  // an old rule, kept on purpose: this neither adds to the first soup nor prolongs it
+  Eat(pumpkinSoup);  // stays in the bag, since it would neither add to the first soup nor prolong it
   EXPECT_EQ(AttackOfHero(), attackBefore + 10);
   run.Step(1.1s);
   EXPECT_EQ(AttackOfHero(), attackBefore);
-  EXPECT_THAT(run.Take<LMEvent_ChangeBagItem>(), SizeIs(3));  // three pieces of food have left the bag
+  EXPECT_THAT(run.Take<LMEvent_ChangeBagItem>(), SizeIs(2));  // two pieces of food have left the bag
 }
 
 TEST_F(HeroTest, AHeroCannotEatDuringAFight) {
