@@ -217,7 +217,7 @@ TEST(ContentWriter, SaysWhichLineIsWrong) {
 
 TEST(ContentWriter, AcceptsSeveralRowsOfAPacket) {  // one for each of its items
   ConfigRows allRows;
-  EXPECT_NO_THROW(WriteConfigBlob("[PktItem]\niID\n1\n1\n", &allRows, "packets.txt"));
+  EXPECT_NO_THROW(WriteConfigBlob("[PktItem]\niPktId\n1\n1\n", &allRows, "packets.txt"));
 }
 
 TEST(ContentWriter, ReadsRemarksAndQuotedCells) {
