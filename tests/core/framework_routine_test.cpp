@@ -32,7 +32,7 @@ struct RoutineTest : EngineTest {
   Component* const behaviour = &Node::Create("behaviour").Add<Body>();
   RoutineTest() {
     doneSteps.clear();
-    RunFrame();  // so that Time::Delta() is 1 s when a test begins
+    RunFrame();  // in its first frame, the engine only learns the time of this test's clock
   }
   std::string RunFrame(double seconds = 1) {  // returns the steps that ran in it
     EngineTest::RunFrame(seconds);

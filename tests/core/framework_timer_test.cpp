@@ -26,7 +26,7 @@ struct TimerTest : EngineTest {
   Timer* Start(TimerOptions options, double interval = 2) {
     return Timer::StartTimer(&Timer::GetTimerGameObj(), {&listener, &Listener::OnTimer}, interval, options);
   }
-  TimerTest() { RunFrame(1); }  // otherwise the first frame of a test would also count the time before it
+  TimerTest() { RunFrame(1); }  // in its first frame, the engine only learns the time of this test's clock
 };
 
 }  // namespace
