@@ -54,7 +54,7 @@ TEST_F(LocalData, CantBeReadWithAnotherKey) {
   SaveLocalData::keySetting = "too short";
   EXPECT_EQ(SaveLocalData::GetString("name", "default"), "default");
   EXPECT_EQ(log.Take().size(), 1);
-  SaveLocalData::keySetting = std::string(32, 'x');  // a sound key, so the value isn't damaged, but has other letters
+  SaveLocalData::keySetting = std::string(32, 'x');  // a valid key, which gives other letters
   EXPECT_NE(SaveLocalData::GetString("name", "default"), "Anna");
 }
 
