@@ -1,5 +1,5 @@
-// The records of skill actions for tests. In a skill file, the arguments of an action have no names, only an order. So
-// here is a struct for each type of action, with the arguments that the game reads.
+// The records of skill actions for tests. In a skill file, the arguments of an action have no names, only an order.
+// Here each type of action that does something has a struct, which names the arguments that the game reads.
 #pragma once
 
 #include "battle/skill/skill_action.h"
@@ -11,6 +11,7 @@ using Type = QVSkillEditor::SkillAction::ActionType;
 using RecordRef = Ref<QVSkillEditor::SkillAction>;
 
 // --- arguments
+// The game doesn't read this argument, but the record has to have it.
 inline Ref<ContentValue> Unused() { return Make<ContentValue>(); }
 inline Ref<ContentValue> Whole(int value) {
   const auto arg = Make<ContentValue>();
@@ -28,7 +29,7 @@ inline Ref<ContentValue> String(std::string value) {
   return arg;
 }
 
-inline Ref<ContentValue> Position(float x, float y, float z) {  // in thousandths of a unit
+inline Ref<ContentValue> Position(float x, float y, float z) {  // mm
   const auto arg = Make<ContentValue>();
   arg->Vector3Value = Make<QVSkillEditor::Vector3f>();
   arg->Vector3Value->X = x;
@@ -45,7 +46,7 @@ inline RecordRef MakeRecord(Type type, int duration, std::vector<Ref<ContentValu
   return record;
 }
 
-// --- the types of actions. Times are in ms, lengths in thousandths of a unit. A duration of -1 has no end.
+// --- the types of actions. Times are in ms, and lengths in mm if nothing else is said. A duration of -1 has no end.
 struct PlayClip {
   int duration = 0;
   std::string clip;
@@ -59,7 +60,7 @@ struct ShowEffect {
                       {String(std::to_string(effectID)), Unused(), Unused(), Whole(followsHero)});
   }
 };
-struct Hit {  // by an area around the hero
+struct Hit {  // hurts the first enemy whom the middle of the hero touches
   int duration = 0, effectID = 0;
   RecordRef Record() const {
     return MakeRecord(Type::HIT_POINT, duration,
@@ -70,30 +71,32 @@ struct AddBuff {
   int buffID = 0;
   RecordRef Record() const { return MakeRecord(Type::ADD_BUFF, 0, {String(std::to_string(buffID))}); }
 };
-struct Jump {
+struct Jump {  // each step is longer than the one before
   int duration = 0;
-  float distance = 0;  // units
+  float distance = 0;  // m, only of the last step
   bool isInvisible = false;
   RecordRef Record() const {
     return MakeRecord(Type::JUMP, duration, {Unused(), Unused(), Decimal(distance), Unused(), Whole(isInvisible)});
   }
 };
-struct Charge {
+struct Charge {  // a run through all enemies
   int duration = 0;
-  float distance = 0;  // units
+  float distance = 0;  // m, of the whole run
   RecordRef Record() const {
     return MakeRecord(Type::CHARGE, duration, {Unused(), Unused(), Decimal(distance), Unused()});
   }
 };
-struct LinkLightning {
-  int duration = 0, radius = 0, maxTargets = 0, hurtInterval = 0, attack = 0;
+struct LinkLightning {  // links the hero to the nearest monsters
+  int duration = 0, radius = 0, maxTargets = 0, hurtInterval = 0;
+  int attack = 0;  // of each hit; 0: the hero's own
   RecordRef Record() const {
     return MakeRecord(Type::THUNDER_LINK, duration,
                       {Whole(radius), Whole(maxTargets), Whole(hurtInterval), Whole(attack), Unused(), Unused()});
   }
 };
-struct Lure {
-  int duration = 0, radius = 0, effectID = 0;
+struct Lure {  // monsters come to the place where the hero has begun the skill
+  int duration = 0, radius = 0;
+  int effectID = 0;  // shown on the monsters
   RecordRef Record() const { return MakeRecord(Type::RANGE_HATRED, duration, {Whole(radius), Whole(effectID)}); }
 };
 struct LendWeapon {
@@ -106,23 +109,26 @@ struct Grow {
   int size = 0;      // in thousandths of the usual one
   RecordRef Record() const { return MakeRecord(Type::DURATION_SCALE, duration, {Whole(growTime), Whole(size)}); }
 };
-struct CallBullets {
-  int duration = 0, count = 0, bulletID = 0, interval = 0, searchRange = 0, defaultRange = 0;
+struct CallBullets {  // from the sky
+  int duration = 0, count = 0, bulletID = 0, interval = 0;
+  int searchRange = 0;   // for the monster to which a bullet flies
+  int defaultRange = 0;  // ahead of the hero: where the bullets land without a monster
   RecordRef Record() const {
     return MakeRecord(
         Type::CALL_BULLET, duration,
         {Whole(count), Whole(bulletID), Unused(), Whole(interval), Whole(searchRange), Whole(defaultRange)});
   }
 };
-struct CallHelpers {
-  int duration = 0, helperID = 0, count = 0, radius = 0;
+struct CallHelpers {  // each of them comes to another monster
+  int duration = 0, helperID = 0, count = 0;
+  int radius = 0;  // around the hero, for helpers without a monster. Rounded down to whole cells of 1 m
   RecordRef Record() const {
     return MakeRecord(Type::SUMMON_ASSIST, duration,
                       {Whole(helperID), Whole(count), Unused(), Whole(radius), Unused()});
   }
 };
 
-// The action that the game makes from the record.
+// The action that the game makes from the record. Mind the names: the record's class is QVSkillEditor::SkillAction.
 template <class Action>
 Ref<::SkillAction> Create(const Action& action) {
   return ::SkillAction::CreateSkillAction(*action.Record());

@@ -1,6 +1,8 @@
-// What a skill does to its hero, and that he is himself again afterwards, however it ended.
+// What the actions of an active skill do to its hero, and that he is himself again afterwards, however the skill ended.
+// Actions that attack: skill_parts_test.cpp.
 //
-// Waits and time limits are rounded up to whole logic frames of 66 ms: 3.9 s are 60 frames, and 1.3 s are 20.
+// Some tests run a whole skill. Others call Simulate() of a single action in each frame, with the seconds since the
+// start of the skill, as a skill does.
 #include "battle/skill/hero_actions.h"
 
 #include "battle/combat/arena.h"
@@ -13,6 +15,7 @@
 #include "platform/engine/assets.h"
 #include "shell/events/views.h"
 #include "support/failures.h"
+#include "support/sample_game.h"
 
 using namespace ActionRecords;
 using testing::ElementsAre;
@@ -20,26 +23,23 @@ using testing::IsEmpty;
 
 namespace {
 
-constexpr int skillWeapon = 80003;  // a shotgun. The hero's own weapon is a sword
-constexpr int otherSkill = 10021;   // an active skill
+constexpr int skillWeapon = weapons::shotgun;  // the hero's own weapon is a blade
+constexpr int otherSkill = 10021;              // an active skill
 constexpr int shieldFx = 4000203;
 
 struct HeroActionsTest : ArenaTest {
   HeroActionsTest() : ArenaTest("") {}  // adds no rows to the data of the sample game
 
-  // A skill that lasts 0.7 s, and changes all that an action can change.
-  void StartSkillWithAllActions() {
+  // For 0.7 s, the hero has another weapon, is larger, has an effect and a clip, and jumps invisibly.
+  void StartSkill() {
     const auto record = Make<QVSkillEditor::Skill>();
     record->Actions = {LendWeapon{.duration = 700, .weaponID = skillWeapon}.Record(),
                        Grow{.duration = 700, .growTime = 300, .size = 2000}.Record(),
                        ShowEffect{.duration = 700, .effectID = shieldFx, .followsHero = true}.Record(),
                        PlayClip{.duration = 700, .clip = "Skill01"}.Record(),
-                       MakeRecord(Type::MAKE_SKILL, 0, {Unused()}),
-                       MakeRecord(Type::PLAY_SOUND, 0, {Unused(), Unused()}),
                        Jump{.duration = 700, .distance = 0.2f, .isInvisible = true}.Record()};
     const auto skill = Make<Skill>();
-    skill->InitByCfg(Hero(),
-                     std::make_shared<SkillCfgOne>(SkillCfgOne{.SkillCD = 1, .SkillTime = 1, .SkillConfig = record}));
+    skill->InitByCfg(Hero(), std::make_shared<SkillCfgOne>(SkillCfgOne{.SkillCD = 1, .SkillConfig = record}));
     Hero().SkillComp->SkillList = {skill};
     skill->TriggerSkill();
   }
@@ -52,13 +52,15 @@ TEST_F(HeroActionsTest, RestoresTheHeroHoweverTheSkillEnds) {
   const struct {
     const char* what;
     std::function<void()> end;
+    std::string_view animation = "Idle";  // afterwards
   } cases[] = {
       {"by time", [&] { run.Step(1.3s); }},
       {"by another skill", [&] { Hero().SkillComp->ChangeActiveSkill(otherSkill); }},
       {"by a reset, which starts it again",
        [&] {
          Hero().SkillComp->SkillList[0]->ResetSkill();
-         run.Step(1);
+         EXPECT_EQ(HeldWeapon(), ownWeapon);
+         run.Step();
          EXPECT_EQ(HeldWeapon(), skillWeapon);
          run.Step(1.3s);
        }},
@@ -75,46 +77,52 @@ TEST_F(HeroActionsTest, RestoresTheHeroHoweverTheSkillEnds) {
          const TSVector place = Hero().Position();
          run.Step(1.3s);
          EXPECT_EQ(Hero().Position(), place);
-         EXPECT_EQ(AnimationState(), "Dead");
-       }},
+       },
+       "Dead"},
   };
-  for (const auto& [what, end] : cases) {
+  for (const auto& [what, end, animation] : cases) {
     SCOPED_TRACE(what);
     run.Take<LMEvent_ViewSetScale>();
-    StartSkillWithAllActions();
+    StartSkill();
     run.Step(5);
     EXPECT_EQ(HeldWeapon(), skillWeapon);
-    EXPECT_FALSE(Hero().IsActive);
+    EXPECT_EQ(AnimationState(), "Skill01");
+    EXPECT_FALSE(Hero().IsActive);  // invisible
     EXPECT_EQ(run.World().GetEntities<EffectEntity>().size(), 1u);
 
     end();
     run.Step(2);
     EXPECT_EQ(HeldWeapon(), ownWeapon);
+    EXPECT_EQ(AnimationState(), animation);
     EXPECT_TRUE(Hero().IsActive);
-    EXPECT_TRUE(Hero().AllowMove());
+    EXPECT_TRUE(Hero().AllowMove());  // nothing of the skill blocks him, also after a revival
     EXPECT_TRUE(run.World().GetEntities<EffectEntity>().empty());
     EXPECT_EQ(run.Take<LMEvent_ViewSetScale>().back().Scale, 1);
   }
 }
 
 TEST_F(HeroActionsTest, GivesANewHeroHisOwnWeaponAndNotTheOneOfTheSkill) {
-  constexpr int archer = 1001, pistol = 80001;  // with which the archer starts
-  run.ChangeContext([](BattleContext& run) { run.iRoleID = archer; });
-  StartSkillWithAllActions();
+  run.ChangeContext([](BattleContext& run) { run.iRoleID = heroes::ranger; });
+  StartSkill();
   run.Step(5);
   ASSERT_EQ(HeldWeapon(), skillWeapon);
   run.World().OnChangeHero();
-  EXPECT_EQ(HeldWeapon(), pistol);
+  EXPECT_EQ(HeldWeapon(), weapons::pistol);  // with which the ranger starts
 }
 
 TEST_F(HeroActionsTest, DoesNotCrashWhenTheBattleEndsDuringASkill) {
-  StartSkillWithAllActions();
+  StartSkill();
   run.Step(5);
 }  // the destructors end the battle
 
 TEST_F(HeroActionsTest, LogsOneErrorForAWrongArgumentAndDoesNothing) {
-  constexpr int unknownID = 12, helper = 160001, monster = 119999;
-  const int ownWeapon = HeldWeapon();
+  constexpr int unknownID = 12, helper = 160001;
+  const auto state = [&] {
+    int entities = 0;
+    run.World().ForEachEntity([&](const BaseEntity&) { ++entities; });
+    return std::tuple(entities, HeldWeapon(), Hero().Position());
+  };
+  const auto before = state();
   const struct {
     const char* what;
     RecordRef record;
@@ -127,19 +135,21 @@ TEST_F(HeroActionsTest, LogsOneErrorForAWrongArgumentAndDoesNothing) {
       {"no such buff", AddBuff{.buffID = unknownID}.Record()},
       {"no such bullet", CallBullets{.count = 3, .bulletID = unknownID}.Record()},
       {"too many helpers", CallHelpers{.helperID = helper, .count = 2'000'000'000}.Record()},
-      {"a monster as a helper", CallHelpers{.helperID = monster, .count = 1}.Record()},
+      {"a monster as a helper", CallHelpers{.helperID = monsters::dummy, .count = 1}.Record()},
   };
   for (const auto& [what, record] : cases) {
     ErrorLog log;
     const auto action = SkillAction::CreateSkillAction(*record);
-    for (int time = 0; time < 3; ++time) action->Simulate(Hero(), time);
+    for (int second = 0; second < 3; ++second) action->Simulate(Hero(), second);
     EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error")) << what;
-    EXPECT_EQ(HeldWeapon(), ownWeapon) << what;
+    run.Step();
+    EXPECT_EQ(state(), before) << what;
   }
 }
 
+// His death has ended the first clip halfway.
 TEST_F(HeroActionsTest, PlaysAClipAgainAfterARevival) {
-  StartSkillWithAllActions();
+  StartSkill();
   run.Step(5);
   EXPECT_EQ(AnimationState(), "Skill01");
   LevelRun::Kill(Hero());
@@ -147,36 +157,38 @@ TEST_F(HeroActionsTest, PlaysAClipAgainAfterARevival) {
   Hero().OnRevive();
   Heal(Hero());
   run.Step(5);
-  StartSkillWithAllActions();
+  StartSkill();
   run.Step(5);
   EXPECT_EQ(AnimationState(), "Skill01");
 }
 
 // The jump has 8 frames. In the first one, the hero moves by 1/8 of the distance, in the second one by 2/8, and so on.
-TEST_F(HeroActionsTest, JumpsFasterAndFasterAndInvisiblyUpToTheWall) {
-  constexpr int eightFrames = 528;  // ms
+TEST_F(HeroActionsTest, JumpsInvisiblyAndFasterAndFaster) {
   constexpr float distance = 0.5f;
-  const auto jump = Create(Jump{.duration = eightFrames, .distance = distance, .isInvisible = true});
+  const auto jump = Create(Jump{.duration = 8 * 66, .distance = distance, .isInvisible = true});
   const TSVector start = Hero().Position();
-  jump->Simulate(Hero(), 0);
+  jump->Simulate(Hero(), 0);  // only starts the jump
   EXPECT_FALSE(Hero().IsActive);
   EXPECT_FALSE(Hero().AllowMove());
   for (int frame = 1; frame <= 4; ++frame) jump->Simulate(Hero(), LogicFrameDeltaFP * frame);
   EXPECT_NEAR((Hero().Position() - start).z.ToFloat(), distance * (1 + 2 + 3 + 4) / 8, 0.001);
-  for (int frame = 5; !jump->IsOver(); ++frame) jump->Simulate(Hero(), LogicFrameDeltaFP * frame);
+  for (int frame = 5; frame <= 9; ++frame) jump->Simulate(Hero(), LogicFrameDeltaFP * frame);
+  EXPECT_TRUE(jump->IsOver());
   EXPECT_TRUE(Hero().IsActive);
   EXPECT_TRUE(Hero().AllowMove());
+}
 
-  const auto jumpBeyondTheWall = Create(Jump{.duration = eightFrames, .distance = 60});
-  for (int frame = 0; !jumpBeyondTheWall->IsOver(); ++frame) {
-    jumpBeyondTheWall->Simulate(Hero(), LogicFrameDeltaFP * frame);
-  }
-  EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsPosInRoom(Hero().Position()));
+TEST_F(HeroActionsTest, JumpsUpToTheWall) {
+  const auto jump = Create(Jump{.duration = 500, .distance = 60});
+  for (int frame = 0; frame < 9; ++frame) jump->Simulate(Hero(), LogicFrameDeltaFP * frame);
+  EXPECT_TRUE(jump->IsOver());
+  constexpr double wall = 3.5, heroRadius = 0.3;
+  EXPECT_NEAR((Hero().Position() - middle).z.ToFloat(), wall - heroRadius, 0.01);
 }
 
 TEST_F(HeroActionsTest, LetsTheHeroWalkAgainIfHeDiesDuringAJump) {
   const auto jump = Create(Jump{.duration = 528});
-  Hero().AnimComp->ForceState("Skill");  // a melee strike, which has stopped him before the jump
+  Hero().AnimComp->ForceState("Skill");  // a melee strike, which has blocked him before the jump. His death ends it
   Hero().BlockMove(BlockReason::MeleeStrike);
   jump->Simulate(Hero(), 0);
   LevelRun::Kill(Hero());
@@ -200,45 +212,52 @@ TEST_F(HeroActionsTest, LetsTheHeroGrowSlowlyAndShrinkAtOnce) {
   EXPECT_THAT(sizes, ElementsAre(near(1.264f), near(1.528f), near(1.792f), near(2), near(1)));
 }
 
-TEST_F(HeroActionsTest, LinksTheNearestMonstersAndHurtsThemAtIntervals) {
-  const auto first = AddTarget({0, 0, 2}), second = AddTarget({2.5_fp, 0, 0}), third = AddTarget({0, 0, -3}),
-             atTheRadius = AddTarget({0, 0, 4});
-  ChangeAttribute(Hero(), "HitRate%", 100 * percent);
-  const auto link =
-      Create(LinkLightning{.duration = -1, .radius = 4000, .maxTargets = 2, .hurtInterval = 500, .attack = 70});
-  const auto countBolts = [&] {
+struct LightningTest : HeroActionsTest {
+  LightningTest() { ChangeAttribute(Hero(), "HitRate%", 100 * percent); }
+  const Ref<SkillAction> link =
+      Create(LinkLightning{.duration = -1, .radius = 3000, .maxTargets = 2, .hurtInterval = 500});
+  // Runs the action for this number of frames. Returns the frames in which the target lost HP, counted from 0.
+  std::vector<int> FramesWithDamage(Entity& target, int frames) {
+    std::vector<int> found;
+    for (int frame = 0; frame < frames; ++frame) {
+      Heal(target);
+      link->Simulate(Hero(), 0);  // always 0: this action has no end by time
+      if (LostHP(target) > 0) found.push_back(frame);
+      EXPECT_LE(CountBolts(), 2);
+      run.Step();
+    }
+    return found;
+  }
+  std::ptrdiff_t CountBolts() {
     return std::ranges::count_if(run.World().GetEntities<PureEffectEntity>(), [](const PureEffectEntity* effect) {
       const FP length = effect->size.z;
       const bool isBolt = length >= 2;  // other effects are shorter than the way to the nearest target
       return isBolt && !IsDeadOrRemoved(effect);
     });
-  };
-  // Runs the action for this number of frames. Returns the frames in which the target lost HP, counted from 0.
-  const auto framesWithDamage = [&](Entity& target, int frames) {
-    std::vector<int> found;
-    for (int frame = 0; frame < frames; ++frame) {
-      Heal(target);
-      link->Simulate(Hero(), 0);
-      if (LostHP(target) > 0) found.push_back(frame);
-      EXPECT_LE(countBolts(), 2);
-      run.Step();
-    }
-    return found;
-  };
+  }
+};
+
+TEST_F(LightningTest, LinksTheNearestMonstersAndHurtsThemAtIntervals) {
+  const auto first = AddTarget({0, 0, 2}), second = AddTarget({2.5_fp, 0, 0}), third = AddTarget({0, 0, -2.8_fp});
   // The action starts in frame 0, and links from frame 1 on. 500 ms are 8 frames.
-  EXPECT_THAT(framesWithDamage(*first, 18), ElementsAre(1, 9, 17));
-  EXPECT_EQ(countBolts(), 2);
+  EXPECT_THAT(FramesWithDamage(*first, 18), ElementsAre(1, 9, 17));
+  EXPECT_EQ(CountBolts(), 2);
   EXPECT_GT(LostHP(*second), 0);
   EXPECT_EQ(LostHP(*third), 0);
 
-  first->SetPosition(middle + TSVector{0, 0, 4});  // at exactly the radius, it isn't reached
-  EXPECT_THAT(framesWithDamage(*third, 2), ElementsAre(0));
-  EXPECT_EQ(LostHP(*atTheRadius), 0);
+  first->SetPosition(middle + TSVector{0, 0, 3.2_fp});       // out of reach
+  EXPECT_THAT(FramesWithDamage(*third, 2), ElementsAre(0));  // the first hit on each monster comes at once
 
   LevelRun::Kill(Hero());
   link->Simulate(Hero(), 0);
   EXPECT_TRUE(link->IsOver());
-  EXPECT_EQ(countBolts(), 0);
+  EXPECT_EQ(CountBolts(), 0);
+}
+
+TEST_F(LightningTest, DoesNotReachAMonsterAtExactlyItsRadius) {
+  const auto inside = AddTarget({0, 0, 2.9_fp}), atTheRadius = AddTarget({3, 0, 0});
+  EXPECT_THAT(FramesWithDamage(*atTheRadius, 3), IsEmpty());
+  EXPECT_GT(LostHP(*inside), 0);
 }
 
 TEST_F(HeroActionsTest, LetsTheHeroAttackAgainAfterAClip) {
@@ -248,6 +267,7 @@ TEST_F(HeroActionsTest, LetsTheHeroAttackAgainAfterAClip) {
   int frameCount = 0;
   const auto stepWithAttack = [&] {
     const bool isPressed = ++frameCount % 20 < 15;  // a bow shoots when the button is released
+    // The frame gets this together with the input of Step().
     GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
         {.isInputFire = isPressed, .touchState = isPressed ? int(InputUIEventType::PressDown) : 0});
     run.Step();
@@ -255,10 +275,9 @@ TEST_F(HeroActionsTest, LetsTheHeroAttackAgainAfterAClip) {
     Hero().SetPosition(middle);
     target->SetPosition(middle + targetOffset);
   };
-  constexpr int gun = 80001, bow = 80004, laser = 80005, sword = 90001;
-  for (const int weapon : {gun, bow, laser, sword}) {
+  for (const int weapon : {weapons::pistol, weapons::bow, weapons::laser, weapons::blade}) {
     Hero().WeaponComp->TmpReplaceWeapon(weapon);
-    for (int waitFrames = 0; waitFrames < 20; waitFrames += 3) {  // the clip interrupts each phase of an attack
+    for (int waitFrames = 0; waitFrames < 20; waitFrames += 3) {  // the clip interrupts attacks at different times
       for (int frame = 0; frame < waitFrames; ++frame) stepWithAttack();
       const auto clip = Create(PlayClip{.duration = 500, .clip = "Skill01"});
       for (int frame = 0; !clip->IsOver(); ++frame) {
@@ -278,9 +297,8 @@ TEST_F(HeroActionsTest, LetsTheHeroAttackAgainAfterAClip) {
 
 struct SummonTest : HeroActionsTest {
   static constexpr std::size_t helperCount = 3;
-  // The radius is rounded down to 2 cells.
   const Ref<SkillAction> summon =
-      Create(CallHelpers{.duration = 500, .helperID = 160001, .count = helperCount, .radius = 2500});
+      Create(CallHelpers{.duration = 500, .helperID = 160001, .count = helperCount, .radius = 2000});
   std::vector<TSVector> HelperPositions() {
     std::vector<TSVector> places;
     for (const auto* helper : run.World().GetEntities<AssistCalledEntity>()) {
@@ -294,24 +312,25 @@ TEST_F(SummonTest, CallsHelpersToTheNearestMonstersUntilTheSkillEnds) {
   CRoomInstance& room = *run.Map().GetCurRoomInstance();
   for (const auto& monster : room.GetCurRoomMonsters()) monster->DisposeAll();
   const auto near = AddTarget({3, 0, 0}), far = AddTarget({-4, 0, 0});
-  near->RoomIndex = far->RoomIndex = room.index;
+  near->RoomIndex = far->RoomIndex = room.index;  // usually, the room creates its monsters
+  const TSVector hero = middle + TSVector{0, 0, 1};
+  Hero().SetPosition(hero);
   const std::size_t effectsBefore = run.World().GetEntities<PureEffectEntity>().size();
 
   summon->Simulate(Hero(), 0);
   run.Step();
   const auto places = HelperPositions();
   ASSERT_EQ(places.size(), helperCount);
-  EXPECT_LE(places[0].DistanceTo(near->Position()), 3);
-  // Of the free cells around the monster, the helper has got the one that is nearest to the room's middle.
-  EXPECT_LE(places[0].DistanceTo(middle), 1);
+  // Of the free cells up to 2 m around the monster, the helper has got the one that is nearest to the room's middle.
+  EXPECT_EQ(places[0], (middle + TSVector{1, 0, 0}));
   EXPECT_LE(places[1].DistanceTo(far->Position()), 3);
-  // There is no third monster, so the third helper is 2 cells from the hero.
-  const TSVector offset = places[2] - middle;
+  // There is no third monster, so the third helper is 2 m from the hero.
+  const TSVector offset = places[2] - hero;
   EXPECT_EQ(Max(Abs(offset.x), Abs(offset.z)), 2);
 
   summon->StopAction(Hero());
   run.Step(5);
-  EXPECT_EQ(HelperPositions().size(), helperCount);  // they leave 0.8 s later
+  EXPECT_EQ(HelperPositions().size(), helperCount);  // they disappear 0.8 s later
   summon->StartAction(Hero());                       // the new helpers stay when the old ones leave
   run.Step(600ms);
   EXPECT_EQ(HelperPositions().size(), helperCount);
@@ -329,7 +348,7 @@ TEST_F(SummonTest, CallsHelpersAroundAHeroWhoIsOutsideOfTheRoom) {
   const TSVector place = (*otherRoom)->GetRoomCenterWorldPos();
   Hero().SetPosition(place);
   summon->Simulate(Hero(), 0);
-  // One unit away from him, at 60, 180 and 300 degrees to the right of the direction in which he looks.
+  // One metre away from him, at 60, 180 and 300 degrees to the right of the direction in which he looks.
   const auto places = HelperPositions();
   ASSERT_EQ(places.size(), helperCount);
   for (const TSVector helper : places) EXPECT_NEAR(helper.DistanceTo(place).ToFloat(), 1, 0.001);
@@ -340,14 +359,15 @@ TEST_F(SummonTest, CallsHelpersAroundAHeroWhoIsOutsideOfTheRoom) {
   summon->StopAction(Hero());
   run.Step(1.3s);
   EXPECT_THAT(HelperPositions(), IsEmpty());
-  constexpr int departureFx = 7000008;
+  constexpr int departureFx = 7000008;  // is over, too
   for (const auto* effect : run.World().GetEntities<PureEffectEntity>()) EXPECT_NE(effect->FxID, departureFx);
 
-  Hero().SelfMoveBy({20, 0, 0}, {.throughEntity = true, .slipping = false});  // to the wall on the right
+  // At the wall on the right, the first helper appears on the opposite side of the hero.
+  Hero().SelfMoveBy({20, 0, 0}, {.throughEntity = true, .slipping = false});
   summon->StartAction(Hero());
   const auto placesAtTheWall = HelperPositions();
   ASSERT_EQ(placesAtTheWall.size(), helperCount);
-  EXPECT_NEAR((placesAtTheWall[0] - Hero().Position()).x.ToFloat(), -sin60, 0.001);  // the first helper is on his left
+  EXPECT_NEAR((placesAtTheWall[0] - Hero().Position()).x.ToFloat(), -sin60, 0.001);
 }
 
 }  // namespace
