@@ -1,5 +1,6 @@
-// The parts of skills one by one: actions from their records, paths, emitters, what spells leave on the floor, and the
-// skills that are offered.
+// The parts of skills one by one: actions that attack, areas, particles, passive skills, and the skills that are
+// offered. A test calls Simulate() of an action in each frame, with the seconds since the start of the skill, as a
+// skill does.
 #include <gmock/gmock.h>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -27,8 +28,12 @@
 #include "shell/events/views.h"
 #include "support/failures.h"
 #include "support/level_run.h"
+#include "support/sample_game.h"
+#include "support/table_rows.h"
+#include "support/weapon_rows.h"
 
 using namespace ActionRecords;
+using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -37,8 +42,8 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-constexpr int prepared = 5003, slowed = 5004;              // buffs
-constexpr int smallBlast = 4000001, largeBlast = 4000002;  // effects
+constexpr int strong = 5001, harmless = 5003, slowed = 5004;  // buffs
+constexpr int smallBlast = 4000001, largeBlast = 4000002;     // effects
 
 struct SkillPartsTest : testing::Test {
   LevelRun run;
@@ -49,22 +54,24 @@ struct SkillPartsTest : testing::Test {
   MonsterEntity& Dummy() { return *run.Map().GetRoomInsts()[1]->GetCurRoomMonsters()[0]; }
   static constexpr int64_t manyHP = 1'000'000;  // so that the dummy survives all hits
   void StrengthenDummy() { Dummy().DataEntity->MaxHP = Dummy().DataEntity->CurrentHP = manyHP; }
-  void StepBack() { Hero().SetPosition(Hero().Position() + TSVector{0, 0, 2}); }  // now a charge has space enough
+  Ref<MonsterEntity> AddDummy(TSVector position) {
+    return run.World().CreateEntity<MonsterEntity>(monsters::dummy, position, Rotation::identity);
+  }
 };
 
 TEST(SkillFiles, LoadsTheOtherSkillsIfAFileIsDamaged) {
   const LevelRun run([] { Assets::AddFile("skillCfg/Skill_10021", "no skill"); });
   EXPECT_EQ(TakeFailures().size(), 1u);
   const auto& skills = ConfigMgr::Get().GetSkillCfg();
-  EXPECT_EQ(skills.size(), 21u);  // of 22
-  EXPECT_THAT(skills, Not(Contains(testing::Pointee(testing::Field(&SkillCfgOne::Id, 10021)))));
+  const auto skill = [](int id) { return testing::Pointee(testing::Field(&SkillCfgOne::Id, id)); };
+  EXPECT_THAT(skills, AllOf(Contains(skill(10011)), Contains(skill(10031)), Not(Contains(skill(10021)))));
 }
 
 // --- actions
 
-TEST_F(SkillPartsTest, ChargesFasterAndFasterUpToTheWall) {
+TEST_F(SkillPartsTest, ChargesFasterAndFaster) {
   const auto charge = Create(Charge{.duration = 500, .distance = 4});
-  StepBack();
+  Hero().SetPosition(Hero().Position() + TSVector{0, 0, 2});  // so that he has 4 m ahead of him
   const TSVector start = Hero().Position(), ahead = Hero().transform->Forward();
   charge->Simulate(Hero(), 0);
   charge->Simulate(Hero(), 0.25_fp);
@@ -72,17 +79,21 @@ TEST_F(SkillPartsTest, ChargesFasterAndFasterUpToTheWall) {
   charge->Simulate(Hero(), 0.5_fp);
   EXPECT_EQ(Hero().Position(), start + ahead * 4);
   EXPECT_TRUE(charge->IsOver());
+}
 
-  const auto chargeBeyondTheWall = Create(Charge{.duration = 500, .distance = 60});
-  for (int frame = 0; frame < 9; ++frame) { chargeBeyondTheWall->Simulate(Hero(), LogicFrameDeltaFP * frame); }
-  EXPECT_TRUE(run.Map().GetRoomInsts()[1]->IsPosInRoom(Hero().Position()));
+TEST_F(SkillPartsTest, ChargesUpToTheWall) {
+  const auto charge = Create(Charge{.duration = 500, .distance = 60});
+  const TSVector start = Hero().Position();
+  for (int frame = 0; frame < 9; ++frame) charge->Simulate(Hero(), LogicFrameDeltaFP * frame);
+  EXPECT_GT(Hero().Position().DistanceTo(start), 2);
+  EXPECT_TRUE(run.Map().GetRoomInsts()[1]->IsInsideWalls(Hero().Position()));
 }
 
 TEST_F(SkillPartsTest, CallsBulletsOneAfterTheOther) {
   constexpr int bulletID = 80001001;
   const auto call = Create(CallBullets{
       .duration = 1000, .count = 3, .bulletID = bulletID, .interval = 200, .searchRange = 30000, .defaultRange = 5000});
-  call->Simulate(Hero(), 0);
+  call->Simulate(Hero(), 0);  // sets a timer for each bullet
   std::vector<int> framesWithBullet;
   for (int frame = 1; frame <= 10; ++frame) {
     run.Take<LMEvent_BindView>();
@@ -92,7 +103,7 @@ TEST_F(SkillPartsTest, CallsBulletsOneAfterTheOther) {
       if (entity.TypeEntity == ETypeEntity::Bullet && entity.IDType == bulletID) framesWithBullet.push_back(frame);
     }
   }
-  EXPECT_THAT(framesWithBullet, ElementsAre(1, 4, 7));  // 200 ms are just over 3 frames
+  EXPECT_THAT(framesWithBullet, ElementsAre(1, 4, 7));  // the first frames after 0, 200 and 400 ms
 }
 
 TEST_F(SkillPartsTest, LuresMonstersUntilTheyAreTooFarAwayOrTheActionEnds) {
@@ -119,59 +130,57 @@ TEST_F(SkillPartsTest, LuresMonstersUntilTheyAreTooFarAwayOrTheActionEnds) {
 
 TEST_F(SkillPartsTest, MovesAHitWithTheHeroAndHurtsTheFirstEnemyThatItTouches) {
   const auto hit = Create(Hit{.duration = 500, .effectID = smallBlast});
-  StrengthenDummy();
+  const auto first = AddDummy({2, 0, -14}), second = AddDummy({7, 0, -14});
+  run.Step(2);
   hit->Simulate(Hero(), 0);
   run.Step(3);
-  EXPECT_EQ(Dummy().HPValue(), manyHP);  // too far away
-  int framesWithDamage = 0;
-  for (int frame = 0; frame < 5; ++frame) {
-    Hero().SetPosition(Dummy().Position());
-    const int64_t before = Dummy().HPValue();
-    run.Step();
-    framesWithDamage += Dummy().HPValue() < before;
+  EXPECT_EQ(first->HPValue(), first->HPMaxValue());  // too far away
+  for (const auto& enemy : {first, second}) {
+    Hero().SetPosition(enemy->Position());
+    run.Step(3);
   }
-  EXPECT_EQ(framesWithDamage, 1);
+  EXPECT_LT(first->HPValue(), first->HPMaxValue());
+  EXPECT_EQ(second->HPValue(), second->HPMaxValue());
   hit->StopAction(Hero());
 }
 
 TEST_F(SkillPartsTest, LeavesOutActionsThatItDoesNotKnow) {
-  constexpr int strong = 5001;  // a buff
   ErrorLog log;
-  // The client has no action for CAMERA_SHAKE.
-  const auto actions =
-      SkillAction::ParseSkillAction({MakeRecord(Type::CAMERA_SHAKE, 0, {}), MakeRecord(Type::EMIT_PARTICLE, 0, {}),
-                                     AddBuff{.buffID = strong}.Record()});
-  EXPECT_EQ(actions.size(), 2u);
+  // The client has no action for CAMERA_SHAKE. Those of the next three types do nothing, but the skill waits for them.
+  const auto actions = SkillAction::ParseSkillAction(
+      {MakeRecord(Type::CAMERA_SHAKE, 0, {}), MakeRecord(Type::EMIT_PARTICLE, 0, {}),
+       MakeRecord(Type::MAKE_SKILL, 0, {Unused()}), MakeRecord(Type::PLAY_SOUND, 0, {Unused(), Unused()}),
+       AddBuff{.buffID = strong}.Record()});
+  EXPECT_EQ(actions.size(), 4u);
   EXPECT_THAT(log.Take(), ElementsAre("【不支持的技能动作类型，待添加】"));  // "unsupported type of action"
-  actions[1]->Simulate(Hero(), 0);
+  actions.back()->Simulate(Hero(), 0);
   EXPECT_TRUE(Hero().GetBuffByID(strong));
+}
 
-  // Known actions with bad arguments: none at all, and far too many bullets.
+TEST_F(SkillPartsTest, LogsAnErrorForMissingArgumentsOrTooManyBullets) {
+  ErrorLog log;
   SkillAction::CreateSkillAction(*MakeRecord(Type::RANGE_HATRED, 0, {}));
   EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error"));
   Create(CallBullets{.count = 2'000'000'000})->Simulate(Hero(), 0);
   EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error"));
 }
 
+// Even a sector contains all points up to its radius, whatever its angle is. Nothing in the game asks it.
 TEST(SkillShapes, ContainPointsUpToTheirRadius) {
   using enum ShapeType;
-  const struct {
-    ShapeType shapeType;
-    TSVector point;
-    bool inside;
-  } cases[] = {{CIRCLE, {4, 0, 1}, true},  // 3 units from the center at (1, 0, 1)
-               {CIRCLE, {4, 0, 1.1_fp}, false},
-               {SECTOR, {1, 3, 1}, true},
-               {SECTOR, {1, 3, 2}, false}};
-  for (const auto& c : cases) {
-    const SkillShape shape{.shapeType = c.shapeType, .Radius = 3, .Angle = 30};
-    const TSVector center{1, 0, 1};
-    EXPECT_EQ(shape.Intersect(c.point, center), c.inside) << int(c.shapeType) << " " << c.point.x.ToFloat();
+  const TSVector center{1, 0, 1};
+  for (const auto type : {CIRCLE, SECTOR}) {
+    const SkillShape shape{.shapeType = type, .Radius = 3, .Angle = 30};
+    EXPECT_TRUE(shape.Intersect({4, 0, 1}, center)) << int(type);
+    EXPECT_TRUE(shape.Intersect({1, 0, -2}, center)) << int(type);
+    EXPECT_FALSE(shape.Intersect({4, 0, 1.1_fp}, center)) << int(type);
   }
-  EXPECT_THROW((SkillShape{.shapeType = BOX, .Width = 9, .Height = 9}.Intersect({}, {})), Failure);
+  EXPECT_THROW((SkillShape{.shapeType = BOX, .Width = 9, .Height = 9}.Intersect({}, {})), Failure);  // unsupported
+}
 
+TEST(SkillShapes, TurnADirectionAroundAnAxis) {
   const TSVector turned = SkillShape::RotateRound({0, 0, 5}, TSVector::up, 90);
-  EXPECT_LT(turned.DistanceTo(TSVector::right), 0.001_fp);
+  EXPECT_LT(turned.DistanceTo(TSVector::right), 0.001_fp);  // its length becomes 1
 }
 
 TEST(SkillShapes, AreMadeFromRecordsUnlessTheyAreCapsules) {
@@ -195,6 +204,10 @@ TEST(SkillShapes, AreMadeFromRecordsUnlessTheyAreCapsules) {
 
 // --- areas and bullets
 
+TSVector CircleSize(FP radius) { return {0, 0, radius}; }
+TSVector SectorSize(FP radius, FP degrees) { return {radius, degrees, 0}; }
+
+// An old rule, kept on purpose: a sector removes the bullets behind it.
 TEST_F(SkillPartsTest, RemovesEnemyBulletsInAnArea) {
   const TSVector place = Hero().Position() + TSVector{0, 0, -5};
   const auto survives = [&](Entity& shooter, TSVector offset, ShapeType shapeType, TSVector size) {
@@ -210,14 +223,14 @@ TEST_F(SkillPartsTest, RemovesEnemyBulletsInAnArea) {
   };
   using enum ShapeType;
   const TSVector ahead{0, 0, 1.5_fp}, behind{0, 0, -1.5_fp};
-  const TSVector radius1{0, 0, 1}, radius2{0, 0, 2}, quarter{2, 90, 0};  // a sector with the radius 2 and 90 degrees
-  EXPECT_FALSE(survives(Dummy(), ahead, CIRCLE, radius2));
-  EXPECT_TRUE(survives(Dummy(), ahead, CIRCLE, radius1));
-  EXPECT_TRUE(survives(Hero(), ahead, CIRCLE, radius2));
-  EXPECT_FALSE(survives(Dummy(), behind, SECTOR, quarter));  // a sector removes the bullets behind it
-  EXPECT_TRUE(survives(Dummy(), ahead, SECTOR, quarter));
+  EXPECT_FALSE(survives(Dummy(), ahead, CIRCLE, CircleSize(2)));
+  EXPECT_TRUE(survives(Dummy(), ahead, CIRCLE, CircleSize(1)));
+  EXPECT_TRUE(survives(Hero(), ahead, CIRCLE, CircleSize(2)));
+  EXPECT_FALSE(survives(Dummy(), behind, SECTOR, SectorSize(2, 90)));
+  EXPECT_TRUE(survives(Dummy(), ahead, SECTOR, SectorSize(2, 90)));
 }
 
+// Only a sector can do both: extraHurtMask says whom it also hurts.
 TEST_F(SkillPartsTest, GivesTheBuffsOfAnAreaInsteadOfDamage) {
   StrengthenDummy();
   struct Outcome {
@@ -230,20 +243,19 @@ TEST_F(SkillPartsTest, GivesTheBuffsOfAnAreaInsteadOfDamage) {
                               .caller = &Hero(),
                               .AutoDeletLogic = 100,  // ms
                               .shapeType = shapeType,
-                              .buffs = std::make_shared<std::vector<int>>(std::vector{prepared}),
+                              .buffs = std::make_shared<std::vector<int>>(std::vector{harmless}),
                               .targetMask = EffectEntity::Enemies,
                               .extraHurtMask = extraHurtMask});
-    const Outcome outcome{.isHurt = Dummy().HPValue() < manyHP, .hasBuff = Dummy().HasBuff(prepared)};
-    Dummy().RemoveBuff(prepared);
+    const Outcome outcome{.isHurt = Dummy().HPValue() < manyHP, .hasBuff = Dummy().HasBuff(harmless)};
+    Dummy().RemoveBuff(harmless);
     return outcome;
   };
   using enum ShapeType;
-  const TSVector radius2{0, 0, 2}, quarter{2, 90, 0};  // a sector with the radius 2 and 90 degrees
   const Outcome onlyBuff{.isHurt = false, .hasBuff = true}, both{.isHurt = true, .hasBuff = true};
   constexpr int nobody = 0;
-  EXPECT_EQ(create(CIRCLE, radius2, nobody), onlyBuff);
-  EXPECT_EQ(create(SECTOR, quarter, nobody), onlyBuff);
-  EXPECT_EQ(create(SECTOR, quarter, EffectEntity::Enemies), both);
+  EXPECT_EQ(create(CIRCLE, CircleSize(2), nobody), onlyBuff);
+  EXPECT_EQ(create(SECTOR, SectorSize(2, 90), nobody), onlyBuff);
+  EXPECT_EQ(create(SECTOR, SectorSize(2, 90), EffectEntity::Enemies), both);
 }
 
 TEST_F(SkillPartsTest, HurtsMoreInFrontOfTheCallerIfTheEffectSaysSo) {
@@ -255,11 +267,11 @@ iFxID  sExtraParam
 )");
   Hero().DataEntity->attribute->Excute("CritRate%", -10000 * percent);  // no hit is critical
   StrengthenDummy();
-  const auto damageAt = [&](FP distanceAhead) {
-    Dummy().SetPosition(Hero().Position() + Hero().transform->Forward() * distanceAhead);
+  const auto damageAt = [&](int degrees) {  // from the direction in which the hero looks
+    Dummy().SetPosition(Hero().Position() + Rotation::Euler(0, degrees, 0) * Hero().transform->Forward());
     Dummy().DataEntity->CurrentHP = manyHP;
     run.World().CreateEffect({.pos = Hero().Position(),
-                              .size = {0, 0, 3},
+                              .size = CircleSize(3),
                               .caller = &Hero(),
                               .AutoDeletLogic = 100,  // ms
                               .shapeType = ShapeType::CIRCLE,
@@ -267,19 +279,16 @@ iFxID  sExtraParam
                               .fxID = 1});
     return manyHP - Dummy().HPValue();
   };
-  const int64_t damageBehind = damageAt(-1);
+  const int64_t damageBehind = damageAt(180);
   EXPECT_GT(damageBehind, 0);
-  EXPECT_EQ(damageAt(1), 3 * damageBehind);
+  for (const int degrees : {0, 59}) EXPECT_EQ(damageAt(degrees), 3 * damageBehind);
+  EXPECT_EQ(damageAt(61), damageBehind);
 }
 
-TEST_F(SkillPartsTest, TurnsBulletsBackOrRemovesThem) {
-  AddToSampleGame(R"(
-[Weapon_weapon]
-iWeaponID  sDistance  sSpeed  iAttack  iCanBeRebound  iCanBeResist
-1          30         5       10       1              1
-2          30         5       10       0              1
-)");
+TEST_F(SkillPartsTest, ABlowTurnsBulletsBackOrRemovesThem) {
   constexpr int turnsBack = 1, isRemoved = 2;
+  AddToSampleGame(BulletRow(turnsBack, {{"iCanBeRebound", 1}, {"iCanBeResist", 1}}) +
+                  BulletRow(isRemoved, {{"iCanBeRebound", 0}, {"iCanBeResist", 1}}));
   const TSVector place = Hero().Position() + TSVector{2.5_fp, 0, 0};
   const auto hitBullet = [&](int bulletID) {
     const auto bullet = run.World().BulletCreater().GenerateBullet(
@@ -291,7 +300,7 @@ iWeaponID  sDistance  sSpeed  iAttack  iCanBeRebound  iCanBeResist
     return bullet;
   };
   const auto bullet = hitBullet(turnsBack);
-  EXPECT_EQ(bullet->EntityOwn.Get(), &Hero());
+  EXPECT_EQ(bullet->EntityOwn.Get(), &Hero());  // so it hurts monsters
   EXPECT_FALSE(bullet->IsRemoved());
   run.Step(2);
   EXPECT_LT(bullet->moveDir.z, 0);  // it flew along +z
@@ -324,14 +333,15 @@ TEST_F(SkillPartsTest, MovesTurnsAndScalesParticlesAlongTheirPath) {
     return move;
   };
 
-  // The line goes from (0, 0, 0) to (1, 0, 0). The particle is there after a tenth of its time, and flies on.
+  // The line goes from (0, 0, 0) to (1, 0, 0). An old rule, kept on purpose: the particle is there after a tenth of its
+  // time, and flies on.
   const Move line = move(PathType::LINE, {Position(0, 0, 0), Position(1000, 0, 0)}, {0.05_fp, 0.1_fp, 1});
   EXPECT_THAT(line.places, ElementsAre(TSVector{0.05_fp * 10, 0, 0}, TSVector{0.1_fp * 10, 0, 0}, TSVector{10, 0, 0}));
   EXPECT_EQ(line.heading, TSVector::right);
   EXPECT_EQ(line.scale, TSVector::one);
 
   const Move helix = move(PathType::HELIX, {Decimal(2000)}, {0.25_fp});
-  EXPECT_EQ(helix.places[0], start + TSVector::right * 1.5_fp);  // a quarter turn, at 3/4 of the radius
+  EXPECT_EQ(helix.places[0], start + TSVector::right * 1.5_fp);  // a quarter of the way round, and nearer by a quarter
 
   const Move scale = move(PathType::SCALE, {Decimal(1000), Decimal(3000)}, {0.5_fp});
   EXPECT_EQ(scale.scale, TSVector::one * 2);
@@ -382,13 +392,20 @@ TEST_F(SkillPartsTest, ReleasesTheParticlesThatAreDueTheLastOneFirst) {
   EXPECT_TRUE(run.World().GetEntities<EffectEntity>().empty());
 }
 
+// An emitter releases a particle in one frame, and the particle starts in the next one.
 TEST_F(SkillPartsTest, RemovesParticlesThatHaveNotStartedWhenTheHeroDies) {
-  const auto emitter = CreateEmitter({{0, smallBlast}});
-  for (int frame = 1; frame < 3; ++frame) emitter->Simulate(Hero(), LogicFrameDeltaFP * frame);
-  ASSERT_TRUE(run.World().GetSystem<SkillParticle>());
-  LevelRun::Kill(Hero());
-  run.Step();
-  EXPECT_FALSE(run.World().GetSystem<SkillParticle>());
+  const auto hasParticleAfterNextFrame = [&](bool heroDies) {
+    const auto emitter = CreateEmitter({{0, smallBlast}});
+    for (int frame = 1; frame < 3; ++frame) emitter->Simulate(Hero(), LogicFrameDeltaFP * frame);
+    EXPECT_TRUE(run.World().GetSystem<SkillParticle>());
+    if (heroDies) LevelRun::Kill(Hero());
+    run.Step();
+    return bool(run.World().GetSystem<SkillParticle>());
+  };
+  constexpr bool lives = false, dies = true;
+  EXPECT_TRUE(hasParticleAfterNextFrame(lives));
+  run.Step(600ms);  // until this particle is over
+  EXPECT_FALSE(hasParticleAfterNextFrame(dies));
 }
 
 // --- passive skills
@@ -417,20 +434,25 @@ iID  iSkillID  sArgs
     piece->Init(Hero(), *spell);
     return piece;
   };
-  const auto hidden = layPiece(invisible), otherHidden = layPiece(invisible), shown = layPiece(visible);
+  // The head of the trail is seen, and stays until the spell ends. The pieces behind it aren't.
+  const auto tail = layPiece(invisible), otherTail = layPiece(invisible), head = layPiece(visible);
   Hero().SetPosition(Dummy().Position());
   run.Step(3);
-  for (const int buff : {prepared, slowed}) {
+  for (const int buff : {harmless, slowed}) {
     EXPECT_TRUE(Dummy().HasBuff(buff));
     EXPECT_FALSE(Hero().HasBuff(buff));
   }
-  run.StepUntil([&] { return hidden->IsDisposed(); }, 500ms);
-  EXPECT_TRUE(hidden->IsDisposed());
-  EXPECT_TRUE(otherHidden->IsDisposed());
-  EXPECT_FALSE(shown->IsDisposed());  // this one stays until the spell ends
-  shown->DisposeAll();
+  run.Step(250ms);
+  EXPECT_FALSE(tail->IsDisposed());
+  run.Step(250ms);
+  EXPECT_TRUE(tail->IsDisposed());
+  EXPECT_TRUE(otherTail->IsDisposed());
+  EXPECT_FALSE(head->IsDisposed());
+  head->DisposeAll();
 }
 
+// A sub-skill improves its main skill. An old rule: without the main skill, it isn't listed, but works until the hero
+// loses all skills.
 TEST_F(SkillPartsTest, KeepsASubSkillWhenItsMainSkillIsRemoved) {
   LoadConfig(R"(
 [Skill_skill]
@@ -455,25 +477,26 @@ iID  iSkillID  iMainSkillID  sAttributes
   EXPECT_EQ(attack(), before);
 }
 
-TEST_F(SkillPartsTest, UsesTheRestOfADamagedCell) {
-  LoadConfig(R"(
-[Skill_skill]
-iID  iSkillID  sAttributes          sBuffs
-1    1         "Attack + 5|Attack"  5003|x
-)");
+// Of a list of ids, nothing counts if one of them can't be read.
+TEST_F(SkillPartsTest, UsesTheAttributesThatADamagedCellStillHas) {
+  constexpr int skill = 2901;
+  AddToSampleGame(
+      TableRow("Skill_skill", {{"iSkillID", skill}, {"sAttributes", "Attack + 5|Attack"}, {"sBuffs", "5003|x"}}));
   const auto attack = [&] { return Hero().DataEntity->attribute->AttackValue.Value(); };
   const auto before = attack();
   ErrorLog log;
-  Hero().AddPassiveSkill(1);
+  Hero().AddPassiveSkill(skill);
   EXPECT_EQ(attack(), before + 5);
+  EXPECT_FALSE(Hero().HasBuff(harmless));
   EXPECT_THAT(log.Take(), ElementsAre("error get goods:Attack", "x is no whole number in the cell 5003|x"));
-  Hero().RemovePassiveSkill(1);
+  Hero().RemovePassiveSkill(skill);
   EXPECT_EQ(attack(), before);
 }
 
 // --- the offer after a level
 
-// {0}: up to this level, a hero is a beginner, and iNewbieWeight counts. {1}: the id of the hero.
+// {0}: up to this level, a hero is a beginner, and iNewbieWeight counts. {1}: the id of the hero. A special weight of
+// "7|0:x" is 0 at level 7; the rest can't be read.
 constexpr std::string_view skillsOnOffer = R"(
 [Global]
 iID  sParam1
@@ -510,7 +533,8 @@ TEST_F(SkillPartsTest, OffersNineSkillsWithTheFirstThreeOnDifferentWheels) {
   for (int i = 0; i < 3; ++i) {  // each time, all skills can be drawn again
     const auto offer = offers.GetSkill9();
     ASSERT_EQ(offer.size(), 9u);
-    // The skills 1 to 3 have by far the largest weights, so they are drawn first. A wheel stops at one of these places.
+    // The skills 1 to 3 have by far the largest weights, so they are drawn first. There are three wheels with three
+    // skills each, and each wheel stops at one of these places.
     EXPECT_THAT((std::vector{offer[0], offer[4], offer[8]}), UnorderedElementsAre(1, 2, 3));
     for (const int other : {forOtherHero, afterSkill1, forBeginners}) EXPECT_THAT(offer, Not(Contains(other)));
   }
@@ -522,7 +546,7 @@ TEST_F(SkillPartsTest, OffersNoSkillThatTheHeroHas) {
   offers.Init(Hero());
   Hero().AddPassiveSkill(1);  // one of the ten on offer
   EXPECT_THAT(offers.GetSkill9(), UnorderedElementsAre(2, 3, 4, 5, 6, 7, 8, 9, 10));
-  offers.Init(Hero());
+  offers.Init(Hero());  // as at each new level. Now the skill 12 is on offer, too
   EXPECT_THAT(offers.GetSkill9(), Not(Contains(1)));
   EXPECT_THAT(offers.GetSkill9(), Contains(afterSkill1));
   Hero().RemovePassiveSkill(1);
@@ -537,31 +561,30 @@ TEST_F(SkillPartsTest, DrawsByTheWeightsForBeginnersUpToTheirLevel) {
   EXPECT_THAT(log.Take(), ElementsAre("[CHeroSkillRandom] ReorderSkillList skillList cnt < 9, cnt = 8"));
 }
 
-// "1|5" is the weight 5 at level 1, which the hero has.
+// "1|5" is the weight 5 at level 1, which the hero has. An old rule, kept on purpose: below 1, the skill isn't on
+// offer, but otherwise the draw uses iWeight.
 TEST_F(SkillPartsTest, UsesWeightsForALevelOnlyToLeaveSkillsOut) {
   CHeroSkillRandom& offers = CHeroSkillRandom::Instance();
   ErrorLog log;  // there are fewer than nine skills
   LoadConfig(R"(
 [Skill_slotin]
 iID  iSkillID  iWeight  sSpecialWeight
-1    1         10       1|5
+1    1         10       1|999999
 2    2         10       1|5
 3    3         10       1|-5
 )");
   offers.Init(Hero());
-  EXPECT_THAT(offers.GetSkill9(), UnorderedElementsAre(1, 2));
-  LoadConfig(R"(
-[Skill_slotin]
-iID  iSkillID  iWeight  sSpecialWeight
-1    1         10       1|999999
-2    2         10       1|999999
-3    3         10       ""
-)");
-  offers.Init(Hero());
-  EXPECT_THAT(offers.GetSkill9(), UnorderedElementsAre(1, 2, 3));
+  LocalRandom::Seed(5);
+  int firstDraws = 0;  // of the skill 2
+  for (int draw = 0; draw < 100; ++draw) {
+    const auto offer = offers.GetSkill9();
+    EXPECT_THAT(offer, UnorderedElementsAre(1, 2));
+    firstDraws += offer[0] == 2;
+  }
+  EXPECT_NEAR(firstDraws, 50, 20);
 }
 
-// A hero may get skills before the first level, from his strength or his weapons.
+// Before the first level, a hero may already have a skill, such as one that his weapon brings along.
 TEST(SkillOffer, KnowsTheSkillsThatTheHeroHasFromTheStart) {
   constexpr int knownSkill = 2001, nextSkill = 2099;
   LevelRun run([] {
@@ -578,7 +601,7 @@ iID  iSkillID  iWeight  iNewbieWeight  iPrevSkillID
   EXPECT_THAT(offer, Not(Contains(knownSkill)));
 }
 
-// --- skills and effects that are configured in code
+// --- passive skills and buffs that are configured in code. Nothing in the game uses them
 
 TEST_F(SkillPartsTest, TestsTheConditionsOfPassiveRecords) {
   const auto countPassesOf200 = [&](int percent) {
@@ -590,9 +613,9 @@ TEST_F(SkillPartsTest, TestsTheConditionsOfPassiveRecords) {
   };
   EXPECT_EQ(countPassesOf200(100), 200);
   EXPECT_NEAR(countPassesOf200(50), 100, 40);
-  EXPECT_LT(countPassesOf200(0), 20);  // 0 passes if the draw from 0 to 100 is 0
+  EXPECT_LT(countPassesOf200(0), 20);  // an old rule: of the draws from 0 to 100, a 0 passes
 
-  const PassiveTargetFilter_HpPercent hasHP;
+  const PassiveTargetFilter_HpPercent hasHP;  // in spite of its name
   EXPECT_TRUE(hasHP.IsValid(Dummy()));
   Dummy().DataEntity->CurrentHP = 0;
   EXPECT_FALSE(hasHP.IsValid(Dummy()));
@@ -618,30 +641,37 @@ TEST_F(SkillPartsTest, ReadsPassiveRecordsOrLogsAnErrorIfPartsAreMissing) {
   EXPECT_EQ(ice.mInterval, 2000);
 }
 
+// A buff without effect. The configurations name it by its id in the table of buffs.
+std::string BuffRow(int id) { return TableRow("Buff_alone", {{"iBuffID", id}, {"iTime", 60'000}}); }
+
 TEST_F(SkillPartsTest, InstallsAndRemovesSkillsThatAreConfiguredInCode) {
-  ErrorLog log;
+  constexpr int buffsMonsters = 1, addsAttack = 2;  // ids in ConfigMgr::GetPassiveSkillCfgByID()
+  constexpr int buffOfMonsters = 1;
+  AddToSampleGame(BuffRow(buffOfMonsters));
   const auto attack = [&] { return Hero().DataEntity->attribute->AttackValue.Value(); };
   const auto before = attack();
   PassiveSkillComp& skills = *Hero().PassiveSkillComp;  // not his SkillAgent, which has the skills that he learns
-  constexpr int buffsMonsters = 1, addsAttack = 2;      // ids in ConfigMgr::GetPassiveSkillCfgByID()
   for (const int id : {buffsMonsters, addsAttack, addsAttack}) skills.AddSkill(id);
   EXPECT_EQ(attack(), before + 5);  // the second time has no effect
   skills.RemoveSkill(addsAttack);
   EXPECT_EQ(attack(), before);
-  GameMgr::DispatchEvent("EnterMonsRoom", 0);
-  EXPECT_THAT(log.Take(), Contains("[PassiveSkill] OnRecvInterestedEvents eventType==>> EnterMonsRoom"));
+
+  const auto areMonstersBuffedByEvent = [&] {
+    GameMgr::DispatchEvent("EnterMonsRoom", 0);
+    return Dummy().HasBuff(buffOfMonsters);
+  };
+  EXPECT_TRUE(areMonstersBuffedByEvent());
+  Dummy().RemoveBuff(buffOfMonsters);
   skills.RemoveSkill(buffsMonsters);
-  GameMgr::DispatchEvent("EnterMonsRoom", 0);
-  EXPECT_THAT(log.Take(), IsEmpty());
+  EXPECT_FALSE(areMonstersBuffedByEvent());
 }
 
+// CreateBuff() gets the kind of the buff, and the id of its configuration in ConfigMgr::GetBuffCfgByID().
 TEST_F(SkillPartsTest, AddsAndEndsBuffsThatAreConfiguredInCode) {
-  ErrorLog log;
-  constexpr int stun = 1, addsBuffs = 2, protection = 3;  // ids in ConfigMgr::GetBuffCfgByID()
+  constexpr int stun = 1, protection = 3;
   BuffComp& buffs = *Hero().BuffComp;
   const int protections = Hero().DataEntity->InvincibleCount;
   buffs.CreateBuff("Invincible", protection);
-  buffs.CreateBuff("IntervalAddBuff", addsBuffs);
   EXPECT_EQ(Hero().DataEntity->InvincibleCount, protections + 1);
   run.Step(2.95s);  // 2.97 s of 3 s
   EXPECT_TRUE(buffs.GetBuffByID(protection));
@@ -653,15 +683,22 @@ TEST_F(SkillPartsTest, AddsAndEndsBuffsThatAreConfiguredInCode) {
   EXPECT_EQ(Hero().DataEntity->DizzyCount, 1);
   buffs.RemoveBuff(stun);
   EXPECT_EQ(Hero().DataEntity->DizzyCount, 0);
-
-  log.Take();
-  run.Step(1.95s);  // 5.1 s after its start: each 5 s, it adds the buff 3
-  // This is an id in the table of buffs, and not in GetBuffCfgByID(). The sample game has no such row.
-  EXPECT_THAT(log.Take(), Contains("add buff error for buffID :3"));
-  EXPECT_TRUE(buffs.GetBuffByID(addsBuffs));
-  buffs.RemoveBuff(addsBuffs);
-  EXPECT_FALSE(buffs.GetBuffByID(addsBuffs));
   EXPECT_FALSE(buffs.CreateBuff("Nothing", protection));
+}
+
+TEST_F(SkillPartsTest, ABuffThatIsConfiguredInCodeAddsAnotherOneAtIntervals) {
+  constexpr int addsBuff = 2, added = 3;
+  AddToSampleGame(BuffRow(added));
+  Hero().BuffComp->CreateBuff("IntervalAddBuff", addsBuff);  // each 5 s
+  for (int i = 0; i < 2; ++i) {
+    run.Step(4.7s);
+    EXPECT_FALSE(Hero().HasBuff(added));
+    run.Step(400ms);
+    EXPECT_TRUE(Hero().HasBuff(added));
+    Hero().RemoveBuff(added);
+  }
+  Hero().BuffComp->RemoveBuff(addsBuff);
+  EXPECT_FALSE(Hero().BuffComp->GetBuffByID(addsBuff));
 }
 
 }  // namespace
