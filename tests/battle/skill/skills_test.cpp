@@ -15,19 +15,23 @@
 #include "shell/events/views.h"
 #include "support/failures.h"
 #include "support/level_run.h"
+#include "support/sample_game.h"
 #include "view/controls/skill_btns.h"
 
 using testing::ElementsAre;
 using testing::FloatNear;
 using testing::IsEmpty;
 using testing::Pair;
+using testing::SizeIs;
 
 namespace {
 
-// Active skills. The hero has the first one: a blast that slows, and a bullet. It runs for 1 s, and can start again
-// after 8 s. The second one has a buff, a charge that hurts, and bullets from the sky.
+// Active skills of the sample game. The hero has the first one. It has a blast that slows, lightning, a helper and a
+// bullet, lasts 1 s, and can start again after 8 s. The second one has a buff, a charge that hurts, and bullets from
+// the sky. It lasts 0.8 s.
 constexpr int burst = 10011, onslaught = 10021;
-constexpr int strong = 5001, stunned = 5002, slowed = 5004;  // buffs
+constexpr int burstBullet = 80001002;
+constexpr int strong = 5001, stunned = 5002, slowed = 5004, excited = 5008;  // buffs
 
 struct SkillsTest : testing::Test {
   LevelRun run;
@@ -38,6 +42,13 @@ struct SkillsTest : testing::Test {
     return run.World().CreateEffect(args);
   }
   Skill& ActiveSkill() { return *run.Hero().SkillComp->SkillList[0]; }
+  std::vector<int> TakeBullets() {  // the ids of those that were fired since the last call
+    std::vector<int> ids;
+    for (const auto& event : run.Take<LMEvent_BindView>()) {
+      if (event.Entity->TypeEntity == ETypeEntity::Bullet) ids.push_back(event.Entity->IDType);
+    }
+    return ids;
+  }
   // Gives the hero a skill with a charge, and space enough for it.
   void PrepareCharge() {
     run.Hero().SkillComp->ChangeActiveSkill(onslaught);
@@ -45,52 +56,55 @@ struct SkillsTest : testing::Test {
   }
 };
 
-TEST_F(SkillsTest, RunsTheSkillOfTheFileWhenItsButtonIsPressed) {
+TEST_F(SkillsTest, TheButtonStartsTheActiveSkill) {
   Dummy().SetPosition(run.Hero().Position() + TSVector{0, 0, 1});
   const int64_t healthy = Dummy().HPValue();
-  run.Take<LMEvent_SkillStart>(), run.Take<LMEvent_SkillCDStart>();
+  run.Take<LMEvent_SkillStart>(), TakeBullets();
   run.Step(1, SkillBtns::ActiveSkill);
   const auto starts = run.Take<LMEvent_SkillStart>();
-  ASSERT_EQ(starts.size(), 1u);
+  ASSERT_THAT(starts, SizeIs(1));
   EXPECT_EQ(starts[0].Time, 1);
   run.Step(4);
   EXPECT_LT(Dummy().HPValue(), healthy);
   EXPECT_TRUE(Dummy().GetBuffByID(slowed));
-
-  run.Step(1, SkillBtns::ActiveSkill);  // ignored while the skill runs
-  EXPECT_THAT(run.Take<LMEvent_SkillStart>(), IsEmpty());
-  EXPECT_THAT(run.Take<LMEvent_SkillCDStart>(), IsEmpty());
-
-  run.Step(1.95s);
-  const auto cooldowns = run.Take<LMEvent_SkillCDStart>();
-  ASSERT_EQ(cooldowns.size(), 1u);
-  EXPECT_EQ(cooldowns[0].CDTime, 8 - 1);  // without the time for which the skill has run
-  EXPECT_EQ(cooldowns[0].CurTime, 0);
-  EXPECT_EQ(ActiveSkill().state, SkillState::STOPED);
-  EXPECT_TRUE(run.World().GetEntities<EffectEntityCircle>().empty());
-  EXPECT_TRUE(run.World().GetEntities<EffectEntity>().empty());
-
-  ActiveSkill().ChangeCDTimer(-100);
-  const TSVector beyondTheBlast = run.Hero().Position() + run.Hero().transform->Forward() * 3;
-  Dummy().SetPosition(beyondTheBlast);
-  Dummy().DataEntity->CurrentHP = healthy;
-  run.Step(1, SkillBtns::ActiveSkill);
-  EXPECT_EQ(run.Take<LMEvent_SkillStart>().size(), 1u);
   run.Step(500ms);
-  EXPECT_LT(Dummy().HPValue(), healthy);  // the skill's bullet has reached the dummy
+  EXPECT_THAT(TakeBullets(), ElementsAre(burstBullet));
+  run.Step(1.3s);  // until it is over
+  EXPECT_EQ(ActiveSkill().state, SkillState::STOPED);
+  EXPECT_THAT(run.World().GetEntities<EffectEntity>(), IsEmpty());
 }
 
-TEST_F(SkillsTest, TellsTheButtonInTheRightFrameAboutTheCooldown) {
+TEST_F(SkillsTest, TheButtonStartsTheSkillAgainOnlyAfterItsCooldown) {
+  const auto startsByPress = [&] {
+    run.Take<LMEvent_SkillStart>();
+    run.Step(1, SkillBtns::ActiveSkill);
+    return !run.Take<LMEvent_SkillStart>().empty();
+  };
+  EXPECT_TRUE(startsByPress());
+  run.Step(5);
+  EXPECT_FALSE(startsByPress());  // while it runs
+  run.Step(6s);
+  EXPECT_FALSE(startsByPress());
+  run.Step(2s);
+  EXPECT_TRUE(startsByPress());
+}
+
+// First, the button shows for 1 s that the skill runs. Then it shows the rest of the cooldown, which is 7 s.
+TEST_F(SkillsTest, TheButtonShowsTheCooldownFromTheEndOfTheSkillOn) {
   run.Take<LMEvent_SkillCDStart>();
   run.Step(1, SkillBtns::ActiveSkill);
-  int frames = 0;
-  const auto framesUntil = [&](auto test) {
-    for (; !test() && frames < 200; ++frames) run.Step();
-    return frames;
+  int frame = 0;  // since the press
+  const auto frameOf = [&](auto test) {
+    for (; !test() && frame < 200; ++frame) run.Step();
+    return frame;
   };
-  EXPECT_EQ(framesUntil([&] { return !run.Take<LMEvent_SkillCDStart>().empty(); }), 16);  // 1 s
-  EXPECT_EQ(framesUntil([&] { return !run.Hero().SkillComp->IsSkillInCD(); }), 122);      // 8 s
+  std::vector<LMEvent_SkillCDStart> cooldowns;
+  EXPECT_EQ(frameOf([&] { return !(cooldowns = run.Take<LMEvent_SkillCDStart>()).empty(); }), 16);  // 1 s
+  EXPECT_EQ(std::pair(cooldowns[0].CDTime, cooldowns[0].CurTime), std::pair(7.0f, 0.0f));
+  EXPECT_EQ(frameOf([&] { return !run.Hero().SkillComp->IsSkillInCD(); }), 122);  // 8 s
+}
 
+TEST_F(SkillsTest, TheButtonShowsAShorterCooldownAtOnceUnlessItShowsTheSkill) {
   const auto cooldownsAfterChange = [&](FP change) {
     run.Take<LMEvent_SkillCDStart>();
     run.Hero().SkillComp->AddSkillCD(change);
@@ -100,7 +114,7 @@ TEST_F(SkillsTest, TellsTheButtonInTheRightFrameAboutTheCooldown) {
     return shown;
   };
   run.Step(1, SkillBtns::ActiveSkill);
-  EXPECT_THAT(cooldownsAfterChange(-0.5_fp), IsEmpty());  // 7.5 s are left: the button still shows the run of the skill
+  EXPECT_THAT(cooldownsAfterChange(-0.5_fp), IsEmpty());  // 7.5 s are left, more than the button will show
   // A frame later, 7.434 - 3 = 4.434 s are left of the 7 s that the button shows.
   EXPECT_THAT(cooldownsAfterChange(-3), ElementsAre(Pair(7, FloatNear(7 - 4.434f, 0.001f))));
   EXPECT_THAT(cooldownsAfterChange(-10), ElementsAre(Pair(7, 7)));
@@ -114,22 +128,28 @@ TEST_F(SkillsTest, StartsTheActionsOfASkillAtTheirTimes) {
   Dummy().SetPosition(start + ahead * 2);
   constexpr int64_t healthy = 1'000'000;
   Dummy().DataEntity->MaxHP = Dummy().DataEntity->CurrentHP = healthy;
-  run.Take<LMEvent_BindView>();
   run.Step(1, SkillBtns::ActiveSkill);
-  run.Step(1);
+  TakeBullets();
+  std::vector<int> framesWithBullet;
+  int frame = 1;  // since the press
+  const auto stepTo = [&](int lastFrame) {
+    for (; frame < lastFrame; ++frame) {
+      run.Step();
+      if (!TakeBullets().empty()) framesWithBullet.push_back(frame);
+    }
+  };
+  stepTo(2);
   EXPECT_TRUE(hero.GetBuffByID(strong));  // at once
 
-  // The charge takes 0.4 s for 4 units. It hits the dummy on the way.
-  run.Step(5);
+  // The charge takes 0.4 s for 4 m. It hits the dummy on the way.
+  stepTo(7);
   EXPECT_LT(Dummy().HPValue(), healthy);
-  run.Step(2);
+  stepTo(9);
   EXPECT_GT((hero.Position() - start).Dot(ahead), 3.9_fp);
 
-  // Then come three bullets, one each 0.15 s. They have a long way.
-  run.Step(550ms);
-  int bullets = 0;
-  for (const auto& event : run.Take<LMEvent_BindView>()) bullets += event.Entity->TypeEntity == ETypeEntity::Bullet;
-  EXPECT_EQ(bullets, 3);
+  // Three bullets come after 0.4 s, 0.55 s and 0.7 s. They have a long way.
+  stepTo(18);
+  EXPECT_THAT(framesWithBullet, ElementsAre(7, 9, 11));
   Dummy().DataEntity->CurrentHP = healthy;
   run.Step(2);
   EXPECT_EQ(ActiveSkill().state, SkillState::STOPED);
@@ -154,7 +174,7 @@ TEST_F(SkillsTest, ChargesStraightAheadBeyondTheTarget) {
     distance = newDistance;
     hasLookedBack |= hero.transform->Forward().Dot(ahead) < 0;
   }
-  EXPECT_GT(distance, 3.9_fp);  // of 4
+  EXPECT_GT(distance, 3.9_fp);  // of 4 m
   EXPECT_TRUE(hasLookedBack);
 }
 
@@ -167,10 +187,13 @@ TEST_F(SkillsTest, StopsTheSkillWhenTheHeroGetsAnotherOne) {
   EXPECT_EQ(oldSkill->state, SkillState::STOPED);
   EXPECT_EQ(ActiveSkill().Cfg().Id, onslaught);
   EXPECT_EQ(run.Hero().SkillComp->SkillList.size(), 1u);
+}
 
+TEST_F(SkillsTest, AHeroWithASkillWithoutAFileHasNone) {
   constexpr int skillWithoutFile = 99999;
   run.Hero().SkillComp->ChangeActiveSkill(skillWithoutFile);
   run.Step(1, SkillBtns::ActiveSkill);
+  EXPECT_THAT(run.Hero().SkillComp->SkillList, IsEmpty());
   EXPECT_FALSE(run.Hero().SkillComp->IsSkillInCD());
 }
 
@@ -199,24 +222,25 @@ TEST_F(SkillsTest, StopsAChargeWhenTheHeroIsStunned) {
   EXPECT_EQ(hero.Position(), placeOfStun);
 }
 
-TEST_F(SkillsTest, RestoresTheAttributesWhenPassiveSkillsAreRemoved) {
-  constexpr int moreHP = 2001, moreAttack = 2002, stunning = 2004, unknown = 77777;  // skills
+TEST_F(SkillsTest, PassiveSkillsWorkUntilTheyAreRemoved) {
+  constexpr int moreHP = 2001, moreAttack = 2002, stunning = 2004, exciting = 2016, unknown = 77777;  // skills
   constexpr int spellOfStunning = 2101;
   Player& hero = run.Hero();
   CSkillAgent& skills = *hero.SkillAgent;
-  const auto attributes = [&] {
-    return std::tuple(hero.HPMaxValue(), hero.DataEntity->attribute->AttackValue.Value(), hero.GetDebuffList().size());
-  };
-  const auto before = attributes();
-  const int64_t maxHPBefore = hero.HPMaxValue();
-  for (const int id : {moreHP, moreAttack, stunning, moreHP, unknown}) hero.AddPassiveSkill(id);
-  EXPECT_THAT(skills.GetSkillList(), ElementsAre(moreHP, moreAttack, stunning));
-  EXPECT_THAT(skills.GetShowSkillList(), ElementsAre(moreHP, moreAttack, stunning));
-  EXPECT_EQ(hero.HPMaxValue(), maxHPBefore + 20);
-  EXPECT_THAT(hero.GetDebuffList(), ElementsAre(stunned));
+  const auto maxHP = hero.HPMaxValue();
+  const auto attack = [&] { return hero.DataEntity->attribute->AttackValue.Value(); };
+  const auto attackBefore = attack();
+  for (const int id : {moreHP, moreAttack, stunning, exciting, moreHP, unknown}) hero.AddPassiveSkill(id);
+  EXPECT_THAT(skills.GetSkillList(), ElementsAre(moreHP, moreAttack, stunning, exciting));
+  EXPECT_EQ(hero.HPMaxValue(), maxHP + 20);    // the second time has no effect
+  EXPECT_EQ(attack(), attackBefore + 3 + 10);  // by a skill, and by the buff of another one
+  EXPECT_TRUE(hero.HasBuff(excited));
+  EXPECT_THAT(hero.GetDebuffList(), ElementsAre(stunned));  // for those whom he hits
   EXPECT_TRUE(skills.GetSkillByID(stunning)->GetSpellEffByID(spellOfStunning));
-  for (const int id : {stunning, moreAttack, moreHP, moreHP}) hero.RemovePassiveSkill(id);
-  EXPECT_EQ(attributes(), before);
+  for (const int id : {stunning, exciting, moreAttack, moreHP, moreHP}) hero.RemovePassiveSkill(id);
+  EXPECT_EQ(std::pair(hero.HPMaxValue(), attack()), std::pair(maxHP, attackBefore));
+  EXPECT_FALSE(hero.HasBuff(excited));
+  EXPECT_THAT(hero.GetDebuffList(), IsEmpty());
   EXPECT_THAT(skills.GetSkillList(), IsEmpty());
 }
 
@@ -225,15 +249,15 @@ TEST_F(SkillsTest, HurtsTheEnemiesInTheShapeOfAnArea) {
   Dummy().SetPosition(place + TSVector{0, 0, 2});
   constexpr int64_t manyHP = 1'000'000;
   Dummy().DataEntity->MaxHP = Dummy().DataEntity->CurrentHP = manyHP;
-  const auto countHits = [&](const EffectArgs& args) {
-    int hits = 0;
+  const auto framesWithHit = [&](const EffectArgs& args) {
+    std::vector<int> frames;
     const auto area = CreateArea(args);
     for (int frame = 0; frame <= 25; ++frame, run.Step()) {  // 1.65 s
-      hits += Dummy().HPValue() != manyHP;
+      if (Dummy().HPValue() != manyHP) frames.push_back(frame);
       Dummy().DataEntity->CurrentHP = manyHP;
     }
     area->DisposeAll();
-    return hits;
+    return frames;
   };
 
   const auto circle = [&](FP radius) {
@@ -252,47 +276,49 @@ TEST_F(SkillsTest, HurtsTheEnemiesInTheShapeOfAnArea) {
   const struct {
     const char* what;
     EffectArgs args;
-    int hits;
-  } cases[] = {{"a circle", circle(3), 1},
-               {"a circle that is too small", circle(1.9_fp), 0},
-               {"a circle that hurts each half second", repeated, 4},
-               {"a circle that hurts later", delayed, 1},
-               {"a circle for friends", forFriends, 0},
-               {"a sector", sector, 1},
-               {"a sector on the other side", turnedSector, 0}};
-  for (const auto& [what, args, hits] : cases) EXPECT_EQ(countHits(args), hits) << what;
+    std::vector<int> framesWithHit;
+  } cases[] = {{"a circle", circle(3), {0}},
+               {"a circle that is too small", circle(1.9_fp), {}},
+               {"a circle that hurts each half second", repeated, {0, 8, 16, 24}},
+               {"a circle that hurts after 300 ms", delayed, {5}},
+               {"a circle for friends", forFriends, {}},
+               {"a sector", sector, {0}},
+               {"a sector on the other side", turnedSector, {}}};
+  for (const auto& [what, args, frames] : cases) EXPECT_EQ(framesWithHit(args), frames) << what;
 }
 
 TEST_F(SkillsTest, RemovesEffectsWhenTheirTimeIsOver) {
   const auto effect = run.World().CreateEffect<PureEffectEntity>({.caller = &run.Hero(), .AutoDeletLogic = 3000});
-  run.Step(3s);  // 3.04 s. The next frame removes it
+  run.Step(3s);  // 3.04 s: the time is over, and the next frame removes the effect
   EXPECT_FALSE(effect->IsDisposed());
   run.Step(1);
   EXPECT_TRUE(effect->IsDisposed());
 }
 
-TEST_F(SkillsTest, HidesEffectsThatCanBePlayedAgain) {
+// PlayEffect() and PlayFollowTarget() don't remove the effect, so that its owner can play it again.
+TEST_F(SkillsTest, HidesPlayedEffectsWhenTheirTimeIsOver) {
   const auto effect = run.World().CreateEffect<PureEffectEntity>({.caller = &run.Hero()});
   effect->OnBindView();
   effect->SetActive(false);
-  constexpr int oneSecond = 1000;  // ms
-  effect->PlayEffect({5, 0, -15}, oneSecond);
+  effect->PlayEffect({5, 0, -15}, 1000);  // ms
   run.Step(900ms);
   EXPECT_TRUE(effect->IsActive);
   run.Step(4);
   EXPECT_FALSE(effect->IsActive);
   EXPECT_EQ(effect->Position(), TSVector::one * 1000);  // out of sight
 
-  effect->PlayFollowTarget(&run.Hero(), {0, 2, 0}, 1);  // above him, for 1 s
+  const TSVector above{0, 2, 0};
+  effect->PlayFollowTarget(&run.Hero(), above, 1);  // s, in spite of the ms above
   run.Step(2);
-  EXPECT_EQ(effect->Position(), run.Hero().Position() + TSVector::up * 2);
+  EXPECT_EQ(effect->Position(), run.Hero().Position() + above);
   run.Step(950ms);
   EXPECT_FALSE(effect->IsActive);
 }
 
-// The calls are s(tart), u(pdate), e(nd) and c(ancel). Simulate() gets the times 0.1, 0.2 to 0.8 s.
-TEST_F(SkillsTest, StartsUpdatesAndEndsStepsAtTheirTimes) {
-  struct Step : SkillAction {
+// The calls are s(tart), u(pdate), e(nd) and c(ancel). Simulate() gets the times 0.1, 0.2 to 0.8 s. The first call at
+// or after the start time only starts the action. Each later one updates it, and ends it if its time is over.
+TEST_F(SkillsTest, StartsUpdatesAndEndsActionsAtTheirTimes) {
+  struct LoggingAction : SkillAction {
     std::string calls;
     TweenState result = TweenState::STARTED;
     void OnStart(Entity&) override { calls += 's'; }
@@ -304,20 +330,20 @@ TEST_F(SkillsTest, StartsUpdatesAndEndsStepsAtTheirTimes) {
     void OnCancel(Entity&) override { calls += 'c'; }
   };
   const auto callsOf = [&](FP start, FP duration, TweenState resultOfUpdate) {
-    const auto step = Make<Step>();
-    step->StartTime = start;
-    step->Duration = duration;
-    step->result = resultOfUpdate;
-    for (int i = 1; i <= 8; ++i) step->Simulate(run.Hero(), FP(i) / 10);
-    return step->calls;
+    const auto action = Make<LoggingAction>();
+    action->StartTime = start;
+    action->Duration = duration;
+    action->result = resultOfUpdate;
+    for (int i = 1; i <= 8; ++i) action->Simulate(run.Hero(), FP(i) / 10);
+    return action->calls;
   };
   EXPECT_EQ(callsOf(0.2_fp, 0, TweenState::STARTED), "sue");
-  EXPECT_EQ(callsOf(0.5_fp, FP(2) / 10, TweenState::STARTED), "suue");
+  EXPECT_EQ(callsOf(0.5_fp, 0.2_fp, TweenState::STARTED), "suue");
   EXPECT_EQ(callsOf(0.5_fp, -1, TweenState::STARTED), "suuu");  // it has no end
   EXPECT_EQ(callsOf(0, -1, TweenState::STOPED), "sue");
   EXPECT_EQ(callsOf(0, -1, TweenState::CANCELED), "suc");
   LevelRun::Kill(run.Hero());
-  EXPECT_EQ(callsOf(0.2_fp, 0, TweenState::STARTED), "c");  // a dead hero starts no step
+  EXPECT_EQ(callsOf(0.2_fp, 0, TweenState::STARTED), "c");  // a dead hero starts nothing
 }
 
 }  // namespace
