@@ -1,6 +1,5 @@
-// Passive spells with a class of their own, as the sample game sets them.
-//
-// Waits and time limits are rounded up to whole logic frames of 66 ms: 3.9 s are 60 frames, and 1.95 s are 30.
+// Passive skills consist of spells. These tests are for the spells that have a class of their own: the spell's script
+// names it. First come those of the sample game, and then some with other arguments.
 #include "battle/skill/passive_spell.h"
 
 #include <random>
@@ -8,32 +7,35 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/arena.h"
+#include "battle/skill/elem_bomb_data.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_agent.h"
 #include "battle/skill/skill_comp.h"
 #include "config/tables/skills.h"
+#include "support/sample_game.h"
 #include "view/controls/skill_btns.h"
 
+using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
 namespace {
 
-// Skills of the sample game. Each of them has one spell with a class of its own.
+// Skills of the sample game. Each of them has one spell.
 constexpr int firstSkill = 2101, lastSkill = 2123;
 constexpr int throwsBombs = 2106;
 constexpr int leavesTrail = 2107;
 constexpr int critLightning = 2108;   // lightning at each critical hit
 constexpr int critBullets = 2109;     // two more bullets at each critical hit
 constexpr int healingShield = 2111;   // healing beyond the maximum HP gives up to two layers of a shield
-constexpr int shieldShock = 2112;     // slows the monsters within 4 units when the shield is hit
+constexpr int shieldShock = 2112;     // a hit on the shield slows the monsters within 4 m
 constexpr int strongWhenHurt = 2115;  // a buff below 30 % of the HP
-constexpr int chargedShield = 2116;   // a shield against bullets for 2 s, whenever the weapon's charge time is over
+constexpr int chargedShield = 2116;   // charges in the weapon's charge time. Then a shield stops bullets for 2 s
 constexpr int healingKills = 2117;    // below 30 % of the HP, a kill heals 50 HP
 constexpr int fasterCooldown = 2118;  // a kill shortens the cooldown of the active skill by 0.5 s
 constexpr int invisibleAtTimes = 2120;
 
-constexpr int slowed = 5004, strong = 5007;          // buffs
+constexpr int slowed = 5004, fierce = 5007;          // buffs
 constexpr int bomb = 1010801, critBullet = 2000355;  // bullets
 constexpr int deadly = 999999;                       // damage
 
@@ -42,24 +44,21 @@ struct SpellsTest : ArenaTest {
   void Learn(int skill) { Hero().AddPassiveSkill(skill); }
   std::vector<int64_t> GetAllThatSpellsChange() {
     const CEntityData& data = *Hero().DataEntity;
-    std::vector<int64_t> values{data.InvincibleCount,
-                                data.mElemSkillCnt,
-                                std::ssize(data.mElemTrigBuffs),
-                                data.ExtraRate.raw,
-                                data.EnableElemCrit,
-                                data.DecreaseData.Enable,
-                                data.KillRateRecData.Enable,
-                                data.TargLowHpData.Enable,
-                                data.ShieldOverData ? data.ShieldOverData->MaxNum : 0,
-                                data.CurOverShieldNum,
-                                Hero().OverShieldEff ? 1 : 0,
-                                run.World().MonsterBulletSpdAdd.raw,
-                                Hero().MoveSpd.raw,
-                                Hero().IsInvisible};
-    for (int buff = 5001; buff < 5008; ++buff) values.push_back(std::ssize(Hero().GetBuffListByID(buff)));
-    return values;
+    return {data.InvincibleCount,
+            data.mElemSkillCnt,
+            std::ssize(data.mElemTrigBuffs),
+            data.ExtraRate.raw,
+            data.EnableElemCrit,
+            data.DecreaseData.Enable,
+            data.KillRateRecData.Enable,
+            data.TargLowHpData.Enable,
+            data.ShieldOverData ? data.ShieldOverData->MaxNum : 0,
+            data.CurOverShieldNum,
+            Hero().OverShieldEff ? 1 : 0,
+            run.World().MonsterBulletSpdAdd.raw,
+            std::ssize(Hero().GetBuffListByID(fierce))};
   }
-  void MakeEachHitCritical() { ChangeAttribute(Hero(), "CritRate%", 200 * percent); }
+  void MakeEachHitCritical() { ChangeAttribute(Hero(), "CritRate%", 100 * percent); }
   void MakeEachShotHit() { ChangeAttribute(Hero(), "HitRate%", 100 * percent); }
   std::vector<Ref<BaseEntity>> Trail() {
     std::vector<Ref<BaseEntity>> pieces;
@@ -70,7 +69,7 @@ struct SpellsTest : ArenaTest {
   }
 };
 
-TEST_F(SpellsTest, EachScriptHasItsClass) {
+TEST_F(SpellsTest, EachScriptHasAClassOfItsOwn) {
   std::set<std::string> classes;
   for (const TSkill_alone& row : DataTableMgr::Instance().GetAllSkill_alone()) {
     if (row.sScriptID.empty()) continue;
@@ -83,9 +82,10 @@ TEST_F(SpellsTest, EachScriptHasItsClass) {
 
 TEST_F(SpellsTest, RestoresTheHeroWhenHisSkillsAreRemoved) {
   const auto target = AddTarget({0, 0, 4});
-  ChangeAttribute(Hero(), "CritRate%", 100 * percent);
+  MakeEachHitCritical();
   std::mt19937 chance(3);
   const auto before = GetAllThatSpellsChange();
+  std::set<std::size_t> changed;               // indexes in `before`
   for (int round = 0; round < 300; ++round) {  // a fight during which he gets and loses random skills
     const int skill = firstSkill + int(chance() % unsigned(lastSkill - firstSkill + 1));
     chance() % 2 ? Hero().AddPassiveSkill(skill) : Hero().RemovePassiveSkill(skill);
@@ -94,28 +94,40 @@ TEST_F(SpellsTest, RestoresTheHeroWhenHisSkillsAreRemoved) {
     run.stick = {chance() % 2, 0};
     run.Step(2 + int(chance() % 12));
     run.ClearEvents();
+    Hero().DataEntity->CurrentShield = 0;
+    const int lostHP = int(Hero().HPValue()) * 4 / 5, tooMuchHealing = -int(Hero().HPMaxValue());
+    Hero().BeHit({.num = chance() % 2 ? lostHP : tooMuchHealing});
+    const auto now = GetAllThatSpellsChange();
+    for (std::size_t i = 0; i < now.size(); ++i) {
+      if (now[i] != before[i]) changed.insert(i);
+    }
     Heal(*target);
     Heal(Hero());
     Hero().SetPosition(middle);
   }
+  EXPECT_THAT(changed, SizeIs(before.size()));
   for (int skill = firstSkill; skill <= lastSkill; ++skill) Hero().RemovePassiveSkill(skill);
   run.stick = {};
   run.Step(3.9s);  // until the buffs are over
   EXPECT_EQ(GetAllThatSpellsChange(), before);
   EXPECT_THAT(Trail(), IsEmpty());
-  for (int skill = firstSkill; skill <= lastSkill; ++skill) Learn(skill);  // the battle ends with all of them
-  run.Step(1.95s);
 }
 
+TEST_F(SpellsTest, ABattleCanEndWhileTheHeroHasAllSkills) {
+  for (int skill = firstSkill; skill <= lastSkill; ++skill) Learn(skill);
+  run.Step(2s);
+}  // the destructors end the battle
+
 TEST_F(SpellsTest, LightningHurtsEachMonsterOnceThoughItsHitsAreCritical) {
-  // The lightning leaps twice, each time by up to 4 units.
-  const auto struck = AddTarget({0, 0, 3}), firstLeap = AddTarget({1, 0, 4}), secondLeap = AddTarget({1, 0, 7}),
-             outOfReach = AddTarget({-9, 0, -9});
+  // The lightning leaps twice, each time to up to two monsters within 4 m. So it gets to the last one by the second
+  // leap.
+  const auto struck = AddTarget({-3, 0, -3}), firstLeap = AddTarget({0, 0, -3}), secondLeap = AddTarget({3, 0, -3}),
+             outOfReach = AddTarget({-3, 0, 2});
   MakeEachHitCritical();
   MakeEachShotHit();
   Learn(critLightning);
   run.World().TrigBulletHurt(Hero(), *struck, {});
-  const int64_t damage = LostHP(*struck);
+  const int64_t damage = LostHP(*struck);  // by the hit alone. The lightning does the same to the others
   EXPECT_GT(damage, 0);
   EXPECT_EQ(LostHP(*firstLeap), damage);
   EXPECT_EQ(LostHP(*secondLeap), damage);
@@ -147,6 +159,7 @@ TEST_F(SpellsTest, ACriticalHitSendsBulletsToOppositeSides) {
   EXPECT_NEAR(Abs(angles[0] - angles[1]).ToFloat(), 180, 0.1);
 }
 
+// An old rule, kept on purpose: then he leaves no trail any more.
 TEST_F(SpellsTest, TheTrailLastsUntilTheFightIsWon) {
   Hero().SetPosition(middle - TSVector{2.5_fp, 0, 0});
   Learn(leavesTrail);
@@ -164,89 +177,100 @@ TEST_F(SpellsTest, TheTrailLastsUntilTheFightIsWon) {
   EXPECT_THAT(Trail(), IsEmpty());
 }
 
-TEST_F(SpellsTest, ABrokenShieldSlowsTheMonstersAround) {
-  const auto near = AddTarget({0, 0, 3}), far = AddTarget({0, 0, -8});
+TEST_F(SpellsTest, AHitOnTheShieldSlowsTheMonstersAround) {
+  Hero().SetPosition(middle - TSVector{3, 0, 0});
+  const auto near = AddTarget({0, 0, 0}), far = AddTarget({2, 0, 0});  // 3 m and 5 m from him
   for (const auto& monster : {near, far}) monster->RoomIndex = run.Map().GetCurRoomInstance()->index;
   Learn(shieldShock);
-  Hero().DispatchEvent(EntityEvent::ShieldBreak, 0);
+  ASSERT_GT(Hero().DataEntity->CurrentShield, 1);
+  Hero().BeHit({.num = 1});
   EXPECT_TRUE(near->HasBuff(slowed));
   EXPECT_FALSE(far->HasBuff(slowed));
 }
 
-TEST_F(SpellsTest, TheEffectOfALostShieldLayerEnds) {
-  const auto countEffects = [&] { return run.World().GetEntities<PureEffectEntity>().size(); };
-  const std::size_t before = countEffects();
-  Learn(healingShield);
-  Hero().ChangeHP(-30);  // heals him, though he has all his HP
-  EXPECT_EQ(Hero().DataEntity->CurOverShieldNum, 1);
-  Hero().BeHit({.num = 20});
-  EXPECT_GT(countEffects(), before);
-  run.Step(2.6s);
-  EXPECT_EQ(countEffects(), before);
-}
-
-TEST_F(SpellsTest, TheShieldFromHealingIsVisibleWhileALayerIsLeft) {
-  const auto countShownShields = [&] {
-    run.Step();
+// Healing gives the hero a layer of a shield if he has all his HP, and each hit takes one. The amounts don't matter.
+struct HealingShield : SpellsTest {
+  HealingShield() { Learn(healingShield); }
+  void HealAgain() { Hero().BeHitAdd({.num = 30}); }
+  void Hit() { Hero().BeHit({.num = 20}); }
+  int Layers() { return Hero().DataEntity->CurOverShieldNum; }
+  enum What { TheShield, LostLayers };
+  std::ptrdiff_t CountEffects(What what) {
     return std::ranges::count_if(run.World().GetEntities<PureEffectEntity>(), [&](const PureEffectEntity* effect) {
       const bool showsLostLayer = effect->AutoRelease;
-      return !IsDeadOrRemoved(effect) && effect->Caller.Get() == &Hero() && !showsLostLayer;
+      return !IsDeadOrRemoved(effect) && effect->Caller.Get() == &Hero() && showsLostLayer == (what == LostLayers);
     });
-  };
+  }
+};
+
+TEST_F(HealingShield, ShowsALostLayerForAMoment) {
+  HealAgain();
+  run.Step();
+  EXPECT_EQ(CountEffects(LostLayers), 0);
+  Hit();
+  run.Step();
+  EXPECT_EQ(CountEffects(LostLayers), 1);
+  run.Step(2.6s);
+  EXPECT_EQ(CountEffects(LostLayers), 0);
+}
+
+TEST_F(HealingShield, IsVisibleWhileALayerIsLeft) {
   const auto expectLayers = [&](int layers) {
-    EXPECT_EQ(Hero().DataEntity->CurOverShieldNum, layers);
-    EXPECT_EQ(countShownShields(), layers > 0 ? 1 : 0);
+    run.Step();
+    EXPECT_EQ(Layers(), layers);
+    EXPECT_EQ(CountEffects(TheShield), layers > 0 ? 1 : 0);
   };
-  const auto heal = [&] { Hero().ChangeHP(-30); };
-  const auto hit = [&] { Hero().BeHit({.num = 20}); };
-  Learn(healingShield);
   expectLayers(0);
   int layers = 0;
   for (const int change : {1, 1, -1, 1, -1, -1, 1, -1}) {
-    change > 0 ? heal() : hit();
+    change > 0 ? HealAgain() : Hit();
     expectLayers(layers += change);
   }
-  for (int i = 0; i < 3; ++i) heal();
+  for (int i = 0; i < 3; ++i) HealAgain();
   expectLayers(2);  // there is no third one
   Hero().RemovePassiveSkill(healingShield);
   expectLayers(0);
 }
 
+// Each 6 s, the hero throws a bomb at the nearest monster.
 struct BombSpell : SpellsTest {
-  enum ArgIndex { interval, count, speed };  // of the spell's arguments
-  void LearnBombs(ArgIndex changedArg, const char* value) {
+  void LearnBombs(ElemBombData::ArgIndex changedArg, const char* value) {
     constexpr int spellID = 2206;
     Learn(throwsBombs);
     Hero().SkillAgent->GetSkillByID(throwsBombs)->GetSpellEffByID(spellID)->ModifyAttr(changedArg, value);
+  }
+  Ref<BulletBaseEntity> FindBomb() {
+    for (const auto& bullet : Bullets()) {
+      if (bullet->IDType == bomb) return bullet;
+    }
+    return nullptr;
   }
 };
 
 TEST_F(BombSpell, BombsHaveTheSpeedOfTheirSpellAndHurtByPercent) {
   const auto target = AddTarget({3, 0, 0});
-  LearnBombs(speed, "9");
-  Ref<BulletBaseEntity> thrown;
-  run.StepUntil([&] {
-    for (const auto& bullet : Bullets()) {
-      if (bullet->IDType == bomb) thrown = bullet;
-    }
-    return bool(thrown);
-  });
-  ASSERT_TRUE(thrown);
+  LearnBombs(ElemBombData::speed, "9");
+  ASSERT_TRUE(run.StepUntil([&] { return bool(FindBomb()); }));
+  const auto thrown = FindBomb();
   run.Step();
   EXPECT_EQ(thrown->MoveSpd, 9);
   run.Step(950ms);
-  EXPECT_GE(LostHP(*target), target->HPMaxValue() / 20);  // 5 %
+  EXPECT_NEAR(double(LostHP(*target)), double(target->HPMaxValue()) / 20, 100);  // 5 %, and the bomb's own hit
   EXPECT_TRUE(target->HasBuff(slowed));
+}
 
+TEST_F(BombSpell, ADeadHeroThrowsNoBombs) {
+  AddTarget({3, 0, 0});
+  Learn(throwsBombs);
+  ASSERT_TRUE(run.StepUntil([&] { return bool(FindBomb()); }, 6.2s));
+  run.Step(1s);  // until it has exploded
   LevelRun::Kill(Hero());
-  Heal(*target);
-  run.Step(13.2s);  // 13 s. A living hero throws each 6 s
-  EXPECT_EQ(LostHP(*target), 0);
+  EXPECT_FALSE(run.StepUntil([&] { return bool(FindBomb()); }, 13s));
 }
 
 TEST_F(BombSpell, ThrowsOneBombAndTheOthersAMomentLater) {
   AddTarget({3, 0, 0});
-  LearnBombs(count, "3");
+  LearnBombs(ElemBombData::count, "3");
   std::set<int> bombs;  // run-time ids of all that were seen
   const auto lookForBombs = [&] {
     for (const auto& bullet : Bullets()) {
@@ -260,45 +284,36 @@ TEST_F(BombSpell, ThrowsOneBombAndTheOthersAMomentLater) {
   EXPECT_THAT(bombs, SizeIs(3));
 }
 
-TEST_F(SpellsTest, GivesABuffWhileTheHPAreLow) {
-  Learn(strongWhenHurt);
-  const auto countBuffsAt = [&](int64_t hp) {  // of 100
-    Hero().DispatchEvent(EntityEvent::HPChange, 0, {hp, int64_t(100), FP(hp) / 100, int64_t(-1)});
-    return Hero().GetBuffListByID(strong).size();
-  };
-  EXPECT_EQ(countBuffsAt(30), 0u);
-  EXPECT_EQ(countBuffsAt(29), 1u);
-  EXPECT_EQ(countBuffsAt(10), 1u);
-  EXPECT_EQ(countBuffsAt(50), 0u);
-}
-
-TEST_F(SpellsTest, NoticesLowHPAfterHitsAndHealing) {
+TEST_F(SpellsTest, TheHeroHasABuffWhileHisHPAreBelow30Percent) {
   const int64_t usualAttack = Hero().DataEntity->GetAttackBase();
-  const auto isStrongAt = [&](int hpPercent) {
-    Hero().DataEntity->CurrentShield = 0;  // or it would take the damage
+  const auto countBuffsAfterHitOrHealing = [&](int hpPercent) {  // to this share of the HP
+    Hero().DataEntity->CurrentShield = 0;                        // or it would take the damage
     Hero().BeHitAdd({.num = int(Hero().HPMaxValue() * hpPercent / 100 - Hero().HPValue())});
-    return Hero().DataEntity->GetAttackBase() > usualAttack;
+    const auto buffs = Hero().GetBuffListByID(fierce).size();
+    EXPECT_EQ(Hero().DataEntity->GetAttackBase() > usualAttack, buffs > 0);
+    return buffs;
   };
   Learn(strongWhenHurt);
-  EXPECT_FALSE(isStrongAt(31));
-  EXPECT_TRUE(isStrongAt(29));
-  EXPECT_FALSE(isStrongAt(50));
-  EXPECT_TRUE(isStrongAt(10));
+  EXPECT_EQ(countBuffsAfterHitOrHealing(30), 0u);
+  EXPECT_EQ(countBuffsAfterHitOrHealing(29), 1u);
+  EXPECT_EQ(countBuffsAfterHitOrHealing(10), 1u);
+  EXPECT_EQ(countBuffsAfterHitOrHealing(50), 0u);
+  EXPECT_EQ(countBuffsAfterHitOrHealing(10), 1u);
   Hero().RemovePassiveSkill(strongWhenHurt);
-  EXPECT_FALSE(isStrongAt(10));
+  EXPECT_EQ(countBuffsAfterHitOrHealing(10), 0u);
   Learn(strongWhenHurt);  // while his HP are low already
-  EXPECT_TRUE(isStrongAt(10));
+  EXPECT_EQ(countBuffsAfterHitOrHealing(10), 1u);
 }
 
 TEST_F(SpellsTest, AFullChargeOpensAShieldAgainstBullets) {
-  constexpr int bow = 80004, monsterBullet = 10110401;
+  constexpr int monsterBullet = 10110401;
   const auto shooter = AddTarget({0, 0, 3});
   ChangeAttribute(*shooter, "HitRate%", 100 * percent);
   const auto hasShield = [&] {
     return std::ranges::any_of(run.World().GetEntities<EffectEntity>(),
                                [](const auto* effect) { return effect->ForceResistBullet; });
   };
-  const auto isHurtByBullet = [&] {
+  const auto isHurtByNewBullet = [&] {
     Heal(Hero());
     run.World().BulletCreater().GenerateBullet(
         {.EntSelf = shooter.Get(), .BulletID = monsterBullet, .pos = middle + TSVector{0, 1, 2.5_fp}, .rota = 180});
@@ -306,15 +321,14 @@ TEST_F(SpellsTest, AFullChargeOpensAShieldAgainstBullets) {
     return LostHP(Hero()) > 0 || Hero().DataEntity->CurrentShield < Hero().DataEntity->GetMaxShield();
   };
   Learn(chargedShield);
-  run.Step(3.9s);
-  EXPECT_FALSE(hasShield());  // his sword has no charge
-  Hero().WeaponComp->OnPickWeapon(bow);
+  EXPECT_FALSE(run.StepUntil(hasShield, 3.9s));  // his blade has no charge
+  Hero().WeaponComp->OnPickWeapon(weapons::bow);
   for (int charge = 0; charge < 2; ++charge) {
     ASSERT_TRUE(run.StepUntil(hasShield, 3.9s));
-    EXPECT_FALSE(isHurtByBullet());
+    EXPECT_FALSE(isHurtByNewBullet());
     EXPECT_TRUE(run.StepUntil([&] { return !hasShield(); }, 1.95s));
   }
-  EXPECT_TRUE(isHurtByBullet());
+  EXPECT_TRUE(isHurtByNewBullet());
 }
 
 TEST_F(SpellsTest, KillsHealTheHeroAndShortenTheCooldown) {
@@ -336,7 +350,7 @@ TEST_F(SpellsTest, KillsHealTheHeroAndShortenTheCooldown) {
   EXPECT_EQ(cooldown(), cooldownBefore - 0.5_fp);
 }
 
-TEST_F(SpellsTest, AnInvisibleHeroIsInvincible) {
+TEST_F(SpellsTest, AHeroIsInvincibleWhileASpellHidesHim) {
   Learn(invisibleAtTimes);
   run.Take<LMEvent_StartInvisible>();
   ASSERT_TRUE(run.StepUntil([&] { return Hero().DataEntity->GetInvincible(); }));
@@ -348,10 +362,10 @@ TEST_F(SpellsTest, AnInvisibleHeroIsInvincible) {
   EXPECT_THAT(run.Take<LMEvent_ResumeVisible>(), SizeIs(1));
 }
 
-TEST_F(SpellsTest, AHeroWhomHisWeaponHidesStaysInvisible) {
+TEST_F(SpellsTest, AHeroWhomHisWeaponHidesStaysInvisibleAfterTheSpell) {
   Learn(invisibleAtTimes);
   ASSERT_TRUE(run.StepUntil([&] { return Hero().DataEntity->GetInvincible(); }));
-  Hero().SetInvisible();
+  Hero().SetInvisible();  // as some weapons do
   run.Step();
   run.Take<LMEvent_ResumeVisible>();
   Hero().RemovePassiveSkill(invisibleAtTimes);
@@ -365,6 +379,7 @@ TEST_F(SpellsTest, AHeroWhomHisWeaponHidesStaysInvisible) {
 constexpr int invincibleAtTimes = 2901, firstWrong = 2902, lastWrong = 2907, bombsWithoutBuff = 2908,
               moreLightning = 2909, lessDamage = 2910, shieldToHP = 2911;  // skills
 constexpr int chargingGun = 88101, gunWithSecondWeapon = 88102;
+
 struct ChangedSpells : SpellsTest {
   ChangedSpells()
       : SpellsTest(R"(
@@ -388,7 +403,7 @@ iSkillID  sScriptID         sArgs
 2901      LoopInvincible    5|1|3|1
 # A time that is no number.
 2902      LoopInvincible    5|1|three|1
-# There is no bullet 12, and no buff 12. An ElemBomb has its buff as the sixth argument, and its bullet as the seventh.
+# There is no bullet 12, and no buff 12. ElemBombData has the order of the arguments of an ElemBomb.
 2903      CritBulletPath    2|8|2|12|6|1000
 2904      ElemBomb          0.1|1|12|2|2|5004|12|0.05
 2905      ShieldBreakShock  4000|4000002|12
@@ -415,44 +430,60 @@ iWeaponID  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iCumulateEachTime 
 
 TEST_F(ChangedSpells, AShortIntervalDoesNotProtectTheHeroAllTheTime) {
   Learn(invincibleAtTimes);
-  std::string changes;
-  for (int frame = 0; frame < 400; ++frame) {  // 26 s
+  std::vector<int> phases{0};  // frames, by turns without and with protection
+  for (int frame = 0; frame < 300; ++frame) {
     run.Step();
-    const char now = Hero().DataEntity->GetInvincible() ? '#' : '.';
-    if (changes.empty() || changes.back() != now) changes += now;
+    const bool wasProtected = phases.size() % 2 == 0;
+    if (Hero().DataEntity->GetInvincible() != wasProtected) phases.push_back(0);
+    ++phases.back();
   }
-  EXPECT_EQ(changes, ".#.#.#.#.#");
+  // The first warning comes after 5 s. Then 1 s with a warning and 4 s with protection take turns.
+  EXPECT_THAT(phases, ElementsAre(91, 60, 16, 60, 16, 57));
   Hero().RemovePassiveSkill(invincibleAtTimes);
   EXPECT_FALSE(Hero().DataEntity->GetInvincible());
 }
 
-TEST_F(ChangedSpells, RoundsPercentagesCorrectly) {
+TEST_F(ChangedSpells, LargeHitsHurtTheHeroLess) {
   CEntityData& data = *Hero().DataEntity;
   ChangeAttribute(Hero(), "HPMax", 100 - data.MaxHP);
   ASSERT_EQ(data.MaxHP, 100);
   Learn(lessDamage);
-  const struct { int damage, reduced; } hits[] = {{29, 29}, {30, 15}, {31, 16}};
-  for (const auto& [damage, reduced] : hits) EXPECT_EQ(data.ChangeDecreaseHurt(damage), reduced);
+  EXPECT_EQ(data.ChangeDecreaseHurt(29), 29);
+  EXPECT_EQ(data.ChangeDecreaseHurt(30), 15);
+  EXPECT_EQ(data.ChangeDecreaseHurt(31), 31 - 15);  // half of 31, rounded down
+}
 
+TEST_F(ChangedSpells, TheActiveSkillHealsAPartOfTheShield) {
+  CEntityData& data = *Hero().DataEntity;
   Learn(shieldToHP);
   ChangeAttribute(Hero(), "HPAdd", -Attributes(Hero()).HPAdd.Value());  // nothing else heals him
   data.CurrentHP = 50;
   data.CurrentShield = 5;
   Hero().DispatchEvent(EntityEvent::SkillOver, 0);
-  EXPECT_EQ(data.CurrentHP, 50 + 1);  // 20 % of 5
+  EXPECT_EQ(data.CurrentHP, 50 + 1);  // 20 % of 5, though a fixed-point number can't be exactly 0.2
 }
 
-TEST_F(ChangedSpells, LogsOneErrorForAWrongArgumentAndDoesNothing) {
+TEST_F(ChangedSpells, ASkillWithAWrongArgumentLogsAnErrorAndDoesNothing) {
   const auto target = AddTarget({0, 0, 3});
   MakeEachHitCritical();
+  MakeEachShotHit();
+  const auto before = GetAllThatSpellsChange();
   for (int skill = firstWrong; skill <= lastWrong; ++skill) {
+    SCOPED_TRACE(skill);
     ErrorLog log;
     Learn(skill);
+    EXPECT_THAT(log.Take(), SizeIs(1));
+    // All that would set off one of these spells: time, steps, a critical hit, and a hit on the shield.
     run.stick = {1, 0};
     run.Step(2.6s);
     run.World().TrigBulletHurt(Hero(), *target, {});
     Hero().DispatchEvent(EntityEvent::ShieldBreak, 0);
-    EXPECT_THAT(log.Take(), SizeIs(1)) << skill;
+    run.stick = {};
+    run.Step();
+    EXPECT_EQ(GetAllThatSpellsChange(), before);
+    EXPECT_THAT(Bullets(), IsEmpty());
+    EXPECT_THAT(Trail(), IsEmpty());
+    EXPECT_THAT(log.Take(), IsEmpty());
   }
 }
 
@@ -474,6 +505,8 @@ TEST_F(ChangedSpells, TwoLightningSpellsDoNotSetEachOtherOff) {
   EXPECT_EQ(LostHP(*near), 2 * LostHP(*struck));  // one hit of each lightning
 }
 
+// --- the spell of the skill chargedShield charges by itself, in the charge time of the weapon in the hero's hand
+
 TEST_F(ChangedSpells, ASpellChargesOnlyForALivingHeroWithAWeapon) {
   CWeaponComp& weapons = *Hero().WeaponComp;
   weapons.DestroyAllWeapon();
@@ -494,24 +527,34 @@ TEST_F(ChangedSpells, ASpellChargesOnlyForALivingHeroWithAWeapon) {
   EXPECT_EQ(fullCharges->count, 1);
 }
 
-TEST_F(ChangedSpells, ANewChargeBeginsWhenTheHeroChangesHisWeapon) {
-  CWeaponComp& weapons = *Hero().WeaponComp;
-  constexpr int slotOfGun = 0;
-  weapons.OnPickWeapon(chargingGun, {.createPos = middle});
-  Learn(chargedShield);
-  weapons.ChangeWeapon();  // to his sword, which has no charge
-  weapons.ChangeWeapon(slotOfGun);
-  const auto fullCharges = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
-  run.Step(framesOfCharge);
-  EXPECT_EQ(fullCharges->count, 1);
+struct NewCharge : ChangedSpells {
+  CWeaponComp& arms = *Hero().WeaponComp;
+  NewCharge() {
+    arms.OnPickWeapon(chargingGun, {.createPos = middle});
+    Learn(chargedShield);
+    run.Step(600ms);  // of the 900 ms that a charge takes
+  }
+  void ExpectAfterReturnToGun() {
+    const auto fullCharges = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
+    arms.ChangeWeapon();
+    ASSERT_EQ(arms.GetMainWeaponID(), chargingGun);
+    run.Step(600ms);
+    EXPECT_EQ(fullCharges->count, 0);
+    run.Step(600ms);
+    EXPECT_EQ(fullCharges->count, 1);
+  }
+};
 
-  weapons.ChangeWeapon();
-  weapons.OnPickWeapon(gunWithSecondWeapon, {.createPos = middle});  // in place of the sword
-  weapons.ChangeWeapon(slotOfGun);
-  ASSERT_EQ(weapons.GetMainWeaponID(), chargingGun);
-  fullCharges->count = 0;
-  run.Step(framesOfCharge);
-  EXPECT_EQ(fullCharges->count, 1);
+TEST_F(NewCharge, BeginsWhenTheHeroChangesHisWeapon) {
+  arms.ChangeWeapon();  // to his blade, which has no charge
+  ExpectAfterReturnToGun();
+}
+
+// The secondary weapon leaves together with its gun, and must not end the charge.
+TEST_F(NewCharge, BeginsAfterAGunWithASecondaryWeapon) {
+  arms.ChangeWeapon();
+  arms.OnPickWeapon(gunWithSecondWeapon, {.createPos = middle});  // in place of the blade
+  ExpectAfterReturnToGun();
 }
 
 }  // namespace
