@@ -95,7 +95,8 @@ TEST_F(Pickups, GoldGlidesToItsPlaceAndThenFliesToTheHeroFasterAndFaster) {
   // It hangs in the air until 0.4 s after the landing.
   run.Step(5);
   EXPECT_EQ(gold->Position(), (TSVector{end.x, height, end.z}));
-  // Then each step is 0.165 m longer than the one before.
+  // Then each step is 0.165 m longer than the one before. The flight has begun between two frames, so the first one is
+  // a bit shorter.
   for (const double length : {0.155, 0.32, 0.485}) {
     const TSVector before = gold->Position();
     run.Step();
@@ -118,10 +119,10 @@ TEST_F(Pickups, SeveralPickupsReachTheHeroInTheSameFrame) {
 // Gold usually lands on a random free cell of the room.
 TEST_F(Pickups, GoldThatDropsOutsideOfARoomLandsWhereItDropped) {
   const TSVector corridor{5, 0, -10.5_fp};
-  const auto gold = BattleDropObject::CreateDropObjsSure({"1;0;5;0"});  // 5 gold
+  const auto gold = BattleDropObject::CreateDropObjsSure({"1;0;5;0"});  // 1: currency, 5: the amount
   const uint64_t seed = RandomMgr::Get().Seed();
   ErrorLog log;
-  constexpr int radius = 2;
+  constexpr int radius = 2;  // cells
   run.World().BattleDrop(corridor, gold, radius);
   EXPECT_THAT(log.Take(), SizeIs(1));  // such a drop isn't expected
   run.Step();
@@ -158,7 +159,7 @@ TEST_F(Pickups, AnItemIsSoldForTheGoldOfTheRun) {
 
 // The name stands above the item's view.
 TEST_F(Pickups, TheNameOfAnItemIsShownWhenItHasAView) {
-  run.replyInterval = 1000;  // no view comes for now
+  run.replyInterval = 1000;  // the main core is slow, and makes no view for now
   const auto item = Offer<ItemPickup>(EGameObjFoodType::eItem, MakeBreadForSale(300));
   EXPECT_EQ(run.Hero().OptTarget.Get(), item.Get());
   EXPECT_THAT(run.Take<LMEvent_MapItemShowName>(), IsEmpty());
@@ -205,7 +206,7 @@ TEST_F(Pickups, LootWaitsForAHeroWhoCannotHaveItNow) {
     const char* what;
     EGameObjFoodType type;
     EventArg data;
-    std::function<void()> hinder, stopHindering;
+    std::function<void()> prevent, allow;
     std::function<bool()> hasLoot;
   } cases[] = {{"a weapon", EGameObjFoodType::eWeapon, MakeLoot(weapons::rifle), lendWeapon, takeItBack,
                 [&] { return arms.GetMainWeaponID() == weapons::rifle; }},
@@ -213,20 +214,20 @@ TEST_F(Pickups, LootWaitsForAHeroWhoCannotHaveItNow) {
                 [&] { return arms.CurData()->Part->PartId == barrel; }},
                {"gold for an invisible hero", EGameObjFoodType::eGold, 5, [&] { hero.SetInvisible(); },
                 [&] { hero.ResumeVisible(); }, [&] { return Gold() == 5; }}};
-  for (const auto& [what, type, data, hinder, stopHindering, hasLoot] : cases) {
+  for (const auto& [what, type, data, prevent, allow, hasLoot] : cases) {
     SCOPED_TRACE(what);
     const auto loot = AddPickup<PickupBase>(type, hero.Position(), data);
-    hinder();
+    prevent();
     run.Step(4s);  // usually, the loot is with him after 2 s
     EXPECT_FALSE(loot->IsDisposed());
-    stopHindering();
+    allow();
     EXPECT_FALSE(hasLoot());
     EXPECT_TRUE(run.StepUntil(hasLoot, 2s));
   }
 }
 
 TEST_F(Pickups, AHeroCannotTakeASecondPartForHisWeapon) {
-  constexpr int gunForBoth = 88001, scope = 70902;
+  constexpr int scope = 70902, gunForBoth = 88001;  // another part, and a gun that both parts fit
   AddToSampleGame(GunRow(gunForBoth) + TableRow("Item", {{"iID", gunForBoth}, {"sWeaponParts", "70001;1|70902;1"}}) +
                   TableRow("Item", {{"iID", scope}, {"iItemType", 2}, {"iItemSortType", 6}}));
   Player& hero = run.Hero();

@@ -116,7 +116,7 @@ TEST_F(HeroActionsTest, DoesNotCrashWhenTheBattleEndsDuringASkill) {
 }  // the destructors end the battle
 
 TEST_F(HeroActionsTest, LogsOneErrorForAWrongArgumentAndDoesNothing) {
-  constexpr int unknownID = 12, helper = 160001;
+  constexpr int unknownID = 12, helper = 160001, bullet = 80001001;
   const auto state = [&] {
     int entities = 0;
     run.World().ForEachEntity([&](const BaseEntity&) { ++entities; });
@@ -131,9 +131,11 @@ TEST_F(HeroActionsTest, LogsOneErrorForAWrongArgumentAndDoesNothing) {
       {"size 0", Grow{.size = 0}.Record()},
       {"no such effect", ShowEffect{.effectID = unknownID}.Record()},
       {"no arguments", MakeRecord(Type::PLAY_ACTION, 0, {})},
+      {"no arguments either", MakeRecord(Type::RANGE_HATRED, 0, {})},
       {"one argument is missing", MakeRecord(Type::JUMP, 0, {Unused(), Unused(), Unused(), Unused()})},
       {"no such buff", AddBuff{.buffID = unknownID}.Record()},
       {"no such bullet", CallBullets{.count = 3, .bulletID = unknownID}.Record()},
+      {"too many bullets", CallBullets{.count = 2'000'000'000, .bulletID = bullet}.Record()},
       {"too many helpers", CallHelpers{.helperID = helper, .count = 2'000'000'000}.Record()},
       {"a monster as a helper", CallHelpers{.helperID = monsters::dummy, .count = 1}.Record()},
   };

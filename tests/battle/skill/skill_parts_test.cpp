@@ -1,6 +1,5 @@
-// The parts of skills one by one: actions that attack, areas, particles, passive skills, and the skills that are
-// offered. A test calls Simulate() of an action in each frame, with the seconds since the start of the skill, as a
-// skill does.
+// The parts of skills one by one: actions that attack, areas, particles, and passive skills. A test calls Simulate() of
+// an action in each frame, with the seconds since the start of the skill, as a skill does.
 #include <gmock/gmock.h>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -16,7 +15,6 @@
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_agent.h"
 #include "battle/skill/skill_comp.h"
-#include "battle/skill/skill_offers.h"
 #include "battle/skill/skill_particle.h"
 #include "battle/skill/spell_objects.h"
 #include "battle/world/frame_time.h"
@@ -24,7 +22,6 @@
 #include "config/tables.h"
 #include "config/tables/skills.h"
 #include "platform/engine/assets.h"
-#include "platform/local_random.h"
 #include "shell/events/views.h"
 #include "support/failures.h"
 #include "support/level_run.h"
@@ -38,7 +35,6 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::Not;
-using testing::UnorderedElementsAre;
 
 namespace {
 
@@ -106,13 +102,14 @@ TEST_F(SkillPartsTest, CallsBulletsOneAfterTheOther) {
   EXPECT_THAT(framesWithBullet, ElementsAre(1, 4, 7));  // the first frames after 0, 200 and 400 ms
 }
 
+// A hidden monster isn't lured: a boss has called it, and it has to appear first.
 TEST_F(SkillPartsTest, LuresMonstersUntilTheyAreTooFarAwayOrTheActionEnds) {
   const auto lure = Create(Lure{.duration = -1, .radius = 3000, .effectID = smallBlast});
   const auto isLured = [&] { return bool(Dummy().HatredEff); };
   const TSVector inRange = Hero().Position() + TSVector{0, 0, 2}, outOfRange = Hero().Position() + TSVector{0, 0, 4};
   lure->Simulate(Hero(), 0);
   Dummy().SetPosition(inRange);
-  Dummy().SetHide(true);  // a boss has called it, and it hasn't appeared yet
+  Dummy().SetHide(true);
   lure->Simulate(Hero(), 1);
   EXPECT_FALSE(isLured());
   Dummy().SetHide(false);
@@ -155,14 +152,6 @@ TEST_F(SkillPartsTest, LeavesOutActionsThatItDoesNotKnow) {
   EXPECT_THAT(log.Take(), ElementsAre("【不支持的技能动作类型，待添加】"));  // "unsupported type of action"
   actions.back()->Simulate(Hero(), 0);
   EXPECT_TRUE(Hero().GetBuffByID(strong));
-}
-
-TEST_F(SkillPartsTest, LogsAnErrorForMissingArgumentsOrTooManyBullets) {
-  ErrorLog log;
-  SkillAction::CreateSkillAction(*MakeRecord(Type::RANGE_HATRED, 0, {}));
-  EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error"));
-  Create(CallBullets{.count = 2'000'000'000})->Simulate(Hero(), 0);
-  EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error"));
 }
 
 // Even a sector contains all points up to its radius, whatever its angle is. Nothing in the game asks it.
@@ -309,48 +298,48 @@ TEST_F(SkillPartsTest, ABlowTurnsBulletsBackOrRemovesThem) {
 
 // --- particles
 
-TEST_F(SkillPartsTest, MovesTurnsAndScalesParticlesAlongTheirPath) {
+struct ParticlePaths : SkillPartsTest {
   using PathType = QVSkillEditor::SkillPath::PathType;
-  struct Move {
-    std::vector<TSVector> places;  // one for each progress
-    TSVector heading, scale;       // at the end
-  };
   const TSVector start{1, 0, 1};
-  const auto move = [&](PathType type, std::vector<Ref<ContentValue>> args, std::initializer_list<FP> progresses) {
+  const Ref<EffectEntity> particle = run.World().CreateEffect<PureEffectEntity>({.pos = start, .caller = &run.Hero()});
+  // Returns where the particle is after each of these shares of its time.
+  std::vector<TSVector> Move(PathType type, std::vector<Ref<ContentValue>> args, std::initializer_list<FP> shares) {
     const auto record = Make<QVSkillEditor::SkillPath>();
     record->pathType = type;
     record->Args = std::move(args);
     SkillPath path(*record);
-    const auto particle = run.World().CreateEffect<PureEffectEntity>({.pos = start, .caller = &Hero()});
     path.StartPath(*particle);
-    Move move;
-    for (const FP progress : progresses) {
-      path.UpdatePath(*particle, progress);
-      move.places.push_back(particle->Position());
+    std::vector<TSVector> places;
+    for (const FP share : shares) {
+      path.UpdatePath(*particle, share);
+      places.push_back(particle->Position());
     }
-    move.heading = particle->transform->Forward();
-    move.scale = particle->transform->Scale();
-    return move;
-  };
+    return places;
+  }
+};
 
-  // The line goes from (0, 0, 0) to (1, 0, 0). An old rule, kept on purpose: the particle is there after a tenth of its
-  // time, and flies on.
-  const Move line = move(PathType::LINE, {Position(0, 0, 0), Position(1000, 0, 0)}, {0.05_fp, 0.1_fp, 1});
-  EXPECT_THAT(line.places, ElementsAre(TSVector{0.05_fp * 10, 0, 0}, TSVector{0.1_fp * 10, 0, 0}, TSVector{10, 0, 0}));
-  EXPECT_EQ(line.heading, TSVector::right);
-  EXPECT_EQ(line.scale, TSVector::one);
+// An old rule, kept on purpose.
+TEST_F(ParticlePaths, ALineReachesItsEndAfterATenthOfTheTimeAndGoesOn) {
+  const auto from = Position(0, 0, 0), to = Position(1000, 0, 0);
+  EXPECT_THAT(Move(PathType::LINE, {from, to}, {0.1_fp, 1}),
+              ElementsAre(TSVector{0.1_fp * 10, 0, 0}, TSVector{10, 0, 0}));
+  EXPECT_EQ(particle->transform->Forward(), TSVector::right);  // it looks where it flies
+}
 
-  const Move helix = move(PathType::HELIX, {Decimal(2000)}, {0.25_fp});
-  EXPECT_EQ(helix.places[0], start + TSVector::right * 1.5_fp);  // a quarter of the way round, and nearer by a quarter
+TEST_F(ParticlePaths, AHelixGoesOnceAroundTheStartAndComesNearer) {
+  constexpr int radius = 2;
+  const auto places = Move(PathType::HELIX, {Decimal(radius * 1000)}, {0.25_fp});
+  EXPECT_EQ(places[0], start + TSVector::right * radius * 3 / 4);
+}
 
-  const Move scale = move(PathType::SCALE, {Decimal(1000), Decimal(3000)}, {0.5_fp});
-  EXPECT_EQ(scale.scale, TSVector::one * 2);
+TEST_F(ParticlePaths, AScaleChangesTheSize) {
+  Move(PathType::SCALE, {Decimal(1000), Decimal(3000)}, {0.5_fp});
+  EXPECT_EQ(particle->transform->Scale(), TSVector::one * 2);  // halfway from 1 to 3
+}
 
-  const Move fixed = move(PathType::FIXED_POSITION, {Position(0, 0, -3000), Unused()}, {1});
-  EXPECT_EQ(fixed.places[0], (TSVector{0, 0, -3}));
-
-  const Move unsupported = move(PathType::PARABOLA, {}, {1});
-  EXPECT_EQ(unsupported.places[0], start);
+TEST_F(ParticlePaths, AParticleWithAFixedPositionOrAnUnsupportedPathStaysThere) {
+  EXPECT_THAT(Move(PathType::PARABOLA, {}, {1}), ElementsAre(start));
+  EXPECT_THAT(Move(PathType::FIXED_POSITION, {Position(0, 0, -3000), Unused()}, {1}), ElementsAre(TSVector{0, 0, -3}));
 }
 
 struct TimedEffect {
@@ -372,6 +361,7 @@ Ref<SkillParticleEmitter> CreateEmitter(std::initializer_list<TimedEffect> effec
   return Make<SkillParticleEmitter>(emitter, EffectEntity::Enemies);
 }
 
+// The order matters to the battle, since the particles hurt in it.
 TEST_F(SkillPartsTest, ReleasesTheParticlesThatAreDueTheLastOneFirst) {
   const auto emitter = CreateEmitter({{0, smallBlast}, {100, largeBlast}, {300, smallBlast}});
   const auto effectsInFrame = [&](int frame) {
@@ -410,20 +400,13 @@ TEST_F(SkillPartsTest, RemovesParticlesThatHaveNotStartedWhenTheHeroDies) {
 
 // --- passive skills
 
+// The buffs are those of the spell's row. The time is the second argument of the skill's row.
 TEST_F(SkillPartsTest, GivesTheBuffsOfATrailToEnemiesOnIt) {
-  // A piece of the trail gives the buffs of the spell's row, and lasts 0.5 s by the second argument of the skill's row.
-  LoadConfig(R"(
-[Skill_alone]
-iID  iSkillID  sDebuffs   sArgs
-1    1         5003|5004  x|99
-
-[Skill_skill]
-iID  iSkillID  sArgs
-1    1         x|0.5
-)");
-  const auto spellRow = CDTMgr::Instance().DT_Skill_Alone.GetItemByID(1);
-  const auto skillRow = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(1);
-  LoadSampleGame();
+  constexpr int id = 2901;
+  AddToSampleGame(TableRow("Skill_alone", {{"iSkillID", id}, {"sDebuffs", "5003|5004"}, {"sArgs", "x|99"}}) +
+                  TableRow("Skill_skill", {{"iSkillID", id}, {"sArgs", "x|0.5"}}));
+  const auto spellRow = CDTMgr::Instance().DT_Skill_Alone.GetItemByID(id);
+  const auto skillRow = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(id);
   const auto spell = CPassiveSpell::CreateSpell("");
   spell->Load(Hero(), skillRow, spellRow);
   constexpr bool visible = true, invisible = false;
@@ -493,117 +476,9 @@ TEST_F(SkillPartsTest, UsesTheAttributesThatADamagedCellStillHas) {
   EXPECT_EQ(attack(), before);
 }
 
-// --- the offer after a level
-
-// {0}: up to this level, a hero is a beginner, and iNewbieWeight counts. {1}: the id of the hero. A special weight of
-// "7|0:x" is 0 at level 7; the rest can't be read.
-constexpr std::string_view skillsOnOffer = R"(
-[Global]
-iID  sParam1
-213  {0}
-[Skill_skill]
-iID  iSkillID
-1    1
-[Skill_slotin]
-iID  iCharID  iSkillID  iWeight    iNewbieWeight  sSpecialWeight  iPrevSkillID
-# Nearly always drawn first.
-1    0        1         100000000  1              ""              0
-2    {1}      2         100000000  1              7|0:x           0
-3    0        3         100000000  0              ""              0
-# All equal.
-4    0        4         1          1              ""              0
-5    0        5         1          1              ""              0
-6    0        6         1          1              ""              0
-7    0        7         1          1              ""              0
-8    0        8         1          1              ""              0
-9    0        9         1          0              ""              0
-10   0        10        1          0              ""              0
-# Not for this hero: for another one, after skill 1, and for beginners.
-11   9999     11        100000000  100000000      ""              0
-12   0        12        100000000  100000000      ""              1
-13   0        13        0          1              ""              0
-)";
-constexpr int forOtherHero = 11, afterSkill1 = 12, forBeginners = 13;
-
-TEST_F(SkillPartsTest, OffersNineSkillsWithTheFirstThreeOnDifferentWheels) {
-  CHeroSkillRandom& offers = CHeroSkillRandom::Instance();
-  LocalRandom::Seed(5);
-  LoadConfig(Format(skillsOnOffer, 0, Hero().IDType));
-  offers.Init(Hero());
-  for (int i = 0; i < 3; ++i) {  // each time, all skills can be drawn again
-    const auto offer = offers.GetSkill9();
-    ASSERT_EQ(offer.size(), 9u);
-    // The skills 1 to 3 have by far the largest weights, so they are drawn first. There are three wheels with three
-    // skills each, and each wheel stops at one of these places.
-    EXPECT_THAT((std::vector{offer[0], offer[4], offer[8]}), UnorderedElementsAre(1, 2, 3));
-    for (const int other : {forOtherHero, afterSkill1, forBeginners}) EXPECT_THAT(offer, Not(Contains(other)));
-  }
-}
-
-TEST_F(SkillPartsTest, OffersNoSkillThatTheHeroHas) {
-  CHeroSkillRandom& offers = CHeroSkillRandom::Instance();
-  LoadConfig(Format(skillsOnOffer, 0, Hero().IDType));
-  offers.Init(Hero());
-  Hero().AddPassiveSkill(1);  // one of the ten on offer
-  EXPECT_THAT(offers.GetSkill9(), UnorderedElementsAre(2, 3, 4, 5, 6, 7, 8, 9, 10));
-  offers.Init(Hero());  // as at each new level. Now the skill 12 is on offer, too
-  EXPECT_THAT(offers.GetSkill9(), Not(Contains(1)));
-  EXPECT_THAT(offers.GetSkill9(), Contains(afterSkill1));
-  Hero().RemovePassiveSkill(1);
-}
-
-TEST_F(SkillPartsTest, DrawsByTheWeightsForBeginnersUpToTheirLevel) {
-  CHeroSkillRandom& offers = CHeroSkillRandom::Instance();
-  LoadConfig(Format(skillsOnOffer, 99, Hero().IDType));
-  offers.Init(Hero());
-  ErrorLog log;
-  EXPECT_THAT(offers.GetSkill9(), UnorderedElementsAre(1, 2, 4, 5, 6, 7, 8, forBeginners));
-  EXPECT_THAT(log.Take(), ElementsAre("[CHeroSkillRandom] ReorderSkillList skillList cnt < 9, cnt = 8"));
-}
-
-// "1|5" is the weight 5 at level 1, which the hero has. An old rule, kept on purpose: below 1, the skill isn't on
-// offer, but otherwise the draw uses iWeight.
-TEST_F(SkillPartsTest, UsesWeightsForALevelOnlyToLeaveSkillsOut) {
-  CHeroSkillRandom& offers = CHeroSkillRandom::Instance();
-  ErrorLog log;  // there are fewer than nine skills
-  LoadConfig(R"(
-[Skill_slotin]
-iID  iSkillID  iWeight  sSpecialWeight
-1    1         10       1|999999
-2    2         10       1|5
-3    3         10       1|-5
-)");
-  offers.Init(Hero());
-  LocalRandom::Seed(5);
-  int firstDraws = 0;  // of the skill 2
-  for (int draw = 0; draw < 100; ++draw) {
-    const auto offer = offers.GetSkill9();
-    EXPECT_THAT(offer, UnorderedElementsAre(1, 2));
-    firstDraws += offer[0] == 2;
-  }
-  EXPECT_NEAR(firstDraws, 50, 20);
-}
-
-// Before the first level, a hero may already have a skill, such as one that his weapon brings along.
-TEST(SkillOffer, KnowsTheSkillsThatTheHeroHasFromTheStart) {
-  constexpr int knownSkill = 2001, nextSkill = 2099;
-  LevelRun run([] {
-    AddToSampleGame(R"(
-[Skill_slotin]
-iID  iSkillID  iWeight  iNewbieWeight  iPrevSkillID
-99   2099      9999999  9999999        2001
-)");
-  });
-  run.Hero().AddPassiveSkill(knownSkill);
-  run.Step();
-  const auto offer = CHeroSkillRandom::Instance().GetSkill9();
-  EXPECT_THAT(offer, Contains(nextSkill));
-  EXPECT_THAT(offer, Not(Contains(knownSkill)));
-}
-
 // --- passive skills and buffs that are configured in code. Nothing in the game uses them
 
-TEST_F(SkillPartsTest, TestsTheConditionsOfPassiveRecords) {
+TEST_F(SkillPartsTest, AChancePassesAsOftenAsItsPercentageSays) {
   const auto countPassesOf200 = [&](int percent) {
     PassivePreConditionCfg_Random chance;
     chance.mValue = percent;
@@ -614,8 +489,10 @@ TEST_F(SkillPartsTest, TestsTheConditionsOfPassiveRecords) {
   EXPECT_EQ(countPassesOf200(100), 200);
   EXPECT_NEAR(countPassesOf200(50), 100, 40);
   EXPECT_LT(countPassesOf200(0), 20);  // an old rule: of the draws from 0 to 100, a 0 passes
+}
 
-  const PassiveTargetFilter_HpPercent hasHP;  // in spite of its name
+TEST_F(SkillPartsTest, TheFilterForHPPercentAcceptsAllThatLive) {
+  const PassiveTargetFilter_HpPercent hasHP;
   EXPECT_TRUE(hasHP.IsValid(Dummy()));
   Dummy().DataEntity->CurrentHP = 0;
   EXPECT_FALSE(hasHP.IsValid(Dummy()));
@@ -623,7 +500,7 @@ TEST_F(SkillPartsTest, TestsTheConditionsOfPassiveRecords) {
 
 TEST_F(SkillPartsTest, ReadsPassiveRecordsOrLogsAnErrorIfPartsAreMissing) {
   LayerRecoverData recover;
-  recover.Init({"4", "Attack% + 5"});
+  recover.Init({"4", "Attack% + 5"});  // 4: a boss
   EXPECT_EQ(std::tuple(recover.mCheckType, recover.mAttrStr, recover.mSymbol, recover.mValue),
             std::tuple(LayerRecoverCheckType::Boss, "Attack%", 1, 0.05f));
   SkillExtraAttrModifier modifier;
@@ -641,12 +518,12 @@ TEST_F(SkillPartsTest, ReadsPassiveRecordsOrLogsAnErrorIfPartsAreMissing) {
   EXPECT_EQ(ice.mInterval, 2000);
 }
 
-// A buff without effect. The configurations name it by its id in the table of buffs.
+// A buff without effect.
 std::string BuffRow(int id) { return TableRow("Buff_alone", {{"iBuffID", id}, {"iTime", 60'000}}); }
 
 TEST_F(SkillPartsTest, InstallsAndRemovesSkillsThatAreConfiguredInCode) {
   constexpr int buffsMonsters = 1, addsAttack = 2;  // ids in ConfigMgr::GetPassiveSkillCfgByID()
-  constexpr int buffOfMonsters = 1;
+  constexpr int buffOfMonsters = 1;                 // in the table of buffs
   AddToSampleGame(BuffRow(buffOfMonsters));
   const auto attack = [&] { return Hero().DataEntity->attribute->AttackValue.Value(); };
   const auto before = attack();
@@ -687,7 +564,8 @@ TEST_F(SkillPartsTest, AddsAndEndsBuffsThatAreConfiguredInCode) {
 }
 
 TEST_F(SkillPartsTest, ABuffThatIsConfiguredInCodeAddsAnotherOneAtIntervals) {
-  constexpr int addsBuff = 2, added = 3;
+  constexpr int addsBuff = 2;  // id in GetBuffCfgByID()
+  constexpr int added = 3;     // in the table of buffs
   AddToSampleGame(BuffRow(added));
   Hero().BuffComp->CreateBuff("IntervalAddBuff", addsBuff);  // each 5 s
   for (int i = 0; i < 2; ++i) {
