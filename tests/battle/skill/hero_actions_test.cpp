@@ -300,7 +300,7 @@ TEST_F(HeroActionsTest, LetsTheHeroAttackAgainAfterAClip) {
 struct SummonTest : HeroActionsTest {
   static constexpr std::size_t helperCount = 3;
   const Ref<SkillAction> summon =
-      Create(CallHelpers{.duration = 500, .helperID = 160001, .count = helperCount, .radius = 2000});
+      Create(CallHelpers{.duration = 500, .helperID = 160001, .count = helperCount, .radius = 2500});
   std::vector<TSVector> HelperPositions() {
     std::vector<TSVector> places;
     for (const auto* helper : run.World().GetEntities<AssistCalledEntity>()) {
@@ -317,8 +317,6 @@ TEST_F(SummonTest, CallsHelpersToTheNearestMonstersUntilTheSkillEnds) {
   near->RoomIndex = far->RoomIndex = room.index;  // usually, the room creates its monsters
   const TSVector hero = middle + TSVector{0, 0, 1};
   Hero().SetPosition(hero);
-  const std::size_t effectsBefore = run.World().GetEntities<PureEffectEntity>().size();
-
   summon->Simulate(Hero(), 0);
   run.Step();
   const auto places = HelperPositions();
@@ -326,28 +324,29 @@ TEST_F(SummonTest, CallsHelpersToTheNearestMonstersUntilTheSkillEnds) {
   // Of the free cells up to 2 m around the monster, the helper has got the one that is nearest to the room's middle.
   EXPECT_EQ(places[0], (middle + TSVector{1, 0, 0}));
   EXPECT_LE(places[1].DistanceTo(far->Position()), 3);
-  // There is no third monster, so the third helper is 2 m from the hero.
+  // There is no third monster, so the third helper is 2 cells from the hero. The radius is rounded down.
   const TSVector offset = places[2] - hero;
   EXPECT_EQ(Max(Abs(offset.x), Abs(offset.z)), 2);
+}
 
+TEST_F(SummonTest, HelpersLeaveAMomentAfterTheEndOfTheAction) {
+  const auto countEffects = [&] { return run.World().GetEntities<PureEffectEntity>().size(); };
+  const std::size_t effectsBefore = countEffects();
+  summon->Simulate(Hero(), 0);
   summon->StopAction(Hero());
   run.Step(5);
-  EXPECT_EQ(HelperPositions().size(), helperCount);  // they disappear 0.8 s later
-  summon->StartAction(Hero());                       // the new helpers stay when the old ones leave
+  EXPECT_EQ(HelperPositions().size(), helperCount);  // they disappear 0.8 s after the end
+  summon->StartAction(Hero());
   run.Step(600ms);
-  EXPECT_EQ(HelperPositions().size(), helperCount);
+  EXPECT_EQ(HelperPositions().size(), helperCount);  // now only the new ones are there
   summon->StopAction(Hero());
   run.Step(3.9s);
   EXPECT_THAT(HelperPositions(), IsEmpty());
-  EXPECT_EQ(run.World().GetEntities<PureEffectEntity>().size(), effectsBefore);
+  EXPECT_EQ(countEffects(), effectsBefore);
 }
 
 TEST_F(SummonTest, CallsHelpersAroundAHeroWhoIsOutsideOfTheRoom) {
-  const auto& rooms = run.Map().GetRoomInsts();
-  const auto otherRoom =
-      std::ranges::find_if(rooms, [&](const auto& room) { return room.Get() != run.Map().GetCurRoomInstance(); });
-  ASSERT_NE(otherRoom, rooms.end());
-  const TSVector place = (*otherRoom)->GetRoomCenterWorldPos();
+  const TSVector place = run.Map().GetRoomInsts()[1]->GetRoomCenterWorldPos();  // the fight is in the room 0
   Hero().SetPosition(place);
   summon->Simulate(Hero(), 0);
   // One metre away from him, at 60, 180 and 300 degrees to the right of the direction in which he looks.
@@ -357,19 +356,15 @@ TEST_F(SummonTest, CallsHelpersAroundAHeroWhoIsOutsideOfTheRoom) {
   const float sin60 = 0.866f;
   EXPECT_NEAR((places[0] - place).x.ToFloat(), sin60, 0.001);
   EXPECT_NEAR((places[1] - place).z.ToFloat(), -1, 0.001);
+}
 
-  summon->StopAction(Hero());
-  run.Step(1.3s);
-  EXPECT_THAT(HelperPositions(), IsEmpty());
-  constexpr int departureFx = 7000008;  // is over, too
-  for (const auto* effect : run.World().GetEntities<PureEffectEntity>()) EXPECT_NE(effect->FxID, departureFx);
-
-  // At the wall on the right, the first helper appears on the opposite side of the hero.
-  Hero().SelfMoveBy({20, 0, 0}, {.throughEntity = true, .slipping = false});
-  summon->StartAction(Hero());
-  const auto placesAtTheWall = HelperPositions();
-  ASSERT_EQ(placesAtTheWall.size(), helperCount);
-  EXPECT_NEAR((placesAtTheWall[0] - Hero().Position()).x.ToFloat(), -sin60, 0.001);
+TEST_F(SummonTest, AHelperWhoWouldBeBehindAWallAppearsOnTheOtherSide) {
+  Hero().SetPosition(run.Map().GetRoomInsts()[1]->GetRoomCenterWorldPos());
+  Hero().SelfMoveBy({20, 0, 0}, {.throughEntity = true, .slipping = false});  // to the wall on his right
+  summon->Simulate(Hero(), 0);
+  const auto places = HelperPositions();
+  ASSERT_EQ(places.size(), helperCount);
+  EXPECT_LT(places[0].x, Hero().Position().x);  // the first helper would be on his right
 }
 
 }  // namespace

@@ -84,7 +84,7 @@ TEST_F(SkillsTest, TheButtonStartsTheSkillAgainOnlyAfterItsCooldown) {
   run.Step(5);
   EXPECT_FALSE(startsByPress());  // while it runs
   run.Step(6s);
-  EXPECT_FALSE(startsByPress());
+  EXPECT_FALSE(startsByPress());  // 6.5 s after its start
   run.Step(2s);
   EXPECT_TRUE(startsByPress());
 }
@@ -276,7 +276,7 @@ TEST_F(SkillsTest, HurtsTheEnemiesInTheShapeOfAnArea) {
   const struct {
     const char* what;
     EffectArgs args;
-    std::vector<int> framesWithHit;
+    std::vector<int> framesWithHit;  // each frame has 66 ms
   } cases[] = {{"a circle", circle(3), {0}},
                {"a circle that is too small", circle(1.9_fp), {}},
                {"a circle that hurts each half second", repeated, {0, 8, 16, 24}},
