@@ -1,5 +1,6 @@
 // Passive skills consist of spells. These tests are for the spells that have a class of their own: the spell's script
-// names it. First come those of the sample game, and then some with other arguments.
+// names it. First come those of the sample game, and then some with other arguments. Each spell's class in src explains
+// its arguments.
 #include "battle/skill/passive_spell.h"
 
 #include <random>
@@ -13,6 +14,7 @@
 #include "battle/skill/skill_comp.h"
 #include "config/tables/skills.h"
 #include "support/sample_game.h"
+#include "support/weapon_rows.h"
 #include "view/controls/skill_btns.h"
 
 using testing::ElementsAre;
@@ -29,7 +31,7 @@ constexpr int critLightning = 2108;   // lightning at each critical hit
 constexpr int critBullets = 2109;     // two more bullets at each critical hit
 constexpr int healingShield = 2111;   // healing beyond the maximum HP gives up to two layers of a shield
 constexpr int shieldShock = 2112;     // a hit on the shield slows the monsters within 4 m
-constexpr int strongWhenHurt = 2115;  // a buff below 30 % of the HP
+constexpr int fierceWhenHurt = 2115;  // a buff below 30 % of the HP
 constexpr int chargedShield = 2116;   // charges in the weapon's charge time. Then a shield stops bullets for 2 s
 constexpr int healingKills = 2117;    // below 30 % of the HP, a kill heals 50 HP
 constexpr int fasterCooldown = 2118;  // a kill shortens the cooldown of the active skill by 0.5 s
@@ -40,7 +42,7 @@ constexpr int bomb = 1010801, critBullet = 2000355;  // bullets
 constexpr int deadly = 999999;                       // damage
 
 struct SpellsTest : ArenaTest {
-  explicit SpellsTest(std::string_view rows = "") : ArenaTest(rows) {}
+  SpellsTest() : ArenaTest("") {}
   void Learn(int skill) { Hero().AddPassiveSkill(skill); }
   std::vector<int64_t> GetAllThatSpellsChange() {
     const CEntityData& data = *Hero().DataEntity;
@@ -85,7 +87,7 @@ TEST_F(SpellsTest, RestoresTheHeroWhenHisSkillsAreRemoved) {
   MakeEachHitCritical();
   std::mt19937 chance(3);
   const auto before = GetAllThatSpellsChange();
-  std::set<std::size_t> changed;               // indexes in `before`
+  std::set<std::size_t> changed;               // the indexes of values that the spells have changed
   for (int round = 0; round < 300; ++round) {  // a fight during which he gets and loses random skills
     const int skill = firstSkill + int(chance() % unsigned(lastSkill - firstSkill + 1));
     chance() % 2 ? Hero().AddPassiveSkill(skill) : Hero().RemovePassiveSkill(skill);
@@ -293,15 +295,15 @@ TEST_F(SpellsTest, TheHeroHasABuffWhileHisHPAreBelow30Percent) {
     EXPECT_EQ(Hero().DataEntity->GetAttackBase() > usualAttack, buffs > 0);
     return buffs;
   };
-  Learn(strongWhenHurt);
+  Learn(fierceWhenHurt);
   EXPECT_EQ(countBuffsAfterHitOrHealing(30), 0u);
   EXPECT_EQ(countBuffsAfterHitOrHealing(29), 1u);
   EXPECT_EQ(countBuffsAfterHitOrHealing(10), 1u);
   EXPECT_EQ(countBuffsAfterHitOrHealing(50), 0u);
   EXPECT_EQ(countBuffsAfterHitOrHealing(10), 1u);
-  Hero().RemovePassiveSkill(strongWhenHurt);
+  Hero().RemovePassiveSkill(fierceWhenHurt);
   EXPECT_EQ(countBuffsAfterHitOrHealing(10), 0u);
-  Learn(strongWhenHurt);  // while his HP are low already
+  Learn(fierceWhenHurt);  // while his HP are low already
   EXPECT_EQ(countBuffsAfterHitOrHealing(10), 1u);
 }
 
@@ -376,61 +378,19 @@ TEST_F(SpellsTest, AHeroWhomHisWeaponHidesStaysInvisibleAfterTheSpell) {
 
 // --- spells with other arguments than in the sample game
 
-constexpr int invincibleAtTimes = 2901, firstWrong = 2902, lastWrong = 2907, bombsWithoutBuff = 2908,
-              moreLightning = 2909, lessDamage = 2910, shieldToHP = 2911;  // skills
-constexpr int chargingGun = 88101, gunWithSecondWeapon = 88102;
-
 struct ChangedSpells : SpellsTest {
-  ChangedSpells()
-      : SpellsTest(R"(
-[Skill_skill]
-iSkillID  sEffects
-2901      2901
-2902      2902
-2903      2903
-2904      2904
-2905      2905
-2906      2906
-2907      2907
-2908      2908
-2909      2909
-2910      2910
-2911      2911
-
-[Skill_alone]
-iSkillID  sScriptID         sArgs
-# Each 5 s: a warning for 1 s, 3 s of protection, and 1 s in which it blinks.
-2901      LoopInvincible    5|1|3|1
-# A time that is no number.
-2902      LoopInvincible    5|1|three|1
-# There is no bullet 12, and no buff 12. ElemBombData has the order of the arguments of an ElemBomb.
-2903      CritBulletPath    2|8|2|12|6|1000
-2904      ElemBomb          0.1|1|12|2|2|5004|12|0.05
-2905      ShieldBreakShock  4000|4000002|12
-# No arguments.
-2906      ElemPath          ""
-2907      ElemBomb          0.1|1|12|2|2|12|1010801|0.05
-# A bomb each 0.1 s, with 0 as its buff.
-2908      ElemBomb          0.1|1|12|2|2|0|1010801|0.05
-# The same as the skill critLightning.
-2909      ThunderSeparate   2|2|4000|2
-# A hit that takes 30 % of the maximum HP or more does 50 % less damage.
-2910      DecreaseHurt      30|50
-# The active skill heals 20 % of the shield.
-2911      ShieldToHP        20
-
-[Weapon_Remote]
-iWeaponID  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iCumulateEachTime  iCumulateGridNum  iSecondaryWeaponID
-# The charge takes 3 times 300 ms.
-88101      12            2000          1           80001001   300                3                 0
-88102      12            2000          1           80001001   0                  0                 80001
-)") {}
-  static constexpr int framesOfCharge = 20;  // 1.3 s, more than the gun needs
+  int lastID = 2900;
+  void LearnSpell(std::string_view script, std::string_view args) {  // by a skill that consists of this spell
+    const int id = ++lastID;
+    AddToSampleGame(TableRow("Skill_skill", {{"iSkillID", id}, {"sEffects", id}}) +
+                    TableRow("Skill_alone", {{"iSkillID", id}, {"sScriptID", script}, {"sArgs", args}}));
+    Learn(id);
+  }
 };
 
 TEST_F(ChangedSpells, AShortIntervalDoesNotProtectTheHeroAllTheTime) {
-  Learn(invincibleAtTimes);
-  std::vector<int> phases{0};  // frames, by turns without and with protection
+  LearnSpell("LoopInvincible", "5|1|3|1");  // each 5 s: a warning for 1 s, and protection for 3 s and then 1 s
+  std::vector<int> phases{0};               // frames, by turns without and with protection
   for (int frame = 0; frame < 300; ++frame) {
     run.Step();
     const bool wasProtected = phases.size() % 2 == 0;
@@ -439,7 +399,7 @@ TEST_F(ChangedSpells, AShortIntervalDoesNotProtectTheHeroAllTheTime) {
   }
   // The first warning comes after 5 s. Then 1 s with a warning and 4 s with protection take turns.
   EXPECT_THAT(phases, ElementsAre(91, 60, 16, 60, 16, 57));
-  Hero().RemovePassiveSkill(invincibleAtTimes);
+  Hero().RemovePassiveSkill(lastID);
   EXPECT_FALSE(Hero().DataEntity->GetInvincible());
 }
 
@@ -447,7 +407,7 @@ TEST_F(ChangedSpells, LargeHitsHurtTheHeroLess) {
   CEntityData& data = *Hero().DataEntity;
   ChangeAttribute(Hero(), "HPMax", 100 - data.MaxHP);
   ASSERT_EQ(data.MaxHP, 100);
-  Learn(lessDamage);
+  LearnSpell("DecreaseHurt", "30|50");  // 50 % less damage by hits that take 30 % of the maximum HP or more
   EXPECT_EQ(data.ChangeDecreaseHurt(29), 29);
   EXPECT_EQ(data.ChangeDecreaseHurt(30), 15);
   EXPECT_EQ(data.ChangeDecreaseHurt(31), 31 - 15);  // half of 31, rounded down
@@ -455,7 +415,7 @@ TEST_F(ChangedSpells, LargeHitsHurtTheHeroLess) {
 
 TEST_F(ChangedSpells, TheActiveSkillHealsAPartOfTheShield) {
   CEntityData& data = *Hero().DataEntity;
-  Learn(shieldToHP);
+  LearnSpell("ShieldToHP", "20");                                       // percent
   ChangeAttribute(Hero(), "HPAdd", -Attributes(Hero()).HPAdd.Value());  // nothing else heals him
   data.CurrentHP = 50;
   data.CurrentShield = 5;
@@ -468,10 +428,18 @@ TEST_F(ChangedSpells, ASkillWithAWrongArgumentLogsAnErrorAndDoesNothing) {
   MakeEachHitCritical();
   MakeEachShotHit();
   const auto before = GetAllThatSpellsChange();
-  for (int skill = firstWrong; skill <= lastWrong; ++skill) {
-    SCOPED_TRACE(skill);
+  const struct {
+    const char *what, *script, *args;
+  } cases[] = {{"a time that is no number", "LoopInvincible", "5|1|three|1"},
+               {"no such bullet", "CritBulletPath", "2|8|2|12|6|1000"},
+               {"no such bullet", "ElemBomb", "0.1|1|12|2|2|5004|12|0.05"},
+               {"no such buff", "ElemBomb", "0.1|1|12|2|2|12|1010801|0.05"},
+               {"no such buff", "ShieldBreakShock", "4000|4000002|12"},
+               {"no arguments", "ElemPath", ""}};
+  for (const auto& [what, script, args] : cases) {
+    SCOPED_TRACE(testing::Message() << script << ": " << what);
     ErrorLog log;
-    Learn(skill);
+    LearnSpell(script, args);
     EXPECT_THAT(log.Take(), SizeIs(1));
     // All that would set off one of these spells: time, steps, a critical hit, and a hit on the shield.
     run.stick = {1, 0};
@@ -490,7 +458,8 @@ TEST_F(ChangedSpells, ASkillWithAWrongArgumentLogsAnErrorAndDoesNothing) {
 TEST_F(ChangedSpells, ThrowsBombsWithoutABuff) {
   const auto target = AddTarget({0, 0, 3});
   ErrorLog log;
-  Learn(bombsWithoutBuff);
+  constexpr const char* withBuff0 = "0.1|1|12|2|2|0|1010801|0.05";
+  LearnSpell("ElemBomb", withBuff0);
   EXPECT_TRUE(run.StepUntil([&] { return LostHP(*target) > 0; }, 3.9s));
   EXPECT_THAT(log.Take(), IsEmpty());
 }
@@ -500,43 +469,26 @@ TEST_F(ChangedSpells, TwoLightningSpellsDoNotSetEachOtherOff) {
   MakeEachHitCritical();
   MakeEachShotHit();
   Learn(critLightning);
-  Learn(moreLightning);
+  LearnSpell("ThunderSeparate", "2|2|4000|2");  // the same as critLightning
   run.World().TrigBulletHurt(Hero(), *struck, {});
   EXPECT_EQ(LostHP(*near), 2 * LostHP(*struck));  // one hit of each lightning
 }
 
 // --- the spell of the skill chargedShield charges by itself, in the charge time of the weapon in the hero's hand
 
-TEST_F(ChangedSpells, ASpellChargesOnlyForALivingHeroWithAWeapon) {
-  CWeaponComp& weapons = *Hero().WeaponComp;
-  weapons.DestroyAllWeapon();
-  weapons.OnPickWeapon(chargingGun, {.createPos = middle});
-  Learn(chargedShield);
-  const auto fullCharges = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
-  LevelRun::Kill(Hero());
-  run.Step(framesOfCharge);
-  EXPECT_EQ(fullCharges->count, 0);
-  Hero().OnRevive();
-  run.Step(framesOfCharge);
-  EXPECT_EQ(fullCharges->count, 1);
-
-  Hero().RemovePassiveSkill(chargedShield);
-  Learn(chargedShield);  // a new charge begins
-  weapons.DestroyMainWeapon(middle);
-  run.Step(framesOfCharge);
-  EXPECT_EQ(fullCharges->count, 1);
-}
-
-struct NewCharge : ChangedSpells {
+struct SpellCharge : SpellsTest {
+  static constexpr int chargingGun = 88101, gunWithSecondWeapon = 88102;
   CWeaponComp& arms = *Hero().WeaponComp;
-  NewCharge() {
+  Ref<EventCount> fullCharges;
+  SpellCharge() {
+    AddToSampleGame(GunRow(chargingGun, {{"iCumulateEachTime", 300}, {"iCumulateGridNum", 3}}) +  // 900 ms
+                    GunRow(gunWithSecondWeapon, {{"iSecondaryWeaponID", weapons::pistol}}));
     arms.OnPickWeapon(chargingGun, {.createPos = middle});
     Learn(chargedShield);
-    run.Step(600ms);  // of the 900 ms that a charge takes
+    run.Step(600ms);
+    fullCharges = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
   }
-  void ExpectAfterReturnToGun() {
-    const auto fullCharges = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
-    arms.ChangeWeapon();
+  void ExpectNewCharge() {
     ASSERT_EQ(arms.GetMainWeaponID(), chargingGun);
     run.Step(600ms);
     EXPECT_EQ(fullCharges->count, 0);
@@ -545,16 +497,32 @@ struct NewCharge : ChangedSpells {
   }
 };
 
-TEST_F(NewCharge, BeginsWhenTheHeroChangesHisWeapon) {
+TEST_F(SpellCharge, BeginsAgainAfterARevival) {
+  LevelRun::Kill(Hero());
+  run.Step(1.3s);
+  EXPECT_EQ(fullCharges->count, 0);
+  Hero().OnRevive();
+  ExpectNewCharge();
+}
+
+TEST_F(SpellCharge, NeedsAWeapon) {
+  arms.DestroyMainWeapon(middle);  // his hand is empty now
+  run.Step(1.3s);
+  EXPECT_EQ(fullCharges->count, 0);
+}
+
+TEST_F(SpellCharge, BeginsAgainWhenTheHeroChangesHisWeapon) {
   arms.ChangeWeapon();  // to his blade, which has no charge
-  ExpectAfterReturnToGun();
+  arms.ChangeWeapon();
+  ExpectNewCharge();
 }
 
 // The secondary weapon leaves together with its gun, and must not end the charge.
-TEST_F(NewCharge, BeginsAfterAGunWithASecondaryWeapon) {
+TEST_F(SpellCharge, BeginsAgainAfterAGunWithASecondaryWeapon) {
   arms.ChangeWeapon();
   arms.OnPickWeapon(gunWithSecondWeapon, {.createPos = middle});  // in place of the blade
-  ExpectAfterReturnToGun();
+  arms.ChangeWeapon();
+  ExpectNewCharge();
 }
 
 }  // namespace
