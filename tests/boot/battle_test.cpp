@@ -1,0 +1,388 @@
+// A battle in the whole client: what windows change in it, what the screen shows of it, and what it brings the player.
+#include <set>
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
+#include "battle/skill/skill_agent.h"
+#include "battle/skill/skill_offers.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/world_mgr.h"
+#include "boot/client.h"
+#include "config/tables/skills.h"
+#include "lobby/bag/coins_module.h"
+#include "lobby/reward/game_over_module.h"
+#include "platform/engine/input.h"
+#include "platform/engine/renderer.h"
+#include "proto/bag.h"
+#include "proto/battle_items.h"
+#include "proto/enums.h"
+#include "proto/museum.h"
+#include "proto/single_play.h"
+#include "run/skill_select.h"
+#include "shell/events/battle.h"
+#include "shell/events/hud.h"
+#include "shell/events/network.h"
+#include "shell/events/rooms.h"
+#include "shell/events/windows.h"
+#include "support/level_run.h"
+#include "support/sample_game.h"
+#include "ui/framework/control.h"
+#include "view/hero/player_view.h"
+#include "view/hud/hero_hp_slider.h"
+#include "view/marl_game_view_mgr.h"
+
+using items::apple;
+using items::bread;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr int testBuff = 5003, testSkill = 2101;
+
+// All cores run on the main thread here, so that a test can read and change the battle.
+struct Battle : Client {
+  Battle() {
+    CGameBoot::Instance()->EnterToBattle();
+    FinishSwitch();
+    WaitUntilLoadingCloses();
+    hero = Ref<Player>(WorldMgr::Get()->EntHost());
+    Recorder::Take();
+  }
+  template <class Event>
+  void TellLogic(Event event) {
+    X2LBridge::Post(std::move(event));
+    RunFrame();
+  }
+  template <class Event>
+  void TellScreen(Event event) {
+    X2MBridge::Post(std::move(event));
+    RunFrame();
+  }
+  static std::size_t CountEntities(int id) {
+    std::size_t count = 0;
+    WorldMgr::Get()->ForEachEntity([&](const BaseEntity& entity) { count += entity.IDType == id; });
+    return count;
+  }
+  Ref<Player> hero;
+};
+
+// --- the end of a run
+
+struct RunEnd : Battle {
+  RunEnd() {
+    GameMgr::SetPauseGame(true);  // the battle itself must not change these:
+    RunFrame();
+    battleStatus.aliveTime = FP(90).raw;  // s
+    battleStatus.curMapIndex = 2;
+    Recorder::Take();
+  }
+  ~RunEnd() override { GameMgr::SetPauseGame(false); }
+  std::map<int, int> Achievements() const {  // the reported value of each kind
+    std::map<int, int> values;
+    for (const auto& report : reports.all) values[report->iAchiType] = report->iFinishValue;
+    return values;
+  }
+  // The events for the analytics.
+  static std::string RunEvent(int result) {
+    return "track Dungeon Dungeon_Team_up=0 Dungeon_id=0 Dungeon_result=" + std::to_string(result) + commonFields;
+  }
+  static std::string WeaponEvent(int result) {
+    return "track Dungeon_weapon_use Dungeon_Team_up=0 Dungeon_id=0 Dungeon_result=" + std::to_string(result) +
+           commonFields + " weapon_id=" + std::to_string(weapons::blade);  // the hero's first weapon
+  }
+  static constexpr int won = 1, lost = 2;  // results
+  const SentRequests<TMsgReqReportAchi> reports;
+  const SentRequests<TMsgReqSinglePlayFinish> results;
+};
+
+}  // namespace
+
+INSTANTIATE_TEST_SUITE_P(OneThread, Battle, testing::Values(eDemoThreadMode::LMN));
+INSTANTIATE_TEST_SUITE_P(OneThread, RunEnd, testing::Values(eDemoThreadMode::LMN));
+
+TEST_P(RunEnd, ReportsAWonRunToTheServers) {
+  TellScreen(LMEvent_OnGameOver{.bWin = true, .Golds = 5});
+  EXPECT_EQ(GameOver_Module::gameoverEvt->Golds, 5);
+  ASSERT_EQ(results.all.size(), 1u);
+  EXPECT_TRUE(results.all[0]->bWin);
+  EXPECT_EQ(results.all[0]->lBattleTime, 90);
+  EXPECT_EQ(Achievements(), (std::map<int, int>{{EN_ACHI_TYPE_GAME_COUNT_GOLD, 5},
+                                                {EN_ACHI_TYPE_PASS_COUNT, 1},
+                                                {EN_ACHI_TYPE_TIME_PASS, 90},
+                                                {EN_ACHI_TYPE_PASS_CUSTOMS, 2}}));
+  EXPECT_THAT(Recorder::Take(),
+              ElementsAre("ads LoadAd 1", "sends TMsgReqReportAchi", "opens GameOver", "news SendGameOverEvent",
+                          "sends TMsgReqReportAchi", "sends TMsgReqReportAchi", "sends TMsgReqSinglePlayFinish",
+                          RunEvent(won), WeaponEvent(won), "sends TMsgReqReportAchi"));
+}
+
+TEST_P(RunEnd, ReportsALostRunToTheServers) {
+  TellScreen(LMEvent_OnGameOver{.ShowOverPanel = false});
+  ASSERT_EQ(results.all.size(), 1u);
+  EXPECT_FALSE(results.all[0]->bWin);
+  EXPECT_EQ(Achievements(), (std::map<int, int>{{EN_ACHI_TYPE_PASS_CUSTOMS, 1}}));  // the second map was not passed
+  EXPECT_THAT(Recorder::Take(), ElementsAre("news SendGameOverEvent", "sends TMsgReqSinglePlayFinish", RunEvent(lost),
+                                            WeaponEvent(lost), "sends TMsgReqReportAchi"));
+}
+
+TEST_P(Battle, SendsTheLootOfARunOnceWhenItsButtonIsPressedTwice) {
+  TellScreen(LMEvent_OnGameOver{.bWin = true, .Golds = 130, .OutBPItems = {{.Numebr = 2, .IiD = bread}}});
+  EXPECT_TRUE(IsBattlePaused());
+  Recorder::Take();
+  const SentRequests<TMsgReqBatchChangeItemNum> loot;
+  Node& button = hand.Find("领取");  // collect
+  for (int press = 1; press <= 2; ++press) {
+    Input::PointerDown(button);
+    Input::PointerUp();
+  }
+  RunFrames(4);
+  FinishSwitch();
+  ASSERT_EQ(loot.all.size(), 1u);
+  std::map<int, int> items;
+  for (const auto& item : loot.all[0]->vecChangeItem) items[item->iItemID] = item->iItemCount;
+  constexpr int beans = 30 + 130 / 4;  // for the first map, and one for each 4 gold
+  EXPECT_EQ(items, (std::map<int, int>{{bread, 2}, {int(CoinType::LumoBeans), beans}}));
+  EXPECT_THAT(Recorder::Take(), Contains("opens Lobby"));
+  EXPECT_TRUE(IsRunning<LobbyLauncher>());
+  EXPECT_FALSE(IsBattlePaused() || IsOpen(PanelType::WindowID_GameOver) || IsOpen(PanelType::WindowID_Battle));
+}
+
+TEST_P(Battle, ReportsTheRunOnceWhenThePlayerGivesUp) {
+  hand.Press("暂停");  // pause
+  EXPECT_TRUE(IsBattlePaused());
+  hand.Press("继续");  // continue
+  EXPECT_FALSE(IsBattlePaused());
+  hand.Press("暂停");
+  const SentRequests<TMsgReqSinglePlayFinish> results;
+  hand.Press("返回大厅");  // back to the town
+  FinishSwitch();
+  EXPECT_EQ(results.all.size(), 1u);
+  EXPECT_TRUE(IsRunning<LobbyLauncher>());
+  EXPECT_FALSE(IsBattlePaused());
+  for (const auto window : {PanelType::WindowID_GameOver, PanelType::WindowID_Battle, PanelType::WindowID_Pause}) {
+    EXPECT_FALSE(IsOpen(window));
+  }
+}
+
+// --- what the hero picks up
+
+TEST_P(RunEnd, ShowsOnlyTheGoldOfTheOwnHero) {
+  TellScreen(LMEvent_Battle_GetGold{.GoldTotal = 7, .IsSelf = true});
+  TellScreen(LMEvent_Battle_GetGold{.GoldTotal = 9});  // a teammate's gold
+  EXPECT_THAT(Recorder::Take(), ElementsAre("news BATTLE_GET_GOLD 7"));
+}
+
+// The battle keeps items for the warehouse until the run ends.
+TEST_P(RunEnd, PutsOnlyItemsForTheBagIntoTheBagAtOnce) {
+  constexpr int warehouseItem = 5, bagItem = 6, unknownItem = 7;
+  LoadConfig("[Item]\niID iWarehouseSort\n5 1\n6 0\n");
+  const auto pickUp = [&](int id) {
+    TellScreen(LMEvent_PropPick{.propData = {.Numebr = 1, .IiD = id}});
+    return Recorder::Take();
+  };
+  EXPECT_THAT(pickUp(warehouseItem), IsEmpty());
+  EXPECT_THAT(pickUp(bagItem), ElementsAre("news Mode_BoxItem_UpdateDataDes", "sends TMsgReqGetItem"));
+  EXPECT_THAT(TakeFailures(), IsEmpty());
+  EXPECT_THAT(pickUp(unknownItem), ElementsAre("news Mode_BoxItem_UpdateDataDes", "sends TMsgReqGetItem"));
+  EXPECT_THAT(TakeFailures(), ElementsAre("MBattleLogic.PropPickUp: no item 7"));
+}
+
+// --- the choice of skills
+
+// There are three columns of skills. They spin at first, and can't be pressed until they stop.
+TEST_P(Battle, OffersNoSkillAgainThatThePlayerHasJustChosen) {
+  // Only three skills are left for this hero, so each is on offer until he has it.
+  CHeroSkillRandom& offers = CHeroSkillRandom::Instance();
+  std::vector<int> skills = offers.GetSkill9();
+  skills.resize(3);
+  for (const auto& row : DataTableMgr::Instance().GetAllSkill_slotin()) {
+    if (std::ranges::count(skills, row.iSkillID) == 0) offers.ExcludeSkillInRandList(row.iSkillID);
+  }
+  // The hero gains two levels at once. An event has the level after the reached one: these are the levels 2 and 3.
+  for (const int level : {3, 4}) X2MBridge::Post(LMEvent_ShowChoose{.curLevel = level, .IsSelf = true});
+  RunFrame();
+  for (const char* const title : {"请选择2级技能", "请选择3级技能"}) {  // "choose a skill for level 2", and 3
+    ASSERT_TRUE(IsOpen(PanelType::WindowID_ChooseSkill));
+    EXPECT_THAT(hand.ReadScreen(), Contains(title));
+    const Node& window = *CUIFrame::Instance().GetControl("SkillSelect_Control")->ViewObj;
+    const auto columns = window.GetAllBelow<SkillSelectColumnPanel>();
+    Node& cell = columns[0]->list[0].GetNode();
+    EXPECT_THROW(hand.Press(cell), Failure);  // the column still spins
+    RunFrames(150);
+    std::vector<int> offered;
+    for (const auto* const column : columns) {
+      if (column->OfferedSkill() != 0) offered.push_back(column->OfferedSkill());
+    }
+    EXPECT_THAT(offered, testing::UnorderedElementsAreArray(skills));
+    hand.Press(cell);
+    std::erase(skills, offered[0]);
+    hand.Press("确定");  // OK
+  }
+  EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
+  RunFrames(2);
+  EXPECT_EQ(skills.size(), 1u);
+  for (const int skill : offers.GetSkill9()) EXPECT_EQ(skill, skills[0]);
+}
+
+// --- what windows change in the battle
+
+TEST_P(Battle, GivesTheHeroBuffsAndAttributes) {
+  TellLogic(MLEvent_AddBuff{.buffID = testBuff});
+  EXPECT_TRUE(hero->GetBuffByID(testBuff));
+  hero->SetHPValue(100);
+  TellLogic(MLEvent_ChangeAttribute{.strAttr = "HPRecover + 20"});  // heals at once
+  EXPECT_EQ(hero->HPValue(), 120);
+}
+
+TEST_P(Battle, PutsItemsIntoTheHerosBagAndDropsThem) {
+  constexpr int itemOnTheFloor = 4001;  // a kind of entities
+  const auto& bag = hero->BattleData().GetItemList();
+  X2LBridge::Send_MLEvent_PropPick({.Numebr = 2, .Locaposint = 256 + 7, .IiD = bread});  // a slot has only 8 bits
+  RunFrame();
+  EXPECT_THAT(bag, ElementsAre(PropData{.Numebr = 2, .Locaposint = 7, .IiD = bread}));
+
+  const std::size_t itemsBefore = CountEntities(itemOnTheFloor);
+  X2LBridge::Send_MLEvent_PropDiscard({.Numebr = 2, .IiD = bread});
+  RunFrames(10);
+  EXPECT_THAT(bag, IsEmpty());
+  EXPECT_EQ(CountEntities(itemOnTheFloor), itemsBefore + 1);  // both pieces are one item on the floor
+  TellLogic(MLEvent_PropCreate{.PropDataList = {{.Numebr = 1, .IiD = apple}}});
+  constexpr const char* aBread = "2;30101;1;10000";  // an item, its id, one piece, with a chance of 10000 / 10000
+  TellLogic(MLEvent_RewardItem{.pos = hero->Position(), .dropStr = {aBread}});
+  RunFrames(60);  // the reward flies out of a box
+  EXPECT_EQ(CountEntities(itemOnTheFloor), itemsBefore + 3);
+}
+
+TEST_P(Battle, CreatesObjects) {
+  constexpr int wall = 10000;
+  const std::size_t wallsBefore = CountEntities(wall);
+  TellLogic(MLEvent_CreateEntity{.pos = hero->Position(), .EntityType = ETypeEntity::Goods, .EntityID = wall});
+  EXPECT_EQ(CountEntities(wall), wallsBefore + 1);
+}
+
+TEST_P(Battle, ReplacesTheHeroWhenThePlayerChoosesAnotherOne) {
+  ASSERT_NE(hero->IDType, heroes::ranger);
+  BattleContext::Publish([](BattleContext& context) { context.iRoleID = heroes::ranger; });
+  TellLogic(MLEvent_ChangeRoleInfo{.ChangeID = true});
+  RunFrames(10);  // the old hero ends with a logic frame
+  const Player* const newHero = WorldMgr::Get()->EntHost();
+  ASSERT_TRUE(newHero);
+  EXPECT_EQ(newHero->IDType, heroes::ranger);
+  EXPECT_TRUE(hero->IsRemoved());
+}
+
+TEST_P(Battle, TellsTheLogicThatThePlayerHasWatchedAnAd) {
+  OptStatusEnum adStatus{};
+  X2LBridge::SendM2LOnAdPlaySuccess(OptStatusEnum::ShowADSuccess, [&](OptStatusEnum status) { adStatus = status; });
+  RunFrame();
+  EXPECT_EQ(adStatus, OptStatusEnum::ShowADSuccess);
+}
+
+// The server sends the input to all members, so all devices change the hero in the same logic frame.
+TEST_P(Battle, SendsChangesOfTheHeroWithHisInputInATeam) {
+  BattleContext::Publish([](BattleContext& context) { context.isTeamBattle = true; });
+  BattleContext::Begin();
+  const PostedEvents<LMEvent_SendUdpSyncData> sent;
+  TellLogic(MLEvent_AddBuff{.buffID = testBuff});
+  TellLogic(MLEvent_AddSkill{.skillID = testSkill});
+  TellLogic(MLEvent_ChangeAttribute{.strAttr = "HPRecover + 20"});
+  TellLogic(MLEvent_PropPick{.propData = {.Numebr = 2, .IiD = bread}});
+  RunFrames(10);  // more than two logic frames
+  std::vector<int> buffs, skills, attributes, items;
+  for (const auto& event : sent.all) {
+    const auto* const input = dynamic_cast<const TFrameOnePlayerInput*>(event.tarsMsg.Get());
+    if (!input) continue;
+    const TPlayerInputData& data = *input->PlayerInput;
+    if (data.oprateBuffs) buffs.push_back(data.oprateBuffs->nBuffId);
+    if (data.oprateSkills) skills.push_back(data.oprateSkills->nSkillID);
+    if (data.oprateAttrs) attributes.push_back(data.oprateAttrs->iPropValue);
+    if (data.oprateItems) items.push_back(data.oprateItems->nItemID);
+  }
+  EXPECT_THAT(buffs, ElementsAre(testBuff));
+  EXPECT_THAT(skills, ElementsAre(testSkill));
+  EXPECT_THAT(attributes, ElementsAre(20000));  // in thousandths
+  EXPECT_THAT(items, ElementsAre(bread));
+  EXPECT_THAT(hero->BattleData().GetItemList(), IsEmpty());
+  EXPECT_FALSE(hero->GetBuffByID(testBuff) || hero->SkillAgent->GetSkillByID(testSkill));
+  BattleContext::Publish([](BattleContext& context) { context.isTeamBattle = false; });
+}
+
+// --- what the screen shows of the hero
+
+TEST_P(Battle, ShowsTheHerosLifeAndShieldOnHisBar) {
+  const Node& bar = dynamic_cast<const PlayerView*>(MarlGameViewMgr::Get().OwnHeroView())->GetHpSlider()->GetNode();
+  const Text& text = bar.Child("TxtHpShieldNum").Require<Text>();
+  EXPECT_EQ(text.text, "800+6");  // HP and shield of the default hero
+  const auto hit = [&](int damage) {
+    hero->BeHit({.num = damage});
+    RunFrames(2);
+    return text.text;
+  };
+  EXPECT_EQ(hit(4), "800+2");
+  EXPECT_EQ(hit(10), "792+0");
+}
+
+namespace {
+
+// The hero can be revived once. His second death is the last one.
+struct HeroDeath : Battle {
+  void Kill() {
+    while (!hero->IsDead()) {  // he can't be hurt for a while after his revival
+      LevelRun::Kill(*hero);
+      RunFrame();
+    }
+    RunFrames(3);
+  }
+  void KillForTheLastTime() {
+    Kill();
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
+    TellLogic(MLEvent_AloneRevive{.OptType = MLEvent_AloneRevive::revive});
+    RunFrames(60);
+    Kill();
+  }
+  static bool IsGrey() {
+    const auto* const view = dynamic_cast<const EntityView*>(MarlGameViewMgr::Get().OwnHeroView());
+    const auto& body = view->Mask->Body->Require<SkinnedMeshRenderer>();
+    return body.sharedMaterial->keywords.contains("SHOW_GRAY");
+  }
+  static float CameraHeight() { return Node::Find("MainCamera")->WorldTransform().position.y; }
+};
+
+}  // namespace
+
+INSTANTIATE_TEST_SUITE_P(OneThread, HeroDeath, testing::Values(eDemoThreadMode::LMN));
+
+TEST_P(HeroDeath, TurnsTheHeroGreyUntilHeIsRevived) {
+  EXPECT_FALSE(IsGrey());
+  Kill();
+  EXPECT_TRUE(IsGrey());
+  EXPECT_EQ(Time::scale, 1);
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
+  TellLogic(MLEvent_AloneRevive{.OptType = MLEvent_AloneRevive::revive});
+  RunFrames(60);
+  EXPECT_FALSE(IsGrey());
+}
+
+TEST_P(HeroDeath, ShowsTheLastDeathFromNearbyInSlowMotionUntilTheResultIsShown) {
+  const float usualHeight = CameraHeight();
+  KillForTheLastTime();
+  EXPECT_TRUE(IsGrey());
+  EXPECT_FLOAT_EQ(Time::scale, 0.3f);
+  EXPECT_GT(CameraHeight(), usualHeight - 1);
+  RunFrames(180);
+  EXPECT_LT(CameraHeight(), usualHeight - 5);
+  EXPECT_FLOAT_EQ(Time::scale, 0.3f);
+  for (int frames = 0; frames < 60 && !IsOpen(PanelType::WindowID_GameOver); ++frames) RunFrame();
+  EXPECT_TRUE(IsOpen(PanelType::WindowID_GameOver));
+  EXPECT_EQ(Time::scale, 1);
+}
+
+TEST_P(HeroDeath, EndsTheSlowMotionWhenThePlayerLogsOut) {
+  KillForTheLastTime();
+  EXPECT_FLOAT_EQ(Time::scale, 0.3f);
+  CGameBoot::Instance()->EnterMainStartScene();
+  FinishSwitch();
+  EXPECT_EQ(Time::scale, 1);
+}

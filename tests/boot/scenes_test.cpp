@@ -1,0 +1,294 @@
+// How the client's scenes follow one another, and what ends with each of them. The scenes are the town (the "lobby"),
+// battles, the choice of a role, and the start with the login.
+#include <malloc.h>
+#include <sys/resource.h>
+
+#include <csignal>
+#include <filesystem>
+
+#include "battle/sync/frame_sync_mgr.h"
+#include "boot/client.h"
+#include "core/config/frame_application.h"
+#include "core/framework/game_updater.h"
+#include "lobby/team/battle_module.h"
+#include "net/game_udp_client.h"
+#include "platform/engine/audio.h"
+#include "platform/engine/settings.h"
+#include "shell/events/battle.h"
+#include "shell/events/network.h"
+#include "shell/nodes/bridges.h"
+#include "support/wait_for.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Not;
+
+namespace {
+
+struct SceneTest : Client {
+  CGameBoot& boot = *CGameBoot::Instance();
+};
+
+bool AreAllCoresRunning() { return X2LBridge::IsValid() && X2NBridge::IsValid() && X2MBridge::IsValid(); }
+bool IsAnyCoreRunning() { return X2LBridge::IsValid() || X2NBridge::IsValid() || X2MBridge::IsValid(); }
+
+std::ptrdiff_t ThreadCount() {
+  return std::distance(std::filesystem::directory_iterator("/proc/self/task"), std::filesystem::directory_iterator());
+}
+
+}  // namespace
+
+INSTANTIATE_TEST_SUITE_P(Threads, SceneTest, allThreadModes, NameOfThreadMode);
+
+TEST_P(SceneTest, ClosesTheLoadingWindowEvenIfTheSceneFails) {
+  const auto expectLoadingToEnd = [&] {
+    RunFrame();
+    EXPECT_TRUE(IsOpen(PanelType::WindowID_Loading));
+    FinishSwitch();
+    WaitUntilLoadingCloses();
+  };
+  boot.EnterMainStartScene();
+  expectLoadingToEnd();
+  for (const char* const scene : {"LobbyScene", "BattleStart"}) Scenes::Add(scene, [] { throw Failure("no ground"); });
+  boot.EnterToLobby();
+  expectLoadingToEnd();
+  boot.EnterToBattle();
+  expectLoadingToEnd();
+  EXPECT_THAT(TakeFailures(), ElementsAre("result: no ground", "routine: the scene LobbyScene could not be built",
+                                          "result: no ground", "routine: the scene BattleStart could not be built"));
+}
+
+TEST_P(SceneTest, GivesEachSceneItsStateCoresAndMusic) {
+  const auto music = [&] {
+    RunFrame();
+    return Node::Find("SoundMgr/Music")->Require<AudioSource>().Clip()->path;
+  };
+  boot.EnterToLobby();
+  FinishSwitch();
+  EXPECT_TRUE(IsRunning<LobbyLauncher>() && CGameBoot::IsLobbyState() && AreAllCoresRunning());
+  EXPECT_EQ(music(), "Music/Town");
+  boot.EnterToBattle();
+  FinishSwitch();
+  EXPECT_TRUE(IsRunning<BattleLauncher>() && CGameBoot::IsBattleState() && AreAllCoresRunning());
+  EXPECT_EQ(music(), "Music/Battle");
+  boot.EnterMainStartScene();  // has no hero, so it needs no cores
+  FinishSwitch();
+  EXPECT_FALSE(boot.Launcher() || CGameBoot::IsBattleState() || IsAnyCoreRunning());
+  EXPECT_EQ(music(), "Music/Town");
+  boot.EnterToInitRole();
+  FinishSwitch();
+  EXPECT_TRUE(IsRunning<SelectRoleLauncher>() && X2LBridge::IsValid());
+  EXPECT_FALSE(X2NBridge::IsValid());  // no battle server while a role is chosen
+}
+
+TEST_P(SceneTest, SwitchesScenesWithoutLeakingMemoryOrThreads) {
+  const auto threadsBefore = ThreadCount();
+  FrameSyncMgr::battleSeed = 17;  // the same monsters each time, which need the same memory
+  std::vector<std::size_t> usedBytes;
+  for (int round = 0; round < 10; ++round) {
+    boot.EnterToLobby();
+    FinishSwitch();
+    boot.EnterToBattle();
+    FinishSwitch();
+    Recorder::Take();
+    usedBytes.push_back(mallinfo2().uordblks);
+  }
+  FrameSyncMgr::battleSeed = {};
+  const std::size_t bytesWithFullCaches = usedBytes[2];       // the first two rounds fill the caches
+  EXPECT_LT(usedBytes.back(), bytesWithFullCaches + 20'000);  // 3 kB for each of the last rounds
+  boot.EnterMainStartScene();
+  FinishSwitch();
+  EXPECT_TRUE(WaitFor([&] { return ThreadCount() <= threadsBefore; }));  // the system lists ended threads for a moment
+}
+
+// A battle is left in each possible way, during a pause, and with a window open that only belongs there.
+TEST_P(SceneTest, EndsPausesAndWindowsWithTheirScene) {
+  CGameMgr& game = CGameMgr::Instance();
+  const std::function<void()> waysToLeave[] = {[&] { boot.EnterToLobby(); }, [&] { boot.EnterToInitRole(); },
+                                               [&] { boot.EnterToBattle(); }, [&] { boot.EnterMainStartScene(); }};
+  for (const auto& leave : waysToLeave) {
+    boot.EnterToBattle();
+    FinishSwitch();
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_DPS);
+    EXPECT_TRUE(IsOpen(PanelType::WindowID_DPS));
+    GameMgr::SetPauseGame(true);  // only the battle
+    game.SetPause(true);          // the whole client
+    leave();
+    FinishSwitch();
+    EXPECT_FALSE(IsOpen(PanelType::WindowID_DPS));
+    EXPECT_FALSE(IsBattlePaused() || CGameMgr::Paused());
+    EXPECT_EQ(Time::scale, 1);
+    // The client counts its pauses. The end of the old one comes too late, and must not make up for the next one.
+    game.SetPause(false);
+    game.SetPause(true);
+    EXPECT_TRUE(CGameMgr::Paused());
+    game.SetPause(false);
+  }
+}
+
+TEST_P(SceneTest, DropsEventsOfTheSceneThatEnds) {
+  bool isHandled = false;
+  boot.EnterToBattle();
+  FinishSwitch();
+  X2MBridge::Send_LMEvent_Callback([&] { isHandled = true; });
+  boot.EnterToLobby();
+  FinishSwitch();
+  RunFrame();
+  EXPECT_FALSE(isHandled);
+  X2MBridge::Send_LMEvent_Callback([&] { isHandled = true; });
+  RunFrame();
+  EXPECT_TRUE(isHandled);
+}
+
+TEST_P(SceneTest, SavesTheSettingsAgainWithTheNextSceneWhenTheDiskWasFull) {
+  std::signal(SIGXFSZ, SIG_IGN);
+  rlimit normalSize{};
+  getrlimit(RLIMIT_FSIZE, &normalSize);
+  const rlimit noSize{.rlim_cur = 0, .rlim_max = normalSize.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &noSize);                                    // nothing can be written, as on a full disk
+  const std::string name = "guest" + std::to_string(int(GetParam()));  // the file has that of the last thread mode
+  StoredSettings::Set("name", name);
+  StoredSettings::Save();
+  setrlimit(RLIMIT_FSIZE, &normalSize);
+  EXPECT_THAT(TakeFailures(), Contains(testing::StartsWith("stored settings")));
+  boot.EnterToLobby();
+  FinishSwitch();
+  StoredSettings::Open(FrameApplication::DataPath() + "/settings");  // reads the file, as the next start does
+  EXPECT_EQ(StoredSettings::Text("name"), name);
+}
+
+// The cores run in real time here. So scenes end while their worlds are being built, and in the middle of frames.
+TEST_P(SceneTest, EndsScenesWithoutFailuresWhileTheCoresAreBusy) {
+  Clock::Set(nullptr);
+  for (int round = 0; round < 12; ++round) {
+    const bool isTown = round % 2 == 1;
+    if (isTown)
+      boot.EnterToLobby();
+    else
+      boot.EnterToBattle();
+    // Each round ends at another moment: a battle after 12 to 76 ms, and the town after 9 to 57 ms.
+    const int frames = (3 + round * 5 % 17) * (isTown ? 10 : 1);
+    const auto frameTime = std::chrono::microseconds(isTown ? 300 : 4000);
+    for (int frame = 0; frame < frames || boot.IsSwitching(); ++frame) {
+      const bool quitsMeanwhile = round % 3 == 2 && frame == frames / 2;
+      if (quitsMeanwhile) X2LBridge::Post(MLEvent_Game_Quit{});
+      if (frame == 2) X2NBridge::Send_MNEvent_StartUDPConnect("127.0.0.1", 9);  // nobody answers there
+      // The network core may be using the connection. If it still did so afterwards, the sanitizers would report it.
+      if (frame == frames - 1) GameUdpClient::RudpDestroy();
+      Engine::RunFrame();
+      std::this_thread::sleep_for(frameTime);
+    }
+  }
+  EXPECT_THAT(TakeFailures(), IsEmpty());
+  Clock::Set(&clock);
+}
+
+// The logic core posts this event when its world has ended. It leads to the end of the main core, which is just
+// handling the event.
+TEST_P(SceneTest, EndsTheBattleWithinAnEvent) {
+  boot.EnterToBattle();
+  FinishSwitch();
+  X2MBridge::Post(LMEvent_Game_QuitLobby_Suc{});  // only ends the town
+  RunFrame();
+  EXPECT_TRUE(IsRunning<BattleLauncher>());
+  X2MBridge::Post(LMEvent_Game_Quit_Suc{});
+  X2MBridge::Post(LMEvent_OnGameOver{});  // too late: the event before has ended the scene
+  RunFrame();
+  EXPECT_FALSE(boot.Launcher() || IsAnyCoreRunning());
+  EXPECT_THAT(Recorder::Take(), Not(Contains("opens GameOver")));
+  X2MBridge::Post(LMEvent_Callback{});  // without a scene, nothing happens
+}
+
+TEST_P(SceneTest, SwitchesScenesWithinAnEvent) {
+  boot.EnterToLobby();
+  FinishSwitch();
+  X2MBridge::Send_LMEvent_Callback([&] { boot.EnterToBattle(); });
+  RunFrame();
+  FinishSwitch();
+  EXPECT_TRUE(IsRunning<BattleLauncher>());
+}
+
+// A second request for a scene replaces the first one, and goes to the end of the queue.
+TEST_P(SceneTest, LoadsRequestedScenesInOrderAndEachOnlyOnce) {
+  std::vector<std::string> enteredScenes;
+  const auto noteScene = [&] { enteredScenes.push_back(Scenes::Current()); };
+  boot.EnterToLobby(noteScene);
+  boot.EnterToInitRole([&] { enteredScenes.push_back("replaced"); });
+  boot.EnterToBattle([&] {
+    noteScene();
+    throw Failure("no room");  // the next scene loads all the same
+  });
+  boot.EnterToInitRole(noteScene);
+  FinishSwitch();
+  EXPECT_THAT(enteredScenes, ElementsAre("LobbyScene", "BattleStart", "SelectRoleScene"));
+  EXPECT_THAT(TakeFailures(), ElementsAre("scene callback: no room"));
+  EXPECT_TRUE(IsRunning<SelectRoleLauncher>());
+}
+
+TEST_P(SceneTest, StartsNewCoresWhenTheSameSceneIsRequestedAgain) {
+  boot.EnterToInitRole();
+  FinishSwitch();
+  const Weak<Component> oldLauncher(boot.Launcher());
+  boot.EnterToInitRole();
+  FinishSwitch();
+  EXPECT_TRUE(IsRunning<SelectRoleLauncher>() && !oldLauncher);
+}
+
+TEST_P(SceneTest, ClosesTheConnectionAndTheVoiceChannelWhenATeamsBattleIsLeft) {
+  boot.EnterToLobby();
+  FinishSwitch();
+  // The team's battle is still loading. RUdp() creates its connection.
+  const auto match = Make<TeamMatch>(Make<TNotifyPvpMatchStart>());
+  match->stage = TeamMatch::Stage::WaitingForPlayers;
+  Battle_Module::GetModule().match = match;
+  GameUdpClient::RUdp();
+  EXPECT_TRUE(GameUdpClient::Get());
+  EXPECT_TRUE(Battle_Module::IsTeamMode());
+  Recorder::Take();
+  boot.EnterToLobby();
+  EXPECT_FALSE(GameUdpClient::Get());
+  EXPECT_FALSE(Battle_Module::IsTeamMode());
+  EXPECT_THAT(Recorder::Take(), Contains("voice LeaveChannelAll"));
+  FinishSwitch();
+}
+
+// The player gets a phone call in the first rendered frame of the battle, and nothing is rendered any more.
+TEST_P(SceneTest, StopsARunWhenNothingIsRenderedAfterItsFirstFrame) {
+  std::atomic<int> logicFrames = 0;
+  FrameSyncMgr::pilot = [&](PlayerInput&) { logicFrames += CGameBoot::IsBattleState(); };  // is called in each
+  boot.EnterToBattle();
+  while (!IsRunning<BattleLauncher>()) {
+    clock.AdvanceNs(renderedFrameNs);
+    Engine::RunFrame();
+  }
+  EXPECT_TRUE(MLogicCore::RunUntilIdle());
+  for (int seconds = 0; seconds < 10; ++seconds) {
+    clock.AdvanceNs(1'000'000'000);
+    EXPECT_TRUE(MLogicCore::RunUntilIdle());
+  }
+  EXPECT_EQ(logicFrames, 15);  // those of the first second
+  FinishSwitch();
+  FrameSyncMgr::pilot = {};
+}
+
+TEST_P(SceneTest, ReturnsToTheLobbyWhenTheBattleServerIsLost) {
+  for (const char* const button : {"取消", "确定"}) {  // "cancel" and "OK" both leave the battle
+    boot.EnterToBattle();
+    FinishSwitch();
+    WaitUntilLoadingCloses();
+    EXPECT_TRUE(IsOpen(PanelType::WindowID_Battle));
+    X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Lost});
+    RunFrame();
+    EXPECT_TRUE(IsOpen(PanelType::WindowID_CommonPopPanel));
+    GameMgr::SetPauseGame(true);
+    Recorder::Take();
+    hand.Press(button);
+    EXPECT_FALSE(IsBattlePaused());  // the pause has ended with the battle
+    FinishSwitch();
+    EXPECT_TRUE(IsRunning<LobbyLauncher>());
+    const auto lines = Recorder::Take();
+    EXPECT_THAT(lines, Contains("opens Lobby"));
+    EXPECT_THAT(lines, Contains("closes Battle"));
+  }
+}
