@@ -13,10 +13,12 @@
 #include "app/test_room.h"
 #include "battle/entity/player.h"
 #include "battle/sync/frame_sync_mgr.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/world_mgr.h"
 #include "boot/cores/m_logic_core.h"
 #include "boot/launchers.h"
 #include "boot/scenes.h"
+#include "config/common_text.h"
 #include "core/config/frame_game_config.h"
 #include "lobby/login/login_module.h"
 #include "lobby/services/service_log.h"
@@ -33,7 +35,9 @@
 #include "support/boot.h"
 #include "support/config.h"
 #include "support/failures.h"
+#include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
+#include "ui/windows/questions.h"
 #include "view/base_entity_view.h"
 #include "view/controls/input_mono.h"
 #include "view/marl_game_view_mgr.h"
@@ -42,8 +46,10 @@ namespace {
 
 using std::chrono::steady_clock;
 
-std::atomic<int> lookups = 0;                              // of host names
-std::vector<IpAddress> NeverResolve(const std::string&) {  // never returns, so its thread outlives the test
+std::atomic<int> lookups = 0;  // of host names
+// Takes longer than any test, as a lookup without a network. Its thread outlives the client, which must not wait for
+// it.
+std::vector<IpAddress> NeverResolve(const std::string&) {
   ++lookups;
   for (;;) std::this_thread::sleep_for(std::chrono::hours(1));
 }
@@ -52,12 +58,34 @@ std::vector<IpAddress> ResolveAndCount(const std::string& host) {
   return ResolveHost(host);
 }
 
+// What the client asks the player. Each question has the buttons "OK" and "cancel".
+enum Question {
+  NoQuestion,
+  LobbyIsLost,         // both buttons connect again
+  BattleIsLost,        // both buttons leave the battle
+  BattleIsOutOfReach,  // before the battle. "OK" connects again, and "cancel" leads back to the town
+  OtherQuestion
+};
+constexpr const char *ok = "确定", *cancel = "取消";
+
+Question OpenQuestion() {
+  if (!App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel)) return NoQuestion;
+  const std::string text = CommonPopPanel_Module::GetModule().GetModuleData().Current().content;
+  if (text == CommonText(ECommonText::eText_networkFailed)) return LobbyIsLost;
+  if (text == "网络不稳定，游戏已掉线") return BattleIsLost;               // "unstable network, you are disconnected"
+  if (text == "连接战斗服务器异常，是否重试?") return BattleIsOutOfReach;  // "can't reach the battle server, retry?"
+  return OtherQuestion;
+}
+
 struct Client;
 struct Trouble {
   const char* name;
   void (*begin)(Client& client);
-  double maxSecondsToMessage;  // of the game: by then the player has to get a message
-  int maxSentCount;            // datagrams, connections and lookups during the trouble
+  Question question;
+  double maxSecondsToQuestion;  // of the game's time, since the trouble has begun
+  // Datagrams, connections and lookups, until 5 s after the answer. Measured, and rounded up: a client that repeats
+  // something in each frame sends thousands.
+  int maxSentCount;
 };
 
 struct Client {
@@ -65,12 +93,13 @@ struct Client {
   ManualClock clock{0};
   std::optional<LobbyServer> lobby{std::in_place};
   std::optional<BattleRoom> room;
-  std::atomic<int> tick = 0;       // the last logic frame of the town or the battle
-  bool closesConnections = false;  // the lobby closes each connection at once
-  bool dropsDatagrams = false;     // no datagram passes between the client and the room
-  bool dropsMessages = false;      // the room sends acknowledgements, but no messages
-  int framesPerPoll = 1;           // the room is polled once in so many rendered frames
-  int droppedDatagrams = 0;        // from the client to the room
+  std::atomic<int> battleFrame = 0;  // the last logic frame of the battle; 0: he is in the town
+  bool closesConnections = false;    // the lobby closes each connection at once
+  bool isLobbySilent = false;        // the lobby neither receives nor sends anything
+  bool dropsDatagrams = false;       // no datagram passes between the client and the room
+  bool dropsMessages = false;        // the room sends acknowledgements, but no messages
+  int framesPerPoll = 1;             // the room is polled once in so many rendered frames
+  int datagramsToRoom = 0;           // that the client has sent. Without a room, nobody can count them
   int frames = 0;
   steady_clock::duration longestFrame{};  // of a rendered frame, in real time
   Hand hand{[this] { RunFrame(); }};
@@ -83,7 +112,9 @@ struct Client {
     Console::sink = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = threads;
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby->port};
-    FrameSyncMgr::pilot = [this](PlayerInput&) { tick = WorldMgr::Get()->CurTick; };
+    FrameSyncMgr::pilot = [this](PlayerInput&) {
+      battleFrame = BattleContext::Get().InBattle() ? WorldMgr::Get()->CurTick : 0;
+    };
     Login_Module::Uin = uin;
     LoadSampleGame();
     RegisterScenes();
@@ -91,7 +122,7 @@ struct Client {
     RecordFailures();
     CGameBoot::Instance()->EnterToLobby();
     RunFrame();
-    NetWorkMgr::Instance()->ConnectedToServer();
+    NetWorkMgr::Instance()->ConnectedToServer();  // begins to connect
     EXPECT_TRUE(
         RunUntil(60, [&] { return lobby->connectionCount == 1 && NetWorkMgr::IsConnected() && !IsSwitching(); }));
   }
@@ -112,7 +143,7 @@ struct Client {
     const auto start = steady_clock::now();
     Engine::RunFrame();
     longestFrame = std::max(longestFrame, steady_clock::now() - start);
-    if (lobby) {
+    if (lobby && !isLobbySilent) {
       lobby->Poll();
       if (closesConnections) lobby->DisconnectAll();
     }
@@ -131,16 +162,19 @@ struct Client {
     RunUntil(seconds, [] { return false; });
   }
   static bool IsSwitching() { return CGameBoot::Instance()->IsSwitching(); }
-  // The player sees a message with buttons, such as the question whether to try again.
-  static bool IsQuestionOpen() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); }
-  int SentCount() const { return droppedDatagrams + lookups + (lobby ? lobby->connectionCount - 1 : 0); }
+  bool WaitForQuestion(Question question, double maxSeconds) {
+    return RunUntil(maxSeconds, [=] { return OpenQuestion() == question; });
+  }
+  int SentCount() const { return datagramsToRoom + lookups + (lobby ? lobby->connectionCount - 1 : 0); }
 
+  // The lobby calls the player to the battle of a team. Here, he is its only member.
   void StartMatch(const std::string& host) {
     constexpr int seed = 17;
     room.emplace(BattleRoom::CreateRoomInfo(*MakeLobbyRoom({uin}), seed),
                  SimulatedLink([this](bool toServer, std::string_view datagram) {
-                   droppedDatagrams += toServer && dropsDatagrams;
-                   const bool isServerMessage = !toServer && datagram[1] == eRUDP_CS_DATA;
+                   datagramsToRoom += toServer;
+                   const auto kind = datagram[1];  // both sides use the same number for messages
+                   const bool isServerMessage = !toServer && kind == eRUDP_CS_DATA;
                    const bool isDropped = dropsDatagrams || (dropsMessages && isServerMessage);
                    return isDropped ? SimulatedLink::Drop : SimulatedLink::Pass;
                  }));
@@ -151,7 +185,7 @@ struct Client {
   void LoseNetwork() {
     IsNetworkReachable = [] { return false; };
     SocketConnection::Resolve = NeverResolve;
-    dropsDatagrams = true;
+    isLobbySilent = dropsDatagrams = true;
   }
   void StopLobby() {
     SocketConnection::Resolve = ResolveAndCount;  // each attempt to connect begins with a lookup
@@ -159,42 +193,51 @@ struct Client {
   }
   void EnterBattle() {
     StartMatch("127.0.0.1");
-    ASSERT_TRUE(RunUntil(120, [&] { return Battle_Module::IsTeamMode() && tick > 30; }));
+    ASSERT_TRUE(RunUntil(120, [&] { return Battle_Module::IsTeamMode() && battleFrame > 30; }));
+    datagramsToRoom = 0;  // counts those of the trouble that follows
   }
 };
 
 constexpr Trouble troubles[] = {
     {.name = "TheTownInATunnel",
      .begin = [](Client& client) { client.LoseNetwork(); },
-     .maxSecondsToMessage = 30,
+     .question = LobbyIsLost,
+     .maxSecondsToQuestion = 30,  // a silent link isn't noticed at once, and each attempt to connect takes seconds
      .maxSentCount = 4},
     {.name = "ALobbyThatRefuses",
      .begin = [](Client& client) { client.StopLobby(); },
-     .maxSecondsToMessage = 5,
+     .question = LobbyIsLost,
+     .maxSecondsToQuestion = 5,
      .maxSentCount = 10},
     {.name = "ALobbyThatCloses",
      .begin = [](Client& client) { client.closesConnections = true; },
-     .maxSecondsToMessage = 5,
+     .question = LobbyIsLost,
+     .maxSecondsToQuestion = 5,
      .maxSentCount = 10},
     {.name = "ABattleInATunnel",
      .begin = [](Client& client) { client.EnterBattle(), client.LoseNetwork(); },
-     .maxSecondsToMessage = 15,
-     .maxSentCount = 800},
+     .question = BattleIsLost,
+     .maxSecondsToQuestion = 15,
+     .maxSentCount = 800},  // an input in each logic frame, and repeated packets
     {.name = "ARoomThatFallsSilent",
      .begin = [](Client& client) { client.EnterBattle(), client.dropsDatagrams = true; },
-     .maxSecondsToMessage = 15,
+     .question = BattleIsLost,
+     .maxSecondsToQuestion = 15,
      .maxSentCount = 800},
     {.name = "ARoomThatRefuses",
      .begin = [](Client& client) { client.EnterBattle(), client.room.reset(); },
-     .maxSecondsToMessage = 15,
+     .question = BattleIsLost,
+     .maxSecondsToQuestion = 15,
      .maxSentCount = 0},
     {.name = "ARoomThatCloses",
      .begin = [](Client& client) { client.EnterBattle(), client.room->Close(); },
-     .maxSecondsToMessage = 2,
-     .maxSentCount = 0},
+     .question = BattleIsLost,
+     .maxSecondsToQuestion = 2,
+     .maxSentCount = 100},
     {.name = "ARoomThatIsNowhere",
      .begin = [](Client& client) { SocketConnection::Resolve = NeverResolve, client.StartMatch("battle.example"); },
-     .maxSecondsToMessage = 15,
+     .question = BattleIsOutOfReach,
+     .maxSecondsToQuestion = 15,
      .maxSentCount = 4},
 };
 
@@ -204,49 +247,59 @@ INSTANTIATE_TEST_SUITE_P(Of, BadNetwork, testing::ValuesIn(troubles),
                          [](const auto& trouble) { return trouble.param.name; });
 
 TEST_P(BadNetwork, TellsThePlayerWithinSecondsAndNeverStopsThePicture) {
+  const Trouble& trouble = GetParam();
   constexpr steady_clock::duration maxFrameTime = std::chrono::milliseconds(300);  // waiting for a server takes seconds
   steady_clock::duration longestFrame = maxFrameTime;
   for (int tries = 0; tries < 3 && longestFrame >= maxFrameTime; ++tries) {  // a busy machine may need long, too
     Client client;
-    GetParam().begin(client);
+    trouble.begin(client);
     client.longestFrame = {};
-    EXPECT_TRUE(client.RunUntil(GetParam().maxSecondsToMessage, Client::IsQuestionOpen));
-    client.hand.Press("取消");  // "cancel": leaves the battle; in the town, tries again
+    EXPECT_TRUE(client.WaitForQuestion(trouble.question, trouble.maxSecondsToQuestion));
+    client.hand.Press(cancel);
     client.RunSeconds(5);
-    EXPECT_FALSE(Battle_Module::IsTeamMode() || Client::IsSwitching());
-    EXPECT_LE(client.SentCount(), GetParam().maxSentCount);
+    EXPECT_FALSE(Battle_Module::IsTeamMode() || Client::IsSwitching());  // he is in the town
+    EXPECT_LE(client.SentCount(), trouble.maxSentCount);
+    if (trouble.question == LobbyIsLost)  // the client has tried again in vain
+      EXPECT_TRUE(client.WaitForQuestion(LobbyIsLost, trouble.maxSecondsToQuestion));
     longestFrame = client.longestFrame;
   }
   EXPECT_LT(longestFrame, maxFrameTime);
 }
 
-// If the question stayed open after the run was won, its button would lead to the town without the rewards.
-TEST(SilentRoom, AsksThePlayerWhetherHeLeavesUntilItAnswersOrTheRunIsWon) {
-  constexpr int bread = 30101;
+TEST(SilentRoom, AsksThePlayerWhetherHeLeavesUntilTheRoomAnswers) {
   Client client;
   client.EnterBattle();
-  for (int silence = 1; silence <= 2; ++silence) {
+  for (int silence = 1; silence <= 2; ++silence) {  // the end of the first one must not hide the second one
     client.dropsDatagrams = true;
-    client.RunSeconds(10);  // the question comes after 8 s of silence
-    EXPECT_TRUE(Client::IsQuestionOpen());
+    client.RunSeconds(5);
+    EXPECT_EQ(OpenQuestion(), NoQuestion);
+    client.RunSeconds(5);  // the question comes after 8 s of silence
+    EXPECT_EQ(OpenQuestion(), BattleIsLost);
     client.dropsDatagrams = false;
     client.RunSeconds(2);
-    EXPECT_FALSE(Client::IsQuestionOpen());
+    EXPECT_EQ(OpenQuestion(), NoQuestion);
   }
+}
+
+// The last frames may have come just before the silence. If the question stayed open over the result of the run, its
+// button would lead to the town without the rewards.
+TEST(SilentRoom, NoLongerAsksThePlayerWhenTheRunIsWon) {
+  Client client;
+  client.EnterBattle();
   client.dropsDatagrams = true;
-  client.RunSeconds(10);
-  EXPECT_TRUE(Client::IsQuestionOpen());
-  X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .OutBPItems = {{.Numebr = 2, .IiD = bread}}});
+  ASSERT_TRUE(client.WaitForQuestion(BattleIsLost, 10));
+  X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .OutBPItems = {{.Numebr = 2, .IiD = items::bread}}});
   client.RunSeconds(1);
-  EXPECT_FALSE(Client::IsQuestionOpen());
+  EXPECT_EQ(OpenQuestion(), NoQuestion);
   client.hand.Press("领取");  // collect
   client.RunSeconds(5);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
-  EXPECT_FALSE(Client::IsQuestionOpen());
-  EXPECT_EQ(client.lobby->Account(Client::uin).OwnedCount(bread), 2);
+  EXPECT_EQ(OpenQuestion(), NoQuestion);
+  EXPECT_EQ(client.lobby->Account(Client::uin).OwnedCount(items::bread), 2);
 }
 
-// A room that has removed a player still acknowledges his packets, so the link itself seems to be fine.
+// A room that has removed a player still acknowledges his packets, so the link itself seems to be fine. But the
+// question has to stay open, since he gets no frames any more.
 TEST(SilentRoom, LeadsThePlayerToTheTownIfItHasRemovedHimMeanwhile) {
   Client client;
   client.EnterBattle();
@@ -254,47 +307,58 @@ TEST(SilentRoom, LeadsThePlayerToTheTownIfItHasRemovedHimMeanwhile) {
   client.RunSeconds(25);  // the room removes silent members after 20 s
   client.dropsDatagrams = false;
   client.RunSeconds(10);
-  EXPECT_TRUE(Client::IsQuestionOpen());
-  client.hand.Press("确定");  // OK
+  EXPECT_EQ(OpenQuestion(), BattleIsLost);
+  client.hand.Press(ok);
   client.RunSeconds(5);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
 }
 
-TEST(FrozenRoom, AsksThePlayerOnceWhetherHeLeavesUntilFramesComeAgain) {
+// A room that sends acknowledgements, but no frames.
+struct FrozenRoom : testing::Test {
   Client client;
-  client.EnterBattle();
-  const auto runSeconds = [&](double seconds) {  // also waits for the battle's thread, which may be late
-    client.RunUntil(seconds, [] { return !MLogicCore::RunUntilIdle(); });
-  };
-  client.tick = 0;  // forgets the town's frames
-  ASSERT_TRUE(client.RunUntil(60, [&] { return client.tick > 30; }));
-  client.dropsMessages = true;
-  runSeconds(18);
-  EXPECT_FALSE(Client::IsQuestionOpen());
-  runSeconds(4);  // the question comes after 20 s without frames
-  EXPECT_TRUE(Client::IsQuestionOpen());
-  client.dropsDatagrams = true;
-  runSeconds(10);  // now the link is silent, too
-  client.dropsDatagrams = client.dropsMessages = false;
-  runSeconds(2);
-  EXPECT_FALSE(Client::IsQuestionOpen());
+  FrozenRoom() {
+    client.EnterBattle();
+    client.dropsMessages = true;
+  }
+  // Also waits for the battle's thread, which may be late. Returns whether the question was the same in all frames.
+  bool Shows(Question question, double seconds) {
+    const bool hasChanged = client.RunUntil(seconds, [=] {
+      EXPECT_TRUE(MLogicCore::RunUntilIdle());
+      return OpenQuestion() != question;
+    });
+    return !hasChanged;
+  }
+  void WaitForQuestion() {
+    EXPECT_TRUE(Shows(NoQuestion, 18));  // the question comes after 20 s without frames
+    EXPECT_TRUE(client.WaitForQuestion(BattleIsLost, 4));
+  }
+};
 
-  client.dropsMessages = true;
-  runSeconds(22);
+TEST_F(FrozenRoom, AsksThePlayerWhetherHeLeavesUntilFramesComeAgain) {
+  WaitForQuestion();
+  client.dropsDatagrams = true;  // the silence of the link is another reason to ask, but he is asked only once
+  EXPECT_TRUE(Shows(BattleIsLost, 10));
+  client.dropsDatagrams = client.dropsMessages = false;
+  client.RunSeconds(2);
+  EXPECT_EQ(OpenQuestion(), NoQuestion);
+}
+
+TEST_F(FrozenRoom, AsksThePlayerOnlyOnceIfItAlsoCloses) {
+  WaitForQuestion();
   client.room->Close();
-  runSeconds(22);             // the room is closed, and there are still no frames
-  client.hand.Press("确定");  // OK
-  EXPECT_FALSE(Client::IsQuestionOpen());
-  runSeconds(5);
+  EXPECT_TRUE(Shows(BattleIsLost, 22));
+  client.hand.Press(ok);
+  EXPECT_TRUE(Shows(NoQuestion, 5));
   EXPECT_TRUE(CGameBoot::IsLobbyState());
 }
 
-// The battle waits for the frames of the server. The own hero's view doesn't.
+// The battle waits for the frames of the server. The own hero's view doesn't. own_hero_test.cpp has more about this
+// view, but with all cores on one thread.
 TEST(SlowLink, ShowsTheOwnHeroRunningAtOnce) {
   for (const auto threads : {eDemoThreadMode::L_M_N, eDemoThreadMode::LMN}) {
     Client client(threads);
     client.EnterBattle();
-    client.framesPerPoll = 8;
+    client.framesPerPoll = 8;  // so each reply of the room takes up to 0.13 s
     const auto hero = []() -> const BaseEntityView& { return *MarlGameViewMgr::Get().OwnHeroView(); };
     const auto shownX = [&] { return hero().GetNode().WorldTransform().position.x; };
     const auto run = [&](TSVector2 direction, int frames) {
@@ -304,7 +368,7 @@ TEST(SlowLink, ShowsTheOwnHeroRunningAtOnce) {
         MLogicCore::RunUntilIdle();
       }
     };
-    Node::Find("GameManager")->Get<InputMono>()->Enable = false;
+    Node::Find("GameManager")->Get<InputMono>()->Enable = false;  // otherwise the keys would set the direction
     run({}, 300);  // the battle's thread may have fallen behind on a busy machine, and catches up
     const float start = shownX();
     run({-1, 0}, 3);
@@ -317,7 +381,7 @@ TEST(SlowLink, ShowsTheOwnHeroRunningAtOnce) {
     EXPECT_EQ(shownX(), wall);
     run({}, 60);
     EXPECT_NEAR(shownX(), hero().EntityState()->position.x.ToFloat(), 0.01f);
-    EXPECT_NEAR(shownX(), wall, 0.3f);
+    EXPECT_NEAR(shownX(), wall, 0.3f);  // the view may have guessed the place at the wall a little wrong
   }
 }
 
