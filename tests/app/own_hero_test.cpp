@@ -39,14 +39,15 @@
 namespace {
 
 constexpr int64_t uin = 500;  // the player's account
-// The hero starts in the large room. Only the small one has a monster. battle/level/map_writer.h explains the format.
-constexpr const char* hall = R"(
+// The hero starts in a large room without monsters, where these tests happen. The small one is only there because each
+// map needs a monster. battle/level/map_writer.h explains the format.
+constexpr const char* emptyHall = R"(
 # 10000
 = 10502
 d 119999
 grid 0 0 1 2
 room start 0 1 1  25 21
-room hall  1 1 24 9 9
+room small 1 1 24 9 9
 map
 
  #########################
@@ -88,16 +89,17 @@ struct OwnHero : testing::Test {
   ManualClock clock{0};
   LobbyServer lobby;
 
-  void StartWithDelayMs(int delay) {  // of the link in each direction
+  // Starts the client, and enters the battle. delayMs: of the link to the battle server, each way.
+  void EnterBattle(int delayMs) {
     Clock::Set(&clock);
     Console::sink = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
     CMapMgr::onlyMap = "Ruins";
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
     RegisterBattles(lobby);
-    SetNetworkConditions(lobby, {.minDelayMs = delay, .maxDelayMs = delay});
+    SetNetworkConditions(lobby, {.minDelayMs = delayMs, .maxDelayMs = delayMs});
     LoadSampleGame();
-    Assets::AddFile("Map/Cfg/eChapter/Main1/Ruins", WriteLevelMap(hall));
+    Assets::AddFile("Map/Cfg/eChapter/Main1/Ruins", WriteLevelMap(emptyHall));
     RegisterScenes();
     BootWithoutLogin([this] { RunFrame(); });
     RecordFailures();
@@ -105,6 +107,7 @@ struct OwnHero : testing::Test {
     CGameBoot::Instance()->EnterToLobby();
     NetWorkMgr::Instance()->ConnectedToServer();
     while (!NetWorkMgr::IsConnected() || CGameBoot::Instance()->IsSwitching()) RunFrame();
+    // Without a login, the server learns the player's account from his first request.
     const auto weapons = Make<TMsgReqSetWeapon>();
     weapons->vecWeapon = MakeLobbyRoom({uin})->vecMemInfo[0]->weapon;
     ProtoController::sendMsg(E_MSG_ID::E_MSG_ID_SET_WEAPON, weapons);
@@ -117,11 +120,12 @@ struct OwnHero : testing::Test {
     const auto hasBegun = [] { return CGameBoot::IsBattleState() && WorldMgr::Get() && WorldMgr::Get()->CurTick > 10; };
     for (int i = 0; i < 5000 && !hasBegun(); ++i) RunFrame();
     ASSERT_TRUE(hasBegun());
-    for (int i = 0; i < 300; ++i) RunFrame();  // 5 s, so that the start of the battle isn't measured
+    for (int i = 0; i < 300; ++i) RunFrame();  // 5 s: the hero walks in, and the camera finds him
   }
   ~OwnHero() override {
     Engine::Quit();
     ServiceLog::Take();
+    Login_Module::Uin = 0;
     CMapMgr::onlyMap = {};
     SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;
     Console::sink = nullptr;
@@ -149,11 +153,13 @@ struct OwnHero : testing::Test {
     return {position.x.ToFloat(), position.y.ToFloat(), position.z.ToFloat()};
   }
 
-  // --- what the player sees, summed up over all calls of HoldStick()
-  double movedDistance = 0;      // m: the way of the drawn hero
-  double backwardDistance = 0;   // m: the part of it against the direction of the stick
-  double runInPlaceSeconds = 0;  // he stands, and his clip runs
-  double glideSeconds = 0;       // he moves, and his clip stands
+  // What the player sees, summed up over all calls of HoldStick() since a test has last reset it.
+  struct {
+    double movedDistance = 0;      // m: the way of the drawn hero
+    double backwardDistance = 0;   // m: the part of it against the last direction of the stick
+    double runInPlaceSeconds = 0;  // he stands, and his clip runs
+    double glideSeconds = 0;       // he moves, and his clip stands
+  } seen;
   void HoldStick(Vector2 direction, double seconds) {
     InputMono& controls = Node::Find("GameManager")->Require<InputMono>();
     controls.Enable = false;  // otherwise the keys would set the direction
@@ -165,79 +171,96 @@ struct OwnHero : testing::Test {
       const Vector3 step = ViewPosition() - before;
       const double forward =
           (step.x * lastDirection.x + step.z * lastDirection.y) / std::hypot(lastDirection.x, lastDirection.y);
-      movedDistance += step.Length();
-      backwardDistance += std::max(-forward, 0.0);
+      seen.movedDistance += step.Length();
+      seen.backwardDistance += std::max(-forward, 0.0);
       const double speed = step.Length() / frameSeconds;  // m/s. He runs much faster than 1 m/s
       const std::string clip = PlayingClip();
-      if (clip.find("Run") != clip.npos && speed < 1) runInPlaceSeconds += frameSeconds;
-      if (clip.find("Idle") != clip.npos && speed > 1) glideSeconds += frameSeconds;
+      if (clip.find("Run") != clip.npos && speed < 1) seen.runInPlaceSeconds += frameSeconds;
+      if (clip.find("Idle") != clip.npos && speed > 1) seen.glideSeconds += frameSeconds;
     }
   }
   void ReleaseStick(double seconds) { HoldStick({0, 0}, seconds); }
-  Vector2 lastDirection{1, 0};  // the last direction of the stick
+  Vector2 lastDirection{1, 0};  // of the stick. After its release, the hero may slide back
+  double DistanceToBattle() { return (ViewPosition() - BattlePosition()).Length(); }  // m
 };
 
 constexpr Vector2 left{-1, 0}, right{1, 0};
 
-// Short steps, as for dodging. The battle follows only when the step is over.
+// Short steps, as for dodging. The battle follows only when the step is over. The limits are a little above what was
+// measured: none of this catches the eye.
 TEST_F(OwnHero, TheHeroIsDrawnGoingWhereTheStickPointsWithoutSlidingBack) {
-  StartWithDelayMs(100);
+  EnterBattle(100);
   constexpr int steps = 20;
   for (int step = 0; step < steps; ++step) {
     HoldStick(step % 2 ? left : right, 0.2);
     ReleaseStick(0.5);
   }
-  EXPECT_GT(movedDistance, 15);
-  EXPECT_LT(backwardDistance, movedDistance / 15);
-  EXPECT_LT(runInPlaceSeconds, steps * 0.16);  // of the 0.7 s that each step takes
-  EXPECT_LT(glideSeconds, steps * 0.05);
+  EXPECT_GT(seen.movedDistance, 15);
+  EXPECT_LT(seen.backwardDistance, seen.movedDistance / 15);
+  EXPECT_LT(seen.runInPlaceSeconds, steps * 0.16);  // of the 0.7 s that each step takes
+  EXPECT_LT(seen.glideSeconds, steps * 0.05);
   ReleaseStick(1);
-  EXPECT_LT((ViewPosition() - BattlePosition()).Length(), 0.01f);
+  EXPECT_LT(DistanceToBattle(), 0.01);
   EXPECT_EQ(PlayingClip(), "Idle");
 
-  // Now the link is silent for a second.
-  backwardDistance = 0;
+  // The link is silent for a second. Then the battle server gets many inputs at once, and drops some of them. So the
+  // hero has to slide back a little.
+  seen = {};
   RelayOf(lobby, uin).silentUntilNs = clock.MonotonicNs() + 1'000'000'000;
   HoldStick(right, 0.3);
+  EXPECT_GT(seen.movedDistance, 1);
   ReleaseStick(4);
-  EXPECT_LT(backwardDistance, 0.2);
-  EXPECT_LT((ViewPosition() - BattlePosition()).Length(), 0.01f);
+  EXPECT_LT(seen.backwardDistance, 0.2);
+  EXPECT_LT(DistanceToBattle(), 0.01);
 }
 
-TEST_F(OwnHero, TheHeroIsDrawnStandingWhenHeCannotWalkWhateverTheStickDoes) {
-  StartWithDelayMs(50);
+TEST_F(OwnHero, TheHeroIsDrawnStandingWhileHeIsStunned) {
+  EnterBattle(50);
   HoldStick(right, 0.5);
   Hero().DataEntity->UpdateDizzy(1);  // he is stunned
+  HoldStick(right, 0.5);              // he comes to a stop
+  seen = {};
   HoldStick(right, 1);
-  EXPECT_LT((ViewPosition() - BattlePosition()).Length(), 0.01f);
+  EXPECT_LT(seen.movedDistance, 0.01);  // the rest of the way to his place in the battle
+  EXPECT_EQ(seen.runInPlaceSeconds, 0);
+  EXPECT_LT(DistanceToBattle(), 0.01);
   Hero().DataEntity->UpdateDizzy(-1);  // the stun is over
-  ReleaseStick(1);
-  WorldMgr::Get()->Pause(PauseReason::CameraZoom);  // the camera shows a boss
-  HoldStick(right, 1);
-  EXPECT_LT((ViewPosition() - BattlePosition()).Length(), 0.01f);
-  EXPECT_EQ(PlayingClip(), "Idle");
-  WorldMgr::Get()->Resume(PauseReason::CameraZoom);
-
-  HoldStick(left, 5);  // to the wall, and against it
-  ReleaseStick(1);
-  runInPlaceSeconds = 0;
-  HoldStick(left, 0.3);
-  ReleaseStick(1);
-  EXPECT_LT(runInPlaceSeconds, 0.25);
+  HoldStick(right, 0.5);
+  EXPECT_GT(seen.movedDistance, 1);
 }
 
-// The new battle counts its logic frames from 0 again.
+TEST_F(OwnHero, TheHeroIsDrawnStandingWhileTheCameraShowsABoss) {
+  EnterBattle(50);
+  WorldMgr::Get()->Pause(PauseReason::CameraZoom);
+  HoldStick(right, 1);
+  EXPECT_LT(DistanceToBattle(), 0.01);
+  EXPECT_EQ(PlayingClip(), "Idle");
+  WorldMgr::Get()->Resume(PauseReason::CameraZoom);
+}
+
+TEST_F(OwnHero, TheHeroIsDrawnStandingAtAWall) {
+  EnterBattle(50);
+  HoldStick(left, 5);  // to the wall, and against it
+  ReleaseStick(1);
+  seen = {};
+  HoldStick(left, 0.3);
+  ReleaseStick(1);
+  EXPECT_LT(seen.runInPlaceSeconds, 0.15);  // "Run" ends 0.1 s after he has stopped
+}
+
+// The new battle counts its logic frames from 0 again. The view must not take its inputs for those of the old battle.
 TEST_F(OwnHero, TheHeroIsDrawnInTheRightPlaceInTheNextBattle) {
-  StartWithDelayMs(50);
+  EnterBattle(50);
   HoldStick(right, 0.3);
   CGameBoot::Instance()->EnterToLobby();
   while (CGameBoot::Instance()->IsSwitching() || !CGameBoot::IsLobbyState()) RunFrame();
   for (int i = 0; i < 100; ++i) RunFrame();
   StartTeamBattle();
+  seen = {};
   HoldStick(right, 0.3);
   ReleaseStick(1);
-  EXPECT_GT(movedDistance, 1);
-  EXPECT_LT((ViewPosition() - BattlePosition()).Length(), 0.01f);
+  EXPECT_GT(seen.movedDistance, 1);
+  EXPECT_LT(DistanceToBattle(), 0.01);
 }
 
 }  // namespace
