@@ -10,6 +10,8 @@
 #include "net/session.h"
 #include "platform/clock.h"
 #include "proto/battle_items.h"
+#include "proto/battle_room.h"
+#include "proto/enums.h"
 #include "proto/frame_sync.h"
 #include "shell/events/network.h"
 #include "shell/nodes/bridges.h"
@@ -19,21 +21,27 @@ using enum E_MSG_ID;
 
 namespace {
 
-constexpr int64_t own = 500, other = 501;  // accounts
+constexpr int64_t own = 500;  // the player's account
 constexpr int64_t nsPerMs = 1'000'000;
 
 struct BattleRoomTest : testing::Test {
+  // Stands in for the client's main core, which handles the messages of the room.
   struct MainCore : ObjLogicNode, IGEventListener {
     bool HandleEvent(BaseEvent& event) override {
       const auto& packet = event.As<NMEvent_UDPPacket>();
       messageIds.push_back(E_MSG_ID(packet.msgID));
       if (const auto* const push = dynamic_cast<const TNotifySync*>(packet.msgBody.Get())) {
-        for (const auto& input : push->OneGroupFrameData[0]->FrameData) inputs.push_back(input);
+        for (const auto& frame : push->OneGroupFrameData) {
+          for (const auto& input : frame->FrameData) inputs.push_back(input);
+        }
       }
+      if (const auto* const entry = dynamic_cast<const TMsgResPVPEnterRoom*>(packet.msgBody.Get()))
+        hasEntered = entry->iRet == E_SVR_RET_SUCCESS;
       return eventConsumed;
     }
     std::vector<E_MSG_ID> messageIds;
     Records<TFrameOnePlayerInput> inputs;  // of all received frames
+    bool hasEntered = false;               // the room has let the member in
   };
 
   BattleRoomTest() {
@@ -49,10 +57,10 @@ struct BattleRoomTest : testing::Test {
     Clock::Set(nullptr);
   }
 
+  static constexpr double stepSeconds = 0.02;
   void RunSeconds(double seconds) {
-    constexpr int stepMs = 20;
-    for (double passed = 0; passed < seconds; passed += 0.02) {
-      for (const auto& [uin, relay] : relays) relay->Poll(clock.MonotonicNs());
+    for (double passed = 0; passed < seconds; passed += stepSeconds) {
+      relay->Poll(clock.MonotonicNs());
       // A packet, its answer, and the answer to that can all go through in one step.
       for (int pass = 0; pass < 3; ++pass) {
         if (const auto client = GameUdpClient::Get()) {
@@ -65,28 +73,27 @@ struct BattleRoomTest : testing::Test {
       mainCore->UpdateListenerTree();
       mainCore->UpdateEvents();
       mainCore->SwapEventQueues();
-      clock.AdvanceNs(stepMs * nsPerMs);
+      clock.AdvanceNs(int64_t(stepSeconds * 1e9));
     }
   }
-  // delayMs: of the account's link, each way. Later calls for the same account use the same link.
-  void Connect(int64_t uin, int delayMs = 20) {
-    Session::Uin = uin;
-    auto& relay = relays[uin];
-    if (!relay) {
-      relay =
-          std::make_unique<UdpRelay>(room->Port(), UdpRelay::Conditions{.minDelayMs = delayMs, .maxDelayMs = delayMs});
-    }
+  void SetDelay(int ms) {  // of the link between the client and the room, each way
+    relay = std::make_unique<UdpRelay>(room->Port(), UdpRelay::Conditions{.minDelayMs = ms, .maxDelayMs = ms});
+  }
+  void Connect() {
     GameUdpClient::RUdp()->Stop();
     GameUdpClient::RudpConnect("127.0.0.1", relay->port);
   }
   bool TryEnter() {  // waits 4 s for the reply
+    mainCore->hasEntered = false;
     RUdpTarsHandler::sendMsg(E_MSG_UDP_ID_PVP_ENTER_ROOM, Make<TMsgReqPVPEnterRoom>());
     RunSeconds(4);
-    return std::ranges::count(TakeMessageIds(), E_MSG_UDP_ID_PVP_ENTER_ROOM) > 0;
+    mainCore->messageIds.clear();
+    return mainCore->hasEntered;
   }
-  void CreateRoom(const std::vector<int64_t>& members) {
+  void CreateRoom() {  // with a single member
     constexpr int seed = 1;
-    room.emplace(BattleRoom::CreateRoomInfo(*MakeLobbyRoom(members), seed));
+    room.emplace(BattleRoom::CreateRoomInfo(*MakeLobbyRoom({own}), seed));
+    SetDelay(20);
   }
   static void ReportLoaded() {
     const auto report = Make<TMsgReqPopLoadingProgress>();
@@ -94,8 +101,8 @@ struct BattleRoomTest : testing::Test {
     RUdpTarsHandler::sendMsg(E_MSG_UDP_ID_POP_LOADING_PROGRESS, report);
   }
   void StartBattleAlone() {
-    CreateRoom({own});
-    Connect(own);
+    CreateRoom();
+    Connect();
     RunSeconds(1);
     EXPECT_TRUE(TryEnter());
     ReportLoaded();
@@ -103,50 +110,57 @@ struct BattleRoomTest : testing::Test {
     RUdpTarsHandler::sendMsg(E_MSG_UDP_ID_PVP_READY, Make<TMsgReqPVPReady>());
     RunSeconds(1);
   }
-  std::vector<E_MSG_ID> TakeMessageIds() { return std::exchange(mainCore->messageIds, {}); }
 
   ManualClock clock{0};
   const Ref<MainCore> mainCore = Make<MainCore>();
   std::optional<BattleRoom> room;
-  std::map<int64_t, std::unique_ptr<UdpRelay>> relays;
+  std::unique_ptr<UdpRelay> relay;
 };
 
-TEST_F(BattleRoomTest, LetsAMemberEnterOnASlowLinkAtTheSecondAttempt) {
-  CreateRoom({own, other});
-  Connect(own, 1500);
-  RunSeconds(4);  // the handshake's answer needs 3 s
+TEST_F(BattleRoomTest, LetsAMemberEnterOnASlowLink) {
+  CreateRoom();
+  SetDelay(1500);
+  Connect();
+  RunSeconds(4);  // the reply to the handshake needs 3 s
   EXPECT_TRUE(TryEnter());
-  GameUdpClient::RudpDisConnect();
-  RunSeconds(0.02);
-  Connect(other, 1000);
-  RunSeconds(2.6);  // the last packet of the handshake left after 2 s, and is still on its way
-  Connect(other);
+}
+
+// The client gives the first handshake up, and begins another one on the same link. The last packet of the first one
+// arrives meanwhile, and must not end the second one.
+TEST_F(BattleRoomTest, LetsAMemberEnterWhoConnectsAgainDuringTheHandshake) {
+  CreateRoom();
+  SetDelay(1000);
+  Connect();
+  RunSeconds(2.6);  // the client has sent the last packet of the handshake after 2 s
+  Connect();
   RunSeconds(2);
   EXPECT_TRUE(TryEnter());
 }
 
 TEST_F(BattleRoomTest, RemovesAMemberWhoStillLoadsAfterAMinute) {
-  CreateRoom({own, other});
-  Connect(own);
+  CreateRoom();
+  Connect();
   RunSeconds(1);
   EXPECT_TRUE(TryEnter());
   RunSeconds(50);  // 55 s since the room was opened
   EXPECT_FALSE(room->IsOver());
   RunSeconds(10);
-  EXPECT_TRUE(room->IsOver());
-  TakeMessageIds();
-  ReportLoaded();  // his client hasn't noticed the removal, so it is told again
+  EXPECT_TRUE(room->IsOver());  // nobody is left in it
+  // The room only tells the members who are left. The removed one is told when his client reports its progress.
+  ReportLoaded();
   RunSeconds(1);
-  EXPECT_THAT(TakeMessageIds(), ElementsAre(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
+  EXPECT_THAT(mainCore->messageIds, ElementsAre(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
 }
 
-TEST_F(BattleRoomTest, SendsNoFramesForTheTimeThatTheMachineHasSlept) {
+TEST_F(BattleRoomTest, SendsOnlyTheLastFramesOfTheTimeThatTheMachineHasSlept) {
   StartBattleAlone();
-  EXPECT_GT(room->FrameCount(), 10);  // a second has 15 frames
+  const int framesBefore = room->FrameCount();
+  EXPECT_GT(framesBefore, 10);
   constexpr int64_t hour = 3600'000 * nsPerMs;
   clock.AdvanceNs(9 * hour);
   RunSeconds(1);
-  EXPECT_LT(room->FrameCount(), 400);  // about 300 for the last 20 s, and not those of 9 hours
+  constexpr int expectedFrames = (20 + 1) * 1000 / LogicFrameDelta;  // the last 20 s of the sleep, and this second
+  EXPECT_NEAR(room->FrameCount() - framesBefore, expectedFrames, 2);
 }
 
 // After a silence, several inputs come at once, and delay the hero. The room drops them one by one, but keeps the
@@ -158,9 +172,9 @@ TEST_F(BattleRoomTest, EndsTheDelayOfAHeroAfterASilenceWithoutLosingPresses) {
   int lastSent = 0, lastReceived = 0;  // the numbers of inputs
   int receivedPresses = 0;
   int64_t nextInputNs = clock.MonotonicNs();
-  // Sends an input in each frame. Returns how many frames ago the last received one was sent.
+  // Sends the inputs of the next frames, each in its frame. Returns how many frames ago the last received one was sent.
   const auto playFrames = [&](int count) {
-    for (const int end = lastSent + count; lastSent < end; RunSeconds(0.02)) {
+    for (const int end = lastSent + count; lastSent < end; RunSeconds(stepSeconds)) {
       for (; clock.MonotonicNs() >= nextInputNs; nextInputNs += frameNs) {
         const auto request = Make<TMsgReqSync>();
         const auto& input = request->FrameData = Make<TFrameOnePlayerInput>();
@@ -179,10 +193,10 @@ TEST_F(BattleRoomTest, EndsTheDelayOfAHeroAfterASilenceWithoutLosingPresses) {
     }
     return lastSent - lastReceived;
   };
-  const int usualDelay = playFrames(100);
-  nextInputNs -= 5 * frameNs;  // the inputs of 5 frames are sent at once
+  const int usualDelay = playFrames(10 * framesPerPress - 1);
+  RunSeconds(0.4);  // the inputs of 6 frames wait. The first one, which the room drops, has a press
   EXPECT_GT(playFrames(30), usualDelay);
-  playFrames(300);  // an input is dropped after each 60 frames with a delay
+  playFrames(300);  // the room drops an input after each 60 frames with a delay
   EXPECT_LE(playFrames(10), usualDelay);
   EXPECT_EQ(receivedPresses, lastReceived / framesPerPress);
 }
