@@ -14,12 +14,14 @@
 #include "core/config/frame_game_config.h"
 #include "lobby/services/service_log.h"
 #include "platform/clock.h"
+#include "platform/date_time.h"
 #include "platform/engine/node.h"
 #include "shell/app/game_boot.h"
 #include "support/config.h"
 
 namespace {
 
+// A player who has just logged in. The client has all its cores on one thread (LMN), unless a test says otherwise.
 struct Evening : testing::Test {
   explicit Evening(eDemoThreadMode threads = eDemoThreadMode::LMN)
       : client(Options(threads), ignore, [this] { server.PollUntilIdle(); }) {
@@ -29,13 +31,13 @@ struct Evening : testing::Test {
   ~Evening() override { FrameGameConfig::releaseSvr = {}; }
 
   struct AllFeatures : LobbyServer {
-    AllFeatures() {
+    AllFeatures() {       // also prepares what the client needs at its start
       Clock::Set(&noon);  // the client's clock starts at the same time
       RegisterFeatures(*this);
       FrameGameConfig::releaseSvr = {"127.0.0.1", port};
       LoadSampleGame();
     }
-    ManualClock noon{TodayAtNoon()};
+    ManualClock noon{DateTime::Of(2026, 5, 1).ticks + 12 * 60 * 60 * DateTime::ticksPerSecond};
   } server;
   const HeadlessClient::Reporter ignore = [](const std::string&) {};
   HeadlessClient client;
@@ -63,6 +65,11 @@ std::size_t CountThreads() {
   return std::size_t(std::distance(begin(threads), end(threads)));
 }
 
+std::size_t CountBytes() {
+  const auto memory = mallinfo2();
+  return memory.uordblks + memory.hblkhd;  // the second one has large blocks, such as pictures
+}
+
 }  // namespace
 
 TEST_F(Evening, KeepsNoMemoryAndNoNodesAfterARound) {
@@ -79,12 +86,12 @@ TEST_F(Evening, KeepsNoMemoryAndNoNodesAfterARound) {
     server.TakeUnhandled();
     if (round == warmUpRounds) {
       nodesBefore = CountNodes(Node::Roots());
-      bytesBefore = mallinfo2().uordblks;
+      bytesBefore = CountBytes();
     }
   }
   // The pools may differ by a few nodes, but a node or 1000 bytes in each round are a leak.
   EXPECT_LT(CountNodes(Node::Roots()), nodesBefore + measuredRounds);
-  EXPECT_LT(mallinfo2().uordblks, bytesBefore + 1000 * measuredRounds);
+  EXPECT_LT(CountBytes(), bytesBefore + 1000 * measuredRounds);
 }
 
 TEST_F(EveningOnThreeThreads, EndsTheThreadsOfABattleWithItsScene) {
@@ -95,6 +102,6 @@ TEST_F(EveningOnThreeThreads, EndsTheThreadsOfABattleWithItsScene) {
     player.Press("返回大厅");  // back to the town
     player.WaitUntil("town", [] { return CGameBoot::IsLobbyState() && !CGameBoot::Instance()->IsSwitching(); });
   }
-  // The system lists ended threads a little longer.
+  // The system lists ended threads a little longer. If one never ends, this throws a Failure.
   player.WaitUntil("end of its threads", [=] { return CountThreads() <= threadsInTown; });
 }
