@@ -1,5 +1,5 @@
-// The client as on a device: its cores run freely, and no test waits for them between two frames. Run this with the
-// thread sanitizer, which ends the program if two cores use the same data without protection.
+// The client as on a device: its cores run freely, and no test waits for them between two frames. With the build preset
+// `thread`, the program ends if two cores use the same data without protection.
 #include <gtest/gtest.h>
 
 #include <optional>
@@ -21,6 +21,8 @@
 #include "platform/clock.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
+#include "platform/failure.h"
+#include "platform/text.h"
 #include "shell/app/game_boot.h"
 #include "shell/events/battle.h"
 #include "shell/events/screen.h"
@@ -35,16 +37,16 @@ namespace {
 // Answers the windows of a battle: chooses a skill, and revives the hero.
 struct WindowAnswerer : BridgeListener<X2MBridge> {
   WindowAnswerer() : BridgeListener{Handlers<ChooseSkill, Revive>()} {}
-  int GetPriority(eFakeEventIdDefs) override { return 1; }  // before the battle node, which consumes some events
-  static void ChooseSkill(const LMEvent_ShowChoose&) {
-    constexpr int firstSkill = 2001, skillCount = 5;
-    X2LBridge::Post(MLEvent_AddSkill{.skillID = firstSkill + ++chosenCount % skillCount});
+  int GetPriority(eFakeEventIdDefs) override { return 1; }  // is called before the battle node, which consumes Revive's
+  static void ChooseSkill(const LMEvent_ShowChoose&) {      // the battle also accepts skills that it hasn't offered
+    constexpr int skills[] = {2001, 2002, 2003, 2004, 2005};
+    X2LBridge::Post(MLEvent_AddSkill{.skillID = skills[chosenCount++ % std::size(skills)]});
   }
   static void Revive(const LMEvent_L2M_SetPanelShow& window) {
     if (window.PanelType == PanelType::WindowID_AloneRevive && window.Show)
       X2LBridge::Post(MLEvent_AloneRevive{.OptType = MLEvent_AloneRevive::revive});
   }
-  static inline int chosenCount = 0;
+  static inline std::size_t chosenCount = 0;
 };
 
 // Plays in battles and walks about in the town, on the thread of the logic.
@@ -110,14 +112,18 @@ struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>
     player.kills = 0;
     const auto timeout = std::chrono::steady_clock::now() + std::chrono::seconds(300);
     for (int frame = 1; player.frames < frames || player.kills < kills; ++frame) {
-      ASSERT_LT(std::chrono::steady_clock::now(), timeout) << player.frames << " frames, " << player.kills << " kills";
+      if (std::chrono::steady_clock::now() > timeout)
+        throw Failure(Format("only {0} frames and {1} kills", player.frames.load(), player.kills.load()));
       if (frame % 200 == 0) GameMgr::SetPauseGame(true);
       if (frame % 200 == 20) GameMgr::SetPauseGame(false);
       RunFrame();
     }
+    GameMgr::SetPauseGame(false);
   }
 };
 
+// L_M_N: the logic, the main and the network core each have a thread. LM_N: only the network core has one of its own.
+// "Ruins" is a usual map, and "Fair" has nearly all kinds of objects.
 INSTANTIATE_TEST_SUITE_P(Cores, FreeRun,
                          testing::Values(std::tuple(eDemoThreadMode::L_M_N, "Ruins"),
                                          std::tuple(eDemoThreadMode::L_M_N, "Fair"),
