@@ -34,16 +34,22 @@
 #include "run/run_earnings.h"
 #include "shell/app/game_boot.h"
 #include "support/config.h"
+#include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
 
 using testing::IsEmpty;
+using testing::IsSupersetOf;
 
 namespace {
 
-constexpr int firstHero = 1001, secondHero = 1101;
-constexpr int bean = 10, coin = 2, axe = 30301;  // items
+constexpr int firstHero = heroes::ranger, secondHero = heroes::warden;
+constexpr int beans = 10, coins = 2;  // ids of balances
 constexpr const char *townPortal = "Entrance/50000", *firstRackPlace = "Entrance/50031",
                      *secondRackPlace = "Entrance/50032";
+
+// Lines of a player to which the test's own process reacts. PlayEvening() handles them.
+constexpr const char *comes = "comes", *losesLink = "loses his link", *fights = "fights in a team of",
+                     *hasEarned = "has earned";
 
 class Friend : public TeamPlayer {
  public:
@@ -52,7 +58,7 @@ class Friend : public TeamPlayer {
 
   void Play() override {
     tour.Register();
-    ReportLine("comes");
+    ReportLine(comes);  // his account is prepared before his next frame
     tour.LogIn();
     constexpr int64_t minuteNs = 60'000'000'000;
     const auto nowNs = [] { return Clock::Get().MonotonicNs(); };
@@ -62,14 +68,14 @@ class Friend : public TeamPlayer {
       constexpr std::array pauses{1, 2, 10, 60};  // frames
       for (int frames = pauses[std::size_t(RandomBelow(4))]; frames > 0; --frames) client.RunFrame();
       if (HasMatch()) {
-        WaitForBattle();
-        ReportLine(Format("fights in a team of {0}", BattleContext::Get().TeamCount()));
+        WaitForBattle();  // throws a Failure if it never comes, which ends the test
+        ReportLine(Format("{0} {1}", fights, BattleContext::Get().TeamCount()));
       }
       if (!CGameBoot::IsBattleState()) continue;
       PlayRun();
       endNs = std::max(endNs, nowNs() + minuteNs);  // time to repeat lost requests
     }
-    ReportLine(Format("has earned {0}", earnedBeans));
+    ReportLine(Format("{0} {1}", hasEarned, earnedBeans));
   }
 
  private:
@@ -84,7 +90,7 @@ class Friend : public TeamPlayer {
                    {20, "accepts, and again", &Friend::Accept},       {25, "uses the portal", &Friend::UsePortal},
                    {5, "looks into the shop", &Friend::LookIntoShop}, {3, "picks up an axe", &Friend::PickUpAxe},
                    {5, "is another hero", &Friend::ChangeHero},       {5, "takes a weapon", &Friend::TakeWeapon},
-                   {2, "loses his link", &Friend::LoseConnection},    {1, "starts his game anew", &Friend::Restart},
+                   {2, losesLink, &Friend::LoseConnection},           {1, "starts his game anew", &Friend::Restart},
                    {1, "sets out alone", &Friend::StartSoloRun}};
     int sum = 0;
     for (const auto& action : actions) sum += action.weight;
@@ -94,7 +100,7 @@ class Friend : public TeamPlayer {
       try {
         (this->*action.act)();
         ReportLine(action.description);
-      } catch (const Failure&) {}  // he can't do this now, or waits for the others
+      } catch (const Failure&) {}  // he can't do this now, or doesn't want to
       return;
     }
   }
@@ -122,24 +128,24 @@ class Friend : public TeamPlayer {
     const bool canStart = team.IsCaptain_ForSelf() && others > 0;
     if (!team.IsInTeam() || RandomBelow(canStart ? 2 : 9) != 0) throw Failure("he waits for the others");
     hand.Use(*Node::Find(townPortal));
-    hand.PressContextButton();
+    hand.PressContextButton();  // a second time. This fails if the battle has begun
   }
   void LookIntoShop() {
     hand.Press("商店");  // shop
     for (int frames = RandomBelow(60); frames > 0; --frames) client.RunFrame();
     hand.Press("返回");  // back
   }
-  void PickUpAxe() { BackPack_Module::GetModule().PickUp({.Numebr = 1, .IiD = axe}); }
+  void PickUpAxe() { BackPack_Module::GetModule().PickUp({.Numebr = 1, .IiD = items::axe}); }
   void ChangeHero() {
     const auto& hero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole;
     RoleEditing_Module::GetModule().SendSelectRoleReq(hero && hero->iRoleID == firstHero ? secondHero : firstHero);
   }
   void TakeWeapon() { hand.Use(*Node::Find(RandomBelow(2) ? firstRackPlace : secondRackPlace)); }
-  void LoseConnection() {}  // the team's process reads the line that DoRandomAction() tells, and closes the connection
+  void LoseConnection() {}  // PlayEvening() closes the connection when it reads losesLink
 
   // Only after the server has counted all beans: a client that ends may lose those that it hasn't reported yet.
   void Restart() {
-    if (Player_Module::GetModule().GetCoinNumById(bean) < earnedBeans) throw Failure("he waits for his pay");
+    if (Player_Module::GetModule().GetCoinNumById(beans) < earnedBeans) throw Failure("he waits for his pay");
     client.Restart();
     tour.LogIn();
   }
@@ -153,9 +159,11 @@ class Friend : public TeamPlayer {
     constexpr int never = -1;
     int framesUntilLoss = RandomBelow(4) ? never : RandomBelow(600);
     while (!client.PlayBattle([&] { return framesUntilLoss >= 0 && --framesUntilLoss < 0; })) {
-      ReportLine("loses his link");
+      ReportLine(losesLink);
       framesUntilLoss = never;
     }
+    // Without this window, he was disconnected from the team's battle, and gets nothing. The test looks for lost and
+    // doubled rewards. Tests of run/run_earnings.h check how many beans a run brings.
     if (CGameBoot::IsBattleState() && App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver))
       earnedBeans +=
           int64_t(BeansOf(*GameOver_Module::gameoverEvt, battleStatus.curMapIndex)) * Active_Moudle::RewardRadio;
@@ -177,12 +185,14 @@ struct FriendsEvening : testing::Test {
     LoadSampleGame();
   }
 
-  int playersInTeams = 0;  // players who have come into a battle with others
+  std::set<std::string> actions;  // of all players, such as "invites"
   void PlayEvening(int number, int minutes) {
+    joinedUins.clear();
     std::string story;
-    std::map<std::string, int64_t> earned;
+    std::map<std::string, int64_t> earned;  // by player
+    int playersInTeams = 0;                 // players who have come into a battle with others
     const int players = 2 + number % 3;
-    const double maxReplySeconds = std::array{0.05, 0.3, 1.}[std::size_t(number % 3)];
+    const double maxReplySeconds = std::array{0.05, 0.3, 1.}[std::size_t((number + number / 3) % 3)];
     const RunOptions options{.content = SampleGameFolder(),
                              .map = "Ruins",
                              .seed = uint64_t(number),
@@ -190,23 +200,31 @@ struct FriendsEvening : testing::Test {
                              .fast = true};
     Team friends(options, players, [&](const std::string& line) {
       story += line + '\n';
-      const auto words = Split(line, ' ');  // "  player_1 has earned 17"
+      const auto words = Split(line, ' ');  // two empty ones, and then "player_1", "has", "earned", "17"
       if (words.size() < 4) return;
       const std::string name(words[2]);
-      if (words[3] == "fights" && words.back() != "1") ++playersInTeams;
-      if (line.ends_with(" comes")) PrepareAccount(friends, AccountOf(friends.server, name));
-      if (line.ends_with(" loses his link")) Disconnect(AccountOf(friends.server, name));
-      if (words[3] == "has") earned[name] = ParseInt(words.back()).value();
+      actions.insert(line.substr(line.find(name) + name.size() + 1));
+      const auto says = [&](const char* what) { return line.find(name + " " + what) != line.npos; };
+      if (says(comes)) PrepareAccount(friends, AccountOf(friends.server, name));
+      if (says(losesLink)) Disconnect(AccountOf(friends.server, name));
+      if (says(fights) && words.back() != "1") ++playersInTeams;
+      if (says(hasEarned)) earned[name] = ParseInt(words.back()).value();
     });
-    friends.frameTimeout = std::chrono::minutes(10);
+    friends.frameTimeout = std::chrono::minutes(5);  // on a busy machine, a client may be slow without hanging
     friends.server.quirks = {.notifiesAfterReply = true, .maxReplySeconds = maxReplySeconds};
     friends.makePlayer = [=](const TeamSlot& slot, const RunOptions& ownOptions) {
       return std::make_unique<Friend>(slot, ownOptions, number, minutes);
     };
-    const TeamResult evening = friends.Play();
-    EXPECT_THAT(evening.errors, IsEmpty());
-    for (const auto& [name, beans] : earned)
-      EXPECT_EQ(AccountOf(friends.server, name).balances.at(bean), beans) << name;
+    const TeamResult evening = friends.Play();  // throws a Failure if two members compute different battles
+    EXPECT_THAT(evening.errors, IsEmpty());     // such as "player_2 is lost: he never sees the battle"
+    EXPECT_GT(playersInTeams, 0);
+    EXPECT_EQ(earned.size(), players);
+    int64_t sum = 0;
+    for (const auto& [name, earnedBeans] : earned) {
+      EXPECT_EQ(AccountOf(friends.server, name).balances.at(beans), earnedBeans) << name;
+      sum += earnedBeans;
+    }
+    EXPECT_GT(sum, 0);
     if (HasFailure() || std::getenv("FRIENDS_TELL")) std::fprintf(stderr, "evening %d\n%s", number, story.c_str());
   }
 
@@ -216,9 +234,9 @@ struct FriendsEvening : testing::Test {
     SkipFirstSteps(account);
     account.nick = Format("friend_{0}", joinedUins.size() + 1);
     for (const int hero : {firstHero, secondHero}) GiveHero(account, hero);
-    account.balances[coin] = 10'000;
-    constexpr int unused = 0, rifle = 80002, shotgun = 80003;
-    account.GetData<TownWeapons>().rack = {unused, rifle, shotgun};  // the places are counted from 1
+    account.balances[coins] = 10'000;
+    constexpr int unused = 0;  // the places are counted from 1
+    account.GetData<TownWeapons>().rack = {unused, weapons::rifle, weapons::shotgun};
     for (const int64_t other : joinedUins) MakeFriends(friends.server, other, account.uin);
     joinedUins.insert(account.uin);
   }
@@ -229,16 +247,18 @@ struct FriendsEvening : testing::Test {
 };
 
 TEST_F(FriendsEvening, BringsAllMembersIntoTheSameBattleAndHomeWithTheirRewards) {
-  int first = 2, last = 2, minutes = 1;
+  int first = 2, last = 2, minutes = 1;  // four friends, and a slow server. A minute is enough for a run together
   if (const char* const evenings = std::getenv("FRIENDS_EVENINGS")) {
-    std::sscanf(evenings, "%d-%d", &first, &last);
+    if (std::sscanf(evenings, "%d-%d", &first, &last) < 2) last = first;
     minutes = 5;
   }
   for (int number = first; number <= last; ++number) {
     SCOPED_TRACE(Format("evening {0}", number));
     PlayEvening(number, minutes);
   }
-  EXPECT_GT(playersInTeams, 0);
+  // An action that never succeeds is broken.
+  EXPECT_THAT(actions, IsSupersetOf({"makes a room", "invites", "accepts, and again", "looks into the shop",
+                                     "picks up an axe", "is another hero", "takes a weapon", "loses his link"}));
 }
 
 }  // namespace
