@@ -1,11 +1,12 @@
-// A player goes through the steps of the tour, while the connection breaks, the client is killed, and the game gets new
-// tables. He has to reach the end, and his client has to show what the server keeps for him.
+// A player goes through the steps of the tour (app/tour.h), while the connection breaks, the client is killed, and the
+// game gets new tables. He has to reach the end, and his client has to show what the server keeps for him.
 #include <gmock/gmock.h>
 
 #include <cinttypes>
 #include <filesystem>
 #include <optional>
 #include <random>
+#include <set>
 
 #include "app/headless_client.h"
 #include "app/lobby/achievement.h"
@@ -31,13 +32,15 @@
 #include "shell/app/game_boot.h"
 #include "support/config.h"
 #include "support/failures.h"
+#include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
 
 using enum PanelType;
 
 namespace {
 
-// An update adds these rows to the game's tables: an achievement, a ware and a level of the smithy.
+// An update adds these rows to the game's tables: an achievement, a ware and a level of the smithy. The account, which
+// is older, knows nothing of them, and this must not break anything.
 constexpr const char* newRows = R"(
 [Museum]
 iID  iType  iSort  sTitle      sDes              sIcon  iConditionValue  iHonorValue  sReward   sJudgment
@@ -50,11 +53,12 @@ iID  iLevel  sUpgradeCost  IType  sDes
 23   3       1;2;500       1      "Royal forge"
 )";
 
-enum { bread = 30101, wheatSeed = 1001, egg = 60001, fodder = 21002, gun = 80001 };  // items
-constexpr int chaserTask = 4;                                                        // of the gunsmith
+constexpr int fodder = 21002;
+constexpr int chaserTask = 4;  // of the gunsmith
 
 const char* const seedRange = std::getenv("ROUGH_WAYS");  // null: runs with one seed, and prints nothing
-struct Killed {};                                         // thrown when the client is killed
+// Thrown when the client is killed. No exception class, so that nothing catches it on the way to Play().
+struct Killed {};
 
 class RoughWay {
  public:
@@ -72,7 +76,7 @@ class RoughWay {
     LoadSampleGame();
   }
 
-  void Play() {
+  void Play() {  // throws an exception if he doesn't reach the end
     constexpr int maxTries = 400;
     for (int tries = 0;; ++tries) {
       if (tries == maxTries) throw Failure(Format("he never comes further than: {0}", nextStep->description));
@@ -81,11 +85,20 @@ class RoughWay {
       } catch (const Killed&) {
         KillClient();
         StartClient();
-      } catch (const Failure& failure) {
+      } catch (const Failure& failure) {  // a window or a button is missing: he tries again
         Log(Format("  {0}", failure.what()));
         isStuck = true;
       }
     }
+  }
+
+  std::map<std::string, int> faultCounts;
+  std::vector<std::string> StepsNeverTried() const {
+    std::vector<std::string> missing;
+    for (const Step& step : steps) {
+      if (!triedSteps.contains(step.description)) missing.push_back(step.description);
+    }
+    return missing;
   }
 
  private:
@@ -137,20 +150,17 @@ class RoughWay {
     const bool isInBattle = CGameBoot::IsBattleState();
     framesToFault = 20 + RandomBelow(isInBattle ? 1500 : 300);
     calmFrames = 0;
-    switch (RandomBelow(4)) {
-      case 0:
-        if (isInBattle && RandomBelow(6) > 0) return;  // rarely, or he would never finish a run
-        Log("    killed");
-        throw Killed();
-      case 1: Log("    dropped"); return server.DisconnectAll();
-      case 2:
-        Log("    out of reach");
-        server.Close();
-        break;
-      case 3:
-        Log("    answers are lost");
-        server.dropsReplies = true;
-        break;
+    const int kind = RandomBelow(4);
+    // A killed client loses the run, and the others go on with it. So this is rare, or he would never finish one.
+    if (kind == 0 && isInBattle && RandomBelow(6) > 0) return;
+    constexpr const char* names[] = {"killed", "dropped", "out of reach", "replies are lost"};
+    ++faultCounts[names[kind]];
+    Log(Format("    {0}", names[kind]));
+    switch (kind) {
+      case 0: throw Killed();
+      case 1: return server.DisconnectAll();
+      case 2: server.Close(); break;
+      case 3: server.dropsReplies = true; break;
     }
     faultFrames = 1 + RandomBelow(200);
   }
@@ -190,18 +200,20 @@ class RoughWay {
         if (++nextStep == steps.end()) return false;
       }
       Log(nextStep->description);
-      nextStep->act();
+      triedSteps.insert(nextStep->description);
+      nextStep->act();  // if it has failed, the step is still due the next time
     }
     return true;
   }
 
-  // Waits until the player is connected, and nothing has happened for a while.
+  // Waits until the player is connected, and nothing has happened for a while. PollWithFaults() counts calmFrames.
   void WaitUntilCalm() {
     constexpr int neededCalmFrames = 80, maxFrames = 4000;
     int frames = 0;
     for (calmFrames = 0; calmFrames < neededCalmFrames; client->RunFrame()) {
       const bool isSceneLoaded = !CGameBoot::Instance()->IsSwitching() && !IsOpen(WindowID_Loading);
-      const bool isConnected = NetWorkMgr::IsConnected() && !Login_Control::IsReEnterGame;
+      const bool isLoggingInAgain = Login_Control::IsReEnterGame;  // after a lost connection
+      const bool isConnected = NetWorkMgr::IsConnected() && !isLoggingInAgain;
       if (faultFrames > 0 || !isSceneLoaded || (Login_Control::IsLogined && !isConnected)) calmFrames = 0;
       if (++frames == maxFrames) throw Failure("he is not back in the game");
     }
@@ -239,7 +251,7 @@ class RoughWay {
 
   static int TaskState() {
     const auto task = NPCTask_Module::GetModule().GetTaskByID(chaserTask);
-    return task ? int(task->bTaskState) : int(E_TASK_STATE_ALREADY);
+    return task ? int(task->bTaskState) : int(E_TASK_STATE_ALREADY);  // a task that was paid is no longer in the list
   }
   static bool IsOnRack(int weapon) {
     return std::ranges::count(WeaponPlatform_Module::GetModule().GetModuleData().WeaponPlatforms, weapon) > 0;
@@ -257,22 +269,25 @@ class RoughWay {
   int faultFrames = 0;  // until the fault ends; 0: there is none
   int calmFrames = 0;   // since the last fault, its end, or an entry into the game
 
+  std::set<std::string> triedSteps;
   const std::vector<Step> steps{
-      {"signs in for the day", [] { return SignIn_SevenDayModule::GetModule().CheckRedNode(); },
+      {"signs in for the day",
+       [] { return SignIn_SevenDayModule::GetModule().CheckRedNode(); },  // today's reward is waiting
        [this] {
          if (!IsOpen(WindowID_SignIn_SevenDay)) tour->Press("七日签到");  // sign in
          tour->ClaimDailySignIn();
        }},
-      {"sows a plot", [this] { return HasItem(wheatSeed); }, [this] { tour->Sow(); }},
-      {"lets an animal out", [this] { return HasItem(egg); }, [this] { tour->HatchAnimal(); }},
+      {"sows a plot", [this] { return HasItem(items::wheatSeed); }, [this] { tour->Sow(); }},
+      {"lets an animal out", [this] { return HasItem(items::egg); }, [this] { tour->HatchAnimal(); }},
       {"feeds it", [this] { return HasItem(fodder); }, [this] { tour->FeedAnimal(); }},
       {"raises the smithy", [] { return WorkShop_Module::GetModule().GetWorkShopLv(E_ITEM_USE_TYPE_SMITHY) == 0; },
        [this] { tour->UpgradeSmithy(); }},
-      {"learns to make a gun", [] { return !WorkShop_Module::GetModule().IsUnlocked(E_ITEM_USE_TYPE_SMITHY, gun); },
+      {"learns to make a gun",
+       [] { return !WorkShop_Module::GetModule().IsUnlocked(E_ITEM_USE_TYPE_SMITHY, weapons::pistol); },
        [this] { tour->UnlockGun(); }},
-      {"forges it", [] { return !IsOnRack(gun); }, [this] { tour->ForgeGun(); }},
-      {"takes it along", [] { return IsOnRack(gun); }, [this] { tour->TakeGun(); }},
-      {"buys bread", [this] { return Account().OwnedCount(bread) == 0; }, [this] { tour->BuyBread(); }},
+      {"forges it", [] { return !IsOnRack(weapons::pistol); }, [this] { tour->ForgeGun(); }},
+      {"takes it along", [] { return IsOnRack(weapons::pistol); }, [this] { tour->TakeGun(); }},
+      {"buys bread", [this] { return Account().OwnedCount(items::bread) == 0; }, [this] { tour->BuyBread(); }},
       {"takes on a task", [] { return TaskState() == E_TASK_STATE_INITIALIZE; }, [this] { tour->AcceptTask(); }},
       {"sets out", [] { return TaskState() == E_TASK_STATE_PROGRESS; }, [this] { tour->StartRun(); }},
       {"is paid", [] { return TaskState() == E_TASK_STATE_FINISHED; }, [this] { tour->ClaimTaskReward(); }},
@@ -289,9 +304,12 @@ class RoughWay {
 // ROUGH_WAYS=21-40 runs with these seeds, and prints what happens. Without it, the seed is 2.
 TEST(RoughWay, LeadsToTheLastStepThoughConnectionsAndClientsBreak) {
   uint64_t seed = 2, lastSeed = 2;
-  if (seedRange) std::sscanf(seedRange, "%" SCNu64 "-%" SCNu64, &seed, &lastSeed);
+  if (seedRange && std::sscanf(seedRange, "%" SCNu64 "-%" SCNu64, &seed, &lastSeed) < 2) lastSeed = seed;
   for (; seed <= lastSeed && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
-    RoughWay(seed).Play();
+    RoughWay way(seed);
+    way.Play();
+    EXPECT_THAT(way.StepsNeverTried(), testing::IsEmpty());
+    EXPECT_EQ(way.faultCounts.size(), 4) << testing::PrintToString(way.faultCounts);  // each kind has come
   }
 }
