@@ -43,6 +43,7 @@
 #include "view/hud/event_name.h"
 #include "view/marl_game_view_mgr.h"
 
+using testing::AnyOf;
 using testing::Contains;
 using testing::Each;
 using testing::HasSubstr;
@@ -52,13 +53,26 @@ using testing::ThrowsMessage;
 
 namespace {
 
+void IgnoreLine(const std::string&) {}
+
+// Collects the errors that the client logs during a run. Give its lines to ReportLine(): the log can only begin with
+// the first line, since the client replaces it at its start.
+struct RunLog {
+  std::vector<std::string> lines;
+  std::optional<ErrorLog> errors;
+  void ReportLine(const std::string& line) {
+    if (!errors) errors.emplace();
+    lines.push_back(line);
+  }
+};
+
 struct PlayOptions {
   const RunRecord* replay = nullptr;  // null: the scripted player plays
   int maxFrames = 60'000;
+  std::function<void(const std::string&)> reportLine = IgnoreLine;
 };
 
-void IgnoreLine(const std::string&) {}
-
+// Plays on one thread. A replay has three, to show that their number doesn't matter.
 RunResult Play(uint64_t seed, const PlayOptions& play = {}) {
   const RunOptions options{.content = SampleGameFolder(),
                            .seed = seed,
@@ -66,29 +80,34 @@ RunResult Play(uint64_t seed, const PlayOptions& play = {}) {
                            .frames = play.maxFrames,
                            .fast = true,
                            .replay = play.replay};
-  return PlayRun(options, IgnoreLine);
+  return PlayRun(options, play.reportLine);
 }
 
 TEST(Run, IsWonOrLostWithEachOfTenSeeds) {
-  ErrorLog errors;
   std::map<std::string, int> resultCounts;
   for (uint64_t seed = 1; seed <= 10; ++seed) {
-    const RunResult run = Play(seed);
+    SCOPED_TRACE(seed);
+    RunLog log;
+    const RunResult run = Play(seed, {.reportLine = [&](const std::string& line) { log.ReportLine(line); }});
     ++resultCounts[run.result];
-    EXPECT_GT(run.kills, 10) << "seed " << seed;
-    EXPECT_GT(run.gold, 0) << "seed " << seed;
+    EXPECT_GT(run.kills, 10);
+    EXPECT_GT(run.gold, 0);
+    // The client also logs these events as errors: a captive leaves his cage, a boss chooses an attack, the client
+    // ends.
+    EXPECT_THAT(log.errors->Take(), Each(AnyOf(StartsWith("释放npc"), StartsWith("当前方法执行次数  JudgeBoosSkill"),
+                                               "CGameBoot OnApplicationQuit")));
   }
-  EXPECT_EQ(resultCounts["stopped"], 0);
-  EXPECT_GT(resultCounts["won"], resultCounts["lost"]);
-  EXPECT_THAT(errors.Take(), Each(StartsWith("释放npc")));  // "releases an NPC": a captive has left his cage
+  EXPECT_EQ(resultCounts["won"] + resultCounts["lost"], 10);
+  EXPECT_GT(resultCounts["won"], resultCounts["lost"]);  // the game isn't too hard for the simple scripted player
 }
 
 // A battle depends on its seed and the player's input, and on nothing else.
 TEST(Run, GivesTheSameResultInAReplay) {
   const RunResult first = Play(7);
-  // Another line means other rules or other content: all players of a battle must have the same.
+  // Another line means other rules or other content: all players of a battle must have the same. If you meant to change
+  // them, write the new line here, and that of `./play --fast` in README.md.
   EXPECT_EQ(first.ToString(), "result=won maps=3 frames=7300 kills=63 gold=865 hash=8f46885626e70e5f");
-  ASSERT_FALSE(first.record.answers.empty());
+  ASSERT_FALSE(first.record.answers.empty());  // the replay also has to answer the battle's windows
   EXPECT_EQ(Play(7, {.replay = &first.record}).ToString(), first.ToString());
   RunRecord changed = first.record;
   // Changes all inputs of the second half: in a single frame, the hero may be unable to move, and nothing would change.
@@ -105,8 +124,9 @@ TEST(Run, GoesFromTheFirstScreenToTheLogOut) {
                            .rendersPerFrame = 4};  // as in real time
   const RunResult run = PlayRun(options, [&](const std::string& line) { lines.push_back(line); });
   EXPECT_EQ(run.result, "won");
-  EXPECT_EQ(run.maps, 6);
+  EXPECT_EQ(run.maps, 6);  // two runs
   EXPECT_THAT(lines, testing::IsSupersetOf({"registers", "comes back when the game has new data", "wins another run"}));
+  EXPECT_EQ(lines.back(), "logs out");  // the last step. It throws a Failure if the login doesn't come back
 
   // During the tour, the client downloads tables in which an achievement has another name. A client that has these
   // tables from the start has to play the same battles.
@@ -116,6 +136,7 @@ TEST(Run, GoesFromTheFirstScreenToTheLogOut) {
   Assets::AddFile(path, tables.replace(tables.find(oldName), oldName.size(), "小试身手"));
   IsNetworkReachable = [] { return false; };  // the lobby is on this machine, so the client must not care
   EXPECT_EQ(PlayRun(options, IgnoreLine).ToString(), run.ToString());
+  IsNetworkReachable = [] { return true; };
   LoadSampleGame();
 }
 
@@ -130,6 +151,8 @@ TEST(Run, GivesTheSameResultOnASlowDevice) {
   ResourceMgr::framesToLoad = 1;
 }
 
+// The scripted player of a team has to find his way, though the map only finds ways in the room that somebody has
+// entered last.
 TEST(Run, GoesOnWhenAFriendHasGoneBackToAnEarlierRoom) {
   LevelRun run;
   Pilot pilot(IgnoreLine);
@@ -143,7 +166,7 @@ TEST(Run, GoesOnWhenAFriendHasGoneBackToAnEarlierRoom) {
     for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
     return hall->RoomState() == ERoomState::ePassed;
   }));
-  // As when a friend enters the first room: the map finds ways there, and not where this hero is.
+  // As when a friend enters the first room.
   run.Map().GetRoomFight().SetCurRoomIndex(startRoom);
   run.Map().WayFinding().Init(run.Map().GetRoomInsts()[startRoom]);
   EXPECT_TRUE(run.StepUntil([&] { return run.Hero().CurRoomIndex == nextRoom; }));
@@ -151,10 +174,11 @@ TEST(Run, GoesOnWhenAFriendHasGoneBackToAnEarlierRoom) {
   Assets::ClearAddedFiles();  // removes the maps of LevelRun
 }
 
-// The hero walks into his first fight, and then stands still. He is revived once.
+// The hero walks into his first fight, and then stands still. He is revived once. If the battle ignored that, it would
+// wait for the answer until the last frame, and the result would be "stopped".
 TEST(Run, IsLostIfThePlayerDoesNothing) {
-  constexpr int framesToFight = 160;
-  RunRecord idle = Play(7, {.maxFrames = framesToFight}).record;
+  constexpr int framesUntilFight = 160;
+  RunRecord idle = Play(7, {.maxFrames = framesUntilFight}).record;
   idle.answers = {{.frame = 3000, .kind = RunRecord::Answer::Revive}};
   const RunResult run = Play(7, {.replay = &idle, .maxFrames = 10'000});
   EXPECT_EQ(run.result, "lost");
@@ -163,12 +187,14 @@ TEST(Run, IsLostIfThePlayerDoesNothing) {
 
 // Runs of a single map (--map).
 struct OneMap : testing::Test {
+  ~OneMap() override { LoadSampleGame(); }                // without the files that a test has added
   static constexpr const char* town = "Level1_M_3_0000";  // named like a level, but it is the town
   std::vector<std::string> lines;
   RunResult Play(std::string map) {
     const RunOptions options{.content = SampleGameFolder(),
                              .map = map,
-                             .seed = 7,  // with it, one map ends just as the hero reaches a level
+                             .seed = 7,  // with it, one map ends just as the hero gets the experience for a new level.
+                                         // Then the choice of a new skill covers the result of the run
                              .threads = eDemoThreadMode::LMN,
                              .fast = true};
     return PlayRun(options, [&](const std::string& line) { lines.push_back(line); });
@@ -191,7 +217,7 @@ TEST_F(OneMap, IsWonOnEachMap) {
 
 TEST_F(OneMap, FailsWithoutTheMapAndStopsWhereNothingIsLeftToDo) {
   LoadSampleGame();
-  EXPECT_THROW(Play(town), Failure);
+  EXPECT_THROW(Play(town), Failure);  // refused by its name, since players may ask for it by mistake
   EXPECT_THROW(Play("Nowhere"), Failure);
   // The town as a battle's map: it has neither monsters nor a portal.
   Assets::AddFile(CMapMgr::GetMapPath("Yard"), Assets::ReadBytes(CMapMgr::GetMapPath(town)).value());
@@ -203,14 +229,8 @@ TEST(Run, NamesTheFileAndEndsIfTheGameIsDamaged) {
   LoadSampleGame();
   const RunOptions options{
       .content = SampleGameFolder(), .threads = eDemoThreadMode::LMN, .frames = 6000, .fast = true};
-  std::vector<std::string> lines;
-  std::optional<ErrorLog> errors;
-  const auto play = [&] {
-    return PlayRun(options, [&](const std::string& line) {
-      if (!errors) errors.emplace();  // only now, because the client sets up its own log at the start
-      lines.push_back(line);
-    });
-  };
+  RunLog log;
+  const auto play = [&] { return PlayRun(options, [&](const std::string& line) { log.ReportLine(line); }); };
   for (const std::string file : {FrameApplication::DATATABLE_FILE_PATH_LOCAL, ConfigMgr::CollisionCfgPath}) {
     const std::string whole = Assets::ReadBytes(file).value();
     for (const std::string& damaged : {std::string(), whole.substr(0, whole.size() / 2)}) {  // empty, and cut off
@@ -220,13 +240,13 @@ TEST(Run, NamesTheFileAndEndsIfTheGameIsDamaged) {
     Assets::AddFile(file, whole);
   }
 
-  // A damaged map only counts when the hero comes there. Then the run ends.
+  // A damaged map only counts when the hero comes there. Then the run ends, since the map has no rooms.
   const std::string laterMap = CMapMgr::GetMapPath("Ruins");
   Assets::AddFile(laterMap, Assets::ReadBytes(laterMap)->substr(0, 1000));
   ConfigMgr::Get().CallDestroy();  // forgets the maps of earlier runs
   EXPECT_EQ(play().result, "stopped");
-  EXPECT_THAT(lines, Contains("nothing left to do here"));
-  EXPECT_THAT(errors->Take(), Contains(StartsWith(laterMap + ": damaged XML")));
+  EXPECT_THAT(log.lines, Contains("nothing left to do here"));
+  EXPECT_THAT(log.errors->Take(), Contains(StartsWith(laterMap + ": damaged XML")));
   ConfigMgr::Get().CallDestroy();
   LoadSampleGame();
 }
@@ -234,8 +254,10 @@ TEST(Run, NamesTheFileAndEndsIfTheGameIsDamaged) {
 // Compares the views with the battle's entities in each rendered frame.
 struct ViewChecker : Component {
   static inline std::set<std::string> faults;
+  static inline std::set<std::string> shownParts;  // parts of views that were visible at least once
   void LateUpdate() override {
     const MarlGameViewMgr& views = MarlGameViewMgr::Get();
+    // Only the object that the hero can use shows its name, so there is at most one.
     int names = 0;
     for (const ObjectLabel* const label : MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<ObjectLabel>()) {
       const bool isName = !dynamic_cast<const OfferPictureLabel*>(label) &&
@@ -244,13 +266,15 @@ struct ViewChecker : Component {
       names += isName;
     }
     if (names > 1) faults.insert("two names");
+    if (names == 1) shownParts.insert("a name");
     if (!WorldMgr::Get()) return;
     for (const auto& [id, entity] : WorldMgr::Get()->EntitiesByID()) {
       const BaseEntityView* const view = views.FindView(id);
-      if (!view || !entity->BaseEntView) continue;  // areas are shown elsewhere, and new views have no data
+      if (!view || !entity->BaseEntView) continue;  // an area without a picture, or a view that is still being made
       const Node& node = view->GetNode();
       const auto expect = [&, id = entity->IDType](bool shown, const Node& part) {
         if (part.IsActive() != shown) faults.insert(Format("{0} of {1}", part.name, id));
+        if (shown) shownParts.insert(part.name);
       };
       expect(entity->IsActive, node);
       if (const auto* const door = dynamic_cast<const RoomDoor*>(entity.Get())) {
@@ -264,7 +288,8 @@ struct ViewChecker : Component {
   }
 };
 
-TEST(Run, UsesEachKindOfThingInTheRoomsOfTheFair) {
+// What each thing does is tested in battle/objects. Here, the whole client shows them.
+TEST(Run, ShowsEachKindOfThingInTheRoomsOfTheFair) {
   std::vector<std::string> lines;
   const RunOptions options{.content = SampleGameFolder(), .map = "Fair", .threads = eDemoThreadMode::LMN, .fast = true};
   PlayRun(options, [&](const std::string& line) {
@@ -272,15 +297,18 @@ TEST(Run, UsesEachKindOfThingInTheRoomsOfTheFair) {
     lines.push_back(line);
   });
   EXPECT_THAT(ViewChecker::faults, IsEmpty());
+  EXPECT_THAT(ViewChecker::shownParts,
+              testing::IsSupersetOf({"a name", "OpenParent", "CloseParent", "ObjTree", "ObjTree_Dead"}));
   for (const char* const room : {"start", "store", "fair", "market", "arena", "yard", "lair, the boss's"})
     EXPECT_THAT(lines, Contains(Format("room {0}", room)));
   for (const char* const thing : {"a tree", "an ore"}) EXPECT_THAT(lines, Contains(Format("fells {0}", thing)));
-  // The last five are the names of people.
+  // The map has one thing that is a well, a shrine or a parcel, by chance. The last five are the names of people.
   for (const char* const thing : {"the demon", "the booths", "the shop", "a well, a shrine or a parcel", "the gong",
                                   "a gift", "a cage", "兔美美", "胖哒", "慕斯", "蒂奇", "墨家小飞"})
     EXPECT_THAT(lines, Contains(Format("tries {0}", thing)));
   for (const char* const thing : {"a crate", "a crate that somebody sits in"})
     EXPECT_THAT(lines, Contains(Format("breaks {0}", thing)));
+  EXPECT_THAT(lines, Contains(StartsWith("another fight")));  // the gong has called the monsters
   EXPECT_THAT(lines, Contains("opens the cage"));
   EXPECT_THAT(lines, Contains(StartsWith("pays ")));
 }
@@ -288,13 +316,13 @@ TEST(Run, UsesEachKindOfThingInTheRoomsOfTheFair) {
 // Compares the battle's window with the hero. Changes have to reach it within some rendered frames.
 struct HudChecker : Component {
   static inline std::set<std::string> faults;
-  static inline int checkCount = 0;
+  static inline std::map<std::string, std::set<std::string>> shownValues;  // by part: all values so far
   void LateUpdate() override {
     const CControlBase* const hud = CUIFrame::Instance().GetControl("Battle_Control");
     Player* const hero = WorldMgr::Get() ? WorldMgr::Get()->EntHost() : nullptr;
     const CRoomInstance* const room = hero && CMapMgr::Get() ? CMapMgr::Get()->GetCurRoomInstance() : nullptr;
+    // In fights, the values change too often.
     if (!hud || !room || room->RoomState() != ERoomState::ePassed) return;
-    ++checkCount;
     const CDTMgr& tables = CDTMgr::Instance();
     const SkillBtns& buttons = *MarlGameViewMgr::Get().SkillButtons;
     const auto pathOf = [](const Ref<Sprite>& sprite) { return sprite ? sprite->path : ""; };
@@ -305,16 +333,17 @@ struct HudChecker : Component {
     const auto item = tables.DT_Item.GetItemByID(weapon.ID);
     const SkillBtn& weapons = buttons[SkillBtns::Weapon];
     if (item) {
-      Expect("weapon", pathOf(weapons.ImgIcon->sprite), pathOf(MarlGameViewMgr::GetWeaponIcon(item->sIcon)));
+      Expect("weapon", pathOf(weapons.ImgIcon->sprite), Format("Images/ItemIcon/{0}", item->sIcon));
       Expect("cost", weapons.TxtMpCost->text, std::to_string(weapon.MPCost));
     }
+    // Whether an extra part is mounted on the weapon.
     Expect("part", std::to_string(weapons.PartTrans->IsActive()), std::to_string(weapon.PartId > 0));
 
     const auto& skills = hero->SkillAgent->ActiveSkillList;
     const auto skill = skills.empty() ? Row<TSkill_skill>() : tables.DT_Skill_Skill.GetItemByID(skills[0]);
     if (skill) {
       Expect("skill", pathOf(buttons[SkillBtns::ActiveSkill].ImgIcon->sprite),
-             pathOf(MarlGameViewMgr::GetSkillIcon(skill->iSkillIcon)));
+             Format("Images/SkillIcon/{0}", skill->iSkillIcon));
     }
 
     std::multiset<std::pair<int, int>> shown, owned;  // items and their counts
@@ -333,6 +362,7 @@ struct HudChecker : Component {
     constexpr int maxFrames = 10;
     int& frames = differingFrames[what];
     frames = shown == real ? 0 : frames + 1;
+    if (shown == real) shownValues[what].insert(shown);
     if (frames == maxFrames) faults.insert(Format("{0}: {1} in place of {2}", what, shown, real));
   }
   std::map<std::string, int> differingFrames;  // rendered frames in a row in which a part was wrong
@@ -347,9 +377,11 @@ TEST(Run, ShowsTheHerosGoldWeaponSkillAndItems) {
     Node::Create("HudOnlooker").Add<HudChecker>();
   });
   EXPECT_THAT(HudChecker::faults, IsEmpty());
-  EXPECT_GT(HudChecker::checkCount, 200);
+  for (const char* const part : {"gold", "weapon", "cost", "skill", "items"})
+    EXPECT_GT(HudChecker::shownValues[part].size(), 0) << part;
 }
 
+// Each run starts and ends the whole client. In evening_test.cpp, it goes on between the runs.
 TEST(Run, NeedsNoMoreMemoryWhenItIsRepeated) {
   // A leak costs memory in each run. The allocator may also keep a little more after some runs, so the smallest growth
   // counts.
@@ -368,7 +400,8 @@ struct LongRun : testing::Test {
   LongRun() {
     LoadSampleGame();
     std::string levels = "[Stage_Level_chapter1]\niID sRoomID sTheme sStandardDefence sRoomIDs\n";
-    for (int level = 4; level <= 40; ++level) levels += Format("{0} 1-{0} 1 100 Meadow\n", level);
+    constexpr int lastLevel = 40;  // more than the hero reaches in these tests
+    for (int level = 4; level <= lastLevel; ++level) levels += Format("{0} 1-{0} 1 100 Meadow\n", level);
     AddToSampleGame(levels);
     Assets::AddFile("Map/Cfg/eChapter/Main1/Meadow", WriteLevelMap(LevelRun::drawing));
   }
@@ -378,37 +411,45 @@ struct LongRun : testing::Test {
 // Leaves out windows, and hidden texts that wait for their next use. Both don't depend on the map.
 bool BelongsToTheMap(const Node& node) {
   const std::string parent = node.Parent() ? node.Parent()->name : "";
-  if (parent == "UIRoot") return node.name == "UIRoot_Common";
-  return (parent != "UIRoot_Common" && parent != "PanelTop") || node.IsActive();
+  const bool isWindow = parent == "UIRoot" && node.name != "UIRoot_Common";
+  const bool isText = parent == "UIRoot_Common" || parent == "PanelTop";
+  return !isWindow && (!isText || node.IsActive());
 }
 
-std::size_t CountMapNodes(const std::vector<Ref<Node>>& nodes) {
+enum class Pools { LeaveOut, Count };
+std::size_t CountMapNodes(const std::vector<Ref<Node>>& nodes, Pools pools) {
   std::size_t count = 0;
   for (const auto& node : nodes) {
     if (!BelongsToTheMap(*node)) continue;
     ++count;
-    if (node->name != "Templates" && !node->name.ends_with("PoolParent")) count += CountMapNodes(node->Children());
+    const bool isPool = node->name == "Templates" || node->name.ends_with("PoolParent");
+    if (!isPool || pools == Pools::Count) count += CountMapNodes(node->Children(), pools);
   }
   return count;
 }
 
 TEST_F(LongRun, LeavesNoNodesOfEarlierMapsInTheScene) {
-  std::vector<std::size_t> counts;
+  std::vector<std::size_t> counts, countsWithPools;
   for (uint64_t seed = 7; counts.size() < 5 && seed < 12; ++seed) {  // with some seeds, the hero dies before
-    counts.clear();
+    counts.clear(), countsWithPools.clear();
     const RunOptions options{
         .content = SampleGameFolder(), .seed = seed, .threads = eDemoThreadMode::LMN, .frames = 13'000, .fast = true};
     PlayRun(options, [&](const std::string& line) {
-      if (line.ends_with(": Meadow")) counts.push_back(CountMapNodes(Node::Roots()));
+      if (!line.ends_with(": Meadow")) return;  // such as "map 4: Meadow"
+      counts.push_back(CountMapNodes(Node::Roots(), Pools::LeaveOut));
+      countsWithPools.push_back(CountMapNodes(Node::Roots(), Pools::Count));
     });
   }
   ASSERT_GT(counts.size(), 4);
   EXPECT_THAT(counts, Each(counts.back()));
+  // The pools still have objects of the maps before, which end when nobody has used them for a while.
+  EXPECT_LE(countsWithPools.back(), countsWithPools.front());
 }
 
 TEST_F(LongRun, GivesTheSameResultOnAnyNumberOfThreads) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     const RunOptions options{.content = SampleGameFolder(), .threads = threads, .frames = 10'000, .fast = true};
+    // After a wanted change of the rules, write the new line here, as in GivesTheSameResultInAReplay.
     EXPECT_EQ(PlayRun(options, IgnoreLine).ToString(),
               "result=stopped maps=12 frames=10000 kills=95 gold=1025 hash=c3a5f0b42a7c4170")
         << int(threads);
