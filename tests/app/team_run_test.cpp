@@ -1,12 +1,11 @@
-// Two clients play the same battle, each in a process of its own, over bad links. In each frame, both must have the
-// same state.
-#include <gtest/gtest.h>
+// Two clients play the same battle, each in a process of its own, over bad links. In each logic frame, both must have
+// the same state.
+#include <gmock/gmock.h>
 #include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <charconv>
 #include <chrono>
 #include <map>
 #include <sstream>
@@ -59,24 +58,26 @@
 #include "support/boot.h"
 #include "support/config.h"
 #include "support/failures.h"
+#include "support/sample_game.h"
 #include "support/wait_for.h"
 #include "ui/framework/app_panel.h"
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
 using enum E_MSG_ID;
+using testing::_;
+using testing::Each;
+using testing::Gt;
+using testing::IsEmpty;
+using testing::SizeIs;
 
 namespace {
 
 const std::vector<int64_t> members = {500, 501};  // account numbers
-constexpr int captainHero = 1101, otherHero = 1001;
-constexpr int rifle = 80002;         // the weapon that both bring along
-constexpr int frames = 900;          // logic frames of the battle: a minute
-constexpr int framesToFight = 700;   // then they rest, and the last drops reach the heroes
-constexpr int framesToCompare = 50;  // the last ones
-constexpr int maxLateFrames = 45;    // a second without a link, and two seconds to recover
+constexpr int frames = 900;                       // logic frames of the battle: a minute
+constexpr int framesToFight = 700;                // then they rest, and the last drops reach the heroes
 
-// Monsters drop gold, experience and energy, but no items for the bag.
+// Monsters drop gold, experience and energy, but no items for the bag: these would fill it differently.
 constexpr const char* monstersWithoutItems = R"(
 [Soldier_soldier]
 iCharID  iDropRadius  iHpDropPer  iRandomType  sDropList                  sDropList1
@@ -119,18 +120,26 @@ class SharedClock {
   SharedNs& own;
 };
 
-// Commands that change a battle. They only work alone: in a team, they would make the devices disagree.
+// Runs commands that change a battle. They only work alone: in a team, they must do nothing, or the devices would
+// disagree.
 void RunDebugCommands() {
-  constexpr std::string_view keys[] = {"HackAttack",      "HeroDamageReduct", "AtkNotNeedMP", "OnPickWeapon",
-                                       "OnBattleAddGold", "OnAddExp",         "KillSelf",     "CreateTeam",
-                                       "GotoLveleX",      "AdjustFireOffset"};
+  static const std::map<std::string_view, GmArguments> commands = {
+      {"HackAttack", {""}},       {"HeroDamageReduct", {""}},
+      {"AtkNotNeedMP", {""}},     {"OnAddExp", {"300"}},
+      {"OnBattleAddGold", {"3"}}, {"OnPickWeapon", {std::to_string(weapons::shotgun)}},
+      {"KillSelf", {""}},         {"CreateTeam", {"3"}},
+      {"GotoLveleX", {"2"}},      {"AdjustFireOffset", {"3", "3", "3"}}};
+  std::size_t runCount = 0;
   for (const GmCommand& command : GmCommands()) {
-    // These commands take up to three numbers, and ignore the others.
-    if (std::ranges::find(keys, command.key) != std::end(keys)) command.run({"3", "3", "3"});
+    const auto found = commands.find(command.key);
+    if (found == commands.end()) continue;
+    command.run(found->second);
+    ++runCount;
   }
+  if (runCount != commands.size()) throw Failure("a debug command is missing");
 }
 
-// --- the way into the battle, by the buttons of the town
+// --- the way into the battle, through the windows of the town
 
 // The first member makes a room, invites the second one, and starts the battle at the portal.
 void MeetInTown(int64_t uin, const std::function<void()>& nextFrame) {
@@ -138,13 +147,13 @@ void MeetInTown(int64_t uin, const std::function<void()>& nextFrame) {
   constexpr int portal = 50000;
   Hand hand(nextFrame);
   const auto waitUntil = [&](const char* goal, const std::function<bool()>& isReached) {
-    if (!WaitFor(isReached, nextFrame)) throw Failure(Format("{0} never sees {1}", uin, goal));
+    if (!WaitFor(isReached, nextFrame)) throw Failure(Format("player {0} never sees {1}", uin, goal));
   };
   const auto isOnScreen = [&](const char* text) { return std::ranges::count(hand.ReadScreen(), text) > 0; };
   App_Panel& windows = App_Panel::Instance();
   const TeamUp_Module& team = TeamUp_Module::GetModule();
   waitUntil("the server", [] { return NetWorkMgr::IsConnected(); });
-  RefreshAllFeatures();
+  RefreshAllFeatures();  // requests the friends, weapons and so on, as after a login
   waitUntil("the town", [&] {
     return !CGameBoot::Instance()->IsSwitching() && !windows.IsWindowOpened(PanelType::WindowID_Loading) &&
            team.weapons && !Friend_Module::GetModule().GetModuleData().friendList.empty();
@@ -158,8 +167,7 @@ void MeetInTown(int64_t uin, const std::function<void()>& nextFrame) {
   nextFrame();
   hand.Press(createTeam);
   waitUntil("his room", [&] { return team.IsInTeam() && windows.IsWindowOpened(PanelType::WindowID_Friend_Invite); });
-  nextFrame();
-  nextFrame();
+  nextFrame(), nextFrame();  // places the buttons of the new window
   hand.Press(*GameUtility::FindDeepChild(*Node::Find("UIRoot"), "Btn_openFrientList"));
   waitUntil("his friend", [&] {
     hand.Press(refresh);
@@ -179,7 +187,7 @@ struct MemberOptions {
   bool loadsLater = false;   // by 6 s
 };
 
-// Counts the frames in which the hero doesn't do what the player has just asked for.
+// Counts the frames in which the hero doesn't do what the player has asked for in the last 0.8 s.
 class LateInputCounter {
  public:
   void Update(int64_t uin) {
@@ -195,7 +203,7 @@ class LateInputCounter {
   int lateFrames = 0;
 
  private:
-  static constexpr int maxDelayFrames = 12;  // are allowed. The link takes one or two
+  static constexpr int maxDelayFrames = 12;  // one or two for the link, and those that arrive together after a loss
   int nextFrame = 0;
 };
 
@@ -205,26 +213,54 @@ void AcceptAllOffersOfADemon() {
     EventEffectData(effect).Apply({});
 }
 
-void SendWeapon(int64_t uin) {  // the lobby needs it for the battle
+void SendWeapon(int64_t uin) {  // the lobby passes it on to the battle
   const auto request = Make<TMsgReqSetWeapon>();
   request->vecWeapon = MakeLobbyRoom({uin})->vecMemInfo[0]->weapon;
-  request->vecWeapon[0]->iWeaponID = rifle;
+  request->vecWeapon[0]->iWeaponID = weapons::rifle;
   ProtoController::sendMsg(E_MSG_ID_SET_WEAPON, request);
 }
 
-// Plays the battle. The result has a line for each of the last frames, such as "880 moved 2 17…": the frame, whether
-// the first hero has moved, the number of players, and the hash of the battle's state. Other lines are faults.
+// What a member's client has noted of the battle. It comes from his process as text, with a line for each note.
+struct BattleNotes {
+  struct State {
+    int players;       // who are still in the battle
+    std::string hash;  // of the battle's state
+    bool operator==(const State&) const = default;
+  };
+  std::map<int, State> states;  // by logic frame. A client that catches up plays several at once, and skips some notes
+  std::map<std::string, int> damage;  // by account
+  int lateFrames = 0;                 // see LateInputCounter
+  std::vector<std::string> faults;
+
+  explicit BattleNotes(const std::string& text) {
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line);) {
+      const auto words = Split(line, ' ');
+      if (words[0] == "frame")
+        states[ParseInt(words[1]).value()] = {ParseInt(words[2]).value(), std::string(words[3])};
+      else if (words[0] == "damage")
+        damage[std::string(words[1])] = ParseInt(words[2]).value();
+      else if (words[0] == "late")
+        lateFrames = ParseInt(words[1]).value();
+      else
+        faults.push_back(line);
+    }
+  }
+};
+
+// Plays the battle. Returns the text of its BattleNotes.
 std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
   const bool isFirst = uin == members[0];
   Console::sink = [](ConsoleLevel, const std::string&) {};
   SharedClock time(uin);
 
-  // The game's data and settings.
+  // The game's data and settings. Of two rows with the same id, the first one counts, so the own rows come first.
   LoadSampleGame();
   const auto packed = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();
   Assets::AddFile(FrameApplication::DATATABLE_FILE_PATH_LOCAL, WriteConfigBlob(monstersWithoutItems) + packed);
   constexpr bool isDownloaded = false;
   DataTableMgr::Instance().Init(isDownloaded);
+  // The battle must depend neither on the threads nor on the random numbers of the client.
   SceneLauncher::SelectThreadMode = isFirst ? eDemoThreadMode::LMN : eDemoThreadMode::L_M_N;
   FrameGameConfig::releaseSvr = {"127.0.0.1", lobbyPort};
   Login_Module::Uin = uin;
@@ -234,6 +270,7 @@ std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
   Pilot pilot([](const std::string&) {});
   std::string result;
   TSVector startPosition;  // of the first member's hero
+  std::atomic<bool> hasMoved = false;
   std::atomic<int> townWeapon = 0;
   std::atomic<int> playedFrames = 0;
   LateInputCounter lateInputs;
@@ -249,15 +286,11 @@ std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
       X2LBridge::Post(MLEvent_AddSkill{.skillID = isFirst ? firstSkill : secondSkill});
       const Player& firstHero = *world.GetPlayerByUin(members[0]);
       startPosition = firstHero.Position();
-      const int broughtWeapon = options.meetsInTown ? townWeapon.load() : rifle;
-      const Player& armedHero = options.meetsInTown ? *world.EntHost() : firstHero;
-      if (armedHero.WeaponComp->GetMainWeaponID() != broughtWeapon) result += "he has not what he brought\n";
+      const int broughtWeapon = options.meetsInTown ? townWeapon.load() : weapons::rifle;
+      if (world.EntHost()->WeaponComp->GetMainWeaponID() != broughtWeapon) result += "his weapon is another one\n";
     }
-    if (tick > frames - framesToCompare && tick <= frames) {
-      const bool hasMoved = world.GetPlayerByUin(members[0])->Position() != startPosition;
-      result += Format("{0} {1} {2} {3}\n", tick, hasMoved ? "moved" : "stood still", world.GetPlayers().size(),
-                       StateHash(world));
-    }
+    if (playedFrames >= 100 && world.GetPlayerByUin(members[0])->Position() != startPosition) hasMoved = true;
+    if (tick <= frames) result += Format("frame {0} {1} {2}\n", tick, world.GetPlayers().size(), StateHash(world));
     playedFrames = tick;
   };
 
@@ -299,19 +332,16 @@ std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
     }
   }
 
-  // A last line with the damage of both, which has to be the same, too. ExpectSameBattle() expects "moved" in each
-  // line.
-  result += Format("{0} moved ranking", frames + 1);
   for (const auto& member : DPS_Moudle::GetModule().GetModuleData().members)
-    result += Format(" {0}:{1}", member.UID, member.TotalHurt);
-  result += '\n';
-  if (lateInputs.lateFrames > maxLateFrames)
-    result += Format("his hero didn't obey in {0} frames\n", lateInputs.lateFrames);
+    result += Format("damage {0} {1}\n", member.UID, member.TotalHurt);
+  result += Format("late {0}\n", lateInputs.lateFrames);
+  if (!hasMoved) result += "the first hero has never moved\n";
+  // Testers compare these files if two devices disagree.
   using enum GMTool_Module::SyncData;
   if (!GMTool_Module::SaveSyncDataToFile(SentInputs) || !GMTool_Module::SaveSyncDataToFile(ReceivedFrames))
     result += "its frames are in no file\n";
   Engine::Quit();
-  for (const std::string& failure : TakeFailures()) result = failure + "\n" + result;
+  for (const std::string& failure : TakeFailures()) result += failure + "\n";
   return result;
 }
 
@@ -337,11 +367,12 @@ struct MemberProcess {
     }
     return hasEnded;
   }
-  std::string Result() {
-    char text[4000];
-    const ssize_t size = read(output, text, sizeof text);
+  BattleNotes Notes() {  // after the end of the process. The pipe keeps up to 64 kB until then
+    std::string text;
+    char bytes[4096];
+    for (ssize_t size; (size = read(output, bytes, sizeof bytes)) > 0;) text.append(bytes, std::size_t(size));
     close(output);
-    return {text, std::size_t(std::max<ssize_t>(size, 0))};
+    return BattleNotes(text);
   }
 
  private:
@@ -350,22 +381,6 @@ struct MemberProcess {
   int output;
   bool hasEnded = false;
 };
-
-// The lines of Play() by their frames. Lines that don't begin with a frame are faults.
-std::map<int, std::string> StatesByFrame(const std::string& result) {
-  std::map<int, std::string> states;
-  std::istringstream lines(result);
-  for (std::string line; std::getline(lines, line);) {
-    int frame = 0;
-    const auto [end, error] = std::from_chars(line.data(), line.data() + line.size(), frame);
-    if (error == std::errc()) {
-      states[frame] = end + 1;
-    } else {
-      ADD_FAILURE() << line;
-    }
-  }
-  return states;
-}
 
 // The lobby of both members. It starts their battle.
 struct Lobby : LobbyServer {
@@ -394,20 +409,21 @@ struct Lobby : LobbyServer {
   }
 };
 
-// Compares the frames that both have noted. A client that catches up plays several frames at once, and skips some
-// notes.
-void ExpectSameBattle(MemberProcess& first, MemberProcess& second) {
-  const auto firstStates = StatesByFrame(first.Result()), secondStates = StatesByFrame(second.Result());
+void ExpectSameBattle(const BattleNotes& first, const BattleNotes& second) {
+  EXPECT_THAT(first.faults, IsEmpty());
+  EXPECT_THAT(second.faults, IsEmpty());
   int comparedFrames = 0;
-  for (const auto& [frame, state] : firstStates) {
-    const auto other = secondStates.find(frame);
-    if (other == secondStates.end()) continue;
-    EXPECT_TRUE(state.starts_with("moved"));
-    EXPECT_EQ(state, other->second) << "frame " << frame;
+  for (const auto& [frame, state] : first.states) {
+    const auto other = second.states.find(frame);
+    if (other == second.states.end()) continue;
+    ASSERT_EQ(state.hash, other->second.hash) << "frame " << frame;
+    EXPECT_EQ(state.players, 2);
     ++comparedFrames;
   }
-  EXPECT_GT(comparedFrames, 1);
-  EXPECT_TRUE(firstStates.contains(frames + 1) && secondStates.contains(frames + 1));  // the ranking
+  EXPECT_GT(comparedFrames, frames / 3);  // on a bad link, a client catches up often
+  EXPECT_EQ(first.damage, second.damage);
+  EXPECT_THAT(first.damage, SizeIs(2));
+  EXPECT_THAT(first.damage, Each(testing::Pair(_, Gt(0))));
 }
 
 TEST(TeamRun, TheBattleIsTheSameForBothMembersThoughDatagramsAreLost) {
@@ -415,7 +431,7 @@ TEST(TeamRun, TheBattleIsTheSameForBothMembersThoughDatagramsAreLost) {
   SetNetworkConditions(lobby, {.lossRate = 0.2});
   MemberProcess first(members[0], lobby.port), second(members[1], lobby.port);
   lobby.ServeUntilEnd(first, second);
-  ExpectSameBattle(first, second);
+  ExpectSameBattle(first.Notes(), second.Notes());
 }
 
 TEST(TeamRun, HeroesObeyThoughAMemberLoadsLateAndTheOtherLosesHisLinkForASecond) {
@@ -428,7 +444,12 @@ TEST(TeamRun, HeroesObeyThoughAMemberLoadsLateAndTheOtherLosesHisLinkForASecond)
       RelayOf(lobby, members[0]).silentUntilNs = Clock::Get().MonotonicNs() + 1'000'000'000;
   });
   lobby.ServeUntilEnd(first, second);
-  ExpectSameBattle(first, second);
+  EXPECT_TRUE(wasSilent);
+  const BattleNotes firstNotes = first.Notes(), secondNotes = second.Notes();
+  ExpectSameBattle(firstNotes, secondNotes);
+  constexpr int maxLateFrames = 45;  // a second without a link, and two seconds to recover
+  EXPECT_LE(firstNotes.lateFrames, maxLateFrames);
+  EXPECT_LE(secondNotes.lateFrames, maxLateFrames);
 }
 
 TEST(TeamRun, TwoFriendsMeetInTheTownAndBringTheirWeapons) {
@@ -438,23 +459,24 @@ TEST(TeamRun, TwoFriendsMeetInTheTownAndBringTheirWeapons) {
   MakeFriends(lobby, members[0], members[1]);
   const SharedClock today;  // the day of the members' clocks, for the sign-in
   for (const int64_t uin : members) {
-    GiveHero(lobby.Account(uin), uin == members[0] ? captainHero : otherHero);
+    GiveHero(lobby.Account(uin), uin == members[0] ? heroes::warden : heroes::ranger);
     ClaimTodaysSignIn(lobby.Account(uin));
   }
   MemberProcess first(members[0], lobby.port, {.meetsInTown = true}),
       second(members[1], lobby.port, {.meetsInTown = true});
   lobby.ServeUntilEnd(first, second);
-  ExpectSameBattle(first, second);
+  ExpectSameBattle(first.Notes(), second.Notes());  // a wrong weapon is one of their faults
 }
 
 TEST(TeamRun, GoesOnWithoutAMemberWhoseClientHasEnded) {
   Lobby lobby;
   MemberProcess first(members[0], lobby.port), second(members[1], lobby.port, {.exitFrame = 20});
   lobby.ServeUntilEnd(first, second);
-  const auto states = StatesByFrame(first.Result());
-  ASSERT_GT(states.size(), 1u);
-  const std::string& last = std::next(states.rbegin())->second;  // the line before the ranking
-  EXPECT_TRUE(last.starts_with("moved 1 ")) << last;             // one player
+  const BattleNotes notes = first.Notes();
+  EXPECT_THAT(notes.faults, IsEmpty());
+  ASSERT_FALSE(notes.states.empty());
+  EXPECT_EQ(notes.states.begin()->second.players, 2);
+  EXPECT_EQ(notes.states.rbegin()->second.players, 1);
 }
 
 }  // namespace
