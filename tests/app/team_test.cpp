@@ -1,4 +1,6 @@
-// Teams of scripted players, as in ./play --team.
+// Teams of scripted players, as in ./play --team. Each player registers, learns to fight alone, and then sets out with
+// the others (app/team_player.cpp). A line is reported at the beginning of each step. Indented lines tell what happens
+// in it.
 #include "app/team.h"
 
 #include <gmock/gmock.h>
@@ -41,13 +43,19 @@ struct TeamTest : testing::Test {
       reportedLines.push_back(line);
       if (const auto found = events.find(line); found != events.end()) found->second();
     });
-    team->frameTimeout = std::chrono::minutes(10);  // on a busy machine, a client may be slow without hanging
+    team->frameTimeout = std::chrono::minutes(5);  // on a busy machine, a client may be slow without hanging
     return *team;
   }
+  // Acts when a player reports this line. The test fails if the line never comes.
+  void When(const std::string& line, std::function<void()> act) {
+    events[line] = std::move(act);
+    expectedLines.push_back(line);
+  }
+  void TearDown() override { EXPECT_THAT(reportedLines, testing::IsSupersetOf(expectedLines)); }
   void Kill(int player) { kill(team->ProcessOf(player), SIGKILL); }
 
   std::optional<Team> team;
-  std::vector<std::string> reportedLines;
+  std::vector<std::string> reportedLines, expectedLines;
   std::map<std::string, std::function<void()>> events;  // called when a player's process reports this line
   const decltype(Console::sink) formerSink = Console::sink;
 };
@@ -72,27 +80,30 @@ TEST_F(TeamTest, HasTwoToFourPlayers) {
 
 TEST_F(TeamTest, GoesOnWithTwoOfFourPlayersWhenTheOthersAreLost) {
   CreateTeam(4);
-  events["  player_1 has them around him"] = [this] { Kill(1); };  // the leader: the others have to find a new one
-  events["  player_4 room crypt"] = [this] { Kill(4); };           // in a room of the battle
+  When("  player_1 has them around him", [this] { Kill(1); });  // the leader, in the town. The others find a new one
+  When("  player_4 room crypt", [this] { Kill(4); });           // in a room of the battle
   const TeamResult run = team->Play();
   EXPECT_THAT(run.errors, ElementsAre(StartsWith("player_1 is lost"), StartsWith("player_4 is lost")));
   EXPECT_EQ(run.result, "won");
   EXPECT_EQ(run.players, 2);
 }
 
-// While the lobby is closed, the question whether to try again covers the choice of skills. So the team may lose, and
-// then the lobby opens again, too.
+// While the lobby is closed, the question whether to try again covers the window in which the scripted player chooses
+// new skills. So the team may lose the run, and then the lobby opens again, too.
 TEST_F(TeamTest, GoesOnWhenTheLobbyDropsItsClientsAndIsClosedDuringTheRun) {
   CreateTeam(2);
   for (const char* const moment : {"  player_2 follows player_1", "player_2 logs out"})
-    events[moment] = [this] { team->server.DisconnectAll(); };
+    When(moment, [this] { team->server.DisconnectAll(); });
   bool wasClosed = false;  // only once, if the team has to play the run again
-  events["  player_2 room crypt"] = [&] {
+  When("  player_2 room crypt", [&] {
     if (!std::exchange(wasClosed, true)) team->server.Close();
-  };
-  for (const char* const moment : {"player_1 collects what it has brought", "  player_1 loses, and sets out again"})
-    events[moment] = [this] { team->server.Open(); };
-  EXPECT_THAT(team->Play().errors, IsEmpty());
+  });
+  const auto open = [this] { team->server.Open(); };
+  When("player_1 collects what it has brought", open);
+  events["  player_1 loses, and sets out again"] = open;  // may never come
+  const TeamResult run = team->Play();
+  EXPECT_THAT(run.errors, IsEmpty());
+  EXPECT_EQ(run.result, "won");
 }
 
 // The lobby is away for 10 s at several steps of the first player. He has to repeat his requests.
@@ -102,44 +113,51 @@ TEST_F(TeamTest, GoesOnWhenRequestsAreLostBecauseTheLobbyIsAway) {
   int64_t reopensAtNs = 0;  // 0: it is open
   for (const char* const moment : {"player_1 logs in", "player_1 chooses a hero", "player_1 learns to fight",
                                    "player_1 signs in for the day", "  player_1 has them around him"}) {
-    events[moment] = [&] {
+    When(moment, [&] {
       team->server.Close();
       reopensAtNs = Clock::Get().MonotonicNs() + closedNs;
-    };
+    });
   }
   team->server.OnPoll([&] {
     if (reopensAtNs == 0 || Clock::Get().MonotonicNs() <= reopensAtNs) return;
     team->server.Open();
     reopensAtNs = 0;
   });
-  EXPECT_THAT(team->Play().errors, IsEmpty());
+  const TeamResult run = team->Play();
+  EXPECT_THAT(run.errors, IsEmpty());
+  EXPECT_EQ(run.result, "won");
 }
 
 TEST_F(TeamTest, SetsOutAgainWhenTheBattleServerHasClosed) {
   CreateTeam(2);
   bool wasClosed = false;  // only the first battle
-  events["  player_1 room crypt"] = [&] {
+  When("  player_1 room crypt", [&] {
     if (!std::exchange(wasClosed, true)) LastBattle(team->server)->Close();
-  };
+  });
   const TeamResult run = team->Play();
   EXPECT_THAT(run.errors, IsEmpty());
+  EXPECT_EQ(run.result, "won");
   EXPECT_EQ(run.players, 2);
+  EXPECT_THAT(reportedLines, Contains("  player_1 loses, and sets out again"));
 }
 
 // The link of one player is silent for 30 s, so the battle server removes him. The other one wins without him, and he
 // has to play a run alone.
 TEST_F(TeamTest, APlayerWhoWasRemovedFromTheBattleSetsOutAgain) {
   constexpr int64_t silenceNs = 30'000'000'000;
-  for (const int player : {1, 2}) {
+  for (const int player : {1, 2}) {  // the first one leads the team
     CreateTeam(2);
     bool wasSilent = false;
-    events = {{Format("  player_{0} room crypt", player), [&] {
-                 if (std::exchange(wasSilent, true)) return;
-                 RelayOf(team->server, team->UinOf(player)).silentUntilNs = Clock::Get().MonotonicNs() + silenceNs;
-               }}};
+    events.clear();
+    When(Format("  player_{0} room crypt", player), [&] {
+      if (std::exchange(wasSilent, true)) return;
+      RelayOf(team->server, team->UinOf(player)).silentUntilNs = Clock::Get().MonotonicNs() + silenceNs;
+    });
     const TeamResult run = team->Play();
     EXPECT_THAT(run.errors, IsEmpty());
-    EXPECT_EQ(run.players, 2);
+    EXPECT_EQ(run.result, "won");
+    EXPECT_EQ(run.players, 2);  // both have won a run in the end
+    EXPECT_THAT(reportedLines, Contains(Format("  player_{0} loses, and sets out again", player)));
   }
 }
 
