@@ -1,3 +1,4 @@
+// The lobby server of `play` and of most tests. These tests only use a request that needs no feature of the game.
 #include "app/lobby/lobby_server.h"
 
 #include <gmock/gmock.h>
@@ -13,6 +14,7 @@
 #include "proto/npc.h"
 #include "proto/zone.h"
 #include "support/lobby_test.h"
+#include "support/sample_game.h"
 #include "support/wait_for.h"
 #include "ui/framework/app_panel.h"
 
@@ -23,12 +25,15 @@ using testing::ElementsAreArray;
 
 namespace {
 
-constexpr int coins = int(CoinType::LumoCoin), bread = 30101, apple = 30102;
+using items::apple;
+using items::bread;
+constexpr int coins = int(CoinType::LumoCoin);
 
 struct Counts {
   int change, now;
 };
-// A line for a changed item of a notification.
+// A line for a changed item of a notification. place: the bag, the warehouse (NotifyType_Store), or the balances
+// (NotifyType_Profile).
 std::string Changed(EN_NotifyType place, int item, Counts counts) {
   return Format("place {0}, item {1}: {2} more, now {3}", int(place), item, counts.change, counts.now);
 }
@@ -39,6 +44,7 @@ std::string CoinsChanged(Counts counts) { return Changed(NotifyType_Profile, coi
 struct Requester : Object {
   Requester() { ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &Requester::OnChange); }
   void SendRequest() {
+    // Any request would do. The reply to this one has a number.
     ProtoController::SendRequest(E_MSG_ID_DEL_MAIL, Make<TMsgReqDelMail>(), this, &Requester::OnReply);
   }
   void OnReply(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& reply) {
@@ -111,6 +117,7 @@ TEST_F(LobbyServerTest, ChangesAllItemsOfARequestOrNone) {
   EXPECT_EQ(account.OwnedCount(bread, NotifyType_Store), 2);
 }
 
+// A player sends a person of the town on a tour, and gives him items for it.
 TEST_F(LobbyServerTest, RefusesAGiftOfFewerThanOneItem) {
   EnterAccount();
   const auto request = Make<TMsgReqDispatchTour>();
@@ -123,12 +130,13 @@ TEST_F(LobbyServerTest, RefusesAGiftOfFewerThanOneItem) {
               ElementsAre(Format("E_MSG_ID_DISPATCH_TOUR refused: {0}", int(E_SVR_RET_ERR_INVALIDPARAM))));
 }
 
+// A correct client never does this. The server notes it, so that the test of the client fails, and answers as usual.
 TEST_F(LobbyServerTest, NotesARequestInAnotherPlayersName) {
   EnterAccount();
   EXPECT_THAT(server.clientErrors, ElementsAre());
   Login_Module::Uin = otherUin;
   requester->SendRequest();
-  ReceiveAll();
+  EXPECT_THAT(ReceiveAll(), ElementsAre("2"));  // counted for the account that has entered
   Login_Module::Uin = uin;
   EXPECT_THAT(std::exchange(server.clientErrors, {}), ElementsAre("E_MSG_ID_DEL_MAIL from somebody else"));
 }
@@ -175,31 +183,31 @@ TEST_F(LobbyServerTest, RefusesDamagesAndIgnoresRequestsIfATestWantsIt) {
 
   requester->SendRequest();
   EXPECT_THAT(ReceiveAll(), ElementsAre("3"));
-  TakeFailures();  // the faults may have caused some
 }
 
 TEST_F(LobbyServerTest, RefusesConnectionsUntilItIsOpenedAgain) {
+  // The client asks whether to try again.
   const auto asksToRetry = [] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); };
   constexpr const char* retry = "确定";  // the button "OK"
   EnterAccount();
   server.Close();
-  RunSeconds(60);
-  ASSERT_TRUE(asksToRetry());
+  ASSERT_TRUE(RunUntil(asksToRetry));
 
   server.Open();
   server.closesNewConnections = true;
+  const int connectionsBefore = server.connectionCount;
   hand.Press(retry);
   RunSeconds(1);
-  ASSERT_TRUE(asksToRetry());
+  EXPECT_GT(server.connectionCount, connectionsBefore);
+  ASSERT_TRUE(asksToRetry());  // again, since that was in vain
 
   server.closesNewConnections = false;
   hand.Press(retry);
   requester->SendRequest();
   EXPECT_THAT(ReceiveAll(), ElementsAre("2"));
-  TakeFailures();  // the lost connections may have caused some
 }
 
-// --- LobbyServer::Quirks
+// --- LobbyServer::Quirks: servers may differ in these ways, and the client has to cope with all of them
 
 TEST_F(LobbyServerTest, NotifiesOfChangesBeforeOrAfterTheReply) {
   EnterAccount();
@@ -231,7 +239,7 @@ TEST_F(LobbyServerTest, SendsAllEmptyListsOrNone) {
   EXPECT_THAT(sendBoth(false), ElementsAre("no list", "no list"));
 }
 
-TEST_F(LobbyServerTest, HandlesADelayedRequestEvenIfTheConnectionIsLost) {
+TEST_F(LobbyServerTest, DelaysARequestAndItsReply) {
   EnterAccount();
   server.On(E_MSG_ID_DEL_MAIL, GiveCoin);
   server.quirks = {.notifiesAfterReply = true, .maxReplySeconds = 20};  // so the reply takes from 10 to 20 s
@@ -239,14 +247,21 @@ TEST_F(LobbyServerTest, HandlesADelayedRequestEvenIfTheConnectionIsLost) {
   RunSeconds(9);
   EXPECT_THAT(ReceiveAll(), ElementsAre());
   EXPECT_TRUE(ProtoController::HasPendingRequests());
+  EXPECT_EQ(server.Account(uin).OwnedCount(coins), 0);
   RunSeconds(12);
   EXPECT_THAT(ReceiveAll(), ElementsAre("2", CoinsChanged({.change = 1, .now = 1})));
+}
 
+TEST_F(LobbyServerTest, HandlesADelayedRequestAtOnceIfTheConnectionIsLost) {
+  EnterAccount();
+  server.On(E_MSG_ID_DEL_MAIL, GiveCoin);
+  server.quirks = {.maxReplySeconds = 20};
   requester->SendRequest();
-  ReceiveAll();
+  EXPECT_THAT(ReceiveAll(), ElementsAre());
+  EXPECT_EQ(server.Account(uin).OwnedCount(coins), 0);
   server.DisconnectAll();
-  EXPECT_THAT(ReceiveAll(), Contains("none"));
-  EXPECT_EQ(server.Account(uin).OwnedCount(coins), 2);
+  EXPECT_THAT(ReceiveAll(), ElementsAre("none"));
+  EXPECT_EQ(server.Account(uin).OwnedCount(coins), 1);
 }
 
 // --- without the fixture
@@ -278,8 +293,10 @@ TEST(LobbyServerScript, RepliesInTheSameFramesInAllThreadModes) {
   };
   const std::string lines = play(eDemoThreadMode::LMN);
   EXPECT_GT(std::ranges::count(lines, '\n'), 15) << lines;
-  constexpr int threadModes = 3;
-  for (int round = 0; round < 10; ++round) ASSERT_EQ(play(eDemoThreadMode(round % threadModes)), lines) << round;
+  for (int round = 0; round < 4; ++round) {  // in a single round, the threads may be in time by chance
+    for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N})
+      ASSERT_EQ(play(threads), lines) << int(threads);
+  }
 }
 
 // Each client is a process of its own. One is killed, and comes back later.
@@ -290,9 +307,12 @@ TEST(LobbyServerProcesses, AreServedAtTheSameTimeAndKeepTheirAccounts) {
   const auto startClient = [&](int64_t uin) {  // sends a request in each frame, until it is killed
     const pid_t process = fork();
     if (process != 0) return process;
-    LobbyPlayer player(server.port, uin, SleepBriefly);
-    const auto requester = Make<Requester>();
-    for (;;) requester->SendRequest(), player.RunFrame();
+    try {
+      LobbyPlayer player(server.port, uin, SleepBriefly);
+      const auto requester = Make<Requester>();
+      for (;;) requester->SendRequest(), player.RunFrame();
+    } catch (const std::exception& failure) { std::fprintf(stderr, "the client has ended: %s\n", failure.what()); }
+    _exit(1);  // or this copy would go on with the other tests
   };
   const auto kill = [](pid_t process) {
     ::kill(process, SIGKILL);
