@@ -139,7 +139,7 @@ void RunDebugCommands() {
   if (runCount != commands.size()) throw Failure("a debug command is missing");
 }
 
-// --- the way into the battle, through the windows of the town
+// --- the way into the battle, through the windows of the town. The constants are the texts of buttons
 
 // The first member makes a room, invites the second one, and starts the battle at the portal.
 void MeetInTown(int64_t uin, const std::function<void()>& nextFrame) {
@@ -158,7 +158,7 @@ void MeetInTown(int64_t uin, const std::function<void()>& nextFrame) {
     return !CGameBoot::Instance()->IsSwitching() && !windows.IsWindowOpened(PanelType::WindowID_Loading) &&
            team.weapons && !Friend_Module::GetModule().GetModuleData().friendList.empty();
   });
-  windows.ShowWindow(PanelType::WindowID_Lobby);
+  windows.ShowWindow(PanelType::WindowID_Lobby);  // has the invitations. Without a login, it doesn't open by itself
   if (uin != members[0]) {
     waitUntil("an invitation", [&] { return isOnScreen(accept); });
     return hand.Press(accept);
@@ -207,6 +207,7 @@ class LateInputCounter {
   int nextFrame = 0;
 };
 
+// Each offer changes the battle. The other device has to do the same.
 void AcceptAllOffersOfADemon() {
   const auto demon = CDTMgr::Instance().DT_Event_Custom_Demon.GetItemByID(1);
   for (const auto effect : {demon->sOpEffects1, demon->sOpEffects2, demon->sOpEffects3, demon->sOpEffects4})
@@ -248,29 +249,38 @@ struct BattleNotes {
   }
 };
 
-// Plays the battle. Returns the text of its BattleNotes.
-std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
-  const bool isFirst = uin == members[0];
+// Starts the client, enters the town, and begins to connect to the lobby.
+void StartClient(int64_t uin, int lobbyPort) {
   Console::sink = [](ConsoleLevel, const std::string&) {};
-  SharedClock time(uin);
-
-  // The game's data and settings. Of two rows with the same id, the first one counts, so the own rows come first.
+  // Of two rows with the same id, the first one counts. So the rows of this test come before those of the game.
   LoadSampleGame();
   const auto packed = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();
   Assets::AddFile(FrameApplication::DATATABLE_FILE_PATH_LOCAL, WriteConfigBlob(monstersWithoutItems) + packed);
   constexpr bool isDownloaded = false;
   DataTableMgr::Instance().Init(isDownloaded);
   // The battle must depend neither on the threads nor on the random numbers of the client.
-  SceneLauncher::SelectThreadMode = isFirst ? eDemoThreadMode::LMN : eDemoThreadMode::L_M_N;
+  SceneLauncher::SelectThreadMode = uin == members[0] ? eDemoThreadMode::LMN : eDemoThreadMode::L_M_N;
   FrameGameConfig::releaseSvr = {"127.0.0.1", lobbyPort};
   Login_Module::Uin = uin;
   CGameBoot::Randoms().Seed(uint64_t(uin));
+  RegisterScenes();
+  BootWithoutLogin(Engine::RunFrame);
+  Engine::RunFrame();
+  RecordFailures();
+  CGameBoot::Instance()->EnterToLobby();
+  NetWorkMgr::Instance()->ConnectedToServer();
+}
+
+// Plays the battle. Returns the text of its BattleNotes.
+std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
+  const bool isFirst = uin == members[0];
+  SharedClock time(uin);
 
   // What he does and notes in each logic frame.
   Pilot pilot([](const std::string&) {});
   std::string result;
-  TSVector startPosition;  // of the first member's hero
-  std::atomic<bool> hasMoved = false;
+  std::optional<TSVector> startPosition;  // of the first member's hero; empty until frame 100
+  std::atomic<bool> hasMoved = false;     // this hero has, since then
   std::atomic<int> townWeapon = 0;
   std::atomic<int> playedFrames = 0;
   LateInputCounter lateInputs;
@@ -281,26 +291,21 @@ std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
     pilot.UpdateStats();
     lateInputs.Update(uin);
     if (tick < framesToFight) pilot.Play(input);
-    if (tick >= 100 && playedFrames < 100) {  // only the first time
-      constexpr int firstSkill = 2002, secondSkill = 2005;
+    const TSVector firstHeroPosition = world.GetPlayerByUin(members[0])->Position();
+    if (startPosition && firstHeroPosition != *startPosition) hasMoved = true;
+    if (tick >= 100 && !startPosition) {
+      startPosition = firstHeroPosition;
+      constexpr int firstSkill = 2002, secondSkill = 2005;  // each hero learns another one
       X2LBridge::Post(MLEvent_AddSkill{.skillID = isFirst ? firstSkill : secondSkill});
-      const Player& firstHero = *world.GetPlayerByUin(members[0]);
-      startPosition = firstHero.Position();
       const int broughtWeapon = options.meetsInTown ? townWeapon.load() : weapons::rifle;
       if (world.EntHost()->WeaponComp->GetMainWeaponID() != broughtWeapon) result += "his weapon is another one\n";
     }
-    if (playedFrames >= 100 && world.GetPlayerByUin(members[0])->Position() != startPosition) hasMoved = true;
     if (tick <= frames) result += Format("frame {0} {1} {2}\n", tick, world.GetPlayers().size(), StateHash(world));
     playedFrames = tick;
   };
 
   // The way into the battle.
-  RegisterScenes();
-  BootWithoutLogin(Engine::RunFrame);
-  Engine::RunFrame();
-  RecordFailures();
-  CGameBoot::Instance()->EnterToLobby();
-  NetWorkMgr::Instance()->ConnectedToServer();
+  StartClient(uin, lobbyPort);
   const auto timeout = std::chrono::steady_clock::now() + std::chrono::minutes(4);
   if (options.meetsInTown) {
     MeetInTown(uin, [&] {
@@ -322,10 +327,10 @@ std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
     time.AdvanceFrame();
     Engine::RunFrame();
     MLogicCore::RunUntilIdle();
+    // On a bad link, six attempts to reach the battle server may fail. Then the client asks whether to try again.
     const auto& match = Battle_Module::GetModule().match;
     constexpr int attemptsUntilQuestion = 6;
-    if (match && match->udpConnectTimes == attemptsUntilQuestion)
-      Hand([] { Engine::RunFrame(); }).Press("确定");  // "OK": tries again
+    if (match && match->udpConnectTimes == attemptsUntilQuestion) Hand([] { Engine::RunFrame(); }).Press("确定");  // OK
     if (match && !std::exchange(hasLoadedLater, true)) {
       constexpr int framesOf6Seconds = 375;
       for (int frame = 0; frame < framesOf6Seconds; ++frame) time.AdvanceFrame();
@@ -457,7 +462,7 @@ TEST(TeamRun, TwoFriendsMeetInTheTownAndBringTheirWeapons) {
   RegisterFeatures(lobby);
   lobby.startsBattle = false;
   MakeFriends(lobby, members[0], members[1]);
-  const SharedClock today;  // the day of the members' clocks, for the sign-in
+  const SharedClock today;  // the sign-in has to be claimed for the day of the members' clocks
   for (const int64_t uin : members) {
     GiveHero(lobby.Account(uin), uin == members[0] ? heroes::warden : heroes::ranger);
     ClaimTodaysSignIn(lobby.Account(uin));
