@@ -1,0 +1,236 @@
+// Rewards of runs and of ads, and what the player does without a connection: nothing of it may get lost, and nothing
+// may be credited twice.
+//
+// If the reply about a reward is lost, the client doesn't know whether the server has credited it. So it enters the
+// game again, and looks at the server's new lists. If the items aren't there, it requests the reward once more.
+#include <gmock/gmock.h>
+
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "lobby/bag/backpack_module.h"
+#include "lobby/bag/coins_module.h"
+#include "lobby/login/login_test.h"
+#include "lobby/services/ads.h"
+#include "lobby/shop/shop_module.h"
+#include "lobby/team/battle_module.h"
+#include "net/qv_network.h"
+#include "proto/counts.h"
+#include "proto/single_play.h"
+
+using enum E_MSG_ID;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+constexpr int beans = int(CoinType::LumoBeans), adTickets = int(CoinType::AdTicket);
+constexpr int wheatOffer = 101, offeredWheat = 5;  // the merchant of the town sells 5 pieces of wheat
+
+// The player takes the reward of a run.
+void TakeRunReward(const std::vector<PropData>& items) {
+  BackPack_Module::GetModule().SendChangeItemReq(items, OrginType::Battle);
+}
+void TakeRunReward(int item, int count) { TakeRunReward({{.Numebr = count, .IiD = item}}); }
+
+void RequestAdTickets() {  // the client does this after each ad
+  constexpr bool showsTickets = false;
+  Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(showsTickets);
+}
+void BuyWheatForAd() {
+  constexpr bool hasWatchedAd = true;
+  CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer, hasWatchedAd);
+}
+// RIZeRezeded shows the ads. Returns false if it refuses this one.
+bool WatchAd(const std::function<void()>& giveReward) {
+  return RIZeRezeded::ShowAd([=](AdPlayState) { giveReward(); }, QVAdTypeEnum::Reward, AdSituationEnum::Shop);
+}
+
+struct LostRewards : LoginTest {
+  int OwnedInStore(int item) { return account.OwnedCount(item, NotifyType_Store); }  // in the warehouse
+  LobbyAccount& account = StartInTown("player_1");
+};
+
+}  // namespace
+
+// --- rewards of runs
+
+TEST_F(LostRewards, ARewardWithoutAReplyIsRequestedTwiceAndAgainAfterTheNextOne) {
+  std::vector<std::string> log;
+  bool doesReply = false;
+  server.OnPlayerEnter([&](const LobbyAccount&) { log.push_back("enters"); });
+  server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient& client, const TMsgReqBatchChangeItemNum& request) {
+    log.push_back("requests " + std::to_string(request.vecChangeItem.at(0)->iItemCount));
+    if (doesReply) client.SendReply(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, TMsgResBatchChangeItemNum());
+  });
+  const auto earnBeans = [&](int count) {
+    TakeRunReward(beans, count);
+    RunSeconds(100);
+    return std::exchange(log, {});
+  };
+  // The client enters once for each reward, and gives up until the player earns another one.
+  EXPECT_THAT(earnBeans(1), ElementsAre("requests 1", "enters", "requests 1"));
+  // The first entry shows that the second request hasn't brought the reward, either.
+  EXPECT_THAT(earnBeans(2), ElementsAre("enters", "requests 2", "enters", "requests 2"));
+  doesReply = true;
+  EXPECT_THAT(earnBeans(3), UnorderedElementsAre("enters", "requests 1", "requests 2", "requests 3"));
+}
+
+TEST_F(LostRewards, TheFoundItemIsNotMistakenForTheLostRewardOfTheSameKind) {
+  const int breadBefore = account.OwnedCount(items::bread);
+  server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
+  TakeRunReward(items::bread, 1);
+  BackPack_Module::GetModule().PickUp({.Numebr = 1, .IiD = items::bread});
+  RunSeconds(40);
+  EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 2);
+}
+
+// The player's axe breaks, but the server doesn't get to know it. So its next list brings the axe back, which must not
+// be mistaken for the axe of the lost reward.
+TEST_F(LostRewards, ABrokenToolThatComesBackIsNotMistakenForTheLostReward) {
+  BackPack_Module& bag = BackPack_Module::GetModule();
+  server.ChangeItems(account, {{items::axe, 1}});
+  RunSeconds(1);
+  PropData brokenAxe = *bag.GetModuleData().Find({.IiD = items::axe});
+  brokenAxe.Wear = 0;
+  server.IgnoreNext(E_MSG_ID_ITEM_WEAR_UPDATA);
+  bag.UpdateItemWear(brokenAxe);
+  RunSeconds(40);
+  const int beansBefore = account.OwnedCount(beans);
+  server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
+  TakeRunReward({{.Numebr = 1, .IiD = items::axe}, {.Numebr = 5, .IiD = beans}});
+  RunSeconds(60);
+  EXPECT_EQ(account.OwnedCount(beans), beansBefore + 5);
+}
+
+// --- tickets: each ad also brings 2 of them
+
+TEST_F(LostRewards, ARewardDoesNotWaitForeverForTheTicketsOfAnAd) {
+  const int breadBefore = account.OwnedCount(items::bread);
+  server.On(E_MSG_ID_WATCH_AD, [](LobbyClient&, const TMsgReqWatchAD&) {});  // never replies
+  RequestAdTickets();
+  RunSeconds(20);
+  TakeRunReward(items::bread, 1);
+  RunSeconds(100);
+  EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 1);
+}
+
+// The tickets of the first ad come after the connection was lost. They must not be mistaken for those of the second ad.
+TEST_F(LostRewards, RequestsTheTicketsOfTheSecondAdAgainWhenItsRequestWasLost) {
+  constexpr int ticketsOfAnAd = 2;
+  const int ticketsBefore = account.OwnedCount(adTickets);
+  int requests = 0;
+  server.On(E_MSG_ID_WATCH_AD, [&](LobbyClient& client, const TMsgReqWatchAD&) {
+    ++requests;
+    if (requests == 2) return client.Close();
+    if (requests == 3) server.ChangeItems(account, {{adTickets, ticketsOfAnAd}});
+    client.SendReply(E_MSG_ID_WATCH_AD, TMsgResWatchAD());
+  });
+  for (int ad = 0; ad < 2; ++ad) RequestAdTickets();
+  RunSeconds(0.5);
+  server.ChangeItems(account, {{adTickets, ticketsOfAnAd}});  // those of the first ad, long after its reply
+  RunSeconds(20);
+  EXPECT_EQ(requests, 3);
+  EXPECT_EQ(account.OwnedCount(adTickets), ticketsBefore + 2 * ticketsOfAnAd);
+}
+
+TEST_F(LostRewards, TheTicketsOfAnAdWaitForTheEntry) {
+  const auto loseConnectionAndRequestTickets = [this] {
+    const int ticketsBefore = account.OwnedCount(adTickets);
+    server.DisconnectAll();
+    RunSeconds(2);
+    RequestAdTickets();
+    RunSeconds(60);
+    EXPECT_GT(account.OwnedCount(adTickets), ticketsBefore);
+  };
+  server.RefuseNext(E_MSG_ID_ENTER_GAME, E_SVR_RET_LOGIN_OVERLOAD);  // the client tries again after 5 s
+  loseConnectionAndRequestTickets();
+  server.quirks.maxReplySeconds = 20;
+  loseConnectionAndRequestTickets();
+}
+
+// --- goods that the player gets for an ad
+
+TEST_F(LostRewards, GetsTheShopsGoodsForAnAdWhenTheRequestOrItsReplyIsLost) {
+  const Ref offer = Shop_Module::GetModule().AdShopGoods(AdShopGroupType::Free).at(0);
+  const int countInOffer = CDTMgr::Instance().DT_SaleItem.GetDataById(offer->iSaleId)->iItemNum;
+  for (bool* const fault : {&server.ignoresRequests, &server.dropsReplies}) {
+    const int ownedBefore = account.OwnedCount(offer->iItemId);
+    *fault = true;
+    Shop_Module::GetModule().BuyForAd(*offer);
+    RunSeconds(1);
+    *fault = false;
+    server.DisconnectAll();
+    RunSeconds(10);
+    EXPECT_EQ(account.OwnedCount(offer->iItemId), ownedBefore + countInOffer);
+  }
+}
+
+TEST_F(LostRewards, GetsTheMerchantsGoodsForAnAdWhenTheRequestIsLost) {
+  const int wheatBefore = OwnedInStore(items::wheat);
+  server.ignoresRequests = true;
+  BuyWheatForAd();
+  RunSeconds(1);
+  server.ignoresRequests = false;
+  server.DisconnectAll();
+  RunSeconds(10);
+  EXPECT_EQ(OwnedInStore(items::wheat), wheatBefore + offeredWheat);
+}
+
+// --- without a connection
+
+TEST_F(LostRewards, AnAdWithoutAConnectionGivesItsRewardAfterTheEntry) {
+  std::vector<std::string> rewardedAds;
+  server.Close();
+  RunSeconds(1);
+  EXPECT_TRUE(WatchAd([&] { rewardedAds.push_back("first"); }));
+  RunSeconds(1);
+  EXPECT_FALSE(WatchAd([&] { rewardedAds.push_back("second"); }));  // the first one hasn't given its reward yet
+  WaitForRetryQuestion();
+  server.DamageNextReply(E_MSG_ID_ENTER_GAME);
+  OpenServerAndRetry();
+  RunSeconds(2);
+  EXPECT_THAT(rewardedAds, IsEmpty());
+  RunSeconds(6);  // the client enters again after 5 s
+  EXPECT_THAT(rewardedAds, ElementsAre("first"));
+}
+
+TEST_F(LostRewards, GetsBothALostRewardAndTheGoodsOfAnAdWithoutAConnection) {
+  const auto countWheat = [this] { return account.OwnedCount(items::wheat) + OwnedInStore(items::wheat); };
+  const int wheatBefore = countWheat();
+  server.ignoresRequests = true;
+  TakeRunReward(items::wheat, 3);
+  RunSeconds(1);
+  server.Close();
+  server.ignoresRequests = false;
+  RunSeconds(1);
+  WatchAd(BuyWheatForAd);
+  WaitForRetryQuestion();
+  OpenServerAndRetry();
+  RunSeconds(10);
+  EXPECT_EQ(countWheat(), wheatBefore + 3 + offeredWheat);
+}
+
+// There is a new connection, but the client hasn't entered the game on it yet. Meanwhile, the player begins a run,
+// breaks his axe, and finishes the run.
+TEST_F(LostRewards, ReportsWhatHappensBeforeTheEntry) {
+  server.ChangeItems(account, {{items::axe, 1}});
+  RunSeconds(1);
+  int finishedRuns = 0;
+  server.On(E_MSG_ID_SINGLE_PLAY_FINISH, [&](LobbyClient& client, const TMsgReqSinglePlayFinish&) {
+    ++finishedRuns;
+    client.SendReply(E_MSG_ID_SINGLE_PLAY_FINISH, TMsgResSinglePlayFinish());
+  });
+  const int lostConnection = QVNetwork::Instance()->ConnectionNumber();
+  server.DisconnectAll();
+  while (QVNetwork::Instance()->ConnectionNumber() == lostConnection) RunFrame();
+  Battle_Module::GetModule().SendSingleGameStartReq();
+  PropData brokenAxe = *BackPack_Module::GetModule().GetModuleData().Find({.IiD = items::axe});
+  brokenAxe.Wear = 0;
+  BackPack_Module::GetModule().UpdateItemWear(brokenAxe);
+  constexpr bool isWon = true;
+  Battle_Module::GetModule().SendGameOver(isWon);
+  RunSeconds(20);
+  EXPECT_EQ(account.OwnedCount(items::axe), 0);
+  EXPECT_EQ(finishedRuns, 1);
+}
