@@ -1,3 +1,5 @@
+// Players have to prove their real name, and minors may only play for a part of the day. The lobby server sends notices
+// about it, and a web service checks the names.
 #include <gmock/gmock.h>
 
 #include "app/town_login.h"
@@ -17,8 +19,10 @@ using testing::Contains;
 namespace {
 
 struct RealNameTest : LobbyTest {
-  RealNameTest() : LobbyTest(0) {  // 0: not logged in yet
-    TownLogin{}.Run(server, hand, [this] { RunFrame(); });
+  RealNameTest() : LobbyTest(notLoggedIn) { LogIn("player_1"); }
+  ~RealNameTest() override { GameCommonFuns::identityCheckUrl.clear(); }
+  void LogIn(const std::string& account) {
+    TownLogin{.account = account}.Run(server, hand, [this] { RunFrame(); });
     RunSeconds(3);  // each frame handles one reply, and there are many after the login
   }
   // The account isn't verified, and the player may play for 100 s more.
@@ -27,9 +31,10 @@ struct RealNameTest : LobbyTest {
   void SendNoticeOfTimeOver() { SendNotice(RealName_Module::MustStop, timeOver, 0); }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
 
-  static constexpr int noticeDelay = 10;  // s, until the client opens the window of a notice
+  static constexpr int noticeDelay = 10;  // s, until the notice opens. The player can finish what he is doing
 
  private:
+  static constexpr int64_t notLoggedIn = 0;
   static constexpr int unknownAge = 10001, timeOver = 10003;  // texts in DT_Global
   void SendNotice(int type, int text, int secondsLeft) {
     const auto notice = Make<TMsgNotifyAnti>();
@@ -52,7 +57,9 @@ constexpr const char* adultsCard = "11010519491231002X";  // born on 31 December
 
 }  // namespace
 
-TEST_F(RealNameTest, ANoticeCountsDownAndLeadsToTheCheckOrOut) {
+// --- notices
+
+TEST_F(RealNameTest, ANoticeCountsDownAndLeadsToTheCheck) {
   SendNoticeOfUnknownAge();
   RunSeconds(noticeDelay - 1);
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
@@ -61,16 +68,10 @@ TEST_F(RealNameTest, ANoticeCountsDownAndLeadsToTheCheckOrOut) {
   RunSeconds(31);
   EXPECT_THAT(hand.ReadScreen(), Contains("剩余时间：1分钟"));  // 58 s
   hand.Press("前往认证");                                       // "go to the check"
-  ASSERT_TRUE(IsOpen(WindowID_RealNameVerifyPanel));
-  hand.Type(nameField, "张三");
-  hand.Type(cardField, "11010519491231002Y");  // the last character is wrong
-  hand.Press(okButton);
-  RunFrame(), RunFrame();
-  EXPECT_THAT(hand.ReadScreen(), Contains("身份信息不正确"));  // "The name or the number is wrong"
-  hand.Press(okButton);
-  hand.Press(cancelButton);
-  EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyPanel));
+  EXPECT_TRUE(IsOpen(WindowID_RealNameVerifyPanel));
+}
 
+TEST_F(RealNameTest, AMinorIsLoggedOutWhenHisTimeIsOver) {
   SendNoticeOfTimeOver();
   RunSeconds(noticeDelay + 1);
   hand.Press(okButton);
@@ -85,8 +86,7 @@ TEST_F(RealNameTest, ANoticeForThePreviousPlayerOpensNoWindow) {
   Login_Module::GetModule().LogOut();
   RunSeconds(1);
   hand.Press(okButton);
-  TownLogin{.account = "player_2"}.Run(server, hand, [this] { RunFrame(); });
-  RunSeconds(3);
+  LogIn("player_2");
   SendNoticeOfUnknownAge();
   RunSeconds(noticeDelay - 1);
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));  // the delay of the first notice is over, but not of the second
@@ -94,17 +94,34 @@ TEST_F(RealNameTest, ANoticeForThePreviousPlayerOpensNoWindow) {
   EXPECT_TRUE(IsOpen(WindowID_RealNameVerifyTips));
 }
 
-TEST_F(RealNameTest, ANoticeIsGoneWhenThePlayerReturnsAfterTwelveHours) {
-  for (const int hours : {11, 13}) {
-    SendNoticeOfTimeOver();
-    RunSeconds(noticeDelay + 1);
-    ASSERT_TRUE(IsOpen(WindowID_RealNameVerifyTips));
+// After each lost connection, the server lets the player in again. Then yesterday's notice is out of date.
+TEST_F(RealNameTest, ANoticeClosesAtTheFirstEntryAfterTwelveHours) {
+  SendNoticeOfTimeOver();
+  RunSeconds(noticeDelay + 1);
+  const auto isOpenAfter = [this](int hours) {
     player.clock.AdvanceNs(hours * int64_t(3600e9));
     server.DisconnectAll();
-    RunSeconds(5);  // the client logs in again
-    EXPECT_EQ(IsOpen(WindowID_RealNameVerifyTips), hours < 12);
+    RunSeconds(5);
     EXPECT_TRUE(Login_Control::IsLogined);
-  }
+    return IsOpen(WindowID_RealNameVerifyTips);
+  };
+  EXPECT_TRUE(isOpenAfter(11));
+  EXPECT_FALSE(isOpenAfter(2));  // 13 hours in all
+}
+
+// --- the check
+
+TEST_F(RealNameTest, ACardWithAWrongCheckDigitIsRefusedWithoutTheWebService) {
+  App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyPanel);
+  RunFrame();
+  hand.Type(nameField, "张三");
+  hand.Type(cardField, "11010519491231002Y");  // the last character is wrong
+  hand.Press(okButton);
+  RunFrames(2);
+  EXPECT_THAT(hand.ReadScreen(), Contains("身份信息不正确"));  // "The name or the number is wrong"
+  hand.Press(okButton);
+  hand.Press(cancelButton);
+  EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyPanel));
 }
 
 TEST_F(RealNameTest, ShowsNoNoticeAfterTheCheck) {
@@ -126,11 +143,11 @@ TEST_F(RealNameTest, ShowsNoNoticeAfterTheCheck) {
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
 }
 
-TEST_F(RealNameTest, SendsTheNameAsTypedAndTheAgeByTheServersDate) {
+TEST_F(RealNameTest, SendsTheWholeNameAndTheAgeByTheServersDate) {
   const TestServer service;
   GameCommonFuns::identityCheckUrl = Format("http://127.0.0.1:{0}", service.port);
   auto webRequest = ServeOnce(service, belongTogether, endOfRequest);
-  std::string report;  // to the lobby server: name, card, age
+  std::string report;  // that the lobby server gets: name, card, age
   server.On(E_MSG_ID_ANTI_AUTHENTICATION, [&](LobbyClient& client, const TMsgReqAntiAuthentication& request) {
     report = Format("{0} {1} {2}", request.sRealName, request.sIdCard, request.iAgeStatus);
     client.SendReply(E_MSG_ID_ANTI_AUTHENTICATION, Make<TMsgResAntiAuthentication>());
@@ -141,6 +158,7 @@ TEST_F(RealNameTest, SendsTheNameAsTypedAndTheAgeByTheServersDate) {
   hand.Type(nameField, "张外挂 ");                    // the last two characters are a forbidden word
   EXPECT_THAT(hand.ReadScreen(), Contains("张** "));  // and hidden while the field isn't selected
   hand.Type(cardField, std::string(" ") + adultsCard + " ");
+  // The stars don't become the name, even if the player selects the field once more.
   InputField& name = *hand.Find("张** ").Parent()->GetAllBelow<InputField>().at(0);
   name.Select();
   name.Deselect();

@@ -11,6 +11,8 @@ using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
+using testing::SizeIs;
 using testing::StartsWith;
 
 namespace {
@@ -29,7 +31,7 @@ struct ServicesTest : LobbyTest {
     HeadlessServices::voiceResult = 0;
     RIZeRezeded::ClearCallbacks();
   }
-  void LoadAd() {
+  void LoadAd() {  // the client does this when a window opens that offers an ad
     RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
     RunFrames();
   }
@@ -42,6 +44,8 @@ struct ServicesTest : LobbyTest {
   std::vector<std::string> TakeResults() { return std::exchange(results, {}); }
   std::vector<std::string> results;
 };
+
+// --- services that throw
 
 struct BrokenAds : AdPlugin {
   void Init(const std::string&) override { throw Failure("no plugin"); }
@@ -62,38 +66,49 @@ struct BrokenAnalytics : Analytics {
   std::string DeviceId() override { throw 1; }
 };
 
-struct VoiceButtons : Component {
-  Child<VoiceOpratePanel> panel{this, "panel"};
-};
-void JoinChannel() { SelkoVoiceSdk::JoinChannelSingleMode("77", "31"); }  // the player's and the team's number
-
 }  // namespace
 
-TEST_F(ServicesTest, GivesTheRewardOfAnAdOnceAndLoadsTheNextAd) {
+// --- ads
+
+TEST_F(ServicesTest, GivesTheRewardOnceWhenTheAdHasEnded) {
   LoadAd();
-  HeadlessServices::adLoadResults = {adNotLoaded};
-  LoadAd();  // doesn't load another ad, since one is there
   ServiceLog::Take();
   EXPECT_TRUE(ShowAd("a"));
-  EXPECT_THAT(TakeResults(), IsEmpty());  // the ad isn't over
+  EXPECT_THAT(TakeResults(), IsEmpty());
   RunFrames();
   EXPECT_THAT(TakeResults(), ElementsAre("a pays"));
   EXPECT_THAT(ServiceLog::Take(),
               Contains(AllOf(StartsWith("track ad_show "), HasSubstr("ad_situation=广告商店"))));  // the ad shop
-  RunSeconds(2);  // until the server has replied about the reward
-  EXPECT_FALSE(ShowAd("early"));
-  EXPECT_THAT(hand.ReadScreen(), Contains("广告加载失败"));  // "The ad couldn't be loaded"
-  HeadlessServices::adLoadResults = {adLoaded};
+}
+
+TEST_F(ServicesTest, PaysOnlyForAnAdThatWasWatchedToItsEnd) {
   LoadAd();
   for (const auto& [reports, result] : std::initializer_list<std::pair<std::vector<std::string>, const char*>>{
-           {{adBegins, adClosed}, "b fails"},
-           {{adNotShown}, "b fails"},
-           {{adBegins, adTapped, adRewarded, adClosed}, "b pays"}}) {
+           {{adBegins, adClosed}, "a fails"},
+           {{adNotShown}, "a fails"},
+           {{adBegins, adTapped, adRewarded, adClosed}, "a pays"}}) {
     HeadlessServices::adShowResults = reports;
-    EXPECT_TRUE(ShowAd("b"));
+    EXPECT_TRUE(ShowAd("a"));
     RunFrames();
     EXPECT_THAT(TakeResults(), ElementsAre(result));
   }
+}
+
+TEST_F(ServicesTest, LoadsTheNextAdAfterEachAd) {
+  LoadAd();
+  HeadlessServices::adLoadResults = {adNotLoaded};
+  LoadAd();  // does nothing: the plugin has an ad
+  EXPECT_TRUE(ShowAd("a"));
+  RunSeconds(2);  // until the ad is over, and the server has replied about its reward
+  EXPECT_FALSE(ShowAd("b"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("广告加载失败"));  // "The ad couldn't be loaded"
+  HeadlessServices::adLoadResults = {adLoaded};
+  LoadAd();
+  for (const char* const name : {"c", "d"}) {
+    EXPECT_TRUE(ShowAd(name));
+    RunSeconds(2);
+  }
+  EXPECT_THAT(TakeResults(), ElementsAre("a pays", "c pays", "d pays"));
 }
 
 TEST_F(ServicesTest, HoldsTheRewardOfAnAdUntilTheServerCanBeReached) {
@@ -104,31 +119,19 @@ TEST_F(ServicesTest, HoldsTheRewardOfAnAdUntilTheServerCanBeReached) {
   RunFrames();
   EXPECT_FALSE(ShowAd("b"));
   EXPECT_THAT(TakeResults(), IsEmpty());
-  for (int login = 0; login < 2; ++login) RIZeRezeded::TryResend();  // the second login gives no second reward
+  const auto onLogin = RIZeRezeded::TryResend;  // the client calls it after each login
+  onLogin();
+  onLogin();
   EXPECT_THAT(TakeResults(), ElementsAre("a pays"));
-  EXPECT_FALSE(ShowAd("b"));               // the server hasn't replied about the reward yet
-  RunSeconds(16);                          // ShowAd() waits for this reply for 15 s at most
-  Build::platform = Build::Platform::IOS;  // a device without ads
-  EXPECT_TRUE(ShowAd("c"));
-  EXPECT_THAT(TakeResults(), ElementsAre("c pays"));
+  EXPECT_FALSE(ShowAd("b"));  // the server hasn't replied about the reward yet
+  RunSeconds(16);             // the next ad waits for this reply for 15 s at most
+  EXPECT_TRUE(ShowAd("b"));
 }
 
-TEST_F(ServicesTest, GoesOnWhenAnOutsideServiceThrows) {
-  LoadAd();
-  std::unique_ptr<AdPlugin> ads = std::make_unique<BrokenAds>();
-  std::unique_ptr<Analytics> analytics = std::make_unique<BrokenAnalytics>();
-  std::swap(Services::ads, ads);
-  std::swap(Services::analytics, analytics);
+TEST_F(ServicesTest, ADeviceWithoutAdsGivesTheRewardAtOnce) {
+  Build::platform = Build::Platform::IOS;
   EXPECT_TRUE(ShowAd("a"));
-  EXPECT_THAT(TakeResults(), ElementsAre("a fails"));
-  EXPECT_FALSE(ShowAd("b"));  // no ad could be loaded
-  VUDEVIzorazo::TrackDeath("1001");
-  Login_Module::GetModule().LogOut();
-  RunFrames();
-  EXPECT_EQ(Scenes::Current(), "MainStart");
-  std::swap(Services::ads, ads);
-  std::swap(Services::analytics, analytics);
-  EXPECT_THAT(TakeFailures(), Each(StartsWith("outside service: ")));
+  EXPECT_THAT(TakeResults(), ElementsAre("a pays"));
 }
 
 TEST_F(ServicesTest, GivesTheNextRewardWhenACallbackThrows) {
@@ -148,9 +151,10 @@ TEST_F(ServicesTest, GivesTheNextRewardWhenACallbackThrows) {
 TEST_F(ServicesTest, LogsDamagedMessagesOfTheAdPlugin) {
   ErrorLog errors;
   Node& plugin = *Node::Find("ObjRoot/QVSDKCallback");
-  for (const char* const report : {"", "{", "[]", "{}", R"({"ResultType":4})"})
+  for (const char* const report : {"", "{", "[]", "{}", R"({"ResultType":4})"}) {  // the 4 has to be a text
     plugin.SendMessage("OnAdResult", report);
-  EXPECT_EQ(errors.Take().size(), 5u);
+    EXPECT_THAT(errors.Take(), SizeIs(1)) << report;
+  }
   plugin.SendMessage("OnAdResult", R"({"ResultType":"9"})");  // a newer plugin may send more kinds of reports
   EXPECT_THAT(errors.Take(), IsEmpty());
   LoadAd();
@@ -159,54 +163,101 @@ TEST_F(ServicesTest, LogsDamagedMessagesOfTheAdPlugin) {
   EXPECT_THAT(TakeResults(), ElementsAre("a pays"));
 }
 
-TEST_F(ServicesTest, TurnsTheMicrophoneOnInAVoiceChannelAndMutesWithTheButtons) {
-  VoiceOpratePanel& panel = *Node::Create("voice", Node::Find("UIRoot")).Add<VoiceButtons>().panel;
-  RunFrame();
-  JoinChannel();
+TEST_F(ServicesTest, GoesOnWhenAnOutsideServiceThrows) {
+  LoadAd();
+  std::unique_ptr<AdPlugin> ads = std::make_unique<BrokenAds>();
+  std::unique_ptr<Analytics> analytics = std::make_unique<BrokenAnalytics>();
+  std::swap(Services::ads, ads);
+  std::swap(Services::analytics, analytics);
+  EXPECT_TRUE(ShowAd("a"));
+  EXPECT_THAT(TakeResults(), ElementsAre("a fails"));
+  EXPECT_THAT(TakeFailures(), Contains("outside service: no plugin"));
+  EXPECT_FALSE(ShowAd("b"));  // no ad could be loaded
+  TakeFailures();
+  VUDEVIzorazo::TrackDeath("1001");
+  EXPECT_THAT(TakeFailures(), ElementsAre("outside service: unknown failure"));
+  Login_Module::GetModule().LogOut();
   RunFrames();
-  EXPECT_FALSE(SelkoVoiceSdk::MicrophoneState());
-  panel.Refresh();
-  const auto press = [&](const char* button) {  // returns what the player can do then
-    hand.Press(panel.GetNode().Child(button));
+  EXPECT_EQ(Scenes::Current(), "MainStart");  // the scene of the login window
+  std::swap(Services::ads, ads);
+  std::swap(Services::analytics, analytics);
+  EXPECT_THAT(TakeFailures(), AllOf(Not(IsEmpty()), Each(StartsWith("outside service: "))));
+}
+
+// --- the voice chat of a team
+
+namespace {
+struct VoiceTest : ServicesTest {
+  struct Buttons : Component {  // in a battle, they are a part of its window
+    Child<VoiceOpratePanel> panel{this, "panel"};
+  };
+  void JoinChannel() {
+    SelkoVoiceSdk::JoinChannelSingleMode("77", "31");  // the player's and the team's number
+    RunFrames();                                       // until the service has reported that he has joined
+  }
+  void PressSpeaker() { hand.Press(buttons.GetNode().Child("Btn_Speaker")); }
+  void PressMicrophone() { hand.Press(buttons.GetNode().Child("Btn_Microphone")); }
+  static std::string State() {  // the two functions return true for "muted"
     return std::string(SelkoVoiceSdk::MicrophoneState() ? "can't speak" : "speaks") +
            (SelkoVoiceSdk::SpeakerState() ? ", can't hear" : ", hears");
-  };
-  EXPECT_EQ(press("Btn_Speaker"), "can't speak, can't hear");  // muting the speaker also mutes the microphone
-  EXPECT_EQ(press("Btn_Microphone"), "can't speak, can't hear");
-  // "First tap the loudspeaker to turn on the voice chat!"
-  EXPECT_THAT(hand.ReadScreen(), Contains("请先点击小喇叭按钮开启语音聊天!"));
-  EXPECT_EQ(press("Btn_Speaker"), "can't speak, hears");
-  EXPECT_EQ(press("Btn_Microphone"), "speaks, hears");
+  }
+  VoiceOpratePanel& buttons = *Node::Create("voice", Node::Find("UIRoot")).Add<Buttons>().panel;
+};
+}  // namespace
+
+TEST_F(VoiceTest, ThePlayerCanSpeakWhileHeIsInAChannel) {
+  EXPECT_EQ(State(), "can't speak, hears");
+  JoinChannel();
+  EXPECT_EQ(State(), "speaks, hears");
   ServiceLog::Take();
   SelkoVoiceSdk::LeaveChannelAll();
   EXPECT_THAT(ServiceLog::Take(), ElementsAre("voice LeaveChannelAll", "voice microphone off"));
-  JoinChannel();
-  SelkoVoiceSdk::LeaveChannelAll();
-  RunFrames();  // until the event comes that the channel was joined
-  EXPECT_TRUE(SelkoVoiceSdk::MicrophoneState());
+  EXPECT_EQ(State(), "can't speak, hears");
+}
 
-  HeadlessServices::voiceResult = 7;  // an error code
+TEST_F(VoiceTest, TheMicrophoneStaysOffIfThePlayerLeavesBeforeHeHasJoined) {
+  SelkoVoiceSdk::JoinChannelSingleMode("77", "31");
+  SelkoVoiceSdk::LeaveChannelAll();
+  RunFrames();
+  EXPECT_EQ(State(), "can't speak, hears");
+}
+
+TEST_F(VoiceTest, APlayerWhoHearsNobodyCanNotSpeak) {
+  JoinChannel();
+  buttons.Refresh();
+  PressSpeaker();
+  EXPECT_EQ(State(), "can't speak, can't hear");
+  PressMicrophone();
+  EXPECT_EQ(State(), "can't speak, can't hear");
+  // "First tap the loudspeaker to turn on the voice chat!"
+  EXPECT_THAT(hand.ReadScreen(), Contains("请先点击小喇叭按钮开启语音聊天!"));
+  PressSpeaker();
+  EXPECT_EQ(State(), "can't speak, hears");
+  PressMicrophone();
+  EXPECT_EQ(State(), "speaks, hears");
+}
+
+TEST_F(VoiceTest, LogsTheErrorCodesOfTheService) {
+  HeadlessServices::voiceResult = 7;
   ErrorLog errors;
   JoinChannel();
   EXPECT_THAT(errors.Take(), ElementsAre("【SelkoVoiceSdk 】OnSelkoError errorCode:7"));
 }
 
-// The buttons belong to a window that each battle opens again.
-TEST_F(ServicesTest, ShowsTheCurrentStateWhenTheVoiceButtonsOpenAgain) {
-  VoiceOpratePanel& panel = *Node::Create("voice", Node::Find("UIRoot")).Add<VoiceButtons>().panel;
-  const auto isShown = [&](const char* part) { return panel.GetNode().Child(part).IsActive(); };
+TEST_F(VoiceTest, TheButtonsShowTheCurrentStateInEachBattle) {
+  const auto isShown = [this](const char* part) { return buttons.GetNode().Child(part).IsActive(); };
+  constexpr const char* soundWaves = "image_1";  // while another member speaks
   for (int battle = 0; battle < 2; ++battle) {
-    panel.GetNode().SetActive(true);
+    buttons.GetNode().SetActive(true);
     RunFrame();
     EXPECT_TRUE(isShown("Btn_Microphone/DisAble"));  // muted: the player is in no channel yet
-    EXPECT_FALSE(isShown("image_1"));                // of a member who speaks
-    panel.GetNode().SetActive(false);
+    EXPECT_FALSE(isShown(soundWaves));
+    buttons.GetNode().SetActive(false);
     JoinChannel();
-    RunFrames();
-    panel.GetNode().SetActive(true);
+    buttons.GetNode().SetActive(true);
     EXPECT_TRUE(isShown("Btn_Microphone/Enable"));
-    panel.ShowSpeaking(true);
-    panel.GetNode().SetActive(false);
+    buttons.ShowSpeaking(true);
+    buttons.GetNode().SetActive(false);
     SelkoVoiceSdk::LeaveChannelAll();
   }
 }
