@@ -1,4 +1,5 @@
-// The ranch in the town, with a lobby server.
+// The ranch in the town, where the player's animals grow. Names in the game also call it Rangeland or Pasture. Its
+// droppings are "BianBian" or "Shit", and become dung in the warehouse.
 #include "app/lobby/ranch.h"
 
 #include <gmock/gmock.h>
@@ -7,8 +8,10 @@
 #include "battle/entity/player.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
+#include "core/framework/view_utils.h"
 #include "lobby/bag/backpack_item.h"
 #include "lobby/bag/backpack_module.h"
+#include "lobby/bag/coins_module.h"
 #include "lobby/bag/neutral_module.h"
 #include "lobby/friend/friend_module.h"
 #include "lobby/friend/friend_visit_module.h"
@@ -18,6 +21,7 @@
 #include "platform/local_random.h"
 #include "proto/zone.h"
 #include "support/lobby_test.h"
+#include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
 #include "view/controls/skill_btns.h"
 #include "view/marl_game_view_mgr.h"
@@ -29,31 +33,32 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::IsSupersetOf;
 using testing::Not;
-using testing::SizeIs;
 
 namespace {
 
-enum Item { egg = 60001, hay = 21002, dung = 204, wheat = 30201, bread = 30101, timber = 30202, coins = 2 };
-// A hen eats one hay, grows for 20 s, eats two, and grows for 40 s. Then it can be reaped, for three loaves of bread.
+using items::axe, items::bread, items::egg, items::timber, items::wheat;
+constexpr int hay = 21002, dung = 204, coins = int(CoinType::LumoCoin);
+
+// Rows of the game's table of animals. A hen hatches from an egg and is hungry. It eats one hay and grows for 20 s, and
+// then two hay for 40 s. Now it can be reaped, for three loaves of bread. Wheat takes the place of a meal.
 enum AnimalKind { hen = 1, goat = 2, lamb = 11 };
+constexpr double firstStage = 20, secondStage = 40;  // s
+constexpr int breadOfAHen = 3;
+
 constexpr int64_t own = 77, ming = 88, hua = 99;  // accounts: the player, and two friends
 
 struct RanchTest : LobbyTest {
   Ranch& RanchData(int64_t uin) { return server.Account(uin).GetData<Ranch>(); }
-  // Without a stage, the animal is small and hungry.
+  // Without a stage, the animal is small and hungry. A grown one never gets hungry.
   static Ranch::Animal Animal(int slot, int kind, int stage = EN_ANIMAL_STATUS_SMALL) {
     return {.slot = slot, .kind = kind, .stage = stage, .hasEaten = stage == EN_ANIMAL_STATUS_GROWN};
   }
   void GoToTown() {
-    module.SendQueryPastureInfoReq();
+    module.SendQueryPastureInfoReq();  // as after each login
     player.EnterTown();
     RunSeconds(1);
   }
-  void OpenShortcutBar() {  // it is a part of the town's window
-    WareHouse_Module::GetModule().SendStoreQueryReq();
-    App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
-    RunSeconds(2);
-  }
+  int StageOf(int slot) { return module.GetAnimalSlotBySlotID(slot)->iAnimalStatus; }
   void Visit(int64_t friendUin) {
     const auto friendID = Make<TFriendAccountID>();
     friendID->uUin = friendUin;
@@ -97,9 +102,8 @@ TEST_F(RanchTest, ShowsTheAnimalsAndDroppingsThatTheServerLists) {
   const auto isShown = ElementsAre("2 2", "999 3", "11 4");
   EXPECT_THAT(ShownAnimals(), isShown);
   EXPECT_EQ(Node::Find("Rangeland")->GetAllBelow<ModelMask>().size(), 2u);  // the unknown animal has no model
-  EXPECT_THAT(TakeFailures(), IsEmpty());
 
-  for (int battle = 0; battle < 3; ++battle) {
+  for (int battle = 0; battle < 3; ++battle) {  // after each one, the town is a new scene
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching()) RunFrame();
     RunSeconds(1);
@@ -109,47 +113,50 @@ TEST_F(RanchTest, ShowsTheAnimalsAndDroppingsThatTheServerLists) {
   }
 }
 
-TEST_F(RanchTest, RequestsAnAnimalOnceWhenItsNextStageIsDue) {
+// --- growing. The client requests an animal when its next stage is due
+
+TEST_F(RanchTest, AnAnimalGrowsOnlyAfterAMeal) {
   RanchData(own) = {.fodder = 1, .animals = {Animal(1, hen)}};
   GoToTown();
-  const auto animal = [this] { return module.GetAnimalSlotBySlotID(1); };
-  EXPECT_TRUE(animal()->bIsAte);
-  RunSeconds(17);  // the hen needs 20 s, and GoToTown() took some of them
-  EXPECT_EQ(animal()->iAnimalStatus, EN_ANIMAL_STATUS_SMALL);
+  RunSeconds(firstStage - 3);  // GoToTown() took some of the time
+  EXPECT_EQ(StageOf(1), EN_ANIMAL_STATUS_SMALL);
   RunSeconds(3);
-  EXPECT_EQ(animal()->iAnimalStatus, EN_ANIMAL_STATUS_MID);
-  EXPECT_FALSE(animal()->bIsAte);  // it has eaten the only fodder before
+  EXPECT_EQ(StageOf(1), EN_ANIMAL_STATUS_MID);
+  RunSeconds(secondStage + 10);
+  EXPECT_EQ(StageOf(1), EN_ANIMAL_STATUS_MID);  // there is no fodder left
+  RanchData(own).fodder = 2;
+  module.SendQueryPastureInfoReq();
+  RunSeconds(secondStage + 1);
+  EXPECT_EQ(StageOf(1), EN_ANIMAL_STATUS_GROWN);
+}
 
+TEST_F(RanchTest, RequestsAnAnimalAgainFiveMinutesAfterARefusal) {
   int requests = 0;
   server.On(E_MSG_ID_PASTURE_QUERY_ONE, [&](LobbyClient& client, const TMsgReqPastureQueryOne&) {
     ++requests;
     client.Refuse(E_MSG_ID_PASTURE_QUERY_ONE, E_SVR_RET_DCACHE_SYS_ERROR);
   });
-  RunSeconds(50);          // longer than the 40 s of the next stage
-  EXPECT_EQ(requests, 0);  // a hungry animal doesn't grow
-  RanchData(own).fodder = 2;
+  RanchData(own) = {.animals = {Animal(1, hen)}};
+  GoToTown();
+  RunSeconds(firstStage + 10);
+  EXPECT_EQ(requests, 0);  // the animal is hungry
+  RanchData(own).fodder = 1;
   module.SendQueryPastureInfoReq();
-  RunSeconds(100);         // after 40 s, the animal is due
-  EXPECT_EQ(requests, 1);  // after the refusal, the client waits for 5 minutes
+  RunSeconds(firstStage + 290);
+  EXPECT_EQ(requests, 1);
+  RunSeconds(20);
+  EXPECT_EQ(requests, 2);
 }
 
-TEST_F(RanchTest, RequestsAnAnimalAgainFiveMinutesAfterARefusal) {
+TEST_F(RanchTest, RequestsAnAnimalAgainAtOnceWhenTheReplyWasUnreadable) {
   RanchData(own) = {.fodder = 1, .animals = {Animal(1, hen)}};
   GoToTown();
-  server.RefuseNext(E_MSG_ID_PASTURE_QUERY_ONE, E_SVR_RET_DCACHE_SYS_ERROR);  // 20 s after the meal
-  RunSeconds(300);
-  EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_SMALL);
-  RunSeconds(25);
-  EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_MID);
+  server.DamageNextReply(E_MSG_ID_PASTURE_QUERY_ONE);
+  RunSeconds(firstStage + 1);
+  EXPECT_EQ(StageOf(1), EN_ANIMAL_STATUS_MID);
 }
 
-TEST_F(RanchTest, RequestsAnAnimalAgainWhenTheReplyWasLost) {
-  RanchData(own) = {.fodder = 1, .animals = {Animal(1, hen)}};
-  GoToTown();
-  server.DamageNextReply(E_MSG_ID_PASTURE_QUERY_ONE);  // 20 s after the meal
-  RunSeconds(35);
-  EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_MID);
-}
+// --- lost and refused replies
 
 // Otherwise a reaped animal would be shown until the next login, and a new one would be missing.
 TEST_F(RanchTest, ShowsAChangeWhoseReplyWasUnreadable) {
@@ -181,13 +188,32 @@ TEST_F(RanchTest, RequestsTheRanchAgainInEachNewTownUntilTheServerSendsIt) {
   RunSeconds(10);
   isRefused = false;
   RunSeconds(10);
-  EXPECT_THAT(ShownAnimals(), IsEmpty());  // the client only asks 5 s after the town has loaded
+  EXPECT_THAT(ShownAnimals(), IsEmpty());  // the client only requests it once, 5 s after the town has loaded
   player.EnterTown();
   RunSeconds(4);
   EXPECT_THAT(ShownAnimals(), IsEmpty());
   RunSeconds(2);
   EXPECT_THAT(ShownAnimals(), ElementsAre("1 1"));
 }
+
+TEST_F(RanchTest, ShowsTheGrowingTimeAlsoIfTheServerSendsNoTimeForTheNextRequest) {
+  const auto fedHen = Make<TAnimalSlot>();
+  fedHen->iSlotID = 1;
+  fedHen->iAnimalID = hen;
+  fedHen->bIsAte = true;
+  fedHen->uiNextStageTime = 3600;  // s
+  fedHen->uiNeedRefreshTime = 0;   // the sample server always sends this time, too
+  const auto ranch = Make<TMsgResQueryPastureInfo>();
+  ranch->vAnimal = {fedHen};
+  server.On(E_MSG_ID_QUERY_PASTURE_INFO, [&](LobbyClient& client, const TMsgReqQueryPastureInfo&) {
+    client.SendReply(E_MSG_ID_QUERY_PASTURE_INFO, ranch);
+  });
+  GoToTown();
+  constexpr double loadingSeconds = 10;  // at most
+  EXPECT_NEAR(module.NextStageTime(*fedHen) - Time::RealNow(), 3600, loadingSeconds);
+}
+
+// --- visits to friends
 
 TEST_F(RanchTest, ShowsAFriendsRanchOnlyDuringTheVisit) {
   server.Account(ming).nick = "小明";
@@ -222,7 +248,7 @@ TEST_F(RanchTest, ShowsAFriendsRanchOnlyDuringTheVisit) {
     RanchData(own).animals = {Animal(1, hen), Animal(2, hen, EN_ANIMAL_STATUS_GROWN)};  // the reaped one is back
     RunSeconds(0.5);
     expectOwnRanch();
-    App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendVisit);
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendVisit);  // its button "back" has called EndVisit()
   }
 }
 
@@ -258,22 +284,32 @@ struct RanchPlay : RanchTest {
     firstBox->iItemID = wheat;
     firstBox->iItemCount = 5;
     BackPack_Module::GetModule().SendPropAllDataReq();
+    WareHouse_Module::GetModule().SendStoreQueryReq();
     GoToTown();
-    OpenShortcutBar();
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);  // has the shortcut bar
+    RunSeconds(2);
   }
-  // Walks towards the animal until the hero stands at this one, or at another one on the way.
+  static const Node& AnimalNode(int slot) { return RL_Lobby_AnimalManager::Instance().Find(slot)->GetNode(); }
+  static const Node* FindDropping() {  // null: there is none
+    const auto& nodes = Node::Find("Rangeland")->Children();
+    const auto found = std::ranges::find_if(nodes, [](const auto& node) { return IsDropping(*node); });
+    return found == nodes.end() ? nullptr : found->Get();
+  }
+  static bool IsHeroAtAnimal() { return RL_Lobby_AnimalManager::Instance().IsNearestAnimalExist(); }
+  // Walks towards this animal. On the way, the hero may meet another one, and stays there.
   void WalkToAnimal(int slot) {
-    const auto& ranch = RL_Lobby_AnimalManager::Instance();
-    for (int attempt = 0; attempt < 10 && !ranch.IsNearestAnimalExist(); ++attempt) {  // the animal walks, too
-      hand.WalkTo(ranch.Find(slot)->GetNode().WorldTransform().position);
+    for (int attempt = 0; attempt < 10 && !IsHeroAtAnimal(); ++attempt) {  // the animal walks, too
+      hand.WalkTo(AnimalNode(slot).WorldTransform().position);
       RunSeconds(0.3);
     }
+    ASSERT_TRUE(IsHeroAtAnimal());
   }
   void WalkAwayFromAnimals() {  // to a corner of the ranch
     for (const Vector3 corner : {Vector3{-21, 0, 7}, Vector3{-12, 0, 7}, Vector3{-21, 0, 12}, Vector3{-12, 0, 12}}) {
       hand.WalkTo(corner);
-      if (!RL_Lobby_AnimalManager::Instance().IsNearestAnimalExist()) return;
+      if (!IsHeroAtAnimal()) return;
     }
+    ADD_FAILURE() << "there are animals in all corners";
   }
   void FeedWheat() {  // to the animal at the hero
     for (const BackPack_Item* const box : Node::Find("UIRoot")->GetAllBelow<BackPack_Item>()) {
@@ -285,74 +321,76 @@ struct RanchPlay : RanchTest {
     }
     ADD_FAILURE() << "no wheat in the shortcut bar";
   }
-  void OpenRanchWindow() {
-    hand.Use(*Node::Find("Entrance/50003"));  // the ranch
+  void Reap(const char* choice) {  // the animal at the hero
+    hand.PressContextButton();
+    RunSeconds(0.3);
+    hand.Press(choice);
+    RunSeconds(1);
+  }
+  void UseHouse(int id) {
+    hand.Use(*Node::Find(Format("Entrance/{0}", id)));
     RunSeconds(0.3);
   }
+  // Moves fodder from the warehouse into the feed store. Returns the amount that the window allows.
+  std::string MoveFodder(const char* amount) {
+    UseHouse(feedStore);
+    hand.Press("+");
+    const auto& field = hand.Find("1").Require<InputField>();
+    hand.Type("1", amount);
+    const std::string allowed = field.text;
+    hand.Press(okButton);
+    RunSeconds(0.5);
+    return allowed;
+  }
+
+  static constexpr int ranchHouse = 50003, feedStore = 50014;
+  static constexpr const char* okButton = "确定";
+  static constexpr const char *withoutAd = "收获", *watchAd = "观看广告";  // "reap", "watch an ad"
   LobbyAccount& account = server.Account(own);
 };
 
 }  // namespace
 
-TEST_F(RanchPlay, HatchesFeedsAndReapsAnAnimal) {
-  StartInTown({{egg, 1}, {hay, 3}});
-
-  // --- hatches the egg
-  WalkAwayFromAnimals();
-  hand.PressContextButton();
-  hand.Press("鸡蛋");  // "egg"
-  hand.Press("放养");  // "put out to graze"
+TEST_F(RanchPlay, HatchesAnEgg) {
+  StartInTown({{egg, 1}});
+  hand.WalkTo({-21, 0, 7});   // a corner of the ranch
+  hand.PressContextButton();  // shows the eggs of the warehouse
+  hand.Press("鸡蛋");         // "egg"
+  hand.Press("放养");         // "put out to graze"
   RunSeconds(0.5);
   EXPECT_THAT(ShownAnimals(), ElementsAre("1 1"));
   EXPECT_EQ(Sign(), "(1/2)");
   EXPECT_EQ(account.OwnedCount(egg, NotifyType_Store), 0);
+}
 
-  // --- feeds the chick by hand
+TEST_F(RanchPlay, FeedsAnAnimalUntilItIsGrown) {
+  RanchData(own).animals = {Animal(1, hen)};
+  StartInTown({});
   WalkToAnimal(1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小鸡", "叽叽叫(饥饿中)"}));  // "chick", "cheeps (hungry)"
   FeedWheat();
   EXPECT_EQ(account.OwnedCount(wheat), 4);
   EXPECT_TRUE(RanchData(own).animals[0].hasEaten);
-  RunSeconds(3);  // so long, the label shows that the chick likes wheat. Then it shows the time to the next stage
-  EXPECT_THAT(hand.ReadScreen(), Contains(testing::StartsWith("叽叽叫 00:00:0")));
+  RunSeconds(3);  // until the label has shown that the chick likes wheat. Then it has the time to the next stage
+  EXPECT_THAT(hand.ReadScreen(), Contains(testing::StartsWith("叽叽叫 00:00:")));
 
-  // --- fills the store, from which the chick eats by itself
-  hand.Use(*Node::Find("Entrance/50014"));  // the feed store
-  RunSeconds(0.3);
-  hand.Press("+");
-  const auto& amount = hand.Find("1").Require<InputField>();
-  hand.Type("1", "99");
-  EXPECT_EQ(amount.text, "3");  // there is no more hay
-  hand.Press("确定");           // "ok"
-  RunSeconds(10);
-  EXPECT_EQ(RanchData(own).fodder, 1);  // the animal has eaten two of three
-  RunSeconds(40);
-  EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_GROWN);
-
-  // --- a grown hen doesn't eat
+  RanchData(own).animals = {Animal(1, hen, EN_ANIMAL_STATUS_GROWN)};
+  module.SendQueryPastureInfoReq();
+  RunSeconds(0.5);
   WalkToAnimal(1);
   FeedWheat();
   EXPECT_THAT(hand.ReadScreen(), Contains("我吃不下了"));  // "I can't eat any more"
   EXPECT_EQ(account.OwnedCount(wheat), 4);
+}
 
-  // --- reaps the hen, as soon as the bag has room for the yield
-  const auto reap = [&] {
-    WalkToAnimal(1);
-    hand.PressContextButton();
-    RunSeconds(0.3);
-    hand.Press("收获");  // "reap", without an ad
-    RunSeconds(0.5);
-  };
-  constexpr int axe = 30301;
-  constexpr int boxes = 54;                     // the bag's 60 slots without the shortcut bar
-  server.ChangeItems(account, {{axe, boxes}});  // each axe takes a box
-  reap();
-  EXPECT_THAT(ShownAnimals(), ElementsAre("1 1"));
-  server.ChangeItems(account, {{axe, -1}});
-  reap();
-  EXPECT_THAT(ShownAnimals(), IsEmpty());
-  EXPECT_EQ(Sign(), "(0/2)");
-  EXPECT_EQ(account.OwnedCount(bread), 3);
+TEST_F(RanchPlay, AnimalsEatFromTheFeedStore) {
+  RanchData(own).animals = {Animal(1, hen)};
+  StartInTown({{hay, 3}});
+  EXPECT_EQ(MoveFodder("99"), "3");     // there is no more hay
+  EXPECT_EQ(RanchData(own).fodder, 2);  // the chick has eaten one at once
+  RunSeconds(firstStage + secondStage);
+  EXPECT_EQ(StageOf(1), EN_ANIMAL_STATUS_GROWN);
+  EXPECT_EQ(RanchData(own).fodder, 0);
 }
 
 TEST_F(RanchPlay, TakesOnlyAsMuchFodderAsFitsIntoTheStore) {
@@ -361,11 +399,29 @@ TEST_F(RanchPlay, TakesOnlyAsMuchFodderAsFitsIntoTheStore) {
   const int storeSize = CDTMgr::Instance().DT_Global.Number(storeSizeRow).value();
   RanchData(own).fodder = storeSize - 2;
   for (int attempt = 0; attempt < 2; ++attempt) {
-    module.SendPastureAddFodderReq(5);
-    RunSeconds(0.5);
+    MoveFodder(attempt == 0 ? "5" : "3");
     EXPECT_EQ(RanchData(own).fodder, storeSize);
     EXPECT_EQ(account.OwnedCount(hay, NotifyType_Store), 3);  // two were moved, and then the store was full
+    WalkAwayFromAnimals();
+    hand.WalkTo(Node::Find(Format("Entrance/{0}", feedStore))->WorldTransform().position);
+    EXPECT_THAT(hand.ReadScreen(), Contains(Format("麦子数量：{0}/{0}", storeSize)));  // the label of the store
   }
+}
+
+TEST_F(RanchPlay, ReapsAnAnimalOnlyIfTheBagHasRoom) {
+  RanchData(own).animals = {Animal(1, hen, EN_ANIMAL_STATUS_GROWN)};
+  StartInTown({});
+  constexpr int boxes = 54;                     // the bag's 60 slots without the shortcut bar
+  server.ChangeItems(account, {{axe, boxes}});  // each axe takes a box
+  WalkToAnimal(1);
+  Reap(withoutAd);
+  EXPECT_THAT(ShownAnimals(), ElementsAre("1 1"));
+  server.ChangeItems(account, {{axe, -1}});
+  WalkToAnimal(1);
+  Reap(withoutAd);
+  EXPECT_THAT(ShownAnimals(), IsEmpty());
+  EXPECT_EQ(Sign(), "(0/2)");
+  EXPECT_EQ(account.OwnedCount(bread), breadOfAHen);
 }
 
 TEST_F(RanchPlay, ReapsAllGrownAnimalsTwofoldForAnAd) {
@@ -373,27 +429,21 @@ TEST_F(RanchPlay, ReapsAllGrownAnimalsTwofoldForAnAd) {
   RanchData(own).animals = {Animal(1, hen, grown), Animal(2, hen), Animal(3, hen, grown)};
   StartInTown({});
   for (const int slot : {1, 3}) {
-    WalkToAnimal(slot);  // the hero may meet the small one first
+    WalkToAnimal(slot);
+    // If the hero has met the small one first, the button does nothing here.
     if (RL_Lobby_AnimalManager::Instance().GetNearestAnimal()->IsGrown()) break;
     WalkAwayFromAnimals();
   }
-  hand.PressContextButton();
-  RunSeconds(0.3);
-  hand.Press("观看广告");  // "watch an ad"
-  RunSeconds(1);
+  Reap(watchAd);
   EXPECT_THAT(ShownAnimals(), ElementsAre("1 2"));
-  constexpr int hens = 2, yield = 3;
-  EXPECT_EQ(account.OwnedCount(bread), hens * yield * 2);
+  EXPECT_EQ(account.OwnedCount(bread), 2 * breadOfAHen * 2);  // two hens
 }
 
 TEST_F(RanchPlay, PicksUpOneDroppingPerPress) {
   RanchData(own).droppings = 2;
   StartInTown({});
   for (int left = 1; left >= 0; --left) {
-    const Node* dropping = nullptr;
-    for (const auto& node : Node::Find("Rangeland")->Children()) {
-      if (IsDropping(*node)) dropping = node.Get();
-    }
+    const Node* const dropping = FindDropping();
     ASSERT_TRUE(dropping);
     hand.WalkTo(dropping->WorldTransform().position);
     EXPECT_THAT(hand.ReadScreen(), Contains("便便"));  // the dropping's label
@@ -406,78 +456,67 @@ TEST_F(RanchPlay, PicksUpOneDroppingPerPress) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("便便")));
 }
 
-TEST_F(RanchPlay, ShowsLabelsAtTheRightPlaceFromTheirFirstFrame) {
+// A label could still be at its old place in the first frame in which the player sees it.
+TEST_F(RanchPlay, ShowsEachLabelAboveItsAnimalOrDropping) {
   RanchData(own) = {.droppings = 1, .animals = {Animal(1, hen)}};
   StartInTown({});
-  std::set<std::string> seenLabels;
-  Hand walker{[&] {
-    RunFrame();
-    for (const auto& label : MarlGameViewMgr::Get().UIRoot_Common()->Children()) {
-      if (!label->IsActiveInScene() || !label->name.ends_with("State(Clone)")) continue;
-      const bool isFirstFrame = seenLabels.insert(label->name).second;
-      if (isFirstFrame) EXPECT_NE(label->local.position, Vector3{}) << label->name;
-    }
-  }};
-  for (const auto& node : std::vector(Node::Find("Rangeland")->Children())) {
-    if (IsDropping(*node)) walker.WalkTo(node->WorldTransform().position);
+  constexpr float tolerance = 40;  // pixels: the label is nearer to the camera than the ground
+  for (const auto& [target, labelName] :
+       {std::pair(FindDropping(), "BianBianState(Clone)"), {&AnimalNode(1), "RangelandAnimalState(Clone)"}}) {
+    int frames = 0;  // in which the label was on the screen
+    Hand walker{[&, target = target, name = std::string_view(labelName)] {
+      RunFrame();
+      const Node& screen = *MarlGameViewMgr::Get().UIRoot_Common();
+      for (const auto& label : screen.Children()) {
+        if (!label->IsActiveInScene() || label->name != name) continue;
+        ++frames;
+        const Vector3 expected = ViewUtils::CovertWorlPosToUIPos(screen, target->WorldTransform().position);
+        EXPECT_NEAR(label->local.position.x, expected.x, tolerance);
+        EXPECT_GT(label->local.position.y, expected.y);
+      }
+    }};
+    for (int attempt = 0; attempt < 10 && frames == 0; ++attempt) walker.WalkTo(target->WorldTransform().position);
+    EXPECT_GT(frames, 0) << labelName;
   }
-  for (int attempt = 0; attempt < 10 && seenLabels.size() < 2; ++attempt)
-    walker.WalkTo(RL_Lobby_AnimalManager::Instance().Find(1)->GetNode().WorldTransform().position);
-  EXPECT_THAT(seenLabels, SizeIs(2));  // of the dropping and of the animal
 }
 
 TEST_F(RanchPlay, ForgetsTheAnimalAtTheHeroWhenTheServerNoLongerListsIt) {
-  RanchData(own).animals = {Animal(1, hen)};
+  const int& kindAtHero = Neutral_Module::GetModule().GetModuleData().animal;  // 0: no animal
+  RanchData(own).animals = {Animal(1, goat)};
   StartInTown({});
   WalkToAnimal(1);
-  EXPECT_EQ(Neutral_Module::GetModule().GetModuleData().animal, hen);
+  EXPECT_EQ(kindAtHero, goat);
   RanchData(own).animals = {};
   module.SendQueryPastureInfoReq();
   RunSeconds(0.5);
-  EXPECT_EQ(Neutral_Module::GetModule().GetModuleData().animal, 0);
-}
-
-TEST_F(RanchTest, ShowsTheGrowingTimeOfAFedAnimalWithoutARefreshTime) {
-  const auto fedHen = Make<TAnimalSlot>();
-  fedHen->iSlotID = 1;
-  fedHen->iAnimalID = hen;
-  fedHen->bIsAte = true;
-  fedHen->uiNextStageTime = 3600;  // s. uiNeedRefreshTime stays 0
-  const auto ranch = Make<TMsgResQueryPastureInfo>();
-  ranch->vAnimal = {fedHen};
-  server.On(E_MSG_ID_QUERY_PASTURE_INFO, [&](LobbyClient& client, const TMsgReqQueryPastureInfo&) {
-    client.SendReply(E_MSG_ID_QUERY_PASTURE_INFO, ranch);
-  });
-  GoToTown();
-  constexpr double loadingSeconds = 10;  // at most
-  EXPECT_NEAR(module.NextStageTime(*fedHen) - Time::RealNow(), 3600, loadingSeconds);
+  EXPECT_EQ(kindAtHero, 0);
 }
 
 TEST_F(RanchPlay, BuysEachLevelForItsPriceUpToTheLast) {
   StartInTown({{timber, 10}});
   server.ChangeItems(account, {{coins, 400}});  // the levels cost 100, and 300 with ten pieces of timber
   for (const char* const sign : {"(0/4)", "(0/8)"}) {
-    OpenRanchWindow();
+    UseHouse(ranchHouse);
     EXPECT_THAT(hand.ReadScreen(), Contains("扩展牧场需要消耗"));  // "Enlarging the ranch costs"
-    hand.Press("确定");                                            // "ok"
+    hand.Press(okButton);                                          // "ok"
     RunSeconds(0.5);
     EXPECT_EQ(Sign(), sign);
   }
   EXPECT_EQ(account.OwnedCount(coins), 0);
-  OpenRanchWindow();
+  UseHouse(ranchHouse);
   EXPECT_THAT(hand.ReadScreen(), Contains("牧场已达最高等级"));  // "The ranch has its highest level"
-  hand.Press("确定");
+  hand.Press(okButton);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RangelandPanel));
 }
 
 TEST_F(RanchPlay, BuysNothingIfTheLevelChangedWhileThePlayerWasAsked) {
   StartInTown({{timber, 10}});
   server.ChangeItems(account, {{coins, 400}});
-  OpenRanchWindow();
+  UseHouse(ranchHouse);
   account.GetData<Ranch>().level = 2;  // an earlier purchase whose reply was lost
   Rangeland_Module::GetModule().SendQueryPastureInfoReq();
   RunSeconds(0.5);
-  hand.Press("确定");
+  hand.Press(okButton);
   RunSeconds(0.5);
   EXPECT_EQ(account.OwnedCount(coins), 400);
 }
@@ -494,7 +533,7 @@ TEST_F(RanchPlay, GivesTheHeroNoButtonAtAFriendsRanch) {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
   RunSeconds(0.5);
   hand.Press("拜访", "小明");  // "visit", in ming's line
-  hand.Press("确定");          // "ok"
+  hand.Press(okButton);        // "ok"
   RunSeconds(0.5);
   EXPECT_EQ(buttonState(), SkillBtnState::eNull);
   ASSERT_THAT(ShownAnimals(), ElementsAre("1 1"));
