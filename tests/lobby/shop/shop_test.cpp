@@ -1,3 +1,5 @@
+// Three sellers in the town: the shop sells for beans. The ad shop sells for tickets, which each ad brings, or directly
+// for an ad. The merchant sells for coins or for an ad, and has a shelf for each item.
 #include <gmock/gmock.h>
 
 #include "battle/town/town_context.h"
@@ -11,6 +13,7 @@
 #include "platform/services/services.h"
 #include "platform/text.h"
 #include "support/lobby_test.h"
+#include "support/sample_game.h"
 #include "support/screen_rect.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
@@ -23,12 +26,15 @@ using enum E_MSG_ID;
 
 namespace {
 
-constexpr int coins = 2, beans = 10, adTicket = 12, bread = 30101, wheat = 30201;
+using items::axe, items::bread, items::pickaxe, items::wheat;
+constexpr int coins = int(CoinType::LumoCoin), beans = int(CoinType::LumoBeans), adTicket = int(CoinType::AdTicket);
 constexpr int lingling = 1004;  // a hero
-// Rows of DT_SaleItem: goods of the merchant, of the shop, and of the ad shop. Two loaves of bread cost 20 beans.
-constexpr int wheatOffer = 101, axeOffer = 102, gunOffer = 9003;
-constexpr int breadOffer = 301;
-constexpr int soupOffer = 501, pickaxeOffer = 502, linglingOffer = 503;
+
+// --- offers: rows of DT_SaleItem
+constexpr int wheatOffer = 101, axeOffer = 102, gunOffer = 9003;  // of the merchant. The gun isn't for sale
+constexpr int breadOffer = 301;                                   // of the shop: two loaves for 20 beans
+constexpr int pickaxeOffer = 502, linglingOffer = 503;            // of the ad shop
+constexpr int offeredWheat = 5;
 
 // --- texts on the screen
 constexpr const char *buyButton = "购买", *okButton = "确定", *backButton = "返回";
@@ -37,8 +43,7 @@ constexpr const char *breadName = "面包", *wheatName = "小麦", *soupName = "
 // In the ad shop: the page with the goods that are paid with an ad, and the button of each.
 constexpr const char *freeTab = "免费", *claimButton = "领取";
 
-constexpr bool afterAd = true;                      // the player has watched an ad in place of paying
-constexpr const char* adWasShown = "ads ShowAd 1";  // in the ServiceLog
+constexpr const char* adWasShown = "ads ShowAd 1";  // in the ServiceLog. 1 is the kind of ads that bring a reward
 
 class ShopTest : public LobbyTest {
  protected:
@@ -51,11 +56,20 @@ class ShopTest : public LobbyTest {
     RunSeconds(0.5);
   }
   void Buy(const char* name, int purchasesLeft) {
-    hand.Press(Format("剩余购买次数:{0}", purchasesLeft), name);  // "Purchases left:2"
+    hand.Press(Format("剩余购买次数:{0}", purchasesLeft), name);  // the button in the item's line: "Purchases left:2"
     hand.Press(buyButton);
     RunSeconds(0.5);
   }
-  LobbyAccount& account = server.Account(77);  // the player's
+  void OpenFreeGoods() {  // of the ad shop
+    Open(PanelType::WindowID_AdShop);
+    hand.Press(freeTab);
+    RunSeconds(0.1);
+  }
+  template <class Window>
+  static const Node& FindWindow() {
+    return Node::Find("UIRoot")->GetAllBelow<Window>().at(0)->GetNode();
+  }
+  LobbyAccount& account = server.Account(Login_Module::Uin);  // the player's
   Shop_Module& shop = Shop_Module::GetModule();
 };
 
@@ -80,31 +94,35 @@ TEST_F(ShopTest, SellsGoodsOfTheDayUntilNoneIsLeft) {
 }
 
 TEST_F(ShopTest, ThePlayerPaysNothingWhenHisBagIsFull) {
-  constexpr int axe = 30301, soup = 30103;
   constexpr int boxes = 54;                                  // the bag's 60 slots without the shortcut bar
   server.ChangeItems(account, {{axe, boxes}, {beans, 20}});  // each axe takes a box, and bread needs one, too
   Open(PanelType::WindowID_Shop);
   Buy(breadName, 2);
   EXPECT_THAT(hand.ReadScreen(), Contains("背包已满"));  // "Your bag is full"
   EXPECT_EQ(account.OwnedCount(beans), 20);
-  // The soup is paid with an ad. The player gets it although his bag is full, since he has watched the ad already.
-  shop.SendBuySaleItemReq(*shop.Find(soupOffer));
-  RunSeconds(0.5);
-  EXPECT_EQ(account.OwnedCount(soup), 2);
-  hand.Press(okButton);
-  server.ChangeItems(account, {{axe, -2}});
+  server.ChangeItems(account, {{axe, -1}});
   Buy(breadName, 2);
   EXPECT_EQ(account.OwnedCount(bread), 2);
   EXPECT_EQ(account.OwnedCount(beans), 0);
+}
+
+// He can't watch the same ad again.
+TEST_F(ShopTest, ThePlayerGetsWhatAnAdHasPaidForAlsoWhenHisBagIsFull) {
+  constexpr int boxes = 54;
+  server.ChangeItems(account, {{axe, boxes}});
+  OpenFreeGoods();
+  hand.Press(claimButton);
+  RunSeconds(0.5);
+  EXPECT_EQ(account.OwnedCount(items::pumpkinSoup), 2);
 }
 
 // The farm and the ranch take them from the warehouse.
 TEST_F(ShopTest, SeedsEggsAndFodderGoIntoTheWarehouse) {
   server.ChangeItems(account, {{beans, 100}});
   Open(PanelType::WindowID_Shop);
-  constexpr int wheatSeed = 1001, egg = 60001, hay = 21002;
+  constexpr int hay = 21002;
   for (const auto& [name, purchasesLeft, item] :
-       {std::tuple("小麦种子", 5, wheatSeed), {"鸡蛋", 2, egg}, {"饲料麦", 5, hay}}) {
+       {std::tuple("小麦种子", 5, items::wheatSeed), {"鸡蛋", 2, items::egg}, {"饲料麦", 5, hay}}) {
     Buy(name, purchasesLeft);
     hand.Press(okButton);
     RunSeconds(0.5);
@@ -114,10 +132,11 @@ TEST_F(ShopTest, SeedsEggsAndFodderGoIntoTheWarehouse) {
 
 TEST_F(ShopTest, AllGoodsOfTheDayAreOnTheScreen) {
   Open(PanelType::WindowID_Shop);
-  const Node& window = Node::Find("UIRoot")->GetAllBelow<Shop_Panel>().at(0)->GetNode();
+  const Node& window = FindWindow<Shop_Panel>();
   ExpectAllFit(window, window.GetAllBelow<ShopLimitedItem>());
 }
 
+// A designer may draw larger goods. In 10 columns, which are usual, these wouldn't fit.
 TEST_F(ShopTest, TakesTheColumnsOfTheTemplateForLargerGoods) {
   const Node& art = *Assets::FindTemplate("Prefab/UI/Shop/Shop_Panel");
   LayoutGroup& goods =
@@ -125,11 +144,11 @@ TEST_F(ShopTest, TakesTheColumnsOfTheTemplateForLargerGoods) {
   goods.cellSize = {300, 150};
   goods.columns = 3;
   Open(PanelType::WindowID_Shop);
-  const Node& window = Node::Find("UIRoot")->GetAllBelow<Shop_Panel>().at(0)->GetNode();
+  const Node& window = FindWindow<Shop_Panel>();
   ExpectAllFit(window, window.GetAllBelow<ShopLimitedItem>());
 }
 
-TEST_F(ShopTest, ShowsAllItemsOfALargePurchaseOnTheScreen) {
+TEST_F(ShopTest, ShowsAllItemsOfALargePurchaseOrRewardOnTheScreen) {
   Records<TItemInfo> items(12);
   for (auto& item : items) {
     item = Make<TItemInfo>();
@@ -146,13 +165,17 @@ TEST_F(ShopTest, ShowsAllItemsOfALargePurchaseOnTheScreen) {
   }
 }
 
+static void ReplyWithoutGoods(LobbyClient& client, int secondsToNewGoods) {
+  const auto reply = Make<TMsgResQuerySaleItemList>();
+  reply->vSaleItemList = std::vector<Ref<TSaleItemList>>();
+  reply->iChangeDaySec = secondsToNewGoods;
+  client.SendReply(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
+}
+
 TEST_F(ShopTest, RequestsNewGoodsOnceWhenTheCountdownEnds) {
   int requests = 0;
   server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [&](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
-    const auto reply = Make<TMsgResQuerySaleItemList>();
-    reply->vSaleItemList = std::vector<Ref<TSaleItemList>>();
-    reply->iChangeDaySec = ++requests < 4 ? 3 : 1000;
-    client.SendReply(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
+    ReplyWithoutGoods(client, ++requests < 4 ? 3 : 1000);
   });
   for (int visit = 0; visit < 3; ++visit) {
     Open(PanelType::WindowID_Shop);
@@ -165,19 +188,18 @@ TEST_F(ShopTest, RequestsNewGoodsOnceWhenTheCountdownEnds) {
   EXPECT_EQ(requests, 4);
 }
 
+// After a refusal, the client requests the data of the window again at once. If this succeeds, it needs no other retry,
+// which would come after 30 s.
 TEST_F(ShopTest, RequestsNewGoodsOnceMoreAfterARefusal) {
   int requests = 0;  // without the refused one
   server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [&](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
-    const auto reply = Make<TMsgResQuerySaleItemList>();
-    reply->vSaleItemList = std::vector<Ref<TSaleItemList>>();
-    reply->iChangeDaySec = ++requests < 2 ? 3 : 1000;
-    client.SendReply(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
+    ReplyWithoutGoods(client, ++requests < 2 ? 3 : 1000);
   });
   Open(PanelType::WindowID_Shop);
   server.RefuseNext(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_FAILED);
-  RunSeconds(5);  // the countdown of 3 s ends, and the server refuses. That refreshes the shop at once
+  RunSeconds(5);  // the countdown of 3 s ends
   EXPECT_EQ(requests, 2);
-  RunSeconds(32);  // the retry, 30 s after a refusal, isn't needed any more
+  RunSeconds(32);
   EXPECT_EQ(requests, 2);
 }
 
@@ -191,156 +213,165 @@ TEST_F(ShopTest, HidesItsCoverWhenTheServerDoesNotReply) {
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Shop));
 }
 
-TEST_F(ShopTest, ShowsWhatTheMerchantAndEachAdHaveBrought) {
-  CommonShop_Module& merchant = CommonShop_Module::GetModule();
-  ServiceLog::Take();
-  merchant.SendReqBuySaleItem(wheatOffer, afterAd);
-  for (const bool opensWindow : {true, false}) shop.SendBuyAdTicketByWatchAdReq(opensWindow);
-  RunSeconds(3);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({ticketsName, "2"}));
-  hand.Press(backButton);
-  EXPECT_EQ(Player_Module::GetModule().GetModuleData().AdTicket, 4u);
+// --- the merchant
+//
+// His purchases and those in the shop are the same kind of request, and a reply doesn't name its request. It goes to
+// the oldest one that is pending. So after a lost or late reply, each reply may go to a wrong request, and the client
+// has to look at the offer that the reply is about.
 
-  merchant.SendReqBuySaleItem(wheatOffer);  // he has sold it already
-  NPCTask_Module::SendReqHHZStoreRefresh(false);
-  RunSeconds(0.5);
-  EXPECT_EQ(std::exchange(server.clientErrors, {}).size(), 1u);  // about the wheat that wasn't for sale
+namespace {
+struct MerchantTest : ShopTest {
+  enum class Payment { Coins, Ad };
+  void Buy(int offer, Payment payment = Payment::Coins) {
+    CommonShop_Module::GetModule().SendReqBuySaleItem(offer, payment == Payment::Ad);
+  }
+  void RequestShelves() { NPCTask_Module::GetModule().SendReqHHZStore(); }
+  void RequestNewGoods() {  // "HHZ" is the merchant
+    constexpr bool forAnAd = true;
+    NPCTask_Module::SendReqHHZStoreRefresh(forAnAd);
+  }
+  // The offers on his shelves. Throws an exception if their list hasn't come.
+  static std::vector<int> Shelves() { return TownContext::Get().store.value().saleIDs; }
+  int OwnedWheat() { return account.OwnedCount(wheat, NotifyType_Store); }
+  // A reply about an offer of the merchant, which has brought wheat.
+  static Ref<TMsgResBuySaleItem> WheatReply(int offer) {
+    const auto reply = Make<TMsgResBuySaleItem>();
+    reply->iSaleType = EN_SALE_TYPE_HHZ;
+    reply->iSaleId = offer;
+    reply->vecItemInfo = {Make<TItemInfo>()};
+    reply->vecItemInfo[0]->iItemId = wheat;
+    return reply;
+  }
+  void SendReply(const TMsgResBuySaleItem& reply) {
+    server.Write(LobbyServer::EncodeMessage(E_MSG_ID_BUY_SALE_ITEM, reply));
+    RunSeconds(0.5);
+  }
+};
+}  // namespace
 
-  merchant.SendReqBuySaleItem(wheatOffer);  // the player has no coins
-  server.ChangeItems(account, {{coins, 10}});
-  merchant.SendReqBuySaleItem(gunOffer);
-  merchant.SendReqBuySaleItem(wheatOffer);
-  RunSeconds(0.5);
-  EXPECT_EQ(account.OwnedCount(wheat, NotifyType_Store), 2 * 5);  // for the ad, and for ten coins
-  EXPECT_TRUE(shop.GetModuleData().BuySuccessItems.empty());
+TEST_F(MerchantTest, AnAdBringsTheItemAndTickets) {
+  Buy(wheatOffer, Payment::Ad);
+  RunSeconds(1);
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({wheatName, "5", ticketsName, "2"}));
+  EXPECT_EQ(OwnedWheat(), offeredWheat);
 }
 
-TEST_F(ShopTest, ASoldItemLeavesTheMerchantsShelf) {
-  const auto shelves = [] { return TownContext::Get().store.value().saleIDs; };
-  NPCTask_Module::GetModule().SendReqHHZStore();
+TEST_F(MerchantTest, SellsOnlyWhatIsOnHisShelvesAndWhatThePlayerCanPay) {
+  Buy(wheatOffer);  // the player has no coins
   RunSeconds(0.5);
-  EXPECT_THAT(shelves(), Contains(wheatOffer));
+  EXPECT_EQ(OwnedWheat(), 0);
+  server.ChangeItems(account, {{coins, 10}});
+  Buy(wheatOffer);
+  Buy(gunOffer);
+  RunSeconds(0.5);
+  EXPECT_EQ(OwnedWheat(), offeredWheat);
+  EXPECT_EQ(account.OwnedCount(coins), 0);
+  EXPECT_EQ(std::exchange(server.clientErrors, {}).size(), 1u);  // about the gun
+}
+
+TEST_F(MerchantTest, ASoldItemLeavesItsShelf) {
+  EXPECT_THAT(Shelves(), Contains(wheatOffer));
   server.IgnoreNext(E_MSG_ID_HHZ_STORE);  // the next list doesn't come at once
-  CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer, afterAd);
+  Buy(wheatOffer, Payment::Ad);
   RunSeconds(0.5);
-  EXPECT_THAT(shelves(), Not(Contains(wheatOffer)));
+  EXPECT_THAT(Shelves(), Not(Contains(wheatOffer)));
 }
 
 // A slow server may send a list from before the purchase.
-TEST_F(ShopTest, AnOlderListDoesNotBringASoldItemBackToTheShelf) {
-  const auto store = [] { return TownContext::Get().store; };  // empty: no list has come
-  ASSERT_THAT(store().value().saleIDs, Contains(wheatOffer));
-  server.IgnoreNext(E_MSG_ID_BUY_SALE_ITEM);  // the next request gets no reply
-  CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer);
-  NPCTask_Module::GetModule().SendReqHHZStore();
+TEST_F(MerchantTest, AnOlderListDoesNotBringASoldItemBack) {
+  server.IgnoreNext(E_MSG_ID_BUY_SALE_ITEM);  // the purchase stays pending
+  Buy(wheatOffer);
+  RequestShelves();
   RunSeconds(0.5);
-  EXPECT_THAT(store().value().saleIDs, Not(Contains(wheatOffer)));
+  EXPECT_THAT(Shelves(), Not(Contains(wheatOffer)));
+}
+
+// The player has asked for new goods, so the old ones aren't for sale any more.
+TEST_F(MerchantTest, AnOlderListDoesNotFillTheShelvesBeforeTheNewGoodsCome) {
   server.IgnoreNext(E_MSG_ID_HHZ_STORE_REFRESH);
-  NPCTask_Module::SendReqHHZStoreRefresh(true);
-  NPCTask_Module::GetModule().SendReqHHZStore();
+  RequestNewGoods();
+  RequestShelves();
   RunSeconds(0.5);
-  EXPECT_FALSE(store());
+  EXPECT_FALSE(TownContext::Get().store);
 }
 
 // The server doesn't reply, or its refusal can't be read.
-TEST_F(ShopTest, AnItemComesBackToTheShelfWhenItsPurchaseFails) {
-  const auto shelves = [] { return TownContext::Get().store.value().saleIDs; };
+TEST_F(MerchantTest, AnItemComesBackToItsShelfWhenItsPurchaseFails) {
   for (const auto causeFault : {&LobbyServer::IgnoreNext, &LobbyServer::DamageNextReply}) {
     (server.*causeFault)(E_MSG_ID_BUY_SALE_ITEM);
-    CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer);  // he has no coins
-    EXPECT_THAT(shelves(), Not(Contains(wheatOffer)));
+    Buy(wheatOffer);  // he has no coins
+    EXPECT_THAT(Shelves(), Not(Contains(wheatOffer)));
     RunSeconds(20);  // after 15 s, the client requests the shelves again
-    EXPECT_THAT(shelves(), Contains(wheatOffer));
+    EXPECT_THAT(Shelves(), Contains(wheatOffer));
   }
 }
 
-TEST_F(ShopTest, APurchaseWithALateReplyIsShownAndLeavesTheShelf) {
-  const auto shelves = [] { return TownContext::Get().store.value().saleIDs; };
-  CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer);  // he has no coins
-  RunSeconds(0.5);
+TEST_F(MerchantTest, APurchaseWithALateReplyIsShownOnceAndLeavesItsShelf) {
   server.ChangeItems(account, {{coins, 100}});
   server.quirks.maxReplySeconds = 60;
-  CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer);
+  Buy(wheatOffer);
   RunFrame();
   server.quirks.maxReplySeconds = 0;  // for the later requests
   RunSeconds(20);
-  EXPECT_THAT(shelves(), Contains(wheatOffer));  // without a reply, it may not have been sold
+  EXPECT_THAT(Shelves(), Contains(wheatOffer));  // without a reply, it may not have been sold
   RunSeconds(45);                                // until the reply has come
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({wheatName, "5"}));
-  EXPECT_THAT(shelves(), Not(Contains(wheatOffer)));
+  EXPECT_THAT(Shelves(), Not(Contains(wheatOffer)));
   hand.Press(backButton);
-
-  // The same reply once more shows nothing.
-  TMsgResBuySaleItem sameReply;
-  sameReply.iSaleType = EN_SALE_TYPE_HHZ;
-  sameReply.iSaleId = wheatOffer;
-  server.Write(LobbyServer::EncodeMessage(E_MSG_ID_BUY_SALE_ITEM, sameReply));
-  RunSeconds(0.5);
+  SendReply(*WheatReply(wheatOffer));  // the same once more
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonReward_Panel));
 }
 
-// The first reply is about an earlier purchase in the shop, but it goes to the merchant's request.
-TEST_F(ShopTest, ShowsTheMerchantsItemWhenALateReplyComesFirst) {
-  server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient& client, const TMsgReqBuySaleItem& request) {
-    for (const auto& [sale, item] : {std::pair(breadOffer, bread), {request.iSaleId, wheat}}) {
-      const auto reply = Make<TMsgResBuySaleItem>();
-      reply->iSaleId = sale;
-      reply->vecItemInfo.push_back(Make<TItemInfo>());
-      reply->vecItemInfo[0]->iItemId = item;
-      client.SendReply(E_MSG_ID_BUY_SALE_ITEM, reply);
-    }
-  });
-  CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer);
-  RunSeconds(0.5);
+TEST_F(MerchantTest, ShowsHisItemWhenALateReplyOfTheShopComesFirst) {
+  server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient&, const TMsgReqBuySaleItem&) {});
+  Buy(wheatOffer);
+  RunFrames();
+  for (const auto& [offer, item] : {std::pair(breadOffer, bread), {wheatOffer, wheat}}) {
+    TMsgResBuySaleItem reply;
+    reply.iSaleId = offer;
+    reply.vecItemInfo.push_back(Make<TItemInfo>());
+    reply.vecItemInfo[0]->iItemId = item;
+    SendReply(reply);
+  }
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({breadName, wheatName}));
 }
 
-// Each reply goes to the request after its own.
-TEST_F(ShopTest, ShowsBothPurchasesOfTheSameItemWhenTheRepliesComeLate) {
-  server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient&, const TMsgReqBuySaleItem&) {});  // sends no reply
+TEST_F(MerchantTest, ShowsBothPurchasesOfTheSameItemWhenTheRepliesComeLate) {
+  server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient&, const TMsgReqBuySaleItem&) {});
   // After 16 s, the first two purchases are overdue, and the wheat is for sale again.
-  for (const auto& [sale, seconds] : {std::pair(wheatOffer, 1), {axeOffer, 16}, {wheatOffer, 1}}) {
-    CommonShop_Module::GetModule().SendReqBuySaleItem(sale);
+  for (const auto& [offer, seconds] : {std::pair(wheatOffer, 1), {axeOffer, 16}, {wheatOffer, 1}}) {
+    Buy(offer);
     RunSeconds(seconds);
   }
-  for (const int sale : {wheatOffer, axeOffer, wheatOffer}) {
-    TMsgResBuySaleItem reply;
-    reply.iSaleType = EN_SALE_TYPE_HHZ;
-    reply.iSaleId = sale;
-    reply.vecItemInfo.push_back(Make<TItemInfo>());
-    reply.vecItemInfo[0]->iItemId = wheat;  // in all three, so each window shows wheat
-    server.Write(LobbyServer::EncodeMessage(E_MSG_ID_BUY_SALE_ITEM, reply));
-    RunSeconds(0.5);
+  for (const int offer : {wheatOffer, axeOffer, wheatOffer}) {
+    SendReply(*WheatReply(offer));
     EXPECT_THAT(hand.ReadScreen(), Contains(wheatName));
     App_Panel::Instance().CloseWindow(PanelType::WindowID_CommonReward_Panel);
   }
 }
 
-// The shop and the merchant send the same kind of request, so each reply may go to the wrong one. The player gets both
-// items once, whether the replies name their kind of sale or not.
-TEST_F(ShopTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
-  std::map<int, Weak<LobbyClient>> requests;  // the client that sent the last one, by the sale's id
-  server.On(E_MSG_ID_BUY_SALE_ITEM,
-            [&](LobbyClient& client, const TMsgReqBuySaleItem& request) { requests[request.iSaleId] = &client; });
+// The player buys wheat from the merchant and a hero in the ad shop. He gets both once, in whichever order the requests
+// and their replies come, and also if the replies don't name their kind of sale, as some servers do.
+TEST_F(MerchantTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
+  server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient&, const TMsgReqBuySaleItem&) {});
   server.ChangeItems(account, {{adTicket, 80}, {coins, 100}});
   shop.Refresh();
   RunSeconds(0.5);
-  const auto buy = [&](int sale) {
-    if (sale == linglingOffer)
+  const auto buy = [&](int offer) {
+    if (offer == linglingOffer)
       shop.SendBuySaleItemReq(*shop.Find(linglingOffer));
     else
-      CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer);
+      Buy(wheatOffer);
   };
-  const auto sendReply = [&](int sale, bool namesType) {
-    const bool isHero = sale == linglingOffer;
-    TMsgResBuySaleItem reply;
-    reply.iSaleId = sale;
-    if (namesType) reply.iSaleType = isHero ? EN_SALE_TYPE_AD : EN_SALE_TYPE_HHZ;
-    reply.vecItemInfo.push_back(Make<TItemInfo>());
-    reply.vecItemInfo[0]->iItemId = isHero ? lingling : wheat;
-    reply.vecItemInfo[0]->iItemType = isHero ? E_SERVER_ITEM_TYPE_ROLE : E_SERVER_ITEM_TYPE_BASE_ITEM;
-    requests.at(sale)->SendReply(E_MSG_ID_BUY_SALE_ITEM, reply);
-    RunSeconds(0.5);
+  const auto sendReply = [&](int offer, bool namesType) {
+    const auto reply = WheatReply(offer);
+    if (offer == linglingOffer) {
+      reply->iSaleType = EN_SALE_TYPE_AD;
+      reply->vecItemInfo[0]->iItemId = lingling;
+      reply->vecItemInfo[0]->iItemType = E_SERVER_ITEM_TYPE_ROLE;
+    }
+    if (!namesType) reply->iSaleType = 0;
+    SendReply(*reply);
   };
   constexpr std::array<int, 2> orders[] = {{wheatOffer, linglingOffer}, {linglingOffer, wheatOffer}};
   for (const bool namesType : {true, false}) {
@@ -352,7 +383,7 @@ TEST_F(ShopTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
           RunSeconds(pause);
           buy(requestOrder[1]);
           RunSeconds(0.5);
-          for (const int sale : replyOrder) sendReply(sale, namesType);
+          for (const int offer : replyOrder) sendReply(offer, namesType);
           const auto texts = hand.ReadScreen();
           EXPECT_EQ(std::ranges::count(texts, linglingName), 1);
           EXPECT_EQ(std::ranges::count(texts, wheatName), 1);
@@ -365,23 +396,26 @@ TEST_F(ShopTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
   }
 }
 
-TEST_F(ShopTest, ARefusedItemComesBackToTheShelfWhenTheShopsReplyFollows) {
-  Weak<LobbyClient> buyer;
-  server.On(E_MSG_ID_BUY_SALE_ITEM, [&](LobbyClient& client, const TMsgReqBuySaleItem&) { buyer = &client; });
+// The refusal goes to the shop's request, which is older. Then the merchant's request gets the reply to the shop's
+// purchase, and must not take it for a success of its own.
+TEST_F(MerchantTest, ARefusedItemComesBackToItsShelfWhenTheShopsReplyFollows) {
+  server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient&, const TMsgReqBuySaleItem&) {});
   server.ChangeItems(account, {{beans, 20}});
   shop.Refresh();
   RunSeconds(0.5);
   shop.SendBuySaleItemReq(*shop.Find(breadOffer));
-  CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer);
+  Buy(wheatOffer);
   RunSeconds(0.5);
+  EXPECT_THAT(Shelves(), Not(Contains(wheatOffer)));
   TMsgResBuySaleItem merchantsRefusal, shopsReply;
   merchantsRefusal.iRet = E_SVR_RET_FAILED;
   shopsReply.iSaleType = EN_SALE_TYPE_DAY_SELECTION;
-  buyer->SendReply(E_MSG_ID_BUY_SALE_ITEM, merchantsRefusal);
-  buyer->SendReply(E_MSG_ID_BUY_SALE_ITEM, shopsReply);
-  RunSeconds(1);
-  EXPECT_THAT(TownContext::Get().store.value().saleIDs, Contains(wheatOffer));
+  SendReply(merchantsRefusal);
+  SendReply(shopsReply);
+  EXPECT_THAT(Shelves(), Contains(wheatOffer));
 }
+
+// --- lists of offers
 
 TEST_F(ShopTest, AListReplacesOnlyTheListOfItsOwnKind) {
   const auto receiveList = [&](int saleType, std::vector<int> items) {
@@ -392,7 +426,7 @@ TEST_F(ShopTest, AListReplacesOnlyTheListOfItsOwnKind) {
       for (const int item : items) {
         const auto sale = Make<TSaleItemInfo>();
         sale->iItemId = item;
-        sale->iHotSale = 1;  // a special offer, which CheckAlert() reports
+        sale->iHotSale = 1;  // a special offer. For those of the ad shop, CheckAlert() lights the red point
         sale->iGroupID = int(AdShopGroupType::Gift);
         list->vSaleItemList.push_back(sale);
       }
@@ -402,9 +436,8 @@ TEST_F(ShopTest, AListReplacesOnlyTheListOfItsOwnKind) {
     shop.SendQuerySaleItemListReq(EN_SALE_TYPE_ALL);
     RunSeconds(0.5);
   };
-  constexpr int unknownItem = 999999;  // not in the tables
   receiveList(EN_SALE_TYPE_AD, {bread});
-  receiveList(EN_SALE_TYPE_CHARGE, {beans, unknownItem});
+  receiveList(EN_SALE_TYPE_CHARGE, {beans, items::unknown});
   receiveList(EN_SALE_TYPE_ALL, {bread});  // no list has this type: it is ignored
   EXPECT_EQ(shop.GetSaleItemList(EN_SALE_TYPE_AD).size(), 1u);
   EXPECT_EQ(shop.GetSaleItemList(EN_SALE_TYPE_CHARGE).size(), 1u);
@@ -432,14 +465,17 @@ TEST_F(ShopTest, SellsBeansAfterAConfirmation) {
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"4", "60"}));  // coins, beans
 }
 
-TEST_F(ShopTest, TheAdShopSellsForTicketsAndForAds) {
+// --- the ad shop
+
+TEST_F(ShopTest, TheAdShopBeginsWithSpecialOffers) {
   Open(PanelType::WindowID_AdShop);
-  // The goods are in this order: timber, Lingling, the pickaxe. ReadScreen() begins with the last one.
-  const auto texts = hand.ReadScreen();
-  const auto indexOf = [&](const char* name) { return std::ranges::find(texts, name) - texts.begin(); };
-  EXPECT_GT(indexOf("木材"), indexOf(linglingName));
-  EXPECT_GT(indexOf(linglingName), indexOf(pickaxeName));
-  constexpr int pickaxe = 30302;
+  const auto getX = [this](const char* name) { return hand.Find(name).WorldTransform().position.x; };
+  EXPECT_LT(getX("木材"), getX(linglingName));  // timber
+  EXPECT_LT(getX(linglingName), getX(pickaxeName));
+}
+
+TEST_F(ShopTest, APlayerWithoutTicketsCanWatchAdsForThem) {
+  Open(PanelType::WindowID_AdShop);
   for (const char* const tickets : {"2", "4"}) {  // the pickaxe costs 3 tickets, and an ad brings 2
     hand.Press(pickaxeName);
     hand.Press(buyButton);
@@ -452,23 +488,24 @@ TEST_F(ShopTest, TheAdShopSellsForTicketsAndForAds) {
   hand.Press(pickaxeName);
   hand.Press(buyButton);
   RunSeconds(0.5);
-  hand.Press(okButton);
   EXPECT_EQ(account.OwnedCount(pickaxe), 1);
+  EXPECT_EQ(account.OwnedCount(adTicket), 1);
+}
 
-  hand.Press(freeTab);
-  RunSeconds(0.1);
+TEST_F(ShopTest, EachAdBringsAFreeItemAndTicketsAndCanRenewTheOffers) {
+  OpenFreeGoods();
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"免费商城", soupName, "剩余次数：2"}));  // "Free goods", "2 times left"
   hand.Press(claimButton);
   RunSeconds(0.5);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({soupName, ticketsName}));  // the bought soup, and the tickets for the ad
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({soupName, ticketsName}));
   hand.Press(okButton);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"剩余次数：1", "3"}));  // "1 time left", and the tickets
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"剩余次数：1", "2"}));  // "1 time left", and the tickets
   hand.Press("看广告刷新");                                            // "watch an ad for new goods"
   RunSeconds(0.5);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"剩余次数：2", "5"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"剩余次数：2", "4"}));
 }
 
-TEST_F(ShopTest, AllGoodsOfTheAdShopCanBeScrolledIntoView) {
+TEST_F(ShopTest, AllGoodsOfTheAdShopAreOnTheScreen) {
   Open(PanelType::WindowID_AdShop);
   for (const AdShopGroupType group : {AdShopGroupType::Gift, AdShopGroupType::Free}) {
     for (int added = 0; added < 30; ++added) {
@@ -481,7 +518,7 @@ TEST_F(ShopTest, AllGoodsOfTheAdShopCanBeScrolledIntoView) {
   }
   CUIFrame::SendNotification(N::Mode_Shopping::UpdateAll);
   RunSeconds(0.1);
-  const Node& window = Node::Find("UIRoot")->GetAllBelow<AdShop_Panel>().at(0)->GetNode();
+  const Node& window = FindWindow<AdShop_Panel>();
   const auto gifts = window.GetAllBelow<AdShopGiftItem>();
   EXPECT_GT(gifts.size(), 30);
   ExpectAllFit(window, gifts);
@@ -495,18 +532,18 @@ TEST_F(ShopTest, TheAdShopsRedPointComesBackWithTheNextDay) {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
   shop.Refresh();
   const auto isLit = [&] {
-    RunSeconds(31);  // until the town's window was filled again
+    RunSeconds(31);  // the town requests the mails every 30 s, and then shows all red points anew
     return GameUtility::FindDeepChild(*Node::Find("UIRoot"), "Img_AdShopRedNode")->IsActive();
   };
   EXPECT_TRUE(isLit());
-  for (int day = 0; day < 2; ++day) {
+  for (const bool isFirstListRefused : {false, true}) {
     Open(PanelType::WindowID_AdShop);
     App_Panel::Instance().CloseWindow(PanelType::WindowID_AdShop);
     EXPECT_FALSE(isLit());
     player.clock.AdvanceNs(24 * 3600 * 1'000'000'000LL);
-    if (day == 1) {  // also if the server refuses the first list
+    if (isFirstListRefused) {
       server.RefuseNext(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_FAILED);
-      for (int attempt = 0; attempt < 2; ++attempt) {
+      for (int login = 0; login < 2; ++login) {
         shop.Refresh();
         RunSeconds(0.5);
       }
@@ -516,9 +553,7 @@ TEST_F(ShopTest, TheAdShopsRedPointComesBackWithTheNextDay) {
 }
 
 TEST_F(ShopTest, AnAdPaysForAnItemThatHasLeftTheListMeanwhile) {
-  Open(PanelType::WindowID_AdShop);
-  hand.Press(freeTab);
-  RunSeconds(0.1);
+  OpenFreeGoods();
   HeadlessServices::adShowResults.clear();  // the ad doesn't end by itself
   hand.Press(claimButton);
   shop.GetModuleData().AllSaleItemList.clear();
@@ -529,19 +564,23 @@ TEST_F(ShopTest, AnAdPaysForAnItemThatHasLeftTheListMeanwhile) {
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({soupName, ticketsName}));
 }
 
-TEST_F(ShopTest, AHeroWhoIsForSaleBelongsToThePlayerAtOnce) {
+TEST_F(ShopTest, ABoughtHeroBelongsToThePlayerAtOnceAndForever) {
   Open(PanelType::WindowID_AdShop);
-  server.ChangeItems(account, {{adTicket, 80}});
+  server.ChangeItems(account, {{adTicket, 83}});  // Lingling costs 80 tickets, and the pickaxe 3
   RunSeconds(0.5);
-  hand.Press(linglingName);
-  hand.Press(buyButton);
-  RunSeconds(0.5);
+  for (const char* const name : {linglingName, pickaxeName}) {
+    hand.Press(name);
+    hand.Press(buyButton);
+    RunSeconds(0.5);
+    hand.Press(okButton);
+  }
   EXPECT_TRUE(RoleEditing_Module::GetModule().Find(lingling));
-  constexpr bool replacesGoods = true;
-  shop.SendQuerySaleItemListReq(EN_SALE_TYPE_AD, replacesGoods);
+  EXPECT_EQ(shop.Find(pickaxeOffer)->iBuyNum, 1);
+  constexpr bool renewsOffers = true;
+  shop.SendQuerySaleItemListReq(EN_SALE_TYPE_AD, renewsOffers);
   RunSeconds(0.5);
-  EXPECT_EQ(shop.Find(pickaxeOffer)->iBuyNum, 0);
-  EXPECT_EQ(shop.Find(linglingOffer)->iBuyNum, 1);  // the hero counts as bought also after the goods have changed
+  EXPECT_EQ(shop.Find(pickaxeOffer)->iBuyNum, 0);  // he can buy another one
+  EXPECT_EQ(shop.Find(linglingOffer)->iBuyNum, 1);
 }
 
 TEST_F(ShopTest, ThePlayerGetsHisHeroWhenTheReplyIsUnreadable) {
@@ -555,36 +594,33 @@ TEST_F(ShopTest, ThePlayerGetsHisHeroWhenTheReplyIsUnreadable) {
 }
 
 TEST_F(ShopTest, EachAdPaysForOneItemWhenTheServerIsSlow) {
-  Open(PanelType::WindowID_AdShop);
-  hand.Press(freeTab);
-  RunSeconds(0.1);
-  std::vector<Weak<LobbyClient>> requests;  // by the client that sent them
-  server.On(E_MSG_ID_BUY_SALE_ITEM,
-            [&](LobbyClient& client, const TMsgReqBuySaleItem&) { requests.emplace_back(&client); });
+  OpenFreeGoods();
   ServiceLog::Take();
-  for (const std::size_t ads : {1, 2}) {
+  server.quirks.maxReplySeconds = 8;
+  for (const char* const timesLeft : {"剩余次数：1", "剩余次数：0"}) {  // "1 time left"
     for (int press = 0; press < 3; ++press) {
       hand.Press(claimButton);
       RunSeconds(1);
     }
     EXPECT_EQ(std::ranges::count(ServiceLog::Take(), adWasShown), 1);
-    ASSERT_EQ(requests.size(), ads);
     server.ChangeItems(account, {{adTicket, 1}});  // a change of the balance fills the window again
     RunSeconds(0.5);
-    EXPECT_THAT(hand.ReadScreen(), Contains("剩余次数：1"));  // "1 time left"
-    requests.back()->SendReply(E_MSG_ID_BUY_SALE_ITEM, TMsgResBuySaleItem());
-    RunSeconds(2);  // until the reply has opened the window that is closed here
-    App_Panel::Instance().CloseWindow(PanelType::WindowID_ShopSuccess);
+    EXPECT_THAT(hand.ReadScreen(), Contains(timesLeft));  // while the request is pending
+    RunSeconds(20);                                       // until the server has replied about the soup and the tickets
+    hand.Press(okButton);                                 // closes the window with the bought items
+    EXPECT_THAT(hand.ReadScreen(), Contains(timesLeft));
   }
+  hand.Press(claimButton);
+  EXPECT_THAT(hand.ReadScreen(), Contains("剩余购买次数已用完"));  // "none left"
+  EXPECT_EQ(std::ranges::count(ServiceLog::Take(), adWasShown), 0);
+  EXPECT_EQ(account.OwnedCount(items::pumpkinSoup), 2 * 2);
 }
 
 TEST_F(ShopTest, CountsFreeItemsWithoutAConnection) {
-  Open(PanelType::WindowID_AdShop);
-  hand.Press(freeTab);
-  RunSeconds(0.1);
+  OpenFreeGoods();
   ServiceLog::Take();
   server.ignoresRequests = true;
-  for (int press = 0; press < 4; ++press) {  // but the player can get the soup only twice
+  for (int press = 0; press < 4; ++press) {  // more than the two times that are left
     hand.Press(claimButton);
     RunSeconds(1);
     server.DisconnectAll();
