@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# Fixed-point numbers must have the same bits in every build: runs their test with both compilers, without optimisation and
-# with -O3.
+# Fixed-point numbers must have the same bits in every build: runs their test, which knows these bits, with both compilers,
+# without optimisation and with -O3. The compiler flags are those of the client.
 set -e
 cd "$(dirname "$0")/.."
 out=$(mktemp -d)
