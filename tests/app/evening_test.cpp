@@ -4,10 +4,10 @@
 
 #include <filesystem>
 
+#include "app/fast_run.h"
 #include "app/hand.h"
 #include "app/headless_client.h"
 #include "app/lobby/lobby_server.h"
-#include "app/run.h"
 #include "app/tour.h"
 #include "app/town_login.h"
 #include "battle/sync/frame_sync_mgr.h"
@@ -17,11 +17,10 @@
 #include "platform/date_time.h"
 #include "platform/engine/node.h"
 #include "shell/app/game_boot.h"
-#include "support/config.h"
 
 namespace {
 
-// A player who has just logged in. The client has all its cores on one thread (LMN), unless a test says otherwise.
+// A player who has just logged in.
 struct Evening : testing::Test {
   explicit Evening(eDemoThreadMode threads = eDemoThreadMode::LMN)
       : client(Options(threads), ignore, [this] { server.PollUntilIdle(); }) {
@@ -46,7 +45,9 @@ struct Evening : testing::Test {
  private:
   static RunOptions Options(eDemoThreadMode threads) {
     constexpr const char* firstMap = "Level1_M_1_0000";  // with a single map, each run is short
-    return {.content = SampleGameFolder(), .map = firstMap, .threads = threads, .fast = true};
+    RunOptions options = FastRun({.map = firstMap});
+    options.threads = threads;
+    return options;
   }
 };
 

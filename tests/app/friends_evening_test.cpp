@@ -10,6 +10,7 @@
 #include <random>
 #include <set>
 
+#include "app/fast_run.h"
 #include "app/lobby/battles.h"
 #include "app/lobby/first_steps.h"
 #include "app/lobby/friend.h"
@@ -33,7 +34,6 @@
 #include "platform/text.h"
 #include "run/run_earnings.h"
 #include "shell/app/game_boot.h"
-#include "support/config.h"
 #include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
 
@@ -193,11 +193,7 @@ struct FriendsEvening : testing::Test {
     int playersInTeams = 0;                 // players who have come into a battle with others
     const int players = 2 + number % 3;
     const double maxReplySeconds = std::array{0.05, 0.3, 1.}[std::size_t((number + number / 3) % 3)];
-    const RunOptions options{.content = SampleGameFolder(),
-                             .map = "Ruins",
-                             .seed = uint64_t(number),
-                             .threads = eDemoThreadMode::LMN,
-                             .fast = true};
+    const RunOptions options = FastRun({.map = "Ruins", .seed = uint64_t(number)});
     Team friends(options, players, [&](const std::string& line) {
       story += line + '\n';
       const auto words = Split(line, ' ');  // two empty ones, and then "player_1", "has", "earned", "17"

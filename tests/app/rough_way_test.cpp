@@ -8,6 +8,7 @@
 #include <random>
 #include <set>
 
+#include "app/fast_run.h"
 #include "app/headless_client.h"
 #include "app/lobby/achievement.h"
 #include "app/lobby/lobby_server.h"
@@ -30,7 +31,6 @@
 #include "platform/failure.h"
 #include "platform/text.h"
 #include "shell/app/game_boot.h"
-#include "support/config.h"
 #include "support/failures.h"
 #include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
@@ -113,8 +113,7 @@ class RoughWay {
   void StartClient() {
     Clock::Set(&clock);
     client.emplace(
-        RunOptions{.content = SampleGameFolder(), .map = "OldRoad", .threads = eDemoThreadMode::LMN, .fast = true},
-        [](const std::string&) {}, [this] { PollWithFaults(); });
+        FastRun({.map = "OldRoad"}), [](const std::string&) {}, [this] { PollWithFaults(); });
     RecordFailures();
     tour.emplace(
         *client, [](const std::string&) {}, [] {});

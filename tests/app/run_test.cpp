@@ -10,6 +10,7 @@
 #include <map>
 #include <set>
 
+#include "app/fast_run.h"
 #include "app/pilot.h"
 #include "battle/level/room_fight.h"
 #include "battle/level/room_instance.h"
@@ -74,12 +75,8 @@ struct PlayOptions {
 
 // Plays on one thread. A replay has three, to show that their number doesn't matter.
 RunResult Play(uint64_t seed, const PlayOptions& play = {}) {
-  const RunOptions options{.content = SampleGameFolder(),
-                           .seed = seed,
-                           .threads = play.replay ? eDemoThreadMode::L_M_N : eDemoThreadMode::LMN,
-                           .frames = play.maxFrames,
-                           .fast = true,
-                           .replay = play.replay};
+  RunOptions options = FastRun({.seed = seed, .frames = play.maxFrames, .replay = play.replay});
+  if (play.replay) options.threads = eDemoThreadMode::L_M_N;
   return PlayRun(options, play.reportLine);
 }
 
@@ -117,11 +114,7 @@ TEST(Run, GivesTheSameResultInAReplay) {
 
 TEST(Run, GoesFromTheFirstScreenToTheLogOut) {
   std::vector<std::string> lines;
-  const RunOptions options{.content = SampleGameFolder(),
-                           .fromTheFirstScreen = true,
-                           .threads = eDemoThreadMode::LMN,
-                           .fast = true,
-                           .rendersPerFrame = 4};  // as in real time
+  const RunOptions options = FastRun({.fromTheFirstScreen = true, .rendersPerFrame = 4});  // 4: as in real time
   const RunResult run = PlayRun(options, [&](const std::string& line) { lines.push_back(line); });
   EXPECT_EQ(run.result, "won");
   EXPECT_EQ(run.maps, 6);  // two runs
@@ -142,7 +135,7 @@ TEST(Run, GoesFromTheFirstScreenToTheLogOut) {
 
 // Devices load views at different speeds, and render different numbers of frames. The battle must not depend on that.
 TEST(Run, GivesTheSameResultOnASlowDevice) {
-  RunOptions options{.content = SampleGameFolder(), .threads = eDemoThreadMode::LMN, .frames = 1500, .fast = true};
+  RunOptions options = FastRun({.frames = 1500});
   const auto play = [&] { return PlayRun(options, IgnoreLine).ToString(); };
   const std::string resultOfFastDevice = play();
   ResourceMgr::framesToLoad = 30;
@@ -191,13 +184,10 @@ struct OneMap : testing::Test {
   static constexpr const char* town = "Level1_M_3_0000";  // named like a level, but it is the town
   std::vector<std::string> lines;
   RunResult Play(std::string map) {
-    const RunOptions options{.content = SampleGameFolder(),
-                             .map = map,
-                             .seed = 7,  // with it, one map ends just as the hero gets the experience for a new level.
-                                         // Then the choice of a new skill covers the result of the run
-                             .threads = eDemoThreadMode::LMN,
-                             .fast = true};
-    return PlayRun(options, [&](const std::string& line) { lines.push_back(line); });
+    // With this seed, one map ends just as the hero gets the experience for a new level. Then the choice of a new skill
+    // covers the result of the run.
+    constexpr uint64_t seed = 7;
+    return PlayRun(FastRun({.map = map, .seed = seed}), [&](const std::string& line) { lines.push_back(line); });
   }
 };
 
@@ -212,7 +202,7 @@ TEST_F(OneMap, IsWonOnEachMap) {
     EXPECT_THAT(lines, Contains("map 1: " + map));
     ++maps;
   }
-  EXPECT_GT(maps, 20);
+  EXPECT_GT(maps, 20);  // the loop has found the maps of the sample game
 }
 
 TEST_F(OneMap, FailsWithoutTheMapAndStopsWhereNothingIsLeftToDo) {
@@ -227,8 +217,7 @@ TEST_F(OneMap, FailsWithoutTheMapAndStopsWhereNothingIsLeftToDo) {
 
 TEST(Run, NamesTheFileAndEndsIfTheGameIsDamaged) {
   LoadSampleGame();
-  const RunOptions options{
-      .content = SampleGameFolder(), .threads = eDemoThreadMode::LMN, .frames = 6000, .fast = true};
+  const RunOptions options = FastRun({.frames = 6000});
   RunLog log;
   const auto play = [&] { return PlayRun(options, [&](const std::string& line) { log.ReportLine(line); }); };
   for (const std::string file : {FrameApplication::DATATABLE_FILE_PATH_LOCAL, ConfigMgr::CollisionCfgPath}) {
@@ -291,8 +280,7 @@ struct ViewChecker : Component {
 // What each thing does is tested in battle/objects. Here, the whole client shows them.
 TEST(Run, ShowsEachKindOfThingInTheRoomsOfTheFair) {
   std::vector<std::string> lines;
-  const RunOptions options{.content = SampleGameFolder(), .map = "Fair", .threads = eDemoThreadMode::LMN, .fast = true};
-  PlayRun(options, [&](const std::string& line) {
+  PlayRun(FastRun({.map = "Fair"}), [&](const std::string& line) {
     if (lines.empty()) Node::Create("Onlooker").Add<ViewChecker>();
     lines.push_back(line);
   });
@@ -369,9 +357,8 @@ struct HudChecker : Component {
 };
 
 TEST(Run, ShowsTheHerosGoldWeaponSkillAndItems) {
-  const RunOptions options{.content = SampleGameFolder(), .map = "Fair", .threads = eDemoThreadMode::LMN, .fast = true};
   bool hasChecker = false;
-  PlayRun(options, [&](const std::string&) {
+  PlayRun(FastRun({.map = "Fair"}), [&](const std::string&) {
     if (hasChecker) return;
     hasChecker = true;
     Node::Create("HudOnlooker").Add<HudChecker>();
@@ -432,9 +419,7 @@ TEST_F(LongRun, LeavesNoNodesOfEarlierMapsInTheScene) {
   std::vector<std::size_t> counts, countsWithPools;
   for (uint64_t seed = 7; counts.size() < 5 && seed < 12; ++seed) {  // with some seeds, the hero dies before
     counts.clear(), countsWithPools.clear();
-    const RunOptions options{
-        .content = SampleGameFolder(), .seed = seed, .threads = eDemoThreadMode::LMN, .frames = 13'000, .fast = true};
-    PlayRun(options, [&](const std::string& line) {
+    PlayRun(FastRun({.seed = seed, .frames = 13'000}), [&](const std::string& line) {
       if (!line.ends_with(": Meadow")) return;  // such as "map 4: Meadow"
       counts.push_back(CountMapNodes(Node::Roots(), Pools::LeaveOut));
       countsWithPools.push_back(CountMapNodes(Node::Roots(), Pools::Count));
@@ -448,7 +433,8 @@ TEST_F(LongRun, LeavesNoNodesOfEarlierMapsInTheScene) {
 
 TEST_F(LongRun, GivesTheSameResultOnAnyNumberOfThreads) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
-    const RunOptions options{.content = SampleGameFolder(), .threads = threads, .frames = 10'000, .fast = true};
+    RunOptions options = FastRun({.frames = 10'000});
+    options.threads = threads;
     // After a wanted change of the rules, write the new line here, as in GivesTheSameResultInAReplay.
     EXPECT_EQ(PlayRun(options, IgnoreLine).ToString(),
               "result=stopped maps=12 frames=10000 kills=95 gold=1025 hash=c3a5f0b42a7c4170")

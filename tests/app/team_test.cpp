@@ -6,6 +6,7 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
+#include "app/fast_run.h"
 #include "app/lobby/battles.h"
 #include "config/content_writer.h"
 #include "config/data_table_mgr.h"
@@ -16,7 +17,6 @@
 #include "platform/engine/console.h"
 #include "platform/failure.h"
 #include "platform/text.h"
-#include "support/config.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -37,9 +37,7 @@ struct TeamTest : testing::Test {
   }
 
   Team& CreateTeam(int players) {
-    const RunOptions options{
-        .content = SampleGameFolder(), .map = "Ruins", .threads = eDemoThreadMode::LMN, .fast = true};
-    team.emplace(options, players, [this](const std::string& line) {
+    team.emplace(FastRun({.map = "Ruins"}), players, [this](const std::string& line) {
       reportedLines.push_back(line);
       if (const auto found = events.find(line); found != events.end()) found->second();
     });
