@@ -279,6 +279,7 @@ std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
   // What he does and notes in each logic frame.
   Pilot pilot([](const std::string&) {});
   std::string result;
+  std::map<int, std::string> states;      // by frame. The battle may stand still in one of them for long
   std::optional<TSVector> startPosition;  // of the first member's hero; empty until frame 100
   std::atomic<bool> hasMoved = false;     // this hero has, since then
   std::atomic<int> townWeapon = 0;
@@ -291,16 +292,16 @@ std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
     pilot.UpdateStats();
     lateInputs.Update(uin);
     if (tick < framesToFight) pilot.Play(input);
-    const TSVector firstHeroPosition = world.GetPlayerByUin(members[0])->Position();
-    if (startPosition && firstHeroPosition != *startPosition) hasMoved = true;
+    const Player* const firstHero = world.GetPlayerByUin(members[0]);  // null in the first frames
+    if (startPosition && firstHero->Position() != *startPosition) hasMoved = true;
     if (tick >= 100 && !startPosition) {
-      startPosition = firstHeroPosition;
+      startPosition = firstHero->Position();
       constexpr int firstSkill = 2002, secondSkill = 2005;  // each hero learns another one
       X2LBridge::Post(MLEvent_AddSkill{.skillID = isFirst ? firstSkill : secondSkill});
       const int broughtWeapon = options.meetsInTown ? townWeapon.load() : weapons::rifle;
       if (world.EntHost()->WeaponComp->GetMainWeaponID() != broughtWeapon) result += "his weapon is another one\n";
     }
-    if (tick <= frames) result += Format("frame {0} {1} {2}\n", tick, world.GetPlayers().size(), StateHash(world));
+    if (tick <= frames) states[tick] = Format("{0} {1}", world.GetPlayers().size(), StateHash(world));
     playedFrames = tick;
   };
 
@@ -337,6 +338,7 @@ std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
     }
   }
 
+  for (const auto& [frame, state] : states) result += Format("frame {0} {1}\n", frame, state);
   for (const auto& member : DPS_Moudle::GetModule().GetModuleData().members)
     result += Format("damage {0} {1}\n", member.UID, member.TotalHurt);
   result += Format("late {0}\n", lateInputs.lateFrames);
@@ -377,7 +379,7 @@ struct MemberProcess {
     char bytes[4096];
     for (ssize_t size; (size = read(output, bytes, sizeof bytes)) > 0;) text.append(bytes, std::size_t(size));
     close(output);
-    return BattleNotes(text);
+    return BattleNotes(text.empty() ? "the process has crashed" : text);
   }
 
  private:
