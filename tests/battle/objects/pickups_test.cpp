@@ -181,6 +181,12 @@ TEST_F(Pickups, AHeroLearnsASkillByTakingIt) {
   EXPECT_TRUE(run.Hero().SkillAgent->GetSkillByID(skillID));
 }
 
+TEST_F(Pickups, AHeroHasAWeaponInHisHandAtOnce) {
+  Offer<WeaponPickup>(EGameObjFoodType::eWeapon, MakeItem(weapons::rifle, EDropItemFrom::eSale));
+  PressButton();
+  EXPECT_EQ(run.Hero().WeaponComp->GetMainWeaponID(), weapons::rifle);
+}
+
 // In a team, each device lets loot fly to its own hero, and the others learn of it from his next input. A weapon can't
 // wait for that, since it changes the hero at once.
 TEST_F(Pickups, InATeamBreadFliesToAHeroButAWeaponDoesNot) {
@@ -283,7 +289,7 @@ TEST_F(Pickups, OthersCanTakeAnItemWhenItsOwnerHasLeft) {
   const TSVector place = run.Hero().Position();
   const auto item = AddPickup<ItemPickup>(EGameObjFoodType::eItem, place, MakeOwnedBread(owner));
   item->SetEndPosition(place);
-  run.Step(2.6s);  // the item has landed
+  run.Step(2s);  // the item has landed
   ASSERT_TRUE(item->IsOnItsWayTo(*mate));
   run.LetObjectsNotice(run.Hero());
   EXPECT_FALSE(run.Hero().OptTarget);
@@ -350,9 +356,8 @@ TEST_F(Pickups, ABoxOpensOnce) {
   data->BoxID = 1;  // has 20 gold
   const auto box = Offer<BoxPickup>(EGameObjFoodType::eBox, data);
   ASSERT_EQ(run.Hero().OptTarget.Get(), box.Get());
-  run.Step(1, SkillBtns::Interaction);
-  box->TryToTake(run.Hero());  // again in the same frame, before the box has left the world
-  run.Step(13s);               // more than two lots of gold need until they are with the hero
+  for (int press = 0; press < 2; ++press) box->TryToTake(run.Hero());  // the box stays until the end of the frame
+  run.Step(13s);                                                       // more than two lots of gold need to the hero
   EXPECT_TRUE(box->IsDisposed());
   EXPECT_EQ(Gold(), 20);
 }

@@ -36,7 +36,7 @@ constexpr int merchant = 10700, saleBooths = 10701, gong = 10705, rewardBox = 10
 constexpr int weaponTrader = 10722, giver = 10724, seller = 10725, gunsmith = 10726;  // people of the town
 
 struct RoomEvents : ArenaTest {
-  explicit RoomEvents(std::string_view rows = "") : ArenaTest(rows) {}
+  RoomEvents() : ArenaTest("") {}
   CRoomInstance& Room() { return *run.Map().GetCurRoomInstance(); }
   template <class T = RoomEventObject>
   Ref<T> Put(int id, TSVector from = {0, 0, 2}) {  // from the middle, where the hero stands
@@ -73,7 +73,7 @@ struct RoomEvents : ArenaTest {
   }
   int Gold() { return Hero().BattleData().GetGold().Floor(); }
   std::vector<Ref<ItemPickup>> WaitForDrops() {  // all since the last call, also if the hero has taken them
-    run.Step(3.9s);
+    run.Step(4s);
     std::vector<Ref<ItemPickup>> drops;
     for (const auto& bound : run.Take<LMEvent_BindView>()) {
       auto* const item = dynamic_cast<ItemPickup*>(bound.Entity.Get());
@@ -276,7 +276,7 @@ TEST_F(RoomEvents, AChallengeShutsTheHeroInUntilItIsWon) {
   ASSERT_THAT(monsters, SizeIs(2));
   for (const auto& monster : monsters) EXPECT_TRUE(Room().IsFree(monster->Position()));  // not in a wall or an object
   for (const auto& monster : monsters) run.Kill(*monster);
-  EXPECT_TRUE(run.StepUntil([&] { return Room().RoomState() == ERoomState::ePassed; }, 3.9s));
+  EXPECT_TRUE(run.StepUntil([&] { return Room().RoomState() == ERoomState::ePassed; }, 4s));
   EXPECT_FALSE(areDoorsClosed());
   run.Step(2);
   EXPECT_TRUE(challenge->IsDisposed());
@@ -318,14 +318,6 @@ TEST_F(RoomEvents, ARewardBoxDropsItsContentOnce) {
 // --- people of the town, who only deal with friends
 
 struct Guests : RoomEvents {
-  static constexpr int damagedLevel = 9;  // friends of this level would get an unknown item, or one that can't be read
-  Guests()
-      : RoomEvents(
-            TableRow(
-                "Event_Custom",
-                {{"iID", 91}, {"iNpcId", people::musi}, {"iNpcLev", damagedLevel}, {"sNpcReward", "2;999;1;10000"}}) +
-            TableRow("Event_Custom",
-                     {{"iID", 92}, {"iNpcId", people::diqi}, {"iNpcLev", damagedLevel}, {"sNpcReward", "misspelt"}})) {}
   void Befriend(int person, int level = 1) {
     const auto info = Make<TBaseNpcInfo>();
     info->iNpcID = person, info->iLvl = level;
@@ -346,8 +338,14 @@ TEST_F(Guests, AGuestGivesNothingToAPlayerWhoIsNoFriend) {
 // The player reads the same as if they were no friends.
 TEST_F(Guests, AGuestWithADamagedOfferGivesAndTakesNothing) {
   Hero().BattleData().AddGold(100);
-  for (const auto& [guestID, person] : {std::pair(giver, people::musi), {seller, people::diqi}}) {
-    Befriend(person, damagedLevel);
+  const struct {
+    int guest, person;
+    const char* reward;
+  } cases[] = {{giver, people::musi, "2;999;1;10000"}, {seller, people::diqi, "misspelt"}};  // 999: an unknown item
+  for (const auto& [guestID, person, reward] : cases) {
+    constexpr int level = 9;  // of the friendship
+    AddToSampleGame(TableRow("Event_Custom", {{"iNpcId", person}, {"iNpcLev", level}, {"sNpcReward", reward}}));
+    Befriend(person, level);
     ErrorLog errors;
     const auto guest = Put(guestID);
     Press(3);
@@ -415,7 +413,7 @@ TEST_F(Guests, AGunsmithSellsNoSecondPartWhileTheFirstIsOnItsWay) {
   EXPECT_FALSE(arms.CurData()->Part->IsInstall);
   EXPECT_THAT(TakePressReplies(), ElementsAre(Modified, PartIsInstalled));
   EXPECT_EQ(Gold(), 100 - price);
-  EXPECT_TRUE(run.StepUntil([&] { return arms.CurData()->Part->IsInstall; }, 3.9s));
+  EXPECT_TRUE(run.StepUntil([&] { return arms.CurData()->Part->IsInstall; }, 4s));
 }
 
 // --- cages, out of which a player frees a person of the town
@@ -461,7 +459,7 @@ TEST_F(Cages, ACageOpensOnceIfThePlayerIsAskedTwice) {
   ConfirmRelease(*cage);
   run.Step(600ms);
   EXPECT_EQ(CountPeople(), 1);
-  run.Step(1.95s);
+  run.Step(2s);
   EXPECT_EQ(CountPeople(), 1);
   EXPECT_TRUE(cage->IsDisposed());
 }

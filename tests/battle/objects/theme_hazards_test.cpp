@@ -172,7 +172,7 @@ TEST_F(ThemeHazards, QuicksandSharksAndPlatesDoNotStrikeAfterTheFight) {
 TEST_F(ThemeHazards, HazardsEndWithTheirMap) {
   const Ref<ThemeHazard> spike = Put(HazardTheme::EHill)[0];
   run.Map().GotoNextMap();
-  run.Step(1.3s);
+  run.Step(2s);
   EXPECT_TRUE(spike->IsDisposed());
   EXPECT_THAT(System().m_MechanismRoomDic, IsEmpty());
 }

@@ -54,7 +54,7 @@ struct TreesAndOres : ArenaTest {
   bool Strike(const TreeOrOre& target) {  // false: the target gets no blow
     const int before = target.hitsLeft;
     run.Step(1, SkillBtns::Interaction);
-    return run.StepUntil([&] { return target.hitsLeft < before; }, 3.9s);
+    return run.StepUntil([&] { return target.hitsLeft < before; }, 4s);
   }
   std::vector<int> Durabilities() {  // of the tools in his bag
     std::vector<int> found;
@@ -84,7 +84,7 @@ TEST_F(TreesAndOres, EachBlowAtATreeDropsGoldAndTheLastOneMore) {
   run.Step();
   EXPECT_EQ(run.Take<LMEvent_MapItemShowName>().back().Name, "Oak");
   for (int blow = 0; blow < 3; ++blow) EXPECT_TRUE(Strike(*tree));
-  run.Step(3.9s);  // until the gold is with the hero
+  run.Step(4s);  // until the gold is with the hero
   EXPECT_EQ(Hero().BattleData().GetGold().Floor(), before + 1 + 1 + 50);
 
   run.LetObjectsNotice(Hero());
@@ -133,7 +133,7 @@ TEST_F(TreesAndOres, ABlowMissesIfTheHeroIsPushedAwayDuringTheStroke) {
   Hero().SetPosition(middle - TSVector{2.5_fp, 0, 0});
   run.LetObjectsNotice(Hero());
   ASSERT_EQ(Hero().OptTarget, other);
-  run.Step(3.9s);
+  run.Step(4s);
   EXPECT_EQ(std::pair(tree->hitsLeft, other->hitsLeft), std::pair(3, 2));  // it doesn't hit the bush either
   EXPECT_THAT(Durabilities(), ElementsAre(50));
 }

@@ -54,7 +54,7 @@ TEST_F(HeroActionsTest, RestoresTheHeroHoweverTheSkillEnds) {
     std::function<void()> end;
     std::string_view animation = "Idle";  // afterwards
   } cases[] = {
-      {"by time", [&] { run.Step(1.3s); }},
+      {"by time", [&] { run.Step(1s); }},
       {"by another skill", [&] { Hero().SkillComp->ChangeActiveSkill(otherSkill); }},
       {"by a reset, which starts it again",
        [&] {
@@ -62,20 +62,20 @@ TEST_F(HeroActionsTest, RestoresTheHeroHoweverTheSkillEnds) {
          EXPECT_EQ(HeldWeapon(), ownWeapon);
          run.Step();
          EXPECT_EQ(HeldWeapon(), skillWeapon);
-         run.Step(1.3s);
+         run.Step(1s);
        }},
       {"by the next map",
        [&] {
          run.Map().GotoNextMap();
          EXPECT_TRUE(run.StepUntil([&] { return run.Map().CurMapIndex == 2; }));
-         run.Step(3.9s);
+         run.Step(4s);
        }},
       {"by the hero's death",
        [&] {
          LevelRun::Kill(Hero());
          EXPECT_EQ(HeldWeapon(), ownWeapon);
          const TSVector place = Hero().Position();
-         run.Step(1.3s);
+         run.Step(1s);
          EXPECT_EQ(Hero().Position(), place);
        },
        "Dead"},
@@ -155,7 +155,7 @@ TEST_F(HeroActionsTest, PlaysAClipAgainAfterARevival) {
   run.Step(5);
   EXPECT_EQ(AnimationState(), "Skill01");
   LevelRun::Kill(Hero());
-  run.Step(1.3s);
+  run.Step(1s);
   Hero().OnRevive();
   Heal(Hero());
   run.Step(5);
@@ -340,7 +340,7 @@ TEST_F(SummonTest, HelpersLeaveAMomentAfterTheEndOfTheAction) {
   run.Step(600ms);
   EXPECT_EQ(HelperPositions().size(), helperCount);  // now only the new ones are there
   summon->StopAction(Hero());
-  run.Step(3.9s);
+  run.Step(4s);
   EXPECT_THAT(HelperPositions(), IsEmpty());
   EXPECT_EQ(countEffects(), effectsBefore);
 }

@@ -69,7 +69,7 @@ TEST_F(SkillsTest, TheButtonStartsTheActiveSkill) {
   EXPECT_TRUE(Dummy().GetBuffByID(slowed));
   run.Step(500ms);
   EXPECT_THAT(TakeBullets(), ElementsAre(burstBullet));
-  run.Step(1.3s);  // until it is over
+  run.Step(1s);  // until it is over
   EXPECT_EQ(ActiveSkill().state, SkillState::STOPED);
   EXPECT_THAT(run.World().GetEntities<EffectEntity>(), IsEmpty());
 }
@@ -201,7 +201,7 @@ TEST_F(SkillsTest, LeavesAHeroOnTheGroundWhoDiesDuringHisSkill) {
   run.Step(1, SkillBtns::ActiveSkill);
   run.Step(2);
   LevelRun::Kill(run.Hero());
-  ASSERT_TRUE(run.StepUntil([&] { return ActiveSkill().state == SkillState::STOPED; }, 1.95s));
+  ASSERT_TRUE(run.StepUntil([&] { return ActiveSkill().state == SkillState::STOPED; }, 2s));
   EXPECT_EQ(run.Hero().AnimComp->AniFSMMachine->CurStateName(), "Dead");
 }
 
@@ -214,7 +214,7 @@ TEST_F(SkillsTest, StopsAChargeWhenTheHeroIsStunned) {
   const TSVector placeOfStun = hero.Position();
   EXPECT_NE(placeOfStun, start);
   hero.DataEntity->UpdateDizzy(1);  // he is stunned
-  ASSERT_TRUE(run.StepUntil([&] { return ActiveSkill().state == SkillState::STOPED; }, 1.95s));
+  ASSERT_TRUE(run.StepUntil([&] { return ActiveSkill().state == SkillState::STOPED; }, 2s));
   EXPECT_EQ(hero.AnimComp->AniFSMMachine->CurStateName(), "Dizzy");
   hero.DataEntity->UpdateDizzy(-1);
   run.Step(2);

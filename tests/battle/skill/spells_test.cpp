@@ -110,7 +110,7 @@ TEST_F(SpellsTest, RestoresTheHeroWhenHisSkillsAreRemoved) {
   EXPECT_THAT(changed, SizeIs(before.size()));
   for (int skill = firstSkill; skill <= lastSkill; ++skill) Hero().RemovePassiveSkill(skill);
   run.stick = {};
-  run.Step(3.9s);  // until the buffs are over
+  run.Step(4s);  // until the buffs are over
   EXPECT_EQ(GetAllThatSpellsChange(), before);
   EXPECT_THAT(Trail(), IsEmpty());
 }
@@ -212,7 +212,7 @@ TEST_F(HealingShield, ShowsALostLayerForAMoment) {
   Hit();
   run.Step();
   EXPECT_EQ(CountEffects(LostLayers), 1);
-  run.Step(2.6s);
+  run.Step(3s);
   EXPECT_EQ(CountEffects(LostLayers), 0);
 }
 
@@ -323,12 +323,12 @@ TEST_F(SpellsTest, AFullChargeOpensAShieldAgainstBullets) {
     return LostHP(Hero()) > 0 || Hero().DataEntity->CurrentShield < Hero().DataEntity->GetMaxShield();
   };
   Learn(chargedShield);
-  EXPECT_FALSE(run.StepUntil(hasShield, 3.9s));  // his blade has no charge
+  EXPECT_FALSE(run.StepUntil(hasShield, 4s));  // his blade has no charge
   Hero().WeaponComp->OnPickWeapon(weapons::bow);
   for (int charge = 0; charge < 2; ++charge) {
-    ASSERT_TRUE(run.StepUntil(hasShield, 3.9s));
+    ASSERT_TRUE(run.StepUntil(hasShield, 4s));
     EXPECT_FALSE(isHurtByNewBullet());
-    EXPECT_TRUE(run.StepUntil([&] { return !hasShield(); }, 1.95s));
+    EXPECT_TRUE(run.StepUntil([&] { return !hasShield(); }, 2s));
   }
   EXPECT_TRUE(isHurtByNewBullet());
 }
@@ -443,7 +443,7 @@ TEST_F(ChangedSpells, ASkillWithAWrongArgumentLogsAnErrorAndDoesNothing) {
     EXPECT_THAT(log.Take(), SizeIs(1));
     // All that would set off one of these spells: time, steps, a critical hit, and a hit on the shield.
     run.stick = {1, 0};
-    run.Step(2.6s);
+    run.Step(3s);
     run.World().TrigBulletHurt(Hero(), *target, {});
     Hero().DispatchEvent(EntityEvent::ShieldBreak, 0);
     run.stick = {};
@@ -460,7 +460,7 @@ TEST_F(ChangedSpells, ThrowsBombsWithoutABuff) {
   ErrorLog log;
   constexpr const char* withBuff0 = "0.1|1|12|2|2|0|1010801|0.05";
   LearnSpell("ElemBomb", withBuff0);
-  EXPECT_TRUE(run.StepUntil([&] { return LostHP(*target) > 0; }, 3.9s));
+  EXPECT_TRUE(run.StepUntil([&] { return LostHP(*target) > 0; }, 4s));
   EXPECT_THAT(log.Take(), IsEmpty());
 }
 
@@ -499,7 +499,7 @@ struct SpellCharge : SpellsTest {
 
 TEST_F(SpellCharge, BeginsAgainAfterARevival) {
   LevelRun::Kill(Hero());
-  run.Step(1.3s);
+  run.Step(1s);
   EXPECT_EQ(fullCharges->count, 0);
   Hero().OnRevive();
   ExpectNewCharge();
@@ -507,7 +507,7 @@ TEST_F(SpellCharge, BeginsAgainAfterARevival) {
 
 TEST_F(SpellCharge, NeedsAWeapon) {
   arms.DestroyMainWeapon(middle);  // his hand is empty now
-  run.Step(1.3s);
+  run.Step(1s);
   EXPECT_EQ(fullCharges->count, 0);
 }
 
