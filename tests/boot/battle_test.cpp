@@ -1,5 +1,5 @@
 // A battle in the whole client: what windows change in it, what the screen shows of it, and what it brings the player.
-#include <set>
+#include <map>
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
@@ -31,7 +31,6 @@
 #include "view/hud/hero_hp_slider.h"
 #include "view/marl_game_view_mgr.h"
 
-using items::apple;
 using items::bread;
 using testing::Contains;
 using testing::ElementsAre;
@@ -43,9 +42,8 @@ constexpr int testBuff = 5003, testSkill = 2101;
 
 // All cores run on the main thread here, so that a test can read and change the battle.
 struct Battle : Client {
-  Battle() {
-    CGameBoot::Instance()->EnterToBattle();
-    FinishSwitch();
+  Battle() : Client(eDemoThreadMode::LMN) {
+    EnterBattle();
     WaitUntilLoadingCloses();
     hero = Ref<Player>(WorldMgr::Get()->EntHost());
     Recorder::Take();
@@ -68,17 +66,16 @@ struct Battle : Client {
   Ref<Player> hero;
 };
 
-// --- the end of a run
-
-struct RunEnd : Battle {
-  RunEnd() {
-    GameMgr::SetPauseGame(true);  // the battle itself must not change these:
+// The battle itself posts no events here, so the screen gets only those of the test.
+struct PausedBattle : Battle {
+  PausedBattle() {
+    GameMgr::SetPauseGame(true);
     RunFrame();
     battleStatus.aliveTime = FP(90).raw;  // s
     battleStatus.curMapIndex = 2;
     Recorder::Take();
   }
-  ~RunEnd() override { GameMgr::SetPauseGame(false); }
+  ~PausedBattle() override { GameMgr::SetPauseGame(false); }
   std::map<int, int> Achievements() const {  // the reported value of each kind
     std::map<int, int> values;
     for (const auto& report : reports.all) values[report->iAchiType] = report->iFinishValue;
@@ -99,10 +96,9 @@ struct RunEnd : Battle {
 
 }  // namespace
 
-INSTANTIATE_TEST_SUITE_P(OneThread, Battle, testing::Values(eDemoThreadMode::LMN));
-INSTANTIATE_TEST_SUITE_P(OneThread, RunEnd, testing::Values(eDemoThreadMode::LMN));
+// --- the end of a run
 
-TEST_P(RunEnd, ReportsAWonRunToTheServers) {
+TEST_F(PausedBattle, ReportsAWonRunToTheServers) {
   TellScreen(LMEvent_OnGameOver{.bWin = true, .Golds = 5});
   EXPECT_EQ(GameOver_Module::gameoverEvt->Golds, 5);
   ASSERT_EQ(results.all.size(), 1u);
@@ -118,7 +114,7 @@ TEST_P(RunEnd, ReportsAWonRunToTheServers) {
                           RunEvent(won), WeaponEvent(won), "sends TMsgReqReportAchi"));
 }
 
-TEST_P(RunEnd, ReportsALostRunToTheServers) {
+TEST_F(PausedBattle, ReportsALostRunToTheServers) {
   TellScreen(LMEvent_OnGameOver{.ShowOverPanel = false});
   ASSERT_EQ(results.all.size(), 1u);
   EXPECT_FALSE(results.all[0]->bWin);
@@ -127,7 +123,7 @@ TEST_P(RunEnd, ReportsALostRunToTheServers) {
                                             WeaponEvent(lost), "sends TMsgReqReportAchi"));
 }
 
-TEST_P(Battle, SendsTheLootOfARunOnceWhenItsButtonIsPressedTwice) {
+TEST_F(Battle, SendsTheLootOfARunOnceWhenItsButtonIsPressedTwice) {
   TellScreen(LMEvent_OnGameOver{.bWin = true, .Golds = 130, .OutBPItems = {{.Numebr = 2, .IiD = bread}}});
   EXPECT_TRUE(IsBattlePaused());
   Recorder::Take();
@@ -149,7 +145,7 @@ TEST_P(Battle, SendsTheLootOfARunOnceWhenItsButtonIsPressedTwice) {
   EXPECT_FALSE(IsBattlePaused() || IsOpen(PanelType::WindowID_GameOver) || IsOpen(PanelType::WindowID_Battle));
 }
 
-TEST_P(Battle, ReportsTheRunOnceWhenThePlayerGivesUp) {
+TEST_F(Battle, ReportsTheRunOnceWhenThePlayerGivesUp) {
   hand.Press("暂停");  // pause
   EXPECT_TRUE(IsBattlePaused());
   hand.Press("继续");  // continue
@@ -168,14 +164,14 @@ TEST_P(Battle, ReportsTheRunOnceWhenThePlayerGivesUp) {
 
 // --- what the hero picks up
 
-TEST_P(RunEnd, ShowsOnlyTheGoldOfTheOwnHero) {
+TEST_F(PausedBattle, ShowsOnlyTheGoldOfTheOwnHero) {
   TellScreen(LMEvent_Battle_GetGold{.GoldTotal = 7, .IsSelf = true});
   TellScreen(LMEvent_Battle_GetGold{.GoldTotal = 9});  // a teammate's gold
   EXPECT_THAT(Recorder::Take(), ElementsAre("news BATTLE_GET_GOLD 7"));
 }
 
 // The battle keeps items for the warehouse until the run ends.
-TEST_P(RunEnd, PutsOnlyItemsForTheBagIntoTheBagAtOnce) {
+TEST_F(PausedBattle, PutsOnlyItemsForTheBagIntoTheBagAtOnce) {
   constexpr int warehouseItem = 5, bagItem = 6, unknownItem = 7;
   LoadConfig("[Item]\niID iWarehouseSort\n5 1\n6 0\n");
   const auto pickUp = [&](int id) {
@@ -191,16 +187,16 @@ TEST_P(RunEnd, PutsOnlyItemsForTheBagIntoTheBagAtOnce) {
 
 // --- the choice of skills
 
-// There are three columns of skills. They spin at first, and can't be pressed until they stop.
-TEST_P(Battle, OffersNoSkillAgainThatThePlayerHasJustChosen) {
+// The hero gains two levels at once. Each time, three columns of skills spin, and can't be pressed until they stop.
+TEST_F(Battle, OffersNoSkillAgainThatThePlayerHasJustChosen) {
   // Only three skills are left for this hero, so each is on offer until he has it.
   CHeroSkillRandom& offers = CHeroSkillRandom::Instance();
-  std::vector<int> skills = offers.GetSkill9();
+  std::vector<int> skills = offers.GetSkill9(), learntSkills;
   skills.resize(3);
   for (const auto& row : DataTableMgr::Instance().GetAllSkill_slotin()) {
     if (std::ranges::count(skills, row.iSkillID) == 0) offers.ExcludeSkillInRandList(row.iSkillID);
   }
-  // The hero gains two levels at once. An event has the level after the reached one: these are the levels 2 and 3.
+  // The event has the level after the reached one: these are the levels 2 and 3.
   for (const int level : {3, 4}) X2MBridge::Post(LMEvent_ShowChoose{.curLevel = level, .IsSelf = true});
   RunFrame();
   for (const char* const title : {"请选择2级技能", "请选择3级技能"}) {  // "choose a skill for level 2", and 3
@@ -208,27 +204,26 @@ TEST_P(Battle, OffersNoSkillAgainThatThePlayerHasJustChosen) {
     EXPECT_THAT(hand.ReadScreen(), Contains(title));
     const Node& window = *CUIFrame::Instance().GetControl("SkillSelect_Control")->ViewObj;
     const auto columns = window.GetAllBelow<SkillSelectColumnPanel>();
-    Node& cell = columns[0]->list[0].GetNode();
-    EXPECT_THROW(hand.Press(cell), Failure);  // the column still spins
-    RunFrames(150);
-    std::vector<int> offered;
-    for (const auto* const column : columns) {
-      if (column->OfferedSkill() != 0) offered.push_back(column->OfferedSkill());
-    }
-    EXPECT_THAT(offered, testing::UnorderedElementsAreArray(skills));
-    hand.Press(cell);
-    std::erase(skills, offered[0]);
+    Node& firstSkill = columns[0]->list[0].GetNode();
+    EXPECT_THROW(hand.Press(firstSkill), Failure);
+    RunFrames(150);  // until the columns have stopped
+    std::vector<int> offeredSkills;
+    for (const auto* const column : columns) offeredSkills.push_back(column->OfferedSkill());
+    std::erase(offeredSkills, 0);  // the third column is empty the second time
+    EXPECT_THAT(offeredSkills, testing::UnorderedElementsAreArray(skills));
+    hand.Press(firstSkill);
     hand.Press("确定");  // OK
+    learntSkills.push_back(offeredSkills[0]);
+    std::erase(skills, offeredSkills[0]);
   }
   EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
-  RunFrames(2);
-  EXPECT_EQ(skills.size(), 1u);
-  for (const int skill : offers.GetSkill9()) EXPECT_EQ(skill, skills[0]);
+  RunFrame();
+  for (const int skill : learntSkills) EXPECT_TRUE(hero->SkillAgent->GetSkillByID(skill));
 }
 
 // --- what windows change in the battle
 
-TEST_P(Battle, GivesTheHeroBuffsAndAttributes) {
+TEST_F(Battle, GivesTheHeroBuffsAndAttributes) {
   TellLogic(MLEvent_AddBuff{.buffID = testBuff});
   EXPECT_TRUE(hero->GetBuffByID(testBuff));
   hero->SetHPValue(100);
@@ -236,7 +231,7 @@ TEST_P(Battle, GivesTheHeroBuffsAndAttributes) {
   EXPECT_EQ(hero->HPValue(), 120);
 }
 
-TEST_P(Battle, PutsItemsIntoTheHerosBagAndDropsThem) {
+TEST_F(Battle, PutsItemsIntoTheHerosBagAndDropsThem) {
   constexpr int itemOnTheFloor = 4001;  // a kind of entities
   const auto& bag = hero->BattleData().GetItemList();
   X2LBridge::Send_MLEvent_PropPick({.Numebr = 2, .Locaposint = 256 + 7, .IiD = bread});  // a slot has only 8 bits
@@ -248,21 +243,21 @@ TEST_P(Battle, PutsItemsIntoTheHerosBagAndDropsThem) {
   RunFrames(10);
   EXPECT_THAT(bag, IsEmpty());
   EXPECT_EQ(CountEntities(itemOnTheFloor), itemsBefore + 1);  // both pieces are one item on the floor
-  TellLogic(MLEvent_PropCreate{.PropDataList = {{.Numebr = 1, .IiD = apple}}});
+  TellLogic(MLEvent_PropCreate{.PropDataList = {{.Numebr = 1, .IiD = items::apple}}});
   constexpr const char* aBread = "2;30101;1;10000";  // an item, its id, one piece, with a chance of 10000 / 10000
   TellLogic(MLEvent_RewardItem{.pos = hero->Position(), .dropStr = {aBread}});
-  RunFrames(60);  // the reward flies out of a box
+  RunFrames(60);  // the bread flies for a moment
   EXPECT_EQ(CountEntities(itemOnTheFloor), itemsBefore + 3);
 }
 
-TEST_P(Battle, CreatesObjects) {
+TEST_F(Battle, CreatesObjects) {
   constexpr int wall = 10000;
   const std::size_t wallsBefore = CountEntities(wall);
   TellLogic(MLEvent_CreateEntity{.pos = hero->Position(), .EntityType = ETypeEntity::Goods, .EntityID = wall});
   EXPECT_EQ(CountEntities(wall), wallsBefore + 1);
 }
 
-TEST_P(Battle, ReplacesTheHeroWhenThePlayerChoosesAnotherOne) {
+TEST_F(Battle, ReplacesTheHeroWhenThePlayerChoosesAnotherOne) {
   ASSERT_NE(hero->IDType, heroes::ranger);
   BattleContext::Publish([](BattleContext& context) { context.iRoleID = heroes::ranger; });
   TellLogic(MLEvent_ChangeRoleInfo{.ChangeID = true});
@@ -273,7 +268,7 @@ TEST_P(Battle, ReplacesTheHeroWhenThePlayerChoosesAnotherOne) {
   EXPECT_TRUE(hero->IsRemoved());
 }
 
-TEST_P(Battle, TellsTheLogicThatThePlayerHasWatchedAnAd) {
+TEST_F(Battle, TellsTheLogicThatThePlayerHasWatchedAnAd) {
   OptStatusEnum adStatus{};
   X2LBridge::SendM2LOnAdPlaySuccess(OptStatusEnum::ShowADSuccess, [&](OptStatusEnum status) { adStatus = status; });
   RunFrame();
@@ -281,9 +276,8 @@ TEST_P(Battle, TellsTheLogicThatThePlayerHasWatchedAnAd) {
 }
 
 // The server sends the input to all members, so all devices change the hero in the same logic frame.
-TEST_P(Battle, SendsChangesOfTheHeroWithHisInputInATeam) {
-  BattleContext::Publish([](BattleContext& context) { context.isTeamBattle = true; });
-  BattleContext::Begin();
+TEST_F(Battle, SendsChangesOfTheHeroWithHisInputInATeam) {
+  LevelRun::SetTeamBattle();
   const PostedEvents<LMEvent_SendUdpSyncData> sent;
   TellLogic(MLEvent_AddBuff{.buffID = testBuff});
   TellLogic(MLEvent_AddSkill{.skillID = testSkill});
@@ -306,12 +300,12 @@ TEST_P(Battle, SendsChangesOfTheHeroWithHisInputInATeam) {
   EXPECT_THAT(items, ElementsAre(bread));
   EXPECT_THAT(hero->BattleData().GetItemList(), IsEmpty());
   EXPECT_FALSE(hero->GetBuffByID(testBuff) || hero->SkillAgent->GetSkillByID(testSkill));
-  BattleContext::Publish([](BattleContext& context) { context.isTeamBattle = false; });
+  LevelRun::SetTeamBattle(false);
 }
 
 // --- what the screen shows of the hero
 
-TEST_P(Battle, ShowsTheHerosLifeAndShieldOnHisBar) {
+TEST_F(Battle, ShowsTheHerosLifeAndShieldOnHisBar) {
   const Node& bar = dynamic_cast<const PlayerView*>(MarlGameViewMgr::Get().OwnHeroView())->GetHpSlider()->GetNode();
   const Text& text = bar.Child("TxtHpShieldNum").Require<Text>();
   EXPECT_EQ(text.text, "800+6");  // HP and shield of the default hero
@@ -335,12 +329,10 @@ struct HeroDeath : Battle {
     }
     RunFrames(3);
   }
-  void KillForTheLastTime() {
-    Kill();
+  void Revive() {
     App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
     TellLogic(MLEvent_AloneRevive{.OptType = MLEvent_AloneRevive::revive});
-    RunFrames(60);
-    Kill();
+    RunFrames(60);  // until he has got up
   }
   static bool IsGrey() {
     const auto* const view = dynamic_cast<const EntityView*>(MarlGameViewMgr::Get().OwnHeroView());
@@ -352,22 +344,18 @@ struct HeroDeath : Battle {
 
 }  // namespace
 
-INSTANTIATE_TEST_SUITE_P(OneThread, HeroDeath, testing::Values(eDemoThreadMode::LMN));
-
-TEST_P(HeroDeath, TurnsTheHeroGreyUntilHeIsRevived) {
+TEST_F(HeroDeath, TurnsTheHeroGreyUntilHeIsRevived) {
   EXPECT_FALSE(IsGrey());
   Kill();
   EXPECT_TRUE(IsGrey());
   EXPECT_EQ(Time::scale, 1);
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
-  TellLogic(MLEvent_AloneRevive{.OptType = MLEvent_AloneRevive::revive});
-  RunFrames(60);
+  Revive();
   EXPECT_FALSE(IsGrey());
 }
 
-TEST_P(HeroDeath, ShowsTheLastDeathFromNearbyInSlowMotionUntilTheResultIsShown) {
+TEST_F(HeroDeath, ShowsTheLastDeathFromNearbyInSlowMotionUntilTheResultIsShown) {
   const float usualHeight = CameraHeight();
-  KillForTheLastTime();
+  Kill(), Revive(), Kill();
   EXPECT_TRUE(IsGrey());
   EXPECT_FLOAT_EQ(Time::scale, 0.3f);
   EXPECT_GT(CameraHeight(), usualHeight - 1);
@@ -379,10 +367,9 @@ TEST_P(HeroDeath, ShowsTheLastDeathFromNearbyInSlowMotionUntilTheResultIsShown) 
   EXPECT_EQ(Time::scale, 1);
 }
 
-TEST_P(HeroDeath, EndsTheSlowMotionWhenThePlayerLogsOut) {
-  KillForTheLastTime();
+TEST_F(HeroDeath, EndsTheSlowMotionWhenThePlayerLogsOut) {
+  Kill(), Revive(), Kill();
   EXPECT_FLOAT_EQ(Time::scale, 0.3f);
-  CGameBoot::Instance()->EnterMainStartScene();
-  FinishSwitch();
+  EnterStart();
   EXPECT_EQ(Time::scale, 1);
 }

@@ -2,7 +2,7 @@
 // has a server.
 //
 // The client has three cores: M, the main core, shows the game. L computes the battles, and N is the connection to the
-// battle server. Each test runs with the three ways in which the cores can share threads.
+// battle server. eDemoThreadMode tells which of them share a thread.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -14,6 +14,7 @@
 #include "boot/cores/m_logic_core.h"
 #include "boot/launchers.h"
 #include "boot/scenes.h"
+#include "lobby/team/battle_module.h"
 #include "net/proto_controller.h"
 #include "platform/clock.h"
 #include "platform/engine/console.h"
@@ -25,16 +26,16 @@
 #include "support/recorder.h"
 #include "ui/framework/app_panel.h"
 
-struct Client : testing::TestWithParam<eDemoThreadMode> {
+struct Client : testing::Test {
   static constexpr int64_t renderedFrameNs = 16'666'667;
   ManualClock clock{0};
   std::optional<Recorder> recorder;
   Hand hand{[this] { RunFrame(); }};
 
-  Client() {
+  explicit Client(eDemoThreadMode threads) {
     Clock::Set(&clock);
     Console::sink = [](ConsoleLevel, const std::string&) {};  // prints nothing
-    SceneLauncher::SelectThreadMode = GetParam();
+    SceneLauncher::SelectThreadMode = threads;
     LoadSampleGame();
     RegisterScenes();
     BootWithoutLogin([this] { RunFrame(); });
@@ -57,7 +58,12 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
   void RunFrames(int count) {
     for (int frame = 0; frame < count; ++frame) RunFrame();
   }
-  void FinishSwitch() {  // waits until the requested scenes have loaded
+  // These return when the scene has loaded. A battle still shows the loading window then.
+  void EnterTown() { CGameBoot::Instance()->EnterToLobby(), FinishSwitch(); }
+  void EnterBattle() { CGameBoot::Instance()->EnterToBattle(), FinishSwitch(); }
+  void EnterRoleChoice() { CGameBoot::Instance()->EnterToInitRole(), FinishSwitch(); }
+  void EnterStart() { CGameBoot::Instance()->EnterMainStartScene(), FinishSwitch(); }  // of the client, with its login
+  void FinishSwitch() {
     for (int frames = 0; CGameBoot::Instance()->IsSwitching() && frames < 20; ++frames) RunFrame();
     EXPECT_FALSE(CGameBoot::Instance()->IsSwitching());
   }
@@ -71,20 +77,21 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
     return dynamic_cast<Launcher*>(CGameBoot::Instance()->Launcher());
   }
   static bool IsBattlePaused() { return GameMgr::PauseGame(); }
+  static void CallTeamToBattle() {  // the battle of the player's team is loading
+    const auto match = Make<TeamMatch>(Make<TNotifyPvpMatchStart>());
+    match->stage = TeamMatch::Stage::WaitingForPlayers;
+    Battle_Module::GetModule().match = match;
+  }
 };
 
 // The fields that each event for the analytics has.
 inline const std::string commonFields = " channel=eDefault device_id=headless platform=Android";
 
-inline const auto allThreadModes = testing::Values(eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N);
-inline std::string NameOfThreadMode(const testing::TestParamInfo<eDemoThreadMode>& test) {
-  switch (test.param) {
-    case eDemoThreadMode::LMN: return "OneThread";
-    case eDemoThreadMode::LM_N: return "NetworkThread";
-    case eDemoThreadMode::L_M_N: return "LogicAndNetworkThreads";
-  }
-  return "";
-}
+// For tests that run once with each way to share threads.
+struct ClientOfAnyMode : testing::WithParamInterface<eDemoThreadMode>, Client {
+  ClientOfAnyMode() : Client(GetParam()) {}
+};
+inline const auto allModes = testing::Values(eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N);
 
 // Collects the requests of one type that the client sends, with their content. Recorder only has their names.
 template <class Request>

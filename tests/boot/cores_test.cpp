@@ -6,7 +6,6 @@
 #include "battle/world/frame_time.h"
 #include "battle/world/world_mgr.h"
 #include "boot/client.h"
-#include "lobby/team/battle_module.h"
 #include "platform/engine/input.h"
 #include "proto/battle_items.h"
 #include "shell/do.h"
@@ -29,19 +28,19 @@ using testing::IsEmpty;
 
 namespace {
 
-struct CoreTest : Client {};
-struct LogicThread : Client {};
+struct CoreTest : ClientOfAnyMode {};
+struct LogicThread : Client {
+  LogicThread() : Client(eDemoThreadMode::L_M_N) {}
+};
 
 }  // namespace
 
-INSTANTIATE_TEST_SUITE_P(Threads, CoreTest, allThreadModes, NameOfThreadMode);
-INSTANTIATE_TEST_SUITE_P(Threads, LogicThread, testing::Values(eDemoThreadMode::L_M_N), NameOfThreadMode);
+INSTANTIATE_TEST_SUITE_P(Threads, CoreTest, allModes);
 
 // The logic core must not burn a processor: if no frame is due, it sleeps.
-TEST_P(LogicThread, LoopsOnlyAboutOnceForEachLogicFrame) {
+TEST_F(LogicThread, LoopsOnlyAboutOnceForEachLogicFrame) {
   Clock::Set(nullptr);  // real time
-  CGameBoot::Instance()->EnterToLobby();
-  FinishSwitch();
+  EnterTown();
   const int64_t loopsBefore = LMDataOcean::mLogicThreadFrameCounter, timeBefore = battleStatus.aliveTime;
   const auto frames = [&] { return (battleStatus.aliveTime - timeBefore) / LogicFrameDeltaFP.raw; };
   EXPECT_TRUE(WaitFor([&] { return frames() >= 5; }));
@@ -51,8 +50,7 @@ TEST_P(LogicThread, LoopsOnlyAboutOnceForEachLogicFrame) {
 }
 
 TEST_P(CoreTest, KeepsNoViewOfAMonsterThatEndedBeforeItsViewCame) {
-  CGameBoot::Instance()->EnterToBattle();
-  FinishSwitch();
+  EnterBattle();
   Ref<MonsterEntity> alive, ended;
   DoOnLogicCore([&] {
     for (Ref<MonsterEntity>* const monster : {&alive, &ended}) {
@@ -68,12 +66,9 @@ TEST_P(CoreTest, KeepsNoViewOfAMonsterThatEndedBeforeItsViewCame) {
 
 // The server starts the battle when all devices are ready. Each device reports only its own hero.
 TEST_P(CoreTest, TellsTheServerWhenTheOwnHeroIsReady) {
-  CGameBoot::Instance()->EnterToInitRole();
-  FinishSwitch();
+  EnterRoleChoice();
   RunFrames(10);
-  const auto match = Make<TeamMatch>(Make<TNotifyPvpMatchStart>());
-  match->stage = TeamMatch::Stage::WaitingForPlayers;
-  Battle_Module::GetModule().match = match;
+  CallTeamToBattle();
   const PostedEvents<NMEvent_SendData> sent;
   const auto own = Make<Player>(), other = Make<Player>();
   own->IsSelf = true;
@@ -102,8 +97,7 @@ TEST_P(CoreTest, PassesOnlySomeEventsToOtherListeners) {
     }
     std::vector<eFakeEventIdDefs> keys;
   };
-  CGameBoot::Instance()->EnterToInitRole();
-  FinishSwitch();
+  EnterRoleChoice();
   const auto listener = Make<LaterListener>();
   const auto post = [&]<class Event>(Event event) {
     X2MBridge::Instance()->AttachListener(Event::Key, listener.Get());
@@ -119,8 +113,7 @@ TEST_P(CoreTest, PassesOnlySomeEventsToOtherListeners) {
 }
 
 TEST_P(CoreTest, RunsACallbackOnceWhenItsEventComesTwice) {
-  CGameBoot::Instance()->EnterToBattle();
-  FinishSwitch();
+  EnterBattle();
   int mainCalls = 0, adCalls = 0, logicCalls = 0;
   const auto toMain = FakeObjPoolMgr::FetchAutoRecycleObj(LMEvent_Callback{.callback = [&] { ++mainCalls; }});
   const auto aboutAd = FakeObjPoolMgr::FetchAutoRecycleObj(
@@ -139,8 +132,7 @@ TEST_P(CoreTest, RunsACallbackOnceWhenItsEventComesTwice) {
 
 // The logic core also answers when it has no world any more, while windows still send events to it.
 TEST_P(CoreTest, AnswersEveryRequestToQuitTheBattle) {
-  CGameBoot::Instance()->EnterToLobby();  // after the first quit, its cores go on without a world
-  FinishSwitch();
+  EnterTown();  // after the first quit, its cores go on without a world
   Recorder::Take();
   for (int quit = 1; quit <= 2; ++quit) {
     X2LBridge::Post(MLEvent_Game_Quit{});
@@ -156,8 +148,7 @@ TEST_P(CoreTest, AnswersEveryRequestToQuitTheBattle) {
 }
 
 TEST_P(CoreTest, TellsTheLogicWhatThePlayerPresses) {
-  CGameBoot::Instance()->EnterToBattle();
-  FinishSwitch();
+  EnterBattle();
   WaitUntilLoadingCloses();
   const SkillBtns& buttons = *MarlGameViewMgr::Get().SkillButtons;
   const PostedEvents<MLEvent_InputUpdate> inputs;

@@ -10,7 +10,6 @@
 #include "boot/client.h"
 #include "core/config/frame_application.h"
 #include "core/framework/game_updater.h"
-#include "lobby/team/battle_module.h"
 #include "net/game_udp_client.h"
 #include "platform/engine/audio.h"
 #include "platform/engine/settings.h"
@@ -26,12 +25,11 @@ using testing::Not;
 
 namespace {
 
-struct SceneTest : Client {
+struct SceneTest : ClientOfAnyMode {
   CGameBoot& boot = *CGameBoot::Instance();
 };
 
-bool AreAllCoresRunning() { return X2LBridge::IsValid() && X2NBridge::IsValid() && X2MBridge::IsValid(); }
-bool IsAnyCoreRunning() { return X2LBridge::IsValid() || X2NBridge::IsValid() || X2MBridge::IsValid(); }
+int CountCores() { return X2LBridge::IsValid() + X2NBridge::IsValid() + X2MBridge::IsValid(); }
 
 std::ptrdiff_t ThreadCount() {
   return std::distance(std::filesystem::directory_iterator("/proc/self/task"), std::filesystem::directory_iterator());
@@ -39,22 +37,18 @@ std::ptrdiff_t ThreadCount() {
 
 }  // namespace
 
-INSTANTIATE_TEST_SUITE_P(Threads, SceneTest, allThreadModes, NameOfThreadMode);
+INSTANTIATE_TEST_SUITE_P(Threads, SceneTest, allModes);
 
 TEST_P(SceneTest, ClosesTheLoadingWindowEvenIfTheSceneFails) {
-  const auto expectLoadingToEnd = [&] {
-    RunFrame();
+  for (const char* const scene : {"LobbyScene", "BattleStart"}) Scenes::Add(scene, [] { throw Failure("no ground"); });
+  const std::function<void()> switches[] = {[&] { boot.EnterMainStartScene(); }, [&] { boot.EnterToLobby(); },
+                                            [&] { boot.EnterToBattle(); }};
+  for (const auto& beginSwitch : switches) {
+    beginSwitch();
     EXPECT_TRUE(IsOpen(PanelType::WindowID_Loading));
     FinishSwitch();
     WaitUntilLoadingCloses();
-  };
-  boot.EnterMainStartScene();
-  expectLoadingToEnd();
-  for (const char* const scene : {"LobbyScene", "BattleStart"}) Scenes::Add(scene, [] { throw Failure("no ground"); });
-  boot.EnterToLobby();
-  expectLoadingToEnd();
-  boot.EnterToBattle();
-  expectLoadingToEnd();
+  }
   EXPECT_THAT(TakeFailures(), ElementsAre("result: no ground", "routine: the scene LobbyScene could not be built",
                                           "result: no ground", "routine: the scene BattleStart could not be built"));
 }
@@ -64,21 +58,18 @@ TEST_P(SceneTest, GivesEachSceneItsStateCoresAndMusic) {
     RunFrame();
     return Node::Find("SoundMgr/Music")->Require<AudioSource>().Clip()->path;
   };
-  boot.EnterToLobby();
-  FinishSwitch();
-  EXPECT_TRUE(IsRunning<LobbyLauncher>() && CGameBoot::IsLobbyState() && AreAllCoresRunning());
+  EnterTown();
+  EXPECT_TRUE(IsRunning<LobbyLauncher>() && CGameBoot::IsLobbyState() && CountCores() == 3);
   EXPECT_EQ(music(), "Music/Town");
-  boot.EnterToBattle();
-  FinishSwitch();
-  EXPECT_TRUE(IsRunning<BattleLauncher>() && CGameBoot::IsBattleState() && AreAllCoresRunning());
+  EnterBattle();
+  EXPECT_TRUE(IsRunning<BattleLauncher>() && CGameBoot::IsBattleState() && CountCores() == 3);
   EXPECT_EQ(music(), "Music/Battle");
-  boot.EnterMainStartScene();  // has no hero, so it needs no cores
-  FinishSwitch();
-  EXPECT_FALSE(boot.Launcher() || CGameBoot::IsBattleState() || IsAnyCoreRunning());
+  EnterStart();  // has no hero, so it needs no cores
+  EXPECT_FALSE(boot.Launcher() || CGameBoot::IsBattleState());
+  EXPECT_EQ(CountCores(), 0);
   EXPECT_EQ(music(), "Music/Town");
-  boot.EnterToInitRole();
-  FinishSwitch();
-  EXPECT_TRUE(IsRunning<SelectRoleLauncher>() && X2LBridge::IsValid());
+  EnterRoleChoice();
+  EXPECT_TRUE(IsRunning<SelectRoleLauncher>() && CountCores() == 2);
   EXPECT_FALSE(X2NBridge::IsValid());  // no battle server while a role is chosen
 }
 
@@ -87,35 +78,28 @@ TEST_P(SceneTest, SwitchesScenesWithoutLeakingMemoryOrThreads) {
   FrameSyncMgr::battleSeed = 17;  // the same monsters each time, which need the same memory
   std::vector<std::size_t> usedBytes;
   for (int round = 0; round < 10; ++round) {
-    boot.EnterToLobby();
-    FinishSwitch();
-    boot.EnterToBattle();
-    FinishSwitch();
+    EnterTown();
+    EnterBattle();
     Recorder::Take();
     usedBytes.push_back(mallinfo2().uordblks);
   }
   FrameSyncMgr::battleSeed = {};
   const std::size_t bytesWithFullCaches = usedBytes[2];       // the first two rounds fill the caches
   EXPECT_LT(usedBytes.back(), bytesWithFullCaches + 20'000);  // 3 kB for each of the last rounds
-  boot.EnterMainStartScene();
-  FinishSwitch();
+  EnterStart();
   EXPECT_TRUE(WaitFor([&] { return ThreadCount() <= threadsBefore; }));  // the system lists ended threads for a moment
 }
 
 // A battle is left in each possible way, during a pause, and with a window open that only belongs there.
 TEST_P(SceneTest, EndsPausesAndWindowsWithTheirScene) {
   CGameMgr& game = CGameMgr::Instance();
-  const std::function<void()> waysToLeave[] = {[&] { boot.EnterToLobby(); }, [&] { boot.EnterToInitRole(); },
-                                               [&] { boot.EnterToBattle(); }, [&] { boot.EnterMainStartScene(); }};
-  for (const auto& leave : waysToLeave) {
-    boot.EnterToBattle();
-    FinishSwitch();
+  for (const auto leave : {&Client::EnterTown, &Client::EnterRoleChoice, &Client::EnterBattle, &Client::EnterStart}) {
+    EnterBattle();
     App_Panel::Instance().ShowWindow(PanelType::WindowID_DPS);
     EXPECT_TRUE(IsOpen(PanelType::WindowID_DPS));
     GameMgr::SetPauseGame(true);  // only the battle
     game.SetPause(true);          // the whole client
-    leave();
-    FinishSwitch();
+    (this->*leave)();
     EXPECT_FALSE(IsOpen(PanelType::WindowID_DPS));
     EXPECT_FALSE(IsBattlePaused() || CGameMgr::Paused());
     EXPECT_EQ(Time::scale, 1);
@@ -129,11 +113,9 @@ TEST_P(SceneTest, EndsPausesAndWindowsWithTheirScene) {
 
 TEST_P(SceneTest, DropsEventsOfTheSceneThatEnds) {
   bool isHandled = false;
-  boot.EnterToBattle();
-  FinishSwitch();
+  EnterBattle();
   X2MBridge::Send_LMEvent_Callback([&] { isHandled = true; });
-  boot.EnterToLobby();
-  FinishSwitch();
+  EnterTown();
   RunFrame();
   EXPECT_FALSE(isHandled);
   X2MBridge::Send_LMEvent_Callback([&] { isHandled = true; });
@@ -152,8 +134,7 @@ TEST_P(SceneTest, SavesTheSettingsAgainWithTheNextSceneWhenTheDiskWasFull) {
   StoredSettings::Save();
   setrlimit(RLIMIT_FSIZE, &normalSize);
   EXPECT_THAT(TakeFailures(), Contains(testing::StartsWith("stored settings")));
-  boot.EnterToLobby();
-  FinishSwitch();
+  EnterTown();
   StoredSettings::Open(FrameApplication::DataPath() + "/settings");  // reads the file, as the next start does
   EXPECT_EQ(StoredSettings::Text("name"), name);
 }
@@ -187,22 +168,21 @@ TEST_P(SceneTest, EndsScenesWithoutFailuresWhileTheCoresAreBusy) {
 // The logic core posts this event when its world has ended. It leads to the end of the main core, which is just
 // handling the event.
 TEST_P(SceneTest, EndsTheBattleWithinAnEvent) {
-  boot.EnterToBattle();
-  FinishSwitch();
+  EnterBattle();
   X2MBridge::Post(LMEvent_Game_QuitLobby_Suc{});  // only ends the town
   RunFrame();
   EXPECT_TRUE(IsRunning<BattleLauncher>());
   X2MBridge::Post(LMEvent_Game_Quit_Suc{});
   X2MBridge::Post(LMEvent_OnGameOver{});  // too late: the event before has ended the scene
   RunFrame();
-  EXPECT_FALSE(boot.Launcher() || IsAnyCoreRunning());
+  EXPECT_FALSE(boot.Launcher());
+  EXPECT_EQ(CountCores(), 0);
   EXPECT_THAT(Recorder::Take(), Not(Contains("opens GameOver")));
   X2MBridge::Post(LMEvent_Callback{});  // without a scene, nothing happens
 }
 
 TEST_P(SceneTest, SwitchesScenesWithinAnEvent) {
-  boot.EnterToLobby();
-  FinishSwitch();
+  EnterTown();
   X2MBridge::Send_LMEvent_Callback([&] { boot.EnterToBattle(); });
   RunFrame();
   FinishSwitch();
@@ -227,28 +207,20 @@ TEST_P(SceneTest, LoadsRequestedScenesInOrderAndEachOnlyOnce) {
 }
 
 TEST_P(SceneTest, StartsNewCoresWhenTheSameSceneIsRequestedAgain) {
-  boot.EnterToInitRole();
-  FinishSwitch();
+  EnterRoleChoice();
   const Weak<Component> oldLauncher(boot.Launcher());
-  boot.EnterToInitRole();
-  FinishSwitch();
+  EnterRoleChoice();
   EXPECT_TRUE(IsRunning<SelectRoleLauncher>() && !oldLauncher);
 }
 
 TEST_P(SceneTest, ClosesTheConnectionAndTheVoiceChannelWhenATeamsBattleIsLeft) {
-  boot.EnterToLobby();
-  FinishSwitch();
-  // The team's battle is still loading. RUdp() creates its connection.
-  const auto match = Make<TeamMatch>(Make<TNotifyPvpMatchStart>());
-  match->stage = TeamMatch::Stage::WaitingForPlayers;
-  Battle_Module::GetModule().match = match;
-  GameUdpClient::RUdp();
-  EXPECT_TRUE(GameUdpClient::Get());
-  EXPECT_TRUE(Battle_Module::IsTeamMode());
+  EnterTown();
+  CallTeamToBattle();
+  GameUdpClient::RUdp();  // creates the connection
+  EXPECT_TRUE(GameUdpClient::Get() && Battle_Module::IsTeamMode());
   Recorder::Take();
   boot.EnterToLobby();
-  EXPECT_FALSE(GameUdpClient::Get());
-  EXPECT_FALSE(Battle_Module::IsTeamMode());
+  EXPECT_FALSE(GameUdpClient::Get() || Battle_Module::IsTeamMode());
   EXPECT_THAT(Recorder::Take(), Contains("voice LeaveChannelAll"));
   FinishSwitch();
 }
@@ -274,8 +246,7 @@ TEST_P(SceneTest, StopsARunWhenNothingIsRenderedAfterItsFirstFrame) {
 
 TEST_P(SceneTest, ReturnsToTheLobbyWhenTheBattleServerIsLost) {
   for (const char* const button : {"取消", "确定"}) {  // "cancel" and "OK" both leave the battle
-    boot.EnterToBattle();
-    FinishSwitch();
+    EnterBattle();
     WaitUntilLoadingCloses();
     EXPECT_TRUE(IsOpen(PanelType::WindowID_Battle));
     X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Lost});
