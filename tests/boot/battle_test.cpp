@@ -22,7 +22,6 @@
 #include "shell/events/battle.h"
 #include "shell/events/hud.h"
 #include "shell/events/network.h"
-#include "shell/events/rooms.h"
 #include "shell/events/windows.h"
 #include "support/level_run.h"
 #include "support/sample_game.h"

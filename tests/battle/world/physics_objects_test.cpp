@@ -110,7 +110,7 @@ TEST_F(PhysicsObjectsTest, MovesABodyWithTheCenterOfItsCollider) {
   EXPECT_EQ(thing.Position(), (TSVector{0, 0, 5}));  // the entity itself stays
 }
 
-// A large monster with a capsule keeps a slim body.
+// A character's capsule is created with its scaled size already.
 TEST_F(PhysicsObjectsTest, ScalesTheCentersOfAllBodiesButOnlyTheSizesOfBoxes) {
   const auto box = Make<CustomTSBoxCollider>();
   const auto capsule = Make<CustomTSCapsuleCollider>();

@@ -395,8 +395,8 @@ TEST_F(WorldTest, ReportsATaskThatNamesNoPlaceForItsPerson) {
 
 // --- heroes walk into the town
 
-// The hero of a friend waits at the gate for a second. All heroes walk to a free place in 3 s. The four places are in a
-// row, from 5 to 8.9.
+// The hero of a friend waits at the gate for a second. Each hero walks to a free place in 3 s. The four places are in a
+// row along x. Friends are called by their accounts: 8, 9 and 10.
 struct TownEntryTest : WorldTest {
   TownEntryTest() {
     run.Step(3.9s);  // the own hero has faded in, and can move
@@ -440,6 +440,8 @@ TEST_F(TownEntryTest, GivesThePlaceOfAFriendWhoHasLeftToTheNextOne) {
   FriendWalksIn(9);
   run.Step(untilAllHaveArrived);
   FriendLeaves(8);
+  FriendWalksIn(8);  // he comes back while his old hero still fades, and leaves again
+  FriendLeaves(8);
   FriendWalksIn(10);
   run.Step(untilAllHaveArrived);
   EXPECT_FALSE(world.GetPlayerByUin(8));
@@ -453,10 +455,7 @@ TEST_F(TownEntryTest, LetsAFriendComeBackWhileHisOldHeroFades) {
   FriendWalksIn(8);
   run.Step(untilAllHaveArrived);
   EXPECT_TRUE(oldHero->IsRemoved());
-  ASSERT_TRUE(world.GetPlayerByUin(8));
-  FriendLeaves(8);
-  run.Step(untilAllHaveArrived);
-  EXPECT_FALSE(world.GetPlayerByUin(8));
+  EXPECT_TRUE(world.GetPlayerByUin(8));
 }
 
 // When the player changes his hero, the new one walks in, too.
