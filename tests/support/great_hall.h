@@ -65,6 +65,8 @@ map
     constexpr int64_t muchLife = 10000 * percent;  // HealAndStep() heals him before that is used up
     run.Hero().DataEntity->ExcuteAttributes("HPMax%", muchLife);
   }
+  static constexpr int skillsThatCallMonsters[] = {15000101, 15000205, 15000401, 15000503, 15000702,
+                                                   15000802, 15000902, 15000903, 15001002, 15001302};
   static std::vector<int> Bosses() {  // of the sample game
     std::vector<int> ids;
     for (const TCharacter_Char& row : CDTMgr::Instance().DT_Character_Char.GetAllItems()) {

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "battle/combat/entity_data.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
@@ -180,6 +181,8 @@ map
     Step(600ms);  // he goes on until the doors have closed behind him
     stick = {};
   }
+  static void Stun(Entity& entity) { entity.DataEntity->UpdateDizzy(1); }  // until EndStun()
+  static void EndStun(Entity& entity) { entity.DataEntity->UpdateDizzy(-1); }
   static void Kill(Entity& entity) {  // it survives if it can't be hurt at the moment, or comes back to life
     constexpr int moreThanAnyLife = 999999;
     entity.BeHit({.num = moreThanAnyLife});

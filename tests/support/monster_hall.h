@@ -9,6 +9,7 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/level/room_instance.h"
+#include "battle/weapon/monster_weapon.h"
 #include "support/level_run.h"
 
 struct MonsterHall : testing::Test {
@@ -49,6 +50,12 @@ struct MonsterHall : testing::Test {
     }
     if (!maxFrames) EXPECT_EQ(shots.size(), count);
     return shots;
+  }
+  // Fires a single bullet, from the monster's own place. From then on, the monster does nothing by itself.
+  static Ref<BulletBaseEntity> FireOnce(MonsterEntity& monster, int bulletType) {
+    monster.BehaviorTree = nullptr;
+    monster.ChangeWeapon(bulletType);  // a monster's weapon has the id of its bullet
+    return monster.Weapon->BulletCreater().CreateBulletOne({});
   }
   void Clear() {  // removes the bullets, and all monsters but the dummies
     for (const auto& monster : Hall().GetCurRoomMonsters()) {

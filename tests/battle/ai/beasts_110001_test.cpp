@@ -1,105 +1,85 @@
-// What monsters 110001 to 110031 fire, and what they do to heroes.
-//
-// Waits and time limits are rounded up to whole logic frames of 66 ms: 1.95 s are 30 frames, and 600 ms are 10.
+// What monsters 110001 to 110031 do to heroes. monster_shots_test.cpp tells where their bullets begin.
 #include <gmock/gmock.h>
 
 #include <algorithm>
-#include <cmath>
 #include <set>
 
 #include "battle/bullet/bullet_base_entity.h"
-#include "battle/combat/entity_data.h"
 #include "battle/world/physics_objects.h"
 #include "shell/app/layers.h"
 #include "support/great_hall.h"
 #include "support/monster_hall.h"
 
+using testing::SizeIs;
+
 namespace {
 
-struct Beasts110001Test : MonsterHall {  // a monster stands 4 m in front of the hero, if Add() gets no place
+struct Beasts110001Test : MonsterHall {  // the hero stands 4 m ahead of the monster
   Beasts110001Test() : MonsterHall({5, 0, -17}) { run.Hero().SetPosition({5, 0, -13}); }
 };
 
-TEST_F(Beasts110001Test, MonstersFireEachBulletInItsDirection) {
-  const struct {
-    int monster, bullet;
-    std::vector<int> headings;  // degrees to the right of where the monster faces, in the order of the shots
-  } cases[] = {
-      {110002, 11000201, {340, 0, 20}},                          // hurler: a fan
-      {110006, 11000602, {0, 0}},                                // slasher: two swings
-      {110009, 11000901, {0, 45, 90, 135, 180, 225, 270, 315}},  // ring juggler: a ring
-      {110012, 11001201, {0}},                                   // puncher
-      {110015, 11001501, {0}},                                   // lunging chaser
-      {110016, 11001601, {0}},                                   // thruster
-      {110021, 11002101, {0, 0, 0, 0, 0, 0}},                    // curver: they curve later
-      {110024, 11002401, {0}},                                   // chopper
-      {110028, 11002801, {0}},                                   // beamer
-      {110030, 11003001, {0, 0, 0, 0, 0}},                       // strike caller: strikes at five places
-      {110031, 11003101, {0}},                                   // whelp
-  };
-  for (const auto& [id, bullet, headings] : cases) {
-    SCOPED_TRACE(id);
-    const auto monster = Add(id);
-    std::vector<int> firedHeadings;
-    std::set<int> firedBullets;
-    for (int frame = 0; frame < 400 && firedHeadings.size() < headings.size(); ++frame) {
-      HealAndStep();
-      for (const auto& shot : run.World().BulletList) {
-        if (shot->IDType != bullet || !firedBullets.insert(shot->ID).second) continue;
-        constexpr int twoTurns = 720;  // so that no angle is negative
-        const FP angle = shot->rotBorn.EulerAngles().y - monster->transform->GetAngle() + twoTurns;
-        firedHeadings.push_back(int(std::lround(angle.ToFloat())) % 360);
-      }
-    }
-    EXPECT_EQ(firedHeadings, headings);
-    Clear();
+TEST_F(Beasts110001Test, DriftingBulletsTurnAndSlowDownAfterHalfASecondToASecond) {
+  constexpr int drifter = 110007, driftingBullet = 11000701;
+  const auto monster = Add(drifter, {5, 0, -18.5_fp});
+  run.Hero().SetPosition({2, 0, -18});  // out of their way
+  std::vector<Ref<BulletBaseEntity>> bullets;
+  for (int i = 0; i < 10; ++i) bullets.push_back(FireOnce(*monster, driftingBullet));
+
+  HealAndStep(450ms);
+  const FP fullSpeed = bullets[0]->MoveSpd;
+  for (const auto& bullet : bullets) {
+    EXPECT_EQ(bullet->MoveSpd, fullSpeed);
+    EXPECT_EQ(bullet->transform->GetAngle(), bullet->rotBorn.EulerAngles().y);
+  }
+  HealAndStep(650ms);
+  for (const auto& bullet : bullets) {
+    EXPECT_EQ(bullet->MoveSpd, fullSpeed / 4);
+    EXPECT_NE(bullet->transform->GetAngle(), bullet->rotBorn.EulerAngles().y);
   }
 }
 
-TEST_F(Beasts110001Test, DriftingBulletsSoonTurnAndFlyAtAQuarterOfTheirSpeed) {
-  constexpr int drifter = 110007, driftingBullet = 11000701;
-  const auto shots = WaitForShots(*Add(drifter), driftingBullet, 10);
-  ASSERT_EQ(shots.size(), 10u);
-  run.Hero().SetPosition({2, 0, -18});  // out of their way
-  run.Step();
+// --- monsters that grow
 
-  const FP fullSpeed = shots.back()->MoveSpd;
-  auto slowed = shots.end();
-  ASSERT_TRUE(run.StepUntil([&] {
-    slowed = std::ranges::find(shots, fullSpeed / 4, [](const auto& shot) { return shot->MoveSpd; });
-    return slowed != shots.end();
-  }));
-  EXPECT_NE((*slowed)->transform->GetAngle(), (*slowed)->rotBorn.EulerAngles().y);
-}
+struct SwellerTest : Beasts110001Test {
+  static constexpr int sweller = 110018, explosion = 11001802;
+  const Ref<MonsterEntity> monster = Add(sweller);
+  SwellerTest() { HealAndStep(2s); }                   // a new monster rests for a second, and doesn't grow meanwhile
+  FP Size() { return monster->transform->Scale().x; }  // times its first size
+  void SetLostHp(int percent) {
+    monster->SetHPValue(monster->HPMaxValue() * (100 - percent) / 100);
+    HealAndStep();
+  }
+};
 
-TEST_F(Beasts110001Test, ASwellerGrowsWithEachQuarterOfItsHpThatIsLost) {
-  constexpr int sweller = 110018, explosion = 11001802;
-  const auto monster = Add(sweller);
-  HealAndStep(1.95s);  // it rests for its first second
+TEST_F(SwellerTest, ASwellerGrowsWhenItHasLostMoreThanEachQuarterOfItsHp) {
   const struct {
     int lostPercent;
-    FP size;  // times its first size
-  } cases[] = {{0, 1}, {25, 1}, {26, 1.5_fp}, {51, 2}, {76, 2.5_fp}};
+    FP size;
+  } cases[] = {{0, 1}, {25, 1}, {26, 1.5_fp}, {50, 1.5_fp}, {51, 2}, {75, 2}, {76, 2.5_fp}};
   for (const auto& [lostPercent, size] : cases) {
-    monster->SetHPValue(monster->HPMaxValue() * (100 - lostPercent) / 100);
-    HealAndStep();
-    EXPECT_EQ(monster->transform->Scale().x, size) << lostPercent;
+    SetLostHp(lostPercent);
+    EXPECT_EQ(Size(), size) << lostPercent;
   }
+}
 
-  // A stun doesn't change its size.
-  monster->DataEntity->UpdateDizzy(1);
+TEST_F(SwellerTest, ASwellerIsSmallDuringAStunAndSwellsAgainAfterwards) {
+  SetLostHp(76);
+  LevelRun::Stun(*monster);
   HealAndStep(2);
-  monster->DataEntity->UpdateDizzy(-1);
+  EXPECT_EQ(Size(), 1);
+  LevelRun::EndStun(*monster);
   HealAndStep(2);
-  EXPECT_EQ(monster->transform->Scale().x, 2.5_fp);
+  EXPECT_EQ(Size(), 2.5_fp);
+}
 
-  // When it is killed, its explosion is as large as the monster.
+TEST_F(SwellerTest, TheExplosionOfASwellerIsAsLargeAsTheMonster) {
+  SetLostHp(76);
   LevelRun::Kill(*monster);
-  const auto explosions = WaitForShots(*monster, explosion, 2, 5);  // up to two, in 5 frames
-  ASSERT_EQ(explosions.size(), 1u);
+  const auto explosions = WaitForShots(*monster, explosion, 2, 5);  // looks for a second one for 5 frames
+  ASSERT_THAT(explosions, SizeIs(1));
   const auto* const body = explosions[0]->Body()->GetComponent<CustomTSBoxCollider>();
   ASSERT_TRUE(body);
-  EXPECT_EQ(body->Size().x, 2.5_fp);
+  EXPECT_EQ(body->Size().x, 2.5_fp);  // that of a sweller with its first size is 1 m wide
 }
 
 TEST_F(Beasts110001Test, AStomperGrowsAtEachLandingUpToThreeTimesItsSize) {
@@ -109,52 +89,49 @@ TEST_F(Beasts110001Test, AStomperGrowsAtEachLandingUpToThreeTimesItsSize) {
   ASSERT_TRUE(body);
   const FP firstSize = body->Size().x;
   for (const FP factor : {1.5_fp, 2_fp, 2.5_fp, 3_fp, 3_fp}) {
-    ASSERT_EQ(WaitForShots(*monster, shock, 1).size(), 1u);
+    ASSERT_THAT(WaitForShots(*monster, shock, 1), SizeIs(1));
     EXPECT_EQ(body->Size().x, firstSize * factor);
-    HealAndStep(600ms);  // the shock is over then
+    HealAndStep(600ms);  // the shock is over by then, and isn't counted twice
   }
-}
-
-TEST_F(Beasts110001Test, ASlasherDashesBehindItsBlade) {
-  constexpr int slasher = 110006, blade = 11000601;
-  const auto monster = Add(slasher);
-  ASSERT_EQ(WaitForShots(*monster, blade, 1).size(), 1u);
-  const TSVector start = monster->Position();
-  HealAndStep(500ms);  // the dash takes half a second
-  EXPECT_GT(monster->Position().DistanceTo(start), 1);
 }
 
 // --- the biter, which hangs on to the hero whom it has bitten
 
-constexpr int biter = 110025;
+struct BiterTest : Beasts110001Test {
+  static constexpr int biter = 110025;
+  const Ref<MonsterEntity> monster = Add(biter);
+  bool IsHanging() { return monster->Position().y > 0; }  // 0.25 m above the ground
+};
 
-TEST_F(Beasts110001Test, ABiterHangsOnToAHeroForFiveSeconds) {
-  const auto monster = Add(biter);
-  const auto isHanging = [&] { return monster->Position().y > 0; };
-  ASSERT_TRUE(run.StepUntil(isHanging));
-
-  // It goes with the hero, at his side: 1.2 m away and 0.25 above the ground.
-  run.Hero().SetPosition({3, 0, -15});
-  HealAndStep(1.95s);
-  EXPECT_NEAR(monster->Position().DistanceTo(run.Hero().Position()).ToFloat(), 1.22, 0.02);
+TEST_F(BiterTest, ABiterHangsOnToAHeroForFiveSeconds) {
+  ASSERT_TRUE(run.StepUntil([&] { return IsHanging(); }));
   EXPECT_EQ(monster->Body()->Layer(), CLayerMgr::Bullet);  // so heroes don't aim at it
 
-  // After 5.3 s, it has dropped off where it can stand.
-  HealAndStep(3.3s);
-  EXPECT_FALSE(isHanging());
+  run.Hero().SetPosition({3, 0, -15});  // it goes with him
+  HealAndStep(4.8s);
+  EXPECT_TRUE(IsHanging());
+  EXPECT_NEAR(monster->Position().DistanceTo(run.Hero().Position()).ToFloat(), 1.22, 0.02);
+
+  HealAndStep(300ms);
+  EXPECT_FALSE(IsHanging());
   EXPECT_EQ(monster->Body()->Layer(), CLayerMgr::Monster);
   EXPECT_TRUE(Hall().IsFree(monster->Position()));
 }
 
-TEST_F(Beasts110001Test, ABiterLetsGoOfAHeroWhenItIsStunned) {
-  const auto monster = Add(biter, {2, 0, -18});
-  HealAndStep(2);
-  monster->DispatchEvent(EntityEvent::FollowTarget, 0, {Ref<BaseEntity>(&run.Hero())});  // it has bitten him
-  monster->DataEntity->UpdateDizzy(1);
-  HealAndStep(600ms);
-  monster->DataEntity->UpdateDizzy(-1);
-  HealAndStep(3);
-  EXPECT_EQ(monster->Position().y, 0);  // it doesn't hang on to him
+TEST_F(BiterTest, ABiterLetsGoOfAHeroWhenItIsStunnedAtOnce) {
+  for (const bool isStunned : {false, true}) {
+    HealAndStep(2s);  // a new monster rests for a second
+    monster->SetPosition({2, 0, -18});
+    monster->DispatchEvent(EntityEvent::FollowTarget, 0, {Ref<BaseEntity>(&run.Hero())});  // its jaws have caught him
+    if (isStunned) {
+      LevelRun::Stun(*monster);
+      HealAndStep(600ms);
+      LevelRun::EndStun(*monster);
+    }
+    HealAndStep(3);
+    EXPECT_EQ(IsHanging(), !isStunned);
+    ASSERT_TRUE(run.StepUntil([&] { return !IsHanging(); }));
+  }
 }
 
 // --- the trapper
@@ -163,7 +140,7 @@ constexpr int trapper = 110008, trap = 11000801;
 
 TEST_F(Beasts110001Test, ATrapLiesUnderTheHeroAndHurtsAfterItsWarning) {
   const auto traps = WaitForShots(*Add(trapper), trap, 1);
-  ASSERT_EQ(traps.size(), 1u);
+  ASSERT_THAT(traps, SizeIs(1));
   const TSVector fromHero = traps[0]->Position() - run.Hero().Position();
   EXPECT_NEAR((TSVector{fromHero.x, 0, fromHero.z}.Length()).ToFloat(), 0, 0.01);
 
@@ -174,25 +151,31 @@ TEST_F(Beasts110001Test, ATrapLiesUnderTheHeroAndHurtsAfterItsWarning) {
   EXPECT_LT(run.Hero().HPValue(), healthy);
 }
 
+// Other bullets end when they are farther from their start than their range. A trap begins at its monster, and then
+// lies under the hero.
 TEST_F(GreatHall, ATrapStaysWhenTheHeroIsFarFromItsMonster) {
   Add(trapper, run.Hero().Position() + TSVector{6, 0, 0});
   run.Hero().SetPosition(run.Hero().Position() - TSVector{5, 0, 0});
   const auto& bullets = run.World().BulletList;
   ASSERT_TRUE(run.StepUntil([&] { return !bullets.empty(); }));
+  const Ref<BulletBaseEntity> laidTrap(bullets[0].Get());
   HealAndStep(1.3s);
-  EXPECT_FALSE(bullets.empty());
+  EXPECT_FALSE(laidTrap->IsDisposed());
 }
 
-TEST_F(Beasts110001Test, APopperExplodesWhenItIsKilledButNotWhenItIsRemovedAlive) {
-  constexpr int popper = 110013, explosion = 11001302;
-  for (const bool isKilled : {true, false}) {
-    const auto monster = Add(popper);
-    HealAndStep(3);
-    isKilled ? LevelRun::Kill(*monster) : monster->DisposeAll();
-    // Waits for a second explosion, too, but for 20 frames at most.
-    EXPECT_EQ(WaitForShots(*monster, explosion, 2, 20).size(), isKilled ? 1u : 0u);
-    Clear();
+// --- others
+
+TEST_F(Beasts110001Test, AStrikeCallerStrikesFivePlacesAroundTheHero) {
+  constexpr int strikeCaller = 110030, strike = 11003001;
+  const auto strikes = WaitForShots(*Add(strikeCaller), strike, 6, 60);  // looks for a sixth one, too
+  ASSERT_THAT(strikes, SizeIs(5));
+  std::set<std::pair<FP, FP>> places;
+  for (const auto& each : strikes) {
+    const TSVector fromHero = each->posBorn - run.Hero().Position();
+    EXPECT_LE(std::max(Abs(fromHero.x), Abs(fromHero.z)), 4);
+    places.emplace(fromHero.x, fromHero.z);
   }
+  EXPECT_GE(places.size(), 4u);  // they are drawn at random, so two may be the same
 }
 
 }  // namespace

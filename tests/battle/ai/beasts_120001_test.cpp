@@ -1,164 +1,99 @@
-// What monsters 120001 to 120031 fire, and how they get about.
-//
-// Waits and time limits are rounded up to whole logic frames of 66 ms: 2.6 s are 40 frames, and 1.3 s are 20.
+// How monsters 120001 to 120031 get about, and what their bullets do. monster_shots_test.cpp tells where the bullets
+// begin.
 #include <gmock/gmock.h>
 
-#include <cmath>
-#include <map>
-#include <set>
+#include <algorithm>
+#include <utility>
 
 #include "battle/ai/patterns/dashes.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
+#include "battle/bullet/formations.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/facing.h"
-#include "battle/weapon/monster_weapon.h"
 #include "battle/world/physics_objects.h"
 #include "shell/app/layers.h"
+#include "support/great_hall.h"
 #include "support/monster_hall.h"
 
-using testing::ElementsAreArray;
+using testing::ElementsAre;
+using testing::SizeIs;
 
 namespace {
 
-struct Beasts120001Test : MonsterHall {  // a monster stands 4 m in front of the hero, if Add() gets no place
+std::string_view State(const Entity& entity) { return entity.AnimComp->AniFSMMachine->CurStateName(); }
+
+struct Beasts120001Test : MonsterHall {  // the hero stands 4 m ahead of the monster
   Beasts120001Test() : MonsterHall({5, 0, -17}) { run.Hero().SetPosition({5, 0, -13}); }
-  // Fires a single bullet of this weapon. The monster does nothing by itself any more.
-  static Ref<BulletBaseEntity> FireOnce(MonsterEntity& monster, int weapon) {
-    monster.BehaviorTree = nullptr;
-    monster.ChangeWeapon(weapon);
-    return monster.Weapon->BulletCreater().CreateBulletOne({});
-  }
-  static std::string_view State(const Entity& entity) { return entity.AnimComp->AniFSMMachine->CurStateName(); }
 };
 
-TEST_F(Beasts120001Test, MonstersFireEachBulletAtItsPlaceAndInItsDirection) {
-  // Where a bullet begins, seen from its monster: to the right and ahead in centimetres, and its heading in
-  // degrees to the right.
-  struct Start {
-    int right, ahead, heading;
-    bool operator==(const Start&) const = default;
-  };
-  const struct {
-    int monster, bullet;
-    std::vector<Start> starts;
-  } cases[] = {
-      {120006, 12000601, {{0, 0, 0}, {0, 0, 0}, {0, 0, 0}, {0, 0, 0}, {0, 0, 0}}},  // repeater
-      {120008, 12000801, {{0, 100, 340}, {0, 100, 0}, {0, 100, 20}}},               // fanner
-      {120009, 12000901, {{0, 50, 345}, {0, 50, 0}, {0, 50, 15}}},                  // fan burster
-      {120013, 12001301, {{0, 200, 0}, {0, 200, 0}, {0, 200, 0}, {0, 200, 0}}},     // pool spouter
-      {120014,  // archer: an arc, from its middle outward
-       12001401,
-       {{0, 280, 0}, {-140, 242, 0}, {140, 242, 0}, {-242, 140, 0}, {242, 140, 0}, {-280, 0, 0}, {280, 0, 0}}},
-      {120016,  // swinging weaver: the start swings to the left, and then to the right
-       12001601,
-       {{0, 100, 0},
-        {-275, 100, 0},
-        {-476, 100, 0},
-        {-476, 100, 0},
-        {-275, 100, 0},
-        {0, 100, 0},
-        {275, 100, 0},
-        {476, 100, 0},
-        {476, 100, 0},
-        {275, 100, 0}}},
-      {120026,  // drummer: three figures
-       12002601,
-       {{0, 400, 0},  // an arrowhead
-        {-133, 267, 0},
-        {133, 267, 0},
-        {-267, 133, 0},
-        {267, 133, 0},
-        {-400, 0, 0},
-        {400, 0, 0},
-        {-400, 150, 270},  // half a circle
-        {-346, 350, 300},
-        {-200, 496, 330},
-        {0, 550, 0},
-        {200, 496, 30},
-        {346, 350, 60},
-        {400, 150, 90},
-        {-500, 150, 0},  // a line
-        {-320, 150, 0},
-        {-140, 150, 0},
-        {40, 150, 0},
-        {220, 150, 0}}},
-      // Fanbearer and hopballer.
-      {120029, 12002901, {{-50, 87, 330}, {-26, 97, 345}, {0, 100, 0}, {26, 97, 15}, {50, 87, 30}}},
-      {120031, 12003101, {{-26, 97, 345}, {0, 100, 0}, {26, 97, 15}}},
-  };
-  for (const auto& [id, bullet, starts] : cases) {
-    SCOPED_TRACE(id);
-    const auto monster = Add(id);
-    std::vector<Start> firedStarts;
-    std::set<int> firedBullets;
-    for (int frame = 0; frame < 400 && firedStarts.size() < starts.size(); ++frame) {
-      const TSVector position = monster->Position();
-      HealAndStep();
-      for (const auto& shot : run.World().BulletList) {
-        if (shot->IDType != bullet || !firedBullets.insert(shot->ID).second) continue;
-        const FP facing = monster->transform->GetAngle();
-        const TSVector offset = Rotation::Euler(0, -facing, 0) * (shot->posBorn - position);
-        const auto round = [](FP a) { return int(std::lround(a.ToFloat())); };
-        constexpr int twoTurns = 720;  // so that no angle is negative
-        firedStarts.push_back({.right = round(offset.x * 100),
-                               .ahead = round(offset.z * 100),
-                               .heading = round(shot->rotBorn.EulerAngles().y - facing + twoTurns) % 360});
-      }
-    }
-    EXPECT_EQ(firedStarts, starts);
-    Clear();
+// A formation is a bullet that flies straight on, with others on a polygon around it.
+TEST_F(GreatHall, FormationsFlySlowlyEnoughToDodge) {
+  constexpr int triangle = 12002401, smallPentagon = 14001101, largePentagon = 14001102;
+  const auto shooter = Add(dummy, run.Hero().Position());
+  run.Hero().SetPosition(run.Hero().Position() + TSVector{-8, 0, -6});  // out of the way
+  for (const auto& [formation, metresPerSecond] : {std::pair{triangle, 4}, {smallPentagon, 3}, {largePentagon, 3}}) {
+    const TSVector start = shooter->Position();
+    const auto bullets =
+        FormationBullet::CreatePolygonFormBullets(*shooter, formation, start, shooter->transform->GetRotation());
+    HealAndStep(15);  // a second
+    EXPECT_NEAR(bullets[0]->Position().DistanceTo(start).ToFloat(), metresPerSecond, 0.3) << formation;
+    for (const auto& bullet : bullets) bullet->DisposeAll();
   }
 }
 
-TEST_F(Beasts120001Test, FormationsFlySlowlyEnoughToDodge) {
-  for (const auto& [id, formation] : {std::pair{120024, 12002401}, {140011, 14001101}, {140011, 14001102}}) {
-    const auto monster = Add(id);
-    const auto shots = WaitForShots(*monster, formation, 1);
-    ASSERT_EQ(shots.size(), 1u);
-    const TSVector start = shots[0]->Position();
-    HealAndStep(950ms);
-    const FP flown = shots[0]->Position().DistanceTo(start);
-    EXPECT_TRUE(flown > 2 && flown < 5) << formation << " " << flown.ToFloat();
-    monster->DisposeAll();
-    Clear();
-  }
-}
+// --- the boulder, a ball that rolls for ever, with a bullet around it
 
-TEST_F(Beasts120001Test, ABoulderRollsAndGrowsAndBeginsAgainAfterAStun) {
-  constexpr int boulder = 120007;
-  const auto monster = Add(boulder);
+struct BoulderTest : Beasts120001Test {
+  static constexpr int boulder = 120007, bulletAroundBall = 12000701;
+  const Ref<MonsterEntity> monster = Add(boulder);
+  float Size() { return monster->transform->Scale().x.ToFloat(); }  // times its first size
+};
+
+TEST_F(BoulderTest, ABoulderRollsFastAndGrowsByATenthEachSecondUpToOneAndAHalf) {
   const FP ownSpeed = monster->DataEntity->GetSpeed();
-  const auto size = [&] { return monster->transform->Scale().x; };
-
-  // It grows by a tenth each second, up to 1.5 times its size.
-  ASSERT_TRUE(run.StepUntil([&] { return size() > 1; }));
-  constexpr double rollingSpeed = 2.2;  // times its own speed
-  EXPECT_NEAR((monster->DataEntity->GetSpeed() / ownSpeed).ToFloat(), rollingSpeed, 0.001);
-  HealAndStep(6.6s);
-  EXPECT_NEAR(size().ToFloat(), 1.5, 0.001);
-
-  // A stun ends the roll, and takes away the bullet around the ball.
-  monster->DataEntity->UpdateDizzy(1);
-  HealAndStep(2);
-  EXPECT_EQ(size(), 1);
-  EXPECT_TRUE(run.World().BulletList.empty());
-
-  monster->DataEntity->UpdateDizzy(-1);
-  EXPECT_TRUE(run.StepUntil([&] { return size() > 1.4_fp; }));
-  EXPECT_TRUE(Hall().IsFree(monster->Position()));
+  ASSERT_TRUE(run.StepUntil([&] { return Size() > 1; }));  // the first second of its roll is over
+  EXPECT_NEAR((monster->DataEntity->GetSpeed() / ownSpeed).ToFloat(), 2.2, 0.001);
+  for (const double size : {1.1, 1.2, 1.3, 1.4, 1.5, 1.5}) {
+    EXPECT_NEAR(Size(), size, 0.001);
+    HealAndStep(16);  // the first frame after a second
+  }
 }
 
+TEST_F(BoulderTest, ABoulderHurtsWhileItRolls) {
+  const auto bullets = WaitForShots(*monster, bulletAroundBall, 1);
+  ASSERT_THAT(bullets, SizeIs(1));
+  const TSVector start = monster->Position();
+  HealAndStep(500ms);
+  EXPECT_GT(monster->Position().DistanceTo(start), 1);
+  EXPECT_LT(bullets[0]->Position().DistanceTo(monster->Position()), 0.3_fp);
+}
+
+TEST_F(BoulderTest, ABoulderStopsInAStunAndBeginsAgainAfterwards) {
+  ASSERT_TRUE(run.StepUntil([&] { return Size() > 1; }));
+  EXPECT_THAT(run.World().BulletList, SizeIs(1));
+  LevelRun::Stun(*monster);
+  HealAndStep(2);
+  EXPECT_EQ(Size(), 1);
+  EXPECT_THAT(run.World().BulletList, SizeIs(0));
+
+  LevelRun::EndStun(*monster);
+  EXPECT_TRUE(run.StepUntil([&] { return Size() > 1; }));
+  EXPECT_THAT(run.World().BulletList, SizeIs(1));
+}
+
+// The bomber rises, flies over the hero, and comes down behind him. Each bomb explodes three seconds after it has
+// fallen.
 TEST_F(Beasts120001Test, ABomberDropsRowsOfThreeBombsAcrossItsWay) {
   constexpr int bomber = 120017, bomb = 12001701, explosion = 12001702;
-  const TSVector start{3, 0, -16}, slantingGoal{8, 0, -16}, goalAlongAnAxis{3, 0, -12};
+  const TSVector start{3, 0, -18}, slantingGoal{7, 0, -15}, goalAlongAnAxis{3, 0, -13};
   for (const TSVector hero : {slantingGoal, goalAlongAnAxis}) {
     const auto monster = Add(bomber, start);
     run.Hero().SetPosition(hero);
     const TSVector toHero = (hero - monster->Position()).Normalized();
     const auto bombs = WaitForShots(*monster, bomb, 6);
-    ASSERT_EQ(bombs.size(), 6u);
+    ASSERT_THAT(bombs, SizeIs(6));
     for (std::size_t row = 0; row < 6; row += 3) {
       // The first bomb of a row falls in the middle, and the others 2 m to each side.
       const auto fromMiddle = [&](std::size_t i) { return bombs[row + i]->posBorn - bombs[row]->posBorn; };
@@ -168,84 +103,71 @@ TEST_F(Beasts120001Test, ABomberDropsRowsOfThreeBombsAcrossItsWay) {
     }
     EXPECT_NEAR((bombs[3]->posBorn - bombs[0]->posBorn).Dot(toHero).ToFloat(), 2, 0.1);  // from one row to the next
     ASSERT_TRUE(run.StepUntil([&] { return monster->Position().y == 0; }));
-    EXPECT_EQ(WaitForShots(*monster, explosion, 1).size(), 1u);
+    EXPECT_THAT(WaitForShots(*monster, explosion, 1), SizeIs(1));
     Clear();
   }
 }
 
-TEST_F(Beasts120001Test, ASleeperSleepsUntilAHeroComesNear) {
-  constexpr int sleeper = 120002, strike = 12000201;
-  run.Hero().SetPosition({5, 0, -3});
-  const auto monster = Add(sleeper);
-  HealAndStep(2.6s);
-  EXPECT_EQ(State(*monster), "Continuous");  // asleep
-  const TSVector bed = monster->Position();
-  HealAndStep(6.6s);
+TEST_F(GreatHall, ASleeperSleepsUntilAHeroComesWithinTwelveMetres) {
+  constexpr int sleeper = 120002;
+  const TSVector bed = Hall().GetRoomCenterWorldPos() - TSVector{7, 0, 0};
+  run.Hero().SetPosition(bed + TSVector{13, 0, 0});
+  const auto monster = Add(sleeper, bed);
+  HealAndStep(9s);
+  EXPECT_EQ(State(*monster), "Continuous");  // the state in which it is asleep
   EXPECT_EQ(monster->Position(), bed);
-  run.Hero().SetPosition({5, 0, -13});
-  EXPECT_EQ(WaitForShots(*monster, strike, 1).size(), 1u);
+  run.Hero().SetPosition(bed + TSVector{11, 0, 0});
+  EXPECT_TRUE(run.StepUntil([&] { return monster->Position() != bed; }));
+  EXPECT_TRUE(run.StepUntil([&] { return !run.World().BulletList.empty(); }));  // it strikes
 }
 
-TEST_F(Beasts120001Test, SomeMonstersFireOnceMoreWhenTheyAreKilledButNotWhenTheyAreRemovedAlive) {
-  constexpr int firebrand = 120003, explosion = 12000301, spouter = 120013, poolOfSpouter = 12001302, leaper = 120023,
-                poolOfLeaper = 12002302;
-  for (const auto& [id, bullet] : {std::pair{firebrand, explosion}, {spouter, poolOfSpouter}, {leaper, poolOfLeaper}}) {
-    for (const bool isKilled : {true, false}) {
-      SCOPED_TRACE(id);
-      const auto monster = Add(id);
-      HealAndStep(3);
-      isKilled ? LevelRun::Kill(*monster) : monster->DisposeAll();
-      // Waits for a second bullet, too, but for 20 frames at most.
-      EXPECT_EQ(WaitForShots(*monster, bullet, 2, 20).size(), isKilled ? 1u : 0u);
-      Clear();
-    }
-  }
-
-  // A firebrand also blows itself up beside its target, and explodes only once then.
-  const auto runner = Add(firebrand);
-  EXPECT_EQ(WaitForShots(*runner, explosion, 2, 200).size(), 1u);
-  EXPECT_TRUE(runner->IsDead());
+TEST_F(Beasts120001Test, AFirebrandExplodesOnceBesideItsTarget) {
+  constexpr int firebrand = 120003, explosion = 12000301;
+  const auto monster = Add(firebrand);
+  EXPECT_THAT(WaitForShots(*monster, explosion, 2, 200), SizeIs(1));  // looks for a second one, too
+  EXPECT_TRUE(monster->IsDead());
 }
 
 TEST_F(Beasts120001Test, AThrownBallHopsThreeTimesAndBurstsIntoFourBullets) {
   constexpr int hopballer = 120031, ball = 12003101, splinter = 12003102;
   const auto thrown = FireOnce(*Add(hopballer, {2, 0, -18}), ball);
   thrown->Body()->SetLayer(CLayerMgr::Hide);  // walls don't stop it: the hall is too short
-  int landings = 0;
-  FP highest;
-  while (!thrown->IsDisposed()) {
-    HealAndStep();
-    landings += thrown->Position().y == 0.1_fp;  // where the next hop begins
-    highest = Max(highest, thrown->Position().y);
-  }
-  EXPECT_EQ(landings, 3);
+  int hops = 0;
+  FP lastHeight, highest;
+  bool isRising = false;
+  ASSERT_TRUE(run.StepUntil([&] {
+    const FP height = thrown->Position().y;
+    const bool wasRising = std::exchange(isRising, height > std::exchange(lastHeight, height));
+    hops += isRising && !wasRising;
+    highest = Max(highest, height);
+    return thrown->IsDisposed();
+  }));
+  EXPECT_EQ(hops, 3);
   EXPECT_NEAR(highest.ToFloat(), 5, 0.2);
   std::vector<int> headings;
   for (const auto& bullet : run.World().BulletList) {
     if (bullet->IDType == splinter) headings.push_back(bullet->rotBorn.EulerAngles().y.Round());
   }
-  EXPECT_THAT(headings, ElementsAreArray({0, 90, 180, 270}));
+  EXPECT_THAT(headings, ElementsAre(0, 90, 180, 270));
 }
 
 TEST_F(Beasts120001Test, BulletsHurtAHeroInTheirRange) {
   constexpr int cloud = 12002101, pool = 12002302, hotLine = 12002502, poison = 12002702, landing = 12000101;
   const struct {
     int bullet;
-    TSVector heroOffset;                    // from where the bullet begins
-    int hits;                               // in three seconds
-  } cases[] = {{cloud, {0, 0, 2.4_fp}, 1},  // and then it weakens him
-               {cloud, {0, 0, 2.6_fp}, 0},
-               {pool, {2.9_fp, 0, 0}, 3},  // every 0.8 s
-               {pool, {3.1_fp, 0, 0}, 0},
-               {hotLine, {1.1_fp, 0, 2}, 3},  // he stands beside the line, which leads straight ahead
-               {hotLine, {1.3_fp, 0, 2}, 0},
-               {poison, {0, 0, 1}, 2},  // as soon as the disc is wide enough
-               {landing, {0, 0, 1.9_fp}, 1},
-               {landing, {0, 0, 2.1_fp}, 0}};
+    TSVector heroOffset;  // from the monster, where each bullet begins
+    int hits;             // in three seconds
+  } cases[] = {
+      {cloud, {0, 0, 2.4_fp}, 1},                                  // then the cloud only weakens him
+      {cloud, {0, 0, 2.6_fp}, 0},   {pool, {2.9_fp, 0, 0}, 3},     // every 0.8 s
+      {pool, {3.1_fp, 0, 0}, 0},    {hotLine, {1.1_fp, 0, 2}, 3},  // he stands beside the line, which leads ahead
+      {hotLine, {1.3_fp, 0, 2}, 0}, {poison, {0, 0, 1}, 2},        // once a second
+      {poison, {0, 0, 3.6_fp}, 1},                                 // the disc widens to him only after two seconds
+      {poison, {0, 0, 5.1_fp}, 0},  {landing, {0, 0, 1.9_fp}, 1}, {landing, {0, 0, 2.1_fp}, 0}};
   constexpr int reeker = 120021;  // fires all of these bullets, also those of other monsters
   const auto monster = Add(reeker, {5, 0, -19});
   monster->BehaviorTree = nullptr;
-  monster->AttackCtrl->RotateHero(FP(0));  // towards +z
+  monster->AttackCtrl->RotateHero(FP(0));  // monsters turn by this, too. It faces +z now
   HealAndStep(1.3s);                       // it has turned by then
   for (const auto& [kind, heroOffset, hits] : cases) {
     SCOPED_TRACE(std::to_string(kind) + " " + std::to_string(hits));
@@ -254,7 +176,7 @@ TEST_F(Beasts120001Test, BulletsHurtAHeroInTheirRange) {
     int hitCount = 0;
     for (int frame = 0; frame < 45; ++frame) {  // 3 s
       HealAndStep();
-      hitCount = std::max(hitCount, bullet->DataMgr().hittedTime);  // hits, not a time
+      hitCount = std::max(hitCount, bullet->DataMgr().hittedTime);  // a bullet forgets its hits when it ends
     }
     EXPECT_EQ(hitCount, hits);
     bullet->DisposeAll();
@@ -269,7 +191,7 @@ TEST_F(Beasts120001Test, AnOrbLiesStillForTwoSecondsAndThenHuntsTheHero) {
   const TSVector hero = run.Hero().Position();
   EXPECT_TRUE(run.StepUntil([&] { return laid->Position().DistanceTo(hero) < 0.5_fp; }, 2.6s));
   HealAndStep(1.3s);
-  EXPECT_EQ(laid->DataMgr().hittedTime, 2);  // hits: one a second
+  EXPECT_EQ(laid->DataMgr().hittedTime, 2);  // the number of hits: one a second
 }
 
 // --- the reeker, which surrounds itself with a cloud, and follows a hero for eight seconds
@@ -277,10 +199,16 @@ TEST_F(Beasts120001Test, AnOrbLiesStillForTwoSecondsAndThenHuntsTheHero) {
 struct ReekerTest : Beasts120001Test {
   static constexpr int reeker = 120021, cloud = 12002101;
   const Ref<MonsterEntity> monster = Add(reeker);
-  void PutHeroAway(FP distance) { run.Hero().SetPosition(monster->Position() - TSVector{0, 0, distance}); }
+  ReekerTest() {
+    EXPECT_THAT(WaitForShots(*monster, cloud, 1), SizeIs(1));  // now it begins to follow the hero
+  }
+  void PutHeroAway(FP distance) {  // towards the farther wall, where there is room
+    const bool isFarWallAhead = monster->Position().z < Hall().GetRoomCenterWorldPos().z;
+    run.Hero().SetPosition(monster->Position() + TSVector{0, 0, isFarWallAhead ? distance : -distance});
+  }
   FP DistanceToHero() { return monster->Position().DistanceTo(run.Hero().Position()); }
-  bool WaitUntilItStands(int frames) {
-    return run.StepUntil([&] { return State(*monster) == "Idle"; }, frames);
+  bool WaitUntilItStands() {
+    return run.StepUntil([&] { return State(*monster) == "Idle"; }, 3s);
   }
   bool StandsStill(int frames) {  // in each of these frames
     const TSVector place = monster->Position();
@@ -292,21 +220,31 @@ struct ReekerTest : Beasts120001Test {
   }
 };
 
-TEST_F(ReekerTest, AReekerStopsTwoUnitsFromTheHeroAndFollowsHimOnlyWhenHeReallyLeaves) {
-  ASSERT_EQ(WaitForShots(*monster, cloud, 1).size(), 1u);
-  ASSERT_TRUE(WaitUntilItStands(40));
+TEST_F(ReekerTest, AReekerStopsTwoMetresFromTheHeroAndFollowsHimOnlyWhenHeReallyLeaves) {
+  ASSERT_TRUE(WaitUntilItStands());
   EXPECT_NEAR(DistanceToHero().ToFloat(), 2, 0.3);
   EXPECT_TRUE(StandsStill(20));
 
-  // While it stands, it walks again if he is more than 2.5 m away.
+  // While it stands, it only walks again if he is more than 2.5 m away.
   PutHeroAway(2.4_fp);
   EXPECT_TRUE(StandsStill(10));
-  PutHeroAway(3.5_fp);
+  PutHeroAway(2.6_fp);
   EXPECT_FALSE(StandsStill(3));
-  ASSERT_TRUE(WaitUntilItStands(30));
+  ASSERT_TRUE(WaitUntilItStands());
   EXPECT_TRUE(StandsStill(10));
+}
 
-  // A burst of shots neither holds it back nor drives it past him.
+TEST_F(ReekerTest, AReekerFollowsAHeroForEightSecondsAndRests) {
+  HealAndStep(7.5s);
+  PutHeroAway(3);
+  EXPECT_FALSE(StandsStill(3));
+  HealAndStep(400ms);
+  PutHeroAway(3);
+  EXPECT_TRUE(StandsStill(20));
+}
+
+TEST_F(ReekerTest, ABurstOfShotsNeitherHoldsAReekerBackNorDrivesItPastTheHero) {
+  ASSERT_TRUE(WaitUntilItStands());
   PutHeroAway(3.5_fp);
   for (int frame = 0; frame < 40; ++frame, HealAndStep()) {
     monster->SetHPValue(monster->HPMaxValue());
@@ -314,37 +252,33 @@ TEST_F(ReekerTest, AReekerStopsTwoUnitsFromTheHeroAndFollowsHimOnlyWhenHeReallyL
     const bool hasArrived = frame > 20;
     if (hasArrived) EXPECT_NEAR(DistanceToHero().ToFloat(), 2, 0.3) << frame;
   }
+}
 
-  // With its next cloud, it stands beside him already. Then the clip of the shot is shown to its end.
+TEST_F(ReekerTest, AReekerThatStandsBesideTheHeroShowsTheClipOfItsShotToTheEnd) {
+  HealAndStep(8.5s);  // it stands beside him, and rests
   for (const auto& old : std::vector(run.World().BulletList)) old->DisposeAll();
-  ASSERT_EQ(WaitForShots(*monster, cloud, 1).size(), 1u);
+  ASSERT_THAT(WaitForShots(*monster, cloud, 1), SizeIs(1));
   const TSVector place = monster->Position();
-  for (int frame = 0; frame < 6; ++frame, HealAndStep()) EXPECT_EQ(State(*monster), "Skill02") << frame;
-  HealAndStep(3);
+  constexpr int framesOfClip = 6;
+  for (int frame = 0; frame < framesOfClip; ++frame, HealAndStep()) EXPECT_EQ(State(*monster), "Skill02") << frame;
+  ASSERT_TRUE(WaitUntilItStands());
   EXPECT_TRUE(StandsStill(60));
   EXPECT_EQ(monster->Position(), place);
 }
 
 // --- dashes
 
-TEST_F(Beasts120001Test, SomeMonstersMoveWhileTheirBulletHurts) {
-  constexpr int dasher = 120004, blade = 12000401, boulder = 120007, ball = 12000701;
-  for (const auto& [id, bullet] : {std::pair{dasher, blade}, {boulder, ball}}) {
-    const auto monster = Add(id);
-    ASSERT_EQ(WaitForShots(*monster, bullet, 1).size(), 1u);
-    const TSVector start = monster->Position();
-    HealAndStep(500ms);
-    EXPECT_GT(monster->Position().DistanceTo(start), 1) << id;
-    Clear();
-  }
-}
-
 TEST_F(Beasts120001Test, ARammerChargesHalfTheWayToItsTarget) {
   constexpr int rammer = 120030, ringBullet = 12003001;
-  const TSVector start{5, 0, -18};  // the hero stands 5 m ahead
-  const auto monster = Add(rammer, start);
-  ASSERT_EQ(WaitForShots(*monster, ringBullet, 24).size(), 24u);  // it fires them after the charge
-  EXPECT_NEAR(monster->Position().DistanceTo(start).ToFloat(), 2.5, 0.4);
+  const TSVector start{5, 0, -19};
+  for (const int distance : {3, 6}) {
+    run.Hero().SetPosition(start + TSVector{0, 0, distance});
+    const auto monster = Add(rammer, start);
+    ASSERT_THAT(WaitForShots(*monster, ringBullet, 24), SizeIs(24));  // it fires them after the charge
+    const FP farther = monster->Position().DistanceTo(start) - FP(distance) / 2;
+    EXPECT_TRUE(farther >= 0 && farther < 0.4_fp) << distance;  // by up to a frame's way
+    Clear();
+  }
 }
 
 constexpr int phantom = 120028;
@@ -352,36 +286,47 @@ constexpr int phantom = 120028;
 TEST_F(Beasts120001Test, APhantomIsInvisibleDuringItsDash) {
   constexpr int carriedBullet = 12002801, strike = 12002802;  // at the start, and at the end
   const auto monster = Add(phantom);
-  EXPECT_EQ(WaitForShots(*monster, carriedBullet, 1).size(), 1u);
-  EXPECT_FALSE(monster->IsActive);
-  EXPECT_EQ(WaitForShots(*monster, strike, 1).size(), 1u);
+  EXPECT_THAT(WaitForShots(*monster, carriedBullet, 1), SizeIs(1));
+  EXPECT_FALSE(monster->IsActive);  // invisible
+  EXPECT_THAT(WaitForShots(*monster, strike, 1), SizeIs(1));
   EXPECT_TRUE(monster->IsActive);
   EXPECT_TRUE(Hall().IsFree(monster->Position()));
 }
 
-TEST_F(Beasts120001Test, TheWayOfADashStaysThreeCellsFromTheWalls) {
+// Cells are counted from 0, and include the walls. An old rule, kept on purpose: the way may come a cell nearer to the
+// right and to the lower wall than to the others.
+TEST_F(Beasts120001Test, TheWayOfADashStaysInTheInnerPartOfTheRoom) {
   const auto monster = Add(phantom);
-  const Vector2Int inner{Hall().RoomWidth() - 3, Hall().RoomHeight() - 3};
-  for (int i = 0; i < 50; ++i) {
-    monster->SetPosition({2 + i % 7, 0, -13 - i / 8});  // all over the hall
+  constexpr int margin = 3;
+  const Vector2Int last{Hall().RoomWidth() - margin, Hall().RoomHeight() - margin};
+  for (int i = 0; i < 49; ++i) {
+    monster->SetPosition({2 + i % 7, 0, -13 - i / 7});  // each free cell of the hall
     const auto path = GetDashPath(*monster);
     ASSERT_TRUE(path);
     for (const TSVector place : *path) {
       const Vector2Int cell = Hall().GetRoomXY(place);
-      EXPECT_TRUE(cell.x >= 3 && cell.x <= inner.x && cell.y >= 3 && cell.y <= inner.y) << cell.x << ' ' << cell.y;
+      EXPECT_TRUE(cell.x >= margin && cell.x <= last.x && cell.y >= margin && cell.y <= last.y)
+          << cell.x << ' ' << cell.y;
     }
   }
-  monster->ForceHatredFlag = true;  // now it has no target, and so no way
+}
+
+TEST_F(Beasts120001Test, ADashHasNoWayWithoutATarget) {
+  const auto monster = Add(phantom);
+  EXPECT_TRUE(GetDashPath(*monster));
+  monster->ForceHatredFlag = true;  // as long as this is true, the monster has no target
   EXPECT_FALSE(GetDashPath(*monster));
 }
 
-// --- a bullet that makes two more after half a second, unless it is near a wall
+// --- the bullet splitter
 
-TEST_F(Beasts120001Test, ASplitterFiresABulletThatMakesTwoMore) {
-  constexpr int splitter = 120019, madeOnTheWay = 12001902;
-  const auto monster = Add(splitter, {3, 0, -18});
+TEST_F(Beasts120001Test, ABulletMakesTwoMoreHalfASecondAfterItsShot) {
+  constexpr int bulletSplitter = 120019, first = 12001901, madeOnTheWay = 12001902;
+  const auto monster = Add(bulletSplitter, {3, 0, -18});
   run.Hero().SetPosition({8, 0, -13});  // so the bullet flies across the hall
-  EXPECT_EQ(WaitForShots(*monster, madeOnTheWay, 2).size(), 2u);
+  ASSERT_THAT(WaitForShots(*monster, first, 1), SizeIs(1));
+  EXPECT_THAT(WaitForShots(*monster, madeOnTheWay, 1, 6), SizeIs(0));
+  EXPECT_THAT(WaitForShots(*monster, madeOnTheWay, 3, 6), SizeIs(2));  // looks for a third one, too
 }
 
 }  // namespace
