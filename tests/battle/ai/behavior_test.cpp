@@ -1,3 +1,4 @@
+// The nodes of behaviour trees. Some of them are used by no monster of the game (unused_nodes.h).
 #include "battle/ai/engine/behavior.h"
 
 #include <gmock/gmock.h>
@@ -12,9 +13,9 @@
 #include "support/failures.h"
 
 using testing::Contains;
-using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::SizeIs;
 using enum EAIBehaviorState;
 
 namespace {
@@ -23,7 +24,7 @@ constexpr FP frame = 0.066_fp;  // s
 
 struct BehaviorTest : testing::Test {
   ~BehaviorTest() override { worldDeletionList.DeleteAll(); }
-  RandomMgr random;
+  RandomMgr random;                // the nodes find it by RandomMgr::Get()
   std::vector<std::string> calls;  // starts and ends of the leaves, such as "a starts"
   std::vector<std::string> TakeCalls() { return std::exchange(calls, {}); }
 
@@ -64,6 +65,7 @@ TEST_F(BehaviorTest, InitializesAndTerminatesANodeOnceInEachRun) {
   EXPECT_THAT(TakeCalls(), ElementsAre("a starts", "a ends", "a starts", "a ends"));
 }
 
+// Fights depend on this difference, so it has to stay.
 TEST_F(BehaviorTest, ASequenceTakesAFrameForEachChildAndASelectorDoesNot) {
   EXPECT_EQ(Run(Sequence({MakeLeaf("a", "s"), MakeLeaf("b", "s"), MakeLeaf("c", "s")}), 3), "rrs");
   // The sequence fails with its second child. The next tick begins at the first child again.
@@ -96,22 +98,42 @@ TEST_F(BehaviorTest, AnActiveSelectorAbortsAChildWhenItChoosesAnother) {
                                        "first starts", "third ends"));
 }
 
-TEST_F(BehaviorTest, AParallelCountsTheResultsOfItsChildrenOverARun) {
+TEST_F(BehaviorTest, AParallelRunsUntilOneOrAllChildrenHaveSucceededOrFailed) {
   using enum EAIBehaviorParallelType;
-  const auto a = MakeLeaf("a", "s"), b = MakeLeaf("b", "rrs");
-  EXPECT_EQ(Run(Make<AIBehavior_parallel>(ALL, ONE, BehaviorNodes{a, b}), 3), "rrs");
-  EXPECT_EQ(a->tick, 1u);        // while "b" still ran, "a" wasn't ticked again
-  EXPECT_EQ(a->State(), ABORT);  // ready for the next run
-  EXPECT_EQ(Run(Make<AIBehavior_parallel>(ONE, ALL, BehaviorNodes{MakeLeaf("a", "f"), MakeLeaf("b", "f")}), 1), "f");
-  EXPECT_EQ(Run(Race({PauseMs(66), MakeLeaf("b", "r")}), 2), "rs");  // 66 ms are a little more than a frame
+  const struct {
+    EAIBehaviorParallelType toSucceed, toFail;  // how many children must do so
+    std::vector<const char*> scripts;           // of the children
+    std::string states;
+  } cases[] = {{.toSucceed = ALL, .toFail = ONE, .scripts = {"s", "rrs"}, .states = "rrs"},
+               {.toSucceed = ONE, .toFail = ONE, .scripts = {"r", "rs"}, .states = "rs"},
+               {.toSucceed = ALL, .toFail = ONE, .scripts = {"r", "rf"}, .states = "rf"},
+               {.toSucceed = ONE, .toFail = ALL, .scripts = {"f", "rf"}, .states = "rf"},
+               // Without children, it is true that all of them have failed, but not that one has.
+               {.toSucceed = ONE, .toFail = ALL, .scripts = {}, .states = "f"},
+               {.toSucceed = ONE, .toFail = ONE, .scripts = {}, .states = "rr"}};
+  for (const auto& [toSucceed, toFail, scripts, states] : cases) {
+    BehaviorNodes children;
+    for (const char* const script : scripts) children.push_back(MakeLeaf("child", script));
+    EXPECT_EQ(Run(Make<AIBehavior_parallel>(toSucceed, toFail, children), int(states.size())), states);
+  }
+}
 
-  // Without children, it is true that all of them have failed, but not that one has.
-  EXPECT_EQ(Run(Make<AIBehavior_parallel>(ONE, ALL), 1), "f");
-  EXPECT_EQ(Run(Make<AIBehavior_parallel>(ONE, ONE), 2), "rr");
+TEST_F(BehaviorTest, AParallelTicksAChildThatHasEndedOnlyInItsNextRun) {
+  const auto quick = MakeLeaf("quick", "s"), slow = MakeLeaf("slow", "rrs");
+  const auto node = Together({quick, slow});
+  EXPECT_EQ(Run(node, 3), "rrs");
+  EXPECT_EQ(quick->tick, 1u);
+  Run(node, 1);
+  EXPECT_EQ(quick->tick, 2u);
+}
+
+TEST_F(BehaviorTest, ARaceWithAPauseHasATimeLimit) {
+  EXPECT_EQ(Run(Race({PauseMs(100), MakeLeaf("endless", "r")}), 2), "rs");
 }
 
 TEST_F(BehaviorTest, AMonitorPausesItsBehavioursWhileAConditionFails) {
   using enum EAIBehaviorParallelType;
+  // All conditions must hold. It succeeds with all behaviours, and fails with one of them.
   const auto node = Make<AIBehavior_monitor>(ALL, ALL, ONE);
   node->AddCondi(MakeLeaf("condition", "sfs"));  // fails in the second frame
   node->AddChild(MakeLeaf("behaviour", "rs"));
@@ -119,17 +141,18 @@ TEST_F(BehaviorTest, AMonitorPausesItsBehavioursWhileAConditionFails) {
   EXPECT_EQ(std::ranges::count(TakeCalls(), "behaviour starts"), 1);  // the third frame went on with it
 }
 
-TEST_F(BehaviorTest, DrawsTheTimeOfAWaitWhenTheTreeIsBuilt) {
+TEST_F(BehaviorTest, AWaitDrawsItsTimeOnlyWhenTheTreeIsBuilt) {
   random.SetSeed(17);
   const auto wait = Make<AIBehavior_wait>(1000, 3000);
   EXPECT_EQ(wait->TimeWait, FP(1) + FP(2) * (FP(251) / 1000));  // with this seed, the first draw is 251 of 1000
   const uint64_t seed = random.Seed();
-  EXPECT_EQ(Make<AIBehavior_wait>(1000, 0)->TimeWait, 1);
-  EXPECT_EQ(random.Seed(), seed);  // nothing was drawn
-  // A second is 15.15 frames, so the wait ends in the 16th one. The next run waits as long.
-  EXPECT_EQ(Run(PauseMs(1000), 32), std::string(15, 'r') + 's' + std::string(15, 'r') + 's');
+  const std::string aRun = std::string(22, 'r') + 's';  // 1.502 s are 22.8 frames
+  EXPECT_EQ(Run(wait, 46), aRun + aRun);
+  EXPECT_EQ(Make<AIBehavior_wait>(1000, 0)->TimeWait, 1);  // without a maximum, there is nothing to draw
+  EXPECT_EQ(random.Seed(), seed);                          // nothing was drawn since
 }
 
+// All devices of a team have to draw the same child. So this compares each draw, and not only how often a child comes.
 TEST_F(BehaviorTest, DrawsAChildByWeightAtEachStart) {
   random.SetSeed(17);
   const auto node = RandomOf({{20, MakeLeaf("a", "s")}, {40, MakeLeaf("b", "s")}});
@@ -142,30 +165,36 @@ TEST_F(BehaviorTest, DrawsAChildByWeightAtEachStart) {
   const uint64_t seed = random.Seed();
   EXPECT_EQ(Run(RandomOf({{5, MakeLeaf("only", "s")}}), 1), "s");
   EXPECT_EQ(random.Seed(), seed);  // a single child needs no draw
-
-  ErrorLog log;
-  EXPECT_EQ(Run(RandomOf({{0, MakeLeaf("a", "f")}, {0, MakeLeaf("b", "f")}}), 3), "sss");
-  EXPECT_EQ(log.Take().size(), 1u);  // not one for each run
 }
 
-TEST_F(BehaviorTest, ClearingAConditionalSequenceKeepsItsConditionsAndARandomNodeRefusesIt) {
+TEST_F(BehaviorTest, ARandomNodeWithoutWeightsRunsNoChildAndLogsOneError) {
+  ErrorLog log;
+  EXPECT_EQ(Run(RandomOf({{0, MakeLeaf("a", "f")}, {0, MakeLeaf("b", "f")}}), 3), "sss");
+  EXPECT_THAT(TakeCalls(), ElementsAre());
+  EXPECT_THAT(log.Take(), SizeIs(1));  // not one for each run
+}
+
+TEST_F(BehaviorTest, ClearingAConditionalSequenceKeepsItsConditions) {
   const auto sequence = Make<AIBehavior_condiSequence>(BehaviorNodes{MakeLeaf("child", "s")});
   sequence->AddCondi(MakeLeaf("condition", "s"));
   sequence->ClearChild();
   EXPECT_EQ(Run(sequence, 1), "s");
   EXPECT_THAT(TakeCalls(), ElementsAre("condition starts", "condition ends"));
+}
 
+TEST_F(BehaviorTest, ARandomNodeRefusesToLoseItsChildren) {
   ErrorLog log;
   const auto only = MakeLeaf("only", "s");
-  const auto random = Make<AIBehavior_random>();
-  random->AddChild(only, 1);
-  random->RemoveChild(only);
-  random->ClearChild();
-  EXPECT_EQ(log.Take().size(), 2u);
-  EXPECT_EQ(Run(random, 1), "s");
+  const auto node = Make<AIBehavior_random>();
+  node->AddChild(only, 1);
+  node->RemoveChild(only);
+  node->ClearChild();
+  EXPECT_THAT(log.Take(), SizeIs(2));
+  EXPECT_EQ(Run(node, 1), "s");
   EXPECT_THAT(TakeCalls(), ElementsAre("only starts", "only ends"));
 }
 
+// Not a node, but the draw by which monsters choose one of several things, each with an id.
 TEST_F(BehaviorTest, DrawsNoIdTwiceInARowUnlessItIsTheOnlyOne) {
   random.SetSeed(17);
   constexpr int maxInARow = 1;
@@ -174,6 +203,7 @@ TEST_F(BehaviorTest, DrawsNoIdTwiceInARowUnlessItIsTheOnlyOne) {
   for (int i = 0, last = 0; i < 20; ++i) {
     const int id = two.GetRandom();
     EXPECT_NE(std::exchange(last, id), id);
+    EXPECT_NE(id, 3);
   }
   WeightRandomCount one(maxInARow);
   one.Add(1, 10), one.Add(2, 0);
@@ -210,6 +240,7 @@ TEST_F(BehaviorTest, ANodeAbortsItsRunningChildWhenItEnds) {
 TEST_F(BehaviorTest, StartsNothingMoreWhenANodeAbortsItsOwnTree) {
   const auto aborting = MakeLeaf("a", "r"), next = MakeLeaf("next", "s");
   const auto tree = Selector({Sequence({aborting}), next});
+  // It also aborts the tree at its end, and so inside of the first abort.
   aborting->inTick = aborting->atEnd = [&] { tree->Abort(); };
   EXPECT_EQ(Run(tree, 1), "a");
   EXPECT_EQ(aborting->State(), ABORT);
@@ -243,30 +274,39 @@ TEST_F(BehaviorTest, EndsTheOtherNodesWhenTheEndOfOneThrows) {
   EXPECT_EQ(failing->State(), ABORT);
   EXPECT_EQ(node->State(), ABORT);
   EXPECT_THAT(TakeCalls(), Contains("other ends"));
-  EXPECT_THAT(TakeFailures(), Each(HasSubstr("broken end")));
+  EXPECT_THAT(TakeFailures(), ElementsAre(HasSubstr("broken end")));
   EXPECT_EQ(Run(node, 1), "r");  // the node can run again
   EXPECT_THAT(TakeCalls(), ElementsAre("failing starts", "other starts"));
 }
 
 TEST_F(BehaviorTest, ACallbackFailsWhenItsActionThrowsOrReturnsFalse) {
+  ErrorLog log;
   EXPECT_EQ(Run(Callback([] { throw Failure("broken {0}"); }), 1), "f");
+  EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("broken {0}")));  // the log doesn't take the text for a format
   EXPECT_EQ(Run(Callback([] { return false; }), 1), "f");
   EXPECT_EQ(Run(Callback([] { return true; }), 1), "s");
   EXPECT_EQ(Run(Callback({}), 1), "s");
 }
 
-TEST_F(BehaviorTest, RunsTheBehaviourWhoseCooldownIsOver) {
+TEST_F(BehaviorTest, RunsThePreferredBehaviourWhoseCooldownIsOver) {
   const auto queue = Make<AIBehavior_cdQueue>();
   constexpr FP cooldown = 0.2_fp;                  // s. Ready again in the fourth frame after a run
   constexpr int preferred = 1, lessPreferred = 2;  // priorities
-  // BEGIN_CD: the cooldown starts when the behaviour begins. END_CD: when it ends.
   queue->AddChild(MakeLeaf("later", "s"), cooldown, lessPreferred, ECDType::BEGIN_CD, "later");
-  queue->AddChild(MakeLeaf("first", "s"), cooldown, preferred, ECDType::END_CD, "first");
+  queue->AddChild(MakeLeaf("first", "s"), cooldown, preferred, ECDType::BEGIN_CD, "first");
   EXPECT_EQ(Run(queue, 7), "ssrrssr");
   std::erase_if(calls, [](const std::string& call) { return call.ends_with("ends"); });
   EXPECT_THAT(TakeCalls(), ElementsAre("first starts", "later starts", "first starts", "later starts"));
-  EXPECT_EQ(queue->GetCD("later")->Priority, 2);
+  EXPECT_EQ(queue->GetCD("later")->Priority, lessPreferred);
   EXPECT_EQ(queue->GetCD("none"), nullptr);
+}
+
+TEST_F(BehaviorTest, ACooldownStartsWhenItsBehaviourBeginsOrEnds) {
+  for (const ECDType start : {ECDType::BEGIN_CD, ECDType::END_CD}) {
+    const auto queue = Make<AIBehavior_cdQueue>();
+    queue->AddChild(MakeLeaf("a", "rrrs"), 0.2_fp, 1, start, "a");
+    EXPECT_EQ(Run(queue, 5), start == ECDType::BEGIN_CD ? "rrrss" : "rrrsr");
+  }
 }
 
 }  // namespace
