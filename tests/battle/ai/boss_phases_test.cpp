@@ -10,45 +10,47 @@
 #include "support/config.h"
 #include "support/failures.h"
 #include "support/monster_hall.h"
+#include "support/sample_game.h"
 
+using monsters::conjurer;
 using testing::ElementsAre;
 
 namespace {
-
-constexpr int conjurer = 150006;  // a boss
 
 using BossPhasesTest = MonsterHall;
 
 // In the sample game, this boss has two phases, which begin at 100 and at 50 percent of its HP.
 TEST_F(BossPhasesTest, ABossChoosesItsSkillsByItsHp) {
-  constexpr int spinningRing = 15000601, scatteredShot = 15000602;                  // of the first phase
-  constexpr int wallA = 1500060301, wallB = 1500060302, ringAroundHero = 15000605;  // of the second phase
+  constexpr int spinningRing = 15000601, scatteredShot = 15000602;                  // of both phases
+  constexpr int wallA = 1500060301, wallB = 1500060302, ringAroundHero = 15000605;  // only of the second phase
   const auto boss = Add(conjurer);
-  const auto countBullets = [&](int frames) {
+  const auto countBullets = [&](Duration time) {
     std::map<int, int> counts;  // by the config id
     std::set<int> seen;
-    for (int i = 0; i < frames; ++i) {
-      run.Step();
-      run.Hero().SetHPValue(run.Hero().HPMaxValue());
+    for (int frames = FramesOf(time); frames > 0; --frames) {
+      HealAndStep();
       for (const auto& bullet : run.World().BulletList) {
         if (seen.insert(bullet->ID).second) ++counts[bullet->IDType];
       }
     }
     return counts;
   };
-  const auto healthy = countBullets(1500);  // 100 s
-  EXPECT_TRUE(healthy.contains(spinningRing) && healthy.contains(scatteredShot));
-  EXPECT_FALSE(healthy.contains(wallA));
-  EXPECT_EQ(healthy.at(spinningRing) % 12, 0);  // the ring has twelve bullets
+  boss->SetHPValue(boss->HPMaxValue() * 51 / 100);
+  const auto first = countBullets(100s);
+  EXPECT_TRUE(first.contains(spinningRing) && first.contains(scatteredShot));
+  EXPECT_FALSE(first.contains(wallA) || first.contains(ringAroundHero));
+  EXPECT_EQ(first.at(spinningRing) % 12, 0);  // the ring has twelve bullets, which come together
 
-  boss->SetHPValue(boss->HPMaxValue() / 4);
-  run.Step(9.9s);  // the current cycle ends first
-  const auto weak = countBullets(1500);
-  EXPECT_TRUE(weak.contains(wallA) && weak.contains(ringAroundHero));
-  // A wall has five bullets of one kind and four of the other. The last wall may not be complete.
-  EXPECT_NEAR(weak.at(wallA) * 4, weak.at(wallB) * 5, 4 * 5);
+  boss->SetHPValue(boss->HPMaxValue() / 2);
+  HealAndStep(10s);  // the current cycle ends first
+  const auto second = countBullets(100s);
+  EXPECT_TRUE(second.contains(wallA) && second.contains(ringAroundHero));
+  // A wall has five bullets of one kind and four of the other.
+  EXPECT_EQ(second.at(wallA) * 4, second.at(wallB) * 5);
 }
 
+// Half of the bosses have a CyclingBossTree, which draws a sequence for each cycle. The others, such as the conjurer,
+// have a PhasedBossTree with all sequences. Both read the same data.
 TEST_F(BossPhasesTest, ABossPlaysOneSequenceOfItsPhaseInEachCycle) {
   struct TestBoss : CyclingBossTree {
     Skills CreateAIRoot() override {  // each skill only writes down its id
@@ -79,7 +81,7 @@ TEST_F(BossPhasesTest, ABossPlaysOneSequenceOfItsPhaseInEachCycle) {
   EXPECT_THAT(playTwentyCycles(), ElementsAre("15000601 ", "15000602 15000604 "));
   boss->SetHPValue(1);  // less than a percent
   EXPECT_THAT(playTwentyCycles(), ElementsAre("15000601 15000602 ", "15000603 15000605 "));
-  log.Take();  // each choice of a cycle is logged as an error
+  log.Take();  // each choice of a cycle leaves a note for developers, which is logged as an error
   tree->Terminate();
 }
 
@@ -94,13 +96,14 @@ TEST_F(BossPhasesTest, LogsAnErrorWhenABossHasNoNodeForASkill) {
   const auto tree = Make<Forgetful>();
   ErrorLog log;
   tree->Initialize(*boss);
-  EXPECT_FALSE(tree->GetBossSkill("0"));  // ends a sequence, and is no error
+  EXPECT_FALSE(tree->GetBossSkill("0"));  // marks the end of a sequence, and is no error
   EXPECT_THAT(log.Take(), ElementsAre("boss 150006 has no skill 15000604"));
   tree->Terminate();
 }
 
-// The cell of the boss has two phases, with the skill groups 11 and 12, and three damaged entries. In group 12, two of
-// the four entries are damaged. boss_phases.h explains the format.
+// The boss has two phases, "100;11" and "25;12": an HP threshold and a skill group. The three other entries are
+// damaged: "60" has no group, "x" is no number, and there is no group 99. In group 12, "a/10" and "1;2/b" are damaged,
+// since "a" has no pause, and "b" is no weight. boss_phases.h explains the format.
 TEST(BossPhases, LeavesOutDamagedEntriesAndLogsThem) {
   LoadConfig(R"(
 [Character_Char]
@@ -120,8 +123,10 @@ iID  sSkillgroup                                     iCanWalk
   ASSERT_EQ(phases[0].sequences.size(), 2u);
   EXPECT_EQ(phases[0].sequences[0].steps.size(), 2u);
   EXPECT_EQ(phases[0].sequences[1].steps, (BossPhase::Steps{{"15000802", 4}, {"0", 0}, {"5", 5}}));  // id, seconds
+  EXPECT_EQ(phases[1].thresholdPercent, 25);
+  EXPECT_EQ(phases[1].iCanWalk, 0);
   ASSERT_EQ(phases[1].sequences.size(), 2u);
-  EXPECT_TRUE(phases[1].sequences[1].steps.empty());
+  EXPECT_TRUE(phases[1].sequences[1].steps.empty());  // "/3" is allowed: the boss does nothing then
   EXPECT_EQ(log.Take().size(), 5u);
 }
 
