@@ -3,8 +3,6 @@
 // The ids of skills, weapons and bullets begin with that of their boss: 15000102 is skill 02 of boss 150001. A weapon
 // fires the bullet with the same id. In most tests, the boss stands 6 m from the hero in the middle of a large hall,
 // and uses a single skill again and again, the first time after a second. A second has 15 frames.
-//
-// Waits and time limits are rounded up to whole logic frames of 66 ms: 1.95 s are 30 frames, and 600 ms are 10.
 #include <gmock/gmock.h>
 
 #include <array>
@@ -59,6 +57,7 @@ struct BossesTest : GreatHall {
   std::vector<int> CountNewBullets(int id, int frames) {
     std::vector<int> counts;
     std::set<int> seen;
+    for (const auto& bullet : Bullets(id)) seen.insert(bullet->ID);
     for (int frame = 0; frame < frames; ++frame) {
       HealAndStep();
       int count = 0;
@@ -67,15 +66,43 @@ struct BossesTest : GreatHall {
     }
     return counts;
   }
+  // Where the bullets with this id begin that appear in the next frames, in the order of the shots.
+  std::vector<TSVector> WatchStarts(int id, int frames) {
+    std::map<int, TSVector> starts;  // by the bullet
+    for (int frame = 0; frame < frames; ++frame) {
+      HealAndStep();
+      for (const auto& bullet : Bullets(id)) starts.emplace(bullet->ID, bullet->posBorn);
+    }
+    std::vector<TSVector> places;
+    for (const auto& [bullet, start] : starts) places.push_back(start);
+    return places;
+  }
+
+  bool WaitForLanding(const Entity& boss) {  // waits until the boss has left the ground, and is there again
+    bool wasInTheAir = false;
+    for (int frame = 0; frame < 400; ++frame, HealAndStep()) {
+      const bool isInTheAir = boss.Position().y > 0;
+      if (wasInTheAir && !isInTheAir) return true;
+      wasInTheAir = isInTheAir;
+    }
+    return false;
+  }
 
   // After HealAndStep(), this tells whether something has hurt the hero in the last frame.
   bool IsHeroHurt() { return run.Hero().HPValue() < run.Hero().HPMaxValue(); }
+  bool WaitUntilHeroIsHurt(int maxFrames) {
+    for (; maxFrames > 0; --maxFrames) {
+      HealAndStep();
+      if (IsHeroHurt()) return true;
+    }
+    return false;
+  }
 
   // Sends out the shocks of this weapon from the boss's place, with the hero at this distance. Returns the frames in
   // which they hurt him.
   std::vector<int> HurtByShocks(MonsterEntity& boss, int weapon, FP distance) {
     run.Hero().SetPosition(boss.Position() + TSVector{0, 0, -distance});
-    boss.BehaviorTree = nullptr;
+    StopActing(boss);
     boss.ChangeWeapon(weapon);
     const auto shocks = boss.Weapon->BulletCreater().CreateBulletOne({});
     std::vector<int> frames;
@@ -92,19 +119,19 @@ struct BossesTest : GreatHall {
 
 TEST_F(BossesTest, MonstersLeapOutOfTheBoss) {
   constexpr int letMonstersOut = 15000101;
-  AddBossWith(letMonstersOut);
+  const auto boss = AddBossWith(letMonstersOut);
   Ref<MonsterEntity> monster;
   ASSERT_TRUE(run.StepUntil([&] {
-    for (const auto& other : Hall().GetCurRoomMonsters()) {
-      if (other->ActionMode == 1) monster = other;  // 1: a boss has let it out
-    }
+    const auto called = SummonedBy(*boss);
+    if (!called.empty()) monster = called[0];
     return bool(monster);
   }));
 
-  // It is hidden until it leaps.
+  // It is hidden in front of the boss until it leaps.
   HealAndStep();
   EXPECT_FALSE(monster->IsActive);
   EXPECT_EQ(monster->Body()->Layer(), CLayerMgr::Hide);
+  EXPECT_LT(monster->Position().DistanceTo(boss->Position()), 1.5_fp);
 
   ASSERT_TRUE(run.StepUntil([&] { return monster->Position().y > 1; }));
   EXPECT_TRUE(monster->IsActive);
@@ -119,7 +146,7 @@ TEST_F(BossesTest, ADashEndsWithAStrikeAtTheHero) {
   const auto boss = AddBossWith(dash);
   ASSERT_TRUE(WaitForBullets(strike));
   EXPECT_LT(boss->Position().DistanceTo(run.Hero().Position()), 3.3_fp);  // the dash ends within 3.2 m
-  EXPECT_TRUE(run.StepUntil([&] { return IsHeroHurt(); }, 3));
+  EXPECT_TRUE(WaitUntilHeroIsHurt(3));
 }
 
 // The boss sets up eight lookouts in a ring around itself. These monsters aim, fire a beam, and vanish.
@@ -144,14 +171,13 @@ TEST_F(LookoutsTest, LookoutsFireTogetherAndDie) {
   HealAndStep(1.1s);  // they aim for 1.2 s
   EXPECT_TRUE(Bullets(beamOfLookout).empty());
 
-  const TSVector aimedAt = run.Hero().Position();
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(beamOfLookout).empty(); }, 600ms));
   EXPECT_EQ(Bullets(beamOfLookout).size(), 8u);
   for (const auto& beam : Bullets(beamOfLookout)) {
-    const TSVector toHero = (aimedAt - beam->EntityOwn->Position()).Normalized();
+    const TSVector toHero = (run.Hero().Position() - beam->EntityOwn->Position()).Normalized();
     EXPECT_GT(beam->transform->Forward().Dot(toHero), 0.96_fp);  // 1: exactly at him. A beam also leads down
   }
-  EXPECT_TRUE(run.StepUntil([&] { return IsHeroHurt(); }, 3));
+  EXPECT_TRUE(WaitUntilHeroIsHurt(3));
 
   const auto areAllDead = [&] {
     return std::ranges::all_of(lookouts, [](const auto& each) { return each->IsDead(); });
@@ -161,7 +187,7 @@ TEST_F(LookoutsTest, LookoutsFireTogetherAndDie) {
 }
 
 TEST_F(LookoutsTest, LookoutsAlsoFireWhenTheirBossIsStunned) {
-  boss->DataEntity->UpdateDizzy(1);
+  LevelRun::Stun(*boss);
   const auto beams = CountNewBullets(beamOfLookout, 45);
   EXPECT_EQ(std::accumulate(beams.begin(), beams.end(), 0), 8);
   EXPECT_TRUE(Lookouts().empty());
@@ -182,8 +208,8 @@ TEST_F(BossesTest, TheBulletsOfAFanWaitAndThenFlyOneByOne) {
   };
   ASSERT_TRUE(run.StepUntil([&] { return countFlying() > 0; }));
   EXPECT_EQ(countFlying(), 1);
-  EXPECT_GE(Bullets(fan).size(), 20u);  // of 36. The others have ended at a wall
-  HealAndStep(600ms);                   // one more flies every 0.13 s
+  EXPECT_GE(Bullets(fan).size(), 20u);  // of 36. The others were made at a wall, and have ended there
+  HealAndStep(10);                      // every second frame, the turn of one more of the 36 comes
   EXPECT_THAT(countFlying(), AllOf(Ge(3), Le(6)));
 }
 
@@ -202,7 +228,7 @@ TEST_F(BossesTest, EachBeamOfABossHurtsTheHero) {
       for (const auto& beam : Bullets(skill)) fired += seen.insert(beam->ID).second;
     }
     EXPECT_GE(fired, beams) << skill;
-    EXPECT_GT(hurts, 0) << skill;
+    EXPECT_GE(hurts, beams) << skill;
     RemoveBoss(*boss);
   }
 }
@@ -219,8 +245,9 @@ TEST_F(BossesTest, CalledMonstersAppearOnASquareAroundTheBoss) {
   }));
   for (const auto& monster : called) {
     EXPECT_TRUE(Hall().IsFree(monster->Position()));
-    // A side of the square is 8 m long: 4 m to its middle, and 5.7 m to a corner. A free cell may be a little farther.
-    EXPECT_THAT(monster->Position().DistanceTo(place).ToFloat(), AllOf(Ge(3.f), Le(6.5f)));
+    // A side of the square is 8 m long, so it is 4 m away along one axis. The next free cell may be a little farther.
+    const TSVector fromBoss = monster->Position() - place;
+    EXPECT_NEAR(Max(Abs(fromBoss.x), Abs(fromBoss.z)).ToFloat(), 4, 0.7);
   }
 }
 
@@ -246,18 +273,17 @@ TEST_F(BossesTest, ARowOfBulletsFollowsAnInvisibleDash) {
   const auto boss = AddBossWith(dash);
   ASSERT_TRUE(run.StepUntil([&] { return !boss->IsActive; }));
   ASSERT_TRUE(run.StepUntil([&] { return boss->IsActive; }));
-  EXPECT_LT(boss->Position().DistanceTo(run.Hero().Position()), 6);
-  EXPECT_EQ(CountNewBullets(row, 25), std::vector(6, 1));  // six bullets, each in a frame of its own
+  EXPECT_LT(boss->Position().DistanceTo(run.Hero().Position()), 2);  // it was 6 m away
+  EXPECT_EQ(CountNewBullets(row, 25), std::vector(6, 1));            // six bullets, each in a frame of its own
 }
 
-// After a slam, the boss becomes easy to hit again with a delay. That must not happen during a dash.
+// 1.5 s after a slam, the boss becomes easy to hit again. That must not happen during a dash.
 TEST_F(BossesTest, ABossIsHardToHitInAnInvisibleDashAlsoAfterASlam) {
   constexpr int slam = 15000302, dash = 15000304;
   for (const int framesBetween : {0, 10}) {
     SCOPED_TRACE(framesBetween);
     const auto boss = AddBossWith(slam);
-    ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 1; }));
-    ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y == 0; }));
+    ASSERT_TRUE(WaitForLanding(*boss));
     HealAndStep(framesBetween);
 
     UseOnlySkill(std::to_string(dash), *boss);
@@ -268,10 +294,15 @@ TEST_F(BossesTest, ABossIsHardToHitInAnInvisibleDashAlsoAfterASlam) {
   }
 }
 
-TEST_F(BossesTest, FiveMarkedPlacesAreStruckOneAfterTheOther) {
+TEST_F(BossesTest, FivePlacesNearTheHeroAreStruckOneAfterTheOther) {
   constexpr int strikes = 15000305;
   AddBossWith(strikes);
-  EXPECT_THAT(CountNewBullets(strikes, 50), SizeIs(5));
+  const auto places = WatchStarts(strikes, 50);
+  ASSERT_THAT(places, SizeIs(5));
+  for (std::size_t i = 0; i < places.size(); ++i) {
+    EXPECT_LT(places[i].DistanceTo(run.Hero().Position()), 7);
+    for (std::size_t j = 0; j < i; ++j) EXPECT_GT(places[i].DistanceTo(places[j]), 1);
+  }
 }
 
 // --- the breaker, boss 150004
@@ -282,9 +313,9 @@ TEST_F(BossesTest, ALeapEndsWhereTheHeroStoodAtItsStart) {
   const TSVector mark = run.Hero().Position();
   ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 1; }));
   run.Hero().SetPosition(mark + TSVector{4, 0, 0});
-  ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y == 0; }));
+  ASSERT_TRUE(WaitForLanding(*boss));
   EXPECT_EQ(boss->Position(), mark);
-  EXPECT_TRUE(IsHeroHurt());  // the landing hurts heroes within 5 m
+  EXPECT_TRUE(IsHeroHurt());  // the landing itself hurts heroes within 5 m. The first shock comes 0.1 s later
   HealAndStep(2);
   EXPECT_FALSE(Bullets(shocks).empty());
 }
@@ -303,15 +334,15 @@ TEST_F(BossesTest, AHeroIsSafeBetweenTwoShocksOfALeap) {
 TEST_F(BossesTest, AChargeEndsBehindWhereTheHeroStood) {
   constexpr int charge = 15000405, carriedBullet = 1500040501, shotAtTheEnd = 1500040502;
   const auto boss = AddBossWith(charge);
-  const TSVector start = boss->Position();
+  const TSVector start = boss->Position(), end = run.Hero().Position() - TSVector{0, 0, 2};
   ASSERT_TRUE(WaitForBullets(carriedBullet));
   run.Hero().SetPosition(start + TSVector{-8, 0, 0});
   ASSERT_TRUE(run.StepUntil([&] { return Bullets(carriedBullet).empty(); }));
-  // The hero stood 6 m away, and the charge leads 2 m farther. It may overshoot by a frame's way.
-  EXPECT_THAT(boss->Position().DistanceTo(start).ToFloat(), AllOf(Ge(5.f), Le(12.f)));
+  EXPECT_LT(boss->Position().DistanceTo(end), 1);  // it may overshoot by a frame's way
   EXPECT_THAT(CountNewBullets(shotAtTheEnd, 10), SizeIs(1));
 }
 
+// A boss doesn't set out towards a wall. If it faces one at first, the charge begins after its turn.
 TEST_F(BossesTest, AChargeAwayFromAWallIsAsFastAsOthers) {
   constexpr int charge = 15000405;
   const int columnAtWall = Hall().RoomWidth() - 3;
@@ -330,7 +361,7 @@ TEST_F(BossesTest, AChargeAwayFromAWallIsAsFastAsOthers) {
 }
 
 TEST_F(BossesTest, TenRingsOfBulletsFollowEachOther) {
-  constexpr int rings = 15000402, bulletOfRing = 13000802;
+  constexpr int rings = 15000402, bulletOfRing = 13000802;  // also a bullet of monster 130008
   AddBossWith(rings);
   EXPECT_EQ(CountNewBullets(bulletOfRing, 60), std::vector(10, 6));  // six bullets in each ring
 }
@@ -339,21 +370,22 @@ TEST_F(BossesTest, TenRingsOfBulletsFollowEachOther) {
 
 TEST_F(BossesTest, AStrikeComesASecondLaterWhereTheHeroStood) {
   constexpr int strike = 15000501;
-  AddBossWith(strike);
-  ASSERT_TRUE(WaitForBullets(strike));
-  EXPECT_LT(Bullets(strike)[0]->Position().DistanceTo(run.Hero().Position()), 0.4_fp);
-  for (int frame = 0; frame < 14; ++frame) {
-    HealAndStep();
-    EXPECT_FALSE(IsHeroHurt()) << frame;
+  for (const bool heroStays : {true, false}) {
+    const auto boss = AddBossWith(strike);
+    ASSERT_TRUE(WaitForBullets(strike));
+    EXPECT_LT(Bullets(strike)[0]->Position().DistanceTo(run.Hero().Position()), 0.4_fp);
+    if (!heroStays) run.Hero().SetPosition(run.Hero().Position() + TSVector{4, 0, 0});
+    EXPECT_FALSE(WaitUntilHeroIsHurt(14));
+    EXPECT_EQ(WaitUntilHeroIsHurt(4), heroStays);
+    RemoveBoss(*boss);
   }
-  EXPECT_TRUE(run.StepUntil([&] { return IsHeroHurt(); }, 4));
 }
 
 TEST_F(BossesTest, FireBurnsAHeroWhoStaysInIt) {
   constexpr int fire = 15000502;
   const auto boss = AddBossWith(fire);
   ASSERT_TRUE(WaitForBullets(fire));
-  boss->BehaviorTree = nullptr;
+  StopActing(*boss);
   const TSVector place = Bullets(fire)[0]->Position();
   int burns = 0;
   for (int frame = 0; frame < 76; ++frame) {  // 5 s
@@ -374,12 +406,13 @@ TEST_F(BossesTest, AWallOfFireComesBetweenTheBossAndTheHero) {
     Ref<BulletBaseEntity> wall;
     for (int frame = 0; frame < 900 && !wall; ++frame) {  // for a minute at most
       HealAndStep();
-      for (const auto& called : SummonedBy(*boss)) called->DisposeAll();
+      for (const auto& called : SummonedBy(*boss)) called->DisposeAll();  // they would be in the way
       if (const auto walls = Bullets(fire); !walls.empty()) wall = walls[0];
     }
     ASSERT_TRUE(wall);
     const TSVector toWall = wall->Position() - boss->Position(), toHero = run.Hero().Position() - boss->Position();
     EXPECT_GT(toWall.Normalized().Dot(toHero.Normalized()), 0.99_fp);  // 1: the same direction
+    EXPECT_LT(toWall.Length(), toHero.Length());
     wall->DisposeAll();
   }
 }
@@ -398,7 +431,8 @@ TEST_F(BossesTest, OrbsWaitBesideTheBossAndThenFlyAway) {
   EXPECT_THAT(CountNewBullets(secondSwarm, 20), ElementsAre(12));  // 3 s after the first one
 }
 
-TEST_F(BossesTest, AHeroCanWalkAwayFromAPull) {
+// The pull ends right before the first blast. It must not leave the hero inside of the boss or a rock.
+TEST_F(BossesTest, AHeroCanWalkAwayAfterAPull) {
   constexpr int pull = 15000505, firstBlast = 1500050502, secondBlast = 1500050503;
   const auto boss = AddBossWith(pull);
   run.Hero().SetPosition(Hall().GetRoomCenterWorldPos() + TSVector{6, 0, 0});
@@ -413,15 +447,6 @@ TEST_F(BossesTest, AHeroCanWalkAwayFromAPull) {
   EXPECT_THAT(CountNewBullets(secondBlast, 20), SizeIs(1));  // 2 s after the first one
 }
 
-TEST_F(BossesTest, TheBulletsOfABossEndWhenItDies) {
-  constexpr int fire = 15000502;
-  const auto boss = AddBossWith(fire);
-  ASSERT_TRUE(WaitForBullets(fire));
-  LevelRun::Kill(*boss);
-  HealAndStep();
-  EXPECT_TRUE(Bullets(fire).empty());
-}
-
 // --- the conjurer, boss 150006
 
 TEST_F(BossesTest, TheShotsOfABurstScatter) {
@@ -432,7 +457,7 @@ TEST_F(BossesTest, TheShotsOfABurstScatter) {
     HealAndStep();
     for (const auto& bullet : Bullets(burst)) {
       const TSVector flown = bullet->Position() - bullet->posBorn;
-      if (flown.Length() < 2) continue;
+      if (flown.Length() < 2) continue;                                        // too short for an exact direction
       EXPECT_GT(flown.Normalized().Dot(boss->transform->Forward()), 0.86_fp);  // within 30 degrees
       headings[bullet->ID] = MathUtils::getAngle(flown).Round();
     }
@@ -441,6 +466,24 @@ TEST_F(BossesTest, TheShotsOfABurstScatter) {
   for (const auto& [bullet, heading] : headings) different.insert(heading);
   EXPECT_EQ(headings.size(), 8u);
   EXPECT_GE(different.size(), 5u);
+}
+
+TEST_F(BossesTest, ARingOfBulletsAppearsAroundTheHeroAndFliesOutward) {
+  constexpr int ringAroundHero = 15000605;
+  AddBossWith(ringAroundHero);
+  const TSVector place = run.Hero().Position();
+  ASSERT_TRUE(WaitForBullets(ringAroundHero));
+  run.Hero().SetPosition(place + TSVector{2, 0, 0});  // the others still appear around the old place
+  ASSERT_TRUE(run.StepUntil([&] { return Bullets(ringAroundHero).size() == 12; }));
+  std::set<int> headings;
+  for (const auto& bullet : Bullets(ringAroundHero)) {
+    const TSVector away = bullet->Position() - place;
+    EXPECT_NEAR(away.Length().ToFloat(), 5, 0.01);
+    headings.insert(MathUtils::getAngle(away).Round());
+  }
+  EXPECT_THAT(headings, ElementsAre(0, 30, 60, 90, 120, 150, 180, 210, 240, 270, 300, 330));
+  HealAndStep(6);
+  for (const auto& bullet : Bullets(ringAroundHero)) EXPECT_GT(bullet->Position().DistanceTo(place), 5.9_fp);
 }
 
 // --- the warden, boss 150007
@@ -456,9 +499,9 @@ TEST_F(BossesTest, TwoBulletsComeFromFarOutsideAtTheHero) {
     EXPECT_GT(toHero.Length(), 18);  // they begin 20 m away
     EXPECT_GT(toHero.Normalized().Dot(bullet->transform->Forward()), 0.99_fp);
   }
-  ASSERT_TRUE(run.StepUntil([&] { return IsHeroHurt(); }));
+  ASSERT_TRUE(WaitUntilHeroIsHurt(400));
   HealAndStep(2);
-  for (const auto& bullet : bullets) EXPECT_TRUE(bullet->IsDisposed());  // they don't wait for him to come back
+  for (const auto& bullet : bullets) EXPECT_TRUE(bullet->IsDisposed());
 }
 
 TEST_F(BossesTest, ThreeCrossesOfBulletsFollowAMarkedStrike) {
@@ -468,12 +511,16 @@ TEST_F(BossesTest, ThreeCrossesOfBulletsFollowAMarkedStrike) {
   EXPECT_EQ(CountNewBullets(bulletOfCross, 25), std::vector(3, 4));  // four bullets in each cross
 }
 
-// The hero stands in the middle of the triangle. The nearest edge is 5 m from him. Crossing it hurts him, in either
-// direction.
-TEST_F(BossesTest, ATriangleHurtsAHeroWhoCrossesItsEdge) {
-  constexpr int triangleSkill = 15000704, triangle = 1500070402, spear = 1500070401;
-  AddBossWith(triangleSkill);
-  ASSERT_TRUE(WaitForBullets(triangle));
+// The triangle appears around the hero, with its nearest edge 5 m from him.
+struct TriangleTest : BossesTest {
+  static constexpr int triangleSkill = 15000704, triangle = 1500070402, spear = 1500070401;
+  TriangleTest() {
+    AddBossWith(triangleSkill);
+    EXPECT_TRUE(WaitForBullets(triangle));
+  }
+};
+
+TEST_F(TriangleTest, ATriangleHurtsAHeroWhoCrossesItsEdgeInEitherDirection) {
   const TSVector middle = run.Hero().Position();
   const auto isHurtAt = [&](TSVector offset) {
     run.Hero().SetPosition(middle + offset);
@@ -484,8 +531,10 @@ TEST_F(BossesTest, ATriangleHurtsAHeroWhoCrossesItsEdge) {
   EXPECT_TRUE(isHurtAt({0, 0, 6}));   // out
   EXPECT_FALSE(isHurtAt({1, 0, 6}));  // still outside
   EXPECT_TRUE(isHurtAt({0, 0, 4}));   // and in again
+}
 
-  EXPECT_EQ(CountNewBullets(spear, 80), std::vector(3, 3));  // three waves of three spears
+TEST_F(TriangleTest, ThreeWavesOfThreeSpearsFallBeforeTheTriangleEnds) {
+  EXPECT_EQ(CountNewBullets(spear, 80), std::vector(3, 3));
   HealAndStep(600ms);
   EXPECT_TRUE(Bullets(triangle).empty());
 }
@@ -493,9 +542,11 @@ TEST_F(BossesTest, ATriangleHurtsAHeroWhoCrossesItsEdge) {
 TEST_F(BossesTest, AShieldIsHeldBeforeTheBossForThreeSeconds) {
   constexpr int holdUpShield = 15000705;
   const auto boss = AddBossWith(holdUpShield);
-  ASSERT_EQ(run.World().EntityCompList.size(), 1u);
+  ASSERT_THAT(run.World().EntityCompList, SizeIs(1));  // the parts of bosses. The shield lasts as long as its boss
   const auto shield = run.World().EntityCompList[0];
-  const auto isHeld = [&] { return shield->Position().DistanceTo(boss->Position()) < 3.1_fp; };
+  const auto isHeld = [&] {
+    return shield->Position().DistanceTo(boss->Position() + boss->transform->Forward() * 3) < 0.2_fp;
+  };
   HealAndStep();
   EXPECT_FALSE(isHeld());
   ASSERT_TRUE(run.StepUntil(isHeld));
@@ -514,18 +565,20 @@ TEST_F(BossesTest, ARingOfBulletsSpiralsOutward) {
   constexpr int rings = 15000801;
   const auto boss = AddBossWith(rings);
   ASSERT_TRUE(WaitForBullets(rings));
-  EXPECT_EQ(Bullets(rings).size(), 8u);
+  EXPECT_THAT(Bullets(rings), SizeIs(8));
   const auto bullet = Bullets(rings)[0];
-  const auto distance = [&] { return bullet->Position().DistanceTo(boss->Position() + TSVector::up); };
-  const FP before = distance();
+  const auto fromBoss = [&] { return bullet->Position() - boss->Position() - TSVector::up; };
+  const TSVector before = fromBoss();
   HealAndStep(5);
-  EXPECT_NEAR((distance() - before).ToFloat(), 1, 0.1);  // 0.2 m a frame
+  EXPECT_NEAR((fromBoss().Length() - before.Length()).ToFloat(), 1, 0.1);                           // 0.2 m a frame
+  EXPECT_NEAR((MathUtils::getAngle(fromBoss()) - MathUtils::getAngle(before)).ToFloat(), 10, 0.1);  // 2 degrees a frame
 }
 
+// At each split, a bullet turns to the left, and a new one flies to the right.
 TEST_F(BossesTest, ABulletSplitsIntoEight) {
   constexpr int splittingBullet = 15000804;
   AddBossWith(splittingBullet);
-  run.Hero().SetPosition(run.Hero().Position() - TSVector{0, 0, 7});  // too far away to be hit by all of them at once
+  run.Hero().SetPosition(run.Hero().Position() - TSVector{0, 0, 7});  // he would stop them before they split
   const auto bullets = CountNewBullets(splittingBullet, 42);
   EXPECT_EQ(std::accumulate(bullets.begin(), bullets.end(), 0), 8);
 }
@@ -553,6 +606,7 @@ TEST_F(BossesTest, TheBulletOfAVanishedBossStaysInTheRoomHoweverFastItFlies) {
   for (int frame = 0; frame < 40; ++frame) {
     HealAndStep();
     carrier->MoveSpd = 70;  // nearly 5 m a frame
+    EXPECT_FALSE(carrier->IsDisposed()) << frame;
     EXPECT_TRUE(Hall().IsPosInRoom(carrier->Position())) << frame;
   }
 }
@@ -562,24 +616,30 @@ TEST_F(BossesTest, TheBulletOfAVanishedBossStaysInTheRoomHoweverFastItFlies) {
 struct BallTest : BossesTest {
   // The ball bursts into thirty bullets that fall to the floor. After 4 s, a mine takes the place of each.
   static constexpr int throwBall = 15000904, ball = 1500090401, fallingMine = 1500090402, mine = 1500090403;
+  static std::set<std::pair<FP, FP>> PlacesOnFloor(const std::vector<Ref<BulletBaseEntity>>& bullets) {
+    std::set<std::pair<FP, FP>> places;
+    for (const auto& bullet : bullets) {
+      EXPECT_EQ(bullet->Position().y, 0);
+      places.emplace(bullet->Position().x, bullet->Position().z);
+    }
+    return places;
+  }
 };
 
 TEST_F(BallTest, ABallBurstsAtItsHighestPointIntoMines) {
   AddBossWith(throwBall);
   ASSERT_TRUE(WaitForBullets(ball));
   const auto thrown = Bullets(ball)[0];
-  FP highest = 0;
-  ASSERT_TRUE(run.StepUntil([&] {
-    highest = Max(highest, thrown->Position().y);
-    return !Bullets(fallingMine).empty();
-  }));
-  EXPECT_GT(highest, 7);
+  ASSERT_TRUE(WaitForBullets(fallingMine));
   EXPECT_TRUE(IsDeadOrRemoved(thrown.Get()));
-  EXPECT_EQ(Bullets(fallingMine).size(), 30u);
+  const auto fallingMines = Bullets(fallingMine);
+  EXPECT_THAT(fallingMines, SizeIs(30));
+  EXPECT_NEAR(fallingMines[0]->posBorn.y.ToFloat(), 8, 0.5);
 
   EXPECT_THAT(CountNewBullets(mine, 59), IsEmpty());  // 3.9 s: all have long come down
   ASSERT_TRUE(WaitForBullets(mine));
-  for (const auto& one : Bullets(mine)) EXPECT_EQ(one->Position().y, 0);
+  EXPECT_THAT(Bullets(mine), SizeIs(30));
+  EXPECT_EQ(PlacesOnFloor(Bullets(mine)), PlacesOnFloor(fallingMines));
 }
 
 // There the ball comes down at once, before any frame has seen it sink.
@@ -589,7 +649,7 @@ TEST_F(BallTest, ABallAlsoBurstsIntoMinesRightInFrontOfTheBoss) {
     run.Hero().SetPosition(boss->Position() + boss->transform->Forward());
     return !Bullets(fallingMine).empty();
   }));
-  HealAndStep(1.95s);
+  HealAndStep(2s);
   std::set<FP> places;
   for (const auto& one : Bullets(fallingMine)) places.insert(one->Position().x);
   EXPECT_GT(places.size(), 20u);  // they have scattered
@@ -621,19 +681,25 @@ TEST_F(BossesTest, ABombLeavesTwoRingsOfBullets) {
   EXPECT_EQ(boss->Weapon->DataMgr().BulletID, bomb);             // the rings haven't changed the weapon in its hand
 }
 
-TEST_F(BossesTest, ABombAndTheBulletsThatFollowAHeroHurtHim) {
-  constexpr int throwBomb = 15001003, bomb = 1500100301, homingBullet = 1500100303;
-  for (const int id : {bomb, homingBullet}) {
-    const auto boss = AddBossWith(throwBomb);
-    ASSERT_TRUE(WaitForBullets(id));
-    StopActing(*boss);
-    for (const auto& other : std::vector(run.World().BulletList)) {
-      if (other->IDType != id) other->DisposeAll();
-    }
-    run.Hero().SetHPValue(run.Hero().HPMaxValue());
-    EXPECT_TRUE(run.StepUntil([&] { return IsHeroHurt(); }, 3.3s)) << id;
-    RemoveBoss(*boss);
+TEST_F(BossesTest, ABombHurtsTheHero) {
+  constexpr int throwBomb = 15001003, bomb = 1500100301;
+  const auto boss = AddBossWith(throwBomb);
+  ASSERT_TRUE(WaitForBullets(bomb));
+  StopActing(*boss);
+  EXPECT_TRUE(WaitUntilHeroIsHurt(FramesOf(3.3s)));
+}
+
+TEST_F(BossesTest, TheLastRingOfABombFollowsTheHero) {
+  constexpr int throwBomb = 15001003, homingBullet = 1500100303;
+  const auto boss = AddBossWith(throwBomb);
+  ASSERT_TRUE(WaitForBullets(homingBullet));
+  StopActing(*boss);
+  const auto bullet = Bullets(homingBullet)[0];
+  for (const auto& other : std::vector(run.World().BulletList)) {
+    if (other.Get() != bullet.Get()) other->DisposeAll();
   }
+  run.Hero().SetPosition(bullet->Position() - bullet->transform->Forward() * 5);  // it has to turn around
+  EXPECT_TRUE(WaitUntilHeroIsHurt(FramesOf(3.3s)));
 }
 
 TEST_F(BossesTest, ASkillShootsWithItsOwnWeapon) {
@@ -648,12 +714,17 @@ TEST_F(BossesTest, ASkillShootsWithItsOwnWeapon) {
 TEST_F(BossesTest, AWallPushesTheHeroAlongAndLetsHimGo) {
   constexpr int dashWithWall = 15001001, wall = 15001001;
   AddBossWith(dashWithWall);
-  const TSVector place = run.Hero().Position();
-  ASSERT_TRUE(run.StepUntil([&] { return run.Hero().Position().DistanceTo(place) > 2; }));
+  const TSVector start = run.Hero().Position();
+  ASSERT_TRUE(run.StepUntil([&] { return run.Hero().Position().DistanceTo(start) > 2; }));
   ASSERT_TRUE(run.StepUntil([&] { return Bullets(wall).empty(); }));
-  EXPECT_TRUE(Hall().IsFree(run.Hero().Position()));
+  const TSVector place = run.Hero().Position();
+  EXPECT_TRUE(Hall().IsFree(place));
+  run.stick = {1, 0};
+  HealAndStep(500ms);
+  EXPECT_GT(run.Hero().Position().DistanceTo(place), 1);
 }
 
+// A boss doesn't set out towards the edge. If it faces the edge at first, the dash begins after its turn.
 TEST_F(BossesTest, ABossWhoFacesTheEdgeOfTheRoomTurnsAndDashes) {
   constexpr int dashWithWall = 15001001, wall = 15001001;
   const TSVector edge = CMapMgr::Get()->GetWorldPositionInRoom(Hall().RoomWidth() / 2, 1);
@@ -671,7 +742,8 @@ TEST_F(BossesTest, ABossWhoFacesTheEdgeOfTheRoomTurnsAndDashes) {
 TEST_F(BossesTest, ShocksRunOutwardFromWhereTheBossLands) {
   constexpr int leap = 15001005, shocks = 15001005;
   const auto boss = AddBossWith(leap);
-  // The first shock hurts within 4 m, and the second one from 4 to 8 m, but none at exactly 4 m.
+  // The first shock hurts within 4 m, and the second one from 4 to 8 m. An old rule, kept on purpose: none hurts at
+  // exactly 4 m.
   const auto near = HurtByShocks(*boss, shocks, 2), far = HurtByShocks(*boss, shocks, 6);
   ASSERT_THAT(near, SizeIs(1));
   ASSERT_THAT(far, SizeIs(1));
@@ -681,23 +753,27 @@ TEST_F(BossesTest, ShocksRunOutwardFromWhereTheBossLands) {
 
 // --- the gatherer, boss 150011
 
+// An old rule, kept on purpose: monster 120026 leaves at once.
 TEST_F(BossesTest, CalledMonstersAppearInTheCornersOfTheRoom) {
-  constexpr int callIntoCorners = 15001103;
+  constexpr int callIntoCorners = 15001103, leavesAtOnce = 120026;
   const auto boss = AddBossWith(callIntoCorners);
-  std::map<int, TSVector> guests;  // the places, by the config ids 120025 to 120028
-  ASSERT_TRUE(run.StepUntil([&] {
-    for (const auto& monster : Hall().GetCurRoomMonsters()) {
-      if (monster->IDType > 120000 && monster != boss) guests[monster->IDType] = monster->Position();
-    }
-    return !guests.empty();
-  }));
+  ASSERT_TRUE(run.StepUntil([&] { return !SummonedBy(*boss).empty(); }));
   StopActing(*boss);
-  EXPECT_THAT(guests, SizeIs(4));
-  const TSVector toOppositeCorner{Hall().RoomWidth() - 8, 0, 8 - Hall().RoomHeight()};  // 4 m from the walls
-  EXPECT_LT((guests[120028] - guests[120025]).DistanceTo(toOppositeCorner), 1.5_fp);    // beside a rock
+  std::map<int, TSVector> places;  // by the config id
+  for (const auto& guest : SummonedBy(*boss)) places[guest->IDType] = guest->Position();
+  constexpr int toWall = 4;
+  const int right = Hall().RoomWidth() - toWall, bottom = Hall().RoomHeight() - toWall;
+  const std::map<int, Vector2Int> corners = {{120025, {toWall, toWall}},
+                                             {leavesAtOnce, {toWall, bottom}},
+                                             {120027, {right, toWall}},
+                                             {120028, {right, bottom}}};
+  EXPECT_EQ(places.size(), corners.size());
+  for (const auto& [guest, cell] : corners) {
+    const TSVector corner = CMapMgr::Get()->GetWorldPositionInRoom(cell.x, cell.y);
+    EXPECT_LT(places[guest].DistanceTo(corner), 1.5_fp) << guest;  // some corners have a rock
+  }
   HealAndStep(2);
-  // A guest leaves when its AttackCount is above 0. That of 120026 is 1 from the start.
-  for (const auto& monster : Hall().GetCurRoomMonsters()) EXPECT_NE(monster->IDType, 120026);
+  for (const auto& guest : SummonedBy(*boss)) EXPECT_NE(guest->IDType, leavesAtOnce);
 }
 
 TEST_F(BossesTest, BulletsGatherAroundTheBossAndFlyTogether) {
@@ -712,7 +788,7 @@ TEST_F(BossesTest, BulletsGatherAroundTheBossAndFlyTogether) {
   }));
   EXPECT_TRUE(std::ranges::all_of(Bullets(gatherBullets), flies));
   EXPECT_EQ(gathered.size(), 8u);
-  for (const auto& [id, place] : gathered) {
+  for (const auto& [id, place] : gathered) {  // each is drawn between 3 and 9 m away
     const float distance = TSVector{place.x, 0, place.z}.Length().ToFloat();
     EXPECT_THAT(distance, AllOf(Ge(2.99f), Le(9.f)));
   }
@@ -721,39 +797,46 @@ TEST_F(BossesTest, BulletsGatherAroundTheBossAndFlyTogether) {
 TEST_F(BossesTest, EachHitOnTheOrbAddsAShardAndInTheEndAllFlyAtTheHero) {
   constexpr int hideInOrb = 15001105, shardBullet = 1500110503;
   const auto boss = AddBossWith(hideInOrb);
-  ASSERT_TRUE(run.StepUntil([&] { return !run.World().EntityCompList.empty(); }));  // the orb is there
-  for (int hit = 0; hit < 13; ++hit) boss->DispatchEvent(EntityEvent::Create150011Bullet, 0);
-  EXPECT_EQ(Bullets(shardBullet).size(), 11u);  // more than 11 don't come
+  ASSERT_TRUE(run.StepUntil([&] { return !run.World().EntityCompList.empty(); }));
+  auto& orb = dynamic_cast<IAttackable&>(*run.World().EntityCompList[0]);
+  constexpr std::size_t maxShards = 11;
+  for (std::size_t hit = 1; hit <= 13; ++hit) {
+    orb.BeHit(GameBattleActType::EBattle_Action_Hitted_Once, CAttackData{.source = Ref<Entity>(&run.Hero())});
+    EXPECT_EQ(Bullets(shardBullet).size(), std::min(hit, maxShards));
+  }
   HealAndStep(3);
-  const auto shard = Bullets(shardBullet)[0];
-  EXPECT_NEAR(shard->Position().DistanceTo(boss->Position() + TSVector{0, 0.5_fp, 0}).ToFloat(), 6, 0.01f);
+  const auto shards = Bullets(shardBullet);
+  for (const auto& shard : shards) {  // they circle around the orb
+    EXPECT_NEAR(shard->Position().DistanceTo(boss->Position() + TSVector{0, 0.5_fp, 0}).ToFloat(), 6, 0.01f);
+  }
 
   ASSERT_TRUE(run.StepUntil([&] { return run.World().EntityCompList.empty(); }));
-  const FP distance = shard->Position().DistanceTo(run.Hero().Position());
-  HealAndStep(5);
-  EXPECT_LT(shard->Position().DistanceTo(run.Hero().Position()), distance);
+  HealAndStep();
+  for (const auto& shard : shards) {
+    const TSVector before = shard->Position(), toHero = (run.Hero().Position() - before).Normalized();
+    HealAndStep();
+    EXPECT_GT((shard->Position() - before).Normalized().Dot(toHero), 0.9_fp);
+  }
 }
 
 // --- the weaver, boss 150013
 
 TEST_F(BossesTest, ShotsComeFromTheCornerNearestToTheHeroAndFromTheOppositeOne) {
   constexpr int cornerShots = 15001301;
-  AddBossWith(cornerShots);
-  run.Hero().SetPosition(run.Hero().Position() + TSVector{-2, 0, -2});
   const TSVector center = Hall().GetRoomCenterWorldPos();
-  using Corner = std::pair<bool, bool>;  // whether x and z are above those of the room's middle
-  std::map<int, Corner> corners;         // by the bullet, and so in the order of the shots
-  ASSERT_TRUE(run.StepUntil([&] {
-    for (const auto& bullet : Bullets(cornerShots)) {
-      const TSVector start = bullet->posBorn - center;
-      corners.emplace(bullet->ID, Corner(start.x > 0, start.z > 0));
+  for (const TSVector hero : {TSVector{-2, 0, -2}, {2, 0, -2}, {2, 0, 2}}) {
+    const auto boss = AddBossWith(cornerShots);
+    run.Hero().SetPosition(center + hero);
+    ASSERT_TRUE(WaitForBullets(cornerShots));
+    std::vector<bool> isNearest;  // of the hero's quarter, by the shot
+    for (const TSVector start : WatchStarts(cornerShots, 20)) {
+      const TSVector corner = start - center;
+      isNearest.push_back(corner.x * hero.x > 0 && corner.z * hero.z > 0);
+      EXPECT_TRUE(isNearest.back() || (corner.x * hero.x < 0 && corner.z * hero.z < 0));
     }
-    return corners.size() == 4;
-  }));
-  const Corner nearest{false, false}, opposite{true, true};
-  std::vector<Corner> order;
-  for (const auto& [id, corner] : corners) order.push_back(corner);
-  EXPECT_THAT(order, ElementsAre(nearest, nearest, opposite, opposite));
+    EXPECT_THAT(isNearest, ElementsAre(true, true, false, false));
+    RemoveBoss(*boss);
+  }
 }
 
 TEST_F(BossesTest, FiveStrikesFollowTwoFans) {
@@ -784,7 +867,8 @@ TEST_F(BossesTest, TheBulletsOfAFanWeaveToTheLeftAndToTheRight) {
 TEST_F(BossesTest, SatellitesSpiralOutwardAroundTheirBullet) {
   constexpr int bulletsWithSatellites = 15001305, middleBullet = 1500130501, satelliteBullet = 1500130502;
   AddBossWith(bulletsWithSatellites);
-  ASSERT_TRUE(run.StepUntil([&] { return Bullets(satelliteBullet).size() == 9; }));  // three for each bullet
+  // There are three for each bullet, in the order of the bullets.
+  ASSERT_TRUE(run.StepUntil([&] { return Bullets(satelliteBullet).size() == 9; }));
   const auto second = Bullets(middleBullet)[1], satelliteOfSecond = Bullets(satelliteBullet)[3];
   const auto radius = [&] { return satelliteOfSecond->Position().DistanceTo(second->Position()).ToFloat(); };
   HealAndStep(2);
@@ -795,40 +879,50 @@ TEST_F(BossesTest, SatellitesSpiralOutwardAroundTheirBullet) {
 
 // --- all bosses
 
+// They would hit heroes who can't move in the scene of its death.
+TEST_F(BossesTest, TheBulletsOfABossEndWhenItDies) {
+  constexpr int fire = 15000502;
+  const auto boss = AddBossWith(fire);
+  ASSERT_TRUE(WaitForBullets(fire));
+  LevelRun::Kill(*boss);
+  HealAndStep();
+  EXPECT_TRUE(Bullets(fire).empty());
+}
+
+// The boss may land on the hero. He must not be stuck in its body, in a rock or in a wall.
 TEST_F(BossesTest, AHeroCanWalkAwayFromWhereABossHasLanded) {
   constexpr int slam = 15000302, leapWithShocks = 15000404, otherLeap = 15001005;
   const TSVector middle = Hall().GetRoomCenterWorldPos(), besideWall = middle + TSVector{8, 0, 3};
   for (const int skill : {slam, leapWithShocks, otherLeap}) {
     for (const TSVector place : {middle, besideWall}) {
-      FP farthest;
+      FP farthest;  // of the ways in four directions
       for (const TSVector2 direction : {TSVector2{1, 0}, TSVector2{-1, 0}, TSVector2{0, 1}, TSVector2{0, -1}}) {
         run.Hero().SetPosition(place);
         const auto boss = AddBossWith(skill, middle - TSVector{5, 0, 0});
-        ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 0; }));
-        ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y == 0; }));
+        ASSERT_TRUE(WaitForLanding(*boss));
+        const TSVector start = run.Hero().Position();
         run.stick = direction;
         HealAndStep(500ms);
         run.stick = {};
-        farthest = Max(farthest, run.Hero().Position().DistanceTo(place));
+        farthest = Max(farthest, run.Hero().Position().DistanceTo(start));
         boss->DisposeAll();
-        HealAndStep(1.95s);  // the bullets are gone by then
+        HealAndStep(2s);  // the bullets are gone by then
       }
       EXPECT_GT(farthest, 2) << skill;
     }
   }
 }
 
+// The stun comes at all moments of the skill, which begins after a second.
 TEST_F(BossesTest, ABossStillCallsMonstersAfterAStun) {
-  const int callingSkills[] = {15000101, 15000205, 15000401, 15000503, 15000702,
-                               15000802, 15000902, 15000903, 15001002, 15001302};
-  for (const int skill : callingSkills) {
+  for (const int skill : skillsThatCallMonsters) {
     for (int stunFrame = 16; stunFrame < 60; stunFrame += 3) {
       const auto boss = AddBossWith(skill);
       HealAndStep(stunFrame);
-      boss->DataEntity->UpdateDizzy(1);
+      LevelRun::Stun(*boss);
       HealAndStep(950ms);
       for (const auto& monster : SummonedBy(*boss)) monster->DisposeAll();  // those who came before the stun
-      boss->DataEntity->UpdateDizzy(-1);
+      LevelRun::EndStun(*boss);
       EXPECT_TRUE(run.StepUntil([&] { return !SummonedBy(*boss).empty(); }, 6.6s)) << skill << " at " << stunFrame;
       for (const auto& monster : SummonedBy(*boss)) monster->DisposeAll();
       boss->DisposeAll();
@@ -840,7 +934,7 @@ TEST_F(BossesTest, ABossStillCallsMonstersAfterAStun) {
 // from the second minute to the third.
 TEST_F(BossesTest, ALongFightLeavesNoEntitiesBehind) {
   const auto countEntities = [&] {
-    std::size_t all = run.World().BulletList.size() + run.World().EntityCompList.size();
+    std::size_t all = run.World().BulletList.size() + run.World().EntityCompList.size();  // ForEachEntity() skips these
     run.World().ForEachEntity([&](const BaseEntity&) { ++all; });
     return all;
   };
