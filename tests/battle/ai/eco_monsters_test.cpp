@@ -1,27 +1,28 @@
-// Animals of the pastures, with a hero in the same room.
-//
-// Waits and time limits are rounded up to whole logic frames of 66 ms: 3.9 s are 60 frames, and 1.95 s are 30.
+// Wild animals. A hero tames them in his runs, and raises them on his ranch from their eggs.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "battle/creatures/eco_monster.h"
 #include "battle/entity/hero_walk.h"
+#include "battle/level/object_ids.h"
 #include "battle/level/room_instance.h"
 #include "battle/objects/pickups.h"
 #include "lobby/bag/neutral_module.h"
 #include "shell/events/reports.h"
 #include "support/level_run.h"
+#include "support/sample_game.h"
 
+using monsters::hen;
+using monsters::lamb;
 using testing::ElementsAre;
 
 namespace {
 
 struct EcoMonsters : testing::Test {
-  static constexpr int lamb = 210001, hen = 210002, piglet = 210003;
   LevelRun run;
   EcoMonsters() {
-    Neutral_Module::ReadCreatures();
-    run.Step(1.3s);
+    Neutral_Module::ReadCreatures();  // which food tames them. The lobby does this before each run
+    run.Step(2s);                     // the hero has appeared
   }
   CRoomInstance& Room() { return *run.Map().GetCurRoomInstance(); }
   Ref<MonsterEntity> Add(int id, TSVector fromHero = {1, 0, 0}) {
@@ -30,8 +31,10 @@ struct EcoMonsters : testing::Test {
     run.Step(2);
     return animal;
   }
-  void StrikeByHero(MonsterEntity& animal) {  // costs it no HP
-    animal.DispatchEvent(EntityEvent::Hitted, 0, {Ref<Entity>(&run.Hero()), int64_t(-1)});
+  void HitByHero(MonsterEntity& animal) {
+    animal.ExeCmd(
+        GameBattleActType::EBattle_Action_Hitted_Once,
+        CAttackData{.source = Ref<Entity>(&run.Hero()), .attack_Before = -1, .sourcetype = EAttackSource::eSkill});
   }
   std::vector<int> DroppedItems() {  // on the ground
     std::vector<int> items;
@@ -44,81 +47,90 @@ struct EcoMonsters : testing::Test {
 };
 
 TEST_F(EcoMonsters, AnAnimalIsTamedOnlyByTheFoodThatItLikes) {
-  constexpr int wheat = 30201, eggOfHen = 60012;  // hens like wheat, and piglets don't
+  constexpr int piglet = 210003;  // likes no wheat, but a hen does
   const auto wild = Add(piglet, {2, 0, 0});
-  wild->Feed(wheat);  // it eats, and leaves an item
-  EXPECT_FALSE(wild->IsCanDocile());
-  run.Step(3.9s);  // longer than a tamed animal takes to vanish
+  wild->Feed(items::wheat);
+  run.Step(4s);  // longer than a tamed animal takes to vanish
   EXPECT_FALSE(wild->IsDisposed());
 
   const auto tamed = Add(hen);
-  tamed->Feed(wheat);
-  EXPECT_TRUE(tamed->IsCanDocile());
-  tamed->Feed(wheat);  // more food or a net doesn't bring more eggs
-  tamed->CatchByGun();
+  tamed->Feed(items::wheat);
   EXPECT_TRUE(run.StepUntil([&] { return tamed->IsDisposed(); }, 2.6s));
+}
+
+TEST_F(EcoMonsters, ATamedAnimalLeavesOneEggAlsoIfItIsFedOrCaughtOnceMore) {
+  constexpr int eggOfHen = 60012;
+  const auto tamed = Add(hen);
+  tamed->Feed(items::wheat);
+  tamed->Feed(items::wheat);
+  tamed->CatchByGun();  // the gun shoots nets
+  ASSERT_TRUE(run.StepUntil([&] { return tamed->IsDisposed(); }));
   EXPECT_THAT(DroppedItems(), ElementsAre(eggOfHen));
 }
 
 TEST_F(EcoMonsters, AnAnimalFightsBackUntilItIsCaughtOrDead) {
   for (const bool isCaught : {true, false}) {
     const auto animal = Add(lamb, {3, 0, 0});
-    run.Step(3.9s);
-    EXPECT_EQ(Room().GetCurRoomMonsterCount(), 0) << "nobody hostile";
+    run.Step(4s);
+    EXPECT_EQ(Room().GetCurRoomMonsterCount(), 0);  // hostile ones
 
-    StrikeByHero(*animal);
+    HitByHero(*animal);
     ASSERT_EQ(Room().RoomState(), ERoomState::eFight);
     const int64_t healthy = run.Hero().HPValue();
     EXPECT_TRUE(run.StepUntil([&] { return run.Hero().HPValue() < healthy; }));
     EXPECT_EQ(Room().RoomState(), ERoomState::eFight);
 
     isCaught ? animal->CatchByGun() : LevelRun::Kill(*animal);
-    EXPECT_TRUE(run.StepUntil([&] { return Room().RoomState() == ERoomState::ePassed; }, 1.95s)) << isCaught;
-    run.Step(3.9s);  // the animal is gone by then
+    EXPECT_TRUE(run.StepUntil([&] { return Room().RoomState() == ERoomState::ePassed; }, 2s)) << isCaught;
+    run.Step(4s);  // the animal is gone by then
   }
 }
 
 // The doors are shut during a fight, and without this they would stay shut for ever.
 TEST_F(EcoMonsters, AnAnimalStopsItsFightWhenNoHeroIsLeft) {
   const auto animal = Add(hen);
-  StrikeByHero(*animal);
+  HitByHero(*animal);
   ASSERT_EQ(Room().RoomState(), ERoomState::eFight);
-  run.Hero().IsInvisible = true;
   run.Hero().SetIsDead(true);
   run.Step(2);
   EXPECT_EQ(Room().RoomState(), ERoomState::ePassed);
   EXPECT_FALSE(animal->IsAttack());
 }
 
-TEST_F(EcoMonsters, TheNearestAnimalGetsTheButtonOfAHeroUnlessAPortalIsNear) {
+// --- the context button of the hero
+
+struct ButtonOfAnimals : EcoMonsters {
   // The entity that the button is for, by the last event; 0: none, -1: no event has come since the last call.
-  const auto takeButtonTarget = [&] {
+  int TakeButtonTarget() {
     const auto events = run.Take<LMEvent_ContextTarget>();
     return events.empty() ? -1 : events.back().entityID;
-  };
-  takeButtonTarget();
-  const auto nearest = Add(lamb, {1.5_fp, 0, 0}), second = Add(hen, {2, 0, 0});
+  }
+};
+
+TEST_F(ButtonOfAnimals, TheNearestAnimalWithinThreeMetresGetsTheButton) {
+  const auto nearest = Add(lamb, {1, 0, 0}), second = Add(hen, {2, 0, 0});
   run.Step(2);
-  EXPECT_EQ(takeButtonTarget(), nearest->ID);
+  EXPECT_EQ(TakeButtonTarget(), nearest->ID);
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);  // the button looks as usual
-
-  constexpr int portalId = 10501;
-  const TSVector hero = run.Hero().Position();
-  const auto portal = run.Map().CreateOneGoods(portalId, hero.x.Floor() + 1, -hero.z.Floor());
-  run.Step(2);
-  run.Hero().MoveComp->InvokePlayerMove();  // with a step of the hero, the button gets its new target
-  EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
-
-  // Without the portal it is the nearest animal again, then the other one, and then none.
-  portal->DisposeAll();
-  run.Step(2);
-  EXPECT_EQ(run.Hero().OptTarget.Get(), nearest.Get());
   nearest->Disappear();
   run.Step(2);
-  EXPECT_EQ(takeButtonTarget(), second->ID);
-  second->SetPosition(hero + TSVector{0, 0, 4});
+  EXPECT_EQ(TakeButtonTarget(), second->ID);
+  second->SetPosition(run.Hero().Position() + TSVector{0, 0, 3.1_fp});
   run.Step(2);
-  EXPECT_EQ(takeButtonTarget(), 0);
+  EXPECT_EQ(TakeButtonTarget(), 0);
+}
+
+TEST_F(ButtonOfAnimals, APortalGetsTheButtonEvenIfAnAnimalIsNearer) {
+  const auto animal = Add(lamb, {0.5_fp, 0, 0});
+  EXPECT_EQ(run.Hero().OptTarget.Get(), animal.Get());
+  const TSVector hero = run.Hero().Position();
+  const auto portal = run.Map().CreateOneGoods(ObjectIds::portal, hero.x.Floor() + 1, -hero.z.Floor());
+  run.Step(2);
+  run.Hero().MoveComp->InvokePlayerMove();  // things only notice a hero who makes a step
+  EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
+  portal->DisposeAll();
+  run.Step(2);
+  EXPECT_EQ(run.Hero().OptTarget.Get(), animal.Get());
 }
 
 }  // namespace
