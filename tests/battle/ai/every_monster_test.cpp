@@ -1,4 +1,4 @@
-// Tests that all monsters of the game go through, in groups by their source files.
+// Tests that all monsters of the game go through. They are in groups, so that the groups can run at the same time.
 #include <gmock/gmock.h>
 
 #include <cstdlib>
@@ -25,7 +25,8 @@
 
 namespace {
 
-// The monsters of one source file in battle/creatures, by their config ids.
+// The monsters of one source file in battle/creatures, by their config ids. The file's function registers their
+// bullets, the parts of bosses, and the behaviour trees.
 struct Family {
   const char* name;
   std::vector<int> ids;
@@ -54,17 +55,18 @@ const std::set<int> selfDestroying = {120003};  // blows itself up
 const std::set<int> vanishing = {151001};       // vanishes when it dies, and leaves nothing
 // These have to come near first, or attack rarely.
 const std::set<int> slowAttackers = {102109, 110001, 110009, 110019, 110024};
-// These hardly ever do anything.
+// These stand there, and fire nothing themselves: they rest, call other monsters, or wait for a boss.
 const std::set<int> idle = {11002, 100100, 100102, 110005, 130022, 130023, 151001};
-// Skills of bosses that may do nothing visible in these tests.
-const std::set<std::string> quietSkills = {
-    // They call monsters, but not into a full room. A new skill that calls monsters belongs here, too.
-    "15000101", "15000205", "15000401", "15000503", "15000702", "15000802", "15000902", "15000903", "15001002",
-    "15001302",
-    // The boss sets up lookouts, and these fire in its place.
-    "15000105",
-    // The shots come from the quarter of the room in which the hero stands. In the middle of the room, he is in none.
-    "15001301"};
+// Skills with which a boss may do nothing visible in these tests.
+bool IsQuietSkill(const std::string& skill) {
+  constexpr const char* setUpLookouts = "15000105";  // they fire in the boss's place
+  // The shots come from the quarter of the room in which the hero stands. In the middle of the room, he is in none.
+  constexpr const char* cornerShots = "15001301";
+  // Nobody is called into a room with many monsters.
+  const bool callsMonsters = std::ranges::any_of(GreatHall::skillsThatCallMonsters,
+                                                 [&](int calling) { return std::to_string(calling) == skill; });
+  return callsMonsters || skill == setUpLookouts || skill == cornerShots;
+}
 
 class EveryMonster : public GreatHall, public testing::WithParamInterface<Family> {
  protected:
@@ -72,14 +74,16 @@ class EveryMonster : public GreatHall, public testing::WithParamInterface<Family
   // Interruptions and deaths come at every tenth frame, and there are four kinds of interruptions in turn. To try all
   // kinds at all frames, run these tests with $MOMENT from 0 to 39.
   const int moment = std::getenv("MOMENT") ? std::atoi(std::getenv("MOMENT")) : 0;
-  const int first = 16 + moment % 10;  // the frame of the first interruption or death. The monsters act by then
+  // The frame of the first interruption or death. A new monster rests for 15 frames.
+  const int first = 16 + moment % 10;
 
-  // place: a small number, which chooses the cell. Each gives another one.
+  // place: a small number, which chooses one of the free cells around the middle.
   Ref<MonsterEntity> Add(int id, std::size_t place, const std::string& skill = "") {
     const auto free = Hall().GetRoundEmpty(Hall().GetRoomCenterWorldPos(), 12);
     constexpr std::size_t cellsApart = 7;  // in the list of free cells
     const auto monster = GreatHall::Add(id, CMapMgr::GetWorldPosition(free[place * cellsApart % free.size()]));
-    monster->DispatchEvent(EntityEvent::Combine, 0);  // keeps some kinds from splitting into halves
+    // Some kinds split into halves as soon as they appear. With this event, they stay whole.
+    monster->DispatchEvent(EntityEvent::Combine, 0);
     if (!skill.empty()) UseOnlySkill(skill, *monster);
     return monster;
   }
@@ -91,9 +95,8 @@ struct Interruption {
   std::function<void(Entity&)> begin, end;
 };
 constexpr int noEffect = 0;  // the lure shows none
-// While ForceHatredFlag is true, a monster has no target.
-const Interruption interruptions[] = {{"a stun at ", [](Entity& self) { self.DataEntity->UpdateDizzy(1); },
-                                       [](Entity& self) { self.DataEntity->UpdateDizzy(-1); }},
+const Interruption interruptions[] = {{"a stun at ", LevelRun::Stun, LevelRun::EndStun},
+                                      // A lure is a place to which a hero draws monsters.
                                       {"a lure at ",
                                        [](Entity& self) {
                                          self.SetHatred(self.Position() + TSVector{1, 0, 1}, noEffect);
@@ -104,11 +107,12 @@ const Interruption interruptions[] = {{"a stun at ", [](Entity& self) { self.Dat
                                          self.SelfMoveBy({0.5_fp, 0, 0.5_fp}, {.slipping = false});
                                        },
                                        [](Entity&) {}},
+                                      // While ForceHatredFlag is true, a monster has no target.
                                       {"a lost target at ", [](Entity& self) { self.ForceHatredFlag = true; },
                                        [](Entity& self) { self.ForceHatredFlag = false; }}};
 
-// All of these monsters fight at once, and each is interrupted at another frame.
-TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
+class Interruptions : public EveryMonster {
+ protected:
   struct Subject {
     Ref<MonsterEntity> self;
     int interruptedAt;  // the frame
@@ -117,80 +121,96 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
     TSVector placeAfter;             // of the interruption
     bool hasActed = false;           // since the interruption
   };
-  const auto runClipSpeed = [](const Entity& self) { return self.AnimComp->AniFSMMachine->GetState("Run")->Speed(); };
-  const auto hasBulletOrShield = [&](const Entity& self) {
+  static FP RunClipSpeed(const Entity& self) { return self.AnimComp->AniFSMMachine->GetState("Run")->Speed(); }
+  bool HasBulletOrShield(const Entity& self) {
     const auto isHeld = [&](const auto& part) {
       return part->entOwner.Get() == &self && part->Position().DistanceTo(self.Position()) < 4;
     };
     const auto isFired = [&](const auto& bullet) { return bullet->EntityOwn.Get() == &self; };
     return std::ranges::any_of(run.World().EntityCompList, isHeld) ||
            std::ranges::any_of(run.World().BulletList, isFired);
-  };
-  for (const auto& [id, skill] : FindFighters()) {
-    SCOPED_TRACE(std::to_string(id) + " " + skill);
-    run.Hero().SetPosition(Hall().GetRoomCenterWorldPos());  // the monsters before may have pushed him out of range
+  }
+  std::vector<Subject> AddSubjects(int id, const std::string& skill) {  // each is interrupted at another frame
     std::vector<Subject> subjects;
     for (int frame = first; frame < 160; frame += 10) {
       const auto self = Add(id, subjects.size(), skill);
-      const auto& interruption = interruptions[(subjects.size() + std::size_t(moment / 10)) % 4];
       subjects.push_back({.self = self,
                           .interruptedAt = frame,
-                          .interruption = &interruption,
+                          .interruption = &interruptions[(subjects.size() + std::size_t(moment / 10)) % 4],
                           .speed = self->DataEntity->GetSpeed(),
-                          .runClipSpeed = runClipSpeed(*self),
+                          .runClipSpeed = RunClipSpeed(*self),
                           .height = self->Position().y,
                           .placeAfter = {}});
     }
+    return subjects;
+  }
+  void InterruptAndWatch(Subject& subject, int frame) {
+    Entity& self = *subject.self;
+    if (IsDeadOrRemoved(&self)) return;
+    const int endsAt = subject.interruptedAt + interruptionFrames;
+    if (frame == subject.interruptedAt) subject.interruption->begin(self);
+    if (frame == endsAt) {
+      subject.interruption->end(self);
+      subject.placeAfter = self.Position();
+    }
+    constexpr int untilSettled = 10;  // frames, in which it may still slide, and old bullets end
+    if (subject.hasActed || frame <= endsAt + untilSettled) return;
+    const TSVector here = self.Position();
+    const bool hasMoved = here.DistanceTo(subject.placeAfter) > 0.5_fp;
+    const bool isAtHero = here.DistanceTo(run.Hero().Position()) < 1.5_fp;
+    subject.hasActed = hasMoved || isAtHero || HasBulletOrShield(self);
+  }
+  std::vector<const char*> FindFaults(const Subject& subject, const std::string& skill) {
+    std::vector<const char*> faults;
+    const auto expect = [&](bool holds, const char* fault) {
+      if (!holds) faults.push_back(fault);
+    };
+    const MonsterEntity& self = *subject.self;
+    if (IsDeadOrRemoved(&self)) {
+      expect(selfDestroying.contains(self.IDType), "is gone");
+      return faults;
+    }
+    expect(subject.hasActed || idle.contains(self.IDType) || IsQuietSkill(skill), "does nothing any more");
+    expect(self.IsActive && self.Body()->Layer() == CLayerMgr::Monster, "is hidden");
+    expect(self.Position().y == subject.height, "is in the air");
+    expect(Hall().IsFree(self.Position()), "stands in a rock");
+    expect(self.transform->Scale() == TSVector::one, "has another size");
+    expect(self.DataEntity->GetSpeed() == subject.speed, "walks at another speed");
+    expect(RunClipSpeed(self) == subject.runClipSpeed, "runs at another speed");
+    expect(!HasBulletOrShield(self), "holds a bullet");
+    return faults;
+  }
+};
+
+// All of these monsters fight at once, and each is interrupted at another frame.
+TEST_P(Interruptions, AMonsterIsWholeAgainAfterwards) {
+  for (const auto& [id, skill] : FindFighters()) {
+    SCOPED_TRACE(std::to_string(id) + " " + skill);
+    run.Hero().SetPosition(Hall().GetRoomCenterWorldPos());  // the monsters before may have pushed him out of range
+    auto subjects = AddSubjects(id, skill);
     for (int frame = 0; frame < 350; ++frame) {
       HealAndStep();
-      for (Subject& subject : subjects) {
-        Entity& self = *subject.self;
-        if (IsDeadOrRemoved(&self)) continue;
-        const int endsAt = subject.interruptedAt + interruptionFrames;
-        if (frame == subject.interruptedAt) subject.interruption->begin(self);
-        if (frame == endsAt) {
-          subject.interruption->end(self);
-          subject.placeAfter = self.Position();
-        }
-        if (!subject.hasActed && frame > endsAt + 10) {
-          const TSVector here = self.Position();
-          const bool hasMoved = here.DistanceTo(subject.placeAfter) > 0.5_fp;
-          const bool isAtHero = here.DistanceTo(run.Hero().Position()) < 1.5_fp;
-          subject.hasActed = hasMoved || isAtHero || hasBulletOrShield(self);
-        }
-      }
+      for (Subject& subject : subjects) InterruptAndWatch(subject, frame);
     }
 
     // A last stun ends what each monster does.
     for (const Subject& subject : subjects) {
-      if (!IsDeadOrRemoved(subject.self.Get())) subject.self->DataEntity->UpdateDizzy(1);
+      if (!IsDeadOrRemoved(subject.self.Get())) LevelRun::Stun(*subject.self);
     }
     HealAndStep(10.5s);                                      // the bullets are gone by then
     std::map<std::string, std::vector<std::string>> faults;  // each fault with the interruptions that lead to it
     for (const Subject& subject : subjects) {
-      const MonsterEntity& self = *subject.self;
-      const auto expect = [&](bool holds, const char* fault) {
-        if (!holds) faults[fault].push_back(subject.interruption->name + std::to_string(subject.interruptedAt));
-      };
-      if (IsDeadOrRemoved(&self)) {
-        expect(selfDestroying.contains(id), "is gone");
-        continue;
+      for (const char* const fault : FindFaults(subject, skill)) {
+        faults[fault].push_back(subject.interruption->name + std::to_string(subject.interruptedAt));
       }
-      expect(subject.hasActed || idle.contains(id) || quietSkills.contains(skill), "does nothing any more");
-      expect(self.IsActive && self.Body()->Layer() == CLayerMgr::Monster, "is hidden");
-      expect(self.Position().y == subject.height, "is in the air");
-      expect(Hall().IsFree(self.Position()), "stands in a rock");
-      expect(self.transform->Scale() == TSVector::one, "has another size");
-      expect(self.DataEntity->GetSpeed() == subject.speed, "walks at another speed");
-      expect(runClipSpeed(self) == subject.runClipSpeed, "runs at another speed");
-      expect(!hasBulletOrShield(self), "holds a bullet");
     }
     EXPECT_THAT(faults, testing::IsEmpty());
     for (const Subject& subject : subjects) subject.self->DisposeAll();
   }
 }
 
-// Players hardly ever stand still, so an attack that waits for that would never come.
+// Players hardly ever stand still, so an attack that waits for that would never come. Some shots do get lost, since a
+// monster first turns or comes near. A monster that doesn't shoot at all is found by the list of fights below.
 TEST_P(EveryMonster, ShootsAtARunningHeroHalfAsOftenAtLeast) {
   const TSVector middle = Hall().GetRoomCenterWorldPos();
   constexpr bool heroStands = false, heroRuns = true;
@@ -216,7 +236,7 @@ TEST_P(EveryMonster, ShootsAtARunningHeroHalfAsOftenAtLeast) {
   for (const auto& [id, skill] : FindFighters()) {
     const auto atStandingHero = countShots(id, skill, heroStands);
     const auto atRunningHero = countShots(id, skill, heroRuns);
-    const std::size_t factor = slowAttackers.contains(id) ? 6 : 2;  // a sixth is enough for slow attackers
+    const std::size_t factor = slowAttackers.contains(id) ? 6 : 2;  // slow ones get only a few chances in this time
     EXPECT_GE(atRunningHero * factor, atStandingHero) << id << " " << skill;
   }
 }
@@ -254,13 +274,19 @@ TEST_P(EveryMonster, IsSeenDyingAndLeavesGoodsAtAnyMoment) {
       for (const auto& [self, deathFrame] : subjects) {
         if (frame == deathFrame) LevelRun::Kill(*self);
       }
-      if (frame != 200) continue;
+      constexpr int allAreDead = 200;
+      if (frame != allAreDead) continue;
       // Some dead monsters have left others, and these die now.
       for (MonsterEntity* const other : run.World().GetMonsters()) {
         if (!before.contains(other->ID) && !other->IsDead()) LevelRun::Kill(*other);
       }
     }
-    for (const auto& [self, deathFrame] : subjects) EXPECT_EQ(reports->deaths[self.Get()], 1) << deathFrame;
+    std::size_t expectedGoods = 0;
+    for (const auto& [self, deathFrame] : subjects) {
+      EXPECT_EQ(reports->deaths[self.Get()], 1) << deathFrame;
+      EXPECT_EQ(self->dropItemList().empty(), vanishing.contains(id)) << deathFrame;
+      expectedGoods += self->dropItemList().size();
+    }
     std::set<std::string> leftovers;  // everything that should have ended with the monsters
     run.World().ForEachEntity([&](BaseEntity& entity) {
       if (before.contains(entity.ID)) return;
@@ -268,19 +294,20 @@ TEST_P(EveryMonster, IsSeenDyingAndLeavesGoodsAtAnyMoment) {
       entity.DisposeAll();
     });
     EXPECT_THAT(leftovers, testing::IsEmpty());
-    EXPECT_GE(goods.size(), vanishing.contains(id) ? 0 : subjects.size());
+    EXPECT_GE(goods.size(), expectedGoods);  // those that dead monsters have left behind leave goods, too
   }
   GameMgr::RemoveEvent(EntityEvent::MonsterDead, {reports.Get(), &Reports::OnMonsterDead});
 }
 
 class EveryBoss : public EveryMonster {};
 
+// While a boss dies, heroes can't move. So its bullets must end, too.
 TEST_P(EveryBoss, HurtsNoHeroWhenItIsDead) {
   int hurtsOfLivingBosses = 0;
   for (const auto& [id, skill] : FindFighters()) {
     if (skill.empty()) continue;  // a monster of the boss, such as a lookout
-    std::vector<int> faults;      // the frames of those deaths after which a hero was hurt
-    // Some skills hit a hero who stands still only by chance, so these get more tries.
+    std::vector<int> faults;      // the frames of those deaths after which a hero was hurt, or a bullet was left
+    // The test goes on until a skill has hit the hero once. Some hit a hero who stands still only by chance, or never.
     for (int deathFrame = first; deathFrame < 160 || (hurtsOfLivingBosses == 0 && deathFrame < 600); deathFrame += 10) {
       constexpr std::size_t anyPlace = 5;
       const auto boss = Add(id, anyPlace, skill);
@@ -294,9 +321,14 @@ TEST_P(EveryBoss, HurtsNoHeroWhenItIsDead) {
         }
         return count;
       };
+      const auto hasBullets = [&] {
+        return std::ranges::any_of(run.World().BulletList,
+                                   [&](const auto& bullet) { return bullet->EntityOwn.Get() == boss.Get(); });
+      };
       hurtsOfLivingBosses += countHurts(deathFrame);
       LevelRun::Kill(*boss);
-      if (countHurts(60) > 0) faults.push_back(deathFrame);
+      const bool isHurtAtOnce = countHurts(1) > 0;
+      if (isHurtAtOnce || hasBullets() || countHurts(59) > 0 || hasBullets()) faults.push_back(deathFrame);
       boss->DisposeAll();
     }
     EXPECT_THAT(faults, testing::IsEmpty()) << skill;
@@ -316,13 +348,17 @@ INSTANTIATE_TEST_SUITE_P(Of, EveryBoss, testing::ValuesIn(Bosses()),
 INSTANTIATE_TEST_SUITE_P(Of, EveryMonster, testing::ValuesIn(families),
                          [](const auto& info) { return std::string(info.param.name); });
 
+INSTANTIATE_TEST_SUITE_P(Of, Interruptions, testing::ValuesIn(families),
+                         [](const auto& info) { return std::string(info.param.name); });
+
 struct FightHall : GreatHall {  // for tests that build a hall themselves
   void TestBody() override {}
 };
 
+// A monster with another one's tree is a slip in a function that registers them. Without an own tree, it does nothing.
 TEST(BehaviourTrees, BelongToOneMonsterEach) {
   FightHall hall;
-  std::map<std::type_index, int> owners{{typeid(AIBehaviorTree_entity), 0}};  // 0: this tree does nothing
+  std::map<std::type_index, int> owners{{typeid(AIBehaviorTree_entity), 0}};  // 0: the tree that does nothing
   for (const Family& family : families) {
     for (const int id : family.ids) {
       const auto monster = hall.Add(id, hall.Hall().GetRoomCenterWorldPos());
@@ -335,9 +371,9 @@ TEST(BehaviourTrees, BelongToOneMonsterEach) {
   }
 }
 
-// Compares a hash of a fight with each monster with the list in fights.txt. All devices of a team have to compute the
-// same fight, so a monster may only fight differently if that is meant. Then $FIGHTS=new writes the list again, and its
-// diff shows which monsters have changed.
+// Compares a hash of a fight with each monster with the list in fights.txt, so that no change alters a fight by
+// accident. If it is meant, $FIGHTS=new writes the list again, and its diff shows which monsters have changed. That the
+// devices of a team compute the same fight is tested in battle/sync.
 TEST(Fights, AreTheSameAsInTheList) {
   const auto hashFight = [](int id, const std::string& skill) {
     FightHall hall;
@@ -366,7 +402,8 @@ TEST(Fights, AreTheSameAsInTheList) {
     }
   }
   const char* const file = "tests/battle/ai/fights.txt";
-  if (std::getenv("FIGHTS")) std::ofstream(file) << fights.str();
+  const char* const request = std::getenv("FIGHTS");
+  if (request && std::string_view(request) == "new") std::ofstream(file) << fights.str();
   std::ifstream list(file);
   ASSERT_TRUE(list) << file << " is not here: run this from the folder that has it";
   const auto readLines = [](std::istream& stream) {
