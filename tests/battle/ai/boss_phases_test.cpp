@@ -49,8 +49,8 @@ TEST_F(BossPhasesTest, ABossChoosesItsSkillsByItsHp) {
   EXPECT_EQ(second.at(wallA) * 4, second.at(wallB) * 5);
 }
 
-// Half of the bosses have a CyclingBossTree, which draws a sequence for each cycle. The others, such as the conjurer,
-// have a PhasedBossTree with all sequences. Both read the same data.
+// Some bosses have a CyclingBossTree, which draws a sequence for each cycle. Others, such as the conjurer, have a
+// PhasedBossTree with all sequences. Both read the same data.
 TEST_F(BossPhasesTest, ABossPlaysOneSequenceOfItsPhaseInEachCycle) {
   struct TestBoss : CyclingBossTree {
     Skills CreateAIRoot() override {  // each skill only writes down its id

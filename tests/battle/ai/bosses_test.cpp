@@ -952,7 +952,7 @@ TEST_F(BossesTest, ALongFightLeavesNoEntitiesBehind) {
         for (const auto& monster : SummonedBy(*boss)) monster->DisposeAll();
       }
     }
-    EXPECT_LE(fewest[2], fewest[1] + 1) << id;
+    EXPECT_LE(fewest[2], fewest[1]) << id;
     boss->DisposeAll();
     HealAndStep(13.2s);
   }

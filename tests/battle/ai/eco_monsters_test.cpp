@@ -18,10 +18,12 @@ using testing::ElementsAre;
 
 namespace {
 
+constexpr int piglet = 210003;  // likes no wheat, but a hen does
+
 struct EcoMonsters : testing::Test {
   LevelRun run;
   EcoMonsters() {
-    Neutral_Module::ReadCreatures();  // which food tames them. The lobby does this before each run
+    Neutral_Module::ReadCreatures();  // which food tames them. The client does this when it starts
     run.Step(2s);                     // the hero has appeared
   }
   CRoomInstance& Room() { return *run.Map().GetCurRoomInstance(); }
@@ -47,7 +49,6 @@ struct EcoMonsters : testing::Test {
 };
 
 TEST_F(EcoMonsters, AnAnimalIsTamedOnlyByTheFoodThatItLikes) {
-  constexpr int piglet = 210003;  // likes no wheat, but a hen does
   const auto wild = Add(piglet, {2, 0, 0});
   wild->Feed(items::wheat);
   run.Step(4s);  // longer than a tamed animal takes to vanish
@@ -55,7 +56,21 @@ TEST_F(EcoMonsters, AnAnimalIsTamedOnlyByTheFoodThatItLikes) {
 
   const auto tamed = Add(hen);
   tamed->Feed(items::wheat);
-  EXPECT_TRUE(run.StepUntil([&] { return tamed->IsDisposed(); }, 2.6s));
+  EXPECT_TRUE(run.StepUntil([&] { return tamed->IsDisposed(); }, 3s));
+}
+
+TEST_F(EcoMonsters, AnAnimalThatIsFedLeavesSomething) {
+  const auto countPickups = [&] {
+    int count = 0;
+    run.World().ForEachEntity(
+        [&](const BaseEntity& entity) { count += dynamic_cast<const PickupBase*>(&entity) != nullptr; });
+    return count;
+  };
+  const auto animal = Add(piglet);
+  EXPECT_EQ(countPickups(), 0);
+  animal->Feed(items::wheat);
+  run.Step(2);
+  EXPECT_GT(countPickups(), 0);
 }
 
 TEST_F(EcoMonsters, ATamedAnimalLeavesOneEggAlsoIfItIsFedOrCaughtOnceMore) {

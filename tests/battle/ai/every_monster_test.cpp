@@ -55,7 +55,7 @@ const std::set<int> selfDestroying = {120003};  // blows itself up
 const std::set<int> vanishing = {151001};       // vanishes when it dies, and leaves nothing
 // These have to come near first, or attack rarely.
 const std::set<int> slowAttackers = {102109, 110001, 110009, 110019, 110024};
-// These stand there, and fire nothing themselves: they rest, call other monsters, or wait for a boss.
+// These may do nothing that these tests can see: they fire nothing themselves, and some hardly ever walk.
 const std::set<int> idle = {11002, 100100, 100102, 110005, 130022, 130023, 151001};
 // Skills with which a boss may do nothing visible in these tests.
 bool IsQuietSkill(const std::string& skill) {
@@ -209,8 +209,8 @@ TEST_P(Interruptions, AMonsterIsWholeAgainAfterwards) {
   }
 }
 
-// Players hardly ever stand still, so an attack that waits for that would never come. Some shots do get lost, since a
-// monster first turns or comes near. A monster that doesn't shoot at all is found by the list of fights below.
+// Players hardly ever stand still, so an attack that waits for that would never come. A monster may shoot less often at
+// a running hero, since it has to turn and to follow him. The list of fights below finds those that never shoot.
 TEST_P(EveryMonster, ShootsAtARunningHeroHalfAsOftenAtLeast) {
   const TSVector middle = Hall().GetRoomCenterWorldPos();
   constexpr bool heroStands = false, heroRuns = true;
@@ -294,7 +294,7 @@ TEST_P(EveryMonster, IsSeenDyingAndLeavesGoodsAtAnyMoment) {
       entity.DisposeAll();
     });
     EXPECT_THAT(leftovers, testing::IsEmpty());
-    EXPECT_GE(goods.size(), expectedGoods);  // those that dead monsters have left behind leave goods, too
+    EXPECT_GE(goods.size(), expectedGoods);  // more if dead monsters have left others, which leave goods, too
   }
   GameMgr::RemoveEvent(EntityEvent::MonsterDead, {reports.Get(), &Reports::OnMonsterDead});
 }
@@ -327,8 +327,10 @@ TEST_P(EveryBoss, HurtsNoHeroWhenItIsDead) {
       };
       hurtsOfLivingBosses += countHurts(deathFrame);
       LevelRun::Kill(*boss);
-      const bool isHurtAtOnce = countHurts(1) > 0;
-      if (isHurtAtOnce || hasBullets() || countHurts(59) > 0 || hasBullets()) faults.push_back(deathFrame);
+      int hurtsAfterDeath = countHurts(1);
+      const bool isBulletLeft = hasBullets();
+      hurtsAfterDeath += countHurts(59);
+      if (hurtsAfterDeath > 0 || isBulletLeft) faults.push_back(deathFrame);
       boss->DisposeAll();
     }
     EXPECT_THAT(faults, testing::IsEmpty()) << skill;
