@@ -194,7 +194,7 @@ TEST_F(BehaviorTest, ARandomNodeRefusesToLoseItsChildren) {
   EXPECT_THAT(TakeCalls(), ElementsAre("only starts", "only ends"));
 }
 
-// Not a node, but the draw by which monsters choose one of several things, each with an id.
+// WeightRandomCount is no node. It draws one of several ids, each with a weight.
 TEST_F(BehaviorTest, DrawsNoIdTwiceInARowUnlessItIsTheOnlyOne) {
   random.SetSeed(17);
   constexpr int maxInARow = 1;
