@@ -690,10 +690,11 @@ TEST_F(BossesTest, ABombHurtsTheHero) {
 }
 
 TEST_F(BossesTest, TheLastRingOfABombFollowsTheHero) {
-  constexpr int throwBomb = 15001003, homingBullet = 1500100303;
+  constexpr int throwBomb = 15001003, bomb = 1500100301, homingBullet = 1500100303;
   const auto boss = AddBossWith(throwBomb);
-  ASSERT_TRUE(WaitForBullets(homingBullet));
+  ASSERT_TRUE(WaitForBullets(bomb));
   StopActing(*boss);
+  ASSERT_TRUE(WaitForBullets(homingBullet));
   const auto bullet = Bullets(homingBullet)[0];
   for (const auto& other : std::vector(run.World().BulletList)) {
     if (other.Get() != bullet.Get()) other->DisposeAll();
