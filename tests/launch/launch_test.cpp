@@ -1,5 +1,6 @@
-// The client from its start to the login window, and the download of new tables before the login. A process loads the
-// tables only once. So each start has a process of its own, and nothing else in this program may load them.
+// The client from its start to the login window, and the download of new tables before the login. A process keeps its
+// tables until it downloads others. So each start of the client has a process of its own, as on a phone, and nothing
+// else in this program may load tables.
 #include <gmock/gmock.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -12,10 +13,12 @@
 #include "app/lobby/lobby_server.h"
 #include "app/lobby/update.h"
 #include "app/web_server.h"
+#include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/sync/state_hash.h"
 #include "battle/world/config_mgr.h"
+#include "battle/world/solo_world.h"
 #include "battle/world/world_mgr.h"
 #include "boot/cores/m_logic_core.h"
 #include "boot/launchers.h"
@@ -46,11 +49,16 @@
 #include "shell/post.h"
 #include "support/config.h"
 #include "support/failures.h"
+#include "support/sample_game.h"
 #include "support/wait_for.h"
 #include "ui/framework/app_panel.h"
 
 using testing::AllOf;
+using testing::AnyOf;
 using testing::Contains;
+using testing::Each;
+using testing::ElementsAre;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
@@ -67,15 +75,17 @@ iCharID  iDropRadius  iHpDropPer  iRandomType  sDropList    sDropList1
 119901   2            0           2            1;0;8;10000  2;3;12;6000
 )";
 
-// The chance to catch a hen with wheat, in the old and in the new tables: 100 % and 50 %.
-constexpr int hen = 210002, wheat = 30201;
-constexpr std::string_view oldCatchCell = "2;30201;1;100", newCatchCell = "2;30201;1;050";
+// The food of the hens, in the old and in the new tables. With wheat, the player catches a hen in 100 % of the cases,
+// and then in 50 %. Both cells have the same length, since the file of the tables also stores lengths.
+constexpr std::string_view oldFoodCell = "2;30201;1;100", newFoodCell = "2;30201;1;050";
 
 constexpr const char *ok = "确定", *cancel = "取消", *logIn = "登录";  // buttons
 constexpr int64_t uin = 77;                                            // the player's account
 constexpr int64_t gigabyte = 1 << 30;
 
-std::string ColliderFile() {  // the new monster's collider, a broad capsule
+// The new monster's collider, a broad capsule. Colliders come with the client, and only the rest of a new monster with
+// the tables. Lengths are in mm.
+std::string ColliderFile() {
   constexpr int capsule = 1, centerX = 0, centerY = 500, centerZ = 0, radius = 1500, length = 1000, unused = 1500;
   std::string file;
   for (const int number : {capsule, centerX, centerY, centerZ, radius, length, unused})
@@ -83,23 +93,30 @@ std::string ColliderFile() {  // the new monster's collider, a broad capsule
   return file;
 }
 
+// A client that shows its login window, and loads its tables itself. LobbyPlayer has those of the sample game.
 struct Client {
-  explicit Client(const std::function<void(LobbyServer&)>& prepare = {},
-                  const std::string& package = SampleGameFolder()) {
+  struct Options {
+    Records<TResFileData> offeredFiles;        // by the lobby, as the newest ones
+    std::string package = SampleGameFolder();  // the files that are installed with the client
+    bool isLobbyClosed = false;                // the lobby closes each new connection
+  };
+  Client() : Client(Options()) {}
+  explicit Client(const Options& options) {
     Clock::Set(&clock);
     Console::sink = [](ConsoleLevel, const std::string&) {};
     RegisterFeatures(lobby);
-    if (prepare) prepare(lobby);
+    lobby.GetData<CurrentFiles>().all = options.offeredFiles;
+    lobby.closesNewConnections = options.isLobbyClosed;
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
     SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
-    Assets::SetRoot(package);
+    Assets::SetRoot(options.package);
     Assets::AddFile(ConfigMgr::ColliderCfgPath + std::to_string(newMonster), ColliderFile());
     RegisterScenes();
     Scenes::Load("Boot");
     RunFrame();
-    RecordFailures();
+    RecordFailures();  // again: the client's log has replaced the handler of main()
   }
-  ~Client() { Engine::Quit(); }
+  ~Client() { Engine::Quit(); }  // the process ends right after it
   void RunFrame() {
     SleepBriefly();               // downloads take real time
     clock.AdvanceNs(33'000'000);  // 0.033 s
@@ -120,7 +137,7 @@ struct Client {
     return RunUntil([] { return IsOpen(PanelType::WindowID_Login); }) && !IsOpen(PanelType::WindowID_DataTableUpdate);
   }
   void EnterTown() {
-    Login_Module::Uin = uin;
+    Login_Module::Uin = uin;  // as after a login
     CGameBoot::Instance()->EnterToLobby();
     EXPECT_TRUE(RunUntil([] { return !CGameBoot::Instance()->IsSwitching() && !IsOpen(PanelType::WindowID_Loading); }));
   }
@@ -137,23 +154,25 @@ class Launch : public testing::Test {
     std::filesystem::create_directories(folder);
     Assets::SetRoot(SampleGameFolder());
     newTables = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value() + WriteConfigBlob(newRows);
-    newTables.replace(newTables.find(oldCatchCell), oldCatchCell.size(), newCatchCell);
+    newTables.replace(newTables.find(oldFoodCell), oldFoodCell.size(), newFoodCell);
     std::string padding(3 << 20, '\0');  // makes the download large enough to see its progress
     std::mt19937 random(7);
     for (char& byte : padding) byte = char(random());
     archive = MakeZip({{"data.bytes", newTables, {}}, {"padding", padding, {}}});
   }
-  void StartWebServer(const WebServer::PreparedReply& reply) {
+  // Lets the web server send this for the new tables. It starts if it doesn't run yet.
+  void SetDownload(const WebServer::PreparedReply& reply) {
     if (!web) web = std::make_unique<WebServer>();
     web->Put("/data.zip", {reply});
     url = web->Url("/data.zip");
   }
-  // Runs the steps in a process of their own. Its failures are those of the test.
+  // Runs the steps in a process of their own. Its failures are those of the test. Unless the steps set another
+  // download, the web server sends `archive`.
   template <class Steps>
   pid_t StartProcess(const Steps& steps) {
     const pid_t process = fork();
     if (process != 0) return process;
-    if (url.empty()) StartWebServer({.bytes = archive});
+    if (url.empty()) SetDownload({.bytes = archive});
     Folders::persistent = folder;
     try {
       steps();
@@ -187,8 +206,15 @@ class Launch : public testing::Test {
     std::snprintf(text, sizeof text, "%08x", crc);
     return text;
   }
-  std::function<void(LobbyServer&)> OfferNewTables() const {
-    return [file = NewTablesFile()](LobbyServer& lobby) { lobby.GetData<CurrentFiles>().all = {file}; };
+  Client::Options OfferNewTables() const { return {.offeredFiles = {NewTablesFile()}}; }
+  // The files in the folder of the downloaded tables.
+  std::vector<std::string> StoredFiles() const {
+    const std::filesystem::path tables = folder + "/tulk/ClientDataTable";
+    std::vector<std::string> names;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(tables)) {
+      if (!entry.is_directory()) names.push_back(entry.path().lexically_relative(tables).string());
+    }
+    return names;
   }
 
   const std::string folder = Folders::persistent + "/launch";
@@ -203,7 +229,7 @@ constexpr const char* noReplyText = "服务器没有响应,请重试";  // "the 
 
 TEST_F(Launch, DownloadsNewTablesOnceAndShowsTheProgress) {
   RunInProcess([&] {
-    StartWebServer({.bytes = archive, .holdsBody = true});
+    SetDownload({.bytes = archive, .holdsBody = true});
     Client client(OfferNewTables());
     const auto showsProgress = [&] {  // "updating: 0.1 MB of 3.…"
       return std::ranges::any_of(client.hand.ReadScreen(),
@@ -214,8 +240,7 @@ TEST_F(Launch, DownloadsNewTablesOnceAndShowsTheProgress) {
     web->ReleaseBodies();
     EXPECT_TRUE(client.ReachesLogin());
     EXPECT_TRUE(Client::HasNewData());
-    const std::string otherFile = folder + "/tulk/ClientDataTable/china/padding";  // of the archive
-    EXPECT_FALSE(FileUtils::Exists(otherFile));
+    EXPECT_THAT(StoredFiles(), ElementsAre("china/data.bytes"));  // nothing else stays of the archive
   });
   RunInProcess([&] {
     Client client(OfferNewTables());
@@ -230,10 +255,11 @@ TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
   std::string damaged = archive;
   damaged[damaged.size() / 2] ^= 1;
   std::string badlyPacked = MakeZip({{"data.bytes", newTables, {}}, {"padding", std::string(100, 'n'), {}}});
-  badlyPacked[badlyPacked.find("padding") + 9] ^= 1;
+  constexpr int nameLength = 7;
+  badlyPacked[badlyPacked.find("padding") + nameLength + 2] ^= 1;  // the third of its packed bytes
   const std::string largeUnpacked =
       MakeZip({{"data.bytes", newTables, {}}, {"padding", std::string(8 << 20, 'n'), {}}});
-  static int64_t freeBytes;
+  static int64_t freeBytes;  // on the device. Static, since GetAvailableSize takes a function without captures
   const struct {
     const char* name;
     WebServer::PreparedReply reply;
@@ -249,7 +275,7 @@ TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
       {"packed badly", {.bytes = badlyPacked}, badlyPacked},
       {"with other data", {.bytes = otherData}, otherData},
       {"without data", {.bytes = noData}, noData},
-      // "Not enough space, remove 3 MB", and 8 MB
+      // "Not enough space, remove 3 MB", and 8 MB. The text names the size of the file, and not what is missing of it
       {"too large", {.bytes = archive}, archive, "存储空间不足,请清理3M以上，然后重试！", 1 << 20},
       {"too large unpacked", {.bytes = largeUnpacked}, largeUnpacked, "存储空间不足,请清理8M以上，然后重试！", 1 << 20},
   };
@@ -258,7 +284,7 @@ TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
     std::filesystem::remove_all(folder);
     std::filesystem::create_directories(folder);
     RunInProcess([&] {
-      StartWebServer(one.reply);
+      SetDownload(one.reply);
       freeBytes = one.freeBytes;
       Native::GetAvailableSize = [](const std::string&) { return freeBytes; };
       const auto usualTimeout = HttpStream::dataTimeout;
@@ -266,21 +292,21 @@ TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
       const auto file = NewTablesFile();
       file->iFileSize = int(one.archive.size());
       file->sZipCRC = LowerCaseCRC(Crc32(one.archive));
-      Client client([&](LobbyServer& lobby) { lobby.GetData<CurrentFiles>().all = {file}; });
+      Client client({.offeredFiles = {file}});
       EXPECT_TRUE(client.ReachesLogin());
       EXPECT_THAT(client.hand.ReadScreen(), AllOf(Contains(one.question), Contains(logIn)));
       EXPECT_FALSE(Client::HasNewData());
       client.hand.Press(ok);  // tries again
+      EXPECT_THAT(client.hand.ReadScreen(), Not(Contains(one.question)));
       EXPECT_TRUE(client.RunUntil([&] { return testing::Matches(Contains(one.question))(client.hand.ReadScreen()); }));
-      const std::string unpacked = folder + "/tulk/ClientDataTable/";
-      EXPECT_FALSE(FileUtils::IsExistsDirectory(unpacked + "new"));
-      EXPECT_FALSE(FileUtils::Exists(unpacked + "china/all_table_data.zip"));
+      // Only a part of a download may stay, so that the next attempt can go on with it.
+      EXPECT_THAT(StoredFiles(), Each(AnyOf(EndsWith(".ccfg"), EndsWith(".ctmp"))));
 
       // If the lobby has named the right archive, the next attempt can succeed.
       if (one.archive != archive) return;
       HttpStream::dataTimeout = usualTimeout;
       freeBytes = gigabyte;
-      StartWebServer({.bytes = archive});
+      SetDownload({.bytes = archive});
       client.hand.Press(ok);
       EXPECT_TRUE(client.RunUntil([] { return Client::HasNewData(); }));
       EXPECT_THAT(client.hand.ReadScreen(), AllOf(Not(Contains(one.question)), Contains(logIn)));
@@ -291,7 +317,7 @@ TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
 // The lobby may have withdrawn the tables that could not be downloaded.
 TEST_F(Launch, RequestsTheListAgainWhenThePlayerRetries) {
   RunInProcess([&] {
-    StartWebServer({.status = 404});
+    SetDownload({.status = 404});
     Client client(OfferNewTables());
     EXPECT_TRUE(client.ReachesLogin());
     const auto failsAgain = [&] {
@@ -300,6 +326,7 @@ TEST_F(Launch, RequestsTheListAgainWhenThePlayerRetries) {
       return Client::IsOpen(PanelType::WindowID_CommonPopPanel);
     };
     client.lobby.RefuseNext(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, E_SVR_RET_FAILED);
+    web->TakeRequests();
     EXPECT_TRUE(failsAgain());
     client.lobby.dropsReplies = true;
     client.hand.Press(ok);
@@ -308,15 +335,18 @@ TEST_F(Launch, RequestsTheListAgainWhenThePlayerRetries) {
     client.lobby.DisconnectAll();
     client.RunSeconds(3);
     EXPECT_TRUE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
-    web->TakeRequests();
+    // "Not found" means that there are no new tables any more, so the player has all he needs.
     client.lobby.RefuseNext(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, E_SVR_RET_RES_FILE_NOT_FOUND);
     EXPECT_FALSE(failsAgain());
-    EXPECT_THAT(web->TakeRequests(), IsEmpty());
+    EXPECT_THAT(web->TakeRequests(), IsEmpty());  // without a list, nothing is downloaded
   });
+}
+
+TEST_F(Launch, LoadsNewTablesThoughThePlayerLogsInDuringTheRetry) {
   RunInProcess([&] {
     const auto broken = NewTablesFile();
     broken->sUrl = "http://127.0.0.1:1/gone";
-    Client client([&](LobbyServer& lobby) { lobby.GetData<CurrentFiles>().all = {broken}; });
+    Client client({.offeredFiles = {broken}});
     EXPECT_TRUE(client.ReachesLogin());
     client.lobby.GetData<CurrentFiles>().all = {NewTablesFile()};
     const auto sendLogin = [](const std::string& password) {
@@ -331,15 +361,16 @@ TEST_F(Launch, RequestsTheListAgainWhenThePlayerRetries) {
   });
 }
 
-// Tables that were downloaded in the town are only used after the log-out. Here that fails, since the lobby names other
-// tables, which can't be downloaded. Back in the town, the player tries again, and nothing is new any more.
+// The player downloads new tables in the town. The client would load them after the log-out, but then the lobby names
+// others, which can't be downloaded. Back in the town, he tries again. The lobby names the tables that are on the
+// device already, and the client must not load them here.
 TEST_F(Launch, LoadsNoTablesIntoTheTownWhenARetryFindsNothingNew) {
   RunInProcess([&] {
-    StartWebServer({.status = 404});
+    SetDownload({.status = 404});
     Client client(OfferNewTables());
     EXPECT_TRUE(client.ReachesLogin());
     client.EnterTown();
-    StartWebServer({.bytes = archive});
+    SetDownload({.bytes = archive});
     client.hand.Press(ok);
     EXPECT_TRUE(client.RunUntil([] { return FileUtils::Exists(FrameApplication::DATATABLE_FILE_PATH()); }));
     client.RunSeconds(1);
@@ -353,15 +384,15 @@ TEST_F(Launch, LoadsNoTablesIntoTheTownWhenARetryFindsNothingNew) {
     client.lobby.GetData<CurrentFiles>().all = {current};
     client.EnterTown();
     EXPECT_TRUE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
-    while (Client::IsOpen(PanelType::WindowID_CommonPopPanel)) client.hand.Press(ok);
+    while (Client::IsOpen(PanelType::WindowID_CommonPopPanel)) client.hand.Press(ok);  // also "you are logged out"
     client.RunSeconds(1);
     EXPECT_FALSE(Client::HasNewData());
   });
 }
 
 TEST_F(Launch, StartsWheneverTheClientWasKilledBefore) {
-  // One web server for all clients, so that each goes on with the others' download. It sends its address through a
-  // pipe.
+  // One web server for all clients: each goes on with a part of an earlier download only if it has the same address.
+  // The server's process sends the address through a pipe.
   int pipeEnds[2];
   ASSERT_EQ(pipe(pipeEnds), 0);
   const pid_t server = StartProcess([&] {
@@ -369,21 +400,29 @@ TEST_F(Launch, StartsWheneverTheClientWasKilledBefore) {
   });
   char address[100];
   url.assign(address, std::size_t(std::max<ssize_t>(read(pipeEnds[0], address, sizeof address), 0)));
+  const std::string tables = folder + "/tulk/ClientDataTable/china/", data = tables + "data.bytes";
   std::mt19937 random(11);
+  int unfinishedUpdates = 0;
   for (int round = 0; round < 10; ++round) {
-    const auto microseconds = random() % 80'000;  // until the client is killed. A whole start takes a little longer
+    const auto microseconds = random() % 200'000;  // from the beginning of the download until the client is killed
     const pid_t process = StartProcess([&] {
       Client client(OfferNewTables());
-      std::thread([=] { usleep(microseconds), kill(getpid(), SIGKILL); }).detach();
+      std::thread([=] {
+        WaitFor([&] { return std::filesystem::exists(tables); });
+        usleep(microseconds);
+        kill(getpid(), SIGKILL);
+      }).detach();
       client.RunUntil([] { return false; });
     });
     waitpid(process, nullptr, 0);
-    const std::string data = folder + "/tulk/ClientDataTable/china/data.bytes";
     if (FileUtils::Exists(data)) {
       EXPECT_TRUE(FileUtils::getDataFromFile(data) == newTables);
-      std::filesystem::remove(data);  // the next client has to download it again
+      std::filesystem::remove_all(tables);  // the next client has to download them again
+    } else {
+      unfinishedUpdates += !StoredFiles().empty();
     }
   }
+  EXPECT_GT(unfinishedUpdates, 0);
   RunInProcess([&] {
     Client client(OfferNewTables());
     EXPECT_TRUE(client.ReachesLogin());
@@ -395,63 +434,75 @@ TEST_F(Launch, StartsWheneverTheClientWasKilledBefore) {
 }
 
 TEST_F(Launch, GivesTheSameBattleAfterADownloadAndAfterARestart) {
-  const auto play = [&](const std::string& resultFile, bool hasNewTables) {
+  const auto play = [&](const std::string& resultFile, bool hasNewTablesAtStart) {
     Client client(OfferNewTables());
     EXPECT_TRUE(client.ReachesLogin());
+    // What the client has read from the old tables is read again.
     EXPECT_TRUE(ConfigMgr::Get().GetColliderData(newMonster));
-    EXPECT_EQ(Neutral_Module::CatchCondis[hen].GetCatchPRbyFeedID(wheat), 50);
+    EXPECT_EQ(Neutral_Module::CatchCondis[monsters::hen].GetCatchPRbyFeedID(items::wheat), 50);
     Login_Module::Uin = uin;
     FrameSyncMgr::battleSeed = 17;
     CGameBoot::Instance()->EnterToBattle();
     EXPECT_TRUE(client.RunUntil([] { return !CGameBoot::Instance()->IsSwitching(); }));
     client.RunSeconds(3);
-    const TSVector place = WorldMgr::Get()->EntHost()->Position();
-    X2LBridge::Post(MLEvent_CreateEntity{.pos = place, .EntityType = ETypeEntity::Monster, .EntityID = newMonster});
-    EXPECT_TRUE(client.RunUntil([] { return WorldMgr::Get()->CurTick >= 300; }));
-    EXPECT_FALSE(WorldMgr::Get()->GetMonsters().empty());
+    DoInSoloWorld([] {
+      WorldMgr& world = *WorldMgr::Get();
+      world.CreateEntity<MonsterEntity>(newMonster, world.EntHost()->Position(), Rotation::identity);
+    });
+    constexpr int lastTick = 300;  // 20 s
+    EXPECT_TRUE(client.RunUntil([] { return WorldMgr::Get()->CurTick >= lastTick; }));
+    EXPECT_GT(std::ranges::count(WorldMgr::Get()->GetMonsters(), newMonster, &BaseEntity::IDType), 0);
     FileUtils::SaveFile(resultFile, std::to_string(StateHash(*WorldMgr::Get())));
     const bool hasDownloaded = !web->TakeRequests().empty();
-    EXPECT_EQ(hasDownloaded, !hasNewTables);
+    EXPECT_EQ(hasDownloaded, !hasNewTablesAtStart);
   };
   const std::string afterDownload = folder + "/updated", afterRestart = folder + "/started";
-  RunInProcess([&] { play(afterDownload, /*hasNewTables=*/false); });
-  RunInProcess([&] { play(afterRestart, /*hasNewTables=*/true); });
+  RunInProcess([&] { play(afterDownload, /*hasNewTablesAtStart=*/false); });
+  RunInProcess([&] { play(afterRestart, /*hasNewTablesAtStart=*/true); });
   EXPECT_EQ(FileUtils::getDataFromFile(afterDownload), FileUtils::getDataFromFile(afterRestart));
 }
 
 // The town's world reads the tables all the time, so they can't change below it.
 TEST_F(Launch, UsesTablesThatWereDownloadedInTheTownOnlyAfterTheLogOut) {
-  for (const bool isAvailable : {false, true}) {  // when the player tries again in the town
-    RunInProcess([&] {
-      StartWebServer({.status = 404});
-      Client client(OfferNewTables());
-      EXPECT_TRUE(client.ReachesLogin());
-      client.EnterTown();
-      if (isAvailable) StartWebServer({.bytes = archive});
-      web->TakeRequests();
-      client.hand.Press(ok);
-      EXPECT_TRUE(client.RunUntil([&] {
-        return isAvailable ? FileUtils::Exists(FrameApplication::DATATABLE_FILE_PATH()) : !web->TakeRequests().empty();
-      }));
-      client.RunSeconds(1);
-      EXPECT_FALSE(Client::HasNewData());
-      EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
-      if (!isAvailable) return;
-      Login_Module::GetModule().LogOut();
-      client.RunFrame();
-      EXPECT_TRUE(client.ReachesLogin());
-      EXPECT_TRUE(Client::HasNewData());
-    });
-  }
+  RunInProcess([&] {
+    SetDownload({.status = 404});
+    Client client(OfferNewTables());
+    EXPECT_TRUE(client.ReachesLogin());
+    client.EnterTown();
+    SetDownload({.bytes = archive});
+    client.hand.Press(ok);  // tries again
+    EXPECT_TRUE(client.RunUntil([] { return FileUtils::Exists(FrameApplication::DATATABLE_FILE_PATH()); }));
+    client.RunSeconds(1);
+    EXPECT_FALSE(Client::HasNewData());
+    Login_Module::GetModule().LogOut();
+    client.RunFrame();
+    EXPECT_TRUE(client.ReachesLogin());
+    EXPECT_TRUE(Client::HasNewData());
+  });
   RunInProcess([&] {
     Client client(OfferNewTables());
     EXPECT_TRUE(Client::HasNewData());
   });
 }
 
+// A question would disturb the player there. Before his next login, the client requests the tables anyway.
+TEST_F(Launch, AsksNoSecondTimeInTheTownWhetherToRetry) {
+  RunInProcess([&] {
+    SetDownload({.status = 404});
+    Client client(OfferNewTables());
+    EXPECT_TRUE(client.ReachesLogin());
+    client.EnterTown();
+    web->TakeRequests();
+    client.hand.Press(ok);  // tries again
+    EXPECT_TRUE(client.RunUntil([&] { return !web->TakeRequests().empty(); }));
+    client.RunSeconds(1);
+    EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
+  });
+}
+
 TEST_F(Launch, OffersToRetryWhenNoLobbyAnswers) {
   RunInProcess([&] {
-    Client client([](LobbyServer& lobby) { lobby.closesNewConnections = true; });
+    Client client({.isLobbyClosed = true});
     client.RunSeconds(20);
     EXPECT_EQ(client.lobby.connectionCount, 4);  // after the fourth error in a row, the player is asked
     EXPECT_THAT(client.hand.ReadScreen(), Contains(noReplyText));
@@ -461,6 +512,7 @@ TEST_F(Launch, OffersToRetryWhenNoLobbyAnswers) {
     client.RunSeconds(4);
     EXPECT_THAT(client.hand.ReadScreen(), Not(Contains(noReplyText)));
     client.RunSeconds(2);  // after 5 s without a reply, the player is asked again
+    EXPECT_THAT(client.hand.ReadScreen(), Contains(noReplyText));
     client.lobby.ignoresRequests = false;
     client.hand.Press(ok);
     EXPECT_TRUE(client.ReachesLogin());
@@ -469,34 +521,41 @@ TEST_F(Launch, OffersToRetryWhenNoLobbyAnswers) {
   });
 }
 
-// Nothing in the client starts these updates yet.
-TEST_F(Launch, UpdatesOfPacksAndOfTheClientWaitForTheServerAndLeadToTheLogin) {
-  const auto asksToRetry = [](Client& client) {
-    return testing::Matches(Contains(noReplyText))(client.hand.ReadScreen());
-  };
+// Nothing in the client starts this update of bundles yet, nor the next one, of the client itself. They would follow
+// the update of the tables.
+TEST_F(Launch, LeadsToTheLoginAfterTheBundlesOnceTheServerReplies) {
   RunInProcess([&] {
     Client client;
+    EXPECT_TRUE(client.ReachesLogin());
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_Login);
     client.lobby.ignoresRequests = true;
     UpdateController::GetModule().startResUpdate();
     client.RunSeconds(6);  // the server has 5 s to reply
-    EXPECT_TRUE(asksToRetry(client));
+    EXPECT_THAT(client.hand.ReadScreen(), Contains(noReplyText));
     client.lobby.ignoresRequests = false;
     client.hand.Press(ok);
     EXPECT_TRUE(client.ReachesLogin());
   });
+}
+
+TEST_F(Launch, LeadsToTheLoginWhenThePlayerDeclinesANewClient) {
   RunInProcess([&] {
     Client client;
-    client.lobby.ignoresRequests = true;  // no reply about the tables
+    EXPECT_TRUE(client.ReachesLogin());
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_Login);
     int requests = 0;
     PackageUpdateManager::Send = [&](const GameClient::TPkgVerConfigReq&) { ++requests; };
     UpdateController::GetModule().startPkgUpdate();
     client.RunSeconds(9);  // the server has 8 s to reply
-    EXPECT_TRUE(asksToRetry(client));
+    EXPECT_THAT(client.hand.ReadScreen(), Contains(noReplyText));
+    const int requestsBefore = std::exchange(requests, 0);
+    EXPECT_GT(requestsBefore, 0);
     client.hand.Press(ok);
-    EXPECT_GE(requests, 2);
+    EXPECT_GT(requests, 0);
     PackageUpdateManager::GetModule().parse_Pkg_Download_Rsp({.iUpdateFlag = E_CLIENT_VERSION_UPDATE_TYPE_OPTION});
     client.RunSeconds(10);
-    EXPECT_FALSE(asksToRetry(client) || Client::IsOpen(PanelType::WindowID_Login));
+    EXPECT_THAT(client.hand.ReadScreen(), Not(Contains(noReplyText)));
+    EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_Login));
     client.hand.Press(cancel);  // the player doesn't want the new client yet
     EXPECT_TRUE(client.ReachesLogin());
   });
@@ -508,11 +567,11 @@ TEST_F(Launch, AsksNothingOverTheLoginWhenADownloadFromTheTownLeadsThere) {
     std::filesystem::remove_all(folder);            // with the tables that the last client has downloaded
     std::filesystem::create_directories(folder);
     RunInProcess([&] {
-      StartWebServer({.status = 404});
+      SetDownload({.status = 404});
       Client client(OfferNewTables());
       EXPECT_TRUE(client.ReachesLogin());
       client.EnterTown();
-      StartWebServer({.bytes = archive, .holdsBody = true});
+      SetDownload({.bytes = archive, .holdsBody = true});
       client.hand.Press(ok);
       client.RunSeconds(1);
       client.lobby.ignoresRequests = true;
@@ -535,7 +594,7 @@ TEST_F(Launch, ShowsNoProgressOfTheLastDownloadAfterALogOut) {
                                [](const std::string& text) { return text.starts_with("正在更新 "); });
   };
   RunInProcess([&] {
-    StartWebServer({.bytes = std::string(archive.size(), 'x')});  // has the wrong check sum
+    SetDownload({.bytes = std::string(archive.size(), 'x')});  // has the wrong check sum
     Client client(OfferNewTables());
     EXPECT_TRUE(client.RunUntil([&] { return showsProgress(client); }));
     EXPECT_TRUE(client.ReachesLogin());
@@ -586,7 +645,7 @@ TEST_F(Launch, ShowsThePicturesOfANewPackUntilANewerClientComes) {
     return names;
   };
   RunInProcess([&] {
-    Client client({}, package);
+    Client client({.package = package});
     EXPECT_TRUE(client.ReachesLogin());
     EXPECT_EQ(loadablePictures(), " ItemIcon/old Common/same");
     // The section is named after the client's version without its last part: 1002 for 1.2.3.
@@ -608,30 +667,33 @@ TEST_F(Launch, ShowsThePicturesOfANewPackUntilANewerClientComes) {
     EXPECT_TRUE(ABManager::Instance()->GetBundleInfo("shader_new"));
   });
   RunInProcess([&] {
-    Client client({}, package);
+    Client client({.package = package});
     EXPECT_TRUE(client.ReachesLogin());
     EXPECT_EQ(loadablePictures(), " ItemIcon/new Common/same");
   });
   // The client itself gets newer bundles than those of the pack.
   FileUtils::SaveFile(bundles + "AssetDatabase.manifest", "ver=8\n\nimages_itemicon|3" + hash);
   RunInProcess([&] {
-    Client client({}, package);
+    Client client({.package = package});
     EXPECT_TRUE(client.ReachesLogin());
     EXPECT_EQ(loadablePictures(), " ItemIcon/old Common/same");
   });
 }
 
+// The lobby has still to reply in the first frames, and then the download runs.
 TEST_F(Launch, StopsTheUpdateWhenItsWindowIsClosedAtAnyTime) {
   for (const int frames : {0, 3, 20, 60}) {  // since the start
     RunInProcess([&] {
-      StartWebServer({.bytes = archive, .holdsBody = true});
+      SetDownload({.bytes = archive, .holdsBody = true});
       Client client(OfferNewTables());
       for (int frame = 0; frame < frames; ++frame) client.RunFrame();
       App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
       if (frames == 3) Node::Find("NetWorkMgr")->Destroy();  // also without a connection
+      web->ReleaseBodies();
       client.RunSeconds(10);
       EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_Login));
       EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
+      EXPECT_FALSE(Client::HasNewData());
     });
   }
 }
