@@ -1,4 +1,5 @@
-// Achievements, from their progress to the awards, the trophies and the showcase in the town.
+// Achievements, and what they bring: honour, and for the honour awards and trophies. Three achievements can stand in
+// the showcase in the town. All this together is the player's museum, and the game also calls trophies cups.
 #include <gmock/gmock.h>
 
 #include "app/lobby/achievement.h"
@@ -10,6 +11,7 @@
 #include "platform/engine/renderer.h"
 #include "platform/engine/widgets.h"
 #include "platform/services/services.h"
+#include "run/leave_battle.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 
@@ -26,22 +28,24 @@ constexpr int64_t ownAccount = 77, friendsAccount = 88;
 // Achievements of the sample game, by their ids and titles: content/config/museum.txt.
 constexpr int winRun = 1;         // once. Brings 10 honour and 100 coins
 constexpr int winFastRun = 2;     // within 480 s. Brings 20 honour and 200 coins
-constexpr int killMonsters = 3;   // 20 of them
+constexpr int killMonsters = 3;   // 20 of them, in all runs together
 constexpr int claimBounties = 5;  // once
+constexpr int blowsToFellTrees = 9;
 constexpr const char *winRunTitle = "初出茅庐", *winFastRunTitle = "分秒必争", *killMonstersTitle = "怪物克星",
                      *fellTreesTitle = "伐木工";
 
 constexpr double hintSeconds = 3.1;  // a hint is shown for 3 s
+
+constexpr int firstTrophy = 1;                  // costs 10 honour
+constexpr int firstAward = 1, secondAward = 2;  // 100 coins for 10 honour, and 200 for 30
 
 // Texts of several windows.
 constexpr const char *activate = "激活", *addToShowcase = "添加展示", *ok = "确定", *back = "返回";
 constexpr const char *claimAward = "领取奖励", *claimAwardTwice = "双倍领取";  // twice: for an ad
 
 struct AchievementTest : LobbyTest {
-  AchievementTest() {
-    museum.SendQueryMuseumReq();
-    RunFrames();
-  }
+  AchievementTest() { Refresh(); }
+  // Tells the server what the player has done. It adds up counts, and keeps the last time of a run.
   void ReportProgress(EN_ACHI_TYPE type, int value) {
     Achievement_Module::SendAchiValuereq(type, value);
     RunFrames();
@@ -61,7 +65,16 @@ struct AchievementTest : LobbyTest {
     FriendVisit_Module::GetModule().SendReqVisitFriend(host);
     RunFrames();
   }
-  void SetOwnHonour(int honour) { MuseumOf(server.Account(ownAccount))->iCurrHonor = honour; }  // on the server
+  // --- the player's museum on the server. The client gets it with its next request
+  void SetOwnHonour(int honour) { MuseumOf(server.Account(ownAccount))->iCurrHonor = honour; }
+  void SetAllClaimed(bool areClaimed) {
+    for (const auto& info : MuseumOf(server.Account(ownAccount))->vAchiInfoList) info->iGetTime = areClaimed;
+  }
+  void Refresh() {
+    museum.Refresh();
+    RunFrames();
+  }
+
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   uint64_t Coins() { return Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin); }
   Achievement_Module& museum = Achievement_Module::GetModule();
@@ -71,8 +84,7 @@ struct AchievementTest : LobbyTest {
 
 TEST_F(AchievementTest, ShowsTheHintOfAnAchievementFromNewerTables) {
   AddToSampleGame("[Museum]\niID iType iConditionValue sTitle sJudgment\n99 2 1 Novice >=\n");  // kill a monster
-  museum.SendQueryMuseumReq();
-  RunFrames();
+  Refresh();
   ReportProgress(EN_ACHI_TYPE_KILL_NUM, 1);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("Novice"));
 }
@@ -85,36 +97,48 @@ TEST_F(AchievementTest, ShowsHintsOneByOneAlsoWhenARunBegins) {
   EXPECT_THAT(hand.ReadScreen(), ElementsAre(winRunTitle));
   RunSeconds(hintSeconds);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre(winFastRunTitle));
-
-  ReportProgress(EN_ACHI_TYPE_CHOP_TREE_COUNT, 9);  // its hint waits for the end of this one
-  App_Panel::Instance().GameBegin();                // closes the windows of the town
-  EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
-  ReportProgress(EN_ACHI_TYPE_KILL_NUM, 1);  // the 20th
-  EXPECT_THAT(hand.ReadScreen(), Contains(fellTreesTitle));
+  ReportProgress(EN_ACHI_TYPE_KILL_NUM, 1);  // the 20th. Its hint waits for the end of this one
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre(winFastRunTitle));
   RunSeconds(hintSeconds);
-  EXPECT_THAT(hand.ReadScreen(), Contains(killMonstersTitle));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre(killMonstersTitle));
   RunSeconds(hintSeconds);
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
 }
 
-TEST_F(AchievementTest, ShowsTheRemainingHintsInTheTownAfterARun) {
-  ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
-  ReportProgress(EN_ACHI_TYPE_TIME_PASS, 50);
-  ReportProgress(EN_ACHI_TYPE_KILL_NUM, 20);
-  EXPECT_THAT(hand.ReadScreen(), Contains(winRunTitle));
-  player.EnterTown();
-  while (IsOpen(WindowID_Loading)) RunFrame();
-  RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), Contains(winFastRunTitle));
-  RunSeconds(hintSeconds);
-  EXPECT_THAT(hand.ReadScreen(), Contains(killMonstersTitle));
-  RunSeconds(hintSeconds);
-  EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
+// The windows of a scene close with it, and so does the hint that is open then.
+TEST_F(AchievementTest, ShowsTheRemainingHintsInTheNextScene) {
+  for (const bool isInRun : {false, true}) {
+    SCOPED_TRACE(isInRun ? "after a run" : "after the town");
+    const auto wait = [&] {
+      RunUntil([] { return !CGameBoot::Instance()->IsSwitching() && !IsOpen(WindowID_Loading); });
+    };
+    const auto changeScene = [&](bool toRun) {
+      if (toRun)
+        CGameBoot::Instance()->EnterToBattle();
+      else
+        LeaveBattle();
+      wait();
+    };
+    for (const auto& info : MuseumOf(server.Account(ownAccount))->vAchiInfoList) info->iProgress = 0;
+    changeScene(isInRun);
+    Refresh();
+    ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
+    ReportProgress(EN_ACHI_TYPE_CHOP_TREE_COUNT, blowsToFellTrees);
+    ReportProgress(EN_ACHI_TYPE_KILL_NUM, 20);
+    EXPECT_THAT(hand.ReadScreen(), Contains(winRunTitle));
+    changeScene(!isInRun);
+    RunFrames();
+    EXPECT_THAT(hand.ReadScreen(), Contains(fellTreesTitle));
+    RunSeconds(hintSeconds);
+    EXPECT_THAT(hand.ReadScreen(), Contains(killMonstersTitle));
+    RunSeconds(hintSeconds);
+    EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
+  }
 }
 
 TEST_F(AchievementTest, UpdatesOpenWindowsWhenAnAchievementIsClaimed) {
   ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
-  RunSeconds(4);  // until the hint has gone
+  RunSeconds(hintSeconds);
   const struct {
     PanelType window;
     const char* newText;                         // appears when the player has claimed the achievement
@@ -123,7 +147,7 @@ TEST_F(AchievementTest, UpdatesOpenWindowsWhenAnAchievementIsClaimed) {
                {WindowID_ShowAchie, winRunTitle}};
   for (const auto& [window, newText] : cases) {
     SetOwnHonour(0);
-    for (const auto& info : MuseumOf(server.Account(ownAccount))->vAchiInfoList) info->iGetTime = 0;  // unclaimed
+    SetAllClaimed(false);
     museum.Refresh();
     Open(window);
     if (window == WindowID_ShowAchie) Press(addToShowcase);
@@ -135,7 +159,8 @@ TEST_F(AchievementTest, UpdatesOpenWindowsWhenAnAchievementIsClaimed) {
   }
 }
 
-TEST_F(AchievementTest, ShowsProgressWhoseReplyWasUnreadable) {
+// After an unreadable reply, the client requests the museum again.
+TEST_F(AchievementTest, KnowsProgressAndClaimsWhoseRepliesWereUnreadable) {
   server.DamageNextReply(E_MSG_ID::E_MSG_ID_REPORT_ACHI);
   ReportProgress(EN_ACHI_TYPE_KILL_NUM, 19);
   EXPECT_EQ(museum.GetModuleData().Find(killMonsters)->mAchiInfo->iProgress, 19);
@@ -148,13 +173,11 @@ TEST_F(AchievementTest, ShowsProgressWhoseReplyWasUnreadable) {
 
 TEST_F(AchievementTest, OffersTheNextAwardWhenTheReplyToAClaimWasLost) {
   SetOwnHonour(30);
-  museum.Refresh();
+  Refresh();
   Open(WindowID_AchievementPanel);
   EXPECT_THAT(hand.ReadScreen(), Contains("达到10点奖励"));  // "award for 10 honour"
   server.DamageNextReply(E_MSG_ID::E_MSG_ID_GET_HONOR_AWARD);
   Press(claimAward);
-  museum.Refresh();  // as after each login
-  RunFrames();
   EXPECT_THAT(hand.ReadScreen(), Contains("达到30点奖励"));  // "award for 30 honour"
 }
 
@@ -185,26 +208,10 @@ TEST_F(AchievementTest, LetsThePlayerClaimAnAchievementWhenItsConditionIsMet) {
   EXPECT_THAT(errors.Take(), ElementsAre("找不到id = 777的成就配置"));  // "no such achievement"
 }
 
-TEST_F(AchievementTest, ClaimsAchievementsAwardsAndTrophiesAndShowsThemInTheTown) {
-  player.EnterTown();
-  const auto showcaseIcons = [] {
-    std::vector<std::string> icons;
-    for (const auto* const place : Node::Find("Museum/gonggaopai")->GetAllBelow<SpriteRenderer>())
-      icons.push_back(place->sprite ? place->sprite->path : "");
-    return icons;
-  };
-  const auto honourAndTrophy = []() -> std::string {
-    const Node& stand = *Node::Find("Museum/jiangbei");
-    return stand.Child("textHonorValue").Require<TextMesh>().text + " " +
-           stand.Child("jiangbeiParent").Children()[0]->name;
-  };
-  EXPECT_THAT(showcaseIcons(), ElementsAre("", "", ""));
-  EXPECT_EQ(honourAndTrophy(), "0 jiangbei_01(Clone)");  // the model of the first trophy, though he has none
+TEST_F(AchievementTest, PaysCoinsAndHonourForAchievements) {
   ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
   ReportProgress(EN_ACHI_TYPE_TIME_PASS, 50);
-  RunSeconds(7);  // until both hints have gone
-
-  // Achievements bring coins and honour.
+  RunSeconds(2 * hintSeconds);
   Open(WindowID_AchievementPanel);
   Press("生活");  // the category "life"
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(winRunTitle)));
@@ -220,48 +227,73 @@ TEST_F(AchievementTest, ClaimsAchievementsAwardsAndTrophiesAndShowsThemInTheTown
     Press(back);
   }
   EXPECT_EQ(Coins(), 100u + 200u);
-  // 10 + 20 honour, "award for 10 honour", "achieved on 2026.05.01"
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"30", "达到10点奖励", "2026.05.01获取"}));
+  // 10 + 20 honour, and "achieved on 2026.05.01"
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"30", "2026.05.01获取"}));
+}
 
-  // Honour brings awards: 100 coins for 10 honour, and 200 for 30.
+TEST_F(AchievementTest, PaysAnAwardTwiceAndTicketsForAnAd) {
   constexpr const char* adTickets = "礼券";
+  SetOwnHonour(30);  // enough for both awards
+  Refresh();
+  Open(WindowID_AchievementPanel);
   server.RefuseNext(E_MSG_ID::E_MSG_ID_GET_HONOR_AWARD, E_SVR_RET_FAILED);
   Press(claimAwardTwice);
   Press(claimAward);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(adTickets)));
   Press(back);
+  EXPECT_EQ(Coins(), 100u);
   Press(claimAwardTwice);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"400", adTickets, "2"}));  // the ad also brings two tickets
   Press(back);
-  EXPECT_EQ(Coins(), 300u + 100u + 400u);
+  EXPECT_EQ(Coins(), 100u + 2 * 200u);
   EXPECT_THAT(hand.ReadScreen(), Contains("已领取"));  // "claimed": there are no more awards
+}
 
-  // The player puts an achievement into the showcase.
-  Press("成就展示");     // showcase
+TEST_F(AchievementTest, ShowsAnAchievementInTheTownsShowcase) {
+  GoToTown();
+  const auto showcaseIcons = [] {
+    std::vector<std::string> icons;
+    for (const auto* const place : Node::Find("Museum/gonggaopai")->GetAllBelow<SpriteRenderer>())
+      icons.push_back(place->sprite ? place->sprite->path : "");
+    return icons;
+  };
+  EXPECT_THAT(showcaseIcons(), ElementsAre("", "", ""));
+  SetAllClaimed(true);
+  Refresh();
+  Open(WindowID_ShowAchie);
   Press(addToShowcase);  // all three places have this text; the hand presses the last one
   Press(winFastRunTitle);
   Press(ok);
   EXPECT_THAT(showcaseIcons(), ElementsAre("", "", "Images/Achievement/Icon/clock"));
-  EXPECT_EQ(honourAndTrophy(), "30 jiangbei_01(Clone)");
+}
 
-  // 30 honour are enough for both trophies, but he has to take the first one first.
-  constexpr const char *firstTrophy = "青铜图腾", *secondTrophy = "白银图腾";
+TEST_F(AchievementTest, GivesTrophiesInTheirOrder) {
+  GoToTown();
+  const auto honourAndTrophyInTown = []() -> std::string {
+    const Node& stand = *Node::Find("Museum/jiangbei");
+    return stand.Child("textHonorValue").Require<TextMesh>().text + " " +
+           stand.Child("jiangbeiParent").Children()[0]->name;
+  };
+  SetOwnHonour(30);  // enough for both trophies
+  Refresh();
+  EXPECT_EQ(honourAndTrophyInTown(), "30 jiangbei_01(Clone)");  // also the model for a player without trophies
+  constexpr const char *firstTitle = "青铜图腾", *secondTitle = "白银图腾";
   Open(WindowID_TrophyPanel);
-  Press(secondTrophy);
+  Press(secondTitle);
   // "for 30 honour (30/30)", "crops grow 10 % faster"
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"荣耀值达成30获得(30/30)", "农作物生长速度加快+10%"}));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(activate)));
   Press(ok);
-  Press(firstTrophy);
+  Press(firstTitle);
   Press(activate);
   EXPECT_THAT(hand.ReadScreen(), Contains("农作物生长速度加快+5%"));
   constexpr const char* accept = "收下";
   Press(accept);
-  Press(secondTrophy);
+  Press(secondTitle);
   Press(activate);
   EXPECT_THAT(hand.ReadScreen(), Contains("农作物生长速度加快+15%"));  // 5 % + 10 %
   Press(accept);
-  EXPECT_EQ(honourAndTrophy(), "30 jiangbei_02(Clone)");
+  EXPECT_EQ(honourAndTrophyInTown(), "30 jiangbei_02(Clone)");
 }
 
 TEST_F(AchievementTest, TellsWhyAnAwardCannotBeClaimedYet) {
@@ -276,7 +308,6 @@ TEST_F(AchievementTest, ShowsTheLocalDateOfAClaim) {
   ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
   museum.SendActivateAchiReq(winRun);
   RunFrames();
-  constexpr int firstTrophy = 1;
   museum.SendActivateCupReq(firstTrophy);
   RunFrames();
   for (const auto& [window, date] :
@@ -287,9 +318,8 @@ TEST_F(AchievementTest, ShowsTheLocalDateOfAClaim) {
 }
 
 TEST_F(AchievementTest, KeepsTheNextChoiceOpenWhenALateReplyArrives) {
-  for (const auto& info : MuseumOf(server.Account(ownAccount))->vAchiInfoList) info->iGetTime = 1;  // all are claimed
-  museum.SendQueryMuseumReq();
-  RunFrames();
+  SetAllClaimed(true);
+  Refresh();
   Weak<LobbyClient> requester;  // the server doesn't reply to it yet
   server.On(E_MSG_ID::E_MSG_ID_CHANGE_SHOW_ACHI,
             [&](LobbyClient& client, const TMsgReqChangeShowAchi&) { requester = &client; });
@@ -305,28 +335,29 @@ TEST_F(AchievementTest, KeepsTheNextChoiceOpenWhenALateReplyArrives) {
 }
 
 TEST_F(AchievementTest, ShowsTheFriendsMuseumDuringAVisit) {
+  SetOwnHonour(20);
+  Refresh();
   MuseumOf(server.Account(friendsAccount))->iCurrHonor = 500;
   VisitFriend();
-  museum.SendQueryMuseumReq();  // as after each loss of the connection
-  RunFrames();
+  Refresh();  // as after each loss of the connection
   EXPECT_EQ(museum.GetModuleData().HonorValue, 500);
   ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);  // counts for the player, not for the friend
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
   FriendVisit_Module::GetModule().EndVisit();
-  EXPECT_EQ(museum.GetModuleData().HonorValue, 0);  // the player's own, without waiting for the server
+  EXPECT_EQ(museum.GetModuleData().HonorValue, 20);  // the player's own, without waiting for the server
   RunFrames();
   EXPECT_TRUE(museum.GetModuleData().Find(winRun)->CanGet);
 }
 
 TEST_F(AchievementTest, KeepsThePlayersClaimsWhoseRepliesArriveDuringAVisit) {
-  constexpr int showcasePlace = 2, trophy = 1;
+  constexpr int showcasePlace = 2;
   SetOwnHonour(50);
   museum.SendQueryMuseumReq();
   ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
-  server.quirks.maxReplySeconds = 4;
+  server.quirks.maxReplySeconds = 4;  // each reply takes 2 to 4 s
   museum.SendActivateAchiReq(winRun);
   museum.SendChangeShowreq(winRun, showcasePlace);
-  museum.SendActivateCupReq(trophy);
+  museum.SendActivateCupReq(firstTrophy);
   RunFrame();
   server.quirks.maxReplySeconds = 0;
   VisitFriend();
@@ -337,19 +368,18 @@ TEST_F(AchievementTest, KeepsThePlayersClaimsWhoseRepliesArriveDuringAVisit) {
   EXPECT_EQ(shown.HonorValue, 0);
   EXPECT_TRUE(shown.showList.empty());
   EXPECT_TRUE(shown.CupInfoList.empty());
-  EXPECT_EQ(BattleContext::Get().maxCupID, trophy);  // the player's own hero has it
+  EXPECT_EQ(BattleContext::Get().maxCupID, firstTrophy);  // the player's own hero has it
 
   FriendVisit_Module::GetModule().EndVisit();  // the server has sent no new list yet
   EXPECT_TRUE(shown.Find(winRun)->IsActivated());
-  EXPECT_GT(shown.HonorValue, 50);
+  EXPECT_EQ(shown.HonorValue, 50 + 10);
   EXPECT_TRUE(shown.IsInShowcase(winRun));
-  EXPECT_EQ(museum.GetMaxActivedAchiId(), trophy);
+  EXPECT_EQ(museum.GetMaxActivedAchiId(), firstTrophy);  // despite its name
 }
 
 TEST_F(AchievementTest, PaysThePlayerForAnAdThatEndsDuringAVisit) {
-  constexpr int firstAward = 1;  // 100 coins for 10 honour
   SetOwnHonour(10);
-  MuseumOf(server.Account(friendsAccount))->vHonorGetList = {firstAward};
+  MuseumOf(server.Account(friendsAccount))->vHonorGetList = {secondAward};
   museum.SendQueryMuseumReq();
   Open(WindowID_AchievementPanel);
   const auto usualResults = std::exchange(HeadlessServices::adShowResults, {HeadlessServices::adBegins});
@@ -359,6 +389,7 @@ TEST_F(AchievementTest, PaysThePlayerForAnAdThatEndsDuringAVisit) {
   HeadlessServices::SendAdResult(HeadlessServices::adRewarded);
   RunFrames();
   EXPECT_EQ(Coins(), 2 * 100u);
-  // The friend's award from above: the player's own claim is in the museum that he gets back after the visit.
+  EXPECT_THAT(museum.GetModuleData().HonorGetIDList, ElementsAre(secondAward));  // the friend's
+  FriendVisit_Module::GetModule().EndVisit();
   EXPECT_THAT(museum.GetModuleData().HonorGetIDList, ElementsAre(firstAward));
 }
