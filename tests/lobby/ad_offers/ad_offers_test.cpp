@@ -11,6 +11,7 @@
 #include "shell/post.h"
 #include "support/lobby_test.h"
 #include "support/recorder.h"
+#include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
 
 using testing::ElementsAre;
@@ -20,8 +21,11 @@ using enum OptStatusEnum;
 
 namespace {
 
-constexpr int adTicket = 12, bread = 30101;  // items
+constexpr int adTicket = 12;  // an item
 constexpr const char* watchAd = "观看广告";
+
+// What an ad can be for, by the names that the game has for them.
+constexpr ShowTypeEnum newGoods = DIQIFreeRefresh, oneOfTheGoods = DIQIFreeBuy;  // of the merchant
 
 struct AdsTest : LobbyTest {
   using Ads = HeadlessServices;
@@ -31,10 +35,11 @@ struct AdsTest : LobbyTest {
   }
   ~AdsTest() override { Ads::adShowResults = usualResults; }
 
-  // Offers an ad as a battle does. The offer calls back both the logic core and the main core.
-  void ShowOffer(ShowTypeEnum kind, int id = 0, int count = 0) {
+  // Offers an ad for something, as the logic core does in battles and in the town. The offer calls back this core and
+  // the main core. amount: how many items the player gets, or the price without an ad.
+  void ShowOffer(ShowTypeEnum kind, int item = 0, int amount = 0) {
     X2MBridge::SendL2MShowAdPopPanel(
-        kind, id, count, [this](OptStatusEnum choice) { logicCalls.push_back(choice); },
+        kind, item, amount, [this](OptStatusEnum choice) { logicCalls.push_back(choice); },
         [this](OptStatusEnum choice) { mainCalls.push_back(choice); });
     RunFrames();
   }
@@ -54,72 +59,86 @@ struct AdsTest : LobbyTest {
 
 }  // namespace
 
-TEST_F(AdsTest, CallsTheCallbacksOfBothCoresOnce) {
-  ShowOffer(Item, bread, 3);
+TEST_F(AdsTest, CallsBackBothCoresOnceHoweverAnOfferEnds) {
+  ShowOffer(Item, items::bread, 3);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"看电视免费获得", "面包x3"}));  // "watch TV, and get it for free"
   hand.Press("返回");                                                          // back
   ExpectOneCallOnEachCore(ClickBack);
 
-  ShowOffer(DIQIFreeRefresh, 0, 40);  // new goods of the merchant, for an ad or 40 coins
-  hand.Press("40");
+  ShowOffer(newGoods, 0, 40);
+  hand.Press("40");  // buys them for 40 coins. The callbacks have to request that
   ExpectOneCallOnEachCore(NormalOpt);
 
-  ShowOffer(Item, bread, 1);
+  ShowOffer(Item, items::bread, 1);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_AdPop);  // not by the player
   ExpectOneCallOnEachCore(ClickBack);
 
   ShowOffer(SignDaily);
-  ShowOffer(Item, bread, 1);  // replaces the first offer, which is declined
+  ShowOffer(Item, items::bread, 1);  // replaces the first offer, which is declined
   ExpectOneCallOnEachCore(ClickBack);
 
-  WorldMgr::Get()->EntHost()->BlockMove(BlockReason::Dialog);
   hand.Press(watchAd);
   ExpectOneCallOnEachCore(ShowADSuccess);
-  EXPECT_TRUE(WorldMgr::Get()->EntHost()->AllowMove());
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_AdPop));
-  EXPECT_FALSE(ads.GetModuleData().offer.CallBackInMain);  // the callback isn't kept
+  EXPECT_FALSE(ads.GetModuleData().offer.CallBackInMain);  // it would keep alive what it refers to
+}
+
+// While the town's people and things make an offer, the hero stands still.
+TEST_F(AdsTest, LetsTheHeroWalkAgainOnceThePlayerWatchesTheAd) {
+  Player& hero = *WorldMgr::Get()->EntHost();
+  hero.BlockMove(BlockReason::Dialog);
+  ShowOffer(Item, items::bread, 1);
+  EXPECT_FALSE(hero.AllowMove());
+  hand.Press(watchAd);
+  RunFrames();
+  EXPECT_TRUE(hero.AllowMove());
 }
 
 TEST_F(AdsTest, TellsTheTownHowManyAdsAreLeftToday) {
-  ads.GetModuleData().AdMaxCountDict = {{DIQIFreeBuy, 0}};  // a limit from before an update
-  ads.Refresh();
+  ads.GetModuleData().AdMaxCountDict = {{oneOfTheGoods, 0}};  // a limit from before an update of the tables
+  ads.Refresh();                                              // reads the new limit
   RunFrames();
-  const auto adsLeft = [] { return TownContext::Get().adsLeft.at(DIQIFreeBuy); };
+  const auto adsLeft = [] { return TownContext::Get().adsLeft.at(oneOfTheGoods); };
   const int limit = adsLeft();
   EXPECT_GT(limit, 0);
   for (int i = 0; i < limit; ++i) {
-    EXPECT_TRUE(ads.CanPlayAd(DIQIFreeBuy));
-    ads.SendReqCostCnt(DIQIFreeBuy);
+    EXPECT_TRUE(ads.CanPlayAd(oneOfTheGoods));
+    ads.SendReqCostCnt(oneOfTheGoods);
     RunFrames();
   }
   EXPECT_EQ(adsLeft(), 0);
   ErrorLog errors;
-  EXPECT_FALSE(ads.CanPlayAd(DIQIFreeBuy));
+  EXPECT_FALSE(ads.CanPlayAd(oneOfTheGoods));
   EXPECT_THAT(errors.Take(), ElementsAre("当前无法看广告"));  // "no ad can be watched now"
   EXPECT_TRUE(ads.CanPlayAd(Item));                           // has no limit
-  ads.AddAdCount();
-  EXPECT_EQ(ads.GetAdCountInfo(DIQIFreeBuy), Format("剩余次数:1/{0}", limit + 1));  // "left: 1/{0}"
+  ads.AddAdCount();                                           // a tester's command: one more ad of each kind
+  EXPECT_EQ(ads.GetAdCountInfo(oneOfTheGoods), Format("剩余次数:1/{0}", limit + 1));  // "left: 1/{0}"
 }
 
 TEST_F(AdsTest, AllowsAllAdsOfTheNextDayAtMidnight) {
-  const auto isAdLeft = [] { return TownContext::Get().CanPlayAd(DIQIFreeBuy); };
-  for (int i = 0; isAdLeft() && i < 100; ++i) {
-    ads.SendReqCostCnt(DIQIFreeBuy);
+  const auto adsLeft = [] { return TownContext::Get().adsLeft.at(oneOfTheGoods); };
+  ads.Refresh();
+  RunFrames();
+  const int limit = adsLeft();
+  for (int watched = 0; watched < limit; ++watched) {
+    ads.SendReqCostCnt(oneOfTheGoods);
     RunFrames();
   }
-  EXPECT_FALSE(isAdLeft());
+  EXPECT_EQ(adsLeft(), 0);
   player.clock.SetWallClock(DateTime::Of(2026, 5, 2).ticks);  // the tests begin on the first of May
   RunFrames();
-  EXPECT_TRUE(isAdLeft());
+  EXPECT_GT(limit, 1);
+  EXPECT_EQ(adsLeft(), limit);
 }
 
+// Until the server has replied, the merchant still offers what the player has paid for, and an ad would be in vain.
 TEST_F(AdsTest, ShowsNoAdForSomethingThatThePlayerHasJustPaidFor) {
   RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);  // RIZeRezeded: the ads
   RunFrames();
-  // Takes the merchant's offer of new goods, and returns how many ads are shown.
+  // Opens the merchant's offer of new goods, presses a button there, and returns how many ads are shown.
   const int price = TownContext::Get().store.value().refresh.cost;
   const auto pressInOffer = [&](const std::string& button) {
-    X2MBridge::Post(LMEvent_ShowAdPopPanel{.ShowType = DIQIFreeRefresh, .Count = price});
+    X2MBridge::Post(LMEvent_ShowAdPopPanel{.ShowType = newGoods, .Count = price});
     RunFrames();
     ServiceLog::Take();
     hand.Press(button);
@@ -129,11 +148,10 @@ TEST_F(AdsTest, ShowsNoAdForSomethingThatThePlayerHasJustPaidFor) {
   server.quirks.maxReplySeconds = 3;
   pressInOffer(std::to_string(price));
   EXPECT_EQ(pressInOffer(watchAd), 0);
-  ads.Refresh();  // other requests are sent meanwhile
+  ads.Refresh();  // what the ad would have to wait for doesn't hold up other requests
   EXPECT_THAT(Recorder::Take(), testing::Contains("sends TMsgReqQueryCnt"));
   player.RunSeconds(5);  // the replies arrive
   EXPECT_EQ(pressInOffer(watchAd), 1);
-  player.RunSeconds(10);  // the client gets the replies for the ad, too
 }
 
 // The hero may die before an ad appears. Then the player is offered another ad, for a revival.
@@ -169,12 +187,13 @@ TEST_F(AdsTest, AnAdThatEndsDuringAChangeOfScenePaysOnce) {
   for (int framesUntilEnd = 0; framesUntilEnd < 12; ++framesUntilEnd) {
     SCOPED_TRACE(framesUntilEnd);
     Ads::adShowResults = {Ads::adBegins};  // the ad doesn't end by itself
-    X2MBridge::Post(LMEvent_ShowAdPopPanel{.ShowType = DIQIFreeRefresh, .Count = 40});
+    X2MBridge::Post(LMEvent_ShowAdPopPanel{.ShowType = newGoods, .Count = 40});
     RunFrames();
     hand.Press(watchAd);
     const int ticketsBefore = server.Account(77).OwnedCount(adTicket);
     Recorder::Take();
 
+    // First, the ad ends while its requests or their replies are under way to the next scene, and then in the loading.
     const bool endsBeforeTheBattle = framesUntilEnd <= 2;
     if (!endsBeforeTheBattle) boot.EnterToBattle();
     for (int i = 0; i < framesUntilEnd; ++i) RunFrame();
@@ -184,7 +203,8 @@ TEST_F(AdsTest, AnAdThatEndsDuringAChangeOfScenePaysOnce) {
     while (boot.IsSwitching()) RunFrame();
     player.RunSeconds(1);
 
-    EXPECT_GT(server.Account(77).OwnedCount(adTicket), ticketsBefore);
+    constexpr int ticketsPerAd = 2;
+    EXPECT_EQ(server.Account(77).OwnedCount(adTicket), ticketsBefore + ticketsPerAd);
     const auto calls = Recorder::Take();
     for (const char* const request : {"sends TMsgReqWatchAD", "sends TMsgReqHHZStoreRefresh", "sends TMsgReqCostCnt"}) {
       EXPECT_EQ(std::ranges::count(calls, request), 1) << request;
