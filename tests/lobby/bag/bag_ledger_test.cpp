@@ -1,4 +1,5 @@
-// The ledger alone, without a client: the tests play a server that keeps the bag, and the messages between the two.
+// The ledger alone, which has the changes of the bag that the client has requested and the server has not confirmed.
+// There is no client: the tests play a server that keeps the bag, and the messages between the two.
 #include "lobby/bag/bag_ledger.h"
 
 #include <gmock/gmock.h>
@@ -61,6 +62,7 @@ class LedgerPlay {
 
   // --- the player
 
+  // These two name a slot in their requests. So they wait while the client can't know what is in which slot.
   void PickUp() {
     if (!ledger.AreSlotsKnown()) return;
     const int item = RandomBelow(2) ? axe : barrel, count = item == axe ? 1 : 1 + RandomBelow(3);
@@ -80,13 +82,24 @@ class LedgerPlay {
   void RequestBagList() {
     requests.emplace_back([this] { replies.emplace_back([this, list = bag] { HandleBagList(list); }); });
   }
-  void Earn() {  // or buy. This request is sent alone
+  // Earns or buys an axe. This request waits for all others, and they for it: until it has ended, AreSlotsKnown() is
+  // false.
+  void Earn() {
     if (earning || !pendingChanges.empty() || !unreadableChanges.empty()) return;
     earning = ledger.Begin(Change::Earn, {.Numebr = 1, .IiD = axe});
     requests.emplace_back([this] {
-      ++received[axe];
-      Give(axe, 1, 0);
-      SendReply([this] { ledger.Confirm(std::exchange(earning, nullptr)); });
+      const Fault fault = std::exchange(nextFault, NoFault);
+      if (fault == IgnoresRequest) return;
+      if (fault != RefusesRequest) {
+        ++received[axe];
+        ChangeBag(axe, 1, 0);
+      }
+      SendReply([this, fault] {
+        const auto change = std::exchange(earning, nullptr);
+        if (fault == NoFault) return ledger.Confirm(change);
+        change->isLost = true;
+        RequestBagList();
+      });
     });
   }
 
@@ -116,7 +129,7 @@ class LedgerPlay {
 
   // --- the connection
 
-  void DeliverAll() {  // and reconnects, since some requests never get a reply
+  void DeliverAll() {  // and reconnects, because only this ends requests that the server has ignored
     while (!requests.empty() || !replies.empty()) {
       DeliverNext(requests);
       DeliverNext(replies);
@@ -157,7 +170,7 @@ class LedgerPlay {
     reply->iItemID = change.item.IiD;
     reply->iItemCount = change.SignedCount();
     reply->lUniqID = change.item.UID;
-    Give(change.item.IiD, change.SignedCount(), change.item.UID);
+    ChangeBag(change.item.IiD, change.SignedCount(), change.item.UID);
     SendReply([=, this] { fault == DamagesReply ? HandleDamagedReply() : HandleReply(*reply); });
   }
   bool CanMake(const Change& change) const {  // false: the bag doesn't have the items to remove
@@ -170,8 +183,9 @@ class LedgerPlay {
     replies.emplace_back([this, newBag = bag] { HandleNotification(newBag); });
     if (!notifiesAfterReply) replies.push_back(handleReply);
   }
-  // Changes the count of a stack. A tool without a unique number is new: it gets a number and a slot of its own.
-  void Give(int id, int count, int64_t uid) {
+  // Changes the count of a stack by `count`, which may be below 0. A tool without a unique number is new: it gets a
+  // number and a slot of its own.
+  void ChangeBag(int id, int count, int64_t uid) {
     const bool isNewTool = id == axe && uid == 0;
     auto stack = std::ranges::find_if(
         bag, [&](const PropData& item) { return item.IiD == id && item.UID == uid && !isNewTool; });
@@ -215,8 +229,8 @@ TEST(BagLedger, CountsARemovalOnceWhetherReplyOrNotificationComesFirst) {
   BagLedger ledger;
   ledger.OnBagChanged({Barrels(5)});
   const auto payment = ledger.Begin(Change::Consume, Barrels(2));
-  EXPECT_EQ(ledger.AvailableCount(Barrels(5)), 3);
-  ledger.OnBagChanged({Barrels(3)});  // the notification
+  EXPECT_EQ(ledger.AvailableCount(Barrels(5)), 3);  // of the 5 in the stack
+  ledger.OnBagChanged({Barrels(3)});                // the notification
   EXPECT_EQ(ledger.AvailableCount(Barrels(3)), 3);
   ledger.Confirm(payment);  // the reply
   EXPECT_EQ(ledger.AvailableCount(Barrels(3)), 3);
@@ -233,13 +247,15 @@ TEST(BagLedger, LearnsFromTheListWhetherAPriceWasPaid) {
   for (const bool isPaid : {true, false}) {
     ledger.OnBagChanged({Barrels(5)});
     const auto price = ledger.Begin(Change::Consume, Barrels(2));
-    price->isLost = true;
+    price->isLost = true;  // as the bag notes when no reply comes
     EXPECT_FALSE(ledger.AreSlotsKnown());
     EXPECT_EQ(ledger.ResolveLost({Barrels(isPaid ? 3 : 5)}).size(), 1u);
     EXPECT_EQ(price->doneCount, isPaid ? 2 : 0);
   }
 }
 
+// The server learns only at the end of a run that a tool has broken. Until then, its lists still have the tool. The
+// same unique number can also come back if the player has thrown the tool away, and picks it up again.
 TEST(BagLedger, TellsABrokenToolThatReturnsFromOneThatIsPickedUp) {
   BagLedger ledger;
   constexpr int uniqueNumber = 7;

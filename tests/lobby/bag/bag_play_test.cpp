@@ -7,7 +7,6 @@
 #include "battle/world/world_mgr.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/backpack_panel.h"
-#include "lobby/bag/shortcut_bar.h"
 #include "lobby/shop/shop_module.h"
 #include "lobby/weapon_rack/held_weapons.h"
 #include "proto/zone.h"
@@ -15,10 +14,11 @@
 #include "shell/events/windows.h"
 #include "shell/post.h"
 #include "support/lobby_test.h"
+#include "support/recorder.h"
+#include "support/sample_game.h"
 #include "support/screen_rect.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
-#include "ui/framework/windows.h"
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
@@ -29,22 +29,13 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-enum { bread = 30101, seeds = 1001, compost = 30205, barrel = 70001, axe = 30301 };  // items
+enum { bread = items::bread, axe = items::axe, seeds = items::wheatSeed, compost = 30205 };
+enum { barrel = 70001 };  // a part for weapons
 
 // Texts on the screen.
 constexpr const char *tidyUp = "整理", *discard = "丢弃", *use = "使用";
 
-struct BarWindow : CPanelBase {  // replaces the window of a run
-  BarWindow() { letsPointerThrough = true; }
-  Child<ShortcutBar> Shortcut{this, "Shortcut"};
-  void OnFill() override { Shortcut->Fill(); }
-};
-
 struct BagPlay : LobbyTest {
-  BagPlay() {
-    Windows windows;
-    windows.Add<BarWindow>("Battle_Control", "Battle/Battle_Panel", {N::Mode_BagItem::UpdateDataDes});
-  }
   // --- the bag on the server. The client gets it with its next list
   void PutInSlot(int slot, int id, int count) {
     const auto stack = account.bag[slot] = Make<TBagSlot>();
@@ -87,14 +78,17 @@ struct BagPlay : LobbyTest {
     }
     throw Failure("no box");
   }
-  void Drag(int fromSlot, int toSlot) { hand.Drag(Box(fromSlot).GetNode(), {60, 0}, &Box(toSlot).GetNode()); }
+  void Drag(int fromSlot, int toSlot) { hand.Drag(Box(fromSlot).GetNode(), dragStart, &Box(toSlot).GetNode()); }
+  static constexpr Vector2 dragStart{60, 0};  // pixels: far enough to begin a drag
+  // The windows, and the picture of a dragged item, which is no part of a window.
+  static std::size_t CountOnScreen() { return Node::Find("UIRoot")->Children().size(); }
 
   // The connection breaks, and the client connects again and gets a new list of the bag.
   void Reconnect() {
     server.DisconnectAll();
-    RunFrames(30);
+    RunSeconds(0.5);           // until the client is connected again
     bag.SendPropAllDataReq();  // as after each login
-    RunFrames(30);
+    RunSeconds(0.5);
   }
 
   // --- the battle
@@ -132,11 +126,7 @@ TEST_F(BagPlay, RequestsARefusedListWhenTheWindowOpens) {
 
 // Some servers leave out a list that is empty.
 TEST_F(BagPlay, TakesAnItemAfterAnEmptyBagWasTidied) {
-  server.On(E_MSG_ID_GET_BAG_LIST, [](LobbyClient& client, const TMsgReqBagList&) {
-    client.SendReply(E_MSG_ID_GET_BAG_LIST, TMsgRspBagList());
-  });
-  server.On(E_MSG_ID_BAG_TIDY,
-            [](LobbyClient& client, const TMsgReqTidyBag&) { client.SendReply(E_MSG_ID_BAG_TIDY, TMsgRspTidyBag()); });
+  server.quirks.sendsEmptyLists = false;
   OpenBag();
   hand.Press(tidyUp);
   bag.PickUp({.Numebr = 1, .IiD = barrel});
@@ -144,11 +134,11 @@ TEST_F(BagPlay, TakesAnItemAfterAnEmptyBagWasTidied) {
   EXPECT_EQ(account.OwnedCount(barrel), 1);
 }
 
-TEST_F(BagPlay, ShowsAllSlotsWithTheShortcutsInTheFirstRow) {
+TEST_F(BagPlay, ShowsAPageOfSlotsWithTheShortcutsInTheFirstRow) {
   OpenBag();
   const Node& window = Node::Find("UIRoot")->GetAllBelow<BackPack_Panel>().at(0)->GetNode();
   const auto boxes = window.GetAllBelow<BackPack_Item>();
-  EXPECT_EQ(boxes.size(), 24);  // one page
+  EXPECT_EQ(boxes.size(), 24);
   ExpectAllFit(window, boxes);
   const float firstRow = ScreenRectOf(Box(0).GetNode()).min.y;
   for (int slot = 1; slot <= BackPack_Module::shortcutCount; ++slot) {
@@ -160,8 +150,6 @@ TEST_F(BagPlay, ShowsAllSlotsWithTheShortcutsInTheFirstRow) {
 TEST_F(BagPlay, MovesAnItemToTheSlotWhereItIsDropped) {
   PutInSlot(6, bread, 5);
   PutInSlot(7, seeds, 3);
-  PutInSlot(8, barrel, 1);
-  PutInSlot(30, compost, 2);
   OpenBag();
   Drag(6, 2);  // into the shortcut bar
   EXPECT_EQ(CountAt(2), 5);
@@ -170,9 +158,24 @@ TEST_F(BagPlay, MovesAnItemToTheSlotWhereItIsDropped) {
   Drag(2, 7);  // they change places
   EXPECT_EQ(CountAt(2), 3);
   EXPECT_EQ(CountAt(7), 5);
-  Drag(8, 7);  // the barrel, a weapon part, doesn't change places with other items
-  EXPECT_EQ(CountAt(8), 1);
+}
 
+// An old rule, kept on purpose.
+TEST_F(BagPlay, LetsNoWeaponPartChangePlacesWithAnotherItem) {
+  PutInSlot(7, bread, 5);
+  PutInSlot(8, barrel, 1);
+  OpenBag();
+  Drag(8, 7);
+  EXPECT_EQ(CountAt(8), 1);
+  EXPECT_EQ(CountAt(7), 5);
+  Drag(8, 9);  // it can move to an empty slot
+  EXPECT_EQ(CountAt(9), 1);
+}
+
+TEST_F(BagPlay, MovesAndTidiesTheItemsOfTheSecondPage) {
+  PutInSlot(2, seeds, 3);
+  PutInSlot(30, compost, 2);
+  OpenBag();
   hand.Press("2", "2");  // the second page, which begins with slot 24
   EXPECT_EQ(Box(30).Item()->IiD, compost);
   Drag(30, 35);
@@ -184,10 +187,11 @@ TEST_F(BagPlay, MovesAnItemToTheSlotWhereItIsDropped) {
   EXPECT_EQ(CountAt(35), 2);
   EXPECT_EQ(Box(35).Item()->IiD, compost);
 
-  hand.Press(tidyUp);
-  EXPECT_EQ(Box(35).Item(), std::nullopt);
+  hand.Press(tidyUp);  // moves all items to the front, except for the shortcuts
+  EXPECT_FALSE(Box(35).Item());
   hand.Press("1", "1");  // the first page
   EXPECT_EQ(Box(2).Item()->IiD, seeds);
+  EXPECT_EQ(Box(6).Item()->IiD, compost);
 }
 
 TEST_F(BagPlay, ShowsAnItemOnceAfterItIsDroppedOnAnUnknownOne) {
@@ -206,28 +210,32 @@ TEST_F(BagPlay, MovesNothingIfTheDraggedItemIsGone) {
   PutInSlot(6, bread, 5);
   PutInSlot(7, seeds, 3);
   OpenBag();
-  const std::size_t layerCount = Node::Find("UIRoot")->Children().size();
+  const std::size_t countBefore = CountOnScreen();
   const auto dragBreadToSlot9 = [&](const std::function<void()>& duringDrag) {
     hand.PutFinger(Box(6).GetNode());
-    hand.MoveFinger({60, 0});
+    hand.MoveFinger(dragStart);
     duringDrag();
     RunFrames();
-    hand.MoveFinger({60, 0}, &Box(9).GetNode());
+    hand.MoveFinger(dragStart, &Box(9).GetNode());
     hand.LiftFinger();
-    EXPECT_EQ(Node::Find("UIRoot")->Children().size(), layerCount);  // the dragged picture is gone
+    EXPECT_EQ(CountOnScreen(), countBefore);  // the dragged picture is gone
   };
   dragBreadToSlot9([&] { server.ChangeItems(account, {{seeds, 1}}); });  // another item changes
   EXPECT_EQ(CountAt(9), 5);
   Drag(9, 6);  // back again
 
-  dragBreadToSlot9([&] { server.ChangeItems(account, {{bread, -5}}); });
+  dragBreadToSlot9([&] {
+    server.ChangeItems(account, {{bread, -5}});
+    server.ChangeItems(account, {{compost, 2}});  // comes into the same slot
+  });
   EXPECT_EQ(CountAt(9), 0);
+  EXPECT_EQ(CountAt(6), 2);
 }
 
 TEST_F(BagPlay, ReturnsADraggedItemWhenItsPageOrWindowCloses) {
   PutInSlot(6, bread, 5);
   OpenBag();
-  const std::size_t layerCount = Node::Find("UIRoot")->Children().size();
+  const std::size_t countBefore = CountOnScreen();
   const auto showPage = [](int page) { CUIFrame::SendNotification(N::Mode_BagItem::UpdateBackPage, page); };
   const std::function<void()> interruptions[] = {
       [&] { showPage(2); },
@@ -235,22 +243,21 @@ TEST_F(BagPlay, ReturnsADraggedItemWhenItsPageOrWindowCloses) {
   };
   for (const auto& interrupt : interruptions) {
     hand.PutFinger(Box(6).GetNode());
-    hand.MoveFinger({60, 0}, &Box(9).GetNode());
+    hand.MoveFinger(dragStart, &Box(9).GetNode());
     interrupt();
     RunFrames();
     hand.LiftFinger();
     EXPECT_EQ(CountAt(6), 5);
     showPage(1);
     OpenBag();
-    EXPECT_EQ(Node::Find("UIRoot")->Children().size(), layerCount);  // the dragged picture is gone
+    EXPECT_EQ(CountOnScreen(), countBefore);  // the dragged picture is gone
     EXPECT_EQ(Box(6).Item()->IiD, bread);
   }
 }
 
-TEST_F(BagPlay, DropsADiscardedToolBeforeTheHeroWhoCanPickItUpAgain) {
+TEST_F(BagPlay, KeepsTheWearOfAToolThatIsDiscardedAndPickedUp) {
   PutAxeInSlot(6, {.wear = 40, .uid = 9});
   PutAxeInSlot(7, {.wear = 70, .uid = 10});
-  PutInSlot(8, bread, 95);
   EnterBattle();
   const std::size_t before = DroppedItems().size();
   OpenBag();
@@ -270,6 +277,7 @@ TEST_F(BagPlay, DropsADiscardedToolBeforeTheHeroWhoCanPickItUpAgain) {
 
   bag.PickUp({.Numebr = 1, .IiD = axe, .Wear = droppedAxe.Wear, .UID = droppedAxe.UID});
   RunFrames();
+  // In the first free slot behind the shortcuts.
   EXPECT_EQ(account.bag.at(6)->shWear, 40);
   EXPECT_EQ(account.bag.at(6)->lUniqID, 9);
 }
@@ -277,24 +285,23 @@ TEST_F(BagPlay, DropsADiscardedToolBeforeTheHeroWhoCanPickItUpAgain) {
 TEST_F(BagPlay, PicksUpADiscardedToolInTheTown) {
   PutAxeInSlot(6, {.wear = 40, .uid = 9});
   bag.SendPropAllDataReq();
-  player.EnterTown();
-  App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
-  RunSeconds(4);  // until nothing is loading any more
+  GoToTown();
   bag.Discard(*bag.GetModuleData().At(6));
   RunFrames(10);
   EXPECT_TRUE(account.bag.empty());
-  // The hero has to come to the axe before he can pick it up.
+  // The axe lies where the hero stands. He has to step up to it before he can pick it up.
   const Vector3 axePlace = MarlGameViewMgr::Get().OwnHeroView()->GetNode().WorldTransform().position;
   hand.WalkTo({axePlace.x, 0, axePlace.z - 4});
   hand.WalkTo(axePlace);
   hand.PressContextButton();
-  RunFrames(100);
+  RunUntil([&] { return !account.bag.empty(); });
   ASSERT_EQ(account.bag.size(), 1u);
   EXPECT_EQ(account.bag.begin()->second->shWear, 40);
 }
 
 TEST_F(BagPlay, LeavesAnItemOnTheGroundWhenTheBagIsFull) {
-  for (int slot = 0; slot < 60; ++slot) PutInSlot(slot, bread, 97);  // in all slots; 99 fit in each
+  // All slots have room for two more breads. But four breads aren't divided.
+  for (int slot = 0; slot < 60; ++slot) PutInSlot(slot, bread, 97);
   EnterBattle();
   const std::size_t before = DroppedItems().size();
   const int carriedBefore = CountCarriedItems();
@@ -305,31 +312,35 @@ TEST_F(BagPlay, LeavesAnItemOnTheGroundWhenTheBagIsFull) {
   EXPECT_THAT(hand.ReadScreen(), Contains("背包空间已满，无法拾取"));  // "the bag is full"
 }
 
-TEST_F(BagPlay, EatsNoMoreFoodThanThereIs) {
+TEST_F(BagPlay, ShowsTheButtonToEatAtTheSecondPress) {
   PutInSlot(1, bread, 2);
-  PutInSlot(6, bread, 1);
   EnterBattle();
   BackPack_Item& box = Box(1, InShortcutBar);
-  hand.Press(box.GetNode());  // selects the bread
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains(use)));
-  hand.Press(box.GetNode());  // shows its button
-  EXPECT_THAT(hand.ReadScreen(), Contains(use));
-  hand.Drag(box.GetNode(), {60, 0});  // hides the button
+  hand.Press(box.GetNode());  // only selects the bread
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(use)));
   hand.Press(box.GetNode());
-  for (const bool isLastBread : {false, true}) {
-    hand.Press(box.GetNode());  // shows the button
-    server.ignoresRequests = isLastBread;
-    hand.Press(use);  // hides it
-    RunFrames();
-    if (!isLastBread) { EXPECT_EQ(CountAt(1), 1); }
-    RunSeconds(0.35);  // the bar ignores a second use that comes earlier
-    hand.Press(box.GetNode());
-  }
-  // The server hasn't taken the last bread yet. But the player can't eat it again.
-  EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 1);  // the one in slot 6
-  for (int i = 0; i < 3; ++i) hand.Press(box.GetNode());
-  EXPECT_EQ(bag.GetModuleData().AvailableCount(*bag.GetModuleData().At(1)), 0);
+  EXPECT_THAT(hand.ReadScreen(), Contains(use));
+  hand.Drag(box.GetNode(), dragStart);
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(use)));
+}
+
+TEST_F(BagPlay, EatsNoMoreFoodThanThereIs) {
+  PutInSlot(1, bread, 2);
+  EnterBattle();
+  const auto eat = [&] {
+    while (!testing::Matches(Contains(use))(hand.ReadScreen())) hand.Press(Box(1, InShortcutBar).GetNode());
+    hand.Press(use);
+    RunSeconds(0.4);  // the bar ignores a second use that comes within 0.35 s
+  };
+  eat();
+  EXPECT_EQ(CountAt(1), 1);
+  server.ignoresRequests = true;
+  const Recorder recorder;
+  const auto countRequests = [] { return std::ranges::count(Recorder::Take(), "sends TMsgReqGetItem"); };
+  eat();
+  EXPECT_EQ(countRequests(), 1);
+  eat();  // the server hasn't taken the last bread yet, so the bar still shows it
+  EXPECT_EQ(countRequests(), 0);
 }
 
 TEST_F(BagPlay, WearsAToolThatWasMovedDuringTheRun) {
@@ -339,8 +350,9 @@ TEST_F(BagPlay, WearsAToolThatWasMovedDuringTheRun) {
   RunFrames();
   Player& hero = *WorldMgr::Get()->EntHost();
   PropData tool = hero.BattleData().GetItemList().front();
-  EXPECT_EQ(tool.Locaposint, 6);   // the battle doesn't know the new slot
+  EXPECT_EQ(tool.Locaposint, 6);   // the battle doesn't know the new slot, so the bag goes by the unique number
   for (const int wear : {5, 0}) {  // at 0, the axe breaks
+    // As when the hero fells a tree.
     tool.Wear = int16_t(wear);
     X2MBridge::Post(LMEvent_UpdateItemWear{.Player = Ref(&hero), .PropData = tool});
     hero.BattleData().UpdateItemWear(tool);
@@ -350,7 +362,7 @@ TEST_F(BagPlay, WearsAToolThatWasMovedDuringTheRun) {
   EXPECT_TRUE(account.bag.empty());
   EXPECT_TRUE(items.empty());
   constexpr bool keepsPlace = true;
-  EXPECT_TRUE(hero.BattleData().GainedItems(keepsPlace).empty());
+  EXPECT_TRUE(hero.BattleData().GainedItems(keepsPlace).empty());  // the axe isn't loot
 }
 
 TEST_F(BagPlay, StartsARunWithTheNewestBag) {
@@ -375,8 +387,11 @@ TEST_F(BagPlay, MatchesEachReplyToItsRemoval) {
   RunFrames(30);
   ASSERT_EQ(DroppedItems().size(), before + 1);
   EXPECT_EQ(DroppedItems().back()->ItemCout, 4);
+  EXPECT_EQ(CountAt(1), 5 - 1 + 1);
+  EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 5 - 1 + 1);
 }
 
+// The server grants a weapon as a change of what the player has. The hero gets it in his hand, so there must be a hero.
 TEST_F(BagPlay, GivesAGrantedWeaponWhenTheTownIsReady) {
   constexpr int weapon = 80003;
   const auto item = Make<TChangeItem>();
@@ -465,6 +480,8 @@ TEST_F(BagPlay, TellsAnEarnedItemFromOneThatIsPickedUp) {
   EXPECT_EQ(DroppedItems().size(), before + 1);  // the other one
 }
 
+// The reply to the purchase is lost. The request for the pick-up waits for the next list, and then the server ignores
+// it.
 TEST_F(BagPlay, TellsABoughtItemFromOneThatIsPickedUp) {
   constexpr int beans = 10;       // an item
   constexpr int twoBreads = 301;  // an offer of the shop
@@ -482,8 +499,9 @@ TEST_F(BagPlay, TellsABoughtItemFromOneThatIsPickedUp) {
   server.dropsReplies = false;
   Reconnect();
   RunSeconds(30);
-  const int onTheGround = int(DroppedItems().size() - before);
-  EXPECT_EQ(account.OwnedCount(bread) + onTheGround, 2 + 1);
+  EXPECT_EQ(account.OwnedCount(bread), 2);
+  ASSERT_EQ(DroppedItems().size(), before + 1);
+  EXPECT_EQ(DroppedItems().back()->ItemCout, 1);
 }
 
 TEST_F(BagPlay, KeepsADiscardedItemInOnePlaceWhenTheConnectionEnds) {
@@ -514,13 +532,15 @@ TEST_F(BagPlay, KeepsADiscardedItemInOnePlaceWhenTheConnectionEnds) {
 
   loseReplies(server.dropsReplies);
   EXPECT_EQ(account.bag.size(), 1u);  // the found axe. The bread and both old axes are on the ground
-  EXPECT_THAT(wearOfDropped(), UnorderedElementsAre(foundAxeWear, 100, 40, 70));
+  constexpr int breadsWear = 100;     // bread doesn't wear out
+  EXPECT_THAT(wearOfDropped(), UnorderedElementsAre(foundAxeWear, breadsWear, 40, 70));
 
   Player& hero = *WorldMgr::Get()->EntHost();
   ASSERT_EQ(hero.BattleData().GetItemList().size(), 1u);  // the battle has the found axe, too
   EXPECT_EQ(hero.BattleData().GetItemList()[0].UID, items[0].UID);
 }
 
+// These requests name the item's slot. Until the bread and the axe have changed places, the client can't know it.
 TEST_F(BagPlay, DelaysRequestsForASlotWhileItemsMove) {
   PutInSlot(1, bread, 50);
   PutInSlot(2, seeds, 3);
@@ -529,10 +549,10 @@ TEST_F(BagPlay, DelaysRequestsForASlotWhileItemsMove) {
   bag.SendPropSwapReq(1, 6);                                                            // the bread and the axe
   bag.UpdateItemWear({.Numebr = 1, .Locaposint = 6, .IiD = axe, .Wear = 0, .UID = 9});  // it breaks
   constexpr bool isInBagWindow = true;
-  ASSERT_EQ(items[1].IiD, seeds);
-  bag.Move(items[1], 9, isInBagWindow);
+  const PropData movedSeeds = *bag.GetModuleData().At(2);
+  bag.Move(movedSeeds, 9, isInBagWindow);
   bag.Consume({.Numebr = 1, .Locaposint = 1, .IiD = bread});
-  bag.Discard(items[1]);
+  bag.Discard(movedSeeds);
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 49);
   RunFrames(10);
   ASSERT_EQ(account.bag.size(), 1u);

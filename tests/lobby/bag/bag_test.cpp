@@ -10,33 +10,31 @@
 #include "proto/zone.h"
 #include "support/config.h"
 #include "support/recorder.h"
+#include "support/sample_game.h"
+#include "support/table_rows.h"
 #include "support/ui.h"
 
 using enum E_MSG_ID;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::IsSupersetOf;
+using testing::SizeIs;
 
 namespace {
 
 class BagTest : public UiTest {
  protected:
-  enum { bread = 30101, apple = 30102, axe = 30301 };
+  enum { bread = items::bread, apple = items::apple, axe = items::axe };
 
-  // The bag has 3 slots (row 2001), and only the axe wears out.
   BagTest() {
-    LoadConfig(R"(
-[Global]
-iID sParam1
-2001 3
-
-[Item]
-iID sDurable
-30101 ""
-30102 ""
-30301 100;5
-)");
+    LoadTables("");
     Player_Module::GetModule();  // listens from now on
+  }
+
+  static void LoadTables(const std::string& bagSize) {  // with three items, of which only the axe wears out
+    constexpr int bagSizeRow = 2001;
+    LoadConfig(TableRow("Global", {{"iID", bagSizeRow}, {"sParam1", bagSize}}) + TableRow("Item", {{"iID", bread}}) +
+               TableRow("Item", {{"iID", apple}}) + TableRow("Item", {{"iID", axe}, {"sDurable", "100;5"}}));
   }
 
   struct Change {
@@ -45,10 +43,10 @@ iID sDurable
     int change = 0;  // how many came; below 0: how many went
     int wear = 100, uid = 0;
   };
-  // Receives a notification that these slots or balances have changed. place: the kind of the changed things.
-  static void NotifyChanges(EN_NotifyType place, const std::vector<Change>& changes) {
+  // Receives a notification that these slots of the bag, or these balances, have changed.
+  static void NotifyChanges(EN_NotifyType kind, const std::vector<Change>& changes) {
     const auto group = Make<TChangeTypeInfo>();
-    group->usType = place;
+    group->usType = kind;
     for (const Change& change : changes) {
       const auto item = Make<TChangeItem>();
       item->usIndex = change.slot;
@@ -77,8 +75,8 @@ TEST_F(BagTest, TakesOverTheServersBalances) {
   Recorder recorder;
   Recorder::Take();
   NotifyChanges(NotifyType_Profile, {{.id = bean, .count = 7, .change = 7},
-                                     {.id = coin, .count = -5},
-                                     {.id = unknown, .count = 1, .change = 1},
+                                     {.id = coin, .count = -5},                 // damaged: counts as 0
+                                     {.id = unknown, .count = 1, .change = 1},  // changes no balance
                                      {.id = ticket, .count = 4, .change = 4}});
   EXPECT_THAT(Recorder::Take(), IsSupersetOf({"news LumoBeanChange", "news LumoCoinChange", "news AdTicketChange"}));
   EXPECT_EQ(player.GetCoinNumById(bean), 7u);
@@ -91,43 +89,46 @@ TEST_F(BagTest, TakesOverTheServersBalances) {
   EXPECT_EQ(player.GetCoinNumById(noCurrency), 0u);
   constexpr bool showsTip = false;
   EXPECT_FALSE(player.CheckEnoughCoin(CoinType::GoldCoin, 1, showsTip));
-  // "no currency", "gold coins can't be read"
+  // "no currency", "gold coins can't be read". They only exist during a run, so the account has none
   EXPECT_THAT(errors.Take(), ElementsAre("非货币类型 itemId:7", "接口缺失 无法得到货币 type:GoldCoin"));
 }
 
 TEST_F(BagTest, PassesTheServersChangesToTheBattle) {
-  constexpr int unknown = 777, alsoUnknown = 778;  // items that the tables lack
+  constexpr int unknown = 777;  // an item that the tables lack
   ErrorLog errors;
   NotifyChanges(NotifyType_Item, {{.slot = 0, .id = bread, .count = 5, .change = 5},
                                   {.slot = 1, .id = axe, .count = 1, .change = 1, .wear = 40, .uid = 9},
                                   {.slot = 2, .id = unknown, .count = 1, .change = 1},
                                   {.slot = -1, .id = bread, .count = 1, .change = 1}});
   EXPECT_EQ(items.size(), 2u);  // without the unknown item and the invalid slot
+  EXPECT_THAT(errors.Take(), SizeIs(2));
 
   NotifyChanges(NotifyType_Item, {{.slot = 0, .id = bread, .count = 3, .change = -2},
                                   {.slot = 1, .id = apple, .count = 2, .change = 2},  // in place of the axe
                                   {.slot = 5, .id = axe, .count = 1, .change = 1, .wear = 80, .uid = 11},
                                   {.slot = 6, .id = bread, .count = -3, .change = 1},
-                                  {.slot = 7, .id = alsoUnknown, .count = 1, .change = 1}});
+                                  {.slot = 7, .id = unknown, .count = 1, .change = 1}});
   const std::vector<PropData> expected = {{.Numebr = 3, .Locaposint = 0, .IiD = bread},
                                           {.Numebr = 2, .Locaposint = 1, .IiD = apple},
                                           {.Numebr = 1, .Locaposint = 5, .IiD = axe, .Wear = 80, .UID = 11}};
   EXPECT_EQ(items, expected);
   EXPECT_EQ(BattleContext::Get().bag, expected);
+  EXPECT_THAT(errors.Take(), SizeIs(2));  // a negative count, and the unknown item
 
   NotifyChanges(NotifyType_Item, {{.slot = 0, .id = bread, .count = 0, .change = -3}});
   EXPECT_EQ(items.size(), 2u);
   NotifyChanges(NotifyType_Item, {{.slot = 1, .id = unknown, .count = 1, .change = 1}});
-  EXPECT_EQ(items.size(), 1u);          // the apples are gone in any case
-  EXPECT_EQ(errors.Take().size(), 5u);  // one for each invalid entry
+  EXPECT_EQ(items.size(), 1u);  // the apples are gone in any case
+  EXPECT_THAT(errors.Take(), SizeIs(1));
 
   ModuleBase::ClearAllData();
   EXPECT_THAT(items, IsEmpty());
   EXPECT_THAT(BattleContext::Get().bag, IsEmpty());
 }
 
-// A slot holds up to 99 items, but in a full bag, a pick-up may only fill it to 98.
+// A slot holds up to 99 items. An old rule, kept on purpose: in a full bag, a pick-up may only fill it to 98.
 TEST_F(BagTest, IsFullWhenNoSlotAndNoStackHasRoom) {
+  LoadTables("3");
   NotifyChanges(NotifyType_Item, {{.slot = 0, .id = bread, .count = 95, .change = 95},
                                   {.slot = 1, .id = apple, .count = 1, .change = 1}});
   EXPECT_FALSE(bag.IsBackPackFull(axe, 1));  // the third slot is free
@@ -135,15 +136,16 @@ TEST_F(BagTest, IsFullWhenNoSlotAndNoStackHasRoom) {
   EXPECT_FALSE(bag.IsBackPackFull(bread, 3));  // 95 + 3 = 98
   EXPECT_TRUE(bag.IsBackPackFull(bread, 4));   // 95 + 4 = 99
   EXPECT_TRUE(bag.IsBackPackFull(axe, 1));
-  LoadConfig("[Global]\niID sParam1\n2001 many\n");  // an invalid capacity counts as no limit
+  LoadTables("many");  // not a number. Then the server decides what fits
   ErrorLog errors;
   EXPECT_FALSE(bag.IsBackPackFull(axe, 1));
   EXPECT_EQ(errors.Take().size(), 1u);
 }
 
+// With this food, the player catches wild animals.
 TEST(Creatures, ReadTheirFoodFromTheCell) {
   constexpr int firstFood = 1001, secondFood = 1002, otherItem = 1003;
-  // type;item;count;chance. The second and third entry are damaged.
+  // type;item;count;chance in percent. The type isn't used here. The second and third entry are damaged.
   const auto params = Neutral_Module::GetMonsterParams("2;1001;1;30|2;1001;1|x;1;1;1|2;1002;1;60|2;1002;1;70|");
   EXPECT_EQ(params.parameters.size(), 3u);
   EXPECT_EQ(params.GetCatchPRbyFeedID(firstFood), 30);

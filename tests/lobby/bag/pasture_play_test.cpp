@@ -12,6 +12,7 @@
 #include "lobby/bag/backpack_item.h"
 #include "lobby/bag/backpack_module.h"
 #include "support/lobby_test.h"
+#include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
 
 using testing::Contains;
@@ -19,20 +20,20 @@ using enum E_MSG_ID;
 
 namespace {
 
-enum { lamb = 210001, hen };                                // wild animals
-enum { wheat = 30201, catchNet = 30206, hensEgg = 60012 };  // items
-constexpr int wheatSlot = 0, netSlot = 1;                   // of the shortcut bar
+constexpr int catchNet = 30206, hensEgg = 60012;  // items
+constexpr int wheatSlot = 0, netSlot = 1;         // of the shortcut bar
 
 struct PasturePlay : LobbyTest {
   PasturePlay() {
     CMapMgr::onlyMap = "Pasture";
     FrameSyncMgr::pilot = [this](PlayerInput& input) {  // plays the hero: called before each logic frame
       input = std::exchange(nextInput, {});
-      input.isInputFire = isFiring && ++fireFrames % 8 == 0;  // presses the button in each eighth logic frame
+      // Presses the button twice a second, and so begins a new attack each time.
+      input.isInputFire = isFiring && ++fireFrames % 8 == 0;
       input.touchState = int(isFiring ? InputUIEventType::PressDown : InputUIEventType::None);
     };
     LobbyAccount& account = server.Account(77);  // the player's
-    for (const auto& [slot, item] : {std::pair(wheatSlot, wheat), {netSlot, catchNet}}) {
+    for (const auto& [slot, item] : {std::pair(wheatSlot, items::wheat), {netSlot, catchNet}}) {
       const auto stack = account.bag[slot] = Make<TBagSlot>();
       stack->usIndex = slot;
       stack->iItemID = item;
@@ -61,9 +62,10 @@ struct PasturePlay : LobbyTest {
     }
     throw Failure("no such creature");
   }
-  void GoTo(const BaseEntity& thing) {
+  void GoTo(const BaseEntity& thing) { GoTo(thing.Position()); }
+  void GoTo(TSVector place) {
     Player& hero = *WorldMgr::Get()->EntHost();
-    hero.SetPosition(thing.Position() + TSVector{1.2_fp, 0, 0});
+    hero.SetPosition(place + TSVector{1.2_fp, 0, 0});
     nextInput.inputDir = {-1, 0};  // a step towards it, so that the game notices the new room
     RunFrames(20);
   }
@@ -76,6 +78,7 @@ struct PasturePlay : LobbyTest {
     }
     throw Failure("no such slot");
   }
+  int CountInSlot(int slot) { return server.Account(77).bag.at(slot)->iItemCount; }
   CRoomInstance& Room() { return *CMapMgr::Get()->GetCurRoomInstance(); }
   PlayerInput nextInput;
   bool isFiring = false;
@@ -84,33 +87,37 @@ struct PasturePlay : LobbyTest {
 
 }  // namespace
 
-TEST_F(PasturePlay, FeedsAndCatchesWildAnimals) {
-  // A hen eats the wheat, goes away, and leaves an egg, which the hero picks up.
-  const auto tameHen = FindAnimal(hen);
-  GoTo(*tameHen);
-  EXPECT_THAT(hand.ReadScreen(), Contains("母鸡"));  // "hen"
-  UseShortcut(wheatSlot, "喂食");                    // feed
-  EXPECT_TRUE(RunUntil([&] { return tameHen->IsDisposed(); }));
-  EXPECT_EQ(server.Account(77).bag.at(wheatSlot)->iItemCount, 5 - 1);
+TEST_F(PasturePlay, GetsAnEggForFeedingAHen) {
+  const auto fedHen = FindAnimal(monsters::hen);
+  GoTo(*fedHen);
+  EXPECT_THAT(hand.ReadScreen(), Contains("母鸡"));             // "hen"
+  UseShortcut(wheatSlot, "喂食");                               // feed
+  EXPECT_TRUE(RunUntil([&] { return fedHen->IsDisposed(); }));  // in this game, she always eats wheat, and goes away
+  EXPECT_EQ(CountInSlot(wheatSlot), 5 - 1);
+  std::vector<TSVector> itemsOnTheGround;
   WorldMgr::Get()->ForEachEntity([&](const BaseEntity& entity) {
-    const bool isItemOnTheGround = dynamic_cast<const ItemPickup*>(&entity);
-    if (isItemOnTheGround) GoTo(entity);
+    if (dynamic_cast<const ItemPickup*>(&entity)) itemsOnTheGround.push_back(entity.Position());
   });
+  for (const TSVector& place : itemsOnTheGround) GoTo(place);
   EXPECT_TRUE(RunUntil([&] {
     const auto& loot = WorldMgr::Get()->EntHost()->BattleData().GetOutItemList();
     return std::ranges::find(loot, hensEgg, &PropData::IiD) != loot.end();
   }));
+}
 
-  // A wild animal fights when it is hit. The net ends the fight, and the doors open.
-  const auto wildLamb = FindAnimal(lamb);
+// A wild animal fights when it is hit, and the doors of the room close.
+TEST_F(PasturePlay, EndsTheFightWithAWildAnimalByCatchingIt) {
+  const auto wildLamb = FindAnimal(monsters::lamb);
   GoTo(*wildLamb);
   isFiring = true;
   const bool fights = RunUntil([&] { return Room().RoomState() == ERoomState::eFight; });
   isFiring = false;
   ASSERT_TRUE(fights);
+  EXPECT_FALSE(wildLamb->IsDead());
   UseShortcut(netSlot, "抓捕");  // catch
   EXPECT_TRUE(RunUntil([&] { return Room().RoomState() == ERoomState::ePassed; }));
   EXPECT_TRUE(RunUntil([&] { return wildLamb->IsDisposed(); }));
+  EXPECT_EQ(CountInSlot(netSlot), 5 - 1);
 }
 
 // While an item moves, the client doesn't know the bag's slots, and nothing happens when the player uses an item. So he
@@ -120,11 +127,10 @@ TEST_F(PasturePlay, TakesOneNetWhenThePlayerPressesAgainBecauseTheServerIsSlow) 
   server.On(E_MSG_ID_BAG_SWAP, [&](LobbyClient& client, const TMsgReqSwapBagItem&) { waitingClient = &client; });
   constexpr int emptySlot = 7;
   BackPack_Module::GetModule().SendPropSwapReq(wheatSlot, emptySlot);
-  GoTo(*FindAnimal(hen));
-  const auto netCount = [this] { return server.Account(77).bag.at(netSlot)->iItemCount; };
+  GoTo(*FindAnimal(monsters::hen));
   for (int use = 0; use < 3; ++use) UseShortcut(netSlot, "抓捕");  // catch
-  EXPECT_EQ(netCount(), 5);
+  EXPECT_EQ(CountInSlot(netSlot), 5);
   waitingClient->SendReply(E_MSG_ID_BAG_SWAP, TMsgRspSwapBagItem());
   RunFrames(10);
-  EXPECT_EQ(netCount(), 5 - 1);
+  EXPECT_EQ(CountInSlot(netSlot), 5 - 1);
 }
