@@ -10,6 +10,7 @@
 #include "app/lobby/heroes.h"
 #include "app/lobby/login.h"
 #include "app/town_login.h"
+#include "battle/entity/player.h"
 #include "battle/objects/pickups.h"
 #include "battle/world/world_mgr.h"
 #include "config/records.h"
@@ -30,6 +31,7 @@
 #include "shell/post.h"
 #include "support/bad_link.h"
 #include "support/lobby_test.h"
+#include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
 
 using enum E_MSG_ID;
@@ -40,7 +42,10 @@ class RandomPlay {
  public:
   explicit RandomPlay(int seed)
       : random(unsigned(seed)), player(link.port, 0, [this] {
-          if (framesToDisconnect-- == 0) link.Die();
+          if (framesToDisconnect-- == 0) {
+            interruptedRequests += ProtoController::HasPendingRequests();
+            link.Die();
+          }
           link.PollUntilIdle();
         }) {
     RegisterFeatures(server);
@@ -55,26 +60,28 @@ class RandomPlay {
     }
     link.heartbeatsBypassDelay = RandomBelow(2);
     server.quirks = RandomQuirks(random);
-    Reconnect();
+    Reconnect();  // then the client gets the new balances and items
     for (const int item : trackedItems) received[item] = account->OwnedCount(item) + CountOnGround(item);
   }
 
   void Play(int steps) {
     for (; steps > 0; --steps) {
-      if (RandomBelow(6) == 0) CauseServerFault();
+      if (RandomBelow(6) == 0) CauseFault();
       DoRandomAction();
-      RunSeconds(RandomBelow(30) / 10.0);
+      RunAndConfirm(RandomBelow(30) / 10.0);
     }
     link.delay = server.quirks.maxReplySeconds = 0;
     // Late replies come now, and the client notices the lost ones, one after the other. That takes 90 to 300 s.
-    for (int i = 0; i < 9 || (i < 30 && ProtoController::HasPendingRequests()); ++i) RunSeconds(10);
-    Earnings_Module::GetModule().Refresh();  // as after a login: requests a reward that was lost twice
-    RunSeconds(5);
+    for (int i = 0; i < 9 || (i < 30 && ProtoController::HasPendingRequests()); ++i) RunAndConfirm(10);
+    // As after the next login. A reward whose request and its repetition were lost is requested again only then.
+    Earnings_Module::GetModule().Refresh();
+    RunAndConfirm(5);
     // A hello to the server may be pending.
-    for (int i = 0; i < 20 && ProtoController::HasPendingRequests(); ++i) RunSeconds(0.1);
+    for (int i = 0; i < 20 && ProtoController::HasPendingRequests(); ++i) RunAndConfirm(0.1);
   }
 
   static constexpr int never = -1;
+  int interruptedRequests = 0;  // how often WinRun() and PayForRevival() ended the connection during a request
   // The player wins a run, and must get its reward once. newFramesToDisconnect: the connection ends this many rendered
   // frames after the run.
   void WinRun(int newFramesToDisconnect) {
@@ -83,31 +90,37 @@ class RandomPlay {
     const int beansBefore = account->OwnedCount(beans), axesBefore = account->OwnedCount(axe);
     framesToDisconnect = newFramesToDisconnect;
     X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = gold, .OutBPItems = {{.Numebr = 1, .IiD = axe}}});
-    RunSeconds(0.1);
+    RunAndConfirm(0.1);
     hand.Press("领取");  // collect
     while (!CGameBoot::IsLobbyState() || CGameBoot::Instance()->IsSwitching()) player.RunFrame();
-    for (int i = 0; i < 4; ++i) RunSeconds(10);
-    constexpr int beansPerMap = 30, goldPerBean = 4;  // the run had one map
+    for (int i = 0; i < 4; ++i) RunAndConfirm(10);
+    constexpr int beansPerMap = 30, goldPerBean = 4;  // rules of the game. The run ended on its first map, which counts
     EXPECT_EQ(account->OwnedCount(beans) - beansBefore, beansPerMap + gold / goldPerBean);
     EXPECT_EQ(account->OwnedCount(axe) - axesBefore, 1);
     EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(beans)), account->OwnedCount(beans));
   }
 
-  // The hero dies in a run, alone. The player pays for a revival, and must pay once. newFramesToDisconnect: the
-  // connection ends this many rendered frames after the offer.
+  // The hero dies in a run, alone. The player pays for a revival, and must pay once, and the hero must live again.
+  // newFramesToDisconnect: the connection ends this many rendered frames after the offer.
   void PayForRevival(int newFramesToDisconnect) {
     constexpr int coins = 2, price = 50;
     const int coinsBefore = account->OwnedCount(coins);
-    App_Panel::Instance().ShowWindow(PanelType::WindowID_AloneRevive);
+    StartRun();  // a hero can only be revived once in a run
+    player.RunSeconds(5);
+    Player& hero = *WorldMgr::Get()->EntHost();
+    hero.BeHit({.num = 999'999});
+    player.RunSeconds(1);
+    EXPECT_TRUE(IsReviveOpen());
     player.RunSeconds(0.2);
     framesToDisconnect = newFramesToDisconnect;
     link.delay = 0.1;
-    for (int presses = 0; IsReviveOpen() && presses < 5; ++presses) {
-      hand.Press("50");  // the price is on the button
-      RunSeconds(40);
+    for (int presses = 0; IsReviveOpen() && presses < 5; ++presses) {  // again whenever the reply was lost
+      hand.Press("50");                                                // the price is on the button
+      RunAndConfirm(40);
     }
     EXPECT_FALSE(IsReviveOpen());
     EXPECT_EQ(coinsBefore - account->OwnedCount(coins), price);
+    EXPECT_FALSE(hero.IsDead());
   }
   void StartRun() {
     CGameBoot::Instance()->EnterToBattle();
@@ -123,20 +136,26 @@ class RandomPlay {
     EXPECT_FALSE(ProtoController::HasPendingRequests());
     const std::string stateBefore = DescribeClientState();
     RefreshAllFeatures();
+    for (const E_MSG_ID list : {E_MSG_ID_STORE_QUERY, E_MSG_ID_GET_ALL_ROLE, E_MSG_ID_GET_WORKSHOP_INFO,
+                                E_MSG_ID_QUERY_SALE_ITEM_LIST, E_MSG_ID_GET_BAG_LIST})
+      EXPECT_TRUE(ProtoController::IsPending(list)) << int(list);
     player.RunSeconds(5);
     EXPECT_EQ(stateBefore, DescribeClientState());
     for (const auto& [coin, balance] : account->balances)
       EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(coin)), balance) << coin;
+    std::map<int, int> receivedOrBought = received;
     for (const auto& [kind, list] : Shop_Module::GetModule().GetModuleData().AllSaleItemList) {
       for (const auto& offer : list) {
         const int itemsPerPurchase = CDTMgr::Instance().DT_SaleItem.GetDataById(offer->iSaleId)->iItemNum;
-        received[offer->iItemId] += offer->iBuyNum * itemsPerPurchase;
+        receivedOrBought[offer->iItemId] += offer->iBuyNum * itemsPerPurchase;
       }
     }
     for (const int item : trackedItems) {
       const int count = account->OwnedCount(item) + CountOnGround(item);
-      EXPECT_LE(count, received[item]) << item << " was doubled";
-      EXPECT_GE(count, received[item] - broken[item]) << item << " was lost";
+      EXPECT_LE(count, receivedOrBought[item]) << item << " was doubled";
+      // An axe may break while the connection is lost. Then the server never learns of it, and the player keeps the
+      // axe.
+      EXPECT_GE(count, receivedOrBought[item] - broken[item]) << item << " was lost";
     }
     for (const auto& [upgraded, level] : requestedLevels)
       EXPECT_LE(LevelOf(upgraded), level) << upgraded << " was raised twice for one press";
@@ -146,11 +165,12 @@ class RandomPlay {
   int RandomBelow(int limit) { return int(random() % unsigned(limit)); }
   static bool IsReviveOpen() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_AloneRevive); }
 
-  void RunSeconds(double seconds) {
+  // Lets the game run. The player presses OK whenever the client asks whether to connect again.
+  void RunAndConfirm(double seconds) {
     for (; seconds > 0; --seconds) {
       player.RunSeconds(std::min(seconds, 1.0));
       const bool isQuestionOpen = App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel);
-      if (isQuestionOpen) hand.Press("确定");  // OK: the client may connect again
+      if (isQuestionOpen) hand.Press("确定");  // OK
     }
   }
   void Reconnect() {  // the dead connection is closed after 10 s, and then the client connects again
@@ -158,8 +178,10 @@ class RandomPlay {
     player.RunSeconds(20);
   }
 
-  void CauseServerFault() {
-    constexpr int refusable = 8;  // the first of the list. A refused list would be missing until the next login
+  void CauseFault() {
+    // The first requests change something, and the others get a list. Only the first ones are refused: the client would
+    // request most lists again only after the next login.
+    constexpr int refusable = 8;
     const E_MSG_ID requests[] = {
         E_MSG_ID_UPGRADE_ROLE,         E_MSG_ID_STORE_UP,        E_MSG_ID_BUY_SALE_ITEM, E_MSG_ID_WORKSHOP_UP_LEVEL,
         E_MSG_ID_STORE_DELETE,         E_MSG_ID_CHANGE_ITEM_NUM, E_MSG_ID_BAG_SWAP,      E_MSG_ID_BAG_TIDY,
@@ -182,7 +204,7 @@ class RandomPlay {
     press();
     for (const double pause : {0.3, 0.7}) {
       if (RandomBelow(3) != 0) return;
-      RunSeconds(pause);
+      RunAndConfirm(pause);
       press();
     }
   }
@@ -198,19 +220,17 @@ class RandomPlay {
         return RequestUpgrade(hero, [=] { RoleEditing_Module::GetModule().SendUpgradeRoleReq(hero, stars); });
       }
       case 1: return RequestUpgrade(warehouse, [] { WareHouse_Module::GetModule().SendStoreUpReq(); });
-      case 2: {
+      case 2: {  // throws something away
         const auto& items = WareHouse_Module::GetModule().GetModuleData().GetAllItem();
         if (items.empty()) return;
         const int item = items[std::size_t(RandomBelow(int(items.size())))]->iItemID;
         return PressRepeatedly([=] { WareHouse_Module::GetModule().SendStoreDeleteReq(item, 1); });
       }
       case 3: {
-        const auto offers =
-            Shop_Module::GetModule().GetSaleItemList(EN_SALE_TYPE(1 + RandomBelow(EN_SALE_TYPE_MYSTICAL)));
+        const auto anyList = EN_SALE_TYPE(1 + RandomBelow(EN_SALE_TYPE_MYSTICAL));  // the last one
+        const auto offers = Shop_Module::GetModule().GetSaleItemList(anyList);
         if (offers.empty()) return;
         const Ref offer = offers[std::size_t(RandomBelow(int(offers.size())))];
-        // The client couldn't tell a bought axe from one that is being picked up.
-        if (offer->iItemId == axe && ProtoController::IsPending(E_MSG_ID_CHANGE_ITEM_NUM)) return;
         return PressRepeatedly([=] { Shop_Module::GetModule().SendBuySaleItemReq(*offer); });
       }
       case 4: {
@@ -223,21 +243,23 @@ class RandomPlay {
     }
   }
 
+  void EarnReward() {
+    const int reward = RandomBelow(2) ? axe : compost;
+    ++received[reward];
+    bag.SendChangeItemReq({{.Numebr = 1, .IiD = reward}}, OrginType::Battle);
+  }
+  void PickUp(int item, int count) {  // if the bag is full, the item falls to the ground
+    received[item] += count;
+    bag.PickUp({.Numebr = count, .IiD = item});
+  }
   void UseBag() {
-    BackPack_Module& bag = BackPack_Module::GetModule();
+    if (RandomBelow(10) == 0) return EarnReward();
     const std::vector<PropData> stacks = bag.GetModuleData()._Item;
-    const auto pickUp = [&](int item, int count) {
-      received[item] += count;
-      bag.PickUp({.Numebr = count, .IiD = item});
-    };
-    if (RandomBelow(10) == 0) {
-      const int reward = RandomBelow(2) ? axe : compost;
-      ++received[reward];
-      return bag.SendChangeItemReq({{.Numebr = 1, .IiD = reward}}, OrginType::Battle);
-    }
     if (stacks.empty() || RandomBelow(4) == 0)
-      return RandomBelow(2) ? pickUp(axe, 1) : pickUp(barrel, 1 + RandomBelow(3));
-    PropData chosen = stacks[std::size_t(RandomBelow(int(stacks.size())))];
+      return RandomBelow(2) ? PickUp(axe, 1) : PickUp(barrel, 1 + RandomBelow(3));
+    UseStack(stacks[std::size_t(RandomBelow(int(stacks.size())))]);
+  }
+  void UseStack(PropData chosen) {
     // Does nothing once the item has left its slot.
     const auto pressChosen = [&](const std::function<void(const PropData&)>& use) {
       PressRepeatedly([&] {
@@ -267,7 +289,9 @@ class RandomPlay {
         return bag.UpdateItemWear(chosen);
     }
   }
-  enum { axe = 30301, barrel = 70001, compost = 30205 };
+  // Items that are counted: a tool, a part for weapons, of which the bag has stacks, and one for the warehouse. The
+  // player doesn't use them up, except for axes.
+  enum { axe = items::axe, barrel = 70001, compost = 30205 };
   static constexpr int trackedItems[] = {axe, barrel, compost};
   std::map<int, int> received, broken;  // how many the player has got, and how many axes have broken; by item
   static int CountOnGround(int item) {
@@ -285,7 +309,7 @@ class RandomPlay {
     PressRepeatedly([&] {
       requestedLevels[upgraded] = std::max(requestedLevels[upgraded], LevelOf(upgraded) + 1);
       sendRequest();
-      if (RandomBelow(3) == 0) sendRequest();  // a double press
+      if (RandomBelow(3) == 0) sendRequest();  // two presses in the same frame
     });
   }
   static constexpr int warehouse = 0;
@@ -309,7 +333,6 @@ class RandomPlay {
       state += Format(" {0}", WorkShop_Module::GetModule().GetWorkShopLv(E_WORKSHOP_TYPE(type)));
     state += "\nbought:";
     for (const auto& [kind, list] : Shop_Module::GetModule().GetModuleData().AllSaleItemList) {
-      if (kind == EN_SALE_TYPE_HHZ) continue;  // the merchant has a list of his own
       for (const auto& offer : list) state += Format(" {0}x{1}", offer->iBuyNum, offer->iSaleId);
     }
     std::map<int, std::string> slots;  // sorts the stacks by their slots
@@ -327,6 +350,7 @@ class RandomPlay {
   LobbyPlayer player;
   Hand hand{[this] { player.RunFrame(); }};
   LobbyAccount* account = nullptr;
+  BackPack_Module& bag = BackPack_Module::GetModule();
   std::map<int, int> requestedLevels;  // the highest level that was requested, of each hero and of the warehouse
 };
 
@@ -341,7 +365,6 @@ TEST(BadLinks, ShowTheServersStateInTheEnd) {
     RandomPlay evening(seed);
     evening.Play(150);
     evening.ExpectServerState();
-    TakeFailures();  // the bad connection causes some
     if (HasFailure()) break;
   }
 }
@@ -352,22 +375,20 @@ TEST(BadLinks, CreditARunOnceWheneverTheConnectionEnds) {
     SCOPED_TRACE(framesToDisconnect);
     evening.WinRun(framesToDisconnect);
   }
-  TakeFailures();
+  EXPECT_GT(evening.interruptedRequests, 0);
 }
 
 TEST(BadLinks, ChargeARevivalOnceWheneverTheConnectionEnds) {
   RandomPlay evening(1);
-  evening.StartRun();
   for (int framesToDisconnect = 0; framesToDisconnect < 8; ++framesToDisconnect) {
     SCOPED_TRACE(framesToDisconnect);
     evening.PayForRevival(framesToDisconnect);
   }
-  TakeFailures();
+  EXPECT_GT(evening.interruptedRequests, 0);
 }
 
 TEST(BadLinks, CreditARunThoughTheServerForgotTheRequest) {
   RandomPlay evening(1);
   evening.IgnoreNextReward();
   evening.WinRun(RandomPlay::never);
-  TakeFailures();
 }
