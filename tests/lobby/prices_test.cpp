@@ -1,4 +1,5 @@
-// The text that the player reads if he can't pay a price.
+// The text that the player reads if he can't pay a price. The server decides that, and the client names what is
+// missing.
 #include <gmock/gmock.h>
 
 #include "app/lobby/heroes.h"
@@ -9,24 +10,21 @@
 #include "lobby/warehouse/ware_house_module.h"
 #include "lobby/workshop/workshop_module.h"
 #include "support/lobby_test.h"
+#include "support/sample_game.h"
 
 using testing::Contains;
+using testing::Not;
 
 namespace {
 
-constexpr int ranger = 1001;
 // The texts: "too few Lumo coins", "too few Lumo beans", "too few items".
 constexpr const char *tooFewCoins = "卢莫币不足", *tooFewBeans = "卢莫豆不足", *tooFewItems = "道具不足";
 
 void BuyStar() {
   constexpr int stars = 1;
-  RoleEditing_Module::GetModule().GetModuleData().isUpgradeUnclear = false;  // as after a list of the heroes
-  RoleEditing_Module::GetModule().SendUpgradeRoleReq(ranger, stars);
+  RoleEditing_Module::GetModule().SendUpgradeRoleReq(heroes::ranger, stars);
 }
-void EnlargeWarehouse() {
-  WareHouse_Module::GetModule().GetModuleData().mayHaveUpgraded = false;  // as after a list of its items
-  WareHouse_Module::GetModule().SendStoreUpReq();
-}
+void EnlargeWarehouse() { WareHouse_Module::GetModule().SendStoreUpReq(); }
 void RefreshMerchantsGoods() {
   constexpr bool hasWatchedAd = false;
   NPCTask_Module::SendReqHHZStoreRefresh(hasWatchedAd);
@@ -37,10 +35,9 @@ struct PriceTest : LobbyTest {};
 }  // namespace
 
 TEST_F(PriceTest, NamesTheMoneyOrItemsThatAreMissing) {
-  constexpr int coins = 2, wheat = 30201;
+  constexpr int coins = 2;
   LobbyAccount& account = server.Account(77);
-  GiveHero(account, ranger);
-  Rangeland_Module::GetModule().GetModuleData().usLevel = 1;
+  GiveHero(account, heroes::ranger);
   struct Case {
     const char *purchase, *expectedTip;
     std::function<void()> request;
@@ -56,8 +53,8 @@ TEST_F(PriceTest, NamesTheMoneyOrItemsThatAreMissing) {
       // He has only a part of the price.
       {"a star for wheat and beans", tooFewBeans,
        [&] {
-         account.store[wheat] = 99;  // more than the price
-         GiveHero(account, ranger)->nLvl = 5;
+         account.store[items::wheat] = 99;             // more than the price
+         GiveHero(account, heroes::ranger)->nLvl = 5;  // from here on, a star also costs beans
          BuyStar();
        }},
       {"warehouse, for coins and timber", tooFewItems,
@@ -70,6 +67,8 @@ TEST_F(PriceTest, NamesTheMoneyOrItemsThatAreMissing) {
   RefreshMerchantsGoods();  // the first time is free
   RunSeconds(1);
   for (const auto& [purchase, expectedTip, request] : cases) {
+    RefreshLikeALogin();  // after a refusal, the client sends no further upgrade until it has a new list
+    EXPECT_THAT(hand.ReadScreen(), Not(Contains(expectedTip))) << purchase;
     request();
     RunSeconds(0.5);
     EXPECT_THAT(hand.ReadScreen(), Contains(expectedTip)) << purchase;

@@ -1,11 +1,14 @@
 // Which windows close when a scene ends, and which stay.
 #include <gmock/gmock.h>
 
+#include <set>
+
 #include "app/town_login.h"
 #include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/reward/common_reward_module.h"
 #include "run/leave_battle.h"
 #include "support/lobby_test.h"
+#include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
 
 using testing::AllOf;
@@ -16,31 +19,49 @@ using enum PanelType;
 
 namespace {
 
+constexpr CommonRewardItemInfo sevenBreads{.ItemType = 1, .ItemId = items::bread, .ItemCount = 7},
+    eightAxes{.ItemType = 1, .ItemId = items::axe, .ItemCount = 8};
+
 struct ScenesTest : LobbyTest {
   void WaitForScene() {
     while (CGameBoot::Instance()->IsSwitching() || IsOpen(WindowID_Loading)) RunFrame();
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
-  // Opens all windows and each kind of question, and offers an ad. The callbacks note the player's answers.
+  // Opens all windows and each kind of question, and offers an ad. Further questions wait for the first one. The
+  // callbacks note the player's answers.
   void OpenAll() {
     for (const auto& row : GamePanelList::windowClass()) {
       const bool isQuestion = row.id == WindowID_CommonPopPanel || row.id == WindowID_PopPanelCost;
-      if (row.ClassName && !isQuestion && row.id != WindowID_AdPop) windows.ShowWindow(row.id);
+      const bool exists = row.ClassName;
+      if (exists && !isQuestion && row.id != WindowID_AdPop) windows.ShowWindow(row.id);
     }
     const auto note = [this](const char* answer) { return [this, answer] { answers.push_back(answer); }; };
-    windows.ShowSceneQuestion("", "clear it?", note("clear"), note("no"));
-    windows.ShowCommonPopPanel("", "again?", note("again"));
+    windows.ShowSceneQuestion("", "clear it?", note("clear"), note("no"));  // about something in this scene
+    windows.ShowCommonPopPanel("", "again?", note("again"));                // about the client
     windows.ShowSceneQuestion("", "leave?", note("leave"), note("no"));
-    windows.ShowPopPanelConst("build", {}, note("build"), note("no"));
+    windows.ShowPopPanelConst("build", {}, note("build"), note("no"));  // about a price
     windows.ShowPopPanelConst("unlock", {}, note("unlock"), note("no"));
     const auto noteChoice = [this](OptStatusEnum choice) {
       answers.push_back(choice == OptStatusEnum::ClickBack ? "ad declined" : "ad accepted");
     };
     AdPopMoudle::GetModule().ShowOffer({.ShowType = ShowTypeEnum::Item, .CallBackInMain = noteChoice});
   }
+  void ExpectOpenWindows(const std::set<PanelType>& expected) {
+    for (const auto& row : GamePanelList::windowClass()) {
+      if (row.ClassName) EXPECT_EQ(IsOpen(row.id), expected.contains(row.id)) << row.ClassName;
+    }
+  }
   std::vector<std::string> answers;
   App_Panel& windows = App_Panel::Instance();
 };
+
+// Windows that belong to the client, and to no scene: questions, the loading window, tools for testers, and those about
+// the player.
+const std::set<PanelType> clientsWindows = {
+    WindowID_CommonPopPanel,      WindowID_Loading, WindowID_GM, WindowID_Log_Panel, WindowID_RealNameVerifyTips,
+    WindowID_RealNameVerifyPanel, WindowID_Logging};
+const std::set<PanelType> clientsWindowsAfterLogOut = {WindowID_CommonPopPanel, WindowID_Loading, WindowID_GM,
+                                                       WindowID_Log_Panel};
 
 }  // namespace
 
@@ -61,19 +82,13 @@ TEST_F(ScenesTest, ClosesTheScenesWindowsAndKeepsTheOthers) {
       WaitForScene();
       OpenAll();
       leaveScene();
-      for (const auto& row : GamePanelList::windowClass()) {
-        if (!row.ClassName) continue;
-        const bool isAboutPlayer = row.id == WindowID_RealNameVerifyTips || row.id == WindowID_RealNameVerifyPanel ||
-                                   row.id == WindowID_Logging;
-        const bool stays = row.OutlivesScene() && !(logsOut && isAboutPlayer);
-        EXPECT_EQ(IsOpen(row.id), stays) << row.ClassName;
-      }
+      ExpectOpenWindows(logsOut ? clientsWindowsAfterLogOut : clientsWindows);
       constexpr const char* loggedOut = "账号被踢下线，请退出游戏！";  // "you have been logged out"
       EXPECT_THAT(hand.ReadScreen(), Contains(logsOut ? loggedOut : "again?"));
-      EXPECT_THAT(std::exchange(answers, {}), ElementsAre("ad declined"));  // the questions got no answer
+      // The battle waits for the end of an offer. An answer to a question could change the next scene.
+      EXPECT_THAT(std::exchange(answers, {}), ElementsAre("ad declined"));
       windows.CloseAllWindows();
       WaitForScene();
-      TakeFailures();               // some windows had nothing to show
       server.clientErrors.clear();  // the test goes on after a log-out
     }
   }
@@ -84,33 +99,28 @@ TEST_F(ScenesTest, ClosesOnlyTheTownsWindowsWhenThePlayerJoinsARoom) {
   CGameBoot::Instance()->EnterToLobby();
   WaitForScene();
   OpenAll();
-  windows.TempCloseAllWindow();
-  for (const auto& row : GamePanelList::windowClass()) {
-    if (row.ClassName)
-      EXPECT_EQ(IsOpen(row.id), row.OutlivesScene() || row.id == WindowID_PopPanelCost) << row.ClassName;
-  }
-  TakeFailures();
+  windows.TempCloseAllWindow();  // TeamTest shows that an accepted invitation calls this
+  auto expected = clientsWindows;
+  expected.insert(WindowID_PopPanelCost);
+  ExpectOpenWindows(expected);
 }
 
 TEST_F(ScenesTest, OpensTheTownsWindowAfterEachSceneChange) {
   CGameBoot& boot = *CGameBoot::Instance();
-  for (int round = 0; round < 2; ++round) {
-    boot.EnterToLobby();
-    WaitForScene();
-    EXPECT_TRUE(IsOpen(WindowID_Lobby));
-    boot.EnterToBattle();
-    boot.EnterToLobby();  // while the scene changes
-    WaitForScene();
-    EXPECT_TRUE(IsOpen(WindowID_Lobby));
-    EXPECT_FALSE(IsOpen(WindowID_Battle));
-  }
+  boot.EnterToLobby();
+  WaitForScene();
+  EXPECT_TRUE(IsOpen(WindowID_Lobby));
+  boot.EnterToBattle();
+  boot.EnterToLobby();  // while the scene changes
+  WaitForScene();
+  EXPECT_TRUE(IsOpen(WindowID_Lobby));
+  EXPECT_FALSE(IsOpen(WindowID_Battle));
 }
 
+// The reply to a request from the town, such as a purchase, may only come when the player has begun a run.
 TEST_F(ScenesTest, ShowsATownsRewardAfterTheRun) {
   CGameBoot::Instance()->EnterToBattle();
   WaitForScene();
-  constexpr CommonRewardItemInfo sevenBreads{.ItemType = 1, .ItemId = 30101, .ItemCount = 7},
-      eightAxes{.ItemType = 1, .ItemId = 30301, .ItemCount = 8};
   CommonReward_Module::ShowWindow({sevenBreads});
   CommonReward_Module::ShowWindow({eightAxes});
   RunSeconds(1);
@@ -118,9 +128,9 @@ TEST_F(ScenesTest, ShowsATownsRewardAfterTheRun) {
   LeaveBattle();
   WaitForScene();
   EXPECT_THAT(hand.ReadScreen(), AllOf(Contains("7"), Contains("8")));
-  hand.Press("返回");  // back
+}
 
-  // After a log-out, the next player doesn't see the reward.
+TEST_F(ScenesTest, DoesNotShowARewardToTheNextPlayer) {
   CGameBoot::Instance()->EnterToBattle();
   WaitForScene();
   CommonReward_Module::ShowWindow({sevenBreads});

@@ -32,14 +32,16 @@ struct OnAnyScreen : testing::WithParamInterface<ScreenSize>, ScopedScreenSize, 
     EXPECT_NEAR(actual.x, pixels.x, 0.1);
     EXPECT_NEAR(actual.y, pixels.y, 0.1);
   }
-  // Drags the node with this text. It has to move exactly as far as the finger.
-  void ExpectToFollow(const char* text, Vector2 distance) {
+  // Drags the node with this text. It has to move exactly as far as the finger. lag: the node stays behind by this part
+  // of the distance.
+  void ExpectToFollow(const char* text, Vector2 distance, float lag = 0) {
     Node& node = hand.Find(text);
+    const Vector2 before = ToPixels(node.WorldTransform().position) - distance * lag;
     hand.PutFinger(node);
-    hand.MoveFinger(distance);  // begins the drag
-    const Vector2 before = ToPixels(node.WorldTransform().position);
     hand.MoveFinger(distance);
     ExpectAt(node, before + distance);
+    hand.MoveFinger(distance);
+    ExpectAt(node, before + distance + distance);
     hand.LiftFinger();
   }
 };
@@ -89,7 +91,8 @@ TEST_P(OnAnyScreen, DraggedItemFollowsTheFinger) {
   stack->iItemCount = 55;
   BackPack_Module::GetModule().SendPropAllDataReq();
   Open(PanelType::WindowID_BackPack);
-  ExpectToFollow("55", {100, 60});
+  constexpr float firstStep = 0.25f;  // of the hand's four. It begins the drag, and the item follows from there on
+  ExpectToFollow("55", {100, 60}, firstStep);
 }
 
 TEST_P(OnAnyScreen, StickFollowsTheThumb) {

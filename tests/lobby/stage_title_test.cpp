@@ -16,6 +16,8 @@ TEST_F(StageTitle, NamesTheMapForASecondOnceItCanBeSeen) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(firstMapsTitle)));
   while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
   EXPECT_THAT(hand.ReadScreen(), Contains(firstMapsTitle));
-  RunSeconds(1.1);
+  RunSeconds(0.8);
+  EXPECT_THAT(hand.ReadScreen(), Contains(firstMapsTitle));
+  RunSeconds(0.3);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(firstMapsTitle)));
 }

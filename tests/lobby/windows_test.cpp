@@ -38,13 +38,20 @@ class AllWindowsTest : public UiTest {
     constexpr bool alsoHidden = true;
     for (const Button* const button : window.GetAllBelow<Button>(alsoHidden)) {
       const Node& part = *button->GetNode().Parent();
-      std::multiset<std::string> texts;
-      for (const Text* const text : part.GetAllBelow<Text>(alsoHidden)) texts.insert(text->text);
-      for (const InputField* const field : part.GetAllBelow<InputField>(alsoHidden))
-        texts.insert(field->GetNode().name);
-      texts.erase("");
-      if (texts.contains(ok) && texts.contains(cancel)) EXPECT_GT(texts.size(), 2u) << window.name;
+      std::set<std::string> labels, otherTexts;
+      for (const Text* const text : part.GetAllBelow<Text>(alsoHidden))
+        (IsOnButton(text->GetNode()) ? labels : otherTexts).insert(text->text);
+      otherTexts.erase("");
+      const bool isQuestion = labels.contains(ok) && labels.contains(cancel);
+      const bool hasField = !part.GetAllBelow<InputField>(alsoHidden).empty();
+      if (isQuestion) EXPECT_TRUE(hasField || !otherTexts.empty()) << window.name;
     }
+  }
+  static bool IsOnButton(const Node& text) {
+    for (const Node* node = &text; node; node = node->Parent()) {
+      if (node->Get<Button>()) return true;
+    }
+    return false;
   }
   // A player can only scroll a list whose lines have a common parent with a layout.
   static void ExpectScrollableLists(const Node& window) {
@@ -72,15 +79,20 @@ class AllWindowsTest : public UiTest {
 TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
   ErrorLog errors;
   int windowCount = 0;
+  std::set<std::string> withNothingToShow;  // these close themselves
   for (const auto& row : GamePanelList::windowClass()) {
-    if (!row.ClassName || !Windows::Find(row.ClassName)) continue;
+    if (!row.ClassName) continue;
+    ASSERT_TRUE(Windows::Find(row.ClassName)) << row.ClassName;
     ++windowCount;
     for (int round = 0; round < 2; ++round) {
       panels.ShowWindow(row.id);
       EXPECT_TRUE(panels.IsWindowOpened(row.id)) << row.ClassName;
       for (int i = 0; i < 15; ++i) RunFrame(0.02);
       EXPECT_THAT(errors.Take(), IsEmpty()) << row.ClassName;
-      if (!panels.IsWindowOpened(row.id)) continue;  // it has nothing to show
+      if (!panels.IsWindowOpened(row.id)) {
+        withNothingToShow.insert(row.ClassName);
+        continue;
+      }
       const Node& window = *CUIFrame::Instance().GetControl(row.ClassName)->ViewObj;
       // These two get their question from the caller, and here there is none.
       const bool hasCallersQuestion =
@@ -98,29 +110,35 @@ TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
     }
     EXPECT_THAT(errors.Take(), IsEmpty()) << row.ClassName;
   }
-  EXPECT_GT(windowCount, 3);
+  EXPECT_THAT(withNothingToShow, ElementsAre("AchieveHint_Control", "NpcAward_Control", "SkillSelect_Control",
+                                             "TeamUp_NotifyInvite_Control"));
   // Every 26 s, the client destroys one of the windows that were closed long ago.
-  for (int i = 0; i < 20 * windowCount; ++i) RunFrame(27);
+  for (int i = 0; i < 2 * windowCount; ++i) RunFrame(27);
   for (const char* const layer : {"UIRoot", "PanelTop"}) {
     for (const auto& child : Node::Find(layer)->Children()) ADD_FAILURE() << child->name << " is still there";
   }
   EXPECT_THAT(errors.Take(), IsEmpty());
 }
 
-TEST_F(AllWindowsTest, GuideMarksAButtonUntilItIsPressed) {
+TEST_F(AllWindowsTest, GuideMarksTheContextButtonUntilItIsPressed) {
   RegisterEffectTemplates();
   using Steps = N::Mode_BattleGuide;
   panels.ShowWindow(PanelType::WindowID_BattleGuide);
-  const auto marksButton = [&](const char* tutorialStep, int subStep) {
+  const Node& guide = *CUIFrame::Instance().GetControl("BattleGuide_Control")->ViewObj;
+  const auto marksContextButton = [&](const char* tutorialStep, int subStep) {
     CUIFrame::SendNotification(tutorialStep, subStep);
     for (int i = 0; i < 50; ++i) RunFrame(0.1);
-    return !Node::Find("UIRoot")->GetAllBelow<ParticleSystem>().empty();
+    const auto marks = guide.GetAllBelow<ParticleSystem>();
+    return !marks.empty() &&
+           marks[0]->GetNode().WorldTransform().position == guide.Child("offset/pickPos").WorldTransform().position;
   };
-  EXPECT_TRUE(marksButton(Steps::Step_PickAxe, 3));   // "take the axe"
-  EXPECT_FALSE(marksButton(Steps::Step_PickAxe, 4));  // the hero has the axe
-  EXPECT_TRUE(marksButton(Steps::Step_Finish, 2));    // "press the button for the next level"
+  constexpr int canTakeAxe = 3, hasAxe = 4, canLeave = 2;  // steps within a step
+  EXPECT_TRUE(marksContextButton(Steps::Step_PickAxe, canTakeAxe));
+  EXPECT_FALSE(marksContextButton(Steps::Step_PickAxe, hasAxe));
+  EXPECT_TRUE(marksContextButton(Steps::Step_Finish, canLeave));
 }
 
+// Other tests compare such lists.
 TEST_F(AllWindowsTest, RecorderListsActionsInTheirOrder) {
   Recorder recorder;
   Recorder::RecordPosts();
