@@ -50,6 +50,7 @@
 #include "support/config.h"
 #include "support/failures.h"
 #include "support/sample_game.h"
+#include "support/table_rows.h"
 #include "support/wait_for.h"
 #include "ui/framework/app_panel.h"
 
@@ -66,14 +67,10 @@ using testing::Not;
 namespace {
 
 constexpr int newMonster = 119901;  // a monster that only the new tables have
-constexpr const char* newRows = R"(
-[Character_Char]
-iID     sName     iTypeID  iBoiType  iWeaponID  iAttackrangetype  iSpeed  iRotateSpeed  iAttack  iHP  iBodyAttack  iQuality  sHpTeamAdd  sBodyScale  sBackRatio  sActionSpeed         sAttackRange  sscoutRange  STRINGBossSkill  iReadCollider
-119901  Newcomer  2        2         0          2                 250     360           8        100  4            2         2;5000      1           1000        1|1|1|1|1|1|1|1|1|1  8             12           ""               1
-[Soldier_soldier]
-iCharID  iDropRadius  iHpDropPer  iRandomType  sDropList    sDropList1
-119901   2            0           2            1;0;8;10000  2;3;12;6000
-)";
+std::string NewRows() {
+  return TableRow("Character_Char", {{"iID", newMonster}, {"iHP", 100}, {"iReadCollider", 1}}) +
+         TableRow("Soldier_soldier", {{"iCharID", newMonster}});
+}
 
 // The food of the hens, in the old and in the new tables. With wheat, the player catches a hen in 100 % of the cases,
 // and then in 50 %. Both cells have the same length, since the file of the tables also stores lengths.
@@ -91,6 +88,12 @@ std::string ColliderFile() {
   for (const int number : {capsule, centerX, centerY, centerZ, radius, length, unused})
     file.append(reinterpret_cast<const char*>(&number), sizeof number);
   return file;
+}
+
+std::string Zip(const std::vector<std::pair<std::string, std::string>>& files) {  // names and contents
+  std::vector<ZipFile> entries;
+  for (const auto& [name, bytes] : files) entries.push_back({name, bytes, DateTime()});
+  return MakeZip(entries);
 }
 
 // A client that shows its login window, and loads its tables itself. LobbyPlayer has those of the sample game.
@@ -153,12 +156,12 @@ class Launch : public testing::Test {
     std::filesystem::remove_all(folder);
     std::filesystem::create_directories(folder);
     Assets::SetRoot(SampleGameFolder());
-    newTables = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value() + WriteConfigBlob(newRows);
+    newTables = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value() + WriteConfigBlob(NewRows());
     newTables.replace(newTables.find(oldFoodCell), oldFoodCell.size(), newFoodCell);
     std::string padding(3 << 20, '\0');  // makes the download large enough to see its progress
     std::mt19937 random(7);
     for (char& byte : padding) byte = char(random());
-    archive = MakeZip({{"data.bytes", newTables, {}}, {"padding", padding, {}}});
+    archive = Zip({{"data.bytes", newTables}, {"padding", padding}});
   }
   // Lets the web server send this for the new tables. It starts if it doesn't run yet.
   void SetDownload(const WebServer::PreparedReply& reply) {
@@ -192,7 +195,7 @@ class Launch : public testing::Test {
     WaitForProcess(StartProcess(steps));
   }
 
-  Ref<TResFileData> NewTablesFile() const {
+  Ref<TResFileData> NewTablesFile() const {  // as the lobby describes it
     const auto file = Make<TResFileData>();
     file->eResType = E_RES_PKG_TYPE_CONF;
     file->sUrl = url;
@@ -206,7 +209,6 @@ class Launch : public testing::Test {
     std::snprintf(text, sizeof text, "%08x", crc);
     return text;
   }
-  Client::Options OfferNewTables() const { return {.offeredFiles = {NewTablesFile()}}; }
   // The files in the folder of the downloaded tables.
   std::vector<std::string> StoredFiles() const {
     const std::filesystem::path tables = folder + "/tulk/ClientDataTable";
@@ -230,7 +232,7 @@ constexpr const char* noReplyText = "服务器没有响应,请重试";  // "the 
 TEST_F(Launch, DownloadsNewTablesOnceAndShowsTheProgress) {
   RunInProcess([&] {
     SetDownload({.bytes = archive, .holdsBody = true});
-    Client client(OfferNewTables());
+    Client client({.offeredFiles = {NewTablesFile()}});
     const auto showsProgress = [&] {  // "updating: 0.1 MB of 3.…"
       return std::ranges::any_of(client.hand.ReadScreen(),
                                  [](const std::string& text) { return text.starts_with("正在更新 0.1MB/3."); });
@@ -243,7 +245,7 @@ TEST_F(Launch, DownloadsNewTablesOnceAndShowsTheProgress) {
     EXPECT_THAT(StoredFiles(), ElementsAre("china/data.bytes"));  // nothing else stays of the archive
   });
   RunInProcess([&] {
-    Client client(OfferNewTables());
+    Client client({.offeredFiles = {NewTablesFile()}});
     EXPECT_TRUE(Client::HasNewData());
     EXPECT_TRUE(client.ReachesLogin());
     EXPECT_THAT(web->TakeRequests(), IsEmpty());
@@ -251,19 +253,19 @@ TEST_F(Launch, DownloadsNewTablesOnceAndShowsTheProgress) {
 }
 
 TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
-  const std::string otherData = MakeZip({{"data.bytes", newTables + " ", {}}}), noData = MakeZip({{"a", "b", {}}});
+  const std::string otherData = Zip({{"data.bytes", newTables + " "}}), noData = Zip({{"a", "b"}});
   std::string damaged = archive;
   damaged[damaged.size() / 2] ^= 1;
-  std::string badlyPacked = MakeZip({{"data.bytes", newTables, {}}, {"padding", std::string(100, 'n'), {}}});
+  std::string badlyPacked = Zip({{"data.bytes", newTables}, {"padding", std::string(100, 'n')}});
   constexpr int nameLength = 7;
   badlyPacked[badlyPacked.find("padding") + nameLength + 2] ^= 1;  // the third of its packed bytes
-  const std::string largeUnpacked =
-      MakeZip({{"data.bytes", newTables, {}}, {"padding", std::string(8 << 20, 'n'), {}}});
+  const std::string largeUnpacked = Zip({{"data.bytes", newTables}, {"padding", std::string(8 << 20, 'n')}});
   static int64_t freeBytes;  // on the device. Static, since GetAvailableSize takes a function without captures
   const struct {
     const char* name;
     WebServer::PreparedReply reply;
-    std::string archive;                                   // the lobby names its size and check sum
+    std::string archive;  // the lobby names its size and check sum
+    // If the download fails, the text says why.
     const char* question = "游戏数据更新失败,是否重试？";  // "the update has failed, try again?"
     int64_t freeBytes = gigabyte;
   } cases[] = {
@@ -318,7 +320,7 @@ TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
 TEST_F(Launch, RequestsTheListAgainWhenThePlayerRetries) {
   RunInProcess([&] {
     SetDownload({.status = 404});
-    Client client(OfferNewTables());
+    Client client({.offeredFiles = {NewTablesFile()}});
     EXPECT_TRUE(client.ReachesLogin());
     const auto failsAgain = [&] {
       client.hand.Press(ok);
@@ -342,6 +344,8 @@ TEST_F(Launch, RequestsTheListAgainWhenThePlayerRetries) {
   });
 }
 
+// The player tries again, and corrects his password before the list has come. The login begins a new connection, on
+// which the client has to request the list again. Otherwise he would play with the old tables.
 TEST_F(Launch, LoadsNewTablesThoughThePlayerLogsInDuringTheRetry) {
   RunInProcess([&] {
     const auto broken = NewTablesFile();
@@ -367,7 +371,7 @@ TEST_F(Launch, LoadsNewTablesThoughThePlayerLogsInDuringTheRetry) {
 TEST_F(Launch, LoadsNoTablesIntoTheTownWhenARetryFindsNothingNew) {
   RunInProcess([&] {
     SetDownload({.status = 404});
-    Client client(OfferNewTables());
+    Client client({.offeredFiles = {NewTablesFile()}});
     EXPECT_TRUE(client.ReachesLogin());
     client.EnterTown();
     SetDownload({.bytes = archive});
@@ -404,9 +408,9 @@ TEST_F(Launch, StartsWheneverTheClientWasKilledBefore) {
   std::mt19937 random(11);
   int unfinishedUpdates = 0;
   for (int round = 0; round < 10; ++round) {
-    const auto microseconds = random() % 200'000;  // from the beginning of the download until the client is killed
+    const auto microseconds = random() % 200'000;  // with a folder for the download, until the client is killed
     const pid_t process = StartProcess([&] {
-      Client client(OfferNewTables());
+      Client client({.offeredFiles = {NewTablesFile()}});
       std::thread([=] {
         WaitFor([&] { return std::filesystem::exists(tables); });
         usleep(microseconds);
@@ -424,7 +428,7 @@ TEST_F(Launch, StartsWheneverTheClientWasKilledBefore) {
   }
   EXPECT_GT(unfinishedUpdates, 0);
   RunInProcess([&] {
-    Client client(OfferNewTables());
+    Client client({.offeredFiles = {NewTablesFile()}});
     EXPECT_TRUE(client.ReachesLogin());
     EXPECT_TRUE(Client::HasNewData());
   });
@@ -435,7 +439,7 @@ TEST_F(Launch, StartsWheneverTheClientWasKilledBefore) {
 
 TEST_F(Launch, GivesTheSameBattleAfterADownloadAndAfterARestart) {
   const auto play = [&](const std::string& resultFile, bool hasNewTablesAtStart) {
-    Client client(OfferNewTables());
+    Client client({.offeredFiles = {NewTablesFile()}});
     EXPECT_TRUE(client.ReachesLogin());
     // What the client has read from the old tables is read again.
     EXPECT_TRUE(ConfigMgr::Get().GetColliderData(newMonster));
@@ -466,7 +470,7 @@ TEST_F(Launch, GivesTheSameBattleAfterADownloadAndAfterARestart) {
 TEST_F(Launch, UsesTablesThatWereDownloadedInTheTownOnlyAfterTheLogOut) {
   RunInProcess([&] {
     SetDownload({.status = 404});
-    Client client(OfferNewTables());
+    Client client({.offeredFiles = {NewTablesFile()}});
     EXPECT_TRUE(client.ReachesLogin());
     client.EnterTown();
     SetDownload({.bytes = archive});
@@ -480,7 +484,7 @@ TEST_F(Launch, UsesTablesThatWereDownloadedInTheTownOnlyAfterTheLogOut) {
     EXPECT_TRUE(Client::HasNewData());
   });
   RunInProcess([&] {
-    Client client(OfferNewTables());
+    Client client({.offeredFiles = {NewTablesFile()}});
     EXPECT_TRUE(Client::HasNewData());
   });
 }
@@ -489,7 +493,7 @@ TEST_F(Launch, UsesTablesThatWereDownloadedInTheTownOnlyAfterTheLogOut) {
 TEST_F(Launch, AsksNoSecondTimeInTheTownWhetherToRetry) {
   RunInProcess([&] {
     SetDownload({.status = 404});
-    Client client(OfferNewTables());
+    Client client({.offeredFiles = {NewTablesFile()}});
     EXPECT_TRUE(client.ReachesLogin());
     client.EnterTown();
     web->TakeRequests();
@@ -568,7 +572,7 @@ TEST_F(Launch, AsksNothingOverTheLoginWhenADownloadFromTheTownLeadsThere) {
     std::filesystem::create_directories(folder);
     RunInProcess([&] {
       SetDownload({.status = 404});
-      Client client(OfferNewTables());
+      Client client({.offeredFiles = {NewTablesFile()}});
       EXPECT_TRUE(client.ReachesLogin());
       client.EnterTown();
       SetDownload({.bytes = archive, .holdsBody = true});
@@ -595,7 +599,7 @@ TEST_F(Launch, ShowsNoProgressOfTheLastDownloadAfterALogOut) {
   };
   RunInProcess([&] {
     SetDownload({.bytes = std::string(archive.size(), 'x')});  // has the wrong check sum
-    Client client(OfferNewTables());
+    Client client({.offeredFiles = {NewTablesFile()}});
     EXPECT_TRUE(client.RunUntil([&] { return showsProgress(client); }));
     EXPECT_TRUE(client.ReachesLogin());
     client.lobby.ignoresRequests = true;
@@ -619,25 +623,33 @@ TEST_F(Launch, DownloadsNewTablesBeforeEachLogin) {
   });
 }
 
-// A package with bundles of its own, and a pack that changes one of them.
+// The description of a client's bundles: their version, and the check sum of each. A bundle with another check sum has
+// changed.
+static std::string Describe(int version, const std::vector<std::pair<std::string, int>>& bundles) {
+  std::string text = "ver=" + std::to_string(version) + "\n\n";
+  for (const auto& [name, checkSum] : bundles)
+    text +=
+        name + "|" + std::to_string(checkSum) + "|0123456789abcdef0123456789abcdef\n\n";  // a hash that nothing reads
+  return text;
+}
+
+// The installed client has two bundles of pictures. A pack that it downloads changes one of them, and adds a new
+// bundle.
 TEST_F(Launch, ShowsThePicturesOfANewPackUntilANewerClientComes) {
   const std::string package = folder + "/package", bundles = package + "/AssetBundles/Android/",
-                    hash = "|0123456789abcdef0123456789abcdef\n\n";
+                    description = "AssetDatabase.manifest";
   FileUtils::CreateDirectory(bundles);
   for (const auto& entry : std::filesystem::directory_iterator(SampleGameFolder()))
     std::filesystem::create_symlink(entry.path(), std::filesystem::path(package) / entry.path().filename());
   FileUtils::SaveFile(bundles + "Android", "Bundle images_itemicon\nBundle images_common\n");
-  FileUtils::SaveFile(bundles + "AssetDatabase.manifest",
-                      "ver=5\n\nimages_itemicon|1" + hash + "images_common|1" + hash);
+  FileUtils::SaveFile(bundles + description, Describe(5, {{"images_itemicon", 1}, {"images_common", 1}}));
   FileUtils::SaveFile(bundles + "images_itemicon", QVEncUtil::PackOffset("Sprite old\n"));
   FileUtils::SaveFile(bundles + "images_common", QVEncUtil::PackOffset("Sprite same\n"));
   const std::string pack =
-      MakeZip({{"Android", "Bundle images_itemicon shader_new\nBundle images_common\n", {}},
-               {"AssetDatabase.manifest",
-                "ver=7\n\nimages_itemicon|2" + hash + "shader_new|1" + hash + "images_common|1" + hash,
-                {}},
-               {"images_itemicon", QVEncUtil::PackOffset("Sprite new\n"), {}},
-               {"shader_new", QVEncUtil::PackOffset("Material new\n"), {}}});
+      Zip({{"Android", "Bundle images_itemicon shader_new\nBundle images_common\n"},
+           {description, Describe(7, {{"images_itemicon", 2}, {"shader_new", 1}, {"images_common", 1}})},
+           {"images_itemicon", QVEncUtil::PackOffset("Sprite new\n")},
+           {"shader_new", QVEncUtil::PackOffset("Material new\n")}});
   const auto loadablePictures = [] {
     std::string names;
     for (const char* const name : {"ItemIcon/old", "ItemIcon/new", "Common/same"})
@@ -656,7 +668,7 @@ TEST_F(Launch, ShowsThePicturesOfANewPackUntilANewerClientComes) {
     web->Put("/pack", {{.bytes = pack}});
     web->Put("/list", {{.bytes = list, .type = "text/plain"}});
     const auto file = Make<TResFileData>();
-    constexpr int listOfPacks = 6;
+    constexpr int listOfPacks = 6;  // no value of E_RES_PKG_TYPE
     file->eResType = listOfPacks;
     file->sUrl = web->Url("/list");
     file->iFileSize = int(list.size());
@@ -672,7 +684,7 @@ TEST_F(Launch, ShowsThePicturesOfANewPackUntilANewerClientComes) {
     EXPECT_EQ(loadablePictures(), " ItemIcon/new Common/same");
   });
   // The client itself gets newer bundles than those of the pack.
-  FileUtils::SaveFile(bundles + "AssetDatabase.manifest", "ver=8\n\nimages_itemicon|3" + hash);
+  FileUtils::SaveFile(bundles + description, Describe(8, {{"images_itemicon", 3}, {"images_common", 1}}));
   RunInProcess([&] {
     Client client({.package = package});
     EXPECT_TRUE(client.ReachesLogin());
@@ -685,7 +697,7 @@ TEST_F(Launch, StopsTheUpdateWhenItsWindowIsClosedAtAnyTime) {
   for (const int frames : {0, 3, 20, 60}) {  // since the start
     RunInProcess([&] {
       SetDownload({.bytes = archive, .holdsBody = true});
-      Client client(OfferNewTables());
+      Client client({.offeredFiles = {NewTablesFile()}});
       for (int frame = 0; frame < frames; ++frame) client.RunFrame();
       App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
       if (frames == 3) Node::Find("NetWorkMgr")->Destroy();  // also without a connection
