@@ -61,7 +61,7 @@ struct BagPlay : LobbyTest {
   }
   // duringLoading: called in each frame until the battle has a hero.
   void EnterBattle(const std::function<void()>& duringLoading = [] {}) {
-    bag.SendPropAllDataReq();
+    bag.SendPropAllDataReq();  // as after a login
     RunFrames();
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !WorldMgr::Get()->EntHost()) {
@@ -70,6 +70,7 @@ struct BagPlay : LobbyTest {
     }
     while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
     RunFrames();
+    itemsAtBeginning = int(ItemsOnTheGround().size());
   }
   enum BoxPlace { InBagWindow, InShortcutBar };
   static BackPack_Item& Box(int slot, BoxPlace place = InBagWindow) {  // the slot on the screen
@@ -92,14 +93,16 @@ struct BagPlay : LobbyTest {
   }
 
   // --- the battle
-  static std::vector<const DropItemData*> DroppedItems() {
+  std::vector<const DropItemData*> ItemsOnTheGround() const {  // without those that lay there at the beginning
     std::vector<const DropItemData*> drops;
     WorldMgr::Get()->ForEachEntity([&](const BaseEntity& entity) {
       const auto* const item = dynamic_cast<const ItemPickup*>(&entity);
       if (item && item->dropData) drops.push_back(item->dropData.Get());
     });
+    drops.erase(drops.begin(), drops.begin() + itemsAtBeginning);
     return drops;
   }
+  int itemsAtBeginning = 0;         // on the ground
   static int CountCarriedItems() {  // as the battle counts them
     int count = 0;
     for (const PropData& item : WorldMgr::Get()->EntHost()->BattleData().GetItemList()) count += item.Numebr;
@@ -259,19 +262,18 @@ TEST_F(BagPlay, KeepsTheWearOfAToolThatIsDiscardedAndPickedUp) {
   PutAxeInSlot(6, {.wear = 40, .uid = 9});
   PutAxeInSlot(7, {.wear = 70, .uid = 10});
   EnterBattle();
-  const std::size_t before = DroppedItems().size();
   OpenBag();
   hand.Press(Box(6).GetNode());
   EXPECT_THAT(hand.ReadScreen(), Contains("砍树用的工具"));  // "a tool for trees"
   server.ChangeItems(account, {{seeds, 1}});                 // doesn't end the selection
   RunFrames();
-  hand.Press(discard);
+  hand.Press(discard);  // also closes the bag, so that the player sees the axe
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_BackPack));
   RunFrames(30);
   EXPECT_FALSE(account.bag.contains(6));
   EXPECT_EQ(account.bag.at(7)->shWear, 70);
-  ASSERT_EQ(DroppedItems().size(), before + 1);
-  const DropItemData& droppedAxe = *DroppedItems().back();
+  ASSERT_EQ(ItemsOnTheGround().size(), 1u);
+  const DropItemData& droppedAxe = *ItemsOnTheGround().back();
   EXPECT_EQ(droppedAxe.Wear, 40);
   EXPECT_EQ(droppedAxe.UID, 9);
 
@@ -303,11 +305,10 @@ TEST_F(BagPlay, LeavesAnItemOnTheGroundWhenTheBagIsFull) {
   // All slots have room for two more breads. But four breads aren't divided.
   for (int slot = 0; slot < 60; ++slot) PutInSlot(slot, bread, 97);
   EnterBattle();
-  const std::size_t before = DroppedItems().size();
   const int carriedBefore = CountCarriedItems();
   X2MBridge::Post(LMEvent_PropPick{.propData = {.Numebr = 4, .IiD = bread}});
   RunFrames(30);
-  EXPECT_EQ(DroppedItems().size(), before + 1);
+  EXPECT_EQ(ItemsOnTheGround().size(), 1u);
   EXPECT_EQ(CountCarriedItems(), carriedBefore);
   EXPECT_THAT(hand.ReadScreen(), Contains("背包空间已满，无法拾取"));  // "the bag is full"
 }
@@ -379,23 +380,21 @@ TEST_F(BagPlay, MatchesEachReplyToItsRemoval) {
   PutInSlot(1, bread, 5);
   PutInSlot(2, bread, 4);
   EnterBattle();
-  const std::size_t before = DroppedItems().size();
   bag.Consume({.Numebr = 1, .Locaposint = 1, .IiD = bread});
   bag.Discard(*bag.GetModuleData().At(2));
   bag.PickUp({.Numebr = 1, .IiD = bread});
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 4);  // 5 - 1, before any reply
   RunFrames(30);
-  ASSERT_EQ(DroppedItems().size(), before + 1);
-  EXPECT_EQ(DroppedItems().back()->ItemCout, 4);
+  ASSERT_EQ(ItemsOnTheGround().size(), 1u);
+  EXPECT_EQ(ItemsOnTheGround().back()->ItemCout, 4);
   EXPECT_EQ(CountAt(1), 5 - 1 + 1);
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 5 - 1 + 1);
 }
 
 // The server grants a weapon as a change of what the player has. The hero gets it in his hand, so there must be a hero.
 TEST_F(BagPlay, GivesAGrantedWeaponWhenTheTownIsReady) {
-  constexpr int weapon = 80003;
   const auto item = Make<TChangeItem>();
-  item->iID = weapon;
+  item->iID = weapons::shotgun;
   const auto group = Make<TChangeTypeInfo>();
   group->usType = NotifyType_EquipmentAdd;
   group->astChangeItemlist = {item};
@@ -405,17 +404,15 @@ TEST_F(BagPlay, GivesAGrantedWeaponWhenTheTownIsReady) {
   RunFrames();
   server.Push(account.uin, E_MSG_ID_CHANGE_NOTIFY, *notification);  // there is no town yet
   RunFrames();
-  player.EnterTown();
-  RunFrames(60);
-  const auto& weapons = HeldWeapons_Module::GetModule().GetModuleData();
-  EXPECT_EQ(std::ranges::count(weapons.held, weapon), 1);
-  EXPECT_TRUE(weapons.pendingGrants.empty());
+  GoToTown();
+  const auto& held = HeldWeapons_Module::GetModule().GetModuleData();
+  EXPECT_EQ(std::ranges::count(held.held, weapons::shotgun), 1);
+  EXPECT_TRUE(held.pendingGrants.empty());
 }
 
 TEST_F(BagPlay, DropsAnItemAgainWhenItsRequestIsLost) {
   PutInSlot(1, bread, 5);
   EnterBattle();
-  const std::size_t before = DroppedItems().size();
   server.DamageNextReply(E_MSG_ID_CHANGE_ITEM_NUM);  // the item has come, but its reply is unreadable
   bag.PickUp({.Numebr = 1, .IiD = bread});
   RunFrames();
@@ -425,25 +422,23 @@ TEST_F(BagPlay, DropsAnItemAgainWhenItsRequestIsLost) {
   server.ignoresRequests = false;
   Reconnect();
   EXPECT_EQ(CountAt(1), 5 + 1);
-  ASSERT_EQ(DroppedItems().size(), before + 1);
-  EXPECT_EQ(DroppedItems().back()->ItemCout, 2);
+  ASSERT_EQ(ItemsOnTheGround().size(), 1u);
+  EXPECT_EQ(ItemsOnTheGround().back()->ItemCout, 2);
 }
 
 TEST_F(BagPlay, DropsAnItemAgainWhenTheServerRefusesIt) {
   EnterBattle();
-  const std::size_t before = DroppedItems().size();
   server.RefuseNext(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_BAG_ITEM_FULL);
   bag.PickUp({.Numebr = 2, .IiD = bread});
   RunFrames(30);
   EXPECT_THAT(hand.ReadScreen(), Contains("背包已满"));  // the server's "the bag is full"
-  ASSERT_EQ(DroppedItems().size(), before + 1);
-  EXPECT_EQ(DroppedItems().back()->ItemCout, 2);
+  ASSERT_EQ(ItemsOnTheGround().size(), 1u);
+  EXPECT_EQ(ItemsOnTheGround().back()->ItemCout, 2);
 }
 
 TEST_F(BagPlay, DropsAnItemAgainWhenTheRefusalIsLost) {
   PutInSlot(1, bread, 5);
   EnterBattle();
-  const std::size_t before = DroppedItems().size();
   server.RefuseNext(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_BAG_ITEM_FULL);
   server.DamageNextReply(E_MSG_ID_CHANGE_ITEM_NUM);
   bag.PickUp({.Numebr = 2, .IiD = bread});
@@ -451,33 +446,31 @@ TEST_F(BagPlay, DropsAnItemAgainWhenTheRefusalIsLost) {
   RunFrames();
   Reconnect();
   EXPECT_EQ(CountAt(1), 5 + 1);
-  ASSERT_EQ(DroppedItems().size(), before + 1);
-  EXPECT_EQ(DroppedItems().back()->ItemCout, 2);
+  ASSERT_EQ(ItemsOnTheGround().size(), 1u);
+  EXPECT_EQ(ItemsOnTheGround().back()->ItemCout, 2);
 }
 
 TEST_F(BagPlay, DropsAnItemAgainWhenTheServerForgetsTheRequest) {
   PutInSlot(1, bread, 5);
   EnterBattle();
-  const std::size_t before = DroppedItems().size();
   server.IgnoreNext(E_MSG_ID_CHANGE_ITEM_NUM);
   bag.PickUp({.Numebr = 1, .IiD = axe, .Wear = 40});
   bag.Discard(*bag.GetModuleData().At(1));  // its reply seems to belong to the first request
   RunSeconds(20);                           // after 15 s, the second request is overdue, and the client gets a new list
   EXPECT_TRUE(account.bag.empty());
   std::vector<int> dropped;
-  for (std::size_t i = before; i < DroppedItems().size(); ++i) dropped.push_back(DroppedItems()[i]->ItemId);
+  for (const DropItemData* const item : ItemsOnTheGround()) dropped.push_back(item->ItemId);
   EXPECT_THAT(dropped, UnorderedElementsAre(axe, bread));
 }
 
 TEST_F(BagPlay, TellsAnEarnedItemFromOneThatIsPickedUp) {
   EnterBattle();
-  const std::size_t before = DroppedItems().size();
   server.IgnoreNext(E_MSG_ID_CHANGE_ITEM_NUM);
   bag.SendChangeItemReq({{.Numebr = 1, .IiD = barrel}}, OrginType::Battle);
-  bag.PickUp({.Numebr = 1, .IiD = barrel});      // waits until the earned one has come. The server ignores it
-  RunSeconds(20);                                // after 15 s, the request is overdue, and the client gets a new list
-  EXPECT_EQ(account.OwnedCount(barrel), 1);      // the earned one
-  EXPECT_EQ(DroppedItems().size(), before + 1);  // the other one
+  bag.PickUp({.Numebr = 1, .IiD = barrel});  // waits until the earned one has come. The server ignores it
+  RunSeconds(20);                            // after 15 s, the request is overdue, and the client gets a new list
+  EXPECT_EQ(account.OwnedCount(barrel), 1);  // the earned one
+  EXPECT_EQ(ItemsOnTheGround().size(), 1u);  // the other one
 }
 
 // The reply to the purchase is lost. The request for the pick-up waits for the next list, and then the server ignores
@@ -490,7 +483,6 @@ TEST_F(BagPlay, TellsABoughtItemFromOneThatIsPickedUp) {
   EnterBattle();
   server.ChangeItems(account, {{beans, 100}});
   RunFrames();
-  const std::size_t before = DroppedItems().size();
   server.IgnoreNext(E_MSG_ID_CHANGE_ITEM_NUM);
   server.dropsReplies = true;
   shop.SendBuySaleItemReq(*shop.Find(twoBreads));
@@ -500,8 +492,8 @@ TEST_F(BagPlay, TellsABoughtItemFromOneThatIsPickedUp) {
   Reconnect();
   RunSeconds(30);
   EXPECT_EQ(account.OwnedCount(bread), 2);
-  ASSERT_EQ(DroppedItems().size(), before + 1);
-  EXPECT_EQ(DroppedItems().back()->ItemCout, 1);
+  ASSERT_EQ(ItemsOnTheGround().size(), 1u);
+  EXPECT_EQ(ItemsOnTheGround().back()->ItemCout, 1);
 }
 
 TEST_F(BagPlay, KeepsADiscardedItemInOnePlaceWhenTheConnectionEnds) {
@@ -509,7 +501,6 @@ TEST_F(BagPlay, KeepsADiscardedItemInOnePlaceWhenTheConnectionEnds) {
   PutAxeInSlot(6, {.wear = 40, .uid = 9});
   PutAxeInSlot(7, {.wear = 70, .uid = 10});
   EnterBattle();
-  const std::size_t before = DroppedItems().size();
   // The player discards everything, and picks up another axe, but gets no reply.
   constexpr int foundAxeWear = 90;
   const auto loseReplies = [&](bool& fault) {
@@ -521,19 +512,19 @@ TEST_F(BagPlay, KeepsADiscardedItemInOnePlaceWhenTheConnectionEnds) {
     Reconnect();
     EXPECT_EQ(items.size(), account.bag.size());
   };
-  const auto wearOfDropped = [&] {
+  const auto wearOnTheGround = [&] {
     std::vector<int> wear;
-    for (std::size_t i = before; i < DroppedItems().size(); ++i) wear.push_back(DroppedItems()[i]->Wear);
+    for (const DropItemData* const item : ItemsOnTheGround()) wear.push_back(item->Wear);
     return wear;
   };
   loseReplies(server.ignoresRequests);
   EXPECT_EQ(account.bag.size(), 3u);  // nothing has changed
-  EXPECT_THAT(wearOfDropped(), UnorderedElementsAre(foundAxeWear));
+  EXPECT_THAT(wearOnTheGround(), UnorderedElementsAre(foundAxeWear));
 
   loseReplies(server.dropsReplies);
   EXPECT_EQ(account.bag.size(), 1u);  // the found axe. The bread and both old axes are on the ground
   constexpr int breadsWear = 100;     // bread doesn't wear out
-  EXPECT_THAT(wearOfDropped(), UnorderedElementsAre(foundAxeWear, breadsWear, 40, 70));
+  EXPECT_THAT(wearOnTheGround(), UnorderedElementsAre(foundAxeWear, breadsWear, 40, 70));
 
   Player& hero = *WorldMgr::Get()->EntHost();
   ASSERT_EQ(hero.BattleData().GetItemList().size(), 1u);  // the battle has the found axe, too
@@ -558,7 +549,7 @@ TEST_F(BagPlay, DelaysRequestsForASlotWhileItemsMove) {
   ASSERT_EQ(account.bag.size(), 1u);
   EXPECT_EQ(CountAt(6), 49);
   EXPECT_EQ(items[0].Numebr, 49);
-  EXPECT_EQ(DroppedItems().back()->ItemId, seeds);
+  EXPECT_EQ(ItemsOnTheGround().back()->ItemId, seeds);
 }
 
 TEST_F(BagPlay, PutsTheHerosOwnToolBackIntoTheBag) {
