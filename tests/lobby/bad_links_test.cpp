@@ -81,7 +81,7 @@ class RandomPlay {
   }
 
   static constexpr int never = -1;
-  int interruptedRequests = 0;  // how often WinRun() and PayForRevival() ended the connection during a request
+  int interruptedRequests = 0;  // how often the connection ended during a request in the next two functions
   // The player wins a run, and must get its reward once. newFramesToDisconnect: the connection ends this many rendered
   // frames after the run.
   void WinRun(int newFramesToDisconnect) {
@@ -100,7 +100,7 @@ class RandomPlay {
     EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(beans)), account->OwnedCount(beans));
   }
 
-  // The hero dies in a run, alone. The player pays for a revival, and must pay once, and the hero must live again.
+  // The hero dies in a run, alone. The player must pay for his revival once, and the hero must live again.
   // newFramesToDisconnect: the connection ends this many rendered frames after the offer.
   void PayForRevival(int newFramesToDisconnect) {
     constexpr int coins = 2, price = 50;
@@ -108,14 +108,15 @@ class RandomPlay {
     StartRun();  // a hero can only be revived once in a run
     player.RunSeconds(5);
     Player& hero = *WorldMgr::Get()->EntHost();
-    hero.BeHit({.num = 999'999});
+    constexpr int moreThanAnyLife = 999'999;
+    hero.BeHit({.num = moreThanAnyLife});
     player.RunSeconds(1);
     EXPECT_TRUE(IsReviveOpen());
-    player.RunSeconds(0.2);
     framesToDisconnect = newFramesToDisconnect;
     link.delay = 0.1;
-    for (int presses = 0; IsReviveOpen() && presses < 5; ++presses) {  // again whenever the reply was lost
-      hand.Press("50");                                                // the price is on the button
+    // After a lost reply, the window is still open, and the player presses again.
+    for (int presses = 0; IsReviveOpen() && presses < 5; ++presses) {
+      hand.Press("50");  // the price is on the button
       RunAndConfirm(40);
     }
     EXPECT_FALSE(IsReviveOpen());
@@ -153,8 +154,7 @@ class RandomPlay {
     for (const int item : trackedItems) {
       const int count = account->OwnedCount(item) + CountOnGround(item);
       EXPECT_LE(count, receivedOrBought[item]) << item << " was doubled";
-      // An axe may break while the connection is lost. Then the server never learns of it, and the player keeps the
-      // axe.
+      // Not every axe in `broken` has really broken: the bag ignores the wear of one that is being thrown away.
       EXPECT_GE(count, receivedOrBought[item] - broken[item]) << item << " was lost";
     }
     for (const auto& [upgraded, level] : requestedLevels)
@@ -227,8 +227,8 @@ class RandomPlay {
         return PressRepeatedly([=] { WareHouse_Module::GetModule().SendStoreDeleteReq(item, 1); });
       }
       case 3: {
-        const auto anyList = EN_SALE_TYPE(1 + RandomBelow(EN_SALE_TYPE_MYSTICAL));  // the last one
-        const auto offers = Shop_Module::GetModule().GetSaleItemList(anyList);
+        const auto list = EN_SALE_TYPE(1 + RandomBelow(EN_SALE_TYPE_MYSTICAL));  // the lists have the numbers from 1
+        const auto offers = Shop_Module::GetModule().GetSaleItemList(list);
         if (offers.empty()) return;
         const Ref offer = offers[std::size_t(RandomBelow(int(offers.size())))];
         return PressRepeatedly([=] { Shop_Module::GetModule().SendBuySaleItemReq(*offer); });
@@ -289,8 +289,8 @@ class RandomPlay {
         return bag.UpdateItemWear(chosen);
     }
   }
-  // Items that are counted: a tool, a part for weapons, of which the bag has stacks, and one for the warehouse. The
-  // player doesn't use them up, except for axes.
+  // Items that are counted: a tool, a part for weapons, and food for plants. The player doesn't use them up, except for
+  // axes.
   enum { axe = items::axe, barrel = 70001, compost = 30205 };
   static constexpr int trackedItems[] = {axe, barrel, compost};
   std::map<int, int> received, broken;  // how many the player has got, and how many axes have broken; by item
@@ -333,6 +333,7 @@ class RandomPlay {
       state += Format(" {0}", WorkShop_Module::GetModule().GetWorkShopLv(E_WORKSHOP_TYPE(type)));
     state += "\nbought:";
     for (const auto& [kind, list] : Shop_Module::GetModule().GetModuleData().AllSaleItemList) {
+      if (kind == EN_SALE_TYPE_HHZ) continue;  // of the town's merchant. CommonShop_Module has his newest goods
       for (const auto& offer : list) state += Format(" {0}x{1}", offer->iBuyNum, offer->iSaleId);
     }
     std::map<int, std::string> slots;  // sorts the stacks by their slots

@@ -101,7 +101,7 @@ TEST_F(ScenesTest, ClosesOnlyTheTownsWindowsWhenThePlayerJoinsARoom) {
   OpenAll();
   windows.TempCloseAllWindow();  // TeamTest shows that an accepted invitation calls this
   auto expected = clientsWindows;
-  expected.insert(WindowID_PopPanelCost);
+  expected.insert(WindowID_PopPanelCost);  // the question about a price
   ExpectOpenWindows(expected);
 }
 

@@ -48,6 +48,7 @@ struct OnAnyScreen : testing::WithParamInterface<ScreenSize>, ScopedScreenSize, 
 
 }  // namespace
 
+// Phones, a tablet, and a very small screen.
 INSTANTIATE_TEST_SUITE_P(Screens, OnAnyScreen,
                          testing::Values(ScreenSize{1280, 720}, ScreenSize{2400, 1080}, ScreenSize{2048, 1536},
                                          ScreenSize{1920, 1080}, ScreenSize{480, 320}),
@@ -56,13 +57,13 @@ INSTANTIATE_TEST_SUITE_P(Screens, OnAnyScreen,
                          });
 
 TEST_P(OnAnyScreen, WindowFillsTheScreen) {
-  const Node& window = Open(PanelType::WindowID_Mail).Child("offset");
+  const Node& window = Open(PanelType::WindowID_Mail).Child("offset");  // has everything that the window shows
   const Node& screen = *Node::Find("UIRoot");
   EXPECT_TRUE(ScreenRectOf(window).IsInside(ScreenRectOf(screen)));
   EXPECT_TRUE(ScreenRectOf(screen).IsInside(ScreenRectOf(window)));
 }
 
-TEST_P(OnAnyScreen, BackgroundOfTheHeroChoiceFillsTheScreen) {
+TEST_P(OnAnyScreen, BackgroundOfTheHeroChoiceIsAsLargeAsTheScreen) {
   FirstHeroScene::Build();
   const ScreenRect background = ScreenRectOf(*Node::Find("RoleSelectManager/BG")),
                    screen = ScreenRectOf(*Node::Find("UIRoot"));
@@ -75,7 +76,8 @@ TEST_P(OnAnyScreen, ListFollowsTheFinger) {
     const auto mail = Make<TMailData>();
     mail->sTitle = std::to_string(i);
     mail->iMailType = E_MAIL_TYPE_SYS_MAIL;
-    mail->iExpireTime = int(GlobalTimer::GetGlobalTimeStamp()) + 36 * 60 * 60;
+    constexpr int twoDays = 2 * 24 * 60 * 60;  // s
+    mail->iExpireTime = int(GlobalTimer::GetGlobalTimeStamp()) + twoDays;
     SendMail(server.Account(77), mail);
   }
   Mail_Module::GetModule().SendGetMailListReq();
@@ -95,10 +97,10 @@ TEST_P(OnAnyScreen, DraggedItemFollowsTheFinger) {
   ExpectToFollow("55", {100, 60}, firstStep);
 }
 
+// The whole stick moves to the place that the thumb touches. Then its knob follows the thumb within the ring.
 TEST_P(OnAnyScreen, StickFollowsTheThumb) {
-  player.EnterTown();
+  GoToTown();
   Node& stick = Open(PanelType::WindowID_Lobby).GetAllBelow<QVJoyStick>().front()->GetNode();
-  RunSeconds(4);  // until the town is visible
   const Node& knob = stick.Child("offset/ImgTouch");
   const auto ring = [&] { return ScreenRectOf(stick.Child("offset/ImgBg")); };
   EXPECT_TRUE(ring().IsInside(ScreenRectOf(*Node::Find("UIRoot"))));

@@ -26,8 +26,8 @@ class AllWindowsTest : public UiTest {
     LoadSampleGame();
     RegisterWindows();
     panels.Init();
-    GameOver_Module::gameoverEvt.emplace();
-    CSoundMgr& sounds = Node::Create("SoundMgr").Add<CSoundMgr>();
+    GameOver_Module::gameoverEvt.emplace();  // the result of a run, for the window at its end
+    CSoundMgr& sounds = Node::Create("SoundMgr").Add<CSoundMgr>();  // some windows play a sound
     sounds.AudioMixer = Make<AudioMixer>();
     sounds.SoundGroups = {{"UI", SoundType::UISound}, {"A", SoundType::Sound}};
     RunFrame(0);
@@ -75,7 +75,8 @@ class AllWindowsTest : public UiTest {
 
 }  // namespace
 
-// Each window also gets its notifications without their data, and stays open while all modules lose their data.
+// Each window also gets its notifications without their data, and stays open while all modules lose their data, as at a
+// log-out.
 TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
   ErrorLog errors;
   int windowCount = 0;
@@ -101,7 +102,7 @@ TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
       ExpectScrollableLists(window);
       NotifyWithoutBody(row.ClassName);
       errors.Take();
-      TakeFailures();  // a notification without its data may cause some
+      TakeFailures();  // some windows throw without the data. Then the others must still work
       ModuleBase::ClearAllData();
       CUIFrame::SendNotification(PUB_NOTIFICATION);
       for (int i = 0; i < 15; ++i) RunFrame(0.02);
@@ -138,7 +139,7 @@ TEST_F(AllWindowsTest, GuideMarksTheContextButtonUntilItIsPressed) {
   EXPECT_TRUE(marksContextButton(Steps::Step_Finish, canLeave));
 }
 
-// Other tests compare such lists.
+// Many tests compare such lists.
 TEST_F(AllWindowsTest, RecorderListsActionsInTheirOrder) {
   Recorder recorder;
   Recorder::RecordPosts();

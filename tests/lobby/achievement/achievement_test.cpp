@@ -13,6 +13,7 @@
 #include "platform/services/services.h"
 #include "run/leave_battle.h"
 #include "support/lobby_test.h"
+#include "support/table_rows.h"
 #include "ui/framework/app_panel.h"
 
 using testing::Contains;
@@ -45,7 +46,7 @@ constexpr const char *claimAward = "领取奖励", *claimAwardTwice = "双倍领
 
 struct AchievementTest : LobbyTest {
   AchievementTest() { Refresh(); }
-  // Tells the server what the player has done. It adds up counts, and keeps the last time of a run.
+  // Tells the server what the player has done. It adds up counts, and keeps the shortest time of a run.
   void ReportProgress(EN_ACHI_TYPE type, int value) {
     Achievement_Module::SendAchiValuereq(type, value);
     RunFrames();
@@ -68,7 +69,8 @@ struct AchievementTest : LobbyTest {
   // --- the player's museum on the server. The client gets it with its next request
   void SetOwnHonour(int honour) { MuseumOf(server.Account(ownAccount))->iCurrHonor = honour; }
   void SetAllClaimed(bool areClaimed) {
-    for (const auto& info : MuseumOf(server.Account(ownAccount))->vAchiInfoList) info->iGetTime = areClaimed;
+    for (const auto& info : MuseumOf(server.Account(ownAccount))->vAchiInfoList)
+      info->iGetTime = areClaimed;  // s; 0: not claimed
   }
   void Refresh() {
     museum.Refresh();
@@ -83,13 +85,18 @@ struct AchievementTest : LobbyTest {
 }  // namespace
 
 TEST_F(AchievementTest, ShowsTheHintOfAnAchievementFromNewerTables) {
-  AddToSampleGame("[Museum]\niID iType iConditionValue sTitle sJudgment\n99 2 1 Novice >=\n");  // kill a monster
+  constexpr int newAchievement = 99;  // kill one monster
+  AddToSampleGame(TableRow("Museum", {{"iID", newAchievement},
+                                      {"iType", EN_ACHI_TYPE_KILL_NUM},
+                                      {"sJudgment", ">="},
+                                      {"iConditionValue", 1},
+                                      {"sTitle", "Novice"}}));
   Refresh();
   ReportProgress(EN_ACHI_TYPE_KILL_NUM, 1);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("Novice"));
 }
 
-TEST_F(AchievementTest, ShowsHintsOneByOneAlsoWhenARunBegins) {
+TEST_F(AchievementTest, ShowsHintsOneByOne) {
   ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
   ReportProgress(EN_ACHI_TYPE_TIME_PASS, 490);  // s: too slow
   ReportProgress(EN_ACHI_TYPE_TIME_PASS, 50);
@@ -109,15 +116,9 @@ TEST_F(AchievementTest, ShowsHintsOneByOneAlsoWhenARunBegins) {
 TEST_F(AchievementTest, ShowsTheRemainingHintsInTheNextScene) {
   for (const bool isInRun : {false, true}) {
     SCOPED_TRACE(isInRun ? "after a run" : "after the town");
-    const auto wait = [&] {
-      RunUntil([] { return !CGameBoot::Instance()->IsSwitching() && !IsOpen(WindowID_Loading); });
-    };
     const auto changeScene = [&](bool toRun) {
-      if (toRun)
-        CGameBoot::Instance()->EnterToBattle();
-      else
-        LeaveBattle();
-      wait();
+      toRun ? CGameBoot::Instance()->EnterToBattle() : LeaveBattle();
+      RunUntil([] { return !CGameBoot::Instance()->IsSwitching() && !IsOpen(WindowID_Loading); });
     };
     for (const auto& info : MuseumOf(server.Account(ownAccount))->vAchiInfoList) info->iProgress = 0;
     changeScene(isInRun);
