@@ -68,27 +68,31 @@ struct BulletViewsTest : ViewTest {
 
 }  // namespace
 
+// A view returns to a pool. Only its first bullet sets the size of the model: an old rule, kept on purpose.
 TEST_F(BulletViewsTest, ViewsKeepTheirModelAndItsSizeForTheNextBullet) {
-  const auto first = AddBullet(shot, 2);
+  constexpr int twiceAsLarge = 2;
+  const auto first = AddBullet(shot, twiceAsLarge);
   const Weak<BaseEntityView> view = FindView(*first);
   const auto& models = view->GetNode().Child("child").Children();
   ASSERT_EQ(models.size(), 1);
-  EXPECT_EQ(models[0]->local.scale.x, 2);
-  EXPECT_THAT(models[0]->GetAllBelow<BaseEntityView>(), IsEmpty());
+  EXPECT_EQ(models[0]->local.scale.x, twiceAsLarge);
+  EXPECT_THAT(models[0]->GetAllBelow<BaseEntityView>(), IsEmpty());  // only a mesh, not another view
   view->UnbindView();
   EXPECT_FALSE(FindView(*first) || view->GetNode().IsActive());
   EXPECT_EQ(FindView(*AddBullet(shot)), view.Get());  // the next bullet gets this view
   ASSERT_EQ(models.size(), 1);
-  EXPECT_EQ(models[0]->local.scale.x, 2);  // only the first bullet of a view sets the size
+  EXPECT_EQ(models[0]->local.scale.x, twiceAsLarge);
 }
 
+// "60 % of the way" is meant for each rendered frame, however long it is. The view of a ring jumps, and only closes
+// gaps slowly that nobody can see. Both are old rules, kept on purpose.
 TEST_F(BulletViewsTest, ViewsFollowTheirBulletInTheWayOfTheirClass) {
   constexpr double frameLength = 0.1;  // s
   const struct {
     const char* what;
     int id;
     TSVector bullet;  // the bullet moves there from the origin
-    FP speed;         // of the bullet, in units a second
+    FP speed;         // of the bullet, in m/s
     Vector3 view;     // where its view is after one frame
   } cases[] = {
       {"a bullet without speed: its view jumps", shot, {3, 0, 0}, 0, {3, 0, 0}},
@@ -107,7 +111,7 @@ TEST_F(BulletViewsTest, ViewsFollowTheirBulletInTheWayOfTheirClass) {
   }
 }
 
-TEST_F(BulletViewsTest, ViewsTurnIntoTheDirectionOfTheirFlight) {
+TEST_F(BulletViewsTest, ReturningShotsPointInTheDirectionOfTheirFlight) {  // other bullets have the logic's rotation
   const auto bullet = AddBullet(returningShot);
   MoveEntity(*bullet, {1, 0, 0}, 5);
   RunFrame(0.02);
@@ -148,7 +152,7 @@ TEST_F(BulletViewsTest, ViewsGetTheLengthAndThicknessOfTheirBeam) {
   // Each beam gets twice the length of its mesh: 3.1, 1.6, 11 and 1.5.
   const auto& plain = addBeam(laser, 2, 6.2f);
   const Node& root = plain.GetNode().Child("JiguangRoot");
-  EXPECT_FLOAT_EQ(root.local.position.z, -3.1f);  // the middle of the beam
+  EXPECT_FLOAT_EQ(root.local.position.z, -6.2f / 2);  // the middle of the beam, which ends at its view
   EXPECT_EQ(root.local.scale, (Vector3{2, 2, 1}));
   EXPECT_FLOAT_EQ(MeshScale(plain).x, 2);
   EXPECT_FLOAT_EQ(MeshScale(addBeam(shortLaser, 1, 3.2f)).x, 2);
@@ -158,15 +162,29 @@ TEST_F(BulletViewsTest, ViewsGetTheLengthAndThicknessOfTheirBeam) {
   RunFrame(0.02);
   EXPECT_FLOAT_EQ(MeshScale(growing).x, 2);
   EXPECT_EQ(MeshScale(upright), (Vector3{1, 1, 2}));
-  EXPECT_LT(MeshScale(plain).y, 4);  // its thickness pulses between 3 and 4
 }
 
-TEST_F(BulletViewsTest, ViewsGetThinnerBeforeTheyDisappearUnlessTheyAreHidden) {
+constexpr float thinPulse = 3, thickPulse = 4;  // the thickness of a beam's mesh pulses between these scales
+
+TEST_F(BulletViewsTest, BeamsPulse) {
+  const BaseEntityView& beam = *FindView(*AddBullet(laser));
+  float thinnest = 99, thickest = 0;
+  for (int i = 0; i < 30; ++i) {
+    RunFrame(0.01);
+    thinnest = std::min(thinnest, MeshScale(beam).y);
+    thickest = std::max(thickest, MeshScale(beam).y);
+  }
+  EXPECT_NEAR(thinnest, thinPulse, 0.4);  // the last step may go a bit too far
+  EXPECT_NEAR(thickest, thickPulse, 0.4);
+}
+
+TEST_F(BulletViewsTest, BeamsGetThinnerBeforeTheyDisappearUnlessTheyAreHidden) {
   const auto beam = AddBullet(laser), hidden = AddBullet(laser);
   const Weak<BaseEntityView> view = FindView(*beam);
   view->UnbindView();
-  RunFrame(0.01);
-  EXPECT_EQ(FindView(*beam), view.Get());  // is still there
+  for (int i = 0; i < 3; ++i) RunFrame(0.01);
+  EXPECT_EQ(FindView(*beam), view.Get());
+  EXPECT_LT(MeshScale(*view).y, thinPulse - 1);
   for (int i = 0; i < 10; ++i) RunFrame(0.02);
   EXPECT_FALSE(FindView(*beam) || view->GetNode().IsActive());
   EXPECT_EQ(MeshScale(*view), (Vector3{1, 1, 1}));  // as in the template, for the next beam
@@ -187,11 +205,12 @@ TEST_F(BulletViewsTest, ViewsGlideToTheirAreaWhenItMoves) {
     RunFrame(0.01);
     return PositionOf(view).x;
   };
-  EXPECT_NEAR(moveArea(1.5_fp), 1.5, 1e-4);   // from more than 1 unit away, the view jumps
-  EXPECT_NEAR(moveArea(2), 1.55, 1e-4);       // by 0.01 s * 5
-  EXPECT_NEAR(moveArea(1.6_fp), 1.58, 1e-4);  // 60 % of the last 0.05 units
+  EXPECT_NEAR(moveArea(1.5_fp), 1.5, 1e-4);   // from more than 1 m away, the view jumps
+  EXPECT_NEAR(moveArea(2), 1.55, 1e-4);       // by 0.01 s * 5 m/s
+  EXPECT_NEAR(moveArea(1.6_fp), 1.58, 1e-4);  // 60 % of the last 0.05 m
 }
 
+// An old rule, kept on purpose: later areas that get the same view don't have the factor of the row.
 TEST_F(BulletViewsTest, ViewsGetTheScaleOfTheirRowOnlyAtTheFirstUse) {
   constexpr int largeEffect = 4999999;
   AddToSampleGame("[Fx_fx]\niFxID sPath iScale\n4999999 Effect/Prefab/4999999 1500\n");  // iScale: in thousandths
@@ -201,8 +220,8 @@ TEST_F(BulletViewsTest, ViewsGetTheScaleOfTheirRowOnlyAtTheFirstUse) {
   EXPECT_EQ(node.local.scale.x, 1.5f);
   views.UnbindEffView(first->ID);
   AddArea(path, largeEffect);
-  EXPECT_TRUE(node.IsActive());      // this area has the same view
-  EXPECT_EQ(node.local.scale.x, 1);  // later areas don't get the factor of the row
+  EXPECT_TRUE(node.IsActive());  // this area has the same view
+  EXPECT_EQ(node.local.scale.x, 1);
 }
 
 // The same effect may show an area, or be played once.
@@ -229,27 +248,28 @@ TEST_F(BulletViewsTest, EffectsStayAsLongAsTheirAreaAndOtherwiseEndByThemselves)
 }
 
 TEST_F(BulletViewsTest, ViewsAreNotShownWhenTheirEffectEndsBeforeTheTemplateIsLoaded) {
-  const auto effect = Make<EffectEntity>();
-  effect->ID = ++lastEffect;
-  views.BindEffView(effect, "Effect/Prefab/Late", {1, 1, 1}, noCaller);
-  views.UnbindEffView(effect->ID);
-  for (int i = 0; i < 3; ++i) RunFrame(0.01);
-  EXPECT_THAT(views.EffectPoolRoot()->GetAllBelow<EffectView>(), IsEmpty());
+  for (const bool endsEarly : {true, false}) {
+    const auto effect = Make<EffectEntity>();
+    effect->ID = ++lastEffect;
+    views.BindEffView(effect, "Effect/Prefab/Late", {1, 1, 1}, noCaller);
+    if (endsEarly) views.UnbindEffView(effect->ID);
+    for (int i = 0; i < 3; ++i) RunFrame(0.01);  // until the template is loaded
+    EXPECT_EQ(views.EffectPoolRoot()->GetAllBelow<EffectView>().size(), endsEarly ? 0 : 1);
+  }
 }
 
 TEST_F(BulletViewsTest, WarningsOpenAndCloseAndPulseWhenTheLogicAsksForIt) {
   constexpr int noTableRow = 0;
   const auto warning = AddArea("Effect/Prefab/Monster/Pev/Line_Pev", noTableRow);
-  const auto& view = FindOnly<EffectView>();
+  auto& view = FindOnly<EffectView>();
   const auto& clips = view.GetNode().Require<ClipPlayer>();
-  const bool opens = true;
-  views.Earlywarning(view, opens);
-  EXPECT_TRUE(clips.IsPlaying("pevopen"));
-  views.Earlywarning(view, !opens);
-  EXPECT_TRUE(clips.IsPlaying("pevoclose"));
-
   const auto battle = Make<MBattleLogic>();
   const auto postAsLogic = [&](auto event) { battle->HandleEvent(*Make<EventOf<decltype(event)>>(event)); };
+  postAsLogic(LMEvent_Warning{.awrning = Ref(&view), .isTrue = true});
+  EXPECT_TRUE(clips.IsPlaying("pevopen"));
+  postAsLogic(LMEvent_Warning{.awrning = Ref(&view), .isTrue = false});
+  EXPECT_TRUE(clips.IsPlaying("pevoclose"));
+
   const auto opacity = [&] {
     const auto& line = view.GetNode().Child("line").Require<SpriteRenderer>();
     return std::get<Color>(line.sharedMaterial->properties.at("_Color")).a;
@@ -300,6 +320,7 @@ TEST_F(BulletViewsTest, TheLastDropsOfASprayStayForASecond) {
   const Weak<DropSprayView> view = &FindOnly<DropSprayView>();
   const auto& drops = view->GetNode().Child("spray").Require<ParticleSystem>();
   EXPECT_EQ(drops.emissionRate, 30);
+  // The end of an area posts two events, which do this.
   view->UnbindView();
   views.UnbindEffView(area->ID);
   EXPECT_EQ(drops.emissionRate, 0);

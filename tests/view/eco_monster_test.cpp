@@ -3,6 +3,7 @@
 
 #include "app/hand.h"
 #include "battle/creatures/eco_monster.h"
+#include "support/sample_game.h"
 #include "support/view_stage.h"
 #include "view/creatures/creature_views.h"
 #include "view/creatures/eco_monster_label.h"
@@ -13,9 +14,13 @@ using testing::IsEmpty;
 
 using enum PastureAnimalTree::HeadLabel;
 
+// EcoMonster is the game's word for an animal of the pastures.
 struct EcoMonsterViews : ViewTest {
-  static void ShowLabel(EcoMonsterView& view, PastureAnimalTree::HeadLabel label) { view.SetUICtrl(label, true); }
-  const Ref<MonsterEntity> lamb = AddEntity<MonsterEntity>(ETypeEntity::Monster, 210001);
+  static void ShowLabel(EcoMonsterView& view, PastureAnimalTree::HeadLabel label) {
+    constexpr bool isVisible = true;
+    view.SetUICtrl(label, isVisible);
+  }
+  const Ref<MonsterEntity> lamb = AddEntity<MonsterEntity>(ETypeEntity::Monster, monsters::lamb);
   const Hand hand{[this] { RunFrame(0.016); }};
 };
 
@@ -33,6 +38,7 @@ TEST_F(EcoMonsterViews, AnAnimalShowsItsNameOrALineWhenTheLogicAsksForIt) {
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());  // after 3 s
 
   ShowLabel(view, TamedLine);
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre(testing::Ne(nameOfLamb)));
   ShowLabel(view, NameLabel);  // replaces the line at once
   EXPECT_THAT(hand.ReadScreen(), ElementsAre(nameOfLamb));
   RemoveEntity(*lamb);
@@ -45,10 +51,13 @@ TEST_F(EcoMonsterViews, AnAnimalWithoutLinesSaysNothing) {
   AddToSampleGame(
       "[Character_Char]\niID sName sModelID\n210099 小兔 ModelPrefab/Monster/210001_01\n\n"
       "[PastureItem]\niID sMonsterID\n99 210099\n");
+  const auto findLabel = [&] { return views.UIRoot_Common()->GetAllBelow<EcoMonsterUICtrl>().at(0); };
   ShowLabel(*FindView<EcoMonsterView>(*lamb), WalkingLine);
   EXPECT_FALSE(hand.ReadScreen().empty());
-  RemoveEntity(*lamb);  // the rabbit gets its label
+  const EcoMonsterUICtrl* const labelOfLamb = findLabel();
+  RemoveEntity(*lamb);
   const auto rabbit = AddEntity<MonsterEntity>(ETypeEntity::Monster, silentRabbit);
+  EXPECT_EQ(findLabel(), labelOfLamb);  // from the pool, and without the lamb's lines
   ShowLabel(*FindView<EcoMonsterView>(*rabbit), WalkingLine);
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
 }

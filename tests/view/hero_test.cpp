@@ -6,12 +6,14 @@
 #include "battle/entity/player.h"
 #include "battle/world/battle_context.h"
 #include "battle/world/hit.h"
+#include "boot/cores/m_battle_logic.h"
 #include "shell/app/scene_state.h"
 #include "shell/events/effects.h"
 #include "shell/events/hud.h"
 #include "shell/events/rooms.h"
 #include "shell/events/views.h"
 #include "support/failures.h"
+#include "support/sample_game.h"
 #include "support/screen_rect.h"
 #include "support/view_stage.h"
 #include "ui/framework/app_panel.h"
@@ -28,15 +30,14 @@ namespace {
 
 constexpr int spark = 4000098;                                  // an effect
 constexpr int buff = 5002, otherBuff = 5001, thirdBuff = 5003;  // any buffs with an icon
-constexpr int pistol = 80001, blade = 90001;
-constexpr int heroID = 1001, monsterID = 100101;
+constexpr int monsterID = 100101;                               // any monster
 
 // The heroes are in a battle, so they have bars.
 struct HeroTest : ViewTest {
   HeroTest() { CGameBootState::SceneState = ESceneState::Battle; }
   ~HeroTest() override { CGameBootState::SceneState = ESceneState::None; }
 
-  Ref<Player> AddFriend() { return AddEntity<Player>(ETypeEntity::Hero, heroID); }
+  Ref<Player> AddFriend() { return AddEntity<Player>(ETypeEntity::Hero, heroes::ranger); }
   std::vector<std::string> RisingNumbers() {
     std::vector<std::string> texts;
     for (const HpChangeText* const number : views.UIRoot_Common()->GetAllBelow<HpChangeText>()) {
@@ -49,7 +50,7 @@ struct HeroTest : ViewTest {
   static T& FindPart(const HeroHpSlider& bar, const char* path) {
     return bar.GetNode().Child(path).Require<T>();
   }
-  // Connects the hero's animator with his model, as the logic asks for it in the game.
+  // Connects the hero's animator with the model that plays the clips. In the game, an event of the logic does this.
   MarlAnimatorView& ConnectAnimator(const Player& hero) {
     const EntityView& view = *FindView<EntityView>(hero);
     auto& animator = view.GetNode().Require<MarlAnimatorView>();
@@ -104,10 +105,10 @@ TEST_F(HeroTest, TheBuffOfFoodCountsDownInBattleTime) {
     RunBattleFrame(battleTime);
     countdown.push_back(CountdownOf(icons).text);
   }
-  EXPECT_THAT(countdown, ElementsAre("3", "2", "1", "0", "0"));
+  EXPECT_THAT(countdown, ElementsAre("3", "2", "1", "0", "0"));  // stays until the logic removes the buff
 
   bar.FoodBuffs->OnAddFoodBuff(buff, 9);  // more of the same food
-  RunBattleFrame(1);
+  RunBattleFrame(1);                      // the number changes once a second, so the 9 also appears at such a change
   ASSERT_EQ(icons.Children().size(), 1);
   EXPECT_EQ(CountdownOf(icons).text, "9");
   bar.FoodBuffs->OnRemoveBuff(buff);
@@ -159,6 +160,7 @@ TEST_F(HeroTest, TheChargeOfAWeaponFillsCellsOrAGauge) {
     }
     return states;
   };
+  // With ForceSet, the charge fills a row of cells, and otherwise a gauge.
   LMEvent_CumulateStateChange charge{.EachTime = 0.5_fp, .GridNum = 4, .IsShow = true, .ForceSet = true};
   bar.Charge->OnEnterCumulate(charge);
   RunBattleFrame(1.2);  // each cell takes 0.5 s
@@ -169,7 +171,7 @@ TEST_F(HeroTest, TheChargeOfAWeaponFillsCellsOrAGauge) {
   EXPECT_EQ(cells(), "FFFF");
   bar.Charge->OnExitCumulate(charge);
   EXPECT_EQ(cells(), "EEEE");
-  constexpr int full = 2, all = 3;
+  constexpr int full = 2, all = 3;  // cells of a gun that charges by shooting
   bar.Charge->OnCumulateNumChange(full, all, charge.IsShow);
   EXPECT_EQ(cells(), "FFE");
 
@@ -195,7 +197,9 @@ TEST_F(HeroTest, ANewBarShowsNoBuffsAndNoCharge) {
 }
 
 TEST_F(HeroTest, TheHighestAchievementIsShownOnceWhenTheHeroAppears) {
-  const auto hero = AddOwnHero();
+  const auto hero = Make<Player>();
+  hero->nMaxCupID = 3;  // his highest achievement
+  AddEntity(hero, ETypeEntity::Hero, heroes::ranger);
   PlayerView& view = *FindView<PlayerView>(*hero);
   const Node& achievement = BarOf(*hero).GetNode().Child("ImgAchieIcon");
   RunFrame(0.01);
@@ -208,6 +212,7 @@ TEST_F(HeroTest, TheHighestAchievementIsShownOnceWhenTheHeroAppears) {
     timeline += achievement.IsActive() ? '+' : '-';
   }
   EXPECT_THAT(timeline, testing::MatchesRegex("-+\\+\\+\\+\\+\\+\\+-+"));  // for 3 s
+  EXPECT_THAT(achievement.Require<Image>().sprite->path, testing::EndsWith("icon_honor_S_03"));
 
   view.SetActive(false);
   view.SetActive(true);
@@ -217,6 +222,8 @@ TEST_F(HeroTest, TheHighestAchievementIsShownOnceWhenTheHeroAppears) {
 
 // --- hits
 
+// The numbers of all entities wait in one queue. Num is the change of the hit points: below 0 for damage, and above 0
+// for healing.
 TEST_F(HeroTest, OneNumberAppearsInEachFrameWhenEntitiesAreHit) {
   const auto hero = AddOwnHero();
   const auto monster = AddEntity<MonsterEntity>(ETypeEntity::Monster, monsterID);
@@ -292,7 +299,7 @@ TEST_F(HeroTest, AWeaponEffectThatIsLoadedTooLateIsNotShown) {
     for (int i = 0; i < 3; ++i) RunFrame(0.1);  // the effect begins after 0.1 s, and has to be loaded
     return view.GetNode().GetAllBelow<ParticleSystem>().size();
   };
-  constexpr bool isActive = true;
+  constexpr bool isActive = true;  // the hero takes a weapon in his hand; false: he puts it away
   view.PlayActiveDisableEffect(isActive, spark);
   view.PlayActiveDisableEffect(isActive, spark);  // replaces the first one
   EXPECT_EQ(countEffects(), 1);
@@ -349,12 +356,13 @@ TEST_F(HeroTest, AHeroGoesOnWithHisClipWhenHisModelLacksTheNextOne) {
   }
 }
 
+// The player may hold the button for longer than such a clip lasts.
 TEST_F(HeroTest, TheClipsOfAttacksWhileWalkingRepeat) {
   const auto hero = AddOwnHero();
   ClipPlayer& body = *FindView<EntityView>(*hero)->Mask->AnimatorBodyObj;
   for (const char* const clip : {"FowardAttackPrev", "BackAttackPrev", "FowardCumulate", "BackCumulate"}) {
     EXPECT_TRUE(body.Play(clip)) << clip;
-    for (int i = 0; i < 100; ++i) RunFrame(0.033);
+    for (int i = 0; i < 100; ++i) RunFrame(0.033);  // 3.3 s
     EXPECT_TRUE(body.IsPlaying(clip)) << clip;
   }
 }
@@ -369,10 +377,12 @@ TEST_F(HeroTest, TheModelInTheHandIsReplacedWhenTheWeaponChanges) {
     for (const auto& model : view.Mask->RightWeapon->Children()) names.push_back(model->name);
     return names;
   };
-  view.ChangeMainWeapon({}, {.ID = pistol});
-  view.ChangeMainWeapon({.ID = pistol}, {.ID = blade, .HasSecondWeapon = true});
+  const WeaponViewData nothing, pistol{.ID = weapons::pistol};
+  view.ChangeMainWeapon(nothing, pistol);
+  EXPECT_THAT(modelsInHand(), ElementsAre("Weapon80001"));
+  view.ChangeMainWeapon(pistol, {.ID = weapons::blade, .HasSecondWeapon = true});
   EXPECT_THAT(modelsInHand(), ElementsAre("Weapon90001"));
-  view.ChangeSecondaryWeapon({}, {.ID = pistol});  // hidden: the main weapon comes with a second one
+  view.ChangeSecondaryWeapon(nothing, pistol);  // not shown: the blade comes with a second weapon of its own
   EXPECT_THAT(modelsInHand(), ElementsAre("Weapon90001"));
   view.ShowWeaponObj(false);
   EXPECT_FALSE(view.Mask->RightWeapon->IsActive());
@@ -382,9 +392,13 @@ TEST_F(HeroTest, TheModelInTheHandIsReplacedWhenTheWeaponChanges) {
 
 namespace {
 
-// In a team, the own hero's view asks the logic for each step. This test stands in for the logic.
+// The logic of a team moves a hero only when the server has sent back the player's input. His view doesn't wait for
+// that: it asks the logic how far the walls let it go, and walks ahead. Here, a listener answers in place of the logic.
 struct PredictionTest : HeroTest, Bridges {
-  PredictionTest() { X2LBridge::Instance()->AttachListener(M2L_PlayerPosDelta::Key, logic.Get()); }
+  PredictionTest() {
+    views.IsTeam = true;
+    X2LBridge::Instance()->AttachListener(M2L_PlayerPosDelta::Key, logic.Get());
+  }
   Ref<Player> AddWalkingHero() {
     const auto hero = AddOwnHero();
     viewStates[hero->ID].moveSpd = 5;
@@ -417,7 +431,7 @@ struct PredictionTest : HeroTest, Bridges {
 
 TEST_F(PredictionTest, TheOwnHeroMovesBeforeTheLogicMovesHim) {
   const auto hero = AddWalkingHero();
-  viewStates[hero->ID].viewMayFollow = false;  // as long as he walks
+  viewStates[hero->ID].viewMayFollow = false;  // the view doesn't go back to the hero as long as he walks
   PublishViewStates();
   const BaseEntityView& view = *FindView(*hero);
   const auto x = [&] { return view.GetNode().WorldTransform().position.x; };
@@ -440,8 +454,9 @@ TEST_F(PredictionTest, TheOwnHeroMovesBeforeTheLogicMovesHim) {
   EXPECT_NEAR(x(), 0.5f, 0.01f);
 }
 
+// A hero shoots, strikes or charges while he walks, with clips that also move his legs. Their names contain "Foward" or
+// "Back". After any other clip, he has to run again, or he would glide over the floor.
 TEST_F(PredictionTest, TheClipOfAnAttackGoesOnWhenTheStickRestsForOneFrame) {
-  views.IsTeam = true;
   const auto hero = AddWalkingHero();
   ClipPlayer& body = *FindView<PlayerView>(*hero)->Mask->AnimatorBodyObj;
   MarlAnimatorView& animator = ConnectAnimator(*hero);
@@ -456,7 +471,7 @@ TEST_F(PredictionTest, TheClipOfAnAttackGoesOnWhenTheStickRestsForOneFrame) {
   for (const std::string clip : {"FowardAttackPrev", "BackCumulate", "BowAttackPrevFoward"}) {
     EXPECT_EQ(clipAfterTheRest(clip), clip);
   }
-  EXPECT_EQ(clipAfterTheRest("AttackPrev"), "Run");  // this attack doesn't move his legs
+  EXPECT_EQ(clipAfterTheRest("AttackPrev"), "Run");
 }
 
 TEST_F(PredictionTest, TheViewJumpsToTheHeroWhenTheLogicMovesHimFarAway) {
@@ -470,19 +485,21 @@ TEST_F(PredictionTest, TheViewJumpsToTheHeroWhenTheLogicMovesHimFarAway) {
 
 // The view of a friend is behind his real position, and still moves when the logic plays "Idle".
 TEST_F(PredictionTest, AFriendRunsAsLongAsHisViewMoves) {
-  views.IsTeam = true;
   const auto mate = AddFriend();
-  const PlayerView& view = *FindView<PlayerView>(*mate);
+  PlayerView& view = *FindView<PlayerView>(*mate);
   const ClipPlayer& body = *view.Mask->AnimatorBodyObj;
   MarlAnimatorView& animator = ConnectAnimator(*mate);
+  const auto battle = Make<MBattleLogic>();
   const auto playAsLogic = [&](const char* clip) {
-    if (!view.OverridesClip(clip)) animator.Play(clip);
+    const LMEvent_AniPlay play{.View = Ref(&animator), .AniName = clip, .EntView = Ref(&view)};
+    battle->HandleEvent(*Make<EventOf<LMEvent_AniPlay>>(play));
   };
   EntityViewState& state = viewStates[mate->ID];
   state.viewMayFollow = true;
   float distance = 0, distanceInIdle = 0;
   constexpr int walkingFrames = 30, standingFrames = 30;
-  // The speeds of fast and slow heroes, in units in a logic frame. A logic frame takes two rendered ones here.
+  // The speeds of fast and slow heroes, in m in a logic frame, which takes two rendered ones here. He also begins to
+  // run with the speed that he had before.
   constexpr FP speeds[] = {0.33_fp, 0.33_fp, 0.29_fp, 0.29_fp, 0.15_fp};
   for (const FP speed : speeds) {
     playAsLogic("Run");
@@ -498,7 +515,7 @@ TEST_F(PredictionTest, AFriendRunsAsLongAsHisViewMoves) {
     }
     EXPECT_TRUE(body.IsPlaying("Idle"));
   }
-  EXPECT_GT(distance, 20);  // 15 steps with each speed
+  EXPECT_GT(distance, 20);  // 15 steps with each speed are 20.85 m
   EXPECT_LT(distanceInIdle, float(std::size(speeds)) * 0.1f);
 
   playAsLogic("Dizzy");
@@ -520,17 +537,17 @@ TEST_F(PredictionTest, TheLogicLearnsThatAViewIsBoundAlsoWhenItsModelHasNoMask) 
   };
   const auto listener = Make<BindListener>();
   X2LBridge::Instance()->AttachListener(MLEvent_EntityOnBind::Key, listener.Get());
+  // A ModelMask names the parts of a model. A hero with this id gets a model without one.
   constexpr int heroWithoutMask = 100101;
-  Assets::AddTemplate("ModelPrefab/Hero/entity100101", [](Node&) {});  // a model without a ModelMask
+  Assets::AddTemplate("ModelPrefab/Hero/entity100101", [](Node&) {});
   ErrorLog log;
   const auto hero = AddEntity<Player>(ETypeEntity::Hero, heroWithoutMask);
   DeliverEvents();
   EXPECT_EQ(listener->bound, hero);
-  EXPECT_THAT(log.Take(), ElementsAre("[MonsterView] Mask == null"));
+  EXPECT_THAT(log.Take(), ElementsAre("[MonsterView] Mask == null"));  // says this for all creatures
 }
 
 TEST_F(PredictionTest, TheRevivalOfAFriendReplacesHisBar) {
-  views.IsTeam = true;
   const auto mate = AddFriend();
   const PlayerView& view = *FindView<PlayerView>(*mate);
   const auto postToViews = [&](auto event) {

@@ -25,6 +25,7 @@
 #include "shell/events/rooms.h"
 #include "shell/events/town.h"
 #include "shell/events/views.h"
+#include "support/sample_game.h"
 #include "support/screen_rect.h"
 #include "support/view_stage.h"
 #include "ui/framework/app_panel.h"
@@ -35,15 +36,16 @@
 #include "view/objects/pickup_labels.h"
 #include "view/objects/tiles.h"
 
+using items::apple, items::axe, items::bread;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using weapons::blade, weapons::pistol, weapons::rifle;
 
 namespace {
 
 constexpr int notEnoughGold = 1;  // a code of LMEvent_SkillBtnPressTick
-constexpr int bread = 30101, apple = 30102, axe = 30301, pistol = 80001, rifle = 80002, blade = 90001;  // items
 // Config ids of entities.
-constexpr int heroID = 1001, itemPickup = 4001, weaponPickup = 4002, boxPickup = 7001;
+constexpr int itemPickup = 4001, weaponPickup = 4002, boxPickup = 7001;
 constexpr int plainTree = 10303, giftBox = 10800, plainCage = 10900, salesman = 10725, turnEvent = 10703;
 constexpr int ownPlayer = 7, friendOfPlayer = 8;
 constexpr const char* notEnoughGoldText = "金币数量不足！";
@@ -68,7 +70,7 @@ struct ObjectsTest : ViewTest, Bridges {
     const auto hero = Make<Player>();
     hero->PlayerUinID = ownPlayer;
     hero->IsSelf = true;
-    AddEntity(hero, ETypeEntity::Hero, heroID);
+    AddEntity(hero, ETypeEntity::Hero, heroes::ranger);
   }
   struct Offer {
     int count = 1, price = 0;
@@ -125,7 +127,7 @@ TEST_F(ObjectsTest, LabelsChangeTheirWidthWithEachText) {
   } labels[] = {
       {"Prefab/Map/Goods/Event_Tips", "Text_Name",
        [&](const Node& label, int price) {
-         label.Require<ObjectTipsLabel>().Init(std::to_string(price), view, priceInGold);
+         label.Require<ObjectTipsLabel>().Init(std::to_string(price), view, priceInGold);  // says the number
        }},
       {"Prefab/UI/NPC/Event_NPC_Tips", "Tips01/Text_02",
        [&](const Node& label, int price) {
@@ -139,32 +141,41 @@ TEST_F(ObjectsTest, LabelsChangeTheirWidthWithEachText) {
     Assets::FindTemplate(path)->Child(textPath).Add<ContentSizeFitter>();
     const Node& label = Assets::FindTemplate(path)->Clone(views.UIRoot_Common());
     const Text& text = label.Child(textPath).Require<Text>();
+    std::vector<float> widths;
     for (const int price : {1, 1000, 7}) {
       show(label, price);
       RunFrame(0.02);
-      EXPECT_EQ(text.GetNode().Require<Rectangle>().Size().x, text.PreferredWidth()) << path << " " << price;
+      widths.push_back(text.GetNode().Require<Rectangle>().Size().x);
+      EXPECT_EQ(widths.back(), text.PreferredWidth()) << path << " " << price;
     }
+    EXPECT_GT(widths[1], widths[0]) << path;
+    EXPECT_EQ(widths[2], widths[0]) << path;
   }
 }
 
 // Here the template has no ContentSizeFitter, and the label sets its own width.
 TEST_F(ObjectsTest, ALabelKeepsItsLeftEdgeWhenItsWidthChanges) {
   Node& original = *Assets::FindTemplate("Prefab/UI/NPC/Event_NPC_Tips");
-  original.Add<LayoutGroup>();
+  original.Add<LayoutGroup>();  // arranges the parts of the label, as in the templates of artists
   const Node& label = original.Clone(views.UIRoot_Common());
   ShopOfferLabel& tips = label.Require<ShopOfferLabel>();
   tips.Init(*FindView(*DropItem(bread)), nullptr);
+  std::vector<float> rightEdges;
   for (const int price : {1, 1000, 7}) {
     constexpr int freeRefreshes = 0;
     tips.ShowRefeshInfo(price, freeRefreshes);
     RunFrame(0.02);
-    EXPECT_EQ(ScreenRectOf(label.Child("Tips01")).min.x, ScreenRectOf(label).min.x) << price;
+    const ScreenRect background = ScreenRectOf(label.Child("Tips01"));
+    EXPECT_EQ(background.min.x, ScreenRectOf(label).min.x) << price;
+    rightEdges.push_back(background.max.x);
   }
+  EXPECT_GT(rightEdges[1], rightEdges[0]);
+  EXPECT_EQ(rightEdges[2], rightEdges[0]);
 }
 
 // --- tiles
 
-// The length of a wall is part of its id. Walls with an odd id lie along z, and others along x.
+// The id of a wall tells its length. Each length has two ids: the odd one lies along z, and the next one along x.
 TEST_F(ObjectsTest, WallsHaveABlockForEachUnitOfTheirLength) {
   constexpr int length8AlongZ = 10007, length10AlongX = 10010;
   const auto alongZ = AddObject<WallRow>(length8AlongZ, {2, 0, 2}), alongX = AddObject<WallRow>(length10AlongX);
@@ -173,6 +184,7 @@ TEST_F(ObjectsTest, WallsHaveABlockForEachUnitOfTheirLength) {
   EXPECT_EQ(blocks(*alongZ).back()->WorldTransform().position, (Vector3{2, 0, 9}));
   ASSERT_EQ(blocks(*alongX).size(), 10);
   EXPECT_EQ(blocks(*alongX).back()->WorldTransform().position, (Vector3{9, 0, 0}));
+  // One material for all blocks is faster to draw.
   EXPECT_EQ(blocks(*alongZ).front()->Require<MeshRenderer>().sharedMaterial,
             blocks(*alongZ).back()->Require<MeshRenderer>().sharedMaterial);
 }
@@ -194,7 +206,7 @@ TEST_F(ObjectsTest, BoxesAndTilesGetThePicturesOfTheMapsTheme) {
   std::vector<std::string> floor;
   for (const auto* const tile : Node::Find("MapRoot")->GetAllBelow<FloorTileView>()) {
     const Node& picture = tile->GetNode().Child("child/good");
-    const bool isAside = picture.WorldTransform().position.x > 1;
+    const bool isAside = picture.WorldTransform().position.x == 1.5f;  // half a cell
     floor.push_back(picture.Require<SpriteRenderer>().sprite->path + (isAside ? " aside" : ""));
   }
   EXPECT_THAT(floor, ElementsAre("Images/Map0101/Theme/3/10101 aside", "Images/Map0101/Base/10104",
@@ -227,8 +239,11 @@ TEST_F(ObjectsTest, TreesShakeWithEachBlowAndFallWithTheLast) {
     PostToViews(LMEvent_GoodBreakStateChange{.curBlood = blowsLeft, .entityID = tree->ID});
     RunFrame(0.01);
   };
+  constexpr const char* shaking = "tree_ani";  // a clip
+  RunFrame(0.01);
+  EXPECT_NE(animator.CurrentState().name, shaking);
   hitTree(1);
-  EXPECT_EQ(animator.CurrentState().name, "tree_ani");
+  EXPECT_EQ(animator.CurrentState().name, shaking);
   EXPECT_TRUE(IsShown(*tree, "child/ObjTree"));
   hitTree(0);
   EXPECT_TRUE(!IsShown(*tree, "child/ObjTree") && IsShown(*tree, "child/ObjTree_Dead"));
@@ -236,7 +251,7 @@ TEST_F(ObjectsTest, TreesShakeWithEachBlowAndFallWithTheLast) {
 
 TEST_F(ObjectsTest, TreesTellTheOwnPlayerWhichToolHeNeeds) {
   const auto tree = AddObject<FellableTree>(plainTree);
-  // errorCode: the tool that the hero lacks.
+  // errorCode: for a tree, the tool that the hero lacks. Other objects have codes of their own.
   PostToViews(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = axe, .IsSelf = false});
   EXPECT_THAT(TipTexts(), IsEmpty());  // another player has pressed
   PostToViews(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = axe, .IsSelf = true});
@@ -288,7 +303,8 @@ TEST_F(ObjectsTest, OnlyOneItemShowsItsNameAtATime) {
   RemoveEntity(*gun);
   EXPECT_THAT(LabelTexts(), IsEmpty());
 
-  // The apple gets the view that the gun had.
+  // The apple gets the view that the gun had. If a player can watch an ad instead of paying, the label tells the number
+  // of pieces, also a single one, and no price.
   ShowName(*DropItem(apple, {.price = 9, .isFreeForAd = true}));
   EXPECT_THAT(LabelTexts(), ElementsAre("<color=#F2F2F2>苹果</color>x1<color=#F6F074>   看视频</color>"));
 }
@@ -335,10 +351,12 @@ TEST_F(ObjectsTest, WeaponsMoveUpAndDownAboveTheirStand) {
   }
   EXPECT_TRUE(weaponModel.IsActive());
   EXPECT_EQ(weaponModel.local.scale.x, 4);  // larger models get 1.5
+  // The node is turned, so that -z is up.
   EXPECT_NEAR(lowest, -1.6, 0.05);
   EXPECT_NEAR(highest, -0.8, 0.05);
 
-  views.UnBindViewByID(weapon->ID);  // before the logic knows that the view is bound
+  // The next weapon gets this view, and only its own models.
+  views.UnBindViewByID(weapon->ID);
   const auto nextWeapon = dropWeapon();
   EXPECT_EQ(NodeOf(*nextWeapon).Child("modelParent").Children().size(), 2);
 }
@@ -358,9 +376,10 @@ TEST_F(ObjectsTest, BoxesOpenUnlessTheHeroLacksTheGold) {
     RunFrame(0.01);
     return NodeOf(box).GetAllBelow<Animator>()[0]->CurrentState().name == "open";
   };
-  EXPECT_FALSE(IsShown(*boxForSale, "effectparent"));
+  constexpr const char* glow = "effectparent";  // visible while the hero can use the box
+  EXPECT_FALSE(IsShown(*boxForSale, glow));
   ShowName(*boxForSale);
-  EXPECT_TRUE(IsShown(*boxForSale, "effectparent"));
+  EXPECT_TRUE(IsShown(*boxForSale, glow));
   PostToViews(LMEvent_SkillBtnPressTick{.entityID = boxForSale->ID, .errorCode = notEnoughGold, .IsSelf = true});
   EXPECT_FALSE(isOpen(*boxForSale) || isOpen(*gift));
   EXPECT_THAT(TipTexts(), ElementsAre(notEnoughGoldText));
@@ -386,19 +405,22 @@ TEST_F(ObjectsTest, CagesOpenWhenThePlayerHasConfirmed) {
   X2LBridge::Instance()->AttachListener(MLEvent_ReleaseNPC::Key, logic.Get());
   const auto cage = AddObject<PrisonerCage>(plainCage);
   PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = ownPlayer});
-  EXPECT_TRUE(IsShown(*cage, "meshparent") && !IsShown(*cage, "effectparent"));
+  constexpr const char *model = "meshparent", *effectOfOpening = "effectparent";
+  EXPECT_TRUE(IsShown(*cage, model) && !IsShown(*cage, effectOfOpening));
   Hand hand([&] { RunFrame(0.02); });
   EXPECT_THAT(hand.ReadScreen(), testing::Contains(shallTheCageBeOpened));
   hand.Press(ok);
   DeliverEvents();
   EXPECT_EQ(logic->openedCage, cage->ID);
-  EXPECT_TRUE(IsShown(*cage, "meshparent") && IsShown(*cage, "effectparent"));
+  EXPECT_TRUE(IsShown(*cage, model) && IsShown(*cage, effectOfOpening));
   RunFrame(1.1);  // the cage disappears 1 s later
-  EXPECT_FALSE(IsShown(*cage, "meshparent"));
+  EXPECT_FALSE(IsShown(*cage, model));
 }
 
+// The press of any hero reaches all devices. Without an owner, all players are asked, and the first one to agree opens
+// the cage.
 TEST_F(ObjectsTest, OnlyTheOwnerOfACageIsAskedInATeam) {
-  views.IsTeam = true;
+  views.IsTeam = true;  // until the next scene begins
   AddHeroOfOwnPlayer();
   const auto cage = AddObject<PrisonerCage>(plainCage);
   Hand hand([&] { RunFrame(0.02); });
@@ -421,7 +443,7 @@ TEST_F(ObjectsTest, OnlyTheOwnerOfACageIsAskedInATeam) {
 
   // The question disappears when another player has opened the cage.
   cage->OwnerPlayerID = nobody;
-  for (int presses = 0; presses < 2; ++presses)
+  for (int presses = 0; presses < 2; ++presses)  // the second press replaces the question
     PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = friendOfPlayer});
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
   RemoveEntity(*cage);
@@ -445,17 +467,19 @@ TEST_F(ObjectsTest, PeopleShowAPictureOfTheirOfferWhileNeitherTheirNameNorTheirW
   EXPECT_EQ(countPictures(), 2);
 
   // The hero comes near, and the name appears instead of the picture.
-  constexpr int npcID = 2005, level = 1;
-  const auto offer = CDTMgr::Instance().DT_Event_Custom.GetItemByID(npcID, level);
+  constexpr int level = 1;  // of the person's friendship with the player
+  const auto offer =
+      CDTMgr::Instance().DT_Event_Custom.GetItemByID(people::diqi, level);  // the salesman's name is Diqi
   PostToViews(LMEvent_MapItemShowName{.entityID = person->ID, .bShow = true, .offer = offer, .price = 20});
   EXPECT_THAT(LabelTexts(), testing::Contains(nameOfSalesman));
   EXPECT_EQ(countPictures(), 1);
 
   // A press shows the person's words, but only to the player who has pressed.
   hideName();
-  postPress({.bShow = true, .IndexOprate = 1, .PlayerUin = friendOfPlayer});
+  using enum OfferingObject::PressIndex;
+  postPress({.bShow = true, .IndexOprate = OfferShown, .PlayerUin = friendOfPlayer});
   EXPECT_THAT(views.UIRoot_Common()->GetAllBelow<ObjectTipsLabel>(), IsEmpty());
-  postPress({.bShow = true, .IndexOprate = 1, .PlayerUin = ownPlayer});
+  postPress({.bShow = true, .IndexOprate = OfferShown, .PlayerUin = ownPlayer});
   EXPECT_THAT(LabelTexts(), testing::Contains(crispSweetApples));
   EXPECT_EQ(countPictures(), 1);
   hideName();
@@ -469,7 +493,7 @@ TEST_F(ObjectsTest, PeopleShowAPictureOfTheirOfferWhileNeitherTheirNameNorTheirW
 
   // After the person has given what he has, the picture doesn't come back.
   person->bEnableOprate = false;
-  postPress({.IndexOprate = 2, .PlayerUin = ownPlayer});
+  postPress({.IndexOprate = OfferTaken, .PlayerUin = ownPlayer});
   hideName();
   EXPECT_EQ(countPictures(), 1);
 }
@@ -477,10 +501,15 @@ TEST_F(ObjectsTest, PeopleShowAPictureOfTheirOfferWhileNeitherTheirNameNorTheirW
 TEST_F(ObjectsTest, PeopleCallOutEveryTenSeconds) {
   const auto person = AddObject<GoodsSeller>(salesman);
   const auto& body = *NodeOf(*person).GetAllBelow<ClipPlayer>()[0];
-  RunFrame(10.1);
-  EXPECT_TRUE(body.IsPlaying("Skill01"));
-  RunFrame(1.6);  // longer than the clip
-  EXPECT_TRUE(body.IsPlaying("Idle"));
+  for (int call = 1; call <= 2; ++call) {
+    SCOPED_TRACE(call);
+    RunFrame(9.9);
+    EXPECT_FALSE(body.IsPlaying("Skill01"));
+    RunFrame(0.2);
+    EXPECT_TRUE(body.IsPlaying("Skill01"));  // his gesture while he calls
+    RunFrame(1.6);                           // longer than the clip
+    EXPECT_TRUE(body.IsPlaying("Idle"));
+  }
 }
 
 TEST_F(ObjectsTest, WheelsTurnWhenTheHeroHasPaid) {
@@ -495,9 +524,10 @@ TEST_F(ObjectsTest, WheelsTurnWhenTheHeroHasPaid) {
     EXPECT_EQ(model.Child("Effect").IsActive(), turns);
     return turns;
   };
-  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = wheel->ID, .bShow = true, .IndexOprate = 1});  // shows the price
+  using enum OfferingObject::PressIndex;
+  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = wheel->ID, .bShow = true, .IndexOprate = OfferShown});
   EXPECT_FALSE(isTurning());
-  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = wheel->ID, .IndexOprate = 2});  // pays
+  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = wheel->ID, .IndexOprate = OfferTaken});  // the hero has paid
   EXPECT_TRUE(isTurning());
   FindView(*wheel)->SetActive(false);  // a fight hides the room
   for (int i = 0; i < 12; ++i) RunFrame(0.1);

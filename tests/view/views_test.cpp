@@ -20,6 +20,7 @@
 #include "config/tables/goods.h"
 #include "config/tables/items.h"
 #include "shell/events/views.h"
+#include "support/sample_game.h"
 #include "support/view_stage.h"
 #include "view/animator_view.h"
 #include "view/bullets/laser_views.h"
@@ -40,7 +41,7 @@ using testing::IsEmpty;
 
 namespace {
 
-constexpr int door = 10500, soldier = 100101, pistolBullet = 80001;  // config ids
+constexpr int door = 10500, soldier = 100101, pistolBullet = 80001;  // config ids. The bullet has the id of its weapon
 
 struct ViewsTest : ViewTest {
   static float X(const BaseEntityView& view) { return view.GetNode().WorldTransform().position.x; }
@@ -64,8 +65,8 @@ TEST_F(ViewsTest, ViewsGlideToTheirEntityWithinOneLogicFrame) {
     RunFrame(1.0 / 60);
     positions.push_back(X(view));
   }
-  constexpr float logicFPS = 15.151515f;
-  constexpr float step = 0.5f * logicFPS / 60;  // of the 0.5 units, in each rendered frame
+  constexpr float logicFPS = 1 / 0.066f;
+  constexpr float step = 0.5f * logicFPS / 60;  // of the 0.5 m, in each rendered frame
   EXPECT_THAT(positions, ElementsAre(FloatNear(2 + step, 1e-4f), FloatNear(2 + 2 * step, 1e-4f),
                                      FloatNear(2 + 3 * step, 1e-4f), 2.5f, 2.5f));
   EXPECT_NEAR(view.GetNode().WorldTransform().Forward().x, 1, 1e-5);  // it has turned by 90 degrees
@@ -97,7 +98,7 @@ TEST_F(ViewsTest, ViewsHaveTheClassAndTheParentOfTheirKind) {
 TEST_F(ViewsTest, ViewsKeepNothingOfTheirLastEntityWhenTheyAreReused) {
   const auto first = AddEntity<MonsterEntity>(ETypeEntity::Monster, soldier);
   const Weak<BaseEntityView> view = FindView(*first);
-  view->UpdateSelf = false;
+  view->UpdateSelf = false;  // it doesn't follow its entity, as while it sticks to another one
   RemoveEntity(*first);
   EXPECT_FALSE(view->GetNode().IsActive());
   EXPECT_THAT(view->GetNode().Children(), IsEmpty());
@@ -105,9 +106,10 @@ TEST_F(ViewsTest, ViewsKeepNothingOfTheirLastEntityWhenTheyAreReused) {
   EXPECT_EQ(FindView(*second), view.Get());
   EXPECT_TRUE(view->UpdateSelf && view->GetNode().IsActive());
   EXPECT_EQ(view->GetNode().Children().size(), 1);  // the new model
+  // The animator has forgotten the old model, and so waits for the new one.
   auto& animator = view->GetNode().Require<MarlAnimatorView>();
   ClipPlayer& body = *FindView<EntityView>(*second)->Mask->AnimatorBodyObj;
-  animator.Play("Run", 0.2f);  // waits for the new model
+  animator.Play("Run", 0.2f);
   EXPECT_FALSE(body.IsPlaying("Run"));
   animator.ManualSetAniObj(&body);
   EXPECT_TRUE(body.IsPlaying("Run"));
@@ -123,7 +125,7 @@ TEST_F(ViewsTest, AnOldUserCannotReturnAnObjectThatHasANewOne) {
   EXPECT_FALSE(oldLease);
   const Weak<PoolLease> newLease = pool.Get("Effect/Spark");
   EXPECT_EQ(&newLease->GetNode(), &node);
-  pool.Cache(oldLease);
+  pool.Cache(oldLease);  // would return the object to the pool
   EXPECT_TRUE(newLease && node.IsActive());
 }
 
@@ -139,13 +141,15 @@ TEST_F(ViewsTest, EffectsOnAViewReturnToTheirPoolTogetherWithTheView) {
 
 TEST_F(ViewsTest, BulletsAndEffectsReturnToThePoolBeforeTheNextMapUnlessTheyMayStay) {
   const auto bullet = AddEntity(ETypeEntity::Bullet, pistolBullet);
-  views.EffectCache().AddNotCache("Effect/Halo");
+  const BaseEntityView* const view = FindView(*bullet);
+  views.EffectCache().AddNotCache("Effect/Halo");  // may stay
   const auto spark = views.EffectCache().Get("Effect/Spark"), halo = views.EffectCache().Get("Effect/Halo");
   views.ReturnEffectsToPool();
   EXPECT_FALSE(FindView(*bullet));
   EXPECT_TRUE(!spark && halo);
 
   const auto nextBullet = AddEntity(ETypeEntity::Bullet, pistolBullet);
+  ASSERT_EQ(FindView(*nextBullet), view);
   views.UnBindViewByID(bullet->ID);  // too late: its view shows the next bullet
   EXPECT_TRUE(FindView(*nextBullet)->GetNode().IsActive());
 }
@@ -201,12 +205,11 @@ struct CameraTest : ViewsTest {
 
 TEST_F(CameraTest, TheCameraFollowsAViewUnlessItZooms) {
   AddOwnHero();
-  constexpr int anyBoss = 150006;
-  const auto boss = AddEntity<MonsterEntity>(ETypeEntity::Boss, anyBoss, {10, 0, 0});
+  const auto boss = AddEntity<MonsterEntity>(ETypeEntity::Boss, monsters::conjurer, {10, 0, 0});
   views.SetSpeedFac(0.5f);  // half as fast as usual
   views.SetCamFollowTarget(FindView(*boss));
   RunFrame(0.01);
-  EXPECT_NEAR(CameraPosition().x, 0.5, 1e-4);  // half of 10 % of the way
+  EXPECT_NEAR(CameraPosition().x, 0.5, 1e-4);  // half of 10 % of the way, in each rendered frame
   for (int i = 0; i < 100; ++i) RunFrame(0.01);
   EXPECT_NEAR(CameraPosition().x, 10, 0.1);
   EXPECT_NEAR(CameraPosition().y, 10, 1e-4);
@@ -216,7 +219,8 @@ TEST_F(CameraTest, TheCameraFollowsAViewUnlessItZooms) {
   bool isFinished = false;
   views.BeginZoom(distance, seconds, slowMotion, [&] { isFinished = true; });
   for (int i = 0; i < 30; ++i) RunFrame(0.1);
-  EXPECT_NEAR(CameraPosition().z, -5 + distance, 0.1);
+  EXPECT_EQ(Time::scale, slowMotion);
+  EXPECT_NEAR(CameraPosition().z, -5 + distance, 0.1);  // it looks along z
   views.FinishZoom(normalSpeed);
   EXPECT_TRUE(isFinished);
   for (int i = 0; i < 100; ++i) RunFrame(0.01);
@@ -246,8 +250,8 @@ TEST_F(ViewsTest, ViewsDissolveOnceAndAreWholeForTheNextEntity) {
   EXPECT_FLOAT_EQ(progress, 0.2f);  // after 0.02 s of 0.1 s
   RemoveEntity(*monster);
   AddEntity<MonsterEntity>(ETypeEntity::Monster, soldier);
-  EXPECT_THAT(node.GetAll<DynamicDissolve>(), IsEmpty());
   RunFrame(0.02);
+  EXPECT_THAT(node.GetAll<DynamicDissolve>(), IsEmpty());
 }
 
 // Gives an entity the data that the logic sets before the entity gets its view.
@@ -282,7 +286,8 @@ bool IsAnyView(const BaseEntityView& view) {
   return (IsView<Views>(view) || ...);
 }
 
-// Shows each entity of the game twice, and expects no error, and no label that stays.
+// Shows each entity that the client has a class for, and each character of the sample game. Does it twice, and expects
+// no error, and no label that stays.
 TEST_F(ViewsTest, ViewsExistForEachEntityOfTheGameAndLeaveNothingBehind) {
   ErrorLog log;
   // make: makes the entity. isExpected: whether its view has the right class.
@@ -318,15 +323,18 @@ TEST_F(ViewsTest, ViewsExistForEachEntityOfTheGameAndLeaveNothingBehind) {
   for (const auto& [type, registerClasses, isExpected] : kinds) {
     EntityClasses classes;
     registerClasses(classes);
+    ASSERT_FALSE(classes.Ids().empty());
     for (const int id : classes.Ids()) {
       const auto make = [&] { return classes.Make(id); };
       showTwice(type, id, make, isExpected);
     }
   }
 
+  std::size_t characters = 0;
   for (const auto& row : DataTableMgr::Instance().GetAllCharacter_Char()) {
-    enum { Helper, Hero, Monster, Boss, Trap };  // iTypeID
-    const bool isAssist = !row.sModelID.empty();
+    ++characters;
+    enum { Helper, Hero, Monster, Boss, Trap };   // iTypeID
+    const bool isAssist = !row.sModelID.empty();  // only the row of an assistant names its model
     if (row.iTypeID == Hero)
       showTwice(ETypeEntity::Hero, row.iID, Make<Player>, IsView<PlayerView>);
     else if (row.iTypeID == Trap)
@@ -338,6 +346,7 @@ TEST_F(ViewsTest, ViewsExistForEachEntityOfTheGameAndLeaveNothingBehind) {
     else
       showTwice(ETypeEntity::Monster, row.iID, Make<MonsterEntity>, IsView<MonsterView>);
   }
+  EXPECT_GT(characters, 100u);
   for (const auto type : {HazardTheme::EHill, HazardTheme::EDesert, HazardTheme::EEarthCore, HazardTheme::EIce,
                           HazardTheme::EOcean, HazardTheme::EBiohazard}) {
     showTwice(ETypeEntity::Mechanism, int(type), Make<ThemeHazard>, IsView<ThemeHazardView>);
