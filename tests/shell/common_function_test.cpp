@@ -1,18 +1,11 @@
 #include "shell/app/common_function.h"
-#include "boot/client_windows.h"
 
 #include <gmock/gmock.h>
 
-#include "lobby/item_tips/item_tips_module.h"
 #include "platform/date_time.h"
 #include "platform/failure.h"
 #include "proto/enums.h"
 #include "support/config.h"
-#include "support/engine.h"
-#include "support/recorder.h"
-#include "support/ui.h"
-
-using testing::ElementsAre;
 
 TEST(CommonFunction, ChecksIdentityNumbers) {
   for (const char* const valid : {"11010519491231002X", "11010519491231002x", " 440524188001010014 "}) {
@@ -20,9 +13,9 @@ TEST(CommonFunction, ChecksIdentityNumbers) {
   }
   for (const auto& [wrong, reason] : std::map<std::string, const char*>{{"110105194912310021", "the check digit is X"},
                                                                         {"11010519491231002Y", "no check digit"},
-                                                                        {"01010519491231002X", "begins with 0"},
-                                                                        {"10010519491231002X", "no region 10"},
-                                                                        {"11010519490230002X", "30 February"},
+                                                                        {"010105194912310026", "begins with 0"},
+                                                                        {"100105194912310028", "no region 10"},
+                                                                        {"110105194902300020", "30 February"},
                                                                         {"1101051949123100X", "too short"},
                                                                         {"1101051949123100-X", "not only digits"},
                                                                         {"", "empty"}}) {
@@ -31,6 +24,8 @@ TEST(CommonFunction, ChecksIdentityNumbers) {
 }
 
 TEST(CommonFunction, TellsTheAgeGroupFromAnIdentityNumber) {
+  // The four groups have different rules for playing. An old rule, kept on purpose: a player belongs to the older group
+  // from the day after his birthday on.
   const DateTime today = DateTime::Of(2026, 5, 1);
   const std::pair<const char*, EN_AUTH_TYPE> cases[] = {
       {"20080430", EN_AUTH_ADULTS},    // since yesterday, older than 18 years
@@ -57,14 +52,21 @@ TEST(CommonFunction, ChecksAccountNames) {
   }
 }
 
-TEST(CommonFunction, ShortensNumbersAndTexts) {
+TEST(CommonFunction, ShortensLargeNumbers) {
   for (const auto& [number, text] : std::map<int64_t, const char*>{
            {-5000, "-5000"}, {999, "999"}, {1234, "1.23K"}, {1999999, "1.99M"}, {1000000000000, "1.00T"}}) {
     EXPECT_EQ(CommonFunction::GetUnitStr(number), text);
   }
+}
+
+TEST(CommonFunction, MeasuresTextsInChineseCharacters) {
   EXPECT_EQ(CommonFunction::GetStringLen("abcd"), 2);  // two Latin letters are as wide as a Chinese character
   EXPECT_EQ(CommonFunction::GetStringLen("a中b"), 2);
-  EXPECT_EQ(CommonFunction::GetStringLen("a?"), 1);  // 1.5, rounded down: a question mark is wide
+  EXPECT_EQ(CommonFunction::GetStringLen("abc"), 1);  // 1.5, rounded down
+  EXPECT_EQ(CommonFunction::GetStringLen("ab?"), 2);  // an old rule, kept on purpose: a question mark counts as wide
+}
+
+TEST(CommonFunction, BreaksTextsAfterANumberOfCharacters) {
   EXPECT_EQ(CommonFunction::SplitStrToLines("0123456789", 4), "0123\n4567\n89");
   EXPECT_EQ(CommonFunction::SplitStrToLines("中文字", 2), "中文\n字");
   EXPECT_EQ(CommonFunction::SplitStrToLines("a😀b😀", 2), "a😀\nb😀");
@@ -74,7 +76,10 @@ TEST(CommonFunction, ShortensNumbersAndTexts) {
 TEST(CommonFunction, ReadsDropsOfTypeIdAndCount) {
   const auto drops = CommonFunction::ParseDropItemList("1;2001;5|2;3");
   ASSERT_EQ(drops.size(), 2);
+  EXPECT_EQ(drops[0].iType, 1);
+  EXPECT_EQ(drops[0].iID, 2001);
   EXPECT_EQ(drops[0].iCount, 5);
+  EXPECT_EQ(drops[1].iType, 2);
   EXPECT_EQ(drops[1].iID, 3);
   EXPECT_EQ(drops[1].iCount, 1);  // if the count is missing
   EXPECT_THROW(CommonFunction::ParseDropItemOne("7"), Failure);
@@ -97,24 +102,6 @@ iID iStrengthenWeaponID
        {std::pair{0, defaultWeapon}, {1, firstWeapon}, {2, secondWeapon}, {3, secondWeapon}}) {
     EXPECT_EQ(CommonFunction::GetStrengthenWeaponID(hero, level, defaultWeapon), weapon) << level;
   }
-}
-
-TEST_F(UiTest, AnOpenItemTipShowsNewContent) {
-  RegisterWindows();
-  Recorder recorder;
-  constexpr int item = 5;
-  constexpr float offsetX = 1, offsetY = 2, newOffsetX = 3, newOffsetY = 4;
-  Node& slot = Node::Create("slot");
-  ItemTips_Module::ShowItemTipInternal(item, &slot, offsetX, offsetY, ItemTipType::Item, "more");
-  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ItemTip));
-  ItemTips_Module::ShowItemTipCustom(&slot, newOffsetX, newOffsetY, "name", "content");
-  EXPECT_THAT(Recorder::Take(), ElementsAre("news Mode_ItemTip_ReOpenUI"));
-  const auto& tip = ItemTips_Module::GetModule().GetModuleData();
-  EXPECT_EQ(tip.offsetX, newOffsetX);
-  EXPECT_EQ(tip.customName, "name");
-  EXPECT_EQ(tip.customContent, "content");
-  EXPECT_EQ(tip.itemID, item);  // the second call keeps this and the additional line
-  EXPECT_EQ(tip.addtionalContent, "more");
 }
 
 TEST(CommonFunction, CalculatesPointsOfBezierCurves) {

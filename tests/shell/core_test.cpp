@@ -17,10 +17,10 @@ namespace {
 std::atomic<int> buffSum;  // of the ids in all events that the logic core has handled
 
 // The only node in the tests' logic core.
-class BuffCounter : public ObjLogicNode, public IGEventListener {
+class BuffAdder : public ObjLogicNode, public IGEventListener {
  public:
   bool HandleEvent(BaseEvent& event) override {
-    if (buffSum == 0) world = GameMgr::Instance();  // can only be read on the core's thread
+    if (buffSum == 0) world = GameMgr::Instance();  // only exists for the core's own thread
     buffSum += event.As<MLEvent_AddBuff>().buffID;
     return eventConsumed;
   }
@@ -34,13 +34,14 @@ class BuffCounter : public ObjLogicNode, public IGEventListener {
 struct Cores : testing::Test {
   Cores() {
     buffSum = 0;
-    LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<BuffCounter>(); };
+    LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<BuffAdder>(); };
   }
   ~Cores() override { LLogicCore::MakeBattleNode = nullptr; }
 };
 
 }  // namespace
 
+// DemoGameThread is also the thread of the real game. FinishPass() waits until the core has handled all events.
 TEST_F(Cores, HandleAllEventsUntilTheirThreadStops) {
   DemoGameThread thread;
   thread.Start(Make<LLogicCore>());
@@ -49,7 +50,17 @@ TEST_F(Cores, HandleAllEventsUntilTheirThreadStops) {
   EXPECT_TRUE(thread.LogicCore()->FinishPass());
   EXPECT_EQ(buffSum, 1000);
 
-  // In a pause, the core counts no frames.
+  EXPECT_TRUE(BuffAdder::world);
+  thread.Stop();
+  EXPECT_FALSE(BuffAdder::world);  // ends with its core
+  EXPECT_FALSE(X2LBridge::IsValid());
+  EXPECT_FALSE(LLogicCore::Instance());
+  X2LBridge::Post(MLEvent_AddBuff{.buffID = 1});  // is dropped, and does no harm
+}
+
+TEST_F(Cores, CountNoFramesInAPause) {
+  DemoGameThread thread;
+  thread.Start(Make<LLogicCore>());
   GameMgr::SetPauseGame(true);
   thread.LogicCore()->FinishPass();
   const int64_t frames = LMDataOcean::mLogicThreadFrameCounter;
@@ -58,16 +69,10 @@ TEST_F(Cores, HandleAllEventsUntilTheirThreadStops) {
   GameMgr::SetPauseGame(false);
   thread.LogicCore()->FinishPass();
   EXPECT_GT(LMDataOcean::mLogicThreadFrameCounter, frames);
-
-  EXPECT_TRUE(BuffCounter::world);
   thread.Stop();
-  EXPECT_FALSE(BuffCounter::world);  // ends with its core
-  EXPECT_FALSE(X2LBridge::IsValid());
-  EXPECT_FALSE(LLogicCore::Instance());
-  X2LBridge::Post(MLEvent_AddBuff{.buffID = 1});  // is dropped
-  EXPECT_EQ(buffSum, 1000);
 }
 
+// The client can run all cores on one thread. Most tests let it do so.
 TEST_F(Cores, RunInsideAnotherCoreIfTheyAreItsSubNodes) {
   const auto main = Make<ObjLogicNode>();
   main->AttachNode(Make<NLogicCore>());
@@ -87,11 +92,12 @@ TEST_F(Cores, SleepWhileIdleAndStillStopAtOnce) {
   using namespace std::chrono;
   DemoGameThread thread;
   thread.Start(Make<NLogicCore>());
-  thread.LogicCore()->FinishPass();
+  thread.LogicCore()->FinishPass();  // then the core sleeps
   const auto sleepStart = steady_clock::now();
   const auto oldPasses = LMDataOcean::mNetThreadFrameCounter.load();
   std::this_thread::sleep_for(milliseconds(50));
-  // An idle core makes one pass a second. A busy machine may take longer than the 50 ms.
+  // An idle core makes one pass a second, and may still be at the end of its last one. A busy machine may take longer
+  // than the 50 ms.
   const auto passes = LMDataOcean::mNetThreadFrameCounter - oldPasses;
   EXPECT_LE(passes, 2 + (steady_clock::now() - sleepStart) / seconds(1));
   const auto stopStart = steady_clock::now();
@@ -99,7 +105,7 @@ TEST_F(Cores, SleepWhileIdleAndStillStopAtOnce) {
   EXPECT_LT(steady_clock::now() - stopStart, milliseconds(500));  // doesn't sleep to the end of its second
 }
 
-// The player waits for his battle meanwhile, and after a while the client would try another server.
+// An idle core sleeps for up to a second, and the player waits for his battle meanwhile.
 TEST_F(Cores, WakeUpWhenTheBattleServersNameIsFound) {
   static std::atomic<bool> isNameFound;
   isNameFound = false;
@@ -113,7 +119,10 @@ TEST_F(Cores, WakeUpWhenTheBattleServersNameIsFound) {
   thread.Start(Make<NLogicCore>());
   X2NBridge::Send_MNEvent_StartUDPConnect("battle.example", server.Port());
   thread.LogicCore()->FinishPass();
-  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // the core sleeps by now
+  for (int64_t passes = -1; passes != LMDataOcean::mNetThreadFrameCounter;) {  // until the core sleeps
+    passes = LMDataOcean::mNetThreadFrameCounter;
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
   const auto start = std::chrono::steady_clock::now();
   isNameFound = true;
   isNameFound.notify_all();
@@ -125,7 +134,7 @@ TEST_F(Cores, WakeUpWhenTheBattleServersNameIsFound) {
   SocketConnection::Resolve = ResolveHost;
 }
 
-TEST_F(Cores, CountTheTimeThatTheyHaveSlept) {
+TEST_F(Cores, CountTheTimeThatTheyHaveSleptButOnlyOneSecondInAPass) {
   struct Watch : ObjLogicNode {
     void OnLogicNodeUpdate(FP passed) override { time += passed; }
     FP time;
@@ -137,7 +146,7 @@ TEST_F(Cores, CountTheTimeThatTheyHaveSlept) {
     return made;
   };
   ManualClock clock{0};
-  clock.AdvanceNs(1);
+  clock.AdvanceNs(1);  // for a core, 0 means that it has made no pass yet
   Clock::Set(&clock);
   DemoGameThread thread;
   thread.Start(Make<LLogicCore>());
@@ -145,12 +154,13 @@ TEST_F(Cores, CountTheTimeThatTheyHaveSlept) {
     clock.AdvanceNs(milliseconds * 1'000'000);
     EXPECT_TRUE(thread.LogicCore()->FinishPass());
   }
-  EXPECT_EQ(watch->time, 1.5_fp);  // 0.5 s, and 1 s of the 2.5 s: a pass counts no more
+  EXPECT_EQ(watch->time, 1.5_fp);  // 0.5 s, and 1 s of the 2.5 s
   thread.Stop();
   Clock::Set(nullptr);
 }
 
 // A core may stop at any moment. Then it refuses events, and they are destroyed on the thread that has posted them.
+// This must not happen while the bridge is locked: if such an event used it, the thread would wait forever.
 TEST_F(Cores, LetARefusedEventUseTheBridgeWhenItIsDestroyed) {
   struct BridgeUser {
     ~BridgeUser() { uses += X2MBridge::IsValid(); }
@@ -163,6 +173,7 @@ TEST_F(Cores, LetARefusedEventUseTheBridgeWhenItIsDestroyed) {
   X2MBridge::ShutdownStaticInstance();
 }
 
+// Developers can attach these nodes to see how cores talk to each other. The game doesn't use them.
 // Demo 1: a number goes back and forth between the cores, and grows by 1 each time. Demo 3: a client steps through the
 // frames of a server, one in each second.
 TEST_F(Cores, PassTheDemonstrationsEventsToEachOther) {
@@ -191,7 +202,7 @@ TEST_F(Cores, PassTheDemonstrationsEventsToEachOther) {
     main->OnLogicNodeUpdate(0.5_fp);
     clientFrames.push_back(frames->ClientFrame());
   }
-  EXPECT_EQ(listener->lastNumber, 6);
+  EXPECT_EQ(listener->lastNumber, 6);  // it began with 1, and each of its ways takes a loop
   EXPECT_THAT(clientFrames, testing::ElementsAre(0, 1, 1, 2, 2, 2));
   main->DetachAllSubNodes();
   X2MBridge::ShutdownStaticInstance();

@@ -62,6 +62,8 @@ struct Tree : testing::Test {
     callLog.clear();
     root->AttachNode(node);
   }
+  // The steps of a core, in its order (ThreadedLogicCore::RunPass). The first two apply the changes that were requested
+  // while nodes and listeners could not be changed.
   void RunLoop() {
     root->UpdateLogicTree();
     root->UpdateListenerTree();
@@ -99,12 +101,25 @@ TEST_F(Tree, HandlesAnEventInTheLoopAfterItsPost) {
   EXPECT_FALSE(node->HasEvents());
 }
 
-// A handler may call HandleOrDropEvents(), too. Its own event isn't handled a second time.
-TEST_F(Tree, FinishesQueuedEventsOfOneKey) {
+// HandleOrDropEvents() handles the queued events with one key, and drops those with another one. Here a handler calls
+// it. Its own event isn't handled a second time.
+TEST_F(Tree, FinishesQueuedEventsOfOneKeyAndDropsOthers) {
+  struct SkillListener : Object, IGEventListener {
+    bool HandleEvent(BaseEvent&) override {
+      callLog.push_back("skill");
+      return eventPassedOn;
+    }
+  };
+  const auto skillListener = Make<SkillListener>();
+  node->AttachListener(MLEvent_AddSkill::Key, skillListener.Get());
+  const auto postSkill = [&] { node->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddSkill{})); };
+  postSkill();
+  RunLoop(), RunLoop();
+  EXPECT_THAT(TakeCallLog(), ElementsAre("skill"));
   const auto listener = Make<Listener>("a");
   node->AttachListener(key, listener.Get());
   listener->onEvent = [&] { node->HandleOrDropEvents(key); };
-  Post(1), Post(2);
+  Post(1), postSkill(), Post(2);
   RunLoop();
   Post(3);
   RunLoop();
@@ -114,7 +129,7 @@ TEST_F(Tree, FinishesQueuedEventsOfOneKey) {
   EXPECT_FALSE(node->HasEvents());
 }
 
-TEST_F(Tree, CallsListenersByPriorityUntilOneHandlesTheEvent) {
+TEST_F(Tree, CallsListenersByPriorityUntilOneConsumesTheEvent) {
   const auto low = Make<Listener>("low", -1), first = Make<Listener>("first"), second = Make<Listener>("second"),
              high = Make<Listener>("high", 5), below = Make<Listener>("below");
   const auto subNode = Make<ObjLogicNode>();
@@ -129,8 +144,11 @@ TEST_F(Tree, CallsListenersByPriorityUntilOneHandlesTheEvent) {
   node->AttachListener(key, consumer.Get());
   PostAndRunLoops(2);
   EXPECT_THAT(TakeCallLog(), ElementsAre("high2", "first2", "second2", "consumer2"));
+}
 
-  // --- attaching twice, and detaching a listener that isn't attached
+TEST_F(Tree, RefusesToAttachAListenerTwiceOrToDetachAnUnknownOne) {
+  const auto first = Make<Listener>("first");
+  EXPECT_TRUE(node->AttachListener(key, first.Get()));
   EXPECT_FALSE(node->AttachListener(key, first.Get()));
   EXPECT_THAT(TakeFailures(), ElementsAre(testing::HasSubstr("ObjLogicNode._AttachListenerSync: duplicated -> ")));
   EXPECT_TRUE(node->DetachListener(key, first.Get()));
@@ -145,11 +163,12 @@ TEST_F(Tree, GoesOnIfListenersFailOrLeaveDuringADispatch) {
              missed = Make<Listener>("missed"), last = Make<Listener>("last"), late = Make<Listener>("late");
   for (const auto& listener : {fails, ended, leaves, missed, last}) node->AttachListener(key, listener.Get());
   fails->onEvent = [] { throw Failure("no world"); };
-  ended->Finish();
+  ended->Finish();  // as when its owner is destroyed: it gets no more events
   leaves->onEvent = [&] { node->DetachListener(key, leaves.Get()); };
   last->onEvent = [&] { node->AttachListener(key, late.Get()); };
   PostAndRunLoops(1);
-  // "missed" moves to the place of "leaves", which the dispatch has passed already.
+  // An old rule, kept on purpose: when a listener leaves, the next one moves to its place, which the dispatch has
+  // passed already, and misses this event.
   EXPECT_THAT(TakeCallLog(), ElementsAre("fails1", "leaves1", "last1", "late1"));
   const auto failures = TakeFailures();
   ASSERT_EQ(failures.size(), 1u);
@@ -222,6 +241,7 @@ TEST_F(Tree, KeepsChangesThatHooksRequest) {
   EXPECT_THAT(TakeCallLog(), ElementsAre("+next", "next"));
 }
 
+// A node may clean up in OnDetached(), and doesn't know then that its parent is detaching it.
 TEST_F(Tree, DetachesANodeOnceIfItAlsoDetachesItself) {
   struct Leaver : ObjLogicNode {
     void OnDetached(IGLogicNode& parent) override {
@@ -308,14 +328,14 @@ TEST(Events, HaveDefaults) {
 
 TEST(Events, CanOnlyBeReadAsWhatTheyAre) {
   const auto event = FakeObjPoolMgr::FetchAutoRecycleObj(LMEvent_L2M_CreateNPCView{.NPCID = 7});
-  EXPECT_EQ(int(event->EventKey()), 170);
+  EXPECT_EQ(event->EventKey(), MLEvent_M2L_FirstTaskGuide::Key);
   EXPECT_EQ(event->As<LMEvent_L2M_CreateNPCView>().NPCID, 7);
-  EXPECT_THROW(event->As<MLEvent_M2L_FirstTaskGuide>(), Failure);  // has the same key, but goes to another core
+  EXPECT_THROW(event->As<MLEvent_M2L_FirstTaskGuide>(), Failure);  // has the same key, since it goes to another core
 }
 
 TEST(Bridges, RefuseImmediateDeliveryAndDropEventsWithoutACore) {
   callLog.clear();
-  X2LBridge::Post(MLEvent_AddBuff{});  // the core isn't running
+  X2LBridge::Post(MLEvent_AddBuff{});  // is dropped: the core isn't running
   const auto core = Make<ObjLogicNode>();
   const auto bridge = X2LBridge::InitStaticInstance();
   core->AttachNode(bridge);
@@ -324,10 +344,21 @@ TEST(Bridges, RefuseImmediateDeliveryAndDropEventsWithoutACore) {
   const auto event = FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{.buffID = 3});
   EXPECT_FALSE(bridge->SendEventSync(event));
   EXPECT_THAT(TakeFailures(), ElementsAre("X2LBridge.SendEventSync: don't Call this func, it's not safe"));
-  EXPECT_TRUE(bridge->SendEventSyncOnlyWhenYouKnownWhatYouAreDoing(event));
+  EXPECT_TRUE(bridge->SendEventSyncOnlyWhenYouKnownWhatYouAreDoing(event));  // safe on the core's own thread
   EXPECT_THAT(TakeCallLog(), ElementsAre("a3"));
-  constexpr bool show = true, isOwnHero = false;
-  X2MBridge::Send_LMEvent_MapItemShowName(1, show, isOwnHero);  // posts nothing, and needs no core
   X2LBridge::ShutdownStaticInstance();
   EXPECT_FALSE(X2LBridge::IsValid());
+}
+
+TEST(Bridges, TellOnlyTheNamesThatTheOwnHeroSees) {
+  const auto core = Make<ObjLogicNode>();
+  const auto bridge = X2MBridge::InitStaticInstance();
+  core->AttachNode(bridge);
+  constexpr int entity = 1;
+  constexpr bool show = true;
+  for (const bool isOwnHero : {false, true}) {
+    X2MBridge::Send_LMEvent_MapItemShowName(entity, show, isOwnHero);
+    EXPECT_EQ(bridge->HasEvents(), isOwnHero);
+  }
+  X2MBridge::ShutdownStaticInstance();
 }

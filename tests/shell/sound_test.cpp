@@ -39,7 +39,8 @@ iID sPath         sVolumn iType
                           {.GroupName = "B", .SoundType = SoundType::Sound}};
     RunFrame(0);
   }
-  enum Voice { Music, A, B };  // indices in SoundGroups
+  // A SoundGroup is a voice: it plays one sound at a time. These are the indices.
+  enum Voice { Music, A, B };
   AudioSource& VoiceSource(Voice voice) { return *sounds.SoundGroups[voice].AudioSource; }
   std::vector<std::string> PlayingClips() {  // of all voices, in their order
     std::vector<std::string> playing;
@@ -61,8 +62,8 @@ TEST_F(SoundTest, TakesAFreeVoiceOfItsTypeOrElseTheFirst) {
   EXPECT_THAT(PlayingClips(), ElementsAre("", "", ""));  // both clips are still loading
   RunFrame(0.1);
   EXPECT_THAT(PlayingClips(), ElementsAre("", "Sound/Step", "Sound/Door"));
-  EXPECT_EQ(VoiceSource(A).spatialBlend, 0);  // without a position: equally loud everywhere
-  EXPECT_EQ(VoiceSource(B).spatialBlend, 0.75f);
+  EXPECT_EQ(VoiceSource(A).spatialBlend, 0);      // without a position: equally loud everywhere
+  EXPECT_EQ(VoiceSource(B).spatialBlend, 0.75f);  // with 1, it could only be heard near its place
   EXPECT_EQ(VoiceSource(B).GetNode().WorldTransform().position, (Vector3{3, 0, 0}));
   EXPECT_EQ(VoiceSource(A).volume, 0.5f);
   EXPECT_FALSE(VoiceSource(A).output);  // the mixer has only a group for B
@@ -115,7 +116,7 @@ TEST_F(SoundTest, StaysSilentWhenStoppedOrMute) {
   EXPECT_TRUE(VoiceSource(Music).mute);
   sounds.SetMute(SoundType::Sound, false);
   sounds.MPlaySound(step);
-  sounds.MPlaySound(battleMusic);
+  sounds.MPlaySound(battleMusic);  // is ignored, since the music is still mute
   RunFrame(0.1);
   EXPECT_THAT(PlayingClips(), ElementsAre("Music/Town", "Sound/Step", ""));
   sounds.StopAllSound();
@@ -125,7 +126,7 @@ TEST_F(SoundTest, StaysSilentWhenStoppedOrMute) {
 TEST_F(SoundTest, FadesMusicInToItsOwnVolumeAfterEachPause) {
   constexpr float townVolume = 0.6f, battleVolume = 0.4f;  // in the table
   sounds.MPlaySound(townMusic);
-  RunSeconds(1.9);  // the first 2 s are silent
+  RunSeconds(1.9);  // the first 2 s are silent, while the new scene appears
   EXPECT_EQ(VoiceSource(Music).volume, 0);
   RunSeconds(2);  // half of the 4 s until the full volume
   EXPECT_NEAR(VoiceSource(Music).volume, townVolume / 2, 0.1);
@@ -141,7 +142,7 @@ TEST_F(SoundTest, FadesMusicInToItsOwnVolumeAfterEachPause) {
     EXPECT_LT(VoiceSource(Music).volume, 0.1f);
   };
   for (const double seconds : {0, 1, 0, 2}) pauseAfter(seconds);  // also while the music still fades in
-  RunSeconds(5.5);
+  RunSeconds(5.5);                                                // without the 2 silent seconds
   EXPECT_FLOAT_EQ(VoiceSource(Music).volume, townVolume);
 
   sounds.MPlaySound(townMusic);
