@@ -1,6 +1,8 @@
 // The windows that all features use: questions, tips, the loading window. Also buttons.
 #include <gmock/gmock.h>
 
+#include "core/config/build.h"
+#include "lobby/item_tips/item_tips_module.h"
 #include "platform/engine/input.h"
 #include "shell/events/prop_data.h"
 #include "support/config.h"
@@ -16,6 +18,8 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::Not;
 using enum PanelType;
+
+void RegisterItemTips(Windows& windows);  // of lobby/item_tips, which has no header for it
 
 namespace {
 
@@ -51,6 +55,7 @@ class ButtonTest : public CommonWindowsTest {
 
 }  // namespace
 
+// The click waits for two frames, so that the player first sees the button go up.
 TEST_F(ButtonTest, ClicksTwoFramesAfterTheFingerLeavesTheScreenOverIt) {
   Node& node = button->GetNode();
   Node& beside = Node::Create("beside");
@@ -58,13 +63,13 @@ TEST_F(ButtonTest, ClicksTwoFramesAfterTheFingerLeavesTheScreenOverIt) {
     Input::PointerDown(node);
     RunFrame(0.02);
   };
-  const auto moveTo = [&](Node& target, float x) {
-    Input::PointerMove(&target, {x, 0});
+  const auto moveTo = [&](Node& target) {
+    Input::PointerMove(&target, {});
     RunFrame(0.02);
   };
   const auto liftFinger = [&] {
     Input::PointerUp();
-    RunFrame(0.02);
+    RunFrame(0.02);  // the button notices it
     RunFrame(0.02);
     EXPECT_EQ(callLog.find("click"), callLog.npos);
     RunFrame(0.02);
@@ -75,12 +80,12 @@ TEST_F(ButtonTest, ClicksTwoFramesAfterTheFingerLeavesTheScreenOverIt) {
 
   // The finger leaves the button before it is lifted, and then it comes back.
   putFinger();
-  moveTo(beside, 20);
+  moveTo(beside);
   liftFinger();
   EXPECT_EQ(TakeCallLog(), "down;");
   putFinger();
-  moveTo(beside, 20);
-  moveTo(node, 0);
+  moveTo(beside);
+  moveTo(node);
   liftFinger();
   EXPECT_EQ(TakeCallLog(), "down;click;");
 
@@ -100,57 +105,69 @@ TEST_F(ButtonTest, ClicksTwoFramesAfterTheFingerLeavesTheScreenOverIt) {
 
 TEST_F(ButtonTest, IsGreyAndReportsAPressWhileDisabled) {
   const Node& node = button->GetNode();
+  constexpr Color white;  // of the text on the grey image
+  ASSERT_TRUE(CButtonVok::GrayMaterial());
   button->SetEnable(false);
   EXPECT_EQ(node.Require<Image>().material, CButtonVok::GrayMaterial());
-  EXPECT_EQ(node.Require<Text>().color, Color());
+  EXPECT_EQ(node.Require<Text>().color, white);
   hand.Press(button->GetNode());
   EXPECT_EQ(TakeCallLog(), "down;disabled;");
   button->SetEnable(true);
   EXPECT_FALSE(node.Require<Image>().material);
   EXPECT_EQ(node.Require<Text>().color, (Color{1, 0, 0}));
-  EXPECT_EQ(node.Require<Animator>().Controller()->path, "ButtonPlayCtrlRunTime_ButtonCtrl_Scale");
+}
+
+TEST_F(ButtonTest, HasTheAnimationOfItsType) {
+  EXPECT_EQ(button->GetNode().Require<Animator>().Controller()->path, "ButtonPlayCtrlRunTime_ButtonCtrl_Scale");
 }
 
 TEST_F(ButtonTest, ReportsALongPressOnce) {
-  button->onClick = nullptr;
   button->onLongPressing = MakeLogger("long");
   button->onLongPressUp = MakeLogger("long up");
   constexpr int framesOfShortPress = 2, framesOfLongPress = 10;  // of 0.02 s. A press is long after 0.1 s
   hand.Hold(button->GetNode(), framesOfShortPress);
-  EXPECT_EQ(TakeCallLog(), "down;");
+  EXPECT_EQ(TakeCallLog(), "down;click;");
   hand.Hold(button->GetNode(), framesOfLongPress);
-  EXPECT_EQ(TakeCallLog(), "down;long;long up;");
+  EXPECT_EQ(TakeCallLog(), "down;long;long up;click;");  // also clicks, but no button of the game does both
 }
 
+// For this component, a press is long from the first frame on.
 TEST_F(ButtonTest, AListenerReportsALongPressInEachFrame) {
   using enum InputUIEventType;
   std::vector<InputUIEventType> reports;
   LongPressListener& listener = Node::Create("listener").Add<LongPressListener>();
   const auto subscription = listener.OnLongPress.Subscribe([&](InputUIEventType type) { reports.push_back(type); });
-  RunFrame(0.02);  // the engine's first frame takes no time
-  hand.Hold(listener.GetNode(), 2);
+  RunFrame(0.02);                    // the engine's first frame takes no time
+  hand.Hold(listener.GetNode(), 2);  // and the frame in which the finger comes
   EXPECT_THAT(reports, ElementsAre(PressDown, LongPress, LongPress, LongPress, PressUp));
 }
 
-TEST_F(CommonWindowsTest, ShowsTipsOneAfterTheOther) {
-  for (const char* const text : {"full", "full", "poor", "late"}) FloatTipsManager::Show(text);
+TEST_F(CommonWindowsTest, ShowsTipsOneAfterTheOtherAlsoInTheNextScene) {
+  for (const char* const text : {"full", "full", "poor"}) FloatTipsManager::Show(text);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("full"));
   Scenes::Add("other", [] {});
-  Node::Find("PanelTop")->KeepAcrossScenes();
+  Node::Find("PanelTop")->KeepAcrossScenes();  // as the client does
   Scenes::Load("other");
   RunSeconds(3.5);                                      // a tip is shown for 3 s, and then takes 0.3 s to vanish
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("poor"));  // the second "full" was ignored
-  FloatTipsManager::Destroy();                          // as a pause does
-  EXPECT_THAT(hand.ReadScreen(), ElementsAre("late"));
+}
+
+TEST_F(CommonWindowsTest, ShowsAnUrgentTipAtOnceAndBeforeThoseThatWait) {
+  FloatTipsManager::Show("old");
+  FloatTipsManager::Show("next");
   constexpr float oneSecond = 1;
-  FloatTipsManager::ShowImmediately("now", "and here", oneSecond);
-  FloatTipsManager::Show("last");
-  RunSeconds(0.6);  // "late" has vanished
-  EXPECT_THAT(hand.ReadScreen(), ElementsAre("and here", "now"));
+  FloatTipsManager::ShowImmediately("title", "text", oneSecond);
+  RunSeconds(0.6);  // "old" has vanished
+  EXPECT_THAT(hand.ReadScreen(), testing::UnorderedElementsAre("title", "text"));
   RunSeconds(1);
-  EXPECT_THAT(hand.ReadScreen(), ElementsAre("last"));
-  FloatTipsManager::Show("never");
-  FloatTipsManager::Clear();
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("next"));
+}
+
+TEST_F(CommonWindowsTest, RemovesTheVisibleTipOrAllOfThem) {
+  for (const char* const text : {"visible", "next", "never"}) FloatTipsManager::Show(text);
+  FloatTipsManager::Destroy();  // the visible one
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("next"));
+  FloatTipsManager::Clear();  // also those that wait
   RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
   FloatTipsManager::Show("again");
@@ -166,7 +183,8 @@ iID sName
   constexpr int wood = 7, stone = 8;
   panels.ShowPopPanelConst("build?", {{.Numebr = 2, .IiD = wood}, {.Numebr = 3, .IiD = stone}}, MakeLogger("built"));
   panels.ShowPopPanelConst("paint?", {{.Numebr = 1, .IiD = stone}}, MakeLogger("painted"), MakeLogger("not painted"));
-  // The player has 0 of the 2 pieces of wood, and 0 of the 3 stones.
+  // The player has 0 of the 2 pieces of wood, and 0 of the 3 stones. This window doesn't check
+  // whether he can pay.
   EXPECT_THAT(hand.ReadScreen(), testing::IsSupersetOf({"build?", "wood", "0/2", "stone", "0/3"}));
   hand.Press(ok);
   EXPECT_EQ(TakeCallLog(), "built;");
@@ -178,7 +196,7 @@ iID sName
 }
 
 TEST_F(CommonWindowsTest, TheLoadingWindowClosesAfterItsShortestTimeEvenInAPause) {
-  // Each tip is shown for 2 s, and the window for 3 s at least.
+  // Each tip is shown for 2 s, and the window for 3 s at least. loading1 is its picture.
   LoadConfig(R"([Global]
 iID  sParam1      sParam2 sParam3
 2006 "left|right" "2|3"   "loading1"
@@ -190,6 +208,7 @@ iID  sParam1      sParam2 sParam3
   panels.CloseLoading();
   Time::scale = 0;  // the player left a battle from its pause
   RunSeconds(2.5);
+  EXPECT_TRUE(isOpen());
   EXPECT_NE(hand.ReadScreen(), firstTip);
   panels.ShowWindow(WindowID_Loading);  // the next change of scene: the 3 s start again
   RunSeconds(2.5);
@@ -208,12 +227,36 @@ iID  sParam1      sParam2 sParam3
 }
 
 TEST_F(CommonWindowsTest, StartsInEnglishOnAChineseDeviceOutsideChinaAndCanChangeTheLanguage) {
-  LanguageManager::DestroyInstance();
-  EXPECT_EQ(LanguageManager::getLanguagePrefix(), "sEN");  // outside China, a Chinese device gets English
+  ASSERT_FALSE(Build::IsChinaVer);
+  for (const auto& [deviceLanguage, prefix] : {std::pair{"Spanish", "sES"}, {"ChineseSimplified", "sEN"}}) {
+    Build::systemLanguage = deviceLanguage;
+    LanguageManager::DestroyInstance();  // a new start of the client
+    EXPECT_EQ(LanguageManager::getLanguagePrefix(), prefix) << deviceLanguage;
+  }
   LanguageManager& language = LanguageManager::Instance();
   language.ChangeLanguage("PT_BR");
   EXPECT_EQ(language.CurrentLanguage, "Portuguese");
   EXPECT_EQ(LanguageManager::getLanguagePrefix(), "sPT");
   language.ChangeLanguage("XX");  // unknown, so nothing changes
   EXPECT_EQ(language.GetLanguageString(), "PT_BR");
+}
+
+TEST_F(CommonWindowsTest, AnOpenItemTipShowsNewContent) {
+  Windows windows;
+  RegisterItemTips(windows);
+  constexpr int item = 5;
+  constexpr float offsetX = 1, offsetY = 2, newOffsetX = 3, newOffsetY = 4;
+  LoadConfig("[Item]\niID sName\n5 bread\n");
+  Node& slot = Node::Create("slot", Node::Find("UIRoot"));
+  slot.Add<Rectangle>();
+  ItemTips_Module::ShowItemTipInternal(item, &slot, offsetX, offsetY, ItemTipType::Item, "more");
+  RunFrame(0.02);
+  EXPECT_THAT(hand.ReadScreen(), testing::IsSupersetOf({"bread", "more"}));
+  ItemTips_Module::ShowItemTipCustom(&slot, newOffsetX, newOffsetY, "name", "content");
+  RunFrame(0.02);
+  // An old rule, kept on purpose: the additional line stays.
+  EXPECT_THAT(hand.ReadScreen(), testing::UnorderedElementsAre("name", "content", "more"));
+  const auto& tip = ItemTips_Module::GetModule().GetModuleData();
+  EXPECT_EQ(tip.offsetX, newOffsetX);
+  EXPECT_EQ(tip.offsetY, newOffsetY);
 }

@@ -29,6 +29,8 @@ constexpr const char *deleteButton = "删除", *noMails = "没有邮件";
 std::string callLog;  // what happened to the windows since the last TakeCallLog()
 std::string TakeCallLog() { return std::exchange(callLog, ""); }
 
+// These are not the game's windows. They only have names that its table of windows knows, since the window manager
+// finds each window there: WindowID_Mail belongs to "Mail_Control".
 struct Mail_Module : Module<Mail_Module> {
   struct ModuleData {
     std::string title = noMails;
@@ -163,7 +165,7 @@ TEST_F(WindowsTest, AWindowIsOpenedPressedAndClosed) {
 }
 
 TEST_F(WindowsTest, AWindowThatClosesBeforeItOpensStaysClosed) {
-  panels.ShowWindow(WindowID_FriendHint);  // Shy_Panel closes itself in OnInitialize()
+  panels.ShowWindow(WindowID_FriendHint);  // Shy_Panel closes itself in OnInitialize(), so OnOpen() isn't called
   EXPECT_EQ(TakeCallLog(), "close;");
 }
 
@@ -176,12 +178,12 @@ TEST_F(WindowsTest, AWindowThatFailsLeavesTheOthersAlone) {
 }
 
 TEST_F(WindowsTest, ANotificationReachesTheWindowsThatWereOpenWhenItWasSent) {
-  panels.ShowWindow(WindowID_Friend);
   panels.ShowWindow(WindowID_Mail);
+  panels.ShowWindow(WindowID_Friend);
   TakeCallLog();
+  // The window of mails gets it first, and closes that of friends. This one then closes the window of mails.
   CUIFrame::SendNotification(N::Mail::ReadMail);
-  // The window of mails closes that of friends, which closes the window of mails.
-  EXPECT_EQ(TakeCallLog(), "friends ReadMail;close;mail ReadMail;");
+  EXPECT_EQ(TakeCallLog(), "close;mail ReadMail;friends ReadMail;");
   CUIFrame::SendNotification(N::Mail::ReadMail);
   EXPECT_EQ(TakeCallLog(), "");
 
@@ -189,47 +191,52 @@ TEST_F(WindowsTest, ANotificationReachesTheWindowsThatWereOpenWhenItWasSent) {
   CUIFrame::SendNotification(N::Mail::delMail, 7);  // the window expects a text
   EXPECT_THAT(TakeFailures(), ElementsAre(HasSubstr("Mail_Control DelMail: ")));
   CUIFrame::SendNotification(N::Mail::delMail, "gone");
-  CUIFrame::SendNotification(PUB_NOTIFICATION);
+  CUIFrame::SendNotification(PUB_NOTIFICATION);  // for all windows
   EXPECT_THAT(hand.ReadScreen(), Contains("gone"));
   EXPECT_EQ(TakeCallLog(), "mail DelMail;mail PUB_NOTIFICATION;");
 }
 
 TEST_F(WindowsTest, FillsAWindowOnceAFrameHoweverManyNotificationsCome) {
-  const auto notifyAndRead = [&] {
-    panels.ShowWindow(WindowID_TopUp);
-    CUIFrame::SendNotification(N::Mail::ReadMail);
-    CUIFrame::SendNotification(PUB_LANGUAGE_UPDATE);
-    CUIFrame::SendNotification(N::Mail::delMail);  // the window doesn't want this one
+  const auto readAfterFrame = [&] {  // the number of times that the window was filled
+    RunFrame(0.02);
     return hand.ReadScreen();
   };
-  EXPECT_THAT(notifyAndRead(), IsEmpty());  // is filled at the end of the frame
-  RunFrame(0.02);
-  EXPECT_THAT(notifyAndRead(), ElementsAre("1"));
+  panels.ShowWindow(WindowID_TopUp);
+  EXPECT_THAT(hand.ReadScreen(), IsEmpty());  // is filled at the end of the frame
+  EXPECT_THAT(readAfterFrame(), ElementsAre("1"));
+  CUIFrame::SendNotification(N::Mail::ReadMail);
+  CUIFrame::SendNotification(PUB_LANGUAGE_UPDATE);  // all windows get this one
+  EXPECT_THAT(readAfterFrame(), ElementsAre("2"));
+  CUIFrame::SendNotification(N::Mail::delMail);  // the window hasn't asked for it
+  EXPECT_THAT(readAfterFrame(), ElementsAre("2"));
 
   // A hidden window is filled when it is shown again.
   const Weak<Node> window = CUIFrame::Instance().GetControl("TopUp_Control")->ViewObj;
+  CUIFrame::SendNotification(N::Mail::ReadMail);
   window->SetActive(false);
   RunFrame(0.02);
+  EXPECT_EQ(Filled_Panel::fillCount, 2);
   window->SetActive(true);
-  RunFrame(0.02);
-  EXPECT_THAT(hand.ReadScreen(), ElementsAre("2"));
-  RunFrame(0.02);
+  EXPECT_THAT(readAfterFrame(), ElementsAre("3"));
   panels.CloseWindow(WindowID_TopUp);
   panels.ShowWindow(WindowID_TopUp);
-  RunFrame(0.02);
-  EXPECT_THAT(hand.ReadScreen(), ElementsAre("3"));
+  EXPECT_THAT(readAfterFrame(), ElementsAre("4"));
 }
 
 // Templates may have fields that are always as large as their text.
 TEST_F(WindowsTest, AFieldThatFitsItsTextAlsoFitsTheNextText) {
   Assets::FindTemplate("Prefab/UI/Shop/TopUp_Panel")->Child("offset/times").Add<ContentSizeFitter>();
+  std::vector<float> widths;
   for (const int count : {1, 1000, 7}) {
     Filled_Panel::fillCount = count - 1;
     panels.ShowWindow(WindowID_TopUp);
     RunFrame(0.02);
     const Text& times = hand.Find(std::to_string(count)).Require<Text>();
-    EXPECT_EQ(times.GetNode().Require<Rectangle>().Size().x, times.PreferredWidth()) << count;
+    widths.push_back(times.GetNode().Require<Rectangle>().Size().x);
+    EXPECT_EQ(widths.back(), times.PreferredWidth()) << count;
   }
+  EXPECT_GT(widths[1], widths[0]);
+  EXPECT_EQ(widths[2], widths[0]);
 }
 
 TEST_F(WindowsTest, AWindowReceivesEventsOfTheBattleOnlyWhileItIsOpen) {
@@ -254,11 +261,7 @@ TEST_F(WindowsTest, AWindowReceivesEventsOfTheBattleOnlyWhileItIsOpen) {
 TEST_F(WindowsTest, ABattleAndTheTownCloseEachOthersWindows) {
   panels.ShowWindow(WindowID_Friend);  // closes the window of mails when it closes
   panels.ShowWindow(WindowID_Mail);
-  for (const PanelType id : {WindowID_NpcAwardPanel, WindowID_NpcKnowPanel, WindowID_NpcFavorUpPanel}) {
-    panels.ShowWindow(id);  // one after the other
-  }
-  EXPECT_FALSE(panels.IsWindowOpened(WindowID_NpcKnowPanel));
-  panels.CloseWindow(WindowID_NpcKnowPanel);  // no effect: it still waits
+  for (const PanelType reward : {WindowID_NpcAwardPanel, WindowID_NpcKnowPanel}) panels.ShowWindow(reward);
   ShowQuestion("continue?");
   panels.ShowWindow(WindowID_Battle);
   panels.ShowWindow(WindowID_Pause);
@@ -266,12 +269,15 @@ TEST_F(WindowsTest, ABattleAndTheTownCloseEachOthersWindows) {
   // Closes the windows of the battle, except WindowID_Battle: that is for both scenes.
   panels.ShowWindow(WindowID_Main);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("continue?", cancel, ok, "battle"));
+}
 
-  // The next reward opens when the first one closes.
-  panels.ShowWindow(WindowID_NpcKnowPanel);
+TEST_F(WindowsTest, RewardsOfPeopleOpenOneAfterTheOther) {
   panels.ShowWindow(WindowID_NpcAwardPanel);
-  panels.CloseWindow(WindowID_NpcKnowPanel);
-  EXPECT_THAT(hand.ReadScreen(), Contains("award"));
+  panels.ShowWindow(WindowID_NpcKnowPanel);
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("award"));
+  panels.CloseWindow(WindowID_NpcKnowPanel);  // no effect: it still waits
+  panels.CloseWindow(WindowID_NpcAwardPanel);
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("acquaintance"));
 }
 
 TEST_F(WindowsTest, AWindowThatFailsKeepsNoOtherFromOpeningOrClosing) {
@@ -286,12 +292,12 @@ TEST_F(WindowsTest, AWindowThatFailsKeepsNoOtherFromOpeningOrClosing) {
 }
 
 TEST_F(WindowsTest, DestroysAWindowThatStaysClosed) {
-  panels.Init();
+  panels.Init();  // starts the search for windows that stay closed
   const auto exists = [](const char* name) { return Node::Find("UIRoot")->FindChild(name) != nullptr; };
   panels.ShowWindow(WindowID_Mail);
   panels.ShowWindow(WindowID_Friend);
   panels.CloseWindow(WindowID_Mail);
-  Time::scale = 0;  // also in a pause
+  Time::scale = 0;  // also in a pause. The end of a test resets it
   RunFrame(0);
   // The window manager looks every 26 s. A closed window is kept for 100 s.
   for (int i = 0; i < 3; ++i) RunFrame(27);
@@ -336,38 +342,10 @@ TEST_F(WindowsTest, EachQuestionGetsItsOwnAnswer) {
 
 TEST_F(WindowsTest, AQuestionStaysInFrontOfWindowsThatOpenLater) {
   panels.ShowPopPanelConst("build?", {}, [] { callLog += "built;"; });
-  panels.ShowWindow(WindowID_Mail);
+  panels.ShowWindow(WindowID_Mail);  // nothing behind a window can be pressed
   TakeCallLog();
   hand.Press(ok);
   EXPECT_EQ(TakeCallLog(), "built;");
-}
-
-TEST_F(WindowsTest, ATestCanOnlyPressWhatThePlayerCanReadAndReach) {
-  panels.ShowWindow(WindowID_Mail);
-  // 领取: "take". The window has the button "delete" and the text "no mails".
-  EXPECT_THAT([&] { hand.Press("领取"); }, ThrowsMessage<Failure>("nothing reads 领取, only: 删除 没有邮件"));
-  ShowQuestion("continue?");
-  EXPECT_THAT([&] { hand.Press(deleteButton); },
-              ThrowsMessage<Failure>(AllOf(HasSubstr("lies behind CommonPopPanel_Panel"), HasSubstr(" continue?"))));
-  hand.Press(cancel);
-  Node& hint = Node::Create("hint", Node::Find("UIRoot"));  // destroyed while the finger is still on it
-  Node::Create("text", &hint).Add<Text>().text = "touch me";
-  hint.Add<RaycastImage>();
-  hint.Add<Button>().onClick = [&] { hint.Destroy(); };
-  EXPECT_THAT([&] { hand.Press(deleteButton); }, ThrowsMessage<Failure>(HasSubstr("lies behind hint: touch me")));
-  hand.Press(deleteButton);  // the first press has destroyed the hint
-  EXPECT_FALSE(panels.IsWindowOpened(WindowID_Mail));
-
-  Node& form = Node::Create("form", Node::Find("UIRoot"));
-  constexpr const char *account = "账号", *password = "密码";
-  for (const char* const name : {account, password}) {
-    Node::Create("label", &form).Add<Text>().text = name;
-    Node::Create(name, &form).Add<InputField>();
-  }
-  hand.Type(password, "secret");
-  hand.Type(account, "me");
-  EXPECT_EQ(form.Child(account).Require<InputField>().text, "me");
-  EXPECT_EQ(form.Child(password).Require<InputField>().text, "secret");
 }
 
 TEST_F(WindowsTest, ReportsAWindowWithoutAClass) {

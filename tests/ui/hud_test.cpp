@@ -1,4 +1,5 @@
-// The widgets on the screen during a run, and the windows of a run.
+// The widgets on the screen during a run, and the windows of a run, each without the rest of the client. The tests in
+// run/run_end_test.cpp use them in a real battle.
 #include <gmock/gmock.h>
 
 #include "battle/entity/player.h"
@@ -27,6 +28,7 @@
 #include "shell/post.h"
 #include "support/bundles.h"
 #include "support/config.h"
+#include "support/sample_game.h"
 #include "support/ui.h"
 #include "view/controls/skill_btns.h"
 #include "view/marl_game_view_mgr.h"
@@ -55,9 +57,8 @@ struct HudTest : UiTest {
 TEST_F(HudTest, ShowsTheGoldTheWeaponAndWhatAnAttackCosts) {
   panels.ShowWindow(PanelType::WindowID_Battle);
   CUIFrame::SendNotification(Notifications::BATTLE_GET_GOLD, FP(130));
-  constexpr int bowId = 80001;
-  const WeaponViewData bow{.ID = bowId, .MPCost = 3, .IsCheaper = true, .IsMainWeapon = true};
-  CUIFrame::SendNotification(Notifications::BATTLE_WEAPON_TYPE_SET, bow);
+  const WeaponViewData pistol{.ID = weapons::pistol, .MPCost = 3, .IsCheaper = true, .IsMainWeapon = true};
+  CUIFrame::SendNotification(Notifications::BATTLE_WEAPON_TYPE_SET, pistol);
   EXPECT_THAT(hand.ReadScreen(), Contains("130"));
   EXPECT_THAT(hand.ReadScreen(), Contains("3"));
   const SkillBtn& weapon = (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Weapon];
@@ -77,7 +78,8 @@ TEST_F(HudTest, KeepsEachPressUntilTheGameReadsIt) {
   RunFrame(0.02);
   constexpr int noButton = -1;
   for (const int button : {SkillBtns::Weapon, SkillBtns::Interaction}) hand.Press(row[std::size_t(button)].GetNode());
-  EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Interaction);  // in the order of the buttons, not of the presses
+  // GetSkillIdx() removes the press that it returns. It follows the order of the buttons, not of the presses.
+  EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Interaction);
   EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Weapon);
   EXPECT_EQ(row.GetSkillIdx(), noButton);
 
@@ -151,10 +153,12 @@ TEST_F(HudTest, TheMapShowsAllRoomsOfARing) {
     return made;
   };
   const auto start = room("start"), south = room("south"), corner = room("corner"), west = room("west");
-  // The links are those that the reader of a level makes: along the ring.
-  start->South = south, south->West = corner, corner->North = west;
-  west->East = room("start"), west->West = room("far");
-  start->West = room("west");  // without neighbours: "west" has been read already
+  // The links are those that the reader of a level makes: it follows the ring. A door to a room that it has read
+  // already, such as the door back, leads to a copy without neighbours.
+  start->South = south, start->West = room("west");
+  south->West = corner, south->North = room("start");
+  corner->North = west, corner->East = room("south");
+  west->West = room("far"), west->East = room("start"), west->South = room("corner");
   Node& place = Node::Create("map", &screen);
   place.Add<Rectangle>();
   MiniMapPanel& map = place.Add<MiniMapPanel>();
@@ -170,14 +174,15 @@ TEST_F(HudTest, TheMapShowsAllRoomsOfARing) {
   map.SetRoomShow("start", {"start"});
   EXPECT_THAT(visibleRooms(), UnorderedElementsAre("start", "south", "west"));
   map.SetRoomShow("west", {"start", "west"});
-  EXPECT_THAT(visibleRooms(), UnorderedElementsAre("start", "south", "west", "far"));
-  EXPECT_TRUE(map.GetNode().Child("Panel_Base/west/Img_e").IsActive());
+  EXPECT_THAT(visibleRooms(), UnorderedElementsAre("start", "south", "west", "far", "corner"));
+  EXPECT_TRUE(map.GetNode().Child("Panel_Base/west/Img_e").IsActive());  // the corridor to the east
   RunFrame(0.02);
   // The map has room for 4 x 4 rooms, 50 units apart. This level has 3 x 2 of them, and is in the middle.
   EXPECT_EQ(map.GetNode().Child("Panel_Base/start").local.position, (Vector3{50, 25, 0}));
 }
 
-// Updates replace the pictures in the bundles.
+// Updates replace the pictures in the bundles. A picture from a bundle only has its name as its path, and those that
+// the client brings along also have their folder.
 TEST_F(HudTest, TakesItsPicturesFromTheBundles) {
   const PackedBundles packed;
   packed.Write("images_battleinui", "Sprite icon_talk\n");
@@ -186,8 +191,9 @@ TEST_F(HudTest, TakesItsPicturesFromTheBundles) {
   SkillBtn& button = Node::Create("button", &screen).Add<SkillBtn>();
   button.ChangeState(SkillBtnState::eTalk);
   EXPECT_EQ(button.ImgIcon->sprite->path, "icon_talk");
-  NPCHPSlider& wish = Node::Create("wish", &screen).Add<NPCHPSlider>();
-  wish.SetHintImage("Images/BattleInUI/icon_talk", false);
+  NPCHPSlider& wish = Node::Create("wish", &screen).Add<NPCHPSlider>();  // also shows what an animal wants to eat
+  constexpr bool isGrey = false;
+  wish.SetHintImage("Images/BattleInUI/icon_talk", isGrey);
   EXPECT_EQ(wish.GetNode().Child("HintImg").Require<Image>().sprite->path, "icon_talk");
   Node& camera = Node::Create("MainCamera");
   camera.Add<Camera>();
@@ -224,7 +230,9 @@ TEST_F(HudTest, ABargainGivesThePromisedSkill) {
   static std::vector<std::string> posted;  // static, since onPosted takes no lambda that captures
   posted.clear();
   onPosted = [](const BaseEvent& event) {
-    if (event.EventKey() == MLEvent_AddSkill::Key) posted.push_back("skill");
+    if (event.EventKey() == MLEvent_AddSkill::Key) {
+      posted.push_back("skill " + std::to_string(event.As<MLEvent_AddSkill>().skillID));
+    }
     if (event.EventKey() == MLEvent_DisableOprate::Key) posted.push_back("done");
   };
   GameEventNpc_Module::GetModule().GetModuleData() = {.NpcCfg = CDTMgr::Instance().DT_Event_Custom_Demon.GetItemByID(1),
@@ -232,14 +240,18 @@ TEST_F(HudTest, ABargainGivesThePromisedSkill) {
   panels.ShowWindow(PanelType::WindowID_EventNpc);
   hand.Press("火焰");  // "flames": the choice that gives a skill
   onPosted = nullptr;
-  EXPECT_THAT(posted, ElementsAre("skill", "done"));
+  EXPECT_THAT(posted, ElementsAre("skill 2101", "done"));  // as in the row of this demon
   EXPECT_FALSE(panels.IsWindowOpened(PanelType::WindowID_EventNpc));
-  // Effects without a kind, or without the argument that their kind needs.
+}
+
+// A cell of the table has the kind of an effect and its argument: "10|2101" gives the skill 2101.
+TEST(EventEffect, NeedsAKindAndItsArgument) {
   for (const char* const damaged : {"", "x|1", "10", "10|x", "12"}) EXPECT_THROW(EventEffectData{damaged}, Failure);
   EXPECT_NO_THROW(EventEffectData{"0"});  // a choice without an effect
 }
 
-// The same window also shows the animals of the town, each with a picture of its own.
+// The same window also shows the town's animals, each with a picture of its own. The tour of
+// Tumeimei, the traveller, decides which one it is.
 TEST_F(HudTest, ShowsTheDemonInThePictureOfTheTemplate) {
   constexpr int animalEvent = 1;
   const auto picture = Make<Sprite>();
@@ -272,7 +284,7 @@ TEST_F(HudTest, ADemonWithoutBargainsOffersNone) {
 }
 
 TEST_F(HudTest, ClosesTheChoiceWhenNoSkillIsLeft) {
-  const ErrorLog log;  // there are fewer skills than requested, which is an error
+  const ErrorLog log;  // no hero has begun a run here, so there are no skills to choose from, which is an error
   constexpr int level = 3;
   SkillSelect_Module::GetModule().QueueChoice(level);
   EXPECT_TRUE(panels.IsWindowOpened(PanelType::WindowID_ChooseSkill));
@@ -303,7 +315,7 @@ TEST(StageTrack, TheFlagStopsOnTheStageThatWasReached) {
   EXPECT_EQ(StageTrack::At(9, reachedStage).passedStages, reachedStage);
   EXPECT_EQ(StageTrack::At(9, 40).passedStages, StageTrack::count);  // there are fewer than 40 stages
 
-  constexpr Vector2 step{10, 10};
+  constexpr Vector2 step{10, 10};                                                   // from stage to stage
   EXPECT_EQ(StageTrack::At(9, reachedStage).FlagPosition(step), (Vector2{60, 0}));  // 6 steps from the first stage
   EXPECT_EQ(StageTrack::Chapter(7), 2);  // a chapter has 5 stages, which are its layers
   EXPECT_EQ(StageTrack::Layer(10), 5);

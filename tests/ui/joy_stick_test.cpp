@@ -67,7 +67,7 @@ TEST_F(StickTest, SendsTheDirectionAndHowFarTheStickIsMoved) {
   constexpr Vector2 restingPlace{240, 160};
   EXPECT_EQ(place(), restingPlace);
 
-  // Without a finger, the player can also use keys.
+  // Without a finger, the player can also use the keys of a keyboard or a game pad.
   const TSVector2 leftByKey{-1, 0};
   Input::axes["Horizontal"] = -1;
   RunFrame(0.02);
@@ -109,12 +109,16 @@ TEST_F(StickTest, KeepsItsDirectionWhileAnotherFingerShoots) {
   constexpr int otherFinger = 1;
   Hand otherHand([this] { RunFrame(0.02); }, otherFinger);
   hand.PutFinger(node, {200, 150});
-  hand.MoveFinger({100, 0});
+  hand.MoveFinger({100, 0});  // to the right
   otherHand.Press(fire);
+  EXPECT_EQ(shots, 1);
+  EXPECT_EQ(direction, (TSVector2{1, 0}));
+  otherHand.PutFinger(fire);
   Input::PointerMove(&node, {}, otherFinger);  // slides onto the stick
+  RunFrame(0.02);
+  EXPECT_EQ(direction, (TSVector2{1, 0}));
   Input::PointerUp(otherFinger);
   RunFrame(0.02);
-  EXPECT_EQ(shots, 1);
   EXPECT_EQ(direction, (TSVector2{1, 0}));
   hand.LiftFinger();
   EXPECT_EQ(direction, TSVector2());
@@ -155,6 +159,7 @@ TEST_F(StickTest, ReportsEachTouchToTheTutorial) {
     return std::exchange(reportedSteps, {});
   };
   constexpr bool notInTutorial = false;
+  // A touch always reports the same sub-step. The tutorial ignores it if the player is further.
   constexpr int nextWhenWalking = 3, nextWhenPickingAxe = 2;  // the sub-steps that begin with the touch
   EXPECT_THAT(touchIn(EGuide_ControlJoyStick, notInTutorial), ElementsAre());
   EXPECT_THAT(touchIn(EGuide_ControlJoyStick), ElementsAre(GuideStep{EGuide_ControlJoyStick, nextWhenWalking}));

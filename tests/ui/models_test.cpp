@@ -2,7 +2,9 @@
 #include <gmock/gmock.h>
 
 #include "boot/demos/demos.h"
+#include "lobby/heroes/role_select_ui_ctrl.h"
 #include "support/config.h"
+#include "support/sample_game.h"
 #include "support/ui.h"
 #include "ui/widgets/ui_helpers.h"
 #include "view/role_model_ctrl.h"
@@ -64,20 +66,20 @@ TEST_F(RoleModelTest, TurnsUnderTheFingerAndHoldsItsWeapon) {
   role.bResetModelEuler = false;
   role.modelEulerAngle = {0, 10, 0};
   Node& finger = Node::Create("finger", Node::Find("UIRoot"));
-  const auto drags =
-      finger.Add<RoleRotation>().DragCallback.Subscribe([&](auto& event) { role.RotateModel(-event.delta.x); });
-  constexpr int sword = 90001;
-  Show("a", sword);
+  constexpr float degreesPerPixel = 1;
+  const auto drags = RoleSelect_UICtrl::InitRoleModel(role, &finger.Add<RoleRotation>(), degreesPerPixel);
+  Show("a", weapons::blade);
   RunSeconds(0.1);
   const Weak<Node> first = role.roleModel();
   ASSERT_EQ(role.ModelMaskRole()->RightWeapon->Children().size(), 1);
+  // The camera that draws figures into windows only sees this layer.
   EXPECT_EQ(role.ModelMaskRole()->RightWeapon->Children()[0]->layer, UIModelMgr::UIModelLayer);
   const auto heading = [&] {  // degrees
     const Vector3 ahead = role.roleModel()->Child("rotate").local.rotation * Vector3{0, 0, 1};
     return std::lround(std::atan2(ahead.x, ahead.z) * 180 / M_PI);
   };
-  EXPECT_EQ(heading(), 10);     // modelEulerAngle
-  hand.Drag(finger, {-80, 0});  // a degree for each pixel
+  EXPECT_EQ(heading(), 10);  // modelEulerAngle
+  hand.Drag(finger, {-80, 0});
   EXPECT_EQ(heading(), 90);
   Show("b");
   RunSeconds(0.1);
@@ -111,18 +113,24 @@ TEST_F(RoleModelTest, PlaysItsClipsOneAfterTheOther) {
   RunSeconds(1.1);  // "Victory" lasts 1 s
   EXPECT_TRUE(body.IsPlaying("Idle"));
 
-  int endCalls = 0;
-  constexpr float moveSeconds = 1;
-  role.SetModelMoveDelta({0, 0, 2}, moveSeconds, [&] { ++endCalls; });
-  RunSeconds(1.5);
-  EXPECT_EQ(endCalls, 1);
-  EXPECT_NEAR(role.roleModel()->local.position.z, 2, 0.05);
-
   Show("b");
   role.SetRoleAnimation("Run");  // for the new figure, which is still loading
   EXPECT_TRUE(body.IsPlaying("Idle"));
   RunSeconds(0.1);
   EXPECT_TRUE(role.ModelMaskRole()->AnimatorBodyObj->IsPlaying("Run"));
+}
+
+TEST_F(RoleModelTest, MovesAndTellsWhenItHasArrived) {
+  Show("a");
+  RunSeconds(0.1);
+  int endCalls = 0;
+  constexpr float moveSeconds = 1;
+  role.SetModelMoveDelta({0, 0, 2}, moveSeconds, [&] { ++endCalls; });
+  RunSeconds(0.5);
+  EXPECT_EQ(endCalls, 0);
+  RunSeconds(1);
+  EXPECT_EQ(endCalls, 1);
+  EXPECT_NEAR(role.roleModel()->local.position.z, 2, 0.05);
 }
 
 TEST(DynamicPack, PutsEachRectangleWhereItFitsBest) {
@@ -147,6 +155,19 @@ TEST(DynamicPack, PutsEachRectangleWhereItFitsBest) {
     pack.Insert(100, 50, DynamicPack::RectBestShortSideFit);
     EXPECT_EQ(pack.Insert(20, 70, method), place) << method;
   }
+
+  // --- the first three methods compare what is left of the free rectangle: its shorter side, its longer side, its area
+  const auto placeOf = [&](int width, int height, DynamicPack::FreeRectChoiceHeuristic method) {
+    pack.Init(80, 150, DynamicPack::WithoutRotations);
+    pack.Insert(40, 70, DynamicPack::RectBestShortSideFit);
+    // Free: 40 x 150 on the right side, and 80 x 80 above
+    const PackedRect place = pack.Insert(width, height, method);
+    return place.x == 40 ? "right" : place.y == 70 ? "above" : "";
+  };
+  EXPECT_STREQ(placeOf(40, 40, DynamicPack::RectBestShortSideFit), "right");  // 0 are left
+  EXPECT_STREQ(placeOf(40, 40, DynamicPack::RectBestLongSideFit), "above");   // 40 are left, and not 110
+  EXPECT_STREQ(placeOf(10, 80, DynamicPack::RectBestShortSideFit), "above");  // 0 are left, and not 30
+  EXPECT_STREQ(placeOf(10, 80, DynamicPack::RectBestAreaFit), "right");       // 40 * 150 is less than 80 * 80
 
   // --- a rectangle that only fits if width and height are swapped
   pack.Init(200, 100, DynamicPack::WithoutRotations);

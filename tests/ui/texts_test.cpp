@@ -38,18 +38,21 @@ class TextsTest : public EngineTest {
 
 TEST_F(TextsTest, ANumberRollsUpToItsValue) {
   auto& number = MakeText<JumpingNumberTextCtrl>();
-  number.interval = 0;
-  number.minRollingTime = 0.2f;
+  number.interval = 0;           // s from the start of a digit to that of the next one
+  number.minRollingTime = 0.2f;  // s, of the first digit. The others roll longer
   number.Init();
   const Node& row = number.GetNode().Child("parent");
   EXPECT_EQ(TextsAtRest(row), "00000");
   number.StartAnimation(407);
   RunSeconds(0.95);
-  EXPECT_NE(TextsAtRest(row), "00407");  // the last digits roll for a while, even past their target
+  EXPECT_LT(TextsAtRest(row).size(), 5u);  // the last digits roll for a while, even past their target
   RunSeconds(8);
   EXPECT_EQ(TextsAtRest(row), "00407");
 
-  number.StartAnimation(123456);  // too many digits
+  number.StartAnimation(123456);  // has too many digits
+  RunSeconds(20);
+  EXPECT_EQ(TextsAtRest(row), "23456");
+  number.StartAnimation(407);
   RunSeconds(0.5);
   number.StartAnimation(-5);  // counts as 0. The digits are still rolling
   RunSeconds(20);
@@ -62,7 +65,7 @@ TEST_F(TextsTest, ANumberRollsUpToItsValue) {
   EXPECT_EQ(TextsAtRest(row), "00000");
 }
 
-TEST_F(TextsTest, ATimeRollsInThreeGroups) {
+TEST_F(TextsTest, HoursMinutesAndSecondsRollInThreeGroups) {
   auto& time = MakeText<JumpingDateTextCtrl>();
   time.Init();
   const auto shown = [&] {
@@ -70,17 +73,19 @@ TEST_F(TextsTest, ATimeRollsInThreeGroups) {
     return TextsAtRest(node.Child("parent_hour")) + TextsAtRest(node.Child("parent_minute")) +
            TextsAtRest(node.Child("parent_second"));
   };
-  time.StartAnimation(DateTime::Of(2026, 5, 1, 5, 0, 9));
+  time.StartAnimation(DateTime::Of(2026, 5, 1, 5, 7, 9));  // the time of this day
   RunSeconds(5);
-  EXPECT_EQ(shown(), "005:00:09");
-  time.StartAnimation(123, 123, 45);  // there are only two digits for the minutes
+  EXPECT_EQ(shown(), "005:07:09");
+  constexpr int hours = 123, tooManyMinutes = 123, seconds = 45;
+  time.StartAnimation(hours, tooManyMinutes, seconds);
   RunSeconds(5);
-  EXPECT_EQ(shown(), "123:00:45");
+  EXPECT_EQ(shown(), "123:07:45");  // a group ignores a number with too many digits
 }
 
-TEST_F(TextsTest, AGradientHasThreeBands) {
+TEST_F(TextsTest, AGradientHasThreeColors) {
   auto& gradient = MakeText<GradientText3Colors>();
-  const Color top = gradient.topColor, centre = gradient.centerColor, bottom = gradient.bottomColor;
+  constexpr Color top{1, 0, 0}, centre{0, 1, 0}, bottom{0, 0, 1};
+  gradient.topColor = top, gradient.centerColor = centre, gradient.bottomColor = bottom;
   const UIVertex topLeft{{0, 2}}, topRight{{1, 2}}, bottomRight{{1, 0}}, bottomLeft{{0, 0}};
   const std::vector character{topLeft, topRight, bottomRight, bottomRight, bottomLeft, topLeft};  // two triangles
   std::vector<Color> colors;

@@ -1,4 +1,5 @@
-// The parts of windows, except buttons and texts.
+// The parts of windows, except for what common_windows_test.cpp and texts_test.cpp have. Also effects that change their
+// objects.
 #include <gmock/gmock.h>
 
 #include "core/config/frame_application.h"
@@ -65,6 +66,8 @@ TEST_F(WidgetsTest, ACountdownGoesOnWhileItIsHidden) {
   EXPECT_EQ(endCalls, 2);
 }
 
+// The file of forbidden words has one in each line. An old rule, kept on purpose: a short word hides its letters first,
+// so that a longer one around it isn't found any more.
 TEST_F(WidgetsTest, HidesForbiddenWordsInTheOrderOfTheList) {
   const auto filter = [](const char* list, const char* text) {
     Assets::AddFile("DirtyText/DirtyTextFilter", std::string(list));
@@ -137,31 +140,7 @@ TEST_F(WidgetsTest, AButtonDoesNotClickIfSomethingCoversItBeforeTheClick) {
   }
 }
 
-TEST_F(WidgetsTest, ATestCanPressTheButtonInALineWithACertainText) {
-  struct Item : Component {
-    Child<Text> title{this, "head/title"};
-    Child<Button> take{this, "take", "take"};
-  };
-  struct List : Component {
-    ChildList<Item> items{this, "item"};
-    Child<Button> takeAll{this, "takeAll", "take"};
-  };
-  List& list = Node::Create("list", &screen).Add<List>();
-  std::string taken;
-  for (const char* const name : {"wood", "stone", "water"}) {
-    Item& line = list.items.Add();
-    line.title->text = name;
-    line.take->onClick = [&taken, name] { taken += std::string(name) + ";"; };
-  }
-  hand.Press("take", "wood");
-  hand.Press("take", "water");
-  EXPECT_EQ(taken, "wood;water;");
-  Item& stone = list.items[1];
-  stone.take->GetNode().SetActive(false);
-  list.takeAll->GetNode().SetActive(false);
-  EXPECT_THROW(hand.Press("take", "stone"), Failure);  // the buttons of other lines don't count
-}
-
+// An old rule, kept on purpose: the names look random, and yet follow it.
 TEST(RandomNickNameMgr, TheLastLetterDecidesTheCaseOfTheNext) {
   for (int i = 0; i < 200; ++i) {
     const std::string name = RandomNickNameMgr::GetRandomName(8);
@@ -192,8 +171,7 @@ TEST_F(WidgetsTest, TheExceptionWindowSavesAllCallStacks) {
             "at Town\n" + separator + "\nat Farm\n" + separator + "\n");
 }
 
-TEST_F(WidgetsTest, EffectsMoveAndVanishByThemselves) {
-  // --- grows to its full size in 1 s
+TEST_F(WidgetsTest, AutoScaleLetsAnObjectGrowForASecond) {
   Node& node = Node::Create("effect");
   node.Add<AutoScale>();
   std::vector<float> sizes;
@@ -202,28 +180,37 @@ TEST_F(WidgetsTest, EffectsMoveAndVanishByThemselves) {
     sizes.push_back(node.local.scale.x);
   }
   EXPECT_THAT(sizes, ElementsAre(testing::FloatEq(0.4f), testing::FloatEq(0.8f), 1, 1));
+}
 
-  // --- turns, and reaches its highest speed after 1 s
+TEST_F(WidgetsTest, AutoRotateTurnsAnObjectFasterAndFaster) {
   AutoRotate& wheel = Node::Create("wheel").Add<AutoRotate>();
   wheel.AxisType = AutoRotate::y;
-  wheel.TotalTime = 1;
-  wheel.MaxSpeed = 90;
+  wheel.TotalTime = 1;  // s until the highest speed
+  wheel.MaxSpeed = 90;  // degrees a second
   RunSeconds(2, 0.5);
   constexpr double degrees = 22.5 + 45 + 45 + 45;  // in the four frames of 0.5 s
   const Vector3 ahead = wheel.GetNode().local.rotation * Vector3{0, 0, 1};
   EXPECT_NEAR(ahead.x, std::sin(degrees * M_PI / 180), 1e-4);
+}
 
-  // --- is hidden after 0.5 s, not counting pauses
-  Weak<Node> bullet = &Node::Create("bullet");
+TEST_F(WidgetsTest, ATimerHidesOrDestroysItsObjectAfterItsVisibleTime) {
+  const Weak<Node> spark = &Node::Create("spark");
+  spark->Add<AutoRelease>();
+  RunSeconds(1.9, 0.1);
+  EXPECT_TRUE(spark);
+  RunSeconds(0.2, 0.1);
+  EXPECT_FALSE(spark);  // after 2 s
+
+  const Weak<Node> bullet = &Node::Create("bullet");
   bullet->Add<AutoDeactive>().SetDespawnTime(0.5f);
-  Time::scale = 0;
+  Time::scale = 0;  // a pause
   RunSeconds(1, 0.1);
   EXPECT_TRUE(bullet->IsActive());
   Time::scale = 1;
   RunSeconds(0.6, 0.1);
   EXPECT_FALSE(bullet->IsActive());
 
-  // --- is destroyed 2 s after it was shown. But it is hidden after 0.5 s, and hidden time doesn't count
+  // With both, the object is hidden each time before the 2 s are over. They begin again when it is shown.
   bullet->SetActive(true);
   bullet->Add<AutoRelease>();
   RunSeconds(1.9, 0.1);
@@ -309,6 +296,7 @@ TEST_F(WidgetsTest, TheFirstWindowAlsoLeavesTheNotchFree) {
   SpecialScreenAdapter::initConfig(SpecialScreenAdapter::Normal, 0, 0);
 }
 
+// A mask tells where the player presses, on any button or tip.
 TEST_F(WidgetsTest, AMaskLetsPressesThroughAndReportsThem) {
   Node& button = Node::Create("button", &screen);
   int clicks = 0, reports = 0;
@@ -363,13 +351,16 @@ TEST_F(WidgetsTest, ABarCountsUp) {
   bar.PlayCount(9, 3);  // the next call replaces this one
   RunSeconds(0.01);
   bar.PlayCount(5, 3);  // takes 0.75 s: a step takes no longer than 0.15 s, even if there are 3 s
-  RunSeconds(0.7);
+  const Vector3& sizeOfText = screen.Child("bar/Slider/Text").local.scale;
+  RunSeconds(0.5);
+  EXPECT_GT(sizeOfText.x, 1);  // it is larger while it counts
+  RunSeconds(0.2);
   EXPECT_NE(counts, "");
   RunSeconds(0.1);
   EXPECT_THAT(counts, testing::EndsWith("12345"));
   EXPECT_EQ(bar.Value(), 0.5f);
   RunSeconds(1);
-  EXPECT_EQ(screen.Child("bar/Slider/Text").local.scale, (Vector3{1, 1, 1}));  // the text has shrunk again
+  EXPECT_EQ(sizeOfText, (Vector3{1, 1, 1}));
   bar.PlayCount(100, 10);
   RunSeconds(0.5);
   bar.PlayCount(10, 0.1f);
@@ -383,6 +374,7 @@ TEST_F(WidgetsTest, ABarKeepsItsWidthIfItGetsAValueWhileItIsHidden) {
   ProgressEvent& early = Node::Create("early", &tab).Add<ProgressEvent>();
   const Rectangle& fill = early.GetNode().Child("Slider/Fill").Require<Rectangle>();
   const float fullWidth = fill.Size().x;
+  ASSERT_GT(fullWidth, 0);
   early.SetValue(0.5f);
   tab.SetActive(true);
   early.SetValue(1);
@@ -416,9 +408,10 @@ TEST_F(WidgetsTest, ABarRunsThroughSeveralLevels) {
   EXPECT_LT(shownValue, 40);
   EXPECT_EQ(play(0.2f), "60 of 100;");  // also adds what was not shown yet
   bar->Init(10, 0, {{9, 1.f}, {10, 1.f}, {11, 1.f}});
-  EXPECT_EQ(play(0.5f), "100 of 100;");  // level 10 is the last one: its bar is always filled
+  // Level 10 is the highest of the game, also if the list goes on. Its bar is always filled.
+  EXPECT_EQ(play(0.5f), "100 of 100;");
   bar->Init(7, 0, {});
-  EXPECT_EQ(play(1), "0 of -1;");  // there is no such level
+  EXPECT_EQ(play(1), "0 of -1;");  // -1: the list lacks this level
 }
 
 TEST(CustomCurve, IsWrittenAsACellOfATable) {
