@@ -320,6 +320,7 @@ TEST_F(Tree, KeepsEventsWhileInactiveAndRefusesNewOnes) {
   EXPECT_FALSE(root->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{})));
 }
 
+// These defaults belong to the events. The game's own senders don't rely on them.
 TEST(Events, HaveDefaults) {
   EXPECT_EQ(LMEvent_GotoNextMap{}.MapTitle, "地图名字");  // "name of the map"
   EXPECT_TRUE(LMEvent_OnGameOver{}.ShowOverPanel);
