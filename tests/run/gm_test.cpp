@@ -11,6 +11,7 @@
 #include "battle/level/map_mgr.h"
 #include "battle/world/battle_context.h"
 #include "battle/world/battle_data.h"
+#include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
@@ -23,6 +24,7 @@
 #include "run/gm/gm_tool_module.h"
 #include "shell/post.h"
 #include "support/lobby_test.h"
+#include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
 
 using enum PanelType;
@@ -42,6 +44,7 @@ constexpr const char *addNewHero = "客户端模拟新增角色", *zoomCamera = 
                      *queryActivity = "查询活动(输入活动ID)";
 constexpr const char* sendButton = "发送";
 
+// The first base of GmTest, because the client reads the mode when it starts.
 struct TestBuild {
   TestBuild() { Build::mode = Build::BuildMode::Test; }
   ~TestBuild() { Build::mode = Build::BuildMode::Release; }
@@ -49,18 +52,14 @@ struct TestBuild {
 
 struct GmTest : TestBuild, LobbyTest {
   GmTest() : LobbyTest(notLoggedIn) {
-    BattleContext::Publish([](BattleContext& context) { context = {}; });
     TownLogin{}.Run(server, hand, [this] { RunFrame(); });
     RunSeconds(3);  // until the town is visible
     hand.Press("GM");
   }
-  ~GmTest() override {
-    BattleContext::Publish([](BattleContext& context) { context = {}; });
-  }
   void EnterBattle() {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !WorldMgr::Get()->EntHost()) RunFrame();
-    RunSeconds(2);
+    RunSeconds(2);  // until the loading window has closed
   }
   void SendCommand(const std::string& command, const std::string& arguments = "") {
     hand.Press(command);
@@ -95,14 +94,21 @@ std::string ReadFileWithPrefix(const std::string& folder, const std::string& beg
 
 }  // namespace
 
-TEST_F(GmTest, TheTesterCanSearchAndScrollTheCommands) {
+// The search moves the matching commands to the top. The others stay below.
+TEST_F(GmTest, TheTesterCanSearchTheCommands) {
   EXPECT_THAT(FirstNames(2), ElementsAre(addNewHero, zoomCamera));
   hand.Type("搜索", "活");  // "search"
   EXPECT_THAT(FirstNames(2), ElementsAre(queryActivity, activateAchievement));
-  hand.Type("活", "活动");  // adds a character, which only one of the two has
-  EXPECT_THAT(FirstNames(1), ElementsAre(queryActivity));
+  hand.Type("活", "活成");  // adds a character, which only one of the two has
+  EXPECT_THAT(FirstNames(2), ElementsAre(activateAchievement, queryActivity));
+}
+
+TEST_F(GmTest, TheFieldNamesTheArgumentsOfACommand) {
   hand.Press(sendToServer);
   EXPECT_EQ(ArgumentField().placeholder, "Code|Value");
+}
+
+TEST_F(GmTest, TheTesterCanScrollTheCommands) {
   const ScrollRect* list = nullptr;
   for (Node* node = &hand.Find(killWithEachHit); !list; node = node->Parent()) list = node->Get<ScrollRect>();
   EXPECT_EQ(list->Position().y, 1);
@@ -110,31 +116,44 @@ TEST_F(GmTest, TheTesterCanSearchAndScrollTheCommands) {
   EXPECT_LT(list->Position().y, 1);  // 1 is the top
 }
 
-TEST_F(GmTest, ChangesTheHeroAndTheMapInABattleWithoutATeam) {
+// In a team, the other devices would not know of these changes.
+TEST_F(GmTest, ChangesTheHeroInABattleWithoutATeam) {
   EnterBattle();
   const FP gold = Hero().BattleData().GetGold();
   SendCommand(addGold, "70");
   EXPECT_EQ(Hero().BattleData().GetGold(), gold + 70);
   SendCommand(addGold, "many");  // no number: nothing happens
   EXPECT_EQ(Hero().BattleData().GetGold(), gold + 70);
+
+  const auto isHurtByHit = [] {
+    const int64_t healthBefore = Hero().HPValue();
+    Hero().BeHit({.num = Hero().DataEntity->GetCurrentShield() + 1});  // his shield takes the rest
+    return Hero().HPValue() < healthBefore;
+  };
+  EXPECT_TRUE(isHurtByHit());
   SendCommand(protectHeroes);
-  const int64_t healthBefore = Hero().HPValue();
-  Hero().BeHit({.num = 1});
-  EXPECT_EQ(Hero().HPValue(), healthBefore);
+  EXPECT_FALSE(isHurtByHit());
   SendCommand(protectHeroes);  // switches it off again
-  SendCommand(goToLevel, "2");
+  EXPECT_TRUE(isHurtByHit());
+
+  SendCommand(killSelf);
+  RunSeconds(1);
+  EXPECT_TRUE(Hero().IsDead());
+}
+
+TEST_F(GmTest, JumpsToAnotherMapInABattleWithoutATeam) {
+  EnterBattle();
+  EXPECT_EQ(CMapMgr::Get()->CurMapIndex, 1);
+  SendCommand(goToLevel, "3");
   RunSeconds(3);
-  EXPECT_EQ(CMapMgr::Get()->CurMapIndex, 2);
+  EXPECT_EQ(CMapMgr::Get()->CurMapIndex, 3);
   ErrorLog errors;
   SendCommand(goToLevel, "16");
   EXPECT_THAT(errors.Take(), Contains("关卡所有错误"));  // "no such level": there are 15
-  SendCommand(killSelf);
-  RunSeconds(1);
-  EXPECT_TRUE(!WorldMgr::Get() || !WorldMgr::Get()->EntHost() || Hero().IsDead());
+  EXPECT_EQ(CMapMgr::Get()->CurMapIndex, 3);
 }
 
 TEST_F(GmTest, SendsCommandsToTheServer) {
-  constexpr int bread = 30101;
   std::vector<std::string> receivedCommands;
   server.On(E_MSG_ID::E_MSG_ID_GM_STRING_COM,
             [&](LobbyClient&, const TMsgReqGMStringCom& request) { receivedCommands.push_back(request.sCom); });
@@ -144,9 +163,9 @@ TEST_F(GmTest, SendsCommandsToTheServer) {
   SendCommand(changeServerTime);
   RunSeconds(1);
   EXPECT_THAT(receivedCommands, ElementsAre("gold 5", "time "));
-  SendCommand(addItem, std::to_string(bread) + "|4");
+  SendCommand(addItem, std::to_string(items::bread) + "|4");  // has a request of its own
   RunSeconds(1);
-  EXPECT_EQ(server.Account(Login_Module::Uin).OwnedCount(bread, NotifyType_Store), 4);
+  EXPECT_EQ(server.Account(Login_Module::Uin).OwnedCount(items::bread, NotifyType_Store), 4);  // in the warehouse
 }
 
 TEST_F(GmTest, TellsHowLongAnActivityLasts) {
@@ -158,7 +177,7 @@ TEST_F(GmTest, TellsHowLongAnActivityLasts) {
                {.id = "7", .tip = "ID对应的活动不存在！请检查"},    // "there is no activity with this ID"
                {.id = "10001", .tip = "活动剩余时间：1时2分5秒"}};  // "1 hour, 2 minutes and 5 seconds are left"
   for (const auto& one : cases) {
-    constexpr double secondsLeft = 3600 + 2 * 60 + 5.9;
+    constexpr double secondsLeft = 3600 + 2 * 60 + 5.9;  // the command takes a few frames
     Active_Moudle::GetModule().GetModuleData().activityInfos = {{activity, Time::RealNow() + secondsLeft}};
     SendCommand(queryActivity, one.id);
     EXPECT_THAT(hand.ReadScreen(), Contains(one.tip));
@@ -166,7 +185,8 @@ TEST_F(GmTest, TellsHowLongAnActivityLasts) {
   }
 }
 
-// The logic runs on a thread of its own here, as on a device.
+// The logic runs on a thread of its own here, as on a device. This test has no expectations: the thread sanitizer finds
+// a command that changes the world from the wrong thread, and other builds find one that throws or never ends.
 TEST(GmThreads, NoCommandChangesTheWorldWhileTheLogicUsesIt) {
   LobbyServer server;
   RegisterFeatures(server);
@@ -181,46 +201,60 @@ TEST(GmThreads, NoCommandChangesTheWorldWhileTheLogicUsesIt) {
     player.RunSeconds(3);
     for (const GmCommand& command : GmCommands()) {
       const std::string_view key = command.key;
-      if (key == "KillSelf" || key == "ZoomCamera2Player") continue;  // they kill the hero
-      if (key == "GotoLveleX" || key == "CreateTeam") continue;       // they follow below, in the battle
+      // ZoomCamera2Player shows how the camera comes closer when a hero dies, so it kills him, too.
+      if (key == "KillSelf" || key == "ZoomCamera2Player") continue;
+      if (key == "GotoLveleX" || key == "CreateTeam") continue;  // they follow below, in the battle
+      // Nothing typed, and more numbers than any command takes.
       for (const GmArguments& arguments : {GmArguments{""}, GmArguments{"1", "1", "1", "1"}}) command.run(arguments);
       player.RunFrame();
     }
     player.RunSeconds(1);
   }
-  for (const GmCommand& command : GmCommands()) {
-    if (command.key == std::string_view("CreateTeam")) command.run({"3"});  // a team of 3 heroes
-    if (command.key == std::string_view("GotoLveleX")) {
-      player.RunSeconds(1);
-      command.run({"3"});  // goes to level 3
-    }
-  }
+  const auto run = [](std::string_view key, const char* argument) {
+    std::ranges::find(GmCommands(), key, &GmCommand::key)->run({argument});
+  };
+  run("GotoLveleX", "3");
   player.RunSeconds(5);
-  BattleContext::Publish([](BattleContext& context) { context = {}; });
+  EXPECT_EQ(battleStatus.curMapIndex, 3);
+  run("CreateTeam", "3");  // two more heroes, on this device only
+  player.RunSeconds(5);
 }
 
-struct GmRelease : LobbyTest {};
-
-TEST_F(GmRelease, HasNoDebugTool) {
-  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_GM));
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("GM")));
+TEST(GmBuild, OnlyTestBuildsHaveTheDebugTool) {
+  for (const bool isTestBuild : {false, true}) {
+    const auto mode = isTestBuild ? std::make_unique<TestBuild>() : nullptr;
+    LobbyServer server;
+    RegisterFeatures(server);
+    LobbyPlayer player(server.port, 77, [&] { server.PollUntilIdle(); });
+    player.EnterTown();
+    player.RunSeconds(3);
+    const Hand hand([] {});
+    EXPECT_EQ(std::ranges::count(hand.ReadScreen(), "GM"), isTestBuild ? 1 : 0);
+  }
 }
 
 // All devices of a team have to compute the same battle, so it ignores the flags of one device.
 TEST(GmTeam, FlagsHaveNoEffectInATeam) {
-  BattleContext::Publish(
-      [](BattleContext& context) { context.isTeamBattle = context.mHackAttack = context.mAtkNotNeedMP = true; });
-  BattleContext::Begin();
-  EXPECT_FALSE(BattleContext::Get().mHackAttack || BattleContext::Get().mAtkNotNeedMP);
-  BattleContext::End();
-  EXPECT_TRUE(GMTool_Module::GetHackAttack());
-  BattleContext::Publish([](BattleContext& context) { context = {}; });
+  for (const bool isTeam : {false, true}) {
+    BattleContext::Publish([&](BattleContext& context) {
+      context.isTeamBattle = isTeam;
+      context.mHackAttack = context.mAtkNotNeedMP = true;
+    });
+    BattleContext::Begin();  // of the battle
+    EXPECT_EQ(BattleContext::Get().mHackAttack, !isTeam);
+    EXPECT_EQ(BattleContext::Get().mAtkNotNeedMP, !isTeam);
+    BattleContext::End();
+    EXPECT_TRUE(GMTool_Module::GetHackAttack());  // the tool still shows what the tester has chosen
+  }
 }
 
-TEST_F(GmRelease, WritesTheFramesOfATeamBattleToAFile) {
+struct GmFrames : LobbyTest {};  // a command of the tool writes these files
+
+TEST_F(GmFrames, WritesTheFramesOfATeamBattleToAFile) {
   const std::string folder = FrameApplication::StoragePath() + "FrameData";
   std::filesystem::remove_all(folder);
-  EXPECT_FALSE(GMTool_Module::SaveSyncDataToFile(GMTool_Module::SyncData::SentInputs));
+  EXPECT_FALSE(GMTool_Module::SaveSyncDataToFile(GMTool_Module::SyncData::SentInputs));  // there are no frames yet
+  EXPECT_FALSE(std::filesystem::exists(folder));
   const auto input = Make<TFrameOnePlayerInput>();
   input->FrameID = 7;
   input->IsMiss = false;

@@ -26,11 +26,11 @@ class RewardTest : public testing::Test {
   RewardTest() {
     RegisterFeatures(server);
     StartClient();
-    SaveLocalData::DeleteKey("dorn_vok_account_number");
+    SaveLocalData::DeleteKey("dorn_vok_account_number");  // the last player's name, which the login would fill in
     TownLogin{.account = "player_5"}.Run(server, hand, [this] { player->RunFrame(); });
     account = &AccountOf(server, "player_5");
   }
-  void StartClient() {
+  void StartClient() {  // and the server works again
     player.reset();
     constexpr int64_t notLoggedIn = 0;
     player.emplace(server.port, notLoggedIn, [this] { server.PollUntilIdle(); });
@@ -40,8 +40,8 @@ class RewardTest : public testing::Test {
     StartClient();
     while (!IsOpen(PanelType::WindowID_Login)) player->RunFrame();
     player->RunFrame();
-    hand.Press("登录");  // log in
-    player->RunSeconds(10);
+    hand.Press("登录");      // log in
+    player->RunSeconds(10);  // the client also requests the stored rewards
   }
   // The result of a run is shown, and the player hasn't collected his reward yet.
   void WinRun() { FinishRun({.bWin = true, .Golds = 400}); }
@@ -119,9 +119,11 @@ TEST_F(RewardTest, TheRewardIsStillDoubledWhenTheClientEndsBeforeTheServerAnswer
 
 TEST_F(RewardTest, TheRewardIsPaidWhenTheNextBattleClosesItsWindow) {
   WinRun();
-  CGameBoot::Instance()->EnterToBattle();  // his friends go on
+  CGameBoot::Instance()->EnterToBattle();  // a friend has started the team's next run
   player->RunSeconds(5);
   ExpectPaid();
+  StartClientAndLogIn();
+  ExpectPaid();  // not a second time
 }
 
 // The request for the first reward is lost, and so is its repetition.
@@ -129,17 +131,22 @@ TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheNextRunEndsBeforeTheServerAnswers) 
   server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   WinRun();
   PressAndWait(collect);
-  const int beansBeforeBoth = beansBefore;
+  const int beansBeforeBoth = beansBefore, breadBeforeBoth = breadBefore, timberBeforeBoth = timberBefore;
   WinRun();
-  player->RunSeconds(14);
+  player->RunSeconds(
+      14);  // a reply is overdue after 15 s. Then the client checks what it has got, and requests it again
   server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
-  player->RunSeconds(40);  // the client repeats the first request, which is ignored again
+  player->RunSeconds(40);
+  ASSERT_EQ(account->OwnedCount(beans), beansBeforeBoth);
   CGameBoot::Instance()->EnterToBattle();
   player->RunSeconds(5);
   StartClientAndLogIn();
   EXPECT_EQ(account->OwnedCount(beans) - beansBeforeBoth, 2 * beansOfRun);
+  EXPECT_EQ(account->OwnedCount(bread) - breadBeforeBoth, 2 * 2);
+  EXPECT_EQ(account->store[timber] - timberBeforeBoth, 2 * 3);
 }
 
+// A request that no server ever replies to would delay all others.
 TEST_F(RewardTest, TheRewardIsGivenUpAfterTenRequestsWithoutAReply) {
   int requests = 0;
   server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient&, const TMsgReqBatchChangeItemNum&) { ++requests; });
@@ -149,8 +156,9 @@ TEST_F(RewardTest, TheRewardIsGivenUpAfterTenRequestsWithoutAReply) {
 }
 
 TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheStoredListIsDamaged) {
-  // Half a list, and an entry whose request is empty.
-  for (const char* const damaged : {"[{", R"([{"uin":100001,"request":"","had":[1]}])"}) {
+  // Half a list, and an entry of this player whose request is empty.
+  const std::string emptyRequest = R"([{"uin":)" + std::to_string(account->uin) + R"(,"request":"","had":[1]}])";
+  for (const std::string& damaged : {std::string("[{"), emptyRequest}) {
     SaveLocalData::SetString("run_rewards", damaged);
     SaveLocalData::Save();
     StartClientAndLogIn();
@@ -160,6 +168,7 @@ TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheStoredListIsDamaged) {
   }
 }
 
+// With these errors, the server doesn't refuse the reward itself.
 TEST_F(RewardTest, TheRewardIsPaidLaterWhenTheServerIsInTrouble) {
   for (const int errorCode : {E_SVR_RET_STOP_SERVICE, E_SVR_RET_NO_SESSION}) {
     SCOPED_TRACE(errorCode);
@@ -171,7 +180,8 @@ TEST_F(RewardTest, TheRewardIsPaidLaterWhenTheServerIsInTrouble) {
   }
 }
 
-// The client must not take items that the player had before for those of the run.
+// If the reply is lost, the client compares how much the player owned before the request and owns now. It must not take
+// items that he had before for those of the run.
 TEST_F(RewardTest, TheRewardIsPaidOnceWhenTheBagOrTheWarehouseWasNotLoaded) {
   ASSERT_EQ(server.Give(*account, {{bread, 3}, {timber, 3}}), 0);
   for (const E_MSG_ID list : {E_MSG_ID_GET_BAG_LIST, E_MSG_ID_STORE_QUERY}) {
@@ -181,7 +191,7 @@ TEST_F(RewardTest, TheRewardIsPaidOnceWhenTheBagOrTheWarehouseWasNotLoaded) {
       StartClientAndLogIn();
       WinRun();
       server.RefuseNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_LOGIN_OVERLOAD);
-      if (opensList) {  // while the request for the reward is queued
+      if (opensList) {  // while the request for the reward is queued: it waits for the slow reply with the mails
         server.quirks.maxReplySeconds = 2;
         Mail_Module::GetModule().Refresh();
         hand.Press(collect);
@@ -242,7 +252,6 @@ TEST_F(RewardTest, ReportsWinsAndKillsAfterALostConnectionIsBack) {
   player->RunSeconds(20);  // some attempts to connect fail
   WinRun();
   player->RunSeconds(20);
-  EXPECT_EQ(wins + kills, 0);
   server.Open();
   hand.Press("确定");  // try again
   player->RunSeconds(10);

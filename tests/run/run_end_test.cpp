@@ -1,4 +1,4 @@
-// The windows of a run: rewards, ads, the choice of skills, the pause, and merchants.
+// The windows of a run, in a real battle: rewards, ads, the choice of skills, the pause, and merchants.
 #include <gmock/gmock.h>
 
 #include "battle/entity/player.h"
@@ -23,6 +23,7 @@
 #include "shell/events/windows.h"
 #include "shell/post.h"
 #include "support/lobby_test.h"
+#include "support/sample_game.h"
 #include "support/screen_rect.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
@@ -53,6 +54,9 @@ struct RunEndTest : LobbyTest {
     if (windows.empty()) throw Failure("it is closed");
     return windows[0]->GetNode();
   }
+  void ExpectBlocked(const char* button) {  // it is there, but something covers it
+    EXPECT_THAT([&] { hand.Press(button); }, testing::ThrowsMessage<Failure>(testing::HasSubstr("lies behind")));
+  }
   ~RunEndTest() override { HeadlessServices::adShowResults = {adBegins, adWatched, adClosed}; }
 
   static constexpr int beans = 10, ticket = 12, bread = 30101;                              // items
@@ -71,14 +75,15 @@ TEST_F(RunEndTest, ReturnsToTheTownAtOnceAndPaysOnceWhenTheReplyIsLost) {
     server.ignoresRequests = !requestArrives;
     server.dropsReplies = requestArrives;
     hand.Press(collect);
-    RunSeconds(5);
+    RunSeconds(1);  // only the time that the town needs to load
     EXPECT_TRUE(CGameBoot::IsLobbyState());
+    RunSeconds(4);
     server.dropsReplies = server.ignoresRequests = false;
     server.DisconnectAll();
     RunSeconds(1);
     for (int second = 0; second < 30 && !NetWorkMgr::IsConnected(); ++second) RunSeconds(1);
     for (int login = 1; login <= 2; ++login) {  // after each login, all features request their state again
-      Player_Module::GetModule().GetModuleData().LumoBean = uint32_t(OwnedCount(beans));
+      Player_Module::GetModule().GetModuleData().LumoBean = uint32_t(OwnedCount(beans));  // comes with its reply
       RefreshAllFeatures();
       RunSeconds(5);
       EXPECT_EQ(OwnedCount(bread) - breadBefore, 2);
@@ -89,16 +94,22 @@ TEST_F(RunEndTest, ReturnsToTheTownAtOnceAndPaysOnceWhenTheReplyIsLost) {
 }
 
 TEST_F(RunEndTest, AnAdOffersOtherSkillsOnceAndItsTicketsCountForItsOwnRun) {
+  constexpr double untilColumnsStop = 4;
+  std::vector<std::string> firstSkills;  // their descriptions, and the other texts on the screen
   const auto askForOtherSkills = [&] {
     X2MBridge::Post(LMEvent_ShowChoose{.curLevel = 3, .IsSelf = true});  // the hero reaches a level
-    RunSeconds(4);                                                       // until the columns have stopped
+    RunSeconds(untilColumnsStop);
+    firstSkills = hand.ReadScreen();
     hand.Press(otherSkills);
     RunSeconds(0.5);
   };
   askForOtherSkills();
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(otherSkills)));
+  RunSeconds(untilColumnsStop);
+  EXPECT_THAT(hand.ReadScreen(), Not(testing::IsSubsetOf(firstSkills)));
+  // The player gets 2 tickets for each ad. The window at the end of the run shows how many came in this run.
   EXPECT_GT(OwnedCount(ticket), 0);
-  EXPECT_EQ(GameOver_Module::Count, 2);  // the tickets of this run
+  EXPECT_EQ(GameOver_Module::Count, 2);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_ChooseSkill);
 
   HeadlessServices::adShowResults = {adBegins};  // the ad begins, and doesn't end
@@ -120,7 +131,7 @@ TEST_F(RunEndTest, OtherButtonsAreBlockedUntilTheAdComesOrFails) {
     WinRun();
     const int beansBefore = OwnedCount(beans);
     hand.Press(collectTwice);
-    EXPECT_THROW(hand.Press(collect), Failure);
+    ExpectBlocked(collect);
     if (isWatched) {
       HeadlessServices::SendAdResult(adWatched);
     } else {
@@ -144,11 +155,12 @@ TEST_F(RunEndTest, OtherButtonsAreBlockedUntilAnAdIsCreditedAfterALostConnection
   RunSeconds(1);
   server.Open();
   hand.Press(ok);  // try again
-  EXPECT_THROW(hand.Press(collect), Failure);
   RunSeconds(1);
-  RIZeRezeded::TryResend();  // as after each login
+  ExpectBlocked(collect);
+  RIZeRezeded::TryResend();  // as after each login: the ad is credited now
   RunSeconds(5);
   EXPECT_EQ(OwnedCount(beans) - beansBefore, 2 * beansOfRun);
+  EXPECT_TRUE(CGameBoot::IsLobbyState());
 }
 
 TEST_F(RunEndTest, TheChoiceOfSkillsClosesAtTheEndOfTheRunAndWithoutSkills) {
@@ -180,6 +192,7 @@ TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
   SkillBtns& buttons = *MarlGameViewMgr::Get().SkillButtons;
   CUIFrame::SendNotification(N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, true);
   buttons.ChangeSkill1State(SkillBtnState::eTalk);
+  EXPECT_EQ(buttons[SkillBtns::Interaction].State, SkillBtnState::eTalk);
   EXPECT_TRUE(buttons[SkillBtns::TransformWeapon].GetNode().IsActive());
   App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
   RunSeconds(0.5);
@@ -223,24 +236,28 @@ TEST_F(RunEndTest, EachPauseShowsAllSkillsSideBySide) {
     SCOPED_TRACE(round);
     hand.Press(pause);
     const Node& window = FindWindow<GamePause_Panel>();
-    ExpectAllFit(window, window.GetAllBelow<GamePauseSkill_Panel>());
+    const auto skills = window.GetAllBelow<GamePauseSkill_Panel>();
+    EXPECT_EQ(skills.size(), WorldMgr::Get()->EntHost()->SkillAgent->GetShowSkillList().size());
+    EXPECT_GT(skills.size(), 15u);
+    ExpectAllFit(window, skills);
     hand.Press(resume);
   }
 }
 
 TEST_F(RunEndTest, ShowsAllWeaponsAndItemsSideBySide) {
-  const WeaponViewData pistol{.ID = 80001}, blade{.ID = 90001};
+  const WeaponViewData pistol{.ID = weapons::pistol}, blade{.ID = weapons::blade};
+  // curWeapon: the one of the three that is in the hero's hand. It is shown first.
   LMEvent_OnGameOver end{.bWin = true, .weapons = {blade, pistol, pistol}, .curWeapon = pistol};
-  constexpr int items[] = {30101, 30102, 30103, 30201, 30202};
-  for (const int item : items) end.Items.push_back({.Numebr = 250, .IiD = item});  // stacks of 99, 99 and 52
+  constexpr int gained[] = {items::bread, items::apple, items::pumpkinSoup, items::wheat, items::timber};
+  for (const int item : gained) end.Items.push_back({.Numebr = 250, .IiD = item});  // stacks of 99, 99 and 52
   X2MBridge::Post(end);
-  RunSeconds(4);
+  RunSeconds(4);  // the icons appear one after the other
   const Node& window = FindWindow<GameOver_Panel>();
   const auto weapons = window.Child("transWeapons").GetAllBelow<GameOverIcon>();
   EXPECT_EQ(weapons.size(), 3);  // also the second one of a kind
   ExpectAllFit(window, weapons);
   const auto stacks = window.Child("transItems").GetAllBelow<GameOverIcon>();
-  EXPECT_EQ(stacks.size(), 3 * std::size(items));
+  EXPECT_EQ(stacks.size(), 3 * std::size(gained));
   ExpectAllFit(window, stacks);
 }
 
