@@ -98,6 +98,9 @@ struct ScriptedHero : MonsterHall {
     RandomMgr::Get().SetSeed(uint64_t(frame) << 20);
     run.Step(1, button);
   }
+  void PutMonstersAside() {  // 4 m away, so that the hero shoots, and doesn't strike with his bare hands
+    for (MonsterEntity* const monster : run.World().GetMonsters()) monster->SetPosition(middle + TSVector{0, 0, 4});
+  }
   void KillMonsters() {
     for (MonsterEntity* const monster : run.World().GetMonsters()) LevelRun::Kill(*monster);
   }
@@ -115,7 +118,8 @@ struct ScriptedHero : MonsterHall {
       if (frame < killing && frame % 60 == 0) AddMonster(brute, {0, 0, 3});
       if (frame < killing && frame % 20 == 0) AddMonster(chaser, {-2, 0, 1}), AddMonster(spitter, {3, 0, 2});
       if (frame == blow) Hero().BeHit({.num = int(Hero().HPValue()) - maxLife / 5});  // a fifth of his life is left
-      if (frame >= healing && frame % 10 == 0) Hero().ChangeHP(-maxLife);             // below 0: heals
+      if (frame == blow) PutMonstersAside();
+      if (frame >= healing && frame % 10 == 0) Hero().ChangeHP(-maxLife);  // below 0: heals
       if (frame >= killing && frame % 10 == 0) KillMonsters();
       HoldTrigger(frame % 80 < 40, /*isTap=*/frame % 8 == 0);
       run.stick = {frame > 40 ? 0 : frame % 20 < 10 ? 1 : -1, 0};
