@@ -699,8 +699,13 @@ TEST_F(BossesTest, TheLastRingOfABombFollowsTheHero) {
   for (const auto& other : std::vector(run.World().BulletList)) {
     if (other.Get() != bullet.Get()) other->DisposeAll();
   }
-  run.Hero().SetPosition(bullet->Position() - bullet->transform->Forward() * 5);  // it has to turn around
-  EXPECT_TRUE(WaitUntilHeroIsHurt(FramesOf(3.3s)));
+  run.Hero().SetPosition(bullet->Position() + bullet->transform->Right() * 4);
+  HealAndStep(2);
+  const TSVector toHero = (run.Hero().Position() - bullet->Position()).Normalized();
+  EXPECT_GT(bullet->transform->Forward().Dot(toHero), 0.95_fp);
+
+  run.Hero().SetPosition(bullet->Position() + bullet->transform->Forward());
+  EXPECT_TRUE(WaitUntilHeroIsHurt(5));
 }
 
 TEST_F(BossesTest, ASkillShootsWithItsOwnWeapon) {
