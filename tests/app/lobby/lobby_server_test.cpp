@@ -155,26 +155,39 @@ TEST_F(LobbyServerTest, TellsWhenAPlayerEntersAndLeaves) {
   requester->SendRequest();
   EXPECT_THAT(ReceiveAll(), ElementsAre("2"));
   EXPECT_EQ(enterCount, 2);
+}
 
-  // A client that enters another account leaves the first one.
+TEST_F(LobbyServerTest, AClientThatEntersAnotherAccountLeavesTheFirstOne) {
+  int leaveCount = 0;
+  server.OnPlayerLeave([&](LobbyAccount&) { ++leaveCount; });
+  EnterAccount();
   LobbyAccount &account = server.Account(uin), &other = server.Account(otherUin);
   account.client->EnterAccount(Ref(&other));
-  EXPECT_EQ(leaveCount, 2);
+  EXPECT_EQ(leaveCount, 1);
   EXPECT_FALSE(account.client);
   other.client->EnterAccount(Ref(&account));  // otherwise later requests would come in another player's name
 }
 
-TEST_F(LobbyServerTest, RefusesDamagesAndIgnoresRequestsIfATestWantsIt) {
+// --- faults that tests can cause
+
+TEST_F(LobbyServerTest, RefusesTheNextRequest) {
   server.RefuseNext(E_MSG_ID_DEL_MAIL, E_SVR_RET_MAIL_NOT_READ);  // the refused request isn't counted
   requester->SendRequest();
   requester->SendRequest();
   EXPECT_THAT(ReceiveAll(), ElementsAre("none", "1"));
+}
 
-  server.DamageNextReply(E_MSG_ID_DEL_MAIL);  // the request is counted as the second, but its reply can't be read
+TEST_F(LobbyServerTest, DamagesTheNextReply) {
+  server.DamageNextReply(E_MSG_ID_DEL_MAIL);  // the request is counted, but the client can't read its reply
   requester->SendRequest();
   EXPECT_THAT(ReceiveAll(), ElementsAre("none"));
+  requester->SendRequest();
+  EXPECT_THAT(ReceiveAll(), ElementsAre("2"));
+}
 
-  server.ignoresRequests = true;  // the request is neither counted nor answered
+TEST_F(LobbyServerTest, IgnoresRequests) {
+  EnterAccount();
+  server.ignoresRequests = true;  // neither counts nor answers them
   requester->SendRequest();
   EXPECT_THAT(ReceiveAll(), ElementsAre());
   server.ignoresRequests = false;
@@ -182,7 +195,7 @@ TEST_F(LobbyServerTest, RefusesDamagesAndIgnoresRequestsIfATestWantsIt) {
   EXPECT_THAT(ReceiveAll(), ElementsAre("none"));
 
   requester->SendRequest();
-  EXPECT_THAT(ReceiveAll(), ElementsAre("3"));
+  EXPECT_THAT(ReceiveAll(), ElementsAre("2"));
 }
 
 TEST_F(LobbyServerTest, RefusesConnectionsUntilItIsOpenedAgain) {
@@ -234,7 +247,8 @@ TEST_F(LobbyServerTest, SendsAllEmptyListsOrNone) {
     server.Push(uin, E_MSG_ID_CHANGE_NOTIFY, notification);
     return ReceiveAll();
   };
-  EXPECT_THAT(sendBoth(std::nullopt), ElementsAre("no list", "an empty list"));
+  constexpr std::nullopt_t asEachFeatureDoes = std::nullopt;
+  EXPECT_THAT(sendBoth(asEachFeatureDoes), ElementsAre("no list", "an empty list"));
   EXPECT_THAT(sendBoth(true), ElementsAre("an empty list", "an empty list"));
   EXPECT_THAT(sendBoth(false), ElementsAre("no list", "no list"));
 }
