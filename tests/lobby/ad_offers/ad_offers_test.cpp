@@ -5,6 +5,7 @@
 #include "battle/town/town_context.h"
 #include "battle/world/world_mgr.h"
 #include "lobby/ad_offers/ad_pop_moudle.h"
+#include "lobby/npc_task/npc_task_module.h"
 #include "lobby/services/ads.h"
 #include "platform/services/services.h"
 #include "shell/events/windows.h"
@@ -109,7 +110,7 @@ TEST_F(AdsTest, TellsTheTownHowManyAdsAreLeftToday) {
   EXPECT_EQ(adsLeft(), 0);
   ErrorLog errors;
   EXPECT_FALSE(ads.CanPlayAd(oneOfTheGoods));
-  EXPECT_THAT(errors.Take(), ElementsAre("当前无法看广告"));  // "no ad can be watched now"
+  EXPECT_THAT(errors.Take(), ElementsAre("当前无法看广告"));  // the log says "no ad can be watched now"
   EXPECT_TRUE(ads.CanPlayAd(Item));                           // has no limit
   ads.AddAdCount();                                           // a tester's command: one more ad of each kind
   EXPECT_EQ(ads.GetAdCountInfo(oneOfTheGoods), Format("剩余次数:1/{0}", limit + 1));  // "left: 1/{0}"
@@ -144,13 +145,20 @@ TEST_F(AdsTest, ShowsNoAdForSomethingThatThePlayerHasJustPaidFor) {
     hand.Press(button);
     return std::ranges::count(ServiceLog::Take(), "ads ShowAd 1");  // 1: HeadlessServices::rewardedAd
   };
+  constexpr int coins = 2;
+  LobbyAccount& account = server.Account(77);
+  server.ChangeItems(account, {{coins, price}});
+  constexpr bool hasWatchedAd = false;
+  NPCTask_Module::SendReqHHZStoreRefresh(hasWatchedAd);  // the first time is free
+  RunFrames();
   const Recorder recorder;
   server.quirks.maxReplySeconds = 3;
   pressInOffer(std::to_string(price));
   EXPECT_EQ(pressInOffer(watchAd), 0);
-  ads.Refresh();  // what the ad would have to wait for doesn't hold up other requests
+  ads.Refresh();  // other requests are sent meanwhile
   EXPECT_THAT(Recorder::Take(), testing::Contains("sends TMsgReqQueryCnt"));
   player.RunSeconds(5);  // the replies arrive
+  EXPECT_EQ(account.OwnedCount(coins), 0);
   EXPECT_EQ(pressInOffer(watchAd), 1);
 }
 
@@ -193,7 +201,8 @@ TEST_F(AdsTest, AnAdThatEndsDuringAChangeOfScenePaysOnce) {
     const int ticketsBefore = server.Account(77).OwnedCount(adTicket);
     Recorder::Take();
 
-    // First, the ad ends while its requests or their replies are under way to the next scene, and then in the loading.
+    // Up to 2, the ad ends right before the change of scene, and its requests are pending then. Later, it ends during
+    // the change.
     const bool endsBeforeTheBattle = framesUntilEnd <= 2;
     if (!endsBeforeTheBattle) boot.EnterToBattle();
     for (int i = 0; i < framesUntilEnd; ++i) RunFrame();

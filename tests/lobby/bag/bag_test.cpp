@@ -28,10 +28,11 @@ class BagTest : public UiTest {
 
   BagTest() {
     LoadTables("");
-    Player_Module::GetModule();  // listens from now on
+    Player_Module::GetModule();  // listens to notifications from now on
   }
 
-  static void LoadTables(const std::string& bagSize) {  // with three items, of which only the axe wears out
+  // The tables have three items, of which only the axe wears out. bagSize: slots; empty: no limit.
+  static void LoadTables(const std::string& bagSize) {
     constexpr int bagSizeRow = 2001;
     LoadConfig(TableRow("Global", {{"iID", bagSizeRow}, {"sParam1", bagSize}}) + TableRow("Item", {{"iID", bread}}) +
                TableRow("Item", {{"iID", apple}}) + TableRow("Item", {{"iID", axe}, {"sDurable", "100;5"}}));

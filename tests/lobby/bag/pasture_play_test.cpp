@@ -25,7 +25,7 @@ constexpr int wheatSlot = 0, netSlot = 1;         // of the shortcut bar
 
 struct PasturePlay : LobbyTest {
   PasturePlay() {
-    CMapMgr::onlyMap = "Pasture";
+    CMapMgr::onlyMap = "Pasture";                       // the map of the run; it has wild animals
     FrameSyncMgr::pilot = [this](PlayerInput& input) {  // plays the hero: called before each logic frame
       input = std::exchange(nextInput, {});
       // Presses the button twice a second, and so begins a new attack each time.
@@ -51,22 +51,18 @@ struct PasturePlay : LobbyTest {
     FrameSyncMgr::pilot = nullptr;
     CMapMgr::onlyMap.reset();
   }
-  template <class Test>
-  bool RunUntil(Test test) {  // false: it isn't true after 48 s either
-    for (int framesLeft = 3000; framesLeft > 0 && !test(); --framesLeft) RunFrame();
-    return test();
-  }
   Ref<MonsterEntity> FindAnimal(int type) {
     for (MonsterEntity* const monster : WorldMgr::Get()->GetMonsters()) {
       if (monster->IDType == type) return Ref(monster);
     }
     throw Failure("no such creature");
   }
+  // Puts the hero next to something, and lets him make a step towards it, so that the game notices the new room.
   void GoTo(const BaseEntity& thing) { GoTo(thing.Position()); }
   void GoTo(TSVector place) {
     Player& hero = *WorldMgr::Get()->EntHost();
     hero.SetPosition(place + TSVector{1.2_fp, 0, 0});
-    nextInput.inputDir = {-1, 0};  // a step towards it, so that the game notices the new room
+    nextInput.inputDir = {-1, 0};
     RunFrames(20);
   }
   void UseShortcut(int slot, const char* button) {
@@ -92,7 +88,7 @@ TEST_F(PasturePlay, GetsAnEggForFeedingAHen) {
   GoTo(*fedHen);
   EXPECT_THAT(hand.ReadScreen(), Contains("母鸡"));             // "hen"
   UseShortcut(wheatSlot, "喂食");                               // feed
-  EXPECT_TRUE(RunUntil([&] { return fedHen->IsDisposed(); }));  // in this game, she always eats wheat, and goes away
+  EXPECT_TRUE(RunUntil([&] { return fedHen->IsDisposed(); }));  // always eats wheat, and then goes away
   EXPECT_EQ(CountInSlot(wheatSlot), 5 - 1);
   std::vector<TSVector> itemsOnTheGround;
   WorldMgr::Get()->ForEachEntity([&](const BaseEntity& entity) {
