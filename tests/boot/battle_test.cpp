@@ -322,7 +322,7 @@ namespace {
 // The hero can be revived once. His second death is the last one.
 struct HeroDeath : Battle {
   void Kill() {
-    while (!hero->IsDead()) {  // he can't be hurt for a while after his revival
+    for (int frames = 0; !hero->IsDead() && frames < 600; ++frames) {  // for a while, a revived hero can't be hurt
       LevelRun::Kill(*hero);
       RunFrame();
     }
