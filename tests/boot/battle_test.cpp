@@ -48,12 +48,12 @@ struct Battle : Client {
     Recorder::Take();
   }
   template <class Event>
-  void TellLogic(Event event) {
+  void TellLogic(Event event) {  // as windows do
     X2LBridge::Post(std::move(event));
     RunFrame();
   }
   template <class Event>
-  void TellScreen(Event event) {
+  void TellScreen(Event event) {  // as the battle does
     X2MBridge::Post(std::move(event));
     RunFrame();
   }

@@ -67,7 +67,7 @@ TEST_P(CoreTest, KeepsNoViewOfAMonsterThatEndedBeforeItsViewCame) {
 // The server starts the battle when all devices are ready. Each device reports only its own hero.
 TEST_P(CoreTest, TellsTheServerWhenTheOwnHeroIsReady) {
   EnterRoleChoice();
-  RunFrames(10);
+  RunFrames(10);  // the hero of this scene is complete by then
   CallTeamToBattle();
   const PostedEvents<NMEvent_SendData> sent;
   const auto own = Make<Player>(), other = Make<Player>();

@@ -165,7 +165,7 @@ TEST_P(SceneTest, EndsScenesWithoutFailuresWhileTheCoresAreBusy) {
   Clock::Set(&clock);
 }
 
-// The logic core posts this event when its world has ended. It leads to the end of the main core, which is just
+// The logic core posts LMEvent_Game_Quit_Suc when its world has ended. This also ends the main core, which is just
 // handling the event.
 TEST_P(SceneTest, EndsTheBattleWithinAnEvent) {
   EnterBattle();

@@ -175,7 +175,7 @@ map
   // The hero walks into the hall. There, the monsters of the first wave come.
   void EnterHall() {
     constexpr int hall = 1;
-    Step(2);          // creates the hero
+    Step(2);          // the hero starts, and gets his view
     stick = {0, -1};  // the hall lies below the start
     if (!StepUntil([&] { return Map().CurRoomIndex == hall; })) throw Failure("the hero doesn't reach the hall");
     Step(600ms);  // he goes on until the doors have closed behind him

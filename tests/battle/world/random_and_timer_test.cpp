@@ -105,7 +105,7 @@ TEST_F(TimerTest, CallsActionsInTheFirstFrameThatReachesTheirDelay) {
   CallAfter(0.2_fp, "0.2 s");
   CallAfter(0, "at once");
   CallAfter(LogicFrameDeltaFP, "one frame");
-  CallAfter(FP(66) / 1000, "66 ms");  // this division rounds up, so the delay is a tiny bit longer than the frame
+  CallAfter(FP(66) / 1000, "66 ms");  // the division is rounded up, so this is a tiny bit longer than the frame
   timer->RemoveDelay(CallAfter(0, "removed"));
   EXPECT_THAT(Tick(), ElementsAre("one frame", "at once"));  // of several, the last added is called first
   EXPECT_THAT(Tick(), ElementsAre("66 ms"));
