@@ -21,7 +21,6 @@
 #include "support/table_rows.h"
 #include "view/controls/skill_btns.h"
 
-using testing::AllOf;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
@@ -55,13 +54,10 @@ struct RoomEvents : ArenaTest {
     }
     throw std::runtime_error("this event never comes");
   }
-  // The hero presses his context button, each time after a step aside: some objects take it from him until he moves.
+  // The hero presses his context button. Some objects take it from him until his next step.
   void Press(int times = 1) {
     for (; times > 0; --times) {
-      run.stick = {stepDirection = -stepDirection, 0};
-      run.Step();
-      run.stick = {};
-      run.Step();
+      run.LetObjectsNotice(Hero());
       run.Step(2, SkillBtns::Interaction);
     }
   }
@@ -86,7 +82,6 @@ struct RoomEvents : ArenaTest {
     for (const auto& item : WaitForDrops()) ids.push_back(item->dropData->ItemId);
     return ids;
   }
-  int stepDirection = 1;
 };
 
 TEST_F(RoomEvents, AWellRaisesTheMaximumHPOnceForItsPrice) {
@@ -406,7 +401,7 @@ TEST_F(Guests, AGunsmithSellsNoSecondPartWhileTheFirstIsOnItsWay) {
   Befriend(people::xiaofei);
   Put(gunsmith);
   CWeaponComp& arms = *Hero().WeaponComp;
-  arms.OnPickWeapon(weapons::pistol, {.createPos = middle});
+  arms.OnPickWeapon(weapons::pistol);
   Hero().BattleData().AddGold(100);
   Accept();
   Accept();

@@ -483,7 +483,7 @@ struct SpellCharge : SpellsTest {
   SpellCharge() {
     AddToSampleGame(GunRow(chargingGun, {{"iCumulateEachTime", 300}, {"iCumulateGridNum", 3}}) +  // 900 ms
                     GunRow(gunWithSecondWeapon, {{"iSecondaryWeaponID", weapons::pistol}}));
-    arms.OnPickWeapon(chargingGun, {.createPos = middle});
+    arms.OnPickWeapon(chargingGun);
     Learn(chargedShield);
     run.Step(600ms);
     fullCharges = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
@@ -520,7 +520,7 @@ TEST_F(SpellCharge, BeginsAgainWhenTheHeroChangesHisWeapon) {
 // The secondary weapon leaves together with its gun, and must not end the charge.
 TEST_F(SpellCharge, BeginsAgainAfterAGunWithASecondaryWeapon) {
   arms.ChangeWeapon();
-  arms.OnPickWeapon(gunWithSecondWeapon, {.createPos = middle});  // in place of the blade
+  arms.OnPickWeapon(gunWithSecondWeapon);  // in place of the blade
   arms.ChangeWeapon();
   ExpectNewCharge();
 }
