@@ -277,10 +277,11 @@ TEST_F(BossesTest, ARowOfBulletsFollowsAnInvisibleDash) {
   EXPECT_EQ(CountNewBullets(row, 25), std::vector(6, 1));            // six bullets, each in a frame of its own
 }
 
-// 1.5 s after a slam, the boss becomes easy to hit again. That must not happen during a dash.
+// 1.5 s after a slam, the boss becomes easy to hit again. That must not happen during a dash, at whatever moment of it
+// the 1.5 s end.
 TEST_F(BossesTest, ABossIsHardToHitInAnInvisibleDashAlsoAfterASlam) {
   constexpr int slam = 15000302, dash = 15000304;
-  for (const int framesBetween : {0, 10}) {
+  for (int framesBetween = 0; framesBetween < 24; ++framesBetween) {
     SCOPED_TRACE(framesBetween);
     const auto boss = AddBossWith(slam);
     ASSERT_TRUE(WaitForLanding(*boss));
