@@ -145,6 +145,12 @@ struct Client {
     EXPECT_TRUE(RunUntil([] { return !CGameBoot::Instance()->IsSwitching() && !IsOpen(PanelType::WindowID_Loading); }));
   }
 
+  void LogOut() {
+    Login_Module::GetModule().LogOut();
+    RunFrame();
+  }
+  void Retry() { hand.Press(ok); }  // the player is asked whether to try again
+
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
   LobbyServer lobby;
   Hand hand{[this] { RunFrame(); }};
@@ -153,8 +159,7 @@ struct Client {
 class Launch : public testing::Test {
  protected:
   Launch() {
-    std::filesystem::remove_all(folder);
-    std::filesystem::create_directories(folder);
+    RemoveDownloads();
     Assets::SetRoot(SampleGameFolder());
     newTables = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value() + WriteConfigBlob(NewRows());
     newTables.replace(newTables.find(oldFoodCell), oldFoodCell.size(), newFoodCell);
@@ -162,6 +167,10 @@ class Launch : public testing::Test {
     std::mt19937 random(7);
     for (char& byte : padding) byte = char(random());
     archive = Zip({{"data.bytes", newTables}, {"padding", padding}});
+  }
+  void RemoveDownloads() const {
+    std::filesystem::remove_all(folder);
+    std::filesystem::create_directories(folder);
   }
   // Lets the web server send this for the new tables. It starts if it doesn't run yet.
   void SetDownload(const WebServer::PreparedReply& reply) {
@@ -202,6 +211,12 @@ class Launch : public testing::Test {
     file->iFileSize = int(archive.size());
     file->sZipCRC = LowerCaseCRC(Crc32(archive));
     file->sCRC = LowerCaseCRC(Crc32(newTables));
+    return file;
+  }
+  Ref<TResFileData> MissingTablesFile() const {  // other tables, which can't be downloaded
+    const auto file = NewTablesFile();
+    file->sCRC = "1";
+    file->sUrl = "http://127.0.0.1:1/gone";
     return file;
   }
   static std::string LowerCaseCRC(uint32_t crc) {
@@ -283,8 +298,7 @@ TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
-    std::filesystem::remove_all(folder);
-    std::filesystem::create_directories(folder);
+    RemoveDownloads();
     RunInProcess([&] {
       SetDownload(one.reply);
       freeBytes = one.freeBytes;
@@ -298,7 +312,7 @@ TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
       EXPECT_TRUE(client.ReachesLogin());
       EXPECT_THAT(client.hand.ReadScreen(), AllOf(Contains(one.question), Contains(logIn)));
       EXPECT_FALSE(Client::HasNewData());
-      client.hand.Press(ok);  // tries again
+      client.Retry();
       EXPECT_THAT(client.hand.ReadScreen(), Not(Contains(one.question)));
       EXPECT_TRUE(client.RunUntil([&] { return testing::Matches(Contains(one.question))(client.hand.ReadScreen()); }));
       // Only a part of a download may stay, so that the next attempt can go on with it.
@@ -309,7 +323,7 @@ TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
       HttpStream::dataTimeout = usualTimeout;
       freeBytes = gigabyte;
       SetDownload({.bytes = archive});
-      client.hand.Press(ok);
+      client.Retry();
       EXPECT_TRUE(client.RunUntil([] { return Client::HasNewData(); }));
       EXPECT_THAT(client.hand.ReadScreen(), AllOf(Not(Contains(one.question)), Contains(logIn)));
     });
@@ -323,7 +337,7 @@ TEST_F(Launch, RequestsTheListAgainWhenThePlayerRetries) {
     Client client({.offeredFiles = {NewTablesFile()}});
     EXPECT_TRUE(client.ReachesLogin());
     const auto failsAgain = [&] {
-      client.hand.Press(ok);
+      client.Retry();
       client.RunSeconds(1);
       return Client::IsOpen(PanelType::WindowID_CommonPopPanel);
     };
@@ -331,7 +345,7 @@ TEST_F(Launch, RequestsTheListAgainWhenThePlayerRetries) {
     web->TakeRequests();
     EXPECT_TRUE(failsAgain());
     client.lobby.dropsReplies = true;
-    client.hand.Press(ok);
+    client.Retry();
     client.RunSeconds(0.5);
     client.lobby.dropsReplies = false;
     client.lobby.DisconnectAll();
@@ -348,9 +362,7 @@ TEST_F(Launch, RequestsTheListAgainWhenThePlayerRetries) {
 // which the client has to request the list again. Otherwise he would play with the old tables.
 TEST_F(Launch, LoadsNewTablesThoughThePlayerLogsInDuringTheRetry) {
   RunInProcess([&] {
-    const auto broken = NewTablesFile();
-    broken->sUrl = "http://127.0.0.1:1/gone";
-    Client client({.offeredFiles = {broken}});
+    Client client({.offeredFiles = {MissingTablesFile()}});
     EXPECT_TRUE(client.ReachesLogin());
     client.lobby.GetData<CurrentFiles>().all = {NewTablesFile()};
     const auto sendLogin = [](const std::string& password) {
@@ -359,7 +371,7 @@ TEST_F(Launch, LoadsNewTablesThoughThePlayerLogsInDuringTheRetry) {
     sendLogin("wrong");
     client.RunSeconds(1);
     client.lobby.quirks.maxReplySeconds = 1;
-    client.hand.Press(ok);
+    client.Retry();
     sendLogin("password");  // while the request for the list of files is pending
     EXPECT_TRUE(client.RunUntil([] { return Client::HasNewData(); }));
   });
@@ -375,17 +387,13 @@ TEST_F(Launch, LoadsNoTablesIntoTheTownWhenARetryFindsNothingNew) {
     EXPECT_TRUE(client.ReachesLogin());
     client.EnterTown();
     SetDownload({.bytes = archive});
-    client.hand.Press(ok);
+    client.Retry();
     EXPECT_TRUE(client.RunUntil([] { return FileUtils::Exists(FrameApplication::DATATABLE_FILE_PATH()); }));
     client.RunSeconds(1);
-    const Ref current = client.lobby.GetData<CurrentFiles>().all.at(0), broken = NewTablesFile();
-    broken->sCRC = "1";
-    broken->sUrl = "http://127.0.0.1:1/gone";
-    client.lobby.GetData<CurrentFiles>().all = {broken};
-    Login_Module::GetModule().LogOut();
-    client.RunFrame();
+    client.lobby.GetData<CurrentFiles>().all = {MissingTablesFile()};
+    client.LogOut();
     EXPECT_TRUE(client.ReachesLogin());
-    client.lobby.GetData<CurrentFiles>().all = {current};
+    client.lobby.GetData<CurrentFiles>().all = {NewTablesFile()};
     client.EnterTown();
     EXPECT_TRUE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
     while (Client::IsOpen(PanelType::WindowID_CommonPopPanel)) client.hand.Press(ok);  // also "you are logged out"
@@ -405,15 +413,14 @@ TEST_F(Launch, StartsWheneverTheClientWasKilledBefore) {
   char address[100];
   url.assign(address, std::size_t(std::max<ssize_t>(read(pipeEnds[0], address, sizeof address), 0)));
   const std::string tables = folder + "/tulk/ClientDataTable/china/", data = tables + "data.bytes";
-  std::mt19937 random(11);
   int unfinishedUpdates = 0;
-  for (int round = 0; round < 10; ++round) {
-    const auto microseconds = random() % 200'000;  // with a folder for the download, until the client is killed
+  // The client is killed so long after it has begun to write the archive. A whole update takes some 20 ms or more.
+  for (const int milliseconds : {0, 1, 3, 6, 10, 15, 25, 50, 100, 200}) {
     const pid_t process = StartProcess([&] {
       Client client({.offeredFiles = {NewTablesFile()}});
       std::thread([=] {
-        WaitFor([&] { return std::filesystem::exists(tables); });
-        usleep(microseconds);
+        WaitFor([&] { return std::filesystem::exists(tables + "all_table_data.zip.ctmp"); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
         kill(getpid(), SIGKILL);
       }).detach();
       client.RunUntil([] { return false; });
@@ -474,12 +481,11 @@ TEST_F(Launch, UsesTablesThatWereDownloadedInTheTownOnlyAfterTheLogOut) {
     EXPECT_TRUE(client.ReachesLogin());
     client.EnterTown();
     SetDownload({.bytes = archive});
-    client.hand.Press(ok);  // tries again
+    client.Retry();
     EXPECT_TRUE(client.RunUntil([] { return FileUtils::Exists(FrameApplication::DATATABLE_FILE_PATH()); }));
     client.RunSeconds(1);
     EXPECT_FALSE(Client::HasNewData());
-    Login_Module::GetModule().LogOut();
-    client.RunFrame();
+    client.LogOut();
     EXPECT_TRUE(client.ReachesLogin());
     EXPECT_TRUE(Client::HasNewData());
   });
@@ -497,7 +503,7 @@ TEST_F(Launch, AsksNoSecondTimeInTheTownWhetherToRetry) {
     EXPECT_TRUE(client.ReachesLogin());
     client.EnterTown();
     web->TakeRequests();
-    client.hand.Press(ok);  // tries again
+    client.Retry();
     EXPECT_TRUE(client.RunUntil([&] { return !web->TakeRequests().empty(); }));
     client.RunSeconds(1);
     EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
@@ -512,13 +518,13 @@ TEST_F(Launch, OffersToRetryWhenNoLobbyAnswers) {
     EXPECT_THAT(client.hand.ReadScreen(), Contains(noReplyText));
     client.lobby.closesNewConnections = false;
     client.lobby.ignoresRequests = true;
-    client.hand.Press(ok);
+    client.Retry();
     client.RunSeconds(4);
     EXPECT_THAT(client.hand.ReadScreen(), Not(Contains(noReplyText)));
     client.RunSeconds(2);  // after 5 s without a reply, the player is asked again
     EXPECT_THAT(client.hand.ReadScreen(), Contains(noReplyText));
     client.lobby.ignoresRequests = false;
-    client.hand.Press(ok);
+    client.Retry();
     EXPECT_TRUE(client.ReachesLogin());
     client.RunSeconds(10);
     EXPECT_THAT(client.hand.ReadScreen(), Not(Contains(noReplyText)));
@@ -537,7 +543,7 @@ TEST_F(Launch, LeadsToTheLoginAfterTheBundlesOnceTheServerReplies) {
     client.RunSeconds(6);  // the server has 5 s to reply
     EXPECT_THAT(client.hand.ReadScreen(), Contains(noReplyText));
     client.lobby.ignoresRequests = false;
-    client.hand.Press(ok);
+    client.Retry();
     EXPECT_TRUE(client.ReachesLogin());
   });
 }
@@ -554,7 +560,7 @@ TEST_F(Launch, LeadsToTheLoginWhenThePlayerDeclinesANewClient) {
     EXPECT_THAT(client.hand.ReadScreen(), Contains(noReplyText));
     const int requestsBefore = std::exchange(requests, 0);
     EXPECT_GT(requestsBefore, 0);
-    client.hand.Press(ok);
+    client.Retry();
     EXPECT_GT(requests, 0);
     PackageUpdateManager::GetModule().parse_Pkg_Download_Rsp({.iUpdateFlag = E_CLIENT_VERSION_UPDATE_TYPE_OPTION});
     client.RunSeconds(10);
@@ -568,19 +574,17 @@ TEST_F(Launch, LeadsToTheLoginWhenThePlayerDeclinesANewClient) {
 // After a failed download, the player has started it again in the town, and then logs out.
 TEST_F(Launch, AsksNothingOverTheLoginWhenADownloadFromTheTownLeadsThere) {
   for (const double secondsAfterLogOut : {1, 6}) {  // the server has 5 s to reply. Then the player is asked
-    std::filesystem::remove_all(folder);            // with the tables that the last client has downloaded
-    std::filesystem::create_directories(folder);
+    RemoveDownloads();
     RunInProcess([&] {
       SetDownload({.status = 404});
       Client client({.offeredFiles = {NewTablesFile()}});
       EXPECT_TRUE(client.ReachesLogin());
       client.EnterTown();
       SetDownload({.bytes = archive, .holdsBody = true});
-      client.hand.Press(ok);
+      client.Retry();
       client.RunSeconds(1);
       client.lobby.ignoresRequests = true;
-      Login_Module::GetModule().LogOut();
-      client.RunFrame();
+      client.LogOut();
       client.hand.Press(ok);  // the player has read that he is logged out
       client.RunSeconds(secondsAfterLogOut);
       EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_Login));
@@ -616,8 +620,7 @@ TEST_F(Launch, DownloadsNewTablesBeforeEachLogin) {
     Client client;
     EXPECT_TRUE(client.ReachesLogin());
     client.lobby.GetData<CurrentFiles>().all = {NewTablesFile()};
-    Login_Module::GetModule().LogOut();
-    client.RunFrame();
+    client.LogOut();  // leads back to the login, with another check before it
     EXPECT_TRUE(client.ReachesLogin());
     EXPECT_TRUE(Client::HasNewData());
   });
@@ -626,10 +629,9 @@ TEST_F(Launch, DownloadsNewTablesBeforeEachLogin) {
 // The description of a client's bundles: their version, and the check sum of each. A bundle with another check sum has
 // changed.
 static std::string Describe(int version, const std::vector<std::pair<std::string, int>>& bundles) {
-  std::string text = "ver=" + std::to_string(version) + "\n\n";
-  for (const auto& [name, checkSum] : bundles)
-    text +=
-        name + "|" + std::to_string(checkSum) + "|0123456789abcdef0123456789abcdef\n\n";  // a hash that nothing reads
+  constexpr const char* hash = "0123456789abcdef0123456789abcdef";  // the same for all
+  std::string text = Format("ver={0}\n\n", version);
+  for (const auto& [name, checkSum] : bundles) text += Format("{0}|{1}|{2}\n\n", name, checkSum, hash);
   return text;
 }
 

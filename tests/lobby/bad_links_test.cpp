@@ -276,13 +276,13 @@ class RandomPlay {
         return pressChosen([&](const PropData& stack) { bag.Move(stack, toSlot, isInBagWindow); });
       }
       case 2: return pressChosen([&](const PropData& stack) { bag.Discard(stack); });
-      case 3:
+      case 3:  // uses one up
         if (std::ranges::count(trackedItems, chosen.IiD) > 0) return;
         return pressChosen([&](PropData item) {
           item.Numebr = 1;
           bag.Consume(item);
         });
-      case 4:
+      case 4:  // fells a tree
         if (chosen.IiD != axe) return;
         chosen.Wear = int16_t(RandomBelow(3) * 10);  // at 0, the axe breaks
         broken[axe] += chosen.Wear == 0;

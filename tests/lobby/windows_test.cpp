@@ -26,7 +26,7 @@ class AllWindowsTest : public UiTest {
     LoadSampleGame();
     RegisterWindows();
     panels.Init();
-    GameOver_Module::gameoverEvt.emplace();  // the result of a run, for the window at its end
+    GameOver_Module::gameoverEvt.emplace();                         // the result of a run, for the window at its end
     CSoundMgr& sounds = Node::Create("SoundMgr").Add<CSoundMgr>();  // some windows play a sound
     sounds.AudioMixer = Make<AudioMixer>();
     sounds.SoundGroups = {{"UI", SoundType::UISound}, {"A", SoundType::Sound}};

@@ -51,6 +51,9 @@ struct AchievementTest : LobbyTest {
     Achievement_Module::SendAchiValuereq(type, value);
     RunFrames();
   }
+  void ReportWonRun() { ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1); }
+  void ReportRunTime(int seconds) { ReportProgress(EN_ACHI_TYPE_TIME_PASS, seconds); }
+  void ReportKills(int monsters) { ReportProgress(EN_ACHI_TYPE_KILL_NUM, monsters); }
   void Open(PanelType window) {
     App_Panel::Instance().ShowWindow(window);
     RunFrames();
@@ -92,19 +95,19 @@ TEST_F(AchievementTest, ShowsTheHintOfAnAchievementFromNewerTables) {
                                       {"iConditionValue", 1},
                                       {"sTitle", "Novice"}}));
   Refresh();
-  ReportProgress(EN_ACHI_TYPE_KILL_NUM, 1);
+  ReportKills(1);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("Novice"));
 }
 
 TEST_F(AchievementTest, ShowsHintsOneByOne) {
-  ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
-  ReportProgress(EN_ACHI_TYPE_TIME_PASS, 490);  // s: too slow
-  ReportProgress(EN_ACHI_TYPE_TIME_PASS, 50);
-  ReportProgress(EN_ACHI_TYPE_KILL_NUM, 19);  // one is missing
+  ReportWonRun();
+  ReportRunTime(490);  // too slow
+  ReportRunTime(50);
+  ReportKills(19);  // one is missing
   EXPECT_THAT(hand.ReadScreen(), ElementsAre(winRunTitle));
   RunSeconds(hintSeconds);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre(winFastRunTitle));
-  ReportProgress(EN_ACHI_TYPE_KILL_NUM, 1);  // the 20th. Its hint waits for the end of this one
+  ReportKills(1);  // the 20th. Its hint waits for the end of this one
   EXPECT_THAT(hand.ReadScreen(), ElementsAre(winFastRunTitle));
   RunSeconds(hintSeconds);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre(killMonstersTitle));
@@ -123,9 +126,9 @@ TEST_F(AchievementTest, ShowsTheRemainingHintsInTheNextScene) {
     for (const auto& info : MuseumOf(server.Account(ownAccount))->vAchiInfoList) info->iProgress = 0;
     changeScene(isInRun);
     Refresh();
-    ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
+    ReportWonRun();
     ReportProgress(EN_ACHI_TYPE_CHOP_TREE_COUNT, blowsToFellTrees);
-    ReportProgress(EN_ACHI_TYPE_KILL_NUM, 20);
+    ReportKills(20);
     EXPECT_THAT(hand.ReadScreen(), Contains(winRunTitle));
     changeScene(!isInRun);
     RunFrames();
@@ -138,7 +141,7 @@ TEST_F(AchievementTest, ShowsTheRemainingHintsInTheNextScene) {
 }
 
 TEST_F(AchievementTest, UpdatesOpenWindowsWhenAnAchievementIsClaimed) {
-  ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
+  ReportWonRun();
   RunSeconds(hintSeconds);
   const struct {
     PanelType window;
@@ -147,7 +150,7 @@ TEST_F(AchievementTest, UpdatesOpenWindowsWhenAnAchievementIsClaimed) {
                {WindowID_AwardAchie, "领取"},    // "claim": 10 honour are enough for the first award
                {WindowID_ShowAchie, winRunTitle}};
   for (const auto& [window, newText] : cases) {
-    SetOwnHonour(0);
+    SetOwnHonour(0);  // the last case has claimed the achievement
     SetAllClaimed(false);
     museum.Refresh();
     Open(window);
@@ -163,9 +166,9 @@ TEST_F(AchievementTest, UpdatesOpenWindowsWhenAnAchievementIsClaimed) {
 // After an unreadable reply, the client requests the museum again.
 TEST_F(AchievementTest, KnowsProgressAndClaimsWhoseRepliesWereUnreadable) {
   server.DamageNextReply(E_MSG_ID::E_MSG_ID_REPORT_ACHI);
-  ReportProgress(EN_ACHI_TYPE_KILL_NUM, 19);
+  ReportKills(19);
   EXPECT_EQ(museum.GetModuleData().Find(killMonsters)->mAchiInfo->iProgress, 19);
-  ReportProgress(EN_ACHI_TYPE_KILL_NUM, 1);
+  ReportKills(1);
   server.DamageNextReply(E_MSG_ID::E_MSG_ID_ACTIVATE_ACHI);
   museum.SendActivateAchiReq(killMonsters);
   RunFrames();
@@ -210,8 +213,8 @@ TEST_F(AchievementTest, LetsThePlayerClaimAnAchievementWhenItsConditionIsMet) {
 }
 
 TEST_F(AchievementTest, PaysCoinsAndHonourForAchievements) {
-  ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
-  ReportProgress(EN_ACHI_TYPE_TIME_PASS, 50);
+  ReportWonRun();
+  ReportRunTime(50);
   RunSeconds(2 * hintSeconds);
   Open(WindowID_AchievementPanel);
   Press("生活");  // the category "life"
@@ -306,7 +309,7 @@ TEST_F(AchievementTest, TellsWhyAnAwardCannotBeClaimedYet) {
 TEST_F(AchievementTest, ShowsTheLocalDateOfAClaim) {
   // By the device's clock, it is 20:00. If this were taken for UTC, it would be the next day in the game's time zone.
   player.clock.SetWallClock(DateTime::Of(2026, 5, 1, 20).ticks);
-  ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
+  ReportWonRun();
   museum.SendActivateAchiReq(winRun);
   RunFrames();
   museum.SendActivateCupReq(firstTrophy);
@@ -342,7 +345,7 @@ TEST_F(AchievementTest, ShowsTheFriendsMuseumDuringAVisit) {
   VisitFriend();
   Refresh();  // as after each loss of the connection
   EXPECT_EQ(museum.GetModuleData().HonorValue, 500);
-  ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);  // counts for the player, not for the friend
+  ReportWonRun();  // counts for the player, not for the friend
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
   FriendVisit_Module::GetModule().EndVisit();
   EXPECT_EQ(museum.GetModuleData().HonorValue, 20);  // the player's own, without waiting for the server
@@ -354,7 +357,7 @@ TEST_F(AchievementTest, KeepsThePlayersClaimsWhoseRepliesArriveDuringAVisit) {
   constexpr int showcasePlace = 2;
   SetOwnHonour(50);
   museum.SendQueryMuseumReq();
-  ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
+  ReportWonRun();
   server.quirks.maxReplySeconds = 4;  // each reply takes 2 to 4 s
   museum.SendActivateAchiReq(winRun);
   museum.SendChangeShowreq(winRun, showcasePlace);
