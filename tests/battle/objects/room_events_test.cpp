@@ -7,6 +7,7 @@
 #include "battle/objects/challenge.h"
 #include "battle/objects/pickups.h"
 #include "battle/objects/random_events.h"
+#include "battle/objects/townspeople.h"
 #include "battle/objects/traders.h"
 #include "battle/objects/walls_and_doors.h"
 #include "battle/town/people.h"
@@ -313,18 +314,18 @@ TEST_F(RoomEvents, ARewardBoxDropsItsContentOnce) {
 // --- people of the town, who only deal with friends
 
 struct Guests : RoomEvents {
-  void Befriend(int person, int level = 1) {
+  void Befriend(const Townsperson& guest, int level = 1) {
     const auto info = Make<TBaseNpcInfo>();
-    info->iNpcID = person, info->iLvl = level;
+    info->iNpcID = guest.NpcEventID(), info->iLvl = level;
     Hero().BattleData().baseNpcInfos.push_back(info);
   }
 };
 
 TEST_F(Guests, AGuestGivesNothingToAPlayerWhoIsNoFriend) {
-  const auto guest = Put(giver);
+  const auto guest = Put<Townsperson>(giver);
   Press();
   EXPECT_THAT(TakePressReplies(), ElementsAre(NotFriends));
-  Befriend(people::musi);
+  Befriend(*guest);
   Accept();
   EXPECT_THAT(WaitForDroppedIDs(), ElementsAre(items::pumpkinSoup));
   EXPECT_TRUE(guest->IsDisposed());
@@ -333,16 +334,14 @@ TEST_F(Guests, AGuestGivesNothingToAPlayerWhoIsNoFriend) {
 // The player reads the same as if they were no friends.
 TEST_F(Guests, AGuestWithADamagedOfferGivesAndTakesNothing) {
   Hero().BattleData().AddGold(100);
-  const struct {
-    int guest, person;
-    const char* reward;
-  } cases[] = {{giver, people::musi, "2;999;1;10000"}, {seller, people::diqi, "misspelt"}};  // 999: an unknown item
-  for (const auto& [guestID, person, reward] : cases) {
+  const std::pair<int, const char*> cases[] = {{giver, "2;999;1;10000"}, {seller, "misspelt"}};  // 999: an unknown item
+  for (const auto& [id, offer] : cases) {
     constexpr int level = 9;  // of the friendship
-    AddToSampleGame(TableRow("Event_Custom", {{"iNpcId", person}, {"iNpcLev", level}, {"sNpcReward", reward}}));
-    Befriend(person, level);
     ErrorLog errors;
-    const auto guest = Put(guestID);
+    const auto guest = Put<Townsperson>(id);
+    AddToSampleGame(
+        TableRow("Event_Custom", {{"iNpcId", guest->NpcEventID()}, {"iNpcLev", level}, {"sNpcReward", offer}}));
+    Befriend(*guest, level);
     Press(3);
     EXPECT_THAT(TakePressReplies(), ElementsAre(NotFriends, NotFriends, NotFriends));
     EXPECT_EQ(std::pair(Gold(), guest->IsDisposed()), std::pair(100, false));
@@ -354,8 +353,7 @@ TEST_F(Guests, AGuestWithADamagedOfferGivesAndTakesNothing) {
 // An old rule: he has to keep at least one coin. A well also takes his last one.
 TEST_F(Guests, ASellerSellsAsLongAsTheHeroHasMoreThanThePrice) {
   constexpr int price = 10, sales = 14;  // each sale drops a bit further to the left, and the last ones at the wall
-  Befriend(people::diqi);
-  Put(seller);
+  Befriend(*Put<Townsperson>(seller));
   Hero().BattleData().AddGold(sales * price + 1);
   // Some presses don't buy anything, but take goods that lie there.
   for (int presses = 0; Gold() > price && presses < 80; ++presses) Press();
@@ -372,8 +370,7 @@ TEST_F(Guests, ASellerSellsAsLongAsTheHeroHasMoreThanThePrice) {
 }
 
 TEST_F(Guests, ATraderExchangesAWeaponButNotALentOne) {
-  Befriend(people::pangda);
-  Put(weaponTrader);
+  Befriend(*Put<Townsperson>(weaponTrader));
   CWeaponComp& arms = *Hero().WeaponComp;
   ASSERT_EQ(arms.GetMainWeaponID(), weapons::blade);
   arms.TmpReplaceWeapon(weapons::laser);  // a skill lends it to him
@@ -387,8 +384,7 @@ TEST_F(Guests, ATraderExchangesAWeaponButNotALentOne) {
 }
 
 TEST_F(Guests, AGunsmithSellsNoPartForALentWeapon) {
-  Befriend(people::xiaofei);
-  Put(gunsmith);
+  Befriend(*Put<Townsperson>(gunsmith));
   Hero().BattleData().AddGold(100);
   Hero().WeaponComp->TmpReplaceWeapon(weapons::shotgun);
   Accept();
@@ -398,8 +394,7 @@ TEST_F(Guests, AGunsmithSellsNoPartForALentWeapon) {
 
 TEST_F(Guests, AGunsmithSellsNoSecondPartWhileTheFirstIsOnItsWay) {
   constexpr int price = 20;
-  Befriend(people::xiaofei);
-  Put(gunsmith);
+  Befriend(*Put<Townsperson>(gunsmith));
   CWeaponComp& arms = *Hero().WeaponComp;
   arms.OnPickWeapon(weapons::pistol);
   Hero().BattleData().AddGold(100);

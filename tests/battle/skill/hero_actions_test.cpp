@@ -189,7 +189,7 @@ TEST_F(HeroActionsTest, JumpsUpToTheWall) {
 }
 
 TEST_F(HeroActionsTest, LetsTheHeroWalkAgainIfHeDiesDuringAJump) {
-  const auto jump = Create(Jump{.duration = 528});
+  const auto jump = Create(Jump{.duration = 500});
   Hero().AnimComp->ForceState("Skill");  // a melee strike, which has blocked him before the jump. His death ends it
   Hero().BlockMove(BlockReason::MeleeStrike);
   jump->Simulate(Hero(), 0);

@@ -499,10 +499,11 @@ TEST_F(SkillPartsTest, TheFilterForHPPercentAcceptsAllThatLive) {
 }
 
 TEST_F(SkillPartsTest, ReadsPassiveRecordsOrLogsAnErrorIfPartsAreMissing) {
+  constexpr int plus = 1;
   LayerRecoverData recover;
-  recover.Init({"4", "Attack% + 5"});  // 4: a boss
+  recover.Init({"4", "Attack% + 5"});  // 4: a boss. 5 % more attack
   EXPECT_EQ(std::tuple(recover.mCheckType, recover.mAttrStr, recover.mSymbol, recover.mValue),
-            std::tuple(LayerRecoverCheckType::Boss, "Attack%", 1, 0.05f));
+            std::tuple(LayerRecoverCheckType::Boss, "Attack%", plus, 0.05f));
   SkillExtraAttrModifier modifier;
   modifier.Init({"5003", "a;b"});
   EXPECT_EQ(modifier.mTargetBuffID, 5003);
