@@ -429,7 +429,7 @@ struct Cages : RoomEvents {
 
 TEST_F(Cages, ThePlayerCanOpenACageWhenTheRoomIsCleared) {
   PutCage();
-  const auto isAskedAfterPress = [&] {
+  const auto isAskedAfterPress = [&] {  // whether he wants to free the person
     run.ClearEvents();
     Press();
     return !run.Take<LMEvent_OnPlalyerOprate>().empty();
@@ -458,6 +458,7 @@ TEST_F(Cages, ADisposedCageListensToNoEvents) {
   const auto bridge = X2LBridge::InitStaticInstance();  // carries the player's "yes" from the main core
   const auto cage = PutCage(), disposed = PutCage();
   disposed->DisposeAll();
+  // DetachListener() tells whether the cage has listened until now.
   EXPECT_TRUE(bridge->DetachListener(EventId::M2L_ReleaseNPC, cage.Get()));
   EXPECT_FALSE(bridge->DetachListener(EventId::M2L_ReleaseNPC, disposed.Get()));
   X2LBridge::ShutdownStaticInstance();
