@@ -51,8 +51,8 @@ TEST_F(EntryTest, GoesOnInTheSameSceneAfterALostConnection) {
   EXPECT_EQ(CGameBoot::Instance()->Launcher(), town);
 }
 
-TEST_F(EntryTest, EntersWheneverTheServerAsksForIt) {
-  for (int expectedEntries = 1; expectedEntries <= 2; ++expectedEntries) {
+TEST_F(EntryTest, EntersEachTimeWhenTheServerAsksForIt) {
+  for (const int expectedEntries : {1, 2}) {
     server.Push(account.uin, E_MSG_ID_PUSH_RELOGIN, TMsgPushReLoginNotify());
     RunSeconds(3);
     EXPECT_EQ(entries, expectedEntries);
@@ -178,7 +178,8 @@ TEST_F(EntryTest, AsksForANewLoginWhenTheOldOneHasExpired) {
   EXPECT_TRUE(CGameBoot::IsLobbyState());
 }
 
-// The server restarts, and doesn't know the player's login any more. If he is in a run, he can finish it.
+// --- during a run, the server restarts, and doesn't know the player's login any more. He can finish the run
+
 namespace {
 struct EntryDuringARun : EntryTest {
   void StartRun() {
@@ -196,7 +197,7 @@ struct EntryDuringARun : EntryTest {
     player.EnterTown();
     while (IsOpen(WindowID_Loading)) RunFrame();
   }
-  void ExpectLogOut() {
+  void ExpectLogOut() {  // and that the player can log in and play again
     EXPECT_FALSE(Login_Control::IsLogined);
     AcceptEntries();
     RunSeconds(3);
@@ -264,6 +265,7 @@ TEST_F(EntryTest, FillsTheTownWhenRepliesWereDamaged) {
 }
 
 TEST_F(EntryTest, FillsTheTownWhenTheServerHasNotRepliedForAWhile) {
+  constexpr int connectsAgainAfter = 30;  // s
   for (const int silentSeconds : {20, 70}) {
     SCOPED_TRACE(silentSeconds);
     server.ignoresRequests = true;
@@ -271,7 +273,7 @@ TEST_F(EntryTest, FillsTheTownWhenTheServerHasNotRepliedForAWhile) {
       player.EnterTown();
       RunSeconds(silentSeconds);
     });
-    EXPECT_EQ(newConnections > 0, silentSeconds > 30);
+    EXPECT_EQ(newConnections > 0, silentSeconds > connectsAgainAfter);
     EXPECT_FALSE(HasPeople());
     server.ignoresRequests = false;
     RunSeconds(20);

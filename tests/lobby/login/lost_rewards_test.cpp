@@ -115,7 +115,8 @@ TEST_F(LostRewards, ARewardDoesNotWaitForeverForTheTicketsOfAnAd) {
   EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 1);
 }
 
-// The tickets of the first ad come after the connection was lost. They must not be mistaken for those of the second ad.
+// The tickets of the first ad come half a second after its reply. They must not be mistaken for those of the second ad,
+// whose request is lost.
 TEST_F(LostRewards, RequestsTheTicketsOfTheSecondAdAgainWhenItsRequestWasLost) {
   constexpr int ticketsOfAnAd = 2;
   const int ticketsBefore = account.OwnedCount(adTickets);
@@ -128,7 +129,7 @@ TEST_F(LostRewards, RequestsTheTicketsOfTheSecondAdAgainWhenItsRequestWasLost) {
   });
   for (int ad = 0; ad < 2; ++ad) RequestAdTickets();
   RunSeconds(0.5);
-  server.ChangeItems(account, {{adTickets, ticketsOfAnAd}});  // those of the first ad, long after its reply
+  server.ChangeItems(account, {{adTickets, ticketsOfAnAd}});  // those of the first ad
   RunSeconds(20);
   EXPECT_EQ(requests, 3);
   EXPECT_EQ(account.OwnedCount(adTickets), ticketsBefore + 2 * ticketsOfAnAd);

@@ -28,7 +28,8 @@ namespace {
 
 using items::axe, items::bread, items::pickaxe, items::wheat;
 constexpr int coins = int(CoinType::LumoCoin), beans = int(CoinType::LumoBeans), adTicket = int(CoinType::AdTicket);
-constexpr int lingling = 1004;  // a hero
+constexpr int lingling = 1004;     // a hero
+constexpr int boxesOfTheBag = 54;  // its 60 slots without the shortcut bar. An axe fills one
 
 // --- offers: rows of DT_SaleItem
 constexpr int wheatOffer = 101, axeOffer = 102, gunOffer = 9003;  // of the merchant. The gun isn't for sale
@@ -94,8 +95,7 @@ TEST_F(ShopTest, SellsGoodsOfTheDayUntilNoneIsLeft) {
 }
 
 TEST_F(ShopTest, ThePlayerPaysNothingWhenHisBagIsFull) {
-  constexpr int boxes = 54;                                  // the bag's 60 slots without the shortcut bar
-  server.ChangeItems(account, {{axe, boxes}, {beans, 20}});  // each axe takes a box, and bread needs one, too
+  server.ChangeItems(account, {{axe, boxesOfTheBag}, {beans, 20}});
   Open(PanelType::WindowID_Shop);
   Buy(breadName, 2);
   EXPECT_THAT(hand.ReadScreen(), Contains("背包已满"));  // "Your bag is full"
@@ -106,10 +106,9 @@ TEST_F(ShopTest, ThePlayerPaysNothingWhenHisBagIsFull) {
   EXPECT_EQ(account.OwnedCount(beans), 0);
 }
 
-// He can't watch the same ad again.
+// Otherwise he would have watched the ad in vain.
 TEST_F(ShopTest, ThePlayerGetsWhatAnAdHasPaidForAlsoWhenHisBagIsFull) {
-  constexpr int boxes = 54;
-  server.ChangeItems(account, {{axe, boxes}});
+  server.ChangeItems(account, {{axe, boxesOfTheBag}});
   OpenFreeGoods();
   hand.Press(claimButton);
   RunSeconds(0.5);
@@ -139,8 +138,12 @@ TEST_F(ShopTest, AllGoodsOfTheDayAreOnTheScreen) {
 // A designer may draw larger goods. In 10 columns, which are usual, these wouldn't fit.
 TEST_F(ShopTest, TakesTheColumnsOfTheTemplateForLargerGoods) {
   const Node& art = *Assets::FindTemplate("Prefab/UI/Shop/Shop_Panel");
-  LayoutGroup& goods =
-      art.GetAllBelow<ShopLimitedItemsCtrl>(true).at(0)->GetNode().Child("ItemsParent").Require<LayoutGroup>();
+  constexpr bool includesHidden = true;
+  LayoutGroup& goods = art.GetAllBelow<ShopLimitedItemsCtrl>(includesHidden)
+                           .at(0)
+                           ->GetNode()
+                           .Child("ItemsParent")
+                           .Require<LayoutGroup>();
   goods.cellSize = {300, 150};
   goods.columns = 3;
   Open(PanelType::WindowID_Shop);
@@ -242,6 +245,9 @@ struct MerchantTest : ShopTest {
     reply->vecItemInfo[0]->iItemId = wheat;
     return reply;
   }
+  void LeaveRepliesToTheTest() {  // purchases get no other replies than those of SendReply()
+    server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient&, const TMsgReqBuySaleItem&) {});
+  }
   void SendReply(const TMsgResBuySaleItem& reply) {
     server.Write(LobbyServer::EncodeMessage(E_MSG_ID_BUY_SALE_ITEM, reply));
     RunSeconds(0.5);
@@ -254,13 +260,14 @@ TEST_F(MerchantTest, AnAdBringsTheItemAndTickets) {
   RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({wheatName, "5", ticketsName, "2"}));
   EXPECT_EQ(OwnedWheat(), offeredWheat);
+  EXPECT_TRUE(shop.GetModuleData().BuySuccessItems.empty());  // the shop won't show them with its next purchase
 }
 
 TEST_F(MerchantTest, SellsOnlyWhatIsOnHisShelvesAndWhatThePlayerCanPay) {
   Buy(wheatOffer);  // the player has no coins
   RunSeconds(0.5);
   EXPECT_EQ(OwnedWheat(), 0);
-  server.ChangeItems(account, {{coins, 10}});
+  server.ChangeItems(account, {{coins, 10}});  // the price of the wheat
   Buy(wheatOffer);
   Buy(gunOffer);
   RunSeconds(0.5);
@@ -323,7 +330,7 @@ TEST_F(MerchantTest, APurchaseWithALateReplyIsShownOnceAndLeavesItsShelf) {
 }
 
 TEST_F(MerchantTest, ShowsHisItemWhenALateReplyOfTheShopComesFirst) {
-  server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient&, const TMsgReqBuySaleItem&) {});
+  LeaveRepliesToTheTest();
   Buy(wheatOffer);
   RunFrames();
   for (const auto& [offer, item] : {std::pair(breadOffer, bread), {wheatOffer, wheat}}) {
@@ -337,7 +344,7 @@ TEST_F(MerchantTest, ShowsHisItemWhenALateReplyOfTheShopComesFirst) {
 }
 
 TEST_F(MerchantTest, ShowsBothPurchasesOfTheSameItemWhenTheRepliesComeLate) {
-  server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient&, const TMsgReqBuySaleItem&) {});
+  LeaveRepliesToTheTest();
   // After 16 s, the first two purchases are overdue, and the wheat is for sale again.
   for (const auto& [offer, seconds] : {std::pair(wheatOffer, 1), {axeOffer, 16}, {wheatOffer, 1}}) {
     Buy(offer);
@@ -353,7 +360,7 @@ TEST_F(MerchantTest, ShowsBothPurchasesOfTheSameItemWhenTheRepliesComeLate) {
 // The player buys wheat from the merchant and a hero in the ad shop. He gets both once, in whichever order the requests
 // and their replies come, and also if the replies don't name their kind of sale, as some servers do.
 TEST_F(MerchantTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
-  server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient&, const TMsgReqBuySaleItem&) {});
+  LeaveRepliesToTheTest();
   server.ChangeItems(account, {{adTicket, 80}, {coins, 100}});
   shop.Refresh();
   RunSeconds(0.5);
@@ -399,7 +406,7 @@ TEST_F(MerchantTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
 // The refusal goes to the shop's request, which is older. Then the merchant's request gets the reply to the shop's
 // purchase, and must not take it for a success of its own.
 TEST_F(MerchantTest, ARefusedItemComesBackToItsShelfWhenTheShopsReplyFollows) {
-  server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient&, const TMsgReqBuySaleItem&) {});
+  LeaveRepliesToTheTest();
   server.ChangeItems(account, {{beans, 20}});
   shop.Refresh();
   RunSeconds(0.5);
