@@ -432,14 +432,17 @@ TEST_F(BossesTest, OrbsWaitBesideTheBossAndThenFlyAway) {
   EXPECT_THAT(CountNewBullets(secondSwarm, 20), ElementsAre(12));  // 3 s after the first one
 }
 
-// The pull ends right before the first blast. It must not leave the hero inside of the boss or a rock.
+// The pull ends right before the first blast, or earlier if the boss is stunned. The hero must never be in a rock then.
 TEST_F(BossesTest, AHeroCanWalkAwayAfterAPull) {
   constexpr int pull = 15000505, firstBlast = 1500050502, secondBlast = 1500050503;
-  const auto boss = AddBossWith(pull);
-  run.Hero().SetPosition(Hall().GetRoomCenterWorldPos() + TSVector{6, 0, 0});
-  ASSERT_TRUE(WaitForBullets(firstBlast));
+  const TSVector middle = Hall().GetRoomCenterWorldPos();
+  const auto boss = AddBossWith(pull, middle);
+  run.Hero().SetPosition(middle + TSVector{4, 0, 4});  // there is a rock halfway
+  ASSERT_TRUE(run.StepUntil([&] {
+    EXPECT_TRUE(Hall().IsFree(run.Hero().Position()));
+    return !Bullets(firstBlast).empty();
+  }));
   EXPECT_LT(boss->Position().DistanceTo(run.Hero().Position()), 1.1_fp);
-  EXPECT_TRUE(Hall().IsFree(run.Hero().Position()));
 
   run.stick = {-1, 0};
   const TSVector place = run.Hero().Position();
