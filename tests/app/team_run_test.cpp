@@ -354,18 +354,16 @@ std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
 
 struct MemberProcess {
   explicit MemberProcess(int64_t uin, int lobbyPort, const MemberOptions& options = {}) : uin(uin) {
-    int pipeEnds[2];  // to read, and to write
-    if (pipe(pipeEnds) != 0 || (process = fork()) < 0) throw Failure("no process");
+    if (!output || (process = fork()) < 0) throw Failure("no process");
     if (process == 0) {
       std::string result;
       try {
         result = Play(uin, lobbyPort, options);
       } catch (const std::exception& failure) { result = failure.what(); }
-      const bool isWritten = write(pipeEnds[1], result.data(), result.size()) == ssize_t(result.size());
-      _exit(isWritten ? 0 : 1);
+      std::fwrite(result.data(), 1, result.size(), output);
+      std::fflush(output);
+      _exit(0);
     }
-    close(pipeEnds[1]);
-    output = pipeEnds[0];
   }
   bool HasEnded() {
     if (!hasEnded && waitpid(process, nullptr, WNOHANG) != 0) {
@@ -374,18 +372,18 @@ struct MemberProcess {
     }
     return hasEnded;
   }
-  BattleNotes Notes() {  // after the end of the process. The pipe keeps up to 64 kB until then
+  BattleNotes Notes() {  // after the end of the process
+    std::rewind(output);
     std::string text;
-    char bytes[4096];
-    for (ssize_t size; (size = read(output, bytes, sizeof bytes)) > 0;) text.append(bytes, std::size_t(size));
-    close(output);
+    for (int byte; (byte = std::getc(output)) != EOF;) text += char(byte);
+    std::fclose(output);
     return BattleNotes(text.empty() ? "the process has crashed" : text);
   }
 
  private:
   const int64_t uin;
   pid_t process;
-  int output;
+  std::FILE* const output = std::tmpfile();  // both processes have it
   bool hasEnded = false;
 };
 
