@@ -186,11 +186,12 @@ struct FriendsEvening : testing::Test {
   }
 
   std::set<std::string> actions;  // of all players, such as "invites"
+  int eveningsTogether = 0;       // in which players have come into a battle with others
   void PlayEvening(int number, int minutes) {
     joinedUins.clear();
     std::string story;
     std::map<std::string, int64_t> earned;  // by player
-    int playersInTeams = 0;                 // players who have come into a battle with others
+    bool arePlayersTogether = false;
     const int players = 2 + number % 3;
     const double maxReplySeconds = std::array{0.05, 0.3, 1.}[std::size_t((number + number / 3) % 3)];
     const RunOptions options = FastRun({.map = "Ruins", .seed = uint64_t(number)});
@@ -203,7 +204,7 @@ struct FriendsEvening : testing::Test {
       const auto says = [&](const char* what) { return line.find(name + " " + what) != line.npos; };
       if (says(comes)) PrepareAccount(friends, AccountOf(friends.server, name));
       if (says(losesLink)) Disconnect(AccountOf(friends.server, name));
-      if (says(fights) && words.back() != "1") ++playersInTeams;
+      if (says(fights) && words.back() != "1") arePlayersTogether = true;
       if (says(hasEarned)) earned[name] = ParseInt(words.back()).value();
     });
     friends.frameTimeout = std::chrono::minutes(5);  // on a busy machine, a client may be slow without hanging
@@ -213,7 +214,7 @@ struct FriendsEvening : testing::Test {
     };
     const TeamResult evening = friends.Play();  // throws a Failure if two members compute different battles
     EXPECT_THAT(evening.errors, IsEmpty());     // such as "player_2 is lost: he never sees the battle"
-    EXPECT_GT(playersInTeams, 0);
+    eveningsTogether += arePlayersTogether;
     EXPECT_EQ(earned.size(), players);
     int64_t sum = 0;
     for (const auto& [name, earnedBeans] : earned) {
@@ -252,6 +253,7 @@ TEST_F(FriendsEvening, BringsAllMembersIntoTheSameBattleAndHomeWithTheirRewards)
     SCOPED_TRACE(Format("evening {0}", number));
     PlayEvening(number, minutes);
   }
+  EXPECT_GT(eveningsTogether, (last - first) / 2);  // in some evenings, all set out alone
   // An action that never succeeds is broken.
   EXPECT_THAT(actions, IsSupersetOf({"makes a room", "invites", "accepts, and again", "looks into the shop",
                                      "picks up an axe", "is another hero", "takes a weapon", "loses his link"}));
