@@ -47,7 +47,7 @@ TEST_F(PriceTest, NamesTheMoneyOrItemsThatAreMissing) {
       {"warehouse", tooFewCoins, EnlargeWarehouse},
       {"plot", tooFewCoins, Farm_Module::SendReqFarmUnlock},
       {"ranch", tooFewCoins, [] { Rangeland_Module::GetModule().SendPastureUpReq(); }},
-      {"workshop", tooFewCoins, [] { WorkShop_Module::GetModule().SendWorkshopUpLevelReq(E_ITEM_USE_TYPE_SMITHY, 1); }},
+      {"smithy", tooFewCoins, [] { WorkShop_Module::GetModule().SendWorkshopUpLevelReq(E_ITEM_USE_TYPE_SMITHY, 1); }},
       {"the merchant's next goods", tooFewCoins, RefreshMerchantsGoods},
       {"a star for wheat", tooFewItems, BuyStar},
       // He has only a part of the price.

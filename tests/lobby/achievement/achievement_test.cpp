@@ -378,7 +378,7 @@ TEST_F(AchievementTest, KeepsThePlayersClaimsWhoseRepliesArriveDuringAVisit) {
   EXPECT_TRUE(shown.Find(winRun)->IsActivated());
   EXPECT_EQ(shown.HonorValue, 50 + 10);
   EXPECT_TRUE(shown.IsInShowcase(winRun));
-  EXPECT_EQ(museum.GetMaxActivedAchiId(), firstTrophy);  // despite its name
+  EXPECT_EQ(museum.GetMaxActivedAchiId(), firstTrophy);  // returns a trophy, despite its name
 }
 
 TEST_F(AchievementTest, PaysThePlayerForAnAdThatEndsDuringAVisit) {

@@ -37,10 +37,10 @@ class LedgerPlay {
         case 5: DeliverNext(replies); break;
         default: DeliverNext(requests);
       }
-      if (RandomBelow(40) == 0) DeliverAll();
+      if (RandomBelow(40) == 0) DeliverAllAndReconnect();
       if (RandomBelow(40) == 0) Disconnect();
     }
-    DeliverAll();
+    DeliverAllAndReconnect();
   }
   std::map<int, int> CountItems() const {  // in the bag and on the ground: ids and counts
     std::map<int, int> counts = onGround;
@@ -129,7 +129,7 @@ class LedgerPlay {
 
   // --- the connection
 
-  void DeliverAll() {  // and reconnects, because only this ends requests that the server has ignored
+  void DeliverAllAndReconnect() {  // only a new connection ends ignored requests
     while (!requests.empty() || !replies.empty()) {
       DeliverNext(requests);
       DeliverNext(replies);
@@ -197,12 +197,14 @@ class LedgerPlay {
 
   std::minstd_rand random;
   const bool notifiesAfterReply;
-  Fault nextFault = NoFault;             // what happens to the next request or its reply
-  bool hasIgnoredRequest = false;        // then no request is refused: the refusal would be taken for the missing reply
-  std::vector<PropData> bag, clientBag;  // as the server keeps it, and as the client last saw it
-  std::map<int, int> onGround;           // ids and counts
-  int nextSlot = 0, lastToolId = 0;      // the slots and unique numbers that the server gives
-  MessageQueue requests, replies;        // messages that have not arrived yet
+  Fault nextFault = NoFault;  // what happens to the next request or its reply
+  // Then the server refuses nothing that the bag can do. The refusal would be taken for the missing reply, and in rare
+  // cases, the player would have an item twice.
+  bool hasIgnoredRequest = false;
+  std::vector<PropData> bag, clientBag;       // as the server keeps it, and as the client last saw it
+  std::map<int, int> onGround;                // ids and counts
+  int nextSlot = 0, lastToolId = 0;           // the slots and unique numbers that the server gives
+  MessageQueue requests, replies;             // messages that have not arrived yet
   std::deque<Ref<Change>> pendingChanges;     // wait for their replies
   std::deque<Ref<Change>> unreadableChanges;  // have got an unreadable reply
   Ref<Change> earning;                        // null: no item is being earned
