@@ -181,6 +181,8 @@ TEST_F(BulletViewsTest, BeamsPulse) {
 TEST_F(BulletViewsTest, BeamsGetThinnerBeforeTheyDisappearUnlessTheyAreHidden) {
   const auto beam = AddBullet(laser), hidden = AddBullet(laser);
   const Weak<BaseEntityView> view = FindView(*beam);
+  RunFrame(0.01);
+  EXPECT_GT(MeshScale(*view).y, thinPulse);
   view->UnbindView();
   for (int i = 0; i < 3; ++i) RunFrame(0.01);
   EXPECT_EQ(FindView(*beam), view.Get());

@@ -504,7 +504,10 @@ TEST_F(PredictionTest, AFriendRunsAsLongAsHisViewMoves) {
   for (const FP speed : speeds) {
     playAsLogic("Run");
     for (int frame = 0; frame < walkingFrames + standingFrames; ++frame) {
-      if (frame == walkingFrames) playAsLogic("Idle");
+      if (frame == walkingFrames) {
+        playAsLogic("Idle");
+        EXPECT_TRUE(body.IsPlaying("Run"));
+      }
       if (frame < walkingFrames && frame % 2 == 0) state.position.x += speed;
       PublishViewStates();
       const Vector3 before = view.GetNode().WorldTransform().position;
