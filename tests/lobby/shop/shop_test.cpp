@@ -223,7 +223,7 @@ TEST_F(ShopTest, HidesItsCoverWhenTheServerDoesNotReply) {
 // has to look at the offer that the reply is about.
 
 namespace {
-struct MerchantTest : ShopTest {
+struct MerchantPurchase : ShopTest {
   enum class Payment { Coins, Ad };
   void Buy(int offer, Payment payment = Payment::Coins) {
     CommonShop_Module::GetModule().SendReqBuySaleItem(offer, payment == Payment::Ad);
@@ -255,7 +255,7 @@ struct MerchantTest : ShopTest {
 };
 }  // namespace
 
-TEST_F(MerchantTest, AnAdBringsTheItemAndTickets) {
+TEST_F(MerchantPurchase, AnAdBringsTheItemAndTickets) {
   Buy(wheatOffer, Payment::Ad);
   RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({wheatName, "5", ticketsName, "2"}));
@@ -263,7 +263,7 @@ TEST_F(MerchantTest, AnAdBringsTheItemAndTickets) {
   EXPECT_TRUE(shop.GetModuleData().BuySuccessItems.empty());  // the shop won't show them with its next purchase
 }
 
-TEST_F(MerchantTest, SellsOnlyWhatIsOnHisShelvesAndWhatThePlayerCanPay) {
+TEST_F(MerchantPurchase, SellsOnlyWhatIsOnHisShelvesAndWhatThePlayerCanPay) {
   Buy(wheatOffer);  // the player has no coins
   RunSeconds(0.5);
   EXPECT_EQ(OwnedWheat(), 0);
@@ -276,7 +276,7 @@ TEST_F(MerchantTest, SellsOnlyWhatIsOnHisShelvesAndWhatThePlayerCanPay) {
   EXPECT_EQ(std::exchange(server.clientErrors, {}).size(), 1u);  // about the gun
 }
 
-TEST_F(MerchantTest, ASoldItemLeavesItsShelf) {
+TEST_F(MerchantPurchase, ASoldItemLeavesItsShelf) {
   EXPECT_THAT(Shelves(), Contains(wheatOffer));
   server.IgnoreNext(E_MSG_ID_HHZ_STORE);  // the next list doesn't come at once
   Buy(wheatOffer, Payment::Ad);
@@ -285,7 +285,7 @@ TEST_F(MerchantTest, ASoldItemLeavesItsShelf) {
 }
 
 // A slow server may send a list from before the purchase.
-TEST_F(MerchantTest, AnOlderListDoesNotBringASoldItemBack) {
+TEST_F(MerchantPurchase, AnOlderListDoesNotBringASoldItemBack) {
   server.IgnoreNext(E_MSG_ID_BUY_SALE_ITEM);  // the purchase stays pending
   Buy(wheatOffer);
   RequestShelves();
@@ -294,7 +294,7 @@ TEST_F(MerchantTest, AnOlderListDoesNotBringASoldItemBack) {
 }
 
 // The player has asked for new goods, so the old ones aren't for sale any more.
-TEST_F(MerchantTest, AnOlderListDoesNotFillTheShelvesBeforeTheNewGoodsCome) {
+TEST_F(MerchantPurchase, AnOlderListDoesNotFillTheShelvesBeforeTheNewGoodsCome) {
   server.IgnoreNext(E_MSG_ID_HHZ_STORE_REFRESH);
   RequestNewGoods();
   RequestShelves();
@@ -303,7 +303,7 @@ TEST_F(MerchantTest, AnOlderListDoesNotFillTheShelvesBeforeTheNewGoodsCome) {
 }
 
 // The server doesn't reply, or its refusal can't be read.
-TEST_F(MerchantTest, AnItemComesBackToItsShelfWhenItsPurchaseFails) {
+TEST_F(MerchantPurchase, AnItemComesBackToItsShelfWhenItsPurchaseFails) {
   for (const auto causeFault : {&LobbyServer::IgnoreNext, &LobbyServer::DamageNextReply}) {
     (server.*causeFault)(E_MSG_ID_BUY_SALE_ITEM);
     Buy(wheatOffer);  // he has no coins
@@ -313,7 +313,7 @@ TEST_F(MerchantTest, AnItemComesBackToItsShelfWhenItsPurchaseFails) {
   }
 }
 
-TEST_F(MerchantTest, APurchaseWithALateReplyIsShownOnceAndLeavesItsShelf) {
+TEST_F(MerchantPurchase, APurchaseWithALateReplyIsShownOnceAndLeavesItsShelf) {
   server.ChangeItems(account, {{coins, 100}});
   server.quirks.maxReplySeconds = 60;
   Buy(wheatOffer);
@@ -329,7 +329,7 @@ TEST_F(MerchantTest, APurchaseWithALateReplyIsShownOnceAndLeavesItsShelf) {
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonReward_Panel));
 }
 
-TEST_F(MerchantTest, ShowsHisItemWhenALateReplyOfTheShopComesFirst) {
+TEST_F(MerchantPurchase, ShowsHisItemWhenALateReplyOfTheShopComesFirst) {
   LeaveRepliesToTheTest();
   Buy(wheatOffer);
   RunFrames();
@@ -343,7 +343,7 @@ TEST_F(MerchantTest, ShowsHisItemWhenALateReplyOfTheShopComesFirst) {
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({breadName, wheatName}));
 }
 
-TEST_F(MerchantTest, ShowsBothPurchasesOfTheSameItemWhenTheRepliesComeLate) {
+TEST_F(MerchantPurchase, ShowsBothPurchasesOfTheSameItemWhenTheRepliesComeLate) {
   LeaveRepliesToTheTest();
   // After 16 s, the first two purchases are overdue, and the wheat is for sale again.
   for (const auto& [offer, seconds] : {std::pair(wheatOffer, 1), {axeOffer, 16}, {wheatOffer, 1}}) {
@@ -359,7 +359,7 @@ TEST_F(MerchantTest, ShowsBothPurchasesOfTheSameItemWhenTheRepliesComeLate) {
 
 // The player buys wheat from the merchant and a hero in the ad shop. He gets both once, in whichever order the requests
 // and their replies come, and also if the replies don't name their kind of sale, as some servers do.
-TEST_F(MerchantTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
+TEST_F(MerchantPurchase, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
   LeaveRepliesToTheTest();
   server.ChangeItems(account, {{adTicket, 80}, {coins, 100}});
   shop.Refresh();
@@ -405,7 +405,7 @@ TEST_F(MerchantTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
 
 // The refusal goes to the shop's request, which is older. Then the merchant's request gets the reply to the shop's
 // purchase, and must not take it for a success of its own.
-TEST_F(MerchantTest, ARefusedItemComesBackToItsShelfWhenTheShopsReplyFollows) {
+TEST_F(MerchantPurchase, ARefusedItemComesBackToItsShelfWhenTheShopsReplyFollows) {
   LeaveRepliesToTheTest();
   server.ChangeItems(account, {{beans, 20}});
   shop.Refresh();
