@@ -27,6 +27,9 @@ namespace {
 constexpr int beans = int(CoinType::LumoBeans), adTickets = int(CoinType::AdTicket);
 constexpr int wheatOffer = 101, offeredWheat = 5;  // the merchant of the town sells 5 pieces of wheat
 
+// A reward is requested again when its reply is overdue, which takes 15 s, and the client has entered the game again.
+constexpr double untilRequestedAgain = 40;  // s
+
 // The player takes the reward of a run.
 void TakeRunReward(const std::vector<PropData>& items) {
   BackPack_Module::GetModule().SendChangeItemReq(items, OrginType::Battle);
@@ -65,7 +68,7 @@ TEST_F(LostRewards, ARewardWithoutAReplyIsRequestedTwiceAndAgainAfterTheNextOne)
   });
   const auto earnBeans = [&](int count) {
     TakeRunReward(beans, count);
-    RunSeconds(100);
+    RunSeconds(100);  // until the client sends nothing more
     return std::exchange(log, {});
   };
   // The client enters once for each reward, and gives up until the player earns another one.
@@ -76,12 +79,12 @@ TEST_F(LostRewards, ARewardWithoutAReplyIsRequestedTwiceAndAgainAfterTheNextOne)
   EXPECT_THAT(earnBeans(3), UnorderedElementsAre("enters", "requests 1", "requests 2", "requests 3"));
 }
 
-TEST_F(LostRewards, TheFoundItemIsNotMistakenForTheLostRewardOfTheSameKind) {
+TEST_F(LostRewards, AFoundItemIsNotMistakenForALostRewardOfTheSameKind) {
   const int breadBefore = account.OwnedCount(items::bread);
   server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   TakeRunReward(items::bread, 1);
   BackPack_Module::GetModule().PickUp({.Numebr = 1, .IiD = items::bread});
-  RunSeconds(40);
+  RunSeconds(untilRequestedAgain);
   EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 2);
 }
 
@@ -95,11 +98,11 @@ TEST_F(LostRewards, ABrokenToolThatComesBackIsNotMistakenForTheLostReward) {
   brokenAxe.Wear = 0;
   server.IgnoreNext(E_MSG_ID_ITEM_WEAR_UPDATA);
   bag.UpdateItemWear(brokenAxe);
-  RunSeconds(40);
+  RunSeconds(40);  // until the client has the server's next list
   const int beansBefore = account.OwnedCount(beans);
   server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   TakeRunReward({{.Numebr = 1, .IiD = items::axe}, {.Numebr = 5, .IiD = beans}});
-  RunSeconds(60);
+  RunSeconds(untilRequestedAgain);
   EXPECT_EQ(account.OwnedCount(beans), beansBefore + 5);
 }
 
@@ -111,7 +114,7 @@ TEST_F(LostRewards, ARewardDoesNotWaitForeverForTheTicketsOfAnAd) {
   RequestAdTickets();
   RunSeconds(20);
   TakeRunReward(items::bread, 1);
-  RunSeconds(100);
+  RunSeconds(100);  // the request for the tickets ends after 75 s
   EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 1);
 }
 
@@ -213,7 +216,7 @@ TEST_F(LostRewards, GetsBothALostRewardAndTheGoodsOfAnAdWithoutAConnection) {
 }
 
 // There is a new connection, but the client hasn't entered the game on it yet. Meanwhile, the player begins a run,
-// breaks his axe, and finishes the run.
+// breaks his axe, and finishes the run. All this is reported after the entry.
 TEST_F(LostRewards, ReportsWhatHappensBeforeTheEntry) {
   server.ChangeItems(account, {{items::axe, 1}});
   RunSeconds(1);

@@ -95,21 +95,31 @@ TEST_F(RanchTest, ShowsTheAnimalsAndDroppingsThatTheServerLists) {
   EXPECT_EQ(Sign(), "(2/4)");       // two animals, with room for four
   EXPECT_EQ(CountDroppings(), 30);  // the scene doesn't show more
 
-  constexpr int unknownKind = 999;  // not in the tables
-  RanchData(own).animals = {Animal(2, goat), Animal(3, unknownKind), Animal(4, lamb)};
+  RanchData(own).animals = {Animal(2, goat), Animal(4, lamb)};
   module.SendQueryPastureInfoReq();
   RunSeconds(0.5);
-  const auto isShown = ElementsAre("2 2", "999 3", "11 4");
-  EXPECT_THAT(ShownAnimals(), isShown);
-  EXPECT_EQ(Node::Find("Rangeland")->GetAllBelow<ModelMask>().size(), 2u);  // the unknown animal has no model
+  EXPECT_THAT(ShownAnimals(), ElementsAre("2 2", "11 4"));
+}
 
-  for (int battle = 0; battle < 3; ++battle) {  // after each one, the town is a new scene
+TEST_F(RanchTest, AnAnimalThatTheTablesLackHasNoModel) {
+  constexpr int unknownKind = 999;
+  RanchData(own).animals = {Animal(1, unknownKind), Animal(2, hen)};
+  GoToTown();
+  EXPECT_THAT(ShownAnimals(), ElementsAre("999 1", "1 2"));
+  EXPECT_EQ(Node::Find("Rangeland")->GetAllBelow<ModelMask>().size(), 1u);
+}
+
+// After each battle, the town is a new scene.
+TEST_F(RanchTest, ShowsTheSameRanchAfterEachBattle) {
+  RanchData(own) = {.droppings = 3, .animals = {Animal(1, hen), Animal(2, goat)}};
+  GoToTown();
+  for (int battle = 0; battle < 3; ++battle) {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching()) RunFrame();
     RunSeconds(1);
     GoToTown();
-    EXPECT_THAT(ShownAnimals(), isShown);
-    EXPECT_EQ(CountDroppings(), 30);
+    EXPECT_THAT(ShownAnimals(), ElementsAre("1 1", "2 2"));
+    EXPECT_EQ(CountDroppings(), 3);
   }
 }
 
@@ -243,12 +253,11 @@ TEST_F(RanchTest, ShowsAFriendsRanchOnlyDuringTheVisit) {
     server.Push(own, E_MSG_ID_ZERO_TIME_NOTIFY, *notification);
     RunSeconds(30);
     expectFriendsRanch();
-    FriendVisit_Module::GetModule().EndVisit();
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendVisit);                 // ends the visit
     expectOwnRanch();                                                                   // at once, without a reply
     RanchData(own).animals = {Animal(1, hen), Animal(2, hen, EN_ANIMAL_STATUS_GROWN)};  // the reaped one is back
     RunSeconds(0.5);
     expectOwnRanch();
-    App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendVisit);  // its button "back" has called EndVisit()
   }
 }
 
