@@ -39,15 +39,11 @@
 namespace {
 
 constexpr int64_t uin = 500;  // the player's account
-// The hero starts in a large room without monsters, where these tests happen. The small one is only there because each
-// map needs a monster. battle/level/map_writer.h explains the format.
+// A single room without monsters. battle/level/map_writer.h explains the format.
 constexpr const char* emptyHall = R"(
 # 10000
-= 10502
-d 119999
-grid 0 0 1 2
+grid 0 0 1 1
 room start 0 1 1  25 21
-room small 1 1 24 9 9
 map
 
  #########################
@@ -70,21 +66,10 @@ map
  #.......................#
  #.......................#
  #.......................#
- ##=....##################
-  #.....#
-  #.....#
- ##=....##
- #.......#
- #.......#
- #.......#
- #.......#
- #.......#
- #......d#
- #.......#
- #########
+ #########################
 )";
 
-// A team battle with a single member, in an empty hall.
+// A team battle with a single member, in an empty hall. All cores of the client run on one thread (LMN).
 struct OwnHero : testing::Test {
   ManualClock clock{0};
   LobbyServer lobby;
@@ -105,7 +90,7 @@ struct OwnHero : testing::Test {
     RecordFailures();
     Login_Module::Uin = uin;
     CGameBoot::Instance()->EnterToLobby();
-    NetWorkMgr::Instance()->ConnectedToServer();
+    NetWorkMgr::Instance()->ConnectedToServer();  // begins to connect
     while (!NetWorkMgr::IsConnected() || CGameBoot::Instance()->IsSwitching()) RunFrame();
     // Without a login, the server learns the player's account from his first request.
     const auto weapons = Make<TMsgReqSetWeapon>();
@@ -120,7 +105,7 @@ struct OwnHero : testing::Test {
     const auto hasBegun = [] { return CGameBoot::IsBattleState() && WorldMgr::Get() && WorldMgr::Get()->CurTick > 10; };
     for (int i = 0; i < 5000 && !hasBegun(); ++i) RunFrame();
     ASSERT_TRUE(hasBegun());
-    for (int i = 0; i < 300; ++i) RunFrame();  // 5 s: the hero walks in, and the camera finds him
+    for (int i = 0; i < 300; ++i) RunFrame();  // 5 s, so that the start of the battle isn't measured
   }
   ~OwnHero() override {
     Engine::Quit();
