@@ -37,8 +37,9 @@ namespace {
 // Answers the windows of a battle: chooses a skill, and revives the hero.
 struct WindowAnswerer : BridgeListener<X2MBridge> {
   WindowAnswerer() : BridgeListener{Handlers<ChooseSkill, Revive>()} {}
-  int GetPriority(eFakeEventIdDefs) override { return 1; }  // is called before the battle node, which consumes Revive's
-  static void ChooseSkill(const LMEvent_ShowChoose&) {      // the battle also accepts skills that it hasn't offered
+  // Gets events before the node that shows the battle's windows, since that node consumes some.
+  int GetPriority(eFakeEventIdDefs) override { return 1; }
+  static void ChooseSkill(const LMEvent_ShowChoose&) {  // the battle also accepts skills that it hasn't offered
     constexpr int skills[] = {2001, 2002, 2003, 2004, 2005};
     X2LBridge::Post(MLEvent_AddSkill{.skillID = skills[chosenCount++ % std::size(skills)]});
   }
@@ -68,7 +69,7 @@ struct Player {
 
 struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>> {
   ManualClock clock{0};
-  LobbyServer lobby;
+  LobbyServer lobby;  // answers no requests. The client connects, so that the threads of the connection run, too
   Player player;
 
   FreeRun() {

@@ -207,7 +207,7 @@ class RoughWay {
 
   // Waits until the player is connected, and nothing has happened for a while. PollWithFaults() counts calmFrames.
   void WaitUntilCalm() {
-    constexpr int neededCalmFrames = 80, maxFrames = 4000;
+    constexpr int neededCalmFrames = 80, maxFrames = 4000;  // 5 s and 4 minutes of the game's time
     int frames = 0;
     for (calmFrames = 0; calmFrames < neededCalmFrames; client->RunFrame()) {
       const bool isSceneLoaded = !CGameBoot::Instance()->IsSwitching() && !IsOpen(WindowID_Loading);
@@ -257,6 +257,7 @@ class RoughWay {
   }
 
   static constexpr int64_t noon = 12 * 60 * 60 * DateTime::ticksPerSecond;
+  // The time at the next start of the client, which then has a clock of its own.
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks + noon};
   std::mt19937_64 random;
   LobbyServer server;
