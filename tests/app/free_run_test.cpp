@@ -115,8 +115,9 @@ struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>
     for (int frame = 1; player.frames < frames || player.kills < kills; ++frame) {
       if (std::chrono::steady_clock::now() > timeout)
         throw Failure(Format("only {0} frames and {1} kills", player.frames.load(), player.kills.load()));
-      if (frame % 200 == 0) GameMgr::SetPauseGame(true);
-      if (frame % 200 == 20) GameMgr::SetPauseGame(false);
+      constexpr int framesPerPause = 200, pausedFrames = 20;
+      if (frame % framesPerPause == 0) GameMgr::SetPauseGame(true);
+      if (frame % framesPerPause == pausedFrames) GameMgr::SetPauseGame(false);
       RunFrame();
     }
     GameMgr::SetPauseGame(false);
@@ -132,7 +133,7 @@ INSTANTIATE_TEST_SUITE_P(Cores, FreeRun,
 
 TEST_P(FreeRun, PlaysChangesScenesAndQuitsWithoutDataRaces) {
   CGameBoot& boot = *CGameBoot::Instance();
-  NetWorkMgr::Instance()->ConnectedToServer();
+  NetWorkMgr::Instance()->ConnectedToServer();  // begins to connect
   boot.EnterToLobby();
   Play(50);
   boot.EnterToBattle();

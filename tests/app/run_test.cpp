@@ -124,9 +124,9 @@ TEST(Run, GoesFromTheFirstScreenToTheLogOut) {
   // During the tour, the client downloads tables in which an achievement has another name. A client that has these
   // tables from the start has to play the same battles.
   constexpr const char* path = FrameApplication::DATATABLE_FILE_PATH_LOCAL;
-  constexpr std::string_view oldName = "初出茅庐";
+  constexpr std::string_view oldName = "初出茅庐", newName = "小试身手";
   std::string tables = Assets::ReadBytes(path).value();
-  Assets::AddFile(path, tables.replace(tables.find(oldName), oldName.size(), "小试身手"));
+  Assets::AddFile(path, tables.replace(tables.find(oldName), oldName.size(), newName));
   IsNetworkReachable = [] { return false; };  // the lobby is on this machine, so the client must not care
   EXPECT_EQ(PlayRun(options, IgnoreLine).ToString(), run.ToString());
   IsNetworkReachable = [] { return true; };
@@ -246,12 +246,12 @@ struct ViewChecker : Component {
   static inline std::set<std::string> shownParts;  // parts of views that were visible at least once
   void LateUpdate() override {
     const MarlGameViewMgr& views = MarlGameViewMgr::Get();
-    // Only the object that the hero can use shows its name, so there is at most one.
+    // Only the thing that the hero can use shows its name, so there is at most one. Some things also have a label with
+    // a picture or a tip, and those of animals are always visible.
     int names = 0;
     for (const ObjectLabel* const label : MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<ObjectLabel>()) {
       const bool isName = !dynamic_cast<const OfferPictureLabel*>(label) &&
-                          !dynamic_cast<const ObjectTipsLabel*>(label) &&
-                          !dynamic_cast<const EcoMonsterUICtrl*>(label);  // an animal's label is always visible
+                          !dynamic_cast<const ObjectTipsLabel*>(label) && !dynamic_cast<const EcoMonsterUICtrl*>(label);
       names += isName;
     }
     if (names > 1) faults.insert("two names");
