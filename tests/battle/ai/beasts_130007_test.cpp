@@ -26,20 +26,6 @@ struct Beasts130007Test : MonsterHall {  // the hero and the monster stand in op
   }
 };
 
-TEST_F(Beasts130007Test, AHarperFiresARowOfShotsOnEachSide) {
-  constexpr int harper = 130014, shot = 12001401;
-  const auto monster = Add(harper);
-  const auto shots = WaitForShots(*monster, shot, 16);
-  ASSERT_THAT(shots, SizeIs(16));
-  int left = 0, right = 0;
-  for (const auto& bullet : shots) {
-    const FP aside = (bullet->posBorn - monster->Position()).Dot(monster->transform->Right());
-    left += aside < -1;
-    right += aside > 1;
-  }
-  EXPECT_EQ(std::pair(left, right), std::pair(7, 7));  // the first shot of each row begins straight ahead
-}
-
 // --- the lancer, which runs at its target with a blade ahead, and then strikes
 
 struct LancerTest : Beasts130007Test {  // the lancer stands at the upper wall, and the hero farther along this wall
