@@ -511,8 +511,14 @@ TEST_F(BossesTest, TwoBulletsComeFromFarOutsideAtTheHero) {
 TEST_F(BossesTest, ThreeCrossesOfBulletsFollowAMarkedStrike) {
   constexpr int strikeAndCrosses = 15000703, strike = 1500070301, bulletOfCross = 1500070302;
   AddBossWith(strikeAndCrosses);
+  const TSVector hero = run.Hero().Position();
   ASSERT_TRUE(WaitForBullets(strike));
+  EXPECT_LT(Bullets(strike)[0]->posBorn.DistanceTo(hero), 0.2_fp);
   EXPECT_EQ(CountNewBullets(bulletOfCross, 25), std::vector(3, 4));  // four bullets in each cross
+
+  const auto starts = WatchStarts(bulletOfCross, 90);  // the boss uses this skill again
+  EXPECT_FALSE(starts.empty());
+  for (const TSVector start : starts) EXPECT_LT(start.DistanceTo(hero), 0.2_fp);
 }
 
 // The triangle appears around the hero, with its nearest edge 5 m from him.
@@ -880,11 +886,13 @@ TEST_F(BossesTest, SatellitesSpiralOutwardAroundTheirBullet) {
   // There are three for each bullet, in the order of the bullets.
   ASSERT_TRUE(run.StepUntil([&] { return Bullets(satelliteBullet).size() == 9; }));
   const auto second = Bullets(middleBullet)[1], satelliteOfSecond = Bullets(satelliteBullet)[3];
-  const auto radius = [&] { return satelliteOfSecond->Position().DistanceTo(second->Position()).ToFloat(); };
+  const auto fromBullet = [&] { return satelliteOfSecond->Position() - second->Position(); };
   HealAndStep(2);
-  const float before = radius();
+  const TSVector before = fromBullet();
   HealAndStep(5);
-  EXPECT_NEAR(radius() - before, 1, 0.5f);  // 0.2 m a frame
+  EXPECT_NEAR((fromBullet().Length() - before.Length()).ToFloat(), 1, 0.5);  // 0.2 m a frame
+  const FP turn = MathUtils::getAngle(fromBullet()) - MathUtils::getAngle(before);
+  EXPECT_NEAR(((turn + 360) % 360).ToFloat(), 25, 10);  // 5 degrees a frame
 }
 
 // --- all bosses
