@@ -46,6 +46,7 @@ class RewardTest : public testing::Test {
   // The result of a run is shown, and the player hasn't collected his reward yet.
   void WinRun() { FinishRun({.bWin = true, .Golds = 400}); }
   void LoseRun() { FinishRun({}); }  // the hero dies at once, and earns no beans
+  // Begins a run, and posts its result in place of the logic, so that the reward is always the same.
   void FinishRun(LMEvent_OnGameOver result) {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching() || IsOpen(PanelType::WindowID_Loading)) player->RunFrame();
@@ -114,7 +115,7 @@ TEST_F(RewardTest, TheRewardIsStillDoubledWhenTheClientEndsBeforeTheServerAnswer
   server.ignoresRequests = true;
   PressAndWait(collectTwice);
   StartClientAndLogIn();
-  ExpectPaid(2);  // twice the beans
+  ExpectPaid(2);  // twice the beans. The items are never doubled
 }
 
 TEST_F(RewardTest, TheRewardIsPaidWhenTheNextBattleClosesItsWindow) {
@@ -133,11 +134,11 @@ TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheNextRunEndsBeforeTheServerAnswers) 
   PressAndWait(collect);
   const int beansBeforeBoth = beansBefore, breadBeforeBoth = breadBefore, timberBeforeBoth = timberBefore;
   WinRun();
-  player->RunSeconds(
-      14);  // a reply is overdue after 15 s. Then the client checks what it has got, and requests it again
+  // A reply is overdue after 15 s. Then the client logs in again, and repeats the request if nothing was paid.
+  player->RunSeconds(14);
   server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   player->RunSeconds(40);
-  ASSERT_EQ(account->OwnedCount(beans), beansBeforeBoth);
+  ASSERT_EQ(account->OwnedCount(beans), beansBeforeBoth);  // both requests are lost
   CGameBoot::Instance()->EnterToBattle();
   player->RunSeconds(5);
   StartClientAndLogIn();

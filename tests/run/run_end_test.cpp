@@ -25,6 +25,7 @@
 #include "support/lobby_test.h"
 #include "support/sample_game.h"
 #include "support/screen_rect.h"
+#include "support/table_rows.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "view/controls/skill_btns.h"
@@ -46,12 +47,14 @@ struct RunEndTest : LobbyTest {
     X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 400, .OutBPItems = {{.Numebr = 2, .IiD = bread}}});
     RunSeconds(1);
   }
+  static void ReachLevel() { X2MBridge::Post(LMEvent_ShowChoose{.curLevel = 3, .IsSelf = true}); }
+  static constexpr double untilColumnsStop = 4;  // s. The window that offers skills turns them in three columns
   int OwnedCount(int item) { return server.Account(77).OwnedCount(item); }  // 77: the player of LobbyTest
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   template <class Window>
   static const Node& FindWindow() {
     const auto windows = Node::Find("UIRoot")->GetAllBelow<Window>();
-    if (windows.empty()) throw Failure("it is closed");
+    if (windows.empty()) throw Failure("it is closed");  // closed windows are hidden, and so not found
     return windows[0]->GetNode();
   }
   void ExpectBlocked(const char* button) {  // it is there, but something covers it
@@ -93,21 +96,26 @@ TEST_F(RunEndTest, ReturnsToTheTownAtOnceAndPaysOnceWhenTheReplyIsLost) {
   }
 }
 
-TEST_F(RunEndTest, AnAdOffersOtherSkillsOnceAndItsTicketsCountForItsOwnRun) {
-  constexpr double untilColumnsStop = 4;
-  std::vector<std::string> firstSkills;  // their descriptions, and the other texts on the screen
+TEST_F(RunEndTest, AnAdOffersOtherSkillsOnce) {
+  ReachLevel();
+  RunSeconds(untilColumnsStop);
+  const auto firstSkills = hand.ReadScreen();  // their descriptions, among other texts
+  hand.Press(otherSkills);
+  RunSeconds(0.5);
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(otherSkills)));
+  RunSeconds(untilColumnsStop);
+  EXPECT_THAT(hand.ReadScreen(), Not(testing::IsSubsetOf(firstSkills)));
+}
+
+// The player gets 2 tickets for each ad. The window at the end of a run shows how many came in this run.
+TEST_F(RunEndTest, TheTicketsOfAnAdOnlyCountForTheRunInWhichItBegan) {
   const auto askForOtherSkills = [&] {
-    X2MBridge::Post(LMEvent_ShowChoose{.curLevel = 3, .IsSelf = true});  // the hero reaches a level
+    ReachLevel();
     RunSeconds(untilColumnsStop);
-    firstSkills = hand.ReadScreen();
     hand.Press(otherSkills);
     RunSeconds(0.5);
   };
   askForOtherSkills();
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains(otherSkills)));
-  RunSeconds(untilColumnsStop);
-  EXPECT_THAT(hand.ReadScreen(), Not(testing::IsSubsetOf(firstSkills)));
-  // The player gets 2 tickets for each ad. The window at the end of the run shows how many came in this run.
   EXPECT_GT(OwnedCount(ticket), 0);
   EXPECT_EQ(GameOver_Module::Count, 2);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_ChooseSkill);
@@ -145,7 +153,7 @@ TEST_F(RunEndTest, OtherButtonsAreBlockedUntilTheAdComesOrFails) {
 }
 
 TEST_F(RunEndTest, OtherButtonsAreBlockedUntilAnAdIsCreditedAfterALostConnection) {
-  HeadlessServices::adShowResults = {};
+  HeadlessServices::adShowResults = {};  // the ad reports nothing before the connection is lost
   WinRun();
   const int beansBefore = OwnedCount(beans);
   hand.Press(collectTwice);
@@ -163,40 +171,46 @@ TEST_F(RunEndTest, OtherButtonsAreBlockedUntilAnAdIsCreditedAfterALostConnection
   EXPECT_TRUE(CGameBoot::IsLobbyState());
 }
 
-TEST_F(RunEndTest, TheChoiceOfSkillsClosesAtTheEndOfTheRunAndWithoutSkills) {
-  const auto reachLevel = [] { X2MBridge::Post(LMEvent_ShowChoose{.curLevel = 3, .IsSelf = true}); };
-  reachLevel();
+TEST_F(RunEndTest, TheChoiceOfSkillsClosesAtTheEndOfTheRun) {
+  ReachLevel();
   RunSeconds(0.5);
   EXPECT_TRUE(IsOpen(PanelType::WindowID_ChooseSkill));
   WinRun();
   EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
-  reachLevel();  // the last monster may bring a new level
+  ReachLevel();  // the last monster may bring a new level
   RunSeconds(0.5);
   EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
-  hand.Press(collect);
-  RunSeconds(5);
+}
 
-  StartRun();
-  LoadConfig("[Skill_slotin]\niID iSkillID iWeight iNewbieWeight\n1 99999 10 10\n");  // only an unknown skill
+TEST_F(RunEndTest, TheChoiceOfSkillsClosesWithoutSkills) {
+  LoadConfig(TableRow("Skill_slotin", {{"iID", 1}, {"iSkillID", 99999}, {"iWeight", 10}}));  // only an unknown skill
   CHeroSkillRandom::Instance().Init(*WorldMgr::Get()->EntHost());
   ErrorLog errors;
-  reachLevel();
+  ReachLevel();
   RunSeconds(0.5);
   EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
   EXPECT_THAT(errors.Take(), Contains("[SkillSelectPanel] 1 of the skills have no row"));
 }
 
-TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
-  const std::string offLine = "网络不稳定，游戏已掉线";  // "unstable network, you are disconnected"
-  // The hero has a weapon to transform and somebody to talk to, and his bag is open.
-  SkillBtns& buttons = *MarlGameViewMgr::Get().SkillButtons;
-  CUIFrame::SendNotification(N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, true);
-  buttons.ChangeSkill1State(SkillBtnState::eTalk);
-  EXPECT_EQ(buttons[SkillBtns::Interaction].State, SkillBtnState::eTalk);
+TEST_F(RunEndTest, TheNextRunBeginsWithoutTheButtonsOfTheLastOne) {
+  SkillBtns& buttons = *MarlGameViewMgr::Get().SkillButtons;                    // the next run has the same ones
+  CUIFrame::SendNotification(N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, true);  // the hero can transform his weapon
+  buttons.ChangeSkill1State(SkillBtnState::eTalk);                              // and talk to somebody
   EXPECT_TRUE(buttons[SkillBtns::TransformWeapon].GetNode().IsActive());
+  EXPECT_EQ(buttons[SkillBtns::Interaction].State, SkillBtnState::eTalk);
+  WinRun();
+  hand.Press(collect);
+  RunSeconds(5);
+  StartRun();
+  EXPECT_FALSE(buttons[SkillBtns::TransformWeapon].GetNode().IsActive());
+  EXPECT_EQ(buttons[SkillBtns::Interaction].State, SkillBtnState::eNull);
+}
+
+// The battle of a team needs the battle server until the run is over. The reward comes from the lobby server.
+TEST_F(RunEndTest, ALostBattleServerEndsTheRunUnlessItIsOver) {
+  const std::string offLine = "网络不稳定，游戏已掉线";  // "unstable network, you are disconnected"
   App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
   RunSeconds(0.5);
-
   X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Silent});
   X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Lost});  // for good, whatever comes later
   X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Restored});
@@ -211,10 +225,8 @@ TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(offLine)));
 
   StartRun();
-  EXPECT_FALSE(buttons[SkillBtns::TransformWeapon].GetNode().IsActive());
-  EXPECT_EQ(buttons[SkillBtns::Interaction].State, SkillBtnState::eNull);
   WinRun();
-  X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Lost});  // the player needs the server no more
+  X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Lost});
   RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(offLine)));
 }
@@ -226,7 +238,7 @@ TEST_F(RunEndTest, ThePauseDescribesTheFirstSkillWhenItOpens) {
   ASSERT_GT(skills.size(), 1u);
   hand.Press(pause);
   const auto first = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skills[0]);
-  EXPECT_THAT(hand.ReadScreen(), Contains(std::string(first->sSkillName)));
+  EXPECT_THAT(hand.ReadScreen(), Contains(std::string(first->sSkillName)));  // the list itself only has pictures
 }
 
 TEST_F(RunEndTest, EachPauseShowsAllSkillsSideBySide) {
@@ -265,7 +277,7 @@ TEST_F(RunEndTest, ShowsAllWeaponsAndItemsSideBySide) {
 // know it yet.
 TEST_F(RunEndTest, AMerchantOpensHisWindowOnlyUntilThePlayerHasChosen) {
   CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
-  constexpr int merchantID = 10700;
+  constexpr int merchantID = 10700;  // AddMonsterToRoom() also adds people
   const auto merchant = room.AddMonsterToRoom(merchantID, room.GetCenterPos());
   RunSeconds(0.5);
   const auto opensWindow = [&] {
