@@ -12,13 +12,11 @@
 #include "ui/widgets/ui_helpers.h"
 #include "ui/windows/questions.h"
 
-using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
-using testing::ThrowsMessage;
 using enum PanelType;
 
 namespace {
@@ -40,41 +38,18 @@ struct Mail_Module : Module<Mail_Module> {
 struct Mail_Panel : CPanelBase {
   Child<Text> txtTitle{this, "txtTitle"};
   Child<Button> btnDelete{this, "btnDelete", deleteButton};  // closes the window
-  static inline bool isBroken = false;                       // true: OnOpen() and OnClose() throw
-  static void ThrowIfBroken() {
-    if (isBroken) throw Failure("broken");
-  }
   void OnInitialize() override {
     callLog += "initialize;";
     btnDelete->onClick = [] { App_Panel::Instance().CloseWindow(WindowID_Mail); };
   }
-  void OnOpen() override {
-    txtTitle->text = Mail_Module::GetModule().GetModuleData().title;
-    ThrowIfBroken();
-  }
+  void OnOpen() override { txtTitle->text = Mail_Module::GetModule().GetModuleData().title; }
   void OnShowAgain() override { callLog += "again;"; }
-  void OnClose() override {
-    callLog += "close;";
-    ThrowIfBroken();
-  }
+  void OnClose() override { callLog += "close;"; }
   void OnControlNotify(const Notification& notification) override {
     if (notification.Name == N::Mail::delMail) txtTitle->text = notification.Body.As<std::string>();
     if (notification.Name == N::Mail::ReadMail) App_Panel::Instance().CloseWindow(WindowID_Friend);
     callLog += "mail " + notification.Name + ";";
   }
-};
-
-// Shows how often it was filled.
-struct Filled_Panel : CPanelBase {
-  Child<Text> times{this, "times"};
-  static inline int fillCount = 0;
-  void OnFill() override { times->text = std::to_string(++fillCount); }
-};
-
-// Logs events of the battle.
-struct Hearing_Panel : CPanelBase {
-  void OnInitialize() override { GetNode().Add<BattleListener>().Subscribe(this, &Hearing_Panel::OnTip); }
-  void OnTip(const LMEvent_FloatTip& tip) { callLog += tip.TipContent + ";"; }
 };
 
 std::string NameOf(PanelType id) {
@@ -88,7 +63,7 @@ std::string NameOf(PanelType id) {
     default: throw Failure("this window has no name");
   }
 }
-// A window that shows only its name. When the window of friends closes, it closes the window of mails, too.
+// A window that shows only its name.
 template <PanelType id>
 struct Plain_Panel : CPanelBase {
   Child<Text> name{this, "name"};
@@ -96,68 +71,62 @@ struct Plain_Panel : CPanelBase {
   void OnControlNotify(const Notification& notification) override {
     callLog += name->text + " " + notification.Name + ";";
   }
-  void OnClose() override {
-    if (id == WindowID_Friend) App_Panel::Instance().CloseWindow(WindowID_Mail);
-  }
 };
-
-// Throws when it opens and when it closes.
-struct Failing_Panel : CPanelBase {
-  void OnOpen() override { throw Failure("cannot open"); }
-  void OnClose() override { throw Failure("cannot close"); }
-};
-
-// Closes its window before it has opened.
-struct Shy_Panel : CPanelBase {
-  void OnInitialize() override { App_Panel::Instance().CloseWindow(WindowID_FriendHint); }
-  void OnOpen() override { callLog += "open;"; }
-  void OnClose() override { callLog += "close;"; }
+struct Friend_Panel : Plain_Panel<WindowID_Friend> {
+  void OnClose() override { App_Panel::Instance().CloseWindow(WindowID_Mail); }
 };
 
 class WindowsTest : public UiTest {
  protected:
   WindowsTest() {
-    Windows windows;
+    // The table of windows knows the id of each "…_Control".
     windows.Add<Mail_Panel>("Mail_Control", "Mail/Mail_Panel", {N::Mail::delMail, N::Mail::ReadMail});
-    windows.Add<Plain_Panel<WindowID_Friend>>("Friend_Control", "Friend/Friend_Panel", {N::Mail::ReadMail});
+    windows.Add<Friend_Panel>("Friend_Control", "Friend/Friend_Panel", {N::Mail::ReadMail});
     windows.Add<Plain_Panel<WindowID_Battle>>("Battle_Control", "Battle/Battle_Panel");
     windows.Add<Plain_Panel<WindowID_Pause>>("GamePause_Control", "GamePause/GamePause_Panel");
     windows.Add<Plain_Panel<WindowID_NpcAwardPanel>>("NpcAward_Control", "Npc/Award");
     windows.Add<Plain_Panel<WindowID_NpcKnowPanel>>("NpcKnow_Control", "Npc/Know");
     windows.Add<Plain_Panel<WindowID_NpcFavorUpPanel>>("NpcFavorUp_Control", "Npc/Favor");
-    windows.Add<Filled_Panel>("TopUp_Control", "Shop/TopUp_Panel", {N::Mail::ReadMail});
-    windows.Add<Hearing_Panel>("StageTitle_Control", "Battle/StageTitle_Panel");
-    windows.Add<Failing_Panel>("FriendVisit_Control", "Friend/Visit_Panel");
-    windows.Add<Shy_Panel>("FriendHint_Control", "Friend/Hint_Panel");
     callLog.clear();
-    Filled_Panel::fillCount = 0;
   }
-  // Shows a question whose buttons only close it.
-  void ShowQuestion(const char* question) { panels.ShowCommonPopPanel("", question, {}); }
+  static constexpr PanelType rewardsOfPeople[] = {WindowID_NpcAwardPanel, WindowID_NpcKnowPanel,
+                                                  WindowID_NpcFavorUpPanel};
+  Windows windows;  // registers the classes that are added to it
 };
 
 }  // namespace
 
-TEST_F(WindowsTest, AWindowIsOpenedPressedAndClosed) {
+TEST_F(WindowsTest, AButtonClosesItsWindow) {
   panels.ShowWindow(WindowID_Mail);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre(deleteButton, noMails));
-  const Weak<Node> window = Node::Find("UIRoot")->Children().front().Get();
   hand.Press(deleteButton);
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_Mail));
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
   EXPECT_EQ(TakeCallLog(), "initialize;close;");
+}
 
+TEST_F(WindowsTest, AWindowIsMadeOnceAndComesToTheFrontEachTime) {
+  panels.ShowWindow(WindowID_Mail);
+  const Node& mails = *Node::Find("UIRoot")->Children().front();
+  panels.CloseWindow(WindowID_Mail);
   panels.ShowWindow(WindowID_Friend);
-  panels.ShowWindow(WindowID_Mail);  // not initialised again
+  panels.ShowWindow(WindowID_Mail);
+  EXPECT_EQ(TakeCallLog(), "initialize;close;");  // not initialised again
+  EXPECT_EQ(Node::Find("UIRoot")->Children().back().Get(), &mails);
   panels.ShowWindow(WindowID_Mail);
   EXPECT_EQ(TakeCallLog(), "again;");
-  EXPECT_EQ(Node::Find("UIRoot")->Children().back().Get(), window.Get());  // the same node, now in front
+}
+
+TEST_F(WindowsTest, AWindowThatIsHiddenOrLostIsStillOpen) {
+  panels.ShowWindow(WindowID_Mail);
+  const Weak<Node> window = Node::Find("UIRoot")->Children().front().Get();
   EXPECT_TRUE(panels.IsWindhwoShowing(WindowID_Mail));
   window->SetActive(false);
   EXPECT_FALSE(panels.IsWindhwoShowing(WindowID_Mail));
   EXPECT_TRUE(panels.IsWindowOpened(WindowID_Mail));
 
   window->Destroy();  // by mistake: only the window manager should do this
+  TakeCallLog();
   panels.CloseWindow(WindowID_Mail);
   panels.ShowWindow(WindowID_Mail);
   EXPECT_THAT(hand.ReadScreen(), Contains(deleteButton));
@@ -165,16 +134,15 @@ TEST_F(WindowsTest, AWindowIsOpenedPressedAndClosed) {
 }
 
 TEST_F(WindowsTest, AWindowThatClosesBeforeItOpensStaysClosed) {
-  panels.ShowWindow(WindowID_FriendHint);  // Shy_Panel closes itself in OnInitialize(), so OnOpen() isn't called
+  struct ClosingPanel : CPanelBase {
+    void OnInitialize() override { App_Panel::Instance().CloseWindow(WindowID_FriendHint); }
+    void OnOpen() override { callLog += "open;"; }
+    void OnClose() override { callLog += "close;"; }
+  };
+  windows.Add<ClosingPanel>("FriendHint_Control", "Friend/Hint_Panel");
+  panels.ShowWindow(WindowID_FriendHint);
   EXPECT_EQ(TakeCallLog(), "close;");
-}
-
-TEST_F(WindowsTest, AWindowThatFailsLeavesTheOthersAlone) {
-  panels.ShowWindow(WindowID_FriendVisit);
-  panels.ShowWindow(WindowID_Mail);
-  panels.ShowWindow(WindowID_Battle);  // closes the other two
-  EXPECT_FALSE(panels.IsWindowOpened(WindowID_FriendVisit) || panels.IsWindowOpened(WindowID_Mail));
-  EXPECT_THAT(TakeFailures(), ElementsAre("FriendVisit_Control: cannot open", "FriendVisit_Control: cannot close"));
+  EXPECT_FALSE(panels.IsWindowOpened(WindowID_FriendHint));
 }
 
 TEST_F(WindowsTest, ANotificationReachesTheWindowsThatWereOpenWhenItWasSent) {
@@ -196,7 +164,25 @@ TEST_F(WindowsTest, ANotificationReachesTheWindowsThatWereOpenWhenItWasSent) {
   EXPECT_EQ(TakeCallLog(), "mail DelMail;mail PUB_NOTIFICATION;");
 }
 
-TEST_F(WindowsTest, FillsAWindowOnceAFrameHoweverManyNotificationsCome) {
+namespace {
+
+// Shows how often it was filled.
+struct Filled_Panel : CPanelBase {
+  Child<Text> times{this, "times"};
+  static inline int fillCount = 0;
+  void OnFill() override { times->text = std::to_string(++fillCount); }
+};
+
+struct FillTest : WindowsTest {
+  FillTest() {
+    windows.Add<Filled_Panel>("TopUp_Control", "Shop/TopUp_Panel", {N::Mail::ReadMail});
+    Filled_Panel::fillCount = 0;
+  }
+};
+
+}  // namespace
+
+TEST_F(FillTest, FillsAWindowOnceAFrameHoweverManyNotificationsCome) {
   const auto readAfterFrame = [&] {  // the number of times that the window was filled
     RunFrame(0.02);
     return hand.ReadScreen();
@@ -224,7 +210,7 @@ TEST_F(WindowsTest, FillsAWindowOnceAFrameHoweverManyNotificationsCome) {
 }
 
 // Templates may have fields that are always as large as their text.
-TEST_F(WindowsTest, AFieldThatFitsItsTextAlsoFitsTheNextText) {
+TEST_F(FillTest, AFieldThatFitsItsTextAlsoFitsTheNextText) {
   Assets::FindTemplate("Prefab/UI/Shop/TopUp_Panel")->Child("offset/times").Add<ContentSizeFitter>();
   std::vector<float> widths;
   for (const int count : {1, 1000, 7}) {
@@ -240,6 +226,11 @@ TEST_F(WindowsTest, AFieldThatFitsItsTextAlsoFitsTheNextText) {
 }
 
 TEST_F(WindowsTest, AWindowReceivesEventsOfTheBattleOnlyWhileItIsOpen) {
+  struct ListeningPanel : CPanelBase {
+    void OnInitialize() override { GetNode().Add<BattleListener>().Subscribe(this, &ListeningPanel::OnTip); }
+    void OnTip(const LMEvent_FloatTip& tip) { callLog += tip.TipContent + ";"; }
+  };
+  windows.Add<ListeningPanel>("StageTitle_Control", "Battle/StageTitle_Panel");
   const auto core = Make<ObjLogicNode>();
   core->AttachNode(X2MBridge::InitStaticInstance());
   const auto post = [&](const char* tip) {
@@ -261,8 +252,8 @@ TEST_F(WindowsTest, AWindowReceivesEventsOfTheBattleOnlyWhileItIsOpen) {
 TEST_F(WindowsTest, ABattleAndTheTownCloseEachOthersWindows) {
   panels.ShowWindow(WindowID_Friend);  // closes the window of mails when it closes
   panels.ShowWindow(WindowID_Mail);
-  for (const PanelType reward : {WindowID_NpcAwardPanel, WindowID_NpcKnowPanel}) panels.ShowWindow(reward);
-  ShowQuestion("continue?");
+  for (const PanelType reward : rewardsOfPeople) panels.ShowWindow(reward);  // two of them wait for the first
+  panels.ShowCommonPopPanel("", "continue?", {});
   panels.ShowWindow(WindowID_Battle);
   panels.ShowWindow(WindowID_Pause);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("continue?", cancel, ok, "pause", "battle"));
@@ -272,23 +263,30 @@ TEST_F(WindowsTest, ABattleAndTheTownCloseEachOthersWindows) {
 }
 
 TEST_F(WindowsTest, RewardsOfPeopleOpenOneAfterTheOther) {
-  panels.ShowWindow(WindowID_NpcAwardPanel);
-  panels.ShowWindow(WindowID_NpcKnowPanel);
+  for (const PanelType reward : rewardsOfPeople) panels.ShowWindow(reward);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("award"));
   panels.CloseWindow(WindowID_NpcKnowPanel);  // no effect: it still waits
   panels.CloseWindow(WindowID_NpcAwardPanel);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("acquaintance"));
+  panels.CloseWindow(WindowID_NpcKnowPanel);
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("favour"));
 }
 
 TEST_F(WindowsTest, AWindowThatFailsKeepsNoOtherFromOpeningOrClosing) {
-  Mail_Panel::isBroken = true;
+  struct FailingPanel : CPanelBase {
+    Child<Button> back{this, "back", "back"};  // stays, so that the player can leave the window
+    void OnOpen() override { throw Failure("cannot open"); }
+    void OnClose() override { throw Failure("cannot close"); }
+  };
+  windows.Add<FailingPanel>("FriendVisit_Control", "Friend/Visit_Panel");
+  panels.ShowWindow(WindowID_FriendVisit);
   panels.ShowWindow(WindowID_Mail);
   panels.ShowWindow(WindowID_NpcAwardPanel);
-  EXPECT_THAT(hand.ReadScreen(), ElementsAre("award", deleteButton, noMails));
-  panels.ShowWindow(WindowID_Battle);
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("award", deleteButton, noMails, "back"));
+  panels.ShowWindow(WindowID_Battle);  // closes the windows of the town
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("battle"));
-  EXPECT_THAT(TakeFailures(), ElementsAre("Mail_Control: broken", "Mail_Control: broken"));
-  Mail_Panel::isBroken = false;
+  EXPECT_FALSE(panels.IsWindowOpened(WindowID_FriendVisit) || panels.IsWindowOpened(WindowID_Mail));
+  EXPECT_THAT(TakeFailures(), ElementsAre("FriendVisit_Control: cannot open", "FriendVisit_Control: cannot close"));
 }
 
 TEST_F(WindowsTest, DestroysAWindowThatStaysClosed) {

@@ -149,7 +149,7 @@ TEST_F(BulletViewsTest, ViewsGetTheLengthAndThicknessOfTheirBeam) {
     view.SetSize(thickness, length);
     return view;
   };
-  // Each beam gets twice the length of its mesh: 3.1, 1.6, 11 and 1.5.
+  // Each beam is twice as long as its mesh: 3.1, 1.6, 11 and 1.5 m. So the mesh gets a scale of 2.
   const auto& plain = addBeam(laser, 2, 6.2f);
   const Node& root = plain.GetNode().Child("JiguangRoot");
   EXPECT_FLOAT_EQ(root.local.position.z, -6.2f / 2);  // the middle of the beam, which ends at its view
@@ -188,10 +188,10 @@ TEST_F(BulletViewsTest, BeamsGetThinnerBeforeTheyDisappearUnlessTheyAreHidden) {
   EXPECT_EQ(FindView(*beam), view.Get());
   EXPECT_LT(MeshScale(*view).y, thinPulse - 1);
   for (int i = 0; i < 10; ++i) RunFrame(0.02);
-  EXPECT_FALSE(FindView(*beam) || view->GetNode().IsActive());
-  EXPECT_EQ(MeshScale(*view), (Vector3{1, 1, 1}));  // as in the template, for the next beam
+  EXPECT_FALSE(FindView(*beam) || view->GetNode().IsActive());  // is in its pool
+  EXPECT_EQ(MeshScale(*view), (Vector3{1, 1, 1}));              // as in the template, for the next beam
 
-  FindView(*hidden)->SetActive(false);
+  FindView(*hidden)->SetActive(false);  // gets no frames in which it could get thinner
   FindView(*hidden)->UnbindView();
   EXPECT_FALSE(FindView(*hidden));
 }
@@ -201,7 +201,7 @@ TEST_F(BulletViewsTest, BeamsGetThinnerBeforeTheyDisappearUnlessTheyAreHidden) {
 TEST_F(BulletViewsTest, ViewsGlideToTheirAreaWhenItMoves) {
   const auto area = AddArea("Effect/Prefab/4000001", 4000001);
   const auto& view = FindOnly<EffectView>();
-  const auto moveArea = [&](FP x) {
+  const auto moveArea = [&](FP x) {  // returns where the view is after one frame
     constexpr FP speed = 5;
     MoveEntity(*area, {x, 0, 0}, speed);
     RunFrame(0.01);
@@ -260,6 +260,7 @@ TEST_F(BulletViewsTest, ViewsAreNotShownWhenTheirEffectEndsBeforeTheTemplateIsLo
   }
 }
 
+// A warning on the floor shows where a monster will strike. Its files have "pev" in their names.
 TEST_F(BulletViewsTest, WarningsOpenAndCloseAndPulseWhenTheLogicAsksForIt) {
   constexpr int noTableRow = 0;
   const auto warning = AddArea("Effect/Prefab/Monster/Pev/Line_Pev", noTableRow);
