@@ -45,7 +45,7 @@ namespace {
 struct HudTest : UiTest {
   HudTest() {
     LoadSampleGame();
-    Windows windows;  // has no state: the classes are registered globally
+    Windows windows;  // registers the classes that are added to it
     RegisterHudWindows(windows);
     RegisterRunWindows(windows);
   }
@@ -68,11 +68,13 @@ TEST_F(HudTest, ShowsTheGoldTheWeaponAndWhatAnAttackCosts) {
   const WeaponViewData noWeapon;
   CUIFrame::SendNotification(Notifications::BATTLE_WEAPON_TYPE_SET, noWeapon);
   EXPECT_FALSE(weapon.ImgIcon->IsEnabled());
+
   panels.CloseWindow(PanelType::WindowID_Battle);
   panels.ShowWindow(PanelType::WindowID_Battle);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("130")));  // the next run begins without gold
 }
 
+// Only one press is sent to the logic in each rendered frame.
 TEST_F(HudTest, KeepsEachPressUntilTheGameReadsIt) {
   SkillBtns& row = Node::Create("row", &screen).Add<SkillBtns>();
   RunFrame(0.02);
@@ -93,6 +95,7 @@ TEST_F(HudTest, KeepsEachPressUntilTheGameReadsIt) {
   EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Attack);  // also after the finger was lifted
 }
 
+// The icon empties while the skill runs, and fills in its cooldown ("CD").
 TEST_F(HudTest, TheIconOfASkillFillsWhileTheSkillCoolsDown) {
   SkillBtns& row = Node::Create("row", &screen).Add<SkillBtns>();
   RunFrame(0.02);
@@ -176,7 +179,7 @@ TEST_F(HudTest, TheMapShowsAllRoomsOfARing) {
   map.SetRoomShow("west", {"start", "west"});
   EXPECT_THAT(visibleRooms(), UnorderedElementsAre("start", "south", "west", "far", "corner"));
   EXPECT_TRUE(map.GetNode().Child("Panel_Base/west/Img_e").IsActive());  // the corridor to the east
-  RunFrame(0.02);
+
   // The map has room for 4 x 4 rooms, 50 units apart. This level has 3 x 2 of them, and is in the middle.
   EXPECT_EQ(map.GetNode().Child("Panel_Base/start").local.position, (Vector3{50, 25, 0}));
 }
@@ -208,10 +211,9 @@ TEST_F(HudTest, RanksATeamByItsDamage) {
   panels.ShowWindow(PanelType::WindowID_DPS);
   DPS_Moudle& ranking = DPS_Moudle::GetModule();
   auto& members = ranking.GetModuleData().members;
-  constexpr int ranger = 1001, guardian = 1101;
-  members = {{.UID = 1, .hero = ranger, .name = "one"},
-             {.UID = 2, .hero = guardian, .name = "two"},
-             {.UID = 3, .hero = ranger, .name = "three"}};
+  members = {{.UID = 1, .hero = heroes::ranger, .name = "one"},
+             {.UID = 2, .hero = heroes::warden, .name = "two"},
+             {.UID = 3, .hero = heroes::ranger, .name = "three"}};
   const auto bestAfterHit = [&](int64_t uid, int damage) {
     ranking.OnHit(uid, damage);
     return members[0].name;
@@ -250,8 +252,8 @@ TEST(EventEffect, NeedsAKindAndItsArgument) {
   EXPECT_NO_THROW(EventEffectData{"0"});  // a choice without an effect
 }
 
-// The same window also shows the town's animals, each with a picture of its own. The tour of
-// Tumeimei, the traveller, decides which one it is.
+// The same window also shows the town's animals, each with a picture of its own. The tour of Tumeimei, the traveller,
+// decides which one it is.
 TEST_F(HudTest, ShowsTheDemonInThePictureOfTheTemplate) {
   constexpr int animalEvent = 1;
   const auto picture = Make<Sprite>();

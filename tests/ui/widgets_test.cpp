@@ -57,7 +57,7 @@ TEST_F(WidgetsTest, ACountdownGoesOnWhileItIsHidden) {
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("3"));
   RunSeconds(3, 0.1);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("0"));
-  start();  // the same end isn't reported twice,
+  start();  // as when its window is filled again: the same end isn't reported twice,
   RunSeconds(1, 0.1);
   EXPECT_EQ(endCalls, 1);
   left.Stop();
@@ -93,6 +93,7 @@ TEST_F(WidgetsTest, HidesForbiddenWordsInTheOrderOfTheList) {
   Assets::SetRoot(root);
 }
 
+// Windows open a RaycastImage over their buttons when they ask the player something.
 TEST_F(WidgetsTest, UnderAnOpenConfirmationNothingCanBePressed) {
   struct Panel : Component {
     Child<RaycastImage> confirm{this, "confirm"};
@@ -100,7 +101,7 @@ TEST_F(WidgetsTest, UnderAnOpenConfirmationNothingCanBePressed) {
   };
   Panel& panel = Node::Create("panel", &screen).Add<Panel>();
   int deletions = 0;
-  panel.remove->onClick = [&] { panel.confirm->GetNode().SetActive(true); };
+  panel.remove->onClick = [&] { panel.confirm->GetNode().SetActive(true); };  // "are you sure?"
   panel.yes->onClick = [&] {
     ++deletions;
     panel.confirm->GetNode().SetActive(false);
@@ -153,6 +154,7 @@ TEST(RandomNickNameMgr, TheLastLetterDecidesTheCaseOfTheNext) {
   }
 }
 
+// A window for testers.
 TEST_F(WidgetsTest, TheExceptionWindowSavesAllCallStacks) {
   Log_Module& failures = Log_Module::GetModule();
   failures.ApplicationOnLogMessageReceived("", "at Town", Log_Module::LogType::Exception);
@@ -266,10 +268,10 @@ TEST_F(WidgetsTest, ABackgroundReachesUnderTheNotch) {
   Node &window = Node::Create("window", &screen), &back = Node::Create("back", &window);
   Rectangle &inner = window.Add<Rectangle>(), &outer = back.Add<Rectangle>();
   for (Rectangle* const place : {&inner, &outer}) TransformExtension::AnchorToCorners(*place);
-  SpecialScreenAdapter::initScreenConfig();
+  SpecialScreenAdapter::initScreenConfig();  // loads the notches of all known types of screens
   window.Add<SafeAreaRootAdapter>();
   back.Add<ScreenBgScaler>();
-  constexpr float notch = 61;                 // units on each side
+  constexpr float notch = 61;                 // of this type of screen, on each side. In units of the layout
   constexpr float byWidth = 0, byHeight = 1;  // what the size of windows depends on
   const float screenWidth = screen.Require<Rectangle>().Size().x;
   EXPECT_EQ(inner.Size().x, screenWidth);
@@ -288,7 +290,7 @@ TEST_F(WidgetsTest, TheFirstWindowAlsoLeavesTheNotchFree) {
     void ProcessSpecialScreen(SpecialScreenType, SafeArea area) override { left = area.left; }
     int left = 0;
   };
-  constexpr int notch = 5;
+  constexpr int notch = 5;  // for this test, the normal screen gets one, too
   SpecialScreenAdapter::initConfig(SpecialScreenAdapter::Normal, notch, notch);
   // As at the start of the client. The device then tells the type, and here it is Normal.
   SpecialScreenAdapter::SetScreenType(SpecialScreenAdapter::Unknow);
@@ -337,13 +339,17 @@ TEST_F(WidgetsTest, AListHasTheColumnsOfItsWindowOrElseOfItsTemplate) {
   }
 }
 
-TEST_F(WidgetsTest, ABarCountsUp) {
+TEST_F(WidgetsTest, ABarShowsItsCountAndTheHighestOne) {
   ProgressLabelEvent& bar = Node::Create("bar", &screen).Add<ProgressLabelEvent>();
   bar.SetCurrent(15);
   EXPECT_EQ(bar.Value(), 1);  // full
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("15/10"));
-  bar.SetMax(0);  // is ignored: the highest count stays 10
-  bar.SetCurrent(0);
+  bar.SetMax(0);  // is ignored
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("15/10"));
+}
+
+TEST_F(WidgetsTest, ABarCountsUp) {
+  ProgressLabelEvent& bar = Node::Create("bar", &screen).Add<ProgressLabelEvent>();
   std::string counts;  // all that were reported, without repetitions
   bar.OnValueChanged = [&](int current, int) {
     if (const std::string count = std::to_string(current); !counts.ends_with(count)) counts += count;
@@ -358,7 +364,7 @@ TEST_F(WidgetsTest, ABarCountsUp) {
   EXPECT_NE(counts, "");
   RunSeconds(0.1);
   EXPECT_THAT(counts, testing::EndsWith("12345"));
-  EXPECT_EQ(bar.Value(), 0.5f);
+  EXPECT_EQ(bar.Value(), 0.5f);  // 5 of 10
   RunSeconds(1);
   EXPECT_EQ(sizeOfText, (Vector3{1, 1, 1}));
   bar.PlayCount(100, 10);
@@ -419,6 +425,10 @@ TEST(CustomCurve, IsWrittenAsACellOfATable) {
   // Each key has a time, a value, and the tangents before and after it.
   curve->curve.keys = {{0, 0, 0, 1.236f}, {1, 0.5f, -2, 0}};
   EXPECT_EQ(curve->ToCell(), "0;0;0;1.24|1;0.5;-2;0");
+}
+
+TEST(CustomCurve, GoesFromKeyToKey) {
+  const auto curve = Make<CustomCurve>();
   curve->curve.keys = {{0, 0}, {2, 1}};
   EXPECT_EQ(curve->curve.At(1), 0.5f);
   EXPECT_EQ(curve->curve.At(3), 1);  // after the last key, its value stays

@@ -53,10 +53,13 @@ constexpr const char* notEnoughGoldText = "金币数量不足！";
 struct ObjectsTest : ViewTest, Bridges {
   ObjectsTest() {
     Node::Create("PanelTop").Add<Rectangle>();
-    Windows windows;
+    Windows windows;  // registers the classes that are added to it
     RegisterCommonWindows(windows);
   }
-  ~ObjectsTest() override { App_Panel::DestroyUI(); }
+  ~ObjectsTest() override {
+    App_Panel::DestroyUI();
+    views.ThemeID = 1;
+  }
   template <class Event>
   void PostToViews(Event event) {
     X2MBridge::Post(std::move(event));
@@ -189,7 +192,8 @@ TEST_F(ObjectsTest, WallsHaveABlockForEachUnitOfTheirLength) {
             blocks(*alongZ).back()->Require<MeshRenderer>().sharedMaterial);
 }
 
-TEST_F(ObjectsTest, BoxesAndTilesGetThePicturesOfTheMapsTheme) {
+// The pictures of a theme are in a folder with its number.
+TEST_F(ObjectsTest, BoxesGetThePicturesOfTheMapsTheme) {
   views.ThemeID = 3;
   const auto textureOf = [&](int id) {
     const auto entity = AddEntity(ETypeEntity::Goods, id);
@@ -200,7 +204,10 @@ TEST_F(ObjectsTest, BoxesAndTilesGetThePicturesOfTheMapsTheme) {
   EXPECT_EQ(textureOf(plainBox), "Images/Map0101/Theme/3/10300");  // which several boxes share
   EXPECT_EQ(textureOf(obstacle), "Images/Map0101/Theme/3/10207");
   EXPECT_EQ(textureOf(boxOfOneTheme), "");  // stays as in its template
+}
 
+TEST_F(ObjectsTest, FloorTilesGetThePicturesOfTheMapsTheme) {
+  views.ThemeID = 3;
   constexpr int tileBetweenCells = 10101, tileOfAllThemes = 10104, tileOfTheme = 10105;
   for (const int id : {tileBetweenCells, tileOfAllThemes, tileOfTheme}) views.CreateFloorTile(id, {1, 0, 0});
   std::vector<std::string> floor;
@@ -259,6 +266,7 @@ TEST_F(ObjectsTest, TreesTellTheOwnPlayerWhichToolHeNeeds) {
   EXPECT_THAT(TipTexts(), ElementsAre(iNeedAnAxe));
 }
 
+// The mechanisms of a theme, such as quicksand, warn the heroes before they do harm.
 TEST_F(ObjectsTest, EffectsOfMechanismsEndAfterTheirDurationInBattleTime) {
   constexpr const char *ironBlock = "JiGuan_TieKuai", *warning = "circle_Pev";  // nodes with effects
   constexpr bool active = true;
@@ -321,7 +329,7 @@ TEST_F(ObjectsTest, OnlyLabelsOfWeaponsShowValues) {
     RemoveEntity(*item);
     return values;
   };
-  // Attack, energy of an attack, chance of a critical hit, accuracy.
+  // Attack, energy of an attack, chance of a critical hit, accuracy: the cells of their rows.
   EXPECT_THAT(valuesOf(pistol), ElementsAre("12", "1", "5%", "90"));
   EXPECT_THAT(valuesOf(blade), ElementsAre("20", "0", "5%", "0"));
   EXPECT_THAT(valuesOf(bread), IsEmpty());
