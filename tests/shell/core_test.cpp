@@ -126,10 +126,10 @@ TEST_F(Cores, WakeUpWhenTheBattleServersNameIsFound) {
   const auto start = std::chrono::steady_clock::now();
   isNameFound = true;
   isNameFound.notify_all();
-  while (server.synCount == 0) server.Poll();  // until the client connects
+  while (server.synCount == 0) server.Poll();  // until the client begins to connect
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(500));
   thread.Stop();
-  GameUdpClient::RudpDestroy();
+  GameUdpClient::RudpDestroy();  // the connection outlives the core
   NLogicCore::MakeBattleNode = nullptr;
   SocketConnection::Resolve = ResolveHost;
 }

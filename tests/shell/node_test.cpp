@@ -41,9 +41,9 @@ class Listener : public Object, public IGEventListener {
 };
 
 // Logs "+a" when it is attached, "-a" when it is detached, and "a" for each update.
-class Node : public ObjLogicNode {
+class LoggingNode : public ObjLogicNode {
  public:
-  explicit Node(std::string name, int priority = 0) : name(std::move(name)) { LogicNodePriority = priority; }
+  explicit LoggingNode(std::string name, int priority = 0) : name(std::move(name)) { LogicNodePriority = priority; }
   void OnAttached(IGLogicNode&) override { callLog.push_back("+" + name); }
   void OnPreDetach(IGLogicNode&) override { callLog.push_back("-" + name); }
   void OnLogicNodeUpdate(FP delta) override {
@@ -176,8 +176,8 @@ TEST_F(Tree, GoesOnIfListenersFailOrLeaveDuringADispatch) {
 }
 
 TEST_F(Tree, SortsSubNodesAndDetachesThemFromTheBottom) {
-  const auto a = Make<Node>("a"), b = Make<Node>("b", 500), c = Make<Node>("c"), d = Make<Node>("d", 999),
-             e = Make<Node>("e");
+  const auto a = Make<LoggingNode>("a"), b = Make<LoggingNode>("b", 500), c = Make<LoggingNode>("c"),
+             d = Make<LoggingNode>("d", 999), e = Make<LoggingNode>("e");
   for (const auto& child : {a, b, c, d}) EXPECT_TRUE(node->AttachNode(child));
   b->AttachNode(e);
   EXPECT_FALSE(node->AttachNode(a));
@@ -194,7 +194,7 @@ TEST_F(Tree, SortsSubNodesAndDetachesThemFromTheBottom) {
 }
 
 TEST_F(Tree, ChangesItsNodesOnlyInTheLoopAfterADispatch) {
-  const auto old = Make<Node>("old"), fresh = Make<Node>("fresh"), later = Make<Node>("later");
+  const auto old = Make<LoggingNode>("old"), fresh = Make<LoggingNode>("fresh"), later = Make<LoggingNode>("later");
   const auto listener = Make<Listener>("event ");
   root->AttachNode(old);
   node->AttachListener(key, listener.Get());
@@ -228,7 +228,7 @@ TEST_F(Tree, ChangesItsNodesOnlyInTheLoopAfterADispatch) {
 TEST_F(Tree, KeepsChangesThatHooksRequest) {
   struct Opener : ObjLogicNode {
     void OnAttached(IGLogicNode& parent) override { parent.AttachNode(next); }
-    Ref<ObjLogicNode> next = Make<Node>("next");
+    Ref<ObjLogicNode> next = Make<LoggingNode>("next");
   };
   const auto listener = Make<Listener>("");
   node->AttachListener(key, listener.Get());
@@ -252,7 +252,7 @@ TEST_F(Tree, DetachesANodeOnceIfItAlsoDetachesItself) {
   };
   const auto leaver = Make<Leaver>();
   root->AttachNode(leaver);
-  root->AttachNode(Make<Node>("other"));
+  root->AttachNode(Make<LoggingNode>("other"));
   root->DetachAllSubNodes();
   EXPECT_EQ(leaver->left, 1);
   EXPECT_THAT(TakeCallLog(), ElementsAre("+other", "-other"));
@@ -270,7 +270,7 @@ TEST_F(Tree, CanBeTakenApartWhileChangesAreApplied) {
   root->DetachNode(node.Get());
   root = Make<Scene>();
   root->AttachNode(node);
-  root->AttachNode(Make<Node>("other"));
+  root->AttachNode(Make<LoggingNode>("other"));
 
   // A node that is attached during a dispatch is such a queued change. The next loop applies it.
   const auto listener = Make<Listener>("");
@@ -290,7 +290,7 @@ TEST_F(Tree, GoesOnWithTheOtherNodesIfOneFails) {
     void OnDetached(IGLogicNode&) override { throw Failure("detached"); }
   };
   const auto failing = Make<Failing>();
-  const auto other = Make<Node>("other");
+  const auto other = Make<LoggingNode>("other");
   root->AttachNode(failing);
   root->AttachNode(other);
   TakeCallLog();

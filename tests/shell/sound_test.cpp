@@ -97,7 +97,7 @@ TEST_F(SoundTest, LogsWhatIsMissingAndKeepsTheVoiceFree) {
   EXPECT_THAT(PlayingClips(), ElementsAre("Music/Town", "Sound/Step", "Sound/Door"));
 }
 
-TEST_F(SoundTest, StaysSilentWhenStoppedOrMute) {
+TEST_F(SoundTest, PlaysNoSoundThatWasStoppedBeforeItWasLoaded) {
   sounds.MPlaySound(step);
   sounds.MPlaySound(townMusic);
   sounds.StopSound(SoundType::Sound);  // while the clip is still loading
@@ -108,7 +108,14 @@ TEST_F(SoundTest, StaysSilentWhenStoppedOrMute) {
   sounds.MPlaySound(door);  // on the same voice, while the clip of the step is still loading
   RunFrame(0.1);
   EXPECT_THAT(PlayingClips(), ElementsAre("Music/Town", "Sound/Door", ""));
-  sounds.StopSound(SoundType::Sound);
+  sounds.StopAllSound();
+  EXPECT_THAT(PlayingClips(), ElementsAre("", "", ""));
+}
+
+// Music plays on silently while it is mute. Everything that is requested meanwhile is ignored.
+TEST_F(SoundTest, PlaysNothingNewWhileMute) {
+  sounds.MPlaySound(townMusic);
+  RunFrame(0.1);
   sounds.SetMute(true);
   sounds.MPlaySound(step);
   RunFrame(0.1);
@@ -116,17 +123,15 @@ TEST_F(SoundTest, StaysSilentWhenStoppedOrMute) {
   EXPECT_TRUE(VoiceSource(Music).mute);
   sounds.SetMute(SoundType::Sound, false);
   sounds.MPlaySound(step);
-  sounds.MPlaySound(battleMusic);  // is ignored, since the music is still mute
+  sounds.MPlaySound(battleMusic);  // the music is still mute
   RunFrame(0.1);
   EXPECT_THAT(PlayingClips(), ElementsAre("Music/Town", "Sound/Step", ""));
-  sounds.StopAllSound();
-  EXPECT_THAT(PlayingClips(), ElementsAre("", "", ""));
 }
 
 TEST_F(SoundTest, FadesMusicInToItsOwnVolumeAfterEachPause) {
   constexpr float townVolume = 0.6f, battleVolume = 0.4f;  // in the table
   sounds.MPlaySound(townMusic);
-  RunSeconds(1.9);  // the first 2 s are silent, while the new scene appears
+  RunSeconds(1.9);  // the first 2 s of new music are silent
   EXPECT_EQ(VoiceSource(Music).volume, 0);
   RunSeconds(2);  // half of the 4 s until the full volume
   EXPECT_NEAR(VoiceSource(Music).volume, townVolume / 2, 0.1);
