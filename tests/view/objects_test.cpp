@@ -156,6 +156,17 @@ TEST_F(ObjectsTest, LabelsChangeTheirWidthWithEachText) {
   }
 }
 
+TEST_F(ObjectsTest, TheBackgroundOfALabelFitsItsText) {
+  const Node& label = Assets::FindTemplate("Prefab/Map/Goods/Event_Name")->Clone(views.UIRoot_Common());
+  const auto widthWith = [&](const char* text) {
+    label.Require<ObjectNameLabel>().Init(text, *FindView(*DropItem(bread)));
+    return label.Child("Image_BG").Require<Rectangle>().Size().x;
+  };
+  const float shortWidth = widthWith("tree");
+  EXPECT_GT(widthWith("a very old tree"), shortWidth);
+  EXPECT_EQ(widthWith("tree"), shortWidth);
+}
+
 // Here the template has no ContentSizeFitter, and the label sets its own width.
 TEST_F(ObjectsTest, ALabelKeepsItsLeftEdgeWhenItsWidthChanges) {
   Node& original = *Assets::FindTemplate("Prefab/UI/NPC/Event_NPC_Tips");
