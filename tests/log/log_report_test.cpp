@@ -1,10 +1,11 @@
 #include "core/log/log_report_mgr.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <fstream>
 
 #include "core/config/frame_game_config.h"
+#include "core/files/file_util.h"
 #include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
 #include "platform/clock.h"
@@ -13,49 +14,85 @@
 #include "support/test_server.h"
 #include "support/wait_for.h"
 
-struct LogReportTest : EngineTest {
-  struct Root : Component {};
-  LogReportTest() { ResourceMgr::root = &Node::Create("root").Add<Root>(); }
-};
+using testing::HasSubstr;
 
+namespace {
+
+// The machine's clock, but the device is in China: 8 hours ahead of UTC, whatever time zone the machine has.
 struct ChineseClock : Clock {
   int64_t UtcOffsetTicks(int64_t) const override { return 8 * 3600 * DateTime::ticksPerSecond; }
 };
 
-TEST_F(LogReportTest, UploadsAnArchiveAndLogsOnInTheSameFile) {
-  const ChineseClock local;
-  Clock::Set(&local);
-  Diagnostic::SetLogPath(Folders::persistent + "/log_report/");
-  Diagnostic::Error("first");
-  const std::string current = Diagnostic::CurrentFilePath();
-  const TestServer server;
-  auto request = ServeOnce(server, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok", "--\r\n");
-  FrameGameConfig::uploadLogAddress =
-      "http://127.0.0.1:" + std::to_string(server.port) + "/html/upload_file.php?type=2";
-  constexpr int version = 7;
-  int sentVersion = 0;
-  LogReportMgr::instance().ReportLogFileToServer(version, "1001", "abc", [&](int sent) { sentVersion = sent; });
-  WaitFor([&] { return sentVersion != 0; }, [&] { RunFrame(0.016); });
-  EXPECT_EQ(sentVersion, version);
-  Diagnostic::Error("second");
-  EXPECT_EQ(Diagnostic::CurrentFilePath(), current);
+// A client that has logged "first", and a web server that takes one upload.
+class LogReportTest : public EngineTest {
+ protected:
+  struct Root : Component {};
+  LogReportTest() {
+    Clock::Set(&local);
+    ResourceMgr::root = &Node::Create("root").Add<Root>();  // the upload runs as a routine of this component
+    Diagnostic::SetLogPath(Folders::persistent + "/log_report/");
+    Diagnostic::Error("first");
+    FrameGameConfig::uploadLogAddress =
+        "http://127.0.0.1:" + std::to_string(server.port) + "/html/upload_file.php?type=2";
+  }
+  ~LogReportTest() override {
+    FrameGameConfig::uploadLogAddress.clear();
+    Clock::Set(&clock);
+  }
 
-  const std::string sent = request.get();
-  EXPECT_NE(sent.find("_tulk_error_1001_abc.zip\""), std::string::npos);
-  const std::size_t begin = sent.find("PK\x03\x04"), end = sent.rfind("\r\n--");  // of the archive
-  ASSERT_NE(begin, std::string::npos);
+  // Sends the log to the server, and returns the whole request.
+  std::string Upload() {
+    auto request = ServeOnce(server, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok", "--\r\n");
+    constexpr int reportNumber = 7;  // the server has asked for the log under this number
+    int sentNumber = 0;              // is only set if the upload succeeds
+    LogReportMgr::instance().ReportLogFileToServer(reportNumber, "1001", "abc", [&](int sent) { sentNumber = sent; });
+    EXPECT_TRUE(WaitFor([&] { return sentNumber != 0; }, [&] { RunFrame(0), SleepBriefly(); }));
+    EXPECT_EQ(sentNumber, reportNumber);
+    return request.get();
+  }
+  static std::string ArchiveIn(const std::string& request) {
+    const std::size_t begin = request.find("PK\x03\x04"), end = request.rfind("\r\n--");
+    return begin < end ? request.substr(begin, end - begin) : "";
+  }
+
+  const ChineseClock local;
+  const TestServer server;
+};
+
+}  // namespace
+
+TEST_F(LogReportTest, UploadsTheLogAsAnArchiveWithTheNamesOfTheGameAndThePlayer) {
+  const std::string request = Upload();
+  EXPECT_THAT(request, HasSubstr("_tulk_error_1001_abc.zip\""));  // the game, the account, and its second id
   const std::string path = Folders::persistent + "/log_report.zip";
-  std::ofstream(path, std::ios::binary) << sent.substr(begin, end - begin);
+  std::ofstream(path, std::ios::binary) << ArchiveIn(request);
   const ZipReader archive(path);
   ASSERT_EQ(archive.Entries().size(), 1u);
-  EXPECT_TRUE(current.ends_with(archive.Entries()[0].name)) << archive.Entries()[0].name;
+  EXPECT_TRUE(Diagnostic::CurrentFilePath().ends_with(archive.Entries()[0].name)) << archive.Entries()[0].name;
   std::string text;
   archive.Read(0, [&](std::string_view block) { text += block; });
-  EXPECT_NE(text.find("first"), std::string::npos);
-  // Byte 11 of the archive has the hour of the file's date in its upper five bits.
-  const int hourOfDate = uint8_t(sent[begin + 11]) >> 3;
-  const int hourInName = std::stoi(archive.Entries()[0].name.substr(11, 2));  // of "2026_05_01/09_07_00"
-  EXPECT_LE((hourOfDate - hourInName + 24) % 24, 1) << "the date and the name of a file are both in local time";
-  Clock::Set(nullptr);
-  FrameGameConfig::uploadLogAddress.clear();
+  EXPECT_THAT(text, HasSubstr("first"));
+}
+
+TEST_F(LogReportTest, LogsOnInTheSameFileAfterAnUpload) {
+  const std::string current = Diagnostic::CurrentFilePath();
+  Upload();
+  Diagnostic::Error("second");
+  EXPECT_EQ(Diagnostic::CurrentFilePath(), current);
+  EXPECT_THAT(FileUtils::getDataFromFile(current).value_or(""),
+              testing::AllOf(HasSubstr("first"), HasSubstr("second")));
+}
+
+// So the player's report of when something went wrong leads to the right file.
+TEST_F(LogReportTest, NamesAndDatesTheFileInLocalTime) {
+  using namespace std::chrono;
+  const auto hoursSince1970 = duration_cast<hours>(system_clock::now().time_since_epoch()).count();
+  const int hourInChina = int((hoursSince1970 + 8) % 24);
+  const int hourInName = std::stoi(Diagnostic::CurrentFilePath().substr(Diagnostic::CurrentFilePath().size() - 8, 2));
+  const std::string archive = ArchiveIn(Upload());
+  ASSERT_GT(archive.size(), 11u);
+  const int hourOfDate = uint8_t(archive[11]) >> 3;  // the upper five bits of byte 11
+  for (const int hour : {hourInName, hourOfDate}) {
+    EXPECT_LE((hour - hourInChina + 25) % 24, 2) << "up to an hour off, since one may begin during the test";
+  }
 }
