@@ -8,6 +8,7 @@
 #include "proto/enums.h"
 #include "proto/envelope.h"
 #include "proto/frame_sync.h"
+#include "proto/friend.h"
 #include "proto/messages.h"
 #include "proto/role.h"
 #include "proto/zone.h"
@@ -22,6 +23,8 @@ std::string Bytes(std::string_view hex) {  // Bytes("0C 1C") has two bytes
   return bytes;
 }
 
+// The expected bytes follow the server's format, and weren't made by the client.
+//
 // Each field begins with a head, such as "10": tag 1, and the wire type 0. The types 0 to 3 are integers of 1, 2, 4 and
 // 8 bytes, 6 is a text that begins with its length, 9 a list that begins with its count, A and B are the begin and the
 // end of a record, and C is a 0 without any bytes.
@@ -31,7 +34,7 @@ TEST(Tars, EncodesARequestAsTheServerExpects) {
 
   const auto envelope = Make<TCSPackage>();
   envelope->eOpenPlatType = E_OPEN_PLAT_TYPE_TRAVIK;
-  envelope->iClientVer = 100000001;  // version 1.0.1
+  envelope->iClientVer = 100000001;
   envelope->iMsgID = int32_t(E_MSG_ID::E_MSG_ID_QUERY_ZONE_LIST);
   const std::string body = query->Encoded();
   envelope->vecMsgBody.assign(body.begin(), body.end());
@@ -91,10 +94,11 @@ TEST(Tars, ReadsBackAllFieldsAndKnowsWhichWereAbsent) {
   EXPECT_EQ(inputs[0]->PlayerInput->playerInputAction->inputDirX, -707);
   EXPECT_EQ(inputs[0]->PlayerInput->playerInputAction->touchState, 200);
   EXPECT_FALSE(inputs[0]->PlayerInput->oprateItems);
-  EXPECT_TRUE(inputs[1]->IsMiss) << "its value in a new record";
+  EXPECT_TRUE(inputs[1]->IsMiss);
   EXPECT_FALSE(inputs[1]->PlayerInput);
 }
 
+// The server tells an empty list from an absent one.
 TEST(Tars, WritesAnEmptyListOnlyIfItWasAssigned) {
   const auto request = Make<TMsgReqGetMemberInfoBatch>();
   EXPECT_EQ(request->Encoded(), "") << "an absent list";
@@ -106,7 +110,7 @@ TEST(Tars, WritesAnEmptyListOnlyIfItWasAssigned) {
   EXPECT_EQ(other->Encoded(), Bytes("09 0C")) << "an assigned list is present, whatever it was before";
 }
 
-TEST(Tars, ReadsBothFormsOfAByteListAndSkipsUnknownFields) {
+TEST(Tars, ReadsBothFormsOfAByteList) {
   const struct {
     std::string_view body;
     List<uint8_t> bytes;
@@ -117,14 +121,30 @@ TEST(Tars, ReadsBothFormsOfAByteListAndSkipsUnknownFields) {
   };
   for (const auto& [body, bytes] : cases) {
     const auto package = Make<TSCPackage>();
-    // Behind the known fields are two of a newer server: a record with tag 4, and a map with tag 5.
-    package->ReadFrom(Bytes("00 01 11 28 3D 20 01") + Bytes(body) + Bytes("4A 06 01 41 0B 58 00 01 06 01 41 0C"));
-    EXPECT_EQ(package->iMsgID, 10301);
+    package->ReadFrom(Bytes("00 01 11 28 3D 20 01") + Bytes(body));  // behind the other three fields
     EXPECT_EQ(package->vecMsgBody, bytes) << body;
     EXPECT_TRUE(package->vecMsgBody.IsPresent());
   }
 }
 
+// A newer server may send fields that this client doesn't know.
+TEST(Tars, SkipsUnknownFieldsBeforeAKnownOne) {
+  const std::string_view unknownFields[] = {
+      "30 01",                       // a number
+      "36 01 41",                    // a text
+      "3A 06 01 41 0B",              // a record with a text
+      "38 00 01 06 01 41 0C",        // a map from a text to 0
+      "39 00 02 0A 0B 0A 10 01 0B",  // a list of two records
+      "3D 00 00 02 0A 00",           // a simple list of 2 bytes
+  };
+  for (const auto unknown : unknownFields) {
+    const auto reply = Make<TMsgResGetMsg>();  // has the tags 0 to 2 and 4
+    reply->ReadFrom(Bytes(unknown) + Bytes("40 07"));
+    EXPECT_EQ(reply->uin, 7) << unknown;
+  }
+}
+
+// The texts of the failures are only for the log, but show that each case fails for its own reason.
 TEST(Tars, RefusesDamagedBytesWithoutTakingMuchMemory) {
   const struct {
     std::string bytes;
@@ -134,7 +154,7 @@ TEST(Tars, RefusesDamagedBytesWithoutTakingMuchMemory) {
       {Bytes("06 01 41"), "type mismatch."},                                     // iFlag is a text
       {Bytes("0C 1C 2C 39 02 7F FF FF FF"), "size invalid: 2147483647"},         // the count of vecMsgBody
       {Bytes("0C 1C 2C 39 00 FF"), "size invalid: -1"},                          // this count is -1
-      {Bytes("0C 1C 2C 30 01 47 FF FF FF FF"), "type mismatch."},                // vecMsgBody is a number
+      {Bytes("0C 1C 2C 30 01"), "type mismatch."},                               // vecMsgBody is a number
       {Bytes("0C 12 00"), "the data ends within a field"},                       // iMsgID has 1 byte of 4
       {Bytes("0C 1C") + std::string(200000, '\x1A'), "fields nested too deep"},  // records within records
   };
@@ -144,18 +164,20 @@ TEST(Tars, RefusesDamagedBytesWithoutTakingMuchMemory) {
       package->ReadFrom(c.bytes);
       ADD_FAILURE() << c.text;
     } catch (const Failure& failure) { EXPECT_STREQ(failure.what(), c.text); }
+    EXPECT_LT(package->vecMsgBody.capacity(), 1000u) << c.text;
   }
 }
 
-// Two bytes of a message can become a record of some hundred bytes in memory, or a text.
-TEST(Tars, RefusesAMessageOfManyEmptyRecords) {
+// Two bytes of a message can become a record of some hundred bytes in memory, or a text. So a message can't have more
+// than 100,000 of them.
+TEST(Tars, RefusesAMessageOfManyEmptyRecordsOrTexts) {
   constexpr int count = 1'000'000;  // 00 0F 42 40
   const std::string emptyRecord = Bytes("0A 0B"), emptyText = Bytes("06 00");
   std::string records = Bytes("09 02 00 0F 42 40");
   for (int i = 0; i < count; ++i) records += emptyRecord;
   const auto notification = Make<TNotifySync>();
   EXPECT_THROW(notification->ReadFrom(records), Failure);
-  EXPECT_LE(notification->OneGroupFrameData.size(), 100'001u);
+  EXPECT_LE(notification->OneGroupFrameData.size(), 100'001u);  // the last one was refused
   std::string texts = Bytes("19 02 00 0F 42 40");
   for (int i = 0; i < count; ++i) texts += emptyText;
   const auto names = Make<TMsgRspGetRecommandName>();
