@@ -1,7 +1,7 @@
 // A player who presses, drags and types at random, in the town and in battles, while the lobby server has random
 // faults. There must be no failure, and he must always be able to get back into the town. Each player has a number,
-// which is the seed of his random numbers. So he does the same in every run. To test ten players for an hour each, by
-// the game's clock:
+// which is the seed of his random numbers. So he does the same in every run. A test run has one player for a few
+// minutes. To test ten players for an hour each, by the game's clock:
 //   RESTLESS_PLAYERS=1-10 RESTLESS_MINUTES=60 build/debug/tests/test_restless
 #include <gtest/gtest.h>
 #include <malloc.h>
@@ -46,11 +46,11 @@ class RestlessPlayer {
     Console::sink = [](ConsoleLevel level, const std::string& text) {
       if (level == ConsoleLevel::Error) errors.push_back(text.substr(text.find("]: ") + 3));  // without the time
     };
-    FrameSyncMgr::pilot = [this](PlayerInput& input) {
-      pilot.UpdateStats();
+    FrameSyncMgr::pilot = [this](PlayerInput& input) {  // called before each logic frame of a battle
+      pilot.UpdateStats();                              // Play() looks at them
       if (fightsMonsters) pilot.Play(input);
     };
-    while (!IsOpen(WindowID_Login)) RunFrame();
+    for (int frame = 0; frame < 10'000 && !IsOpen(WindowID_Login); ++frame) RunFrame();
   }
   ~RestlessPlayer() {
     FrameSyncMgr::pilot = {};
@@ -67,15 +67,16 @@ class RestlessPlayer {
   }
   // Returns false if the player can't get back into the town.
   bool ReturnHome() {
-    constexpr int maxSteps = 1500;
+    constexpr int maxSteps = 1500;  // mostly, he needs fewer than 300
     EndServerFaults();
     fightsMonsters = true;
     for (int step = 0; step < maxSteps; ++step) {
-      if (IsHome()) return true;
+      if (CanWalkInTown()) return true;
       TryAction(&RestlessPlayer::TryToGoHome);
     }
     return false;
   }
+  bool HasFought() const { return hasFought; }                                  // has been in a battle
   double Minutes() const { return double(player.clock.MonotonicNs()) / 60e9; }  // since the player began
   std::string DescribeScreen() const {
     std::string description = Format("after {0}, he reads", lastAction);
@@ -120,11 +121,14 @@ class RestlessPlayer {
   void TryAction(Action action) {
     try {
       (this->*action)();
-    } catch (const Failure&) {  // there is nothing to press, or a window covers it
+    } catch (const Failure&) {
+      // There is nothing to press, or a window covers it. Failures of the client itself don't come here: it catches
+      // them in its frames and in its handlers of input, and TakeFailures() returns them.
       Input::PointerUp();
       Input::axes.clear();
       RunFrame();
     }
+    hasFought |= CGameBoot::IsBattleState();
     for (const std::string& failure : TakeFailures()) ReportFault(failure);
     for (const std::string& error : std::exchange(errors, {})) {
       if (!IsExpected(error)) ReportFault(error);
@@ -133,12 +137,14 @@ class RestlessPlayer {
   void ReportFault(const std::string& fault) {
     if (reportedFaults.insert(fault).second) ADD_FAILURE() << fault << "\nafter " << lastAction;
   }
-  // Errors that the client logs because of the server's faults, in a new player's first battle, and when a boss changes
-  // its phase.
+  // What the client logs as an error, though it works as it should.
   static bool IsExpected(const std::string& error) {
-    static constexpr std::string_view beginnings[] = {"MainThreadDecode Exception", "TBagSlot error!", "close",
-                                                      "InitWeapon error! weapons is null", "当前方法执行次数"};
-    return std::ranges::any_of(beginnings, [&](std::string_view begin) { return error.starts_with(begin); });
+    static constexpr std::string_view beginnings[] = {
+        "MainThreadDecode Exception", "TBagSlot error!",  // damaged replies
+        "InitWeapon error! weapons is null",              // a new player's first battle begins without weapons
+        "当前方法执行次数"};                              // a trace of how a boss chooses its phase
+    return error == "close" ||                            // the player has closed the bar at the side
+           std::ranges::any_of(beginnings, [&](std::string_view begin) { return error.starts_with(begin); });
   }
 
   void DoRandomAction() {
@@ -162,8 +168,10 @@ class RestlessPlayer {
       Node& button = *RandomElement(buttons);
       if (Input::IsCovered(button, {})) continue;
       SetLastAction("pressing", button);
-      if (RandomBelow(10) == 0) return RandomBelow(2) ? hand.Hold(button, RandomBelow(40)) : PressTwiceAtOnce(button);
-      return PressImpatiently(button);
+      if (RandomBelow(10) != 0) return PressImpatiently(button);
+      if (RandomBelow(2) == 0) return PressTwiceAtOnce(button);
+      const int frames = RandomBelow(40);
+      return hand.Hold(button, frames);
     }
   }
   void PressImpatiently(Node& node) {  // sometimes again, if nothing seems to happen
@@ -190,6 +198,8 @@ class RestlessPlayer {
     PressText(RandomElement(texts));
   }
   void Type() {
+    // Also numbers that are too large, a tag, placeholders of Format(), a command of the chat, and a text that is too
+    // long.
     static const std::string oddTexts[] = {"",     "0",      "-1",       "2147483647",         "99999999999999",
                                            "<b>x", "{0}{9}", "晨风",     "player_1",           "' OR 1",
                                            "\n",   "&help",  "😀😀😀😀😀😀😀😀", std::string(300, 'x')};
@@ -221,7 +231,7 @@ class RestlessPlayer {
     Input::axes = {{"Horizontal", float(RandomBelow(3) - 1)}, {"Vertical", float(RandomBelow(3) - 1)}};
     RunFrames(RandomBelow(60));
     Input::axes.clear();
-    hand.PressContextButton();
+    hand.PressContextButton();  // uses what he has reached
   }
   void UseSomething() {
     // First chooses a name, and then a view with this name. Otherwise he would mostly use walls and plots.
@@ -251,8 +261,8 @@ class RestlessPlayer {
 
   // --- the way back
 
-  // Whether he is in the town, and can walk there.
-  bool IsHome() {
+  // True if he is in the town, and walks when he tries to.
+  bool CanWalkInTown() {
     const Weak<BaseEntityView> hero(MarlGameViewMgr::Get().OwnHeroView());
     if (!CGameBoot::IsLobbyState() || CGameBoot::Instance()->IsSwitching() || !hero || !IsOpen(WindowID_Lobby))
       return false;
@@ -272,7 +282,7 @@ class RestlessPlayer {
     // random: the button that finds a name for a new player.
     static constexpr std::string_view waysOut[] = {"关闭", "返回", "确定",     "取消", "领取",     "继续", "跳过",
                                                    "放弃", "退出", "继续游戏", "稍后", "进入游戏", "随机"};
-    if (RandomBelow(2)) return DoRandomAction();
+    if (RandomBelow(2)) return DoRandomAction();  // some windows also want an answer, such as a choice or a name
     if (CGameBoot::IsBattleState() && RandomBelow(3) == 0) {
       lastAction = "going home";
       if (!IsOpen(WindowID_Pause)) hand.Press("暂停");  // pause
@@ -299,14 +309,14 @@ class RestlessPlayer {
   void CauseServerFault() {
     // Calls `fail` for some of the requests that have a reply: on average, for one in `oneIn`.
     const auto forSomeRequests = [this](int oneIn, const auto& fail) {
-      constexpr int idLimit = 20'000;
+      constexpr int idLimit = 20'000;  // above all ids of requests
       for (int id = 1; id < idLimit; ++id) {
         const bool hasReply =
             ProtobufMsgID::ClientRecordType(E_MSG_ID(id)) && ProtobufMsgID::ServerRecordType(E_MSG_ID(id));
         if (hasReply && RandomBelow(oneIn) == 0) fail(E_MSG_ID(id));
       }
     };
-    const auto randomErrorCode = [this] { return 1 + RandomBelow(60); };
+    const auto randomErrorCode = [this] { return 1 + RandomBelow(60); };  // any but 0, which means success
     isServerFine = false;
     switch (RandomBelow(8)) {
       case 0: return forSomeRequests(4, [&](E_MSG_ID id) { server.RefuseNext(id, randomErrorCode()); });
@@ -319,6 +329,7 @@ class RestlessPlayer {
       case 7: server.Push(Login_Module::Uin, E_MSG_ID::E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
     }
   }
+  // Refused and damaged replies remain for requests that haven't come yet. Each affects only one request.
   void EndServerFaults() {
     isServerFine = true;
     server.ignoresRequests = server.closesNewConnections = isSlow = false;
@@ -328,7 +339,7 @@ class RestlessPlayer {
   static inline std::vector<std::string> errors;  // that the client has logged since the last action
   std::mt19937 random;
   LobbyServer server;
-  bool isServerFine = true, isSlow = false, fightsMonsters = false;
+  bool isServerFine = true, isSlow = false, fightsMonsters = false, hasFought = false;
   int slowFrames = 0;  // frames with a slow server so far
   LobbyPlayer player;
   Hand hand{[this] { RunFrame(); }};
@@ -351,7 +362,9 @@ TEST(Restless, LeadsBackIntoTheTownAfterRandomInputAndFaults) {
     for (int round = 0; round < 3 || player.Minutes() < minutes; ++round) {
       player.Play(200);
       ASSERT_TRUE(player.ReturnHome()) << player.DescribeScreen();
+      EXPECT_TRUE(player.HasFought()) << "a new player begins with a battle";
       if (round == 0) bytesAfterFirstRound = mallinfo2().uordblks;
+      // The first round leaves about 4 MB. So a short run only finds large leaks, and a long one also small ones.
       ASSERT_LE(mallinfo2().uordblks, 2 * bytesAfterFirstRound) << "something grows without an end";
     }
   }
