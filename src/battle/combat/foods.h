@@ -81,8 +81,9 @@ class FoodBuff : public Object {
 // A hero's food that still has an effect.
 class FoodBuffComp : public BaseComponent {
  public:
-  // Eats an item, and takes it out of the bag. propID is the same item, and localPosInt its place in the bag. Food that
-  // can't be eaten now, or would have no effect, stays in the bag.
+  // Eats an item, and takes it out of the bag. propID is the same item, and localPosInt its place in the bag. In a
+  // battle, food that can't be eaten now, or would have no effect, stays in the bag. In the town, it is eaten without
+  // any effect.
   void AddFoodBuff(int itemID, int propID, int localPosInt);
   void FrameTick() override;
 
