@@ -104,8 +104,8 @@ TEST_F(SampleGame, HasAllThatHeroesAndMonstersNeed) {
   const DataTableMgr& data = DataTableMgr::Instance();
   for (const TCharacter_Char& figure : tables.DT_Character_Char.GetAllItems()) {
     SCOPED_TRACE(figure.iID);
-    constexpr std::size_t animations = 10;  // each has a speed
-    EXPECT_GE(CDTMgr::SpliteStrToFloat(figure.sActionSpeed, '|').size(), animations);
+    constexpr std::size_t speeds = 10;  // of the animations. With fewer, the game logs an error
+    EXPECT_GE(CDTMgr::SpliteStrToFloat(figure.sActionSpeed, '|').size(), speeds);
     EXPECT_TRUE(ParseFloat(figure.sAttackRange) && ParseFloat(figure.sscoutRange) && ParseInt(figure.sBackRatio));
     for (const int skill : CDTMgr::SpliteStrToInt(figure.sSkills, '|'))
       EXPECT_TRUE(tables.DT_Skill_Skill.GetItemByID(skill));

@@ -93,7 +93,7 @@ TEST_P(OnAnyScreen, DraggedItemFollowsTheFinger) {
   stack->iItemCount = 55;
   BackPack_Module::GetModule().SendPropAllDataReq();
   Open(PanelType::WindowID_BackPack);
-  constexpr float firstStep = 0.25f;  // of the hand's four. It begins the drag, and the item follows from there on
+  constexpr float firstStep = 0.25f;  // the hand moves in four steps. The item doesn't move with the first one
   ExpectToFollow("55", {100, 60}, firstStep);
 }
 

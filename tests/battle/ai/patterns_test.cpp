@@ -328,7 +328,7 @@ TEST_F(PatternsTest, APatternTakesItsTimeAndFiresInItsFrames) {
   }
 }
 
-TEST_F(PatternsTest, MarkersShowThreePlacesNearTheTargetAndWarnThePlayer) {
+TEST_F(PatternsTest, ThreeMarkersLieAsFarAwayAsTheTargetAndWarnThePlayer) {
   const auto monster = Add(dummy);
   std::vector<Ref<EffectEntity>> markers;
   for (int i = 0; i < 3; ++i) markers.emplace_back(run.World().CreatePureEffect(strikeMarkEffect, monster.Get()));

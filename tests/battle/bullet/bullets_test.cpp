@@ -171,7 +171,7 @@ TEST_F(BulletsTest, HitsTargetsThatAFastBulletCouldJumpOver) {
 }
 
 TEST_F(BulletsTest, StopsANarrowBulletAtTheCornerOfARock) {
-  constexpr int narrow = 80001001;  // a bullet of the first guns, which flies 1 m in a frame
+  constexpr int narrow = 80001001;  // the pistol's bullet, which flies about 1 m in a frame
   constexpr int rockID = 10200;
   const auto rock = run.World().CreateEntityByTypeID(rockID, ETypeEntity::Goods, middle, Rotation::identity);
   run.Step();

@@ -74,7 +74,7 @@ TEST_F(SkillOffers, OffersASkillOnlyAfterTheOneBeforeIt) {
 
 TEST_F(SkillOffers, HasOtherWeightsForBeginners) {
   const auto offerIfBeginnersAreUpToLevel = [&](int level) {
-    constexpr int lastBeginnerLevel = 213;  // a setting of the game
+    constexpr int lastBeginnerLevel = 213;  // id of a global setting
     Load(TableRow("Global", {{"iID", lastBeginnerLevel}, {"sParam1", level}}) +
          Offered(1, {{"iWeight", 0}, {"iNewbieWeight", 1}}) + Offered(2, {{"iWeight", 1}, {"iNewbieWeight", 0}}));
     return DrawFewerThanNine();

@@ -307,7 +307,7 @@ Ref<TNotifyPVPKickOff> MakeLeaveNotice(int member) {  // from 1
 }
 
 // The notice that a player has left comes after the same frames on all devices, here after frame 70. The second device
-// lags 12 frames behind when it comes.
+// is 10 frames behind when the notice comes.
 TEST(Peers, ALeavingPlayerIsRemovedInTheSameFrame) {
   constexpr int noticeFrame = 70, busyFrom = 60;
   std::map<int, uint64_t> hashes;  // by frame

@@ -128,8 +128,8 @@ struct Battle {
     };
     map = LevelRun::drawing;
 
-    // --- things: the letters a, b and c stand for one each, once or twice. They lie in the row of the monsters, and in
-    // the rows before and behind it
+    // --- things: the letters a, b and c stand for one kind each. Up to two of each kind lie in the row of the
+    // monsters, and in the rows before and behind it
     const std::size_t monsterRow = map.find("#.d...D.#"), rowLength = std::string_view(" #.......#\n").size();
     std::string legend = "\n";
     for (char letter = 'a'; letter < 'd'; ++letter) {
@@ -329,8 +329,8 @@ struct Member {
   pid_t process;
 };
 
-// The results of two devices have to agree in each frame that both have computed alone. Returns the number of monsters
-// that died.
+// The results of two devices have to agree in each frame of which both have noted the hash. A device that catches up
+// computes two frames in a step, and only notes the second one. Returns the number of monsters that died.
 uint64_t CompareResults(const Battle& battle, const std::deque<Member>& members) {
   uint64_t deadMonsters = 0;
   std::array<uint64_t, frameCount + 1> agreed{};  // by frame. 0: no device has told it yet

@@ -24,7 +24,8 @@ TEST_F(GunVolleysTest, AFanSpreadsEvenlyToBothSides) {
   EXPECT_THAT(Headings(), UnorderedElementsAre(-30, -15, 0, 15, 30));
 }
 
-// The next three are about a gun whose three bullets leave one after another, 10 ms apart.
+// The next three are about a gun with 10 ms between its three bullets. That is less than a logic frame, so all three
+// leave in the frame after the attack.
 
 TEST_F(GunVolleysTest, AVolleyInRandomOrderFliesInOneDirection) {
   Pick(AddGun({{"iBulletNum", 3}, {"iBulletInterval", 10}, {"iRandomOrder", 1}}));
@@ -85,7 +86,7 @@ TEST_F(GunVolleysTest, AGunCanFireToAllSides) {
   EXPECT_THAT(Headings(), ElementsAre(0, 90, 180, -90));
 }
 
-// They make the ground around him dangerous, and miss an enemy who stands still.
+// The bullets make the ground around the enemy dangerous. If he stands still, they miss him.
 TEST_F(GunVolleysTest, BulletsFromTheSkyFall3MetresFromTheNearestEnemy) {
   constexpr int raindrop = 9900004;
   AddToSampleGame(BulletRow(raindrop, {{"sSpeed", 8}, {"iBallistic", BulletMover::eTrackTargetPos}}));

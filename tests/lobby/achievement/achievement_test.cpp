@@ -37,8 +37,8 @@ constexpr const char *winRunTitle = "初出茅庐", *winFastRunTitle = "分秒�
 
 constexpr double hintSeconds = 3.1;  // a hint is shown for 3 s
 
-constexpr int firstTrophy = 1;                  // costs 10 honour
-constexpr int firstAward = 1, secondAward = 2;  // 100 coins for 10 honour, and 200 for 30
+constexpr int firstTrophy = 1;                  // needs 10 honour
+constexpr int firstAward = 1, secondAward = 2;  // 100 coins at 10 honour, and 200 at 30
 
 // Texts of several windows.
 constexpr const char *activate = "激活", *addToShowcase = "添加展示", *ok = "确定", *back = "返回";
@@ -146,7 +146,7 @@ TEST_F(AchievementTest, UpdatesOpenWindowsWhenAnAchievementIsClaimed) {
   const struct {
     PanelType window;
     const char* newText;                         // appears when the player has claimed the achievement
-  } cases[] = {{WindowID_TrophyPanel, "10/10"},  // the first trophy costs 10 honour
+  } cases[] = {{WindowID_TrophyPanel, "10/10"},  // the first trophy needs 10 honour
                {WindowID_AwardAchie, "领取"},    // "claim": 10 honour are enough for the first award
                {WindowID_ShowAchie, winRunTitle}};
   for (const auto& [window, newText] : cases) {

@@ -198,8 +198,8 @@ class LedgerPlay {
   std::minstd_rand random;
   const bool notifiesAfterReply;
   Fault nextFault = NoFault;  // what happens to the next request or its reply
-  // Then the server refuses nothing that the bag can do. The refusal would be taken for the missing reply, and in rare
-  // cases, the player would have an item twice.
+  // On this connection. If true, the server refuses only what the bag can't do: the client would take a refusal for the
+  // missing reply, and in rare cases, the player would have an item twice.
   bool hasIgnoredRequest = false;
   std::vector<PropData> bag, clientBag;       // as the server keeps it, and as the client last saw it
   std::map<int, int> onGround;                // ids and counts

@@ -261,7 +261,7 @@ TEST_F(HiddenParts, AllowACodeForAPhoneEveryTwoMinutes) {
   EXPECT_EQ(Login_Module::GetModule().GetModuleData()._sPhoneVerify, "1234");
 }
 
-TEST_F(HiddenParts, StoreANewPasswordOnlyIfItIsTypedTwiceAlike) {
+TEST_F(HiddenParts, StoreANewPasswordOnlyIfItIsLongEnoughAndTypedTwiceAlike) {
   LoginSetPwd& part = Open<LoginSetPwd>();
   part.loginType = E_LOGIN_TYPE_USERNAME;
   part.sInputAccount = "player_1";

@@ -47,7 +47,7 @@ struct ReviveTest : LobbyTest {
     EXPECT_FALSE(IsOpen());
     EXPECT_FALSE(Hero()->IsDead());
   }
-  LobbyAccount& Enter() {  // the player's account. Without a number, he has to log in
+  LobbyAccount& Enter() {  // returns the player's account. Uin is 0: he logs in first
     if (Login_Module::Uin == 0) TownLogin{}.Run(server, hand, [this] { RunFrame(); });
     return server.Account(Login_Module::Uin);
   }
