@@ -497,7 +497,7 @@ TEST(Npcs, HaveAHighestLevelOfFavour) {
   }
 }
 
-TEST(Tasks, HaveSeveralRowsAndDesires) {
+TEST(Tasks, HaveSeveralRowsForATaskAndADesireByItsOwnId) {
   LoadConfig("[TaskInfo]\niID iTaskId\n1 60\n2 60\n[TaskDesire]\niID iTaskId\n60 1\n61 60\n");
   EXPECT_THAT(Ids(Tables().DT_TaskInfo.GetItemsByID(60)), ElementsAre(1, 2));
   // An old rule, kept on purpose: despite its name, this function compares the iID of the desires.

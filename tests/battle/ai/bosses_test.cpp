@@ -295,7 +295,7 @@ TEST_F(BossesTest, ABossIsHardToHitInAnInvisibleDashAlsoAfterASlam) {
   }
 }
 
-TEST_F(BossesTest, FivePlacesNearTheHeroAreStruckOneAfterTheOther) {
+TEST_F(BossesTest, FiveDifferentPlacesNearTheHeroAreStruck) {
   constexpr int strikes = 15000305;
   AddBossWith(strikes);
   const auto places = WatchStarts(strikes, 50);

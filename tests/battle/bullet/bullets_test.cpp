@@ -195,7 +195,7 @@ TEST_F(BulletsTest, PassesOpenDoorsButNotClosedDoors) {
       const TSVector start = door.Position() + TSVector{0, 0, 3};
       const auto bullet = Fire(id, 180);  // toward -z, where the door is
       bullet->SetPosition({start.x, bullet->Position().y, start.z});
-      run.Step(0.7s);  // the slower bullet flies 8 m
+      run.Step(0.7s);  // the slower bullet flies 7 m
       const bool passed = bullet->Position().z < door.Position().z - 1;
       EXPECT_EQ(passed, state == EDoorState::eOpen) << id;
       if (!bullet->IsDisposed()) bullet->DisposeAll();

@@ -431,8 +431,9 @@ TEST(ChargeInATeamTest, ItsEffectEndsWhenTheHeroLeaves) {
   }
 }
 
-// The infinity glove strikes each monster of the room, if the player releases a charge of 5 s. Then the hero has 1 HP
-// left at most, for the rest of the run, and the glove becomes a plain one.
+// The infinity glove strikes each monster of the room, if the player releases a charge of 5 s. For the rest of the
+// run, the hero's maximum HP is lower by the HP that he had, less 1: a healthy hero is left with 1 HP. The glove becomes
+// a plain one.
 struct InfinityGloveTest : SpecialWeaponsTest {
   static constexpr int infinityGlove = 90013, spentGlove = 90014;
   const Ref<MonsterEntity> enemy = AddTarget({3, 0, 3});

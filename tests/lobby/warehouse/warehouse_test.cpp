@@ -272,7 +272,7 @@ TEST_F(WareHouseTest, BuysNoLevelWithinASecondAfterTheLastOne) {
 }
 
 // The second press may come before the reply to the first one, after it, or in the same rendered frame. In this frame,
-// the window still shows the old price, and so the second doesn't protect the player.
+// the window still shows the old price, so the wait of a second doesn't protect the player.
 TEST_F(WareHouseTest, BuysNoLevelInTheFrameInWhichTheLastOneComes) {
   account.store = {{timber, 1000}};
   server.ChangeItems(account, {{coins, 100'000}});
