@@ -44,8 +44,8 @@ std::vector<int> Ids(const std::vector<Row<T>>& rows) {
 TEST(Bullets, ReadTheirFlagsFromTheHighestDown) {
   using Bullet = CDT_Weapon_Weapon;
   enum { cache = 1, wall = 2, entity = 4, inside = 8, moreHitp = 16, ignoresShield = 32 };
-  // The flags are subtracted, the highest first. An old rule, kept on purpose: so sums below 0 and above 63 have these
-  // flags, too.
+  // The flags are subtracted, the highest first. An old rule, kept on purpose: so 64 has all flags, and a number below
+  // 0 has none.
   const std::pair<int, int> cases[] = {{0, 0},      {1, cache | entity}, {2, wall},   {3, cache | wall | entity},
                                        {4, entity}, {6, wall | entity},  {8, inside}, {16, moreHitp},
                                        {63, 63},    {32, ignoresShield}, {64, 63},    {48, moreHitp | ignoresShield},

@@ -24,7 +24,7 @@ TEST(Build, TurnsVersionsIntoNumbersAndBack) {
   EXPECT_EQ(minorVersion, 2);
 }
 
-// The names of these folders can't change, since players have them on their devices.
+// The names of the client's folders can't change, since players have them on their devices.
 TEST(FrameConfig, KeepsItsFoldersInThePersistentFolder) {
   EXPECT_EQ(FrameConfig::LogFilePath(), Folders::persistent + "/VIZuved_Logs/");
   EXPECT_EQ(FrameConfig::AppStoragePath(), Folders::persistent + "/tulk/");

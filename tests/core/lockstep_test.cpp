@@ -194,7 +194,7 @@ TEST(LockstepUtilities, TurnsRecordsIntoJsonAndBack) {
   EXPECT_EQ(JsonUtil::ToJson(Make<Msg_ServerFrames>()), R"({"startTick":0,"frames":[]})") << "empty, but not null";
 }
 
-// These texts go to logs.
+// The JSON is meant for logs.
 TEST(LockstepUtilities, LeavesPasswordsOutOfJson) {
   const auto account = Make<Msg_CreateAccount>();
   account->account = "abc123";

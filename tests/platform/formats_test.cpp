@@ -70,7 +70,7 @@ TEST_F(AesTest, EncryptsAndDecryptsLikeTheStandard) {
   EXPECT_EQ(DecryptAes(encrypted, key, iv), plain);
 }
 
-// So are all values that devices have stored. The code that reads them cuts the zeros off.
+// The values that devices have stored end with such zeros. The code that reads them cuts the zeros off.
 TEST_F(AesTest, FillsTheLastBlockWithZeros) {
   EXPECT_EQ(DecryptAes(EncryptAes("short", key, iv), key, iv), "short" + std::string(11, '\0'));  // 5 + 11 = a block
   EXPECT_EQ(EncryptAes("", key, iv), "");

@@ -139,7 +139,7 @@ TEST(UdpSocket, EndsAWaitWhenItIsClosed) {
   EXPECT_EQ(failure.get().problem, SocketProblem::AlreadyClosed);
 }
 
-// It sends over IPv4 only.
+// These sockets send over IPv4 only.
 TEST(UdpSocket, CannotReachAHostWithoutAnIPv4Address) {
   EXPECT_EQ(FailureOf([] { UdpSocket("::1", 80); }).code, SocketFailure::noIPv4Address);
 }
@@ -264,7 +264,7 @@ TEST_F(HttpStreamTest, TellsWhereARedirectLeadsAndDoesNotFollowIt) {
   EXPECT_EQ(stream.location, server.Url("/file?a=b"));
 }
 
-// Such a server would block the client for ever. So headers don't count as data for the timeout.
+// Endless headers would block the client for ever. So headers don't count as data for the timeout.
 TEST_F(HttpStreamTest, GivesUpIfAServerOnlySendsHeaders) {
   server.Put("/trickles", {{.sendsEndlessHeaders = true}});
   const auto usualTimeout = std::exchange(HttpStream::dataTimeout, 100ms);

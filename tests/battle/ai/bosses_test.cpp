@@ -652,7 +652,7 @@ TEST_F(BallTest, ABallBurstsAtItsHighestPointIntoMines) {
   EXPECT_EQ(PlacesOnFloor(Bullets(mine)), PlacesOnFloor(fallingMines));
 }
 
-// There the ball comes down at once, before any frame has seen it sink.
+// So near to the boss, the ball comes down at once, before any frame has seen it sink.
 TEST_F(BallTest, ABallAlsoBurstsIntoMinesRightInFrontOfTheBoss) {
   const auto boss = AddBossWith(throwBall);
   ASSERT_TRUE(run.StepUntil([&] {
@@ -897,7 +897,7 @@ TEST_F(BossesTest, SatellitesSpiralOutwardAroundTheirBullet) {
 
 // --- all bosses
 
-// They would hit heroes who can't move in the scene of its death.
+// The bullets would hit heroes who can't move in the scene of the boss's death.
 TEST_F(BossesTest, TheBulletsOfABossEndWhenItDies) {
   constexpr int fire = 15000502;
   const auto boss = AddBossWith(fire);

@@ -347,7 +347,7 @@ TEST_F(BulletsTest, HurtsATargetOnceIfItFoundNobodyToHunt) {
   EXPECT_EQ(lost, LostHP(*enemy));
 }
 
-// It searches its way in a room, and then there is none.
+// The bullet searches its way in a room, and a map that can't be read has none.
 TEST_F(BulletsTest, EndsAHuntingBulletWhenTheNextMapCannotBeRead) {
   AddTarget({3, 0, 3});
   const auto bullet = Fire(hunting, 180);  // hunts this target

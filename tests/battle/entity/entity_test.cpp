@@ -116,7 +116,7 @@ TEST_F(LivingEntity, AHugeHitKillsAlsoIfTheTargetTakesMoreDamage) {
   EXPECT_TRUE(monster->IsDead());
 }
 
-// A skill gives him the over-shield: a heal at full HP adds a layer, and each layer stops one hit of any size.
+// A skill gives the hero the over-shield: a heal at full HP adds a layer, and each layer stops one hit of any size.
 TEST_F(LivingEntity, AHeroWhoWasHealedBeyondHisMaximumTakesNoDamageFromOneHit) {
   Player& hero = run.Hero();
   CEntityData& data = *hero.DataEntity;
@@ -163,7 +163,7 @@ TEST_F(LivingEntity, AHitPushesMonstersForSixFramesAndHoldsBossesAsLong) {
   EXPECT_EQ(boss->Position(), bossStart);
 }
 
-// It doesn't push either, since no direction is known.
+// Such a blast doesn't push either, since its direction isn't known.
 TEST_F(LivingEntity, ABlastWithoutASourceDoesNotEndAPush) {
   constexpr int pushSpeed = 3;
   const auto monster = AddMonster(), boss = AddMonster(idol, {6, 0, -6});
@@ -229,7 +229,7 @@ TEST_F(LivingEntity, AGuidedMoveEndsOneStepBeforeItsGoal) {
   EXPECT_EQ(arrivals, 1);
 }
 
-// Otherwise nobody would see where a teammate has to revive him, and he couldn't walk afterwards.
+// Otherwise nobody would see where a teammate has to revive the hero, and he couldn't walk afterwards.
 TEST_F(LivingEntity, AHeroAppearsEvenIfHeDiesMeanwhile) {
   Player& hero = run.Hero();
   constexpr bool appears = true;
@@ -427,7 +427,7 @@ TEST_F(LivingEntity, ASummonerHasOneMonsterLessWhetherItLeavesOrDies) {
 
 // --- bosses
 
-// He explodes after 1 s, and falls after 3 s. After 5 s, the others can move again. His body disappears later.
+// The boss explodes after 1 s, and falls after 3 s. After 5 s, the others can move again. His body disappears later.
 TEST_F(LivingEntity, ABossDiesInASceneOfFiveSeconds) {
   const auto boss = AddMonster(idol);
   StartMonsters();

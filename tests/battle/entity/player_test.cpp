@@ -481,7 +481,7 @@ TEST_F(HeroTest, TheNextHeroGetsTheBoughtWeaponsButNotTheFirstWeaponOfTheOldHero
   }
 }
 
-// The third star doesn't give him the attributes of the second one again.
+// The third star doesn't give the hero the attributes of the second one again.
 TEST_F(HeroTest, AStarAddsOnlyWhatItBringsItself) {
   run.Hero().SetStrengthenLevel(2);
   const int64_t before = run.Hero().HPMaxValue();

@@ -135,8 +135,8 @@ TEST(AttackStates, AHeroWhoWalksMovesHisLegsDuringEachCharge) {
   }
 }
 
-// His shots and his charge go on. The clip for the way back starts again with each shot, and the clip for the way ahead
-// repeats itself.
+// The hero's shots and his charge go on. The clip for the way back starts again with each shot, and the clip for the
+// way ahead repeats itself.
 TEST(AttackStates, AHeroWhoTurnsBackShowsTheClipOfTheNewDirection) {
   const struct {
     int weapon;
@@ -169,7 +169,7 @@ TEST(AttackStates, AHeroWhoTurnsBackShowsTheClipOfTheNewDirection) {
   }
 }
 
-// His stick points away from the target, but he slides along the wall towards it.
+// The stick points away from the target, but the hero slides along the wall towards it.
 TEST(AttackStates, AHeroWhoSlidesAlongAWallShowsTheClipOfHisRealDirection) {
   Attacks gun(pistol);
   Player& hero = gun.run.Hero();

@@ -88,7 +88,7 @@ TEST_F(Drops, EachIndependentEntryHasItsOwnRoll) {
   EXPECT_THAT(kinds, ElementsAre(eGold, eMg));
 }
 
-// Also not the entries that can be read.
+// One damaged entry is enough: the others don't drop either.
 TEST_F(Drops, NothingDropsWhenTheListIsDamaged) {
   const std::pair<std::vector<std::string>, const char*> cases[] = {
       {{}, "CreateDropObjs param error!!!"},

@@ -91,7 +91,7 @@ TEST(RoomCells, TheSquareForGoodsGrowsUntilItHasAFreeCell) {
   EXPECT_THAT(DrawRoom(full)->GetNearEmptyList(At(2, 2), center, 2), IsEmpty());
 }
 
-// Its size, and how far the cells have to be from the sides of the room.
+// The numbers are the size of the square, and how far the cells have to be from the sides of the room.
 TEST(RoomCells, FreeCellsOnTheEdgeOfASquare) {
   const auto room = DrawRoom(open);
   const TSVector middle = At(3, 3);

@@ -239,7 +239,7 @@ struct Traps : RoomObjects {
   }
 };
 
-// They stay in for 2 s, and out for 3 s. They hurt once a second, and then the first hero who has stepped on them.
+// The spikes stay in for 2 s, and out for 3 s. Once a second, they hurt the first hero who has stepped on them.
 TEST_F(Traps, SpikesComeOutByTurnsAndHurtOnlyTheFirstHeroOnThem) {
   const auto trap = Put<FloorSpikes>(spikes, {0, 0, 2});
   const auto mate = run.World().CreateEntity<Player>(heroes::ranger, middle, Rotation::identity);
@@ -296,7 +296,7 @@ TEST_F(Traps, ATrapWithAnUnknownBuffLogsOneError) {
 
 struct NeutralTraps : RoomObjects {};
 
-// He answers each hit with a shard, see Bosses in tests/battle/ai.
+// The boss answers each hit with a shard: see bosses_test.cpp in tests/battle/ai.
 TEST_F(NeutralTraps, ABossIsToldWhenAHeroHitsHisOrb) {
   constexpr int orb = 15001105;  // has a radius of 5 m
   const auto boss = AddTarget({0, 0, -3});

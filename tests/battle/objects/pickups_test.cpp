@@ -106,7 +106,7 @@ TEST_F(Pickups, GoldGlidesToItsPlaceAndThenFliesToTheHeroFasterAndFaster) {
   EXPECT_EQ(Gold(), 5);
 }
 
-// Each of them leaves the list of entities while the world goes through this list.
+// Each pickup leaves the list of entities while the world goes through this list.
 TEST_F(Pickups, SeveralPickupsReachTheHeroInTheSameFrame) {
   std::vector<Ref<PickupBase>> gold;
   for (int i = 0; i < 3; ++i) gold.push_back(AddPickup<PickupBase>(EGameObjFoodType::eGold, {2, 0, -2}, 5));

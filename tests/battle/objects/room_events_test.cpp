@@ -350,7 +350,7 @@ TEST_F(Guests, AGuestWithADamagedOfferGivesAndTakesNothing) {
   }
 }
 
-// An old rule: he has to keep at least one coin. A well also takes his last one.
+// An old rule: the hero has to keep at least one coin. A well also takes his last one.
 TEST_F(Guests, ASellerSellsAsLongAsTheHeroHasMoreThanThePrice) {
   constexpr int price = 10, sales = 14;  // each sale drops a bit further to the left, and the last ones at the wall
   Befriend(*Put<Townsperson>(seller));

@@ -149,7 +149,7 @@ TEST_F(HeroActionsTest, LogsOneErrorForAWrongArgumentAndDoesNothing) {
   }
 }
 
-// His death has ended the first clip halfway.
+// The hero's death has ended the first clip halfway.
 TEST_F(HeroActionsTest, PlaysAClipAgainAfterARevival) {
   StartSkill();
   run.Step(5);

@@ -161,7 +161,7 @@ TEST_F(SpellsTest, ACriticalHitSendsBulletsToOppositeSides) {
   EXPECT_NEAR(Abs(angles[0] - angles[1]).ToFloat(), 180, 0.1);
 }
 
-// An old rule, kept on purpose: then he leaves no trail any more.
+// An old rule, kept on purpose: after the won fight, the hero leaves no trail any more.
 TEST_F(SpellsTest, TheTrailLastsUntilTheFightIsWon) {
   Hero().SetPosition(middle - TSVector{2.5_fp, 0, 0});
   Learn(leavesTrail);

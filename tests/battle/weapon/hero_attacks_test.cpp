@@ -116,7 +116,7 @@ TEST_F(HeroAttacksTest, BareHandsReachAMetre) {
   EXPECT_EQ(LostHP(*enemy), 0);
 }
 
-// He uses his bare hands while he has no energy. A new weapon must not take over their speed.
+// A hero uses his bare hands while he has no energy. A new weapon must not take over their speed.
 TEST_F(HeroAttacksTest, AWeaponHasItsSpeedEvenIfTheHeroUsesHisBareHands) {
   const int fast = AddGun({{"iAttackSpeed", 5000}}), slow = AddGun({{"iAttackSpeed", 1000}});
   Pick(fast);

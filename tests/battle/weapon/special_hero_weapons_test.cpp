@@ -228,7 +228,7 @@ TEST_F(SpecialWeaponsTest, AMoonRingFiresAgainWhenNoBulletOfItsRingIsLeft) {
   EXPECT_THAT(Bullets(), IsEmpty());
 }
 
-// Nobody could send them off any more.
+// Without the weapon, nobody could send the bullets off any more.
 TEST_F(SpecialWeaponsTest, CirclingBulletsEndWithTheirWeapon) {
   constexpr int moonRing = 81105;
   for (const int weapon : {weapons::astrolabe, moonRing}) {
@@ -432,8 +432,8 @@ TEST(ChargeInATeamTest, ItsEffectEndsWhenTheHeroLeaves) {
 }
 
 // The infinity glove strikes each monster of the room, if the player releases a charge of 5 s. For the rest of the
-// run, the hero's maximum HP is lower by the HP that he had, less 1: a healthy hero is left with 1 HP. The glove becomes
-// a plain one.
+// run, the hero's maximum HP is lower by the HP that he had, less 1: a healthy hero is left with 1 HP. The glove
+// becomes a plain one.
 struct InfinityGloveTest : SpecialWeaponsTest {
   static constexpr int infinityGlove = 90013, spentGlove = 90014;
   const Ref<MonsterEntity> enemy = AddTarget({3, 0, 3});

@@ -255,7 +255,7 @@ TEST_F(FarmTest, RequestsAPlotAgainWhenTheReplyWasLost) {
   EXPECT_THAT(LabelAtHero(), StartsWith(sproutLabel));
 }
 
-// More often, the player would read the server's error again and again.
+// If the client did this more often, the player would read the server's error again and again.
 TEST_F(FarmTest, RequestsAPlotAgainFiveMinutesAfterARefusal) {
   Sow(1);
   server.RefuseNext(E_MSG_ID_QUERY_ONE_FARM, E_SVR_RET_DCACHE_SYS_ERROR);
@@ -355,7 +355,7 @@ TEST_F(FarmTest, IgnoresImpossiblePlotsFromTheServer) {
   EXPECT_EQ(ShownGround(3), lockedGround);
 }
 
-// More would slow the game down.
+// More fruits would slow the game down.
 TEST_F(FarmTest, ShowsAtMost30FlyingFruits) {
   PlayFlyToWarehouse({}, items::wheat, 1'000'000'000);
   EXPECT_EQ(CountFlyingItems(), 30u);

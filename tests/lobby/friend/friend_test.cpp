@@ -334,7 +334,7 @@ TEST_F(FriendTest, ShowsTagsThatPlayersTypeAsPlainText) {
   EXPECT_EQ(Chat_Module::GetModule().GetChatDataByID(ming).back()->cont, "<b>");
 }
 
-// The windows of this client refuse them already. A changed client could send them.
+// The windows of this client refuse such texts already. A changed client could send them.
 TEST_F(FriendTest, TheServerRefusesLongMessagesAndNamesWithControlCharacters) {
   MakeFriends(server, own, ming);
   Open();

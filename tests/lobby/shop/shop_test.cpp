@@ -115,7 +115,7 @@ TEST_F(ShopTest, ThePlayerGetsWhatAnAdHasPaidForAlsoWhenHisBagIsFull) {
   EXPECT_EQ(account.OwnedCount(items::pumpkinSoup), 2);
 }
 
-// The farm and the ranch take them from the warehouse.
+// The farm and the ranch take these items from the warehouse.
 TEST_F(ShopTest, SeedsEggsAndFodderGoIntoTheWarehouse) {
   server.ChangeItems(account, {{beans, 100}});
   Open(PanelType::WindowID_Shop);

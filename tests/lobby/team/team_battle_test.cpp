@@ -367,7 +367,7 @@ TEST_P(TeamBattle, ClosesTheConnectionAtTheEnd) {
   EXPECT_FALSE(BattleContext::Get().room);
 }
 
-// Its frames have the same numbers as those of the first battle.
+// The frames of the second battle have the same numbers as those of the first one.
 TEST_P(TeamBattle, AcceptsAllFramesOfTheSecondBattle) {
   for (int match = 0; match < 2; ++match) {
     BeginMatch();

@@ -458,7 +458,7 @@ TEST_F(TeamTest, OffersToInviteAFriendWhoHasComeOnLineSinceTheLogin) {
 }
 
 // A new friend of the town and the reward of a task have a window each. The second one opens when the player closes the
-// first one. But now the room closes both.
+// first one. Here, the room closes both.
 TEST_F(TeamTest, ShowsAWaitingRewardWhenThePlayerAcceptsAnInvitation) {
   EnterVisibleTown();
   const auto reward = ::Make<TItemInfo>();

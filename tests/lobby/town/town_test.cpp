@@ -413,7 +413,7 @@ TEST_F(TownTest, ShowsThePersonWithTheFirstTaskAlsoIfSheComesLate) {
   EXPECT_TRUE(person.IsActive);
 }
 
-// The traveller may have a task for him there.
+// The traveller may have a task for the player there.
 TEST_F(TownTest, ShowsTheTravellerInARunEvenIfSheIsOnTour) {
   TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = true; });
   EnterScene(&CGameBoot::EnterToBattle);
