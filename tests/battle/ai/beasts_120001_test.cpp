@@ -121,7 +121,7 @@ TEST_F(GreatHall, ASleeperSleepsUntilAHeroComesWithinTwelveMetres) {
   EXPECT_TRUE(run.StepUntil([&] { return !run.World().BulletList.empty(); }));  // it strikes
 }
 
-TEST_F(Beasts120001Test, AFirebrandExplodesOnceBesideItsTarget) {
+TEST_F(Beasts120001Test, AFirebrandExplodesOnceAndDies) {
   constexpr int firebrand = 120003, explosion = 12000301;
   const auto monster = Add(firebrand);
   EXPECT_THAT(WaitForShots(*monster, explosion, 2, 200), SizeIs(1));  // looks for a second one, too

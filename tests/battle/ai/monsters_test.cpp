@@ -230,7 +230,7 @@ TEST_F(MonstersTest, ABossUsesTheSameFlashesEachTimeItVanishes) {
   }
 }
 
-// Otherwise the player could see it high above the room.
+// Otherwise the player could see the boss high above the room.
 TEST_F(MonstersTest, AVanishingBossIsHiddenBeforeItIsLifted) {
   static bool isVisible, wasVisibleAbove;
   isVisible = true, wasVisibleAbove = false;

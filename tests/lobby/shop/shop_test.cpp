@@ -106,7 +106,7 @@ TEST_F(ShopTest, ThePlayerPaysNothingWhenHisBagIsFull) {
   EXPECT_EQ(account.OwnedCount(beans), 0);
 }
 
-// Otherwise he would have watched the ad in vain.
+// Otherwise the player would have watched the ad in vain.
 TEST_F(ShopTest, ThePlayerGetsWhatAnAdHasPaidForAlsoWhenHisBagIsFull) {
   server.ChangeItems(account, {{axe, boxesOfTheBag}});
   OpenFreeGoods();
