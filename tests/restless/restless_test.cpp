@@ -198,8 +198,7 @@ class RestlessPlayer {
     PressText(RandomElement(texts));
   }
   void Type() {
-    // Also numbers that are too large, a tag, placeholders of Format(), a command of the chat, and a text that is too
-    // long.
+    // Also what careless code may take for a number, a tag, or a placeholder of Format().
     static const std::string oddTexts[] = {"",     "0",      "-1",       "2147483647",         "99999999999999",
                                            "<b>x", "{0}{9}", "晨风",     "player_1",           "' OR 1",
                                            "\n",   "&help",  "😀😀😀😀😀😀😀😀", std::string(300, 'x')};
