@@ -27,6 +27,7 @@ class AssetServiceTest : public EngineTest {
     const std::string name;
   };
 
+  // The bundle `icons` has 60 pictures, which need the shader in the bundle "shader_ui".
   AssetServiceTest() {
     std::string lines;
     for (int i = 0; i < 60; ++i) lines += "Sprite s" + std::to_string(i) + "\n";
@@ -41,6 +42,8 @@ class AssetServiceTest : public EngineTest {
   Ref<LoadedAsset> Load(int sprite, bool cacheable = true) {
     return service.LoadAsset<Sprite>(icons, "s" + std::to_string(sprite), MakeCallback(a), cacheable);
   }
+  Ref<LoadedAsset> Find(int sprite) { return service.GetLoadedAsset(icons, "s" + std::to_string(sprite)); }
+  // After the loads come the callbacks for assets that had been loaded before. Loading() doesn't know these.
   void FinishLoading() {
     for (int i = 0; i < 5 || service.Loading(); ++i) RunFrame(0.01);
   }
@@ -53,7 +56,7 @@ class AssetServiceTest : public EngineTest {
 
 }  // namespace
 
-TEST_F(AssetServiceTest, CallsEachCallbackOnceUnlessItsOwnerHasEnded) {
+TEST_F(AssetServiceTest, CallsEachCallbackOnceUnlessItWasCancelledOrItsOwnerHasEnded) {
   auto gone = Make<Requester>(received, "gone");
   const auto record = Load(1);
   service.LoadAsset<Sprite>(icons, "s1", MakeCallback(gone));
@@ -64,30 +67,40 @@ TEST_F(AssetServiceTest, CallsEachCallbackOnceUnlessItsOwnerHasEnded) {
   service.LoadAsset<Sprite>(icons, "s1", MakeCallback(b))->CancelCallback(MakeCallback(b));  // one of b's two for s1
   EXPECT_FALSE(record->IsLoaded());
   FinishLoading();
+  // The first one fails soon. The others wait for the bundle with the shader.
   EXPECT_THAT(received, ElementsAre("b none no_bundle", "a s1 images_itemicon", "b s1 images_itemicon",
                                     "b none images_itemicon"));
   EXPECT_EQ(record->GetAsset<Sprite>()->path, "s1");
-  EXPECT_TRUE(!IsOpen(icons) && IsOpen("shader_ui"));  // the picture still needs the second one
 
   received.clear();
-  EXPECT_EQ(Load(1), record);
-  EXPECT_THAT(received, IsEmpty());
+  EXPECT_EQ(Load(1), record);  // it is loaded already
+  EXPECT_THAT(received, IsEmpty()) << "the callback comes in the next frame";
   FinishLoading();
-  EXPECT_EQ(received.size(), 1u);
+  EXPECT_THAT(received, ElementsAre("a s1 images_itemicon"));
+}
+
+TEST_F(AssetServiceTest, KeepsTheNeededBundlesOpenUntilTheirAssetsAreUnloaded) {
+  Load(1);
+  FinishLoading();
+  EXPECT_FALSE(IsOpen(icons)) << "the picture is in the memory";
+  EXPECT_TRUE(IsOpen("shader_ui")) << "but is drawn with this shader";
   service.UnLoadBundleAllAsset(icons);
   EXPECT_FALSE(IsOpen("shader_ui"));
+}
+
+TEST_F(AssetServiceTest, DropsTheCallbackOfAnAssetThatIsUnloadedWhileItLoads) {
   Load(1);
   RunFrame(0);
-  service.UnLoadBundleAllAsset(icons);  // while the asset is being loaded
+  service.UnLoadBundleAllAsset(icons);
   FinishLoading();
-  EXPECT_EQ(received.size(), 1u);
+  EXPECT_THAT(received, IsEmpty());
   EXPECT_FALSE(IsOpen(icons) || IsOpen("shader_ui"));
 }
 
 TEST_F(AssetServiceTest, ConvertsAnAssetToTheTypeOfTheCallback) {
   ErrorLog log;
   const auto record = service.LoadAsset<Asset>(icons, "s1");
-  service.LoadAsset<Sprite>(icons, "s1", MakeCallback(a));
+  service.LoadAsset<Sprite>(icons, "s1", MakeCallback(a));  // works, but is logged: all callers should name one type
   const auto second = record->LoadRequest->AddCallback<Sprite>(MakeCallback(b));
   record->LoadRequest->AddCallback<Sprite>(MakeCallback(b));
   record->LoadRequest->RemoveObjectCallback(second);
@@ -95,9 +108,12 @@ TEST_F(AssetServiceTest, ConvertsAnAssetToTheTypeOfTheCallback) {
   EXPECT_THAT(received, ElementsAre("a s1 images_itemicon", "b s1 images_itemicon"));
   EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("load asset type error")));
   const auto sprites = service.LoadAsset<Sprite>(icons, "s2");
-  EXPECT_THROW(sprites->LoadRequest->AddObjectCallback({}), Failure);
+  EXPECT_THROW(sprites->LoadRequest->AddObjectCallback({}), Failure) << "only requests for any Asset have these";
   EXPECT_THROW(sprites->LoadRequest->RemoveObjectCallback({}), Failure);
+}
 
+// Nodes and components can be assets, too. A caller may ask for any component of the node.
+TEST_F(AssetServiceTest, ConvertsBetweenANodeAndItsComponents) {
   Node& node = service.GetNode();
   const auto& timer = node.Add<Timer>();
   EXPECT_EQ(AssetLoadRequest::Convert<Node>(&node).Get(), &node);
@@ -110,12 +126,14 @@ TEST_F(AssetServiceTest, ConvertsAnAssetToTheTypeOfTheCallback) {
 }
 
 TEST_F(AssetServiceTest, LoadsSixteenAssetsAtATimeAndTwoInTheBackground) {
-  service.LoadConcurrency(false);
+  service.LoadConcurrency(false);  // stops all but background loads
   for (int i = 0; i < 20; ++i) Load(i);
   for (int i = 20; i < 25; ++i) service.LoadAssetBackground<Sprite>(icons, "s" + std::to_string(i), MakeCallback(b));
   Load(24);  // was requested in the background: moves to the other requests
+  while (received.empty()) RunFrame(0);
+  EXPECT_EQ(received.size(), 2u);
   for (int i = 0; i < 30; ++i) RunFrame(0);
-  EXPECT_EQ(received.size(), 4u);  // 20 to 23: LoadConcurrency(false) stops all but background loads
+  EXPECT_EQ(received.size(), 4u);  // 20 to 23
   received.clear();
   service.LoadConcurrency(true);
   while (received.empty()) RunFrame(0);
@@ -125,43 +143,57 @@ TEST_F(AssetServiceTest, LoadsSixteenAssetsAtATimeAndTwoInTheBackground) {
 }
 
 TEST_F(AssetServiceTest, KeepsTheAssetsThatWereUsedLast) {
+  constexpr int capacity = 40;
   std::vector<Weak<Asset>> pictures;
-  for (int i = 0; i < 45; ++i) Load(i);  // the cache holds 40, but each callback has to be called
+  for (int i = 0; i < capacity; ++i) {
+    Load(i);
+    FinishLoading();  // also makes each one newer than the last
+    pictures.push_back(Find(i)->GetAsset<Sprite>());
+  }
+  Load(0);  // so s1 is the oldest now
+  FinishLoading();
+  const Ref<Asset> shown(pictures[2].Get());  // as if a window still showed s2
+  for (const int next : {50, 51, 52}) Load(next);
+  FinishLoading();
+  std::vector<int> unloaded;
+  for (int i = 0; i < capacity; ++i) {
+    if (!pictures[std::size_t(i)]) unloaded.push_back(i);
+  }
+  EXPECT_THAT(unloaded, ElementsAre(1, 3));
+  EXPECT_EQ(Find(2)->GetAsset<Asset>(), shown) << "it isn't loaded again";
+}
+
+TEST_F(AssetServiceTest, CallsAllCallbacksThoughTheCacheIsTooSmall) {
+  for (int i = 0; i < 45; ++i) Load(i);
   FinishLoading();
   EXPECT_EQ(received.size(), 45u);
-  for (int i = 0; i < 45; ++i)
-    pictures.push_back(service.GetLoadedAsset(icons, "s" + std::to_string(i))->GetAsset<Sprite>());
-  RunFrame(1);
-  Load(0);  // so s1 is the oldest now
-  RunFrame(1);
-  const Ref<Asset> shown(pictures[2].Get());  // as if a window still showed s2
-  Load(50);  // the 46th asset: the cache drops the oldest ones, from s1 on, until it has 40
-  FinishLoading();
-  EXPECT_TRUE(pictures[0]);
-  EXPECT_FALSE(pictures[1]);
-  EXPECT_EQ(service.GetLoadedAsset(icons, "s2")->GetAsset<Asset>(), shown);  // without being loaded again
+}
 
+TEST_F(AssetServiceTest, LoadsAnAssetAgainAfterTheCacheWasCleared) {
+  Load(43);
+  FinishLoading();
+  const Weak<Asset> picture(Find(43)->GetAsset<Sprite>().Get());
   service.ClearCacheAssets();
   service.UnloadUnusedLoadedAsset();
-  EXPECT_FALSE(pictures[0]);
-  EXPECT_EQ(service.GetLoadedAsset(icons, "s43")->GetAsset<Sprite>(), nullptr);
+  EXPECT_FALSE(picture);
   EXPECT_EQ(Load(43)->GetAsset<Sprite>(), nullptr);
   FinishLoading();
   EXPECT_TRUE(Load(43)->IsLoaded());
 }
 
+// Otherwise, the picture would be in the memory twice.
 TEST_F(AssetServiceTest, ReusesAPictureThatWasInUseWhenItLeftTheCache) {
   const auto record = Load(0);
-  record->Retain();
+  record->Retain();  // a user of the record, besides the cache
   for (int i = 1; i < 45; ++i) Load(i);
   FinishLoading();
-  const Ref<Asset> picture = record->GetAsset<Asset>();
+  const Ref<Asset> picture = record->GetAsset<Asset>();  // as if a window still showed it
   RunFrame(1);
-  for (const int next : {45, 46}) Load(next);  // the first one takes its place; with the second one, old records end
+  for (const int next : {45, 46}) Load(next);  // s0 leaves the cache, and then the cache forgets unused records
   FinishLoading();
   record->Release();
   ASSERT_FALSE(record->IsLoaded());
-  EXPECT_EQ(service.GetLoadedAsset(icons, "s0")->GetAsset<Asset>(), picture);
+  EXPECT_EQ(Find(0)->GetAsset<Asset>(), picture);
 }
 
 TEST_F(AssetServiceTest, UnloadsNoAssetWhoseCallbackIsPending) {
@@ -183,24 +215,26 @@ TEST_F(AssetServiceTest, UnloadsNoAssetWhoseCallbackIsPending) {
   EXPECT_FALSE(record->IsLoaded());
 }
 
-TEST_F(AssetServiceTest, ReportsEmptyPathsWrongTypesAndWrongCase) {
+TEST_F(AssetServiceTest, LogsTheMistakesOfItsCallers) {
   ErrorLog log;
   EXPECT_FALSE(service.LoadAsset<Sprite>("", "s1", MakeCallback(a)));
-  EXPECT_THAT(received, ElementsAre("a none path empty"));
+  EXPECT_THAT(received, ElementsAre("a none path empty"));  // this text takes the place of the bundle's name
   Load(1);
-  service.LoadAsset<Texture>(icons, "s1");
-  service.UnloadAssetBundle(icons);
-  EXPECT_EQ(service.LoadAssetSync<Sprite>(icons, "S1"), service.GetLoadedAsset(icons, "s1"));
+  service.LoadAsset<Texture>(icons, "s1");  // it is a Sprite
+  service.UnloadAssetBundle(icons);         // does nothing while an asset of the bundle is being loaded
+  EXPECT_EQ(service.LoadAssetSync<Sprite>(icons, "S1"), Find(1)) << "finds requested assets in spite of a wrong case";
   EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("load asset bundle path"), HasSubstr("load asset type error"),
                                       HasSubstr("in loading can not unload"), HasSubstr("Not match case")));
 }
 
+// ABManager::RemoveAll() closes all bundles, whoever uses them. Here it comes before, during and after the opening.
 TEST_F(AssetServiceTest, OpensABundleAgainThatOtherCodeHasClosed) {
   for (int frames = 0; frames < 5; ++frames) {
     SCOPED_TRACE(frames);
     const auto opened = service.LoadAssetBundle(icons, [](const std::string&) {});
     for (int i = 0; i < frames; ++i) RunFrame(0);
     const bool isOver = opened->Done();
+    EXPECT_EQ(isOver, frames >= 3);
     ABManager::Instance()->RemoveAll();
     FinishLoading();
     if (!isOver) EXPECT_TRUE(opened->AB->Load<Sprite>("s1"));
@@ -212,7 +246,7 @@ TEST_F(AssetServiceTest, OpensABundleAgainThatOtherCodeHasClosed) {
   }
 }
 
-TEST_F(AssetServiceTest, OpensBundlesWithoutAssetsAndLoadsScenes) {
+TEST_F(AssetServiceTest, OpensABundleWithoutLoadingItsAssets) {
   std::vector<std::string> results;
   const auto addResult = [&](const std::string& result) { results.push_back(result); };
   const auto opened = service.LoadAssetBundle("shader_ui", addResult);
@@ -222,27 +256,33 @@ TEST_F(AssetServiceTest, OpensBundlesWithoutAssetsAndLoadsScenes) {
   EXPECT_TRUE(opened->AB && !missing->AB);
   service.UnloadAssetBundle("shader_ui");
   EXPECT_FALSE(IsOpen("shader_ui"));
+}
 
+TEST_F(AssetServiceTest, LoadsASceneAfterTheAssetsThatWereBeingLoaded) {
   Scenes::Add("Cave", [] {});
   service.GetNode().KeepAcrossScenes();
   Load(1);
   RunFrame(0);
   service.loadLevel(icons, "Cave");
-  service.RequestUnloadMarlUnusedAsset();  // does nothing while a scene is being loaded
-  EXPECT_FALSE(service.AssetUnloading());
+  service.RequestUnloadMarlUnusedAsset();
+  EXPECT_FALSE(service.AssetUnloading()) << "is ignored while a scene is being loaded";
   FinishLoading();
   EXPECT_EQ(Scenes::Current(), "Cave");
   EXPECT_EQ(received.size(), 1u);
   EXPECT_FALSE(IsOpen(icons));
+}
+
+TEST_F(AssetServiceTest, UnloadsUnusedAssetsAfterThoseThatAreBeingLoaded) {
   Load(2);
   RunFrame(0);
   service.RequestUnloadMarlUnusedAsset();
   EXPECT_TRUE(service.AssetUnloading());
   FinishLoading();
   EXPECT_FALSE(service.AssetUnloading());
-  EXPECT_EQ(received.size(), 2u);
+  EXPECT_EQ(received.size(), 1u);
 }
 
+// In this client, scenes and templates of objects are code. Their bundles are opened all the same.
 TEST_F(AssetServiceTest, AddsObjectsAndScenesToTheCurrentScene) {
   Scenes::Add("Cave", [] { Node::Create("Bat"); });
   Assets::AddTemplate("Prefab/Lamp", [](Node&) {});
@@ -250,6 +290,7 @@ TEST_F(AssetServiceTest, AddsObjectsAndScenesToTheCurrentScene) {
   service.Run(service.Load(icons, "Missing"));
   FinishLoading();
   EXPECT_TRUE(Node::Find("Lamp(Clone)"));
+  EXPECT_FALSE(Node::Find("Missing") || Node::Find("Missing(Clone)"));
   for (const bool asynchronous : {true, false}) {
     service.Run(service.LoadLevel(icons, "Cave", /*additive=*/true, asynchronous));
     FinishLoading();

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "core/files/file_util.h"
 #include "lobby/bag/backpack_module.h"
 #include "platform/failure.h"
 #include "proto/bag.h"
@@ -10,6 +11,7 @@
 #include "support/config.h"
 #include "support/engine.h"
 #include "support/lobby_test.h"
+#include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
 
 using testing::ElementsAre;
@@ -18,6 +20,7 @@ using testing::IsEmpty;
 
 namespace {
 
+// A bundle of pictures needs a bundle with a shader, and this one needs a third one.
 class BundlesTest : public EngineTest {
  protected:
   BundlesTest() {
@@ -50,20 +53,30 @@ TEST_F(BundlesTest, OpensTheNeededBundlesWithAPicture) {
   EXPECT_FALSE(ResourceManager::Load<Material>("Images/ItemIcon/sword_01"));
   EXPECT_FALSE(ResourceManager::Load<Sprite>("Images/ItemIcon/Sword_01"));
   EXPECT_FALSE(ResourceManager::Load<Sprite>("Images/Missing/sword_01"));
-  // shader_ui needs shader_common directly, and images_itemicon indirectly.
-  EXPECT_EQ(Manager().GetBundleInfo("shader_common")->refCount, 2);
-  EXPECT_THAT(Manager().GetBundleInfo("shader_ui")->depChildren, ElementsAre("images_itemicon"));
+  EXPECT_EQ(Manager().GetBundleInfo("shader_common")->refCount, 2) << "both other bundles need it";
+  EXPECT_THAT(Manager().GetBundleInfo("shader_ui")->depChildren, ElementsAre("images_itemicon"));  // needs shader_ui
 }
 
 TEST_F(BundlesTest, UsesThePackagesBundlesWhenTheDownloadedVersionCannotBeRead) {
-  const std::filesystem::path file = QVAssetPool::VersionFile();
-  std::filesystem::create_directories(file.parent_path());
-  std::filesystem::remove(file);
-  std::filesystem::create_symlink("/proc/self/mem", file);  // this file can be opened, but not read
+  const std::filesystem::path folder = ABManager::EXTERNAL_FOLDER(), versionFile = QVAssetPool::VersionFile();
+  const std::string description = (folder / GameEnvironment::Instance().assetConfigFile).string();
+  const std::string hash(32, 'a');
+  std::filesystem::create_directories(folder);
+  FileUtils::SaveFile(description, "ver=5\n\nimages_itemicon|1|" + hash + "\n\n");
+  FileUtils::SaveFile(versionFile.string(), "5");
+  constexpr bool ofDownload = true;
+  QVAssetPool pool;
+  pool.LoadExternal();
+  EXPECT_TRUE(pool.GetAssetbundleDesc("images_itemicon", ofDownload));
+
+  std::filesystem::remove(versionFile);
+  std::filesystem::create_symlink("/proc/self/mem", versionFile);  // this file can be opened, but not read
   ErrorLog errors;
-  EXPECT_EQ(QVAssetPool::DownloadedVersion(), 0);
+  pool.LoadExternal();
+  EXPECT_FALSE(pool.GetAssetbundleDesc("images_itemicon", ofDownload));
   EXPECT_THAT(errors.Take(), ElementsAre(HasSubstr("cannot read")));
-  std::filesystem::remove(file);
+  std::filesystem::remove(versionFile);
+  std::filesystem::remove(description);
 }
 
 TEST_F(BundlesTest, ClosesABundleFiveSecondsAfterItsLastUse) {
@@ -71,7 +84,7 @@ TEST_F(BundlesTest, ClosesABundleFiveSecondsAfterItsLastUse) {
     Manager().UnloadUnusedBundle();
     Manager().UnloadUnusedBundle();  // the bundles that the closed ones needed
   };
-  RunFrame(10);
+  RunFrame(0);  // the time begins with the first frame
   auto sword = ResourceManager::Load<Sprite>("Images/ItemIcon/sword_01");
   RunFrame(6);
   unload();
@@ -101,15 +114,16 @@ TEST_F(BundlesTest, OpensNeededBundlesFirstOverSeveralFrames) {
   EXPECT_EQ(loaded.size(), 4u);
 }
 
-TEST_F(BundlesTest, OpensBundlesWithAHigherPriorityFirst) {
-  packed.Write("sound_a", "AudioClip a\n");
+TEST_F(BundlesTest, OpensTheNeededBundlesOfAnUrgentRequestFirst) {
+  packed.Write("sound_a", "AudioClip a\n");  // no bundle needs it, so it isn't in the manifest
   LoadAsync("sound_a");
   LoadAsync("shader_common");
-  LoadAsync("images_itemicon", 1);  // the bundles that it needs get the same priority
+  LoadAsync("images_itemicon", 1);  // a higher priority than 0. The bundles that it needs get it, too
   for (int i = 0; i < 5; ++i) RunFrame(0);
   EXPECT_THAT(loaded, ElementsAre("shader_common", "sound_a", "images_itemicon"));
 }
 
+// Opening the three bundles takes four frames. Each round interrupts it in a later one.
 TEST_F(BundlesTest, CompletesARequestOnceWhenTheBundleIsUsedOrClosedMeanwhile) {
   for (int frames = 0; frames < 4; ++frames) {
     SCOPED_TRACE(frames);
@@ -123,7 +137,7 @@ TEST_F(BundlesTest, CompletesARequestOnceWhenTheBundleIsUsedOrClosedMeanwhile) {
     Manager().RemoveAll();
     LoadAsync("images_itemicon");
     for (int i = 0; i < frames; ++i) RunFrame(0);
-    Manager().RemoveAll();
+    Manager().RemoveAll();  // a request stays, and opens its bundle again
     for (int i = 0; i < 6; ++i) RunFrame(0);
     EXPECT_EQ(loaded.size(), 2u);
     EXPECT_TRUE(IsOpen("images_itemicon") && IsOpen("shader_common"));
@@ -139,6 +153,7 @@ TEST_F(BundlesTest, OpensABundleAgainThatWasClosedBeforeItsCallbacks) {
     std::function<void()> close;
   } cases[] = {
       {"a needed bundle", [] { Manager().RemoveBundle("shader_common"); }},
+      // Using the bundle opens it at once, so that it can be closed.
       {"itself", [&] { useBundle(), Manager().RemoveBundle("images_itemicon"); }},
       {"itself, and it is used again", [&] { useBundle(), Manager().RemoveBundle("images_itemicon"), useBundle(); }},
   };
@@ -149,6 +164,7 @@ TEST_F(BundlesTest, OpensABundleAgainThatWasClosedBeforeItsCallbacks) {
       LoadAsync("images_itemicon");
       for (int i = 0; i < frames; ++i) RunFrame(0);
       const bool isOver = !loaded.empty();
+      EXPECT_EQ(isOver, frames == 4);
       one.close();
       for (int i = 0; i < 6; ++i) RunFrame(0);
       EXPECT_EQ(loaded.size(), 1u);
@@ -159,7 +175,9 @@ TEST_F(BundlesTest, OpensABundleAgainThatWasClosedBeforeItsCallbacks) {
       Manager().RemoveAll();
     }
   }
-  // The first callback may close it, too: the second one still gets an open bundle.
+}
+
+TEST_F(BundlesTest, GivesAnOpenBundleToEachCallbackThoughTheFirstOneClosesIt) {
   std::vector<Ref<Sprite>> taken;
   for (int i = 0; i < 2; ++i) {
     Manager().LoadAbAsync("images_itemicon", [&](const Ref<AssetBundleInfo>& bundle) {
@@ -195,7 +213,7 @@ TEST_F(LobbyTest, ShowsTheBagWithoutPicturesWhenTheirBundlesAreMissing) {
   packed.UseManifest("");
   const auto bread = server.Account(77).bag[1] = Make<TBagSlot>();  // 77: the account of a LobbyTest
   bread->usIndex = 1;
-  bread->iItemID = 30101;
+  bread->iItemID = items::bread;
   bread->iItemCount = 7;
   BackPack_Module::GetModule().SendPropAllDataReq();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
@@ -204,13 +222,15 @@ TEST_F(LobbyTest, ShowsTheBagWithoutPicturesWhenTheirBundlesAreMissing) {
   EXPECT_FALSE(ResourceManager::Load<Sprite>("Images/ItemIcon/icon_coin"));
 }
 
-TEST(QVAssetPool, ReadsDescriptionsOfBundlesUntilADamagedLine) {
+// The file begins with the version and a line that isn't used. Then each bundle has two lines: its name, check sum and
+// hash, and then its assets, each with the bytes that it takes in the memory.
+TEST(QVAssetPool, ReadsDescriptionsOfBundles) {
   const std::string hash = "0123456789abcdef0123456789abcdef";
   constexpr bool ofPackage = false, ofDownload = true;
   QVAssetPool pool;
   pool.Load("ver=120003\r\nignored\r\nui/main|4096|" + hash + "\r\nIcon,9|icon,2048|bg,x|bad\r\n");
   EXPECT_EQ(pool.ResourceVersion, 120003);
-  EXPECT_EQ(QVAssetPool::ToBaseVersion(pool.ResourceVersion), 1);
+  EXPECT_EQ(QVAssetPool::ToBaseVersion(pool.ResourceVersion), 1);  // of the game that it is for: 120003 / 100000
   EXPECT_EQ(pool.GetAssetBundleCRC("ui/main", ofPackage), 4096u);
   EXPECT_EQ(pool.GetAssetBundleHash("ui/main", ofPackage), hash);
   EXPECT_EQ(pool.GetAssetDesc("ui/main", "icon", ofPackage)->MemorySize, 2048);
@@ -218,9 +238,16 @@ TEST(QVAssetPool, ReadsDescriptionsOfBundlesUntilADamagedLine) {
   EXPECT_EQ(pool.GetAssetDesc("ui/main", "bg", ofPackage)->MemorySize, 0);
   EXPECT_FALSE(pool.GetAssetDesc("ui/main", "bad", ofPackage) || pool.GetAssetbundleDesc("ui/main", ofDownload));
   EXPECT_TRUE(pool.GetAssetbundleDesc("Android", ofPackage));  // the manifest's own bundle
+}
 
+// A damaged line only ends the list. The whole file is refused if it has no version, or ends within a bundle, or names
+// one twice.
+TEST(QVAssetPool, ReadsDescriptionsUpToADamagedLine) {
+  const std::string hash = "0123456789abcdef0123456789abcdef";
+  constexpr bool ofPackage = false;
+  QVAssetPool pool;
   ErrorLog log;
-  pool.Load("7\n\na|1|" + hash + "\n\nb|-1|" + hash + "\n\nc|1|" + hash + "\n\n");
+  pool.Load("7\n\na|1|" + hash + "\n\nb|-1|" + hash + "\n\nc|1|" + hash + "\n\n");  // b has a wrong check sum
   EXPECT_EQ(log.Take().size(), 1u);
   EXPECT_TRUE(pool.GetAssetbundleDesc("a", ofPackage) && pool.GetAssetbundleDesc("Android", ofPackage));
   EXPECT_FALSE(pool.GetAssetbundleDesc("b", ofPackage) || pool.GetAssetbundleDesc("c", ofPackage));
@@ -230,13 +257,16 @@ TEST(QVAssetPool, ReadsDescriptionsOfBundlesUntilADamagedLine) {
 }
 
 TEST(QVEncUtil, RestoresFilesOfThePackingTool) {
-  const std::string text = "a bundle";
-  std::string packed = std::string(QVEncUtil::ENC_HEAD) + text;
-  QVEncUtil::PackXorWithHead(packed, 4, packed.size(), QVEncUtil::ENC_KEY);
+  // After a head of four bytes, the tool combines the text with its key "tulk" by an exclusive or.
+  std::string packed("\0\1\2\3", 4);
+  for (const auto& [letter, key] : {std::pair('a', 't'), {' ', 'u'}, {'b', 'l'}, {'u', 'k'}, {'n', 't'}, {'!', 'u'}})
+    packed += char(letter ^ key);
   EXPECT_TRUE(QVEncUtil::IsEncryped(packed, 0));
   EXPECT_FALSE(QVEncUtil::IsEncryped(packed.substr(0, 7), 0) || QVEncUtil::IsEncryped(packed, 1));
-  EXPECT_EQ(packed[4], text[0] ^ QVEncUtil::ENC_KEY[0]);
-  EXPECT_EQ(QVEncUtil::DecryptBytesWithHead(packed), text);
+  EXPECT_EQ(QVEncUtil::DecryptBytesWithHead(packed), "a bun!");
+}
+
+TEST(GameEnvironment, HasAFolderForCodeUpdates) {
   EXPECT_THAT(GameEnvironment::AssemblyPath(), testing::EndsWith("/Game/AssetsAssemblyFolder/AssemblyFile"));
 }
 

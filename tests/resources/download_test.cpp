@@ -23,8 +23,12 @@ namespace {
 // What the player reads after a failure. Most of these texts ask him to try again.
 constexpr const char *badRequest = "网络请求异常，请重试！", *badServer = "发现服务器错误，请重试！",
                      *unknownError = "网络未知异常，请重试！", *tooManyErrors = "网络多次异常，请重试！",
-                     *badReply = "网络响应异常，请重试！";
+                     *badReply = "网络响应异常，请重试！", *freeTwoMegabytes = "存储空间不足,请清理2M以上，然后重试！";
 
+// Downloads a file from a web server on this machine. The callbacks come in frames of the client, so it has to run.
+//
+// The client divides the file into fragments, which it requests separately. It stores the bytes that have come in
+// "file.ctmp", and a table of the fragments in "file.ccfg".
 class DownloadTest : public LobbyTest {
  protected:
   DownloadTest() {
@@ -38,11 +42,15 @@ class DownloadTest : public LobbyTest {
   // Downloads the file. Returns "done", or the text of the failure.
   std::string Download() {
     StartDownload();
-    while (results.empty()) SleepAndRunFrame();
+    EXPECT_TRUE(WaitForResults(1));
     for (int late = 0; late < 3; ++late) SleepAndRunFrame();
     EXPECT_EQ(results.size(), 1u);
-    return std::exchange(results, {}).front();
+    return TakeResult();
   }
+  bool WaitForResults(std::size_t count) {
+    return WaitFor([&] { return results.size() >= count; }, [this] { SleepAndRunFrame(); });
+  }
+  std::string TakeResult() { return results.empty() ? "no result" : std::exchange(results, {}).front(); }
   void StartDownload() {
     service = Make<HttpDownloadService>();
     service->startDownloadService(
@@ -52,19 +60,27 @@ class DownloadTest : public LobbyTest {
          .notifyDownloadEnd = [this](int, int, const std::string&) { results.push_back("done"); },
          .notifyDownloadFailed = [this](const std::string& why) { results.push_back(why); }});
   }
+  void WaitForRequest() {
+    EXPECT_TRUE(WaitFor([this] { return !web.TakeRequests().empty(); }, [this] { SleepAndRunFrame(); }));
+  }
   void SleepAndRunFrame() {
     SleepBriefly();
     RunFrame(0.05);
   }
-  // Leaves the files of an incomplete download, as if the client had been killed after 300 000 bytes.
+  // Leaves the files of an incomplete download, as if the client had been killed after 300 000 bytes. From then on, all
+  // downloads have a single thread.
   void LeaveHalfDownload() {
     web.Put("/file", {{.bytes = file, .closesAfterBytes = 300'000}, {.neverReplies = true}});
-    const int orderedSize = std::exchange(order.totalSize, int(file.size()));
+    const int orderedSize = std::exchange(order.totalSize, int(file.size()));  // so it isn't requested first
     order.max_thread_count = 1;
     reportedBytes = 0;
     StartDownload();
-    while (reportedBytes < 300'000) SleepAndRunFrame();
+    EXPECT_TRUE(WaitFor([this] { return reportedBytes >= 300'000; }, [this] { SleepAndRunFrame(); }));
+    // The destructor may still write to the files. A client that is killed can't, so they get back what they had.
+    const std::string stateFiles[] = {target + ".ccfg", target + ".ctmp"};
+    for (const auto& path : stateFiles) std::filesystem::copy_file(path, path + ".copy");
     service = nullptr;
+    for (const auto& path : stateFiles) std::filesystem::rename(path + ".copy", path);
     order.totalSize = orderedSize;
     web.TakeRequests();
     web.Put("/file", {{.bytes = file}});
@@ -88,6 +104,8 @@ class DownloadTest : public LobbyTest {
 
 }  // namespace
 
+// The server gives the prepared replies one after the other, and repeats the last one for ever. If a fragment breaks
+// off or doesn't come, the client requests it again, up to a limit. Other failures end the download at once.
 TEST_F(DownloadTest, EndsWithTheCompleteFileOrOneFailure) {
   using Replies = std::deque<WebServer::PreparedReply>;
   const std::string circle = "Location: /file\r\n", elsewhere = "Location: /other\r\n";
@@ -195,10 +213,10 @@ TEST_F(DownloadTest, StartsAnewWhenTheStoredFilesAreDamagedOrOutdated) {
 TEST_F(DownloadTest, FailsWithoutEnoughSpaceOrWithAFolderInItsWay) {
   web.Put("/file", {{.bytes = file}});
   Native::GetAvailableSize = [](const std::string&) { return int64_t(100'000); };
-  EXPECT_EQ(Download(), "存储空间不足,请清理2M以上，然后重试！");  // "free at least 2 MB"
+  EXPECT_EQ(Download(), freeTwoMegabytes);  // 1.2 MB are missing
   Native::GetAvailableSize = FreeDiskSpace;
   std::filesystem::create_directories(target + "/in the way");  // a folder with the target's name
-  EXPECT_NE(Download(), "done");
+  EXPECT_EQ(Download(), std::make_error_code(std::errc::is_a_directory).message());
   EXPECT_TRUE(std::filesystem::exists(target + "/in the way"));
 }
 
@@ -213,11 +231,12 @@ TEST_F(DownloadTest, ReportsADiskThatFillsUpDuringTheDownload) {
   } listener;
   web.Put("/file", {{.bytes = file}});
   Native::GetAvailableSize = [](const std::string&) { return int64_t(0); };
-  FlagmentManager flagments;
+  FlagmentManager flagments;  // the fragments
   flagments.Divide(int(file.size()), int(file.size()));
-  HttpDownloader downloader(&listener, flagments.Exit);
+  HttpDownloader downloader(&listener, flagments.Exit);  // stops when `Exit` becomes true
   EXPECT_FALSE(downloader.startDownloadFile(order.fileURL, "/dev/full", *flagments.fetchNextFlagment(), flagments));
-  EXPECT_THAT(listener.errors, ElementsAre("存储空间不足,请清理2M以上，然后重试！"));  // "free at least 2 MB"
+  EXPECT_THAT(listener.errors, ElementsAre(freeTwoMegabytes));
+  EXPECT_THAT(web.TakeRequests(), testing::SizeIs(1)) << "it has begun, and met the full disk when it wrote";
 }
 
 TEST_F(DownloadTest, WaitsForAnotherDownloadWithTheSameTarget) {
@@ -226,13 +245,14 @@ TEST_F(DownloadTest, WaitsForAnotherDownloadWithTheSameTarget) {
   order.max_thread_count = 1;
   StartDownload();
   const auto first = service;
-  while (web.TakeRequests().empty()) SleepAndRunFrame();
+  WaitForRequest();
   StartDownload();
   for (int i = 0; i < 20; ++i) SleepAndRunFrame();
   EXPECT_THAT(web.TakeRequests(), IsEmpty());
   web.ReleaseBodies();
-  while (results.size() < 2) SleepAndRunFrame();
+  ASSERT_TRUE(WaitForResults(2));
   EXPECT_THAT(results, ElementsAre("done", "done"));
+  EXPECT_THAT(web.TakeRequests(), Contains("/file 0-524287")) << "the second one loads the file again";
   EXPECT_TRUE(ReadTarget() == file);
 }
 
@@ -244,21 +264,22 @@ TEST_F(DownloadTest, UsesAProxyWhenForcedOrAfterThreeRestarts) {
   constexpr bool force = true, withoutForce = false;
   const auto restart = [&](bool forceChangeProxy) {
     service->restartDownloadService(forceChangeProxy);
-    while (results.empty()) SleepAndRunFrame();
-    return std::exchange(results, {}).front();
+    EXPECT_TRUE(WaitForResults(1));
+    return TakeResult();
   };
   EXPECT_EQ(Download(), badRequest);
   EXPECT_EQ(restart(force), "done");
   EXPECT_TRUE(ReadTarget() == file);
 
-  // Without force, the third restart in a row uses the proxy. A fragment that was completed starts the count anew.
+  // Without force, the third restart in a row uses the proxy. When a fragment is complete, the count begins anew.
   order.max_thread_count = 1;
   order.totalSize = int(file.size());
   web.Put("/file", {{.status = 404}});
   EXPECT_EQ(Download(), badRequest);
   EXPECT_EQ(restart(withoutForce), badRequest);
   web.Put("/file", {{.bytes = file}, {.status = 404}});
-  for (int tries = 0; tries < 3; ++tries) EXPECT_EQ(restart(withoutForce), badRequest);
+  EXPECT_EQ(restart(withoutForce), badRequest);  // but completes the first fragment
+  for (int tries = 0; tries < 2; ++tries) EXPECT_EQ(restart(withoutForce), badRequest);
   EXPECT_EQ(restart(withoutForce), "done");
   HttpDownloadService::ProxyList.clear();
 }
@@ -266,7 +287,7 @@ TEST_F(DownloadTest, UsesAProxyWhenForcedOrAfterThreeRestarts) {
 TEST_F(DownloadTest, EndsAtOnceAndWithoutACallbackWhenItsObjectIsDeleted) {
   web.Put("/file", {{.neverReplies = true}});
   StartDownload();
-  while (web.TakeRequests().empty()) SleepAndRunFrame();
+  WaitForRequest();
   const auto before = std::chrono::steady_clock::now();
   service = nullptr;
   EXPECT_LT(std::chrono::steady_clock::now() - before, HttpStream::dataTimeout / 2);
@@ -277,12 +298,14 @@ TEST_F(DownloadTest, EndsAtOnceAndWithoutACallbackWhenItsObjectIsDeleted) {
 TEST(FragmentTable, HasLargerFragmentsForLargerFiles) {
   constexpr int MiB = 1 << 20;
   const struct {
-    int file, count, last;
+    int file, count, last;  // bytes of the file, its fragments, and bytes of the last fragment
   } cases[] = {{1, 1, 1},
-               {4 * MiB, 8, MiB / 2},
-               {4 * MiB + 1, 5, 1},
+               {4 * MiB, 8, MiB / 2},  // up to 4 MiB, a fragment has half a MiB
+               {4 * MiB + 1, 5, 1},    // 1 MiB
+               {10 * MiB + 1, 6, 1},   // 2 MiB
+               {40 * MiB + 1, 11, 1},  // 4 MiB
                {100 * MiB, 25, 4 * MiB},
-               {100 * MiB + 1, 13, 4 * MiB + 1},
+               {100 * MiB + 1, 13, 4 * MiB + 1},  // 8 MiB
                {std::numeric_limits<int>::max() - 1, 256, 8 * MiB - 2}};
   for (const auto& one : cases) {
     const FlagmentManager table(one.file, FlagmentManager::SizeOfFlagments(one.file));

@@ -2,6 +2,7 @@
 
 #include "support/engine.h"
 
+// A bundle has the assets of a folder. But each panel and each picture below Atlas has a bundle of its own.
 TEST(ResourceManager, FindsTheBundleAndTheAssetInAPath) {
   const struct {
     const char *path, *bundle, *asset;
@@ -16,16 +17,22 @@ TEST(ResourceManager, FindsTheBundleAndTheAssetInAPath) {
     EXPECT_EQ(ResourceManager::GetAbName(path, name), bundle);
     EXPECT_EQ(name, asset);
   }
+}
+
+// Other assets are built into the client.
+TEST(ResourceManager, KnowsWhichFoldersAreInBundles) {
   EXPECT_TRUE(ResourceManager::ShouldLoadByAb("IMAGES/ItemIcon/a") && ResourceManager::ShouldLoadByAb("shaders/x/y"));
   EXPECT_FALSE(ResourceManager::ShouldLoadByAb("Map/Cfg/x"));
 }
 
+// Without an ABManager, no bundles are opened, and each path in a folder of bundles gives a picture.
 TEST_F(EngineTest, LoadsPicturesAtOnceOrInALaterFrame) {
   const auto icon = ResourceManager::Load<Sprite>("Images/ItemIcon/7");
   ASSERT_TRUE(icon);
   Ref<Sprite> later;
   ResourceManager::LoadAnsyc<Sprite>("Images/ItemIcon/7", [&](Ref<Sprite> sprite) { later = sprite; });
-  ResourceManager::LoadAnsyc<Sprite>("Map/Cfg/x", [](Ref<Sprite>) { ADD_FAILURE() << "not from a bundle"; });
+  // There is no callback for assets that aren't in bundles.
+  ResourceManager::LoadAnsyc<Sprite>("Map/Cfg/x", [](Ref<Sprite>) { ADD_FAILURE(); });
   EXPECT_FALSE(later);
   RunFrame(0);
   EXPECT_EQ(later, icon);
