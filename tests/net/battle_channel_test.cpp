@@ -1,7 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <thread>
-
 #include "app/battle_server.h"
 #include "app/udp_relay.h"
 #include "net/game_udp_client.h"
@@ -14,6 +12,7 @@
 #include "shell/nodes/bridges.h"
 #include "support/config.h"
 #include "support/failures.h"
+#include "support/wait_for.h"
 
 using testing::ElementsAre;
 
@@ -21,21 +20,27 @@ namespace {
 
 constexpr E_MSG_ID requestId = E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME, notificationId = E_MSG_ID::E_MSG_UDP_ID_NOTIFY_SYNC;
 
-constexpr int firstOfServer = 1000;  // the number of the server's first data packet
-const std::string damagedRecord("\x0D\x01");
+constexpr int firstOfServer = 1000;           // the default of BattleServer::firstPacketNumber
+const std::string damagedRecord("\x0D\x01");  // a list without its length
 
-// The second byte of each datagram is its kind.
+// The second byte of each datagram is its kind. Data packets of both sides have the same one.
 bool IsData(std::string_view datagram) { return datagram[1] == eRUDP_CS_DATA; }
-bool IsData(std::string_view datagram, uint64_t seq) {  // with this number
-  return IsData(datagram) && BattleServer::ReadNumber(datagram, 16, 8) == seq;
+bool IsData(std::string_view datagram, uint64_t packetNumber) {
+  constexpr std::size_t offset = 16, size = 8;
+  return IsData(datagram) && BattleServer::ReadNumber(datagram, offset, size) == packetNumber;
 }
 
-// The real client and its socket, and a test server. RunMs() moves the clock.
+// The client's connection to a battle server, with a real socket and a test server. RunMs() moves the clock.
+//
+// Both sides number their data packets, and acknowledge those that they get. A packet without an acknowledgement is
+// sent again: by the client after 20 to 200 ms, and later if the server is silent; by the test server after 300 ms. A
+// side that misses a packet also reports it.
 class BattleChannel : public testing::Test, public ErrorLog {
  protected:
-  struct MainCore : ObjLogicNode, IGEventListener {  // gets the events for the main core
+  // Gets the events that the network core ("N") sends to the main core ("M").
+  struct MainCore : ObjLogicNode, IGEventListener {
     bool HandleEvent(BaseEvent& event) override {
-      if (event.EventKey() == EventId::N2M_UDPOffline) {
+      if (event.EventKey() == EventId::N2M_UDPOffline) {  // the server is silent, has ended the connection, or is back
         ++(event.As<NMEvent_UDPOffLine>().state == NMEvent_UDPOffLine::Restored ? restoredCount : offlineCount);
       } else {
         const auto& packet = event.As<NMEvent_UDPPacket>();
@@ -59,7 +64,8 @@ class BattleChannel : public testing::Test, public ErrorLog {
     Clock::Set(nullptr);
   }
 
-  // server: null while none replies. The clock goes in steps of 10 ms, and in each of them replies can come and go.
+  // server: null while none replies. The clock goes in steps of 10 ms. In each of them, a datagram can be answered, and
+  // the answer as well.
   void RunMs(BattleServer* server, int milliseconds) {
     for (int passed = 0; passed < milliseconds; passed += 10) {
       for (int pass = 0; pass < 4; ++pass) {
@@ -74,14 +80,23 @@ class BattleChannel : public testing::Test, public ErrorLog {
       clock.AdvanceNs(10'000'000);
     }
   }
+  template <class Condition>
+  bool RunUntil(BattleServer& server, const Condition& condition, int maxMs = 30'000) {
+    for (int passed = 0; passed < maxMs && !condition(); passed += 10) RunMs(&server, 10);
+    return condition();
+  }
+  // The client sends its first datagram only once. If it gets lost, the battle begins a new connection after 2 s, and
+  // so does this function.
   void Connect(BattleServer& server) {
-    while (!GameUdpClient::RUdp()->IsConnectToSvr) {  // like the client, it tries again after 2 s
+    const auto isConnected = []() -> bool { return GameUdpClient::RUdp()->IsConnectToSvr; };
+    for (int attempt = 0; attempt < 20 && !isConnected(); ++attempt) {
       GameUdpClient::RUdp()->Stop();
       GameUdpClient::RudpConnect("127.0.0.1", server.Port());
-      for (int i = 0; i < 200 && !GameUdpClient::RUdp()->IsConnectToSvr; ++i) RunMs(&server, 10);
+      RunUntil(server, isConnected, 2000);
     }
-    for (int i = 0; i < 500 && !server.HasClient(); ++i) RunMs(&server, 10);
+    ASSERT_TRUE(RunUntil(server, [&] { return isConnected() && server.HasClient(); }));
   }
+  std::vector<std::string> TakeErrors() { return Take(); }  // that were logged since the last call
 
   // Messages that only differ in their numbers: requests of the client, and notifications of the server.
   static Ref<TMsgReqFrame> MakeRequest(int number) {
@@ -100,7 +115,7 @@ class BattleChannel : public testing::Test, public ErrorLog {
     server.Send(server.Client(), notificationId, Notification(number).record);
   }
 
-  // The server reports packets as missing. Their numbers are counted from `base`.
+  // The server reports packets as missing. Their numbers are counted from `base`, and all up to there have come.
   static void ReportMissing(BattleServer& server, uint64_t base, const std::vector<int>& offsets) {
     std::string body = BattleServer::Number(base, 8) + BattleServer::Number(offsets.size(), 2);
     for (const int offset : offsets) body += BattleServer::Number(uint64_t(offset), 2);
@@ -126,8 +141,7 @@ TEST_F(BattleChannel, DeliversEachMessageOnceAndInOrderOverABadLink) {
       Notify(server, i);
       RunMs(&server, 60);
     }
-    const auto haveAllCome = [&] { return server.Client().received.size() == 60 && mainCore->received.size() == 60; };
-    for (int i = 0; i < 3000 && !haveAllCome(); ++i) RunMs(&server, 10);
+    RunUntil(server, [&] { return server.Client().received.size() == 60 && mainCore->received.size() == 60; });
     EXPECT_EQ(server.Client().received, requests) << seed;
     EXPECT_EQ(mainCore->received, notifications) << seed;
     EXPECT_EQ(mainCore->offlineCount, 0) << seed;
@@ -135,7 +149,8 @@ TEST_F(BattleChannel, DeliversEachMessageOnceAndInOrderOverABadLink) {
   }
 }
 
-TEST_F(BattleChannel, RecoversFromTheLossOfAnySingleDatagram) {
+// All but the client's first datagram, which starts the handshake: see Connect().
+TEST_F(BattleChannel, RecoversFromTheLossOfAnyLaterDatagram) {
   const struct {
     const char* name;
     bool toServer;
@@ -158,31 +173,36 @@ TEST_F(BattleChannel, RecoversFromTheLossOfAnySingleDatagram) {
     Connect(server);
     SendRequest(7);
     Notify(server, 9);
-    RunMs(&server, 1500);
+    RunMs(&server, 1500);  // plenty for one repetition
     EXPECT_TRUE(dropped);
+    EXPECT_EQ(server.synCount, 1) << "in the same connection";
     EXPECT_THAT(server.Client().received, ElementsAre(Request(7)));
     EXPECT_THAT(mainCore->received, ElementsAre(Notification(9)));
     GameUdpClient::RudpDestroy();
   }
 }
 
-TEST_F(BattleChannel, RequestsMissingPacketsUntilAllHaveCome) {
-  int copies = 0;  // of the third packet. The first three get lost
+TEST_F(BattleChannel, ReportsMissingPacketsUntilAllHaveCome) {
+  int copies = 0;  // of the third packet, sent so far. The first three get lost
   BattleServer server(SimulatedLink([&](bool toServer, std::string_view datagram) {
     const bool isThird = !toServer && IsData(datagram, firstOfServer + 2);
     return isThird && copies++ < 3 ? SimulatedLink::Drop : SimulatedLink::Pass;
   }));
-  server.resendsOnTimeout = false;
+  server.resendsOnTimeout = false;  // only if the client reports a missing packet
   Connect(server);
   for (int i = 0; i < 5; ++i) Notify(server, i);
   RunMs(&server, 1000);
   EXPECT_EQ(mainCore->received.size(), 5u);
-  EXPECT_LE(copies, 5) << "a request is repeated only after the time for a reply";
+  // Each report is sent twice, in case one gets lost, and brings two copies. The client waits for them before it
+  // reports again.
+  EXPECT_EQ(copies, 1 + 2 + 2);
 }
 
-// This server drops each packet that arrives before an earlier one. If many packets are sent again at once, that
-// happens to most of them.
+// Battle servers drop each packet that arrives before an earlier one. If the client sends many packets again at once,
+// they overtake each other, and most are dropped. So it must send them again and again to catch up.
 TEST_F(BattleChannel, CatchesUpWhereDatagramsOvertakeEachOther) {
+  // With up to 250 ms, only packets that are sent at the same time overtake each other; with 600 ms, also those of
+  // different frames.
   for (const int maxDelayMs : {250, 600}) {
     BattleServer server;
     UdpRelay relay(server.Port(),
@@ -193,16 +213,17 @@ TEST_F(BattleChannel, CatchesUpWhereDatagramsOvertakeEachOther) {
         RunMs(&server, 10);
       }
     };
-    while (!server.HasClient()) {
+    for (int attempt = 0; attempt < 20 && !server.HasClient(); ++attempt) {
+      GameUdpClient::RUdp()->Stop();
       GameUdpClient::RudpConnect("127.0.0.1", relay.port);
       run(2000);
-      if (!server.HasClient()) GameUdpClient::RUdp()->Stop();
     }
+    ASSERT_TRUE(server.HasClient());
     for (int i = 0; i < 900; ++i) {
       SendRequest(i);
       run(i % 3 == 0 ? 60 : 70);  // a logic frame has 66 ms, and run() goes in steps of 10
     }
-    run(4 * maxDelayMs);  // two round trips
+    run(4 * maxDelayMs);  // two round trips: one to lose the last packet, and one to repeat it
     EXPECT_EQ(server.Client().received.size(), 900u) << maxDelayMs;
     GameUdpClient::RudpDestroy();
   }
@@ -217,31 +238,33 @@ TEST_F(BattleChannel, StopsResendingWhileTheServerIsSilent) {
   }));
   Connect(server);
   isSilent = true;
-  for (int i = 0; i < 150; ++i) {  // 9 s of a battle. After 8 s, the main core is notified
+  constexpr int requests = 150;  // 9 s of a battle. After 8 s of silence, the client gives up for now
+  for (int i = 0; i < requests; ++i) {
     SendRequest(i);
     RunMs(&server, 60);
   }
   EXPECT_EQ(mainCore->offlineCount, 1);
-  EXPECT_LT(sentCount, 800) << "each of the 150 packets is repeated only a few times";
+  EXPECT_LT(sentCount, 5 * requests) << "only the oldest are repeated, and less and less often";
   sentCount = 0;
   RunMs(&server, 60'000);
-  EXPECT_EQ(sentCount, 0) << "the player has been told already";
+  EXPECT_EQ(sentCount, 0);
   isSilent = false;
-  server.SendSyn2(server.Client());  // any packet ends the silence
+  server.SendSyn2(server.Client());  // any packet ends the silence. In a battle, the next frame does
   RunMs(&server, 2000);
-  EXPECT_EQ(server.Client().received.size(), 150u) << "everything is sent when the server is back";
+  EXPECT_EQ(server.Client().received.size(), std::size_t(requests)) << "everything is sent when the server is back";
 }
 
-TEST_F(BattleChannel, LogsARequestForUnknownPacketsOnce) {
+// One line for each report, however many unknown packets it names. Otherwise, a faulty server would fill the log.
+TEST_F(BattleChannel, LogsAReportOfUnknownPacketsOnce) {
   BattleServer server(SimulatedLink([](bool toServer, std::string_view datagram) {
     return toServer && IsData(datagram) ? SimulatedLink::Drop : SimulatedLink::Pass;
   }));
   Connect(server);
-  for (int i = 0; i < 5; ++i) SendRequest(i);
-  Take();                            // forgets what was logged before
-  ReportMissing(server, 0, {0, 0});  // number 0, twice. The client begins with 1
+  for (int i = 0; i < 5; ++i) SendRequest(i);  // all get lost
+  TakeErrors();
+  ReportMissing(server, 0, {0, 0});  // number 0, which no packet has, twice
   RunMs(&server, 50);
-  EXPECT_EQ(Take().size(), 1u);
+  EXPECT_EQ(TakeErrors().size(), 1u);
 }
 
 TEST_F(BattleChannel, KeepsDataIfTheServerAcknowledgesWrongNumbers) {
@@ -258,7 +281,7 @@ TEST_F(BattleChannel, KeepsDataIfTheServerAcknowledgesWrongNumbers) {
   // These two acknowledge packets that have never been sent.
   ReportMissing(server, peer.expectedNumber + 1000, {1});
   peer.expectedNumber += 1000;
-  Notify(server, 1);
+  Notify(server, 1);  // writes this number into the packet, and sends it at once
   peer.expectedNumber -= 1000;
   RunMs(&server, 50);
   isDataLost = false;
@@ -266,7 +289,9 @@ TEST_F(BattleChannel, KeepsDataIfTheServerAcknowledgesWrongNumbers) {
   EXPECT_EQ(peer.received.size(), 3u);
 }
 
-TEST_F(BattleChannel, WaitsForASlowNameServerOnAnotherThread) {
+// While the client isn't connected, the battle starts a new attempt every 2 s. Each lookup blocks a thread, so all
+// attempts wait for the same one.
+TEST_F(BattleChannel, LooksUpASlowHostOnlyOnceForAllAttempts) {
   struct Search {
     std::atomic<int> lookups = 0;
     std::atomic<bool> found = false;
@@ -282,14 +307,14 @@ TEST_F(BattleChannel, WaitsForASlowNameServerOnAnotherThread) {
     GameUdpClient::RUdp()->Stop();
     GameUdpClient::RudpConnect("battle.example", server.Port());
     RunMs(&server, 2000);
-    EXPECT_FALSE(GameUdpClient::RUdp()->IsRunning());
+    EXPECT_FALSE(GameUdpClient::RUdp()->IsRunning()) << "it has no socket yet";
   }
   search->found = true;
   search->found.notify_all();
-  while (!GameUdpClient::RUdp()->IsRunning()) std::this_thread::yield();
+  ASSERT_TRUE(WaitFor([] { return GameUdpClient::RUdp()->IsRunning(); }));
   RunMs(&server, 200);
   EXPECT_TRUE(server.HasClient());
-  EXPECT_EQ(search->lookups, 1) << "all attempts wait for the same lookup";
+  EXPECT_EQ(search->lookups, 1);
   SocketConnection::Resolve = ResolveHost;
 }
 
@@ -303,18 +328,18 @@ TEST_F(BattleChannel, DecodesAnEarlyMessageOnlyWhenItIsDelivered) {
   Connect(server);
   Notify(server, 1);
   server.Send(server.Client(), notificationId, damagedRecord);
-  Take();  // forgets what was logged before
+  TakeErrors();
   RunMs(&server, 100);
   const auto hasDecodingError = testing::Contains(testing::StartsWith("SCRudpCorePacket"));
-  EXPECT_THAT(Take(), testing::Not(hasDecodingError));
+  EXPECT_THAT(TakeErrors(), testing::Not(hasDecodingError));
   isFirstLost = false;
   RunMs(&server, 1000);
-  EXPECT_THAT(Take(), hasDecodingError);
+  EXPECT_THAT(TakeErrors(), hasDecodingError);
   EXPECT_EQ(mainCore->received.size(), 1u);
 }
 
-TEST_F(BattleChannel, FailsAtEachAttemptIfTheAddressCannotBeUsed) {
-  for (int attempt = 0; attempt < 2; ++attempt) {
+TEST_F(BattleChannel, CanConnectAfterAttemptsWithAnAddressThatCannotBeUsed) {
+  for (int attempt = 0; attempt < 2; ++attempt) {  // the second one isn't mistaken for a lookup that still runs
     EXPECT_THROW(GameUdpClient::RudpConnect("255.255.255.255", 9), Failure);
   }
   BattleServer server;
@@ -322,7 +347,8 @@ TEST_F(BattleChannel, FailsAtEachAttemptIfTheAddressCannotBeUsed) {
   EXPECT_TRUE(server.HasClient());
 }
 
-TEST_F(BattleChannel, GoesOnAfterARepeatedHandshakeAndAnUnknownMessage) {
+// It also acknowledges the messages that it can't read. Otherwise, the server would send them for ever.
+TEST_F(BattleChannel, GoesOnAfterARepeatedHandshakeAndUnreadableMessages) {
   BattleServer server;
   Connect(server);
   Notify(server, 1);
@@ -334,12 +360,16 @@ TEST_F(BattleChannel, GoesOnAfterARepeatedHandshakeAndAnUnknownMessage) {
   RunMs(&server, 50);
   EXPECT_THAT(mainCore->received, ElementsAre(Notification(1), Notification(3)));
   EXPECT_TRUE(server.Client().unacknowledged.empty());
-  EXPECT_THAT(Take(), testing::Contains("HandleRUDP_SC_Data ReadPacket error:1001"));
+  const std::string errorOfSecond = "HandleRUDP_SC_Data ReadPacket error:" + std::to_string(firstOfServer + 1);
+  EXPECT_THAT(TakeErrors(), testing::Contains(errorOfSecond));
 }
 
-TEST_F(BattleChannel, AcceptsAnySequenceNumbersOfTheServer) {
+// The numbers may pass the largest one and begin with 0 again. Packets with numbers far away from the next one are
+// ignored.
+TEST_F(BattleChannel, AcceptsAnyFirstPacketNumberOfTheServer) {
   for (const uint64_t first : {uint64_t(INT64_MAX), uint64_t(0), ~uint64_t() - 1}) {
     mainCore->received.clear();
+    // The first packet arrives behind the next three, so those have to wait for it.
     BattleServer server(SimulatedLink([&](bool toServer, std::string_view datagram) {
       return !toServer && IsData(datagram, first) ? SimulatedLink::Delay : SimulatedLink::Pass;
     }));
@@ -347,11 +377,12 @@ TEST_F(BattleChannel, AcceptsAnySequenceNumbersOfTheServer) {
     server.firstPacketNumber = first;
     Connect(server);
     for (int i = 0; i < 3; ++i) Notify(server, i);
-    // Packets that don't belong to the stream: a RUDP_SC_Data with a wrong ack_seq_id and cur_seq_id, and no record.
-    for (const uint64_t wrong : {uint64_t(INT64_MAX), uint64_t(INT64_MAX) + 1, ~uint64_t(), uint64_t(0)}) {
+    // Data packets without a record. The last one has the number of the first packet, but arrives after that.
+    for (const uint64_t distance : {uint64_t(INT64_MAX), uint64_t(INT64_MAX) + 1, ~uint64_t(), uint64_t(0)}) {
+      const std::string acknowledged = BattleServer::Number(distance, 8);  // has never been sent
       const std::string twoLengths(8, '\0'), typeUinAndSize(9, '\0');
       server.SendControl(server.Client(), eRUDP_CS_DATA,
-                         BattleServer::Number(wrong, 8) + BattleServer::Number(first + wrong, 8) + twoLengths +
+                         acknowledged + BattleServer::Number(first + distance, 8) + twoLengths +
                              BattleServer::Number(uint64_t(notificationId), 4) + typeUinAndSize);
     }
     Notify(server, 3);
@@ -364,9 +395,9 @@ TEST_F(BattleChannel, AcceptsAnySequenceNumbersOfTheServer) {
 TEST_F(BattleChannel, OnlyLogsDamagedDatagrams) {
   BattleServer server;
   Connect(server);
-  Take();  // forgets what was logged before
+  TakeErrors();
   BattleServer::Peer& peer = server.Client();
-  const auto begin = [](int kind) { return std::string{'\0', char(kind)}; };  // title and msg_id
+  const auto begin = [](int kind) { return std::string{'\0', char(kind)}; };  // the first byte is always 0
   const std::string damaged[] = {
       std::string(1, '\0'),                                       // without a kind
       begin(0x63),                                                // of an unknown kind
@@ -377,44 +408,61 @@ TEST_F(BattleChannel, OnlyLogsDamagedDatagrams) {
   for (const auto& datagram : damaged) server.SendRaw(peer, datagram);
   server.SendRaw(peer, "");  // is ignored
   RunMs(&server, 50);
-  EXPECT_EQ(Take().size(), std::size(damaged));
+  EXPECT_EQ(TakeErrors().size(), std::size(damaged));
   Notify(server, 1);
   RunMs(&server, 50);
   EXPECT_EQ(mainCore->received.size(), 1u);
 }
 
-TEST_F(BattleChannel, ReportsTheServersSilenceOnceAndNotItsOwnPause) {
-  const std::string timestamp = BattleServer::Number(5, 8);  // any number, in 8 bytes
+TEST_F(BattleChannel, ReportsTheServersSilenceOnceAfterEightSeconds) {
   BattleServer server;
   Connect(server);
-  clock.AdvanceNs(30'000'000'000);  // while a scene was loading, the client did nothing for 30 s
+  RunMs(nullptr, 7900);
+  EXPECT_EQ(mainCore->offlineCount, 0);
+  RunMs(nullptr, 12'000);
+  EXPECT_EQ(mainCore->offlineCount, 1);
+}
+
+// While a scene is loading, the client reads nothing. That isn't the server's silence.
+TEST_F(BattleChannel, DoesNotTakeItsOwnPauseForSilence) {
+  BattleServer server;
+  Connect(server);
+  clock.AdvanceNs(30'000'000'000);
   RunMs(&server, 7000);
   EXPECT_EQ(mainCore->offlineCount, 0);
-  RunMs(nullptr, 20'000);
-  EXPECT_EQ(mainCore->offlineCount, 1) << "once, after 8 s";
-  RunMs(&server, 500);
+}
+
+// A server that has removed the player from the battle still sends acknowledgements and keep-alives.
+TEST_F(BattleChannel, OnlyDataEndsTheServersSilence) {
+  BattleServer server;
+  Connect(server);
+  RunMs(nullptr, 9000);
+  ASSERT_EQ(mainCore->offlineCount, 1);
   SendRequest(1);
+  const std::string timestamp = BattleServer::Number(5, 8);
   server.SendControl(server.Client(), eRUDP_SC_KEEPALIVE, timestamp);
   RunMs(&server, 500);
-  EXPECT_EQ(mainCore->restoredCount, 0) << "a server that has removed the player still sends acknowledgements";
+  EXPECT_THAT(server.Client().received, ElementsAre(Request(1)));
+  EXPECT_EQ(mainCore->restoredCount, 0);
   RunMs(nullptr, 9000);
-  EXPECT_EQ(mainCore->offlineCount, 1) << "the player has been told already";
+  EXPECT_EQ(mainCore->offlineCount, 1) << "it is still the same silence";
   Notify(server, 1);
   RunMs(&server, 500);
   EXPECT_EQ(mainCore->restoredCount, 1);
   RunMs(nullptr, 9000);
   EXPECT_EQ(mainCore->offlineCount, 2);
+}
 
-  // After RudpDisConnect(), silence is expected.
-  RunMs(&server, 100);
-  server.SendControl(server.Client(), eRUDP_SC_KEEPALIVE, timestamp);
-  RunMs(&server, 100);
+TEST_F(BattleChannel, ReportsNoSilenceAfterItsOwnGoodbye) {
+  BattleServer server;
+  Connect(server);
   GameUdpClient::RudpDisConnect();
   RunMs(nullptr, 20'000);
-  EXPECT_EQ(mainCore->offlineCount, 2);
-  RunMs(&server, 100);  // confirms the end
+  EXPECT_EQ(mainCore->offlineCount, 0);
+  RunMs(&server, 100);  // the server confirms the end
   EXPECT_TRUE(server.Client().isClosed);
   EXPECT_FALSE(GameUdpClient::Get());
+  EXPECT_EQ(mainCore->offlineCount, 0);
 }
 
 TEST_F(BattleChannel, ReportsWhenTheServerEndsTheConnection) {
@@ -426,24 +474,30 @@ TEST_F(BattleChannel, ReportsWhenTheServerEndsTheConnection) {
   EXPECT_FALSE(GameUdpClient::Get());
 }
 
-TEST_F(BattleChannel, IgnoresPacketsOfOtherServers) {
-  BattleServer server;
+// Otherwise, anybody could end a battle, or take part in it.
+TEST_F(BattleChannel, IgnoresPacketsOfOtherSenders) {
+  BattleServer server, stranger;
   Connect(server);
   RunMs(&server, 100);
-  BattleServer::Peer wrongToken = server.Client(), wrongId = server.Client();
+  BattleServer::Peer rightIds = server.Client(), wrongToken = rightIds, wrongId = rightIds;
   ++wrongToken.sessionToken;
   ++wrongId.id;
-  for (BattleServer::Peer* const stranger : {&wrongToken, &wrongId}) {
-    server.SendControl(*stranger, eRUDP_SC_FIN2);
-    server.Send(*stranger, notificationId, Notification(1).record);
-    RunMs(&server, 50);
-  }
-  EXPECT_THAT(Take(), testing::SizeIs(4)) << "each of these packets is logged";
+  const auto sendTwoPackets = [this](BattleServer& sender, BattleServer::Peer& peer) {
+    sender.Send(peer, notificationId, Notification(1).record);
+    sender.SendControl(peer, eRUDP_SC_FIN2);  // ends the connection
+    RunMs(&sender, 50);
+  };
+  TakeErrors();
+  sendTwoPackets(server, wrongToken);
+  sendTwoPackets(server, wrongId);
+  EXPECT_THAT(TakeErrors(), testing::SizeIs(4)) << "each of these packets is logged";
+  sendTwoPackets(stranger, rightIds);  // from another port. The system already drops these
   Notify(server, 2);
   RunMs(&server, 50);
   EXPECT_THAT(mainCore->received, ElementsAre(Notification(2)));
 }
 
+// A server may be out of reach for a moment. For the client, this looks as if its port was closed.
 TEST_F(BattleChannel, GoesOnWhenTheServersPortOpensAgain) {
   auto server = std::make_unique<BattleServer>();
   Connect(*server);
@@ -452,7 +506,7 @@ TEST_F(BattleChannel, GoesOnWhenTheServersPortOpensAgain) {
   server.reset();
   SendRequest(1);
   RunMs(nullptr, 3000);  // the system reports to the client that the port is closed
-  server = std::make_unique<BattleServer>(SimulatedLink(), port);
+  server = std::make_unique<BattleServer>(SimulatedLink(), port);  // the same server: it still knows the client
   const int client = peer.address.sin_port;
   server->peers[client] = std::move(peer);
   RunMs(server.get(), 1500);
@@ -467,13 +521,13 @@ TEST_F(BattleChannel, SendsNothingOfTheLastConnectionToTheNextServer) {
   GameUdpClient::RUdp()->Stop();
   GameUdpClient::RudpConnect("127.0.0.1", second.Port());
   EXPECT_FALSE(GameUdpClient::RUdp()->IsConnectToSvr);
-  SendRequest(2);  // before the handshake, so it is dropped
+  SendRequest(2);  // before the handshake, so it is dropped: it was meant for the last battle
   RunMs(&second, 100);
   ASSERT_TRUE(GameUdpClient::RUdp()->IsConnectToSvr);
   SendRequest(3);
   RunMs(&second, 2000);
   EXPECT_THAT(second.Client().received, ElementsAre(Request(3)));
-  EXPECT_NE(second.Client().sessionToken, first.Client().sessionToken);
+  EXPECT_NE(second.Client().sessionToken, first.Client().sessionToken) << "the client chooses a new one";
 }
 
 TEST_F(BattleChannel, MeasuresThePingWithEveryFifthMessage) {
@@ -482,12 +536,15 @@ TEST_F(BattleChannel, MeasuresThePingWithEveryFifthMessage) {
   for (int i = 0; i < 15; ++i) {
     SendRequest(i);
     GameUdpClient::RUdp()->RunSenderSync();
-    clock.AdvanceNs(40'000'000);  // 40 ms, until the server gets the message
+    const bool isMeasured = GameUdpClient::GetSeq() % 5 == 0;
+    const int delayMs = isMeasured ? 40 : 90;  // until the server gets the message
+    clock.AdvanceNs(delayMs * 1'000'000);
     RunMs(&server, 20);
   }
   EXPECT_NEAR(GameUdpClient::GetPing(), 40, 1);
 }
 
+// The expected bytes follow the server's format, and weren't made by the client.
 TEST(RudpPackets, HaveTheBytesThatTheServerReads) {
   const auto write = [](PacketBase& packet) {
     RawPacket bytes;
@@ -496,18 +553,20 @@ TEST(RudpPackets, HaveTheBytesThatTheServerReads) {
   };
   RUDP_CS_SynPacket syn;
   syn.check_sum = 0x1234, syn.local_rudp_id = 5, syn.start_seq = 1, syn.local_ts = 2;
+  // After the checksum come the unknown id of the server (-1), the version 1, and the largest size 0400.
   EXPECT_EQ(write(syn),
             std::string("\0\x10\x12\x34\xFF\xFF\xFF\xFF\x01\x04\0\0\0\0\x05\0\0\0\0\0\0\0\x01\0\0\0\0\0\0\0\x02", 31));
   RUDP_CS_Data data;
   const auto record = Make<TMsgReqGetMemberInfoBatch>();
-  for (int i = 0; i < 148; ++i) record->vecUinList.push_back(1);  // 2 bytes each, and 4 for the list
+  // A record of 300 bytes, so that each length needs two: 148 numbers of 2 bytes, and 4 for the list.
+  for (int i = 0; i < 148; ++i) record->vecUinList.push_back(1);
   data.RudpCorePacket = {.tars_msg_id = 10608, .uin = 7, .tarsStruct = record};
   const std::string bytes = write(data);
   EXPECT_EQ(bytes.size(), 358u);
   EXPECT_EQ(BattleServer::ReadNumber(bytes, 24, 4), 330u) << "the number of bytes behind it";
   EXPECT_EQ(BattleServer::ReadNumber(bytes, 28, 4), 326u) << "the number of bytes behind it";
-  EXPECT_EQ(BattleServer::ReadNumber(bytes, 46, 4), 5u) << "open_plat_type";
-  EXPECT_EQ(BattleServer::ReadNumber(bytes, 50, 4), 1u) << "zone_id";
+  EXPECT_EQ(BattleServer::ReadNumber(bytes, 46, 4), 5u) << "open_plat_type, which is always 5";
+  EXPECT_EQ(BattleServer::ReadNumber(bytes, 50, 4), 1u) << "zone_id, which is always 1";
   EXPECT_EQ(BattleServer::ReadNumber(bytes, 54, 4), 300u) << "the record's size";
 }
 

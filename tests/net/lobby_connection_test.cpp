@@ -35,23 +35,21 @@
 #include "ui/framework/app_panel.h"
 
 using testing::ElementsAre;
+using testing::StartsWith;
 using testing::UnorderedElementsAre;
 
 namespace {
 
-std::mutex errorLock;  // the threads report, too
-std::vector<std::string> errors;
-std::vector<std::string> GetErrors() {
-  const std::lock_guard hold(errorLock);
-  return errors;
-}
+const std::string damagedRecord("\x0D\x01");  // a list without its length
+constexpr const char* okButton = "确定";      // "OK"
 
-const std::string damagedRecord("\x0D\x01");
-constexpr const char* okButton = "确定";  // "OK"
-
-const std::string errorCode("\xFF\0\0\x01", 4);  // of the server; comes in place of a frame's length
+// The server may send an error code in place of a message. A message begins with its length; an error code is a
+// negative number.
+const std::string errorCode("\xFF\0\0\x01", 4);
 
 // Runs the whole client from its boot scene on, with its real threads and a test server. Only the clock is a test's.
+// Since the threads need real time, a test can't conclude from some frames that nothing more will come. LobbyTest, in
+// contrast, waits in each frame until all messages have arrived.
 class Lobby : public testing::Test {
  protected:
   struct Listener : Object, IReconnection {
@@ -63,28 +61,24 @@ class Lobby : public testing::Test {
 
   Lobby() {
     Clock::Set(&clock);
-    Console::sink = [](ConsoleLevel level, const std::string& text) {
-      const std::lock_guard hold(errorLock);
-      if (level == ConsoleLevel::Error) errors.push_back(text.substr(text.find("]: ") + 3));
-    };
+    Console::sink = [](ConsoleLevel, const std::string&) {};  // prints nothing
     FrameGameConfig::releaseSvr = {"127.0.0.1", server.port};
     LoadSampleGame();
     RegisterScenes();
     BootWithoutLogin([this] { RunFrame(); });
     RunFrame();
-    RecordFailures();
-    errors.clear();
+    RecordFailures();  // again: the client's log has replaced the tests' handler
     ProtoController::addRecvCallback(noticeId, listener.Get(), &Listener::OnNotice);
   }
   ~Lobby() override {
     Engine::Quit();
     ServiceLog::Take();
     Login_Control::IsLogined = false;
+    Login_Module::Uin = 0;
     SocketConnection::Resolve = ResolveHost;
     IsNetworkReachable = [] { return true; };
     Console::sink = nullptr;
     Clock::Set(nullptr);
-    errors.clear();
   }
 
   void RunFrame(double seconds = 0.001) {
@@ -105,9 +99,17 @@ class Lobby : public testing::Test {
         [&] { return NetWorkMgr::IsConnected() && QVNetwork::Instance()->ConnectState == EConnectState::EConnected; });
   }
   void Connect() {
+    const int before = server.connectionCount;
     NetWorkMgr::Instance()->ConnectedToServer();
     ASSERT_TRUE(WaitUntilConnected());
-    ASSERT_TRUE(RunUntil([&] { return server.connectionCount > 0; }));
+    ASSERT_TRUE(RunUntil([&] { return server.connectionCount > before; }));
+  }
+  // Sends these bytes to the client, and waits until it has received them. It may not have handled them yet.
+  void WriteAndWait(const std::string& bytes) {
+    const int before = QVNetwork::Instance()->NetworkReceiveFlowCount();  // bytes
+    server.Write(bytes);
+    ASSERT_TRUE(
+        RunUntil([&] { return QVNetwork::Instance()->NetworkReceiveFlowCount() >= before + int(bytes.size()); }));
   }
   // True while the player is asked whether to connect again.
   bool IsQuestionOpen() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); }
@@ -125,36 +127,35 @@ class Lobby : public testing::Test {
   const Ref<Listener> listener = Make<Listener>();
 };
 
-TEST_F(Lobby, SendsHellosReconnectsThreeTimesAndThenAsksThePlayer) {
+// A hello tells the server that the player is still there, and how long the reply to the last one took.
+TEST_F(Lobby, SendsAHelloEvery21SecondsWithTheLastRoundTrip) {
   Connect();
-  NetWorkMgr::Instance()->RegisterReconnection(listener.Get());
   Login_Module::Uin = 77;
   Login_Control::IsLogined = true;
+  std::vector<Ref<TMsgReqHello>> hellos;
+  server.On(E_MSG_ID::E_MSG_ID_HELLO, [&](LobbyClient& client, const TMsgReqHello& received) {
+    EXPECT_EQ(client.Account().uin, 77);
+    hellos.emplace_back(Make<TMsgReqHello>())->ReadFrom(received.Encoded());
+    clock.AdvanceNs(250'000'000);                        // the reply takes 250 ms
+    clock.SetWallClock(DateTime::Of(2031, 1, 1).ticks);  // meanwhile, the player sets the device's clock
+    const auto reply = Make<TMsgResHello>();
+    reply->lEchoMS = received.lEchoMS;
+    client.SendReply(E_MSG_ID::E_MSG_ID_HELLO, reply);
+  });
   HeartbeatMgr::getInstance()->startHeartbeat();
-  std::vector<Ref<TCSPackage>> sent;
-  const auto nextHello = [&] {
-    EXPECT_TRUE(RunUntil([&] { return !(sent = server.TakeUnhandled()).empty(); }));
-    const auto hello = Make<TMsgReqHello>();
-    if (!sent.empty())
-      hello->ReadFrom({reinterpret_cast<const char*>(sent[0]->vecMsgBody.data()), sent[0]->vecMsgBody.size()});
-    return hello;
-  };
-  const auto first = nextHello();
-  EXPECT_EQ(sent.size(), 1u);
-  EXPECT_EQ(sent[0]->iMsgID, int(E_MSG_ID::E_MSG_ID_HELLO));
-  EXPECT_EQ(sent[0]->uUin, 77);
-  const auto reply = Make<TMsgResHello>();
-  reply->lEchoMS = first->lEchoMS;
-  clock.AdvanceNs(250'000'000);                        // 250 ms until the reply
-  clock.SetWallClock(DateTime::Of(2031, 1, 1).ticks);  // the player sets the device's clock
-  server.Write(LobbyServer::EncodeMessage(E_MSG_ID::E_MSG_ID_HELLO, *reply));
-  ASSERT_TRUE(RunUntil([&] { return QVNetwork::Instance()->NetworkReceiveFlowCount() > 0; }));
-  RunSeconds(22);  // a hello every 21 s
-  const auto second = nextHello();
-  EXPECT_EQ(second->iSeq, first->iSeq + 1);
-  EXPECT_GE(second->lRtt, 250);
-  HeartbeatMgr::getInstance()->stopHeartbeat();
+  ASSERT_TRUE(RunUntil([&] { return !hellos.empty() && !ProtoController::HasPendingRequests(); }));
+  RunSeconds(22);
+  ASSERT_TRUE(RunUntil([&] { return hellos.size() >= 2; }));
+  EXPECT_EQ(hellos[1]->iSeq, hellos[0]->iSeq + 1);
+  EXPECT_NEAR(double(hellos[1]->lEchoMS - hellos[0]->lEchoMS), 21'000, 1000);  // the times at which they were sent
+  EXPECT_GE(hellos[1]->lRtt, 250);
+  EXPECT_LT(hellos[1]->lRtt, 15'000) << "a busy machine adds some frames, but not years";
+}
 
+// Only a reply of the server begins the count anew. A connection alone doesn't show that the server works.
+TEST_F(Lobby, ReconnectsThreeTimesAndThenAsksThePlayer) {
+  Connect();
+  NetWorkMgr::Instance()->RegisterReconnection(listener.Get());
   for (int lost = 1; lost <= 3; ++lost) {
     server.DisconnectAll();
     ASSERT_TRUE(RunUntil([&] { return server.connectionCount == lost + 1; }));
@@ -178,6 +179,7 @@ TEST_F(Lobby, SendsARequestAfterALossOnTheNextConnection) {
   EXPECT_TRUE(RunUntil([&] { return !server.TakeUnhandled().empty(); }));
 }
 
+// An Animator keeps the state of the connection. Like others, it may get its controller some frames later.
 TEST_F(Lobby, ConnectsWhenItsStateMachineHasLoaded) {
   Animator& machine = *Node::Find("VisualFSM net_state_machine")->Get<Animator>();
   const Ref controller = machine.Controller();
@@ -191,17 +193,15 @@ TEST_F(Lobby, ConnectsWhenItsStateMachineHasLoaded) {
   EXPECT_EQ(machine.CurrentState().name, "EConnected");
 }
 
+// So no frame takes long because many messages have come at once.
 TEST_F(Lobby, DeliversOneMessageInEachFrame) {
   Connect();
-  // Each message has 24 bytes. So the second piece of the stream completes the first message, and the third piece the
-  // other two.
+  // The second piece of the stream completes the first message, and the third piece the other two.
   const std::string stream = EncodeNotice("a") + EncodeNotice("b") + EncodeNotice("c");
-  for (const auto& piece : {stream.substr(0, 2), stream.substr(2, 40)}) {
-    const int before = QVNetwork::Instance()->NetworkReceiveFlowCount();
-    server.Write(piece);
-    ASSERT_TRUE(RunUntil([&] { return QVNetwork::Instance()->NetworkReceiveFlowCount() > before; }));
-  }
-  server.Write(stream.substr(42));
+  const std::size_t messageSize = stream.size() / 3;
+  WriteAndWait(stream.substr(0, 2));
+  WriteAndWait(stream.substr(2, messageSize));
+  server.Write(stream.substr(2 + messageSize));
   std::size_t delivered = 0;
   ASSERT_TRUE(RunUntil([&] {  // after each frame
     EXPECT_LE(listener->received.size(), delivered + 1);
@@ -210,6 +210,7 @@ TEST_F(Lobby, DeliversOneMessageInEachFrame) {
   EXPECT_THAT(listener->received, ElementsAre("a", "b", "c"));
 }
 
+// A host can add messages of its own with AddParsedMsg().
 TEST_F(Lobby, DeliversAnAddedMessageLikeOneOfTheServer) {
   struct Records : ProtoController::Handler {
     void handle(const Ref<TarsStruct>& record) override { bytes.push_back(record->Encoded()); }
@@ -217,11 +218,12 @@ TEST_F(Lobby, DeliversAnAddedMessageLikeOneOfTheServer) {
   };
   const auto records = Make<Records>();
   ProtoController::addRecvHandler(noticeId, records);
-  const auto notice = Make<TMsgResSysNotices>();
+  const auto notice = Make<TMsgResSysNotices>(), early = Make<TMsgResSysNotices>();
   notice->sTitle = "own";
-  QVNetwork::Instance()->AddParsedMsg(noticeId, notice);  // there is no connection yet
+  early->sTitle = "too early";
+  QVNetwork::Instance()->AddParsedMsg(noticeId, early);  // is dropped, since there is no connection
   Connect();
-  QVNetwork::Instance()->AddParsedMsg(noticeId, nullptr);
+  QVNetwork::Instance()->AddParsedMsg(noticeId, nullptr);  // does nothing
   QVNetwork::Instance()->AddParsedMsg(noticeId, notice);
   ASSERT_TRUE(RunUntil([&] { return !listener->received.empty(); }));
   for (int i = 0; i < 5; ++i) RunFrame();
@@ -230,35 +232,43 @@ TEST_F(Lobby, DeliversAnAddedMessageLikeOneOfTheServer) {
   ProtoController::removeRecvHandler(noticeId);
 }
 
+// A host can hold back the messages with LockMsgProcess(), except for those in `unlockList`.
 TEST_F(Lobby, DeliversOnlyUnlockedMessagesWhileLocked) {
   Connect();
   QVNetwork& network = *QVNetwork::Instance();
   network.LockMsgProcess(3);  // for 3 s
-  server.Write(EncodeNotice("a") + EncodeNotice("b"));
-  ASSERT_TRUE(RunUntil([&] { return network.NetworkReceiveFlowCount() > 0; }));
+  WriteAndWait(EncodeNotice("a") + EncodeNotice("b"));
   for (int i = 0; i < 5; ++i) RunFrame();
   EXPECT_TRUE(listener->received.empty());
   network.unlockList = {noticeId};
   ASSERT_TRUE(RunUntil([&] { return listener->received.size() == 2; }));
   network.unlockList.clear();
-  server.Write(EncodeNotice("c"));
+  WriteAndWait(EncodeNotice("c"));
   for (int i = 0; i < 5; ++i) RunFrame();
   EXPECT_EQ(listener->received.size(), 2u);
   RunFrame(4);  // the time of the lock is over
   ASSERT_TRUE(RunUntil([&] { return listener->received.size() == 3; }));
 }
 
-TEST_F(Lobby, DropsDamagedMessagesAndClosesADamagedStream) {
+TEST_F(Lobby, LogsAndDropsMessagesThatCannotBeDecoded) {
   Connect();
-  server.Write(LobbyServer::AddLengthPrefix("") + errorCode);
-  // Neither is an envelope that can be decoded. The error code itself is logged, too.
-  ASSERT_TRUE(RunUntil([&] { return GetErrors().size() == 3; }));
-  const std::string withoutRecord = LobbyServer::EncodeMessage(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER, std::string());
-  server.Write(LobbyServer::EncodeMessage(noticeId, damagedRecord) + withoutRecord + EncodeNotice("good"));
+  ErrorLog log;
+  const std::string withoutContent = LobbyServer::AddLengthPrefix("");
+  // The server sends no such message, so the client doesn't know its record.
+  const std::string ofUnknownType = LobbyServer::EncodeMessage(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER, std::string());
+  const std::string damaged = LobbyServer::EncodeMessage(noticeId, damagedRecord);
+  server.Write(errorCode + withoutContent + ofUnknownType + damaged + EncodeNotice("good"));
   ASSERT_TRUE(RunUntil([&] { return !listener->received.empty(); }));
-  EXPECT_THAT(GetErrors(), testing::Contains(testing::StartsWith("BytesToTarsStruct error")));
+  EXPECT_THAT(log.Take(),
+              testing::IsSupersetOf({StartsWith("[ERROR]decodePackages"), StartsWith("MainThreadDecode Exception"),
+                                     StartsWith("DecodePackage"), StartsWith("BytesToTarsStruct error")}));
   EXPECT_EQ(server.connectionCount, 1);
-  const std::string tooShort("\0\0\0\x03", 4), tooLong("\x7F\xFF\xFF\xFF");  // lengths of frames
+}
+
+// After a wrong length, the client can't know where the next message begins.
+TEST_F(Lobby, ReconnectsAfterAFrameWithAnImpossibleLength) {
+  Connect();
+  const std::string tooShort("\0\0\0\x03", 4), tooLong("\x7F\xFF\xFF\xFF");
   for (const auto& length : {tooShort, tooLong}) {
     const int before = server.connectionCount;
     server.Write(length);
@@ -271,30 +281,35 @@ TEST_F(Lobby, DeliversTheLastMessageBeforeTheServerCloses) {
   Connect();
   server.Write(EncodeNotice("somebody else plays on this account"));
   server.DisconnectAll();
-  while (NetWorkMgr::IsConnected()) std::this_thread::yield();  // both happen within one frame
+  ASSERT_TRUE(WaitFor([] { return !NetWorkMgr::IsConnected(); }));  // both happen within one frame
   EXPECT_TRUE(RunUntil([&] { return !listener->received.empty(); }));
 }
 
+// The client may have lost its position in the stream. On a new connection, it begins anew.
 TEST_F(Lobby, ReconnectsIfNoMessageCanBeDecoded) {
   Connect();
+  ErrorLog log;
   constexpr E_MSG_ID unknownId{77'777};
   std::string messages;
   for (int i = 0; i < 1000; ++i) messages += LobbyServer::EncodeMessage(unknownId, std::string());
   server.Write(messages);
   ASSERT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
-  EXPECT_LT(GetErrors().size(), 400u) << "the client gives up after 100 messages, and logs up to 3 errors for each";
+  EXPECT_LT(log.Take().size(), 400u) << "the client gives up after 100 messages, and logs up to 3 errors for each";
 }
 
 TEST_F(Lobby, DeliversMessagesAroundTheServersErrorCodes) {
   Connect();
   server.Write(errorCode + errorCode + EncodeNotice("a") + errorCode);
   ASSERT_TRUE(RunUntil([&] { return !listener->received.empty(); }));
+  EXPECT_EQ(server.connectionCount, 1);
+  // Each error code counts as a message that can't be decoded. 100 of these in a row end the connection.
   std::string errorCodes;
   for (int i = 0; i < 200; ++i) errorCodes += errorCode;
   server.Write(errorCodes);
-  EXPECT_TRUE(RunUntil([&] { return server.connectionCount == 2; })) << "so many in a row end the connection";
+  EXPECT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
 }
 
+// Otherwise, the client would be connected, and the question would still be open.
 TEST_F(Lobby, DoesNotConnectWhileThePlayerIsAsked) {
   const auto isFound = std::make_shared<std::atomic<bool>>(false);  // the lookups' threads may outlive the test
   SocketConnection::Resolve = [isFound](const std::string& host) {
@@ -325,12 +340,30 @@ TEST_F(Lobby, CallsTheOtherHandlersIfOneFails) {
   server.Write(EncodeNotice("a") + EncodeNotice("b"));
   ASSERT_TRUE(RunUntil([&] { return listener->received.size() == 2; }));
   EXPECT_THAT(TakeFailures(), ElementsAre("E_MSG_ID_SYS_NOTICES: no window", "E_MSG_ID_SYS_NOTICES: no window"));
-  EXPECT_THROW(ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_HELLO, faulty.Get(), &Faulty::OnNotice), Failure);
 }
 
-// A request is overdue after 15 s. If the server replies to nothing for 30 s, the client connects again.
+TEST_F(Lobby, RefusesAHandlerForTheRecordOfAnotherMessage) {
+  EXPECT_THROW(ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_HELLO, listener.Get(), &Listener::OnNotice),
+               Failure);
+}
+
+// Requests and their replies. All of them delete mails here, since one type is enough. The rules:
+// - A reply doesn't name its request. It belongs to the oldest pending request with the same message id.
+// - A request without a reply is overdue after 15 s. Then the client calls Refresh() of its owner, to learn what the
+//   server has done. If the owner has no Refresh(), it sends a hello.
+// - The reply to a later request of this owner, or to the hello, shows that the overdue request has lost its own.
+// - If the server replies to nothing for 30 s, the client connects again. This ends all requests.
 struct LobbyRequests : Lobby {
-  struct Owner : Object {
+  LobbyRequests() {
+    sentMails.clear();
+    ProtoController::onSend = [](const TarsStruct& record) {
+      if (const auto* const request = dynamic_cast<const TMsgReqDelMail*>(&record))
+        sentMails.push_back(request->iMailId);
+    };
+  }
+  ~LobbyRequests() override { ProtoController::onSend = nullptr; }
+
+  struct Owner : Object {  // has no Refresh()
     void SendRequest(int mail, OnRefusal onRefusal = OnRefusal::ShowErrorToPlayer) {
       ProtoController::SendUnlessPending(deleteId, MakeRequest(mail), this, &Owner::OnReply, onRefusal);
     }
@@ -350,7 +383,7 @@ struct LobbyRequests : Lobby {
     request->iMailId = mail;
     return request;
   }
-  static std::string EncodeReply(int code, int mail = 0) {
+  static std::string EncodeReply(int code, int mail = 0) {  // the client doesn't need the mail's number
     const auto reply = Make<TMsgResDelMail>();
     reply->iRet = code;
     reply->iMailId = mail;
@@ -361,45 +394,57 @@ struct LobbyRequests : Lobby {
       client.SendReply(E_MSG_ID::E_MSG_ID_HELLO, Make<TMsgResHello>());
     });
   }
-  // Waits until the server has got so many requests. Returns how many it has got.
-  std::size_t WaitForRequests(std::size_t count) {
+  void WaitForRequests(std::size_t count) {  // until the server has got so many more
     std::size_t received = 0;
     EXPECT_TRUE(RunUntil([&] { return (received += server.TakeUnhandled().size()) >= count; }));
-    return received;
   }
   bool WaitForReplies(std::size_t count) {
     return RunUntil([&] { return owner->received.size() >= count; });
   }
   static constexpr E_MSG_ID deleteId = E_MSG_ID::E_MSG_ID_DEL_MAIL;
+  static inline std::vector<int> sentMails;  // the mails of all requests that the client has sent
   const Ref<Owner> owner = Make<Owner>();
 };
 
-TEST_F(LobbyRequests, PassesARequestWithItsReplyAndShowsARefusal) {
-  ProtoController::addRecvCallback(deleteId, owner.Get(), &Owner::OnUnaskedReply);
-  ReplyToHeartbeats();
+TEST_F(LobbyRequests, ShowARefusalToThePlayerUnlessTheirCallbackHandlesIt) {
   Connect();
-  for (const int mail : {1, 2, 1}) owner->SendRequest(mail);  // the player presses the button of the first mail twice
-  owner->SendRequest(3, OnRefusal::CallbackHandlesError);
-  owner->SendRequest(4);
-  EXPECT_EQ(WaitForRequests(4), 4u);
+  owner->SendRequest(1);
+  owner->SendRequest(2, OnRefusal::CallbackHandlesError);
   const std::string refusal = EncodeReply(E_SVR_RET_MAIL_NOT_READ);
-  const std::string damagedReply = LobbyServer::EncodeMessage(deleteId, damagedRecord);
-  server.Write(EncodeReply(0) + refusal + refusal + damagedReply + EncodeReply(0, 9));
-  ASSERT_TRUE(WaitForReplies(5));
-  const std::string refused = Format("3: error {0}", int(E_SVR_RET_MAIL_NOT_READ));
-  EXPECT_THAT(owner->received,
-              UnorderedElementsAre("1: deleted", "2: no reply", refused, "4: no reply", "9: not requested"));
+  server.Write(refusal + refusal);
+  ASSERT_TRUE(WaitForReplies(2));
+  const std::string secondRefused = Format("2: error {0}", int(E_SVR_RET_MAIL_NOT_READ));
+  EXPECT_THAT(owner->received, ElementsAre("1: no reply", secondRefused))
+      << "the first callback only gets good replies";
   const std::string errorText = ProtoErrorTip::GetErrorText(E_SVR_RET_MAIL_NOT_READ);
-  EXPECT_EQ(std::ranges::count(hand.ReadScreen(), errorText), 1) << "only for the second mail";
+  EXPECT_EQ(std::ranges::count(hand.ReadScreen(), errorText), 1);
 }
 
-TEST_F(LobbyRequests, DeliversTheLastRepliesOfALostConnection) {
+TEST_F(LobbyRequests, EndWithoutAReplyIfTheirReplyIsDamaged) {
+  ReplyToHeartbeats();
+  Connect();
+  for (const int mail : {1, 2}) owner->SendRequest(mail);
+  server.Write(LobbyServer::EncodeMessage(deleteId, damagedRecord) + EncodeReply(0));
+  ASSERT_TRUE(WaitForReplies(2));
+  EXPECT_THAT(owner->received, UnorderedElementsAre("1: no reply", "2: deleted"));
+}
+
+TEST_F(LobbyRequests, LeaveFurtherRepliesToTheHandlersOfNotifications) {
+  ProtoController::addRecvCallback(deleteId, owner.Get(), &Owner::OnUnaskedReply);
+  Connect();
+  owner->SendRequest(1);
+  server.Write(EncodeReply(0, 1) + EncodeReply(0, 9));
+  ASSERT_TRUE(WaitForReplies(2));
+  EXPECT_THAT(owner->received, ElementsAre("1: deleted", "9: not requested"));
+}
+
+TEST_F(LobbyRequests, GetTheLastRepliesOfALostConnection) {
   Connect();
   for (const int mail : {1, 2, 3}) owner->SendRequest(mail);
-  EXPECT_EQ(WaitForRequests(3), 3u);
+  WaitForRequests(3);
   server.Write(EncodeReply(0) + EncodeReply(0));
   server.DisconnectAll();
-  while (NetWorkMgr::IsConnected()) std::this_thread::yield();
+  ASSERT_TRUE(WaitFor([] { return !NetWorkMgr::IsConnected(); }));
   ASSERT_TRUE(WaitForReplies(3));
   EXPECT_THAT(owner->received, ElementsAre("1: deleted", "2: deleted", "3: no reply"));
   ASSERT_TRUE(WaitUntilConnected());
@@ -417,6 +462,7 @@ TEST_F(LobbyRequests, WaitForALateReplyAndAreNotSentTwice) {
     owner->SendRequest(1);
     RunSeconds(10);
   }
+  EXPECT_THAT(sentMails, ElementsAre(1));
   server.Write(EncodeReply(0));
   ASSERT_TRUE(WaitForReplies(1));
   EXPECT_THAT(owner->received, ElementsAre("1: deleted"));
@@ -446,10 +492,11 @@ TEST_F(LobbyRequests, CauseAReconnectIfTheServerNeverReplies) {
 
 // If a request gets no good reply, the owner's list shows whether the server has done what was requested.
 TEST_F(LobbyRequests, RefreshTheirOwnerIfNoGoodReplyComes) {
-  struct Shop : Object {
+  struct Shop : Object {  // a mail stands for something to buy
     void Refresh() { ProtoController::SendRequest(noticeId, Make<TMsgReqSysNotices>(), this, &Shop::OnList); }
     void Buy(int mail) {
-      ProtoController::SendUnlessPending(deleteId, MakeRequest(mail), this, &Shop::OnBought, mail * 10);
+      const int price = mail * 10;  // is passed on to the callback
+      ProtoController::SendUnlessPending(deleteId, MakeRequest(mail), this, &Shop::OnBought, price);
     }
     void OnList(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& list) {
       received.push_back(list ? list->sTitle : "no list");
@@ -474,7 +521,6 @@ TEST_F(LobbyRequests, RefreshTheirOwnerIfNoGoodReplyComes) {
   RunSeconds(16);
   expectReceived("10 unpaid", "list");  // no reply comes for 15 s
   shop->Buy(2);
-  WaitForRequests(1);
   server.Write(LobbyServer::EncodeMessage(deleteId, damagedRecord));
   expectReceived("20 unpaid", "list");  // the reply can't be decoded
   shop->Buy(3);
@@ -485,6 +531,8 @@ TEST_F(LobbyRequests, RefreshTheirOwnerIfNoGoodReplyComes) {
   expectReceived("40 paid");
 }
 
+// An exclusive turn is a callback that waits until no request is pending, such as a purchase that has to know the
+// player's coins. So a request that stays pending for ever would block it.
 TEST_F(LobbyRequests, DoNotBlockOthersAfterALostList) {
   struct Window : Object {
     void Refresh() { ProtoController::SendRequest(noticeId, Make<TMsgReqSysNotices>(), this, &Window::OnList); }
@@ -498,7 +546,7 @@ TEST_F(LobbyRequests, DoNotBlockOthersAfterALostList) {
   Connect();
   server.IgnoreNext(noticeId);
   window->Refresh();
-  RunSeconds(16);
+  RunSeconds(16);  // the client calls Refresh() itself, since the first request is overdue
   ASSERT_TRUE(RunUntil([&] { return window->lists == 1; }));
   EXPECT_FALSE(ProtoController::HasPendingRequests());
   bool hasTurn = false;
@@ -520,44 +568,37 @@ TEST_F(LobbyRequests, DoNotBlockOthersAfterTwoLostHellos) {
   RunSeconds(16);
   bool hasTurn = false;
   ProtoController::RunExclusively([&] { hasTurn = true; });
-  const int64_t end = clock.MonotonicNs() + 10'000'000'000;  // 10 s: before the next hello
+  // Within 10 s, no other hello is sent, whose reply would end the lost ones, too.
+  const int64_t end = clock.MonotonicNs() + 10'000'000'000;
   EXPECT_TRUE(RunUntil([&] { return hasTurn || clock.MonotonicNs() > end; }) && hasTurn);
 }
 
 TEST_F(LobbyRequests, WaitForAnExclusiveTurnAndItWaitsForThem) {
   Connect();
-  std::vector<int> sentMails;
-  const auto waitForMails = [&](std::size_t count) {  // until the server has got requests for so many
-    EXPECT_TRUE(RunUntil([&] {
-      for (const auto& package : server.TakeUnhandled()) {
-        const auto request = Make<TMsgReqDelMail>();
-        request->ReadFrom({reinterpret_cast<const char*>(package->vecMsgBody.data()), package->vecMsgBody.size()});
-        sentMails.push_back(request->iMailId);
-      }
-      return sentMails.size() >= count;
-    }));
-    return sentMails;
-  };
   owner->SendRequest(1);
   ProtoController::RunExclusively([&] { owner->SendRequest(2), owner->SendRequest(3); });
   owner->SendRequest(4);
   RunSeconds(1);
-  EXPECT_THAT(waitForMails(1), ElementsAre(1)) << "the turn waits for the reply";
+  EXPECT_THAT(sentMails, ElementsAre(1)) << "the turn waits for the reply";
   server.Write(EncodeReply(0));
-  EXPECT_THAT(waitForMails(3), ElementsAre(1, 2, 3));
+  ASSERT_TRUE(RunUntil([&] { return sentMails.size() > 1; }));
+  EXPECT_THAT(sentMails, ElementsAre(1, 2, 3));
   server.Write(EncodeReply(0));
+  ASSERT_TRUE(WaitForReplies(2));
   RunSeconds(1);
-  EXPECT_THAT(waitForMails(3), ElementsAre(1, 2, 3)) << "the last request waits for both replies of the turn";
+  EXPECT_THAT(sentMails, ElementsAre(1, 2, 3)) << "the last request waits for both replies of the turn";
   server.Write(EncodeReply(0));
-  EXPECT_THAT(waitForMails(4), ElementsAre(1, 2, 3, 4));
+  ASSERT_TRUE(RunUntil([&] { return sentMails.size() > 3; }));
+  EXPECT_THAT(sentMails, ElementsAre(1, 2, 3, 4));
 }
 
+// Reports get no reply, so they must not count as pending.
 TEST_F(LobbyRequests, DoNotWaitForReports) {
   Connect();
   owner->SendRequest(1);
   ProtoController::SendReport(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER, Make<TMsgReqReportNewPlayer>());
   owner->SendRequest(2);
-  EXPECT_EQ(WaitForRequests(3), 3u);
+  WaitForRequests(3);
   server.Write(EncodeReply(0) + EncodeReply(0));
   ASSERT_TRUE(WaitForReplies(2));
   EXPECT_FALSE(ProtoController::HasPendingRequests());
@@ -573,12 +614,12 @@ TEST_F(LobbyRequests, GetTheirReplyAfterTheDeviceHasSlept) {
   EXPECT_THAT(owner->received, ElementsAre("1: deleted"));
 }
 
+// Their callbacks belong to the windows of the last account.
 TEST_F(LobbyRequests, AreForgottenAfterALogOut) {
   Connect();
   owner->SendRequest(1);
   NetWorkMgr::Instance()->CloseSocketConnect();
   Connect();
-  ASSERT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
   for (int i = 0; i < 5; ++i) RunFrame();
   EXPECT_THAT(owner->received, ElementsAre());
 }
@@ -591,13 +632,14 @@ TEST_F(Lobby, DoesNotBeginASecondAttemptWhileConnecting) {
   ASSERT_TRUE(RunUntil([&] { return connect(), !server.TakeUnhandled().empty(); }));
   EXPECT_EQ(server.connectionCount, 1);
 
-  SocketConnection::Resolve = [](const std::string&) { return std::vector<IpAddress>(); };  // there is no such host
+  SocketConnection::Resolve = [](const std::string&) { return std::vector<IpAddress>(); };
   NetWorkMgr::Instance()->CloseSocketConnect();
   for (int i = 0; i < 4; ++i) connect(), RunSeconds(2);
-  EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1) << "within 8 s, one attempt of 6 s has failed";
+  EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1)
+      << "without an address, each attempt fails after 6 s, so it was one in 8 s";
 }
 
-// After 5 s without a reply, the player is asked whether to try again. These begin anew when the client has connected.
+// After 5 s without a reply, the player is asked whether to try again. The 5 s begin when the client has connected.
 TEST_F(Lobby, GivesTheUpdateItsWholeTimeAfterConnecting) {
   const auto mayConnect = std::make_shared<std::atomic<bool>>(false);  // the thread may outlive the test
   SocketConnection::Resolve = [mayConnect](const std::string& host) {
@@ -629,33 +671,42 @@ TEST_F(Lobby, IgnoresALateFailureOfAnOldAttempt) {
   };
   NetWorkMgr::Instance()->ConnectedToServer();
   ASSERT_TRUE(RunUntil([&] { return first->begun == 1; }));
-  RunSeconds(7);  // the time for connecting is over, and it tries again
+  RunSeconds(7);  // the attempt ends after 6 s, and the next one begins
   ASSERT_TRUE(WaitUntilConnected());
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
   first->mayFail = true;
   first->mayFail.notify_all();
   ASSERT_TRUE(RunUntil([&] { return bool(first->failed); }));
-  for (int i = 0; i < 20; ++i) RunFrame();
+  for (int i = 0; i < 50; ++i) RunFrame(), SleepBriefly();  // the thread reports the failure after this moment
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
   server.Write(EncodeNotice("still here"));
   EXPECT_TRUE(RunUntil([&] { return !listener->received.empty(); }));
 }
 
-TEST_F(Lobby, NoticesSilenceAndALostNetwork) {
+TEST_F(Lobby, ReconnectsAfterNinetySecondsWithoutAMessage) {
   Connect();
-  RunSeconds(88);  // after 90 s without a message, the client connects again
+  RunSeconds(88);
   EXPECT_EQ(server.connectionCount, 1);
   RunSeconds(4);
   ASSERT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
-  ASSERT_TRUE(WaitUntilConnected());
-  EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
+}
+
+// If nothing has come for 6 s, the client asks the device whether it still has a network.
+TEST_F(Lobby, ReconnectsSoonAfterTheDeviceHasLostItsNetwork) {
+  Connect();
   IsNetworkReachable = [] { return false; };
-  RunSeconds(7);
-  const int before = NetWorkMgr::GetNetStateHandler()->ReconnectCount;
-  EXPECT_GE(before, 2);
-  ASSERT_TRUE(WaitUntilConnected());
-  RunFrame(100);  // a device that has slept finds both, and it is one loss
-  EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, before + 1);
+  RunSeconds(5);
+  EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 0);
+  RunSeconds(2);
+  EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
+}
+
+// Two would bring the player nearer to the question whether to connect again.
+TEST_F(Lobby, CountsSilenceAndALostNetworkAsOneLoss) {
+  Connect();
+  IsNetworkReachable = [] { return false; };
+  RunFrame(100);  // the device has slept
+  EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
 }
 
 // A phone that changes from Wi-Fi to mobile data has no network for a moment, and can't look up a host.
@@ -679,7 +730,8 @@ TEST_F(Lobby, WaitsAMomentForANetworkBeforeEachAttempt) {
     const auto isSettled = [&] { return IsQuestionOpen() || QVNetwork::Instance()->IsConnected(); };
     EXPECT_TRUE(WaitFor(isSettled, [&] {
       hasNetwork = passed() >= seconds;
-      RunFrame(QVNetwork::Instance()->Connection() ? 0 : 0.02);  // an attempt takes real time
+      // An attempt takes real time, which doesn't count: the result must not depend on the machine's speed.
+      RunFrame(QVNetwork::Instance()->Connection() ? 0 : 0.02);
       SleepBriefly();
     }));
     return passed();
@@ -723,28 +775,28 @@ TEST_F(Lobby, DeliversNothingOfOneAccountToTheNext) {
   server.Write(EncodeNotice("a") + EncodeNotice("b") + EncodeNotice("c"));
   ASSERT_TRUE(RunUntil([&] { return !listener->received.empty(); }));
   NetWorkMgr::Instance()->CloseSocketConnect();
-  EXPECT_EQ(NetWorkMgr::GetNetStateHandler(), nullptr);
+  EXPECT_EQ(NetWorkMgr::GetNetStateHandler(), nullptr) << "nothing reconnects after a log-out";
   for (int i = 0; i < 5; ++i) RunFrame();
   Connect();
-  ASSERT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
   for (int i = 0; i < 5; ++i) RunFrame();
   EXPECT_THAT(listener->received, ElementsAre("a"));
   EXPECT_FALSE(IsQuestionOpen());
 }
 
-TEST_F(Lobby, SendsQueuedRequestsAndLeavesNoThreadBehind) {
+TEST_F(Lobby, SendsRequestsOfAnyThreadWhenItHasConnected) {
+  NetWorkMgr::Instance()->ConnectedToServer();
+  ProtoController::sendMsg(noticeId, Make<TMsgReqSysNotices>());
+  std::thread([] { ProtoController::sendMsg(noticeId, Make<TMsgReqSysNotices>()); }).join();
+  std::size_t received = 0;
+  EXPECT_TRUE(RunUntil([&] { return (received += server.TakeUnhandled().size()) == 2; }));
+}
+
+TEST_F(Lobby, LeavesNoThreadsOfOldConnectionsBehind) {
   const auto threads = [] {
     return std::distance(std::filesystem::directory_iterator("/proc/self/task"), std::filesystem::directory_iterator());
   };
   const auto before = threads();
-  NetWorkMgr::Instance()->ConnectedToServer();
-  ProtoController::sendMsg(noticeId, Make<TMsgReqSysNotices>());
-  std::thread([] { ProtoController::sendMsg(noticeId, Make<TMsgReqSysNotices>()); }).join();
-  std::vector<Ref<TCSPackage>> sent;
-  ASSERT_TRUE(RunUntil([&] {
-    for (auto& package : server.TakeUnhandled()) sent.push_back(package);
-    return sent.size() == 2;
-  }));
+  Connect();
   for (int i = 0; i < 20; ++i) {
     NetWorkMgr::Instance()->Reconnect();
     ASSERT_TRUE(RunUntil([&] { return server.connectionCount == i + 2; }));
@@ -754,6 +806,7 @@ TEST_F(Lobby, SendsQueuedRequestsAndLeavesNoThreadBehind) {
   EXPECT_TRUE(RunUntil([&] { return threads() <= before; }));  // some of those may have been ending themselves
 }
 
+// Each attempt fails here. After the fourth failure in a row, the player is asked.
 TEST_F(Lobby, TriesAllAddressesInTurn) {
   struct Hosts {
     std::mutex lock;
@@ -762,17 +815,18 @@ TEST_F(Lobby, TriesAllAddressesInTurn) {
   const auto hosts = std::make_shared<Hosts>();  // the threads may outlive the test
   SocketConnection::Resolve = [hosts](const std::string& host) -> std::vector<IpAddress> {
     const std::lock_guard hold(hosts->lock);
-    hosts->triedHosts += host == "127.0.0.1" ? "M" : host;
+    hosts->triedHosts += host == "127.0.0.1" ? "R" : host;  // the real server
     if (host == "127.0.0.1") return ResolveHost(host);
     throw SocketFailure(SocketProblem::SocketError, 0, "no such server");
   };
-  // The hosts of the attempts until the player is asked. There are four. "M" is the configured server.
+  // The hosts of all attempts since the last call, up to the question.
   const auto triedUntilAsked = [&] {
     EXPECT_TRUE(RunUntil([&] { return IsQuestionOpen(); }));
     const std::lock_guard hold(hosts->lock);
     return std::exchange(hosts->triedHosts, {});
   };
-  const ServerAddress configured = std::exchange(FrameGameConfig::releaseSvr, {"M", 1});
+  // The configured server is "M" at first. The addresses a to d are in a list of further ones.
+  const ServerAddress realServer = std::exchange(FrameGameConfig::releaseSvr, {"M", 1});
   IpPollManager::Instance().reset();  // the round of other tests would go on
   NetWorkMgr& network = *NetWorkMgr::Instance();
   network.pollIPList = {{"a", 1}, {"b", 2}, {"c", 3}, {"d", 4}};
@@ -784,20 +838,21 @@ TEST_F(Lobby, TriesAllAddressesInTurn) {
   network.ConnectedToServer();  // for a new login
   EXPECT_EQ(triedUntilAsked(), "McdM");
   network.CloseSocketConnect();
-  FrameGameConfig::releaseSvr = configured;
+  FrameGameConfig::releaseSvr = realServer;
   Connect();
-  server.Write(EncodeNotice("welcome"));
+  server.Write(EncodeNotice("welcome"));  // shows that this address is good
   EXPECT_TRUE(RunUntil([&] { return !listener->received.empty(); }));
   server.Close();
-  EXPECT_EQ(triedUntilAsked(), "MMab");  // the first one was Connect(), and the others come after the loss
+  // The first one was Connect(). The loss is the first failure, so there are only three attempts after it.
+  EXPECT_EQ(triedUntilAsked(), "RRab");
 }
 
-// The server may have moved, and names can't always be looked up.
+// The server may have moved, so its name comes first. But a name can't always be looked up.
 TEST_F(Lobby, ReconnectsByNameAndThenToTheLastGoodAddress) {
   struct Names {
-    std::mutex lock;
+    std::mutex lock;  // for triedHosts
     std::string triedHosts;
-    bool areKnown = true;
+    std::atomic<bool> areKnown = true;
   };
   const auto names = std::make_shared<Names>();  // the threads may outlive the test
   SocketConnection::Resolve = [names](const std::string& host) -> std::vector<IpAddress> {
@@ -808,57 +863,77 @@ TEST_F(Lobby, ReconnectsByNameAndThenToTheLastGoodAddress) {
   };
   FrameGameConfig::releaseSvr = {"lobby", server.port};
   Connect();
-  server.Write(EncodeNotice("welcome"));
+  server.Write(EncodeNotice("welcome"));  // shows that this address is good
   EXPECT_TRUE(RunUntil([&] { return !listener->received.empty(); }));
   names->areKnown = false;
   server.Close();
   EXPECT_TRUE(RunUntil([&] { return IsQuestionOpen(); }));
   const std::lock_guard hold(names->lock);
-  EXPECT_EQ(names->triedHosts, "NNAN");  // the first one was Connect(), and the others come after the loss
+  // The first one was Connect(). After the loss, there are three attempts: with the third one, the round of these two
+  // begins anew.
+  EXPECT_EQ(names->triedHosts, "NNAN");
 }
 
+// Otherwise, a server that sends more than the client can handle would use up the device's memory.
 TEST(MessageDecoder, FailsIfTooManyMessagesWait) {
   MsgDecoder decoder;
   const std::string largeFrame = LobbyServer::AddLengthPrefix(std::string(1 << 20, 'x'));  // 1 MiB
   const auto receive = [&](int frames) {
     for (; frames > 0; --frames) decoder.DecoderFromByteArray(largeFrame);
   };
-  receive(16);
+  receive(MsgDecoder::maxQueueSize >> 20);
   EXPECT_THROW(receive(2), Failure);
 
-  MsgDecoder other;  // empty messages take memory, too
+  MsgDecoder other;
   std::string emptyFrames;
-  for (int i = 0; i < 300'000; ++i) emptyFrames += LobbyServer::AddLengthPrefix("");
+  const int limit = int(MsgDecoder::maxQueueSize / MsgDecoder::MemorySize(""));  // even empty messages take memory
+  for (int i = 0; i < limit + 2; ++i) emptyFrames += LobbyServer::AddLengthPrefix("");
   EXPECT_THROW(other.DecoderFromByteArray(emptyFrames), Failure);
 }
 
+// The first attempt goes to the configured server, "main". These are the addresses of the next ones.
 TEST(ServerAddresses, GoRoundFromTheLastGoodAddress) {
-  ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
-  Clock::Set(&clock);
-  const std::string file = Folders::persistent + "/poll.conf";
-  std::filesystem::remove(file);
+  const std::vector<IpPort> list{{"a", 1}, {"b", 2}, {"c", 3}};
   IpPollManager addresses;
-  addresses.Init("main", 1, {{"a", 1}, {"b", 2}, {"c", 3}}, file);
+  addresses.Init("main", 1, list, "");
   std::string order;
   for (int i = 0; i < 4; ++i) order += addresses.GetNextIpPort().ip;
   EXPECT_EQ(order, "abca");
   addresses.SetIpPortConnectSuccess("c", 3);
   EXPECT_EQ(addresses.GetNextIpPort().ip, "c");
-  addresses.SetIpPortConnectSuccess("d", 4);
+
+  addresses.SetIpPortConnectSuccess("b", 2);
+  addresses.Init("main", 1, list, "");  // as for each login
+  EXPECT_EQ(addresses.GetNextIpPort().ip, "b") << "the round goes on";
+  addresses.reset();
+  EXPECT_EQ(addresses.GetNextIpPort().ip, "a");
+}
+
+TEST(ServerAddresses, AddAGoodAddressToTheListOnce) {
+  const std::vector<IpPort> list{{"a", 1}, {"b", 2}, {"c", 3}};
+  IpPollManager addresses;
+  addresses.Init("main", 1, list, "");
+  for (int i = 0; i < 2; ++i) addresses.SetIpPortConnectSuccess("d", 4);
   EXPECT_EQ(addresses.vecPollIpPortList.size(), 4u);
   EXPECT_EQ(addresses.SearchIpPortIndex({"d", 4}), 3);
   EXPECT_EQ(addresses.SearchIpPortIndex({"d", 5}), -1);
-  addresses.SetIpPortConnectSuccess("d", 4);
-  addresses.Init("main", 1, {{"a", 1}, {"b", 2}, {"c", 3}}, file);  // the round goes on, without "d"
-  EXPECT_EQ(addresses.GetNextIpPort().ip, "a");
-  addresses.reset();
-  EXPECT_EQ(addresses.GetNextIpPort().ip, "a");
+  addresses.Init("main", 1, list, "");
+  EXPECT_EQ(addresses.GetNextIpPort().ip, "a") << "the list has no fourth address any more";
+}
 
+TEST(ServerAddresses, AreStoredForADay) {
+  ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
+  Clock::Set(&clock);
+  const std::string file = Folders::persistent + "/poll.conf";
+  std::filesystem::remove(file);
+  IpPollManager addresses;
+  addresses.Init("main", 1, {}, file);
   addresses.SaveIpPortToCache({"c", 3});
   IpPollManager next;
   next.Init("main", 1, {}, file);
   EXPECT_EQ(next.GetCacheMatchIpPort().ip, "c");
   EXPECT_EQ(next.vecCachedIpPortList.at(0).saveTime, 1777593600);  // 2026-05-01
+  // The file has an address for each type of network. The client doesn't tell them apart, so all are "UNKNOWN".
   ASSERT_TRUE(next.CheckNetWorkTypeHasCacheIpPort("UNKNOWN"));
   EXPECT_EQ(next.CheckNetWorkTypeHasCacheIpPort("UNKNOWN")->port, 3);
   EXPECT_FALSE(next.CheckNetWorkTypeHasCacheIpPort("WIFI"));

@@ -23,23 +23,32 @@ using enum E_MSG_ID;
 
 namespace {
 
+// A feature requests its list in Refresh(), and changes to what it shows.
 struct Feature : Object {
   virtual void RequestChange() = 0;
+  // Sends a request, and expects one call of `onReply` for it.
+  template <class Request, class Owner, class Reply>
+  void Send(E_MSG_ID id, Owner* owner, void (Owner::*onReply)(const Request&, const Ref<Reply>&)) {
+    const auto request = Make<Request>();
+    unended.push_back(request);
+    ProtoController::SendRequest(id, request, owner, onReply);
+  }
+  void End(const TarsStruct& request) {
+    const auto isSame = [&](const Ref<TarsStruct>& other) { return other.Get() == &request; };
+    EXPECT_EQ(std::erase_if(unended, isSame), 1u) << "a request has ended twice";
+  }
   bool skipsRefresh = false;  // Refresh() requests nothing, like that of the weapon rack during a run
-  int sentChanges = 0, endedChanges = 0;
+  std::vector<Ref<TarsStruct>> unended;
 };
 
 template <E_MSG_ID listId, class ListRequest, class List, E_MSG_ID changeId, class Request, class Reply>
 struct FeatureOf : Feature {
   void Refresh() {
-    if (!skipsRefresh) ProtoController::SendRequest(listId, Make<ListRequest>(), this, &FeatureOf::OnList);
+    if (!skipsRefresh) Send(listId, this, &FeatureOf::OnList);
   }
-  void RequestChange() override {
-    ++sentChanges;
-    ProtoController::SendRequest(changeId, Make<Request>(), this, &FeatureOf::OnChanged);
-  }
-  void OnList(const ListRequest&, const Ref<List>&) {}
-  void OnChanged(const Request&, const Ref<Reply>&) { ++endedChanges; }
+  void RequestChange() override { Send(changeId, this, &FeatureOf::OnChanged); }
+  void OnList(const ListRequest& request, const Ref<List>&) { End(request); }
+  void OnChanged(const Request& request, const Ref<Reply>&) { End(request); }
 };
 using Mails = FeatureOf<E_MSG_ID_GET_MAIL_LIST, TMsgReqGetMailList, TMsgResGetMailList, E_MSG_ID_DEL_MAIL,
                         TMsgReqDelMail, TMsgResDelMail>;
@@ -49,12 +58,8 @@ using Heroes = FeatureOf<E_MSG_ID_GET_ALL_ROLE, TMsgReqGetAllRole, TMsgResGetAll
                          TMsgReqUpgradeRole, TMsgResUpgradeRole>;
 
 struct Weapons : Feature {  // has no Refresh()
-  void RequestChange() override {
-    ++sentChanges;
-    ProtoController::SendRequest(E_MSG_ID_UPDATE_WEAPON_SLOT, Make<TMsgReqUpdateWeaponSlot>(), this,
-                                 &Weapons::OnChanged);
-  }
-  void OnChanged(const TMsgReqUpdateWeaponSlot&, const Ref<TMsgResUpdateWeaponSlot>&) { ++endedChanges; }
+  void RequestChange() override { Send(E_MSG_ID_UPDATE_WEAPON_SLOT, this, &Weapons::OnChanged); }
+  void OnChanged(const TMsgReqUpdateWeaponSlot& request, const Ref<TMsgResUpdateWeaponSlot>&) { End(request); }
 };
 
 struct Player : Object {  // enters the game again after each loss of the connection
@@ -72,7 +77,7 @@ struct Player : Object {  // enters the game again after each loss of the connec
 class ForgetfulRun : EngineRun {
  public:
   explicit ForgetfulRun(unsigned seed) : random(seed) {
-    RecordFailures();
+    RecordFailures();  // the client of an earlier test may have replaced the handler
     auto& node = Node::Create("network");
     node.Add<HeartbeatMgr>();
     network = &node.Add<QVNetwork>();
@@ -80,10 +85,10 @@ class ForgetfulRun : EngineRun {
     ProtoController::onSend = [](const TarsStruct& request) { current->HandleRequest(request); };
     Login_Control::IsLogined = true;
     features[RandomBelow(3)]->skipsRefresh = RandomBelow(2);
-    constexpr int alwaysAnswered = 2;  // the first two in the map: the hello and the entry
     if (RandomBelow(2)) {
-      const int index = alwaysAnswered + RandomBelow(int(replies.size()) - alwaysAnswered);
-      unansweredId = std::next(replies.begin(), index)->first;
+      do {
+        unansweredId = std::next(replies.begin(), RandomBelow(int(replies.size())))->first;
+      } while (unansweredId == E_MSG_ID_HELLO || unansweredId == E_MSG_ID_ENTER_GAME);
     }
     player->onEntered = [this] { mails->Refresh(), store->Refresh(), heroes->Refresh(); };
     player->Enter();
@@ -109,7 +114,8 @@ class ForgetfulRun : EngineRun {
     }
     maxReplySeconds = 0;
     isReliable = true;
-    // A request ends after 75 s, and the entry into the game after 120 s.
+    // The entry into the game ends after up to 120 s, and other requests after up to 75 s. If the server never replies
+    // to one of them, an exclusive turn may have to wait for it, and take 75 s more.
     for (int second = 0; second < (unansweredId ? 280 : 200); ++second) AdvanceSecond();
   }
 
@@ -119,20 +125,20 @@ class ForgetfulRun : EngineRun {
     ProtoController::RunExclusively([&] { hasTurn = true; });
     AdvanceSecond();
     EXPECT_TRUE(hasTurn);
-    for (const auto& feature : features) EXPECT_EQ(feature->endedChanges, feature->sentChanges);
+    for (const auto& feature : features) EXPECT_EQ(feature->unended.size(), 0u);
     EXPECT_THAT(TakeFailures(), testing::ElementsAre());
   }
 
  private:
   int RandomBelow(int below) { return int(random() % unsigned(below)); }
 
-  // Closes the connection. Up to three replies that had come by then are handled only after the player has requested to
-  // enter again, but none to an earlier entry.
+  // Closes the connection. Up to three of the pending replies count as received by then, but not those to an entry. As
+  // in the client, they are handled after the player has requested to enter again, and then the lost requests end.
   void LoseConnection() {
     auto lateReplies = std::exchange(pendingReplies, {});
     std::erase_if(lateReplies, [](const auto& reply) { return reply.second == E_MSG_ID_ENTER_GAME; });
     network->Close();
-    isTurnQueued = player->isInGame = false;
+    isTurnQueued = player->isInGame = false;  // a queued turn is dropped with its connection
     repliesToEntry = isReliable || RandomBelow(4) != 0;
     hasRequestedEntry = false;
     player->Enter();
@@ -213,7 +219,7 @@ class ForgetfulRun : EngineRun {
 
 }  // namespace
 
-TEST(ForgetfulServer, GetsAllRequestsEndedInTheEnd) {
+TEST(ForgetfulServer, CannotKeepARequestFromEndingOnce) {
   unsigned first = 1, last = 200;
   const char* const range = std::getenv("SEEDS");  // "1-5000", or a single one
   if (range && std::sscanf(range, "%u-%u", &first, &last) == 1) last = first;
