@@ -181,35 +181,51 @@ TEST_F(RewardTest, TheRewardIsPaidLaterWhenTheServerIsInTrouble) {
   }
 }
 
+namespace {
+
 // If the reply is lost, the client compares how much the player owned before the request and owns now. It must not take
-// items that he had before for those of the run.
-TEST_F(RewardTest, TheRewardIsPaidOnceWhenTheBagOrTheWarehouseWasNotLoaded) {
-  ASSERT_EQ(server.Give(*account, {{bread, 3}, {timber, 3}}), 0);
+// items that he had before for those of the run. Here, it doesn't know what is in his bag or in his warehouse, since
+// the server has refused this list at the login. It also refuses the first request for the reward.
+struct UnknownItemsTest : RewardTest {
+  UnknownItemsTest() { EXPECT_EQ(server.Give(*account, {{bread, 3}, {timber, 3}}), 0); }
+  void WinRunWithout(E_MSG_ID list) {
+    server.RefuseNext(list, E_SVR_RET_GETUSERDATA_FAILED);
+    StartClientAndLogIn();
+    WinRun();
+    server.RefuseNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_LOGIN_OVERLOAD);
+  }
+};
+
+}  // namespace
+
+TEST_F(UnknownItemsTest, TheRewardIsPaidOnce) {
   for (const E_MSG_ID list : {E_MSG_ID_GET_BAG_LIST, E_MSG_ID_STORE_QUERY}) {
-    for (const bool opensList : {false, true}) {
-      SCOPED_TRACE(testing::Message() << NameOf(list) << (opensList ? ", and the player opens it" : ""));
-      server.RefuseNext(list, E_SVR_RET_GETUSERDATA_FAILED);
-      StartClientAndLogIn();
-      WinRun();
-      server.RefuseNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_LOGIN_OVERLOAD);
-      if (opensList) {  // while the request for the reward is queued: it waits for the slow reply with the mails
-        server.quirks.maxReplySeconds = 2;
-        Mail_Module::GetModule().Refresh();
-        hand.Press(collect);
-        App_Panel::Instance().ShowWindow(list == E_MSG_ID_STORE_QUERY ? PanelType::WindowID_WareHouse
-                                                                      : PanelType::WindowID_BackPack);
-        player->RunSeconds(5);
-        server.quirks.maxReplySeconds = 0;
-      } else {
-        PressAndWait(collect);
-      }
-      player->RunSeconds(10);
-      ExpectPaid();
-    }
+    SCOPED_TRACE(NameOf(list));
+    WinRunWithout(list);
+    PressAndWait(collect);
+    player->RunSeconds(10);
+    ExpectPaid();
   }
 }
 
-// Without beans, only the bag shows whether the reward was paid, and here its list was refused before.
+TEST_F(UnknownItemsTest, TheRewardIsPaidOnceWhenThePlayerOpensTheListBeforeItsRequestIsSent) {
+  for (const auto& [list, window] : {std::pair{E_MSG_ID_GET_BAG_LIST, PanelType::WindowID_BackPack},
+                                     {E_MSG_ID_STORE_QUERY, PanelType::WindowID_WareHouse}}) {
+    SCOPED_TRACE(NameOf(list));
+    WinRunWithout(list);
+    server.quirks.maxReplySeconds = 2;
+    Mail_Module::GetModule().Refresh();  // the request for the reward waits for this slow reply
+    hand.Press(collect);
+    App_Panel::Instance().ShowWindow(window);
+    player->RunSeconds(5);
+    server.quirks.maxReplySeconds = 0;
+    player->RunSeconds(10);
+    ExpectPaid();
+  }
+}
+
+// Beans belong to the account, which is always known. Without beans, only the bag shows whether the reward was paid,
+// and here its list was refused before.
 TEST_F(RewardTest, TheRewardIsPaidOnceWithoutBeansWhenTheBagWasNotLoaded) {
   server.RefuseNext(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_GETUSERDATA_FAILED);
   StartClientAndLogIn();
@@ -237,6 +253,7 @@ TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheBagNeverLoads) {
   }
 }
 
+// The player's achievements and tasks count these.
 TEST_F(RewardTest, ReportsWinsAndKillsAfterALostConnectionIsBack) {
   int wins = 0, kills = 0;
   server.On(E_MSG_ID_SINGLE_PLAY_FINISH, [&](LobbyClient& client, const TMsgReqSinglePlayFinish& request) {

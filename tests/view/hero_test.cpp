@@ -280,7 +280,7 @@ TEST_F(HeroTest, AnEffectOnAHeroIsReusedAndEndsWithHisView) {
   const auto& effectsOnBody = view.Mask->EffectMask->Children();
   ASSERT_EQ(effectsOnBody.size(), 1);
   const Weak<Node> effect = effectsOnBody[0].Get();
-  EXPECT_LT((effect->WorldTransform().position - Vector3{3.5f, 0, 0}).Length(), 1e-4f);  // 1.5 in front of him
+  EXPECT_LT((effect->WorldTransform().position - Vector3{3.5f, 0, 0}).Length(), 1e-4f);  // 1.5 m in front of him
   EXPECT_EQ(effect->WorldTransform().scale, (Vector3{2, 2, 2}));
 
   for (int i = 0; i < 5; ++i) RunFrame(0.5);

@@ -470,51 +470,70 @@ TEST_F(ObjectsTest, OnlyTheOwnerOfACageIsAskedInATeam) {
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
 }
 
-TEST_F(ObjectsTest, PeopleShowAPictureOfTheirOfferWhileNeitherTheirNameNorTheirWordsAreVisible) {
-  constexpr const char *nameOfSalesman = "蒂奇", *crispSweetApples = "苹果，又脆又甜的苹果！";
-  AddHeroOfOwnPlayer();
-  const auto person = AddObject<GoodsSeller>(salesman), other = AddObject<GoodsSeller>(salesman);
-  const auto countPictures = [&] { return views.UIRoot_Common()->GetAllBelow<OfferPictureLabel>().size(); };
-  const auto hideName = [&] { PostToViews(LMEvent_MapItemShowName{.entityID = person->ID}); };
-  const auto postPress = [&](LMEvent_OnPlalyerOprate event) {
+namespace {
+
+// Two people offer something, and each shows a picture of it. The own hero comes to the first one.
+struct OfferTest : ObjectsTest {
+  OfferTest() {
+    AddHeroOfOwnPlayer();
+    for (const auto& each : {person, other}) {
+      PostToViews(LMEvent_L2M_CreateNPCView{.NPCID = salesman, .EntityID = each->ID, .giftIcon = "coin"});
+    }
+  }
+  std::size_t CountPictures() { return views.UIRoot_Common()->GetAllBelow<OfferPictureLabel>().size(); }
+  void ShowNameOfPerson() {
+    constexpr int level = 1;
+    const auto offer = CDTMgr::Instance().DT_Event_Custom.GetItemByID(people::diqi, level);
+    PostToViews(LMEvent_MapItemShowName{.entityID = person->ID, .bShow = true, .offer = offer, .price = 20});
+  }
+  void HideNameOfPerson() { PostToViews(LMEvent_MapItemShowName{.entityID = person->ID}); }
+  void PostPress(LMEvent_OnPlalyerOprate event) {
     event.nEntityID = person->ID;
     PostToViews(event);
-  };
-  for (const auto& each : {person, other}) {
-    PostToViews(LMEvent_L2M_CreateNPCView{.NPCID = salesman, .EntityID = each->ID, .giftIcon = "coin"});
   }
-  EXPECT_EQ(countPictures(), 2);
+  const Ref<GoodsSeller> person = AddObject<GoodsSeller>(salesman), other = AddObject<GoodsSeller>(salesman);
+  static constexpr const char *nameOfSalesman = "蒂奇", *crispSweetApples = "苹果，又脆又甜的苹果！";
+};
 
-  // The hero comes near, and the name appears instead of the picture.
-  constexpr int level = 1;  // of the person's friendship with the player
-  const auto offer =
-      CDTMgr::Instance().DT_Event_Custom.GetItemByID(people::diqi, level);  // the salesman's name is Diqi
-  PostToViews(LMEvent_MapItemShowName{.entityID = person->ID, .bShow = true, .offer = offer, .price = 20});
+}  // namespace
+
+using enum OfferingObject::PressIndex;
+
+TEST_F(OfferTest, TheNameOfAPersonReplacesThePicture) {
+  EXPECT_EQ(CountPictures(), 2);
+  ShowNameOfPerson();
   EXPECT_THAT(LabelTexts(), testing::Contains(nameOfSalesman));
-  EXPECT_EQ(countPictures(), 1);
+  EXPECT_EQ(CountPictures(), 1);
+  HideNameOfPerson();
+  EXPECT_EQ(CountPictures(), 2);
+}
 
-  // A press shows the person's words, but only to the player who has pressed.
-  hideName();
-  using enum OfferingObject::PressIndex;
-  postPress({.bShow = true, .IndexOprate = OfferShown, .PlayerUin = friendOfPlayer});
+TEST_F(OfferTest, TheWordsOfAPersonReplaceThePictureForThePlayerWhoHasPressed) {
+  ShowNameOfPerson();
+  HideNameOfPerson();
+  PostPress({.bShow = true, .IndexOprate = OfferShown, .PlayerUin = friendOfPlayer});
   EXPECT_THAT(views.UIRoot_Common()->GetAllBelow<ObjectTipsLabel>(), IsEmpty());
-  postPress({.bShow = true, .IndexOprate = OfferShown, .PlayerUin = ownPlayer});
+  PostPress({.bShow = true, .IndexOprate = OfferShown, .PlayerUin = ownPlayer});
   EXPECT_THAT(LabelTexts(), testing::Contains(crispSweetApples));
-  EXPECT_EQ(countPictures(), 1);
-  hideName();
-  postPress({.bShow = false, .PlayerUin = ownPlayer});  // the hero leaves: the logic hides the words by the same event
-  EXPECT_EQ(countPictures(), 2);
+  EXPECT_EQ(CountPictures(), 1);
+  HideNameOfPerson();
+  PostPress({.bShow = false, .PlayerUin = ownPlayer});  // the hero leaves: the logic hides the words by the same event
+  EXPECT_EQ(CountPictures(), 2);
+}
 
-  FindView(*other)->SetActive(false);  // a fight in another room hides him
-  EXPECT_EQ(countPictures(), 1);
+TEST_F(OfferTest, ThePictureIsHiddenTogetherWithThePerson) {
+  FindView(*other)->SetActive(false);  // a fight hides him
+  EXPECT_EQ(CountPictures(), 1);
   FindView(*other)->SetActive(true);
-  EXPECT_EQ(countPictures(), 2);
+  EXPECT_EQ(CountPictures(), 2);
+}
 
-  // After the person has given what he has, the picture doesn't come back.
-  person->bEnableOprate = false;
-  postPress({.IndexOprate = OfferTaken, .PlayerUin = ownPlayer});
-  hideName();
-  EXPECT_EQ(countPictures(), 1);
+TEST_F(OfferTest, ThePictureDoesNotComeBackWhenThePersonHasNothingLeft) {
+  ShowNameOfPerson();
+  person->bEnableOprate = false;  // the logic sets this when he has given what he has
+  PostPress({.IndexOprate = OfferTaken, .PlayerUin = ownPlayer});
+  HideNameOfPerson();
+  EXPECT_EQ(CountPictures(), 1);
 }
 
 TEST_F(ObjectsTest, PeopleCallOutEveryTenSeconds) {
@@ -543,7 +562,6 @@ TEST_F(ObjectsTest, WheelsTurnWhenTheHeroHasPaid) {
     EXPECT_EQ(model.Child("Effect").IsActive(), turns);
     return turns;
   };
-  using enum OfferingObject::PressIndex;
   PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = wheel->ID, .bShow = true, .IndexOprate = OfferShown});
   EXPECT_FALSE(isTurning());
   PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = wheel->ID, .IndexOprate = OfferTaken});  // the hero has paid

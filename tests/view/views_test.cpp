@@ -256,7 +256,7 @@ TEST_F(ViewsTest, ViewsDissolveOnceAndAreWholeForTheNextEntity) {
 
 // Gives an entity the data that the logic sets before the entity gets its view.
 static void FillWithData(BaseEntity& entity) {
-  constexpr int anyBox = 1, wheel = 2, anyOre = 10304, pistol = 80001, anySkill = 2001;  // rows of the tables
+  constexpr int anyBox = 1, wheel = 2, anyOre = 10304, anySkill = 2001;  // rows of the tables
   const auto& tables = CDTMgr::Instance();
   if (auto* const gift = dynamic_cast<RewardBox*>(&entity)) gift->boxItem = tables.DT_BoxItem.GetItemByID(anyBox);
   if (auto* const event = dynamic_cast<RandomEvent*>(&entity)) {
@@ -266,7 +266,7 @@ static void FillWithData(BaseEntity& entity) {
     ore->good_cfg = tables.DT_Goods_Goods.GetItemByID(anyOre);
   }
   const auto item = Make<DropItemData>();
-  item->ItemId = pistol;
+  item->ItemId = weapons::pistol;
   const auto skill = Make<DropSkillData>();
   skill->SkillID = anySkill;
   const auto box = Make<DropBoxData>();
