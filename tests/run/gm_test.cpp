@@ -58,8 +58,7 @@ struct GmTest : TestBuild, LobbyTest {
   }
   void EnterBattle() {
     CGameBoot::Instance()->EnterToBattle();
-    while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !WorldMgr::Get()->EntHost()) RunFrame();
-    RunSeconds(2);  // until the loading window has closed
+    while (CGameBoot::Instance()->IsSwitching() || App_Panel::Instance().IsWindowOpened(WindowID_Loading)) RunFrame();
   }
   void SendCommand(const std::string& command, const std::string& arguments = "") {
     hand.Press(command);

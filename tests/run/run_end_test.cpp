@@ -60,7 +60,7 @@ struct RunEndTest : LobbyTest {
   void ExpectBlocked(const char* button) {  // it is there, but something covers it
     EXPECT_THAT([&] { hand.Press(button); }, testing::ThrowsMessage<Failure>(testing::HasSubstr("lies behind")));
   }
-  ~RunEndTest() override { HeadlessServices::adShowResults = {adBegins, adWatched, adClosed}; }
+  ~RunEndTest() override { HeadlessServices::adShowResults = {adBegins, adWatched, adClosed}; }  // the usual ones
 
   static constexpr int beans = 10, ticket = 12, bread = 30101;                              // items
   static constexpr const char *adBegins = "1", *adWatched = "4", *adClosed = "3";           // reports of the ad plugin

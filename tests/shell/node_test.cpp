@@ -71,6 +71,7 @@ struct Tree : testing::Test {
     root->OnLogicNodeUpdate(0);
     root->SwapEventQueues();
   }
+  // FakeObjPoolMgr only makes a new event. It has no pool.
   void Post(int number) {
     EXPECT_TRUE(node->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{.buffID = number})));
   }

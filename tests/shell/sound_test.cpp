@@ -31,7 +31,7 @@ iID sPath         sVolumn iType
 7   Music/Battle  0.4     0
 8   Music/Odd     loud    0
 )");
-    ResourceMgr::root = &sounds;
+    ResourceMgr::root = &sounds;  // runs the routines that load the clips
     sounds.AudioMixer = Make<AudioMixer>();
     sounds.AudioMixer->AddGroup("Sound/B");
     sounds.SoundGroups = {{.GroupName = "Music", .SoundType = SoundType::Music},

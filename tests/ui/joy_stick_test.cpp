@@ -36,7 +36,7 @@ struct StickTest : UiTest {
 
   StickTest() {
     onPosted = OnPost;
-    Node::Create("GameManager").Add<InputMono>();
+    Node::Create("GameManager").Add<InputMono>();  // sends the direction of the stick, or of the keys, to the battle
     Camera& camera = Node::Create("UICamera").Add<Camera>();
     camera.orthographicSize = 360;
     panel.Add<Rectangle>().SetSize({1280, 720});
@@ -140,6 +140,7 @@ TEST_F(StickTest, UsesUnitsOfTheLayoutAndLeavesTheShortcutsFree) {
   EXPECT_NEAR(base.x, 200, 0.01);
   EXPECT_NEAR(base.y, 150, 0.01);
   // The area of the stick ends to the left of the shortcuts, and below the upper edge of the screen.
+  // The bar has two boxes of 100 units around x = 500, and the right edge is at 640.
   constexpr float barToRightEdge = 240, gapToBar = 20, gapToUpperEdge = 250;
   EXPECT_EQ(node.Require<Rectangle>().OffsetMax(), (Vector2{-barToRightEdge - gapToBar, -gapToUpperEdge}));
   EXPECT_EQ(node.Require<Rectangle>().OffsetMin(), Vector2());

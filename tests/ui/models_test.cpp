@@ -198,7 +198,7 @@ TEST_F(AtlasTest, TheDemonstrationCanBeClickedThrough) {
   for (const char* const button : {"Show", "Apply", "Add", "ShowNext"}) hand.Press(button);
   EXPECT_FALSE(demo.Atlas());  // these do nothing before "Create"
   hand.Press("Create");
-  for (int i = 0; i < 4; ++i) hand.Press("Add");
+  for (int i = 0; i < 3; ++i) hand.Press("Add");
   EXPECT_EQ(demo.Atlas()->Lenght(), 2);           // there is no room for the large one
   constexpr int redPixel = 0, bluePixel = 2 * 4;  // the blue texture is above the red one, in the third row of 4 pixels
   EXPECT_EQ(demo.Atlas()->GetTexture()->pixels[redPixel].r, 1);
