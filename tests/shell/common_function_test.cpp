@@ -24,8 +24,7 @@ TEST(CommonFunction, ChecksIdentityNumbers) {
 }
 
 TEST(CommonFunction, TellsTheAgeGroupFromAnIdentityNumber) {
-  // The four groups have different rules for playing. An old rule, kept on purpose: a player belongs to the older group
-  // from the day after his birthday on.
+  // An old rule, kept on purpose: a player belongs to the older group from the day after his birthday on.
   const DateTime today = DateTime::Of(2026, 5, 1);
   const std::pair<const char*, EN_AUTH_TYPE> cases[] = {
       {"20080430", EN_AUTH_ADULTS},    // since yesterday, older than 18 years

@@ -55,7 +55,7 @@ class ButtonTest : public CommonWindowsTest {
 
 }  // namespace
 
-// The click waits for two frames, so that the player first sees the button go up.
+// So there is no click if the button disappears together with the finger.
 TEST_F(ButtonTest, ClicksTwoFramesAfterTheFingerLeavesTheScreenOverIt) {
   Node& node = button->GetNode();
   Node& beside = Node::Create("beside");

@@ -194,7 +194,7 @@ TEST_F(HudTest, TakesItsPicturesFromTheBundles) {
   SkillBtn& button = Node::Create("button", &screen).Add<SkillBtn>();
   button.ChangeState(SkillBtnState::eTalk);
   EXPECT_EQ(button.ImgIcon->sprite->path, "icon_talk");
-  NPCHPSlider& wish = Node::Create("wish", &screen).Add<NPCHPSlider>();  // also shows what an animal wants to eat
+  NPCHPSlider& wish = Node::Create("wish", &screen).Add<NPCHPSlider>();  // the bar of a person, with what he wants
   constexpr bool isGrey = false;
   wish.SetHintImage("Images/BattleInUI/icon_talk", isGrey);
   EXPECT_EQ(wish.GetNode().Child("HintImg").Require<Image>().sprite->path, "icon_talk");
