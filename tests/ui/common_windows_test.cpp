@@ -50,57 +50,61 @@ class ButtonTest : public CommonWindowsTest {
     button->onDown = MakeLogger("down");
     button->onDisable = MakeLogger("disabled");
   }
+  void PutFinger() {
+    Input::PointerDown(button->GetNode());
+    RunFrame(0.02);
+  }
+  void MoveFingerTo(Node& target) {
+    Input::PointerMove(&target, {});
+    RunFrame(0.02);
+  }
+  void LiftFingerAndWait() {  // until a click would have come
+    Input::PointerUp();
+    for (int i = 0; i < 3; ++i) RunFrame(0.02);
+  }
   Weak<CLongPressBtn> button;
 };
 
 }  // namespace
 
-// So there is no click if the button disappears together with the finger.
-TEST_F(ButtonTest, ClicksTwoFramesAfterTheFingerLeavesTheScreenOverIt) {
-  Node& node = button->GetNode();
-  Node& beside = Node::Create("beside");
-  const auto putFinger = [&] {
-    Input::PointerDown(node);
-    RunFrame(0.02);
-  };
-  const auto moveTo = [&](Node& target) {
-    Input::PointerMove(&target, {});
-    RunFrame(0.02);
-  };
-  const auto liftFinger = [&] {
-    Input::PointerUp();
-    RunFrame(0.02);  // the button notices it
-    RunFrame(0.02);
-    EXPECT_EQ(callLog.find("click"), callLog.npos);
-    RunFrame(0.02);
-  };
-  putFinger();
-  liftFinger();
-  EXPECT_EQ(TakeCallLog(), "down;click;");
-
-  // The finger leaves the button before it is lifted, and then it comes back.
-  putFinger();
-  moveTo(beside);
-  liftFinger();
+TEST_F(ButtonTest, ClicksTwoFramesAfterTheFingerIsLifted) {
+  PutFinger();
+  Input::PointerUp();
+  RunFrame(0.02);  // the button notices it
+  RunFrame(0.02);
   EXPECT_EQ(TakeCallLog(), "down;");
-  putFinger();
-  moveTo(beside);
-  moveTo(node);
-  liftFinger();
-  EXPECT_EQ(TakeCallLog(), "down;click;");
+  RunFrame(0.02);
+  EXPECT_EQ(TakeCallLog(), "click;");
+}
 
-  // The button is hidden for a moment, first under the finger, and then between the lifting and the click.
-  putFinger();
-  node.SetActive(false);
-  node.SetActive(true);
-  liftFinger();
-  putFinger();
+TEST_F(ButtonTest, ClicksOnlyIfTheFingerIsLiftedOverIt) {
+  Node& beside = Node::Create("beside");
+  PutFinger();
+  MoveFingerTo(beside);
+  LiftFingerAndWait();
+  EXPECT_EQ(TakeCallLog(), "down;");
+  PutFinger();
+  MoveFingerTo(beside);
+  MoveFingerTo(button->GetNode());
+  LiftFingerAndWait();
+  EXPECT_EQ(TakeCallLog(), "down;click;");
+}
+
+TEST_F(ButtonTest, DoesNotClickIfItIsHiddenBeforeTheClick) {
+  const auto hideForAMoment = [&] {
+    button->GetNode().SetActive(false);
+    button->GetNode().SetActive(true);
+  };
+  PutFinger();
+  hideForAMoment();
+  LiftFingerAndWait();
+  EXPECT_EQ(TakeCallLog(), "down;");
+  PutFinger();
   Input::PointerUp();
   RunFrame(0.02);
-  node.SetActive(false);
-  node.SetActive(true);
+  hideForAMoment();
   for (int i = 0; i < 3; ++i) RunFrame(0.02);  // a click would have come by now
-  EXPECT_EQ(TakeCallLog(), "down;down;");
+  EXPECT_EQ(TakeCallLog(), "down;");
 }
 
 TEST_F(ButtonTest, IsGreyAndReportsAPressWhileDisabled) {
@@ -183,8 +187,7 @@ iID sName
   constexpr int wood = 7, stone = 8;
   panels.ShowPopPanelConst("build?", {{.Numebr = 2, .IiD = wood}, {.Numebr = 3, .IiD = stone}}, MakeLogger("built"));
   panels.ShowPopPanelConst("paint?", {{.Numebr = 1, .IiD = stone}}, MakeLogger("painted"), MakeLogger("not painted"));
-  // The player has 0 of the 2 pieces of wood, and 0 of the 3 stones. This window doesn't check
-  // whether he can pay.
+  // The player has 0 of the 2 pieces of wood, and 0 of the 3 stones. The window doesn't check whether he can pay.
   EXPECT_THAT(hand.ReadScreen(), testing::IsSupersetOf({"build?", "wood", "0/2", "stone", "0/3"}));
   hand.Press(ok);
   EXPECT_EQ(TakeCallLog(), "built;");
@@ -223,7 +226,6 @@ iID  sParam1      sParam2 sParam3
   EXPECT_TRUE(isOpen());
   panels.CloseLoading();
   EXPECT_FALSE(isOpen());
-  Time::scale = 1;
 }
 
 TEST_F(CommonWindowsTest, StartsInEnglishOnAChineseDeviceOutsideChinaAndCanChangeTheLanguage) {

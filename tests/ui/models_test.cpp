@@ -133,15 +133,17 @@ TEST_F(RoleModelTest, MovesAndTellsWhenItHasArrived) {
   EXPECT_NEAR(role.roleModel()->local.position.z, 2, 0.05);
 }
 
-TEST(DynamicPack, PutsEachRectangleWhereItFitsBest) {
-  // --- a rectangle that fills everything
+// --- DynamicPack, which places the pictures in an atlas
+
+TEST(DynamicPack, HasNoRoomWhenARectangleFillsEverything) {
   DynamicPack pack(256, 256);
   EXPECT_EQ(pack.Insert(256, 256, DynamicPack::RectBestShortSideFit), (PackedRect{0, 0, 256, 256}));
   EXPECT_EQ(pack.Occupancy(), 1);
-  EXPECT_EQ(pack.Insert(1, 1, DynamicPack::RectBestShortSideFit).height, 0);
+  EXPECT_EQ(pack.Insert(1, 1, DynamicPack::RectBestShortSideFit).height, 0);  // 0: no room
+}
 
-  // --- where each method puts a second rectangle
-  pack.Init(128, 128);
+TEST(DynamicPack, PutsASecondRectangleWhereItsMethodSays) {
+  DynamicPack pack(128, 128);
   pack.Insert(100, 50, DynamicPack::RectBestShortSideFit);
   EXPECT_THAT(pack.FreeRectangles(), ElementsAre(PackedRect{0, 50, 128, 78}, PackedRect{100, 0, 28, 128}));
   const std::pair<DynamicPack::FreeRectChoiceHeuristic, PackedRect> cases[] = {
@@ -155,12 +157,15 @@ TEST(DynamicPack, PutsEachRectangleWhereItFitsBest) {
     pack.Insert(100, 50, DynamicPack::RectBestShortSideFit);
     EXPECT_EQ(pack.Insert(20, 70, method), place) << method;
   }
+}
 
-  // --- the first three methods compare what is left of the free rectangle: its shorter side, its longer side, its area
-  const auto placeOf = [&](int width, int height, DynamicPack::FreeRectChoiceHeuristic method) {
-    pack.Init(80, 150, DynamicPack::WithoutRotations);
+// Three methods choose the free rectangle of which the least is left: on its shorter side, on its longer side, or of
+// its area.
+TEST(DynamicPack, LeavesAsLittleAsPossible) {
+  const auto placeOf = [](int width, int height, DynamicPack::FreeRectChoiceHeuristic method) {
+    DynamicPack pack(80, 150, DynamicPack::WithoutRotations);
     pack.Insert(40, 70, DynamicPack::RectBestShortSideFit);
-    // Free: 40 x 150 on the right side, and 80 x 80 above
+    // Now, 40 x 150 are free on the right side, and 80 x 80 above.
     const PackedRect place = pack.Insert(width, height, method);
     return place.x == 40 ? "right" : place.y == 70 ? "above" : "";
   };
@@ -168,15 +173,18 @@ TEST(DynamicPack, PutsEachRectangleWhereItFitsBest) {
   EXPECT_STREQ(placeOf(40, 40, DynamicPack::RectBestLongSideFit), "above");   // 40 are left, and not 110
   EXPECT_STREQ(placeOf(10, 80, DynamicPack::RectBestShortSideFit), "above");  // 0 are left, and not 30
   EXPECT_STREQ(placeOf(10, 80, DynamicPack::RectBestAreaFit), "right");       // 40 * 150 is less than 80 * 80
+}
 
-  // --- a rectangle that only fits if width and height are swapped
-  pack.Init(200, 100, DynamicPack::WithoutRotations);
+TEST(DynamicPack, SwapsWidthAndHeightIfARectangleOnlyFitsLikeThis) {
+  DynamicPack pack(200, 100, DynamicPack::WithoutRotations);
   EXPECT_EQ(pack.Insert(10, 200, DynamicPack::RectBestAreaFit).height, 0);
   pack.Init(200, 100);
   EXPECT_EQ(pack.Insert(10, 200, DynamicPack::RectBestAreaFit), (PackedRect{0, 0, 200, 10}));
+}
 
-  // --- several at once: two of them fill everything, and the other three stay in the list
-  pack.Init(100, 100);
+// Two of these rectangles fill everything, and the other three stay in the list.
+TEST(DynamicPack, InsertsOfSeveralRectanglesThoseThatFitBest) {
+  DynamicPack pack(100, 100);
   std::vector<DynamicPack::Size> sizes = {{100, 0}, {50, 50}, {100, 60}, {200, 10}, {100, 40}};
   EXPECT_THAT(pack.Insert(sizes, DynamicPack::RectBestShortSideFit),
               ElementsAre(PackedRect{0, 0, 100, 60}, PackedRect{0, 60, 100, 40}));
