@@ -330,6 +330,7 @@ TEST(Events, HaveDefaults) {
 
 TEST(Events, CanOnlyBeReadAsWhatTheyAre) {
   const auto event = FakeObjPoolMgr::FetchAutoRecycleObj(LMEvent_L2M_CreateNPCView{.NPCID = 7});
+  EXPECT_EQ(int(event->EventKey()), 170);
   EXPECT_EQ(event->EventKey(), MLEvent_M2L_FirstTaskGuide::Key);
   EXPECT_EQ(event->As<LMEvent_L2M_CreateNPCView>().NPCID, 7);
   EXPECT_THROW(event->As<MLEvent_M2L_FirstTaskGuide>(), Failure);  // has the same key, since it goes to another core

@@ -261,4 +261,5 @@ TEST_F(CommonWindowsTest, AnOpenItemTipShowsNewContent) {
   const auto& tip = ItemTips_Module::GetModule().GetModuleData();
   EXPECT_EQ(tip.offsetX, newOffsetX);
   EXPECT_EQ(tip.offsetY, newOffsetY);
+  EXPECT_EQ(tip.itemID, item);  // a tip with texts of its own doesn't use this
 }
