@@ -75,6 +75,7 @@ class BattleChannel : public testing::Test, public ErrorLog {
         }
         if (server) server->Poll();
       }
+      // Delivers the events to the main core.
       mainCore->UpdateLogicTree(), mainCore->UpdateListenerTree(), mainCore->UpdateEvents(),
           mainCore->SwapEventQueues();
       clock.AdvanceNs(10'000'000);
@@ -201,8 +202,8 @@ TEST_F(BattleChannel, ReportsMissingPacketsUntilAllHaveCome) {
 // Battle servers drop each packet that arrives before an earlier one. If the client sends many packets again at once,
 // they overtake each other, and most are dropped. So it must send them again and again to catch up.
 TEST_F(BattleChannel, CatchesUpWhereDatagramsOvertakeEachOther) {
-  // With up to 250 ms, only packets that are sent at the same time overtake each other; with 600 ms, also those of
-  // different frames.
+  // With up to 250 ms, only packets that are sent within 50 ms overtake each other; with 600 ms, also those of
+  // different logic frames.
   for (const int maxDelayMs : {250, 600}) {
     BattleServer server;
     UdpRelay relay(server.Port(),
@@ -223,7 +224,7 @@ TEST_F(BattleChannel, CatchesUpWhereDatagramsOvertakeEachOther) {
       SendRequest(i);
       run(i % 3 == 0 ? 60 : 70);  // a logic frame has 66 ms, and run() goes in steps of 10
     }
-    run(4 * maxDelayMs);  // two round trips: one to lose the last packet, and one to repeat it
+    run(4 * maxDelayMs);  // two round trips; lost packets are sent again after less than one
     EXPECT_EQ(server.Client().received.size(), 900u) << maxDelayMs;
     GameUdpClient::RudpDestroy();
   }

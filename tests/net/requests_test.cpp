@@ -1,7 +1,7 @@
 // Features send requests at random to a server that replies late, refuses, sends damaged replies, forgets some, and
 // closes the connection. In the end, each request must have ended exactly once. There is no real connection and no real
 // time, so 20 minutes take a moment. To try many seeds:
-//   SEEDS=1-5000 build/debug/tests/test_net --gtest_filter=ForgetfulServer.*
+//   SEEDS=1-5000 build/debug/tests/test_net --gtest_filter=RequestsToAForgetfulServer.*
 #include <gmock/gmock.h>
 
 #include <cstdlib>
@@ -23,7 +23,7 @@ using enum E_MSG_ID;
 
 namespace {
 
-// A feature requests its list in Refresh(), and changes to what it shows.
+// Each feature has a list, which Refresh() requests, and a request that changes something in it.
 struct Feature : Object {
   virtual void RequestChange() = 0;
   // Sends a request, and expects one call of `onReply` for it.
@@ -37,8 +37,8 @@ struct Feature : Object {
     const auto isSame = [&](const Ref<TarsStruct>& other) { return other.Get() == &request; };
     EXPECT_EQ(std::erase_if(unended, isSame), 1u) << "a request has ended twice";
   }
-  bool skipsRefresh = false;  // Refresh() requests nothing, like that of the weapon rack during a run
-  std::vector<Ref<TarsStruct>> unended;
+  bool skipsRefresh = false;             // Refresh() requests nothing, like that of the weapon rack during a run
+  std::vector<Ref<TarsStruct>> unended;  // requests whose callback hasn't been called yet
 };
 
 template <E_MSG_ID listId, class ListRequest, class List, E_MSG_ID changeId, class Request, class Reply>
@@ -219,7 +219,7 @@ class ForgetfulRun : EngineRun {
 
 }  // namespace
 
-TEST(ForgetfulServer, CannotKeepARequestFromEndingOnce) {
+TEST(RequestsToAForgetfulServer, EndExactlyOnce) {
   unsigned first = 1, last = 200;
   const char* const range = std::getenv("SEEDS");  // "1-5000", or a single one
   if (range && std::sscanf(range, "%u-%u", &first, &last) == 1) last = first;

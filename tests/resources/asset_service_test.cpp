@@ -67,7 +67,7 @@ TEST_F(AssetServiceTest, CallsEachCallbackOnceUnlessItWasCancelledOrItsOwnerHasE
   service.LoadAsset<Sprite>(icons, "s1", MakeCallback(b))->CancelCallback(MakeCallback(b));  // one of b's two for s1
   EXPECT_FALSE(record->IsLoaded());
   FinishLoading();
-  // The first one fails soon. The others wait for the bundle with the shader.
+  // The missing bundle is reported first. The other requests wait until the bundle with the shader is open.
   EXPECT_THAT(received, ElementsAre("b none no_bundle", "a s1 images_itemicon", "b s1 images_itemicon",
                                     "b none images_itemicon"));
   EXPECT_EQ(record->GetAsset<Sprite>()->path, "s1");
@@ -82,8 +82,8 @@ TEST_F(AssetServiceTest, CallsEachCallbackOnceUnlessItWasCancelledOrItsOwnerHasE
 TEST_F(AssetServiceTest, KeepsTheNeededBundlesOpenUntilTheirAssetsAreUnloaded) {
   Load(1);
   FinishLoading();
-  EXPECT_FALSE(IsOpen(icons)) << "the picture is in the memory";
-  EXPECT_TRUE(IsOpen("shader_ui")) << "but is drawn with this shader";
+  EXPECT_FALSE(IsOpen(icons)) << "the picture has been loaded from it";
+  EXPECT_TRUE(IsOpen("shader_ui")) << "the picture still needs its shader";
   service.UnLoadBundleAllAsset(icons);
   EXPECT_FALSE(IsOpen("shader_ui"));
 }

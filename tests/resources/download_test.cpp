@@ -25,7 +25,8 @@ constexpr const char *badRequest = "网络请求异常，请重试！", *badServ
                      *unknownError = "网络未知异常，请重试！", *tooManyErrors = "网络多次异常，请重试！",
                      *badReply = "网络响应异常，请重试！", *freeTwoMegabytes = "存储空间不足,请清理2M以上，然后重试！";
 
-// Downloads a file from a web server on this machine. The callbacks come in frames of the client, so it has to run.
+// Downloads a file from a web server on this machine. The callbacks come in frames of the client, so it has to run,
+// too.
 //
 // The client divides the file into fragments, which it requests separately. It stores the bytes that have come in
 // "file.ctmp", and a table of the fragments in "file.ccfg".
@@ -76,6 +77,7 @@ class DownloadTest : public LobbyTest {
     reportedBytes = 0;
     StartDownload();
     EXPECT_TRUE(WaitFor([this] { return reportedBytes >= 300'000; }, [this] { SleepAndRunFrame(); }));
+    RunSeconds(order.freCallback + 0.1);  // the table is stored with each report, once a second
     // The destructor may still write to the files. A client that is killed can't, so they get back what they had.
     const std::string stateFiles[] = {target + ".ccfg", target + ".ctmp"};
     for (const auto& path : stateFiles) std::filesystem::copy_file(path, path + ".copy");
