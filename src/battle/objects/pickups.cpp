@@ -315,7 +315,9 @@ void ItemPickup::Take(Player& hero) {
     X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, tellToFellTrees);
     isHintShown = true;
   }
-  X2MBridge::Send_LMEvent_MapItemShowName(ID, true, hero.IsSelf);  // the name stays until the item is with him
+  // The name stays until the item is with him, unless his button is for another thing by now: a view hides its name
+  // when another one is shown.
+  if (!hero.OptTarget) X2MBridge::Send_LMEvent_MapItemShowName(ID, true, hero.IsSelf);
 }
 
 // Also true for a weapon that the hero has just exchanged for another one: he would change them back.

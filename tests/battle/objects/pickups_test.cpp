@@ -170,6 +170,19 @@ TEST_F(Pickups, TheNameOfAnItemIsShownWhenItHasAView) {
   EXPECT_TRUE(names[0].bShow && names[0].entityID == item->ID);
 }
 
+// Otherwise the player wouldn't know what the next press takes, and what it costs.
+TEST_F(Pickups, TheNameOfTheNextItemIsShownWhenAHeroTakesTheOneBesideIt) {
+  const auto first = Offer<ItemPickup>(EGameObjFoodType::eItem, MakeBreadForSale(0));
+  const auto next = Offer<ItemPickup>(EGameObjFoodType::eItem, MakeBreadForSale(300));
+  ASSERT_EQ(run.Hero().OptTarget.Get(), first.Get());
+  PressButton();
+  EXPECT_EQ(first->receiver.Get(), &run.Hero());
+  ASSERT_EQ(run.Hero().OptTarget.Get(), next.Get());
+  const auto names = run.Take<LMEvent_MapItemShowName>();  // a view hides its name when another one is shown
+  ASSERT_FALSE(names.empty());
+  EXPECT_TRUE(names.back().bShow && names.back().entityID == next->ID);
+}
+
 TEST_F(Pickups, AHeroLearnsASkillByTakingIt) {
   constexpr int skillID = 2110;
   const auto skill = Make<DropSkillData>();
