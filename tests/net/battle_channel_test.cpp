@@ -89,6 +89,7 @@ class BattleChannel : public testing::Test, public ErrorLog {
   // The client sends its first datagram only once. If it gets lost, the battle begins a new connection after 2 s, and
   // so does this function.
   void Connect(BattleServer& server) {
+    // RUdp() makes the client if there is none.
     const auto isConnected = []() -> bool { return GameUdpClient::RUdp()->IsConnectToSvr; };
     for (int attempt = 0; attempt < 20 && !isConnected(); ++attempt) {
       GameUdpClient::RUdp()->Stop();

@@ -349,8 +349,9 @@ TEST_F(Lobby, RefusesAHandlerForTheRecordOfAnotherMessage) {
 
 // Requests and their replies. All of them delete mails here, since one type is enough. The rules:
 // - A reply doesn't name its request. It belongs to the oldest pending request with the same message id.
+// - SendUnlessPending() does nothing while an equal request is pending. SendRequest() always sends.
 // - A request without a reply is overdue after 15 s. Then the client calls Refresh() of its owner, to learn what the
-//   server has done. If the owner has no Refresh(), it sends a hello.
+//   server has done. If the owner has no function of this name, it sends a hello.
 // - The reply to a later request of this owner, or to the hello, shows that the overdue request has lost its own.
 // - If the server replies to nothing for 30 s, the client connects again. This ends all requests.
 struct LobbyRequests : Lobby {

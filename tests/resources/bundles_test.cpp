@@ -48,13 +48,18 @@ class BundlesTest : public EngineTest {
 TEST_F(BundlesTest, OpensTheNeededBundlesWithAPicture) {
   const auto sword = ResourceManager::Load<Sprite>("Images/ItemIcon/sword_01");
   ASSERT_TRUE(sword);
-  EXPECT_EQ(ResourceManager::Load<Sprite>("images/itemicon/sword_01"), sword);
+  EXPECT_EQ(Manager().GetBundleInfo("shader_common")->refCount, 2) << "both other bundles need it";
+  EXPECT_THAT(Manager().GetBundleInfo("shader_ui")->depChildren, ElementsAre("images_itemicon"));  // needs shader_ui
+}
+
+TEST_F(BundlesTest, FindsAnAssetByItsTypeItsFolderAndItsExactName) {
+  const auto sword = ResourceManager::Load<Sprite>("Images/ItemIcon/sword_01");
+  ASSERT_TRUE(sword);
+  EXPECT_EQ(ResourceManager::Load<Sprite>("images/itemicon/sword_01"), sword) << "the case of the folder is ignored";
   EXPECT_TRUE(ResourceManager::Load<Texture>("Images/ItemIcon/sword_01"));
   EXPECT_FALSE(ResourceManager::Load<Material>("Images/ItemIcon/sword_01"));
   EXPECT_FALSE(ResourceManager::Load<Sprite>("Images/ItemIcon/Sword_01"));
   EXPECT_FALSE(ResourceManager::Load<Sprite>("Images/Missing/sword_01"));
-  EXPECT_EQ(Manager().GetBundleInfo("shader_common")->refCount, 2) << "both other bundles need it";
-  EXPECT_THAT(Manager().GetBundleInfo("shader_ui")->depChildren, ElementsAre("images_itemicon"));  // needs shader_ui
 }
 
 TEST_F(BundlesTest, UsesThePackagesBundlesWhenTheDownloadedVersionCannotBeRead) {

@@ -201,9 +201,9 @@ TEST_F(DownloadTest, StartsAnewWhenTheStoredFilesAreDamagedOrOutdated) {
     EXPECT_TRUE(ReadTarget() == file);
     EXPECT_FALSE(HasTemporaryFiles());
   }
-  // If the server has another file by now, the first download fails because of it, and the next one starts anew.
-  order.verifyCRC = 0;
-  order.totalSize = -1;
+}
+
+TEST_F(DownloadTest, FailsOnceAndThenStartsAnewIfTheServerHasAnotherFileByNow) {
   LeaveHalfDownload();
   file.resize(200'000);
   web.Put("/file", {{.bytes = file}});
@@ -212,12 +212,15 @@ TEST_F(DownloadTest, StartsAnewWhenTheStoredFilesAreDamagedOrOutdated) {
   EXPECT_TRUE(ReadTarget() == file);
 }
 
-TEST_F(DownloadTest, FailsWithoutEnoughSpaceOrWithAFolderInItsWay) {
+TEST_F(DownloadTest, FailsWithoutEnoughSpace) {
   web.Put("/file", {{.bytes = file}});
   Native::GetAvailableSize = [](const std::string&) { return int64_t(100'000); };
-  EXPECT_EQ(Download(), freeTwoMegabytes);  // 1.2 MB are missing
-  Native::GetAvailableSize = FreeDiskSpace;
-  std::filesystem::create_directories(target + "/in the way");  // a folder with the target's name
+  EXPECT_EQ(Download(), freeTwoMegabytes);  // 1.2 MB are missing, and the text rounds up
+}
+
+TEST_F(DownloadTest, FailsIfAFolderHasTheNameOfItsTarget) {
+  web.Put("/file", {{.bytes = file}});
+  std::filesystem::create_directories(target + "/in the way");
   EXPECT_EQ(Download(), std::make_error_code(std::errc::is_a_directory).message());
   EXPECT_TRUE(std::filesystem::exists(target + "/in the way"));
 }

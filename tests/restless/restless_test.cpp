@@ -37,7 +37,7 @@ namespace {
 class RestlessPlayer {
  public:
   explicit RestlessPlayer(int number) : random(unsigned(number)), player(server.port, 0, [this] { PollServer(); }) {
-    RegisterFeatures(server);
+    RegisterFeatures(server);  // before the login, which needs them
     server.quirks = RandomQuirks(random);
     server.OnPlayerEnter([this](LobbyAccount& account) { PrepareAccount(account); });
     SaveLocalData::DeleteKey("dorn_vok_account_number");  // the account of the player before
