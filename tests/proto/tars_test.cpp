@@ -128,7 +128,7 @@ TEST(Tars, ReadsBothFormsOfAByteList) {
 }
 
 // A newer server may send fields that this client doesn't know.
-TEST(Tars, SkipsUnknownFieldsBeforeAKnownOne) {
+TEST(Tars, SkipsUnknownFields) {
   const std::string_view unknownFields[] = {
       "30 01",                       // a number
       "36 01 41",                    // a text
@@ -136,6 +136,7 @@ TEST(Tars, SkipsUnknownFieldsBeforeAKnownOne) {
       "38 00 01 06 01 41 0C",        // a map from a text to 0
       "39 00 02 0A 0B 0A 10 01 0B",  // a list of two records
       "3D 00 00 02 0A 00",           // a simple list of 2 bytes
+      "19 00 01 0A C0 01 0B",        // a known list, whose record ends with an unknown number
   };
   for (const auto unknown : unknownFields) {
     const auto reply = Make<TMsgResGetMsg>();  // has the tags 0 to 2 and 4

@@ -140,10 +140,10 @@ class RestlessPlayer {
   // What the client logs as an error, though it works as it should.
   static bool IsExpected(const std::string& error) {
     static constexpr std::string_view beginnings[] = {
-        "MainThreadDecode Exception", "TBagSlot error!",  // damaged replies
-        "InitWeapon error! weapons is null",              // a new player's first battle begins without weapons
+        "MainThreadDecode Exception", "TBagSlot error!",  // no reply that can be read
+        "InitWeapon error! weapons is null",              // a new player's first battle comes before the town
         "当前方法执行次数"};                              // a trace of how a boss chooses its phase
-    return error == "close" ||                            // the player has closed the bar at the side
+    return error == "close" ||                            // the player has closed the list of friends to invite
            std::ranges::any_of(beginnings, [&](std::string_view begin) { return error.starts_with(begin); });
   }
 
