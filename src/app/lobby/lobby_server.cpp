@@ -10,6 +10,7 @@
 #include <thread>
 #include <utility>
 
+#include "app/lobby/weapon_rack.h"
 #include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
@@ -67,8 +68,11 @@ class Changes {
     if (notification->astChangeTypeList.IsPresent()) server.Push(account.uin, E_MSG_ID_CHANGE_NOTIFY, *notification);
   }
 
-  void AddWeapon(int id) {  // the client gives it to the hero
+  // The client gives the weapon to the hero, and reports all that he carries. The server already adds it to its own
+  // list: if the notification is lost, the hero gets the weapon with that list.
+  void AddWeapon(int id) {
     constexpr int count = 1, newCount = 1;
+    account.GetData<TownWeapons>().Take(id);
     AddChange(NotifyType_EquipmentAdd, id, count, newCount);
   }
   void ChangeBalance(int id, int count) { AddChange(NotifyType_Profile, id, count, account.balances[id] += count); }

@@ -16,6 +16,13 @@ int TownWeapons::FreeRackPlace() const {
   return 0;
 }
 
+int TownWeapons::Take(int weapon) {
+  constexpr std::size_t maxCarried = 2;
+  if (carried.size() >= maxCarried) return std::exchange(carried[0], weapon);
+  carried.insert(carried.begin(), weapon);
+  return 0;
+}
+
 static TownWeapons& GetTownWeapons(LobbyClient& client) { return client.Account().GetData<TownWeapons>(); }
 
 static void OnCarriedWeapons(LobbyClient& client, const TMsgReqUpdateWeaponSlot& request) {
@@ -40,16 +47,12 @@ static void OnQuery(LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
 
 // The hero takes a weapon from the rack. If he carries two already, the first of them takes its place there.
 static void OnPick(LobbyClient& client, const TMsgReqQueryWeaponPlatPick& request) {
-  constexpr std::size_t maxCarried = 2;
-  auto& [carried, rack] = GetTownWeapons(client);
+  TownWeapons& weapons = GetTownWeapons(client);
+  auto& rack = weapons.rack;
   const auto place = std::size_t(request.iID);
   if (place >= rack.size() || rack[place] == 0)
     return client.Refuse(E_MSG_ID_WEAPON_PLAT_PICK, E_SVR_RET_ERR_INVALIDPARAM);
-  const int weapon = std::exchange(rack[place], 0);
-  if (carried.size() < maxCarried)
-    carried.insert(carried.begin(), weapon);
-  else
-    rack[place] = std::exchange(carried[0], weapon);
+  rack[place] = weapons.Take(rack[place]);
   const auto reply = Make<TMsgResWeaponPlatPick>();
   reply->stWeaponPlat = Make<TWeaponPlat>();
   reply->stWeaponPlat->cID = uint8_t(place);

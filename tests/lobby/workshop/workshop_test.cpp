@@ -13,6 +13,7 @@
 #include "lobby/friend/friend_visit_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/npc_task/npc_task_module.h"
+#include "lobby/shop/shop_module.h"
 #include "lobby/town/town_scene.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "lobby/weapon_rack/held_weapons.h"
@@ -183,6 +184,18 @@ TEST_F(WorkshopTest, PutsEachNewItemWhereTheHeroCanUseIt) {
   RunSeconds(1);
   EXPECT_THAT(CarriedIDs(), Contains(bow));
   EXPECT_EQ(account.OwnedCount(timber, NotifyType_Store), 1);
+}
+
+TEST_F(WorkshopTest, TheHeroGetsAWeaponFromTheMerchantThoughTheReplyIsLost) {
+  constexpr int gunOffer = 9003;  // is on the merchant's shelves after the first refresh
+  constexpr bool forAnAd = true;
+  server.ChangeItems(account, {{coins, 200}});
+  NPCTask_Module::SendReqHHZStoreRefresh(forAnAd);
+  RunSeconds(1);
+  LoseReplyTo([&] { CommonShop_Module::GetModule().SendReqBuySaleItem(gunOffer, !forAnAd); });
+  RefreshLikeALogin();
+  EXPECT_EQ(account.OwnedCount(coins), 0);
+  EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
 }
 
 TEST_F(WorkshopTest, OnlyTheWornOfTwoEqualToolsBreaks) {
