@@ -86,6 +86,13 @@ void StickingBomb::OnTargetKilled() {
   mTimerSys->AddDelayToTrrgger([self = Ref(this)](FP) { self->DisposeAll(); }, 0);
 }
 
+void StickingBomb::Dispose() {
+  AreaAtHitBullet::Dispose();
+  // If the bomb's own hit has killed the target, the event BeKill came before the bomb stuck there.
+  const bool sticks = AttachedToTarget && !IsDisposed();
+  if (sticks && target && target->IsDead()) OnTargetKilled();
+}
+
 void StickingBomb::GoOff() {
   if (std::exchange(hasLeftArea, true)) return;
   if (target && GoesOffWithTarget()) SetPosition(target->Position());  // before, only the bomb's view has followed it

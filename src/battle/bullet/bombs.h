@@ -53,6 +53,7 @@ class StickingBomb : public AreaAtHitBullet {
   virtual FP SecondsOnTarget() const { return 0; }  // until it goes off; 0: no limit
 
   void CallDestroy() override;
+  void Dispose() override;
   void OnExplode() override;
   void OnHitDelay() override {}
   void OnAttachToTarget(BaseEntity& host) override;

@@ -506,6 +506,27 @@ TEST_F(BulletsTest, ExplodesAStickingBombWhenItsTargetDies) {
   EXPECT_TRUE(bomb->IsDisposed());
 }
 
+TEST_F(BulletsTest, ExplodesAStickingBombThatHasKilledItsTarget) {
+  AddTarget({0, 0, 2})->SetHPValue(1);
+  const auto bomb = Fire(stickyBomb);
+  run.ClearEvents();
+  ASSERT_TRUE(run.StepUntil([&] { return bomb->AttachedToTarget; }, 1.5s));
+  run.Step(2);
+  EXPECT_THAT(run.Take<LMEvent_BindEffView>(), SizeIs(1));  // the explosion
+  EXPECT_TRUE(bomb->IsDisposed());
+}
+
+// Otherwise it would disappear with the dead body, though it still waits for its beams.
+TEST_F(BulletsTest, ALightningRodDropsOffATargetThatItHasKilled) {
+  constexpr int lightningRod = 1010013;
+  AddTarget({0, 0, 2})->SetHPValue(1);
+  const auto rod = Fire(lightningRod);
+  ASSERT_TRUE(run.StepUntil([&] { return rod->AttachedToTarget; }, 1.5s));
+  run.Step(2);
+  EXPECT_THAT(run.Take<LMEvent_LeaveFollowEntity>(), SizeIs(1));
+  EXPECT_FALSE(rod->IsDisposed());
+}
+
 TEST_F(BulletsTest, LeavesTheAreaOfABombOnTheGround) {
   AddTarget({0, 0, 2});
   Fire(groundBomb)->SetPosition(middle + TSVector{0, 1, 0});
