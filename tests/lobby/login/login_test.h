@@ -6,9 +6,9 @@
 // After a lost connection, the client only repeats the entry. Until it succeeds, other requests are queued.
 //
 // If no reply comes:
-//   a login        ends after 60 s, with the connection, and the player has to press the button again
-//   an entry       is sent again every 15 s. After 120 s, the client connects again
-//   other requests after 15 s, the client requests the same data once more. After 30 s of silence, it connects again
+//   to a login        it ends after 60 s, together with the connection. The player has to press the button again
+//   to an entry       it is sent again every 15 s. After 120 s, the client connects again
+//   to other requests the client requests the same data once more after 15 s, and connects again after 30 s of silence
 // An entry that the server refuses after a lost connection is sent again after 5 s. After the first minute, it is sent
 // every 30 s.
 //

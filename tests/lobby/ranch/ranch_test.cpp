@@ -407,8 +407,8 @@ TEST_F(RanchPlay, TakesOnlyAsMuchFodderAsFitsIntoTheStore) {
   constexpr int storeSizeRow = 2004;
   const int storeSize = CDTMgr::Instance().DT_Global.Number(storeSizeRow).value();
   RanchData(own).fodder = storeSize - 2;
-  for (int attempt = 0; attempt < 2; ++attempt) {
-    MoveFodder(attempt == 0 ? "5" : "3");
+  for (const char* const all : {"5", "3"}) {
+    MoveFodder(all);
     EXPECT_EQ(RanchData(own).fodder, storeSize);
     EXPECT_EQ(account.OwnedCount(hay, NotifyType_Store), 3);  // two were moved, and then the store was full
     WalkAwayFromAnimals();
