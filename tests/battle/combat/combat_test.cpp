@@ -128,7 +128,7 @@ TEST_F(CombatTest, TheAttributesOfBothSidesCountForATouch) {
 TEST_F(CombatTest, ACriticalHitHurtsTwiceAsMuchAndABlockHalvesIt) {
   const CAttackData touch = MakeHit(EAttackSource::eBody, 100, &Hero());
   ChangeAttribute(Hero(), "CritSuperRate%", always);
-  ChangeAttribute(Hero(), "CritSuperValue%", 100 * percent);  // more than usual
+  ChangeAttribute(Hero(), "CritSuperValue%", 100 * percent);  // adds the usual damage once more
   const CAttackData crit = enemy->DataEntity->GetHurt(touch);
   EXPECT_EQ(crit.type, EAttackType::Crit);
   EXPECT_EQ(-crit.attack_Real, 200);
@@ -210,7 +210,8 @@ TEST_F(ShotsTest, ABulletGivesItsBuffEvenWhenItMisses) {
   EXPECT_TRUE(enemy->GetBuffByID(stun));
 }
 
-// After the hit, the attacker has all his old attributes again, also those that can't be changed back one by one.
+// Some hits raise attributes of their attacker, such as HitToGround, his damage to all targets. After the hit, he has
+// all his old ones again, also those that can't be changed back one by one.
 struct BoostsTest : CombatTest {
   CAttackData hit = MakeHit(EAttackSource::eBullet, 100, &Hero());
   int64_t lifeSteal = 0;
@@ -250,12 +251,16 @@ TEST_F(CombatTest, DamageIsReflectedOnce) {
   EXPECT_EQ(LostHP(hero), 7);
 }
 
-TEST_F(CombatTest, HealsGiveHpOrSharesOfTheMaximumAndNeverKill) {
+TEST_F(CombatTest, ANegativeHealLeavesOneHp) {
+  Hero().DataEntity->CurrentShield = 0;  // the shield would take a part
+  Hero().DataEntity->CurrentHP = 200;
+  Hero().DataEntity->ExcuteAttributes("HPRecover", -500);
+  EXPECT_EQ(Hero().HPValue(), 1);
+}
+
+TEST_F(CombatTest, AHealCanGiveAShareOfTheMaximum) {
   Player& hero = Hero();
-  hero.DataEntity->CurrentShield = 0;
-  hero.DataEntity->CurrentHP = 200;
-  hero.DataEntity->ExcuteAttributes("HPRecover", -500);
-  EXPECT_EQ(hero.HPValue(), 1);
+  hero.DataEntity->CurrentHP = 1;
   hero.DataEntity->ExcuteAttributes("HPRecoverFixed%", 10 * percent);
   EXPECT_EQ(hero.HPValue(), 1 + (hero.HPMaxValue() + 9) / 10);  // 10 % of the maximum, rounded up
 
@@ -341,7 +346,7 @@ TEST_F(CombatTest, ABuffThatKillsItsOwnerTakesTheAttackThatItGaveBackOnce) {
   enemy->DataEntity->CurrentHP = 3;
   run.Step(1.1s);
   EXPECT_TRUE(enemy->IsDead());
-  run.Step(4s);
+  run.Step(4s);  // the buff would have ended by itself
   EXPECT_EQ(Attributes(*enemy).AttackValue.Value(), attack);
 }
 
@@ -368,32 +373,35 @@ TEST_F(CombatTest, AMonsterStaysStunnedUntilTheLastStunEnds) {
   EXPECT_EQ(own.DizzyCount, 1);
   run.Step(600ms);
   EXPECT_EQ(own.DizzyCount, 0);
+}
 
+TEST_F(CombatTest, ABuffThatHasNotStunnedAnImmuneMonsterEndsNoOtherStun) {
+  CEntityData& own = *enemy->DataEntity;
   own.attribute->Excute("DizzyImmune", 1);
   GiveBuff(*enemy, stun);
   EXPECT_EQ(own.DizzyCount, 0);
   own.attribute->Excute("DizzyImmune", -1);
-  own.UpdateDizzy(
-      1);  // a stun without a buff. The end of the buff above must not end it, since that buff never stunned
-  run.Step(1.5s);
+  LevelRun::Stun(*enemy);  // without a buff
+  run.Step(1.5s);          // the buff has ended by then
   EXPECT_EQ(own.DizzyCount, 1);
 }
 
 TEST_F(CombatTest, TheShieldRecoversLaterAfterAHeal) {
   CEntityData& own = *Hero().DataEntity;
-  const auto framesToRecovery = [&](bool withHeal) {
+  constexpr int never = 0, later = 20;
+  const auto framesToRecovery = [&](int frameOfSecondHeal) {
     own.CurrentShield = 0;
     run.World().SendRecover(&Hero(), 1);  // begins the wait
     for (int frame = 1; frame < 200; ++frame) {
-      if (withHeal && frame == 20) run.World().SendRecover(&Hero(), 1);
+      if (frame == frameOfSecondHeal) run.World().SendRecover(&Hero(), 1);
       run.Step();
       if (own.CurrentShield > 0) return frame;
     }
     return 0;
   };
-  const int usual = framesToRecovery(false);
-  EXPECT_GT(usual, 20);
-  EXPECT_EQ(framesToRecovery(true), usual + 19);
+  const int usual = framesToRecovery(never);
+  EXPECT_GT(usual, later);
+  EXPECT_EQ(framesToRecovery(later), usual + later - 1);  // the wait begins again before this frame
 }
 
 TEST_F(CombatTest, AMonsterFallsWhenAStunningHitKillsIt) {
@@ -530,7 +538,7 @@ TEST_F(CombatTest, TheExperienceOfAFightCountsWhenTheRoomIsPassed) {
   const auto experienceFrom = [](int level) { return CDTMgr::Instance().DT_Exp_Exp.GetItemByID(level)->iExp; };
   const int level = own.Level, maxLevel = own.MaxLevel;
   run.Step();
-  run.Take<LMEvent_UpdateExpAdd>();
+  run.Take<LMEvent_UpdateExpAdd>();                                   // forgets those of the start
   own.AddExp(experienceFrom(level) + experienceFrom(level + 1) + 1);  // two levels, and 1 more
   EXPECT_EQ(own.Level, level);
   run.Map().DispatchEvent(QVMapEvent::PassRoom, 0, {});

@@ -23,6 +23,7 @@ constexpr int soup = 9102;   // heals 5 HP each second, for 10 s
 constexpr int candy = 9103;  // heals 5 HP in each frame, for 0.5 s
 constexpr int spice = 9101;  // 20 % more damage of critical hits, for 2 s
 constexpr int tea = 9104;    // 5 points for the shield, for 2 s
+constexpr Duration longerThanSoup = 13s;
 
 // An item with one effect.
 std::string FoodRow(int id, std::string_view effect, int ms) {
@@ -72,7 +73,7 @@ struct FoodsTest : testing::Test {
 
 TEST_F(FoodsTest, SomeFoodHealsForAWhile) {
   Eat(soup);
-  run.Step(13s);
+  run.Step(longerThanSoup);
   EXPECT_EQ(Hero().HPValue(), 100 + 10 * 5);
   Eat(candy);
   run.Step(1s);
@@ -99,7 +100,7 @@ TEST_F(FoodsTest, ADeadHeroEatsNothing) {
   EXPECT_EQ(PiecesTakenFromBag(), 0);
 }
 
-// In a team, the next logic frame may come late.
+// Bread heals in the next logic frame, which may come late in a team. More food would end it before.
 TEST_F(FoodsTest, FoodThatHealsAtOnceIsOnlyEatenWhenTheLastPieceHasHealed) {
   constexpr int porridge = 5101;  // heals like bread
   Eat(bread);
@@ -125,7 +126,7 @@ TEST_F(FoodsTest, FoodThatIsStillAtWorkIsOnlyEatenAgainIfItHealsLonger) {
   EXPECT_EQ(Hero().HPValue(), 100 + 5 * 5);
   Eat(soup);
   EXPECT_EQ(PiecesTakenFromBag(), 2);
-  run.Step(13s);
+  run.Step(longerThanSoup);
   EXPECT_EQ(Hero().HPValue(), 100 + (5 + 10) * 5);
 }
 
@@ -133,7 +134,7 @@ TEST_F(FoodsTest, SoupGivesNothingForTheTimeInWhichTheHeroWasDead) {
   JoinTeam();
   Eat(soup);
   run.Kill(Hero());
-  StepInTeam(FramesOf(11s));  // longer than the soup heals
+  StepInTeam(FramesOf(longerThanSoup));
   Hero().OnRevive();
   StepInTeam(10);
   EXPECT_EQ(Hero().HPValue(), 1);
