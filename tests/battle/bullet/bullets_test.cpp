@@ -67,7 +67,6 @@ constexpr int endless = 9900014;    // makes three bullets of its own row
 constexpr int countless = 9900015;  // asks for 2000000000 bullets
 
 constexpr int staff = 88001, slowGun = 88002, quickGun = 88003;  // weapons; the guns shoot once and twice a second
-constexpr bool showsMuzzleEffect = false;                        // for Initialize()
 constexpr int deadEffect = 8100002;                              // the end of a bullet
 constexpr int groundEffect = 4000244, bombEffect = 4000241;      // areas that a ground bomb and a sticky bomb leave
 constexpr bool atOnce = true;                                    // for GotoNextMap(): the heroes don't vanish first
@@ -153,7 +152,7 @@ TEST_F(BulletsTest, HurtsATargetOnceAndEndsThere) {
   const int64_t lost = LostHP(*enemy);
   EXPECT_GT(lost, 0);
   EXPECT_EQ(CountDeadEffects(), 0u);  // a hero's bullet ends at its target without this effect
-  run.Step(600ms);
+  run.Step(600ms);                    // no second hit comes
   EXPECT_EQ(LostHP(*enemy), lost);
 }
 
@@ -212,7 +211,7 @@ TEST_F(BulletsTest, ShowsItsEndOnceWhenItsTimeIsUp) {
 
 TEST_F(BulletsTest, EndsFarOutsideOfTheMapWithoutARange) {
   const auto bullet = Fire(stray);
-  EXPECT_EQ(FramesUntilEnd(*bullet), 38);  // after 500 m
+  EXPECT_EQ(FramesUntilEnd(*bullet), 38);  // after 500 m, with 13.2 m in each frame
 }
 
 TEST_F(BulletsTest, StaysWhereItHasHitIfItsRowHasADelay) {
@@ -295,8 +294,8 @@ TEST_F(BulletsTest, SwingsToBothSides) {
     run.Step();
     sides.push_back((swinging->Position().x - middle.x).ToFloat());
   }
-  EXPECT_LT(sides.front(), 0);  // first to the left
-  constexpr double stepAside = 0.34;
+  EXPECT_LT(sides.front(), 0);        // first to the left
+  constexpr double stepAside = 0.34;  // in a frame, at most
   EXPECT_NEAR(std::ranges::min(sides), -1, stepAside);
   EXPECT_NEAR(std::ranges::max(sides), 1, stepAside);
 }
@@ -331,7 +330,7 @@ TEST_F(BulletsTest, FliesToTheNearestEnemyAroundTheObstaclesOfTheRoom) {
   EXPECT_EQ(LostHP(*far), 0);
 }
 
-// Without a target to hunt, rays search the way of the bullet, and its body touches the enemy, too.
+// Without a target to hunt, both rays and the body of the bullet find an enemy in its way. That hurts it once.
 TEST_F(BulletsTest, HurtsATargetOnceIfItFoundNobodyToHunt) {
   PreventCrits();
   for (MonsterEntity* const other : run.World().GetMonsters()) other->DisposeAll();
@@ -450,8 +449,8 @@ TEST_F(BulletsTest, KeepsALaserWhenItsHeroRunsFartherThanItsRange) {
 
 TEST_F(BulletsTest, HurtsWithALaserAtTheWeaponsAttackSpeed) {
   const auto enemy = AddTarget({0, 0, 3});
-  CAttributeBase& heros = Attributes(Hero());
-  heros.Excute("AttackSpeed%", -heros.AttackSpeedPercent.ValueLong());  // so only the speed of the gun is left
+  CAttributeBase& own = Attributes(Hero());
+  own.Excute("AttackSpeed%", -own.AttackSpeedPercent.ValueLong());  // so only the speed of the gun is left
   const auto hitsInFourSeconds = [&](int gun) {
     Hero().WeaponComp->OnPickWeapon(gun, {.createPos = middle});
     const auto beam = Fire(laser);
@@ -598,6 +597,7 @@ struct MadeBulletsTest : BulletsTest {
   Ref<T> FireAs(int id, Entity& owner, TSVector from = {}) {  // a bullet of the class T, with this row and an attack
     const auto bullet = run.World().CreateEntity<T>(id, middle + from, Rotation::identity, &owner);
     run.World().BulletList.push_back(bullet);
+    constexpr bool showsMuzzleEffect = false;
     bullet->Initialize(showsMuzzleEffect);
     bullet->AttrSet(Make<BulletAttack>(BulletAttack::Args{.entity = &owner, .bulletid = id}));
     return bullet;
@@ -706,7 +706,7 @@ TEST_F(MadeBulletsTest, HurtsAHeroInTwoAreasOnceASecondByEach) {
   EXPECT_THAT(Bullets(), IsEmpty());  // these bullets end with their owners
 }
 
-// Some bullets make others at their end, and a monster may die before that.
+// Some bullets make others at their end. Their monster may be dead by then.
 TEST_F(MadeBulletsTest, FiresForADyingOwnerButNotForARemovedOwner) {
   struct FiringBullet : BulletBaseEntity {
     using BulletBaseEntity::FireForOwner;
@@ -928,16 +928,16 @@ TEST(DistanceToSegment, IsMeasuredToItsNearestPoint) {
 }
 
 TEST_F(BulletsTest, KeepsTheShootersAttackAsItWasAtTheShot) {
-  CAttributeBase& heros = Attributes(Hero());
-  heros.Excute("Attack%", 30 * percent);
-  heros.Excute("Attack", -heros.AttackValue.Value());  // so only the attack of his weapon is left
+  CAttributeBase& own = Attributes(Hero());
+  own.Excute("Attack%", 30 * percent);
+  own.Excute("Attack", -own.AttackValue.Value());  // so only the attack of his weapon is left
   const FP weaponAttack = Hero().WeaponComp->GetCurWeaponData()->GetAttackValue();
   constexpr int rowAttack = 10, extraHurt = 2;
   const BulletAttack::Args shot{.entity = &Hero(), .bulletid = plain, .extraHurt = extraHurt};
   const auto attack = Make<BulletAttack>(shot);
   EXPECT_EQ(attack->GetAttack(),
-            ((weaponAttack + rowAttack + extraHurt) * (1 + heros.AttackValuePercent.Value())).Ceil());
-  heros.Excute("Attack%", 50 * percent);  // after the shot
+            ((weaponAttack + rowAttack + extraHurt) * (1 + own.AttackValuePercent.Value())).Ceil());
+  own.Excute("Attack%", 50 * percent);  // after the shot
   EXPECT_EQ(attack->attribute->AttackValuePercent.ValueLong(), 30 * percent);
 }
 
@@ -963,7 +963,7 @@ TEST_F(BulletsTest, StopsRepeatedActionsWhenItEnds) {
 }
 
 TEST_F(BulletsTest, EndsWithoutARow) {
-  const auto enemy = AddTarget({});
+  const auto enemy = AddTarget({});  // where the bullet begins
   ErrorLog log;
   constexpr int unknown = 123456;
   Fire(unknown);

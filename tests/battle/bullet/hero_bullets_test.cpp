@@ -73,7 +73,7 @@ struct WeaponBulletsTest : ArenaTest {
   }
 };
 
-// The weapon table knows these ids.
+// The weapon table refers to bullets by these ids, so each id has to keep its class.
 TEST_F(WeaponBulletsTest, EachIdHasItsClass) {
   std::istringstream words(R"(
 AreaCarryingBullet 2000316 | AreaLeavingBullet 2000327 | BoomerangBullet 2000021 | BriefAreaBomb 2000335
@@ -287,7 +287,7 @@ TEST_F(WeaponBulletsTest, CarriesTwoOrbsAroundAnOrb) {
   EXPECT_NEAR((first + second).Length().ToFloat(), 0, 0.001);  // on the other side
 }
 
-// Something that a hero has left behind may still fire for him.
+// An object that a hero has left behind may still fire for him when he has left the battle.
 TEST_F(WeaponBulletsTest, HurtsEnemiesAfterItsHeroHasLeft) {
   const Ref<Player> mate = run.World().CreateEntity<Player>(heroes::warden, middle, Rotation::identity);
   mate->InitWeapon();
