@@ -51,6 +51,11 @@ struct MonsterHall : testing::Test {
     if (!maxFrames) EXPECT_EQ(shots.size(), count);
     return shots;
   }
+  // Returns how many bullets of this type the monster fires within this time, or still has in the air.
+  std::size_t CountShots(const Entity& shooter, int bulletType, Duration time) {
+    constexpr std::size_t all = 1000;
+    return WaitForShots(shooter, bulletType, all, FramesOf(time)).size();
+  }
   // Fires a single bullet, from the monster's own place. From then on, the monster does nothing by itself.
   static Ref<BulletBaseEntity> FireOnce(MonsterEntity& monster, int bulletType) {
     monster.BehaviorTree = nullptr;

@@ -25,13 +25,13 @@ TEST_F(Beasts110001Test, DriftingBulletsTurnAndSlowDownAfterHalfASecondToASecond
   std::vector<Ref<BulletBaseEntity>> bullets;
   for (int i = 0; i < 10; ++i) bullets.push_back(FireOnce(*monster, driftingBullet));
 
-  HealAndStep(450ms);
+  HealAndStep(450ms);  // less than half a second
   const FP fullSpeed = bullets[0]->MoveSpd;
   for (const auto& bullet : bullets) {
     EXPECT_EQ(bullet->MoveSpd, fullSpeed);
     EXPECT_EQ(bullet->transform->GetAngle(), bullet->rotBorn.EulerAngles().y);
   }
-  HealAndStep(650ms);
+  HealAndStep(650ms);  // more than a second after the shots
   for (const auto& bullet : bullets) {
     EXPECT_EQ(bullet->MoveSpd, fullSpeed / 4);
     EXPECT_NE(bullet->transform->GetAngle(), bullet->rotBorn.EulerAngles().y);
@@ -110,7 +110,7 @@ TEST_F(BiterTest, ABiterHangsOnToAHeroForFiveSeconds) {
   run.Hero().SetPosition({3, 0, -15});  // it goes with him
   HealAndStep(4.8s);
   EXPECT_TRUE(IsHanging());
-  EXPECT_NEAR(monster->Position().DistanceTo(run.Hero().Position()).ToFloat(), 1.22, 0.02);
+  EXPECT_NEAR(monster->Position().DistanceTo(run.Hero().Position()).ToFloat(), 1.22, 0.02);  // 1.2 m beside him
 
   HealAndStep(300ms);
   EXPECT_FALSE(IsHanging());
@@ -159,7 +159,7 @@ TEST_F(GreatHall, ATrapStaysWhenTheHeroIsFarFromItsMonster) {
   const auto& bullets = run.World().BulletList;
   ASSERT_TRUE(run.StepUntil([&] { return !bullets.empty(); }));
   const Ref<BulletBaseEntity> laidTrap(bullets[0].Get());
-  HealAndStep(1.3s);
+  HealAndStep(1.3s);  // the trap has begun to hurt by then
   EXPECT_FALSE(laidTrap->IsDisposed());
 }
 

@@ -72,7 +72,7 @@ TEST_F(BoulderTest, ABoulderHurtsWhileItRolls) {
 
 TEST_F(BoulderTest, ABoulderStopsInAStunAndBeginsAgainAfterwards) {
   ASSERT_TRUE(run.StepUntil([&] { return Size() > 1; }));
-  EXPECT_THAT(run.World().BulletList, SizeIs(1));
+  EXPECT_THAT(run.World().BulletList, SizeIs(1));  // the bullet around the ball
   LevelRun::Stun(*monster);
   HealAndStep(2);
   EXPECT_EQ(Size(), 1);
@@ -113,7 +113,7 @@ TEST_F(GreatHall, ASleeperSleepsUntilAHeroComesWithinTwelveMetres) {
   const TSVector bed = Hall().GetRoomCenterWorldPos() - TSVector{7, 0, 0};
   run.Hero().SetPosition(bed + TSVector{13, 0, 0});
   const auto monster = Add(sleeper, bed);
-  HealAndStep(9s);
+  HealAndStep(9s);                           // other monsters begin after a second
   EXPECT_EQ(State(*monster), "Continuous");  // the state in which it is asleep
   EXPECT_EQ(monster->Position(), bed);
   run.Hero().SetPosition(bed + TSVector{11, 0, 0});
@@ -124,7 +124,7 @@ TEST_F(GreatHall, ASleeperSleepsUntilAHeroComesWithinTwelveMetres) {
 TEST_F(Beasts120001Test, AFirebrandExplodesOnceAndDies) {
   constexpr int firebrand = 120003, explosion = 12000301;
   const auto monster = Add(firebrand);
-  EXPECT_THAT(WaitForShots(*monster, explosion, 2, 200), SizeIs(1));  // looks for a second one, too
+  EXPECT_EQ(CountShots(*monster, explosion, 14s), 1u);
   EXPECT_TRUE(monster->IsDead());
 }
 
@@ -151,24 +151,23 @@ TEST_F(Beasts120001Test, AThrownBallHopsThreeTimesAndBurstsIntoFourBullets) {
   EXPECT_THAT(headings, ElementsAre(0, 90, 180, 270));
 }
 
+// A cloud hits once, and then only weakens the hero. A pool hits every 0.8 s, and poison once a second. Poison widens,
+// and reaches 3.6 m only after two seconds. A hot line leads ahead, so the hero stands beside it.
 TEST_F(Beasts120001Test, BulletsHurtAHeroInTheirRange) {
   constexpr int cloud = 12002101, pool = 12002302, hotLine = 12002502, poison = 12002702, landing = 12000101;
   const struct {
     int bullet;
     TSVector heroOffset;  // from the monster, where each bullet begins
     int hits;             // in three seconds
-  } cases[] = {
-      {cloud, {0, 0, 2.4_fp}, 1},                                  // then the cloud only weakens him
-      {cloud, {0, 0, 2.6_fp}, 0},   {pool, {2.9_fp, 0, 0}, 3},     // every 0.8 s
-      {pool, {3.1_fp, 0, 0}, 0},    {hotLine, {1.1_fp, 0, 2}, 3},  // he stands beside the line, which leads ahead
-      {hotLine, {1.3_fp, 0, 2}, 0}, {poison, {0, 0, 1}, 2},        // once a second
-      {poison, {0, 0, 3.6_fp}, 1},                                 // the disc widens to him only after two seconds
-      {poison, {0, 0, 5.1_fp}, 0},  {landing, {0, 0, 1.9_fp}, 1}, {landing, {0, 0, 2.1_fp}, 0}};
+  } cases[] = {{cloud, {0, 0, 2.4_fp}, 1},   {cloud, {0, 0, 2.6_fp}, 0},   {pool, {2.9_fp, 0, 0}, 3},
+               {pool, {3.1_fp, 0, 0}, 0},    {hotLine, {1.1_fp, 0, 2}, 3}, {hotLine, {1.3_fp, 0, 2}, 0},
+               {poison, {0, 0, 1}, 2},       {poison, {0, 0, 3.6_fp}, 1},  {poison, {0, 0, 5.1_fp}, 0},
+               {landing, {0, 0, 1.9_fp}, 1}, {landing, {0, 0, 2.1_fp}, 0}};
   constexpr int reeker = 120021;  // fires all of these bullets, also those of other monsters
   const auto monster = Add(reeker, {5, 0, -19});
   monster->BehaviorTree = nullptr;
-  monster->AttackCtrl->RotateHero(FP(0));  // monsters turn by this, too. It faces +z now
-  HealAndStep(1.3s);                       // it has turned by then
+  monster->AttackCtrl->RotateHero(FP(0));  // the monster begins to turn to +z
+  HealAndStep(1.3s);                       // it faces +z by then
   for (const auto& [kind, heroOffset, hits] : cases) {
     SCOPED_TRACE(std::to_string(kind) + " " + std::to_string(hits));
     run.Hero().SetPosition(monster->Position() + heroOffset);
@@ -235,11 +234,12 @@ TEST_F(ReekerTest, AReekerStopsTwoMetresFromTheHeroAndFollowsHimOnlyWhenHeReally
 }
 
 TEST_F(ReekerTest, AReekerFollowsAHeroForEightSecondsAndRests) {
+  constexpr FP farEnoughToFollow = 3;
   HealAndStep(7.5s);
-  PutHeroAway(3);
+  PutHeroAway(farEnoughToFollow);
   EXPECT_FALSE(StandsStill(3));
-  HealAndStep(400ms);
-  PutHeroAway(3);
+  HealAndStep(400ms);  // the eight seconds are over
+  PutHeroAway(farEnoughToFollow);
   EXPECT_TRUE(StandsStill(20));
 }
 
@@ -255,7 +255,7 @@ TEST_F(ReekerTest, ABurstOfShotsNeitherHoldsAReekerBackNorDrivesItPastTheHero) {
 }
 
 TEST_F(ReekerTest, AReekerThatStandsBesideTheHeroShowsTheClipOfItsShotToTheEnd) {
-  HealAndStep(8.5s);  // it stands beside him, and rests
+  HealAndStep(8.5s);  // it has followed him for eight seconds, and rests beside him
   for (const auto& old : std::vector(run.World().BulletList)) old->DisposeAll();
   ASSERT_THAT(WaitForShots(*monster, cloud, 1), SizeIs(1));
   const TSVector place = monster->Position();
@@ -325,8 +325,8 @@ TEST_F(Beasts120001Test, ABulletMakesTwoMoreHalfASecondAfterItsShot) {
   const auto monster = Add(bulletSplitter, {3, 0, -18});
   run.Hero().SetPosition({8, 0, -13});  // so the bullet flies across the hall
   ASSERT_THAT(WaitForShots(*monster, first, 1), SizeIs(1));
-  EXPECT_THAT(WaitForShots(*monster, madeOnTheWay, 1, 6), SizeIs(0));
-  EXPECT_THAT(WaitForShots(*monster, madeOnTheWay, 3, 6), SizeIs(2));  // looks for a third one, too
+  EXPECT_EQ(CountShots(*monster, madeOnTheWay, 0.4s), 0u);
+  EXPECT_EQ(CountShots(*monster, madeOnTheWay, 0.4s), 2u);
 }
 
 }  // namespace

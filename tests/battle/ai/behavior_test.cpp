@@ -305,6 +305,7 @@ TEST_F(BehaviorTest, ACooldownStartsWhenItsBehaviourBeginsOrEnds) {
   for (const ECDType start : {ECDType::BEGIN_CD, ECDType::END_CD}) {
     const auto queue = Make<AIBehavior_cdQueue>();
     queue->AddChild(MakeLeaf("a", "rrrs"), 0.2_fp, 1, start, "a");
+    // In the fifth frame, the cooldown is only over if it began in the first.
     EXPECT_EQ(Run(queue, 5), start == ECDType::BEGIN_CD ? "rrrss" : "rrrsr");
   }
 }

@@ -36,17 +36,17 @@ TEST_F(BossPhasesTest, ABossChoosesItsSkillsByItsHp) {
     return counts;
   };
   boss->SetHPValue(boss->HPMaxValue() * 51 / 100);
-  const auto first = countBullets(100s);
-  EXPECT_TRUE(first.contains(spinningRing) && first.contains(scatteredShot));
-  EXPECT_FALSE(first.contains(wallA) || first.contains(ringAroundHero));
-  EXPECT_EQ(first.at(spinningRing) % 12, 0);  // the ring has twelve bullets, which come together
+  const auto inFirstPhase = countBullets(100s);
+  EXPECT_TRUE(inFirstPhase.contains(spinningRing) && inFirstPhase.contains(scatteredShot));
+  EXPECT_FALSE(inFirstPhase.contains(wallA) || inFirstPhase.contains(ringAroundHero));
+  EXPECT_EQ(inFirstPhase.at(spinningRing) % 12, 0);  // the ring has twelve bullets, which come together
 
   boss->SetHPValue(boss->HPMaxValue() / 2);
   HealAndStep(10s);  // the current cycle ends first
-  const auto second = countBullets(100s);
-  EXPECT_TRUE(second.contains(wallA) && second.contains(ringAroundHero));
+  const auto inSecondPhase = countBullets(100s);
+  EXPECT_TRUE(inSecondPhase.contains(wallA) && inSecondPhase.contains(ringAroundHero));
   // A wall has five bullets of one kind and four of the other.
-  EXPECT_EQ(second.at(wallA) * 4, second.at(wallB) * 5);
+  EXPECT_EQ(inSecondPhase.at(wallA) * 4, inSecondPhase.at(wallB) * 5);
 }
 
 // Some bosses have a CyclingBossTree, which draws a sequence for each cycle. Others, such as the conjurer, have a

@@ -2,7 +2,8 @@
 //
 // The ids of skills, weapons and bullets begin with that of their boss: 15000102 is skill 02 of boss 150001. A weapon
 // fires the bullet with the same id. In most tests, the boss stands 6 m from the hero in the middle of a large hall,
-// and uses a single skill again and again, the first time after a second. A second has 15 frames.
+// and uses a single skill again and again, the first time after a second. A second has 15 frames. An entity is visible
+// while its IsActive is true.
 #include <gmock/gmock.h>
 
 #include <array>
@@ -346,8 +347,8 @@ TEST_F(BossesTest, AChargeEndsBehindWhereTheHeroStood) {
 // A boss doesn't set out towards a wall. If it faces one at first, the charge begins after its turn.
 TEST_F(BossesTest, AChargeAwayFromAWallIsAsFastAsOthers) {
   constexpr int charge = 15000405;
-  const int columnAtWall = Hall().RoomWidth() - 3;
-  const auto boss = AddBossWith(charge, CMapMgr::Get()->GetWorldPositionInRoom(columnAtWall, 8));
+  const int columnAtWall = Hall().RoomWidth() - 3, anyRow = 8;
+  const auto boss = AddBossWith(charge, CMapMgr::Get()->GetWorldPositionInRoom(columnAtWall, anyRow));
   const TSVector start = boss->Position();
 
   // First the boss faces the wall, since the hero stands there.
@@ -705,7 +706,7 @@ TEST_F(BossesTest, TheLastRingOfABombFollowsTheHero) {
   ASSERT_TRUE(WaitForBullets(bomb));
   StopActing(*boss);
   ASSERT_TRUE(WaitForBullets(homingBullet));
-  const auto bullet = Bullets(homingBullet)[0];
+  const auto bullet = Bullets(homingBullet)[0];  // no other bullet may hurt the hero
   for (const auto& other : std::vector(run.World().BulletList)) {
     if (other.Get() != bullet.Get()) other->DisposeAll();
   }
@@ -938,7 +939,7 @@ TEST_F(BossesTest, ABossStillCallsMonstersAfterAStun) {
       const auto boss = AddBossWith(skill);
       HealAndStep(stunFrame);
       LevelRun::Stun(*boss);
-      HealAndStep(950ms);
+      HealAndStep(950ms);                                                   // the stun lasts for that long
       for (const auto& monster : SummonedBy(*boss)) monster->DisposeAll();  // those who came before the stun
       LevelRun::EndStun(*boss);
       EXPECT_TRUE(run.StepUntil([&] { return !SummonedBy(*boss).empty(); }, 6.6s)) << skill << " at " << stunFrame;
@@ -972,7 +973,7 @@ TEST_F(BossesTest, ALongFightLeavesNoEntitiesBehind) {
     }
     EXPECT_LE(fewest[2], fewest[1]) << id;
     boss->DisposeAll();
-    HealAndStep(13.2s);
+    HealAndStep(13.2s);  // its bullets and effects are gone by then
   }
 }
 

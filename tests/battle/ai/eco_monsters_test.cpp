@@ -86,8 +86,8 @@ TEST_F(EcoMonsters, ATamedAnimalLeavesOneEggAlsoIfItIsFedOrCaughtOnceMore) {
 TEST_F(EcoMonsters, AnAnimalFightsBackUntilItIsCaughtOrDead) {
   for (const bool isCaught : {true, false}) {
     const auto animal = Add(lamb, {3, 0, 0});
-    run.Step(4s);
-    EXPECT_EQ(Room().GetCurRoomMonsterCount(), 0);  // hostile ones
+    run.Step(4s);                                   // it doesn't begin a fight
+    EXPECT_EQ(Room().GetCurRoomMonsterCount(), 0);  // only counts hostile monsters
 
     HitByHero(*animal);
     ASSERT_EQ(Room().RoomState(), ERoomState::eFight);
@@ -138,10 +138,10 @@ TEST_F(ButtonOfAnimals, TheNearestAnimalWithinThreeMetresGetsTheButton) {
 TEST_F(ButtonOfAnimals, APortalGetsTheButtonEvenIfAnAnimalIsNearer) {
   const auto animal = Add(lamb, {0.5_fp, 0, 0});
   EXPECT_EQ(run.Hero().OptTarget.Get(), animal.Get());
-  const TSVector hero = run.Hero().Position();
-  const auto portal = run.Map().CreateOneGoods(ObjectIds::portal, hero.x.Floor() + 1, -hero.z.Floor());
+  const Vector2Int cell = run.Map().GetMapCoordinate(run.Hero().Position() + TSVector{1, 0, 0});
+  const auto portal = run.Map().CreateOneGoods(ObjectIds::portal, cell.x, cell.y);
   run.Step(2);
-  run.Hero().MoveComp->InvokePlayerMove();  // things only notice a hero who makes a step
+  LevelRun::LetObjectsNotice(run.Hero());
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
   portal->DisposeAll();
   run.Step(2);

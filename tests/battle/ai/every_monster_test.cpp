@@ -71,11 +71,12 @@ bool IsQuietSkill(const std::string& skill) {
 class EveryMonster : public GreatHall, public testing::WithParamInterface<Family> {
  protected:
   static constexpr int interruptionFrames = 15;  // frames that an interruption lasts
-  // Interruptions and deaths come at every tenth frame, and there are four kinds of interruptions in turn. To try all
-  // kinds at all frames, run these tests with $MOMENT from 0 to 39.
+  // A test adds a monster several times, and interrupts or kills each at another frame: the first at firstFrame, the
+  // next ten frames later, and so on. There are four kinds of interruptions in turn. To try all kinds at all frames,
+  // run these tests with $MOMENT from 0 to 39.
   const int moment = std::getenv("MOMENT") ? std::atoi(std::getenv("MOMENT")) : 0;
-  // The frame of the first interruption or death. A new monster rests for 15 frames.
-  const int first = 16 + moment % 10;
+  const int firstFrame = 16 + moment % 10;                 // a new monster rests for 15 frames
+  const std::size_t firstKind = std::size_t(moment / 10);  // of interruption
 
   // place: a small number, which chooses one of the free cells around the middle.
   Ref<MonsterEntity> Add(int id, std::size_t place, const std::string& skill = "") {
@@ -132,11 +133,11 @@ class Interruptions : public EveryMonster {
   }
   std::vector<Subject> AddSubjects(int id, const std::string& skill) {  // each is interrupted at another frame
     std::vector<Subject> subjects;
-    for (int frame = first; frame < 160; frame += 10) {
+    for (int frame = firstFrame; frame < 160; frame += 10) {
       const auto self = Add(id, subjects.size(), skill);
       subjects.push_back({.self = self,
                           .interruptedAt = frame,
-                          .interruption = &interruptions[(subjects.size() + std::size_t(moment / 10)) % 4],
+                          .interruption = &interruptions[(firstKind + subjects.size()) % 4],
                           .speed = self->DataEntity->GetSpeed(),
                           .runClipSpeed = RunClipSpeed(*self),
                           .height = self->Position().y,
@@ -157,7 +158,7 @@ class Interruptions : public EveryMonster {
     if (subject.hasActed || frame <= endsAt + untilSettled) return;
     const TSVector here = self.Position();
     const bool hasMoved = here.DistanceTo(subject.placeAfter) > 0.5_fp;
-    const bool isAtHero = here.DistanceTo(run.Hero().Position()) < 1.5_fp;
+    const bool isAtHero = here.DistanceTo(run.Hero().Position()) < 1.5_fp;  // where it may stand still
     subject.hasActed = hasMoved || isAtHero || HasBulletOrShield(self);
   }
   std::vector<const char*> FindFaults(const Subject& subject, const std::string& skill) {
@@ -262,11 +263,12 @@ TEST_P(EveryMonster, IsSeenDyingAndLeavesGoodsAtAnyMoment) {
     std::set<int> before;  // the entities that belong to the hall
     run.World().ForEachEntity([&](const BaseEntity& entity) { before.insert(entity.ID); });
     std::vector<std::pair<Ref<MonsterEntity>, int>> subjects;  // with the frame in which the monster is killed
-    for (int frame = first; frame < 160; frame += 10) subjects.emplace_back(Add(id, subjects.size(), skill), frame);
+    for (int frame = firstFrame; frame < 160; frame += 10)
+      subjects.emplace_back(Add(id, subjects.size(), skill), frame);
     std::set<int> goods;
     for (int frame = 0; frame < 500; ++frame) {  // the bullets are gone by then
       HealAndStep();
-      if (frame % 4 == 0) {
+      if (frame % 4 == 0) {  // not in each frame, which would be slow
         run.World().ForEachEntity([&](const BaseEntity& entity) {
           if (IsGoods(entity)) goods.insert(entity.ID);
         });
@@ -308,7 +310,8 @@ TEST_P(EveryBoss, HurtsNoHeroWhenItIsDead) {
     if (skill.empty()) continue;  // a monster of the boss, such as a lookout
     std::vector<int> faults;      // the frames of those deaths after which a hero was hurt, or a bullet was left
     // The test goes on until a skill has hit the hero once. Some hit a hero who stands still only by chance, or never.
-    for (int deathFrame = first; deathFrame < 160 || (hurtsOfLivingBosses == 0 && deathFrame < 600); deathFrame += 10) {
+    for (int deathFrame = firstFrame; deathFrame < 160 || (hurtsOfLivingBosses == 0 && deathFrame < 600);
+         deathFrame += 10) {
       constexpr std::size_t anyPlace = 5;
       const auto boss = Add(id, anyPlace, skill);
       const auto countHurts = [&](int frames) {
@@ -357,7 +360,7 @@ struct FightHall : GreatHall {  // for tests that build a hall themselves
   void TestBody() override {}
 };
 
-// A monster with another one's tree is a slip in a function that registers them. Without an own tree, it does nothing.
+// If two monsters have the same tree, a function has registered the wrong one. A monster without a tree does nothing.
 TEST(BehaviourTrees, BelongToOneMonsterEach) {
   FightHall hall;
   std::map<std::type_index, int> owners{{typeid(AIBehaviorTree_entity), 0}};  // 0: the tree that does nothing
@@ -381,7 +384,7 @@ TEST(Fights, AreTheSameAsInTheList) {
     FightHall hall;
     const TSVector middle = hall.Hall().GetRoomCenterWorldPos();
     hall.run.Hero().SetPosition(middle + TSVector{0, 0, 4.5_fp});
-    hall.RunInCircle(600ms);
+    hall.RunInCircle(600ms);  // he runs already when the monster appears
     const auto monster = hall.Add(id, middle);
     if (!skill.empty()) GreatHall::UseOnlySkill(skill, *monster);
     StateHasher hash;

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <optional>
 #include <set>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -15,12 +16,15 @@ namespace {
 struct MonsterShotsTest : MonsterHall {  // the hero stands 4 m ahead of the monster
   MonsterShotsTest() : MonsterHall({5, 0, -17}) { run.Hero().SetPosition({5, 0, -13}); }
   // Returns the starts of the bullets in the monster's first attack, in the order of the shots. "40,250@-10" is a
-  // bullet that begins 40 cm to the right and 250 cm ahead of the monster, and flies 10 degrees to the left.
+  // bullet that begins 40 cm to the right and 250 cm ahead of the monster, and flies 10 degrees to the left. The
+  // monster keeps hpPercent of its HP, since some attacks depend on them.
   std::string WatchAttack(MonsterEntity& monster, int bullet, int hpPercent) {
     constexpr int maxFrames = 400, pause = 12;  // frames. A longer pause without a shot ends the attack
     std::string starts;
     std::set<int> seen;
-    for (int frame = 0, lastShot = maxFrames; frame < std::min(maxFrames, lastShot + pause); ++frame) {
+    std::optional<int> lastShot;  // its frame
+    for (int frame = 0; frame < maxFrames; ++frame) {
+      if (lastShot && frame >= *lastShot + pause) break;
       const TSVector position = monster.Position();
       monster.SetHPValue(monster.HPMaxValue() * hpPercent / 100);
       HealAndStep();
@@ -143,7 +147,7 @@ TEST_F(MonsterShotsTest, SomeMonstersFireOnceMoreWhenTheyAreKilledButNotWhenThey
       HealAndStep(3);
       // The end of a map removes monsters alive.
       isKilled ? LevelRun::Kill(*monster) : monster->DisposeAll();
-      EXPECT_THAT(WaitForShots(*monster, bullet, 2, 20), SizeIs(isKilled ? 1 : 0));  // looks for a second one, too
+      EXPECT_EQ(CountShots(*monster, bullet, 1.3s), isKilled ? 1u : 0u);
       Clear();
     }
   }

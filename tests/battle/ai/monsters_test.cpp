@@ -24,9 +24,10 @@ using testing::SizeIs;
 
 namespace {
 
-constexpr int hopper = 100101;       // leaps onto its target
-constexpr int spitter = 101104;      // shoots, and wanders
-constexpr int chaser = 101106;       // chases its target for ever
+constexpr int hopper = 100101;   // leaps onto its target
+constexpr int spitter = 101104;  // shoots, and wanders
+constexpr int chaser = 101106;   // chases its target for ever
+constexpr int offshoot = 112002, ringmaster = 140010, curver = 110021, avenger = 130007;
 constexpr int letOutByBoss = 1;      // the ActionMode of a monster that begins with a leap out of its boss
 constexpr int noEffect = 0;          // of a lure
 constexpr TSVector lure{8, 0, -13};  // a corner of the hall
@@ -46,7 +47,7 @@ TEST_F(MonstersTest, ANewMonsterStandsStillForASecond) {
 }
 
 TEST_F(MonstersTest, TheStrikesOfMonstersHurtTheHero) {
-  constexpr int sleeper = 120002, strikeOfSleeper = 12000201, ringmaster = 140010, strikeOfRingmaster = 14001001;
+  constexpr int sleeper = 120002, strikeOfSleeper = 12000201, strikeOfRingmaster = 14001001;
   for (const auto& [id, strike] : {std::pair{sleeper, strikeOfSleeper}, {ringmaster, strikeOfRingmaster}}) {
     Add(id);
     const auto isStrike = [strike = strike](const auto& bullet) { return bullet->IDType == strike; };
@@ -136,7 +137,7 @@ TEST_F(LeapsTest, AMonsterFallsToTheGroundWhenItDiesInALeap) {
 
 TEST_F(LeapsTest, AMonsterThatABossHasLetOutLeapsOntoItsTarget) {
   run.Hero().SetPosition({5, 0, -14});
-  for (const int id : {112002, 140010}) {
+  for (const int id : {offshoot, ringmaster}) {
     SCOPED_TRACE(id);
     const auto monster = Add(id, {2, 0, -18});
     monster->ActionMode = letOutByBoss;
@@ -147,7 +148,7 @@ TEST_F(LeapsTest, AMonsterThatABossHasLetOutLeapsOntoItsTarget) {
   }
 }
 
-TEST_F(LeapsTest, OthersTumbleOutStraightAheadOfTheBoss) {
+TEST_F(LeapsTest, AFannerThatABossHasLetOutLeapsStraightAheadOfTheBoss) {
   constexpr int fanner = 120008;
   const auto boss = Add(conjurer, {3, 0, -16});
   boss->BehaviorTree = nullptr;
@@ -167,7 +168,7 @@ TEST_F(LeapsTest, OthersTumbleOutStraightAheadOfTheBoss) {
 // --- targets and lures
 
 TEST_F(MonstersTest, AMonsterShowsNoAttackWithoutATarget) {
-  for (const int id : {110021, 130007}) {
+  for (const int id : {curver, avenger}) {
     SCOPED_TRACE(id);
     const auto monster = Add(id);
     const auto attacks = [&] { return State(*monster) == "AttackPrev"; };
@@ -183,7 +184,7 @@ TEST_F(MonstersTest, AMonsterStaysAtALureUntilTheLureEnds) {
   const auto monster = Add(chaser);
   run.Step(2s);  // it chases the hero
   monster->SetHatred(lure, noEffect);
-  monster->SetHatred(lure, noEffect);  // a second lure must not take the first one for the monster's own tree
+  monster->SetHatred(lure, noEffect);  // a second lure. The monster still finds back to its own tree
   const auto isAtLure = [&] { return monster->Position().DistanceTo(lure) < 1.5_fp; };
   ASSERT_TRUE(run.StepUntil(isAtLure));
   run.Step(2s);
@@ -195,26 +196,32 @@ TEST_F(MonstersTest, AMonsterStaysAtALureUntilTheLureEnds) {
 TEST_F(MonstersTest, AMonsterFiresItsLastRingWhenItDiesAtALure) {
   constexpr int stamper = 140011, lastRing = 14001103;  // a ring of ten bullets
   const auto monster = Add(stamper);
-  HealAndStep(1.3s);
+  HealAndStep(1.3s);  // its first rest is over
   monster->SetHatred(lure, noEffect);
   LevelRun::Kill(*monster);
   monster->CancelHatred();  // the lure ends before the dead monster acts again
-
-  const auto bullets = WaitForShots(*monster, lastRing, 11, 5);  // looks for an eleventh one, too
-  EXPECT_THAT(bullets, SizeIs(10));
+  EXPECT_EQ(CountShots(*monster, lastRing, 0.3s), 10u);
 }
 
-// --- bosses
+// --- the conjurer, a boss that vanishes: it is lifted high above the room, and comes down somewhere else
 
-TEST_F(MonstersTest, ABossUsesTheSameFlashesEachTimeItVanishes) {
-  const auto boss = Add(conjurer);
-  const auto isAway = [&] {
-    run.Hero().SetHPValue(run.Hero().HPMaxValue());
-    return boss->Position().y > 50;  // it is high above the room
-  };
+struct ConjurerTest : MonstersTest {
+  const Ref<MonsterEntity> boss = Add(conjurer);
+  bool IsAbove() const { return boss->Position().y > 50; }
+  // The boss draws its skills at random, so it may fight for some minutes before it vanishes.
+  bool WaitUntilItVanishes() {
+    const auto healAndLook = [&] {
+      run.Hero().SetHPValue(run.Hero().HPMaxValue());
+      return IsAbove();
+    };
+    return run.StepUntil(healAndLook, 330s);
+  }
+};
+
+TEST_F(ConjurerTest, ABossUsesTheSameFlashesEachTimeItVanishes) {
   const auto waitUntilItHasVanishedAndComeBack = [&] {
-    ASSERT_TRUE(run.StepUntil(isAway, 330s));
-    ASSERT_TRUE(run.StepUntil([&] { return !isAway(); }));
+    ASSERT_TRUE(WaitUntilItVanishes());
+    ASSERT_TRUE(run.StepUntil([&] { return !IsAbove(); }));
   };
   const auto flashes = [&] {
     std::set<int> ids;
@@ -231,34 +238,30 @@ TEST_F(MonstersTest, ABossUsesTheSameFlashesEachTimeItVanishes) {
 }
 
 // Otherwise the player could see the boss high above the room.
-TEST_F(MonstersTest, AVanishingBossIsHiddenBeforeItIsLifted) {
+TEST_F(ConjurerTest, AVanishingBossIsHiddenBeforeItIsLifted) {
   static bool isVisible, wasVisibleAbove;
   isVisible = true, wasVisibleAbove = false;
-  const auto boss = Add(conjurer);
   onPosted = [](const BaseEvent& event) {  // in the order in which the boss's view gets the events
     if (event.EventKey() == LMEvent_ViewSetActive::Key) isVisible = event.As<LMEvent_ViewSetActive>().Active;
     if (event.EventKey() == LMEvent_ForceToUpdateViewTransform::Key)
       wasVisibleAbove |= isVisible && event.As<LMEvent_ForceToUpdateViewTransform>().position.y > 50;
   };
-  const auto isAbove = [&] {
-    run.Hero().SetHPValue(run.Hero().HPMaxValue());
-    return boss->Position().y > 50;
-  };
-  EXPECT_TRUE(run.StepUntil(isAbove, 330s));
+  EXPECT_TRUE(WaitUntilItVanishes());
   onPosted = nullptr;
   EXPECT_FALSE(isVisible);
   EXPECT_FALSE(wasVisibleAbove);
 }
 
-TEST_F(MonstersTest, AVanishedBossIsOnTheGroundAgainWhenItDies) {
-  const auto boss = Add(conjurer);
-  ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 50; }, 264s));  // it is high above the room
+TEST_F(ConjurerTest, AVanishedBossIsOnTheGroundAgainWhenItDies) {
+  ASSERT_TRUE(WaitUntilItVanishes());
   EXPECT_FALSE(boss->IsActive);
   LevelRun::Kill(*boss);
   run.Step(600ms);
   EXPECT_EQ(boss->Position().y, 0);
   EXPECT_TRUE(boss->IsActive);
 }
+
+// --- bullets of bosses
 
 // Each bullet of the ring circles around the boss for a second. Then the ring flies off to where the hero stood at the
 // shot, and widens.
@@ -276,17 +279,17 @@ TEST_F(MonstersTest, ARingOfBulletsSpinsAndThenFliesOffAndWidens) {
   HealAndStep(8);  // the bullets have come to their places
   const TSVector before = fromMiddle();
   EXPECT_NEAR(before.Length().ToFloat(), 1.5, 0.02);
-  HealAndStep(9);  // by 10 degrees each
+  HealAndStep(9);  // a quarter of a turn: 10 degrees in each frame
   EXPECT_NEAR(fromMiddle().Dot(before).ToFloat(), 0, 0.01);
   EXPECT_NEAR(fromMiddle().Length().ToFloat(), 1.5, 0.02);
   EXPECT_LT(middle().DistanceTo(place), 0.1_fp);
 
-  run.Hero().SetPosition({8, 0, -13});
-  HealAndStep(6);
+  run.Hero().SetPosition({8, 0, -13});  // the ring still flies to his old place
+  HealAndStep(6);                       // it flies by then
   const TSVector middleBefore = middle();
   const FP radius = fromMiddle().Length();
   HealAndStep();
-  EXPECT_NEAR((middle() - middleBefore).Dot((hero - place).Normalized()).ToFloat(), 1, 0.01);
+  EXPECT_NEAR((middle() - middleBefore).Dot((hero - place).Normalized()).ToFloat(), 1, 0.01);  // m a frame
   EXPECT_NEAR((fromMiddle().Length() - radius).ToFloat(), 0.2, 0.01);
 }
 
@@ -353,17 +356,16 @@ TEST_F(MonstersTest, AVolleyComesFromItsOwnWeaponWhateverTheMonsterHasInItsHand)
 // --- others
 
 TEST_F(MonstersTest, DeadMonstersAreRemovedWhetherTheyDieBeforeOrAfterTheHero) {
-  const auto first = Add(chaser), last = Add(spitter);
-  LevelRun::Kill(*first);
+  const auto diesBefore = Add(chaser), diesAfter = Add(spitter);
+  LevelRun::Kill(*diesBefore);
   run.Hero().SetIsDead(true);
   run.Step(2s);
-  LevelRun::Kill(*last);
-  run.Step(7s);
-  EXPECT_TRUE(first->IsDisposed() && last->IsDisposed());
+  LevelRun::Kill(*diesAfter);
+  EXPECT_TRUE(run.StepUntil([&] { return diesBefore->IsDisposed() && diesAfter->IsDisposed(); }, 7s));
 }
 
-// A monster that gets stuck at a rock on its way to the hero is put on the next cell of its way. If it was pushed
-// against the rock before it walked, that doesn't count, or it would be freed some steps later.
+// A monster that is stuck at a rock on its way to the hero is put on the next cell of this way, at most once in 0.25 s.
+// A push against the rock during its rest doesn't count. So the first frame of its walk already frees it.
 TEST_F(GreatHall, AMonsterThatWasStuckDuringItsRestIsFreedWithItsFirstStep) {
   constexpr int spouter = 110027, beamer = 110028, scorcher = 120025, drummer = 120026, poisoner = 120027,
                 phantom = 120028;
@@ -377,12 +379,13 @@ TEST_F(GreatHall, AMonsterThatWasStuckDuringItsRestIsFreedWithItsFirstStep) {
     bool hasRested = false, isFreed = false;
     for (int frame = 0; frame < 1000 && !isFreed; ++frame) {
       const TSVector fromMiddle = monster->Position() - middle;
+      // The hero waits in the corner from which the monster has the longest way.
       const TSVector farthestCorner{fromMiddle.x > 0 ? -8 : 8, 0, fromMiddle.z > 0 ? -7 : 7};
       if (walkFrames == 0) run.Hero().SetPosition(middle + farthestCorner);
       HealAndStep();
       restFrames = monster->GetMoving() ? 0 : restFrames + 1;
       walkFrames = monster->GetMoving() ? walkFrames + 1 : 0;
-      constexpr int longRest = 12;  // only the rest of a second is as long as that
+      constexpr int longRest = 12;  // frames. Only the rest of a second is as long
       hasRested |= restFrames == longRest;
       if (!hasRested) continue;
       const TSVector before = monster->Position();

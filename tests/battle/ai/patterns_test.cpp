@@ -77,14 +77,15 @@ struct ChangeEverything : MonsterPattern {
     DisableFlinching();
     DisableTurning();
     StartWalk();
-    HoldBullet(waiting = Shoot(Ahead(1)), {.visible = false});  // flies when the pattern ends
+    HoldBullet(waiting = Shoot(Ahead(1)), {.visible = false});
     carried = DisposeAtEnd(Shoot(Ahead(1)));
   }
   EAIBehaviorState FrameTick(FP) override { return isOver ? SUCCESS : RUNNING; }
   void OnEndIfAlive() override { ++strikes; }  // such as the strike after a leap
   bool isOver = false;
   int strikes = 0;
-  Ref<BulletBaseEntity> waiting, carried;
+  Ref<BulletBaseEntity> waiting;  // flies off when the pattern ends
+  Ref<BulletBaseEntity> carried;  // ends with the pattern
 };
 
 TEST_F(PatternsTest, APatternTakesBackAllItsChangesWhateverEndsIt) {
@@ -121,11 +122,12 @@ TEST_F(PatternsTest, APatternTakesBackAllItsChangesWhateverEndsIt) {
     act(*monster, *pattern);
     if (pattern->isOver) run.Step();  // the tick in which the pattern ends by itself
     EXPECT_EQ(whatPatternsChange(), before);
-    if (survives) EXPECT_FALSE(monster->WalkCtrl->GetMoving());
-    EXPECT_EQ(pattern->strikes, survives ? 1 : 0);
     EXPECT_TRUE(pattern->carried->IsDisposed());
+    // Only a monster that survives still strikes, and lets the waiting bullet fly.
+    EXPECT_EQ(pattern->strikes, survives ? 1 : 0);
     EXPECT_EQ(pattern->waiting->IsDisposed(), !survives);
     if (survives) EXPECT_TRUE(pattern->waiting->enableToMove);
+    if (survives) EXPECT_FALSE(monster->WalkCtrl->GetMoving());
     monster->DisposeAll();
   }
 }
@@ -281,15 +283,15 @@ TEST_F(PatternsTest, APatternTakesItsTimeAndFiresInItsFrames) {
   run.Step(2);
   constexpr int speedPercent = 10;               // slow, so that the monster doesn't get far
   constexpr const char* phases = "100;1500061";  // one phase, from 100 % of the HP on, with this group of skills
-  // A second has 15 ticks. The pattern goes on in the first tick after a wait, so 0.2 s take four ticks.
+  // 0.2 s take 4 ticks, 0.3 s 5, 0.5 s 8, 1 s 16, and 1.2 s 19. Most patterns need one more tick to begin or to end.
   const struct {
     BehaviorNode leaf;
     int ticks;  // of a run
     std::vector<Shots> shots;
   } cases[] = {
-      {Make<RushAhead>(*monster, speedPercent), 20, {}},  // 1.2 s
+      {Make<RushAhead>(*monster, speedPercent), 20, {}},  // takes 1.2 s
       {Make<AimAtTarget>(*monster, 0.5_fp), 8, {}},
-      {Make<KeepTurnedToTarget>(*monster, 0.5_fp), 9, {}},  // its time begins with the second tick
+      {Make<KeepTurnedToTarget>(*monster, 0.5_fp), 9, {}},
       {Make<ShootSeveralTimes>(*monster, ShotSeries{.shots = 3, .secondsApart = 0.5_fp, .followTarget = true}),
        19,
        {{2, 1}, {10, 1}, {18, 1}}},
@@ -297,8 +299,8 @@ TEST_F(PatternsTest, APatternTakesItsTimeAndFiresInItsFrames) {
       {Make<FireThreeWayFan>(*monster, ThreeWayFan{.weapon = 12000801, .degreesApart = 20, .windUpSeconds = 0.3_fp}),
        6,
        {{6, 3}}},
-      {Make<ShowAttackOnly>(*monster), 17, {}},                                                         // 1 s
-      {Make<TurnAndFireRing>(*monster, BulletRing{.weapon = anyWeapon, .bullets = 16}), 8, {{8, 16}}},  // after 0.5 s
+      {Make<ShowAttackOnly>(*monster), 17, {}},  // takes 1 s
+      {Make<TurnAndFireRing>(*monster, BulletRing{.weapon = anyWeapon, .bullets = 16}), 8, {{8, 16}}},
       {Make<StrikeRandomPlaces>(*monster,
                                 MarkedStrikes{.count = 3, .range = 5, .secondsApart = 0.2_fp, .secondsMarked = 0.5_fp}),
        17,
@@ -477,7 +479,7 @@ TEST_F(PatternsTest, ABeamTurnsWithItsMonster) {
   });
   EXPECT_EQ(ticks, 114);  // 7.5 s
   EXPECT_GE(beamHeadings.size(), 10u);
-  // After a warning of 1.2 s, it turns by a degree in each frame.
+  // After a warning of 1.2 s, it turns by a degree in each of the other frames.
   EXPECT_NEAR(((turret->transform->GetAngle() - start + 360) % 360).ToFloat(), 96, 1);
 }
 

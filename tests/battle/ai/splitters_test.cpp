@@ -28,8 +28,8 @@ struct SplittersTest : GreatHall {
     std::erase_if(found, [id](const auto& monster) { return monster->IDType != id; });
     return found;
   }
-  bool WaitForCount(int id, std::size_t count, int maxFrames) {  // until so many monsters of a kind live
-    for (; maxFrames > 0 && Living(id).size() != count; --maxFrames) HealAndStep();
+  bool WaitForCount(int id, std::size_t count, Duration maxTime) {  // until so many monsters of a kind live
+    for (int frames = FramesOf(maxTime); frames > 0 && Living(id).size() != count; --frames) HealAndStep();
     return Living(id).size() == count;
   }
   Ref<MonsterEntity> AddUnited(int id, TSVector position) {  // a monster that two halves have become. It stays whole
@@ -64,12 +64,12 @@ TEST_F(SplittersTest, MonstersSplitIntoHalvesThatBecomeOneAgainUntilTheWholeMons
     SCOPED_TRACE(whole);
     // A monster splits as soon as it appears.
     Add(whole, middle);
-    ASSERT_TRUE(WaitForCount(half, 2, 10));
+    ASSERT_TRUE(WaitForCount(half, 2, 600ms));
     EXPECT_THAT(Living(whole), IsEmpty());
     for (const auto& each : Living(half)) EXPECT_TRUE(Hall().IsFree(each->Position()));
 
     // The halves meet and become one again. This monster stays whole.
-    ASSERT_TRUE(WaitForCount(whole, 1, 120));
+    ASSERT_TRUE(WaitForCount(whole, 1, 7.9s));
     HealAndStep();
     EXPECT_THAT(Living(half), IsEmpty());
     HealAndStep(4s);
@@ -112,7 +112,7 @@ TEST_F(SplittersTest, AMonsterStaysHiddenAndWholeWhileTheHeroIsInAnotherRoom) {
 TEST_F(SplittersTest, AHalfFightsAloneWhenTheOtherHalfIsDead) {
   run.Hero().SetPosition(middle + TSVector{3, 0, 3});  // near enough to be attacked
   Add(doublet, middle);
-  ASSERT_TRUE(WaitForCount(halfWithOneAttack, 2, 10));
+  ASSERT_TRUE(WaitForCount(halfWithOneAttack, 2, 600ms));
   LevelRun::Kill(*Living(halfWithOneAttack)[1]);
   const auto survivor = Living(halfWithOneAttack)[0];
   const TSVector start = survivor->Position();
