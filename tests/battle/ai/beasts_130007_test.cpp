@@ -65,7 +65,7 @@ TEST_F(Beasts130007Test, SummonersReplaceDeadMonstersAndTheirMonstersDieWithThem
     const auto summoner = Add(id);
     std::size_t most = 0;
     const auto waitForAll = [&, called = called] {
-      for (int frame = 0; frame < 500; ++frame) {
+      for (int frame = 0; frame < 500; ++frame) {  // it has called all of them by then
         HealAndStep();
         most = std::max(most, Living(called).size());
       }

@@ -54,8 +54,8 @@ struct BossesTest : GreatHall {
   bool WaitForBullets(int id) {
     return run.StepUntil([&] { return !Bullets(id).empty(); });
   }
-  // How many bullets with this id appear in each of the next frames. Frames without new bullets are left out.
-  std::vector<int> CountNewBullets(int id, int frames) {
+  // Returns how many bullets with this id appear in each of the next frames. Leaves out frames without new bullets.
+  std::vector<int> NewBulletsPerFrame(int id, int frames) {
     std::vector<int> counts;
     std::set<int> seen;
     for (const auto& bullet : Bullets(id)) seen.insert(bullet->ID);
@@ -67,7 +67,7 @@ struct BossesTest : GreatHall {
     }
     return counts;
   }
-  // Where the bullets with this id begin that appear in the next frames, in the order of the shots.
+  // Returns where the bullets begin that appear with this id in the next frames, in the order of the shots.
   std::vector<TSVector> WatchStarts(int id, int frames) {
     std::map<int, TSVector> starts;  // by the bullet
     for (int frame = 0; frame < frames; ++frame) {
@@ -189,7 +189,7 @@ TEST_F(LookoutsTest, LookoutsFireTogetherAndDie) {
 
 TEST_F(LookoutsTest, LookoutsAlsoFireWhenTheirBossIsStunned) {
   LevelRun::Stun(*boss);
-  const auto beams = CountNewBullets(beamOfLookout, 45);
+  const auto beams = NewBulletsPerFrame(beamOfLookout, 45);
   EXPECT_EQ(std::accumulate(beams.begin(), beams.end(), 0), 8);
   EXPECT_TRUE(Lookouts().empty());
 }
@@ -275,7 +275,7 @@ TEST_F(BossesTest, ARowOfBulletsFollowsAnInvisibleDash) {
   ASSERT_TRUE(run.StepUntil([&] { return !boss->IsActive; }));
   ASSERT_TRUE(run.StepUntil([&] { return boss->IsActive; }));
   EXPECT_LT(boss->Position().DistanceTo(run.Hero().Position()), 2);  // it was 6 m away
-  EXPECT_EQ(CountNewBullets(row, 25), std::vector(6, 1));            // six bullets, each in a frame of its own
+  EXPECT_EQ(NewBulletsPerFrame(row, 25), std::vector(6, 1));         // six bullets, each in a frame of its own
 }
 
 // 1.5 s after a slam, the boss becomes easy to hit again. That must not happen during a dash, at whatever moment of it
@@ -341,7 +341,7 @@ TEST_F(BossesTest, AChargeEndsBehindWhereTheHeroStood) {
   run.Hero().SetPosition(start + TSVector{-8, 0, 0});
   ASSERT_TRUE(run.StepUntil([&] { return Bullets(carriedBullet).empty(); }));
   EXPECT_LT(boss->Position().DistanceTo(end), 1);  // it may overshoot by a frame's way
-  EXPECT_THAT(CountNewBullets(shotAtTheEnd, 10), SizeIs(1));
+  EXPECT_THAT(NewBulletsPerFrame(shotAtTheEnd, 10), SizeIs(1));
 }
 
 // A boss doesn't set out towards a wall. If it faces one at first, the charge begins after its turn.
@@ -365,7 +365,7 @@ TEST_F(BossesTest, AChargeAwayFromAWallIsAsFastAsOthers) {
 TEST_F(BossesTest, TenRingsOfBulletsFollowEachOther) {
   constexpr int rings = 15000402, bulletOfRing = 13000802;  // also a bullet of monster 130008
   AddBossWith(rings);
-  EXPECT_EQ(CountNewBullets(bulletOfRing, 60), std::vector(10, 6));  // six bullets in each ring
+  EXPECT_EQ(NewBulletsPerFrame(bulletOfRing, 60), std::vector(10, 6));  // six bullets in each ring
 }
 
 // --- the burner, boss 150005
@@ -430,7 +430,7 @@ TEST_F(BossesTest, OrbsWaitBesideTheBossAndThenFlyAway) {
   EXPECT_EQ(orb->Position(), place);
   HealAndStep(5);  // the orb flies 2 s after it was made
   EXPECT_GT(orb->Position().DistanceTo(boss->Position()), place.DistanceTo(boss->Position()) + 0.4_fp);
-  EXPECT_THAT(CountNewBullets(secondSwarm, 20), ElementsAre(12));  // 3 s after the first one
+  EXPECT_THAT(NewBulletsPerFrame(secondSwarm, 20), ElementsAre(12));  // 3 s after the first one
 }
 
 // The pull ends right before the first blast, or earlier if the boss is stunned. The hero must never be in a rock then.
@@ -449,7 +449,7 @@ TEST_F(BossesTest, AHeroCanWalkAwayAfterAPull) {
   const TSVector place = run.Hero().Position();
   HealAndStep(950ms);
   EXPECT_GT(run.Hero().Position().DistanceTo(place), 2);
-  EXPECT_THAT(CountNewBullets(secondBlast, 20), SizeIs(1));  // 2 s after the first one
+  EXPECT_THAT(NewBulletsPerFrame(secondBlast, 20), SizeIs(1));  // 2 s after the first one
 }
 
 // --- the conjurer, boss 150006
@@ -515,7 +515,7 @@ TEST_F(BossesTest, ThreeCrossesOfBulletsFollowAMarkedStrike) {
   const TSVector hero = run.Hero().Position();
   ASSERT_TRUE(WaitForBullets(strike));
   EXPECT_LT(Bullets(strike)[0]->posBorn.DistanceTo(hero), 0.2_fp);
-  EXPECT_EQ(CountNewBullets(bulletOfCross, 25), std::vector(3, 4));  // four bullets in each cross
+  EXPECT_EQ(NewBulletsPerFrame(bulletOfCross, 25), std::vector(3, 4));  // four bullets in each cross
 
   const auto starts = WatchStarts(bulletOfCross, 90);  // the boss uses this skill again
   EXPECT_FALSE(starts.empty());
@@ -545,7 +545,7 @@ TEST_F(TriangleTest, ATriangleHurtsAHeroWhoCrossesItsEdgeInEitherDirection) {
 }
 
 TEST_F(TriangleTest, ThreeWavesOfThreeSpearsFallBeforeTheTriangleEnds) {
-  EXPECT_EQ(CountNewBullets(spear, 80), std::vector(3, 3));
+  EXPECT_EQ(NewBulletsPerFrame(spear, 80), std::vector(3, 3));
   HealAndStep(600ms);
   EXPECT_TRUE(Bullets(triangle).empty());
 }
@@ -590,7 +590,7 @@ TEST_F(BossesTest, ABulletSplitsIntoEight) {
   constexpr int splittingBullet = 15000804;
   AddBossWith(splittingBullet);
   run.Hero().SetPosition(run.Hero().Position() - TSVector{0, 0, 7});  // he would stop them before they split
-  const auto bullets = CountNewBullets(splittingBullet, 42);
+  const auto bullets = NewBulletsPerFrame(splittingBullet, 42);
   EXPECT_EQ(std::accumulate(bullets.begin(), bullets.end(), 0), 8);
 }
 
@@ -647,7 +647,7 @@ TEST_F(BallTest, ABallBurstsAtItsHighestPointIntoMines) {
   EXPECT_THAT(fallingMines, SizeIs(30));
   EXPECT_NEAR(fallingMines[0]->posBorn.y.ToFloat(), 8, 0.5);
 
-  EXPECT_THAT(CountNewBullets(mine, 59), IsEmpty());  // 3.9 s: all have long come down
+  EXPECT_THAT(NewBulletsPerFrame(mine, 59), IsEmpty());  // 3.9 s: all have long come down
   ASSERT_TRUE(WaitForBullets(mine));
   EXPECT_THAT(Bullets(mine), SizeIs(30));
   EXPECT_EQ(PlacesOnFloor(Bullets(mine)), PlacesOnFloor(fallingMines));
@@ -687,9 +687,9 @@ TEST_F(BossesTest, ABombLeavesTwoRingsOfBullets) {
   ASSERT_TRUE(WaitForBullets(bomb));
   StopActing(*boss);
   ASSERT_TRUE(run.StepUntil([&] { return Bullets(bomb).empty(); }));
-  EXPECT_THAT(CountNewBullets(firstRing, 12), ElementsAre(8));   // half a second after the bomb has burst
-  EXPECT_THAT(CountNewBullets(secondRing, 15), ElementsAre(5));  // 1.4 s after
-  EXPECT_EQ(boss->Weapon->DataMgr().BulletID, bomb);             // the rings haven't changed the weapon in its hand
+  EXPECT_THAT(NewBulletsPerFrame(firstRing, 12), ElementsAre(8));   // half a second after the bomb has burst
+  EXPECT_THAT(NewBulletsPerFrame(secondRing, 15), ElementsAre(5));  // 1.4 s after
+  EXPECT_EQ(boss->Weapon->DataMgr().BulletID, bomb);                // the rings haven't changed the weapon in its hand
 }
 
 TEST_F(BossesTest, ABombHurtsTheHero) {
@@ -859,8 +859,8 @@ TEST_F(BossesTest, ShotsComeFromTheCornerNearestToTheHeroAndFromTheOppositeOne) 
 TEST_F(BossesTest, FiveStrikesFollowTwoFans) {
   constexpr int fansAndStrikes = 15001303, bulletOfFan = 1500130301, strike = 1500130302;
   AddBossWith(fansAndStrikes);
-  EXPECT_THAT(CountNewBullets(bulletOfFan, 52), ElementsAre(12, 12));
-  EXPECT_THAT(CountNewBullets(strike, 90), SizeIs(5));  // a second apart
+  EXPECT_THAT(NewBulletsPerFrame(bulletOfFan, 52), ElementsAre(12, 12));
+  EXPECT_THAT(NewBulletsPerFrame(strike, 90), SizeIs(5));  // a second apart
 }
 
 TEST_F(BossesTest, TheBulletsOfAFanWeaveToTheLeftAndToTheRight) {

@@ -209,16 +209,16 @@ TEST_F(PatternsTest, OnlyForActingTimeStopsWhileAllMonstersStandStill) {
   }
 }
 
-// g++ 12 destroys a temporary closure in a co_await twice.
+// In a co_await, g++ 12 destroys a temporary closure twice. That only harms closures that own memory, as strings do.
 TEST_F(PatternsTest, ForRefusesATemporaryClosureThatOwnsSomething) {
   struct TestRoutine : MonsterRoutine {
     using MonsterRoutine::For;
   };
-  const auto isTaken = []<class Closure>(const Closure&) {
+  const auto isAccepted = []<class Closure>(const Closure&) {
     return requires(const TestRoutine& routine, Closure inEachFrame) { routine.For(1, std::move(inEachFrame)); };
   };
-  EXPECT_TRUE(isTaken([place = TSVector()] { return place.x > 0; }));
-  EXPECT_FALSE(isTaken([name = std::string()] { return name.empty(); }));
+  EXPECT_TRUE(isAccepted([place = TSVector()] { return place.x > 0; }));
+  EXPECT_FALSE(isAccepted([name = std::string()] { return name.empty(); }));
 }
 
 // The views may keep a node in memory for a while, and on each device of a team for another time. If it still got

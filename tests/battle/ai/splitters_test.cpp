@@ -235,14 +235,12 @@ TEST_F(TrapsTest, AnAwakeTrapClosesAClearedRoomUntilItIsDestroyed) {
 
   const auto trap = AddTrap(lurker, middle);
   run.Hero().SetPosition(middle + TSVector{0, 0, 3});  // he wakes it
-  HealAndStep(2.5s);
+  ASSERT_TRUE(run.StepUntil([&] { return Hall().RoomState() == ERoomState::eFight; }, 2.5s));
   EXPECT_TRUE(trap->StopTheDoor);
-  EXPECT_EQ(Hall().RoomState(), ERoomState::eFight);
   EXPECT_TRUE(areDoorsClosed());
 
   Destroy(*trap);
-  HealAndStep(2.5s);
-  EXPECT_EQ(Hall().RoomState(), ERoomState::ePassed);
+  ASSERT_TRUE(run.StepUntil([&] { return Hall().RoomState() == ERoomState::ePassed; }, 2.5s));
   EXPECT_FALSE(areDoorsClosed());
 }
 
