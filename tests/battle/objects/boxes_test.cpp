@@ -25,15 +25,17 @@ constexpr int crate = 13021, cage = 13022, emptyCage = 13023;        // boxes wi
 constexpr int spikes = 10401, mud = 10407;                           // traps in the floor
 constexpr int misspeltTrap = 10402, trapWithUnknownBuff = 10499;
 constexpr int slowed = 5004;   // the buff of spikes and mud
-constexpr int turret = 10901;  // a trap that fights. "Neutral" traps in the code are those
+constexpr int turret = 10901;  // a trap that fights. The code calls these traps neutral
 
-// Lists of goods and monsters have a kind or an id, a count, and at the end a weight out of 10,000.
+// In a list of goods, each entry has a kind, an id, a count and a weight out of 10,000. Lists of monsters have no
+// kinds.
 const char* const tenGold = "1;0;10;10000";
 
-std::string BoxRow(int id, int hits, const TableCells& content) {  // hits: that it stands
+std::string BoxRow(int id, int hits, const TableCells& content) {  // hits: how many break the box
   return TableRow("Goods_Goods", {{"iGoodID", id}, {"iBlood", hits}}, content);
 }
-// A trap that stays in for 2 s and out for 3 s. It hurts once a second, and gives its buff twice a second.
+// A trap that stays in the floor for 2 s and comes out for 3 s. It hurts once a second, and gives its buff twice a
+// second.
 std::string TrapRow(int id, const TableCells& cells = {}) {
   return TableRow("Goods_Goods",
                   {{"iGoodID", id},
@@ -62,7 +64,7 @@ iCharID  sDropList     iDropRadius
 )";
   return SmallBulletRow(shot) + BulletRow(ray, isRay) + BulletRow(piercingRay, isPiercingRay) +
          BoxRow(crate, 3, {{"sDropItemMid", tenGold}}) + BoxRow(cage, 1, {{"sDropMonster", monsterOfCage}}) +
-         BoxRow(emptyCage, 1, {{"sDropMonster", "990001;1;-1"}}) +  // a weight below 0
+         BoxRow(emptyCage, 1, {{"sDropMonster", "990001;1;-1"}}) +  // no monster: its weight is below 0
          TrapRow(spikes) + TrapRow(mud) + TrapRow(misspeltTrap, {{"sAttackSpace", "often"}}) +
          TrapRow(trapWithUnknownBuff, {{"iAttack", 0}, {"iBuffID", 999999}, {"sTimeNoTrap", 9999}}) + turretRows;
 }
@@ -70,9 +72,9 @@ iCharID  sDropList     iDropRadius
 struct RoomObjects : ArenaTest {
   RoomObjects() : ArenaTest(Rows()) {}
   template <class T>
-  Ref<T> Put(int id, TSVector from) {  // from: the place, from the middle of the room
+  Ref<T> Put(int id, TSVector offset) {  // from the middle of the room
     CRoomInstance& room = *run.Map().GetCurRoomInstance();
-    return Ref(dynamic_cast<T*>(room.AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + from)).Get()));
+    return Ref(dynamic_cast<T*>(room.AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + offset)).Get()));
   }
   int Gold() { return Hero().BattleData().GetGold().Floor(); }
 };
@@ -152,7 +154,7 @@ TEST_F(Boxes, BlastsOfHeroesHitBoxesButThoseOfMonstersDont) {
   EXPECT_THAT(run.World().GetRoundDestructibleBoxByPos(middle, 4, nullptr), IsEmpty());
 }
 
-// All heroes and helpers are fetched into this room, too.
+// When the doors close, all heroes and helpers are put into the room, wherever they are.
 TEST_F(Boxes, AMonsterOutOfABoxClosesTheDoorsOfAClearedRoom) {
   constexpr TSVector placeInLair{5, 0, -25}, placeInCorridor{5, 0, -10.5_fp};
   CMapMgr& map = run.Map();
@@ -181,7 +183,7 @@ TEST_F(Boxes, AMonsterOutOfABoxClosesTheDoorsOfAClearedRoom) {
   EXPECT_TRUE(run.StepUntil([&] { return hall->RoomState() == ERoomState::ePassed; }, 3.9s));
 }
 
-// A shot may break the box when the heroes fight in the next room already.
+// A shot may break a box when the heroes already fight in the next room.
 TEST_F(Boxes, AMonsterOutOfABoxInAnotherRoomWaitsForTheNextVisit) {
   CMapMgr& map = run.Map();
   const auto hall = ClearRoom(hallIndex);
@@ -211,7 +213,7 @@ TEST_F(Boxes, AMonsterOutOfABoxInTheRoomOfADeadBossIsFoughtWithoutAnEntrance) {
   MoveHeroInto(*lair);
   run.Step();
   EXPECT_EQ(map.GetRoomFight().ActiveRoom(), lair.Get());
-  EXPECT_FALSE(run.World().PauseAction());
+  EXPECT_FALSE(run.World().PauseAction());  // the battle pauses for the entrance of a boss
 }
 
 struct Traps : RoomObjects {
@@ -219,17 +221,17 @@ struct Traps : RoomObjects {
     player.SetPosition(trap.Position());
     player.MoveComp->InvokePlayerMove();
   }
-  int CountHits(Player& player, int frames) {
+  int CountHits(Player& player, Duration time) {
     const auto life = [&] { return player.HPValue() + player.DataEntity->GetCurrentShield(); };
     int hits = 0;
-    for (; frames > 0; --frames) {
+    for (int frame = 0; frame < FramesOf(time); ++frame) {
       const int64_t before = life();
       run.Step();
       hits += life() < before;
     }
     return hits;
   }
-  // The views were told once since the last call: the trap has come out, or gone in.
+  // True if the trap's view has got this change since the last call, and no other one.
   bool HasComeOut() { return TakeTrapStates() == std::vector{true}; }
   bool HasGoneIn() { return TakeTrapStates() == std::vector{false}; }
   std::vector<bool> TakeTrapStates() {
@@ -237,6 +239,7 @@ struct Traps : RoomObjects {
     for (const auto& change : run.Take<LMEvent_Map_ChangeTrapState>()) states.push_back(change.bTrap);
     return states;
   }
+  static constexpr Duration inAndOut = 6.6s;  // spikes stay in for 2 s and out for 3 s, so they strike in this time
 };
 
 // The spikes stay in for 2 s, and out for 3 s. Once a second, they hurt the first hero who has stepped on them.
@@ -249,27 +252,27 @@ TEST_F(Traps, SpikesComeOutByTurnsAndHurtOnlyTheFirstHeroOnThem) {
   StepOn(Hero(), *trap);
   StepOn(*mate, *trap);
   const auto shieldOfMate = mate->DataEntity->GetCurrentShield();
-  EXPECT_EQ(CountHits(Hero(), 29), 0);
+  EXPECT_EQ(CountHits(Hero(), 1.9s), 0);
   run.Step();
   EXPECT_TRUE(HasComeOut());
-  EXPECT_EQ(CountHits(Hero(), 20), 2);  // one each second
+  EXPECT_EQ(CountHits(Hero(), 1.3s), 2);  // at once, and after a second
   EXPECT_TRUE(Hero().GetBuffByID(slowed));
   EXPECT_EQ(LostHP(*mate), 0);
   EXPECT_EQ(mate->DataEntity->GetCurrentShield(), shieldOfMate);
-  Hero().SetPosition(middle);  // as by a charge: the trap isn't told that he has moved
-  EXPECT_EQ(CountHits(*mate, 28), 1);
+  Hero().SetPosition(middle);            // as by a charge: the trap isn't told that he has moved
+  EXPECT_EQ(CountHits(*mate, 1.8s), 1);  // after two seconds
   EXPECT_TRUE(HasGoneIn());
 }
 
-// Spikes don't hurt a hero who is invisible.
+// Mud also slows an invisible hero, whom spikes would leave alone.
 TEST_F(Traps, MudSlowsHeroesWithoutHurtingThemAlsoInvisibleOnes) {
   Hero().IsInvisible = true;
   const auto trap = Put<FloorTrap>(mud, {0, 0, 2});
   run.Step();
   StepOn(Hero(), *trap);
-  EXPECT_EQ(CountHits(Hero(), 100), 0);
+  EXPECT_EQ(CountHits(Hero(), inAndOut), 0);
   EXPECT_TRUE(Hero().GetBuffByID(slowed));
-  EXPECT_THAT(TakeTrapStates(), IsEmpty());  // it is always there
+  EXPECT_THAT(TakeTrapStates(), IsEmpty());  // mud neither comes out nor goes in
 }
 
 TEST_F(Traps, ATrapWithoutReadableTimesLogsOneErrorAndDoesNothing) {
@@ -277,7 +280,7 @@ TEST_F(Traps, ATrapWithoutReadableTimesLogsOneErrorAndDoesNothing) {
   const auto trap = Put<FloorSpikes>(misspeltTrap, {0, 0, 2});
   run.Step();
   StepOn(Hero(), *trap);
-  EXPECT_EQ(CountHits(Hero(), 100), 0);
+  EXPECT_EQ(CountHits(Hero(), inAndOut), 0);
   EXPECT_THAT(errors.Take(), SizeIs(1));
 }
 
@@ -294,7 +297,13 @@ TEST_F(Traps, ATrapWithAnUnknownBuffLogsOneError) {
   EXPECT_THAT(errors.Take(), IsEmpty());
 }
 
-struct NeutralTraps : RoomObjects {};
+struct NeutralTraps : RoomObjects {
+  Ref<NeutralTrapEntity> PutTurret() {  // 3 m ahead of the hero. It sleeps
+    const auto trap = Put<NeutralTrapEntity>(turret, {0, 0, 3});
+    AttachView(*trap, Make<NeutralTrapView>());
+    return trap;
+  }
+};
 
 // The boss answers each hit with a shard: see bosses_test.cpp in tests/battle/ai.
 TEST_F(NeutralTraps, ABossIsToldWhenAHeroHitsHisOrb) {
@@ -308,16 +317,19 @@ TEST_F(NeutralTraps, ABossIsToldWhenAHeroHitsHisOrb) {
   EXPECT_EQ(calls->count, 1);
 }
 
-TEST_F(NeutralTraps, DoorsStayClosedWhileATrapIsAwake) {
+TEST_F(NeutralTraps, HeroesOnlyAimAtATrapThatIsAwake) {
   constexpr FP range = 10;
-  CRoomInstance& room = *run.Map().GetCurRoomInstance();
-  const auto trap = Put<NeutralTrapEntity>(turret, {0, 0, 3});
-  AttachView(*trap, Make<NeutralTrapView>());
-  trap->SetHPValue(2);
-  EXPECT_FALSE(run.World().FindTargetThroughWalls(Hero(), range));  // nobody aims at a sleeping trap
-  trap->OnNeutralTrapAwake();                                       // its tree calls this when a hero is near
+  const auto trap = PutTurret();
+  EXPECT_FALSE(run.World().FindTargetThroughWalls(Hero(), range));
+  trap->OnNeutralTrapAwake();
   EXPECT_EQ(run.World().FindTargetThroughWalls(Hero(), range), trap.Get());
+}
 
+TEST_F(NeutralTraps, DoorsStayClosedWhileATrapIsAwake) {
+  CRoomInstance& room = *run.Map().GetCurRoomInstance();
+  const auto trap = PutTurret();
+  trap->SetHPValue(2);
+  trap->OnNeutralTrapAwake();        // its behaviour tree calls this when a hero is near
   run.Kill(*AddTarget({0, 0, -3}));  // the fight would end now, but a trap is awake
   run.Step(2.6s);
   EXPECT_EQ(room.RoomState(), ERoomState::eFight);
@@ -342,10 +354,10 @@ TEST_F(NeutralTraps, DoorsStayClosedWhileATrapIsAwake) {
 TEST_F(NeutralTraps, ATrapOfAnotherRoomKeepsNoDoorsClosed) {
   CMapMgr& map = run.Map();
   map.GetCurRoomInstance()->SetRoomState(ERoomState::ePassed);
-  const auto trap = Put<NeutralTrapEntity>(turret, {0, 0, 3});
+  const auto trap = PutTurret();
   trap->StopTheDoor = true;  // awake
   const Ref<CRoomInstance> hall = map.GetRoomInsts()[1];
-  trap->SetPosition(hall->GetRoomCenterWorldPos());  // others than this one can walk, and follow the heroes
+  trap->SetPosition(hall->GetRoomCenterWorldPos());  // turrets stand still, but other traps follow the heroes
   ASSERT_TRUE(map.GetRoomFight().Begin(*hall, hall->GetRoomCenterWorldPos()));
   EXPECT_TRUE(run.StepUntil([&] {
     for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);

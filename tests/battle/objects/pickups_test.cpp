@@ -59,7 +59,7 @@ class Pickups : public testing::Test {
                                                          {.content = std::move(data)});
     return Ref(dynamic_cast<T*>(object.Get()));
   }
-  // Puts a pickup at the hero's feet, as on a booth. Then his context button is for it.
+  // Puts a pickup at the hero's feet, as on a booth. Then his context button takes this pickup.
   template <class T>
   Ref<T> Offer(EGameObjFoodType type, EventArg data) {
     const auto pickup = AddPickup<T>(type, run.Hero().Position(), std::move(data));
@@ -84,7 +84,7 @@ TEST_F(Pickups, GoldGlidesToItsPlaceAndThenFliesToTheHeroFasterAndFaster) {
   const TSVector start{2, 0, -2}, end{4, 0, -2};
   const auto gold = AddPickup<PickupBase>(EGameObjFoodType::eGold, start, 5);
   gold->SetEndPosition(end);
-  // It glides for 1.2 s, which are 19 frames. In the last one, it lands, gets its receiver, and hops.
+  // The gold glides for 1.2 s, which are 19 frames. In the last one, it lands, gets its receiver, and hops.
   run.Step(18);
   EXPECT_LT(gold->Position().x, end.x);
   EXPECT_FALSE(gold->receiver);
@@ -92,7 +92,7 @@ TEST_F(Pickups, GoldGlidesToItsPlaceAndThenFliesToTheHeroFasterAndFaster) {
   EXPECT_EQ(gold->receiver.Get(), &run.Hero());
   const FP height = gold->Position().y;
   EXPECT_GT(height, 0);
-  // It hangs in the air until 0.4 s after the landing.
+  // The gold hangs in the air until 0.4 s after the landing.
   run.Step(5);
   EXPECT_EQ(gold->Position(), (TSVector{end.x, height, end.z}));
   // Then each step is 0.165 m longer than the one before. The flight has begun between two frames, so the first one is
@@ -106,7 +106,7 @@ TEST_F(Pickups, GoldGlidesToItsPlaceAndThenFliesToTheHeroFasterAndFaster) {
   EXPECT_EQ(Gold(), 5);
 }
 
-// Each pickup leaves the list of entities while the world goes through this list.
+// A pickup that reaches the hero leaves the list of entities while the world goes through this list.
 TEST_F(Pickups, SeveralPickupsReachTheHeroInTheSameFrame) {
   std::vector<Ref<PickupBase>> gold;
   for (int i = 0; i < 3; ++i) gold.push_back(AddPickup<PickupBase>(EGameObjFoodType::eGold, {2, 0, -2}, 5));
@@ -157,9 +157,9 @@ TEST_F(Pickups, AnItemIsSoldForTheGoldOfTheRun) {
   EXPECT_EQ(std::pair(received[0].propData.IiD, int(received[0].propData.Numebr)), std::pair(items::bread, 1));
 }
 
-// The name stands above the item's view.
+// The name stands above the item's view. On a slow device, the view comes later than the hero's button.
 TEST_F(Pickups, TheNameOfAnItemIsShownWhenItHasAView) {
-  run.replyInterval = 1000;  // the main core is slow, and makes no view for now
+  run.replyInterval = 1000;  // for now, the main core makes no view
   const auto item = Offer<ItemPickup>(EGameObjFoodType::eItem, MakeBreadForSale(300));
   EXPECT_EQ(run.Hero().OptTarget.Get(), item.Get());
   EXPECT_THAT(run.Take<LMEvent_MapItemShowName>(), IsEmpty());
@@ -219,7 +219,8 @@ constexpr int barrel = 70001;  // a part for rifles and shotguns
 TEST_F(Pickups, LootWaitsForAHeroWhoCannotHaveItNow) {
   Player& hero = run.Hero();
   CWeaponComp& arms = *hero.WeaponComp;
-  const std::function<void()> lendWeapon = [&] { arms.TmpReplaceWeapon(weapons::shotgun); };  // as a skill does
+  // A skill may lend the hero a weapon. Until the skill takes it back, he gets no other weapon, and no part.
+  const std::function<void()> lendWeapon = [&] { arms.TmpReplaceWeapon(weapons::shotgun); };
   const std::function<void()> takeItBack = [&] { arms.TmpResumeWeapon(); };
   const struct {
     const char* what;
@@ -370,22 +371,22 @@ TEST_F(Pickups, ABoxOpensOnce) {
   const auto box = Offer<BoxPickup>(EGameObjFoodType::eBox, data);
   ASSERT_EQ(run.Hero().OptTarget.Get(), box.Get());
   for (int press = 0; press < 2; ++press) box->TryToTake(run.Hero());  // the box stays until the end of the frame
-  run.Step(13s);                                                       // more than two lots of gold need to the hero
+  run.Step(13s);                                                       // long enough for two lots of gold to fly to him
   EXPECT_TRUE(box->IsDisposed());
   EXPECT_EQ(Gold(), 20);
 }
 
 TEST_F(Pickups, AnEmptyBoxCostsNothing) {
-  constexpr int unknownBox = 99;
+  constexpr int unknownBox = 99;  // not in the tables
   const auto data = Make<DropBoxData>();
   data->BoxID = unknownBox, data->SalePrice = 10;
   run.Hero().BattleData().AddGold(10);
   const auto box = Offer<BoxPickup>(EGameObjFoodType::eBox, data);
-  EXPECT_FALSE(run.Hero().OptTarget);  // nobody can use a box that the tables don't have
+  EXPECT_FALSE(run.Hero().OptTarget);  // he has no button for this box
   box->TryToTake(run.Hero());
   EXPECT_EQ(Gold(), 10);
 
-  TBoxItem row;
+  TBoxItem row;  // from now on, the box is known
   box->Box_Data = Row<TBoxItem>(&row);
   const auto goldAfterOpening = [&](const char* content) {
     row.sItemId = content;
@@ -397,12 +398,12 @@ TEST_F(Pickups, AnEmptyBoxCostsNothing) {
   EXPECT_EQ(goldAfterOpening("2;30101;1;0"), 10);    // bread with a weight of 0
   EXPECT_EQ(goldAfterOpening("2;999;1;10000"), 10);  // an unknown item
   EXPECT_EQ(goldAfterOpening("2;30101;1;10000"), 0);
-  box->Box_Data = nullptr;
+  box->Box_Data = nullptr;  // the box lives longer than the row
 }
 
 // --- the context button
 
-TEST_F(Pickups, TheNearestThingHasTheHerosButton) {
+TEST_F(Pickups, TheButtonIsForTheNearestInteractable) {
   Player& hero = run.Hero();
   hero.SetPosition({2, 0, -2});
   // An item at (5, -6), a portal at (6, -6), and a dead friend at (6, -5), whom the hero can help up.
@@ -477,12 +478,12 @@ TEST_F(RoomObject, AHeroKeepsTheButtonUntilHisSecondPress) {
   EXPECT_EQ(Button(), SkillBtnState::eNull);
   run.LetObjectsNotice(run.Hero());  // at his next step, he has the button again
   EXPECT_EQ(Button(), SkillBtnState::eTalk);
-  run.Step(1, SkillBtns::Interaction);
+  run.Step(1, SkillBtns::Interaction);  // shows a new offer
   EXPECT_EQ(stall->sales, 1);
 }
 
 TEST_F(RoomObject, TheOfferEndsWhenTheHeroLeaves) {
-  run.Step(1, SkillBtns::Interaction);
+  run.Step(1, SkillBtns::Interaction);  // shows the offer
   run.stick = {0, -1};
   run.Step(600ms);
   EXPECT_FALSE(stall->HeroInReach());
@@ -490,7 +491,7 @@ TEST_F(RoomObject, TheOfferEndsWhenTheHeroLeaves) {
   run.Step(600ms);
   run.stick = {};
   ASSERT_TRUE(stall->HeroInReach());
-  run.Step(1, SkillBtns::Interaction);
+  run.Step(1, SkillBtns::Interaction);  // only shows the offer again
   EXPECT_EQ(stall->sales, 0);
 }
 

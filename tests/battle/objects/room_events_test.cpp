@@ -39,8 +39,8 @@ struct RoomEvents : ArenaTest {
   RoomEvents() : ArenaTest("") {}
   CRoomInstance& Room() { return *run.Map().GetCurRoomInstance(); }
   template <class T = RoomEventObject>
-  Ref<T> Put(int id, TSVector from = {0, 0, 2}) {  // from the middle, where the hero stands
-    const auto object = Room().AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + from));
+  Ref<T> Put(int id, TSVector offset = {0, 0, 2}) {  // from the middle, where the hero stands
+    const auto object = Room().AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + offset));
     run.Step();
     return Ref(dynamic_cast<T*>(object.Get()));
   }
@@ -100,10 +100,10 @@ TEST_F(RoomEvents, AWellRaisesTheMaximumHPOnceForItsPrice) {
   EXPECT_EQ(std::pair(Gold(), Hero().HPMaxValue()), std::pair(0, maxHP + hp));
   Hero().BattleData().AddGold(50);
   Press(3);
-  EXPECT_EQ(Gold(), 50);
+  EXPECT_EQ(Gold(), 50);  // the well has been used
 }
 
-TEST_F(RoomEvents, EachBoothHasAnotherThing) {
+TEST_F(RoomEvents, EachBoothHasAnotherItem) {
   for (int draw = 0; draw < 3; ++draw) {
     const auto event = PutRandomEvent(RandomEvent::Booths);
     EXPECT_THAT(WaitForDroppedIDs(), UnorderedElementsAre(items::bread, items::apple, items::pumpkinSoup));
@@ -111,7 +111,7 @@ TEST_F(RoomEvents, EachBoothHasAnotherThing) {
   }
 }
 
-// The log has an error when such an event is created.
+// An event with damaged data logs an error when it is created, and then ignores the hero's presses.
 TEST_F(RoomEvents, AnEventWithDamagedDataCostsNothing) {
   static TEvent_Custom_Turn row;
   struct EventOfRow : RandomEvent {
@@ -123,12 +123,12 @@ TEST_F(RoomEvents, AnEventWithDamagedDataCostsNothing) {
     RandomEvent::Kind event;
     const char *awards, *values;
     bool isDamaged = true;
-  } cases[] = {{RandomEvent::Booths, "2;998;1;10000", ""},               // unknown items
-               {RandomEvent::Wheel, "2;999;1;10000|3;999;1;10000", ""},  // also unknown
+  } cases[] = {{RandomEvent::Booths, "2;998;1;10000", ""},               // no item has the id 998
+               {RandomEvent::Wheel, "2;999;1;10000|3;999;1;10000", ""},  // no item or weapon has the id 999
                {RandomEvent::Weapons, "2;30101", ""},                    // no count and no weight
                {RandomEvent::Parcel, "2;30101;1;0", ""},                 // a weight of 0
                {RandomEvent::Well, "", "HPMax 20"},                      // has to be "HPMax + 20"
-               {RandomEvent::Shrine, "", ""},                            // has to have values, too
+               {RandomEvent::Shrine, "", ""},                            // a shrine needs values, like a well
                {RandomEvent::Parcel, "2;30101;1;10000", "", false},
                {RandomEvent::Well, "", "HPMax + 20", false}};
   for (const auto& [event, awards, values, isDamaged] : cases) {
@@ -147,7 +147,8 @@ TEST_F(RoomEvents, AnEventWithDamagedDataCostsNothing) {
   }
 }
 
-// The other devices don't know that the player is done, and give his hero the button. It has to be the same everywhere.
+// Only the player's own device knows that he has made his choice. The others still give his hero the button, and a
+// hero needs the same button on all devices.
 TEST_F(RoomEvents, InATeamAHeroKeepsTheMerchantsButtonAfterHisChoice) {
   const auto trader = Put(merchant);
   const auto opensWindow = [&] {
@@ -171,7 +172,7 @@ TEST_F(RoomEvents, InATeamAHeroKeepsTheMerchantsButtonAfterHisChoice) {
 
 // --- booths with goods for sale
 
-TEST_F(RoomEvents, TheThingOnTheLeftmostBoothIsAlsoSoldForAnAd) {
+TEST_F(RoomEvents, TheItemOnTheLeftmostBoothIsAlsoSoldForAnAd) {
   constexpr int price = 20;
   Put(saleBooths);
   auto goods = WaitForDrops();
@@ -183,7 +184,7 @@ TEST_F(RoomEvents, TheThingOnTheLeftmostBoothIsAlsoSoldForAnAd) {
   }
 }
 
-// "0;3;10000" in the table is three booths for each party: the first number is a party that doesn't get them.
+// The table has "0;3;10000": three booths for each party, unless it has 0 players.
 TEST_F(RoomEvents, APartyOfAnySizeFindsThreeBooths) {
   for (int64_t players = 1; players <= 4; ++players) {
     SCOPED_TRACE(players);
@@ -194,7 +195,7 @@ TEST_F(RoomEvents, APartyOfAnySizeFindsThreeBooths) {
   }
 }
 
-// A press on the object behind the booths shows a text, the tips.
+// When the hero presses his button at the object behind the booths, the player sees a text, the tips.
 TEST_F(RoomEvents, TipsAreHiddenWhenTheHeroLeavesPastTheGoods) {
   const auto sale = Put(saleBooths);
   bool areTipsShown = false;
@@ -283,7 +284,7 @@ TEST_F(RoomEvents, AHeroWhoAcceptsAChallengeFromTheDoorwayIsMovedIntoTheRoom) {
   const auto challenge = Put<MonsterChallenge>(gong, {0, 0, -3});
   Hero().SetPosition(middle - TSVector{0, 0, 5});
   ASSERT_FALSE(Room().IsFree(Hero().Position()));
-  for (int press = 0; press < 2; ++press) challenge->TriggerOprate(Hero());
+  for (int press = 0; press < 2; ++press) challenge->TriggerOprate(Hero());  // the second one accepts
   EXPECT_EQ(Room().RoomState(), ERoomState::eFight);
   EXPECT_TRUE(Room().IsFree(Hero().Position()));
 }
@@ -331,7 +332,7 @@ TEST_F(Guests, AGuestGivesNothingToAPlayerWhoIsNoFriend) {
   EXPECT_TRUE(guest->IsDisposed());
 }
 
-// The player reads the same as if they were no friends.
+// A guest with a damaged offer treats even a friend as a stranger.
 TEST_F(Guests, AGuestWithADamagedOfferGivesAndTakesNothing) {
   Hero().BattleData().AddGold(100);
   const std::pair<int, const char*> cases[] = {{giver, "2;999;1;10000"}, {seller, "misspelt"}};  // 999: an unknown item
@@ -373,14 +374,14 @@ TEST_F(Guests, ATraderExchangesAWeaponButNotALentOne) {
   Befriend(*Put<Townsperson>(weaponTrader));
   CWeaponComp& arms = *Hero().WeaponComp;
   ASSERT_EQ(arms.GetMainWeaponID(), weapons::blade);
-  arms.TmpReplaceWeapon(weapons::laser);  // a skill lends it to him
+  arms.TmpReplaceWeapon(weapons::laser);  // lends him a laser, as a skill does
   Accept();
   EXPECT_THAT(TakePressReplies(), ElementsAre(NoWeapon));
   EXPECT_EQ(arms.GetMainWeaponID(), weapons::laser);
   arms.TmpResumeWeapon();
   Accept();
   EXPECT_NE(arms.GetMainWeaponID(), weapons::blade);
-  EXPECT_THAT(WaitForDroppedIDs(), ElementsAre(weapons::shotgun));  // for a blade
+  EXPECT_THAT(WaitForDroppedIDs(), ElementsAre(weapons::shotgun));  // what this trader gives for a blade
 }
 
 TEST_F(Guests, AGunsmithSellsNoPartForALentWeapon) {

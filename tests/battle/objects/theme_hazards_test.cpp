@@ -24,6 +24,7 @@ struct ThemeHazards : ArenaTest {
     hall->SetRoomState(ERoomState::eFight);
   }
   HazardSystem& System() { return *run.World().GetSystem<HazardSystem>(); }
+  void RemoveHazards() { System().OnEnterNewMap(); }
   const MechanismList& Put(HazardTheme theme) {
     constexpr int anyKey = 1;
     const auto hazards = System().m_MechanismRoomDic[anyKey] = Make<RoomHazards>(hall, theme);
@@ -60,13 +61,14 @@ TEST_F(ThemeHazards, OnlyRoomsWithFightsHaveHazardsAndOnlyInSomeThemes) {
     EXPECT_THAT(roomsWithHazards(theme), ElementsAre(eMonster, eBoss)) << int(theme);
   }
   EXPECT_THAT(roomsWithHazards(EMagic), ElementsAre(eMonster));
-  for (const int theme : {1, int(EIce), 8}) EXPECT_THAT(roomsWithHazards(theme), IsEmpty()) << theme;
+  for (const int theme : {1, int(EIce), 8})  // 1 and 8 aren't in HazardTheme
+    EXPECT_THAT(roomsWithHazards(theme), IsEmpty()) << theme;
 }
 
-// A turn lasts for 3 s, and the pause after it for 8 s. Spikes strike 2 s after the turn has begun.
+// A turn lasts for 3 s, and the pause after it for 8 s. Spikes strike 2 s after the turn has begun, and take 2 HP.
 TEST_F(ThemeHazards, SpikesStrikeOnceInEachTurnAndThenMove) {
   const auto& spikes = Put(HazardTheme::EHill);
-  ASSERT_THAT(spikes, SizeIs(6));  // 8 for each 100 cells
+  ASSERT_THAT(spikes, SizeIs(6));  // 8 for each 100 cells. The hall has 81
   const auto places = [&] {
     std::vector<TSVector> all;
     for (const auto& spike : spikes) all.push_back(spike->Position());
@@ -75,7 +77,7 @@ TEST_F(ThemeHazards, SpikesStrikeOnceInEachTurnAndThenMove) {
   const auto expectOneStrike = [&] {  // a turn has just begun
     PlaceHero(spikes[0]->Position());
     EXPECT_EQ(LostHPWithin(1.8s), 0);
-    EXPECT_EQ(LostHPWithin(4s), 2);
+    EXPECT_EQ(LostHPWithin(4s), 2);  // until some time in the pause
   };
   const auto firstPlaces = places();
   for (const TSVector place : firstPlaces) EXPECT_TRUE(hall->IsFree(place));  // not in a wall or an object
@@ -87,18 +89,20 @@ TEST_F(ThemeHazards, SpikesStrikeOnceInEachTurnAndThenMove) {
 
 TEST_F(ThemeHazards, HazardsAreOffWhileNobodyIsNear) {
   const auto& spikes = Put(HazardTheme::EHill);
-  PlaceHero(middle + TSVector{0, 0, 60});
+  const TSVector farAway = middle + TSVector{0, 0, 60};
+  PlaceHero(farAway);
   run.Step(2);
-  Hero().SetPosition(spikes[0]->Position());  // but he hasn't moved there, and still counts as far away
-  EXPECT_EQ(LostHPWithin(3s), 0);             // a whole turn
+  // Unlike PlaceHero(), this doesn't tell the hazards that he is there. So they stay off, though spikes could hit him.
+  Hero().SetPosition(spikes[0]->Position());
+  EXPECT_EQ(LostHPWithin(3s), 0);  // a whole turn
 }
 
 TEST_F(ThemeHazards, AHeroOnTwoBurningTilesIsHurtOnceASecond) {
   const auto& tiles = Put(HazardTheme::EEarthCore);
   tiles[1]->SetPosition(tiles[0]->Position() + TSVector{0.5_fp, 0, 0});
-  for (std::size_t i = 2; i < tiles.size(); ++i) tiles[i]->SetPosition({});
-  PlaceHero(tiles[0]->Position() + TSVector{0.2_fp, 0, 0});
-  run.Step();  // the first burn
+  for (std::size_t i = 2; i < tiles.size(); ++i) tiles[i]->SetPosition({});  // far from the hero
+  PlaceHero(tiles[0]->Position() + TSVector{0.2_fp, 0, 0});                  // on both tiles
+  run.Step();                                                                // the first burn
   for (int second = 0; second < 2; ++second) EXPECT_EQ(LostHPWithin(1.05s), 1);
 }
 
@@ -108,19 +112,19 @@ TEST_F(ThemeHazards, BurningTilesForgetTheHeroWhenTheyMove) {
   PlaceHero(place);
   EXPECT_GT(LostHPWithin(3s), 0);
   ASSERT_TRUE(run.StepUntil([&] { return tiles[0]->Position() != place; }));
-  EXPECT_EQ(LostHPWithin(3s), 0);  // the next turn. He still stands there
+  EXPECT_EQ(LostHPWithin(3s), 0);  // he still stands where the tile was
 }
 
 TEST_F(ThemeHazards, QuicksandPullsHeroesAndHurtsAllInItsMiddle) {
   constexpr int64_t damage = 4;
+  constexpr double pull = 4 * 0.066;  // m in a frame: 4 m a second
   Put(HazardTheme::EDesert);
   const auto monsterInMiddle = AddTarget({-1, 0, 0}), monsterOutside = AddTarget({0, 0, -3});
-  Heal(*monsterInMiddle), Heal(*monsterOutside);
   PlaceHero(middle + TSVector{3, 0, 0});
   run.Step();
   const FP before = Hero().Position().DistanceTo(middle);
   run.Step();
-  EXPECT_NEAR((before - Hero().Position().DistanceTo(middle)).ToFloat(), 4 * 0.066, 0.001);  // 4 m a second
+  EXPECT_NEAR((before - Hero().Position().DistanceTo(middle)).ToFloat(), pull, 0.001);
   EXPECT_EQ(LostHPWithin(2s), damage);  // it strikes 1 s after the hero has come to the middle
   EXPECT_EQ(std::pair(LostHP(*monsterInMiddle), LostHP(*monsterOutside)), std::pair(damage, int64_t(0)));
 }
@@ -128,10 +132,10 @@ TEST_F(ThemeHazards, QuicksandPullsHeroesAndHurtsAllInItsMiddle) {
 TEST_F(ThemeHazards, QuicksandReleasesTheHeroWhenItDisappears) {
   Put(HazardTheme::EDesert);
   PlaceHero(middle + TSVector{3, 0, 0});
-  run.Step(2);
-  System().OnEnterNewMap();
+  run.Step(2);  // it pulls him
+  RemoveHazards();
   const TSVector place = Hero().Position();
-  ASSERT_GT(place.DistanceTo(middle), 2);
+  ASSERT_GT(place.DistanceTo(middle), 2);  // so it would still pull him
   run.Step(600ms);
   EXPECT_EQ(Hero().Position(), place);
 }
@@ -154,17 +158,17 @@ TEST_F(ThemeHazards, ALightningPlateWarnsThenStrikesAndThenHasACircle) {
   EXPECT_EQ(LostHPWithin(4s), 1);  // the circle of lightning has 2 s, and hurts after the first one
 }
 
-// Spikes and tiles go on.
+// Only spikes and burning tiles go on after the fight.
 TEST_F(ThemeHazards, QuicksandSharksAndPlatesDoNotStrikeAfterTheFight) {
   for (const auto theme : {HazardTheme::EDesert, HazardTheme::EOcean, HazardTheme::EMagic}) {
     SCOPED_TRACE(int(theme));
     Put(theme);
     EXPECT_GT(LostHPWithin(3s), 0);
-    System().OnEnterNewMap();
+    RemoveHazards();
     hall->SetRoomState(ERoomState::ePassed);
     Put(theme);
     EXPECT_EQ(LostHPWithin(3s), 0);
-    System().OnEnterNewMap();
+    RemoveHazards();
     hall->SetRoomState(ERoomState::eFight);
   }
 }

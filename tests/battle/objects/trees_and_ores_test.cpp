@@ -40,9 +40,9 @@ iGoodID  sNotes  iBlood  sBreakItemType  sBreakItem               sDropItem     
 
 struct TreesAndOres : ArenaTest {
   TreesAndOres() : ArenaTest(rows) {}
-  Ref<TreeOrOre> Put(int id, TSVector from = {0, 0, 2}) {  // from the middle, where the hero stands
+  Ref<TreeOrOre> Put(int id, TSVector offset = {0, 0, 2}) {  // from the middle, where the hero stands
     CRoomInstance& room = *run.Map().GetCurRoomInstance();
-    const auto object = room.AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + from));
+    const auto object = room.AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + offset));
     run.Step();
     run.LetObjectsNotice(Hero());
     return Ref(dynamic_cast<TreeOrOre*>(object.Get()));
@@ -64,11 +64,11 @@ struct TreesAndOres : ArenaTest {
   SkillBtnState Button() { return Hero().GetSkillBtnState(); }
 };
 
-// First comes the lowest quality, and then the lowest durability.
+// The axe of the lowest quality is used first. Among equal ones, it is the one with the lowest durability.
 TEST_F(TreesAndOres, ATreeIsFelledWithTheLeastValuableAxe) {
   const auto tree = Put(oak);
   GiveTool(goldenAxe, 20), GiveTool(axe, 80), GiveTool(hatchet, 15), GiveTool(pickaxe, 5);
-  EXPECT_TRUE(Strike(*tree));
+  EXPECT_TRUE(Strike(*tree));  // a blow takes 10
   EXPECT_THAT(Durabilities(), ElementsAre(20, 80, 5, 5));
   EXPECT_TRUE(Strike(*tree));  // the hatchet breaks
   EXPECT_THAT(Durabilities(), ElementsAre(20, 80, 5));
@@ -76,25 +76,32 @@ TEST_F(TreesAndOres, ATreeIsFelledWithTheLeastValuableAxe) {
   EXPECT_THAT(Durabilities(), ElementsAre(20, 70, 5));
 }
 
-TEST_F(TreesAndOres, EachBlowAtATreeDropsGoldAndTheLastOneMore) {
+TEST_F(TreesAndOres, EachBlowAtATreeDropsGoldAndCountsForAnAchievement) {
   const auto tree = Put(oak);
   GiveTool(axe);
-  ASSERT_EQ(Button(), SkillBtnState::eFell);
   const int before = Hero().BattleData().GetGold().Floor();
-  run.Step();
-  EXPECT_EQ(run.Take<LMEvent_MapItemShowName>().back().Name, "Oak");
   for (int blow = 0; blow < 3; ++blow) EXPECT_TRUE(Strike(*tree));
   run.Step(4s);  // until the gold is with the hero
   EXPECT_EQ(Hero().BattleData().GetGold().Floor(), before + 1 + 1 + 50);
 
-  run.LetObjectsNotice(Hero());
-  EXPECT_EQ(Button(), SkillBtnState::eNull);
-  EXPECT_FALSE(tree->IsDisposed());  // felled, it lies there
   std::vector<int> blowsLeft;
   for (const auto& change : run.Take<LMEvent_GoodBreakStateChange>()) blowsLeft.push_back(change.curBlood);
   EXPECT_THAT(blowsLeft, ElementsAre(2, 1, 0));
-  const auto achievements = run.Take<LMEvent_AppearAchievement>();  // this one counts blows, not trees
+  const auto achievements = run.Take<LMEvent_AppearAchievement>();  // this one counts blows
   EXPECT_EQ(std::ranges::count(achievements, EN_ACHI_TYPE_CHOP_TREE_COUNT, &LMEvent_AppearAchievement::Type), 3);
+}
+
+TEST_F(TreesAndOres, AFelledTreeStaysButHasNoButton) {
+  const auto tree = Put(oak);
+  GiveTool(axe);
+  EXPECT_EQ(Button(), SkillBtnState::eFell);
+  run.Step();
+  EXPECT_EQ(run.Take<LMEvent_MapItemShowName>().back().Name, "Oak");
+  for (int blow = 0; blow < 3; ++blow) EXPECT_TRUE(Strike(*tree));
+  run.Step(4s);
+  run.LetObjectsNotice(Hero());
+  EXPECT_EQ(Button(), SkillBtnState::eNull);
+  EXPECT_FALSE(tree->IsDisposed());
 }
 
 TEST_F(TreesAndOres, NothingIsLeftOfAMinedOre) {
