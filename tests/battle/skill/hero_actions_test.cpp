@@ -149,7 +149,7 @@ TEST_F(HeroActionsTest, LogsOneErrorForAWrongArgumentAndDoesNothing) {
   }
 }
 
-// The hero's death has ended the first clip halfway.
+// In this test, the hero's death ends the first clip halfway.
 TEST_F(HeroActionsTest, PlaysAClipAgainAfterARevival) {
   StartSkill();
   run.Step(5);
@@ -298,9 +298,10 @@ TEST_F(HeroActionsTest, LetsTheHeroAttackAgainAfterAClip) {
 // --- helpers
 
 struct SummonTest : HeroActionsTest {
+  static constexpr int helper = 160001;
   static constexpr std::size_t helperCount = 3;
   const Ref<SkillAction> summon =
-      Create(CallHelpers{.duration = 500, .helperID = 160001, .count = helperCount, .radius = 2500});
+      Create(CallHelpers{.duration = 500, .helperID = helper, .count = helperCount, .radius = 2500});
   std::vector<TSVector> HelperPositions() {
     std::vector<TSVector> places;
     for (const auto* helper : run.World().GetEntities<AssistCalledEntity>()) {
@@ -338,7 +339,7 @@ TEST_F(SummonTest, HelpersLeaveAMomentAfterTheEndOfTheAction) {
   EXPECT_EQ(HelperPositions().size(), helperCount);  // they disappear 0.8 s after the end
   summon->StartAction(Hero());
   run.Step(600ms);
-  EXPECT_EQ(HelperPositions().size(), helperCount);  // now only the new ones are there
+  EXPECT_EQ(HelperPositions().size(), helperCount);  // the new ones, since the others have disappeared
   summon->StopAction(Hero());
   run.Step(4s);
   EXPECT_THAT(HelperPositions(), IsEmpty());
@@ -346,7 +347,7 @@ TEST_F(SummonTest, HelpersLeaveAMomentAfterTheEndOfTheAction) {
 }
 
 TEST_F(SummonTest, CallsHelpersAroundAHeroWhoIsOutsideOfTheRoom) {
-  const TSVector place = run.Map().GetRoomInsts()[1]->GetRoomCenterWorldPos();  // the fight is in the room 0
+  const TSVector place = run.Map().GetRoomInsts()[1]->GetRoomCenterWorldPos();  // the fight is in another room
   Hero().SetPosition(place);
   summon->Simulate(Hero(), 0);
   // One metre away from him, at 60, 180 and 300 degrees to the right of the direction in which he looks.

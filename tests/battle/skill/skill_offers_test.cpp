@@ -94,7 +94,7 @@ TEST_F(SkillOffers, UsesWeightsForALevelOnlyToLeaveSkillsOut) {
     EXPECT_THAT(offer, UnorderedElementsAre(1, 2, 4));
     firstDraws += offer[0] == 2;
   }
-  EXPECT_NEAR(firstDraws, 50, 20);
+  EXPECT_NEAR(firstDraws, 50, 20);  // a third, as with the same weight for each skill
 }
 
 // Before the first level, a hero may already have a skill, such as one that his weapon brings along.

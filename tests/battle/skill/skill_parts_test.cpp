@@ -78,7 +78,7 @@ TEST_F(SkillPartsTest, ChargesFasterAndFaster) {
 }
 
 TEST_F(SkillPartsTest, ChargesUpToTheWall) {
-  const auto charge = Create(Charge{.duration = 500, .distance = 60});
+  const auto charge = Create(Charge{.duration = 500, .distance = 60});  // farther than the room is long
   const TSVector start = Hero().Position();
   for (int frame = 0; frame < 9; ++frame) charge->Simulate(Hero(), LogicFrameDeltaFP * frame);
   EXPECT_GT(Hero().Position().DistanceTo(start), 2);
@@ -102,42 +102,49 @@ TEST_F(SkillPartsTest, CallsBulletsOneAfterTheOther) {
   EXPECT_THAT(framesWithBullet, ElementsAre(1, 4, 7));  // the first frames after 0, 200 and 400 ms
 }
 
-// A hidden monster isn't lured: a boss has called it, and it has to appear first.
-TEST_F(SkillPartsTest, LuresMonstersUntilTheyAreTooFarAwayOrTheActionEnds) {
-  const auto lure = Create(Lure{.duration = -1, .radius = 3000, .effectID = smallBlast});
-  const auto isLured = [&] { return bool(Dummy().HatredEff); };
+struct LureTest : SkillPartsTest {
+  const Ref<SkillAction> lure = Create(Lure{.duration = -1, .radius = 3000, .effectID = smallBlast});
   const TSVector inRange = Hero().Position() + TSVector{0, 0, 2}, outOfRange = Hero().Position() + TSVector{0, 0, 4};
-  lure->Simulate(Hero(), 0);
+  LureTest() { lure->Simulate(Hero(), 0); }
+  bool IsDummyLured() {  // after the next second of the action
+    lure->Simulate(Hero(), ++seconds);
+    return bool(Dummy().HatredEff);
+  }
+  int seconds = 0;
+};
+
+TEST_F(LureTest, MonstersAreLuredUntilTheyAreTooFarAwayOrTheActionEnds) {
+  Dummy().SetPosition(inRange);
+  EXPECT_TRUE(IsDummyLured());
+  Dummy().SetPosition(outOfRange);
+  EXPECT_FALSE(IsDummyLured());
+  Dummy().SetPosition(inRange);
+  EXPECT_TRUE(IsDummyLured());
+  lure->StopAction(Hero());
+  EXPECT_FALSE(Dummy().HatredEff);
+}
+
+TEST_F(LureTest, AHiddenMonsterIsNotLured) {  // a boss has called it, and it has to appear first
   Dummy().SetPosition(inRange);
   Dummy().SetHide(true);
-  lure->Simulate(Hero(), 1);
-  EXPECT_FALSE(isLured());
+  EXPECT_FALSE(IsDummyLured());
   Dummy().SetHide(false);
-  lure->Simulate(Hero(), 1);
-  EXPECT_TRUE(isLured());
-  Dummy().SetPosition(outOfRange);
-  lure->Simulate(Hero(), 2);
-  EXPECT_FALSE(isLured());
-  Dummy().SetPosition(inRange);
-  lure->Simulate(Hero(), 3);
-  EXPECT_TRUE(isLured());
-  lure->StopAction(Hero());
-  EXPECT_FALSE(isLured());
+  EXPECT_TRUE(IsDummyLured());
 }
 
 TEST_F(SkillPartsTest, MovesAHitWithTheHeroAndHurtsTheFirstEnemyThatItTouches) {
   const auto hit = Create(Hit{.duration = 500, .effectID = smallBlast});
-  const auto first = AddDummy({2, 0, -14}), second = AddDummy({7, 0, -14});
+  const auto touchedFirst = AddDummy({2, 0, -14}), touchedLater = AddDummy({7, 0, -14});
   run.Step(2);
   hit->Simulate(Hero(), 0);
   run.Step(3);
-  EXPECT_EQ(first->HPValue(), first->HPMaxValue());  // too far away
-  for (const auto& enemy : {first, second}) {
+  EXPECT_EQ(touchedFirst->HPValue(), touchedFirst->HPMaxValue());  // the hero is still too far away
+  for (const auto& enemy : {touchedFirst, touchedLater}) {
     Hero().SetPosition(enemy->Position());
     run.Step(3);
   }
-  EXPECT_LT(first->HPValue(), first->HPMaxValue());
-  EXPECT_EQ(second->HPValue(), second->HPMaxValue());
+  EXPECT_LT(touchedFirst->HPValue(), touchedFirst->HPMaxValue());
+  EXPECT_EQ(touchedLater->HPValue(), touchedLater->HPMaxValue());
   hit->StopAction(Hero());
 }
 
@@ -154,7 +161,7 @@ TEST_F(SkillPartsTest, LeavesOutActionsThatItDoesNotKnow) {
   EXPECT_TRUE(Hero().GetBuffByID(strong));
 }
 
-// Even a sector contains all points up to its radius, whatever its angle is. Nothing in the game asks it.
+// Intersect() treats a sector as a whole circle, whatever its angle is. Nothing in the game calls it.
 TEST(SkillShapes, ContainPointsUpToTheirRadius) {
   using enum ShapeType;
   const TSVector center{1, 0, 1};
@@ -219,7 +226,8 @@ TEST_F(SkillPartsTest, RemovesEnemyBulletsInAnArea) {
   EXPECT_TRUE(survives(Dummy(), ahead, SECTOR, SectorSize(2, 90)));
 }
 
-// Only a sector can do both: extraHurtMask says whom it also hurts.
+// An area with buffs gives them to its targets, and doesn't hurt them. Only a sector can do both: extraHurtMask says
+// whom it also hurts.
 TEST_F(SkillPartsTest, GivesTheBuffsOfAnAreaInsteadOfDamage) {
   StrengthenDummy();
   struct Outcome {
@@ -318,9 +326,9 @@ struct ParticlePaths : SkillPartsTest {
   }
 };
 
-// An old rule, kept on purpose.
+// An old rule, kept on purpose: a particle flies ten times as far as its line is long.
 TEST_F(ParticlePaths, ALineReachesItsEndAfterATenthOfTheTimeAndGoesOn) {
-  const auto from = Position(0, 0, 0), to = Position(1000, 0, 0);
+  const auto from = Position(0, 0, 0), to = Position(1000, 0, 0);  // 1 m
   EXPECT_THAT(Move(PathType::LINE, {from, to}, {0.1_fp, 1}),
               ElementsAre(TSVector{0.1_fp * 10, 0, 0}, TSVector{10, 0, 0}));
   EXPECT_EQ(particle->transform->Forward(), TSVector::right);  // it looks where it flies
@@ -337,8 +345,11 @@ TEST_F(ParticlePaths, AScaleChangesTheSize) {
   EXPECT_EQ(particle->transform->Scale(), TSVector::one * 2);  // halfway from 1 to 3
 }
 
-TEST_F(ParticlePaths, AParticleWithAFixedPositionOrAnUnsupportedPathStaysThere) {
+TEST_F(ParticlePaths, AParticleWithAnUnsupportedPathStaysAtTheStart) {
   EXPECT_THAT(Move(PathType::PARABOLA, {}, {1}), ElementsAre(start));
+}
+
+TEST_F(ParticlePaths, AFixedPositionIsWhereTheParticleStays) {
   EXPECT_THAT(Move(PathType::FIXED_POSITION, {Position(0, 0, -3000), Unused()}, {1}), ElementsAre(TSVector{0, 0, -3}));
 }
 
@@ -346,7 +357,7 @@ struct TimedEffect {
   int startTime;  // ms
   int effectID;
 };
-// Its particles last 100 ms, and don't move.
+// The emitter's particles last 100 ms, and don't move.
 Ref<SkillParticleEmitter> CreateEmitter(std::initializer_list<TimedEffect> effects) {
   const auto emitter = Make<QVSkillEditor::SkillParticleEmitter>();
   emitter->Duration = -1;  // it has no end by time
@@ -361,7 +372,7 @@ Ref<SkillParticleEmitter> CreateEmitter(std::initializer_list<TimedEffect> effec
   return Make<SkillParticleEmitter>(emitter, EffectEntity::Enemies);
 }
 
-// The order matters to the battle, since the particles hurt in it.
+// The particles hurt in this order, so it has to be the same on all devices.
 TEST_F(SkillPartsTest, ReleasesTheParticlesThatAreDueTheLastOneFirst) {
   const auto emitter = CreateEmitter({{0, smallBlast}, {100, largeBlast}, {300, smallBlast}});
   const auto effectsInFrame = [&](int frame) {
@@ -375,10 +386,10 @@ TEST_F(SkillPartsTest, ReleasesTheParticlesThatAreDueTheLastOneFirst) {
   EXPECT_THAT(effectsInFrame(1), IsEmpty());                            // the emitter only starts
   EXPECT_THAT(effectsInFrame(2), ElementsAre(largeBlast, smallBlast));  // 132 ms
   EXPECT_THAT(effectsInFrame(3), IsEmpty());
-  run.Step();
+  run.Step();  // both particles end in this frame. A particle that was released now would start a frame later
   EXPECT_THAT(effectsInFrame(6), ElementsAre(smallBlast));  // 396 ms
   EXPECT_TRUE(emitter->IsOver());
-  run.Step(5);
+  run.Step(5);  // until the last particle is over
   EXPECT_TRUE(run.World().GetEntities<EffectEntity>().empty());
 }
 
@@ -400,7 +411,8 @@ TEST_F(SkillPartsTest, RemovesParticlesThatHaveNotStartedWhenTheHeroDies) {
 
 // --- passive skills
 
-// The buffs are those of the spell's row. The time is the second argument of the skill's row.
+// A hero leaves a trail of pieces. Their buffs are in the spell's row. How long they last is in the skill's row: its
+// second argument, 0.5 s.
 TEST_F(SkillPartsTest, GivesTheBuffsOfATrailToEnemiesOnIt) {
   constexpr int id = 2901;
   AddToSampleGame(TableRow("Skill_alone", {{"iSkillID", id}, {"sDebuffs", "5003|5004"}, {"sArgs", "x|99"}}) +
@@ -417,7 +429,7 @@ TEST_F(SkillPartsTest, GivesTheBuffsOfATrailToEnemiesOnIt) {
     piece->Init(Hero(), *spell);
     return piece;
   };
-  // The head of the trail is seen, and stays until the spell ends. The pieces behind it aren't.
+  // The head of the trail is visible, and stays until the spell ends. The pieces behind it are invisible.
   const auto tail = layPiece(invisible), otherTail = layPiece(invisible), head = layPiece(visible);
   Hero().SetPosition(Dummy().Position());
   run.Step(3);
@@ -460,7 +472,7 @@ iID  iSkillID  iMainSkillID  sAttributes
   EXPECT_EQ(attack(), before);
 }
 
-// Of a list of ids, nothing counts if one of them can't be read.
+// Each readable attribute of a cell counts. In a cell of buffs, a single damaged id makes all of them invalid.
 TEST_F(SkillPartsTest, UsesTheAttributesThatADamagedCellStillHas) {
   constexpr int skill = 2901;
   AddToSampleGame(

@@ -63,7 +63,7 @@ TEST_F(SkillsTest, TheButtonStartsTheActiveSkill) {
   run.Step(1, SkillBtns::ActiveSkill);
   const auto starts = run.Take<LMEvent_SkillStart>();
   ASSERT_THAT(starts, SizeIs(1));
-  EXPECT_EQ(starts[0].Time, 1);
+  EXPECT_EQ(starts[0].Time, 1);  // s that the skill lasts
   run.Step(4);
   EXPECT_LT(Dummy().HPValue(), healthy);
   EXPECT_TRUE(Dummy().GetBuffByID(slowed));
@@ -147,10 +147,10 @@ TEST_F(SkillsTest, StartsTheActionsOfASkillAtTheirTimes) {
   stepTo(9);
   EXPECT_GT((hero.Position() - start).Dot(ahead), 3.9_fp);
 
-  // Three bullets come after 0.4 s, 0.55 s and 0.7 s. They have a long way.
+  // Three bullets come from the sky after 0.4 s, 0.55 s and 0.7 s.
   stepTo(18);
   EXPECT_THAT(framesWithBullet, ElementsAre(7, 9, 11));
-  Dummy().DataEntity->CurrentHP = healthy;
+  Dummy().DataEntity->CurrentHP = healthy;  // so that only bullets can have hurt it below
   run.Step(2);
   EXPECT_EQ(ActiveSkill().state, SkillState::STOPED);
   run.Step(750ms);
@@ -189,7 +189,7 @@ TEST_F(SkillsTest, StopsTheSkillWhenTheHeroGetsAnotherOne) {
   EXPECT_EQ(run.Hero().SkillComp->SkillList.size(), 1u);
 }
 
-TEST_F(SkillsTest, AHeroWithASkillWithoutAFileHasNone) {
+TEST_F(SkillsTest, AHeroHasNoActiveSkillIfItsFileIsMissing) {
   constexpr int skillWithoutFile = 99999;
   run.Hero().SkillComp->ChangeActiveSkill(skillWithoutFile);
   run.Step(1, SkillBtns::ActiveSkill);
@@ -213,10 +213,10 @@ TEST_F(SkillsTest, StopsAChargeWhenTheHeroIsStunned) {
   run.Step(4);
   const TSVector placeOfStun = hero.Position();
   EXPECT_NE(placeOfStun, start);
-  hero.DataEntity->UpdateDizzy(1);  // he is stunned
+  LevelRun::Stun(hero);
   ASSERT_TRUE(run.StepUntil([&] { return ActiveSkill().state == SkillState::STOPED; }, 2s));
   EXPECT_EQ(hero.AnimComp->AniFSMMachine->CurStateName(), "Dizzy");
-  hero.DataEntity->UpdateDizzy(-1);
+  LevelRun::EndStun(hero);
   run.Step(2);
   EXPECT_EQ(hero.AnimComp->AniFSMMachine->CurStateName(), "Idle");
   EXPECT_EQ(hero.Position(), placeOfStun);

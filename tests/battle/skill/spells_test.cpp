@@ -129,14 +129,15 @@ TEST_F(SpellsTest, LightningHurtsEachMonsterOnceThoughItsHitsAreCritical) {
   MakeEachShotHit();
   Learn(critLightning);
   run.World().TrigBulletHurt(Hero(), *struck, {});
-  const int64_t damage = LostHP(*struck);  // by the hit alone. The lightning does the same to the others
+  const int64_t damage = LostHP(*struck);  // by the hit alone. The lightning hurts the others as much
   EXPECT_GT(damage, 0);
   EXPECT_EQ(LostHP(*firstLeap), damage);
   EXPECT_EQ(LostHP(*secondLeap), damage);
   EXPECT_EQ(LostHP(*outOfReach), 0);
 }
 
-TEST_F(SpellsTest, AHeroWhoHasLeftCanStillHurt) {  // with bullets and areas that are still there
+// The bullets and areas of a hero may be there longer than he is.
+TEST_F(SpellsTest, AHeroWhoHasLeftTheBattleCanStillHurt) {
   const auto target = AddTarget({0, 0, 3});
   MakeEachShotHit();
   const Ref<Player> hero(&Hero());
@@ -151,7 +152,6 @@ TEST_F(SpellsTest, ACriticalHitSendsBulletsToOppositeSides) {
   MakeEachHitCritical();
   MakeEachShotHit();
   Learn(critBullets);
-  for (const auto& bullet : Bullets()) bullet->DisposeAll();
   run.World().TrigBulletHurt(Hero(), *struck, {});
   std::vector<FP> angles;
   for (const auto& bullet : Bullets()) {
@@ -182,6 +182,7 @@ TEST_F(SpellsTest, TheTrailLastsUntilTheFightIsWon) {
 TEST_F(SpellsTest, AHitOnTheShieldSlowsTheMonstersAround) {
   Hero().SetPosition(middle - TSVector{3, 0, 0});
   const auto near = AddTarget({0, 0, 0}), far = AddTarget({2, 0, 0});  // 3 m and 5 m from him
+  // Monsters of other rooms aren't slowed, and AddTarget() doesn't set the room.
   for (const auto& monster : {near, far}) monster->RoomIndex = run.Map().GetCurRoomInstance()->index;
   Learn(shieldShock);
   ASSERT_GT(Hero().DataEntity->CurrentShield, 1);
@@ -234,8 +235,9 @@ TEST_F(HealingShield, IsVisibleWhileALayerIsLeft) {
   expectLayers(0);
 }
 
-// Each 6 s, the hero throws a bomb at the nearest monster.
+// At this interval, the hero throws a bomb at the nearest monster.
 struct BombSpell : SpellsTest {
+  static constexpr Duration throwInterval = 6s;
   void LearnBombs(ElemBombData::ArgIndex changedArg, const char* value) {
     constexpr int spellID = 2206;
     Learn(throwsBombs);
@@ -256,7 +258,7 @@ TEST_F(BombSpell, BombsHaveTheSpeedOfTheirSpellAndHurtByPercent) {
   const auto thrown = FindBomb();
   run.Step();
   EXPECT_EQ(thrown->MoveSpd, 9);
-  run.Step(950ms);
+  run.Step(950ms);                                                               // until the bomb has exploded
   EXPECT_NEAR(double(LostHP(*target)), double(target->HPMaxValue()) / 20, 100);  // 5 %, and the bomb's own hit
   EXPECT_TRUE(target->HasBuff(slowed));
 }
@@ -264,10 +266,10 @@ TEST_F(BombSpell, BombsHaveTheSpeedOfTheirSpellAndHurtByPercent) {
 TEST_F(BombSpell, ADeadHeroThrowsNoBombs) {
   AddTarget({3, 0, 0});
   Learn(throwsBombs);
-  ASSERT_TRUE(run.StepUntil([&] { return bool(FindBomb()); }, 6.2s));
-  run.Step(1s);  // until it has exploded
+  ASSERT_TRUE(run.StepUntil([&] { return bool(FindBomb()); }, throwInterval + 200ms));
+  run.Step(1s);  // until the bomb has exploded
   LevelRun::Kill(Hero());
-  EXPECT_FALSE(run.StepUntil([&] { return bool(FindBomb()); }, 13s));
+  EXPECT_FALSE(run.StepUntil([&] { return bool(FindBomb()); }, 2 * throwInterval + 1s));
 }
 
 TEST_F(BombSpell, ThrowsOneBombAndTheOthersAMomentLater) {
@@ -282,7 +284,7 @@ TEST_F(BombSpell, ThrowsOneBombAndTheOthersAMomentLater) {
   };
   run.StepUntil(lookForBombs);
   EXPECT_THAT(bombs, SizeIs(1));
-  for (int frame = 0; frame < 5; ++frame) run.Step(), lookForBombs();  // 0.33 s
+  for (int frame = 0; frame < 5; ++frame) run.Step(), lookForBombs();  // 0.33 s. The others come after 0.2 s
   EXPECT_THAT(bombs, SizeIs(3));
 }
 
@@ -334,20 +336,20 @@ TEST_F(SpellsTest, AFullChargeOpensAShieldAgainstBullets) {
 }
 
 TEST_F(SpellsTest, KillsHealTheHeroAndShortenTheCooldown) {
-  const auto own = AddTarget({0, 0, 3}), ofSomebodyElse = AddTarget({3, 0, 0});
+  const auto killedByHero = AddTarget({0, 0, 3}), killedByAnother = AddTarget({3, 0, 0});
   Learn(healingKills);
   Learn(fasterCooldown);
-  Hero().SetHPValue(Hero().HPMaxValue() / 5);
-  run.Step(1, SkillBtns::ActiveSkill);
+  Hero().SetHPValue(Hero().HPMaxValue() / 5);  // kills only heal him below 30 %
+  run.Step(1, SkillBtns::ActiveSkill);         // begins its cooldown
   run.Step();
   const auto cooldown = [&] { return Hero().SkillComp->SkillList[0]->CDTimer; };
   const int64_t hpBefore = Hero().HPValue();
   const FP cooldownBefore = cooldown();
 
-  ofSomebodyElse->BeHit({.num = deadly});
+  killedByAnother->BeHit({.num = deadly});
   EXPECT_EQ(Hero().HPValue(), hpBefore);
   EXPECT_EQ(cooldown(), cooldownBefore);
-  own->BeHit({.src = Hero().Body(), .num = deadly});
+  killedByHero->BeHit({.src = Hero().Body(), .num = deadly});
   EXPECT_EQ(Hero().HPValue(), hpBefore + 50);
   EXPECT_EQ(cooldown(), cooldownBefore - 0.5_fp);
 }
@@ -485,12 +487,12 @@ struct SpellCharge : SpellsTest {
                     GunRow(gunWithSecondWeapon, {{"iSecondaryWeaponID", weapons::pistol}}));
     arms.OnPickWeapon(chargingGun);
     Learn(chargedShield);
-    run.Step(600ms);
+    run.Step(600ms);  // two thirds of a charge
     fullCharges = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
   }
   void ExpectNewCharge() {
     ASSERT_EQ(arms.GetMainWeaponID(), chargingGun);
-    run.Step(600ms);
+    run.Step(600ms);  // the old charge would be full by now
     EXPECT_EQ(fullCharges->count, 0);
     run.Step(600ms);
     EXPECT_EQ(fullCharges->count, 1);
