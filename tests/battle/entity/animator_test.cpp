@@ -1,5 +1,5 @@
 // The animation states of heroes and monsters, with the clips of the sample game. ChangeState() refuses a state that
-// may not follow the present one. ForceState() asks nothing, but only "Idle" ends "Dead".
+// may not follow the present one. ForceState() only refuses to end "Dead", unless the next state is "Idle".
 #include "battle/entity/animator.h"
 
 #include <gmock/gmock.h>
@@ -144,7 +144,7 @@ TEST_F(AnimatorTest, AStateWithACancelledClipTakesItsTimeButShowsNothing) {
   EXPECT_EQ(countShownClips(), 1);
 }
 
-// A raw clip has no state of its own.
+// A raw clip is played by its name, and needs no state for it.
 TEST_F(AnimatorTest, ARawClipReportsWhetherItEndedOrWasLeftEarly) {
   std::vector<std::string> reports;
   const auto play = [&](const std::string& name, const char* clip) {

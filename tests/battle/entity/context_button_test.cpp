@@ -1,4 +1,5 @@
-// Taps on the context button that follow each other quickly.
+// Many players tap the context button twice. If the first tap uses an object up, the button is for the next object. A
+// second tap within 0.5 s is ignored if it would cost the player gold, a weapon or the rest of the map.
 #include "battle/entity/context_button.h"
 
 #include <gtest/gtest.h>
@@ -31,7 +32,7 @@ class QuickTaps : public testing::Test {
     item->stage = PickupBase::Stage::Placed;
     return item;
   }
-  void LetHeroNoticeThings() {  // by a step, and another one back
+  void TakeStepAndReturn() {  // only when the hero moves, he notices what lies near him
     for (const int direction : {1, -1}) {
       run.stick = {direction, 0};
       run.Step();
@@ -45,18 +46,18 @@ class QuickTaps : public testing::Test {
   LevelRun run;
 };
 
-TEST_F(QuickTaps, TheSecondOneDoesNotUseThePortal) {
+TEST_F(QuickTaps, ASecondTapDoesNotUseThePortal) {
   const auto loot = AddItem(items::bread, 0);
   run.Map().CreateOneGoods(ObjectIds::portal, 6, 5);  // 1 m to the right of the hero
   run.Step(2);
-  LetHeroNoticeThings();
+  TakeStepAndReturn();
   Tap();
   EXPECT_TRUE(loot->receiver);
   ASSERT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
   run.Step(2);
   Tap();  // after 0.2 s
   run.Step(2);
-  Tap();  // after 0.4 s. The ignored tap has not made the portal the thing that he uses
+  Tap();  // after 0.4 s: still too soon, though the tap before was for the portal, too
   run.Step(1s);
   EXPECT_EQ(run.Map().CurMapIndex, 1);
   Tap();
@@ -64,34 +65,35 @@ TEST_F(QuickTaps, TheSecondOneDoesNotUseThePortal) {
   EXPECT_EQ(run.Map().CurMapIndex, 2);
 }
 
-TEST_F(QuickTaps, TheSecondOneBuysNothingButTakesFreeItems) {
-  AddItem(items::bread, 0, 100);
-  const auto sold = AddItem(items::apple, 0.5_fp, 100), free = AddItem(items::apple, 1);
+TEST_F(QuickTaps, ASecondTapBuysNothingButTakesFreeItems) {
+  constexpr int price = 100;
+  AddItem(items::bread, 0, price);
+  const auto sold = AddItem(items::apple, 0.5_fp, price), free = AddItem(items::apple, 1);
   run.Step(2);
-  LetHeroNoticeThings();
+  TakeStepAndReturn();
   Tap();
   ASSERT_EQ(run.Hero().OptTarget.Get(), sold.Get());
   Tap();
-  EXPECT_EQ(SpentGold(), 100);  // for the bread
+  EXPECT_EQ(SpentGold(), price);  // for the bread
   run.Step(0.5s);
   Tap();
-  EXPECT_EQ(SpentGold(), 200);
+  EXPECT_EQ(SpentGold(), 2 * price);
   ASSERT_EQ(run.Hero().OptTarget.Get(), free.Get());
   Tap();
   EXPECT_TRUE(free->receiver);
 }
 
-TEST_F(QuickTaps, TheSecondOneDoesNotReturnTheOldWeapon) {
+TEST_F(QuickTaps, ASecondTapDoesNotReturnTheOldWeapon) {
   CWeaponComp& arms = *run.Hero().WeaponComp;
-  arms.OnPickWeapon(weapons::rifle);  // now both of his slots are full
+  arms.OnPickWeapon(weapons::rifle);  // fills his second slot, so the next weapon replaces the rifle
   ASSERT_EQ(arms.GetMainWeaponID(), weapons::rifle);
   AddItem(weapons::shotgun, 0);
   run.Step(2);
-  LetHeroNoticeThings();
+  TakeStepAndReturn();
   Tap();
   run.Step();
   ASSERT_EQ(arms.GetMainWeaponID(), weapons::shotgun);
-  LetHeroNoticeThings();  // his rifle, which lies there
+  TakeStepAndReturn();  // he notices his rifle, which lies there
   ASSERT_TRUE(run.Hero().OptTarget);
   Tap();
   run.Step(0.5s);

@@ -1,5 +1,5 @@
-// Living entities: hits, pushes, moves, followers and deaths. In the first room of the small level, where nobody
-// fights.
+// Living entities: hits, pushes, moves, followers and deaths. The tests take place in the first room of the small
+// level, where nobody fights.
 //
 // Waits and time limits are rounded up to whole logic frames of 66 ms: 3.9 s are 60 frames, and 600 ms are 10.
 #include "battle/entity/entity.h"
@@ -163,7 +163,7 @@ TEST_F(LivingEntity, AHitPushesMonstersForSixFramesAndHoldsBossesAsLong) {
   EXPECT_EQ(boss->Position(), bossStart);
 }
 
-// Such a blast doesn't push either, since its direction isn't known.
+// The direction of such a blast isn't known, so it doesn't push. An earlier push goes on.
 TEST_F(LivingEntity, ABlastWithoutASourceDoesNotEndAPush) {
   constexpr int pushSpeed = 3;
   const auto monster = AddMonster(), boss = AddMonster(idol, {6, 0, -6});
@@ -229,7 +229,7 @@ TEST_F(LivingEntity, AGuidedMoveEndsOneStepBeforeItsGoal) {
   EXPECT_EQ(arrivals, 1);
 }
 
-// Otherwise nobody would see where a teammate has to revive the hero, and he couldn't walk afterwards.
+// If a dead hero stayed invisible, his teammates wouldn't see where they have to revive him.
 TEST_F(LivingEntity, AHeroAppearsEvenIfHeDiesMeanwhile) {
   Player& hero = run.Hero();
   constexpr bool appears = true;
@@ -240,7 +240,7 @@ TEST_F(LivingEntity, AHeroAppearsEvenIfHeDiesMeanwhile) {
   EXPECT_TRUE(hero.AllowMove() && hero.IsActive);
 }
 
-// A monster walks as if it had a player's two sticks.
+// A behaviour tree walks its monster as if it had a player's two sticks: "MoveJoy" walks, and "AttackJoy" doesn't.
 TEST_F(LivingEntity, AMonsterChangesItsSpeedInTheMiddleOfAWalk) {
   const auto monster = AddMonster();
   CWalkCtrl& walk = *monster->WalkCtrl;
@@ -388,7 +388,7 @@ TEST_F(LivingEntity, ADashEndsWhenItsMonsterIsDisposed) {
   EXPECT_EQ(monster->Position(), end);
 }
 
-// LevelRun.AHelperComesAlongIntoTheNextFight has a hero who walks there.
+// Here, the event comes without a walk. LevelRun.AHelperComesAlongIntoTheNextFight has a hero who walks into a room.
 TEST_F(LivingEntity, ALivingHelperComesWhenItsOwnHeroEntersARoom) {
   Player& hero = run.Hero();
   const auto addHelper = [&] {
@@ -449,7 +449,7 @@ TEST_F(LivingEntity, ABossDiesInASceneOfFiveSeconds) {
   ASSERT_TRUE(run.StepUntil([&] { return boss->IsDisposed(); }, 3.9s));
 }
 
-// Heroes can't evade during this scene, so nothing hurts them.
+// Heroes can't evade during the scene of a boss's death, so nothing hurts them.
 TEST_F(LivingEntity, NobodyWalksOrIsHurtWhileABossDies) {
   const auto boss = AddMonster(idol), walker = AddMonster(dummy, {4, 0, -4});
   StartMonsters();
@@ -463,11 +463,12 @@ TEST_F(LivingEntity, NobodyWalksOrIsHurtWhileABossDies) {
   Hit(*boss, 999);
   const int64_t hp = run.Hero().HPValue();
   run.Step(600ms);
-  run.World().SendHit_Skill(&run.Hero(), -700);
+  const auto hurtHero = [&] { run.World().SendHit_Skill(&run.Hero(), -700); };
+  hurtHero();
   EXPECT_EQ(walker->Position(), place);
   EXPECT_EQ(run.Hero().HPValue(), hp);
   run.Step(fiveSeconds);
-  run.World().SendHit_Skill(&run.Hero(), -700);
+  hurtHero();
   EXPECT_NE(walker->Position(), place);
   EXPECT_LT(run.Hero().HPValue(), hp);
 }
@@ -486,8 +487,7 @@ TEST_F(LivingEntity, ThePauseForABossLastsUntilTheLastSceneHasEnded) {
   EXPECT_FALSE(run.World().PauseAction());
 }
 
-// The bar has HP of its own. It has to begin without those that he has lost already, or some would be left at his
-// death.
+// The bar counts the boss's HP by itself. If it began with his full HP, some would be left in it when he dies.
 TEST_F(LivingEntity, TheBarOfABossWhoWasHitBeforeItAppearedIsGoneWhenHeDies) {
   const auto boss = AddMonster(idol);
   auto isBarShown = [&, isShown = false]() mutable {
@@ -515,33 +515,40 @@ TEST_F(LivingEntity, ABossRagesWhileHeHasLessThanThirtyPercentOfHisHp) {
   EXPECT_FALSE(boss->IsCrazy);
 }
 
-TEST_F(LivingEntity, AShieldOfABossStaysAheadOfHimAndHealsHimByTheDamageOfEachHit) {
-  constexpr int shieldID = 15000705;
-  const auto boss = AddMonster(idol);
-  const auto made = run.World().CreateEntityByTypeID(shieldID, ETypeEntity::EntityComp, {}, Rotation::identity,
-                                                     {.owner = boss.Get()});
-  BaseEntity& shield = *made;
-  shield.SetActive(true);
-  run.Step(3);
-  EXPECT_EQ(shield.Position(), TSVector());  // raising it takes 0.2 s
+struct BossShield : LivingEntity {
+  const Ref<MonsterEntity> boss = AddMonster(idol);
+  const Ref<BaseEntity> shield = [&] {
+    constexpr int shieldID = 15000705;
+    return run.World().CreateEntityByTypeID(shieldID, ETypeEntity::EntityComp, {}, Rotation::identity,
+                                            {.owner = boss.Get()});
+  }();
+  BossShield() {
+    shield->SetActive(true);
+    run.Step(3);
+  }
+};
+
+TEST_F(BossShield, StaysAheadOfTheBossUntilHisDeath) {
+  EXPECT_EQ(shield->Position(), TSVector());  // raising it takes 0.2 s
   run.Step(2);
   for (const TSVector place : {besideHero, TSVector{4, 0, -6}}) {  // the boss moves
     boss->SetPosition(place);
     run.Step();
-    EXPECT_EQ(shield.Position(), boss->Position() + boss->transform->Forward() * 3);  // 3 m ahead
+    EXPECT_EQ(shield->Position(), boss->Position() + boss->transform->Forward() * 3);  // 3 m ahead
   }
-
-  boss->SetHPValue(100);
-  for (const int hpAfterHit : {350, 500}) {  // 500 is his maximum
-    dynamic_cast<IAttackable&>(shield).BeHit(GameBattleActType::EBattle_Action_Hitted_Once,
-                                             CAttackData{.attack_Before = -250});  // damage
-    EXPECT_EQ(boss->HPValue(), hpAfterHit);
-  }
-
   run.Take<LMEvent_UnBindView>();
   boss->MarkDead();
   run.Step(3);  // the shield notices it
-  EXPECT_EQ(CountUnbindings(shield), 1);
+  EXPECT_EQ(CountUnbindings(*shield), 1);
+}
+
+TEST_F(BossShield, HealsTheBossByTheDamageOfEachHit) {
+  boss->SetHPValue(100);
+  for (const int hpAfterHit : {350, 500}) {  // 500 is his maximum
+    dynamic_cast<IAttackable&>(*shield).BeHit(GameBattleActType::EBattle_Action_Hitted_Once,
+                                              CAttackData{.attack_Before = -250});  // damage
+    EXPECT_EQ(boss->HPValue(), hpAfterHit);
+  }
 }
 
 }  // namespace

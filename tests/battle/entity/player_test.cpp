@@ -137,7 +137,7 @@ TEST_F(HeroTest, AHeroWalksAtFullSpeedHoweverLittleTheStickIsPushed) {
   EXPECT_EQ(State(hero), "Idle");
 }
 
-// Later snapshots of a frame would have what happened after its start.
+// A device may take several snapshots of a frame. Only the first one has the state at the start of this frame.
 TEST_F(HeroTest, ARollbackRestoresTheFirstSnapshotOfItsFrame) {
   constexpr int savedFrame = 5, otherFrame = 6;
   Player& hero = run.Hero();
@@ -177,7 +177,8 @@ TEST_F(HeroTest, AHeroStopsAtMonstersAndSlidesAlongWalls) {
   EXPECT_TRUE(0 <= gap && gap < step) << gap;  // there was no room for another step
 }
 
-// While he walks: his legs go ahead or back, and his arms shoot or strike. Sideways counts as back.
+// The hero's state says what his legs and arms do: "FowardAttackPrev" is a shot while he walks ahead, and "BackSkill" a
+// strike while he walks back. Sideways counts as back.
 TEST_F(HeroTest, TheStateOfAnAttackDependsOnTheHerosDirection) {
   const auto gunner = run.World().CreateEntity<Player>(ranger, {5, 0, -5}, {});  // run.Hero() has a blade
   gunner->InitWeapon();                                                          // a pistol
@@ -431,10 +432,9 @@ TEST_F(HeroTest, AKillIsReportedForTheRunningTasksThatWantKills) {
 }
 
 TEST_F(HeroTest, TheViewShowsTheRealPlaceForThreeSecondsAfterTheLevelHasMovedTheHero) {
-  run.Step(3s);
   ASSERT_FALSE(run.Hero().IsViewMustFollowEnt());
   run.Map().ResetPlayerPos({});
-  run.Step(2.95s);
+  run.Step(2.95s);  // 45 frames: 2.97 s
   EXPECT_TRUE(run.Hero().IsViewMustFollowEnt());
   run.Step();
   EXPECT_FALSE(run.Hero().IsViewMustFollowEnt());
@@ -504,17 +504,16 @@ TEST_F(HeroTest, AStunnedHeroCannotAttack) {
     return attacks;
   };
   EXPECT_TRUE(attacksDuringASecond());
-  hero.DataEntity->UpdateDizzy(1);  // a stun begins
+  LevelRun::Stun(hero);
   EXPECT_FALSE(attacksDuringASecond());
 }
 
 TEST_F(HeroTest, AStunnedHeroWhoDiesStaysDeadUntilHeIsRevived) {
   Player& hero = run.Hero();
-  CEntityData& data = *hero.DataEntity;
-  data.UpdateDizzy(1);  // a stun begins
+  LevelRun::Stun(hero);
   EXPECT_EQ(State(hero), "Dizzy");
   run.Kill(hero);
-  data.UpdateDizzy(-1);  // the stun ends
+  LevelRun::EndStun(hero);
   EXPECT_EQ(State(hero), "Dead");
   hero.ReviveInAlone();
   EXPECT_EQ(State(hero), "Idle");
@@ -530,12 +529,12 @@ TEST_F(HeroTest, AHeroWhoDiesDuringADashLiesWhereHeDied) {
   const TSVector start = hero.Position();
   run.Step(1, SkillBtns::ActiveSkill);
   ASSERT_TRUE(run.StepUntil([&] { return hero.Position() != start; }, 2.6s));
-  const TSVector secondPlace = hero.Position();
+  const TSVector placeDuringDash = hero.Position();
   run.Step();
-  EXPECT_NE(hero.Position(), secondPlace);  // the dash goes on
+  EXPECT_NE(hero.Position(), placeDuringDash);  // the dash goes on
   run.Kill(hero);
   const TSVector grave = hero.Position();
-  run.Step(1.95s);
+  run.Step(1.95s);  // the dash would be over
   EXPECT_EQ(hero.Position(), grave);
 }
 
@@ -552,7 +551,7 @@ TEST_F(HeroTest, AHeroWithoutATeamCanBeRevivedOnce) {
   hero->Input.inputDir = {1, 0};
   hero->MoveComp->FrameTick();  // buffs are ticked before the steps, so he may die in the middle of a frame
   EXPECT_EQ(hero->Position(), grave);
-  run.Step(5.25s);
+  run.Step(5.25s);  // the player takes his time
   EXPECT_EQ(hero->Position(), grave);
   EXPECT_EQ(State(*hero), "Dead");
   const auto windows = run.Take<LMEvent_L2M_SetPanelShow>();
@@ -587,15 +586,15 @@ TEST_F(HeroTest, AHeroWithoutATeamCanBeRevivedOnce) {
 
 // --- in a team
 
-// A friend revives a dead hero if he presses his button beside him, and stays there for 3 s. The button notices things,
-// and dead heroes, when its hero takes a step.
+// A hero revives a dead friend if he presses his context button beside him, and stays there for 3 s. A hero only gets
+// this button when he takes a step.
 class TeamRevival : public HeroTest {
  protected:
   TeamRevival() {
     run.Kill(*mate);
     WalkInTeam({0, 1});
   }
-  // The view shows a bar above the dead hero. What it was told last:
+  // The view shows the progress of the revival in a bar above the dead hero. Returns what the view has got last.
   LMEvent_PlayerRevive LastProgress() {
     const auto events = run.Take<LMEvent_PlayerRevive>();
     return events.empty() ? LMEvent_PlayerRevive() : events.back();
@@ -619,7 +618,7 @@ TEST_F(TeamRevival, TakesThreeSecondsBesideTheDeadHero) {
   EXPECT_FALSE(mate->ReviveComp);
 }
 
-TEST_F(TeamRevival, EndsWhenTheFriendLeaves) {
+TEST_F(TeamRevival, EndsWhenTheLivingHeroWalksAway) {
   StepInTeam(10, SkillBtns::Interaction);
   EXPECT_FALSE(LastProgress().bEnd);
   constexpr int noButton = 0;
@@ -642,7 +641,7 @@ TEST_F(TeamRevival, EndsWhenTheNextMapBegins) {
   run.Map().GotoNextMap();
   StepInTeam(3);
   EXPECT_FALSE(LastProgress().bEnd);
-  StepInTeam(15);
+  StepInTeam(15);  // until the next map is there
   ASSERT_EQ(run.Map().CurMapIndex, 2);
   EXPECT_FALSE(mate->IsDead());
   EXPECT_TRUE(LastProgress().bEnd);
@@ -668,7 +667,7 @@ TEST_F(TeamRevival, StopsWhenTheLastHeroDies) {
   StepInTeam(1);
   ASSERT_THAT(run.Take<LMEvent_PlayerRevive>(), SizeIs(1));  // one in each frame: the revival goes on
   run.Kill(hero);
-  StepInTeam(80);  // 5 s. A revival takes 3 s
+  StepInTeam(FramesOf(5s));  // a revival takes 3 s
   EXPECT_TRUE(mate->IsDead() && hero.IsDead());
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), SizeIs(1));
 }

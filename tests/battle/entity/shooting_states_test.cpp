@@ -135,8 +135,8 @@ TEST(AttackStates, AHeroWhoWalksMovesHisLegsDuringEachCharge) {
   }
 }
 
-// The hero's shots and his charge go on. The clip for the way back starts again with each shot, and the clip for the
-// way ahead repeats itself.
+// When the hero turns back, his shots or his charge go on. The clip for the way back starts again with each shot, and
+// the clip for the way ahead repeats itself.
 TEST(AttackStates, AHeroWhoTurnsBackShowsTheClipOfTheNewDirection) {
   const struct {
     int weapon;
@@ -204,7 +204,7 @@ TEST(AttackStates, AChargeEndsWhenTheHeroTakesAnotherWeapon) {
   EXPECT_GE(gun.CountFramesIn("Cumulate", "phhhhhhhhh"), 8);
 }
 
-// Fire is held, so he tries it in each frame. Only the first one may begin the clip that follows an attempt.
+// While fire is held, the hero tries to shoot in each frame. Only his first attempt may begin the clip that follows it.
 TEST(AttackStates, AHeroWhoseBoomerangIsOutTriesToShootOnce) {
   constexpr int slowGun = 88802;  // its clip "AttackEnd" follows each attempt
   Attacks gun(slowGun, [] {
@@ -226,7 +226,7 @@ TEST(AttackStates, AComboGoesOnIfFireIsPressedInTime) {
   EXPECT_THAT(sword.SwingFrames("p..p..................."), ElementsAre(1, 5));
 }
 
-// The weapon ends the effect of its swing. Otherwise, the effect would stay when the weapon has gone.
+// A weapon ends the effect of its swing. If the weapon goes first, it has to end the effect early.
 TEST(AttackStates, ASwingEndsWhenItsHeroLeavesOrTakesAnotherWeapon) {
   for (const bool leaves : {false, true}) {
     Attacks sword(blade);
