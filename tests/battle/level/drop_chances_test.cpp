@@ -84,11 +84,12 @@ TEST_F(Drops, EachIndependentEntryHasItsOwnRoll) {
     kinds = Kinds(BattleDropObject::CreateDropObjs(independent, DropRule::EachByItsChance));
   };
   constexpr int anyRoll = 5;
-  EXPECT_EQ(CountDrawsWithFirstRoll(anyRoll, drawEach), 1 + 3);  // an unused one, and one for each entry with a count
+  // The first draw isn't used. The others are for the three entries with a count.
+  EXPECT_EQ(CountDrawsWithFirstRoll(anyRoll, drawEach), 1 + 3);
   EXPECT_THAT(kinds, ElementsAre(eGold, eMg));
 }
 
-// One damaged entry is enough: the others don't drop either.
+// If a single entry of a list is damaged, nothing of this list drops, not even its readable entries.
 TEST_F(Drops, NothingDropsWhenTheListIsDamaged) {
   const std::pair<std::vector<std::string>, const char*> cases[] = {
       {{}, "CreateDropObjs param error!!!"},

@@ -52,7 +52,10 @@ std::vector<int> TakeSounds(LevelRun& run) {
   return sounds;
 }
 
-void GotoNextMapAtOnce(CMapMgr& map) { map.GotoNextMap(true); }  // otherwise the heroes vanish first
+void GotoNextMapAtOnce(CMapMgr& map) {  // without the 0.7 s in which the heroes vanish
+  constexpr bool isFirstMap = true;
+  map.GotoNextMap(isFirstMap);
+}
 
 // Kills the waves in the hall, until its doors open.
 void ClearHall(LevelRun& run) {
@@ -63,7 +66,8 @@ void ClearHall(LevelRun& run) {
   });
 }
 
-// Replaces the first cell with this monster in the file of the first map. by 0: the cell is empty.
+constexpr int nothing = 0;
+// In the file of the first map, replaces the first cell that has this monster.
 void ReplaceInFirstMap(int monster, int by) {
   std::string text = *Assets::ReadBytes(LevelRun::mapA);
   const std::string tile = std::to_string(EditorTile(monster));
@@ -227,7 +231,7 @@ TEST(LevelRun, TheHeroDoesNotRunOnTheSpotWhileABossAppearsOrDies) {
   EXPECT_FALSE(runsOnTheSpot());
 }
 
-// Otherwise he would keep the pose until his first attack.
+// A boss strikes a pose while the camera shows him. If nothing ended it, he would keep it until his first attack.
 TEST(LevelRun, ABossLeavesThePoseOfHisEntranceWhenHisFightBegins) {
   LevelRun run;
   run.EnterHall();
@@ -353,7 +357,7 @@ TEST(LevelRun, TheTutorialGuidesANewPlayerThroughItsMap) {
 // --- what can go wrong with a map
 
 TEST(LevelRun, AnEmptyFirstWaveIsFollowedByTheNextOne) {
-  LevelRun run([] { ReplaceInFirstMap(dummy, 0); });  // the only monster of the first wave
+  LevelRun run([] { ReplaceInFirstMap(dummy, nothing); });  // the only monster of the first wave
   run.stick = {0, -1};
   ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == Hall; }));
   const Ref<CRoomInstance> hall(run.Map().GetCurRoomInstance());
@@ -363,7 +367,7 @@ TEST(LevelRun, AnEmptyFirstWaveIsFollowedByTheNextOne) {
 
 // The tables of the server may be older than the map, and lack its boss, or have a normal monster in his place.
 TEST(LevelRun, ThePortalAlsoOpensInALairWithoutItsBoss) {
-  for (const int replacement : {0, dummy}) {
+  for (const int replacement : {nothing, dummy}) {
     SCOPED_TRACE(replacement);
     LevelRun run([&] { ReplaceInFirstMap(idol, replacement); });
     run.Step(heroAppears);
@@ -409,14 +413,14 @@ TEST(LevelRun, TheCameraReturnsToAHeroWhoDiesDuringABossesEntrance) {
   run.Step();
   ASSERT_TRUE(run.World().PauseAction());
   run.Kill(run.Hero());
-  run.Step(4.6s);  // the camera returns after 4 s
+  run.Step(4.6s);  // the camera shows the boss for 4 s
   std::vector<BaseEntity*> targets;
   for (const auto& event : run.Take<LMEvent_CamFocusEntity>()) targets.push_back(event.Target.Get());
   EXPECT_THAT(targets, ElementsAre(run.Map().GetRoomInsts()[Lair]->GetBossEntity(), &run.Hero()));
   EXPECT_EQ(run.Hero().AnimComp->AniFSMMachine->CurStateName(), "Dead");  // the end of the entrance doesn't change this
 }
 
-// The player can only give up there, but his client goes on.
+// On an empty level, the player can only give up, but his client goes on.
 TEST(LevelRun, ADamagedMapIsAnEmptyLevel) {
   LevelRun run([] { Assets::AddFile(LevelRun::mapB, Assets::ReadBytes(LevelRun::mapB)->substr(0, 5000)); });
   run.Step(heroAppears);
@@ -616,13 +620,15 @@ TEST(LevelRun, EachHeroOfAPartyBeginsWhereHeCanMove) {
   }
 }
 
+// UpdateRoomPosOffset() moves the grid, so that the hero stands in the middle of a cell.
 TEST(LevelRun, AllRoomsMoveWithTheGridOfTheMap) {
   LevelRun run;
   run.EnterHall();
   CMapMgr& map = run.Map();
-  run.Hero().SetPosition(map.GetWorldPositionInRoom(4, 2) + TSVector{0.3_fp, 0, -0.2_fp});
+  const auto placeOfCell = [&] { return map.GetWorldPositionInRoom(4, 2); };  // any cell of the hall
+  run.Hero().SetPosition(placeOfCell() + TSVector{0.3_fp, 0, -0.2_fp});
   map.UpdateRoomPosOffset(run.Hero());
-  EXPECT_EQ(map.GetWorldPositionInRoom(4, 2), run.Hero().Position());  // the cell has moved to him
+  EXPECT_EQ(placeOfCell(), run.Hero().Position());
   const CRoomInstance& hall = *map.GetCurRoomInstance();
   for (int x = 0; x < hall.RoomWidth(); ++x) {
     for (int y = 0; y < hall.RoomHeight(); ++y) {

@@ -18,7 +18,8 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using namespace std::literals;
 
-constexpr int anyTheme = 1;  // only counts for maps with pits: cells whose monster is drawn by chance
+// A map may have pits: cells whose monster is drawn by chance. Only they depend on the theme of the level.
+constexpr int anyTheme = 1;
 
 // --- the parts of a map file. All maps here have 4 x 3 cells
 
@@ -94,7 +95,7 @@ TEST(MapFile, ChoosesItsFloorByTheFirstLayersName) {
   }
 }
 
-// In this order, so that all devices of a team draw the same monsters from the battle's random source.
+// All devices of a team have to draw the monsters of pits in the same order. Otherwise they would get different ones.
 TEST(MapFile, DrawsTheMonstersOfItsPitsCellByCell) {
   constexpr int theme = 4;
   // The tile 1100005 is pit 5. It has the monsters 1 and 2 in this theme, each with a weight of 50.
@@ -146,7 +147,7 @@ TEST(MapFile, LeavesOutRoomsThatItCannotRead) {
   EXPECT_EQ(log.Take().size(), unusable);
 }
 
-// Otherwise only a player would notice these mistakes.
+// WriteLevelMap() finds these mistakes of whoever draws a map. Otherwise only players would notice them.
 TEST(MapFile, RefusesDrawingsThatCannotBePlayed) {
   constexpr int unknown = 119998;
   const struct {
@@ -201,7 +202,7 @@ TEST(MapFile, LetsNothingStandInADoor) {
 }
 
 // If the first id of a letter is a floor, the second one isn't a second wave, but stands on this floor.
-TEST(MapFile, PutsAThingOnItsFloor) {
+TEST(MapFile, PutsAnObjectOnItsFloor) {
   constexpr int rock = 10200;
   std::string text = LevelRun::drawing;
   text.insert(text.find("grid"), "w 10600 10200\n");  // a rock in the water
@@ -209,7 +210,7 @@ TEST(MapFile, PutsAThingOnItsFloor) {
   const auto map = ReadLevelMap(WriteLevelMap(text), anyTheme);
   ASSERT_TRUE(map);
   EXPECT_EQ(map->mapBase1_floor(4, 5), ObjectIds::water);
-  // The same cell: things are stored by their place in the room, which begins at (1, 1).
+  // The same cell: objects are stored by their place in the room, which begins at (1, 1).
   EXPECT_EQ(map->RoomTmxInfos[0]->GetBaseLayerInfo()->GetMapedID(3, 4), rock);
 }
 

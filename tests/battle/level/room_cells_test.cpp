@@ -47,13 +47,15 @@ TEST(RoomCells, APlaceHasANearestCell) {
   }
 }
 
+// To hide what belongs to a room, the room counts as 2 m larger on each side.
 TEST(RoomCells, ThingsNearTheDoorsAreHiddenWithTheRoom) {
   const auto room = DrawRoom(open);
   EXPECT_TRUE(room->IsPosInRoomForHide(At(-1.5_fp, 3)));
-  EXPECT_FALSE(room->IsPosInRoomForHide(At(-2, 3)));  // the room reaches 2 m farther for this
+  EXPECT_FALSE(room->IsPosInRoomForHide(At(-2, 3)));
 }
 
-TEST(RoomCells, EachSideOfARoomCanHaveAMargin) {  // left, right, up and down
+// The last four arguments are the margins on the left, on the right, above and below.
+TEST(RoomCells, EachSideOfARoomCanHaveAMargin) {
   const auto room = DrawRoom(open);
   EXPECT_FALSE(room->IsPosInRoom(At(2, 3), 2, 0, 0, 0));
   EXPECT_FALSE(room->IsPosInRoom(At(5, 3), 0, 2, 0, 0));
@@ -72,7 +74,7 @@ TEST(RoomCells, FreeCellsAroundAPlaceComeInAFixedOrder) {
   EXPECT_THAT(room->GetRoundEmpty(At(0, 0), 2), ElementsAre(MapCell(1, 1)));  // the first column and row are walls
 }
 
-// Where goods fall, and summoned monsters appear.
+// Goods fall on a cell of this square, and summoned monsters appear there.
 TEST(RoomCells, TheSquareForGoodsGrowsUntilItHasAFreeCell) {
   const auto room = DrawRoom(open);
   const TSVector middle = At(3, 3);
@@ -91,8 +93,9 @@ TEST(RoomCells, TheSquareForGoodsGrowsUntilItHasAFreeCell) {
   EXPECT_THAT(DrawRoom(full)->GetNearEmptyList(At(2, 2), center, 2), IsEmpty());
 }
 
-// The numbers are the size of the square, and how far the cells have to be from the sides of the room.
-TEST(RoomCells, FreeCellsOnTheEdgeOfASquare) {
+// The last two arguments are how far the edge of the square is from its middle, and how far its cells have to be from
+// the sides of the room.
+TEST(RoomCells, GetRoundSideEmptyGivesTheFreeCellsOnTheEdgeOfASquare) {
   const auto room = DrawRoom(open);
   const TSVector middle = At(3, 3);
   EXPECT_THAT(room->GetRoundSideEmpty(middle, 1, 0), SizeIs(8));
