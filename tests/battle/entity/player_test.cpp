@@ -55,7 +55,8 @@ class HeroTest : public testing::Test {
   Ref<MonsterEntity> AddMonster(TSVector position) {
     return run.World().CreateEntity<MonsterEntity>(dummy, position, Rotation::identity);
   }
-  Ref<Player> AddTeammate(TSVector position) {  // from now on, this is a team's battle: use StepInTeam()
+  // From now on, this is a team's battle: use StepInTeam().
+  Ref<Player> AddTeammate(TSVector position = {8, 0, -5}) {  // usually 3 m to the right of the hero
     run.SetTeamBattle();
     const auto mate = run.World().CreateEntity<Player>(ranger, position, Rotation::identity);
     mate->InitWeapon();
@@ -331,7 +332,7 @@ TEST_F(HeroTest, AHeroCannotEatDuringAFight) {
 // --- the end of a run
 
 TEST_F(HeroTest, GoldThatWasOnItsWayWhenAHeroDiedStillComes) {
-  AddTeammate({8, 0, -5});
+  AddTeammate();
   Player& hero = run.Hero();
   for (const int gold : {30, 20}) hero.BattleData().PickGold(gold);  // an input has room for one of them
   StepInTeam(2);
@@ -344,7 +345,7 @@ TEST_F(HeroTest, GoldThatWasOnItsWayWhenAHeroDiedStillComes) {
 
 TEST_F(HeroTest, TheResultHasWhatWasOnItsWayWhenTheRunEnds) {
   constexpr int pieces = 40;
-  AddTeammate({8, 0, -5});
+  AddTeammate();
   CBattleData& data = run.Hero().BattleData();
   for (int piece = 0; piece < pieces; ++piece) data.PickGold(5);  // an input has room for one of them
   data.AddItem({.Numebr = 3, .IiD = timber});
@@ -370,7 +371,7 @@ TEST_F(HeroTest, TheResultHasWhatWasOnItsWayWhenTheRunEnds) {
 }
 
 TEST_F(HeroTest, TheRunIsLostWhenTheLastLivingFriendLeavesTheTeam) {
-  const auto mate = AddTeammate({8, 0, -5});
+  const auto mate = AddTeammate();
   run.Kill(run.Hero());
   StepInTeam(3);
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), IsEmpty());
@@ -381,7 +382,7 @@ TEST_F(HeroTest, TheRunIsLostWhenTheLastLivingFriendLeavesTheTeam) {
 
 TEST_F(HeroTest, TheTeamStaysOnTheMapWhenAllHeroesDieOnTheWayToTheNextOne) {
   for (const bool allDie : {false, true}) {
-    AddTeammate({8, 0, -5});
+    AddTeammate();
     const int map = run.Map().CurMapIndex;
     run.Map().GotoNextMap();
     if (allDie) {
@@ -393,7 +394,7 @@ TEST_F(HeroTest, TheTeamStaysOnTheMapWhenAllHeroesDieOnTheWayToTheNextOne) {
 }
 
 TEST_F(HeroTest, AHeroIsRemovedWhetherHeDiesBeforeOrAfterHisPlayerLeavesTheTeam) {
-  const auto diesAfter = AddTeammate({8, 0, -5}), diesBefore = AddTeammate({8, 0, -5});
+  const auto diesAfter = AddTeammate(), diesBefore = AddTeammate();
   run.Kill(*diesBefore);
   StepInTeam(3);
   LeaveTeam(*diesBefore);
@@ -540,6 +541,16 @@ TEST_F(HeroTest, AHeroWhoDiesDuringADashLiesWhereHeDied) {
 
 // --- alone
 
+// A buff may kill him. Buffs are ticked before the steps of the same frame.
+TEST_F(HeroTest, AHeroWhoDiesInTheMiddleOfAFrameTakesNoStepInIt) {
+  Player& hero = run.Hero();
+  const TSVector grave = hero.Position();
+  hero.Input.inputDir = {1, 0};
+  run.Kill(hero);
+  hero.MoveComp->FrameTick();
+  EXPECT_EQ(hero.Position(), grave);
+}
+
 TEST_F(HeroTest, AHeroWithoutATeamCanBeRevivedOnce) {
   const Ref<Player> hero(&run.Hero());
 
@@ -548,9 +559,6 @@ TEST_F(HeroTest, AHeroWithoutATeamCanBeRevivedOnce) {
   run.Kill(*hero);
   run.stick = {1, 0};
   const TSVector grave = hero->Position();
-  hero->Input.inputDir = {1, 0};
-  hero->MoveComp->FrameTick();  // buffs are ticked before the steps, so he may die in the middle of a frame
-  EXPECT_EQ(hero->Position(), grave);
   run.Step(5.25s);  // the player takes his time
   EXPECT_EQ(hero->Position(), grave);
   EXPECT_EQ(State(*hero), "Dead");
@@ -592,7 +600,7 @@ class TeamRevival : public HeroTest {
  protected:
   TeamRevival() {
     run.Kill(*mate);
-    WalkInTeam({0, 1});
+    WalkInTeam({0, 1});  // the hero gets the button
   }
   // The view shows the progress of the revival in a bar above the dead hero. Returns what the view has got last.
   LMEvent_PlayerRevive LastProgress() {

@@ -89,13 +89,16 @@ class Attacks {
   LevelRun run;
 };
 
-TEST(AttackStates, AGunShootsAfterEachCooldownAlsoAtAWall) {
+TEST(AttackStates, AGunShootsAfterEachCooldown) {
   Attacks gun(pistol);
   EXPECT_THAT(gun.ShotFrames("p."), ElementsAre(1));
   EXPECT_EQ(gun.run.World().BulletList.size(), 1u);
   gun.Wait(7);
   EXPECT_THAT(gun.ShotFrames("phhhhhhhhhhhh........"), ElementsAre(1, 6, 11));
-  // At a wall, he stops walking, but not shooting.
+}
+
+TEST(AttackStates, AHeroAtAWallStopsWalkingButNotShooting) {
+  Attacks gun(pistol);
   gun.run.stick = {0, 1};
   gun.run.Step(1.95s);  // he walks up to the wall
   const TSVector wall = gun.run.Hero().Position();

@@ -506,7 +506,7 @@ TEST(LevelRun, WaterLooksDifferentAtItsShore) {
   LevelRun run([] {
     AddToSampleGame("[Goods_Water]\niID sCheckID sWaterID\n2 000011000 1502\n3 000110000 1503\n");
     std::string text = LevelRun::drawing;
-    text.insert(text.find("grid"), "w 10600\nv 10601\n");
+    text.insert(text.find("grid"), "w 10600\nv 10601\n");  // w: water, v: the other liquid
     text.replace(text.find("#...f...#"), 9, "#..wwv..#");
     Assets::AddFile(LevelRun::mapA, WriteLevelMap(text));
   });
@@ -589,18 +589,18 @@ TEST(LevelRun, TheWholePartyIsShutInForAFight) {
 TEST(LevelRun, TheWholePartyComesToTheNextMap) {
   LevelRun run;
   run.Step(heroAppears);
-  const auto fallen = run.World().CreateEntity<Player>(heroes::ranger, {7, 0, -4}, Rotation::identity);
-  fallen->InitWeapon();
-  fallen->SetHPValue(0);
-  fallen->SetIsDead(true);
+  const auto deadMate = run.World().CreateEntity<Player>(heroes::ranger, {7, 0, -4}, Rotation::identity);
+  deadMate->InitWeapon();
+  deadMate->SetHPValue(0);
+  deadMate->SetIsDead(true);
   run.Map().GotoNextMap();
   run.Step(700ms);
   EXPECT_EQ(run.Map().CurMapIndex, 2);
   // Two heroes stand 3 m and 1 m to the right of the middle, which is at 5. They look down, so their right is on the
   // left.
   EXPECT_EQ(run.Hero().Position(), (TSVector{2, 0, -5}));
-  EXPECT_EQ(fallen->Position(), (TSVector{4, 0, -5}));
-  EXPECT_TRUE(fallen->IsDead());  // only in a team, the next map revives heroes
+  EXPECT_EQ(deadMate->Position(), (TSVector{4, 0, -5}));
+  EXPECT_TRUE(deadMate->IsDead());  // only in a team, the next map revives heroes
 }
 
 TEST(LevelRun, EachHeroOfAPartyBeginsWhereHeCanMove) {

@@ -103,11 +103,12 @@ TEST(RoomCells, GetRoundSideEmptyGivesTheFreeCellsOnTheEdgeOfASquare) {
   EXPECT_THAT(room->GetRoundSideEmpty(middle, 3, 0), IsEmpty());  // only walls
 }
 
-// The number of draws only depends on the room. Otherwise the devices of a team would compute different battles.
-TEST(RoomCells, ARandomCellTakesAFixedNumberOfDraws) {
+// Functions that choose a random cell. How many random numbers they draw only depends on the room. Otherwise the
+// devices of a team would compute different battles.
+struct RandomCells : testing::Test {
   RandomMgr random;
-  const auto room = DrawRoom(open), crammed = DrawRoom(full);
-  const auto draws = [&](auto call) {  // the number of draws that a call makes
+  const Ref<CRoomInstance> room = DrawRoom(open), crammed = DrawRoom(full);
+  int CountDraws(auto call) {
     const uint64_t before = random.Seed();
     call();
     const uint64_t after = random.Seed();
@@ -115,25 +116,37 @@ TEST(RoomCells, ARandomCellTakesAFixedNumberOfDraws) {
     int count = 0;
     while (random.Seed() != after && count < 1000) random.Next(), ++count;
     return count;
-  };
-  FP x, z;
-  EXPECT_EQ(draws([&] { room->RandomItem(At(3, 3), 2, x, z); }), 1);
-  EXPECT_TRUE(room->IsPosInRoom({x, 0, z}));
-  EXPECT_EQ(draws([&] { crammed->RandomItem(At(2, 2), 2, x, z); }), 0);  // no cell is free, so it stays there
-  EXPECT_EQ((TSVector{x, 0, z}), At(2, 2));
+  }
+};
 
-  // The first free cell that is no more than 1 from the middle. Only if none is free, the cell is random.
-  EXPECT_EQ(draws([&] { EXPECT_EQ(room->RandomPosCenterVec(1), (Vector2Int{2, 2})); }), 0);
+TEST_F(RandomCells, AnItemFallsNearItsPlace) {
+  constexpr int radius = 2;
+  FP x, z;
+  EXPECT_EQ(CountDraws([&] { room->RandomItem(At(3, 3), radius, x, z); }), 1);
+  EXPECT_TRUE(room->IsPosInRoom({x, 0, z}));
+  EXPECT_EQ(CountDraws([&] { crammed->RandomItem(At(2, 2), radius, x, z); }), 0);  // no cell is free: it stays there
+  EXPECT_EQ((TSVector{x, 0, z}), At(2, 2));
+}
+
+TEST_F(RandomCells, ACellOnTheEdgeOfASquareIsDrawnOnce) {
+  EXPECT_EQ(CountDraws([&] { room->RandomItemSide(At(3, 3), 2, 0); }), 1);
+  EXPECT_EQ(room->RandomItemSide(At(3, 3), 9, 0), MapCell(3, 3));  // 9 cells away, there is none, so it stays there
+}
+
+TEST_F(RandomCells, TheFirstFreeCellNearTheMiddleNeedsNoDraw) {
+  constexpr int distance = 1;  // at most, from the middle
+  EXPECT_EQ(CountDraws([&] { EXPECT_EQ(room->RandomPosCenterVec(distance), (Vector2Int{2, 2})); }), 0);
+}
+
+// The argument is how far the cell has to be from the sides of the room, if possible.
+TEST_F(RandomCells, ACellAwayFromTheSidesTakesAFixedNumberOfDraws) {
   const auto isInner = AllOf(Field(&Vector2Int::x, AllOf(Ge(2), Lt(5))), Field(&Vector2Int::y, AllOf(Ge(2), Lt(5))));
-  EXPECT_EQ(draws([&] { EXPECT_THAT(room->RandomPosVec(2), isInner); }), 2);
+  EXPECT_EQ(CountDraws([&] { EXPECT_THAT(room->RandomPosVec(2), isInner); }), 2);
 
   // In a room without a free cell, there are 4 attempts for each of the 25 cells. Each draws a column and a row.
-  EXPECT_EQ(draws([&] { EXPECT_EQ(crammed->RandomPosVec(0), (Vector2Int{2, 2})); }), 2 * 4 * 25);
+  EXPECT_EQ(CountDraws([&] { EXPECT_EQ(crammed->RandomPosVec(0), (Vector2Int{2, 2})); }), 2 * 4 * 25);
   const auto oneFree = DrawRoom({"#####", "####.", "#####", "#####", "#####"});
   EXPECT_EQ(oneFree->RandomPosVec(1), (Vector2Int{4, 1}));  // though it is nearer to the side than 1
-
-  EXPECT_EQ(draws([&] { room->RandomItemSide(At(3, 3), 2, 0); }), 1);
-  EXPECT_EQ(room->RandomItemSide(At(3, 3), 9, 0), MapCell(3, 3));  // nothing is so far away, so it stays there
 }
 
 }  // namespace

@@ -72,10 +72,14 @@ std::vector<Vector2Int> PlainSearch(const CRoomGrid& grid, Vector2Int start, Vec
     int g, h;  // the cost from the start to this cell, and the least that remains
     Vector2Int parent;
   };
-  const auto distance = [](Vector2Int a, Vector2Int b) { return (std::abs(a.x - b.x) + std::abs(a.y - b.y)) * 10; };
+  constexpr int stepCost = 10;
+  const auto leastCost = [](Vector2Int a, Vector2Int b) {
+    return (std::abs(a.x - b.x) + std::abs(a.y - b.y)) * stepCost;
+  };
   std::vector<Node> open{{start, 0, 0, start}}, closed;
   const auto find = [](auto& list, Vector2Int cell) { return std::ranges::find(list, cell, &Node::cell); };
   while (!open.empty()) {
+    // Prefers a later cell if that one is nearer to the end, and the whole way through it isn't longer.
     std::size_t chosen = 0;
     for (std::size_t i = 0; i < open.size(); ++i) {
       if (open[i].g + open[i].h <= open[chosen].g + open[chosen].h && open[i].h < open[chosen].h) chosen = i;
@@ -92,12 +96,12 @@ std::vector<Vector2Int> PlainSearch(const CRoomGrid& grid, Vector2Int start, Vec
       const Vector2Int next = node.cell + offset;
       if (!grid.Contains(next.x, next.y) || grid.IsWallOrObstacle(next.x, next.y) || find(closed, next) != closed.end())
         continue;
-      const int g = node.g + 10;
+      const int g = node.g + stepCost;
       const auto openNode = find(open, next);
       if (openNode == open.end())
-        open.push_back({next, g, distance(next, end), node.cell});
+        open.push_back({next, g, leastCost(next, end), node.cell});
       else if (g < openNode->g)
-        *openNode = {next, g, distance(next, end), node.cell};
+        *openNode = {next, g, leastCost(next, end), node.cell};
     }
   }
   return {};
@@ -106,14 +110,15 @@ std::vector<Vector2Int> PlainSearch(const CRoomGrid& grid, Vector2Int start, Vec
 TEST(WayFinding, FindsTheWayOfThePlainSearchInRandomRooms) {
   std::mt19937 random(1);
   CWayFinding finding;
+  constexpr int width = 20, height = 14;  // cells
   int found = 0;
   for (int i = 0; i < 400; ++i) {
-    std::vector<std::string> rows(14, std::string(20, ' '));
+    std::vector<std::string> rows(height, std::string(width, ' '));
     for (auto& row : rows) {
       for (char& sign : row) sign = random() % 4 == 0 ? 'o' : ' ';
     }
     finding.Init(DrawRoom(rows));
-    const auto cell = [&] { return Vector2Int{int(random() % 20), int(random() % 14)}; };
+    const auto cell = [&] { return Vector2Int{int(random() % width), int(random() % height)}; };
     const Vector2Int start = cell(), end = cell();
     const auto path = finding.FindingPath(At(start.x, start.y), At(end.x, end.y));
     EXPECT_EQ(path, PlainSearch(finding.GetRoomGrid(), start, end));

@@ -147,11 +147,12 @@ TEST_F(Boxes, BlastsOfHeroesHitBoxesButThoseOfMonstersDont) {
     EXPECT_EQ(hitsLeftAfterBlast(Hero(), shape, 3), 5);
     EXPECT_EQ(hitsLeftAfterBlast(Hero(), shape, 3.1_fp), 2);  // a blast counts for three hits
   }
-  EXPECT_THAT(run.World().GetRoundDestructibleBoxByPos(middle, 4, nullptr), SizeIs(1));
+  const auto boxesInReach = [&] { return run.World().GetRoundDestructibleBoxByPos(middle, 4, nullptr); };
+  EXPECT_THAT(boxesInReach(), SizeIs(1));
   hitsLeftAfterBlast(Hero(), ShapeType::CIRCLE, 4);
   run.Step(5);
   EXPECT_TRUE(box->IsDisposed());
-  EXPECT_THAT(run.World().GetRoundDestructibleBoxByPos(middle, 4, nullptr), IsEmpty());
+  EXPECT_THAT(boxesInReach(), IsEmpty());
 }
 
 // When the doors close, all heroes and helpers are put into the room, wherever they are.

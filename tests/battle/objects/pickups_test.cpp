@@ -377,14 +377,14 @@ TEST_F(Pickups, ABoxOpensOnce) {
 }
 
 TEST_F(Pickups, AnEmptyBoxCostsNothing) {
-  constexpr int unknownBox = 99;  // not in the tables
+  constexpr int unknownBox = 99, price = 10;
   const auto data = Make<DropBoxData>();
-  data->BoxID = unknownBox, data->SalePrice = 10;
-  run.Hero().BattleData().AddGold(10);
+  data->BoxID = unknownBox, data->SalePrice = price;
+  run.Hero().BattleData().AddGold(price);
   const auto box = Offer<BoxPickup>(EGameObjFoodType::eBox, data);
   EXPECT_FALSE(run.Hero().OptTarget);  // he has no button for this box
   box->TryToTake(run.Hero());
-  EXPECT_EQ(Gold(), 10);
+  EXPECT_EQ(Gold(), price);
 
   TBoxItem row;  // from now on, the box is known
   box->Box_Data = Row<TBoxItem>(&row);
@@ -395,10 +395,10 @@ TEST_F(Pickups, AnEmptyBoxCostsNothing) {
     PressButton();
     return Gold();
   };
-  EXPECT_EQ(goldAfterOpening("2;30101;1;0"), 10);    // bread with a weight of 0
-  EXPECT_EQ(goldAfterOpening("2;999;1;10000"), 10);  // an unknown item
-  EXPECT_EQ(goldAfterOpening("2;30101;1;10000"), 0);
-  box->Box_Data = nullptr;  // the box lives longer than the row
+  EXPECT_EQ(goldAfterOpening("2;30101;1;0"), price);    // bread with a weight of 0
+  EXPECT_EQ(goldAfterOpening("2;999;1;10000"), price);  // an unknown item
+  EXPECT_EQ(goldAfterOpening("2;30101;1;10000"), 0);    // bread, for all his gold
+  box->Box_Data = nullptr;                              // the box lives longer than the row
 }
 
 // --- the context button
@@ -431,7 +431,7 @@ TEST_F(Pickups, TheButtonIsForTheNearestInteractable) {
 // Each object serves one hero at a time.
 TEST_F(Pickups, AHeroWhoDiesAtThePortalLeavesItToOthers) {
   Player& hero = run.Hero();
-  const auto portal = run.Map().CreateOneGoods(ObjectIds::portal, 6, 7);
+  const auto portal = run.Map().CreateOneGoods(ObjectIds::portal, 6, 7);  // at (6, -7)
   const auto mate = AddFriend({3, 0, -3});
   hero.SetPosition({7, 0, -7});
   run.LetObjectsNotice(hero);

@@ -337,6 +337,7 @@ TEST_F(ParticlePaths, ALineReachesItsEndAfterATenthOfTheTimeAndGoesOn) {
 TEST_F(ParticlePaths, AHelixGoesOnceAroundTheStartAndComesNearer) {
   constexpr int radius = 2;
   const auto places = Move(PathType::HELIX, {Decimal(radius * 1000)}, {0.25_fp});
+  // After a quarter of the time, it has gone a quarter of the circle, and lost a quarter of its distance.
   EXPECT_EQ(places[0], start + TSVector::right * radius * 3 / 4);
 }
 

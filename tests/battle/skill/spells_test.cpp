@@ -61,6 +61,7 @@ struct SpellsTest : ArenaTest {
             std::ssize(Hero().GetBuffListByID(fierce))};
   }
   void MakeEachHitCritical() { ChangeAttribute(Hero(), "CritRate%", 100 * percent); }
+  void HitWithBullet(Entity& target) { run.World().TrigBulletHurt(Hero(), target, {}); }  // a bullet of the hero
   void MakeEachShotHit() { ChangeAttribute(Hero(), "HitRate%", 100 * percent); }
   std::vector<Ref<BaseEntity>> Trail() {
     std::vector<Ref<BaseEntity>> pieces;
@@ -85,7 +86,7 @@ TEST_F(SpellsTest, EachScriptHasAClassOfItsOwn) {
 TEST_F(SpellsTest, RestoresTheHeroWhenHisSkillsAreRemoved) {
   const auto target = AddTarget({0, 0, 4});
   MakeEachHitCritical();
-  std::mt19937 chance(3);
+  std::mt19937 chance(3);  // any seed with which the spells change all values
   const auto before = GetAllThatSpellsChange();
   std::set<std::size_t> changed;               // the indexes of values that the spells have changed
   for (int round = 0; round < 300; ++round) {  // a fight during which he gets and loses random skills
@@ -128,7 +129,7 @@ TEST_F(SpellsTest, LightningHurtsEachMonsterOnceThoughItsHitsAreCritical) {
   MakeEachHitCritical();
   MakeEachShotHit();
   Learn(critLightning);
-  run.World().TrigBulletHurt(Hero(), *struck, {});
+  HitWithBullet(*struck);
   const int64_t damage = LostHP(*struck);  // by the hit alone. The lightning hurts the others as much
   EXPECT_GT(damage, 0);
   EXPECT_EQ(LostHP(*firstLeap), damage);
@@ -152,7 +153,7 @@ TEST_F(SpellsTest, ACriticalHitSendsBulletsToOppositeSides) {
   MakeEachHitCritical();
   MakeEachShotHit();
   Learn(critBullets);
-  run.World().TrigBulletHurt(Hero(), *struck, {});
+  HitWithBullet(*struck);
   std::vector<FP> angles;
   for (const auto& bullet : Bullets()) {
     if (!bullet->IsDisposed() && bullet->IDType == critBullet) angles.push_back(bullet->transform->GetAngle());
@@ -172,7 +173,7 @@ TEST_F(SpellsTest, TheTrailLastsUntilTheFightIsWon) {
   EXPECT_TRUE(AddTarget(onTheTrail)->GetBuffByID(slowed));
 
   const CRoomInstance& room = *run.Map().GetCurRoomInstance();
-  run.Map().DispatchEvent(QVMapEvent::PassRoom, 0, {room.CurLayer});
+  run.Map().DispatchEvent(QVMapEvent::PassRoom, 0, {room.CurLayer});  // the fight is won
   EXPECT_THAT(Trail(), IsEmpty());
   run.stick = {-1, 0};
   run.Step(1.3s);
@@ -213,7 +214,7 @@ TEST_F(HealingShield, ShowsALostLayerForAMoment) {
   Hit();
   run.Step();
   EXPECT_EQ(CountEffects(LostLayers), 1);
-  run.Step(3s);
+  run.Step(3s);  // longer than the effect is shown
   EXPECT_EQ(CountEffects(LostLayers), 0);
 }
 
@@ -321,7 +322,7 @@ TEST_F(SpellsTest, AFullChargeOpensAShieldAgainstBullets) {
     Heal(Hero());
     run.World().BulletCreater().GenerateBullet(
         {.EntSelf = shooter.Get(), .BulletID = monsterBullet, .pos = middle + TSVector{0, 1, 2.5_fp}, .rota = 180});
-    run.Step(750ms);
+    run.Step(750ms);  // until the bullet has reached him
     return LostHP(Hero()) > 0 || Hero().DataEntity->CurrentShield < Hero().DataEntity->GetMaxShield();
   };
   Learn(chargedShield);
@@ -446,7 +447,7 @@ TEST_F(ChangedSpells, ASkillWithAWrongArgumentLogsAnErrorAndDoesNothing) {
     // All that would set off one of these spells: time, steps, a critical hit, and a hit on the shield.
     run.stick = {1, 0};
     run.Step(3s);
-    run.World().TrigBulletHurt(Hero(), *target, {});
+    HitWithBullet(*target);
     Hero().DispatchEvent(EntityEvent::ShieldBreak, 0);
     run.stick = {};
     run.Step();
@@ -472,7 +473,7 @@ TEST_F(ChangedSpells, TwoLightningSpellsDoNotSetEachOtherOff) {
   MakeEachShotHit();
   Learn(critLightning);
   LearnSpell("ThunderSeparate", "2|2|4000|2");  // the same as critLightning
-  run.World().TrigBulletHurt(Hero(), *struck, {});
+  HitWithBullet(*struck);
   EXPECT_EQ(LostHP(*near), 2 * LostHP(*struck));  // one hit of each lightning
 }
 
