@@ -34,6 +34,6 @@ class ZipReader {
 
 struct ZipFile {
   std::string name, bytes;
-  DateTime date;
+  DateTime date = {};
 };
 std::string MakeZip(const std::vector<ZipFile>& files);  // returns the archive's bytes

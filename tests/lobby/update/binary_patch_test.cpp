@@ -32,10 +32,9 @@ class BinaryPatch : public testing::Test {
   }
   const std::string folder = Folders::persistent + "/patches/";
   // Both packages are longer than 1 MiB, since files are read in blocks of this size. The new package begins like the
-  // old one. Each file in them has a name, its bytes, and a date, which doesn't matter here.
-  const std::string code = RandomData(1'150'000, 1), oldPackage = MakeZip({{"code", code, {}}}),
-                    newPackage =
-                        MakeZip({{"code", code.substr(0, 1'120'000) + RandomData(90'000, 2), {}}, {"more", "x", {}}});
+  // old one.
+  const std::string code = RandomData(1'150'000, 1), oldPackage = MakeZip({{"code", code}}),
+                    newPackage = MakeZip({{"code", code.substr(0, 1'120'000) + RandomData(90'000, 2)}, {"more", "x"}});
 };
 
 }  // namespace
@@ -55,7 +54,7 @@ TEST_F(BinaryPatch, FitsThePackageOfEachStore) {
   }
 }
 
-// The patch is created before a new package is published.
+// Players download a patch in place of the new package. So it is worth little if it isn't small.
 TEST_F(BinaryPatch, IsLittleLargerThanWhatIsNew) {
   // Parts of the old package in another order, with 2000 new bytes between them, and many single changes.
   std::string changed = code.substr(500'000) + RandomData(2'000, 3) + code.substr(0, 400'000);
@@ -66,8 +65,8 @@ TEST_F(BinaryPatch, IsLittleLargerThanWhatIsNew) {
     std::size_t newBytes;
   } cases[] = {
       {"the same package", oldPackage, 0},
-      {"moved and changed", MakeZip({{"code", changed, {}}}), 2'000},
-      {"another package", MakeZip({{"code", RandomData(50'000, 4), {}}}), 50'000},
+      {"moved and changed", MakeZip({{"code", changed}}), 2'000},
+      {"another package", MakeZip({{"code", RandomData(50'000, 4)}}), 50'000},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
@@ -150,7 +149,7 @@ TEST_F(BinaryPatch, RemovesAMarkAndWritesNoneThatIsTooLong) {
 TEST_F(BinaryPatch, LeavesTheMarkOutOfTheCheckSum) {
   // This package has 1 MiB and one byte. It is read in blocks of 1 MiB, so the two bytes of the mark's length are in
   // different blocks.
-  const std::string smallPackage = MakeZip({{"code", "", {}}});
+  const std::string smallPackage = MakeZip({{"code", ""}});
   const std::string padded = RandomData((1 << 20) + 1 - smallPackage.size(), 3) + smallPackage;
   const struct {
     const char* name;

@@ -72,10 +72,9 @@ class PackageUpdate : public LobbyTest {
   static constexpr const char* mark = "channel 7";             // of the installed package
   static inline std::vector<std::string> calls;                // of the phone's functions
   WebServer web;
-  const std::string unmarkedOldPackage = MakeZip({{"code", RandomData(50'000, 1), {}}}),
+  const std::string unmarkedOldPackage = MakeZip({{"code", RandomData(50'000, 1)}}),
                     installedPackage = AddChannel(unmarkedOldPackage, mark),
-                    newPackage = MakeZip({{"code", RandomData(60'000, 1), {}}}),
-                    crc = ToHex(BigEndian(Crc32(newPackage)));
+                    newPackage = MakeZip({{"code", RandomData(60'000, 1)}}), crc = ToHex(BigEndian(Crc32(newPackage)));
   // The client stores the new package here. The file's name is the check sum in capitals.
   static constexpr bool inCapitals = true;
   const std::string folder = FrameApplication::StoragePath() + "PkgUpgradeCache/",
@@ -193,7 +192,8 @@ TEST_F(PackageUpdate, UsesThePackageOfAnEarlierRunUnlessItIsDamaged) {
   }
 }
 
-// Otherwise a lost connection would leave the player without a reply.
+// While the client waits for the reply about updates, it reconnects by itself. Otherwise a lost connection would leave
+// the player without a reply.
 TEST_F(PackageUpdate, AllowsReconnectsUntilTheServerReplies) {
   NetworkStateHandler& connection = *NetWorkMgr::GetNetStateHandler();
   connection.EnableReconnect = false;  // after a lost connection, the client asks the player first

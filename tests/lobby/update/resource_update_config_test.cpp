@@ -82,7 +82,7 @@ TEST(ResourceUpdateConfig, FindsTheFirstPackOfAVersion) {
   EXPECT_EQ(config.FindFullConfig(1000)->MaxVersion, 7);
 }
 
-// The client takes an increment whichever bundles are installed.
+// If the list has an increment for this version of the game, the client downloads it, whichever bundles are installed.
 TEST(ResourceUpdateConfig, TheDownloadIsTheIncrementIfThereIsOne) {
   ResourceUpdateConfigNew config;
   config.Parse(full + increment + Replace(full, "1000", "2000"));
@@ -98,7 +98,8 @@ TEST(ResourceUpdateConfig, KeepsThePacksBeforeANumberThatIsTooLarge) {
   EXPECT_TRUE(config.IncConfigList.empty());
 }
 
-// The client sends this check sum to the lobby server, which names a new list if its own sum is another one.
+// The client sends the check sum of its list to the lobby server. If the server's list has another one, the server
+// tells where to download it.
 TEST(ResourceUpdateConfig, ComputesTheCheckSumOfTheTextAsItWasRead) {
   const std::string path = Folders::persistent + "/ResUpdate.cfg";
   ResourceUpdateConfigNew config;

@@ -42,7 +42,7 @@ class ResourceUpdate : public LobbyTest {
     Clear();
     Save("old_bundle", "old");
     QVAssetPool::Instance().ResourceVersion = 5;
-    Offer(7, "full", {{"new_bundle", "new", {}}});
+    Offer(7, "full", {{"new_bundle", "new"}});
   }
   ~ResourceUpdate() override {
     ResourceUpdateManager::GetModule().Cancel();
@@ -86,7 +86,7 @@ class ResourceUpdate : public LobbyTest {
   }
   // An archive whose first file can be unpacked, and the second can't.
   static std::string MakeBrokenArchive() {
-    std::string bytes = MakeZip({{"old_bundle", "new", {}}, {"new_bundle", std::string(100, 'n'), {}}});
+    std::string bytes = MakeZip({{"old_bundle", "new"}, {"new_bundle", std::string(100, 'n')}});
     bytes[bytes.find("new_bundle") + 12] ^= 1;  // damages this file's content
     return bytes;
   }
@@ -131,7 +131,7 @@ TEST_F(ResourceUpdate, AddsAnIncrementAndRemovesTheBundlesThatItLists) {
   FileUtils::SaveFile(outside.string(), "mine");
   const std::string wayOut = outside.lexically_relative(ABManager::EXTERNAL_FOLDER()).string();
   ASSERT_EQ(Read(wayOut), "mine");
-  Offer(7, "inc", {{"new_bundle", "new", {}}, {"remove.txt", "old_bundle\n" + wayOut + "\nnobody\n", {}}});
+  Offer(7, "inc", {{"new_bundle", "new"}, {"remove.txt", "old_bundle\n" + wayOut + "\nnobody\n"}});
   StartUpdate();
   EXPECT_TRUE(WaitForResult(true));
   EXPECT_EQ(Read("new_bundle"), "new");
@@ -145,7 +145,7 @@ TEST_F(ResourceUpdate, AddsAnIncrementAndRemovesTheBundlesThatItLists) {
 TEST_F(ResourceUpdate, AsksForARestartAfterNewCode) {
   static std::vector<std::string> calls;
   HeadlessServices::onCall = [](std::string call) { calls.push_back(std::move(call)); };
-  Offer(7, "inc", {{"AssemblyFile", "code", {}}});  // the phone runs this code after the restart
+  Offer(7, "inc", {{"AssemblyFile", "code"}});  // the phone runs this code after the restart
   StartUpdate();
   EXPECT_TRUE(WaitForText("更新完成,请重启游戏"));  // "the update is complete, please restart"
   EXPECT_EQ(FileUtils::getDataFromFile(GameEnvironment::AssemblyPath()), "code");
@@ -168,7 +168,7 @@ TEST_F(ResourceUpdate, KeepsTheBundlesWhenThereIsNoNewerVersion) {
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
     QVAssetPool::Instance().ResourceVersion = one.installed;
-    Offer(one.newest, "full", {{"new_bundle", "new", {}}});
+    Offer(one.newest, "full", {{"new_bundle", "new"}});
     StartUpdate();
     EXPECT_TRUE(WaitForResult(false));
     EXPECT_EQ(Read("old_bundle"), "old");
@@ -191,7 +191,7 @@ TEST_F(ResourceUpdate, KeepsTheOldBundlesAndOffersToTryAgainWhenAPackIsDamaged) 
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
     ResourceUpdateManager::clearConfigFile();
-    Offer(7, "full", {{"new_bundle", "new", {}}});
+    Offer(7, "full", {{"new_bundle", "new"}});
     one.damage();
     StartUpdate();
     EXPECT_TRUE(WaitForText(one.question));
@@ -205,7 +205,7 @@ TEST_F(ResourceUpdate, KeepsTheOldBundlesAndOffersToTryAgainWhenAPackIsDamaged) 
     EXPECT_EQ(std::distance(begin(bundles), end(bundles)), 1);  // the folder of the bundles, and no temporary one
   }
   // The second attempt succeeds.
-  Offer(7, "full", {{"new_bundle", "new", {}}});
+  Offer(7, "full", {{"new_bundle", "new"}});
   web.Put("/full", {{.status = 404}, {.bytes = archive}});
   StartUpdate();
   EXPECT_TRUE(WaitForText(noReplyText));
@@ -219,7 +219,7 @@ TEST_F(ResourceUpdate, ShowsTheSizeBeforeItDownloads) {
   const std::pair<std::size_t, const char*> sizes[] = {
       {3 * KiB * KiB, "3MB"}, {300 * KiB, "0.3MB"}, {50 * KiB, "0.05MB"}};
   for (const auto& [size, text] : sizes) {
-    Offer(7, "full", {{"new_bundle", RandomData(size, 1), {}}});
+    Offer(7, "full", {{"new_bundle", RandomData(size, 1)}});
     StartUpdate();
     EXPECT_TRUE(WaitForResult(false));
     ResourceUpdateManager::GetModule().ShowTips();
