@@ -31,8 +31,10 @@ namespace {
 
 constexpr int coins = 2, compost = 30205;  // items
 
-// A plot of wheat is a seed for 20 s, ripe 80 s later, and then brings 5 pieces.
+// Wheat is a seed for 20 s, and ripe 80 s later. The client learns of each stage about a second late.
+constexpr double ripeAfter = 100;  // s
 constexpr std::size_t fruitsPerPlot = 5;
+constexpr int nextPlot = 4, laterPlot = 5;  // a new player has three plots
 constexpr const char *seedLabel = "种子", *sproutLabel = "嫩芽",
                      *ripeLabel = "小麦";  // the label begins with the stage
 
@@ -110,7 +112,7 @@ TEST_F(FarmTest, SowsFertilisesAndHarvestsACrop) {
   EXPECT_EQ(ShownGround(1), fertilisedGround);
   EXPECT_EQ(account.OwnedCount(compost), 1);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(fertilise)));  // a plot is fertilised only once
-  RunSeconds(100);
+  RunSeconds(ripeAfter);
   EXPECT_EQ(LabelAtHero(), std::string(ripeLabel) + " ");  // without a time
   UsePlot(1);
   hand.Press(harvest);
@@ -118,7 +120,7 @@ TEST_F(FarmTest, SowsFertilisesAndHarvestsACrop) {
   EXPECT_EQ(StoredCount(items::wheat), int(fruitsPerPlot));
   EXPECT_EQ(CountFlyingItems(), fruitsPerPlot);
   EXPECT_EQ(ShownGround(1), emptyGround);
-  RunSeconds(20);
+  RunSeconds(20);  // until all have arrived in the warehouse
   EXPECT_EQ(CountFlyingItems(), 0u);
 }
 
@@ -137,7 +139,7 @@ TEST_F(FarmTest, GrowsCropsFasterWithTrophies) {
 TEST_F(FarmTest, HarvestsAllRipePlotsTwofoldForAnAd) {
   Sow(1);
   Sow(2);
-  RunSeconds(110);  // until these are ripe
+  RunSeconds(ripeAfter + 10);
   Sow(3);
   UsePlot(1);
   hand.Press("观看广告");  // watch the ad
@@ -152,16 +154,16 @@ TEST_F(FarmTest, HarvestsAllRipePlotsTwofoldForAnAd) {
 
 TEST_F(FarmTest, BuysTheNextPlot) {
   server.ChangeItems(account, {{coins, 150}});
-  EXPECT_EQ(ShownGround(4), groundForSale);
-  UsePlot(4);
+  EXPECT_EQ(ShownGround(nextPlot), groundForSale);
+  UsePlot(nextPlot);
   EXPECT_THAT(hand.ReadScreen(), Contains(purchaseQuestion));
   hand.Press(ok);
   RunSeconds(0.5);
   EXPECT_EQ(account.OwnedCount(coins), 50);  // the plot costs 100
-  EXPECT_EQ(ShownGround(4), emptyGround);
-  EXPECT_EQ(ShownGround(5), groundForSale);
-  Sow(4);
-  EXPECT_EQ(ShownGround(4), sownGround);
+  EXPECT_EQ(ShownGround(nextPlot), emptyGround);
+  EXPECT_EQ(ShownGround(laterPlot), groundForSale);
+  Sow(nextPlot);
+  EXPECT_EQ(ShownGround(nextPlot), sownGround);
 }
 
 TEST_F(FarmTest, RemovesACropThatStillGrows) {
@@ -186,10 +188,10 @@ TEST_F(FarmTest, SowsOnceWhenThePlayerSowsAgainBeforeTheReply) {
 
 TEST_F(FarmTest, KeepsACropThatRipensWhileThePlayerIsAsked) {
   Sow(1);
-  RunSeconds(90);
+  RunSeconds(ripeAfter - 10);
   UsePlot(1);
   EXPECT_THAT(hand.ReadScreen(), Contains(removalQuestion));
-  RunSeconds(20);  // the crop is ripe after 100 s
+  RunSeconds(20);
   hand.Press(ok);
   RunSeconds(0.3);
   EXPECT_EQ(ServersStatus(1), EN_SOIL_STATUS_GROWN);
@@ -199,7 +201,7 @@ TEST_F(FarmTest, KeepsACropThatRipensWhileThePlayerIsAsked) {
 TEST_F(FarmTest, KeepsACropThatHasRipenedBeforeTheClientKnows) {
   const auto& farm = Farm_Module::GetModule().GetModuleData();
   Sow(1);
-  RunSeconds(90);
+  RunSeconds(ripeAfter - 10);
   UsePlot(1);
   EXPECT_TRUE(RunUntil([&] { return farm.FindPlot(1)->SecondsLeft() == 0; }));
   EXPECT_FALSE(farm.FindPlot(1)->IsRipe());
@@ -209,18 +211,18 @@ TEST_F(FarmTest, KeepsACropThatHasRipenedBeforeTheClientKnows) {
   EXPECT_TRUE(farm.FindPlot(1)->IsRipe());
 }
 
-// The request for a purchase names no plot: the server sells the next one. The player wouldn't get plot 4 once more,
-// but pay for plot 5.
+// The request for a purchase names no plot: the server sells the next one. If the player could buy the same plot again,
+// he would pay for the plot behind it.
 TEST_F(FarmTest, BuysNoFurtherPlotWhenTheReplyToAPurchaseWasLost) {
   server.ChangeItems(account, {{coins, 1000}});
-  UsePlot(4);
+  UsePlot(nextPlot);
   LoseReplyTo([&] { hand.Press(ok); });
-  EXPECT_EQ(ShownGround(4), groundForSale);  // though the player has bought the plot
-  UsePlot(4);
+  EXPECT_EQ(ShownGround(nextPlot), groundForSale);  // though the player has bought the plot
+  UsePlot(nextPlot);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(purchaseQuestion)));
   RefreshLikeALogin();
-  EXPECT_EQ(ShownGround(4), emptyGround);
-  EXPECT_EQ(ShownGround(5), groundForSale);
+  EXPECT_EQ(ShownGround(nextPlot), emptyGround);
+  EXPECT_EQ(ShownGround(laterPlot), groundForSale);
   EXPECT_EQ(account.OwnedCount(coins), 1000 - 100);
 }
 
@@ -255,20 +257,21 @@ TEST_F(FarmTest, RequestsAPlotAgainWhenTheReplyWasLost) {
   EXPECT_THAT(LabelAtHero(), StartsWith(sproutLabel));
 }
 
-// If the client did this more often, the player would read the server's error again and again.
+// If the client requested the plot more often, the player would read the server's error again and again.
 TEST_F(FarmTest, RequestsAPlotAgainFiveMinutesAfterARefusal) {
   Sow(1);
   server.RefuseNext(E_MSG_ID_QUERY_ONE_FARM, E_SVR_RET_DCACHE_SYS_ERROR);
-  RunSeconds(300);
+  RunSeconds(300);  // the request that is refused comes after 21 s
   EXPECT_THAT(LabelAtHero(), StartsWith(seedLabel));
   RunSeconds(25);
   EXPECT_THAT(LabelAtHero(), StartsWith(ripeLabel));
 }
 
-// The client then requests the whole farm. Otherwise the player would try to sow and to harvest where he can't.
+// After an unreadable reply, the client requests the whole farm. Otherwise the player would try to sow and to harvest
+// where he can't.
 TEST_F(FarmTest, ShowsAChangeWhoseReplyWasUnreadable) {
   Sow(1);
-  RunSeconds(110);
+  RunSeconds(ripeAfter + 10);
   server.DamageNextReply(E_MSG_ID_FARM_GET);
   Farm_Module::SendReqFarmGet(1);
   RunSeconds(0.5);
@@ -280,7 +283,7 @@ TEST_F(FarmTest, ShowsAChangeWhoseReplyWasUnreadable) {
   EXPECT_EQ(ShownGround(1), sownGround);
 }
 
-// The reply to the older request may never come.
+// The client doesn't wait for the reply to the older request, which may never come.
 TEST_F(FarmTest, RequestsTheFarmAgainWhileAnOlderRequestHasNoReply) {
   int requestCount = 0;
   server.On(E_MSG_ID_QUERY_FARM_INFO, [&](LobbyClient& client, const TMsgReqQueryFarmInfo&) {
@@ -312,7 +315,7 @@ TEST_F(FarmTest, CreatesOneLandAndOneCropPerPlot) {
   }
 }
 
-// The server and the client read the same tables here.
+// The test's server reads the client's tables, and empties the plot when they lack the crop.
 TEST_F(FarmTest, EmptiesAPlotWhoseCropTheTablesNoLongerHave) {
   constexpr int rye = 1900;
   AddToSampleGame(TableRow("FarmItem", {{"iID", rye}, {"sGrowStage", "1;2;4"}, {"sGrowTime", "20;40;40"}}));
@@ -357,6 +360,8 @@ TEST_F(FarmTest, IgnoresImpossiblePlotsFromTheServer) {
 
 // More fruits would slow the game down.
 TEST_F(FarmTest, ShowsAtMost30FlyingFruits) {
-  PlayFlyToWarehouse({}, items::wheat, 1'000'000'000);
+  const Vector3 anyPlace{};
+  constexpr int pieces = 1'000'000'000;
+  PlayFlyToWarehouse(anyPlace, items::wheat, pieces);
   EXPECT_EQ(CountFlyingItems(), 30u);
 }
