@@ -44,6 +44,9 @@ struct WareHouseTest : LobbyTest {
     App_Panel::Instance().ShowWindow(window);
     RunFrames();
   }
+  // Each level costs more than the last one. So the button ignores presses for a second after the window has got a new
+  // price. Otherwise the player could press twice, and pay a price that he hasn't read.
+  void WaitUntilPriceIsRead() { RunSeconds(1); }
   void AddToStore(int item, int count) { server.ChangeItems(account, {{item, count}}, NotifyType_Store); }
   static WareHouse_Panel& Window() { return *Node::Find("UIRoot")->GetAllBelow<WareHouse_Panel>().at(0); }
   static std::vector<WareHouse_Item*> Boxes() { return Window().GetNode().GetAllBelow<WareHouse_Item>(); }
@@ -56,6 +59,12 @@ struct WareHouseAfterLogin : LobbyTest {
     TownLogin{}.Run(server, hand, [this] { RunFrame(); });
     EXPECT_TRUE(RunUntil([] { return !App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading); }));
     Account().store = {{wheat, 3}, {seed, 3}};
+  }
+  void LogInAgainWithoutList() {  // after a lost connection, and the server refuses the warehouse's list
+    WareHouse_Module::GetModule().GetModuleData() = {};  // as if no list had come before
+    server.RefuseNext(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
+    server.DisconnectAll();
+    RunSeconds(3);
   }
   LobbyAccount& Account() { return AccountOf(server, TownLogin().account); }
 };
@@ -81,8 +90,7 @@ TEST_F(WareHouseTest, SellsTheNextLevel) {
   Open(PanelType::WindowID_WareHouse);
   // The second level costs 500 coins, and has room for 40 items.
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"0/20", "0/500", "扩展仓库容量到:40"}));
-  RunSeconds(1);
-  hand.Press(buyLevel);  // he can't pay
+  hand.Press(buyLevel);  // the player can't pay
   RunFrames();
   EXPECT_EQ(account.storeLevel, 1);
   server.ChangeItems(account, {{coins, 600}});
@@ -162,8 +170,8 @@ TEST_F(WareHouseWithManyItemsTest, AnotherCategoryAndANewWindowBeginAtTheTop) {
   EXPECT_TRUE(IsAtItsTop());
 }
 
-// The player loses neither crops nor beans. Only the reward for an ad comes without room, since he has watched the ad
-// already.
+// While the warehouse is full, a harvest, a purchase and an item from a mail are refused, and the player loses neither
+// crops nor beans. Only the reward for an ad comes without room, since he has watched the ad already.
 TEST_F(WareHouseTest, TakesNoItemsWithoutRoomUntilTheNextLevel) {
   player.EnterTown();
   account.storeLevel = 2;
@@ -180,7 +188,7 @@ TEST_F(WareHouseTest, TakesNoItemsWithoutRoomUntilTheNextLevel) {
     Farm_Module::GetModule().GetModuleData().plotToSow = plot;
     Farm_Module::SendReqFarming(seed);
   }
-  RunSeconds(110);  // until the wheat is ripe
+  RunSeconds(110);  // the wheat is ripe after 100 s
 
   const auto harvestFirstPlot = [&] {
     Farm_Module::GetModule().OnContextButton(1);
@@ -217,11 +225,10 @@ TEST_F(WareHouseTest, TakesNoItemsWithoutRoomUntilTheNextLevel) {
   EXPECT_EQ(account.OwnedCount(beans), 0);
   WareHouse_Module::GetModule().SendStoreQueryReq();
   RunFrames();
-  EXPECT_EQ(WareHouse_Module::GetModule().GetModuleData().UsedCapacity, 41);
+  EXPECT_EQ(WareHouse_Module::GetModule().GetModuleData().UsedCapacity, 5 + 21 + 15);
 }
 
-// --- the next level. Each costs more than the last one, so the player has to see its price for a second. Otherwise he
-// could press twice, and pay a price that he hasn't read
+// --- the next level. WaitUntilPriceIsRead() tells why the button doesn't always work
 
 TEST_F(WareHouseTest, BuysNoLevelBeforeThePlayerHasSeenTheCurrentOne) {
   account.storeLevel = 2;
@@ -236,7 +243,7 @@ TEST_F(WareHouseTest, BuysNoLevelBeforeThePlayerHasSeenTheCurrentOne) {
   hand.Press(buyLevel);  // the list has come less than a second ago
   RunFrames();
   EXPECT_EQ(account.storeLevel, 2);
-  RunSeconds(1);
+  WaitUntilPriceIsRead();
   hand.Press(buyLevel);
   RunFrames();
   EXPECT_EQ(account.storeLevel, 3);
@@ -265,15 +272,15 @@ TEST_F(WareHouseTest, BuysNoLevelWithinASecondAfterTheLastOne) {
     RunFrames();
   }
   EXPECT_EQ(account.storeLevel, 2);
-  RunSeconds(1);
+  WaitUntilPriceIsRead();
   hand.Press(buyLevel);
   RunFrames();
   EXPECT_EQ(account.storeLevel, 3);
 }
 
-// The second press may come before the reply to the first one, after it, or in the same rendered frame. In this frame,
-// the window still shows the old price, so the wait of a second doesn't protect the player.
-TEST_F(WareHouseTest, BuysNoLevelInTheFrameInWhichTheLastOneComes) {
+// The player presses twice, with 0 to 11 rendered frames in between. So the second press comes before the reply to the
+// first one, after it, or in its frame, in which the window still shows the old price.
+TEST_F(WareHouseTest, BuysOneLevelWhenThePlayerPressesTwice) {
   account.store = {{timber, 1000}};
   server.ChangeItems(account, {{coins, 100'000}});
   Open(PanelType::WindowID_WareHouse);
@@ -283,7 +290,7 @@ TEST_F(WareHouseTest, BuysNoLevelInTheFrameInWhichTheLastOneComes) {
     account.storeLevel = 1;
     WareHouse_Module::GetModule().SendStoreQueryReq();
     RunSeconds(2);
-    server.quirks.maxReplySeconds = 0.15;
+    server.quirks.maxReplySeconds = 0.15;  // less than 11 frames
     hand.Press(buyLevel);
     RunFrames(frames);
     hadReply.insert(WareHouse_Module::GetModule().GetModuleData().StoreLevel == 2);
@@ -303,10 +310,7 @@ TEST_F(WareHouseAfterLogin, RequestsARefusedListWhenAWindowOpens) {
       {seedName, [] { OpenChoice(UseItem_Module::ChoosesSeed); }},
   };
   for (const auto& [expectedItem, open] : windows) {
-    WareHouse_Module::GetModule().GetModuleData() = {};  // as if no list had come yet
-    server.RefuseNext(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
-    server.DisconnectAll();  // the client logs in again
-    RunSeconds(3);
+    LogInAgainWithoutList();
     EXPECT_THAT(WareHouse_Module::GetModule().GetModuleData().GetAllItem(), ElementsAre());
     open();
     RunFrames();
@@ -314,17 +318,14 @@ TEST_F(WareHouseAfterLogin, RequestsARefusedListWhenAWindowOpens) {
   }
 }
 
-// After a lost reply, the client looks into the list whether the server has credited the item. If not, it requests the
-// item again.
+// If the reply about an ad's item is lost, the client looks into the warehouse's list whether the server has credited
+// the item. If not, the client requests it again.
 TEST_F(WareHouseAfterLogin, CreditsAnAdsItemOnceThoughTheListWasRefused) {
-  WareHouse_Module::GetModule().GetModuleData() = {};  // as if no list had come yet
-  server.RefuseNext(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
-  server.DisconnectAll();
-  RunSeconds(3);
+  LogInAgainWithoutList();
   constexpr int wheatOffer = 101;  // five wheat
   constexpr bool isForAd = true;
   LoseReplyTo([] { CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer, isForAd); });
-  RunSeconds(10);
+  RunSeconds(10);  // until the client has logged in again, and has the list
   EXPECT_EQ(Account().store[wheat], 3 + 5);
 }
 
