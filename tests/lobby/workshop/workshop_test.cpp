@@ -47,8 +47,9 @@ constexpr int unknown = items::unknown;
 // Names of nodes in the town. In the game, the carpenter's building is called "tiejiang", like a smith.
 constexpr const char *carpenter = "50011", *smithy = "50012", *kitchen = "50013";
 constexpr const char *firstRackPlace = "50031", *secondRackPlace = "50032";
-// The numbers of these two places. They begin with 1, so the first entry of TownWeapons::rack isn't used.
 constexpr int firstPlace = WeaponPlatform_Module::Slot_1, secondPlace = WeaponPlatform_Module::Slot_2;
+constexpr int unused = 0;  // the first entry of TownWeapons::rack, since the places begin with 1
+constexpr int none = 0;    // no weapon lies on this place
 
 // Texts of buttons.
 constexpr const char *buyLevel = "升级", *formulasTab = "配方", *unlock = "解锁", *make = "制作", *buy = "购买",
@@ -62,7 +63,7 @@ struct WorkshopTest : LobbyTest {
     RefreshLikeALogin();
     GoToTown();
   }
-  void GoToTown() {
+  void GoToTown() {  // a new town, for which the client requests the hero's weapons and the rack
     LobbyTest::GoToTown();
     RunSeconds(1);  // until the hero has his weapons
   }
@@ -96,9 +97,8 @@ struct WorkshopTest : LobbyTest {
     for (const auto& weapon : WorldMgr::Get()->EntHost()->WeaponComp->WeaponList()) weapons.push_back(weapon->ID);
     return weapons;
   }
-  std::vector<int> ServersCarriedIDs() { return account.GetData<TownWeapons>().carried; }  // the same for the server
-  // The items that the player sees lying in the town: by default weapons, which are on the rack. With ItemPickup,
-  // others.
+  std::vector<int> ServersCarriedIDs() { return account.GetData<TownWeapons>().carried; }  // as the server knows
+  // The items that the player sees lying in the town: weapons on the rack, or with ItemPickup all others.
   template <class Pickup = WeaponPickup>
   static std::vector<int> DroppedItems() {
     std::vector<int> items;
@@ -288,7 +288,7 @@ TEST_F(WorkshopTest, KeepsAFormulaUnlockedWhileItsPersonIsAway) {
   AddToStore(timber, 20);
   BuyLevel(smithy);
   const auto gunsmith = Make<TBaseNpcInfo>();
-  gunsmith->iNpcID = 2006;
+  gunsmith->iNpcID = people::xiaofei;
   gunsmith->iLvl = 2;
   NPCTask_Module::GetModule().GetModuleData().NpcFavoInfos = {gunsmith};
   Order(smithy, bowName, unlock);
@@ -313,7 +313,7 @@ struct RackTest : WorkshopTest {
     Order(smithy, gunName, buy);
     RunSeconds(3);  // the gun comes onto the rack after 2 s
   }
-  // The weapon on each of the rack's five places; 0: empty. The server puts no forged weapon on the third place.
+  // The weapon on each of the rack's five places. The server puts no forged weapon on the third place.
   static std::vector<int> Rack() {
     const auto& slots = WeaponPlatform_Module::GetModule().GetModuleData().WeaponPlatforms;
     return {slots.begin() + 1, slots.end()};
@@ -348,7 +348,8 @@ TEST_F(RackTest, KeepsAForgedWeaponUntilTheServerGivesItToTheHero) {
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
 }
 
-// Otherwise the next report of the hero's weapons wouldn't have the gun, and the server would remove it from its list.
+// If the hero didn't get the gun, the client's next report of his weapons would lack it, and the server would delete
+// it.
 TEST_F(RackTest, ArmsTheHeroThoughTheReplyWasUnreadable) {
   BuyGun();
   server.DamageNextReply(E_MSG_ID_WEAPON_PLAT_PICK);
@@ -360,13 +361,13 @@ TEST_F(RackTest, ArmsTheHeroThoughTheReplyWasUnreadable) {
 
 // The hero has two slots. If both are full, the new weapon replaces the first one, which takes its place on the rack.
 TEST_F(RackTest, PutsAnExchangedWeaponOnTheRackOnly) {
-  account.GetData<TownWeapons>() = {.carried = {gun, blade}, .rack = {0, bow}};
+  account.GetData<TownWeapons>() = {.carried = {gun, blade}, .rack = {unused, bow}};
   GoToTown();
   ASSERT_THAT(CarriedIDs(), ElementsAre(gun, blade));
   Use(firstRackPlace);
   EXPECT_THAT(CarriedIDs(), ElementsAre(bow, blade));
   EXPECT_THAT(DroppedItems(), ElementsAre(gun));
-  EXPECT_THAT(Rack(), ElementsAre(gun, 0, 0, 0, 0));
+  EXPECT_THAT(Rack(), ElementsAre(gun, none, none, none, none));
 }
 
 TEST_F(RackTest, RestoresAllWeaponsAfterALogin) {
@@ -374,14 +375,14 @@ TEST_F(RackTest, RestoresAllWeaponsAfterALogin) {
   Use(firstRackPlace);
   constexpr int bladesSlot = 1;
   WorldMgr::Get()->EntHost()->WeaponComp->ChangeWeapon(bladesSlot);
-  WorldMgr::Get()->EntHost()->WeaponComp->DestroyMainWeapon({});
+  WorldMgr::Get()->EntHost()->WeaponComp->DestroyMainWeapon({});  // makes room for a second gun
   RunSeconds(0.5);
   Use(secondRackPlace);
   ASSERT_THAT(CarriedIDs(), ElementsAre(gun, gun));
   for (int login = 0; login < 2; ++login) {  // after the first one, the client reports the hero's weapons again
     LogInAgain();
     EXPECT_THAT(CarriedIDs(), ElementsAre(gun, gun));
-    EXPECT_THAT(Rack(), ElementsAre(0, 0, 0, gun, 0));
+    EXPECT_THAT(Rack(), ElementsAre(none, none, none, gun, none));
     EXPECT_THAT(DroppedItems(), ElementsAre(gun));
   }
 }
@@ -410,7 +411,7 @@ TEST_F(RackTest, TakesAWeaponIntoARunAndLeavesItThere) {
 }
 
 TEST_F(RackTest, TakesTwoOfAKindIntoARun) {
-  account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {0, blade}};
+  account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {unused, blade}};
   GoToTown();
   Use(firstRackPlace);
   ASSERT_THAT(CarriedIDs(), ElementsAre(blade, blade));
@@ -431,8 +432,8 @@ TEST_F(RackTest, DelaysARunUntilTheTakenWeaponHasCome) {
   EXPECT_THAT(CarriedIDs(), ElementsAre(blade));
 }
 
-// The server has given the weapon, but the client doesn't know it. A run only waits until a reply is overdue, after 15
-// s.
+// The server has given the weapon, but the client doesn't know it. After 15 s without a reply, the run begins all the
+// same.
 TEST_F(RackTest, KeepsTheWeaponAtHomeWhenNoReplyComesBeforeARun) {
   BuyGun();
   server.DamageNextReply(E_MSG_ID_WEAPON_PLAT_PICK);
@@ -445,7 +446,8 @@ TEST_F(RackTest, KeepsTheWeaponAtHomeWhenNoReplyComesBeforeARun) {
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
 }
 
-// The logic core reports an error in place of the hero's weapons. The player has to get into a run all the same.
+// Without a hero in the town, the logic core reports an error in place of his weapons. The player has to get into a run
+// all the same.
 TEST_F(RackTest, StartsARunThoughTheWeaponsCannotChange) {
   WorldMgr::Get()->RemoveEntity(*WorldMgr::Get()->EntHost());
   WeaponPlatform_Module::GetModule().OnHeroChange();
@@ -453,18 +455,18 @@ TEST_F(RackTest, StartsARunThoughTheWeaponsCannotChange) {
   EXPECT_THAT(TakeFailures(), ElementsAre("weapons: 【武器台】无法获得主角角色"));  // "can't find the hero"
 }
 
-// Tries each rendered frame after the loss. Without a connection, the run doesn't wait for a reply.
+// The run begins 0 to 5 rendered frames after the loss. Without a connection, it doesn't wait for a reply.
 TEST_F(RackTest, KeepsTheWeaponAtHomeWhenTheConnectionEndsBeforeARun) {
   for (int frames = 0; frames < 6; ++frames) {
     SCOPED_TRACE(frames);
-    account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {0, gun}};
+    account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {unused, gun}};
     GoToTown();
     server.dropsReplies = true;
     WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(firstPlace);
     RunFrames();
     server.dropsReplies = false;
     server.DisconnectAll();
-    for (int i = 0; i < frames; ++i) RunFrame();
+    RunFrames(frames);
     EXPECT_LT(StartRun(), 1);
     RefreshLikeALogin();
     RunSeconds(1);
@@ -474,17 +476,17 @@ TEST_F(RackTest, KeepsTheWeaponAtHomeWhenTheConnectionEndsBeforeARun) {
   }
 }
 
-// The server doesn't know the warden's first weapon, and would take its slot for a free one. So the client has to
-// report it before the hero takes others. Of these, the second replaces the first, which lies on the rack again.
+// The server doesn't know the warden's first weapon, the blade, and would take its slot for a free one. So the client
+// has to report it before the hero takes the gun and the bow. The bow replaces the gun, which lies on the rack again.
 TEST_F(RackTest, LosesNoWeaponWhenTwoAreTakenRightAfterTheLogin) {
   GiveHero(account, heroes::warden);
-  account.GetData<TownWeapons>() = {.carried = {}, .rack = {0, gun, bow}};
+  account.GetData<TownWeapons>() = {.carried = {}, .rack = {unused, gun, bow}};
   LogInAgain();
   EXPECT_THAT(account.GetData<TownWeapons>().carried, IsEmpty());
   for (const int place : {firstPlace, secondPlace}) WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(place);
   RunSeconds(1);
   EXPECT_THAT(CarriedIDs(), ElementsAre(bow, blade));
-  EXPECT_THAT(Rack(), ElementsAre(0, gun, 0, 0, 0));
+  EXPECT_THAT(Rack(), ElementsAre(none, gun, none, none, none));
   EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
 
@@ -515,7 +517,7 @@ TEST_F(RackTest, KeepsTheWeaponsAtHomeWhenARunStartsBeforeTheyCome) {
 
 TEST_F(RackTest, ForgesNoWeaponWhenTheRackIsFull) {
   for (int i = 0; i < 4; ++i) BuyGun();
-  EXPECT_THAT(Rack(), ElementsAre(gun, gun, 0, gun, gun));
+  EXPECT_THAT(Rack(), ElementsAre(gun, gun, none, gun, gun));
   const int money = account.OwnedCount(coins);
   Recorder recorder;
   Order(smithy, gunName, buy);
@@ -526,12 +528,12 @@ TEST_F(RackTest, ForgesNoWeaponWhenTheRackIsFull) {
 }
 
 TEST_F(RackTest, GivesATakenWeaponInTheNextTown) {
-  account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {0, gun, bow}};
+  account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {unused, gun, bow}};
   GoToTown();
   WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(firstPlace);
   GoToTown();  // before the reply
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
-  EXPECT_THAT(Rack(), ElementsAre(0, bow, 0, 0, 0));
+  EXPECT_THAT(Rack(), ElementsAre(none, bow, none, none, none));
 }
 
 // The server has forged and given weapons, but the replies were lost.
@@ -549,7 +551,7 @@ TEST_F(RackTest, ShowsTheServersWeaponsAfterALostConnection) {
 TEST_F(RackTest, HasTheServersWeaponsWhenTheSecondRequestOrItsReplyIsLost) {
   WeaponPlatform_Module& rack = WeaponPlatform_Module::GetModule();
   for (const bool hasArrived : {true, false}) {  // the second request has reached the server
-    account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {0, gun, bow}};
+    account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {unused, gun, bow}};
     rack.SendQueryWeaponInfoReq();
     RunSeconds(1);
     rack.SendWeaponPlatPickReq(firstPlace);
@@ -563,7 +565,7 @@ TEST_F(RackTest, HasTheServersWeaponsWhenTheSecondRequestOrItsReplyIsLost) {
     RefreshLikeALogin();
     RunSeconds(1);
     EXPECT_THAT(CarriedIDs(), ElementsAre(hasArrived ? bow : gun, blade));
-    EXPECT_THAT(Rack(), ElementsAre(0, hasArrived ? gun : bow, 0, 0, 0));
+    EXPECT_THAT(Rack(), ElementsAre(none, hasArrived ? gun : bow, none, none, none));
     EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
   }
 }
@@ -577,13 +579,13 @@ TEST_F(RackTest, KeepsANewWeaponThatTheServersListLacks) {
   RefreshLikeALogin();
   RunSeconds(1);
   EXPECT_THAT(CarriedIDs(), ElementsAre(bow, blade));
-  RunSeconds(200);  // a request without a reply ends after 75 s
+  RunSeconds(80);  // the lost report ends after 75 s at the latest, and then the client repeats it
   EXPECT_THAT(CarriedIDs(), ElementsAre(bow, blade));
   EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
 
 TEST_F(RackTest, KeepsTheOldWeaponWhenANewOneComesInTheNextTown) {
-  account.GetData<TownWeapons>() = {.carried = {bow}, .rack = {0, gun}};
+  account.GetData<TownWeapons>() = {.carried = {bow}, .rack = {unused, gun}};
   GoToTown();
   server.quirks.maxReplySeconds = 2;
   Use(firstRackPlace);
@@ -593,7 +595,8 @@ TEST_F(RackTest, KeepsTheOldWeaponWhenANewOneComesInTheNextTown) {
   EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
 
-// The client has never reported a list that has only the gun. So it comes from another device, and is newer.
+// The server's list has only the gun. The client has never reported this list, so it comes from another device, and is
+// newer.
 TEST_F(RackTest, TakesOverTheChangeOfAnotherDevice) {
   server.IgnoreNext(E_MSG_ID_UPDATE_WEAPON_SLOT);
   HeldWeapons_Module::GetModule().OnGranted(bow);
@@ -637,20 +640,20 @@ TEST_F(RackTest, GivesAWeaponThatComesAfterAShortRun) {
   EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
 
-// Tries each rendered frame between the town and the run. The hero gets the weapon either in the run, where it stays,
-// or in the next town.
+// The weapon comes 0 to 7 rendered frames after the start of the run. So the hero gets it either in the run, where it
+// stays, or in the next town.
 TEST_F(RackTest, GivesAWeaponThatComesWhileARunLoads) {
   std::set<bool> hadGunInRun;
   for (int frames = 0; frames < 8; ++frames) {
     SCOPED_TRACE(frames);
-    account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {0, gun}};
+    account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {unused, gun}};
     player.EnterTown();
     RunSeconds(1);
     server.quirks.maxReplySeconds = 3;
     WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(firstPlace);
     RunFrame();
     CGameBoot::Instance()->EnterToBattle();
-    for (int i = 0; i < frames; ++i) RunFrame();
+    RunFrames(frames);
     RunFrame(3);  // 3 s in a single frame, in which the reply comes
     server.quirks.maxReplySeconds = 0;
     WaitForRun();
@@ -665,9 +668,9 @@ TEST_F(RackTest, GivesAWeaponThatComesWhileARunLoads) {
   EXPECT_EQ(hadGunInRun.size(), 2u);  // both cases have occurred
 }
 
-// The second weapon replaces the first one, which lies on the rack again.
+// The gun and the bow come while the run loads. The bow replaces the gun, which lies on the rack again.
 TEST_F(RackTest, DoublesNoWeaponWhenTwoComeWhileARunLoads) {
-  account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {0, gun, bow}};
+  account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {unused, gun, bow}};
   player.EnterTown();
   RunSeconds(1);
   server.quirks.maxReplySeconds = 3;
@@ -681,22 +684,22 @@ TEST_F(RackTest, DoublesNoWeaponWhenTwoComeWhileARunLoads) {
   player.EnterTown();
   RunSeconds(2);
   EXPECT_THAT(CarriedIDs(), ElementsAre(blade));  // the bow stayed in the run
-  EXPECT_THAT(Rack(), ElementsAre(0, gun, 0, 0, 0));
+  EXPECT_THAT(Rack(), ElementsAre(none, gun, none, none, none));
 }
 
 TEST_F(RackTest, GivesTheOldWeaponBackThoughTheReplyIsLost) {
-  account.GetData<TownWeapons>() = {.carried = {gun, blade}, .rack = {0, bow}};
+  account.GetData<TownWeapons>() = {.carried = {gun, blade}, .rack = {unused, bow}};
   GoToTown();
   WeaponPlatform_Module& rack = WeaponPlatform_Module::GetModule();
   rack.SendWeaponPlatPickReq(firstPlace);
   RunFrame();
   ASSERT_THAT(CarriedIDs(), ElementsAre(bow, blade));
-  ASSERT_THAT(Rack(), ElementsAre(gun, 0, 0, 0, 0));
+  ASSERT_THAT(Rack(), ElementsAre(gun, none, none, none, none));
   LoseReplyTo([&] { rack.SendWeaponPlatPickReq(firstPlace); });
   RefreshLikeALogin();
   RunSeconds(1);
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
-  EXPECT_THAT(Rack(), ElementsAre(bow, 0, 0, 0, 0));
+  EXPECT_THAT(Rack(), ElementsAre(bow, none, none, none, none));
   EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
 
@@ -750,7 +753,7 @@ TEST_F(WorkshopTest, ShowsNoUnknownItemAndNoWeaponForAnUnknownPlace) {
     WorkShop_Module::GetModule().SendWorkshopMergerReq(E_WORKSHOP_TYPE(shop), anyFormula, isUnlock);
     RunSeconds(2.5);  // then an item would lie in front of the building
     EXPECT_EQ(DroppedItems<ItemPickup>(), itemsBefore);
-    RunSeconds(3.5);
+    RunSeconds(3.5);  // until it would have flown away
   }
   EXPECT_THAT(DroppedItems(), IsEmpty());  // on the rack
 }
