@@ -76,51 +76,61 @@ TEST_F(HeroUpgradeTest, ShowsAndBuysTheNextStar) {
   EXPECT_THAT(hand.ReadScreen(), Contains("3/5"));
   hand.Press(buyStarButton);
   RunSeconds(0.5);
-  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleUpgrade));  // refused: it stays open
+  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleUpgrade));  // he can't pay: it stays open
 }
 
-TEST_F(HeroUpgradeTest, PlaysTheEffectsOfANewStarAndRemovesThem) {
-  const auto nodesWithEffects = [] {
+// The effects begin at the hero's pedestal ("Base"), after 0.6 s at the star, and after 1.6 s at the attribute that
+// rises ("SliderHP"). The seventh star also has an effect at its row ("Lstars"). The effect at the attribute lasts for
+// 1.4 s, and all others for 1 s. A new star cancels the effects of the last one that haven't begun.
+struct StarEffects : HeroUpgradeTest {
+  static std::set<std::string> NodesWithEffects() {
     std::set<std::string> names;
     for (const ParticleSystem* const effect : Node::Find("UIRoot")->GetAllBelow<ParticleSystem>(true))
       names.insert(effect->GetNode().Parent()->name);
     return names;
-  };
-  const auto giveStars = [&](int stars, double seconds) {  // as many as the hero has then. Waits so many seconds
+  }
+  void SetStars(int stars) {  // the hero gets his next star, and has so many then
     const auto& hero = RoleEditing_Module::GetModule().GetModuleData().rolesInfo.at(0);
     hero->nLvl = int16_t(stars);
     CUIFrame::SendNotification(N::Mode_Role::RoleUpgrade, hero);
-    RunSeconds(seconds);
-  };
-  // The effects begin at the hero's pedestal ("Base"), after 0.6 s at the star, and after 1.6 s at the attribute that
-  // rises. The seventh star also has an effect at its row ("Lstars"). Each effect lasts for 1 s, or for 1.4 s at the
-  // attribute. A new star cancels those of the last one that haven't begun.
-  giveStars(1, 0.3);
-  EXPECT_THAT(nodesWithEffects(), ElementsAre("Base"));
-  giveStars(2, 0.8);
-  EXPECT_THAT(nodesWithEffects(), ElementsAre("Base", "star"));
-  giveStars(7, 0.3);
-  EXPECT_THAT(nodesWithEffects(), ElementsAre("Base", "Lstars", "star"));  // "star": still that of the second star
-  RunSeconds(1.5);
-  EXPECT_THAT(nodesWithEffects(), ElementsAre("SliderHP"));
-  RunSeconds(1.5);
-  EXPECT_THAT(nodesWithEffects(), IsEmpty());
+  }
+};
 
-  // The window closes during the effects.
-  giveStars(3, 0.8);
+TEST_F(StarEffects, PlayOneAfterTheOther) {
+  SetStars(1);
+  RunSeconds(0.3);
+  EXPECT_THAT(NodesWithEffects(), ElementsAre("Base"));
+  SetStars(2);
+  RunSeconds(0.8);
+  EXPECT_THAT(NodesWithEffects(), ElementsAre("Base", "star"));
+  SetStars(7);
+  RunSeconds(0.3);
+  EXPECT_THAT(NodesWithEffects(), ElementsAre("Base", "Lstars", "star"));  // "star": still that of the second star
+  RunSeconds(1.5);
+  EXPECT_THAT(NodesWithEffects(), ElementsAre("SliderHP"));
+  RunSeconds(1.5);
+  EXPECT_THAT(NodesWithEffects(), IsEmpty());
+}
+
+TEST_F(StarEffects, EndWithTheirWindow) {
+  SetStars(3);
+  RunSeconds(0.8);
+  EXPECT_THAT(NodesWithEffects(), ElementsAre("Base", "star"));
   App_Panel::Instance().CloseWindow(PanelType::WindowID_RoleEditing);
   RunSeconds(1.5);
   App_Panel::Instance().ShowWindow(PanelType::WindowID_RoleEditing);
   RunSeconds(0.5);
-  EXPECT_THAT(nodesWithEffects(), IsEmpty());
+  EXPECT_THAT(NodesWithEffects(), IsEmpty());
   hand.Press(upgradeButton);  // nothing covers the button
+}
 
-  // A run begins during the effects.
-  giveStars(3, 0.8);
+TEST_F(StarEffects, EndWhenARunBegins) {
+  SetStars(3);
+  RunSeconds(0.8);
   CGameBoot::Instance()->EnterToBattle();
   EXPECT_TRUE(RunUntil([] { return !CGameBoot::Instance()->IsSwitching(); }));
   RunSeconds(2);
-  EXPECT_THAT(nodesWithEffects(), IsEmpty());
+  EXPECT_THAT(NodesWithEffects(), IsEmpty());
 }
 
 TEST_F(HeroUpgradeTest, TheNextListShowsAStarWhoseReplyWasLost) {
@@ -149,7 +159,7 @@ TEST_F(HeroUpgradeTest, ShowsTheNextStarIfAnotherOneIsMissingInTheTable) {
   EXPECT_THAT(hand.ReadScreen(), Contains("star 3"));
 }
 
-// An old rule, kept on purpose: a part of the cell that names no skill leaves the last one.
+// A cell lists skills. An old rule, kept on purpose: where it names none, the skill of the last cell stays.
 TEST_F(HeroUpgradeTest, ACellWithFewerSkillsOnlyReplacesThoseThatItHas) {
   RoleUpgrade_UICtrl skills;
   skills.UpdateAwakenData("2001|2002|2003|2004");
@@ -173,7 +183,7 @@ TEST_F(HeroUpgradeTest, ShowsATipWhileTheFingerHoldsASkill) {
     const auto texts = hand.ReadScreen();
     wasShown = wasShown || std::ranges::find(texts, tip) != texts.end();
   });
-  constexpr int frames = 60;  // almost a second. The tip appears after 0.6 s
+  constexpr int frames = 60;  // 0.96 s. The tip appears after 0.6 s
   finger.Hold(FirstAwakeningSkill(), frames);
   EXPECT_TRUE(wasShown);
   RunSeconds(0.5);
@@ -206,7 +216,7 @@ TEST_F(HeroUpgradeTest, ATipStandsBesideItsTargetUntilTheNextPress) {
   EXPECT_THAT(hand.ReadScreen(), Contains("小麦"));  // "wheat"
 }
 
-// With the art of a device, the box grows with its text. The test builds such a box.
+// On a device, the art makes the box grow with its text. The test builds a box like that.
 TEST_F(HeroUpgradeTest, PlacesTheExtraTextOfATipAtTheEdgeOfItsBox) {
   Node& boxTemplate = Assets::FindTemplate("Prefab/UI/Tips/ItemTip_Panel")->Child("offset/mItemBg");
   boxTemplate.Add<LayoutGroup>();
@@ -223,8 +233,8 @@ TEST_F(HeroUpgradeTest, PlacesTheExtraTextOfATipAtTheEdgeOfItsBox) {
   }
 }
 
-// --- classes. The player pays for them with items of the bag. The server only takes these items. When they are gone,
-// the client itself raises the class, by RaiseIfPaid(), which the window calls
+// --- classes. The player pays with items of the bag. The server only takes the items, and doesn't know classes. When
+// they are gone, the client raises the class by RaiseIfPaid(), which the window calls
 
 TEST_F(HeroUpgradeTest, RaisesAClassOnlyWhenTheServerHasTakenThePrice) {
   BackPack_Module::GetModule().SendPropAllDataReq();
@@ -232,7 +242,7 @@ TEST_F(HeroUpgradeTest, RaisesAClassOnlyWhenTheServerHasTakenThePrice) {
   RunSeconds(1);
   X2MBridge::Post(LMEvent_OnIntenify{.RoleId = ranger});
   RunSeconds(0.5);
-  const int& heroClass = IntensifyPower_Module::GetModule().GetStrengthenData(ranger).lv;  // changes with the class
+  const int& heroClass = IntensifyPower_Module::GetModule().GetStrengthenData(ranger).lv;  // always the current class
   server.RefuseNext(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_FAILED);
   hand.Press(upgradeButton);
   RunSeconds(0.5);
@@ -275,7 +285,7 @@ TEST_F(HeroUpgradeTest, RaisesNoClassForAPartOfThePrice) {
   EXPECT_EQ(account.OwnedCount(wheat), classPrice - 2);
 }
 
-// Classes are forgotten with the hero's figure, which is a new one in each town.
+// Each town has a new figure of the hero, without a class. A payment from the last town raises its class.
 TEST_F(HeroUpgradeTest, APaymentRaisesTheClassOfTheHeroInTheNextTown) {
   IntensifyPower_Module& classes = IntensifyPower_Module::GetModule();
   server.ChangeItems(account, {{wheat, classPrice}});

@@ -1,3 +1,4 @@
+// The heroes that a player owns, and the windows in which he gets and selects them.
 #include <gmock/gmock.h>
 
 #include "app/lobby/heroes.h"
@@ -65,7 +66,7 @@ TEST_F(HeroesTest, AnUnlockedHeroReplacesTheOldOneAndTakesOverHisNewWeapons) {
               IsSupersetOf({rangersName, scoutsName, knightsName, prophetsName, monksName, upgradeButton}));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(wardensName)));
   hand.Press(scoutsName);
-  hand.Press(unlockButton);  // without beans
+  hand.Press(unlockButton);  // does nothing, since the player has no beans
   RunSeconds(0.5);
   EXPECT_EQ(OwnHero().IDType, ranger);
   server.ChangeItems(account, {{beans, 300 + 50}});
@@ -159,7 +160,7 @@ TEST_F(HeroesTest, TakesThePriceOfAStarAndStrengthensTheHeroAtOnce) {
   EXPECT_EQ(BattleContext::Get().nLvl, 1);
 }
 
-// A second window for the choice of a hero, which has no stars and no button to upgrade him.
+// RoleSelect is a second window for the choice of a hero. It has no stars, and no button to upgrade him.
 TEST_F(HeroesTest, TheSimpleWindowClosesWhenAHeroWasSelected) {
   GiveHero(account, scout);
   roster.SendGetAllRoleReq();
@@ -208,7 +209,7 @@ TEST_F(HeroesTest, IgnoresImpossibleHeroesFromTheServer) {
   EXPECT_EQ(OwnHero().StrengthenLevel, 3);
 }
 
-// The next player may have chosen the other first hero.
+// The next player on this device may have chosen the other first hero.
 TEST_F(HeroesTest, ForgetsTheHeroesAtALogOut) {
   GiveHero(account, ranger)->nLvl = 3;
   RefreshLikeALogin();
