@@ -91,7 +91,7 @@ struct LivingTown : LobbyTest {
   LivingTown() { GoToTown(); }
   void GoToTown() {
     player.EnterTown();
-    RunSeconds(4);
+    RunSeconds(4);  // until the people have come
   }
   void OpenTownWindow() {  // with the hero's button, and the buttons of the town's features
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
@@ -110,6 +110,12 @@ struct LivingTown : LobbyTest {
   void Use(int id) {  // walks there, and presses the hero's button once
     UseInTown(hand, id);
     RunSeconds(0.5);
+  }
+  static void ShowNewHero() {  // as when the player has chosen another hero
+    CUIFrame::SendNotification(N::Mode_Role::ShowBirth, MLEvent_EntityBirth{.isHost = true, .isShow = true});
+  }
+  static SkillBtnState ContextButton() {  // what the hero can do where he stands
+    return (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Interaction].State;
   }
   static NPCHintState GetHintState(int npc) {  // what the mark over this person shows
     const Vector3 person = MarlGameViewMgr::Get().FindViewByConfigID(npc)->GetNode().WorldTransform().position;
@@ -141,7 +147,7 @@ struct LivingTown : LobbyTest {
 TEST_F(LivingTown, HasItsPeopleAwardBoxAndStoreAfterEachRun) {
   for (int run = 0; run < 2; ++run) {
     VisitBattle();
-    for (int person = 2001; person <= 2006; ++person) EXPECT_TRUE(IsInTown(person)) << person;
+    for (int person = people::tumeimei; person <= people::xiaofei; ++person) EXPECT_TRUE(IsInTown(person)) << person;
     EXPECT_EQ(CountAwardBoxes(), 1u);
     EXPECT_TRUE(TownContext::Get().store);
   }
@@ -163,11 +169,12 @@ TEST_F(LivingTown, HasNoMoreNodesAfterManyRuns) {
 }
 
 TEST_F(LivingTown, SendsTheTravellerAwayForAGift) {
-  NPCTask_Module::SendDispatchTour(bread, 1);  // the player has no bread: the server refuses
+  const auto giveBread = [] { NPCTask_Module::SendDispatchTour(bread, 1); };
+  giveBread();  // the player has none: the server refuses
   RunSeconds(1);
   EXPECT_FALSE(*TownContext::Get().isTravellerOnTour);
   server.ChangeItems(account, {{bread, 1}});
-  NPCTask_Module::SendDispatchTour(bread, 1);
+  giveBread();
   RunSeconds(40);  // she needs some time to walk to the gate
   EXPECT_EQ(OwnedCount(bread), 0);
   EXPECT_FALSE(IsInTown(traveller));
@@ -178,6 +185,7 @@ TEST_F(LivingTown, SendsTheTravellerAwayForAGift) {
 }
 
 // The server tells when the traveller will be back from her tour. At that time, the client asks whether she is there.
+// If the server refuses to tell, the client asks again after 10 s.
 struct TravellersTour : LivingTown {
   TravellersTour() {
     tour->stTumeimeiInfo = Make<TTumeimeiInfo>();
@@ -231,9 +239,9 @@ TEST_F(TravellersTour, EndsLaterIfTheServerRefusesToTell) {
   RunSeconds(1);
   tour->stTumeimeiInfo->Status = inTown;
   server.RefuseNext(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_FAILED);
-  RunSeconds(10);
+  RunSeconds(10);  // the client has asked after 5 s
   EXPECT_TRUE(*TownContext::Get().isTravellerOnTour);
-  RunSeconds(10);  // the client has asked once more
+  RunSeconds(10);  // and again after 15 s
   EXPECT_FALSE(*TownContext::Get().isTravellerOnTour);
 }
 
@@ -259,8 +267,7 @@ TEST_F(LivingTown, LetsANewHeroWalkInThroughTheGate) {
   Player& hero = *WorldMgr::Get()->EntHost();
   const TSVector gate = ToBattle(Node::Find("LobbyObj/BirthStartPos")->WorldTransform().position);
   OpenTownWindow();
-  // As when the player has chosen another hero.
-  CUIFrame::SendNotification(N::Mode_Role::ShowBirth, MLEvent_EntityBirth{.isHost = true, .isShow = true});
+  ShowNewHero();
   RunSeconds(0.3);
   EXPECT_LT(hero.Position().DistanceTo(gate), 2);
   RunSeconds(4);
@@ -270,33 +277,32 @@ TEST_F(LivingTown, LetsANewHeroWalkInThroughTheGate) {
 TEST_F(LivingTown, ANewHeroDoesNotHaveTheButtonOfTheHouseWhereHeWasChosen) {
   constexpr int houseOfHeroes = 50005;
   OpenTownWindow();
-  const auto buttonState = [] { return (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Interaction].State; };
-  const SkillBtnState noButton = buttonState();
+  const SkillBtnState noButton = ContextButton();
   Player& hero = *WorldMgr::Get()->EntHost();
-  hero.SetPosition(GetLobbyEntity(houseOfHeroes)->Position() + TSVector{0, 0, -3});
-  hero.MoveComp->InvokePlayerMove();
+  hero.SetPosition(GetLobbyEntity(houseOfHeroes)->Position() + TSVector{0, 0, -3});  // before its door
+  hero.MoveComp->InvokePlayerMove();  // houses only react to a hero who moves
   RunSeconds(0.3);
-  EXPECT_NE(buttonState(), noButton);
-  CUIFrame::SendNotification(N::Mode_Role::ShowBirth, MLEvent_EntityBirth{.isHost = true, .isShow = true});
+  EXPECT_NE(ContextButton(), noButton);
+  ShowNewHero();
   RunSeconds(0.3);
-  EXPECT_EQ(buttonState(), noButton);
+  EXPECT_EQ(ContextButton(), noButton);
 }
 
 TEST_F(LivingTown, ShowsTheTalkButtonAgainWhenTheWindowReopens) {
   OpenTownWindow();
-  const auto buttonState = [] { return (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Interaction].State; };
   WorldMgr::Get()->EntHost()->SetPosition(GetNpc(trader)->Position() + TSVector{1, 0, 0});
   WorldMgr::Get()->EntHost()->MoveComp->InvokePlayerMove();  // people only react to a hero who moves
   RunSeconds(0.3);
-  EXPECT_EQ(buttonState(), SkillBtnState::eTalk);
+  EXPECT_EQ(ContextButton(), SkillBtnState::eTalk);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);
   RunSeconds(0.3);
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
   RunSeconds(0.3);
-  EXPECT_EQ(buttonState(), SkillBtnState::eTalk);
+  EXPECT_EQ(ContextButton(), SkillBtnState::eTalk);
 }
 
-// The window waits a moment for the newest mails.
+// A press on the button requests the newest mails, and the window opens a moment later. The player may press again
+// until then.
 TEST_F(LivingTown, OpensTheMailsOnceAfterTwoPresses) {
   OpenTownWindow();
   const auto recorder = Make<Recorder>();
@@ -354,7 +360,8 @@ TEST_F(TimberTask, PaysARefusedAwardAtTheNextTalk) {
   EXPECT_EQ(OwnedCount(bread), 3);
 }
 
-// The replies take up to 3 s, and the player talks again meanwhile. His last talk ends after the first reply.
+// The replies take up to 3 s. The player talks to the trader three times: twice before the first reply, and once after
+// it.
 TEST_F(LivingTown, AcceptsAndPaysATaskOnceWhenThePlayerTalksSeveralTimes) {
   NPCTask_Module& people = NPCTask_Module::GetModule();
   OpenTownWindow();
@@ -414,7 +421,8 @@ TEST_F(LivingTown, DropsTheAwardOfATaskOnceInARun) {
   EXPECT_EQ(OwnedCount(bread), 1);
 }
 
-// In a team's battle, the person would stop on this device only, and the battles would differ.
+// A person stands still while the player talks to him. In a team's battle, he would stop on this device only, and the
+// battles would differ.
 TEST_F(LivingTown, StopsAPersonDuringATalkExceptInATeamsBattle) {
   GoToBattle();
   WorldMgr& world = *WorldMgr::Get();
@@ -432,7 +440,7 @@ TEST_F(LivingTown, StopsAPersonDuringATalkExceptInATeamsBattle) {
   }
 }
 
-// The window opens with the first award. Those that come while it is open are shown together in the next one.
+// A window opens with the first award. The awards that come while it is open are shown together in the next window.
 TEST_F(LivingTown, ShowsEachOfSeveralAwards) {
   const std::map<int, int> awards = {{sleepTask, bread}, {messageTask, items::apple}, {cageTask, items::pumpkinSoup}};
   server.On(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, [&](LobbyClient& client, const TMsgReqGetTaskInfo& request) {
@@ -459,7 +467,8 @@ TEST_F(LivingTown, ShowsEachOfSeveralAwards) {
   EXPECT_FALSE(IsOpen(PanelType::WindowID_NpcAwardPanel));
 }
 
-// The server has put the award into the bag already. Only its window waits until the player is in the town again.
+// The server has put the award into the bag already. Only the window that shows it waits until the player is in the
+// town.
 TEST_F(LivingTown, ShowsAnAwardAfterTheRunIfItCameDuringTheRun) {
   Weak<LobbyClient> requester;
   server.On(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD,
@@ -530,7 +539,7 @@ TEST_F(LivingTown, PaysTheDailyAwardOnceAndDoublesItForAnAd) {
   EXPECT_EQ(CountAwardBoxes(), 0u);
 
   BeginNextDay();
-  ClaimTodaysSignIn(account);
+  ClaimTodaysSignIn(account);  // otherwise its window would cover the town
   GoToTown();
   OpenTownWindow();
   Use(awardBox);
@@ -540,13 +549,13 @@ TEST_F(LivingTown, PaysTheDailyAwardOnceAndDoublesItForAnAd) {
 }
 
 TEST_F(LivingTown, BringsNewBountiesAndAnotherAwardBoxAtMidnight) {
-  player.clock.AdvanceNs(20 * 3600 * 1'000'000'000LL);  // it is evening
+  player.clock.AdvanceNs(20 * 3600 * 1'000'000'000LL);  // from midnight to 20:00
   RunSeconds(4);
   NpcRewardTask_Module& board = NpcRewardTask_Module::GetModule();
   const auto firstBounty = [&] { return board.GetTaskInfoBySlot(1)->ProgressType; };
   BountiesOf(account)[0]->bTaskState = E_TASK_STATE_ALREADY;
   board.Refresh();
-  NPCTask_Module::SendNpcDaliyAward(!afterAd);
+  NPCTask_Module::SendNpcDaliyAward(!afterAd);  // the player takes today's award
   RunSeconds(4);
   EXPECT_EQ(firstBounty(), TaskStateType::AlreadyGetReward);
   EXPECT_EQ(CountAwardBoxes(), 0u);
@@ -558,8 +567,9 @@ TEST_F(LivingTown, BringsNewBountiesAndAnotherAwardBoxAtMidnight) {
 
 // The merchant has three shelves with an offer each. The player has enough coins for everything.
 struct MerchantTest : LivingTown {
+  static constexpr int coinsBefore = 1000, refreshPrice = 20;  // the price of new goods
   MerchantTest() {
-    server.ChangeItems(account, {{coins, 1000}});
+    server.ChangeItems(account, {{coins, coinsBefore}});
     OpenTownWindow();
   }
   static std::vector<int> Offers() { return TownContext::Get().store->saleIDs; }  // by shelf; 0: sold
@@ -570,11 +580,12 @@ struct MerchantTest : LivingTown {
 };
 
 TEST_F(MerchantTest, SellsFromAShelfAtTheSecondPress) {
-  const auto offer = Offer(1);
+  constexpr int shelf = 1;  // the second one
+  const auto offer = Offer(shelf);
   const auto offersBefore = Offers();
   const int itemsBefore = CountAll(offer->iItemId);
   const std::string description(CDTMgr::Instance().DT_Item.GetItemByID(offer->iItemId)->sDec);
-  hand.WalkTo(WalkUpTo(hand, firstShelf + 1).WorldTransform().position);
+  hand.WalkTo(WalkUpTo(hand, firstShelf + shelf).WorldTransform().position);
   EXPECT_THAT(hand.ReadScreen(), testing::Contains(description));
   hand.PressContextButton();  // only asks
   RunSeconds(0.5);
@@ -582,8 +593,8 @@ TEST_F(MerchantTest, SellsFromAShelfAtTheSecondPress) {
   hand.PressContextButton();
   RunSeconds(0.5);
   EXPECT_EQ(CountAll(offer->iItemId), itemsBefore + offer->iItemNum);
-  EXPECT_EQ(OwnedCount(coins), 1000 - offer->iSaleMoney);
-  EXPECT_EQ(Offers()[1], 0);
+  EXPECT_EQ(OwnedCount(coins), coinsBefore - offer->iSaleMoney);
+  EXPECT_EQ(Offers()[shelf], 0);
 }
 
 TEST_F(MerchantTest, GivesTheGoodsOfTheFirstShelfForAnAd) {
@@ -593,7 +604,7 @@ TEST_F(MerchantTest, GivesTheGoodsOfTheFirstShelfForAnAd) {
   hand.Press(watchAdButton);
   RunSeconds(1.5);
   EXPECT_EQ(CountAll(offer->iItemId), itemsBefore + offer->iItemNum);
-  EXPECT_EQ(OwnedCount(coins), 1000);
+  EXPECT_EQ(OwnedCount(coins), coinsBefore);
   EXPECT_EQ(Offers()[0], 0);
 }
 
@@ -611,7 +622,7 @@ TEST_F(MerchantTest, HasNewGoodsOnceForFreeThenForAdsAndThenForCoins) {
   hand.Press(watchAdButton);
   RunSeconds(1.5);
   EXPECT_NE(Offers(), before);
-  EXPECT_EQ(OwnedCount(coins), 1000);
+  EXPECT_EQ(OwnedCount(coins), coinsBefore);
   hand.Press(backButton);
 
   UseUpAdsForGoods();
@@ -622,7 +633,7 @@ TEST_F(MerchantTest, HasNewGoodsOnceForFreeThenForAdsAndThenForCoins) {
   hand.PressContextButton();
   RunSeconds(0.5);
   EXPECT_NE(Offers(), before);
-  EXPECT_EQ(OwnedCount(coins), 1000 - 20);
+  EXPECT_EQ(OwnedCount(coins), coinsBefore - refreshPrice);
 }
 
 // The reply to a request for new goods is lost. The client doesn't know what is on the shelves, nor what the next new
@@ -652,11 +663,11 @@ TEST_F(MerchantTest, AsksAgainWhenThePriceOfNewGoodsHasChanged) {
   EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(oneFreeRefresh)));
   hand.PressContextButton();  // shows the new price, and buys nothing yet
   RunSeconds(0.5);
-  EXPECT_EQ(OwnedCount(coins), 1000);
-  EXPECT_THAT(hand.ReadScreen(), testing::Contains("20"));  // the price
+  EXPECT_EQ(OwnedCount(coins), coinsBefore);
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains(std::to_string(refreshPrice)));
   hand.PressContextButton();
   RunSeconds(0.5);
-  EXPECT_EQ(OwnedCount(coins), 1000 - 20);
+  EXPECT_EQ(OwnedCount(coins), coinsBefore - refreshPrice);
 }
 
 // The replies take up to 6 s. A player who sees no effect presses again.
@@ -669,7 +680,7 @@ TEST_F(MerchantTest, SellsAnOfferOnceWhenThePlayerUsesItsShelfAgain) {
   Use(firstShelf);
   EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(watchAdButton)));
   RunSeconds(10);
-  EXPECT_EQ(OwnedCount(coins), 1000 - price);
+  EXPECT_EQ(OwnedCount(coins), coinsBefore - price);
 }
 
 TEST_F(LivingTown, PaysTheDailyAwardOnceWhenThePlayerUsesItsBoxAgain) {
@@ -709,7 +720,7 @@ TEST_F(LivingTown, UsesNobodyAndNothingDuringAVisitToAFriend) {
   }
 }
 
-// The player buys the offer that he was asked about, or nothing.
+// When the player presses the button, he buys the offer that he was asked about, or nothing.
 TEST_F(MerchantTest, SellsNothingIfTheOfferHasChangedMeanwhile) {
   Use(firstShelf);
   const int shownOffer = Offers()[0];
@@ -721,10 +732,10 @@ TEST_F(MerchantTest, SellsNothingIfTheOfferHasChangedMeanwhile) {
   }
   hand.Press(price);
   RunSeconds(0.5);
-  EXPECT_EQ(OwnedCount(coins), 1000);
+  EXPECT_EQ(OwnedCount(coins), coinsBefore);
 }
 
-// Each ad that the player has watched brings tickets, also if it was in vain.
+// Each ad that the player has watched brings tickets, even if he doesn't get the item.
 TEST_F(MerchantTest, GivesTheAdsTicketsIfTheItemIsSoldDuringTheAd) {
   const int ticketsBefore = OwnedCount(tickets);
   Use(firstShelf);
@@ -764,7 +775,7 @@ TEST_F(LivingTown, BringsAnAnimalWithTheTravellerUntilItsEventIsDone) {
   EXPECT_TRUE(IsInTown(hen));  // the same animal can come again
 }
 
-// The arrow has the person's name.
+// The player recognises the arrow by the person's name.
 TEST_F(LivingTown, PointsAnArrowToAPersonWithATaskOffTheScreen) {
   OpenTownWindow();
   EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(traderName)));
@@ -788,7 +799,7 @@ TEST(PeopleArrow, PointsAlongTheLongerAxis) {
 TEST_F(LivingTown, HidesTheArrowWhenTheTaskIsNoLongerFinished) {
   constexpr int neededTimber = 5;
   OpenTownWindow();
-  for (const bool hasOtherTask : {false, true}) {  // of a person who gets no arrow
+  for (const bool hasOtherTask : {false, true}) {  // the gunsmith's, who gets no arrow for it
     auto& tasks = PeopleOf(account).tasks = {CreateTask(timberTask)};
     tasks[0]->bTaskState = E_TASK_STATE_PROGRESS;
     if (hasOtherTask) tasks.push_back(CreateTask(sleepTask));
@@ -804,7 +815,7 @@ TEST_F(LivingTown, HidesTheArrowWhenTheTaskIsNoLongerFinished) {
   }
 }
 
-// With the logic core and the network on the main thread, or on threads of their own.
+// The logic core (L) and the network (N) may run on the main thread (M), or on threads of their own.
 TEST(TownThreads, MakeNoDifferenceToWhatAPlayerSees) {
   std::set<std::string> ends;  // the texts on the screen and the hero's position, without duplicates
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
@@ -812,7 +823,7 @@ TEST(TownThreads, MakeNoDifferenceToWhatAPlayerSees) {
     RegisterFeatures(server);
     LobbyPlayer player(
         server.port, ownAccount, [&] { server.PollUntilIdle(); }, threads);
-    ClaimTodaysSignIn(server.Account(ownAccount));
+    ClaimTodaysSignIn(server.Account(ownAccount));  // otherwise its window would cover the town
     Hand hand([&] { player.RunFrame(); });
     player.EnterTown();
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);

@@ -277,7 +277,8 @@ TEST_F(TownTest, DetachesPeopleFromAllEventsWhenTheyAreDisposed) {
   EXPECT_GT(detachAll(*AddNpc(trader)), 0);
 }
 
-// A person whom the hero touches stands still until the hero steps back. The old hero can't do that any more.
+// A person whom the hero touches stands still until the hero steps back. If the player changes his hero, the old one is
+// gone, and never steps back.
 TEST_F(TownTest, LetsAPersonWalkOnWhenThePlayerChangesTheHeroWhoTouchedHim) {
   NPCEntity& person = *AddNpc(trader);
   RunSeconds(3);
@@ -327,7 +328,8 @@ TEST_F(TownTest, LetsOnePersonSpeakAtATime) {
   EXPECT_EQ(most, 1);
 }
 
-// Otherwise nobody could speak any more: the end of a hidden person's line never comes.
+// Only one person speaks at a time, and a hidden person's line never ends by itself. Without this rule, all others
+// would be silent from then on.
 TEST_F(TownTest, EndsTheTalkOfAPersonWhoIsHidden) {
   NPCEntity& person = *AddNpc(traveller);
   BeginTalk(person);
@@ -359,7 +361,7 @@ TEST_F(TownTest, CreatesThePeopleAndTasksThatTheServerLists) {
   EXPECT_THAT(Recorder::Take(), Contains("opens NpcTaskPanel"));
 }
 
-// A person can take the finished task of somebody else, and then still offers his own.
+// The player may hand in a task to another person than the one who has given it. This person still offers his own task.
 TEST_F(TownTest, ShowsTheNextTaskWhenOneIsOver) {
   const NPCEntity& person = *AddNpc(trader);
   constexpr int gunsmithsTask = 4, tradersTask = 3;
@@ -413,7 +415,7 @@ TEST_F(TownTest, ShowsThePersonWithTheFirstTaskAlsoIfSheComesLate) {
   EXPECT_TRUE(person.IsActive);
 }
 
-// The traveller may have a task for the player there.
+// In a run, the traveller may have a task for the player.
 TEST_F(TownTest, ShowsTheTravellerInARunEvenIfSheIsOnTour) {
   TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = true; });
   EnterScene(&CGameBoot::EnterToBattle);
@@ -536,7 +538,7 @@ TEST_F(TownShelvesTest, TakeTheButtonAwayWhenTheirOfferIsGone) {
   EXPECT_FALSE(shelf.HeroInReach());
 }
 
-// The server tells with the traveller's tour whether the player has taken today's award.
+// The server's message about the traveller's tour also tells whether the player has taken today's award.
 TEST_F(TownTest, RemovesTheDailyAwardBoxOnceItIsOpened) {
   const auto countBoxes = [&] { return World().GetEntities<DailyAwardChest>().size(); };
   enum AwardStatus : uint8_t { notTaken, taken };
