@@ -41,7 +41,7 @@ TEST_F(MissedCall, IsRepeatedAtTheLoginWhileTheBattleWaitsForThePlayer) {
     StartBattle(server, *room);
     if (!isInTime) RunSeconds(21);  // after 20 s, the battle begins without him
     LogIn();
-    RunSeconds(8);
+    RunSeconds(8);  // until a battle has loaded
     EXPECT_EQ(Battle_Module::IsTeamMode(), isInTime);
   }
 }

@@ -367,7 +367,7 @@ TEST_P(TeamBattle, ClosesTheConnectionAtTheEnd) {
   EXPECT_FALSE(BattleContext::Get().room);
 }
 
-// The frames of the second battle have the same numbers as those of the first one.
+// The frames of the second battle have the same numbers as those of the first one, but aren't repetitions.
 TEST_P(TeamBattle, AcceptsAllFramesOfTheSecondBattle) {
   for (int match = 0; match < 2; ++match) {
     BeginMatch();
@@ -399,7 +399,7 @@ TEST_P(TeamBattle, TellsThePlayerAtOnceThatHeIsOutOfTheLoadedBattle) {
   EXPECT_TRUE(IsAsked(offlineQuestion));
 }
 
-// The client has confirmed the message, so the battle server doesn't repeat it.
+// The message comes in the town's last frame. The client has confirmed it, so the battle server doesn't repeat it.
 TEST_P(TeamBattle, RemembersWhoIsOutIfItHearsItInTheTownsLastFrame) {
   BeginMatch();
   SendProfiles();
@@ -458,7 +458,7 @@ TEST_P(TeamBattle, ReportsARunAloneToTheLobbyServer) {
   EXPECT_EQ(report->GetString(), "\tiMapID: 0\n\tiChapterID: 2\n\tiSectionID: 3\n\tbWin: F\n\tlBattleTime: 95\n");
 }
 
-// Without one of the profiles, this device would compute another battle than the others.
+// If a member's profile were missing, this device would compute another battle than the others.
 TEST_P(TeamBattle, StartsOnlyWithTheProfilesOfAllMembers) {
   BeginMatch();
   constexpr int64_t stranger = 502;
@@ -491,7 +491,8 @@ TEST_P(TeamBattle, GivesUpAfter30SecondsWithoutTheProfiles) {
   }
 }
 
-// Before the battle loads, the player may still get his place back.
+// A player who has lost his connection or was put out may get his place back, until the battle loads. If the server
+// refuses this, the match is over.
 TEST_P(TeamBattle, EntersTheRoomAgainWhenItsConnectionIsLostOrThePlayerIsOut) {
   const auto fallSilent = [&] { isSilent = true, RunSeconds(9), isSilent = false; };  // 8 s count as a lost connection
   const auto closeConnection = [&] { battle->SendControl(battle->Client(), eRUDP_SC_FIN2); };
@@ -530,7 +531,7 @@ TEST_P(TeamBattle, TellsThePlayerIfItLosesTheConnectionWhileTheBattleLoads) {
   }
 }
 
-// Otherwise the client would wait for a battle, and ignore changes of the player's room in the lobby.
+// A client that didn't give up would wait for a battle, and ignore changes of the player's room in the lobby.
 TEST_P(TeamBattle, GivesUpWhenTheServersAddressIsInvalid) {
   CallPlayerTo(addressWithoutPort);
   EXPECT_TRUE(Match().stage == TeamMatch::Stage::Over);
@@ -556,7 +557,7 @@ TEST_P(TeamBattle, DoesNotReportTheProgressOfTheLastBattleInTheNextRoom) {
   EXPECT_THAT(TakeSent(), IsEmpty());
 }
 
-// In whichever stage the player has left the match, it neither starts nor asks him anything.
+// A match that the player has left neither starts nor asks him anything, in whichever stage he has left it.
 TEST_P(TeamBattle, EndsWhenThePlayerHasLeft) {
   const auto expectEnd = [&](const char* stage) {
     SCOPED_TRACE(stage);
@@ -614,7 +615,7 @@ TEST_P(TeamBattle, ConnectsSixTimesBeforeItAsksThePlayerIfTheRoomGetsNoReply) {
   RunSeconds(3);  // without a reply, the client connects again
   ExpectRoomRequest();
   EXPECT_EQ(battle->peers.size(), 2u);  // connections
-  RunSeconds(14);
+  RunSeconds(14);                       // each attempt takes 5 s, so the sixth one begins after 25 s
   EXPECT_FALSE(IsAsked(retryQuestion));
   RunSeconds(6);
   EXPECT_TRUE(IsAsked(retryQuestion));
@@ -628,7 +629,7 @@ TEST_P(TeamBattle, ConnectsSixTimesBeforeItAsksThePlayerIfTheRoomGetsNoReply) {
   EXPECT_EQ(Match().room->Seed, 3);
 }
 
-// Until the client has requested the room, all messages are from the last match's server: they are handled late.
+// Until the client has requested the room, all messages are late ones from the last match's server.
 TEST_P(TeamBattle, IgnoresMessagesThatComeBeforeItsRequestForTheRoom) {
   CallPlayer();
   RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, MakeKickOff(captainsPlace));
@@ -684,7 +685,7 @@ TEST_P(TeamBattleProfiles, IgnoresThoseThatAnEarlierMatchRequested) {
   ExpectProfiles(2);
 }
 
-// Otherwise the earlier match's request would take the next reply.
+// If the earlier match's request were still pending, it would take the next reply.
 TEST_P(TeamBattleProfiles, ArriveAfterTheReplyToAnEarlierMatchWasLost) {
   BeginMatch(1);
   RunSeconds(9);

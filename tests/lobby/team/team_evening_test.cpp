@@ -44,17 +44,21 @@ class RandomPlay : public LobbyTest {
   void TestBody() override {}  // unused
 
   void Play(int steps) {
-    // s: before the reply, while windows open, while a scene loads, and while the client connects again
-    constexpr std::array pauses{0., 0.1, 0.5, 3., 8.};
+    constexpr std::array pauseSeconds{0.,   // in the same frame
+                                      0.1,  // before the reply
+                                      0.5,  // while a window opens
+                                      3.,   // while a scene loads
+                                      8.};  // when the client is idle again
     for (; steps > 0; --steps) {
       DoRandomAction();
-      RunSeconds(pauses[std::size_t(RandomBelow(int(pauses.size())))]);
+      RunSeconds(pauseSeconds[std::size_t(RandomBelow(int(pauseSeconds.size())))]);
     }
     story += "nothing more happens\n";
     if (server.dropsReplies) ToggleDroppedReplies();  // stops losing them
     RunSeconds(40);                                   // by then, the client has noticed lost replies
     // The player answers all questions, and comes home from battles. An answer may lead to the next question.
-    for (int i = 0; i < 8; ++i) {
+    constexpr int maxQuestions = 8;
+    for (int i = 0; i < maxQuestions; ++i) {
       if (IsOpen(WindowID_CommonPopPanel)) hand.Press(ok);
       if (CGameBoot::IsBattleState()) LeaveBattle();
       RunSeconds(10);
@@ -181,11 +185,12 @@ class RandomPlay : public LobbyTest {
 }  // namespace
 
 TEST(TeamEvening, EndsWithTheSameStateOnTheClientAndTheServer) {
-  int first = 1, last = 3;
-  if (const char* const wanted = std::getenv("TEAM_EVENINGS")) std::sscanf(wanted, "%d-%d", &first, &last);
-  for (int number = first; number <= last; ++number) {
+  int firstPlay = 1, lastPlay = 3;
+  if (const char* const wanted = std::getenv("TEAM_EVENINGS")) std::sscanf(wanted, "%d-%d", &firstPlay, &lastPlay);
+  for (int number = firstPlay; number <= lastPlay; ++number) {
     RandomPlay play(number);
-    play.Play(60);
+    constexpr int steps = 60;
+    play.Play(steps);
     EXPECT_EQ(play.Difference(), "") << "play " << number << "\n" << play.story;
   }
 }

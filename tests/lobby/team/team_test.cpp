@@ -147,7 +147,7 @@ TEST_F(TeamTest, StartsNoRunAloneUntilThePlayerHasLeftHisRoom) {
   EXPECT_TRUE(CGameBoot::Instance()->IsSwitching());
 }
 
-// A rule of the lobby server. The player loses his connection twice.
+// The lobby server has this rule. The player loses his connection twice: at first for less than two minutes.
 TEST_F(TeamTest, ThePlayerLosesHisPlaceInTheRoomAfterTwoMinutesWithoutAConnection) {
   CreateRoom();
   const auto room = TeamRoomOf(server, own);
@@ -155,7 +155,7 @@ TEST_F(TeamTest, ThePlayerLosesHisPlaceInTheRoomAfterTwoMinutesWithoutAConnectio
   room->vecMemInfo.push_back(guest);
   server.DisconnectAll();  // the client connects again
   RunSeconds(100);
-  Rooms().SendQueryCurrentRoomReq();  // tells the server who is back
+  Rooms().SendQueryCurrentRoomReq();  // tells the server that the player is back in time
   RunSeconds(25);                     // 125 s after the loss
   EXPECT_EQ(room->lRoomOwner, own);
   server.Close();  // this time, the client can't connect again
@@ -177,7 +177,7 @@ TEST_F(TeamTest, HidesTheButtonToAddAFriendWhenTheMemberHasBecomeOne) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(addFriend)));
 }
 
-// ReadScreen() leaves out markup that works.
+// ReadScreen() leaves out markup that has an effect, so the markup in the name has none.
 TEST_F(TeamTest, ShowsMarkupInANameAsItWasTyped) {
   const std::string name = server.Account(ming).nick = "<size=300>";
   const auto countNames = [&] { return std::ranges::count(hand.ReadScreen(), name); };
@@ -222,7 +222,8 @@ TEST_F(TeamTest, StartsTheBattleOfTheRoomForItsCaptain) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(friendsTab)));
 }
 
-// As in a run without a team. The two tasks are about a person and a cage, which the player finds in the run.
+// The captain's battle has all that he has reached in the town, like a run without a team. His two tasks are about a
+// person and a cage, which have to be in the battle.
 TEST_F(TeamTest, BringsTheCaptainsTasksFavourAndTrophiesIntoTheBattle) {
   constexpr int messageTask = 5, cageTask = 6, cage = 10900, cup = 1, favourLevel = 2;
   PeopleOf(server.Account(own)).npcs[0]->iLvl = favourLevel;
@@ -246,7 +247,8 @@ TEST_F(TeamTest, BringsTheCaptainsTasksFavourAndTrophiesIntoTheBattle) {
   EXPECT_EQ(hero.nMaxCupID, cup);
 }
 
-// The server has dismissed the room when it called the members to the battle.
+// The server dismisses the room when it calls the members to the battle. So the player isn't in a room any more, even
+// if the battle doesn't begin.
 TEST_F(TeamTest, RemovesTheRoomWhenItsBattleNeverStarts) {
   EnterVisibleTown();
   App_Panel::Instance().ShowWindow(WindowID_Lobby);
@@ -548,8 +550,10 @@ TEST_F(TeamTest, LeavesARoomThatItFindsDuringARun) {
   Rooms().Refresh();  // as after each login
   RunSeconds(1);
   EXPECT_FALSE(TeamRoomOf(server, own));
+}
 
-  // If the server refuses to let him leave, the client doesn't try again.
+TEST_F(TeamTest, TriesOnceToLeaveARoomThatItFindsDuringARun) {
+  EnterBattleAlone();
   int refusals = 0;
   server.On(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, [&](LobbyClient& client, const TMsgReqCancelPVPMatchTempTeam&) {
     ++refusals;
@@ -600,7 +604,7 @@ TEST_F(TeamTest, CreatesNoRoomForAPlayerWhoHasJoinedAFriend) {
   EXPECT_EQ(TeamRoomOf(server, own), friendsRoom);
 }
 
-// Otherwise the run would have the first hero, without stars.
+// A run that began earlier would have the game's first hero, without stars.
 TEST_F(TeamTest, StartsNoRunBeforeThePlayersHeroIsKnown) {
   EnterVisibleTown();
   GiveHero(server.Account(own), heroes::ranger)->nLvl = 3;  // stars
@@ -621,7 +625,7 @@ struct TeamLoginTest : LobbyTest {
   }
 };
 
-// The player presses the button again and again.
+// The player presses the button in each frame. The run begins when the client has logged in again, and has the hero.
 TEST_F(TeamLoginTest, StartsNoRunBeforeTheHeroIsKnownIfTheConnectionIsLostAfterTheLogin) {
   Login_Module::GetModule().LogOut();
   RunSeconds(3);
@@ -658,8 +662,8 @@ TEST_F(TeamTest, ShowsTheRoomInTheTownWhenTheServerDidNotLetThePlayerLeave) {
   EnterVisibleTown();
   ReceiveInvitation();
   server.RefuseNext(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, E_SVR_RET_PVP_SYS_ERR);
-  Rooms().AcceptInvitation(ming);  // the reply comes when the player is in a run, so he wants to leave again
-  EnterBattleAlone();
+  Rooms().AcceptInvitation(ming);
+  EnterBattleAlone();  // the player can't be in a room now, so the client requests to leave it, which is refused
   RunSeconds(1);
   EXPECT_FALSE(IsOpen(WindowID_MyRoomTip));
   player.EnterTown();
