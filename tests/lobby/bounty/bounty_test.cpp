@@ -140,7 +140,7 @@ TEST_F(BountyTest, PaysTwiceAsMuchAfterAnAd) {
   OpenBoard();
   Press(claimDoubleReward);
   EXPECT_THAT(hand.ReadScreen(), Contains(adTicketName));
-  EXPECT_NO_THROW(hand.Find("4", breadName));  // beside each other
+  EXPECT_NO_THROW(hand.Find("4", breadName));  // the number stands beside the bread
   EXPECT_EQ(OwnAccount().OwnedCount(items::bread), 2 * 2);
 }
 
@@ -239,7 +239,7 @@ TEST_F(BountyTest, RaisesAPersonsFavourWithGifts) {
   EXPECT_EQ(OwnAccount().OwnedCount(scarf), 5 - 4);
 }
 
-// All windows share the camera that shows their models.
+// All windows share the camera that shows their models. A window that closes must not switch it off for the others.
 TEST_F(BountyTest, KeepsTheOtherWindowsModelWhenAFavourWindowCloses) {
   server.ChangeItems(OwnAccount(), {{scarf, 4}});
   const struct {
@@ -370,7 +370,7 @@ TEST_F(DeliveryTest, TheSideBarShowsTheServersCount) {
   EXPECT_THAT(hand.ReadScreen(), Contains("木材(3/5)"));  // "timber"
 }
 
-// The items may have changed on another device.
+// The player may have got or used items on another device, which this client only learns from the next list.
 TEST_F(DeliveryTest, CountsTheItemsOfEachNewList) {
   Give(2);
   OwnAccount().store[items::timber] = 3;

@@ -38,20 +38,20 @@ TEST_F(EmojiText, PutsPicturesWhereATextNamesThem) {
   EXPECT_EQ(text.emojiText(), "好%% %%  %% ");
 
   const auto mesh = text.BuildMesh();
-  EXPECT_EQ(mesh.size(), 5);    // 好, two pictures, and the two percent signs of the unknown one
+  EXPECT_EQ(mesh.size(), 5);    // 好, two pictures, and the two percent signs of the unknown one. Blanks aren't drawn
   std::vector<float> pictureX;  // the left edges of the pictures, from the beginning of the text
   for (const auto& quad : mesh) {
     const bool isPicture = quad[1].picture.x > 0;  // the upper right corner, on the sheet of pictures
     if (isPicture) pictureX.push_back(quad[0].position.x - mesh[0][0].position.x);
   }
   ASSERT_EQ(pictureX.size(), 2);
-  // A percent sign has half the width of 好. A picture is smaller than the two percent signs, and begins 30 % of its
-  // own width behind their left edge.
-  const float percentSign = 12, picture = 2 * percentSign * 0.7f;
-  EXPECT_NEAR(pictureX[0], 2 * percentSign + 0.3f * picture, 0.01);
-  EXPECT_NEAR(pictureX[1], 5 * percentSign + 0.3f * picture, 0.01);  // behind 好 and "%% "
+  // Widths. A picture is smaller than the two percent signs in its place, and begins a little to the right of them.
+  const float hao = 24, percentSigns = 24, blank = 12, picture = 0.7f * percentSigns, indent = 0.3f * picture;
+  EXPECT_NEAR(pictureX[0], hao + indent, 0.01);
+  EXPECT_NEAR(pictureX[1], hao + percentSigns + blank + indent, 0.01);
 
-  // The table is read once in a process, and by this test alone. The list keeps its errors for repeated runs.
+  // The client reports the table's last row, which is bad, when it reads the table: once in a process, and only in this
+  // test. The list keeps this error for repeated runs of the test.
   static std::vector<std::string> tableErrors;
   std::ranges::copy(errors.Take(), std::back_inserter(tableErrors));
   EXPECT_THAT(tableErrors, ElementsAre(HasSubstr("bad")));

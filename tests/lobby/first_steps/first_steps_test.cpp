@@ -49,7 +49,7 @@ TEST(FirstSteps, StartsAfterTheLastStepThatIsDone) {
       {{1, 1, 1}, nothing},
       {{0, 1, 1}, nothing},     // the report of the intro was refused
       {{0}, Intro},             // this server has only the intro
-      {{1}, nothing},           // the same
+      {{1}, nothing},           // this one, too, and it is done
       {{1, 1, 1, 0}, nothing},  // this server has a step that the client doesn't know
   };
   for (const auto& [finishSteps, start] : cases) {
@@ -61,7 +61,7 @@ TEST(FirstSteps, StartsAfterTheLastStepThatIsDone) {
 
 TEST_F(FirstStepsTest, ReportsAStepAgainInTheTownWhenTheServerHasNotNotedIt) {
   LogInAsNewPlayer();
-  static int tipCount;
+  static int tipCount;  // static, since ShowTip is a plain function
   PlayerDialogs::ShowTip = [](std::string) { ++tipCount; };
   const auto refuse = [](LobbyClient& client, const TSetNewbieStepReq&) {
     client.Refuse(E_MSG_ID_SET_NEWBIE_STEP, E_SVR_RET_ZONE_MATTAIN);
@@ -93,7 +93,7 @@ TEST_F(FirstStepsTest, ReportsAStepAgainInTheTownWhenTheServerHasNotNotedIt) {
   }
 }
 
-// An older server doesn't know the tutorial battle, and never lists it as done.
+// An older server doesn't know the tutorial battle, and never lists it as done. The client must not report it for ever.
 TEST_F(FirstStepsTest, ReportsAStepOnceWhenTheServerDoesNotHaveIt) {
   LogInAsNewPlayer();
   int reportCount = 0;
@@ -110,21 +110,20 @@ TEST_F(FirstStepsTest, ReportsAStepOnceWhenTheServerDoesNotHaveIt) {
   EXPECT_EQ(reportCount, 1);
 }
 
-// The repetition follows when the first report ends without a reply. A second one would follow in the next town or
-// battle.
+// The client repeats a report once when it has ended without a reply, and then again only in the next town or battle.
 TEST_F(FirstStepsTest, RepeatsTheReportOfAStepOnceWhenItGetsNoReply) {
   LogInAsNewPlayer();
   std::vector<int> reportedSteps;
   server.On(E_MSG_ID_SET_NEWBIE_STEP,
             [&](LobbyClient&, const TSetNewbieStepReq& request) { reportedSteps.push_back(request.iNewBieType); });
   BattleGuide_Module::GetModule().SendSetNewBieStepReq(NewbieType::TutorialBattle);
-  RunSeconds(200);  // each request ends after 75 s at the latest
+  RunSeconds(2 * 80);  // until both reports have ended: each one does after 75 s at the latest
   EXPECT_EQ(std::ranges::count(reportedSteps, int(NewbieType::TutorialBattle)), 2)
       << testing::PrintToString(reportedSteps);
 }
 
-// If the tutorial's report was lost, the player has to play it again after the next login. Its hero has other weapons
-// than his own, which wait in the town.
+// If the report of the tutorial battle was lost, the player has to play the battle again after the next login. The hero
+// of the tutorial has weapons of his own. They must not replace those that the player has in the town.
 TEST_F(FirstStepsTest, KeepsTheWeaponsInTheTownDuringASecondTutorial) {
   LogInAsNewPlayer();
   SkipFirstSteps(Account());

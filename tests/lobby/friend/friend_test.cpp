@@ -1,3 +1,4 @@
+// Friends: applications, visits and the chat, with the lobby server.
 #include "app/lobby/friend.h"
 
 #include <gmock/gmock.h>
@@ -256,7 +257,7 @@ TEST_F(FriendTest, ARefusedVisitOrMessageRemovesAFriendWhoHasEndedTheFriendship)
   }
 }
 
-// The window requests the conversations with all friends one after the other, a friend every two frames.
+// The window requests the conversations with all friends one after the other, and needs two frames for each.
 TEST_F(FriendTest, ASearchNeedNotWaitForTheConversationsWithManyFriends) {
   for (int64_t id = 1000; id < 1100; ++id) MakeFriends(server, own, id);
   Open();
@@ -334,7 +335,7 @@ TEST_F(FriendTest, ShowsTagsThatPlayersTypeAsPlainText) {
   EXPECT_EQ(Chat_Module::GetModule().GetChatDataByID(ming).back()->cont, "<b>");
 }
 
-// The windows of this client refuse such texts already. A changed client could send them.
+// The client's windows refuse these texts already, but a changed client could send them.
 TEST_F(FriendTest, TheServerRefusesLongMessagesAndNamesWithControlCharacters) {
   MakeFriends(server, own, ming);
   Open();
@@ -381,7 +382,7 @@ TEST_F(FriendTest, ShowsARefusedMessageInTheFieldOfItsConversationAgain) {
   RunSeconds(1);
   EXPECT_EQ(ChatField().text, hello);
 
-  RunSeconds(5);  // the player can send a message every 5 s
+  RunSeconds(5);  // until the player can send another message
   Weak<LobbyClient> sender;
   server.On(E_MSG_ID_SEND_FRIEND_MSG, [&](LobbyClient& client, const TMsgReqSendMsg&) { sender = &client; });
   hand.Press(sendButton);

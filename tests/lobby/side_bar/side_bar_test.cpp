@@ -57,8 +57,8 @@ struct SideBarTest : LobbyTest {
     RunSeconds(1);
   }
 
-  Records<TUserTaskInfo> tasks;     // on the server
-  Records<TSimpleProfile> friends;  // the same
+  Records<TUserTaskInfo> tasks;     // the player's, on the server
+  Records<TSimpleProfile> friends;  // his friends, on the server
 };
 
 struct SideBarFriendsTest : SideBarTest {  // the player has two friends, and only Ming is online
@@ -136,7 +136,7 @@ TEST_F(SideBarTest, ClosesTheDetailsOfATaskWithTheList) {
   EXPECT_FALSE(AreDetailsShown(*task));
 }
 
-// The list would cover a part of the battle. The player can unfold it himself.
+// An unfolded list would cover a part of the battle. The player can unfold it himself.
 TEST_F(SideBarTest, BeginsABattleWithAFoldedList) {
   const auto task = AddTask(firstTask);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite);

@@ -110,7 +110,8 @@ TEST_F(SignInTest, OpensOnceInEachTownWhileThereIsAReward) {
   EXPECT_TRUE(IsOpen(WindowID_SignIn_SevenDay));
 }
 
-// The glow comes from a pool that ends with the town. The closed window exists for another 100 s.
+// The glow comes from a pool that ends with the town. But a closed window exists for another 100 s. So after a short
+// run, the same window needs a new glow, and has to end this one.
 TEST_F(SignInTest, EndsTheGlowOfAClaimedDayAlsoAfterAShortRun) {
   const std::string glow = "Effect/Prefab/8100010";
   Assets::AddTemplate(glow, [](Node&) {});  // the sample game has no picture for it
@@ -136,8 +137,8 @@ TEST_F(SignInTest, EndsTheGlowOfAClaimedDayAlsoAfterAShortRun) {
   EXPECT_FALSE(isGlowing(firstDay));
 }
 
-// The client's tables may be older than the server. An old rule, kept on purpose: nothing is shown behind an unknown
-// hero.
+// The client's tables may lack items and heroes of a newer server. An old rule, kept on purpose: the window shows
+// nothing behind an unknown hero.
 TEST_F(SignInTest, LeavesOutAnUnknownItemAndStopsAtAnUnknownHero) {
   constexpr int itemType = E_SERVER_ITEM_TYPE_BASE_ITEM, heroType = E_SERVER_ITEM_TYPE_ROLE;
   ErrorLog errors;
