@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "battle/weapon/weapon_data.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
@@ -14,6 +15,8 @@
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/reward/common_reward_module.h"
 #include "lobby/services/ads.h"
+#include "lobby/weapon_rack/held_weapons.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
 #include "net/proto_controller.h"
 #include "platform/engine/engine.h"
 #include "proto/counts.h"
@@ -207,6 +210,10 @@ void CommonShop_Module::SendReqBuySaleItem(int saleId, bool isFree) {
   const auto request = MakeBuyRequest(saleId, isFree);
   const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(saleId);
   const PropData item = PropFromSale(saleId, row ? row->iItemId : 0);
+  // The server adds a weapon to its list of what the hero carries. So it must know all of that, also his first weapon,
+  // which may not have been reported yet.
+  if (WeaponData::IsWeapon(item.IiD))
+    WeaponPlatform_Module::GetModule().OnWeaponChangeInLobby(HeldWeapons_Module::GetModule().GetModuleData().held);
   if (isFree)
     Earnings_Module::RequestItems({item}, E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBought);
   else

@@ -189,6 +189,9 @@ TEST_F(WorkshopTest, PutsEachNewItemWhereTheHeroCanUseIt) {
 TEST_F(WorkshopTest, TheHeroGetsAWeaponFromTheMerchantThoughTheReplyIsLost) {
   constexpr int gunOffer = 9003;  // is on the merchant's shelves after the first refresh
   constexpr bool forAnAd = true;
+  GiveHero(account, heroes::warden);
+  account.GetData<TownWeapons>() = {};
+  LogInAgain();  // afterwards, the server doesn't know the warden's first weapon
   server.ChangeItems(account, {{coins, 200}});
   NPCTask_Module::SendReqHHZStoreRefresh(forAnAd);
   RunSeconds(1);
