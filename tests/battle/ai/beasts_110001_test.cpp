@@ -18,7 +18,7 @@ struct Beasts110001Test : MonsterHall {  // the hero stands 4 m ahead of the mon
   Beasts110001Test() : MonsterHall({5, 0, -17}) { run.Hero().SetPosition({5, 0, -13}); }
 };
 
-TEST_F(Beasts110001Test, DriftingBulletsTurnAndSlowDownAfterHalfASecondToASecond) {
+TEST_F(Beasts110001Test, DriftingBulletsTurnAndSlowDownHalfASecondToASecondAfterTheShot) {
   constexpr int drifter = 110007, driftingBullet = 11000701;
   const auto monster = Add(drifter, {5, 0, -18.5_fp});
   run.Hero().SetPosition({2, 0, -18});  // out of their way
@@ -51,7 +51,7 @@ struct SwellerTest : Beasts110001Test {
   }
 };
 
-TEST_F(SwellerTest, ASwellerGrowsWhenItHasLostMoreThanEachQuarterOfItsHp) {
+TEST_F(SwellerTest, ASwellerGrowsWithEachQuarterOfItsHpThatItLoses) {
   const struct {
     int lostPercent;
     FP size;

@@ -248,9 +248,9 @@ TEST_F(ReekerTest, ABurstOfShotsNeitherHoldsAReekerBackNorDrivesItPastTheHero) {
   PutHeroAway(3.5_fp);
   for (int frame = 0; frame < 40; ++frame, HealAndStep()) {
     monster->SetHPValue(monster->HPMaxValue());
-    monster->BeHit({.num = 1, .bNeedFight = false});
-    const bool hasArrived = frame > 20;
-    if (hasArrived) EXPECT_NEAR(DistanceToHero().ToFloat(), 2, 0.3) << frame;
+    monster->BeHit({.num = 1});
+    const bool shouldBeThere = frame > 20;
+    if (shouldBeThere) EXPECT_NEAR(DistanceToHero().ToFloat(), 2, 0.3) << frame;
   }
 }
 

@@ -78,8 +78,7 @@ TEST_F(Beasts130007Test, SummonersReplaceDeadMonstersAndTheirMonstersDieWithThem
     EXPECT_EQ(most, expectedMost);
 
     LevelRun::Kill(*summoner);
-    HealAndStep(1.3s);
-    EXPECT_THAT(Living(called), SizeIs(0));
+    EXPECT_TRUE(run.StepUntil([&, called = called] { return Living(called).empty(); }, 1.3s));
   }
 }
 

@@ -59,7 +59,7 @@ TEST_F(EcoMonsters, AnAnimalIsTamedOnlyByTheFoodThatItLikes) {
   EXPECT_TRUE(run.StepUntil([&] { return tamed->IsDisposed(); }, 3s));
 }
 
-TEST_F(EcoMonsters, AnAnimalThatIsFedLeavesSomething) {
+TEST_F(EcoMonsters, AnAnimalThatIsFedButNotTamedGivesAnItem) {
   const auto countPickups = [&] {
     int count = 0;
     run.World().ForEachEntity(

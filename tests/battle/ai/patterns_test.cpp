@@ -115,7 +115,6 @@ TEST_F(PatternsTest, APatternTakesBackAllItsChangesWhateverEndsIt) {
                                  double(monster->ableToMoveVertical),
                                  double(monster->AttackCtrl->CanRotate())};
     };
-    run.Step(2);
     const auto before = whatPatternsChange();
     ASSERT_TRUE(Play(*monster, pattern));
     EXPECT_THAT(whatPatternsChange(), testing::Pointwise(testing::Ne(), before));  // each value is another one
@@ -280,7 +279,6 @@ TEST_F(PatternsTest, APatternTakesItsTimeAndFiresInItsFrames) {
   const auto monster = Add(dummy, {5, 0, -16});
   monster->BehaviorTree = nullptr;
   monster->ChangeWeapon(anyWeapon);
-  run.Step(2);
   constexpr int speedPercent = 10;               // slow, so that the monster doesn't get far
   constexpr const char* phases = "100;1500061";  // one phase, from 100 % of the HP on, with this group of skills
   // 0.2 s take 4 ticks, 0.3 s 5, 0.5 s 8, 1 s 16, and 1.2 s 19. Most patterns need one more tick to begin or to end.

@@ -92,7 +92,7 @@ TEST_F(SplittersTest, TheRoomIsWonWhenBothHalvesAreDeadToo) {
   const auto whole = AddUnited(doublet, middle);
   KillAllBut(whole.Get());
   LevelRun::Kill(*whole);
-  HealAndStep(4s);
+  HealAndStep(4s);  // a room without monsters would be won by then
   EXPECT_EQ(Hall().RoomState(), ERoomState::eFight);
   KillAll();
   EXPECT_TRUE(run.StepUntil([&] { return Hall().RoomState() == ERoomState::ePassed; }));
@@ -263,7 +263,7 @@ TEST_F(TrapsTest, TrapsGoOffWhenAHitDestroysThem) {
 
 TEST_F(TrapsTest, ASpongeGrowsToTwiceItsSizeWhenItIsHurt) {
   const auto trap = AddTrap(sponge, middle);
-  HealAndStep(3s);
+  HealAndStep(3s);  // it doesn't grow by itself
   EXPECT_EQ(trap->transform->Scale(), TSVector::one);
   trap->BeHit({.num = 1});
   HealAndStep(2);

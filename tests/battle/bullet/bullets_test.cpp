@@ -714,9 +714,9 @@ TEST_F(MadeBulletsTest, FiresForADyingOwnerButNotForARemovedOwner) {
   const auto owner = AddTarget({0, 0, 3});
   const auto bullet = FireAs<FiringBullet>(still, *owner);
   owner->SetIsDead(true);
-  EXPECT_TRUE(bullet->FireForOwner(plain, middle, {}));
+  EXPECT_TRUE(bullet->FireForOwner(plain, middle, Rotation::identity));
   owner->DisposeAll();
-  EXPECT_FALSE(bullet->FireForOwner(plain, middle, {}));
+  EXPECT_FALSE(bullet->FireForOwner(plain, middle, Rotation::identity));
 }
 
 TEST_F(MadeBulletsTest, ExplodesAtItsStart) {
@@ -858,7 +858,7 @@ TEST_F(MadeBulletsTest, CarriesAnAreaAlongThatGivesABuff) {
 
 TEST_F(MadeBulletsTest, HurtsAHeroOnceASecondByTouch) {
   const auto owner = AddTarget({0, 0, 6});
-  const auto bullet = FireAs<OneTargetIntervalBullet>(still, *owner);
+  const auto bullet = FireAs<OneTargetIntervalBullet>(still, *owner);  // where the hero stands
   run.Step(0.9s);
   EXPECT_EQ(bullet->DataMgr().hittedTime, 0);
   run.Step(1.5s);
@@ -868,7 +868,7 @@ TEST_F(MadeBulletsTest, HurtsAHeroOnceASecondByTouch) {
 TEST_F(MadeBulletsTest, HurtsAllAroundItsHitOnceASecond) {
   const auto enemy = AddTarget({0, 0, 3}), beside = AddTarget({1.5_fp, 0, 3}), away = AddTarget({-3, 0, 0});
   const auto saw = FireAs<SawBullet>(delayed, Hero());
-  saw->DataMgr().DeadDelay = 3;
+  saw->DataMgr().DeadDelay = 3;                                       // s that it stays where it has hit
   ASSERT_TRUE(run.StepUntil([&] { return saw->DelayEntered; }, 2s));  // it has hit the enemy
   Heal(*enemy);
   run.Step(1.5s);
@@ -957,7 +957,7 @@ TEST_F(BulletsTest, StopsRepeatedActionsWhenItEnds) {
   const auto count = [&](BulletBaseEntity&) { ++secondCalls; };
   bullet->DataMgr().AddIntervalActionData({.mCheckInterval = 0.1_fp, .mTickMaxTimes = 5, .mAction = endBullet});
   bullet->DataMgr().AddIntervalActionData({.mCheckInterval = 0.1_fp, .mTickMaxTimes = 5, .mAction = count});
-  run.Step(600ms);
+  run.Step(600ms);  // long enough for five calls of each
   EXPECT_EQ(firstCalls, 1);
   EXPECT_EQ(secondCalls, 0);
 }

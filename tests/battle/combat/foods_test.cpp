@@ -107,7 +107,7 @@ TEST_F(FoodsTest, FoodThatHealsAtOnceIsOnlyEatenWhenTheLastPieceHasHealed) {
   Eat(bread);
   Eat(porridge);
   EXPECT_EQ(PiecesTakenFromBag(), 1);
-  run.Step(300ms);
+  run.Step(300ms);  // the first piece has healed by then
   EXPECT_EQ(Hero().HPValue(), 100 + healOfBread);
   Eat(bread);
   EXPECT_EQ(PiecesTakenFromBag(), 1);
