@@ -285,7 +285,7 @@ TEST_F(BehaviorTest, ACallbackFailsWhenItsActionThrowsOrReturnsFalse) {
   EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("broken {0}")));  // the log doesn't take the text for a format
   EXPECT_EQ(Run(Callback([] { return false; }), 1), "f");
   EXPECT_EQ(Run(Callback([] { return true; }), 1), "s");
-  EXPECT_EQ(Run(Callback({}), 1), "s");
+  EXPECT_EQ(Run(Callback({}), 1), "s");  // without an action, nothing can fail
 }
 
 TEST_F(BehaviorTest, RunsThePreferredBehaviourWhoseCooldownIsOver) {

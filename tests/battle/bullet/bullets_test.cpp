@@ -232,9 +232,11 @@ TEST_F(BulletsTest, HitsTheNearestTargetFirstWithARay) {
   run.Step(5);
   EXPECT_GT(LostHP(*near), 0);
   EXPECT_EQ(LostHP(*far), 0);
+}
 
-  Heal(*near);
-  Fire(rayThrough);  // reaches both targets in its first frame, and hurts only one target in each frame
+TEST_F(BulletsTest, HurtsOnlyOneOfTheTargetsThatARayReachesInAFrame) {
+  const auto near = AddTarget({0, 0, 1.5_fp}), far = AddTarget({0, 0, 3});
+  Fire(rayThrough);  // flies 4 m in a frame
   run.Step(5);
   EXPECT_GT(LostHP(*near), 0);
   EXPECT_EQ(LostHP(*far), 0);

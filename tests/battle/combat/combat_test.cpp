@@ -319,10 +319,12 @@ TEST_F(CombatTest, ABuffRepeatsItsEffectsUntilItsTimeIsUp) {
   run.Step(4s);
   EXPECT_EQ(LostHP(*enemy), 3 * 50);
   EXPECT_EQ(enemy->GetBuffByID(bleeding), nullptr);
+}
 
+TEST_F(CombatTest, ABuffCanHurtOnceByAFormula) {
   GiveBuff(*enemy, curse);
   run.Step(1.5s);
-  EXPECT_EQ(LostHP(*enemy), 3 * 50 + 300);
+  EXPECT_EQ(LostHP(*enemy), 300);
 }
 
 TEST_F(CombatTest, EachHitOfABuffLowersItsLevel) {
@@ -433,7 +435,7 @@ TEST_F(CombatTest, LightningLeapsOnlyToTheVictimsTeam) {
 
   ChangeAttribute(Hero(), "ThunderEffect%", 100 * percent);
   strike();
-  EXPECT_EQ(LostHP(*enemy), 10 + 10 + 7);  // the victim is struck twice
+  EXPECT_EQ(LostHP(*enemy), 10 + 10 + 7);  // the leap also strikes the victim
   EXPECT_EQ(LostHP(*beside), 7);
   EXPECT_EQ(LostHP(*away), 0);
   EXPECT_EQ(LostHP(Hero()), 0);
