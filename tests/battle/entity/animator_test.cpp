@@ -19,7 +19,7 @@ using testing::IsEmpty;
 class AnimatorTest : public testing::Test {
  protected:
   AnimatorTest() {
-    constexpr int hopper = 100101;  // nobody fights, so it stands still
+    constexpr int hopper = 100101;  // a monster. In a room without a fight, it stands still
     run.Step(3);
     monster = run.World().CreateEntity<MonsterEntity>(hopper, {6, 0, -5}, Rotation::identity);
     run.Step(3);

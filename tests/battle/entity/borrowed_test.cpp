@@ -22,7 +22,8 @@ constexpr int stunningBuff = 9004;
 constexpr int firstSkill = 2001, skillCount = 18;  // passive skills of the sample game
 constexpr int activeSkill = 10011;
 
-// Two weapons that charge, a laser, and a weapon that grows stronger while it fires and brings a secondary weapon.
+// Two weapons that charge, a laser, and a weapon that grows stronger while it fires and brings a secondary weapon. A
+// buff with an iTime of 0 lasts until something removes it.
 const std::string rows = BulletRow(plainBullet) +
                          GunRow(firstWeapon, {{"iCumulate", 1},
                                               {"iCumulateEachTime", 300},

@@ -200,8 +200,8 @@ TEST_F(LivingEntity, AHeroWalksAgainWhenAllReasonsToStayHaveEnded) {
   // Each of these states releases the hero when it ends, but only from its own block.
   for (const char* const state : {"AttackPrev", "AttackEnd", "Skill", "Idle"}) hero.AnimComp->ForceState(state);
   EXPECT_FALSE(hero.AllowMove());
-  constexpr bool appears = false;
-  hero.SetFlashShow(appears, 1);  // he vanishes for a second
+  constexpr bool vanishes = false;
+  hero.SetFlashShow(vanishes, 1);  // for a second
   hero.UnblockMove(BlockReason::Dialog);
   EXPECT_FALSE(hero.AllowMove());
   run.Step(oneSecond + 1);

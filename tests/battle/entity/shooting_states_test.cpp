@@ -239,7 +239,7 @@ TEST(AttackStates, ASwingEndsWhenItsHeroLeavesOrTakesAnotherWeapon) {
     ASSERT_EQ(countSwings(), 1u);
     constexpr int emptySlot = 1;
     leaves ? hero.DisposeAll() : hero.WeaponComp->ChangeWeapon(emptySlot);
-    sword.run.Step(1.3s);
+    sword.run.Step(1.3s);  // longer than a swing
     EXPECT_EQ(countSwings(), 0u);
   }
 }

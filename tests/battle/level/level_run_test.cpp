@@ -604,7 +604,7 @@ TEST(LevelRun, TheWholePartyComesToTheNextMap) {
 }
 
 TEST(LevelRun, EachHeroOfAPartyBeginsWhereHeCanMove) {
-  LevelRun run([] { LoadSampleGame(); });  // with its own maps
+  LevelRun run([] { LoadSampleGame(); });  // brings back its own maps, in place of LevelRun::drawing
   run.World().TestCreateTeam(4);
   for (const char* const name : {"OldRoad", "Ruins"}) {
     CMapMgr::onlyMap = name;

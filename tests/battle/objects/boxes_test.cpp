@@ -155,14 +155,17 @@ TEST_F(Boxes, BlastsOfHeroesHitBoxesButThoseOfMonstersDont) {
   EXPECT_THAT(boxesInReach(), IsEmpty());
 }
 
+TEST_F(Boxes, ABoxWithoutAMonsterLeavesTheRoomCleared) {
+  const auto hall = ClearRoom(hallIndex);
+  EXPECT_TRUE(BreakBox(*hall, emptyCage, inHall));
+  EXPECT_EQ(hall->RoomState(), ERoomState::ePassed);
+}
+
 // When the doors close, all heroes and helpers are put into the room, wherever they are.
 TEST_F(Boxes, AMonsterOutOfABoxClosesTheDoorsOfAClearedRoom) {
   constexpr TSVector placeInLair{5, 0, -25}, placeInCorridor{5, 0, -10.5_fp};
   CMapMgr& map = run.Map();
   const auto hall = ClearRoom(hallIndex);
-  EXPECT_TRUE(BreakBox(*hall, emptyCage, inHall));
-  EXPECT_EQ(hall->RoomState(), ERoomState::ePassed);  // no monster came out
-
   const auto mate = run.World().CreateEntity<Player>(heroes::ranger, placeInLair, Rotation::identity);
   mate->InitWeapon();
   const auto helper =

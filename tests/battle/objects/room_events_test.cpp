@@ -245,8 +245,8 @@ TEST_F(RoomEvents, EachPlayerSeesTheTipsUntilHisHeroLeaves) {
     sale->OnPlayerMove(player);
   };
   for (Player* const player : {&Hero(), mate.Get()}) {
-    sale->OnPlayerMove(*player);
-    sale->TriggerOprate(*player);
+    sale->OnPlayerMove(*player);   // he comes near
+    sale->TriggerOprate(*player);  // he presses his button
   }
   EXPECT_THAT(updateReaders(), ElementsAre(LevelRun::uin, mateUin));
   leave(Hero());

@@ -98,7 +98,7 @@ TEST_F(TreesAndOres, AFelledTreeStaysButHasNoButton) {
   run.Step();
   EXPECT_EQ(run.Take<LMEvent_MapItemShowName>().back().Name, "Oak");
   for (int blow = 0; blow < 3; ++blow) EXPECT_TRUE(Strike(*tree));
-  run.Step(4s);
+  run.Step();
   run.LetObjectsNotice(Hero());
   EXPECT_EQ(Button(), SkillBtnState::eNull);
   EXPECT_FALSE(tree->IsDisposed());

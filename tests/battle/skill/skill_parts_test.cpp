@@ -535,25 +535,30 @@ TEST_F(SkillPartsTest, ReadsPassiveRecordsOrLogsAnErrorIfPartsAreMissing) {
 // A buff without effect.
 std::string BuffRow(int id) { return TableRow("Buff_alone", {{"iBuffID", id}, {"iTime", 60'000}}); }
 
-TEST_F(SkillPartsTest, InstallsAndRemovesSkillsThatAreConfiguredInCode) {
-  constexpr int buffsMonsters = 1, addsAttack = 2;  // ids in ConfigMgr::GetPassiveSkillCfgByID()
-  constexpr int buffOfMonsters = 1;                 // in the table of buffs
-  AddToSampleGame(BuffRow(buffOfMonsters));
+// These skills have their ids in ConfigMgr::GetPassiveSkillCfgByID(), and are in the hero's PassiveSkillComp. The
+// skills that he learns are in his SkillAgent.
+TEST_F(SkillPartsTest, ASkillThatIsConfiguredInCodeAddsItsAttackOnce) {
+  constexpr int addsAttack = 2;
   const auto attack = [&] { return Hero().DataEntity->attribute->AttackValue.Value(); };
   const auto before = attack();
-  PassiveSkillComp& skills = *Hero().PassiveSkillComp;  // not his SkillAgent, which has the skills that he learns
-  for (const int id : {buffsMonsters, addsAttack, addsAttack}) skills.AddSkill(id);
-  EXPECT_EQ(attack(), before + 5);  // the second time has no effect
-  skills.RemoveSkill(addsAttack);
+  for (int i = 0; i < 2; ++i) Hero().PassiveSkillComp->AddSkill(addsAttack);
+  EXPECT_EQ(attack(), before + 5);
+  Hero().PassiveSkillComp->RemoveSkill(addsAttack);
   EXPECT_EQ(attack(), before);
+}
 
+TEST_F(SkillPartsTest, ASkillThatIsConfiguredInCodeBuffsMonstersAtAnEvent) {
+  constexpr int buffsMonsters = 1;
+  constexpr int buffOfMonsters = 1;  // in the table of buffs
+  AddToSampleGame(BuffRow(buffOfMonsters));
+  Hero().PassiveSkillComp->AddSkill(buffsMonsters);
   const auto areMonstersBuffedByEvent = [&] {
     GameMgr::DispatchEvent("EnterMonsRoom", 0);
     return Dummy().HasBuff(buffOfMonsters);
   };
   EXPECT_TRUE(areMonstersBuffedByEvent());
   Dummy().RemoveBuff(buffOfMonsters);
-  skills.RemoveSkill(buffsMonsters);
+  Hero().PassiveSkillComp->RemoveSkill(buffsMonsters);
   EXPECT_FALSE(areMonstersBuffedByEvent());
 }
 
@@ -574,7 +579,7 @@ TEST_F(SkillPartsTest, AddsAndEndsBuffsThatAreConfiguredInCode) {
   EXPECT_EQ(Hero().DataEntity->DizzyCount, 1);
   buffs.RemoveBuff(stun);
   EXPECT_EQ(Hero().DataEntity->DizzyCount, 0);
-  EXPECT_FALSE(buffs.CreateBuff("Nothing", protection));
+  EXPECT_FALSE(buffs.CreateBuff("Nothing", protection));  // there is no such kind
 }
 
 TEST_F(SkillPartsTest, ABuffThatIsConfiguredInCodeAddsAnotherOneAtIntervals) {

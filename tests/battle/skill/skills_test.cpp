@@ -163,7 +163,7 @@ TEST_F(SkillsTest, ChargesStraightAheadBeyondTheTarget) {
   PrepareCharge();
   const TSVector start = hero.Position(), ahead = hero.transform->Forward();
   Dummy().SetPosition(start + ahead * 2);
-  run.stick = {0, -1};
+  run.stick = {0, -1};  // the player also steers him ahead
   run.Step(1, SkillBtns::ActiveSkill);
   FP distance;
   bool hasLookedBack = false;
