@@ -463,7 +463,7 @@ TEST_F(LivingEntity, NobodyWalksOrIsHurtWhileABossDies) {
   Hit(*boss, 999);
   const int64_t hp = run.Hero().HPValue();
   run.Step(600ms);
-  const auto hurtHero = [&] { run.World().SendHit_Skill(&run.Hero(), -700); };
+  const auto hurtHero = [&] { run.World().SendHit_Skill(&run.Hero(), -700); };  // HP
   hurtHero();
   EXPECT_EQ(walker->Position(), place);
   EXPECT_EQ(run.Hero().HPValue(), hp);
@@ -497,7 +497,7 @@ TEST_F(LivingEntity, TheBarOfABossWhoWasHitBeforeItAppearedIsGoneWhenHeDies) {
   };
   StartMonsters();
   Hit(*boss, 1);
-  boss->InitBossHP();
+  boss->InitBossHP();  // the bar appears
   EXPECT_TRUE(isBarShown());
   Hit(*boss, 999);
   EXPECT_FALSE(isBarShown());

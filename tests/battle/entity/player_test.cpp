@@ -156,24 +156,29 @@ TEST_F(HeroTest, ARollbackRestoresTheFirstSnapshotOfItsFrame) {
   EXPECT_THROW(hero.MoveComp->RollbackTo(otherFrame), Failure);
 }
 
-TEST_F(HeroTest, AHeroStopsAtMonstersAndSlidesAlongWalls) {
+struct Walking : HeroTest {
   Player& hero = run.Hero();
-  const float step = hero.MoveSpd.ToFloat() * 0.066f;   // of a frame, in m
-  const auto walk = [&](TSVector2 stick, int frames) {  // returns how far he has come
+  const float step = hero.MoveSpd.ToFloat() * 0.066f;  // m in a frame
+  TSVector Walk(TSVector2 stick, int frames) {         // returns how far he has come
     const TSVector before = hero.Position();
     run.stick = stick;
     run.Step(frames);
     return hero.Position() - before;
-  };
-  walk({0, 1}, 40);  // up to the wall
-  EXPECT_EQ(walk({0, 1}, 3), TSVector());
-  walk({1, 1}, 1);                             // he comes a little nearer, since the way to the wall is longer now
-  const TSVector alongWall = walk({1, 1}, 2);  // at his full speed
+  }
+};
+
+TEST_F(Walking, AHeroSlidesAlongWallsAtFullSpeed) {
+  Walk({0, 1}, 40);  // up to the wall
+  EXPECT_EQ(Walk({0, 1}, 3), TSVector());
+  Walk({1, 1}, 1);  // he comes a little nearer, since the slanting way to the wall is longer
+  const TSVector alongWall = Walk({1, 1}, 2);
   EXPECT_NEAR(alongWall.x.ToFloat(), 2 * step, 0.001);
   EXPECT_NEAR(alongWall.z.ToFloat(), 0, 0.001);
+}
 
+TEST_F(Walking, AHeroStopsAtAMonster) {
   const auto ahead = AddMonster(hero.Position() - TSVector{0, 0, 3});
-  walk({0, -1}, 20);
+  Walk({0, -1}, 20);
   const float gap = (hero.Position().DistanceTo(ahead->Position()) - hero.GetRadius() - ahead->GetRadius()).ToFloat();
   EXPECT_TRUE(0 <= gap && gap < step) << gap;  // there was no room for another step
 }
@@ -541,7 +546,7 @@ TEST_F(HeroTest, AHeroWhoDiesDuringADashLiesWhereHeDied) {
 
 // --- alone
 
-// A buff may kill him. Buffs are ticked before the steps of the same frame.
+// In each frame, buffs are ticked before the heroes' steps. So a buff may kill a hero who was about to take a step.
 TEST_F(HeroTest, AHeroWhoDiesInTheMiddleOfAFrameTakesNoStepInIt) {
   Player& hero = run.Hero();
   const TSVector grave = hero.Position();

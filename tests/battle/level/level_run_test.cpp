@@ -422,7 +422,8 @@ TEST(LevelRun, TheCameraReturnsToAHeroWhoDiesDuringABossesEntrance) {
 
 // On an empty level, the player can only give up, but his client goes on.
 TEST(LevelRun, ADamagedMapIsAnEmptyLevel) {
-  LevelRun run([] { Assets::AddFile(LevelRun::mapB, Assets::ReadBytes(LevelRun::mapB)->substr(0, 5000)); });
+  constexpr std::size_t lengthOfRest = 5000;  // the end of the file is missing
+  LevelRun run([] { Assets::AddFile(LevelRun::mapB, Assets::ReadBytes(LevelRun::mapB)->substr(0, lengthOfRest)); });
   run.Step(heroAppears);
   ErrorLog log;
   run.Map().GotoNextMap();

@@ -134,21 +134,22 @@ TEST_F(Pickups, GoldThatDropsOutsideOfARoomLandsWhereItDropped) {
 }
 
 TEST_F(Pickups, AnItemIsSoldForTheGoldOfTheRun) {
-  const auto item = Offer<ItemPickup>(EGameObjFoodType::eItem, MakeBreadForSale(300));
+  constexpr int price = 300;
+  const auto item = Offer<ItemPickup>(EGameObjFoodType::eItem, MakeBreadForSale(price));
   ASSERT_EQ(run.Hero().OptTarget.Get(), item.Get());
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePick);
 
-  run.Hero().BattleData().AddGold(299);
+  run.Hero().BattleData().AddGold(price - 1);
   PressButton();
   const auto refusals = run.Take<LMEvent_SkillBtnPressTick>();
   ASSERT_THAT(refusals, SizeIs(1));
   EXPECT_EQ(std::pair(refusals[0].errorCode, refusals[0].entityID),
             std::pair(int(OfferingObject::NotEnoughGold), item->ID));
-  EXPECT_EQ(Gold(), 299);
+  EXPECT_EQ(Gold(), price - 1);
 
   run.Hero().BattleData().AddGold(2);
   PressButton();
-  EXPECT_EQ(Gold(), 301 - 300);
+  EXPECT_EQ(Gold(), 1);
   run.LetObjectsNotice(run.Hero());
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);  // the bread flies to him, and isn't offered again
   EXPECT_TRUE(run.StepUntil([&] { return item->IsDisposed(); }));

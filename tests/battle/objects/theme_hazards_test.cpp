@@ -176,7 +176,7 @@ TEST_F(ThemeHazards, QuicksandSharksAndPlatesDoNotStrikeAfterTheFight) {
 TEST_F(ThemeHazards, HazardsEndWithTheirMap) {
   const Ref<ThemeHazard> spike = Put(HazardTheme::EHill)[0];
   run.Map().GotoNextMap();
-  run.Step(2s);
+  run.Step(2s);  // until the next map is there
   EXPECT_TRUE(spike->IsDisposed());
   EXPECT_THAT(System().m_MechanismRoomDic, IsEmpty());
 }

@@ -102,7 +102,7 @@ TEST_F(HeroActionsTest, RestoresTheHeroHoweverTheSkillEnds) {
 }
 
 TEST_F(HeroActionsTest, GivesANewHeroHisOwnWeaponAndNotTheOneOfTheSkill) {
-  run.ChangeContext([](BattleContext& run) { run.iRoleID = heroes::ranger; });
+  run.ChangeContext([](BattleContext& run) { run.iRoleID = heroes::ranger; });  // the player's choice
   StartSkill();
   run.Step(5);
   ASSERT_EQ(HeldWeapon(), skillWeapon);

@@ -203,7 +203,7 @@ TEST(SkillShapes, AreMadeFromRecordsUnlessTheyAreCapsules) {
 TSVector CircleSize(FP radius) { return {0, 0, radius}; }
 TSVector SectorSize(FP radius, FP degrees) { return {radius, degrees, 0}; }
 
-// An old rule, kept on purpose: a sector removes the bullets behind it.
+// An old rule, kept on purpose: a sector removes the bullets behind it, and not those ahead.
 TEST_F(SkillPartsTest, RemovesEnemyBulletsInAnArea) {
   const TSVector place = Hero().Position() + TSVector{0, 0, -5};
   const auto survives = [&](Entity& shooter, TSVector offset, ShapeType shapeType, TSVector size) {

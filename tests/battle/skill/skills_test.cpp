@@ -84,7 +84,7 @@ TEST_F(SkillsTest, TheButtonStartsTheSkillAgainOnlyAfterItsCooldown) {
   run.Step(5);
   EXPECT_FALSE(startsByPress());  // while it runs
   run.Step(6s);
-  EXPECT_FALSE(startsByPress());  // 6.5 s after its start
+  EXPECT_FALSE(startsByPress());  // 6.5 s after its start. It can start again after 8 s
   run.Step(2s);
   EXPECT_TRUE(startsByPress());
 }

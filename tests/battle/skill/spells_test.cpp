@@ -400,7 +400,8 @@ TEST_F(ChangedSpells, AShortIntervalDoesNotProtectTheHeroAllTheTime) {
     if (Hero().DataEntity->GetInvincible() != wasProtected) phases.push_back(0);
     ++phases.back();
   }
-  // The first warning comes after 5 s. Then 1 s with a warning and 4 s with protection take turns.
+  // After 5 s and a warning of 1 s (91 frames), 4 s with protection (60) and a warning of 1 s (16) take turns. The loop
+  // ends in the last phase.
   EXPECT_THAT(phases, ElementsAre(91, 60, 16, 60, 16, 57));
   Hero().RemovePassiveSkill(lastID);
   EXPECT_FALSE(Hero().DataEntity->GetInvincible());
@@ -432,7 +433,7 @@ TEST_F(ChangedSpells, ASkillWithAWrongArgumentLogsAnErrorAndDoesNothing) {
   MakeEachShotHit();
   const auto before = GetAllThatSpellsChange();
   const struct {
-    const char *what, *script, *args;
+    const char *what, *script, *args;  // no bullet and no buff has the id 12
   } cases[] = {{"a time that is no number", "LoopInvincible", "5|1|three|1"},
                {"no such bullet", "CritBulletPath", "2|8|2|12|6|1000"},
                {"no such bullet", "ElemBomb", "0.1|1|12|2|2|5004|12|0.05"},
