@@ -281,7 +281,6 @@ TEST_F(TownTest, DetachesPeopleFromAllEventsWhenTheyAreDisposed) {
 // gone, and never steps back.
 TEST_F(TownTest, LetsAPersonWalkOnWhenThePlayerChangesTheHeroWhoTouchedHim) {
   NPCEntity& person = *AddNpc(trader);
-  RunSeconds(3);
   for (int delay = 0; delay < 6; ++delay) {  // between the touch and the change, in frames
     SCOPED_TRACE(delay);
     for (int tenths = 30; tenths > 0 && person.IsEnableMove; --tenths) {  // the hero comes nearer, until they touch
@@ -427,8 +426,6 @@ TEST_F(TownTest, ShowsTheTravellerInARunEvenIfSheIsOnTour) {
 // This bar isn't used in the game yet. It shows what a person wants, in gray if the player can't give it.
 TEST_F(TownTest, ShowsAPictureOfTheWishInAHealthBar) {
   NPCHPSlider& bar = Node::Create("bar", MarlGameViewMgr::Get().UIRoot_Common()).Add<NPCHPSlider>();
-  Node& person = Node::Create("person");
-  bar.SetTarget(person, false);
   const Image& hint = bar.GetNode().Child("HintImg").Require<Image>();
   const auto defaultMaterial = hint.material;
   constexpr const char* bread = "Images/Npc/bread";
@@ -438,12 +435,18 @@ TEST_F(TownTest, ShowsAPictureOfTheWishInAHealthBar) {
   EXPECT_NE(hint.material, defaultMaterial);
   bar.SetHintImage(bread, !isGray);
   EXPECT_EQ(hint.material, defaultMaterial);
+}
 
+TEST_F(TownTest, AHealthBarFollowsItsPerson) {
+  NPCHPSlider& bar = Node::Create("bar", MarlGameViewMgr::Get().UIRoot_Common()).Add<NPCHPSlider>();
+  Node& person = Node::Create("person");
+  constexpr bool isOwnHero = true;
+  bar.SetTarget(person, !isOwnHero);
   RunFrames();
   const float before = bar.GetNode().local.position.x;
   person.local.position.x += 1;
   RunFrames();
-  EXPECT_GT(bar.GetNode().local.position.x, before);  // it follows the person
+  EXPECT_GT(bar.GetNode().local.position.x, before);
 }
 
 TEST_F(TownTest, HidesTheTravellerDuringHerTour) {
@@ -455,7 +458,7 @@ TEST_F(TownTest, HidesTheTravellerDuringHerTour) {
   X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = traveller});  // even before she has started her patrol
   RunFrames(3);
   EXPECT_EQ(VisibleLabel(), "");  // the player can't talk to her
-  RunSeconds(30);
+  RunSeconds(30);                 // until she has left the town
   EXPECT_FALSE(person->IsActive);
   EnterTown();  // in a newly built town, she is still away
   person = AddNpc(traveller);
@@ -465,7 +468,7 @@ TEST_F(TownTest, HidesTheTravellerDuringHerTour) {
   X2LBridge::Post(MLEvent_NpcComeBackFromTour{.EntityID = traveller});
   RunSeconds(1);
   EXPECT_TRUE(person->IsActive);
-  RunSeconds(20);
+  RunSeconds(20);  // until she has come in through the gate
   EXPECT_EQ(person->GetMoveState(), NpcMoveState::Patrol);
 }
 

@@ -204,8 +204,9 @@ TEST_F(ResourceUpdate, KeepsTheOldBundlesAndOffersToTryAgainWhenAPackIsDamaged) 
     const std::filesystem::directory_iterator bundles(Folders::persistent + "/AssetBundles");
     EXPECT_EQ(std::distance(begin(bundles), end(bundles)), 1);  // the folder of the bundles, and no temporary one
   }
-  // The second attempt succeeds.
-  Offer(7, "full", {{"new_bundle", "new"}});
+}
+
+TEST_F(ResourceUpdate, InstallsThePackAtTheSecondAttempt) {
   web.Put("/full", {{.status = 404}, {.bytes = archive}});
   StartUpdate();
   EXPECT_TRUE(WaitForText(noReplyText));
