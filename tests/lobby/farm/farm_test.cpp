@@ -261,9 +261,9 @@ TEST_F(FarmTest, RequestsAPlotAgainWhenTheReplyWasLost) {
 TEST_F(FarmTest, RequestsAPlotAgainFiveMinutesAfterARefusal) {
   Sow(1);
   server.RefuseNext(E_MSG_ID_QUERY_ONE_FARM, E_SVR_RET_DCACHE_SYS_ERROR);
-  RunSeconds(300);  // the request that is refused comes after 21 s
+  RunSeconds(300);  // the request after 21 s is refused
   EXPECT_THAT(LabelAtHero(), StartsWith(seedLabel));
-  RunSeconds(25);
+  RunSeconds(25);  // the next request comes after 321 s
   EXPECT_THAT(LabelAtHero(), StartsWith(ripeLabel));
 }
 

@@ -133,7 +133,7 @@ TEST_F(FirstStepsTest, KeepsTheWeaponsInTheTownDuringASecondTutorial) {
   StoredSteps() = {1, 1, 0};  // the tutorial battle isn't done
   Account().GetData<TownWeapons>().carried = {weapons::blade};
   hand.Press("登录");  // log in
-  RunSeconds(5);
+  RunSeconds(5);       // until the tutorial battle has begun
   ASSERT_TRUE(BattleGuideManager::Instance().isStart);
   EXPECT_THAT(Account().GetData<TownWeapons>().carried, ElementsAre(weapons::blade));
   BattleGuideManager::Instance().GuideOver();

@@ -443,7 +443,9 @@ TEST_F(FriendTest, MessagesNeverOverlapWhenTheConversationChanges) {
   SendFriendMessage(server, hua, own, fifteenCharacters);  // two lines
   SendFriendMessage(server, hua, own, areYouThere);
   // In the art of a device, a message's widget is as large as its text.
-  const auto prototypes = Assets::FindTemplate("Prefab/UI/Friend/Friend_Panel")->GetAllBelow<ChatContentItem>(true);
+  constexpr bool inactiveToo = true;
+  const auto prototypes =
+      Assets::FindTemplate("Prefab/UI/Friend/Friend_Panel")->GetAllBelow<ChatContentItem>(inactiveToo);
   prototypes.front()->TxtDialog->GetNode().Add<ContentSizeFitter>();
   Open();
   hand.Press(chatButton, mingsName);

@@ -258,7 +258,7 @@ TEST_F(HeroUpgradeTest, RaisesAClassOnlyWhenTheServerHasTakenThePrice) {
     EXPECT_EQ(heroClass, 0);
     server.dropsReplies = server.ignoresRequests = false;
     server.DisconnectAll();
-    RunSeconds(3);
+    RunSeconds(3);  // until the client has connected again
     RefreshLikeALogin();
     RunSeconds(3);
     EXPECT_EQ(heroClass, hasArrived ? 1 : 0);

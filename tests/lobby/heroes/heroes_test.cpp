@@ -117,7 +117,7 @@ TEST_F(HeroesTest, ShowsAllHeroesOnTheScreenInBothWindows) {
   }
 }
 
-TEST_F(HeroesTest, ThePlayerCannotDragTheBarsOfAHeroesAttributes) {
+TEST_F(HeroesTest, ThePlayerCannotDragTheBarsOfAHerosAttributes) {
   for (const PanelType id : {PanelType::WindowID_RoleEditing, PanelType::WindowID_RoleSelect}) {
     Open(id);
     const auto bars = Node::Find("UIRoot")->GetAllBelow<Slider>();

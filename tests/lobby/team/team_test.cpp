@@ -265,7 +265,7 @@ TEST_F(TeamTest, RemovesTheRoomWhenItsBattleNeverStarts) {
   // Without the members' profiles, the client gives up the match after 30 s.
   server.On(E_MSG_ID_GET_MEMBER_INFO_BATCH, [](LobbyClient&, const TMsgReqGetMemberInfoBatch&) {});
   Rooms().SendPvpMatchStartReq();
-  RunSeconds(35);
+  RunSeconds(35);  // until the match is over
   EXPECT_TRUE(Battle_Module::GetModule().match->stage == TeamMatch::Stage::Over);
   EXPECT_FALSE(IsInTown(ming));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(leaveRoom)));
@@ -381,7 +381,7 @@ TEST_F(TeamTest, EndsAnInvitationAfter20Seconds) {
   ReceiveInvitation();  // this takes 0.5 s
   RunSeconds(19);
   EXPECT_TRUE(IsOpen(WindowID_TeamUp_NotifyInvite));
-  App_Panel::Instance().CloseWindow(WindowID_TeamUp_NotifyInvite);  // it also ends without its window
+  App_Panel::Instance().CloseWindow(WindowID_TeamUp_NotifyInvite);  // the invitation also ends without its window
   RunSeconds(1);
   EXPECT_THAT(Rooms().GetModuleData().InviteFriendPVPNotifyList, testing::IsEmpty());
   ReceiveInvitation();
@@ -415,7 +415,7 @@ TEST_F(TeamTest, ShowsNoInvitationThatEndedDuringTheRun) {
 TEST_F(TeamTest, ShowsAnInvitationThatComesWhileTheTownLoads) {
   EnterVisibleTown();
   bool isTownLoading = true;
-  for (int frames = 0; isTownLoading; ++frames) {  // it comes in each of the frames of the loading
+  for (int frames = 0; isTownLoading; ++frames) {  // the invitation comes so many frames after the loading began
     SCOPED_TRACE(frames);
     EnterBattleAlone();
     RunSeconds(0.5);
@@ -423,7 +423,7 @@ TEST_F(TeamTest, ShowsAnInvitationThatComesWhileTheTownLoads) {
     RunFrames(frames);
     isTownLoading = CGameBoot::Instance()->IsSwitching();
     ReceiveInvitation();
-    RunSeconds(4);
+    RunSeconds(4);  // until the loading window has closed
     EXPECT_TRUE(IsOpen(WindowID_TeamUp_NotifyInvite));
     hand.Press(refuse);
     RunSeconds(1);
@@ -561,7 +561,7 @@ TEST_F(TeamTest, TriesOnceToLeaveARoomThatItFindsDuringARun) {
   });
   CreateTeamRoom(server, own);
   Rooms().Refresh();
-  RunSeconds(5);
+  RunSeconds(5);  // time enough for another attempt
   EXPECT_EQ(refusals, 1);
 }
 
@@ -667,6 +667,6 @@ TEST_F(TeamTest, ShowsTheRoomInTheTownWhenTheServerDidNotLetThePlayerLeave) {
   RunSeconds(1);
   EXPECT_FALSE(IsOpen(WindowID_MyRoomTip));
   player.EnterTown();
-  RunSeconds(4);
+  RunSeconds(4);  // until the loading window has closed
   EXPECT_TRUE(IsOpen(WindowID_MyRoomTip));
 }

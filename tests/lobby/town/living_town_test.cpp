@@ -207,13 +207,13 @@ TEST_F(TravellersTour, LetsHerWalkToTheGate) {
   BeginTour(60);
   RunSeconds(0.5);
   EXPECT_TRUE(IsInTown(traveller));
-  RunSeconds(30);
+  RunSeconds(30);  // until she has left
   EXPECT_FALSE(IsInTown(traveller));
 }
 
 TEST_F(TravellersTour, EndsWithALogOut) {
   BeginTour(60);
-  RunSeconds(30);
+  RunSeconds(30);                 // half of the tour
   ModuleBase::ClearPlayerData();  // as a log-out does
   Login_Module::Uin = ownAccount;
   tour->stTumeimeiInfo->Status = inTown;
@@ -230,7 +230,7 @@ TEST_F(TravellersTour, EndsByTheServersClock) {
   RunSeconds(1);
   EXPECT_TRUE(*TownContext::Get().isTravellerOnTour);
   tour->stTumeimeiInfo->Status = inTown;
-  RunSeconds(10);
+  RunSeconds(10);  // the tour ends after 5 s
   EXPECT_FALSE(*TownContext::Get().isTravellerOnTour);
 }
 
@@ -246,7 +246,7 @@ TEST_F(TravellersTour, EndsLaterIfTheServerRefusesToTell) {
 }
 
 TEST_F(TravellersTour, ShowsOneTipWhileTheServerKeepsRefusing) {
-  BeginTour(0);
+  BeginTour(0);  // she should be back, but isn't: the client asks every 10 s
   RunSeconds(0.1);
   server.On(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, [&](LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
     client.Refuse(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_FAILED);
@@ -270,7 +270,7 @@ TEST_F(LivingTown, LetsANewHeroWalkInThroughTheGate) {
   ShowNewHero();
   RunSeconds(0.3);
   EXPECT_LT(hero.Position().DistanceTo(gate), 2);
-  RunSeconds(4);
+  RunSeconds(4);  // until he has walked in
   EXPECT_GT(hero.Position().DistanceTo(gate), 2);
 }
 
@@ -374,7 +374,7 @@ TEST_F(LivingTown, AcceptsAndPaysATaskOnceWhenThePlayerTalksSeveralTimes) {
       RunSeconds(talkSeconds);
       people.FinishTalk(noLine);
     }
-    RunSeconds(10);
+    RunSeconds(10);  // until all replies have come
     EXPECT_EQ(people.GetTaskByID(timberTask)->bTaskState, state);
   }
   EXPECT_EQ(OwnedCount(bread), 3);
@@ -388,7 +388,8 @@ TEST_F(LivingTown, DropsTheAwardOfATaskOnceInARun) {
   // the old one, since the first row of a task counts.
   const std::string row = TableRow("TaskInfo", {{"iID", messageTask}, {"iTaskId", messageTask}, {"iNpcID", gunsmith}});
   Assets::AddFile(tables, WriteConfigBlob(row) + *Assets::ReadBytes(tables));
-  DataTableMgr::Instance().Init(false);
+  constexpr bool usesDownload = false;
+  DataTableMgr::Instance().Init(usesDownload);
   CDTMgr::Instance().Reset();
   NPCTask_Module& people = NPCTask_Module::GetModule();
   BackPack_Module::GetModule().SendPropAllDataReq();
@@ -533,7 +534,7 @@ TEST_F(LivingTown, PaysTheDailyAwardOnceAndDoublesItForAnAd) {
   RunSeconds(0.5);
   EXPECT_EQ(OwnedCount(bread), 2);
   hand.Press(backButton);
-  RunSeconds(3);
+  RunSeconds(3);  // until the box has opened
   EXPECT_EQ(CountAwardBoxes(), 0u);
   GoToTown();
   EXPECT_EQ(CountAwardBoxes(), 0u);
@@ -549,8 +550,6 @@ TEST_F(LivingTown, PaysTheDailyAwardOnceAndDoublesItForAnAd) {
 }
 
 TEST_F(LivingTown, BringsNewBountiesAndAnotherAwardBoxAtMidnight) {
-  player.clock.AdvanceNs(20 * 3600 * 1'000'000'000LL);  // from midnight to 20:00
-  RunSeconds(4);
   NpcRewardTask_Module& board = NpcRewardTask_Module::GetModule();
   const auto firstBounty = [&] { return board.GetTaskInfoBySlot(1)->ProgressType; };
   BountiesOf(account)[0]->bTaskState = E_TASK_STATE_ALREADY;
@@ -560,7 +559,7 @@ TEST_F(LivingTown, BringsNewBountiesAndAnotherAwardBoxAtMidnight) {
   EXPECT_EQ(firstBounty(), TaskStateType::AlreadyGetReward);
   EXPECT_EQ(CountAwardBoxes(), 0u);
   player.clock.AdvanceNs(LobbyServer::SecondsToTomorrow() * 1'000'000'000LL);
-  RunSeconds(4);
+  RunSeconds(4);  // until the client has the new day's lists
   EXPECT_EQ(firstBounty(), TaskStateType::IsDoingTask);
   EXPECT_EQ(CountAwardBoxes(), 1u);
 }
@@ -767,7 +766,7 @@ TEST_F(LivingTown, BringsAnAnimalWithTheTravellerUntilItsEventIsDone) {
   RunSeconds(0.5);
   EXPECT_EQ(OwnedCount(bread), 1);
   hand.Press(backButton);
-  RunSeconds(60);
+  RunSeconds(60);  // until the hen has left
   EXPECT_FALSE(GetNpc(hen));
   sendTravellerAway();
   EXPECT_TRUE(IsInTown(fox));
@@ -827,7 +826,7 @@ TEST(TownThreads, MakeNoDifferenceToWhatAPlayerSees) {
     Hand hand([&] { player.RunFrame(); });
     player.EnterTown();
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
-    player.RunSeconds(6);
+    player.RunSeconds(6);  // until the loading window has closed
     UseInTown(hand, awardBox);
     player.RunSeconds(0.5);
     hand.Press(claimButton);

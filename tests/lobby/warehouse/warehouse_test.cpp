@@ -64,7 +64,7 @@ struct WareHouseAfterLogin : LobbyTest {
     WareHouse_Module::GetModule().GetModuleData() = {};  // as if no list had come before
     server.RefuseNext(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
     server.DisconnectAll();
-    RunSeconds(3);
+    RunSeconds(3);  // until the client has logged in again
   }
   LobbyAccount& Account() { return AccountOf(server, TownLogin().account); }
 };
@@ -113,7 +113,8 @@ TEST_F(WareHouseTest, ShowsEachItemOnTheScreen) {
   for (const char* const category : {crops, materials, tools}) {
     if (category != crops) hand.Press(category);
     RunFrames();
-    for (const WareHouse_Item* const box : Boxes()) itemCount += box->Btn->GetNode().IsActive();  // others are empty
+    for (const WareHouse_Item* const box : Boxes())
+      itemCount += box->Btn->GetNode().IsActive();  // empty boxes aren't active
     ExpectAllFit(Window().GetNode(), Boxes());
   }
   EXPECT_EQ(itemCount, account.store.size());
@@ -325,7 +326,7 @@ TEST_F(WareHouseAfterLogin, CreditsAnAdsItemOnceThoughTheListWasRefused) {
   constexpr int wheatOffer = 101;  // five wheat
   constexpr bool isForAd = true;
   LoseReplyTo([] { CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer, isForAd); });
-  RunSeconds(10);  // until the client has logged in again, and has the list
+  RunSeconds(10);  // until the client has the list
   EXPECT_EQ(Account().store[wheat], 3 + 5);
 }
 

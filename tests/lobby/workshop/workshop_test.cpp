@@ -295,7 +295,7 @@ TEST_F(WorkshopTest, KeepsAFormulaUnlockedWhileItsPersonIsAway) {
   gunsmith->iLvl = 2;
   NPCTask_Module::GetModule().GetModuleData().NpcFavoInfos = {gunsmith};
   Order(smithy, bowName, unlock);
-  RunSeconds(3);
+  RunSeconds(3);  // until the building has worked
   const int coinsBefore = account.OwnedCount(coins);
   gunsmith->bVanish = true;  // he is away
   Order(smithy, bowName, buy);
@@ -445,7 +445,7 @@ TEST_F(RackTest, KeepsTheWeaponAtHomeWhenNoReplyComesBeforeARun) {
   EXPECT_LT(StartRun(), 20);
   EXPECT_THAT(CarriedIDs(), ElementsAre(blade));
   GoToTown();
-  RunSeconds(20);
+  RunSeconds(20);  // until the client has the server's list
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
 }
 
@@ -543,7 +543,7 @@ TEST_F(RackTest, GivesATakenWeaponInTheNextTown) {
 TEST_F(RackTest, ShowsTheServersWeaponsAfterALostConnection) {
   LoseReplyTo([&] { Order(smithy, gunName, buy); });
   RefreshLikeALogin();
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);  // it covers the context button
   EXPECT_THAT(DroppedItems(), ElementsAre(gun));
   LoseReplyTo([&] { Use(firstRackPlace); });
   RefreshLikeALogin();
@@ -620,7 +620,7 @@ TEST_F(RackTest, RepeatsARefusedReportOnceAndKeepsTheWeapons) {
     client.Refuse(E_MSG_ID_UPDATE_WEAPON_SLOT, E_SVR_RET_DCACHE_SYS_ERROR);
   });
   HeldWeapons_Module::GetModule().OnGranted(bow);
-  RunSeconds(20);
+  RunSeconds(20);  // time enough for more reports
   EXPECT_EQ(reports, 2);
   EXPECT_THAT(CarriedIDs(), ElementsAre(bow, blade));
   RegisterFeatures(server);
@@ -638,7 +638,7 @@ TEST_F(RackTest, GivesAWeaponThatComesAfterAShortRun) {
   CGameBoot::Instance()->EnterToBattle();
   EXPECT_TRUE(RunUntil([] { return !CGameBoot::Instance()->IsSwitching(); }));
   player.EnterTown();
-  RunSeconds(30);
+  RunSeconds(30);  // until the gun has come, and the client has reported it
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
   EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
