@@ -14,6 +14,7 @@ using testing::IsEmpty;
 namespace {
 
 constexpr const char* icons = "images_itemicon";
+constexpr int cacheCapacity = 40;  // assets
 
 class AssetServiceTest : public EngineTest {
  protected:
@@ -43,7 +44,7 @@ class AssetServiceTest : public EngineTest {
     return service.LoadAsset<Sprite>(icons, "s" + std::to_string(sprite), MakeCallback(a), cacheable);
   }
   Ref<LoadedAsset> Find(int sprite) { return service.GetLoadedAsset(icons, "s" + std::to_string(sprite)); }
-  // After the loads come the callbacks for assets that had been loaded before. Loading() doesn't know these.
+  // Runs five frames at least, since Loading() doesn't count the callbacks for assets that are loaded already.
   void FinishLoading() {
     for (int i = 0; i < 5 || service.Loading(); ++i) RunFrame(0.01);
   }
@@ -57,24 +58,33 @@ class AssetServiceTest : public EngineTest {
 }  // namespace
 
 TEST_F(AssetServiceTest, CallsEachCallbackOnceUnlessItWasCancelledOrItsOwnerHasEnded) {
-  auto gone = Make<Requester>(received, "gone");
+  auto endedOwner = Make<Requester>(received, "ended");
   const auto record = Load(1);
-  service.LoadAsset<Sprite>(icons, "s1", MakeCallback(gone));
+  service.LoadAsset<Sprite>(icons, "s1", MakeCallback(endedOwner));
+  endedOwner = nullptr;
   service.LoadAssetBackground<Sprite>(icons, "s1", MakeCallback(b));
-  service.LoadAsset<Sprite>(icons, "missing", MakeCallback(b));
-  service.LoadAsset<Sprite>("no_bundle", "s1", MakeCallback(b));
-  gone = nullptr;
-  service.LoadAsset<Sprite>(icons, "s1", MakeCallback(b))->CancelCallback(MakeCallback(b));  // one of b's two for s1
+  service.LoadAsset<Sprite>(icons, "s1", MakeCallback(b))->CancelCallback(MakeCallback(b));  // one of b's two
   EXPECT_FALSE(record->IsLoaded());
   FinishLoading();
-  // The missing bundle is reported first. The other requests wait until the bundle with the shader is open.
-  EXPECT_THAT(received, ElementsAre("b none no_bundle", "a s1 images_itemicon", "b s1 images_itemicon",
-                                    "b none images_itemicon"));
+  EXPECT_THAT(received, ElementsAre("a s1 images_itemicon", "b s1 images_itemicon"));
   EXPECT_EQ(record->GetAsset<Sprite>()->path, "s1");
+}
 
+TEST_F(AssetServiceTest, CallsBackWithoutAnAssetIfTheAssetOrItsBundleIsMissing) {
+  Load(1);
+  service.LoadAsset<Sprite>(icons, "missing", MakeCallback(b));
+  service.LoadAsset<Sprite>("no_bundle", "s1", MakeCallback(b));
+  FinishLoading();
+  // The missing bundle is reported first. The other requests wait until the bundle with the shader is open.
+  EXPECT_THAT(received, ElementsAre("b none no_bundle", "a s1 images_itemicon", "b none images_itemicon"));
+}
+
+TEST_F(AssetServiceTest, CallsBackInALaterFrameEvenIfTheAssetIsLoadedAlready) {
+  const auto record = Load(1);
+  FinishLoading();
   received.clear();
-  EXPECT_EQ(Load(1), record);  // it is loaded already
-  EXPECT_THAT(received, IsEmpty()) << "the callback comes in the next frame";
+  EXPECT_EQ(Load(1), record);
+  EXPECT_THAT(received, IsEmpty());
   FinishLoading();
   EXPECT_THAT(received, ElementsAre("a s1 images_itemicon"));
 }
@@ -129,34 +139,33 @@ TEST_F(AssetServiceTest, LoadsSixteenAssetsAtATimeAndTwoInTheBackground) {
   service.LoadConcurrency(false);  // stops all but background loads
   for (int i = 0; i < 20; ++i) Load(i);
   for (int i = 20; i < 25; ++i) service.LoadAssetBackground<Sprite>(icons, "s" + std::to_string(i), MakeCallback(b));
-  Load(24);  // was requested in the background: moves to the other requests
+  Load(24);  // this second request takes s24 out of the background loads
   while (received.empty()) RunFrame(0);
   EXPECT_EQ(received.size(), 2u);
-  for (int i = 0; i < 30; ++i) RunFrame(0);
-  EXPECT_EQ(received.size(), 4u);  // 20 to 23
+  for (int i = 0; i < 30; ++i) RunFrame(0);  // more than enough
+  EXPECT_EQ(received.size(), 4u);            // s20 to s23
   received.clear();
   service.LoadConcurrency(true);
   while (received.empty()) RunFrame(0);
   EXPECT_EQ(received.size(), 16u);
   FinishLoading();
-  EXPECT_EQ(received.size(), 22u);  // 0 to 19, and both callbacks of 24
+  EXPECT_EQ(received.size(), 22u);  // s0 to s19, and both callbacks of s24
 }
 
 TEST_F(AssetServiceTest, KeepsTheAssetsThatWereUsedLast) {
-  constexpr int capacity = 40;
   std::vector<Weak<Asset>> pictures;
-  for (int i = 0; i < capacity; ++i) {
+  for (int i = 0; i < cacheCapacity; ++i) {
     Load(i);
-    FinishLoading();  // also makes each one newer than the last
+    FinishLoading();  // takes some time, so each picture is newer than the one before
     pictures.push_back(Find(i)->GetAsset<Sprite>());
   }
   Load(0);  // so s1 is the oldest now
   FinishLoading();
-  const Ref<Asset> shown(pictures[2].Get());  // as if a window still showed s2
-  for (const int next : {50, 51, 52}) Load(next);
+  const Ref<Asset> shown(pictures[2].Get());       // as if a window still showed s2
+  for (const int next : {50, 51, 52}) Load(next);  // in the cache, they replace s1, s2 and s3
   FinishLoading();
   std::vector<int> unloaded;
-  for (int i = 0; i < capacity; ++i) {
+  for (int i = 0; i < cacheCapacity; ++i) {
     if (!pictures[std::size_t(i)]) unloaded.push_back(i);
   }
   EXPECT_THAT(unloaded, ElementsAre(1, 3));
@@ -164,31 +173,32 @@ TEST_F(AssetServiceTest, KeepsTheAssetsThatWereUsedLast) {
 }
 
 TEST_F(AssetServiceTest, CallsAllCallbacksThoughTheCacheIsTooSmall) {
-  for (int i = 0; i < 45; ++i) Load(i);
+  constexpr int count = cacheCapacity + 5;
+  for (int i = 0; i < count; ++i) Load(i);
   FinishLoading();
-  EXPECT_EQ(received.size(), 45u);
+  EXPECT_EQ(received.size(), count);
 }
 
 TEST_F(AssetServiceTest, LoadsAnAssetAgainAfterTheCacheWasCleared) {
-  Load(43);
+  Load(1);
   FinishLoading();
-  const Weak<Asset> picture(Find(43)->GetAsset<Sprite>().Get());
+  const Weak<Asset> picture(Find(1)->GetAsset<Sprite>().Get());
   service.ClearCacheAssets();
   service.UnloadUnusedLoadedAsset();
   EXPECT_FALSE(picture);
-  EXPECT_EQ(Load(43)->GetAsset<Sprite>(), nullptr);
+  const auto record = Load(1);
+  EXPECT_FALSE(record->IsLoaded());
   FinishLoading();
-  EXPECT_TRUE(Load(43)->IsLoaded());
+  EXPECT_TRUE(record->IsLoaded());
 }
 
-// Otherwise, the picture would be in the memory twice.
+// If the service loaded such a picture again, it would be in the memory twice.
 TEST_F(AssetServiceTest, ReusesAPictureThatWasInUseWhenItLeftTheCache) {
   const auto record = Load(0);
   record->Retain();  // a user of the record, besides the cache
-  for (int i = 1; i < 45; ++i) Load(i);
+  for (int i = 1; i < cacheCapacity; ++i) Load(i);
   FinishLoading();
   const Ref<Asset> picture = record->GetAsset<Asset>();  // as if a window still showed it
-  RunFrame(1);
   for (const int next : {45, 46}) Load(next);  // s0 leaves the cache, and then the cache forgets unused records
   FinishLoading();
   record->Release();
@@ -227,7 +237,8 @@ TEST_F(AssetServiceTest, LogsTheMistakesOfItsCallers) {
                                       HasSubstr("in loading can not unload"), HasSubstr("Not match case")));
 }
 
-// ABManager::RemoveAll() closes all bundles, whoever uses them. Here it comes before, during and after the opening.
+// ABManager::RemoveAll() closes all bundles, also those in use. Opening `icons` takes three frames. The test closes it
+// before, during and after this.
 TEST_F(AssetServiceTest, OpensABundleAgainThatOtherCodeHasClosed) {
   for (int frames = 0; frames < 5; ++frames) {
     SCOPED_TRACE(frames);

@@ -20,7 +20,7 @@ using testing::IsEmpty;
 
 namespace {
 
-// A bundle of pictures needs a bundle with a shader, and this one needs a third one.
+// The bundle images_itemicon has pictures. It needs shader_ui, which needs shader_common.
 class BundlesTest : public EngineTest {
  protected:
   BundlesTest() {

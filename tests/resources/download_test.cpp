@@ -25,8 +25,8 @@ constexpr const char *badRequest = "网络请求异常，请重试！", *badServ
                      *unknownError = "网络未知异常，请重试！", *tooManyErrors = "网络多次异常，请重试！",
                      *badReply = "网络响应异常，请重试！", *freeTwoMegabytes = "存储空间不足,请清理2M以上，然后重试！";
 
-// Downloads a file from a web server on this machine. The callbacks come in frames of the client, so it has to run,
-// too.
+// Downloads a file from a web server on this machine. The callbacks come in frames of the client, so the tests run
+// frames while they wait.
 //
 // The client divides the file into fragments, which it requests separately. It stores the bytes that have come in
 // "file.ctmp", and a table of the fragments in "file.ccfg".
@@ -44,7 +44,7 @@ class DownloadTest : public LobbyTest {
   std::string Download() {
     StartDownload();
     EXPECT_TRUE(WaitForResults(1));
-    for (int late = 0; late < 3; ++late) SleepAndRunFrame();
+    for (int i = 0; i < 3; ++i) SleepAndRunFrame();  // a second result would come by now
     EXPECT_EQ(results.size(), 1u);
     return TakeResult();
   }
@@ -72,7 +72,8 @@ class DownloadTest : public LobbyTest {
   // downloads have a single thread.
   void LeaveHalfDownload() {
     web.Put("/file", {{.bytes = file, .closesAfterBytes = 300'000}, {.neverReplies = true}});
-    const int orderedSize = std::exchange(order.totalSize, int(file.size()));  // so it isn't requested first
+    // With a known size, the client doesn't send a request for the size first, which would take the first reply.
+    const int orderedSize = std::exchange(order.totalSize, int(file.size()));
     order.max_thread_count = 1;
     reportedBytes = 0;
     StartDownload();
@@ -87,7 +88,7 @@ class DownloadTest : public LobbyTest {
     web.TakeRequests();
     web.Put("/file", {{.bytes = file}});
   }
-  void PatchTable(std::streamoff offset, int number) {  // changes a number in the stored table
+  void PatchTable(std::streamoff offset, int number) {  // changes a number in the stored table of fragments
     std::fstream table(target + ".ccfg", std::ios::in | std::ios::out | std::ios::binary);
     table.seekp(offset);
     table.write(reinterpret_cast<const char*>(&number), 4);
@@ -261,32 +262,42 @@ TEST_F(DownloadTest, WaitsForAnotherDownloadWithTheSameTarget) {
   EXPECT_TRUE(ReadTarget() == file);
 }
 
-TEST_F(DownloadTest, UsesAProxyWhenForcedOrAfterThreeRestarts) {
-  const auto withoutScheme = [](const std::string& url) { return url.substr(std::string("http://").size()); };
-  HttpDownloadService::ProxyList = {withoutScheme(web.Url("/proxy"))};
-  const std::string host = withoutScheme(web.Url(""));
-  web.Put("/proxy/" + host + "/file", {{.bytes = file}});
-  constexpr bool force = true, withoutForce = false;
-  const auto restart = [&](bool forceChangeProxy) {
+namespace {
+
+// The file's own address fails, and a proxy has the file.
+struct ProxyTest : DownloadTest {
+  ProxyTest() {
+    const auto withoutScheme = [](const std::string& url) { return url.substr(std::string("http://").size()); };
+    HttpDownloadService::ProxyList = {withoutScheme(web.Url("/proxy"))};
+    web.Put("/proxy/" + withoutScheme(web.Url("")) + "/file", {{.bytes = file}});
+    web.Put("/file", {{.status = 404}});
+  }
+  ~ProxyTest() override { HttpDownloadService::ProxyList.clear(); }
+  std::string Restart(bool forceChangeProxy = false) {
     service->restartDownloadService(forceChangeProxy);
     EXPECT_TRUE(WaitForResults(1));
     return TakeResult();
-  };
-  EXPECT_EQ(Download(), badRequest);
-  EXPECT_EQ(restart(force), "done");
-  EXPECT_TRUE(ReadTarget() == file);
+  }
+};
 
-  // Without force, the third restart in a row uses the proxy. When a fragment is complete, the count begins anew.
+}  // namespace
+
+TEST_F(ProxyTest, IsUsedAtOnceWhenForced) {
+  constexpr bool forceChangeProxy = true;
+  EXPECT_EQ(Download(), badRequest);
+  EXPECT_EQ(Restart(forceChangeProxy), "done");
+  EXPECT_TRUE(ReadTarget() == file);
+}
+
+TEST_F(ProxyTest, IsUsedByTheThirdRestartAfterTheLastCompleteFragment) {
   order.max_thread_count = 1;
   order.totalSize = int(file.size());
-  web.Put("/file", {{.status = 404}});
   EXPECT_EQ(Download(), badRequest);
-  EXPECT_EQ(restart(withoutForce), badRequest);
+  EXPECT_EQ(Restart(), badRequest);
   web.Put("/file", {{.bytes = file}, {.status = 404}});
-  EXPECT_EQ(restart(withoutForce), badRequest);  // but completes the first fragment
-  for (int tries = 0; tries < 2; ++tries) EXPECT_EQ(restart(withoutForce), badRequest);
-  EXPECT_EQ(restart(withoutForce), "done");
-  HttpDownloadService::ProxyList.clear();
+  EXPECT_EQ(Restart(), badRequest);  // completes the first fragment, and fails at the second one
+  for (int tries = 0; tries < 2; ++tries) EXPECT_EQ(Restart(), badRequest);
+  EXPECT_EQ(Restart(), "done");
 }
 
 TEST_F(DownloadTest, EndsAtOnceAndWithoutACallbackWhenItsObjectIsDeleted) {
@@ -296,7 +307,7 @@ TEST_F(DownloadTest, EndsAtOnceAndWithoutACallbackWhenItsObjectIsDeleted) {
   const auto before = std::chrono::steady_clock::now();
   service = nullptr;
   EXPECT_LT(std::chrono::steady_clock::now() - before, HttpStream::dataTimeout / 2);
-  for (int late = 0; late < 3; ++late) SleepAndRunFrame();
+  for (int i = 0; i < 3; ++i) SleepAndRunFrame();  // a callback would come by now
   EXPECT_THAT(results, IsEmpty());
 }
 
