@@ -139,7 +139,7 @@ TEST_F(Cores, CountTheTimeThatTheyHaveSleptButOnlyOneSecondInAPass) {
     void OnLogicNodeUpdate(FP passed) override { time += passed; }
     FP time;
   };
-  static Weak<Watch> watch;
+  static Weak<Watch> watch;  // static, since MakeBattleNode takes no lambda that captures
   LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> {
     const auto made = Make<Watch>();
     watch = made;
@@ -202,8 +202,8 @@ TEST_F(Cores, PassTheDemonstrationsEventsToEachOther) {
     main->OnLogicNodeUpdate(0.5_fp);
     clientFrames.push_back(frames->ClientFrame());
   }
-  EXPECT_EQ(listener->lastNumber, 6);  // it began with 1, and each of its ways takes a loop
-  EXPECT_THAT(clientFrames, testing::ElementsAre(0, 1, 1, 2, 2, 2));
+  EXPECT_EQ(listener->lastNumber, 6);                                 // 1 in the first loop, and 1 more in each
+  EXPECT_THAT(clientFrames, testing::ElementsAre(0, 1, 1, 2, 2, 2));  // up to the server's frame, which is 2
   main->DetachAllSubNodes();
   X2MBridge::ShutdownStaticInstance();
 }

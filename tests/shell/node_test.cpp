@@ -75,7 +75,7 @@ struct Tree : testing::Test {
   void Post(int number) {
     EXPECT_TRUE(node->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{.buffID = number})));
   }
-  void PostAndRunLoops(int number) {
+  void PostAndRunLoops(int number) {  // the second loop handles the event
     Post(number);
     RunLoop();
     RunLoop();
@@ -102,8 +102,8 @@ TEST_F(Tree, HandlesAnEventInTheLoopAfterItsPost) {
   EXPECT_FALSE(node->HasEvents());
 }
 
-// HandleOrDropEvents() handles the queued events with one key, and drops those with another one. Here a handler calls
-// it. Its own event isn't handled a second time.
+// HandleOrDropEvents(key) handles the queued events with this key at once, and drops all others. A listener calls it
+// here while it handles event 1, which must not be handled twice.
 TEST_F(Tree, FinishesQueuedEventsOfOneKeyAndDropsOthers) {
   struct SkillListener : Object, IGEventListener {
     bool HandleEvent(BaseEvent&) override {
@@ -116,13 +116,13 @@ TEST_F(Tree, FinishesQueuedEventsOfOneKeyAndDropsOthers) {
   const auto postSkill = [&] { node->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddSkill{})); };
   postSkill();
   RunLoop(), RunLoop();
-  EXPECT_THAT(TakeCallLog(), ElementsAre("skill"));
+  EXPECT_THAT(TakeCallLog(), ElementsAre("skill"));  // as long as nothing drops it
   const auto listener = Make<Listener>("a");
   node->AttachListener(key, listener.Get());
   listener->onEvent = [&] { node->HandleOrDropEvents(key); };
   Post(1), postSkill(), Post(2);
   RunLoop();
-  Post(3);
+  Post(3);  // otherwise, the listener would get this event one loop later
   RunLoop();
   EXPECT_THAT(TakeCallLog(), ElementsAre("a1", "a2", "a3"));
   RunLoop();
@@ -189,13 +189,13 @@ TEST_F(Tree, SortsSubNodesAndDetachesThemFromTheBottom) {
   EXPECT_TRUE(node->DetachNode(c.Get()));
   EXPECT_FALSE(node->DetachNode(c.Get()));
   EXPECT_TRUE(node->DetachAllSubNodes());
-  EXPECT_THAT(TakeCallLog(), ElementsAre("-c", "-d", "-e", "-b", "-a"));
+  EXPECT_THAT(TakeCallLog(), ElementsAre("-c", "-d", "-e", "-b", "-a"));  // e leaves before b, which is above it
   EXPECT_EQ(a->ParentNode(), nullptr);
   EXPECT_FALSE(a->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{})));
 }
 
 TEST_F(Tree, ChangesItsNodesOnlyInTheLoopAfterADispatch) {
-  const auto old = Make<LoggingNode>("old"), fresh = Make<LoggingNode>("fresh"), later = Make<LoggingNode>("later");
+  const auto old = Make<LoggingNode>("old"), fresh = Make<LoggingNode>("fresh");
   const auto listener = Make<Listener>("event ");
   root->AttachNode(old);
   node->AttachListener(key, listener.Get());
@@ -211,22 +211,25 @@ TEST_F(Tree, ChangesItsNodesOnlyInTheLoopAfterADispatch) {
   EXPECT_THAT(TakeCallLog(), ElementsAre("event 1"));  // neither node is updated
   RunLoop();
   EXPECT_THAT(TakeCallLog(), ElementsAre("-old", "+fresh", "fresh"));
-
-  // An inactive node keeps its changes until it is active again.
-  listener->onEvent = [&] {
-    node->AttachNode(later);
-    node->IsNodeActive = false;
-  };
-  PostAndRunLoops(2);
-  RunLoop(), RunLoop();
-  node->IsNodeActive = true;
-  TakeCallLog();
-  RunLoop();
-  EXPECT_THAT(TakeCallLog(), ElementsAre("+later", "later", "fresh"));
 }
 
-// If OnAttached() attaches another node while queued changes are applied, that happens in the next loop.
-TEST_F(Tree, KeepsChangesThatHooksRequest) {
+TEST_F(Tree, KeepsTheChangesOfAnInactiveNodeUntilItIsActiveAgain) {
+  const auto listener = Make<Listener>("event ");
+  node->AttachListener(key, listener.Get());
+  listener->onEvent = [&] {
+    node->AttachNode(Make<LoggingNode>("fresh"));
+    node->IsNodeActive = false;
+  };
+  PostAndRunLoops(1);
+  RunLoop(), RunLoop();
+  EXPECT_THAT(TakeCallLog(), ElementsAre("event 1"));
+  node->IsNodeActive = true;
+  RunLoop();
+  EXPECT_THAT(TakeCallLog(), ElementsAre("+fresh", "fresh"));
+}
+
+// OnAttached() may attach another node while the tree applies queued changes. The next loop attaches that node.
+TEST_F(Tree, KeepsAChangeThatIsRequestedWhileOthersAreApplied) {
   struct Opener : ObjLogicNode {
     void OnAttached(IGLogicNode& parent) override { parent.AttachNode(next); }
     Ref<ObjLogicNode> next = Make<LoggingNode>("next");
@@ -242,7 +245,7 @@ TEST_F(Tree, KeepsChangesThatHooksRequest) {
   EXPECT_THAT(TakeCallLog(), ElementsAre("+next", "next"));
 }
 
-// A node may clean up in OnDetached(), and doesn't know then that its parent is detaching it.
+// A node may detach itself in OnDetached(), since it doesn't know there that its parent is detaching it already.
 TEST_F(Tree, DetachesANodeOnceIfItAlsoDetachesItself) {
   struct Leaver : ObjLogicNode {
     void OnDetached(IGLogicNode& parent) override {
@@ -259,8 +262,7 @@ TEST_F(Tree, DetachesANodeOnceIfItAlsoDetachesItself) {
   EXPECT_THAT(TakeCallLog(), ElementsAre("+other", "-other"));
 }
 
-// A scene object may be destroyed while UpdateLogicTree() applies queued changes. Its nodes are then detached in the
-// middle of that.
+// A scene may be destroyed while UpdateLogicTree() applies queued changes. This detaches all its nodes at once.
 TEST_F(Tree, CanBeTakenApartWhileChangesAreApplied) {
   struct Scene : ObjLogicNode {
     void TakeApart() { DetachWithSubNodes(); }
@@ -273,7 +275,7 @@ TEST_F(Tree, CanBeTakenApartWhileChangesAreApplied) {
   root->AttachNode(node);
   root->AttachNode(Make<LoggingNode>("other"));
 
-  // A node that is attached during a dispatch is such a queued change. The next loop applies it.
+  // A node that is attached while an event is handled is a queued change. The next loop applies it.
   const auto listener = Make<Listener>("");
   node->AttachListener(key, listener.Get());
   listener->onEvent = [&] { node->AttachNode(Make<SceneDestroyer>()); };
@@ -321,7 +323,7 @@ TEST_F(Tree, KeepsEventsWhileInactiveAndRefusesNewOnes) {
   EXPECT_FALSE(root->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{})));
 }
 
-// These defaults belong to the events. The game's own senders don't rely on them.
+// The defaults are a part of these events, although no sender in the game relies on them.
 TEST(Events, HaveDefaults) {
   EXPECT_EQ(LMEvent_GotoNextMap{}.MapTitle, "地图名字");  // "name of the map"
   EXPECT_TRUE(LMEvent_OnGameOver{}.ShowOverPanel);
@@ -330,10 +332,11 @@ TEST(Events, HaveDefaults) {
 
 TEST(Events, CanOnlyBeReadAsWhatTheyAre) {
   const auto event = FakeObjPoolMgr::FetchAutoRecycleObj(LMEvent_L2M_CreateNPCView{.NPCID = 7});
+  EXPECT_EQ(event->As<LMEvent_L2M_CreateNPCView>().NPCID, 7);
+  // Events to different cores may have the same key. These two have 170.
   EXPECT_EQ(int(event->EventKey()), 170);
   EXPECT_EQ(event->EventKey(), MLEvent_M2L_FirstTaskGuide::Key);
-  EXPECT_EQ(event->As<LMEvent_L2M_CreateNPCView>().NPCID, 7);
-  EXPECT_THROW(event->As<MLEvent_M2L_FirstTaskGuide>(), Failure);  // has the same key, since it goes to another core
+  EXPECT_THROW(event->As<MLEvent_M2L_FirstTaskGuide>(), Failure);
 }
 
 TEST(Bridges, RefuseImmediateDeliveryAndDropEventsWithoutACore) {

@@ -72,13 +72,20 @@ TEST_F(SoundTest, TakesAFreeVoiceOfItsTypeOrElseTheFirst) {
   sounds.MPlaySound(door);  // no voice is free, so it replaces the step
   RunFrame(0.1);
   EXPECT_THAT(PlayingClips(), ElementsAre("", "Sound/Door", "Sound/Door"));
-  RunFrame(0.95);  // clips last 1 s
+  RunFrame(0.95);  // clips last 1 s, so the first door is over
   EXPECT_THAT(PlayingClips(), ElementsAre("", "Sound/Door", ""));
-  sounds.MStopSound(step);  // no voice has this sound any more
-  EXPECT_THAT(PlayingClips(), ElementsAre("", "Sound/Door", ""));
+  EXPECT_THAT(log.Take(), IsEmpty());
+}
+
+TEST_F(SoundTest, StopsAllVoicesThatPlayASound) {
+  for (const int sound : {step, door, door}) {
+    sounds.MPlaySound(sound);
+    RunFrame(0.1);
+  }
+  sounds.MStopSound(step);  // the second door has replaced the step
+  EXPECT_THAT(PlayingClips(), ElementsAre("", "Sound/Door", "Sound/Door"));
   sounds.MStopSound(door);
   EXPECT_THAT(PlayingClips(), ElementsAre("", "", ""));
-  EXPECT_THAT(log.Take(), IsEmpty());
 }
 
 TEST_F(SoundTest, LogsWhatIsMissingAndKeepsTheVoiceFree) {
@@ -131,9 +138,10 @@ TEST_F(SoundTest, PlaysNothingNewWhileMute) {
 TEST_F(SoundTest, FadesMusicInToItsOwnVolumeAfterEachPause) {
   constexpr float townVolume = 0.6f, battleVolume = 0.4f;  // in the table
   sounds.MPlaySound(townMusic);
-  RunSeconds(1.9);  // the first 2 s of new music are silent
+  // The first 2 s of new music are silent. Then it takes 4 s until the full volume.
+  RunSeconds(1.9);
   EXPECT_EQ(VoiceSource(Music).volume, 0);
-  RunSeconds(2);  // half of the 4 s until the full volume
+  RunSeconds(2);
   EXPECT_NEAR(VoiceSource(Music).volume, townVolume / 2, 0.1);
   RunSeconds(3);
   EXPECT_FLOAT_EQ(VoiceSource(Music).volume, townVolume);
@@ -147,7 +155,7 @@ TEST_F(SoundTest, FadesMusicInToItsOwnVolumeAfterEachPause) {
     EXPECT_LT(VoiceSource(Music).volume, 0.1f);
   };
   for (const double seconds : {0, 1, 0, 2}) pauseAfter(seconds);  // also while the music still fades in
-  RunSeconds(5.5);                                                // without the 2 silent seconds
+  RunSeconds(5.5);  // more than 4 s, and less than 2 s + 4 s: after a pause, nothing is silent
   EXPECT_FLOAT_EQ(VoiceSource(Music).volume, townVolume);
 
   sounds.MPlaySound(townMusic);

@@ -96,7 +96,7 @@ TEST_F(ButtonTest, DoesNotClickIfItIsHiddenBeforeTheClick) {
     button->GetNode().SetActive(true);
   };
   PutFinger();
-  hideForAMoment();
+  hideForAMoment();  // before the finger is lifted
   LiftFingerAndWait();
   EXPECT_EQ(TakeCallLog(), "down;");
   PutFinger();
@@ -135,7 +135,7 @@ TEST_F(ButtonTest, ReportsALongPressOnce) {
   EXPECT_EQ(TakeCallLog(), "down;long;long up;click;");  // also clicks, but no button of the game does both
 }
 
-// For this component, a press is long from the first frame on.
+// A LongPressListener counts a press as long from the first frame on.
 TEST_F(ButtonTest, AListenerReportsALongPressInEachFrame) {
   using enum InputUIEventType;
   std::vector<InputUIEventType> reports;
@@ -161,9 +161,9 @@ TEST_F(CommonWindowsTest, ShowsAnUrgentTipAtOnceAndBeforeThoseThatWait) {
   FloatTipsManager::Show("next");
   constexpr float oneSecond = 1;
   FloatTipsManager::ShowImmediately("title", "text", oneSecond);
-  RunSeconds(0.6);  // "old" has vanished
+  RunSeconds(0.6);  // "old" takes 0.3 s to vanish
   EXPECT_THAT(hand.ReadScreen(), testing::UnorderedElementsAre("title", "text"));
-  RunSeconds(1);
+  RunSeconds(1);  // the urgent tip has vanished, too
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("next"));
 }
 
@@ -172,7 +172,7 @@ TEST_F(CommonWindowsTest, RemovesTheVisibleTipOrAllOfThem) {
   FloatTipsManager::Destroy();  // the visible one
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("next"));
   FloatTipsManager::Clear();  // also those that wait
-  RunSeconds(1);
+  RunSeconds(1);              // "never" would have appeared by now
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
   FloatTipsManager::Show("again");
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("again"));
@@ -198,48 +198,66 @@ iID sName
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
 }
 
-TEST_F(CommonWindowsTest, TheLoadingWindowClosesAfterItsShortestTimeEvenInAPause) {
-  // Each tip is shown for 2 s, and the window for 3 s at least. loading1 is its picture.
-  LoadConfig(R"([Global]
+namespace {
+
+// The window is open until CloseLoading() tells that the scene is ready, and for 3 s at least.
+struct LoadingTest : CommonWindowsTest {
+  LoadingTest() {
+    // Two tips of 2 s each, the 3 s, and a picture.
+    LoadConfig(R"([Global]
 iID  sParam1      sParam2 sParam3
 2006 "left|right" "2|3"   "loading1"
 )");
-  const auto isOpen = [&] { return panels.IsWindowOpened(WindowID_Loading); };
-  panels.ShowWindow(WindowID_Loading);
+    panels.ShowWindow(WindowID_Loading);
+  }
+  bool IsOpen() const { return panels.IsWindowOpened(WindowID_Loading); }
+};
+
+}  // namespace
+
+TEST_F(LoadingTest, ShowsTheNextTipEvenInAPause) {
+  Time::scale = 0;  // the player left a battle from its pause
   const auto firstTip = hand.ReadScreen();
   EXPECT_THAT(firstTip, ElementsAre(AnyOf("left", "right")));
-  panels.CloseLoading();
-  Time::scale = 0;  // the player left a battle from its pause
   RunSeconds(2.5);
-  EXPECT_TRUE(isOpen());
   EXPECT_NE(hand.ReadScreen(), firstTip);
-  panels.ShowWindow(WindowID_Loading);  // the next change of scene: the 3 s start again
-  RunSeconds(2.5);
-  panels.CloseLoading();
-  EXPECT_TRUE(isOpen());
-  RunSeconds(1);
-  EXPECT_FALSE(isOpen());
-
-  // If the scene takes longer than 3 s, the window closes as soon as it is ready.
-  panels.ShowWindow(WindowID_Loading);
-  RunSeconds(3.5);
-  EXPECT_TRUE(isOpen());
-  panels.CloseLoading();
-  EXPECT_FALSE(isOpen());
 }
 
-TEST_F(CommonWindowsTest, StartsInEnglishOnAChineseDeviceOutsideChinaAndCanChangeTheLanguage) {
+TEST_F(LoadingTest, StaysThreeSecondsForEachSceneEvenInAPause) {
+  Time::scale = 0;
+  panels.CloseLoading();
+  RunSeconds(2.5);
+  EXPECT_TRUE(IsOpen());
+  panels.ShowWindow(WindowID_Loading);  // for the next scene
+  RunSeconds(2.5);
+  panels.CloseLoading();
+  EXPECT_TRUE(IsOpen());
+  RunSeconds(1);
+  EXPECT_FALSE(IsOpen());
+}
+
+TEST_F(LoadingTest, ClosesAtOnceWhenASlowSceneIsReady) {
+  RunSeconds(3.5);
+  EXPECT_TRUE(IsOpen());
+  panels.CloseLoading();
+  EXPECT_FALSE(IsOpen());
+}
+
+TEST_F(CommonWindowsTest, StartsInEnglishOnAChineseDeviceOutsideChina) {
   ASSERT_FALSE(Build::IsChinaVer);
   for (const auto& [deviceLanguage, prefix] : {std::pair{"Spanish", "sES"}, {"ChineseSimplified", "sEN"}}) {
     Build::systemLanguage = deviceLanguage;
     LanguageManager::DestroyInstance();  // a new start of the client
     EXPECT_EQ(LanguageManager::getLanguagePrefix(), prefix) << deviceLanguage;
   }
+}
+
+TEST_F(CommonWindowsTest, ChangesTheLanguageIfItIsKnown) {
   LanguageManager& language = LanguageManager::Instance();
   language.ChangeLanguage("PT_BR");
   EXPECT_EQ(language.CurrentLanguage, "Portuguese");
   EXPECT_EQ(LanguageManager::getLanguagePrefix(), "sPT");
-  language.ChangeLanguage("XX");  // unknown, so nothing changes
+  language.ChangeLanguage("XX");  // no such language
   EXPECT_EQ(language.GetLanguageString(), "PT_BR");
 }
 

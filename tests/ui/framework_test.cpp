@@ -89,6 +89,10 @@ class WindowsTest : public UiTest {
     windows.Add<Plain_Panel<WindowID_NpcFavorUpPanel>>("NpcFavorUp_Control", "Npc/Favor");
     callLog.clear();
   }
+  int Ask(const std::string& question) {  // logs the answer
+    return panels.ShowCommonPopPanel(
+        "", question, [question] { callLog += question + " yes;"; }, [question] { callLog += question + " no;"; });
+  }
   static constexpr PanelType rewardsOfPeople[] = {WindowID_NpcAwardPanel, WindowID_NpcKnowPanel,
                                                   WindowID_NpcFavorUpPanel};
   Windows windows;  // registers the classes that are added to it
@@ -154,8 +158,11 @@ TEST_F(WindowsTest, ANotificationReachesTheWindowsThatWereOpenWhenItWasSent) {
   EXPECT_EQ(TakeCallLog(), "close;mail ReadMail;friends ReadMail;");
   CUIFrame::SendNotification(N::Mail::ReadMail);
   EXPECT_EQ(TakeCallLog(), "");
+}
 
+TEST_F(WindowsTest, AWindowGetsTheNextNotificationAfterOneWithAWrongValue) {
   panels.ShowWindow(WindowID_Mail);
+  TakeCallLog();
   CUIFrame::SendNotification(N::Mail::delMail, 7);  // the window expects a text
   EXPECT_THAT(TakeFailures(), ElementsAre(HasSubstr("Mail_Control DelMail: ")));
   CUIFrame::SendNotification(N::Mail::delMail, "gone");
@@ -193,20 +200,24 @@ TEST_F(FillTest, FillsAWindowOnceAFrameHoweverManyNotificationsCome) {
   CUIFrame::SendNotification(N::Mail::ReadMail);
   CUIFrame::SendNotification(PUB_LANGUAGE_UPDATE);  // all windows get this one
   EXPECT_THAT(readAfterFrame(), ElementsAre("2"));
-  CUIFrame::SendNotification(N::Mail::delMail);  // the window hasn't asked for it
+  CUIFrame::SendNotification(N::Mail::delMail);  // the window isn't registered for this one
   EXPECT_THAT(readAfterFrame(), ElementsAre("2"));
+  panels.CloseWindow(WindowID_TopUp);
+  panels.ShowWindow(WindowID_TopUp);
+  EXPECT_THAT(readAfterFrame(), ElementsAre("3"));
+}
 
-  // A hidden window is filled when it is shown again.
+TEST_F(FillTest, FillsAHiddenWindowWhenItIsShownAgain) {
+  panels.ShowWindow(WindowID_TopUp);
+  RunFrame(0.02);
   const Weak<Node> window = CUIFrame::Instance().GetControl("TopUp_Control")->ViewObj;
   CUIFrame::SendNotification(N::Mail::ReadMail);
   window->SetActive(false);
   RunFrame(0.02);
-  EXPECT_EQ(Filled_Panel::fillCount, 2);
+  EXPECT_EQ(Filled_Panel::fillCount, 1);
   window->SetActive(true);
-  EXPECT_THAT(readAfterFrame(), ElementsAre("3"));
-  panels.CloseWindow(WindowID_TopUp);
-  panels.ShowWindow(WindowID_TopUp);
-  EXPECT_THAT(readAfterFrame(), ElementsAre("4"));
+  RunFrame(0.02);
+  EXPECT_EQ(Filled_Panel::fillCount, 2);
 }
 
 // Templates may have fields that are always as large as their text.
@@ -250,7 +261,7 @@ TEST_F(WindowsTest, AWindowReceivesEventsOfTheBattleOnlyWhileItIsOpen) {
 }
 
 TEST_F(WindowsTest, ABattleAndTheTownCloseEachOthersWindows) {
-  panels.ShowWindow(WindowID_Friend);  // closes the window of mails when it closes
+  panels.ShowWindow(WindowID_Friend);  // also closes the window of mails, while the battle closes both
   panels.ShowWindow(WindowID_Mail);
   for (const PanelType reward : rewardsOfPeople) panels.ShowWindow(reward);  // two of them wait for the first
   panels.ShowCommonPopPanel("", "continue?", {});
@@ -297,10 +308,10 @@ TEST_F(WindowsTest, DestroysAWindowThatStaysClosed) {
   panels.CloseWindow(WindowID_Mail);
   Time::scale = 0;  // also in a pause. The end of a test resets it
   RunFrame(0);
-  // The window manager looks every 26 s. A closed window is kept for 100 s.
-  for (int i = 0; i < 3; ++i) RunFrame(27);
+  // A closed window is kept for 100 s. The window manager looks for older ones every 26 s, so in each of these frames.
+  for (int i = 0; i < 3; ++i) RunFrame(27);  // 81 s
   EXPECT_TRUE(exists("Mail_Panel(Clone)"));
-  for (int i = 0; i < 2; ++i) RunFrame(27);
+  for (int i = 0; i < 2; ++i) RunFrame(27);  // 135 s
   EXPECT_FALSE(exists("Mail_Panel(Clone)"));
   EXPECT_TRUE(exists("Friend_Panel(Clone)"));
   TakeCallLog();
@@ -309,31 +320,32 @@ TEST_F(WindowsTest, DestroysAWindowThatStaysClosed) {
 }
 
 TEST_F(WindowsTest, EachQuestionGetsItsOwnAnswer) {
-  const auto ask = [&](const char* question) {
-    return panels.ShowCommonPopPanel(
-        "", question, [question] { callLog += std::string(question) + " yes;"; },
-        [question] { callLog += std::string(question) + " no;"; });
-  };
-  ask("lobby lost?");
-  const int second = ask("battle lost?"), third = ask("update?");
-  ask("kicked out?");
+  Ask("lobby lost?");
+  const int second = Ask("battle lost?"), third = Ask("update?");
+  Ask("kicked out?");
   EXPECT_THAT(hand.ReadScreen(), Contains("lobby lost?"));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("battle lost?")));
   hand.Press(ok);
   EXPECT_THAT(hand.ReadScreen(), Contains("battle lost?"));
-  panels.RemoveQuestion(third);
+  panels.RemoveQuestion(third);   // still waits
   panels.RemoveQuestion(second);  // is on the screen
   EXPECT_THAT(hand.ReadScreen(), Contains("kicked out?"));
   hand.Press(cancel);
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_CommonPopPanel));
   EXPECT_EQ(TakeCallLog(), "lobby lost? yes;kicked out? no;");
-  ask("logged out?");
-  ModuleBase::ClearAllData();  // a logout, which removes the question
-  ask("new here?");
+}
+
+TEST_F(WindowsTest, ALogoutRemovesTheQuestions) {
+  Ask("logged out?");
+  ModuleBase::ClearAllData();  // as each logout does
+  Ask("new here?");
   EXPECT_THAT(hand.ReadScreen(), Contains("new here?"));
   hand.Press(ok);
   EXPECT_EQ(TakeCallLog(), "new here? yes;");
-  panels.ShowWindow(WindowID_CommonPopPanel);  // without a question
+}
+
+TEST_F(WindowsTest, AQuestionWithoutATextCanBeClosed) {
+  panels.ShowWindow(WindowID_CommonPopPanel);  // and not ShowCommonPopPanel(), which sets the text and the callbacks
   hand.Press(ok);
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_CommonPopPanel));
 }

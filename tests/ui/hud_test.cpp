@@ -49,6 +49,11 @@ struct HudTest : UiTest {
     RegisterHudWindows(windows);
     RegisterRunWindows(windows);
   }
+  SkillBtns& AddSkillButtons() {
+    SkillBtns& row = Node::Create("row", &screen).Add<SkillBtns>();
+    RunFrame(0.02);
+    return row;
+  }
   Node& screen = *Node::Find("UIRoot");
 };
 
@@ -76,16 +81,17 @@ TEST_F(HudTest, ShowsTheGoldTheWeaponAndWhatAnAttackCosts) {
 
 // Only one press is sent to the logic in each rendered frame.
 TEST_F(HudTest, KeepsEachPressUntilTheGameReadsIt) {
-  SkillBtns& row = Node::Create("row", &screen).Add<SkillBtns>();
-  RunFrame(0.02);
+  SkillBtns& row = AddSkillButtons();
   constexpr int noButton = -1;
   for (const int button : {SkillBtns::Weapon, SkillBtns::Interaction}) hand.Press(row[std::size_t(button)].GetNode());
   // GetSkillIdx() removes the press that it returns. It follows the order of the buttons, not of the presses.
   EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Interaction);
   EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Weapon);
   EXPECT_EQ(row.GetSkillIdx(), noButton);
+}
 
-  // A press of the fire button is long while the finger stays.
+TEST_F(HudTest, ThePressOfTheFireButtonIsLongWhileTheFingerStays) {
+  SkillBtns& row = AddSkillButtons();
   hand.PutFinger(row[SkillBtns::Attack].GetNode());
   RunFrame(0.02);
   EXPECT_TRUE(row.IsLongPress());
@@ -97,8 +103,7 @@ TEST_F(HudTest, KeepsEachPressUntilTheGameReadsIt) {
 
 // The icon empties while the skill runs, and fills in its cooldown ("CD").
 TEST_F(HudTest, TheIconOfASkillFillsWhileTheSkillCoolsDown) {
-  SkillBtns& row = Node::Create("row", &screen).Add<SkillBtns>();
-  RunFrame(0.02);
+  SkillBtns& row = AddSkillButtons();
   const Image& icon = *row[SkillBtns::ActiveSkill].ImgIcon;
   constexpr float cooldown = 1, passed = 0.5f;  // s
   row.StartSkillCD(cooldown, passed);

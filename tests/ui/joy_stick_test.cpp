@@ -51,54 +51,61 @@ struct StickTest : UiTest {
     node.Add<Rectangle>();
     return node.Add<QVJoyStick>();
   }
+  TSVector2 NextDirection() {  // in the next frame
+    RunFrame(0.02);
+    return direction;
+  }
+  Vector2 NextPlace(const Node& stick) {  // from the lower left corner
+    RunFrame(0.02);
+    const Vector2 exact = stick.Child("offset").Require<Rectangle>().AnchoredPosition();
+    return {std::round(exact.x), std::round(exact.y)};
+  }
   Node& panel = Node::Create("panel", Node::Find("UIRoot"));
 };
 
 }  // namespace
 
 TEST_F(StickTest, SendsTheDirectionAndHowFarTheStickIsMoved) {
-  QVJoyStick& stick = AddStick();
-  stick.SetInitPos({-400, -200, 0});  // from the middle of the screen, which has 1280 x 720 units
-  Node &node = stick.GetNode(), &base = node.Child("offset"), &arrow = base.Child("direction");
-  const auto place = [&] {  // from the lower left corner
-    const Vector2 exact = base.Require<Rectangle>().AnchoredPosition();
-    return Vector2{std::round(exact.x), std::round(exact.y)};
-  };
-  constexpr Vector2 restingPlace{240, 160};
-  EXPECT_EQ(place(), restingPlace);
-
-  // Without a finger, the player can also use the keys of a keyboard or a game pad.
-  const TSVector2 leftByKey{-1, 0};
-  Input::axes["Horizontal"] = -1;
-  RunFrame(0.02);
-  EXPECT_EQ(direction, leftByKey);
-
-  // The stick moves to the finger. From there, the finger can drag it by 50 units.
-  constexpr Vector2 touch{200, 150};
-  Input::PointerDown(node, touch);
-  RunFrame(0.02);
-  EXPECT_EQ(direction, TSVector2());
-  EXPECT_EQ(place(), touch);
+  Node &node = AddStick().GetNode(), &base = node.Child("offset"), &arrow = base.Child("direction");
+  Input::PointerDown(node, {200, 150});  // from here, the finger can drag the stick by 50 units
+  EXPECT_EQ(NextDirection(), TSVector2());
   EXPECT_FALSE(arrow.IsActive());
-  Input::PointerMove(&node, {225, 150});  // half of the way to the right
-  RunFrame(0.02);
-  EXPECT_EQ(direction, (TSVector2{0.5_fp, 0}));
+  Input::PointerMove(&node, {225, 150});
+  EXPECT_EQ(NextDirection(), (TSVector2{0.5_fp, 0}));
   EXPECT_TRUE(arrow.IsActive());
   EXPECT_NEAR((arrow.local.rotation * Vector3{0, 1, 0}).x, 1, 1e-4);  // points to the right
-  Input::PointerMove(nullptr, {200, 50});                             // downwards, beyond the end
-  RunFrame(0.02);
-  EXPECT_EQ(direction, (TSVector2{0, -1}));
+  Input::PointerMove(nullptr, {200, 50});                             // 100 units downwards
+  EXPECT_EQ(NextDirection(), (TSVector2{0, -1}));
   EXPECT_EQ(base.Child("ImgTouch").local.position, (Vector3{0, -50, 0}));
+}
 
+TEST_F(StickTest, LiesUnderTheFingerOrAtItsRestingPlace) {
+  QVJoyStick& stick = AddStick();
+  const Node& node = stick.GetNode();
+  stick.SetInitPos({-400, -200, 0});  // from the middle of the screen, which has 1280 x 720 units
+  constexpr Vector2 restingPlace{240, 160}, touch{200, 150};
+  EXPECT_EQ(NextPlace(node), restingPlace);
+  Input::PointerDown(stick.GetNode(), touch);
+  EXPECT_EQ(NextPlace(node), touch);
   Input::PointerUp();
+  EXPECT_EQ(NextPlace(node), restingPlace);
+}
+
+TEST_F(StickTest, ReplacesTheKeysWhileAFingerIsOnIt) {
+  Node& node = AddStick().GetNode();
+  const TSVector2 leftByKey{-1, 0};
+  Input::axes["Horizontal"] = -1;  // a key of a keyboard or a game pad is held
+  EXPECT_EQ(NextDirection(), leftByKey);
+  Input::PointerDown(node, {200, 150});
+  EXPECT_EQ(NextDirection(), TSVector2());
+  Input::PointerMove(&node, {250, 150});
+  EXPECT_EQ(NextDirection(), (TSVector2{1, 0}));
+  Input::PointerUp();
+  EXPECT_EQ(NextDirection(), leftByKey);
+  Input::PointerDown(node, {200, 150});
   RunFrame(0.02);
-  EXPECT_EQ(direction, leftByKey);
-  EXPECT_EQ(place(), restingPlace);
-  Input::PointerDown(node, touch);
-  RunFrame(0.02);
-  node.SetActive(false);  // with the finger on it
-  RunFrame(0.02);
-  EXPECT_EQ(direction, leftByKey);
+  node.SetActive(false);  // the finger is still on the stick
+  EXPECT_EQ(NextDirection(), leftByKey);
 }
 
 TEST_F(StickTest, KeepsItsDirectionWhileAnotherFingerShoots) {
@@ -115,11 +122,9 @@ TEST_F(StickTest, KeepsItsDirectionWhileAnotherFingerShoots) {
   EXPECT_EQ(direction, (TSVector2{1, 0}));
   otherHand.PutFinger(fire);
   Input::PointerMove(&node, {}, otherFinger);  // slides onto the stick
-  RunFrame(0.02);
-  EXPECT_EQ(direction, (TSVector2{1, 0}));
+  EXPECT_EQ(NextDirection(), (TSVector2{1, 0}));
   Input::PointerUp(otherFinger);
-  RunFrame(0.02);
-  EXPECT_EQ(direction, (TSVector2{1, 0}));
+  EXPECT_EQ(NextDirection(), (TSVector2{1, 0}));
   hand.LiftFinger();
   EXPECT_EQ(direction, TSVector2());
 }
@@ -135,10 +140,7 @@ TEST_F(StickTest, UsesUnitsOfTheLayoutAndLeavesTheShortcutsFree) {
   const ScopedScreenSize screen({2560, 1440});  // a unit of the layout has 2 pixels
   Node& node = AddStick().GetNode();
   Input::PointerDown(node, {400, 300});  // pixels
-  RunFrame(0.02);
-  const Vector2 base = node.Child("offset").Require<Rectangle>().AnchoredPosition();
-  EXPECT_NEAR(base.x, 200, 0.01);
-  EXPECT_NEAR(base.y, 150, 0.01);
+  EXPECT_EQ(NextPlace(node), (Vector2{200, 150}));
   // The area of the stick ends to the left of the shortcuts, and below the upper edge of the screen.
   // The bar has two boxes of 100 units around x = 500, and the right edge is at 640.
   constexpr float barToRightEdge = 240, gapToBar = 20, gapToUpperEdge = 250;

@@ -42,17 +42,29 @@ TEST_F(RoleModelTest, ShowsTheFigureThatWasRequestedLast) {
   EXPECT_EQ(TakeShownModels(), "");
   RunSeconds(0.1);
   EXPECT_EQ(TakeShownModels(), "b");
+}
+
+TEST_F(RoleModelTest, HidesEarlierFiguresAndShowsThemAgainAtOnce) {
+  Show("b");
+  RunSeconds(0.1);
   const Weak<Node> b = role.roleModel();
   Show("a");
   RunSeconds(0.1);
-  EXPECT_EQ(TakeShownModels(), "a");
+  EXPECT_EQ(TakeShownModels(), "ba");
   EXPECT_FALSE(b->IsActive());
-  Show("c");  // is still loading
-  Show("b");
-  EXPECT_EQ(TakeShownModels(), "b");  // at once: it was only hidden
+  Show("c");
+  Show("b");  // while "c" is still loading
+  EXPECT_EQ(TakeShownModels(), "b");
   RunSeconds(0.1);
   EXPECT_EQ(TakeShownModels(), "");
   EXPECT_EQ(role.roleModel(), b.Get());
+}
+
+TEST_F(RoleModelTest, ShowsNoFigureAfterAReset) {
+  Show("b");
+  RunSeconds(0.1);
+  EXPECT_EQ(TakeShownModels(), "b");
+  const Weak<Node> b = role.roleModel();
   Show("c");
   role.Reset();  // while "c" is still loading
   RunSeconds(0.1);
@@ -182,7 +194,7 @@ TEST(DynamicPack, SwapsWidthAndHeightIfARectangleOnlyFitsLikeThis) {
   EXPECT_EQ(pack.Insert(10, 200, DynamicPack::RectBestAreaFit), (PackedRect{0, 0, 200, 10}));
 }
 
-// Two of these rectangles fill everything, and the other three stay in the list.
+// Of the rectangles in this list, 100 x 60 and 100 x 40 fill everything. The other three stay in the list.
 TEST(DynamicPack, InsertsOfSeveralRectanglesThoseThatFitBest) {
   DynamicPack pack(100, 100);
   std::vector<DynamicPack::Size> sizes = {{100, 0}, {50, 50}, {100, 60}, {200, 10}, {100, 40}};

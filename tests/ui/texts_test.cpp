@@ -34,35 +34,47 @@ class TextsTest : public EngineTest {
   }
 };
 
+struct NumberTest : TextsTest {
+  NumberTest() {
+    number.interval = 0;           // s between the starts of two digits
+    number.minRollingTime = 0.2f;  // s, of the first digit. The others roll longer
+    number.Init();
+  }
+  std::string DigitsAtRest() { return TextsAtRest(number.GetNode().Child("parent")); }
+  std::string RollTo(int value) {
+    number.StartAnimation(value);
+    RunSeconds(20);  // the first digit takes 0.8 s for each step
+    return DigitsAtRest();
+  }
+  JumpingNumberTextCtrl& number = MakeText<JumpingNumberTextCtrl>();
+};
+
 }  // namespace
 
-TEST_F(TextsTest, ANumberRollsUpToItsValue) {
-  auto& number = MakeText<JumpingNumberTextCtrl>();
-  number.interval = 0;           // s from the start of a digit to that of the next one
-  number.minRollingTime = 0.2f;  // s, of the first digit. The others roll longer
-  number.Init();
-  const Node& row = number.GetNode().Child("parent");
-  EXPECT_EQ(TextsAtRest(row), "00000");
+TEST_F(NumberTest, RollsUpToItsValue) {
+  EXPECT_EQ(DigitsAtRest(), "00000");
   number.StartAnimation(407);
   RunSeconds(0.95);
-  EXPECT_LT(TextsAtRest(row).size(), 5u);  // the last digits roll for a while, even past their target
+  EXPECT_LT(DigitsAtRest().size(), 5u);  // the last digits roll past their target first
   RunSeconds(8);
-  EXPECT_EQ(TextsAtRest(row), "00407");
+  EXPECT_EQ(DigitsAtRest(), "00407");
+}
 
-  number.StartAnimation(123456);  // has too many digits
-  RunSeconds(20);
-  EXPECT_EQ(TextsAtRest(row), "23456");
+TEST_F(NumberTest, ShowsOnlyTheLastFiveDigits) { EXPECT_EQ(RollTo(123456), "23456"); }
+
+TEST_F(NumberTest, ShowsZeroForANegativeValue) {
   number.StartAnimation(407);
-  RunSeconds(0.5);
-  number.StartAnimation(-5);  // counts as 0. The digits are still rolling
-  RunSeconds(20);
-  EXPECT_EQ(TextsAtRest(row), "00000");
+  RunSeconds(0.5);  // the digits are still rolling
+  EXPECT_EQ(RollTo(-5), "00000");
+}
+
+TEST_F(NumberTest, StopsAtZeroWhenItsWindowIsClosed) {
   number.StartAnimation(99);
   RunSeconds(0.1);
   number.OnClose();
   number.Init();  // each opening of the window does this
   RunSeconds(5);
-  EXPECT_EQ(TextsAtRest(row), "00000");
+  EXPECT_EQ(DigitsAtRest(), "00000");
 }
 
 TEST_F(TextsTest, HoursMinutesAndSecondsRollInThreeGroups) {
@@ -73,7 +85,7 @@ TEST_F(TextsTest, HoursMinutesAndSecondsRollInThreeGroups) {
     return TextsAtRest(node.Child("parent_hour")) + TextsAtRest(node.Child("parent_minute")) +
            TextsAtRest(node.Child("parent_second"));
   };
-  time.StartAnimation(DateTime::Of(2026, 5, 1, 5, 7, 9));  // the time of this day
+  time.StartAnimation(DateTime::Of(2026, 5, 1, 5, 7, 9));
   RunSeconds(5);
   EXPECT_EQ(shown(), "005:07:09");
   constexpr int hours = 123, tooManyMinutes = 123, seconds = 45;

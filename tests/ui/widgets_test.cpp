@@ -38,18 +38,12 @@ class WidgetsTest : public UiTest {
 
 }  // namespace
 
-TEST_F(WidgetsTest, ACountdownGoesOnWhileItIsHidden) {
+TEST_F(WidgetsTest, ACountdownGoesOnWhileItIsHiddenAndInAPause) {
   CountdownText& left = Node::Create("left", &screen).Add<CountdownText>();
-  const double end = Time::RealNow() + 10;
-  int endCalls = 0;
-  const auto start = [&] {
-    left.CountDownTo(
-        end, [](int seconds) { return std::to_string(seconds); }, [&] { ++endCalls; });
-  };
-  start();
-  Time::scale = 0;  // also in a pause
+  left.CountDownTo(Time::RealNow() + 10, [](int seconds) { return std::to_string(seconds); });
+  Time::scale = 0;  // a pause
   RunSeconds(1.5, 0.1);
-  EXPECT_THAT(hand.ReadScreen(), ElementsAre("9"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("9"));  // 8.5 s are left, rounded up
   left.GetNode().SetActive(false);
   RunSeconds(6, 0.1);
   left.GetNode().SetActive(true);
@@ -57,12 +51,21 @@ TEST_F(WidgetsTest, ACountdownGoesOnWhileItIsHidden) {
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("3"));
   RunSeconds(3, 0.1);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("0"));
-  start();  // as when its window is filled again: the same end isn't reported twice,
-  RunSeconds(1, 0.1);
+}
+
+// A window starts its countdown again each time that it is filled.
+TEST_F(WidgetsTest, ACountdownReportsTheSameEndOnlyOnceUnlessItWasStopped) {
+  CountdownText& left = Node::Create("left", &screen).Add<CountdownText>();
+  int endCalls = 0;
+  const auto countDown = [&, end = Time::RealNow() + 1] {
+    left.CountDownTo(
+        end, [](int) { return ""; }, [&] { ++endCalls; });
+    RunSeconds(2, 0.1);
+  };
+  for (int i = 0; i < 2; ++i) countDown();
   EXPECT_EQ(endCalls, 1);
   left.Stop();
-  start();  // except after Stop()
-  RunSeconds(1, 0.1);
+  countDown();
   EXPECT_EQ(endCalls, 2);
 }
 
@@ -195,26 +198,30 @@ TEST_F(WidgetsTest, AutoRotateTurnsAnObjectFasterAndFaster) {
   EXPECT_NEAR(ahead.x, std::sin(degrees * M_PI / 180), 1e-4);
 }
 
-TEST_F(WidgetsTest, ATimerHidesOrDestroysItsObjectAfterItsVisibleTime) {
+TEST_F(WidgetsTest, AutoReleaseDestroysAnObjectAfterTwoSeconds) {
   const Weak<Node> spark = &Node::Create("spark");
   spark->Add<AutoRelease>();
   RunSeconds(1.9, 0.1);
   EXPECT_TRUE(spark);
   RunSeconds(0.2, 0.1);
-  EXPECT_FALSE(spark);  // after 2 s
+  EXPECT_FALSE(spark);
+}
 
-  const Weak<Node> bullet = &Node::Create("bullet");
-  bullet->Add<AutoDeactive>().SetDespawnTime(0.5f);
+TEST_F(WidgetsTest, AutoDeactiveHidesAnObjectAfterItsTimeButNotInAPause) {
+  Node& bullet = Node::Create("bullet");
+  bullet.Add<AutoDeactive>().SetDespawnTime(0.5f);
   Time::scale = 0;  // a pause
   RunSeconds(1, 0.1);
-  EXPECT_TRUE(bullet->IsActive());
+  EXPECT_TRUE(bullet.IsActive());
   Time::scale = 1;
   RunSeconds(0.6, 0.1);
-  EXPECT_FALSE(bullet->IsActive());
+  EXPECT_FALSE(bullet.IsActive());
+}
 
-  // With both, the object is hidden each time before the 2 s are over. They begin again when it is shown.
-  bullet->SetActive(true);
-  bullet->Add<AutoRelease>();
+TEST_F(WidgetsTest, TheTimeUntilAnObjectIsDestroyedStartsAgainWhenItIsShown) {
+  const Weak<Node> bullet = &Node::Create("bullet");
+  bullet->Add<AutoRelease>();                        // would destroy it after 2 s
+  bullet->Add<AutoDeactive>().SetDespawnTime(0.5f);  // hides it before
   RunSeconds(1.9, 0.1);
   bullet->SetActive(true);
   EXPECT_TRUE(bullet);
@@ -354,7 +361,7 @@ TEST_F(WidgetsTest, ABarCountsUp) {
   bar.OnValueChanged = [&](int current, int) {
     if (const std::string count = std::to_string(current); !counts.ends_with(count)) counts += count;
   };
-  bar.PlayCount(9, 3);  // the next call replaces this one
+  bar.PlayCount(9, 3);  // to 9 in 3 s; the next call replaces this one
   RunSeconds(0.01);
   bar.PlayCount(5, 3);  // takes 0.75 s: a step takes no longer than 0.15 s, even if there are 3 s
   const Vector3& sizeOfText = screen.Child("bar/Slider/Text").local.scale;
@@ -367,7 +374,11 @@ TEST_F(WidgetsTest, ABarCountsUp) {
   EXPECT_EQ(bar.Value(), 0.5f);  // 5 of 10
   RunSeconds(1);
   EXPECT_EQ(sizeOfText, (Vector3{1, 1, 1}));
-  bar.PlayCount(100, 10);
+}
+
+TEST_F(WidgetsTest, ABarStaysAtItsLastTarget) {
+  ProgressLabelEvent& bar = Node::Create("bar", &screen).Add<ProgressLabelEvent>();
+  bar.PlayCount(100, 10);  // to 100 in 10 s
   RunSeconds(0.5);
   bar.PlayCount(10, 0.1f);
   RunSeconds(11);  // longer than the replaced animation would take
@@ -413,8 +424,8 @@ TEST_F(WidgetsTest, ABarRunsThroughSeveralLevels) {
   RunSeconds(0.1);
   EXPECT_LT(shownValue, 40);
   EXPECT_EQ(play(0.2f), "60 of 100;");  // also adds what was not shown yet
-  bar->Init(10, 0, {{9, 1.f}, {10, 1.f}, {11, 1.f}});
   // Level 10 is the highest of the game, also if the list goes on. Its bar is always filled.
+  bar->Init(10, 0, {{9, 1.f}, {10, 1.f}, {11, 1.f}});
   EXPECT_EQ(play(0.5f), "100 of 100;");
   bar->Init(7, 0, {});
   EXPECT_EQ(play(1), "0 of -1;");  // -1: the list lacks this level
