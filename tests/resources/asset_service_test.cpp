@@ -139,11 +139,11 @@ TEST_F(AssetServiceTest, LoadsSixteenAssetsAtATimeAndTwoInTheBackground) {
   service.LoadConcurrency(false);  // stops all but background loads
   for (int i = 0; i < 20; ++i) Load(i);
   for (int i = 20; i < 25; ++i) service.LoadAssetBackground<Sprite>(icons, "s" + std::to_string(i), MakeCallback(b));
-  Load(24);  // this second request takes s24 out of the background loads
+  Load(24);  // takes s24 out of the background loads
   while (received.empty()) RunFrame(0);
   EXPECT_EQ(received.size(), 2u);
-  for (int i = 0; i < 30; ++i) RunFrame(0);  // more than enough
-  EXPECT_EQ(received.size(), 4u);            // s20 to s23
+  for (int i = 0; i < 30; ++i) RunFrame(0);
+  EXPECT_EQ(received.size(), 4u);  // s20 to s23
   received.clear();
   service.LoadConcurrency(true);
   while (received.empty()) RunFrame(0);
@@ -156,7 +156,7 @@ TEST_F(AssetServiceTest, KeepsTheAssetsThatWereUsedLast) {
   std::vector<Weak<Asset>> pictures;
   for (int i = 0; i < cacheCapacity; ++i) {
     Load(i);
-    FinishLoading();  // takes some time, so each picture is newer than the one before
+    FinishLoading();  // takes time, so each picture is newer than the last
     pictures.push_back(Find(i)->GetAsset<Sprite>());
   }
   Load(0);  // so s1 is the oldest now

@@ -39,8 +39,11 @@ class BundlesTest : public EngineTest {
     Manager().LoadAbAsync(name, onLoaded, prority);
   }
 
+  void RunFrames(int count) {
+    for (; count > 0; --count) RunFrame(0);
+  }
   PackedBundles packed;
-  std::vector<std::string> loaded;
+  std::vector<std::string> loaded;  // the names of the bundles, in the order of the callbacks
 };
 
 }  // namespace
@@ -67,6 +70,7 @@ TEST_F(BundlesTest, UsesThePackagesBundlesWhenTheDownloadedVersionCannotBeRead) 
   const std::string description = (folder / GameEnvironment::Instance().assetConfigFile).string();
   const std::string hash(32, 'a');
   std::filesystem::create_directories(folder);
+  // Version 5 was downloaded, and has one bundle.
   FileUtils::SaveFile(description, "ver=5\n\nimages_itemicon|1|" + hash + "\n\n");
   FileUtils::SaveFile(versionFile.string(), "5");
   constexpr bool ofDownload = true;
@@ -111,10 +115,10 @@ TEST_F(BundlesTest, OpensNeededBundlesFirstOverSeveralFrames) {
   LoadAsync("images_itemicon");
   RunFrame(0);
   EXPECT_THAT(loaded, IsEmpty());
-  for (int i = 0; i < 5; ++i) RunFrame(0);
+  RunFrames(5);
   EXPECT_THAT(loaded, ElementsAre("shader_common", "images_itemicon", "images_itemicon"));
   EXPECT_EQ(Manager().GetBundleInfo("shader_common")->refCount, 2);
-  LoadAsync("images_itemicon");
+  LoadAsync("images_itemicon");  // is open already, so the next frame calls back
   RunFrame(0);
   EXPECT_EQ(loaded.size(), 4u);
 }
@@ -124,27 +128,33 @@ TEST_F(BundlesTest, OpensTheNeededBundlesOfAnUrgentRequestFirst) {
   LoadAsync("sound_a");
   LoadAsync("shader_common");
   LoadAsync("images_itemicon", 1);  // a higher priority than 0. The bundles that it needs get it, too
-  for (int i = 0; i < 5; ++i) RunFrame(0);
+  RunFrames(5);
   EXPECT_THAT(loaded, ElementsAre("shader_common", "sound_a", "images_itemicon"));
 }
 
-// Opening the three bundles takes four frames. Each round interrupts it in a later one.
-TEST_F(BundlesTest, CompletesARequestOnceWhenTheBundleIsUsedOrClosedMeanwhile) {
+// Opening the three bundles takes four frames. In each round, the picture is loaded in a later one of them.
+TEST_F(BundlesTest, CompletesARequestOnceWhenTheBundleIsUsedMeanwhile) {
   for (int frames = 0; frames < 4; ++frames) {
     SCOPED_TRACE(frames);
     loaded.clear();
     LoadAsync("images_itemicon");
-    for (int i = 0; i < frames; ++i) RunFrame(0);
+    RunFrames(frames);
     EXPECT_TRUE(ResourceManager::Load<Sprite>("Images/ItemIcon/shield"));
-    for (int i = 0; i < 5; ++i) RunFrame(0);
+    RunFrames(5);
     EXPECT_EQ(loaded.size(), 1u);
-
     Manager().RemoveAll();
+  }
+}
+
+TEST_F(BundlesTest, OpensTheBundlesOfARequestAgainWhenTheyAreClosedMeanwhile) {
+  for (int frames = 0; frames < 4; ++frames) {
+    SCOPED_TRACE(frames);
+    loaded.clear();
     LoadAsync("images_itemicon");
-    for (int i = 0; i < frames; ++i) RunFrame(0);
-    Manager().RemoveAll();  // a request stays, and opens its bundle again
-    for (int i = 0; i < 6; ++i) RunFrame(0);
-    EXPECT_EQ(loaded.size(), 2u);
+    RunFrames(frames);
+    Manager().RemoveAll();
+    RunFrames(6);
+    EXPECT_EQ(loaded.size(), 1u);
     EXPECT_TRUE(IsOpen("images_itemicon") && IsOpen("shader_common"));
     EXPECT_TRUE(ResourceManager::Load<Sprite>("Images/ItemIcon/shield"));
     Manager().RemoveAll();
@@ -167,11 +177,11 @@ TEST_F(BundlesTest, OpensABundleAgainThatWasClosedBeforeItsCallbacks) {
       SCOPED_TRACE(std::string(one.name) + " after frames: " + std::to_string(frames));
       loaded.clear();
       LoadAsync("images_itemicon");
-      for (int i = 0; i < frames; ++i) RunFrame(0);
+      RunFrames(frames);
       const bool isOver = !loaded.empty();
       EXPECT_EQ(isOver, frames == 4);
       one.close();
-      for (int i = 0; i < 6; ++i) RunFrame(0);
+      RunFrames(6);
       EXPECT_EQ(loaded.size(), 1u);
       if (!isOver) {
         EXPECT_TRUE(Manager().GetBundleInfo("images_itemicon")->Load<Sprite>("shield"));
@@ -190,7 +200,7 @@ TEST_F(BundlesTest, GivesAnOpenBundleToEachCallbackThoughTheFirstOneClosesIt) {
       Manager().RemoveBundle("images_itemicon");
     });
   }
-  for (int i = 0; i < 9; ++i) RunFrame(0);
+  RunFrames(9);
   EXPECT_EQ(taken.size(), 2u);
   EXPECT_THAT(taken, testing::Each(testing::IsTrue()));
 }
@@ -204,7 +214,7 @@ TEST_F(BundlesTest, OpensAndReportsBundlesThatNeedEachOther) {
   EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("atlas_a atlas_b atlas_c")));
   LoadAsync("atlas_b");
   LoadAsync("atlas_a");
-  for (int i = 0; i < 8; ++i) RunFrame(0);
+  RunFrames(8);
   EXPECT_EQ(loaded.size(), 2u);
   EXPECT_TRUE(ResourceManager::Load<Sprite>("Atlas/c"));
   Manager().RemoveAll();

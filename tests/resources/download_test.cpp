@@ -250,10 +250,10 @@ TEST_F(DownloadTest, WaitsForAnotherDownloadWithTheSameTarget) {
   order.totalSize = int(file.size());
   order.max_thread_count = 1;
   StartDownload();
-  const auto first = service;
+  const auto firstDownload = service;  // goes on as long as it has an owner
   WaitForRequest();
   StartDownload();
-  for (int i = 0; i < 20; ++i) SleepAndRunFrame();
+  for (int i = 0; i < 20; ++i) SleepAndRunFrame();  // a second request would come by now
   EXPECT_THAT(web.TakeRequests(), IsEmpty());
   web.ReleaseBodies();
   ASSERT_TRUE(WaitForResults(2));
