@@ -74,7 +74,7 @@ TEST_F(LogReportTest, UploadsTheLogAsAnArchiveWithTheNamesOfTheGameAndThePlayer)
   EXPECT_THAT(text, HasSubstr("first"));
 }
 
-TEST_F(LogReportTest, LogsOnInTheSameFileAfterAnUpload) {
+TEST_F(LogReportTest, KeepsLoggingToTheSameFileAfterAnUpload) {
   const std::string current = Diagnostic::CurrentFilePath();
   Upload();
   Diagnostic::Error("second");
@@ -83,7 +83,7 @@ TEST_F(LogReportTest, LogsOnInTheSameFileAfterAnUpload) {
               testing::AllOf(HasSubstr("first"), HasSubstr("second")));
 }
 
-// So the player's report of when something went wrong leads to the right file.
+// A player reports in his local time when something went wrong. This has to lead to the right file.
 TEST_F(LogReportTest, NamesAndDatesTheFileInLocalTime) {
   using namespace std::chrono;
   const auto hoursSince1970 = duration_cast<hours>(system_clock::now().time_since_epoch()).count();

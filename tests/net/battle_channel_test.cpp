@@ -40,8 +40,9 @@ class BattleChannel : public testing::Test, public ErrorLog {
   // Gets the events that the network core ("N") sends to the main core ("M").
   struct MainCore : ObjLogicNode, IGEventListener {
     bool HandleEvent(BaseEvent& event) override {
-      if (event.EventKey() == EventId::N2M_UDPOffline) {  // the server is silent, has ended the connection, or is back
-        ++(event.As<NMEvent_UDPOffLine>().state == NMEvent_UDPOffLine::Restored ? restoredCount : offlineCount);
+      if (event.EventKey() == EventId::N2M_UDPOffline) {
+        const bool isBack = event.As<NMEvent_UDPOffLine>().state == NMEvent_UDPOffLine::Restored;
+        ++(isBack ? restoredCount : offlineCount);  // offline: the server is silent, or has ended the connection
       } else {
         const auto& packet = event.As<NMEvent_UDPPacket>();
         received.push_back({E_MSG_ID(packet.msgID), packet.msgBody->Encoded()});
@@ -151,7 +152,7 @@ TEST_F(BattleChannel, DeliversEachMessageOnceAndInOrderOverABadLink) {
   }
 }
 
-// All but the client's first datagram, which starts the handshake: see Connect().
+// The client's first datagram, which starts the handshake, is missing here: the client never repeats it. See Connect().
 TEST_F(BattleChannel, RecoversFromTheLossOfAnyLaterDatagram) {
   const struct {
     const char* name;
@@ -256,7 +257,7 @@ TEST_F(BattleChannel, StopsResendingWhileTheServerIsSilent) {
   EXPECT_EQ(server.Client().received.size(), std::size_t(requests)) << "everything is sent when the server is back";
 }
 
-// One line for each report, however many unknown packets it names. Otherwise, a faulty server would fill the log.
+// A report may name many packets. If the client logged each unknown one, a faulty server would fill the log.
 TEST_F(BattleChannel, LogsAReportOfUnknownPacketsOnce) {
   BattleServer server(SimulatedLink([](bool toServer, std::string_view datagram) {
     return toServer && IsData(datagram) ? SimulatedLink::Drop : SimulatedLink::Pass;
@@ -349,7 +350,7 @@ TEST_F(BattleChannel, CanConnectAfterAttemptsWithAnAddressThatCannotBeUsed) {
   EXPECT_TRUE(server.HasClient());
 }
 
-// It also acknowledges the messages that it can't read. Otherwise, the server would send them for ever.
+// The client also acknowledges messages that it can't read. Otherwise, the server would send them for ever.
 TEST_F(BattleChannel, GoesOnAfterARepeatedHandshakeAndUnreadableMessages) {
   BattleServer server;
   Connect(server);
@@ -366,8 +367,8 @@ TEST_F(BattleChannel, GoesOnAfterARepeatedHandshakeAndUnreadableMessages) {
   EXPECT_THAT(TakeErrors(), testing::Contains(errorOfSecond));
 }
 
-// The numbers may pass the largest one and begin with 0 again. Packets with numbers far away from the next one are
-// ignored.
+// Packet numbers may pass the largest one and go on with 0. The client ignores packets whose number is far away from
+// the next one.
 TEST_F(BattleChannel, AcceptsAnyFirstPacketNumberOfTheServer) {
   for (const uint64_t first : {uint64_t(INT64_MAX), uint64_t(0), ~uint64_t() - 1}) {
     mainCore->received.clear();
@@ -425,12 +426,12 @@ TEST_F(BattleChannel, ReportsTheServersSilenceOnceAfterEightSeconds) {
   EXPECT_EQ(mainCore->offlineCount, 1);
 }
 
-// While a scene is loading, the client reads nothing. That isn't the server's silence.
+// While a scene is loading, the client reads nothing, and must not take this for a silence of the server.
 TEST_F(BattleChannel, DoesNotTakeItsOwnPauseForSilence) {
   BattleServer server;
   Connect(server);
   clock.AdvanceNs(30'000'000'000);
-  RunMs(&server, 7000);
+  RunMs(&server, 7000);  // less than the 8 s after which a silence is reported
   EXPECT_EQ(mainCore->offlineCount, 0);
 }
 
@@ -438,7 +439,7 @@ TEST_F(BattleChannel, DoesNotTakeItsOwnPauseForSilence) {
 TEST_F(BattleChannel, OnlyDataEndsTheServersSilence) {
   BattleServer server;
   Connect(server);
-  RunMs(nullptr, 9000);
+  RunMs(nullptr, 9000);  // more than the 8 s after which a silence is reported
   ASSERT_EQ(mainCore->offlineCount, 1);
   SendRequest(1);
   const std::string timestamp = BattleServer::Number(5, 8);
@@ -476,7 +477,7 @@ TEST_F(BattleChannel, ReportsWhenTheServerEndsTheConnection) {
   EXPECT_FALSE(GameUdpClient::Get());
 }
 
-// Otherwise, anybody could end a battle, or take part in it.
+// If the client accepted packets of others, anybody could end a battle, or take part in it.
 TEST_F(BattleChannel, IgnoresPacketsOfOtherSenders) {
   BattleServer server, stranger;
   Connect(server);

@@ -152,7 +152,8 @@ TEST_F(Lobby, SendsAHelloEvery21SecondsWithTheLastRoundTrip) {
   EXPECT_LT(hellos[1]->lRtt, 15'000) << "a busy machine adds some frames, but not years";
 }
 
-// Only a reply of the server begins the count anew. A connection alone doesn't show that the server works.
+// The client counts the lost connections until the server replies to a request. A connection alone doesn't show that
+// the server works.
 TEST_F(Lobby, ReconnectsThreeTimesAndThenAsksThePlayer) {
   Connect();
   NetWorkMgr::Instance()->RegisterReconnection(listener.Get());
@@ -193,7 +194,7 @@ TEST_F(Lobby, ConnectsWhenItsStateMachineHasLoaded) {
   EXPECT_EQ(machine.CurrentState().name, "EConnected");
 }
 
-// So no frame takes long because many messages have come at once.
+// If the client handled all messages in the frame in which they come, this frame could take long.
 TEST_F(Lobby, DeliversOneMessageInEachFrame) {
   Connect();
   // The second piece of the stream completes the first message, and the third piece the other two.
@@ -236,7 +237,8 @@ TEST_F(Lobby, DeliversAnAddedMessageLikeOneOfTheServer) {
 TEST_F(Lobby, DeliversOnlyUnlockedMessagesWhileLocked) {
   Connect();
   QVNetwork& network = *QVNetwork::Instance();
-  network.LockMsgProcess(3);  // for 3 s
+  constexpr int lockedSeconds = 3;
+  network.LockMsgProcess(lockedSeconds);
   WriteAndWait(EncodeNotice("a") + EncodeNotice("b"));
   for (int i = 0; i < 5; ++i) RunFrame();
   EXPECT_TRUE(listener->received.empty());
@@ -246,7 +248,7 @@ TEST_F(Lobby, DeliversOnlyUnlockedMessagesWhileLocked) {
   WriteAndWait(EncodeNotice("c"));
   for (int i = 0; i < 5; ++i) RunFrame();
   EXPECT_EQ(listener->received.size(), 2u);
-  RunFrame(4);  // the time of the lock is over
+  RunFrame(lockedSeconds + 1);
   ASSERT_TRUE(RunUntil([&] { return listener->received.size() == 3; }));
 }
 
@@ -309,7 +311,7 @@ TEST_F(Lobby, DeliversMessagesAroundTheServersErrorCodes) {
   EXPECT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
 }
 
-// Otherwise, the client would be connected, and the question would still be open.
+// If a late attempt succeeded, the client would be connected, and the question would still be open.
 TEST_F(Lobby, DoesNotConnectWhileThePlayerIsAsked) {
   const auto isFound = std::make_shared<std::atomic<bool>>(false);  // the lookups' threads may outlive the test
   SocketConnection::Resolve = [isFound](const std::string& host) {
@@ -456,7 +458,7 @@ TEST_F(LobbyRequests, GetTheLastRepliesOfALostConnection) {
   EXPECT_EQ(owner->received.back(), "3: deleted");
 }
 
-// Otherwise, a second press of the button would buy something twice.
+// If an equal request was sent while the first one is pending, a second press of a button would buy something twice.
 TEST_F(LobbyRequests, WaitForALateReplyAndAreNotSentTwice) {
   Connect();
   for (int press = 0; press < 2; ++press) {
@@ -569,7 +571,7 @@ TEST_F(LobbyRequests, DoNotBlockOthersAfterTwoLostHellos) {
   RunSeconds(16);
   bool hasTurn = false;
   ProtoController::RunExclusively([&] { hasTurn = true; });
-  // Within 10 s, no other hello is sent, whose reply would end the lost ones, too.
+  // The turn has to come within 10 s. Later, another hello would be sent, whose reply would also end the lost ones.
   const int64_t end = clock.MonotonicNs() + 10'000'000'000;
   EXPECT_TRUE(RunUntil([&] { return hasTurn || clock.MonotonicNs() > end; }) && hasTurn);
 }
@@ -609,13 +611,13 @@ TEST_F(LobbyRequests, GetTheirReplyAfterTheDeviceHasSlept) {
   Connect();
   owner->SendRequest(1);
   WaitForRequests(1);
-  RunFrame(60);  // a single frame of 60 s
+  RunFrame(60);  // in 60 s of many frames, the client would have connected again
   server.Write(EncodeReply(0));
   ASSERT_TRUE(WaitForReplies(1));
   EXPECT_THAT(owner->received, ElementsAre("1: deleted"));
 }
 
-// Their callbacks belong to the windows of the last account.
+// The callbacks of requests belong to the windows of the account that has sent them.
 TEST_F(LobbyRequests, AreForgottenAfterALogOut) {
   Connect();
   owner->SendRequest(1);
@@ -702,7 +704,7 @@ TEST_F(Lobby, ReconnectsSoonAfterTheDeviceHasLostItsNetwork) {
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
 }
 
-// Two would bring the player nearer to the question whether to connect again.
+// After the fourth loss in a row, the client asks the player whether to connect again. So no loss may count twice.
 TEST_F(Lobby, CountsSilenceAndALostNetworkAsOneLoss) {
   Connect();
   IsNetworkReachable = [] { return false; };
@@ -807,7 +809,7 @@ TEST_F(Lobby, LeavesNoThreadsOfOldConnectionsBehind) {
   EXPECT_TRUE(RunUntil([&] { return threads() <= before; }));  // some of those may have been ending themselves
 }
 
-// Each attempt fails here. After the fourth failure in a row, the player is asked.
+// All attempts to connect fail here, except for Connect(). After the fourth failure in a row, the player is asked.
 TEST_F(Lobby, TriesAllAddressesInTurn) {
   struct Hosts {
     std::mutex lock;
@@ -875,7 +877,7 @@ TEST_F(Lobby, ReconnectsByNameAndThenToTheLastGoodAddress) {
   EXPECT_EQ(names->triedHosts, "NNAN");
 }
 
-// Otherwise, a server that sends more than the client can handle would use up the device's memory.
+// Without a limit, a server that sends more than the client can handle would use up the device's memory.
 TEST(MessageDecoder, FailsIfTooManyMessagesWait) {
   MsgDecoder decoder;
   const std::string largeFrame = LobbyServer::AddLengthPrefix(std::string(1 << 20, 'x'));  // 1 MiB

@@ -84,8 +84,9 @@ class ForgetfulRun : EngineRun {
     current = this;
     ProtoController::onSend = [](const TarsStruct& request) { current->HandleRequest(request); };
     Login_Control::IsLogined = true;
-    features[RandomBelow(3)]->skipsRefresh = RandomBelow(2);
-    if (RandomBelow(2)) {
+    features[RandomBelow(3)]->skipsRefresh = RandomBelow(2);  // only the first three have a Refresh()
+    const bool hasUnansweredId = RandomBelow(2);
+    if (hasUnansweredId) {
       do {
         unansweredId = std::next(replies.begin(), RandomBelow(int(replies.size())))->first;
       } while (unansweredId == E_MSG_ID_HELLO || unansweredId == E_MSG_ID_ENTER_GAME);

@@ -310,7 +310,7 @@ TEST_F(FrameTest, ANewSceneReplacesTheOldOneInTheNextFrame) {
   EXPECT_THROW(Scenes::Load("unknown"), Failure);
 }
 
-// Without the exception, the code that waits for the scene would wait for ever.
+// If isLoaded() only returned false, the code that waits for the scene would wait for ever.
 TEST_F(FrameTest, ALoadThrowsIfItsSceneCannotBeBuilt) {
   Scenes::Add("broken", [] { throw Failure("no ground"); });
   const auto isLoaded = Scenes::Load("broken");

@@ -168,7 +168,7 @@ TEST(Fixed, RotationsTurnLeftHanded) {
   EXPECT_LT(Distance(Rotation::Around(TSVector::up, 90) * TSVector::forward, TSVector::right), 1e-8);
 }
 
-// All zeros: a rotation that nobody has set.
+// A rotation that was never set has only zeros.
 TEST(Fixed, ARotationOfZerosTurnsNothing) {
   EXPECT_EQ(Rotation{} * TSVector::one, TSVector::one);
   EXPECT_EQ(Rotation{} * Rotation::Euler(1, 2, 3), Rotation::Euler(1, 2, 3));

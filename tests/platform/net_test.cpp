@@ -139,7 +139,7 @@ TEST(UdpSocket, EndsAWaitWhenItIsClosed) {
   EXPECT_EQ(failure.get().problem, SocketProblem::AlreadyClosed);
 }
 
-// These sockets send over IPv4 only.
+// A UdpSocket sends over IPv4 only.
 TEST(UdpSocket, CannotReachAHostWithoutAnIPv4Address) {
   EXPECT_EQ(FailureOf([] { UdpSocket("::1", 80); }).code, SocketFailure::noIPv4Address);
 }

@@ -85,7 +85,7 @@ TEST_F(PointerTest, AButtonIsClickedOnlyIfTheFingerIsLiftedOnIt) {
   EXPECT_EQ(Lift(), "up button -other ");
 }
 
-// The host reports touches at any time. In a frame, the game is ready for them.
+// The host may report touches between two frames, while the game isn't ready for them.
 TEST_F(PointerTest, APressWaitsForTheNextFrameAndIsDroppedIfItsNodeIsDestroyedBefore) {
   PointerListener& panel = Add("panel", press);
   PointerListener& label = Add("label", none, &panel);
@@ -196,8 +196,8 @@ TEST_F(PointerTest, WhileOneFingerHoldsANodeOthersHaveNoEffectOnIt) {
             "+stick +list down stick begin stick by 20 dragged up stick end stick -stick -list ");
 }
 
-// If it weren't released, the button would still wait for the finger when it is shown again. These events don't wait
-// for the next frame, since the game has caused them, and not the finger.
+// A hidden button that isn't released would still wait for the finger when it is shown again. Its release doesn't wait
+// for the next frame, since the game has caused it, and not the finger.
 TEST_F(PointerTest, AButtonThatIsHiddenUnderAFingerIsReleasedWithoutAClick) {
   const struct {
     const char* name;

@@ -59,7 +59,7 @@ TEST_F(InputFieldTest, EndsTheTypingWhenItIsHidden) {
   EXPECT_FALSE(field.IsSelected());
 }
 
-// Otherwise the button would still work with the old text.
+// If the typing ended later, the button would still work with the old text.
 TEST_F(InputFieldTest, EndsTheTypingBeforeTheButtonBesideItIsPressed) {
   struct LogsPress : Component {
     bool OnPointerDown(const PointerEvent&) override {
@@ -141,7 +141,7 @@ TEST_F(WidgetTest, TextsWrapAtSpacesAndAtChineseCharacters) {
   EXPECT_THAT(linesOf("ab😀"), ElementsAre("a", "b", "😀"));
 }
 
-// A player could write a message with letters of any size otherwise, for example.
+// If such tags worked, a player could write messages with letters of any size, for example.
 TEST_F(WidgetTest, TagsThatPlayersWriteAreShownAsTheyAreWritten) {
   Text& label = Node::Create("label").Add<Text>();
   for (const char* const written : {"<", "a<", "<<<b>>", "<size=300>好</size>"}) {

@@ -115,15 +115,18 @@ TEST_F(GmTest, TheTesterCanScrollTheCommands) {
   EXPECT_LT(list->Position().y, 1);  // 1 is the top
 }
 
-// In a team, the other devices would not know of these changes.
-TEST_F(GmTest, ChangesTheHeroInABattleWithoutATeam) {
+// In a team, the other devices would not know of the new gold.
+TEST_F(GmTest, AddsGoldInABattleWithoutATeam) {
   EnterBattle();
   const FP gold = Hero().BattleData().GetGold();
   SendCommand(addGold, "70");
   EXPECT_EQ(Hero().BattleData().GetGold(), gold + 70);
   SendCommand(addGold, "many");  // no number: nothing happens
   EXPECT_EQ(Hero().BattleData().GetGold(), gold + 70);
+}
 
+TEST_F(GmTest, ProtectsTheHeroUntilTheCommandIsSentAgain) {
+  EnterBattle();
   const auto isHurtByHit = [] {
     const int64_t healthBefore = Hero().HPValue();
     Hero().BeHit({.num = Hero().DataEntity->GetCurrentShield() + 1});  // his shield takes the rest
@@ -132,9 +135,12 @@ TEST_F(GmTest, ChangesTheHeroInABattleWithoutATeam) {
   EXPECT_TRUE(isHurtByHit());
   SendCommand(protectHeroes);
   EXPECT_FALSE(isHurtByHit());
-  SendCommand(protectHeroes);  // switches it off again
+  SendCommand(protectHeroes);
   EXPECT_TRUE(isHurtByHit());
+}
 
+TEST_F(GmTest, KillsTheHero) {
+  EnterBattle();
   SendCommand(killSelf);
   RunSeconds(1);
   EXPECT_TRUE(Hero().IsDead());

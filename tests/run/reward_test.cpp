@@ -30,7 +30,7 @@ class RewardTest : public testing::Test {
     TownLogin{.account = "player_5"}.Run(server, hand, [this] { player->RunFrame(); });
     account = &AccountOf(server, "player_5");
   }
-  void StartClient() {  // and the server works again
+  void StartClient() {  // also ends all troubles of the server
     player.reset();
     constexpr int64_t notLoggedIn = 0;
     player.emplace(server.port, notLoggedIn, [this] { server.PollUntilIdle(); });
@@ -127,7 +127,7 @@ TEST_F(RewardTest, TheRewardIsPaidWhenTheNextBattleClosesItsWindow) {
   ExpectPaid();  // not a second time
 }
 
-// The request for the first reward is lost, and so is its repetition.
+// The server doesn't get the request for the reward of the first run, nor its repetition.
 TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheNextRunEndsBeforeTheServerAnswers) {
   server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   WinRun();
@@ -137,8 +137,8 @@ TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheNextRunEndsBeforeTheServerAnswers) 
   // A reply is overdue after 15 s. Then the client logs in again, and repeats the request if nothing was paid.
   player->RunSeconds(14);
   server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
-  player->RunSeconds(40);
-  ASSERT_EQ(account->OwnedCount(beans), beansBeforeBoth);  // both requests are lost
+  player->RunSeconds(40);                                  // until the repetition is lost, too
+  ASSERT_EQ(account->OwnedCount(beans), beansBeforeBoth);  // nothing was paid so far
   CGameBoot::Instance()->EnterToBattle();
   player->RunSeconds(5);
   StartClientAndLogIn();
@@ -147,7 +147,7 @@ TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheNextRunEndsBeforeTheServerAnswers) 
   EXPECT_EQ(account->store[timber] - timberBeforeBoth, 2 * 3);
 }
 
-// A request that no server ever replies to would delay all others.
+// While a request waits for its reply, others have to wait, too. So one without any reply is given up in the end.
 TEST_F(RewardTest, TheRewardIsGivenUpAfterTenRequestsWithoutAReply) {
   int requests = 0;
   server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient&, const TMsgReqBatchChangeItemNum&) { ++requests; });
@@ -169,7 +169,7 @@ TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheStoredListIsDamaged) {
   }
 }
 
-// With these errors, the server doesn't refuse the reward itself.
+// The server sends these two error codes when it can't work, and not because something is wrong with the reward.
 TEST_F(RewardTest, TheRewardIsPaidLaterWhenTheServerIsInTrouble) {
   for (const int errorCode : {E_SVR_RET_STOP_SERVICE, E_SVR_RET_NO_SESSION}) {
     SCOPED_TRACE(errorCode);
@@ -253,7 +253,7 @@ TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheBagNeverLoads) {
   }
 }
 
-// The player's achievements and tasks count these.
+// The player's achievements and tasks count his wins and kills.
 TEST_F(RewardTest, ReportsWinsAndKillsAfterALostConnectionIsBack) {
   int wins = 0, kills = 0;
   server.On(E_MSG_ID_SINGLE_PLAY_FINISH, [&](LobbyClient& client, const TMsgReqSinglePlayFinish& request) {
@@ -269,9 +269,9 @@ TEST_F(RewardTest, ReportsWinsAndKillsAfterALostConnectionIsBack) {
   Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_KILL_NUM, 7);
   player->RunSeconds(20);  // some attempts to connect fail
   WinRun();
-  player->RunSeconds(20);
+  player->RunSeconds(20);  // until the client asks whether to try again
   server.Open();
-  hand.Press("确定");  // try again
+  hand.Press("确定");  // "OK"
   player->RunSeconds(10);
   EXPECT_EQ(wins, 1);
   EXPECT_EQ(kills, 7);

@@ -518,8 +518,9 @@ TEST_F(PredictionTest, AFriendRunsAsLongAsHisViewMoves) {
     }
     EXPECT_TRUE(body.IsPlaying("Idle"));
   }
-  EXPECT_GT(distance, 20);  // 15 steps with each speed are 20.85 m
-  EXPECT_LT(distanceInIdle, float(std::size(speeds)) * 0.1f);
+  EXPECT_GT(distance, 20);          // 15 steps with each speed are 20.85 m
+  constexpr float maxGlide = 0.1f;  // m, at the end of each walk
+  EXPECT_LT(distanceInIdle, float(std::size(speeds)) * maxGlide);
 
   playAsLogic("Dizzy");
   EXPECT_TRUE(body.IsPlaying("Dizzy"));

@@ -566,8 +566,8 @@ TEST_F(ObjectsTest, WheelsTurnWhenTheHeroHasPaid) {
   EXPECT_FALSE(isTurning());
   PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = wheel->ID, .IndexOprate = OfferTaken});  // the hero has paid
   EXPECT_TRUE(isTurning());
-  FindView(*wheel)->SetActive(false);  // a fight hides the room
-  for (int i = 0; i < 12; ++i) RunFrame(0.1);
+  FindView(*wheel)->SetActive(false);          // a fight hides the room
+  for (int i = 0; i < 12; ++i) RunFrame(0.1);  // longer than it turns
   FindView(*wheel)->SetActive(true);
   EXPECT_TRUE(!isTurning() && body.IsPlaying("Idle"));
 }
