@@ -58,6 +58,9 @@ using BulletLaser = LaserBeam;  // its name in the game
 
 class LaserSegment : public BulletBaseEntity {
  public:
+  // A segment moves with its beam, as far as the owner walks. So its range doesn't end it.
+  LaserSegment() { enableOverDistance = false; }
+
   bool IsInUse = true;     // part of the beam in this frame
   Weak<LaserBeam> parent;  // null: a bullet of its own
   FP length;

@@ -449,6 +449,17 @@ TEST_F(BulletsTest, KeepsALaserWhenItsHeroRunsFartherThanItsRange) {
   EXPECT_FALSE(beam->IsDisposed());
 }
 
+// A new segment would be invisible at first, and hurt the enemies inside at once.
+TEST_F(BulletsTest, KeepsTheSegmentsOfALaserWhenItsHeroRunsFartherThanTheirRange) {
+  const auto beam = Fire(laser);
+  run.Step(3);
+  const Ref<LaserSegment> segment = dynamic_cast<LaserBeam&>(*beam).GetSubBullets().at(0);
+  Hero().SetPosition(middle - TSVector{0, 0, 24});
+  run.Step(3);
+  EXPECT_GT(segment->Position().DistanceTo(segment->posBorn), segment->DistanceRange);
+  EXPECT_TRUE(segment->IsInUse);
+}
+
 TEST_F(BulletsTest, HurtsWithALaserAtTheWeaponsAttackSpeed) {
   const auto enemy = AddTarget({0, 0, 3});
   CAttributeBase& own = Attributes(Hero());
