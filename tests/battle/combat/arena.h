@@ -37,8 +37,7 @@ iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP     iQuality 
   Player& Hero() { return run.Hero(); }
   Ref<MonsterEntity> AddTarget(TSVector offset) {  // from the middle
     const auto monster = run.World().CreateEntity<MonsterEntity>(target, middle + offset, Rotation::identity);
-    run.Step(3);
-    monster->SetPosition(middle + offset);
+    run.Step(3);  // it has appeared
     return monster;
   }
   // Fires any bullet for the hero, from the middle of the room. It gets the attack of his weapon, too. heading: 0 is
