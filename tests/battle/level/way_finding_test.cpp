@@ -73,9 +73,7 @@ std::vector<Vector2Int> PlainSearch(const CRoomGrid& grid, Vector2Int start, Vec
     Vector2Int parent;
   };
   constexpr int stepCost = 10;
-  const auto leastCost = [](Vector2Int a, Vector2Int b) {
-    return (std::abs(a.x - b.x) + std::abs(a.y - b.y)) * stepCost;
-  };
+  const auto rest = [](Vector2Int a, Vector2Int b) { return (std::abs(a.x - b.x) + std::abs(a.y - b.y)) * stepCost; };
   std::vector<Node> open{{start, 0, 0, start}}, closed;
   const auto find = [](auto& list, Vector2Int cell) { return std::ranges::find(list, cell, &Node::cell); };
   while (!open.empty()) {
@@ -99,9 +97,9 @@ std::vector<Vector2Int> PlainSearch(const CRoomGrid& grid, Vector2Int start, Vec
       const int g = node.g + stepCost;
       const auto openNode = find(open, next);
       if (openNode == open.end())
-        open.push_back({next, g, leastCost(next, end), node.cell});
+        open.push_back({next, g, rest(next, end), node.cell});
       else if (g < openNode->g)
-        *openNode = {next, g, leastCost(next, end), node.cell};
+        *openNode = {next, g, rest(next, end), node.cell};
     }
   }
   return {};

@@ -34,8 +34,7 @@ const char* const tenGold = "1;0;10;10000";
 std::string BoxRow(int id, int hits, const TableCells& content) {  // hits: how many break the box
   return TableRow("Goods_Goods", {{"iGoodID", id}, {"iBlood", hits}}, content);
 }
-// A trap that stays in the floor for 2 s and comes out for 3 s. It hurts once a second, and gives its buff twice a
-// second.
+// A trap that stays in for 2 s and out for 3 s. It hurts once a second, and gives its buff twice a second.
 std::string TrapRow(int id, const TableCells& cells = {}) {
   return TableRow("Goods_Goods",
                   {{"iGoodID", id},
@@ -182,7 +181,6 @@ TEST_F(Boxes, AMonsterOutOfABoxClosesTheDoorsOfAClearedRoom) {
   ASSERT_THAT(monsters, SizeIs(1));
   EXPECT_EQ(monsters[0]->IDType, target);
   EXPECT_TRUE(hall->IsFree(monsters[0]->Position()));
-  run.Step(5);
   run.Kill(*monsters[0]);
   EXPECT_TRUE(run.StepUntil([&] { return hall->RoomState() == ERoomState::ePassed; }, 3.9s));
 }
@@ -303,9 +301,7 @@ TEST_F(Traps, ATrapWithAnUnknownBuffLogsOneError) {
 
 struct NeutralTraps : RoomObjects {
   Ref<NeutralTrapEntity> PutTurret() {  // 3 m ahead of the hero. It sleeps
-    const auto trap = Put<NeutralTrapEntity>(turret, {0, 0, 3});
-    AttachView(*trap, Make<NeutralTrapView>());
-    return trap;
+    return Put<NeutralTrapEntity>(turret, {0, 0, 3});
   }
 };
 

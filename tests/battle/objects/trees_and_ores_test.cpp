@@ -83,7 +83,6 @@ TEST_F(TreesAndOres, EachBlowAtATreeDropsGoldAndCountsForAnAchievement) {
   for (int blow = 0; blow < 3; ++blow) EXPECT_TRUE(Strike(*tree));
   run.Step(4s);  // until the gold is with the hero
   EXPECT_EQ(Hero().BattleData().GetGold().Floor(), before + 1 + 1 + 50);
-
   std::vector<int> blowsLeft;
   for (const auto& change : run.Take<LMEvent_GoodBreakStateChange>()) blowsLeft.push_back(change.curBlood);
   EXPECT_THAT(blowsLeft, ElementsAre(2, 1, 0));
@@ -95,8 +94,6 @@ TEST_F(TreesAndOres, AFelledTreeStaysButHasNoButton) {
   const auto tree = Put(oak);
   GiveTool(axe);
   EXPECT_EQ(Button(), SkillBtnState::eFell);
-  run.Step();
-  EXPECT_EQ(run.Take<LMEvent_MapItemShowName>().back().Name, "Oak");
   for (int blow = 0; blow < 3; ++blow) EXPECT_TRUE(Strike(*tree));
   run.Step();
   run.LetObjectsNotice(Hero());
@@ -118,7 +115,7 @@ TEST_F(TreesAndOres, WithoutAnAxeThePlayerIsToldThatItIsMissing) {
   const auto tree = Put(oak);
   GiveTool(pickaxe);
   run.Step();
-  run.ClearEvents();
+  EXPECT_EQ(run.Take<LMEvent_MapItemShowName>().back().Name, "Oak");
   run.Step(1, SkillBtns::Interaction);
   const auto replies = run.Take<LMEvent_SkillBtnPressTick>();
   ASSERT_EQ(replies.size(), 1u);

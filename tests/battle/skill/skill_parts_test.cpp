@@ -548,8 +548,7 @@ TEST_F(SkillPartsTest, ASkillThatIsConfiguredInCodeAddsItsAttackOnce) {
 }
 
 TEST_F(SkillPartsTest, ASkillThatIsConfiguredInCodeBuffsMonstersAtAnEvent) {
-  constexpr int buffsMonsters = 1;
-  constexpr int buffOfMonsters = 1;  // in the table of buffs
+  constexpr int buffsMonsters = 1, buffOfMonsters = 1;  // the skill, and its buff in the table of buffs
   AddToSampleGame(BuffRow(buffOfMonsters));
   Hero().PassiveSkillComp->AddSkill(buffsMonsters);
   const auto areMonstersBuffedByEvent = [&] {
