@@ -93,8 +93,7 @@ TEST(RoomCells, TheSquareForGoodsGrowsUntilItHasAFreeCell) {
   EXPECT_THAT(DrawRoom(full)->GetNearEmptyList(At(2, 2), center, 2), IsEmpty());
 }
 
-// The last two arguments are the distances from the middle to the edge, and at least from the cells to the room's
-// sides.
+// The last two arguments: how far the edge is from the middle, and how far its cells have to be from the room's sides.
 TEST(RoomCells, GetRoundSideEmptyGivesTheFreeCellsOnTheEdgeOfASquare) {
   const auto room = DrawRoom(open);
   const TSVector middle = At(3, 3);
