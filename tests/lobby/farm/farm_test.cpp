@@ -315,7 +315,7 @@ TEST_F(FarmTest, CreatesOneLandAndOneCropPerPlot) {
   }
 }
 
-// The test's server reads the client's tables, and empties the plot when they lack the crop.
+// The server, which has the client's tables here, empties the plot.
 TEST_F(FarmTest, EmptiesAPlotWhoseCropTheTablesNoLongerHave) {
   constexpr int rye = 1900;
   AddToSampleGame(TableRow("FarmItem", {{"iID", rye}, {"sGrowStage", "1;2;4"}, {"sGrowTime", "20;40;40"}}));

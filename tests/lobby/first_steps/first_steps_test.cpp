@@ -122,8 +122,8 @@ TEST_F(FirstStepsTest, RepeatsTheReportOfAStepOnceWhenItGetsNoReply) {
       << testing::PrintToString(reportedSteps);
 }
 
-// If the report of the tutorial battle was lost, the player has to play the battle again after the next login. The hero
-// of the tutorial has weapons of his own. They must not replace those that the player has in the town.
+// If the report of the tutorial battle was lost, the player has to play the battle again after the next login. Its hero
+// has weapons of his own, which must not replace those in the town.
 TEST_F(FirstStepsTest, KeepsTheWeaponsInTheTownDuringASecondTutorial) {
   LogInAsNewPlayer();
   SkipFirstSteps(Account());

@@ -437,7 +437,7 @@ TEST_F(TeamTest, ShowsTheLastInvitationOfAFriendAfterTheRun) {
   ReceiveInvitation();
   RunSeconds(10);
   ReceiveInvitation();
-  RunSeconds(5);
+  RunSeconds(5);  // so the first invitation would end before the player accepts one
   CGameBoot::Instance()->EnterToLobby();
   while (CGameBoot::SceneState != ESceneState::Lobby) RunFrame();
   ASSERT_TRUE(CGameBoot::Instance()->IsSwitching());  // the town still loads

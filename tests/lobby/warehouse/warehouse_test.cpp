@@ -176,7 +176,7 @@ TEST_F(WareHouseWithManyItemsTest, AnotherCategoryAndANewWindowBeginAtTheTop) {
 TEST_F(WareHouseTest, TakesNoItemsWithoutRoomUntilTheNextLevel) {
   player.EnterTown();
   account.storeLevel = 2;
-  account.store = {{seed, 2}, {timber, 37}};
+  account.store = {{seed, 2}, {timber, 37}};  // without the seeds, there is room for 3 more
   server.ChangeItems(account, {{coins, 1000}, {beans, 5}});
   const auto mail = Make<TMailData>();
   mail->vecAccessoryData = {Make<TItemInfo>()};
