@@ -204,7 +204,7 @@ TEST_F(BountyTest, ClaimsARewardOnceWhenThePlayerPressesSeveralTimes) {
   OpenBoard();
   for (const char* const firstButton : {claimDoubleReward, claimReward}) {
     SCOPED_TRACE(firstButton);
-    ServiceLog::Take();
+    ServiceLog::Take();  // forgets earlier ads
     for (const char* const button : {firstButton, claimDoubleReward, claimReward}) Press(button);
     EXPECT_EQ(std::exchange(claims, 0), 1);
     const std::string rewardedAd = "ads ShowAd " + std::to_string(HeadlessServices::rewardedAd);
@@ -220,7 +220,7 @@ TEST_F(BountyTest, ClaimsARewardOnceWhenThePlayerPressesSeveralTimes) {
 TEST_F(BountyTest, RaisesAPersonsFavourWithGifts) {
   server.ChangeItems(OwnAccount(), {{scarf, 5}});
   RunFrames();
-  // The gardener needs 10 favour for level 1, 30 more for level 2, and 60 more for level 3.
+  // A scarf brings 10 favour. The gardener needs 10 for level 1, 30 more for level 2, and 60 more for level 3.
   const auto giveScarf = [&] {
     board.SendReqAddUseItemToNPC(scarf, 1, gardener);
     RunFrames();

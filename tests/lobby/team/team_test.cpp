@@ -272,14 +272,16 @@ TEST_F(TeamTest, RemovesTheRoomWhenItsBattleNeverStarts) {
   EXPECT_FALSE(IsOpen(WindowID_MyRoomTip));
 }
 
-// The other devices already have the player's profile, so he must not change it in the town.
+// From the call to a battle on, the other devices have the player's profile. So he must not change it in the town.
 TEST_F(TeamTest, BlocksTheTownFromTheCallToABattleUntilThePlayerGivesUp) {
   constexpr const char *serverQuestion = "服务器没有响应,请重试",  // "no reply from the server, try again"
       *townQuestion = "加速建造";                                  // "build faster?"
   EnterVisibleTown();
   CreateRoom();
-  App_Panel::Instance().ShowCommonPopPanel("", serverQuestion, {});
-  App_Panel::Instance().ShowSceneQuestion("", townQuestion, {});  // belongs to the town, and ends with it
+  constexpr const char* noTitle = "";
+  const std::function<void()> noAction;
+  App_Panel::Instance().ShowCommonPopPanel(noTitle, serverQuestion, noAction);
+  App_Panel::Instance().ShowSceneQuestion(noTitle, townQuestion, noAction);  // belongs to the town, and ends with it
   const auto canWalk = [&] {
     const TSVector place = WorldMgr::Get()->EntHost()->Position();
     Input::axes["Horizontal"] = 1;

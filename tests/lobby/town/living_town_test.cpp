@@ -360,8 +360,8 @@ TEST_F(TimberTask, PaysARefusedAwardAtTheNextTalk) {
   EXPECT_EQ(OwnedCount(bread), 3);
 }
 
-// The replies take up to 3 s. The player talks to the trader three times: twice before the first reply, and once after
-// it.
+// The replies take up to 3 s. The player talks to the trader three times. The last talk begins before the first reply,
+// and ends after it.
 TEST_F(LivingTown, AcceptsAndPaysATaskOnceWhenThePlayerTalksSeveralTimes) {
   NPCTask_Module& people = NPCTask_Module::GetModule();
   OpenTownWindow();

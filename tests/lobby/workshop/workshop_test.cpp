@@ -374,7 +374,7 @@ TEST_F(RackTest, PutsAnExchangedWeaponOnTheRackOnly) {
 }
 
 TEST_F(RackTest, RestoresAllWeaponsAfterALogin) {
-  for (int i = 0; i < 3; ++i) BuyGun();
+  for (int i = 0; i < 3; ++i) BuyGun();  // for the places 1, 2 and 4
   Use(firstRackPlace);
   constexpr int bladesSlot = 1;
   WorldMgr::Get()->EntHost()->WeaponComp->ChangeWeapon(bladesSlot);
@@ -435,8 +435,8 @@ TEST_F(RackTest, DelaysARunUntilTheTakenWeaponHasCome) {
   EXPECT_THAT(CarriedIDs(), ElementsAre(blade));
 }
 
-// The server has given the weapon, but the client doesn't know it. After 15 s without a reply, the run begins all the
-// same.
+// The server has given the weapon, but its reply is unreadable, and the client's request for the list of weapons gets
+// no reply. After 15 s, the run begins all the same.
 TEST_F(RackTest, KeepsTheWeaponAtHomeWhenNoReplyComesBeforeARun) {
   BuyGun();
   server.DamageNextReply(E_MSG_ID_WEAPON_PLAT_PICK);
