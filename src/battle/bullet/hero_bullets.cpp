@@ -312,6 +312,7 @@ class MoonRing : public CirclingRing {  // in the game: Bullet2001105
   }
   void OnAwaked() override {
     CirclingRing::OnAwaked();
+    enableOverDistance = false;  // it goes with the hero, wherever he walks
     if (!Hero()) return;
     int init = 0, max = 0;  // mm
     int duration = 0;       // the larger, the more slowly the ring grows
@@ -338,6 +339,7 @@ class MoonRing : public CirclingRing {  // in the game: Bullet2001105
 };
 class MoonRingMember : public CirclingRingMember {  // in the game: Bullet2001106
   bool HitWall() const override { return false; }
+  void OnAwaked() override { enableOverDistance = false; }  // as for the ring
   void OnTick() override {
     if (IsDeadOrRemoved(EntityOwn.Get())) DisposeAll();
   }

@@ -157,6 +157,21 @@ TEST_F(WeaponBulletsTest, WidensARingWhileTheHeroHoldsTheTrigger) {
   for (const auto& bullet : bullets) EXPECT_TRUE(bullet->IsDisposed());
 }
 
+// A member that stayed behind would keep the weapon from making a new ring.
+TEST_F(WeaponBulletsTest, ARingFollowsItsHeroFartherThanItsRange) {
+  Hero().WeaponComp->OnPickWeapon(ringWeapon, {.createPos = middle});
+  const auto ring = Fire(ringOfBullets);
+  const auto bullets = run.World().BulletList;
+  while (Hero().Position().DistanceTo(middle) < ring->DistanceRange + 10) {
+    Hero().SetPosition(Hero().Position() + TSVector{0.5_fp, 0, 0});
+    run.Step();
+  }
+  for (const auto& bullet : bullets) {
+    EXPECT_FALSE(bullet->IsRemoved());
+    EXPECT_LT(bullet->Position().DistanceTo(Hero().Position()).ToFloat(), 3);
+  }
+}
+
 TEST_F(WeaponBulletsTest, FliesFromEnemyToEnemyAndEndsAtTheFourthHit) {
   const auto first = AddTarget({0, 0, 2}), second = AddTarget({-2, 0, -1});
   const auto firstHits = Make<EventCount>(*first, EntityEvent::Hitted),
