@@ -47,7 +47,7 @@ constexpr int beans = 10, coins = 2;  // ids of balances
 constexpr const char *townPortal = "Entrance/50000", *firstRackPlace = "Entrance/50031",
                      *secondRackPlace = "Entrance/50032";
 
-// Lines of a player to which the test's own process reacts. PlayEvening() handles them.
+// Lines that the players report. PlayEvening(), in the process of the test, reacts to them.
 constexpr const char *comes = "comes", *losesLink = "loses his link", *fights = "fights in a team of",
                      *hasEarned = "has earned";
 
@@ -58,7 +58,7 @@ class Friend : public TeamPlayer {
 
   void Play() override {
     tour.Register();
-    ReportLine(comes);  // his account is prepared before his next frame
+    ReportLine(comes);  // PlayEvening() prepares his account before his next frame
     tour.LogIn();
     constexpr int64_t minuteNs = 60'000'000'000;
     const auto nowNs = [] { return Clock::Get().MonotonicNs(); };
@@ -154,7 +154,7 @@ class Friend : public TeamPlayer {
     hand.Press("开始战斗");  // start the battle
   }
 
-  // In one of four runs, he loses his connection to the lobby.
+  // In one of four runs, the player loses his connection to the lobby.
   void PlayRun() {
     constexpr int never = -1;
     int framesUntilLoss = RandomBelow(4) ? never : RandomBelow(600);
@@ -162,8 +162,8 @@ class Friend : public TeamPlayer {
       ReportLine(losesLink);
       framesUntilLoss = never;
     }
-    // Without this window, he was disconnected from the team's battle, and gets nothing. The test looks for lost and
-    // doubled rewards. Tests of run/run_earnings.h check how many beans a run brings.
+    // A player who was disconnected from the team's battle doesn't see this window, and gets nothing. BeansOf() has
+    // tests of its own: this one only looks for lost and doubled rewards.
     if (CGameBoot::IsBattleState() && App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver))
       earnedBeans +=
           int64_t(BeansOf(*GameOver_Module::gameoverEvt, battleStatus.curMapIndex)) * Active_Moudle::RewardRadio;
@@ -192,6 +192,7 @@ struct FriendsEvening : testing::Test {
     std::string story;
     std::map<std::string, int64_t> earned;  // by player
     bool arePlayersTogether = false;
+    // Nine evenings have each number of players with each speed of the server.
     const int players = 2 + number % 3;
     const double maxReplySeconds = std::array{0.05, 0.3, 1.}[std::size_t((number + number / 3) % 3)];
     const RunOptions options = FastRun({.map = "Ruins", .seed = uint64_t(number)});
@@ -244,7 +245,7 @@ struct FriendsEvening : testing::Test {
 };
 
 TEST_F(FriendsEvening, BringsAllMembersIntoTheSameBattleAndHomeWithTheirRewards) {
-  int first = 2, last = 2, minutes = 1;  // four friends, and a slow server. A minute is enough for a run together
+  int first = 2, last = 2, minutes = 1;  // evening 2 has four friends and a slow server. A minute is enough for a run
   if (const char* const evenings = std::getenv("FRIENDS_EVENINGS")) {
     if (std::sscanf(evenings, "%d-%d", &first, &last) < 2) last = first;
     minutes = 5;

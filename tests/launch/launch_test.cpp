@@ -149,7 +149,7 @@ struct Client {
     Login_Module::GetModule().LogOut();
     RunFrame();
   }
-  void Retry() { hand.Press(ok); }  // the player is asked whether to try again
+  void Retry() { hand.Press(ok); }  // after a failure, the client asks the player whether to try again
 
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
   LobbyServer lobby;
@@ -414,7 +414,7 @@ TEST_F(Launch, StartsWheneverTheClientWasKilledBefore) {
   url.assign(address, std::size_t(std::max<ssize_t>(read(pipeEnds[0], address, sizeof address), 0)));
   const std::string tables = folder + "/tulk/ClientDataTable/china/", data = tables + "data.bytes";
   int unfinishedUpdates = 0;
-  // The client is killed so long after it has begun to write the archive. A whole update takes some 20 ms or more.
+  // The time from the first written part of the archive until the client is killed. A whole update takes 20 ms or more.
   for (const int milliseconds : {0, 1, 3, 6, 10, 15, 25, 50, 100, 200}) {
     const pid_t process = StartProcess([&] {
       Client client({.offeredFiles = {NewTablesFile()}});
@@ -473,7 +473,7 @@ TEST_F(Launch, GivesTheSameBattleAfterADownloadAndAfterARestart) {
   EXPECT_EQ(FileUtils::getDataFromFile(afterDownload), FileUtils::getDataFromFile(afterRestart));
 }
 
-// The town's world reads the tables all the time, so they can't change below it.
+// The town's world reads the tables all the time, so the client can't replace them while it runs.
 TEST_F(Launch, UsesTablesThatWereDownloadedInTheTownOnlyAfterTheLogOut) {
   RunInProcess([&] {
     SetDownload({.status = 404});
@@ -495,7 +495,7 @@ TEST_F(Launch, UsesTablesThatWereDownloadedInTheTownOnlyAfterTheLogOut) {
   });
 }
 
-// A question would disturb the player there. Before his next login, the client requests the tables anyway.
+// The question would disturb the player in the town. Before his next login, the client requests the tables anyway.
 TEST_F(Launch, AsksNoSecondTimeInTheTownWhetherToRetry) {
   RunInProcess([&] {
     SetDownload({.status = 404});
@@ -531,8 +531,8 @@ TEST_F(Launch, OffersToRetryWhenNoLobbyAnswers) {
   });
 }
 
-// Nothing in the client starts this update of bundles yet, nor the next one, of the client itself. They would follow
-// the update of the tables.
+// After the tables, the client could also update its bundles, and then itself. But nothing in the client starts these
+// two updates yet. So this test and the next one do.
 TEST_F(Launch, LeadsToTheLoginAfterTheBundlesOnceTheServerReplies) {
   RunInProcess([&] {
     Client client;
@@ -694,7 +694,7 @@ TEST_F(Launch, ShowsThePicturesOfANewPackUntilANewerClientComes) {
   });
 }
 
-// The lobby has still to reply in the first frames, and then the download runs.
+// In its first frames, the client waits for the lobby's list of files. Later, the download runs.
 TEST_F(Launch, StopsTheUpdateWhenItsWindowIsClosedAtAnyTime) {
   for (const int frames : {0, 3, 20, 60}) {  // since the start
     RunInProcess([&] {
@@ -702,7 +702,7 @@ TEST_F(Launch, StopsTheUpdateWhenItsWindowIsClosedAtAnyTime) {
       Client client({.offeredFiles = {NewTablesFile()}});
       for (int frame = 0; frame < frames; ++frame) client.RunFrame();
       App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
-      if (frames == 3) Node::Find("NetWorkMgr")->Destroy();  // also without a connection
+      if (frames == 3) Node::Find("NetWorkMgr")->Destroy();  // once, the connection ends, too
       web->ReleaseBodies();
       client.RunSeconds(10);
       EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_Login));

@@ -85,7 +85,8 @@ TEST_F(ScenesTest, ClosesTheScenesWindowsAndKeepsTheOthers) {
       ExpectOpenWindows(logsOut ? clientsWindowsAfterLogOut : clientsWindows);
       constexpr const char* loggedOut = "账号被踢下线，请退出游戏！";  // "you have been logged out"
       EXPECT_THAT(hand.ReadScreen(), Contains(logsOut ? loggedOut : "again?"));
-      // The battle waits for the end of an offer. An answer to a question could change the next scene.
+      // The offer is declined, since a battle would wait for its end. The questions get no answer: it could change the
+      // next scene.
       EXPECT_THAT(std::exchange(answers, {}), ElementsAre("ad declined"));
       windows.CloseAllWindows();
       WaitForScene();

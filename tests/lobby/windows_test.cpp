@@ -139,7 +139,7 @@ TEST_F(AllWindowsTest, GuideMarksTheContextButtonUntilItIsPressed) {
   EXPECT_TRUE(marksContextButton(Steps::Step_Finish, canLeave));
 }
 
-// Many tests compare such lists.
+// Many tests compare what the recorder has listed.
 TEST_F(AllWindowsTest, RecorderListsActionsInTheirOrder) {
   Recorder recorder;
   Recorder::RecordPosts();

@@ -150,7 +150,7 @@ TEST_F(AchievementTest, UpdatesOpenWindowsWhenAnAchievementIsClaimed) {
                {WindowID_AwardAchie, "领取"},    // "claim": 10 honour are enough for the first award
                {WindowID_ShowAchie, winRunTitle}};
   for (const auto& [window, newText] : cases) {
-    SetOwnHonour(0);  // the last case has claimed the achievement
+    SetOwnHonour(0);  // the case before has claimed the achievement
     SetAllClaimed(false);
     museum.Refresh();
     Open(window);

@@ -84,7 +84,7 @@ TEST_F(AdsTest, CallsBackBothCoresOnceHoweverAnOfferEnds) {
   EXPECT_FALSE(ads.GetModuleData().offer.CallBackInMain);  // it would keep alive what it refers to
 }
 
-// While the town's people and things make an offer, the hero stands still.
+// The hero stands still while a person or an interactable of the town makes an offer.
 TEST_F(AdsTest, LetsTheHeroWalkAgainOnceThePlayerWatchesTheAd) {
   Player& hero = *WorldMgr::Get()->EntHost();
   hero.BlockMove(BlockReason::Dialog);

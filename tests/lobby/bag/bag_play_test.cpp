@@ -279,7 +279,7 @@ TEST_F(BagPlay, KeepsTheWearOfAToolThatIsDiscardedAndPickedUp) {
 
   bag.PickUp({.Numebr = 1, .IiD = axe, .Wear = droppedAxe.Wear, .UID = droppedAxe.UID});
   RunFrames();
-  // In the first free slot behind the shortcuts.
+  // The axe is in slot 6 again, the first one behind the shortcuts.
   EXPECT_EQ(account.bag.at(6)->shWear, 40);
   EXPECT_EQ(account.bag.at(6)->lUniqID, 9);
 }
@@ -302,7 +302,7 @@ TEST_F(BagPlay, PicksUpADiscardedToolInTheTown) {
 }
 
 TEST_F(BagPlay, LeavesAnItemOnTheGroundWhenTheBagIsFull) {
-  // All slots have room for two more breads. But four breads aren't divided.
+  // A slot holds 99 breads, so each has room for two more. But the bag doesn't divide the four breads that are found.
   for (int slot = 0; slot < 60; ++slot) PutInSlot(slot, bread, 97);
   EnterBattle();
   const int carriedBefore = CountCarriedItems();
@@ -353,7 +353,7 @@ TEST_F(BagPlay, WearsAToolThatWasMovedDuringTheRun) {
   PropData tool = hero.BattleData().GetItemList().front();
   EXPECT_EQ(tool.Locaposint, 6);   // the battle doesn't know the new slot, so the bag goes by the unique number
   for (const int wear : {5, 0}) {  // at 0, the axe breaks
-    // As when the hero fells a tree.
+    // The battle does this when the hero fells a tree.
     tool.Wear = int16_t(wear);
     X2MBridge::Post(LMEvent_UpdateItemWear{.Player = Ref(&hero), .PropData = tool});
     hero.BattleData().UpdateItemWear(tool);
@@ -531,7 +531,8 @@ TEST_F(BagPlay, KeepsADiscardedItemInOnePlaceWhenTheConnectionEnds) {
   EXPECT_EQ(hero.BattleData().GetItemList()[0].UID, items[0].UID);
 }
 
-// These requests name the item's slot. Until the bread and the axe have changed places, the client can't know it.
+// Requests to use, move or discard an item name its slot. The client can't know the slots until the server has let the
+// bread and the axe change places.
 TEST_F(BagPlay, DelaysRequestsForASlotWhileItemsMove) {
   PutInSlot(1, bread, 50);
   PutInSlot(2, seeds, 3);

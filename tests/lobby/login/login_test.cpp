@@ -156,9 +156,9 @@ TEST_F(LoginTest, LogsInTheLastChosenAccountWhenLoginsTakeAMinute) {
   RunSeconds(20);
   TypeAccount("player_2");
   hand.Press(loginButton);
-  RunSeconds(55);
+  RunSeconds(55);  // two replies take at least 60 s
   EXPECT_FALSE(Login_Control::IsLogined);
-  RunSeconds(70);
+  RunSeconds(70);  // and 120 s at most, which are over now
   ASSERT_TRUE(Login_Control::IsLogined);
   EXPECT_EQ(Login_Module::Uin, AccountOf(server, "player_2").uin);
 }

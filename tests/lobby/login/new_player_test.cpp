@@ -39,7 +39,7 @@ struct NewPlayer : LoginTest {
   void WaitForTutorial() {
     ASSERT_TRUE(RunUntil([] { return CGameBoot::IsBattleState() && !CGameBoot::Instance()->IsSwitching(); }));
   }
-  // The steps that the server has noted, by NewbieType: 1 if the step is done, otherwise 0.
+  // The steps that the server has noted: the intro, the first hero, the tutorial. 1 if the step is done, otherwise 0.
   const std::vector<int>& doneSteps = BattleGuide_Module::GetModule().GetModuleData().finishSteps;
 };
 
@@ -117,7 +117,7 @@ TEST_F(NewPlayer, PlaysTheTutorialAndThenHisFirstRun) {
     if (steps.empty() || steps.back() != step) steps.push_back(step);
     const auto& buttons = MarlGameViewMgr::Get().SkillButtons;
     if (!buttons || !IsOpen(WindowID_BattleGuide) || IsOpen(WindowID_Loading)) continue;
-    // He moves the stick before it is shown to him, and then never again. The fight has to end this step.
+    // The player moves the stick before the tutorial shows it, and then never again. So the fight has to end this step.
     if (step == EGuide_ControlJoyStick && !std::exchange(hasMovedStick, true))
       hand.Drag(buttons->GetNode().Parent()->Child("joyStick"), {40, 0});
     const bool waitsForButton = GameMgr::PauseGame();  // whether the battle is paused

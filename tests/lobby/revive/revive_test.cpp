@@ -17,7 +17,7 @@ namespace {
 
 constexpr int coins = int(CoinType::LumoCoin), price = 50;
 constexpr int enoughForTwo = 120;  // coins. So a test notices if the player pays twice
-// Texts on the buttons. That of the first one is the price.
+// Texts on the buttons. The button to pay shows the price.
 constexpr const char *payButton = "50", *adButton = "看广告复活", *giveUpButton = "放弃";
 constexpr const char* adWasShown = "ads ShowAd 1";  // in the ServiceLog. 1 is the kind of ads that bring a reward
 
@@ -47,7 +47,7 @@ struct ReviveTest : LobbyTest {
     EXPECT_FALSE(IsOpen());
     EXPECT_FALSE(Hero()->IsDead());
   }
-  LobbyAccount& Enter() {  // returns the player's account. Uin is 0: he logs in first
+  LobbyAccount& Enter() {  // logs the player in, unless he already is, and returns his account
     if (Login_Module::Uin == 0) TownLogin{}.Run(server, hand, [this] { RunFrame(); });
     return server.Account(Login_Module::Uin);
   }
