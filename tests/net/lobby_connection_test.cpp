@@ -152,7 +152,7 @@ TEST_F(Lobby, SendsAHelloEvery21SecondsWithTheLastRoundTrip) {
   EXPECT_LT(hellos[1]->lRtt, 15'000) << "a busy machine adds some frames, but not years";
 }
 
-// The client counts the lost connections until the server replies to a request. A connection alone doesn't show that
+// The client counts lost connections until the server has replied to all requests. A connection alone doesn't show that
 // the server works.
 TEST_F(Lobby, ReconnectsThreeTimesAndThenAsksThePlayer) {
   Connect();
@@ -634,12 +634,16 @@ TEST_F(Lobby, DoesNotBeginASecondAttemptWhileConnecting) {
   ProtoController::sendMsg(noticeId, Make<TMsgReqSysNotices>());
   ASSERT_TRUE(RunUntil([&] { return connect(), !server.TakeUnhandled().empty(); }));
   EXPECT_EQ(server.connectionCount, 1);
+}
 
+// Without an address, each attempt fails after 6 s. Further calls of ConnectedToServer() must not begin others.
+TEST_F(Lobby, MakesOneAttemptInSixSecondsWithoutAnAddress) {
   SocketConnection::Resolve = [](const std::string&) { return std::vector<IpAddress>(); };
-  NetWorkMgr::Instance()->CloseSocketConnect();
-  for (int i = 0; i < 4; ++i) connect(), RunSeconds(2);
-  EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1)
-      << "without an address, each attempt fails after 6 s, so it was one in 8 s";
+  for (int i = 0; i < 4; ++i) {  // 8 s
+    NetWorkMgr::Instance()->ConnectedToServer();
+    RunSeconds(2);
+  }
+  EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
 }
 
 // After 5 s without a reply, the player is asked whether to try again. The 5 s begin when the client has connected.
@@ -878,7 +882,7 @@ TEST_F(Lobby, ReconnectsByNameAndThenToTheLastGoodAddress) {
 }
 
 // Without a limit, a server that sends more than the client can handle would use up the device's memory.
-TEST(MessageDecoder, FailsIfTooManyMessagesWait) {
+TEST(MessageDecoder, FailsIfTheWaitingMessagesAreTooLarge) {
   MsgDecoder decoder;
   const std::string largeFrame = LobbyServer::AddLengthPrefix(std::string(1 << 20, 'x'));  // 1 MiB
   const auto receive = [&](int frames) {
@@ -886,12 +890,15 @@ TEST(MessageDecoder, FailsIfTooManyMessagesWait) {
   };
   receive(MsgDecoder::maxQueueSize >> 20);
   EXPECT_THROW(receive(2), Failure);
+}
 
-  MsgDecoder other;
+// Even an empty message takes memory.
+TEST(MessageDecoder, FailsIfTooManyEmptyMessagesWait) {
+  MsgDecoder decoder;
   std::string emptyFrames;
-  const int limit = int(MsgDecoder::maxQueueSize / MsgDecoder::MemorySize(""));  // even empty messages take memory
+  const int limit = int(MsgDecoder::maxQueueSize / MsgDecoder::MemorySize(""));
   for (int i = 0; i < limit + 2; ++i) emptyFrames += LobbyServer::AddLengthPrefix("");
-  EXPECT_THROW(other.DecoderFromByteArray(emptyFrames), Failure);
+  EXPECT_THROW(decoder.DecoderFromByteArray(emptyFrames), Failure);
 }
 
 // The first attempt goes to the configured server, "main". These are the addresses of the next ones.

@@ -70,7 +70,7 @@ TEST_F(AssetServiceTest, CallsEachCallbackOnceUnlessItWasCancelledOrItsOwnerHasE
   EXPECT_EQ(record->GetAsset<Sprite>()->path, "s1");
 }
 
-TEST_F(AssetServiceTest, CallsBackWithoutAnAssetIfTheAssetOrItsBundleIsMissing) {
+TEST_F(AssetServiceTest, ReportsAMissingAssetOrBundle) {
   Load(1);
   service.LoadAsset<Sprite>(icons, "missing", MakeCallback(b));
   service.LoadAsset<Sprite>("no_bundle", "s1", MakeCallback(b));
@@ -79,7 +79,7 @@ TEST_F(AssetServiceTest, CallsBackWithoutAnAssetIfTheAssetOrItsBundleIsMissing) 
   EXPECT_THAT(received, ElementsAre("b none no_bundle", "a s1 images_itemicon", "b none images_itemicon"));
 }
 
-TEST_F(AssetServiceTest, CallsBackInALaterFrameEvenIfTheAssetIsLoadedAlready) {
+TEST_F(AssetServiceTest, CallsBackInALaterFrameIfTheAssetIsLoadedAlready) {
   const auto record = Load(1);
   FinishLoading();
   received.clear();
@@ -192,7 +192,7 @@ TEST_F(AssetServiceTest, LoadsAnAssetAgainAfterTheCacheWasCleared) {
   EXPECT_TRUE(record->IsLoaded());
 }
 
-// If the service loaded such a picture again, it would be in the memory twice.
+// If this picture was loaded again, it would be in the memory twice.
 TEST_F(AssetServiceTest, ReusesAPictureThatWasInUseWhenItLeftTheCache) {
   const auto record = Load(0);
   record->Retain();  // a user of the record, besides the cache
@@ -249,7 +249,7 @@ TEST_F(AssetServiceTest, OpensABundleAgainThatOtherCodeHasClosed) {
     ABManager::Instance()->RemoveAll();
     FinishLoading();
     if (!isOver) EXPECT_TRUE(opened->AB->Load<Sprite>("s1"));
-    ABManager::Instance()->RemoveAll();
+    ABManager::Instance()->RemoveAll();  // loading an asset also opens it again
     const std::string next = "s" + std::to_string(frames);
     EXPECT_TRUE(service.LoadAssetSync<Sprite>(icons, next, /*cacheable=*/false)->IsLoaded());
     service.UnLoadAssetBundle(icons);

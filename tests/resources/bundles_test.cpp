@@ -169,8 +169,9 @@ TEST_F(BundlesTest, OpensABundleAgainThatWasClosedBeforeItsCallbacks) {
   } cases[] = {
       {"a needed bundle", [] { Manager().RemoveBundle("shader_common"); }},
       // Using the bundle opens it at once, so that it can be closed.
-      {"itself", [&] { useBundle(), Manager().RemoveBundle("images_itemicon"); }},
-      {"itself, and it is used again", [&] { useBundle(), Manager().RemoveBundle("images_itemicon"), useBundle(); }},
+      {"the requested bundle", [&] { useBundle(), Manager().RemoveBundle("images_itemicon"); }},
+      {"the requested bundle, which is then used again",
+       [&] { useBundle(), Manager().RemoveBundle("images_itemicon"), useBundle(); }},
   };
   for (const auto& one : cases) {
     for (int frames = 0; frames < 5; ++frames) {
@@ -179,7 +180,7 @@ TEST_F(BundlesTest, OpensABundleAgainThatWasClosedBeforeItsCallbacks) {
       LoadAsync("images_itemicon");
       RunFrames(frames);
       const bool isOver = !loaded.empty();
-      EXPECT_EQ(isOver, frames == 4);
+      EXPECT_EQ(isOver, frames == 4);  // opening the three bundles takes four frames
       one.close();
       RunFrames(6);
       EXPECT_EQ(loaded.size(), 1u);

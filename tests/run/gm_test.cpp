@@ -253,7 +253,7 @@ TEST(GmTeam, FlagsHaveNoEffectInATeam) {
   }
 }
 
-struct GmFrames : LobbyTest {};  // a command of the tool writes these files
+struct GmFrames : LobbyTest {};  // the files that a command of the tool writes
 
 TEST_F(GmFrames, WritesTheFramesOfATeamBattleToAFile) {
   const std::string folder = FrameApplication::StoragePath() + "FrameData";

@@ -206,9 +206,9 @@ TEST_F(RunEndTest, TheNextRunBeginsWithoutTheButtonsOfTheLastOne) {
   EXPECT_EQ(buttons[SkillBtns::Interaction].State, SkillBtnState::eNull);
 }
 
-// The battle of a team needs the battle server until the run is over. The reward comes from the lobby server.
-TEST_F(RunEndTest, ALostBattleServerEndsTheRunUnlessItIsOver) {
-  const std::string offLine = "网络不稳定，游戏已掉线";  // "unstable network, you are disconnected"
+constexpr const char* offLine = "网络不稳定，游戏已掉线";  // "unstable network, you are disconnected"
+
+TEST_F(RunEndTest, ALostBattleServerEndsTheRun) {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
   RunSeconds(0.5);
   X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Silent});
@@ -223,8 +223,10 @@ TEST_F(RunEndTest, ALostBattleServerEndsTheRunUnlessItIsOver) {
   X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Lost});  // too late: the player has left the battle
   RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(offLine)));
+}
 
-  StartRun();
+// The reward comes from the lobby server, so the player doesn't need the battle server any more.
+TEST_F(RunEndTest, ALostBattleServerHasNoEffectWhenTheRunIsOver) {
   WinRun();
   X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Lost});
   RunSeconds(0.5);

@@ -159,21 +159,28 @@ TEST_F(Tree, RefusesToAttachAListenerTwiceOrToDetachAnUnknownOne) {
   EXPECT_THAT(TakeFailures(), ElementsAre(testing::HasSubstr("_DetachListenerSync: no event listener for -> 18 on ")));
 }
 
-TEST_F(Tree, GoesOnIfListenersFailOrLeaveDuringADispatch) {
-  const auto fails = Make<Listener>("fails"), ended = Make<Listener>("ended", 1), leaves = Make<Listener>("leaves"),
-             missed = Make<Listener>("missed"), last = Make<Listener>("last"), late = Make<Listener>("late");
-  for (const auto& listener : {fails, ended, leaves, missed, last}) node->AttachListener(key, listener.Get());
+TEST_F(Tree, CallsTheNextListenerIfOneHasEndedOrFails) {
+  const auto ended = Make<Listener>("ended", 1), fails = Make<Listener>("fails"), next = Make<Listener>("next");
+  for (const auto& listener : {ended, fails, next}) node->AttachListener(key, listener.Get());
+  ended->Finish();  // as when its owner is destroyed
   fails->onEvent = [] { throw Failure("no world"); };
-  ended->Finish();  // as when its owner is destroyed: it gets no more events
+  PostAndRunLoops(1);
+  EXPECT_THAT(TakeCallLog(), ElementsAre("fails1", "next1"));
+  const auto failures = TakeFailures();
+  ASSERT_EQ(failures.size(), 1u);
+  EXPECT_THAT(failures[0], testing::MatchesRegex("ObjLogicNode.TriggerEvent: listener -> .*, excepton -> no world"));
+}
+
+TEST_F(Tree, ListenersMayLeaveAndComeWhileAnEventIsHandled) {
+  const auto leaves = Make<Listener>("leaves"), missed = Make<Listener>("missed"), last = Make<Listener>("last"),
+             late = Make<Listener>("late");
+  for (const auto& listener : {leaves, missed, last}) node->AttachListener(key, listener.Get());
   leaves->onEvent = [&] { node->DetachListener(key, leaves.Get()); };
   last->onEvent = [&] { node->AttachListener(key, late.Get()); };
   PostAndRunLoops(1);
   // An old rule, kept on purpose: when a listener leaves, the next one moves to its place, which the dispatch has
   // passed already, and misses this event.
-  EXPECT_THAT(TakeCallLog(), ElementsAre("fails1", "leaves1", "last1", "late1"));
-  const auto failures = TakeFailures();
-  ASSERT_EQ(failures.size(), 1u);
-  EXPECT_THAT(failures[0], testing::MatchesRegex("ObjLogicNode.TriggerEvent: listener -> .*, excepton -> no world"));
+  EXPECT_THAT(TakeCallLog(), ElementsAre("leaves1", "last1", "late1"));
 }
 
 TEST_F(Tree, SortsSubNodesAndDetachesThemFromTheBottom) {

@@ -142,7 +142,7 @@ TEST_F(ButtonTest, AListenerReportsALongPressInEachFrame) {
   LongPressListener& listener = Node::Create("listener").Add<LongPressListener>();
   const auto subscription = listener.OnLongPress.Subscribe([&](InputUIEventType type) { reports.push_back(type); });
   RunFrame(0.02);                    // the engine's first frame takes no time
-  hand.Hold(listener.GetNode(), 2);  // and the frame in which the finger comes
+  hand.Hold(listener.GetNode(), 2);  // 2 frames after the one in which the finger comes
   EXPECT_THAT(reports, ElementsAre(PressDown, LongPress, LongPress, LongPress, PressUp));
 }
 

@@ -73,10 +73,15 @@ TEST_F(HudTest, ShowsTheGoldTheWeaponAndWhatAnAttackCosts) {
   const WeaponViewData noWeapon;
   CUIFrame::SendNotification(Notifications::BATTLE_WEAPON_TYPE_SET, noWeapon);
   EXPECT_FALSE(weapon.ImgIcon->IsEnabled());
+}
 
+TEST_F(HudTest, TheNextRunBeginsWithoutGold) {
+  panels.ShowWindow(PanelType::WindowID_Battle);
+  CUIFrame::SendNotification(Notifications::BATTLE_GET_GOLD, FP(130));
+  EXPECT_THAT(hand.ReadScreen(), Contains("130"));
   panels.CloseWindow(PanelType::WindowID_Battle);
   panels.ShowWindow(PanelType::WindowID_Battle);
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("130")));  // the next run begins without gold
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("130")));
 }
 
 // Only one press is sent to the logic in each rendered frame.
@@ -118,11 +123,15 @@ TEST_F(HudTest, TheIconOfASkillFillsWhileTheSkillCoolsDown) {
   EXPECT_NEAR(icon.fillAmount, 0.75, 1e-3);
   runBattle(0.5);
   EXPECT_EQ(icon.fillAmount, 1);
+}
 
-  // Lengths of 0: a cooldown lasts 1 s, and a skill is over at once.
-  row.StartSkillCD(0, passed);
+TEST_F(HudTest, ACooldownWithoutALengthLastsASecondAndSuchASkillIsOverAtOnce) {
+  SkillBtns& row = AddSkillButtons();
+  const Image& icon = *row[SkillBtns::ActiveSkill].ImgIcon;
+  constexpr float noLength = 0, passed = 0.5f;  // s
+  row.StartSkillCD(noLength, passed);
   EXPECT_EQ(icon.fillAmount, 0.5f);
-  row.StartSkill(0);
+  row.StartSkill(noLength);
   EXPECT_EQ(icon.fillAmount, 0);
 }
 

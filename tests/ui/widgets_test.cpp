@@ -278,7 +278,7 @@ TEST_F(WidgetsTest, ABackgroundReachesUnderTheNotch) {
   SpecialScreenAdapter::initScreenConfig();  // loads the notches of all known types of screens
   window.Add<SafeAreaRootAdapter>();
   back.Add<ScreenBgScaler>();
-  constexpr float notch = 61;                 // of this type of screen, on each side. In units of the layout
+  constexpr float notch = 61;                 // of an iPhone10,6, on each side. In units of the layout
   constexpr float byWidth = 0, byHeight = 1;  // what the size of windows depends on
   const float screenWidth = screen.Require<Rectangle>().Size().x;
   EXPECT_EQ(inner.Size().x, screenWidth);

@@ -80,14 +80,18 @@ TEST_F(HeroTest, TheBarShowsTheShieldBehindTheHitPoints) {
   EXPECT_FLOAT_EQ(shield.Size().x, width * 100 / 400);
   EXPECT_FLOAT_EQ(shield.AnchoredPosition().x, width * 150 / 400);
   EXPECT_EQ(FindPart<Text>(bar, "TxtHpShieldNum").text, "150+100");
+}
 
-  // A large shield doesn't leave the bar.
+TEST_F(HeroTest, ALargeShieldDoesNotLeaveTheBar) {
+  const auto hero = AddOwnHero();
+  PlayerView& view = *FindView<PlayerView>(*hero);
   view.SetHpValue(300, 300);
   view.SetSheildValue(600);
-  const ScreenRect whole = ScreenRectOf(FindPart<Rectangle>(bar, "HPandShield").GetNode());
-  EXPECT_TRUE(ScreenRectOf(hp.GetNode()).IsInside(whole));
-  EXPECT_TRUE(ScreenRectOf(shield.GetNode()).IsInside(whole));
-  EXPECT_FLOAT_EQ(ScreenRectOf(hp.GetNode()).min.x, whole.min.x);
+  const auto placeOf = [&](const char* part) { return ScreenRectOf(BarOf(*hero).GetNode().Child(part)); };
+  const ScreenRect whole = placeOf("HPandShield"), hp = placeOf("HPandShield/ImgHP");
+  EXPECT_TRUE(hp.IsInside(whole));
+  EXPECT_TRUE(placeOf("HPandShield/ImgSheildSlider").IsInside(whole));
+  EXPECT_FLOAT_EQ(hp.min.x, whole.min.x);
 }
 
 static const Text& CountdownOf(const Node& icons) {  // the number on the first icon
@@ -149,7 +153,7 @@ TEST_F(HeroTest, TheBuffOfFoodCountsDownWhileTheHeroIsHidden) {
   EXPECT_EQ(countdown.text, "14");  // 20 - 2 - 4
 }
 
-TEST_F(HeroTest, TheChargeOfAWeaponFillsCellsOrAGauge) {
+TEST_F(HeroTest, TheChargeOfSomeWeaponsFillsARowOfCells) {
   const auto hero = AddOwnHero();
   HeroHpSlider& bar = BarOf(*hero);
   const auto cells = [&] {  // a letter for each cell: E is empty, f is filling, F is full
@@ -160,8 +164,8 @@ TEST_F(HeroTest, TheChargeOfAWeaponFillsCellsOrAGauge) {
     }
     return states;
   };
-  // With ForceSet, the charge fills a row of cells, and otherwise a gauge.
-  LMEvent_CumulateStateChange charge{.EachTime = 0.5_fp, .GridNum = 4, .IsShow = true, .ForceSet = true};
+  // ForceSet: the charge fills cells, and not a gauge.
+  const LMEvent_CumulateStateChange charge{.EachTime = 0.5_fp, .GridNum = 4, .IsShow = true, .ForceSet = true};
   bar.Charge->OnEnterCumulate(charge);
   RunBattleFrame(1.2);  // each cell takes 0.5 s
   RunFrame(60);         // a pause
@@ -174,9 +178,13 @@ TEST_F(HeroTest, TheChargeOfAWeaponFillsCellsOrAGauge) {
   constexpr int full = 2, all = 3;  // cells of a gun that charges by shooting
   bar.Charge->OnCumulateNumChange(full, all, charge.IsShow);
   EXPECT_EQ(cells(), "FFE");
+}
 
+TEST_F(HeroTest, TheChargeOfOtherWeaponsFillsAGauge) {
+  const auto hero = AddOwnHero();
+  HeroHpSlider& bar = BarOf(*hero);
   const auto& gauge = FindPart<Image>(bar, "ImgCumulateSlider");
-  charge.ForceSet = false;
+  const LMEvent_CumulateStateChange charge{.EachTime = 0.5_fp, .GridNum = 4, .IsShow = true, .ForceSet = false};
   bar.Charge->OnEnterCumulate(charge);
   RunBattleFrame(1);  // of 4 * 0.5 s
   RunFrame(60);       // a pause
