@@ -71,10 +71,10 @@ struct Tree : testing::Test {
     root->OnLogicNodeUpdate(0);
     root->SwapEventQueues();
   }
-  // FakeObjPoolMgr only makes a new event. It has no pool.
-  void Post(int number) {
-    EXPECT_TRUE(node->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{.buffID = number})));
+  static Ref<BaseEvent> MakeEvent(int number = 0) {
+    return FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{.buffID = number});  // has no pool, in spite of its name
   }
+  void Post(int number) { EXPECT_TRUE(node->SendEventAsync(MakeEvent(number))); }
   void PostAndRunLoops(int number) {  // the second loop handles the event
     Post(number);
     RunLoop();
@@ -198,7 +198,7 @@ TEST_F(Tree, SortsSubNodesAndDetachesThemFromTheBottom) {
   EXPECT_TRUE(node->DetachAllSubNodes());
   EXPECT_THAT(TakeCallLog(), ElementsAre("-c", "-d", "-e", "-b", "-a"));  // e leaves before b, which is above it
   EXPECT_EQ(a->ParentNode(), nullptr);
-  EXPECT_FALSE(a->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{})));
+  EXPECT_FALSE(a->SendEventAsync(MakeEvent()));
 }
 
 TEST_F(Tree, ChangesItsNodesOnlyInTheLoopAfterADispatch) {
@@ -317,17 +317,16 @@ TEST_F(Tree, KeepsEventsWhileInactiveAndRefusesNewOnes) {
   node->AttachListener(key, listener.Get());
   Post(1);
   node->IsNodeActive = false;
-  EXPECT_FALSE(node->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{})));
+  EXPECT_FALSE(node->SendEventAsync(MakeEvent()));
   constexpr bool evenIfInactive = true;
-  const auto laterEvent = FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{.buffID = 2});
-  EXPECT_TRUE(node->SendEventAsync(laterEvent, evenIfInactive));
+  EXPECT_TRUE(node->SendEventAsync(MakeEvent(2), evenIfInactive));
   RunLoop(), RunLoop();
   EXPECT_THAT(TakeCallLog(), IsEmpty());
   node->IsNodeActive = true;
   RunLoop(), RunLoop();
   EXPECT_THAT(TakeCallLog(), ElementsAre("a1", "a2"));
   // The root is attached to no node, so it takes no events.
-  EXPECT_FALSE(root->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{})));
+  EXPECT_FALSE(root->SendEventAsync(MakeEvent()));
 }
 
 // The defaults are a part of these events, although no sender in the game relies on them.

@@ -74,7 +74,7 @@ TEST_F(StickTest, SendsTheDirectionAndHowFarTheStickIsMoved) {
   EXPECT_EQ(NextDirection(), (TSVector2{0.5_fp, 0}));
   EXPECT_TRUE(arrow.IsActive());
   EXPECT_NEAR((arrow.local.rotation * Vector3{0, 1, 0}).x, 1, 1e-4);  // points to the right
-  Input::PointerMove(nullptr, {200, 50});                             // 100 units downwards
+  Input::PointerMove(nullptr, {200, 50});
   EXPECT_EQ(NextDirection(), (TSVector2{0, -1}));
   EXPECT_EQ(base.Child("ImgTouch").local.position, (Vector3{0, -50, 0}));
 }

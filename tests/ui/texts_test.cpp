@@ -36,8 +36,7 @@ class TextsTest : public EngineTest {
 
 struct NumberTest : TextsTest {
   NumberTest() {
-    number.interval = 0;           // s between the starts of two digits
-    number.minRollingTime = 0.2f;  // s, of the first digit. The others roll longer
+    number.interval = 0;  // all digits start at once
     number.Init();
   }
   std::string DigitsAtRest() { return TextsAtRest(number.GetNode().Child("parent")); }

@@ -47,7 +47,7 @@ constexpr int notEnoughGold = 1;  // a code of LMEvent_SkillBtnPressTick
 // Config ids of entities.
 constexpr int itemPickup = 4001, weaponPickup = 4002, boxPickup = 7001;
 constexpr int plainTree = 10303, giftBox = 10800, plainCage = 10900, salesman = 10725, turnEvent = 10703;
-constexpr int ownPlayer = 7, friendOfPlayer = 8;
+constexpr int ownPlayer = 7, friendOfPlayer = 8, nobody = -1;  // ids of players
 constexpr const char* notEnoughGoldText = "金币数量不足！";
 
 struct ObjectsTest : ViewTest, Bridges {
@@ -300,7 +300,6 @@ TEST_F(ObjectsTest, EffectsOfMechanismsEndAfterTheirDurationInBattleTime) {
   EXPECT_THAT(visibleEffects(), ElementsAre(ironBlock));
   RunBattleFrame(0.9);  // 1.6 s
   EXPECT_THAT(visibleEffects(), IsEmpty());
-
   constexpr float endless = -1;
   view.PlayEffect(warning, active, endless);
   RunFrame(9);
@@ -454,13 +453,16 @@ TEST_F(ObjectsTest, OnlyTheOwnerOfACageIsAskedInATeam) {
     hand.Press(cancel);
     return "asked";
   };
-  constexpr int nobody = -1;
   EXPECT_EQ(press(ownPlayer, ownPlayer), "asked");
   EXPECT_EQ(press(nobody, friendOfPlayer), "asked");
   EXPECT_EQ(press(friendOfPlayer, friendOfPlayer), "nothing");  // the friend is asked, on his device
   EXPECT_EQ(press(friendOfPlayer, ownPlayer), "refused");
+}
 
-  // The question disappears when another player has opened the cage.
+TEST_F(ObjectsTest, TheQuestionDisappearsWhenAnotherPlayerHasOpenedTheCage) {
+  views.IsTeam = true;  // until the next scene begins
+  AddHeroOfOwnPlayer();
+  const auto cage = AddObject<PrisonerCage>(plainCage);
   cage->OwnerPlayerID = nobody;
   for (int presses = 0; presses < 2; ++presses)  // the second press replaces the question
     PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = friendOfPlayer});

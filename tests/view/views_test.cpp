@@ -203,7 +203,7 @@ struct CameraTest : ViewsTest {
   Node& camera = *Node::Find("MainCamera");
 };
 
-TEST_F(CameraTest, TheCameraFollowsAViewUnlessItZooms) {
+TEST_F(CameraTest, TheCameraFollowsAView) {
   AddOwnHero();
   const auto boss = AddEntity<MonsterEntity>(ETypeEntity::Boss, monsters::conjurer, {10, 0, 0});
   views.SetSpeedFac(0.5f);  // half as fast as usual
@@ -213,8 +213,10 @@ TEST_F(CameraTest, TheCameraFollowsAViewUnlessItZooms) {
   for (int i = 0; i < 100; ++i) RunFrame(0.01);
   EXPECT_NEAR(CameraPosition().x, 10, 0.1);
   EXPECT_NEAR(CameraPosition().y, 10, 1e-4);
+}
 
-  // After BeginZoom(), the camera stays close until FinishZoom().
+TEST_F(CameraTest, TheCameraStaysCloseUntilItsZoomIsFinished) {
+  AddOwnHero();
   constexpr float distance = 4, seconds = 1, slowMotion = 0.5f, normalSpeed = 1;
   bool isFinished = false;
   views.BeginZoom(distance, seconds, slowMotion, [&] { isFinished = true; });
