@@ -91,7 +91,7 @@ TEST(SkillRecords, AreWrittenAsTheyWereRead) {
   const Ref<MapActionTrigger> trigger = Read<MapActionTrigger>(enums);
   EXPECT_EQ(trigger->EventType, MapActionTrigger::Type::CALL);
   EXPECT_EQ(Write(trigger), "08 00 10 E8 07 28 00 32 04 10 25 20 00");
-  const char* const nestedRecords = "08 09 2A 08 08 09 2A 04 08 01 12 00";  // a condition in one in one
+  const char* const nestedRecords = "08 09 2A 08 08 09 2A 04 08 01 12 00";  // a condition in a condition in a condition
   EXPECT_EQ(ReadAndWrite<MapEventCondition>(nestedRecords), nestedRecords);
   const char* const listOfNumbers = "08 01 10 02 1D 00 00 80 3F 28 05 28 FF FF FF FF FF FF FF FF FF 01";  // 5, -1
   EXPECT_EQ(ReadAndWrite<MapTiles>(listOfNumbers), listOfNumbers);
@@ -130,7 +130,7 @@ TEST(SkillRecords, KeepFieldsThatTheDataDoesNotSet) {
   EXPECT_EQ(skill->Actions.size(), 2u);
 }
 
-// A single record that comes twice in a file is one record, too.
+// A field for a single record may come twice in a file. The record then has the values of both.
 TEST(SkillRecords, JoinARecordThatComesTwice) {
   const char* const xThenY = "2A 05 0D 00 00 80 3F 2A 05 15 00 00 00 40";  // a vector with X = 1, and one with Y = 2
   const Ref<ContentValue> value = Read<ContentValue>(xThenY);
@@ -138,7 +138,7 @@ TEST(SkillRecords, JoinARecordThatComesTwice) {
   EXPECT_EQ(value->Vector3Value->Y, 2);
 }
 
-// An old rule: unlike other fields, they don't keep the value that the record had before.
+// An old rule: enumerations and fields with a default don't keep the value that the record had before.
 TEST(SkillRecords, ResetEnumerationsAndDefaultsWithEachRead) {
   const Ref<Skill> skill = Read<Skill>("10 01");
   EXPECT_EQ(skill->skillType, Skill::SkillType::GENERAL);
@@ -234,8 +234,8 @@ TEST(SkillRecords, AreNotMoreThanAFileCanMean) {
     for (int i = 0; i < count; ++i) emptyActions += "\x3A", emptyActions += '\0';
     return FailureOf([&] { Skill::Deserialize(emptyActions); });
   };
-  EXPECT_EQ(read(18'000), "none");
-  EXPECT_EQ(read(19'000), "more records than the data can mean");
+  EXPECT_EQ(read(18'000), "none");                                 // up to 16384 + 18000 * 2 / 16 = 18634
+  EXPECT_EQ(read(19'000), "more records than the data can mean");  // up to 16384 + 19000 * 2 / 16 = 18759
 }
 
 // --- several records in one stream
