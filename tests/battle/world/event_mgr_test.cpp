@@ -41,8 +41,8 @@ struct EventBus : testing::Test {
   std::vector<std::string> calls;
 };
 
-// The next four rules are odd, but they decide who hears of an event in a battle. All devices of a team need the same
-// result, also those with an older client.
+// --- odd rules, kept on purpose: they decide which objects hear of an event in a battle. All devices of a team need
+// the same result, also those with an older client
 
 TEST_F(EventBus, CallsTheHandlersOfAllKeysThatContainAnUnknownKey) {
   Add("a", "DivideBullet"), Add("b", "LastDivide"), Add("c", "Move");
@@ -76,6 +76,8 @@ TEST_F(EventBus, LeavesOutTheNextHandlerIfOneRemovesItself) {
   EXPECT_THAT(Dispatch("Key"), ElementsAre("a:Key", "c:Key"));
   EXPECT_THAT(Dispatch("Key"), ElementsAre("b:Key", "c:Key"));
 }
+
+// --- handlers that are added, removed or fail
 
 TEST_F(EventBus, CallsAHandlerOnceThatWasAddedTwice) {
   const auto a = Add("a", "Key");

@@ -147,7 +147,7 @@ TEST_F(TimerTest, CallsAnUpdaterAsOftenInAFrameAsItWasAdded) {
   EXPECT_EQ(updater->calls, 2);
   EXPECT_EQ(updater->time, LogicFrameDeltaFP * 2);
 
-  timer->RemoveFromUpdater({other.Get(), &Updater::Tick});  // has no effect: it is another object's
+  timer->RemoveFromUpdater({other.Get(), &Updater::Tick});  // has no effect: this object was not added
   timer->RemoveFromUpdater({updater.Get(), &Updater::Tick});
   Tick();
   EXPECT_EQ(updater->calls, 3);

@@ -68,7 +68,7 @@ TEST_F(RunData, KeepsEachToolApartUntilItIsWornOut) {
 // The gain travels with an input of the player. The server sends the input to all devices of the team, which then
 // change the hero in the same frame.
 TEST_F(RunData, InATeamChangesNothingUntilAFrameBringsTheGainBack) {
-  data.PickGold(30);  // alone
+  data.PickGold(30);  // still in a battle alone
   EXPECT_EQ(data.GetGold(), 30);
   run.SetTeamBattle();
   data.PickGold(20);
