@@ -413,6 +413,13 @@ struct PredictionTest : HeroTest, Bridges {
     PublishViewStates();
     return hero;
   }
+  Ref<Player> AddHeroWithViewAhead() {  // which doesn't go back to him as long as he walks
+    const auto hero = AddWalkingHero();
+    viewStates[hero->ID].viewMayFollow = false;
+    PublishViewStates();
+    return hero;
+  }
+  float ViewX(const Player& hero) { return FindView(hero)->GetNode().WorldTransform().position.x; }
   // The player holds the stick in this direction; zero: he doesn't touch it.
   void HoldStick(TSVector direction, int frames) {
     for (int i = 0; i < frames; ++i) {
@@ -438,28 +445,31 @@ struct PredictionTest : HeroTest, Bridges {
 }  // namespace
 
 TEST_F(PredictionTest, TheOwnHeroMovesBeforeTheLogicMovesHim) {
-  const auto hero = AddWalkingHero();
-  viewStates[hero->ID].viewMayFollow = false;  // the view doesn't go back to the hero as long as he walks
-  PublishViewStates();
-  const BaseEntityView& view = *FindView(*hero);
-  const auto x = [&] { return view.GetNode().WorldTransform().position.x; };
+  const auto hero = AddHeroWithViewAhead();
   HoldStick(right, 3);
-  EXPECT_GT(x(), 0.05f);
+  EXPECT_GT(ViewX(*hero), 0.05f);
   HoldStick(right, 10);
   EXPECT_EQ(logic->firstSteps, 1);  // he begins to run once
+}
 
+TEST_F(PredictionTest, TheOwnHeroStopsAtAWall) {
+  const auto hero = AddHeroWithViewAhead();
+  HoldStick(right, 13);
   logic->isAtWall = true;
   HoldStick(right, 5);  // the view still gets to where the last steps have led
-  const float wall = x();
+  const float wall = ViewX(*hero);
   HoldStick(right, 20);
-  EXPECT_NEAR(x(), wall, 0.01f);
+  EXPECT_NEAR(ViewX(*hero), wall, 0.01f);
+}
 
-  // When he stands, the view goes to his real position.
+TEST_F(PredictionTest, TheViewGoesToTheRealPositionWhenTheHeroStands) {
+  const auto hero = AddHeroWithViewAhead();
+  HoldStick(right, 13);
   viewStates[hero->ID].viewMayFollow = true;
   viewStates[hero->ID].position = {0.5_fp, 0, 0};
   PublishViewStates();
   HoldStick(untouched, 60);
-  EXPECT_NEAR(x(), 0.5f, 0.01f);
+  EXPECT_NEAR(ViewX(*hero), 0.5f, 0.01f);
 }
 
 // A hero shoots, strikes or charges while he walks, with clips that also move his legs. Their names contain "Foward" or
