@@ -176,7 +176,7 @@ TEST_F(RewardTest, TheRewardIsPaidLaterWhenTheServerIsInTrouble) {
     WinRun();
     server.RefuseNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, errorCode);
     PressAndWait(collect);
-    player->RunSeconds(10);
+    player->RunSeconds(10);  // the client requests it again
     ExpectPaid();
   }
 }

@@ -49,6 +49,7 @@ struct RunEndTest : LobbyTest {
   }
   static void ReachLevel() { X2MBridge::Post(LMEvent_ShowChoose{.curLevel = 3, .IsSelf = true}); }
   static constexpr double untilColumnsStop = 4;  // s. The window that offers skills turns them in three columns
+  static constexpr double untilWindowsChange = 0.5, untilAdIsCredited = 0.5, untilTownIsReady = 5;  // s
   int OwnedCount(int item) { return server.Account(77).OwnedCount(item); }  // 77: the player of LobbyTest
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   template <class Window>
@@ -101,7 +102,7 @@ TEST_F(RunEndTest, AnAdOffersOtherSkillsOnce) {
   RunSeconds(untilColumnsStop);
   const auto firstSkills = hand.ReadScreen();  // their descriptions, among other texts
   hand.Press(otherSkills);
-  RunSeconds(0.5);
+  RunSeconds(untilAdIsCredited);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(otherSkills)));
   RunSeconds(untilColumnsStop);
   EXPECT_THAT(hand.ReadScreen(), Not(testing::IsSubsetOf(firstSkills)));
@@ -113,7 +114,7 @@ TEST_F(RunEndTest, TheTicketsOfAnAdOnlyCountForTheRunInWhichItBegan) {
     ReachLevel();
     RunSeconds(untilColumnsStop);
     hand.Press(otherSkills);
-    RunSeconds(0.5);
+    RunSeconds(untilAdIsCredited);
   };
   askForOtherSkills();
   EXPECT_GT(OwnedCount(ticket), 0);
@@ -127,7 +128,7 @@ TEST_F(RunEndTest, TheTicketsOfAnAdOnlyCountForTheRunInWhichItBegan) {
   StartRun();
   const int ticketsBefore = OwnedCount(ticket);
   HeadlessServices::SendAdResult(adWatched);
-  RunSeconds(0.5);
+  RunSeconds(untilAdIsCredited);
   EXPECT_GT(OwnedCount(ticket), ticketsBefore);
   EXPECT_EQ(GameOver_Module::Count, 0);
 }
@@ -146,7 +147,7 @@ TEST_F(RunEndTest, OtherButtonsAreBlockedUntilTheAdComesOrFails) {
       RunSeconds(15);  // the client gives the ad up
       hand.Press(collect);
     }
-    RunSeconds(5);
+    RunSeconds(untilTownIsReady);
     EXPECT_EQ(OwnedCount(beans) - beansBefore, beansOfRun * (isWatched ? 2 : 1));
     StartRun();
   }
@@ -166,19 +167,19 @@ TEST_F(RunEndTest, OtherButtonsAreBlockedUntilAnAdIsCreditedAfterALostConnection
   RunSeconds(1);
   ExpectBlocked(collect);
   RIZeRezeded::TryResend();  // as after each login: the ad is credited now
-  RunSeconds(5);
+  RunSeconds(untilTownIsReady);
   EXPECT_EQ(OwnedCount(beans) - beansBefore, 2 * beansOfRun);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
 }
 
 TEST_F(RunEndTest, TheChoiceOfSkillsClosesAtTheEndOfTheRun) {
   ReachLevel();
-  RunSeconds(0.5);
+  RunSeconds(untilWindowsChange);
   EXPECT_TRUE(IsOpen(PanelType::WindowID_ChooseSkill));
   WinRun();
   EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
   ReachLevel();  // the last monster may bring a new level
-  RunSeconds(0.5);
+  RunSeconds(untilWindowsChange);
   EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
 }
 
@@ -187,7 +188,7 @@ TEST_F(RunEndTest, TheChoiceOfSkillsClosesWithoutSkills) {
   CHeroSkillRandom::Instance().Init(*WorldMgr::Get()->EntHost());
   ErrorLog errors;
   ReachLevel();
-  RunSeconds(0.5);
+  RunSeconds(untilWindowsChange);
   EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
   EXPECT_THAT(errors.Take(), Contains("[SkillSelectPanel] 1 of the skills have no row"));
 }
@@ -200,7 +201,7 @@ TEST_F(RunEndTest, TheNextRunBeginsWithoutTheButtonsOfTheLastOne) {
   EXPECT_EQ(buttons[SkillBtns::Interaction].State, SkillBtnState::eTalk);
   WinRun();
   hand.Press(collect);
-  RunSeconds(5);
+  RunSeconds(untilTownIsReady);
   StartRun();
   EXPECT_FALSE(buttons[SkillBtns::TransformWeapon].GetNode().IsActive());
   EXPECT_EQ(buttons[SkillBtns::Interaction].State, SkillBtnState::eNull);
@@ -210,18 +211,18 @@ constexpr const char* offLine = "网络不稳定，游戏已掉线";  // "unstab
 
 TEST_F(RunEndTest, ALostBattleServerEndsTheRun) {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
-  RunSeconds(0.5);
+  RunSeconds(untilWindowsChange);
   X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Silent});
   X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Lost});  // for good, whatever comes later
   X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Restored});
-  RunSeconds(0.5);
+  RunSeconds(untilWindowsChange);
   EXPECT_THAT(hand.ReadScreen(), Contains(offLine));
   hand.Press(ok);  // leaves the battle
-  RunSeconds(5);
+  RunSeconds(untilTownIsReady);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
   EXPECT_FALSE(IsOpen(PanelType::WindowID_BackPack));
   X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Lost});  // too late: the player has left the battle
-  RunSeconds(0.5);
+  RunSeconds(untilWindowsChange);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(offLine)));
 }
 
@@ -229,7 +230,7 @@ TEST_F(RunEndTest, ALostBattleServerEndsTheRun) {
 TEST_F(RunEndTest, ALostBattleServerHasNoEffectWhenTheRunIsOver) {
   WinRun();
   X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Lost});
-  RunSeconds(0.5);
+  RunSeconds(untilWindowsChange);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(offLine)));
 }
 
@@ -281,7 +282,7 @@ TEST_F(RunEndTest, AMerchantOpensHisWindowOnlyUntilThePlayerHasChosen) {
   CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
   constexpr int merchantID = 10700;  // AddMonsterToRoom() also adds people
   const auto merchant = room.AddMonsterToRoom(merchantID, room.GetCenterPos());
-  RunSeconds(0.5);
+  RunSeconds(untilWindowsChange);
   const auto opensWindow = [&] {
     X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = merchant->ID});
     for (int i = 0; i < 2; ++i) RunFrame();
