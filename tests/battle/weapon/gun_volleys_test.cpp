@@ -15,37 +15,38 @@ struct GunVolleysTest : HeroWeaponsTest {
 };
 
 TEST_F(GunVolleysTest, AFanSpreadsEvenlyToBothSides) {
-  Pick(AddGun({{"iBulletNum", 4}, {"iSeparate", 1}}));
+  Pick(AddGun({{"iBulletNum", 4}, {"iSeparate", 1}}));  // iSeparate: its fan gets the bonus BulletForSide
   Attack();
   EXPECT_THAT(Headings(), UnorderedElementsAre(-22.5, -7.5, 7.5, 22.5));  // 15 degrees apart
   RemoveBullets();
-  ChangeAttribute(Hero(), "BulletForSide", 1);  // a hero gets one more bullet; a monster gets one for each side
+  ChangeAttribute(Hero(), "BulletForSide", 1);  // one more bullet
   Attack();
   EXPECT_THAT(Headings(), UnorderedElementsAre(-30, -15, 0, 15, 30));
 }
 
-// The next three are about a gun with 10 ms between its three bullets. That is less than a logic frame, so all three
-// leave in the frame after the attack.
+// A gun with 10 ms between its three bullets. That is less than a logic frame, so all three leave in the frame after
+// the attack.
+const TableCells delayedBullets{{"iBulletNum", 3}, {"iBulletInterval", 10}};
 
 TEST_F(GunVolleysTest, AVolleyInRandomOrderFliesInOneDirection) {
   Pick(AddGun({{"iBulletNum", 3}, {"iBulletInterval", 10}, {"iRandomOrder", 1}}));
   Attack();
-  run.Step(3);
+  run.Step();
   EXPECT_THAT(Headings(), ElementsAre(0, 0, 0));
 }
 
-// The player has paid for all three when he pulls the trigger.
+// The player has paid for all bullets when he pulls the trigger.
 TEST_F(GunVolleysTest, DelayedBulletsLeaveEvenIfTheWeaponIsGone) {
-  Pick(AddGun({{"iBulletNum", 3}, {"iBulletInterval", 10}}));
+  Pick(AddGun(delayedBullets));
   Attack();
   Weapons().DestroyAllWeapon();
   EXPECT_THAT(Bullets(), IsEmpty());
-  run.Step(3);
+  run.Step();
   EXPECT_THAT(Headings(), UnorderedElementsAre(-15, 0, 15));
 }
 
 TEST_F(GunVolleysTest, DelayedBulletsDontLeaveInAnotherMap) {
-  Pick(AddGun({{"iBulletNum", 3}, {"iBulletInterval", 10}}));
+  Pick(AddGun(delayedBullets));
   Attack();
   ++run.Map().CurMapIndex;  // as if the next map had begun
   run.Step(3);
@@ -66,7 +67,7 @@ TEST_F(GunVolleysTest, AStaffHurtsTheNearestEnemiesWithoutBullets) {
   };
   EXPECT_THAT(attackWith(2), ElementsAre(100, 100, 0));
   EXPECT_THAT(attackWith(3), ElementsAre(50, 50, 50));
-  EXPECT_EQ(GetMulTargetHurt(damages, 0), 0);
+  EXPECT_EQ(GetMulTargetHurt(damages, 0), 0);  // without a target
   EXPECT_THAT(Bullets(), IsEmpty());
 }
 
@@ -98,7 +99,7 @@ TEST_F(GunVolleysTest, BulletsFromTheSkyFall3MetresFromTheNearestEnemy) {
   ASSERT_THAT(Bullets(), SizeIs(3));
   for (const auto& bullet : Bullets()) {
     EXPECT_NEAR(bullet->MoveMgr().endPoint->DistanceTo(near->Position()).ToFloat(), 3, 0.001);
-    EXPECT_GT(bullet->Position().y, 4);
+    EXPECT_GT(bullet->Position().y, 4);  // still falling
   }
 }
 
@@ -110,7 +111,7 @@ TEST_F(GunVolleysTest, AGunThatDrawsMoreBulletsThanItHasTakesEachOfThem) {
 TEST_F(GunVolleysTest, ABulletHasTheHerosBonusForItsElement) {
   constexpr int fireball = 9900005;
   AddToSampleGame(BulletRow(fireball, {{"sArgs", "Att_Fire"}}));
-  ChangeAttribute(Hero(), "Att_Fire_Add", 20);
+  ChangeAttribute(Hero(), "Att_Fire_Add", 20);  // HP more for each hit
   ChangeAttribute(Hero(), "Att_Ice_Add", 50);
   const auto enemy = AddTarget({0, 0, 3});
   const auto hitWith100Attack = [&](int bulletID) {  // returns the HP that the enemy loses

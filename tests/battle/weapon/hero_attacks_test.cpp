@@ -10,10 +10,11 @@ using testing::SizeIs;
 
 namespace {
 
-// Guns with a beam, and with a charge. A laser that charges burns meanwhile.
+// A gun that charges while the trigger is held, and shoots when it is released: three steps of 500 ms.
+const TableCells chargingCells{{"iCumulate", 1}, {"iCumulateGridNum", 3}, {"iCumulateEachTime", 500}};
 constexpr int isLaser = 2, beamOfLasers = 1010106;
-const TableCells chargingCells{{"iCumulate", 1}, {"iCumulateGridNum", 3}, {"iCumulateEachTime", 500}};  // ms
 const TableCells laserCells{{"iBulletType", isLaser}, {"sBulletID", beamOfLasers}, {"iAttackCost", 5}};
+// The beam of this laser burns while it charges.
 const TableCells chargingLaserCells{{"iBulletType", isLaser},
                                     {"sBulletID", beamOfLasers},
                                     {"iCumulate", 1},
@@ -22,8 +23,8 @@ const TableCells chargingLaserCells{{"iBulletType", isLaser},
 
 struct HeroAttacksTest : HeroWeaponsTest {
   // Goes on holding the trigger, without a new press.
-  void KeepHolding(int frames) {
-    for (; frames > 0; --frames) {
+  void KeepHolding(Duration time) {
+    for (int frames = FramesOf(time); frames > 0; --frames) {
       SetTrigger(Trigger::Held);
       run.Step();
     }
@@ -34,6 +35,8 @@ struct HeroAttacksTest : HeroWeaponsTest {
       run.Step();
     }
   }
+  // In the game, the clip in which the hero shoots raises this event.
+  void QueueShot() { Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&MainWeapon())}); }
 };
 
 // --- guns
@@ -42,12 +45,9 @@ struct HeroAttacksTest : HeroWeaponsTest {
 const TableCells twoShotsPerSecond{{"iAttackSpeed", 2000}};
 
 TEST_F(HeroAttacksTest, AShotWaitsUntilTheGunHasCooledDown) {
-  CarriedWeapon& gun = Pick(AddGun(twoShotsPerSecond));
-  // In the game, the clip in which the hero shoots raises this event.
-  const auto releaseShot = [&] { Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&gun)}); };
+  Pick(AddGun(twoShotsPerSecond));
   const int64_t energy = Energy();
-  releaseShot();
-  releaseShot();  // waits in a queue
+  for (int i = 0; i < 2; ++i) QueueShot();
   run.Step();
   EXPECT_THAT(Bullets(), SizeIs(1));
   run.Step(6);  // 0.396 s
@@ -55,12 +55,16 @@ TEST_F(HeroAttacksTest, AShotWaitsUntilTheGunHasCooledDown) {
   run.Step();
   EXPECT_THAT(Bullets(), SizeIs(2));
   EXPECT_EQ(Energy(), energy - 2);  // each shot costs 1
+}
 
-  releaseShot();
+TEST_F(HeroAttacksTest, AQueuedShotIsDroppedWhenTheEnergyIsUsedUp) {
+  Pick(AddGun(twoShotsPerSecond));
+  for (int i = 0; i < 2; ++i) QueueShot();
+  run.Step();  // only the first shot leaves
   SetEnergy(0);
   run.Step(600ms);
-  EXPECT_THAT(Bullets(), SizeIs(2));
-  EXPECT_THAT(Weapons().ShootFuncList, IsEmpty()) << "a shot without energy waits for ever";
+  EXPECT_THAT(Bullets(), SizeIs(1));
+  EXPECT_THAT(Weapons().ShootFuncList, IsEmpty());
 }
 
 TEST_F(HeroAttacksTest, AHeldTriggerShootsAsOftenAsTheGunCan) {
@@ -86,13 +90,12 @@ TEST_F(HeroAttacksTest, AHeroStrikesAnEnemyWhoIsTooNearToShootAt) {
 TEST_F(HeroAttacksTest, BlowsHurtAsTheHerosRowSaysWhateverGunHeHas) {
   const auto enemy = AddTarget({0, 0, 0.8_fp});
   Pick(AddGun({{"iAttack", 400}}));
-  SetTrigger(Trigger::Pressed);
-  run.Step();
-  run.Step(300ms);
+  HoldTrigger(logicFrame);
+  run.Step(300ms);                // the blow lands
   EXPECT_EQ(LostHP(*enemy), 20);  // his iAttackNoneWeapon
 }
 
-// Without energy, he goes on with his bare hands, which reach a metre.
+// A hero without energy fights with his bare hands. The enemy is out of their reach.
 TEST_F(HeroAttacksTest, AHeroTakesHisGunAgainWhenHeHasEnergyAndNobodyIsNear) {
   AddTarget({0, 0, 3});
   Pick(AddGun());
@@ -124,19 +127,17 @@ TEST_F(HeroAttacksTest, AWeaponHasItsSpeedEvenIfTheHeroUsesHisBareHands) {
   constexpr bool usesBareHands = true;
   Weapons().SetHandMode(usesBareHands);
   Weapons().ChangeWeapon();
-  EXPECT_NEAR(MainWeapon().FinalSpeed.ToFloat(), 5.5, 0.001);
+  EXPECT_NEAR(MainWeapon().FinalSpeed.ToFloat(), 5 + 0.5, 0.001);  // with the ranger's bonus
 }
 
 // The muzzle of a gun is beside the hero, and could be in the wall.
 TEST_F(HeroAttacksTest, GunsHitAnEnemyAlongAWall) {
   run.stick = {1, 0};
-  run.Step(3s);  // he walks until the wall stops him
-  run.stick = {};
+  run.Step(3s);
   const TSVector place = Hero().Position();
-  run.stick = {1, 0};
   run.Step(500ms);
   run.stick = {};
-  ASSERT_LT(Hero().Position().DistanceTo(place), 0.1_fp);
+  ASSERT_LT(Hero().Position().DistanceTo(place), 0.1_fp) << "the wall stops him";
   const auto ahead = AddTarget(place - middle + TSVector{0, 0, 3});
   for (const int gun : {weapons::pistol, weapons::rifle, weapons::shotgun}) {
     Pick(gun);
@@ -158,7 +159,7 @@ TEST_F(HeroAttacksTest, ABladeHitsAnEnemyToWhomTheHeroHasToTurn) {
     TurnHero(0);
     const auto enemy = AddTarget(offset);
     Pick(weapons::blade);
-    HoldTrigger(4);
+    HoldTrigger(250ms);
     EXPECT_GT(LostHP(*enemy), 0);
     enemy->DisposeAll();
     run.Step(1s);  // the strike ends
@@ -240,10 +241,10 @@ TEST_F(HeroAttacksTest, WeaponsRestWhileTheHeroIsInThePortal) {
     HoldTrigger(1s);
     const int64_t energy = Energy();
     run.Map().GotoNextMap();
-    KeepHolding(8);
+    KeepHolding(500ms);
     EXPECT_FALSE(Hero().IsContinusAttackState);
     EXPECT_EQ(Energy(), energy);
-    KeepHolding(FramesOf(5s));  // the hero has arrived
+    KeepHolding(5s);  // the hero has arrived
     EXPECT_LT(Energy(), energy);
   }
 }
@@ -277,7 +278,7 @@ TEST_F(HeroAttacksTest, ABeamEndsWhenTheHeroHasNoEnergyForIt) {
   SetEnergy(6);  // the beam costs 5 in each 0.4 s
   HoldTrigger(500ms);
   EXPECT_TRUE(Hero().IsContinusAttackState);
-  KeepHolding(FramesOf(1s));
+  KeepHolding(1s);
   EXPECT_FALSE(Hero().IsContinusAttackState);
   EXPECT_EQ(Energy(), 1);
 }
@@ -288,7 +289,7 @@ TEST_F(HeroAttacksTest, AStunEndsABeamThoughTheTriggerIsHeld) {
   ASSERT_TRUE(weapon->beam);
   Hero().DataEntity->UpdateDizzy(1);
   EXPECT_FALSE(weapon->beam);
-  KeepHolding(5);
+  KeepHolding(300ms);
   EXPECT_FALSE(weapon->beam);
 }
 
@@ -297,7 +298,7 @@ TEST_F(HeroAttacksTest, ALaserLightsItsBeamWhenThePressIsLongFromTheStart) {
   const Ref weapon(&Pick(AddGun(laserCells)));
   GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = true, .isLongPress = true});
   run.Step();
-  KeepHolding(2);
+  KeepHolding(100ms);
   EXPECT_TRUE(weapon->beam);
   run.Step(2);
   EXPECT_FALSE(weapon->beam);
@@ -307,14 +308,14 @@ TEST_F(HeroAttacksTest, ALaserLightsItsBeamWhenThePressIsLongFromTheStart) {
 TEST_F(HeroAttacksTest, ABeamGoesOnAfterAPause) {
   for (const auto& cells : {laserCells, chargingLaserCells}) {
     const Ref weapon(&Pick(AddGun(cells)));
-    HoldTrigger(5);
+    HoldTrigger(300ms);
     EXPECT_TRUE(weapon->beam);
     run.World().Pause(PauseReason::BossEntrance);
     Hero().AnimComp->ForceState("Idle");  // the entrance of a boss does this, too
-    KeepHolding(10);
+    KeepHolding(600ms);
     EXPECT_FALSE(weapon->beam);
     run.World().Resume(PauseReason::BossEntrance);
-    KeepHolding(10);
+    KeepHolding(600ms);
     EXPECT_TRUE(weapon->beam);
   }
 }

@@ -73,7 +73,7 @@ TEST_F(MonsterWeaponsTest, FansAndRingsFollowTheOwnersHeading) {
   for (int i = 0; i < 16; ++i) {  // -22.5, 0, 22.5, … 180, and then from -157.5 on
     volleys[ring].push_back(22.5 * (i - 1) - (i > 9 ? 360 : 0));
   }
-  // The sample game has this weapon, too. The first row counts, which gives its bullets a random spread.
+  // The bullets of this weapon have their row from the sample game, which gives them a random spread.
   constexpr int spittersWeapon = 10110401;
   for (const FP heading : {0, 90, 200}) {
     for (const auto& [weapon, headings] : volleys) {
@@ -143,20 +143,21 @@ TEST_F(SpiralTest, NeedsATarget) {
 }
 
 // A burst is four bullets, one in each frame. Unlike a spiral, it doesn't stop when its owner dies.
-TEST_F(MonsterWeaponsTest, ABurstGoesOnAfterTheOwnersDeathButNotAfterItsRemoval) {
-  const auto dying = AddArmedMonster(burst);
-  dying->WeaponAttack();
-  run.Kill(*dying);
+TEST_F(MonsterWeaponsTest, ABurstGoesOnAfterTheOwnersDeath) {
+  const auto monster = AddArmedMonster(burst);
+  monster->WeaponAttack();
+  run.Kill(*monster);
   run.Step(5);
   const auto headings = Headings(burst);
   EXPECT_THAT(headings, SizeIs(4));
   EXPECT_THAT(headings, Each(DoubleNear(0, 22.5)));
   EXPECT_THAT(std::set(headings.begin(), headings.end()), SizeIs(4)) << "the directions are random";
-  dying->DisposeAll();
+}
 
-  const auto removed = AddArmedMonster(burst);
-  removed->WeaponAttack();
-  removed->DisposeAll();
+TEST_F(MonsterWeaponsTest, ABurstEndsWhenTheOwnerIsRemoved) {
+  const auto monster = AddArmedMonster(burst);
+  monster->WeaponAttack();
+  monster->DisposeAll();
   run.Step(5);
   EXPECT_THAT(Bullets(), IsEmpty());
 }
@@ -188,7 +189,8 @@ TEST_F(LeapsTest, ALeapIs4MetresLongAndEndsOnTheGround) {
 
 TEST_F(LeapsTest, ALeapEndsBeforeTheWall) {
   for (const int weapon : leapingWeapons) {
-    const auto monster = AddArmedMonster(weapon, 0, {0, 0, 2});  // the wall is less than 4 m away
+    constexpr FP towardsWall = 0;
+    const auto monster = AddArmedMonster(weapon, towardsWall, {0, 0, 2});  // the wall is less than 4 m away
     BeginWindUp(*monster);
     run.Step(750ms);
     constexpr FP distance = 0.75_fp;

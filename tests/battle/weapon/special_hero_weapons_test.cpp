@@ -305,8 +305,8 @@ TEST_F(SpecialWeaponsTest, AnAmuletDisappearsWhenItSavesTheHerosLife) {
 struct BannerTest : SpecialWeaponsTest {
   BannerTest() { Pick(weapons::banner); }
   void CallHelper() {
-    HoldTrigger(2);
-    FillEnergy();
+    HoldTrigger(100ms);
+    FillEnergy();  // for the next call
   }
   std::size_t CountHelpers() { return run.World().GetEntities<AssistCalledEntity>().size(); }
 };

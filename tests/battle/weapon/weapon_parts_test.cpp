@@ -155,7 +155,7 @@ TEST_F(WeaponFormsTest, ANewFormKeepsThePart) {
   Pick(firstForm);
   InstallPart(barrel);
   run.Step();
-  run.Take<LMEvent_ChangeWeaponView>();
+  run.Take<LMEvent_ChangeWeaponView>();  // forgets the events of the first form
   Weapons().ChangeTransforWeaponNext();
   EXPECT_EQ(Weapons().GetMainWeaponID(), secondForm);
   EXPECT_EQ(MainWeapon().Part->PartId, barrel);
@@ -209,11 +209,11 @@ TEST_F(WeaponFormsTest, TheMainWeaponsPartGoesOnWorkingWhenAnotherWeaponIsReplac
 // --- synthesis: a hero who stands before a weapon can make a new one of it and those that he carries
 
 struct WeaponSynthesisTest : WeaponPartsTest {
-  const int rifle = AddGunWithPartSlot(), fan = AddGunWithPartSlot(), other = AddGun(), made = AddGun();
+  const int rifle = AddGunWithPartSlot(), bow = AddGunWithPartSlot(), other = AddGun(), made = AddGun();
   Ref<BaseEntity> onGround;  // a rifle
 
   WeaponSynthesisTest() {
-    const std::string formula = Format("0;{0};2|0;{1};1", rifle, fan);  // two rifles and a fan
+    const std::string formula = Format("0;{0};2|0;{1};1", rifle, bow);  // two rifles and a bow
     AddToSampleGame(ItemRow(made, {{"sComPoseFormula", formula}}));
   }
   // Puts a rifle before the hero, and lets him walk to it.
@@ -230,7 +230,7 @@ struct WeaponSynthesisTest : WeaponPartsTest {
 
 TEST_F(WeaponSynthesisTest, UsesUpTheWeaponsOfItsFormula) {
   Pick(rifle);
-  Pick(fan);
+  Pick(bow);
   WalkToRifle();
   ASSERT_TRUE(IsOffered());
   Weapons().OnSythesisWeapon();
@@ -243,7 +243,7 @@ TEST_F(WeaponSynthesisTest, UsesUpTheWeaponsOfItsFormula) {
 
 TEST_F(WeaponSynthesisTest, IsNotOfferedIfAWeaponIsMissing) {
   Pick(other);
-  Pick(fan);
+  Pick(bow);
   WalkToRifle();
   EXPECT_FALSE(IsOffered());
 }
@@ -251,30 +251,30 @@ TEST_F(WeaponSynthesisTest, IsNotOfferedIfAWeaponIsMissing) {
 // The offer may be older than the last change of weapons: it is only renewed when the hero walks.
 TEST_F(WeaponSynthesisTest, DoesNothingIfAWeaponIsMissingByThen) {
   Pick(rifle);
-  Pick(fan);
+  Pick(bow);
   WalkToRifle();
   Weapons().ChangeWeapon();
   Pick(other);  // in place of his rifle
   ASSERT_TRUE(IsOffered());
   Weapons().OnSythesisWeapon();
-  EXPECT_THAT(CarriedIDs(), UnorderedElementsAre(fan, other));
+  EXPECT_THAT(CarriedIDs(), UnorderedElementsAre(bow, other));
   EXPECT_FALSE(onGround->IsRemoved());
 }
 
 TEST_F(WeaponSynthesisTest, DoesNothingIfATeammateHasTakenTheWeaponOnTheGround) {
   Pick(rifle);
-  Pick(fan);
+  Pick(bow);
   WalkToRifle();
   onGround->RemoveFromWorld();
   ASSERT_TRUE(IsOffered());
   Weapons().OnSythesisWeapon();
-  EXPECT_THAT(CarriedIDs(), UnorderedElementsAre(rifle, fan));
+  EXPECT_THAT(CarriedIDs(), UnorderedElementsAre(rifle, bow));
 }
 
 TEST_F(WeaponSynthesisTest, DropsThePartsOfTheUsedWeapons) {
   Pick(rifle);
   InstallPart(barrel);
-  Pick(fan);
+  Pick(bow);
   InstallPart(charm);
   WalkToRifle();
   Weapons().OnSythesisWeapon();

@@ -91,6 +91,9 @@ TEST_F(WeaponSlotsTest, TheHerosOwnWeaponComesBackAfterALentOne) {
   EXPECT_THAT(CarriedIDs(), ElementsAre(own, carried));
 }
 
+// For sWeaponAttackAIExtraParam of weapons that hurt all enemies nearby. The third number is the effect that hurts.
+constexpr const char* damagingArea = "0|0|4000001";
+
 // --- secondary weapons: a weapon brings one while it is put away, so that the player still has something from it
 
 TEST_F(WeaponSlotsTest, ASecondaryGunFiresAlongWithTheMainOne) {
@@ -114,10 +117,9 @@ TEST_F(WeaponSlotsTest, ASecondaryGunFiresAlongWithTheMainOne) {
 }
 
 TEST_F(WeaponSlotsTest, ASecondaryWeaponCanHurtEnemiesNearbyInsteadOfShooting) {
-  constexpr int slash = 4000001;  // an effect that hurts
   const int secondary = AddGun({{"sBulletID", otherShot},
                                 {"iWeaponAttackAIType", WeaponAttackAIType::AttackAI_Auto_Collider},
-                                {"sWeaponAttackAIExtraParam", "0|0|" + std::to_string(slash)}});
+                                {"sWeaponAttackAIExtraParam", damagingArea}});
   const int bringer = AddGun({{"iSecondaryWeaponID", secondary}}), main = AddGun();
   Pick(bringer);
   const auto enemy = AddTarget({0, 0, 1});
@@ -131,9 +133,8 @@ TEST_F(WeaponSlotsTest, ASecondaryWeaponCanHurtEnemiesNearbyInsteadOfShooting) {
 }
 
 TEST_F(WeaponSlotsTest, ADamagingAreaComesBackWhenTheHeroIsRevived) {
-  constexpr int slash = 4000001;
   Pick(AddGun({{"iWeaponAttackAIType", WeaponAttackAIType::AttackAI_Auto_Collider},
-               {"sWeaponAttackAIExtraParam", "0|0|" + std::to_string(slash)}}));
+               {"sWeaponAttackAIExtraParam", damagingArea}}));
   EXPECT_THAT(MainWeapon().hurtingAreas, SizeIs(1));
   run.Kill(Hero());
   EXPECT_THAT(MainWeapon().hurtingAreas, IsEmpty());
@@ -149,26 +150,33 @@ std::string PassiveSkillRow(std::string_view attributes) {
                   {{"iID", passiveSkill}, {"iSkillID", passiveSkill}, {"iSkillType", 1}, {"sAttributes", attributes}});
 }
 
-TEST_F(WeaponSlotsTest, ASkillGoesWithItsWeaponUnlessTheHeroHasLearntIt) {
-  AddToSampleGame(PassiveSkillRow("MPValueMax + 30"));
-  const int gun = AddGun(), wand = AddGun({{"sAddSkills", passiveSkill}});
-  const auto hasSkill = [&] { return Hero().SkillAgent->GetSkillByID(passiveSkill) != nullptr; };
-  Pick(gun);
-  Pick(wand);
-  EXPECT_TRUE(hasSkill());
-  Weapons().ChangeWeapon();
-  EXPECT_FALSE(hasSkill());
+// A hero with a gun in his hand. His other weapon is a wand that brings a skill.
+struct WandTest : HeroWeaponsTest {
+  WandTest() {
+    AddToSampleGame(PassiveSkillRow("MPValueMax + 30"));
+    Pick(AddGun({{"sAddSkills", passiveSkill}}));
+    Pick(AddGun());
+  }
+  bool HasSkill() { return Hero().SkillAgent->GetSkillByID(passiveSkill) != nullptr; }
+};
 
-  Hero().AddPassiveSkill(passiveSkill);  // he learns it before he takes the weapon
+TEST_F(WandTest, BringsItsSkillWhileItIsTheMainWeapon) {
+  EXPECT_FALSE(HasSkill());
   Weapons().ChangeWeapon();
+  EXPECT_TRUE(HasSkill());
   Weapons().ChangeWeapon();
-  EXPECT_TRUE(hasSkill());
+  EXPECT_FALSE(HasSkill());
+}
 
-  Hero().RemovePassiveSkill(passiveSkill);
-  Weapons().ChangeWeapon();
-  Hero().AddPassiveSkill(passiveSkill);  // he learns it while the weapon brings it already
-  Weapons().ChangeWeapon();
-  EXPECT_TRUE(hasSkill());
+TEST_F(WandTest, LeavesTheSkillToAHeroWhoHasLearntIt) {
+  for (const bool learnsBefore : {true, false}) {  // before he takes the wand, or while he has it
+    if (learnsBefore) Hero().AddPassiveSkill(passiveSkill);
+    Weapons().ChangeWeapon();
+    if (!learnsBefore) Hero().AddPassiveSkill(passiveSkill);
+    Weapons().ChangeWeapon();
+    EXPECT_TRUE(HasSkill());
+    Hero().RemovePassiveSkill(passiveSkill);
+  }
 }
 
 // A hero who gets larger limits for HP and energy gets as much HP and energy. If he kept them, each change of weapons
