@@ -69,10 +69,12 @@ class Changes {
   }
 
   // The client gives the weapon to the hero, and reports all that he carries. The server already adds it to its own
-  // list: if the notification is lost, the hero gets the weapon with that list.
+  // list: if the notification is lost, the hero gets the weapon with that list. An empty list stays empty: he is in a
+  // run, where the weapon stays, or his first weapon isn't reported yet, and the new one alone would replace it.
   void AddWeapon(int id) {
     constexpr int count = 1, newCount = 1;
-    account.GetData<TownWeapons>().Take(id);
+    auto& weapons = account.GetData<TownWeapons>();
+    if (!weapons.carried.empty()) weapons.Take(id);
     AddChange(NotifyType_EquipmentAdd, id, count, newCount);
   }
   void ChangeBalance(int id, int count) { AddChange(NotifyType_Profile, id, count, account.balances[id] += count); }

@@ -413,6 +413,16 @@ TEST_F(RackTest, TakesAWeaponIntoARunAndLeavesItThere) {
   EXPECT_THAT(CarriedIDs(), ElementsAre(blade));  // a hero without weapons gets his first one again
 }
 
+// On a slow server, a run may begin before the server has handled a purchase.
+TEST_F(RackTest, LeavesAWeaponInTheRunInWhichItCame) {
+  StartRun();
+  ASSERT_EQ(server.Give(account, {{gun, 1}}), 0);
+  RunSeconds(1);
+  EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
+  GoToTown();
+  EXPECT_THAT(CarriedIDs(), ElementsAre(blade));
+}
+
 TEST_F(RackTest, TakesTwoOfAKindIntoARun) {
   account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {unused, blade}};
   GoToTown();
