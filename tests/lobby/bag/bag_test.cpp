@@ -95,34 +95,41 @@ TEST_F(BagTest, TakesOverTheServersBalances) {
 }
 
 TEST_F(BagTest, PassesTheServersChangesToTheBattle) {
-  constexpr int unknown = 777;  // an item that the tables lack
-  ErrorLog errors;
   NotifyChanges(NotifyType_Item, {{.slot = 0, .id = bread, .count = 5, .change = 5},
-                                  {.slot = 1, .id = axe, .count = 1, .change = 1, .wear = 40, .uid = 9},
-                                  {.slot = 2, .id = unknown, .count = 1, .change = 1},
-                                  {.slot = -1, .id = bread, .count = 1, .change = 1}});
-  EXPECT_EQ(items.size(), 2u);  // without the unknown item and the invalid slot
-  EXPECT_THAT(errors.Take(), SizeIs(2));
-
+                                  {.slot = 1, .id = axe, .count = 1, .change = 1, .wear = 40, .uid = 9}});
+  EXPECT_EQ(items.size(), 2u);
   NotifyChanges(NotifyType_Item, {{.slot = 0, .id = bread, .count = 3, .change = -2},
                                   {.slot = 1, .id = apple, .count = 2, .change = 2},  // in place of the axe
-                                  {.slot = 5, .id = axe, .count = 1, .change = 1, .wear = 80, .uid = 11},
-                                  {.slot = 6, .id = bread, .count = -3, .change = 1},
-                                  {.slot = 7, .id = unknown, .count = 1, .change = 1}});
+                                  {.slot = 5, .id = axe, .count = 1, .change = 1, .wear = 80, .uid = 11}});
   const std::vector<PropData> expected = {{.Numebr = 3, .Locaposint = 0, .IiD = bread},
                                           {.Numebr = 2, .Locaposint = 1, .IiD = apple},
                                           {.Numebr = 1, .Locaposint = 5, .IiD = axe, .Wear = 80, .UID = 11}};
   EXPECT_EQ(items, expected);
   EXPECT_EQ(BattleContext::Get().bag, expected);
-  EXPECT_THAT(errors.Take(), SizeIs(2));  // a negative count, and the unknown item
-
   NotifyChanges(NotifyType_Item, {{.slot = 0, .id = bread, .count = 0, .change = -3}});
   EXPECT_EQ(items.size(), 2u);
-  NotifyChanges(NotifyType_Item, {{.slot = 1, .id = unknown, .count = 1, .change = 1}});
-  EXPECT_EQ(items.size(), 1u);  // the apples are gone in any case
-  EXPECT_THAT(errors.Take(), SizeIs(1));
+}
 
-  ModuleBase::ClearAllData();
+TEST_F(BagTest, LogsAndLeavesOutDamagedChanges) {
+  constexpr int unknown = 777;  // an item that the tables lack
+  ErrorLog errors;
+  NotifyChanges(NotifyType_Item, {{.slot = 0, .id = apple, .count = 2, .change = 2},
+                                  {.slot = 1, .id = unknown, .count = 1, .change = 1},
+                                  {.slot = -1, .id = bread, .count = 1, .change = 1},
+                                  {.slot = 2, .id = bread, .count = -3, .change = 1}});
+  const std::vector<PropData> onlyApples = {{.Numebr = 2, .Locaposint = 0, .IiD = apple}};
+  EXPECT_EQ(items, onlyApples);
+  EXPECT_EQ(BattleContext::Get().bag, onlyApples);
+  EXPECT_THAT(errors.Take(), SizeIs(3));
+  NotifyChanges(NotifyType_Item, {{.slot = 0, .id = unknown, .count = 1, .change = 1}});
+  EXPECT_THAT(items, IsEmpty());  // the server has replaced the apples
+  EXPECT_THAT(errors.Take(), SizeIs(1));
+}
+
+TEST_F(BagTest, IsEmptyAfterALogOut) {
+  NotifyChanges(NotifyType_Item, {{.slot = 0, .id = bread, .count = 5, .change = 5}});
+  EXPECT_EQ(BattleContext::Get().bag.size(), 1u);
+  ModuleBase::ClearAllData();  // a part of each log-out
   EXPECT_THAT(items, IsEmpty());
   EXPECT_THAT(BattleContext::Get().bag, IsEmpty());
 }
