@@ -43,13 +43,15 @@ struct BadConnection {
   Hand hand{[this] { player.RunFrame(); }};
 };
 
+enum Slowness { SlowServer = 5, VerySlowServer = 10 };  // how many times as long its replies take
+
 struct Evening : BadConnection {
   explicit Evening(int number) : random(unsigned(number)) {}
   int RandomBelow(int below) { return int(random() % unsigned(below)); }
   bool HappensOnceIn(int times) { return RandomBelow(times) == 0; }
-  void ChangeServer(int maxSlowness) {  // maxSlowness: by which its replies may take longer than usual
+  void ChangeServer(Slowness slowness) {  // gives it random quirks, and makes it slow in half of the cases
     server.quirks = RandomQuirks(random);
-    server.quirks.maxReplySeconds *= HappensOnceIn(2) ? maxSlowness : 1;
+    server.quirks.maxReplySeconds *= HappensOnceIn(2) ? slowness : 1;
     server.quirks.reordersReplies = HappensOnceIn(2);
   }
   void DisturbLink() {
@@ -79,8 +81,8 @@ void PlayEvenings(int count, const std::function<void(Evening&)>& play) {
 
 }  // namespace
 
-// player_2 is about to enter the game when the link dies. The server notices this 10 s later, and then handles his
-// entry. Meanwhile, the player has logged in anew.
+// The client has just sent the entry of player_2 when the link dies. The server only notices this 10 s later, and then
+// still handles the old entry. Meanwhile, the player has logged in as player_1, and at once as player_2 again.
 TEST(LoginOnABadConnection, AnOldEntryDoesNotEndTheNewLogin) {
   BadConnection bad;
   bad.server.quirks.maxReplySeconds = 20;
@@ -102,7 +104,7 @@ TEST(LoginOnABadConnection, AnOldEntryDoesNotEndTheNewLogin) {
 // presses, all is fast, and he only wants to log in.
 TEST(LoginEvenings, TheLastChosenAccountIsLoggedIn) {
   PlayEvenings(5, [](Evening& evening) {
-    evening.ChangeServer(10);
+    evening.ChangeServer(VerySlowServer);
     std::string chosen;  // the account that the player has chosen last; empty: a new guest
     for (int presses = 0; !Login_Control::IsLogined && presses < 100; ++presses) {
       const bool isDisturbed = presses < 30;
@@ -140,7 +142,7 @@ TEST(LoginEvenings, NoRewardIsLostWithTheConnection) {
     LobbyAccount& account = AccountOf(server, "player_2");
     int expectedBeans = account.OwnedCount(beans);
     for (int loss = 0; loss < 5; ++loss) {
-      evening.ChangeServer(5);
+      evening.ChangeServer(SlowServer);
       evening.link.Die();
       for (int step = 0; step < 8; ++step) {
         switch (evening.RandomBelow(12)) {  // mostly, nothing happens
@@ -156,9 +158,12 @@ TEST(LoginEvenings, NoRewardIsLostWithTheConnection) {
         evening.player.RunSeconds(evening.RandomBelow(12));
       }
 
-      // Everything is in order two minutes later, also if the next entries still fail.
+      // Some of these faults still wait for the next entries. But two minutes later, everything must be in order.
       evening.EndDisturbances();
-      for (int i = 0; i < 12; ++i) evening.ConfirmRetry(), evening.player.RunSeconds(10);
+      for (int i = 0; i < 12; ++i) {
+        evening.ConfirmRetry();
+        evening.player.RunSeconds(10);
+      }
       ASSERT_TRUE(Login_Control::IsLogined);
       ASSERT_TRUE(account.client);
       EXPECT_EQ(account.OwnedCount(beans), expectedBeans);

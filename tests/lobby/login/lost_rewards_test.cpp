@@ -27,8 +27,11 @@ namespace {
 constexpr int beans = int(CoinType::LumoBeans), adTickets = int(CoinType::AdTicket);
 constexpr int wheatOffer = 101, offeredWheat = 5;  // the merchant of the town sells 5 pieces of wheat
 
-// A reward is requested again when its reply is overdue, which takes 15 s, and the client has entered the game again.
-constexpr double untilRequestedAgain = 40;  // s
+// Without a reply, a request is overdue after 15 s. Then the client enters the game again, gets the server's lists, and
+// requests a missing reward once more.
+constexpr double overdueAndRepeated = 40;  // s
+// After a lost connection, the client connects, enters the game, and sends the lost requests again.
+constexpr double reconnectedAndRepeated = 10;  // s
 
 // The player takes the reward of a run.
 void TakeRunReward(const std::vector<PropData>& items) {
@@ -84,7 +87,7 @@ TEST_F(LostRewards, AFoundItemIsNotMistakenForALostRewardOfTheSameKind) {
   server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   TakeRunReward(items::bread, 1);
   BackPack_Module::GetModule().PickUp({.Numebr = 1, .IiD = items::bread});
-  RunSeconds(untilRequestedAgain);
+  RunSeconds(overdueAndRepeated);
   EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 2);
 }
 
@@ -98,11 +101,11 @@ TEST_F(LostRewards, ABrokenToolThatComesBackIsNotMistakenForTheLostReward) {
   brokenAxe.Wear = 0;
   server.IgnoreNext(E_MSG_ID_ITEM_WEAR_UPDATA);
   bag.UpdateItemWear(brokenAxe);
-  RunSeconds(40);  // until the client has the server's next list
+  RunSeconds(overdueAndRepeated);  // now the client has the server's next list
   const int beansBefore = account.OwnedCount(beans);
   server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   TakeRunReward({{.Numebr = 1, .IiD = items::axe}, {.Numebr = 5, .IiD = beans}});
-  RunSeconds(untilRequestedAgain);
+  RunSeconds(overdueAndRepeated);
   EXPECT_EQ(account.OwnedCount(beans), beansBefore + 5);
 }
 
@@ -126,7 +129,7 @@ TEST_F(LostRewards, RequestsTheTicketsOfTheSecondAdAgainWhenItsRequestWasLost) {
   int requests = 0;
   server.On(E_MSG_ID_WATCH_AD, [&](LobbyClient& client, const TMsgReqWatchAD&) {
     ++requests;
-    if (requests == 2) return client.Close();
+    if (requests == 2) return client.Close();  // the request for the second ad is lost
     if (requests == 3) server.ChangeItems(account, {{adTickets, ticketsOfAnAd}});
     client.SendReply(E_MSG_ID_WATCH_AD, TMsgResWatchAD());
   });
@@ -138,18 +141,19 @@ TEST_F(LostRewards, RequestsTheTicketsOfTheSecondAdAgainWhenItsRequestWasLost) {
   EXPECT_EQ(account.OwnedCount(adTickets), ticketsBefore + 2 * ticketsOfAnAd);
 }
 
+// The player watches an ad after the client has connected again, but before the server has let it into the game.
 TEST_F(LostRewards, TheTicketsOfAnAdWaitForTheEntry) {
   const auto loseConnectionAndRequestTickets = [this] {
     const int ticketsBefore = account.OwnedCount(adTickets);
     server.DisconnectAll();
     RunSeconds(2);
     RequestAdTickets();
-    RunSeconds(60);
+    RunSeconds(60);  // longer than both delays of the entry below
     EXPECT_GT(account.OwnedCount(adTickets), ticketsBefore);
   };
   server.RefuseNext(E_MSG_ID_ENTER_GAME, E_SVR_RET_LOGIN_OVERLOAD);  // the client tries again after 5 s
   loseConnectionAndRequestTickets();
-  server.quirks.maxReplySeconds = 20;
+  server.quirks.maxReplySeconds = 20;  // the reply to the entry takes 10 to 20 s
   loseConnectionAndRequestTickets();
 }
 
@@ -165,7 +169,7 @@ TEST_F(LostRewards, GetsTheShopsGoodsForAnAdWhenTheRequestOrItsReplyIsLost) {
     RunSeconds(1);
     *fault = false;
     server.DisconnectAll();
-    RunSeconds(10);
+    RunSeconds(reconnectedAndRepeated);
     EXPECT_EQ(account.OwnedCount(offer->iItemId), ownedBefore + countInOffer);
   }
 }
@@ -177,7 +181,7 @@ TEST_F(LostRewards, GetsTheMerchantsGoodsForAnAdWhenTheRequestIsLost) {
   RunSeconds(1);
   server.ignoresRequests = false;
   server.DisconnectAll();
-  RunSeconds(10);
+  RunSeconds(reconnectedAndRepeated);
   EXPECT_EQ(OwnedInStore(items::wheat), wheatBefore + offeredWheat);
 }
 
@@ -211,7 +215,7 @@ TEST_F(LostRewards, GetsBothALostRewardAndTheGoodsOfAnAdWithoutAConnection) {
   WatchAd(BuyWheatForAd);
   WaitForRetryQuestion();
   OpenServerAndRetry();
-  RunSeconds(10);
+  RunSeconds(reconnectedAndRepeated);
   EXPECT_EQ(countWheat(), wheatBefore + 3 + offeredWheat);
 }
 
