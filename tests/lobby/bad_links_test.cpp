@@ -76,12 +76,12 @@ class RandomPlay {
     // As after the next login. A reward whose request and its repetition were lost is requested again only then.
     Earnings_Module::GetModule().Refresh();
     RunAndConfirm(5);
-    // A hello to the server may be pending.
+    // The client sends a hello to the server about every 20 s. Its reply may still be on its way.
     for (int i = 0; i < 20 && ProtoController::HasPendingRequests(); ++i) RunAndConfirm(0.1);
   }
 
   static constexpr int never = -1;
-  int interruptedRequests = 0;  // how often the connection ended during a request in the next two functions
+  int interruptedRequests = 0;  // how often WinRun() or PayForRevival() ended the connection during a request
   // The player wins a run, and must get its reward once. newFramesToDisconnect: the connection ends this many rendered
   // frames after the run.
   void WinRun(int newFramesToDisconnect) {
@@ -179,8 +179,8 @@ class RandomPlay {
   }
 
   void CauseFault() {
-    // The first requests change something, and the others get a list. Only the first ones are refused: the client would
-    // request most lists again only after the next login.
+    // Only the first 8 requests are refused. They change something. After a refusal, the client would request most of
+    // the lists again only after the next login.
     constexpr int refusable = 8;
     const E_MSG_ID requests[] = {
         E_MSG_ID_UPGRADE_ROLE,         E_MSG_ID_STORE_UP,        E_MSG_ID_BUY_SALE_ITEM, E_MSG_ID_WORKSHOP_UP_LEVEL,
@@ -364,7 +364,8 @@ TEST(BadLinks, ShowTheServersStateInTheEnd) {
   for (int seed = first; seed <= last; ++seed) {
     SCOPED_TRACE(seed);
     RandomPlay evening(seed);
-    evening.Play(150);
+    constexpr int steps = 150;
+    evening.Play(steps);
     evening.ExpectServerState();
     if (HasFailure()) break;
   }

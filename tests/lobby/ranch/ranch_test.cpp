@@ -133,7 +133,7 @@ TEST_F(RanchTest, AnAnimalGrowsOnlyAfterAMeal) {
   RunSeconds(3);
   EXPECT_EQ(StageOf(1), EN_ANIMAL_STATUS_MID);
   RunSeconds(secondStage + 10);
-  EXPECT_EQ(StageOf(1), EN_ANIMAL_STATUS_MID);  // there is no fodder left
+  EXPECT_EQ(StageOf(1), EN_ANIMAL_STATUS_MID);  // the only meal was for the first stage
   RanchData(own).fodder = 2;
   module.SendQueryPastureInfoReq();
   RunSeconds(secondStage + 1);
@@ -152,7 +152,8 @@ TEST_F(RanchTest, RequestsAnAnimalAgainFiveMinutesAfterARefusal) {
   EXPECT_EQ(requests, 0);  // the animal is hungry
   RanchData(own).fodder = 1;
   module.SendQueryPastureInfoReq();
-  RunSeconds(firstStage + 290);
+  constexpr double fiveMinutes = 300;
+  RunSeconds(firstStage + fiveMinutes - 10);
   EXPECT_EQ(requests, 1);
   RunSeconds(20);
   EXPECT_EQ(requests, 2);
@@ -168,7 +169,8 @@ TEST_F(RanchTest, RequestsAnAnimalAgainAtOnceWhenTheReplyWasUnreadable) {
 
 // --- lost and refused replies
 
-// Otherwise a reaped animal would be shown until the next login, and a new one would be missing.
+// After an unreadable reply, the client requests the ranch again. Otherwise the town would show a reaped animal until
+// the next login, and a new one would be missing.
 TEST_F(RanchTest, ShowsAChangeWhoseReplyWasUnreadable) {
   RanchData(own) = {.droppings = 2, .animals = {Animal(5, hen, EN_ANIMAL_STATUS_GROWN)}};
   server.Account(own).store[egg] = 1;
@@ -407,10 +409,10 @@ TEST_F(RanchPlay, TakesOnlyAsMuchFodderAsFitsIntoTheStore) {
   constexpr int storeSizeRow = 2004;
   const int storeSize = CDTMgr::Instance().DT_Global.Number(storeSizeRow).value();
   RanchData(own).fodder = storeSize - 2;
-  for (const char* const all : {"5", "3"}) {
-    MoveFodder(all);
+  for (const char* const allHay : {"5", "3"}) {  // the second time, the store is already full
+    MoveFodder(allHay);
     EXPECT_EQ(RanchData(own).fodder, storeSize);
-    EXPECT_EQ(account.OwnedCount(hay, NotifyType_Store), 3);  // two were moved, and then the store was full
+    EXPECT_EQ(account.OwnedCount(hay, NotifyType_Store), 3);  // only two of the five fitted
     WalkAwayFromAnimals();
     hand.WalkTo(Node::Find(Format("Entrance/{0}", feedStore))->WorldTransform().position);
     EXPECT_THAT(hand.ReadScreen(), Contains(Format("麦子数量：{0}/{0}", storeSize)));  // the label of the store
@@ -439,13 +441,14 @@ TEST_F(RanchPlay, ReapsAllGrownAnimalsTwofoldForAnAd) {
   StartInTown({});
   for (const int slot : {1, 3}) {
     WalkToAnimal(slot);
-    // If the hero has met the small one first, the button does nothing here.
+    // On the way, the hero may have stopped at the small hen, which can't be reaped. Then he walks to the other grown
+    // one.
     if (RL_Lobby_AnimalManager::Instance().GetNearestAnimal()->IsGrown()) break;
     WalkAwayFromAnimals();
   }
   Reap(watchAd);
   EXPECT_THAT(ShownAnimals(), ElementsAre("1 2"));
-  EXPECT_EQ(account.OwnedCount(bread), 2 * breadOfAHen * 2);  // two hens
+  EXPECT_EQ(account.OwnedCount(bread), 2 * breadOfAHen * 2);  // two grown hens, twofold
 }
 
 TEST_F(RanchPlay, PicksUpOneDroppingPerPress) {
@@ -465,7 +468,7 @@ TEST_F(RanchPlay, PicksUpOneDroppingPerPress) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("便便")));
 }
 
-// A label could still be at its old place in the first frame in which the player sees it.
+// The test checks each frame, since a label could still be at its old place in the first one that shows it.
 TEST_F(RanchPlay, ShowsEachLabelAboveItsAnimalOrDropping) {
   RanchData(own) = {.droppings = 1, .animals = {Animal(1, hen)}};
   StartInTown({});

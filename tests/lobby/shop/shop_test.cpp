@@ -36,6 +36,7 @@ constexpr int wheatOffer = 101, axeOffer = 102, gunOffer = 9003;  // of the merc
 constexpr int breadOffer = 301;                                   // of the shop: two loaves for 20 beans
 constexpr int pickaxeOffer = 502, linglingOffer = 503;            // of the ad shop
 constexpr int offeredWheat = 5;
+constexpr int breadPurchases = 2;  // so often, the shop sells its bread to a player each day
 
 // --- texts on the screen
 constexpr const char *buyButton = "购买", *okButton = "确定", *backButton = "返回";
@@ -79,29 +80,29 @@ class ShopTest : public LobbyTest {
 TEST_F(ShopTest, SellsGoodsOfTheDayUntilNoneIsLeft) {
   Open(PanelType::WindowID_Shop);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({breadName, "剩余购买次数:2"}));
-  Buy(breadName, 2);                                       // the player has no beans
+  Buy(breadName, breadPurchases);                          // the player has no beans
   EXPECT_THAT(hand.ReadScreen(), Contains("卢莫豆不足"));  // "Not enough beans"
   EXPECT_EQ(account.OwnedCount(bread), 0);
   server.ChangeItems(account, {{beans, 100}});
-  for (int left = 2; left > 0; --left) {
+  for (int left = breadPurchases; left > 0; --left) {
     Buy(breadName, left);
     EXPECT_THAT(hand.ReadScreen(), Contains(breadName));
     hand.Press(okButton);  // closes the window with the bought items
     RunSeconds(0.5);
   }
-  EXPECT_EQ(account.OwnedCount(bread), 2 * 2);
-  EXPECT_EQ(Player_Module::GetModule().GetModuleData().LumoBean, 60u);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"60", "售罄"}));  // the beans, and "sold out"
+  EXPECT_EQ(account.OwnedCount(bread), 2 * breadPurchases);             // two loaves each time
+  EXPECT_EQ(Player_Module::GetModule().GetModuleData().LumoBean, 60u);  // 100 - 2 * 20
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"60", "售罄"}));         // the beans, and "sold out"
 }
 
 TEST_F(ShopTest, ThePlayerPaysNothingWhenHisBagIsFull) {
   server.ChangeItems(account, {{axe, boxesOfTheBag}, {beans, 20}});
   Open(PanelType::WindowID_Shop);
-  Buy(breadName, 2);
+  Buy(breadName, breadPurchases);
   EXPECT_THAT(hand.ReadScreen(), Contains("背包已满"));  // "Your bag is full"
   EXPECT_EQ(account.OwnedCount(beans), 20);
   server.ChangeItems(account, {{axe, -1}});
-  Buy(breadName, 2);
+  Buy(breadName, breadPurchases);
   EXPECT_EQ(account.OwnedCount(bread), 2);
   EXPECT_EQ(account.OwnedCount(beans), 0);
 }
@@ -135,7 +136,7 @@ TEST_F(ShopTest, AllGoodsOfTheDayAreOnTheScreen) {
   ExpectAllFit(window, window.GetAllBelow<ShopLimitedItem>());
 }
 
-// A designer may draw larger goods. In 10 columns, which are usual, these wouldn't fit.
+// A designer may make the goods larger in the window's template. Then they wouldn't fit into the usual 10 columns.
 TEST_F(ShopTest, TakesTheColumnsOfTheTemplateForLargerGoods) {
   const Node& art = *Assets::FindTemplate("Prefab/UI/Shop/Shop_Panel");
   constexpr bool includesHidden = true;
@@ -168,6 +169,8 @@ TEST_F(ShopTest, ShowsAllItemsOfALargePurchaseOrRewardOnTheScreen) {
   }
 }
 
+constexpr int soon = 3, muchLater = 1000;  // s, until the shop has new goods
+
 static void ReplyWithoutGoods(LobbyClient& client, int secondsToNewGoods) {
   const auto reply = Make<TMsgResQuerySaleItemList>();
   reply->vSaleItemList = std::vector<Ref<TSaleItemList>>();
@@ -178,7 +181,7 @@ static void ReplyWithoutGoods(LobbyClient& client, int secondsToNewGoods) {
 TEST_F(ShopTest, RequestsNewGoodsOnceWhenTheCountdownEnds) {
   int requests = 0;
   server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [&](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
-    ReplyWithoutGoods(client, ++requests < 4 ? 3 : 1000);
+    ReplyWithoutGoods(client, ++requests < 4 ? soon : muchLater);
   });
   for (int visit = 0; visit < 3; ++visit) {
     Open(PanelType::WindowID_Shop);
@@ -196,7 +199,7 @@ TEST_F(ShopTest, RequestsNewGoodsOnceWhenTheCountdownEnds) {
 TEST_F(ShopTest, RequestsNewGoodsOnceMoreAfterARefusal) {
   int requests = 0;  // without the refused one
   server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [&](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
-    ReplyWithoutGoods(client, ++requests < 2 ? 3 : 1000);
+    ReplyWithoutGoods(client, ++requests < 2 ? soon : muchLater);
   });
   Open(PanelType::WindowID_Shop);
   server.RefuseNext(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_FAILED);
@@ -547,7 +550,8 @@ TEST_F(ShopTest, TheAdShopsRedPointComesBackWithTheNextDay) {
     Open(PanelType::WindowID_AdShop);
     App_Panel::Instance().CloseWindow(PanelType::WindowID_AdShop);
     EXPECT_FALSE(isLit());
-    player.clock.AdvanceNs(24 * 3600 * 1'000'000'000LL);
+    constexpr int64_t dayNs = 24 * 3600 * 1'000'000'000LL;
+    player.clock.AdvanceNs(dayNs);
     if (isFirstListRefused) {
       server.RefuseNext(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_FAILED);
       for (int login = 0; login < 2; ++login) {
@@ -559,13 +563,14 @@ TEST_F(ShopTest, TheAdShopsRedPointComesBackWithTheNextDay) {
   }
 }
 
+// While the player watches the ad, a new list without the soup could come.
 TEST_F(ShopTest, AnAdPaysForAnItemThatHasLeftTheListMeanwhile) {
   OpenFreeGoods();
   HeadlessServices::adShowResults.clear();  // the ad doesn't end by itself
   hand.Press(claimButton);
   shop.GetModuleData().AllSaleItemList.clear();
   HeadlessServices::adShowResults = {HeadlessServices::adBegins, HeadlessServices::adRewarded,
-                                     HeadlessServices::adClosed};
+                                     HeadlessServices::adClosed};  // as usual, for the later tests
   HeadlessServices::SendAdResult(HeadlessServices::adRewarded);
   RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({soupName, ticketsName}));
