@@ -10,14 +10,15 @@
 #include "proto/frame_sync.h"
 #include "proto/weapon.h"
 #include "support/level_run.h"
+#include "support/sample_game.h"
 
 using Inputs = std::array<Ref<TPlayerInputData>, 4>;  // by hero; null: the input came too late
 
 class Device {
  public:
-  // own: the index of this player's hero. heroes: how many there are in the team.
-  explicit Device(std::size_t own, std::size_t heroes = 2, const std::string& map = DefaultMap(), int seed = 5)
-      : run([&] { CreateTeam(own, heroes, map, seed); }), own(own), heroes(heroes) {
+  // own: the index of this player's hero in the team.
+  explicit Device(std::size_t own, std::size_t heroCount = 2, const std::string& map = DefaultMap(), int seed = 5)
+      : run([&] { CreateTeam(own, heroCount, map, seed); }), own(own), heroCount(heroCount) {
     run.Step(3);  // creates the heroes; the server sends no frames before
   }
 
@@ -36,13 +37,14 @@ class Device {
       }
       // Where the hero goes: to his dead teammate, else to a monster, else to the portal, else down to the next room.
       const BaseEntity* const goal = teammate.IsDead() ? &teammate : livingMonster ? livingMonster : portal;
-      const TSVector way = goal ? goal->Position() - hero.Position() : TSVector{0, 0, -5};
+      const TSVector toGoal = goal ? goal->Position() - hero.Position() : TSVector{0, 0, -5};
       const FP stopDistance = livingMonster ? 2 : 1;  // near enough to help a teammate up, too
 
       const auto input = Make<TPlayerInputData>();
       input->playerInputAction = Make<TPlayerInputAction>();
       if (!hero.IsDead()) {
-        const TSVector2 stick = way.Length() > stopDistance ? TSVector2{way.x, way.z}.Normalized() : TSVector2();
+        const TSVector2 stick =
+            toGoal.Length() > stopDistance ? TSVector2{toGoal.x, toGoal.z}.Normalized() : TSVector2();
         constexpr int fullTilt = 1000;  // of the stick, in a message
         input->playerInputAction->inputDirX = (stick.x * fullTilt).Floor();
         input->playerInputAction->inputDirY = (stick.y * fullTilt).Floor();
@@ -71,7 +73,7 @@ class Device {
   // Runs a frame in which both heroes walk about, learn spells, press random buttons, and get bread and apples. All
   // devices draw the same random numbers, as these only depend on the tick.
   uint64_t RunRandomFrame(int tick) {
-    constexpr int firstSpell = 2101, bread = 30101;  // the next id is an apple, which heals at once
+    constexpr int firstSpell = 2101;
     // A simple random generator, whose numbers are the same on each machine.
     auto randomBelow = [state = uint32_t(tick) * 2654435761u](uint32_t limit) mutable {
       state = state * 1664525 + 1013904223;
@@ -86,8 +88,8 @@ class Device {
       if (tick % 40 == 20) Hero(i).AddPassiveSkill(firstSpell + tick / 40);  // another spell each time
       if (tick % 20 == 0) walkDirections[i] = {randomBelow(2001) - 1000, randomBelow(2001) - 1000};
       if (tick % 10 == 0) {
-        const auto drop = BattleDropObject::CreateDropObj(PropType::eItem, bread + randomBelow(2),
-                                                          {.from = EDropItemFrom::eMonsterDead});
+        const auto drop = BattleDropObject::CreateDropObj(
+            PropType::eItem, randomBelow(2) == 0 ? items::bread : items::apple, {.from = EDropItemFrom::eMonsterDead});
         constexpr int radius = 1;  // m: how far it may fly
         run.World().BattleDrop(Hero(i).Position(), {drop}, radius);
       }
@@ -112,7 +114,7 @@ class Device {
   void ReceiveInputs(int tick, const Inputs& inputs) {  // as if the server had sent them
     const auto group = Make<TOneGroupFrameData>();
     group->FrameID = tick;
-    for (std::size_t i = 0; i < heroes; ++i) {
+    for (std::size_t i = 0; i < heroCount; ++i) {
       const auto input = Make<TFrameOnePlayerInput>();
       input->IsMiss = !inputs[i];
       input->PlayerId = UinOf(i);
@@ -138,20 +140,19 @@ class Device {
     }
     return map;
   }
-  static void CreateTeam(std::size_t own, std::size_t heroes, const std::string& map, int seed) {
-    constexpr int firstHero = 1001, secondHero = 1101, gun = 80001, blade = 90001;
+  static void CreateTeam(std::size_t own, std::size_t heroCount, const std::string& map, int seed) {
     Assets::AddFile(LevelRun::mapA, WriteLevelMap(map));
     const auto room = Make<TMsgResPVPEnterRoom>();
     room->Seed = seed;
-    for (std::size_t i = 0; i < heroes; ++i) {
+    for (std::size_t i = 0; i < heroCount; ++i) {
       const auto member = Make<TOnePVPRoomMemInfo>();
       member->lMemGid = UinOf(i);
       member->cMemPos = uint8_t(i + 1);
       member->stPlayingInfo = Make<TPVPPlayingInfo>();
-      member->stPlayingInfo->iPlayerID = i == 1 ? secondHero : firstHero;
+      member->stPlayingInfo->iPlayerID = i == 1 ? heroes::warden : heroes::ranger;
       member->stPlayingInfo->nLvl = 1;
       member->weapon = {Make<TWeapon>()};
-      member->weapon[0]->iWeaponID = i == 1 ? blade : gun;
+      member->weapon[0]->iWeaponID = i == 1 ? weapons::blade : weapons::pistol;
       room->PVPRoomMemInfo.push_back(member);
     }
     BattleContext::Publish([&](BattleContext& context) {
@@ -161,6 +162,6 @@ class Device {
     });
   }
 
-  const std::size_t own, heroes;
+  const std::size_t own, heroCount;
   std::array<std::pair<int, int>, 2> walkDirections;  // the direction of each hero in RunRandomFrame
 };

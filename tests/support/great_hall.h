@@ -133,7 +133,7 @@ map
   }
   // From now on, the boss only uses this skill, with pauses.
   static void UseOnlySkill(const std::string& skill, const MonsterEntity& boss) {
-    struct Access : BossTree {  // as above
+    struct Access : BossTree {  // makes this protected function callable
       using BossTree::GetBossSkill;
     };
     auto& tree = dynamic_cast<BossTree&>(*boss.BehaviorTree);

@@ -20,9 +20,8 @@ using testing::IsEmpty;
 using testing::SizeIs;
 using testing::StartsWith;
 
-std::string operator""_b(const char* bytes, std::size_t size) {
-  return {bytes, size};
-}  // a text that may contain zeros
+// A text that may contain zeros.
+std::string operator""_b(const char* bytes, std::size_t size) { return {bytes, size}; }
 
 // --- messages as bytes
 

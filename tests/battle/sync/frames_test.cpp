@@ -145,7 +145,7 @@ TEST(FrameStore, RepeatsNothingForAPlayerWhoWasntInTheLastFrame) {
   EXPECT_FALSE(store.GetServerFrameByTick(8)->FrameData[0]->PlayerInput);
 }
 
-// The player may be on the phone.
+// The player may be on the phone, while his hero still walks in the last known direction.
 TEST(FrameStore, LetsTheHeroStandStillAfter3SecondsWithoutInput) {
   Store store;
   store.PushServerFrame(MakeFrames({5}, {MakeInput(1, 707), MakeInput(2, -300)}).Get());
@@ -155,7 +155,7 @@ TEST(FrameStore, LetsTheHeroStandStillAfter3SecondsWithoutInput) {
     const auto& input = store.GetServerFrameByTick(frame)->FrameData[1]->PlayerInput;
     walkingFrames += input && input->playerInputAction->inputDirX != 0;  // null: he stands
   }
-  EXPECT_EQ(walkingFrames, 45);  // 3 s
+  EXPECT_EQ(walkingFrames, 3000 / LogicFrameDelta);
 }
 
 // --- the input of a frame
@@ -245,7 +245,7 @@ struct FrameClock : testing::Test {
   void BeginTeamBattle() {
     run.Step();  // creates the hero
     run.SetTeamBattle();
-    run.Take<NMEvent_UDPOffLine>();
+    run.Take<NMEvent_UDPOffLine>();  // forgets earlier reports
   }
   // What the player was told about his connection since the last call.
   std::vector<NMEvent_UDPOffLine::State> TakeReports() {
@@ -261,8 +261,8 @@ TEST_F(FrameClock, RunsAFrameForEach66Milliseconds) {
   EXPECT_EQ(FramesAfterMs(65), 0);
   EXPECT_EQ(FramesAfterMs(1), 1);
   EXPECT_EQ(FramesAfterMs(660), 10);
-  EXPECT_EQ(FramesAfterMs(100), 1);  // 34 ms are left
-  EXPECT_EQ(FramesAfterMs(32), 1);
+  EXPECT_EQ(FramesAfterMs(100), 1);  // 34 ms are left for the next frame
+  EXPECT_EQ(FramesAfterMs(66 - 34), 1);
 }
 
 // If several frames run at once, objects must not live longer than on a faster device.
@@ -299,7 +299,8 @@ TEST_F(FrameClock, StopsABattleAloneWhenNothingWasRenderedForASecond) {
   FrameSyncMgr::OnRenderingEnded();
 }
 
-// Otherwise the hero would stop at each slow rendered frame, and shoot the arrow that he is still drawing.
+// Several logic frames run during a slow rendered frame. If they released the controls, the hero would stop, and shoot
+// the arrow that he is still drawing.
 TEST_F(FrameClock, KeepsTheControlsHeldDuringASlowRenderedFrame) {
   run.Step(4s);  // the hero has appeared, and can move
   Player& hero = run.Hero();
@@ -332,7 +333,7 @@ TEST_F(FrameClock, ReleasesTheControlsWhenNothingIsRenderedFor3Seconds) {
     const auto& input = dynamic_cast<const TFrameOnePlayerInput&>(*event.tarsMsg);
     walkingFrames += input.PlayerInput->playerInputAction->inputDirX != 0;
   }
-  EXPECT_EQ(walkingFrames, 45);  // 3 s
+  EXPECT_EQ(walkingFrames, 3000 / LogicFrameDelta);
   FrameSyncMgr::OnRenderingEnded();
 }
 
@@ -366,7 +367,7 @@ TEST_F(FrameClock, SendsOperationsAgainWhenTheirInputCameTooLate) {
   };
 
   run.Step();
-  run.Take<LMEvent_SendUdpSyncData>();
+  run.Take<LMEvent_SendUdpSyncData>();  // forgets earlier inputs
   for (const int skill : {2001, 2002, 2003}) run.Hero().BattleData().AddSKillFrame(skill);
   run.Hero().BattleData().PickGold(7);
   const Sent lost = runAndTakeInput(), arrived = runAndTakeInput();
@@ -436,7 +437,7 @@ TEST_F(FrameClock, ReportsATeamsBattleAsLostWhenTheDeviceSleptForOver20Seconds) 
   run.Take<LMEvent_SendUdpSyncData>();
   FramesAfterMs(19'800);
   EXPECT_THAT(TakeReports(), IsEmpty());
-  EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(301));  // an input for each 66 ms
+  EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(300 + 1));  // one for each 66 ms, and that of TakeReports()
   FramesAfterMs(20'100);
   EXPECT_THAT(TakeReports(), ElementsAre(NMEvent_UDPOffLine::Lost));
   EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(1));  // none for that time

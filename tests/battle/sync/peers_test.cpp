@@ -31,7 +31,8 @@ constexpr std::size_t firstHero = 0, secondHero = 1;  // indices; each device ha
 // How many frames pass until the views of a device answer.
 int ReplyIntervalOf(std::size_t ownHero) { return ownHero == firstHero ? 1 : 3; }
 
-// What the monsters of a battle have fired. If they did nothing, two devices would agree on that, too.
+// What the monsters of a battle have fired. Tests check that it is enough: if no monster did anything, two devices
+// would agree on that, too.
 struct FiredBullets {
   std::set<int> types;
   void Watch(WorldMgr& world) {
@@ -77,10 +78,9 @@ TEST(Peers, TwoDevicesAgreeWhenInputsAreRandom) {
     ASSERT_EQ(second.RunRandomFrame(tick), hashes[std::size_t(tick)]) << "frame " << tick;
 }
 
-// One kind of monster after the other comes. Each has 13 s to show what it can do, since five of them are there at
-// once.
+// A monster of the next kind comes every 40 frames. The last five stay, so each has 200 frames to show what it can do.
 TEST(Peers, TwoDevicesAgreeWithEachKindOfMonster) {
-  constexpr int framesForEach = 40;
+  constexpr int framesUntilNext = 40;
   constexpr std::size_t maxMonsters = 5;
   LoadSampleGame();
   std::vector<int> kinds;
@@ -102,7 +102,7 @@ TEST(Peers, TwoDevicesAgreeWithEachKindOfMonster) {
       if (kind != 0) {
         monsters.push_back(device.run.World().CreateEntity<MonsterEntity>(kind, place, Rotation::identity));
       }
-      for (int i = 0; i < framesForEach; ++i, ++tick) {
+      for (int i = 0; i < framesUntilNext; ++i, ++tick) {
         for (const auto& monster : monsters) monster->SetHPValue(monster->HPMaxValue());
         const uint64_t hash = device.RunRandomFrame(tick);
         if (own == firstHero) hashes.push_back(hash);
@@ -127,7 +127,8 @@ TEST(Peers, TwoDevicesAgreeWithEachBoss) {
   for (const int id : bosses) {
     std::vector<uint64_t> hashes;  // of the first device, by frame
     for (const std::size_t own : {firstHero, secondHero}) {
-      Device device(own, 2, GreatHall::drawing);
+      constexpr std::size_t heroCount = 2;
+      Device device(own, heroCount, GreatHall::drawing);
       device.run.replyInterval = ReplyIntervalOf(own);
       const CRoomInstance& hall = *device.run.Map().GetRoomInsts()[1];
       const TSVector middle = hall.GetRoomCenterWorldPos();
@@ -136,7 +137,7 @@ TEST(Peers, TwoDevicesAgreeWithEachBoss) {
       boss->DataEntity->ExcuteAttributes("HPMax%", 10000 * percent);  // so that no hit kills him
       FiredBullets fired;
       for (int tick = 0; tick < frames; ++tick) {
-        for (std::size_t i = 0; i < 2; ++i) {
+        for (std::size_t i = 0; i < heroCount; ++i) {
           if (!hall.IsPosInRoom(device.Hero(i).Position())) device.Hero(i).SetPosition(middle);
         }
         boss->SetHPValue(boss->HPMaxValue() * (frames - tick) / frames);
@@ -179,7 +180,7 @@ struct RoomOfThings {
     for (std::size_t i = 0; i < 2; ++i) PrepareHero(device.Hero(i));
   }
 
-  // Much life, tools, and the people of the town know him: only then do they trade with him.
+  // Gives the hero much life and tools. The people of the town have met him: only then do they trade with him.
   static void PrepareHero(Player& hero) {
     hero.DataEntity->ExcuteAttributes("HPMax%", 10000 * percent);
     for (const int person : {people::tumeimei, people::pangda, people::musi, people::diqi, people::xiaofei}) {
@@ -254,7 +255,7 @@ struct RoomOfThings {
 
 TEST(Peers, TwoDevicesAgreeWithEachObjectOfRooms) {
   std::vector<std::pair<Inputs, uint64_t>> frames;  // the inputs of each frame, and the hash after it
-  std::vector<int> removedThings;
+  std::vector<int> removedThings;  // broken, opened or used up
   {
     RoomOfThings first(firstHero);
     for (int tick = 0; tick < RoomOfThings::frames * int(std::size(RoomOfThings::things)); ++tick) {
@@ -281,7 +282,7 @@ TEST(Peers, TwoDevicesAgreeWithEachObjectOfRooms) {
 TEST(Peers, TheHashChangesWithTheStateOfAHeroOrRoom) {
   constexpr int buffWithoutAttributes = 5003, spell = 2106;
   LevelRun run;
-  run.Step(3.9s);
+  run.Step(3.9s);  // the hero has appeared
   Player& hero = run.Hero();
   const std::pair<const char*, std::function<void()>> changes[] = {
       {"attribute", [&] { hero.DataEntity->ExcuteAttributes("CritRate%", percent); }},

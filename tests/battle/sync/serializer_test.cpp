@@ -14,9 +14,8 @@ struct Point : Object, ISerializable {
   void Deserialize(Deserializer& reader) override { x = reader.ReadInt32(); }
 };
 
-std::string operator""_b(const char* bytes, std::size_t size) {
-  return {bytes, size};
-}  // a text that may contain zeros
+// A text that may contain zeros.
+std::string operator""_b(const char* bytes, std::size_t size) { return {bytes, size}; }
 
 template <class... T>
 std::string SerializeAll(const T&... values) {
