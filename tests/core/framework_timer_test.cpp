@@ -102,24 +102,32 @@ TEST_F(TimerTest, RunsTasksByPriorityAndDropsThoseOfEndedObjects) {
   EXPECT_EQ(done, "abcde");
 }
 
-TEST_F(TimerTest, CallsAllCallbacksOfAPressUntilTheyAreRemoved) {
+// A button with the same callback twice.
+struct PressTest : TimerTest {
   Node& button = Node::Create("button");
-  const PointerEventListener::Callback press{&listener, &Listener::Press};
-  UIEventListenerMgr::RegisterEventListener<PointerDownListener>(&button, press);
-  UIEventListenerMgr::RegisterEventListener<PointerDownListener>(&button, press);
-  Input::PointerDown(button);
-  RunFrame(0);
-  EXPECT_EQ(listener.TakeCalls(), 2);
+  const PointerEventListener::Callback onPress{&listener, &Listener::Press};
+  PressTest() {
+    for (int i = 0; i < 2; ++i) UIEventListenerMgr::RegisterEventListener<PointerDownListener>(&button, onPress);
+  }
+  int CallsOfAPress() {
+    Input::PointerDown(button);
+    RunFrame(0);
+    return listener.TakeCalls();
+  }
+};
+
+TEST_F(PressTest, CallsEachCallbackUntilItIsRemoved) {
+  EXPECT_EQ(CallsOfAPress(), 2);
   const Weak<PointerDownListener> component = button.Get<PointerDownListener>();
-  component->RemoveEventCBFunc(press);
+  component->RemoveEventCBFunc(onPress);
   EXPECT_TRUE(component) << "one of the two is left";
-  component->RemoveEventCBFunc(press);
+  component->RemoveEventCBFunc(onPress);
   EXPECT_FALSE(component) << "the listener ends with its last callback";
-  UIEventListenerMgr::RegisterEventListener<PointerDownListener>(&button, press);
+}
+
+TEST_F(PressTest, ClearsTheCallbacksOrAlsoTheListener) {
   UIEventListenerMgr::ClearEventCallBack<PointerDownListener>(&button);
-  Input::PointerDown(button);
-  RunFrame(0);
-  EXPECT_EQ(listener.TakeCalls(), 0);
+  EXPECT_EQ(CallsOfAPress(), 0);
   EXPECT_TRUE(button.Get<PointerDownListener>()) << "ready for other callbacks";
   UIEventListenerMgr::ClearAllEventListener(&button);
   EXPECT_FALSE(button.Get<PointerDownListener>());

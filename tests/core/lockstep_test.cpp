@@ -136,7 +136,7 @@ TEST_F(LockstepTest, RunsTheActionsOfOtherThreadsInTheNextUpdate) {
   EXPECT_EQ(TakeFailures().size(), 1);
 }
 
-// The first question begins the wait, and the first one after its end begins it again.
+// The first call of keepWaiting() begins the wait. The first call after its end begins it again.
 TEST_F(LockstepTest, ARealtimeWaitCanBeUsedAgain) {
   WaitForSecondsRealtime wait(2);
   EXPECT_TRUE(wait.keepWaiting());
