@@ -202,16 +202,16 @@ void ChooseInput(WorldMgr& world, BattleRandom& chance, PlayerInput& input) {
   const Player* const hero = world.EntHost();
   if (!hero) return;
   const BaseEntity* goal = nullptr;
-  FP reach = 1;  // how near he goes to it
+  FP stopDistance = 1;
   for (auto* const monster : world.GetMonsters()) {
-    if (!monster->IsDead()) goal = monster, reach = 2;
+    if (!monster->IsDead()) goal = monster, stopDistance = 2;
   }
   for (const Player* const mate : world.GetPlayers()) {
-    if (mate != hero && mate->IsDead()) goal = mate, reach = 0.5_fp;
+    if (mate != hero && mate->IsDead()) goal = mate, stopDistance = 0.5_fp;
   }
   constexpr TSVector toNextRoom{0, 0, -5};
-  const TSVector way = goal ? goal->Position() - hero->Position() : toNextRoom;
-  input.inputDir = way.Length() > reach ? TSVector2{way.x, way.z}.Normalized() : TSVector2();
+  const TSVector toGoal = goal ? goal->Position() - hero->Position() : toNextRoom;
+  input.inputDir = toGoal.Length() > stopDistance ? TSVector2{toGoal.x, toGoal.z}.Normalized() : TSVector2();
   if (chance.Below(8) == 0) input.inputDir = {FP(chance.Below(3) - 1), FP(chance.Below(3) - 1)};
   input.isInputFire = chance.Below(3) == 0;
   input.touchState = int(InputUIEventType::PressDown);
@@ -252,7 +252,7 @@ void Play(const Battle& battle, std::size_t own, int channel) {
     if (world.CurTick == printedFrame) PrintState(own, world);
   };
 
-  int busyFrames = 0;  // for so long, the device computes nothing
+  int busyFrames = 0;  // the device computes nothing during these
   for (int tick = 0; tick < frameCount; ++tick) {
     // --- its input goes to the server. Now and then it comes too late, and is lost
     const bool isInTime = !inputsToSend.empty() && chance.Below(10) > 0;
