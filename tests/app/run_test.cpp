@@ -144,8 +144,8 @@ TEST(Run, GivesTheSameResultOnASlowDevice) {
   ResourceMgr::framesToLoad = 1;
 }
 
-// The scripted player of a team has to find his way, though the map only finds ways in the room that somebody has
-// entered last.
+// The map only finds ways in the room that a hero has entered last. In a team, this may be a friend's room, and the
+// scripted player still has to go on.
 TEST(Run, GoesOnWhenAFriendHasGoneBackToAnEarlierRoom) {
   LevelRun run;
   Pilot pilot(IgnoreLine);
@@ -159,7 +159,7 @@ TEST(Run, GoesOnWhenAFriendHasGoneBackToAnEarlierRoom) {
     for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
     return hall->RoomState() == ERoomState::ePassed;
   }));
-  // As when a friend enters the first room.
+  // The map does this when a friend enters the first room.
   run.Map().GetRoomFight().SetCurRoomIndex(startRoom);
   run.Map().WayFinding().Init(run.Map().GetRoomInsts()[startRoom]);
   EXPECT_TRUE(run.StepUntil([&] { return run.Hero().CurRoomIndex == nextRoom; }));
@@ -205,21 +205,24 @@ TEST_F(OneMap, IsWonOnEachMap) {
   EXPECT_GT(maps, 20);  // the loop has found the maps of the sample game
 }
 
-TEST_F(OneMap, FailsWithoutTheMapAndStopsWhereNothingIsLeftToDo) {
+TEST_F(OneMap, RefusesTheTownAndUnknownMaps) {
   LoadSampleGame();
   EXPECT_THROW(Play(town), Failure);  // refused by its name, since players may ask for it by mistake
   EXPECT_THROW(Play("Nowhere"), Failure);
-  // The town as a battle's map: it has neither monsters nor a portal.
+}
+
+TEST_F(OneMap, StopsWhereNothingIsLeftToDo) {
+  LoadSampleGame();
+  // A copy of the town under another name: this map has neither monsters nor a portal.
   Assets::AddFile(CMapMgr::GetMapPath("Yard"), Assets::ReadBytes(CMapMgr::GetMapPath(town)).value());
   EXPECT_EQ(Play("Yard").result, "stopped");
   EXPECT_THAT(lines, Contains("nothing left to do here"));
 }
 
-TEST(Run, NamesTheFileAndEndsIfTheGameIsDamaged) {
+TEST(Run, FailsWithTheNameOfADamagedFile) {
   LoadSampleGame();
   const RunOptions options = FastRun({.frames = 6000});
-  RunLog log;
-  const auto play = [&] { return PlayRun(options, [&](const std::string& line) { log.ReportLine(line); }); };
+  const auto play = [&] { PlayRun(options, IgnoreLine); };
   for (const std::string file : {FrameApplication::DATATABLE_FILE_PATH_LOCAL, ConfigMgr::CollisionCfgPath}) {
     const std::string whole = Assets::ReadBytes(file).value();
     for (const std::string& damaged : {std::string(), whole.substr(0, whole.size() / 2)}) {  // empty, and cut off
@@ -228,12 +231,18 @@ TEST(Run, NamesTheFileAndEndsIfTheGameIsDamaged) {
     }
     Assets::AddFile(file, whole);
   }
+  LoadSampleGame();
+}
 
-  // A damaged map only counts when the hero comes there. Then the run ends, since the map has no rooms.
+// The client reads a map when the hero comes there. If its file is damaged, the map has no rooms.
+TEST(Run, StopsAtADamagedMap) {
+  LoadSampleGame();
   const std::string laterMap = CMapMgr::GetMapPath("Ruins");
   Assets::AddFile(laterMap, Assets::ReadBytes(laterMap)->substr(0, 1000));
   ConfigMgr::Get().CallDestroy();  // forgets the maps of earlier runs
-  EXPECT_EQ(play().result, "stopped");
+  RunLog log;
+  const auto reportLine = [&](const std::string& line) { log.ReportLine(line); };
+  EXPECT_EQ(PlayRun(FastRun({.frames = 6000}), reportLine).result, "stopped");
   EXPECT_THAT(log.lines, Contains("nothing left to do here"));
   EXPECT_THAT(log.errors->Take(), Contains(StartsWith(laterMap + ": damaged XML")));
   ConfigMgr::Get().CallDestroy();
@@ -246,8 +255,8 @@ struct ViewChecker : Component {
   static inline std::set<std::string> shownParts;  // parts of views that were visible at least once
   void LateUpdate() override {
     const MarlGameViewMgr& views = MarlGameViewMgr::Get();
-    // Only the thing that the hero can use shows its name, so there is at most one. Some things also have a label with
-    // a picture or a tip, and those of animals are always visible.
+    // At most one name is visible: that of the interactable that the hero can use. Labels with a picture or a tip, and
+    // those of animals, don't count.
     int names = 0;
     for (const ObjectLabel* const label : MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<ObjectLabel>()) {
       const bool isName = !dynamic_cast<const OfferPictureLabel*>(label) &&
@@ -277,8 +286,9 @@ struct ViewChecker : Component {
   }
 };
 
-// What each thing does is tested in battle/objects. Here, the whole client shows them.
-TEST(Run, ShowsEachKindOfThingInTheRoomsOfTheFair) {
+// The rooms of the map "Fair" have interactables of each kind. The scripted player uses them, and the client shows
+// them.
+TEST(Run, ShowsEachKindOfInteractableInTheRoomsOfTheFair) {
   std::vector<std::string> lines;
   PlayRun(FastRun({.map = "Fair"}), [&](const std::string& line) {
     if (lines.empty()) Node::Create("Onlooker").Add<ViewChecker>();
@@ -290,7 +300,7 @@ TEST(Run, ShowsEachKindOfThingInTheRoomsOfTheFair) {
   for (const char* const room : {"start", "store", "fair", "market", "arena", "yard", "lair, the boss's"})
     EXPECT_THAT(lines, Contains(Format("room {0}", room)));
   for (const char* const thing : {"a tree", "an ore"}) EXPECT_THAT(lines, Contains(Format("fells {0}", thing)));
-  // The map has one thing that is a well, a shrine or a parcel, by chance. The last five are the names of people.
+  // By chance, one interactable of the map is a well, a shrine or a parcel. The last five are the names of people.
   for (const char* const thing : {"the demon", "the booths", "the shop", "a well, a shrine or a parcel", "the gong",
                                   "a gift", "a cage", "兔美美", "胖哒", "慕斯", "蒂奇", "墨家小飞"})
     EXPECT_THAT(lines, Contains(Format("tries {0}", thing)));
@@ -418,7 +428,8 @@ std::size_t CountMapNodes(const std::vector<Ref<Node>>& nodes, Pools pools) {
 TEST_F(LongRun, LeavesNoNodesOfEarlierMapsInTheScene) {
   std::vector<std::size_t> counts, countsWithPools;
   for (uint64_t seed = 7; counts.size() < 5 && seed < 12; ++seed) {  // with some seeds, the hero dies before
-    counts.clear(), countsWithPools.clear();
+    counts.clear();
+    countsWithPools.clear();
     PlayRun(FastRun({.seed = seed, .frames = 13'000}), [&](const std::string& line) {
       if (!line.ends_with(": Meadow")) return;  // such as "map 4: Meadow"
       counts.push_back(CountMapNodes(Node::Roots(), Pools::LeaveOut));
@@ -427,7 +438,7 @@ TEST_F(LongRun, LeavesNoNodesOfEarlierMapsInTheScene) {
   }
   ASSERT_GT(counts.size(), 4);
   EXPECT_THAT(counts, Each(counts.back()));
-  // The pools still have objects of the maps before, which end when nobody has used them for a while.
+  // The pools keep objects of earlier maps for a while, so their number may change. But it must not grow.
   EXPECT_LE(countsWithPools.back(), countsWithPools.front());
 }
 
