@@ -47,8 +47,7 @@ namespace {
 using std::chrono::steady_clock;
 
 std::atomic<int> lookups = 0;  // of host names
-// Takes longer than any test, as a lookup without a network. Its thread outlives the client, which must not wait for
-// it.
+// Never returns, like a lookup without a network. The client must not wait for its thread, even at the end.
 std::vector<IpAddress> NeverResolve(const std::string&) {
   ++lookups;
   for (;;) std::this_thread::sleep_for(std::chrono::hours(1));
@@ -250,7 +249,8 @@ TEST_P(BadNetwork, TellsThePlayerWithinSecondsAndNeverStopsThePicture) {
   const Trouble& trouble = GetParam();
   constexpr steady_clock::duration maxFrameTime = std::chrono::milliseconds(300);  // waiting for a server takes seconds
   steady_clock::duration longestFrame = maxFrameTime;
-  for (int tries = 0; tries < 3 && longestFrame >= maxFrameTime; ++tries) {  // a busy machine may need long, too
+  for (int tries = 0; tries < 3 && longestFrame >= maxFrameTime;
+       ++tries) {  // on a busy machine, a good client may be slow, too
     Client client;
     trouble.begin(client);
     client.longestFrame = {};
@@ -346,7 +346,7 @@ TEST_F(FrozenRoom, AsksThePlayerWhetherHeLeavesUntilFramesComeAgain) {
 TEST_F(FrozenRoom, AsksThePlayerOnlyOnceIfItAlsoCloses) {
   WaitForQuestion();
   client.room->Close();
-  EXPECT_TRUE(Shows(BattleIsLost, 22));
+  EXPECT_TRUE(Shows(BattleIsLost, 22));  // 20 s without frames would be a reason to ask again
   client.hand.Press(ok);
   EXPECT_TRUE(Shows(NoQuestion, 5));
   EXPECT_TRUE(CGameBoot::IsLobbyState());
@@ -369,17 +369,18 @@ TEST(SlowLink, ShowsTheOwnHeroRunningAtOnce) {
       }
     };
     Node::Find("GameManager")->Get<InputMono>()->Enable = false;  // otherwise the keys would set the direction
-    run({}, 300);  // the battle's thread may have fallen behind on a busy machine, and catches up
+    constexpr TSVector2 nowhere{}, left{-1, 0};
+    run(nowhere, 300);  // the battle's thread may have fallen behind on a busy machine, and catches up
     const float start = shownX();
-    run({-1, 0}, 3);
+    run(left, 3);
     EXPECT_LT(shownX(), start);
     EXPECT_EQ(hero().EntityState()->position.x, FP::FromFloat(start));  // the battle hasn't moved him yet
-    run({-1, 0}, 120);                                                  // up to the wall
+    run(left, 120);                                                     // up to the wall
     const float wall = shownX();
     EXPECT_LT(wall, start - 2);
-    run({-1, 0}, 60);
+    run(left, 60);
     EXPECT_EQ(shownX(), wall);
-    run({}, 60);
+    run(nowhere, 60);
     EXPECT_NEAR(shownX(), hero().EntityState()->position.x.ToFloat(), 0.01f);
     EXPECT_NEAR(shownX(), wall, 0.3f);  // the view may have guessed the place at the wall a little wrong
   }

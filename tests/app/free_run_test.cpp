@@ -105,14 +105,18 @@ struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>
     lobby.Poll();
     std::this_thread::sleep_for(std::chrono::microseconds(500));  // gives the other cores time
   }
-  // Plays the next scene for at least so many logic frames, and until so many monsters are dead. How long that takes
-  // depends on the machine. The game is paused now and then, as by a window.
-  void Play(int frames, int kills = 0) {
+  struct Goal {
+    int frames;  // logic frames
+    int kills = 0;
+  };
+  // Plays the next scene until both numbers are reached. How long that takes depends on the machine. Now and then, the
+  // game is paused, as by a window.
+  void Play(Goal goal) {
     while (CGameBoot::Instance()->IsSwitching()) RunFrame();
     player.frames = 0;
     player.kills = 0;
     const auto timeout = std::chrono::steady_clock::now() + std::chrono::seconds(300);
-    for (int frame = 1; player.frames < frames || player.kills < kills; ++frame) {
+    for (int frame = 1; player.frames < goal.frames || player.kills < goal.kills; ++frame) {
       if (std::chrono::steady_clock::now() > timeout)
         throw Failure(Format("only {0} frames and {1} kills", player.frames.load(), player.kills.load()));
       constexpr int framesPerPause = 200, pausedFrames = 20;
@@ -135,15 +139,15 @@ TEST_P(FreeRun, PlaysChangesScenesAndQuitsWithoutDataRaces) {
   CGameBoot& boot = *CGameBoot::Instance();
   NetWorkMgr::Instance()->ConnectedToServer();  // begins to connect
   boot.EnterToLobby();
-  Play(50);
+  Play({.frames = 50});
   boot.EnterToBattle();
-  Play(1000, 1);         // until a monster is dead
+  Play({.frames = 1000, .kills = 1});
   boot.EnterToBattle();  // the same again, in the middle of a fight
-  Play(300);
+  Play({.frames = 300});
   boot.EnterToLobby();
-  Play(50);
+  Play({.frames = 50});
   boot.EnterToBattle();
-  Play(400);  // the test ends in the middle of the battle
+  Play({.frames = 400});  // the test ends in the middle of the battle
 }
 
 }  // namespace

@@ -74,15 +74,18 @@ struct OwnHero : testing::Test {
   ManualClock clock{0};
   LobbyServer lobby;
 
-  // Starts the client, and enters the battle. delayMs: of the link to the battle server, each way.
-  void EnterBattle(int delayMs) {
+  struct Link {
+    int delayMs;  // each way
+  };
+  // Starts the client, and enters the battle. link: to the battle server.
+  void EnterBattle(Link link) {
     Clock::Set(&clock);
     Console::sink = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
     CMapMgr::onlyMap = "Ruins";
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
     RegisterBattles(lobby);
-    SetNetworkConditions(lobby, {.minDelayMs = delayMs, .maxDelayMs = delayMs});
+    SetNetworkConditions(lobby, {.minDelayMs = link.delayMs, .maxDelayMs = link.delayMs});
     LoadSampleGame();
     Assets::AddFile("Map/Cfg/eChapter/Main1/Ruins", WriteLevelMap(emptyHall));
     RegisterScenes();
@@ -174,7 +177,7 @@ constexpr Vector2 left{-1, 0}, right{1, 0};
 // Short steps, as for dodging. The battle follows only when the step is over. The limits are a little above what was
 // measured: none of this catches the eye.
 TEST_F(OwnHero, TheHeroIsDrawnGoingWhereTheStickPointsWithoutSlidingBack) {
-  EnterBattle(100);
+  EnterBattle({.delayMs = 100});
   constexpr int steps = 20;
   for (int step = 0; step < steps; ++step) {
     HoldStick(step % 2 ? left : right, 0.2);
@@ -200,7 +203,7 @@ TEST_F(OwnHero, TheHeroIsDrawnGoingWhereTheStickPointsWithoutSlidingBack) {
 }
 
 TEST_F(OwnHero, TheHeroIsDrawnStandingWhileHeIsStunned) {
-  EnterBattle(50);
+  EnterBattle({.delayMs = 50});
   HoldStick(right, 0.5);
   Hero().DataEntity->UpdateDizzy(1);  // he is stunned
   HoldStick(right, 0.5);              // he comes to a stop
@@ -215,7 +218,7 @@ TEST_F(OwnHero, TheHeroIsDrawnStandingWhileHeIsStunned) {
 }
 
 TEST_F(OwnHero, TheHeroIsDrawnStandingWhileTheCameraShowsABoss) {
-  EnterBattle(50);
+  EnterBattle({.delayMs = 50});
   WorldMgr::Get()->Pause(PauseReason::CameraZoom);
   HoldStick(right, 1);
   EXPECT_LT(DistanceToBattle(), 0.01);
@@ -224,7 +227,7 @@ TEST_F(OwnHero, TheHeroIsDrawnStandingWhileTheCameraShowsABoss) {
 }
 
 TEST_F(OwnHero, TheHeroIsDrawnStandingAtAWall) {
-  EnterBattle(50);
+  EnterBattle({.delayMs = 50});
   HoldStick(left, 5);  // to the wall, and against it
   ReleaseStick(1);
   seen = {};
@@ -235,7 +238,7 @@ TEST_F(OwnHero, TheHeroIsDrawnStandingAtAWall) {
 
 // The new battle counts its logic frames from 0 again. The view must not take its inputs for those of the old battle.
 TEST_F(OwnHero, TheHeroIsDrawnInTheRightPlaceInTheNextBattle) {
-  EnterBattle(50);
+  EnterBattle({.delayMs = 50});
   HoldStick(right, 0.3);
   CGameBoot::Instance()->EnterToLobby();
   while (CGameBoot::Instance()->IsSwitching() || !CGameBoot::IsLobbyState()) RunFrame();

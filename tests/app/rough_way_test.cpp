@@ -57,7 +57,7 @@ constexpr int fodder = 21002;
 constexpr int chaserTask = 4;  // of the gunsmith
 
 const char* const seedRange = std::getenv("ROUGH_WAYS");  // null: runs with one seed, and prints nothing
-// Thrown when the client is killed. No exception class, so that nothing catches it on the way to Play().
+// Thrown when the client is killed. It isn't derived from std::exception, so that only Play() catches it.
 struct Killed {};
 
 class RoughWay {
@@ -76,7 +76,7 @@ class RoughWay {
     LoadSampleGame();
   }
 
-  void Play() {  // throws an exception if he doesn't reach the end
+  void Play() {  // throws an exception if the player doesn't reach the end
     constexpr int maxTries = 400;
     for (int tries = 0;; ++tries) {
       if (tries == maxTries) throw Failure(Format("he never comes further than: {0}", nextStep->description));
@@ -115,8 +115,9 @@ class RoughWay {
     client.emplace(
         FastRun({.map = "OldRoad"}), [](const std::string&) {}, [this] { PollWithFaults(); });
     RecordFailures();
-    tour.emplace(
-        *client, [](const std::string&) {}, [] {});
+    const auto reportNothing = [](const std::string&) {};
+    const auto endPlayTime = [] {};  // the player never logs out
+    tour.emplace(*client, reportNothing, endPlayTime);
   }
   // Ends the client as if it was killed: restores the files as they were before, because it stores some at a normal
   // end. The first time, this also adds new rows to the game's tables.
@@ -149,17 +150,18 @@ class RoughWay {
     const bool isInBattle = CGameBoot::IsBattleState();
     framesToFault = 20 + RandomBelow(isInBattle ? 1500 : 300);
     calmFrames = 0;
-    const int kind = RandomBelow(4);
-    // A killed client loses the run, and the others go on with it. So this is rare, or he would never finish one.
-    if (kind == 0 && isInBattle && RandomBelow(6) > 0) return;
+    enum { ClientKilled, ConnectionLost, OutOfReach, RepliesLost, kinds };
+    const int kind = RandomBelow(kinds);
+    // A killed client loses its run. So this is rare in battles, or the player would never finish one.
+    if (kind == ClientKilled && isInBattle && RandomBelow(6) > 0) return;
     constexpr const char* names[] = {"killed", "dropped", "out of reach", "replies are lost"};
     ++faultCounts[names[kind]];
     Log(Format("    {0}", names[kind]));
     switch (kind) {
-      case 0: throw Killed();
-      case 1: return server.DisconnectAll();
-      case 2: server.Close(); break;
-      case 3: server.dropsReplies = true; break;
+      case ClientKilled: throw Killed();
+      case ConnectionLost: return server.DisconnectAll();
+      case OutOfReach: server.Close(); break;
+      case RepliesLost: server.dropsReplies = true; break;
     }
     faultFrames = 1 + RandomBelow(200);
   }
@@ -174,7 +176,7 @@ class RoughWay {
   bool HasItem(int item, EN_NotifyType place = NotifyType_Store) { return Account().OwnedCount(item, place) > 0; }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
 
-  // False: nothing is left to do.
+  // Returns false if nothing is left to do.
   bool DoNextStep() {
     if (std::exchange(isStuck, false)) CloseFrontWindow();
     WaitUntilCalm();

@@ -76,6 +76,8 @@ namespace {
 const std::vector<int64_t> members = {500, 501};  // account numbers
 constexpr int frames = 900;                       // logic frames of the battle: a minute
 constexpr int framesToFight = 700;                // then they rest, and the last drops reach the heroes
+// The logic frames in which the members do what could make their battles differ.
+constexpr int skillFrame = 100, debugFrame = 100, bargainFrame = 150;
 
 // Monsters drop gold, experience and energy, but no items for the bag: these would fill it differently.
 constexpr const char* monstersWithoutItems = R"(
@@ -95,7 +97,7 @@ class SharedClock {
   static void Reset() {  // before the members start
     std::fill(times, times + processCount, 0);
   }
-  // The others don't wait for him any longer.
+  // From then on, the other processes don't wait for this member.
   static void Leave(int64_t uin) { TimeOf(uin) = std::numeric_limits<int64_t>::max(); }
   bool IsAhead() const {
     constexpr int maxFramesAhead = 6;
@@ -184,7 +186,7 @@ void MeetInTown(int64_t uin, const std::function<void()>& nextFrame) {
 struct MemberOptions {
   int exitFrame = 0;         // his process ends after so many frames; 0: never
   bool meetsInTown = false;  // he meets the other one in the town; false: the lobby sends them into the battle
-  bool loadsLater = false;   // by 6 s
+  bool loadsLater = false;   // his client stands still for 6 s before it loads the battle
 };
 
 // Counts the frames in which the hero doesn't do what the player has asked for in the last 0.8 s.
@@ -207,7 +209,7 @@ class LateInputCounter {
   int nextFrame = 0;
 };
 
-// Each offer changes the battle. The other device has to do the same.
+// In an event of a run, a demon offers bargains. Each changes the battle, and so it must on the other device.
 void AcceptAllOffersOfADemon() {
   const auto demon = CDTMgr::Instance().DT_Event_Custom_Demon.GetItemByID(1);
   for (const auto effect : {demon->sOpEffects1, demon->sOpEffects2, demon->sOpEffects3, demon->sOpEffects4})
@@ -280,7 +282,7 @@ std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
   Pilot pilot([](const std::string&) {});
   std::string result;
   std::map<int, std::string> states;      // by frame. The battle may stand still in one of them for long
-  std::optional<TSVector> startPosition;  // of the first member's hero; empty until frame 100
+  std::optional<TSVector> startPosition;  // of the first member's hero; empty until skillFrame
   std::atomic<bool> hasMoved = false;     // this hero has, since then
   std::atomic<int> townWeapon = 0;
   std::atomic<int> playedFrames = 0;
@@ -294,7 +296,7 @@ std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
     if (tick < framesToFight) pilot.Play(input);
     const Player* const firstHero = world.GetPlayerByUin(members[0]);  // null in the first frames
     if (startPosition && firstHero->Position() != *startPosition) hasMoved = true;
-    if (tick >= 100 && !startPosition) {
+    if (tick >= skillFrame && !startPosition) {
       startPosition = firstHero->Position();
       constexpr int firstSkill = 2002, secondSkill = 2005;  // each hero learns another one
       X2LBridge::Post(MLEvent_AddSkill{.skillID = isFirst ? firstSkill : secondSkill});
@@ -322,9 +324,9 @@ std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
   bool hasLoadedLater = !options.loadsLater;
   while (playedFrames < frames && std::chrono::steady_clock::now() < timeout) {
     if (NetWorkMgr::IsConnected() && !std::exchange(hasSentWeapon, true)) SendWeapon(uin);
-    if (playedFrames >= 150 && !std::exchange(hasBargained, true)) AcceptAllOffersOfADemon();
+    if (playedFrames >= bargainFrame && !std::exchange(hasBargained, true)) AcceptAllOffersOfADemon();
     if (options.exitFrame > 0 && playedFrames > options.exitFrame) _exit(0);  // without leaving the battle
-    if (isFirst && playedFrames > 100 && !std::exchange(hasDebugged, true)) RunDebugCommands();
+    if (isFirst && playedFrames > debugFrame && !std::exchange(hasDebugged, true)) RunDebugCommands();
     time.AdvanceFrame();
     Engine::RunFrame();
     MLogicCore::RunUntilIdle();
@@ -462,10 +464,10 @@ TEST(TeamRun, TwoFriendsMeetInTheTownAndBringTheirWeapons) {
   RegisterFeatures(lobby);
   lobby.startsBattle = false;
   MakeFriends(lobby, members[0], members[1]);
-  const SharedClock today;  // the sign-in has to be claimed for the day of the members' clocks
+  const SharedClock today;  // so that ClaimTodaysSignIn() gets the same day as the members
   for (const int64_t uin : members) {
     GiveHero(lobby.Account(uin), uin == members[0] ? heroes::warden : heroes::ranger);
-    ClaimTodaysSignIn(lobby.Account(uin));
+    ClaimTodaysSignIn(lobby.Account(uin));  // otherwise its window would cover the town
   }
   MemberProcess first(members[0], lobby.port, {.meetsInTown = true}),
       second(members[1], lobby.port, {.meetsInTown = true});

@@ -90,8 +90,8 @@ TEST_F(TeamTest, GoesOnWithTwoOfFourPlayersWhenTheOthersAreLost) {
 // new skills. So the team may lose the run, and then the lobby opens again, too.
 TEST_F(TeamTest, GoesOnWhenTheLobbyDropsItsClientsAndIsClosedDuringTheRun) {
   CreateTeam(2);
-  for (const char* const moment : {"  player_2 follows player_1", "player_2 logs out"})
-    When(moment, [this] { team->server.DisconnectAll(); });
+  for (const char* const line : {"  player_2 follows player_1", "player_2 logs out"})
+    When(line, [this] { team->server.DisconnectAll(); });
   bool wasClosed = false;  // only once, if the team has to play the run again
   When("  player_2 room crypt", [&] {
     if (!std::exchange(wasClosed, true)) team->server.Close();
@@ -109,9 +109,9 @@ TEST_F(TeamTest, GoesOnWhenRequestsAreLostBecauseTheLobbyIsAway) {
   constexpr int64_t closedNs = 10'000'000'000;
   CreateTeam(2);
   int64_t reopensAtNs = 0;  // 0: it is open
-  for (const char* const moment : {"player_1 logs in", "player_1 chooses a hero", "player_1 learns to fight",
-                                   "player_1 signs in for the day", "  player_1 has them around him"}) {
-    When(moment, [&] {
+  for (const char* const line : {"player_1 logs in", "player_1 chooses a hero", "player_1 learns to fight",
+                                 "player_1 signs in for the day", "  player_1 has them around him"}) {
+    When(line, [&] {
       team->server.Close();
       reopensAtNs = Clock::Get().MonotonicNs() + closedNs;
     });
