@@ -84,7 +84,7 @@ TEST_F(BattleReports, ShowsTipsOverTheHeroFromTheFirstFrame) {
   }
 }
 
-// The hero's figure is his Mask. It has the nodes of its parts, as of the weapon in his right hand.
+// In these tests, Mask is the hero's figure. Its members are the nodes of his body, such as the one of his right hand.
 TEST_F(BattleReports, ShowsElementsOnTheHero) {
   using enum GameBattleElementEnum;
   TellScreen(LMEvent_BodyAddElem{.view = hero, .elemType = eIce});

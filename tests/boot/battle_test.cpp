@@ -132,7 +132,7 @@ TEST_F(Battle, SendsTheLootOfARunOnceWhenItsButtonIsPressedTwice) {
     Input::PointerDown(button);
     Input::PointerUp();
   }
-  RunFrames(4);
+  RunFrames(4);  // the presses take effect
   FinishSwitch();
   ASSERT_EQ(loot.all.size(), 1u);
   std::map<int, int> items;
@@ -357,8 +357,8 @@ TEST_F(HeroDeath, ShowsTheLastDeathFromNearbyInSlowMotionUntilTheResultIsShown) 
   Kill(), Revive(), Kill();
   EXPECT_TRUE(IsGrey());
   EXPECT_FLOAT_EQ(Time::scale, 0.3f);
-  EXPECT_GT(CameraHeight(), usualHeight - 1);
-  RunFrames(180);
+  EXPECT_GT(CameraHeight(), usualHeight - 1) << "the camera has only begun to come down";
+  RunFrames(180);  // 3 s: the camera has come down
   EXPECT_LT(CameraHeight(), usualHeight - 5);
   EXPECT_FLOAT_EQ(Time::scale, 0.3f);
   for (int frames = 0; frames < 60 && !IsOpen(PanelType::WindowID_GameOver); ++frames) RunFrame();

@@ -37,7 +37,7 @@ struct LogicThread : Client {
 
 INSTANTIATE_TEST_SUITE_P(Threads, CoreTest, allModes);
 
-// The logic core must not burn a processor: if no frame is due, it sleeps.
+// The logic core must sleep while no frame is due, and not keep a processor busy.
 TEST_F(LogicThread, LoopsOnlyAboutOnceForEachLogicFrame) {
   Clock::Set(nullptr);  // real time
   EnterTown();
@@ -88,7 +88,7 @@ TEST_P(CoreTest, TellsTheServerWhenTheOwnHeroIsReady) {
   Battle_Module::GetModule().Reset();
 }
 
-// Some events end at MBattleLogic, which has lists of both kinds.
+// MBattleLogic gets these events first. It consumes the first three, and passes the last two on.
 TEST_P(CoreTest, PassesOnlySomeEventsToOtherListeners) {
   struct LaterListener : Object, IGEventListener {
     bool HandleEvent(BaseEvent& event) override {
@@ -130,7 +130,7 @@ TEST_P(CoreTest, RunsACallbackOnceWhenItsEventComesTwice) {
   EXPECT_EQ(logicCalls, 1);
 }
 
-// The logic core also answers when it has no world any more, while windows still send events to it.
+// Windows may still send events to the logic core when its world has ended.
 TEST_P(CoreTest, AnswersEveryRequestToQuitTheBattle) {
   EnterTown();  // after the first quit, its cores go on without a world
   Recorder::Take();
@@ -200,7 +200,8 @@ TEST_P(CoreTest, RunsTasksOfOtherThreadsOnTheMainThread) {
   EXPECT_THAT(ran, ElementsAre("first", "of another thread", "added by first"));
 }
 
-TEST_P(CoreTest, RemovesATaskThatAddsAnotherOneWhenItsValuesEnd) {  // without a deadlock
+// The values that a removed task has captured end with it. Here this adds another task, which must not be a deadlock.
+TEST_P(CoreTest, RemovesATaskThatAddsAnotherOneWhenItsValuesEnd) {
   std::shared_ptr<void> value(nullptr, [](void*) { CGameBoot::AddTaskInMainThread([] {}); });
   CGameBoot::RemoveTaskInMainThread(CGameBoot::AddTaskInMainThread([value = std::move(value)] {}));
 }

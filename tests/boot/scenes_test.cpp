@@ -128,8 +128,9 @@ TEST_P(SceneTest, SavesTheSettingsAgainWithTheNextSceneWhenTheDiskWasFull) {
   rlimit normalSize{};
   getrlimit(RLIMIT_FSIZE, &normalSize);
   const rlimit noSize{.rlim_cur = 0, .rlim_max = normalSize.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &noSize);                                    // nothing can be written, as on a full disk
-  const std::string name = "guest" + std::to_string(int(GetParam()));  // the file has that of the last thread mode
+  setrlimit(RLIMIT_FSIZE, &noSize);  // nothing can be written, as on a full disk
+  // A name for each thread mode, since the file still has the name that the test has saved in the last one.
+  const std::string name = "guest" + std::to_string(int(GetParam()));
   StoredSettings::Set("name", name);
   StoredSettings::Save();
   setrlimit(RLIMIT_FSIZE, &normalSize);
@@ -165,8 +166,7 @@ TEST_P(SceneTest, EndsScenesWithoutFailuresWhileTheCoresAreBusy) {
   Clock::Set(&clock);
 }
 
-// The logic core posts LMEvent_Game_Quit_Suc when its world has ended. This also ends the main core, which is just
-// handling the event.
+// The logic core posts LMEvent_Game_Quit_Suc when its world has ended. The main core ends while it handles this event.
 TEST_P(SceneTest, EndsTheBattleWithinAnEvent) {
   EnterBattle();
   X2MBridge::Post(LMEvent_Game_QuitLobby_Suc{});  // only ends the town
