@@ -32,7 +32,7 @@ std::string GlobalRow(std::string_view text) {  // the bytes of a row with this 
 
 // In the bytes of these tests, \x2A begins a row of Global, followed by the row's length. In the row, \x08 begins iID,
 // and \x12 begins sParam1.
-TEST(ConfigBlob, ReadsNumbersInAllTheirEncodings) {  // of protocol buffers, whatever tool has written them
+TEST(ConfigBlob, ReadsNumbersInAllEncodingsOfProtocolBuffers) {
   const ConfigBlob one("\x2A\x05\x08\x17\x12\x01\x31"s);
   ASSERT_EQ(one.config.reptGlobal.size(), 1u);
   EXPECT_EQ(one.config.reptGlobal[0].iID, 23);
@@ -76,9 +76,9 @@ TEST(ConfigBlob, RepairsTextsThatAreNotUtf8) {
       {"a\xC0\xAF", "a\uFFFD\uFFFD"},  // a character that is encoded longer than needed
       {"a\xED\xA0\x80", "a\uFFFD"},    // half of a pair in UTF-16
   };
-  std::string shortRows;
-  for (const auto& [text, repaired] : repairs) shortRows += GlobalRow(text);
-  const ConfigBlob blob(shortRows);
+  std::string rows;
+  for (const auto& [text, repaired] : repairs) rows += GlobalRow(text);
+  const ConfigBlob blob(rows);
   for (std::size_t i = 0; i < std::size(repairs); ++i) {
     EXPECT_EQ(blob.config.reptGlobal[i].sParam1, repairs[i].second);
   }

@@ -412,7 +412,8 @@ iID  iPoolID  sRate
   EXPECT_EQ(CountDraws(1, [&] { EXPECT_THAT(draw(2, 4), IsEmpty()); }), 2);
 }
 
-TEST_F(EventDraws, ReuseTheListOfTheBooths) {  // a caller has to copy what it wants to keep
+// Each draw changes the list that the last one has returned. A caller has to copy the things that it wants to keep.
+TEST_F(EventDraws, ReuseTheListOfTheBooths) {
   LoadConfig("[Event_Custom_Angel]\niID iPoolID sRate\n1 1 1;10000\n");
   auto& table = Tables().DT_Event_Custom_Angel;
   const auto& things = table.RandOneBeanFromPool(2, 1);

@@ -4,9 +4,9 @@
 
 namespace {
 
+// A curve from its keys. Each has a time, a value, and the slope of the curve at this time.
 CurveGroup::Curve MakeCurve(std::initializer_list<CurveGroup::Curve::Point> points) { return {"curve", points}; }
 
-// A key has a time, a value, and the slope of the curve at this time.
 TEST(CurveGroup, BlendsTheTangentsOfTwoKeys) {
   const auto hop = MakeCurve({{0, 0, 0}, {0.5_fp, 1, 0}, {1, 0, 0}});
   // Times below 0 and above 1 continue the formula of the first and the last segment.
