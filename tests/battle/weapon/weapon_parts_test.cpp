@@ -220,7 +220,6 @@ struct WeaponSynthesisTest : WeaponPartsTest {
   void WalkToRifle() {
     Hero().SetPosition(middle);
     onGround = run.World().PlaceGoods(middle + TSVector{0, 0, 1}, {BattleDropObject::CreateItem(rifle)}).at(0);
-    run.Step(1s);
     run.stick = {0, 1};
     run.Step(500ms);
     run.stick = {};
