@@ -76,6 +76,9 @@ std::string Rows() {
   const TableCell showsEnd{"iDeadEffectID", deadEffect};
   const TableCell passesWalls{"iSpecialAttribute", throughWalls}, passesTargets{"iSpecialAttribute", throughTargets},
       passesAll{"iSpecialAttribute", throughWalls | throughTargets};
+  const TableCell swingsOneMetre{"sMoveparam", "2000|500"};  // thousandths: 2 m to each side, times 0.5
+  const TableCell isExplosion{"iBlast", 1};                  // gets the hero's bonuses for explosions
+  const TableCell standsStill{"sSpeed", 0};
   const auto flies = [](BulletMover::Ballistic kind) { return TableCell{"iBallistic", kind}; };
   constexpr int arc = 990001, badArc = 990002;  // curves
   const auto circle = [](int effect) {          // an area with a radius of 2 m
@@ -84,12 +87,12 @@ std::string Rows() {
 
   return SmallBulletRow(plain, {showsEnd}) + SmallBulletRow(slow, {{"sSpeed", 1}, {"iAliveTime", 300}, showsEnd}) +
          SmallBulletRow(fast, {{"sSpeed", 40}, {"sDistance", 40}, passesTargets}) +
-         BulletRow(still, {{"sSpeed", 0}, {"SAoeRange", 3}, passesTargets}) +
+         BulletRow(still, {standsStill, {"SAoeRange", 3}, passesTargets}) +
          SmallBulletRow(delayed, {{"iDeadDelay", 500}, showsEnd}) +
          BulletRow(ghostly, {{"sDistance", 40}, passesWalls}) +
          BulletRow(stray, {{"sSpeed", 200}, {"sDistance", -1}, passesWalls}) +
          BulletRow(lobbed, {flies(BulletMover::eParabola), {"iParabolaBallistic", arc}, passesWalls}) +
-         BulletRow(wave, {flies(BulletMover::eWave), {"sDistance", 99}, {"sMoveparam", "2000|500"}, passesWalls}) +
+         BulletRow(wave, {flies(BulletMover::eWave), {"sDistance", 99}, swingsOneMetre, passesWalls}) +
          BulletRow(hunting, {flies(BulletMover::eTracking), {"sSpeed", 5}}) +
 
          BulletRow(ray, {flies(BulletMover::eRaycast), {"sSpeed", 60}, showsEnd}) +
@@ -99,11 +102,11 @@ std::string Rows() {
                    {flies(BulletMover::eRaycast), {"sSpeed", 60}, {"sDistance", 200}, {"iReboundWall", 1}, showsEnd}) +
          BulletRow(homing, {flies(BulletMover::eRaycast), {"sSpeed", 5}, {"iFaceTargetDelay", 300}}) +
 
-         SmallBulletRow(groundBomb) + SmallBulletRow(rangeBomb, {{"iBlast", 1}}) +
+         SmallBulletRow(groundBomb) + SmallBulletRow(rangeBomb, {isExplosion}) +
          BulletRow(stickyBomb, {{"iStayWall", 1}}) +
          BulletRow(pellet, {{"iSubBulletID", plain}, {"iSubBulletNum", 3}}) +
-         BulletRow(ringMember, {{"sSpeed", 0}, passesAll}) +
-         BulletRow(ringed, {{"sSpeed", 0}, {"iSubBulletID", ringMember}, {"iSubBulletNum", 4}, passesAll}) +
+         BulletRow(ringMember, {standsStill, passesAll}) +
+         BulletRow(ringed, {standsStill, {"iSubBulletID", ringMember}, {"iSubBulletNum", 4}, passesAll}) +
 
          BulletRow(badShape, {{"sSpeed", 1}, {"iHurtShapeType", 1}, {"sHurtShapeParam", "200|wide|0"}}) +
          BulletRow(badCurve, {flies(BulletMover::eParabola), {"iParabolaBallistic", badArc}, passesWalls}) +
@@ -123,6 +126,11 @@ struct BulletsTest : ArenaTest {
   BulletsTest() : ArenaTest(Rows()) {}
   std::size_t CountDeadEffects() {  // the bullets that have shown their end since the last call
     return std::size_t(std::ranges::count(run.Take<LMEvent_PlayEffByID>(), deadEffect, &LMEvent_PlayEffByID::fxID));
+  }
+  Ref<BulletBaseEntity> FireRayAndWait(int id) {
+    const auto bullet = Fire(id);
+    run.Step(5);  // it flies 4 m in a frame, so it has reached all targets
+    return bullet;
   }
   int FramesUntilEnd(const BulletBaseEntity& bullet) {
     constexpr int limit = 100;
@@ -175,7 +183,8 @@ TEST_F(BulletsTest, StopsANarrowBulletAtTheCornerOfARock) {
   const auto rock = run.World().CreateEntityByTypeID(rockID, ETypeEntity::Goods, middle, Rotation::identity);
   run.Step();
   const TSVector corner = rock->Position() + TSVector{0.4_fp, 0, -0.4_fp};  // just inside of the rock
-  for (int tenths = 10; tenths < 21; ++tenths) {                            // the frames end at other places of its way
+  // The bullet starts 1 to 2 m before the corner. So a frame ends at any place before, in and behind the rock.
+  for (int tenths = 10; tenths < 21; ++tenths) {
     const auto bullet = Fire(narrow, 45);
     bullet->SetPosition(corner - TSVector{1, 0, 1}.Normalized() * (FP(tenths) / 10));
     run.Step(4);
@@ -228,16 +237,14 @@ TEST_F(BulletsTest, StaysWhereItHasHitIfItsRowHasADelay) {
 
 TEST_F(BulletsTest, HitsTheNearestTargetFirstWithARay) {
   const auto near = AddTarget({0, 0, 1.5_fp}), far = AddTarget({0, 0, 3});
-  Fire(ray);
-  run.Step(5);
+  FireRayAndWait(ray);
   EXPECT_GT(LostHP(*near), 0);
   EXPECT_EQ(LostHP(*far), 0);
 }
 
 TEST_F(BulletsTest, HurtsOnlyOneOfTheTargetsThatARayReachesInAFrame) {
   const auto near = AddTarget({0, 0, 1.5_fp}), far = AddTarget({0, 0, 3});
-  Fire(rayThrough);  // flies 4 m in a frame
-  run.Step(5);
+  FireRayAndWait(rayThrough);
   EXPECT_GT(LostHP(*near), 0);
   EXPECT_EQ(LostHP(*far), 0);
 }
@@ -246,15 +253,13 @@ TEST_F(BulletsTest, FliesThroughTargetsThatItHitsCritically) {
   const auto near = AddTarget({0, 0, 1.5_fp}), far = AddTarget({0, 0, 3});
   ChangeAttribute(Hero(), "CritThrough", 1);
   ChangeAttribute(Hero(), "CritRate%", alwaysCritical);
-  Fire(ray);
-  run.Step(5);
+  FireRayAndWait(ray);
   EXPECT_GT(LostHP(*near), 0);
   EXPECT_GT(LostHP(*far), 0);
 
   Heal(*near), Heal(*far);
   PreventCrits();
-  const auto bullet = Fire(ray);
-  run.Step(5);
+  const auto bullet = FireRayAndWait(ray);
   EXPECT_GT(LostHP(*near), 0);
   EXPECT_EQ(LostHP(*far), 0);
   EXPECT_TRUE(bullet->IsDisposed());
@@ -343,8 +348,7 @@ TEST_F(BulletsTest, HurtsATargetOnceIfItFoundNobodyToHunt) {
   const int64_t lost = LostHP(*enemy);
   ASSERT_GT(lost, 0);
   Heal(*enemy);
-  Fire(ray);  // hurts once
-  run.Step(5);
+  FireRayAndWait(ray);  // hurts once
   EXPECT_EQ(lost, LostHP(*enemy));
 }
 
@@ -575,13 +579,13 @@ struct EndingsTest : BulletsTest {
   }
 };
 
-TEST_F(EndingsTest, RemovesAllBulletsWithoutExplosionsWhenTheMapEnds) {
+TEST_F(EndingsTest, RemovesAllBulletsExceptBeamsWithoutExplosionsWhenTheMapEnds) {
   FireAllKinds();
   run.Map().GotoNextMap(atOnce);
   run.Step(2);
   // An explosion would be an effect of the hero.
   for (const auto& shown : run.Take<LMEvent_BindEffView>()) EXPECT_NE(shown.Entity->Caller.Get(), &Hero());
-  // Only a beam follows its hero.
+  // A beam belongs to the hero who fires it, and follows him to the next map.
   for (const auto& bullet : Bullets()) EXPECT_TRUE(bullet->IsLaserBeam() || bullet->IsLaserSegment()) << bullet->IDType;
   EXPECT_THAT(run.World().GetEntities<EffectEntityCircle>(), IsEmpty());
 }

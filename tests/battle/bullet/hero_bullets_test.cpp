@@ -73,7 +73,8 @@ struct WeaponBulletsTest : ArenaTest {
   }
 };
 
-// The weapon table refers to bullets by these ids, so each id keeps its class. In the list, the ids follow the class.
+// The weapon table refers to bullets by these ids, so each id must keep its class. The list has each class, and then
+// the ids of its bullets.
 TEST_F(WeaponBulletsTest, EachIdHasItsClass) {
   std::istringstream words(R"(
 AreaCarryingBullet 2000316 | AreaLeavingBullet 2000327 | BoomerangBullet 2000021 | BriefAreaBomb 2000335

@@ -1,4 +1,4 @@
-// The attributes of a fighter, and the keys that change them. Percentages are in ten-thousandths: 2500 is 25 %.
+// The attributes of a fighter, and the keys that change them. Percentages are in ten-thousandths: 25 * percent is 2500.
 #include "battle/combat/attributes.h"
 
 #include <gtest/gtest.h>
@@ -15,8 +15,8 @@ constexpr double tolerance = 1e-6;
 double AsDouble(const auto& attribute) { return double(attribute.Value().raw) / 0x1p32; }
 
 TEST(AttributesTest, WholeNumbersAreFlooredAfterTheirPercentage) {
-  EXPECT_EQ(ValueBase(100, 2500).Value(), 125);
-  EXPECT_EQ(ValueBase(100, -10000).Value(), 0);
+  EXPECT_EQ(ValueBase(100, 25 * percent).Value(), 125);
+  EXPECT_EQ(ValueBase(100, -100 * percent).Value(), 0);
   EXPECT_EQ(ValueBase(300000).Value(), 300000);
   // A ten-thousandth is inexact, and the floor of -100.00001 is -101. This stays so: all devices of a team must agree.
   EXPECT_EQ(ValueBase(-100).Value(), -101);
@@ -27,34 +27,34 @@ TEST(AttributesTest, TimesAreInMilliseconds) { EXPECT_EQ(ValueTime(3000).Seconds
 // A ratio has a count and a percentage. Without a count, the percentage is the ratio.
 TEST(AttributesTest, PercentagesAddUpUnlessThereIsACountToScale) {
   ValueFPBase ratio;
-  ratio.AddValuePercent(2000);
-  ratio.AddValuePercent(3000);
-  EXPECT_EQ(ratio.ValueLong(), 5000);
+  ratio.AddValuePercent(20 * percent);
+  ratio.AddValuePercent(30 * percent);
+  EXPECT_EQ(ratio.ValueLong(), 50 * percent);
   EXPECT_NEAR(AsDouble(ratio), 0.5, tolerance);
 
-  ratio.ResetValueCount(2000);
-  ratio.AddValuePercent(5000);
+  ratio.ResetValueCount(20 * percent);
+  ratio.AddValuePercent(50 * percent);
   EXPECT_EQ(ratio.Value(), FP(3) / 10);  // 0.2, and 50 % more
-  ratio.ResetValue(100000, 250000);
+  ratio.ResetValue(1000 * percent, 2500 * percent);
   EXPECT_EQ(ratio.Value(), 260);  // 10, and 25 times more
 }
 
 TEST(AttributesTest, ANegativeChangeTakesAFactorBack) {
   ValueMult factor;
-  factor.AddValue(2000);
-  EXPECT_EQ(factor.ValueLong(), 12000);
-  factor.AddValue(-2000);
-  EXPECT_EQ(factor.ValueLong(), 9999);  // 10000, but for rounding
+  factor.AddValue(20 * percent);
+  EXPECT_EQ(factor.ValueLong(), 120 * percent);
+  factor.AddValue(-20 * percent);
+  EXPECT_EQ(factor.ValueLong(), 100 * percent - 1);  // a rounding error
 }
 
 TEST(AttributesTest, ChancesOfSeveralSourcesAreCombined) {
   ValueReduce chance;
-  chance.AddValue(2000);
-  chance.AddValue(5000);
+  chance.AddValue(20 * percent);
+  chance.AddValue(50 * percent);
   EXPECT_NEAR(AsDouble(chance), 0.6, tolerance);  // 1 - 0.8 × 0.5
-  chance.AddValue(-3000);                         // no source has given this
+  chance.AddValue(-30 * percent);                 // no source has given this
   EXPECT_NEAR(AsDouble(chance), 0.6, tolerance);
-  chance.AddValue(-5000);
+  chance.AddValue(-50 * percent);
   EXPECT_NEAR(AsDouble(chance), 0.2, tolerance);
 }
 
@@ -68,9 +68,9 @@ TEST(AttributesTest, OnlyTheLargestValueCountsForKillsAtOnce) {
   CAttributeBase set;
   set.Excute("KillMonsterLessHP%", 10 * percent);
   set.Excute("KillMonsterLessHP%", 5 * percent);
-  EXPECT_EQ(set.KillMonsterLessHP.ValueLong(), 1000);
+  EXPECT_EQ(set.KillMonsterLessHP.ValueLong(), 10 * percent);
   set.Excute("KillMonsterLessHP%", -10 * percent);  // removes the value of that size
-  EXPECT_EQ(set.KillMonsterLessHP.ValueLong(), 500);
+  EXPECT_EQ(set.KillMonsterLessHP.ValueLong(), 5 * percent);
 }
 
 TEST(AttributesTest, AllValuesCountForShorterCharges) {
@@ -128,8 +128,8 @@ TEST(AttributesTest, BonusesForARunAreNoAttributes) {
   for (const char* change : {"Global_UP_EquipAll% + 10", "Global_UP_Pet% + 5", "Attack + 30", "LevelUp:Luck + 1"}) {
     hero.ExcuteHero(change);
   }
-  EXPECT_EQ(hero.Up_Weapon.ValueLong(), 1000);  // "EquipAll" are weapons, armour, ornaments and pets
-  EXPECT_EQ(hero.Up_Pet.ValueLong(), 1500);
+  EXPECT_EQ(hero.Up_Weapon.ValueLong(), 10 * percent);  // "EquipAll" are weapons, armour, ornaments and pets
+  EXPECT_EQ(hero.Up_Pet.ValueLong(), 15 * percent);
   EXPECT_EQ(hero.Up_Hero.ValueLong(), 0);
   EXPECT_EQ(hero.attribute->AttackValue.Value(), 30);
   EXPECT_EQ(hero.levelups, std::vector<std::string>{"LevelUp:Luck + 1"});
@@ -153,8 +153,8 @@ TEST(AttributesTest, ACopyHasTheCurrentValuesOfMostAttributes) {
   EXPECT_EQ(copyOfCopy.DefenceValue.Value(), 10);
   EXPECT_EQ(copyOfCopy.CritRatePercent.ValueLong(), 1250);
   EXPECT_NEAR(AsDouble(copyOfCopy.MissRate), 0.2, tolerance);
-  EXPECT_EQ(copyOfCopy.TrapDef.ValueLong(), 2000);
-  EXPECT_EQ(copyOfCopy.AttackModify.ValueLong(), 11000);
+  EXPECT_EQ(copyOfCopy.TrapDef.ValueLong(), 20 * percent);
+  EXPECT_EQ(copyOfCopy.AttackModify.ValueLong(), 110 * percent);
   EXPECT_EQ(copyOfCopy.Bullet_Forward.Value(), 1);  // more bullets for a shot: isn't copied
 
   copy.Excute("MissRate%", -20 * percent);

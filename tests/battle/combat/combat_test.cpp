@@ -28,7 +28,7 @@ constexpr int armour = 9003;         // has 3 levels; each gives 10 defence
 constexpr int fullArmour = 9004;     // follows when `armour` reaches its highest level; does nothing
 constexpr int stun = 9005;           // for 1 s
 constexpr int failedStun = 9006;     // with a chance of 0 %; takes 3 HP at its start
-constexpr int refill = 9007;         // gives 30 % of the missing energy, if its argument is 1000
+constexpr int refill = 9007;         // gives 30 % of the missing energy, divided by its argument
 constexpr int cleansing = 9008;      // removes negative buffs
 constexpr int killingSpree = 9009;   // for 1 s; each kill prolongs it by 0.5 s
 constexpr int curse = 9010;          // takes 300 HP after 0.5 s: its formula means 100 × (2 + level)
@@ -473,7 +473,8 @@ TEST_F(CombatTest, ABuffRefillsAShareOfTheMissingEnergy) {
   GiveBuff(Hero(), refill);  // does nothing without an argument
   EXPECT_EQ(own.CurrentMP, own.MpMax - 60);
   Hero().RemoveBuff(refill);
-  GiveBuff(Hero(), refill, {1000});
+  constexpr int divisor = 1000;  // counts in thousandths, so the buff divides by 1
+  GiveBuff(Hero(), refill, {divisor});
   EXPECT_EQ(own.CurrentMP, own.MpMax - 60 + 18);  // 30 % of the missing 60
 }
 

@@ -78,14 +78,16 @@ TEST_F(AnimatorTest, ANewTransitionLetsAStateFollow) {
   EXPECT_FALSE(Machine().CreateTransition("Continuous", "Victory"));  // monsters don't have "Victory"
 }
 
+// After an attack, a hit or a stun, the machine resumes the history state. That is "Idle" for a monster that stands. A
+// state that replaces "Idle" gets its name, and so it is resumed in its place.
 TEST_F(AnimatorTest, AStateThatReplacesIdleIsTheHistoryStateWithAnotherClip) {
   const auto lyingDown = Make<AniFSMState>("LyingDown", "Dead", *monster);  // the name, and the clip
   constexpr bool mayFollowNoState = true;
   Machine().ForceState("Continuous");
   Machine().ReplaceState(*Machine().GetState("Idle"), lyingDown, mayFollowNoState);
-  EXPECT_FALSE(Machine().ChangeState("Idle"));
+  EXPECT_FALSE(Machine().ChangeState("Idle"));  // since it may follow no state
   Machine().ResumeHistory();
-  EXPECT_EQ(Machine().CurStateName(), "Idle");  // it has got this name
+  EXPECT_EQ(Machine().CurStateName(), "Idle");
   run.Step();
   EXPECT_EQ(std::ranges::count(run.Take<LMEvent_AniPlay>(), "Dead", &LMEvent_AniPlay::AniName), 1);
 }

@@ -145,9 +145,11 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
         if (RandomBelow(4) == 0) run.Kill(hero);
         return;
       case 8: return hero.OnRevive();  // changes nothing if he lives
-      case 9:
-        return RandomBelow(2) ? arms.DestroyMainWeapon(middle, CWeaponComp::AfterLoss(RandomBelow(2)))
+      case 9: {
+        using enum CWeaponComp::AfterLoss;
+        return RandomBelow(2) ? arms.DestroyMainWeapon(middle, RandomBelow(2) ? NextWeapon : EmptyHand)
                               : arms.TmpReplaceWeapon(firstWeapon + RandomBelow(weaponCount));
+      }
       case 10: return arms.TmpResumeWeapon();
       case 11:
         if (RandomBelow(4)) return;
