@@ -51,7 +51,7 @@ constexpr const char *breadName = "面包", *adTicketName = "礼券";  // each a
 struct BountyTest : LobbyTest {
   BountyTest() { RefreshLikeALogin(); }
   ~BountyTest() override {
-    FrameSyncMgr::pilot = nullptr;
+    FrameSyncMgr::pilot = nullptr;  // by which the last test moves the hero
     HeadlessServices::adShowResults = usualAdResults;
   }
   void Open(PanelType window) {
@@ -68,13 +68,20 @@ struct BountyTest : LobbyTest {
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   LobbyAccount& OwnAccount() { return server.Account(ownAccount); }
-  // The hero has killed a monster in a run. goals: for which the client has reported this already.
-  void ReportKill(int monster, const std::vector<int>& goals = {}) {
-    board.CheckReportKillTask(goals, monster);
+  // The hero has killed a monster in a run. reportedGoals: the ids of the goals for which the client has already
+  // reported this kill.
+  void ReportKill(int monster, const std::vector<int>& reportedGoals = {}) {
+    board.CheckReportKillTask(reportedGoals, monster);
     RunFrames();
   }
   void FinishFirstBounty() {
     for (int i = 0; i < 2; ++i) ReportKill(chaser);
+  }
+  // The player has heard a person's offer to the end, and so accepts the task. lastLine: of the offer; 0: it has none.
+  void AcceptTask(int task, int person, int lastLine = 0) {
+    NPCTask_Module::SetCurNpcID(person, NPCTask_Module::GetModule().GetTaskByID(task));
+    NPCTask_Module::GetModule().FinishTalk(lastLine);
+    RunFrames();
   }
   TaskStateType StateOf(int slot) { return board.GetTaskInfoBySlot(slot)->ProgressType; }
 
@@ -319,15 +326,12 @@ TEST_F(BountyTest, GivesAGiftToThePersonAtTheHero) {
   EXPECT_EQ(OwnAccount().OwnedCount(scarf), 0);
 }
 
-// --- the tasks of the town's people. FinishTalk() accepts a new task, or hands in a finished one
+// --- the tasks of the town's people
 
 TEST_F(BountyTest, ListsATaskInProgressInTheSideBar) {
   constexpr int killForGunsmith = 4, lastLineOfOffer = 12;  // content/config/tasks.txt
   constexpr const char *title = "安静的夜晚", *inProgress = "进行中", *close = "关闭";
-  NPCTask_Module& people = NPCTask_Module::GetModule();
-  NPCTask_Module::SetCurNpcID(gunsmith, people.GetTaskByID(killForGunsmith));
-  people.FinishTalk(lastLineOfOffer);
-  RunFrames();
+  AcceptTask(killForGunsmith, gunsmith, lastLineOfOffer);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({title, "追击者(0/2)"}));
   Press(title);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({inProgress, "2"}));  // the award is 2 breads
@@ -337,25 +341,19 @@ TEST_F(BountyTest, ListsATaskInProgressInTheSideBar) {
 
 // The trader wants 5 pieces of timber, from the bag or the warehouse.
 struct DeliveryTest : BountyTest {
-  DeliveryTest() {
-    constexpr int noLines = 0;
-    NPCTask_Module::SetCurNpcID(trader, people.GetTaskByID(deliverToTrader));
-    people.FinishTalk(noLines);
-    RunFrames();
-  }
+  DeliveryTest() { AcceptTask(deliverToTrader, trader); }
   int StateAfterReply() {
     RunSeconds(0.5);
-    return people.GetTaskByID(deliverToTrader)->bTaskState;
+    return NPCTask_Module::GetModule().GetTaskByID(deliverToTrader)->bTaskState;
   }
   void Give(int count, EN_NotifyType place = NotifyType_Item) {
     server.ChangeItems(OwnAccount(), {{items::timber, count}}, place);
   }
-  static constexpr int deliverToTrader = 3;
-  NPCTask_Module& people = NPCTask_Module::GetModule();
+  static constexpr int deliverToTrader = 3, wanted = 5;
 };
 
 TEST_F(DeliveryTest, IsFinishedOnlyWhileThePlayerOwnsEnough) {
-  Give(3);
+  Give(wanted - 2);
   EXPECT_EQ(StateAfterReply(), E_TASK_STATE_PROGRESS);
   Give(2, NotifyType_Store);
   EXPECT_EQ(StateAfterReply(), E_TASK_STATE_FINISHED);
@@ -373,16 +371,18 @@ TEST_F(DeliveryTest, TheSideBarShowsTheServersCount) {
 // The player may have got or used items on another device, which this client only learns from the next list.
 TEST_F(DeliveryTest, CountsTheItemsOfEachNewList) {
   Give(2);
-  OwnAccount().store[items::timber] = 3;
+  OwnAccount().store[items::timber] = wanted - 2;
   WareHouse_Module::GetModule().SendStoreQueryReq();
   EXPECT_EQ(StateAfterReply(), E_TASK_STATE_FINISHED);
-  OwnAccount().bag.begin()->second->iItemCount = 1;
+  const auto stack = OwnAccount().bag.begin()->second;
+  ASSERT_EQ(stack->iItemID, items::timber);
+  stack->iItemCount = 1;  // in place of 2
   BackPack_Module::GetModule().SendPropAllDataReq();
   EXPECT_EQ(StateAfterReply(), E_TASK_STATE_PROGRESS);
 }
 
 TEST_F(DeliveryTest, CountsWhatThePlayerUses) {
-  Give(6);
+  Give(wanted + 1);
   RunFrames();
   for (const auto stateAfterUse : {E_TASK_STATE_FINISHED, E_TASK_STATE_PROGRESS}) {  // with 5 pieces, and with 4
     const PropData timber = BackPack_Module::GetModule().GetModuleData()._Item.at(0);
@@ -392,13 +392,8 @@ TEST_F(DeliveryTest, CountsWhatThePlayerUses) {
 }
 
 TEST_F(BountyTest, PutsThePeopleOfTasksIntoTheRun) {
-  constexpr int talkToWanderer = 5, freeTrader = 6, noLines = 0;
-  NPCTask_Module& people = NPCTask_Module::GetModule();
-  for (const int task : {talkToWanderer, freeTrader}) {
-    NPCTask_Module::SetCurNpcID(gunsmith, people.GetTaskByID(task));
-    people.FinishTalk(noLines);
-    RunFrames();
-  }
+  constexpr int talkToWanderer = 5, freeTrader = 6;
+  for (const int task : {talkToWanderer, freeTrader}) AcceptTask(task, gunsmith);
   CGameBoot::Instance()->EnterToBattle();
   constexpr int tradersCage = 10900;
   ASSERT_TRUE(RunUntil([] { return MarlGameViewMgr::Get().FindViewByConfigID(wanderer) != nullptr; }));
@@ -425,5 +420,6 @@ TEST_F(BountyTest, PutsThePeopleOfTasksIntoTheRun) {
   talk();
   Press(goOn);
   EXPECT_FALSE(wandererView.GetNode().IsActive());
-  EXPECT_EQ(people.GetTaskByID(talkToWanderer)->bTaskState, E_TASK_STATE_FINISHED);  // the award is paid in the town
+  // The award is paid in the town.
+  EXPECT_EQ(NPCTask_Module::GetModule().GetTaskByID(talkToWanderer)->bTaskState, E_TASK_STATE_FINISHED);
 }

@@ -236,19 +236,26 @@ TEST_F(HeroUpgradeTest, PlacesTheExtraTextOfATipAtTheEdgeOfItsBox) {
 // --- classes. The player pays with items of the bag. The server only takes the items, and doesn't know classes. When
 // they are gone, the client raises the class by RaiseIfPaid(), which the window calls
 
-TEST_F(HeroUpgradeTest, RaisesAClassOnlyWhenTheServerHasTakenThePrice) {
+struct HeroClassTest : HeroUpgradeTest {
+  void OpenClassWindow() {
+    X2MBridge::Post(LMEvent_OnIntenify{.RoleId = ranger});
+    RunSeconds(0.5);
+  }
+};
+
+TEST_F(HeroClassTest, RisesOnlyWhenTheServerHasTakenThePrice) {
   BackPack_Module::GetModule().SendPropAllDataReq();
   server.ChangeItems(account, {{wheat, 12}});
   RunSeconds(1);
-  X2MBridge::Post(LMEvent_OnIntenify{.RoleId = ranger});
-  RunSeconds(0.5);
+  OpenClassWindow();
   const int& heroClass = IntensifyPower_Module::GetModule().GetStrengthenData(ranger).lv;  // always the current class
   server.RefuseNext(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_FAILED);
   hand.Press(upgradeButton);
   RunSeconds(0.5);
   EXPECT_EQ(heroClass, 0);
 
-  // No reply comes, whether the request has arrived or not. The next list of the bag tells it.
+  // The client gets no reply, either because its request hasn't reached the server, or because the reply is lost. Only
+  // the next list of the bag tells whether the player has paid.
   for (const bool hasArrived : {false, true}) {
     (hasArrived ? server.dropsReplies : server.ignoresRequests) = true;
     hand.Press(upgradeButton);
@@ -278,7 +285,7 @@ TEST_F(HeroUpgradeTest, RaisesNoClassForAPartOfThePrice) {
   server.ChangeItems(account, {{wheat, -2}});  // meanwhile, the player uses two for something else
   RunSeconds(1);
   server.DisconnectAll();
-  RunSeconds(3);
+  RunSeconds(3);  // until the client has connected again
   RefreshLikeALogin();
   RunSeconds(1);
   EXPECT_FALSE(classes.RaiseIfPaid());
@@ -322,12 +329,11 @@ TEST_F(HeroUpgradeTest, APaymentWhoseBagChangeComesLateRaisesOnlyOneClass) {
   }
 }
 
-TEST_F(HeroUpgradeTest, RaisesAClassForItemsOfTheBag) {
+TEST_F(HeroClassTest, RisesForItemsOfTheBag) {
   BackPack_Module::GetModule().SendPropAllDataReq();
   server.ChangeItems(account, {{wheat, 12}});
   RunSeconds(1);
-  X2MBridge::Post(LMEvent_OnIntenify{.RoleId = ranger});  // opens the window
-  RunSeconds(0.5);
+  OpenClassWindow();
   const struct {
     int wheatLeft, heroClass;
   } presses[] = {{12 - classPrice, 1}, {12 - 2 * classPrice, 2}, {12 - 2 * classPrice, 2}};  // the third can't be paid

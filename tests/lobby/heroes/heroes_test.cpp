@@ -69,7 +69,7 @@ TEST_F(HeroesTest, AnUnlockedHeroReplacesTheOldOneAndTakesOverHisNewWeapons) {
   hand.Press(unlockButton);  // does nothing, since the player has no beans
   RunSeconds(0.5);
   EXPECT_EQ(OwnHero().IDType, ranger);
-  server.ChangeItems(account, {{beans, 300 + 50}});
+  server.ChangeItems(account, {{beans, 300 + 50}});  // the scout's price, and some more
   RunSeconds(0.5);
   hand.Press(unlockButton);
   RunSeconds(0.5);
@@ -223,7 +223,7 @@ TEST_F(HeroesTest, ForgetsTheHeroesAtALogOut) {
 }
 
 TEST_F(HeroesTest, SkipsAStarThatCannotBeRead) {
-  // The first and the third star have the strengthening 1, which adds health. The second has 999, which doesn't exist.
+  // sStrengthen lists the stars, each with the id of its strengthening. 1 adds health, and 999 doesn't exist.
   constexpr int hero = 1099;
   AddToSampleGame(TableRow("Character_Char", {{"iID", hero}, {"iTypeID", 1}, {"sStrengthen", "1;1|2;999|3;1"}}));
   roster.SendGetAllRoleReq();
