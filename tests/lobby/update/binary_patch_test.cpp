@@ -23,12 +23,12 @@ class BinaryPatch : public testing::Test {
   }
   void Save(const std::string& name, const std::string& bytes) const { FileUtils::SaveFile(folder + name, bytes); }
   std::string Read(const std::string& name) const { return FileUtils::getDataFromFile(folder + name).value_or("none"); }
-  // Returns the check sum of the new package, without its mark. If the patch is damaged, this is the check sum of what
-  // has been written until then.
+  // Writes the new package to the file "patched", and returns its check sum, without its mark. If the patch is damaged,
+  // this is the check sum of what has been written until then.
   uint32_t ApplyPatch(const std::string& oldPackage, const std::string& patch) const {
     Save("old", oldPackage);
     Save("patch", patch);
-    return BsdiffDelegate::delegate_Patch({folder + "old", folder + "new", folder + "patch"});
+    return BsdiffDelegate::delegate_Patch({folder + "old", folder + "patched", folder + "patch"});
   }
   const std::string folder = Folders::persistent + "/patches/";
   // Both packages are longer than 1 MiB, since files are read in blocks of this size. The new package begins like the
@@ -48,8 +48,8 @@ TEST_F(BinaryPatch, FitsThePackageOfEachStore) {
   const std::string misleadingMark = std::string(300, 'x') + "PK\5\6";  // "PK\5\6" also begins the end of an archive
   for (const std::string& mark : {std::string(), std::string("channel 7"), misleadingMark}) {
     EXPECT_EQ(ApplyPatch(AddChannel(oldPackage, mark), patch), Crc32(newPackage));
-    EXPECT_TRUE(Read("new") == AddChannel(newPackage, mark));
-    EXPECT_EQ(BinaryPatchUtility::GetComment(folder + "new"), mark);
+    EXPECT_TRUE(Read("patched") == AddChannel(newPackage, mark));
+    EXPECT_EQ(BinaryPatchUtility::GetComment(folder + "patched"), mark);
     EXPECT_EQ(BsdiffDelegate::delegate_GetCompositeSize(), int(newPackage.size()));  // of the last result, unmarked
   }
 }
@@ -75,11 +75,12 @@ TEST_F(BinaryPatch, IsLittleLargerThanWhatIsNew) {
     BinaryPatchUtility::Create(folder + "old", folder + "new", folder + "patch");
     EXPECT_LT(Read("patch").size(), one.newBytes + 1000);
     EXPECT_EQ(ApplyPatch(AddChannel(oldPackage, "channel 12"), Read("patch")), Crc32(one.package));
-    EXPECT_TRUE(Read("new") == AddChannel(one.package, "channel 12"));
+    EXPECT_TRUE(Read("patched") == AddChannel(one.package, "channel 12"));
   }
 }
 
 TEST_F(BinaryPatch, RefusesADamagedPatch) {
+  // One step: the first 100 bytes of the old package, and then all new bytes that are left (-1).
   const std::string validPatch = MakePatch(oldPackage, newPackage, {{0, 100, -1}});
   // The header has three numbers, at these positions: the lengths of the first two blocks, and the new package's
   // length.
@@ -87,9 +88,10 @@ TEST_F(BinaryPatch, RefusesADamagedPatch) {
   const auto replaceNumber = [&](std::size_t position, int64_t number) {
     return std::string(validPatch).replace(position, 8, EncodeNumber(number));
   };
-  // A patch for a package of 100 bytes, with this step and a second one that adds 50 new bytes.
-  const auto withStep = [&](int64_t diff, int64_t extra, int64_t skip) {
-    const std::string control = PackBzip2(EncodeNumber(diff) + EncodeNumber(extra) + EncodeNumber(skip) +
+  // A patch for a package of 100 bytes, with this step and a second one that adds 50 new bytes. The step takes bytes
+  // from the old package, adds new ones, and then moves its place in the old package, back if `moves` is below 0.
+  const auto withStep = [&](int64_t takes, int64_t adds, int64_t moves) {
+    const std::string control = PackBzip2(EncodeNumber(takes) + EncodeNumber(adds) + EncodeNumber(moves) +
                                           EncodeNumber(0) + EncodeNumber(50) + EncodeNumber(0));
     const std::string bytes = PackBzip2(std::string(100, 'a'));
     return "BSDIFF40" + EncodeNumber(int64_t(control.size())) + EncodeNumber(int64_t(bytes.size())) +
@@ -118,7 +120,7 @@ TEST_F(BinaryPatch, RefusesADamagedPatch) {
     Save("patch", one.patch);
     EXPECT_ANY_THROW(BinaryPatchUtility::Apply(folder + "old", folder + "patch", folder + "new"));
     // The caller of the next function only sees the check sum. So an older file must not remain in place of the result.
-    Save("new", newPackage);
+    Save("patched", newPackage);
     EXPECT_NE(ApplyPatch(oldPackage, one.patch), Crc32(newPackage));
   }
   Save("patch", withStep(50, 0, -50));  // a valid step

@@ -31,32 +31,35 @@ std::string Replace(std::string text, const std::string& old, const std::string&
 }  // namespace
 
 TEST(ResourceUpdateConfig, ReadsTheSectionsThatAreComplete) {
+  struct Counts {  // how many sections of each kind are read
+    std::size_t fulls = 0, incs = 0, subs = 0;
+  };
   const struct {
     const char* name;
     std::string text;
-    std::size_t fulls, incs, subs;  // how many sections of each kind are read
+    Counts counts;
   } cases[] = {
-      {"in any order", "; packs\n" + part + "\n\n" + increment + "[x]\n" + full, 1, 1, 1},
-      {"no full pack", increment + part, 0, 0, 0},  // each version of the game has one
-      {"blank after the bracket", full + Replace(full + part, "[", "[ "), 1, 0, 0},
-      {"blank after the minus sign", full + Replace(increment, "-7", "- 7"), 1, 0, 0},
+      {"in any order", "; packs\n" + part + "\n\n" + increment + "[x]\n" + full, {.fulls = 1, .incs = 1, .subs = 1}},
+      {"no full pack", increment + part, {}},  // each version of the game has one
+      {"blank after the bracket", full + Replace(full + part, "[", "[ "), {.fulls = 1}},
+      {"blank after the minus sign", full + Replace(increment, "-7", "- 7"), {.fulls = 1}},
       // A check sum has eight letters or digits. Whether they are hexadecimal is checked when it is used.
-      {"a short check sum", full + Replace(increment, "zzzzzzzz", "zzzzzzz"), 1, 0, 0},
-      {"a long check sum", full + Replace(increment, "zzzzzzzz", "zzzzzzzzz"), 1, 0, 0},
-      {"another scheme", full + Replace(increment, "https", "file"), 1, 0, 0},
-      {"a line missing", full + Replace(part, "Index = 2\n", ""), 1, 0, 0},
-      {"cut off", full + increment.substr(0, increment.size() - 3), 1, 0, 0},
-      {"one after the other", full + full + increment + increment, 2, 2, 0},
-      {"a bracket before a section", full + "[[" + part, 1, 0, 1},
-      {"separated by other signs", Replace(full, "7 \n", "7 |") + part, 1, 0, 1},
+      {"a short check sum", full + Replace(increment, "zzzzzzzz", "zzzzzzz"), {.fulls = 1}},
+      {"a long check sum", full + Replace(increment, "zzzzzzzz", "zzzzzzzzz"), {.fulls = 1}},
+      {"another scheme", full + Replace(increment, "https", "file"), {.fulls = 1}},
+      {"a line missing", full + Replace(part, "Index = 2\n", ""), {.fulls = 1}},
+      {"cut off", full + increment.substr(0, increment.size() - 3), {.fulls = 1}},
+      {"one after the other", full + full + increment + increment, {.fulls = 2, .incs = 2}},
+      {"a bracket before a section", full + "[[" + part, {.fulls = 1, .subs = 1}},
+      {"separated by other signs", Replace(full, "7 \n", "7 |") + part, {.fulls = 1, .subs = 1}},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
     ResourceUpdateConfigNew config;
     config.Parse(one.text);
-    EXPECT_EQ(config.fullConfigList.size(), one.fulls);
-    EXPECT_EQ(config.IncConfigList.size(), one.incs);
-    EXPECT_EQ(config.SubConfigList.size(), one.subs);
+    EXPECT_EQ(config.fullConfigList.size(), one.counts.fulls);
+    EXPECT_EQ(config.IncConfigList.size(), one.counts.incs);
+    EXPECT_EQ(config.SubConfigList.size(), one.counts.subs);
   }
 }
 

@@ -71,7 +71,7 @@ class ResourceUpdate : public LobbyTest {
     const std::string size = std::to_string(archive.size()), crc = FormatCRC(Crc32(archive));
     list = "[1000]\nResPkgMinVer=1\nResPkgMaxVer=" + std::to_string(newest) + "\nFullResPkgUrl=" + web.Url("/full") +
            "\nFullResPkgCRC=" + crc + "\nFullResPkgSize=" + size + "\n";
-    if (kind == "inc")
+    if (kind == "inc")  // from version 5 to version 7
       list += "[5-7]\nBaseGameVer=1000\nIncResPkgUrl=" + web.Url("/inc") + "\nIncResPkgCRC=" + crc +
               "\nIncResPkgSize=" + size + "\n";
     web.Put("/" + kind, {{.bytes = archive}});
@@ -87,7 +87,8 @@ class ResourceUpdate : public LobbyTest {
   // An archive whose first file can be unpacked, and the second can't.
   static std::string MakeBrokenArchive() {
     std::string bytes = MakeZip({{"old_bundle", "new"}, {"new_bundle", std::string(100, 'n')}});
-    bytes[bytes.find("new_bundle") + 12] ^= 1;  // damages this file's content
+    const std::size_t content = bytes.find("new_bundle") + std::string_view("new_bundle").size();  // behind the name
+    bytes[content + 2] ^= 1;
     return bytes;
   }
   void StartUpdate() {
@@ -109,7 +110,7 @@ class ResourceUpdate : public LobbyTest {
 
   WebServer web;
   std::string archive, list;  // as the web server has them
-  std::vector<bool> results;  // what onComplete got
+  std::vector<bool> results;  // one for each ended update; true: there are new bundles now
 };
 
 }  // namespace
