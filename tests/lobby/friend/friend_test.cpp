@@ -160,7 +160,7 @@ TEST_F(FriendTest, ShowsMessagesFromALostConnectionAfterTheNextLogin) {
   hand.Press(chatButton, mingsName);
   server.DisconnectAll();
   SendFriendMessage(server, ming, own, hello);  // its notification is lost
-  RunSeconds(3);
+  RunSeconds(3);                                // until the client has connected again
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(hello)));
   RefreshLikeALogin();
   RunSeconds(1);
@@ -259,7 +259,7 @@ TEST_F(FriendTest, ARefusedVisitOrMessageRemovesAFriendWhoHasEndedTheFriendship)
 
 // The window requests the conversations with all friends one after the other, and needs two frames for each.
 TEST_F(FriendTest, ASearchNeedNotWaitForTheConversationsWithManyFriends) {
-  for (int64_t id = 1000; id < 1100; ++id) MakeFriends(server, own, id);
+  for (int64_t id = 1000; id < 1100; ++id) MakeFriends(server, own, id);  // any 100 accounts
   Open();
   ASSERT_FALSE(CanChatSortFriends());  // the window still requests conversations
   hand.Press(addFriendTab);
@@ -407,7 +407,8 @@ TEST_F(FriendTest, SortsTheChatAfterTheWindowWasClosedBeforeAllConversationsCame
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
   RunSeconds(1);
   hand.Press(chatTab);
-  EXPECT_THAT(hand.ReadScreen(), Contains(hello));  // Ming comes first, because his message is unread
+  // The tab shows the conversation with the first friend. This is Ming, because his message is unread.
+  EXPECT_THAT(hand.ReadScreen(), Contains(hello));
 }
 
 TEST_F(FriendTest, SendsAndShowsMessages) {
@@ -417,7 +418,7 @@ TEST_F(FriendTest, SendsAndShowsMessages) {
   Open();
   EXPECT_TRUE(HasUnreadChat());
   hand.Press(chatTab);
-  EXPECT_THAT(hand.ReadScreen(), Contains(hello));  // the friend with an unread message comes first
+  EXPECT_THAT(hand.ReadScreen(), Contains(hello));  // the tab begins with the friend whose message is unread
   hand.Press(friendsTab);
   EXPECT_FALSE(HasUnreadChat());  // a message is read when its conversation has been shown
 

@@ -18,7 +18,7 @@ struct MissedCall : LobbyTest {
     hand.Press("确定");  // OK: he has read that he is logged out
   }
   void LogIn() {
-    hand.Press("登录");
+    hand.Press("登录");  // log in
     while (!Login_Control::IsLogined || CGameBoot::Instance()->IsSwitching()) RunFrame();
   }
 };

@@ -535,7 +535,7 @@ TEST_P(TeamBattle, TellsThePlayerIfItLosesTheConnectionWhileTheBattleLoads) {
 TEST_P(TeamBattle, GivesUpWhenTheServersAddressIsInvalid) {
   CallPlayerTo(addressWithoutPort);
   EXPECT_TRUE(Match().stage == TeamMatch::Stage::Over);
-  EXPECT_EQ(Match().udpConnectTimes, 0);
+  EXPECT_EQ(Match().udpConnectTimes, 0);  // it hasn't tried to connect
 }
 
 TEST_P(TeamBattle, LeavesTheMatchWhenTheRoomIsRefused) {
@@ -597,8 +597,8 @@ TEST_P(TeamBattle, AsksThePlayerAfterSixAttemptsToReachTheBattleServer) {
   EXPECT_FALSE(IsAsked(retryQuestion));
   RunSeconds(2);
   EXPECT_TRUE(IsAsked(retryQuestion));
-  EXPECT_EQ(Match().udpConnectTimes, 6);
-  PressOk();  // tries again
+  EXPECT_EQ(Match().udpConnectTimes, 6);  // the attempts so far
+  PressOk();                              // tries again, and counts from 1
   EXPECT_EQ(Match().udpConnectTimes, 1);
   RunSeconds(11);
   EXPECT_TRUE(IsAsked(retryQuestion));

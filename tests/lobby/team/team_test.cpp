@@ -74,8 +74,7 @@ class TeamTest : public LobbyTest {
     RunSeconds(1);
   }
   void WaitForTeamBattle() {
-    for (int i = 0; i < 3000 && !Battle_Module::IsTeamMode(); ++i) RunFrame();
-    if (!Battle_Module::IsTeamMode()) throw Failure("the team's battle doesn't begin");
+    if (!RunUntil(Battle_Module::IsTeamMode)) throw Failure("the team's battle doesn't begin");
   }
   void StartBattleOfRoom() {  // the player is its captain
     Rooms().SendPvpMatchStartReq();
@@ -638,11 +637,10 @@ TEST_F(TeamLoginTest, StartsNoRunBeforeTheHeroIsKnownIfTheConnectionIsLostAfterT
   server.DisconnectAll();
   const auto& hero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole;
   ASSERT_FALSE(hero);
-  for (int press = 0; press < 600 && !CGameBoot::Instance()->IsSwitching(); ++press) {
-    TeamUp_Module::GetModule().StartSoloRun();
-    RunFrame();
-  }
-  EXPECT_TRUE(CGameBoot::Instance()->IsSwitching());
+  EXPECT_TRUE(RunUntil([] {
+    if (!CGameBoot::Instance()->IsSwitching()) TeamUp_Module::GetModule().StartSoloRun();
+    return CGameBoot::Instance()->IsSwitching();
+  }));
   EXPECT_TRUE(hero);
 }
 
@@ -665,7 +663,9 @@ TEST_F(TeamTest, ShowsTheRoomInTheTownWhenTheServerDidNotLetThePlayerLeave) {
   ReceiveInvitation();
   server.RefuseNext(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, E_SVR_RET_PVP_SYS_ERR);
   Rooms().AcceptInvitation(ming);
-  EnterBattleAlone();  // the player can't be in a room now, so the client requests to leave it, which is refused
+  // The reply comes in the run, where the player can't be in a room. So the client requests to leave it, which the
+  // server refuses.
+  EnterBattleAlone();
   RunSeconds(1);
   EXPECT_FALSE(IsOpen(WindowID_MyRoomTip));
   player.EnterTown();
