@@ -32,7 +32,7 @@ namespace {
 constexpr int coins = 2, compost = 30205;  // items
 
 // Wheat is a seed for 20 s, and ripe 80 s later. The client learns of each stage about a second late.
-constexpr double ripeAfter = 100;  // s
+constexpr double seedSeconds = 20, ripeAfter = 100;  // seconds since the crop was sown
 constexpr std::size_t fruitsPerPlot = 5;
 constexpr int nextPlot = 4, laterPlot = 5;  // a new player has three plots
 constexpr const char *seedLabel = "种子", *sproutLabel = "嫩芽",
@@ -125,14 +125,15 @@ TEST_F(FarmTest, SowsFertilisesAndHarvestsACrop) {
 }
 
 TEST_F(FarmTest, GrowsCropsFasterWithTrophies) {
-  for (const int id : {1, 2}) {  // together, crops grow 15 % faster
+  constexpr double speed = 1.15;  // with these two trophies
+  for (const int id : {1, 2}) {
     const auto trophy = Make<TCupInfo>();
     trophy->iCupID = id;
     MuseumOf(account)->vCupList.push_back(trophy);
   }
   Sow(1);
-  EXPECT_EQ(LabelAtHero(), "种子 00:00:17");  // 20 s / 1.15, in whole seconds
-  RunSeconds(88);                             // 100 s / 1.15, and a bit more
+  EXPECT_EQ(LabelAtHero(), "种子 00:00:17");  // seedSeconds / speed, in whole seconds
+  RunSeconds(ripeAfter / speed + 1);
   EXPECT_EQ(ServersStatus(1), EN_SOIL_STATUS_GROWN);
 }
 
@@ -228,7 +229,7 @@ TEST_F(FarmTest, BuysNoFurtherPlotWhenTheReplyToAPurchaseWasLost) {
 
 TEST_F(FarmTest, ShowsAFriendsFarmOnlyDuringTheVisit) {
   constexpr int64_t friendsAccount = 88;
-  MakeFriends(server, 77, friendsAccount);
+  MakeFriends(server, account.uin, friendsAccount);
   Sow(2);
   const auto host = Make<TFriendAccountID>();
   host->uUin = friendsAccount;
@@ -248,7 +249,7 @@ TEST_F(FarmTest, ShowsAFriendsFarmOnlyDuringTheVisit) {
 
 TEST_F(FarmTest, RequestsAPlotAgainWhenTheReplyWasLost) {
   Sow(1);
-  RunSeconds(20);
+  RunSeconds(seedSeconds);
   server.ignoresRequests = true;
   RunSeconds(5);  // the client requests the next stage in the first second
   server.ignoresRequests = false;
@@ -342,7 +343,7 @@ TEST_F(FarmTest, IgnoresImpossiblePlotsFromTheServer) {
       soil->iSoilID = id;
       soil->iStatus = status;
       soil->iPlantID = unknownCrop;
-      soil->uiNextStageTime = -5;
+      soil->uiNextStageTime = -5;  // seconds
       reply->vSoilList.push_back(soil);
     }
     client.SendReply(E_MSG_ID_QUERY_FARM_INFO, reply);
@@ -353,9 +354,9 @@ TEST_F(FarmTest, IgnoresImpossiblePlotsFromTheServer) {
   Farm_Module::SendReqQueryFarmInfo();
   RunSeconds(5);
   EXPECT_THAT(requestedPlots, testing::UnorderedElementsAre(1, 2));
-  EXPECT_EQ(ShownGround(1), "");
+  EXPECT_EQ(ShownGround(1), "");  // its status is unknown
   EXPECT_EQ(ShownGround(2), sownGround);
-  EXPECT_EQ(ShownGround(3), lockedGround);
+  EXPECT_EQ(ShownGround(3), lockedGround);  // the server's list lacks this plot
 }
 
 // More fruits would slow the game down.

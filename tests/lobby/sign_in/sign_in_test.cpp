@@ -142,7 +142,7 @@ TEST_F(SignInTest, EndsTheGlowOfAClaimedDayAlsoAfterAShortRun) {
 TEST_F(SignInTest, LeavesOutAnUnknownItemAndStopsAtAnUnknownHero) {
   constexpr int itemType = E_SERVER_ITEM_TYPE_BASE_ITEM, heroType = E_SERVER_ITEM_TYPE_ROLE;
   ErrorLog errors;
-  CommonReward_Module::ShowWindow(
+  CommonReward_Module::ShowWindow(  // each reward has a type, an id and a count
       {{itemType, items::bread, 3}, {itemType, items::unknown, 4}, {itemType, items::axe, 5}});
   RunFrames();
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"面包", "3", "斧头", "5"}));  // "bread", 3, "axe", 5

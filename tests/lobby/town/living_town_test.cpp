@@ -147,6 +147,7 @@ struct LivingTown : LobbyTest {
 TEST_F(LivingTown, HasItsPeopleAwardBoxAndStoreAfterEachRun) {
   for (int run = 0; run < 2; ++run) {
     VisitBattle();
+    // The ids of all people follow one another.
     for (int person = people::tumeimei; person <= people::xiaofei; ++person) EXPECT_TRUE(IsInTown(person)) << person;
     EXPECT_EQ(CountAwardBoxes(), 1u);
     EXPECT_TRUE(TownContext::Get().store);
@@ -398,7 +399,7 @@ TEST_F(LivingTown, DropsTheAwardOfATaskOnceInARun) {
     people.FinishTalk(noLine);
     RunSeconds(1);
   };
-  talk();
+  talk();  // accepts the task. Its goal is a talk with another person, which the client reports here
   constexpr int anyDesire = 0, noValue = 0;
   NPCTask_Module::SendReqReportTaskProgress(E_TASK_TARGET_DIALOG, anyDesire, noValue);
   RunSeconds(0.5);
@@ -412,8 +413,8 @@ TEST_F(LivingTown, DropsTheAwardOfATaskOnceInARun) {
   EXPECT_EQ(people.GetTaskByID(messageTask)->bTaskState, E_TASK_STATE_ALREADY);
   EXPECT_EQ(OwnedCount(bread), 0);  // the bread lies before the hero
   Player& hero = *WorldMgr::Get()->EntHost();
-  hero.MoveComp->InvokePlayerMove();
-  hero.contextButton.Press();  // picks it up
+  hero.MoveComp->InvokePlayerMove();  // things in reach only react to a hero who moves
+  hero.contextButton.Press();         // picks it up
   RunSeconds(1);
   EXPECT_EQ(OwnedCount(bread), 1);
   hero.MoveComp->InvokePlayerMove();

@@ -66,7 +66,7 @@ struct TownTest : testing::Test {
   TownTest() {
     Clock::Set(&clock);
     Console::sink = [](ConsoleLevel, const std::string&) {};
-    SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
+    SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;  // all cores of the game run in this thread
     LoadSampleGame();
     RegisterScenes();
     BootWithoutLogin([this] { RunFrames(); });
@@ -82,7 +82,7 @@ struct TownTest : testing::Test {
   ~TownTest() override {
     Engine::Quit();
     Recorder::Take();
-    SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;
+    SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;  // the default: each core has its own thread
     BattleContext::Publish([](BattleContext& run) { run = {}; });
     Console::sink = nullptr;
     Clock::Set(nullptr);
@@ -288,7 +288,8 @@ TEST_F(TownTest, LetsAPersonWalkOnWhenThePlayerChangesTheHeroWhoTouchedHim) {
       RunFrames(3);
     }
     ASSERT_FALSE(person.IsEnableMove);
-    clock.AdvanceNs(delay * 11'000'000);  // so the change also comes at different times of a logic frame
+    // Adds 11 ms for each frame of the delay, so that the change also comes at different times of a logic frame.
+    clock.AdvanceNs(delay * 11'000'000);
     RunFrames(delay);
     BattleContext::Publish(
         [](BattleContext& run) { run.iRoleID = Hero().IDType == heroes::ranger ? heroes::warden : heroes::ranger; });

@@ -268,7 +268,7 @@ TEST_F(WareHouseTest, BuysNoLevelWithinASecondAfterTheLastOne) {
   account.store = {{timber, 20}};
   server.ChangeItems(account, {{coins, 10'000}});
   Open(PanelType::WindowID_WareHouse);
-  for (int press = 0; press < 3; ++press) {
+  for (int press = 0; press < 3; ++press) {  // the first press buys a level, and the others are ignored
     hand.Press(buyLevel);
     RunFrames();
   }
@@ -279,8 +279,8 @@ TEST_F(WareHouseTest, BuysNoLevelWithinASecondAfterTheLastOne) {
   EXPECT_EQ(account.storeLevel, 3);
 }
 
-// The player presses twice, with 0 to 11 rendered frames in between. So the second press comes before the reply to the
-// first one, after it, or in its frame, in which the window still shows the old price.
+// Between the two presses are 0 to 11 rendered frames. So the second press comes before the reply to the first one, in
+// the same frame as this reply, or after it. The button has to ignore it in each case.
 TEST_F(WareHouseTest, BuysOneLevelWhenThePlayerPressesTwice) {
   account.store = {{timber, 1000}};
   server.ChangeItems(account, {{coins, 100'000}});
@@ -300,7 +300,7 @@ TEST_F(WareHouseTest, BuysOneLevelWhenThePlayerPressesTwice) {
     RunSeconds(1);
     EXPECT_EQ(account.storeLevel, 2);
   }
-  EXPECT_EQ(hadReply.size(), 2u);
+  EXPECT_EQ(hadReply.size(), 2u);  // both cases have occurred
 }
 
 // --- a list that was refused or lost

@@ -176,7 +176,7 @@ TEST_F(WorkshopTest, PutsEachNewItemWhereTheHeroCanUseIt) {
   AddToStore(coins, 50);
   AddToStore(wheat, 2);
   BuyLevel(kitchen);
-  Order(kitchen, porridgeName, unlock);
+  Order(kitchen, porridgeName, unlock);  // also makes the first porridge
   RunSeconds(1);
   EXPECT_EQ(BackPack_Module::GetModule().GetModuleData().GetItemCount(porridge), 1);
 
@@ -207,7 +207,7 @@ TEST_F(WorkshopTest, OnlyTheWornOfTwoEqualToolsBreaks) {
   RunSeconds(1);
   const auto& items = BackPack_Module::GetModule().GetModuleData()._Item;
   PropData tool = *std::ranges::find(items, axe, &PropData::IiD);
-  tool.Wear = 0;
+  tool.Wear = 0;  // worn out
   BackPack_Module::GetModule().UpdateItemWear(tool);
   RunSeconds(1);
   EXPECT_EQ(account.OwnedCount(axe), 1);
@@ -319,7 +319,7 @@ struct RackTest : WorkshopTest {
   // The weapon on each of the rack's five places. The server puts no forged weapon on the third place.
   static std::vector<int> Rack() {
     const auto& slots = WeaponPlatform_Module::GetModule().GetModuleData().WeaponPlatforms;
-    return {slots.begin() + 1, slots.end()};
+    return {slots.begin() + firstPlace, slots.end()};  // the entry 0 is unused
   }
   void WaitForRun() {  // until the hero has his weapons there
     EXPECT_TRUE(RunUntil([] { return CGameBoot::IsBattleState() && !CGameBoot::Instance()->IsSwitching(); }));
@@ -391,11 +391,11 @@ TEST_F(RackTest, RestoresAllWeaponsAfterALogin) {
 }
 
 TEST_F(RackTest, IsEmptyDuringAVisitToAFriend) {
-  constexpr int friendly = 78;
-  MakeFriends(server, 77, friendly);
+  constexpr int friendsAccount = 78;
+  MakeFriends(server, account.uin, friendsAccount);
   BuyGun();
   const auto host = Make<TFriendAccountID>();
-  host->uUin = friendly;
+  host->uUin = friendsAccount;
   FriendVisit_Module::GetModule().SendReqVisitFriend(host);
   RunSeconds(0.5);
   EXPECT_THAT(DroppedItems(), IsEmpty());
@@ -592,7 +592,7 @@ TEST_F(RackTest, KeepsANewWeaponThatTheServersListLacks) {
   RefreshLikeALogin();
   RunSeconds(1);
   EXPECT_THAT(CarriedIDs(), ElementsAre(bow, blade));
-  RunSeconds(80);  // the lost report ends after 75 s at the latest, and then the client repeats it
+  RunSeconds(80);  // after 75 s at the latest, the client gives the lost report up, and repeats it
   EXPECT_THAT(CarriedIDs(), ElementsAre(bow, blade));
   EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
@@ -735,7 +735,8 @@ TEST_F(WorkshopTest, ShowsNothingOfAnotherWorkshopAtAnUnknownLevel) {
 TEST_F(WorkshopTest, SkipsInvalidWeaponsOfTheServersList) {
   const auto weapons = [](LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
     const auto reply = Make<TMsgResQueryWeaponInfo>();
-    reply->vecWeaponSlot = {unknown, gun, -1, bow, gun, gun};
+    reply->vecWeaponSlot = {unknown, gun, -1, bow, gun, gun};  // the hero's weapons
+    // Only the last of these entries is valid, since the rack has the places 1 to 5, and timber is no weapon.
     for (const auto& [slot, item] : {std::pair(9, gun), {0, gun}, {1, unknown}, {2, timber}, {4, bow}}) {
       reply->vecWeaponPlat.push_back(Make<TWeaponPlat>());
       reply->vecWeaponPlat.back()->cID = uint8_t(slot);
@@ -762,8 +763,9 @@ TEST_F(WorkshopTest, ShowsNoUnknownItemAndNoWeaponForAnUnknownPlace) {
   });
   const auto itemsBefore = DroppedItems<ItemPickup>();  // some always lie in the town
   constexpr bool isUnlock = true;
-  for (const int shop : {0, 1, 2, unknownShop}) {
-    WorkShop_Module::GetModule().SendWorkshopMergerReq(E_WORKSHOP_TYPE(shop), anyFormula, isUnlock);
+  for (const auto shop :
+       {E_WORKSHOP_TYPE_PROP, E_ITEM_USE_TYPE_SMITHY, E_ITEM_USE_TYPE_KITCHEN, E_WORKSHOP_TYPE(unknownShop)}) {
+    WorkShop_Module::GetModule().SendWorkshopMergerReq(shop, anyFormula, isUnlock);
     RunSeconds(2.5);  // then an item would lie in front of the building
     EXPECT_EQ(DroppedItems<ItemPickup>(), itemsBefore);
     RunSeconds(3.5);  // until it would have flown away
