@@ -237,17 +237,17 @@ TEST_F(HeroUpgradeTest, PlacesTheExtraTextOfATipAtTheEdgeOfItsBox) {
 // they are gone, the client raises the class by RaiseIfPaid(), which the window calls
 
 struct HeroClassTest : HeroUpgradeTest {
-  void OpenClassWindow() {
-    X2MBridge::Post(LMEvent_OnIntenify{.RoleId = ranger});
+  HeroClassTest() {
+    BackPack_Module::GetModule().SendPropAllDataReq();
+    server.ChangeItems(account, {{wheat, wheatBefore}});
+    RunSeconds(1);
+    X2MBridge::Post(LMEvent_OnIntenify{.RoleId = ranger});  // opens the window of classes
     RunSeconds(0.5);
   }
+  static constexpr int wheatBefore = 2 * classPrice + 2;  // enough for two classes, but not for a third
 };
 
 TEST_F(HeroClassTest, RisesOnlyWhenTheServerHasTakenThePrice) {
-  BackPack_Module::GetModule().SendPropAllDataReq();
-  server.ChangeItems(account, {{wheat, 12}});
-  RunSeconds(1);
-  OpenClassWindow();
   const int& heroClass = IntensifyPower_Module::GetModule().GetStrengthenData(ranger).lv;  // always the current class
   server.RefuseNext(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_FAILED);
   hand.Press(upgradeButton);
@@ -269,7 +269,7 @@ TEST_F(HeroClassTest, RisesOnlyWhenTheServerHasTakenThePrice) {
     RefreshLikeALogin();
     RunSeconds(3);
     EXPECT_EQ(heroClass, hasArrived ? 1 : 0);
-    EXPECT_EQ(account.OwnedCount(wheat), hasArrived ? 12 - classPrice : 12);
+    EXPECT_EQ(account.OwnedCount(wheat), hasArrived ? wheatBefore - classPrice : wheatBefore);
   }
 }
 
@@ -330,17 +330,10 @@ TEST_F(HeroUpgradeTest, APaymentWhoseBagChangeComesLateRaisesOnlyOneClass) {
 }
 
 TEST_F(HeroClassTest, RisesForItemsOfTheBag) {
-  BackPack_Module::GetModule().SendPropAllDataReq();
-  server.ChangeItems(account, {{wheat, 12}});
-  RunSeconds(1);
-  OpenClassWindow();
-  const struct {
-    int wheatLeft, heroClass;
-  } presses[] = {{12 - classPrice, 1}, {12 - 2 * classPrice, 2}, {12 - 2 * classPrice, 2}};  // the third can't be paid
-  for (const auto& [wheatLeft, heroClass] : presses) {
+  for (const int heroClass : {1, 2, 2}) {  // after each press. The player can't pay for the third class
     hand.Press(upgradeButton);
     RunSeconds(0.5);
-    EXPECT_EQ(account.OwnedCount(wheat), wheatLeft);
+    EXPECT_EQ(account.OwnedCount(wheat), wheatBefore - heroClass * classPrice);
     EXPECT_EQ(IntensifyPower_Module::GetModule().GetStrengthenData(ranger).lv, heroClass);
   }
   EXPECT_THAT(hand.ReadScreen(), Contains(tooFewItems));

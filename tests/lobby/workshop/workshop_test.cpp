@@ -78,7 +78,7 @@ struct WorkshopTest : LobbyTest {
     RunSeconds(0.5);
   }
   void AddToStore(int item, int count) { server.ChangeItems(account, {{item, count}}, NotifyType_Store); }
-  void BuyLevel(const std::string& house) {
+  void BuyLevel(const std::string& house) {  // the first level of each workshop costs 50 coins
     Use(house);
     hand.Press(buyLevel);
     RunSeconds(2);  // until the building has worked
@@ -191,8 +191,8 @@ TEST_F(WorkshopTest, TheHeroGetsAWeaponFromTheMerchantThoughTheReplyIsLost) {
   constexpr bool forAnAd = true;
   GiveHero(account, heroes::warden);
   account.GetData<TownWeapons>() = {};
-  LogInAgain();  // afterwards, the server doesn't know the warden's first weapon
-  server.ChangeItems(account, {{coins, 200}});
+  LogInAgain();                                 // afterwards, the server doesn't know the warden's first weapon
+  server.ChangeItems(account, {{coins, 200}});  // the gun's price
   NPCTask_Module::SendReqHHZStoreRefresh(forAnAd);
   RunSeconds(1);
   LoseReplyTo([&] { CommonShop_Module::GetModule().SendReqBuySaleItem(gunOffer, !forAnAd); });
