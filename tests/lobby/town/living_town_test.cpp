@@ -60,6 +60,7 @@ constexpr int trader = people::pangda;       // has a task: he needs timber
 constexpr int merchant = people::diqi;       // sells what is on his shelves. Some messages call him HHZ
 constexpr int gunsmith = people::xiaofei;    // has three tasks
 constexpr int timberTask = 3, sleepTask = 4, messageTask = 5, cageTask = 6;  // the first one is the trader's
+constexpr int neededTimber = 5;                                              // for the trader's task
 enum TravellerStatus : uint8_t { inTown, onTour };                           // in TTumeimeiInfo
 constexpr int noLine = 0;  // for FinishTalk(): the last line of the talk, which doesn't matter here
 
@@ -336,7 +337,7 @@ TEST_F(TimberTask, BringsBreadForTimber) {
   EXPECT_EQ(State(), E_TASK_STATE_PROGRESS);
   EXPECT_EQ(GetHintState(trader), NPCHintState::None);
   EXPECT_THAT(hand.ReadScreen(), testing::Contains("五份木材"));  // "Five pieces of timber", in the list at the side
-  server.ChangeItems(account, {{timber, 5}});
+  server.ChangeItems(account, {{timber, neededTimber}});
   RunSeconds(0.5);
   EXPECT_EQ(State(), E_TASK_STATE_FINISHED);
   EXPECT_EQ(GetHintState(trader), NPCHintState::FinishNotCommit);
@@ -349,12 +350,12 @@ TEST_F(TimberTask, BringsBreadForTimber) {
 
 TEST_F(TimberTask, PaysARefusedAwardAtTheNextTalk) {
   Talk(wish);
-  server.ChangeItems(account, {{timber, 5}});
+  server.ChangeItems(account, {{timber, neededTimber}});
   RunSeconds(0.5);
   server.RefuseNext(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, E_SVR_RET_BAG_ITEM_FULL);
   Talk(thanks);
   EXPECT_EQ(State(), E_TASK_STATE_FINISHED);
-  EXPECT_EQ(OwnedCount(timber), 5);
+  EXPECT_EQ(OwnedCount(timber), neededTimber);
   EXPECT_TRUE(IsInTown(trader));  // other people leave the town after their task
   Talk(thanks);
   EXPECT_EQ(State(), E_TASK_STATE_ALREADY);
@@ -366,7 +367,7 @@ TEST_F(TimberTask, PaysARefusedAwardAtTheNextTalk) {
 TEST_F(LivingTown, AcceptsAndPaysATaskOnceWhenThePlayerTalksSeveralTimes) {
   NPCTask_Module& people = NPCTask_Module::GetModule();
   OpenTownWindow();
-  server.ChangeItems(account, {{timber, 10}});
+  server.ChangeItems(account, {{timber, 2 * neededTimber}});
   server.quirks.maxReplySeconds = 3;
   // The first talks accept the task. It is finished at once, since the player has the timber already.
   for (const int state : {E_TASK_STATE_FINISHED, E_TASK_STATE_ALREADY}) {
@@ -379,7 +380,7 @@ TEST_F(LivingTown, AcceptsAndPaysATaskOnceWhenThePlayerTalksSeveralTimes) {
     EXPECT_EQ(people.GetTaskByID(timberTask)->bTaskState, state);
   }
   EXPECT_EQ(OwnedCount(bread), 3);
-  EXPECT_EQ(OwnedCount(timber), 5);
+  EXPECT_EQ(OwnedCount(timber), neededTimber);  // the trader has taken his timber once
 }
 
 // In a run, the award of a task lies before the hero, who picks it up.
@@ -797,7 +798,6 @@ TEST(PeopleArrow, PointsAlongTheLongerAxis) {
 }
 
 TEST_F(LivingTown, HidesTheArrowWhenTheTaskIsNoLongerFinished) {
-  constexpr int neededTimber = 5;
   OpenTownWindow();
   for (const bool hasOtherTask : {false, true}) {  // the gunsmith's, who gets no arrow for it
     auto& tasks = PeopleOf(account).tasks = {CreateTask(timberTask)};
