@@ -106,9 +106,9 @@ TEST_F(StarEffects, PlayOneAfterTheOther) {
   SetStars(7);
   RunSeconds(0.3);
   EXPECT_THAT(NodesWithEffects(), ElementsAre("Base", "Lstars", "star"));  // "star": still that of the second star
-  RunSeconds(1.5);
+  RunSeconds(1.5);                                                         // 1.8 s after the seventh star
   EXPECT_THAT(NodesWithEffects(), ElementsAre("SliderHP"));
-  RunSeconds(1.5);
+  RunSeconds(1.5);  // 3.3 s after it
   EXPECT_THAT(NodesWithEffects(), IsEmpty());
 }
 

@@ -203,7 +203,7 @@ TEST_F(TownTest, UsesNothingDuringAVisitToAFriend) {
   const BaseEntity& board = *GetLobbyEntity(friendsBoard);
   MoveHeroBefore(board);
   TownContext::Publish([](TownContext& town) { town.isVisitingFriend = true; });
-  RunFrames(3);
+  AwaitBothCores();
   Recorder::Take();
   PressContextButton();  // the button still shows the board's action
   MoveHeroBefore(board);
@@ -251,7 +251,7 @@ TEST_F(TownTest, PeopleWalkAboutAndStopForTheHero) {
 TEST_F(TownTest, CreatesAnAnimalWithAnyId) {
   constexpr int animal = 3020;  // ids from 3001 to 3999 are animals, also those that the tables don't have
   CreateTownEntity(ETypeEntity::NPCAnimal, animal, Node::Create("place"));
-  RunFrames(3);
+  AwaitBothCores();
   EXPECT_TRUE(dynamic_cast<NPCAnimalEntity*>(GetNpc(animal)));
 }
 
@@ -561,7 +561,7 @@ TEST_F(TownTest, RemovesTheDailyAwardBoxOnceItIsOpened) {
   EXPECT_EQ(VisibleLabel(), "每日奖励");  // "daily award"
   PressContextButton();
   AdPopMoudle::GetModule().AnswerOffer(OptStatusEnum::NormalOpt);  // takes it without an ad
-  RunFrames(3);
+  AwaitBothCores();
   const auto award = Make<TMsgResGetNpcDayAward>();
   award->vecRewards = {Make<TItemInfo>()};
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_NPC_DAY_AWARD, award));
@@ -581,7 +581,7 @@ TEST_F(TownTest, StartsARunWithTheWeaponsFromTheTown) {
   using weapons::pistol, weapons::blade;
   Hero().WeaponComp->DestroyAllWeapon();
   for (const int id : {pistol, blade}) Hero().WeaponComp->OnPickWeapon(id);
-  RunFrames(3);
+  AwaitBothCores();
   TeamUp_Module::GetModule().StartSoloRun();
   while (CGameBoot::Instance()->IsSwitching()) RunFrames();
   RunSeconds(2);
