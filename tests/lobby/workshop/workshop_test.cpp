@@ -574,7 +574,7 @@ TEST_F(RackTest, HasTheServersWeaponsWhenTheSecondRequestOrItsReplyIsLost) {
     RunSeconds(0.5);
     server.dropsReplies = server.ignoresRequests = false;
     server.DisconnectAll();
-    RunSeconds(2);
+    RunSeconds(2);  // until the client has connected again
     RefreshLikeALogin();
     RunSeconds(1);
     EXPECT_THAT(CarriedIDs(), ElementsAre(hasArrived ? bow : gun, blade));
@@ -586,7 +586,7 @@ TEST_F(RackTest, HasTheServersWeaponsWhenTheSecondRequestOrItsReplyIsLost) {
 // The hero has a new weapon, but the report about it is lost. The client remembers which lists it has reported. So it
 // knows that the server's list is an older one of its own, and that the hero's weapons are newer.
 TEST_F(RackTest, KeepsANewWeaponThatTheServersListLacks) {
-  server.IgnoreNext(E_MSG_ID_UPDATE_WEAPON_SLOT);
+  server.IgnoreNext(E_MSG_ID_UPDATE_WEAPON_SLOT);  // the report of the hero's weapons
   HeldWeapons_Module::GetModule().OnGranted(bow);
   RunSeconds(1);
   RefreshLikeALogin();
@@ -611,12 +611,12 @@ TEST_F(RackTest, KeepsTheOldWeaponWhenANewOneComesInTheNextTown) {
 // The server's list has only the gun. The client has never reported this list, so it comes from another device, and is
 // newer.
 TEST_F(RackTest, TakesOverTheChangeOfAnotherDevice) {
-  server.IgnoreNext(E_MSG_ID_UPDATE_WEAPON_SLOT);
+  server.IgnoreNext(E_MSG_ID_UPDATE_WEAPON_SLOT);  // the report of the hero's weapons
   HeldWeapons_Module::GetModule().OnGranted(bow);
   RunSeconds(1);
   account.GetData<TownWeapons>().carried = {gun};
   server.DisconnectAll();
-  RunSeconds(2);
+  RunSeconds(2);  // until the client has connected again
   RefreshLikeALogin();
   RunSeconds(1);
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun));
