@@ -453,9 +453,14 @@ TEST(LevelRun, AMapIsRepeatedWhenAllHaveBeenPlayed) {
 // The server's tables are newer than this client, which lacks the maps Cove, Reef and Moor.
 TEST(LevelRun, MapsThatTheClientLacksAreLeftOut) {
   LevelRun run([] {
-    AddToSampleGame(
-        "[Stage_Level_chapter1]\niID sTheme sStandardDefence sRoomIDs\n"
-        "4 1 100 Cove|Reef|Moor|Ruins\n5 1 100 Cove\n6 2 100 Reef|Moor\n7 1 100 Cove|OldRoad\n");
+    AddToSampleGame(R"(
+[Stage_Level_chapter1]
+iID  sTheme  sStandardDefence  sRoomIDs
+4    1       100               Cove|Reef|Moor|Ruins
+5    1       100               Cove
+6    2       100               Reef|Moor
+7    1       100               Cove|OldRoad
+)");
   });
   CMapMgr& map = run.Map();
   ASSERT_EQ(map.MapName, "OldRoad");
@@ -499,13 +504,18 @@ TEST(LevelRun, EachStageBeginsWithAThemeOfItsOwn) {
               ElementsAre(map.GetRoomInsts()[Start]->TmxInfo()->RoomName));
 }
 
-// A picture's row shows for which cells it is: 3 x 3 of them, row by row, with the water itself in the middle. 1:
-// water.
+// sCheckID tells where a picture fits: its nine digits are 3 x 3 cells, row by row, with the water itself in the
+// middle. 1 is water, and 0 is land.
 TEST(LevelRun, WaterLooksDifferentAtItsShore) {
   constexpr int plainWater = 1501, leftShore = 1502, rightShore = 1503;  // pictures
   constexpr int otherLiquid = 10601;
   LevelRun run([] {
-    AddToSampleGame("[Goods_Water]\niID sCheckID sWaterID\n2 000011000 1502\n3 000110000 1503\n");
+    AddToSampleGame(R"(
+[Goods_Water]
+iID  sCheckID   sWaterID
+2    000011000  1502
+3    000110000  1503
+)");
     std::string text = LevelRun::drawing;
     text.insert(text.find("grid"), "w 10600\nv 10601\n");  // w: water, v: the other liquid
     text.replace(text.find("#...f...#"), 9, "#..wwv..#");
@@ -595,7 +605,7 @@ TEST(LevelRun, TheWholePartyComesToTheNextMap) {
   deadMate->SetHPValue(0);
   deadMate->SetIsDead(true);
   run.Map().GotoNextMap();
-  run.Step(700ms);
+  run.Step(mapChanges);
   EXPECT_EQ(run.Map().CurMapIndex, 2);
   // Two heroes stand 3 m and 1 m to the right of the middle, which is at 5. They look down, so their right is on the
   // left.

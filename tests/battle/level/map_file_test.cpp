@@ -83,11 +83,14 @@ TEST(MapFile, ReadsObjectsAndMonstersFromTheTilesOfTheEditor) {
               ElementsAre(1, 2, 3, 4, 5, 6, 7, 1000, 99999, 100000, 1000000, 1));
 }
 
-// The name of the second layer doesn't count. If the first one isn't called a floor, the second one is the floor.
+// A map has two layers: its floor and its walls. The first layer is the floor if its name contains "floor". Otherwise,
+// the second layer is the floor, whatever its name is.
 TEST(MapFile, ChoosesItsFloorByTheFirstLayersName) {
   const std::string ones = "1,1,1,1\n1,1,1,1\n1,1,1,1";
-  for (const auto& [firstName, secondName, isFloorFirst] :
-       {std::tuple("x_floor_y", "b", true), {"floor", "floor", true}, {"a", "b", false}, {"a", "floor", false}}) {
+  for (const auto& [firstName, secondName, isFloorFirst] : {std::tuple("x_floor_y", "wall", true),
+                                                            {"floor", "floor", true},
+                                                            {"wall", "other", false},
+                                                            {"wall", "floor", false}}) {
     const auto map = ReadLevelMap(Map(Layer(firstName, ones) + Layer(secondName, empty)), anyTheme);
     ASSERT_TRUE(map);
     EXPECT_EQ(map->mapBase1_floor(0, 0), isFloorFirst ? 1 : 0) << firstName << ' ' << secondName;
@@ -99,10 +102,14 @@ TEST(MapFile, ChoosesItsFloorByTheFirstLayersName) {
 TEST(MapFile, DrawsTheMonstersOfItsPitsCellByCell) {
   constexpr int theme = 4;
   // The tile 1100005 is pit 5. It has the monsters 1 and 2 in this theme, each with a weight of 50.
-  LoadConfig("[Stage_Monster]\niTheme iMonsterSetID sMonsterlist\n4 5 1;50|2;50\n");
+  LoadConfig(R"(
+[Stage_Monster]
+iTheme  iMonsterSetID  sMonsterlist
+4       5              1;50|2;50
+)");
   const auto cells = "1100005,1100005,0,0\n0,0,0,0\n0,0,0,0"s;
   const std::string text =
-      Map(Layer("floor", cells) + Layer("b", cells) + Group(RoomName("r", 1, 0, 1), Layer("obstacle", cells)));
+      Map(Layer("floor", cells) + Layer("wall", cells) + Group(RoomName("r", 1, 0, 1), Layer("obstacle", cells)));
 
   RandomMgr random;  // from now on, RandomMgr::Get() returns this
   constexpr int seed = 17;
@@ -201,7 +208,8 @@ TEST(MapFile, LetsNothingStandInADoor) {
   }
 }
 
-// If the first id of a letter is a floor, the second one isn't a second wave, but stands on this floor.
+// In a drawing, each letter stands for ids. Usually, the first id is what stands there in the first wave of monsters,
+// and the second id comes with the second wave. But if the first id is a floor, the second one stands on this floor.
 TEST(MapFile, PutsAnObjectOnItsFloor) {
   constexpr int rock = 10200;
   std::string text = LevelRun::drawing;
@@ -224,11 +232,11 @@ TEST(MapFile, GivesOneErrorAndNoMapWhenItIsDamaged) {
       {"<map width=\"2000000000\" height=\"2000000000\">" + floors + objects + "</map>", "a size of"},
       {"<map width=\"-4\" height=\"-3\">" + floors + objects + "</map>", "a size of"},
       {Map(""), "地图中没有基础层"},  // there is no base layer
-      {Map(floors + Layer("b", "0,0,0\n0,0,0,0\n0,0,0,0")), "too short"},
-      {Map(floors + Layer("b", "0,0,0,0\n0,0,0,0")), "another height"},
-      {Map(floors + Layer("b", empty + "\n0,0,0,0")), "another height"},
-      {Map(floors + Layer("b", "0,0,0,0\n0,x,0,0\n0,0,0,0")), "a cell holds \"x\""},
-      {Map(floors + "<layer name=\"b\"/>"), "without its name or its data"},
+      {Map(floors + Layer("wall", "0,0,0\n0,0,0,0\n0,0,0,0")), "too short"},
+      {Map(floors + Layer("wall", "0,0,0,0\n0,0,0,0")), "another height"},
+      {Map(floors + Layer("wall", empty + "\n0,0,0,0")), "another height"},
+      {Map(floors + Layer("wall", "0,0,0,0\n0,x,0,0\n0,0,0,0")), "a cell holds \"x\""},
+      {Map(floors + "<layer name=\"wall\"/>"), "without its name or its data"},
       {mapWithRoom(RoomName("a", 2, 0, 3), empty), "outside of it"},
       {mapWithRoom(RoomName("a", -1, 0, 3), empty), "outside of it"},
       {mapWithRoom("a_0_2147483647_3_2147483647_0_0_0_0_0", empty), "outside of it"},  // only too wide, not too high

@@ -69,7 +69,7 @@ TEST(RoomCells, EachSideOfARoomCanHaveAMargin) {
 TEST(RoomCells, FreeCellsAroundAPlaceComeInAFixedOrder) {
   const auto room = DrawRoom(open);
   const TSVector middle = At(3, 3);
-  // This square has one more column on the left than on the right, and one more row above.
+  // Columns and rows: from 3 - radius to 3 + radius - 1.
   EXPECT_THAT(room->GetRoundEmpty(middle, 1), ElementsAre(MapCell(2, 2), MapCell(2, 3), MapCell(3, 2), MapCell(3, 3)));
   EXPECT_THAT(room->GetRoundEmpty(At(0, 0), 2), ElementsAre(MapCell(1, 1)));  // the first column and row are walls
 }
@@ -79,7 +79,7 @@ TEST(RoomCells, TheSquareForGoodsGrowsUntilItHasAFreeCell) {
   const auto room = DrawRoom(open);
   const TSVector middle = At(3, 3);
   Vector2Int center;
-  // This square has two more columns on the left, and two more rows above.
+  // Columns and rows: from 3 - radius to 3 + radius - 2. So the radius 1 has a single cell.
   EXPECT_THAT(room->GetNearEmptyList(middle, center, 1), ElementsAre(MapCell(2, 2)));
   EXPECT_EQ(center, MapCell(3, 3));
   EXPECT_THAT(room->GetNearEmptyList(middle, center, 2), SizeIs(3 * 3));
@@ -128,8 +128,10 @@ TEST_F(RandomCells, AnItemFallsNearItsPlace) {
 }
 
 TEST_F(RandomCells, ACellOnTheEdgeOfASquareIsDrawnOnce) {
-  EXPECT_EQ(CountDraws([&] { room->RandomItemSide(At(3, 3), 2, 0); }), 1);
-  EXPECT_EQ(room->RandomItemSide(At(3, 3), 9, 0), MapCell(3, 3));  // 9 cells away, there is none, so it stays there
+  constexpr int distance = 2, beyondTheRoom = 9;  // cells from the place to the edge of the square
+  constexpr int margin = 0;                       // between these cells and the sides of the room
+  EXPECT_EQ(CountDraws([&] { room->RandomItemSide(At(3, 3), distance, margin); }), 1);
+  EXPECT_EQ(room->RandomItemSide(At(3, 3), beyondTheRoom, margin), MapCell(3, 3));  // without a cell, the place itself
 }
 
 TEST_F(RandomCells, TheFirstFreeCellNearTheMiddleNeedsNoDraw) {

@@ -69,7 +69,7 @@ TEST(RoomRelation, ADoorToNoRoomIsOnlyLogged) {
   const auto endless = std::make_shared<CRoomTmxInfo>(*Room("a", 1, 0, "E"));
   endless->Corridor_E = std::numeric_limits<int>::max();
   EXPECT_EQ(Tree(CRoomRelation::BuildTree({endless})), "a");
-  EXPECT_THAT(log.Take(), ElementsAre("tmxInfo is error! sX:2147483662, sY:2"));
+  EXPECT_THAT(log.Take(), ElementsAre("tmxInfo is error! sX:2147483662, sY:2"));  // 10 + 5 + the corridor
 }
 
 }  // namespace

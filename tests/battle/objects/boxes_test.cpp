@@ -42,8 +42,8 @@ std::string TrapRow(int id, const TableCells& cells = {}) {
                    {"sAttackSpace", 1},
                    {"iBuffID", slowed},
                    {"sBuffSpace", "0.5"},
-                   {"sTimeTrap", 2},
-                   {"sTimeNoTrap", 3}},
+                   {"sTimeTrap", 2},     // s in the floor
+                   {"sTimeNoTrap", 3}},  // s out of it
                   cells);
 }
 
@@ -114,7 +114,7 @@ TEST_F(Boxes, ABoxBreaksOnTheThirdHitAndDropsItsGoodsOnce) {
     if (needsThreeShots) {
       for (const int hitsLeft : {2, 1}) {
         Fire(bullet);
-        run.Step(600ms);
+        run.Step(600ms);  // until the bullet has hit the box
         ASSERT_EQ(box->hitsLeft, hitsLeft);
       }
     }
@@ -313,7 +313,7 @@ TEST_F(NeutralTraps, ABossIsToldWhenAHeroHitsHisOrb) {
   run.World().CreateEntityByTypeID(orb, ETypeEntity::EntityComp, middle + TSVector{0, 0, 8}, Rotation::identity,
                                    {.owner = boss.Get()});
   Fire(shot);
-  run.Step(600ms);
+  run.Step(600ms);  // until the shot has hit the orb
   EXPECT_EQ(calls->count, 1);
 }
 
@@ -334,7 +334,7 @@ TEST_F(NeutralTraps, DoorsStayClosedWhileATrapIsAwake) {
   run.Step(2.6s);
   EXPECT_EQ(room.RoomState(), ERoomState::eFight);
   Fire(shot);
-  run.Step(600ms);
+  run.Step(600ms);                // until the shot has hit the trap
   EXPECT_EQ(trap->HPValue(), 1);  // each hit takes 1 HP, however hard it is
   run.World().CreateEffect({.pos = middle,
                             .size = {0, 0, 4},
@@ -347,7 +347,7 @@ TEST_F(NeutralTraps, DoorsStayClosedWhileATrapIsAwake) {
   EXPECT_EQ(room.RoomState(), ERoomState::eFight);
   run.Step(2.1s);  // 2 s after its end, the doors open
   EXPECT_EQ(room.RoomState(), ERoomState::ePassed);
-  run.Step(2.6s);
+  run.Step(2.6s);         // until the gold is with the hero
   EXPECT_EQ(Gold(), 10);  // what the trap drops
 }
 

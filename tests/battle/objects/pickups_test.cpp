@@ -160,7 +160,7 @@ TEST_F(Pickups, AnItemIsSoldForTheGoldOfTheRun) {
 
 // The name stands above the item's view. On a slow device, the view comes later than the hero's button.
 TEST_F(Pickups, TheNameOfAnItemIsShownWhenItHasAView) {
-  run.replyInterval = 1000;  // for now, the main core makes no view
+  run.replyInterval = 1000;  // frames. For now, the main core makes no view
   const auto item = Offer<ItemPickup>(EGameObjFoodType::eItem, MakeBreadForSale(300));
   EXPECT_EQ(run.Hero().OptTarget.Get(), item.Get());
   EXPECT_THAT(run.Take<LMEvent_MapItemShowName>(), IsEmpty());

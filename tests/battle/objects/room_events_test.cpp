@@ -205,14 +205,15 @@ TEST_F(RoomEvents, TipsAreHiddenWhenTheHeroLeavesPastTheGoods) {
       if (change.nEntityID == sale->ID) areTipsShown = change.bShow;
     }
   };
-  // The booths are 2 m in front of the sale, and 2.5 m apart. So the hero stands between the middle and the right one.
-  Hero().SetPosition(middle + TSVector{1.3_fp, 0, 1.5_fp});
+  // From the middle, the sale is at (0, 2), and the booths are at (-2.5, 0), (0, 0) and (2.5, 0).
+  constexpr TSVector behindTheBooths{1.3_fp, 0, 1.5_fp};
+  Hero().SetPosition(middle + behindTheBooths);
   run.LetObjectsNotice(Hero());
   ASSERT_EQ(Hero().OptTarget, sale);
   step(SkillBtns::Interaction);
   step();
   EXPECT_TRUE(areTipsShown);
-  // On his way out, the button changes from the sale to the goods.
+  // He leaves between the middle booth and the right one. There, the button changes from the sale to the goods.
   run.stick = {1, -1};
   bool hasPassedGoods = false;
   for (int frame = 0; frame < 30; ++frame) {

@@ -91,7 +91,7 @@ TEST_F(ThemeHazards, HazardsAreOffWhileNobodyIsNear) {
   const auto& spikes = Put(HazardTheme::EHill);
   const TSVector farAway = middle + TSVector{0, 0, 60};
   PlaceHero(farAway);
-  run.Step(2);
+  run.Step(2);  // switches them off
   // Unlike PlaceHero(), this doesn't tell the hazards that he is there. So they stay off, though spikes could hit him.
   Hero().SetPosition(spikes[0]->Position());
   EXPECT_EQ(LostHPWithin(3s), 0);  // a whole turn

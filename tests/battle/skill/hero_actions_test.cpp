@@ -42,6 +42,7 @@ struct HeroActionsTest : ArenaTest {
     skill->InitByCfg(Hero(), std::make_shared<SkillCfgOne>(SkillCfgOne{.SkillCD = 1, .SkillConfig = record}));
     Hero().SkillComp->SkillList = {skill};
     skill->TriggerSkill();
+    run.Step(5);  // all of its actions have begun, and none is over
   }
   int HeldWeapon() { return Hero().WeaponComp->GetCurWeaponData()->ID; }
   std::string_view AnimationState() { return Hero().AnimComp->AniFSMMachine->CurStateName(); }
@@ -76,7 +77,7 @@ TEST_F(HeroActionsTest, RestoresTheHeroHoweverTheSkillEnds) {
          EXPECT_EQ(HeldWeapon(), ownWeapon);
          const TSVector place = Hero().Position();
          run.Step(1s);
-         EXPECT_EQ(Hero().Position(), place);
+         EXPECT_EQ(Hero().Position(), place);  // the skill's jump doesn't go on
        },
        "Dead"},
   };
@@ -84,7 +85,6 @@ TEST_F(HeroActionsTest, RestoresTheHeroHoweverTheSkillEnds) {
     SCOPED_TRACE(what);
     run.Take<LMEvent_ViewSetScale>();
     StartSkill();
-    run.Step(5);
     EXPECT_EQ(HeldWeapon(), skillWeapon);
     EXPECT_EQ(AnimationState(), "Skill01");
     EXPECT_FALSE(Hero().IsActive);  // invisible
@@ -104,19 +104,15 @@ TEST_F(HeroActionsTest, RestoresTheHeroHoweverTheSkillEnds) {
 TEST_F(HeroActionsTest, GivesANewHeroHisOwnWeaponAndNotTheOneOfTheSkill) {
   run.ChangeContext([](BattleContext& run) { run.iRoleID = heroes::ranger; });  // the player's choice
   StartSkill();
-  run.Step(5);
   ASSERT_EQ(HeldWeapon(), skillWeapon);
   run.World().OnChangeHero();
   EXPECT_EQ(HeldWeapon(), weapons::pistol);  // with which the ranger starts
 }
 
-TEST_F(HeroActionsTest, DoesNotCrashWhenTheBattleEndsDuringASkill) {
-  StartSkill();
-  run.Step(5);
-}  // the destructors end the battle
+TEST_F(HeroActionsTest, DoesNotCrashWhenTheBattleEndsDuringASkill) { StartSkill(); }  // the destructors end the battle
 
 TEST_F(HeroActionsTest, LogsOneErrorForAWrongArgumentAndDoesNothing) {
-  constexpr int unknownID = 12, helper = 160001, bullet = 80001001;
+  constexpr int unknownID = 999999, helper = 160001, bullet = 80001001;
   const auto state = [&] {
     int entities = 0;
     run.World().ForEachEntity([&](const BaseEntity&) { ++entities; });
@@ -152,7 +148,6 @@ TEST_F(HeroActionsTest, LogsOneErrorForAWrongArgumentAndDoesNothing) {
 // In this test, the hero's death ends the first clip halfway.
 TEST_F(HeroActionsTest, PlaysAClipAgainAfterARevival) {
   StartSkill();
-  run.Step(5);
   EXPECT_EQ(AnimationState(), "Skill01");
   LevelRun::Kill(Hero());
   run.Step(1s);
@@ -160,7 +155,6 @@ TEST_F(HeroActionsTest, PlaysAClipAgainAfterARevival) {
   Heal(Hero());
   run.Step(5);
   StartSkill();
-  run.Step(5);
   EXPECT_EQ(AnimationState(), "Skill01");
 }
 
@@ -266,9 +260,11 @@ TEST_F(HeroActionsTest, LetsTheHeroAttackAgainAfterAClip) {
   const TSVector targetOffset{0, 0, 1.5_fp};
   const auto target = AddTarget(targetOffset);
   ChangeAttribute(Hero(), "HitRate%", 100 * percent);
+  constexpr int pressedFrames = 15, cycleFrames = 20;  // a bow shoots when the button is released
+  constexpr int framesForAnAttack = 80;                // enough for each of the weapons
   int frameCount = 0;
   const auto stepWithAttack = [&] {
-    const bool isPressed = ++frameCount % 20 < 15;  // a bow shoots when the button is released
+    const bool isPressed = ++frameCount % cycleFrames < pressedFrames;
     // The frame gets this together with the input of Step().
     GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
         {.isInputFire = isPressed, .touchState = isPressed ? int(InputUIEventType::PressDown) : 0});
@@ -279,7 +275,8 @@ TEST_F(HeroActionsTest, LetsTheHeroAttackAgainAfterAClip) {
   };
   for (const int weapon : {weapons::pistol, weapons::bow, weapons::laser, weapons::blade}) {
     Hero().WeaponComp->TmpReplaceWeapon(weapon);
-    for (int waitFrames = 0; waitFrames < 20; waitFrames += 3) {  // the clip interrupts attacks at different times
+    // The clip interrupts attacks at different times.
+    for (int waitFrames = 0; waitFrames < cycleFrames; waitFrames += 3) {
       for (int frame = 0; frame < waitFrames; ++frame) stepWithAttack();
       const auto clip = Create(PlayClip{.duration = 500, .clip = "Skill01"});
       for (int frame = 0; !clip->IsOver(); ++frame) {
@@ -288,7 +285,7 @@ TEST_F(HeroActionsTest, LetsTheHeroAttackAgainAfterAClip) {
       }
       run.Step(600ms);  // until his last bullets have landed
       Heal(*target);
-      for (int frame = 0; frame < 80 && LostHP(*target) == 0; ++frame) stepWithAttack();
+      for (int frame = 0; frame < framesForAnAttack && LostHP(*target) == 0; ++frame) stepWithAttack();
       EXPECT_GT(LostHP(*target), 0) << weapon << " after " << waitFrames << " frames: " << AnimationState();
     }
     Hero().WeaponComp->TmpResumeWeapon();

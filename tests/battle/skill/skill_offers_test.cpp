@@ -20,7 +20,7 @@ struct SkillOffers : testing::Test {
   CHeroSkillRandom& offers = CHeroSkillRandom::Instance();
   SkillOffers() {
     run.Step(2);
-    LocalRandom::Seed(5);
+    LocalRandom::Seed(5);  // any seed, so that each run draws the same skills
   }
   ~SkillOffers() override { LoadSampleGame(); }  // the end of the battle needs all tables
 

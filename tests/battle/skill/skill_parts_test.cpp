@@ -396,13 +396,15 @@ TEST_F(SkillPartsTest, ReleasesTheParticlesThatAreDueTheLastOneFirst) {
 
 // An emitter releases a particle in one frame, and the particle starts in the next one.
 TEST_F(SkillPartsTest, RemovesParticlesThatHaveNotStartedWhenTheHeroDies) {
+  // The world has a particle among its systems until the particle is over.
+  const auto hasParticle = [&] { return bool(run.World().GetSystem<SkillParticle>()); };
   const auto hasParticleAfterNextFrame = [&](bool heroDies) {
     const auto emitter = CreateEmitter({{0, smallBlast}});
     for (int frame = 1; frame < 3; ++frame) emitter->Simulate(Hero(), LogicFrameDeltaFP * frame);
-    EXPECT_TRUE(run.World().GetSystem<SkillParticle>());
+    EXPECT_TRUE(hasParticle());
     if (heroDies) LevelRun::Kill(Hero());
     run.Step();
-    return bool(run.World().GetSystem<SkillParticle>());
+    return hasParticle();
   };
   constexpr bool lives = false, dies = true;
   EXPECT_TRUE(hasParticleAfterNextFrame(lives));
@@ -413,7 +415,7 @@ TEST_F(SkillPartsTest, RemovesParticlesThatHaveNotStartedWhenTheHeroDies) {
 // --- passive skills
 
 // A hero leaves a trail of pieces. Their buffs are in the spell's row. How long they last is in the skill's row: its
-// second argument, 0.5 s.
+// second argument, 0.5 s. The 99 in the spell's row doesn't count.
 TEST_F(SkillPartsTest, GivesTheBuffsOfATrailToEnemiesOnIt) {
   constexpr int id = 2901;
   AddToSampleGame(TableRow("Skill_alone", {{"iSkillID", id}, {"sDebuffs", "5003|5004"}, {"sArgs", "x|99"}}) +

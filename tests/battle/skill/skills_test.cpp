@@ -67,7 +67,7 @@ TEST_F(SkillsTest, TheButtonStartsTheActiveSkill) {
   run.Step(4);
   EXPECT_LT(Dummy().HPValue(), healthy);
   EXPECT_TRUE(Dummy().GetBuffByID(slowed));
-  run.Step(500ms);
+  run.Step(500ms);  // until the skill has fired its bullet
   EXPECT_THAT(TakeBullets(), ElementsAre(burstBullet));
   run.Step(1s);  // until it is over
   EXPECT_EQ(ActiveSkill().state, SkillState::STOPED);

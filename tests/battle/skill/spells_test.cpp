@@ -32,7 +32,7 @@ constexpr int critBullets = 2109;     // two more bullets at each critical hit
 constexpr int healingShield = 2111;   // healing beyond the maximum HP gives up to two layers of a shield
 constexpr int shieldShock = 2112;     // a hit on the shield slows the monsters within 4 m
 constexpr int fierceWhenHurt = 2115;  // a buff below 30 % of the HP
-constexpr int chargedShield = 2116;   // charges in the weapon's charge time. Then a shield stops bullets for 2 s
+constexpr int chargedShield = 2116;   // each full charge opens a shield, which stops bullets for 2 s
 constexpr int healingKills = 2117;    // below 30 % of the HP, a kill heals 50 HP
 constexpr int fasterCooldown = 2118;  // a kill shortens the cooldown of the active skill by 0.5 s
 constexpr int invisibleAtTimes = 2120;
@@ -393,16 +393,18 @@ struct ChangedSpells : SpellsTest {
 
 TEST_F(ChangedSpells, AShortIntervalDoesNotProtectTheHeroAllTheTime) {
   LearnSpell("LoopInvincible", "5|1|3|1");  // each 5 s: a warning for 1 s, and protection for 3 s and then 1 s
-  std::vector<int> phases{0};               // frames, by turns without and with protection
-  for (int frame = 0; frame < 300; ++frame) {
+  constexpr int total = 300, untilFirstProtection = 91, protection = 60, warning = 16;  // frames: 20, 6, 4 and 1 s
+  std::vector<int> phases{0};  // frames, by turns without and with protection
+  for (int frame = 0; frame < total; ++frame) {
     run.Step();
     const bool wasProtected = phases.size() % 2 == 0;
     if (Hero().DataEntity->GetInvincible() != wasProtected) phases.push_back(0);
     ++phases.back();
   }
-  // After 5 s and a warning of 1 s (91 frames), 4 s with protection (60) and a warning of 1 s (16) take turns. The loop
-  // ends in the last phase.
-  EXPECT_THAT(phases, ElementsAre(91, 60, 16, 60, 16, 57));
+  // The next warning begins at once, since the first one and the protection have taken 5 s. So only the warnings leave
+  // the hero without protection. The test ends during the third protection.
+  constexpr int rest = total - untilFirstProtection - 2 * (protection + warning);
+  EXPECT_THAT(phases, ElementsAre(untilFirstProtection, protection, warning, protection, warning, rest));
   Hero().RemovePassiveSkill(lastID);
   EXPECT_FALSE(Hero().DataEntity->GetInvincible());
 }
@@ -433,12 +435,12 @@ TEST_F(ChangedSpells, ASkillWithAWrongArgumentLogsAnErrorAndDoesNothing) {
   MakeEachShotHit();
   const auto before = GetAllThatSpellsChange();
   const struct {
-    const char *what, *script, *args;  // no bullet and no buff has the id 12
+    const char *what, *script, *args;  // no bullet and no buff has the id 999999
   } cases[] = {{"a time that is no number", "LoopInvincible", "5|1|three|1"},
-               {"no such bullet", "CritBulletPath", "2|8|2|12|6|1000"},
-               {"no such bullet", "ElemBomb", "0.1|1|12|2|2|5004|12|0.05"},
-               {"no such buff", "ElemBomb", "0.1|1|12|2|2|12|1010801|0.05"},
-               {"no such buff", "ShieldBreakShock", "4000|4000002|12"},
+               {"no such bullet", "CritBulletPath", "2|8|2|999999|6|1000"},
+               {"no such bullet", "ElemBomb", "0.1|1|12|2|2|5004|999999|0.05"},
+               {"no such buff", "ElemBomb", "0.1|1|12|2|2|999999|1010801|0.05"},
+               {"no such buff", "ShieldBreakShock", "4000|4000002|999999"},
                {"no arguments", "ElemPath", ""}};
   for (const auto& [what, script, args] : cases) {
     SCOPED_TRACE(testing::Message() << script << ": " << what);
@@ -478,7 +480,8 @@ TEST_F(ChangedSpells, TwoLightningSpellsDoNotSetEachOtherOff) {
   EXPECT_EQ(LostHP(*near), 2 * LostHP(*struck));  // one hit of each lightning
 }
 
-// --- the spell of the skill chargedShield charges by itself, in the charge time of the weapon in the hero's hand
+// --- the spell of the skill chargedShield charges by itself. This takes as long as a charge of the weapon in the
+// hero's hand, and the spell begins anew when the weapon changes
 
 struct SpellCharge : SpellsTest {
   static constexpr int chargingGun = 88101, gunWithSecondWeapon = 88102;
