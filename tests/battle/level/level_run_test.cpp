@@ -25,6 +25,7 @@
 #include "shell/events/views.h"
 #include "shell/events/windows.h"
 #include "support/sample_game.h"
+#include "support/table_rows.h"
 #include "view/controls/skill_btns.h"
 
 namespace {
@@ -482,10 +483,12 @@ TEST(LevelRun, EachStageBeginsWithAThemeOfItsOwn) {
   LevelRun run([] {
     // Level 6 is the first one of stage 2. It has the themes 2 and 3, with the titles Moor and Reef.
     const std::string maps = "OldRoad|||||||| Cove |";  // blanks and empty entries don't count: these are two maps
-    AddToSampleGame(
-        "[Stage_Level_chapter1]\niID sRoomID sNotes sTheme sStandardDefence sRoomIDs\n"
-        "6 2-1 Moor|Reef \"2| 3\" 100 \"" +
-        maps + "\"\n");
+    AddToSampleGame(TableRow("Stage_Level_chapter1", {{"iID", 6},
+                                                      {"sRoomID", "2-1"},
+                                                      {"sNotes", "Moor|Reef"},
+                                                      {"sTheme", "2| 3"},
+                                                      {"sStandardDefence", 100},
+                                                      {"sRoomIDs", maps}}));
     Assets::AddFile("Map/Cfg/eChapter/Main1/Cove", WriteLevelMap(LevelRun::drawing));
   });
   CMapMgr& map = run.Map();

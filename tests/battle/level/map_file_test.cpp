@@ -158,7 +158,7 @@ TEST(MapFile, LeavesOutRoomsThatItCannotRead) {
 TEST(MapFile, RefusesDrawingsThatCannotBePlayed) {
   constexpr int unknown = 119998;
   const struct {
-    const char *part, *changed, *error;
+    const char *part, *changed, *error;  // in LevelRun::drawing, `changed` replaces `part`
   } cases[] = {{"#...f...#", "....f...#", "the room start is open: column 1, row 5"},
                {"##=....##", "##.=...##", "the room start is open"},
                {"room start", "room begin", "no room is the start"},

@@ -331,7 +331,7 @@ TEST_F(NeutralTraps, DoorsStayClosedWhileATrapIsAwake) {
   trap->SetHPValue(2);
   trap->OnNeutralTrapAwake();        // its behaviour tree calls this when a hero is near
   run.Kill(*AddTarget({0, 0, -3}));  // the fight would end now, but a trap is awake
-  run.Step(2.6s);
+  run.Step(2.6s);                    // without the trap, the doors would be open by then
   EXPECT_EQ(room.RoomState(), ERoomState::eFight);
   Fire(shot);
   run.Step(600ms);                // until the shot has hit the trap
@@ -342,7 +342,7 @@ TEST_F(NeutralTraps, DoorsStayClosedWhileATrapIsAwake) {
                             .AutoDeletLogic = 100,  // ms
                             .shapeType = ShapeType::CIRCLE,
                             .targetMask = EffectEntity::Enemies});
-  run.Step(3);
+  run.Step(3);  // the blast takes its last HP, and it disappears
   EXPECT_TRUE(trap->IsDisposed());
   EXPECT_EQ(room.RoomState(), ERoomState::eFight);
   run.Step(2.1s);  // 2 s after its end, the doors open

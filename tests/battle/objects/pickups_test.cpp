@@ -250,7 +250,7 @@ TEST_F(Pickups, LootWaitsForAHeroWhoCannotHaveItNow) {
 TEST_F(Pickups, AHeroCannotTakeASecondPartForHisWeapon) {
   constexpr int scope = 70902, gunForBoth = 88001;  // another part, and a gun that both parts fit
   AddToSampleGame(GunRow(gunForBoth) + TableRow("Item", {{"iID", gunForBoth}, {"sWeaponParts", "70001;1|70902;1"}}) +
-                  TableRow("Item", {{"iID", scope}, {"iItemType", 2}, {"iItemSortType", 6}}));
+                  TableRow("Item", {{"iID", scope}}));
   Player& hero = run.Hero();
   hero.WeaponComp->OnPickWeapon(gunForBoth);
   ASSERT_EQ(hero.WeaponComp->OnPickWeaponPart(barrel), WeaponPartErr::Succ);
