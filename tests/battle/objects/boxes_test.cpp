@@ -100,7 +100,7 @@ struct Boxes : RoomObjects {
     Hero().SetPosition(room.GetRoomCenterWorldPos());
     Hero().MoveComp->InvokePlayerMove();
   }
-  static constexpr int hallIndex = 1, lairIndex = 2;
+  static constexpr int startIndex = 0, hallIndex = 1, lairIndex = 2;
   static constexpr Vector2Int inHall{5, 15}, inLair{5, 26};  // cells of the map
 };
 
@@ -149,7 +149,7 @@ TEST_F(Boxes, BlastsOfHeroesHitBoxesButThoseOfMonstersDont) {
   const auto boxesInReach = [&] { return run.World().GetRoundDestructibleBoxByPos(middle, 4, nullptr); };
   EXPECT_THAT(boxesInReach(), SizeIs(1));
   hitsLeftAfterBlast(Hero(), ShapeType::CIRCLE, 4);
-  run.Step(5);
+  run.Step(5);  // until the broken box has disappeared
   EXPECT_TRUE(box->IsDisposed());
   EXPECT_THAT(boxesInReach(), IsEmpty());
 }
@@ -171,7 +171,7 @@ TEST_F(Boxes, AMonsterOutOfABoxClosesTheDoorsOfAClearedRoom) {
       run.World().CreateEntity<AssistCalledEntity>(monsters::dummy, middle, Rotation::identity, &Hero());
   Hero().SetPosition(placeInCorridor);
   Hero().CurRoomIndex = hallIndex;  // he has just left the hall
-  ASSERT_EQ(map.CurRoomIndex, 0);
+  ASSERT_EQ(map.CurRoomIndex, startIndex);
   EXPECT_TRUE(BreakBox(*hall, cage, inHall));
   EXPECT_EQ(hall->RoomState(), ERoomState::eFight);
   EXPECT_EQ(map.CurRoomIndex, hallIndex);
@@ -192,7 +192,7 @@ TEST_F(Boxes, AMonsterOutOfABoxInAnotherRoomWaitsForTheNextVisit) {
   const auto enemy = AddTarget({0, 0, -3});
   ASSERT_TRUE(map.GetRoomFight().Begin(*map.GetCurRoomInstance(), middle));
   EXPECT_TRUE(BreakBox(*hall, cage, inHall));
-  EXPECT_EQ(map.CurRoomIndex, 0);
+  EXPECT_EQ(map.CurRoomIndex, startIndex);
   EXPECT_NE(hall->RoomState(), ERoomState::ePassed);
   ASSERT_THAT(hall->GetCurRoomMonsters(), SizeIs(1));
   EXPECT_TRUE(hall->GetCurRoomMonsters()[0]->IsHidden());
@@ -295,7 +295,7 @@ TEST_F(Traps, ATrapWithAnUnknownBuffLogsOneError) {
   EXPECT_THAT(errors.Take(), SizeIs(1));
   run.Step();
   StepOn(Hero(), *trap);  // its spikes are out from the beginning, for 9999 s
-  run.Step(600ms);
+  run.Step(600ms);        // spikes give their buff each 0.5 s
   EXPECT_THAT(errors.Take(), IsEmpty());
 }
 

@@ -137,7 +137,7 @@ TEST_F(TreesAndOres, ABlowMissesIfTheHeroIsPushedAwayDuringTheStroke) {
   Hero().SetPosition(middle - TSVector{2.5_fp, 0, 0});
   run.LetObjectsNotice(Hero());
   ASSERT_EQ(Hero().OptTarget, other);
-  run.Step(4s);
+  run.Step(4s);                                                            // longer than a stroke
   EXPECT_EQ(std::pair(tree->hitsLeft, other->hitsLeft), std::pair(3, 2));  // it doesn't hit the bush either
   EXPECT_THAT(Durabilities(), ElementsAre(50));
 }

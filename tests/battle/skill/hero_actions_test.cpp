@@ -63,13 +63,13 @@ TEST_F(HeroActionsTest, RestoresTheHeroHoweverTheSkillEnds) {
          EXPECT_EQ(HeldWeapon(), ownWeapon);
          run.Step();
          EXPECT_EQ(HeldWeapon(), skillWeapon);
-         run.Step(1s);
+         run.Step(1s);  // until the skill is over
        }},
       {"by the next map",
        [&] {
          run.Map().GotoNextMap();
          EXPECT_TRUE(run.StepUntil([&] { return run.Map().CurMapIndex == 2; }));
-         run.Step(4s);
+         run.Step(4s);  // until he has appeared on this map
        }},
       {"by the hero's death",
        [&] {
@@ -299,6 +299,8 @@ struct SummonTest : HeroActionsTest {
   static constexpr std::size_t helperCount = 3;
   const Ref<SkillAction> summon =
       Create(CallHelpers{.duration = 500, .helperID = helper, .count = helperCount, .radius = 2500});
+  // The fight is in the start room, and this is the next one.
+  TSVector MiddleOfHall() { return run.Map().GetRoomInsts()[1]->GetRoomCenterWorldPos(); }
   std::vector<TSVector> HelperPositions() {
     std::vector<TSVector> places;
     for (const auto* helper : run.World().GetEntities<AssistCalledEntity>()) {
@@ -338,13 +340,13 @@ TEST_F(SummonTest, HelpersLeaveAMomentAfterTheEndOfTheAction) {
   run.Step(600ms);
   EXPECT_EQ(HelperPositions().size(), helperCount);  // the new ones, since the others have disappeared
   summon->StopAction(Hero());
-  run.Step(4s);
+  run.Step(4s);  // until all have disappeared
   EXPECT_THAT(HelperPositions(), IsEmpty());
   EXPECT_EQ(countEffects(), effectsBefore);
 }
 
 TEST_F(SummonTest, CallsHelpersAroundAHeroWhoIsOutsideOfTheRoom) {
-  const TSVector place = run.Map().GetRoomInsts()[1]->GetRoomCenterWorldPos();  // the fight is in another room
+  const TSVector place = MiddleOfHall();
   Hero().SetPosition(place);
   summon->Simulate(Hero(), 0);
   // One metre away from him, at 60, 180 and 300 degrees to the right of the direction in which he looks.
@@ -357,7 +359,7 @@ TEST_F(SummonTest, CallsHelpersAroundAHeroWhoIsOutsideOfTheRoom) {
 }
 
 TEST_F(SummonTest, AHelperWhoWouldBeBehindAWallAppearsOnTheOtherSide) {
-  Hero().SetPosition(run.Map().GetRoomInsts()[1]->GetRoomCenterWorldPos());
+  Hero().SetPosition(MiddleOfHall());
   Hero().SelfMoveBy({20, 0, 0}, {.throughEntity = true, .slipping = false});  // to the wall on his right
   summon->Simulate(Hero(), 0);
   const auto places = HelperPositions();

@@ -47,7 +47,8 @@ struct SkillPartsTest : testing::Test {
   // The end of the battle needs all tables, not only those of the test.
   ~SkillPartsTest() override { LoadSampleGame(); }
   Player& Hero() { return run.Hero(); }
-  MonsterEntity& Dummy() { return *run.Map().GetRoomInsts()[1]->GetCurRoomMonsters()[0]; }
+  CRoomInstance& Hall() { return *run.Map().GetRoomInsts()[1]; }
+  MonsterEntity& Dummy() { return *Hall().GetCurRoomMonsters()[0]; }
   static constexpr int64_t manyHP = 1'000'000;  // so that the dummy survives all hits
   void StrengthenDummy() { Dummy().DataEntity->MaxHP = Dummy().DataEntity->CurrentHP = manyHP; }
   Ref<MonsterEntity> AddDummy(TSVector position) {
@@ -82,7 +83,7 @@ TEST_F(SkillPartsTest, ChargesUpToTheWall) {
   const TSVector start = Hero().Position();
   for (int frame = 0; frame < 9; ++frame) charge->Simulate(Hero(), LogicFrameDeltaFP * frame);
   EXPECT_GT(Hero().Position().DistanceTo(start), 2);
-  EXPECT_TRUE(run.Map().GetRoomInsts()[1]->IsInsideWalls(Hero().Position()));
+  EXPECT_TRUE(Hall().IsInsideWalls(Hero().Position()));
 }
 
 TEST_F(SkillPartsTest, CallsBulletsOneAfterTheOther) {

@@ -36,7 +36,8 @@ constexpr int strong = 5001, stunned = 5002, slowed = 5004, excited = 5008;  // 
 struct SkillsTest : testing::Test {
   LevelRun run;
   SkillsTest() { run.EnterHall(); }
-  Entity& Dummy() { return *run.Map().GetRoomInsts()[1]->GetCurRoomMonsters()[0]; }
+  CRoomInstance& Hall() { return *run.Map().GetRoomInsts()[1]; }
+  Entity& Dummy() { return *Hall().GetCurRoomMonsters()[0]; }
   Ref<EffectEntity> CreateArea(EffectArgs args) {
     args.caller = &run.Hero();
     return run.World().CreateEffect(args);
@@ -64,7 +65,7 @@ TEST_F(SkillsTest, TheButtonStartsTheActiveSkill) {
   const auto starts = run.Take<LMEvent_SkillStart>();
   ASSERT_THAT(starts, SizeIs(1));
   EXPECT_EQ(starts[0].Time, 1);  // s that the skill lasts
-  run.Step(4);
+  run.Step(4);                   // until the blast has hit the dummy
   EXPECT_LT(Dummy().HPValue(), healthy);
   EXPECT_TRUE(Dummy().GetBuffByID(slowed));
   run.Step(500ms);  // until the skill has fired its bullet
@@ -153,7 +154,7 @@ TEST_F(SkillsTest, StartsTheActionsOfASkillAtTheirTimes) {
   Dummy().DataEntity->CurrentHP = healthy;  // so that only bullets can have hurt it below
   run.Step(2);
   EXPECT_EQ(ActiveSkill().state, SkillState::STOPED);
-  run.Step(750ms);
+  run.Step(750ms);  // until the bullets have landed
   EXPECT_LT(Dummy().HPValue(), healthy);
 }
 
@@ -210,7 +211,7 @@ TEST_F(SkillsTest, StopsAChargeWhenTheHeroIsStunned) {
   PrepareCharge();
   const TSVector start = hero.Position();
   run.Step(1, SkillBtns::ActiveSkill);
-  run.Step(4);
+  run.Step(4);  // the charge isn't over yet
   const TSVector placeOfStun = hero.Position();
   EXPECT_NE(placeOfStun, start);
   LevelRun::Stun(hero);

@@ -506,7 +506,7 @@ struct SpellCharge : SpellsTest {
 
 TEST_F(SpellCharge, BeginsAgainAfterARevival) {
   LevelRun::Kill(Hero());
-  run.Step(1s);
+  run.Step(1s);  // longer than a whole charge
   EXPECT_EQ(fullCharges->count, 0);
   Hero().OnRevive();
   ExpectNewCharge();
@@ -514,7 +514,7 @@ TEST_F(SpellCharge, BeginsAgainAfterARevival) {
 
 TEST_F(SpellCharge, NeedsAWeapon) {
   arms.DestroyMainWeapon(middle);  // his hand is empty now
-  run.Step(1s);
+  run.Step(1s);                    // longer than a whole charge
   EXPECT_EQ(fullCharges->count, 0);
 }
 
