@@ -246,7 +246,7 @@ TEST(LevelRun, ABossLeavesThePoseOfHisEntranceWhenHisFightBegins) {
   };
   run.stick = {0, -1};
   ASSERT_TRUE(run.StepUntil([&] { return run.World().PauseAction(); }));
-  run.Step(600ms);
+  run.Step(600ms);                      // until the camera shows him
   EXPECT_EQ(currentClip(), "Skill06");  // the pose
   ASSERT_TRUE(run.StepUntil([&] { return !run.World().PauseAction(); }));
   run.Step();
@@ -438,7 +438,7 @@ TEST(LevelRun, ADamagedMapIsAnEmptyLevel) {
   run.stick = {1, 0};
   constexpr int hopper = 100101;  // a monster that looks for its way to the hero
   run.World().CreateEntity<MonsterEntity>(hopper, {8, 0, -8}, Rotation::identity);
-  run.Step(6.6s);
+  run.Step(6.6s);                      // time enough for both to walk
   EXPECT_THAT(log.Take(), IsEmpty());  // neither the hero nor the monster needs a room
 }
 

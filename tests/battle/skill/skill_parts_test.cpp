@@ -426,8 +426,9 @@ TEST_F(SkillPartsTest, GivesTheBuffsOfATrailToEnemiesOnIt) {
   const auto spell = CPassiveSpell::CreateSpell("");
   spell->Load(Hero(), skillRow, spellRow);
   constexpr bool visible = true, invisible = false;
+  constexpr int anyID = 1;
   const auto layPiece = [&](bool showEff) {
-    const auto entity = run.World().CreateEntityByTypeID(1, ETypeEntity::SkillGoods, Dummy().Position(),
+    const auto entity = run.World().CreateEntityByTypeID(anyID, ETypeEntity::SkillGoods, Dummy().Position(),
                                                          Rotation::identity, {.owner = &Hero(), .showEff = showEff});
     const Ref<SkillGoodBase> piece(dynamic_cast<SkillGoodBase*>(entity.Get()));
     piece->Init(Hero(), *spell);
