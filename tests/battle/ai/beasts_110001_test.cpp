@@ -18,20 +18,21 @@ struct Beasts110001Test : MonsterHall {  // the hero stands 4 m ahead of the mon
   Beasts110001Test() : MonsterHall({5, 0, -17}) { run.Hero().SetPosition({5, 0, -13}); }
 };
 
-TEST_F(Beasts110001Test, DriftingBulletsTurnAndSlowDownHalfASecondToASecondAfterTheShot) {
+// Each bullet flies straight on for a random time between 0.5 and 1 s. So the test watches ten of them.
+TEST_F(Beasts110001Test, ADriftingBulletFliesStraightOnAtFirstAndThenTurnsAndSlowsDown) {
   constexpr int drifter = 110007, driftingBullet = 11000701;
   const auto monster = Add(drifter, {5, 0, -18.5_fp});
   run.Hero().SetPosition({2, 0, -18});  // out of their way
   std::vector<Ref<BulletBaseEntity>> bullets;
   for (int i = 0; i < 10; ++i) bullets.push_back(FireOnce(*monster, driftingBullet));
 
-  HealAndStep(450ms);  // less than half a second
+  HealAndStep(450ms);  // none has turned yet
   const FP fullSpeed = bullets[0]->MoveSpd;
   for (const auto& bullet : bullets) {
     EXPECT_EQ(bullet->MoveSpd, fullSpeed);
     EXPECT_EQ(bullet->transform->GetAngle(), bullet->rotBorn.EulerAngles().y);
   }
-  HealAndStep(650ms);  // more than a second after the shots
+  HealAndStep(650ms);  // all have turned by now, 1.1 s after the shots
   for (const auto& bullet : bullets) {
     EXPECT_EQ(bullet->MoveSpd, fullSpeed / 4);
     EXPECT_NE(bullet->transform->GetAngle(), bullet->rotBorn.EulerAngles().y);

@@ -201,7 +201,7 @@ struct ReekerTest : Beasts120001Test {
   ReekerTest() {
     EXPECT_THAT(WaitForShots(*monster, cloud, 1), SizeIs(1));  // now it begins to follow the hero
   }
-  void PutHeroAway(FP distance) {  // towards the farther wall, where there is room
+  void PutHeroAtDistance(FP distance) {  // towards the farther wall, where there is room
     const bool isFarWallAhead = monster->Position().z < Hall().GetRoomCenterWorldPos().z;
     run.Hero().SetPosition(monster->Position() + TSVector{0, 0, isFarWallAhead ? distance : -distance});
   }
@@ -209,7 +209,7 @@ struct ReekerTest : Beasts120001Test {
   bool WaitUntilItStands() {
     return run.StepUntil([&] { return State(*monster) == "Idle"; }, 3s);
   }
-  bool StandsStill(int frames) {  // in each of these frames
+  bool StandsStillForFrames(int frames) {
     const TSVector place = monster->Position();
     for (; frames > 0; --frames) {
       HealAndStep();
@@ -222,30 +222,30 @@ struct ReekerTest : Beasts120001Test {
 TEST_F(ReekerTest, AReekerStopsTwoMetresFromTheHeroAndFollowsHimOnlyWhenHeReallyLeaves) {
   ASSERT_TRUE(WaitUntilItStands());
   EXPECT_NEAR(DistanceToHero().ToFloat(), 2, 0.3);
-  EXPECT_TRUE(StandsStill(20));
+  EXPECT_TRUE(StandsStillForFrames(20));
 
   // While it stands, it only walks again if he is more than 2.5 m away.
-  PutHeroAway(2.4_fp);
-  EXPECT_TRUE(StandsStill(10));
-  PutHeroAway(2.6_fp);
-  EXPECT_FALSE(StandsStill(3));
+  PutHeroAtDistance(2.4_fp);
+  EXPECT_TRUE(StandsStillForFrames(10));
+  PutHeroAtDistance(2.6_fp);
+  EXPECT_FALSE(StandsStillForFrames(3));
   ASSERT_TRUE(WaitUntilItStands());
-  EXPECT_TRUE(StandsStill(10));
+  EXPECT_TRUE(StandsStillForFrames(10));
 }
 
 TEST_F(ReekerTest, AReekerFollowsAHeroForEightSecondsAndRests) {
   constexpr FP farEnoughToFollow = 3;
-  HealAndStep(7.5s);
-  PutHeroAway(farEnoughToFollow);
-  EXPECT_FALSE(StandsStill(3));
+  HealAndStep(7.5s);  // it has reached him, and stands there
+  PutHeroAtDistance(farEnoughToFollow);
+  EXPECT_FALSE(StandsStillForFrames(3));
   HealAndStep(400ms);  // the eight seconds are over
-  PutHeroAway(farEnoughToFollow);
-  EXPECT_TRUE(StandsStill(20));
+  PutHeroAtDistance(farEnoughToFollow);
+  EXPECT_TRUE(StandsStillForFrames(20));
 }
 
 TEST_F(ReekerTest, ABurstOfShotsNeitherHoldsAReekerBackNorDrivesItPastTheHero) {
   ASSERT_TRUE(WaitUntilItStands());
-  PutHeroAway(3.5_fp);
+  PutHeroAtDistance(3.5_fp);
   for (int frame = 0; frame < 40; ++frame, HealAndStep()) {
     monster->SetHPValue(monster->HPMaxValue());
     monster->BeHit({.num = 1});
@@ -262,7 +262,7 @@ TEST_F(ReekerTest, AReekerThatStandsBesideTheHeroShowsTheClipOfItsShotToTheEnd) 
   constexpr int framesOfClip = 6;
   for (int frame = 0; frame < framesOfClip; ++frame, HealAndStep()) EXPECT_EQ(State(*monster), "Skill02") << frame;
   ASSERT_TRUE(WaitUntilItStands());
-  EXPECT_TRUE(StandsStill(60));
+  EXPECT_TRUE(StandsStillForFrames(60));
   EXPECT_EQ(monster->Position(), place);
 }
 

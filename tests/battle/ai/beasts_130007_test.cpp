@@ -65,7 +65,7 @@ TEST_F(Beasts130007Test, SummonersReplaceDeadMonstersAndTheirMonstersDieWithThem
     const auto summoner = Add(id);
     std::size_t most = 0;
     const auto waitForAll = [&, called = called] {
-      for (int frame = 0; frame < 500; ++frame) {  // it has called all of them by then
+      for (int frame = 0; frame < 500; ++frame) {  // the summoner calls all of them in this time
         HealAndStep();
         most = std::max(most, Living(called).size());
       }
@@ -78,7 +78,8 @@ TEST_F(Beasts130007Test, SummonersReplaceDeadMonstersAndTheirMonstersDieWithThem
     EXPECT_EQ(most, expectedMost);
 
     LevelRun::Kill(*summoner);
-    EXPECT_TRUE(run.StepUntil([&, called = called] { return Living(called).empty(); }, 1.3s));
+    run.Step(2);
+    EXPECT_THAT(Living(called), testing::IsEmpty());
   }
 }
 

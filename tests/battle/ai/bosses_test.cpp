@@ -189,7 +189,7 @@ TEST_F(LookoutsTest, LookoutsFireTogetherAndDie) {
 
 TEST_F(LookoutsTest, LookoutsAlsoFireWhenTheirBossIsStunned) {
   LevelRun::Stun(*boss);
-  const auto beams = NewBulletsPerFrame(beamOfLookout, 45);
+  const auto beams = NewBulletsPerFrame(beamOfLookout, 45);  // 3 s. They aim for 1.2 s
   EXPECT_EQ(std::accumulate(beams.begin(), beams.end(), 0), 8);
   EXPECT_TRUE(Lookouts().empty());
 }
@@ -261,8 +261,8 @@ TEST_F(BossesTest, AWallOfBulletsIsVisibleBeforeItFlies) {
   const auto bullet = Bullets(wall)[0];
   const TSVector place = bullet->Position();
   HealAndStep(2);
-  EXPECT_FALSE(bullet->IsActive);  // the wall isn't complete
-  ASSERT_TRUE(run.StepUntil([&] { return bullet->IsActive; }));
+  EXPECT_FALSE(bullet->IsActive);                                // invisible, since the wall isn't complete
+  ASSERT_TRUE(run.StepUntil([&] { return bullet->IsActive; }));  // visible
   HealAndStep(5);
   EXPECT_EQ(bullet->Position(), place);
   HealAndStep(5);  // it flies half a second after it was complete
@@ -299,7 +299,7 @@ TEST_F(BossesTest, ABossIsHardToHitInAnInvisibleDashAlsoAfterASlam) {
 TEST_F(BossesTest, FiveDifferentPlacesNearTheHeroAreStruck) {
   constexpr int strikes = 15000305;
   AddBossWith(strikes);
-  const auto places = WatchStarts(strikes, 50);
+  const auto places = WatchStarts(strikes, 50);  // during a single use of the skill
   ASSERT_THAT(places, SizeIs(5));
   for (std::size_t i = 0; i < places.size(); ++i) {
     EXPECT_LT(places[i].DistanceTo(run.Hero().Position()), 7);
@@ -377,8 +377,9 @@ TEST_F(BossesTest, AStrikeComesASecondLaterWhereTheHeroStood) {
     ASSERT_TRUE(WaitForBullets(strike));
     EXPECT_LT(Bullets(strike)[0]->Position().DistanceTo(run.Hero().Position()), 0.4_fp);
     if (!heroStays) run.Hero().SetPosition(run.Hero().Position() + TSVector{4, 0, 0});
-    EXPECT_FALSE(WaitUntilHeroIsHurt(14));
-    EXPECT_EQ(WaitUntilHeroIsHurt(4), heroStays);
+    constexpr int lessThanASecond = 14, untilItHasStruck = 4;  // frames
+    EXPECT_FALSE(WaitUntilHeroIsHurt(lessThanASecond));
+    EXPECT_EQ(WaitUntilHeroIsHurt(untilItHasStruck), heroStays);
     RemoveBoss(*boss);
   }
 }
@@ -456,6 +457,7 @@ TEST_F(BossesTest, AHeroCanWalkAwayAfterAPull) {
 
 TEST_F(BossesTest, TheShotsOfABurstScatter) {
   constexpr int burst = 15000602;
+  constexpr std::size_t shots = 8, fewestHeadings = 5;  // the headings are random, so some may be equal
   const auto boss = AddBossWith(burst);
   std::map<int, int> headings;  // in degrees, by the bullet
   for (int frame = 0; frame < 60; ++frame) {
@@ -469,8 +471,8 @@ TEST_F(BossesTest, TheShotsOfABurstScatter) {
   }
   std::set<int> different;
   for (const auto& [bullet, heading] : headings) different.insert(heading);
-  EXPECT_EQ(headings.size(), 8u);
-  EXPECT_GE(different.size(), 5u);
+  EXPECT_EQ(headings.size(), shots);
+  EXPECT_GE(different.size(), fewestHeadings);
 }
 
 TEST_F(BossesTest, ARingOfBulletsAppearsAroundTheHeroAndFliesOutward) {
@@ -590,7 +592,7 @@ TEST_F(BossesTest, ABulletSplitsIntoEight) {
   constexpr int splittingBullet = 15000804;
   AddBossWith(splittingBullet);
   run.Hero().SetPosition(run.Hero().Position() - TSVector{0, 0, 7});  // he would stop them before they split
-  const auto bullets = NewBulletsPerFrame(splittingBullet, 42);
+  const auto bullets = NewBulletsPerFrame(splittingBullet, 42);       // 2.8 s, in which each splits three times
   EXPECT_EQ(std::accumulate(bullets.begin(), bullets.end(), 0), 8);
 }
 
@@ -748,7 +750,8 @@ TEST_F(BossesTest, ABossWhoFacesTheEdgeOfTheRoomTurnsAndDashes) {
   const auto boss = AddBossWith(dashWithWall, edge);
   ASSERT_TRUE(run.StepUntil([&] {
     const bool hasBegun = boss->Weapon && boss->Weapon->DataMgr().BulletID == wall;
-    if (!hasBegun) boss->transform->SetRotation(Rotation::identity);  // it faces the edge until then
+    // Until the dash begins, the test keeps the boss turned to the edge. Otherwise it would turn to the hero before.
+    if (!hasBegun) boss->transform->SetRotation(Rotation::identity);
     return hasBegun;
   }));
   ASSERT_TRUE(WaitForBullets(wall));
@@ -770,7 +773,6 @@ TEST_F(BossesTest, ShocksRunOutwardFromWhereTheBossLands) {
 
 // --- the gatherer, boss 150011
 
-// An old rule, kept on purpose: monster 120026 leaves at once.
 TEST_F(BossesTest, CalledMonstersAppearInTheCornersOfTheRoom) {
   constexpr int callIntoCorners = 15001103, leavesAtOnce = 120026;
   const auto boss = AddBossWith(callIntoCorners);
@@ -790,6 +792,7 @@ TEST_F(BossesTest, CalledMonstersAppearInTheCornersOfTheRoom) {
     EXPECT_LT(places[guest].DistanceTo(corner), 1.5_fp) << guest;  // some corners have a rock
   }
   HealAndStep(2);
+  // An old rule, kept on purpose: one of the four monsters leaves the room at once.
   for (const auto& guest : SummonedBy(*boss)) EXPECT_NE(guest->IDType, leavesAtOnce);
 }
 

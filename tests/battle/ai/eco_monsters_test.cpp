@@ -34,9 +34,10 @@ struct EcoMonsters : testing::Test {
     return animal;
   }
   void HitByHero(MonsterEntity& animal) {
-    animal.ExeCmd(
-        GameBattleActType::EBattle_Action_Hitted_Once,
-        CAttackData{.source = Ref<Entity>(&run.Hero()), .attack_Before = -1, .sourcetype = EAttackSource::eSkill});
+    constexpr int64_t hpChange = -1;  // it loses 1 HP
+    animal.ExeCmd(GameBattleActType::EBattle_Action_Hitted_Once, CAttackData{.source = Ref<Entity>(&run.Hero()),
+                                                                             .attack_Before = hpChange,
+                                                                             .sourcetype = EAttackSource::eSkill});
   }
   std::vector<int> DroppedItems() {  // on the ground
     std::vector<int> items;

@@ -114,7 +114,7 @@ const Interruption interruptions[] = {{"a stun at ", LevelRun::Stun, LevelRun::E
 
 class Interruptions : public EveryMonster {
  protected:
-  struct Subject {
+  struct Subject {  // one of several monsters of the same kind
     Ref<MonsterEntity> self;
     int interruptedAt;  // the frame
     const Interruption* interruption;
@@ -158,7 +158,8 @@ class Interruptions : public EveryMonster {
     if (subject.hasActed || frame <= endsAt + untilSettled) return;
     const TSVector here = self.Position();
     const bool hasMoved = here.DistanceTo(subject.placeAfter) > 0.5_fp;
-    const bool isAtHero = here.DistanceTo(run.Hero().Position()) < 1.5_fp;  // where it may stand still
+    // A monster that has reached the hero needn't walk any more, so standing there counts as acting.
+    const bool isAtHero = here.DistanceTo(run.Hero().Position()) < 1.5_fp;
     subject.hasActed = hasMoved || isAtHero || HasBulletOrShield(self);
   }
   std::vector<const char*> FindFaults(const Subject& subject, const std::string& skill) {
@@ -183,13 +184,14 @@ class Interruptions : public EveryMonster {
   }
 };
 
-// All of these monsters fight at once, and each is interrupted at another frame.
+// Several monsters of the same kind fight at once, and each is interrupted in another frame.
 TEST_P(Interruptions, AMonsterIsWholeAgainAfterwards) {
   for (const auto& [id, skill] : FindFighters()) {
     SCOPED_TRACE(std::to_string(id) + " " + skill);
     run.Hero().SetPosition(Hall().GetRoomCenterWorldPos());  // the monsters before may have pushed him out of range
     auto subjects = AddSubjects(id, skill);
-    for (int frame = 0; frame < 350; ++frame) {
+    constexpr int watchedFrames = 350;  // the last interruption ends by frame 175, so that monster has 11 s to act
+    for (int frame = 0; frame < watchedFrames; ++frame) {
       HealAndStep();
       for (Subject& subject : subjects) InterruptAndWatch(subject, frame);
     }
@@ -332,7 +334,7 @@ TEST_P(EveryBoss, HurtsNoHeroWhenItIsDead) {
       LevelRun::Kill(*boss);
       int hurtsAfterDeath = countHurts(1);
       const bool isBulletLeft = hasBullets();
-      hurtsAfterDeath += countHurts(59);
+      hurtsAfterDeath += countHurts(FramesOf(3.9s));
       if (hurtsAfterDeath > 0 || isBulletLeft) faults.push_back(deathFrame);
       boss->DisposeAll();
     }

@@ -15,9 +15,15 @@ namespace {
 
 struct MonsterShotsTest : MonsterHall {  // the hero stands 4 m ahead of the monster
   MonsterShotsTest() : MonsterHall({5, 0, -17}) { run.Hero().SetPosition({5, 0, -13}); }
+  // Of a heading, as seen from another one: -179 to 180. Below 0: to the left.
+  static int DegreesToTheRight(FP heading, FP facing) {
+    constexpr FP twoTurns = 720, roundingError = 0.05_fp;  // the turns keep the sum above 0
+    const int degrees = ((heading - facing + twoTurns + roundingError) % 360).Floor();
+    return degrees <= 180 ? degrees : degrees - 360;
+  }
   // Returns the starts of the bullets in the monster's first attack, in the order of the shots. "40,250@-10" is a
-  // bullet that begins 40 cm to the right and 250 cm ahead of the monster, and flies 10 degrees to the left. The
-  // monster keeps hpPercent of its HP, since some attacks depend on them.
+  // bullet that begins 40 cm to the right and 250 cm ahead of the monster, and flies 10 degrees to the left. Some
+  // monsters attack in another way when they have lost HP, so the test keeps the monster at hpPercent of its HP.
   std::string WatchAttack(MonsterEntity& monster, int bullet, int hpPercent) {
     constexpr int maxFrames = 400, pause = 12;  // frames. A longer pause without a shot ends the attack
     std::string starts;
@@ -35,9 +41,8 @@ struct MonsterShotsTest : MonsterHall {  // the hero stands 4 m ahead of the mon
         const TSVector offset = Rotation::Euler(0, -facing, 0) * (shot->posBorn - position);
         const auto centimetres = [](FP metres) { return std::to_string(std::lround(metres.ToFloat() * 100)); };
         starts += (starts.empty() ? "" : " ") + centimetres(offset.x) + ',' + centimetres(offset.z);
-        constexpr FP twoTurns = 720, roundingError = 0.05_fp;
-        const int heading = ((shot->rotBorn.EulerAngles().y - facing + twoTurns + roundingError) % 360).Floor();
-        if (heading != 0) starts += '@' + std::to_string(heading <= 180 ? heading : heading - 360);
+        const int heading = DegreesToTheRight(shot->rotBorn.EulerAngles().y, facing);
+        if (heading != 0) starts += '@' + std::to_string(heading);
       }
     }
     return starts;

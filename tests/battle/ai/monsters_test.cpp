@@ -364,33 +364,47 @@ TEST_F(MonstersTest, DeadMonstersAreRemovedWhetherTheyDieBeforeOrAfterTheHero) {
   EXPECT_TRUE(run.StepUntil([&] { return diesBefore->IsDisposed() && diesAfter->IsDisposed(); }, 7s));
 }
 
-// A monster that is stuck at a rock on its way to the hero is put on the next cell of this way, at most once in 0.25 s.
-// A push against the rock during its rest doesn't count. So the first frame of its walk already frees it.
+// A monster that is stuck at a rock on its way to the hero is put on the next cell of its path. Then it has to wait for
+// 0.25 s before this can happen again. A monster that is pushed against a rock while it rests stays there, so this must
+// not start the wait: the first frame of its walk already frees it.
 TEST_F(GreatHall, AMonsterThatWasStuckDuringItsRestIsFreedWithItsFirstStep) {
   constexpr int spouter = 110027, beamer = 110028, scorcher = 120025, drummer = 120026, poisoner = 120027,
                 phantom = 120028;
+  constexpr int maxFrames = 1000;
   const TSVector middle = Hall().GetRoomCenterWorldPos();
   for (const int id : {spouter, beamer, scorcher, drummer, poisoner, phantom}) {
     const auto monster = Add(id, middle + TSVector{2, 0, 0});
     // The hero hits it once. So it also attacks him when he is far away.
-    monster->DispatchEvent(EntityEvent::Hitted, 0, {Ref<Entity>(&run.Hero()), int64_t(-1)});
-    HealAndStep(10s);                    // it has attacked at least once
-    int restFrames = 0, walkFrames = 0;  // how long it has stood or walked by now
-    bool hasRested = false, isFreed = false;
-    for (int frame = 0; frame < 1000 && !isFreed; ++frame) {
+    constexpr int64_t hpChange = -1;
+    monster->DispatchEvent(EntityEvent::Hitted, 0, {Ref<Entity>(&run.Hero()), hpChange});
+    HealAndStep(10s);  // it has attacked at least once
+    const auto stepWithHeroFarAway = [&] {
       const TSVector fromMiddle = monster->Position() - middle;
-      // The hero waits in the corner from which the monster has the longest way.
       const TSVector farthestCorner{fromMiddle.x > 0 ? -8 : 8, 0, fromMiddle.z > 0 ? -7 : 7};
-      if (walkFrames == 0) run.Hero().SetPosition(middle + farthestCorner);
+      if (!monster->GetMoving()) run.Hero().SetPosition(middle + farthestCorner);
       HealAndStep();
-      restFrames = monster->GetMoving() ? 0 : restFrames + 1;
-      walkFrames = monster->GetMoving() ? walkFrames + 1 : 0;
-      constexpr int longRest = 12;  // frames. Only the rest of a second is as long
-      hasRested |= restFrames == longRest;
-      if (!hasRested) continue;
+    };
+    const auto isFreedFromRock = [&] {
       const TSVector before = monster->Position();
       monster->DispatchEvent(EntityEvent::MoveIsBlocked, 0);  // as if it stood at a rock
-      isFreed = monster->Position() != before;
+      return monster->Position() != before;
+    };
+
+    // The monster begins to rest. It rests for a second before and after each attack, and never stands as long
+    // otherwise.
+    constexpr int longPause = 12;  // frames
+    int pause = 0;
+    for (int frame = 0; frame < maxFrames && pause < longPause; ++frame) {
+      stepWithHeroFarAway();
+      pause = monster->GetMoving() ? 0 : pause + 1;
+    }
+    // From here on, it is at a rock in each frame.
+    int walkFrames = 0;  // of its last walk. After an attack, it wanders about before it walks to the hero
+    bool isFreed = isFreedFromRock();
+    for (int frame = 0; frame < maxFrames && !isFreed; ++frame) {
+      stepWithHeroFarAway();
+      walkFrames = monster->GetMoving() ? walkFrames + 1 : 0;
+      isFreed = isFreedFromRock();
     }
     EXPECT_TRUE(isFreed) << id;
     EXPECT_EQ(walkFrames, 1) << id;

@@ -270,7 +270,9 @@ TEST_F(PatternsTest, AMonsterShootsWithTheWeaponOfItsRowWhenItsHandIsEmpty) {
 TEST_F(PatternsTest, APatternTakesItsTimeAndFiresInItsFrames) {
   struct Volley : FireVolley {
     explicit Volley(::Entity& entity) : FireVolley(entity, {.bullets = 3, .secondsApart = 0.2_fp}) {}
-    BulletOffset GetBulletOffsetByIndex(int index) override { return {{index, 0, 1}, 0}; }
+    BulletOffset GetBulletOffsetByIndex(int index) override {  // side by side, 1 m ahead of the monster
+      return {.offset = {index, 0, 1}, .angle = 0};
+    }
   };
   struct Shots {
     int tick, bullets;
@@ -281,32 +283,39 @@ TEST_F(PatternsTest, APatternTakesItsTimeAndFiresInItsFrames) {
   monster->ChangeWeapon(anyWeapon);
   constexpr int speedPercent = 10;               // slow, so that the monster doesn't get far
   constexpr const char* phases = "100;1500061";  // one phase, from 100 % of the HP on, with this group of skills
-  // 0.2 s take 4 ticks, 0.3 s 5, 0.5 s 8, 1 s 16, and 1.2 s 19. Most patterns need one more tick to begin or to end.
+  const int in200ms = FramesOf(200ms), in300ms = FramesOf(300ms), in500ms = FramesOf(500ms);
+  // Most patterns need one more tick to begin or to end.
   const struct {
     BehaviorNode leaf;
     int ticks;  // of a run
     std::vector<Shots> shots;
   } cases[] = {
-      {Make<RushAhead>(*monster, speedPercent), 20, {}},  // takes 1.2 s
-      {Make<AimAtTarget>(*monster, 0.5_fp), 8, {}},
-      {Make<KeepTurnedToTarget>(*monster, 0.5_fp), 9, {}},
-      {Make<ShootSeveralTimes>(*monster, ShotSeries{.shots = 3, .secondsApart = 0.5_fp, .followTarget = true}),
-       19,
-       {{2, 1}, {10, 1}, {18, 1}}},
-      {Make<Volley>(*monster), 10, {{1, 1}, {5, 1}, {9, 1}}},
-      {Make<FireThreeWayFan>(*monster, ThreeWayFan{.weapon = 12000801, .degreesApart = 20, .windUpSeconds = 0.3_fp}),
-       6,
-       {{6, 3}}},
-      {Make<ShowAttackOnly>(*monster), 17, {}},  // takes 1 s
-      {Make<TurnAndFireRing>(*monster, BulletRing{.weapon = anyWeapon, .bullets = 16}), 8, {{8, 16}}},
-      {Make<StrikeRandomPlaces>(*monster,
-                                MarkedStrikes{.count = 3, .range = 5, .secondsApart = 0.2_fp, .secondsMarked = 0.5_fp}),
-       17,
-       {{9, 1}, {13, 1}, {17, 1}}},
-      {Make<StrikeWhereTargetWas>(*monster, FollowingStrikes{.count = 3, .secondsApart = 0.2_fp}),
-       14,
-       {{5, 1}, {9, 1}, {13, 1}}},
-      {Make<DrawBossSkills>(*monster, phases), 5, {}}};  // chooses the next skills of a boss, and waits for 0.3 s
+      {.leaf = Make<RushAhead>(*monster, speedPercent), .ticks = FramesOf(1.2s) + 1, .shots = {}},
+      {.leaf = Make<AimAtTarget>(*monster, 0.5_fp), .ticks = in500ms, .shots = {}},
+      {.leaf = Make<KeepTurnedToTarget>(*monster, 0.5_fp), .ticks = in500ms + 1, .shots = {}},
+      {.leaf = Make<ShootSeveralTimes>(*monster, ShotSeries{.shots = 3, .secondsApart = 0.5_fp, .followTarget = true}),
+       .ticks = 2 + 2 * in500ms + 1,
+       .shots = {{2, 1}, {2 + in500ms, 1}, {2 + 2 * in500ms, 1}}},
+      {.leaf = Make<Volley>(*monster),
+       .ticks = 1 + 2 * in200ms + 1,
+       .shots = {{1, 1}, {1 + in200ms, 1}, {1 + 2 * in200ms, 1}}},
+      {.leaf = Make<FireThreeWayFan>(*monster,
+                                     ThreeWayFan{.weapon = 12000801, .degreesApart = 20, .windUpSeconds = 0.3_fp}),
+       .ticks = in300ms + 1,
+       .shots = {{in300ms + 1, 3}}},
+      {.leaf = Make<ShowAttackOnly>(*monster), .ticks = FramesOf(1s) + 1, .shots = {}},
+      {.leaf = Make<TurnAndFireRing>(*monster, BulletRing{.weapon = anyWeapon, .bullets = 16}),
+       .ticks = in500ms,
+       .shots = {{in500ms, 16}}},
+      {.leaf = Make<StrikeRandomPlaces>(
+           *monster, MarkedStrikes{.count = 3, .range = 5, .secondsApart = 0.2_fp, .secondsMarked = 0.5_fp}),
+       .ticks = 1 + in500ms + 2 * in200ms,
+       .shots = {{1 + in500ms, 1}, {1 + in500ms + in200ms, 1}, {1 + in500ms + 2 * in200ms, 1}}},
+      {.leaf = Make<StrikeWhereTargetWas>(*monster, FollowingStrikes{.count = 3, .secondsApart = 0.2_fp}),
+       .ticks = 1 + 3 * in200ms + 1,
+       .shots = {{1 + in200ms, 1}, {1 + 2 * in200ms, 1}, {1 + 3 * in200ms, 1}}},
+      // Chooses the next skills of a boss, and waits for 0.3 s.
+      {.leaf = Make<DrawBossSkills>(*monster, phases), .ticks = in300ms, .shots = {}}};
   for (const auto& [leaf, ticks, shots] : cases) {
     SCOPED_TRACE(ClassName(typeid(*leaf)));
     const auto speeds = [&] {
