@@ -155,12 +155,13 @@ TEST_F(BehaviorTest, AWaitDrawsItsTimeOnlyWhenTheTreeIsBuilt) {
 // All devices of a team have to draw the same child. So this compares each draw, and not only how often a child comes.
 TEST_F(BehaviorTest, DrawsAChildByWeightAtEachStart) {
   random.SetSeed(17);
-  const auto node = RandomOf({{20, MakeLeaf("a", "s")}, {40, MakeLeaf("b", "s")}});
+  constexpr int weightOfA = 20, weightOfB = 40;
+  const auto node = RandomOf({{weightOfA, MakeLeaf("a", "s")}, {weightOfB, MakeLeaf("b", "s")}});
   for (int i = 0; i < 50; ++i) {
     CustomTSRandom same(0);
     same.randSeed = random.Seed();
     Run(node, 1);
-    EXPECT_EQ(TakeCalls()[0], same.Next() % 60 < 20 ? "a starts" : "b starts");
+    EXPECT_EQ(TakeCalls()[0], same.Next() % (weightOfA + weightOfB) < weightOfA ? "a starts" : "b starts");
   }
   const uint64_t seed = random.Seed();
   EXPECT_EQ(Run(RandomOf({{5, MakeLeaf("only", "s")}}), 1), "s");
@@ -304,7 +305,9 @@ TEST_F(BehaviorTest, RunsThePreferredBehaviourWhoseCooldownIsOver) {
 TEST_F(BehaviorTest, ACooldownStartsWhenItsBehaviourBeginsOrEnds) {
   for (const ECDType start : {ECDType::BEGIN_CD, ECDType::END_CD}) {
     const auto queue = Make<AIBehavior_cdQueue>();
-    queue->AddChild(MakeLeaf("a", "rrrs"), 0.2_fp, 1, start, "a");
+    constexpr FP cooldown = 0.2_fp;  // s, or four frames
+    constexpr int priority = 1;
+    queue->AddChild(MakeLeaf("a", "rrrs"), cooldown, priority, start, "a");
     // In the fifth frame, the cooldown is only over if it began in the first.
     EXPECT_EQ(Run(queue, 5), start == ECDType::BEGIN_CD ? "rrrss" : "rrrsr");
   }

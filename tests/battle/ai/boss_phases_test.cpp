@@ -103,7 +103,8 @@ TEST_F(BossPhasesTest, LogsAnErrorWhenABossHasNoNodeForASkill) {
 
 // The boss has two phases, "100;11" and "25;12": an HP threshold and a skill group. The three other entries are
 // damaged: "60" has no group, "x" is no number, and there is no group 99. In group 12, "a/10" and "1;2/b" are damaged,
-// since "a" has no pause, and "b" is no weight. boss_phases.h explains the format.
+// since "a" has no pause, and "b" is no weight. A group has sequences of skills between "|": "7;5!8;2/40" is skill 7, a
+// pause of 5 s, skill 8, a pause of 2 s, and the weight 40 for the draw.
 TEST(BossPhases, LeavesOutDamagedEntriesAndLogsThem) {
   LoadConfig(R"(
 [Character_Char]

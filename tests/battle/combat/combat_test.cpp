@@ -442,6 +442,7 @@ TEST_F(CombatTest, LightningLeapsOnlyToTheVictimsTeam) {
 }
 
 TEST_F(CombatTest, FrostStunsAgainEachWholeSecond) {
+  // Times are in ms. Each stun takes 5 HP.
   Hero().DataEntity->mIceExtraData = {.mInterval = 1500, .mDizzyTime = 500, .mFormuStr = "HP - 0/5"};
   run.World().SendBuff(enemy.Get(), &Hero(), frost);
   std::string stuns;  // '#': stunned; '.': free
