@@ -484,7 +484,7 @@ TEST_F(PatternsTest, ABeamTurnsWithItsMonster) {
       if (beam->IDType == beamWeapon) beamHeadings.insert((beam->transform->GetAngle() - start).Round());
     }
   });
-  EXPECT_EQ(ticks, 114);  // 7.5 s
+  EXPECT_EQ(ticks, FramesOf(7.5s));
   EXPECT_GE(beamHeadings.size(), 10u);
   // After a warning of 1.2 s, it turns by a degree in each of the other frames.
   EXPECT_NEAR(((turret->transform->GetAngle() - start + 360) % 360).ToFloat(), 96, 1);

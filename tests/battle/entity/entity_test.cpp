@@ -34,6 +34,7 @@ using testing::SizeIs;
 
 using monsters::conjurer, monsters::dummy, monsters::idol;  // the dummy has 50 HP, and the idol is a boss with 500 HP
 
+constexpr int deadly = 999;               // more damage than a dummy or an idol survives
 constexpr TSVector besideHero{6, 0, -5};  // 1 m to the right of him. Several monsters can stand on one place
 const int oneSecond = FramesOf(1s), threeSeconds = FramesOf(3s), fiveSeconds = FramesOf(5s);  // logic frames
 
@@ -314,7 +315,7 @@ TEST_F(LivingEntity, AMonsterGetsAnEventWhenItTouchesAWall) {
 // Monsters learn their room when all rooms of a map have been created. A dead one no longer listens to this event.
 TEST_F(LivingEntity, AMonsterStillFindsItsRoomAfterAnotherOneHasDied) {
   const auto monster = AddMonster(), victim = AddMonster();
-  Hit(*victim, 99);
+  Hit(*victim, deadly);
   monster->SetPosition({5, 0, -16});  // in the hall
   constexpr int hall = 1, anyRoom = 0;
   GameMgr::DispatchEvent(QVMapEvent::CreateRoomOver, anyRoom);
@@ -396,7 +397,7 @@ TEST_F(LivingEntity, ALivingHelperComesWhenItsOwnHeroEntersARoom) {
   };
   const auto helper = addHelper(), deadHelper = addHelper();
   StartMonsters();
-  Hit(*deadHelper, 99);
+  Hit(*deadHelper, deadly);
   run.Step(2);
   const TSVector grave = deadHelper->Position();
   const auto otherHero = run.World().CreateEntity<Player>(heroes::ranger, hero.Position(), Rotation::identity);
@@ -419,7 +420,7 @@ TEST_F(LivingEntity, ASummonerHasOneMonsterLessWhetherItLeavesOrDies) {
   EXPECT_TRUE(leaver->IsDisposed());
   run.Step(3);  // a kill would be counted by now
   EXPECT_EQ(run.Hero().BattleData().KillMonsterCount, 0);
-  Hit(*victim, 99);
+  Hit(*victim, deadly);
   ASSERT_TRUE(run.StepUntil([&] { return victim->IsDisposed(); }));
   EXPECT_EQ(run.Hero().BattleData().KillMonsterCount, 1);
   EXPECT_EQ(summoner->CallManager->GetCalldata(0)->CurNumAlive, 1);
@@ -432,7 +433,7 @@ TEST_F(LivingEntity, ABossDiesInASceneOfFiveSeconds) {
   const auto boss = AddMonster(idol);
   StartMonsters();
   run.Take<LMEvent_EntityPlayEff>();
-  Hit(*boss, 999);
+  Hit(*boss, deadly);
   EXPECT_TRUE(run.World().PauseAction());
   run.Step(oneSecond);
   const auto effects = run.Take<LMEvent_EntityPlayEff>();
@@ -460,7 +461,7 @@ TEST_F(LivingEntity, NobodyWalksOrIsHurtWhileABossDies) {
   run.Step(2);
   const TSVector place = walker->Position();
   EXPECT_NE(place, start);
-  Hit(*boss, 999);
+  Hit(*boss, deadly);
   const int64_t hp = run.Hero().HPValue();
   run.Step(600ms);
   const auto hurtHero = [&] { run.World().SendHit_Skill(&run.Hero(), -700); };  // HP
@@ -477,9 +478,9 @@ TEST_F(LivingEntity, ThePauseForABossLastsUntilTheLastSceneHasEnded) {
   const auto first = AddMonster(idol), second = AddMonster(idol, {6, 0, -6});
   StartMonsters();
   run.World().ZoomCamera(&run.Hero(), 10, 1, 1);  // another scene: zoom 10, for 1 s, at normal speed
-  Hit(*first, 999);
+  Hit(*first, deadly);
   run.Step(oneSecond);
-  Hit(*second, 999);
+  Hit(*second, deadly);
   run.World().ResetZoomCamera();  // ends only the scene of the zoom
   run.Step(fiveSeconds - 1);
   EXPECT_TRUE(run.World().PauseAction());
@@ -499,7 +500,7 @@ TEST_F(LivingEntity, TheBarOfABossWhoWasHitBeforeItAppearedIsGoneWhenHeDies) {
   Hit(*boss, 1);
   boss->InitBossHP();  // the bar appears
   EXPECT_TRUE(isBarShown());
-  Hit(*boss, 999);
+  Hit(*boss, deadly);
   EXPECT_FALSE(isBarShown());
 }
 
