@@ -42,7 +42,7 @@ TEST_F(MonstersTest, ANewMonsterStandsStillForASecond) {
   const TSVector start = monster->Position();
   run.Step(1.15s);  // the second, and the frames in which its tree begins
   EXPECT_EQ(monster->Position(), start);
-  run.Step(6);
+  run.Step(6);  // it has set out by then
   EXPECT_NE(monster->Position(), start);
 }
 
@@ -51,8 +51,8 @@ TEST_F(MonstersTest, TheStrikesOfMonstersHurtTheHero) {
   for (const auto& [id, strike] : {std::pair{sleeper, strikeOfSleeper}, {ringmaster, strikeOfRingmaster}}) {
     Add(id);
     const auto isStrike = [strike = strike](const auto& bullet) { return bullet->IDType == strike; };
-    bool wasStrikeThere = false, isHurt = false;  // a strike is gone in the frame in which it hits
-    for (int frame = 0; frame < 1200 && !isHurt; ++frame) {
+    bool wasStrikeThere = false, isHurt = false;             // a strike is gone in the frame in which it hits
+    for (int frame = 0; frame < 1200 && !isHurt; ++frame) {  // for 80 s at most
       HealAndStep();
       isHurt = wasStrikeThere && run.Hero().HPValue() < run.Hero().HPMaxValue();
       wasStrikeThere = std::ranges::any_of(run.World().BulletList, isStrike);

@@ -117,7 +117,7 @@ TEST_F(SplittersTest, AHalfFightsAloneWhenTheOtherHalfIsDead) {
   const auto survivor = Living(halfWithOneAttack)[0];
   const TSVector start = survivor->Position();
   std::set<int> shots;
-  for (int frame = 0; frame < 120; ++frame) {
+  for (int frame = 0; frame < 120; ++frame) {  // 8 s, in which it attacks at least once
     HealAndStep();
     shots.merge(BulletsOf(*survivor));
   }

@@ -93,7 +93,7 @@ TEST(AttackStates, AGunShootsAfterEachCooldown) {
   Attacks gun(pistol);
   EXPECT_THAT(gun.ShotFrames("p."), ElementsAre(1));
   EXPECT_EQ(gun.run.World().BulletList.size(), 1u);
-  gun.Wait(7);
+  gun.Wait(7);  // it can shoot again after 5 frames
   EXPECT_THAT(gun.ShotFrames("phhhhhhhhhhhh........"), ElementsAre(1, 6, 11));
 }
 
