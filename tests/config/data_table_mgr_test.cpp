@@ -6,6 +6,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <utility>
 
 #include "config/common_text.h"
 #include "config/content_writer.h"
@@ -32,7 +33,7 @@ class Loading : public testing::Test {
  protected:
   void SetUp() override {
     LoadConfig("[Global]\niID sParam1\n1 packed\n");
-    Data().B_FILE_PATH = file;
+    usualPath = std::exchange(Data().B_FILE_PATH, file);
   }
   void TearDown() override {
     std::filesystem::remove(file);
@@ -43,7 +44,7 @@ class Loading : public testing::Test {
   void WriteDownload(const std::string& bytes) { std::ofstream(file, std::ios::binary) << bytes; }
 
   const std::string file = testing::TempDir() + "downloaded_data" + std::to_string(::getpid());
-  const std::string usualPath = Data().B_FILE_PATH;
+  std::string usualPath;
   ErrorLog log;
 };
 

@@ -22,6 +22,7 @@ std::string MakeFile(T... values) {
 }
 
 struct BattleFiles : testing::Test {
+  BattleFiles() { LoadSampleGame(); }
   ~BattleFiles() override { LoadSampleGame(); }  // removes the files of the test
   const Ref<ConfigMgr> files = Make<ConfigMgr>();
 };

@@ -112,8 +112,9 @@ TEST_F(RealNameTest, ANoticeClosesAtTheFirstEntryAfterTwelveHours) {
 // --- the check
 
 TEST_F(RealNameTest, ACardWithAWrongCheckDigitIsRefusedWithoutTheWebService) {
-  App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyPanel);
-  RunFrame();
+  SendNoticeOfUnknownAge();  // so the player may still cancel the check
+  RunSeconds(noticeDelay + 1);
+  hand.Press("前往认证");  // "go to the check"
   hand.Type(nameField, "张三");
   hand.Type(cardField, "11010519491231002Y");  // the last character is wrong
   hand.Press(okButton);
