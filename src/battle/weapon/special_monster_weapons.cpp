@@ -65,7 +65,7 @@ class LeapingWeapon : public DashingWeapon {  // its owner jumps forward over ob
   }
   void Advance(TSVector step, FP progress) override {
     constexpr int arcCurve = 100025;  // a curve of the game's data: 0 at both ends, and 1 at the top
-    constexpr int height = 3;    // m
+    constexpr int height = 3;         // m
     const TSVector place = EntSelf->Position() + step;
     const FP y = CDTMgr::Instance().DT_Curve_Curve.GetCurve(arcCurve).SampleFP(progress) * height;
     inAir = true;

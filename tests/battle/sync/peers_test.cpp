@@ -255,7 +255,7 @@ struct RoomOfThings {
 
 TEST(Peers, TwoDevicesAgreeWithEachObjectOfRooms) {
   std::vector<std::pair<Inputs, uint64_t>> frames;  // the inputs of each frame, and the hash after it
-  std::vector<int> removedThings;  // broken, opened or used up
+  std::vector<int> removedThings;                   // broken, opened or used up
   {
     RoomOfThings first(firstHero);
     for (int tick = 0; tick < RoomOfThings::frames * int(std::size(RoomOfThings::things)); ++tick) {
