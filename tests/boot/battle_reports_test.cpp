@@ -127,8 +127,12 @@ TEST_F(BattleReports, ShowsATip) {
 
 TEST_F(BattleReports, ShakesTheCamera) {
   const ClipPlayer& camera = Node::Find("CameraMgr")->Require<ClipPlayer>();
-  EXPECT_FALSE(camera.IsPlaying("CamShake_EquipDrop"));
-  X2MBridge::Post(LMEvent_PlayCameraShake{.ShakeType = CameraShakeType::EquipDrop});
-  RunFrames(2);
-  EXPECT_TRUE(camera.IsPlaying("CamShake_EquipDrop"));
+  const std::pair<CameraShakeType, const char*> shakes[] = {{CameraShakeType::EquipDrop, "CamShake_EquipDrop"},
+                                                            {CameraShakeType::Crit, "CamShake_Crit"}};
+  for (const auto& [type, clip] : shakes) {
+    EXPECT_FALSE(camera.IsPlaying(clip));
+    X2MBridge::Post(LMEvent_PlayCameraShake{.ShakeType = type});
+    RunFrames(2);
+    EXPECT_TRUE(camera.IsPlaying(clip));
+  }
 }

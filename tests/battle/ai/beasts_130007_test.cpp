@@ -100,13 +100,20 @@ TEST_F(Beasts130007Test, ABombLeavesAFieldAtAWallAndTwoWhenItsTimeIsUp) {
   const auto countFields = [&] {
     return std::ranges::count(run.World().BulletList, field, [](const auto& bullet) { return bullet->IDType; });
   };
-  for (const bool reachesWall : {true, false}) {
-    const auto bomb = FireOnce(*Add(sapper, {3, 0, -18}), bombWeapon);
-    if (!reachesWall) bomb->EnableMoving(false);
-    ASSERT_TRUE(run.StepUntil([&] { return bomb->IsDisposed(); }, 2.5s));
-    EXPECT_EQ(countFields(), reachesWall ? 1 : 2);
-    Clear();
-  }
+  const auto atWall = FireOnce(*Add(sapper, {3, 0, -18}), bombWeapon);
+  ASSERT_TRUE(run.StepUntil([&] { return atWall->IsDisposed(); }, 2.5s));
+  EXPECT_EQ(countFields(), 1);
+  Clear();
+
+  const auto standing = FireOnce(*Add(sapper, {3, 0, -18}), bombWeapon);
+  standing->EnableMoving(false);
+  HealAndStep(1.6s);
+  EXPECT_EQ(countFields(), 0);
+  HealAndStep(1);  // its time is up, and it leaves a field. The other one comes when it ends
+  EXPECT_EQ(countFields(), 1);
+  HealAndStep(600ms);
+  EXPECT_EQ(countFields(), 2);
+  EXPECT_TRUE(standing->IsDisposed());
 }
 
 TEST_F(Beasts130007Test, AStrikeHurtsOnlyAHeroWhoIsThereAtItsMoment) {

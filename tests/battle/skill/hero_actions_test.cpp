@@ -364,7 +364,8 @@ TEST_F(SummonTest, AHelperWhoWouldBeBehindAWallAppearsOnTheOtherSide) {
   summon->Simulate(Hero(), 0);
   const auto places = HelperPositions();
   ASSERT_EQ(places.size(), helperCount);
-  EXPECT_LT(places[0].x, Hero().Position().x);  // the first helper would be on his right
+  // The first helper would be as far on his right.
+  EXPECT_NEAR((places[0] - Hero().Position()).x.ToFloat(), -0.866, 0.001);
 }
 
 }  // namespace

@@ -62,6 +62,7 @@ TEST(SkillFiles, LoadsTheOtherSkillsIfAFileIsDamaged) {
   const auto& skills = ConfigMgr::Get().GetSkillCfg();
   const auto skill = [](int id) { return testing::Pointee(testing::Field(&SkillCfgOne::Id, id)); };
   EXPECT_THAT(skills, AllOf(Contains(skill(10011)), Contains(skill(10031)), Not(Contains(skill(10021)))));
+  EXPECT_EQ(skills.size(), 21u);  // of 22
 }
 
 // --- actions
@@ -140,11 +141,16 @@ TEST_F(SkillPartsTest, MovesAHitWithTheHeroAndHurtsTheFirstEnemyThatItTouches) {
   hit->Simulate(Hero(), 0);
   run.Step(3);
   EXPECT_EQ(touchedFirst->HPValue(), touchedFirst->HPMaxValue());  // the hero is still too far away
+  int framesWithDamage = 0;                                        // to the enemy that he touches first
   for (const auto& enemy : {touchedFirst, touchedLater}) {
-    Hero().SetPosition(enemy->Position());
-    run.Step(3);
+    for (int frame = 0; frame < 3; ++frame) {
+      Hero().SetPosition(enemy->Position());
+      const int64_t before = touchedFirst->HPValue();
+      run.Step();
+      framesWithDamage += touchedFirst->HPValue() < before;
+    }
   }
-  EXPECT_LT(touchedFirst->HPValue(), touchedFirst->HPMaxValue());
+  EXPECT_EQ(framesWithDamage, 1);
   EXPECT_EQ(touchedLater->HPValue(), touchedLater->HPMaxValue());
   hit->StopAction(Hero());
 }

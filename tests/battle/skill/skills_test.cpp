@@ -68,8 +68,11 @@ TEST_F(SkillsTest, TheButtonStartsTheActiveSkill) {
   run.Step(4);                   // until the blast has hit the dummy
   EXPECT_LT(Dummy().HPValue(), healthy);
   EXPECT_TRUE(Dummy().GetBuffByID(slowed));
-  run.Step(500ms);  // until the skill has fired its bullet
+  Dummy().SetHPValue(healthy);
+  Dummy().SetPosition(run.Hero().Position() + TSVector{0, 0, 3});  // the blast doesn't reach as far
+  run.Step(500ms);                                                 // until the skill's bullet has hit the dummy
   EXPECT_THAT(TakeBullets(), ElementsAre(burstBullet));
+  EXPECT_LT(Dummy().HPValue(), healthy);
   run.Step(1s);  // until it is over
   EXPECT_EQ(ActiveSkill().state, SkillState::STOPED);
   EXPECT_THAT(run.World().GetEntities<EffectEntity>(), IsEmpty());

@@ -60,6 +60,12 @@ struct SpellsTest : ArenaTest {
             run.World().MonsterBulletSpdAdd.raw,
             std::ssize(Hero().GetBuffListByID(fierce))};
   }
+  std::vector<int64_t> GetWhatSpellsMustNotChange() {
+    std::vector<int64_t> values{Hero().MoveSpd.raw, Hero().IsInvisible};
+    constexpr int firstBuff = 5001, lastBuff = 5006;  // of food, traps and weapons
+    for (int buff = firstBuff; buff <= lastBuff; ++buff) values.push_back(std::ssize(Hero().GetBuffListByID(buff)));
+    return values;
+  }
   void MakeEachHitCritical() { ChangeAttribute(Hero(), "CritRate%", 100 * percent); }
   void HitWithBullet(Entity& target) { run.World().TrigBulletHurt(Hero(), target, {}); }  // a bullet of the hero
   void MakeEachShotHit() { ChangeAttribute(Hero(), "HitRate%", 100 * percent); }
@@ -87,7 +93,7 @@ TEST_F(SpellsTest, RestoresTheHeroWhenHisSkillsAreRemoved) {
   const auto target = AddTarget({0, 0, 4});
   MakeEachHitCritical();
   std::mt19937 chance(3);  // any seed with which the spells change all values
-  const auto before = GetAllThatSpellsChange();
+  const auto before = GetAllThatSpellsChange(), othersBefore = GetWhatSpellsMustNotChange();
   std::set<std::size_t> changed;               // the indexes of values that the spells have changed
   for (int round = 0; round < 300; ++round) {  // a fight during which he gets and loses random skills
     const int skill = firstSkill + int(chance() % unsigned(lastSkill - firstSkill + 1));
@@ -113,6 +119,7 @@ TEST_F(SpellsTest, RestoresTheHeroWhenHisSkillsAreRemoved) {
   run.stick = {};
   run.Step(4s);  // until the buffs are over
   EXPECT_EQ(GetAllThatSpellsChange(), before);
+  EXPECT_EQ(GetWhatSpellsMustNotChange(), othersBefore);
   EXPECT_THAT(Trail(), IsEmpty());
 }
 

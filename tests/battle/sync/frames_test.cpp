@@ -263,6 +263,7 @@ TEST_F(FrameClock, RunsAFrameForEach66Milliseconds) {
   EXPECT_EQ(FramesAfterMs(660), 10);
   EXPECT_EQ(FramesAfterMs(100), 1);  // 34 ms are left for the next frame
   EXPECT_EQ(FramesAfterMs(66 - 34), 1);
+  EXPECT_EQ(GameMgr::Get()->GetMgr<FrameSyncMgr>()->ClientFrameID(), run.World().CurTick);
 }
 
 // If several frames run at once, objects must not live longer than on a faster device.

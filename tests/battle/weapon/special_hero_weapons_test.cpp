@@ -390,16 +390,20 @@ TEST_F(SpecialWeaponsTest, AFullChargeIsShownOnceEvenIfTheHeroBeginsToWalk) {
   Pick(bow);
   std::set<int> effects;  // all that were seen, by their run-time ids
   for (const std::size_t charge : {1, 2}) {
+    int framesShown = 0;
     for (int frame = 0; frame < FramesOf(5s); ++frame) {
       run.stick = {frame / 5 % 2, 0};
       SetTrigger(frame == 0 ? Trigger::Pressed : Trigger::Held);
       run.Step();
       for (const auto* const effect : run.World().GetEntities<PureEffectEntity>()) {
-        if (effect->FxID == slash) effects.insert(effect->ID);
+        if (effect->FxID != slash) continue;
+        effects.insert(effect->ID);
+        ++framesShown;
       }
     }
     run.stick = {};
     EXPECT_THAT(effects, SizeIs(charge));
+    EXPECT_EQ(framesShown, FramesOf(2s));
     run.Step(1s);  // the shot leaves
   }
 }

@@ -22,6 +22,7 @@ TEST_F(WeaponSlotsTest, ANewWeaponReplacesTheMainOneWhenAllSlotsAreFull) {
   EXPECT_EQ(Weapons().GetMainWeaponID(), first);
   Pick(third);  // a hero has two slots
   EXPECT_THAT(CarriedIDs(), ElementsAre(second, third));
+  EXPECT_THAT(Weapons().GetWeapons(), SizeIs(2));
   EXPECT_EQ(Weapons().GetMainWeaponID(), third);
 }
 

@@ -6,6 +6,7 @@
 #include "lobby/services/voice.h"
 #include "support/lobby_test.h"
 
+using testing::AllOf;
 using testing::Contains;
 using testing::Each;
 using testing::ElementsAre;
@@ -171,9 +172,9 @@ TEST_F(ServicesTest, GoesOnWhenAnOutsideServiceThrows) {
   std::swap(Services::analytics, analytics);
   EXPECT_TRUE(ShowAd("a"));
   EXPECT_THAT(TakeResults(), ElementsAre("a fails"));
-  EXPECT_THAT(TakeFailures(), Contains("outside service: no plugin"));
+  EXPECT_THAT(TakeFailures(), AllOf(Contains("outside service: no plugin"), Each(StartsWith("outside service: "))));
   EXPECT_FALSE(ShowAd("b"));  // no ad could be loaded
-  TakeFailures();
+  EXPECT_THAT(TakeFailures(), Each(StartsWith("outside service: ")));
   VUDEVIzorazo::TrackDeath("1001");
   EXPECT_THAT(TakeFailures(), ElementsAre("outside service: unknown failure"));
   Login_Module::GetModule().LogOut();

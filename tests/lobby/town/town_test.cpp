@@ -184,7 +184,7 @@ TEST_F(TownTest, ShowsEachHousesNameAndOpensItsWindowAtAPress) {
     PressContextButton();
     EXPECT_THAT(Recorder::Take(), Contains(house.result));
     if (house.result == std::string("opens WorkShopPanel")) {  // this window has the goods of one workshop
-      EXPECT_EQ(WorkShop_Module::NameOf(WorkShop_Module::GetModule().GetModuleData().CurrentType), house.name);
+      EXPECT_STREQ(WorkShop_Module::NameOf(WorkShop_Module::GetModule().GetModuleData().CurrentType), house.name);
     }
     EXPECT_EQ(VisibleLabel(), "");  // until the hero moves
   }
