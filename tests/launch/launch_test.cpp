@@ -485,6 +485,7 @@ TEST_F(Launch, UsesTablesThatWereDownloadedInTheTownOnlyAfterTheLogOut) {
     EXPECT_TRUE(client.RunUntil([] { return FileUtils::Exists(FrameApplication::DATATABLE_FILE_PATH()); }));
     client.RunSeconds(1);
     EXPECT_FALSE(Client::HasNewData());
+    EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
     client.LogOut();
     EXPECT_TRUE(client.ReachesLogin());
     EXPECT_TRUE(Client::HasNewData());

@@ -116,6 +116,9 @@ TEST_F(ScenesTest, OpensTheTownsWindowAfterEachSceneChange) {
   WaitForScene();
   EXPECT_TRUE(IsOpen(WindowID_Lobby));
   EXPECT_FALSE(IsOpen(WindowID_Battle));
+  boot.EnterToLobby();  // from the town to the town
+  WaitForScene();
+  EXPECT_TRUE(IsOpen(WindowID_Lobby));
 }
 
 // The reply to a request from the town, such as a purchase, may only come when the player has begun a run.

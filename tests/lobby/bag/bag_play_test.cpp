@@ -327,6 +327,7 @@ TEST_F(BagPlay, ShowsTheButtonToEatAtTheSecondPress) {
 
 TEST_F(BagPlay, EatsNoMoreFoodThanThereIs) {
   PutInSlot(1, bread, 2);
+  PutInSlot(6, bread, 1);
   EnterBattle();
   const auto eat = [&] {
     while (!testing::Matches(Contains(use))(hand.ReadScreen())) hand.Press(Box(1, InShortcutBar).GetNode());
@@ -340,6 +341,7 @@ TEST_F(BagPlay, EatsNoMoreFoodThanThereIs) {
   const auto countRequests = [] { return std::ranges::count(Recorder::Take(), "sends TMsgReqGetItem"); };
   eat();
   EXPECT_EQ(countRequests(), 1);
+  EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 1);  // the one in slot 6
   eat();  // the server hasn't taken the last bread yet, so the bar still shows it
   EXPECT_EQ(countRequests(), 0);
 }

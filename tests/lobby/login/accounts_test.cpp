@@ -49,7 +49,7 @@ TEST_F(AccountsTest, LogsInWhenTheStoredAccountsAreDamaged) {
   StoredSettings::Set("SaveLocalData.iv", "MDEyMzQ1Njc4OWFiY2RlZ?Ax");  // the start value of the encryption
   EXPECT_THAT(StoredAccounts(), IsEmpty());
   TownLogin{.account = "player_1"}.Run(server, hand, [this] { RunFrame(); });
-  EXPECT_THAT(StoredAccounts(), Contains("player_1"));
+  EXPECT_EQ(StoredAccounts().at(0), "player_1");
 }
 
 TEST_F(AccountsTest, RemovesTheNameAndThePasswordOfADeletedAccount) {

@@ -85,6 +85,8 @@ TEST_F(EntryTest, EntersOnANewConnectionAtOnceAfterARefusal) {
   server.DisconnectAll();
   RunSeconds(3);
   EXPECT_EQ(entries, 1);
+  RunSeconds(17);
+  EXPECT_EQ(entries, 1);  // the refused entry isn't repeated
 }
 
 // The server replies twice to the first entry, and then the connection ends. If the second reply counted for the next

@@ -83,7 +83,7 @@ struct LoginTest : LobbyTest {
   // --- lost connections
   // Runs until the client has tried to connect several times, and asks the player whether to try again.
   void WaitForRetryQuestion() {
-    constexpr int maxSeconds = 120;
+    constexpr int maxSeconds = 60;
     for (int second = 0; second < maxSeconds && !IsOpen(PanelType::WindowID_CommonPopPanel); ++second) RunSeconds(1);
     ASSERT_TRUE(IsOpen(PanelType::WindowID_CommonPopPanel));
   }

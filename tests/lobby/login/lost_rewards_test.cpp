@@ -143,18 +143,21 @@ TEST_F(LostRewards, RequestsTheTicketsOfTheSecondAdAgainWhenItsRequestWasLost) {
 
 // The player watches an ad after the client has connected again, but before the server has let it into the game.
 TEST_F(LostRewards, TheTicketsOfAnAdWaitForTheEntry) {
-  const auto loseConnectionAndRequestTickets = [this] {
+  const auto loseConnectionAndRequestTickets = [this](double maxSeconds) {
     const int ticketsBefore = account.OwnedCount(adTickets);
     server.DisconnectAll();
     RunSeconds(2);
     RequestAdTickets();
-    RunSeconds(60);  // longer than both delays of the entry below
+    RunSeconds(maxSeconds);
     EXPECT_GT(account.OwnedCount(adTickets), ticketsBefore);
   };
-  server.RefuseNext(E_MSG_ID_ENTER_GAME, E_SVR_RET_LOGIN_OVERLOAD);  // the client tries again after 5 s
-  loseConnectionAndRequestTickets();
+  for (const int errorCode : {E_SVR_RET_LOGIN_OVERLOAD, E_SVR_RET_FAILED, E_SVR_RET_GETUSERDATA_FAILED}) {
+    SCOPED_TRACE(errorCode);
+    server.RefuseNext(E_MSG_ID_ENTER_GAME, errorCode);  // the client tries again after 5 s
+    loseConnectionAndRequestTickets(10);
+  }
   server.quirks.maxReplySeconds = 20;  // the reply to the entry takes 10 to 20 s
-  loseConnectionAndRequestTickets();
+  loseConnectionAndRequestTickets(60);
 }
 
 // --- goods that the player gets for an ad

@@ -180,6 +180,7 @@ TEST_F(MailTest, MailsCanBeReadWhileAllAreBeingClaimed) {
   constexpr const char* content = "给你的木头";  // "wood for you"
   DeliverMail(wood, 2, content);
   OpenMails();
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(noMails)));
   server.quirks.maxReplySeconds = 3;
   server.RefuseNext(E_MSG_ID_BATGET_MAILACCESSORY, E_SVR_RET_GOODS_LIMIT_MAX);  // the warehouse is full
   hand.Press(claimAllButton);
@@ -188,6 +189,8 @@ TEST_F(MailTest, MailsCanBeReadWhileAllAreBeingClaimed) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(claimButton)));
   RunSeconds(10);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({content, claimButton}));  // after the refusal
+  hand.Press(backButton);
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(claimButton)));  // the mail is closed
 }
 
 TEST_F(MailTest, AnExpiredMailCanNotBeClaimed) {

@@ -383,7 +383,8 @@ TEST_F(RanchPlay, FeedsAnAnimalUntilItIsGrown) {
   EXPECT_EQ(account.OwnedCount(wheat), 4);
   EXPECT_TRUE(RanchData(own).animals[0].hasEaten);
   RunSeconds(3);  // until the label has shown that the chick likes wheat. Then it has the time to the next stage
-  EXPECT_THAT(hand.ReadScreen(), Contains(testing::StartsWith("叽叽叫 00:00:")));
+  EXPECT_THAT(hand.ReadScreen(),
+              Contains(testing::AnyOf(testing::StartsWith("叽叽叫 00:00:0"), testing::StartsWith("叽叽叫 00:00:1"))));
 
   RanchData(own).animals = {Animal(1, hen, EN_ANIMAL_STATUS_GROWN)};
   module.SendQueryPastureInfoReq();

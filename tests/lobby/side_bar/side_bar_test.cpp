@@ -143,7 +143,7 @@ TEST_F(SideBarTest, BeginsABattleWithAFoldedList) {
   CControlBase::RemoveCache("Friend_Invite_Control");  // the battle creates a new bar
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching()) RunFrame();
-  RequestTasks();  // this opens the bar
+  for (int request = 0; request < 2; ++request) RequestTasks();  // the first one opens the bar
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(task->sTaskName)));
   hand.Press(tasksButton);
   EXPECT_THAT(hand.ReadScreen(), Contains(task->sTaskName));

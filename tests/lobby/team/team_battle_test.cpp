@@ -281,9 +281,9 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
 INSTANTIATE_TEST_SUITE_P(ThreadModes, TeamBattle, testing::Values(eDemoThreadMode::LMN, eDemoThreadMode::L_M_N));
 
 TEST_P(TeamBattle, EntersTheRoomOnce) {
-  BeginMatch(7);
+  BeginMatch(-7);
   LetPlayerIntoRoom(8);  // a second reply changes nothing
-  EXPECT_EQ(Match().room->Seed, 7);
+  EXPECT_EQ(Match().room->Seed, -7);
   EXPECT_THAT(lobby.TakeUnhandled(), IsEmpty());
   EXPECT_EQ(Battle_Module::GetModule().GetMemPos(), ownPlace);
   EXPECT_EQ(Battle_Module::GetModule().GetCaptainUin(), captain);
@@ -440,6 +440,7 @@ TEST_P(TeamBattle, ForgetsAMatchThatNeverStarted) {
   WaitForScene();
   EXPECT_FALSE(BattleContext::Get().room);
   EXPECT_EQ(BattleContext::Get().TeamCount(), 1);
+  WaitForRequest(E_MSG_ID_SINGLE_PLAY_START);
 }
 
 TEST_P(TeamBattle, ReportsARunAloneToTheLobbyServer) {

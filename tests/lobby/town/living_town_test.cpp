@@ -674,7 +674,7 @@ TEST_F(MerchantTest, AsksAgainWhenThePriceOfNewGoodsHasChanged) {
 // The replies take up to 6 s. A player who sees no effect presses again.
 TEST_F(MerchantTest, SellsAnOfferOnceWhenThePlayerUsesItsShelfAgain) {
   const int price = Offer(0)->iSaleMoney;
-  server.quirks.maxReplySeconds = 6;
+  server.quirks = {.notifiesAfterReply = true, .sendsEmptyLists = false, .maxReplySeconds = 6};
   Use(firstShelf);
   hand.Press(std::to_string(price));  // pays, in place of watching an ad
   RunSeconds(0.5);
@@ -686,7 +686,8 @@ TEST_F(MerchantTest, SellsAnOfferOnceWhenThePlayerUsesItsShelfAgain) {
 
 TEST_F(LivingTown, PaysTheDailyAwardOnceWhenThePlayerUsesItsBoxAgain) {
   OpenTownWindow();
-  server.quirks.maxReplySeconds = 12;  // time enough to walk to the box twice
+  // The replies take long enough to walk to the box twice.
+  server.quirks = {.notifiesAfterReply = true, .sendsEmptyLists = false, .maxReplySeconds = 12};
   for (const char* const button : {claimButton, watchAdButton}) {
     Use(awardBox);
     hand.Press(button);

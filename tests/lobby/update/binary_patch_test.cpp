@@ -73,7 +73,7 @@ TEST_F(BinaryPatch, IsLittleLargerThanWhatIsNew) {
     Save("old", AddChannel(oldPackage, "channel 7"));
     Save("new", AddChannel(one.package, "store"));
     BinaryPatchUtility::Create(folder + "old", folder + "new", folder + "patch");
-    EXPECT_LT(Read("patch").size(), one.newBytes + 1000);
+    EXPECT_LT(Read("patch").size(), one.newBytes + (one.newBytes == 0 ? 500 : 1000));
     EXPECT_EQ(ApplyPatch(AddChannel(oldPackage, "channel 12"), Read("patch")), Crc32(one.package));
     EXPECT_TRUE(Read("patched") == AddChannel(one.package, "channel 12"));
   }
