@@ -315,12 +315,14 @@ TEST(Run, ShowsEachKindOfInteractableInTheRoomsOfTheFair) {
 struct HudChecker : Component {
   static inline std::set<std::string> faults;
   static inline std::map<std::string, std::set<std::string>> shownValues;  // by part: all values so far
+  static inline int checkCount = 0;
   void LateUpdate() override {
     const CControlBase* const hud = CUIFrame::Instance().GetControl("Battle_Control");
     Player* const hero = WorldMgr::Get() ? WorldMgr::Get()->EntHost() : nullptr;
     const CRoomInstance* const room = hero && CMapMgr::Get() ? CMapMgr::Get()->GetCurRoomInstance() : nullptr;
     // In fights, the values change too often.
     if (!hud || !room || room->RoomState() != ERoomState::ePassed) return;
+    ++checkCount;
     const CDTMgr& tables = CDTMgr::Instance();
     const SkillBtns& buttons = *MarlGameViewMgr::Get().SkillButtons;
     const auto pathOf = [](const Ref<Sprite>& sprite) { return sprite ? sprite->path : ""; };
@@ -374,6 +376,7 @@ TEST(Run, ShowsTheHerosGoldWeaponSkillAndItems) {
     Node::Create("HudOnlooker").Add<HudChecker>();
   });
   EXPECT_THAT(HudChecker::faults, IsEmpty());
+  EXPECT_GT(HudChecker::checkCount, 200);
   for (const char* const part : {"gold", "weapon", "cost", "skill", "items"})
     EXPECT_GT(HudChecker::shownValues[part].size(), 0) << part;
 }

@@ -245,6 +245,7 @@ TEST(ContentWriter, ListsTheCellsThatNameAMissingRow) {
       {"Character_Char", "sCondi", "1;1109;50", 1109, "Item"},
       {"Character_Char", "sCondi", "2;1109;50", 0, ""},  // only conditions of the kind 1 are about items
       {"PastureItem", "sMonsterID", "2001;2009", 2009, "Character_Char"},
+      {"PastureItem", "iFruitID", "1109", 1109, "Item"},
       {"Stage_Monster", "sMonsterlist", "2001;50|2009;50", 2009, "Character_Char"},
       {"Weapon_Near", "iDebuffID", "5009", 5009, "Buff_alone"},
       {"Weapon_Near", "sPhaseFxID1", "0;300;4000009", 4000009, "Fx_fx"},

@@ -79,7 +79,9 @@ TEST_F(Loading, UsesThePackedDataWhenTheDownloadIsDamagedOrMissing) {
     if (isDamaged) WriteDownload(damagedBlob);
     Data().Init(useDownload);
     EXPECT_EQ(Data().Find<TGlobal>(1)->sParam1, "packed");
-    EXPECT_EQ(log.Take().size(), isDamaged ? 1u : 0u);
+    const auto errors = log.Take();
+    EXPECT_EQ(errors.size(), isDamaged ? 1u : 0u);
+    if (isDamaged) EXPECT_THAT(errors, ElementsAre(HasSubstr("DataTableMgr Init path error:damaged data")));
   }
 }
 

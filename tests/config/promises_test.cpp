@@ -517,6 +517,7 @@ TEST_F(Promises, TheTalentConvertingTurnsTheShieldIntoLifeWithTheHerosSkill) {
 TEST_F(Promises, TheTalentExcitedStillCountsInTheNextRoom) {
   constexpr int excited = 2016, nextRoom = 2;
   const auto attackInTheNextRoom = [](ScriptedHero& life) {
+    life.run.Step(29.7s);      // its buff lasts 60 s
     life.run.stick = {0, -1};  // the next room lies below the hall, whose door opens when all monsters are dead
     EXPECT_TRUE(life.run.StepUntil([&] {
       life.KillMonsters();

@@ -2,6 +2,7 @@
 #include <stdlib.h>
 #include <sys/resource.h>
 
+#include <algorithm>
 #include <csignal>
 #include <filesystem>
 #include <set>
@@ -115,7 +116,12 @@ static std::set<std::string> PackLogs(const std::string& root, int days, int cou
   FileUtils::SaveFile(root + "logs.zip", Diagnostic::LogFilesToZipStream(days, count));
   FileUtils::ExtractZipFile(root + "logs.zip", root + "logs");
   std::set<std::string> names;
-  for (const auto& file : fs::directory_iterator(root + "logs")) names.insert(file.path().filename());
+  for (const auto& file : fs::directory_iterator(root + "logs")) {
+    names.insert(file.path().filename());
+    std::string text = FileUtil::FsReadAllText(file.path());  // such as "2100_01_02/10_00_00": where it was
+    std::ranges::replace(text, '/', '_');
+    EXPECT_TRUE(text.ends_with(file.path().filename().string())) << file.path() << " has the text " << text;
+  }
   fs::remove_all(root + "logs");
   return names;
 }

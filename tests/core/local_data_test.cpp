@@ -75,4 +75,8 @@ TEST_F(LocalData, HasSecretsThatEachInstallationCreatesForItself) {
   }
   EXPECT_EQ(secrets.size(), 8u) << "a key and a vector, both created twice, by two installations";
   EXPECT_FALSE(secrets.contains("damaged"));
+
+  StoredSettings::Set("SaveLocalData.iv", "MDEyMzQ1Njc4OWFiY2RlZ?Ax");  // has the right length, but is no Base64
+  SaveLocalData::SetString("name", "Anna");
+  EXPECT_EQ(SaveLocalData::GetString("name", ""), "Anna");
 }

@@ -888,7 +888,7 @@ TEST(MessageDecoder, FailsIfTheWaitingMessagesAreTooLarge) {
   const auto receive = [&](int frames) {
     for (; frames > 0; --frames) decoder.DecoderFromByteArray(largeFrame);
   };
-  receive(MsgDecoder::maxQueueSize >> 20);
+  receive(16);
   EXPECT_THROW(receive(2), Failure);
 }
 
@@ -896,8 +896,7 @@ TEST(MessageDecoder, FailsIfTheWaitingMessagesAreTooLarge) {
 TEST(MessageDecoder, FailsIfTooManyEmptyMessagesWait) {
   MsgDecoder decoder;
   std::string emptyFrames;
-  const int limit = int(MsgDecoder::maxQueueSize / MsgDecoder::MemorySize(""));
-  for (int i = 0; i < limit + 2; ++i) emptyFrames += LobbyServer::AddLengthPrefix("");
+  for (int i = 0; i < 300'000; ++i) emptyFrames += LobbyServer::AddLengthPrefix("");
   EXPECT_THROW(decoder.DecoderFromByteArray(emptyFrames), Failure);
 }
 

@@ -56,6 +56,7 @@ TEST_F(Cores, HandleAllEventsUntilTheirThreadStops) {
   EXPECT_FALSE(X2LBridge::IsValid());
   EXPECT_FALSE(LLogicCore::Instance());
   X2LBridge::Post(MLEvent_AddBuff{.buffID = 1});  // is dropped, and does no harm
+  EXPECT_EQ(buffSum, 1000);
 }
 
 TEST_F(Cores, CountNoFramesInAPause) {

@@ -271,6 +271,12 @@ TEST_F(WindowsTest, ABattleAndTheTownCloseEachOthersWindows) {
   // Closes the windows of the battle, except WindowID_Battle: that is for both scenes.
   panels.ShowWindow(WindowID_Main);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("continue?", cancel, ok, "battle"));
+
+  // The rewards that the battle has closed don't hold up later ones.
+  panels.ShowWindow(WindowID_NpcKnowPanel);
+  panels.ShowWindow(WindowID_NpcAwardPanel);
+  panels.CloseWindow(WindowID_NpcKnowPanel);
+  EXPECT_THAT(hand.ReadScreen(), Contains("award"));
 }
 
 TEST_F(WindowsTest, RewardsOfPeopleOpenOneAfterTheOther) {
