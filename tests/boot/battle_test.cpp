@@ -39,12 +39,12 @@ namespace {
 
 constexpr int testBuff = 5003, testSkill = 2101;
 
-// All cores run on the main thread here, so that a test can read and change the battle.
+// By default, all cores run on the main thread, so that a test can read and change the battle.
 struct Battle : Client {
-  Battle() : Client(eDemoThreadMode::LMN) {
+  explicit Battle(eDemoThreadMode threads = eDemoThreadMode::LMN) : Client(threads) {
     EnterBattle();
     WaitUntilLoadingCloses();
-    hero = Ref<Player>(WorldMgr::Get()->EntHost());
+    if (threads != eDemoThreadMode::L_M_N) hero = Ref<Player>(WorldMgr::Get()->EntHost());
     Recorder::Take();
   }
   template <class Event>
@@ -62,12 +62,12 @@ struct Battle : Client {
     WorldMgr::Get()->ForEachEntity([&](const BaseEntity& entity) { count += entity.IDType == id; });
     return count;
   }
-  Ref<Player> hero;
+  Ref<Player> hero;  // null if the battle has a thread of its own
 };
 
 // The battle itself posts no events here, so the screen gets only those of the test.
-struct PausedBattle : Battle {
-  PausedBattle() {
+struct PausedBattle : testing::WithParamInterface<eDemoThreadMode>, Battle {
+  PausedBattle() : Battle(GetParam()) {
     GameMgr::SetPauseGame(true);
     RunFrame();
     battleStatus.aliveTime = FP(90).raw;  // s
@@ -95,9 +95,11 @@ struct PausedBattle : Battle {
 
 }  // namespace
 
+INSTANTIATE_TEST_SUITE_P(Threads, PausedBattle, allModes);
+
 // --- the end of a run
 
-TEST_F(PausedBattle, ReportsAWonRunToTheServers) {
+TEST_P(PausedBattle, ReportsAWonRunToTheServers) {
   TellScreen(LMEvent_OnGameOver{.bWin = true, .Golds = 5});
   EXPECT_EQ(GameOver_Module::gameoverEvt->Golds, 5);
   ASSERT_EQ(results.all.size(), 1u);
@@ -113,7 +115,7 @@ TEST_F(PausedBattle, ReportsAWonRunToTheServers) {
                           RunEvent(won), WeaponEvent(won), "sends TMsgReqReportAchi"));
 }
 
-TEST_F(PausedBattle, ReportsALostRunToTheServers) {
+TEST_P(PausedBattle, ReportsALostRunToTheServers) {
   TellScreen(LMEvent_OnGameOver{.ShowOverPanel = false});
   ASSERT_EQ(results.all.size(), 1u);
   EXPECT_FALSE(results.all[0]->bWin);
@@ -163,14 +165,14 @@ TEST_F(Battle, ReportsTheRunOnceWhenThePlayerGivesUp) {
 
 // --- what the hero picks up
 
-TEST_F(PausedBattle, ShowsOnlyTheGoldOfTheOwnHero) {
+TEST_P(PausedBattle, ShowsOnlyTheGoldOfTheOwnHero) {
   TellScreen(LMEvent_Battle_GetGold{.GoldTotal = 7, .IsSelf = true});
   TellScreen(LMEvent_Battle_GetGold{.GoldTotal = 9});  // a teammate's gold
   EXPECT_THAT(Recorder::Take(), ElementsAre("news BATTLE_GET_GOLD 7"));
 }
 
 // The battle keeps items for the warehouse until the run ends.
-TEST_F(PausedBattle, PutsOnlyItemsForTheBagIntoTheBagAtOnce) {
+TEST_P(PausedBattle, PutsOnlyItemsForTheBagIntoTheBagAtOnce) {
   constexpr int warehouseItem = 5, bagItem = 6, unknownItem = 7;
   LoadConfig("[Item]\niID iWarehouseSort\n5 1\n6 0\n");
   const auto pickUp = [&](int id) {

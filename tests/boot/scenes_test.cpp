@@ -200,6 +200,7 @@ TEST_P(SceneTest, LoadsRequestedScenesInOrderAndEachOnlyOnce) {
     throw Failure("no room");  // the next scene loads all the same
   });
   boot.EnterToInitRole(noteScene);
+  EXPECT_TRUE(CGameBoot::IsLobbyState());
   FinishSwitch();
   EXPECT_THAT(enteredScenes, ElementsAre("LobbyScene", "BattleStart", "SelectRoleScene"));
   EXPECT_THAT(TakeFailures(), ElementsAre("scene callback: no room"));

@@ -231,6 +231,7 @@ TEST_F(ConjurerTest, ABossUsesTheSameFlashesEachTimeItVanishes) {
   waitUntilItHasVanishedAndComeBack();
   const auto first = flashes();
   EXPECT_GE(first.size(), 2u);  // one for each place
+  EXPECT_LE(first.size(), 3u);
   for (int i = 0; i < 3; ++i) {
     waitUntilItHasVanishedAndComeBack();
     EXPECT_EQ(flashes(), first);

@@ -201,7 +201,7 @@ TEST_F(PatternsTest, OnlyForActingTimeStopsWhileAllMonstersStandStill) {
     run.Step(2s);
     EXPECT_FALSE(routine->hasGoneOn);
     run.World().Resume(PauseReason::BossEntrance);
-    run.Step(2);
+    run.Step(600ms);
     EXPECT_EQ(routine->hasGoneOn, !byActingTime);
     run.Step(1s);
     EXPECT_TRUE(routine->hasGoneOn);
@@ -293,6 +293,10 @@ TEST_F(PatternsTest, APatternTakesItsTimeAndFiresInItsFrames) {
       {.leaf = Make<RushAhead>(*monster, speedPercent), .ticks = FramesOf(1.2s) + 1, .shots = {}},
       {.leaf = Make<AimAtTarget>(*monster, 0.5_fp), .ticks = in500ms, .shots = {}},
       {.leaf = Make<KeepTurnedToTarget>(*monster, 0.5_fp), .ticks = in500ms + 1, .shots = {}},
+      {.leaf = Make<OpenOrCloseMarkers>(*monster, std::vector<Ref<EffectEntity>>(), true),
+       .ticks = in300ms,
+       .shots = {}},
+      {.leaf = Make<MarkThreePlaces>(*monster, std::vector<Ref<EffectEntity>>()), .ticks = in300ms, .shots = {}},
       {.leaf = Make<ShootSeveralTimes>(*monster, ShotSeries{.shots = 3, .secondsApart = 0.5_fp, .followTarget = true}),
        .ticks = 2 + 2 * in500ms + 1,
        .shots = {{2, 1}, {2 + in500ms, 1}, {2 + 2 * in500ms, 1}}},

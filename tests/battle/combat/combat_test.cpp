@@ -306,6 +306,7 @@ TEST_F(CombatTest, HpRiseWithTheirMaximumAndAreLimitedToIt) {
   CEntityData& own = *Hero().DataEntity;
   own.attribute->Excute("HPMax%", 50 * percent);
   const int64_t max = own.MaxHP, wounds = 60;
+  EXPECT_EQ(own.CurrentHP, max);
   own.CurrentHP = max - wounds;
   own.attribute->Excute("HPMax", 100);
   EXPECT_EQ(own.MaxHP, max + 150);  // the 50 % count for them, too
@@ -403,6 +404,7 @@ TEST_F(CombatTest, TheShieldRecoversLaterAfterAHeal) {
   };
   const int usual = framesToRecovery(never);
   EXPECT_GT(usual, later);
+  EXPECT_GT(usual, own.recoveShield->cfg_OutTimeBattle / LogicFrameDelta);
   EXPECT_EQ(framesToRecovery(later), usual + later - 1);  // the wait begins again before this frame
 }
 

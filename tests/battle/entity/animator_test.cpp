@@ -128,6 +128,7 @@ TEST_F(AnimatorTest, AWindUpFiresNothingIfTheViewGetsAnotherModel) {
 
 TEST_F(AnimatorTest, AStateWithoutAClipEndsAtOnce) {
   ASSERT_EQ(monster->AnimComp->GetClipLen("Call"), 0);
+  Machine().SetAniSpeed("Call", 3);  // has no effect
   Machine().ForceState("Call");
   EXPECT_LE(FramesUntilItLeaves("Call"), 2);
 }

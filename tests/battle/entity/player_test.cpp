@@ -183,6 +183,11 @@ TEST_F(Walking, AHeroStopsAtAMonster) {
   EXPECT_TRUE(0 <= gap && gap < step) << gap;  // there was no room for another step
 }
 
+TEST_F(Walking, AMonsterThatAppearsOnAHeroDoesNotSlowHimDown) {
+  AddMonster(hero.Position());
+  EXPECT_NEAR(Walk({-1, 0}, 2).x.ToFloat(), -2 * step, 0.001);
+}
+
 // The hero's state says what his legs and arms do: "FowardAttackPrev" is a shot while he walks ahead, and "BackSkill" a
 // strike while he walks back. Sideways counts as back.
 TEST_F(HeroTest, TheStateOfAnAttackDependsOnTheHerosDirection) {
@@ -476,7 +481,8 @@ TEST_F(HeroTest, TheNextHeroGetsTheBoughtWeaponsButNotTheFirstWeaponOfTheOldHero
     std::vector<int> carriedByFirst, carriedByLast;
   } cases[] = {{{warden, ranger, warden}, {blade, pistol}, {blade, pistol}},
                {{warden, monk, ranger}, {blade, blade}, {pistol, blade}},
-               {{ranger, monk, ranger}, {shotgun, blade}, {shotgun, blade}}};  // he had given his pistol away already
+               {{ranger, monk, ranger}, {shotgun, blade}, {shotgun, blade}},  // he had given his pistol away already
+               {{ranger, warden, monk, ranger}, {shotgun, blade}, {shotgun, blade}}};  // two heroes come between
   for (const auto& c : cases) {
     ChangeHero({.hero = c.heroes[0]});
     run.Hero().WeaponComp->DestroyAllWeapon();
@@ -633,7 +639,10 @@ TEST_F(TeamRevival, TakesThreeSecondsBesideTheDeadHero) {
 
 TEST_F(TeamRevival, EndsWhenTheLivingHeroWalksAway) {
   StepInTeam(10, SkillBtns::Interaction);
-  EXPECT_FALSE(LastProgress().bEnd);
+  const auto progress = run.Take<LMEvent_PlayerRevive>();
+  ASSERT_FALSE(progress.empty());
+  EXPECT_TRUE(progress.front().bStart);
+  EXPECT_FALSE(progress.back().bEnd);
   constexpr int noButton = 0;
   StepInTeam(6, noButton, {-1, 0});  // out of reach
   EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eNull);
@@ -658,6 +667,13 @@ TEST_F(TeamRevival, EndsWhenTheNextMapBegins) {
   ASSERT_EQ(run.Map().CurMapIndex, 2);
   EXPECT_FALSE(mate->IsDead());
   EXPECT_TRUE(LastProgress().bEnd);
+  EXPECT_FALSE(hero.OptTarget);
+}
+
+TEST_F(TeamRevival, TakesTheButtonFromAFriendWhenTheHeroIsRevivedOtherwise) {
+  ASSERT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
+  mate->OnRevive();  // as a new map does
+  EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eNull);
   EXPECT_FALSE(hero.OptTarget);
 }
 

@@ -376,8 +376,8 @@ TEST(LevelRun, ThePortalAlsoOpensInALairWithoutItsBoss) {
     run.stick = {0, -1};
     ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == Lair; }));
     for (const auto& monster : run.Map().GetCurRoomInstance()->GetCurRoomMonsters()) run.Kill(*monster);
-    EXPECT_TRUE(
-        run.StepUntil([&] { return run.World().GetEntities<NextMapPortal>(ObjectIds::portal).size() == 1; }, 3.9s));
+    run.Step(3.9s);
+    EXPECT_THAT(run.World().GetEntities<NextMapPortal>(ObjectIds::portal), SizeIs(1));
   }
 }
 

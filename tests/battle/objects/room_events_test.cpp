@@ -482,6 +482,7 @@ TEST_F(Cages, InATeamACageWaitsForTheFrameThatAllDevicesGet) {
   const auto appearance = waitForOperation();
   ASSERT_TRUE(appearance);
   EXPECT_EQ(CountPeople(), 0);
+  EXPECT_TRUE(cage->bEnableOprate);
   OperateEntity(*appearance);
   EXPECT_EQ(CountPeople(), 1);
   const auto removal = waitForOperation();

@@ -91,6 +91,8 @@ TEST(SkillRecords, AreWrittenAsTheyWereRead) {
   const Ref<MapActionTrigger> trigger = Read<MapActionTrigger>(enums);
   EXPECT_EQ(trigger->EventType, MapActionTrigger::Type::CALL);
   EXPECT_EQ(Write(trigger), "08 00 10 E8 07 28 00 32 04 10 25 20 00");
+  const char* const allFields = "08 07 10 E8 07 1A 01 78 28 02 32 04 10 25 20 05";
+  EXPECT_EQ(ReadAndWrite<MapActionTrigger>(allFields), allFields);
   const char* const nestedRecords = "08 09 2A 08 08 09 2A 04 08 01 12 00";  // a condition in a condition in a condition
   EXPECT_EQ(ReadAndWrite<MapEventCondition>(nestedRecords), nestedRecords);
   const char* const listOfNumbers = "08 01 10 02 1D 00 00 80 3F 28 05 28 FF FF FF FF FF FF FF FF FF 01";  // 5, -1
@@ -155,6 +157,11 @@ TEST(SkillRecords, ResetEnumerationsAndDefaultsWithEachRead) {
   EXPECT_FALSE(event->Interception);
   EXPECT_EQ(event->sendType, MapEvent::SendType::SELF);
   EXPECT_EQ(Read<MapAudioSource>("")->MaxDistance, 15);
+
+  const char* const pathTwice = "32 06 08 01 10 01 1A 00 32 02 1A 00";
+  const Ref<SkillParticle> particle = Read<SkillParticle>(pathTwice);
+  EXPECT_EQ(particle->Path->pathType, SkillPath::PathType::NONE);
+  EXPECT_EQ(particle->Path->Args.size(), 2u);
 }
 
 // --- files of other editors, and damaged files

@@ -76,6 +76,7 @@ TEST(FrameStore, IgnoresMessagesWithoutAValidFrame) {
   store.PushServerFrame(MakeFrames({-1}).Get());
   EXPECT_THAT(errors.Take(), SizeIs(1));
   EXPECT_THAT(store.FindStored({-1}), IsEmpty());
+  EXPECT_EQ(store.MaxServerTick, 0);
 }
 
 // The others have come with earlier messages: the connection delivers each message once, and in order.

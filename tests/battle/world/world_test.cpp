@@ -379,18 +379,44 @@ TEST_F(TeamTest, ReplacesAnUnknownHeroByTheDefaultOne) {
 
 // --- people whom the player meets for a task
 
-TEST_F(WorldTest, ReportsATaskThatNamesNoPlaceForItsPerson) {
-  AddToSampleGame(TableRow("TaskInfo", {{"iID", 9}, {"iTaskId", 9}, {"iNpcCompleteID", people::tumeimei}}));
-  const auto desire = Make<TSimpleDesire>();
-  desire->iCommonId = E_TASK_TARGET_DIALOG;
-  desire->sJumpTo = "1;hall";  // should be the number of a map, and that of a kind of rooms
-  const auto task = Make<TUserTaskInfo>();
-  task->iTaskId = 9, task->bTaskState = E_TASK_STATE_PROGRESS, task->vecDesire = {desire};
-  run.ChangeContext([&](BattleContext& context) { context.tasks = {task}; });
+struct GuestsForTasks : WorldTest {
+  GuestsForTasks() {
+    AddToSampleGame(TableRow("TaskInfo", {{"iID", 9}, {"iTaskId", 9}, {"iNpcCompleteID", people::tumeimei}}));
+  }
+  static Ref<TUserTaskInfo> MakeTask(const char* place) {  // should be the number of a map, and that of a kind of rooms
+    const auto desire = Make<TSimpleDesire>();
+    desire->iCommonId = E_TASK_TARGET_DIALOG;
+    desire->sJumpTo = place;
+    const auto task = Make<TUserTaskInfo>();
+    task->iTaskId = 9, task->bTaskState = E_TASK_STATE_PROGRESS, task->vecDesire = {desire};
+    return task;
+  }
+};
+
+TEST_F(GuestsForTasks, ATaskThatNamesNoPlaceIsReported) {
+  run.ChangeContext([](BattleContext& context) { context.tasks = {MakeTask("1;hall")}; });
   ErrorLog errors;
   constexpr bool isTeam = false;
   world.CreateDynamicNpc(isTeam);
   EXPECT_THAT(errors.Take(), ElementsAre("hall is no whole number in the cell 1;hall"));
+}
+
+TEST_F(GuestsForTasks, InATeamOnlyTheTasksOfItsCaptainCount) {
+  const auto captain = Make<TOnePVPRoomMemInfo>();
+  captain->lMemGid = ownAccount;
+  const auto room = Make<TMsgResPVPEnterRoom>();
+  room->PVPRoomMemInfo = {captain};
+  const auto profile = Make<TMemberInfo>();
+  profile->uUin = ownAccount, profile->vecTaskData = {MakeTask("1;tower")};
+  const auto profiles = Make<TMsgResGetMemberInfoBatch>();
+  profiles->vecMemberInfo = {profile};
+  run.ChangeContext([&](BattleContext& context) {
+    context.room = room, context.profiles = profiles, context.tasks = {MakeTask("1;cellar")};
+  });
+  ErrorLog errors;
+  constexpr bool isTeam = true;
+  world.CreateDynamicNpc(isTeam);
+  EXPECT_THAT(errors.Take(), ElementsAre("tower is no whole number in the cell 1;tower"));
 }
 
 // --- heroes walk into the town
@@ -407,8 +433,7 @@ struct TownEntryTest : WorldTest {
   void OwnHeroWalksIn() { world.EntityBirth(ownHero, notNeeded, gate, notNeeded, comes); }
   void FriendWalksIn(int64_t account, int hero = ranger) { world.EntityBirth(aFriend, hero, gate, account, comes); }
   void FriendLeaves(int64_t account) { world.EntityBirth(aFriend, notNeeded, gate, account, leaves); }
-  static bool StandsAt(const Player& player, FP x) {
-    constexpr FP lastStep = 0.12_fp;  // he stops before it
+  static bool StandsAt(const Player& player, FP x, FP lastStep = 0.05_fp) {  // he stops before it
     return player.Position().DistanceTo({x, 0, -1.65_fp}) < lastStep;
   }
   static constexpr Duration waitAtGate = 0.99s, untilAllHaveArrived = 4.95s;
@@ -468,7 +493,7 @@ TEST_F(TownEntryTest, KeepsAllPlacesWhenThePlayerChangesHisHero) {
   EXPECT_TRUE(StandsAt(run.Hero(), firstPlace));
   EXPECT_TRUE(StandsAt(*world.GetPlayerByUin(8), secondPlace));
   EXPECT_TRUE(StandsAt(*world.GetPlayerByUin(9), thirdPlace));
-  EXPECT_TRUE(StandsAt(*world.GetPlayerByUin(10), fourthPlace));
+  EXPECT_TRUE(StandsAt(*world.GetPlayerByUin(10), fourthPlace, 0.06_fp));  // his steps are the longest
 }
 
 TEST_F(TownEntryTest, ReplacesAnUnknownHeroByTheDefaultOne) {
