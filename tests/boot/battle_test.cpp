@@ -304,6 +304,26 @@ TEST_F(Battle, SendsChangesOfTheHeroWithHisInputInATeam) {
   LevelRun::SetTeamBattle(false);
 }
 
+// In the demon's bargain, the player can choose an item. As if his hero had picked it up, bread goes into the player's
+// bag, and timber stays in the battle until the run ends.
+TEST_F(Battle, GivesTheChosenItemsToThePlayerInATeam) {
+  LevelRun::SetTeamBattle();
+  const SentRequests<TMsgReqGetItem> bagRequests;
+  const PostedEvents<LMEvent_SendUdpSyncData> sent;
+  TellLogic(MLEvent_RewardItem{.dropStr = {"2;30101;2;10000", "2;30202;3;10000"}});  // 2 loaves, 3 pieces of timber
+  RunFrames(10);                                                                     // more than two logic frames
+  LevelRun::SetTeamBattle(false);
+  ASSERT_THAT(bagRequests.all, testing::SizeIs(1));
+  EXPECT_EQ(bagRequests.all[0]->iItemID, bread);
+  EXPECT_EQ(bagRequests.all[0]->iItemCount, 2);
+  std::vector<int> items;  // that travel with the hero's input
+  for (const auto& event : sent.all) {
+    const auto* const input = dynamic_cast<const TFrameOnePlayerInput*>(event.tarsMsg.Get());
+    if (input && input->PlayerInput->oprateItems) items.push_back(input->PlayerInput->oprateItems->nItemID);
+  }
+  EXPECT_THAT(items, ElementsAre(items::timber));
+}
+
 // --- what the screen shows of the hero
 
 TEST_F(Battle, ShowsTheHerosLifeAndShieldOnHisBar) {

@@ -140,10 +140,13 @@ static void GiveInTeam(const MLEvent_RewardItem& evt) {
       case EGameObjFoodType::eExp: battleData.PickExp(drop->ItemCount); break;
       case EGameObjFoodType::eMg: battleData.PickMp(drop->ItemCount); break;  // energy
       case EGameObjFoodType::eSkill: battleData.AddSKillFrame(drop->DropData.Entity<DropSkillData>()->SkillID); break;
-      case EGameObjFoodType::eItem:
-      case EGameObjFoodType::eWeapon:
-        battleData.AddItem({.Numebr = drop->ItemCount, .IiD = drop->DropData.Entity<DropItemData>()->ItemId});
+      case EGameObjFoodType::eItem: {  // as if the hero had picked it up: the main core puts it into the player's bag
+        const auto* const item = drop->DropData.Entity<DropItemData>();
+        X2MBridge::Post(
+            LMEvent_PropPick{.propData = {.Numebr = item->ItemCout, .IiD = item->ItemId, .Wear = item->Wear}});
         break;
+      }
+      case EGameObjFoodType::eWeapon: Diagnostic::Error("OnRewardItem: a weapon cannot travel with an input"); break;
       case EGameObjFoodType::eBox: Diagnostic::Error("OnRewardItem: a box cannot travel with an input"); break;
     }
   }
