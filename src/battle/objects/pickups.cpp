@@ -300,7 +300,7 @@ void ItemPickup::GiveTo(Player& player) {
 }
 
 void ItemPickup::GiveWeaponTo(Player& player, TSVector place) {
-  const bool wasForSale = dropData->SalePrice > 0;  // then his old weapon flies to a random place nearby
+  const bool wasForSale = dropData->SalePrice > 0;  // then his old weapon's part flies to a random place nearby
   player.WeaponComp->OnPickWeapon(
       dropData->ItemId, {.createPos = place, .randomPartPos = wasForSale, .pickOnMap = true, .playSound = true});
 }

@@ -28,7 +28,7 @@ struct SwingHit {
 // How a hero gets a weapon.
 struct WeaponPick {
   TSVector createPos;          // if his slots are full, the weapon in his hand drops here
-  bool randomPartPos = false;  // the dropped weapon and its part fly to random places nearby
+  bool randomPartPos = false;  // the part of the dropped weapon flies to a random place nearby
   bool pickOnMap = false;      // he found it on the ground: the charge bar of a gun that stores shots begins full
   bool playSound = false;
 };
