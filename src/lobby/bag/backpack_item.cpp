@@ -13,6 +13,7 @@
 void BackPack_Item::Awake() {
   SetSelect(false);
   UseBtn->GetNode().SetActive(false);
+  UseBtn->onDown = [this] { isUsePressed = true; };
 }
 
 void BackPack_Item::Show(int slot, const PropData* item) {
@@ -43,6 +44,12 @@ void BackPack_Item::SetText(const PropData& item) {
       showsWear ? Format("{0}%", std::round(item.Wear * 1e4 / newToolsWear) / 100) : Format("{0}", item.Numebr);
 }
 
+// Isn't called for a press on the button, since the button takes it.
+bool BackPack_Item::OnPointerDown(const PointerEvent&) {
+  isUsePressed = false;
+  return data.has_value();
+}
+
 bool BackPack_Item::OnPointerClick(const PointerEvent&) {
   if (!data) return eventPassedOn;
   if (onTap) onTap();
@@ -56,7 +63,7 @@ static Vector2 PixelsToUnits(Vector2 pixels) { return pixels * (1 / CGameMgr::In
 
 bool BackPack_Item::OnBeginDrag(const PointerEvent& event) {
   Node* const root = Node::Find("UIRoot");
-  if (!data || !root) return eventPassedOn;
+  if (!data || !root || isUsePressed) return eventPassedOn;  // a finger that slips on the button still clicks it
   dragged = data;
   wasSelected = masking->GetNode().IsActive();
   SetSelect(false);

@@ -25,7 +25,7 @@ class BackPack_Item : public Component {
 
  private:
   void Awake() override;
-  bool OnPointerDown(const PointerEvent&) override { return data.has_value(); }
+  bool OnPointerDown(const PointerEvent&) override;
   bool OnPointerClick(const PointerEvent&) override;
   bool OnBeginDrag(const PointerEvent& event) override;
   void OnDrag(const PointerEvent& event) override;
@@ -45,4 +45,5 @@ class BackPack_Item : public Component {
   std::optional<PropData> dragged;        // the item when the drag began. Empty: nothing is dragged
   Vector2 offset;                         // from the finger to the dragged picture
   bool wasSelected = false;               // before the drag
+  bool isUsePressed = false;              // the last press on this slot was on UseBtn
 };

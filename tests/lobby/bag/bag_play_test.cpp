@@ -325,6 +325,19 @@ TEST_F(BagPlay, ShowsTheButtonToEatAtTheSecondPress) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(use)));
 }
 
+TEST_F(BagPlay, EatsAlsoIfTheFingerSlipsALittleOnTheButton) {
+  PutInSlot(1, bread, 2);
+  EnterBattle();
+  BackPack_Item& box = Box(1, InShortcutBar);
+  for (int press = 0; press < 2; ++press) hand.Press(box.GetNode());  // the second one shows the button
+  hand.Drag(hand.Find(use), dragStart);
+  RunFrames();
+  EXPECT_EQ(CountAt(1), 1);
+  hand.Drag(box.GetNode(), dragStart, &Box(2, InShortcutBar).GetNode());  // beside the button, a drag still moves it
+  RunFrames();
+  EXPECT_EQ(CountAt(2), 1);
+}
+
 TEST_F(BagPlay, EatsNoMoreFoodThanThereIs) {
   PutInSlot(1, bread, 2);
   PutInSlot(6, bread, 1);
