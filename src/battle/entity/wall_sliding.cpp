@@ -1,16 +1,20 @@
 #include "battle/entity/wall_sliding.h"
 
 #include "battle/entity/entity.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 
 namespace {
 
-// A living entity stops only steps towards it. So a monster that lands on a hero doesn't hold him.
+// A living entity stops only steps towards it. So a monster that lands on a hero doesn't hold him. In the town, a thing
+// may appear where the hero stands, such as the box with the daily award. It lets him walk out.
 bool LetsPass(const CustomTSRaycastHit& hit, TSVector pos, TSVector dir) {
   const Entity* const other = hit.gameObject->EntityAs<Entity>();
+  const bool beginsInside = hit.distance == 0;
+  if (!other) return beginsInside && BattleContext::Get().InTown();
   constexpr FP sideways = 0.001_fp;  // not 0, since sticks have steps of a thousandth
-  return other && (other->Position() - pos).Dot(dir) <= sideways;
+  return (other->Position() - pos).Dot(dir) <= sideways;
 }
 
 }  // namespace
@@ -27,7 +31,7 @@ TSVector MoveUtil::GetMoveDelta(BaseEntity& ent, TSVector pos, TSVector originDe
 
   // --- the first obstacle
   // The ray starts in the middle of the body. Its front may reach into a wall after a turn, and a ray from inside a
-  // wall finds no surface.
+  // wall hits it at once, in every direction.
   TSVector origin = pos + collider->ScaledCenter();
   if (ent.Position().y < 1) origin.y = 0;  // an entity on the ground looks along the floor
   std::optional<CustomTSRaycastHit> obstacle;

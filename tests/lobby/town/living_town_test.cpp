@@ -566,6 +566,22 @@ TEST_F(LivingTown, BringsNewBountiesAndAnotherAwardBoxAtMidnight) {
   EXPECT_EQ(CountAwardBoxes(), 1u);
 }
 
+TEST_F(LivingTown, LetsTheHeroWalkOutOfAThingThatAppearsWhereHeStands) {
+  const TSVector boxPlace = WorldMgr::Get()->GetEntities<DailyAwardChest>()[0]->Position();
+  NPCTask_Module::SendNpcDaliyAward(!afterAd);  // the player takes today's award
+  RunSeconds(4);                                // until the box is gone
+  Player& hero = *WorldMgr::Get()->EntHost();
+  hero.SetPosition(boxPlace);
+  player.clock.AdvanceNs(LobbyServer::SecondsToTomorrow() * 1'000'000'000LL);
+  RunSeconds(4);
+  ASSERT_EQ(CountAwardBoxes(), 1u);  // the next day's box, around the hero
+  const Vector3 start = ToScene(boxPlace);
+  hand.WalkTo(start + Vector3{0, 0, -3});
+  EXPECT_GT(hero.Position().DistanceTo(boxPlace), 2.5_fp);
+  hand.WalkTo(start);
+  EXPECT_GT(hero.Position().DistanceTo(boxPlace), 0.5_fp);  // from outside, the box stops him
+}
+
 // The merchant has three shelves with an offer each. The player has enough coins for everything.
 struct MerchantTest : LivingTown {
   static constexpr int coinsBefore = 1000, refreshPrice = 20;  // the price of new goods
