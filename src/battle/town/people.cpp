@@ -329,8 +329,9 @@ void NPCEntity::SetHintState(NPCHintState state) {
 
 void NPCEntity::UpdateState() {
   if (!mViewBinded) return OnceViewIsBound([this] { UpdateState(); });
+  const bool showsSign = isHere && MoveState != NpcMoveState::OutDoor;  // nobody can talk to a person who leaves
   X2MBridge::Post(LMEvent_NPCHintStateChange{.EntityID = ID,
-                                             .HintState = isHere ? HintState : NPCHintState::None,
+                                             .HintState = showsSign ? HintState : NPCHintState::None,
                                              .TaskInfo = BattleContext::Get().InBattle() ? BattleInTask : TaskInfo});
 }
 

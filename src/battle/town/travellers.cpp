@@ -44,7 +44,7 @@ void TownTraveller::HideAtOnce() {
 bool TownTraveller::HandleEvent(BaseEvent& inEvent) {
   if (!IsSentAway(inEvent, *this)) return NPCEntity::HandleEvent(inEvent);
   SetMoveState(NpcMoveState::OutDoor);
-  SetHintState(NPCHintState::None);
+  UpdateState();  // hides the sign until she is back
   return eventConsumed;
 }
 

@@ -186,6 +186,21 @@ TEST_F(LivingTown, SendsTheTravellerAwayForAGift) {
   EXPECT_TRUE(IsInTown(traveller));
 }
 
+TEST_F(LivingTown, ShowsTheTravellersTaskAgainAfterHerTour) {
+  constexpr int travellersTask = 2;
+  PeopleOf(account).tasks.push_back(CreateTask(travellersTask));
+  NPCTask_Module::GetModule().SendReqGetTaskInfo();
+  RunSeconds(1);
+  EXPECT_EQ(GetHintState(traveller), NPCHintState::NotReceive);
+  server.ChangeItems(account, {{bread, 1}});
+  NPCTask_Module::SendDispatchTour(bread, 1);
+  RunSeconds(1);
+  EXPECT_EQ(GetHintState(traveller), NPCHintState::None);  // on her way out, she can't talk
+  RunSeconds(100);                                         // until she is back
+  ASSERT_TRUE(IsInTown(traveller));
+  EXPECT_EQ(GetHintState(traveller), NPCHintState::NotReceive);
+}
+
 // The server tells when the traveller will be back from her tour. At that time, the client asks whether she is there.
 // If the server refuses to tell, the client asks again after 10 s.
 struct TravellersTour : LivingTown {
