@@ -33,6 +33,7 @@ bool RoomFight::AreDoorsFree(const CRoomInstance& room) {
   };
   for (const auto& door : room.doorList) {
     for (Player* const player : WorldMgr::Get()->GetPlayers()) {
+      if (player->IsDead()) continue;  // the fight fetches him
       if (door->Body() && player->Body() && doTouch(*door->Body()->Collider(), *player->Body()->Collider()))
         return false;
     }

@@ -12,7 +12,7 @@ class RoomFight {
   CRoomInstance* ActiveRoom() const;  // where the heroes fight; null: there is no fight
   // False: the heroes fight in another room.
   bool CanBegin(const CRoomInstance& room) const { return !ActiveRoom() || ActiveRoom() == &room; }
-  // True: no hero stands in a doorway of the room. Until then, nobody counts as having entered it.
+  // True: no living hero stands in a doorway of the room. Until then, nobody counts as having entered it.
   static bool AreDoorsFree(const CRoomInstance& room);
 
   // Begins a fight in a room: closes its doors, and fetches heroes and helpers from elsewhere to this place. If the

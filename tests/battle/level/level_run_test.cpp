@@ -600,6 +600,23 @@ TEST(LevelRun, TheWholePartyIsShutInForAFight) {
   EXPECT_THAT(log->events, ElementsAre("EnterNewRoom", "EnterNewRoom"));  // for each hero
 }
 
+// Poison may kill a hero on his way into the next room. His friends would walk past its monsters without a fight.
+TEST(LevelRun, TheFightAlsoBeginsWhenADeadFriendLiesInTheDoorway) {
+  constexpr TSVector inDoorway{7, 0, -12};
+  LevelRun run;
+  run.Step(heroAppears);
+  const auto mate = run.World().CreateEntity<Player>(heroes::ranger, inDoorway, Rotation::identity);
+  mate->InitWeapon();
+  run.Step();
+  run.InTeam([&] { run.Kill(*mate); });
+  run.stick = {0, -1};
+  ASSERT_TRUE(run.StepUntil([&] { return run.Hero().Position().z < -15; }));
+  EXPECT_EQ(run.Map().CurRoomIndex, Hall);
+  const CRoomInstance& hall = *run.Map().GetRoomInsts()[Hall];
+  EXPECT_EQ(hall.RoomState(), ERoomState::eFight);
+  EXPECT_TRUE(hall.IsInsideWalls(mate->Position()));  // he is fetched as well, so that the hero can revive him
+}
+
 TEST(LevelRun, TheWholePartyComesToTheNextMap) {
   LevelRun run;
   run.Step(heroAppears);
