@@ -154,6 +154,17 @@ TEST_F(SampleGame, HasWeaponsThatEachHeroCanUse) {
   }
 }
 
+// iCritDamage is in thousandths of the damage of other hits. If it is missing, a critical hit only does 1 damage.
+TEST_F(SampleGame, HasWeaponsWhoseCriticalHitsHurtMore) {
+  constexpr int sameDamage = 1000;
+  for (const TWeapon_Remote& gun : tables.DT_Weapon_Remote.GetAllItems()) {
+    EXPECT_GT(gun.iCritDamage, sameDamage) << gun.iWeaponID;
+  }
+  for (const TWeapon_Near& blade : tables.DT_Weapon_Near.GetAllItems()) {
+    EXPECT_GT(blade.iCritDamage, sameDamage) << blade.iWeaponID;
+  }
+}
+
 TEST_F(SampleGame, HasNumbersInTheTextCellsOfBullets) {
   for (const TWeapon_weapon& bullet : tables.DT_Weapon_Weapon.GetAllItems()) {
     for (const auto cell : {bullet.sModelScale, bullet.sDistance, bullet.sSpeed, bullet.sBackRatio})
