@@ -2,6 +2,8 @@
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/weapon/armed_hero.h"
+#include "config/tables.h"
+#include "config/tables/weapons.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -22,6 +24,32 @@ TEST_F(GunVolleysTest, AFanSpreadsEvenlyToBothSides) {
   ChangeAttribute(Hero(), "BulletForSide", 1);  // one more bullet
   Attack();
   EXPECT_THAT(Headings(), UnorderedElementsAre(-30, -15, 0, 15, 30));
+}
+
+// A talent that the player may have chosen has this bonus. These guns fire in their own way, and have none of it: a
+// beam, an amulet, stars, three barrels, two kinds of bombs, a ring, and a bullet for each enemy.
+TEST_F(GunVolleysTest, EachOtherGunOfTheGameFiresOneBulletMoreWithTheBonusBulletForSide) {
+  const std::set<int> withoutBonus{
+      weapons::laser, 80025, weapons::astrolabe, 80035, weapons::lastShot, weapons::signalGun, 81105, 83022};
+  const auto countBullets = [&] {
+    std::set<int> bullets;  // run-time ids
+    Attack();
+    for (int frame = 0; frame < 4; ++frame) {  // some guns have a pause between their bullets
+      run.Step();
+      for (const auto& bullet : Bullets()) bullets.insert(bullet->ID);
+    }
+    RemoveBullets();
+    return bullets.size();
+  };
+  for (const TWeapon_Remote& gun : CDTMgr::Instance().DT_Weapon_Remote.GetAllItems()) {
+    if (withoutBonus.contains(gun.iWeaponID)) continue;
+    Weapons().DestroyAllWeapon();
+    Pick(gun.iWeaponID);
+    const std::size_t usualBullets = countBullets();
+    ChangeAttribute(Hero(), "BulletForSide", 1);
+    EXPECT_EQ(countBullets(), usualBullets + 1) << gun.iWeaponID;
+    ChangeAttribute(Hero(), "BulletForSide", -1);
+  }
 }
 
 // A gun with 10 ms between its three bullets. That is less than a logic frame, so all three leave in the frame after
