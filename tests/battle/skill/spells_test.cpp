@@ -271,6 +271,17 @@ TEST_F(BombSpell, BombsHaveTheSpeedOfTheirSpellAndHurtByPercent) {
   EXPECT_TRUE(target->HasBuff(slowed));
 }
 
+TEST_F(BombSpell, ABombPassesARockBesideItsWay) {
+  constexpr int rock = 10200;
+  const auto target = AddTarget({3, 0, 0});
+  run.World().CreateEntityByTypeID(rock, ETypeEntity::Goods, middle + TSVector{1.5_fp, 0, 0.9_fp}, Rotation::identity);
+  Learn(throwsBombs);
+  ASSERT_TRUE(run.StepUntil([&] { return bool(FindBomb()); }, throwInterval + 200ms));
+  const auto thrown = FindBomb();
+  run.StepUntil([&] { return thrown->IsDisposed(); });
+  EXPECT_EQ(thrown->EndTarget.Get(), target.Get());
+}
+
 TEST_F(BombSpell, ADeadHeroThrowsNoBombs) {
   AddTarget({3, 0, 0});
   Learn(throwsBombs);
