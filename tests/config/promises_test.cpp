@@ -277,6 +277,24 @@ TEST_F(Promises, EachMonsterOfAChallengeHarmsAHeroWhoDoesNothing) {
   });
 }
 
+TEST_F(Promises, EachMonsterHasMoreLifeAgainstALargerTeam) {
+  constexpr int monsterType = 2, bossType = 3;  // iTypeID
+  ScriptedHero life;
+  const auto lifeAgainst = [&](int heroes, int id) {
+    LevelRun::ChangeContext([heroes](BattleContext& context) { context.debugTeamCount = heroes; });
+    const auto monster = life.Add(id, life.middle);
+    const int64_t maxLife = monster->HPMaxValue();
+    monster->DisposeAll();
+    return maxLife;
+  };
+  for (const TCharacter_Char& figure : Data().GetAllCharacter_Char()) {
+    if (figure.iTypeID != monsterType && figure.iTypeID != bossType) continue;
+    for (int heroes = 2; heroes <= 4; ++heroes) {
+      EXPECT_GT(lifeAgainst(heroes, figure.iID), lifeAgainst(heroes - 1, figure.iID)) << figure.iID << " " << heroes;
+    }
+  }
+}
+
 // If the skill calls helpers, they also have to harm a monster. No data of the hero or his skill may be missing.
 TEST_F(Promises, EachHeroHasASkillThatTakesSomeTime) {
   Ids offered;
