@@ -275,6 +275,19 @@ TEST_F(SampleGame, HasEachSoundThatARowNames) {
   EXPECT_GT(named, 0);
 }
 
+// Nobody can hurt the people of the town, and a bullet without a model is only there for the bullets that it makes.
+TEST_F(SampleGame, HasASoundForEachHitDeathAndBullet) {
+  constexpr int person = 0;  // iTypeID, also of the animals
+  for (const TCharacter_Char& figure : tables.DT_Character_Char.GetAllItems()) {
+    if (figure.iTypeID == person) continue;
+    EXPECT_NE(figure.iBeHitSoundID, 0) << figure.iID;
+    EXPECT_NE(figure.iDeadSoundID, 0) << figure.iID;
+  }
+  for (const TWeapon_weapon& bullet : tables.DT_Weapon_Weapon.GetAllItems()) {
+    EXPECT_TRUE(bullet.iCreateSoundID != 0 || bullet.sModelID.empty()) << bullet.iWeaponID;
+  }
+}
+
 // The player finds each item where its tip (sOrigin) says, and can use it.
 TEST_F(SampleGame, HasASourceAndAUseForEachItem) {
   const DataTableMgr& data = DataTableMgr::Instance();
