@@ -33,6 +33,7 @@
 #include "proto/enums.h"
 #include "proto/npc.h"
 #include "shell/events/battle.h"
+#include "shell/events/effects.h"
 #include "shell/events/reports.h"
 #include "shell/events/rooms.h"
 #include "support/lobby_test.h"
@@ -544,6 +545,29 @@ TEST_F(Promises, TheTalentExcitedStillCountsInTheNextRoom) {
     return life.Hero().DataEntity->GetAttack(0);
   };
   EXPECT_EQ(GainFrom(excited, attackInTheNextRoom), 10);  // its buff says "Attack + 10"
+}
+
+TEST_F(Promises, TheBombsOfAHeroAreSeenAndHeardWhenTheyExplode) {
+  constexpr int explosionFx = 4000004, explosionSound = 20007;
+  const auto expectExplosions = [](LevelRun& run, int count) {
+    run.Step(10s);  // until all bombs have come down
+    int seen = 0, heard = 0;
+    for (const auto& effect : run.Take<LMEvent_PlayEffByID>()) seen += effect.fxID == explosionFx;
+    for (const auto& sound : run.Take<LMEvent_L2M_PlaySound>()) heard += sound.SoundId == explosionSound;
+    EXPECT_GE(seen, count);  // a bomb that has flown its way shows its explosion twice at the same place
+    EXPECT_EQ(heard, count);
+  };
+  for (const auto& [weapon, bombs] : {std::pair(weapons::lastShot, 1), {weapons::signalGun, 3}}) {
+    ScriptedHero life;
+    life.EquipWeapon(weapon);
+    life.HoldTrigger(/*isHeld=*/true, /*isTap=*/true);
+    expectExplosions(life.run, bombs);
+    EXPECT_EQ(std::ssize(life.run.Take<LMEvent_PlayCameraShake>()), bombs);
+  }
+  LevelRun ranger([] { BattleContext::Publish([](BattleContext& context) { context.iRoleID = heroes::ranger; }); });
+  ranger.EnterHall();
+  ranger.Step(1, heroSkillButton);
+  expectExplosions(ranger, 3);
 }
 
 // These weapons can only be used once, or have to cool down for long.
