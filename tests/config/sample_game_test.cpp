@@ -288,6 +288,18 @@ TEST_F(SampleGame, HasASoundForEachHitDeathAndBullet) {
   }
 }
 
+TEST_F(SampleGame, HasASoundForEachSkillButtonAndAnimal) {
+  const DataTableMgr& data = DataTableMgr::Instance();
+  for (const TSkill_skill& skill : tables.DT_Skill_Skill.GetAllItems()) {
+    EXPECT_TRUE(skill.iActive == 0 || skill.iSkillSoundID != 0) << skill.iSkillID;
+  }
+  std::set<int> blows{0};
+  for (const TCharacter_Char& figure : tables.DT_Character_Char.GetAllItems()) blows.insert(figure.iBeHitSoundID);
+  for (const TPastureItem& animal : data.GetAllPastureItem()) {
+    EXPECT_FALSE(blows.contains(animal.iNearSoundId)) << animal.iID << " is silent, or sounds like a blow";
+  }
+}
+
 // The player finds each item where its tip (sOrigin) says, and can use it.
 TEST_F(SampleGame, HasASourceAndAUseForEachItem) {
   const DataTableMgr& data = DataTableMgr::Instance();
