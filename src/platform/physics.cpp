@@ -305,7 +305,7 @@ std::vector<Physics::Pair> Physics::FindPairs() const {
         for (std::size_t j = 0; j < i; ++j) {
           Body *const a = cellBodies[i], *const b = cellBodies[j];
           if (!a->bounds.OverlapsFirstIn(x, z, b->bounds)) continue;
-          if ((a->isStatic && b->isStatic) || !a->Touches(*b)) continue;
+          if ((a->isStatic && b->isStatic) || a->isGhost || b->isGhost || !a->Touches(*b)) continue;
           Body *const older = a->number < b->number ? a : b, *const younger = older == a ? b : a;
           pairs.push_back({uint64_t(older->number) << 32 | younger->number, older, younger});
         }
@@ -391,7 +391,7 @@ std::vector<RayHit> Physics::CastRay(TSVector from, TSVector direction, FP lengt
 
   const auto testBody = [&](Body& body) {
     const bool isInLayers = layers >> (body.layer & 31) & 1;
-    if (!isInLayers || &body == except) return;
+    if (!isInLayers || body.isGhost || &body == except) return;
 
     // A quick test, seen from above: does the ray pass too far beside the bounding box?
     const TSVector toBody = body.middle - from;

@@ -37,6 +37,7 @@ class Body : public Object {
   ContactListener* const listener;  // may be null
   int layer;                        // 0 to 31; a ray hits only the layers that it is cast for
   const bool isStatic;              // two static bodies, such as walls, never report a contact
+  bool isGhost = false;             // touches no other body, and no ray hits it
 
   void SetBox(TSVector size);
   void SetCapsule(FP length, FP radius);  // along the body's own y axis; the length is without the caps

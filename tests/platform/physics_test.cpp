@@ -94,6 +94,20 @@ TEST_F(PhysicsTest, LayersHaveNoEffectOnContacts) {
   EXPECT_EQ(Step(), "a++b b++a ");
 }
 
+TEST_F(PhysicsTest, AGhostTouchesNothingAndNoRayHitsIt) {
+  Body& a = AddBody("a");
+  AddBody("b");
+  const auto countHits = [&] { return world.CastRay({0, 0, -5}, TSVector::forward, 9, allLayers).size(); };
+  EXPECT_EQ(Step(), "a+b b+a ");
+  EXPECT_EQ(countHits(), 2u);
+  a.isGhost = true;
+  EXPECT_EQ(Step(), "a-b b-a ");
+  EXPECT_EQ(Step(), "");
+  EXPECT_EQ(countHits(), 1u);
+  a.isGhost = false;
+  EXPECT_EQ(Step(), "a+b b+a ");
+}
+
 // A listener that remembers its contacts has to look itself whether a body still exists.
 TEST_F(PhysicsTest, AListenerMayAddMoveAndRemoveBodiesAndHearsNoMoreOfARemovedOne) {
   Body& a = AddBody("a");

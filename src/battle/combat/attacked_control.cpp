@@ -40,6 +40,7 @@ static void GiveDebuffs(Entity& target, const CAttackData& hit) {
 void CAttackedControl::OnEntityHittedOnce(CAttackData hit) {
   if (IgnoresHits()) return;
   Entity& self = *_EntBelong;
+  if (hit.sourcetype == EAttackSource::eBullet && self.IsGhost()) return;
   CAttackedData reaction = self.GetHittedData();  // may be invincible, or not flinch
 
   // --- the damage formulas. Heals and reflected damage don't need them

@@ -42,6 +42,8 @@ int64_t Entity::HPValue() const { return DataEntity->CurrentHP; }
 void Entity::SetHPValue(int64_t value) { DataEntity->CurrentHP = value; }
 int64_t Entity::HPMaxValue() const { return DataEntity->MaxHP; }
 
+bool Entity::IsGhost() const { return Body() && Body()->Layer() == CLayerMgr::Hide; }
+
 // --- life
 
 void Entity::OnBindComps() {

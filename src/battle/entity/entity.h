@@ -55,6 +55,9 @@ class Entity : public BaseEntity, public IAttackable {
   int64_t HPValue() const;
   void SetHPValue(int64_t value);
   int64_t HPMaxValue() const;
+  // A dead hero, or a hidden monster: it isn't really there. Nothing touches it, no ray hits it, searches by distance
+  // leave it out, and bullets don't hurt it. Other hits still do, such as a fire that burns it already.
+  bool IsGhost() const;
 
   // --- what the entity may do, and what may happen to it
   bool AllowMove() const { return moveBlocks == 0; }

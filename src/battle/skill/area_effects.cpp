@@ -234,7 +234,7 @@ struct TargetFinder {
     for (const auto& candidate : candidates) {
       Entity& entity = *candidate;
       const bool isFriend = WorldMgr::IsSameTeam(area.Caller.Get(), &entity);
-      if (isFriend != wantsFriends || entity.IsDead()) continue;
+      if (isFriend != wantsFriends || entity.IsDead() || entity.IsGhost()) continue;
       if (area.Contains(position, entity.Position())) found.push_back(Ref<Entity>(&entity));
     }
   }

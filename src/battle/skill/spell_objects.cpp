@@ -33,7 +33,7 @@ void TrailPiece::OnBindPhysics(int id) {
 void TrailPiece::OnCustomCollisionEnter(const CustomTSCollision& col) {
   const Ref<Entity> entity(col.EntityAs<Entity>());
   const int layer = col.gameObject->Layer();
-  const bool isHeroOrMonster = layer == CLayerMgr::Player || layer == CLayerMgr::Monster;  // false while he is hidden
+  const bool isHeroOrMonster = layer == CLayerMgr::Player || layer == CLayerMgr::Monster;  // false: hard to hit
   if (!entity || !isHeroOrMonster || WorldMgr::IsSameTeam(hero.Get(), entity.Get())) return;
   if (std::ranges::find(enemies, entity) == enemies.end()) enemies.push_back(entity);
 }

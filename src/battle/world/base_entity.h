@@ -95,8 +95,8 @@ class BaseEntity : public Object, public IRollbackAble {
   virtual void SetActive(bool bActive);
   void SetScale(FP scale);
   void SetScale(TSVector scale);
-  // Has no effect on an entity without a body. andBody: as long as the entity is hidden, others can walk through
-  // it, and heroes don't aim at it. Bullets that reach it still hit it.
+  // Has no effect on an entity without a body. andBody: as long as the entity is hidden, others can walk through it. A
+  // living entity is a ghost then, see Entity::IsGhost().
   void SetHide(bool bHide, bool andBody = true);
   bool IsHidden() const { return isHidden; }
   void SyncViewPos();                                  // the view jumps to the entity instead of moving there

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "battle/entity/entity.h"
 #include "battle/world/base_entity.h"
 #include "battle/world/math_utils.h"
 #include "platform/failure.h"
@@ -102,7 +103,10 @@ LogicGo::~LogicGo() { Destroy(); }
 
 void LogicGo::SetLayer(int value) {
   layer = value;
-  if (body) body->layer = value;
+  if (!body) return;
+  body->layer = value;
+  const auto* const living = EntityAs<::Entity>();
+  body->isGhost = living && living->IsGhost();
 }
 
 void LogicGo::AddComponent(Ref<LogicCompBase> component) {

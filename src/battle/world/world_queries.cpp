@@ -28,7 +28,8 @@ std::vector<Ref<Entity>> WorldQueries::GetRoundEntities(Entity& entity, FP range
   std::vector<Ref<Entity>> found;
   const auto add = [&](const auto& candidates) {
     for (auto* const other : candidates) {
-      if (!other->IsDead() && Distance(*other, entity) < range) found.push_back(Ref<Entity>(other));
+      if (!other->IsDead() && !other->IsGhost() && Distance(*other, entity) < range)
+        found.push_back(Ref<Entity>(other));
     }
   };
   if (entity.IsOnHeroesSide()) {
@@ -52,8 +53,8 @@ std::vector<Ref<Entity>> WorldQueries::GetRoundFriends(Entity& entity, FP range)
 std::vector<Ref<Entity>> WorldQueries::GetRoundMonstersByPos(TSVector pos, FP range, BaseEntity* exceptEnt) {
   std::vector<Ref<Entity>> found;
   const auto add = [&](Entity* other) {
-    if (!IsDeadOrRemoved(other) && other != exceptEnt && (other->Position() - pos).Length() < range)
-      found.push_back(Ref<Entity>(other));
+    if (IsDeadOrRemoved(other) || other->IsGhost() || other == exceptEnt) return;
+    if ((other->Position() - pos).Length() < range) found.push_back(Ref<Entity>(other));
   };
   for (MonsterEntity* const monster : World().GetMonsters()) add(monster);
   for (NeutralTrapEntity* const trap : World().GetEntities<NeutralTrapEntity>()) add(trap);

@@ -167,6 +167,15 @@ TEST_F(NearbyTest, FindsLivingEnemiesCloserThanTheRange) {
   EXPECT_THAT(IDsOf(world.GetRoundEntities(*left, 9)), ElementsAre(hero.ID, friendOfHero->ID));
 }
 
+TEST_F(NearbyTest, LeavesHiddenMonstersOut) {
+  right->SetHide(true);
+  EXPECT_THAT(IDsOf(world.GetRoundEntities(hero, 3)), ElementsAre(left->ID));
+  constexpr BaseEntity* leavesOutNone = nullptr;
+  EXPECT_THAT(IDsOf(world.GetRoundMonstersByPos(here, 4, leavesOutNone)), ElementsAre(left->ID, far->ID));
+  right->SetHide(false);
+  EXPECT_THAT(IDsOf(world.GetRoundEntities(hero, 3)), ElementsAre(left->ID, right->ID));
+}
+
 TEST_F(NearbyTest, SortsMonstersAroundAPlaceByTheirDistance) {
   constexpr BaseEntity* leavesOutNone = nullptr;
   const TSVector place = here + TSVector{0.5_fp, 0, 0};  // nearer to `right`
