@@ -300,6 +300,28 @@ TEST_F(SampleGame, HasASoundForEachSkillButtonAndAnimal) {
   }
 }
 
+// The buffs of all dishes, each with the icons of the dishes that give it.
+std::map<int, std::set<std::string>> BuffsOfDishes() {
+  constexpr int eaten = 9, eatenAfterFights = 10;  // iUseType
+  std::map<int, std::set<std::string>> buffs;
+  for (const TItem& item : DataTableMgr::Instance().GetAllItem()) {
+    if (item.iUseType != eaten && item.iUseType != eatenAfterFights) continue;
+    for (const int buff : CDTMgr::SpliteStrToInt(item.sValues, ';')) buffs[buff].insert(std::string(item.sIcon));
+  }
+  EXPECT_FALSE(buffs.empty());
+  return buffs;
+}
+
+// With any other attribute, a dish would heal the hero in each frame.
+TEST_F(SampleGame, HasDishesWithAttributesThatFoodCanChange) {
+  const std::set<std::string> attributes{"HPRecover",  "MPRecover",   "AttackValue", "AttackSpeed%",
+                                         "CriteRate%", "CritDamage%", "ShieldMax"};
+  for (const auto& [buff, icons] : BuffsOfDishes()) {
+    const std::string change(tables.DT_Buff_Alone.GetItemByID(buff)->sAttributes);
+    EXPECT_THAT(attributes, testing::Contains(change.substr(0, change.find(' ')))) << buff;
+  }
+}
+
 // The player finds each item where its tip (sOrigin) says, and can use it.
 TEST_F(SampleGame, HasASourceAndAUseForEachItem) {
   const DataTableMgr& data = DataTableMgr::Instance();
