@@ -322,6 +322,14 @@ TEST_F(SampleGame, HasDishesWithAttributesThatFoodCanChange) {
   }
 }
 
+// The hero has this picture above him while the effect lasts.
+TEST_F(SampleGame, HasThePictureOfADishForItsBuff) {
+  for (const auto& [buff, icons] : BuffsOfDishes()) {
+    const std::string picture(tables.DT_Buff_Alone.GetItemByID(buff)->sShowOnHeadSprite);
+    EXPECT_THAT(icons, testing::Contains(picture)) << buff;
+  }
+}
+
 // The player finds each item where its tip (sOrigin) says, and can use it.
 TEST_F(SampleGame, HasASourceAndAUseForEachItem) {
   const DataTableMgr& data = DataTableMgr::Instance();
