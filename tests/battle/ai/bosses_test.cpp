@@ -99,19 +99,22 @@ struct BossesTest : GreatHall {
     return false;
   }
 
-  // Sends out the shocks of this weapon from the boss's place, with the hero at this distance. Returns the frames in
-  // which they hurt him.
+  // Sends out the shocks of this weapon from the boss's place, with the hero at this distance. The boss leaves at once,
+  // but the shocks go on from there. Returns the frames in which they hurt the hero.
   std::vector<int> HurtByShocks(MonsterEntity& boss, int weapon, FP distance) {
-    run.Hero().SetPosition(boss.Position() + TSVector{0, 0, -distance});
+    const TSVector landing = boss.Position();
+    run.Hero().SetPosition(landing + TSVector{0, 0, -distance});
     StopActing(boss);
     boss.ChangeWeapon(weapon);
     const auto shocks = boss.Weapon->BulletCreater().CreateBulletOne({});
+    boss.SetPosition(landing + TSVector{14, 0, 0});  // no shock reaches so far
     std::vector<int> frames;
     for (int frame = 0; frame < 30; ++frame) {  // the last shock comes within 1.5 s
       HealAndStep();
       if (IsHeroHurt()) frames.push_back(frame);
     }
     shocks->DisposeAll();
+    boss.SetPosition(landing);
     return frames;
   }
 };

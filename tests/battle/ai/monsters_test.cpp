@@ -337,8 +337,9 @@ TEST_F(MonstersTest, AMonsterFiresNothingWithoutAWeapon) {
 // Some debuffs take their damage from this weapon, also before the first attack. The trees of these monsters take it
 // themselves. Others need no weapon before they attack.
 TEST_F(MonstersTest, AMonsterHasTheWeaponOfItsRowFromTheStart) {
-  for (const int id : {110019, 110020, 110021, 110022, 110023, 110029, 110030, 110031, 120003, 120004, 120017, 120018,
-                       120021, 120029, 120030, 120031}) {
+  for (const int id :
+       {110019, 110020, 110021, 110022, 110023, 110029, 110030, 110031, 120003, 120004, 120017, 120018, 120021,
+        120029, 120030, 120031, 130015, 130016, 130017, 130018, 130024, 140001, 140002, 140009, 140010, 140012}) {
     SCOPED_TRACE(id);
     const auto monster = Add(id);
     ASSERT_TRUE(monster->Weapon);

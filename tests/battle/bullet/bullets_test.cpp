@@ -510,9 +510,10 @@ TEST_F(BulletsTest, ScalesExplosionsByTheBonusesOfAStaff) {
 }
 
 TEST_F(BulletsTest, ExplodesAStickingBombWhenItsTargetDies) {
-  const auto host = AddTarget({0, 0, 2});
+  const auto host = AddTarget({0, 0, 2}), other = AddTarget({3, 0, 0});
   const auto bomb = Fire(stickyBomb);
   ASSERT_TRUE(run.StepUntil([&] { return bomb->AttachedToTarget; }, 1.5s));
+  LevelRun::Kill(*other);
   run.Step(1.5s);  // less than 3 s, after which it would explode on a living target
   EXPECT_FALSE(bomb->IsDisposed());
   run.ClearEvents();
@@ -772,12 +773,20 @@ TEST_F(MadeBulletsTest, LandsWhereTheTargetWasAtTheShot) {
 }
 
 TEST_F(MadeBulletsTest, ReachesTheTargetInACurveOneMetreAboveTheGround) {
-  const auto target = AddTarget({3, 0, 3});
+  const auto target = AddTarget({0, 0, -5});  // behind the hero
   Hero().SetAttackTarget(target.Get());
-  const auto curving = FireAs<CurvingBullet>(ghostly, Hero());
-  run.Step(4);
-  EXPECT_EQ(curving->Position().y, 1);
-  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*target) > 0; }, 4s));
+  FP farthestAside;                       // m from the straight line to the target
+  for (int shot = 0; shot < 4; ++shot) {  // the width of each curve is drawn
+    Heal(*target);
+    const auto curving = FireAs<CurvingBullet>(ghostly, Hero());
+    const auto hasHit = [&] {
+      farthestAside = Max(farthestAside, Abs(curving->Position().x - middle.x));
+      return LostHP(*target) > 0;
+    };
+    ASSERT_TRUE(run.StepUntil(hasHit, 4s));
+    EXPECT_EQ(curving->Position().y, 1);
+  }
+  EXPECT_GT(farthestAside, 1);
 }
 
 TEST_F(MadeBulletsTest, WeavesUpToSeventyDegreesToBothSides) {

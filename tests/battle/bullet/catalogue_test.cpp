@@ -177,6 +177,12 @@ TEST_F(CatalogueTest, TurnsAWideBoxRoundWhenItIsThrownBack) {
 }
 
 TEST_F(CatalogueTest, RemovesAllBulletsWithTheirMap) {
+  // A bomb that sticks to an enemy isn't in Bullets() any more.
+  constexpr int lightningRod = 1010013;
+  AddToSampleGame(BulletRow(lightningRod, {{"iStayWall", 1}}));
+  AddTarget({0, 0, 2});
+  const auto bomb = Fire(lightningRod);
+  ASSERT_TRUE(run.StepUntil([&] { return bomb->AttachedToTarget; }, 1.5s));
   for (const int id : ids) Shoot(Hero(), id);
   run.Step();
   constexpr bool atOnce = true;  // the heroes don't vanish first
@@ -184,6 +190,7 @@ TEST_F(CatalogueTest, RemovesAllBulletsWithTheirMap) {
   run.Step(5);
   // Only beams follow their hero.
   for (const auto& left : Bullets()) EXPECT_TRUE(left->IsLaserBeam() || left->IsLaserSegment()) << left->IDType;
+  EXPECT_TRUE(bomb->IsDisposed());
 }
 
 TEST_F(CatalogueTest, RemovesAllBulletsWithTheirBattle) {

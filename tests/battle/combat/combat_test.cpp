@@ -105,12 +105,15 @@ struct CombatTest : ArenaTest {
 };
 
 TEST_F(CombatTest, OnlyTheVictimsAttributesCountForTrapsAndSkills) {
+  for (const auto* const bonus : {"HitToQualitySmall", "Att_Element_Add"}) ChangeAttribute(Hero(), bonus, 1000);
   ChangeAttribute(*enemy, "TrapHittedReduce", 10);
-  EXPECT_EQ(DamageOf(MakeHit(EAttackSource::eTrap, 3)), 1);  // each hit takes at least 1 HP
+  EXPECT_EQ(DamageOf(MakeHit(EAttackSource::eTrap, 3, &Hero())), 1);  // each hit takes at least 1 HP
 
   ChangeAttribute(*enemy, "Att_Element_Resist", 20);
   ChangeAttribute(*enemy, "Att_Element_Resist%", 50 * percent);
-  EXPECT_EQ(DamageOf(MakeHit(EAttackSource::eSkill, 100)), 39);  // half of 100 - 20; 50 % is a little more than 0.5
+  for (const auto kind : {EAttackSource::eSkill, EAttackSource::eBuff}) {  // most buffs come from skills
+    EXPECT_EQ(DamageOf(MakeHit(kind, 100, &Hero())), 39);  // half of 100 - 20; 50 % is a little more than 0.5
+  }
 }
 
 TEST_F(CombatTest, TheAttributesOfBothSidesCountForATouch) {

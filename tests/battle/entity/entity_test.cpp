@@ -98,15 +98,18 @@ TEST_F(LivingEntity, ShotsHurtMonstersOnlyDuringAFight) {
 }
 
 TEST_F(LivingEntity, AMonsterLosesHpByHitsUntilItDies) {
-  const auto monster = AddMonster();
-  Hit(*monster, 20);
-  EXPECT_EQ(monster->HPValue(), 30);
-  EXPECT_EQ(monster->HittedSrc.Get(), &run.Hero());
-  Hit(*monster, 45);
-  EXPECT_EQ(monster->HPValue(), 0);
-  EXPECT_TRUE(monster->IsDead());
-  Hit(*monster, 5);                                        // has no effect on a dead monster
-  EXPECT_THAT(TakeShownNumbers(), ElementsAre(-20, -30));  // it had only 30 left for the hit of 45
+  for (const int lastHit : {30, 45}) {  // exactly the rest of its HP, and more
+    SCOPED_TRACE(lastHit);
+    const auto monster = AddMonster();
+    Hit(*monster, 20);
+    EXPECT_EQ(monster->HPValue(), 30);
+    EXPECT_EQ(monster->HittedSrc.Get(), &run.Hero());
+    Hit(*monster, lastHit);
+    EXPECT_EQ(monster->HPValue(), 0);
+    EXPECT_TRUE(monster->IsDead());
+    Hit(*monster, 5);                                        // has no effect on a dead monster
+    EXPECT_THAT(TakeShownNumbers(), ElementsAre(-20, -30));  // it had only 30 left for the last hit
+  }
 }
 
 TEST_F(LivingEntity, AHugeHitKillsAlsoIfTheTargetTakesMoreDamage) {

@@ -80,11 +80,17 @@ TEST_F(SkillPartsTest, ChargesFasterAndFaster) {
 }
 
 TEST_F(SkillPartsTest, ChargesUpToTheWall) {
-  const auto charge = Create(Charge{.duration = 500, .distance = 60});  // farther than the room is long
   const TSVector start = Hero().Position();
-  for (int frame = 0; frame < 9; ++frame) charge->Simulate(Hero(), LogicFrameDeltaFP * frame);
-  EXPECT_GT(Hero().Position().DistanceTo(start), 2);
-  EXPECT_TRUE(Hall().IsInsideWalls(Hero().Position()));
+  constexpr int toWall = 90, toClosedDoor = 180;  // degrees
+  for (const int heading : {toWall, toClosedDoor}) {
+    SCOPED_TRACE(heading);
+    Hero().SetPosition(start);
+    Hero().transform->SetRotation(Rotation::Euler(0, heading, 0));
+    const auto charge = Create(Charge{.duration = 500, .distance = 60});  // farther than the room is long
+    for (int frame = 0; frame < 9; ++frame) charge->Simulate(Hero(), LogicFrameDeltaFP * frame);
+    EXPECT_GT(Hero().Position().DistanceTo(start), 2);
+    EXPECT_TRUE(Hall().IsInsideWalls(Hero().Position()));
+  }
 }
 
 TEST_F(SkillPartsTest, CallsBulletsOneAfterTheOther) {

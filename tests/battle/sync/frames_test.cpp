@@ -5,6 +5,8 @@
 // frames with the inputs of all players back. battle/sync/frame_inputs.h explains the store that keeps them.
 #include <gmock/gmock.h>
 
+#include <map>
+
 #include "battle/level/drop_chances.h"
 #include "battle/sync/battle_messages.h"
 #include "battle/sync/frame_inputs.h"
@@ -19,6 +21,7 @@
 
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::Pair;
 using testing::SizeIs;
 
 namespace {
@@ -345,7 +348,8 @@ TEST_F(FrameClock, ReleasesTheControlsWhenNothingIsRenderedFor3Seconds) {
 TEST_F(FrameClock, SendsOperationsAgainWhenTheirInputCameTooLate) {
   BeginTeamBattle();
   struct Sent {
-    int frame, skill, gold;  // 0: no skill, no gold
+    int frame;
+    std::map<std::string, int> operations;  // each kind with its id or amount
   };
   const auto runAndTakeInput = [&] {
     run.Step();
@@ -353,11 +357,15 @@ TEST_F(FrameClock, SendsOperationsAgainWhenTheirInputCameTooLate) {
     for (const auto& event : run.Take<LMEvent_SendUdpSyncData>()) {
       const auto* const input = dynamic_cast<const TFrameOnePlayerInput*>(event.tarsMsg.Get());
       if (!input) continue;
-      const auto& skill = input->PlayerInput->oprateSkills;
-      const auto& item = input->PlayerInput->oprateItems;
-      const bool isGold = item && item->nItemID == NoItem::Gold;
-      all.push_back(
-          {.frame = input->FrameID, .skill = skill ? skill->nSkillID : 0, .gold = isGold ? item->nItemCount : 0});
+      auto& [frame, operations] = all.emplace_back();
+      frame = input->FrameID;
+      const TPlayerInputData& data = *input->PlayerInput;
+      const bool isGold = data.oprateItems && data.oprateItems->nItemID == NoItem::Gold;
+      if (isGold) operations["gold"] = data.oprateItems->nItemCount;
+      if (data.oprateSkills) operations["skill"] = data.oprateSkills->nSkillID;
+      if (data.oprateBuffs) operations["buff"] = data.oprateBuffs->nBuffId;
+      if (data.oprateAttrs) operations["attack"] = data.oprateAttrs->iPropValue / 1000;
+      if (data.oprateEntites) operations["person"] = data.oprateEntites->iTypeID;
     }
     EXPECT_THAT(all, SizeIs(1));
     return all.at(0);
@@ -369,22 +377,25 @@ TEST_F(FrameClock, SendsOperationsAgainWhenTheirInputCameTooLate) {
   };
 
   run.Step();
-  run.Take<LMEvent_SendUdpSyncData>();  // forgets earlier inputs
-  for (const int skill : {2001, 2002, 2003}) run.Hero().BattleData().AddSKillFrame(skill);
-  run.Hero().BattleData().PickGold(7);
+  run.Take<LMEvent_SendUdpSyncData>();         // forgets earlier inputs
+  constexpr int buff = 5003, person = 200001;  // any ids
+  CBattleData& decisions = run.Hero().BattleData();
+  for (const int skill : {2001, 2002, 2003}) decisions.AddSKillFrame(skill);
+  decisions.PickGold(7);
+  decisions.AddBuffFrame(buff);
+  decisions.AddAttrFrame("Attack + 30");                    // by food
+  decisions.AddEntityFrame(person, run.Hero().Position());  // freed from a cage
   const Sent lost = runAndTakeInput(), arrived = runAndTakeInput();
-  EXPECT_EQ(lost.skill, 2001);
-  EXPECT_EQ(lost.gold, 7);
-  EXPECT_EQ(arrived.skill, 2002);
+  EXPECT_THAT(lost.operations, ElementsAre(Pair("attack", 30), Pair("buff", buff), Pair("gold", 7),
+                                           Pair("person", person), Pair("skill", 2001)));
+  EXPECT_THAT(arrived.operations, ElementsAre(Pair("skill", 2002)));
   receive(arrived);
   const Sent repeated = runAndTakeInput(), next = runAndTakeInput();
-  EXPECT_EQ(repeated.skill, 2001);
-  EXPECT_EQ(repeated.gold, 7);
-  EXPECT_EQ(next.skill, 2003);
-  EXPECT_EQ(next.gold, 0);
+  EXPECT_EQ(repeated.operations, lost.operations);
+  EXPECT_THAT(next.operations, ElementsAre(Pair("skill", 2003)));
   receive(repeated);
   receive(next);
-  EXPECT_EQ(runAndTakeInput().skill, 0);  // nothing is sent twice
+  EXPECT_THAT(runAndTakeInput().operations, IsEmpty());  // nothing is sent twice
 }
 
 TEST_F(FrameClock, StandsStillUntilTheLastPauseEnds) {

@@ -242,9 +242,12 @@ TEST_F(WeaponSynthesisTest, UsesUpTheWeaponsOfItsFormula) {
 
 TEST_F(WeaponSynthesisTest, IsNotOfferedIfAWeaponIsMissing) {
   Pick(other);
-  Pick(bow);
-  WalkToRifle();
-  EXPECT_FALSE(IsOffered());
+  for (const int carried : {bow, rifle}) {  // so a rifle is missing, and then the bow
+    SCOPED_TRACE(carried);
+    Pick(carried);
+    WalkToRifle();
+    EXPECT_FALSE(IsOffered());
+  }
 }
 
 // The offer may be older than the last change of weapons: it is only renewed when the hero walks.

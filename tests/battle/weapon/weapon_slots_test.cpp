@@ -134,13 +134,17 @@ TEST_F(WeaponSlotsTest, ASecondaryWeaponCanHurtEnemiesNearbyInsteadOfShooting) {
 }
 
 TEST_F(WeaponSlotsTest, ADamagingAreaComesBackWhenTheHeroIsRevived) {
-  Pick(AddGun({{"iWeaponAttackAIType", WeaponAttackAIType::AttackAI_Auto_Collider},
-               {"sWeaponAttackAIExtraParam", damagingArea}}));
-  EXPECT_THAT(MainWeapon().hurtingAreas, SizeIs(1));
+  const TableCells hasArea = {{"iWeaponAttackAIType", WeaponAttackAIType::AttackAI_Auto_Collider},
+                              {"sWeaponAttackAIExtraParam", damagingArea}};
+  Pick(AddGun({{"iSecondaryWeaponID", AddGun(hasArea)}}));
+  Pick(AddGun(hasArea));
+  const CarriedWeapon &main = MainWeapon(), &secondary = *Weapons().SecondWeaponDatas.at(0);
+  const auto areaCounts = [&] { return std::array{main.hurtingAreas.size(), secondary.hurtingAreas.size()}; };
+  EXPECT_THAT(areaCounts(), ElementsAre(1, 1));
   run.Kill(Hero());
-  EXPECT_THAT(MainWeapon().hurtingAreas, IsEmpty());
+  EXPECT_THAT(areaCounts(), ElementsAre(0, 0));
   Hero().ReviveInAlone();
-  EXPECT_THAT(MainWeapon().hurtingAreas, SizeIs(1));
+  EXPECT_THAT(areaCounts(), ElementsAre(1, 1));
 }
 
 // --- what the hero has from a weapon
