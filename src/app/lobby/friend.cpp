@@ -16,7 +16,7 @@ Ref<TSimpleProfile> ProfileOf(LobbyServer& server, int64_t uin) {
   const LobbyAccount& account = server.Account(uin);
   const auto profile = Make<TSimpleProfile>();
   profile->uUin = uin;
-  profile->iZoneID = 1;  // the only zone
+  profile->iZoneID = account.zone;
   profile->sNickName = account.nick;
   profile->iState = account.client ? E_CS_TYPE_ONLINE : E_CS_TYPE_OFFLINE;
   return profile;
@@ -43,10 +43,10 @@ Records<TSimpleProfile> ProfilesOf(LobbyServer& server, const Accounts& accounts
   return profiles;
 }
 
-// The account that a request names. 0: there is none.
-template <class Request>
-int64_t RequestedAccount(LobbyClient& client, const Request& request) {
-  return request.stFriendID && client.server.HasAccount(request.stFriendID->uUin) ? request.stFriendID->uUin : 0;
+// The account that a request names. 0: there is none with this number in this zone.
+int64_t FindAccount(LobbyServer& server, const Ref<TFriendAccountID>& named) {
+  const bool exists = named && server.HasAccount(named->uUin) && named->iZoneID == server.Account(named->uUin).zone;
+  return exists ? named->uUin : 0;
 }
 
 // --- lists
@@ -64,8 +64,9 @@ void OnApplicants(LobbyClient& client, const TMsgReqGetApplyList&) {
 }
 
 void OnFind(LobbyClient& client, const TMsgReqFindUserByUin& request) {
-  const int64_t uin = RequestedAccount(client, request);
-  if (uin == 0) return client.Refuse(E_MSG_ID_FIND_USER_BY_UIN, E_SVR_RET_FRIEND_NOT_FOUND);
+  const int64_t uin = request.stFriendID ? request.stFriendID->uUin : 0;  // the player has typed it, without a zone
+  if (uin == 0 || !client.server.HasAccount(uin))
+    return client.Refuse(E_MSG_ID_FIND_USER_BY_UIN, E_SVR_RET_FRIEND_NOT_FOUND);
   const auto reply = Make<TMsgResFindUserByUin>();
   reply->stSimpleProfile = ProfileOf(client.server, uin);
   reply->relationship = Has(GetFriends(client).all, uin);
@@ -75,7 +76,7 @@ void OnFind(LobbyClient& client, const TMsgReqFindUserByUin& request) {
 // --- applications, and the end of a friendship
 
 void OnApply(LobbyClient& client, const TMsgReqApplyForFriend& request) {
-  const int64_t other = RequestedAccount(client, request), own = client.Account().uin;
+  const int64_t other = FindAccount(client.server, request.stFriendID), own = client.Account().uin;
   if (other == 0 || other == own) return client.Refuse(E_MSG_ID_APPLY_FOR_FRIEND, E_SVR_RET_FRIEND_NOT_FOUND);
   if (!ApplyForFriend(client.server, own, other))
     return client.Refuse(E_MSG_ID_APPLY_FOR_FRIEND, E_SVR_RET_DUPLICATE_APPLY_FOR_FRIEDN);
@@ -83,7 +84,7 @@ void OnApply(LobbyClient& client, const TMsgReqApplyForFriend& request) {
 }
 
 void OnAgree(LobbyClient& client, const TMsgReqAgreeForFriend& request) {
-  const int64_t other = RequestedAccount(client, request);
+  const int64_t other = FindAccount(client.server, request.stFriendID);
   if (!Has(GetFriends(client).applicants, other) && !Has(GetFriends(client).all, other))
     return client.Refuse(E_MSG_ID_AGREE_FOR_FRIEND, E_SVR_RET_APPLY_NOT_FOUND);
   MakeFriends(client.server, client.Account().uin, other);
@@ -91,13 +92,13 @@ void OnAgree(LobbyClient& client, const TMsgReqAgreeForFriend& request) {
 }
 
 void OnRefuse(LobbyClient& client, const TMsgReqRefuseForFriend& request) {
-  if (std::erase(GetFriends(client).applicants, RequestedAccount(client, request)) == 0)
+  if (std::erase(GetFriends(client).applicants, FindAccount(client.server, request.stFriendID)) == 0)
     return client.Refuse(E_MSG_ID_REFUSE_FOR_RRIEND, E_SVR_RET_APPLY_NOT_FOUND);
   client.SendReply(E_MSG_ID_REFUSE_FOR_RRIEND, Make<TMsgResRefuseForFriend>());
 }
 
 void OnDelete(LobbyClient& client, const TMsgReqDeleteFriend& request) {
-  const int64_t formerFriend = RequestedAccount(client, request);
+  const int64_t formerFriend = FindAccount(client.server, request.stFriendID);
   if (std::erase(GetFriends(client).all, formerFriend) == 0)
     return client.Refuse(E_MSG_ID_DELETE_FRIEND, E_SVR_RET_FRIEND_NOT_FOUND);
   std::erase(FriendsOf(client.server, formerFriend).all, client.Account().uin);
@@ -105,7 +106,7 @@ void OnDelete(LobbyClient& client, const TMsgReqDeleteFriend& request) {
 }
 
 void OnVisit(LobbyClient& client, const TMsgReqVisitFriend& request) {
-  if (!request.stFriend || !Has(GetFriends(client).all, request.stFriend->uUin))
+  if (!Has(GetFriends(client).all, FindAccount(client.server, request.stFriend)))
     return client.Refuse(E_MSG_ID_VISIT_FRIEND, E_SVR_RET_FRIEND_NOT_FOUND);
   const auto reply = Make<TMsgResVisitFriend>();
   reply->stFriend = request.stFriend;
@@ -119,7 +120,7 @@ void OnVisit(LobbyClient& client, const TMsgReqVisitFriend& request) {
 
 void OnMessage(LobbyClient& client, const TMsgReqSendMsg& request) {
   constexpr std::size_t maxLength = 50;  // characters
-  if (!Has(GetFriends(client).all, request.uin))
+  if (!Has(GetFriends(client).all, request.uin) || request.iZoneID != client.server.Account(request.uin).zone)
     return client.Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_FRIEND_NOT_FOUND);
   if (ToUtf16(request.sCont).size() > maxLength) return client.Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_MSG_TOO_LONG);
   SendFriendMessage(client.server, client.Account().uin, request.uin, request.sCont);

@@ -511,7 +511,7 @@ void LobbyServer::CheckSender(const LobbyClient& client, const TCSPackage& packa
   // Small tests play without a registration and a login. Their requests name the account, and no zone.
   const LobbyAccount& account = client.account ? *client.account : Account(package.uUin);
   const bool isRegistered = !account.openId.empty();
-  const int zone = isRegistered ? 1 : 0;
+  const int zone = isRegistered ? account.zone : 0;
   if (!client.account && (account.uin == 0 || isRegistered)) return complain("before the game");
   if (package.uUin != account.uin || package.sOpenID != account.openId) return complain("somebody else");
   if (package.iZoneID != zone) return complain("another zone");

@@ -57,6 +57,7 @@ struct LobbyAccount : Object, FeatureData {
   const int64_t uin;
   std::string openId;                // the client names it in its requests. Empty: not registered, as in small tests
   std::string nick;                  // the player's name for others
+  int zone = 1;                      // of the server. Requests name a player by his number and his zone
   Weak<LobbyClient> client;          // that plays on the account now; null: none
   std::map<int, int> balances;       // Lumo coins, Lumo beans and ad tickets, by their item ids (CoinType)
   std::map<int, Ref<TBagSlot>> bag;  // by slot number

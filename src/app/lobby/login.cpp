@@ -135,7 +135,7 @@ void OnHello(LobbyClient& client, const TMsgReqHello& request) {
 
 void OnZones(LobbyClient& client, const TMsgReqQueryZoneList&) {
   const auto reply = Make<TMsgResQueryZoneList>();
-  reply->iNewestZone = 1;  // the only zone
+  reply->iNewestZone = 1;  // for new players
   client.SendReply(E_MSG_ID_QUERY_ZONE_LIST, reply);
 }
 

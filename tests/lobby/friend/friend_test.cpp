@@ -41,6 +41,7 @@ class FriendTest : public LobbyTest {
   FriendTest() {
     server.Account(ming).nick = mingsName;
     server.Account(hua).nick = huasName;
+    for (const int64_t other : {ming, hua}) server.Account(other).zone = 2;  // not the player's zone
   }
   void Open() {  // requests the friends first, like a login
     Friend_Module::GetModule().SendGetFriendListReq();
