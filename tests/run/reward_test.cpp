@@ -250,6 +250,11 @@ TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheBagNeverLoads) {
     PressAndWait(collect);
     player->RunSeconds(5);
     ExpectPaid();
+    // Without beans, only the bag could show whether the reward was paid. So the client requests it once more.
+    LoseRun();
+    PressAndWait(collect);
+    player->RunSeconds(80);
+    ExpectPaid(0);
   }
 }
 

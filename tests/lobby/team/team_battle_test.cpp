@@ -534,9 +534,11 @@ TEST_P(TeamBattle, TellsThePlayerIfItLosesTheConnectionWhileTheBattleLoads) {
 
 // A client that didn't give up would wait for a battle, and ignore changes of the player's room in the lobby.
 TEST_P(TeamBattle, GivesUpWhenTheServersAddressIsInvalid) {
+  lobby.TakeUnhandled();  // forgets earlier requests
   CallPlayerTo(addressWithoutPort);
   EXPECT_TRUE(Match().stage == TeamMatch::Stage::Over);
-  EXPECT_EQ(Match().udpConnectTimes, 0);  // it hasn't tried to connect
+  EXPECT_EQ(Match().udpConnectTimes, 0);        // it hasn't tried to connect
+  WaitForRequest(E_MSG_ID_QUERY_CURRENT_ROOM);  // the player may still be in his room
 }
 
 TEST_P(TeamBattle, LeavesTheMatchWhenTheRoomIsRefused) {

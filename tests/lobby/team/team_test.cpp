@@ -405,12 +405,15 @@ TEST_F(TeamTest, KeepsAnInvitationInFrontOfWindowsThatOpenByThemselves) {
 }
 
 TEST_F(TeamTest, ShowsNoInvitationThatEndedDuringTheRun) {
-  EnterBattleAlone();
-  ReceiveInvitation();
-  EXPECT_FALSE(IsOpen(WindowID_TeamUp_NotifyInvite));
-  RunSeconds(21);  // an invitation ends after 20 s
-  EnterVisibleTown();
-  EXPECT_FALSE(IsOpen(WindowID_TeamUp_NotifyInvite));
+  for (const bool hasEnded : {true, false}) {
+    SCOPED_TRACE(hasEnded);
+    EnterBattleAlone();
+    ReceiveInvitation();
+    EXPECT_FALSE(IsOpen(WindowID_TeamUp_NotifyInvite));
+    if (hasEnded) RunSeconds(21);  // an invitation ends after 20 s
+    EnterVisibleTown();
+    EXPECT_EQ(IsOpen(WindowID_TeamUp_NotifyInvite), !hasEnded);
+  }
 }
 
 TEST_F(TeamTest, ShowsAnInvitationThatComesWhileTheTownLoads) {

@@ -235,6 +235,13 @@ TEST_F(WorkshopTest, BuysNoWeaponWhenThePlayerPressesUnlockAgainAfterALostReply)
   hand.Press(unlock);  // the window still shows the formula as locked
   RunSeconds(0.5);
   EXPECT_EQ(account.OwnedCount(coins), coinsBefore);
+  // He opens the window again. It requests the list of formulas, and he is faster than the reply.
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
+  server.quirks.maxReplySeconds = 4;
+  Order(smithy, gunName, unlock);
+  RunSeconds(5);
+  EXPECT_EQ(account.OwnedCount(coins), coinsBefore);
+  server.quirks.maxReplySeconds = 0;
   RefreshLikeALogin();
   EXPECT_THAT(hand.ReadScreen(), Contains(buy));
   hand.Press(buy);
