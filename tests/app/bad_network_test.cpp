@@ -278,6 +278,8 @@ TEST(SilentRoom, AsksThePlayerWhetherHeLeavesUntilTheRoomAnswers) {
     client.dropsDatagrams = false;
     client.RunSeconds(2);
     EXPECT_EQ(OpenQuestion(), NoQuestion);
+    const int secondLater = client.battleFrame + 15;
+    EXPECT_TRUE(client.RunUntil(5, [&] { return client.battleFrame > secondLater; }));  // the battle goes on
   }
 }
 
