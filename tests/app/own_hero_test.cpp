@@ -12,6 +12,7 @@
 #include "battle/level/map_mgr.h"
 #include "battle/level/map_writer.h"
 #include "battle/sync/frame_sync_mgr.h"
+#include "battle/world/config_mgr.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "boot/cores/m_logic_core.h"
@@ -118,6 +119,8 @@ struct OwnHero : testing::Test {
     SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;
     Console::sink = nullptr;
     Clock::Set(nullptr);
+    LoadSampleGame();                // removes the empty hall
+    ConfigMgr::Get().CallDestroy();  // and here, too: the next client would use the maps that this one has read
   }
 
   static constexpr double frameSeconds = 0.016;  // of a rendered frame
