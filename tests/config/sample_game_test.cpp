@@ -131,25 +131,27 @@ TEST_F(SampleGame, HasAllThatHeroesAndMonstersNeed) {
 }
 
 TEST_F(SampleGame, HasWeaponsThatEachHeroCanUse) {
-  const auto check = [&](const auto& weapon) {
+  const auto check = [&](const auto& weapon, std::initializer_list<std::string_view> attackClips) {
     EXPECT_TRUE(tables.DT_Item.GetItemByID(weapon.iWeaponID));
     const bool canWalkWhileCharging = !weapon.sAnimCumulateFoward.empty() && !weapon.sAnimCumulateBack.empty();
     EXPECT_TRUE(weapon.iCumulate == 0 || canWalkWhileCharging);
-  };
-  for (const TWeapon_Remote& gun : tables.DT_Weapon_Remote.GetAllItems()) {
-    SCOPED_TRACE(gun.iWeaponID);
-    check(gun);
-    for (const int bullet : CDTMgr::SpliteStrToInt(gun.sBulletID, '|')) EXPECT_TRUE(IsBullet(bullet)) << bullet;
     for (const auto& hero : tables.DT_Character_Char.GetAllHeros()) {
-      for (const auto clip : {gun.sAnimAttack, gun.sAnimFowardAttack, gun.sAnimBackAttack}) {
+      for (const auto clip : attackClips) {
         const auto lasts = [clip](const AnimInfo& one) { return one.name == clip && one.length > 0; };
         EXPECT_TRUE(std::ranges::any_of(*ConfigMgr::Get().GetAnimatorCfg(hero->iID), lasts)) << hero->iID << clip;
       }
     }
+  };
+  for (const TWeapon_Remote& gun : tables.DT_Weapon_Remote.GetAllItems()) {
+    SCOPED_TRACE(gun.iWeaponID);
+    check(gun, {gun.sAnimAttack, gun.sAnimFowardAttack, gun.sAnimBackAttack});
+    for (const int bullet : CDTMgr::SpliteStrToInt(gun.sBulletID, '|')) EXPECT_TRUE(IsBullet(bullet)) << bullet;
   }
   for (const TWeapon_Near& blade : tables.DT_Weapon_Near.GetAllItems()) {
     SCOPED_TRACE(blade.iWeaponID);
-    check(blade);
+    check(blade, {blade.sAnimAttack});
+    if (blade.iPhaseCnt > 0) check(blade, {blade.sPhase1Anim, blade.sPhaseAnim2});  // of a combo
+    if (blade.iPhaseCnt > 2) check(blade, {blade.sPhaseAnim3});
     EXPECT_TRUE(IsBullet(blade.iBulletID));
   }
 }

@@ -79,7 +79,7 @@ map
     return run.World().CreateEntity<MonsterEntity>(id, position, Rotation::identity);
   }
   // All monsters in the hall but the boss and the dummy. So the test may have added no others.
-  std::vector<Ref<MonsterEntity>> SummonedBy(const MonsterEntity& boss) {
+  std::vector<Ref<MonsterEntity>> SummonedBy(const Entity& boss) {
     auto monsters = Hall().GetCurRoomMonsters();
     std::erase_if(monsters, [&](const auto& other) { return other.Get() == &boss || other->IDType == dummy; });
     return monsters;

@@ -13,6 +13,7 @@
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/boss_part.h"
+#include "battle/objects/fighting_trap.h"
 #include "battle/objects/pickups.h"
 #include "battle/sync/state_hash.h"
 #include "battle/world/physics_objects.h"
@@ -21,7 +22,10 @@
 #include "platform/engine/assets.h"
 #include "platform/failure.h"
 #include "shell/app/layers.h"
+#include "shell/events/views.h"
 #include "support/great_hall.h"
+#include "view/entity_templates.h"
+#include "view/model_mask.h"
 
 namespace {
 
@@ -303,6 +307,46 @@ TEST_P(EveryMonster, IsSeenDyingAndLeavesGoodsAtAnyMoment) {
   GameMgr::RemoveEvent(EntityEvent::MonsterDead, {reports.Get(), &Reports::OnMonsterDead});
 }
 
+struct EveryClip : EveryMonster {
+  EveryClip() { RegisterModelTemplates(); }
+  std::set<std::string> missing;  // clips that a figure shows, but that its model lacks
+
+  void Watch(const Ref<AIEntity>& self) {  // and the monsters that it calls
+    run.ClearEvents();
+    for (int frame = 0; frame < 300; ++frame) {
+      frame < 150 ? RunInCircle() : HealAndStep();
+      for (const auto& shown : run.Take<LMEvent_AniPlay>()) {
+        if (shown.EntView) Check(*shown.EntView, shown.AniName);
+      }
+    }
+    for (const auto& summoned : SummonedBy(*self)) summoned->DisposeAll();
+    self->DisposeAll();
+  }
+  void Check(const BaseEntityView& view, const std::string& clip) {
+    run.World().ForEachEntity([&](const BaseEntity& figure) {
+      if (figure.BaseEntView.Get() != &view || figure.TypeEntity == ETypeEntity::Hero) return;
+      const std::string id = std::to_string(figure.IDType);
+      const Node* const model = Assets::FindTemplate("ModelPrefab/Monster/" + id);
+      if (!model->Get<ModelMask>()->AnimatorBodyObj->Find(clip)) missing.insert(id + " " + clip);
+    });
+  }
+};
+
+// A figure whose clip is missing acts without moving. Its model has all clips with a length in AnimCfg.
+TEST_P(EveryClip, IsThere) {
+  const TSVector middle = Hall().GetRoomCenterWorldPos();
+  for (const auto& [id, skill] : FindFighters()) {
+    run.Hero().SetPosition(middle + TSVector{0, 0, 4.5_fp});
+    Watch(Add(id, 0, skill));
+  }
+  for (const int id : GetParam().ids) {
+    if (CMapMgr::GetGoodType(id) == ERoomObjType::NeutralTrap) {
+      Watch(run.World().CreateEntity<NeutralTrapEntity>(id, middle, Rotation::identity));
+    }
+  }
+  EXPECT_THAT(missing, testing::IsEmpty());
+}
+
 class EveryBoss : public EveryMonster {};
 
 // While a boss dies, heroes can't move. So its bullets must end, too.
@@ -353,6 +397,9 @@ INSTANTIATE_TEST_SUITE_P(Of, EveryBoss, testing::ValuesIn(Bosses()),
                          [](const auto& info) { return std::string(info.param.name); });
 
 INSTANTIATE_TEST_SUITE_P(Of, EveryMonster, testing::ValuesIn(families),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+INSTANTIATE_TEST_SUITE_P(Of, EveryClip, testing::ValuesIn(families),
                          [](const auto& info) { return std::string(info.param.name); });
 
 INSTANTIATE_TEST_SUITE_P(Of, Interruptions, testing::ValuesIn(families),
