@@ -66,7 +66,7 @@ static void AddClips(ClipPlayer& body, int id) {
   constexpr double anyLength = 1;  // s
   for (const char* const name : {"Idle", "Run", "Victory", "Defeat", "Skill06", "Attack", "Attack1", "Attack2",
                                  "Attack3", "Attack4", "Attack4Attacking", "Attack4End", "Atk1Begin", "Atk1",
-                                 "FowardPrepare", "FowardCumulate", "BackPrepare", "BackCumulate"}) {
+                                 "FowardPrepare", "FowardCumulate", "BackPrepare", "BackCumulate", "ChanggunAttack1"}) {
     AddClip(body, name, anyLength);
   }
 

@@ -12,6 +12,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
+#include "battle/entity/assist_entity.h"
 #include "battle/entity/boss_part.h"
 #include "battle/objects/fighting_trap.h"
 #include "battle/objects/pickups.h"
@@ -342,6 +343,10 @@ TEST_P(EveryClip, IsThere) {
   for (const int id : GetParam().ids) {
     if (CMapMgr::GetGoodType(id) == ERoomObjType::NeutralTrap) {
       Watch(run.World().CreateEntity<NeutralTrapEntity>(id, middle, Rotation::identity));
+    } else if (CMapMgr::GetGoodType(id) == ERoomObjType::Assist) {
+      const auto enemy = GreatHall::Add(dummy, middle + TSVector{0, 0, 3});
+      Watch(run.Map().AddRoleToPos(id, middle, &run.Hero()));
+      enemy->DisposeAll();
     }
   }
   EXPECT_THAT(missing, testing::IsEmpty());
