@@ -63,7 +63,9 @@ struct LobbyAccount : Object, FeatureData {
   std::map<int, Ref<TBagSlot>> bag;  // by slot number
   std::map<int, int> store;          // the warehouse: counts by item id
   int storeLevel = 1;                // of the warehouse
-  int64_t lastToolId = 0;            // tools have numbers, since each wears out by itself. This is the last one
+  // Tools have numbers, since each wears out by itself. This is the last one. Each player has numbers of his own,
+  // because his hero may take home a friend's tool.
+  int64_t lastToolId = uin * 1'000'000;
 };
 
 // A connection to a client, and the account that it plays on.

@@ -381,6 +381,24 @@ TEST_F(BagPlay, WearsAToolThatWasMovedDuringTheRun) {
   EXPECT_TRUE(hero.BattleData().GainedItems(keepsPlace).empty());  // the axe isn't loot
 }
 
+// In a team, a hero can pick up a tool that a friend has thrown away, and takes it home.
+TEST_F(BagPlay, KeepsTheHerosOwnAxeWhenAFriendsAxeBreaks) {
+  constexpr int newAxeWear = 100, friendsAxeWear = 5;
+  LobbyAccount& friendsAccount = server.Account(78);
+  for (LobbyAccount* const owner : {&account, &friendsAccount}) server.ChangeItems(*owner, {{axe, 1}});
+  EnterBattle();
+  const TBagSlot& friendsAxe = *friendsAccount.bag.begin()->second;
+  bag.PickUp({.Numebr = 1, .IiD = axe, .Wear = friendsAxeWear, .UID = friendsAxe.lUniqID});
+  RunFrames();
+  ASSERT_EQ(account.bag.size(), 2u);
+  PropData brokenAxe = *std::ranges::find(items, friendsAxeWear, &PropData::Wear);
+  brokenAxe.Wear = 0;
+  X2MBridge::Post(LMEvent_UpdateItemWear{.Player = Ref(WorldMgr::Get()->EntHost()), .PropData = brokenAxe});
+  RunFrames();
+  ASSERT_EQ(account.bag.size(), 1u);
+  EXPECT_EQ(account.bag.begin()->second->shWear, newAxeWear);
+}
+
 TEST_F(BagPlay, StartsARunWithTheNewestBag) {
   PutInSlot(1, bread, 2);
   EnterBattle([&] { server.ChangeItems(account, {{bread, 1}}); });  // one bread more in each frame
