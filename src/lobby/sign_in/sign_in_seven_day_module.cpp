@@ -54,6 +54,7 @@ void SignIn_SevenDayModule::NotifyWindows() {
 
 void SignIn_SevenDayModule::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &SignIn_SevenDayModule::ParseMsgChangeNotify);
+  ProtoController::addRecvCallback(E_MSG_ID_ZERO_TIME_NOTIFY, this, &SignIn_SevenDayModule::OnZeroTime);
 }
 
 void SignIn_SevenDayModule::ReqGetSevenDaySignInInfo() {

@@ -43,6 +43,7 @@ class SignIn_SevenDayModule : public Module<SignIn_SevenDayModule> {
   void OnAward(const TMsgReqGetSignAward&, const Ref<TMsgResGetSignAward>& reply);
   void OnTime(const TMsgReqChangeTime&, const Ref<TMsgResChangeTime>&) {}
   void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& notification);
+  void OnZeroTime(const Ref<TMsgZeroTimeNotify>&) { Refresh(); }  // a new day has begun
   void RefreshAllTasks();
   void NotifyWindows();
 };

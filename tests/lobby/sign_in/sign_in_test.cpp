@@ -110,6 +110,20 @@ TEST_F(SignInTest, OpensOnceInEachTownWhileThereIsAReward) {
   EXPECT_TRUE(IsOpen(WindowID_SignIn_SevenDay));
 }
 
+TEST_F(SignInTest, GivesTheNextRewardAsSoonAsADayBeginsInTheTown) {
+  player.EnterTown();
+  RequestDays();
+  signIn.LoginAutoPop();
+  RunSeconds(5);  // until the loading window has closed
+  hand.Press(firstDay);
+  RunSeconds(1);
+  hand.Press(backButton);  // closes the window with the reward
+  BeginNextDay();
+  RunSeconds(1);
+  Press(secondDay);
+  EXPECT_TRUE(IsOpen(WindowID_CommonReward_Panel));
+}
+
 // The glow comes from a pool that ends with the town. But a closed window exists for another 100 s. So after a short
 // run, the same window needs a new glow, and has to end this one.
 TEST_F(SignInTest, EndsTheGlowOfAClaimedDayAlsoAfterAShortRun) {
