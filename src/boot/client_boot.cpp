@@ -15,6 +15,7 @@
 #include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
 #include "lobby/bag/backpack_module.h"
+#include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/features.h"
 #include "lobby/first_steps/battle_guide_module.h"
@@ -270,6 +271,9 @@ void ClientBoot::OnBattleInited() {
   MarlGameViewMgr::Get().CamDirectFocusTarget();
   BackPack_Module::GetModule().OnWorldReady();
   BattleGuide_Module::GetModule().ReportMissingSteps();
+  // The server may have refused the bounties at the login. Without them, no kill counts.
+  NpcRewardTask_Module& bounties = NpcRewardTask_Module::GetModule();
+  if (bounties.GetModuleData().TaskInfos.empty()) bounties.Refresh();
   if (IsBattleState()) return;
   // The rest is for the town.
   TeamUp_Module::GetModule().OnTownLoaded();

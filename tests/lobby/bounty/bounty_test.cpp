@@ -142,6 +142,22 @@ TEST_F(BountyTest, CountsAChaserThatDiesInARun) {
   EXPECT_THAT(hand.ReadScreen(), Contains("追击者(1/2)"));
 }
 
+TEST_F(BountyTest, CountsAChaserThoughTheServerRefusedTheBountiesAtTheLogin) {
+  board.GetModuleData().TaskInfos.clear();  // the fixture has got them already
+  server.On(E_MSG_ID::E_MSG_ID_GET_DAY_TASK_INFO, [](LobbyClient& client, const TMsgReqGetDayTaskInfo&) {
+    client.Refuse(E_MSG_ID::E_MSG_ID_GET_DAY_TASK_INFO, E_SVR_RET_DCACHE_SYS_ERROR);
+  });
+  RefreshLikeALogin();
+  RegisterFeatures(server);  // ends the refusals
+  CGameBoot::Instance()->EnterToBattle();
+  EXPECT_TRUE(RunUntil([] { return CGameBoot::IsBattleState() && !CGameBoot::Instance()->IsSwitching(); }));
+  RunSeconds(1);
+  X2MBridge::Post(LMEvent_ReportKill{.victim = chaser});
+  RunFrames();
+  OpenBoard();
+  EXPECT_THAT(hand.ReadScreen(), Contains("追击者(1/2)"));
+}
+
 TEST_F(BountyTest, PaysTwiceAsMuchAfterAnAd) {
   FinishFirstBounty();
   OpenBoard();
