@@ -205,6 +205,20 @@ bool CommonShop_Module::IsPurchasePending(int saleId) {
          Earnings_Module::GetModule().CountPending(E_MSG_ID_BUY_SALE_ITEM, *forAd) > 0;
 }
 
+static bool IsWeaponSale(int saleId) {
+  const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(saleId);
+  return row && WeaponData::IsWeapon(row->iItemId);
+}
+bool CommonShop_Module::IsWeaponPurchase(const TarsStruct& request) {
+  const auto* const purchase = dynamic_cast<const TMsgReqBuySaleItem*>(&request);
+  return purchase && IsWeaponSale(purchase->iSaleId);
+}
+bool CommonShop_Module::IsWeaponPending() {
+  return std::ranges::any_of(GetModuleData().pendingPurchases, [](const auto& purchase) {
+    return IsWeaponSale(purchase.first) && IsPurchasePending(purchase.first);
+  });
+}
+
 void CommonShop_Module::SendReqBuySaleItem(int saleId, bool isFree) {
   if (IsPurchasePending(saleId)) return;
   const auto request = MakeBuyRequest(saleId, isFree);
@@ -251,6 +265,8 @@ void CommonShop_Module::OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStor
 void CommonShop_Module::OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& reply) {
   const bool isForThisRequest = reply && reply->iSaleId == request.iSaleId;
   if (!isForThisRequest) GetModuleData().pendingPurchases[request.iSaleId] = request.bAdFree;
+  // The server may have given the hero the weapon all the same.
+  if (!reply && IsWeaponPurchase(request)) WeaponPlatform_Module::GetModule().Refresh();
   if (!reply) return;
   constexpr int unknownType = 0;  // some servers leave the type out
   const bool isFromMerchant = reply->iSaleType == EN_SALE_TYPE_HHZ || reply->iSaleType == unknownType;

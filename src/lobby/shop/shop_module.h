@@ -78,6 +78,8 @@ class CommonShop_Module : public Module<CommonShop_Module> {
   void Refresh();                                            // requests the goods on his shelves
   void SendReqBuySaleItem(int saleId, bool isFree = false);  // isFree: the player has watched an ad for the item
   static bool IsPurchasePending(int saleId);                 // until the reply comes, the item is on no shelf
+  bool IsWeaponPending();                                    // the player buys a weapon, and has no reply yet
+  static bool IsWeaponPurchase(const TarsStruct& request);   // false also for requests of other kinds
   // A reply that came to no request of this module: the request has ended already, or a request of Shop_Module got the
   // reply. The purchase may be one of Shop_Module, too.
   void OnLateReply(const Ref<TMsgResBuySaleItem>& reply);

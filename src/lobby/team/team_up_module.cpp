@@ -10,6 +10,7 @@
 #include "lobby/login/login_module.h"
 #include "lobby/services/analytics.h"
 #include "lobby/services/voice.h"
+#include "lobby/shop/shop_module.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/weapon_rack/weapon_rack_module.h"
 #include "net/proto_controller.h"
@@ -512,6 +513,7 @@ static bool IsHeroDelayed() {
 // after the login, the list of the player's heroes also tells which hero he plays.
 static bool IsPreparation(E_MSG_ID id, const TarsStruct& request) {
   if (id == E_MSG_ID_GET_ALL_ROLE) return !IsHeroKnown();
+  if (CommonShop_Module::IsWeaponPurchase(request)) return true;
   constexpr E_MSG_ID preparations[] = {E_MSG_ID_WEAPON_PLAT_PICK,
                                        E_MSG_ID_SELECT_ROLE,
                                        E_MSG_ID_UNLOCK_ROLE,
@@ -533,9 +535,11 @@ void TeamUp_Module::StartSoloRun() {
   if (isWeaponChanging || IsHeroDelayed() || ProtoController::IsReplyExpected(IsPreparation))
     return FloatTipsManager::Show("正在准备，请稍候");  // "preparing, please wait"
 
-  // If the reply about a weapon from the rack is overdue, the run starts all the same. But the server may have changed
-  // the hero's weapons.
-  if (ProtoController::IsPending(E_MSG_ID_WEAPON_PLAT_PICK)) rack.MarkUnconfirmed();
+  // If the reply about a weapon from the rack or the merchant is overdue, the run starts all the same. But the server
+  // may have changed the hero's weapons.
+  const bool isWeaponPending =
+      ProtoController::IsPending(E_MSG_ID_WEAPON_PLAT_PICK) || CommonShop_Module::GetModule().IsWeaponPending();
+  if (isWeaponPending) rack.MarkUnconfirmed();
   SendWeaponToBattle();
   CGameBoot::Instance()->EnterToBattle();
   if (const auto& hero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole)

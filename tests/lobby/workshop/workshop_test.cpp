@@ -3,6 +3,7 @@
 
 #include "app/lobby/friend.h"
 #include "app/lobby/heroes.h"
+#include "app/lobby/merchant.h"
 #include "app/lobby/weapon_rack.h"
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"
@@ -43,6 +44,8 @@ constexpr int coins = 2, porridge = 5101;
 constexpr int gun = weapons::pistol;
 constexpr int blade = weapons::blade;  // the weapon with which the hero begins
 constexpr int unknown = items::unknown;
+
+constexpr int breadOffer = 9001, gunOffer = 9003;  // of the merchant
 
 // Names of nodes in the town. In the game, the carpenter's building is called "tiejiang", like a smith.
 constexpr const char *carpenter = "50011", *smithy = "50012", *kitchen = "50013";
@@ -187,7 +190,6 @@ TEST_F(WorkshopTest, PutsEachNewItemWhereTheHeroCanUseIt) {
 }
 
 TEST_F(WorkshopTest, TheHeroGetsAWeaponFromTheMerchantThoughTheReplyIsLost) {
-  constexpr int gunOffer = 9003;  // is on the merchant's shelves after the first refresh
   constexpr bool forAnAd = true;
   GiveHero(account, heroes::warden);
   account.GetData<TownWeapons>() = {};
@@ -322,6 +324,13 @@ struct RackTest : WorkshopTest {
   void BuyGun() {
     Order(smithy, gunName, buy);
     RunSeconds(3);  // the gun comes onto the rack after 2 s
+  }
+  void WaitForGunOffer() {  // until the gun is on the merchant's shelves
+    constexpr bool forAnAd = true;
+    while (!MerchantOffers(*account.client, gunOffer)) {
+      NPCTask_Module::SendReqHHZStoreRefresh(forAnAd);
+      RunSeconds(1);
+    }
   }
   // The weapon on each of the rack's five places. The server puts no forged weapon on the third place.
   static std::vector<int> Rack() {
@@ -494,6 +503,43 @@ TEST_F(RackTest, KeepsTheWeaponAtHomeWhenTheConnectionEndsBeforeARun) {
     EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
     EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
   }
+}
+
+// The server has taken the money and given the gun, but the connection ends before the reply. The run begins 0 to 5
+// rendered frames later, before the server replies again.
+TEST_F(RackTest, KeepsABoughtWeaponAtHomeWhenTheConnectionEndsBeforeARun) {
+  for (int frames = 0; frames < 6; ++frames) {
+    SCOPED_TRACE(frames);
+    account.GetData<TownWeapons>() = {.carried = {blade}};
+    AddToStore(coins, 200);  // the gun's price
+    GoToTown();
+    WaitForGunOffer();
+    server.dropsReplies = true;
+    CommonShop_Module::GetModule().SendReqBuySaleItem(gunOffer);
+    RunFrames();
+    server.DisconnectAll();
+    RunFrames(frames);
+    EXPECT_LT(StartRun(), 1);
+    EXPECT_THAT(CarriedIDs(), ElementsAre(blade));
+    server.dropsReplies = false;
+    server.DisconnectAll();
+    RunSeconds(3);  // until the client has connected again
+    RefreshLikeALogin();
+    GoToTown();
+    EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
+    EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
+  }
+}
+
+TEST_F(RackTest, DelaysARunForABoughtWeaponButNotForBread) {
+  const auto secondsToRun = [&](int sale) {
+    GoToTown();
+    server.IgnoreNext(E_MSG_ID_BUY_SALE_ITEM);
+    CommonShop_Module::GetModule().SendReqBuySaleItem(sale);
+    return StartRun();
+  };
+  EXPECT_THAT(secondsToRun(gunOffer), testing::AllOf(testing::Gt(5), testing::Lt(20)));
+  EXPECT_LT(secondsToRun(breadOffer), 1);
 }
 
 // The server doesn't know the warden's first weapon, the blade, and would take its slot for a free one. So the client
