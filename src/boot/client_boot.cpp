@@ -18,8 +18,10 @@
 #include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/features.h"
+#include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/first_steps/battle_guide_module.h"
 #include "lobby/global_timer.h"
+#include "lobby/heroes/role_editing_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/services/analytics.h"
 #include "lobby/services/voice.h"
@@ -27,6 +29,7 @@
 #include "lobby/team/team_up_module.h"
 #include "lobby/weapon_rack/weapon_rack_module.h"
 #include "net/game_udp_client.h"
+#include "net/proto_controller.h"
 #include "net/qv_network.h"
 #include "platform/device.h"
 #include "platform/engine/console.h"
@@ -254,10 +257,19 @@ void ClientBoot::LeaveScene(const SceneRow& next) {
   StoredSettings::Save();  // again: the disk may have been full, and a guest's name is stored nowhere else
 }
 
+// A player who has left the tutorial plays it again right after his next login. True while the list that tells which
+// hero he has chosen is still to come.
+static bool AwaitsHeroOfTutorial() {
+  const bool isHeroKnown = bool(RoleEditing_Module::GetModule().GetModuleData().currSelectRole);
+  const auto isListOfHeroes = [](E_MSG_ID id, const TarsStruct&) { return id == E_MSG_ID::E_MSG_ID_GET_ALL_ROLE; };
+  return BattleGuideManager::Instance().isStart && !isHeroKnown && ProtoController::IsReplyExpected(isListOfHeroes);
+}
+
 Routine ClientBoot::LoadScene() {
   const SceneRow& scene = *switches.front().scene;
   LeaveScene(scene);
   co_await Until(Scenes::Load(scene.name));
+  while (AwaitsHeroOfTutorial() && !HasQueuedScene()) co_await NextFrame();
   RunSceneCallback();
   if (HasQueuedScene()) co_return;  // the next scene follows at once, so nothing is started in this one
   if (scene.begin) scene.begin();

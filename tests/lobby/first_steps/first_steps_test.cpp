@@ -2,9 +2,12 @@
 // each of them, so that he needn't do it again after his next login. The reports may be refused or lost.
 #include "app/lobby/first_steps.h"
 
+#include "app/lobby/heroes.h"
 #include "app/lobby/login.h"
 #include "app/lobby/weapon_rack.h"
 #include "app/town_login.h"
+#include "battle/entity/player.h"
+#include "battle/world/world_mgr.h"
 #include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/first_steps/battle_guide_module.h"
 #include "lobby/weapon_rack/held_weapons.h"
@@ -140,6 +143,21 @@ TEST_F(FirstStepsTest, KeepsTheWeaponsInTheTownDuringASecondTutorial) {
   GoToTown();
   WaitForReplies();
   EXPECT_THAT(HeldWeapons_Module::GetModule().GetModuleData().held, ElementsAre(weapons::blade));
+}
+
+// The player has chosen a hero, and then left the game during the tutorial battle.
+TEST_F(FirstStepsTest, PlaysASecondTutorialWithTheChosenHero) {
+  LogInAsNewPlayer();
+  GiveHero(Account(), heroes::ranger);  // isn't the hero of a player who hasn't chosen yet
+  StoredSteps() = {1, 1, 0};            // the tutorial battle isn't done
+  Login_Module::GetModule().LogOut();
+  RunSeconds(1);
+  hand.Press("确定");  // OK: the player has read that he is logged out
+  server.quirks.maxReplySeconds = 3;
+  hand.Press("登录");  // log in
+  const auto getHero = [] { return WorldMgr::Get() ? WorldMgr::Get()->EntHost() : nullptr; };
+  ASSERT_TRUE(RunUntil([&] { return CGameBoot::IsBattleState() && getHero(); }));
+  EXPECT_EQ(getHero()->IDType, heroes::ranger);
 }
 
 TEST_F(FirstStepsTest, ProposesANameThatNoOtherPlayerHas) {
