@@ -22,6 +22,7 @@
 #include "view/marl_game_view_mgr.h"
 
 static RoleEditing_Module& Roster() { return RoleEditing_Module::GetModule(); }
+static bool IsSelectedHeroKnown() { return bool(Roster().GetModuleData().currSelectRole); }
 static int SelectedHero() {
   const auto& selected = Roster().GetModuleData().currSelectRole;
   return selected ? selected->iRoleID : RoleEditing_Module::firstHeroes[0];
@@ -71,12 +72,12 @@ void RoleEditing_Panel::OnOpen() {
   if (UIModelMgr* const models = UIModelMgr::Instance()) models->SetCameraActive(true, this);
   disableClickBG->SetEnabled(false);
   HeroPanel::OnOpen();
-  originRoleID = roleid;
+  originRoleID = IsSelectedHeroKnown() ? roleid : notKnown;
 }
 
 // If the player has selected another hero, the new hero walks into the town now.
 void RoleEditing_Panel::OnClose() {
-  if (SelectedHero() != originRoleID) {
+  if (originRoleID != notKnown && SelectedHero() != originRoleID) {
     const MLEvent_EntityBirth birth{.isHost = true, .isShow = true};
     CUIFrame::SendNotification(N::Mode_Role::ShowBirth, birth);
   }
@@ -231,6 +232,10 @@ std::function<void()> RoleEditing_Panel::UpdateUnlockCondition(const TCharacter_
 
 void RoleEditing_Panel::OnControlNotify(const Notification& notification) {
   if (notification.Name == N::Mode_Role::ChangedRole) ChangeRole(SelectedHero());
+  if (originRoleID == notKnown && IsSelectedHeroKnown()) {  // the first list of heroes has come
+    originRoleID = SelectedHero();
+    if (!ShownHero()) ChangeRole(originRoleID);  // it was the first hero that the player didn't choose
+  }
   if (notification.Name != N::Mode_Role::RoleUpgrade) return;
   const auto* const hero = notification.Body.Entity<TCliRoleInfo>();
   if (!hero || hero->iRoleID != roleid) return;

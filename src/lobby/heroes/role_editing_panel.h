@@ -81,7 +81,8 @@ class RoleEditing_Panel : public HeroPanel {
   Routine PlayStarUp(int stars);  // the effects of a new star
   void PlayEffect(const char* name, Node& parent, Vector3 position, double seconds);
 
-  int originRoleID = 0;                              // the selected hero when the window opened
+  static constexpr int notKnown = 0;
+  int originRoleID = notKnown;                       // the selected hero when the window opened
   std::string nextStarAttribute;                     // the attribute that the next star raises
   Ref<RunningRoutine> starUpRoutine;                 // runs PlayStarUp()
   Child<Text> txtCoinCount{this, "txtCoinCount"};    // despite its name, the player's ad tickets

@@ -57,6 +57,8 @@ class HeroesTest : public LobbyTest {
   RoleEditing_Module& roster = RoleEditing_Module::GetModule();
 };
 
+using HeroesBeforeTheirList = LobbyTest;
+
 }  // namespace
 
 TEST_F(HeroesTest, AnUnlockedHeroReplacesTheOldOneAndTakesOverHisNewWeapons) {
@@ -106,6 +108,23 @@ TEST_F(HeroesTest, ARunHasTheHeroWhoWasSelectedJustBeforeAndHisWeapon) {
   RunSeconds(1);
   EXPECT_EQ(OwnHero().IDType, scout);
   EXPECT_THAT(CarriedWeapons(), ElementsAre(scoutsWeapon));
+}
+
+// After a login, the list of the player's heroes may come late. Until then, the client doesn't know which one he plays.
+TEST_F(HeroesBeforeTheirList, ShowThePlayersOwnHeroAsSoonAsTheyAreKnown) {
+  GiveHero(server.Account(77), warden);
+  GoToTown();
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_RoleEditing);
+  RunSeconds(0.5);
+  RoleEditing_Module::GetModule().SendGetAllRoleReq();
+  RunSeconds(0.5);
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({wardensName, upgradeButton}));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(rangersName)));
+  const Player& hero = *WorldMgr::Get()->EntHost();
+  const TSVector placeBefore = hero.Position();
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_RoleEditing);
+  RunSeconds(0.5);
+  EXPECT_EQ(hero.Position(), placeBefore);  // only a newly selected hero walks in through the gate
 }
 
 TEST_F(HeroesTest, ShowsAllHeroesOnTheScreenInBothWindows) {
