@@ -202,10 +202,10 @@ class MineLayerMine : public BulletBaseEntity {  // in the game: Bullet12000501
   }
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}
   void OnCustomCollisionStay(const CustomTSCollision& col) override {
-    if (mWorldMgr->CurTime() < hurtTime + 1) return;
-    hurtTime = mWorldMgr->CurTime();  // also if this touch hurts nobody
     const Ref<Entity> target(col.EntityAs<Entity>());
     if (!target || target == EntityOwn || WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) return;
+    if (mWorldMgr->CurTime() < hurtTime + 1) return;
+    hurtTime = mWorldMgr->CurTime();
     TrigHurt(*target);
     if (EntityOwn) EntityOwn->DispatchEvent(EntityEvent::HitTarget, 0, {Ref<BaseEntity>(target)});
   }

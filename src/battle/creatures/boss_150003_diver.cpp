@@ -44,10 +44,11 @@ class DiverFire : public UnturningBlade {  // in the game: Bullet15000301
   }
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}
   void OnCustomCollisionStay(const CustomTSCollision& col) override {
-    if (secondsSinceHurt < 0.85_fp) return;
-    secondsSinceHurt = 0;  // also if this isn't an enemy
     const Ref<Entity> target(col.EntityAs<Entity>());
-    if (target && target != EntityOwn && !WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) TrigHurt(*target);
+    if (!target || target == EntityOwn || WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) return;
+    if (secondsSinceHurt < 0.85_fp) return;
+    secondsSinceHurt = 0;
+    TrigHurt(*target);
   }
   FP secondsSinceHurt;
 };

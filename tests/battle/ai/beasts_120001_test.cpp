@@ -193,6 +193,15 @@ TEST_F(Beasts120001Test, AnOrbLiesStillForTwoSecondsAndThenHuntsTheHero) {
   EXPECT_EQ(laid->DataMgr().hittedTime, 2);  // the number of hits: one a second
 }
 
+// The orb also touches the wall behind the hero.
+TEST_F(Beasts120001Test, AnOrbHurtsAHeroBesideAWall) {
+  constexpr int mineLayer = 120005, orb = 12000501;
+  const TSVector besideWall{1.6_fp, 0, -16};
+  run.Hero().SetPosition(besideWall);
+  const auto laid = FireOnce(*Add(mineLayer, {5, 0, -16}), orb);
+  EXPECT_TRUE(run.StepUntil([&] { return laid->DataMgr().hittedTime > 0; }, 6s));
+}
+
 // --- the reeker, which surrounds itself with a cloud, and follows a hero for eight seconds
 
 struct ReekerTest : Beasts120001Test {

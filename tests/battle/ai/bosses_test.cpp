@@ -310,6 +310,15 @@ TEST_F(BossesTest, FiveDifferentPlacesNearTheHeroAreStruck) {
   }
 }
 
+// The fire also touches the wall behind the hero.
+TEST_F(BossesTest, ABreathOfFireBurnsAHeroBesideAWall) {
+  constexpr int breath = 15000301;
+  const TSVector middle = Hall().GetRoomCenterWorldPos();
+  run.Hero().SetPosition(middle + TSVector{8, 0, 0});
+  AddBossWith(breath, middle + TSVector{3, 0, 0});
+  EXPECT_TRUE(WaitUntilHeroIsHurt(60));
+}
+
 // --- the breaker, boss 150004
 
 TEST_F(BossesTest, ALeapEndsWhereTheHeroStoodAtItsStart) {
@@ -955,8 +964,8 @@ TEST_F(BossesTest, ABossStillCallsMonstersAfterAStun) {
   }
 }
 
-// Bullets and effects come and go, so this compares the smallest number of entities in each minute. It doesn't grow
-// from the second minute to the third.
+// Bullets and effects come and go, so this compares the smallest number of entities in each minute. It may grow once,
+// since a boss creates some effects at the first use of a skill, and keeps them. With a leak, it grows in each minute.
 TEST_F(BossesTest, ALongFightLeavesNoEntitiesBehind) {
   const auto countEntities = [&] {
     std::size_t all = run.World().BulletList.size() + run.World().EntityCompList.size();  // ForEachEntity() skips these
@@ -965,7 +974,7 @@ TEST_F(BossesTest, ALongFightLeavesNoEntitiesBehind) {
   };
   for (const int id : Bosses()) {
     const auto boss = Add(id, Hall().GetRoomCenterWorldPos());
-    std::array<std::size_t, 3> fewest{1000, 1000, 1000};  // in each minute
+    std::array<std::size_t, 4> fewest{1000, 1000, 1000, 1000};  // in each minute
     for (std::size_t& fewestOfMinute : fewest) {
       for (int part = 0; part < 6; ++part) {            // 10 s each
         const int hpPercent = part % 2 == 0 ? 90 : 40;  // so that it uses the skills of two phases
@@ -977,7 +986,7 @@ TEST_F(BossesTest, ALongFightLeavesNoEntitiesBehind) {
         for (const auto& monster : SummonedBy(*boss)) monster->DisposeAll();
       }
     }
-    EXPECT_LE(fewest[2], fewest[1]) << id;
+    EXPECT_FALSE(fewest[1] < fewest[2] && fewest[2] < fewest[3]) << id;
     boss->DisposeAll();
     HealAndStep(13.2s);  // its bullets and effects are gone by then
   }
