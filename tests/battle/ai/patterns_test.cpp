@@ -374,6 +374,21 @@ TEST_F(PatternsTest, AMonsterWandersOnBesideAWallAndWhereNoWayLeads) {
   EXPECT_GT(stroller->Position().DistanceTo(besideWall), 1);
 }
 
+TEST_F(PatternsTest, AMonsterWandersFromAWallToTheMiddleOfTheRoom) {
+  run.Hero().IsInvisible = true;  // with a target, the monster would go another way
+  const TSVector middle = Hall().GetRoomCenterWorldPos();
+  const auto stroller = Add(dummy, middle);
+  constexpr FP seconds = 5;
+  for (const int x : {-1, 1}) {
+    for (const int z : {-1, 1}) {
+      const auto stroll = Make<WanderAboutRoom>(*stroller, seconds);
+      ASSERT_TRUE(Play(*stroller, stroll));
+      stroller->SetPosition(middle + TSVector{x * 2.5_fp, 0, z * 2.5_fp});
+      EXPECT_TRUE(run.StepUntil([&] { return stroller->Position().DistanceTo(middle) < 1.5_fp; }, 4s)) << x << ' ' << z;
+    }
+  }
+}
+
 TEST_F(PatternsTest, AChaseStopsBeforeATargetUnlessARockIsBetweenThem) {
   constexpr int rockId = 10200;
   const TSVector hero = run.Hero().Position(), twoMetresAway = hero - TSVector{2, 0, 0};

@@ -60,7 +60,8 @@ EAIBehaviorState WanderAboutRoom::FrameTick(FP) {
   }
   const bool isNearEdge = !homeRoom->IsPosInRoom(position, TSVector{2, 0, 2});  // nearer than 2 m
   if (!walksToCenter && isNearEdge) {
-    targetPosition = CellCenter(homeRoom->RandomPosCenterVec(5));
+    constexpr int cellsAround = 1;  // a larger square begins near a wall again
+    targetPosition = CellCenter(homeRoom->RandomPosCenterVec(cellsAround));
     path.clear();
     isPathSearched = false;
     walksToCenter = true;
