@@ -65,7 +65,7 @@ void FloorTrap::AffectHeroes() {
   const auto heroes = heroesOnTrap;  // a copy, in case a hit changes the list
   for (const auto& hero : heroes) {
     // The charge of an active skill may have moved a hero off the trap without a call of OnPlayerMove().
-    if (!hero->GetIsDead() && IsOnTrap(*hero)) Affect(*hero);
+    if (!IsDeadOrRemoved(hero.Get()) && IsOnTrap(*hero)) Affect(*hero);
   }
 }
 

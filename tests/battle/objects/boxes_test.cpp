@@ -266,6 +266,18 @@ TEST_F(Traps, SpikesComeOutByTurnsAndHurtOnlyTheFirstHeroOnThem) {
   EXPECT_TRUE(HasGoneIn());
 }
 
+TEST_F(Traps, SpikesHurtAHeroAfterAFriendHasLeftTheBattleOnThem) {
+  const auto trap = Put<FloorSpikes>(spikes, {0, 0, 2});
+  const auto mate = run.World().CreateEntity<Player>(heroes::ranger, middle, Rotation::identity);
+  mate->InitWeapon();
+  run.Step(2);
+  StepOn(*mate, *trap);
+  StepOn(Hero(), *trap);
+  run.World().RemoveEntity(*mate);
+  mate->DisposeAll();
+  EXPECT_GT(CountHits(Hero(), inAndOut), 0);
+}
+
 // Mud also slows an invisible hero, whom spikes would leave alone.
 TEST_F(Traps, MudSlowsHeroesWithoutHurtingThemAlsoInvisibleOnes) {
   Hero().IsInvisible = true;
