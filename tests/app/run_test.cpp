@@ -103,7 +103,7 @@ TEST(Run, GivesTheSameResultInAReplay) {
   const RunResult first = Play(7);
   // Another line means other rules or other content: all players of a battle must have the same. If you meant to change
   // them, write the new line here, and that of `./play --fast` in README.md.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=7300 kills=63 gold=865 hash=65b469481e529763");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=7015 kills=80 gold=927 hash=99821829427c564f");
   ASSERT_FALSE(first.record.answers.empty());  // the replay also has to answer the battle's windows
   EXPECT_EQ(Play(7, {.replay = &first.record}).ToString(), first.ToString());
   RunRecord changed = first.record;
@@ -451,7 +451,7 @@ TEST_F(LongRun, GivesTheSameResultOnAnyNumberOfThreads) {
     options.threads = threads;
     // After a wanted change of the rules, write the new line here, as in GivesTheSameResultInAReplay.
     EXPECT_EQ(PlayRun(options, IgnoreLine).ToString(),
-              "result=stopped maps=12 frames=10000 kills=95 gold=1025 hash=e55e9fdf0ab6934c")
+              "result=stopped maps=8 frames=10000 kills=99 gold=1022 hash=5e00ab6623a806bb")
         << int(threads);
   }
 }

@@ -30,6 +30,8 @@ class HeroState : public AniFSMState {
 // With most weapons, he shoots as long as fire is held: the first shot comes at once, the second one when the clip has
 // run once, and then one after each cooldown. With the others, the player has to press fire for each shot
 // (shootsWhileHeld is false). Then the state ends when he hasn't pressed for a while.
+//
+// A charged shot leaves when the weapon has cooled down. The state lasts until then, since its end drops queued shots.
 class ShootingState : public HeroState {  // in the game: AniFSMState_attackContinus
  public:
   ShootingState(const char* name, const char* clip, Entity& entity) : HeroState(name, clip, entity) {}
@@ -64,12 +66,13 @@ class ShootingState : public HeroState {  // in the game: AniFSMState_attackCont
     constexpr int framesBetweenSearches = 3;  // for the nearest target
     if (CurFrame() % framesBetweenSearches == 0) WpComp().UpdateAttackTarget(CurWeapon().Get());
     TickBonuses();
+    const bool isChargedShotQueued = NeedsCharge() && !WpComp().ShootFuncList.empty();
     if (shootsWhileHeld) {
-      if (!Hero().IsTriggerFire()) return Leave();
+      if (!Hero().IsTriggerFire() && !isChargedShotQueued) return Leave();
       if (!isFirstRun && Now() >= nextShotTime) ShootAgain();
     } else {
       if (Hero().Input.isInputFire) ShootForPress();
-      if (Now() > lastTimeForPress) return Leave();
+      if (Now() > lastTimeForPress && !isChargedShotQueued) return Leave();
     }
     if (countsFromNextTick) StretchRun();  // this is the first tick, and the run's time counts from now on
   }
@@ -78,8 +81,7 @@ class ShootingState : public HeroState {  // in the game: AniFSMState_attackCont
   void AniEnd() override {
     if (walks) return;  // he shoots on already
     const bool isHeld = wasHeld || Hero().IsTriggerFire();
-    const bool needsCharge = CurWeapon() && CurWeapon()->IsCumulateWeapon();  // before the next shot
-    if (!isHeld || needsCharge || !EntSelf.WeaponHolded) return Leave();
+    if (!isHeld || NeedsCharge() || !EntSelf.WeaponHolded) return Leave();
     wasHeld = false;
     countsFromNextTick = false;  // still true if the clip was shorter than a frame
     isFirstRun = false;
@@ -111,6 +113,7 @@ class ShootingState : public HeroState {  // in the game: AniFSMState_attackCont
     nextShotTime = Now() + Cooldown();
   }
 
+  bool NeedsCharge() const { return CurWeapon() && CurWeapon()->IsCumulateWeapon(); }  // before each shot
   FP Cooldown() const { return WpComp().GetCD(CurWeapon().Get()); }
   void StretchRun() { runTime = Max(runTime, Cooldown()); }  // the clip's run takes at least one cooldown
 

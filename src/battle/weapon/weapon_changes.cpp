@@ -141,9 +141,11 @@ void CWeaponComp::TmpResumeWeapon() {
 }
 
 void CWeaponComp::Deactivate(CarriedWeapon& weapon) {
-  // The charge ends with its weapon, also if it was only about to begin, and gives no bonus to the next weapon.
+  // The charge ends with its weapon, also if it was only about to begin, and gives no bonus to the next weapon. So does
+  // a charged shot. Otherwise the next weapon, if it is a gun, would shoot by itself.
   AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
-  if (machine.IsCumulating() || machine.IsPreparing()) machine.ForceState("Idle");
+  const bool isReleasingCharge = weapon.IsCumulateWeapon() && machine.IsShooting();
+  if (machine.IsCumulating() || machine.IsPreparing() || isReleasingCharge) machine.ForceState("Idle");
   EntSelf->IsInCumulateState = false;
   EntSelf->LastCumulatedTime = 0;
 

@@ -12,6 +12,7 @@
 #include "battle/skill/area_effects.h"
 #include "battle/weapon/weapon_comp.h"
 #include "proto/weapon.h"
+#include "shell/events/hud.h"
 #include "shell/events/views.h"
 #include "support/level_run.h"
 #include "support/sample_game.h"
@@ -124,6 +125,29 @@ TEST(AttackStates, ALongerChargeReleasesMoreBullets) {
     EXPECT_EQ(bow.run.World().BulletList.size(), c.bullets) << c.framesHeld;
     bow.Wait(10);  // the bullets are gone
   }
+}
+
+// The bow shoots every 0.4 s at most, so the arrow of a short draw may have to wait.
+TEST(AttackStates, EachDrawOfABowReleasesAnArrowHoweverQuicklyThePlayerTaps) {
+  for (const std::string_view tap : {"ph....", "phh..", "phh...", "phhh.."}) {
+    Attacks archer(bow);
+    archer.run.Take<LMEvent_CumulateStateChange>();
+    std::size_t arrows = 0;
+    for (int i = 0; i < 20; ++i) arrows += archer.ShotFrames(tap).size();
+    arrows += archer.ShotFrames("......").size();
+    const auto changes = archer.run.Take<LMEvent_CumulateStateChange>();
+    const std::ptrdiff_t draws = std::ranges::count(changes, true, &LMEvent_CumulateStateChange::IsEnter);
+    EXPECT_GE(draws, 10) << tap;
+    EXPECT_EQ(arrows, draws) << tap;
+  }
+}
+
+TEST(AttackStates, AWaitingArrowIsDroppedWhenTheHeroTakesAnotherWeapon) {
+  Attacks archer(bow);
+  archer.ShotFrames("ph....phh.");
+  ASSERT_THAT(archer.run.Hero().WeaponComp->ShootFuncList, testing::SizeIs(1));
+  archer.run.Hero().WeaponComp->OnPickWeapon(pistol, {.createPos = archer.run.Hero().Position()});
+  EXPECT_THAT(archer.ShotFrames("............"), IsEmpty());
 }
 
 // AnimCfg has no length for the clip "BackCumulate". A speed of 0 would stop it.
