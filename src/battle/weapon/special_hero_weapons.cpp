@@ -164,12 +164,15 @@ class MoonRingWeapon : public HeroGun {  // in the game: HeroWeapon81105
     HeroGun::OnPickUp();
     Attack();
   }
-  void OnAttack() override {
+  bool AttackCondition() override {
     const auto isLeft = [](const auto& member) { return !IsDeadOrRemoved(member.Get()); };
-    for (const auto& bullet : CreatedBullets) {
+    return std::ranges::none_of(CreatedBullets, [&](const auto& bullet) {
       const auto* const ring = dynamic_cast<CirclingRing*>(bullet.Get());
-      if (ring && std::ranges::any_of(ring->Members(), isLeft)) return;
-    }
+      return ring && std::ranges::any_of(ring->Members(), isLeft);
+    });
+  }
+  void OnAttack() override {
+    if (!AttackCondition()) return;  // OnPickUp() attacks without this check
     EndRing();
     HeroGun::OnAttack();
   }

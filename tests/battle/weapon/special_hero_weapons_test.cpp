@@ -228,6 +228,19 @@ TEST_F(SpecialWeaponsTest, AMoonRingFiresAgainWhenNoBulletOfItsRingIsLeft) {
   EXPECT_THAT(Bullets(), IsEmpty());
 }
 
+// Otherwise, the hero would soon have no energy left for his other gun.
+TEST_F(SpecialWeaponsTest, AMoonRingOnlyCostsEnergyWhenItAppears) {
+  constexpr int moonRing = 81105;
+  Pick(moonRing);  // the first ring is free
+  const int64_t energy = Energy();
+  HoldTrigger(3s);
+  EXPECT_EQ(Energy(), energy);
+  RemoveBullets();
+  HoldTrigger(3s);
+  EXPECT_EQ(Energy(), energy - MainWeapon().GetMPCost());
+  EXPECT_THAT(Bullets(), Not(IsEmpty()));
+}
+
 // Without the weapon, nobody could send the bullets off any more.
 TEST_F(SpecialWeaponsTest, CirclingBulletsEndWithTheirWeapon) {
   constexpr int moonRing = 81105;
