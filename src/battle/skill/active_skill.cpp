@@ -105,8 +105,10 @@ void Skill::SimulateSteps() {
 }
 
 void Skill::OnStop() {
-  AniFSMMachine_entity& machine = *EntCaster->AnimComp->AniFSMMachine;
-  if (CanAct(*EntCaster) && IsIdleOrRun(machine.HistoryState())) machine.ResumeHistory();
+  const AnimatorComp& animator = *EntCaster->AnimComp;
+  AniFSMMachine_entity& machine = *animator.AniFSMMachine;
+  const bool hasBegunAttack = animator.IsAttacking();  // during the skill. It goes on
+  if (CanAct(*EntCaster) && !hasBegunAttack && IsIdleOrRun(machine.HistoryState())) machine.ResumeHistory();
   EntCaster->DispatchEvent(EntityEvent::SkillOver, 0);
 }
 

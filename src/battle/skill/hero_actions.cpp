@@ -138,7 +138,8 @@ void PlayModelAction::OnStart(Entity& caller) {
 
 void PlayModelAction::EndClip(Entity& caller) {
   if (clip.empty() || caller.IsDisposed()) return;
-  if (CanAct(caller)) {
+  const bool hasBegunAttack = caller.AnimComp->IsAttacking();  // during the clip. It goes on
+  if (CanAct(caller) && !hasBegunAttack) {
     caller.AnimComp->Play("Idle");
   } else {
     caller.AnimComp->ClearCurAni();  // otherwise the next Play() of this clip would do nothing

@@ -1,5 +1,6 @@
 // When a hero's weapons attack while the player uses the trigger: cooldowns, energy, bare hands and beams.
 #include "battle/entity/animator.h"
+#include "battle/skill/skill_comp.h"
 #include "battle/weapon/armed_hero.h"
 #include "config/data_table_mgr.h"
 #include "config/tables/weapons.h"
@@ -216,6 +217,24 @@ TEST_F(HeroAttacksTest, AHeldTriggerAlsoFiresTheNextWeapon) {
     EXPECT_EQ(Hero().AnimComp->AniFSMMachine->IsCumulating(), onlyCharges);
     EXPECT_EQ(LostHP(*enemy) == 0, onlyCharges) << next;
     enemy->RemoveFromWorld();
+  }
+}
+
+// The skill's clip ends after 150 ms, and the skill itself after 1 s.
+TEST_F(HeroAttacksTest, AChargeGoesOnWhenASkillEnds) {
+  const int bow = AddGun(chargingCells);
+  for (const int weapon : {bow, weapons::emberBlade}) {
+    for (const Duration pause : {0ms, 500ms}) {  // between the skill's button and the trigger
+      Pick(weapon);
+      const Skill& skill = *Hero().SkillComp->SkillList[0];
+      run.Step(1, int(SkillBtns::ActiveSkill));
+      ASSERT_EQ(skill.state, SkillState::STARTED);
+      run.Step(pause);
+      HoldTrigger(1.1s);
+      ASSERT_EQ(skill.state, SkillState::STOPED);
+      EXPECT_GT(Hero().CumulatedTime, 1);
+      run.Step(8s);  // the skill cools down
+    }
   }
 }
 
