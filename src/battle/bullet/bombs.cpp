@@ -76,7 +76,8 @@ void StickingBomb::OnBeKill(const std::string&, int, const EventArgs& args) {
 
 void StickingBomb::OnTargetKilled() {
   if (!GoesOffWithTarget()) {
-    Ref(target)->RemoveFollowEntity(*this);
+    MoveToTarget();
+    std::exchange(target, nullptr)->RemoveFollowEntity(*this);
     X2MBridge::Post(LMEvent_LeaveFollowEntity{.ViewFollow = BaseEntView});
     return;
   }
@@ -93,9 +94,13 @@ void StickingBomb::Dispose() {
   if (sticks && target && target->IsDead()) OnTargetKilled();
 }
 
+void StickingBomb::MoveToTarget() {
+  if (target) SetPosition(target->Position());
+}
+
 void StickingBomb::GoOff() {
   if (std::exchange(hasLeftArea, true)) return;
-  if (target && GoesOffWithTarget()) SetPosition(target->Position());  // before, only the bomb's view has followed it
+  MoveToTarget();
   AddEffect(Area(), Position());
 }
 

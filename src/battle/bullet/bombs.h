@@ -47,10 +47,10 @@ using BulletDelayBomb = AreaAtHitBullet;  // its name in the game
 // Sticks to its target or in a wall, and goes off at its end: it leaves its area there.
 class StickingBomb : public AreaAtHitBullet {
  public:
-  // True: the bomb goes off where its target is, and at once if the target is killed. False: it drops off a killed
-  // target, and goes off later where it has hit.
+  // True: the bomb goes off at once if its target is killed. False: it drops off, and goes off later where it lies.
   virtual bool GoesOffWithTarget() const { return false; }
   virtual FP SecondsOnTarget() const { return 0; }  // until it goes off; 0: no limit
+  void MoveToTarget();                              // where the players see it: only its view follows its target
 
   void CallDestroy() override;
   void Dispose() override;

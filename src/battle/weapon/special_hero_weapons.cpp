@@ -149,6 +149,9 @@ class LightningRodGun : public HeroGun {  // in the game: HeroWeapon80013
   }
   void LinkByBeams(const std::vector<Ref<BulletBaseEntity>>& stuck) {
     constexpr int duration = 100;  // ms
+    for (const auto& bullet : stuck) {
+      if (auto* const rod = dynamic_cast<StickingBomb*>(bullet.Get())) rod->MoveToTarget();
+    }
     for (std::size_t i = 0; i < stuck.size() && player; ++i) {
       const BulletBaseEntity& next = *stuck[(i + 1) % stuck.size()];  // the last bullet is joined to the first
       CreateHurtingThunderLink(*player, {stuck[i]->Position(), next.Position()}, duration);

@@ -122,6 +122,19 @@ TEST_F(LightningRodTest, BeamsHurtTheEnemiesBetweenItsBullets) {
   EXPECT_GT(LostHP(*between), 0);
 }
 
+TEST_F(LightningRodTest, BeamsJoinEnemiesWhereTheyAreByThen) {
+  const auto left = AddTarget({-2, 0, 2}), right = AddTarget({2, 0, 2}), between = AddTarget({0, 0, -2});
+  FireTowards(-45);
+  run.Step(1s);
+  FireTowards(45);
+  run.Step(1s);
+  left->SetPosition(middle + TSVector{-2, 0, -2});
+  right->SetPosition(middle + TSVector{2, 0, -2});
+  EXPECT_EQ(LostHP(*between), 0);
+  run.Step(2.2s);  // 3.2 s after the second bullet
+  EXPECT_GT(LostHP(*between), 0);
+}
+
 TEST_F(LightningRodTest, StuckBulletsDisappearWhenTheFightIsWon) {
   const auto inWall = FireTowards(towardsWall);
   ASSERT_TRUE(run.StepUntil([&] { return inWall->AttachedToTarget; }));
