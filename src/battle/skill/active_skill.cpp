@@ -107,8 +107,9 @@ void Skill::SimulateSteps() {
 void Skill::OnStop() {
   const AnimatorComp& animator = *EntCaster->AnimComp;
   AniFSMMachine_entity& machine = *animator.AniFSMMachine;
-  const bool hasBegunAttack = animator.IsAttacking();  // during the skill. It goes on
-  if (CanAct(*EntCaster) && !hasBegunAttack && IsIdleOrRun(machine.HistoryState())) machine.ResumeHistory();
+  // What the hero has begun during the skill goes on: an attack, or a stroke at a tree or ore.
+  const bool isBusy = animator.IsAttacking() || machine.CurStateName() == "Fell";
+  if (CanAct(*EntCaster) && !isBusy && IsIdleOrRun(machine.HistoryState())) machine.ResumeHistory();
   EntCaster->DispatchEvent(EntityEvent::SkillOver, 0);
 }
 

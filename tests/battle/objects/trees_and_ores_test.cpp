@@ -76,6 +76,14 @@ TEST_F(TreesAndOres, ATreeIsFelledWithTheLeastValuableAxe) {
   EXPECT_THAT(Durabilities(), ElementsAre(20, 70, 5));
 }
 
+TEST_F(TreesAndOres, AStrokeGoesOnWhenTheHerosSkillEnds) {
+  const auto tree = Put(oak);
+  GiveTool(axe);
+  run.Step(1, SkillBtns::ActiveSkill);
+  run.Step(600ms);  // the skill lasts 1 s, and a stroke 0.5 s
+  EXPECT_TRUE(Strike(*tree));
+}
+
 TEST_F(TreesAndOres, EachBlowAtATreeDropsGoldAndCountsForAnAchievement) {
   const auto tree = Put(oak);
   GiveTool(axe);
