@@ -25,7 +25,7 @@ CRoomInstance* RoomFight::ActiveRoom() const {
 
 void RoomFight::SetCurRoomIndex(int room) { map.CurRoomIndex = room; }
 
-bool RoomFight::AreDoorsFree(const CRoomInstance& room) {
+bool RoomFight::AreDoorsFree(const CRoomInstance& room, const Player& entering) {
   const auto doTouch = [](const CustomTSCollider& a, const CustomTSCollider& b) {
     const TSVector aLow = a.BoundsMin(), aHigh = a.BoundsMax(), bLow = b.BoundsMin(), bHigh = b.BoundsMax();
     return aLow.x <= bHigh.x && bLow.x <= aHigh.x && aLow.y <= bHigh.y && bLow.y <= aHigh.y && aLow.z <= bHigh.z &&
@@ -33,7 +33,8 @@ bool RoomFight::AreDoorsFree(const CRoomInstance& room) {
   };
   for (const auto& door : room.doorList) {
     for (Player* const player : WorldMgr::Get()->GetPlayers()) {
-      if (player->IsDead()) continue;  // the fight fetches him
+      const bool walksThrough = player == &entering || (!player->IsDead() && player->Input.IsMove());
+      if (!walksThrough) continue;  // the fight fetches him
       if (door->Body() && player->Body() && doTouch(*door->Body()->Collider(), *player->Body()->Collider()))
         return false;
     }

@@ -24,7 +24,7 @@ void CMapMgr::OnPlayerMove(Player& player) {
   const int index = GetEntityRoomIndex(player.Position());
   const bool isBetweenRooms = index == -1;
   if (isBetweenRooms || index == player.CurRoomIndex || !GetEntityEnteredRoom(player, index)) return;
-  if (!RoomFight::AreDoorsFree(*RoomInsts[std::size_t(index)])) return;  // a hero in a doorway is in the way
+  if (!RoomFight::AreDoorsFree(*RoomInsts[std::size_t(index)], player)) return;
   player.CurRoomIndex = index;
   roomFight->SetCurRoomIndex(index);
   OnEnterRoom(player);

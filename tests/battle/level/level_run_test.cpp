@@ -582,39 +582,56 @@ TEST(LevelRun, AHelperComesAlongIntoTheNextFight) {
 }
 
 TEST(LevelRun, TheWholePartyIsShutInForAFight) {
-  constexpr TSVector inDoorway{7, 0, -12}, inStartRoom{5, 0, -5};
+  constexpr TSVector inDoorway{7, 0, -12}, inHall{5, 0, -15}, inStartRoom{5, 0, -5};
   LevelRun run;
   CMapMgr& map = run.Map();
   run.Step(heroAppears);
   const auto log = Make<MapEventLog>(map);
   const auto mate = run.World().CreateEntity<Player>(heroes::ranger, inDoorway, Rotation::identity);
   mate->InitWeapon();
-  run.stick = {0, -1};
-  ASSERT_TRUE(run.StepUntil([&] { return run.Hero().Position().z < -15; }));
+  run.Step(2);
+  run.Hero().SetPosition(inHall);
+  mate->Input.inputDir = {0, -1};  // he is coming
+  map.OnPlayerMove(run.Hero());
   EXPECT_EQ(map.CurRoomIndex, Start);  // the hero is in the hall, but its door can't close yet
   mate->SetPosition(inStartRoom);
-  run.Step();
+  map.OnPlayerMove(run.Hero());
   EXPECT_EQ(map.CurRoomIndex, Hall);
   EXPECT_EQ(mate->CurRoomIndex, Hall);
   EXPECT_LT(mate->Position().DistanceTo(run.Hero().Position()), 1);
   EXPECT_THAT(log->events, ElementsAre("EnterNewRoom", "EnterNewRoom"));  // for each hero
 }
 
-// Poison may kill a hero on his way into the next room. His friends would walk past its monsters without a fight.
-TEST(LevelRun, TheFightAlsoBeginsWhenADeadFriendLiesInTheDoorway) {
+// Until a fight begins, nobody can hurt the monsters. A player who looks at a message must not keep his friends
+// waiting.
+TEST(LevelRun, AFriendWhoStandsInTheDoorwayIsFetchedToTheFight) {
   constexpr TSVector inDoorway{7, 0, -12};
   LevelRun run;
   run.Step(heroAppears);
   const auto mate = run.World().CreateEntity<Player>(heroes::ranger, inDoorway, Rotation::identity);
   mate->InitWeapon();
-  run.Step();
-  run.InTeam([&] { run.Kill(*mate); });
   run.stick = {0, -1};
   ASSERT_TRUE(run.StepUntil([&] { return run.Hero().Position().z < -15; }));
-  EXPECT_EQ(run.Map().CurRoomIndex, Hall);
   const CRoomInstance& hall = *run.Map().GetRoomInsts()[Hall];
   EXPECT_EQ(hall.RoomState(), ERoomState::eFight);
-  EXPECT_TRUE(hall.IsInsideWalls(mate->Position()));  // he is fetched as well, so that the hero can revive him
+  EXPECT_TRUE(hall.IsInsideWalls(mate->Position()));
+}
+
+// Poison may kill a hero on his way into the next room.
+TEST(LevelRun, ADeadFriendInTheDoorwayIsFetchedToTheFight) {
+  constexpr TSVector inDoorway{7, 0, -12}, inHall{5, 0, -15};
+  LevelRun run;
+  run.Step(heroAppears);
+  const auto mate = run.World().CreateEntity<Player>(heroes::ranger, inDoorway, Rotation::identity);
+  mate->InitWeapon();
+  run.Step(2);
+  run.InTeam([&] { run.Kill(*mate); });
+  run.Hero().SetPosition(inHall);
+  mate->Input.inputDir = {0, -1};  // his player still pushes the stick
+  run.Map().OnPlayerMove(run.Hero());
+  const CRoomInstance& hall = *run.Map().GetRoomInsts()[Hall];
+  EXPECT_EQ(hall.RoomState(), ERoomState::eFight);
+  EXPECT_TRUE(hall.IsInsideWalls(mate->Position()));  // so that the hero can revive him
 }
 
 TEST(LevelRun, TheWholePartyComesToTheNextMap) {
