@@ -103,7 +103,7 @@ TEST(Run, GivesTheSameResultInAReplay) {
   const RunResult first = Play(7);
   // Another line means other rules or other content: all players of a battle must have the same. If you meant to change
   // them, write the new line here, and that of `./play --fast` in README.md.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=8950 kills=83 gold=848 hash=06adef45809c074a");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=5510 kills=68 gold=863 hash=1a1759398323f150");
   ASSERT_FALSE(first.record.answers.empty());  // the replay also has to answer the battle's windows
   EXPECT_EQ(Play(7, {.replay = &first.record}).ToString(), first.ToString());
   RunRecord changed = first.record;
@@ -451,7 +451,7 @@ TEST_F(LongRun, GivesTheSameResultOnAnyNumberOfThreads) {
     options.threads = threads;
     // After a wanted change of the rules, write the new line here, as in GivesTheSameResultInAReplay.
     EXPECT_EQ(PlayRun(options, IgnoreLine).ToString(),
-              "result=stopped maps=6 frames=10000 kills=91 gold=888 hash=0d743d393a390b4a")
+              "result=stopped maps=11 frames=10000 kills=99 gold=1018 hash=76e767d54b51190b")
         << int(threads);
   }
 }

@@ -148,6 +148,25 @@ TEST_F(HeroAttacksTest, GunsHitAnEnemyAlongAWall) {
   }
 }
 
+// A hero who runs along a wall with the stick a little towards it comes nearer than his bullets are wide.
+TEST_F(HeroAttacksTest, GunsHitAnEnemyAlongAWallBesideWhichTheHeroHasRun) {
+  Hero().SetPosition(middle + TSVector{3.2_fp, 0, -3});
+  run.stick = {0.15_fp, 1};
+  run.Step(500ms);
+  run.stick = {};
+  const TSVector place = Hero().Position();
+  const CRoomInstance& room = *run.Map().GetCurRoomInstance();
+  constexpr FP radiusOfBullets = 0.2_fp;
+  ASSERT_FALSE(room.IsFree(place + TSVector{radiusOfBullets, 0, 0})) << "the wall is beside him";
+  const auto ahead = AddTarget(place - middle + TSVector{0, 0, 2});
+  for (const int gun : {weapons::pistol, weapons::rifle, weapons::shotgun}) {
+    Pick(gun);
+    Heal(*ahead);
+    HoldTrigger(2s);
+    EXPECT_GT(LostHP(*ahead), 0) << gun;
+  }
+}
+
 // The gun's type only makes it wait for bullets that come back.
 TEST_F(HeroAttacksTest, ABoomerangGunWithOrdinaryBulletsGoesOnShooting) {
   Pick(AddGun({{"iAttackType", WeaponRemoteAttackType::Boomerang}}));
