@@ -36,7 +36,6 @@ std::string_view WithoutBrackets(std::string_view text) {
   return text;
 }
 
-bool IsPercentage(std::string_view kind) { return kind.find('%') != kind.npos; }
 bool IsFormula(std::string_view entry) { return entry.find(':') != entry.npos; }
 
 int DrawPercent() { return RandomMgr::Get().Range(0, 100); }
@@ -105,7 +104,7 @@ void CBuffEffect::BeginLightning() {
     if (good.goodType == "OtherFixedDamage") toTeam = good.value;
     if (good.goodType == "Range") range += good.value;
     if (!Source()) continue;
-    const FP shareOfAttack = FP(good.value) / 10000 * Source()->DataEntity->GetAttackBase();
+    const FP shareOfAttack = Quotient(Int128(good.value) * Source()->DataEntity->GetAttackBase(), 10000);
     if (good.goodType == "SelfAttack%") toOwner = shareOfAttack;
     if (good.goodType == "OtherAttack%") toTeam = shareOfAttack;
   }
@@ -161,7 +160,6 @@ HpEffect CBuffEffect::ReadEffect(std::string_view entry, Timing timing) {
   const bool hasInterval = timing == Timing::Repeated && numbers.size() > 1;
   effect.kind = kind;
   effect.amount = ParseFP(numbers[hasInterval ? 1 : 0]) * CDT_Goods_Goods::GetSymbol(sign);
-  if (IsPercentage(kind)) effect.amount /= 100;
   if (hasInterval) {
     const int interval = ParseInt(numbers[0]).value_or(-1);
     if (interval < 0) Diagnostic::Error("[CBuffEffect] an interval is no number: {0}", entry);  // then only once
@@ -224,27 +222,28 @@ void CBuffEffect::ApplyEffect(const HpEffect& effect) {
 // The change of HP, negative for damage. Unknown kinds change nothing.
 FP CBuffEffect::GetHPChange(const HpEffect& effect) const {
   const std::string_view kind = effect.kind;
-  const FP amount = effect.amount;
-  if (kind == "HP" || kind == "HPRecover" || kind == "FixedDamage") return amount;
+  if (kind == "HP" || kind == "HPRecover" || kind == "FixedDamage") return effect.amount;
+  // Multiplies before it divides, so that 20 % of 10 are 2. A little less would do only 1 damage.
+  const auto share = [&](int64_t whole) { return FP(whole) * effect.amount / 100; };
 
   // --- shares of what the owner has
   const CEntityData& own = *owner->DataEntity;
-  if (kind == "TargetHPMax%" || kind == "HPRecover%") return FP(own.MaxHP) * amount;
-  if (kind == "TargetHP%") return FP(own.CurrentHP) * amount;
-  if (kind == "HPRecoverBase%") return FP(own.GetHpMaxValue()) * amount;
+  if (kind == "TargetHPMax%" || kind == "HPRecover%") return share(own.MaxHP);
+  if (kind == "TargetHP%") return share(own.CurrentHP);
+  if (kind == "HPRecoverBase%") return share(own.GetHpMaxValue());
 
   // --- shares of what the source has
-  if (!Source()) return kind == "AttackBase%" ? attackWithoutSource * amount : FP(0);
+  if (!Source()) return kind == "AttackBase%" ? share(attackWithoutSource) : FP(0);
   const CEntityData& source = *Source()->DataEntity;
   if (kind == "Attack%") {
     const auto weapon = Source()->Weapon ? Source()->Weapon->DataMgr().WeapCfg : nullptr;  // null for heroes
-    const FP attack = FP(source.GetAttackBase(weapon ? weapon->iAttack : 0)) * amount;
-    return attack != 0 ? attack : FP(source.GetBodyHit()) * amount;
+    const FP attack = share(source.GetAttackBase(weapon ? weapon->iAttack : 0));
+    return attack != 0 ? attack : share(source.GetBodyHit());
   }
-  if (kind == "AttackBase%") return FP(source.GetAttackBase()) * amount;
-  if (kind == "BodyHit%") return FP(source.GetBodyHit()) * amount;
-  if (kind == "SourceHPMax%") return FP(source.MaxHP) * amount;
-  if (kind == "SourceHP%") return FP(source.CurrentHP) * amount;
+  if (kind == "AttackBase%") return share(source.GetAttackBase());
+  if (kind == "BodyHit%") return share(source.GetBodyHit());
+  if (kind == "SourceHPMax%") return share(source.MaxHP);
+  if (kind == "SourceHP%") return share(source.CurrentHP);
   return 0;
 }
 

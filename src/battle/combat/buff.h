@@ -17,7 +17,7 @@ struct TBuff_alone;
 // Takes HP from the buff's owner, or heals. "HP - 1000/50" takes 50 HP every second.
 struct HpEffect {
   std::string kind;  // what the amount is a number or a share of: "HP", "Attack%". Empty: the effect does nothing
-  FP amount;         // negative for damage
+  FP amount;         // negative for damage. In percent if it is a share
   FP interval;       // s; 0: the effect comes only once
   FP intervalStart;  // of the current interval, on the battle's clock
   int count = 0;     // how often the effect has come since the buff's time began

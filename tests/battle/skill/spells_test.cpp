@@ -128,6 +128,24 @@ TEST_F(SpellsTest, ABattleCanEndWhileTheHeroHasAllSkills) {
   run.Step(2s);
 }  // the destructors end the battle
 
+// Their buffs say 20 %. The first hero has an attack of 10, so rounding must not turn 2 HP into 1.
+TEST_F(SpellsTest, FirePoisonAndLightningTakeAFifthOfTheHerosAttack) {
+  constexpr int burning = 5011, poisoned = 5013, electrified = 5014;
+  const struct {
+    int buff;
+    Duration untilFirstDamage;
+  } cases[] = {{burning, 600ms}, {poisoned, 1100ms}, {electrified, 100ms}};
+  ChangeAttribute(Hero(), "Attack", 10 - Hero().DataEntity->GetAttackBase());
+  const auto monster = AddTarget({0, 0, 3});
+  for (const auto& [buff, untilFirstDamage] : cases) {
+    run.World().SendBuff(monster.Get(), &Hero(), buff);
+    run.Step(untilFirstDamage);
+    EXPECT_EQ(LostHP(*monster), 2) << buff;
+    monster->RemoveAllBuffs();
+    Heal(*monster);
+  }
+}
+
 TEST_F(SpellsTest, LightningHurtsEachMonsterOnceThoughItsHitsAreCritical) {
   // The lightning leaps twice, each time to up to two monsters within 4 m. So it gets to the last one by the second
   // leap.
