@@ -15,31 +15,46 @@
 
 // Doesn't call ReleaseButton(), since that would call OnButtonChanged() of this object, which is half deleted already.
 Interactable::~Interactable() {
-  if (!heroInReach) return;
-  ContextButton& button = heroInReach->contextButton;
-  std::erase(button.candidates, this);
-  if (button.holder == this) button.holder = nullptr;
+  for (const auto& hero : heroes) {
+    ContextButton& button = hero->contextButton;
+    std::erase(button.candidates, this);
+    if (button.holder == this) button.holder = nullptr;
+  }
+}
+
+bool Interactable::Serves(const Player& hero) const {
+  return std::ranges::any_of(heroes, [&](const auto& served) { return served.Get() == &hero; });
 }
 
 void Interactable::UpdateHeroInReach(Player& hero, FP reach) {
-  if (heroInReach && heroInReach.Get() != &hero) return;  // serves another hero
+  const bool isServed = Serves(hero);
+  const bool servesAnother = !isServed && !heroes.empty() && !ServesEveryHero();
+  if (servesAnother) return;
   const auto isNear = [&] {  // distance < reach, but without a square root: all things ask this at each step
     constexpr FP tiny = FP::FromRaw(1);
     return !(GetEntity().Position() - hero.Position()).IsLongerThan(reach - tiny);
   };
-  if (reach == 0 || hero.IsDead() || !isNear()) return ReleaseButton();
-  if (!heroInReach) {
-    heroInReach = Ref<Player>(&hero);
+  if (reach == 0) return ReleaseButton();
+  if (hero.IsDead() || !isNear()) return StopServing(hero);
+  if (!isServed) {
+    heroes.emplace_back(&hero);
     hero.contextButton.candidates.push_back(this);
   }
   hero.contextButton.ChooseHolder();
 }
 
+void Interactable::StopServing(Player& hero) {
+  if (std::erase(heroes, Ref(&hero)) == 0) return;
+  std::erase(hero.contextButton.candidates, this);
+  hero.contextButton.ChooseHolder();
+}
+
 void Interactable::ReleaseButton() {
-  if (!heroInReach) return;
-  const auto hero = std::exchange(heroInReach, nullptr);
-  std::erase(hero->contextButton.candidates, this);
-  hero->contextButton.ChooseHolder();
+  while (!heroes.empty()) StopServing(*Ref(heroes[0]));
+}
+
+void Interactable::OnWantsButtonChanged() {
+  for (const auto& hero : std::vector(heroes)) hero->contextButton.ChooseHolder();
 }
 
 // In a friend's town, the player can't use anything.
@@ -73,7 +88,7 @@ void ContextButton::ChooseHolder() {
 }
 
 void ContextButton::ReleaseAll() {
-  while (!candidates.empty()) candidates.back()->ReleaseButton();
+  while (!candidates.empty()) candidates.back()->StopServing(hero);
 }
 
 // --- an action of the main core

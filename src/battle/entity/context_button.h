@@ -10,20 +10,26 @@
 
 enum class SkillBtnState;
 
-// A thing that the button can be for. It serves one living hero at a time: the first who comes into reach, until he
-// leaves. It is one of the candidates for his button then, and the nearest candidate gets the button.
+// A thing that the button can be for. While it serves a hero, it is one of the candidates for his button, and the
+// nearest candidate gets the button. Most things serve one living hero at a time: the first who comes into reach, until
+// he leaves.
 class Interactable {
  public:
   virtual ~Interactable();
-  Player* HeroInReach() const { return heroInReach ? heroInReach.Get() : nullptr; }  // the served hero. null: nobody
-  void ReleaseButton();  // stops serving: the hero has left, or the thing is used up
+  Player* HeroInReach() const { return heroes.empty() ? nullptr : heroes[0].Get(); }  // the first one. null: nobody
+  bool Serves(const Player& hero) const;
+  void ReleaseButton();  // stops serving, for example because the thing is used up
 
  protected:
   // To be called at each step of each hero. Serves him if he is nearer than reach. reach 0: the thing is of no use now.
   void UpdateHeroInReach(Player& hero, FP reach);
-  virtual BaseEntity& GetEntity() = 0;                     // the entity whose place counts
-  virtual SkillBtnState ButtonState() const = 0;           // what the button shows and does for this thing
+  virtual BaseEntity& GetEntity() = 0;            // the entity whose place counts
+  virtual SkillBtnState ButtonState() const = 0;  // what the button shows and does for this thing
+  // True: serves all heroes in its reach. Otherwise, a friend who only stands there would keep the others from using
+  // it.
+  virtual bool ServesEveryHero() const { return false; }
   virtual bool WantsButton() const { return true; }        // false: leaves the button to the other candidates
+  void OnWantsButtonChanged();                             // to be called if WantsButton() returns something else now
   virtual bool HasLowPriority() const { return false; }    // true: gets the button only if no other candidate wants it
   virtual void OnButtonChanged(Player&, bool /*gets*/) {}  // true: has got the button. false: has lost it
   virtual void OnButtonPress(Player& hero) = 0;
@@ -32,7 +38,8 @@ class Interactable {
 
  private:
   friend class ContextButton;
-  Ref<Player> heroInReach;
+  void StopServing(Player& hero);
+  std::vector<Ref<Player>> heroes;  // whom it serves
 };
 
 class ContextButton {

@@ -20,6 +20,7 @@ void CReviveComp::CallStart() {
   duration = CDTMgr::Instance().DT_Global.Number(revivalMs).value_or(0);
   for (Player* const player : WorldMgr::Get()->GetPlayers()) {
     if (player->MoveComp) player->MoveComp->AddActionPlayerMove({this, &CReviveComp::OnPlayerMove});
+    OnPlayerMove(*player);  // he may stand beside the dead hero already
   }
 }
 
@@ -39,8 +40,8 @@ void CReviveComp::OnPlayerMove(Player& player) {
   if (&player == mEntity) return;
   constexpr FP reach = 2.5_fp;  // m
   const bool isInReach = player.Position().DistanceTo(DeadHero().Position()) < reach;
-  if (reviver.Get() == &player && !isInReach) StopRevive(End::FriendLeft);
   UpdateHeroInReach(player, reach);
+  if (reviver.Get() == &player && !isInReach) StopRevive(End::FriendLeft);
 }
 
 BaseEntity& CReviveComp::GetEntity() { return *mEntity; }
@@ -54,13 +55,14 @@ void CReviveComp::TriggerOprate(Player& player) {
   reviver = Ref<Player>(&player);
   passedTime = 0;
   X2MBridge::Post(LMEvent_PlayerRevive{.entityID = mEntity->ID, .bStart = true});
-  player.contextButton.ChooseHolder();  // this component no longer wants the button
+  OnWantsButtonChanged();
 }
 
 void CReviveComp::StopRevive(End end) {
   if (!reviver) return;
+  if (end == End::Revived) ReleaseButton();
   reviver = nullptr;
-  ReleaseButton();
+  OnWantsButtonChanged();  // another friend beside the dead hero can go on
   X2MBridge::Post(LMEvent_PlayerRevive{.entityID = mEntity->ID, .bEnd = true, .isUp = end == End::Revived});
   DeadHero().OnRoleReviveSucc();
 }

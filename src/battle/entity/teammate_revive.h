@@ -18,6 +18,7 @@ class CReviveComp : public BaseComponent, public Interactable {
  protected:
   BaseEntity& GetEntity() override;
   SkillBtnState ButtonState() const override;
+  bool ServesEveryHero() const override { return true; }
   bool WantsButton() const override { return !reviver; }
   void OnButtonChanged(Player& player, bool gets) override;
   void OnButtonPress(Player& player) override { TriggerOprate(player); }

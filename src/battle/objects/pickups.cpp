@@ -166,7 +166,7 @@ void InteractivePickup::OnButtonPress(Player& player) {
 }
 
 void InteractivePickup::TryToTake(Player& hero) {
-  if (HeroInReach() != &hero || !IsAvailable()) return;
+  if (!Serves(hero) || !IsAvailable()) return;
   if (CanLookAd && !BattleContext::Get().isTeamBattle) return OfferAd(hero);
   if (!CanPay(hero)) {
     constexpr int notEnoughGold = 1;

@@ -9,6 +9,7 @@ class NextMapPortal : public UsableObject {
 
  protected:
   SkillBtnState ButtonState() const override;
+  bool ServesEveryHero() const override { return true; }
   bool IsPressCostly(const Player&) override { return true; }  // all goods on this map are lost
   void OnButtonChanged(Player&, bool) override {}              // the portal has no name to show
 };

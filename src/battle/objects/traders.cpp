@@ -127,8 +127,7 @@ void BoothSale::OnButtonChanged(Player& hero, bool gets) {
 void BoothSale::OnPlayerMove(Player& hero) {
   RoomEventObject::OnPlayerMove(hero);
   // The hero has walked away before he got the button again, or another hero has it now.
-  const bool isServed = HeroInReach() == &hero;
-  if (!isServed && readers.contains(hero.ID)) ShowTips(hero, false);
+  if (!Serves(hero) && readers.contains(hero.ID)) ShowTips(hero, false);
 }
 
 void BoothSale::ShowTips(const Player& reader, bool show) {

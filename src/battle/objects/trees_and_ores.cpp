@@ -64,7 +64,7 @@ static void EndFellingHints() {
 }
 
 bool TreeOrOre::BeHit(Player& player) {
-  if (IsFelled() || HeroInReach() != &player) return false;
+  if (IsFelled() || !Serves(player)) return false;
   const Ref<TreeOrOre> keep(this);
   const bool isFirstBlow = good_cfg && good_cfg->iBlood == hitsLeft;
   if (isFirstBlow && IDType == ObjectIds::tree) EndFellingHints();

@@ -605,13 +605,12 @@ TEST_F(HeroTest, AHeroWithoutATeamCanBeRevivedOnce) {
 
 // --- in a team
 
-// A hero revives a dead friend if he presses his context button beside him, and stays there for 3 s. A hero only gets
-// this button when he takes a step.
+// A hero revives a dead friend if he presses his context button beside him, and stays there for 3 s.
 class TeamRevival : public HeroTest {
  protected:
   TeamRevival() {
     run.Kill(*mate);
-    WalkInTeam({0, 1});  // the hero gets the button
+    StepInTeam(2);
   }
   // The view shows the progress of the revival in a bar above the dead hero. Returns what the view has got last.
   LMEvent_PlayerRevive LastProgress() {
@@ -688,6 +687,27 @@ TEST_F(HeroTest, AnotherFriendCanReviveAHeroAfterTheFirstFriendHasDied) {
   StepInTeam(2);
   WalkInTeam({0, 1});
   EXPECT_EQ(hero.OptTarget.Get(), dead.Get());
+}
+
+// A friend may only fight beside the dead hero, and never press his button.
+TEST_F(HeroTest, EachFriendBesideADeadHeroCanReviveHim) {
+  Player& hero = run.Hero();
+  const auto dead = AddTeammate(hero.Position() + TSVector{2, 0, 0}),
+             fighter = AddTeammate(hero.Position() + TSVector{2, 0, 1});
+  const auto hasButton = [](const Player& friendOfHim) {
+    return friendOfHim.GetSkillBtnState() == SkillBtnState::eTalk;
+  };
+  run.Kill(*dead);
+  StepInTeam(2);
+  EXPECT_TRUE(hasButton(*fighter) && hasButton(hero));  // though neither has taken a step
+  StepInTeam(3, SkillBtns::Interaction);
+  EXPECT_FALSE(hasButton(*fighter) || hasButton(hero));
+  WalkInTeam({-1, 0}, 6);  // the hero gives up
+  EXPECT_TRUE(hasButton(*fighter));
+  WalkInTeam({1, 0}, 6);
+  StepInTeam(FramesOf(3.2s), SkillBtns::Interaction);
+  EXPECT_FALSE(dead->IsDead());
+  EXPECT_FALSE(hasButton(*fighter) || hasButton(hero));
 }
 
 TEST_F(TeamRevival, StopsWhenTheLastHeroDies) {

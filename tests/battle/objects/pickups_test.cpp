@@ -429,8 +429,8 @@ TEST_F(Pickups, TheButtonIsForTheNearestInteractable) {
   }
 }
 
-// Each object serves one hero at a time.
-TEST_F(Pickups, AHeroWhoDiesAtThePortalLeavesItToOthers) {
+// One of the players may have put his device aside beside the portal.
+TEST_F(Pickups, EachHeroOfATeamCanUseThePortal) {
   Player& hero = run.Hero();
   const auto portal = run.Map().CreateOneGoods(ObjectIds::portal, 6, 7);  // at (6, -7)
   const auto mate = AddFriend({3, 0, -3});
@@ -439,11 +439,11 @@ TEST_F(Pickups, AHeroWhoDiesAtThePortalLeavesItToOthers) {
   ASSERT_EQ(hero.OptTarget.Get(), portal.Get());
   mate->SetPosition({5, 0, -7});
   run.LetObjectsNotice(*mate);
-  EXPECT_FALSE(mate->OptTarget);
-  run.InTeam([&] { run.Kill(hero); });
-  run.LetObjectsNotice(*mate);
-  EXPECT_EQ(mate->OptTarget.Get(), portal.Get());  // which is nearer to him than the dead hero
-  EXPECT_FALSE(hero.OptTarget);
+  EXPECT_EQ(mate->OptTarget.Get(), portal.Get());
+  mate->contextButton.Press();
+  run.Step(2s);
+  EXPECT_EQ(run.Map().CurMapIndex, 2);
+  EXPECT_FALSE(hero.OptTarget || mate->OptTarget);
 }
 
 // --- objects of a room. The first press shows the offer, and the second one accepts it
@@ -467,6 +467,24 @@ class RoomObject : public Pickups {
   static constexpr int anyID = 10800;
   const Ref<Stall> stall = run.World().CreateEntity<Stall>(anyID, run.Hero().Position(), Rotation::identity);
 };
+
+// Such an object serves one hero at a time.
+TEST_F(RoomObject, AHeroWhoDiesLeavesTheObjectToOthers) {
+  Player& hero = run.Hero();
+  stall->DisposeAll();
+  const auto mate = AddFriend(hero.Position() + TSVector{1, 0, 0});
+  const auto newStall =
+      run.World().CreateEntity<Stall>(anyID, mate->Position(), Rotation::identity);  // knows both heroes
+  run.Step();
+  run.LetObjectsNotice(hero);
+  run.LetObjectsNotice(*mate);
+  EXPECT_EQ(hero.OptTarget.Get(), newStall.Get());
+  EXPECT_FALSE(mate->OptTarget);
+  run.InTeam([&] { run.Kill(hero); });
+  run.LetObjectsNotice(*mate);
+  EXPECT_EQ(mate->OptTarget.Get(), newStall.Get());  // which is nearer to him than the dead hero
+  EXPECT_FALSE(hero.OptTarget);
+}
 
 TEST_F(RoomObject, AHeroKeepsTheButtonUntilHisSecondPress) {
   ASSERT_EQ(stall->HeroInReach(), &run.Hero());
