@@ -103,7 +103,7 @@ TEST(Run, GivesTheSameResultInAReplay) {
   const RunResult first = Play(7);
   // Another line means other rules or other content: all players of a battle must have the same. If you meant to change
   // them, write the new line here, and that of `./play --fast` in README.md.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=5510 kills=68 gold=863 hash=1a1759398323f150");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=5690 kills=69 gold=843 hash=0e7503b48e3a0eef");
   ASSERT_FALSE(first.record.answers.empty());  // the replay also has to answer the battle's windows
   EXPECT_EQ(Play(7, {.replay = &first.record}).ToString(), first.ToString());
   RunRecord changed = first.record;
@@ -451,7 +451,7 @@ TEST_F(LongRun, GivesTheSameResultOnAnyNumberOfThreads) {
     options.threads = threads;
     // After a wanted change of the rules, write the new line here, as in GivesTheSameResultInAReplay.
     EXPECT_EQ(PlayRun(options, IgnoreLine).ToString(),
-              "result=stopped maps=11 frames=10000 kills=99 gold=1018 hash=76e767d54b51190b")
+              "result=stopped maps=10 frames=10000 kills=95 gold=963 hash=90eb968e4f74acb9")
         << int(threads);
   }
 }

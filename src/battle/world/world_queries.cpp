@@ -76,9 +76,13 @@ std::vector<Ref<BaseEntity>> WorldQueries::GetRoundDestructibleBoxByPos(TSVector
 bool WorldQueries::CheckHasObstacle(Entity& entSelf, Entity& entTarget) {
   const TSVector toTarget = entTarget.Position() - entSelf.Position(), direction = toTarget.Normalized();
   TSVector origin = entSelf.Position();
+  FP length = toTarget.Length();
   const auto* const capsule = entSelf.Body() ? entSelf.Body()->GetComponent<CustomTSCapsuleCollider>() : nullptr;
-  if (capsule) origin = origin + capsule->ScaledCenter() + direction * capsule->Radius();  // the surface of the body
+  if (capsule) {  // from the surface of the body to the middle of the target. A wall behind the target doesn't count
+    origin = origin + capsule->ScaledCenter() + direction * capsule->Radius();
+    length = Max(length - capsule->Radius(), 0);
+  }
   constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
-  const auto hits = World().PhysicsMgr().RaycastAll(origin, direction, toTarget.Length(), walls, &entSelf);
+  const auto hits = World().PhysicsMgr().RaycastAll(origin, direction, length, walls, &entSelf);
   return !hits.empty();
 }

@@ -216,6 +216,14 @@ TEST_F(NearbyTest, AimsAtMonstersBehindWallsOnlyIfAsked) {
   EXPECT_EQ(world.FindTargetThroughWalls(hero, 9), far.Get());
 }
 
+// Monsters are often driven to a wall. The hero has to aim at them there, too.
+TEST_F(NearbyTest, AimsAtAMonsterWithAWallRightBehindIt) {
+  for (const auto& monster : {left, right}) monster->DisposeAll();
+  const TSVector behind = far->Position() + TSVector{0, 0, 0.6_fp};  // its surface is 0.1 m behind the monster's middle
+  world.CreateEntityByTypeID(wall, ETypeEntity::Goods, behind, Rotation::identity);
+  EXPECT_EQ(world.FindTargetInRange(hero, 9), far.Get());
+}
+
 // --- sides and elements
 
 TEST_F(WorldTest, RefusesBuffsOfElementsToWhichTheTargetIsImmune) {
