@@ -36,7 +36,7 @@ void ExpData::Play(FP amount, Entity& entity) {
       currentvalue = total;
       return;
     }
-    CSoundMgr::LPlaySound(newLevelSound);
+    if (entity.IsSelf) CSoundMgr::LPlaySound(newLevelSound);
     // Then the player chooses a talent. The window shows the level that the hero has when it opens: after two levels at
     // once, the same number twice.
     TimerSystem::Get()->AddDelayToTrrgger(

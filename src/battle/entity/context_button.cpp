@@ -157,6 +157,6 @@ void SkillComp::OnContextButton(Player& player) {
   player.ResumeVisible();
   if (player.GetSkillBtnState() == SkillBtnState::eNull) return;
   constexpr int clickSound = 10001;
-  CSoundMgr::LPlaySound(clickSound);
+  if (player.IsSelf) CSoundMgr::LPlaySound(clickSound);
   player.contextButton.Press();
 }

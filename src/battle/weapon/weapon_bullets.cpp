@@ -64,8 +64,9 @@ Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(const WeaponShot& shot) {
     knockBack = weapon.GetBackRatio() + weapon.GetBackRatioAddByTime(charged) + (row ? PerMille(row->sBackRatio) : 0);
   }
 
-  // The shot shakes the camera, and pushes the hero forward, or back as a recoil. Each bullet of a volley does that.
-  if (row && row->iFireCameraShakeType >= 0) {
+  // The shot shakes the camera of its player, and pushes the hero forward, or back as a recoil. Each bullet of a volley
+  // does that.
+  if (player.IsSelf && row && row->iFireCameraShakeType >= 0) {
     X2MBridge::Post(LMEvent_PlayCameraShake{.ShakeType = CameraShakeType(row->iFireCameraShakeType)});
   }
   const FP push = FP(weapon.GetFireOffset()) / 100;  // m

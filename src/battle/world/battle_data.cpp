@@ -76,7 +76,7 @@ void CBattleData::AddGold(FP value) {
 void CBattleData::AddItem(const PropData& item, bool fromFrame) {
   if (NeedsServerRoundTrip(fromFrame)) return AddItemFrame(item, BagChange::Gain);
   constexpr int itemSound = 20031;
-  CSoundMgr::LPlaySound(itemSound);
+  if (player.IsSelf) CSoundMgr::LPlaySound(itemSound);
   StoreItem({.Numebr = item.Numebr,
              .Locaposint = uint8_t(item.Locaposint),
              .IiD = item.IiD,

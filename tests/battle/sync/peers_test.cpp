@@ -17,11 +17,13 @@
 #include "battle/weapon/weapon_comp.h"
 #include "config/tables/characters.h"
 #include "proto/npc.h"
+#include "shell/events/effects.h"
 #include "shell/events/rooms.h"
 #include "shell/events/town.h"
 #include "support/device.h"
 #include "support/great_hall.h"
 #include "support/sample_game.h"
+#include "support/weapon_rows.h"
 #include "view/controls/skill_btns.h"
 
 namespace {
@@ -343,6 +345,40 @@ TEST(Peers, TheOthersGoOnToTheNextMapWhenAPlayerLeavesOnTheWay) {
   EXPECT_EQ(device.run.Map().CurMapIndex, 1);
   for (int tick = 0; tick < 30; ++tick) device.RunFrame(tick, {});
   EXPECT_EQ(device.run.Map().CurMapIndex, 2);
+}
+
+// A player hears his own presses, items and levels, and his gun shakes the camera. On a friend's device, the same
+// happens to the hero, but nobody there has pressed, gained or fired anything.
+TEST(Peers, AFriendsPressesItemsLevelsAndShotsAreNeitherHeardNorFelt) {
+  constexpr int pressSound = 10001, itemSound = 20031, levelSound = 20034;
+  constexpr int severalLevels = 500, gun = 88001;
+  constexpr int pressTick = 60;  // by then, the heroes have appeared
+  for (const std::size_t own : {firstHero, secondHero}) {
+    Device device(own);
+    AddToSampleGame(GunRow(gun) + BulletRow(plainBullet, {{"iFireCameraShakeType", CameraShakeType::Crit}}));
+    Player& hero = device.Hero(firstHero);
+    hero.WeaponComp->OnPickWeapon(gun, {.createPos = hero.Position()});
+    CBattleData& data = hero.BattleData();
+    data.PickExp(severalLevels);
+    data.AddItem({.Numebr = 1, .IiD = items::bread});
+    const std::vector gains{data.PopOprateItem(), data.PopOprateItem()};  // they come with the first two inputs
+    for (std::size_t tick = 0; tick < pressTick + 10; ++tick) {
+      Inputs inputs{Make<TPlayerInputData>(), Make<TPlayerInputData>()};
+      for (const std::size_t i : {firstHero, secondHero}) inputs[i]->playerInputAction = Make<TPlayerInputAction>();
+      if (tick < gains.size()) inputs[firstHero]->oprateItems = gains[tick];
+      if (tick == pressTick) {
+        inputs[firstHero]->playerInputAction->skillId = SkillBtns::Interaction;
+        inputs[firstHero]->playerInputAction->isInputFire = true;
+      }
+      device.ReceiveInputs(int(tick), inputs);
+      device.run.Step();
+    }
+    std::set<int> sounds;
+    for (const auto& sound : device.run.Take<LMEvent_L2M_PlaySound>()) sounds.insert(sound.SoundId);
+    const bool isOwn = own == firstHero;
+    for (const int sound : {pressSound, itemSound, levelSound}) EXPECT_EQ(sounds.contains(sound), isOwn) << sound;
+    EXPECT_EQ(device.run.Take<LMEvent_PlayCameraShake>().empty(), !isOwn);
+  }
 }
 
 }  // namespace
