@@ -276,21 +276,22 @@ TEST_F(RunEndTest, ShowsAllWeaponsAndItemsSideBySide) {
   ExpectAllFit(window, stacks);
 }
 
-// The press of a friend opens the window on all devices. This player may have chosen already, while the logic doesn't
-// know it yet.
-TEST_F(RunEndTest, AMerchantOpensHisWindowOnlyUntilThePlayerHasChosen) {
+// All devices of a team learn of each press. A second press may still be on its way when the player has chosen.
+TEST_F(RunEndTest, AMerchantOpensHisWindowForThePlayerWhoHasPressedUntilHeHasChosen) {
   CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
   constexpr int merchantID = 10700;  // AddMonsterToRoom() also adds people
   const auto merchant = room.AddMonsterToRoom(merchantID, room.GetCenterPos());
   RunSeconds(untilWindowsChange);
-  const auto opensWindow = [&] {
-    X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = merchant->ID});
+  const auto opensWindow = [&](int64_t presser) {
+    X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = merchant->ID, .PlayerUin = presser});
     for (int i = 0; i < 2; ++i) RunFrame();
     return IsOpen(PanelType::WindowID_EventNpc);
   };
-  ASSERT_TRUE(opensWindow());
+  const int64_t ownPlayer = WorldMgr::Get()->EntHost()->PlayerUinID, friendOfPlayer = ownPlayer + 1;
+  EXPECT_FALSE(opensWindow(friendOfPlayer));
+  ASSERT_TRUE(opensWindow(ownPlayer));
   const Node& window = FindWindow<GameEventNpc_Panel>();
   ExpectAllFit(window, window.GetAllBelow<UISliderEffectEvent_Panel>());
   hand.Press("不要");  // "no, thanks"
-  EXPECT_FALSE(opensWindow());
+  EXPECT_FALSE(opensWindow(ownPlayer));
 }

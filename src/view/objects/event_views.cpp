@@ -22,9 +22,9 @@ bool RoomMerchantView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   const auto* const merchant = dynamic_cast<const RoomMerchant*>(BaseEntSelf.Get());
   if (press.nEntityID != EntID || !merchant) return eventPassedOn;
   auto& data = GameEventNpc_Module::GetModule().GetModuleData();
-  // A friend's hero may press after this player has made his bargain.
+  // The player's second press may have been on its way while he chose.
   const bool isDone = data.bargainedWith == EntID;
-  if (isDone) return eventConsumed;
+  if (isDone || !IsOwnHero(press.PlayerUin)) return eventConsumed;
   data = {.NpcCfg = merchant->NpcCfg, .EventEntityID = EntID, .posEntity = merchant->Position()};
   App_Panel::Instance().ShowWindow(PanelType::WindowID_EventNpc);
   return eventConsumed;
