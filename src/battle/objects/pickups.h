@@ -129,6 +129,7 @@ class InteractivePickup : public PickupBase, public Interactable {
   void SetReceiver(Player& hero) override;
   BaseEntity& GetEntity() override { return *this; }
   SkillBtnState ButtonState() const override;
+  bool ServesEveryHero() const override { return true; }
   void OnButtonChanged(Player& player, bool gets) override;
   void OnButtonPress(Player& player) override;
   bool IsPressCostly(const Player&) override { return SalePrice() > 0; }

@@ -10,5 +10,8 @@ class RewardBox : public RoomEventObject {  // a press opens it: its goods fly o
   Row<TBoxItem> boxItem;  // its content; null: the tables have no such box, and nobody can open it
   void CallAwake() override;
   void TriggerOprate(Player& hero) override;
+
+ protected:
+  bool ServesEveryHero() const override { return true; }
 };
 using CRoomObjGoodEntity10800 = RewardBox;  // its name in the game

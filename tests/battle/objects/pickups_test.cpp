@@ -203,6 +203,21 @@ TEST_F(Pickups, AHeroHasAWeaponInHisHandAtOnce) {
 
 // In a team, each device lets loot fly to its own hero, and the others learn of it from his next input. A weapon can't
 // wait for that, since it changes the hero at once.
+TEST_F(Pickups, AHeroCanTakeAWeaponBesideWhichAFriendStands) {
+  Player& hero = run.Hero();
+  const auto mate = AddFriend(hero.Position() + TSVector{1, 0, 0});
+  const auto rifle = AddPickup<WeaponPickup>(EGameObjFoodType::eWeapon, hero.Position(), MakeLoot(weapons::rifle));
+  run.Step(2);
+  run.LetObjectsNotice(hero);
+  run.LetObjectsNotice(*mate);
+  EXPECT_EQ(hero.OptTarget.Get(), rifle.Get());
+  EXPECT_EQ(mate->OptTarget.Get(), rifle.Get());
+  mate->contextButton.Press();
+  run.Step(2);
+  EXPECT_EQ(mate->WeaponComp->GetMainWeaponID(), weapons::rifle);
+  EXPECT_FALSE(hero.OptTarget);
+}
+
 TEST_F(Pickups, InATeamBreadFliesToAHeroButAWeaponDoesNot) {
   const auto fliesToHero = [&](EGameObjFoodType type, int id) {
     const auto pickup = AddPickup<ItemPickup>(type, run.Hero().Position(), MakeLoot(id));
