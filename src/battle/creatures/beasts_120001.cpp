@@ -274,7 +274,7 @@ struct RepeaterTree : MonsterTree {  // in the game: AIBehaviorTree_120006
 
 constexpr int boulderHurtBox = 12000701;
 
-// Surrounds the ball, and hurts heroes as long as the ball rolls.
+// Surrounds the ball, and hurts heroes as long as the ball rolls: also one who stands in its way and stops it.
 class BoulderHurtBox : public BulletBaseEntity {  // in the game: Bullet12000701
  public:
   void SetColliderSize(FP size) {
@@ -293,6 +293,15 @@ class BoulderHurtBox : public BulletBaseEntity {  // in the game: Bullet12000701
     if (IsDeadOrRemoved(EntityOwn.Get())) return DisposeAll();
     SetPosition(EntityOwn->Position() + EntityOwn->transform->Forward() * 0.2_fpf);  // the float 0.2f
   }
+  void TrigHurt(IAttackable& target, int extraHurt) override {
+    hurtTime = mWorldMgr->CurTime();
+    BulletBaseEntity::TrigHurt(target, extraHurt);
+  }
+  void OnCustomCollisionStay(const CustomTSCollision& col) override {
+    const Ref<Entity> hero(col.EntityAs<Entity>());
+    const bool isDue = mWorldMgr->CurTime() >= hurtTime + 1;
+    if (isDue && hero && hero->TypeEntity == ETypeEntity::Hero) TrigHurt(*hero, 0);
+  }
 
  protected:
   void OnBindPhysics(int id) override {
@@ -300,6 +309,9 @@ class BoulderHurtBox : public BulletBaseEntity {  // in the game: Bullet12000701
     OnCreatePhxBox(id, TSVector::one * 1.8_fp);
     Body()->SetLayer(CLayerMgr::Bullet);
   }
+
+ private:
+  FP hurtTime;  // s, of the world
 };
 
 struct BoulderRoll : MonsterRoutine {  // in the game: AIBehavior_move12000701

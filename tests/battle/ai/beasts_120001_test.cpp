@@ -70,6 +70,18 @@ TEST_F(BoulderTest, ABoulderHurtsWhileItRolls) {
   EXPECT_LT(bullets[0]->Position().DistanceTo(monster->Position()), 0.3_fp);
 }
 
+// The hero's body stops the ball, which rolls on the spot.
+TEST_F(GreatHall, ABoulderHurtsAHeroWhoStandsInItsWayEachSecond) {
+  const auto monster = Add(BoulderTest::boulder, run.Hero().Position() + TSVector{0, 0, 3});
+  const auto isRolling = [&] { return !run.World().BulletList.empty(); };
+  ASSERT_TRUE(run.StepUntil(isRolling));
+  const auto bullet = run.World().BulletList[0];  // around the ball
+  HealAndStep(10s);                               // the ball has its full size
+  const int hitsBefore = bullet->DataMgr().hittedTime;
+  HealAndStep(5s);
+  EXPECT_NEAR(bullet->DataMgr().hittedTime - hitsBefore, 5, 1);
+}
+
 TEST_F(BoulderTest, ABoulderStopsInAStunAndBeginsAgainAfterwards) {
   ASSERT_TRUE(run.StepUntil([&] { return Size() > 1; }));
   EXPECT_THAT(run.World().BulletList, SizeIs(1));  // the bullet around the ball
