@@ -9,6 +9,7 @@
 
 #include "battle/ai/engine/behavior_tree.h"
 #include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_creater.h"
 #include "battle/combat/entity_data.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
@@ -247,6 +248,25 @@ TEST_P(EveryMonster, ShootsAtARunningHeroHalfAsOftenAtLeast) {
     const std::size_t factor = slowAttackers.contains(id) ? 6 : 2;  // slow ones get only a few chances in this time
     EXPECT_GE(atRunningHero * factor, atStandingHero) << id << " " << skill;
   }
+}
+
+// Arrows, and figures who walk, look along the floor for what is in their way. So a body must not begin just above it.
+TEST_P(EveryMonster, IsHitByAnArrow) {
+  constexpr int arrow = 80004001;
+  const TSVector start = run.Hero().Position();
+  std::set<int> missed;
+  for (const auto& [id, skill] : FindFighters()) {
+    const auto monster = Add(id, 0);
+    monster->SetPosition(start + TSVector{0, 0, 3});
+    monster->BehaviorTree = nullptr;  // so it stands still
+    HealAndStep(3);
+    run.World().BulletCreater().GenerateBullet(
+        {.EntSelf = &run.Hero(), .BulletID = arrow, .pos = start, .faceTarget = false});
+    HealAndStep(5);
+    if (monster->HPValue() == monster->HPMaxValue()) missed.insert(id);
+    monster->DisposeAll();
+  }
+  EXPECT_THAT(missed, testing::IsEmpty());
 }
 
 bool IsGoods(const BaseEntity& entity) { return dynamic_cast<const PickupBase*>(&entity); }
