@@ -104,6 +104,15 @@ FP HeroGun::GetAngleOffset(int index) const {
   return RandomMgr::Get().Range(-spread, spread);
 }
 
+// A fan with an even number of bullets has none in its middle, and passes a distant target on both sides. Then it is
+// turned by half a step, so that one bullet flies straight to the target.
+static FP TurnToDistantTarget(Player& player, int count, FP step) {
+  const Entity* const target = player.AttackTarget();
+  if (!target || count % 2 != 0) return 0;
+  const FP halfStep = step / 2, aside = player.Position().DistanceTo(target->Position()) * Sin(halfStep);
+  return aside > target->GetRadius() ? halfStep : FP(0);
+}
+
 void HeroGun::FireVolley(int bulletNum) {
   const ShotOrigin origin = GetShotOrigin();
   const auto& attribute = *player->DataEntity->attribute;
@@ -119,7 +128,7 @@ void HeroGun::FireVolley(int bulletNum) {
     const int interval = weapon->GetBulletInterval();
     const bool isShuffled = weapon->IsRandomOrder();
     if (isShuffled && interval > 0) fanStep = 0;  // one after another, in one direction
-    const FP startAngle = FirstFanAngle(count, fanStep);
+    const FP startAngle = FirstFanAngle(count, fanStep) + TurnToDistantTarget(*player, count, fanStep);
     if (interval > 0) count += int(attribute.Bullet_Continue.Value());  // these fly to the right of the fan
 
     std::vector<int> freePlaces;  // in the fan, from left to right

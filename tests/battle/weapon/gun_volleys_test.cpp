@@ -26,6 +26,21 @@ TEST_F(GunVolleysTest, AFanSpreadsEvenlyToBothSides) {
   EXPECT_THAT(Headings(), UnorderedElementsAre(-30, -15, 0, 15, 30));
 }
 
+// A fan of two or four has no bullet in its middle. With the talent for one more bullet, a bow would never hit an enemy
+// who is 7 m away.
+TEST_F(GunVolleysTest, AnEvenFanHasABulletForADistantEnemy) {
+  const auto enemy = AddTarget({0, 0, 3});
+  Hero().SetAttackTarget(enemy.Get());
+  Pick(AddGun({{"iSeparate", 1}}));
+  ChangeAttribute(Hero(), "BulletForSide", 1);
+  Attack();
+  EXPECT_THAT(Headings(), UnorderedElementsAre(-7.5, 7.5));  // both hit
+  RemoveBullets();
+  enemy->SetPosition(middle + TSVector{0, 0, 7});
+  Attack();
+  EXPECT_THAT(Headings(), UnorderedElementsAre(0, 15));
+}
+
 // A talent that the player may have chosen has this bonus. These guns fire in their own way, and have none of it: a
 // beam, an amulet, stars, three barrels, two kinds of bombs, a ring, and a bullet for each enemy.
 TEST_F(GunVolleysTest, EachOtherGunOfTheGameFiresOneBulletMoreWithTheBonusBulletForSide) {
