@@ -230,7 +230,9 @@ struct RoomOfThings {
       const int id = things[tick / frames];
       const bool isBreakable = id == spikes || id == crate || id == otherCrate;
       action.isInputFire = isBreakable && tick % 4 == 0;
-      const bool pressesContextButton = (tick + int(i) * 5) % 10 == 5;  // the heroes take turns
+      // The heroes take turns. Nobody presses in a thing's first frame: a box would open before RunFrame() sees that it
+      // has given him a button.
+      const bool pressesContextButton = (tick + int(i) * 5) % 10 == 6;
       action.skillId = pressesContextButton ? SkillBtns::Interaction : 0;
     }
     // A press at the cage opens a window of the main core. There, the player frees the prisoner, and his device tells
