@@ -135,6 +135,21 @@ TEST_F(HudTest, ACooldownWithoutALengthLastsASecondAndSuchASkillIsOverAtOnce) {
   EXPECT_EQ(icon.fillAmount, 0);
 }
 
+// The button appears when the player can combine his weapon with one on the ground. All devices of a team learn when a
+// hero has done it.
+TEST_F(HudTest, TheButtonToCombineWeaponsStaysWhenAFriendHasCombinedHis) {
+  SkillBtns& row = AddSkillButtons();
+  const Node& button = row[SkillBtns::Synthesis].GetNode();
+  CUIFrame::SendNotification(Notifications::BATTLE_UI_SYNTHESIS_CHANGE_STATE, weapons::rifle);  // what he would get
+  const auto hero = Make<Player>();
+  for (const bool isOwn : {false, true}) {
+    EXPECT_TRUE(button.IsActive());
+    hero->IsSelf = isOwn;
+    CUIFrame::SendNotification(Notifications::BATTLE_UI_SYNTHESIS_SUCCESS, hero);
+  }
+  EXPECT_FALSE(button.IsActive());
+}
+
 TEST_F(HudTest, ABossBarShrinksAfterAHitAndOutlivesTheBossBriefly) {
   BattleBossHP_Panel& bar = Node::Create("bar", &screen).Add<BattleBossHP_Panel>();
   constexpr int boss = 150001;

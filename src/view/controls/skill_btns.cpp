@@ -164,9 +164,10 @@ void SkillBtns::OnNotification(const Notification& notification) {
       {N::BATTLE_UI_SYNTHESIS_CHANGE_STATE, [](Self& self, Body&) { self.Show(Synthesis, true); }},
       {N::BATTLE_UI_SYNTHESIS_SUCCESS,
        [](Self& self, Body& player) {
-         self.Show(Synthesis, false);
          const auto* const hero = player.Entity<Player>();
-         if (hero && hero->IsSelf) self.ShowEffect();
+         if (!hero || !hero->IsSelf) return;
+         self.Show(Synthesis, false);
+         self.ShowEffect();
        }},
   };
   const bool hasData = !notification.Body.Is<std::monostate>();
