@@ -52,8 +52,10 @@ FP Skill::GetCDTotalTime() const {
   return CfgOne->SkillCD * (1 - Min(1, reduction));
 }
 
+bool Skill::CanBegin() const { return CDTimer <= 0 && state != SkillState::STARTED; }
+
 void Skill::TriggerSkill() {
-  if (CDTimer > 0 || state == SkillState::STARTED) return;
+  if (!CanBegin()) return;
   ResetSkill();
   CDTimer = GetCDTotalTime();
   skillTimer = 0;

@@ -31,7 +31,8 @@ class Skill : public BaseComponent {
   FP CDTimer;  // s until the skill can start again. 0 or less: it can start now
 
   void InitByCfg(Entity& entity, std::shared_ptr<const SkillCfgOne> cfg);
-  void TriggerSkill();            // does nothing while the skill runs, and during its cooldown
+  bool CanBegin() const;          // false while the skill runs, and during its cooldown
+  void TriggerSkill();            // does nothing if CanBegin() is false
   void ResetSkill();              // stops the steps that run, and lets all steps start again
   void StopSkill();               // ends the skill early, if it runs
   void ChangeCDTimer(FP change);  // s. Below 0: the skill can start earlier

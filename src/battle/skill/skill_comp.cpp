@@ -69,14 +69,13 @@ void SkillComp::TriggerSkill(int idx) {
   }
 }
 
-// During the cooldown, the press has no effect on the skill. But the hero becomes visible again, and the sound is
-// heard.
+// During the cooldown, the press has no effect on the skill. But the hero becomes visible again, and his player hears
+// the sound.
 void SkillComp::TriggerActiveSkill(Player& player) {
   player.ResumeVisible();
   const auto skill = GetSkill();
   if (!skill) return;
-  if (const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill->Cfg().Id)) {
-    CSoundMgr::LPlaySound(row->iSkillSoundID);
-  }
+  const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill->Cfg().Id);
+  if (row && (player.IsSelf || skill->CanBegin())) CSoundMgr::LPlaySound(row->iSkillSoundID);
   skill->TriggerSkill();
 }

@@ -29,7 +29,7 @@ bool CWeaponComp::CheckWeaponLocked() {
 
 CarriedWeapon* CWeaponComp::OnPickWeapon(int id, const WeaponPick& how) {
   if (CheckWeaponLocked()) return nullptr;
-  if (how.playSound) CSoundMgr::LPlaySound(changeSound);
+  if (how.playSound && EntSelf->IsSelf) CSoundMgr::LPlaySound(changeSound);
   SetHandMode(false);  // he holds the new weapon, even if he has no energy for it
   Player& player = GetPlayer();
   const Change change = Add(Make<CarriedWeapon>(id, player), SlotCount());
@@ -91,7 +91,7 @@ void CWeaponComp::ChangeWeapon() {
   const int next = CurIndex() + 1;
   ChangeWeapon(next < int(WeaponList().size()) ? next : 0);
   if (MainWeapon()) MainWeapon()->HeroWeapon->OnChosen();
-  CSoundMgr::LPlaySound(changeSound);
+  if (EntSelf->IsSelf) CSoundMgr::LPlaySound(changeSound);
 }
 
 void CWeaponComp::ChangeWeapon(int index) { OnSelected(Select(index)); }

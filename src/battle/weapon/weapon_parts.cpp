@@ -117,8 +117,10 @@ WeaponPartErr CWeaponComp::InstallWeaponPart(CarriedWeapon* weaponData, int part
   const WeaponPartErr result = weaponData->InstallWeaponPart(partId);
   if (result != WeaponPartErr::Succ) return result;
   constexpr int partSound = 20023;
-  CSoundMgr::LPlaySound(partSound);
-  if (EntSelf->IsSelf) X2MBridge::Post(LMEvent_ChangeWeaponPart{.weaponPrat = weaponData->Part->PartId});
+  if (EntSelf->IsSelf) {
+    CSoundMgr::LPlaySound(partSound);
+    X2MBridge::Post(LMEvent_ChangeWeaponPart{.weaponPrat = weaponData->Part->PartId});
+  }
   ReportWeapons();
   return result;
 }

@@ -383,4 +383,31 @@ TEST(Peers, AFriendsPressesItemsLevelsAndShotsAreNeitherHeardNorFelt) {
   }
 }
 
+// The player hears each press of his buttons. Of a friend's presses, he only hears one that begins a skill.
+TEST(Peers, AFriendsWeaponsAndThePressesInHisCooldownAreNotHeard) {
+  constexpr int skillSound = 20008, weaponSound = 20023;
+  const std::map<int, int> presses{// by tick. The heroes appear in the first 50 ticks
+                                   {60, SkillBtns::ActiveSkill},
+                                   {90, SkillBtns::ActiveSkill},  // the skill cools down now
+                                   {100, SkillBtns::Weapon}};
+  for (const std::size_t own : {firstHero, secondHero}) {
+    Device device(own);
+    for (int tick = 0; tick < 110; ++tick) {
+      Inputs inputs{Make<TPlayerInputData>(), Make<TPlayerInputData>()};
+      const auto press = presses.find(tick);
+      if (press != presses.end()) {
+        inputs[firstHero]->playerInputAction = Make<TPlayerInputAction>();
+        inputs[firstHero]->playerInputAction->skillId = uint8_t(press->second);
+      }
+      device.ReceiveInputs(tick, inputs);
+      device.run.Step();
+    }
+    std::map<int, int> heard;  // how often, by sound
+    for (const auto& sound : device.run.Take<LMEvent_L2M_PlaySound>()) ++heard[sound.SoundId];
+    const bool isOwn = own == firstHero;
+    EXPECT_EQ(heard[skillSound], isOwn ? 2 : 1);
+    EXPECT_EQ(heard[weaponSound], isOwn ? 1 : 0);
+  }
+}
+
 }  // namespace
