@@ -65,8 +65,9 @@ class CMapMgr : public IMgr {
   // number.
   void PutOnFreeCell(BaseEntity& entity);
   void ForceSetEntityInRoom(BaseEntity& entity, TSVector targetPos, int targetRoomIndex);  // fetches it to a fight
-  void HideEntities(bool bHide);                // everything outside of the current room
-  void SetRoomGateState(EDoorState doorState);  // the doors of all rooms
+  void MarkRoomVisited(const CRoomInstance* room);  // the player has seen it, and the room map shows it; null: no room
+  void HideEntities(bool bHide);                    // everything outside of the current room
+  void SetRoomGateState(EDoorState doorState);      // the doors of all rooms
 
   // --- building the map with this MapName
   bool CreateMap();  // false: the file is damaged, and the level is empty
@@ -141,7 +142,6 @@ class CMapMgr : public IMgr {
   // from room to room
   bool GetEntityEnteredRoom(const BaseEntity& entity, int index) const;
   void OnEnterRoom(Player& player);
-  void MarkRoomVisited(const CRoomInstance* room);  // the player has seen it, and the room map shows it; null: no room
   CRoomInstance* RoomAt(int index, const char* error) const;  // null: logs the error, unless the map has no rooms
   void ShowTutorialInRoom(const CRoomInstance& room) const;   // tutorial.cpp
 

@@ -60,7 +60,11 @@ bool RoomFight::Begin(CRoomInstance& room, TSVector place) {
   // Fetch everybody who isn't inside.
   place = room.NearestFree(place);
   for (Player* const player : WorldMgr::Get()->GetPlayers()) {
-    if (!room.IsInsideWalls(player->Position())) map.ForceSetEntityInRoom(*player, place, room.index);
+    if (!room.IsInsideWalls(player->Position())) {
+      map.ForceSetEntityInRoom(*player, place, room.index);
+    } else if (player->IsSelf && player->CurRoomIndex != room.index) {
+      map.MarkRoomVisited(&room);  // he was inside before the friend with whom the fight begins
+    }
     player->CurRoomIndex = room.index;
   }
   for (AssistCalledEntity* const assist : WorldMgr::Get()->GetEntities<AssistCalledEntity>()) {

@@ -602,6 +602,29 @@ TEST(LevelRun, TheWholePartyIsShutInForAFight) {
   EXPECT_THAT(log->events, ElementsAre("EnterNewRoom", "EnterNewRoom"));  // for each hero
 }
 
+// The fight only begins when his friend has come through the door, too.
+TEST(LevelRun, TheRoomMapShowsWhereTheHeroIsWhenHisFriendEntersLast) {
+  constexpr TSVector inDoorway{7, 0, -12}, inHall{5, 0, -15}, besideHim{6, 0, -15};
+  LevelRun run;
+  CMapMgr& map = run.Map();
+  run.Step(heroAppears);
+  const auto mate = run.World().CreateEntity<Player>(heroes::ranger, inDoorway, Rotation::identity);
+  mate->InitWeapon();
+  run.Step(2);
+  run.Hero().SetPosition(inHall);
+  mate->Input.inputDir = {0, -1};  // he is coming
+  map.OnPlayerMove(run.Hero());
+  EXPECT_EQ(map.CurRoomIndex, Start);
+  mate->SetPosition(besideHim);
+  map.OnPlayerMove(*mate);
+  EXPECT_EQ(map.CurRoomIndex, Hall);
+  run.Step();  // brings the events to the main core
+  const LMEvent_MiniMapState shown = run.Take<LMEvent_MiniMapState>().back();
+  const std::string hall = map.GetRoomInsts()[Hall]->TmxInfo()->RoomName;
+  EXPECT_EQ(shown.CurName, hall);
+  EXPECT_THAT(shown.hadBeenNames, Contains(hall));
+}
+
 // Until a fight begins, nobody can hurt the monsters. A player who looks at a message must not keep his friends
 // waiting.
 TEST(LevelRun, AFriendWhoStandsInTheDoorwayIsFetchedToTheFight) {
