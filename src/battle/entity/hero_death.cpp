@@ -135,6 +135,8 @@ void Player::OnRoleReviveSucc() {
 // true: a weapon has saved him.
 bool CWeaponComp::LimitDead() {
   const auto canSave = [](const auto& weapon) { return weapon->GetReviveHpVal() >= 1; };
+  // If a skill has lent him another weapon in place of this one, he takes it back now.
+  if (const auto own = OwnMain(); own && canSave(own)) TmpResumeWeapon();
   const auto found = std::ranges::find_if(WeaponList(), canSave);
   if (found == WeaponList().end()) return false;
   const auto weapon = *found;

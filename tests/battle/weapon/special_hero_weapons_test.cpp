@@ -2,8 +2,10 @@
 #include "battle/bullet/bombs.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/skill_comp.h"
 #include "battle/weapon/armed_hero.h"
 #include "support/device.h"
+#include "view/controls/skill_btns.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -326,6 +328,20 @@ TEST_F(SpecialWeaponsTest, AnAmuletDisappearsWhenItSavesTheHerosLife) {
   EXPECT_THAT(Effects(), ElementsAre(savedFx));
   run.Step(2.1s);
   EXPECT_THAT(Effects(), IsEmpty());
+}
+
+// The ranger's skill puts a shotgun into his hand for a moment, and takes it back when it ends.
+TEST_F(SpecialWeaponsTest, AnAmuletSavesTheHeroWhileHisSkillLendsHimAnotherWeapon) {
+  constexpr int amulet = 80025, onslaught = 10021;
+  Pick(amulet);
+  Hero().SkillComp->ChangeActiveSkill(onslaught);
+  run.Step(1, int(SkillBtns::ActiveSkill));
+  run.Step(500ms);
+  ASSERT_EQ(Weapons().GetMainWeaponID(), weapons::shotgun);
+  run.Kill(Hero());
+  EXPECT_FALSE(Hero().IsDead());
+  run.Step(1s);
+  EXPECT_THAT(CarriedIDs(), IsEmpty());
 }
 
 struct BannerTest : SpecialWeaponsTest {
