@@ -259,7 +259,6 @@ void CWeaponComp::ExitAttack(WeaponData* weapon) {
 // burns, the hero's IsContinusAttackState is true.
 
 void CWeaponComp::LightBeam(WeaponData& weapon) {
-  weapon.timeSinceBeamPaid = 0;
   HideChargeEffect(weapon);
   weapon.beam = CreateBulletByID(weapon.GetBulletID(0), weapon.GetCritFac(),
                                  EntSelf->GetBulletCreatePos(EntSelf->Position(), 0), &weapon);
@@ -267,8 +266,9 @@ void CWeaponComp::LightBeam(WeaponData& weapon) {
   EntSelf->IsContinusAttackState = true;
 }
 
-// A beam costs as much energy as single shots would in the same time. It ends when the hero has too little, and when
-// the trigger is released. (OnLongPress() ends beams with a charge.)
+// A beam costs as much energy as single shots would in the same time. The times of short beams add up, so a player who
+// taps pays, too. A beam ends when the hero has too little energy, and when the trigger is released. (OnLongPress()
+// ends beams with a charge.)
 void CWeaponComp::TickBeam(WeaponData& weapon) {
   if (!EntSelf->IsContinusAttackState || !weapon.IsLaserWeapon()) return;
   weapon.timeSinceBeamPaid += LogicFrameDeltaFP;

@@ -321,6 +321,21 @@ TEST_F(HeroAttacksTest, ABeamEndsWhenTheHeroHasNoEnergyForIt) {
   EXPECT_EQ(Energy(), 1);
 }
 
+// A player who taps gets many short beams. Together, they have to cost as much as a long one.
+TEST_F(HeroAttacksTest, ShortBeamsCostEnergyToo) {
+  Pick(AddGun(laserCells));
+  const int64_t energy = Energy();
+  int framesWithBeam = 0;
+  for (int frame = 0; frame < 150; ++frame) {
+    if (frame % 8 == 0) SetTrigger(Trigger::Pressed);
+    run.Step();
+    if (MainWeapon().beam) ++framesWithBeam;
+  }
+  EXPECT_GT(framesWithBeam, 15);
+  const int payments = int(framesWithBeam * logicFrame / 400ms);
+  EXPECT_EQ(energy - Energy(), payments * 5);
+}
+
 TEST_F(HeroAttacksTest, AStunEndsABeamThoughTheTriggerIsHeld) {
   const Ref weapon(&Pick(AddGun(laserCells)));
   HoldTrigger(600ms);
