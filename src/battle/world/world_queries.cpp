@@ -44,7 +44,7 @@ std::vector<Ref<Entity>> WorldQueries::GetRoundFriends(Entity& entity, FP range)
   std::vector<Ref<Entity>> found;
   World().ForEachEntity([&](BaseEntity& other) {
     auto* const candidate = dynamic_cast<Entity*>(&other);
-    if (IsDeadOrRemoved(candidate) || !WorldMgr::IsSameTeam(candidate, &entity)) return;
+    if (IsDeadOrRemoved(candidate) || candidate->IsGhost() || !WorldMgr::IsSameTeam(candidate, &entity)) return;
     if (Distance(*candidate, entity) < range) found.push_back(Ref<Entity>(candidate));
   });
   return found;

@@ -446,6 +446,16 @@ TEST_F(CombatTest, LightningLeapsOnlyToTheVictimsTeam) {
   EXPECT_EQ(LostHP(Hero()), 0);
 }
 
+TEST_F(CombatTest, LightningDoesNotLeapToAHiddenMonster) {
+  const auto beside = AddTarget({1, 0, 2});
+  ChangeAttribute(Hero(), "ThunderEffect%", 100 * percent);
+  for (const bool isHidden : {true, false}) {
+    beside->SetHide(isHidden);
+    run.World().SendBuff(enemy.Get(), &Hero(), lightning);
+    EXPECT_EQ(LostHP(*beside) == 0, isHidden);
+  }
+}
+
 TEST_F(CombatTest, FrostStunsAgainEachWholeSecond) {
   // Times are in ms. Each stun takes 5 HP.
   Hero().DataEntity->mIceExtraData = {.mInterval = 1500, .mDizzyTime = 500, .mFormuStr = "HP - 0/5"};
