@@ -137,19 +137,32 @@ bool ContextButton::HasJustLost(int weapon) const {
   return std::ranges::find(lostWeapons, weapon) != lostWeapons.end();
 }
 
+bool ContextButton::IsPressQuick() const {
+  constexpr FP quick = 0.5_fp;  // s
+  return pressedThing != 0 && WorldMgr::Get()->CurTime() - pressTime < quick;
+}
+
+void ContextButton::CountPress(int thing) {
+  if (!IsPressQuick()) lostWeapons.clear();
+  pressedThing = thing;
+  pressTime = WorldMgr::Get()->CurTime();
+}
+
 // Many players tap twice. If the first tap uses a thing up, the next thing has the button at the second tap. That tap
 // is ignored if it would be costly. It doesn't count as a press either, or a third tap would work.
+//
+// In a team, two players may tap for the same thing, and the later tap comes when the thing is used up. So the first
+// tap counts for both.
 void ContextButton::Press() {
   if (IsVisitingFriend()) return ChooseHolder();
   if (!holder) return;
   const Ref<BaseEntity> thing(&holder->GetEntity());  // kept, since the press may use the thing up
-  constexpr FP quick = 0.5_fp;                        // s
-  const FP now = WorldMgr::Get()->CurTime();
-  const bool isQuick = pressedThing != 0 && now - pressTime < quick;
-  if (isQuick && thing->ID != pressedThing && holder->IsPressCostly(hero)) return;
-  if (!isQuick) lostWeapons.clear();
-  pressedThing = thing->ID;
-  pressTime = now;
+  if (IsPressQuick() && thing->ID != pressedThing && holder->IsPressCostly(hero)) return;
+  CountPress(thing->ID);
+  for (const auto& served : holder->heroes) {
+    ContextButton& button = served->contextButton;
+    if (button.holder == holder && !button.IsPressQuick()) button.CountPress(thing->ID);
+  }
   holder->OnButtonPress(hero);
 }
 

@@ -59,13 +59,15 @@ class ContextButton {
  private:
   friend class Interactable;
   void ApplyMainCoreAction(SkillBtnState use, std::function<void()> onPress);
+  bool IsPressQuick() const;   // a press now would come soon after the last one
+  void CountPress(int thing);  // the ID of its entity
 
   Player& hero;                                  // owns this
   std::unique_ptr<Interactable> mainCoreAction;  // see SetMainCoreAction(). null: none
   std::vector<Interactable*> candidates;         // the things that serve the hero. They remove themselves
   Interactable* holder = nullptr;                // the candidate that has the button. null: none
 
-  // --- the last press that wasn't ignored. All devices of a team have the same
+  // --- the last press that wasn't ignored, by this hero or by a friend. All devices of a team have the same
   int pressedThing = 0;          // the ID of its entity. 0: the button hasn't been pressed yet
   FP pressTime;                  // s, of WorldMgr::CurTime()
   std::vector<int> lostWeapons;  // ids; since the first of several quick presses

@@ -461,6 +461,27 @@ TEST_F(Pickups, EachHeroOfATeamCanUseThePortal) {
   EXPECT_FALSE(hero.OptTarget || mate->OptTarget);
 }
 
+// Both players tap for the boss's weapon, and the friend is a moment faster.
+TEST_F(Pickups, AHeroWhoTapsAfterAFriendHasTakenTheWeaponDoesNotUseThePortal) {
+  Player& hero = run.Hero();
+  const auto portal = run.Map().CreateOneGoods(ObjectIds::portal, 6, 7);  // at (6, -7)
+  hero.SetPosition({5, 0, -6});
+  const auto mate = AddFriend({4, 0, -6});
+  mate->InitWeapon();
+  const auto rifle = Offer<WeaponPickup>(EGameObjFoodType::eWeapon, MakeLoot(weapons::rifle));
+  run.LetObjectsNotice(*mate);
+  ASSERT_EQ(hero.OptTarget.Get(), rifle.Get());
+  mate->contextButton.Press();
+  run.Step(2);
+  ASSERT_EQ(hero.OptTarget.Get(), portal.Get());
+  PressButton();
+  run.Step(2s);
+  EXPECT_EQ(run.Map().CurMapIndex, 1);
+  PressButton();
+  run.Step(2s);
+  EXPECT_EQ(run.Map().CurMapIndex, 2);
+}
+
 // --- objects of a room. The first press shows the offer, and the second one accepts it
 
 struct Stall : OfferingObject {
