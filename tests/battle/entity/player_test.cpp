@@ -9,10 +9,12 @@
 #include "battle/combat/entity_data.h"
 #include "battle/combat/foods.h"
 #include "battle/entity/animator.h"
+#include "battle/entity/assist_entity.h"
 #include "battle/entity/hero_walk.h"
 #include "battle/entity/teammate_revive.h"
 #include "battle/level/drop_chances.h"
 #include "battle/level/room_instance.h"
+#include "battle/objects/fighting_trap.h"
 #include "battle/objects/pickups.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/skill/skill_offers.h"
@@ -440,6 +442,19 @@ TEST_F(HeroTest, AKillIsReportedForTheRunningTasksThatWantKills) {
   EXPECT_EQ(reports[0].victim, dummy);
   const auto achievements = run.Take<LMEvent_AppearAchievement>();
   EXPECT_EQ(std::ranges::count(achievements, EN_ACHI_TYPE_KILL_NUM, &LMEvent_AppearAchievement::Type), 1);
+}
+
+TEST_F(HeroTest, KillsOfTheHerosHelperAreReportedForHisTasksButNotThoseOfATrap) {
+  constexpr int squire = 160001, trap = 10900;
+  const auto helper = run.Map().AddRoleToPos(squire, inFirstRoom, &run.Hero());
+  const auto turret = run.World().CreateEntity<NeutralTrapEntity>(trap, inFirstRoom, Rotation::identity);
+  run.Step();
+  AddMonster(inFirstRoom)->BeHit({.src = helper->Body(), .num = 99, .bNeedFight = false});
+  run.Step();
+  EXPECT_THAT(run.Take<LMEvent_ReportKill>(), SizeIs(1));
+  AddMonster(inFirstRoom)->BeHit({.src = turret->Body(), .num = 99, .bNeedFight = false});
+  run.Step();
+  EXPECT_THAT(run.Take<LMEvent_ReportKill>(), IsEmpty());
 }
 
 TEST_F(HeroTest, TheViewShowsTheRealPlaceForThreeSecondsAfterTheLevelHasMovedTheHero) {

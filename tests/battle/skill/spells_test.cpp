@@ -13,6 +13,7 @@
 #include "battle/skill/skill_agent.h"
 #include "battle/skill/skill_comp.h"
 #include "config/tables/skills.h"
+#include "shell/events/reports.h"
 #include "support/sample_game.h"
 #include "support/weapon_rows.h"
 #include "view/controls/skill_btns.h"
@@ -298,6 +299,16 @@ TEST_F(BombSpell, ABombPassesARockBesideItsWay) {
   const auto thrown = FindBomb();
   run.StepUntil([&] { return thrown->IsDisposed(); });
   EXPECT_EQ(thrown->EndTarget.Get(), target.Get());
+}
+
+TEST_F(BombSpell, AMonsterThatABombHasKilledCountsForThePlayersTasks) {
+  AddTarget({3, 0, 0});
+  const auto beside = AddTarget({3, 0, 1.5_fp});
+  beside->SetHPValue(1);
+  Learn(throwsBombs);
+  ASSERT_TRUE(run.StepUntil([&] { return beside->IsDead(); }, throwInterval + 1s));
+  run.Step();
+  EXPECT_THAT(run.Take<LMEvent_ReportKill>(), SizeIs(1));
 }
 
 TEST_F(BombSpell, ADeadHeroThrowsNoBombs) {

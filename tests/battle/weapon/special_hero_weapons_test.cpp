@@ -4,6 +4,7 @@
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/weapon/armed_hero.h"
+#include "shell/events/reports.h"
 #include "support/device.h"
 #include "view/controls/skill_btns.h"
 
@@ -496,6 +497,14 @@ TEST_F(InfinityGloveTest, StrikesTheRoomWhenAFullChargeIsReleased) {
   EXPECT_GE(LostHP(*enemy), 9999);
   EXPECT_EQ(Hero().HPMaxValue(), 1);
   EXPECT_EQ(Weapons().GetMainWeaponID(), spentGlove);
+}
+
+TEST_F(InfinityGloveTest, ItsKillsCountForTheTasksOfThePlayer) {
+  enemy->SetHPValue(1);
+  HoldTrigger(5.5s);
+  run.Step(5);
+  EXPECT_TRUE(enemy->IsDead());
+  EXPECT_THAT(run.Take<LMEvent_ReportKill>(), SizeIs(1));
 }
 
 TEST_F(InfinityGloveTest, DoesNotStrikeAfterAShortCharge) {
