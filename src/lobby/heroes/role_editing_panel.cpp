@@ -234,7 +234,10 @@ void RoleEditing_Panel::OnControlNotify(const Notification& notification) {
   if (notification.Name == N::Mode_Role::ChangedRole) ChangeRole(SelectedHero());
   if (originRoleID == notKnown && IsSelectedHeroKnown()) {  // the first list of heroes has come
     originRoleID = SelectedHero();
-    if (!ShownHero()) ChangeRole(originRoleID);  // it was the first hero that the player didn't choose
+    // Until now, the window has shown the game's first hero as the player's own. If the player has pressed another one
+    // meanwhile, that one stays, unless it is the first hero that he didn't choose.
+    const bool hasPressedAnother = roleid != RoleEditing_Module::firstHeroes[0];
+    if (!hasPressedAnother || !ShownHero()) ChangeRole(originRoleID);
   }
   if (notification.Name != N::Mode_Role::RoleUpgrade) return;
   const auto* const hero = notification.Body.Entity<TCliRoleInfo>();

@@ -127,6 +127,16 @@ TEST_F(HeroesBeforeTheirList, ShowThePlayersOwnHeroAsSoonAsTheyAreKnown) {
   EXPECT_EQ(hero.Position(), placeBefore);  // only a newly selected hero walks in through the gate
 }
 
+TEST_F(HeroesBeforeTheirList, ShowTheSelectedHeroInPlaceOfThePlayersFirstOne) {
+  for (const int hero : {scout, ranger}) GiveHero(server.Account(77), hero);  // the first of these is selected
+  GoToTown();
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_RoleEditing);
+  RunSeconds(0.5);
+  RoleEditing_Module::GetModule().SendGetAllRoleReq();
+  RunSeconds(0.5);
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({scoutsName, upgradeButton}));
+}
+
 TEST_F(HeroesTest, ShowsAllHeroesOnTheScreenInBothWindows) {
   for (const PanelType id : {PanelType::WindowID_RoleEditing, PanelType::WindowID_RoleSelect}) {
     Open(id);
