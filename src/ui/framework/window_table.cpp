@@ -67,7 +67,8 @@ bool GamePanelList::NeedCache(PanelType id) {
 }
 
 bool GamePanelList::IsTownReward(PanelType id) {
-  return NeedCache(id) || id == PanelType::WindowID_CommonReward_Panel || id == PanelType::WindowID_ShopSuccess;
+  return NeedCache(id) || id == PanelType::WindowID_CommonReward_Panel || id == PanelType::WindowID_ShopSuccess ||
+         id == PanelType::WindowID_ActivateAchieve;
 }
 
 bool GamePanelList::GetReOpenMainClose(PanelType id) {

@@ -235,6 +235,19 @@ TEST_F(AchievementTest, PaysCoinsAndHonourForAchievements) {
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"30", "2026.05.01获取"}));
 }
 
+TEST_F(AchievementTest, ShowsTheRewardAfterTheRunIfTheReplyComesDuringTheRun) {
+  ReportWonRun();
+  server.quirks.maxReplySeconds = 10;
+  museum.SendActivateAchiReq(winRun);
+  CGameBoot::Instance()->EnterToBattle();
+  RunSeconds(11);
+  EXPECT_TRUE(CGameBoot::IsBattleState());
+  EXPECT_TRUE(museum.GetModuleData().Find(winRun)->IsActivated());  // the reply has come
+  EXPECT_FALSE(IsOpen(WindowID_ActivateAchieve));
+  LeaveBattle();
+  EXPECT_TRUE(RunUntil([] { return IsOpen(WindowID_ActivateAchieve); }));
+}
+
 TEST_F(AchievementTest, PaysAnAwardTwiceAndTicketsForAnAd) {
   constexpr const char* adTickets = "礼券";
   SetOwnHonour(30);  // enough for both awards
