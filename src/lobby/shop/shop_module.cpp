@@ -229,17 +229,18 @@ void CommonShop_Module::SendReqBuySaleItem(int saleId, bool isFree) {
   if (WeaponData::IsWeapon(item.IiD))
     WeaponPlatform_Module::GetModule().OnWeaponChangeInLobby(HeldWeapons_Module::GetModule().GetModuleData().held);
   if (isFree)
-    Earnings_Module::RequestItems({item}, E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBought);
+    Earnings_Module::RequestItems({item}, E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBought,
+                                  OnRefusal::CallbackHandlesError);
   else
     ProtoController::SendRequest(E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBoughtForMoney,
-                                 BackPack_Module::GetModule().ExpectItems({item}));
+                                 BackPack_Module::GetModule().ExpectItems({item}), OnRefusal::CallbackHandlesError);
   GetModuleData().pendingPurchases[saleId] = isFree;
   NPCTask_Module::RemoveFromStore(saleId);  // if the server refuses, the next list puts the item back
 }
 
 void CommonShop_Module::OnBoughtForMoney(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& reply,
                                          const std::vector<Ref<BagLedger::Change>>& changes) {
-  BackPack_Module::GetModule().EndExpecting(changes, bool(reply));
+  BackPack_Module::GetModule().EndExpecting(changes, reply && reply->iRet == 0);
   OnBought(request, reply);
 }
 
@@ -265,9 +266,14 @@ void CommonShop_Module::OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStor
 void CommonShop_Module::OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& reply) {
   const bool isForThisRequest = reply && reply->iSaleId == request.iSaleId;
   if (!isForThisRequest) GetModuleData().pendingPurchases[request.iSaleId] = request.bAdFree;
-  // The server may have given the hero the weapon all the same.
+  // Without a reply, the server may have given the hero the weapon all the same. Not after a refusal: until the list of
+  // weapons comes, a run would leave them all at home as well.
   if (!reply && IsWeaponPurchase(request)) WeaponPlatform_Module::GetModule().Refresh();
   if (!reply) return;
+  if (reply->iRet != 0) {
+    ProtoErrorTip::ShowTips(reply->iRet);
+    return Refresh();  // puts the item back on its shelf
+  }
   constexpr int unknownType = 0;  // some servers leave the type out
   const bool isFromMerchant = reply->iSaleType == EN_SALE_TYPE_HHZ || reply->iSaleType == unknownType;
   if (isFromMerchant) return ShowPurchase(*reply);

@@ -531,6 +531,20 @@ TEST_F(RackTest, KeepsABoughtWeaponAtHomeWhenTheConnectionEndsBeforeARun) {
   }
 }
 
+// Otherwise, a player without coins could keep his weapons at home as well: he asks for a gun before each run.
+TEST_F(RackTest, TakesAllWeaponsAlongRightAfterTheMerchantHasRefusedAGun) {
+  account.GetData<TownWeapons>() = {.carried = {bow, blade}};
+  GoToTown();
+  WaitForGunOffer();
+  account.balances[coins] = 0;
+  server.quirks.maxReplySeconds = 1;
+  CommonShop_Module::GetModule().SendReqBuySaleItem(gunOffer);
+  StartRun();
+  RunSeconds(2);  // until the server knows that the run has begun
+  EXPECT_THAT(CarriedIDs(), ElementsAre(bow, blade));
+  EXPECT_THAT(ServersCarriedIDs(), IsEmpty());
+}
+
 TEST_F(RackTest, DelaysARunForABoughtWeaponButNotForBread) {
   const auto secondsToRun = [&](int sale) {
     GoToTown();
