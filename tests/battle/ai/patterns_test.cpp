@@ -407,6 +407,19 @@ TEST_F(PatternsTest, AChaseStopsBeforeATargetUnlessARockIsBetweenThem) {
   EXPECT_EQ(chaseWithRockAt(hero - TSVector{1, 0, 0}), RUNNING);
 }
 
+// The way leads down to the lower wall, and then along it. A fast monster can't stop exactly in the corner.
+TEST_F(PatternsTest, AFastChaseGoesOnAlongAWall) {
+  run.Hero().SetPosition({7, 0, -19});
+  for (const FP offset : {0_fp, 0.1_fp, 0.2_fp, 0.3_fp}) {  // so that it comes to the wall with steps of any length
+    const auto hunter = Add(chaser, {3, 0, -14 - offset});
+    hunter->DataEntity->ExcuteAttributes("MoveSpeed%", 50 * percent);
+    const auto chase = Make<ChaseEverFaster>(*hunter, FastChase{.stopWithin = 2});
+    ASSERT_TRUE(Play(*hunter, chase));
+    EXPECT_TRUE(run.StepUntil([&] { return Distance(*hunter, run.Hero()) < 2; }, 4s)) << offset.ToFloat();
+    hunter->DisposeAll();
+  }
+}
+
 TEST_F(PatternsTest, AMonsterLandsBesideItsTargetAfterAFlight) {
   const auto monster = Add(spitter);
   monster->BehaviorTree = nullptr;

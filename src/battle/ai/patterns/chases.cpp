@@ -113,8 +113,12 @@ void ChaseAroundObstacles::SearchWay() {
 void ChaseAroundObstacles::HeadForNextCell() {
   const ::Entity* const target = Target();
   if (!target) return;
+  const TSVector position = Entity->Position();
+  const bool hasStopped = std::exchange(lastPosition, position) == position;
+  // A wall beside the next cell stops a fast monster before the middle of that cell.
+  const FP reachDistance = hasStopped ? Max(cellChange.reachDistance, 0.8_fp) : cellChange.reachDistance;
   TSVector place = path.empty() ? target->Position() : CellCenter(path.front());
-  if (!path.empty() && Entity->Position().DistanceTo(place) < cellChange.reachDistance) {
+  if (!path.empty() && position.DistanceTo(place) < reachDistance) {
     path.erase(path.begin());
     if (cellChange.turnAtOnce && !path.empty()) place = CellCenter(path.front());
   }

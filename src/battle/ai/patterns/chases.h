@@ -72,7 +72,8 @@ class ChaseAroundObstacles : public WalkByCells {
   void SearchWay();
   const CellChange cellChange;
   FP secondsBetweenSearches;
-  FP lastSearchTime;  // s, of the timer system
+  FP lastSearchTime;      // s, of the timer system
+  TSVector lastPosition;  // of the monster, in the last frame
 };
 
 // Chases its target for a time. The time is drawn in the constructor, so it is the same in each run.
