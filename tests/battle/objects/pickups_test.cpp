@@ -201,8 +201,6 @@ TEST_F(Pickups, AHeroHasAWeaponInHisHandAtOnce) {
   EXPECT_EQ(run.Hero().WeaponComp->GetMainWeaponID(), weapons::rifle);
 }
 
-// In a team, each device lets loot fly to its own hero, and the others learn of it from his next input. A weapon can't
-// wait for that, since it changes the hero at once.
 TEST_F(Pickups, AHeroCanTakeAWeaponBesideWhichAFriendStands) {
   Player& hero = run.Hero();
   const auto mate = AddFriend(hero.Position() + TSVector{1, 0, 0});
@@ -218,6 +216,8 @@ TEST_F(Pickups, AHeroCanTakeAWeaponBesideWhichAFriendStands) {
   EXPECT_FALSE(hero.OptTarget);
 }
 
+// In a team, each device lets loot fly to its own hero, and the others learn of it from his next input. A weapon can't
+// wait for that, since it changes the hero at once.
 TEST_F(Pickups, InATeamBreadFliesToAHeroButAWeaponDoesNot) {
   const auto fliesToHero = [&](EGameObjFoodType type, int id) {
     const auto pickup = AddPickup<ItemPickup>(type, run.Hero().Position(), MakeLoot(id));
