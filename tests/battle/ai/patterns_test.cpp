@@ -374,6 +374,23 @@ TEST_F(PatternsTest, AMonsterWandersOnBesideAWallAndWhereNoWayLeads) {
   EXPECT_GT(stroller->Position().DistanceTo(besideWall), 1);
 }
 
+TEST_F(PatternsTest, ARushGoesOnBesideAWallAndEndsAtARockAhead) {
+  const auto rusher = Add(dummy);
+  rusher->BehaviorTree = nullptr;
+  rusher->AttackCtrl->SetRotate(0);  // faces +z
+  const auto countTicksFrom = [&](TSVector start) {
+    constexpr int speedPercent = 50;
+    rusher->SetPosition(start);
+    return TickToEnd(*Make<RushAhead>(*rusher, speedPercent));
+  };
+  const int wholeRush = FramesOf(1.2s) + 1;
+  EXPECT_EQ(countTicksFrom({1.6_fp, 0, -18}), wholeRush);  // it touches the wall on its left
+
+  constexpr int rockId = 10200;
+  run.World().CreateEntityByTypeID(rockId, ETypeEntity::Goods, {4, 0, -16.8_fp}, Rotation::identity);
+  EXPECT_LT(countTicksFrom({4, 0, -18}), wholeRush);  // it touches the rock
+}
+
 TEST_F(PatternsTest, AMonsterWandersFromAWallToTheMiddleOfTheRoom) {
   run.Hero().IsInvisible = true;  // with a target, the monster would go another way
   const TSVector middle = Hall().GetRoomCenterWorldPos();

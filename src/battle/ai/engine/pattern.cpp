@@ -192,6 +192,12 @@ void MonsterPattern::SetHeading(TSVector direction) {
 void MonsterPattern::Walk() { Entity->WalkCtrl->AIMoving(stick, true); }  // true: it also turns to stick.angle
 void MonsterPattern::StopWalk() { Entity->WalkCtrl->AIMoveEnd(stick); }
 
+bool MonsterPattern::IsAhead(const LogicGo& body) const {
+  const auto hits = worldMgr->PhysicsMgr().RaycastAll(Entity->Position(), stick.direction.Normalized(),
+                                                      Entity->GetRadius() + 1, 1u << body.Layer(), Entity);
+  return std::ranges::any_of(hits, [&](const auto& hit) { return hit.gameObject.Get() == &body; });
+}
+
 void MonsterPattern::TeleportTo(TSVector position) {
   Entity->SetPosition(position);
   X2MBridge::Post(LMEvent_ForceToUpdateViewTransform{.View = Entity->BaseEntView,

@@ -109,6 +109,8 @@ class MonsterPattern : public AIBehavior_entity {
   void SetHeading(TSVector direction);  // turns there. A direction of length 2 doubles the speed
   void Walk();                          // does nothing without StartWalk()
   void StopWalk();
+  // The body is in the way of the walk. False for a wall that the monster only grazes.
+  bool IsAhead(const LogicGo& body) const;
   // With a _moveDirection, the monster walks there, whatever it faces, and the length of _moveDirection is the factor
   // of its speed. Without one, it walks the way it faces.
   JoyData stick;  // in the game: m_MoveData

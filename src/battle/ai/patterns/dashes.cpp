@@ -78,7 +78,8 @@ AIBehavior_entity::EntityEventHandles RushAhead::DicEntityEventNHandle() {
 
 void RushAhead::OnCollision(const std::string&, int, const EventArgs& args) {
   const auto* const other = args.empty() ? nullptr : args[0].Entity<LogicGo>();
-  if (other && (other->Layer() == CLayerMgr::MapOutWall || other->Layer() == CLayerMgr::Stone)) hasHitWall = true;
+  if (!other || (other->Layer() != CLayerMgr::MapOutWall && other->Layer() != CLayerMgr::Stone)) return;
+  hasHitWall = hasHitWall || IsAhead(*other);
 }
 
 void RushAhead::BorderFixing() {

@@ -89,13 +89,6 @@ void WanderAboutRoom::OnCollision(const std::string&, int, const EventArgs& args
   hasCollided = hasCollided || IsAhead(*other);
 }
 
-// A monster that only grazes a wall beside its way walks on.
-bool WanderAboutRoom::IsAhead(const LogicGo& body) const {
-  const auto hits = worldMgr->PhysicsMgr().RaycastAll(Entity->Position(), stick.direction.Normalized(),
-                                                      Entity->GetRadius() + 1, 1u << body.Layer(), Entity);
-  return std::ranges::any_of(hits, [&](const auto& hit) { return hit.gameObject.Get() == &body; });
-}
-
 Routine WalkInRandomDirection::Run() {
   const FP endTime = Now() + RandomMgr::Get().Range(minSeconds, maxSeconds);
   const TSVector2 way = RandomDirection(1).Normalized();

@@ -27,7 +27,6 @@ class WanderAboutRoom : public WalkByCells {
   Ref<CRoomInstance> homeRoom;  // of the first run. The monster stays there. Null: there was no room yet
 
  private:
-  bool IsAhead(const LogicGo& body) const;  // the body is in its way
   const FP seconds;
   FP endTime;                   // s, of the world
   bool walksToCenter = false;   // it came too near to the edge of the room, and this leg leads back
