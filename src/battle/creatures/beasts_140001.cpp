@@ -364,9 +364,8 @@ class LamplighterLight : public BulletBaseEntity {  // in the game: Bullet140006
       Explode();
       return End(BulletEnd::Range);
     }
-    constexpr TSVector wallMargin{3, 0, 3};
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    if (!room || !room->IsPosInRoom(place, wallMargin)) return Explode();
+    if (!room || !room->IsInsideWalls(place)) return Explode();
     const TSVector next = corners[lastCorner + 1];
     constexpr FP metresPerFrame = 1.5_fp;
     if (place.DistanceTo(next) >= 1.2_fp) {

@@ -215,4 +215,18 @@ TEST_F(Beasts130007Test, EachLightOfALamplighterHurtsTheHeroOnceAtMost) {
   EXPECT_GE(allHits, 1);
 }
 
+TEST_F(Beasts130007Test, ALamplighterHurtsAHeroBesideAWall) {
+  constexpr int lamplighter = 140006, light = 14000601;
+  const TSVector middle{5, 0, -16};
+  for (const TSVector toWall : {TSVector{-3.3_fp, 0, 0}, {3.3_fp, 0, 0}, {0, 0, 3.3_fp}, {0, 0, -3.3_fp}}) {
+    const auto self = Add(lamplighter, middle);
+    run.Hero().SetPosition(middle + toWall);
+    const auto lights = WaitForShots(*self, light, 6);
+    HealAndStep(1s);
+    EXPECT_TRUE(std::ranges::any_of(lights, [](const auto& shot) { return shot->DataMgr().hittedTime > 0; }))
+        << toWall.x.ToFloat() << ' ' << toWall.z.ToFloat();
+    Clear();
+  }
+}
+
 }  // namespace
