@@ -771,6 +771,14 @@ TEST_F(BossesTest, ABossWhoFacesTheEdgeOfTheRoomTurnsAndDashes) {
   EXPECT_GT(boss->Position().DistanceTo(edge), 3);
 }
 
+TEST_F(BossesTest, TheWallHurtsAHeroWhoStandsAtTheEdgeOfTheRoom) {
+  constexpr int dashWithWall = 15001001;
+  const TSVector atLowerWall = Hall().GetRoomCenterWorldPos() - TSVector{0, 0, 7.1_fp};
+  run.Hero().SetPosition(atLowerWall);
+  AddBossWith(dashWithWall, atLowerWall + TSVector{0, 0, 1.3_fp});  // it has no room for a dash
+  EXPECT_TRUE(WaitUntilHeroIsHurt(60));
+}
+
 TEST_F(BossesTest, ShocksRunOutwardFromWhereTheBossLands) {
   constexpr int leap = 15001005, shocks = 15001005;
   const auto boss = AddBossWith(leap);

@@ -102,13 +102,15 @@ void RushWithBulletAhead::Initialize() {
 
 EAIBehaviorState RushWithBulletAhead::FrameTick(FP) {
   if (!HasTurned()) return RUNNING;
-  if (!std::exchange(hasTurned, true)) {
+  const bool begins = !std::exchange(hasTurned, true);
+  if (begins) {
     SetRushDirection();
     // If the monster faced the edge of the room before its turn, Initialize() hasn't begun the rush.
     if (!Entity->WalkCtrl->GetMoving()) StartRush();
     bullet = DisposeAtEnd(Shoot({0, 0, BulletForward()}));
   }
-  if (CheckEnd() || hasHitWall) return SUCCESS;
+  // The rush takes a frame at least. So the bullet also hurts a hero between the monster and a wall.
+  if (!begins && (CheckEnd() || hasHitWall)) return SUCCESS;
   if (!IsDeadOrRemoved(bullet.Get())) {
     const CustomTSTransform& at = *Entity->transform;
     bullet->SetPosition(at.Position() + at.Forward() * BulletForward());
