@@ -309,21 +309,27 @@ class RingJugglerCirclingBullet : public BulletBaseEntity {  // in the game: Bul
   FP heading;  // from its owner to the bullet, in degrees
 };
 
-// Ends when each bullet of the ring has hit something.
+// Ends when each bullet of the ring has hit something, or when a hero stands inside the ring, where no bullet hits him.
 struct RingJugglerChaseInRing : WaitForTargetAndWalkThere {  // in the game: AIBehavior_move11000901
   explicit RingJugglerChaseInRing(::Entity& entity) : WaitForTargetAndWalkThere(entity, distanceToTarget) {}
   void Initialize() override {
     WaitForTargetAndWalkThere::Initialize();
     EquipWeapon(ringJugglerBullet);
+    secondsBesideTarget = 0;
     ring.clear();
     for (int angle = 0; angle < 360; angle += 45) ring.push_back(DisposeAtEnd(Shoot(Ahead(ringRadius), angle)));
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
     if (std::ranges::all_of(ring, [](const auto& bullet) { return IsDeadOrRemoved(bullet.Get()); })) return SUCCESS;
     WaitForTargetAndWalkThere::FrameTick(deltaTime);  // also when it has arrived, since the target may run away
-    return RUNNING;
+    const ::Entity* const target = Target();
+    const bool isBesideTarget = target && Entity->Position().DistanceTo(target->Position()) <= distanceToTarget;
+    secondsBesideTarget = isBesideTarget ? secondsBesideTarget + deltaTime : FP(0);
+    constexpr FP enoughForAllBullets = 3;  // s. The ring turns once in 2.4 s
+    return secondsBesideTarget < enoughForAllBullets ? RUNNING : SUCCESS;
   }
   static constexpr FP distanceToTarget = 3;
+  FP secondsBesideTarget;
   std::vector<Ref<BulletBaseEntity>> ring;
 };
 

@@ -179,4 +179,12 @@ TEST_F(Beasts110001Test, AStrikeCallerStrikesFivePlacesAroundTheHero) {
   EXPECT_GE(places.size(), 4u);  // they are drawn at random, so two may be the same
 }
 
+// The bullets of a ring don't touch a hero who stands inside of it.
+TEST_F(Beasts110001Test, ARingJugglerMakesANewRingWhenTheHeroStandsInsideTheOldOne) {
+  constexpr int ringJuggler = 110009, ringBullet = 11000901, bulletsOfARing = 8;
+  const auto monster = Add(ringJuggler);
+  run.Hero().SetPosition(monster->Position() + TSVector{0, 0, 1.5_fp});
+  WaitForShots(*monster, ringBullet, bulletsOfARing + 1);  // the test fails if there are fewer
+}
+
 }  // namespace
