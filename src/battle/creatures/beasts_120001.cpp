@@ -8,6 +8,7 @@
 // How to read the attacks: a weapon and its bullets have the same id, and RowWeapon() is the weapon in the monster's
 // row of the tables. For(1) waits for a second. ForActingTime(1) does, too, but this time stands still while all
 // monsters have to, as when a boss is introduced.
+#include <map>
 #include <optional>
 
 #include "battle/ai/patterns/shots.h"
@@ -294,13 +295,14 @@ class BoulderHurtBox : public BulletBaseEntity {  // in the game: Bullet12000701
     SetPosition(EntityOwn->Position() + EntityOwn->transform->Forward() * 0.2_fpf);  // the float 0.2f
   }
   void TrigHurt(IAttackable& target, int extraHurt) override {
-    hurtTime = mWorldMgr->CurTime();
+    if (const auto* const hero = dynamic_cast<Entity*>(&target)) hurtTimes[hero->ID] = mWorldMgr->CurTime();
     BulletBaseEntity::TrigHurt(target, extraHurt);
   }
   void OnCustomCollisionStay(const CustomTSCollision& col) override {
     const Ref<Entity> hero(col.EntityAs<Entity>());
-    const bool isDue = mWorldMgr->CurTime() >= hurtTime + 1;
-    if (isDue && hero && hero->TypeEntity == ETypeEntity::Hero) TrigHurt(*hero, 0);
+    if (!hero || hero->TypeEntity != ETypeEntity::Hero) return;
+    const bool isDue = mWorldMgr->CurTime() >= hurtTimes[hero->ID] + 1;
+    if (isDue) TrigHurt(*hero, 0);
   }
 
  protected:
@@ -311,7 +313,7 @@ class BoulderHurtBox : public BulletBaseEntity {  // in the game: Bullet12000701
   }
 
  private:
-  FP hurtTime;  // s, of the world
+  std::map<int, FP> hurtTimes;  // s, of the world: when it has last hurt the hero with this ID
 };
 
 struct BoulderRoll : MonsterRoutine {  // in the game: AIBehavior_move12000701

@@ -16,6 +16,7 @@
 #include "shell/app/layers.h"
 #include "support/great_hall.h"
 #include "support/monster_hall.h"
+#include "support/sample_game.h"
 
 using testing::ElementsAre;
 using testing::SizeIs;
@@ -80,6 +81,20 @@ TEST_F(GreatHall, ABoulderHurtsAHeroWhoStandsInItsWayEachSecond) {
   const int hitsBefore = bullet->DataMgr().hittedTime;
   HealAndStep(5s);
   EXPECT_NEAR(bullet->DataMgr().hittedTime - hitsBefore, 5, 1);
+}
+
+TEST_F(GreatHall, ABoulderHurtsEachHeroWhoStandsInItsWay) {
+  const TSVector place = run.Hero().Position();
+  const auto mate =
+      run.World().CreateEntity<Player>(heroes::ranger, place + TSVector{0.7_fp, 0, 0}, Rotation::identity);
+  mate->InitWeapon();
+  mate->DataEntity->ExcuteAttributes("HPMax%", 10000 * percent);
+  run.Step(2);
+  Add(BoulderTest::boulder, place + TSVector{0.3_fp, 0, 3});
+  HealAndStep(10s);  // the ball has its full size, and rolls on the spot
+  for (Player* const hero : {&run.Hero(), mate.Get()}) hero->SetHPValue(hero->HPMaxValue());
+  run.Step(3s);
+  for (const Player* const hero : {&run.Hero(), mate.Get()}) EXPECT_LT(hero->HPValue(), hero->HPMaxValue());
 }
 
 TEST_F(BoulderTest, ABoulderStopsInAStunAndBeginsAgainAfterwards) {
