@@ -94,8 +94,37 @@ void BulletBaseEntity::OnSetScale(FP scale) {
   _ShowMgr->HitEffectScale = scale;
 }
 
+// Moves a new bullet away from a wall or a rock beside it. Its shooter may stand nearer to them than the bullet is
+// wide. Then the bullet would touch them at its start, and end there.
+static void MoveOffWalls(BulletBaseEntity& bullet) {
+  const auto* const capsule = bullet.Body() ? bullet.Body()->GetComponent<CustomTSCapsuleCollider>() : nullptr;
+  if (!capsule) return;
+  const auto distanceToWall = [](TSVector from, TSVector direction, FP maxDistance) {
+    constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
+    const auto wall = WorldMgr::Get()->PhysicsMgr().Raycast({from.x, 0, from.z}, direction, maxDistance, walls);
+    return wall ? wall->distance : maxDistance;
+  };
+
+  // Some bullets start a few metres ahead of their shooter. Behind a rock, they still end, since the rock is cover.
+  if (bullet.EntityOwn) {
+    const TSVector shooter = bullet.EntityOwn->Position(), start = bullet.Position();
+    const TSVector way{start.x - shooter.x, 0, start.z - shooter.z};
+    if (distanceToWall(shooter, way.Normalized(), way.Length()) < way.Length()) return;
+  }
+
+  const FP gap = capsule->Radius() + 0.01_fp;  // that the middle of the bullet needs on each side
+  for (const TSVector axis : {TSVector::right, TSVector::forward}) {
+    const FP ahead = distanceToWall(bullet.Position(), axis, gap * 2),
+             behind = distanceToWall(bullet.Position(), -axis, gap * 2);
+    const bool fits = ahead + behind >= gap * 2;  // otherwise it would get into the opposite wall
+    if (fits) bullet.SetPosition(bullet.Position() + axis * (Min(ahead, gap) - Min(behind, gap)));
+  }
+}
+
 void BulletBaseEntity::Initialize(bool bShow) {
   WeaponCfg = RowOf(IDType);
+  const bool fliesOff = CellDecimal(WeaponCfg->sSpeed) > 0;  // a strike stays on its mark on the floor
+  if (fliesOff && HitWall() && !CDT_Weapon_Weapon::bThroughWall(*WeaponCfg)) MoveOffWalls(*this);
   _DataMgr->DeadDelay = FP(WeaponCfg->iDeadDelay) / 1000;
   if (bShow && _DataMgr->mShowCreateEff) _ShowMgr->PlayMuzzleEffect();
   OnInitialize();

@@ -11,30 +11,12 @@
 #include "config/tables.h"
 #include "config/tables/bullets.h"
 #include "platform/text.h"
-#include "shell/app/layers.h"
 #include "shell/events/effects.h"
 #include "shell/post.h"
 
 namespace {
 
 FP PerMille(std::string_view text) { return FP(ParseInt(text).value_or(0)) / 1000; }
-
-// A hero who has run along a wall may be nearer to it than his bullet is wide. The bullet would touch the wall, and end
-// at once. So it starts a little farther away.
-void MoveOffWalls(BulletBaseEntity& bullet) {
-  const auto* const capsule = bullet.Body() ? bullet.Body()->GetComponent<CustomTSCapsuleCollider>() : nullptr;
-  if (!capsule) return;
-  constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
-  const FP gap = capsule->Radius() + 0.01_fp;
-  const TSVector right = bullet.transform->Right();
-  for (const TSVector side : {right, -right}) {
-    const TSVector place = bullet.Position();
-    const auto wall = WorldMgr::Get()->PhysicsMgr().Raycast({place.x, 0, place.z}, side, gap, walls);
-    const bool isInside = wall && wall->distance == 0;
-    if (!wall || isInside) continue;
-    bullet.SetPosition(place + wall->normal * (gap - wall->distance * Abs(side.Dot(wall->normal))));
-  }
-}
 
 }  // namespace
 
@@ -90,7 +72,6 @@ Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(const WeaponShot& shot) {
         player.GetBulletRelativeCreatePos(from.pos, from.right, from.up, from.forward, offset, shot.index));
     bullet->transform->SetRotation(shot.rot);
   }
-  MoveOffWalls(*bullet);
   bullet->DistanceRange += weapon.GetRangeAddByTime(charged);
   bullet->Initialize(shot.showEffect);
   if (scale) bullet->SetScale(*scale);

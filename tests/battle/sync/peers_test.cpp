@@ -95,11 +95,14 @@ TEST(Peers, TwoDevicesAgreeWithEachKindOfMonster) {
   for (const std::size_t own : {firstHero, secondHero}) {
     Device device(own);
     device.run.replyInterval = ReplyIntervalOf(own);
-    device.run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::eFight);  // otherwise they would wait
+    CRoomInstance& room = *device.run.Map().GetCurRoomInstance();
+    room.SetRoomState(ERoomState::eFight);  // otherwise they would wait
     FiredBullets fired;
     std::deque<Ref<MonsterEntity>> monsters;
     int tick = 0;
     for (const int kind : kinds) {
+      // The doors are open. Monsters hardly shoot at heroes who have walked out.
+      for (const std::size_t i : {firstHero, secondHero}) device.Hero(i).SetPosition(room.GetRoomCenterWorldPos());
       const TSVector place = device.Hero(0).Position() + TSVector{1, 0, 1};
       if (kind != 0) {
         monsters.push_back(device.run.World().CreateEntity<MonsterEntity>(kind, place, Rotation::identity));

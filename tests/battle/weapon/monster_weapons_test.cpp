@@ -23,7 +23,9 @@ constexpr int wideFans[] = {10110207, 10110401}, narrowFans[] = {11000201, 11000
 constexpr int stars[] = {10110701, 13000401}, ring = 13000201;
 constexpr int leapingWeapons[] = {10110207, 10210701};
 constexpr int spiral = 14000301, burst = 14000401;
-constexpr int plainWeapon = 9900001;
+constexpr int plainWeapon = 9900001, flyingShot = 9900003;
+
+constexpr int rock = 10200;  // 1 m wide
 
 // Bullets that stay where they begin, so that their places don't depend on the time.
 std::string Rows() {
@@ -34,7 +36,7 @@ std::string Rows() {
   for (const int id : narrowFans) add(id);
   for (const int id : stars) add(id);
   for (const int id : {ring, spiral, burst, plainWeapon}) add(id);
-  return rows;
+  return rows + BulletRow(flyingShot, {{"sSpeed", 10}, {"sDistance", 40}, {"sModelScale", 1}});
 }
 
 struct MonsterWeaponsTest : ArenaTest {
@@ -99,6 +101,55 @@ TEST_F(MonsterWeaponsTest, APlainWeaponFiresMoreBulletsByTheOwnersAttributes) {
     if (bullet->transform->GetAngle() == 0) toTheRight.push_back(bullet->Position().x - monster->Position().x);
   }
   EXPECT_THAT(toTheRight, UnorderedElementsAre(-0.25_fp, 0.25_fp));  // two bullets are half a metre apart
+}
+
+// The bullets are a metre wide, so they would touch the wall or the rock at once.
+TEST_F(MonsterWeaponsTest, AMonsterBesideAWallOrARockHitsTheHero) {
+  const auto isHit = [&](TSVector monsterPlace, TSVector heroPlace) {  // from the middle
+    Hero().SetPosition(middle + heroPlace);
+    Hero().DataEntity->CurrentShield = 0;
+    Heal(Hero());
+    const auto monster = AddArmedMonster(flyingShot, 0, monsterPlace);
+    monster->transform->LookAt(Hero().Position());
+    monster->WeaponAttack();
+    run.Step(1s);
+    monster->DisposeAll();
+    return LostHP(Hero()) > 0;
+  };
+  // The walls are 3.5 m from the middle.
+  EXPECT_TRUE(isHit({-3, 0, -1}, {-3, 0, 2})) << "along the wall";
+  EXPECT_TRUE(isHit({-3.4_fp, 0, -1}, {-3, 0, 2})) << "pressed to the wall";
+  EXPECT_TRUE(isHit({-3.2_fp, 0, 0}, {0, 0, 0})) << "straight away from the wall";
+  EXPECT_TRUE(isHit({-3, 0, -3}, {0, 0, 0})) << "out of a corner";
+  const auto addRock = [&](TSVector place) {
+    run.World().CreateEntityByTypeID(rock, ETypeEntity::Goods, middle + place, Rotation::identity);
+  };
+  addRock({1, 0, 0});
+  EXPECT_TRUE(isHit({0, 0, 0}, {0, 0, 3})) << "past a rock";
+  EXPECT_FALSE(isHit({0, 0, 0}, {3, 0, 0})) << "the rock is cover";
+}
+
+TEST_F(MonsterWeaponsTest, ABulletThatStartsBehindARockEndsThere) {
+  Hero().SetPosition(middle + TSVector{0, 0, 3});
+  Heal(Hero());
+  const auto monster = AddArmedMonster(flyingShot, 0, {0, 0, -1.5_fp});
+  run.World().CreateEntityByTypeID(rock, ETypeEntity::Goods, middle, Rotation::identity);
+  const TSVector behindRock{0, 0, 2.3_fp};  // from the monster. The rock is 0.3 m away
+  monster->Weapon->BulletCreater().CreateBulletOne(behindRock);
+  run.Step(1s);
+  EXPECT_EQ(LostHP(Hero()), 0);
+}
+
+TEST_F(MonsterWeaponsTest, ABulletBesideAWallStartsInItsPlaceIfItIsAStrikeOrHasNoRoom) {
+  const TSVector besideWall = middle + TSVector{-3.2_fp, 0, 0};
+  const auto startOf = [&](int weapon) {
+    const auto monster = AddArmedMonster(weapon);
+    return monster->Weapon->BulletCreater().CreateBulletOneToWorldTs(besideWall, Rotation::identity)->Position();
+  };
+  EXPECT_EQ(startOf(plainWeapon), besideWall) << "a strike, which has a mark on the floor";
+  EXPECT_NE(startOf(flyingShot), besideWall);
+  run.World().CreateEntityByTypeID(rock, ETypeEntity::Goods, middle + TSVector{-2.1_fp, 0, 0}, Rotation::identity);
+  EXPECT_EQ(startOf(flyingShot), besideWall) << "there is a rock on the other side";
 }
 
 // A spiral is 36 bullets around the owner, one in each frame.
