@@ -134,7 +134,12 @@ void ContextButton::ApplyMainCoreAction(SkillBtnState use, std::function<void()>
 // --- a press
 
 bool ContextButton::HasJustLost(int weapon) const {
-  return std::ranges::find(lostWeapons, weapon) != lostWeapons.end();
+  for (const Player* const player : WorldMgr::Get()->GetPlayers()) {
+    const ContextButton& button = player->contextButton;
+    const bool hasPressedForSame = button.pressedThing == pressedThing;  // always true for this hero
+    if (hasPressedForSame && std::ranges::find(button.lostWeapons, weapon) != button.lostWeapons.end()) return true;
+  }
+  return false;
 }
 
 bool ContextButton::IsPressQuick() const {

@@ -49,7 +49,9 @@ class ContextButton {
   void Press();
   void ReleaseAll();  // the hero is dead, or leaves the battle
   void OnWeaponLost(int weapon) { lostWeapons.push_back(weapon); }
-  bool HasJustLost(int weapon) const;  // the hero has given up this weapon since he began to press the button
+  // The hero has given up this weapon since he began to press the button. Also true for a weapon that a friend has
+  // given up when both have pressed for the same thing.
+  bool HasJustLost(int weapon) const;
 
   // For things that only the main core knows, such as the animals of the ranch. They get the own hero's button if no
   // candidate wants it, and onPress is called on the main core. Replaces the last such action. eNull: there is none

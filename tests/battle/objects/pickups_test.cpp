@@ -482,6 +482,27 @@ TEST_F(Pickups, AHeroWhoTapsAfterAFriendHasTakenTheWeaponDoesNotUseThePortal) {
   EXPECT_EQ(run.Map().CurMapIndex, 2);
 }
 
+TEST_F(Pickups, AHeroWhoTapsAfterAFriendHasTakenTheWeaponDoesNotGetTheFriendsOldOne) {
+  Player& hero = run.Hero();
+  const auto mate = AddFriend(hero.Position() + TSVector{1, 0, 0});
+  for (const int weapon : {weapons::pistol, weapons::shotgun}) {  // he carries no more than two
+    mate->WeaponComp->OnPickWeapon(weapon, {.createPos = mate->Position()});
+  }
+  const int weapon = hero.WeaponComp->GetMainWeaponID();
+  Offer<WeaponPickup>(EGameObjFoodType::eWeapon, MakeLoot(weapons::rifle));
+  run.LetObjectsNotice(*mate);
+  mate->contextButton.Press();
+  run.Step(2);
+  run.LetObjectsNotice(hero);
+  ASSERT_TRUE(hero.OptTarget);  // the friend's old weapon
+  PressButton();
+  run.Step(600ms);
+  EXPECT_EQ(hero.WeaponComp->GetMainWeaponID(), weapon);
+  PressButton();
+  run.Step(600ms);
+  EXPECT_EQ(hero.WeaponComp->GetMainWeaponID(), weapons::shotgun);
+}
+
 // --- objects of a room. The first press shows the offer, and the second one accepts it
 
 struct Stall : OfferingObject {
