@@ -55,7 +55,9 @@ void Farm_Module::SendReqQueryFarmInfo() {
 }
 
 void Farm_Module::OnFarm(const TMsgReqQueryFarmInfo&, const Ref<TMsgRspQueryFarmInfo>& reply) {
-  if (reply && !IsVisit()) SetFarm(reply->vSoilList);
+  if (!reply || IsVisit()) return;
+  SetFarm(reply->vSoilList);
+  RepeatLostHarvests();
 }
 
 void Farm_Module::BeginVisit(const Ref<TMsgRspQueryFarmInfo>& farm) {
@@ -162,6 +164,7 @@ void Farm_Module::SendReqFarmGet(int soil, bool hasWatchedAd) {
 
 void Farm_Module::OnHarvested(const TMsgReqFarmGet& request, const Ref<TMsgRspFarmGet>& reply) {
   OnChanged(request, reply);
+  if (reply) GetModuleData().harvestsForAd.erase(request.iSoilID);
   if (!reply || IsVisit()) return;
   if (const Node* const plotNode = FindPlotNode(request.iSoilID)) {
     PlayFlyToWarehouse(plotNode->WorldTransform().position, reply->iFruitID, reply->iGetNum);
@@ -272,9 +275,23 @@ void Farm_Module::OnHarvestChoice(int soil, OptStatusEnum choice) {
   }
 }
 
+// If the connection is lost during an ad, the harvest is requested in vain. The player shouldn't have to watch another
+// ad for it. So if the next list shows that the plots are still ripe, they are harvested now.
+void Farm_Module::RepeatLostHarvests() {
+  if (ProtoController::IsPending(E_MSG_ID_FARM_GET)) return;  // the list may be older than these requests
+  constexpr bool hasWatchedAd = true;
+  ModuleData& data = GetModuleData();
+  for (const int soil : std::exchange(data.harvestsForAd, {})) {
+    const auto plot = data.plots.find(soil);
+    if (plot != data.plots.end()) Harvest(plot->second, hasWatchedAd);
+  }
+  data.harvestsForAd.clear();  // only once, since the server may have refused
+}
+
 void Farm_Module::Harvest(Plot& plot, bool hasWatchedAd) {
   if (!plot.IsRipe() || plot.isChanging) return;
   plot.isChanging = true;
+  if (hasWatchedAd) GetModuleData().harvestsForAd.insert(plot.soil->iSoilID);
   const auto crop = CDTMgr::Instance().DT_FarmItem.GetItemByID(plot.soil->iPlantID);
   if (crop) CSoundMgr::Instance().MPlaySound(crop->iOptSoundId);
   SendReqFarmGet(plot.soil->iSoilID, hasWatchedAd);

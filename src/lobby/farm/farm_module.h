@@ -34,6 +34,7 @@ class Farm_Module : public Module<Farm_Module> {
     int CurSoilId = -1;                    // the plot next to the hero; -1: none
     int plotToSow = -1;                    // the plot for which the player selects a seed; -1: none yet
     std::set<int> spawnedPlots;            // the plots that have entities in this town
+    std::set<int> harvestsForAd;           // plots whose harvest for an ad has no reply yet
     const Plot* FindPlot(int soil) const;  // null: unknown
     bool IsCanFertItem() const;            // the plot next to the hero can be fertilised
 
@@ -77,6 +78,7 @@ class Farm_Module : public Module<Farm_Module> {
   void OfferHarvest(Plot& plot);
   void OnHarvestChoice(int soil, OptStatusEnum choice);
   void Harvest(Plot& plot, bool hasWatchedAd);
+  void RepeatLostHarvests();
   void OfferRemoval(int soil);
   void RemoveCrop(int soil);
   void OfferUnlock(int soil);

@@ -53,6 +53,7 @@ void Rangeland_Module::OnPasture(const TMsgReqQueryPastureInfo&, const Ref<TMsgR
   if (!IsForShownRanch(reply)) return;
   SetPasture(*reply);
   UpdateScene();
+  RepeatLostReaping();
 }
 
 void Rangeland_Module::UpdateScene() {
@@ -187,7 +188,20 @@ void Rangeland_Module::OnReapChoice(int slot, OptStatusEnum choice) {
     const bool isChosen = hasWatchedAd || animal->iSlotID == slot;
     if (!isChosen || !ownRanch.CanReap(*animal)) continue;
     ownRanch.reaping.insert(animal->iSlotID);
+    if (hasWatchedAd) data.reapedForAd.insert(animal->iSlotID);
     SendPastureReapReq(animal->iSlotID, hasWatchedAd);
+  }
+}
+
+// As Farm_Module::RepeatLostHarvests(), for animals that are still there.
+void Rangeland_Module::RepeatLostReaping() {
+  if (ProtoController::IsPending(E_MSG_ID_PASTURE_REAP)) return;
+  constexpr bool hasWatchedAd = true;
+  ModuleData& data = GetModuleData();
+  for (const int slot : std::exchange(data.reapedForAd, {})) {
+    if (!GetAnimalSlotBySlotID(slot)) continue;
+    data.reaping.insert(slot);
+    SendPastureReapReq(slot, hasWatchedAd);
   }
 }
 
@@ -198,7 +212,8 @@ void Rangeland_Module::SendPastureReapReq(int slot, bool isDouble) {
   ProtoController::SendUnlessPending(E_MSG_ID_PASTURE_REAP, request, this, &Rangeland_Module::OnReaped);
 }
 
-void Rangeland_Module::OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPastureReap>& reply) {
+void Rangeland_Module::OnReaped(const TMsgReqPastureReap& request, const Ref<TMsgResPastureReap>& reply) {
+  if (reply) GetModuleData().reapedForAd.erase(request.iSlotID);
   if (!IsForShownRanch(reply)) return;
   auto& animals = GetModuleData().vAnimal;
   if (const auto reaped = GetAnimalSlotBySlotID(reply->iSlotID)) animals.erase(std::ranges::find(animals, reaped));

@@ -36,6 +36,7 @@ class Rangeland_Module : public Module<Rangeland_Module> {
     E_RANGELAND_PANEL_TYPE CurrentType = E_RANGELAND_FEED;
     std::optional<Pasture> ownPasture;  // during a visit: the player's own ranch. The fields above are the friend's
     bool isStale = false;               // the last request for the whole ranch was refused or lost
+    std::set<int> reapedForAd;          // slots whose reaping for an ad has no reply yet
   };
 
   void Refresh() { SendQueryPastureInfoReq(); }
@@ -77,9 +78,10 @@ class Rangeland_Module : public Module<Rangeland_Module> {
   void OnFodderAdded(const TMsgReqPastureAddFodder&, const Ref<TMsgResPastureAddFodder>& reply);
   void OnFed(const TMsgReqPastureFeed&, const Ref<TMsgResPastureFeed>& reply);
   void OnPickedUp(const TMsgReqPasturePickupShit&, const Ref<TMsgResPasturePickupShit>& reply);
-  void OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPastureReap>& reply);
+  void OnReaped(const TMsgReqPastureReap& request, const Ref<TMsgResPastureReap>& reply);
   void OnZeroTime(const Ref<TMsgZeroTimeNotify>& notification);
   void OnReapChoice(int slot, OptStatusEnum choice);
+  void RepeatLostReaping();
   void SetPasture(const TMsgResQueryPastureInfo& ranch);
   static void UpdateScene();
   void UpdateGrowth(const TAnimalSlot& animal);

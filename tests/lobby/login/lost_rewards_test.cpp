@@ -5,14 +5,18 @@
 // game again, and looks at the server's new lists. If the items aren't there, it requests the reward once more.
 #include <gmock/gmock.h>
 
+#include "app/lobby/ranch.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
+#include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/login/login_test.h"
+#include "lobby/ranch/rangeland_module.h"
 #include "lobby/services/ads.h"
 #include "lobby/shop/shop_module.h"
 #include "lobby/team/battle_module.h"
+#include "lobby/town/town_scene.h"
 #include "net/qv_network.h"
 #include "proto/counts.h"
 #include "proto/single_play.h"
@@ -186,6 +190,47 @@ TEST_F(LostRewards, GetsTheMerchantsGoodsForAnAdWhenTheRequestIsLost) {
   server.DisconnectAll();
   RunSeconds(reconnectedAndRepeated);
   EXPECT_EQ(OwnedInStore(items::wheat), wheatBefore + offeredWheat);
+}
+
+// --- harvests. For an ad, the player gets twice as much of all that is ripe or grown
+
+TEST_F(LostRewards, HarvestsTwofoldForAnAdWhenTheRequestsOrTheirRepliesAreLost) {
+  constexpr int wheatOfAPlot = 5, breadOfAHen = 3, hen = 1;
+  constexpr double ripeAfter = 102;                              // s
+  constexpr const char* watchAd = "观看广告";                    // "watch the ad"
+  AdPopMoudle::GetModule().GetModuleData().AdMaxCountDict = {};  // no daily limits
+  auto& animals = account.GetData<Ranch>().animals;
+  for (bool* const fault : {&server.ignoresRequests, &server.dropsReplies}) {
+    for (const int plot : {1, 2}) {
+      account.store[items::wheatSeed] = 1;
+      Farm_Module::GetModule().GetModuleData().plotToSow = plot;
+      Farm_Module::SendReqFarming(items::wheatSeed);
+      RunSeconds(0.5);
+    }
+    for (const int slot : {1, 2})
+      animals.push_back({.slot = slot, .kind = hen, .stage = EN_ANIMAL_STATUS_GROWN, .hasEaten = true});
+    Rangeland_Module::GetModule().Refresh();
+    RunSeconds(ripeAfter);
+    const auto loseAd = [&] {
+      *fault = true;
+      hand.Press(watchAd);
+      RunSeconds(1);
+      *fault = false;
+      server.DisconnectAll();
+      RunSeconds(reconnectedAndRepeated);
+      hand.Press("返回");  // "back": closes the window with the tickets of the ad
+    };
+
+    const int wheatBefore = OwnedInStore(items::wheat), breadBefore = account.OwnedCount(items::bread);
+    hand.Use(*FindPlotNode(1));
+    RunSeconds(0.5);
+    loseAd();
+    EXPECT_EQ(OwnedInStore(items::wheat), wheatBefore + 2 * 2 * wheatOfAPlot);
+    Rangeland_Module::GetModule().Reap(1);
+    RunSeconds(0.5);
+    loseAd();
+    EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 2 * 2 * breadOfAHen);
+  }
 }
 
 // --- without a connection
