@@ -406,6 +406,27 @@ TEST_F(PatternsTest, AMonsterWandersFromAWallToTheMiddleOfTheRoom) {
   }
 }
 
+TEST_F(PatternsTest, AMonsterWandersToNoPlaceInsideARock) {
+  struct Stroll : WanderAboutRoom {  // makes these protected members accessible
+    using WanderAboutRoom::DrawNextLeg, WanderAboutRoom::targetPosition, WanderAboutRoom::WanderAboutRoom;
+  };
+  constexpr int rockId = 10200;
+  for (const int x : {5, 6}) {  // in such a small room, each leg ends on one of these cells
+    for (const int z : {-16, -17}) {
+      run.World().CreateEntityByTypeID(rockId, ETypeEntity::Goods, {x, 0, z}, Rotation::identity);
+    }
+  }
+  constexpr FP seconds = 5;
+  const auto stroller = Add(dummy, {3, 0, -14});
+  const auto stroll = Make<Stroll>(*stroller, seconds);
+  ASSERT_TRUE(Play(*stroller, stroll));
+  for (int leg = 0; leg < 10; ++leg) {
+    stroll->DrawNextLeg();
+    EXPECT_TRUE(Hall().IsFree(stroll->targetPosition));
+    run.Step();  // the direction depends on the frame
+  }
+}
+
 TEST_F(PatternsTest, AChaseStopsBeforeATargetUnlessARockIsBetweenThem) {
   constexpr int rockId = 10200;
   const TSVector hero = run.Hero().Position(), twoMetresAway = hero - TSVector{2, 0, 0};

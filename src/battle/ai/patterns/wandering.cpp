@@ -47,7 +47,7 @@ void WanderAboutRoom::DrawNextLeg() {
   const int x = endCell(cell.x, lengthX, tick % 2 != 0, homeRoom->RoomWidth());
   const int lengthY = RandomMgr::Get().Range(3, 7);
   const int y = endCell(cell.y, lengthY, (lengthX + tick) % 2 != 0, homeRoom->RoomHeight());
-  targetPosition = CellCenter({x, y});
+  targetPosition = homeRoom->NearestFree(CellCenter({x, y}));  // no way leads into a rock
   walksToCenter = false;
 }
 
