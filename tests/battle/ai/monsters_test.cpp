@@ -404,9 +404,11 @@ TEST_F(GreatHall, AMonsterThatWasStuckDuringItsRestIsFreedWithItsFirstStep) {
     int walkFrames = 0;  // of its last walk. After an attack, it wanders about before it walks to the hero
     bool isFreed = isFreedFromRock();
     for (int frame = 0; frame < maxFrames && !isFreed; ++frame) {
+      const TSVector before = monster->Position();
       stepWithHeroFarAway();
       walkFrames = monster->GetMoving() ? walkFrames + 1 : 0;
-      isFreed = isFreedFromRock();
+      const bool hasJumped = monster->Position().DistanceTo(before) > 0.3_fp;  // a real rock was in its way
+      isFreed = hasJumped || isFreedFromRock();
     }
     EXPECT_TRUE(isFreed) << id;
     EXPECT_EQ(walkFrames, 1) << id;

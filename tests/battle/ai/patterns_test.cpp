@@ -427,6 +427,16 @@ TEST_F(PatternsTest, AMonsterWandersToNoPlaceInsideARock) {
   }
 }
 
+// The way to the middle of the room first leads along the wall, where the hero stands.
+TEST_F(PatternsTest, AMonsterWandersAroundAHeroBesideAWall) {
+  run.Hero().SetPosition({5, 0, -19.2_fp});
+  const TSVector besideHero{6.2_fp, 0, -19.3_fp};
+  const auto stroller = Add(dummy, besideHero);
+  constexpr FP seconds = 2;
+  ASSERT_TRUE(Play(*stroller, Make<WanderAboutRoom>(*stroller, seconds)));
+  EXPECT_TRUE(run.StepUntil([&] { return stroller->Position().DistanceTo(besideHero) > 1.5_fp; }, 4s));
+}
+
 TEST_F(PatternsTest, AChaseStopsBeforeATargetUnlessARockIsBetweenThem) {
   constexpr int rockId = 10200;
   const TSVector hero = run.Hero().Position(), twoMetresAway = hero - TSVector{2, 0, 0};

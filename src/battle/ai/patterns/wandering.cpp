@@ -66,6 +66,14 @@ EAIBehaviorState WanderAboutRoom::FrameTick(FP) {
     isPathSearched = false;
     walksToCenter = true;
   }
+  // If a hero or another monster stands in its way, it heads straight for its goal, and slides past them.
+  const bool isBlocked = std::exchange(lastPosition, position) == position && Entity->WalkCtrl->GetMoving();
+  blockedFrames = isBlocked ? blockedFrames + 1 : 0;
+  constexpr int untilTurn = 3;  // the turn around a rock may also stop it for a frame
+  if (blockedFrames > untilTurn) {
+    path.clear();
+    direction = targetPosition - position;
+  }
   const bool searchIfNoPath = !std::exchange(isPathSearched, true);
   WalkTowards(targetPosition, searchIfNoPath);
   return RUNNING;

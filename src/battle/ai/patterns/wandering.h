@@ -30,6 +30,8 @@ class WanderAboutRoom : public WalkByCells {
   const FP seconds;
   FP endTime;                   // s, of the world
   bool walksToCenter = false;   // it came too near to the edge of the room, and this leg leads back
+  TSVector lastPosition;        // of the monster, in the last frame
+  int blockedFrames = 0;        // since when something stops its walk
   bool isPathSearched = false;  // this run has begun a search. When the path is at its end, later legs go without one
 };
 using AIBehavior_randomMove = WanderAboutRoom;  // its name in the game
