@@ -22,7 +22,7 @@ using testing::IsEmpty;
 namespace {
 
 constexpr int shot = 80001001, returningShot = 2000328, thrownBlade = 2000021, ring = 2001106;
-constexpr int stickyBomb = 1010014, thrownBomb = 11000201;
+constexpr int stickyBomb = 1010014, thrownBomb = 11000201, satellite = 10210902;
 // Beams, each with another mesh. The mesh of an upright one lies along its z axis, and a growing one gets its length
 // within 0.02 s.
 constexpr int laser = 1010105, shortLaser = 1010111, uprightLaser = 200033201, growingLaser = 2000045;
@@ -107,6 +107,17 @@ TEST_F(BulletViewsTest, ViewsFollowTheirBulletInTheWayOfTheirClass) {
     MoveEntity(*bullet, position, speed);
     RunFrame(frameLength);
     EXPECT_LT((PositionOf(*FindView(*bullet)) - expected).Length(), 1e-4f) << what;
+    RemoveEntity(*bullet);
+  }
+}
+
+// While the player has a phone call, nothing is rendered, and his battle stands still. The next frame is very long.
+TEST_F(BulletViewsTest, ViewsDontFlyPastTheirBulletAfterAPhoneCall) {
+  for (const int id : {thrownBomb, satellite}) {
+    const auto bullet = AddBullet(id);
+    MoveEntity(*bullet, {1, 0, 0}, 5);
+    RunFrame(40);
+    EXPECT_EQ(PositionOf(*FindView(*bullet)), (Vector3{1, 0, 0})) << id;
     RemoveEntity(*bullet);
   }
 }

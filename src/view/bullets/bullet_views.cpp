@@ -1,5 +1,7 @@
 #include "view/bullets/bullet_views.h"
 
+#include <algorithm>
+
 #include "battle/bullet/bullet_base_entity.h"
 #include "config/tables.h"
 #include "config/tables/bullets.h"
@@ -101,11 +103,17 @@ void StickyTimeBombView::OnAttachToEntity() {
 static constexpr float negligibleGap = 0.01f;  // m; a smaller gap to the bullet can't be seen
 static constexpr float closingShare = 0.6f;    // of the gap, in each rendered frame
 
-// A step towards the bullet, in this rendered frame: horizontally at the bullet's speed, and vertically 60 % of the
+// A step towards the bullet at its speed, in this rendered frame. It ends at the bullet: after a phone call, the frame
+// is as long as the call.
+static Vector3 StepAlong(const EntityViewState& state, Vector3 gap) {
+  const float distance = state.moveSpd.ToFloat() * float(Time::Delta());
+  return gap.Normalized() * std::min(distance, gap.Length());
+}
+
+// The same for a bullet that also changes its height: horizontally at the bullet's speed, and vertically 60 % of the
 // gap.
 static Vector3 GlideStep(const EntityViewState& state, Vector3 gap) {
-  const float distance = state.moveSpd.ToFloat() * float(Time::Delta());
-  const Vector3 horizontal = Vector3{gap.x, 0, gap.z}.Normalized() * distance;
+  const Vector3 horizontal = StepAlong(state, {gap.x, 0, gap.z});
   return {horizontal.x, closingShare * gap.y, horizontal.z};
 }
 
@@ -148,16 +156,15 @@ void OrbSatelliteView::Update() {
   const EntityViewState* const state = UpdateSelf ? EntityState() : nullptr;
   if (!state) return;
   if (state->moveSpd == 0) return SyncView();
-  const float time = float(Time::Delta());
   Transform world = GetNode().WorldTransform();
   const Vector3 gap = ToScene(state->position) - world.position;
   const bool isAtHeightOfBullet = gap.y == 0;
   if (isAtHeightOfBullet) {
-    world.position = world.position + gap.Normalized() * (state->moveSpd.ToFloat() * time);
+    world.position = world.position + StepAlong(*state, gap);
   } else {
     constexpr float angularSpeed = 30;  // degrees a second
     const Vector3 center = HostPos->WorldTransform().position;
-    const Quaternion turn = Quaternion::Around({0, 1, 0}, angularSpeed * time);
+    const Quaternion turn = Quaternion::Around({0, 1, 0}, angularSpeed * float(Time::Delta()));
     world.position = center + turn * (world.position - center);
     world.rotation = turn * world.rotation;
   }
