@@ -372,6 +372,10 @@ TEST_F(ObjectsTest, WeaponsMoveUpAndDownAboveTheirStand) {
   // The node is turned, so that -z is up.
   EXPECT_NEAR(lowest, -1.6, 0.05);
   EXPECT_NEAR(highest, -0.8, 0.05);
+  for (const double phoneCall : {40, 600}) {  // s. Nothing is rendered meanwhile, so the next frame is as long
+    RunFrame(phoneCall);
+    EXPECT_THAT(weaponModel.local.position.z, testing::AllOf(testing::Ge(-1.65), testing::Le(-0.75))) << phoneCall;
+  }
 
   // The next weapon gets this view, and only its own models.
   views.UnBindViewByID(weapon->ID);

@@ -130,9 +130,11 @@ void WeaponPickupView::Update() {
   if (model) {
     constexpr float speed = 0.7f;  // m a second
     float& height = model->local.position.z;
-    if (height < lowest) isRising = true;
-    if (height > highest) isRising = false;
-    height += (isRising ? speed : -speed) * float(Time::Delta());
+    if (height <= lowest) isRising = true;
+    if (height >= highest) isRising = false;
+    // The limits also hold after a phone call, when a rendered frame is as long as the call.
+    const float step = speed * float(Time::Delta());
+    height = isRising ? std::min(height + step, highest) : std::max(height - step, lowest);
   }
   ItemPickupView::Update();
 }
