@@ -138,6 +138,15 @@ TEST_F(LightningRodTest, BeamsJoinEnemiesWhereTheyAreByThen) {
   EXPECT_GT(LostHP(*between), 0);
 }
 
+TEST_F(LightningRodTest, ABulletStaysWhereItsTargetIsKilled) {
+  const auto enemy = AddTarget({0, 0, 2});
+  const auto rod = FireTowards(0);
+  ASSERT_TRUE(run.StepUntil([&] { return rod->AttachedToTarget; }));
+  enemy->SetPosition(middle + TSVector{3, 0, 0});
+  run.Kill(*enemy);
+  EXPECT_EQ(rod->Position(), enemy->Position());
+}
+
 TEST_F(LightningRodTest, StuckBulletsDisappearWhenTheFightIsWon) {
   const auto inWall = FireTowards(towardsWall);
   ASSERT_TRUE(run.StepUntil([&] { return inWall->AttachedToTarget; }));
