@@ -9,6 +9,7 @@
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"
 #include "core/time/time_util.h"
+#include "lobby/bag/earnings.h"
 #include "lobby/reward/common_reward_module.h"
 #include "net/proto_controller.h"
 #include "proto/enums.h"
@@ -241,8 +242,10 @@ void Achievement_Module::OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgR
 bool Achievement_Module::IsBeingClaimed(int award) {
   TMsgReqGetHonorAward claim;
   claim.iID = award;
+  claim.bAdDouble = true;
   // Requests with an ad and without one both count.
-  return ProtoController::IsPending(E_MSG_ID_GET_HONOR_AWARD, claim, &TMsgReqGetHonorAward::bAdDouble);
+  return Earnings_Module::GetModule().IsQueued(E_MSG_ID_GET_HONOR_AWARD, claim) ||
+         ProtoController::IsPending(E_MSG_ID_GET_HONOR_AWARD, claim, &TMsgReqGetHonorAward::bAdDouble);
 }
 
 void Achievement_Module::SendGetHonorAwardReq(int award, bool hasWatchedAd) {
@@ -250,7 +253,12 @@ void Achievement_Module::SendGetHonorAwardReq(int award, bool hasWatchedAd) {
   const auto request = Make<TMsgReqGetHonorAward>();
   request->iID = award;
   request->bAdDouble = hasWatchedAd;
-  ProtoController::SendRequest(E_MSG_ID_GET_HONOR_AWARD, request, this, &Achievement_Module::OnAward);
+  const auto row = CDTMgr::Instance().DT_HonorValue.GetItemByID(award);
+  if (hasWatchedAd && row)
+    Earnings_Module::RequestItems(TwiceAsMuch(RewardsOf(row->sReward)), E_MSG_ID_GET_HONOR_AWARD, request, this,
+                                  &Achievement_Module::OnAward);
+  else
+    ProtoController::SendRequest(E_MSG_ID_GET_HONOR_AWARD, request, this, &Achievement_Module::OnAward);
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);  // the buttons turn grey
 }
 

@@ -9,6 +9,7 @@
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"
 #include "lobby/achievement/achievement_module.h"
+#include "lobby/bag/earnings.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "net/proto_controller.h"
 #include "platform/text.h"
@@ -132,8 +133,10 @@ void NpcRewardTask_Module::OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgR
 bool NpcRewardTask_Module::IsBeingClaimed(int task) {
   TMsgReqDrawDayTaskAward claim;
   claim.iTaskId = task;
+  claim.bAdDouble = true;
   // Requests with an ad and without one both count.
-  return ProtoController::IsPending(E_MSG_ID_DRAW_DAY_TASK_AWARD, claim, &TMsgReqDrawDayTaskAward::bAdDouble);
+  return Earnings_Module::GetModule().IsQueued(E_MSG_ID_DRAW_DAY_TASK_AWARD, claim) ||
+         ProtoController::IsPending(E_MSG_ID_DRAW_DAY_TASK_AWARD, claim, &TMsgReqDrawDayTaskAward::bAdDouble);
 }
 
 void NpcRewardTask_Module::ReqDrawDayTaskAward(int task, bool hasWatchedAd) {
@@ -141,7 +144,12 @@ void NpcRewardTask_Module::ReqDrawDayTaskAward(int task, bool hasWatchedAd) {
   const auto request = Make<TMsgReqDrawDayTaskAward>();
   request->iTaskId = task;
   request->bAdDouble = hasWatchedAd;
-  ProtoController::SendRequest(E_MSG_ID_DRAW_DAY_TASK_AWARD, request, this, &NpcRewardTask_Module::OnAward);
+  const auto* const info = Find(task);
+  if (hasWatchedAd && info)
+    Earnings_Module::RequestItems(TwiceAsMuch(info->TaskRewards), E_MSG_ID_DRAW_DAY_TASK_AWARD, request, this,
+                                  &NpcRewardTask_Module::OnAward);
+  else
+    ProtoController::SendRequest(E_MSG_ID_DRAW_DAY_TASK_AWARD, request, this, &NpcRewardTask_Module::OnAward);
   CUIFrame::SendNotification(N::Mode_NpcRewardTask::RefreshTaskPanel);  // the buttons turn grey
 }
 

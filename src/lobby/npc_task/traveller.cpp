@@ -8,6 +8,7 @@
 #include "battle/world/solo_world.h"
 #include "core/log/diagnostic.h"
 #include "lobby/achievement/achievement_module.h"
+#include "lobby/bag/earnings.h"
 #include "lobby/global_timer.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/reward/common_reward_module.h"
@@ -126,10 +127,17 @@ void NPCTask_Module::CreateDailyAwardBox() {
 
 void NPCTask_Module::SendNpcDaliyAward(bool doubled) {
   const auto request = Make<TMsgReqGetNpcDayAward>();
+  request->bAdDouble = true;
+  if (Earnings_Module::GetModule().IsQueued(E_MSG_ID_GET_NPC_DAY_AWARD, *request)) return;
   request->bAdDouble = doubled;
   // Requests with an ad and without one both count.
   if (ProtoController::IsPending(E_MSG_ID_GET_NPC_DAY_AWARD, *request, &TMsgReqGetNpcDayAward::bAdDouble)) return;
-  ProtoController::SendRequest(E_MSG_ID_GET_NPC_DAY_AWARD, request, &GetModule(), &NPCTask_Module::OnDayAward);
+  const auto& tour = GetModule().GetModuleData().TumeimeiInfo;
+  if (doubled && tour)
+    Earnings_Module::RequestItems(TwiceAsMuch(RewardsOf(tour->vecDayAward)), E_MSG_ID_GET_NPC_DAY_AWARD, request,
+                                  &GetModule(), &NPCTask_Module::OnDayAward);
+  else
+    ProtoController::SendRequest(E_MSG_ID_GET_NPC_DAY_AWARD, request, &GetModule(), &NPCTask_Module::OnDayAward);
 }
 
 void NPCTask_Module::OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<TMsgResGetNpcDayAward>& reply) {

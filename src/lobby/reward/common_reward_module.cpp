@@ -25,6 +25,12 @@ Rewards RewardsOf(std::string_view cell) {
   return rewards;
 }
 
+std::vector<PropData> TwiceAsMuch(const Rewards& rewards) {
+  std::vector<PropData> items;
+  for (const auto& reward : rewards) items.push_back({.Numebr = 2 * reward.ItemCount, .IiD = reward.ItemId});
+  return items;
+}
+
 void ClaimAfterAd(AdSituationEnum situation, std::function<void()> claim, bool showsTickets) {
   const auto onAdEnd = [claim = std::move(claim)](AdPlayState result) {
     if (result == AdPlayState::Suc) claim();

@@ -7,6 +7,7 @@
 
 #include "core/framework/module.h"
 #include "proto/bag.h"
+#include "shell/events/prop_data.h"
 
 enum class AdSituationEnum;
 
@@ -22,6 +23,7 @@ Rewards RewardsOf(const Records<TItemInfo>& items);
 Rewards RewardsOf(const Records<TItemParam>& items);
 // Reads a cell "type;id;count|…", such as "1;2;50". Entries with errors are logged and left out.
 Rewards RewardsOf(std::string_view cell);
+std::vector<PropData> TwiceAsMuch(const Rewards& rewards);  // what an ad brings, for Earnings_Module::RequestItems()
 
 // Shows an ad, and calls `claim` if the player has watched it to its end. That may be minutes later: `claim` has to
 // check whether its window is still open and still shows the same thing. showsTickets: see

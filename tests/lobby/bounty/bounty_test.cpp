@@ -167,6 +167,16 @@ TEST_F(BountyTest, PaysTwiceAsMuchAfterAnAd) {
   EXPECT_EQ(OwnAccount().OwnedCount(items::bread), 2 * 2);
 }
 
+// After an ad, the claim waits until the server has replied to all other requests.
+TEST_F(BountyTest, CanNotBeClaimedAgainWhileTheClaimForAnAdWaits) {
+  FinishFirstBounty();
+  OpenBoard();
+  server.quirks.maxReplySeconds = 2;
+  for (const char* const button : {claimDoubleReward, claimReward}) Press(button);
+  RunSeconds(10);
+  EXPECT_EQ(OwnAccount().OwnedCount(items::bread), 2 * 2);
+}
+
 TEST_F(BountyTest, CanBeClaimedWithoutAnAdAfterARefusal) {
   FinishFirstBounty();
   OpenBoard();

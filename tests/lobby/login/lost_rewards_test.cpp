@@ -11,7 +11,9 @@
 #include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/coins_module.h"
+#include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/login/login_test.h"
+#include "lobby/npc_task/npc_task_module.h"
 #include "lobby/ranch/rangeland_module.h"
 #include "lobby/services/ads.h"
 #include "lobby/shop/shop_module.h"
@@ -28,7 +30,7 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-constexpr int beans = int(CoinType::LumoBeans), adTickets = int(CoinType::AdTicket);
+constexpr int beans = int(CoinType::LumoBeans), tickets = int(CoinType::AdTicket);
 constexpr int wheatOffer = 101, offeredWheat = 5;  // the merchant of the town sells 5 pieces of wheat
 
 // Without a reply, a request is overdue after 15 s. Then the client enters the game again, gets the server's lists, and
@@ -129,31 +131,31 @@ TEST_F(LostRewards, ARewardDoesNotWaitForeverForTheTicketsOfAnAd) {
 // whose request is lost.
 TEST_F(LostRewards, RequestsTheTicketsOfTheSecondAdAgainWhenItsRequestWasLost) {
   constexpr int ticketsOfAnAd = 2;
-  const int ticketsBefore = account.OwnedCount(adTickets);
+  const int ticketsBefore = account.OwnedCount(tickets);
   int requests = 0;
   server.On(E_MSG_ID_WATCH_AD, [&](LobbyClient& client, const TMsgReqWatchAD&) {
     ++requests;
     if (requests == 2) return client.Close();  // the request for the second ad is lost
-    if (requests == 3) server.ChangeItems(account, {{adTickets, ticketsOfAnAd}});
+    if (requests == 3) server.ChangeItems(account, {{tickets, ticketsOfAnAd}});
     client.SendReply(E_MSG_ID_WATCH_AD, TMsgResWatchAD());
   });
   for (int ad = 0; ad < 2; ++ad) RequestAdTickets();
   RunSeconds(0.5);
-  server.ChangeItems(account, {{adTickets, ticketsOfAnAd}});  // those of the first ad
+  server.ChangeItems(account, {{tickets, ticketsOfAnAd}});  // those of the first ad
   RunSeconds(20);
   EXPECT_EQ(requests, 3);
-  EXPECT_EQ(account.OwnedCount(adTickets), ticketsBefore + 2 * ticketsOfAnAd);
+  EXPECT_EQ(account.OwnedCount(tickets), ticketsBefore + 2 * ticketsOfAnAd);
 }
 
 // The player watches an ad after the client has connected again, but before the server has let it into the game.
 TEST_F(LostRewards, TheTicketsOfAnAdWaitForTheEntry) {
   const auto loseConnectionAndRequestTickets = [this](double maxSeconds) {
-    const int ticketsBefore = account.OwnedCount(adTickets);
+    const int ticketsBefore = account.OwnedCount(tickets);
     server.DisconnectAll();
     RunSeconds(2);
     RequestAdTickets();
     RunSeconds(maxSeconds);
-    EXPECT_GT(account.OwnedCount(adTickets), ticketsBefore);
+    EXPECT_GT(account.OwnedCount(tickets), ticketsBefore);
   };
   for (const int errorCode : {E_SVR_RET_LOGIN_OVERLOAD, E_SVR_RET_FAILED, E_SVR_RET_GETUSERDATA_FAILED}) {
     SCOPED_TRACE(errorCode);
@@ -190,6 +192,29 @@ TEST_F(LostRewards, GetsTheMerchantsGoodsForAnAdWhenTheRequestIsLost) {
   server.DisconnectAll();
   RunSeconds(reconnectedAndRepeated);
   EXPECT_EQ(OwnedInStore(items::wheat), wheatBefore + offeredWheat);
+}
+
+// --- awards, which an ad doubles
+
+TEST_F(LostRewards, GetsTheAwardsOfADayForAnAdWhenTheRequestsOrTheirRepliesAreLost) {
+  constexpr int timberBounty = 12, soupForTimber = 2, dailyBread = 2;  // the bread is the traveller's daily award
+  constexpr int64_t dayNs = 24LL * 60 * 60 * 1'000'000'000;
+  constexpr bool hasWatchedAd = true;
+  for (bool* const fault : {&server.ignoresRequests, &server.dropsReplies}) {
+    player.clock.AdvanceNs(dayNs);  // there are new awards
+    account.store[items::timber] = 3;
+    RefreshLikeALogin();
+    const int breadBefore = account.OwnedCount(items::bread), soupBefore = account.OwnedCount(items::pumpkinSoup);
+    *fault = true;
+    NPCTask_Module::SendNpcDaliyAward(hasWatchedAd);
+    NpcRewardTask_Module::GetModule().ReqDrawDayTaskAward(timberBounty, hasWatchedAd);
+    RunSeconds(1);
+    *fault = false;
+    server.DisconnectAll();
+    RunSeconds(reconnectedAndRepeated);
+    EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 2 * dailyBread);
+    EXPECT_EQ(account.OwnedCount(items::pumpkinSoup), soupBefore + 2 * soupForTimber);
+  }
 }
 
 // --- harvests. For an ad, the player gets twice as much of all that is ripe or grown
