@@ -281,17 +281,17 @@ TEST_F(Promises, EachMonsterOfAChallengeHarmsAHeroWhoDoesNothing) {
 TEST_F(Promises, EachMonsterHasMoreLifeAgainstALargerTeam) {
   constexpr int monsterType = 2, bossType = 3;  // iTypeID
   ScriptedHero life;
-  const auto lifeAgainst = [&](int heroes, int id) {
+  const auto maxHPAgainst = [&](int heroes, int id) {
     LevelRun::ChangeContext([heroes](BattleContext& context) { context.debugTeamCount = heroes; });
     const auto monster = life.Add(id, life.middle);
-    const int64_t maxLife = monster->HPMaxValue();
+    const int64_t maxHP = monster->HPMaxValue();
     monster->DisposeAll();
-    return maxLife;
+    return maxHP;
   };
   for (const TCharacter_Char& figure : Data().GetAllCharacter_Char()) {
     if (figure.iTypeID != monsterType && figure.iTypeID != bossType) continue;
     for (int heroes = 2; heroes <= 4; ++heroes) {
-      EXPECT_GT(lifeAgainst(heroes, figure.iID), lifeAgainst(heroes - 1, figure.iID)) << figure.iID << " " << heroes;
+      EXPECT_GT(maxHPAgainst(heroes, figure.iID), maxHPAgainst(heroes - 1, figure.iID)) << figure.iID << " " << heroes;
     }
   }
 }

@@ -238,7 +238,7 @@ FP CBuffEffect::GetHPChange(const HpEffect& effect) const {
   if (kind == "Attack%") {
     const auto weapon = Source()->Weapon ? Source()->Weapon->DataMgr().WeapCfg : nullptr;  // null for heroes
     const FP attack = share(source.GetAttackBase(weapon ? weapon->iAttack : 0));
-    return attack != 0 ? attack : share(source.GetBodyHit());
+    return attack != 0 ? attack : share(source.GetBodyHit());  // or of its damage by touch
   }
   if (kind == "AttackBase%") return share(source.GetAttackBase());
   if (kind == "BodyHit%") return share(source.GetBodyHit());

@@ -34,7 +34,7 @@ void Interactable::UpdateHeroInReach(Player& hero, FP reach) {
     constexpr FP tiny = FP::FromRaw(1);
     return !(GetEntity().Position() - hero.Position()).IsLongerThan(reach - tiny);
   };
-  if (reach == 0) return ReleaseButton();
+  if (reach == 0) return ReleaseButton();  // no hero can use the thing now
   if (hero.IsDead() || !isNear()) return StopServing(hero);
   if (!isServed) {
     heroes.emplace_back(&hero);

@@ -141,8 +141,8 @@ void CWeaponComp::TmpResumeWeapon() {
 }
 
 void CWeaponComp::Deactivate(CarriedWeapon& weapon) {
-  // The charge ends with its weapon, also if it was only about to begin, and gives no bonus to the next weapon. So does
-  // a charged shot. Otherwise the next weapon, if it is a gun, would shoot by itself.
+  // The charge ends with its weapon, also if it was only about to begin, and gives no bonus to the next weapon. The
+  // shot that follows a charge ends, too. Otherwise the next weapon, if it is a gun, would shoot by itself.
   AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
   const bool isReleasingCharge = weapon.IsCumulateWeapon() && machine.IsShooting();
   if (machine.IsCumulating() || machine.IsPreparing() || isReleasingCharge) machine.ForceState("Idle");

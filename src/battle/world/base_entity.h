@@ -95,8 +95,8 @@ class BaseEntity : public Object, public IRollbackAble {
   virtual void SetActive(bool bActive);
   void SetScale(FP scale);
   void SetScale(TSVector scale);
-  // Has no effect on an entity without a body. andBody: as long as the entity is hidden, others can walk through it. A
-  // living entity is a ghost then, see Entity::IsGhost().
+  // Hides the entity, or shows it again. Does nothing if the entity has no body. andBody: others can also walk through
+  // the hidden entity, and if it is living, attacks and searches pass it by: see Entity::IsGhost().
   void SetHide(bool bHide, bool andBody = true);
   bool IsHidden() const { return isHidden; }
   void SyncViewPos();                                  // the view jumps to the entity instead of moving there

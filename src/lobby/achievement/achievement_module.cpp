@@ -243,7 +243,8 @@ bool Achievement_Module::IsBeingClaimed(int award) {
   TMsgReqGetHonorAward claim;
   claim.iID = award;
   claim.bAdDouble = true;
-  // Requests with an ad and without one both count.
+  // Claims for an ad wait in Earnings_Module first. IsPending() ignores the field bAdDouble here, so it finds claims
+  // with and without an ad.
   return Earnings_Module::GetModule().IsQueued(E_MSG_ID_GET_HONOR_AWARD, claim) ||
          ProtoController::IsPending(E_MSG_ID_GET_HONOR_AWARD, claim, &TMsgReqGetHonorAward::bAdDouble);
 }

@@ -134,7 +134,8 @@ bool NpcRewardTask_Module::IsBeingClaimed(int task) {
   TMsgReqDrawDayTaskAward claim;
   claim.iTaskId = task;
   claim.bAdDouble = true;
-  // Requests with an ad and without one both count.
+  // Claims for an ad wait in Earnings_Module first. IsPending() ignores the field bAdDouble here, so it finds claims
+  // with and without an ad.
   return Earnings_Module::GetModule().IsQueued(E_MSG_ID_DRAW_DAY_TASK_AWARD, claim) ||
          ProtoController::IsPending(E_MSG_ID_DRAW_DAY_TASK_AWARD, claim, &TMsgReqDrawDayTaskAward::bAdDouble);
 }

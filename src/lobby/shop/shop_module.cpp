@@ -266,8 +266,8 @@ void CommonShop_Module::OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStor
 void CommonShop_Module::OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& reply) {
   const bool isForThisRequest = reply && reply->iSaleId == request.iSaleId;
   if (!isForThisRequest) GetModuleData().pendingPurchases[request.iSaleId] = request.bAdFree;
-  // Without a reply, the server may have given the hero the weapon all the same. Not after a refusal: until the list of
-  // weapons comes, a run would leave them all at home as well.
+  // Without a reply, the server may have given the hero the weapon all the same. So his list of weapons is requested.
+  // Not after a refusal: if a run begins before the list comes, the weapons that he takes along also stay at home.
   if (!reply && IsWeaponPurchase(request)) WeaponPlatform_Module::GetModule().Refresh();
   if (!reply) return;
   if (reply->iRet != 0) {

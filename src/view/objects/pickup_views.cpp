@@ -128,8 +128,8 @@ void WeaponPickupView::OnCache() {
 
 void WeaponPickupView::Update() {
   if (model) {
-    constexpr float speed = 0.7f;  // m a second
-    float& height = model->local.position.z;
+    constexpr float speed = 0.7f;             // m a second
+    float& height = model->local.position.z;  // z, since the model's parent lies on its back
     if (height <= lowest) isRising = true;
     if (height >= highest) isRising = false;
     // The limits also hold after a phone call, when a rendered frame is as long as the call.

@@ -41,7 +41,7 @@ constexpr int slow = 9900002;     // 1 m a second, for 0.3 s
 constexpr int fast = 9900021;     // 40 m a second, through targets
 constexpr int still = 9900017;    // stays where it is made, doesn't end at targets, and reaches 3 m
 constexpr int delayed = 9900003;  // stays for 0.5 s where it has hit
-constexpr int ghostly = 9900019;  // through walls
+constexpr int wallPassing = 9900019;
 constexpr int stray = 9900022;    // 200 m a second, through walls, as far as it likes
 constexpr int lobbed = 9900007;   // in an arc
 constexpr int wave = 9900008;     // swings 1 m to the left and to the right
@@ -89,7 +89,7 @@ std::string Rows() {
          SmallBulletRow(fast, {{"sSpeed", 40}, {"sDistance", 40}, passesTargets}) +
          BulletRow(still, {standsStill, {"SAoeRange", 3}, passesTargets}) +
          SmallBulletRow(delayed, {{"iDeadDelay", 500}, showsEnd}) +
-         BulletRow(ghostly, {{"sDistance", 40}, passesWalls}) +
+         BulletRow(wallPassing, {{"sDistance", 40}, passesWalls}) +
          BulletRow(stray, {{"sSpeed", 200}, {"sDistance", -1}, passesWalls}) +
          BulletRow(lobbed, {flies(BulletMover::eParabola), {"iParabolaBallistic", arc}, passesWalls}) +
          BulletRow(wave, {flies(BulletMover::eWave), {"sDistance", 99}, swingsOneMetre, passesWalls}) +
@@ -776,9 +776,9 @@ TEST_F(MadeBulletsTest, ReachesTheTargetInACurveOneMetreAboveTheGround) {
   const auto target = AddTarget({0, 0, -5});  // behind the hero
   Hero().SetAttackTarget(target.Get());
   FP farthestAside;                       // m from the straight line to the target
-  for (int shot = 0; shot < 4; ++shot) {  // the width of each curve is drawn
+  for (int shot = 0; shot < 4; ++shot) {  // the width of each curve is random
     Heal(*target);
-    const auto curving = FireAs<CurvingBullet>(ghostly, Hero());
+    const auto curving = FireAs<CurvingBullet>(wallPassing, Hero());
     const auto hasHit = [&] {
       farthestAside = Max(farthestAside, Abs(curving->Position().x - middle.x));
       return LostHP(*target) > 0;
@@ -848,7 +848,7 @@ TEST_F(MadeBulletsTest, HurtsHeroesNearTheWayThatItHasFlownEachHalfSecond) {
   const auto framesWithHits = [&](FP aside) {  // of a hero at this distance from the way
     owner->transform->SetRotation(Rotation::identity);
     Hero().SetPosition(middle + TSVector{aside, 0, 1});
-    const auto path = FireAs<HurtingPathBullet>(ghostly, *owner);
+    const auto path = FireAs<HurtingPathBullet>(wallPassing, *owner);
     path->SetMaxRange(99);
     std::vector<int> frames;
     for (int frame = 1; frame <= 40; ++frame) {
@@ -920,7 +920,7 @@ TEST_F(MadeBulletsTest, ExplodesAnAirBombWhereItComesDown) {
 }
 
 TEST_F(MadeBulletsTest, CirclesAroundTheHeroUntilItIsReleased) {
-  const auto bullet = FireAs<GatheringBullet>(ghostly, Hero());
+  const auto bullet = FireAs<GatheringBullet>(wallPassing, Hero());
   bullet->SetData(&Hero());
   run.Step(3);
   EXPECT_EQ(bullet->Position(), middle + (TSVector{0, 0.3_fpf, 3}));  // waits 3 m in front of him

@@ -179,7 +179,7 @@ TEST_F(CatalogueTest, TurnsAWideBoxRoundWhenItIsThrownBack) {
 TEST_F(CatalogueTest, RemovesAllBulletsWithTheirMap) {
   // A bomb that sticks to an enemy isn't in Bullets() any more.
   constexpr int lightningRod = 1010013;
-  AddToSampleGame(BulletRow(lightningRod, {{"iStayWall", 1}}));
+  AddToSampleGame(BulletRow(lightningRod, {{"iStayWall", 1}}));  // 1: sticks to what it hits
   AddTarget({0, 0, 2});
   const auto bomb = Fire(lightningRod);
   ASSERT_TRUE(run.StepUntil([&] { return bomb->AttachedToTarget; }, 1.5s));

@@ -528,10 +528,10 @@ class RoomObject : public Pickups {
 // Such an object serves one hero at a time.
 TEST_F(RoomObject, AHeroWhoDiesLeavesTheObjectToOthers) {
   Player& hero = run.Hero();
-  stall->DisposeAll();
   const auto mate = AddFriend(hero.Position() + TSVector{1, 0, 0});
-  const auto newStall =
-      run.World().CreateEntity<Stall>(anyID, mate->Position(), Rotation::identity);  // knows both heroes
+  // An object only notices heroes who were there before it. So the friend needs a new stall.
+  stall->DisposeAll();
+  const auto newStall = run.World().CreateEntity<Stall>(anyID, mate->Position(), Rotation::identity);
   run.Step();
   run.LetObjectsNotice(hero);
   run.LetObjectsNotice(*mate);

@@ -327,12 +327,12 @@ TEST_F(HeroAttacksTest, ShortBeamsCostEnergyToo) {
   const int64_t energy = Energy();
   int framesWithBeam = 0;
   for (int frame = 0; frame < 150; ++frame) {
-    if (frame % 8 == 0) SetTrigger(Trigger::Pressed);
+    if (frame % 8 == 0) SetTrigger(Trigger::Pressed);  // a tap, which lasts for this frame
     run.Step();
     if (MainWeapon().beam) ++framesWithBeam;
   }
   EXPECT_GT(framesWithBeam, 15);
-  const int payments = int(framesWithBeam * logicFrame / 400ms);
+  const int payments = int(framesWithBeam * logicFrame / 400ms);  // the beam costs 5 in each 0.4 s
   EXPECT_EQ(energy - Energy(), payments * 5);
 }
 

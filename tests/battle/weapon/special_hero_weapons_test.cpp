@@ -350,7 +350,7 @@ TEST_F(SpecialWeaponsTest, AnAmuletSavesTheHeroWhileHisSkillLendsHimAnotherWeapo
   ASSERT_EQ(Weapons().GetMainWeaponID(), weapons::shotgun);
   run.Kill(Hero());
   EXPECT_FALSE(Hero().IsDead());
-  run.Step(1s);
+  run.Step(1s);  // the skill ends, and has no weapon to take back any more
   EXPECT_THAT(CarriedIDs(), IsEmpty());
 }
 

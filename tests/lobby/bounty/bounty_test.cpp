@@ -151,7 +151,7 @@ TEST_F(BountyTest, CountsAChaserThoughTheServerRefusedTheBountiesAtTheLogin) {
   RegisterFeatures(server);  // ends the refusals
   CGameBoot::Instance()->EnterToBattle();
   EXPECT_TRUE(RunUntil([] { return CGameBoot::IsBattleState() && !CGameBoot::Instance()->IsSwitching(); }));
-  RunSeconds(1);
+  RunSeconds(1);  // the start of the run requests the bounties again
   X2MBridge::Post(LMEvent_ReportKill{.victim = chaser});
   RunFrames();
   OpenBoard();

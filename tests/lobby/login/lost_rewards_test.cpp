@@ -232,6 +232,7 @@ TEST_F(LostRewards, HarvestsTwofoldForAnAdWhenTheRequestsOrTheirRepliesAreLost) 
       Farm_Module::SendReqFarming(items::wheatSeed);
       RunSeconds(0.5);
     }
+    // The player gets bread for a grown hen. Then the hen is gone, so each round adds new ones.
     for (const int slot : {1, 2})
       animals.push_back({.slot = slot, .kind = hen, .stage = EN_ANIMAL_STATUS_GROWN, .hasEaten = true});
     Rangeland_Module::GetModule().Refresh();

@@ -47,7 +47,7 @@ constexpr int unknown = items::unknown;
 
 constexpr int breadOffer = 9001, gunOffer = 9003;  // of the merchant
 
-// Names of nodes in the town. In the game, the carpenter's building is called "tiejiang", like a smith.
+// Names of nodes in the town.
 constexpr const char *carpenter = "50011", *smithy = "50012", *kitchen = "50013";
 constexpr const char *firstRackPlace = "50031", *secondRackPlace = "50032";
 constexpr int firstPlace = WeaponPlatform_Module::Slot_1, secondPlace = WeaponPlatform_Module::Slot_2;
@@ -128,6 +128,7 @@ TEST_F(WorkshopTest, WorksForAMomentWhenThePlayerHasBoughtItsNextLevel) {
   hand.Press(buyLevel);
   RunSeconds(0.5);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_WorkShopPanel));
+  // The carpenter's building. The game calls it "tiejiang", like a smith.
   const auto isAtWork = [] {  // 1 while the building works, despite the parameter's name
     return LobbySceneMgr::Instance()->m_buildingTiejiang->GetParameter<int>("workShopAniExit_wangtiejiang");
   };
