@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "app/lobby/team.h"
 #include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
@@ -62,6 +63,7 @@ static void OnSelect(LobbyClient& client, const TMsgReqSelectRole& request) {
   const auto hero = GetHeroes(client).Find(request.iRoleID);
   if (!hero) return client.Refuse(E_MSG_ID_SELECT_ROLE, E_SVR_RET_ROLE_NOT_FOUND);
   GetHeroes(client).current = hero->iRoleID;
+  UpdateHeroInRoom(client.server, client.Account().uin);
   ReplyWithHero<TMsgResSelectRole>(client, E_MSG_ID_SELECT_ROLE, hero);
 }
 
@@ -78,6 +80,7 @@ static void OnUnlock(LobbyClient& client, const TMsgReqUnlockRole& request) {
   if (const int refusal = client.server.Pay(client.Account(), {price})) return refuse(refusal);
   const auto hero = GiveHero(client.Account(), request.iRoleID);
   GetHeroes(client).current = hero->iRoleID;
+  UpdateHeroInRoom(client.server, client.Account().uin);
   ReplyWithHero<TMsgResUnlockRole>(client, E_MSG_ID_UNLOCK_ROLE, hero);
 }
 

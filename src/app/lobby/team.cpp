@@ -26,7 +26,7 @@ struct Rooms {  // of all accounts
   int64_t lastId = 0;
   std::map<int64_t, int64_t> disconnectedSince;  // ns, by account. The player may be back by now
 };
-enum Change { Joined = 1, Left };  // values of TMsgNotifyPVPMatchTempTeam::bChangeType
+enum Change { Joined = 1, Left, Changed };  // values of TMsgNotifyPVPMatchTempTeam::bChangeType
 
 // Also dismisses the rooms whose time is over.
 std::vector<Room>& AllRooms(LobbyServer& server) {
@@ -61,7 +61,7 @@ Ref<TMatchRoomMemInfo> CreateMember(LobbyAccount& account) {
   return member;
 }
 
-// Tells the other members that somebody has joined or left.
+// Tells the other members that somebody has joined or left, or plays another hero.
 void NotifyMembers(LobbyServer& server, const TMatchRoomInfo& room, Change change,
                    const Ref<TMatchRoomMemInfo>& member) {
   const auto push = Make<TMsgNotifyPVPMatchTempTeam>();
@@ -279,6 +279,14 @@ Ref<TMatchRoomInfo> CreateTeamRoom(LobbyServer& server, int64_t captain) {
   room->vecMemInfo.push_back(CreateMember(server.Account(captain)));
   AllRooms(server).push_back({room, GlobalTimer::GetGlobalTimeStamp() + roomLifetimeSeconds});
   return room;
+}
+
+void UpdateHeroInRoom(LobbyServer& server, int64_t uin) {
+  const Room* const room = FindRoomOf(server, uin);
+  if (!room) return;
+  const auto member = FindMember(*room->info, uin);
+  *member = CreateMember(server.Account(uin));
+  NotifyMembers(server, *room->info, Changed, *member);
 }
 
 void InviteToRoom(LobbyServer& server, int64_t from, int64_t to) {

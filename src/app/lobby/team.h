@@ -6,4 +6,5 @@
 
 Ref<TMatchRoomInfo> TeamRoomOf(LobbyServer& server, int64_t uin);  // null: the account is in no room
 Ref<TMatchRoomInfo> CreateTeamRoom(LobbyServer& server, int64_t captain);
+void UpdateHeroInRoom(LobbyServer& server, int64_t uin);           // when the player has chosen another hero
 void InviteToRoom(LobbyServer& server, int64_t from, int64_t to);  // into the room of `from`

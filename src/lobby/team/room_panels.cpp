@@ -6,6 +6,7 @@
 #include "core/framework/resource_mgr.h"
 #include "core/time/time_util.h"
 #include "lobby/friend/friend_module.h"
+#include "lobby/heroes/role_editing_module.h"
 #include "lobby/login/login_module.h"
 #include "lobby/services/voice.h"
 #include "lobby/team/team_up_module.h"
@@ -48,7 +49,10 @@ struct TeamUp_MemCtrl : Component {
     AddBtn->GetNode().SetActive(isStranger);
     if (!member) return;
     Name->text = EscapeTags(std::string(member->sNickName.begin(), member->sNickName.end()));
-    const int hero = member->stPlayingInfo ? member->stPlayingInfo->iPlayerID : 0;
+    // The server doesn't tell the player that he has changed his own hero.
+    const auto& ownHero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole;
+    const int listedHero = member->stPlayingInfo ? member->stPlayingInfo->iPlayerID : 0;
+    const int hero = id == player && ownHero ? ownHero->iRoleID : listedHero;
     Avator->sprite = ResourceMgr::LoadRes<Sprite>(Format("Images/RoleIcon/{0}", hero));
     Captain->SetActive(room.lRoomOwner == id);
     BtnKick->GetNode().SetActive(room.lRoomOwner == player && id != player);
@@ -333,8 +337,9 @@ void RegisterTeam(Windows& windows) {
   windows.Add<MyRoomTip_Panel>(
       "MyRoomTip_Control", "TeamUp/MyRoomTip_Panel",
       {Notifications::Notify_TeamMemChange, Notifications::Notify_RoomStatusChange, Notifications::KickFromMyRoom,
-       Notifications::ReEnterRoomSuc, N::Mode_Friend::Friend_GetFriendList, Voice::On_Voice_State_Chane,
-       Voice::On_SomeBody_Speak_Start, Voice::On_SomeBody_Speak_End});
+       Notifications::ReEnterRoomSuc, N::Mode_Friend::Friend_GetFriendList, N::Mode_Role::ChangedRole,
+       N::Mode_Role::UnlockRole, N::Mode_Role::UpdateData, Voice::On_Voice_State_Chane, Voice::On_SomeBody_Speak_Start,
+       Voice::On_SomeBody_Speak_End});
   windows.Add<TeamUp_NotifyInvite_Panel>("TeamUp_NotifyInvite_Control", "TeamUp/TeamUp_NotifyInvite_Panel",
                                          {Notifications::Notify_InviteFriendPVP});
   windows.Add<FuBenEntrance_Panel>("FuBenEntrance_Control", "TeamUp/FuBenEntrance_Panel");

@@ -60,11 +60,15 @@ static bool IsPlaying() {
 
 // --- the heroes of the other members, who stand in the player's town
 
+static int HeroOf(const TMatchRoomMemInfo& member) {  // 0: unknown
+  return member.stPlayingInfo ? member.stPlayingInfo->iPlayerID : 0;
+}
+
 // Does nothing for the player himself, whose hero is always there.
 static void SetHeroInTown(const TMatchRoomMemInfo& member, bool isInTown) {
   if (member.lMemGid == Login_Module::Uin) return;
-  const int hero = member.stPlayingInfo ? member.stPlayingInfo->iPlayerID : 0;
-  const MLEvent_EntityBirth change{.needCreate = isInTown, .entityID = hero, .uin = member.lMemGid, .isShow = isInTown};
+  const MLEvent_EntityBirth change{
+      .needCreate = isInTown, .entityID = HeroOf(member), .uin = member.lMemGid, .isShow = isInTown};
   CUIFrame::SendNotification(N::Mode_Role::ShowBirth, change);
 }
 static void AddHeroToTown(const TMatchRoomMemInfo& member) { SetHeroInTown(member, true); }
@@ -74,16 +78,23 @@ static bool IsMember(const TMatchRoomInfo* room, int64_t uin) {
   return room && std::ranges::any_of(room->vecMemInfo, [&](const auto& member) { return member->lMemGid == uin; });
 }
 
-// Removes the members who have left, and brings in the new ones. Null: no room.
+// True if the room has this member, and he still plays the same hero.
+static bool HasSameHero(const TMatchRoomInfo* room, const TMatchRoomMemInfo& member) {
+  return room && std::ranges::any_of(room->vecMemInfo, [&](const auto& other) {
+           return other->lMemGid == member.lMemGid && HeroOf(*other) == HeroOf(member);
+         });
+}
+
+// Removes the heroes of members who have left or play another hero now, and brings in the new ones. Null: no room.
 static void UpdateMembersInTown(const TMatchRoomInfo* before, const TMatchRoomInfo* now) {
   const auto membersOf = [](const TMatchRoomInfo* room) {
     return room ? room->vecMemInfo : Records<TMatchRoomMemInfo>();
   };
   for (const auto& member : membersOf(before)) {
-    if (!IsMember(now, member->lMemGid)) RemoveHeroFromTown(*member);
+    if (!HasSameHero(now, *member)) RemoveHeroFromTown(*member);
   }
   for (const auto& member : membersOf(now)) {
-    if (!IsMember(before, member->lMemGid)) AddHeroToTown(*member);
+    if (!HasSameHero(before, *member)) AddHeroToTown(*member);
   }
 }
 
@@ -176,11 +187,16 @@ void TeamUp_Module::ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& 
       if (isListed) members.erase(listed);
       break;
     case Changed:
-      if (isListed)
-        *listed = member;
-      else
+      if (!isListed) {
         // "the changed player isn't listed"
         Diagnostic::Error("[TeamUp_Module] ChangeMemOfMyRoom=> 找不到要修改的玩家 gid= {0}", member->lMemGid);
+        break;
+      }
+      if (!HasSameHero(myRoomInfo.Get(), *member)) {
+        RemoveHeroFromTown(**listed);
+        AddHeroToTown(*member);
+      }
+      *listed = member;
   }
 }
 

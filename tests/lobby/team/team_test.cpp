@@ -497,6 +497,44 @@ TEST_F(TeamTest, ShowsMembersInTheTownWhoCameWhileThePlayerWasOffLine) {
   EXPECT_TRUE(IsInTown(hua));
 }
 
+// The client gets a notification, or a new list after a lost connection.
+TEST_F(TeamTest, ShowsTheNewHeroOfAMemberInTheTown) {
+  EnterVisibleTown();
+  App_Panel::Instance().ShowWindow(WindowID_Lobby);
+  const auto room = ReceiveInvitation();
+  hand.Press(accept);
+  RunSeconds(2);
+  const auto mingsHero = [] { return WorldMgr::Get()->GetPlayerByUin(ming)->IDType; };
+  EXPECT_EQ(mingsHero(), heroes::ranger);
+  const auto change = ::Make<TMsgNotifyPVPMatchTempTeam>();
+  constexpr int changed = 3;
+  change->bChangeType = changed;
+  change->lRoomOwner = ming;
+  change->stRoomMemInfo = MakeMember(ming);
+  change->stRoomMemInfo->stPlayingInfo = ::Make<TMatchPlayingInfo>();
+  change->stRoomMemInfo->stPlayingInfo->iPlayerID = heroes::knight;
+  server.Push(own, E_MSG_ID_PUSH_PVP_MATCH_TEMP_TEAM, *change);
+  RunSeconds(2);
+  EXPECT_EQ(mingsHero(), heroes::knight);
+  room->vecMemInfo[0]->stPlayingInfo->iPlayerID = heroes::scout;
+  Rooms().SendQueryCurrentRoomReq();  // as after each login
+  RunSeconds(2);
+  EXPECT_EQ(mingsHero(), heroes::scout);
+}
+
+// The server tells the others, but not the player himself.
+TEST_F(TeamTest, ShowsThePlayersOwnNewHeroInTheRoom) {
+  GiveHero(server.Account(own), heroes::scout);
+  RefreshLikeALogin();
+  CreateRoom();
+  const auto shownHero = [&] { return hand.Find(ownName).Parent()->Child("Avator").Require<Image>().sprite->path; };
+  EXPECT_THAT(shownHero(), testing::EndsWith(std::to_string(heroes::ranger)));
+  RoleEditing_Module::GetModule().SendSelectRoleReq(heroes::scout);
+  RunSeconds(1);
+  EXPECT_THAT(shownHero(), testing::EndsWith(std::to_string(heroes::scout)));
+  EXPECT_EQ(TeamRoomOf(server, own)->vecMemInfo[0]->stPlayingInfo->iPlayerID, heroes::scout);  // the others see this
+}
+
 // For 1 s, the room's window tells a player that he is out. Then it closes, unless he is in a room again.
 TEST_F(TeamTest, KeepsTheRoomsWindowWhenThePlayerIsBackAtOnce) {
   CreateRoom();
