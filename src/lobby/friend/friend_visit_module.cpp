@@ -1,6 +1,10 @@
 #include "lobby/friend/friend_visit_module.h"
 
+#include "battle/entity/hero_walk.h"
+#include "battle/entity/player.h"
 #include "battle/town/town_context.h"
+#include "battle/world/solo_world.h"
+#include "battle/world/world_mgr.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/ranch/rangeland_module.h"
@@ -56,4 +60,9 @@ void FriendVisit_Module::EndVisit() {
   Achievement_Module::GetModule().EndVisit();
   SetVisiting(false);
   WeaponPlatform_Module::GetModule().OnLeaveFriendHome();
+  DoInSoloWorld([] {
+    WorldMgr* const world = WorldMgr::Get();
+    Player* const hero = world ? world->EntHost() : nullptr;
+    if (hero && hero->MoveComp) hero->MoveComp->InvokePlayerMove();  // the house beside him takes his button back
+  });
 }

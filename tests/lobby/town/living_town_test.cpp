@@ -753,6 +753,24 @@ TEST_F(LivingTown, UsesNobodyAndNothingDuringAVisitToAFriend) {
   }
 }
 
+// During a visit, nothing takes the hero's button. Afterwards, he need not move to get it back.
+TEST_F(LivingTown, OffersTheHouseAtWhichTheHeroStandsWhenAVisitEnds) {
+  constexpr int ming = 88, warehouse = 50007;  // an account, and a house
+  MakeFriends(server, ownAccount, ming);
+  OpenTownWindow();
+  UseInTown(hand, friendsBoard);
+  RunSeconds(1);
+  hand.Press("拜访");  // "visit"
+  hand.Press("确定");  // "ok"
+  RunSeconds(1);
+  hand.WalkTo(WalkUpTo(hand, warehouse).WorldTransform().position);
+  EXPECT_THROW(hand.PressContextButton(), Failure);  // the hero can do nothing there
+  hand.Press(backButton);
+  RunSeconds(1);
+  hand.PressContextButton();
+  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_WareHouse));
+}
+
 // When the player presses the button, he buys the offer that he was asked about, or nothing.
 TEST_F(MerchantTest, SellsNothingIfTheOfferHasChangedMeanwhile) {
   Use(firstShelf);
