@@ -293,6 +293,12 @@ struct TeamTest : WorldTest {
     world.CreateTeamAllPlayer();
   }
   void CreateTeamOfThree() { CreateTeam({MakeMember(6, 1), MakeMember(ownAccount, 2), MakeMember(8, 3)}); }
+  void Leave(int number) {  // of the member in his team
+    const auto notice = Make<TNotifyPVPKickOff>();
+    notice->MemPos = uint8_t(number);
+    world.OnKickOffPlayer(*notice);
+    run.Step();  // delivers the events
+  }
 };
 
 TEST_F(TeamTest, CreatesNoHeroesWithoutARoom) {
@@ -358,22 +364,30 @@ TEST_F(TeamTest, KnowsWhoIsTheLastToLive) {
 
 TEST_F(TeamTest, RemovesAMemberWhoLeaves) {
   CreateTeamOfThree();
-  const auto leave = [&](int number) {
-    const auto notice = Make<TNotifyPVPKickOff>();
-    notice->MemPos = uint8_t(number);
-    world.OnKickOffPlayer(*notice);
-    run.Step();  // delivers the events
-  };
   constexpr int unknownMember = 9, otherMember = 3, ownNumber = 2;
-  leave(unknownMember);
+  Leave(unknownMember);
   EXPECT_EQ(world.GetPlayers().size(), 3u);
-  leave(otherMember);
+  Leave(otherMember);
   EXPECT_EQ(world.GetPlayers().size(), 2u);
   EXPECT_FALSE(world.GetPlayerByUin(8));
   EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), IsEmpty());
-  leave(ownNumber);
+  Leave(ownNumber);
   EXPECT_FALSE(world.GetPlayerByUin(ownAccount));
   EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), SizeIs(1));  // the battle has ended for the player at this device
+}
+
+TEST_F(TeamTest, MeetsWeakerMonstersWhenMembersHaveLeft) {
+  const auto lifeOfNewMonster = [&] { return Add(freePlace)->HPMaxValue(); };
+  const int64_t lifeAgainstOne = lifeOfNewMonster();
+  CreateTeamOfThree();
+  const int64_t lifeAgainstThree = lifeOfNewMonster();
+  EXPECT_GT(lifeAgainstThree, lifeAgainstOne);
+  world.GetPlayerByUin(6)->SetIsDead(true);
+  EXPECT_EQ(lifeOfNewMonster(), lifeAgainstThree);  // he may be revived
+  Leave(1);
+  EXPECT_LT(lifeOfNewMonster(), lifeAgainstThree);
+  Leave(3);
+  EXPECT_EQ(lifeOfNewMonster(), lifeAgainstOne);
 }
 
 TEST_F(TeamTest, PlaysWithoutAMemberWhoHasNoHero) {
