@@ -15,7 +15,7 @@ void BulletBaseEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
   if (CanCollide() && HandleCollision(col)) DispatchCollision(EntityEvent::Entity_OnCustomCollisionEnter, col);
 }
 
-// A hidden collider still reports its contacts.
+// The physics also reports the contacts of a disabled bullet.
 bool BulletBaseEntity::CanCollide() const { return enableCol && (!Body() || Body()->Layer() != CLayerMgr::Hide); }
 
 // Hurts a target, or ends at a wall. Returns whether this raises the event for listeners: not if the bullet flies past

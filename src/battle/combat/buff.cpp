@@ -123,7 +123,7 @@ void CBuffEffect::BeginLightning() {
   const bool leaps =
       Source() && DrawPercent() < Source()->DataEntity->attribute->ThunderEffectPercent.ValueLong() / 100;
   if (!leaps) return;
-  for (const auto& struck : WorldMgr::Get()->GetRoundFriends(*owner, range)) {  // the owner is among them
+  for (const auto& struck : WorldMgr::Get()->GetRoundFriends(*owner, range)) {  // and the owner, unless it is hidden
     struck->DataEntity->ExcuteBuffs(Source(), BuffID, element, toTeam);
   }
 }

@@ -33,7 +33,8 @@ void TrailPiece::OnBindPhysics(int id) {
 void TrailPiece::OnCustomCollisionEnter(const CustomTSCollision& col) {
   const Ref<Entity> entity(col.EntityAs<Entity>());
   const int layer = col.gameObject->Layer();
-  const bool isHeroOrMonster = layer == CLayerMgr::Player || layer == CLayerMgr::Monster;  // false: hard to hit
+  // False for a monster that is hard to hit, as in a leap.
+  const bool isHeroOrMonster = layer == CLayerMgr::Player || layer == CLayerMgr::Monster;
   if (!entity || !isHeroOrMonster || WorldMgr::IsSameTeam(hero.Get(), entity.Get())) return;
   if (std::ranges::find(enemies, entity) == enemies.end()) enemies.push_back(entity);
 }

@@ -7,9 +7,9 @@
 
 class WorldQueries {
  public:
-  // Living enemies: monsters for heroes and their helpers, heroes for all others.
+  // Living enemies, but no ghosts (Entity::IsGhost): monsters for heroes and their helpers, heroes for all others.
   std::vector<Ref<Entity>> GetRoundEntities(Entity& entity, FP range);
-  std::vector<Ref<Entity>> GetRoundFriends(Entity& entity, FP range);  // all on its side, and the entity itself
+  std::vector<Ref<Entity>> GetRoundFriends(Entity& entity, FP range);  // all on its side but ghosts, also itself
 
   // The next two return the nearest first, without exceptEnt, which may be null.
   std::vector<Ref<Entity>> GetRoundMonstersByPos(TSVector pos, FP range, BaseEntity* exceptEnt);  // and traps

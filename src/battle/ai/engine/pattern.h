@@ -76,7 +76,7 @@ class MonsterPattern : public AIBehavior_entity {
   void StartWalkWithoutClip();     // the same, but the animation stays as it is
   void SetSpeedFactor(FP factor);  // 1: its own speed
   void ChangeSpeed(FP factor);     // the same, limited to 0.1 to 999
-  void Hide();                     // it can't be seen, and heroes don't aim at it
+  void Hide();                     // it can't be seen, and bullets pass it: see Entity::IsGhost()
   void LeaveGround();              // it may move up and down. At the end it lands
   // Heroes don't aim at the monster any more, and bullets that find their targets by rays miss it. Anything else still
   // hurts it.
