@@ -25,8 +25,8 @@ class Interactable {
   void UpdateHeroInReach(Player& hero, FP reach);
   virtual BaseEntity& GetEntity() = 0;            // the entity whose place counts
   virtual SkillBtnState ButtonState() const = 0;  // what the button shows and does for this thing
-  // True: serves all heroes in its reach. Otherwise, a friend who only stands there would keep the others from using
-  // it.
+  // True: serves all heroes in its reach, so that a friend who only stands there doesn't keep the others from using it.
+  // False: serves one hero at a time.
   virtual bool ServesEveryHero() const { return false; }
   virtual bool WantsButton() const { return true; }        // false: leaves the button to the other candidates
   void OnWantsButtonChanged();                             // to be called if WantsButton() returns something else now

@@ -9,7 +9,7 @@
 
 struct TEvent_Custom_Turn;
 
-// A merchant. If one hero of a team presses the button, his window opens on all devices.
+// A merchant. His window opens only for the player who has pressed the button.
 class RoomMerchantView : public UsableObjectView {
  public:
   void BindView(Ref<BaseEntity> entity) override;

@@ -704,7 +704,7 @@ TEST_F(HeroTest, AnotherFriendCanReviveAHeroAfterTheFirstFriendHasDied) {
   EXPECT_EQ(hero.OptTarget.Get(), dead.Get());
 }
 
-// A friend may only fight beside the dead hero, and never press his button.
+// One friend fights beside the dead hero, and doesn't press his button. The other one can revive the hero all the same.
 TEST_F(HeroTest, EachFriendBesideADeadHeroCanReviveHim) {
   Player& hero = run.Hero();
   const auto dead = AddTeammate(hero.Position() + TSVector{2, 0, 0}),

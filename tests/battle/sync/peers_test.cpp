@@ -233,8 +233,8 @@ struct RoomOfThings {
       const int id = things[tick / frames];
       const bool isBreakable = id == spikes || id == crate || id == otherCrate;
       action.isInputFire = isBreakable && tick % 4 == 0;
-      // The heroes take turns. Nobody presses in a thing's first frame: a box would open before RunFrame() sees that it
-      // has given him a button.
+      // The heroes take turns. Nobody presses in a thing's first frame: a box would open before RunFrame() sees that
+      // a hero had the button for it.
       const bool pressesContextButton = (tick + int(i) * 5) % 10 == 6;
       action.skillId = pressesContextButton ? SkillBtns::Interaction : 0;
     }
