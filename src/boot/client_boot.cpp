@@ -283,7 +283,7 @@ void ClientBoot::OnBattleInited() {
   MarlGameViewMgr::Get().CamDirectFocusTarget();
   BackPack_Module::GetModule().OnWorldReady();
   BattleGuide_Module::GetModule().ReportMissingSteps();
-  // The server may have refused the bounties at the login. Without them, no kill counts.
+  // The server may have refused the bounties at the login. Without their list, no kill counts for them.
   NpcRewardTask_Module& bounties = NpcRewardTask_Module::GetModule();
   if (bounties.GetModuleData().TaskInfos.empty()) bounties.Refresh();
   if (IsBattleState()) return;

@@ -602,7 +602,7 @@ TEST(LevelRun, TheWholePartyIsShutInForAFight) {
   EXPECT_THAT(log->events, ElementsAre("EnterNewRoom", "EnterNewRoom"));  // for each hero
 }
 
-// The fight only begins when his friend has come through the door, too.
+// The fight waits for his friend, who is still walking through the door.
 TEST(LevelRun, TheRoomMapShowsWhereTheHeroIsWhenHisFriendEntersLast) {
   constexpr TSVector inDoorway{7, 0, -12}, inHall{5, 0, -15}, besideHim{6, 0, -15};
   LevelRun run;

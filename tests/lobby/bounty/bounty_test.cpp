@@ -136,7 +136,7 @@ TEST_F(BountyTest, CountsEachChaserOnce) {
 TEST_F(BountyTest, CountsAChaserThatDiesInARun) {
   CGameBoot::Instance()->EnterToBattle();
   EXPECT_TRUE(RunUntil([] { return CGameBoot::IsBattleState() && !CGameBoot::Instance()->IsSwitching(); }));
-  X2MBridge::Post(LMEvent_ReportKill{.victim = chaser});  // the logic core reports each kill of the own hero
+  X2MBridge::Post(LMEvent_ReportKill{.victim = chaser});  // from the logic core, when a monster was killed
   RunFrames();
   OpenBoard();
   EXPECT_THAT(hand.ReadScreen(), Contains("追击者(1/2)"));
