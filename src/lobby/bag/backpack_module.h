@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -30,7 +31,7 @@ class BackPack_Module : public Module<BackPack_Module> {
     BagLedger ledger;                           // changes that the server has not confirmed
     std::vector<std::function<void()>> queued;  // actions of WhenSlotsAreKnown()
     bool isStale = false;                       // the last request for the whole bag was refused or lost
-    double lastUseTime = -1e9;                  // of the shortcut bar: s, by Time::RealNow()
+    std::map<int, double> lastUseTimes;         // of each item in the shortcut bar: s, by Time::RealNow()
   };
 
   void Refresh() { SendPropAllDataReq(); }

@@ -61,12 +61,13 @@ void Eat(const PropData& food) {
 }
 
 // While the slots aren't known, nothing happens when the player uses an item, so he presses again. Then all his presses
-// come at once, and only the first one counts. Nobody uses the bar twice in such a short time.
-bool IsRepeated() {
+// come at once, and only the first one for each item counts. Nobody uses the same item twice in such a short time.
+bool IsRepeated(int item) {
   constexpr double minSecondsApart = 0.35;
-  double& lastUseTime = BackPack_Module::GetModule().GetModuleData().lastUseTime;
-  if (Time::RealNow() - lastUseTime < minSecondsApart) return true;
-  lastUseTime = Time::RealNow();
+  auto& lastUseTimes = BackPack_Module::GetModule().GetModuleData().lastUseTimes;
+  const auto last = lastUseTimes.find(item);
+  if (last != lastUseTimes.end() && Time::RealNow() - last->second < minSecondsApart) return true;
+  lastUseTimes[item] = Time::RealNow();
   return false;
 }
 
@@ -75,7 +76,7 @@ bool IsRepeated() {
 void UseNow(const PropData& item) {
   const auto& nearby = Neutral_Module::GetModule().GetModuleData();
   if (!GetUseText(item) || BackPack_Module::GetModule().GetModuleData().AvailableCount(item) < 1) return;
-  if (IsRepeated()) return;
+  if (IsRepeated(item.IiD)) return;
   switch (UseTypeOf(item)) {
     case Fertiliser: return Farm_Module::SendReqFarmSF(item.IiD, item.Locaposint);
     case CatchGun:

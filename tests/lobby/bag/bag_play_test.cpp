@@ -359,6 +359,20 @@ TEST_F(BagPlay, EatsNoMoreFoodThanThereIs) {
   EXPECT_EQ(countRequests(), 0);
 }
 
+TEST_F(BagPlay, EatsTwoDifferentDishesWithinAMoment) {
+  PutInSlot(0, bread, 2);
+  PutInSlot(1, items::pumpkinSoup, 2);
+  EnterBattle();
+  for (const int slot : {0, 1}) {
+    hand.Press(Box(slot, InShortcutBar).GetNode());
+    hand.Press(Box(slot, InShortcutBar).GetNode());  // shows the button
+    hand.Press(use);
+  }
+  RunFrames();
+  EXPECT_EQ(CountAt(0), 1);
+  EXPECT_EQ(CountAt(1), 1);
+}
+
 TEST_F(BagPlay, WearsAToolThatWasMovedDuringTheRun) {
   PutAxeInSlot(6, {.wear = 10, .uid = 9});
   EnterBattle();
