@@ -309,7 +309,8 @@ class RingJugglerCirclingBullet : public BulletBaseEntity {  // in the game: Bul
   FP heading;  // from its owner to the bullet, in degrees
 };
 
-// Ends when each bullet of the ring has hit something, or when a hero stands inside the ring, where no bullet hits him.
+// Ends when each bullet of the ring has hit something, or when the target has stayed inside the ring for 3 s. No bullet
+// hits it there.
 struct RingJugglerChaseInRing : WaitForTargetAndWalkThere {  // in the game: AIBehavior_move11000901
   explicit RingJugglerChaseInRing(::Entity& entity) : WaitForTargetAndWalkThere(entity, distanceToTarget) {}
   void Initialize() override {

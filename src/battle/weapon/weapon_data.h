@@ -84,7 +84,7 @@ class WeaponData : public Object {
   FP ShotInterval() const { return 1 / (FinalSpeed != 0 ? FinalSpeed : FP(1)); }  // between two shots
   // of a laser: weapon_attack.cpp
   Ref<BulletBaseEntity> beam;   // null: it doesn't burn
-  FP timeSinceBeamPaid;         // s that its beams have burnt since one has last cost energy
+  FP timeSinceBeamPaid;         // s that its beams have burnt since they last cost energy
   bool wasTriggerHeld = false;  // in the last frame
   // of a melee weapon's swings: weapon_swings.cpp
   Row<TFx_fx> swingFx;               // the first effect of each swing

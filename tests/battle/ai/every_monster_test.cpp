@@ -250,7 +250,7 @@ TEST_P(EveryMonster, ShootsAtARunningHeroHalfAsOftenAtLeast) {
   }
 }
 
-// Arrows, and figures who walk, look along the floor for what is in their way. So a body must not begin just above it.
+// Arrows, and figures who walk, look along the floor for what is in their way. So a body has to begin below the floor.
 TEST_P(EveryMonster, IsHitByAnArrow) {
   constexpr int arrow = 80004001;
   const TSVector start = run.Hero().Position();

@@ -31,7 +31,7 @@ class WanderAboutRoom : public WalkByCells {
   FP endTime;                   // s, of the world
   bool walksToCenter = false;   // it came too near to the edge of the room, and this leg leads back
   TSVector lastPosition;        // of the monster, in the last frame
-  int blockedFrames = 0;        // since when something stops its walk
+  int blockedFrames = 0;        // in a row, in which something has stopped its walk
   bool isPathSearched = false;  // this run has begun a search. When the path is at its end, later legs go without one
 };
 using AIBehavior_randomMove = WanderAboutRoom;  // its name in the game
