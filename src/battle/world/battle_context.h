@@ -62,7 +62,7 @@ struct BattleContext : BattleStartInfo {
 
   bool InBattle() const { return scene == ESceneState::Battle; }
   bool InTown() const { return scene == ESceneState::Lobby; }
-  int TeamCount() const;                                // how many heroes play. The more, the stronger are the monsters
+  int TeamCount() const;                                // how many heroes began the battle. Some may have left since
   const TOnePVPRoomMemInfo* Member(int64_t uin) const;  // null: the account is not in the room
   Ref<TMemberInfo> Profile(int64_t uin) const;          // null: the server has sent none for this account
   Ref<TMemberInfo> CaptainProfile() const;
