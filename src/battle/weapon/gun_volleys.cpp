@@ -2,6 +2,7 @@
 // bullet, and bullets from the sky.
 #include <algorithm>
 
+#include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_creater.h"
 #include "battle/combat/entity_data.h"
@@ -104,13 +105,21 @@ FP HeroGun::GetAngleOffset(int index) const {
   return RandomMgr::Get().Range(-spread, spread);
 }
 
+// How far beside its path a bullet still hits.
+static FP BulletRadius(const TWeapon_weapon& bullet) {
+  if (bullet.iBallistic == BulletMover::eRaycast) return 0;  // its ray is thin
+  const auto shape = CellNumbers(bullet.sHurtShapeParam, '|');
+  const bool hasShape = bullet.iHurtShapeType != 0 && !shape.empty();
+  return hasShape ? FP(shape[0]) / 1000 : 0.5_fp;
+}
+
 // A fan with an even number of bullets has none in its middle, and passes a distant target on both sides. Then it is
 // turned by half a step, so that one bullet flies straight to the target.
-static FP TurnToDistantTarget(Player& player, int count, FP step) {
+static FP TurnToDistantTarget(Player& player, int count, FP step, FP bulletRadius) {
   const Entity* const target = player.AttackTarget();
   if (!target || count % 2 != 0) return 0;
   const FP halfStep = step / 2, aside = player.Position().DistanceTo(target->Position()) * Sin(halfStep);
-  return aside > target->GetRadius() ? halfStep : FP(0);
+  return aside > target->GetRadius() + bulletRadius ? halfStep : FP(0);
 }
 
 void HeroGun::FireVolley(int bulletNum) {
@@ -128,7 +137,8 @@ void HeroGun::FireVolley(int bulletNum) {
     const int interval = weapon->GetBulletInterval();
     const bool isShuffled = weapon->IsRandomOrder();
     if (isShuffled && interval > 0) fanStep = 0;  // one after another, in one direction
-    const FP startAngle = FirstFanAngle(count, fanStep) + TurnToDistantTarget(*player, count, fanStep);
+    const FP bulletRadius = firstBulletRow ? BulletRadius(*firstBulletRow) : FP(0);
+    const FP startAngle = FirstFanAngle(count, fanStep) + TurnToDistantTarget(*player, count, fanStep, bulletRadius);
     if (interval > 0) count += int(attribute.Bullet_Continue.Value());  // these fly to the right of the fan
 
     std::vector<int> freePlaces;  // in the fan, from left to right

@@ -27,18 +27,32 @@ TEST_F(GunVolleysTest, AFanSpreadsEvenlyToBothSides) {
 }
 
 // A fan of two or four has no bullet in its middle. With the talent for one more bullet, a bow would never hit an enemy
-// who is 7 m away.
-TEST_F(GunVolleysTest, AnEvenFanHasABulletForADistantEnemy) {
-  const auto enemy = AddTarget({0, 0, 3});
+// who is 7 m away. But as long as both bullets hit, the fan stays as it is.
+TEST_F(GunVolleysTest, AnEvenFanTurnsToADistantEnemyIfItWouldMissHim) {
+  constexpr int arrow = 9900003;
+  AddToSampleGame(SmallBulletRow(arrow, {{"iBallistic", BulletMover::eRaycast}, {"sSpeed", 1}}));
+  const auto enemy = AddTarget({0, 0, 3});  // his radius is 0.8 m
   Hero().SetAttackTarget(enemy.Get());
-  Pick(AddGun({{"iSeparate", 1}}));
   ChangeAttribute(Hero(), "BulletForSide", 1);
-  Attack();
-  EXPECT_THAT(Headings(), UnorderedElementsAre(-7.5, 7.5));  // both hit
-  RemoveBullets();
-  enemy->SetPosition(middle + TSVector{0, 0, 7});
-  Attack();
-  EXPECT_THAT(Headings(), UnorderedElementsAre(0, 15));
+  const struct {
+    int bullet;
+    int distance;
+    bool isTurned;
+  } cases[]{
+      {shot, 7, false},  // passes him at 7 m * sin(7.5 degrees) = 0.91 m, and has a radius of 0.2 m
+      {shot, 8, true},   // 1.04 m
+      {arrow, 6, false},
+      {arrow, 7, true},  // only the middle of an arrow hits
+  };
+  for (const auto& [bullet, distance, isTurned] : cases) {
+    Weapons().DestroyAllWeapon();
+    Pick(AddGun({{"iSeparate", 1}, {"sBulletID", bullet}}));
+    enemy->SetPosition(middle + TSVector{0, 0, distance});
+    Attack();
+    EXPECT_THAT(Headings(), isTurned ? UnorderedElementsAre(0.0, 15.0) : UnorderedElementsAre(-7.5, 7.5))
+        << bullet << " at " << distance;
+    RemoveBullets();
+  }
 }
 
 // A talent that the player may have chosen has this bonus. These guns fire in their own way, and have none of it: a
