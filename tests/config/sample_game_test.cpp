@@ -314,7 +314,7 @@ std::map<int, std::set<std::string>> BuffsOfDishes() {
   return buffs;
 }
 
-// With any other attribute, a dish would heal the hero in each frame.
+// With MoveSpeed%, a dish would do nothing, and with any other attribute, it would heal the hero in each frame.
 TEST_F(SampleGame, HasDishesWithAttributesThatFoodCanChange) {
   const std::set<std::string> attributes{"HPRecover",  "MPRecover",   "AttackValue", "AttackSpeed%",
                                          "CriteRate%", "CritDamage%", "ShieldMax"};

@@ -369,7 +369,7 @@ TEST_F(ObjectsTest, WeaponsMoveUpAndDownAboveTheirStand) {
   }
   EXPECT_TRUE(weaponModel.IsActive());
   EXPECT_EQ(weaponModel.local.scale.x, 4);  // larger models get 1.5
-  // The node is turned, so that -z is up.
+  // The height is z, since the model's parent lies on its back.
   EXPECT_NEAR(lowest, -1.6, 0.05);
   EXPECT_NEAR(highest, -0.8, 0.05);
   for (const double phoneCall : {40, 600}) {  // s. Nothing is rendered meanwhile, so the next frame is as long

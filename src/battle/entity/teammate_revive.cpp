@@ -62,7 +62,7 @@ void CReviveComp::StopRevive(End end) {
   if (!reviver) return;
   if (end == End::Revived) ReleaseButton();
   reviver = nullptr;
-  OnWantsButtonChanged();  // another friend beside the dead hero can go on
+  OnWantsButtonChanged();  // another friend beside the dead hero can revive him now
   X2MBridge::Post(LMEvent_PlayerRevive{.entityID = mEntity->ID, .bEnd = true, .isUp = end == End::Revived});
   DeadHero().OnRoleReviveSucc();
 }

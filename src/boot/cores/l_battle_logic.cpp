@@ -140,7 +140,7 @@ static void GiveInTeam(const MLEvent_RewardItem& evt) {
       case EGameObjFoodType::eExp: battleData.PickExp(drop->ItemCount); break;
       case EGameObjFoodType::eMg: battleData.PickMp(drop->ItemCount); break;  // energy
       case EGameObjFoodType::eSkill: battleData.AddSKillFrame(drop->DropData.Entity<DropSkillData>()->SkillID); break;
-      case EGameObjFoodType::eItem: {  // as if the hero had picked it up: the main core puts it into the player's bag
+      case EGameObjFoodType::eItem: {  // as if the hero had picked it up: see ItemPickup::GiveTo()
         const auto* const item = drop->DropData.Entity<DropItemData>();
         X2MBridge::Post(
             LMEvent_PropPick{.propData = {.Numebr = item->ItemCout, .IiD = item->ItemId, .Wear = item->Wear}});

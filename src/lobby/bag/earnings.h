@@ -43,7 +43,7 @@ class Earnings_Module : public Module<Earnings_Module> {
 
   // How many earnings with exactly this request the server has not credited yet.
   int CountPending(E_MSG_ID id, const TarsStruct& request) const;
-  // True if there is such an earning, and its turn comes as soon as the server has replied to other requests.
+  // True while such an earning is requested, or waits for the replies to other requests.
   bool IsQueued(E_MSG_ID id, const TarsStruct& request) const {
     return CountPending(id, request) > 0 && ProtoController::HasPendingRequests();
   }

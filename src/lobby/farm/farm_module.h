@@ -78,7 +78,7 @@ class Farm_Module : public Module<Farm_Module> {
   void OfferHarvest(Plot& plot);
   void OnHarvestChoice(int soil, OptStatusEnum choice);
   void Harvest(Plot& plot, bool hasWatchedAd);
-  void RepeatLostHarvests();
+  void RepeatLostHarvests();  // not by the button, but when a list of plots comes
   void OfferRemoval(int soil);
   void RemoveCrop(int soil);
   void OfferUnlock(int soil);

@@ -63,6 +63,6 @@ void FriendVisit_Module::EndVisit() {
   DoInSoloWorld([] {
     WorldMgr* const world = WorldMgr::Get();
     Player* const hero = world ? world->EntHost() : nullptr;
-    if (hero && hero->MoveComp) hero->MoveComp->InvokePlayerMove();  // the house beside him takes his button back
+    if (hero && hero->MoveComp) hero->MoveComp->InvokePlayerMove();  // so he can use a house beside him at once
   });
 }

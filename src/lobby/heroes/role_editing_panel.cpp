@@ -234,8 +234,8 @@ void RoleEditing_Panel::OnControlNotify(const Notification& notification) {
   if (notification.Name == N::Mode_Role::ChangedRole) ChangeRole(SelectedHero());
   if (originRoleID == notKnown && IsSelectedHeroKnown()) {  // the first list of heroes has come
     originRoleID = SelectedHero();
-    // Until now, the window has shown the game's first hero as the player's own. If the player has pressed another one
-    // meanwhile, that one stays, unless it is the first hero that he didn't choose.
+    // Until now, the window has shown the game's first hero as the player's own. Now it changes to his own one, unless
+    // he has pressed another hero meanwhile. It also changes if he can't see that hero any more: see `firstHeroes`.
     const bool hasPressedAnother = roleid != RoleEditing_Module::firstHeroes[0];
     if (!hasPressedAnother || !ShownHero()) ChangeRole(originRoleID);
   }

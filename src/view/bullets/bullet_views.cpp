@@ -103,8 +103,8 @@ void StickyTimeBombView::OnAttachToEntity() {
 static constexpr float negligibleGap = 0.01f;  // m; a smaller gap to the bullet can't be seen
 static constexpr float closingShare = 0.6f;    // of the gap, in each rendered frame
 
-// A step towards the bullet at its speed, in this rendered frame. It ends at the bullet: after a phone call, the frame
-// is as long as the call.
+// A step towards the bullet at its speed, in this rendered frame. It never leads past the bullet, even if the frame is
+// as long as a phone call.
 static Vector3 StepAlong(const EntityViewState& state, Vector3 gap) {
   const float distance = state.moveSpd.ToFloat() * float(Time::Delta());
   return gap.Normalized() * std::min(distance, gap.Length());

@@ -100,7 +100,7 @@ TEST_F(GhostsTest, MinesStrikesAndTrapsHurtTheLivingHeroBesideADeadOne) {
   }
 }
 
-// Such as a fire that burns the monster already, or a strike at the whole room.
+// A fire that burns a hidden monster already still hurts it, and so does a strike at the whole room.
 TEST_F(GhostsTest, OnlyBulletsDoNotHurtAHiddenMonster) {
   const auto monster = AddTarget({0, 0, 2});
   monster->SetHide(true);

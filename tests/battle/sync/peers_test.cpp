@@ -354,7 +354,7 @@ TEST(Peers, TheOthersGoOnToTheNextMapWhenAPlayerLeavesOnTheWay) {
 
 // A player hears his own presses, items and levels, and his gun shakes the camera. On a friend's device, the same
 // happens to the hero, but nobody there has pressed, gained or fired anything.
-TEST(Peers, AFriendsPressesItemsLevelsAndShotsAreNeitherHeardNorFelt) {
+TEST(Peers, AFriendsPressesItemsAndLevelsAreNotHeardAndHisRecoilIsNotFelt) {
   constexpr int pressSound = 10001, itemSound = 20031, levelSound = 20034;
   constexpr int severalLevels = 500, gun = 88001;
   constexpr int pressTick = 60;  // by then, the heroes have appeared

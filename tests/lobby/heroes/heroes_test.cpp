@@ -127,7 +127,7 @@ TEST_F(HeroesBeforeTheirList, ShowThePlayersOwnHeroAsSoonAsTheyAreKnown) {
   EXPECT_EQ(hero.Position(), placeBefore);  // only a newly selected hero walks in through the gate
 }
 
-TEST_F(HeroesBeforeTheirList, ShowTheSelectedHeroInPlaceOfThePlayersFirstOne) {
+TEST_F(HeroesBeforeTheirList, ShowTheSelectedHeroInPlaceOfTheGamesFirstOne) {
   for (const int hero : {scout, ranger}) GiveHero(server.Account(77), hero);  // the first of these is selected
   GoToTown();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_RoleEditing);

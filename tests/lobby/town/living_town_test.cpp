@@ -753,7 +753,7 @@ TEST_F(LivingTown, UsesNobodyAndNothingDuringAVisitToAFriend) {
   }
 }
 
-// During a visit, nothing takes the hero's button. Afterwards, he need not move to get it back.
+// During a visit, the hero can use nothing. Afterwards, he can use the house at once, without a step.
 TEST_F(LivingTown, OffersTheHouseAtWhichTheHeroStandsWhenAVisitEnds) {
   constexpr int ming = 88, warehouse = 50007;  // an account, and a house
   MakeFriends(server, ownAccount, ming);
