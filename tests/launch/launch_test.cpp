@@ -402,6 +402,19 @@ TEST_F(Launch, LoadsNoTablesIntoTheTownWhenARetryFindsNothingNew) {
   });
 }
 
+// The phone's storage may have a damaged place. Without a new download, the player would never get to the login again.
+TEST_F(Launch, DownloadsTheTablesAgainWhenTheStoredOnesCannotBeRead) {
+  RunInProcess([&] {
+    const std::string stored = FrameApplication::DATATABLE_FILE_PATH();
+    std::filesystem::create_directories(std::filesystem::path(stored).parent_path());
+    // This file of the system ends before its size, as if the rest couldn't be read.
+    std::filesystem::create_symlink("/sys/devices/system/cpu/online", stored);
+    Client client({.offeredFiles = {NewTablesFile()}});
+    EXPECT_TRUE(client.ReachesLogin());
+    EXPECT_TRUE(Client::HasNewData());
+  });
+}
+
 TEST_F(Launch, StartsWheneverTheClientWasKilledBefore) {
   // One web server for all clients: each goes on with a part of an earlier download only if it has the same address.
   // The server's process sends the address through a pipe.

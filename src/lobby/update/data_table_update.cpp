@@ -70,13 +70,16 @@ std::optional<DataTableUpdateManager::Update> DataTableUpdateManager::FindUpdate
   return found;
 }
 
-// The check sum of the tables on this device. All tables are in one file, the "B_FILE".
+// The check sum of the tables on this device. All tables are in one file, the "B_FILE". If the downloaded file can't be
+// read, the sum is 0, so that the file is downloaded again.
 uint32_t DataTableUpdateManager::B_FILE_CRC() {
-  if (_B_FILE_CRC == 0) {
-    const std::string downloaded = FrameApplication::DATATABLE_FILE_PATH();
-    _B_FILE_CRC = FileUtils::Exists(downloaded) ? FileUtils::getCRC(downloaded)
-                                                : getResourcesCRC(FrameApplication::DATATABLE_FILE_PATH_LOCAL);
-  }
+  if (_B_FILE_CRC != 0) return _B_FILE_CRC;
+  const std::string downloaded = FrameApplication::DATATABLE_FILE_PATH();
+  constexpr int64_t start = 0, toTheEnd = INT64_MAX;
+  if (FileUtils::Exists(downloaded))
+    FileUtils::TryGetCRC(downloaded, _B_FILE_CRC, start, toTheEnd);
+  else
+    _B_FILE_CRC = getResourcesCRC(FrameApplication::DATATABLE_FILE_PATH_LOCAL);
   return _B_FILE_CRC;
 }
 
