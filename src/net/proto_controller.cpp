@@ -7,6 +7,7 @@
 #include "net/heartbeat_mgr.h"
 #include "net/qv_network.h"
 #include "net/session.h"
+#include "platform/extract_if.h"
 #include "platform/text.h"
 #include "proto/account.h"
 #include "shell/app/game_boot.h"
@@ -228,6 +229,11 @@ static bool IsProgressReport(E_MSG_ID id) {
   return id == E_MSG_ID_REPORT_ACHI || id == E_MSG_ID_REPORT_TASK_PROGRESS || id == E_MSG_ID_SINGLE_PLAY_FINISH;
 }
 
+bool ProtoController::TrackedRequest::IsRepeatedAfterLoss() const {
+  const bool hasArrived = isUnreadable;  // its reply came
+  return IsProgressReport(id) && !hasArrived && !isRepeated;
+}
+
 void ProtoController::EndLostRequests(int connection) {
   const auto isLost = [=](const Ref<TrackedRequest>& request) { return request->connectionNumber < connection; };
   const auto isLostInQueue = [=](const Ref<TrackedRequest>& request) {
@@ -240,6 +246,19 @@ void ProtoController::EndLostRequests(int connection) {
       End(Ref(*lost), nullptr);
     }
   };
+
+  // Pending reports are sent once more. A connection is silent for some seconds before its loss is noticed, and what
+  // was sent meanwhile hasn't arrived. If only the last replies were lost, these reports count twice, which does no
+  // harm.
+  const auto unconfirmed =
+      ExtractIf(pending, [&](const auto& request) { return isLost(request) && request->IsRepeatedAfterLoss(); });
+  for (const auto& report : unconfirmed) {
+    report->isRepeated = true;
+    report->isOverdue = false;
+    report->waitedSeconds = report->ageSeconds = 0;
+  }
+  queued.insert(queued.begin(), unconfirmed.begin(), unconfirmed.end());
+
   endEach(pending, isLost);
   endEach(queued, isLostInQueue);
   SendQueued();

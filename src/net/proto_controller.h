@@ -41,7 +41,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   // request ends, with a null reply, when a later request of this owner gets its reply, or at once if Refresh()
   // requests nothing. For owners without Refresh(), a hello is sent to the server in its place. A request also ends
   // with its connection, or after 75 s. After each login, everything is refreshed anyway, so a callback that gets no
-  // reply need not request anything.
+  // reply need not request anything. Only reports of what the player has done, such as kills, are sent once more.
   //
   // Logins and registrations have more time, since the server that checks accounts may be slow while all others reply.
   // They end with their reply or with the connection, which is closed if they take more than 60 s. E_MSG_ID_ENTER_GAME
@@ -120,6 +120,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     virtual void Send();  // makes it pending
     // Calls the owner's callback. False: the request was refused, and the player has seen the error's text.
     virtual bool CallOwner(const Ref<TarsStruct>& reply) = 0;
+    bool IsRepeatedAfterLoss() const;  // it is sent again if its connection is lost before the reply
     const E_MSG_ID id;
     const Ref<TarsStruct> request;
     const ::Handler<> refresh;  // the owner's Refresh(), or a hello
@@ -131,6 +132,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     bool isOverdue = false;
     bool isUnreadable = false;  // its reply came, but couldn't be decoded. It soon becomes overdue
     bool isRedundant = false;   // an older request for the same list got the reply: nothing waits for another
+    bool isRepeated = false;    // see IsRepeatedAfterLoss(). A request is repeated only once
   };
   // A callback of RunExclusively. It has its place in the queue, like a request, but is never pending.
   struct ExclusiveTurn : TrackedRequest {

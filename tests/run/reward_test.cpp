@@ -2,6 +2,7 @@
 // sends it again after the next start.
 #include <gmock/gmock.h>
 
+#include <map>
 #include <optional>
 
 #include "app/lobby/login.h"
@@ -9,9 +10,12 @@
 #include "core/config/save_local_data.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/mail/mail_module.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "lobby/team/battle_module.h"
 #include "proto/account.h"
 #include "proto/museum.h"
 #include "proto/single_play.h"
+#include "proto/task.h"
 #include "shell/events/battle.h"
 #include "shell/post.h"
 #include "support/lobby_test.h"
@@ -258,17 +262,31 @@ TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheBagNeverLoads) {
   }
 }
 
+namespace {
+
 // The player's achievements and tasks count his wins and kills.
-TEST_F(RewardTest, ReportsWinsAndKillsAfterALostConnectionIsBack) {
-  int wins = 0, kills = 0;
-  server.On(E_MSG_ID_SINGLE_PLAY_FINISH, [&](LobbyClient& client, const TMsgReqSinglePlayFinish& request) {
-    wins += request.bWin;
-    client.SendReply(E_MSG_ID_SINGLE_PLAY_FINISH, Make<TMsgResSinglePlayFinish>());
-  });
-  server.On(E_MSG_ID_REPORT_ACHI, [&](LobbyClient& client, const TMsgReqReportAchi& request) {
-    if (request.iAchiType == EN_ACHI_TYPE_KILL_NUM) kills += request.iFinishValue;
-    client.SendReply(E_MSG_ID_REPORT_ACHI, Make<TMsgRspReportAchi>());
-  });
+struct ProgressTest : RewardTest {
+  ProgressTest() {
+    server.On(E_MSG_ID_SINGLE_PLAY_FINISH, [&](LobbyClient& client, const TMsgReqSinglePlayFinish& request) {
+      wins += request.bWin;
+      client.SendReply(E_MSG_ID_SINGLE_PLAY_FINISH, Make<TMsgResSinglePlayFinish>());
+    });
+    server.On(E_MSG_ID_REPORT_ACHI, [&](LobbyClient& client, const TMsgReqReportAchi& request) {
+      if (request.iAchiType == EN_ACHI_TYPE_KILL_NUM) kills += request.iFinishValue;
+      client.SendReply(E_MSG_ID_REPORT_ACHI, Make<TMsgRspReportAchi>());
+    });
+    server.On(E_MSG_ID_REPORT_TASK_PROGRESS, [&](LobbyClient& client, const TMsgReqReportTaskProgress& request) {
+      ++goals[request.iEventID];
+      client.SendReply(E_MSG_ID_REPORT_TASK_PROGRESS, Make<TMsgResReportTaskProgress>());
+    });
+  }
+  int wins = 0, kills = 0;   // that the server has counted
+  std::map<int, int> goals;  // of tasks: how often progress was reported, by E_TASK_TARGET_TYPE
+};
+
+}  // namespace
+
+TEST_F(ProgressTest, IsReportedWhenALostConnectionIsBack) {
   server.Close();
   player->RunSeconds(1);
   Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_KILL_NUM, 7);
@@ -280,4 +298,23 @@ TEST_F(RewardTest, ReportsWinsAndKillsAfterALostConnectionIsBack) {
   player->RunSeconds(10);
   EXPECT_EQ(wins, 1);
   EXPECT_EQ(kills, 7);
+}
+
+// A phone that leaves its network doesn't know that at once. What the client reports meanwhile never arrives.
+TEST_F(ProgressTest, OfTheSecondsBeforeALossIsReportedAgain) {
+  server.ignoresRequests = true;
+  constexpr int anyGoal = 1, anyValue = 1;
+  Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_KILL_NUM, 7);
+  NPCTask_Module::SendReqReportTaskProgress(E_TASK_TARGET_KILL, anyGoal, anyValue);
+  NPCTask_Module::SendReqReportTaskProgress(E_TASK_TARGET_DIALOG, anyGoal, anyValue);
+  constexpr bool isWon = true;
+  Battle_Module::GetModule().SendGameOver(isWon);
+  player->RunSeconds(5);
+  server.ignoresRequests = false;
+  server.DisconnectAll();
+  player->RunSeconds(10);
+  EXPECT_EQ(wins, 1);
+  EXPECT_EQ(kills, 7);
+  EXPECT_THAT(goals,
+              testing::ElementsAre(testing::Pair(E_TASK_TARGET_DIALOG, 1), testing::Pair(E_TASK_TARGET_KILL, 1)));
 }
