@@ -194,30 +194,30 @@ static Ref<TUserTaskInfo> CopyOf(const TUserTaskInfo& task) {
   return copy;
 }
 
-// Returns a copy of the task, finished or not by the items that the player has in the bag and in the warehouse. If a
-// task has several deliveries, the last one decides.
+static bool IsDelivery(const Ref<TSimpleDesire>& desire) { return desire->iCommonId == E_TASK_TARGET_COST; }
+
+// Returns a copy of the task, with the number of items that the player has in the bag and in the warehouse, and
+// finished or not by it. If a task has several deliveries, the last one decides.
 static Ref<TUserTaskInfo> CountDeliveries(const TUserTaskInfo& task) {
   const auto counted = CopyOf(task);
   for (const auto& desire : counted->vecDesire) {
-    if (desire->iCommonId != E_TASK_TARGET_COST) continue;
-    const int owned = BackPack_Module::GetModule().GetModuleData().GetAllItemCount(desire->iItemId) +
-                      WareHouse_Module::GetModule().GetModuleData().GetItemCount(desire->iItemId);
-    const bool isEnough = owned >= desire->iDesireNum;
-    if (isEnough) desire->iCurrentNum = owned;  // too few don't change it: an old rule, kept on purpose
-    const int state = counted->bTaskState;
-    const bool isAccepted = state == E_TASK_STATE_PROGRESS || state == E_TASK_STATE_FINISHED;
-    if (isAccepted) counted->bTaskState = isEnough ? E_TASK_STATE_FINISHED : E_TASK_STATE_PROGRESS;
+    if (!IsDelivery(desire)) continue;
+    desire->iCurrentNum = BackPack_Module::GetModule().GetModuleData().GetAllItemCount(desire->iItemId) +
+                          WareHouse_Module::GetModule().GetModuleData().GetItemCount(desire->iItemId);
+    const bool isEnough = desire->iCurrentNum >= desire->iDesireNum;
+    counted->bTaskState = isEnough ? E_TASK_STATE_FINISHED : E_TASK_STATE_PROGRESS;
   }
   return counted;
 }
 
 void NPCTask_Module::RefreshCostTask() {
-  std::vector<int> changedTasks;  // finished now, or not any more
+  std::vector<int> changedTasks;
   for (auto& task : GetModule().GetModuleData().TaskList) {
-    const auto isDelivery = [](const auto& desire) { return desire->iCommonId == E_TASK_TARGET_COST; };
-    if (std::ranges::none_of(task->vecDesire, isDelivery)) continue;
-    const int oldState = std::exchange(task, CountDeliveries(*task))->bTaskState;
-    if (task->bTaskState != oldState) changedTasks.push_back(task->iTaskId);
+    // The items for a task with a claimed reward are delivered already.
+    const bool isRunning = task->bTaskState == E_TASK_STATE_PROGRESS || task->bTaskState == E_TASK_STATE_FINISHED;
+    if (!isRunning || std::ranges::none_of(task->vecDesire, IsDelivery)) continue;
+    const auto before = std::exchange(task, CountDeliveries(*task));
+    if (task->Encoded() != before->Encoded()) changedTasks.push_back(task->iTaskId);
   }
   if (!changedTasks.empty()) GetModule().PublishTasks(changedTasks);
 }

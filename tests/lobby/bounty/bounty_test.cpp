@@ -394,6 +394,24 @@ TEST_F(DeliveryTest, TheSideBarShowsTheServersCount) {
   EXPECT_THAT(hand.ReadScreen(), Contains("木材(3/5)"));  // "timber"
 }
 
+TEST_F(DeliveryTest, TheSideBarCountsWhatThePlayerGetsAndUses) {
+  const auto shown = [this] {
+    RunSeconds(0.5);
+    for (const auto& text : hand.ReadScreen())
+      if (text.starts_with("木材(")) return text;
+    return std::string();
+  };
+  Give(3);
+  EXPECT_EQ(shown(), "木材(3/5)");
+  Give(2, NotifyType_Store);
+  EXPECT_EQ(shown(), "木材(5/5)");
+  Give(-1);
+  EXPECT_EQ(shown(), "木材(4/5)");
+  Give(1);
+  AcceptTask(deliverToTrader, trader);  // the task is finished, so this hands it in
+  EXPECT_EQ(shown(), "木材(5/5)");
+}
+
 // The player may have got or used items on another device, which this client only learns from the next list.
 TEST_F(DeliveryTest, CountsTheItemsOfEachNewList) {
   Give(2);
