@@ -12,6 +12,7 @@
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
+#include "battle/objects/pickups.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_context.h"
 #include "battle/world/battle_data.h"
@@ -82,9 +83,17 @@ void CMapMgr::ResetMap() {
   X2MBridge::Send_LMEvent_MapChangeTheme(ThemeID);
 }
 
+// Pickups wait for a dead hero until he lives again. But they end with this map, so he gets them now.
+static void GiveLootToDeadHeroes() {
+  WorldMgr::Get()->ForEachEntity([](BaseEntity& entity) {
+    if (auto* const pickup = dynamic_cast<PickupBase*>(&entity)) pickup->GiveToDeadReceiver();
+  });
+}
+
 // bInitGame: builds the map at once, as for the first map of a run. Otherwise the heroes vanish first.
 void CMapMgr::GotoNextMap(bool bInitGame) {
   if (bInitGame || !BattleContext::Get().InBattle()) return GotoNextMapInternal(bInitGame);
+  GiveLootToDeadHeroes();            // early, since a team's gifts need some frames to arrive
   constexpr FP vanishTime = 0.7_fp;  // s
   for (Player* const player : WorldMgr::Get()->GetPlayers()) {
     player->SetFlashShow(false, vanishTime);

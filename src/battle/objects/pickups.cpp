@@ -95,6 +95,12 @@ void PickupBase::FrameTick() {
   }
 }
 
+void PickupBase::GiveToDeadReceiver() {
+  if (IsRemoved() || !receiver || !receiver->IsDead()) return;
+  GiveTo(*receiver);
+  RemoveFromWorld();
+}
+
 void PickupBase::FlyTo(Player& player) {
   const Flight flight = GetFlight();
   flightTime += LogicFrameDeltaFP;

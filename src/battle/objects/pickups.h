@@ -38,6 +38,8 @@ class PickupBase : public BaseEntity {
   // to its own hero, so that all players get the content.
   virtual bool FliesByItselfTo(const Player& hero) const;
   virtual int DropSound() const { return 0; }  // 0: none
+  // If the pickup waits until its dead hero lives again, this gives him the content at once.
+  void GiveToDeadReceiver();
 
   void CallStart() override;
   void FrameTick() override;

@@ -352,6 +352,32 @@ TEST(Peers, TheOthersGoOnToTheNextMapWhenAPlayerLeavesOnTheWay) {
   EXPECT_EQ(device.run.Map().CurMapIndex, 2);
 }
 
+// Gold waits for a dead hero until he lives again. The next map revives him, but the old one takes its pickups along.
+TEST(Peers, ADeadHeroGetsHisGoldWhenAFriendUsesThePortal) {
+  constexpr int amount = 5;
+  Device device(secondHero);
+  Player& hero = device.Hero(secondHero);
+  int tick = 0;
+  const auto runFrames = [&](Duration time) {
+    for (int frames = FramesOf(time); frames > 0; --frames) {
+      Inputs inputs{Make<TPlayerInputData>(), Make<TPlayerInputData>()};
+      inputs[secondHero]->oprateItems = hero.BattleData().PopOprateItem();
+      device.RunFrame(tick++, inputs);
+    }
+  };
+  device.run.Kill(hero);
+  const auto gold = BattleDropObject::CreateDropObjsSure({Format("1;0;{0};0", amount)});  // 1: currency
+  constexpr int radius = 2;                                                               // cells
+  device.run.World().BattleDrop(hero.Position(), gold, radius);
+  runFrames(4s);  // usually, the gold is with him after 2 s
+  EXPECT_EQ(hero.BattleData().GetGold(), 0);
+  device.run.Map().GotoNextMap();
+  runFrames(1s);
+  EXPECT_EQ(device.run.Map().CurMapIndex, 2);
+  EXPECT_FALSE(hero.IsDead());
+  EXPECT_EQ(hero.BattleData().GetGold(), amount);
+}
+
 // A player hears his own presses, items and levels, and his gun shakes the camera. On a friend's device, the same
 // happens to the hero, but nobody there has pressed, gained or fired anything.
 TEST(Peers, AFriendsPressesItemsAndLevelsAreNotHeardAndHisRecoilIsNotFelt) {
