@@ -5,6 +5,7 @@
 #include "core/framework/view_utils.h"
 #include "core/time/math_util.h"
 #include "platform/engine/camera.h"
+#include "platform/failure.h"
 #include "platform/text.h"
 #include "support/config.h"
 #include "support/engine.h"
@@ -101,30 +102,30 @@ struct IdentityCheck : testing::Test {
     GameCommonFuns::secretKey = "key";
   }
   const TestServer service;
-  ErrorLog log;
 };
 
 TEST_F(IdentityCheck, AcceptsANameOnlyIfTheServiceConfirmsIt) {
   struct {
     const char *status, *body;
     bool isAccepted;
-    std::size_t errorCount;
   } const cases[] = {
-      {"200 OK", R"({"error_code": 0, "result": {"isok": true}})", true, 0},
-      {"200 OK", R"({"error_code": 0, "result": {"isok": false}})", false, 0},
-      {"403 Forbidden", R"({"error_code": 0, "result": {"isok": true}})", true, 0},
-      {"200 OK", R"({"error_code": 1, "result": {"isok": true}})", false, 0},
-      {"200 OK", R"({"error_code": 0})", false, 0},
-      {"502 Bad Gateway", "<html>", false, 1},
+      {"200 OK", R"({"error_code": 0, "result": {"isok": true}})", true},
+      {"200 OK", R"({"error_code": 0, "result": {"isok": false}})", false},
+      {"403 Forbidden", R"({"error_code": 0, "result": {"isok": true}})", true},
+      {"200 OK", R"({"error_code": 1, "result": {"isok": true}})", false},
+      {"200 OK", R"({"error_code": 0})", false},
   };
-  for (const auto& [status, body, isAccepted, errorCount] : cases) {
+  for (const auto& [status, body, isAccepted] : cases) {
     const auto request = ServeOnce(service, Format("HTTP/1.1 {0}\r\n\r\n{1}", status, body), "\r\n\r\n");
     EXPECT_EQ(GameCommonFuns::SendToWebCheck("张", "2"), isAccepted) << body;
-    EXPECT_EQ(log.Take().size(), errorCount) << body;
   }
+}
+
+TEST_F(IdentityCheck, FailsWithoutAReplyOfTheService) {
+  const auto request = ServeOnce(service, "HTTP/1.1 502 Bad Gateway\r\n\r\n<html>", "\r\n\r\n");
+  EXPECT_THROW(GameCommonFuns::SendToWebCheck("张", "2"), Failure);
   GameCommonFuns::identityCheckUrl = "https://127.0.0.1:1";  // nobody answers there
-  EXPECT_FALSE(GameCommonFuns::SendToWebCheck("张", "2"));
-  EXPECT_EQ(log.Take().size(), 1);
+  EXPECT_THROW(GameCommonFuns::SendToWebCheck("张", "2"), Failure);
 }
 
 TEST_F(IdentityCheck, SignsItsRequestAndKeepsANameFromAddingToIt) {

@@ -2,7 +2,6 @@
 
 #include <cctype>
 
-#include "core/log/diagnostic.h"
 #include "platform/date_time.h"
 #include "platform/failure.h"
 #include "platform/formats/digest.h"
@@ -64,12 +63,7 @@ bool GameCommonFuns::SendToWebCheck(std::string_view sName, std::string_view id)
   const HttpReply reply =
       HttpGet(identityCheckUrl + "/release/VerifyIdcard?cardNo=" + UrlEncode(id) + "&realName=" + UrlEncode(sName),
               headers, timeoutSeconds);
-  try {
-    if (reply.status == 0) throw Failure(reply.error);  // no reply came. Otherwise only the body counts
-    const Json body = Json::Parse(reply.body);
-    return body["error_code"].Long(-1) == 0 && body["result"]["isok"].Bool();
-  } catch (const Failure& failure) {
-    Diagnostic::Error("SendToWebCheck: {0}", failure.what());
-    return false;
-  }
+  if (reply.status == 0) throw Failure(reply.error);  // no reply came. Otherwise only the body counts
+  const Json body = Json::Parse(reply.body);
+  return body["error_code"].Long(-1) == 0 && body["result"]["isok"].Bool();
 }

@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <thread>
 
+#include "config/common_text.h"
 #include "core/framework/game_common_funs.h"
+#include "core/log/diagnostic.h"
 #include "lobby/login/login_accounts.h"
 #include "lobby/login/login_module.h"
 #include "net/proto_controller.h"
 #include "platform/engine/engine.h"
+#include "platform/failure.h"
 #include "platform/thread.h"
 #include "shell/app/common_function.h"
 #include "shell/app/game_boot.h"
@@ -92,22 +95,31 @@ void RealName_Module::ParseQueryRealNameRsp(const TMsgReqQueryRealNameAuth&,
 
 void RealName_Module::Verify(const std::string& name, const std::string& idNumber) {
   if (isChecking) return;
-  const auto onChecked = [this, name, idNumber, logoutsBefore = logoutCount](bool isValid) {
+  static constexpr const char* wrongIdentity = "身份信息不正确";  // "The name or the number is wrong"
+  // The problem is a text for the player. Empty: the identity is right.
+  const auto onChecked = [this, name, idNumber, logoutsBefore = logoutCount](const std::string& problem) {
     if (logoutCount != logoutsBefore) return;  // the player has logged out meanwhile
     isChecking = false;
-    if (!isValid) {
-      App_Panel::Instance().ShowCommonPopPanel("", "身份信息不正确", {});  // "The name or the number is wrong"
+    if (!problem.empty()) {
+      App_Panel::Instance().ShowCommonPopPanel("", problem, {});
       return;
     }
     const DateTime today = Login_Module::GetFixedDateTimeNow();
     SendAntiAuthenticationReq(CommonFunction::IsIDNumberAdult(idNumber, today), name, idNumber);
   };
-  if (name.empty() || !CommonFunction::IsIdNumbValid(idNumber)) return onChecked(false);
+  if (name.empty() || !CommonFunction::IsIdNumbValid(idNumber)) return onChecked(wrongIdentity);
   isChecking = true;
-  std::thread([onChecked, name, idNumber] {
+  const std::string connectionFailed = CommonText(ECommonText::eText_networkFailed);
+  std::thread([=] {
     SetThreadName("RealName");
-    const bool isValid = GameCommonFuns::SendToWebCheck(name, idNumber);
-    CGameBoot::AddTaskInMainThread([=] { onChecked(isValid); });
+    std::string problem;
+    try {
+      if (!GameCommonFuns::SendToWebCheck(name, idNumber)) problem = wrongIdentity;
+    } catch (const Failure& failure) {
+      Diagnostic::Error("SendToWebCheck: {0}", failure.what());
+      problem = connectionFailed;
+    }
+    CGameBoot::AddTaskInMainThread([=] { onChecked(problem); });
   }).detach();
 }
 

@@ -125,6 +125,37 @@ TEST_F(RealNameTest, ACardWithAWrongCheckDigitIsRefusedWithoutTheWebService) {
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyPanel));
 }
 
+TEST_F(RealNameTest, ThePlayerReadsThatTheWebServiceFailedAndTriesAgain) {
+  constexpr const char* failed = "网络连接失败,请重试";  // "The connection has failed, please try again"
+  const auto showsResult = [] { return IsOpen(WindowID_CommonPopPanel); };
+  App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyPanel);
+  RunFrame();
+  hand.Type(nameField, "张三");
+  hand.Type(cardField, adultsCard);
+  GameCommonFuns::identityCheckUrl = "http://127.0.0.1:1";  // nothing replies there
+  hand.Press(okButton);
+  EXPECT_TRUE(WaitFor(showsResult, [this] { RunFrame(); }));
+  EXPECT_THAT(hand.ReadScreen(), Contains(failed));
+  hand.Press(okButton);  // closes the message
+
+  const struct {
+    const char *reply, *result;
+  } cases[] = {
+      {"HTTP/1.1 200 OK\r\n\r\n<html>", failed},  // the page of a Wi-Fi that wants a login first
+      {"HTTP/1.1 200 OK\r\n\r\n{\"error_code\": 0, \"result\": {\"isok\": false}}", "身份信息不正确"},
+      {belongTogether, "实名认证成功"},
+  };
+  for (const auto& [reply, result] : cases) {
+    const TestServer service;
+    GameCommonFuns::identityCheckUrl = Format("http://127.0.0.1:{0}", service.port);
+    const auto webRequest = ServeOnce(service, reply, endOfRequest);
+    hand.Press(okButton);
+    EXPECT_TRUE(WaitFor(showsResult, [this] { RunFrame(); }));
+    EXPECT_THAT(hand.ReadScreen(), Contains(result));
+    hand.Press(okButton);
+  }
+}
+
 TEST_F(RealNameTest, ShowsNoNoticeAfterTheCheck) {
   const TestServer service;
   GameCommonFuns::identityCheckUrl = Format("http://127.0.0.1:{0}", service.port);
