@@ -109,6 +109,9 @@ class CEntityData : public Object {
   void Attribute_HPBasePercent(int64_t value);  // the same, but HP2HPAddPercent doesn't add to it
   void SendChangeHPView();                      // shows a hero's HP again
 
+  // In a larger team, monsters are stronger (team_strength.cpp). A second call takes account of friends who have left.
+  void AddAttrOnTeamModle();
+
   // --- shield (shield.cpp)
   int CurrentShield = 0;
   int GetCurrentShield() const { return CurrentShield; }
@@ -189,7 +192,6 @@ class CEntityData : public Object {
 
  private:
   void InitAttribute();
-  void AddAttrOnTeamModle();        // team_strength.cpp
   void OnHPUpdate(int64_t before);  // the maximum before the change
   void OnMPMaxUpdate(int64_t before);
   void OnAddCurShield(int64_t value);
@@ -209,9 +211,10 @@ class CEntityData : public Object {
   // The resistance to one element: "Att_Fire". With any other name, hpChange is only rounded up.
   FP ResistElement(std::string_view name, FP hpChange) const;
 
-  FP mHP2AttackRatio;    // 0 unless Modify_HP2Attack() is called
-  FP mDizzyTime;         // when the last stun began
-  int mOnAttackCnt = 0;  // hits that TargetAttrData counts
+  int heroesOfBonus = 0;  // the team's size at the last call of AddAttrOnTeamModle()
+  FP mHP2AttackRatio;     // 0 unless Modify_HP2Attack() is called
+  FP mDizzyTime;          // when the last stun began
+  int mOnAttackCnt = 0;   // hits that TargetAttrData counts
   std::unique_ptr<ExpData> exp_data;
   std::map<GameBattleElementEnum, int> mBuffAttrList;  // how often AddElement() was called for each element
   TimerSystem* mTimerSys = nullptr;

@@ -82,6 +82,7 @@ class MonsterEntity : public AIEntity {
   // --- the HP bar of bosses (boss_life.cpp)
   virtual int64_t GetBossHp();  // the bar's maximum
   void InitBossHP();            // shows the bar
+  void AdaptToTeam();           // friends have left: the monster gets weaker, but keeps its share of HP
 
   void FrameTick() override;
   void OnDead() override;

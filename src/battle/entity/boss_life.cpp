@@ -59,6 +59,19 @@ void MonsterEntity::InitBossHP() {
   if (lostHP > 0) game.BossChangeHP(-lostHP);
 }
 
+void MonsterEntity::AdaptToTeam() {
+  if (IsDead()) return;
+  const int64_t maxBefore = HPMaxValue(), hpBefore = HPValue();
+  DataEntity->AddAttrOnTeamModle();
+  const int64_t lostMax = maxBefore - HPMaxValue();
+  if (lostMax == 0) return;
+  SetHPValue(std::max<int64_t>(hpBefore * HPMaxValue() / maxBefore, 1));
+  CGameData& game = GameMgr::Get()->GameData();
+  if (!game.IsBarOf(IDType)) return;
+  game.AddBossMaxHP(-lostMax);
+  game.BossChangeHP(HPValue() - (hpBefore - lostMax));  // AddBossMaxHP() has taken lostMax from the HP, too
+}
+
 void MonsterEntity::OnHpChange(int64_t oldMax, int64_t newMax, int64_t hp) {
   if (!IsBoss) AIEntity::OnHpChange(oldMax, newMax, hp);  // the bar of bosses keeps its maximum
 }

@@ -124,11 +124,11 @@ class CGameData {
   void InitBossHP(int64_t hp, int entityID);  // shows the bar. entityID: the boss's config id
   void BossChangeHP(int64_t hp);              // negative: the boss loses them. At 0 the bar disappears
   void BossHPClear();                         // hides the bar
+  void AddBossMaxHP(int64_t hp);              // changes the maximum, and the HP by the same amount
   bool IsCrazy(int hpDropPer) const;          // the bar is shown, and below this percentage
+  bool IsBarOf(int entityID) const { return BossMaxHP > 0 && BossID == entityID; }
 
-  // --- nothing here uses these
-  int ChapterLevel = 1;
-  void AddBossMaxHP(int64_t hp);
+  int ChapterLevel = 1;  // nothing here uses this
 
  private:
   void ShowBossHP(bool show) const;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "battle/entity/ai_entity.h"
 #include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
@@ -163,6 +164,7 @@ void WorldPlayers::OnKickOffPlayer(const TNotifyPVPKickOff& rsp) {
     // If the others are all dead, nobody is left who could revive them: the battle is lost.
     if (wasAlive && host && host != player && AllPlayerIsDead()) EntHost()->DeadToSendGameOver();
   }
+  for (MonsterEntity* const monster : World().GetMonsters()) monster->AdaptToTeam();
 }
 
 // For the debug tool: replaces all heroes by new ones.

@@ -352,6 +352,29 @@ TEST(Peers, TheOthersGoOnToTheNextMapWhenAPlayerLeavesOnTheWay) {
   EXPECT_EQ(device.run.Map().CurMapIndex, 2);
 }
 
+// In a larger team, monsters have more HP. So they lose a part of them when a player leaves, but a hurt monster doesn't
+// recover by that.
+TEST(Peers, TheMonstersGetWeakerWhenAPlayerLeaves) {
+  Device device(firstHero);
+  LevelRun& run = device.run;
+  const CGameData& game = GameMgr::Get()->GameData();
+  MonsterEntity& boss = *run.Map().GetRoomInsts()[2]->GetBossEntity();
+  boss.InitBossHP();
+  const int64_t lifeAgainstTwo = boss.HPMaxValue();
+  boss.ChangeHP(lifeAgainstTwo / 4);
+  run.World().OnKickOffPlayer(*MakeLeaveNotice(2));
+  const auto newBoss = run.World().CreateEntity<MonsterEntity>(boss.IDType, {}, Rotation::identity);
+  const int64_t lifeAgainstOne = newBoss->HPMaxValue();
+  EXPECT_LT(lifeAgainstOne, lifeAgainstTwo);
+  EXPECT_EQ(boss.HPMaxValue(), lifeAgainstOne);
+  EXPECT_EQ(boss.HPValue(), lifeAgainstOne * 3 / 4);
+  // The HP bar of the fight ends with him.
+  boss.ChangeHP(boss.HPValue() - 1);
+  EXPECT_TRUE(game.IsBarOf(boss.IDType));
+  boss.ChangeHP(1);
+  EXPECT_FALSE(game.IsBarOf(boss.IDType));
+}
+
 // Gold waits for a dead hero until he lives again. The next map revives him, but the old one takes its pickups along.
 TEST(Peers, ADeadHeroGetsHisGoldWhenAFriendUsesThePortal) {
   constexpr int amount = 5;
