@@ -439,6 +439,9 @@ void Pilot::Travel(Player& hero, CRoomInstance& room, PlayerInput& input) {
     return WalkThroughDoor(hero, room, NextRoom(map, room, anyNewRoom, visitedRooms), input);
   }
   const CRoomInstance* const portalRoom = map.GetRoomInstByPos(portal->Position());
+  // ApproachThing() walks around a weapon beside the portal. At the edge of the weapon's reach, this can lead him to
+  // and fro without end. Then he goes straight on.
+  constexpr int maxFramesWithDetour = 200;
   if (hero.GetSkillBtnState() == SkillBtnState::ePortal) {
     // In the frame of the press he stands still: after a step, the button could belong to a weapon beside the portal.
     // In the frames between, he goes nearer, so that nothing pushes him out of the portal's reach.
@@ -447,8 +450,10 @@ void Pilot::Travel(Player& hero, CRoomInstance& room, PlayerInput& input) {
     WalkThroughDoor(hero, room, NextRoom(map, room, portalRoom, visitedRooms), input);
   } else if (hero.OptTarget && hero.OptTarget->Position() == portal->Position()) {
     if (frames % 15 == 0) input.skillId = contextButton;  // takes what lies on the portal first
-  } else {
+  } else if (KeepsTrying(*portal, maxFramesWithDetour)) {
     ApproachThing(hero, *portal, input);
+  } else {
+    WalkTo(hero, portal->Position(), input);
   }
 }
 

@@ -12,9 +12,11 @@
 
 #include "app/fast_run.h"
 #include "app/pilot.h"
+#include "battle/level/drop_spread.h"
 #include "battle/level/room_fight.h"
 #include "battle/level/room_instance.h"
 #include "battle/level/way_finding.h"
+#include "battle/objects/portal.h"
 #include "battle/objects/trees_and_ores.h"
 #include "battle/objects/walls_and_doors.h"
 #include "battle/skill/skill_agent.h"
@@ -163,6 +165,46 @@ TEST(Run, GoesOnWhenAFriendHasGoneBackToAnEarlierRoom) {
   run.Map().GetRoomFight().SetCurRoomIndex(startRoom);
   run.Map().WayFinding().Init(run.Map().GetRoomInsts()[startRoom]);
   EXPECT_TRUE(run.StepUntil([&] { return run.Hero().CurRoomIndex == nextRoom; }));
+  FrameSyncMgr::pilot = {};
+  Assets::ClearAddedFiles();  // removes the maps of LevelRun
+}
+
+// The hero has the weapon beside the portal already, and leaves it. But the context button belongs to it first, so he
+// makes a detour. That must not lead him to and fro for ever.
+TEST(Run, ReachesThePortalPastAWeaponThatHeLeaves) {
+  constexpr const char* hall = R"(
+# 10000
+grid 0 0 1 1
+room start 0 1 1  15 11
+map
+
+ ###############
+ #.............#
+ #.............#
+ #.............#
+ #.............#
+ #.............#
+ #.............#
+ #.............#
+ #.............#
+ #.............#
+ ###############
+)";
+  LevelRun run([&] { Assets::AddFile(LevelRun::mapA, WriteLevelMap(hall)); });
+  run.Step(3);  // the hero starts
+  CRoomInstance& room = *run.Map().GetRoomInsts()[0];
+  OpenPortal(room);
+  const TSVector portal = room.GetRoomCenterWorldPos();
+  const auto sameWeapon = BattleDropObject::CreateItem(run.Hero().WeaponComp->GetMainWeaponID());
+  run.World().MonsterDropMgr()->PlaceGoods(portal + TSVector{-1, 0, -1.2_fp}, {sameWeapon});
+  run.Hero().SetPosition(portal + TSVector{-5, 0, 0});
+  Pilot pilot(IgnoreLine);
+  FrameSyncMgr::pilot = [&](PlayerInput& input) {
+    pilot.UpdateStats();
+    pilot.Play(input);
+  };
+  const int firstMap = run.Map().CurMapIndex;
+  EXPECT_TRUE(run.StepUntil([&] { return run.Map().CurMapIndex > firstMap; }));
   FrameSyncMgr::pilot = {};
   Assets::ClearAddedFiles();  // removes the maps of LevelRun
 }
