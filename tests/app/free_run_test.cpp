@@ -31,6 +31,7 @@
 #include "support/config.h"
 #include "support/failures.h"
 #include "ui/framework/app_panel.h"
+#include "ui/windows/questions.h"
 
 namespace {
 
@@ -102,6 +103,9 @@ struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>
     constexpr int64_t renderedFrameNs = 16'000'000;
     clock.AdvanceNs(renderedFrameNs);
     Engine::RunFrame();
+    // Since the server never replies, the player is asked to connect again. Until he answers, the battle stands still.
+    if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel))
+      CommonPopPanel_Module::GetModule().GetModuleData().Answer(QuestionQueue::Ok);
     lobby.Poll();
     std::this_thread::sleep_for(std::chrono::microseconds(500));  // gives the other cores time
   }

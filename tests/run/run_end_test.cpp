@@ -234,6 +234,21 @@ TEST_F(RunEndTest, ALostBattleServerHasNoEffectWhenTheRunIsOver) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(offLine)));
 }
 
+// The question comes at any moment, also in a fight, and covers all buttons.
+TEST_F(RunEndTest, StandsStillWhileThePlayerIsAskedToConnectAgain) {
+  const auto passesFrames = [&] {
+    const int frameBefore = WorldMgr::Get()->CurTick;
+    RunSeconds(1);
+    return WorldMgr::Get()->CurTick > frameBefore;
+  };
+  server.Close();
+  ASSERT_TRUE(RunUntil([] { return IsOpen(PanelType::WindowID_CommonPopPanel); }));
+  EXPECT_FALSE(passesFrames());
+  server.Open();
+  hand.Press(ok);
+  EXPECT_TRUE(passesFrames());
+}
+
 TEST_F(RunEndTest, ThePauseDescribesTheFirstSkillWhenItOpens) {
   for (const int skill : {2002, 2005}) X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
   RunSeconds(1);

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "battle/world/game_mgr.h"
 #include "config/cells.h"
 #include "config/common_text.h"
 #include "core/log/diagnostic.h"
+#include "shell/app/scene_state.h"
 #include "ui/framework/app_panel.h"
 
 int QuestionQueue::Add(Question question) {
@@ -62,6 +64,21 @@ void QuestionPanel::OnInitialize() {
 void QuestionPanel::SwitchLanguage() {
   Button_Sure->SetText(ECommonText::eText_ok);
   Button_Close->SetText(ECommonText::eText_cancel);
+}
+
+// A question about the client, such as a lost connection, comes at any moment, also in a fight, and covers all buttons.
+// So a run alone stands still until the player has answered. A team can't wait for him.
+void CommonPopPanel_Panel::OnOpen() {
+  const Question& question = GetQueue().Current();
+  Text_Content->text = question.content;
+  const bool isInSoloRun = CGameBootState::IsBattleState() && GameMgr::ClientMode();
+  GameMgr::SetPauseGame(false, this);  // of the question before, if the window is still open
+  if (isInSoloRun && !question.endsWithScene) GameMgr::SetPauseGame(true, this);
+}
+
+void CommonPopPanel_Panel::OnClose() {
+  GameMgr::SetPauseGame(false, this);
+  QuestionPanel::OnClose();
 }
 
 // --- the functions of App_Panel that ask the player

@@ -77,5 +77,6 @@ class QuestionPanel : public CPanelBase {
 class CommonPopPanel_Panel : public QuestionPanel {
   Child<Text> Text_Content{this, "Text_Content"};
   QuestionQueue& GetQueue() override { return CommonPopPanel_Module::GetModule().GetModuleData(); }
-  void OnOpen() override { Text_Content->text = GetQueue().Current().content; }
+  void OnOpen() override;
+  void OnClose() override;
 };
