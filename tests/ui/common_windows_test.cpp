@@ -193,6 +193,7 @@ iID sName
   EXPECT_EQ(TakeCallLog(), "built;");
   EXPECT_THAT(hand.ReadScreen(), testing::IsSupersetOf({"paint?", "stone", "0/1"}));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("wood")));
+  RunFrame(0.5);  // an earlier press would count as a double tap
   hand.Press(cancel);
   EXPECT_EQ(TakeCallLog(), "not painted;");
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());

@@ -336,9 +336,21 @@ TEST_F(WindowsTest, EachQuestionGetsItsOwnAnswer) {
   panels.RemoveQuestion(third);   // still waits
   panels.RemoveQuestion(second);  // is on the screen
   EXPECT_THAT(hand.ReadScreen(), Contains("kicked out?"));
+  RunFrame(0.5);  // an earlier press would count as a double tap
   hand.Press(cancel);
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_CommonPopPanel));
   EXPECT_EQ(TakeCallLog(), "lobby lost? yes;kicked out? no;");
+}
+
+// The next question has the same buttons at the same place.
+TEST_F(WindowsTest, ADoubleTapAnswersOneQuestion) {
+  Ask("connect again?");
+  Ask("leave the battle?");
+  for (int tap = 1; tap <= 2; ++tap) hand.Press(ok);
+  EXPECT_EQ(TakeCallLog(), "connect again? yes;");
+  RunFrame(0.5);
+  hand.Press(ok);
+  EXPECT_EQ(TakeCallLog(), "leave the battle? yes;");
 }
 
 TEST_F(WindowsTest, ALogoutRemovesTheQuestions) {

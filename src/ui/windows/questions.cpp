@@ -6,6 +6,7 @@
 #include "config/cells.h"
 #include "config/common_text.h"
 #include "core/log/diagnostic.h"
+#include "platform/engine/engine.h"
 #include "shell/app/scene_state.h"
 #include "ui/framework/app_panel.h"
 
@@ -44,6 +45,7 @@ const Question& QuestionQueue::Current() const {
 }
 
 void QuestionQueue::Answer(Choice choice) {
+  if (Time::RealNow() < answerableFrom) return;
   const auto callback = choice == Ok ? Current().okcallback : Current().cancelcallback;
   App_Panel::Instance().CloseWindow(window);  // first, since the callback may ask another question
   if (callback) callback();
@@ -51,7 +53,10 @@ void QuestionQueue::Answer(Choice choice) {
 
 void QuestionQueue::OnClose() {
   if (!questions.empty()) questions.pop_front();
-  if (!questions.empty()) App_Panel::Instance().ShowWindow(window);
+  if (questions.empty()) return;
+  constexpr double doubleTap = 0.4;  // s. The second tap isn't meant for the next question
+  answerableFrom = Time::RealNow() + doubleTap;
+  App_Panel::Instance().ShowWindow(window);
 }
 
 // --- the windows

@@ -38,6 +38,7 @@ class QuestionQueue {
  private:
   PanelType window;
   std::deque<Question> questions;
+  double answerableFrom = 0;  // s, by Time::RealNow(). Presses before that have no effect
 };
 
 // Asks whether the player pays a price. The price is a cell of a table, kind;item;count|…: "1;7;20|1;8;5". Returns the
