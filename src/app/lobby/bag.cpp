@@ -93,7 +93,8 @@ void OnChange(LobbyClient& client, const TMsgReqGetItem& request) {
 void OnSwap(LobbyClient& client, const TMsgReqSwapBagItem& request) {
   Bag& bag = client.Account().bag;
   const int first = request.usIndex1, second = request.usIndex2;
-  const auto exists = [](int index) { return index >= 0 && index < Capacity(); };
+  // A full bag may have items behind its last slot: see LobbyServer::Give().
+  const auto exists = [&](int index) { return (index >= 0 && index < Capacity()) || bag.contains(index); };
   if (!exists(first) || !exists(second)) return client.Refuse(E_MSG_ID_BAG_SWAP, E_SVR_RET_BAG_POS_ERROR);
   auto ofFirst = bag.extract(first), ofSecond = bag.extract(second);
   const auto putInto = [&](int index, auto& content) {

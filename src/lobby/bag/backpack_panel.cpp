@@ -1,5 +1,7 @@
 #include "lobby/bag/backpack_panel.h"
 
+#include <algorithm>
+
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
@@ -11,6 +13,7 @@
 
 // Page 2 always begins with slot 24, also if the table says that a page shows more boxes or fewer.
 static constexpr int slotsPerPage = 24;
+static constexpr int maxPages = 5;  // there is room for so many buttons
 
 static int BoxesPerPage() {
   constexpr int boxesPerPageRow = 2002;
@@ -47,20 +50,24 @@ void BackPack_Panel::OnControlNotify(const Notification& notification) {
 void BackPack_Panel::OnFill() {
   const auto& bag = BackPack_Module::GetModule().GetModuleData();
   const int capacity = BackPack_Module::Capacity().value_or(0), boxesPerPage = BoxesPerPage();
+  // What an ad brings into a full bag lies behind its last slot. The player has to see these items, too.
+  int slotCount = capacity;
+  for (const PropData& stack : bag._Item)
+    slotCount = std::max(slotCount, std::min(stack.Locaposint, maxPages * slotsPerPage - 1) + 1);
   // Without a valid capacity, the buttons lead up to the current page.
-  const int pageCount = capacity < 1 ? paginat : (capacity + boxesPerPage - 1) / boxesPerPage;
+  const int pageCount = capacity < 1 ? paginat : (slotCount + boxesPerPage - 1) / boxesPerPage;
 
   const PropData* const item = selected ? bag.At(selected->Locaposint) : nullptr;
   const bool isStillThere = item && item->IiD == selected->IiD && item->UID == selected->UID;
   if (!isStillThere) selected = std::nullopt;
   ShowDetails(isStillThere ? item : nullptr);
-  FillSlots(capacity, boxesPerPage);
+  FillSlots(slotCount, boxesPerPage);
   FillPageButtons(pageCount);
 }
 
-void BackPack_Panel::FillSlots(int capacity, int boxesPerPage) {
+void BackPack_Panel::FillSlots(int slotCount, int boxesPerPage) {
   std::vector<int> slots;
-  const int boxesOnThisPage = std::min(capacity - boxesPerPage * (paginat - 1), boxesPerPage);
+  const int boxesOnThisPage = std::min(slotCount - boxesPerPage * (paginat - 1), boxesPerPage);
   for (int i = 0; i < boxesOnThisPage; ++i) slots.push_back(slotsPerPage * (paginat - 1) + i);
   BoxItem.Fill(slots, [this](BackPack_Item& box, int slot) {
     const PropData* const item = BackPack_Module::GetModule().GetModuleData().At(slot);
@@ -72,9 +79,8 @@ void BackPack_Panel::FillSlots(int capacity, int boxesPerPage) {
 }
 
 void BackPack_Panel::FillPageButtons(int pageCount) {
-  constexpr int maxButtons = 5;
   std::vector<int> pages;
-  for (int page = 1; page <= std::min(pageCount, maxButtons); ++page) pages.push_back(page);
+  for (int page = 1; page <= std::min(pageCount, maxPages); ++page) pages.push_back(page);
   PaginatItem.Fill(pages, [](BackPackPage& button, int page) {
     button.PageText->text = std::to_string(page);
     button.Masking->GetNode().SetActive(page == paginat);

@@ -20,7 +20,7 @@ class BackPack_Panel : public CPanelBase {
   void OnControlNotify(const Notification& notification) override;
   void OnFill() override;
   void ShowDetails(const PropData* item);  // null: nothing is selected
-  void FillSlots(int capacity, int boxesPerPage);
+  void FillSlots(int slotCount, int boxesPerPage);
   void FillPageButtons(int pageCount);
   void DiscardSelected();
 

@@ -36,6 +36,7 @@ enum { barrel = 70001 };  // a part for weapons
 constexpr const char *tidyUp = "整理", *discard = "丢弃", *use = "使用";
 
 struct BagPlay : LobbyTest {
+  BagPlay() { BackPack_Panel::paginat = 1; }  // an earlier test may have chosen another page
   // --- the bag on the server. The client gets it with its next list
   void PutInSlot(int slot, int id, int count) {
     const auto stack = account.bag[slot] = Make<TBagSlot>();
@@ -195,6 +196,21 @@ TEST_F(BagPlay, MovesAndTidiesTheItemsOfTheSecondPage) {
   hand.Press("1", "1");  // the first page
   EXPECT_EQ(Box(2).Item()->IiD, seeds);
   EXPECT_EQ(Box(6).Item()->IiD, compost);
+}
+
+// Otherwise the player would think that he has watched the ad in vain.
+TEST_F(BagPlay, ShowsWhatAnAdHasBroughtIntoTheFullBag) {
+  constexpr int capacity = 60, slotOfLastPage = 50;
+  constexpr bool hasWatchedAd = true;
+  for (int slot = 0; slot < capacity; ++slot) PutAxeInSlot(slot, {.wear = 100, .uid = slot + 1});
+  ASSERT_EQ(server.Give(account, {{bread, 2}}, hasWatchedAd), 0);  // 0: no error
+  OpenBag();
+  hand.Press("3", "3");  // the last page
+  EXPECT_EQ(Box(capacity).Item()->IiD, bread);
+  Drag(capacity, slotOfLastPage);  // the bread and an axe change places
+  EXPECT_EQ(CountAt(slotOfLastPage), 2);
+  EXPECT_EQ(Box(slotOfLastPage).Item()->IiD, bread);
+  EXPECT_EQ(Box(capacity).Item()->IiD, axe);
 }
 
 TEST_F(BagPlay, ShowsAnItemOnceAfterItIsDroppedOnAnUnknownOne) {
