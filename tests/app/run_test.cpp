@@ -105,7 +105,7 @@ TEST(Run, GivesTheSameResultInAReplay) {
   const RunResult first = Play(7);
   // Another line means other rules or other content: all players of a battle must have the same. If you meant to change
   // them, write the new line here, and that of `./play --fast` in README.md.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=7365 kills=66 gold=858 hash=04882c4585fabc6a");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=7310 kills=77 gold=906 hash=8bf076e39a641fb8");
   ASSERT_FALSE(first.record.answers.empty());  // the replay also has to answer the battle's windows
   EXPECT_EQ(Play(7, {.replay = &first.record}).ToString(), first.ToString());
   RunRecord changed = first.record;
@@ -493,7 +493,7 @@ TEST_F(LongRun, GivesTheSameResultOnAnyNumberOfThreads) {
     options.threads = threads;
     // After a wanted change of the rules, write the new line here, as in GivesTheSameResultInAReplay.
     EXPECT_EQ(PlayRun(options, IgnoreLine).ToString(),
-              "result=stopped maps=9 frames=10000 kills=89 gold=973 hash=3463c16d0d290ecc")
+              "result=stopped maps=6 frames=10000 kills=86 gold=946 hash=ecb5e0085ca24f43")
         << int(threads);
   }
 }

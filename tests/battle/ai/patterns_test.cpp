@@ -468,6 +468,26 @@ TEST_F(PatternsTest, AFastChaseGoesOnAlongAWall) {
   }
 }
 
+// The way leads up to a column of three rocks, and then around it. A fast monster that comes there aslant slides along
+// the first rock.
+TEST_F(PatternsTest, AFastChaseGoesOnAroundRocks) {
+  constexpr int rockId = 10200;
+  for (const int z : {-15, -16, -17}) {
+    const TSVector rock{5, 0, z};
+    run.World().CreateEntityByTypeID(rockId, ETypeEntity::Goods, rock, Rotation::identity);
+    run.Map().WayFinding().AddWall(Hall().GetRoomXY(rock), 0);
+  }
+  run.Hero().SetPosition({8, 0, -16});
+  for (int start = 0; start < 25; ++start) {  // so that it comes to the rocks in many ways
+    const TSVector place{5 + FP(start % 5) / 10, 0, -19 + FP(start / 5) / 10};
+    const auto hunter = Add(chaser, place);
+    hunter->DataEntity->ExcuteAttributes("MoveSpeed%", 50 * percent);
+    ASSERT_TRUE(Play(*hunter, Make<ChaseEverFaster>(*hunter, FastChase{.stopWithin = 2})));
+    EXPECT_TRUE(run.StepUntil([&] { return Distance(*hunter, run.Hero()) < 2; }, 4s)) << start;
+    hunter->DisposeAll();
+  }
+}
+
 TEST_F(PatternsTest, AMonsterLandsBesideItsTargetAfterAFlight) {
   const auto monster = Add(spitter);
   monster->BehaviorTree = nullptr;

@@ -113,12 +113,14 @@ void ChaseAroundObstacles::SearchWay() {
 void ChaseAroundObstacles::HeadForNextCell() {
   const ::Entity* const target = Target();
   if (!target) return;
-  const TSVector position = Entity->Position();
-  const bool hasStopped = std::exchange(lastPosition, position) == position;
-  // A wall beside the next cell stops a fast monster before the middle of that cell.
-  const FP reachDistance = hasStopped ? Max(cellChange.reachDistance, 0.8_fp) : cellChange.reachDistance;
+  const TSVector position = Entity->Position(), lastPlace = std::exchange(lastPosition, position);
   TSVector place = path.empty() ? target->Position() : CellCenter(path.front());
-  if (!path.empty() && position.DistanceTo(place) < reachDistance) {
+  const FP distance = position.DistanceTo(place);
+  // A wall beside the next cell keeps a fast monster away from the middle of that cell. Then it stands still, or runs
+  // to and fro along the wall.
+  const bool comesNearer = distance < lastPlace.DistanceTo(place);
+  const FP reachDistance = comesNearer ? cellChange.reachDistance : Max(cellChange.reachDistance, 1);
+  if (!path.empty() && distance < reachDistance) {
     path.erase(path.begin());
     if (cellChange.turnAtOnce && !path.empty()) place = CellCenter(path.front());
   }

@@ -59,7 +59,7 @@ using AIBehavior_move10510501 = ShortWalkThenSprint;  // its name in the game
 class ChaseAroundObstacles : public WalkByCells {
  protected:
   struct CellChange {
-    FP reachDistance;  // m to the middle of a cell that counts as reached. For a stopped monster, 0.8 at least
+    FP reachDistance;  // m to the middle of a cell that counts as reached. 1 at least if the monster comes no nearer
     bool turnAtOnce;   // turns to the next cell in the same frame. False: a frame later
   };
   ChaseAroundObstacles(::Entity& entity, CellChange cellChange) : WalkByCells(entity), cellChange(cellChange) {}
