@@ -391,6 +391,19 @@ TEST_F(PatternsTest, ARushGoesOnBesideAWallAndEndsAtARockAhead) {
   EXPECT_LT(countTicksFrom({4, 0, -18}), wholeRush);  // it touches the rock
 }
 
+// The monster grazes the first rock, slides along it, and then the second one stops it.
+TEST_F(PatternsTest, ARushEndsInANicheBetweenTwoRocks) {
+  constexpr int rockId = 10200;
+  for (const TSVector rock : {TSVector{4, 0, -16}, TSVector{5, 0, -17}}) {
+    run.World().CreateEntityByTypeID(rockId, ETypeEntity::Goods, rock, Rotation::identity);
+  }
+  const auto rusher = Add(dummy, {3.2_fp, 0, -18.2_fp});
+  rusher->BehaviorTree = nullptr;
+  rusher->transform->SetRotation(Rotation::Euler(0, 30, 0));
+  constexpr int speedPercent = 100;
+  EXPECT_LT(TickToEnd(*Make<RushAhead>(*rusher, speedPercent)), FramesOf(600ms));  // a whole rush takes 1.2 s
+}
+
 TEST_F(PatternsTest, AMonsterWandersFromAWallToTheMiddleOfTheRoom) {
   run.Hero().IsInvisible = true;  // with a target, the monster would go another way
   const TSVector middle = Hall().GetRoomCenterWorldPos();

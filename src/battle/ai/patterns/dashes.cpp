@@ -24,7 +24,8 @@ using enum EAIBehaviorState;
 void RushAhead::Initialize() {
   MonsterPattern::Initialize();
   SetRushDirection();
-  hasHitWall = false;
+  hasTouchedWall = hasHitWall = false;
+  lastPosition.reset();
   endTime = Now() + rushDuration();
   if (!CheckEnd()) StartRush();
 }
@@ -51,8 +52,15 @@ void RushAhead::SetOut() {
   PlaysRunClip() ? StartWalk() : StartWalkWithoutClip();
 }
 
+// A monster that only grazes a wall rushes on, unless it gets stuck there, as in a niche between two rocks.
+bool RushAhead::IsOver() {
+  const TSVector position = Entity->Position();
+  const bool hasStopped = std::exchange(lastPosition, position) == position;
+  return CheckEnd() || hasHitWall || (hasTouchedWall && hasStopped);
+}
+
 EAIBehaviorState RushAhead::FrameTick(FP) {
-  if (CheckEnd() || hasHitWall) return SUCCESS;
+  if (IsOver()) return SUCCESS;
   RushOn();
   return RUNNING;
 }
@@ -79,6 +87,7 @@ AIBehavior_entity::EntityEventHandles RushAhead::DicEntityEventNHandle() {
 void RushAhead::OnCollision(const std::string&, int, const EventArgs& args) {
   const auto* const other = args.empty() ? nullptr : args[0].Entity<LogicGo>();
   if (!other || (other->Layer() != CLayerMgr::MapOutWall && other->Layer() != CLayerMgr::Stone)) return;
+  hasTouchedWall = true;
   hasHitWall = hasHitWall || IsAhead(*other);
 }
 
@@ -110,7 +119,7 @@ EAIBehaviorState RushWithBulletAhead::FrameTick(FP) {
     bullet = DisposeAtEnd(Shoot({0, 0, BulletForward()}));
   }
   // The rush takes a frame at least. So the bullet also hurts a hero between the monster and a wall.
-  if (!begins && (CheckEnd() || hasHitWall)) return SUCCESS;
+  if (!begins && IsOver()) return SUCCESS;
   if (!IsDeadOrRemoved(bullet.Get())) {
     const CustomTSTransform& at = *Entity->transform;
     bullet->SetPosition(at.Position() + at.Forward() * BulletForward());

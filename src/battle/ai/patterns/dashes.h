@@ -27,13 +27,13 @@ class RushAhead : public MonsterPattern {
   virtual void SetRushDirection();                    // sets rushDir to the way that the monster faces
   void StartRush();                                   // sets the speed, and calls SetOut() if setsOutAtOnce
   void SetOut();                                      // starts the walk. In the game: AIMoveStart
-  virtual bool CheckEnd();                            // the rush is over. hasHitWall is tested apart from this
+  virtual bool CheckEnd();                            // the rush is over, unless a wall or a rock ends it: see IsOver()
+  bool IsOver();                                      // to be called in each frame
   void RushOn();                                      // for a frame
 
   TSVector rushDir;
   FP endTime;                 // s, of the world
   bool setsOutAtOnce = true;  // false: the subclass calls SetOut() itself
-  bool hasHitWall = false;    // or a rock
 
   // --- nothing here calls these
   void BorderFixing();  // puts a monster that has left the room back to the edge of the room
@@ -43,6 +43,9 @@ class RushAhead : public MonsterPattern {
   void HeadAlongRushDir();
   void OnCollision(const std::string& eventString, int nType, const EventArgs& args);
   const int speedPercent;
+  bool hasTouchedWall = false;           // or a rock, in this run
+  bool hasHitWall = false;               // the wall or the rock was in its way
+  std::optional<TSVector> lastPosition;  // of the monster, at the last call of IsOver(). None: this run has made none
 };
 using AIBehavior_impact = RushAhead;  // its name in the game
 
