@@ -109,8 +109,10 @@ FP HeroGun::GetAngleOffset(int index) const {
 static FP BulletRadius(const TWeapon_weapon& bullet) {
   if (bullet.iBallistic == BulletMover::eRaycast) return 0;  // its ray is thin
   const auto shape = CellNumbers(bullet.sHurtShapeParam, '|');
-  const bool hasShape = bullet.iHurtShapeType != 0 && !shape.empty();
-  return hasShape ? FP(shape[0]) / 1000 : 0.5_fp;
+  if (bullet.iHurtShapeType == 0 || shape.empty()) return 0.5_fp;
+  constexpr int box = 2;
+  const FP size = FP(shape[0]) / 1000;  // the width of a box, or the radius of a capsule
+  return bullet.iHurtShapeType == box ? size / 2 : size;
 }
 
 // A fan with an even number of bullets has none in its middle, and passes a distant target on both sides. Then it is

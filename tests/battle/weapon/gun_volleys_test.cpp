@@ -29,8 +29,11 @@ TEST_F(GunVolleysTest, AFanSpreadsEvenlyToBothSides) {
 // A fan of two or four has no bullet in its middle. With the talent for one more bullet, a bow would never hit an enemy
 // who is 7 m away. But as long as both bullets hit, the fan stays as it is.
 TEST_F(GunVolleysTest, AnEvenFanTurnsToADistantEnemyIfItWouldMissHim) {
-  constexpr int arrow = 9900003;
+  constexpr int arrow = 9900003, wideShot = 9900004;
   AddToSampleGame(SmallBulletRow(arrow, {{"iBallistic", BulletMover::eRaycast}, {"sSpeed", 1}}));
+  constexpr int box = 2;
+  AddToSampleGame(
+      SmallBulletRow(wideShot, {{"iHurtShapeType", box}, {"sHurtShapeParam", "400|3000|400"}, {"sSpeed", 1}}));
   const auto enemy = AddTarget({0, 0, 3});  // his radius is 0.8 m
   Hero().SetAttackTarget(enemy.Get());
   ChangeAttribute(Hero(), "BulletForSide", 1);
@@ -39,10 +42,12 @@ TEST_F(GunVolleysTest, AnEvenFanTurnsToADistantEnemyIfItWouldMissHim) {
     int distance;
     bool isTurned;
   } cases[]{
-      {shot, 7, false},  // passes him at 7 m * sin(7.5 degrees) = 0.91 m, and has a radius of 0.2 m
-      {shot, 8, true},   // 1.04 m
-      {arrow, 6, false},
-      {arrow, 7, true},  // only the middle of an arrow hits
+      {shot, 7, false},      // passes him at 7 m * sin(7.5 degrees) = 0.91 m, and has a radius of 0.2 m
+      {shot, 8, true},       // 1.04 m
+      {wideShot, 7, false},  // is 0.4 m wide, so it reaches 0.2 m to each side, too
+      {wideShot, 8, true},   // 1.04 m
+      {arrow, 6, false},     // 0.78 m. Only the middle of an arrow hits
+      {arrow, 7, true},      // 0.91 m
   };
   for (const auto& [bullet, distance, isTurned] : cases) {
     Weapons().DestroyAllWeapon();
