@@ -12,6 +12,7 @@
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_agent.h"
 #include "battle/skill/skill_comp.h"
+#include "battle/weapon/hero_weapon.h"
 #include "config/tables/skills.h"
 #include "shell/events/reports.h"
 #include "support/sample_game.h"
@@ -186,6 +187,22 @@ TEST_F(SpellsTest, ACriticalHitSendsBulletsToOppositeSides) {
   }
   ASSERT_THAT(angles, SizeIs(2));
   EXPECT_NEAR(Abs(angles[0] - angles[1]).ToFloat(), 180, 0.1);
+}
+
+// The bullets of a pistol hit in another part of the frame than the arrows of a bow.
+TEST_F(SpellsTest, TheBulletsOfACriticalHitHurtTheStruckMonsterWithEachKindOfGun) {
+  const auto struck = AddTarget({0, 0, 3});
+  MakeEachHitCritical();
+  MakeEachShotHit();
+  Learn(critBullets);
+  for (const int gun : {weapons::pistol, weapons::bow}) {
+    Hero().WeaponComp->DestroyAllWeapon();
+    const auto weapon = Hero().WeaponComp->OnPickWeapon(gun, {.createPos = middle});
+    const auto hits = Make<EventCount>(*struck, EntityEvent::Hitted);
+    weapon->HeroWeapon->Attack();
+    run.Step(1s);
+    EXPECT_EQ(hits->count, 3) << gun;  // the shot, and the two bullets
+  }
 }
 
 // An old rule, kept on purpose: after the won fight, the hero leaves no trail any more.
