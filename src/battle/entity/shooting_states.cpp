@@ -6,6 +6,7 @@
 #include "battle/entity/animation_states.h"
 #include "battle/entity/player.h"
 #include "battle/skill/skill_util.h"
+#include "battle/weapon/hero_weapon.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/frame_time.h"
 #include "battle/world/world_mgr.h"
@@ -106,6 +107,7 @@ class ShootingState : public HeroState {  // in the game: AniFSMState_attackCont
       Leave();
       return StretchRun();  // the next ShootForPress() reads runTime
     }
+    if (!IsGunReady()) return;  // tries again in the next frame, and not only after another cooldown
     ReleaseShot();
     // While he walks, the view may show the clip of the other direction. The state of that clip is of this class, too.
     auto& shown = static_cast<ShootingState&>(ShownState());
@@ -113,6 +115,10 @@ class ShootingState : public HeroState {  // in the game: AniFSMState_attackCont
     nextShotTime = Now() + Cooldown();
   }
 
+  bool IsGunReady() const {  // false: the gun waits for something, such as the end of its bullets
+    const auto weapon = CurWeapon();
+    return !weapon || weapon->WpType != WeaponType::Gun || weapon->HeroWeapon->AttackCondition();
+  }
   bool NeedsCharge() const { return CurWeapon() && CurWeapon()->IsCumulateWeapon(); }  // before each shot
   FP Cooldown() const { return WpComp().GetCD(CurWeapon().Get()); }
   void StretchRun() { runTime = Max(runTime, Cooldown()); }  // the clip's run takes at least one cooldown

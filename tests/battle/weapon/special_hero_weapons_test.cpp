@@ -207,6 +207,28 @@ TEST_F(SpecialWeaponsTest, AShotThatCannotLeaveCostsNothing) {
   EXPECT_EQ(Energy(), energy - weapon.GetMPCost());
 }
 
+// With one bullet more for each shot, only two shots can fly at once. The third one waits until they have ended, but no
+// longer. Otherwise the talent for faster attacks would make this rifle slower.
+TEST_F(SpecialWeaponsTest, TheSteadyRifleIsNotSlowerWithFasterAttacks) {
+  constexpr int steadyRifle = 80021;
+  const CarriedWeapon& weapon = Pick(steadyRifle);
+  ChangeAttribute(Hero(), "BulletForSide", 1);
+  const auto countShots = [&] {
+    FillEnergy();
+    const int64_t energy = Energy();
+    for (int frame = 0; frame < FramesOf(8s); ++frame) {
+      for (const auto& bullet : Bullets()) bullet->MoveSpd = 4;  // so each one flies for 0.5 s, as in a larger room
+      SetTrigger(frame == 0 ? Trigger::Pressed : Trigger::Held);
+      run.Step();
+    }
+    run.Step(1s);
+    return (energy - Energy()) / weapon.GetMPCost();
+  };
+  const int64_t usualShots = countShots();
+  ChangeAttribute(Hero(), "AttackSpeed%", 90 * percent);
+  EXPECT_GE(countShots(), usualShots);
+}
+
 TEST_F(SpecialWeaponsTest, TheAstrolabeGathersBulletsBeforeItSendsThemToTheTarget) {
   const auto enemy = AddTarget({0, 0, 3});
   Pick(weapons::astrolabe);
