@@ -441,8 +441,8 @@ class InfinityGlove : public MeleeWeapon {  // in the game: HeroWeapon90013
   }
 };
 
-// If the weapon is ready, an attack calls a helper instead of swinging. If the hero has too little energy for that, he
-// doesn't swing, either. The helper stays for 17 s. After another 5 s the weapon is ready again.
+// If the weapon is ready and the hero has enough energy, an attack calls a helper instead of swinging. The helper stays
+// for 17 s. After another 5 s the weapon is ready again.
 class SummoningBanner : public MeleeWeapon {  // in the game: HeroWeapon90015
   Ref<AssistCalledEntity> helper;             // or null
   FP helperTimeLeft;                          // s until the helper leaves
@@ -451,14 +451,15 @@ class SummoningBanner : public MeleeWeapon {  // in the game: HeroWeapon90015
 
   bool IsReady() const { return !helper && cooldownLeft <= 0; }
   bool AttackCondition() override {
-    if (!IsReady()) return true;
-    CallHelper();
+    const int cost = weapon->GetShowMpCost();
+    const bool isAffordable = player->DataEntity->GetCurrentMPValue() >= cost;
+    if (!IsReady() || !isAffordable) return true;  // an ordinary blow
+    CallHelper(cost);
     return false;
   }
-  void CallHelper() {
+  void CallHelper(int cost) {
     constexpr int helperID = 160001, helperFx = 4000262;
-    const int cost = weapon->GetShowMpCost();
-    if (player->DataEntity->GetCurrentMPValue() < cost || !CMapMgr::Get()->GetCurRoomInstance()) return;
+    if (!CMapMgr::Get()->GetCurRoomInstance()) return;
     helper = CMapMgr::Get()->AddRoleToPos(helperID, player->Position(), player.Get());
     helperTimeLeft = 17;
     if (helper) helperEffect.Show(helper->CreatePureEffectByID(helperFx, Rotation::identity, {}));

@@ -404,6 +404,14 @@ TEST_F(BannerTest, RestsFor5SecondsWhenTheHelperLeaves) {
   EXPECT_EQ(CountHelpers(), 1u);
 }
 
+TEST_F(BannerTest, StrikesIfTheHeroHasTooLittleEnergyForAHelper) {
+  const auto enemy = AddTarget({0, 0, 1.5_fp});
+  SetEnergy(MainWeapon().GetShowMpCost() - 1);
+  HoldTrigger(1s);
+  EXPECT_GT(LostHP(*enemy), 0);
+  EXPECT_EQ(CountHelpers(), 0u);
+}
+
 TEST_F(BannerTest, TheHelperLeavesWithTheWeaponAndWithTheHero) {
   const int gun = AddGun();
   const std::function<void()> endings[] = {[&] { Weapons().DestroyAllWeapon(); },
