@@ -2,6 +2,7 @@
 // lost when all heroes are dead. A player without a team is asked whether his hero shall get up again.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
+#include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
 #include "battle/entity/teammate_revive.h"
 #include "battle/weapon/weapon_comp.h"
@@ -95,6 +96,7 @@ void Player::ReviveWithHP(int64_t hp) {
   WeaponComp->RestartWeapons();
   DataEntity->ReviveShieldValeToMax();
   DataEntity->SendChangeHPView();
+  MoveComp->InvokePlayerMove();  // he gets the button of the thing beside him again, without a step
 }
 
 void Player::ShowRevived() {

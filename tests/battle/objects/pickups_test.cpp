@@ -184,6 +184,19 @@ TEST_F(Pickups, TheNameOfTheNextItemIsShownWhenAHeroTakesTheOneBesideIt) {
   EXPECT_TRUE(names.back().bShow && names.back().entityID == next->ID);
 }
 
+// Items only look for a hero while he moves. But a dead hero loses his button, and he gets up where he has died.
+TEST_F(Pickups, ARevivedHeroCanTakeTheItemBesideHimWithoutAStep) {
+  const auto item = Offer<ItemPickup>(EGameObjFoodType::eItem, MakeBreadForSale(0));
+  for (const auto revive : {&Player::OnRevive, &Player::ReviveInAlone}) {  // by a friend; alone
+    run.Kill(run.Hero());
+    ASSERT_FALSE(run.Hero().OptTarget);
+    (run.Hero().*revive)();
+    EXPECT_EQ(run.Hero().OptTarget.Get(), item.Get());
+  }
+  PressButton();
+  EXPECT_EQ(item->receiver.Get(), &run.Hero());
+}
+
 TEST_F(Pickups, AHeroLearnsASkillByTakingIt) {
   constexpr int skillID = 2110;
   const auto skill = Make<DropSkillData>();
