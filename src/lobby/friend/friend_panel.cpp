@@ -144,6 +144,13 @@ class Friend_Panel : public CPanelBase {
     Chat_Module::GetModule().SendGetMsgRedPoint(friendId);
   }
 
+  void FetchMessageFrom(int64_t senderId) {
+    if (Friends().GetFriendDataByUin(senderId))
+      RequestConversation(senderId);
+    else
+      Friends().SendGetFriendListReq();  // a new friend. When the list has come, all conversations are requested
+  }
+
   void OnControlNotify(const Notification& notification) override {
     if (notification.Name == Notifications::Friend_GetFriendList) {
       if (fetchRoutine) fetchRoutine->Stop();
@@ -151,8 +158,7 @@ class Friend_Panel : public CPanelBase {
     }
     if (notification.Name == Notifications::Friend_FindFriend) showsSearchResult = AddFriendBtn->isOn;
     if (notification.Name == Notifications::Friend_ClickedAddFriend) showsSearchResult = false;
-    if (const auto* const message = notification.Body.Entity<TMsgNotifyFriendMsg>())
-      RequestConversation(message->uin);  // with the friend who has just written
+    if (const auto* const message = notification.Body.Entity<TMsgNotifyFriendMsg>()) FetchMessageFrom(message->uin);
   }
 
   void OnFill() override {

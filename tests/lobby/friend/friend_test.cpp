@@ -438,6 +438,16 @@ TEST_F(FriendTest, SendsAndShowsMessages) {
   EXPECT_THAT(hand.ReadScreen(), Contains("发送消息过于频繁，请稍后再试"));  // "too many messages, try again later"
 }
 
+// The server doesn't tell the player that his application was accepted. His new friend's first message does.
+TEST_F(FriendTest, ShowsTheFirstMessageOfANewFriendWhileTheWindowIsOpen) {
+  Open();
+  hand.Press(chatTab);
+  MakeFriends(server, ming, own);
+  SendFriendMessage(server, ming, own, hello);
+  RunSeconds(1);
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({mingsName, hello}));
+}
+
 TEST_F(FriendTest, MessagesNeverOverlapWhenTheConversationChanges) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
