@@ -440,7 +440,7 @@ void Pilot::Travel(Player& hero, CRoomInstance& room, PlayerInput& input) {
   }
   const CRoomInstance* const portalRoom = map.GetRoomInstByPos(portal->Position());
   // ApproachThing() walks around a weapon beside the portal. At the edge of the weapon's reach, this can lead him to
-  // and fro without end. Then he goes straight on.
+  // and fro without end. So after some time, he goes straight to the portal.
   constexpr int maxFramesWithDetour = 200;
   if (hero.GetSkillBtnState() == SkillBtnState::ePortal) {
     // In the frame of the press he stands still: after a step, the button could belong to a weapon beside the portal.

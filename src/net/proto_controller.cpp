@@ -222,8 +222,8 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   return true;
 }
 
-// Reports of what the player has done. If they are still queued when the connection is lost, they stay queued: he can't
-// do it again.
+// Reports of what the player has done. He can't do it again, so they survive a lost connection: queued ones stay
+// queued, and pending ones are sent once more.
 static bool IsProgressReport(E_MSG_ID id) {
   using enum E_MSG_ID;
   return id == E_MSG_ID_REPORT_ACHI || id == E_MSG_ID_REPORT_TASK_PROGRESS || id == E_MSG_ID_SINGLE_PLAY_FINISH;
@@ -248,8 +248,8 @@ void ProtoController::EndLostRequests(int connection) {
   };
 
   // Pending reports are sent once more. A connection is silent for some seconds before its loss is noticed, and what
-  // was sent meanwhile hasn't arrived. If only the last replies were lost, these reports count twice, which does no
-  // harm.
+  // was sent meanwhile hasn't arrived. If only the replies were lost, these reports count twice, in the player's
+  // favour.
   const auto unconfirmed =
       ExtractIf(pending, [&](const auto& request) { return isLost(request) && request->IsRepeatedAfterLoss(); });
   for (const auto& report : unconfirmed) {

@@ -169,8 +169,8 @@ TEST(Run, GoesOnWhenAFriendHasGoneBackToAnEarlierRoom) {
   Assets::ClearAddedFiles();  // removes the maps of LevelRun
 }
 
-// The hero has the weapon beside the portal already, and leaves it. But the context button belongs to it first, so he
-// makes a detour. That must not lead him to and fro for ever.
+// Beside the portal lies a weapon like the one in the hero's hand, so he leaves it there. But on his way, the context
+// button belongs to this weapon, and he makes a detour. That must not lead him to and fro for ever.
 TEST(Run, ReachesThePortalPastAWeaponThatHeLeaves) {
   constexpr const char* hall = R"(
 # 10000

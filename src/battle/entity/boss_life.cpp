@@ -73,7 +73,7 @@ void MonsterEntity::AdaptToTeam() {
 }
 
 void MonsterEntity::OnHpChange(int64_t oldMax, int64_t newMax, int64_t hp) {
-  if (!IsBoss) AIEntity::OnHpChange(oldMax, newMax, hp);  // the bar of bosses keeps its maximum
+  if (!IsBoss) AIEntity::OnHpChange(oldMax, newMax, hp);  // only AdaptToTeam() changes the maximum of a boss's bar
 }
 
 void MonsterEntity::SendChangeHPView(int64_t deltaHP) {

@@ -16,10 +16,10 @@ enum class MoveDirType;
 
 class MoveComp : public BaseComponent, public IGEventListener {
  public:
-  HandlerList<Player&> ActionPlayerMoveCallBack;  // called at each step, even if a wall stops the hero, and after jumps
+  HandlerList<Player&> ActionPlayerMoveCallBack;  // called at each step, even if a wall stops the hero
   void AddActionPlayerMove(Handler<Player&> callback) { ActionPlayerMoveCallBack.Add(callback); }
   void RemoveActionPlayerMove(const Handler<Player&>& callback) { ActionPlayerMoveCallBack.Remove(callback); }
-  void InvokePlayerMove();
+  void InvokePlayerMove();  // calls the callbacks without a step, as after a jump or a revival
 
   // --- quicksand (objects/theme_hazards.cpp)
   void SetSpdAndDirTemporarily(TSVector2 velocity);  // m a second. Moves the hero, whatever his stick does

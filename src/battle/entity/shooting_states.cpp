@@ -29,8 +29,9 @@ class HeroState : public AniFSMState {
 // The three states in which a hero shoots.
 //
 // With most weapons, he shoots as long as fire is held: the first shot comes at once, the second one when the clip has
-// run once, and then one after each cooldown. With the others, the player has to press fire for each shot
-// (shootsWhileHeld is false). Then the state ends when he hasn't pressed for a while.
+// run once, and then one after each cooldown. If the gun isn't ready by then, the shot comes as soon as it is. With the
+// others, the player has to press fire for each shot (shootsWhileHeld is false). Then the state ends when he hasn't
+// pressed for a while.
 //
 // A charged shot leaves when the weapon has cooled down. The state lasts until then, since its end drops queued shots.
 class ShootingState : public HeroState {  // in the game: AniFSMState_attackContinus

@@ -93,7 +93,7 @@ static void GiveLootToDeadHeroes() {
 // bInitGame: builds the map at once, as for the first map of a run. Otherwise the heroes vanish first.
 void CMapMgr::GotoNextMap(bool bInitGame) {
   if (bInitGame || !BattleContext::Get().InBattle()) return GotoNextMapInternal(bInitGame);
-  GiveLootToDeadHeroes();            // early, since a team's gifts need some frames to arrive
+  GiveLootToDeadHeroes();            // not later: in a team, it takes some frames to arrive
   constexpr FP vanishTime = 0.7_fp;  // s
   for (Player* const player : WorldMgr::Get()->GetPlayers()) {
     player->SetFlashShow(false, vanishTime);

@@ -109,7 +109,7 @@ FP HeroGun::GetAngleOffset(int index) const {
 static FP BulletRadius(const TWeapon_weapon& bullet) {
   if (bullet.iBallistic == BulletMover::eRaycast) return 0;  // its ray is thin
   const auto shape = CellNumbers(bullet.sHurtShapeParam, '|');
-  if (bullet.iHurtShapeType == 0 || shape.empty()) return 0.5_fp;
+  if (bullet.iHurtShapeType == 0 || shape.empty()) return 0.5_fp;  // BaseEntity gives it a capsule of this radius
   constexpr int box = 2;
   const FP size = FP(shape[0]) / 1000;  // the width of a box, or the radius of a capsule
   return bullet.iHurtShapeType == box ? size / 2 : size;

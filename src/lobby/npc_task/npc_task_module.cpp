@@ -196,8 +196,8 @@ static Ref<TUserTaskInfo> CopyOf(const TUserTaskInfo& task) {
 
 static bool IsDelivery(const Ref<TSimpleDesire>& desire) { return desire->iCommonId == E_TASK_TARGET_COST; }
 
-// Returns a copy of the task, with the number of items that the player has in the bag and in the warehouse, and
-// finished or not by it. If a task has several deliveries, the last one decides.
+// Returns a copy of an accepted task, with the number of items that the player has now in the bag and in the warehouse.
+// The copy is finished if these are enough. If the task has several deliveries, the last one decides.
 static Ref<TUserTaskInfo> CountDeliveries(const TUserTaskInfo& task) {
   const auto counted = CopyOf(task);
   for (const auto& desire : counted->vecDesire) {
@@ -213,7 +213,7 @@ static Ref<TUserTaskInfo> CountDeliveries(const TUserTaskInfo& task) {
 void NPCTask_Module::RefreshCostTask() {
   std::vector<int> changedTasks;
   for (auto& task : GetModule().GetModuleData().TaskList) {
-    // The items for a task with a claimed reward are delivered already.
+    // The others are only offered, or their reward is claimed, and the items are delivered already.
     const bool isRunning = task->bTaskState == E_TASK_STATE_PROGRESS || task->bTaskState == E_TASK_STATE_FINISHED;
     if (!isRunning || std::ranges::none_of(task->vecDesire, IsDelivery)) continue;
     const auto before = std::exchange(task, CountDeliveries(*task));

@@ -46,7 +46,7 @@ class DataTableUpdateManager : public UpdateManager<DataTableUpdateManager> {
   void OnDownloaded(const std::string& failure);  // the error's text for the player; empty: done
   void Reload();
 
-  uint32_t _B_FILE_CRC = 0;  // 0: not computed yet
+  uint32_t _B_FILE_CRC = 0;  // 0: not computed yet, or the file can't be read
   // The new tables have been saved, but the client still uses the old ones: the player was already in the game. The
   // next check finds no newer ones, and loads these.
   bool isReloadPending = false;

@@ -28,10 +28,12 @@ class App_Panel : public Singleton<App_Panel> {
 
   // --- questions to the player. They are shown one after the other. Each call returns the question's number, for the
   // functions below. Only ShowPopPanelConst() shows the title.
+  //
+  // This one also pauses the battle, if the player has no team.
   int ShowCommonPopPanel(std::string title, std::string content, std::function<void()> ok,
                          std::function<void()> cancel = {});
-  // Like the one above, but these two disappear at the end of the scene. props: the price that the player is asked to
-  // pay ("Const" stands for "cost").
+  // These two don't pause the battle, and disappear at the end of the scene. props: the price that the player is asked
+  // to pay ("Const" stands for "cost").
   int ShowSceneQuestion(std::string title, std::string content, std::function<void()> ok,
                         std::function<void()> cancel = {});
   int ShowPopPanelConst(std::string title, std::vector<PropData> props, std::function<void()> ok,

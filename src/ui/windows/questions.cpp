@@ -72,12 +72,13 @@ void QuestionPanel::SwitchLanguage() {
 }
 
 // A question about the client, such as a lost connection, comes at any moment, also in a fight, and covers all buttons.
-// So a run alone stands still until the player has answered. A team can't wait for him.
+// So the battle of a player without a team stands still until he has answered. A team can't wait for him. Questions of
+// the scene don't stop the battle: they come when he uses something, such as a cage.
 void CommonPopPanel_Panel::OnOpen() {
   const Question& question = GetQueue().Current();
   Text_Content->text = question.content;
   const bool isInSoloRun = CGameBootState::IsBattleState() && GameMgr::ClientMode();
-  GameMgr::SetPauseGame(false, this);  // of the question before, if the window is still open
+  GameMgr::SetPauseGame(false, this);  // or a window that is open already would pause twice
   if (isInSoloRun && !question.endsWithScene) GameMgr::SetPauseGame(true, this);
 }
 

@@ -32,13 +32,13 @@ class QuestionQueue {
   // --- for the window that shows them
   enum Choice { Ok, Cancel };
   const Question& Current() const;  // an empty one if the window was opened without a question
-  void Answer(Choice choice);       // closes the window, and calls the question's callback
+  void Answer(Choice choice);       // closes the window, and calls the callback. Ignores a double tap
   void OnClose();                   // removes the question, also if it has no answer, and shows the next one
 
  private:
   PanelType window;
   std::deque<Question> questions;
-  double answerableFrom = 0;  // s, by Time::RealNow(). Presses before that have no effect
+  double answerableFrom = 0;  // s, by Time::RealNow(). Answer() does nothing before
 };
 
 // Asks whether the player pays a price. The price is a cell of a table, kind;item;count|…: "1;7;20|1;8;5". Returns the

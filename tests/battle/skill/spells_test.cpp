@@ -189,7 +189,8 @@ TEST_F(SpellsTest, ACriticalHitSendsBulletsToOppositeSides) {
   EXPECT_NEAR(Abs(angles[0] - angles[1]).ToFloat(), 180, 0.1);
 }
 
-// The bullets of a pistol hit in another part of the frame than the arrows of a bow.
+// A pistol's bullet hits in the physics step, and the two new bullets fly on before the next one. They have to be wide
+// enough to touch the monster then. An arrow hits later in the frame, so its new bullets haven't moved by that step.
 TEST_F(SpellsTest, TheBulletsOfACriticalHitHurtTheStruckMonsterWithEachKindOfGun) {
   const auto struck = AddTarget({0, 0, 3});
   MakeEachHitCritical();

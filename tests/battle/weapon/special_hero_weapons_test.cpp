@@ -207,8 +207,8 @@ TEST_F(SpecialWeaponsTest, AShotThatCannotLeaveCostsNothing) {
   EXPECT_EQ(Energy(), energy - weapon.GetMPCost());
 }
 
-// With one bullet more for each shot, only two shots can fly at once. The third one waits until they have ended, but no
-// longer. Otherwise the talent for faster attacks would make this rifle slower.
+// With one bullet more for each shot, only two shots can fly at once. The third one waits until a bullet has ended, but
+// no longer. Otherwise the talent for faster attacks would make this rifle slower.
 TEST_F(SpecialWeaponsTest, TheSteadyRifleIsNotSlowerWithFasterAttacks) {
   constexpr int steadyRifle = 80021;
   const CarriedWeapon& weapon = Pick(steadyRifle);

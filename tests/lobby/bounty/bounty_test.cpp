@@ -387,7 +387,7 @@ TEST_F(DeliveryTest, IsFinishedOnlyWhileThePlayerOwnsEnough) {
   EXPECT_EQ(StateAfterReply(), E_TASK_STATE_PROGRESS);
 }
 
-TEST_F(DeliveryTest, TheSideBarShowsTheServersCount) {
+TEST_F(DeliveryTest, TheSideBarStillShowsTheCountAfterANewListOfTasks) {
   Give(3);
   NPCTask_Module::SendReqQueryTaskInfo();
   RunFrames();
@@ -409,7 +409,7 @@ TEST_F(DeliveryTest, TheSideBarCountsWhatThePlayerGetsAndUses) {
   EXPECT_EQ(shown(), "木材(4/5)");
   Give(1);
   AcceptTask(deliverToTrader, trader);  // the task is finished, so this hands it in
-  EXPECT_EQ(shown(), "木材(5/5)");
+  EXPECT_EQ(shown(), "木材(5/5)");      // the delivered items still count
 }
 
 // The player may have got or used items on another device, which this client only learns from the next list.

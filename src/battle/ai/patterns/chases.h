@@ -73,7 +73,7 @@ class ChaseAroundObstacles : public WalkByCells {
   const CellChange cellChange;
   FP secondsBetweenSearches;
   FP lastSearchTime;      // s, of the timer system
-  TSVector lastPosition;  // of the monster, in the last frame
+  TSVector lastPosition;  // of the monster, at the last call of HeadForNextCell()
 };
 
 // Chases its target for a time. The time is drawn in the constructor, so it is the same in each run.

@@ -8,11 +8,11 @@
 
 #include "battle/ai/engine/pattern.h"
 
-// Rushes straight ahead until its time is over, the edge of the room is near, its target is gone, or it runs into a
-// wall or a rock.
+// Rushes straight ahead until its time is over, the edge of the room is near, its target is gone, or a wall or a rock
+// stops it.
 //
-// At first it calls SetRushDirection(), and StartRush() unless CheckEnd() is true already. In each frame, it calls
-// CheckEnd() again, and rushes on.
+// At first it calls SetRushDirection(), and StartRush() unless CheckEnd() is true already. In each frame, it rushes on
+// unless IsOver() is true.
 class RushAhead : public MonsterPattern {
  public:
   RushAhead(::Entity& entity, int speedPercent)  // 100: as fast as it walks
@@ -27,8 +27,8 @@ class RushAhead : public MonsterPattern {
   virtual void SetRushDirection();                    // sets rushDir to the way that the monster faces
   void StartRush();                                   // sets the speed, and calls SetOut() if setsOutAtOnce
   void SetOut();                                      // starts the walk. In the game: AIMoveStart
-  virtual bool CheckEnd();                            // the rush is over, unless a wall or a rock ends it: see IsOver()
-  bool IsOver();                                      // to be called in each frame
+  virtual bool CheckEnd();                            // true: the rush is over. IsOver() also looks for walls and rocks
+  bool IsOver();                                      // call it once in each frame: it compares positions
   void RushOn();                                      // for a frame
 
   TSVector rushDir;
@@ -43,9 +43,9 @@ class RushAhead : public MonsterPattern {
   void HeadAlongRushDir();
   void OnCollision(const std::string& eventString, int nType, const EventArgs& args);
   const int speedPercent;
-  bool hasTouchedWall = false;           // or a rock, in this run
-  bool hasHitWall = false;               // the wall or the rock was in its way
-  std::optional<TSVector> lastPosition;  // of the monster, at the last call of IsOver(). None: this run has made none
+  bool hasTouchedWall = false;           // or a rock, since the rush began
+  bool hasHitWall = false;               // the same, and it was in the monster's way
+  std::optional<TSVector> lastPosition;  // at the last call of IsOver(). Empty: not called yet in this rush
 };
 using AIBehavior_impact = RushAhead;  // its name in the game
 
