@@ -75,7 +75,7 @@ void StickingBomb::OnBeKill(const std::string&, int, const EventArgs& args) {
 }
 
 void StickingBomb::OnTargetKilled() {
-  if (!GoesOffWithTarget()) {
+  if (!GoesOffWithTarget()) {  // it drops off, and goes off later where it lies
     MoveToTarget();
     std::exchange(target, nullptr)->RemoveFollowEntity(*this);
     X2MBridge::Post(LMEvent_LeaveFollowEntity{.ViewFollow = BaseEntView});
@@ -88,7 +88,7 @@ void StickingBomb::OnTargetKilled() {
 }
 
 void StickingBomb::Dispose() {
-  AreaAtHitBullet::Dispose();
+  AreaAtHitBullet::Dispose();  // if the bomb has hit something, it may stick there instead
   // If the bomb's own hit has killed the target, the event BeKill came before the bomb stuck there.
   const bool sticks = AttachedToTarget && !IsDisposed();
   if (sticks && target && target->IsDead()) OnTargetKilled();

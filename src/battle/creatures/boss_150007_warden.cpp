@@ -266,7 +266,7 @@ class WardenShield : public EntityComp, public IAttackable {  // in the game: En
   }
 
  private:
-  void Later(std::function<void()> action) {  // only if the shield isn't raised or lowered again before
+  void Later(std::function<void()> action) {  // if the shield is still raised, or still lowered
     constexpr FP delay = 0.2_fp;
     TimerSystem::Get()->AddDelayToTrrgger(
         [self = Ref(this), wasRaised = isRaised, action = std::move(action)](FP) {

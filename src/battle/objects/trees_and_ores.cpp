@@ -64,7 +64,8 @@ static void EndFellingHints() {
 }
 
 bool TreeOrOre::BeHit(Player& player) {
-  if (IsFelled() || !Serves(player)) return false;
+  const bool hasLeftReach = !Serves(player);  // during the stroke
+  if (IsFelled() || hasLeftReach) return false;
   const Ref<TreeOrOre> keep(this);
   const bool isFirstBlow = good_cfg && good_cfg->iBlood == hitsLeft;
   if (isFirstBlow && IDType == ObjectIds::tree) EndFellingHints();

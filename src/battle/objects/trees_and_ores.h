@@ -14,7 +14,7 @@ class TreeOrOre : public BreakableObject, public Interactable {
   std::vector<int> FellItemList;                   // item ids of the tools that work here; empty: no tool is needed
   bool IsFelled() const { return hitsLeft == 0; }  // or mined
 
-  // A blow. False: it doesn't count, since the hero hasn't the button for this object any more, or nothing is left.
+  // A blow. False: it doesn't count, since the hero has left the object's reach, or nothing is left.
   bool BeHit(Player& player);
   void OnPlayerMove(Player& player);
   void CallStart() override;

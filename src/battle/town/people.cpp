@@ -288,7 +288,7 @@ void NPCEntity::OnToldAboutTask(const MLEvent_TaskStateToCurNPC& event) {
   const auto row = RowOf(event.TaskInfo);
   if (!row) return;
   BattleContext::ApplyUpdates();
-  const auto giversTask = FilterTaskInfo(row->iNpcID);
+  const auto giversTask = FilterTaskInfo(row->iNpcID);  // the most urgent one, maybe not the event's
   if (!giversTask) return;
   const auto ownTask = FilterTaskInfo(IDType);  // of which this person is the giver
   const bool hasOwnTask = ownTask && ownTask->bTaskState != E_TASK_STATE_ALREADY;
@@ -302,7 +302,7 @@ void NPCEntity::OnToldAboutTask(const MLEvent_TaskStateToCurNPC& event) {
       TaskInfo = event.TaskInfo;
       break;
     case E_TASK_STATE_ALREADY:
-      if (hasOwnTask) return OnTasksChanged();
+      if (hasOwnTask) return OnTasksChanged();  // shows the sign for that task again
       [[fallthrough]];
     default:
       HintState = NPCHintState::None;

@@ -176,7 +176,7 @@ class WeaponData : public Object {
   std::shared_ptr<ExtraBulletData> GetExtraBulletID() const;                // thrown by swings; null: none
   std::shared_ptr<ExtraBulletData> GetExtraBulletOnCumulateFinish() const;  // by a swing after GetCumulateMaxTime()
 
-  // --- charge. It has steps, which the player sees as grids
+  // --- charge. It grows in steps
   FP GetCumulateEachTime() const;              // for a step; the hero's attribute CumulateDur_Minus% shortens it
   int GetCumulateGridNum() const;              // steps of a full charge
   FP GetCumulateAttackMinTime() const;         // a shorter charge fires nothing; 0: each charge fires
@@ -197,7 +197,7 @@ class WeaponData : public Object {
   int GetLongPressXuliType() const;          // a LongPressXuliType, or another number without a meaning here
   std::string_view GetRoleXuliAttr() const;  // attributes of the hero during a charge: "Attack + 7|…"
   int GetLongPressXuliFxId() const;          // effect of the charges of 90012 and 90013
-  int GetCumulateShowUIMode() const;         // 1: the player sees single grids; otherwise one bar
+  int GetCumulateShowUIMode() const;         // 1: the player sees each step; otherwise one bar
   int GetCumulateFxID() const;               // effect during a charge; 0: none
   int GetCumulateFullFxID() const;           // effect of a full charge; 0: none
   int GetCumulateAttackFxID() const;         // replaces GetFxID() in a charged swing; 0: GetFxID() stays

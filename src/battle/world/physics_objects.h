@@ -49,7 +49,7 @@ class CustomTSTransform final : public LogicCompBase {
   TSVector _scale = TSVector::one, _lossyScale = TSVector::one;
 };
 
-class CustomTSRigidBody : public LogicCompBase {
+class CustomTSRigidBody : public LogicCompBase {  // tells which contacts the body reports
  public:
   bool isKinematic = false;  // true: reports no contact with other kinematic bodies
 };

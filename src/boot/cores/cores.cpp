@@ -40,6 +40,7 @@ void ThreadedLogicCore::OnDetached(IGLogicNode&) {
   ShutdownSubNodes();
 }
 
+// A core that never sleeps keeps its priority, or the main thread would starve.
 void ThreadedLogicCore::RaisePriority() {
   if (LMDataOcean::sleepWhenIdle && LMDataOcean::raisePriority) RaiseThreadPriority();
 }

@@ -127,6 +127,7 @@ void NPCTask_Module::CreateDailyAwardBox() {
 
 void NPCTask_Module::SendNpcDaliyAward(bool doubled) {
   const auto request = Make<TMsgReqGetNpcDayAward>();
+  // Only requests with an ad wait in Earnings_Module. It finds them by their exact content.
   request->bAdDouble = true;
   if (Earnings_Module::GetModule().IsQueued(E_MSG_ID_GET_NPC_DAY_AWARD, *request)) return;
   request->bAdDouble = doubled;

@@ -21,7 +21,7 @@ void AssetBundleLoader::RefreshPrority() {
 }
 
 void AssetBundleLoader::Start() {
-  if (state == LoadState::State_Complete) return Complete();
+  if (state == LoadState::State_Complete) return Complete();  // calls the callbacks of the new requests
   if (state == LoadState::State_Loading) return;
   state = LoadState::State_Loading;
   ABManager& manager = *ABManager::Instance();

@@ -68,7 +68,7 @@ void QVAssetPool::CreateDict(std::string_view text, Database& database, bool ext
     QVDescAssetbundle bundle;
     if (!ReadBundle(*line, bundle)) {
       Diagnostic::Error("no description of a bundle: {0}", *line);
-      break;
+      break;  // the bundles above this line still count
     }
     const auto assets = NextLine(text);
     if (!assets) throw Failure("no assets are described of " + bundle.Name);

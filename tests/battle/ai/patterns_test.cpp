@@ -485,10 +485,11 @@ TEST_F(PatternsTest, AFastChaseGoesOnAlongAWall) {
 // the first rock.
 TEST_F(PatternsTest, AFastChaseGoesOnAroundRocks) {
   constexpr int rockId = 10200;
+  constexpr int onlyThisCell = 0;  // radius
   for (const int z : {-15, -16, -17}) {
     const TSVector rock{5, 0, z};
     run.World().CreateEntityByTypeID(rockId, ETypeEntity::Goods, rock, Rotation::identity);
-    run.Map().WayFinding().AddWall(Hall().GetRoomXY(rock), 0);
+    run.Map().WayFinding().AddWall(Hall().GetRoomXY(rock), onlyThisCell);
   }
   run.Hero().SetPosition({8, 0, -16});
   for (int start = 0; start < 25; ++start) {  // so that it comes to the rocks in many ways

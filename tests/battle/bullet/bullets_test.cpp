@@ -423,8 +423,10 @@ TEST_F(BulletsTest, DrawsAScaledBeamAsWideAsItHurts) {
 
 TEST_F(BulletsTest, HidesTheSegmentsThatALaserDoesNotNeed) {
   ChangeAttribute(Hero(), "ReboundWall", 3);
-  Hero().transform->SetRotation(Rotation::Euler(0, 20, 0));
-  const auto beam = Fire(laser, 20);
+  constexpr int heading = 20;
+  Hero().transform->SetRotation(Rotation::Euler(0, heading, 0));
+  const auto beam = Fire(laser, heading);
+  const FP wholeLength = beam->DistanceRange;
   const auto countVisible = [&] {
     int visible = 0, solid = 0;
     for (const auto& segment : dynamic_cast<LaserBeam&>(*beam).GetSubBullets()) {
@@ -440,7 +442,7 @@ TEST_F(BulletsTest, HidesTheSegmentsThatALaserDoesNotNeed) {
   beam->DistanceRange = 1;
   run.Step(2);
   EXPECT_EQ(countVisible(), 1);
-  beam->DistanceRange = 15;
+  beam->DistanceRange = wholeLength;
   run.Step(2);
   EXPECT_EQ(countVisible(), all);
 }

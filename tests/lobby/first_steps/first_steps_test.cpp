@@ -152,9 +152,9 @@ TEST_F(FirstStepsTest, PlaysASecondTutorialWithTheChosenHero) {
   StoredSteps() = {1, 1, 0};            // the tutorial battle isn't done
   Login_Module::GetModule().LogOut();
   RunSeconds(1);
-  hand.Press("确定");  // OK: the player has read that he is logged out
-  server.quirks.maxReplySeconds = 3;
-  hand.Press("登录");  // log in
+  hand.Press("确定");                 // OK: the player has read that he is logged out
+  server.quirks.maxReplySeconds = 3;  // so the list of heroes comes late
+  hand.Press("登录");                 // log in
   const auto getHero = [] { return WorldMgr::Get() ? WorldMgr::Get()->EntHost() : nullptr; };
   ASSERT_TRUE(RunUntil([&] { return CGameBoot::IsBattleState() && getHero(); }));
   EXPECT_EQ(getHero()->IDType, heroes::ranger);
