@@ -93,6 +93,7 @@ Routine WalkThenSprint::Run() {
 void ChaseAroundObstacles::StartChase(FP seconds) {
   MonsterPattern::Initialize();
   secondsBetweenSearches = seconds;
+  lastPosition.reset();
   SearchWay();
   HeadForNextCell();
   StartWalk();
@@ -113,12 +114,13 @@ void ChaseAroundObstacles::SearchWay() {
 void ChaseAroundObstacles::HeadForNextCell() {
   const ::Entity* const target = Target();
   if (!target) return;
-  const TSVector position = Entity->Position(), lastPlace = std::exchange(lastPosition, position);
+  const TSVector position = Entity->Position();
+  const auto positionBefore = std::exchange(lastPosition, position);
   TSVector place = path.empty() ? target->Position() : CellCenter(path.front());
   const FP distance = position.DistanceTo(place);
   // A wall beside the next cell keeps a fast monster away from the middle of that cell. Then it stands still, or runs
   // to and fro along the wall.
-  const bool comesNearer = distance < lastPlace.DistanceTo(place);
+  const bool comesNearer = !positionBefore || distance < positionBefore->DistanceTo(place);
   const FP reachDistance = comesNearer ? cellChange.reachDistance : Max(cellChange.reachDistance, 1);
   if (!path.empty() && distance < reachDistance) {
     path.erase(path.begin());

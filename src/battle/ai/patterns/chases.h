@@ -72,8 +72,8 @@ class ChaseAroundObstacles : public WalkByCells {
   void SearchWay();
   const CellChange cellChange;
   FP secondsBetweenSearches;
-  FP lastSearchTime;      // s, of the timer system
-  TSVector lastPosition;  // of the monster, at the last call of HeadForNextCell()
+  FP lastSearchTime;                     // s, of the timer system
+  std::optional<TSVector> lastPosition;  // at the last call of HeadForNextCell(). Empty: not called yet in this chase
 };
 
 // Chases its target for a time. The time is drawn in the constructor, so it is the same in each run.
