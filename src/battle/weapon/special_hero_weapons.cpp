@@ -378,7 +378,8 @@ class EmberBlade : public MeleeWeapon {  // in the game: HeroWeapon90012
 };
 
 // When the player releases a full charge, it strikes every monster of the room. For that, the hero's largest HP fall by
-// his current HP less 1, and the weapon becomes the weapon 90014.
+// his current HP less 1, and the weapon becomes the weapon 90014. Without an enemy in the room, nothing happens: a
+// friend may have ended the fight during the charge.
 class InfinityGlove : public MeleeWeapon {  // in the game: HeroWeapon90013
   ShownEffect chargeEffect;
   FP chargedTime;     // s
@@ -409,7 +410,7 @@ class InfinityGlove : public MeleeWeapon {  // in the game: HeroWeapon90013
     CWeaponComp& comp = *player->WeaponComp;
     // A charge may also end because the hero dies, or changes weapons.
     const bool wasReleased = !player->IsTriggerFire() && !player->IsDead() && comp.IsMainWeapon(weapon);
-    const bool strikes = wasReleased && IsFullyCharged() && !hasStruck && comp.CostMP(weapon);
+    const bool strikes = wasReleased && IsFullyCharged() && !hasStruck && HasEnemies() && comp.CostMP(weapon);
     StopCharge();
     if (strikes) StrikeRoom();
   }
@@ -418,6 +419,10 @@ class InfinityGlove : public MeleeWeapon {  // in the game: HeroWeapon90013
     StopCharge();
   }
   bool IsFullyCharged() const { return chargedTime > 0 && chargedTime >= fullChargeTime; }
+  static bool HasEnemies() {
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    return room && room->GetCurRoomMonsterCount() > 0;
+  }
   void StopCharge() {
     chargedTime = 0;
     chargeEffect.Hide();

@@ -553,6 +553,22 @@ TEST_F(InfinityGloveTest, DoesNotStrikeAfterAShortCharge) {
   EXPECT_EQ(Weapons().GetMainWeaponID(), infinityGlove);
 }
 
+// Otherwise, the hero would lose his life for nothing if a friend ends the fight during the charge.
+TEST_F(InfinityGloveTest, KeepsItsStrikeWhenTheLastEnemyHasDiedDuringTheCharge) {
+  const int64_t maxHP = Hero().HPMaxValue();
+  HoldTrigger(5.5s);
+  run.Kill(*enemy);
+  run.Step(5);  // the trigger is released
+  EXPECT_EQ(Hero().HPMaxValue(), maxHP);
+  EXPECT_EQ(Weapons().GetMainWeaponID(), infinityGlove);
+
+  const auto nextEnemy = AddTarget({3, 0, 3});
+  run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::eFight);
+  HoldTrigger(5.5s);
+  run.Step(5);
+  EXPECT_GE(LostHP(*nextEnemy), 9999);
+}
+
 TEST_F(InfinityGloveTest, DoesNotStrikeIfThePlayerChangesWeaponsInstead) {
   HoldTrigger(5.5s);
   Weapons().ChangeWeapon();
