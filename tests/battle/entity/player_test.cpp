@@ -392,16 +392,16 @@ TEST_F(HeroTest, TheRunIsLostWhenTheLastLivingFriendLeavesTheTeam) {
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), SizeIs(1));
 }
 
-TEST_F(HeroTest, TheTeamStaysOnTheMapWhenAllHeroesDieOnTheWayToTheNextOne) {
-  for (const bool allDie : {false, true}) {
-    AddTeammate();
+// Nothing can hurt the heroes on the way. But a dead one has lost if the friend who has used the portal leaves.
+TEST_F(HeroTest, ADeadHeroStaysOnTheMapWhenTheLastFriendLeavesOnTheWayToTheNextOne) {
+  const auto mate = AddTeammate();
+  for (const bool leaves : {false, true}) {
     const int map = run.Map().CurMapIndex;
+    run.Kill(run.Hero());
     run.Map().GotoNextMap();
-    if (allDie) {
-      for (Player* const each : run.World().GetPlayers()) run.Kill(*each);
-    }
+    if (leaves) LeaveTeam(*mate);
     StepInTeam(20);  // the way takes 12 frames
-    EXPECT_EQ(run.Map().CurMapIndex, allDie ? map : map + 1);
+    EXPECT_EQ(run.Map().CurMapIndex, leaves ? map : map + 1);
   }
 }
 

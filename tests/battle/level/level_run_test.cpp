@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/level/room_fight.h"
@@ -545,6 +546,30 @@ TEST(LevelRun, TheLastRoomMapIsKeptWhenAFileHasNone) {
   std::vector<std::pair<int, int>> sizes;
   for (const auto& event : run.Take<LMEvent_MapRelationData>()) sizes.push_back({event.lengthX, event.lengthY});
   EXPECT_THAT(sizes, ElementsAre(std::pair(1, 3), std::pair(1, 3)));
+}
+
+// Spikes still come out when the fight is over. A hero who dies in the last portal would lose a run that he has won.
+TEST(LevelRun, NothingHurtsAHeroInThePortal) {
+  for (const bool isLastMap : {false, true}) {
+    SCOPED_TRACE(isLastMap ? "the last map" : "another map");
+    LevelRun run;
+    run.Step(heroAppears);
+    if (isLastMap) run.Map().CurMapIndex = CDTMgr::Instance().DT_Stage_Level_Chapter1.Max_Level;
+    const auto isHurt = [&] {
+      const int64_t hpBefore = run.Hero().HPValue();
+      run.Hero().BeHit({.num = 1});
+      return run.Hero().HPValue() < hpBefore;
+    };
+    run.Hero().DataEntity->CurrentShield = 0;
+    EXPECT_TRUE(isHurt());
+    run.Map().GotoNextMap();
+    EXPECT_FALSE(isHurt());
+    run.Step(600ms);
+    EXPECT_FALSE(isHurt());
+    run.Step(mapChanges);
+    EXPECT_EQ(isHurt(), !isLastMap);  // after the last map, the run is won
+    EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), SizeIs(isLastMap ? 1 : 0));
+  }
 }
 
 TEST(LevelRun, ARunWithoutLevelsIsNotWon) {
