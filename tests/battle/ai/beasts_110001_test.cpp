@@ -5,8 +5,10 @@
 #include <set>
 
 #include "battle/bullet/bullet_base_entity.h"
+#include "battle/skill/area_effects.h"
 #include "battle/world/physics_objects.h"
 #include "shell/app/layers.h"
+#include "shell/events/views.h"
 #include "support/great_hall.h"
 #include "support/monster_hall.h"
 
@@ -132,6 +134,28 @@ TEST_F(BiterTest, ABiterLetsGoOfAHeroWhenItIsStunnedAtOnce) {
     HealAndStep(3);
     EXPECT_EQ(IsHanging(), !isStunned);
     ASSERT_TRUE(run.StepUntil([&] { return !IsHanging(); }));
+  }
+}
+
+// --- the monsters that mark a strip on the floor before they strike
+
+TEST_F(Beasts110001Test, AStunAlsoEndsTheMarkOfTheStrike) {
+  constexpr int breather = 110010, thruster = 110016, whelp = 110031;
+  for (const int id : {breather, thruster, whelp}) {
+    run.ClearEvents();
+    const auto monster = Add(id);
+    Ref<EffectEntity> strip;
+    const auto isMarked = [&] {
+      for (const auto& shown : run.Take<LMEvent_BindEffView>()) {
+        if (shown.EffPath.ends_with("Line_Pev")) strip = shown.Entity;
+      }
+      return strip && strip->IsActive;
+    };
+    ASSERT_TRUE(run.StepUntil(isMarked)) << id;
+    LevelRun::Stun(*monster);
+    HealAndStep();
+    EXPECT_FALSE(isMarked()) << id;
+    Clear();
   }
 }
 

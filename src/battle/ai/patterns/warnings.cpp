@@ -3,13 +3,10 @@
 #include "battle/entity/entity.h"
 #include "battle/world/physics_objects.h"
 
-Routine MarkStripAhead::Run() {
-  co_await ShowWarning();
-  stripEffect.Hide();
-}
+Routine MarkStripAhead::Run() { co_await ShowWarning(); }
 
 Wait MarkStripAhead::ShowWarning() {
-  stripEffect.Hide();  // a run that was cut short has left it
+  AtEnd("strip", [this] { stripEffect.Hide(); });  // also if a stun prevents the strike
   const CustomTSTransform& at = *Entity->transform;
   stripEffect.Show(at.Position() + at.Forward() * mark.ahead + TSVector{0, 0.2_fp, 0}, at.GetRotation());
   return For(mark.seconds, [this, start = Now()] {

@@ -9,8 +9,7 @@ struct StripMark {
   FP ahead;            // m from the monster to where the strip begins
   bool grows = false;  // the strip only reaches its length at the end
 };
-// Marks a strip on the floor in front of the monster, where it is about to strike. If the run is cut short, the mark
-// stays until the next warning.
+// Marks a strip on the floor in front of the monster, where it is about to strike.
 class MarkStripAhead : public MonsterRoutine {
  public:
   MarkStripAhead(::Entity& entity, StripMark mark)
@@ -18,7 +17,7 @@ class MarkStripAhead : public MonsterRoutine {
 
  protected:
   Routine Run() override;
-  Wait ShowWarning();  // shows the mark, and waits for its time. Then the caller has to hide stripEffect
+  Wait ShowWarning();  // shows the mark, and waits for its time. The end of the run hides it
 
   const StripMark mark;
   ReusableEffect stripEffect;
