@@ -242,11 +242,7 @@ void Achievement_Module::OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgR
 bool Achievement_Module::IsBeingClaimed(int award) {
   TMsgReqGetHonorAward claim;
   claim.iID = award;
-  claim.bAdDouble = true;
-  // Claims for an ad wait in Earnings_Module first. IsPending() ignores the field bAdDouble here, so it finds claims
-  // with and without an ad.
-  return Earnings_Module::GetModule().IsQueued(E_MSG_ID_GET_HONOR_AWARD, claim) ||
-         ProtoController::IsPending(E_MSG_ID_GET_HONOR_AWARD, claim, &TMsgReqGetHonorAward::bAdDouble);
+  return Earnings_Module::IsBeingClaimed(E_MSG_ID_GET_HONOR_AWARD, claim);
 }
 
 void Achievement_Module::SendGetHonorAwardReq(int award, bool hasWatchedAd) {

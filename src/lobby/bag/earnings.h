@@ -43,9 +43,13 @@ class Earnings_Module : public Module<Earnings_Module> {
 
   // How many earnings with exactly this request the server has not credited yet.
   int CountPending(E_MSG_ID id, const TarsStruct& request) const;
-  // True while such an earning is requested, or waits for the replies to other requests.
-  bool IsQueued(E_MSG_ID id, const TarsStruct& request) const {
-    return CountPending(id, request) > 0 && ProtoController::HasPendingRequests();
+  // True while the same reward is being claimed, with an ad or without. A claim with an ad is an earning, and may still
+  // wait here for the replies to other requests. Sets claim.bAdDouble.
+  template <class Claim>
+  static bool IsBeingClaimed(E_MSG_ID id, Claim& claim) {
+    claim.bAdDouble = true;
+    const bool isEarning = GetModule().CountPending(id, claim) > 0 && ProtoController::HasPendingRequests();
+    return isEarning || ProtoController::IsPending(id, claim, &Claim::bAdDouble);
   }
   void Refresh();  // after a login: requests again what the server has not credited
 

@@ -133,11 +133,7 @@ void NpcRewardTask_Module::OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgR
 bool NpcRewardTask_Module::IsBeingClaimed(int task) {
   TMsgReqDrawDayTaskAward claim;
   claim.iTaskId = task;
-  claim.bAdDouble = true;
-  // Claims for an ad wait in Earnings_Module first. IsPending() ignores the field bAdDouble here, so it finds claims
-  // with and without an ad.
-  return Earnings_Module::GetModule().IsQueued(E_MSG_ID_DRAW_DAY_TASK_AWARD, claim) ||
-         ProtoController::IsPending(E_MSG_ID_DRAW_DAY_TASK_AWARD, claim, &TMsgReqDrawDayTaskAward::bAdDouble);
+  return Earnings_Module::IsBeingClaimed(E_MSG_ID_DRAW_DAY_TASK_AWARD, claim);
 }
 
 void NpcRewardTask_Module::ReqDrawDayTaskAward(int task, bool hasWatchedAd) {

@@ -127,12 +127,8 @@ void NPCTask_Module::CreateDailyAwardBox() {
 
 void NPCTask_Module::SendNpcDaliyAward(bool doubled) {
   const auto request = Make<TMsgReqGetNpcDayAward>();
-  // Only requests with an ad wait in Earnings_Module. It finds them by their exact content.
-  request->bAdDouble = true;
-  if (Earnings_Module::GetModule().IsQueued(E_MSG_ID_GET_NPC_DAY_AWARD, *request)) return;
+  if (Earnings_Module::IsBeingClaimed(E_MSG_ID_GET_NPC_DAY_AWARD, *request)) return;
   request->bAdDouble = doubled;
-  // Requests with an ad and without one both count.
-  if (ProtoController::IsPending(E_MSG_ID_GET_NPC_DAY_AWARD, *request, &TMsgReqGetNpcDayAward::bAdDouble)) return;
   const auto& tour = GetModule().GetModuleData().TumeimeiInfo;
   if (doubled && tour)
     Earnings_Module::RequestItems(TwiceAsMuch(RewardsOf(tour->vecDayAward)), E_MSG_ID_GET_NPC_DAY_AWARD, request,
