@@ -24,6 +24,7 @@ TSVector2 RandomDirection(FP bound) {
 void WanderAboutRoom::Initialize() {
   MonsterPattern::Initialize();
   hasCollided = walksToCenter = isPathSearched = false;
+  blockedFrames = 0;
   path.clear();
   endTime = Now() + seconds;
   if (!homeRoom) homeRoom = Ref<CRoomInstance>(CMapMgr::Get()->GetCurRoomInstance());
