@@ -96,21 +96,19 @@ void CMapMgr::GotoNextMap(bool bInitGame) {
   if (bInitGame || !BattleContext::Get().InBattle()) return GotoNextMapInternal(bInitGame);
   GiveLootToDeadHeroes();            // not later: in a team, it takes some frames to arrive
   constexpr FP vanishTime = 0.7_fp;  // s
-  std::vector<Ref<Player>> protectedHeroes;
   for (Player* const player : WorldMgr::Get()->GetPlayers()) {
     player->SetFlashShow(false, vanishTime);
     player->DataEntity->UpdateInvincible(true);  // spikes still come out after the fight
-    protectedHeroes.emplace_back(player);
     if (CWeaponComp* const arms = player->WeaponComp.Get()) arms->ExitAttack(arms->GetCurWeaponData().Get());
     if (player->AnimComp->IsAttacking()) player->AnimComp->ForceState("Idle");
   }
   // A timer of the world, and not of a hero: he may leave the game meanwhile, and the others still have to get on.
   TimerSystem::Get()->AddDelayToTrrgger(
-      [this, protectedHeroes = std::move(protectedHeroes)](FP) {
+      [this](FP) {
         if (BattleContext::Get().isTeamBattle && WorldMgr::Get()->AllPlayerIsDead()) return;  // they have just lost
         GotoNextMapInternal(false);
         if (!GotoNextRoom) return;  // the run is won, and nothing can hurt its heroes any more
-        for (const auto& hero : protectedHeroes) hero->DataEntity->UpdateInvincible(false);
+        for (Player* const player : WorldMgr::Get()->GetPlayers()) player->DataEntity->UpdateInvincible(false);
       },
       vanishTime);
 }
