@@ -606,18 +606,25 @@ TEST(LevelRun, AHelperComesAlongIntoTheNextFight) {
   EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsPosInRoom(helper->Position()));
 }
 
-TEST(LevelRun, TheWholePartyIsShutInForAFight) {
-  constexpr TSVector inDoorway{7, 0, -12}, inHall{5, 0, -15}, inStartRoom{5, 0, -5};
-  LevelRun run;
-  CMapMgr& map = run.Map();
-  run.Step(heroAppears);
-  const auto log = Make<MapEventLog>(map);
+// The hero is in the hall, and his friend is still walking through its door. Returns the friend.
+static Ref<Player> EnterHallBeforeFriend(LevelRun& run) {
+  constexpr TSVector inDoorway{7, 0, -12}, inHall{5, 0, -15};
   const auto mate = run.World().CreateEntity<Player>(heroes::ranger, inDoorway, Rotation::identity);
   mate->InitWeapon();
   run.Step(2);
   run.Hero().SetPosition(inHall);
-  mate->Input.inputDir = {0, -1};  // he is coming
-  map.OnPlayerMove(run.Hero());
+  mate->Input.inputDir = {0, -1};
+  run.Map().OnPlayerMove(run.Hero());
+  return mate;
+}
+
+TEST(LevelRun, TheWholePartyIsShutInForAFight) {
+  constexpr TSVector inStartRoom{5, 0, -5};
+  LevelRun run;
+  CMapMgr& map = run.Map();
+  run.Step(heroAppears);
+  const auto log = Make<MapEventLog>(map);
+  const auto mate = EnterHallBeforeFriend(run);
   EXPECT_EQ(map.CurRoomIndex, Start);  // the hero is in the hall, but its door can't close yet
   mate->SetPosition(inStartRoom);
   map.OnPlayerMove(run.Hero());
@@ -629,16 +636,11 @@ TEST(LevelRun, TheWholePartyIsShutInForAFight) {
 
 // The fight waits for his friend, who is still walking through the door.
 TEST(LevelRun, TheRoomMapShowsWhereTheHeroIsWhenHisFriendEntersLast) {
-  constexpr TSVector inDoorway{7, 0, -12}, inHall{5, 0, -15}, besideHim{6, 0, -15};
+  constexpr TSVector besideHim{6, 0, -15};
   LevelRun run;
   CMapMgr& map = run.Map();
   run.Step(heroAppears);
-  const auto mate = run.World().CreateEntity<Player>(heroes::ranger, inDoorway, Rotation::identity);
-  mate->InitWeapon();
-  run.Step(2);
-  run.Hero().SetPosition(inHall);
-  mate->Input.inputDir = {0, -1};  // he is coming
-  map.OnPlayerMove(run.Hero());
+  const auto mate = EnterHallBeforeFriend(run);
   EXPECT_EQ(map.CurRoomIndex, Start);
   mate->SetPosition(besideHim);
   map.OnPlayerMove(*mate);
