@@ -162,9 +162,10 @@ Townsperson::Outcome WeaponPartSeller::Accept(Player& hero) {
 
   // Draw a part, and look whether the hero can use it.
   const CWeaponComp& arms = *hero.WeaponComp;
-  if (arms.IsWeasponReplacing()) return refuse(NoWeapon);  // a skill will take this weapon back
+  const bool isLent = arms.IsWeasponReplacing();  // a skill will take this weapon back
+  if (!arms.MainWeapon() || isLent) return refuse(NoWeapon);
   const int part = hero.WeaponComp->GetRandomWeaponPart();
-  if (part == 0) return refuse(NoPart);     // no weapon, no parts for it, or none was drawn
+  if (part == 0) return refuse(NoPart);     // the weapon takes no parts, or none was drawn
   if (part == -1) return refuse(NoWeapon);  // the weapon's row may have this in place of a part
   switch (arms.CurData()->CheckWeaponPartInstallCond(part)) {
     case WeaponPartErr::Succ: break;

@@ -394,6 +394,17 @@ TEST_F(Guests, AGunsmithSellsNoPartForALentWeapon) {
   EXPECT_EQ(Gold(), 100);
 }
 
+TEST_F(Guests, AGunsmithMissesTheWeaponOfAHeroWithEmptyHands) {
+  Befriend(*Put<Townsperson>(gunsmith));
+  Hero().BattleData().AddGold(100);
+  Accept();
+  EXPECT_THAT(TakePressReplies(), ElementsAre(NoPart));  // a blade takes no part
+  Hero().WeaponComp->DestroyAllWeapon();
+  Accept();
+  EXPECT_THAT(TakePressReplies(), ElementsAre(NoWeapon));
+  EXPECT_EQ(Gold(), 100);
+}
+
 TEST_F(Guests, AGunsmithSellsNoSecondPartWhileTheFirstIsOnItsWay) {
   constexpr int price = 20;
   Befriend(*Put<Townsperson>(gunsmith));
