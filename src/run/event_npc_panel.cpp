@@ -14,6 +14,7 @@
 #include "platform/text.h"
 #include "proto/enums.h"
 #include "resources/resource_manager.h"
+#include "run/game_pause.h"
 #include "shell/events/battle.h"
 #include "shell/events/rooms.h"
 #include "shell/post.h"
@@ -70,6 +71,10 @@ void EventEffectData::Apply(TSVector pos) const {
   }
 }
 
+bool EventEffectData::IsUseless() const {
+  return mType == E_SERVER_ITEM_TYPE_SKILL && std::ranges::count(SkillsOfOwnHero(), *ParseInt(mArg[0])) > 0;
+}
+
 void UISliderEffectEvent_Panel::SetData(std::vector<std::string> pages, std::function<void()> onChosen) {
   mDatas = std::move(pages);
   this->onChosen = std::move(onChosen);
@@ -120,7 +125,8 @@ void GameEventNpc_Panel::OnOpen() {
     InitDemon();
 }
 
-// Shows a merchant's bargains. A bargain whose effect can't be read is reported and left out.
+// Shows a merchant's bargains. He makes only one, so those that would bring the hero nothing are left out. A bargain
+// whose effect can't be read is reported and left out, too.
 void GameEventNpc_Panel::InitDemon() {
   _ImgCent->sprite = demonPicture;
   const Row<TEvent_Custom_Demon> demon = Data().NpcCfg;
@@ -132,6 +138,7 @@ void GameEventNpc_Panel::InitDemon() {
     try {
       std::optional<EventEffectData> effect;  // empty: this choice only ends the bargain
       if (i < std::size(effects) && !effects[i].empty()) effect.emplace(effects[i]);
+      if (effect && effect->IsUseless()) continue;
       mEffItem.Add().SetData({texts[i]}, [effect, pos = Data().posEntity, id = Data().EventEntityID] {
         GameEventNpc_Module::GetModule().GetModuleData().bargainedWith = id;
         if (effect) effect->Apply(pos);

@@ -19,6 +19,7 @@ class EventEffectData {
  public:
   explicit EventEffectData(std::string_view effect);
   void Apply(TSVector pos) const;  // pos: the place for items that the player gets
+  bool IsUseless() const;          // a skill that the own hero has already
 
  private:
   int mType = 0;  // an E_SERVER_ITEM_TYPE

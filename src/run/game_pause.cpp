@@ -75,13 +75,16 @@ void GamePause_Panel::ShowTheme() {
 
 // --- the hero's skills
 
-void GamePause_Panel::ShowSkills() {
-  listSkillItems.Clear();
+std::vector<int> SkillsOfOwnHero() {
   const BaseEntityView* const view = MarlGameViewMgr::Get().OwnHeroView();
   const auto* const hero = view ? dynamic_cast<const Player*>(view->BaseEntSelf.Get()) : nullptr;
-  const auto skills = hero && hero->SkillAgent ? hero->SkillAgent->GetShowSkillList() : std::vector<int>();
+  return hero && hero->SkillAgent ? hero->SkillAgent->GetShowSkillList() : std::vector<int>();
+}
+
+void GamePause_Panel::ShowSkills() {
+  listSkillItems.Clear();
   int firstSkill = 0;
-  for (const int skill : skills) {
+  for (const int skill : SkillsOfOwnHero()) {
     if (CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill)->iSkillIcon == 0) {
       Diagnostic::Error("Player Skill Have a error SkillID:::{0}", skill);
       continue;

@@ -2,9 +2,13 @@
 // battle and its music stand still while it is open.
 #pragma once
 
+#include <vector>
+
 #include "platform/engine/children.h"
 #include "ui/framework/panel.h"
 #include "ui/widgets/button_vok.h"
+
+std::vector<int> SkillsOfOwnHero();  // the ids of those that this window shows
 
 class GamePauseSkill_Panel : public Component {  // one skill
  public:

@@ -61,6 +61,19 @@ struct RunEndTest : LobbyTest {
   void ExpectBlocked(const char* button) {  // it is there, but something covers it
     EXPECT_THAT([&] { hand.Press(button); }, testing::ThrowsMessage<Failure>(testing::HasSubstr("lies behind")));
   }
+  Ref<BaseEntity> PutMerchant() {
+    CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
+    constexpr int merchantID = 10700;  // AddMonsterToRoom() also adds people
+    const auto merchant = room.AddMonsterToRoom(merchantID, room.GetCenterPos());
+    RunSeconds(untilWindowsChange);
+    return merchant;
+  }
+  // A hero uses the merchant. presser: the account of the hero's player. Returns whether this player sees the window.
+  bool OpensWindow(const BaseEntity& merchant, int64_t presser) {
+    X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = merchant.ID, .PlayerUin = presser});
+    for (int i = 0; i < 2; ++i) RunFrame();
+    return IsOpen(PanelType::WindowID_EventNpc);
+  }
   ~RunEndTest() override { HeadlessServices::adShowResults = {adBegins, adWatched, adClosed}; }  // the usual ones
 
   static constexpr int beans = 10, ticket = 12, bread = 30101;                              // items
@@ -293,20 +306,26 @@ TEST_F(RunEndTest, ShowsAllWeaponsAndItemsSideBySide) {
 
 // All devices of a team learn of each press. A second press may still be on its way when the player has chosen.
 TEST_F(RunEndTest, AMerchantOpensHisWindowForThePlayerWhoHasPressedUntilHeHasChosen) {
-  CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
-  constexpr int merchantID = 10700;  // AddMonsterToRoom() also adds people
-  const auto merchant = room.AddMonsterToRoom(merchantID, room.GetCenterPos());
-  RunSeconds(untilWindowsChange);
-  const auto opensWindow = [&](int64_t presser) {
-    X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = merchant->ID, .PlayerUin = presser});
-    for (int i = 0; i < 2; ++i) RunFrame();
-    return IsOpen(PanelType::WindowID_EventNpc);
-  };
+  const auto merchant = PutMerchant();
   const int64_t ownPlayer = WorldMgr::Get()->EntHost()->PlayerUinID, friendOfPlayer = ownPlayer + 1;
-  EXPECT_FALSE(opensWindow(friendOfPlayer));
-  ASSERT_TRUE(opensWindow(ownPlayer));
+  EXPECT_FALSE(OpensWindow(*merchant, friendOfPlayer));
+  ASSERT_TRUE(OpensWindow(*merchant, ownPlayer));
   const Node& window = FindWindow<GameEventNpc_Panel>();
   ExpectAllFit(window, window.GetAllBelow<UISliderEffectEvent_Panel>());
   hand.Press("不要");  // "no, thanks"
-  EXPECT_FALSE(opensWindow(ownPlayer));
+  EXPECT_FALSE(OpensWindow(*merchant, ownPlayer));
+}
+
+TEST_F(RunEndTest, AMerchantOffersNoSkillThatTheHeroHas) {
+  constexpr int flames = 2101;
+  constexpr const char *bargainForFlames = "火焰", *bargainForBread = "面包";
+  const auto merchant = PutMerchant();
+  Player& hero = *WorldMgr::Get()->EntHost();
+  ASSERT_TRUE(OpensWindow(*merchant, hero.PlayerUinID));
+  EXPECT_THAT(hand.ReadScreen(), Contains(bargainForFlames));
+  hand.Press("关闭");  // "close"
+  hero.AddPassiveSkill(flames);
+  ASSERT_TRUE(OpensWindow(*merchant, hero.PlayerUinID));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(bargainForFlames)));
+  EXPECT_THAT(hand.ReadScreen(), Contains(bargainForBread));
 }
