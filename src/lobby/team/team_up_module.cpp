@@ -111,6 +111,7 @@ void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
   if (isSameRoom) return;
   if (before && !IsPlaying()) SelkoVoiceSdk::LeaveChannelAll();  // in its battle, a team can still talk
   if (IsInTeam()) {
+    SelkoVoiceSdk::JoinChannelSingleMode(std::to_string(Login_Module::Uin), std::to_string(myRoomInfo->lRoomID));
     RemoveAllInvitations();
     OpenMyRoom();
   } else if (before) {
@@ -248,14 +249,9 @@ void TeamUp_Module::SendMatchAddTempTeamReq(int openStatus) {
   ProtoController::SendUnlessPending(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM, request, this, &TeamUp_Module::OnRoomMade);
 }
 
-static void JoinVoice(int64_t room) {
-  SelkoVoiceSdk::JoinChannelSingleMode(std::to_string(Login_Module::Uin), std::to_string(room));
-}
-
 void TeamUp_Module::OnRoomMade(const TMsgReqPvpMatchAddTempTeam&, const Ref<TMsgResPvpMatchAddTempTeam>& reply) {
   if (!reply || !reply->stMatchRoomInfo || LeaveAgainIfPlaying(*reply->stMatchRoomInfo)) return;
   SetRoom(reply->stMatchRoomInfo, reply->lDismissTM);
-  JoinVoice(myRoomInfo->lRoomID);
   CUIFrame::SendNotification(Notifications::CreateRoomSuc);
 }
 
@@ -273,7 +269,6 @@ void TeamUp_Module::SendEnterTempTeamReq(int mode, int match, int map, int64_t r
 void TeamUp_Module::OnEntered(const TMsgReqPvpMatchEnterTempTeam&, const Ref<TMsgResPvpMatchEnterTempTeam>& reply) {
   if (!reply || !reply->stMatchRoomInfo || LeaveAgainIfPlaying(*reply->stMatchRoomInfo)) return;
   SetRoom(reply->stMatchRoomInfo, reply->lDismissTM);
-  JoinVoice(myRoomInfo->lRoomID);
   CUIFrame::SendNotification(Notifications::JoinRoomSuc);
 }
 

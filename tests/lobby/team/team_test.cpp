@@ -25,6 +25,7 @@
 #include "platform/engine/input.h"
 #include "platform/engine/widgets.h"
 #include "platform/failure.h"
+#include "platform/text.h"
 #include "support/lobby_test.h"
 #include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
@@ -355,16 +356,39 @@ TEST_F(TeamTest, EndsTheRoomAfter30MinutesAlsoWithoutItsWindow) {
   EXPECT_FALSE(Rooms().IsInTeam());
 }
 
-TEST_F(TeamTest, LeavesTheVoiceChannelWhenThePlayerChangesTheRoom) {
+// Each room has a voice channel, which is called by the room's number.
+TEST_F(TeamTest, ThePlayerTalksToTheTeamWhoseRoomHeIsIn) {
   constexpr const char* leavesChannel = "voice LeaveChannelAll";
+  const auto joinsChannelOf = [](const TMatchRoomInfo& room) {
+    return StartsWith(Format("voice JoinChannel {0} {1} ", own, room.lRoomID));
+  };
   ServiceLog::Take();
   CreateRoom();
-  EXPECT_THAT(ServiceLog::Take(), AllOf(Contains(StartsWith("voice JoinChannel")), Not(Contains(leavesChannel))));
-  ReceiveInvitation();
+  EXPECT_THAT(ServiceLog::Take(),
+              AllOf(Contains(joinsChannelOf(*TeamRoomOf(server, own))), Not(Contains(leavesChannel))));
+
+  // He goes to a friend's room.
+  const auto friendsRoom = ReceiveInvitation();
   hand.Press(accept);
   RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({mingsName, ownName}));
-  EXPECT_THAT(ServiceLog::Take(), Contains(leavesChannel));
+  const auto calls = ServiceLog::Take();
+  const auto leaves = std::ranges::find(calls, leavesChannel);
+  EXPECT_THAT(std::vector(leaves, calls.end()), Contains(joinsChannelOf(*friendsRoom)));
+
+  // After a lost connection, he is still in the room and in its channel.
+  Rooms().Refresh();
+  RunSeconds(1);
+  EXPECT_THAT(ServiceLog::Take(), Not(Contains(StartsWith("voice"))));
+}
+
+// After a start of the client, the server tells it that the player is still in a room.
+TEST_F(TeamTest, ThePlayerTalksToHisTeamAgainAfterARestart) {
+  const auto room = CreateTeamRoom(server, own);
+  Rooms().Refresh();  // as after each login
+  RunSeconds(1);
+  EXPECT_TRUE(Rooms().IsInTeam());
+  EXPECT_THAT(ServiceLog::Take(), Contains(StartsWith(Format("voice JoinChannel {0} {1} ", own, room->lRoomID))));
 }
 
 TEST_F(TeamTest, AcceptsOrRefusesAnInvitation) {
