@@ -76,8 +76,9 @@ void SelkoVoiceSdk::OnEvent(std::string_view text) {
   if (!event) throw Failure("no event of the voice chat: " + std::string(text));
   switch (*event) {
     case Joined:
-      if (inChannel) SetMicrophoneState(false);  // the player may have left the channel meanwhile
-      return;
+      if (!inChannel) return;  // the player has left the channel meanwhile
+      SetMicrophoneState(false);
+      return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_Voice_State_Chane);
     case SpeakStart: return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_SomeBody_Speak_Start);
     case SpeakEnd: return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_SomeBody_Speak_End);
     case MicrophoneOn:  // the player can be heard, so he also hears the others

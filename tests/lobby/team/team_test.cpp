@@ -18,6 +18,7 @@
 #include "lobby/friend/friend_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/npc_task/npc_task_module.h"
+#include "lobby/services/voice.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
 #include "lobby/weapon_rack/weapon_rack_module.h"
@@ -380,6 +381,20 @@ TEST_F(TeamTest, ThePlayerTalksToTheTeamWhoseRoomHeIsIn) {
   Rooms().Refresh();
   RunSeconds(1);
   EXPECT_THAT(ServiceLog::Take(), Not(Contains(StartsWith("voice"))));
+}
+
+// The microphone is turned on when the player has joined a channel, which is a moment after the window has opened.
+TEST_F(TeamTest, ARoomShowsThatTheOthersCanHearThePlayer) {
+  const auto showsMicrophoneOn = [] {
+    const auto buttons = Node::Find("UIRoot")->GetAllBelow<VoiceOpratePanel>();
+    return buttons.at(0)->GetNode().Child("Btn_Microphone/Enable").IsActive();
+  };
+  CreateRoom();
+  EXPECT_TRUE(showsMicrophoneOn());
+  ReceiveInvitation();
+  hand.Press(accept);
+  RunSeconds(1);
+  EXPECT_TRUE(showsMicrophoneOn());
 }
 
 // After a start of the client, the server tells it that the player is still in a room.
