@@ -418,16 +418,21 @@ Routine TeamUp_Module::RemoveInvitationLater(Invitation invitation) {
 void TeamUp_Module::OnInvited(const Ref<TMsgNotifyInviteFriendPVP>& notification) {
   if (!notification || !notification->stSimpleProfile) return;
   auto& pending = GetModuleData().InviteFriendPVPNotifyList;
-  // Each friend has one invitation at a time. If the player can see it, it stays, since he may be about to press one of
-  // its buttons. Otherwise the new one replaces it.
+  const Invitation invitation{notification, Time::RealNow() + invitationSeconds};
+  // Each friend has one invitation at a time. If he invites the player to the same room again, the one that the player
+  // sees stays. An invitation to another room replaces it: the friend has left the first room, which may be gone.
   const auto earlier = std::ranges::find(pending, notification->stSimpleProfile->uUin, &Invitation::InviterUin);
   const bool isVisible = IsInTown() && !CGameBoot::Instance()->IsSwitching();
-  if (earlier != pending.end() && isVisible) return;
-  if (earlier != pending.end()) pending.erase(earlier);
+  const bool isSameRoom = earlier != pending.end() && earlier->notification->lRoomID == notification->lRoomID;
+  if (isSameRoom && isVisible) return;
   constexpr std::size_t maxInvitations = 3;
-  if (pending.size() == maxInvitations) pending.erase(pending.begin());
-  pending.push_back({notification, Time::RealNow() + invitationSeconds});
-  CGameBoot::Instance()->Run(RemoveInvitationLater(pending.back()));
+  if (earlier != pending.end()) {
+    *earlier = invitation;  // in its place, since the player may be about to press a button there
+  } else {
+    if (pending.size() == maxInvitations) pending.erase(pending.begin());
+    pending.push_back(invitation);
+  }
+  CGameBoot::Instance()->Run(RemoveInvitationLater(invitation));
   if (IsInTown()) ShowInvitations();
 }
 

@@ -492,6 +492,18 @@ TEST_F(TeamTest, ShowsTheLastInvitationOfAFriendAfterTheRun) {
   EXPECT_EQ(TeamRoomOf(server, own), lastRoom);
 }
 
+// The player sees an invitation of his friend, who then leaves that room, and invites him to another one.
+TEST_F(TeamTest, FollowsAFriendWhoHasChangedHisRoomSinceTheInvitation) {
+  ReceiveInvitation();
+  RunSeconds(10);
+  const auto lastRoom = ReceiveInvitation();
+  RunSeconds(15);  // by now, the first invitation would have ended
+  hand.Press(accept);
+  RunSeconds(1);
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({mingsName, ownName}));
+  EXPECT_EQ(TeamRoomOf(server, own), lastRoom);
+}
+
 TEST_F(TeamTest, OffersToInviteAFriendWhoHasComeOnLineSinceTheLogin) {
   MakeFriends(server, own, ming);
   Friend_Module::GetModule().SendGetFriendListReq();
