@@ -456,7 +456,7 @@ void TeamUp_Module::RemoveAllInvitations() {
 void TeamUp_Module::SendAcceptJoinRoomReq(bool accept, int64_t inviter) {
   const auto& pending = GetModuleData().InviteFriendPVPNotifyList;
   const auto found = std::ranges::find(pending, inviter, &Invitation::InviterUin);
-  if (found == pending.end()) return;
+  if (found == pending.end() || GetModuleData().answerTaps.IsSecond()) return;
   const TMsgNotifyInviteFriendPVP& invitation = *found->notification;
   const auto request = Make<TMsgReqAcceptJoinRoom>();
   request->iModeType = invitation.iModeType;

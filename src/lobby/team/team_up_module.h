@@ -10,6 +10,7 @@
 #include "core/framework/timer.h"
 #include "proto/friend.h"
 #include "proto/team_room.h"
+#include "ui/widgets/double_tap.h"
 
 class TeamUp_Module : public Module<TeamUp_Module> {
  public:
@@ -26,6 +27,7 @@ class TeamUp_Module : public Module<TeamUp_Module> {
     std::map<int64_t, double> inviteTimes;              // by the friend's uin: when the player invited him last
     double roomEndTime = 0;                             // when the server closes the player's room; 0: never
     std::vector<Invitation> InviteFriendPVPNotifyList;  // to this player, the oldest first
+    DoubleTap answerTaps;                               // the player's answers to invitations
   };
   static constexpr double invitationSeconds = 20;  // s
 

@@ -131,6 +131,20 @@ TEST_F(FriendTest, AnApplicantLeavesTheListAtOnceAndReturnsWhenTheServerRefuses)
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(huasName)));  // without a reply
 }
 
+// The next applicant moves below the finger.
+TEST_F(FriendTest, ADoubleTapAcceptsOneApplicant) {
+  for (const int64_t applicant : {ming, hua}) ApplyForFriend(server, applicant, own);
+  Open();
+  hand.Press(addFriendTab);
+  hand.Press(acceptButton, mingsName);
+  hand.Press(acceptButton, huasName);
+  RunSeconds(0.5);
+  EXPECT_THAT(hand.ReadScreen(), Contains(acceptButton));  // for Hua
+  hand.Press(acceptButton, huasName);
+  RunSeconds(0.5);
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(acceptButton)));
+}
+
 TEST_F(FriendTest, AListFromBeforeTheAnswerDoesNotShowTheApplicantAgain) {
   ApplyForFriend(server, hua, own);
   Open();

@@ -417,6 +417,23 @@ TEST_F(TeamTest, AcceptsOrRefusesAnInvitation) {
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({mingsName, ownName}));
 }
 
+// The next invitation moves below the finger.
+TEST_F(TeamTest, ADoubleTapRefusesOneInvitation) {
+  server.Account(hua).nick = huasName;
+  for (const int64_t inviter : {ming, hua}) {
+    CreateTeamRoom(server, inviter);
+    InviteToRoom(server, inviter, own);
+  }
+  RunSeconds(0.5);
+  hand.Press(refuse, mingsName);
+  hand.Press(refuse, huasName);
+  RunSeconds(0.5);
+  EXPECT_THAT(hand.ReadScreen(), AllOf(Contains(huasName), Not(Contains(mingsName))));
+  hand.Press(refuse, huasName);
+  RunSeconds(0.5);
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(huasName)));
+}
+
 TEST_F(TeamTest, EndsAnInvitationAfter20Seconds) {
   ReceiveInvitation();  // this takes 0.5 s
   RunSeconds(19);
