@@ -115,7 +115,7 @@ void CWeaponComp::OnChangeHero(int oldHeroLevel, int oldHeroID, std::vector<Ref<
     CarriedWeapon* const fresh = OnPickWeapon(weapon.id, {.createPos = EntSelf->Position(), .playSound = true});
     if (!fresh) return;
     fresh->IsInherited = !weapon.isStartWeapon;
-    if (weapon.part != 0) fresh->InstallWeaponPart(weapon.part);
+    if (weapon.part != 0) InstallWeaponPart(fresh, weapon.part);  // also reports it for the next run
   };
   const Wanted* main = nullptr;
   for (const Wanted& weapon : wanted) {

@@ -3,8 +3,10 @@
 #include "battle/objects/pickups.h"
 #include "battle/weapon/armed_hero.h"
 #include "battle/world/battle_data.h"
+#include "proto/weapon.h"
 #include "shell/events/battle.h"
 #include "shell/events/hud.h"
+#include "shell/events/reports.h"
 #include "shell/events/views.h"
 
 using testing::ElementsAre;
@@ -137,6 +139,22 @@ TEST_F(WeaponPartsTest, ANewHeroTakesOverTheWeaponsWithTheirParts) {
   Weapons().OnChangeHero(rangersLevel, heroes::ranger, weaponsOfRanger);
   EXPECT_THAT(CarriedIDs(), ElementsAre(weapons::rifle, found));
   EXPECT_EQ(Weapons().WeaponList()[1]->Part->PartId, barrel);
+}
+
+// The next run begins with the weapons that the town's hero has reported last.
+TEST_F(WeaponPartsTest, ANewHeroTakesThePartIntoTheNextRun) {
+  Pick(AddGunWithPartSlot());
+  InstallPart(barrel);
+  const auto weaponsOfRanger = Weapons().WeaponList();
+  Weapons().DestroyAllWeapon();
+  Pick(weapons::rifle);
+  constexpr int rangersLevel = 1;
+  Weapons().OnChangeHero(rangersLevel, heroes::ranger, weaponsOfRanger);
+  run.Step();
+  const auto reports = run.Take<LMEvent_WeaponsChanged>();
+  ASSERT_THAT(reports, testing::Not(IsEmpty()));
+  ASSERT_THAT(reports.back().weapons, SizeIs(1));
+  EXPECT_EQ(reports.back().weapons[0]->iAccesoryID, barrel);
 }
 
 // --- weapons with several forms. A form is a weapon of its own, and a button turns the main weapon into its next form
