@@ -23,6 +23,7 @@ class Interactable {
  protected:
   // To be called at each step of each hero. Serves him if he is nearer than reach. reach 0: the thing is of no use now.
   void UpdateHeroInReach(Player& hero, FP reach);
+  void StopServing(Player& hero);                 // until his next step within reach
   virtual BaseEntity& GetEntity() = 0;            // the entity whose place counts
   virtual SkillBtnState ButtonState() const = 0;  // what the button shows and does for this thing
   // True: serves all heroes in its reach, so that a friend who only stands there doesn't keep the others from using it.
@@ -38,7 +39,6 @@ class Interactable {
 
  private:
   friend class ContextButton;
-  void StopServing(Player& hero);
   std::vector<Ref<Player>> heroes;  // whom it serves
 };
 

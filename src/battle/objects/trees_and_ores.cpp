@@ -50,7 +50,7 @@ void TreeOrOre::OnButtonPress(Player& player) {
   const int obstacle = player.IsCanHitBreak();                             // such as a missing tool; 0: none
   if (obstacle == 0) return player.FellDown();                             // the stroke ends with BeHit()
   X2MBridge::Send_LMEvent_SkillBtnPressTick(obstacle, ID, player.IsSelf);  // the view tells the player
-  ReleaseButton();  // at his next step, the hero gets the button again
+  StopServing(player);  // at his next step, the hero gets the button again
 }
 
 // --- blows

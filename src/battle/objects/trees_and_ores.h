@@ -25,6 +25,7 @@ class TreeOrOre : public BreakableObject, public Interactable {
   virtual void OnFelled() {}
   BaseEntity& GetEntity() override { return *this; }
   SkillBtnState ButtonState() const override;
+  bool ServesEveryHero() const override { return true; }  // friends can fell a tree together
   void OnButtonChanged(Player& player, bool gets) override;
   void OnButtonPress(Player& player) override;
 

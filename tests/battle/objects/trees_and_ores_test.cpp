@@ -150,11 +150,34 @@ TEST_F(TreesAndOres, ABlowMissesIfTheHeroIsPushedAwayDuringTheStroke) {
   EXPECT_THAT(Durabilities(), ElementsAre(50));
 }
 
-TEST_F(TreesAndOres, ABlowOnlyCountsForTheHeroWhoHasTheButton) {
+TEST_F(TreesAndOres, AHeroFellsATreeBesideWhichAFriendStands) {
+  const auto mate = run.World().CreateEntity<Player>(heroes::ranger, middle + TSVector{1, 0, 0}, Rotation::identity);
+  const auto tree = Put(oak);  // the hero is there first, but has no axe
+  run.LetObjectsNotice(*mate);
+  EXPECT_EQ(mate->OptTarget, tree);
+  mate->BattleData().AddItem({.Numebr = 1, .IiD = axe, .Wear = 100, .UID = axe});
+  mate->contextButton.Press();
+  Hero().contextButton.Press();  // only tells his player that the axe is missing. The friend's stroke goes on
+  EXPECT_TRUE(run.StepUntil([&] { return tree->hitsLeft == 2; }, 4s));
+}
+
+// Each blow wears the axe of its hero. A blow that comes after the last one hits nothing, and wears nothing.
+TEST_F(TreesAndOres, TwoHeroesFellATreeTogether) {
+  const auto mate = run.World().CreateEntity<Player>(heroes::ranger, middle + TSVector{1, 0, 0}, Rotation::identity);
   const auto tree = Put(oak);
-  const auto mate = run.World().CreateEntity<Player>(heroes::ranger, middle, Rotation::identity);
-  EXPECT_FALSE(tree->BeHit(*mate));
-  EXPECT_TRUE(tree->BeHit(Hero()));
+  run.LetObjectsNotice(*mate);
+  GiveTool(axe);
+  mate->BattleData().AddItem({.Numebr = 1, .IiD = axe, .Wear = 100, .UID = axe});
+  const auto strikeTogether = [&] {
+    Hero().contextButton.Press(), mate->contextButton.Press();
+    run.Step(4s);  // longer than a stroke
+  };
+  strikeTogether();
+  EXPECT_EQ(tree->hitsLeft, 1);
+  strikeTogether();
+  EXPECT_TRUE(tree->IsFelled());
+  const int wear = Durabilities()[0] + mate->BattleData().GetItemList()[0].Wear;
+  EXPECT_EQ(wear, 100 + 100 - 3 * 10);
 }
 
 }  // namespace
