@@ -199,10 +199,22 @@ static void MergePresses(const TFrameOnePlayerInput& dropped, const TFrameOnePla
   if (from->touchState == pressedDown) to->touchState = pressedDown;
 }
 
-// Needs two inputs: the second one takes over the presses of the first.
+static bool HasActionButton(const Ref<TFrameOnePlayerInput>& input) {
+  const auto& data = input->PlayerInput;
+  return data && data->playerInputAction && data->playerInputAction->skillId != 0;
+}
+
+// Needs two inputs or more. The input behind the dropped one takes over its presses. But an input has room for only one
+// action button, so this drops the oldest input that loses none. If there is none, the oldest press is lost.
 void BattleRoom::DropOldestInput(Member& member) {
-  MergePresses(*member.inputs[0], *member.inputs[1]);
-  member.inputs.pop_front();
+  auto& inputs = member.inputs;
+  const auto losesNone = [](const auto& dropped, const auto& next) {
+    return !HasActionButton(dropped) || !HasActionButton(next);
+  };
+  auto dropped = std::ranges::adjacent_find(inputs, losesNone);
+  if (dropped == inputs.end()) dropped = inputs.begin();
+  MergePresses(**dropped, **std::next(dropped));
+  inputs.erase(dropped);
 }
 
 // An input belongs to the next frame that is sent, whatever frame number it has. Each client counts the frames since

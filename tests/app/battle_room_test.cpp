@@ -201,4 +201,25 @@ TEST_F(BattleRoomTest, EndsTheDelayOfAHeroAfterASilenceWithoutLosingPresses) {
   EXPECT_EQ(receivedPresses, lastReceived / framesPerPress);
 }
 
+// During a silence, the player changes his weapon three times. The room then gets more inputs than it keeps.
+TEST_F(BattleRoomTest, KeepsThreePressesOfAnActionButtonAfterASilence) {
+  StartBattleAlone();
+  mainCore->inputs.clear();
+  constexpr int changeWeapon = 3, framesPerPress = 4;
+  for (int frame = 0; frame < 3 * framesPerPress; ++frame) {
+    const auto request = Make<TMsgReqSync>();
+    request->FrameData = Make<TFrameOnePlayerInput>();
+    request->FrameData->IsMiss = false;
+    request->FrameData->PlayerInput = Make<TPlayerInputData>();
+    const auto& action = request->FrameData->PlayerInput->playerInputAction = Make<TPlayerInputAction>();
+    action->skillId = frame % framesPerPress == 0 ? changeWeapon : 0;
+    RUdpTarsHandler::sendMsg(E_MSG_UDP_ID_REQ_SYNC, request);
+  }
+  RunSeconds(1);
+  const auto isPress = [](const auto& input) {
+    return !input->IsMiss && input->PlayerInput->playerInputAction->skillId == changeWeapon;
+  };
+  EXPECT_EQ(std::ranges::count_if(mainCore->inputs, isPress), 3);
+}
+
 }  // namespace
