@@ -57,7 +57,7 @@ void MoveComp::FrameTick() {
   if (WorldMgr::Get()->PauseAction() || !player.AnimComp->AniFSMMachine || !player.AllowMove()) return;
   if (player.IsDead()) return;  // walls don't stop a dead hero, and he might get up inside of one
   const bool usesStick = player.Input.inputDir.Length() > 0 && !player.IsDizzy();
-  usesStick || isInQuicksand ? Walk() : Stand();
+  usesStick || isInQuicksand ? Walk() : ChooseStandingState();
 }
 
 void MoveComp::Walk() {
@@ -87,21 +87,6 @@ void MoveComp::Walk() {
   InvokePlayerMove();
   if (world.PauseAction()) return;  // he has met a boss: everybody stands still
   ChooseWalkingState(moved);
-}
-
-void MoveComp::Stand() {
-  Player& player = GetPlayer();
-  CWeaponComp& weapons = *player.WeaponComp;
-  const std::string_view state = player.AnimComp->AniFSMMachine->CurStateName();
-  // A charged sword strikes when the player releases the button. IsContinusAttackState: a laser beam is on.
-  const bool wasCharging = state == "FowardCumulate" || state == "BackCumulate";
-  const bool hasReleasedCharge = wasCharging && !player.IsTriggerFire() && !player.IsContinusAttackState;
-  const auto weapon = weapons.GetCurWeaponData();
-  if (hasReleasedCharge && weapon && weapon->WpType == WeaponType::Sword) {
-    // An old rule, kept on purpose: if this starts no swing, ChooseStandingState() tries once more in the same frame.
-    weapons.AttackSword(weapon.Get());
-  }
-  ChooseStandingState();
 }
 
 // --- animation states
@@ -177,13 +162,8 @@ void MoveComp::ChooseStandingState() {
   const bool canBeInterrupted = !player.AnimComp->IsAttacking() && state != "Fell" && state != "Victory" &&
                                 state != "Defeat" && state != "Dizzy" && state != "Dead";
   if (canBeInterrupted || wasShooting || wasStriking) return SetStance("Idle");
-  if (!wasCharging) return;
-
-  // --- the charge goes on while fire is held. Otherwise he attacks
-  if (player.IsTriggerFire()) return ForceState("Cumulate");
-  const auto weapon = player.WeaponComp->GetCurWeaponData();
-  if (weapon && weapon->WpType == WeaponType::Sword) player.WeaponComp->AttackSword(weapon.Get());
-  if (weapon && weapon->WpType == WeaponType::Gun) ForceState("AttackPrev");
+  // The charge goes on. If fire was released in this frame, too, the tick of "Cumulate" sees it, and the hero attacks.
+  if (wasCharging) ForceState("Cumulate");
 }
 
 // --- the view asks how far the own hero can go

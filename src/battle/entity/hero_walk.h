@@ -39,7 +39,6 @@ class MoveComp : public BaseComponent, public IGEventListener {
   Player& GetPlayer() const;
   TSVector AllowedStep(TSVector from, TSVector step) const;  // what obstacles leave of it
   void Walk();
-  void Stand();
   void ChooseWalkingState(TSVector step);
   void ChooseStandingState();
   void TurnLegs(std::string_view state, TSVector step);

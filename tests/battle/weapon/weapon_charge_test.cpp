@@ -36,6 +36,36 @@ TEST_F(WeaponChargeTest, ALongerChargeMakesTheShotStronger) {
   EXPECT_EQ(attackOfBullet(), uncharged + 3 * 10);
 }
 
+TEST_F(WeaponChargeTest, AnAttackHasItsFullChargeHoweverThePlayerReleasesFire) {
+  constexpr int axe = 98001;
+  const TableCells cells{{"iCumulate", 1},
+                         {"iCumulateGridNum", 3},
+                         {"iCumulateEachTime", 500},
+                         {"iAttackAdd", 10},  // for each step
+                         {"iAttackAddMaxTime", 2000}};
+  AddToSampleGame(MeleeRow(axe, cells));
+  for (const int weapon : {AddGun(cells), axe}) {
+    const auto damage = [&](TSVector2 stick) {
+      const auto enemy = AddTarget({0, 0, 1.5_fp});
+      Pick(weapon);
+      run.stick = stick;
+      HoldTrigger(1.6s);
+      run.stick = {};
+      run.Step(2s);
+      const int64_t lost = LostHP(*enemy);
+      enemy->RemoveFromWorld();
+      Weapons().DestroyAllWeapon();
+      Hero().SetPosition(middle);
+      return lost;
+    };
+    SCOPED_TRACE(weapon);
+    constexpr TSVector2 stands, walksToEnemy{0, 1};
+    const int64_t usual = damage(stands);
+    EXPECT_GT(usual, 0);
+    EXPECT_EQ(damage(walksToEnemy), usual) << "he lets go of both buttons at once";
+  }
+}
+
 TEST_F(WeaponChargeTest, TheBonusGrowsWithTimeUntilTheLastStep) {
   constexpr int axe = 98001;
   AddToSampleGame(MeleeRow(
