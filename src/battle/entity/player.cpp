@@ -118,6 +118,7 @@ void Player::FrameTick() {
   const Ref<Player> keep(this);  // this frame may dispose the hero
   Entity::FrameTick();
   if (IsDisposed() || !AnimInitOver) return;
+  DelayEarlyPress();
   timeMustFollow = Max(timeMustFollow - LogicFrameDelta, 0);
   if (mWorldMgr->PauseAction() || IsDead()) return WeaponComp->ExitAttack(WeaponComp->GetCurWeaponData().Get());
 
@@ -165,6 +166,19 @@ void Player::SetSkillBtnState(SkillBtnState nState) {
 }
 
 // --- input
+
+// A charged weapon attacks when fire is released. If the player presses again before a logic frame has seen that, this
+// frame counts as the release, and the next one as the press.
+void Player::DelayEarlyPress() {
+  if (std::exchange(isPressDelayed, false)) {
+    Input.isInputFire = true;
+    Input.touchState = int(InputUIEventType::PressDown);
+  } else if (Input.isInputFire && AnimComp->AniFSMMachine->IsCumulating()) {
+    isPressDelayed = true;
+    Input.isInputFire = Input.isLongPress = false;
+    Input.touchState = int(InputUIEventType::None);
+  }
+}
 
 bool Player::IsTriggerFire() const { return Input.isInputFire || Input.isLongPress || Input.IsPressedDown(); }
 

@@ -136,6 +136,9 @@ class Player : public Entity {
   void ReviveWithHP(int64_t hp);
   void ShowRevived();
 
+  void DelayEarlyPress();  // a press of fire, by one logic frame
+  bool isPressDelayed = false;
+
   std::unique_ptr<CBattleData> _BattleData;  // null before the first BattleData()
   PropData curFellTool;                      // the tool that IsCanHitBreak() has chosen last. Id 0: none yet
   Ref<TreeOrOre> fellTarget;                 // the tree or ore of the stroke that runs. null: none runs

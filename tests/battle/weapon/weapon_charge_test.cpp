@@ -45,13 +45,14 @@ TEST_F(WeaponChargeTest, AnAttackHasItsFullChargeHoweverThePlayerReleasesFire) {
                          {"iAttackAddMaxTime", 2000}};
   AddToSampleGame(MeleeRow(axe, cells));
   for (const int weapon : {AddGun(cells), axe}) {
-    const auto damage = [&](TSVector2 stick) {
+    enum class Afterwards { Waits, PressesAgain };
+    const auto damage = [&](TSVector2 stick, Afterwards then) {
       const auto enemy = AddTarget({0, 0, 1.5_fp});
       Pick(weapon);
       run.stick = stick;
       HoldTrigger(1.6s);
       run.stick = {};
-      run.Step(2s);
+      then == Afterwards::Waits ? run.Step(2s) : HoldTrigger(2s);  // the second press is held, so it only charges
       const int64_t lost = LostHP(*enemy);
       enemy->RemoveFromWorld();
       Weapons().DestroyAllWeapon();
@@ -60,9 +61,11 @@ TEST_F(WeaponChargeTest, AnAttackHasItsFullChargeHoweverThePlayerReleasesFire) {
     };
     SCOPED_TRACE(weapon);
     constexpr TSVector2 stands, walksToEnemy{0, 1};
-    const int64_t usual = damage(stands);
+    const int64_t usual = damage(stands, Afterwards::Waits);
     EXPECT_GT(usual, 0);
-    EXPECT_EQ(damage(walksToEnemy), usual) << "he lets go of both buttons at once";
+    EXPECT_EQ(damage(walksToEnemy, Afterwards::Waits), usual) << "he lets go of both buttons at once";
+    EXPECT_EQ(damage(stands, Afterwards::PressesAgain), usual)
+        << "no logic frame lies between the release and the next press";
   }
 }
 
