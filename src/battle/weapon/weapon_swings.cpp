@@ -48,7 +48,11 @@ bool CWeaponComp::StartSwing(WeaponData& weapon, FP speed, bool ignoreCD) {
   // An old rule, kept on purpose: a swing hits after a tenth of its cooldown, but at once if it ignores the cooldown.
   const int startTime = ignoreCD ? 0 : (100 / speed).Floor();  // ms
   const FP scale = weapon.IsCumulateWeapon() ? weapon.GetFxScaleByTime(EntSelf->CumulatedTime) : FP(1);
-  AddSwingHits(IsInHandMode() && BareHands() ? *BareHands() : weapon, startTime, scale);
+  WeaponData& striking = IsInHandMode() && BareHands() ? *BareHands() : weapon;
+  AddSwingHits(striking, startTime, scale);
+  // A blow that ignores the cooldown begins in this frame, and hurts in the next one. Only then may another press end
+  // it.
+  if (ignoreCD) TickSwing(striking);
   const std::string_view state = EntSelf->AnimComp->AniFSMMachine->CurStateName();
   const bool isWalking = state == "Run" || state == "FowardSkill" || state == "BackSkill";
   ForceAnim(isWalking ? GetPlayer().GetMoveAttackStateName().c_str() : "Skill");

@@ -120,6 +120,20 @@ TEST_F(HeroAttacksTest, BareHandsReachAMetre) {
   EXPECT_EQ(LostHP(*enemy), 0);
 }
 
+TEST_F(HeroAttacksTest, EachPressIsABlowHoweverFastThePlayerTaps) {
+  const auto enemy = AddTarget({0, 0, 0.8_fp});
+  for (const int framesBetweenPresses : {3, 2, 1}) {
+    Heal(*enemy);
+    for (int i = 0; i < 10; ++i) {
+      SetTrigger(Trigger::Pressed);
+      run.Step(framesBetweenPresses);
+      enemy->SetPosition(middle + TSVector{0, 0, 0.8_fp});  // blows push him away
+    }
+    run.Step(1s);
+    EXPECT_EQ(LostHP(*enemy), 10 * 20);  // the hero's iAttackNoneWeapon
+  }
+}
+
 // A hero uses his bare hands while he has no energy. A new weapon must not take over their speed.
 TEST_F(HeroAttacksTest, AWeaponHasItsSpeedEvenIfTheHeroUsesHisBareHands) {
   const int fast = AddGun({{"iAttackSpeed", 5000}}), slow = AddGun({{"iAttackSpeed", 1000}});
