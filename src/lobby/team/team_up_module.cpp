@@ -162,6 +162,10 @@ void TeamUp_Module::OnTownLoaded() {
   UpdateMembersInTown(nobodyYet, myRoomInfo.Get());
   SendQueryCurrentRoomReq();  // the player may be in a room without knowing it: a reply may have been lost
   ShowInvitations();
+  constexpr double maxListSeconds = 15;
+  double& deadline = GetModuleData().firstListsDeadline;
+  const bool isFirstTown = deadline == 0;
+  if (isFirstTown) deadline = Time::RealNow() + maxListSeconds;
 }
 
 void TeamUp_Module::OpenMyRoom() {
@@ -525,15 +529,21 @@ static bool IsHeroDelayed() {
   return !IsHeroKnown() && Login_Control::IsLogined && isReturning;
 }
 
-// True for requests that change the hero, his weapons or his team. A run must not start before their replies. Right
-// after the login, the list of the player's heroes also tells which hero he plays.
+// True for requests that change the hero, his weapons, his tasks or his team. A run must not start before their
+// replies. Right after the login, the list of the player's heroes also tells which hero he plays.
 static bool IsPreparation(E_MSG_ID id, const TarsStruct& request) {
   if (id == E_MSG_ID_GET_ALL_ROLE) return !IsHeroKnown();
+  // The first town after the login requests what the hero takes into a run: his weapons, how much the people like him,
+  // and their tasks.
+  const bool isList =
+      id == E_MSG_ID_QUERY_WEAPON_INFO || id == E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO || id == E_MSG_ID_GET_TASK_INFO;
+  if (isList) return Time::RealNow() < TeamUp_Module::GetModule().GetModuleData().firstListsDeadline;
   if (CommonShop_Module::IsWeaponPurchase(request)) return true;
   constexpr E_MSG_ID preparations[] = {E_MSG_ID_WEAPON_PLAT_PICK,
                                        E_MSG_ID_SELECT_ROLE,
                                        E_MSG_ID_UNLOCK_ROLE,
                                        E_MSG_ID_UPGRADE_ROLE,
+                                       E_MSG_ID_ACCEPT_TASK,
                                        E_MSG_ID_ACCEPT_JOIN_ROOM,
                                        E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM,
                                        E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM};

@@ -28,6 +28,8 @@ class TeamUp_Module : public Module<TeamUp_Module> {
     double roomEndTime = 0;                             // when the server closes the player's room; 0: never
     std::vector<Invitation> InviteFriendPVPNotifyList;  // to this player, the oldest first
     DoubleTap answerTaps;                               // the player's answers to invitations
+    // Until then, a run waits for the lists that the first town after the login requests. 0: no town has come up yet.
+    double firstListsDeadline = 0;
   };
   static constexpr double invitationSeconds = 20;  // s
 
