@@ -184,6 +184,7 @@ void Login_Panel::OnFill() {
 }
 
 void Login_Panel::DeleteAccount(const std::string& account) {
+  if (deleteTaps.IsSecond()) return;
   LoginAccounts::GetModule().DeleteAccount(account);
   // The password must not stay in the field: the next player could log in with it.
   if (input_account->text == account) FillLastAccount();

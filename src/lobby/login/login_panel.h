@@ -9,6 +9,7 @@
 #include "lobby/login/zone_list_panel.h"
 #include "ui/framework/panel.h"
 #include "ui/widgets/button_vok.h"
+#include "ui/widgets/double_tap.h"
 
 // A stack of parts of the window, of which only the top one is shown.
 class LoginPanelMgr {
@@ -60,6 +61,7 @@ class Login_Panel : public CPanelBase {
   // TypedAccount() when the player pressed the button for a registration. If he types something else before the reply
   // comes, the reply doesn't replace that.
   std::pair<std::string, std::string> accountToRegister;
+  DoubleTap deleteTaps;
 
   Child<Node> Splash{this, "Splash"}, _AccountLogin{this, "login"};
   Child<Text> txtAccount{this, "login/bg_InputAcc/txtAccount", "账号"};

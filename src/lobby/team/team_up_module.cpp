@@ -225,6 +225,9 @@ void TeamUp_Module::SendCancelTempTeamReq(int64_t uin) {
 }
 
 void TeamUp_Module::LeaveRoom() { SendCancelTempTeamReq(Login_Module::Uin); }
+void TeamUp_Module::RemoveMember(int64_t uin) {
+  if (!GetModuleData().taps.IsSecond()) SendCancelTempTeamReq(uin);
+}
 
 // True while the player's request to leave this room is pending.
 static bool IsLeaving(const TMatchRoomInfo& room) {
@@ -460,7 +463,7 @@ void TeamUp_Module::RemoveAllInvitations() {
 void TeamUp_Module::SendAcceptJoinRoomReq(bool accept, int64_t inviter) {
   const auto& pending = GetModuleData().InviteFriendPVPNotifyList;
   const auto found = std::ranges::find(pending, inviter, &Invitation::InviterUin);
-  if (found == pending.end() || GetModuleData().answerTaps.IsSecond()) return;
+  if (found == pending.end() || GetModuleData().taps.IsSecond()) return;
   const TMsgNotifyInviteFriendPVP& invitation = *found->notification;
   const auto request = Make<TMsgReqAcceptJoinRoom>();
   request->iModeType = invitation.iModeType;

@@ -26,8 +26,8 @@ class TeamUp_Module : public Module<TeamUp_Module> {
     double nextRefreshTime = 0;                         // from then on, the player may refresh the list again
     std::map<int64_t, double> inviteTimes;              // by the friend's uin: when the player invited him last
     double roomEndTime = 0;                             // when the server closes the player's room; 0: never
-    std::vector<Invitation> InviteFriendPVPNotifyList;  // to this player, the oldest first
-    DoubleTap answerTaps;                               // the player's answers to invitations
+    std::vector<Invitation> InviteFriendPVPNotifyList;  // to this player, one from each friend
+    DoubleTap taps;                                     // on buttons of invitations and of the room's members
     // Until then, a run waits for the lists that the first town after the login requests. 0: no town has come up yet.
     double firstListsDeadline = 0;
   };
@@ -43,7 +43,7 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void SendMatchAddTempTeamReq(int openStatus);  // creates a room
   void SendCancelTempTeamReq(int64_t uin);       // the request of the two functions below
   void LeaveRoom();
-  void RemoveMember(int64_t uin) { SendCancelTempTeamReq(uin); }          // only the captain can do this
+  void RemoveMember(int64_t uin);                                         // only the captain can do this
   void SendEnterTempTeamReq(int mode, int match, int map, int64_t room);  // joins a room of the list
   void SendSetRoomStatusReq(int openStatus);
   void SendPvpMatchStartReq();  // starts the room's battle; only for the captain

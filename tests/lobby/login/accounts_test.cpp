@@ -38,6 +38,7 @@ struct AccountsTest : LobbyTest {
     hand.Press(listButton);
     hand.Press("删除", account);  // "delete"
     hand.Press(listButton);
+    RunSeconds(0.5);  // longer than a double tap, which would delete only one account
   }
 };
 

@@ -172,6 +172,17 @@ TEST_F(AccountList, DeletesOnlyTheChosenAccount) {
   EXPECT_FALSE(SaveLocalData::HasKey("dorn_vok_login_account2"));  // the third place in the store is empty
 }
 
+// The next account moves below the finger.
+TEST_F(AccountList, LosesOneAccountWhenThePlayerTapsTwice) {
+  hand.Press("账号列表");
+  hand.Press("删除", "player_3");
+  hand.Press("删除", "player_2");
+  EXPECT_THAT(RememberedAccounts(), ElementsAre("player_2", "player_1"));
+  RunSeconds(0.5);
+  hand.Press("删除", "player_2");
+  EXPECT_THAT(RememberedAccounts(), ElementsAre("player_1"));
+}
+
 TEST_F(AccountList, IsCompleteAlsoIfATimeOrTheNumberOfAccountsIsDamaged) {
   for (const char* const key : {"dorn_vok_login_time0", "dorn_vok_account_number"}) {
     DamageStored(key);

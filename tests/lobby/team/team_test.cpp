@@ -213,6 +213,20 @@ TEST_F(TeamTest, DoesNotRemoveAMemberWhoMovesUnderThePressedButton) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(huasName)));
 }
 
+// The next member moves below the finger.
+TEST_F(TeamTest, ADoubleTapRemovesOneMember) {
+  CreateRoom();
+  const auto room = TeamRoomOf(server, own);
+  room->vecMemInfo.push_back(MakeMember(ming, mingsName));
+  room->vecMemInfo.push_back(MakeMember(hua, huasName));
+  Rooms().SendQueryCurrentRoomReq();
+  RunSeconds(1);
+  hand.Press(removeMember, mingsName);
+  hand.Press(removeMember, huasName);
+  RunSeconds(1);
+  EXPECT_THAT(hand.ReadScreen(), AllOf(Contains(huasName), Not(Contains(mingsName))));
+}
+
 TEST_F(TeamTest, StartsTheBattleOfTheRoomForItsCaptain) {
   EnterVisibleTown();
   CreateRoom();
