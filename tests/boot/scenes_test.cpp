@@ -111,6 +111,21 @@ TEST_P(SceneTest, EndsPausesAndWindowsWithTheirScene) {
   }
 }
 
+// A run alone stands still until the player has answered, but his friends can't wait for him. The first question is
+// still open when he is called from such a run to his team's battle.
+TEST_P(SceneTest, QuestionsPauseARunAloneAndNoBattleOfATeam) {
+  const auto ask = [] { App_Panel::Instance().ShowCommonPopPanel("", "connect again?", {}); };
+  EnterBattle();
+  ask();
+  EXPECT_TRUE(IsBattlePaused());
+  CallTeamToBattle();
+  EnterBattle();
+  EXPECT_TRUE(IsOpen(PanelType::WindowID_CommonPopPanel));
+  EXPECT_FALSE(IsBattlePaused());
+  ask();
+  EXPECT_FALSE(IsBattlePaused());
+}
+
 TEST_P(SceneTest, DropsEventsOfTheSceneThatEnds) {
   bool isHandled = false;
   EnterBattle();
