@@ -342,15 +342,21 @@ TEST_F(WindowsTest, EachQuestionGetsItsOwnAnswer) {
   EXPECT_EQ(TakeCallLog(), "lobby lost? yes;kicked out? no;");
 }
 
-// The next question has the same buttons at the same place.
+// The next question has the same buttons at the same place. It may wait already, or the answer may lead to it.
 TEST_F(WindowsTest, ADoubleTapAnswersOneQuestion) {
   Ask("connect again?");
-  Ask("leave the battle?");
-  for (int tap = 1; tap <= 2; ++tap) hand.Press(ok);
+  panels.ShowCommonPopPanel("", "leave the room?", [this] { Ask("really?"); });
+  const auto tapTwice = [&] {
+    for (int tap = 1; tap <= 2; ++tap) hand.Press(ok);
+    RunFrame(0.5);
+  };
+  tapTwice();
   EXPECT_EQ(TakeCallLog(), "connect again? yes;");
-  RunFrame(0.5);
+  tapTwice();
+  EXPECT_THAT(hand.ReadScreen(), Contains("really?"));
+  EXPECT_EQ(TakeCallLog(), "");
   hand.Press(ok);
-  EXPECT_EQ(TakeCallLog(), "leave the battle? yes;");
+  EXPECT_EQ(TakeCallLog(), "really? yes;");
 }
 
 TEST_F(WindowsTest, ALogoutRemovesTheQuestions) {

@@ -44,17 +44,19 @@ const Question& QuestionQueue::Current() const {
   return questions.empty() ? none : questions.front();
 }
 
+static constexpr double doubleTap = 0.4;  // s. The second tap isn't meant for the next question
+
 void QuestionQueue::Answer(Choice choice) {
   if (Time::RealNow() < answerableFrom) return;
   const auto callback = choice == Ok ? Current().okcallback : Current().cancelcallback;
   App_Panel::Instance().CloseWindow(window);  // first, since the callback may ask another question
   if (callback) callback();
+  if (!questions.empty()) answerableFrom = Time::RealNow() + doubleTap;
 }
 
 void QuestionQueue::OnClose() {
   if (!questions.empty()) questions.pop_front();
   if (questions.empty()) return;
-  constexpr double doubleTap = 0.4;  // s. The second tap isn't meant for the next question
   answerableFrom = Time::RealNow() + doubleTap;
   App_Panel::Instance().ShowWindow(window);
 }

@@ -113,6 +113,7 @@ TEST_F(PackageUpdate, LetsThePlayerSkipOnlyOptionalUpdates) {
   CheckForUpdate();
   hand.Press(cancel);  // the question opens again
   EXPECT_THAT(results, IsEmpty());
+  RunFrame(0.5);  // an earlier press would count as a double tap
   hand.Press(ok);
   ExpectInstallation();
 }
@@ -161,8 +162,10 @@ TEST_F(PackageUpdate, InstallsNothingWhenThePackageIsMissingOrDamaged) {
     const auto isQuestionAboutUpdate = testing::Contains(testing::HasSubstr("frogs"));
     ASSERT_TRUE(RunUntil(
         [&] { return testing::Matches(testing::AllOf(Contains(ok), Not(isQuestionAboutUpdate)))(hand.ReadScreen()); }));
+    RunFrame(0.5);  // an earlier press would count as a double tap
     hand.Press(cancel);
     EXPECT_THAT(hand.ReadScreen(), isQuestionAboutUpdate);
+    RunFrame(0.5);
     hand.Press(cancel);
     EXPECT_THAT(results, ElementsAre(false));
     EXPECT_THAT(calls, IsEmpty());

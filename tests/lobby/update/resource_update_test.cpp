@@ -199,6 +199,7 @@ TEST_F(ResourceUpdate, KeepsTheOldBundlesAndOffersToTryAgainWhenAPackIsDamaged) 
     EXPECT_EQ(Read("old_bundle"), "old");
     hand.Press(ok);  // closes the question, and tries again
     EXPECT_TRUE(WaitForText(one.question));
+    RunFrame(0.5);  // an earlier press would count as a double tap
     hand.Press(cancel);
     EXPECT_THAT(results, ElementsAre(false));
     EXPECT_FALSE(FileUtils::IsExistsDirectory(FrameApplication::StoragePath() + "ResUpdateCache"));
