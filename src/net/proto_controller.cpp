@@ -223,15 +223,17 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
 }
 
 // Reports of what the player has done. He can't do it again, so they survive a lost connection: queued ones stay
-// queued, and pending ones are sent once more.
+// queued, and pending ones are sent again.
 static bool IsProgressReport(E_MSG_ID id) {
   using enum E_MSG_ID;
   return id == E_MSG_ID_REPORT_ACHI || id == E_MSG_ID_REPORT_TASK_PROGRESS || id == E_MSG_ID_SINGLE_PLAY_FINISH;
 }
 
+// There is a limit, because the report itself may be what makes the server close the connection.
 bool ProtoController::TrackedRequest::IsRepeatedAfterLoss() const {
+  constexpr int maxRepetitions = 2;
   const bool hasArrived = isUnreadable;  // its reply came
-  return IsProgressReport(id) && !hasArrived && !isRepeated;
+  return IsProgressReport(id) && !hasArrived && repetitions < maxRepetitions;
 }
 
 void ProtoController::EndLostRequests(int connection) {
@@ -247,13 +249,13 @@ void ProtoController::EndLostRequests(int connection) {
     }
   };
 
-  // Pending reports are sent once more. A connection is silent for some seconds before its loss is noticed, and what
-  // was sent meanwhile hasn't arrived. If only the replies were lost, these reports count twice, in the player's
+  // Pending reports are sent again. A connection is silent for some seconds before its loss is noticed, and what was
+  // sent meanwhile hasn't arrived. If only the replies were lost, these reports count twice, in the player's
   // favour.
   const auto unconfirmed =
       ExtractIf(pending, [&](const auto& request) { return isLost(request) && request->IsRepeatedAfterLoss(); });
   for (const auto& report : unconfirmed) {
-    report->isRepeated = true;
+    ++report->repetitions;
     report->isOverdue = false;
     report->waitedSeconds = report->ageSeconds = 0;
   }

@@ -42,7 +42,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   // requests nothing. For owners without Refresh(), a hello is sent to the server in its place. A request also ends
   // with its connection, or after 75 s. After each login, everything is refreshed anyway, so a callback that gets no
   // reply need not request anything. Only reports of what the player has done, such as kills, don't end with their
-  // connection: they are sent once more on the next one.
+  // connection: they are sent again on the next one.
   //
   // Logins and registrations have more time, since the server that checks accounts may be slow while all others reply.
   // They end with their reply or with the connection, which is closed if they take more than 60 s. E_MSG_ID_ENTER_GAME
@@ -133,7 +133,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     bool isOverdue = false;
     bool isUnreadable = false;  // its reply came, but couldn't be decoded. It soon becomes overdue
     bool isRedundant = false;   // an older request for the same list got the reply: nothing waits for another
-    bool isRepeated = false;    // its connection was lost, and it was queued again. This happens only once
+    int repetitions = 0;        // how often its connection was lost, and it was queued again
   };
   // A callback of RunExclusively. It has its place in the queue, like a request, but is never pending.
   struct ExclusiveTurn : TrackedRequest {

@@ -318,3 +318,29 @@ TEST_F(ProgressTest, OfTheSecondsBeforeALossIsReportedAgain) {
   EXPECT_THAT(goals,
               testing::ElementsAre(testing::Pair(E_TASK_TARGET_DIALOG, 1), testing::Pair(E_TASK_TARGET_KILL, 1)));
 }
+
+// In a train, the next connection may break, too, before the report has arrived there.
+TEST_F(ProgressTest, IsReportedAgainAfterEachOfTwoLosses) {
+  Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_KILL_NUM, 7);
+  for (int loss = 1; loss <= 2; ++loss) {
+    server.IgnoreNext(E_MSG_ID_REPORT_ACHI);
+    player->RunSeconds(5);
+    EXPECT_EQ(kills, 0);
+    server.DisconnectAll();
+  }
+  player->RunSeconds(5);
+  EXPECT_EQ(kills, 7);
+}
+
+TEST_F(ProgressTest, IsGivenUpWhenTheServerClosesEachConnectionAtTheReport) {
+  int reports = 0;
+  server.On(E_MSG_ID_REPORT_ACHI, [&](LobbyClient& client, const TMsgReqReportAchi&) {
+    ++reports;
+    client.Close();
+  });
+  Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_KILL_NUM, 7);
+  player->RunSeconds(60);
+  EXPECT_EQ(reports, 3);
+  EXPECT_TRUE(NetWorkMgr::IsConnected());
+  EXPECT_FALSE(IsOpen(PanelType::WindowID_CommonPopPanel)) << "the player needn't answer any question";
+}
