@@ -209,7 +209,11 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
     if (older->isOverdue && older->refresh == request->refresh) End(older, nullptr);
   }
   const auto* const entry = dynamic_cast<const TMsgResEnterGame*>(reply.Get());
-  if (entry && entry->iRet == 0) enteredConnection = request->connectionNumber;
+  if (entry && entry->iRet == 0) {
+    enteredConnection = request->connectionNumber;
+    const auto reports = std::exchange(unsentReports, {});
+    if (Session::Uin == reportingPlayer) queued.insert(queued.begin(), reports.begin(), reports.end());
+  }
   // After an entry into the game, the callback requests all lists. These requests go first: the queued ones could
   // change what the lists tell.
   isRefreshing = IsEnterGame(id);
@@ -234,6 +238,15 @@ bool ProtoController::TrackedRequest::IsRepeatedAfterLoss() const {
   constexpr int maxRepetitions = 2;
   const bool hasArrived = isUnreadable;  // its reply came
   return IsProgressReport(id) && !hasArrived && repetitions < maxRepetitions;
+}
+
+void ProtoController::EndSession() {
+  auto reports = ExtractIf(queued, [](const auto& request) { return IsProgressReport(request->id); });
+  pending.clear();
+  queued.clear();
+  if (reports.empty()) return;  // keeps those of the last log-out: the login window also ends sessions
+  unsentReports = std::move(reports);
+  reportingPlayer = Session::Uin;
 }
 
 void ProtoController::EndLostRequests(int connection) {

@@ -42,7 +42,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   // requests nothing. For owners without Refresh(), a hello is sent to the server in its place. A request also ends
   // with its connection, or after 75 s. After each login, everything is refreshed anyway, so a callback that gets no
   // reply need not request anything. Only reports of what the player has done, such as kills, don't end with their
-  // connection: they are sent again on the next one.
+  // connection: they are sent again on the next one. Queued reports also survive a log-out, until the next login.
   //
   // Logins and registrations have more time, since the server that checks accounts may be slow while all others reply.
   // They end with their reply or with the connection, which is closed if they take more than 60 s. E_MSG_ID_ENTER_GAME
@@ -107,7 +107,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   // Call it with the seconds since the last call, when all received messages have been handled.
   static void AdvanceTimeouts(double seconds);
   static bool HasPendingRequests() { return !std::ranges::all_of(pending, &TrackedRequest::isRedundant); }
-  static void ClearRequests() { pending.clear(), queued.clear(); }
+  static void ClearRequests() { pending.clear(), queued.clear(), unsentReports.clear(); }
+  static void EndSession();  // the same for a log-out, but keeps unsent reports for the player's next login
 
  private:
   // A request from SendRequest() until it ends. It goes through these states:
@@ -189,6 +190,9 @@ class ProtoController : public MessageRouter<ProtoController> {
   static void CallRefresh(const ::Handler<>& refresh, double age);
   static inline std::vector<Ref<TrackedRequest>> pending;  // wait for their replies, the oldest first
   static inline std::vector<Ref<TrackedRequest>> queued;   // wait to be sent
+  // What the player had done without a connection when he was logged out. It is dropped if another player logs in.
+  static inline std::vector<Ref<TrackedRequest>> unsentReports;
+  static inline int64_t reportingPlayer = 0;  // his Session::Uin
   // The ids that were sent by a refresh or right after a login. They request lists, so one reply serves all pending
   // requests with the same id.
   static inline std::set<E_MSG_ID> refreshIds;

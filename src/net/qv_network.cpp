@@ -376,14 +376,15 @@ void NetWorkMgr::StartSocketConnect(const std::string& address, int port) {
   }
 }
 
-// Drops all messages and requests, so that nothing of this account reaches the next one.
+// Drops all messages and requests, so that nothing of this account reaches the next one. Only reports of what the
+// player has done wait for his next login.
 bool NetWorkMgr::CloseSocketConnect() {
   QVNetwork* const network = QVNetwork::Instance();
   if (!network) return false;
   network->netStateNotifyer = nullptr;
   network->CloseAfterSending();
   network->DropMessages();
-  ProtoController::ClearRequests();
+  ProtoController::EndSession();
   return true;
 }
 

@@ -344,3 +344,26 @@ TEST_F(ProgressTest, IsGivenUpWhenTheServerClosesEachConnectionAtTheReport) {
   EXPECT_TRUE(NetWorkMgr::IsConnected());
   EXPECT_FALSE(IsOpen(PanelType::WindowID_CommonPopPanel)) << "the player needn't answer any question";
 }
+
+// The server has forgotten the login of a player who was off line for long, so he has to log in again.
+TEST_F(ProgressTest, WithoutAConnectionIsReportedAfterTheNextLoginOfTheSamePlayer) {
+  for (const bool isSamePlayer : {true, false}) {
+    kills = 0;
+    server.Close();
+    player->RunSeconds(1);
+    Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_KILL_NUM, 7);
+    server.RefuseNext(E_MSG_ID_ENTER_GAME, E_SVR_RET_NO_SESSION);
+    server.Open();
+    const auto hasQuestion = [] { return IsOpen(PanelType::WindowID_CommonPopPanel); };
+    while (!IsOpen(PanelType::WindowID_Login) || IsOpen(PanelType::WindowID_Loading) || hasQuestion()) {
+      player->RunSeconds(1);
+      if (hasQuestion()) hand.Press("确定");  // "OK"
+    }
+    if (isSamePlayer)
+      hand.Press("登录");  // log in
+    else
+      TownLogin{.account = "player_6"}.Run(server, hand, [this] { player->RunFrame(); });
+    player->RunSeconds(10);
+    EXPECT_EQ(kills, isSamePlayer ? 7 : 0);
+  }
+}
