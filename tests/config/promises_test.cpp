@@ -242,8 +242,9 @@ TEST_F(Promises, EachPersonMakesABetterOfferAtEachLevelOfFavour) {
     life.run.stick = {};
     life.run.Step();
     life.run.Take<LMEvent_BindView>();
-    for (int press = 0; press < 2; ++press) life.run.Step(2, contextButton);  // shows the offer, and accepts it
-    life.run.Step(600ms);                                                     // the goods appear one after the other
+    // Shows the offer, and accepts it. A quicker second press would be ignored as a double tap.
+    for (int press = 0; press < 2; ++press) life.run.Step(500ms, contextButton);
+    life.run.Step(600ms);  // the goods appear one after the other
     int64_t goods = 0;
     for (const auto& created : life.run.Take<LMEvent_BindView>()) {
       const auto* const item = dynamic_cast<const ItemPickup*>(created.Entity.Get());

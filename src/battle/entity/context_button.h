@@ -36,6 +36,8 @@ class Interactable {
   virtual void OnButtonPress(Player& hero) = 0;
   // True: a press by mistake would cost the player gold, a weapon, or the rest of the map. See ContextButton::Press().
   virtual bool IsPressCostly(const Player& /*hero*/) { return false; }
+  // True: a press has shown an offer with its price, and the next press accepts it.
+  virtual bool IsOfferShown() const { return false; }
 
  private:
   friend class ContextButton;

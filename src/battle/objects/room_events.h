@@ -43,6 +43,7 @@ class OfferingObject : public RoomEventObject {
   virtual Outcome Accept(Player& hero) = 0;  // at the second press
 
   void OnButtonChanged(Player& hero, bool gets) override;
+  bool IsOfferShown() const override { return isOfferShown; }
   void SendPressReply(const Player& hero, PressReply reply) const;
 
  private:

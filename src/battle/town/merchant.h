@@ -16,6 +16,7 @@ class TownMerchant : public NPCEntity {
 
  protected:
   void OnButtonChanged(Player& player, bool gets) override;
+  bool IsOfferShown() const override { return shownPrice.has_value(); }
 
  private:
   std::optional<TownContext::Store::Refresh> shownPrice;  // by the first press. Empty: none yet
@@ -36,6 +37,7 @@ class MerchantShelf : public TownFixture {
   SkillBtnState ButtonState() const override;
   bool WantsButton() const override;
   void OnButtonChanged(Player& player, bool gets) override;
+  bool IsOfferShown() const override { return askedSaleID != 0; }
 
  private:
   int GetSaleID() const;  // an id of DT_SaleItem. 0: nothing is for sale here

@@ -562,12 +562,21 @@ TEST_F(RoomObject, AHeroKeepsTheButtonUntilHisSecondPress) {
   run.Step(1, SkillBtns::Interaction);
   EXPECT_EQ(stall->sales, 0);
   EXPECT_EQ(Button(), SkillBtnState::eTalk);
+  run.Step(500ms);  // until then, a press would count as the second half of a double tap
   run.Step(1, SkillBtns::Interaction);
   EXPECT_EQ(stall->sales, 1);
   EXPECT_EQ(Button(), SkillBtnState::eNull);
   run.LetObjectsNotice(run.Hero());  // at his next step, he has the button again
   EXPECT_EQ(Button(), SkillBtnState::eTalk);
   run.Step(1, SkillBtns::Interaction);  // shows a new offer
+  EXPECT_EQ(stall->sales, 1);
+}
+
+TEST_F(RoomObject, ADoubleTapShowsTheOfferAndDoesNotAcceptIt) {
+  for (int tap = 0; tap < 2; ++tap) run.Step(3, SkillBtns::Interaction);  // 0.2 s
+  EXPECT_EQ(stall->sales, 0);
+  run.Step(500ms);
+  run.Step(1, SkillBtns::Interaction);
   EXPECT_EQ(stall->sales, 1);
 }
 

@@ -59,7 +59,7 @@ struct RoomEvents : ArenaTest {
   void Press(int times = 1) {
     for (; times > 0; --times) {
       run.LetObjectsNotice(Hero());
-      run.Step(2, SkillBtns::Interaction);
+      run.Step(500ms, SkillBtns::Interaction);  // after a shorter time, the next press may be ignored as a double tap
     }
   }
   void Accept() { Press(2); }            // the first press shows the offer

@@ -629,6 +629,17 @@ TEST_F(MerchantTest, SellsFromAShelfAtTheSecondPress) {
   EXPECT_EQ(Offers()[shelf], 0);
 }
 
+// The second tap comes before the player has read the question.
+TEST_F(MerchantTest, ADoubleTapOnlyAsks) {
+  const auto offersBefore = Offers();
+  for (const int seller : {merchant, firstShelf + 1}) {
+    hand.WalkTo(WalkUpTo(hand, seller).WorldTransform().position);
+    for (int tap = 0; tap < 2; ++tap) hand.PressContextButton();
+    RunSeconds(0.5);
+    EXPECT_EQ(Offers(), offersBefore) << seller;  // no new goods, and nothing was sold
+  }
+}
+
 TEST_F(MerchantTest, GivesTheGoodsOfTheFirstShelfForAnAd) {
   const auto offer = Offer(0);
   const int itemsBefore = CountAll(offer->iItemId);

@@ -498,6 +498,7 @@ struct TownShelvesTest : TownTest {
     MoveHeroBefore(*GetLobbyEntity(shelf));
   }
   bool BuysAtPress() {
+    RunSeconds(1);  // a press that follows sooner may be ignored as a double tap
     Recorder::Take();
     PressContextButton();
     return std::ranges::count(Recorder::Take(), "sends TMsgReqBuySaleItem") == 1;
@@ -538,6 +539,7 @@ TEST_F(TownShelvesTest, TakeTheButtonAwayWhenTheirOfferIsGone) {
   const auto& shelf = dynamic_cast<const MerchantShelf&>(*GetLobbyEntity(secondShelf));
   EXPECT_TRUE(shelf.HeroInReach());  // the hero whose button belongs to this shelf
   ReceiveOffers(offer1, noOffer, offer2);
+  RunSeconds(1);
   PressContextButton();
   EXPECT_FALSE(shelf.HeroInReach());
 }
