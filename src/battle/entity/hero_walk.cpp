@@ -53,11 +53,13 @@ TSVector MoveComp::AllowedStep(TSVector from, TSVector step) const {
 }
 
 void MoveComp::FrameTick() {
-  const Player& player = GetPlayer();
+  Player& player = GetPlayer();
   if (WorldMgr::Get()->PauseAction() || !player.AnimComp->AniFSMMachine || !player.AllowMove()) return;
   if (player.IsDead()) return;  // walls don't stop a dead hero, and he might get up inside of one
   const bool usesStick = player.Input.inputDir.Length() > 0 && !player.IsDizzy();
-  usesStick || isInQuicksand ? Walk() : ChooseStandingState();
+  if (usesStick || isInQuicksand) return Walk();
+  ChooseStandingState();
+  if (!player.IsDizzy()) player.StartWaitingStroke();
 }
 
 void MoveComp::Walk() {

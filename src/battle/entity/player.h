@@ -64,8 +64,9 @@ class Player : public Entity {
   // Whether he has a tool for OptTarget, which the next stroke then uses. 0: yes, or none is needed. 3: he can't use
   // one at all. Another number is the id of the tool that he lacks.
   int IsCanHitBreak();
-  void FellDown();        // starts the clip of a stroke
-  void FellDownToBeak();  // the clip has ended: the tool hits the tree or ore
+  void FellDown();            // starts the clip of a stroke. If he walks, the stroke waits until he stands
+  void FellDownToBeak();      // the clip has ended: the tool hits the tree or ore
+  void StartWaitingStroke();  // he stands. Does nothing if no stroke waits
 
   // --- stars (hero_strength.cpp)
   void SetStrengthenLevel(int nLv);
@@ -141,7 +142,8 @@ class Player : public Entity {
 
   std::unique_ptr<CBattleData> _BattleData;  // null before the first BattleData()
   PropData curFellTool;                      // the tool that IsCanHitBreak() has chosen last. Id 0: none yet
-  Ref<TreeOrOre> fellTarget;                 // the tree or ore of the stroke that runs. null: none runs
+  Ref<TreeOrOre> fellTarget;                 // the tree or ore of the stroke that runs or waits. null: none
+  FP strokeWaitEnd;                          // s, of WorldMgr::CurTime(). 0: no stroke waits
   bool isSelfViewCanFollowEnt = true;
   FP timeMustFollow;          // ms that are left of ForceSelfViewFollowEnt()
   bool isPrevAttack = false;  // he attacks, and his weapon hasn't been told to stop

@@ -53,9 +53,17 @@ int Player::IsCanHitBreak() {
   return simplest ? simplest->iID : impossible;
 }
 
+// A step ends a stroke. But many players press the button just before they release the stick.
 void Player::FellDown() {
   const Ref<TreeOrOre> target(dynamic_cast<TreeOrOre*>(OptTarget.Get()));
   if (!target) return;
+  const bool pushesStick = Input.inputDir.Length() > 0;
+  if (pushesStick) {
+    constexpr FP maxWait = 0.5_fp;  // s
+    strokeWaitEnd = mWorldMgr->CurTime() + maxWait;
+    fellTarget = target;
+    return;
+  }
   AttackCtrl->RotateHero(target.Get());
   transform->SetRotation(Rotation::Euler(0, AttackCtrl->GetHeroRotate(), 0));
   constexpr int axeSound = 20045, pickaxeSound = 20046;
@@ -64,6 +72,11 @@ void Player::FellDown() {
   if (!machine || machine->CurStateName() == "Fell") return;
   fellTarget = target;
   machine->ForceState("Fell");
+}
+
+void Player::StartWaitingStroke() {
+  const bool isWaiting = mWorldMgr->CurTime() < std::exchange(strokeWaitEnd, 0);
+  if (isWaiting && fellTarget && fellTarget.Get() == OptTarget.Get()) FellDown();
 }
 
 // Hits the tree or ore for which the stroke began, even if the button is for another thing by now.

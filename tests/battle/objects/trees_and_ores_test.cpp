@@ -84,6 +84,27 @@ TEST_F(TreesAndOres, AStrokeGoesOnWhenTheHerosSkillEnds) {
   EXPECT_TRUE(Strike(*tree));
 }
 
+// Many players press the button just before they release the stick.
+TEST_F(TreesAndOres, AStrokeWaitsForAWalkingHeroToStand) {
+  const auto tree = Put(oak, {0, 0, 3});
+  GiveTool(axe);
+  run.stick = {0, 1};
+  ASSERT_TRUE(run.StepUntil([&] { return Hero().OptTarget == tree; }));
+  run.Step(1, SkillBtns::Interaction);
+  run.Step(200ms);
+  run.stick = {};
+  EXPECT_TRUE(run.StepUntil([&] { return tree->hitsLeft == 2; }, 1s));
+
+  // He walks on, and stops later: the player has changed his mind.
+  run.stick = {0, 1};
+  run.Step(1, SkillBtns::Interaction);
+  run.Step(600ms);
+  run.stick = {};
+  run.Step(1s);
+  EXPECT_EQ(tree->hitsLeft, 2);
+  EXPECT_EQ(Hero().OptTarget, tree);
+}
+
 TEST_F(TreesAndOres, EachBlowAtATreeDropsGoldAndCountsForAnAchievement) {
   const auto tree = Put(oak);
   GiveTool(axe);
