@@ -402,7 +402,7 @@ void Login_Module::EndSession() {
 void Login_Module::LogOut() {
   App_Panel::Instance().OnLogout();  // first: closing windows may still need the player's data
   VUDEVIzorazo::LogoutAnalytics();
-  SelkoVoiceSdk::LeaveChannelAll();  // the voice chat
+  SelkoVoiceSdk::LogOut();  // the voice chat
   EndSession();
 
   CGameBoot& boot = *CGameBoot::Instance();

@@ -41,8 +41,16 @@ void SelkoVoiceSdk::JoinChannelSingleMode(const std::string& sUseId, const std::
 void SelkoVoiceSdk::LeaveChannelAll() {
   inChannel = false;
   OnSelkoError(Call(&VoiceChat::LeaveChannelAll));
-  if (!microphoneMute) SetMicrophoneState(true);  // OnEvent() unmutes it when the player has joined the next channel
+  if (!microphoneMute) SetMicrophoneState(true);  // in the next channel, OnEvent() turns it on again
 }
+
+// The next player begins with both devices on, whatever this one has muted.
+void SelkoVoiceSdk::LogOut() {
+  LeaveChannelAll();
+  staysMuted = false;
+  if (speakerMute) SetSpeakerState(false);
+}
+
 void SelkoVoiceSdk::SetOutputToSpeaker(bool on) { OnSelkoError(Call(&VoiceChat::SetOutputToSpeaker, on)); }
 void SelkoVoiceSdk::SetVolume(int percent) { OnSelkoError(Call(&VoiceChat::SetVolume, percent)); }
 int SelkoVoiceSdk::GetVolume() { return Services::voice->Volume(); }
@@ -77,7 +85,7 @@ void SelkoVoiceSdk::OnEvent(std::string_view text) {
   switch (*event) {
     case Joined:
       if (!inChannel) return;  // the player has left the channel meanwhile
-      SetMicrophoneState(false);
+      SetMicrophoneState(staysMuted || speakerMute);
       return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_Voice_State_Chane);
     case SpeakStart: return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_SomeBody_Speak_Start);
     case SpeakEnd: return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_SomeBody_Speak_End);
@@ -128,6 +136,7 @@ void VoiceOpratePanel::OnMicrophone() {
     // "First tap the loudspeaker to turn on the voice chat!"
     return FloatTipsManager::ShowImmediately("请先点击小喇叭按钮开启语音聊天!", "", duration);
   }
-  SelkoVoiceSdk::SetMicrophoneState(!SelkoVoiceSdk::MicrophoneState());
+  SelkoVoiceSdk::staysMuted = !SelkoVoiceSdk::MicrophoneState();
+  SelkoVoiceSdk::SetMicrophoneState(SelkoVoiceSdk::staysMuted);
   Refresh();
 }

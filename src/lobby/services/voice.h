@@ -17,6 +17,7 @@ class SelkoVoiceSdk : public Component {
   static void InitVoiceSdk();
   static void JoinChannelSingleMode(const std::string& sUseId, const std::string& strChannelID);  // as a free talker
   static void LeaveChannelAll();
+  static void LogOut();  // leaves the channel, and forgets what the player has muted
   static void SetOutputToSpeaker(bool on);
   static void SetVolume(int percent);
 
@@ -25,6 +26,7 @@ class SelkoVoiceSdk : public Component {
   static bool SpeakerState() { return speakerMute; }
   static void SetMicrophoneState(bool isMuted);
   static void SetSpeakerState(bool isMuted);
+  static inline bool staysMuted = false;  // the player has muted his microphone, also for later channels
 
   // --- nothing here calls these
   static int GetVolume();

@@ -238,6 +238,33 @@ TEST_F(VoiceTest, APlayerWhoHearsNobodyCanNotSpeak) {
   EXPECT_EQ(State(), "speaks, hears");
 }
 
+// Otherwise, the next team would hear a player who believes that his microphone is off.
+TEST_F(VoiceTest, WhatThePlayerHasMutedStaysMutedInTheNextChannel) {
+  JoinChannel();
+  PressMicrophone();
+  SelkoVoiceSdk::LeaveChannelAll();
+  JoinChannel();
+  EXPECT_EQ(State(), "can't speak, hears");
+  PressMicrophone();
+  EXPECT_EQ(State(), "speaks, hears");
+
+  SelkoVoiceSdk::LeaveChannelAll();
+  PressSpeaker();  // the microphone is off anyway, since he is in no channel
+  JoinChannel();
+  EXPECT_EQ(State(), "can't speak, can't hear");
+  PressSpeaker();
+  PressMicrophone();
+  EXPECT_EQ(State(), "speaks, hears");
+}
+
+TEST_F(VoiceTest, ThePreviousPlayersMuteEndsWithTheLogOut) {
+  JoinChannel();
+  PressSpeaker();  // also mutes the microphone
+  Login_Module::GetModule().LogOut();
+  JoinChannel();
+  EXPECT_EQ(State(), "speaks, hears");
+}
+
 TEST_F(VoiceTest, LogsTheErrorCodesOfTheService) {
   HeadlessServices::voiceResult = 7;
   ErrorLog errors;
