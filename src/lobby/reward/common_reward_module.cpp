@@ -1,5 +1,7 @@
 #include "lobby/reward/common_reward_module.h"
 
+#include <algorithm>
+
 #include "config/cells.h"
 #include "lobby/services/ads.h"
 #include "proto/enums.h"
@@ -38,8 +40,17 @@ void ClaimAfterAd(AdSituationEnum situation, std::function<void()> claim, bool s
   RIZeRezeded::ShowAd(onAdEnd, QVAdTypeEnum::Reward, situation, showsTickets);
 }
 
+// The window has only a few cells, and the items of many mails may come together. So equal items share a cell.
 void CommonReward_Module::ShowWindow(const Rewards& items) {
   Rewards& shownItems = GetModule().GetModuleData().ItemList;
-  shownItems.insert(shownItems.end(), items.begin(), items.end());
+  for (const CommonRewardItemInfo& item : items) {
+    const auto sameItem = std::ranges::find_if(shownItems, [&](const CommonRewardItemInfo& shown) {
+      return shown.ItemId == item.ItemId && shown.IsHero() == item.IsHero();
+    });
+    if (sameItem != shownItems.end())
+      sameItem->ItemCount += item.ItemCount;
+    else
+      shownItems.push_back(item);
+  }
   App_Panel::Instance().ShowWindow(PanelType::WindowID_CommonReward_Panel);
 }

@@ -176,6 +176,16 @@ TEST_F(MailTest, ClaimsAllMailsTogether) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(claimButton)));
 }
 
+// The window with the items has only ten cells, so equal items share one.
+TEST_F(MailTest, ShowsAllThatManyMailsHaveBrought) {
+  constexpr int mailCount = 12;
+  for (int i = 0; i < mailCount; ++i) DeliverMail(gift, 1);
+  OpenMails();
+  hand.Press(claimAllButton);
+  RunFrames();
+  EXPECT_THAT(hand.ReadScreen(), Contains(std::to_string(mailCount)));
+}
+
 TEST_F(MailTest, MailsCanBeReadWhileAllAreBeingClaimed) {
   constexpr const char* content = "给你的木头";  // "wood for you"
   DeliverMail(wood, 2, content);
