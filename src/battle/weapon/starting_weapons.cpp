@@ -40,8 +40,7 @@ void Player::InitWeapon() {
   }
   for (const auto& record : weapons) {
     if (!record || record->iWeaponID <= 0) continue;
-    CarriedWeapon* const weapon = WeaponComp->OnPickWeapon(record->iWeaponID);
-    if (weapon && record->iAccesoryID > 0) weapon->InstallWeaponPart(record->iAccesoryID);  // its part
+    WeaponComp->OnPickWeapon(record->iWeaponID, {.part = record->iAccesoryID});
   }
 
   constexpr int magicLamp = 90015;
@@ -112,10 +111,9 @@ void CWeaponComp::OnChangeHero(int oldHeroLevel, int oldHeroID, std::vector<Ref<
   // Each weapon that he picks up gets into his hand, so the main weapon comes last.
   DestroyAllWeapon();
   const auto pick = [this](const Wanted& weapon) {
-    CarriedWeapon* const fresh = OnPickWeapon(weapon.id, {.createPos = EntSelf->Position(), .playSound = true});
-    if (!fresh) return;
-    fresh->IsInherited = !weapon.isStartWeapon;
-    if (weapon.part != 0) InstallWeaponPart(fresh, weapon.part);  // also reports it for the next run
+    CarriedWeapon* const fresh =
+        OnPickWeapon(weapon.id, {.createPos = EntSelf->Position(), .playSound = true, .part = weapon.part});
+    if (fresh) fresh->IsInherited = !weapon.isStartWeapon;
   };
   const Wanted* main = nullptr;
   for (const Wanted& weapon : wanted) {

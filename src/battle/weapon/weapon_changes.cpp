@@ -32,7 +32,9 @@ CarriedWeapon* CWeaponComp::OnPickWeapon(int id, const WeaponPick& how) {
   if (how.playSound && EntSelf->IsSelf) CSoundMgr::LPlaySound(changeSound);
   SetHandMode(false);  // he holds the new weapon, even if he has no energy for it
   Player& player = GetPlayer();
-  const Change change = Add(Make<CarriedWeapon>(id, player), SlotCount());
+  const auto weapon = Make<CarriedWeapon>(id, player);
+  if (how.part != 0) weapon->InstallWeaponPart(how.part);  // before he holds it, so that its button shows the part
+  const Change change = Add(weapon, SlotCount());
   const auto& [old, fresh] = change;
   const bool lostItsSlot = old && std::ranges::find(WeaponList(), old) == WeaponList().end();  // all were full
   if (lostItsSlot) Drop(*old, how);

@@ -31,6 +31,7 @@ struct WeaponPick {
   bool randomPartPos = false;  // the part of the dropped weapon flies to a random place nearby
   bool pickOnMap = false;      // he found it on the ground: the charge bar of a gun that stores shots begins full
   bool playSound = false;
+  int part = 0;  // that the weapon has already; 0: none
 };
 
 // "He" is the hero. These functions return his weapons; most of them are inherited from WeaponSlots:

@@ -2,6 +2,7 @@
 #include "battle/level/drop_chances.h"
 #include "battle/objects/pickups.h"
 #include "battle/weapon/armed_hero.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/battle_data.h"
 #include "proto/weapon.h"
 #include "shell/events/battle.h"
@@ -155,6 +156,23 @@ TEST_F(WeaponPartsTest, ANewHeroTakesThePartIntoTheNextRun) {
   ASSERT_THAT(reports, testing::Not(IsEmpty()));
   ASSERT_THAT(reports.back().weapons, SizeIs(1));
   EXPECT_EQ(reports.back().weapons[0]->iAccesoryID, barrel);
+}
+
+TEST_F(WeaponPartsTest, TheButtonShowsThePartThatAHeroTakesIntoARun) {
+  const auto gun = Make<TWeapon>();
+  gun->iWeaponID = AddGunWithPartSlot();
+  gun->iAccesoryID = barrel;
+  BattleContext::Publish([&](BattleContext& context) { context.weapons = {gun}; });
+  BattleContext::Begin();  // a new run
+  run.Step();
+  run.Take<LMEvent_ChangeWeaponView>();  // forgets the events of the hero's first weapon
+  const int64_t withoutPart = AttackValue();
+  Hero().InitWeapon();  // as at the start of a run
+  EXPECT_EQ(AttackValue(), withoutPart + 10);
+  run.Step();
+  const auto shown = run.Take<LMEvent_ChangeWeaponView>();
+  ASSERT_THAT(shown, testing::Not(IsEmpty()));
+  EXPECT_EQ(shown[0].weaponData.PartId, barrel);
 }
 
 // --- weapons with several forms. A form is a weapon of its own, and a button turns the main weapon into its next form
