@@ -68,6 +68,7 @@ void WorldHits::SendRecover(Entity* target, int64_t value) {
 
 // source: whom the buff is from.
 static void GiveBuff(WorldHits& world, Entity* target, Entity* source, int buffid, std::vector<FP> args) {
+  if (WorldMgr::Get()->IsBattleEnding) return;  // the timers that a buff needs have ended already
   if (!target || world.CheckImmuneElem(target, buffid)) return;
   if (target->IsDead() && source != target) return;  // a stun would keep the dead from falling over
   Send(target, GameBattleActType::EBattle_Action_Add_Buff,

@@ -130,6 +130,16 @@ TEST_F(SpellsTest, ABattleCanEndWhileTheHeroHasAllSkills) {
   run.Step(2s);
 }  // the destructors end the battle
 
+// At the end of the battle, the hero loses his skills one after the other. The first one takes 20 HP of his maximum. It
+// was so low that 1 HP is left, with which the second skill gives him a buff.
+TEST_F(SpellsTest, ABattleCanEndWhileTheHeroHasFewHP) {
+  constexpr int strong = 2001;  // 20 HP more
+  Learn(strong);
+  Learn(fierceWhenHurt);
+  ChangeAttribute(Hero(), "HPMax", 10 - Hero().HPMaxValue());  // as after a strike of the infinity glove
+  EXPECT_THAT(Hero().GetBuffListByID(fierce), IsEmpty());      // he has all of his 10 HP
+}  // the destructors end the battle
+
 // Their buffs say 20 %. The first hero has an attack of 10, so rounding must not turn 2 HP into 1.
 TEST_F(SpellsTest, FirePoisonAndLightningTakeAFifthOfTheHerosAttack) {
   constexpr int burning = 5011, poisoned = 5013, electrified = 5014;
