@@ -154,13 +154,13 @@ void ContextButton::CountPress(int thing) {
 }
 
 // Many players tap twice. If the first tap uses a thing up, the next thing has the button at the second tap. That tap
-// is ignored if it would be costly. It doesn't count as a press either, or a third tap would work. If the first tap
-// shows an offer, the player can't have read it at the second tap. So that tap is ignored, too.
+// is ignored if it would be costly. It doesn't count as a press of the next thing either, or a third tap would use it.
+// If the first tap shows an offer, the player can't have read it at the second tap. So that tap is ignored, too.
 //
 // In a team, two players may tap for the same thing, and the later tap comes when the thing is used up. So the first
 // tap counts for both.
 void ContextButton::Press() {
-  if (IsVisitingFriend()) return ChooseHolder();
+  if (IsVisitingFriend()) return ChooseHolder();  // nothing can be used there, so this takes the button away
   if (!holder) return;
   const Ref<BaseEntity> thing(&holder->GetEntity());  // kept, since the press may use the thing up
   const bool isNextThing = thing->ID != pressedThing;

@@ -130,8 +130,8 @@ void Player::FrameTick() {
   // --- action buttons, by their number from 1 on. 0: none was pressed
   if (Input.skillId > 0 && !IsDizzy()) SkillComp->TriggerSkill(Input.skillId - 1);
 
-  // --- a new attack. Each press starts one. While fire is held, the animation state shoots on by itself, and an attack
-  // starts when the hero has left it
+  // --- a new attack. Each press starts one. While fire is held, the animation state of the attack shoots on by itself,
+  // and the next attack starts when that state has ended
   const auto weapon = WeaponComp->GetCurWeaponData();  // a button may just have changed it
   WeaponComp->OnLongPress(weapon.Get(), Input.isLongPress && !IsDizzy());
   if (Input.isInputFire || (!AnimComp->IsAttacking() && IsTriggerFire())) {

@@ -61,7 +61,7 @@ class Login_Panel : public CPanelBase {
   // TypedAccount() when the player pressed the button for a registration. If he types something else before the reply
   // comes, the reply doesn't replace that.
   std::pair<std::string, std::string> accountToRegister;
-  DoubleTap deleteTaps;
+  DoubleTap deleteTaps;  // a double tap must not delete the next account, too
 
   Child<Node> Splash{this, "Splash"}, _AccountLogin{this, "login"};
   Child<Text> txtAccount{this, "login/bg_InputAcc/txtAccount", "账号"};

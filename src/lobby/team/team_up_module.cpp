@@ -162,6 +162,9 @@ void TeamUp_Module::OnTownLoaded() {
   UpdateMembersInTown(nobodyYet, myRoomInfo.Get());
   SendQueryCurrentRoomReq();  // the player may be in a room without knowing it: a reply may have been lost
   ShowInvitations();
+
+  // The first town after the login requests what the hero takes into a run. A run waits for these lists: see
+  // IsPreparation().
   constexpr double maxListSeconds = 15;
   double& deadline = GetModuleData().firstListsDeadline;
   const bool isFirstTown = deadline == 0;

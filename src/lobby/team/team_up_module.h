@@ -27,7 +27,7 @@ class TeamUp_Module : public Module<TeamUp_Module> {
     std::map<int64_t, double> inviteTimes;              // by the friend's uin: when the player invited him last
     double roomEndTime = 0;                             // when the server closes the player's room; 0: never
     std::vector<Invitation> InviteFriendPVPNotifyList;  // to this player, one from each friend
-    DoubleTap taps;                                     // on buttons of invitations and of the room's members
+    DoubleTap taps;  // a double tap must not answer the next invitation, too, or remove the next member
     // Until then, a run waits for the lists that the first town after the login requests. 0: no town has come up yet.
     double firstListsDeadline = 0;
   };
