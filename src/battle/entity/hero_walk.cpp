@@ -123,7 +123,8 @@ void MoveComp::ChooseWalkingState(TSVector step) {
     const MoveDirType dir = player.GetMoveDir();
     if (dir == MoveDirType::Back) ForceState("Back" + state);
     if (dir == MoveDirType::Foward) ForceState("Foward" + state);
-  } else if (state == "AttackPrev" && moved) {  // at a wall, he shoots on as if he stood
+  } else if (state == "AttackPrev" && moved && player.Input.IsMove()) {
+    // Otherwise, at a wall or while only quicksand moves him, he shoots on as if he stood.
     const std::string next = player.GetMoveAttackStateName();
     if (!AniFSMMachine_entity::IsCumulating(next)) ForceState(next);  // a charged shot goes on in "AttackPrev"
   }

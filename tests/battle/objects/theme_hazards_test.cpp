@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "battle/combat/arena.h"
+#include "support/sample_game.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -127,6 +128,17 @@ TEST_F(ThemeHazards, QuicksandPullsHeroesAndHurtsAllInItsMiddle) {
   EXPECT_NEAR((before - Hero().Position().DistanceTo(middle)).ToFloat(), pull, 0.001);
   EXPECT_EQ(LostHPWithin(2s), damage);  // it strikes 1 s after the hero has come to the middle
   EXPECT_EQ(std::pair(LostHP(*monsterInMiddle), LostHP(*monsterOutside)), std::pair(damage, int64_t(0)));
+}
+
+TEST_F(ThemeHazards, AHeroShootsWhileQuicksandPullsHim) {
+  Hero().WeaponComp->OnPickWeapon(weapons::pistol, {.createPos = middle});
+  Put(HazardTheme::EDesert);
+  PlaceHero(middle + TSVector{3, 0, 0});
+  GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
+      {.isInputFire = true, .touchState = int(InputUIEventType::PressDown)});  // a tap
+  run.Step(200ms);
+  ASSERT_GT(Hero().Position().DistanceTo(middle), 1) << "it still pulls him";
+  EXPECT_THAT(Bullets(), SizeIs(1));
 }
 
 TEST_F(ThemeHazards, QuicksandReleasesTheHeroWhenItDisappears) {
