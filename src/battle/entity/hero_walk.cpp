@@ -162,6 +162,9 @@ void MoveComp::ChooseStandingState() {
     if (wasShooting) ForceState("Idle");
     return;
   }
+  // A shot of the last frame may only leave in this one, after this function. The next state would drop it.
+  const auto weapon = player.WeaponComp->GetCurWeaponData();
+  if (wasShooting && weapon && player.WeaponComp->IsShotDue(*weapon)) return;
   const bool canBeInterrupted = !player.AnimComp->IsAttacking() && state != "Fell" && state != "Victory" &&
                                 state != "Defeat" && state != "Dizzy" && state != "Dead";
   if (canBeInterrupted || wasShooting || wasStriking) return SetStance("Idle");

@@ -348,11 +348,13 @@ void CWeaponComp::QueueShot(WeaponData* weapon) {
 // Fires the first queued shot as soon as `weapon` has cooled down. An old rule, kept on purpose: all weapons share one
 // queue, so this may be a shot of another weapon.
 void CWeaponComp::TickQueuedShots(WeaponData& weapon) {
-  const FP now = mTimerSys->AliveTime();
-  const bool isReady = now - weapon.lastShotTime >= GetCD(&weapon);
-  if (ShootFuncList.empty() || !isReady) return;
+  if (!IsShotDue(weapon)) return;
   const auto shoot = ShootFuncList.front();
   ShootFuncList.erase(ShootFuncList.begin());
-  weapon.lastShotTime = now;
+  weapon.lastShotTime = mTimerSys->AliveTime();
   shoot();
+}
+
+bool CWeaponComp::IsShotDue(const WeaponData& weapon) const {
+  return !ShootFuncList.empty() && mTimerSys->AliveTime() - weapon.lastShotTime >= GetCD(&weapon);
 }

@@ -123,6 +123,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   FP GetAttackRangeByCurWeapon() const { return GetAttackRange(GetCurWeaponData().Get()); }
   bool CheckMP(const WeaponData* weaponData) const;  // he has the energy, and the stored shot, for an attack
   bool CostMP(WeaponData* weaponData);               // takes that energy. False: he has too little, and keeps it
+  bool IsShotDue(const WeaponData& weapon) const;    // a queued shot leaves when this weapon ticks next
   bool CheckAttackHand() const;                      // he can strike with bare hands: the trigger was pressed just now
   bool IsAllowLongPress(const WeaponData* weaponData) const { return !weaponData || weaponData->IsAllowLongPress(); }
   void UpdateAttackTarget(WeaponData* weaponData);  // finds a target, and turns the hero to it

@@ -68,6 +68,21 @@ TEST_F(HeroAttacksTest, AQueuedShotIsDroppedWhenTheEnergyIsUsedUp) {
   EXPECT_THAT(Weapons().ShootFuncList, IsEmpty());
 }
 
+TEST_F(HeroAttacksTest, AShotLeavesEvenIfTheHeroStopsWalkingAtOnce) {
+  Pick(AddGun());
+  for (const int framesAfterPress : {0, 1, 2}) {
+    Hero().SetPosition(middle);
+    run.stick = {1, 0};
+    run.Step(5);
+    RemoveBullets();
+    SetTrigger(Trigger::Pressed);  // a tap, which lasts for the next frame
+    run.Step(framesAfterPress);
+    run.stick = {};
+    run.Step(500ms);
+    EXPECT_THAT(Bullets(), SizeIs(1)) << framesAfterPress;
+  }
+}
+
 TEST_F(HeroAttacksTest, AHeldTriggerShootsAsOftenAsTheGunCan) {
   Pick(AddGun(twoShotsPerSecond));
   const int64_t energy = Energy();
