@@ -117,7 +117,7 @@ void CWeaponComp::UpdateAttackTarget(WeaponData* weapon) {
 void CWeaponComp::FaceTarget() {
   Entity* const target = EntSelf->AttackTarget();
   if (!target) return;
-  EntSelf->AttackCtrl->RotateUpdate(target);
+  EntSelf->AttackCtrl->RotateHero(target);  // not RotateUpdate(), which does nothing while he runs
   EntSelf->transform->SetRotation(Rotation::Euler(0, EntSelf->AttackCtrl->GetHeroRotate(), 0));
 }
 

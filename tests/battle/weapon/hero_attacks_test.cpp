@@ -83,6 +83,41 @@ TEST_F(HeroAttacksTest, AShotLeavesEvenIfTheHeroStopsWalkingAtOnce) {
   }
 }
 
+// He would run on the spot if he waited for the next shot.
+TEST_F(HeroAttacksTest, AHeroWhoShootsStandsAsSoonAsThePlayerReleasesTheStick) {
+  Pick(AddGun());
+  for (const int framesOfWalk : {5, 6, 7, 8, 9, 10, 11}) {  // the next shot follows in up to 6 frames
+    Hero().SetPosition(middle);
+    run.stick = {1, 0};
+    HoldTrigger(framesOfWalk);
+    run.stick = {};
+    KeepHolding(2 * logicFrame);
+    EXPECT_THAT(Hero().AnimComp->AniFSMMachine->CurStateName(), testing::AnyOf("Idle", "AttackPrev"));
+  }
+}
+
+TEST_F(HeroAttacksTest, AShotFliesToTheTargetEvenIfTheHeroStopsWalkingAtOnce) {
+  const auto enemy = AddTarget({0, 0, 3});
+  Pick(AddGun());
+  for (const int framesOfWalk : {2, 3, 4}) {  // a hero who shoots looks for his target in each third frame
+    for (const int heading : {0, 180}) {      // the last shot flew the other way
+      Hero().SetPosition(middle);
+      enemy->SetPosition(middle + TSVector{0, 0, heading == 0 ? 3 : -3});
+      run.stick = {1, 0};
+      run.Step(framesOfWalk);
+      SetTrigger(Trigger::Pressed);
+      run.Step();
+      run.stick = {};
+      run.Step(2);
+      ASSERT_THAT(Bullets(), SizeIs(1));
+      constexpr int aside = 40;  // degrees: he has walked up to 1.7 m
+      EXPECT_NEAR(std::abs(Headings()[0]), heading, aside);
+      RemoveBullets();
+      run.Step(500ms);  // the gun cools down
+    }
+  }
+}
+
 TEST_F(HeroAttacksTest, AHeldTriggerShootsAsOftenAsTheGunCan) {
   Pick(AddGun(twoShotsPerSecond));
   const int64_t energy = Energy();
