@@ -57,9 +57,11 @@ void TeamMatch::Finish() {
 
 void TeamMatch::GiveUp() {
   X2NBridge::Send_MNEvent_DisConnect();
-  SelkoVoiceSdk::LeaveChannelAll();  // the voice chat
   Finish();
-  TeamUp_Module::GetModule().SendQueryCurrentRoomReq();  // the player may still be in the team's room in the lobby
+  // The player may still be in the team's room in the lobby. Then he also stays in its voice channel.
+  TeamUp_Module& rooms = TeamUp_Module::GetModule();
+  if (!rooms.IsInTeam()) SelkoVoiceSdk::LeaveChannelAll();
+  rooms.SendQueryCurrentRoomReq();
 }
 
 const TOnePVPRoomMemInfo* TeamMatch::OwnMember() const {

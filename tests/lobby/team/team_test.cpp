@@ -420,6 +420,18 @@ TEST_F(TeamTest, ThePlayerTalksToHisTeamAgainAfterARestart) {
   EXPECT_THAT(ServiceLog::Take(), Contains(StartsWith(Format("voice JoinChannel {0} {1} ", own, room->lRoomID))));
 }
 
+// Some servers keep the room until its members have entered the battle.
+TEST_F(TeamTest, ThePlayerTalksToHisTeamAfterABattleThatHeCouldNotReach) {
+  CreateRoom();
+  const auto start = ::Make<TNotifyPvpMatchStart>();
+  start->sPvpUrl = "nowhere";
+  server.Push(own, E_MSG_ID_PUSH_PVP_MATCH_START, *start);
+  RunSeconds(1);
+  EXPECT_TRUE(Rooms().IsInTeam());
+  const auto isMuted = SelkoVoiceSdk::MicrophoneState;
+  EXPECT_FALSE(isMuted());
+}
+
 TEST_F(TeamTest, AcceptsOrRefusesAnInvitation) {
   for (const bool accepts : {false, true}) {
     ReceiveInvitation();
