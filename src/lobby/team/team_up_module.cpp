@@ -212,11 +212,12 @@ void TeamUp_Module::OnMemberChange(const Ref<TMsgNotifyPVPMatchTempTeam>& notifi
   if (!notification || !IsInTeam()) return;
   // A notification about the player himself always means that he is out of the room.
   if (notification->stRoomMemInfo && notification->stRoomMemInfo->lMemGid == Login_Module::Uin) return SetRoom(nullptr);
+  // The player is changing his room, or a reply was lost. The server knows in which room he is.
+  if (notification->lRoomID != myRoomInfo->lRoomID) return Refresh();
   myRoomInfo->lRoomOwner = notification->lRoomOwner;
   myRoomInfo->iMatchType = notification->iMatchType;
   myRoomInfo->iMapID = notification->iMapID;
   myRoomInfo->iModeType = notification->iModeType;
-  myRoomInfo->lRoomID = notification->lRoomID;
   if (notification->stRoomMemInfo) ChangeMemOfMyRoom(notification->bChangeType, notification->stRoomMemInfo);
   CUIFrame::SendNotification(Notifications::Notify_TeamMemChange);
 }

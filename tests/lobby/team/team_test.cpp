@@ -273,6 +273,7 @@ TEST_F(TeamTest, RemovesTheRoomWhenItsBattleNeverStarts) {
   constexpr int joined = 1;
   joins->bChangeType = joined;
   joins->lRoomOwner = own;
+  joins->lRoomID = TeamRoomOf(server, own)->lRoomID;
   joins->stRoomMemInfo = MakeMember(ming);
   server.Push(own, E_MSG_ID_PUSH_PVP_MATCH_TEMP_TEAM, *joins);
   RunSeconds(2);
@@ -395,6 +396,24 @@ TEST_F(TeamTest, ThePlayerTalksToTheTeamWhoseRoomHeIsIn) {
   Rooms().Refresh();
   RunSeconds(1);
   EXPECT_THAT(ServiceLog::Take(), Not(Contains(StartsWith("voice"))));
+}
+
+// He accepts an invitation. Before the reply, the server reports that Hua has joined this room, too.
+TEST_F(TeamTest, EntersTheFriendsRoomAlsoIfANotificationAboutItComesBeforeTheReply) {
+  CreateRoom();
+  const auto room = ReceiveInvitation();
+  const auto joins = ::Make<TMsgNotifyPVPMatchTempTeam>();
+  constexpr int joined = 1;
+  joins->bChangeType = joined;
+  joins->lRoomOwner = ming;
+  joins->lRoomID = room->lRoomID;
+  joins->stRoomMemInfo = MakeMember(hua, huasName);
+  server.Push(own, E_MSG_ID_PUSH_PVP_MATCH_TEMP_TEAM, *joins);
+  room->vecMemInfo.push_back(joins->stRoomMemInfo);
+  hand.Press(accept);
+  RunSeconds(1);
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({mingsName, huasName, ownName}));
+  EXPECT_THAT(ServiceLog::Take(), Contains(StartsWith(Format("voice JoinChannel {0} {1} ", own, room->lRoomID))));
 }
 
 // The microphone is turned on when the player has joined a channel, which is a moment after the window has opened.
@@ -604,6 +623,7 @@ TEST_F(TeamTest, ShowsTheNewHeroOfAMemberInTheTown) {
   constexpr int changed = 3;
   change->bChangeType = changed;
   change->lRoomOwner = ming;
+  change->lRoomID = room->lRoomID;
   change->stRoomMemInfo = MakeMember(ming);
   change->stRoomMemInfo->stPlayingInfo = ::Make<TMatchPlayingInfo>();
   change->stRoomMemInfo->stPlayingInfo->iPlayerID = heroes::knight;
