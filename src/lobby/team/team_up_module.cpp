@@ -228,7 +228,12 @@ void TeamUp_Module::SendCancelTempTeamReq(int64_t uin) {
                                      &TeamUp_Module::OnRemoved);
 }
 
-void TeamUp_Module::LeaveRoom() { SendCancelTempTeamReq(Login_Module::Uin); }
+// The player leaves the voice channel when the reply comes. That may take long, so he is muted until then.
+void TeamUp_Module::LeaveRoom() {
+  SendCancelTempTeamReq(Login_Module::Uin);
+  SelkoVoiceSdk::SetMicrophoneState(true);
+}
+
 void TeamUp_Module::RemoveMember(int64_t uin) {
   if (!GetModuleData().taps.IsSecond()) SendCancelTempTeamReq(uin);
 }

@@ -439,6 +439,21 @@ TEST_F(TeamTest, ThePlayerTalksToHisTeamAgainAfterARestart) {
   EXPECT_THAT(ServiceLog::Take(), Contains(StartsWith(Format("voice JoinChannel {0} {1} ", own, room->lRoomID))));
 }
 
+TEST_F(TeamTest, NobodyHearsAPlayerWhoHasLeftHisRoomAlsoBeforeTheReply) {
+  const auto isMuted = SelkoVoiceSdk::MicrophoneState;
+  CreateRoom();
+  EXPECT_FALSE(isMuted());
+  server.quirks.maxReplySeconds = 4;
+  hand.Press(leaveRoom);
+  hand.Press(ok);
+  EXPECT_TRUE(Rooms().IsInTeam());
+  EXPECT_TRUE(isMuted());
+  RunSeconds(4);
+  server.quirks.maxReplySeconds = 0;
+  CreateRoom();
+  EXPECT_FALSE(isMuted());
+}
+
 // Some servers keep the room until its members have entered the battle.
 TEST_F(TeamTest, ThePlayerTalksToHisTeamAfterABattleThatHeCouldNotReach) {
   CreateRoom();
