@@ -11,6 +11,7 @@
 #include "config/tables/skills.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/reward/game_over_module.h"
+#include "platform/engine/audio.h"
 #include "platform/engine/input.h"
 #include "platform/engine/renderer.h"
 #include "proto/bag.h"
@@ -161,6 +162,25 @@ TEST_F(Battle, ReportsTheRunOnceWhenThePlayerGivesUp) {
   for (const auto window : {PanelType::WindowID_GameOver, PanelType::WindowID_Battle, PanelType::WindowID_Pause}) {
     EXPECT_FALSE(IsOpen(window));
   }
+}
+
+TEST_F(Battle, TheMusicComesBackAfterAPauseOnlyIfThePlayerStaysInTheRun) {
+  const AudioSource& music = Node::Find("SoundMgr/Music")->Require<AudioSource>();
+  bool isRunHeard = false;
+  Hand listener([&] {
+    RunFrame();
+    isRunHeard |= music.IsPlaying() && music.Clip()->path == "Music/Battle";
+  });
+  hand.Press("暂停");      // pause
+  listener.Press("继续");  // continue
+  EXPECT_TRUE(isRunHeard);
+  hand.Press("暂停");
+  isRunHeard = false;
+  listener.Press("返回大厅");  // back to the town
+  FinishSwitch();
+  RunFrame();
+  EXPECT_FALSE(isRunHeard);
+  EXPECT_TRUE(music.IsPlaying() && music.Clip()->path == "Music/Town");
 }
 
 // --- what the hero picks up

@@ -14,7 +14,6 @@
 #include "platform/text.h"
 #include "proto/enums.h"
 #include "resources/resource_manager.h"
-#include "shell/app/game_boot.h"
 #include "shell/app/sound_mgr.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/panel.h"
@@ -319,11 +318,7 @@ class FuBenEntrance_Panel : public CPanelBase {
     btnClose->onClick = Close;
   }
   void OnOpen() override { CSoundMgr::Instance().MPauseMusic(); }
-  void OnClose() override {
-    const auto boot = CGameBoot::Instance();
-    const bool isSceneChanging = boot && boot->IsSwitching();  // the next scene has its own music
-    if (!isSceneChanging) CSoundMgr::Instance().MResumeMusic();
-  }
+  void OnClose() override { CSoundMgr::Instance().MResumeMusic(); }
 };
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "config/tables.h"
 #include "config/tables/effects.h"
 #include "core/framework/resource_mgr.h"
+#include "shell/app/game_boot.h"
 #include "shell/events/effects.h"
 #include "shell/post.h"
 
@@ -132,6 +133,9 @@ void CSoundMgr::MPauseMusic() {
 }
 
 void CSoundMgr::MResumeMusic() {
+  const auto boot = CGameBoot::Instance();
+  const bool isSceneEnding = boot && boot->IsSwitching();  // it closes the windows that have paused the music
+  if (isSceneEnding) return;
   const auto& voices = m_SoundGroupDict[SoundType::Music];
   const auto hasClip = [](const SoundGroup* voice) { return bool(voice->AudioSource->Clip()); };
   const auto music = std::ranges::find_if(voices, hasClip);

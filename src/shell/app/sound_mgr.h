@@ -41,7 +41,7 @@ class CSoundMgr : public Component {
   void MPlaySound(int soundId, Vector3 position = {});  // (0, 0, 0): from nowhere, and equally loud everywhere
   void MStopSound(int soundId);
   void MPauseMusic();
-  void MResumeMusic();
+  void MResumeMusic();  // does nothing while another scene is loading: its own music comes next
   void StopSound(SoundType type);
   void SetMute(bool mute);
   void SetMute(SoundType type, bool mute);
