@@ -3,12 +3,13 @@
 #include <gmock/gmock.h>
 
 #include "app/lobby/activities.h"
+#include "config/tables.h"
+#include "config/tables/effects.h"
 #include "lobby/activity/active_moudle.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/reward/common_reward_module.h"
 #include "lobby/sign_in/sign_in_seven_day_module.h"
-#include "platform/engine/assets.h"
 #include "run/run_earnings.h"
 #include "support/lobby_test.h"
 #include "support/sample_game.h"
@@ -124,11 +125,11 @@ TEST_F(SignInTest, GivesTheNextRewardAsSoonAsADayBeginsInTheTown) {
   EXPECT_TRUE(IsOpen(WindowID_CommonReward_Panel));
 }
 
-// The glow comes from a pool that ends with the town. But a closed window exists for another 100 s. So after a short
-// run, the same window needs a new glow, and has to end this one.
+// The glow lasts until the player claims the day. It comes from a pool that ends with the town. But a closed window
+// exists for another 100 s. So after a short run, the same window needs a new glow, and has to end this one.
 TEST_F(SignInTest, EndsTheGlowOfAClaimedDayAlsoAfterAShortRun) {
-  const std::string glow = "Effect/Prefab/8100010";
-  Assets::AddTemplate(glow, [](Node&) {});  // the sample game has no picture for it
+  constexpr int glowEffect = 8100010;
+  const std::string glow(CDTMgr::Instance().DT_Fx_Fx.GetItemByID(glowEffect)->sPath);
   const auto isGlowing = [&](const char* day) {
     return std::ranges::any_of(hand.Find(day).Parent()->Children(),
                                [&](const auto& child) { return child->name == glow && child->IsActive(); });
