@@ -210,17 +210,23 @@ TEST_F(BulletViewsTest, BeamsGetThinnerBeforeTheyDisappearUnlessTheyAreHidden) {
 // --- areas
 
 TEST_F(BulletViewsTest, ViewsGlideToTheirAreaWhenItMoves) {
-  const auto area = AddArea("Effect/Prefab/4000001", 4000001);
-  const auto& view = FindOnly<EffectView>();
-  const auto moveArea = [&](FP x) {  // returns where the view is after one frame
-    constexpr FP speed = 5;
-    MoveEntity(*area, {x, 0, 0}, speed);
-    RunFrame(0.01);
-    return PositionOf(view).x;
-  };
-  EXPECT_NEAR(moveArea(1.5_fp), 1.5, 1e-4);   // from more than 1 m away, the view jumps
-  EXPECT_NEAR(moveArea(2), 1.55, 1e-4);       // by 0.01 s * 5 m/s
-  EXPECT_NEAR(moveArea(1.6_fp), 1.58, 1e-4);  // 60 % of the last 0.05 m
+  // The second effect is also shown without an area, until its user ends it. Others end by themselves then.
+  for (const char* const path : {"Effect/Prefab/4000001", "Effect/Held/4000214"}) {
+    SCOPED_TRACE(path);
+    constexpr int noTableRow = 0;
+    const auto area = AddArea(path, noTableRow);
+    const auto& view = FindOnly<EffectView>();
+    const auto moveArea = [&](FP x) {  // returns where the view is after one frame
+      constexpr FP speed = 5;
+      MoveEntity(*area, {x, 0, 0}, speed);
+      RunFrame(0.01);
+      return PositionOf(view).x;
+    };
+    EXPECT_NEAR(moveArea(1.5_fp), 1.5, 1e-4);   // from more than 1 m away, the view jumps
+    EXPECT_NEAR(moveArea(2), 1.55, 1e-4);       // by 0.01 s * 5 m/s
+    EXPECT_NEAR(moveArea(1.6_fp), 1.58, 1e-4);  // 60 % of the last 0.05 m
+    views.UnbindEffView(area->ID);
+  }
 }
 
 // An old rule, kept on purpose: later areas that get the same view don't have the factor of the row.

@@ -123,7 +123,10 @@ void RegisterEffectTemplates() {
     root.Add<AutoRelease>();
     Node::Create("pev", &root).Add<ParticleSystem>();  // the beam: EffPlayByPath() sets its length
   });
-  Assets::AddTemplate<ParticleSystem>("Effect/Held/");               // effects that heroes, bombs or windows end
+  Assets::AddTemplate("Effect/Held/", [](Node& root) {  // effects that heroes, bombs or windows end
+    root.Add<EffectView>();
+    root.Add<ParticleSystem>();
+  });
   Assets::AddTemplate<ParticleSystem>("Effect/Prefab/Main/");        // effects in windows, which end them
   Assets::AddTemplate<DropSprayView>("Effect/Prefab/4000164");       // drops
   Assets::AddTemplate<EffectViewLinkLine>("Effect/Prefab/4000231");  // lightning
