@@ -101,11 +101,7 @@ void GameOver_Panel::UpdateStatusPanel(const LMEvent_OnGameOver& run) {
   KillCountCtrl->StartAnimation(run.KillMonster);
   earnedBeans = BeansOf(run, battleStatus.curMapIndex);
   GCoinCountCtrl->StartAnimation(earnedBeans);
-  // Stores the reward for the case that the client ends before the player collects it.
-  constexpr int once = 1;
-  constexpr bool isTaken = false;
-  BackPack_Module::GetModule().SendChangeItemReq(CollectedItems(OutBPItems, earnedBeans, once), OrginType::Battle,
-                                                 isTaken);
+  StoreReward(run);
   Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_GAME_COUNT_GOLD, run.Golds);
 }
 

@@ -2,10 +2,14 @@
 
 #include <algorithm>
 
+#include "battle/entity/player.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/world_mgr.h"
 #include "lobby/activity/active_moudle.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/reward/common_reward_module.h"
+#include "shell/do.h"
 #include "shell/events/battle.h"
 
 // A run that is lost ends on a map that isn't finished, which brings no beans.
@@ -39,4 +43,21 @@ std::vector<PropData> CollectedItems(std::vector<PropData> items, int beans, int
   // The ad and the activity add up and don't multiply: if both double the beans, the player gets three times as many.
   items.push_back({.Numebr = beans * (beanTimes + ratio - 1), .IiD = int(CoinType::LumoBeans)});
   return items;
+}
+
+void StoreReward(const LMEvent_OnGameOver& run) {
+  constexpr int once = 1;
+  constexpr bool isTaken = false;
+  const int beans = BeansOf(run, battleStatus.curMapIndex);
+  BackPack_Module::GetModule().SendChangeItemReq(CollectedItems(run.OutBPItems, beans, once), OrginType::Battle,
+                                                 isTaken);
+}
+
+void StoreRewardOfLostRun() {
+  DoOnLogicCore([] {
+    Player* const hero = WorldMgr::Get() ? WorldMgr::Get()->EntHost() : nullptr;
+    if (!hero) return;
+    constexpr bool showsResult = false;
+    DoOnMainCore([run = hero->BuildGameOverEvent(showsResult)] { StoreReward(run); });
+  });
 }

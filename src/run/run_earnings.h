@@ -14,3 +14,9 @@ std::vector<PropData> StacksOf(const LMEvent_OnGameOver& run, int tickets);
 // The items that the player gets in the end, with the beans as one of them. An activity may multiply both.
 // beanTimes: 2 after an ad, otherwise 1. The ad adds the beans only once more, also if an activity has doubled them.
 std::vector<PropData> CollectedItems(std::vector<PropData> items, int beans, int beanTimes);
+
+// Stores the reward on this device for the case that the client ends before the player collects it.
+void StoreReward(const LMEvent_OnGameOver& run);
+// Call this when no hero is left alive. Until the result is shown, the player sees the death, or is asked whether to
+// revive his hero. If he closes the game meanwhile, he gets the same reward as if he had waited or given up.
+void StoreRewardOfLostRun();

@@ -7,6 +7,9 @@
 
 #include "app/lobby/login.h"
 #include "app/town_login.h"
+#include "battle/entity/player.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/world_mgr.h"
 #include "core/config/save_local_data.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/mail/mail_module.h"
@@ -18,6 +21,7 @@
 #include "proto/task.h"
 #include "shell/events/battle.h"
 #include "shell/post.h"
+#include "support/level_run.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 
@@ -47,16 +51,19 @@ class RewardTest : public testing::Test {
     hand.Press("登录");      // log in
     player->RunSeconds(10);  // the client also requests the stored rewards
   }
-  // The result of a run is shown, and the player hasn't collected his reward yet.
-  void WinRun() { FinishRun({.bWin = true, .Golds = 400}); }
-  void LoseRun() { FinishRun({}); }  // the hero dies at once, and earns no beans
-  // Begins a run, and posts its result in place of the logic, so that the reward is always the same.
-  void FinishRun(LMEvent_OnGameOver result) {
+  void StartRun() {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching() || IsOpen(PanelType::WindowID_Loading)) player->RunFrame();
     beansBefore = account->OwnedCount(beans);
     breadBefore = account->OwnedCount(bread);
     timberBefore = account->store[timber];
+  }
+  // The result of a run is shown, and the player hasn't collected his reward yet.
+  void WinRun() { FinishRun({.bWin = true, .Golds = 400}); }
+  void LoseRun() { FinishRun({}); }  // the hero dies at once, and earns no beans
+  // Begins a run, and posts its result in place of the logic, so that the reward is always the same.
+  void FinishRun(LMEvent_OnGameOver result) {
+    StartRun();
     result.OutBPItems = {{.Numebr = 2, .IiD = bread}, {.Numebr = 3, .IiD = timber}};
     X2MBridge::Post(std::move(result));
     player->RunSeconds(1);
@@ -66,7 +73,7 @@ class RewardTest : public testing::Test {
     player->RunSeconds(1);
   }
   static constexpr int beansOfRun = 30 + 400 / 4;  // 30 for the map, and one for each 4 gold
-  // Since FinishRun(), the player has got the items of that run, and its beans so many times.
+  // Since StartRun(), the player has got the items of that run, and its beans so many times.
   void ExpectPaid(int beanTimes = 1) {
     EXPECT_EQ(account->OwnedCount(beans) - beansBefore, beanTimes * beansOfRun);
     EXPECT_EQ(account->OwnedCount(bread) - breadBefore, 2);
@@ -110,6 +117,46 @@ TEST_F(RewardTest, TheRewardIsPaidOnceHoweverTheClientEnds) {
     for (int start = 1; start <= 2; ++start) {
       StartClientAndLogIn();
       ExpectPaid();
+    }
+  }
+}
+
+// The hero can be revived once, so the player is asked after the first death. After the second one, the death is shown
+// for some seconds before the result.
+TEST_F(RewardTest, TheRewardIsPaidWhenThePlayerClosesTheGameAtTheDeathOfHisHero) {
+  const auto die = [&] {
+    LevelRun::Kill(*WorldMgr::Get()->EntHost());
+    player->RunSeconds(1);
+  };
+  const auto revive = [&] {
+    X2LBridge::Post(MLEvent_AloneRevive{.OptType = MLEvent_AloneRevive::revive});
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
+    player->RunSeconds(10);  // until he can be hurt again
+  };
+  constexpr int beansOfLostRun = 400 / 4;  // one for each 4 gold, and none for the map
+  const struct {
+    const char* description;
+    std::function<void()> play;
+    int paidBeans;
+  } cases[] = {{"the hero is dead", die, beansOfLostRun},
+               {"he was revived, and the run goes on", [&] { die(), revive(); }, 0},
+               {"he is dead for good", [&] { die(), revive(), die(); }, beansOfLostRun},
+               {"the player gives up, and collects the reward",
+                [&] {
+                  die();
+                  PressAndWait("放弃");
+                  PressAndWait(collect);
+                },
+                beansOfLostRun}};
+  for (const auto& [description, play, paidBeans] : cases) {
+    SCOPED_TRACE(description);
+    StartRun();
+    WorldMgr::Get()->EntHost()->BattleData().PickGold(400);
+    play();
+    EXPECT_FALSE(IsOpen(PanelType::WindowID_GameOver));
+    for (int start = 1; start <= 2; ++start) {
+      StartClientAndLogIn();
+      EXPECT_EQ(account->OwnedCount(beans) - beansBefore, paidBeans);
     }
   }
 }

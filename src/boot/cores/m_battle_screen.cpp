@@ -5,8 +5,10 @@
 #include "battle/world/base_entity.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/bag/backpack_module.h"
+#include "lobby/bag/earnings.h"
 #include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/services/analytics.h"
+#include "run/run_earnings.h"
 #include "run/skill_select.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/events/effects.h"
@@ -170,11 +172,15 @@ static bool IsOwnHero(int entityID) {
   return hero && hero->EntID == entityID;
 }
 
-// Reports the death of the own hero to the analytics. His view shows it by itself.
+// Reports the death of the own hero to the analytics. His view shows it by itself. The reward of the run is stored as
+// long as nobody is alive.
 static void OnPlayerDead(const LMEvent_PlayerDead& evt) {
-  if (evt.bDead && IsOwnHero(evt.entityID)) {
+  if (evt.allDead) StoreRewardOfLostRun();
+  if (!IsOwnHero(evt.entityID)) return;
+  if (evt.bDead)
     VUDEVIzorazo::TrackDeath(std::to_string(MarlGameViewMgr::Get().OwnHeroView()->BaseEntSelf->IDType));
-  }
+  else
+    Earnings_Module::GetModule().DropShownReward();
 }
 
 // Reports to the analytics that a teammate has revived the own hero.

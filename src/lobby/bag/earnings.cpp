@@ -204,6 +204,10 @@ void Earnings_Module::ClaimShownReward() {
   CGameBoot::AddTaskInMainThread([this] { SendNext(); });
 }
 
+void Earnings_Module::DropShownReward() {
+  if (std::erase(earnings, std::exchange(shownReward, nullptr)) > 0) WriteToLocal();
+}
+
 static constexpr const char* storageKey = "run_rewards";
 
 // Writes a list with an entry for each reward, such as

@@ -34,12 +34,13 @@ class Earnings_Module : public Module<Earnings_Module> {
   }
 
   // --- the reward of a run
-  // The window at the run's end calls AddRunReward() when it shows the reward, so that the reward is stored, and again
-  // with isTaken when the player takes it, perhaps doubled. The second call replaces the first one. If the player takes
-  // nothing, ClaimShownReward() requests the reward when the window closes.
+  // AddRunReward() stores the reward when all heroes are dead, and when the window at the run's end shows the reward.
+  // It is called again with isTaken when the player takes the reward, perhaps doubled. Each call replaces the one
+  // before. If the player takes nothing, ClaimShownReward() requests the reward when the window closes.
   void AddRunReward(const Ref<TMsgReqBatchChangeItemNum>& request, bool isTaken);
   void ClaimShownReward();
-  void ReadFromLocal();  // reads the stored rewards. Call it once, before anything is earned
+  void DropShownReward();  // the hero was revived, and the run goes on
+  void ReadFromLocal();    // reads the stored rewards. Call it once, before anything is earned
 
   // How many earnings with exactly this request the server has not credited yet.
   int CountPending(E_MSG_ID id, const TarsStruct& request) const;
@@ -109,8 +110,8 @@ class Earnings_Module : public Module<Earnings_Module> {
   void LogInToCheck(Earning& earning);
   void AwaitItems(float seconds);
   std::vector<Ref<Earning>> earnings;  // of all accounts, the oldest first
-  Ref<Earning> shownReward;     // the run's reward that the player sees and has not taken yet. Also in `earnings`
-  std::string storedText;       // the text that was last written to this device
-  Ref<Earning> awaitedEarning;  // has its reply, but perhaps not its items yet: see AwaitItems(). Null: none
-  float awaitSeconds = 0;       // how long to wait for these items
+  Ref<Earning> shownReward;            // of a run that is over. Not taken yet, but also in `earnings`. Null: none
+  std::string storedText;              // the text that was last written to this device
+  Ref<Earning> awaitedEarning;         // has its reply, but perhaps not its items yet: see AwaitItems(). Null: none
+  float awaitSeconds = 0;              // how long to wait for these items
 };
