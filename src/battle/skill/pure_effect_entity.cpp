@@ -8,19 +8,25 @@
 void PureEffectEntity::PlayEffect(TSVector position, int dispearTime, Rotation rotation) {
   SetPosition(position);
   transform->SetRotation(rotation);
-  if (dispearTime >= 1) AfterMs(dispearTime, &PureEffectEntity::HideForReuse);
+  ++playCount;
+  if (dispearTime >= 1) {
+    AfterMs(dispearTime, [this, play = playCount] {
+      const bool wasPlayedAgain = play != playCount;  // then the time of the newer play counts
+      if (!wasPlayedAgain) HideForReuse();
+    });
+  }
   SetActive(true);
 }
 
 void PureEffectEntity::PlayOnce(TSVector position, int dispearTime) {
   PlayEffect(position, 0);  // 0: doesn't hide by itself
-  AfterMs(dispearTime, &PureEffectEntity::DisposeAll);
+  AfterMs(dispearTime, [this] { DisposeAll(); });
 }
 
-void PureEffectEntity::AfterMs(int ms, void (PureEffectEntity::*action)()) {
+void PureEffectEntity::AfterMs(int ms, std::function<void()> action) {
   mTimerSys->AddDelayToTrrgger(
-      [self = Ref(this), action](FP) {
-        if (!self->IsDisposed()) (self.Get()->*action)();
+      [self = Ref(this), action = std::move(action)](FP) {
+        if (!self->IsDisposed()) action();
       },
       FP(ms) / 1000);
 }

@@ -1,6 +1,8 @@
 // An effect that is only seen.
 #pragma once
 
+#include <functional>
+
 #include "battle/skill/area_effects.h"
 #include "battle/world/life_cycle.h"
 
@@ -22,9 +24,10 @@ class PureEffectEntity : public EffectEntity {
   void OnBindPhysics(int) override {}  // nothing touches the effect
 
  private:
-  void AfterMs(int ms, void (PureEffectEntity::*action)());
+  void AfterMs(int ms, std::function<void()> action);  // unless the effect is disposed by then
   void HideForReuse();
 
+  int playCount = 0;  // calls of PlayEffect()
   Ref<Entity> followTarget;
   TSVector followOffset;
   FP followDuration, followStartTime;  // s; by the world's time

@@ -311,6 +311,15 @@ TEST_F(SkillsTest, HidesPlayedEffectsWhenTheirTimeIsOver) {
   EXPECT_FALSE(effect->IsActive);
   EXPECT_EQ(effect->Position(), TSVector::one * 1000);  // out of sight
 
+  // It is played again before its time is over, as for a monster who vanishes twice in a row.
+  effect->PlayEffect({5, 0, -15}, 1000);
+  run.Step(800ms);
+  effect->PlayEffect({4, 0, -15}, 1000);
+  run.Step(900ms);
+  EXPECT_TRUE(effect->IsActive);
+  run.Step(4);
+  EXPECT_FALSE(effect->IsActive);
+
   const TSVector above{0, 2, 0};
   effect->PlayFollowTarget(&run.Hero(), above, 1);  // s, in spite of the ms above
   run.Step(2);
