@@ -263,7 +263,7 @@ void ProtoController::EndLostRequests(int connection) {
   };
 
   // Pending reports are sent again. A connection is silent for some seconds before its loss is noticed, and what was
-  // sent meanwhile hasn't arrived. If only the replies were lost, these reports count twice, in the player's
+  // sent meanwhile hasn't arrived. If only the replies were lost, these reports count more than once, in the player's
   // favour.
   const auto unconfirmed =
       ExtractIf(pending, [&](const auto& request) { return isLost(request) && request->IsRepeatedAfterLoss(); });

@@ -31,7 +31,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   // Sends a request, and calls `onReply` with this request and its reply:
   //   void Mail_Module::OnDeleted(const TMsgReqDelMail& request, const Ref<TMsgResDelMail>& reply);
   // The reply is null if the server refused (see OnRefusal), or if no reply came that can be read. After a log-out,
-  // `onReply` is not called any more. Main thread.
+  // `onReply` is not called any more, except for the reports below. Main thread.
   //
   // Replies don't say which request they belong to: a reply goes to the oldest pending request with its message id. So
   // an id that is used here must not be sent with sendMsg, too: its reply would go to the wrong request.
@@ -42,7 +42,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   // requests nothing. For owners without Refresh(), a hello is sent to the server in its place. A request also ends
   // with its connection, or after 75 s. After each login, everything is refreshed anyway, so a callback that gets no
   // reply need not request anything. Only reports of what the player has done, such as kills, don't end with their
-  // connection: they are sent again on the next one. Queued reports also survive a log-out, until the next login.
+  // connection: they are sent again on the next one, up to twice. Reports that are still queued at a log-out are sent
+  // after the player's next login.
   //
   // Logins and registrations have more time, since the server that checks accounts may be slow while all others reply.
   // They end with their reply or with the connection, which is closed if they take more than 60 s. E_MSG_ID_ENTER_GAME
@@ -115,7 +116,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   //   queued   waits in `queued` until it can be sent, which is mostly at once
   //   pending  has been sent, and waits in `pending` for its reply
   //   overdue  the same, but no reply has come for 15 s. The owner has been refreshed
-  //   ended    is in neither list. Its callback has been called, except after a log-out
+  //   ended    is in no list. Its callback has been called, except after a log-out
   struct TrackedRequest : Object {
     TrackedRequest(E_MSG_ID id, Ref<TarsStruct> request, ::Handler<> refresh)
         : id(id), request(std::move(request)), refresh(refresh) {}

@@ -125,8 +125,8 @@ void GameEventNpc_Panel::OnOpen() {
     InitDemon();
 }
 
-// Shows a merchant's bargains. He makes only one, so those that would bring the hero nothing are left out. A bargain
-// whose effect can't be read is reported and left out, too.
+// Shows a merchant's bargains. He makes only one, so skills that the hero has already are left out. A bargain whose
+// effect can't be read is reported and left out, too.
 void GameEventNpc_Panel::InitDemon() {
   _ImgCent->sprite = demonPicture;
   const Row<TEvent_Custom_Demon> demon = Data().NpcCfg;

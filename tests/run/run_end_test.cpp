@@ -68,7 +68,8 @@ struct RunEndTest : LobbyTest {
     RunSeconds(untilWindowsChange);
     return merchant;
   }
-  // A hero uses the merchant. presser: the account of the hero's player. Returns whether this player sees the window.
+  // A hero uses the merchant. presser: the account of the hero's player. Returns whether the window opens on the device
+  // of the test's player.
   bool OpensWindow(const BaseEntity& merchant, int64_t presser) {
     X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = merchant.ID, .PlayerUin = presser});
     for (int i = 0; i < 2; ++i) RunFrame();

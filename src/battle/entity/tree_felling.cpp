@@ -53,7 +53,8 @@ int Player::IsCanHitBreak() {
   return simplest ? simplest->iID : impossible;
 }
 
-// A step ends a stroke. But many players press the button just before they release the stick.
+// A step ends a stroke. But many players press the button just before they release the stick. So while the stick is
+// pushed, the stroke only waits.
 void Player::FellDown() {
   const Ref<TreeOrOre> target(dynamic_cast<TreeOrOre*>(OptTarget.Get()));
   if (!target) return;

@@ -50,8 +50,8 @@ bool CWeaponComp::StartSwing(WeaponData& weapon, FP speed, bool ignoreCD) {
   const FP scale = weapon.IsCumulateWeapon() ? weapon.GetFxScaleByTime(EntSelf->CumulatedTime) : FP(1);
   WeaponData& striking = IsInHandMode() && BareHands() ? *BareHands() : weapon;
   AddSwingHits(striking, startTime, scale);
-  // A blow that ignores the cooldown begins in this frame, and hurts in the next one. Only then may another press end
-  // it.
+  // A blow that ignores the cooldown begins at once, and hurts in the next frame. A new press in that frame replaces it
+  // only after it has hurt.
   if (ignoreCD) TickSwing(striking);
   const std::string_view state = EntSelf->AnimComp->AniFSMMachine->CurStateName();
   const bool isWalking = state == "Run" || state == "FowardSkill" || state == "BackSkill";

@@ -44,7 +44,7 @@ void SelkoVoiceSdk::LeaveChannelAll() {
   if (!microphoneMute) SetMicrophoneState(true);  // in the next channel, OnEvent() turns it on again
 }
 
-// The next player begins with both devices on, whatever this one has muted.
+// In the next player's first channel, both devices are on, whatever this player has muted.
 void SelkoVoiceSdk::LogOut() {
   LeaveChannelAll();
   staysMuted = false;

@@ -1,5 +1,5 @@
-// For lists whose lines disappear when the player answers them. The next line moves below the finger, and the second
-// tap of a double tap isn't meant for it:
+// For lists whose lines disappear when the player presses their buttons, such as invitations. The next line moves below
+// the finger, and the second tap of a double tap isn't meant for it:
 //   if (taps.IsSecond()) return;
 #pragma once
 

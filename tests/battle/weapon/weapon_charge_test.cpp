@@ -63,7 +63,7 @@ TEST_F(WeaponChargeTest, AnAttackHasItsFullChargeHoweverThePlayerReleasesFire) {
     constexpr TSVector2 stands, walksToEnemy{0, 1};
     const int64_t usual = damage(stands, Afterwards::Waits);
     EXPECT_GT(usual, 0);
-    EXPECT_EQ(damage(walksToEnemy, Afterwards::Waits), usual) << "he lets go of both buttons at once";
+    EXPECT_EQ(damage(walksToEnemy, Afterwards::Waits), usual) << "he releases the stick and fire at once";
     EXPECT_EQ(damage(stands, Afterwards::PressesAgain), usual)
         << "no logic frame lies between the release and the next press";
   }
