@@ -226,7 +226,7 @@ class ElementBomb : public BulletBaseEntity {  // in the game: Bullet1010801
     for (const auto& target : around) {
       if (!target->CanBeHatred || target->IsInCumulateState) continue;  // a charging monster only gets the buffs
       if (target->AnimComp) target->AnimComp->ForceState("Hitted");
-      mWorldMgr->SendHit_Skill(target.Get(), -GetHurtValue(*target));
+      mWorldMgr->SendHit_Skill(target.Get(), -GetHurtValue(*target), EntityOwn.Get());
     }
     if (!EntityOwn || !EntityOwn->DataEntity) return;
     const auto buffs = EntityOwn->DataEntity->mElemTrigBuffs;

@@ -92,7 +92,10 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData hit) {
   }
 
   // --- the HP, and at last the debuffs: a target that the hit has killed gets none
-  self.BeHitAdd(
-      {.src = attackerBody, .num = hpChange, .backRatio = attack ? attack->BackRatio : FP(0), .atkType = hit.type});
+  self.BeHitAdd({.src = attackerBody,
+                 .num = hpChange,
+                 .backRatio = attack ? attack->BackRatio : FP(0),
+                 .atkType = hit.type,
+                 .dealer = hit.dealer.Get()});
   GiveDebuffs(self, hit);
 }

@@ -71,7 +71,7 @@ void Entity::BeHit(const HpChange& hit) {
                                      .MaxHP = int(HPMaxValue()),
                                      .SrcGo = Ref<LogicGo>(hit.src),
                                      .AtkType = hit.atkType,
-                                     .PlayerUin = CreditedPlayer(source.Get())});
+                                     .PlayerUin = CreditedPlayer(source ? source.Get() : hit.dealer)});
   if (lost < 0) return;  // healed
 
   // --- flinch, death, push

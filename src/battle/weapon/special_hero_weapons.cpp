@@ -436,7 +436,7 @@ class InfinityGlove : public MeleeWeapon {  // in the game: HeroWeapon90013
     for (const auto& monster : room ? room->GetCurRoomMonsters() : std::vector<Ref<MonsterEntity>>()) {
       if (!monster->CanBeHatred) continue;
       if (monster->AnimComp) monster->AnimComp->ForceState("Hitted");
-      WorldMgr::Get()->SendHit_Skill(monster.Get(), -damage);
+      WorldMgr::Get()->SendHit_Skill(monster.Get(), -damage, player.Get());
     }
     player->DataEntity->ExcuteAttributes("HPMax", 1 - player->HPValue());  // adds a number below 0
     SpendEnergy(weapon->GetShowMpCost());

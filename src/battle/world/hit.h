@@ -58,6 +58,7 @@ struct CAttackData {
   int idBuff = 0;                                      // the buff that hurts. 0: no buff does
   FP attackRatio = 1;                                  // the damage formulas multiply by it
   std::vector<GameBattleTransle::BuffStruct> debuffs;  // the target gets them after the hit, if it survives
+  Ref<Entity> dealer;                                  // see HpChange::dealer
 };
 
 // How the target takes a hit.
@@ -82,6 +83,7 @@ struct HpChange {
   FP backRatio = 0;                           // adds to the speed of the push, see Entity::HitBackRatio
   EAttackType atkType = EAttackType::Normal;  // how the number over its head looks
   bool bNeedFight = true;                     // true: hurts monsters only during a fight of the current room
+  Entity* dealer = nullptr;                   // without src: whose damage it is in the ranking. null: nobody's
 };
 
 enum class GameBattleActType {

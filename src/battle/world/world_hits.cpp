@@ -40,8 +40,8 @@ void WorldHits::SendHit_Buff(Entity* target, Entity* source, int64_t beforehit, 
                    .idBuff = buffid});
 }
 
-void WorldHits::SendHit_Skill(Entity* target, int64_t beforehit) {
-  SendHit(target, {.attack_Before = beforehit, .sourcetype = EAttackSource::eSkill});
+void WorldHits::SendHit_Skill(Entity* target, int64_t beforehit, Entity* dealer) {
+  SendHit(target, {.attack_Before = beforehit, .sourcetype = EAttackSource::eSkill, .dealer = Ref(dealer)});
 }
 
 void WorldHits::SendHit_Bullet(IAttackable* target, Entity* src, int64_t beforeHit,

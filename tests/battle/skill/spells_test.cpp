@@ -15,6 +15,7 @@
 #include "battle/weapon/hero_weapon.h"
 #include "config/tables/skills.h"
 #include "shell/events/reports.h"
+#include "shell/events/views.h"
 #include "support/sample_game.h"
 #include "support/weapon_rows.h"
 #include "view/controls/skill_btns.h"
@@ -337,6 +338,16 @@ TEST_F(BombSpell, AMonsterThatABombHasKilledCountsForThePlayersTasks) {
   ASSERT_TRUE(run.StepUntil([&] { return beside->IsDead(); }, throwInterval + 1s));
   run.Step();
   EXPECT_THAT(run.Take<LMEvent_ReportKill>(), SizeIs(1));
+}
+
+TEST_F(BombSpell, TheDamageOfABombCountsForThePlayerInTheRanking) {
+  AddTarget({3, 0, 0});
+  const auto beside = AddTarget({3, 0, 1.5_fp});
+  Learn(throwsBombs);
+  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*beside) > 0; }, throwInterval + 1s));
+  const auto hits = run.Take<LMEvent_EnityBeHit>();
+  EXPECT_THAT(hits, testing::Not(IsEmpty()));
+  for (const auto& hit : hits) EXPECT_EQ(hit.PlayerUin, Hero().PlayerUinID);
 }
 
 TEST_F(BombSpell, ADeadHeroThrowsNoBombs) {

@@ -5,6 +5,7 @@
 #include "battle/skill/skill_comp.h"
 #include "battle/weapon/armed_hero.h"
 #include "shell/events/reports.h"
+#include "shell/events/views.h"
 #include "support/device.h"
 #include "view/controls/skill_btns.h"
 
@@ -544,6 +545,16 @@ TEST_F(InfinityGloveTest, ItsKillsCountForTheTasksOfThePlayer) {
   run.Step(5);
   EXPECT_TRUE(enemy->IsDead());
   EXPECT_THAT(run.Take<LMEvent_ReportKill>(), SizeIs(1));
+}
+
+TEST_F(InfinityGloveTest, ItsDamageCountsForThePlayerInTheRanking) {
+  HoldTrigger(5.5s);
+  run.Take<LMEvent_EnityBeHit>();
+  run.Step(5);
+  const auto hits = run.Take<LMEvent_EnityBeHit>();
+  ASSERT_THAT(hits, SizeIs(1));
+  EXPECT_LE(hits[0].Num, -9999);
+  EXPECT_EQ(hits[0].PlayerUin, Hero().PlayerUinID);
 }
 
 TEST_F(InfinityGloveTest, DoesNotStrikeAfterAShortCharge) {
