@@ -19,6 +19,12 @@ RangeHatredAction::RangeHatredAction(const ActionRecord& record) : SkillAction(r
 
 void RangeHatredAction::OnStart(Entity& caller) { center = caller.Position(); }
 
+// True if a friend's lure held the monster, too, and has ended. A monster only knows the lure that came last.
+static bool WasFreed(const Entity& monster) {
+  const auto* const lured = dynamic_cast<const MonsterEntity*>(&monster);
+  return lured && lured->BehaviorTree && !lured->BehaviorTree->IsRootReplaced();
+}
+
 TweenState RangeHatredAction::OnUpdate(Entity& caller, FP) {
   const auto monsters = WorldMgr::Get()->GetRoundMonstersByPos(center, radius, &caller);
   const auto isIn = [](const auto& list, const auto& entity) { return std::ranges::find(list, entity) != list.end(); };
@@ -30,9 +36,11 @@ TweenState RangeHatredAction::OnUpdate(Entity& caller, FP) {
   }
   for (const auto& monster : monsters) {
     const bool isHidden = !monster->IsActive;  // with another behaviour, it would never appear again
-    if (monster->TypeEntity == ETypeEntity::Boss || isHidden || isIn(lured, monster)) continue;
+    if (monster->TypeEntity == ETypeEntity::Boss || isHidden) continue;
+    const bool isNew = !isIn(lured, monster);
+    if (!isNew && !WasFreed(*monster)) continue;
     monster->SetHatred(center, effectID);
-    lured.push_back(monster);
+    if (isNew) lured.push_back(monster);
   }
   return TweenState::STARTED;
 }

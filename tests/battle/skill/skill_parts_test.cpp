@@ -132,6 +132,16 @@ TEST_F(LureTest, MonstersAreLuredUntilTheyAreTooFarAwayOrTheActionEnds) {
   EXPECT_FALSE(Dummy().HatredEff);
 }
 
+TEST_F(LureTest, StillLuresAMonsterWhenAFriendsLureHasEnded) {
+  const auto ofFriend = Create(Lure{.duration = -1, .radius = 3000, .effectID = smallBlast});
+  Dummy().SetPosition(inRange);
+  EXPECT_TRUE(IsDummyLured());
+  for (const int second : {0, 1}) ofFriend->Simulate(Hero(), second);
+  ofFriend->StopAction(Hero());
+  EXPECT_FALSE(Dummy().HatredEff);
+  EXPECT_TRUE(IsDummyLured());
+}
+
 TEST_F(LureTest, AHiddenMonsterIsNotLured) {  // a boss has called it, and it has to appear first
   Dummy().SetPosition(inRange);
   Dummy().SetHide(true);

@@ -25,6 +25,7 @@ class AIBehaviorTree_entity : public Object {
   // nothing any more, and ResumeRoot() has no effect.
   void ReplaceRoot(BehaviorNode newRoot);
   void ResumeRoot();
+  bool IsRootReplaced() const { return isRootReplaced; }
 
   // --- what stops the entity for a while
   void Abort();               // ends what it does. The next tick begins at the root again
