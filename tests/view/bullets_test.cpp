@@ -210,7 +210,8 @@ TEST_F(BulletViewsTest, BeamsGetThinnerBeforeTheyDisappearUnlessTheyAreHidden) {
 // --- areas
 
 TEST_F(BulletViewsTest, ViewsGlideToTheirAreaWhenItMoves) {
-  // The second effect is also shown without an area, until its user ends it. Others end by themselves then.
+  // Effects in "Held" can also be played without an area, and then last until their user ends them. Even so, they need
+  // a view that follows an area.
   for (const char* const path : {"Effect/Prefab/4000001", "Effect/Held/4000214"}) {
     SCOPED_TRACE(path);
     constexpr int noTableRow = 0;

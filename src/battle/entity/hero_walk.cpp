@@ -124,7 +124,7 @@ void MoveComp::ChooseWalkingState(TSVector step) {
     if (dir == MoveDirType::Back) ForceState("Back" + state);
     if (dir == MoveDirType::Foward) ForceState("Foward" + state);
   } else if (state == "AttackPrev" && moved && player.Input.IsMove()) {
-    // Otherwise, at a wall or while only quicksand moves him, he shoots on as if he stood.
+    // At a wall, or while only quicksand moves him, he keeps "AttackPrev", and shoots on as if he stood.
     const std::string next = player.GetMoveAttackStateName();
     if (!AniFSMMachine_entity::IsCumulating(next)) ForceState(next);  // a charged shot goes on in "AttackPrev"
   }
@@ -162,7 +162,8 @@ void MoveComp::ChooseStandingState() {
     if (wasShooting) ForceState("Idle");
     return;
   }
-  // A shot of the last frame may only leave in this one, after this function. The next state would drop it.
+  // A queued shot leaves in this frame, but after this function. Another state would drop it. So he stands a frame
+  // later.
   const auto weapon = player.WeaponComp->GetCurWeaponData();
   if (wasShooting && weapon && player.WeaponComp->IsShotDue(*weapon)) return;
   const bool canBeInterrupted = !player.AnimComp->IsAttacking() && state != "Fell" && state != "Victory" &&

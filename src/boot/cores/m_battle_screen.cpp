@@ -172,8 +172,8 @@ static bool IsOwnHero(int entityID) {
   return hero && hero->EntID == entityID;
 }
 
-// Reports the death of the own hero to the analytics. His view shows it by itself. The reward of the run is stored as
-// long as nobody is alive.
+// Reports the death of the own hero to the analytics. His view shows it by itself. Also stores the reward of the run
+// when the last hero dies, and drops it if the own hero is revived.
 static void OnPlayerDead(const LMEvent_PlayerDead& evt) {
   if (evt.allDead) StoreRewardOfLostRun();
   if (!IsOwnHero(evt.entityID)) return;

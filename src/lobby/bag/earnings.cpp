@@ -188,7 +188,7 @@ Ref<Earnings_Module::Earning> Earnings_Module::CreateRunReward(const Ref<TMsgReq
 }
 
 void Earnings_Module::AddRunReward(const Ref<TMsgReqBatchChangeItemNum>& request, bool isTaken) {
-  // The window first adds the reward that it shows, and then the one that the player takes, in its place.
+  // Replaces the reward that was stored when the heroes died, or when the window opened.
   std::erase(earnings, std::exchange(shownReward, nullptr));
   const auto reward = CreateRunReward(request);
   if (!isTaken) shownReward = reward;

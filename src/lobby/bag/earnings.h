@@ -34,9 +34,10 @@ class Earnings_Module : public Module<Earnings_Module> {
   }
 
   // --- the reward of a run
-  // AddRunReward() stores the reward when all heroes are dead, and when the window at the run's end shows the reward.
-  // It is called again with isTaken when the player takes the reward, perhaps doubled. Each call replaces the one
-  // before. If the player takes nothing, ClaimShownReward() requests the reward when the window closes.
+  // AddRunReward() is called when all heroes are dead, and when the window at the run's end opens. Both times, it only
+  // stores the reward. When the player takes the reward, perhaps doubled, it is called with isTaken, and also requests
+  // it. Each call replaces the reward of the one before. If the player takes nothing, ClaimShownReward() requests the
+  // reward when the window closes.
   void AddRunReward(const Ref<TMsgReqBatchChangeItemNum>& request, bool isTaken);
   void ClaimShownReward();
   void DropShownReward();  // the hero was revived, and the run goes on
@@ -110,7 +111,7 @@ class Earnings_Module : public Module<Earnings_Module> {
   void LogInToCheck(Earning& earning);
   void AwaitItems(float seconds);
   std::vector<Ref<Earning>> earnings;  // of all accounts, the oldest first
-  Ref<Earning> shownReward;            // of a run that is over. Not taken yet, but also in `earnings`. Null: none
+  Ref<Earning> shownReward;            // stored, but not taken yet. Also in `earnings`. Null: none
   std::string storedText;              // the text that was last written to this device
   Ref<Earning> awaitedEarning;         // has its reply, but perhaps not its items yet: see AwaitItems(). Null: none
   float awaitSeconds = 0;              // how long to wait for these items

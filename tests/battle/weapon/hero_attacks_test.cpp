@@ -86,7 +86,7 @@ TEST_F(HeroAttacksTest, AShotLeavesEvenIfTheHeroStopsWalkingAtOnce) {
 // He would run on the spot if he waited for the next shot.
 TEST_F(HeroAttacksTest, AHeroWhoShootsStandsAsSoonAsThePlayerReleasesTheStick) {
   Pick(AddGun());
-  for (const int framesOfWalk : {5, 6, 7, 8, 9, 10, 11}) {  // the next shot follows in up to 6 frames
+  for (const int framesOfWalk : {5, 6, 7, 8, 9, 10, 11}) {  // a shot leaves in each 7th frame
     Hero().SetPosition(middle);
     run.stick = {1, 0};
     HoldTrigger(framesOfWalk);
