@@ -3,6 +3,7 @@
 #include "battle/world/config_mgr.h"
 #include "battle/world/frame_time.h"
 #include "boot/cores/m_logic_core.h"
+#include "lobby/bag/earnings.h"
 #include "lobby/bag/neutral_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/npc_task/npc_task_module.h"
@@ -46,6 +47,12 @@ void SceneLauncher::OnDestroy() {
   if (input) input->Destroy();
   MarlGameViewMgr::Get().CallDestroy();
   worldDeletionList.DeleteAll();
+}
+
+// If the player leaves while his hero is dead, for example because he is logged out, no window claims the run's reward.
+void BattleLauncher::OnDestroy() {
+  SceneLauncher::OnDestroy();
+  Earnings_Module::GetModule().ClaimShownReward();
 }
 
 void SceneLauncher::InitCore(Ref<ThreadedLogicCore> core, DemoGameThread& thread, bool hasOwnThread) {

@@ -12,12 +12,12 @@ class SceneLauncher : public Component {
 
  protected:
   virtual void OnLaunched() {}  // called when the cores have started: for steps that only this scene needs
-  bool hasNetworkCore = true;   // for the connection to the battle server
+  void OnDestroy() override;
+  bool hasNetworkCore = true;  // for the connection to the battle server
 
  private:
   void Awake() override;
   void Start() override;
-  void OnDestroy() override;
   void InitCore(Ref<ThreadedLogicCore> core, DemoGameThread& thread, bool hasOwnThread);
   void ShutdownCore(Ref<ThreadedLogicCore> core, DemoGameThread& thread);
 
@@ -25,7 +25,9 @@ class SceneLauncher : public Component {
   Weak<InputMono> input;
 };
 
-class BattleLauncher : public SceneLauncher {};
+class BattleLauncher : public SceneLauncher {
+  void OnDestroy() override;
+};
 
 class LobbyLauncher : public SceneLauncher {
   void OnLaunched() override;

@@ -161,6 +161,20 @@ TEST_F(RewardTest, TheRewardIsPaidWhenThePlayerClosesTheGameAtTheDeathOfHisHero)
   }
 }
 
+TEST_F(RewardTest, TheRewardIsPaidAtTheNextLoginWhenThePlayerIsLoggedOutAtTheDeathOfHisHero) {
+  StartRun();
+  WorldMgr::Get()->EntHost()->BattleData().PickGold(400);
+  LevelRun::Kill(*WorldMgr::Get()->EntHost());
+  player->RunSeconds(1);
+  server.Push(account->uin, E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
+  while (!IsOpen(PanelType::WindowID_Login) || IsOpen(PanelType::WindowID_Loading)) player->RunFrame();
+  player->RunSeconds(1);
+  PressAndWait("确定");  // "OK": he was logged out
+  PressAndWait("登录");  // log in
+  player->RunSeconds(10);
+  EXPECT_EQ(account->OwnedCount(beans) - beansBefore, 400 / 4);  // one for each 4 gold
+}
+
 TEST_F(RewardTest, TheRewardIsStillDoubledWhenTheClientEndsBeforeTheServerAnswers) {
   WinRun();
   server.ignoresRequests = true;
