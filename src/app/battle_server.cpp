@@ -174,6 +174,7 @@ void BattleServer::Handle(const sockaddr_in& from, const std::string& datagram) 
   const auto found = peers.find(from.sin_port);
   if (found == peers.end() || found->second.sessionToken != sessionToken.Read(datagram)) return;
   Peer& peer = found->second;
+  peer.address = from;  // a phone that changes its network has another address, but the same port
   peer.lastPacketNs = Clock::Get().MonotonicNs();
   switch (kind) {
     case eRUDP_CS_SYN_ACK:

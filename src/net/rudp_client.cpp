@@ -184,6 +184,16 @@ void RUdpClient::RunSenderSync() {
     } catch (const SocketFailure& failure) { Diagnostic::Log("RUdpClient send: {0}", failure.what()); }
   }
   CheckOffLine();
+  FollowNetwork(*socket);
+}
+
+// If the server is silent, the phone may have changed from Wi-Fi to mobile data. So the client looks for that once a
+// second. The connection keeps its port and its numbers, and the server sends its next packets to the new address.
+void RUdpClient::FollowNetwork(Socket& socket) {
+  const int64_t now = Clock::Get().MonotonicNs();
+  if (now - std::max(LastRevDataTime, lastNetworkCheckTime) < 1000 * millisecond) return;
+  lastNetworkCheckTime = now;
+  socket.udp->FollowNetwork();
 }
 
 bool RUdpClient::RunReciveSync(std::chrono::milliseconds wait) {

@@ -61,6 +61,7 @@ class RUdpClient : public Object {
   std::size_t FirstIndexFrom(uint64_t seq) const;
   void Resend(SentData& sent, int copies = 1);
   void ResendOverdue();
+  void FollowNetwork(Socket& socket);
 
   AtomicRef<Socket> m_client;  // null: stopped
   Ref<Socket> lastSocket;      // of the last Start(). Stays after Stop(), as the host's lookup may still be running
@@ -69,4 +70,5 @@ class RUdpClient : public Object {
   uint64_t newestSeq = 0;                  // of all data packets on this connection; 0: none yet
   int64_t averageRoundTrip = 100'000'000;  // a guess until the first acknowledgement
   int64_t lastResendFromTime = 0;          // when ResendFrom() last sent something
+  int64_t lastNetworkCheckTime = 0;        // when FollowNetwork() was last called
 };

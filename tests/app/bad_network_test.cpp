@@ -35,6 +35,7 @@
 #include "support/boot.h"
 #include "support/config.h"
 #include "support/failures.h"
+#include "support/phone_network.h"
 #include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
 #include "ui/windows/questions.h"
@@ -352,6 +353,22 @@ TEST_F(FrozenRoom, AsksThePlayerOnlyOnceIfItAlsoCloses) {
   client.hand.Press(ok);
   EXPECT_TRUE(Shows(NoQuestion, 5));
   EXPECT_TRUE(CGameBoot::IsLobbyState());
+}
+
+// The connections to the lobby and to the room both have the address of the old network.
+TEST(ChangedNetwork, LetsTheTeamsBattleGoOn) {
+  const bool isAllowed = PhoneNetwork::Run([](const PhoneNetwork& network) {
+    IsNetworkReachable = [] { return true; };  // this test has a network only on the loopback interface
+    Client client;
+    client.EnterBattle();
+    network.ChangeTo(PhoneNetwork::mobileData);
+    client.RunSeconds(30);
+    EXPECT_EQ(OpenQuestion(), NoQuestion);
+    EXPECT_TRUE(NetWorkMgr::IsConnected());
+    const int secondLater = client.battleFrame + 15;
+    EXPECT_TRUE(client.RunUntil(5, [&] { return client.battleFrame > secondLater; }));
+  });
+  if (!isAllowed) GTEST_SKIP() << "this machine lets no thread have a network of its own";
 }
 
 // The battle waits for the frames of the server. The own hero's view doesn't. own_hero_test.cpp has more about this

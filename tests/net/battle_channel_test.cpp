@@ -12,6 +12,7 @@
 #include "shell/nodes/bridges.h"
 #include "support/config.h"
 #include "support/failures.h"
+#include "support/phone_network.h"
 #include "support/wait_for.h"
 
 using testing::ElementsAre;
@@ -72,7 +73,7 @@ class BattleChannel : public testing::Test, public ErrorLog {
       for (int pass = 0; pass < 4; ++pass) {
         if (const auto client = GameUdpClient::Get(); client && client->IsRunning()) {
           client->RunSenderSync();
-          client->RunReciveSync();
+          while (client->RunReciveSync()) {}
         }
         if (server) server->Poll();
       }
@@ -514,6 +515,47 @@ TEST_F(BattleChannel, GoesOnWhenTheServersPortOpensAgain) {
   server->peers[client] = std::move(peer);
   RunMs(server.get(), 1500);
   EXPECT_EQ(server->peers[client].received.size(), 1u);
+}
+
+// In a battle, both sides send something in each logic frame. The battle has to go on in the same connection: with a
+// new one, the player would have lost his place.
+TEST_F(BattleChannel, GoesOnWhenThePhoneChangesItsNetwork) {
+  constexpr struct {
+    const char* name;
+    int gapMs;  // without any network
+    PhoneNetwork::Address next;
+  } changes[] = {{"from Wi-Fi to mobile data", 0, PhoneNetwork::mobileData},
+                 {"the same with a lift ride between them", 3000, PhoneNetwork::mobileData},
+                 {"the same after the player has read that he is offline", 12'000, PhoneNetwork::mobileData},
+                 {"the Wi-Fi comes back with the same address", 3000, PhoneNetwork::wifi}};
+  for (const auto& change : changes) {
+    const bool isAllowed = PhoneNetwork::Run([&](const PhoneNetwork& network) {
+      SCOPED_TRACE(change.name);
+      mainCore->received.clear();
+      BattleServer server;
+      Connect(server);
+      std::size_t sent = 0;
+      const auto play = [&](int milliseconds) {
+        for (int passed = 0; passed < milliseconds; passed += 60, ++sent) {
+          SendRequest(int(sent));
+          Notify(server, int(sent));
+          RunMs(&server, 60);
+        }
+      };
+      play(1000);
+      network.Disconnect();
+      play(change.gapMs);
+      for (const auto& next : {change.next, PhoneNetwork::otherWifi}) {
+        network.ChangeTo(next);
+        play(2000);  // 1 s until the client looks for another network, and some time for what got lost
+        EXPECT_EQ(server.Client().received.size(), sent) << next.address;
+        EXPECT_EQ(mainCore->received.size(), sent) << next.address;
+      }
+      EXPECT_EQ(server.synCount, 1);
+      GameUdpClient::RudpDestroy();
+    });
+    if (!isAllowed) GTEST_SKIP() << "this machine lets no thread have a network of its own";
+  }
 }
 
 TEST_F(BattleChannel, SendsNothingOfTheLastConnectionToTheNextServer) {

@@ -209,9 +209,24 @@ void TcpSocket::Abort() {
   Close();
 }
 
+static int NewUdpSocket() { return ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0); }
+
+static sockaddr_in OwnAddress(int udpSocket) {
+  sockaddr_in own{};
+  socklen_t size = sizeof own;
+  getsockname(udpSocket, reinterpret_cast<sockaddr*>(&own), &size);
+  return own;
+}
+
 struct UdpSocket::State {
-  Descriptor socket{::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)};
+  Descriptor socket{NewUdpSocket()};
+  sockaddr_in peer{};
+  bool canSend = true;  // the last Send() has worked
   std::atomic<bool> closed = false;
+
+  bool Connect(int udpSocket) const {
+    return connect(udpSocket, reinterpret_cast<const sockaddr*>(&peer), sizeof peer) == 0;
+  }
 };
 
 UdpSocket::UdpSocket(const std::string& host, int port) : state(new State) {
@@ -221,7 +236,8 @@ UdpSocket::UdpSocket(const std::string& host, int port) : state(new State) {
   SocketFailure lastFailure(SocketProblem::SocketError, SocketFailure::noIPv4Address, "no IPv4 address: " + host);
   for (const addrinfo* next = addresses.get(); next; next = next->ai_next) {
     if (next->ai_family != AF_INET) continue;
-    if (connect(state->socket.number, next->ai_addr, next->ai_addrlen) == 0) return;
+    state->peer = *reinterpret_cast<const sockaddr_in*>(next->ai_addr);
+    if (state->Connect(state->socket.number)) return;
     lastFailure = MakeFailure("cannot connect", errno);
   }
   throw lastFailure;
@@ -230,9 +246,8 @@ UdpSocket::~UdpSocket() = default;
 
 void UdpSocket::Send(std::string_view packet) {
   if (state->closed) throw MakeFailure("cannot send", EBADF);
-  if (send(state->socket.number, packet.data(), packet.size(), MSG_NOSIGNAL) < 0) {
-    throw MakeFailure("cannot send", errno);
-  }
+  state->canSend = send(state->socket.number, packet.data(), packet.size(), MSG_NOSIGNAL) >= 0;
+  if (!state->canSend) throw MakeFailure("cannot send", errno);
 }
 
 bool UdpSocket::Receive(std::string& packet, std::chrono::milliseconds timeout) {
@@ -250,12 +265,26 @@ bool UdpSocket::Receive(std::string& packet, std::chrono::milliseconds timeout) 
 }
 
 IpEndPoint UdpSocket::LocalEndPoint() const {
-  sockaddr_in own{};
-  socklen_t size = sizeof own;
+  const sockaddr_in own = OwnAddress(state->socket.number);
   char text[INET_ADDRSTRLEN] = "";
-  getsockname(state->socket.number, reinterpret_cast<sockaddr*>(&own), &size);
   inet_ntop(AF_INET, &own.sin_addr, text, sizeof text);
   return {{text}, ntohs(own.sin_port)};
+}
+
+void UdpSocket::FollowNetwork() {
+  const Descriptor probe(NewUdpSocket());
+  if (!state->Connect(probe.number)) return;  // there is no network
+  sockaddr_in own = OwnAddress(state->socket.number);
+  const bool hasSameAddress = OwnAddress(probe.number).sin_addr.s_addr == own.sin_addr.s_addr;
+  // On Android, a Wi-Fi that comes back is another network, and old sockets can't use it, even with the same address.
+  if (hasSameAddress && state->canSend) return;
+
+  // Puts a new socket in the place of the old one. This closes the old one, so its port is free again.
+  const Descriptor next(NewUdpSocket());
+  dup3(next.number, state->socket.number, O_CLOEXEC);
+  own.sin_addr.s_addr = INADDR_ANY;  // connect() chooses the address
+  bind(state->socket.number, reinterpret_cast<const sockaddr*>(&own), sizeof own);
+  state->Connect(state->socket.number);  // if this fails, the next call tries again
 }
 
 void UdpSocket::Close() {

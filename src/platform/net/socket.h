@@ -72,6 +72,10 @@ class UdpSocket {
   // Waits for a packet. False: none came in time. Of a longer packet, only the first 8192 bytes are returned.
   bool Receive(std::string& packet, std::chrono::milliseconds timeout);
   IpEndPoint LocalEndPoint() const;
+  // Call this if the peer is silent. If the device has changed its network, such as from Wi-Fi to mobile data, the
+  // socket can't send from its old address any more. Then it goes on with the new address and the same port. While
+  // there is no network, nothing changes. No other thread may be in Send() or Receive().
+  void FollowNetwork();
   void Close();
 
  private:
