@@ -52,8 +52,10 @@ class GameUdpClient : public RUdpClient {
   int32_t local_rudp_id = 0;   // the client's id
   int32_t server_rudp_id = 0;  // the server's id; -1: its handshake hasn't come yet
   bool HasOurIds(const PacketBase& packet) const;
-  // True if the server's handshake had both ids of the client. Then packets without them come from somebody else.
+  // True if the server's first data packet had both ids of the client. Then data packets without them come from
+  // somebody else. Some servers write these ids only into their handshake, or nowhere.
   bool serverSendsOurIds = false;
+  bool hasDataCome = false;  // since the handshake
 
   uint32_t uin = 0;              // the player's account
   bool hasDisconnected = false;  // RudpDisConnect() was called, so the server's silence is expected

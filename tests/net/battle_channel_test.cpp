@@ -482,12 +482,13 @@ TEST_F(BattleChannel, ReportsWhenTheServerEndsTheConnection) {
 TEST_F(BattleChannel, IgnoresPacketsOfOtherSenders) {
   BattleServer server, stranger;
   Connect(server);
+  Notify(server, 1);  // shows that this server writes the client's ids into its packets
   RunMs(&server, 100);
   BattleServer::Peer rightIds = server.Client(), wrongToken = rightIds, wrongId = rightIds;
   ++wrongToken.sessionToken;
   ++wrongId.id;
   const auto sendTwoPackets = [this](BattleServer& sender, BattleServer::Peer& peer) {
-    sender.Send(peer, notificationId, Notification(1).record);
+    sender.Send(peer, notificationId, Notification(2).record);
     sender.SendControl(peer, eRUDP_SC_FIN2);  // ends the connection
     RunMs(&sender, 50);
   };
@@ -496,9 +497,37 @@ TEST_F(BattleChannel, IgnoresPacketsOfOtherSenders) {
   sendTwoPackets(server, wrongId);
   EXPECT_THAT(TakeErrors(), testing::SizeIs(4)) << "each of these packets is logged";
   sendTwoPackets(stranger, rightIds);  // from another port. The system already drops these
-  Notify(server, 2);
+  Notify(server, 3);
   RunMs(&server, 50);
-  EXPECT_THAT(mainCore->received, ElementsAre(Notification(2)));
+  EXPECT_THAT(mainCore->received, ElementsAre(Notification(1), Notification(3)));
+}
+
+// Other clients never read their ids, so a server may leave them out after its handshake.
+TEST_F(BattleChannel, AcceptsPacketsWithoutItsIdsIfTheServerLeavesThemOut) {
+  for (const bool hasDataIds : {false, true}) {  // true: only data packets have the ids
+    SCOPED_TRACE(hasDataIds);
+    mainCore->received.clear();
+    int repliesToKeepAlive = 0;
+    BattleServer server(SimulatedLink([&](bool, std::string_view datagram) {
+      repliesToKeepAlive += datagram[1] == eRUDP_CS_KEEPALIVE_ACK;
+      return SimulatedLink::Pass;
+    }));
+    Connect(server);
+    BattleServer::Peer withoutIds = server.Client();
+    withoutIds.sessionToken = 0, withoutIds.id = 0;
+    BattleServer::Peer& receiver = hasDataIds ? server.Client() : withoutIds;
+    for (const int number : {1, 2}) {
+      server.Send(receiver, notificationId, Notification(number).record);
+      const std::string timestamp = BattleServer::Number(5, 8);
+      server.SendControl(withoutIds, eRUDP_SC_KEEPALIVE, timestamp);
+      RunMs(&server, 50);
+    }
+    EXPECT_THAT(mainCore->received, ElementsAre(Notification(1), Notification(2)));
+    EXPECT_EQ(repliesToKeepAlive, 2);
+    server.SendControl(receiver, eRUDP_SC_FIN2);  // ends the connection
+    RunMs(&server, 50);
+    EXPECT_FALSE(GameUdpClient::Get());
+  }
 }
 
 // A server may be out of reach for a moment. For the client, this looks as if its port was closed.
