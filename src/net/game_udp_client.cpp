@@ -161,7 +161,6 @@ void GameUdpClient::HandleRUDP_SC_Data(RUDP_SC_Data& packet) {
   // Only data shows that the player is still in the battle. A server that has removed him still sends acknowledgements.
   if (isSilenceReported) X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Restored});
   isSilenceReported = false;
-  OnAllAcknowledgedUpTo(packet.ack_seq_id);
   // How many numbers the packet is ahead of the last delivered one. 1: it is the next one; 0 or less: it was delivered.
   const auto ahead = int64_t(packet.cur_seq_id - last_server_ack_seq_continue);
   if (ahead <= 0) return;
@@ -240,7 +239,6 @@ void GameUdpClient::HandleRUDP_SC_DataNAck(const RUDP_SC_DataNAck& packet) {
   if (packet.loss_ids.empty()) return;
   const auto seqOf = [&](int16_t offset) { return packet.base_seq + uint64_t(int64_t(offset)); };
   const uint64_t firstMissing = seqOf(std::ranges::min(packet.loss_ids));
-  OnAllAcknowledgedUpTo(std::min(packet.base_seq, firstMissing - 1));  // offsets may be negative
   const auto canResend = [&](int16_t offset) { return IsUnacknowledged(seqOf(offset)); };
   const auto unknown = std::ranges::find_if_not(packet.loss_ids, canResend);
   if (unknown != packet.loss_ids.end()) {

@@ -84,7 +84,7 @@ std::optional<IpEndPoint> RUdpClient::EndPoint() const {
 void RUdpClient::ClearQueues() {
   SendQueue.clear();
   ReliablePackets.clear();
-  newestSeq = 0;
+  newestAcknowledged = 0;
 }
 
 void RUdpClient::SendPacket(Ref<PacketBase> packet) {
@@ -93,7 +93,6 @@ void RUdpClient::SendPacket(Ref<PacketBase> packet) {
   if (data && !IsUnacknowledged(data->cur_seq_id)) {
     const int64_t now = Clock::Get().MonotonicNs();
     ReliablePackets.push_back({data, now, now});
-    newestSeq = data->cur_seq_id;
   }
   SendQueue.push_back(std::move(packet));
 }
@@ -112,23 +111,21 @@ bool RUdpClient::IsUnacknowledged(uint64_t seq) const {
 void RUdpClient::OnAcknowledged(uint64_t seq) {
   if (!IsUnacknowledged(seq)) return;
   const auto sent = ReliablePackets.begin() + std::ptrdiff_t(FirstIndexFrom(seq));
-  const int64_t difference = Clock::Get().MonotonicNs() - sent->firstSentTime - averageRoundTrip;
+  const int64_t time = Clock::Get().MonotonicNs() - sent->firstSentTime;
+  ReliablePackets.erase(sent);
+  if (seq < newestAcknowledged) return;  // the first acknowledgement got lost, so the time says nothing
+  newestAcknowledged = seq;
+  const int64_t difference = time - averageRoundTrip;
   // If the packet was sent several times, the server may have acknowledged a later copy. Then the round trip was
   // shorter than the time since the first sending. So the average falls fast and rises slowly.
   const int64_t smoothing = difference < 0 ? 4 : 64;
   constexpr int64_t shortest = 30 * millisecond, longest = 300 * millisecond;  // a server may reply once a frame only
   averageRoundTrip = std::clamp(averageRoundTrip + difference / smoothing, shortest, longest);
-  ReliablePackets.erase(sent);
 }
 
 int64_t RUdpClient::ExpectedRoundTrip() const {
   const int64_t silence = Clock::Get().MonotonicNs() - LastRevDataTime;
   return std::max(averageRoundTrip, silence / 6);
-}
-
-void RUdpClient::OnAllAcknowledgedUpTo(uint64_t seq) {
-  if (seq > newestSeq) return;  // the server is wrong: it can't have a packet that hasn't been sent yet
-  ReliablePackets.erase(ReliablePackets.begin(), ReliablePackets.begin() + std::ptrdiff_t(FirstIndexFrom(seq + 1)));
 }
 
 std::string RUdpClient::UnacknowledgedRange() const {
@@ -143,11 +140,20 @@ void RUdpClient::Resend(SentData& sent, int copies) {
 
 // Sends the oldest unacknowledged packets again, each after two thirds of the expected round trip. That is early: some
 // packets arrive twice, but a lost one delays the battle less.
+//
+// Perhaps only the acknowledgement got lost, and some servers never repeat it. So a packet is sent more and more
+// rarely. If a later one was acknowledged, this one has probably come. Then its pauses get longer much faster, and it
+// doesn't keep others from being sent.
 void RUdpClient::ResendOverdue() {
   const int64_t now = Clock::Get().MonotonicNs(), overdueAfter = ExpectedRoundTrip() * 2 / 3;
-  const std::size_t count = std::min<std::size_t>(16, ReliablePackets.size());
-  for (std::size_t i = 0; i < count; ++i) {
-    if (now - ReliablePackets[i].lastSentTime >= overdueAfter) Resend(ReliablePackets[i]);
+  constexpr int maxMissing = 16;
+  int missing = 0;
+  for (SentData& sent : ReliablePackets) {
+    const bool hasProbablyCome = sent.packet->cur_seq_id < newestAcknowledged;
+    if (!hasProbablyCome && ++missing > maxMissing) return;
+    const int64_t age = sent.lastSentTime - sent.firstSentTime;  // when it was last sent
+    const int64_t pause = std::max(overdueAfter, hasProbablyCome ? age : age / 64);
+    if (now - sent.lastSentTime >= pause) Resend(sent);
   }
 }
 

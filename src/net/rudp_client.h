@@ -41,7 +41,6 @@ class RUdpClient : public Object {
 
   void ClearQueues();                         // forgets all packets that are queued or unacknowledged
   void OnAcknowledged(uint64_t seq);          // the server has this data packet
-  void OnAllAcknowledgedUpTo(uint64_t seq);   // the server has all data packets up to this one
   bool IsUnacknowledged(uint64_t seq) const;  // false also for packets that were never sent
   void ResendFrom(uint64_t seq);              // the server misses this data packet, and perhaps later ones
   std::string UnacknowledgedRange() const;    // for the log: "17-20" or "none"
@@ -67,7 +66,7 @@ class RUdpClient : public Object {
   Ref<Socket> lastSocket;      // of the last Start(). Stays after Stop(), as the host's lookup may still be running
   std::vector<Ref<PacketBase>> SendQueue;
   std::deque<SentData> ReliablePackets;    // the unacknowledged data packets, in the order of their numbers
-  uint64_t newestSeq = 0;                  // of all data packets on this connection; 0: none yet
+  uint64_t newestAcknowledged = 0;         // the highest number; 0: none yet
   int64_t averageRoundTrip = 100'000'000;  // a guess until the first acknowledgement
   int64_t lastResendFromTime = 0;          // when ResendFrom() last sent something
   int64_t lastNetworkCheckTime = 0;        // when FollowNetwork() was last called

@@ -83,6 +83,14 @@ class BattleChannel : public testing::Test, public ErrorLog {
       clock.AdvanceNs(10'000'000);
     }
   }
+  // The server isn't silent, but sends no data.
+  void RunWithKeepAlives(BattleServer& server, int milliseconds) {
+    const std::string timestamp = BattleServer::Number(5, 8);
+    for (int passed = 0; passed < milliseconds; passed += 60) {
+      server.SendControl(server.Client(), eRUDP_SC_KEEPALIVE, timestamp);
+      RunMs(&server, 60);
+    }
+  }
   template <class Condition>
   bool RunUntil(BattleServer& server, const Condition& condition, int maxMs = 30'000) {
     for (int passed = 0; passed < maxMs && !condition(); passed += 10) RunMs(&server, 10);
@@ -282,15 +290,61 @@ TEST_F(BattleChannel, KeepsDataIfTheServerAcknowledgesWrongNumbers) {
   auto& peer = server.Client();
   // The base of a report tells that all packets up to there have come, but the first of the three is also missing.
   ReportMissing(server, peer.expectedNumber + 2, {-2});
-  // These two acknowledge packets that have never been sent.
-  ReportMissing(server, peer.expectedNumber + 1000, {1});
-  peer.expectedNumber += 1000;
-  Notify(server, 1);  // writes this number into the packet, and sends it at once
-  peer.expectedNumber -= 1000;
+  ReportMissing(server, peer.expectedNumber + 1000, {1});  // has never been sent
+  // Other clients never read the acknowledgement in a data packet, so a server may write anything there. This one
+  // writes the number of the last request, and one that has never been sent.
+  for (const uint64_t wrong : {3, 1000}) {
+    peer.expectedNumber += wrong;
+    Notify(server, 1);  // writes expectedNumber - 1
+    peer.expectedNumber -= wrong;
+  }
   RunMs(&server, 50);
   isDataLost = false;
   RunMs(&server, 1000);
   EXPECT_EQ(peer.received.size(), 3u);
+}
+
+// A server may acknowledge each packet only once. If that gets lost, the client can't know whether the packet has come,
+// and repeats it until the battle ends. This must neither hold up a later packet nor fill the line.
+TEST_F(BattleChannel, RepeatsALostPacketBehindManyWithoutAcknowledgement) {
+  constexpr int unacknowledged = 40, requests = unacknowledged + 2;  // one is acknowledged, and the last one gets lost
+  uint64_t firstAcknowledged = 0;                                    // the number of the last packet but one
+  int copiesOfLast = 0, sentCount = 0;
+  BattleServer server(SimulatedLink([&](bool toServer, std::string_view datagram) {
+    constexpr std::size_t offset = 8, size = 8;  // of the number in an acknowledgement
+    sentCount += toServer && IsData(datagram);
+    const bool isLost = toServer ? IsData(datagram, firstAcknowledged + 1) && copiesOfLast++ < 2
+                                 : datagram[1] == eRUDP_SC_DataAck &&
+                                       BattleServer::ReadNumber(datagram, offset, size) < firstAcknowledged;
+    return isLost ? SimulatedLink::Drop : SimulatedLink::Pass;
+  }));
+  Connect(server);
+  firstAcknowledged = GameUdpClient::GetSeq() + 1 + unacknowledged;
+  for (int i = 0; i < requests; ++i) {
+    SendRequest(i);
+    RunWithKeepAlives(server, 60);
+  }
+  RunWithKeepAlives(server, 600);
+  EXPECT_EQ(server.Client().received.size(), std::size_t(requests));
+  sentCount = 0;
+  RunWithKeepAlives(server, 30'000);
+  EXPECT_LT(sentCount, 10 * unacknowledged);
+}
+
+// Such a server only reports missing packets. So the client must not repeat the others all the time.
+TEST_F(BattleChannel, CalmsDownIfTheServerAcknowledgesNothing) {
+  int sentCount = 0;
+  BattleServer server(SimulatedLink([&](bool toServer, std::string_view datagram) {
+    sentCount += toServer && IsData(datagram);
+    return !toServer && datagram[1] == eRUDP_SC_DataAck ? SimulatedLink::Drop : SimulatedLink::Pass;
+  }));
+  Connect(server);
+  for (int i = 0; i < 30; ++i) SendRequest(i);
+  RunWithKeepAlives(server, 60'000);
+  EXPECT_EQ(server.Client().received.size(), 30u);
+  sentCount = 0;
+  RunWithKeepAlives(server, 60'000);
+  EXPECT_LT(sentCount, 1000);  // 16 a second
 }
 
 // While the client isn't connected, the battle starts a new attempt every 2 s. Each lookup blocks a thread, so all
