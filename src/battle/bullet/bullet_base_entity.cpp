@@ -330,10 +330,11 @@ void BulletBaseEntity::ReleaseRefs() {
 
 // --- children and area effects
 
-// True for damaged rows: the bullets that this bullet makes would make each other without end.
+// True for damaged rows: the bullets that this bullet makes would make each other without end. Most classes ignore
+// iSubBulletID, so the search ends at the first bullet that makes none.
 static bool MakesItselfAgain(int bulletID) {
-  std::vector<int> generations;  // this bullet, those that it makes, those that they make, and so on
-  for (int id = bulletID; id != 0; id = RowOf(id)->iSubBulletID) {
+  std::vector<int> generations{bulletID};  // this bullet, those that it makes, those that they make, and so on
+  for (int id = RowOf(bulletID)->iSubBulletID; id != 0 && WorldMgr::MakesBullets(id); id = RowOf(id)->iSubBulletID) {
     if (std::ranges::find(generations, id) != generations.end()) return true;
     generations.push_back(id);
   }

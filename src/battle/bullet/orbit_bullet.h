@@ -35,6 +35,7 @@ using BulletSubCircleAround = CirclingRingMember;  // its name in the game
 
 class CirclingRing : public BulletBaseEntity {  // a ring of bullets that turns as it flies. It ends with the last one
  public:
+  bool MakesBullets() const override { return true; }
   virtual FP RotateSpeed() const { return 180; }  // degrees a second
   void OnWeaponBeThrow() override;
   void OnAwaked() override;

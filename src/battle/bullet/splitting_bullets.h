@@ -33,6 +33,7 @@ using BulletDivideAside = SidewaysDividingBullet;  // its name in the game
 
 class FanAtStartBullet : public BulletBaseEntity {  // makes a fan of bullets at its start
  public:
+  bool MakesBullets() const override { return true; }
   void CallAwake() override;
 };
 using BulletPellet = FanAtStartBullet;  // its name in the game
@@ -40,6 +41,7 @@ using BulletPellet = FanAtStartBullet;  // its name in the game
 // Makes bullets on its way, in bursts. Its row says how many there are in a burst. -1: no limit.
 class BulletEmitter : public BulletBaseEntity {
  public:
+  bool MakesBullets() const override { return true; }
   void CallAwake() override;
   void FrameTick() override;
 
@@ -67,6 +69,7 @@ using BulletMoveSeparate = BulletEmitter;  // its name in the game
 // Becomes two bullets at the end of its range, or when a hero hits a target with it, but not at a wall.
 class ForkingBullet : public BulletBaseEntity {
  public:
+  bool MakesBullets() const override { return true; }
   void OnAwaked() override;
   void OnRangeFlown() override;
   void OnReachWall(bool showDeadEff) override;

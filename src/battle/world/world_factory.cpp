@@ -84,6 +84,11 @@ int WorldMgr::GetTypeID(int entID) {
   return entID;
 }
 
+bool WorldMgr::MakesBullets(int bulletID) {
+  const Ref<BaseEntity> bullet = KindOf(ETypeEntity::Bullet).classes.Make(GetTypeID(bulletID));
+  return bullet && dynamic_cast<BulletBaseEntity&>(*bullet).MakesBullets();
+}
+
 Ref<BaseEntity> WorldMgr::CreateEntityByTypeID(int entID, ETypeEntity entityType, TSVector position, Rotation rot,
                                                const EntityArgs& args) {
   Entity* const entOwner = args.owner;

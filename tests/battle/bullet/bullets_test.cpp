@@ -58,12 +58,14 @@ constexpr int groundBomb = 101002301;  // leaves an area on the ground
 constexpr int rangeBomb = 1010022;     // explodes at its end
 constexpr int stickyBomb = 1010014;    // sticks to its target
 constexpr int timeBomb = 1010021;
-constexpr int pellet = 1010104;      // makes a fan of three plain bullets
-constexpr int ringMember = 2001106;  // doesn't move, and passes everything
-constexpr int ringed = 9900020;      // a ring with four members
+constexpr int pellet = 1010104;       // makes a fan of three plain bullets
+constexpr int ringMember = 2001106;   // doesn't move, and passes everything
+constexpr int ringed = 9900020;       // a ring with four members
+constexpr int fanOfCopies = 2000036;  // makes three bullets of the next row
+constexpr int copy = 9900014;         // a plain bullet. Its row is a copy of the one above, so it still names a child
 // Damaged rows.
 constexpr int badShape = 9900010, badCurve = 9900012, badSpeed = 9900013, badAttributes = 9900018;
-constexpr int endless = 9900014;    // makes three bullets of its own row
+constexpr int endless = 2000035;    // makes three bullets of its own row
 constexpr int countless = 9900015;  // asks for 2000000000 bullets
 
 constexpr int staff = 88001, slowGun = 88002, quickGun = 88003;  // weapons; the guns shoot once and twice a second
@@ -107,6 +109,9 @@ std::string Rows() {
          BulletRow(pellet, {{"iSubBulletID", plain}, {"iSubBulletNum", 3}}) +
          BulletRow(ringMember, {standsStill, passesAll}) +
          BulletRow(ringed, {standsStill, {"iSubBulletID", ringMember}, {"iSubBulletNum", 4}, passesAll}) +
+
+         BulletRow(fanOfCopies, {{"iSubBulletID", copy}, {"iSubBulletNum", 3}}) +
+         BulletRow(copy, {{"iSubBulletID", copy}, {"iSubBulletNum", 3}}) +
 
          BulletRow(badShape, {{"sSpeed", 1}, {"iHurtShapeType", 1}, {"sHurtShapeParam", "200|wide|0"}}) +
          BulletRow(badCurve, {flies(BulletMover::eParabola), {"iParabolaBallistic", badArc}, passesWalls}) +
@@ -1017,6 +1022,11 @@ TEST_F(BulletsTest, LogsDamagedCellsOnce) {
 
   Fire(badCurve)->DisposeAll();
   EXPECT_THAT(log.Take(), ElementsAre(testing::StartsWith("[CBulletMoveMgr] bullet 9900012 cannot fly")));
+}
+
+TEST_F(BulletsTest, MakesBulletsWhoseRowsNameAChildThatTheyNeverMake) {
+  Fire(fanOfCopies);
+  EXPECT_THAT(Bullets(), testing::SizeIs(4));
 }
 
 TEST_F(BulletsTest, MakesNoBulletsWithoutEnd) {
