@@ -17,8 +17,11 @@
 void MonsterChallenge::OnBindPhysics(int id) {
   OfferingObject::OnBindPhysics(id);
   event_Custom_Task = CDTMgr::Instance().DT_Event_Custom_Task.RandomItem();
-  bEnableOprate = event_Custom_Task && !ReadGoods(*this, event_Custom_Task->sVictoryRewards).empty();
+  const bool hasDamagedReward = HasReward() && ReadGoods(*this, event_Custom_Task->sVictoryRewards).empty();
+  bEnableOprate = event_Custom_Task && !hasDamagedReward;
 }
+
+bool MonsterChallenge::HasReward() const { return event_Custom_Task && !event_Custom_Task->sVictoryRewards.empty(); }
 
 void MonsterChallenge::CallStart() {
   OfferingObject::CallStart();
@@ -63,10 +66,12 @@ void MonsterChallenge::AddMonsters(CRoomInstance& room) {
 // A room was won. Heroes fight in one room at a time, so after the challenge has begun, this is its room.
 void MonsterChallenge::OnPassRoom(const std::string&, int, const EventArgs&) {
   if (!challenger || IsRemoved()) return;
-  const auto entries = ReadGoods(*this, event_Custom_Task->sVictoryRewards);
-  const auto goods =
-      BattleDropObject::CreateDropObjs(entries, DropRule::EachByItsChance, EDropItemFrom::eDefault, *challenger);
-  constexpr int radius = 1;  // cells
-  if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, radius);
+  if (HasReward()) {
+    const auto entries = ReadGoods(*this, event_Custom_Task->sVictoryRewards);
+    const auto goods =
+        BattleDropObject::CreateDropObjs(entries, DropRule::EachByItsChance, EDropItemFrom::eDefault, *challenger);
+    constexpr int radius = 1;  // cells
+    if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, radius);
+  }
   RemoveFromWorld();
 }

@@ -20,6 +20,7 @@ class MonsterChallenge : public OfferingObject {
   Outcome Accept(Player& hero) override;
 
  private:
+  bool HasReward() const;  // false: the tables have a challenge without one
   void AddMonsters(CRoomInstance& room);
   void OnPassRoom(const std::string& eventString, int nType, const EventArgs& args);
   std::optional<int64_t> challenger;  // the account of the player who gets the reward; empty: no fight has begun

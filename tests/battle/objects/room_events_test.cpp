@@ -280,6 +280,18 @@ TEST_F(RoomEvents, AChallengeShutsTheHeroInUntilItIsWon) {
   EXPECT_TRUE(challenge->IsDisposed());
 }
 
+TEST_F(RoomEvents, AHeroCanAcceptAChallengeWithoutAReward) {
+  // The game has a single challenge, which always has a reward.
+  const auto row = CDTMgr::Instance().DT_Event_Custom_Task.RandomItem();
+  const_cast<TEvent_Custom_Task&>(*row).sVictoryRewards = {};
+  Room().SetRoomState(ERoomState::ePassed);
+  const auto challenge = Put<MonsterChallenge>(gong);
+  Accept();
+  EXPECT_EQ(Room().RoomState(), ERoomState::eFight);
+  for (const auto& monster : Room().GetCurRoomMonsters()) run.Kill(*monster);
+  EXPECT_TRUE(run.StepUntil([&] { return challenge->IsDisposed(); }, 4s));
+}
+
 TEST_F(RoomEvents, AHeroWhoAcceptsAChallengeFromTheDoorwayIsMovedIntoTheRoom) {
   Room().SetRoomState(ERoomState::ePassed);
   const auto challenge = Put<MonsterChallenge>(gong, {0, 0, -3});
