@@ -40,7 +40,8 @@ std::vector<FP> CellDecimals(std::string_view cell, char separator) {
 
 std::vector<std::vector<int>> CellEntries(std::string_view cell, std::size_t minNumbers, std::size_t maxNumbers) {
   std::vector<std::vector<int>> entries;
-  for (const std::string_view text : Split(cell, '|')) {
+  for (std::string_view text : Split(cell, '|')) {
+    if (text.ends_with(';')) text.remove_suffix(1);
     auto entry = CellNumbers(text, ';');
     const bool isTooShort = entry.size() < minNumbers;
     const bool isTooLong = entry.size() > maxNumbers;

@@ -18,8 +18,8 @@ void ResetLoggedErrors();  // for tests: the errors can be logged again
 std::vector<int> CellNumbers(std::string_view cell, char separator);
 std::vector<FP> CellDecimals(std::string_view cell, char separator);
 
-// The numbers of each entry: {2, 30} and {3, 40} for "2;30|3;40". Leaves out entries that have fewer than `minNumbers`
-// or more than `maxNumbers`.
+// The numbers of each entry: {2, 30} and {3, 40} for "2;30|3;40" and for "2;30;|3;40". Leaves out entries that have
+// fewer than `minNumbers` or more than `maxNumbers`.
 std::vector<std::vector<int>> CellEntries(std::string_view cell, std::size_t minNumbers,
                                           std::size_t maxNumbers = SIZE_MAX);
 

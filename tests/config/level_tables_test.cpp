@@ -116,7 +116,7 @@ TEST(Formulas, AreSortedByTheirIdsAndOfferedByTheirConditions) {
   ErrorLog log;
   LoadConfig(R"([Formula]
 iID    sMakeCondition
-5500   2;1
+5500   2;1;
 39998  1;3
 39999  0;1;9|x;1|0;2
 85000  1;3|1;3

@@ -102,7 +102,8 @@ void RoleEditing_Module::UpdateCurrSelectRole() {
 // --- stars and what they add
 
 // Reads an entry of sStrengthen, such as "1;3": the first star has the row 3 of DT_Character_Strength. There,
-// sStrengthenAttribute is for example "HPMax + 50". Throws if the cell has errors, or the table lacks the row.
+// sStrengthenAttribute is for example "HPMax + 50". A star with several changes counts as a star, but the town shows
+// none of them. Throws if the cell has errors, or the table lacks the row.
 static UpgradeData ReadStep(std::string_view cell) {
   const auto numbers = CDTMgr::SpliteStrToInt(cell, ';');
   if (numbers.size() != 2) throw Failure("a step has a number and a strengthening");
@@ -111,9 +112,11 @@ static UpgradeData ReadStep(std::string_view cell) {
   if (std::string attribute(row->sStrengthenAttribute); !attribute.empty()) {
     std::erase(attribute, ' ');
     const auto parts = Split(attribute, '+');
-    if (parts.size() != 2) throw Failure("a step adds to an attribute");
-    step.param = parts[0];
-    step.value = ParseInt(parts[1]).value_or(0);
+    const bool isSingleChange = parts.size() == 2;
+    if (isSingleChange) {
+      step.param = parts[0];
+      step.value = ParseInt(parts[1]).value_or(0);
+    }
   }
   for (const CellItem& cost : CellItems(row->sUpClassGold)) {
     step.costType.push_back(cost.id);

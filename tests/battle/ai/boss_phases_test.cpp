@@ -104,7 +104,7 @@ TEST_F(BossPhasesTest, LogsAnErrorWhenABossHasNoNodeForASkill) {
 // The boss has two phases, "100;11" and "25;12": an HP threshold and a skill group. The three other entries are
 // damaged: "60" has no group, "x" is no number, and there is no group 99. In group 12, "a/10" and "1;2/b" are damaged,
 // since "a" has no pause, and "b" is no weight. A group has sequences of skills between "|": "7;5!8;2/40" is skill 7, a
-// pause of 5 s, skill 8, a pause of 2 s, and the weight 40 for the draw.
+// pause of 5 s, skill 8, a pause of 2 s, and the weight 40 for the draw. Blanks don't matter.
 TEST(BossPhases, LeavesOutDamagedEntriesAndLogsThem) {
   LoadConfig(R"(
 [Character_Char]
@@ -113,7 +113,7 @@ iID  STRINGBossSkill
 
 [Skill_monster]
 iID  sSkillgroup                                     iCanWalk
-11   "15000801;3!15000803;2/40|15000802;4!0;0!5;5/60"  1
+11   "15000801;3!15000803;2/40| 15000802;4! 0;0!5;5/60"  1
 12   "a/10|1;2/b|7;7/5|/3"                             0
 )");
   ErrorLog log;

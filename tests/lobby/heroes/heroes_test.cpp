@@ -265,6 +265,17 @@ TEST_F(HeroesTest, SkipsAStarThatCannotBeRead) {
   EXPECT_EQ(getHealth(3), 2 * healthOfOneStar);
 }
 
+TEST_F(HeroesTest, KeepsAStarWithTwoChanges) {
+  constexpr int hero = 1099, twoChanges = 998;
+  AddToSampleGame(
+      TableRow("Character_Char", {{"iID", hero}, {"iTypeID", 1}, {"sStrengthen", "1;998|2;1"}}) +
+      TableRow("Character_Strengthen", {{"iID", twoChanges}, {"sStrengthenAttribute", "HPMax + 50|MPMax + 10"}}));
+  roster.SendGetAllRoleReq();
+  RunSeconds(0.5);
+  EXPECT_THAT(roster.GetModuleData().upgradeDatas[hero], testing::SizeIs(2));
+  EXPECT_EQ(roster.GetStarBonuses(hero, 1).addHP, 0);
+}
+
 struct NewcomerTest : HeroesTest {
   NewcomerTest() : HeroesTest({}) {}
 };

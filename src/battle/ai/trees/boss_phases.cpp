@@ -21,12 +21,12 @@ std::vector<std::string_view> SplitEntries(std::string_view cell, char separator
   return cell.empty() ? std::vector<std::string_view>() : Split(cell, separator);
 }
 
-// Reads "a;1", with a number behind the separator. Null: the text is damaged.
+// Reads "a;1", with a number behind the separator. Blanks around "a" don't count. Null: the text is damaged.
 std::optional<std::pair<std::string_view, int>> ReadPair(std::string_view text, char separator) {
   const auto pieces = Split(text, separator);
   const auto number = pieces.size() >= 2 ? ParseInt(pieces[1]) : std::nullopt;
   if (!number) return {};
-  return std::pair{pieces[0], *number};
+  return std::pair{Trim(pieces[0]), *number};
 }
 
 // Reads "15000601;3!15000603;2/40". Null: the text is damaged.
