@@ -523,10 +523,14 @@ TEST_F(BulletsTest, ExplodesAStickingBombWhenItsTargetDies) {
   LevelRun::Kill(*other);
   run.Step(1.5s);  // less than 3 s, after which it would explode on a living target
   EXPECT_FALSE(bomb->IsDisposed());
+  host->SetPosition(middle + TSVector{-3, 0, 2});
+  run.Step();
   run.ClearEvents();
   LevelRun::Kill(*host);
   run.Step(2);
-  EXPECT_THAT(run.Take<LMEvent_BindEffView>(), SizeIs(1));  // the explosion
+  const auto explosions = run.Take<LMEvent_BindEffView>();
+  ASSERT_THAT(explosions, SizeIs(1));
+  EXPECT_LT(explosions[0].Entity->Position().DistanceTo(host->Position()), 1.5_fp);
   EXPECT_TRUE(bomb->IsDisposed());
 }
 
@@ -931,12 +935,14 @@ TEST_F(MadeBulletsTest, CirclesAroundTheHeroUntilItIsReleased) {
   bullet->SetData(&Hero());
   run.Step(3);
   EXPECT_EQ(bullet->Position(), middle + (TSVector{0, 0.3_fpf, 3}));  // waits 3 m in front of him
+  const TSVector newPlace = middle + TSVector{1, 0, 1};
+  Hero().SetPosition(newPlace);
   run.Step(500ms);
-  EXPECT_NEAR(bullet->Position().DistanceTo(middle).ToFloat(), 3, 0.05);
-  EXPECT_GT(bullet->Position().x, middle.x + 1);  // has begun to circle
-  bullet->StartTrace(nullptr);                    // releases it. Without a target, it flies straight away from him
+  EXPECT_NEAR(bullet->Position().DistanceTo(newPlace).ToFloat(), 3, 0.05);
+  EXPECT_GT(bullet->Position().x, newPlace.x + 1);  // has begun to circle
+  bullet->StartTrace(nullptr);                      // releases it. Without a target, it flies straight away from him
   run.Step(5);
-  EXPECT_GT(bullet->Position().DistanceTo(middle), 5);
+  EXPECT_GT(bullet->Position().DistanceTo(newPlace), 5);
 }
 
 TEST_F(BulletsTest, TurnsARingAndEndsItWithItsLastMember) {

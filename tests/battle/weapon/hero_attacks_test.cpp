@@ -308,6 +308,8 @@ TEST_F(HeroAttacksTest, AChargeGoesOnWhenASkillEnds) {
   const int bow = AddGun(chargingCells);
   for (const int weapon : {bow, weapons::emberBlade}) {
     for (const Duration pause : {0ms, 500ms}) {  // between the skill's button and the trigger
+      run.stick = {pause == 0ms ? 0 : 1, 0};     // he stands, or walks
+      Hero().SetPosition(middle);
       Pick(weapon);
       const Skill& skill = *Hero().SkillComp->SkillList[0];
       run.Step(1, int(SkillBtns::ActiveSkill));
