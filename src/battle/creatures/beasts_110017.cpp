@@ -95,11 +95,11 @@ struct SwellerGrowAndFire : MonsterRoutine {  // in the game: AIBehavior_move110
       // Turns to him, and fires a burst.
       TurnTo(hero);
       co_await NextFrame();
-      while (!HasTurned()) co_await NextFrame();
+      while (!IsTurnOver()) co_await NextFrame();
       PlayAttackAnimation();
       for (int shot = 0; shot < 10; ++shot) {
         if (shot > 0) co_await ForActingTime(0.15_fp);
-        while (!HasTurned()) co_await NextFrame();
+        while (!IsTurnOver()) co_await NextFrame();
         ShootAside();
       }
       restEnd = ActingTime() + 3.5_fp;

@@ -103,7 +103,7 @@ struct BomberBombFromAbove : MonsterRoutine {  // in the game: AIBehvaior_move12
     // Turns to its target, and rises.
     TurnTo(target);
     LeaveGround();
-    while (!HasTurned()) co_await NextFrame();
+    while (!IsTurnOver()) co_await NextFrame();
     for (; Entity->Position().y < 5; co_await NextFrame()) Rise(0.5_fp);
 
     // Flies to the end of its way, and comes down there. If a push throws it back meanwhile, it flies on.
@@ -189,7 +189,7 @@ struct BulletSplitterFire : MonsterRoutine {  // in the game: AIBehavior_move120
   Routine Run() override {
     hasFired = false;
     TurnTo(Entity->AttackTarget());
-    while (!HasTurned()) co_await NextFrame();
+    while (!IsTurnOver()) co_await NextFrame();
     AniMachine().ChangeState("Skill02");
     for (int frame = 0; frame < 7; ++frame) co_await NextFrame();  // about half a second
     EquipWeapon(bulletSplitterFirst);

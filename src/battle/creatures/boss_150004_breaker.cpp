@@ -117,7 +117,7 @@ struct BreakerLeapOntoTarget : MonsterRoutine {  // in the game: AIBehavior_move
     if (!target) co_return;
     TurnTo(target);
     landing = LandingPlace(target->Position());
-    while (!HasTurned()) co_await NextFrame();
+    while (!IsTurnOver()) co_await NextFrame();
     if (!Target()) co_return;
 
     // Shows the mark, and takes off.

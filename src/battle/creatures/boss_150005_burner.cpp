@@ -115,7 +115,7 @@ struct BurnerRaiseFireWall : MonsterRoutine {  // in the game: AIBehavior_move15
   Routine Run() override {
     PlayState("Skill02");
     EquipWeapon(fireWallWeapon);
-    while (!HasTurned()) co_await NextFrame();
+    while (!IsTurnOver()) co_await NextFrame();
     const CustomTSTransform& self = *Entity->transform;
     ShootFrom(self.Position() + self.Forward() * 6, self.GetRotation());
   }

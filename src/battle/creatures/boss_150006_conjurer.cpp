@@ -129,7 +129,7 @@ struct ConjurerShootWall : MonsterRoutine {  // in the game: AIBehavior_move1500
   Routine Run() override {
     PlayState("Skill03");
     for (;; co_await NextFrame()) {  // aims for 1.3 s at least
-      const bool hasTurned = HasTurned();
+      const bool hasTurned = IsTurnOver();
       if (!hasTurned) TurnTo(Target());
       if (hasTurned && ActingTime() > 1.3_fp) break;
     }

@@ -125,7 +125,7 @@ struct ShowererThrowBallOfMines : WanderAboutRoom {  // in the game: AIBehavior_
   }
   EAIBehaviorState FrameTick(FP) override {
     if (!homeRoom) return SUCCESS;
-    if (!HasTurned()) return RUNNING;
+    if (!IsTurnOver()) return RUNNING;
     if (!isThrown) {
       isThrown = true;
       EquipWeapon(ballWeapon);
@@ -187,7 +187,7 @@ struct ShowererShootSplittingPair : FireBulletThatSplits {  // in the game: AIBe
     constexpr FP windUpSeconds = 0.75_fp;
     secondsWithoutSplit += deltaTime;
     if (secondsWithoutSplit > maxSecondsWithoutSplit) return SUCCESS;
-    if (!HasTurned() || hasFired || secondsWithoutSplit <= windUpSeconds) return RUNNING;
+    if (!IsTurnOver() || hasFired || secondsWithoutSplit <= windUpSeconds) return RUNNING;
     EquipWeapon(weapon);
     for (const FP aside : {-1.2_fp, 1.2_fp}) {
       const auto bullet = Shoot({aside, 1.6_fp, 1.4_fp});
@@ -233,7 +233,7 @@ struct ShowererShootZigzagRings : MonsterRoutine {  // in the game: AIBehavior_m
     EquipWeapon(zigzagWeapon);
     for (int ring = 0; ring < 3; ++ring) {
       co_await ForActingTime(0.5_fp);
-      while (!HasTurned()) co_await NextFrame();
+      while (!IsTurnOver()) co_await NextFrame();
       AniMachine().ChangeState("Skill03");
       for (int angle = 0; angle < 360; angle += 45) Shoot(Rotation::Euler(0, angle, 0) * TSVector{0, 1, 1}, angle);
     }

@@ -97,7 +97,7 @@ struct WeaverShootFansAndPillars : FireFanAtTarget {  // in the game: AIBehavior
     EquipWeapon(fanWeapon);
     for (int fan = 0; fan < 2; ++fan) {
       co_await ForActingTime(1);
-      while (!HasTurned()) co_await NextFrame();
+      while (!IsTurnOver()) co_await NextFrame();
       AniMachine().ChangeState("Skill02");
       FireFan();
     }
@@ -181,7 +181,7 @@ struct WeaverShootWeavingFan : FireFanAtTarget {  // in the game: AIBehavior_mov
     TurnTo(Target());
     EquipWeapon(weavingWeapon);
     AniMachine().ChangeState("Skill02");
-    while (!HasTurned()) co_await NextFrame();
+    while (!IsTurnOver()) co_await NextFrame();
     FireFan();
   }
 };

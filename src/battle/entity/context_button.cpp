@@ -147,7 +147,7 @@ bool ContextButton::IsPressQuick() const {
   return pressedThing != 0 && WorldMgr::Get()->CurTime() - pressTime < quick;
 }
 
-void ContextButton::CountPress(int thing) {
+void ContextButton::RememberPress(int thing) {
   if (!IsPressQuick()) lostWeapons.clear();
   pressedThing = thing;
   pressTime = WorldMgr::Get()->CurTime();
@@ -166,10 +166,10 @@ void ContextButton::Press() {
   const bool isNextThing = thing->ID != pressedThing;
   const bool mayBeMistake = holder->IsOfferShown() || (isNextThing && holder->IsPressCostly(hero));
   if (IsPressQuick() && mayBeMistake) return;
-  CountPress(thing->ID);
+  RememberPress(thing->ID);
   for (const auto& served : holder->heroes) {
     ContextButton& button = served->contextButton;
-    if (button.holder == holder && !button.IsPressQuick()) button.CountPress(thing->ID);
+    if (button.holder == holder && !button.IsPressQuick()) button.RememberPress(thing->ID);
   }
   holder->OnButtonPress(hero);
 }

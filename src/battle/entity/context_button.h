@@ -63,8 +63,8 @@ class ContextButton {
  private:
   friend class Interactable;
   void ApplyMainCoreAction(SkillBtnState use, std::function<void()> onPress);
-  bool IsPressQuick() const;   // a press now would come soon after the last one
-  void CountPress(int thing);  // the ID of its entity
+  bool IsPressQuick() const;      // a press now would come soon after the last one
+  void RememberPress(int thing);  // the ID of its entity
 
   Player& hero;                                  // owns this
   std::unique_ptr<Interactable> mainCoreAction;  // see SetMainCoreAction(). null: none

@@ -42,7 +42,7 @@ void AIBehavior_entity::TurnTo(const ::Entity* other) const { TurnControl().Rota
 void AIBehavior_entity::TurnTo(TSVector place) const { TurnControl().RotateHero(place); }
 void AIBehavior_entity::TurnTo(FP heading) const { TurnControl().RotateHero(heading); }
 void AIBehavior_entity::TurnToIfStanding(::Entity* other) const { TurnControl().RotateUpdate(other); }
-bool AIBehavior_entity::HasTurned() { return TurnControl().RotateOver() || !Entity->AttackTarget(); }
+bool AIBehavior_entity::IsTurnOver() { return TurnControl().RotateOver() || !Entity->AttackTarget(); }
 bool AIBehavior_entity::IsAlive() const { return !IsDeadOrRemoved(Entity) && Entity->HPValue() > 0; }
 
 // --- attack and clip
@@ -60,7 +60,7 @@ EAIBehaviorState AIBehavior_attack::FrameTick(FP) {
   if (hasBegun) return TurnControl().GetAttacking() ? RUNNING : SUCCESS;
   // This tests the turn of the last frame, and then aims again. The other way round, a turn to a running target would
   // never be over.
-  if (turnFirst && !HasTurned()) {
+  if (turnFirst && !IsTurnOver()) {
     TurnToIfStanding(Target());
     return RUNNING;
   }

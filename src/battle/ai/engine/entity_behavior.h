@@ -42,7 +42,7 @@ class AIBehavior_entity : public AIBehavior_base {
   void TurnToIfStanding(::Entity* other) const;  // does nothing while the entity walks
   // The body faces the wanted way, or there is no target. Not const: if less than a degree is left, this also ends the
   // turn.
-  bool HasTurned();
+  bool IsTurnOver();
   AttackControl& TurnControl() const;
 
  private:

@@ -9,7 +9,7 @@ class TurnOnce : public AIBehavior_entity {
  protected:
   using AIBehavior_entity::AIBehavior_entity;
   EAIBehaviorState FrameTick(FP) override {
-    return HasTurned() ? EAIBehaviorState::SUCCESS : EAIBehaviorState::RUNNING;
+    return IsTurnOver() ? EAIBehaviorState::SUCCESS : EAIBehaviorState::RUNNING;
   }
 };
 

@@ -110,7 +110,7 @@ void RushWithBulletAhead::Initialize() {
 }
 
 EAIBehaviorState RushWithBulletAhead::FrameTick(FP) {
-  if (!HasTurned()) return RUNNING;
+  if (!IsTurnOver()) return RUNNING;
   const bool begins = !std::exchange(hasTurned, true);
   if (begins) {
     SetRushDirection();

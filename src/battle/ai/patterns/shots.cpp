@@ -10,7 +10,7 @@ using enum EAIBehaviorState;
 
 Routine TurnAndShootLater::Run() {
   TurnTo(Entity->AttackTarget());
-  while (!HasTurned()) co_await NextFrame();
+  while (!IsTurnOver()) co_await NextFrame();
   PlayAttackAnimation();
   LaterIfAlive(0.3_fp, [this] {
     EquipWeapon(weapon);
@@ -114,7 +114,7 @@ Routine FireThreeWayFan::Run() {
 Routine FireFanAtTarget::Run() {
   TurnTo(Entity->AttackTarget());
   PlayAttackAnimation();
-  while (!HasTurned()) co_await NextFrame();
+  while (!IsTurnOver()) co_await NextFrame();
   FireFan();
 }
 
@@ -149,7 +149,7 @@ Routine TurnAndFireRing::Run() {
   EquipWeapon(weapon);
   if (showClip) showClip();
   co_await ForActingTime(0.5_fp);
-  while (!HasTurned()) co_await NextFrame();
+  while (!IsTurnOver()) co_await NextFrame();
   FireRing();
 }
 
@@ -181,7 +181,7 @@ void FireBulletThatSplits::Initialize() {
 EAIBehaviorState FireBulletThatSplits::FrameTick(FP deltaTime) {
   secondsWithoutSplit += deltaTime;
   if (secondsWithoutSplit > maxSecondsWithoutSplit) return SUCCESS;
-  if (hasFired || !HasTurned()) return RUNNING;
+  if (hasFired || !IsTurnOver()) return RUNNING;
   PlayAttackAnimation();  // from its beginning again
   const auto bullet = ShootFirst();
   if (const auto* const first = dynamic_cast<const DividingBullet*>(bullet.Get())) {

@@ -98,7 +98,7 @@ std::vector<TSVector> SummonAroundBoss::DrawPlaces(const CRoomInstance& room) co
 
 Routine SummonBesideWalls::Run() {
   TurnTo(Target());
-  while (!HasTurned()) co_await NextFrame();
+  while (!IsTurnOver()) co_await NextFrame();
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   constexpr int maxMonsters = 2;  // with the boss
   if (!room || !Target() || room->GetCurRoomMonsterCount() > maxMonsters) co_return;

@@ -44,7 +44,7 @@ Routine ShootQuickly::Run() {
   PlayState("Skill02");
   for (int shot = 0; shot < burst.shots; ++shot) {
     co_await For(0.2_fp);
-    while (!HasTurned()) co_await NextFrame();
+    while (!IsTurnOver()) co_await NextFrame();
     Fire();
   }
   co_await NextFrame();  // part of the monster's timing
