@@ -368,14 +368,22 @@ void TeamUp_Module::SendQueryCurrentRoomReq() {
                                      OnRefusal::CallbackHandlesError);
 }
 
+// Some servers reply with one of these errors if the player is in no room.
+static bool IsNoRoom(int error) {
+  return error == E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST || error == E_SVR_RET_PVP_ROOM_NOT_EXIST ||
+         error == E_SVR_RET_MATCH_PLAYER_NOT_FIND;
+}
+
 // If the player is in a run without a team, he leaves the room: otherwise he would be taken out of his run when the
 // captain starts the team's battle.
 void TeamUp_Module::OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsgResQueryCurrentRoom>& reply) {
   const Ref<TeamMatch> match = Battle_Module::GetModule().match;
   const bool isInMatch = match && match->stage != TeamMatch::Stage::Over;
-  if (!reply || reply->iRet != 0 || isInMatch) return;
+  if (!reply || isInMatch) return;
   const Ref<TMatchRoomInfo> room = reply->stMatchRoomInfo;
-  if (!room) return SetRoom(nullptr);
+  const bool isError = reply->iRet != 0;
+  if (IsNoRoom(reply->iRet) || (!isError && !room)) return SetRoom(nullptr);
+  if (isError) return;
   if (LeaveAgainIfPlaying(*room) || IsLeaving(*room)) return;
   const auto request = Make<TMsgReqReAddTempTeam>();
   request->lRoomID = room->lRoomID;

@@ -148,6 +148,32 @@ TEST_F(TeamTest, StartsNoRunAloneUntilThePlayerHasLeftHisRoom) {
   EXPECT_TRUE(CGameBoot::Instance()->IsSwitching());
 }
 
+// Some servers have an error in place of an empty reply. The room's record may come with it.
+TEST_F(TeamTest, LeavesARoomThatTheServerDoesNotKnowAnyMore) {
+  constexpr int noRoom[] = {E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST, E_SVR_RET_PVP_ROOM_NOT_EXIST,
+                            E_SVR_RET_MATCH_PLAYER_NOT_FIND};
+  int error = 0;
+  server.On(E_MSG_ID_QUERY_CURRENT_ROOM, [&](LobbyClient& client, const TMsgReqQueryCurrentRoom&) {
+    const auto reply = ::Make<TMsgResQueryCurrentRoom>();
+    reply->iRet = error;
+    reply->stMatchRoomInfo = TeamRoomOf(server, own);
+    client.SendReply(E_MSG_ID_QUERY_CURRENT_ROOM, reply);
+  });
+  const auto isInRoomAfter = [&](int newError) {
+    error = newError;
+    Rooms().Refresh();  // as after each login
+    RunSeconds(0.5);
+    return Rooms().IsInTeam();
+  };
+  for (const int code : noRoom) {
+    SCOPED_TRACE(code);
+    CreateRoom();
+    EXPECT_TRUE(isInRoomAfter(E_SVR_RET_PVP_SYS_ERR));  // tells nothing about the room
+    EXPECT_FALSE(isInRoomAfter(code));
+    RunSeconds(1);  // until the list of rooms has opened by itself
+  }
+}
+
 // The lobby server has this rule. The player loses his connection twice: at first for less than two minutes.
 TEST_F(TeamTest, ThePlayerLosesHisPlaceInTheRoomAfterTwoMinutesWithoutAConnection) {
   CreateRoom();
