@@ -178,13 +178,20 @@ void Login_Panel::OnFill() {
   const auto showAccount = [this](AccountOption& line, const LoginAccountInfo& account) {
     line.txtAccount->text = account.sAccount;
     line.choose->onClick = [this, account] { ChooseAccount(account); };
-    line.BtnDele->onClick = [this, name = account.sAccount] { DeleteAccount(name); };
+    line.BtnDele->onClick = [this, name = account.sAccount] { AskToDelete(name); };
   };
   accountOption.Fill(LoginAccounts::GetModule().GetRecent(), KeyedBy(getLineId), showAccount);
 }
 
+// A guest has never seen his password: only this list has it.
+void Login_Panel::AskToDelete(const std::string& account) {
+  const std::string question = Format("确定删除账号{0}吗？", EscapeTags(account));  // "delete the account {0}?"
+  App_Panel::Instance().ShowSceneQuestion("提示", question, [account, window = Weak(this)] {
+    if (window) window->DeleteAccount(account);
+  });
+}
+
 void Login_Panel::DeleteAccount(const std::string& account) {
-  if (deleteTaps.IsSecond()) return;
   LoginAccounts::GetModule().DeleteAccount(account);
   // The password must not stay in the field: the next player could log in with it.
   if (input_account->text == account) FillLastAccount();

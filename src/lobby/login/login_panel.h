@@ -9,7 +9,6 @@
 #include "lobby/login/zone_list_panel.h"
 #include "ui/framework/panel.h"
 #include "ui/widgets/button_vok.h"
-#include "ui/widgets/double_tap.h"
 
 // A stack of parts of the window, of which only the top one is shown.
 class LoginPanelMgr {
@@ -50,6 +49,7 @@ class Login_Panel : public CPanelBase {
   // The account and the password.
   std::pair<std::string, std::string> TypedAccount() const { return {input_account->text, input_pwd->text}; }
   void ChooseAccount(const LoginAccountInfo& account);
+  void AskToDelete(const std::string& account);
   void DeleteAccount(const std::string& account);
   void OnBtnAccountOption();
   void OnBtnLogin();
@@ -61,7 +61,6 @@ class Login_Panel : public CPanelBase {
   // TypedAccount() when the player pressed the button for a registration. If he types something else before the reply
   // comes, the reply doesn't replace that.
   std::pair<std::string, std::string> accountToRegister;
-  DoubleTap deleteTaps;  // a double tap must not delete the next account, too
 
   Child<Node> Splash{this, "Splash"}, _AccountLogin{this, "login"};
   Child<Text> txtAccount{this, "login/bg_InputAcc/txtAccount", "账号"};

@@ -37,8 +37,8 @@ struct AccountsTest : LobbyTest {
   void DeleteFromList(const std::string& account) {  // opens the list, and closes it afterwards
     hand.Press(listButton);
     hand.Press("删除", account);  // "delete"
+    hand.Press("确定");           // "ok"
     hand.Press(listButton);
-    RunSeconds(0.5);  // longer than a double tap, which would delete only one account
   }
 };
 

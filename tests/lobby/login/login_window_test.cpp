@@ -154,6 +154,7 @@ struct AccountList : LoginTest {
     return names;
   }
   static void DamageStored(const char* key) { StoredSettings::Set(SaveLocalData::GetHash(key), "damaged"); }
+  static constexpr const char* deleteButton = "删除";  // beside each account
 };
 }  // namespace
 
@@ -166,21 +167,20 @@ TEST_F(AccountList, BeginsWithTheLastUsedAccount) {
 
 TEST_F(AccountList, DeletesOnlyTheChosenAccount) {
   hand.Press("账号列表");
-  hand.Press("删除", "player_2");  // "delete"
+  hand.Press(deleteButton, "player_2");
+  hand.Press(okButton);
   EXPECT_THAT(RememberedAccounts(), ElementsAre("player_3", "player_1"));
   EXPECT_THAT(AccountsAtNextStart(), ElementsAre("player_3", "player_1"));
   EXPECT_FALSE(SaveLocalData::HasKey("dorn_vok_login_account2"));  // the third place in the store is empty
 }
 
-// The next account moves below the finger.
-TEST_F(AccountList, LosesOneAccountWhenThePlayerTapsTwice) {
+// Only the device knows the password of a guest.
+TEST_F(AccountList, LosesNoAccountByAWrongTap) {
   hand.Press("账号列表");
-  hand.Press("删除", "player_3");
-  hand.Press("删除", "player_2");
-  EXPECT_THAT(RememberedAccounts(), ElementsAre("player_2", "player_1"));
-  RunSeconds(0.5);
-  hand.Press("删除", "player_2");
-  EXPECT_THAT(RememberedAccounts(), ElementsAre("player_1"));
+  hand.Press(deleteButton, "player_2");
+  EXPECT_THAT(hand.ReadScreen(), Contains("确定删除账号player_2吗？"));  // "delete the account player_2?"
+  hand.Press("取消");                                                    // "cancel"
+  EXPECT_THAT(RememberedAccounts(), ElementsAre("player_3", "player_2", "player_1"));
 }
 
 TEST_F(AccountList, IsCompleteAlsoIfATimeOrTheNumberOfAccountsIsDamaged) {
