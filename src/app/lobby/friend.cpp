@@ -51,9 +51,15 @@ int64_t FindAccount(LobbyServer& server, const Ref<TFriendAccountID>& named) {
 
 // --- lists
 
-void OnFriends(LobbyClient& client, const TMsgReqGetFriendList&) {
+void OnFriends(LobbyClient& client, const TMsgReqGetFriendList& request) {
+  const Accounts& all = GetFriends(client).all;
+  const int count = int(all.size()), pageSize = std::max<int>(request.nPageSize, 1);
+  const int begin = std::clamp((request.nBeginPage - 1) * pageSize, 0, count), end = std::min(begin + pageSize, count);
   const auto reply = Make<TMsgResGetFriendList>();
-  reply->vecFriendList = ProfilesOf(client.server, GetFriends(client).all);
+  reply->vecFriendList = ProfilesOf(client.server, {all.begin() + begin, all.begin() + end});
+  reply->nBeginPage = request.nBeginPage;
+  reply->nPageSize = request.nPageSize;
+  reply->nMaxPage = int16_t((count + pageSize - 1) / pageSize);
   client.SendReply(E_MSG_ID_GET_FRIEND_LIST, reply);
 }
 

@@ -4,6 +4,7 @@
 
 #include "lobby/login/login_module.h"
 #include "net/proto_controller.h"
+#include "platform/engine/engine.h"
 #include "platform/text.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/texts/float_tips.h"
@@ -43,10 +44,43 @@ void Friend_Module::SendGetFriendListReq() {
   ProtoController::SendRequest(E_MSG_ID_GET_FRIEND_LIST, Make<TMsgReqGetFriendList>(), this, &Friend_Module::OnFriends);
 }
 
-void Friend_Module::OnFriends(const TMsgReqGetFriendList&, const Ref<TMsgResGetFriendList>& reply) {
-  if (!reply) return;
-  GetModuleData().friendList = reply->vecFriendList;
+void Friend_Module::RequestNextFriends() {
+  const auto request = Make<TMsgReqGetFriendList>();
+  request->nBeginPage = int16_t(GetModuleData().pageCount + 1);
+  ProtoController::SendUnlessPending(E_MSG_ID_GET_FRIEND_LIST, request, this, &Friend_Module::OnFriends,
+                                     OnRefusal::CallbackHandlesError);
+}
+
+// Adds the profiles of players who aren't in the list yet.
+static void AddMissing(Records<TSimpleProfile>& list, const Records<TSimpleProfile>& players) {
+  for (const auto& player : players) {
+    if (std::ranges::find(list, player->uUin, &TSimpleProfile::uUin) == list.end()) list.push_back(player);
+  }
+}
+
+void Friend_Module::OnFriends(const TMsgReqGetFriendList& request, const Ref<TMsgResGetFriendList>& reply) {
+  auto& data = GetModuleData();
+  const int page = request.nBeginPage;
+  const bool isLost = !reply || reply->iRet != 0;
+  if (page == 1 && isLost) return;
+  if (page == 1) data.friendsOfPages.clear(), data.pageCount = 0;
+  if (page != data.pageCount + 1) return;  // the list has begun anew since this request
+
+  ++data.pageCount;
+  const std::size_t countBefore = data.friendsOfPages.size();
+  if (!isLost) AddMissing(data.friendsOfPages, reply->vecFriendList);
+  // A server may only know requests for the first page: it refuses or ignores others, or sends the same friends again.
+  // Then it must not get such requests again and again.
+  constexpr double pause = 60;  // s
+  const bool isUseless = page > 1 && data.friendsOfPages.size() == countBefore;
+  if (isUseless) data.nextPagesTime = Time::RealNow() + pause;
+
+  // Until the last page has come, the friends of the former list stay: they may be on another page.
+  const bool isComplete = !isUseless && page >= reply->nMaxPage;
+  const auto formerList = std::exchange(data.friendList, data.friendsOfPages);
+  if (!isComplete) AddMissing(data.friendList, formerList);
   SortFriendList();
+  if (!isComplete && Time::RealNow() >= data.nextPagesTime) return RequestNextFriends();
   CUIFrame::SendNotification(Notifications::Friend_GetFriendList);
 }
 

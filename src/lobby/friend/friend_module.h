@@ -15,6 +15,11 @@ class Friend_Module : public Module<Friend_Module> {
     Ref<TMsgResFindUserByUin> FindFriendData;  // the last player who was found; null: none so far
     bool IsShowTrue = false;                   // written in several places, but nothing reads this
     bool ShowInviteBtn = false;                // the player is in a room, to which he can invite friends
+
+    // The server sends the friends in pages.
+    Records<TSimpleProfile> friendsOfPages;  // of the pages that have come so far
+    int pageCount = 0;                       // these pages
+    double nextPagesTime = 0;                // by Time::RealNow(): until then, only the first page is requested
   };
 
   void Refresh();
@@ -38,7 +43,8 @@ class Friend_Module : public Module<Friend_Module> {
   void SendGetFriendProfileReq(const Ref<TFriendAccountID>& player);
 
  private:
-  void OnFriends(const TMsgReqGetFriendList&, const Ref<TMsgResGetFriendList>& reply);
+  void RequestNextFriends();  // the page behind those that have come
+  void OnFriends(const TMsgReqGetFriendList& request, const Ref<TMsgResGetFriendList>& reply);
   void OnProfile(const TMsgReqGetFriendProfile&, const Ref<TMsgResGetFriendProfile>&) {}
   void OnFound(const TMsgReqFindUserByUin&, const Ref<TMsgResFindUserByUin>& reply);
   void OnApplied(const TMsgReqApplyForFriend&, const Ref<TMsgResApplyForFriend>& reply);

@@ -9,6 +9,7 @@
 #include "lobby/chat/chat_panel.h"
 #include "lobby/first_steps/battle_guide_module.h"
 #include "lobby/friend/friend_module.h"
+#include "net/proto_controller.h"
 #include "support/lobby_test.h"
 #include "support/screen_rect.h"
 #include "ui/framework/app_panel.h"
@@ -67,6 +68,58 @@ class FriendTest : public LobbyTest {
 };
 
 }  // namespace
+
+// --- the list of friends
+
+TEST_F(FriendTest, KnowsTheFriendsOfAllPages) {
+  constexpr std::size_t count = 45;  // three pages: the client requests 20 friends at a time
+  constexpr int64_t firstId = 1000, lastId = firstId + count - 1;
+  for (int64_t id = firstId; id <= lastId; ++id) MakeFriends(server, own, id);
+  Friend_Module& module = Friend_Module::GetModule();
+  const auto& friends = module.GetModuleData().friendList;
+  module.Refresh();
+  RunSeconds(2);
+  EXPECT_EQ(friends.size(), count);
+  module.Refresh();
+  for (int frame = 0; frame < 50; ++frame) {  // nobody disappears until his page has come again
+    RunFrame();
+    ASSERT_EQ(friends.size(), count) << frame;
+  }
+  module.SendDeleteFriendReq(lastId);
+  RunSeconds(2);
+  EXPECT_EQ(friends.size(), count - 1);
+  EXPECT_FALSE(module.GetFriendDataByUin(lastId));
+}
+
+// Other clients may never have requested another page.
+TEST_F(FriendTest, KnowsFriendsAlsoIfTheServerOnlyHasOnePage) {
+  enum Quirk { SendsAllAgain, Refuses, Ignores };
+  constexpr int refusal = E_SVR_RET_STOP_SERVICE;  // any error
+  for (const Quirk quirk : {SendsAllAgain, Refuses, Ignores}) {
+    SCOPED_TRACE(quirk);
+    Friend_Module::GetModule().GetModuleData() = {};
+    int laterPages = 0;  // requests
+    server.On(E_MSG_ID_GET_FRIEND_LIST, [&](LobbyClient& client, const TMsgReqGetFriendList& request) {
+      const bool isFirstPage = request.nBeginPage == 1;
+      if (!isFirstPage) ++laterPages;
+      if (!isFirstPage && quirk == Refuses) return client.Refuse(E_MSG_ID_GET_FRIEND_LIST, refusal);
+      if (!isFirstPage && quirk == Ignores) return;
+      const auto reply = Make<TMsgResGetFriendList>();
+      reply->vecFriendList = {ProfileOf(server, ming), ProfileOf(server, hua)};
+      reply->nMaxPage = 3;
+      client.SendReply(E_MSG_ID_GET_FRIEND_LIST, reply);
+    });
+    Open();
+    EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({mingsName, huasName}));
+    EXPECT_THAT(hand.ReadScreen(), Not(Contains(ProtoErrorTip::GetErrorText(refusal))));
+    RunSeconds(50);
+    EXPECT_EQ(laterPages, 1);
+    EXPECT_EQ(Friend_Module::GetModule().GetModuleData().friendList.size(), 2);
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
+  }
+}
+
+// --- becoming friends
 
 TEST_F(FriendTest, FindsAPlayerByHisAccountAndAppliesForHisFriendship) {
   Open();
