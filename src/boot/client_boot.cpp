@@ -14,6 +14,7 @@
 #include "core/framework/module.h"
 #include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
+#include "lobby/activity/active_moudle.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/farm/farm_module.h"
@@ -183,6 +184,7 @@ void ClientBoot::OnDestroy() {
 void ClientBoot::SetSceneState(ESceneState state) {
   SceneState = state;
   if (state == ESceneState::Battle) {
+    Active_Moudle::GetModule().RequestForRun();
     X2LBridge::Post(MLEvent_ExitLobby{});                        // ends the town's world
     return Battle_Module::GetModule().SendSingleGameStartReq();  // sends nothing for a team's battle
   }

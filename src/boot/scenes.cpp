@@ -7,8 +7,6 @@
 #include "boot/cores/m_logic_core.h"
 #include "boot/cores/n_battle_logic.h"
 #include "boot/launchers.h"
-#include "config/tables.h"
-#include "config/tables/constants.h"
 #include "core/framework/game_updater.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/activity/active_moudle.h"
@@ -84,13 +82,10 @@ static void BuildSound() {
 // --- the scenes
 
 static void BeginBattle() {
-  constexpr int rewardRatio = 3001;  // the row of the Global sheet with the factor for the rewards of a run
-  constexpr int richDays = 10001;    // the activity during which it holds
-  GameOver_Module::Count = 0;        // ad tickets that the player got during the run
+  GameOver_Module::Count = 0;  // ad tickets that the player got during the run
   ++GameOver_Module::runNumber;
   WeaponPlatform_Module::GetModule().OnEnterFight();
-  const auto ratio = CDTMgr::Instance().DT_Global.Number(rewardRatio);
-  Active_Moudle::RewardRadio = ratio && Active_Moudle::GetActiveResidueTime(richDays) > 0 ? *ratio : 1;
+  Active_Moudle::RewardRadio = Active_Moudle::CurrentRatio();
 }
 
 template <class Launcher>

@@ -176,6 +176,7 @@ TEST_F(SignInTest, ARunThatBeginsDuringTheActivityBringsTwiceAsMuch) {
   const auto startRun = [&] {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+    RunFrames();  // a device takes longer to load, so there the reply about the activities comes before
   };
   const auto countBread = [] {  // that the player keeps, if he has collected one
     constexpr int beans = 0, beanTimes = 1;
@@ -184,14 +185,28 @@ TEST_F(SignInTest, ARunThatBeginsDuringTheActivityBringsTwiceAsMuch) {
   startRun();
   EXPECT_EQ(countBread(), 1);
   constexpr int duration = 60;  // s
-  BeginActivity(server, int(ActiveType::BattleMultiReward), duration);
-  Active_Moudle::GetModule().SendReqActiveList();
-  RunFrames();
-  EXPECT_EQ(countBread(), 1);  // this run has begun before
+  const auto beginActivity = [&] { BeginActivity(server, int(ActiveType::BattleMultiReward), duration); };
+  beginActivity();  // the server doesn't tell the client
   startRun();
   EXPECT_EQ(countBread(), 2);
   RunSeconds(duration + 1);
   EXPECT_EQ(countBread(), 2);
   startRun();
   EXPECT_EQ(countBread(), 1);
+  beginActivity();
+  Active_Moudle::GetModule().Refresh();  // as after a lost connection
+  RunFrames();
+  EXPECT_EQ(countBread(), 1);  // this run has begun before
+}
+
+TEST_F(SignInTest, ARunBringsTwiceAsMuchAlsoIfTheListOfActivitiesComesAfterItsStart) {
+  Active_Moudle::GetModule().Refresh();  // as after the login
+  RunFrames();
+  BeginActivity(server, int(ActiveType::BattleMultiReward), 60);
+  server.quirks.maxReplySeconds = 4;
+  CGameBoot::Instance()->EnterToBattle();
+  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+  EXPECT_EQ(Active_Moudle::RewardRadio, 1);
+  RunSeconds(5);
+  EXPECT_EQ(Active_Moudle::RewardRadio, 2);
 }

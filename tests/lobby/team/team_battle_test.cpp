@@ -293,7 +293,8 @@ TEST_P(TeamBattle, ReportsItsProgressUntilTheStart) {
   BeginMatch();
   LoadBattle();
   EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_POP_LOADING_PROGRESS));  // 0 %
-  EXPECT_THAT(lobby.TakeUnhandled(), IsEmpty());  // only the start of a run alone is reported to the lobby server
+  // Only the start of a run alone is reported to the lobby server.
+  for (const auto& request : lobby.TakeUnhandled()) EXPECT_NE(request->iMsgID, int(E_MSG_ID_SINGLE_PLAY_START));
 
   // The world would send this report when it has loaded. It is repeated every 2 s, in case it gets lost.
   Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
