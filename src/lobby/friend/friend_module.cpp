@@ -158,6 +158,13 @@ void Friend_Module::SendGetApplyListReq() {
                                &Friend_Module::OnApplicants);
 }
 
+// The server doesn't tell the client about new applicants. So the client requests their list when the player opens
+// their tab. The server may refuse that if the window has requested the same list a moment ago.
+void Friend_Module::RefreshApplicants() {
+  ProtoController::SendRequest(E_MSG_ID_GET_APPLY_LIST, Make<TMsgReqGetApplyList>(), this, &Friend_Module::OnApplicants,
+                               OnRefusal::CallbackHandlesError);
+}
+
 // The player has accepted or refused this applicant, but the server hasn't replied yet.
 static bool IsAnswerPending(const Ref<TSimpleProfile>& applicant) {
   const auto account = Friend_Module::StrangerAccountOf(*applicant);
@@ -166,7 +173,7 @@ static bool IsAnswerPending(const Ref<TSimpleProfile>& applicant) {
 }
 
 void Friend_Module::OnApplicants(const TMsgReqGetApplyList&, const Ref<TMsgResGetApplyList>& reply) {
-  if (!reply) return;
+  if (!reply || reply->iRet != 0) return;
   GetModuleData().applyList = reply->vecApplyList;
   // The server may have sent this list before the player's answer arrived there.
   std::erase_if(GetModuleData().applyList, IsAnswerPending);

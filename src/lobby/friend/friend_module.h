@@ -31,6 +31,7 @@ class Friend_Module : public Module<Friend_Module> {
   void SendRefuseForFriendReq(const Ref<TFriendAccountID>& player);
   void SendDeleteFriendReq(int64_t id);
   void SendGetApplyListReq();
+  void RefreshApplicants();  // the same, but the player reads no error
   void SendInviteFriendPVPReq(const Ref<TMsgReqInviteFriendPVP>& invitation);
 
   TSimpleProfile* GetFriendDataByUin(int64_t uin);  // null: not a friend

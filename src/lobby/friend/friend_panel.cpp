@@ -109,6 +109,7 @@ class Friend_Panel : public CPanelBase {
       tab.GetNode().Child("Text").Require<Text>().color = on ? selected : unselected;
       page.SetActive(on);
       showsSearchResult = false;
+      if (on && &tab == &*AddFriendBtn) Friends().RefreshApplicants();
       FillLater();
     };
   }

@@ -14,6 +14,7 @@
 #include "support/screen_rect.h"
 #include "ui/framework/app_panel.h"
 
+using testing::AllOf;
 using testing::Contains;
 using testing::IsSupersetOf;
 using testing::Not;
@@ -159,6 +160,22 @@ TEST_F(FriendTest, AFriendIsNoApplicantAnyMoreIfBothPlayersHadApplied) {
   RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), Contains(searchButton));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(acceptButton)));
+}
+
+// The server doesn't tell the client about new applicants.
+TEST_F(FriendTest, ShowsAnApplicantWhoHasAppliedSinceTheWindowWasOpened) {
+  Open();
+  ApplyForFriend(server, hua, own);
+  hand.Press(addFriendTab);
+  RunSeconds(0.5);
+  EXPECT_THAT(hand.ReadScreen(), Contains(huasName));
+
+  hand.Press(friendsTab);
+  constexpr int refusal = E_SVR_RET_STOP_SERVICE;  // any error
+  server.RefuseNext(E_MSG_ID_GET_APPLY_LIST, refusal);
+  hand.Press(addFriendTab);
+  RunSeconds(0.5);
+  EXPECT_THAT(hand.ReadScreen(), AllOf(Contains(huasName), Not(Contains(ProtoErrorTip::GetErrorText(refusal)))));
 }
 
 TEST_F(FriendTest, ARefusedApplicantCanApplyAgain) {
