@@ -116,13 +116,17 @@ void Friend_Module::OnDeleted(const TMsgReqDeleteFriend& request, const Ref<TMsg
 
 // --- becoming friends
 
+static Ref<TFriendAccountID> AccountWithoutZone(int64_t uin) {
+  const auto player = Make<TFriendAccountID>();
+  player->uUin = uin;
+  player->iZoneID = 0;  // unknown
+  return player;
+}
+
 bool Friend_Module::Search(const std::string& typed) {
   const auto id = ParseLong(typed);
   if (!id || *id == Login_Module::Uin) return false;
-  const auto player = Make<TFriendAccountID>();
-  player->uUin = *id;
-  player->iZoneID = 0;  // unknown: the player types an id without a zone
-  SendFindUserByUinReq(player);
+  SendFindUserByUinReq(AccountWithoutZone(*id));
   return true;
 }
 
@@ -146,6 +150,21 @@ bool Friend_Module::IsFoundPlayerFriend() {
 void Friend_Module::SendApplyForFriendReq(const Ref<TFriendAccountID>& player) {
   ProtoController::SendUnlessPending(E_MSG_ID_APPLY_FOR_FRIEND, RequestFor<TMsgReqApplyForFriend>(player), this,
                                      &Friend_Module::OnApplied);
+}
+
+void Friend_Module::ApplyWithoutZone(int64_t uin) {
+  const auto request = RequestFor<TMsgReqFindUserByUin>(AccountWithoutZone(uin));
+  ProtoController::SendUnlessPending(E_MSG_ID_FIND_USER_BY_UIN, request, this, &Friend_Module::OnZoneFound,
+                                     OnRefusal::CallbackHandlesError);
+}
+
+// If the server refuses the search, the application names zone 1. Many servers have no other one.
+void Friend_Module::OnZoneFound(const TMsgReqFindUserByUin& request, const Ref<TMsgResFindUserByUin>& reply) {
+  if (!reply) return;
+  const auto player = Make<TFriendAccountID>();
+  player->uUin = request.stFriendID->uUin;
+  if (reply->iRet == 0 && reply->stSimpleProfile) player->iZoneID = reply->stSimpleProfile->iZoneID;
+  SendApplyForFriendReq(player);
 }
 
 void Friend_Module::OnApplied(const TMsgReqApplyForFriend&, const Ref<TMsgResApplyForFriend>& reply) {

@@ -27,6 +27,7 @@ class Friend_Module : public Module<Friend_Module> {
   bool Search(const std::string& typed);  // by account id. False: not a number, or the player's own id
   void SendFindUserByUinReq(const Ref<TFriendAccountID>& player);
   void SendApplyForFriendReq(const Ref<TFriendAccountID>& player);
+  void ApplyWithoutZone(int64_t uin);  // for a player of an unknown zone: searches him first
   void SendAgreeForFriendReq(const Ref<TFriendAccountID>& player);
   void SendRefuseForFriendReq(const Ref<TFriendAccountID>& player);
   void SendDeleteFriendReq(int64_t id);
@@ -48,6 +49,7 @@ class Friend_Module : public Module<Friend_Module> {
   void OnFriends(const TMsgReqGetFriendList& request, const Ref<TMsgResGetFriendList>& reply);
   void OnProfile(const TMsgReqGetFriendProfile&, const Ref<TMsgResGetFriendProfile>&) {}
   void OnFound(const TMsgReqFindUserByUin&, const Ref<TMsgResFindUserByUin>& reply);
+  void OnZoneFound(const TMsgReqFindUserByUin& request, const Ref<TMsgResFindUserByUin>& reply);
   void OnApplied(const TMsgReqApplyForFriend&, const Ref<TMsgResApplyForFriend>& reply);
   void OnAgreed(const TMsgReqAgreeForFriend&, const Ref<TMsgResAgreeForFriend>& reply);
   void OnRefused(const TMsgReqRefuseForFriend&, const Ref<TMsgResRefuseForFriend>& reply);

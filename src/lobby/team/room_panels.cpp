@@ -56,11 +56,7 @@ struct TeamUp_MemCtrl : Component {
     Captain->SetActive(room.lRoomOwner == id);
     BtnKick->GetNode().SetActive(room.lRoomOwner == player && id != player);
     BtnKick->onClick = [id] { Rooms().RemoveMember(id); };
-    AddBtn->onClick = [id] {
-      const auto account = Make<TFriendAccountID>();
-      account->uUin = id;
-      Friend_Module::GetModule().SendApplyForFriendReq(account);
-    };
+    AddBtn->onClick = [id] { Friend_Module::GetModule().ApplyWithoutZone(id); };
   }
 };
 

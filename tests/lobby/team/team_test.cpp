@@ -204,6 +204,31 @@ TEST_F(TeamTest, HidesTheButtonToAddAFriendWhenTheMemberHasBecomeOne) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(addFriend)));
 }
 
+// The room's list doesn't tell in which zone its members play.
+TEST_F(TeamTest, AppliesForTheFriendshipOfAMemberOfAnotherZone) {
+  server.Account(ming).zone = 2;
+  ReceiveInvitation();
+  hand.Press(accept);
+  RunSeconds(1);
+  hand.Press(addFriend);
+  RunSeconds(1);
+  EXPECT_THAT(hand.ReadScreen(), Contains("已发送请求"));  // "request sent"
+  const bool isNewApplication = ApplyForFriend(server, own, ming);
+  EXPECT_FALSE(isNewApplication);  // the server has it already
+}
+
+// Some servers only search in the player's own zone, or don't search at all.
+TEST_F(TeamTest, AppliesForTheFriendshipOfAMemberWhomTheServerDoesNotFind) {
+  ReceiveInvitation();
+  hand.Press(accept);
+  RunSeconds(1);
+  server.RefuseNext(E_MSG_ID_FIND_USER_BY_UIN, E_SVR_RET_FRIEND_NOT_FOUND);
+  hand.Press(addFriend);
+  RunSeconds(1);
+  const bool isNewApplication = ApplyForFriend(server, own, ming);
+  EXPECT_FALSE(isNewApplication);
+}
+
 // ReadScreen() leaves out markup that has an effect, so the markup in the name has none.
 TEST_F(TeamTest, ShowsMarkupInANameAsItWasTyped) {
   const std::string name = server.Account(ming).nick = "<size=300>";
