@@ -52,6 +52,8 @@ void Mail_Module::OnList(const TMsgReqGetMailList&, const Ref<TMsgResGetMailList
   if (!reply) return;
   auto& data = GetModuleData();
   data.MailDatas = reply->vecMailList;
+  // Some servers also list the mails that the player has deleted.
+  std::erase_if(data.MailDatas, [](const auto& mail) { return mail->iStatus == E_MAIL_STATUS_DEL; });
   data.areAllClaimed = false;
   std::ranges::stable_sort(data.MailDatas, {}, SortKeyOf);
   UpdateRedPoint();

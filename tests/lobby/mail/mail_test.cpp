@@ -11,6 +11,7 @@
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 
+using testing::AllOf;
 using testing::AnyOf;
 using testing::Contains;
 using testing::IsSupersetOf;
@@ -76,6 +77,13 @@ TEST_F(MailTest, AMailStaysUntilTheServerHasDeletedIt) {
   EXPECT_THAT(hand.ReadScreen(), Contains(welcome));
   DeleteMails({welcome});
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(welcome)));
+}
+
+TEST_F(MailTest, HidesDeletedMailsThatTheServerStillLists) {
+  DeliverMail(welcome), DeliverMail(gift, 3);
+  account.GetData<Mails>().all.back()->iStatus = E_MAIL_STATUS_DEL;
+  OpenMails();
+  EXPECT_THAT(hand.ReadScreen(), AllOf(Contains(welcome), Not(Contains(gift))));
 }
 
 TEST_F(MailTest, DeletesAllCheckedMailsWithoutUnclaimedItems) {
