@@ -77,6 +77,7 @@ void RealName_Module::Refresh() {
   if (GetModuleData().NotifyMsgAnti && Time::RealNow() - GetModuleData().noticeTime > maxNoticeAge) {
     GetModuleData().NotifyMsgAnti = nullptr;
     App_Panel::Instance().CloseWindow(WindowID_RealNameVerifyTips);
+    App_Panel::Instance().CloseWindow(WindowID_RealNameVerifyPanel);  // to which the notice has led
   }
   SendQueryRealNameInfo();
 }

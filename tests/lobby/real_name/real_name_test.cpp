@@ -25,8 +25,8 @@ struct RealNameTest : LobbyTest {
     TownLogin{.account = account}.Run(server, hand, [this] { RunFrame(); });
     RunSeconds(3);  // each frame handles one reply, and there are many after the login
   }
-  // The account isn't verified, and the player may play for 100 s more.
-  void SendNoticeOfUnknownAge() { SendNotice(RealName_Module::MayContinue, unknownAge, 100); }
+  // The account isn't verified, and the player may play for 100 s more. With MustStop, he has to verify it first.
+  void SendNoticeOfUnknownAge(int type = RealName_Module::MayContinue) { SendNotice(type, unknownAge, 100); }
   // The player is a minor, and today's playing time is over.
   void SendNoticeOfTimeOver() { SendNotice(RealName_Module::MustStop, timeOver, 0); }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
@@ -94,19 +94,27 @@ TEST_F(RealNameTest, ANoticeForThePreviousPlayerOpensNoWindow) {
   EXPECT_TRUE(IsOpen(WindowID_RealNameVerifyTips));
 }
 
-// After each lost connection, the server lets the player in again. Then yesterday's notice is out of date.
-TEST_F(RealNameTest, ANoticeClosesAtTheFirstEntryAfterTwelveHours) {
-  SendNoticeOfTimeOver();
-  RunSeconds(noticeDelay + 1);
-  const auto isOpenAfter = [this](int hours) {
+// After each lost connection, the server lets the player in again. Then yesterday's notice is out of date, and so is
+// the check to which it has led. It can't be cancelled.
+TEST_F(RealNameTest, ANoticeAndItsCheckCloseAtTheFirstEntryAfterTwelveHours) {
+  const auto isOpenAfter = [this](int hours, PanelType window) {
     player.clock.AdvanceNs(hours * int64_t(3600e9));
     server.DisconnectAll();
     RunSeconds(5);
     EXPECT_TRUE(Login_Control::IsLogined);
-    return IsOpen(WindowID_RealNameVerifyTips);
+    return IsOpen(window);
   };
-  EXPECT_TRUE(isOpenAfter(11));
-  EXPECT_FALSE(isOpenAfter(2));  // 13 hours in all
+  SendNoticeOfTimeOver();
+  RunSeconds(noticeDelay + 1);
+  EXPECT_TRUE(isOpenAfter(11, WindowID_RealNameVerifyTips));
+  EXPECT_FALSE(isOpenAfter(2, WindowID_RealNameVerifyTips));  // 13 hours in all
+
+  SendNoticeOfUnknownAge(RealName_Module::MustStop);
+  RunSeconds(noticeDelay + 1);
+  hand.Press("前往认证");  // "go to the check"
+  EXPECT_THAT(hand.ReadScreen(), testing::Not(Contains(cancelButton)));
+  EXPECT_TRUE(isOpenAfter(11, WindowID_RealNameVerifyPanel));
+  EXPECT_FALSE(isOpenAfter(2, WindowID_RealNameVerifyPanel));
 }
 
 // --- the check
