@@ -93,14 +93,14 @@ TEST(GameCommonFuns, SignsRequestsAsTheServiceExpects) {  // a well-known exampl
             "3nybhbi3iqa8ino29wqQcBydtNk=");
 }
 
-// The service tells whether a name belongs to the number of an identity card. Only the body of its reply counts, and
-// not the status.
+// The service tells whether a name belongs to the number of an identity card.
 struct IdentityCheck : testing::Test {
   IdentityCheck() {
     GameCommonFuns::identityCheckUrl = "http://127.0.0.1:" + std::to_string(service.port);
     GameCommonFuns::secretId = "id7";
     GameCommonFuns::secretKey = "key";
   }
+  static bool Check(const char* name = "张") { return GameCommonFuns::SendToWebCheck(name, "2"); }
   const TestServer service;
 };
 
@@ -117,20 +117,30 @@ TEST_F(IdentityCheck, AcceptsANameOnlyIfTheServiceConfirmsIt) {
   };
   for (const auto& [status, body, isAccepted] : cases) {
     const auto request = ServeOnce(service, Format("HTTP/1.1 {0}\r\n\r\n{1}", status, body), "\r\n\r\n");
-    EXPECT_EQ(GameCommonFuns::SendToWebCheck("张", "2"), isAccepted) << body;
+    EXPECT_EQ(Check(), isAccepted) << body;
   }
 }
 
-TEST_F(IdentityCheck, FailsWithoutAReplyOfTheService) {
-  const auto request = ServeOnce(service, "HTTP/1.1 502 Bad Gateway\r\n\r\n<html>", "\r\n\r\n");
-  EXPECT_THROW(GameCommonFuns::SendToWebCheck("张", "2"), Failure);
+// The name may be right, so the player has to try again.
+TEST_F(IdentityCheck, FailsIfTheServiceCanNotCheckTheName) {
+  constexpr const char* replies[][2] = {
+      // the status, and the body
+      {"502 Bad Gateway", "<html>"},
+      {"429 Too Many Requests", R"({"message": "API rate limit exceeded"})"},
+      {"429 Too Many Requests", R"({"error_code": 7, "result": {}})"},
+      {"200 OK", R"({"result": {"isok": true}})"},
+  };
+  for (const auto& [status, body] : replies) {
+    const auto request = ServeOnce(service, Format("HTTP/1.1 {0}\r\n\r\n{1}", status, body), "\r\n\r\n");
+    EXPECT_THROW(Check(), Failure) << body;
+  }
   GameCommonFuns::identityCheckUrl = "https://127.0.0.1:1";  // nobody answers there
-  EXPECT_THROW(GameCommonFuns::SendToWebCheck("张", "2"), Failure);
+  EXPECT_THROW(Check(), Failure);
 }
 
 TEST_F(IdentityCheck, SignsItsRequestAndKeepsANameFromAddingToIt) {
-  auto sentRequest = ServeOnce(service, "HTTP/1.1 200 OK\r\n\r\n{}", "\r\n\r\n");
-  GameCommonFuns::SendToWebCheck("张&cardNo=1", "2");  // this name must not add a second cardNo
+  auto sentRequest = ServeOnce(service, "HTTP/1.1 200 OK\r\n\r\n{\"error_code\": 0}", "\r\n\r\n");
+  Check("张&cardNo=1");  // this name must not add a second cardNo
   const std::string request = sentRequest.get();
   EXPECT_TRUE(request.starts_with("GET /release/VerifyIdcard?cardNo=2&realName=%E5%BC%A0%26cardNo%3D1 HTTP"))
       << request;

@@ -7,6 +7,7 @@
 #include "platform/formats/digest.h"
 #include "platform/formats/json.h"
 #include "platform/net/http.h"
+#include "platform/text.h"
 
 Node* GameUtility::FindDeepChild(const Node& target, std::string_view childName) {
   Node* found = target.FindChild(childName);
@@ -63,7 +64,13 @@ bool GameCommonFuns::SendToWebCheck(std::string_view sName, std::string_view id)
   const HttpReply reply =
       HttpGet(identityCheckUrl + "/release/VerifyIdcard?cardNo=" + UrlEncode(id) + "&realName=" + UrlEncode(sName),
               headers, timeoutSeconds);
-  if (reply.status == 0) throw Failure(reply.error);  // no reply came. Otherwise only the body counts
+  if (reply.status == 0) throw Failure(reply.error);  // no reply came
   const Json body = Json::Parse(reply.body);
-  return body["error_code"].Long(-1) == 0 && body["result"]["isok"].Bool();
+  constexpr int64_t checked = 0, noCode = -1;
+  const int64_t code = body["error_code"].Long(noCode);
+  constexpr int tooManyRequests = 429, serverError = 500;  // HTTP; from 500 on, the service has failed
+  const bool isBusy = reply.status == tooManyRequests || reply.status >= serverError;
+  const bool tellsNothing = code == noCode || (code != checked && isBusy);  // about the name
+  if (tellsNothing) throw Failure(Format("HTTP {0}", reply.status));
+  return code == checked && body["result"]["isok"].Bool();
 }

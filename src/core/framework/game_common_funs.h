@@ -27,8 +27,8 @@ struct GameCommonFuns {
     return found;
   }
 
-  // Asks a web service whether the name belongs to the identity number. Blocks for up to 10 s. Throws a Failure if no
-  // reply of this service comes.
+  // Asks a web service whether the name belongs to the identity number. Blocks for up to 10 s. Throws a Failure if the
+  // service doesn't reply, or can't check the name now.
   static bool SendToWebCheck(std::string_view sName, std::string_view id);
   static std::string HMACSHA1Text(std::string_view EncryptText, std::string_view EncryptKey);
   static inline std::string identityCheckUrl, secretId, secretKey;  // of that service; the host sets them

@@ -150,6 +150,7 @@ TEST_F(RealNameTest, ThePlayerReadsThatTheWebServiceFailedAndTriesAgain) {
     const char *reply, *result;
   } cases[] = {
       {"HTTP/1.1 200 OK\r\n\r\n<html>", failed},  // the page of a Wi-Fi that wants a login first
+      {"HTTP/1.1 429 Too Many Requests\r\n\r\n{\"message\": \"limit exceeded\"}", failed},
       {"HTTP/1.1 200 OK\r\n\r\n{\"error_code\": 0, \"result\": {\"isok\": false}}", "身份信息不正确"},
       {belongTogether, "实名认证成功"},
   };
