@@ -100,7 +100,9 @@ struct IdentityCheck : testing::Test {
     GameCommonFuns::secretId = "id7";
     GameCommonFuns::secretKey = "key";
   }
-  static bool Check(const char* name = "张") { return GameCommonFuns::SendToWebCheck(name, "2"); }
+  static bool Check(const char* name = "张") {
+    return GameCommonFuns::SendToWebCheck(name, "2", DateTime::Of(2026, 12, 18, 6, 3, 59));
+  }
   const TestServer service;
 };
 
@@ -144,7 +146,8 @@ TEST_F(IdentityCheck, SignsItsRequestAndKeepsANameFromAddingToIt) {
   const std::string request = sentRequest.get();
   EXPECT_TRUE(request.starts_with("GET /release/VerifyIdcard?cardNo=2&realName=%E5%BC%A0%26cardNo%3D1 HTTP"))
       << request;
-  const std::string date = request.substr(request.find("X-Date: ") + 8, 29);
+  const std::string date = "Fri, 18 Dec 2026 06:03:59 GMT";
+  EXPECT_NE(request.find("X-Date: " + date + "\r\n"), std::string::npos) << request;
   EXPECT_NE(
       request.find(R"(Authorization: hmac id="id7", algorithm="hmac-sha1", headers="x-date x-source", signature=")" +
                    GameCommonFuns::HMACSHA1Text("x-date: " + date + "\nx-source: market", "key") + "\"\r\n"),

@@ -2,7 +2,6 @@
 
 #include <cctype>
 
-#include "platform/date_time.h"
 #include "platform/failure.h"
 #include "platform/formats/digest.h"
 #include "platform/formats/json.h"
@@ -53,9 +52,9 @@ static std::string UrlEncode(std::string_view value) {
   return text;
 }
 
-bool GameCommonFuns::SendToWebCheck(std::string_view sName, std::string_view id) {
+bool GameCommonFuns::SendToWebCheck(std::string_view sName, std::string_view id, DateTime utcNow) {
   constexpr int timeoutSeconds = 10;
-  const std::string date = DateTime::UtcNow().ToString("r");
+  const std::string date = utcNow.ToString("r");
   const std::string signature = HMACSHA1Text("x-date: " + date + "\nx-source: market", secretKey);
   const std::vector<std::string> headers = {
       "X-Source: market", "X-Date: " + date,

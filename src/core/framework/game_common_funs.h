@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/date_time.h"
 #include "platform/engine/widgets.h"
 
 struct GameUtility {
@@ -28,8 +29,8 @@ struct GameCommonFuns {
   }
 
   // Asks a web service whether the name belongs to the identity number. Blocks for up to 10 s. Throws a Failure if the
-  // service doesn't reply, or can't check the name now.
-  static bool SendToWebCheck(std::string_view sName, std::string_view id);
+  // service doesn't reply, or can't check the name now. utcNow: signs the request. The service refuses a wrong time.
+  static bool SendToWebCheck(std::string_view sName, std::string_view id, DateTime utcNow);
   static std::string HMACSHA1Text(std::string_view EncryptText, std::string_view EncryptKey);
   static inline std::string identityCheckUrl, secretId, secretKey;  // of that service; the host sets them
 

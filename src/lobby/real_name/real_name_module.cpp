@@ -111,11 +111,12 @@ void RealName_Module::Verify(const std::string& name, const std::string& idNumbe
   if (name.empty() || !CommonFunction::IsIdNumbValid(idNumber)) return onChecked(wrongIdentity);
   isChecking = true;
   const std::string connectionFailed = CommonText(ECommonText::eText_networkFailed);
+  const DateTime utcNow = DateTime::Of(1970, 1, 1).AddSeconds(double(Login_Module::ServerTime()));
   std::thread([=] {
     SetThreadName("RealName");
     std::string problem;
     try {
-      if (!GameCommonFuns::SendToWebCheck(name, idNumber)) problem = wrongIdentity;
+      if (!GameCommonFuns::SendToWebCheck(name, idNumber, utcNow)) problem = wrongIdentity;
     } catch (const Failure& failure) {
       Diagnostic::Error("SendToWebCheck: {0}", failure.what());
       problem = connectionFailed;

@@ -15,6 +15,7 @@
 using enum E_MSG_ID;
 using enum PanelType;
 using testing::Contains;
+using testing::HasSubstr;
 
 namespace {
 
@@ -184,7 +185,7 @@ TEST_F(RealNameTest, ShowsNoNoticeAfterTheCheck) {
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
 }
 
-TEST_F(RealNameTest, SendsTheWholeNameAndTheAgeByTheServersDate) {
+TEST_F(RealNameTest, SendsTheWholeNameAndTheAgeAndSignsWithTheServersTime) {
   const TestServer service;
   GameCommonFuns::identityCheckUrl = Format("http://127.0.0.1:{0}", service.port);
   auto webRequest = ServeOnce(service, belongTogether, endOfRequest);
@@ -204,8 +205,9 @@ TEST_F(RealNameTest, SendsTheWholeNameAndTheAgeByTheServersDate) {
   name.Select();
   name.Deselect();
   hand.Press(okButton);
-  EXPECT_THAT(webRequest.get(),
-              testing::HasSubstr("cardNo=11010519491231002X&realName=%E5%BC%A0%E5%A4%96%E6%8C%82 HTTP"));
+  const std::string sentRequest = webRequest.get();
+  EXPECT_THAT(sentRequest, HasSubstr("cardNo=11010519491231002X&realName=%E5%BC%A0%E5%A4%96%E6%8C%82 HTTP"));
+  EXPECT_THAT(sentRequest, HasSubstr("X-Date: Thu, 30 Apr 2026 16:00:"));  // midnight in China, as UTC
   WaitFor([&] { return !report.empty(); }, [this] { RunFrame(); });
   EXPECT_EQ(report, Format("张外挂 {0} {1}", adultsCard, int(EN_AUTH_ADULTS)));
 }
