@@ -41,14 +41,14 @@ void SelkoVoiceSdk::JoinChannelSingleMode(const std::string& sUseId, const std::
 void SelkoVoiceSdk::LeaveChannelAll() {
   inChannel = false;
   OnSelkoError(Call(&VoiceChat::LeaveChannelAll));
-  if (!microphoneMute) SetMicrophoneState(true);  // in the next channel, OnEvent() turns it on again
+  if (!microphoneMute) MuteMicrophone();  // in the next channel, OnEvent() turns it on again
 }
 
 // In the next player's first channel, both devices are on, whatever this player has muted.
 void SelkoVoiceSdk::LogOut() {
   LeaveChannelAll();
   staysMuted = false;
-  if (speakerMute) SetSpeakerState(false);
+  if (speakerMute) MuteSpeaker(false);
 }
 
 void SelkoVoiceSdk::SetOutputToSpeaker(bool on) { OnSelkoError(Call(&VoiceChat::SetOutputToSpeaker, on)); }
@@ -57,11 +57,11 @@ int SelkoVoiceSdk::GetVolume() { return Services::voice->Volume(); }
 bool SelkoVoiceSdk::GetMicrophoneMute() { return Services::voice->IsMicrophoneMute(); }
 bool SelkoVoiceSdk::GetSpeakerMute() { return Services::voice->IsSpeakerMute(); }
 
-void SelkoVoiceSdk::SetMicrophoneState(bool isMuted) {
+void SelkoVoiceSdk::MuteMicrophone(bool isMuted) {
   microphoneMute = isMuted;
   Services::Try([=] { Services::voice->MuteMicrophone(isMuted); });
 }
-void SelkoVoiceSdk::SetSpeakerState(bool isMuted) {
+void SelkoVoiceSdk::MuteSpeaker(bool isMuted) {
   speakerMute = isMuted;
   Services::Try([=] { Services::voice->MuteSpeaker(isMuted); });
 }
@@ -85,12 +85,12 @@ void SelkoVoiceSdk::OnEvent(std::string_view text) {
   switch (*event) {
     case Joined:
       if (!inChannel) return;  // the player has left the channel meanwhile
-      SetMicrophoneState(staysMuted || speakerMute);
+      MuteMicrophone(staysMuted || speakerMute);
       return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_Voice_State_Chane);
     case SpeakStart: return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_SomeBody_Speak_Start);
     case SpeakEnd: return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_SomeBody_Speak_End);
     case MicrophoneOn:  // the player can be heard, so he also hears the others
-      SetSpeakerState(false);
+      MuteSpeaker(false);
       return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_Voice_State_Chane);
     case SpeakerOn: return SetVolume(volume);
     default: return;
@@ -124,7 +124,7 @@ void VoiceOpratePanel::ShowSpeaking(bool isSpeaking) {
 // SpeakerState() and MicrophoneState() return true for "muted".
 // Muting the speaker also mutes the microphone: a player who hears nobody can't be heard.
 void VoiceOpratePanel::OnSpeaker() {
-  SelkoVoiceSdk::SetSpeakerState(!SelkoVoiceSdk::SpeakerState());
+  SelkoVoiceSdk::MuteSpeaker(!SelkoVoiceSdk::SpeakerState());
   if (SelkoVoiceSdk::SpeakerState() && !SelkoVoiceSdk::MicrophoneState()) OnMicrophone();
   Refresh();
 }
@@ -137,6 +137,6 @@ void VoiceOpratePanel::OnMicrophone() {
     return FloatTipsManager::ShowImmediately("请先点击小喇叭按钮开启语音聊天!", "", duration);
   }
   SelkoVoiceSdk::staysMuted = !SelkoVoiceSdk::MicrophoneState();
-  SelkoVoiceSdk::SetMicrophoneState(SelkoVoiceSdk::staysMuted);
+  SelkoVoiceSdk::MuteMicrophone(SelkoVoiceSdk::staysMuted);
   Refresh();
 }

@@ -24,8 +24,8 @@ class SelkoVoiceSdk : public Component {
   // These states are true while the device is muted.
   static bool MicrophoneState() { return microphoneMute; }
   static bool SpeakerState() { return speakerMute; }
-  static void SetMicrophoneState(bool isMuted);
-  static void SetSpeakerState(bool isMuted);
+  static void MuteMicrophone(bool isMuted = true);
+  static void MuteSpeaker(bool isMuted = true);
   static inline bool staysMuted = false;  // the player has muted his microphone, also for later channels
 
   // --- nothing here calls these

@@ -231,7 +231,7 @@ void TeamUp_Module::SendCancelTempTeamReq(int64_t uin) {
 // The player leaves the voice channel when the reply comes. That may take long, so he is muted until then.
 void TeamUp_Module::LeaveRoom() {
   SendCancelTempTeamReq(Login_Module::Uin);
-  SelkoVoiceSdk::SetMicrophoneState(true);
+  SelkoVoiceSdk::MuteMicrophone();
 }
 
 void TeamUp_Module::RemoveMember(int64_t uin) {
