@@ -66,6 +66,12 @@ void SelkoVoiceSdk::MuteSpeaker(bool isMuted) {
   Services::Try([=] { Services::voice->MuteSpeaker(isMuted); });
 }
 
+void SelkoVoiceSdk::RestoreMicrophone() {
+  if (!inChannel) return;
+  MuteMicrophone(staysMuted || speakerMute);
+  CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_Voice_State_Chane);
+}
+
 void SelkoVoiceSdk::OnDestroy() {
   LeaveChannelAll();
   OnSelkoError(Call(&VoiceChat::UnInit));
@@ -83,10 +89,7 @@ void SelkoVoiceSdk::OnEvent(std::string_view text) {
   const auto event = fields.size() < 4 ? std::nullopt : ParseInt(fields[0]);
   if (!event) throw Failure("no event of the voice chat: " + std::string(text));
   switch (*event) {
-    case Joined:
-      if (!inChannel) return;  // the player has left the channel meanwhile
-      MuteMicrophone(staysMuted || speakerMute);
-      return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_Voice_State_Chane);
+    case Joined: return RestoreMicrophone();  // does nothing if the player has left the channel meanwhile
     case SpeakStart: return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_SomeBody_Speak_Start);
     case SpeakEnd: return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_SomeBody_Speak_End);
     case MicrophoneOn:  // the player can be heard, so he also hears the others

@@ -26,6 +26,7 @@ class SelkoVoiceSdk : public Component {
   static bool SpeakerState() { return speakerMute; }
   static void MuteMicrophone(bool isMuted = true);
   static void MuteSpeaker(bool isMuted = true);
+  static void RestoreMicrophone();        // turns it on unless the player has muted it. Only in a channel
   static inline bool staysMuted = false;  // the player has muted his microphone, also for later channels
 
   // --- nothing here calls these

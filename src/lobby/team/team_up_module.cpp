@@ -108,7 +108,11 @@ void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
   UpdateMembersInTown(before.Get(), myRoomInfo.Get());
   if (IsInTeam() && sentWeapons != weapons) SendWeapons();  // they have changed since the request to join
   const bool isSameRoom = before && IsInTeam() && before->lRoomID == myRoomInfo->lRoomID;
-  if (isSameRoom) return;
+  if (isSameRoom) {
+    // LeaveRoom() has muted the player, but he couldn't leave.
+    if (SelkoVoiceSdk::MicrophoneState()) SelkoVoiceSdk::RestoreMicrophone();
+    return;
+  }
   if (before && !IsPlaying()) SelkoVoiceSdk::LeaveChannelAll();  // in its battle, a team can still talk
   if (IsInTeam()) {
     SelkoVoiceSdk::JoinChannelSingleMode(std::to_string(Login_Module::Uin), std::to_string(myRoomInfo->lRoomID));

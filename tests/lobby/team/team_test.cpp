@@ -505,6 +505,31 @@ TEST_F(TeamTest, NobodyHearsAPlayerWhoHasLeftHisRoomAlsoBeforeTheReply) {
   EXPECT_FALSE(isMuted());
 }
 
+TEST_F(TeamTest, ThePlayerCanSpeakAgainIfHeCouldNotLeaveHisRoom) {
+  const auto isMuted = SelkoVoiceSdk::MicrophoneState;
+  constexpr E_MSG_ID leaves = E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM;
+  const auto tryToLeave = [&](double seconds) {
+    hand.Press(leaveRoom);
+    hand.Press(ok);
+    EXPECT_TRUE(isMuted());
+    RunSeconds(seconds);
+    EXPECT_THAT(hand.ReadScreen(), Contains(leaveRoom));  // the room's window is open again
+  };
+  CreateRoom();
+  server.RefuseNext(leaves, E_SVR_RET_PVP_SYS_ERR);
+  tryToLeave(1);
+  EXPECT_FALSE(isMuted());
+  server.IgnoreNext(leaves);
+  tryToLeave(17);  // after 15 s without a reply, the client requests the player's room
+  EXPECT_FALSE(isMuted());
+
+  SelkoVoiceSdk::staysMuted = true;  // the player has muted his microphone himself
+  server.RefuseNext(leaves, E_SVR_RET_PVP_SYS_ERR);
+  tryToLeave(1);
+  EXPECT_TRUE(isMuted());
+  SelkoVoiceSdk::staysMuted = false;
+}
+
 // Some servers keep the room until its members have entered the battle.
 TEST_F(TeamTest, ThePlayerTalksToHisTeamAfterABattleThatHeCouldNotReach) {
   CreateRoom();
