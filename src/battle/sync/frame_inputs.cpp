@@ -86,19 +86,19 @@ void FrameDataMgr::PushServerFrame(const TNotifySync* message, int nextToPlay) {
   const auto frame = Make<TOneGroupFrameData>();
   frame->ReadFrom(newest.Encoded());
   MaxServerTick = std::max(MaxServerTick, frame->FrameID);
-  RequeueLostInputs(*frame);
+  for (const auto& input : frame->FrameData) {  // may have several inputs of a player
+    const bool isOwn = input->PlayerId == BattleContext::Get().uin && !input->IsMiss;
+    if (isOwn) RequeueLostInputs(input->FrameID);
+  }
   FillMissedInputs(*frame);
   Store(frame);
 }
 
-// If an input reached the server too late, it is in no frame. The skills that the player chose and the items that he
-// picked up in it would be lost. So they are queued again and travel with the next inputs.
-void FrameDataMgr::RequeueLostInputs(const TOneGroupFrameData& frame) {
-  const auto own =
-      std::ranges::find(frame.FrameData, BattleContext::Get().uin, [](const auto& input) { return input->PlayerId; });
-  if (own == frame.FrameData.end() || (*own)->IsMiss) return;
+// Called with the frame of an own input that has come back. If an input reached the server too late, it is in no frame.
+// The skills that the player chose and the items that he picked up in it would be lost. So they are queued again and
+// travel with the next inputs.
+void FrameDataMgr::RequeueLostInputs(int confirmed) {
   // Inputs come back in the order in which they were sent. So all that were sent before this one are lost.
-  const int confirmed = (*own)->FrameID;
   const auto isLost = [&](const auto& input) { return input->FrameID < confirmed; };
   const auto lostEnd = std::ranges::find_if_not(unconfirmedInputs, isLost);
   Player* const ownHero = WorldMgr::Get()->EntHost();

@@ -45,7 +45,7 @@ class FrameDataMgr {
   void SendToServer(const Ref<TFrameOnePlayerInput>& input);
   void FillMissedInputs(TOneGroupFrameData& frame);
   bool IsMissingForLong(int64_t player, int tick) const;
-  void RequeueLostInputs(const TOneGroupFrameData& frame);
+  void RequeueLostInputs(int confirmed);
 
   std::vector<Ref<TOneGroupFrameData>> mServerFrames;  // by SlotOf()
   static constexpr int none = -1;

@@ -5,6 +5,7 @@
 // frames with the inputs of all players back. battle/sync/frame_inputs.h explains the store that keeps them.
 #include <gmock/gmock.h>
 
+#include <deque>
 #include <map>
 
 #include "battle/level/drop_chances.h"
@@ -396,6 +397,54 @@ TEST_F(FrameClock, SendsOperationsAgainWhenTheirInputCameTooLate) {
   receive(repeated);
   receive(next);
   EXPECT_THAT(runAndTakeInput().operations, IsEmpty());  // nothing is sent twice
+}
+
+// A team's battle whose server returns the player's inputs after 4 frames, as it gets them. Servers differ in the rest.
+struct ReturnedInputs : FrameClock {
+  int inputsPerFrame = 1;  // up to 4. The frames in between have none of this player
+
+  ReturnedInputs() { BeginTeamBattle(); }
+  // In each frame, the client sends an input, and plays the last frame of the server.
+  void Step(int frames) {
+    for (; frames > 0; --frames) {
+      run.Step();
+      for (const auto& event : run.Take<LMEvent_SendUdpSyncData>()) {
+        const auto input = Make<TFrameOnePlayerInput>();
+        input->ReadFrom(event.tarsMsg->Encoded());
+        const bool isTooLate = ++sentCount % 10 == 0;
+        if (!isTooLate) onTheirWay.push_back(input);
+      }
+      Records<TFrameOnePlayerInput> returned;
+      for (int count = onTheirWay.size() < 4 ? 0 : inputsPerFrame; count > 0; --count) {
+        returned.push_back(onTheirWay.front());
+        onTheirWay.pop_front();
+      }
+      if (returned.empty()) returned.push_back(MakeMissedInput(LevelRun::uin));
+      GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {MakeFrames({run.World().CurTick}, returned)});
+    }
+  }
+  // The hero picks up gold for 5 s. Returns how much more he has at the end than he should have.
+  int SurplusAfterPickingGold() {
+    const auto gold = [&] { return run.Hero().BattleData().GetGold().Floor(); };
+    int expected = gold();
+    for (int amount = 1; amount <= 40; ++amount) {
+      run.Hero().BattleData().PickGold(amount);
+      expected += amount;
+      run.stick = {amount % 4 < 2 ? 1 : -1, 0};
+      Step(2);
+    }
+    run.stick = {};
+    Step(30);  // until the last gold is back
+    return gold() - expected;
+  }
+
+ private:
+  std::deque<Ref<TFrameOnePlayerInput>> onTheirWay;
+  int sentCount = 0;
+};
+
+TEST_F(ReturnedInputs, GiveEachGainOnceIfSeveralComeInAFrame) {
+  for (inputsPerFrame = 1; inputsPerFrame <= 4; ++inputsPerFrame) EXPECT_EQ(SurplusAfterPickingGold(), 0);
 }
 
 TEST_F(FrameClock, StandsStillUntilTheLastPauseEnds) {
