@@ -34,6 +34,23 @@ static Ref<TFrameOnePlayerInput> CaptureInput(int tick) {
   return input;
 }
 
+// The controls and operations of an input, for comparisons. An empty record counts like an absent one, since some
+// servers replace these.
+static std::string ContentOf(const TFrameOnePlayerInput& input) {
+  TPlayerInputData data;
+  if (input.PlayerInput) data.ReadFrom(input.PlayerInput->Encoded());
+  const auto fill = []<class Record>(Ref<Record>& part) {
+    if (!part) part = Make<Record>();
+  };
+  fill(data.playerInputAction);
+  fill(data.oprateSkills);
+  fill(data.oprateItems);
+  fill(data.oprateBuffs);
+  fill(data.oprateAttrs);
+  fill(data.oprateEntites);
+  return data.Encoded();
+}
+
 void FrameDataMgr::SendInput(int tick) {
   const auto input = CaptureInput(tick);
   const bool isAlone = GameMgr::ClientMode();
@@ -59,6 +76,7 @@ void FrameDataMgr::SendToServer(const Ref<TFrameOnePlayerInput>& input) {
   const bool hasOperations =
       data.oprateSkills || data.oprateItems || data.oprateBuffs || data.oprateAttrs || data.oprateEntites;
   if (hasOperations) unconfirmedInputs.push_back(input);
+  if (!serverKeepsNumbers) sentInputs.push_back({.number = input->FrameID, .content = ContentOf(*input)});
   X2MBridge::Send_LMEvent_SendUdpSyncData(E_MSG_ID::E_MSG_UDP_ID_REQ_SYNC, input);
 }
 
@@ -88,15 +106,31 @@ void FrameDataMgr::PushServerFrame(const TNotifySync* message, int nextToPlay) {
   MaxServerTick = std::max(MaxServerTick, frame->FrameID);
   for (const auto& input : frame->FrameData) {  // may have several inputs of a player
     const bool isOwn = input->PlayerId == BattleContext::Get().uin && !input->IsMiss;
-    if (isOwn) RequeueLostInputs(input->FrameID);
+    if (!isOwn) continue;
+    RestoreNumber(*input, frame->FrameID);
+    RequeueLostInputs(input->FrameID);
   }
   FillMissedInputs(*frame);
   Store(frame);
 }
 
-// Called with the frame of an own input that has come back. If an input reached the server too late, it is in no frame.
-// The skills that the player chose and the items that he picked up in it would be lost. So they are queued again and
-// travel with the next inputs.
+// The client numbers its inputs (FrameID). Some servers write the number of their frame into each input that they
+// return. Then the returned input gets the number of the oldest sent one with the same content. If several are alike,
+// this number may be too low, but never too high: so no input counts as lost that may still come back.
+void FrameDataMgr::RestoreNumber(TFrameOnePlayerInput& returned, int frame) {
+  serverKeepsNumbers |= returned.FrameID != frame;
+  if (serverKeepsNumbers) return sentInputs.clear();
+  const auto sent = std::ranges::find(sentInputs, ContentOf(returned), &SentInput::content);
+  if (sent != sentInputs.end()) {
+    lastReturnedNumber = sent->number;
+    sentInputs.erase(sentInputs.begin(), std::next(sent));  // those before it are lost
+  }
+  returned.FrameID = lastReturnedNumber;
+}
+
+// Called with the number of an own input that has come back. If an input reached the server too late, it is in no
+// frame. The skills that the player chose and the items that he picked up in it would be lost. So they are queued again
+// and travel with the next inputs.
 void FrameDataMgr::RequeueLostInputs(int confirmed) {
   // Inputs come back in the order in which they were sent. So all that were sent before this one are lost.
   const auto isLost = [&](const auto& input) { return input->FrameID < confirmed; };

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <deque>
+#include <string>
 #include <vector>
 
 #include "battle/forward.h"
@@ -45,6 +46,7 @@ class FrameDataMgr {
   void SendToServer(const Ref<TFrameOnePlayerInput>& input);
   void FillMissedInputs(TOneGroupFrameData& frame);
   bool IsMissingForLong(int64_t player, int tick) const;
+  void RestoreNumber(TFrameOnePlayerInput& returned, int frame);
   void RequeueLostInputs(int confirmed);
 
   std::vector<Ref<TOneGroupFrameData>> mServerFrames;  // by SlotOf()
@@ -54,6 +56,16 @@ class FrameDataMgr {
   int lastMoveFrame = none;
   // The inputs sent with operations (skills, items, buffs …) that the server's frames haven't brought back yet.
   std::deque<Ref<TFrameOnePlayerInput>> unconfirmedInputs;
+
+  // --- for servers that write the number of their frame into the inputs: see RestoreNumber()
+  bool serverKeepsNumbers = false;  // true once an input has come back with another number than its frame's
+  struct SentInput {
+    int number;
+    std::string content;
+  };
+  std::deque<SentInput> sentInputs;  // that haven't come back yet. Empty if the server keeps their numbers
+  int lastReturnedNumber = none;     // of the last input that was found in sentInputs
+
   struct QueuedKickOff {
     int firstFrameWithoutPlayer;
     Ref<TNotifyPVPKickOff> notice;

@@ -401,7 +401,8 @@ TEST_F(FrameClock, SendsOperationsAgainWhenTheirInputCameTooLate) {
 
 // A team's battle whose server returns the player's inputs after 4 frames, as it gets them. Servers differ in the rest.
 struct ReturnedInputs : FrameClock {
-  int inputsPerFrame = 1;  // up to 4. The frames in between have none of this player
+  int inputsPerFrame = 1;          // up to 4. The frames in between have none of this player
+  bool writesFrameNumber = false;  // into each input, in place of the client's number
 
   ReturnedInputs() { BeginTeamBattle(); }
   // In each frame, the client sends an input, and plays the last frame of the server.
@@ -417,6 +418,7 @@ struct ReturnedInputs : FrameClock {
       Records<TFrameOnePlayerInput> returned;
       for (int count = onTheirWay.size() < 4 ? 0 : inputsPerFrame; count > 0; --count) {
         returned.push_back(onTheirWay.front());
+        if (writesFrameNumber) returned.back()->FrameID = run.World().CurTick;
         onTheirWay.pop_front();
       }
       if (returned.empty()) returned.push_back(MakeMissedInput(LevelRun::uin));
@@ -445,6 +447,24 @@ struct ReturnedInputs : FrameClock {
 
 TEST_F(ReturnedInputs, GiveEachGainOnceIfSeveralComeInAFrame) {
   for (inputsPerFrame = 1; inputsPerFrame <= 4; ++inputsPerFrame) EXPECT_EQ(SurplusAfterPickingGold(), 0);
+}
+
+// At first, the server's numbers are higher than the client's. After a silence of the server, they are lower.
+TEST_F(ReturnedInputs, GiveEachGainOnceIfTheServerWritesItsFrameNumberIntoThem) {
+  writesFrameNumber = true;
+  for (const bool isAfterSilence : {false, true}) {
+    if (isAfterSilence) run.Step(20);
+    run.Take<LMEvent_SendUdpSyncData>();  // these inputs are lost
+    EXPECT_EQ(SurplusAfterPickingGold(), 0);
+    run.stick = {1, 0};
+    Step(3);
+    EXPECT_FALSE(run.Hero().IsSelfViewFollowEnt());  // the view of a hero who walks is ahead of the battle
+    run.stick = {};
+    Step(3);
+    EXPECT_FALSE(run.Hero().IsSelfViewFollowEnt());  // the battle doesn't know yet that he has walked
+    Step(6);
+    EXPECT_TRUE(run.Hero().IsSelfViewFollowEnt());
+  }
 }
 
 TEST_F(FrameClock, StandsStillUntilTheLastPauseEnds) {
