@@ -79,7 +79,7 @@ void UpdateMember(TOnePVPRoomMemInfo& member, LobbyAccount& account) {
 
 // The player may have had no connection when his battle began. So he is called again when he enters the game, as long
 // as the battle waits for him. If his client has contacted the battle server, it has got the first call: a second one
-// would make it leave the battle and enter it again.
+// could only take him back into a battle that he has left.
 void CallAgain(LobbyServer& server, const LobbyAccount& account) {
   const Battles& battles = server.GetData<Battles>();
   const auto call = battles.calls.find(account.uin);

@@ -76,6 +76,10 @@ int64_t Battle_Module::GetCaptainUin() const {
 
 // Each match has a battle server of its own, so the player leaves the last match first.
 void Battle_Module::StartMatch(Ref<TNotifyPvpMatchStart> start) {
+  // If the player has lost his connection to the lobby, some servers call him to the same match again.
+  const bool isRepeated = match && match->stage != TeamMatch::Stage::Over && match->start->lRoomID == start->lRoomID &&
+                          match->start->sPvpUrl == start->sPvpUrl;
+  if (isRepeated) return;
   if (match) match->Leave();
   firstFramesReceived.clear();
   match = Make<TeamMatch>(start);

@@ -205,11 +205,14 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     constexpr int unusedPort = 9;  // no program listens there
     CallPlayerTo("127.0.0.1:" + std::to_string(battle ? battle->Port() : unusedPort));
   }
-  void CallPlayerTo(const std::string& address) {
-    const auto start = Make<TNotifyPvpMatchStart>();
+  static Ref<TNotifyPvpMatchStart> MakeCall(const std::string& address) {
+    auto start = Make<TNotifyPvpMatchStart>();
     start->lRoomID = 31;  // any number
     start->sPvpUrl = address;
-    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_PUSH_PVP_MATCH_START, *start));
+    return start;
+  }
+  void CallPlayerTo(const std::string& address) {
+    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_PUSH_PVP_MATCH_START, *MakeCall(address)));
     const Ref before = Battle_Module::GetModule().match;
     WaitUntil([&] { return Battle_Module::GetModule().match != before; });
   }
@@ -287,6 +290,26 @@ TEST_P(TeamBattle, EntersTheRoomOnce) {
   EXPECT_THAT(lobby.TakeUnhandled(), IsEmpty());
   EXPECT_EQ(Battle_Module::GetModule().GetMemPos(), ownPlace);
   EXPECT_EQ(Battle_Module::GetModule().GetCaptainUin(), captain);
+}
+
+// Some lobby servers call a player again when his connection to them is back.
+TEST_P(TeamBattle, IgnoresARepeatedCallUntilTheMatchIsOver) {
+  const auto callAgain = [&] {
+    ProtoController::simuRecvMsg(E_MSG_ID_PUSH_PVP_MATCH_START, MakeCall(Match().start->sPvpUrl));
+    RunSeconds(1);
+  };
+  BeginMatch();
+  const Ref match = Battle_Module::GetModule().match;
+  callAgain();
+  LoadBattle();
+  callAgain();
+  StartBattle();
+  callAgain();
+  EXPECT_TRUE(match->stage == TeamMatch::Stage::Playing);
+  EXPECT_FALSE(battle->Client().isClosed);
+  EnterTown();
+  callAgain();
+  EXPECT_NE(Battle_Module::GetModule().match, match);
 }
 
 TEST_P(TeamBattle, ReportsItsProgressUntilTheStart) {
