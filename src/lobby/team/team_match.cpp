@@ -116,8 +116,10 @@ void TeamMatch::CheckConnection() {
 
 // --- the battle's room
 
-// If no reply comes, the client connects again, just as if it hadn't reached the server.
+// If no reply comes, the client connects again, just as if it hadn't reached the server. Some servers reply only when
+// all members are there.
 void TeamMatch::EnterRoom() {
+  constexpr double replyTimeout = 10;  // s
   const auto request = Make<TMsgReqPVPEnterRoom>();
   request->iCltVersion = 1;  // always
   request->lRoomID = start->lRoomID;
@@ -125,15 +127,15 @@ void TeamMatch::EnterRoom() {
   request->iFrameRate = 30;  // always, though a battle has 15 logic frames per second
   X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_PVP_ENTER_ROOM, request);
   hasRequestedRoom = isRoomPending = true;
-  RunLater(retrySeconds, &TeamMatch::Connect);
+  RunLater(replyTimeout, &TeamMatch::Connect);
 }
 
 void TeamMatch::OnRoomEntered(const Ref<TMsgResPVPEnterRoom>& rsp) {
-  // While a scene loads, the reply is ignored: the connection may end with the old scene. The next step, which already
-  // waits, connects again in the new scene.
-  if (CGameBoot::Instance()->IsSwitching()) return;
   // Without a pending request, the reply may be that of an earlier match's server.
   if (!isRoomPending) return;
+  // While a scene loads, the reply is ignored: the connection may end with the old scene. The client connects again in
+  // the new one.
+  if (CGameBoot::Instance()->IsSwitching()) return RunLater(retrySeconds, &TeamMatch::Connect);
   isRoomPending = false;
   if (rsp->iRet != E_SVR_RET_SUCCESS) {
     ProtoErrorTip::ShowTips(rsp->iRet);

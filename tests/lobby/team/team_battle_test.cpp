@@ -20,6 +20,7 @@
 #include "lobby/services/service_log.h"
 #include "lobby/team/battle_module.h"
 #include "net/game_udp_client.h"
+#include "net/heartbeat_mgr.h"
 #include "net/proto_controller.h"
 #include "net/qv_network.h"
 #include "net/rudp_packets.h"
@@ -147,6 +148,12 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   template <class Condition>
   void WaitUntil(Condition condition) {
     if (!WaitFor(condition, [this] { RunFrame(0.001), SleepBriefly(); })) throw Failure("waits in vain");
+  }
+
+  // Without any message, the client would give up its connection to the lobby after 30 s.
+  void ExchangeHello() {
+    HeartbeatMgr::SendIfConnected();
+    WaitUntil([] { return !ProtoController::IsPending(E_MSG_ID_HELLO); });
   }
 
   // --- the battle server
@@ -639,12 +646,16 @@ TEST_P(TeamBattle, AsksThePlayerAfterSixAttemptsToReachTheBattleServer) {
 TEST_P(TeamBattle, ConnectsSixTimesBeforeItAsksThePlayerIfTheRoomGetsNoReply) {
   CallPlayer();
   ExpectRoomRequest();
-  RunSeconds(3);  // without a reply, the client connects again
+  RunSeconds(10);  // without a reply, the client connects again
   ExpectRoomRequest();
   EXPECT_EQ(battle->peers.size(), 2u);  // connections
-  RunSeconds(14);                       // each attempt takes 5 s, so the sixth one begins after 25 s
+  // Each attempt takes 12 s, so the sixth one begins after 60 s.
+  for (int i = 0; i < 2; ++i) {
+    ExchangeHello();
+    RunSeconds(22);
+  }
   EXPECT_FALSE(IsAsked(retryQuestion));
-  RunSeconds(6);
+  RunSeconds(4);
   EXPECT_TRUE(IsAsked(retryQuestion));
   EXPECT_EQ(battle->peers.size(), 6u);
   TakeSent();
@@ -672,12 +683,22 @@ TEST_P(TeamBattle, IgnoresMessagesThatComeBeforeItsRequestForTheRoom) {
   EXPECT_THAT(TakeBattleEvents(), ElementsAre("start"));
 }
 
-// The reply comes after 3 s, when the client connects again. So the client ignores it, and requests the room once more.
-// But the server doesn't repeat the notification that follows the late reply.
+// Some servers reply only when all members are there.
+TEST_P(TeamBattle, EntersTheRoomIfTheReplyTakes9Seconds) {
+  CallPlayer();
+  ExpectRoomRequest();
+  RunSeconds(9);
+  LetPlayerIntoRoom(1);
+  EXPECT_TRUE(Match().room);
+  EXPECT_EQ(battle->peers.size(), 1u);  // the first connection
+}
+
+// The reply comes after 10 s, when the client connects again. So the client ignores it, and requests the room once
+// more. But the server doesn't repeat the notification that follows the late reply.
 TEST_P(TeamBattle, RemembersWhoIsOutWhenItEntersTheRoomAgain) {
   CallPlayer();
   ExpectRoomRequest();
-  RunSeconds(3);
+  RunSeconds(10);
   RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(1));
   EXPECT_FALSE(Match().room);
   RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, MakeKickOff(captainsPlace));
