@@ -164,7 +164,8 @@ void TeamMatch::OnOffLine() {
   Connect();
 }
 
-// All devices compute the battle from these profiles. So it only begins with the profiles of all members.
+// All devices compute the battle from these profiles. So it only begins with the profiles of all members, unless the
+// server leaves out the same one again and again.
 void TeamMatch::RequestProfiles() {
   if (stage != Stage::RequestingProfiles) return;
   const auto request = Make<TMsgReqGetMemberInfoBatch>();
@@ -173,13 +174,24 @@ void TeamMatch::RequestProfiles() {
                                OnRefusal::CallbackHandlesError);
 }
 
+// True if a profile is missing that may still come. After three replies in a row without it, the member plays without
+// his bag and his tasks: otherwise, nobody could play.
+bool TeamMatch::IsIncomplete(const TMsgResGetMemberInfoBatch& reply) {
+  constexpr int maxRepliesWithout = 3;
+  bool isIncomplete = false;
+  for (const auto& member : room->PVPRoomMemInfo) {
+    const bool hasProfile =
+        std::ranges::any_of(reply.vecMemberInfo, [&](const auto& profile) { return profile->uUin == member->lMemGid; });
+    int& repliesWithout = repliesWithoutProfile[member->lMemGid];
+    repliesWithout = hasProfile ? 0 : repliesWithout + 1;
+    isIncomplete |= !hasProfile && repliesWithout < maxRepliesWithout;
+  }
+  return isIncomplete;
+}
+
 void TeamMatch::OnProfiles(const TMsgReqGetMemberInfoBatch&, const Ref<TMsgResGetMemberInfoBatch>& reply) {
   if (stage != Stage::RequestingProfiles) return;
-  const auto hasProfile = [&](const auto& member) {
-    return std::ranges::any_of(reply->vecMemberInfo,
-                               [&](const auto& profile) { return profile->uUin == member->lMemGid; });
-  };
-  if (!reply || reply->iRet != E_SVR_RET_SUCCESS || !std::ranges::all_of(room->PVPRoomMemInfo, hasProfile)) {
+  if (!reply || reply->iRet != E_SVR_RET_SUCCESS || IsIncomplete(*reply)) {
     if (reply) Diagnostic::Error("TeamMatch OnMembers {0}, {1} members", reply->iRet, reply->vecMemberInfo.size());
     CGameBoot::Instance()->Run(After(retrySeconds, [match = Weak(this)] {
       if (match) match->RequestProfiles();

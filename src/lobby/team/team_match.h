@@ -7,6 +7,8 @@
 // change his hero or his weapons any more. Main thread.
 #pragma once
 
+#include <map>
+
 #include "platform/engine/routine.h"
 #include "proto/battle_room.h"
 #include "proto/team_room.h"
@@ -35,7 +37,7 @@ class TeamMatch : public Object {
   const Ref<TNotifyPvpMatchStart> start;
   Stage stage = Stage::Connecting;
   Ref<TMsgResPVPEnterRoom> room;            // null until the player has entered it
-  Ref<TMsgResGetMemberInfoBatch> profiles;  // null until all are there
+  Ref<TMsgResGetMemberInfoBatch> profiles;  // null until all are there, or the server has left one out three times
   // Attempts to connect, since the client has entered the room, or the player has chosen to try again.
   int udpConnectTimes = 0;
 
@@ -46,6 +48,7 @@ class TeamMatch : public Object {
   void EnterRoom();
   void OnRoomEntered(const Ref<TMsgResPVPEnterRoom>& rsp);
   void RequestProfiles();
+  bool IsIncomplete(const TMsgResGetMemberInfoBatch& reply);
   void OnProfiles(const TMsgReqGetMemberInfoBatch& request, const Ref<TMsgResGetMemberInfoBatch>& reply);
   Routine EnterBattle();
   void OnLoadingProgress(const Ref<TNotifyPopLoadingProgress>& rsp);
@@ -62,5 +65,6 @@ class TeamMatch : public Object {
   std::vector<Ref<TNotifyPVPKickOff>> queuedKickOffs;  // received before the start of the battle, which gets them then
   bool hasRequestedRoom = false;                       // has ever sent a request to enter the room
   bool isRoomPending = false;                          // such a request on the current connection has no reply yet
+  std::map<int64_t, int> repliesWithoutProfile;        // in a row, by the member's account
   int questionId = 0;                                  // for App_Panel::RemoveQuestion(); 0: none
 };

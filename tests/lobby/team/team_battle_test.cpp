@@ -511,6 +511,22 @@ TEST_P(TeamBattle, StartsOnlyWithTheProfilesOfAllMembers) {
   LoadBattle();
 }
 
+// Otherwise, nobody could play in a team if the server never sends the profile of one member.
+TEST_P(TeamBattle, StartsWithoutAProfileThatIsMissingInThreeReplies) {
+  BeginMatch();
+  SendProfiles(MakeProfiles({own}));
+  WaitForRequest(E_MSG_ID_GET_MEMBER_INFO_BATCH);
+  SendProfiles(MakeProfiles({captain}));  // now, another one is missing
+  for (int reply = 0; reply < 3; ++reply) {
+    WaitForRequest(E_MSG_ID_GET_MEMBER_INFO_BATCH);
+    EXPECT_TRUE(Match().stage == TeamMatch::Stage::RequestingProfiles);
+    SendProfiles(MakeProfiles({own}));
+  }
+  WaitForBattle();
+  EXPECT_TRUE(BattleContext::Get().Profile(own));
+  EXPECT_FALSE(BattleContext::Get().Profile(captain));
+}
+
 TEST_P(TeamBattle, GivesUpAfter30SecondsWithoutTheProfiles) {
   for (const bool isLobbyClosed : {false, true}) {
     BeginMatch();
