@@ -154,14 +154,17 @@ void Battle_Module::ParserRudpPvpPlayerStateNotify(const Ref<TNotifyPVPPlayerSta
   using enum TeamMatch::Stage;
   const TeamMatch::Stage stage = match ? match->stage : Over;
   if (stage == Playing) return PassToLogic<E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS>(rsp);
+  // The battle hasn't started yet.
   constexpr int firstGoneStatus = 5;  // from this status on, the member is out of the battle
-  // The battle hasn't started yet: OnKickOff() keeps the notification until then.
-  if (stage != Over && rsp->Status >= firstGoneStatus) {
+  const bool isGone = rsp->Status >= firstGoneStatus;
+  const bool isThisPlayer = rsp->MemPos == GetMemPos();  // then he is back already: he gets this message
+  if (stage != Over && isGone && !isThisPlayer) {
     const auto notice = Make<TNotifyPVPKickOff>();
     notice->MemPos = rsp->MemPos;
     notice->iReason = rsp->Status;
-    return match->OnKickOff(notice);
+    return match->OnKickOff(notice);  // keeps it until the start
   }
+  if (stage != Over && !isGone) match->OnMemberBack(rsp->MemPos);
   Diagnostic::Log("Battle_Module ParserRudpPvpPlayerStateNotify game not start do not deal it");
 }
 

@@ -145,6 +145,7 @@ void TeamMatch::OnRoomEntered(const Ref<TMsgResPVPEnterRoom>& rsp) {
   room = rsp;
   stage = Stage::RequestingProfiles;
   udpConnectTimes = 0;
+  if (const auto* const ownMember = OwnMember()) OnMemberBack(ownMember->cMemPos);  // he is in the room now
   if (room->PVPRoomMemInfo.empty()) return GiveUpWithError();
   constexpr double profilesTimeout = 30;  // s. The other members wait for this player, so he can't take longer
   RunLater(profilesTimeout, &TeamMatch::GiveUpWithError);
@@ -257,6 +258,11 @@ void TeamMatch::OnStart(const Ref<TNotifyPVPStart>& rsp) {
   stage = Stage::Playing;
   X2LBridge::Post(MLEvent_OnRecvUdpSyncData{.msg_id = E_MSG_UDP_ID_PVP_PUSH_START, .tarsMsg = rsp});
   for (const auto& notice : std::exchange(queuedKickOffs, {})) OnKickOff(notice);
+}
+
+// Forgets notifications that he is out. place: his cMemPos.
+void TeamMatch::OnMemberBack(int place) {
+  std::erase_if(queuedKickOffs, [=](const auto& notice) { return notice->MemPos == place; });
 }
 
 // A member is out of the battle. Some devices may have loaded the battle already, and others not yet. So the

@@ -29,6 +29,7 @@ class TeamMatch : public Object {
   void Leave();                                                // ends the match and its connection
   void OnOffLine();                                            // the connection to the battle server was lost
   void OnKickOff(const Ref<TNotifyPVPKickOff>& notice);        // a member is out of the battle
+  void OnMemberBack(int place);                                // before the battle's start
   void ReportProgress(Ref<TMsgReqPopLoadingProgress> report);  // 100 % is repeated until the battle starts
   bool IsStarting() const { return stage < Stage::WaitingForPlayers; }
   bool IsInBattle() const { return stage == Stage::WaitingForPlayers || stage == Stage::Playing; }

@@ -422,6 +422,33 @@ TEST_P(TeamBattle, TellsTheBattleAtItsStartWhoIsOut) {
   EXPECT_THAT(TakeBattleEvents(), ElementsAre("start", IsOut(captainsPlace), IsOut(captainsPlace)));
 }
 
+// The member had lost his connection. If one device didn't forget this, he would be missing only there.
+TEST_P(TeamBattle, ForgetsThatAMemberWasOutWhenHeIsBackBeforeTheStart) {
+  BeginMatch();
+  SendStatus(captainsPlace, firstGoneStatus);
+  SendStatus(captainsPlace, connectedStatus);
+  LoadBattle();
+  PutOut(captainsPlace);
+  SendStatus(captainsPlace, connectedStatus);
+  StartBattle();
+  EXPECT_THAT(TakeBattleEvents(), ElementsAre("start"));
+}
+
+// The server tells all members about a lost connection, also the one who is back.
+TEST_P(TeamBattle, DoesNotTellThePlayerThatHeHadLostHisConnection) {
+  CallPlayer();
+  ExpectRoomRequest();
+  SendStatus(ownPlace, firstGoneStatus);  // in which place he is, the client learns only from the next message
+  LetPlayerIntoRoom(1);
+  WaitForRequest(E_MSG_ID_GET_MEMBER_INFO_BATCH);
+  SendStatus(ownPlace, firstGoneStatus);
+  LoadBattle();
+  SendStatus(ownPlace, firstGoneStatus);
+  StartBattle();
+  EXPECT_THAT(TakeBattleEvents(), ElementsAre("start"));
+  EXPECT_FALSE(IsAsked(offlineQuestion));
+}
+
 TEST_P(TeamBattle, TellsThePlayerAtOnceThatHeIsOutOfTheLoadedBattle) {
   BeginMatch();
   LoadBattle();
