@@ -161,6 +161,14 @@ TEST_F(DownloadTest, EndsWithTheCompleteFileOrOneFailure) {
   }
 }
 
+TEST_F(DownloadTest, AcceptsAddressesWithBlanks) {
+  order.fileURL = web.Url("/new tables.zip ");
+  web.Put("/new%20tables.zip", {{.status = 302, .extraHeaders = "Location: /the other file\r\n"}});
+  web.Put("/the%20other%20file", {{.bytes = file}});
+  EXPECT_EQ(Download(), "done");
+  EXPECT_TRUE(ReadTarget() == file);
+}
+
 TEST_F(DownloadTest, GoesOnWhereAnEarlierDownloadStopped) {
   LeaveHalfDownload();
   EXPECT_EQ(Download(), "done");

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "platform/failure.h"
+#include "platform/text.h"
 
 using Clock = std::chrono::steady_clock;
 
@@ -86,14 +87,21 @@ struct HttpStream::Transfer {
   Clock::time_point lastData = Clock::now();
 };
 
+// Some servers send addresses with blanks. curl refuses them.
+static std::string EncodeBlanks(std::string_view address) {
+  std::string url(Trim(address));
+  for (std::size_t blank; (blank = url.find(' ')) != url.npos;) url.replace(blank, 1, "%20");
+  return url;
+}
+
 // Returns the complete URL to which a redirect leads. The location that the server sends may be only a path. Empty:
 // there is no location, or it is malformed.
 static std::string ResolveRedirect(const std::string& url, const std::string& location) {
   if (location.empty()) return "";
   const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> address(curl_url(), curl_url_cleanup);
   char* completeUrl = nullptr;
-  const bool isValid = curl_url_set(address.get(), CURLUPART_URL, url.c_str(), 0) == CURLUE_OK &&
-                       curl_url_set(address.get(), CURLUPART_URL, location.c_str(), 0) == CURLUE_OK &&
+  const bool isValid = curl_url_set(address.get(), CURLUPART_URL, EncodeBlanks(url).c_str(), 0) == CURLUE_OK &&
+                       curl_url_set(address.get(), CURLUPART_URL, EncodeBlanks(location).c_str(), 0) == CURLUE_OK &&
                        curl_url_get(address.get(), CURLUPART_URL, &completeUrl, 0) == CURLUE_OK;
   if (!isValid) return "";
   const std::string result = completeUrl;
@@ -106,7 +114,7 @@ HttpStream::HttpStream(const std::string& url, int64_t firstByte, int64_t lastBy
   CURL* const curl = transfer->curl;
   const std::string range =  // such as "0-99" or "100-"
       std::to_string(firstByte) + "-" + (lastByte < firstByte ? "" : std::to_string(lastByte));
-  curl_easy_setopt(curl, CURLOPT_URL, url.c_str());
+  curl_easy_setopt(curl, CURLOPT_URL, EncodeBlanks(url).c_str());
   curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
   if (firstByte >= 0) curl_easy_setopt(curl, CURLOPT_RANGE, range.c_str());
   curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);    // signals would reach other threads
