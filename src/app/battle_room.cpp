@@ -206,7 +206,7 @@ static bool HasActionButton(const Ref<TFrameOnePlayerInput>& input) {
 
 // Needs two inputs or more. The input behind the dropped one takes over its presses. But an input has room for only one
 // action button, so this drops the oldest input that loses none. If there is none, the oldest press is lost.
-void BattleRoom::DropOldestInput(Member& member) {
+void BattleRoom::DropOneInput(Member& member) {
   auto& inputs = member.inputs;
   const auto losesNone = [](const auto& dropped, const auto& next) {
     return !HasActionButton(dropped) || !HasActionButton(next);
@@ -225,7 +225,7 @@ void BattleRoom::QueueInput(Member& member, const BattleServer::Message& message
   if (!started || !input) return;
   input->PlayerId = member.uin;  // nobody can play for another member
   member.inputs.push_back(input);
-  if (member.inputs.size() > maxQueued) DropOldestInput(member);
+  if (member.inputs.size() > maxQueued) DropOneInput(member);
 }
 
 void BattleRoom::SendDueFrames() {
@@ -243,7 +243,7 @@ void BattleRoom::SendFrame() {
   for (Member& member : members) {
     if (member.hasLeft) continue;
     if (member.framesWithBacklog >= maxFramesWithBacklog && member.inputs.size() > 1) {
-      DropOldestInput(member);
+      DropOneInput(member);
       member.framesWithBacklog = 0;
     }
     if (member.inputs.empty()) {

@@ -42,7 +42,7 @@ class BattleRoom {
   void HandleLoadingProgress(Member& member, const BattleServer::Message& message);
   void HandleReady(Member& member, BattleServer::Peer& peer);
   void QueueInput(Member& member, const BattleServer::Message& message);
-  static void DropOldestInput(Member& member);
+  static void DropOneInput(Member& member);
   void ResendFrames(BattleServer::Peer& peer, const BattleServer::Message& message);  // sends lost frames again
   void RemoveLostMembers();
   void Remove(Member& member);
