@@ -782,6 +782,8 @@ TEST_P(TeamBattleProfiles, ArriveAfterTheReplyToAnEarlierMatchWasLost) {
   RunSeconds(9);
   BeginMatch(2);
   RunSeconds(9);  // by now, the first request is overdue: it has waited for more than 15 s
+  // So the client has sent a hello. The reply to it tells that the first request will get none.
+  WaitUntil([] { return !ProtoController::IsPending(E_MSG_ID_HELLO); });
   SendNumberedProfiles(2);
   ExpectProfiles(2);
 }
