@@ -81,7 +81,7 @@ class Entity : public BaseEntity, public IAttackable {
   FP LastCumulatedTime;                   // s that he has charged for the next shot. 0: a plain shot
   bool IsInvisible = false;               // monsters don't aim at the entity
   bool IsInvincible = false;              // true after a player without a team has revived his hero: no damage
-  FP invincibleTime;                      // s that IsInvincible lasts
+  FP invincibleTime;                      // s that a revived hero can't be hurt
   bool WeaponHolded = true;               // false: the entity has thrown a boomerang, and it isn't back yet
   Ref<Entity> CallerEntity;               // the hero who has summoned this helper. null: not a helper
   Ref<EffectEntity> HatredEff;            // shown while a monster is lured

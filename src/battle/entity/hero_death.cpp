@@ -115,6 +115,13 @@ void Player::OnRevive() {
   ShowRevived();
 }
 
+// IsInvincible would also keep him from healing, and he has only 1 HP.
+void Player::ProtectRevived() {
+  DataEntity->UpdateInvincible(true);
+  mTimerSys->AddDelayToTrrgger([self = Ref<Player>(this)](FP) { self->DataEntity->UpdateInvincible(false); },
+                               invincibleTime);
+}
+
 void Player::ReviveInAlone() {
   const bool hasChosen = !IsDead() || gameOverSent;  // the player has revived him or given up already
   if (hasChosen || m_ReviveCount < 1) return;

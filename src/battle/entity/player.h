@@ -93,6 +93,7 @@ class Player : public Entity {
   void DeadToSendGameOver();                                  // the run is lost: the window with the result opens
   LMEvent_OnGameOver BuildGameOverEvent(bool showOverPanel);  // the result of this device's player
   void OnRevive();          // a friend has revived him, or the team goes to the next map
+  void ProtectRevived();    // nothing can hurt him for the next 3 s (invincibleTime)
   void ReviveInAlone();     // a player without a team has chosen to go on
   void OnRoleReviveSucc();  // the effects of his secondary weapons appear again
 

@@ -78,5 +78,7 @@ void CReviveComp::FrameTick() {
   constexpr int revivalSound = 20011;
   CSoundMgr::LPlaySound(revivalSound);
   StopRevive(End::Revived);
-  DeadHero().OnRevive();
+  Player& hero = DeadHero();
+  hero.OnRevive();        // takes this component from him
+  hero.ProtectRevived();  // he stands among the monsters that fight his friend
 }

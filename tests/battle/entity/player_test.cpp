@@ -651,6 +651,19 @@ TEST_F(TeamRevival, TakesThreeSecondsBesideTheDeadHero) {
   EXPECT_FALSE(mate->ReviveComp);
 }
 
+// He has 1 HP, and stands among the monsters that fight his friend.
+TEST_F(TeamRevival, ProtectsTheHeroForThreeSecondsAndLetsHimHeal) {
+  StepInTeam(FramesOf(3s) + 1, SkillBtns::Interaction);
+  ASSERT_FALSE(mate->IsDead());
+  mate->DataEntity->ExcuteAttributes("HPRecoverFixed + 20");
+  StepInTeam(FramesOf(2.9s));
+  run.Kill(*mate);
+  EXPECT_EQ(mate->HPValue(), 21);
+  StepInTeam(2);
+  run.Kill(*mate);
+  EXPECT_TRUE(mate->IsDead());
+}
+
 TEST_F(TeamRevival, EndsWhenTheLivingHeroWalksAway) {
   StepInTeam(10, SkillBtns::Interaction);
   const auto progress = run.Take<LMEvent_PlayerRevive>();
