@@ -462,6 +462,26 @@ TEST_F(PredictionTest, TheOwnHeroStopsAtAWall) {
   EXPECT_NEAR(ViewX(*hero), wall, 0.01f);
 }
 
+// The hero charges at a monster while the player runs away from it.
+TEST_F(PredictionTest, TheViewFollowsASkillThatMovesTheHeroAgainstTheStick) {
+  const auto hero = AddHeroWithViewAhead();
+  HoldStick(right, 13);
+  EntityViewState& state = viewStates[hero->ID];
+  state.isMovedBySkill = true;
+  constexpr int framesPerStep = 4;  // there are 60 rendered frames in a second, and 15 logic ones
+  for (int step = 0; step < 6; ++step) {
+    state.position.x -= 0.6_fp;
+    PublishViewStates();
+    HoldStick(right, framesPerStep);
+    EXPECT_NEAR(ViewX(*hero), state.position.x.ToFloat(), 0.1f);
+  }
+  state.isMovedBySkill = false;
+  PublishViewStates();
+  const float end = ViewX(*hero);
+  HoldStick(right, 13);
+  EXPECT_GT(ViewX(*hero), end + 0.5f);  // he runs on from there
+}
+
 TEST_F(PredictionTest, TheViewGoesToTheRealPositionWhenTheHeroStands) {
   const auto hero = AddHeroWithViewAhead();
   HoldStick(right, 13);

@@ -82,6 +82,7 @@ class Entity : public BaseEntity, public IAttackable {
   bool IsInvisible = false;               // monsters don't aim at the entity
   bool IsInvincible = false;              // true after a player without a team has revived his hero: no damage
   FP invincibleTime;                      // s that a revived hero can't be hurt
+  bool IsMovedBySkill = false;            // in this logic frame. Only a hero's view reads it
   bool WeaponHolded = true;               // false: the entity has thrown a boomerang, and it isn't back yet
   Ref<Entity> CallerEntity;               // the hero who has summoned this helper. null: not a helper
   Ref<EffectEntity> HatredEff;            // shown while a monster is lured

@@ -116,6 +116,7 @@ void Player::ClearView() {
 
 void Player::FrameTick() {
   const Ref<Player> keep(this);  // this frame may dispose the hero
+  IsMovedBySkill = false;
   Entity::FrameTick();
   if (IsDisposed() || !AnimInitOver) return;
   DelayEarlyPress();

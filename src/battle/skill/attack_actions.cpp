@@ -129,5 +129,6 @@ TweenState ChargeAction::OnUpdate(Entity& caller, FP time) {
   const TSVector step = start + direction * DistanceAfter(time) - caller.Position();
   constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
   caller.SetPosition(caller.Position() + MoveUtil::GetMoveDelta(caller, caller.Position(), step, walls));
+  caller.IsMovedBySkill = true;
   return TweenState::STARTED;
 }

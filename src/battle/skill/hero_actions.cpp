@@ -33,6 +33,7 @@ TweenState JumpAction::OnUpdate(Entity& caller, FP time) {
   if (!CanAct(caller)) return TweenState::STOPED;  // he won't go on after a revival
   if (!caller.Body() || Duration <= 0) return TweenState::STARTED;
   caller.SelfMoveBy(TSVector{direction.x, 0, direction.z} * StepAt(time), {.throughEntity = true, .slipping = false});
+  caller.IsMovedBySkill = true;
   if (caller.MoveComp) caller.MoveComp->InvokePlayerMove();
   return TweenState::STARTED;
 }

@@ -64,6 +64,7 @@ void Player::FillViewState(EntityViewState& shown) const {
   Entity::FillViewState(shown);
   shown.viewMayFollow = IsSelfViewFollowEnt();
   shown.viewMustFollow = IsViewMustFollowEnt();
+  shown.isMovedBySkill = IsMovedBySkill;
 }
 
 void ViewPublisher::Add(BaseEntity& entity) {

@@ -196,10 +196,17 @@ void PlayerView::SetWorldPosition(Vector3 position) {
 // The hero can't walk: he is stunned, or everybody has to stand still while the camera shows a boss.
 static bool IsImmobilized(const EntityViewState& state) { return state.isDizzy || battleStatus.isActionPaused; }
 
+// While a skill moves the hero, PreviewPos is his real position, and the stick has no effect.
+//
 // If the player holds the stick, this asks the logic for a step, and OnPlayerPosDelta() adds what the walls allow.
 // Otherwise PreviewPos moves towards the hero's real position.
 void PlayerView::UpdatePreDisplay(const EntityViewState& state) {
   const TSVector direction = std::exchange(inputDir, {});
+  if (state.isMovedBySkill) {
+    PreviewPos = state.position;
+    bLastInput = false;
+    return;
+  }
   const bool canWalk = !state.isDead && !IsImmobilized(state);
   if (direction.Length() > 0 && canWalk) {
     const TSVector step = direction.Normalized() * (state.moveSpd * FP::FromFloat(float(Time::Delta())));

@@ -2,8 +2,8 @@
 //
 // The view doesn't follow the hero himself, but PreviewPos, a position that only this view has. In a team battle, the
 // logic waits for the slowest device. But the own hero's PreviewPos moves with the stick at once. The logic tells how
-// much of each step the walls allow, and when the hero stands, PreviewPos goes to his real position. The PreviewPos of
-// other heroes always moves towards their real position.
+// much of each step the walls allow, and when the hero stands, or a skill moves him, PreviewPos goes to his real
+// position. The PreviewPos of other heroes always moves towards their real position.
 #pragma once
 
 #include "platform/fixed.h"

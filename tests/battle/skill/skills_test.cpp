@@ -11,6 +11,7 @@
 #include "battle/skill/skill_agent.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/world/physics_objects.h"
+#include "battle/world/view_states.h"
 #include "shell/events/hud.h"
 #include "shell/events/views.h"
 #include "support/failures.h"
@@ -56,6 +57,25 @@ struct SkillsTest : testing::Test {
     run.Hero().SetPosition(run.Hero().Position() + TSVector{0, 0, 2});
   }
 };
+
+// Then the view follows him, and not the stick. This skill charges, and then jumps.
+TEST_F(SkillsTest, TheViewLearnsOfEachStepThatASkillMakes) {
+  PrepareCharge();
+  const Player& hero = run.Hero();
+  run.Step(1, SkillBtns::ActiveSkill);
+  int steps = 0;
+  EntityViewState shown;
+  for (int frame = 0; frame < 15; ++frame) {  // the skill takes 0.8 s
+    const TSVector before = hero.Position();
+    run.Step();
+    hero.FillViewState(shown);
+    if (hero.Position() == before) continue;
+    ++steps;
+    EXPECT_TRUE(shown.isMovedBySkill) << frame;
+  }
+  EXPECT_GE(steps, 6);
+  EXPECT_FALSE(shown.isMovedBySkill);
+}
 
 TEST_F(SkillsTest, TheButtonStartsTheActiveSkill) {
   Dummy().SetPosition(run.Hero().Position() + TSVector{0, 0, 1});
