@@ -61,21 +61,24 @@ class ShownEffect {
 // --- guns that keep track of their bullets
 
 // in the game: HeroWeapon80021
-class SteadyRifle : public HeroGun {  // waits while four of its bullets fly
+class SteadyRifle : public HeroGun {  // waits while the bullets of four shots fly
   bool RecordBullets() const override { return true; }
   bool AttackCondition() override {
     constexpr std::size_t limit = 4;
-    std::erase_if(flyingBullets, [](const auto& bullet) { return bullet->IsDisposed(); });
-    return flyingBullets.size() < limit;
+    // A talent adds bullets to each shot. The shot counts until the first of them has ended, so the talent never makes
+    // the rifle slower.
+    const auto hasEnded = [](const auto& bullet) { return bullet->IsDisposed(); };
+    std::erase_if(flyingShots, [&](const auto& bullets) { return std::ranges::any_of(bullets, hasEnded); });
+    return flyingShots.size() < limit;
   }
   void OnAttack() override {
     if (!AttackCondition()) return;  // OnChosen() attacks without this check
     CreatedBullets.clear();
     HeroGun::OnAttack();
     // Delayed bullets of the same shot don't count.
-    flyingBullets.insert(flyingBullets.end(), CreatedBullets.begin(), CreatedBullets.end());
+    if (!CreatedBullets.empty()) flyingShots.push_back(CreatedBullets);
   }
-  std::vector<Ref<BulletBaseEntity>> flyingBullets;
+  std::vector<std::vector<Ref<BulletBaseEntity>>> flyingShots;
 };
 
 // Its bullets gather around the hero. Once there are as many as a full charge has steps, the next shot sends them to

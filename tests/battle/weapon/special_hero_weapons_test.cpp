@@ -191,6 +191,17 @@ TEST_F(SpecialWeaponsTest, TheSteadyRifleHasFourBulletsInFlightAtMost) {
   EXPECT_THAT(Bullets(), SizeIs(4));
 }
 
+TEST_F(SpecialWeaponsTest, TheSteadyRifleFiresFourShotsAlsoIfATalentAddsBulletsToThem) {
+  constexpr int steadyRifle = 80021;
+  Pick(steadyRifle);
+  ChangeAttribute(Hero(), "BulletForSide", 1);
+  for (int i = 0; i < 6; ++i) Attack();
+  EXPECT_THAT(Bullets(), SizeIs(4 * 2));
+  Bullets()[0]->DisposeAll();  // one bullet hits, and the other one of this shot flies on
+  for (int i = 0; i < 2; ++i) Attack();
+  EXPECT_THAT(Bullets(), SizeIs(4 * 2 - 1 + 2));
+}
+
 TEST_F(SpecialWeaponsTest, AShotThatCannotLeaveCostsNothing) {
   constexpr int steadyRifle = 80021;  // four bullets in flight at most
   CarriedWeapon& weapon = Pick(steadyRifle);
@@ -208,17 +219,19 @@ TEST_F(SpecialWeaponsTest, AShotThatCannotLeaveCostsNothing) {
   EXPECT_EQ(Energy(), energy - weapon.GetMPCost());
 }
 
-// With one bullet more for each shot, only two shots can fly at once. The third one waits until a bullet has ended, but
-// no longer. Otherwise the talent for faster attacks would make this rifle slower.
+// The fifth shot waits until a bullet has ended, but no longer. Otherwise the talent for faster attacks would make this
+// rifle slower.
 TEST_F(SpecialWeaponsTest, TheSteadyRifleIsNotSlowerWithFasterAttacks) {
   constexpr int steadyRifle = 80021;
   const CarriedWeapon& weapon = Pick(steadyRifle);
-  ChangeAttribute(Hero(), "BulletForSide", 1);
   const auto countShots = [&] {
     FillEnergy();
     const int64_t energy = Energy();
     for (int frame = 0; frame < FramesOf(8s); ++frame) {
-      for (const auto& bullet : Bullets()) bullet->MoveSpd = 4;  // so each one flies for 0.5 s, as in a larger room
+      for (const auto& bullet : Bullets()) {  // each one flies for 2 s, so that four are in flight
+        bullet->enableAliveTime = false;
+        bullet->MoveSpd = 0.9_fp;
+      }
       SetTrigger(frame == 0 ? Trigger::Pressed : Trigger::Held);
       run.Step();
     }
