@@ -331,8 +331,11 @@ TEST_F(BulletViewsTest, BeamsAndLinesOfEffectsGetTheirLength) {
   EXPECT_EQ(effects[0]->Child("pev").local.scale, (Vector3{1, 1, 0.5f}));  // the template's beam has a length of 12
 
   constexpr int lightning = 4000231;
-  AddArea("Effect/Prefab/4000231", lightning, {0, 0, 7});
-  EXPECT_EQ(FindOnly<EffectViewLinkLine>().GetNode().Child("line").local.scale, (Vector3{1, 7, 1}));
+  for (const int length : {7, 0}) {  // the second one gets the view of the first
+    const auto area = AddArea("Effect/Prefab/4000231", lightning, {0, 0, length});
+    EXPECT_EQ(FindOnly<EffectViewLinkLine>().GetNode().Child("line").local.scale, (Vector3{1, float(length), 1}));
+    views.UnbindEffView(area->ID);
+  }
 }
 
 TEST_F(BulletViewsTest, TheLastDropsOfASprayStayForASecond) {

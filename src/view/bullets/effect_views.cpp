@@ -82,7 +82,7 @@ void EffectViewLinkLine::BindView(Ref<BaseEntity> entity) {
   EffectView::BindView(std::move(entity));
   line->sortingLayerName = "BulletEffect";
   const auto* const effect = dynamic_cast<const EffectEntity*>(BaseEntSelf.Get());
-  if (effect && effect->size.z > 0) SetSize(effect->size.z.ToFloat());
+  if (effect) SetSize(effect->size.z.ToFloat());  // 0: both ends are at one place
 }
 
 void EffectViewLinkLine::SetSize(float length) { line->GetNode().local.scale = {1, length, 1}; }
