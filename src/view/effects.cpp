@@ -81,8 +81,17 @@ void AutoRelease::OnElapsed() {
 
 // --- RenderShine
 
+static Color& ColorOf(Material& material) {
+  auto& property = material.properties[material.HasProperty("_TintColor") ? "_TintColor" : "_Color"];
+  if (!std::holds_alternative<Color>(property)) property = Color();
+  return std::get<Color>(property);
+}
+
 void RenderShine::Start() {
-  for (Renderer* const renderer : GetNode().GetAllBelow<Renderer>()) mats.emplace_back(&renderer->OwnMaterial());
+  for (Renderer* const renderer : GetNode().GetAllBelow<Renderer>()) {
+    Material& material = renderer->OwnMaterial();
+    parts.push_back({Ref(&material), ColorOf(material).a});
+  }
   SetInterval(mInerval);
 }
 
@@ -117,12 +126,11 @@ void RenderShine::Update() {
 
 void RenderShine::SetAlpha(float alpha) {
   mCurAlpha = alpha;
-  for (const auto& material : mats) {
-    auto& property = material->properties[material->HasProperty("_TintColor") ? "_TintColor" : "_Color"];
-    Color color = std::holds_alternative<Color>(property) ? std::get<Color>(property) : Color();
-    color.a = alpha;
-    property = color;
-  }
+  for (const Part& part : parts) ColorOf(*part.material).a = alpha;
+}
+
+void RenderShine::OnDisable() {
+  for (const Part& part : parts) ColorOf(*part.material).a = part.ownAlpha;
 }
 
 void RenderShine::CopyFrom(const Component& original) {

@@ -76,13 +76,18 @@ class RenderShine : public Component {
  private:
   void Start() override;
   void Update() override;
+  void OnDisable() override;
   void CopyFrom(const Component& original) override;
-  std::vector<Ref<Material>> mats;  // only this object uses them
-  double mPastTime = 0;             // s since the opacity began to rise or to fall
-  float mSpeed = 0;                 // change of the opacity in a second, of 255
-  float mCurAlpha = 1;              // the present opacity. 0 to 1, unlike the others
-  bool mStateAdd = true;            // the opacity rises; false: it falls
-  bool mNeedHide = false;           // FadeOut() was called
+  struct Part {
+    Ref<Material> material;  // only this object uses it
+    float ownAlpha;          // 0 to 1. It comes back when this component is switched off
+  };
+  std::vector<Part> parts;
+  double mPastTime = 0;    // s since the opacity began to rise or to fall
+  float mSpeed = 0;        // change of the opacity in a second, of 255
+  float mCurAlpha = 1;     // the present opacity. 0 to 1, unlike the others
+  bool mStateAdd = true;   // the opacity rises; false: it falls
+  bool mNeedHide = false;  // FadeOut() was called
 };
 
 // Always faces the main camera.

@@ -304,6 +304,26 @@ TEST_F(BulletViewsTest, WarningsOpenAndCloseAndPulseWhenTheLogicAsksForIt) {
   EXPECT_FALSE(view.GetNode().Require<RenderShine>().IsEnabled());
 }
 
+// The talent 祝福 ("blessing") protects the hero again and again. Before each protection ends, its effect pulses.
+TEST_F(BulletViewsTest, TheNextEffectIsOpaqueWhenTheOneBeforeHasPulsed) {
+  constexpr const char* path = "Effect/Prefab/Monster/Pev/Line_Pev";
+  constexpr int noTableRow = 0;
+  for (const bool endsByItself : {true, false}) {  // false: the hero loses the talent while the effect pulses
+    const auto effect = AddArea(path, noTableRow);
+    const auto& line = FindOnly<EffectView>().GetNode().Child("line").Require<SpriteRenderer>();
+    const auto opacity = [&] { return std::get<Color>(line.sharedMaterial->properties.at("_Color")).a; };
+    views.StartEffectShine(effect->ID, 0.2f);
+    RunFrame(0.1);
+    EXPECT_LT(opacity(), 0.9f);
+    if (endsByItself) views.EndEffectShine(effect->ID);
+    views.UnbindEffView(effect->ID);
+    const auto next = AddArea(path, noTableRow);
+    RunFrame(0.05);
+    EXPECT_EQ(opacity(), 1);
+    views.UnbindEffView(next->ID);
+  }
+}
+
 TEST_F(BulletViewsTest, DebugLinesDisappearAfterTheirDuration) {
   const auto battle = Make<MBattleLogic>();
   RunFrame(0);

@@ -23,6 +23,7 @@ void EffectView::BindView(Ref<BaseEntity> entity) {
 
 void EffectView::OnCache() {
   EnableAutoRelease(true);  // the next user may play the effect without an entity
+  if (auto* const shine = GetNode().Get<RenderShine>()) shine->SetEnabled(false);
   BaseEntityView::OnCache();
 }
 
