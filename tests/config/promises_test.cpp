@@ -7,6 +7,7 @@
 #include <set>
 #include <tuple>
 
+#include "battle/ai/engine/behavior_tree.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/assist_entity.h"
@@ -295,6 +296,30 @@ TEST_F(Promises, EachMonsterHasMoreLifeAgainstALargerTeam) {
       EXPECT_GT(maxHPAgainst(heroes, figure.iID), maxHPAgainst(heroes - 1, figure.iID)) << figure.iID << " " << heroes;
     }
   }
+}
+
+// Its text says that it beats everybody in the room.
+TEST_F(Promises, TheInfinityGloveBeatsEachBossThatFacesFourHeroes) {
+  constexpr int bossType = 3;  // iTypeID
+  Ids bosses;
+  for (const TCharacter_Char& figure : Data().GetAllCharacter_Char()) {
+    if (figure.iTypeID == bossType) bosses.insert(figure.iID);
+  }
+  ExpectEach(bosses, [](int id) {
+    constexpr int infinityGlove = 90013;
+    ScriptedHero life;
+    LevelRun::ChangeContext([](BattleContext& context) { context.debugTeamCount = 4; });
+    const auto boss = life.Add(id, life.middle + TSVector{0, 0, 3});
+    boss->BehaviorTree->SetRoot(nullptr);  // does nothing
+    life.EquipWeapon(infinityGlove);
+    const int fullCharge = FramesOf(5.5s);
+    for (int frame = 0; frame < fullCharge; ++frame) {
+      life.HoldTrigger(true, /*isTap=*/frame == 0);
+      life.run.Step();
+    }
+    life.run.Step(5);  // the trigger is released
+    return boss->IsDead();
+  });
 }
 
 // If the skill calls helpers, they also have to harm a monster. No data of the hero or his skill may be missing.
