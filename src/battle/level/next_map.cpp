@@ -84,17 +84,18 @@ void CMapMgr::ResetMap() {
   X2MBridge::Send_LMEvent_MapChangeTheme(ThemeID);
 }
 
-// Pickups wait for a dead hero until he lives again. But they end with this map, so he gets them now.
-static void GiveLootToDeadHeroes() {
+// Pickups need some seconds to reach a hero, and wait for a dead one until he lives again. But they end with this map,
+// so the heroes get them now.
+static void GiveLootToHeroes() {
   WorldMgr::Get()->ForEachEntity([](BaseEntity& entity) {
-    if (auto* const pickup = dynamic_cast<PickupBase*>(&entity)) pickup->GiveToDeadReceiver();
+    if (auto* const pickup = dynamic_cast<PickupBase*>(&entity)) pickup->GiveToReceiver();
   });
 }
 
 // bInitGame: builds the map at once, as for the first map of a run. Otherwise the heroes vanish first.
 void CMapMgr::GotoNextMap(bool bInitGame) {
   if (bInitGame || !BattleContext::Get().InBattle()) return GotoNextMapInternal(bInitGame);
-  GiveLootToDeadHeroes();            // not later: in a team, it takes some frames to arrive
+  GiveLootToHeroes();                // not later: in a team, it takes some frames to arrive
   constexpr FP vanishTime = 0.7_fp;  // s
   for (Player* const player : WorldMgr::Get()->GetPlayers()) {
     player->SetFlashShow(false, vanishTime);

@@ -60,7 +60,11 @@ void PickupBase::Glide() {
   const TSVector toEnd{EndPosition.x - startPos.x, 0, EndPosition.z - startPos.z};
   const FP share = (Now() - glideStart) / glideTime;
   if (share <= 1) return SetPosition(startPos + toEnd * share + TSVector{0, Position().y, 0});
-  SetPosition(startPos + toEnd);
+  Land();
+}
+
+void PickupBase::Land() {
+  SetPosition({EndPosition.x, 0, EndPosition.z});
   stage = Stage::Landed;
   for (Player* const player : WorldMgr::Get()->GetPlayers()) {
     if (!receiver && FliesByItselfTo(*player)) SetReceiver(*player);
@@ -95,8 +99,10 @@ void PickupBase::FrameTick() {
   }
 }
 
-void PickupBase::GiveToDeadReceiver() {
-  if (IsRemoved() || !receiver || !receiver->IsDead()) return;
+void PickupBase::GiveToReceiver() {
+  if (IsRemoved()) return;
+  if (stage == Stage::Gliding) Land();  // before that, it has no receiver
+  if (!receiver || receiver->IsDisposed()) return;
   GiveTo(*receiver);
   RemoveFromWorld();
 }

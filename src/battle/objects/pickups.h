@@ -38,8 +38,8 @@ class PickupBase : public BaseEntity {
   // to its own hero, so that all players get the content.
   virtual bool FliesByItselfTo(const Player& hero) const;
   virtual int DropSound() const { return 0; }  // 0: none
-  // If the pickup waits until its dead hero lives again, this gives him the content at once.
-  void GiveToDeadReceiver();
+  // Gives the hero to whom the pickup flies, or will fly, the content at once. Does nothing if there is no such hero.
+  void GiveToReceiver();
 
   void CallStart() override;
   void FrameTick() override;
@@ -70,6 +70,7 @@ class PickupBase : public BaseEntity {
 
  private:
   void Glide();
+  void Land();
   void FlyTo(Player& hero);
   // Gives the hero the content, and removes the pickup. side: where an effect shows this, seen from the hero
   void End(Player& hero, TSVector side);

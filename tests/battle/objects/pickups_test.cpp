@@ -106,6 +106,22 @@ TEST_F(Pickups, GoldGlidesToItsPlaceAndThenFliesToTheHeroFasterAndFaster) {
   EXPECT_EQ(Gold(), 5);
 }
 
+// The next map would take them along.
+TEST_F(Pickups, TheHeroGetsGoldThatGlidesOrFliesWhenHeUsesThePortal) {
+  const auto addGold = [&](int amount) {
+    AddPickup<PickupBase>(EGameObjFoodType::eGold, {2, 0, -2}, amount)->SetEndPosition({4, 0, -2});
+  };
+  addGold(5);
+  run.Step(1.3s);  // this gold has landed, and hops
+  addGold(20);
+  run.Step();
+  ASSERT_EQ(Gold(), 0);
+  run.Map().GotoNextMap();
+  run.Step(1s);
+  ASSERT_EQ(run.Map().CurMapIndex, 2);
+  EXPECT_EQ(Gold(), 5 + 20);
+}
+
 // A pickup that reaches the hero leaves the list of entities while the world goes through this list.
 TEST_F(Pickups, SeveralPickupsReachTheHeroInTheSameFrame) {
   std::vector<Ref<PickupBase>> gold;
