@@ -105,7 +105,7 @@ TEST(Run, GivesTheSameResultInAReplay) {
   const RunResult first = Play(7);
   // Another line means other rules or other content: all players of a battle must have the same. If you meant to change
   // them, write the new line here, and that of `./play --fast` in README.md.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6885 kills=73 gold=890 hash=e59607dbc3f5019d");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6885 kills=73 gold=890 hash=5f1d81d62131d9ca");
   ASSERT_FALSE(first.record.answers.empty());  // the replay also has to answer the battle's windows
   EXPECT_EQ(Play(7, {.replay = &first.record}).ToString(), first.ToString());
   RunRecord changed = first.record;
@@ -493,7 +493,7 @@ TEST_F(LongRun, GivesTheSameResultOnAnyNumberOfThreads) {
     options.threads = threads;
     // After a wanted change of the rules, write the new line here, as in GivesTheSameResultInAReplay.
     EXPECT_EQ(PlayRun(options, IgnoreLine).ToString(),
-              "result=stopped maps=11 frames=10000 kills=104 gold=1045 hash=09b76d48c91a6114")
+              "result=stopped maps=11 frames=10000 kills=104 gold=1045 hash=8a496a9e754afc79")
         << int(threads);
   }
 }

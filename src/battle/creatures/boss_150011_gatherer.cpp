@@ -37,8 +37,7 @@ struct GathererGatherBullets : MonsterRoutine {  // in the game: AIBehavior_move
     EquipWeapon(gatheringWeapon);
     for (std::size_t i = 0; i < places.size(); ++i) {
       if (i > 0) co_await For(0.8_fp);
-      // The mark is at the bullet's place only if the boss faces +z: unlike the bullet, it doesn't turn with the boss.
-      mark.ShowForMs(500, Entity->Position() + places[i] + TSVector::up * 0.1_fp);
+      mark.ShowForMs(500, Entity->Position() + Entity->GetOffsetPos(places[i] + TSVector::up * 0.1_fp));
       HoldBullet(Shoot(places[i]));
     }
     co_await NextFrame();

@@ -14,6 +14,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/boss_part.h"
+#include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/monster_weapon.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
@@ -832,6 +833,20 @@ TEST_F(BossesTest, BulletsGatherAroundTheBossAndFlyTogether) {
     const float distance = TSVector{place.x, 0, place.z}.Length().ToFloat();
     EXPECT_THAT(distance, AllOf(Ge(2.99f), Le(9.f)));
   }
+}
+
+TEST_F(BossesTest, EachGatheringBulletAppearsOnItsMark) {
+  constexpr int gatherBullets = 15001101;
+  const auto boss = AddBossWith(gatherBullets);
+  boss->transform->SetRotation(Rotation::Euler(0, 90, 0));  // towards +x
+  ASSERT_TRUE(WaitForBullets(gatherBullets));
+  const TSVector bullet = Bullets(gatherBullets)[0]->posBorn;
+  std::vector<float> distances;  // from each visible mark
+  for (const PureEffectEntity* const mark : run.World().GetEntities<PureEffectEntity>()) {
+    if (mark->IsActive) distances.push_back((mark->Position() - bullet).Length().ToFloat());
+  }
+  constexpr float aboveBullet = 0.1f;
+  EXPECT_THAT(distances, ElementsAre(testing::FloatNear(aboveBullet, 0.001f)));
 }
 
 TEST_F(BossesTest, EachHitOnTheOrbAddsAShardAndInTheEndAllFlyAtTheHero) {
