@@ -78,14 +78,14 @@ void Engine::StartComponents() {
   }
 }
 
-void Engine::CallInAll(Components& list, const char* name, Hook hook, bool Component::*hasOwnHook) {
-  bool someLackHook = false;
+void Engine::CallInAll(Components& list, const char* name, Hook hook, bool Component::*needsCalls) {
+  bool someAreDone = false;
   for (std::size_t i = 0; i < list.size(); ++i) {
     Component& component = *list[i];  // stays in the list, even if a hook destroys it
     if (component.active) CallHook(name, component, hook);
-    someLackHook |= !(component.*hasOwnHook);
+    someAreDone |= !(component.*needsCalls);
   }
-  if (someLackHook) std::erase_if(list, [&](const auto& component) { return !(component.Get()->*hasOwnHook); });
+  if (someAreDone) std::erase_if(list, [&](const auto& component) { return !(component.Get()->*needsCalls); });
 }
 
 void Engine::RunAll(std::vector<std::function<void()>>& actions, const char* boundary) {

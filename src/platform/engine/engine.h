@@ -55,9 +55,9 @@ class Engine {
   static void CallHook(const char* name, Component& component, Hook hook);  // reports what the hook throws
   static void RegisterAwake(Component& component);
   static void StartComponents();
-  // Calls Update() or LateUpdate() of all components in the list. Components whose class doesn't override the hook
-  // leave the list, so that they cost no time in later frames. `hasOwnHook` is Component::hasUpdate or hasLateUpdate.
-  static void CallInAll(Components& list, const char* name, Hook hook, bool Component::*hasOwnHook);
+  // Calls Update() or LateUpdate() of all components in the list. Components that need no more calls leave the list,
+  // and then cost no time. `needsCalls` is Component::hasUpdate or hasLateUpdate.
+  static void CallInAll(Components& list, const char* name, Hook hook, bool Component::*needsCalls);
 
   // --- state
 

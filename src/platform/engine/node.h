@@ -46,8 +46,8 @@ class Component : public Object {
   virtual void OnEnable() {}   // called when the component becomes active
   virtual void OnDisable() {}  // called when the component becomes inactive, or is destroyed
   virtual void Start() {}      // called once, before the first Update
-  // Called in each frame in which the component is active. If a class doesn't override one of them, it is called only
-  // once, and then costs no time. So an override may not call the function of this class.
+  // Called in each frame in which the component is active. The functions of this class end these calls for good: a
+  // class that doesn't override them costs no time. So an override may only call them if it needs no more calls.
   virtual void Update() { hasUpdate = false; }
   virtual void LateUpdate() { hasLateUpdate = false; }
   virtual void OnDestroy() {}          // called only if Awake was called
@@ -96,7 +96,7 @@ class Component : public Object {
   bool active = false;                          // OnEnable was called, and OnDisable wasn't called since
   bool startQueued = false;                     // waits for Start in Engine::starting
   bool started = false;                         // Start was called
-  bool hasUpdate = true, hasLateUpdate = true;  // false: the class doesn't override Update, LateUpdate
+  bool hasUpdate = true, hasLateUpdate = true;  // false: Update, LateUpdate aren't called any more
   bool hasRoutines = false, hasCalls = false;   // true: there are routines or delayed calls, or were before
   uint64_t wakeNumber = 0;  // counts the components in the order of Awake; other hooks are called in this order, too
 };

@@ -8,11 +8,11 @@
 
 class WallBlockView : public BaseEntityView {
  public:
-  WallBlockView() { UpdateSelf = false; }  // walls never move
   void BindView(Ref<BaseEntity> entity) override;
 
  protected:
-  void AddBlocks(Vector3 stepToNextBlock);  // for a row of blocks: adds all but the first one
+  void Update() override { Component::Update(); }  // no more calls: walls never move
+  void AddBlocks(Vector3 stepToNextBlock);         // for a row of blocks: adds all but the first one
   Child<Node> child{this, "child"};
   Child<MeshRenderer> box{this, "child/box"};
 };
