@@ -11,9 +11,6 @@ constexpr FP touchMargin = FP::FromRaw(1 << 16);    // bodies with a smaller gap
 constexpr FP surfaceMargin = FP::FromRaw(1 << 12);  // a ray that starts so close to a surface starts on it
 constexpr FP miss = -1;                             // the distance if a ray doesn't hit
 
-// Rounding errors could make a ray skip a cell that it only grazes. So cells count that are so close to its path.
-constexpr FP cellMargin = FP::FromRaw(1 << 17);
-
 TSVector Min(TSVector a, TSVector b) { return {Min(a.x, b.x), Min(a.y, b.y), Min(a.z, b.z)}; }
 TSVector Max(TSVector a, TSVector b) { return {Max(a.x, b.x), Max(a.y, b.y), Max(a.z, b.z)}; }
 TSVector Abs(TSVector a) { return {Abs(a.x), Abs(a.y), Abs(a.z)}; }
@@ -221,7 +218,7 @@ bool Body::Bounds::Overlaps(const Bounds& other) const {  // & instead of && avo
          (minY <= other.maxY) & (maxY >= other.minY);
 }
 
-static constexpr int cellShift = 17;  // from a coordinate of Bounds to the number of its cell, like Physics::CellAt()
+static constexpr int cellShift = 17;  // from a coordinate of Bounds to the number of its cell
 
 // Two bodies that overlap may share several cells. This is true only in the first cell, so that the pair counts once.
 bool Body::Bounds::OverlapsFirstIn(int x, int z, const Bounds& other) const {
@@ -356,72 +353,42 @@ void Physics::NotifyListener(Body* own, Body* other, Contact contact) {
   } catch (...) { ReportFailure("contact"); }
 }
 
-// Calls visit(cell) for the cells that a ray crosses.
-//
-// The ray's main axis is the one on which it goes farther, x or z. The loop steps through the cells of that axis. In
-// each step, the ray crosses one or more cells on the other axis, the side axis.
-template <class Visit>
-void Physics::VisitCells(TSVector from, TSVector direction, TSVector end, Visit visit) const {
-  const bool isMainX = Abs(direction.x) >= Abs(direction.z);
-  const FP mainStart = isMainX ? from.x : from.z, sideStart = isMainX ? from.z : from.x;
-  const FP mainEnd = isMainX ? end.x : end.z;
-  const FP slope = isMainX ? direction.z / direction.x : direction.x / direction.z;  // side / main
-  const FP mainMin = Min(mainStart, mainEnd) - cellMargin, mainMax = Max(mainStart, mainEnd) + cellMargin;
-  const bool isLongerThanGrid = mainMax - mainMin >= gridSize * cellSize;
-  if (isLongerThanGrid) {
-    for (const auto& row : grid) std::ranges::for_each(row, visit);
-    return;
-  }
-  for (int64_t mainCell = CellAt(mainMin); mainCell <= CellAt(mainMax); ++mainCell) {
-    const FP cellMin = Max(mainMin, mainCell * cellSize), cellMax = Min(mainMax, (mainCell + 1) * cellSize);
-    const FP sideA = sideStart + (cellMin - mainStart) * slope, sideB = sideStart + (cellMax - mainStart) * slope;
-    const int64_t firstSideCell = CellAt(Min(sideA, sideB) - cellMargin);
-    const int64_t lastSideCell = CellAt(Max(sideA, sideB) + cellMargin);
-    for (int64_t sideCell = firstSideCell; sideCell <= lastSideCell; ++sideCell) {
-      const int mainIndex = GridIndex(mainCell), sideIndex = GridIndex(sideCell);
-      visit(isMainX ? grid[sideIndex][mainIndex] : grid[mainIndex][sideIndex]);
+std::vector<Body*> Physics::FindNearLine(TSVector from, TSVector to, uint32_t layers) const {
+  std::vector<Body*> found;
+  const Body::Bounds bounds(Min(from, to), Max(from, to));
+  bounds.VisitCells([&](int x, int z) {
+    for (Body* const body : grid[z][x].bodies) {
+      const bool isInLayers = layers >> (body->layer & 31) & 1;
+      if (isInLayers && bounds.OverlapsFirstIn(x, z, body->bounds)) found.push_back(body);
     }
-  }
+  });
+  return found;
 }
 
 std::vector<RayHit> Physics::CastRay(TSVector from, TSVector direction, FP length, uint32_t layers,
                                      const Body* except) const {
   std::vector<RayHit> hits;
-  if (length <= 0 || layers == 0 || direction == TSVector::zero) return hits;
-
-  const auto testBody = [&](Body& body) {
-    const bool isInLayers = layers >> (body.layer & 31) & 1;
-    if (!isInLayers || body.isGhost || &body == except) return;
+  if (length <= 0 || direction == TSVector::zero) return hits;
+  for (Body* const body : FindNearLine(from, from + direction * length, layers)) {
+    if (body->isGhost || body == except) continue;
 
     // A quick test, seen from above: does the ray pass too far beside the bounding box?
-    const TSVector toBody = body.middle - from;
+    const TSVector toBody = body->middle - from;
     const FP distanceAside = Abs(toBody.x * direction.z - toBody.z * direction.x);
-    const FP halfWidth = body.halfBounds.x * Abs(direction.z) + body.halfBounds.z * Abs(direction.x);
-    if (distanceAside > halfWidth + surfaceMargin) return;
+    const FP halfWidth = body->halfBounds.x * Abs(direction.z) + body->halfBounds.z * Abs(direction.x);
+    if (distanceAside > halfWidth + surfaceMargin) continue;
 
     // The exact test, in the body's own axes.
-    const TSVector localStart = -ToLocal(body.axes, toBody), localDirection = ToLocal(body.axes, direction);
+    const TSVector localStart = -ToLocal(body->axes, toBody), localDirection = ToLocal(body->axes, direction);
     TSVector normal = -localDirection;
-    const FP distance = body.radius > 0
-                            ? DistanceToCapsule(localStart, localDirection, body.halfCore.y, body.radius, normal)
-                            : DistanceToBox(localStart, localDirection, body.halfCore, normal);
-    if (distance == miss || distance > length) return;
-    hits.push_back({&body, distance, from + direction * distance, ToWorld(body.axes, normal)});
-  };
-  const TSVector end = from + direction * length;
-  const TSVector margin = TSVector::one * cellMargin;
-  const Body::Bounds bounds(Min(from, end) - margin, Max(from, end) + margin);
-  VisitCells(from, direction, end, [&](const Cell& cell) {
-    for (Body* const body : cell.bodies) {
-      if (body->bounds.Overlaps(bounds)) testBody(*body);
-    }
-  });
-
+    const FP distance = body->radius > 0
+                            ? DistanceToCapsule(localStart, localDirection, body->halfCore.y, body->radius, normal)
+                            : DistanceToBox(localStart, localDirection, body->halfCore, normal);
+    if (distance == miss || distance > length) continue;
+    hits.push_back({body, distance, from + direction * distance, ToWorld(body->axes, normal)});
+  }
   std::ranges::sort(hits, [](const RayHit& a, const RayHit& b) {
     return a.distance != b.distance ? a.distance < b.distance : a.body->number < b.body->number;
   });
-  // A body that covers several cells was tested, and hit, several times.
-  const auto isSame = [](const RayHit& a, const RayHit& b) { return a.body == b.body; };
-  hits.erase(std::unique(hits.begin(), hits.end(), isSame), hits.end());
   return hits;
 }

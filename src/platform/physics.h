@@ -104,6 +104,9 @@ class Physics {
   std::vector<RayHit> CastRay(TSVector from, TSVector direction, FP length, uint32_t layers,
                               const Body* except = nullptr) const;
 
+  // Returns the bodies whose bounding boxes overlap that of this line. A ray along the line can hit no others.
+  std::vector<Body*> FindNearLine(TSVector from, TSVector to, uint32_t layers) const;
+
   // --- nothing here calls these
 
   std::size_t TouchingPairCount() const { return touchingPairs.size(); }  // in the last step, for tests
@@ -124,16 +127,13 @@ class Physics {
   std::vector<Pair> FindPairs() const;  // sorted by their numbers
   Body* Find(uint32_t number) const;    // null: it was removed
   void NotifyListener(Body* own, Body* other, Contact contact);
-  template <class Visit>
-  void VisitCells(TSVector from, TSVector direction, TSVector end, Visit visit) const;
 
   std::vector<Body*> bodies;  // sorted by number
 
   // Seen from above, the world is divided into cells of 2 by 2 units. Each body is listed in all cells that it covers.
   // After 64 cells the grid repeats, so that it covers worlds of any size.
-  static constexpr int gridSize = 64, cellSize = 2;
-  static int64_t CellAt(FP coordinate) { return coordinate.raw >> 33; }  // coordinate / cellSize, rounded down
-  static int GridIndex(int64_t cell) { return int(cell & (gridSize - 1)); }
+  static constexpr int gridSize = 64;
+  static int GridIndex(int cell) { return cell & (gridSize - 1); }
   Cell grid[gridSize][gridSize];  // [z][x]
   // A bit for each cell in which two bodies could touch: it has at least two, and not all are static.
   uint64_t busyCells[gridSize] = {};  // [z], bit x

@@ -170,11 +170,13 @@ void BulletMover::TouchNearest(Step& step, const std::vector<BodyAhead>& bodies,
 FP BulletMover::ClampToNextBody(TSVector direction, FP distance) const {
   if (!mBullet->Body() || mBullet->IsInProtecting) return distance;
   // A step that is hardly longer than the bullet is wide can't jump over a body.
-  const auto* const capsule = mBullet->Body()->GetComponent<CustomTSCapsuleCollider>();
+  const auto* const capsule = dynamic_cast<const CustomTSCapsuleCollider*>(mBullet->Body()->Collider());
   const FP safeDistance = capsule ? capsule->Radius() * 2.2_fp : 1.1_fp;
   if (distance <= safeDistance) return distance;
-  const auto hits = WorldMgr::Get()->PhysicsMgr().RaycastAll(mBullet->Position(), direction.Normalized(), distance,
-                                                             RayLayers(), mBullet);
+  const CustomPhysicsWorldManager& physics = WorldMgr::Get()->PhysicsMgr();
+  const TSVector place = mBullet->Position();
+  if (physics.IsNothingNear(place, place + direction * distance, RayLayers())) return distance;
+  const auto hits = physics.RaycastAll(place, direction.Normalized(), distance, RayLayers(), mBullet);
   for (const auto& hit : hits) {  // the nearest first
     const BaseEntity* const body = ObstacleAt(hit).body;
     const bool isTouched = hit.distance <= 0;  // already before this step

@@ -187,6 +187,10 @@ class CustomPhysicsWorldManager : public Object {
   // Only the nearest. Empty: nothing is hit.
   std::optional<CustomTSRaycastHit> Raycast(TSVector origin, TSVector direction, FP maxDistance,
                                             uint32_t layerMask) const;
+  // True: a ray along this line would hit nothing. That is found out much faster than by casting it.
+  bool IsNothingNear(TSVector from, TSVector to, uint32_t layerMask) const {
+    return physics.FindNearLine(from, to, layerMask).empty();
+  }
 
  private:
   friend LogicGo;
