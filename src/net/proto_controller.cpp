@@ -1,7 +1,5 @@
 #include "net/proto_controller.h"
 
-#include <cmath>
-
 #include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "net/heartbeat_mgr.h"
@@ -284,9 +282,12 @@ void ProtoController::AdvanceTimeouts(double seconds) {
   for (const auto& request : std::vector(pending)) {
     request->waitedSeconds += seconds;
     request->ageSeconds += seconds;
-    // An entry into the game is sent again whenever its age passes a multiple of 15 s. The first reply counts.
-    const bool hasPassedMultiple = std::fmod(request->ageSeconds, overdueAfter) < seconds;
-    if (IsEnterGame(request->id) && hasPassedMultiple) sendMsg(request->id, request->request);
+    // An entry into the game is sent again after 15 s and after 45 s, and the first reply counts. Then the client only
+    // waits: a full server may put each new entry at the end of its queue.
+    const auto hasJustPassed = [&](double time) {
+      return request->ageSeconds >= time && request->ageSeconds - seconds < time;
+    };
+    if (IsEnterGame(request->id) && (hasJustPassed(15) || hasJustPassed(45))) sendMsg(request->id, request->request);
     if (request->ageSeconds > requestTimeout && !IsAccountRequest(request->id)) End(request, nullptr);
   }
   RefreshOverdue();
