@@ -38,8 +38,8 @@ void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
 // --- requests and their replies
 
 // In seconds. When a request is overdue, its owner requests its data again. After requestTimeout, a request ends
-// without a reply. Logins and E_MSG_ID_ENTER_GAME have limits of their own, after which the connection is closed.
-static constexpr double overdueAfter = 15, requestTimeout = 75, loginTimeout = 60, enterGameTimeout = 120;
+// without a reply. After loginTimeout, a login or E_MSG_ID_ENTER_GAME ends together with its connection.
+static constexpr double overdueAfter = 15, requestTimeout = 75, loginTimeout = 120;
 
 static bool IsEnterGame(E_MSG_ID id) { return id == E_MSG_ID::E_MSG_ID_ENTER_GAME; }
 static bool IsLogin(E_MSG_ID id) {
@@ -65,7 +65,7 @@ bool ProtoController::CanSendRequests() { return !Login_Control::IsLogined || Is
 bool ProtoController::IsLoginOverdue() {
   return std::ranges::any_of(pending, [](const auto& request) {
     return IsAccountRequest(request->id) && IsCurrentConnection(request->connectionNumber) &&
-           request->ageSeconds > (IsEnterGame(request->id) ? enterGameTimeout : loginTimeout);
+           request->ageSeconds > loginTimeout;
   });
 }
 

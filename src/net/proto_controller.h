@@ -45,9 +45,9 @@ class ProtoController : public MessageRouter<ProtoController> {
   // connection: they are sent again on the next one, up to twice. Reports that are still queued at a log-out are sent
   // after the player's next login.
   //
-  // Logins and registrations have more time, since the server that checks accounts may be slow while all others reply.
-  // They end with their reply or with the connection, which is closed if they take more than 60 s. E_MSG_ID_ENTER_GAME
-  // is sent again every 15 s, and has 120 s.
+  // Logins, registrations and E_MSG_ID_ENTER_GAME have more time, since a server is slow when all players come back
+  // after its maintenance. They end with their reply or with the connection, which is closed after 120 s.
+  // E_MSG_ID_ENTER_GAME is sent again after 15 s and after 45 s.
   template <class Request, class Owner, class Base, class Reply>
   static void SendRequest(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
                           void (Base::*onReply)(const Request&, const Ref<Reply>&),

@@ -138,7 +138,7 @@ void QVNetwork::SendData(std::string frame) {
 }
 
 void QVNetwork::RecvTimeOut(std::chrono::milliseconds time) {
-  recv_time_out = std::max<std::chrono::milliseconds>(time, std::chrono::seconds(silenceTimeout));
+  recv_time_out = std::max<std::chrono::milliseconds>(time, minSocketTimeout);
   if (connection) connection->SetReceiveTimeOut(recv_time_out);
 }
 
@@ -246,8 +246,12 @@ void QVNetwork::CheckConnection() {
     hasLostNetwork = !IsNetworkReachable();
   }
   constexpr double replyTimeout = 30;  // s
-  const bool isServerSilent = unansweredSeconds > replyTimeout || ProtoController::IsLoginOverdue() ||
-                              now - connection->decoder.LastMsgTime() > silenceTimeout * second;
+  const bool isSilentForLong =
+      unansweredSeconds > replyTimeout || now - connection->decoder.LastMsgTime() > silenceTimeout * second;
+  // After its maintenance, the server may reply to nothing for a while. On a new connection, a login would have to wait
+  // from the beginning.
+  const bool isServerSilent =
+      ProtoController::IsAccountRequestPending() ? ProtoController::IsLoginOverdue() : isSilentForLong;
   if (!hasLostNetwork && !isServerSilent) return;
   Close();
   // For the log: "no network", or "the server doesn't reply". One error, even if both are true.

@@ -47,7 +47,7 @@ class QVNetwork : public QVBehaviour {
     return receivedBytesBefore + (connection ? int(connection->ReceiveFlowCount) : 0);
   }
   void AddParsedMsg(E_MSG_ID id, const Ref<TarsStruct>& message);  // as if the server had sent it just now
-  void RecvTimeOut(std::chrono::milliseconds time);  // the longest time between two receptions; at least 90 s
+  void RecvTimeOut(std::chrono::milliseconds time);  // the longest time between two receptions; at least 210 s
   void LockMsgProcess(float timeOut);                // for so many seconds; 0: until UnlockMsgProcess()
 
  private:
@@ -73,7 +73,10 @@ class QVNetwork : public QVBehaviour {
   Ref<SocketConnection> connection;                      // being opened, or open, or failed; null: closed
   std::vector<Ref<SocketConnection>> closedConnections;  // until their threads have ended
   std::vector<std::string> unsentFrames;                 // for the next connection
-  std::chrono::milliseconds recv_time_out = std::chrono::seconds(90);
+  // The socket must not give a connection up before CheckConnection() does: a login has 120 s, and may begin after 90 s
+  // of silence.
+  static constexpr std::chrono::seconds minSocketTimeout{90 + 120};
+  std::chrono::milliseconds recv_time_out = minSocketTimeout;
   int connectionNumber = 0;  // see ConnectionNumber()
 
   // --- received messages

@@ -100,6 +100,15 @@ TEST(LoginOnABadConnection, AnOldEntryDoesNotEndTheNewLogin) {
   EXPECT_TRUE(AccountOf(bad.server, "player_2").client);
 }
 
+// The server has just come back from its maintenance. It even needs this time for heartbeats.
+TEST(LoginOnABadConnection, SucceedsWhenEachReplyTakesHalfAMinute) {
+  BadConnection bad;
+  bad.link.delay = 32;
+  bad.hand.Press(loginButton);
+  bad.player.RunSeconds(100);
+  EXPECT_TRUE(Login_Control::IsLogined);
+}
+
 // The player presses the buttons for logins, registrations and guests, and changes his mind about the account. After 30
 // presses, all is fast, and he only wants to log in.
 TEST(LoginEvenings, TheLastChosenAccountIsLoggedIn) {

@@ -42,12 +42,12 @@ TEST_F(LoginTest, LogsInWhenThePlayerKeepsPressing) {
   EXPECT_EQ(newConnections, 0);
 }
 
-TEST_F(LoginTest, GivesUpALoginWithoutAReplyAfterAMinute) {
+TEST_F(LoginTest, GivesUpALoginWithoutAReplyAfterTwoMinutes) {
   WaitForLoginWindow();
   Register("player_1");
   server.IgnoreNext(E_MSG_ID_LOGIN_BY_NAME);
   hand.Press(loginButton);
-  RunSeconds(55);
+  RunSeconds(115);
   EXPECT_TRUE(IsOpen(WindowID_Logging));
   RunSeconds(6);
   EXPECT_FALSE(IsOpen(WindowID_Logging));
