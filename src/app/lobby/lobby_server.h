@@ -179,6 +179,7 @@ class LobbyServer : public FeatureData {
     std::optional<bool> sendsEmptyLists;  // true: all of them; false: none; not set: as each feature does
     double maxReplySeconds = 0;           // s: each reply takes from half of this time to all of it
     bool reordersReplies = false;         // with maxReplySeconds, a feature may answer later requests first
+    int newestZone = 1;                   // for new players. Each account stays in its zone
   } quirks;  // such as {.notifiesAfterReply = true, .sendsEmptyLists = false, .maxReplySeconds = 3}
 
   // --- faults

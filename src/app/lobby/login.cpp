@@ -35,6 +35,7 @@ Identity& Register(LobbyServer& server, const std::string& name, const std::stri
   AccountNames& names = server.GetData<AccountNames>();
   LobbyAccount& account = server.Account(names.uins[name] = ++names.lastUin);
   account.openId = Format("open{0}", account.uin);
+  account.zone = server.quirks.newestZone;
   Identity& identity = account.GetData<Identity>();
   identity.name = name;
   identity.password = password;
@@ -133,9 +134,14 @@ void OnHello(LobbyClient& client, const TMsgReqHello& request) {
   client.SendReply(E_MSG_ID_HELLO, reply);
 }
 
+// Before the login, the server can't know in which zone the player was last.
 void OnZones(LobbyClient& client, const TMsgReqQueryZoneList&) {
   const auto reply = Make<TMsgResQueryZoneList>();
-  reply->iNewestZone = 1;  // for new players
+  reply->iNewestZone = client.server.quirks.newestZone;
+  for (const auto& [name, uin] : client.server.GetData<AccountNames>().uins) {
+    LobbyAccount& account = client.server.Account(uin);
+    if (account.GetData<Identity>().lastClient.Get() == &client) reply->iLastZone = account.zone;
+  }
   client.SendReply(E_MSG_ID_QUERY_ZONE_LIST, reply);
 }
 

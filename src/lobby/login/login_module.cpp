@@ -43,6 +43,7 @@ void Login_Module::ClearData() {
   OpenId.clear();
   svrTime = 0;
   Login_Control::IsLogined = Login_Control::IsReconnLogining = Login_Control::IsReEnterGame = false;
+  if (zoneRoutine) zoneRoutine->Stop();
   EndReconnection();
 }
 
@@ -117,7 +118,7 @@ void Login_Module::SendAccountReq(E_MSG_ID id, const Ref<Request>& request,
   const Ref<TarsStruct> lastRequest = GetModuleData().accountRequest;
   // A login and a registration with the same name and password have the same bytes.
   const bool isSameAccount = lastRequest && lastRequest->Encoded() == request->Encoded();
-  if (isSameAccount && ProtoController::IsAccountRequestPending()) return;
+  if (isSameAccount && (ProtoController::IsAccountRequestPending() || IsWaitingForZone())) return;
   if (lastRequest && !isSameAccount) ConnectForAnotherAccount();
   GetModuleData().accountRequest = request;
   Connect();
@@ -180,7 +181,7 @@ void Login_Module::ParseLoginRsp(const Ref<TMsgResLogin>& rsp) {
   OpenId = rsp->sOpenID;
   AppendAccountInfoBySelf();
   CUIFrame::SendNotification(N::Mode_Login::Plat_Login_Rsp, rsp);
-  SendEnterGameReq(rsp);
+  RequestOwnZone();
 }
 
 void Login_Module::SendPlatRegistReq(const std::string& account, const std::string& password) {
@@ -227,7 +228,11 @@ void Login_Module::Refresh() {
 }
 
 void Login_Module::ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgResQueryZoneList>& rsp) {
-  if (!rsp) return;
+  if (!rsp || rsp->iRet != 0) return;
+  // A late list must not change the zone in which the player is.
+  const bool hasEntered = Login_Control::IsLogined || ProtoController::IsPending(E_MSG_ID_ENTER_GAME);
+  const bool hasZone = !mFirstRequestZone;
+  if (hasEntered && hasZone) return;
   LoginAccounts::GetModule()._ZoneListInfoRsp = rsp;
   ZoneId = rsp->iLastZone >= 1 ? rsp->iLastZone : rsp->iNewestZone;  // iLastZone 0: the player has none yet
   CUIFrame::SendNotification(N::Mode_Login::Plat_ZoneList_Rsp, rsp);
@@ -266,6 +271,30 @@ void Login_Module::OnNoticeShown() {
 }
 
 // --- into the game
+
+// The login window has requested the zones before the server knew the player. Only now does their list tell in which
+// zone he was last. Without a reply, he enters the zone of the first list after 15 s.
+void Login_Module::RequestOwnZone() {
+  Connect();
+  loginConnection = QVNetwork::Instance()->ConnectionNumber();
+  constexpr double longestWait = 15;  // s
+  zoneRoutine = CGameBoot::Instance()->Run(After(longestWait, [this] { EnterOwnZone(); }));
+  ProtoController::SendRequest(E_MSG_ID_QUERY_ZONE_LIST, Make<TMsgReqQueryZoneList>(), this, &Login_Module::OnOwnZone,
+                               OnRefusal::CallbackHandlesError);
+}
+
+void Login_Module::OnOwnZone(const TMsgReqQueryZoneList& request, const Ref<TMsgResQueryZoneList>& rsp) {
+  ParseZoneListRsp(request, rsp);
+  if (IsWaitingForZone()) EnterOwnZone();
+}
+
+void Login_Module::EnterOwnZone() {
+  zoneRoutine->Stop();
+  const bool isSameConnection = loginConnection == QVNetwork::Instance()->ConnectionNumber();
+  if (isSameConnection && NetWorkMgr::IsConnected()) return SendEnterGameReq(GetModuleData()._loginRsp);
+  const Ref<TMsgResLogin> noReply(nullptr);
+  ShowIfFailed(noReply);
+}
 
 void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
   if (!login || !login->stTokenInfo) return;

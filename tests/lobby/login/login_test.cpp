@@ -7,11 +7,13 @@
 #include "lobby/heroes/role_editing_module.h"
 #include "platform/engine/settings.h"
 #include "proto/zone.h"
+#include "support/recorder.h"
 
 using enum E_MSG_ID;
 using enum PanelType;
 using testing::Contains;
 using testing::ElementsAre;
+using testing::Not;
 using testing::StartsWith;
 
 TEST_F(LoginTest, LeadsIntoTheTown) {
@@ -138,9 +140,9 @@ TEST_F(WaitingWindow, ClosesWhenTheLoginOrTheEntryFails) {
   for (const E_MSG_ID id : {E_MSG_ID_LOGIN_BY_NAME, E_MSG_ID_ENTER_GAME}) {
     SCOPED_TRACE(NameOf(id));
     server.RefuseNext(id, E_SVR_RET_FAILED);
-    EXPECT_FALSE(IsOpenAfterLogin(0.2));
+    EXPECT_FALSE(IsOpenAfterLogin(0.4));
     server.DamageNextReply(id);
-    EXPECT_FALSE(IsOpenAfterLogin(0.2));
+    EXPECT_FALSE(IsOpenAfterLogin(0.4));
   }
   server.On(E_MSG_ID_LOGIN_BY_NAME, [](LobbyClient& client, const TMsgReqLoginByName&) {
     client.SendReply(E_MSG_ID_LOGIN_BY_NAME, TMsgResLogin());  // accepted, but without a token to enter with
@@ -152,6 +154,17 @@ TEST_F(WaitingWindow, ClosesWhenTheLoginOrTheEntryFails) {
 TEST_F(WaitingWindow, ClosesWhenTheConnectionIsLost) {
   LoseReplyTo([this] { hand.Press(loginButton); });
   EXPECT_FALSE(IsOpen(WindowID_Logging));
+}
+
+TEST_F(WaitingWindow, ClosesWhenTheConnectionIsLostBetweenLoginAndEntry) {
+  server.IgnoreNext(E_MSG_ID_QUERY_ZONE_LIST);  // the entry waits for its reply
+  EXPECT_TRUE(IsOpenAfterLogin(1));
+  server.DisconnectAll();
+  RunSeconds(3);
+  EXPECT_FALSE(IsOpen(WindowID_Logging));
+  EXPECT_THAT(hand.ReadScreen(), Contains(StartsWith("网络连接失败")));  // "connection failed"
+  EXPECT_FALSE(IsOpenAfterLogin(1));
+  EXPECT_TRUE(Login_Control::IsLogined);
 }
 
 TEST_F(WaitingWindow, ClosesWhenTheServerLogsThePlayerOutDuringHisEntry) {
@@ -270,6 +283,52 @@ TEST_F(LoginTest, KeepsWhatThePlayerTypesWhileAGuestIsRegistered) {
 }
 
 // --- the server's zones. Each request in the game has to name the player's zone
+
+// The first list comes before the login, so the server can't know who asks.
+TEST_F(LoginTest, LeadsBackIntoThePlayersOwnZone) {
+  server.quirks.newestZone = 2;
+  WaitForLoginWindow();
+  Register("player_1");
+  AccountOf(server, "player_1").zone = 1;
+  hand.Press(loginButton);
+  RunSeconds(3);
+  EXPECT_TRUE(Login_Control::IsLogined);
+  EXPECT_EQ(Login_Module::ZoneId, 1);
+}
+
+TEST_F(LoginTest, EntersTheNewestZoneIfTheSecondListIsRefused) {
+  server.quirks.newestZone = 2;
+  WaitForLoginWindow();
+  Register("player_1");
+  const auto recorder = Make<Recorder>();
+  server.RefuseNext(E_MSG_ID_QUERY_ZONE_LIST, E_SVR_RET_FAILED);
+  hand.Press(loginButton);
+  RunSeconds(3);
+  EXPECT_TRUE(Login_Control::IsLogined);
+  EXPECT_EQ(Login_Module::ZoneId, 2);
+  EXPECT_THAT(Recorder::Take(), Not(Contains(StartsWith("tip "))));
+}
+
+TEST_F(LoginTest, EntersTheNewestZoneIfTheSecondListTakesLong) {
+  server.quirks.newestZone = 2;
+  WaitForLoginWindow();
+  Register("player_1");
+  Weak<LobbyClient> sender;
+  server.On(E_MSG_ID_QUERY_ZONE_LIST, [&](LobbyClient& client, const TMsgReqQueryZoneList&) { sender = &client; });
+  const auto recorder = Make<Recorder>();
+  hand.Press(loginButton);
+  RunSeconds(14);
+  EXPECT_FALSE(Login_Control::IsLogined);
+  hand.Press(loginButton);  // is ignored
+  RunSeconds(2);
+  EXPECT_TRUE(Login_Control::IsLogined);
+  EXPECT_EQ(std::ranges::count(Recorder::Take(), "sends TMsgReqLoginByName"), 1);
+  const auto lateList = Make<TMsgResQueryZoneList>();
+  lateList->iLastZone = 1;
+  sender->SendReply(E_MSG_ID_QUERY_ZONE_LIST, lateList);
+  RunSeconds(1);
+  EXPECT_EQ(Login_Module::ZoneId, 2);
+}
 
 TEST_F(LoginTest, RequestsTheZonesAgainAtTheEntryIfTheirListHasNotCome) {
   server.IgnoreNext(E_MSG_ID_QUERY_ZONE_LIST);  // the request of the login window

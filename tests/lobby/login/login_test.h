@@ -1,12 +1,14 @@
 // Tests that begin with the login window. The player comes into the town by its buttons.
 //
-// A login has two steps:
+// A login has three steps:
 //   login   the client sends a name and a password (E_MSG_ID_LOGIN_BY_NAME), and gets a token
+//   zone    it requests the list of zones again, which tells now where the player was last (E_MSG_ID_QUERY_ZONE_LIST)
 //   entry   it sends the token (E_MSG_ID_ENTER_GAME), and the server lets the player into the game
 // After a lost connection, the client only repeats the entry. Until it succeeds, other requests are queued.
 //
 // If no reply comes:
 //   to a login        it ends after 120 s, together with the connection. The player has to press the button again
+//   to the list       the entry follows after 15 s
 //   to an entry       it is sent again after 15 s and after 45 s. After 120 s, the client connects again
 //   to other requests the client requests the same data once more after 15 s, and connects again after 30 s of silence
 // An entry that the server refuses after a lost connection is sent again after 5 s. After the first minute, it is sent
