@@ -324,12 +324,14 @@ void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
                                      OnRefusal::CallbackHandlesError);
 }
 
-// True for errors that pass: the server itself has a problem, and may let the same player in a moment later.
+// True for errors that pass: the server may let the same player in a moment later. It has a problem itself, or it only
+// lets testers in (E_SVR_RET_NOT_WHITEUIN), or it has refused too many requests (E_SVR_RET_TOO_OFTEN).
 static bool IsTemporaryFailure(int code) {
   constexpr int codes[] = {
-      E_SVR_RET_FAILED,         E_SVR_RET_DCACHE_SYS_ERROR, E_SVR_RET_GETUIN_FAILED,  E_SVR_RET_GETUSERDATA_FAILED,
-      E_SVR_RET_LOGIN_OVERLOAD, E_SVR_RET_GET_CFG_FAIL,     E_SVR_RET_STOP_SERVICE,   E_SVR_RET_NO_ZONE_INFO,
-      E_SVR_RET_ZONE_MATTAIN,   E_SVR_RET_ZONE_FULL,        E_SVR_RET_NO_SERVER_GROUP};
+      E_SVR_RET_FAILED,         E_SVR_RET_DCACHE_SYS_ERROR, E_SVR_RET_GETUIN_FAILED,   E_SVR_RET_GETUSERDATA_FAILED,
+      E_SVR_RET_LOGIN_OVERLOAD, E_SVR_RET_GET_CFG_FAIL,     E_SVR_RET_STOP_SERVICE,    E_SVR_RET_NO_ZONE_INFO,
+      E_SVR_RET_ZONE_MATTAIN,   E_SVR_RET_ZONE_FULL,        E_SVR_RET_NO_SERVER_GROUP, E_SVR_RET_NOT_WHITEUIN,
+      E_SVR_RET_TOO_OFTEN};
   return std::ranges::find(codes, code) != std::end(codes);
 }
 
@@ -355,7 +357,8 @@ void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResE
     }
     return RetryEnterGame();
   }
-  if (isReturn && IsSessionError(rsp->iRet) && CGameBoot::IsBattleState()) {
+  const bool needsLogin = isReturn && (IsSessionError(rsp->iRet) || rsp->iRet == E_SVR_RET_CLIENT_UPGRADE);
+  if (needsLogin && CGameBoot::IsBattleState()) {
     isSessionExpired = true;
     return RetryEnterGame();  // the player may finish his run. Back in the town, the next refusal logs him out
   }

@@ -56,8 +56,9 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void OnNoticeShown();  // it won't open by itself again
   void SendEnterGameReq(const Ref<TMsgResLogin>& login);
   void LogOut();  // forgets everything of this player, and leads back to the login window
-  // True if the server has forgotten this player's login during a run, for example by a restart. The player may finish
-  // the run. Then he has to log in again, because the server wouldn't credit the rewards of another run.
+  // True if the server has forgotten this player's login during a run, for example by a restart, or wants a newer
+  // client. The player may finish the run. Then he has to log in again, because the server wouldn't credit the rewards
+  // of another run.
   bool IsSessionExpired() const { return isSessionExpired; }
   static bool IsSessionError(int code);  // true for the error codes of a server that doesn't know the player's login
 

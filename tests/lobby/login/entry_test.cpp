@@ -129,7 +129,8 @@ TEST_F(EntryTest, RepeatsTheEntryWhenItsReplyWasDamaged) {
 }
 
 TEST_F(EntryTest, RepeatsTheEntryWhileTheServerHasAProblem) {
-  for (const int errorCode : {E_SVR_RET_LOGIN_OVERLOAD, E_SVR_RET_FAILED, E_SVR_RET_GETUSERDATA_FAILED}) {
+  for (const int errorCode : {E_SVR_RET_LOGIN_OVERLOAD, E_SVR_RET_FAILED, E_SVR_RET_GETUSERDATA_FAILED,
+                              E_SVR_RET_NOT_WHITEUIN, E_SVR_RET_TOO_OFTEN}) {
     SCOPED_TRACE(errorCode);
     entries = 0;
     server.RefuseNext(E_MSG_ID_ENTER_GAME, errorCode);
@@ -229,11 +230,16 @@ TEST_F(EntryDuringARun, ThePlayerNoticesNothingIfTheServerLetsHimInAgain) {
 }
 
 TEST_F(EntryDuringARun, ThePlayerIsLoggedOutSoonAfterTheRun) {
-  StartRun();
-  RestartServer();
-  ComeHome();
-  RunSeconds(6);
-  ExpectLogOut();
+  for (const int errorCode : {E_SVR_RET_NO_SESSION, E_SVR_RET_CLIENT_UPGRADE}) {  // the second one: too old a client
+    SCOPED_TRACE(errorCode);
+    StartRun();
+    RestartServer(errorCode);
+    EXPECT_TRUE(Login_Control::IsLogined && CGameBoot::IsBattleState());
+    ComeHome();
+    RunSeconds(6);
+    ExpectLogOut();
+    ComeHome();
+  }
 }
 
 TEST_F(EntryDuringARun, ThePlayerIsLoggedOutWhenHeStartsTheNextRun) {
