@@ -237,6 +237,11 @@ void QVNetwork::Update() {
 
 // Gives the connection up if the device has lost its network, or if the server doesn't reply.
 void QVNetwork::CheckConnection() {
+  // The device has slept. The messages of that time are only read now, and one may say that the player goes on with
+  // another device. So nothing is decided before the next frame.
+  constexpr double longestFrame = 1;  // s
+  if (Time::UnscaledDelta() > longestFrame) return;
+
   const int64_t now = Clock::Get().MonotonicNs();
   lastTime_CheckNetWorkReachable = std::max<int64_t>(lastTime_CheckNetWorkReachable, connection->LastReceiveTime);
   bool hasLostNetwork = false;

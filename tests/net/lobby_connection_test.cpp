@@ -713,7 +713,23 @@ TEST_F(Lobby, CountsSilenceAndALostNetworkAsOneLoss) {
   Connect();
   IsNetworkReachable = [] { return false; };
   RunFrame(100);  // the device has slept
+  RunFrame();
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
+}
+
+// The player has put his phone away, and goes on with a tablet. If the phone connected again when it wakes up, it would
+// throw him out there.
+TEST_F(Lobby, ReadsALogOutThatCameWhileTheDeviceSlept) {
+  Connect();
+  Login_Module::Uin = 77;
+  Login_Control::IsLogined = true;
+  RunFrame(100);
+  ASSERT_TRUE(NetWorkMgr::IsConnected());
+  const int before = QVNetwork::Instance()->NetworkReceiveFlowCount();  // bytes
+  server.Write(LobbyServer::EncodeMessage(E_MSG_ID::E_MSG_ID_PUSH_KICKEDOUT, TMsgPushKickedout(), E_MSG_TYPE_NOTIFY));
+  ASSERT_TRUE(WaitFor([&] { return QVNetwork::Instance()->NetworkReceiveFlowCount() > before; }));
+  for (int i = 0; i < 5; ++i) RunFrame();
+  EXPECT_FALSE(Login_Control::IsLogined);
 }
 
 // A phone that changes from Wi-Fi to mobile data has no network for a moment, and can't look up a host.
