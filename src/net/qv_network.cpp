@@ -309,6 +309,12 @@ static bool CanDeliver(E_MSG_ID notification) {
   return Session::Uin != 0 || notification == E_MSG_ID_PUSH_KICKEDOUT || notification == E_MSG_ID_PUSH_RELOGIN;
 }
 
+// True for messages that this client has no record for, such as broadcasts for newer clients.
+static bool IsIgnored(E_MSG_ID id) {
+  constexpr E_MSG_ID unreadable{};
+  return id != unreadable && !ProtobufMsgID::ServerRecordType(id);
+}
+
 // Takes the next message out of the queue, and all others that are in unlockList. They are decoded only now, because a
 // record takes many times the memory of its bytes. If a notification can't be decoded, the next message follows in the
 // same frame.
@@ -333,7 +339,8 @@ std::vector<MsgPackage> QVNetwork::TakeDueMessages() {
     const bool isOfOldConnection = message.connectionNumber != connectionNumber;
     // The player has entered the game on the old connection, and not on the new one.
     if (isOfOldConnection && package.eMsgID == E_MSG_ID::E_MSG_ID_ENTER_GAME) continue;
-    unreadableCount = package.msgBody ? 0 : unreadableCount + 1;
+    const bool isReadable = package.msgBody || IsIgnored(package.eMsgID);
+    unreadableCount = isReadable ? 0 : unreadableCount + 1;
     if (package.msgBody || package.eMsgType == E_MSG_TYPE_RESPONSE) due.push_back(std::move(package));
     if (unreadableCount >= maxUnreadable) {
       DropMessages();

@@ -291,12 +291,22 @@ TEST_F(Lobby, DeliversTheLastMessageBeforeTheServerCloses) {
 TEST_F(Lobby, ReconnectsIfNoMessageCanBeDecoded) {
   Connect();
   ErrorLog log;
-  constexpr E_MSG_ID unknownId{77'777};
   std::string messages;
-  for (int i = 0; i < 1000; ++i) messages += LobbyServer::EncodeMessage(unknownId, std::string());
+  for (int i = 0; i < 1000; ++i) messages += LobbyServer::EncodeMessage(noticeId, damagedRecord);
   server.Write(messages);
   ASSERT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
   EXPECT_LT(log.Take().size(), 400u) << "the client gives up after 100 messages, and logs up to 3 errors for each";
+}
+
+TEST_F(Lobby, StaysConnectedWhenTheServerSendsManyBroadcastsForNewerClients) {
+  Connect();
+  ErrorLog log;
+  constexpr E_MSG_ID unknownId{77'777};
+  std::string messages;
+  for (int i = 0; i < 200; ++i) messages += LobbyServer::EncodeMessage(unknownId, std::string(), E_MSG_TYPE_NOTIFY);
+  server.Write(messages + EncodeNotice("good"));
+  ASSERT_TRUE(RunUntil([&] { return !listener->received.empty(); }));
+  EXPECT_EQ(server.connectionCount, 1);
 }
 
 TEST_F(Lobby, DeliversMessagesAroundTheServersErrorCodes) {
