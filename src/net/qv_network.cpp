@@ -150,6 +150,7 @@ bool QVNetwork::IsWaitingForNetwork() const {
 
 void QVNetwork::OpenConnection() {
   requestOpenConnect = Error = false;
+  --freeAttempts;
   unreadableCount = 0;
   unansweredSeconds = 0;
   SetState(EConnectState::ENotConnected);
@@ -200,7 +201,10 @@ void QVNetwork::Update() {
   });
 
   // Opens a requested connection, and gives up an attempt that takes too long.
-  if (requestOpenConnect && netFSM && netFSM->Loaded() && !IsWaitingForNetwork()) OpenConnection();
+  constexpr double secondsForAFreeAttempt = 10;
+  freeAttempts = std::min(freeAttempts + Time::UnscaledDelta() / secondsForAFreeAttempt, maxFreeAttempts);
+  const bool mayConnect = freeAttempts >= 1 && netFSM && netFSM->Loaded() && !IsWaitingForNetwork();
+  if (requestOpenConnect && mayConnect) OpenConnection();
   const bool isAttempting = connection && !Error && !connection->IsConnected();
   if (isAttempting && Clock::Get().MonotonicNs() - connectStartTime >= connectTimeout * second) {
     CloseConnection(UnsentData::Drop);  // or it might still come up, while the client has given it up

@@ -830,7 +830,7 @@ TEST_F(Lobby, LeavesNoThreadsOfOldConnectionsBehind) {
   };
   const auto before = threads();
   Connect();
-  for (int i = 0; i < 20; ++i) {
+  for (int i = 0; i < 10; ++i) {
     NetWorkMgr::Instance()->Reconnect();
     ASSERT_TRUE(RunUntil([&] { return server.connectionCount == i + 2; }));
     ASSERT_TRUE(WaitUntilConnected());

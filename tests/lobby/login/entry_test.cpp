@@ -117,6 +117,24 @@ TEST_F(EntryTest, ConnectsAgainWhenAnEntryGetsNoReplyForTwoMinutes) {
   EXPECT_TRUE(account.client);
 }
 
+TEST_F(EntryTest, ConnectsLessOftenWhenAnOverloadedServerKeepsClosingTheConnection) {
+  const auto loseConnectionsFor = [this](int64_t seconds) {
+    const int64_t end = player.clock.MonotonicNs() + seconds * 1'000'000'000;
+    return CountConnections([&] {
+      while (player.clock.MonotonicNs() < end) {
+        RunUntil([this] { return bool(account.client); });
+        RunSeconds(5);  // until the client has all replies. Otherwise it would ask the player
+        server.DisconnectAll();
+      }
+    });
+  };
+  EXPECT_GE(loseConnectionsFor(60), 9);
+  loseConnectionsFor(240);
+  EXPECT_NEAR(loseConnectionsFor(300), 30, 1);  // one every 10 s
+  RunSeconds(15);
+  EXPECT_TRUE(account.client);
+}
+
 // --- refused entries
 
 TEST_F(EntryTest, RepeatsTheEntryWhenItsReplyWasDamaged) {
