@@ -37,9 +37,9 @@ void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
 
 // --- requests and their replies
 
-// In seconds. When a request is overdue, its owner requests its data again. After requestTimeout, a request ends
-// without a reply. After loginTimeout, a login or E_MSG_ID_ENTER_GAME ends together with its connection.
-static constexpr double overdueAfter = 15, requestTimeout = 75, loginTimeout = 120;
+// In seconds. After requestTimeout, a request ends without a reply. After loginTimeout, a login or E_MSG_ID_ENTER_GAME
+// ends together with its connection.
+static constexpr double requestTimeout = 75, loginTimeout = 120;
 
 static bool IsEnterGame(E_MSG_ID id) { return id == E_MSG_ID::E_MSG_ID_ENTER_GAME; }
 static bool IsLogin(E_MSG_ID id) {
@@ -91,6 +91,7 @@ void ProtoController::SendReport(E_MSG_ID id, Ref<TarsStruct> record) {
 }
 
 void ProtoController::TrackedRequest::Send() {
+  sentSecondsAgo = 0;
   if (IsEnterGame(id)) enteredConnection = -1;  // also if the player enters again on the same connection
   sendMsg(id, request);
   connectionNumber = QVNetwork::Instance()->ConnectionNumber();  // sendMsg may have begun a new one
@@ -185,7 +186,19 @@ void ProtoController::HandleUnreadableReply(const Ref<TrackedRequest>& request) 
   request->isUnreadable = true;
   // It becomes overdue in the next frame. A refresh still waits its 15 s, or a list that is always damaged would be
   // requested in each frame.
-  if (!request->isRefresh) request->waitedSeconds = overdueAfter;
+  if (!request->isRefresh) request->waitedSeconds = requestTimeout;
+}
+
+// A slow server would get each request several times, and become even slower. So a late reply doubles the time until
+// requests are overdue. Replies to hellos don't count: they may be quick while all others are late.
+void ProtoController::AdaptToServer(E_MSG_ID repliedId) {
+  if (repliedId == E_MSG_ID::E_MSG_ID_HELLO) return;
+  // If several requests with this id are pending, the reply may belong to any of them.
+  const auto isSameId = [=](const Ref<TrackedRequest>& request) { return request->id == repliedId; };
+  const double longest = (*std::ranges::find_if(pending, isSameId))->sentSecondsAgo;
+  const double shortest = (*std::find_if(pending.rbegin(), pending.rend(), isSameId))->sentSecondsAgo;
+  if (shortest > overdueAfter && overdueAfter * 2 < requestTimeout) overdueAfter *= 2;
+  if (longest < usualOverdueAfter) overdueAfter = usualOverdueAfter;
 }
 
 bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
@@ -197,6 +210,7 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
     HandleUnreadableReply(request);
     return true;
   }
+  AdaptToServer(id);
   // After an overdue request, nobody knows whether this is its late reply or the reply to a later request for the same
   // list. So the later ones become redundant: they take a reply if one comes, but nothing waits for it.
   if ((request->isOverdue || request->isRedundant) && refreshIds.contains(id)) {
@@ -282,6 +296,7 @@ void ProtoController::AdvanceTimeouts(double seconds) {
   for (const auto& request : std::vector(pending)) {
     request->waitedSeconds += seconds;
     request->ageSeconds += seconds;
+    request->sentSecondsAgo += seconds;
     // An entry into the game is sent again after 15 s and after 45 s, and the first reply counts. Then the client only
     // waits: a full server may put each new entry at the end of its queue.
     const auto hasJustPassed = [&](double time) {

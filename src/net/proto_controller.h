@@ -45,6 +45,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   // connection: they are sent again on the next one, up to twice. Reports that are still queued at a log-out are sent
   // after the player's next login.
   //
+  // While the server is slow, the 15 s become up to 60 s.
+  //
   // Logins, registrations and E_MSG_ID_ENTER_GAME have more time, since a server is slow when all players come back
   // after its maintenance. They end with their reply or with the connection, which is closed after 120 s.
   // E_MSG_ID_ENTER_GAME is sent again after 15 s and after 45 s.
@@ -108,7 +110,12 @@ class ProtoController : public MessageRouter<ProtoController> {
   // Call it with the seconds since the last call, when all received messages have been handled.
   static void AdvanceTimeouts(double seconds);
   static bool HasPendingRequests() { return !std::ranges::all_of(pending, &TrackedRequest::isRedundant); }
-  static void ClearRequests() { pending.clear(), queued.clear(), unsentReports.clear(); }
+  // The server replies to something within this time, in s, or the connection is given up.
+  static double ReplyTimeout() { return 2 * overdueAfter; }
+  static void ClearRequests() {
+    pending.clear(), queued.clear(), unsentReports.clear();
+    overdueAfter = usualOverdueAfter;
+  }
   static void EndSession();  // the same for a log-out, but keeps unsent reports for the player's next login
 
  private:
@@ -130,6 +137,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     int connectionNumber = 0;   // QVNetwork::ConnectionNumber() when it was queued, and again when it was sent
     double waitedSeconds = 0;   // since it was sent, or since the last refresh of its owner
     double ageSeconds = 0;      // since it was sent. A refresh is as old as the request that caused it
+    double sentSecondsAgo = 0;  // the same, but a refresh has its own time
     bool isExclusive = false;   // sent by a callback of RunExclusively: others are queued until this request ends
     bool isRefresh = false;     // sent by a refresh or right after a login
     bool isOverdue = false;
@@ -186,6 +194,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   enum class ReceivedMessages { MayBeWaiting, AreAllHandled };
   static void SendQueued(ReceivedMessages messages = ReceivedMessages::MayBeWaiting);
   static void HandleUnreadableReply(const Ref<TrackedRequest>& request);
+  static void AdaptToServer(E_MSG_ID repliedId);
   static void End(const Ref<TrackedRequest>& request, const Ref<TarsStruct>& reply);
   static void RefreshOverdue();
   static void CallRefresh(const ::Handler<>& refresh, double age);
@@ -201,4 +210,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   static inline bool isRefreshing = false;     // requests made now belong to a refresh, and aren't queued
   static inline double refreshAgeSeconds = 0;  // the age of requests made now; 0 outside of a refresh
   static inline bool isInExclusiveTurn = false;  // a callback of RunExclusively is running
+
+  // The time without a reply until a request is overdue, in s. It is longer while the server is slow.
+  static constexpr double usualOverdueAfter = 15;
+  static inline double overdueAfter = usualOverdueAfter;
 };

@@ -254,9 +254,8 @@ void QVNetwork::CheckConnection() {
     lastTime_CheckNetWorkReachable = now;
     hasLostNetwork = !IsNetworkReachable();
   }
-  constexpr double replyTimeout = 30;  // s
-  const bool isSilentForLong =
-      unansweredSeconds > replyTimeout || now - connection->decoder.LastMsgTime() > silenceTimeout * second;
+  const bool isSilentForLong = unansweredSeconds > ProtoController::ReplyTimeout() ||
+                               now - connection->decoder.LastMsgTime() > silenceTimeout * second;
   // After its maintenance, the server may reply to nothing for a while. On a new connection, a login would have to wait
   // from the beginning.
   const bool isServerSilent =

@@ -98,13 +98,14 @@ class QVNetwork : public QVBehaviour {
   double unansweredSeconds = 0;                // s, for which a request has been pending and no message at all has come
   int64_t connectStartTime = 0;                // when the connection was requested, and later when it was opened
   bool hasTriedServer = false;                 // an attempt has begun since data has last come, or since Close()
-  // An overloaded server may close connections, and must not get many more at once. So 12 attempts to connect may follow
-  // each other, but in the long run there is one every 10 s.
-  static constexpr double maxFreeAttempts = 12;
-  double freeAttempts = maxFreeAttempts;       // below 1: the next attempt waits
   int64_t lastTime_CheckNetWorkReachable = 0;  // the last check of the device's network, or the last reception
   int SpeedMsgTime = 0;                        // ms; the last value for SpeedMsgCallBack
   int sentBytesBefore = 0, receivedBytesBefore = 0;  // bytes, on earlier connections
+
+  // An overloaded server may close connections, and must not get many more at once. So 12 attempts to connect may
+  // follow each other, but in the long run there is one every 10 s.
+  static constexpr double maxFreeAttempts = 12;
+  double freeAttempts = maxFreeAttempts;  // below 1: the next attempt waits
 };
 
 // What the game's features use to connect. A component of the boot scene that stays as long as the client.

@@ -503,6 +503,27 @@ TEST_F(LobbyRequests, CauseAReconnectIfTheServerNeverReplies) {
   EXPECT_THAT(owner->received, ElementsAre("1: no reply"));
 }
 
+TEST_F(LobbyRequests, HaveMoreTimeWhileTheServerIsSlow) {
+  Connect();
+  owner->SendRequest(1);
+  RunSeconds(20);
+  server.Write(EncodeReply(0));  // late: after more than 15 s
+  ASSERT_TRUE(WaitForReplies(1));
+  owner->SendRequest(2);
+  RunSeconds(50);
+  server.Write(EncodeReply(0));
+  ASSERT_TRUE(WaitForReplies(2));
+  EXPECT_EQ(server.connectionCount, 1);
+
+  owner->SendRequest(3);
+  server.Write(EncodeReply(0));
+  ASSERT_TRUE(WaitForReplies(3));
+  EXPECT_THAT(owner->received, ElementsAre("1: deleted", "2: deleted", "3: deleted"));
+  owner->SendRequest(4);
+  RunSeconds(32);  // after a quick reply, the client connects again after 30 s
+  EXPECT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
+}
+
 // If a request gets no good reply, the owner's list shows whether the server has done what was requested.
 TEST_F(LobbyRequests, RefreshTheirOwnerIfNoGoodReplyComes) {
   struct Shop : Object {  // a mail stands for something to buy

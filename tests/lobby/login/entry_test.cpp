@@ -307,6 +307,23 @@ TEST_F(EntryTest, FillsTheTownWhenTheServerHasNotRepliedForAWhile) {
   }
 }
 
+TEST_F(EntryTest, RequestsTheTownsDataOnceFromASlowServer) {
+  const auto recorder = Make<Recorder>();
+  const auto countRequests = [this] {
+    Recorder::Take();
+    RefreshAllFeatures();
+    RunSeconds(60);
+    const auto isRequest = [](const std::string& line) {
+      return line.starts_with("sends ") && line != "sends TMsgReqHello";
+    };
+    return double(std::ranges::count_if(Recorder::Take(), isRequest));
+  };
+  const double usualCount = countRequests();
+  server.quirks.maxReplySeconds = 40;           // each reply takes 20 s to 40 s
+  countRequests();                              // the client notices that the replies are late
+  EXPECT_NEAR(countRequests(), usualCount, 2);  // the mails are requested every 30 s
+}
+
 // --- a second device
 
 // The sample server ignores late entries from older connections. This entry isn't late, although the player's device

@@ -107,6 +107,10 @@ TEST(LoginOnABadConnection, SucceedsWhenEachReplyTakesHalfAMinute) {
   bad.hand.Press(loginButton);
   bad.player.RunSeconds(100);
   EXPECT_TRUE(Login_Control::IsLogined);
+  const int connections = bad.server.connectionCount;
+  bad.player.RunSeconds(120);
+  EXPECT_EQ(bad.server.connectionCount, connections);
+  EXPECT_TRUE(AccountOf(bad.server, "player_2").client);
 }
 
 // The player presses the buttons for logins, registrations and guests, and changes his mind about the account. After 30
