@@ -39,19 +39,23 @@ void RefreshAllFeatures() {
   WorkShop_Module::GetModule().Refresh();
   WeaponPlatform_Module::GetModule().Refresh();
   Friend_Module::GetModule().Refresh();
-  Mail_Module::GetModule().Refresh();
   RealName_Module::GetModule().Refresh();
   Rangeland_Module::GetModule().Refresh();
-  NpcRewardTask_Module::GetModule().Refresh();
   Active_Moudle::GetModule().Refresh();
   AdPopMoudle::GetModule().Refresh();
-  SignIn_SevenDayModule::GetModule().Refresh();
   constexpr bool replacesGoods = false;  // true would be for an ad that the player has watched
   Shop_Module::GetModule().SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, replacesGoods);
-  if (!CGameBoot::Instance()->IsSwitching()) {  // otherwise the next scene requests these, if it needs them
+  // Some servers refuse what comes twice in a moment. So the next scene requests these lists, if it needs them.
+  const bool isSceneComing = CGameBoot::Instance()->IsSwitching();
+  if (!isSceneComing) {
     NPCTask_Module::GetModule().Refresh();
+    Mail_Module::GetModule().Refresh();
+    SignIn_SevenDayModule::GetModule().Refresh();
     if (CGameBoot::IsLobbyState()) Farm_Module::GetModule().Refresh();
   }
+  NpcRewardTask_Module& bounties = NpcRewardTask_Module::GetModule();
+  const bool areMissing = bounties.GetModuleData().TaskInfos.empty();  // then the next scene requests them
+  if (!isSceneComing || !areMissing) bounties.Refresh();
   AloneRevive_Moudle::GetModule().OnLogin();
   Earnings_Module::GetModule().Refresh();  // last: it waits until all requests above have ended
 }

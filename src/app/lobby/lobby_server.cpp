@@ -489,6 +489,7 @@ void LobbyServer::HandleRequest(LobbyClient& client, const Ref<TCSPackage>& pack
   CheckSender(client, *package);
   if (ignored.erase(id) > 0) return;
   if (const auto refusal = refusalCodes.extract(id)) return client.SendErrorCode(id, refusal.mapped());
+  if (ComesTooOften(client, *package)) return client.SendErrorCode(id, E_SVR_RET_TOO_OFTEN);
   const auto handler = handlers.find(id);
   if (handler == handlers.end()) return unhandledRequests.push_back(package);
   client.isHandlingRequest = true;
@@ -497,6 +498,15 @@ void LobbyServer::HandleRequest(LobbyClient& client, const Ref<TCSPackage>& pack
   } catch (...) { ReportFailure((std::string("lobby server ") + NameOf(id)).c_str()); }
   client.isHandlingRequest = false;
   client.Write(std::exchange(client.queuedNotifications, {}));
+}
+
+// For Quirks::minRepetitionSeconds.
+bool LobbyServer::ComesTooOften(LobbyClient& client, const TCSPackage& package) const {
+  if (quirks.minRepetitionSeconds == 0) return false;
+  const std::string body(package.vecMsgBody.begin(), package.vecMsgBody.end());
+  const int64_t now = Clock::Get().MonotonicNs();
+  const int64_t last = std::exchange(client.requestTimes[{package.iMsgID, body}], now);
+  return last != 0 && now - last < int64_t(quirks.minRepetitionSeconds * 1e9);
 }
 
 // Notes a request that doesn't name its sender correctly, or comes before the player has entered the game.

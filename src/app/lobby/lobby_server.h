@@ -115,6 +115,9 @@ class LobbyClient : public Object {
   std::multimap<int64_t, Ref<TCSPackage>> delayedRequests;  // by the time when they are to be answered, ns
   std::map<int, int64_t> lastDueNs;  // by feature: the time when its newest delayed request is to be answered
 
+  // --- for Quirks::minRepetitionSeconds
+  std::map<std::pair<int32_t, std::string>, int64_t> requestTimes;  // ns, by the id and the body of the request
+
   // --- for Quirks::notifiesAfterReply
   bool isHandlingRequest = false;
   std::string queuedNotifications;  // encoded; they are sent behind the reply
@@ -180,6 +183,7 @@ class LobbyServer : public FeatureData {
     double maxReplySeconds = 0;           // s: each reply takes from half of this time to all of it
     bool reordersReplies = false;         // with maxReplySeconds, a feature may answer later requests first
     int newestZone = 1;                   // for new players. Each account stays in its zone
+    double minRepetitionSeconds = 0;      // s: refuses a request if the same one has come within this time
   } quirks;  // such as {.notifiesAfterReply = true, .sendsEmptyLists = false, .maxReplySeconds = 3}
 
   // --- faults
@@ -226,6 +230,7 @@ class LobbyServer : public FeatureData {
   void HandleDueRequests(LobbyClient& client);
   void HandleRequest(LobbyClient& client, const Ref<TCSPackage>& package);
   void CheckSender(const LobbyClient& client, const TCSPackage& package);
+  bool ComesTooOften(LobbyClient& client, const TCSPackage& package) const;
   const LobbyClient* FindClient(int clientPort) const;  // null: not connected
   bool IsIdle() const;                                  // the same as above, for the client in this process
 

@@ -26,6 +26,16 @@ TEST_F(LoginTest, LeadsIntoTheTown) {
   EXPECT_TRUE(IsTownComplete());
 }
 
+// The player would read an error for each list that is requested twice.
+TEST_F(LoginTest, ShowsNoErrorsIfTheServerRefusesRepetitions) {
+  server.quirks.minRepetitionSeconds = 5;
+  const auto recorder = Make<Recorder>();
+  StartInTown("player_1");
+  EXPECT_TRUE(IsTownComplete());
+  const std::string error = "tip " + ProtoErrorTip::GetErrorText(E_SVR_RET_TOO_OFTEN);
+  EXPECT_EQ(std::ranges::count(Recorder::Take(), error), 0);
+}
+
 // --- slow and lost replies
 
 TEST_F(LoginTest, LogsInWhenThePlayerKeepsPressing) {
