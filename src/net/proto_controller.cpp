@@ -48,7 +48,10 @@ static bool IsLogin(E_MSG_ID id) {
                               E_MSG_ID_REGISTRY_BY_TOURIST};
   return std::ranges::find(all, id) != std::end(all);
 }
-static bool IsAccountRequest(E_MSG_ID id) { return IsLogin(id) || IsEnterGame(id); }
+// The requests without which nobody gets into the game. E_MSG_ID_RES_DOWNLOAD comes before the login window.
+static bool IsAccountRequest(E_MSG_ID id) {
+  return IsLogin(id) || IsEnterGame(id) || id == E_MSG_ID::E_MSG_ID_RES_DOWNLOAD;
+}
 
 bool ProtoController::IsAccountRequestPending() {
   return std::ranges::any_of(pending, IsAccountRequest, &TrackedRequest::id);

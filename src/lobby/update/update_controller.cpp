@@ -1,5 +1,7 @@
 #include "lobby/update/update_controller.h"
 
+#include <algorithm>
+
 #include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "core/config/update_config.h"
@@ -57,8 +59,9 @@ void UpdateController::RunLater(double seconds, std::function<void()> action) {
 }
 
 void UpdateController::WaitForReply() {
-  RunLater(step.replyTimeout, [this] {
+  RunLater(step.replyTimeout * patience, [this] {
     CloseConnection();
+    patience = std::min(patience * 2, 16.0);
     const auto tryAgain = [this] { std::invoke(step.restart, this); };  // with both buttons
     questionId = App_Panel::Instance().ShowCommonPopPanel(CommonText(ECommonText::eText_EquipTips),
                                                           CommonText(ECommonText::eText_1700128), tryAgain, tryAgain);
@@ -73,6 +76,7 @@ void UpdateController::NotifyConnectSuc() {
 }
 
 void UpdateController::OnReply() {
+  patience = 1;
   CloseConnection();
   if (timer) timer->Kill();
 }

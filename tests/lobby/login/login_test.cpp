@@ -54,6 +54,16 @@ TEST_F(LoginTest, LogsInWhenThePlayerKeepsPressing) {
   EXPECT_EQ(newConnections, 0);
 }
 
+// The first reply is about new tables. If it takes long, the player is asked whether to try again.
+TEST_F(LoginTest, ShowsTheLoginWindowAlsoWhenTheServerIsSlow) {
+  server.quirks.maxReplySeconds = 30;
+  for (int second = 0; second < 100 && !IsOpen(WindowID_Login); ++second) {
+    if (IsOpen(WindowID_CommonPopPanel)) hand.Press(okButton);
+    RunSeconds(1);
+  }
+  EXPECT_TRUE(IsOpen(WindowID_Login));
+}
+
 TEST_F(LoginTest, GivesUpALoginWithoutAReplyAfterTwoMinutes) {
   WaitForLoginWindow();
   Register("player_1");
