@@ -181,7 +181,7 @@ void Login_Module::ParseLoginRsp(const Ref<TMsgResLogin>& rsp) {
   OpenId = rsp->sOpenID;
   AppendAccountInfoBySelf();
   CUIFrame::SendNotification(N::Mode_Login::Plat_Login_Rsp, rsp);
-  RequestOwnZone();
+  WaitForOwnZone();
 }
 
 void Login_Module::SendPlatRegistReq(const std::string& account, const std::string& password) {
@@ -274,18 +274,29 @@ void Login_Module::OnNoticeShown() {
 
 // The login window has requested the zones before the server knew the player. Only now does their list tell in which
 // zone he was last. Without a reply, he enters the zone of the first list after 15 s.
-void Login_Module::RequestOwnZone() {
+void Login_Module::WaitForOwnZone() {
   Connect();
   loginConnection = QVNetwork::Instance()->ConnectionNumber();
   constexpr double longestWait = 15;  // s
   zoneRoutine = CGameBoot::Instance()->Run(After(longestWait, [this] { EnterOwnZone(); }));
+  RequestOwnZone();
+}
+
+void Login_Module::RequestOwnZone() {
   ProtoController::SendRequest(E_MSG_ID_QUERY_ZONE_LIST, Make<TMsgReqQueryZoneList>(), this, &Login_Module::OnOwnZone,
                                OnRefusal::CallbackHandlesError);
 }
 
 void Login_Module::OnOwnZone(const TMsgReqQueryZoneList& request, const Ref<TMsgResQueryZoneList>& rsp) {
   ParseZoneListRsp(request, rsp);
-  if (IsWaitingForZone()) EnterOwnZone();
+  if (!IsWaitingForZone()) return;
+  // The login window may have requested the first list only a moment ago.
+  const bool cameTooSoon = rsp && rsp->iRet == E_SVR_RET_TOO_OFTEN;
+  if (!cameTooSoon) return EnterOwnZone();
+  constexpr double pause = 5;  // s
+  CGameBoot::Instance()->Run(After(pause, [this] {
+    if (IsWaitingForZone()) RequestOwnZone();
+  }));
 }
 
 void Login_Module::EnterOwnZone() {

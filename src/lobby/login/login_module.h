@@ -116,6 +116,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void OnGuestRegistered(const TMsgRegistryByTourist&, const Ref<TMsgResRegistry>& rsp);
   void ParsePlatRegistRsp(const Ref<TMsgResRegistry>& rsp);
   void ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgResQueryZoneList>& rsp);
+  void WaitForOwnZone();
   void RequestOwnZone();
   bool IsWaitingForZone() const { return zoneRoutine && zoneRoutine->IsRunning(); }
   void OnOwnZone(const TMsgReqQueryZoneList& request, const Ref<TMsgResQueryZoneList>& rsp);
@@ -136,7 +137,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void EndReconnection();  // the player is back in the game, or has logged out
 
   std::function<void(bool)> _onIdetifyCodeRsp;
-  Ref<RunningRoutine> zoneRoutine;            // runs between the login and the entry; see RequestOwnZone()
+  Ref<RunningRoutine> zoneRoutine;            // runs between the login and the entry; see WaitForOwnZone()
   int loginConnection = 0;                    // the number of the connection on which the player has logged in
   Ref<RunningRoutine> reconnectRoutine;       // waits for the next attempt
   bool isErrorShown = false;                  // the player has read why the server doesn't let him back in

@@ -28,7 +28,7 @@ TEST_F(LoginTest, LeadsIntoTheTown) {
 
 // The player would read an error for each list that is requested twice.
 TEST_F(LoginTest, ShowsNoErrorsIfTheServerRefusesRepetitions) {
-  server.quirks.minRepetitionSeconds = 5;
+  server.quirks.minRepetitionSeconds = 3;
   const auto recorder = Make<Recorder>();
   StartInTown("player_1");
   EXPECT_TRUE(IsTownComplete());
@@ -312,6 +312,18 @@ TEST_F(LoginTest, LeadsBackIntoThePlayersOwnZone) {
   AccountOf(server, "player_1").zone = 1;
   hand.Press(loginButton);
   RunSeconds(3);
+  EXPECT_TRUE(Login_Control::IsLogined);
+  EXPECT_EQ(Login_Module::ZoneId, 1);
+}
+
+TEST_F(LoginTest, LeadsBackIntoThePlayersOwnZoneIfTheServerRefusesRepetitions) {
+  server.quirks.newestZone = 2;
+  server.quirks.minRepetitionSeconds = 3;
+  WaitForLoginWindow();
+  Register("player_1");
+  AccountOf(server, "player_1").zone = 1;
+  hand.Press(loginButton);
+  RunSeconds(10);
   EXPECT_TRUE(Login_Control::IsLogined);
   EXPECT_EQ(Login_Module::ZoneId, 1);
 }
