@@ -270,6 +270,13 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     SendProfiles();
     WaitForBattle();
   }
+  void ExpectEndAfter30Seconds() {
+    RunSeconds(29);
+    EXPECT_FALSE(battle->Client().isClosed);
+    RunSeconds(1.5);
+    EXPECT_TRUE(battle->Client().isClosed);
+    EXPECT_TRUE(Match().stage == TeamMatch::Stage::Over);
+  }
   void EnterTown() {
     CGameBoot::Instance()->EnterToLobby();
     WaitForScene();
@@ -555,15 +562,14 @@ TEST_P(TeamBattle, StartsWithoutAProfileThatIsMissingInThreeReplies) {
 }
 
 TEST_P(TeamBattle, GivesUpAfter30SecondsWithoutTheProfiles) {
-  for (const bool isLobbyClosed : {false, true}) {
-    BeginMatch();
-    if (isLobbyClosed) lobby.Close();
-    RunSeconds(29);
-    EXPECT_FALSE(battle->Client().isClosed);
-    RunSeconds(1.5);
-    EXPECT_TRUE(battle->Client().isClosed);
-    EXPECT_TRUE(Match().stage == TeamMatch::Stage::Over);
-  }
+  BeginMatch();
+  ExpectEndAfter30Seconds();
+}
+
+TEST_P(TeamBattle, GivesUpAfter30SecondsWithoutTheLobbyServer) {
+  BeginMatch();
+  lobby.Close();
+  ExpectEndAfter30Seconds();
 }
 
 // A player who has lost his connection or was put out may get his place back, until the battle loads. If the server
