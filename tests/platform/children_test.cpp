@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/engine/assets.h"
+#include "platform/engine/input.h"
 #include "platform/engine/widgets.h"
 #include "platform/failure.h"
 #include "support/engine.h"
@@ -15,6 +16,7 @@ namespace {
 
 struct MailLine : Component {
   Child<Text> title{this, "title"};
+  Child<Button> open{this, "open"};
 };
 struct MailPanel : Component {
   Child<Text> title{this, "head/title", "邮件"};    // "mail"
@@ -112,4 +114,30 @@ TEST_F(ChildrenTest, ARecordThatStaysInAListKeepsItsLine) {
   EXPECT_EQ(panel.lines.Find(2), b);  // the first of the two
   EXPECT_EQ(fill({{3, "!"}}), "broken! ");
   EXPECT_EQ(panel.lines.Find(2), nullptr);
+}
+
+// The player presses a button twice. After the first press, its line leaves the list, and another one is there.
+TEST_F(ChildrenTest, ALineThatHasJustMovedUpCanNotBePressed) {
+  MailPanel& panel = CreatePanel();
+  std::vector<int> opened;
+  const auto fill = [&](const std::vector<int>& mails) {
+    panel.lines.Fill(mails,
+                     [&](MailLine& line, int mail) { line.open->onClick = [&, mail] { opened.push_back(mail); }; });
+  };
+  const auto pressAll = [&] {  // returns the lines that have reacted
+    for (std::size_t i = 0; i < panel.lines.size(); ++i) {
+      Input::PointerDown(panel.lines[i].open->GetNode());
+      Input::PointerUp();
+    }
+    RunFrame(0);
+    return std::exchange(opened, {});
+  };
+  fill({1, 2, 3, 4});
+  EXPECT_THAT(pressAll(), ElementsAre(1, 2, 3, 4));
+  fill({1, 3, 5, 4});
+  EXPECT_THAT(pressAll(), ElementsAre(1, 5, 4));
+  RunFrame(0.3);
+  EXPECT_THAT(pressAll(), ElementsAre(1, 5, 4));
+  RunFrame(0.2);
+  EXPECT_THAT(pressAll(), ElementsAre(1, 3, 5, 4));
 }

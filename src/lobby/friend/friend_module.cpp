@@ -200,7 +200,6 @@ void Friend_Module::OnApplicants(const TMsgReqGetApplyList&, const Ref<TMsgResGe
 }
 
 void Friend_Module::SendAgreeForFriendReq(const Ref<TFriendAccountID>& player) {
-  if (GetModuleData().answerTaps.IsSecond()) return;
   ProtoController::SendUnlessPending(E_MSG_ID_AGREE_FOR_FRIEND, RequestFor<TMsgReqAgreeForFriend>(player), this,
                                      &Friend_Module::OnAgreed);
   RemoveApplicant(player->uUin);
@@ -211,7 +210,6 @@ void Friend_Module::OnAgreed(const TMsgReqAgreeForFriend&, const Ref<TMsgResAgre
 }
 
 void Friend_Module::SendRefuseForFriendReq(const Ref<TFriendAccountID>& player) {
-  if (GetModuleData().answerTaps.IsSecond()) return;
   ProtoController::SendUnlessPending(E_MSG_ID_REFUSE_FOR_RRIEND, RequestFor<TMsgReqRefuseForFriend>(player), this,
                                      &Friend_Module::OnRefused);
   RemoveApplicant(player->uUin);

@@ -4,14 +4,12 @@
 #include "core/framework/module.h"
 #include "proto/friend.h"
 #include "proto/team_room.h"
-#include "ui/widgets/double_tap.h"
 
 class Friend_Module : public Module<Friend_Module> {
  public:
   struct ModuleData {
     Records<TSimpleProfile> friendList;        // those in a battle come first, and those who are offline last
     Records<TSimpleProfile> applyList;         // applicants whom the player has neither accepted nor refused
-    DoubleTap answerTaps;                      // a double tap must not answer the next applicant, too
     Ref<TMsgResFindUserByUin> FindFriendData;  // the last player who was found; null: none so far
     bool IsShowTrue = false;                   // written in several places, but nothing reads this
     bool ShowInviteBtn = false;                // the player is in a room, to which he can invite friends

@@ -238,10 +238,6 @@ void TeamUp_Module::LeaveRoom() {
   SelkoVoiceSdk::MuteMicrophone();
 }
 
-void TeamUp_Module::RemoveMember(int64_t uin) {
-  if (!GetModuleData().taps.IsSecond()) SendCancelTempTeamReq(uin);
-}
-
 // True while the player's request to leave this room is pending.
 static bool IsLeaving(const TMatchRoomInfo& room) {
   return ProtoController::IsPending(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, *MakeRemoveRequest(Login_Module::Uin, room));
@@ -484,7 +480,7 @@ void TeamUp_Module::RemoveAllInvitations() {
 void TeamUp_Module::SendAcceptJoinRoomReq(bool accept, int64_t inviter) {
   const auto& pending = GetModuleData().InviteFriendPVPNotifyList;
   const auto found = std::ranges::find(pending, inviter, &Invitation::InviterUin);
-  if (found == pending.end() || GetModuleData().taps.IsSecond()) return;
+  if (found == pending.end()) return;
   const TMsgNotifyInviteFriendPVP& invitation = *found->notification;
   const auto request = Make<TMsgReqAcceptJoinRoom>();
   request->iModeType = invitation.iModeType;

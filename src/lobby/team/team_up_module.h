@@ -10,7 +10,6 @@
 #include "core/framework/timer.h"
 #include "proto/friend.h"
 #include "proto/team_room.h"
-#include "ui/widgets/double_tap.h"
 
 class TeamUp_Module : public Module<TeamUp_Module> {
  public:
@@ -27,7 +26,6 @@ class TeamUp_Module : public Module<TeamUp_Module> {
     std::map<int64_t, double> inviteTimes;              // by the friend's uin: when the player invited him last
     double roomEndTime = 0;                             // when the server closes the player's room; 0: never
     std::vector<Invitation> InviteFriendPVPNotifyList;  // to this player, one from each friend
-    DoubleTap taps;  // a double tap must not answer the next invitation, too, or remove the next member
     // Until then, a run waits for the lists that the first town after the login requests. 0: no town has come up yet.
     double firstListsDeadline = 0;
   };
@@ -43,7 +41,7 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void SendMatchAddTempTeamReq(int openStatus);  // creates a room
   void SendCancelTempTeamReq(int64_t uin);       // the request of the two functions below
   void LeaveRoom();
-  void RemoveMember(int64_t uin);                                         // only the captain can do this
+  void RemoveMember(int64_t uin) { SendCancelTempTeamReq(uin); }          // only the captain can do this
   void SendEnterTempTeamReq(int mode, int match, int map, int64_t room);  // joins a room of the list
   void SendSetRoomStatusReq(int openStatus);
   void SendPvpMatchStartReq();  // starts the room's battle; only for the captain

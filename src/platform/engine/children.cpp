@@ -64,10 +64,11 @@ void ChildListBase::SetLines(const std::vector<int64_t>& ids) {
     const auto old = std::ranges::find_if(oldLines, [&](const Line& line) { return line.id == id && line.node; });
     if (old == oldLines.end()) {
       lines.push_back({&prototype->Clone(list.Get()), id});
-    } else {
-      lines.push_back(*old);
-      oldLines.erase(old);
+      continue;
     }
+    const bool movesUp = std::ssize(lines) < old - oldLines.begin();
+    if (movesUp) old->node->IgnoreDoubleTap();
+    lines.push_back({std::exchange(old->node, {}), id});
   }
   for (const Line& line : oldLines) {
     if (line.node) line.node->Destroy();

@@ -121,7 +121,8 @@ class ChildList : public ChildListBase {
   // line:
   //   item.Fill(mails, KeyedBy(&TMailData::iMailId), [](MailItem& line, const TMailData& mail) { … });
   // The key tells which records were shown before. They keep their lines, so a player can go on pressing or dragging a
-  // line meanwhile. If `show` throws, that is reported, and the other records are still shown.
+  // line meanwhile. But a line that has just moved up ignores new presses for 0.4 s: the player may have meant the line
+  // that was there. If `show` throws, that is reported, and the other records are still shown.
   template <class Records, class Key, class Show>
   void Fill(const Records& records, KeyedBy<Key> key, Show show) {
     std::vector<int64_t> ids;

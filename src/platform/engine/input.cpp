@@ -235,7 +235,8 @@ void Pointer::Down(Node& target, Vector2 position) {
   isDown = true;
   hasMoved = false;
   hoveredAtPress = hovered;
-  pressed = Offer("OnPointerDown", &Component::OnPointerDown, hovered);
+  std::erase_if(hoveredAtPress, [](const auto& c) { return !c || !c->GetNode().CanBePressed(); });
+  pressed = Offer("OnPointerDown", &Component::OnPointerDown, hoveredAtPress);
   wasPressTaken = !pressed.empty();
   DetachOthersFrom(pressed);
   EndForHidden("OnPointerUp", &Component::OnPointerUp, pressed);

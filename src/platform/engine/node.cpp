@@ -150,6 +150,12 @@ Node& Node::Child(std::string_view path) const {
   throw Failure(text);
 }
 
+void Node::IgnoreDoubleTap() {
+  constexpr double duration = 0.4;  // s
+  pressableFrom = Time::RealNow() + duration;
+}
+bool Node::CanBePressed() const { return Time::RealNow() >= pressableFrom && (!parent || parent->CanBePressed()); }
+
 void Node::SendMessage(std::string_view message, std::string_view text) const {
   for (const auto& component : std::vector(components)) {  // a copy, in case a message changes the list
     try {

@@ -135,6 +135,9 @@ class Node : public Object {
   void SetActive(bool value);  // false: hides the node and everything below it
   void KeepAcrossScenes();     // Scenes::Load() won't destroy the tree that this node is in
   void Destroy();
+  // For 0.4 s, nothing on this node or below it can be pressed. Call this when the node appears or moves below the
+  // player's finger: the second tap of a double tap isn't meant for it.
+  void IgnoreDoubleTap();
   void SendMessage(std::string_view name, std::string_view text = {}) const;  // calls OnMessage of all its components
   // Copies the node with everything below it. The copy is called "name(Clone)". It has new components, which copy the
   // state of the old ones with CopyFrom(). They wake when the whole copy is there.
@@ -205,6 +208,7 @@ class Node : public Object {
   void AttachTo(Node* newParent, std::size_t index = last);
   void Detach();
   void MarkForLayout();
+  bool CanBePressed() const;
 
   Node* parent = nullptr;  // null: at the top, or destroyed
   std::vector<Ref<Node>> children;
@@ -215,6 +219,7 @@ class Node : public Object {
   bool isList = false;        // has, or had, a component with IsPartOfLayout()
   bool needsLayout = false;   // this node or a node below it has to be laid out
   bool isIncomplete = false;  // true while its children are being created: no component wakes yet
+  double pressableFrom = 0;   // s, by Time::RealNow(); see IgnoreDoubleTap()
 };
 
 template <>

@@ -202,17 +202,21 @@ TEST_F(FriendTest, AnApplicantLeavesTheListAtOnceAndReturnsWhenTheServerRefuses)
 }
 
 // The next applicant moves below the finger.
-TEST_F(FriendTest, ADoubleTapAcceptsOneApplicant) {
-  for (const int64_t applicant : {ming, hua}) ApplyForFriend(server, applicant, own);
+TEST_F(FriendTest, ADoubleTapAnswersOneApplicant) {
   Open();
   hand.Press(addFriendTab);
-  hand.Press(acceptButton, mingsName);
-  hand.Press(acceptButton, huasName);
-  RunSeconds(0.5);
-  EXPECT_THAT(hand.ReadScreen(), Contains(acceptButton));  // for Hua
-  hand.Press(acceptButton, huasName);
-  RunSeconds(0.5);
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains(acceptButton)));
+  for (const char* const answer : {refuseButton, acceptButton}) {
+    for (const int64_t applicant : {ming, hua}) ApplyForFriend(server, applicant, own);
+    Friend_Module::GetModule().Refresh();
+    RunSeconds(1);
+    hand.Press(answer, mingsName);
+    hand.Press(answer, huasName);
+    RunSeconds(0.5);
+    EXPECT_THAT(hand.ReadScreen(), Contains(answer));  // for Hua
+    hand.Press(answer, huasName);
+    RunSeconds(0.5);
+    EXPECT_THAT(hand.ReadScreen(), Not(Contains(answer)));
+  }
 }
 
 TEST_F(FriendTest, AListFromBeforeTheAnswerDoesNotShowTheApplicantAgain) {

@@ -39,6 +39,7 @@ struct AccountsTest : LobbyTest {
     hand.Press("删除", account);  // "delete"
     hand.Press("确定");           // "ok"
     hand.Press(listButton);
+    RunSeconds(0.5);  // the accounts below it have moved up, and can't be pressed before
   }
 };
 

@@ -264,18 +264,24 @@ TEST_F(TeamTest, DoesNotRemoveAMemberWhoMovesUnderThePressedButton) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(huasName)));
 }
 
-// The next member moves below the finger.
+// The next member moves below the finger. If the reply is slow, an impatient player may press again just then.
 TEST_F(TeamTest, ADoubleTapRemovesOneMember) {
   CreateRoom();
-  const auto room = TeamRoomOf(server, own);
-  room->vecMemInfo.push_back(MakeMember(ming, mingsName));
-  room->vecMemInfo.push_back(MakeMember(hua, huasName));
-  Rooms().SendQueryCurrentRoomReq();
-  RunSeconds(1);
-  hand.Press(removeMember, mingsName);
-  hand.Press(removeMember, huasName);
-  RunSeconds(1);
-  EXPECT_THAT(hand.ReadScreen(), AllOf(Contains(huasName), Not(Contains(mingsName))));
+  auto& members = TeamRoomOf(server, own)->vecMemInfo;
+  const Ref<TMatchRoomMemInfo> captain = members[0];
+  for (const double maxReplySeconds : {0, 2}) {
+    members = {captain, MakeMember(ming, mingsName), MakeMember(hua, huasName)};
+    Rooms().SendQueryCurrentRoomReq();
+    RunSeconds(1);
+    server.quirks.maxReplySeconds = maxReplySeconds;
+    hand.Press(removeMember, mingsName);
+    const auto isMingGone = [&] { return std::ranges::count(hand.ReadScreen(), mingsName) == 0; };
+    EXPECT_TRUE(RunUntil(isMingGone));
+    hand.Press(removeMember, huasName);
+    server.quirks.maxReplySeconds = 0;
+    RunSeconds(2);
+    EXPECT_THAT(hand.ReadScreen(), Contains(huasName));
+  }
 }
 
 TEST_F(TeamTest, StartsTheBattleOfTheRoomForItsCaptain) {
