@@ -97,7 +97,12 @@ void App_Panel::CloseWindowPanel(PanelType id) {
   // If it was a reward that others wait for, the next one opens.
   if (mCacheQueue.empty() || mCacheQueue.front() != id) return;
   mCacheQueue.pop_front();
-  if (!mCacheQueue.empty()) ShowWindowPanel(mCacheQueue.front());  // ShowWindow() would queue it again
+  if (mCacheQueue.empty()) return;
+  const PanelType next = mCacheQueue.front();
+  ShowWindowPanel(next);  // ShowWindow() would queue it again
+  if (!IsWindhwoShowing(next)) return;
+  // Its button is where the player has just pressed that of the last reward.
+  CUIFrame::Instance().GetControl(GamePanelList::Row(next).ClassName)->ViewObj->IgnoreDoubleTap();
 }
 
 void App_Panel::AddCloseWindow(PanelType id) {

@@ -458,7 +458,8 @@ TEST_F(LivingTown, StopsAPersonDuringATalkExceptInATeamsBattle) {
   }
 }
 
-// A window opens with the first award. The awards that come while it is open are shown together in the next window.
+// A window opens with the first award. The awards that come while it is open are shown together in the next window. A
+// double tap only closes the first one.
 TEST_F(LivingTown, ShowsEachOfSeveralAwards) {
   const std::map<int, int> awards = {{sleepTask, bread}, {messageTask, items::apple}, {cageTask, items::pumpkinSoup}};
   server.On(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, [&](LobbyClient& client, const TMsgReqGetTaskInfo& request) {
@@ -477,7 +478,7 @@ TEST_F(LivingTown, ShowsEachOfSeveralAwards) {
   }
   RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), testing::Contains("面包"));  // "bread"
-  hand.Press(backButton);
+  for (int tap = 0; tap < 2; ++tap) hand.Press(backButton);
   RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), testing::IsSupersetOf({"苹果", "南瓜汤"}));  // "apple", "pumpkin soup"
   hand.Press(backButton);
