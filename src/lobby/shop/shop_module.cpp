@@ -24,6 +24,7 @@
 #include "shell/app/sound_mgr.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
+#include "ui/texts/float_tips.h"
 
 using enum E_MSG_ID;
 
@@ -129,6 +130,9 @@ static PropData PropFromSale(int saleId, int itemId) {
   return {.Numebr = row ? row->iItemNum : 1, .IiD = itemId};
 }
 
+// For a player who buys the same thing again before the server has replied.
+static void ShowPendingTip() { FloatTipsManager::Show("正在购买，请稍候"); }  // "buying, please wait"
+
 int Shop_Module::PurchasesLeft(const TSaleItemInfo& saleInfo) {
   return saleInfo.iLimitBuyNum - saleInfo.iBuyNum -
          Earnings_Module::GetModule().CountPending(E_MSG_ID_BUY_SALE_ITEM, *MakeBuyRequest(saleInfo.iSaleId));
@@ -141,11 +145,13 @@ bool Shop_Module::SendBuySaleItemReq(const TSaleItemInfo& saleInfo) {
     if (!Player_Module::GetModule().CheckEnoughCoin(CoinType(row->iPriceType), price, showsTip)) return false;
   }
   const auto request = MakeBuyRequest(saleInfo.iSaleId);
-  if (!ProtoController::IsPending(E_MSG_ID_BUY_SALE_ITEM, *request)) {
-    ProtoController::SendRequest(
-        E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBoughtForMoney,
-        BackPack_Module::GetModule().ExpectItems({PropFromSale(saleInfo.iSaleId, saleInfo.iItemId)}));
+  if (ProtoController::IsPending(E_MSG_ID_BUY_SALE_ITEM, *request)) {
+    ShowPendingTip();
+    return true;
   }
+  ProtoController::SendRequest(
+      E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBoughtForMoney,
+      BackPack_Module::GetModule().ExpectItems({PropFromSale(saleInfo.iSaleId, saleInfo.iItemId)}));
   return true;
 }
 
@@ -220,7 +226,7 @@ bool CommonShop_Module::IsWeaponPending() {
 }
 
 void CommonShop_Module::SendReqBuySaleItem(int saleId, bool isFree) {
-  if (IsPurchasePending(saleId)) return;
+  if (IsPurchasePending(saleId)) return ShowPendingTip();
   const auto request = MakeBuyRequest(saleId, isFree);
   const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(saleId);
   const PropData item = PropFromSale(saleId, row ? row->iItemId : 0);

@@ -95,6 +95,16 @@ TEST_F(ShopTest, SellsGoodsOfTheDayUntilNoneIsLeft) {
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"60", "售罄"}));         // the beans, and "sold out"
 }
 
+TEST_F(ShopTest, ASecondPurchaseOfTheSameThingHasToWaitForTheReply) {
+  server.ChangeItems(account, {{beans, 100}});
+  Open(PanelType::WindowID_Shop);
+  server.quirks.maxReplySeconds = 4;  // at least 2 s
+  for (int purchase = 0; purchase < 2; ++purchase) Buy(breadName, breadPurchases);
+  EXPECT_THAT(hand.ReadScreen(), Contains("正在购买，请稍候"));  // "buying, please wait"
+  RunSeconds(10);
+  EXPECT_EQ(account.OwnedCount(bread), 2);
+}
+
 TEST_F(ShopTest, ThePlayerPaysNothingWhenHisBagIsFull) {
   server.ChangeItems(account, {{axe, boxesOfTheBag}, {beans, 20}});
   Open(PanelType::WindowID_Shop);
