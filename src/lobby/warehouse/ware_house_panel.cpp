@@ -105,10 +105,10 @@ void WareHouse_Panel::OnOpen() {
 void WareHouse_Panel::OnFill() {
   ResetItems();
   ResetCapacity();
-  const int newLevel = WareHouse_Module::GetModule().GetModuleData().StoreLevel;
+  const int shownLevel = std::exchange(level, WareHouse_Module::GetModule().GetModuleData().StoreLevel);
   constexpr double readingTime = 1;  // s
-  const bool hasChanged = std::exchange(level, newLevel) != newLevel;
-  if (hasChanged) nextPurchaseTime = Time::RealNow() + readingTime;
+  const bool hasPriceChanged = shownLevel != 0 && shownLevel != level;
+  if (hasPriceChanged) nextPurchaseTime = Time::RealNow() + readingTime;
   Expansion->Reset(level);
 }
 

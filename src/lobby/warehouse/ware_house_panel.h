@@ -39,7 +39,7 @@ class WareHouse_Panel : public CPanelBase {
   void ResetItems();
   void ResetCapacity();
   void ShowDetails(const TItem* item);  // null: hides them
-  int level = 1;                        // the warehouse's level, as the window shows it
+  int level = 0;                        // the warehouse's level, as the window shows it; 0: not shown yet
   // By Time::RealNow(). Until then, the button for the next level does nothing. Its price has just changed, and the
   // player may have meant the price before.
   double nextPurchaseTime = 0;

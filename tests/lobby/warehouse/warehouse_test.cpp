@@ -264,6 +264,16 @@ TEST_F(WareHouseTest, RequestsARefusedListWhenTheButtonIsPressed) {
   }
 }
 
+TEST_F(WareHouseTest, BuysALevelAsSoonAsTheWindowHasOpened) {
+  account.storeLevel = 2;
+  account.store = {{timber, 20}};
+  server.ChangeItems(account, {{coins, 10'000}});
+  Open(PanelType::WindowID_WareHouse);
+  hand.Press(buyLevel);
+  RunFrames();
+  EXPECT_EQ(account.storeLevel, 3);
+}
+
 TEST_F(WareHouseTest, BuysNoLevelWithinASecondAfterTheLastOne) {
   account.store = {{timber, 20}};
   server.ChangeItems(account, {{coins, 10'000}});
