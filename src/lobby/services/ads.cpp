@@ -38,9 +38,10 @@ static const char* Label(AdSituationEnum situation) {
   return labels[int(situation)];
 }
 
+bool RIZeRezeded::IsLoaded() { return Time::RealNow() < loadedUntil; }
+
 void RIZeRezeded::LoadAd(QVAdTypeEnum adType) {
-  if (CurState == LoadState::Loaded || !VUDEVIzorazo::Instance() || !VUDEVIzorazo::IsChannelHasAd()) return;
-  CurState = LoadState::Loading;
+  if (IsLoaded() || !VUDEVIzorazo::Instance() || !VUDEVIzorazo::IsChannelHasAd()) return;
   VUDEVIzorazo::LoadAd(int(adType));
 }
 
@@ -87,9 +88,9 @@ bool RIZeRezeded::ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituation
     return true;
   }
   AdSituation = situation;
-  const bool isLoaded = CurState == LoadState::Loaded;
-  CurState = LoadState::NotStart;
-  if (!isLoaded) {
+  const bool wasLoaded = IsLoaded();
+  loadedUntil = 0;
+  if (!wasLoaded) {
     FloatTipsManager::Show("广告加载失败");  // "The ad couldn't be loaded"
     VUDEVIzorazo::TrackAd("ad_show_failed", adType, Label(situation));
     LoadAd(QVAdTypeEnum::Reward);
@@ -108,8 +109,9 @@ void RIZeRezeded::ReleaseAd(QVAdTypeEnum adType) { VUDEVIzorazo::ReleaseAd(int(a
 
 // --- the reports of the ad plugin
 
-void RIZeRezeded::OnAdLoadFail() {
-  if (CurState == LoadState::Loading) CurState = LoadState::NotStart;
+void RIZeRezeded::OnAdLoaded() {
+  constexpr double duration = 30 * 60;  // s. The plugin drops an ad after an hour
+  loadedUntil = Time::RealNow() + duration;
 }
 void RIZeRezeded::OnAdPlay(QVAdTypeEnum adType) { VUDEVIzorazo::TrackAd("ad_show", adType, Label(AdSituation)); }
 void RIZeRezeded::OnAdClick(QVAdTypeEnum adType) { VUDEVIzorazo::TrackAd("ad_click", adType, Label(AdSituation)); }
@@ -140,9 +142,11 @@ void RIZeRezeded::OnAdReward() {
   LoadAd(QVAdTypeEnum::Reward);
 }
 
-// If the player has watched the ad to its end, OnAdReward() came before, and AdPlayCb is empty.
+// If the player has watched the ad to its end, OnAdReward() came before, and AdPlayCb is empty. The next ad may be
+// loaded already, but the plugin can drop it when this one closes.
 void RIZeRezeded::OnAdClose() {
   if (const PlayCallback callback = ReleaseCallback(AdPlayCb)) callback(AdPlayState::Fail);
+  loadedUntil = 0;
   LoadAd(QVAdTypeEnum::Reward);
 }
 
@@ -177,6 +181,6 @@ void QVSDKCallback::OnAdResult(std::string_view json) {
   if (result == "3") RIZeRezeded::OnAdClose();
   if (result == "4") RIZeRezeded::OnAdReward();
   if (result == "5") RIZeRezeded::OnAdLoaded();
-  if (result == "6") RIZeRezeded::OnAdLoadFail();
+  // "6": no ad could be loaded. The next window that offers one tries again
   if (result == "7") RIZeRezeded::OnAdPlayFail();
 }

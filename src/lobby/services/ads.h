@@ -53,9 +53,8 @@ class RIZeRezeded {  // the rewarded ads
 
  private:
   friend class QVSDKCallback;
-  enum class LoadState { NotStart, Loading, Loaded };
-  static void OnAdLoaded() { CurState = LoadState::Loaded; }
-  static void OnAdLoadFail();
+  static bool IsLoaded();
+  static void OnAdLoaded();
   static void OnAdPlay(QVAdTypeEnum adType);
   static void OnAdClick(QVAdTypeEnum adType);
   static void OnAdReward();
@@ -65,7 +64,7 @@ class RIZeRezeded {  // the rewarded ads
   static PlayCallback ReleaseCallback(PlayCallback& holder);  // returns the callback, if any, and empties the holder
   static void ReportSuccess(const PlayCallback& callback);    // the player has watched the ad to its end
 
-  static inline LoadState CurState = LoadState::NotStart;
+  static inline double loadedUntil = 0;   // s, by Time::RealNow(): the loaded ad can be shown until then. 0: none
   static inline PlayCallback AdPlayCb;    // of the ad that is shown; empty: none, or its reward has come
   static inline PlayCallback NeedResend;  // of an ad that has ended while the server was out of reach; empty: none
   static inline AdSituationEnum AdSituation = AdSituationEnum::Default;  // of the ad that is shown
@@ -73,7 +72,7 @@ class RIZeRezeded {  // the rewarded ads
 
 // Gets the messages of the ad plugin. It sends them to the node with the name "QVSDKCallback".
 class QVSDKCallback : public Component {
-  void Awake() override { RIZeRezeded::CurState = RIZeRezeded::LoadState::NotStart; }  // the plugin starts, too
+  void Awake() override { RIZeRezeded::loadedUntil = 0; }  // the plugin starts, too
   void OnMessage(std::string_view name, std::string_view text) override;
   static void OnAdResult(std::string_view json);
 };

@@ -112,6 +112,41 @@ TEST_F(ServicesTest, LoadsTheNextAdAfterEachAd) {
   EXPECT_THAT(TakeResults(), ElementsAre("a pays", "c pays", "d pays"));
 }
 
+TEST_F(ServicesTest, ShowsEachAdThoughThePluginDropsLoadedOnes) {
+  struct ForgetfulAds : BrokenAds {
+    void LoadAd(int) override {
+      isLoaded = true;
+      HeadlessServices::SendAdResult(adLoaded);
+      if (std::exchange(isShowing, false)) Close();
+    }
+    void ShowAd(int) override {
+      if (!std::exchange(isLoaded, false)) return HeadlessServices::SendAdResult(adNotShown);
+      isShowing = true;
+      HeadlessServices::SendAdResult(adRewarded);  // the client loads the next ad now
+    }
+    void Close() {  // drops the loaded ad
+      isLoaded = false;
+      HeadlessServices::SendAdResult(adClosed);
+    }
+    bool isLoaded = false, isShowing = false;
+  };
+  const auto forgetful = new ForgetfulAds;
+  std::unique_ptr<AdPlugin> ads(forgetful);
+  std::swap(Services::ads, ads);
+  LoadAd();
+  for (const char* const name : {"a", "b"}) {
+    EXPECT_TRUE(ShowAd(name));
+    RunSeconds(2);
+  }
+  forgetful->isLoaded = false;  // the plugin also drops an ad after an hour
+  RunFrame(60 * 60);
+  LoadAd();
+  EXPECT_TRUE(ShowAd("c"));
+  RunSeconds(2);
+  EXPECT_THAT(TakeResults(), ElementsAre("a pays", "b pays", "c pays"));
+  std::swap(Services::ads, ads);
+}
+
 TEST_F(ServicesTest, HoldsTheRewardOfAnAdUntilTheServerCanBeReached) {
   LoadAd();
   server.Close();
