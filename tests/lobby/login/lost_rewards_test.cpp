@@ -127,7 +127,7 @@ TEST_F(LostRewards, ARewardDoesNotWaitForeverForTheTicketsOfAnAd) {
   EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 1);
 }
 
-// The tickets of the first ad come half a second after its reply. They must not be mistaken for those of the second ad,
+// The tickets of the first ad come 0.8 s after its reply. They must not be mistaken for those of the second ad,
 // whose request is lost.
 TEST_F(LostRewards, RequestsTheTicketsOfTheSecondAdAgainWhenItsRequestWasLost) {
   constexpr int ticketsOfAnAd = 2;
@@ -140,7 +140,7 @@ TEST_F(LostRewards, RequestsTheTicketsOfTheSecondAdAgainWhenItsRequestWasLost) {
     client.SendReply(E_MSG_ID_WATCH_AD, TMsgResWatchAD());
   });
   for (int ad = 0; ad < 2; ++ad) RequestAdTickets();
-  RunSeconds(0.5);
+  RunSeconds(0.8);
   server.ChangeItems(account, {{tickets, ticketsOfAnAd}});  // those of the first ad
   RunSeconds(20);
   EXPECT_EQ(requests, 3);
