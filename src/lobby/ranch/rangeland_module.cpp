@@ -300,12 +300,18 @@ void Rangeland_Module::OnFodderAdded(const TMsgReqPastureAddFodder&, const Ref<T
   SendQueryPastureInfoReq();  // hungry animals have eaten
 }
 
+// Doesn't wait for the last reply: with a slow connection, the player presses faster.
 void Rangeland_Module::SendPasturePickupShitReq() {
-  ProtoController::SendUnlessPending(E_MSG_ID_PASTURE_PICKUP_SHIT, Make<TMsgReqPasturePickupShit>(), this,
-                                     &Rangeland_Module::OnPickedUp);
+  ModuleData& data = GetModuleData();
+  const bool isAnyLeft = data.pendingPickUps < data.usShitNum;
+  if (!isAnyLeft) return;
+  ++data.pendingPickUps;
+  ProtoController::SendRequest(E_MSG_ID_PASTURE_PICKUP_SHIT, Make<TMsgReqPasturePickupShit>(), this,
+                               &Rangeland_Module::OnPickedUp);
 }
 
 void Rangeland_Module::OnPickedUp(const TMsgReqPasturePickupShit&, const Ref<TMsgResPasturePickupShit>& reply) {
+  --GetModuleData().pendingPickUps;
   if (!IsForShownRanch(reply)) return;
   GetModuleData().usShitNum = reply->usShitNum;
   RL_Lobby_AnimalManager::Instance().OnPickUpShit();

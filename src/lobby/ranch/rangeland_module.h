@@ -37,6 +37,7 @@ class Rangeland_Module : public Module<Rangeland_Module> {
     std::optional<Pasture> ownPasture;  // during a visit: the player's own ranch. The fields above are the friend's
     bool isStale = false;               // the last request for the whole ranch was refused or lost
     std::set<int> reapedForAd;          // slots whose reaping for an ad has no reply yet
+    int pendingPickUps = 0;             // droppings that are being picked up: requests without a reply
   };
 
   void Refresh() { SendQueryPastureInfoReq(); }

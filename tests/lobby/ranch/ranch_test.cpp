@@ -469,6 +469,17 @@ TEST_F(RanchPlay, PicksUpOneDroppingPerPress) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("便便")));
 }
 
+TEST_F(RanchPlay, PicksUpADroppingWithEachPressAlsoIfTheServerIsSlow) {
+  RanchData(own).droppings = 3;
+  StartInTown({});
+  hand.WalkTo(FindDropping()->WorldTransform().position);
+  server.quirks.maxReplySeconds = 2;                                  // at least 1 s
+  for (int press = 0; press < 5; ++press) hand.PressContextButton();  // two more than there are droppings
+  RunSeconds(3);
+  EXPECT_EQ(RanchData(own).droppings, 0);
+  EXPECT_EQ(CountDroppings(), 0);
+}
+
 // The test checks each frame, since a label could still be at its old place in the first one that shows it.
 TEST_F(RanchPlay, ShowsEachLabelAboveItsAnimalOrDropping) {
   RanchData(own) = {.droppings = 1, .animals = {Animal(1, hen)}};
