@@ -54,7 +54,12 @@ void Farm_Module::SendReqQueryFarmInfo() {
                                &Farm_Module::OnFarm);
 }
 
+void Farm_Module::RefreshIfStale() {
+  if (GetModuleData().isStale && !ProtoController::IsPending(E_MSG_ID_QUERY_FARM_INFO)) SendReqQueryFarmInfo();
+}
+
 void Farm_Module::OnFarm(const TMsgReqQueryFarmInfo&, const Ref<TMsgRspQueryFarmInfo>& reply) {
+  GetModuleData().isStale = !reply;
   if (!reply || IsVisit()) return;
   SetFarm(reply->vSoilList);
   RepeatLostHarvests();
@@ -86,9 +91,10 @@ void Farm_Module::OnChanged(const Request&, const Ref<Reply>& reply) {
 bool Farm_Module::BeginChange(int soil) {
   auto& plots = GetModuleData().plots;
   const auto plot = plots.find(soil);
-  if (plot == plots.end() || plot->second.isChanging) return false;
-  plot->second.isChanging = true;
-  return true;
+  if (plot == plots.end()) return false;
+  const bool wasChanging = std::exchange(plot->second.isChanging, true);
+  if (wasChanging) RefreshIfStale();
+  return !wasChanging;
 }
 
 void Farm_Module::SendReqFarming(int seed) {
@@ -237,8 +243,9 @@ void Farm_Module::SetNearbyPlot(int soil) {
 void Farm_Module::OnContextButton(int soil) {
   ModuleData& data = GetModuleData();
   const auto found = data.plots.find(soil);
-  if (found == data.plots.end() || found->second.isChanging) return;
+  if (found == data.plots.end()) return;
   Plot& plot = found->second;
+  if (plot.isChanging) return RefreshIfStale();
   switch (plot.soil->iStatus) {
     case EN_SOIL_STATUS_DEFAULT:  // the plot is empty
       data.plotToSow = soil;

@@ -35,6 +35,7 @@ class Farm_Module : public Module<Farm_Module> {
     int plotToSow = -1;                    // the plot for which the player selects a seed; -1: none yet
     std::set<int> spawnedPlots;            // the plots that have entities in this town
     std::set<int> harvestsForAd;           // plots whose harvest for an ad has no reply yet
+    bool isStale = false;                  // the last request for all plots was refused or lost
     const Plot* FindPlot(int soil) const;  // null: unknown
     bool IsCanFertItem() const;            // the plot next to the hero can be fertilised
 
@@ -73,6 +74,9 @@ class Farm_Module : public Module<Farm_Module> {
   void Show(int soil);  // tells the plot's entities its state; creates them if there are none
   void ShowAll();
   bool BeginChange(int soil);  // false: a change is pending, or the plot is unknown
+  // For a press on a plot that is changing. If the server has refused the change, and then the list, too, only another
+  // list ends this state.
+  void RefreshIfStale();
 
   // --- what the context button starts. Most actions ask the player first, and the plot may change meanwhile
   void OfferHarvest(Plot& plot);

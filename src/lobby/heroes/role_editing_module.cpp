@@ -217,7 +217,10 @@ void RoleEditing_Module::OnUnlocked(const TMsgReqUnlockRole&, const Ref<TMsgResU
 }
 
 void RoleEditing_Module::SendUpgradeRoleReq(int hero, int upgradelvl) {
-  if (GetModuleData().isUpgradeUnclear) return;  // otherwise the player could buy one star more than he sees
+  if (GetModuleData().isUpgradeUnclear) {  // the player could buy one star more than he sees
+    if (!ProtoController::IsPending(E_MSG_ID_GET_ALL_ROLE)) SendGetAllRoleReq();  // the last list was refused, too
+    return;
+  }
   const auto request = Make<TMsgReqUpgradeRole>();
   request->iRoleID = hero;
   request->iUpgradeLvl = upgradelvl;

@@ -170,7 +170,8 @@ bool Rangeland_Module::Pasture::CanReap(const TAnimalSlot& animal) const {
 
 void Rangeland_Module::Reap(int slot) {
   const auto animal = GetAnimalSlotBySlotID(slot);
-  if (!animal || !GetModuleData().CanReap(*animal)) return;
+  if (!animal) return;
+  if (!GetModuleData().CanReap(*animal)) return RefreshIfStale();
   AdPopMoudle& ads = AdPopMoudle::GetModule();
   if (!ads.CanPlayAd(ShowTypeEnum::Pasture)) return OnReapChoice(slot, OptStatusEnum::NormalOpt);
   ads.ShowOffer({.ShowType = ShowTypeEnum::Pasture,

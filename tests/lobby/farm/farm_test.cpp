@@ -187,6 +187,16 @@ TEST_F(FarmTest, SowsOnceWhenThePlayerSowsAgainBeforeTheReply) {
   EXPECT_THAT(sownSeeds, ElementsAre(items::wheatSeed));
 }
 
+TEST_F(FarmTest, APlotWorksAgainAfterTheServerHasRefusedAChangeAndThenTheList) {
+  server.RefuseNext(E_MSG_ID_FARMING, E_SVR_RET_FAILED);
+  server.RefuseNext(E_MSG_ID_QUERY_FARM_INFO, E_SVR_RET_FAILED);
+  Sow(1);
+  EXPECT_EQ(ShownGround(1), emptyGround);
+  UsePlot(1);  // only requests the list
+  Sow(1);
+  EXPECT_EQ(ShownGround(1), sownGround);
+}
+
 TEST_F(FarmTest, KeepsACropThatRipensWhileThePlayerIsAsked) {
   Sow(1);
   RunSeconds(ripeAfter - 10);

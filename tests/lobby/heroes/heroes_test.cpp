@@ -189,6 +189,18 @@ TEST_F(HeroesTest, TakesThePriceOfAStarAndStrengthensTheHeroAtOnce) {
   EXPECT_EQ(BattleContext::Get().nLvl, 1);
 }
 
+TEST_F(HeroesTest, SellsAStarAgainAfterTheServerHasRefusedOneAndThenTheList) {
+  server.ChangeItems(account, {{items::wheat, 5}}, NotifyType_Store);
+  server.RefuseNext(E_MSG_ID::E_MSG_ID_UPGRADE_ROLE, E_SVR_RET_FAILED);
+  server.RefuseNext(E_MSG_ID::E_MSG_ID_GET_ALL_ROLE, E_SVR_RET_FAILED);
+  constexpr int oneStar = 1;
+  for (const int stars : {0, 0, 1}) {  // the second press only requests the list
+    roster.SendUpgradeRoleReq(ranger, oneStar);
+    RunSeconds(1);
+    EXPECT_EQ(roster.Find(ranger)->nLvl, stars);
+  }
+}
+
 // RoleSelect is a second window for the choice of a hero. It has no stars, and no button to upgrade him.
 TEST_F(HeroesTest, TheSimpleWindowClosesWhenAHeroWasSelected) {
   GiveHero(account, scout);

@@ -436,6 +436,21 @@ TEST_F(RanchPlay, ReapsAnAnimalOnlyIfTheBagHasRoom) {
   EXPECT_EQ(account.OwnedCount(bread), breadOfAHen);
 }
 
+TEST_F(RanchPlay, ReapsAnAnimalAfterTheServerHasRefusedThisAndThenTheList) {
+  RanchData(own).animals = {Animal(1, hen, EN_ANIMAL_STATUS_GROWN)};
+  StartInTown({});
+  server.RefuseNext(E_MSG_ID_PASTURE_REAP, E_SVR_RET_FAILED);
+  server.RefuseNext(E_MSG_ID_QUERY_PASTURE_INFO, E_SVR_RET_FAILED);
+  WalkToAnimal(1);
+  Reap(withoutAd);
+  WalkToAnimal(1);
+  hand.PressContextButton();  // only requests the list
+  RunSeconds(0.5);
+  WalkToAnimal(1);
+  Reap(withoutAd);
+  EXPECT_THAT(ShownAnimals(), IsEmpty());
+}
+
 TEST_F(RanchPlay, ReapsAllGrownAnimalsTwofoldForAnAd) {
   constexpr int grown = EN_ANIMAL_STATUS_GROWN;
   RanchData(own).animals = {Animal(1, hen, grown), Animal(2, hen), Animal(3, hen, grown)};
