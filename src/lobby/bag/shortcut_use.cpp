@@ -71,6 +71,11 @@ bool IsRepeated(int item) {
   return false;
 }
 
+bool IsMeal(const PropData& item) {  // the hero eats it himself
+  const int type = UseTypeOf(item);
+  return (type == Food || type == NonCombatFood) && Neutral_Module::GetModule().GetModuleData().person != traveller;
+}
+
 // ConsumeOne() takes out what the hero uses on wild animals. The server itself takes out what the farm, the player's
 // own animals and the people of the town get.
 void UseNow(const PropData& item) {
@@ -96,7 +101,7 @@ void UseNow(const PropData& item) {
       return NpcRewardTask_Module::GetModule().SendReqAddUseItemToNPC(item.IiD, 1, nearby.person, item.Locaposint);
     case Food:
     case NonCombatFood:
-      if (nearby.person != traveller) return Eat(item);
+      if (IsMeal(item)) return Eat(item);
       return X2LBridge::Post(
           LMEvent_TumeimeiDispatchTour{.EntityID = traveller, .CostItemID = item.IiD, .CostItemCnt = 1});
     default: return;
@@ -124,11 +129,16 @@ const char* GetUseText(const PropData& item) {
   }
 }
 
-// Until the slots are known, the hero may have walked away. So UseNow() checks again what is next to him.
+// Until the slots are known, the hero may have walked away. So UseNow() checks again what is next to him. But he never
+// waits for his meal: only its request names a slot, and BackPack_Module sends that later.
 void UseShortcut(PropData item) {
   item.Numebr = 1;
-  BackPack_Module::GetModule().WhenSlotsAreKnown([item] {
+  const auto use = [item] {
     const PropData* const stack = BackPack_Module::GetModule().GetModuleData().Find(item);
     if (stack) UseNow(*stack);
-  });
+  };
+  if (IsMeal(item))
+    use();
+  else
+    BackPack_Module::GetModule().WhenSlotsAreKnown(use);
 }

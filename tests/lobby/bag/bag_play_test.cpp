@@ -375,6 +375,24 @@ TEST_F(BagPlay, EatsNoMoreFoodThanThereIs) {
   EXPECT_EQ(countRequests(), 0);
 }
 
+TEST_F(BagPlay, EatsAtOnceWhileTheSlotsAreNotKnown) {
+  PutInSlot(1, bread, 2);
+  EnterBattle();
+  Player& hero = *WorldMgr::Get()->EntHost();
+  const int64_t healthBefore = hero.HPMaxValue() / 2;
+  hero.SetHPValue(healthBefore);
+  server.quirks.maxReplySeconds = 4;
+  bag.SendPropTidyReq();  // until the reply, the bread may be in any slot
+  for (int press = 0; press < 2; ++press)
+    hand.Press(Box(1, InShortcutBar).GetNode());  // the second one shows the button
+  hand.Press(use);
+  RunSeconds(0.5);
+  EXPECT_EQ(account.OwnedCount(bread), 2);
+  EXPECT_GT(hero.HPValue(), healthBefore);
+  RunSeconds(10);
+  EXPECT_EQ(account.OwnedCount(bread), 1);
+}
+
 TEST_F(BagPlay, EatsTwoDifferentDishesWithinAMoment) {
   PutInSlot(0, bread, 2);
   PutInSlot(1, items::pumpkinSoup, 2);
