@@ -36,7 +36,7 @@ enum { barrel = 70001 };  // a part for weapons
 constexpr const char *tidyUp = "整理", *discard = "丢弃", *use = "使用";
 
 struct BagPlay : LobbyTest {
-  BagPlay() { BackPack_Panel::paginat = 1; }  // an earlier test may have chosen another page
+  ~BagPlay() override { BackPack_Panel::paginat = 1; }  // the next test begins with the first page
   // --- the bag on the server. The client gets it with its next list
   void PutInSlot(int slot, int id, int count) {
     const auto stack = account.bag[slot] = Make<TBagSlot>();
