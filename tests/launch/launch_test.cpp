@@ -533,9 +533,9 @@ TEST_F(Launch, OffersToRetryWhenNoLobbyAnswers) {
     client.lobby.closesNewConnections = false;
     client.lobby.ignoresRequests = true;
     client.Retry();
-    client.RunSeconds(4);
+    client.RunSeconds(9);
     EXPECT_THAT(client.hand.ReadScreen(), Not(Contains(noReplyText)));
-    client.RunSeconds(2);  // after 5 s without a reply, the player is asked again
+    client.RunSeconds(2);  // at first, the server had 5 s to reply. Now it has 10 s
     EXPECT_THAT(client.hand.ReadScreen(), Contains(noReplyText));
     client.lobby.ignoresRequests = false;
     client.Retry();
