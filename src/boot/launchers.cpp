@@ -49,10 +49,10 @@ void SceneLauncher::OnDestroy() {
   worldDeletionList.DeleteAll();
 }
 
-// If the player leaves while his hero is dead, for example because he is logged out, no window claims the run's reward.
+// Claims the reward of a run that was cut off: the player was logged out, or has lost the battle server.
 void BattleLauncher::OnDestroy() {
   SceneLauncher::OnDestroy();
-  Earnings_Module::GetModule().ClaimShownReward();
+  Earnings_Module::GetModule().ClaimStoredReward();
 }
 
 void SceneLauncher::InitCore(Ref<ThreadedLogicCore> core, DemoGameThread& thread, bool hasOwnThread) {

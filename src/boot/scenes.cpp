@@ -82,6 +82,7 @@ static void BuildSound() {
 // --- the scenes
 
 static void BeginBattle() {
+  GameOver_Module::gameoverEvt.reset();
   GameOver_Module::Count = 0;  // ad tickets that the player got during the run
   ++GameOver_Module::runNumber;
   WeaponPlatform_Module::GetModule().OnEnterFight();

@@ -83,7 +83,7 @@ void GameOver_Panel::OnOpen() {
 }
 
 void GameOver_Panel::OnClose() {
-  Earnings_Module::GetModule().ClaimShownReward();  // if the player hasn't collected it
+  Earnings_Module::GetModule().ClaimStoredReward();  // if the player hasn't collected it
   weapons.Clear();
   items.Clear();
   for (const auto* const counter : {&KillCountCtrl, &GoldCountCtrl, &GCoinCountCtrl}) (*counter)->OnClose();

@@ -10,6 +10,7 @@
 #include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
 #include "core/time/time_util.h"
+#include "lobby/bag/earnings.h"
 #include "lobby/team/battle_module.h"
 #include "platform/text.h"
 #include "run/leave_battle.h"
@@ -123,6 +124,9 @@ void GamePause_Panel::OnBtnHome() {
     constexpr bool showsResult = false;  // the player goes home at once
     Player* const hero = WorldMgr::Get() ? WorldMgr::Get()->EntHost() : nullptr;
     if (hero && !isTeam) X2MBridge::Post(hero->BuildGameOverEvent(showsResult));
-    DoOnMainCore(LeaveBattle);
+    DoOnMainCore([] {
+      Earnings_Module::GetModule().DropStoredReward();  // a player who gives up gets nothing
+      LeaveBattle();
+    });
   });
 }

@@ -9,6 +9,8 @@
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/reward/common_reward_module.h"
+#include "lobby/reward/game_over_module.h"
+#include "net/session.h"
 #include "shell/do.h"
 #include "shell/events/battle.h"
 
@@ -58,6 +60,11 @@ void StoreRewardOfLostRun() {
     Player* const hero = WorldMgr::Get() ? WorldMgr::Get()->EntHost() : nullptr;
     if (!hero) return;
     constexpr bool showsResult = false;
-    DoOnMainCore([run = hero->BuildGameOverEvent(showsResult)] { StoreReward(run); });
+    DoOnMainCore([run = hero->BuildGameOverEvent(showsResult)] {
+      // Friends may begin another fight after the run's end. And if the player has just been logged out, the reward
+      // that was stored before belongs to his account.
+      const bool isOver = GameOver_Module::gameoverEvt.has_value(), isLoggedOut = Session::Uin == 0;
+      if (!isOver && !isLoggedOut) StoreReward(run);
+    });
   });
 }

@@ -17,6 +17,7 @@ std::vector<PropData> CollectedItems(std::vector<PropData> items, int beans, int
 
 // Stores the reward on this device for the case that the client ends before the player collects it.
 void StoreReward(const LMEvent_OnGameOver& run);
-// Call this when no hero is left alive. Until the result is shown, the player sees the death, or is asked whether to
-// revive his hero. If he closes the game meanwhile, he gets the same reward as if he had waited or given up.
+// Stores what the player would get if the run were lost now. Call this when a fight begins, and when no hero is left
+// alive. If the run is cut off, the player gets this reward: the device has ended the game, or the battle server is
+// silent.
 void StoreRewardOfLostRun();

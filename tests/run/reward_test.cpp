@@ -8,6 +8,8 @@
 #include "app/lobby/login.h"
 #include "app/town_login.h"
 #include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/world_mgr.h"
 #include "core/config/save_local_data.h"
@@ -20,6 +22,7 @@
 #include "proto/single_play.h"
 #include "proto/task.h"
 #include "shell/events/battle.h"
+#include "shell/events/network.h"
 #include "shell/post.h"
 #include "support/level_run.h"
 #include "support/lobby_test.h"
@@ -68,11 +71,21 @@ class RewardTest : public testing::Test {
     X2MBridge::Post(std::move(result));
     player->RunSeconds(1);
   }
+  void BeginFightWithGold() {  // the hero has 400 gold, and enters a room with monsters
+    WorldMgr::Get()->EntHost()->BattleData().PickGold(400);
+    CMapMgr::Get()->GetCurRoomInstance()->SetRoomState(ERoomState::eFight);
+    player->RunSeconds(1);
+  }
+  void LogOutByServer() {
+    server.Push(account->uin, E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
+    player->RunSeconds(1);
+  }
   void PressAndWait(const char* text) {
     hand.Press(text);
     player->RunSeconds(1);
   }
   static constexpr int beansOfRun = 30 + 400 / 4;  // 30 for the map, and one for each 4 gold
+  static constexpr int beansOfLostRun = 400 / 4;   // none for the map
   // Since StartRun(), the player has got the items of that run, and its beans so many times.
   void ExpectPaid(int beanTimes = 1) {
     EXPECT_EQ(account->OwnedCount(beans) - beansBefore, beanTimes * beansOfRun);
@@ -106,10 +119,7 @@ TEST_F(RewardTest, TheRewardIsPaidOnceHoweverTheClientEnds) {
          PressAndWait(collect);
        }},
       {"the client gets the reply", [&] { PressAndWait(collect); }},
-      {"the server throws the player out", [&] {
-         server.Push(account->uin, E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
-         player->RunSeconds(1);
-       }}};
+      {"the server throws the player out", [&] { LogOutByServer(); }}};
   for (const auto& [description, end] : endings) {
     SCOPED_TRACE(description);
     WinRun();
@@ -133,13 +143,12 @@ TEST_F(RewardTest, TheRewardIsPaidWhenThePlayerClosesTheGameAtTheDeathOfHisHero)
     App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
     player->RunSeconds(10);  // until he can be hurt again
   };
-  constexpr int beansOfLostRun = 400 / 4;  // one for each 4 gold, and none for the map
   const struct {
     const char* description;
     std::function<void()> play;
     int paidBeans;
   } cases[] = {{"the hero is dead", die, beansOfLostRun},
-               {"he was revived, and the run goes on", [&] { die(), revive(); }, 0},
+               {"he was revived, and the run goes on", [&] { die(), revive(); }, beansOfLostRun},
                {"he is dead for good", [&] { die(), revive(), die(); }, beansOfLostRun},
                {"the player gives up, and collects the reward",
                 [&] {
@@ -161,6 +170,70 @@ TEST_F(RewardTest, TheRewardIsPaidWhenThePlayerClosesTheGameAtTheDeathOfHisHero)
   }
 }
 
+// The player gets what he has earned before the last fight began.
+TEST_F(RewardTest, ARunThatIsCutOffIsPaidOnce) {
+  const auto loseBattleServer = [&] {
+    X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Lost});
+    player->RunSeconds(1);
+    PressAndWait("确定");  // "OK": he was disconnected
+  };
+  const struct {
+    const char* description;
+    std::function<void()> end;
+    int paidBeans;
+  } cases[] = {{"the device ends the game", [] {}, beansOfLostRun},
+               {"the lobby server was away for a moment before that",
+                [&] {
+                  server.DisconnectAll();
+                  player->RunSeconds(10);
+                  EXPECT_EQ(account->OwnedCount(beans), beansBefore) << "the run goes on";
+                },
+                beansOfLostRun},
+               {"the server throws the player out", [&] { LogOutByServer(); }, beansOfLostRun},
+               {"the battle server is silent", loseBattleServer, beansOfLostRun},
+               {"the player gives up",
+                [&] {
+                  PressAndWait("暂停");      // "pause"
+                  PressAndWait("返回大厅");  // "back to the town"
+                },
+                0}};
+  for (const auto& [description, end, paidBeans] : cases) {
+    SCOPED_TRACE(description);
+    StartRun();
+    BeginFightWithGold();
+    end();
+    for (int start = 1; start <= 2; ++start) {
+      StartClientAndLogIn();
+      EXPECT_EQ(account->OwnedCount(beans) - beansBefore, paidBeans);
+    }
+  }
+}
+
+// In a team, a friend may open another room after the run was won.
+TEST_F(RewardTest, AFightAfterTheEndOfTheRunChangesNothing) {
+  for (const bool isCollected : {false, true}) {
+    SCOPED_TRACE(isCollected);
+    WinRun();
+    BeginFightWithGold();
+    if (isCollected) PressAndWait(collect);
+    StartClientAndLogIn();
+    ExpectPaid();
+  }
+}
+
+TEST_F(RewardTest, AFightDoesNotRequestALostRewardAgain) {
+  int requests = 0;
+  server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient&, const TMsgReqBatchChangeItemNum&) { ++requests; });
+  WinRun();
+  PressAndWait(collect);
+  player->RunSeconds(100);  // until the client has repeated the request, and waits for the next reward
+  EXPECT_EQ(std::exchange(requests, 0), 2);
+  StartRun();
+  BeginFightWithGold();
+  player->RunSeconds(40);
+  EXPECT_EQ(requests, 0);
+}
+
 TEST_F(RewardTest, TheRewardIsPaidAtTheNextLoginWhenThePlayerIsLoggedOutAtTheDeathOfHisHero) {
   StartRun();
   WorldMgr::Get()->EntHost()->BattleData().PickGold(400);
@@ -172,7 +245,7 @@ TEST_F(RewardTest, TheRewardIsPaidAtTheNextLoginWhenThePlayerIsLoggedOutAtTheDea
   PressAndWait("确定");  // "OK": he was logged out
   PressAndWait("登录");  // log in
   player->RunSeconds(10);
-  EXPECT_EQ(account->OwnedCount(beans) - beansBefore, 400 / 4);  // one for each 4 gold
+  EXPECT_EQ(account->OwnedCount(beans) - beansBefore, beansOfLostRun);
 }
 
 TEST_F(RewardTest, TheRewardIsStillDoubledWhenTheClientEndsBeforeTheServerAnswers) {

@@ -2,10 +2,10 @@
 #include "boot/cores/m_battle_logic.h"
 
 #include "battle/entity/player.h"
+#include "battle/level/room_instance.h"
 #include "battle/world/base_entity.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/bag/backpack_module.h"
-#include "lobby/bag/earnings.h"
 #include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/services/analytics.h"
 #include "run/run_earnings.h"
@@ -41,6 +41,7 @@ static void OnSkillBtnChangeState(const LMEvent_SkillBtnChangeState& evt) {
 }
 static void OnRoomStageChange(const LMEvent_RoomStateChange& evt) {
   Notify(N::BattleUI::BATTLE_ROOM_STATE_CHANGE, evt.roomState);
+  if (evt.roomState == ERoomState::eFight) StoreRewardOfLostRun();
 }
 static void OnChangeActiveSkill(const LMEvent_ChangeActiveSkill& evt) {
   Notify(N::BattleUI::BATTLE_ADD_ACTIVE_SKILL, evt.skillID);
@@ -173,14 +174,11 @@ static bool IsOwnHero(int entityID) {
 }
 
 // Reports the death of the own hero to the analytics. His view shows it by itself. Also stores the reward of the run
-// when the last hero dies, and drops it if the own hero is revived.
+// when the last hero dies.
 static void OnPlayerDead(const LMEvent_PlayerDead& evt) {
   if (evt.allDead) StoreRewardOfLostRun();
-  if (!IsOwnHero(evt.entityID)) return;
-  if (evt.bDead)
+  if (evt.bDead && IsOwnHero(evt.entityID))
     VUDEVIzorazo::TrackDeath(std::to_string(MarlGameViewMgr::Get().OwnHeroView()->BaseEntSelf->IDType));
-  else
-    Earnings_Module::GetModule().DropShownReward();
 }
 
 // Reports to the analytics that a teammate has revived the own hero.

@@ -89,17 +89,14 @@ int Earnings_Module::CountPending(E_MSG_ID id, const TarsStruct& request) const 
 }
 
 Ref<Earnings_Module::Earning> Earnings_Module::NextToRequest() const {
-  const auto next = std::ranges::find_if(
-      earnings, [&](const auto& earning) { return IsOfThisAccount(earning) && earning != shownReward; });
+  const auto next = std::ranges::find_if(earnings, IsOfThisAccount);
   return next == earnings.end() ? nullptr : *next;
 }
 
 void Earnings_Module::Add(const Ref<Earning>& earning) {
   for (const auto& earlier : earnings) earlier->hasCausedLogin = false;  // see LogInToCheck()
-  earning->uin = Login_Module::Uin;
   earnings.push_back(earning);
   WriteToLocal();
-  SendNext();
 }
 
 // Requests the next earning while no other request is pending. Otherwise it would be open which request has changed
@@ -188,24 +185,23 @@ Ref<Earnings_Module::Earning> Earnings_Module::CreateRunReward(const Ref<TMsgReq
 }
 
 void Earnings_Module::AddRunReward(const Ref<TMsgReqBatchChangeItemNum>& request, bool isTaken) {
-  // Replaces the reward that was stored when the heroes died, or when the window opened.
-  std::erase(earnings, std::exchange(shownReward, nullptr));
-  const auto reward = CreateRunReward(request);
-  if (!isTaken) shownReward = reward;
-  Add(reward);
+  storedReward = CreateRunReward(request);
+  if (!isTaken) return WriteToLocal();
+  Add(std::exchange(storedReward, nullptr));
+  SendNext();
 }
 
-// The window also closes when the player is logged out. So the request waits for the next frame: by then no player is
-// logged in, and the reward waits for this account's next login.
-void Earnings_Module::ClaimShownReward() {
-  const Ref reward = std::exchange(shownReward, nullptr);
-  if (std::erase(earnings, reward) == 0) return;  // the player has taken it himself
-  earnings.push_back(reward);  // moves to the end: an earning whose reply was lost has to be checked first
+// The window and the battle also end when the player is logged out. So the request waits for the next frame: by then no
+// player is logged in, and the reward waits for this account's next login.
+void Earnings_Module::ClaimStoredReward() {
+  if (!storedReward) return;  // the player has taken it himself, or has given up
+  Add(std::exchange(storedReward, nullptr));
   CGameBoot::AddTaskInMainThread([this] { SendNext(); });
 }
 
-void Earnings_Module::DropShownReward() {
-  if (std::erase(earnings, std::exchange(shownReward, nullptr)) > 0) WriteToLocal();
+void Earnings_Module::DropStoredReward() {
+  storedReward = nullptr;
+  WriteToLocal();
 }
 
 static constexpr const char* storageKey = "run_rewards";
@@ -216,7 +212,9 @@ static constexpr const char* storageKey = "run_rewards";
 // numbers.
 void Earnings_Module::WriteToLocal() {
   Json::List list;
-  for (const auto& earning : earnings) {
+  auto all = earnings;
+  if (storedReward) all.push_back(storedReward);
+  for (const auto& earning : all) {
     if (earning->id != E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM || earning->uin == 0) continue;
     Json::List tools;
     for (const auto& [item, number] : earning->toolsBefore) tools.push_back(Json::List{item, number});

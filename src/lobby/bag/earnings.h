@@ -17,6 +17,7 @@
 #include "core/framework/module.h"
 #include "lobby/bag/bag_ledger.h"
 #include "net/proto_controller.h"
+#include "net/session.h"
 #include "shell/events/prop_data.h"
 
 struct TMsgReqBatchChangeItemNum;
@@ -31,17 +32,19 @@ class Earnings_Module : public Module<Earnings_Module> {
                                                             Handler<const Request&, const Ref<Reply>&>(owner, onReply));
     earning->items = std::move(items);
     GetModule().Add(earning);
+    GetModule().SendNext();
   }
 
   // --- the reward of a run
-  // AddRunReward() is called when all heroes are dead, and when the window at the run's end opens. Both times, it only
-  // stores the reward. When the player takes the reward, perhaps doubled, it is called with isTaken, and also requests
-  // it. Each call replaces the reward of the one before. If the player takes nothing, ClaimShownReward() requests the
-  // reward when the window closes.
+  // AddRunReward() is called when a fight begins, when all heroes are dead, and when the window at the run's end opens.
+  // Each time, it only stores what the player would get if the run ended now. When he takes the reward, perhaps
+  // doubled, it is called with isTaken, and also requests it. Each call replaces the reward of the one before. If the
+  // player takes nothing, ClaimStoredReward() requests the reward when the window closes, or when the battle's scene
+  // ends. If the client ends before that, the reward is requested after the player's next login.
   void AddRunReward(const Ref<TMsgReqBatchChangeItemNum>& request, bool isTaken);
-  void ClaimShownReward();
-  void DropShownReward();  // the hero was revived, and the run goes on
-  void ReadFromLocal();    // reads the stored rewards. Call it once, before anything is earned
+  void ClaimStoredReward();
+  void DropStoredReward();  // the player has given up the run
+  void ReadFromLocal();     // reads the stored rewards. Call it once, before anything is earned
 
   // How many earnings with exactly this request the server has not credited yet.
   int CountPending(E_MSG_ID id, const TarsStruct& request) const;
@@ -62,7 +65,7 @@ class Earnings_Module : public Module<Earnings_Module> {
     const E_MSG_ID id;
     const Ref<TarsStruct> request;
     std::vector<PropData> items;  // what the request brings
-    int64_t uin = 0;              // the account that has earned it
+    int64_t uin = Session::Uin;   // the account that has earned it
     int attempts = 0;             // how often it was requested
 
     // --- set before each request
@@ -101,7 +104,7 @@ class Earnings_Module : public Module<Earnings_Module> {
   static std::vector<int64_t> CountOwned(const Earning& earning);
   static bool IsCredited(const Earning& earning);
   static Ref<Earning> CreateRunReward(const Ref<TMsgReqBatchChangeItemNum>& request);
-  void ClearData() override { earnings.clear(), shownReward = awaitedEarning = nullptr; }
+  void ClearData() override { earnings.clear(), storedReward = awaitedEarning = nullptr; }
   bool KeepsDataAtLogout() const override { return true; }  // the earnings of each account wait for its next login
   Ref<Earning> NextToRequest() const;                       // null: this account has none
   void Add(const Ref<Earning>& earning);
@@ -111,7 +114,7 @@ class Earnings_Module : public Module<Earnings_Module> {
   void LogInToCheck(Earning& earning);
   void AwaitItems(float seconds);
   std::vector<Ref<Earning>> earnings;  // of all accounts, the oldest first
-  Ref<Earning> shownReward;            // stored, but not taken yet. Also in `earnings`. Null: none
+  Ref<Earning> storedReward;           // of the run that is being played, or whose result is shown. Null: none
   std::string storedText;              // the text that was last written to this device
   Ref<Earning> awaitedEarning;         // has its reply, but perhaps not its items yet: see AwaitItems(). Null: none
   float awaitSeconds = 0;              // how long to wait for these items
