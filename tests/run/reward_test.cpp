@@ -26,6 +26,7 @@
 #include "shell/post.h"
 #include "support/level_run.h"
 #include "support/lobby_test.h"
+#include "support/recorder.h"
 #include "ui/framework/app_panel.h"
 
 using enum E_MSG_ID;
@@ -292,6 +293,118 @@ TEST_F(RewardTest, TheRewardIsGivenUpAfterTenRequestsWithoutAReply) {
   WinRun();
   for (int start = 1; start <= 12; ++start) StartClientAndLogIn();
   EXPECT_EQ(requests, 10);
+}
+
+TEST_F(RewardTest, TheRewardIsGivenUpWhenTheServerClosesTenConnectionsBecauseOfIt) {
+  int requests = 0;
+  server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient& client, const TMsgReqBatchChangeItemNum&) {
+    ++requests;
+    client.Close();
+  });
+  WinRun();
+  PressAndWait(collect);
+  player->RunSeconds(300);
+  EXPECT_EQ(requests, 10);
+  EXPECT_TRUE(NetWorkMgr::IsConnected());
+  EXPECT_FALSE(IsOpen(PanelType::WindowID_CommonPopPanel)) << "the player needn't answer any question";
+}
+
+// The player has no room for the reward, or something is wrong with the server. What he gains until the next login
+// isn't taken for this reward.
+TEST_F(RewardTest, ARewardThatIsRefusedForNowIsPaidAfterTheNextLogin) {
+  int refusal = 0, entries = 0;  // refusal 0: the server pays
+  const auto refuseNext = [&] { server.RefuseNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, refusal); };
+  server.OnPlayerEnter([&](const LobbyAccount&) {
+    ++entries;
+    if (refusal != 0) refuseNext();
+  });
+  const struct {
+    int errorCode;
+    int entries;  // that the refusal causes: after some errors, the server may have paid all the same
+  } cases[] = {{E_SVR_RET_GOODS_LIMIT_MAX, 0},
+               {E_SVR_RET_BAG_ITEM_FULL, 0},
+               {E_SVR_RET_FAILED, 0},
+               {E_SVR_RET_TOO_OFTEN, 0},
+               {-1, 0},
+               {E_SVR_RET_STOP_SERVICE, 1}};
+  for (const auto& [errorCode, expectedEntries] : cases) {
+    for (const bool isRestarted : {false, true}) {
+      SCOPED_TRACE(testing::Message() << errorCode << (isRestarted ? ", restarted" : ""));
+      WinRun();
+      refusal = errorCode;
+      refuseNext();
+      entries = 0;
+      PressAndWait(collect);
+      player->RunSeconds(30);
+      EXPECT_EQ(account->OwnedCount(beans), beansBefore);
+      EXPECT_EQ(entries, expectedEntries);
+
+      refusal = 0;
+      server.ChangeItems(*account, {{beans, 5}});
+      beansBefore += 5;
+      player->RunSeconds(1);
+      if (!isRestarted) {
+        server.DisconnectAll();
+        player->RunSeconds(10);
+        ExpectPaid();
+      }
+      StartClientAndLogIn();
+      ExpectPaid();
+    }
+  }
+}
+
+// A server may credit what fits, and refuse the request all the same. If the client requested the whole reward again,
+// this part would come after each login.
+TEST_F(RewardTest, ARewardIsSettledWhenAPartOfItHasCome) {
+  int requests = 0;
+  server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient& client, const TMsgReqBatchChangeItemNum&) {
+    ++requests;
+    client.Refuse(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_GOODS_LIMIT_MAX);
+  });
+  const std::pair<const char*, std::function<void()>> parts[] = {{"its notification comes late",
+                                                                  [&] {
+                                                                    server.ChangeItems(*account, {{beans, beansOfRun}});
+                                                                  }},
+                                                                 {"its notification is lost", [&] {
+                                                                    account->balances.at(beans) += beansOfRun;
+                                                                    server.DisconnectAll();
+                                                                  }}};
+  for (const auto& [description, credit] : parts) {
+    SCOPED_TRACE(description);
+    WinRun();
+    hand.Press(collect);
+    while (requests == 0) player->RunFrame();
+    player->RunSeconds(0.2);
+    credit();
+    player->RunSeconds(10);
+    StartClientAndLogIn();
+    EXPECT_EQ(std::exchange(requests, 0), 1);
+  }
+}
+
+TEST_F(RewardTest, RewardsWithoutRoomAreKeptAndExplainedOnceAfterEachLogin) {
+  int requests = 0;
+  server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient& client, const TMsgReqBatchChangeItemNum&) {
+    ++requests;
+    client.Refuse(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_GOODS_LIMIT_MAX);
+  });
+  constexpr int rewards = 6;
+  for (int run = 0; run < rewards; ++run) {
+    WinRun();
+    PressAndWait(collect);
+    player->RunSeconds(5);
+  }
+  const auto recorder = Make<Recorder>();
+  constexpr int moreThanRequestsWithoutAReply = 12;  // after ten of those, a reward would be given up
+  for (int login = 1; login <= moreThanRequestsWithoutAReply; ++login) {
+    SCOPED_TRACE(login);
+    requests = 0;
+    server.DisconnectAll();
+    player->RunSeconds(20);
+    EXPECT_EQ(requests, rewards);
+    EXPECT_EQ(std::ranges::count(Recorder::Take(), "tip 仓库空间不足"), 1);  // "no room in the warehouse"
+  }
 }
 
 TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheStoredListIsDamaged) {

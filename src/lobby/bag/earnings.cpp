@@ -18,10 +18,30 @@
 #include "proto/enums.h"
 #include "shell/app/game_boot.h"
 
-bool Earnings_Module::IsServerFailure(int code) {
+// True for an error of the server itself, not of the request.
+static bool IsServerFailure(int code) {
   constexpr int codes[] = {E_SVR_RET_DCACHE_SYS_ERROR, E_SVR_RET_GETUSERDATA_FAILED, E_SVR_RET_LOGIN_OVERLOAD,
                            E_SVR_RET_GET_CFG_FAIL,     E_SVR_RET_STOP_SERVICE,       E_SVR_RET_ZONE_MATTAIN};
   return Login_Module::IsSessionError(code) || std::ranges::find(codes, code) != std::end(codes);
+}
+
+// True if the server may accept the same reward of a run later, for example when the player has more room.
+static bool MayPass(int code) {
+  const bool isRoomMissing = code == E_SVR_RET_BAG_ITEM_FULL || code == E_SVR_RET_GOODS_LIMIT_MAX;
+  return isRoomMissing || code < 0 || Login_Module::IsTemporaryFailure(code);
+}
+
+Earnings_Module::Result Earnings_Module::ReadReply(Earning& earning, int errorCode) {
+  --earning.attempts;  // SendNext() has counted the request
+  if (errorCode == 0) return Result::Credited;
+  // After an error of its own, the server may still credit the earning. This counts as a lost reply, but only once.
+  const bool isServerFailure = IsServerFailure(errorCode);
+  if (isServerFailure && !earning.hasCausedLogin) return Result::Lost;
+  const bool isRunReward = earning.id == E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM;
+  const bool isKept = isServerFailure || (isRunReward && MayPass(errorCode));
+  if (!isKept) return Result::Refused;
+  if (!std::exchange(hasShownRefusal, true)) ProtoErrorTip::ShowTips(errorCode);
+  return Result::Postponed;
 }
 
 static constexpr int64_t unknownCount = -1;  // in place of the count of an item whose list is stale
@@ -89,12 +109,14 @@ int Earnings_Module::CountPending(E_MSG_ID id, const TarsStruct& request) const 
 }
 
 Ref<Earnings_Module::Earning> Earnings_Module::NextToRequest() const {
-  const auto next = std::ranges::find_if(earnings, IsOfThisAccount);
+  const auto next = std::ranges::find_if(
+      earnings, [](const auto& earning) { return IsOfThisAccount(earning) && !earning->isPostponed; });
   return next == earnings.end() ? nullptr : *next;
 }
 
 void Earnings_Module::Add(const Ref<Earning>& earning) {
   for (const auto& earlier : earnings) earlier->hasCausedLogin = false;  // see LogInToCheck()
+  hasShownRefusal = false;
   earnings.push_back(earning);
   WriteToLocal();
 }
@@ -132,11 +154,12 @@ void Earnings_Module::LogInToCheck(Earning& earning) {
 }
 
 void Earnings_Module::OnResult(const Ref<Earning>& earning, Result result) {
-  const bool isSettled = result != Result::Lost || IsCredited(*earning);
+  const bool isSettled = result == Result::Credited || result == Result::Refused || IsCredited(*earning);
   if (isSettled)
     std::erase(earnings, earning);
-  else
+  else if (result == Result::Lost)
     LogInToCheck(*earning);  // before anything else is requested
+  earning->isPostponed = result == Result::Postponed;
   WriteToLocal();
   BackPack_Module::GetModule().EndExpecting(std::exchange(earning->bagChanges, {}), result == Result::Credited);
   if (result == Result::Lost) return SendNext();
@@ -147,20 +170,42 @@ void Earnings_Module::OnResult(const Ref<Earning>& earning, Result result) {
 }
 
 // The notification about the new items may come after the reply. If the next earning were requested before, these items
-// would be taken for its own. Called in each rendered frame.
+// would be taken for its own. Also waits after a refusal for lack of room, since the server may have credited a part.
+// Called in each rendered frame.
 void Earnings_Module::AwaitItems(float seconds) {
   awaitSeconds -= seconds;
-  const bool isWaiting = awaitedEarning && !IsCredited(*awaitedEarning) && awaitSeconds > 0;
+  const bool isWaiting =
+      awaitedEarning && !IsCredited(*awaitedEarning) && awaitSeconds > 0 && NetWorkMgr::IsConnected();
   if (isWaiting) return;
   CGameUpdater::RemoveFromUpdater({this, &Earnings_Module::AwaitItems});
-  awaitedEarning = nullptr;
+  if (const Ref earning = std::exchange(awaitedEarning, nullptr)) CheckPostponed(earning);
   SendNext();
 }
 
+// If a part of the reward has come, it is settled: otherwise, this part would come again after each login. If nothing
+// has come, the next request begins anew: what the player gains until then doesn't belong to this reward. But if the
+// connection was lost meanwhile, the lists of the next login have to tell whether a part has come.
+void Earnings_Module::CheckPostponed(const Ref<Earning>& earning) {
+  if (!earning->isPostponed) return;
+  if (IsCredited(*earning))
+    std::erase(earnings, earning);
+  else if (IsOfThisAccount(earning) && NetWorkMgr::IsConnected())
+    earning->ownedBefore.clear();
+  WriteToLocal();
+}
+
 void Earnings_Module::Refresh() {
+  hasShownRefusal = false;
+  for (const auto& earning : earnings) {
+    if (IsOfThisAccount(earning)) earning->isPostponed = false;
+  }
   if (!NextToRequest()) return;
   ProtoController::RunExclusively([this] {
-    std::erase_if(earnings, [](const auto& earning) { return IsOfThisAccount(earning) && IsCredited(*earning); });
+    // The server may close each connection at a certain request. So there is a limit, or the player couldn't play.
+    constexpr int maxAttempts = 10;
+    std::erase_if(earnings, [](const auto& earning) {
+      return IsOfThisAccount(earning) && (IsCredited(*earning) || earning->attempts >= maxAttempts);
+    });
     for (const auto& earning : earnings) {
       if (IsOfThisAccount(earning)) earning->ownedBefore.clear();  // it may be requested again
     }
@@ -231,7 +276,6 @@ void Earnings_Module::WriteToLocal() {
 }
 
 void Earnings_Module::ReadFromLocal() {
-  constexpr int maxAttempts = 10;  // a request that no server replies to would delay all others for ever
   storedText = SaveLocalData::GetString(storageKey, "");
   if (storedText.empty()) return;
   try {
@@ -248,7 +292,7 @@ void Earnings_Module::ReadFromLocal() {
       }
       if (reward->items.empty() || reward->ownedBefore.size() > reward->items.size())
         Diagnostic::Error("Earnings_Module: a reward of {0} is damaged", reward->uin);
-      else if (reward->attempts < maxAttempts)
+      else
         earnings.push_back(reward);
     }
   } catch (const Failure& failure) { Diagnostic::Error("Earnings_Module: {0}", failure.what()); }

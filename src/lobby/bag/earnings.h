@@ -1,7 +1,8 @@
 // Items that the player has earned and the lobby server may not have credited to his account yet: the reward of a run,
 // or what an ad pays for. Each is requested until the server has credited or refused it, through lost connections and
 // log-outs, and it is credited only once. Rewards of runs are also stored on this device, as the system may end the
-// client at any time. When the client starts again, it gives up a reward that it has already requested ten times.
+// client at any time. If the server has no room for such a reward, it waits for the player's next login. An earning is
+// given up after ten requests without a reply.
 //
 // A feature calls RequestItems() in place of ProtoController::SendRequest(), and tells which items it will get:
 //   Earnings_Module::RequestItems({item}, E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBought);
@@ -66,7 +67,8 @@ class Earnings_Module : public Module<Earnings_Module> {
     const Ref<TarsStruct> request;
     std::vector<PropData> items;  // what the request brings
     int64_t uin = Session::Uin;   // the account that has earned it
-    int attempts = 0;             // how often it was requested
+    int attempts = 0;             // how many requests got no reply
+    bool isPostponed = false;     // refused for now: it is requested after the next login
 
     // --- set before each request
     std::vector<int64_t> ownedBefore;          // how many he owned of each item. Empty: not requested since the login
@@ -86,10 +88,10 @@ class Earnings_Module : public Module<Earnings_Module> {
     }
     void OnReply(const Request& typedRequest, const Ref<Reply>& received) {
       const Ref<Earning> thisEarning(this);  // keeps this object, which the module releases below
-      // An error of the server itself counts as a lost reply: the server may credit the earning later.
-      const Ref<Reply> reply = received && IsServerFailure(received->iRet) ? nullptr : received;
-      const bool isRefused = reply && reply->iRet != 0;
-      GetModule().OnResult(thisEarning, !reply ? Result::Lost : isRefused ? Result::Refused : Result::Credited);
+      const Result result = received ? GetModule().ReadReply(*this, received->iRet) : Result::Lost;
+      const bool isRefused = result == Result::Refused;
+      const Ref<Reply> reply = isRefused || result == Result::Credited ? received : nullptr;
+      GetModule().OnResult(thisEarning, result);
       if (!isRefused || onRefusal == OnRefusal::CallbackHandlesError) return callOwner(typedRequest, reply);
       ProtoErrorTip::ShowTips(reply->iRet);
       callOwner(typedRequest, nullptr);
@@ -99,8 +101,9 @@ class Earnings_Module : public Module<Earnings_Module> {
     const OnRefusal onRefusal;
     const Handler<const Request&, const Ref<Reply>&> callOwner;
   };
-  enum class Result { Credited, Refused, Lost };
-  static bool IsServerFailure(int code);  // true for an error of the server itself, not of the request
+  // Lost: without a reply. The client logs in again to see whether the server has credited the earning.
+  enum class Result { Credited, Refused, Postponed, Lost };
+  Result ReadReply(Earning& earning, int errorCode);
   static std::vector<int64_t> CountOwned(const Earning& earning);
   static bool IsCredited(const Earning& earning);
   static Ref<Earning> CreateRunReward(const Ref<TMsgReqBatchChangeItemNum>& request);
@@ -113,9 +116,11 @@ class Earnings_Module : public Module<Earnings_Module> {
   void OnResult(const Ref<Earning>& earning, Result result);
   void LogInToCheck(Earning& earning);
   void AwaitItems(float seconds);
+  void CheckPostponed(const Ref<Earning>& earning);
   std::vector<Ref<Earning>> earnings;  // of all accounts, the oldest first
   Ref<Earning> storedReward;           // of the run that is being played, or whose result is shown. Null: none
   std::string storedText;              // the text that was last written to this device
   Ref<Earning> awaitedEarning;         // has its reply, but perhaps not its items yet: see AwaitItems(). Null: none
   float awaitSeconds = 0;              // how long to wait for these items
+  bool hasShownRefusal = false;        // the player has read since the login why a reward has to wait
 };

@@ -335,9 +335,9 @@ void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
                                      OnRefusal::CallbackHandlesError);
 }
 
-// True for errors that pass: the server may let the same player in a moment later. It has a problem itself, or it only
-// lets testers in (E_SVR_RET_NOT_WHITEUIN), or it has refused too many requests (E_SVR_RET_TOO_OFTEN).
-static bool IsTemporaryFailure(int code) {
+// The server has a problem itself, or it only lets testers in (E_SVR_RET_NOT_WHITEUIN), or it has refused too many
+// requests (E_SVR_RET_TOO_OFTEN).
+bool Login_Module::IsTemporaryFailure(int code) {
   constexpr int codes[] = {
       E_SVR_RET_FAILED,         E_SVR_RET_DCACHE_SYS_ERROR, E_SVR_RET_GETUIN_FAILED,   E_SVR_RET_GETUSERDATA_FAILED,
       E_SVR_RET_LOGIN_OVERLOAD, E_SVR_RET_GET_CFG_FAIL,     E_SVR_RET_STOP_SERVICE,    E_SVR_RET_NO_ZONE_INFO,

@@ -60,6 +60,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   // client. The player may finish the run. Then he has to log in again, because the server wouldn't credit the rewards
   // of another run.
   bool IsSessionExpired() const { return isSessionExpired; }
+  static bool IsTemporaryFailure(int code);  // true for errors that pass: the server may accept the same request later
   static bool IsSessionError(int code);  // true for the error codes of a server that doesn't know the player's login
 
   // After a lost connection (reconnection.cpp).
