@@ -4,6 +4,7 @@
 
 #include <map>
 #include <optional>
+#include <random>
 
 #include "app/lobby/login.h"
 #include "app/town_login.h"
@@ -72,14 +73,18 @@ class RewardTest : public testing::Test {
     X2MBridge::Post(std::move(result));
     player->RunSeconds(1);
   }
-  void BeginFightWithGold() {  // the hero has 400 gold, and enters a room with monsters
-    WorldMgr::Get()->EntHost()->BattleData().PickGold(400);
+  void BeginFightWithGold(int gold = 400) {  // the hero finds gold, and enters a room with monsters
+    WorldMgr::Get()->EntHost()->BattleData().PickGold(gold);
     CMapMgr::Get()->GetCurRoomInstance()->SetRoomState(ERoomState::eFight);
     player->RunSeconds(1);
   }
   void LogOutByServer() {
     server.Push(account->uin, E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
     player->RunSeconds(1);
+  }
+  void GiveUp() {
+    PressAndWait("暂停");      // "pause"
+    PressAndWait("返回大厅");  // "back to the town"
   }
   void PressAndWait(const char* text) {
     hand.Press(text);
@@ -192,12 +197,7 @@ TEST_F(RewardTest, ARunThatIsCutOffIsPaidOnce) {
                 beansOfLostRun},
                {"the server throws the player out", [&] { LogOutByServer(); }, beansOfLostRun},
                {"the battle server is silent", loseBattleServer, beansOfLostRun},
-               {"the player gives up",
-                [&] {
-                  PressAndWait("暂停");      // "pause"
-                  PressAndWait("返回大厅");  // "back to the town"
-                },
-                0}};
+               {"the player gives up", [&] { GiveUp(); }, 0}};
   for (const auto& [description, end, paidBeans] : cases) {
     SCOPED_TRACE(description);
     StartRun();
@@ -612,5 +612,141 @@ TEST_F(ProgressTest, WithoutAConnectionIsReportedAfterTheNextLoginOfTheSamePlaye
       TownLogin{.account = "player_6"}.Run(server, hand, [this] { player->RunFrame(); });
     player->RunSeconds(10);
     EXPECT_EQ(kills, isSamePlayer ? 7 : 0);
+  }
+}
+
+namespace {
+
+constexpr const char *ok = "确定", *logIn = "登录";
+
+// Two players share a device, and play one run after the other. Their runs end in all ways, while requests and replies
+// are lost, refused or damaged.
+struct RandomRewards : RewardTest {
+  RandomRewards() {
+    StartClient();
+    TownLogin{.account = names[1]}.Run(server, hand, [this] { player->RunFrame(); });
+  }
+  int RandomBelow(int limit) { return int(random() % unsigned(limit)); }
+  void RunUpTo(int seconds) { player->RunSeconds(RandomBelow(10 * seconds) / 10.0); }
+  void WaitUntil(const std::function<bool()>& condition) {
+    constexpr int maxFrames = 20'000, framesPerLook = 100;
+    for (int frame = 1; !condition(); ++frame) {
+      if (frame == maxFrames) throw Failure("stuck: " + testing::PrintToString(hand.ReadScreen()));
+      player->RunFrame();
+      const bool isQuestionOpen = IsOpen(PanelType::WindowID_CommonPopPanel);
+      if (isQuestionOpen && frame % framesPerLook == 0) hand.Press(ok);
+    }
+  }
+  void LogInAs(const std::string& name) {
+    WaitUntil([] { return IsOpen(PanelType::WindowID_Login) && !IsOpen(PanelType::WindowID_Loading); });
+    player->RunSeconds(0.5);
+    if (IsOpen(PanelType::WindowID_CommonPopPanel)) PressAndWait(ok);  // he was logged out
+    hand.Type("账号", name);
+    hand.Type("密码", "password");
+    hand.Press(logIn);
+    WaitUntil([] { return Login_Control::IsLogined && !CGameBoot::Instance()->IsSwitching(); });
+    account = &AccountOf(server, name);
+  }
+
+  void CauseTrouble() {
+    constexpr E_MSG_ID reward = E_MSG_ID_BATCH_CHANGE_ITEM_NUM;
+    constexpr int refusals[] = {E_SVR_RET_GOODS_LIMIT_MAX, E_SVR_RET_FAILED, E_SVR_RET_STOP_SERVICE, -1};
+    switch (RandomBelow(8)) {
+      case 0: return server.IgnoreNext(reward);
+      case 1: return server.DamageNextReply(reward);
+      case 2: return server.RefuseNext(reward, refusals[RandomBelow(4)]);
+      case 3: return server.DisconnectAll();
+      case 4: server.ignoresRequests = true; break;  // until EndTrouble()
+      case 5: server.dropsReplies = true; break;
+    }
+  }
+  void EndTrouble() {
+    const bool isLinkBroken = server.ignoresRequests || server.dropsReplies;
+    server.ignoresRequests = server.dropsReplies = false;
+    if (isLinkBroken) server.DisconnectAll();
+    RunUpTo(6);
+  }
+
+  // Returns the beans that the run has to bring.
+  int PlayRun() {
+    CGameBoot::Instance()->EnterToBattle();
+    WaitUntil([] { return !CGameBoot::Instance()->IsSwitching() && !IsOpen(PanelType::WindowID_Loading); });
+    constexpr int goldPerBean = 4;
+    int earned = 0;
+    for (int fights = 1 + RandomBelow(3); fights > 0; --fights) {
+      const int more = 1 + RandomBelow(99);
+      earned += more;
+      if (RandomBelow(3) == 0) CauseTrouble();
+      BeginFightWithGold(goldPerBean * more);
+      if (RandomBelow(3) == 0) EndTrouble();
+    }
+    CauseTrouble();
+    const auto lose = [&] {
+      X2MBridge::Post(LMEvent_OnGameOver{.Golds = goldPerBean * earned});
+      player->RunSeconds(1);
+    };
+    switch (RandomBelow(6)) {
+      case 0:  // the battle server is silent
+        X2MBridge::Post(NMEvent_UDPOffLine{});
+        player->RunSeconds(0.5);
+        hand.Press(ok);
+        break;
+      case 1:
+        GiveUp();
+        earned = 0;
+        break;
+      case 2: lose(); break;  // the client ends before the player collects the reward, or he is logged out
+      case 3:
+      case 4:
+        lose();
+        hand.Press(collect);
+        break;
+    }
+    RunUpTo(4);
+    return earned;
+  }
+  void PlayOnWithAnyAccount() {
+    if (CGameBoot::IsLobbyState() && RandomBelow(2) == 0) return EndTrouble();
+    if (RandomBelow(2) == 0) LogOutByServer();
+    const bool isLoggedOut = !Login_Control::IsLogined;  // false if this message was lost
+    if (isLoggedOut)
+      server.ignoresRequests = server.dropsReplies = false;
+    else
+      StartClient();
+    LogInAs(names[RandomBelow(2)]);
+  }
+
+  const std::string names[2] = {"player_5", "player_6"};
+  std::minstd_rand random;
+};
+
+}  // namespace
+
+// Each number is the seed of other runs: REWARDS=1-200 build/debug/tests/test_run --gtest_filter=RandomRewards.*
+TEST_F(RandomRewards, ComeOnceInAnyOrderOfEvents) {
+  int first = 1, last = 5;
+  const char* const range = std::getenv("REWARDS");  // such as "1-200" or "7"
+  if (range && std::sscanf(range, "%d-%d", &first, &last) == 1) last = first;
+  for (int seed = first; seed <= last && !HasFailure(); ++seed) {
+    SCOPED_TRACE(seed);
+    random.seed(unsigned(seed));
+    std::map<LobbyAccount*, int> expected;
+    for (const auto& name : names) expected[&AccountOf(server, name)] = AccountOf(server, name).OwnedCount(beans);
+    StartClient();
+    LogInAs(names[0]);
+    for (int run = 0; run < 12; ++run) {
+      LobbyAccount* const runner = account;
+      expected[runner] += PlayRun();
+      PlayOnWithAnyAccount();
+    }
+    // A reward may wait for the next login, and the server may still refuse or ignore one request.
+    for (int login = 0; login < 3; ++login) {
+      for (const auto& name : names) {
+        StartClient();
+        LogInAs(name);
+        player->RunSeconds(40);
+      }
+    }
+    for (const auto& [runner, count] : expected) EXPECT_EQ(runner->OwnedCount(beans), count) << runner->openId;
   }
 }
