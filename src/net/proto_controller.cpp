@@ -8,6 +8,7 @@
 #include "platform/extract_if.h"
 #include "platform/text.h"
 #include "proto/account.h"
+#include "proto/shop.h"
 #include "shell/app/game_boot.h"
 
 // Connects if nobody has done so yet, since the first window already sends a request. After an error, this does
@@ -241,22 +242,24 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   return true;
 }
 
-// Reports of what the player has done. He can't do it again, so they survive a lost connection: queued ones stay
-// queued, and pending ones are sent again.
-static bool IsProgressReport(E_MSG_ID id) {
+// Reports of what the player has done, and the merchant's new goods for an ad. He can't do it again, so they survive a
+// lost connection: queued ones stay queued, and pending ones are sent again. Without an ad, new goods may have a price.
+static constexpr auto SurvivesLoss = [](const auto& request) {
   using enum E_MSG_ID;
-  return id == E_MSG_ID_REPORT_ACHI || id == E_MSG_ID_REPORT_TASK_PROGRESS || id == E_MSG_ID_SINGLE_PLAY_FINISH;
-}
+  constexpr E_MSG_ID reports[] = {E_MSG_ID_REPORT_ACHI, E_MSG_ID_REPORT_TASK_PROGRESS, E_MSG_ID_SINGLE_PLAY_FINISH};
+  const auto* const newGoods = dynamic_cast<const TMsgReqHHZStoreRefresh*>(request->request.Get());
+  return std::ranges::find(reports, request->id) != std::end(reports) || (newGoods && newGoods->bAdFree);
+};
 
 // There is a limit, because the report itself may be what makes the server close the connection.
 bool ProtoController::TrackedRequest::IsRepeatedAfterLoss() const {
   constexpr int maxRepetitions = 2;
   const bool hasArrived = isUnreadable;  // its reply came
-  return IsProgressReport(id) && !hasArrived && repetitions < maxRepetitions;
+  return SurvivesLoss(this) && !hasArrived && repetitions < maxRepetitions;
 }
 
 void ProtoController::EndSession() {
-  auto reports = ExtractIf(queued, [](const auto& request) { return IsProgressReport(request->id); });
+  auto reports = ExtractIf(queued, SurvivesLoss);
   pending.clear();
   queued.clear();
   if (reports.empty()) return;  // keeps those of the last log-out: the login window also ends sessions
@@ -267,7 +270,7 @@ void ProtoController::EndSession() {
 void ProtoController::EndLostRequests(int connection) {
   const auto isLost = [=](const Ref<TrackedRequest>& request) { return request->connectionNumber < connection; };
   const auto isLostInQueue = [=](const Ref<TrackedRequest>& request) {
-    return isLost(request) && !IsProgressReport(request->id);
+    return isLost(request) && !SurvivesLoss(request);
   };
   const auto endEach = [](const std::vector<Ref<TrackedRequest>>& list, auto isEnding) {
     while (true) {  // each callback may change the list, so the search begins anew

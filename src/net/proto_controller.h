@@ -41,7 +41,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   // request ends, with a null reply, when a later request of this owner gets its reply, or at once if Refresh()
   // requests nothing. For owners without Refresh(), a hello is sent to the server in its place. A request also ends
   // with its connection, or after 75 s. After each login, everything is refreshed anyway, so a callback that gets no
-  // reply need not request anything. Only reports of what the player has done, such as kills, don't end with their
+  // reply need not request anything. Only messages about what can't be repeated, such as kills, don't end with their
   // connection: they are sent again on the next one, up to twice. Reports that are still queued at a log-out are sent
   // after the player's next login.
   //
@@ -168,7 +168,8 @@ class ProtoController : public MessageRouter<ProtoController> {
       Ref<Reply> reply(dynamic_cast<Reply*>(record.Get()));
       const bool isRefused = reply && reply->iRet != 0 && onRefusal == OnRefusal::ShowErrorToPlayer;
       if (isRefused) {
-        ProtoErrorTip::ShowTips(reply->iRet);
+        // The server may refuse a repetition because only the first reply was lost.
+        if (repetitions == 0) ProtoErrorTip::ShowTips(reply->iRet);
         reply = nullptr;
       }
       std::apply([&](const auto&... value) { onReply(static_cast<const Request&>(*request), reply, value...); },

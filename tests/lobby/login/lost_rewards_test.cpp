@@ -21,11 +21,15 @@
 #include "lobby/town/town_scene.h"
 #include "net/qv_network.h"
 #include "proto/counts.h"
+#include "proto/shop.h"
 #include "proto/single_play.h"
+#include "support/recorder.h"
 
 using enum E_MSG_ID;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::Not;
 using testing::UnorderedElementsAre;
 
 namespace {
@@ -192,6 +196,39 @@ TEST_F(LostRewards, GetsTheMerchantsGoodsForAnAdWhenTheRequestIsLost) {
   server.DisconnectAll();
   RunSeconds(reconnectedAndRepeated);
   EXPECT_EQ(OwnedInStore(items::wheat), wheatBefore + offeredWheat);
+}
+
+TEST_F(LostRewards, GetsTheMerchantsNewGoodsForAnAdWhenTheRequestIsLost) {
+  int requests = 0;
+  server.On(E_MSG_ID_HHZ_STORE_REFRESH, [&](LobbyClient& client, const TMsgReqHHZStoreRefresh&) {
+    ++requests;
+    client.SendReply(E_MSG_ID_HHZ_STORE_REFRESH, TMsgResHHZStoreRefresh());
+  });
+  for (const bool hasWatchedAd : {true, false}) {  // without an ad, a repetition could charge him twice
+    server.ignoresRequests = true;
+    NPCTask_Module::SendReqHHZStoreRefresh(hasWatchedAd);
+    RunSeconds(1);
+    server.ignoresRequests = false;
+    server.DisconnectAll();
+    RunSeconds(reconnectedAndRepeated);
+    EXPECT_EQ(std::exchange(requests, 0), hasWatchedAd ? 1 : 0);
+  }
+}
+
+// The server has put out new goods already, and gives them only once a day.
+TEST_F(LostRewards, ReadsNoErrorWhenTheRepetitionIsRefused) {
+  int requests = 0;
+  server.On(E_MSG_ID_HHZ_STORE_REFRESH, [&](LobbyClient& client, const TMsgReqHHZStoreRefresh&) {
+    if (++requests > 1) client.Refuse(E_MSG_ID_HHZ_STORE_REFRESH, E_SVR_RET_ALREADY_GET_REWARD);
+  });
+  const auto recorder = Make<Recorder>();
+  constexpr bool hasWatchedAd = true;
+  NPCTask_Module::SendReqHHZStoreRefresh(hasWatchedAd);
+  RunSeconds(1);
+  server.DisconnectAll();
+  RunSeconds(reconnectedAndRepeated);
+  EXPECT_EQ(requests, 2);
+  EXPECT_THAT(Recorder::Take(), Not(Contains(testing::StartsWith("tip "))));
 }
 
 // --- awards, which an ad doubles
