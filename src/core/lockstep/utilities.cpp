@@ -3,9 +3,9 @@
 #include <arpa/inet.h>
 #include <cxxabi.h>
 #include <dlfcn.h>
-#include <execinfo.h>
 #include <netdb.h>
 #include <unistd.h>
+#include <unwind.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -59,12 +59,20 @@ std::string NetworkHelper::GetLocalIP() {
   return text;
 }
 
+static _Unwind_Reason_Code AddCaller(_Unwind_Context* context, void* list) {
+  constexpr std::size_t maxCallers = 100;
+  auto& callers = *static_cast<std::vector<void*>*>(list);
+  callers.push_back(reinterpret_cast<void*>(_Unwind_GetIP(context)));
+  return callers.size() < maxCallers ? _URC_NO_REASON : _URC_END_OF_STACK;  // goes on, or ends the walk
+}
+
 std::string GetStackTraceModelName() {
-  void* callers[100];
+  std::vector<void*> callers;              // the first one is this function
+  _Unwind_Backtrace(AddCaller, &callers);  // before version 13, Android has no backtrace()
   std::string names;
-  for (int i = backtrace(callers, int(std::size(callers))); --i > 0;) {  // the first one is this function
+  for (std::size_t i = callers.size(); i > 1; --i) {
     Dl_info function;
-    if (!dladdr(callers[i], &function) || !function.dli_sname) continue;
+    if (!dladdr(callers[i - 1], &function) || !function.dli_sname) continue;
     char* const readable = abi::__cxa_demangle(function.dli_sname, nullptr, nullptr, nullptr);
     const std::string name = readable ? readable : function.dli_sname;
     std::free(readable);

@@ -38,12 +38,14 @@ LogFile& logFile = *new LogFile;  // never destroyed: other static objects may l
 constexpr uintmax_t maxFileSize = 5 << 20;  // 5 MiB; only checked when a file is opened again
 constexpr const char* errorTag = "s_-1";    // see WriteLog()
 
-// 100 ns since 1970, or 0 if the file system doesn't know it. SortNewestFirst then sorts by name, which is a date, too.
-int64_t CreationTime(const std::string& path) {
+// 100 ns since 1970, or 0 if the system doesn't know it. SortNewestFirst then sorts by name, which is a date, too.
+int64_t CreationTime([[maybe_unused]] const std::string& path) {
+#if !defined(__ANDROID__) || __ANDROID_API__ >= 30  // older versions of Android have no statx()
   struct statx info;
   if (statx(AT_FDCWD, path.c_str(), 0, STATX_BTIME, &info) == 0 && (info.stx_mask & STATX_BTIME)) {
     return info.stx_btime.tv_sec * 10'000'000 + info.stx_btime.tv_nsec / 100;
   }
+#endif
   return 0;
 }
 
