@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "platform/call_log.h"
 #include "platform/engine/input.h"
 #include "platform/engine/widgets.h"
@@ -245,4 +247,17 @@ TEST_F(PointerTest, AComponentInFrontCatchesTheEventsThatItWantsUnlessItsGroupLe
   front.Add<CanvasGroup>().blocksRaycasts = false;
   EXPECT_EQ(Move(&back, left), "+back ");
   EXPECT_EQ(Press(back, right), "down back ");
+}
+
+TEST_F(PointerTest, ATouchTakesNoLongerAfterManyOthersThoughEachHasANewNumber) {
+  const PointerListener& button = Add("button", press | click);
+  int finger = 0;
+  const auto measureTouches = [&](int count) {
+    const std::clock_t start = std::clock();  // the time of the processor, and not that of the clock on the wall
+    for (const int end = finger + count; finger < end; ++finger) Press(button, {}, finger), Lift(finger);
+    return std::clock() - start;
+  };
+  const std::clock_t first = measureTouches(500);
+  measureTouches(10'000);
+  EXPECT_LT(measureTouches(500), 4 * first);
 }

@@ -279,7 +279,7 @@ bool Pointer::IsOverAny(const Components& components) const {
 }
 
 void Pointer::Up() {
-  if (!std::exchange(isDown, false)) return;
+  if (!std::exchange(isDown, false)) return SetTarget(nullptr);
 
   // Since the press, a window may have opened in front of the target.
   Component* const catcher =
@@ -320,10 +320,16 @@ void Input::PointerMove(Node* target, Vector2 position, int finger) {
       [target = Weak<Node>(target), position, finger] { pointers[finger].Move(target.Get(), position); });
 }
 void Input::PointerUp(int finger) {
-  Engine::inputActions.push_back([finger] { pointers[finger].Up(); });
+  Engine::inputActions.push_back([finger] {
+    pointers[finger].Up();
+    pointers.erase(finger);  // the host may give each touch a new number
+  });
 }
 
-Node* Input::PointerTarget(int finger) { return pointers[finger].event.target.Get(); }
+Node* Input::PointerTarget(int finger) {
+  const auto found = pointers.find(finger);
+  return found == pointers.end() ? nullptr : found->second.event.target.Get();
+}
 bool Input::IsCovered(const Node& target, Vector2 position) { return Pointer::FindPressCatcher(target, position); }
 void Input::Detach(Component& hidden) {
   for (auto& [finger, pointer] : pointers) pointer.Detach(hidden);
