@@ -267,6 +267,23 @@ TEST_F(Launch, DownloadsNewTablesOnceAndShowsTheProgress) {
   });
 }
 
+TEST_F(Launch, UsesThePackedTablesWithoutADownloadWhenAnUpdateOfTheApplicationHasBroughtThem) {
+  RunInProcess([&] {
+    Client client({.offeredFiles = {NewTablesFile()}});
+    EXPECT_TRUE(client.ReachesLogin());
+  });
+  RunInProcess([&] {
+    const auto packedTables = NewTablesFile();
+    packedTables->sCRC = LowerCaseCRC(Crc32(Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value()));
+    Client client({.offeredFiles = {packedTables}});
+    EXPECT_TRUE(Client::HasNewData());  // from the download of the last start
+    EXPECT_TRUE(client.ReachesLogin());
+    EXPECT_FALSE(Client::HasNewData());
+    EXPECT_THAT(StoredFiles(), IsEmpty());
+    EXPECT_THAT(web->TakeRequests(), IsEmpty());
+  });
+}
+
 TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
   const std::string otherData = Zip({{"data.bytes", newTables + " "}}), noData = Zip({{"a", "b"}});
   std::string damaged = archive;

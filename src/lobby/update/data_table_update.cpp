@@ -57,8 +57,8 @@ void DataTableUpdateManager::parse_B_FILE_Download_Rsp(const TMsgReqResDownload&
   CallAndClear(OnComplete, false);
 }
 
-// Returns the first tables in the reply that the device doesn't have. Reads all check sums, also behind these tables,
-// so that a damaged reply throws.
+// Returns the first tables in the reply that have to be downloaded. Reads all check sums, also behind these tables, so
+// that a damaged reply throws.
 std::optional<DataTableUpdateManager::Update> DataTableUpdateManager::FindUpdate(const TMsgResResDownload& rsp) {
   std::optional<Update> found;
   for (const auto& file : rsp.vecResFileData) {
@@ -67,7 +67,20 @@ std::optional<DataTableUpdateManager::Update> DataTableUpdateManager::FindUpdate
     const bool hasOtherTables = CheckDataTableCRC(offered.blobCRC);
     if (!found && hasOtherTables) found = offered;
   }
+  if (found && ReturnToPackedTables(found->blobCRC)) return {};
   return found;
+}
+
+// After an update of the application, the offered tables may have come with it, while the device still has older ones
+// that were downloaded. Returns false if the offered tables are other ones.
+bool DataTableUpdateManager::ReturnToPackedTables(uint32_t offeredCRC) {
+  if (offeredCRC != getResourcesCRC(FrameApplication::DATATABLE_FILE_PATH_LOCAL)) return false;
+  std::error_code error;
+  fs::remove(FrameApplication::DATATABLE_FILE_PATH(), error);
+  if (error) return false;
+  _B_FILE_CRC = 0;
+  isReloadPending = true;
+  return true;
 }
 
 // The check sum of the tables on this device. All tables are in one file, the "B_FILE". If the downloaded file can't be
@@ -180,7 +193,7 @@ void DataTableUpdateManager::OnDownloaded(const std::string& failure) {
 // Loads the new tables, and everything that the client has read from the old ones at its start.
 void DataTableUpdateManager::Reload() {
   isReloadPending = false;
-  DataTableMgr::Instance().Init(true);  // true: reads the downloaded copy
+  DataTableMgr::Instance().Init(true);  // true: reads the downloaded copy, if there is one
   CDTMgr::Instance().Reset();
   ConfigMgr::Get().CallAwake();
   Neutral_Module::ReadCreatures();

@@ -39,6 +39,7 @@ class DataTableUpdateManager : public UpdateManager<DataTableUpdateManager> {
   void parse_B_FILE_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);
   void OnCheckedAgain(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);
   std::optional<Update> FindUpdate(const TMsgResResDownload& rsp);
+  bool ReturnToPackedTables(uint32_t offeredCRC);
   void StartUpdate(Update found);
   void StartDownload();
   void Install();
@@ -47,8 +48,8 @@ class DataTableUpdateManager : public UpdateManager<DataTableUpdateManager> {
   void Reload();
 
   uint32_t _B_FILE_CRC = 0;  // 0: not computed yet, or the file can't be read
-  // The new tables have been saved, but the client still uses the old ones: the player was already in the game. The
-  // next check finds no newer ones, and loads these.
+  // The client has the new tables, but still uses the old ones: perhaps the player was already in the game. The next
+  // check finds no newer ones, and loads these.
   bool isReloadPending = false;
   Update update;
   std::string unzipError;
