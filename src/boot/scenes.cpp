@@ -45,15 +45,26 @@ static void BuildPlayScene() {
   }
 }
 
-// The layers of the windows and labels. They stay from scene to scene.
+// A layer of windows and labels, as large as the screen.
+class ScreenLayer : public Component {
+  void Awake() override {
+    Fit();
+    CGameMgr::Instance().onResize.Add({this, &ScreenLayer::Fit});
+  }
+  void Fit() {
+    constexpr float height = CGameMgr::DesignHeight;  // in units of the layout: the same on all screens
+    GetNode().Require<Rectangle>().SetSize({height / CGameMgr::Instance().ScreenRatio, height});
+  }
+};
+
+// The layers stay from scene to scene.
 static void BuildScreen() {
-  const CGameMgr& screen = CGameMgr::Instance();
-  constexpr float height = CGameMgr::DesignHeight;  // in units of the layout: the same on all screens
   for (const char* const name : {"UIRoot", "PanelTop"}) {
     Node& layer = Node::Create(name);
     layer.KeepAcrossScenes();
-    layer.Add<Rectangle>().SetSize({height / screen.ScreenRatio, height});
+    layer.Add<Rectangle>();
     layer.Add<CanvasScaler>();
+    layer.Add<ScreenLayer>();
   }
   Node& camera = Node::Create("UICamera");
   camera.KeepAcrossScenes();

@@ -8,6 +8,7 @@
 #include "lobby/mail/mail_module.h"
 #include "platform/engine/camera.h"
 #include "proto/zone.h"
+#include "run/hud/battle_panel.h"
 #include "support/lobby_test.h"
 #include "support/scoped_screen_size.h"
 #include "support/screen_rect.h"
@@ -48,6 +49,8 @@ struct OnAnyScreen : testing::WithParamInterface<ScreenSize>, ScopedScreenSize, 
 
 }  // namespace
 
+static constexpr ScreenSize unfolded{2208, 1768};  // the inner screen of a phone that can be folded
+
 // Phones, a tablet, and a very small screen.
 INSTANTIATE_TEST_SUITE_P(Screens, OnAnyScreen,
                          testing::Values(ScreenSize{1280, 720}, ScreenSize{2400, 1080}, ScreenSize{2048, 1536},
@@ -63,12 +66,40 @@ TEST_P(OnAnyScreen, WindowFillsTheScreen) {
   EXPECT_TRUE(ScreenRectOf(screen).IsInside(ScreenRectOf(window)));
 }
 
+TEST_P(OnAnyScreen, WindowsAndStickFitAgainWhenThePlayerUnfoldsHisPhone) {
+  const Node& closedWindow = Open(PanelType::WindowID_Mail);  // is kept for its next opening
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Mail);
+  CGameBoot::Instance()->EnterToBattle();
+  RunUntil([] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Battle); });
+  RunFrames();
+  const Node& battle = *Node::Find("UIRoot")->GetAllBelow<Battle_Panel>().front()->GetNode().Parent();
+
+  Screen::width = unfolded.width, Screen::height = unfolded.height;
+  RunFrames();
+  const ScreenRect screen = ScreenRectOf(*Node::Find("UIRoot"));
+  EXPECT_NEAR((screen.max.x - screen.min.x) / (screen.max.y - screen.min.y), 1.249, 0.001);  // 2208 / 1768
+  for (const Node* const window : {&closedWindow, &battle}) {
+    EXPECT_TRUE(ScreenRectOf(window->Child("offset")).IsInside(screen)) << window->name;
+    EXPECT_TRUE(screen.IsInside(ScreenRectOf(window->Child("offset")))) << window->name;
+  }
+  // The area for touches of the stick reaches from the left edge to the shortcuts.
+  const ScreenRect stick = ScreenRectOf(battle.Child("offset/joyStick")),
+                   shortcuts = ScreenRectOf(battle.Child("offset/Shortcut/ShortcutBar"));
+  constexpr float gap = 20;  // units
+  EXPECT_NEAR(stick.min.x, screen.min.x, 0.1);
+  EXPECT_NEAR(stick.max.x, shortcuts.min.x - gap * battle.Child("offset").local.scale.x, 0.1);
+}
+
 TEST_P(OnAnyScreen, BackgroundOfTheHeroChoiceIsAsLargeAsTheScreen) {
   FirstHeroScene::Build();
-  const ScreenRect background = ScreenRectOf(*Node::Find("RoleSelectManager/BG")),
-                   screen = ScreenRectOf(*Node::Find("UIRoot"));
-  EXPECT_TRUE(background.IsInside(screen));
-  EXPECT_TRUE(screen.IsInside(background));
+  for (const ScreenSize size : {GetParam(), unfolded}) {
+    Screen::width = size.width, Screen::height = size.height;
+    RunFrame();
+    const ScreenRect background = ScreenRectOf(*Node::Find("RoleSelectManager/BG")),
+                     screen = ScreenRectOf(*Node::Find("UIRoot"));
+    EXPECT_TRUE(background.IsInside(screen));
+    EXPECT_TRUE(screen.IsInside(background));
+  }
 }
 
 TEST_P(OnAnyScreen, ListFollowsTheFinger) {

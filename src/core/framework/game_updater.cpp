@@ -12,6 +12,11 @@ CGameMgr& CGameMgr::Instance() {
 }
 
 void CGameMgr::Init() {
+  ReadScreenSize();
+  bPause = 0;
+}
+
+void CGameMgr::ReadScreenSize() {
   ScreenWidth = Screen::width > 0 ? Screen::width : DesignWidth;
   ScreenHeight = Screen::height > 0 ? Screen::height : DesignHeight;
   ScreenRatio = float(ScreenHeight) / float(ScreenWidth);
@@ -19,7 +24,12 @@ void CGameMgr::Init() {
   HeightScale = float(ScreenHeight) / DesignHeight;
   Input::pixelsPerUnit = std::min(WidthScale, HeightScale);
   WidthScaleAll = Input::pixelsPerUnit / HeightScale;
-  bPause = 0;
+}
+
+void CGameMgr::FollowScreen() {
+  const int lastWidth = ScreenWidth, lastHeight = ScreenHeight;
+  ReadScreenSize();
+  if (ScreenWidth != lastWidth || ScreenHeight != lastHeight) onResize();
 }
 
 void CGameMgr::SetPause(bool pause) {

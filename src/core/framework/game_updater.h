@@ -3,12 +3,15 @@
 
 #include "platform/concurrent_handlers.h"
 #include "platform/engine/node.h"
+#include "platform/handler.h"
 
 // The size of the screen, and the pause of the game. Pauses are counted: the game goes on when all have ended.
 class CGameMgr {
  public:
   static CGameMgr& Instance();
   void Init();                                                  // reads the size of the screen, and ends all pauses
+  void FollowScreen();                                          // called in each frame: the player may unfold his phone
+  HandlerList<> onResize;                                       // the size of the screen has changed
   static constexpr int DesignWidth = 1280, DesignHeight = 720;  // pixels; the size for which windows are laid out
   static bool Paused() { return Instance().bPause > 0; }
   void EndAllPauses() { bPause = 0; }         // a scene that ends may leave some; leaves the time scale as it is
@@ -25,6 +28,7 @@ class CGameMgr {
 
  private:
   CGameMgr() { Init(); }
+  void ReadScreenSize();
   int bPause = 0;  // how many pauses there are
 };
 

@@ -73,9 +73,7 @@ void FirstHeroScene::Build() {
   Node& root = Node::Create("RoleSelectManager");
   root.Add<VideoPlayer>();
   Node& background = Node::Create("BG", &root);
-  constexpr float height = CGameMgr::DesignHeight;  // each screen shows so much, and the width that follows from it
-  const float aspectRatio = float(UIEventListenerMgr::ScreenWidth()) / float(UIEventListenerMgr::ScreenHeight());
-  background.Add<Rectangle>().SetSize({height * aspectRatio, height});
+  background.Add<Rectangle>();
   background.Add<Image>();
   const auto addPlace = [&](const char* name, Vector3 position) -> Node& {
     Node& node = Node::Create(name, &root);
@@ -91,6 +89,17 @@ void FirstHeroScene::Build() {
 FirstHeroScene* FirstHeroScene::Find() {
   const Node* const root = Node::Find("RoleSelectManager");
   return root ? root->Get<FirstHeroScene>() : nullptr;
+}
+
+void FirstHeroScene::Awake() {
+  FitBackground();
+  CGameMgr::Instance().onResize.Add({this, &FirstHeroScene::FitBackground});
+}
+
+void FirstHeroScene::FitBackground() {
+  constexpr float height = CGameMgr::DesignHeight;  // each screen shows so much, and the width that follows from it
+  const float aspectRatio = float(UIEventListenerMgr::ScreenWidth()) / float(UIEventListenerMgr::ScreenHeight());
+  GetNode().Child("BG").Require<Rectangle>().SetSize({height * aspectRatio, height});
 }
 
 void FirstHeroScene::Start() {

@@ -1,5 +1,6 @@
 #include "shell/app/game_boot.h"
 
+#include "core/framework/game_updater.h"
 #include "platform/extract_if.h"
 #include "platform/failure.h"
 #include "platform/thread.h"
@@ -45,6 +46,7 @@ static std::vector<Task> TakeTasks() {
 }
 
 void CGameBoot::Update() {
+  CGameMgr::Instance().FollowScreen();
   for (const Task& task : TakeTasks()) {
     try {
       task.action();

@@ -8,11 +8,17 @@ void CPanelBase::Initialize() {
   OnInitBefore();
   if (bInitSize) {
     GetNode().Add<UIScaleDynamic>();
-    const CGameMgr& screen = CGameMgr::Instance();
-    const Vector2 pixels{float(screen.ScreenWidth), float(screen.ScreenHeight)};
-    GetNode().Require<Rectangle>().SetSize(pixels * (1 / Input::pixelsPerUnit));
+    FitToScreen();
+    CGameMgr::Instance().onResize.Add({this, &CPanelBase::FitToScreen});
   }
   OnInitialize();
+}
+
+void CPanelBase::FitToScreen() {
+  const CGameMgr& screen = CGameMgr::Instance();
+  const Vector2 pixels{float(screen.ScreenWidth), float(screen.ScreenHeight)};
+  GetNode().Require<Rectangle>().SetSize(pixels * (1 / Input::pixelsPerUnit));
+  GetNode().RequestLayout();
 }
 
 void CPanelBase::Open() {

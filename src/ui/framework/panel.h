@@ -59,6 +59,7 @@ class CPanelBase : public Component {
  private:
   friend class CControlBase;
   void OnEnable() final;  // panels use OnOpen() instead
+  void FitToScreen();
   Routine Fill();
   bool isFilled = true;             // false: OnFill() is due
   int openCount = 0;                // so far; tells WhileOpen() one opening from the next

@@ -18,8 +18,14 @@ void QVJoyStick::Awake() {
   radius = ImgBg->GetNode().Require<Rectangle>().Size().x / 2;
 }
 
-// The area for touches ends left of the shortcut bar, and below the upper edge of the screen.
 void QVJoyStick::Start() {
+  FitArea();
+  // The window has been listening since before this call. So it is fitted before the stick.
+  CGameMgr::Instance().onResize.Add({this, &QVJoyStick::FitArea});
+}
+
+// The area for touches ends left of the shortcut bar, and below the upper edge of the screen.
+void QVJoyStick::FitArea() {
   constexpr float gapToBar = 20, gapToUpperEdge = 250;  // units
   const Node* const panel = GetNode().Parent();
   Node* const barNode = panel ? GameUtility::FindDeepChild(*panel, "ShortcutBar") : nullptr;

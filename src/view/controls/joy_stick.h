@@ -13,6 +13,7 @@ class QVJoyStick : public Component {
  private:
   void Awake() override;
   void Start() override;
+  void FitArea();
   bool OnPointerDown(const PointerEvent& event) override;
   bool OnBeginDrag(const PointerEvent&) override { return eventConsumed; }
   void OnDrag(const PointerEvent& event) override;
