@@ -47,6 +47,44 @@ TEST_F(ChildrenTest, TheNodesThatAComponentNamesAreCreatedBeforeItWakes) {
   EXPECT_NE(&panel.stars[0], &panel.stars[2]);
 }
 
+// A host with art may change the template.
+TEST_F(ChildrenTest, ACopyTakesTheNodesThatTheArtHasMovedOrRenamed) {
+  Node& design = *Assets::FindTemplate("Prefab/Mail");
+  Node& frame = Node::Create("frame", &design);
+  design.Child("head/close/Text").name = "caption";
+  design.Child("head/close").SetParent(&frame);
+  design.Child("head/title").name = "heading";
+  design.Child("stars").SetParent(&frame);
+  design.Child("list").name = "mails";
+  design.GetAllBelow<MailLine>(/*inactiveToo=*/true).front()->title->GetNode().name = "subject";
+
+  MailPanel& panel = CreatePanel();
+  const Node& window = panel.GetNode();
+  EXPECT_EQ(&panel.close->GetNode(), &window.Child("frame/close"));
+  EXPECT_EQ(&panel.title->GetNode(), &window.Child("head/heading"));
+  EXPECT_EQ(&panel.stars[2].GetNode(), window.Child("frame/stars").Children()[2].Get());
+  const MailLine& line = panel.lines.Add();
+  EXPECT_EQ(line.GetNode().Parent(), &window.Child("mails"));
+  EXPECT_EQ(&line.title->GetNode(), &line.GetNode().Child("subject"));
+  SetLabel(panel.close->GetNode(), "返回");  // "back"
+  EXPECT_EQ(window.Child("frame/close/caption").Require<Text>().text, "返回");
+  EXPECT_EQ(panel.close->GetNode().Children().size(), 1) << "no second text";
+  EXPECT_EQ(window.Child("head").Children().size(), 1) << "no second button at the old path";
+}
+
+TEST_F(ChildrenTest, AListShowsItsLinesWhereverTheArtHasHiddenOrPutTheirPrototype) {
+  Node& design = *Assets::FindTemplate("Prefab/Mail");
+  Node& prototype = design.GetAllBelow<MailLine>(/*inactiveToo=*/true).front()->GetNode();
+  for (const bool isActive : {true, false}) {
+    prototype.SetParent(&design.Child("list"));
+    prototype.SetActive(isActive);
+    MailPanel& panel = CreatePanel();
+    panel.lines.Add();
+    panel.lines.Fill({1, 2}, [](MailLine&, int) {});
+    EXPECT_EQ(panel.GetNode().GetAllBelow<MailLine>().size(), 2) << isActive;
+  }
+}
+
 TEST_F(ChildrenTest, AMissingChildIsReportedWithTheNamesOfTheOthers) {
   const Node& panel = CreatePanel().GetNode();
   EXPECT_THAT([&] { panel.Child("head/titel"); }, ThrowsMessage<Failure>("head has no child titel, only: title close"));

@@ -32,28 +32,49 @@ Node& ChildMember::FindOrCreate(Node& owner, std::string_view path, int index) {
   return *node;
 }
 
+Node* CopiedTree::Find(const Node& node) const {
+  if (&node == &original) return &copy;
+  const Node* const parent = node.Parent() ? Find(*node.Parent()) : nullptr;
+  return parent ? parent->Children()[node.SiblingIndex()].Get() : nullptr;
+}
+
 // --- lines
+
+void ChildListBase::TakeCopies(const ChildMember& original, const CopiedTree& tree) {
+  const auto& originalList = static_cast<const ChildListBase&>(original);
+  list = tree.Find(originalList.list);
+  prototype = tree.Find(originalList.prototype);
+}
 
 void ChildListBase::Bind(Node& owner) {
   // A path such as "list/item" has the path of the list, and the name of its lines.
   const std::string_view wholePath(path);
   const std::size_t nameStart = wholePath.rfind('/') + 1;
   const bool isOwnerTheList = nameStart == 0;
-  list = &FindOrCreate(owner, wholePath.substr(0, nameStart));
+  if (!list) list = &FindOrCreate(owner, wholePath.substr(0, nameStart));
   if (!isOwnerTheList && !list->Get<LayoutGroup>()) list->Add<LayoutGroup>();  // or all lines would be in one place
 
-  // The prototype is in a hidden node, whose name is the whole path. A copy of the owner has that node already.
-  const auto found = std::ranges::find(owner.Children(), wholePath, [](const auto& child) { return child->name; });
-  // A new one is first created in the list, so that it gets a Rectangle if the list has one (CreateChild).
-  Node& hidden = found == owner.Children().end() ? CreateChild(*list, wholePath) : **found;
-  hidden.SetActive(false);
-  hidden.SetParent(&owner);
-  prototype = &FindOrCreate(hidden, wholePath.substr(nameStart));
-  AddComponent(*prototype);
+  if (!prototype) {
+    // The prototype is in a hidden node, whose name is the whole path. A copy of the owner may have that node already.
+    const auto found = std::ranges::find(owner.Children(), wholePath, [](const auto& child) { return child->name; });
+    // A new one is first created in the list, so that it gets a Rectangle if the list has one (CreateChild).
+    Node& hidden = found == owner.Children().end() ? CreateChild(*list, wholePath) : **found;
+    hidden.SetActive(false);
+    hidden.SetParent(&owner);
+    prototype = &FindOrCreate(hidden, wholePath.substr(nameStart));
+    AddComponent(*prototype);
+  }
+  prototype->SetActive(false);  // the art may have moved it out of the hidden node
+}
+
+Node& ChildListBase::CreateLine(Node& parent) const {
+  Node& line = prototype->Clone(&parent);
+  line.SetActive(true);
+  return line;
 }
 
 Node& ChildListBase::Add(Node& parent) {
-  Node& line = prototype->Clone(&parent);
+  Node& line = CreateLine(parent);
   lines.push_back({&line});
   return line;
 }
@@ -63,7 +84,7 @@ void ChildListBase::SetLines(const std::vector<int64_t>& ids) {
   for (const int64_t id : ids) {
     const auto old = std::ranges::find_if(oldLines, [&](const Line& line) { return line.id == id && line.node; });
     if (old == oldLines.end()) {
-      lines.push_back({&prototype->Clone(list.Get()), id});
+      lines.push_back({&CreateLine(*list), id});
       continue;
     }
     const bool movesUp = std::ssize(lines) < old - oldLines.begin();
@@ -103,6 +124,10 @@ Node* ChildListBase::Find(int64_t id) const {
 void ChildListBase::ReportLineFailure() const { ReportFailure(path); }
 
 // --- components
+
+void Component::TakeCopiedChildren(const Component& original, const CopiedTree& tree) {
+  for (std::size_t i = 0; i < childMembers.size(); ++i) childMembers[i]->TakeCopies(*original.childMembers[i], tree);
+}
 
 void Component::BindChildren(bool isCopy) {
   for (ChildMember* const child : childMembers) {

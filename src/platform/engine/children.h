@@ -14,6 +14,22 @@
 
 #include "platform/engine/node.h"
 
+// A copied tree of nodes. Nothing has been added to it or moved in it since.
+struct CopiedTree {
+  const Node& original;
+  Node& copy;
+  Node* Find(const Node& node) const;  // the copy of this node. Null: the node isn't in the tree
+  template <class T>
+  Weak<T> Find(const Weak<T>& child) const {  // the copy of a node, or of its component
+    if constexpr (std::is_same_v<T, Node>) {
+      return Weak<T>(child ? Find(*child) : nullptr);
+    } else {
+      const Node* const node = child ? Find(child->GetNode()) : nullptr;
+      return Weak<T>(node ? node->Get<T>() : nullptr);
+    }
+  }
+};
+
 class ChildMember {
  public:
   ChildMember(const ChildMember&) = delete;
@@ -38,8 +54,12 @@ class ChildMember {
 
  private:
   friend Component;
-  virtual void Bind(Node& owner) = 0;  // finds or creates the nodes; `owner` is the node of the component
-  const char* const label;             // the text on the node; null: none
+  // For the member of a copied component: takes the copies of the nodes that the original has. In a template, the art
+  // may have moved them to another path.
+  virtual void TakeCopies(const ChildMember& original, const CopiedTree& tree) = 0;
+  // Finds or creates the nodes that this member doesn't have yet. `owner` is the node of the component.
+  virtual void Bind(Node& owner) = 0;
+  const char* const label;  // the text on the node; null: none
 };
 
 // A single node, or its component of the class T.
@@ -55,7 +75,12 @@ class Child : ChildMember {
   operator Weak<T>() const { return child; }
 
  private:
-  void Bind(Node& owner) override { child = &GetOrAdd<T>(FindOrCreate(owner, path)); }
+  void TakeCopies(const ChildMember& original, const CopiedTree& tree) override {
+    child = tree.Find(static_cast<const Child&>(original).child);
+  }
+  void Bind(Node& owner) override {
+    if (!child) child = &GetOrAdd<T>(FindOrCreate(owner, path));
+  }
   Weak<T> child;
 };
 
@@ -68,8 +93,14 @@ class ChildArray : ChildMember {
   T& operator[](std::size_t index) const { return *children.at(index); }
 
  private:
+  void TakeCopies(const ChildMember& original, const CopiedTree& tree) override {
+    const auto& originals = static_cast<const ChildArray&>(original).children;
+    for (std::size_t i = 0; i < children.size(); ++i) children[i] = tree.Find(originals[i]);
+  }
   void Bind(Node& owner) override {
-    for (std::size_t i = 0; i < children.size(); ++i) children[i] = &GetOrAdd<T>(FindOrCreate(owner, path, int(i)));
+    for (std::size_t i = 0; i < children.size(); ++i) {
+      if (!children[i]) children[i] = &GetOrAdd<T>(FindOrCreate(owner, path, int(i)));
+    }
   }
   std::vector<Weak<T>> children;
 };
@@ -89,6 +120,7 @@ class ChildListBase : ChildMember {
     int64_t id = 0;  // of the record that the line shows; 0: the line was created by Add()
   };
   Node& Add(Node& parent);
+  Node& CreateLine(Node& parent) const;
   void SetLines(const std::vector<int64_t>& ids);  // a line for each id, in this order. Lines with these ids stay
   void Remove(const Node& line);
   std::size_t Index(const Node& node) const;
@@ -99,6 +131,7 @@ class ChildListBase : ChildMember {
   std::vector<Line> lines;
 
  private:
+  void TakeCopies(const ChildMember& original, const CopiedTree& tree) override;
   void Bind(Node& owner) override;
   virtual void AddComponent(Node& prototype) = 0;
   Weak<Node> prototype;

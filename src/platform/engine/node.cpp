@@ -185,6 +185,13 @@ void Node::AttachComponent(Ref<Component> component) {
   if (IsActiveInScene()) UpdateActivity(true);
 }
 
+void Node::TakeCopiedChildren(const Node& original, const CopiedTree& tree) {
+  for (std::size_t i = 0; i < components.size(); ++i) {
+    components[i]->TakeCopiedChildren(*original.components[i], tree);
+  }
+  for (std::size_t i = 0; i < children.size(); ++i) children[i]->TakeCopiedChildren(*original.children[i], tree);
+}
+
 void Node::BindChildren() {  // of a copy. By index, since both lists may grow meanwhile
   constexpr bool isCopy = true;
   for (std::size_t i = 0; i < components.size(); ++i) components[i]->BindChildren(isCopy);
@@ -258,6 +265,7 @@ Node& Node::Clone(Node* newParent) const {
   CheckExists(this);
   CheckExists(newParent);
   const Ref<Node> copy = Copy();
+  copy->TakeCopiedChildren(*this, {.original = *this, .copy = *copy});
   copy->name += "(Clone)";
   copy->AttachTo(newParent);
   copy->isIncomplete = true;  // so that no component wakes before all have found their children

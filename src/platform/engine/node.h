@@ -16,6 +16,7 @@
 #include "platform/object.h"
 
 class ChildMember;
+struct CopiedTree;
 class Node;
 class Rectangle;
 struct PointerEvent;
@@ -85,6 +86,7 @@ class Component : public Object {
   void Activate();
   void Deactivate();
   void TearDown();
+  void TakeCopiedChildren(const Component& original, const CopiedTree& tree);
   void BindChildren(bool isCopy);
   void CancelAllCalls();
 
@@ -202,6 +204,7 @@ class Node : public Object {
   void TearDown();
   void UpdateActivity(bool isParentActive);
   Ref<Node> Copy() const;
+  void TakeCopiedChildren(const Node& original, const CopiedTree& tree);
   void BindChildren();
   std::vector<Ref<Node>>& Siblings() const;  // the children of its parent, with this node
   static constexpr std::size_t last = std::size_t(-1);

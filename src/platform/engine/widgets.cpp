@@ -431,9 +431,12 @@ void Node::LayOut() {
 
 // --- labels
 
-static Text& FindOrCreateLabel(Node& node) {
+Text& LabelOf(Node& node) {
   if (Text* const own = node.Get<Text>()) return *own;
   Node* const child = node.FindChild("Text");
+  constexpr bool inactiveToo = true;
+  const auto texts = child ? std::vector<Text*>() : node.GetAllBelow<Text>(inactiveToo);
+  if (!texts.empty()) return *texts.front();
   Node& labelNode = child ? *child : Node::Create("Text", &node);
   Text* const label = labelNode.Get<Text>();
   return label ? *label : labelNode.Add<Text>();
@@ -443,5 +446,5 @@ void SetLabel(Node& node, std::string text) {
   if (InputField* const field = node.Get<InputField>())
     field->placeholder = std::move(text);
   else
-    FindOrCreateLabel(node).text = std::move(text);
+    LabelOf(node).text = std::move(text);
 }

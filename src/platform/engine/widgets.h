@@ -281,6 +281,8 @@ class ContentSizeFitter : public Widget<ContentSizeFitterState> {  // makes its 
 
 // --- labels
 
-// Sets the text that the player reads on a widget. That is the placeholder of an InputField, the Text on the node, or
-// the Text on the child "Text", which is created if it is missing.
+// Returns the Text on the node, or on its child "Text". If the art has renamed or moved this child, returns the first
+// Text below the node. Without any, the child is created.
+Text& LabelOf(Node& node);
+// Sets the text that the player reads on a widget: the placeholder of an InputField, or the text of LabelOf().
 void SetLabel(Node& node, std::string text);
