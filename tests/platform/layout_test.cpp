@@ -192,6 +192,23 @@ TEST_F(ScrolledListTest, MovesWithTheFingerAsFarAsItHasLines) {
   EXPECT_EQ(TopOfFirstLine(), 100);
 }
 
+TEST_F(ScrolledListTest, MovesInAFrameToo) {
+  Rectangle& frame = AddWidget("frame", &window, {100, 200});
+  frame.anchorMin = frame.anchorMax = {0.5f, 1};
+  frame.SetAnchoredPosition({0, -100});  // covers the window
+  content.SetParent(&frame.GetNode());
+  for (int i = 0; i < 5; ++i) AddLine();
+  RunFrame(0);
+  EXPECT_EQ(SizeOf(content).y, 500);
+  EXPECT_EQ(TopOfFirstLine(), 100);
+  Input::PointerDown(content, {0, 0});
+  Input::PointerMove(&content, {0, 60});
+  RunFrame(0);
+  EXPECT_EQ(TopOfFirstLine(), 160);
+  list.Set({0, 0});
+  EXPECT_EQ(TopOfFirstLine(), 400);
+}
+
 TEST_F(ScrolledListTest, StaysInItsPlaceWhenItGetsALineAtItsEnd) {
   for (int i = 0; i < 5; ++i) AddLine();
   RunFrame(0);

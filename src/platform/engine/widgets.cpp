@@ -278,9 +278,17 @@ bool InputField::OnPointerClick(const PointerEvent&) {
   return eventConsumed;
 }
 
-Rectangle* ScrollRect::Content() const {
-  for (const auto& child : GetNode().Children()) {
+static Rectangle* FindList(const Node& parent) {
+  for (const auto& child : parent.Children()) {
     if (child->Get<LayoutGroup>()) return child->Get<Rectangle>();
+  }
+  return nullptr;
+}
+
+Rectangle* ScrollRect::Content() const {
+  if (Rectangle* const list = FindList(GetNode())) return list;
+  for (const auto& frame : GetNode().Children()) {
+    if (Rectangle* const list = FindList(*frame)) return list;
   }
   return nullptr;
 }
@@ -295,7 +303,10 @@ Vector2 ScrollRect::ScrollOffset() const {
   const Rectangle *const content = Content(), *const window = GetNode().Get<Rectangle>();
   if (!content || !window) return {};
   // The upper left corners of both, relative to the pivot of the window.
-  const Vector2 pivot = content->Anchor() + content->AnchoredPosition();
+  Vector2 pivot = content->Anchor() + content->AnchoredPosition();
+  const Node* const parent = content->GetNode().Parent();
+  const Rectangle* const frame = parent == &GetNode() ? nullptr : parent->Get<Rectangle>();
+  if (frame) pivot = pivot + frame->Anchor() + frame->AnchoredPosition();
   const Vector2 contentCorner = pivot + content->Size() * Vector2{-content->pivot.x, 1 - content->pivot.y};
   const Vector2 windowCorner = window->Size() * Vector2{-window->pivot.x, 1 - window->pivot.y};
   return {windowCorner.x - contentCorner.x, contentCorner.y - windowCorner.y};
@@ -418,9 +429,13 @@ void Node::LayOut() {
 
   // Does the size of this node follow its text or its cells? That needs a ContentSizeFitter, or a ScrollRect above.
   const ContentSizeFitter* const fitter = Get<ContentSizeFitter>();
-  const ScrollRect* const parentScrollRect = group && parent ? parent->Get<ScrollRect>() : nullptr;
-  const bool fitsWidth = fitter ? fitter->horizontal : parentScrollRect && parentScrollRect->horizontal;
-  const bool fitsHeight = fitter ? fitter->vertical : parentScrollRect && parentScrollRect->vertical;
+  const ScrollRect* scrollRectAbove = group && parent ? parent->Get<ScrollRect>() : nullptr;
+  if (group && parent && parent->parent && !scrollRectAbove) {  // there may be a frame between them
+    const ScrollRect* const outer = parent->parent->Get<ScrollRect>();
+    if (outer && outer->Content() == rectangle) scrollRectAbove = outer;
+  }
+  const bool fitsWidth = fitter ? fitter->horizontal : scrollRectAbove && scrollRectAbove->horizontal;
+  const bool fitsHeight = fitter ? fitter->vertical : scrollRectAbove && scrollRectAbove->vertical;
   if (fitsWidth) {
     rectangle->SetSize({std::max(contentSize.x, text ? text->PreferredWidth() : 0), rectangle->Size().y});
   }

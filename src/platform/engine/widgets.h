@@ -234,8 +234,8 @@ class InputField : public Widget<InputFieldState> {
 struct ScrollRectState {
   bool horizontal = true, vertical = true;
 };
-// Shows a part of a list that is larger than this widget. The list is a child with a LayoutGroup, and is called the
-// content. The player drags the content.
+// Shows a part of a list that is larger than this widget. The list is a child with a LayoutGroup, or is in a frame,
+// which is then the child. It is called the content. The player drags the content.
 class ScrollRect : public Widget<ScrollRectState> {
  public:
   // 0 to 1: (0, 1) shows the upper left end of the content, and (1, 0) the lower right one.
