@@ -90,6 +90,7 @@ class Friend_Panel : public CPanelBase {
     AddTab(*MyFriendBtn, *FriendPanel);
     AddTab(*AddFriendBtn, *SearchPanel);
     AddTab(*ChatBtn, ChatPanel->GetNode());
+    Search_InputField->GetNode().SetActive(true);  // the art may hide it
     Grid->top = 10;
     AddFriendGrid->top = 75;  // below the search field
     BackBtn->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend); };
@@ -103,10 +104,11 @@ class Friend_Panel : public CPanelBase {
 
   void AddTab(Toggle& tab, Node& page) {
     tabs->Add(tab);
+    tab.Set(false);  // the art may have switched it on. Then OnOpen() would open no page
     page.SetActive(false);
     tab.onValueChanged = [this, &tab, &page](bool on) {
       constexpr Color selected{0.2f, 0.6f, 0.9f}, unselected;  // blue, white
-      tab.GetNode().Child("Text").Require<Text>().color = on ? selected : unselected;
+      LabelOf(tab.GetNode()).color = on ? selected : unselected;
       page.SetActive(on);
       showsSearchResult = false;
       if (on && &tab == &*AddFriendBtn) Friends().RefreshApplicants();

@@ -74,6 +74,7 @@ void WareHouse_Panel::OnInitialize() {
     Category* const category = TabOf(sort);
     category->label->text = categories[sort];
     categoryTabs->Add(*category->toggle);
+    category->toggle->Set(false);  // the art may have switched it on
     const auto choose = [this, category](bool on) {
       constexpr Color chosen{66 / 255.f, 147 / 255.f, 222 / 255.f}, other{1, 1, 1};
       category->label->color = on ? chosen : other;

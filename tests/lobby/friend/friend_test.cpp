@@ -536,6 +536,19 @@ TEST_F(FriendTest, ShowsTheFirstMessageOfANewFriendWhileTheWindowIsOpen) {
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({mingsName, hello}));
 }
 
+// The layout of the window comes from artists, who may leave a tab on, and a field hidden.
+TEST_F(FriendTest, OpensWithTheFriendsAndAFieldForTheSearchWhateverTheArtShows) {
+  MakeFriends(server, own, ming);
+  const Node& art = Assets::FindTemplate("Prefab/UI/Friend/Friend_Panel")->Child("offset");
+  art.Child("tabs/MyFriendBtn").Require<Toggle>().Set(true);
+  art.Child("tabs/AddFriendBtn/Text").name = "caption";
+  art.Child("SearchPanel/Search_InputField").SetActive(false);
+  Open();
+  EXPECT_THAT(hand.ReadScreen(), Contains(mingsName));
+  hand.Press(addFriendTab);
+  EXPECT_THAT(hand.ReadScreen(), Contains(accountField));
+}
+
 TEST_F(FriendTest, MessagesNeverOverlapWhenTheConversationChanges) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);

@@ -86,6 +86,14 @@ TEST_F(WareHouseTest, ShowsTheItemsOfACategoryAndTheirDetails) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(use)));
 }
 
+// The layout of the window comes from artists, who may leave the first tab on.
+TEST_F(WareHouseTest, MarksTheChosenCategoryWhateverTheArtShows) {
+  const Node& art = Assets::FindTemplate("Prefab/UI/WareHouse/WareHouse_Panel")->Child("offset");
+  art.Child("Toggle_Crop").Require<Toggle>().Set(true);
+  Open(PanelType::WindowID_WareHouse);
+  EXPECT_NE(hand.Find(crops).Require<Text>().color, hand.Find(materials).Require<Text>().color);
+}
+
 TEST_F(WareHouseTest, SellsTheNextLevel) {
   Open(PanelType::WindowID_WareHouse);
   // The second level costs 500 coins, and has room for 40 items.
