@@ -73,7 +73,9 @@ static void AcquireDataFolder() {
     if (lockFile < 0) throw Failure("cannot write to " + Folders::persistent + ": " + std::strerror(errno));
     if (FreeDiskSpace(Folders::persistent) < minFreeBytes)
       throw Failure("the disk of " + Folders::persistent + " is full");
-    if (flock(lockFile, LOCK_EX | LOCK_NB) == 0) return;  // the file stays open, and so locked, until this game ends
+    // Any other error than EWOULDBLOCK means that this disk has no locks.
+    const bool isTaken = flock(lockFile, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    if (!isTaken) return;  // the file stays open, and so locked, until this game ends
     close(lockFile);
     Folders::persistent = firstFolder + "/" + std::to_string(nextFolder);
   }
