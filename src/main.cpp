@@ -82,7 +82,7 @@ static void AcquireDataFolder() {
 }
 
 struct CommandLine {
-  RunOptions options{.content = "content", .fromTheFirstScreen = true};
+  RunOptions options{.content = "content"};
   std::optional<int> teamPlayers;  // empty: no team
   bool isRunAlone = false;
   bool wantsHelp = false;
@@ -99,7 +99,6 @@ static CommandLine ParseCommandLine(int count, char** arguments) {
       return parsed;
     }
     if (option == "--run") {
-      options.fromTheFirstScreen = false;
       parsed.isRunAlone = true;
       continue;
     }
@@ -114,7 +113,6 @@ static CommandLine ParseCommandLine(int count, char** arguments) {
       options.content = value;
     } else if (option == "--map") {
       options.map = value;
-      options.fromTheFirstScreen = false;
     } else if (option == "--team") {
       parsed.teamPlayers = ParseCount(option, value);
     } else if (option == "--seed") {
@@ -127,6 +125,7 @@ static CommandLine ParseCommandLine(int count, char** arguments) {
       throw Failure("unknown option: " + std::string(option));
     }
   }
+  options.fromTheFirstScreen = !parsed.isRunAlone && !options.map;
   options.rendersPerFrame = options.fast ? 1 : 4;  // 4: about 60 rendered frames per second
   options.threads = threads.value_or(options.fast ? eDemoThreadMode::LMN : eDemoThreadMode::L_M_N);
   return parsed;
