@@ -103,7 +103,7 @@ void PickupBase::GiveToReceiver() {
   if (IsRemoved()) return;
   if (stage == Stage::Gliding) Land();  // before that, it has no receiver
   if (!receiver || receiver->IsDisposed()) return;
-  GiveTo(*receiver);
+  if (!CostsWeapon(*receiver)) GiveTo(*receiver);
   RemoveFromWorld();
 }
 
@@ -269,6 +269,10 @@ bool ItemPickup::CanReceive(const Player& hero) const {
   // A weapon that a skill lends to the hero is taken back later, and a part on it would be lost.
   if (arms->IsWeasponReplacing()) return false;
   return !IsWeaponPart() || arms->CheckCurWeaponInstallCond(dropData->ItemId) == WeaponPartErr::Succ;
+}
+
+bool ItemPickup::CostsWeapon(const Player& hero) const {
+  return IsWeapon() && int(hero.WeaponComp->WeaponList().size()) >= hero.WeaponComp->SlotCount();
 }
 
 bool ItemPickup::IsUsableBy(Player& player) {

@@ -38,7 +38,8 @@ class PickupBase : public BaseEntity {
   // to its own hero, so that all players get the content.
   virtual bool FliesByItselfTo(const Player& hero) const;
   virtual int DropSound() const { return 0; }  // 0: none
-  // Gives the hero to whom the pickup flies, or will fly, the content at once. Does nothing if there is no such hero.
+  // Gives the hero to whom the pickup flies, or will fly, the content at once. Does nothing if there is no such hero. A
+  // weapon that would cost him another one is lost.
   void GiveToReceiver();
 
   void CallStart() override;
@@ -61,8 +62,9 @@ class PickupBase : public BaseEntity {
   };
   virtual Flight GetFlight() const { return {.hopEnd = 0.12_fpf, .start = 0.4_fpf, .speed = 1, .turns = true}; }
   virtual void SetReceiver(Player& hero);
-  virtual bool CanReceive(const Player& hero) const;  // false: not now. The pickup waits for this hero
-  virtual void ApplyData() {}                         // reads `data`
+  virtual bool CanReceive(const Player& hero) const;               // false: not now. The pickup waits for this hero
+  virtual bool CostsWeapon(const Player&) const { return false; }  // the hero would drop another one for it
+  virtual void ApplyData() {}                                      // reads `data`
   void OnBindPhysics(int) override {}
 
   EventArg data;
@@ -159,6 +161,7 @@ class ItemPickup : public InteractivePickup {
   bool IsAvailable() const override;
   bool IsUsableBy(Player& player) override;
   bool CanReceive(const Player& hero) const override;
+  bool CostsWeapon(const Player& hero) const override;
   void Take(Player& hero) override;
   void ApplyData() override;
   int& SalePrice() override { return dropData->SalePrice; }

@@ -62,6 +62,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   bool IsMainWeapon(const WeaponData* weaponData) const {
     return weaponData && MainWeapon() && weaponData->UID == MainWeapon()->UID;
   }
+  int SlotCount() const;  // how many weapons he can carry
   // The server's records of what he owns. The main weapon comes last.
   std::vector<Ref<TWeapon>> GetWeapons() const;
   void ReportWeapons() const;  // tells the main core what the player's own hero carries
@@ -154,7 +155,6 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
 
  private:
   Player& GetPlayer() const;                        // the hero, as EntSelf is
-  int SlotCount() const;                            // how many weapons he can carry
   void OnceViewExists(std::function<void()> send);  // sends now, or when the hero's view is bound
 
   // --- what follows a change (weapon_changes.cpp). OnMainWeaponChanged() and OnSecondaryWeaponChanged() end the use of

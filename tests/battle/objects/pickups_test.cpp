@@ -122,6 +122,23 @@ TEST_F(Pickups, TheHeroGetsGoldThatGlidesOrFliesWhenHeUsesThePortal) {
   EXPECT_EQ(Gold(), 5 + 20);
 }
 
+// On the next map, he couldn't take back the weapon that he would drop.
+TEST_F(Pickups, TheHeroGetsAWeaponAtThePortalOnlyIfItCostsHimNone) {
+  const CWeaponComp& arms = *run.Hero().WeaponComp;
+  ASSERT_EQ(arms.SlotCount(), 2);
+  const auto usePortalWhileItGlides = [&](int weapon) {
+    AddPickup<WeaponPickup>(EGameObjFoodType::eWeapon, {2, 0, -2}, MakeLoot(weapon));
+    run.Step(2);
+    run.Map().GotoNextMap();
+    run.Step(1s);
+  };
+  ASSERT_THAT(arms.WeaponList(), SizeIs(1));
+  usePortalWhileItGlides(weapons::rifle);
+  EXPECT_EQ(arms.GetMainWeaponID(), weapons::rifle);
+  usePortalWhileItGlides(weapons::shotgun);
+  EXPECT_EQ(arms.GetMainWeaponID(), weapons::rifle);
+}
+
 // A pickup that reaches the hero leaves the list of entities while the world goes through this list.
 TEST_F(Pickups, SeveralPickupsReachTheHeroInTheSameFrame) {
   std::vector<Ref<PickupBase>> gold;
