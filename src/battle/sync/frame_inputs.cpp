@@ -34,15 +34,20 @@ static Ref<TFrameOnePlayerInput> CaptureInput(int tick) {
   return input;
 }
 
-// The controls and operations of an input, for comparisons. An empty record counts like an absent one, since some
-// servers replace these.
+// The stick and the operations of an input, for comparisons. An empty record counts like an absent one, since some
+// servers replace these. Presses don't count: a server may move them into the next input when it drops one.
 static std::string ContentOf(const TFrameOnePlayerInput& input) {
   TPlayerInputData data;
   if (input.PlayerInput) data.ReadFrom(input.PlayerInput->Encoded());
+  const auto stick = Make<TPlayerInputAction>();
+  if (const auto& action = data.playerInputAction) {
+    stick->inputDirX = action->inputDirX;
+    stick->inputDirY = action->inputDirY;
+  }
+  data.playerInputAction = stick;
   const auto fill = []<class Record>(Ref<Record>& part) {
     if (!part) part = Make<Record>();
   };
-  fill(data.playerInputAction);
   fill(data.oprateSkills);
   fill(data.oprateItems);
   fill(data.oprateBuffs);

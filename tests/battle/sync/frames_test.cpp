@@ -412,7 +412,8 @@ struct ReturnedInputs : FrameClock {
       for (const auto& event : run.Take<LMEvent_SendUdpSyncData>()) {
         const auto input = Make<TFrameOnePlayerInput>();
         input->ReadFrom(event.tarsMsg->Encoded());
-        const bool isTooLate = ++sentCount % 10 == 0;
+        const bool isTooLate = ++sentCount % 10 == 0, followsOne = sentCount > 10 && sentCount % 10 == 1;
+        if (followsOne) input->PlayerInput->playerInputAction->isInputFire = true;  // with the press of the dropped one
         if (!isTooLate) onTheirWay.push_back(input);
       }
       Records<TFrameOnePlayerInput> returned;
